@@ -1,0 +1,28 @@
+/*
+ * Assertions. They stay on in every image, so they check what the kernel itself
+ * guarantees and never a value that came from outside.
+ *
+ * The text of a failed assertion is what the system's tools and people look for,
+ * so the second form takes it as an argument where the expression reads otherwise.
+ */
+#pragma once
+
+extern "C" void kern_assert(const char *format, ...) __attribute__((format(printf, 1, 2), cold));
+
+#define KASSERT_FORMAT "kernel %sassertion \"%s\" failed: file \"%s\", line %d "
+
+#define KASSERT(condition) KASSERT_TEXT(condition, #condition)
+#define KASSERT_TEXT(condition, text)                                                              \
+    (__builtin_expect(!!(condition), 1)                                                            \
+         ? (void)0                                                                                 \
+         : kern_assert(KASSERT_FORMAT, "diagnostic ", text, __FILE__, __LINE__))
+
+/* With a message of its own behind the standard text. */
+#define KASSERTMSG(condition, message, ...)                                                        \
+    (__builtin_expect(!!(condition), 1)                                                            \
+         ? (void)0                                                                                 \
+         : kern_assert(KASSERT_FORMAT message, "diagnostic ", #condition, __FILE__,                \
+                       __LINE__ __VA_OPT__(, ) __VA_ARGS__))
+
+extern "C" [[noreturn]] void panic(const char *format, ...)
+    __attribute__((format(printf, 1, 2), cold));

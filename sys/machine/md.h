@@ -1,0 +1,4 @@
+/* The one place that says which processor this kernel is built for. */
+#pragma once
+
+#include "arch/mips/mips/md_records.h"
