@@ -1,0 +1,232 @@
+/*
+ * A thread.
+ *
+ * It is always protected by the spin mutex that `l_mutex` names, and the name moves with
+ * it: its CPU's `spc_lwplock` while it runs or idles, its CPU's `spc_mutex` while it is on
+ * the run queue, the lock of its sleep queue or turnstile while it sleeps. Lock order:
+ * `proc_lock`, the process's `p_lock`, the thread's lock.
+ *
+ * The first four fields stay valid after the record is freed: a reader without a lock may
+ * still lock a thread that is gone, and finds it idle.
+ */
+#pragma once
+
+#include "abi/resource.h"
+#include "abi/signal.h"
+#include "kern/signal/sigpend.h"
+#include "kern/sync/condvar.h"
+#include "kern/sync/mutex.h"
+#include "kern/time/bintime.h"
+#include "kern/time/callout.h"
+#include "lib/libkern/list.h"
+#include "machine/cpu_info.h"
+
+struct filedesc;
+struct kauth_cred;
+struct ksiginfo;
+struct lcpage;
+struct lwpctl;
+struct proc;
+struct sleepq;
+struct specificdata;
+struct syncobj;
+struct turnstile;
+
+enum lwp_state : int {
+    LSIDL = 1, /* being created or freed; the idle thread */
+    LSRUN = 2, /* runnable */
+    LSSLEEP = 3,
+    LSSTOP = 4,
+    LSZOMB = 5, /* exited, to be collected */
+    LSDEAD = 6,
+    LSONPROC = 7, /* on a CPU */
+    LSSUSPENDED = 8,
+};
+
+/* `l_flag`, under the thread's lock. */
+enum : unsigned {
+    LW_IDLE = 0x1,
+    LW_LWPCTL = 0x2,      /* write the control block on return to user mode */
+    LW_STIMO = 0x40,      /* the sleep timed out */
+    LW_SINTR = 0x80,      /* the sleep can be interrupted */
+    LW_CATCHINTR = 0x100, /* the sleeper wants interruptions reported */
+    LW_SYSTEM = 0x200,    /* kernel thread */
+    LW_SYSTEM_FPU = 0x400,
+    LW_DBGSUSPEND = 0x10000,
+    LW_WSUSPEND = 0x20000, /* suspend before returning to user mode */
+    LW_BATCH = 0x40000,    /* ran more than it slept */
+    LW_WCORE = 0x80000,
+    LW_WEXIT = 0x100000,
+    LW_PENDSIG = 0x1000000,
+    LW_CANCELLED = 0x2000000,
+    LW_WREBOOT = 0x8000000,
+
+    LW_USERRET = 0x091a0002, /* what sends a thread through lwp_userret() */
+};
+
+/* `l_pflag`, changed by the thread itself or under the scheduler's locks. */
+enum : unsigned {
+    LP_MPSAFE = 0x20,
+    LP_INTR = 0x40,     /* soft-interrupt thread */
+    LP_MUSTJOIN = 0x80, /* kernel thread whose end somebody waits for */
+    LP_TIMEINTR = 0x10000,
+    LP_PREEMPTING = 0x20000, /* the current switch is involuntary */
+    LP_RUNNING = 0x20000000, /* its registers are live on a CPU */
+    LP_BOUND = 0x80000000,
+};
+
+/* `l_prflag`, under `p_lock`. */
+enum : unsigned {
+    LPR_CRMOD = 0x100,
+    LPR_DETACHED = 0x800000,
+    LPR_DRAINING = 0x80000000,
+};
+
+/* Flags of lwp_create(). */
+enum : unsigned {
+    LWP_DETACHED = 0x40,
+    LWP_SUSPENDED = 0x80,
+    LWP_VFORK = 0x80000000,
+};
+
+/* Scheduling classes. */
+enum : int {
+    SCHED_OTHER = 0,
+    SCHED_FIFO = 1,
+    SCHED_RR = 2,
+};
+
+/* Priorities: larger is more urgent. */
+enum : int {
+    PRI_IDLE = 0,
+    PRI_USER = 0,
+    PRI_KERNEL = 64,
+    PRI_KTHREAD = 96,
+    PRI_XCALL = 127,
+    PRI_SOFTCLOCK = 220,
+    PRI_SOFTBIO = 221,
+    PRI_SOFTNET = 222,
+    PRI_SOFTSERIAL = 223,
+};
+
+struct lwp {
+    cpu_info *l_cpu;
+    kmutex *volatile l_mutex;
+    turnstile *l_ts; /* lent to the lock it blocks on */
+    int l_stat;
+    /* Everything below is zeroed when the record is used again. */
+
+    /* Scheduler. */
+    void *l_addr; /* uarea: kernel stack and saved registers */
+    tailq_link<lwp> l_runq;
+    bintime l_rtime; /* total run time */
+    bintime l_stime; /* uptime when it was last switched in */
+    unsigned l_flag;
+    int l_class;
+    int l_kpriority; /* slept in the kernel: runs at kernel priority */
+    int l_kpribase;
+    int l_priority;
+    int l_inheritedprio; /* lent by who waits for our locks; -1: nothing */
+    int l_protectprio;   /* priority ceiling; -1: none */
+    int l_auxprio;       /* the larger of the two */
+    int l_protectdepth;
+    unsigned l_estcpu;
+    volatile unsigned l_cpticks;
+    std::uint32_t l_pctcpu;
+    int l_psid;
+    unsigned l_swtime;
+    unsigned l_slptime;
+    unsigned l_rticks; /* tick when it was switched in */
+    unsigned l_rticksum;
+    unsigned l_slpticks; /* tick when it fell asleep */
+    unsigned l_slpticksum;
+    lwp *l_switchto; /* switch to this one without looking at the run queue */
+    cpu_info *l_target_cpu;
+    kcpuset *l_affinity;
+    std::uint64_t l_ncsw;
+    std::uint64_t l_nivcsw;
+    int l_nopreempt;
+    volatile unsigned l_dopreempt;
+    std::uint16_t l_blcnt;
+    std::uint16_t l_psrefs;
+    unsigned l_pflag;
+
+    /* Sleep. */
+    list_link<lwp> l_sleepchain;
+    sleepq *l_sleepq;
+    const void *l_wchan;
+    const char *l_wmesg;
+    syncobj *l_syncobj;
+    callout l_timeout_ch;
+    turnstile *l_pi_lenders; /* turnstiles that lend us priority */
+
+    /* Identity and life. */
+    lwpid_t l_lid;
+    proc *l_proc;
+    list_link<lwp> l_list;    /* all threads */
+    list_link<lwp> l_sibling; /* of its process */
+    char *l_name;
+    lwpid_t l_waiter;
+    lwpid_t l_waitingfor;
+    unsigned l_prflag;
+    unsigned l_refcnt;
+    condvar_t l_waitcv; /* a vfork parent waits here */
+    bool l_vforkwaiting;
+    lwpctl *l_lwpctl;
+    lcpage *l_lcpage;
+    specificdata *l_specdataref;
+
+    /* Signals. */
+    condvar_t l_sigcv;
+    stack_t l_sigstk;
+    sigset_t l_sigmask;
+    sigpend l_sigpend;
+    sigpend *l_sigpendset; /* chosen by the last delivery decision */
+    sigset_t l_sigwaitset;
+    ksiginfo *l_sigwaited;
+    list_link<lwp> l_sigwaiter;
+
+    /* What it uses. */
+    kauth_cred *l_cred;
+    filedesc *l_fd;
+    void *l_private; /* the program's thread pointer */
+    vaddr_t l_robust_head;
+    void *l_fstrans;
+    int l_dupfd;
+    cpu_info *l_pcu_cpu[2]; /* where each per-CPU unit's state is live */
+    unsigned l_pcu_valid;
+    rusage l_ru;
+
+    /* Select and poll. */
+    void *l_selcluster;
+    void *l_selwait_first;
+    void *l_selbits;
+    int l_selni;
+    int l_selret;
+    int l_selflag;
+    bool l_selrec;
+
+    lwp_md l_md;
+};
+
+static_assert(offsetof(lwp, l_cpu) == 0);
+
+/* Lock words keep flags in the low bits of a thread's address. */
+inline constexpr std::size_t LWP_ALIGNMENT = 128;
+
+extern "C" {
+extern lwp lwp0;
+
+/* Take whatever lock protects the thread at the moment. */
+void lwp_lock(lwp *);
+bool lwp_trylock(lwp *);
+bool lwp_locked(lwp *, kmutex *);
+kmutex *lwp_setlock(lwp *, kmutex *);
+void lwp_unlock_to(lwp *, kmutex *);
+void lwp_unsleep(lwp *, bool unlock);
+}
+
+inline void lwp_unlock(lwp *l)
+{
+    mutex_spin_exit(l->l_mutex);
+}

@@ -1,0 +1,204 @@
+/*
+ * A process, its group and its session.
+ *
+ * `proc_lock` guards the tree: parents, children, groups, sessions, all lists of
+ * processes. `p_lock` guards the process itself and its list of threads; a child that
+ * shares signal actions with its parent shares the lock too.
+ */
+#pragma once
+
+#include "kern/process/lwp.h"
+#include "kern/sync/rwlock.h"
+
+struct aioproc;
+struct cwdinfo;
+struct emul;
+struct execsw;
+struct itimers;
+struct ktrace_file;
+struct lcproc;
+struct pgrp;
+struct plimit;
+struct pstats;
+struct ras;
+struct session;
+struct sigacts;
+struct tty;
+struct vmspace;
+struct vnode;
+
+enum proc_state : std::uint8_t {
+    SIDL = 1, /* being created */
+    SACTIVE = 2,
+    SDYING = 3, /* exit has started */
+    SSTOP = 4,
+    SZOMB = 5, /* to be collected by its parent */
+    SDEAD = 6, /* nearly a zombie */
+};
+
+/* `p_flag`, under `p_lock` or before the process is visible. */
+enum : unsigned {
+    PK_SYSTEM = 0x2,
+    PK_SUGID = 0x100, /* credentials changed by a set-id program */
+    PK_KMEM = 0x200,
+    PK_EXEC = 0x4000,
+    PK_NOCLDWAIT = 0x20000,
+    PK_32 = 0x40000,
+    PK_CLDSIGIGN = 0x80000,
+    PK_MARKER = 0x80000000, /* a place in a list, never a process */
+};
+
+/* `p_sflag`, under `p_lock`. */
+enum : unsigned {
+    PS_NOCLDSTOP = 0x8,
+    PS_WCORE = 0x1000, /* dumping core */
+    PS_WEXIT = 0x2000,
+    PS_STOPFORK = 0x800000,
+    PS_STOPEXEC = 0x1000000,
+    PS_STOPEXIT = 0x2000000,
+    PS_COREDUMP = 0x20000000,
+    PS_STOPPING = 0x80000000,
+};
+
+/* `p_slflag`, under `p_lock`. */
+enum : unsigned {
+    PSL_TRACEFORK = 0x1,
+    PSL_TRACEVFORK = 0x2,
+    PSL_TRACEVFORK_DONE = 0x4,
+    PSL_TRACED = 0x800,
+    PSL_TRACEDCHILD = 0x1000,
+    PSL_CHTRACED = 0x400000,
+    PSL_SYSCALL = 0x4000000,
+};
+
+/* `p_lflag`, under `proc_lock`. */
+enum : unsigned {
+    PL_CONTROLT = 0x2,
+    PL_PPWAIT = 0x10, /* the parent waits in vfork */
+    PL_ORPHANPG = 0x20000000,
+};
+
+enum : unsigned { PST_PROFIL = 0x20 };
+
+/* Which signals a process ignores, catches and lets through to itself while it is traced. */
+struct sigctx {
+    struct {
+        lwpid_t lid;
+        std::uint32_t info[24];
+        bool faked;
+    } ps_last;
+    sigset_t ps_sigpass;
+    sigset_t ps_sigignore;
+    sigset_t ps_sigcatch;
+};
+
+struct proc {
+    list_link<proc> p_list; /* all processes, or all zombies */
+    kmutex *p_lock;
+    condvar_t p_waitcv; /* waits for its children */
+    condvar_t p_lwpcv;  /* waits for, and between, its threads */
+    kauth_cred *p_cred;
+    filedesc *p_fd;
+    cwdinfo *p_cwdi;
+    pstats *p_stats;
+    plimit *p_limit;
+    vmspace *p_vmspace;
+    sigacts *p_sigacts;
+    aioproc *p_aio;
+    unsigned p_mqueue_cnt;
+    specificdata *p_specdataref;
+    int p_exitsig;
+    unsigned p_flag;
+    unsigned p_sflag;
+    unsigned p_slflag;
+    unsigned p_lflag;
+    unsigned p_stflag;
+    std::uint8_t p_stat;
+    bool p_trace_enabled;
+    pid_t p_pid;
+    list_link<proc> p_pglist;
+    proc *p_pptr;
+    list_link<proc> p_sibling;
+    list<proc, &proc::p_sibling> p_children;
+    list<lwp, &lwp::l_sibling> p_lwps;
+    ras *p_raslist;
+
+    /* Zeroed at fork, down to the next mark. */
+    int p_nlwps;
+    int p_nzlwps;
+    int p_nrlwps; /* running or sleeping, not stopped */
+    int p_nlwpwait;
+    int p_ndlwps;
+    unsigned p_nstopchild;
+    unsigned p_waited;
+    lwp *p_zomblwp; /* a detached one whose record the next thread takes over */
+    lwp *p_vforklwp;
+    void *p_sched_info;
+    unsigned p_estcpu;
+    unsigned p_estcpu_inherited;
+    unsigned p_forktime;
+    std::uint32_t p_pctcpu;
+    proc *p_opptr;
+    itimers *p_timers;
+    bintime p_rtime;
+    std::uint64_t p_uticks;
+    std::uint64_t p_sticks;
+    std::uint64_t p_iticks;
+    std::uint64_t p_xutime;
+    std::uint64_t p_xstime;
+    int p_traceflag;
+    ktrace_file *p_tracep;
+    vnode *p_textvp;
+    emul *p_emul;
+    const execsw *p_execsw;
+    void *p_klist;
+    list<lwp, &lwp::l_sigwaiter> p_sigwaiters;
+    sigpend p_sigpend;
+    lcproc *p_lwpctl;
+    pid_t p_ppid;
+    pid_t p_oppid;
+    char *p_path;
+
+    /* Copied from the parent at fork, down to the next mark. */
+    sigctx p_sigctx;
+    std::uint8_t p_nice; /* 20 is neutral */
+    char p_comm[17];
+    pgrp *p_pgrp;
+    vaddr_t p_psstrp;
+    unsigned p_pax;
+    int p_xexit;
+
+    std::uint16_t p_xsig;
+    std::uint16_t p_acflag;
+    proc_md p_md;
+    vaddr_t p_stackbase;
+    kmutex p_auxlock;
+    kmutex p_stmutex;
+    krwlock p_reflock;
+};
+
+struct pgrp {
+    list<proc, &proc::p_pglist> pg_members;
+    session *pg_session;
+    pid_t pg_id;
+    int pg_jobc; /* members whose parent is in another group of the session */
+};
+
+struct session {
+    int s_count;
+    unsigned s_flags;
+    proc *s_leader;
+    vnode *s_ttyvp;
+    tty *s_ttyp;
+    char s_login[16];
+    pid_t s_sid;
+};
+
+extern "C" {
+extern proc proc0;
+extern kmutex proc_lock;
+}
+
+extern list<proc, &proc::p_list> allproc;
+extern list<proc, &proc::p_list> zombproc;
+extern list<lwp, &lwp::l_list> alllwp;

@@ -1,0 +1,13 @@
+/* Signals posted and not yet taken: the numbers, and the records that came with some of them. */
+#pragma once
+
+#include "abi/types.h"
+#include "lib/libkern/list.h"
+
+struct ksiginfo;
+
+struct sigpend {
+    ksiginfo *sp_info_first;
+    ksiginfo **sp_info_last;
+    sigset_t sp_set;
+};
