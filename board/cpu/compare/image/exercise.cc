@@ -334,7 +334,7 @@ static void run_exceptions()
     FAULT("overflow", "add %1, %2, %2");
     FAULT("fetch misaligned", "lui $24, 0x8000; ori $24, $24, 2; jr $24; addiu %1, %1, 1");
     FAULT("slot load taken", "b 1f; lw %1, 0(%0); 1: addiu %1, %1, 1");
-    FAULT("slot load not taken", "bne $0, $0, 1f; lw %1, 0(%0); 1: addiu %1, %1, 1");
+    FAULT("slot load not taken", "move $24, %0; bne %0, $24, 1f; lw %1, 0(%0); 1: addiu %1, %1, 1");
     FAULT("slot load after condition", "bne %0, %1, 1f; lh %1, 0(%0); 1: addiu %1, %1, 1");
     FAULT("slot overflow", "bgtz %1, 1f; add %1, %2, %2; 1: addiu %1, %1, 1");
     FAULT("slot syscall", "b 1f; syscall; 1: addiu %1, %1, 1");
