@@ -8,7 +8,7 @@
 #include "machine/cpu_info.h"
 #include "machine/ipl.h"
 
-#define CONSTANT(name, value) asm volatile("@@ " #name " %0 @@" ::"i"(value))
+#define CONSTANT(name, value)     asm volatile("@@ " #name " %0 @@" ::"i"(value))
 #define OFFSET(name, type, field) CONSTANT(name, offsetof(type, field))
 
 void constants();

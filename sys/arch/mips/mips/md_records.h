@@ -12,6 +12,7 @@
 
 struct device;
 struct lwp;
+struct pmap_segtab;
 
 /* Registers of an interrupted or trapped context; also what debuggers and core files show. */
 struct trapframe {
@@ -56,6 +57,11 @@ static_assert(sizeof(trapframe) == 40 * 4);
 inline constexpr vsize_t USPACE = 8192;
 inline constexpr vsize_t CALLFRAME_SIZE = 6 * 4;
 
+inline trapframe *uarea_trapframe(void *uarea)
+{
+    return reinterpret_cast<trapframe *>(static_cast<char *>(uarea) + USPACE) - 1;
+}
+
 /* What an exception in kernel mode pushes: a call frame, then a trap frame. */
 inline constexpr vsize_t KERNFRAME_CALL = 8 * 4;
 inline constexpr vsize_t KERNFRAME_SIZE = KERNFRAME_CALL + sizeof(trapframe);
@@ -93,16 +99,16 @@ struct cpu_watchpoint {
 
 struct cpu_md {
     device *ci_dev;
-    std::uint32_t ci_cctr_freq;     /* of the Count register, in Hz */
-    std::uint32_t ci_cpu_freq;      /* in Hz */
-    std::uint32_t ci_cycles_per_hz; /* Count steps a clock tick */
-    std::uint32_t ci_divisor_delay; /* Count steps a microsecond */
-    lwp *ci_curlwp;                 /* equals the current-thread register with interrupts on */
-    int ci_want_resched;            /* looked at on every return to user mode */
-    int ci_mtx_count;               /* minus the spin mutexes held */
-    int ci_mtx_oldspl;              /* level to return to when the last one is released */
-    int ci_idepth;                  /* nesting of hardware interrupts */
-    int ci_cpl;                     /* current interrupt priority level */
+    std::uint32_t ci_cctr_freq;         /* of the Count register, in Hz */
+    std::uint32_t ci_cpu_freq;          /* in Hz */
+    std::uint32_t ci_cycles_per_hz;     /* Count steps a clock tick */
+    std::uint32_t ci_divisor_delay;     /* Count steps a microsecond */
+    lwp *ci_curlwp;                     /* equals the current-thread register with interrupts on */
+    int ci_want_resched;                /* looked at on every return to user mode */
+    int ci_mtx_count;                   /* minus the spin mutexes held */
+    int ci_mtx_oldspl;                  /* level to return to when the last one is released */
+    int ci_idepth;                      /* nesting of hardware interrupts */
+    int ci_cpl;                         /* current interrupt priority level */
     std::uint32_t ci_next_cp0_clk_intr; /* when the next clock interrupt is due */
     evcnt ci_ev_count_compare;
     evcnt ci_ev_count_compare_missed;
@@ -114,8 +120,8 @@ struct cpu_md {
     evcnt ci_ev_dsp_saves;
     evcnt ci_ev_tlbmisses;
     std::uint32_t ci_pmap_asid_cur;
-    void *const *ci_pmap_user_segtab; /* roots that the TLB refill walks; never null */
-    void *const *ci_pmap_kern_segtab;
+    pmap_segtab *ci_pmap_user_segtab; /* roots that the TLB refill walks; never null */
+    pmap_segtab *ci_pmap_kern_segtab;
     std::uint32_t ci_cpuwatch_count;
     cpu_watchpoint ci_cpuwatch_tab[8];
 };
