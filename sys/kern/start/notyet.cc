@@ -294,21 +294,23 @@ static unsigned first_order(std::size_t size)
 static void *first_alloc(std::size_t size, unsigned flags)
 {
     unsigned order = first_order(size);
-    std::size_t block = std::size_t{1} << order;
     spl_guard guard(IPL_HIGH);
 
-    if (void *p = order < FIRST_ORDERS ? first_free[order] : nullptr) {
-        first_free[order] = *static_cast<void **>(p);
-        return p;
+    if (order < FIRST_ORDERS) {
+        if (void *p = first_free[order]) {
+            first_free[order] = *static_cast<void **>(p);
+            return p;
+        }
+        std::size_t block = std::size_t{1} << order;
+        std::size_t start = (first_arena_used + block - 1) & -block;
+        if (start + block <= sizeof(first_arena)) {
+            first_arena_used = start + block;
+            return first_arena + start;
+        }
     }
-    std::size_t start = (first_arena_used + block - 1) & -block;
-    if (start > sizeof(first_arena) || block > sizeof(first_arena) - start) {
-        if (!(flags & KM_NOSLEEP))
-            panic("first_alloc: no memory for %zu bytes", size);
-        return nullptr;
-    }
-    first_arena_used = start + block;
-    return first_arena + start;
+    if (!(flags & KM_NOSLEEP))
+        panic("first_alloc: no memory for %zu bytes", size);
+    return nullptr;
 }
 
 void *kmem_intr_alloc(std::size_t size, unsigned flags)
