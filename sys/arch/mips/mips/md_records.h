@@ -57,6 +57,11 @@ static_assert(sizeof(trapframe) == 40 * 4);
 inline constexpr vsize_t USPACE = 8192;
 inline constexpr vsize_t CALLFRAME_SIZE = 6 * 4;
 
+inline trapframe *uarea_trapframe(void *uarea)
+{
+    return reinterpret_cast<trapframe *>(static_cast<char *>(uarea) + USPACE) - 1;
+}
+
 /* What an exception in kernel mode pushes: a call frame, then a trap frame. */
 inline constexpr vsize_t KERNFRAME_CALL = 8 * 4;
 inline constexpr vsize_t KERNFRAME_SIZE = KERNFRAME_CALL + sizeof(trapframe);
