@@ -3,6 +3,7 @@
  * assembler text and turns each marked line into a `#define`.
  */
 #include "abi/errno.h"
+#include "arch/mips/mips/cpu_options.h"
 #include "kern/process/proc.h"
 #include "kern/sync/mutex.h"
 #include "machine/cpu_info.h"
@@ -44,6 +45,9 @@ void constants()
     OFFSET(MTX_OWNER, kmutex, mtx_owner);
     OFFSET(MTX_IPL, kmutex, mtx_ipl);
     OFFSET(MTX_LOCK, kmutex, mtx_lock);
+
+    OFFSET(OPT_CPU_ID, struct mips_options, mips_cpu_id);
+    OFFSET(OPT_FPU_ID, struct mips_options, mips_fpu_id);
 
     OFFSET(PCB_ONFAULT, pcb, pcb_onfault);
     OFFSET(PCB_S0, pcb, pcb_context.val[L_S0]);

@@ -92,7 +92,7 @@ void trap_fatal(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_
             reinterpret_cast<void (*)(std::uint32_t, trapframe *)>(mips_locoresw[LOCORESW_BUS_ERROR]);
         bus_error(cause, tf);
     }
-    kdb_trap(code | (user ? T_USER : 0), tf);
+    kdb_trap(user ? code + T_USER : code, tf);
     panic("trap");
 }
 
