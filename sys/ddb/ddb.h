@@ -8,7 +8,8 @@ extern "C" {
 extern int db_fromconsole; /* may be entered from the console */
 extern int db_tee_msgbuf;  /* its output goes to the message buffer too */
 
-void db_panic(); /* enters the debugger if a panic shall */
+void cpu_Debugger(); /* enters the debugger through a breakpoint */
+void db_panic();     /* enters the debugger if a panic shall */
 void db_putchar(int c);
 void db_read_bytes(std::uintptr_t address, std::size_t size, char *to);
 
