@@ -8,7 +8,9 @@
 #include "arch/mips/mips/watchpoint.h"
 #include "kern/print/printf.h"
 #include "kern/start/assert.h"
-#include "kern/start/reboot.h"
+#include "arch/mips/mips/startup.h"
+#include "kern/start/start.h"
+#include "machine/machdep.h"
 #include "lib/libkern/string.h"
 #include "machine/cpu_info.h"
 
@@ -185,7 +187,7 @@ void mips_vector_init(const stub_target *splsw, bool)
     mips_config_cache();
     if (mips_options.mips_cpu_arch != CPU_ARCH_MIPS32R2) {
         printf("cpu_arch 0x%x: not supported\n", unsigned(mips_options.mips_cpu_arch));
-        cpu_reboot(RB_HALT, nullptr);
+        cpu_reboot(HOWTO_HALT, nullptr);
     }
 
     fill(mips_locore_jumpvec, mips32r2_locore_vec);
