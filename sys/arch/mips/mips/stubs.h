@@ -16,6 +16,7 @@ inline constexpr unsigned ATOMICVEC_SLOTS = 8;
 
 /* Slots of `mips_locore_jumpvec` and `mips_locoresw` that C++ code looks at. */
 enum : unsigned {
+    JUMPVEC_SWITCH_RESUME = 0,
     JUMPVEC_LWP_TRAMPOLINE = 1,
 
     LOCORESW_WBFLUSH = 0,
