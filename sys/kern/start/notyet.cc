@@ -14,6 +14,7 @@
 #include "kern/process/fork.h"
 #include "kern/process/kthread.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/signal.h"
 #include "kern/start/assert.h"
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
@@ -245,6 +246,17 @@ void db_putchar(int)
     panic("db_putchar");
 }
 
+void db_read_bytes(std::uintptr_t, std::size_t, char *)
+{
+    panic("db_read_bytes");
+}
+
+/* Without symbol tables an address is a number. */
+void db_symstr(char *buffer, std::size_t size, std::uintptr_t address, int)
+{
+    snprintf(buffer, size, "%#zx", address);
+}
+
 void cpu_Debugger()
 {
     panic("cpu_Debugger");
@@ -263,6 +275,11 @@ void vrele(vnode *)
 int sys_execve(lwp *, const sys_execve_args *, register_t *)
 {
     return ENOSYS;
+}
+
+void psignal(proc *, int)
+{
+    panic("psignal");
 }
 
 void proc_sesshold(session *)
