@@ -40,22 +40,14 @@
  */
 
 /* Locks, threads and time. */
-void kernel_lock_init() {}
-void once_init() {}
 void todr_init() {}
 void resettodr() {}
 void mi_cpu_init() {}
-void kernconfig_lock_init() {}
 void kthread_sysinit() {}
-void percpu_init() {}
-void mutex_obj_init() {}
-void pserialize_init() {}
 void callout_startup() {}
 void ipi_sysinit() {}
-void psref_init() {}
 void threadpools_init() {}
 void sched_rqinit() {}
-void turnstile_init() {}
 void sched_init() {}
 void psets_init() {}
 void cpufreq_init() {}
@@ -70,7 +62,6 @@ void ipi_percpu_init() {}
 int mi_cpu_attach(cpu_info *) { return 0; }
 void inittodr(time_t) {}
 void yield() {}
-void sleeptab_init(sleepq *) {}
 
 /* The kernel library. */
 void kcpuset_sysinit() {}
