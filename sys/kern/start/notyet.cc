@@ -5,25 +5,42 @@
  */
 #include "abi/errno.h"
 #include "ddb/ddb.h"
+#include "arch/mips/mips/intr.h"
+#include "arch/mips/mips/trap.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
+#include "kern/alloc/vmem.h"
 #include "kern/device/device.h"
 #include "kern/module/module.h"
 #include "kern/print/printf.h"
 #include "kern/process/exec.h"
 #include "kern/process/fork.h"
 #include "kern/process/kthread.h"
+#include "kern/sched/preempt.h"
+#include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
+#include "kern/sched/xcall.h"
 #include "kern/signal/signal.h"
 #include "kern/start/assert.h"
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
+#include "kern/sync/sleepq.h"
+#include "kern/time/tc.h"
+#include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"
+#include "kern/trace/ktrace.h"
 #include "kern/tty/tty.h"
 #include "kern/vfs/mountroot.h"
 #include "kern/vfs/namei.h"
 #include "machine/cache_line.h"
+#include "lib/libkern/humanize.h"
 #include "machine/ipl.h"
+#include "machine/machdep.h"
+#include "uvm/pmap/pmap.h"
+#include "uvm/uvm_fault.h"
+#include "uvm/uvm_km.h"
+#include "uvm/uvm_map.h"
+#include "uvm/uvm_page.h"
 #include <bit>
 
 /* clang-format off */
@@ -34,21 +51,14 @@
  */
 
 /* Locks, threads and time. */
-void kernel_lock_init() {}
-void once_init() {}
 void todr_init() {}
+void resettodr() {}
 void mi_cpu_init() {}
-void kernconfig_lock_init() {}
 void kthread_sysinit() {}
-void percpu_init() {}
-void mutex_obj_init() {}
-void pserialize_init() {}
 void callout_startup() {}
 void ipi_sysinit() {}
-void psref_init() {}
 void threadpools_init() {}
 void sched_rqinit() {}
-void turnstile_init() {}
 void sched_init() {}
 void psets_init() {}
 void cpufreq_init() {}
@@ -63,13 +73,11 @@ void ipi_percpu_init() {}
 int mi_cpu_attach(cpu_info *) { return 0; }
 void inittodr(time_t) {}
 void yield() {}
-void sleeptab_init(sleepq *) {}
 
 /* The kernel library. */
 void kcpuset_sysinit() {}
 void prop_kern_init() {}
 void ksyms_init() {}
-void radix_tree_init() {}
 void sysctl_init() {}
 void module_init() {}
 void module_hook_init() {}
@@ -82,6 +90,7 @@ void module_init_class(modclass) {}
 void uvm_init() {}
 void extent_init() {}
 void ubc_init() {}
+void pmap_bootstrap() {}
 void uvm_page_rebucket() {}
 void vmem_rehash_start() {}
 void uvm_swap_init() {}
@@ -124,6 +133,10 @@ void ttyldisc_init() {}
 void dkwedge_init() {}
 void config_twiddle_init() {}
 void pmf_init() {}
+bool pmf_system_shutdown(int) { return true; }
+void rootconf() {}
+void cpu_dumpconf() {}
+void dumpsys() {}
 void mm_init() {}
 void config_create_interruptthreads() {}
 void config_finalize() {}
@@ -140,6 +153,7 @@ void lf_init() {}
 void cwd_sys_init() {}
 void bufinit2() {}
 void bufq_init() {}
+void vfs_shutdown() {}
 
 /* The network. */
 void bpf_setops() {}
@@ -206,6 +220,156 @@ const char *device_xname(device *)
     panic("device_xname");
 }
 
+/* Any device tree will do while no driver exists. */
+device *config_rootfound(const char *, void *)
+{
+    static char nothing;
+    return reinterpret_cast<device *>(&nothing);
+}
+
+/* Processes and threads: there is one of each. */
+constinit proc proc0 = {};
+alignas(LWP_ALIGNMENT) constinit lwp lwp0 = {.l_cpu = &cpu_info_store, .l_proc = &proc0};
+constinit kmutex proc_lock = {};
+constinit krwlock exec_lock = {};
+constinit list<proc, &proc::p_list> allproc;
+
+extern "C" {
+void lwp_startup(lwp *, lwp *);
+vaddr_t ras_lookup(proc *, vaddr_t);
+void softint_dispatch(lwp *, int);
+}
+
+void lwp_startup(lwp *, lwp *)
+{
+    panic("lwp_startup");
+}
+
+vaddr_t ras_lookup(proc *, vaddr_t)
+{
+    panic("ras_lookup");
+}
+
+void softint_dispatch(lwp *, int)
+{
+    panic("softint_dispatch");
+}
+
+/* One thread never waits, and nothing preempts it. */
+/* clang-format off */
+constinit const syncobj sched_syncobj = {};
+constinit kcondvar lbolt = {};
+constinit int ktrace_on = 0;
+
+bool kpreempt(std::uintptr_t) { return true; }
+bool kpreempt_disabled() { return true; }
+bool cpu_softintr_p() { return false; }
+std::uint64_t lwp_pctr() { return 0; }
+unsigned getticks() { return 0; }
+void mi_switch(lwp *) { panic("mi_switch"); }
+int kpause(const char *, bool, int, kmutex *) { panic("kpause"); }
+void lwp_lock(lwp *) { panic("lwp_lock"); }
+bool lwp_trylock(lwp *) { panic("lwp_trylock"); }
+bool lwp_locked(lwp *, kmutex *) { panic("lwp_locked"); }
+kmutex *lwp_setlock(lwp *, kmutex *) { panic("lwp_setlock"); }
+void lwp_unlock_to(lwp *, kmutex *) { panic("lwp_unlock_to"); }
+void lwp_unsleep(lwp *, bool) { panic("lwp_unsleep"); }
+int lwp_eprio(lwp *) { panic("lwp_eprio"); }
+void sched_enqueue(lwp *) { panic("sched_enqueue"); }
+void sched_resched_lwp(lwp *, bool) { panic("sched_resched_lwp"); }
+void sched_setrunnable(lwp *) { panic("sched_setrunnable"); }
+void sched_slept(lwp *) { panic("sched_slept"); }
+void sched_wakeup(lwp *) { panic("sched_wakeup"); }
+cpu_info *sched_takecpu(lwp *) { panic("sched_takecpu"); }
+void callout_schedule(callout *, int) { panic("callout_schedule"); }
+bool callout_halt(callout *, kmutex *) { panic("callout_halt"); }
+void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
+int issignal(lwp *) { panic("issignal"); }
+bool sig_restarts(proc *, int) { panic("sig_restarts"); }
+int sigispending(lwp *, int) { panic("sigispending"); }
+xcall_ticket xc_broadcast(unsigned, xcfunc_t, void *, void *) { panic("xc_broadcast"); }
+xcall_ticket xc_unicast(unsigned, xcfunc_t, void *, void *, cpu_info *) { panic("xc_unicast"); }
+void xc_wait(xcall_ticket) { panic("xc_wait"); }
+void xc_barrier(unsigned) { panic("xc_barrier"); }
+unsigned xc_encode_ipl(int) { panic("xc_encode_ipl"); }
+/* clang-format on */
+
+/* No program runs, so nothing comes from user mode. */
+void trap_from_user(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_t pc,
+                    trapframe *tf)
+{
+    trap_fatal(status, cause, vaddr, pc, tf);
+}
+
+void ast()
+{
+    panic("ast");
+}
+
+int user_page_fault(vaddr_t, vm_prot_t)
+{
+    return EFAULT;
+}
+
+/* Virtual memory: nothing is mapped. */
+constinit vmem *kmem_arena = nullptr;
+constinit vm_map *kernel_map = nullptr;
+extern "C" {
+alignas(512) constinit pmap_segtab pmap_kern_segtab = {};
+}
+
+int uvm_fault_internal(vm_map *, vaddr_t, vm_prot_t, int)
+{
+    return EFAULT;
+}
+
+bool emulate_dirty_bit(vaddr_t, bool)
+{
+    return false;
+}
+
+vm_map *uvm_km_suballoc(vm_map *, vaddr_t *, vaddr_t *, vsize_t, int, bool, vm_map *)
+{
+    return nullptr;
+}
+
+int uvm_availmem(bool)
+{
+    return 0;
+}
+
+int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_flag_t)
+{
+    return ENOMEM;
+}
+
+vmem *vmem_xcreate(const char *, vmem_addr_t, vmem_size_t, vmem_size_t, vmem_ximport_t *,
+                   vmem_release_t *, vmem *, vmem_size_t, unsigned, int)
+{
+    panic("vmem_xcreate");
+}
+
+int vmem_alloc(vmem *, vmem_size_t, unsigned, vmem_addr_t *)
+{
+    return ENOMEM;
+}
+
+void vmem_free(vmem *, vmem_addr_t, vmem_size_t)
+{
+    panic("vmem_free");
+}
+
+vmem_size_t vmem_size(vmem *, int)
+{
+    return 0;
+}
+
+/* The clock ticks, and nobody counts. */
+constinit int hz = 100;
+
+void hardclock(clockframe *) {}
+void tc_init(timecounter *) {}
+
 /* Time stands still. */
 constinit volatile time_t time_second = 0;
 
@@ -222,6 +386,12 @@ void getnanouptime(timespec *now)
 void getnanotime(timespec *now)
 {
     *now = {};
+}
+
+/* Plain numbers, without a unit. */
+int format_bytes(char *buffer, std::size_t size, std::uint64_t bytes)
+{
+    return snprintf(buffer, size, "%ju", std::uintmax_t(bytes));
 }
 
 /* No terminal takes output. */
@@ -255,6 +425,11 @@ void db_read_bytes(std::uintptr_t, std::size_t, char *)
 void db_symstr(char *buffer, std::size_t size, std::uintptr_t address, int)
 {
     snprintf(buffer, size, "%#zx", address);
+}
+
+int kdb_trap(unsigned, trapframe *)
+{
+    return 0;
 }
 
 void cpu_Debugger()
