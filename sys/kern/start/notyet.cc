@@ -9,27 +9,39 @@
 #include "arch/mips/mips/trap.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
+#include "kern/alloc/vmem.h"
 #include "kern/device/device.h"
 #include "kern/module/module.h"
 #include "kern/print/printf.h"
 #include "kern/process/exec.h"
 #include "kern/process/fork.h"
 #include "kern/process/kthread.h"
+#include "kern/sched/preempt.h"
+#include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
+#include "kern/sched/xcall.h"
+#include "kern/signal/signal.h"
 #include "kern/start/assert.h"
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
+#include "kern/sync/lockdebug.h"
+#include "kern/sync/sleepq.h"
 #include "kern/time/tc.h"
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"
+#include "kern/trace/ktrace.h"
 #include "kern/tty/tty.h"
 #include "kern/vfs/mountroot.h"
 #include "kern/vfs/namei.h"
 #include "machine/cache_line.h"
+#include "lib/libkern/humanize.h"
 #include "machine/ipl.h"
+#include "machine/machdep.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm_fault.h"
+#include "uvm/uvm_km.h"
 #include "uvm/uvm_map.h"
+#include "uvm/uvm_page.h"
 #include <bit>
 
 /* clang-format off */
@@ -244,6 +256,52 @@ void softint_dispatch(lwp *, int)
     panic("softint_dispatch");
 }
 
+/* Lock errors are told in one line. */
+void lockdebug_abort(const char *function, std::size_t, const volatile void *lock, const lockops *,
+                     const char *message)
+{
+    panic("lock error: %s: %s: lock %p", function, message, const_cast<void *>(lock));
+}
+
+/* One thread never waits, and nothing preempts it. */
+/* clang-format off */
+constinit const syncobj sched_syncobj = {};
+constinit kcondvar lbolt = {};
+constinit int ktrace_on = 0;
+
+bool kpreempt(std::uintptr_t) { return true; }
+bool kpreempt_disabled() { return true; }
+bool cpu_softintr_p() { return false; }
+std::uint64_t lwp_pctr() { return 0; }
+unsigned getticks() { return 0; }
+void mi_switch(lwp *) { panic("mi_switch"); }
+int kpause(const char *, bool, int, kmutex *) { panic("kpause"); }
+void lwp_lock(lwp *) { panic("lwp_lock"); }
+bool lwp_trylock(lwp *) { panic("lwp_trylock"); }
+bool lwp_locked(lwp *, kmutex *) { panic("lwp_locked"); }
+kmutex *lwp_setlock(lwp *, kmutex *) { panic("lwp_setlock"); }
+void lwp_unlock_to(lwp *, kmutex *) { panic("lwp_unlock_to"); }
+void lwp_unsleep(lwp *, bool) { panic("lwp_unsleep"); }
+int lwp_eprio(lwp *) { panic("lwp_eprio"); }
+void sched_enqueue(lwp *) { panic("sched_enqueue"); }
+void sched_resched_lwp(lwp *, bool) { panic("sched_resched_lwp"); }
+void sched_setrunnable(lwp *) { panic("sched_setrunnable"); }
+void sched_slept(lwp *) { panic("sched_slept"); }
+void sched_wakeup(lwp *) { panic("sched_wakeup"); }
+cpu_info *sched_takecpu(lwp *) { panic("sched_takecpu"); }
+void callout_schedule(callout *, int) { panic("callout_schedule"); }
+bool callout_halt(callout *, kmutex *) { panic("callout_halt"); }
+void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
+int issignal(lwp *) { panic("issignal"); }
+bool sig_restarts(proc *, int) { panic("sig_restarts"); }
+int sigispending(lwp *, int) { panic("sigispending"); }
+xcall_ticket xc_broadcast(unsigned, xcfunc_t, void *, void *) { panic("xc_broadcast"); }
+xcall_ticket xc_unicast(unsigned, xcfunc_t, void *, void *, cpu_info *) { panic("xc_unicast"); }
+void xc_wait(xcall_ticket) { panic("xc_wait"); }
+void xc_barrier(unsigned) { panic("xc_barrier"); }
+unsigned xc_encode_ipl(int) { panic("xc_encode_ipl"); }
+/* clang-format on */
+
 /* No program runs, so nothing comes from user mode. */
 void trap_from_user(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_t pc,
                     trapframe *tf)
@@ -278,6 +336,37 @@ bool emulate_dirty_bit(vaddr_t, bool)
     return false;
 }
 
+vm_map *uvm_km_suballoc(vm_map *, vaddr_t *, vaddr_t *, vsize_t, int, bool, vm_map *)
+{
+    return nullptr;
+}
+
+int uvm_availmem(bool)
+{
+    return 0;
+}
+
+int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_flag_t)
+{
+    return ENOMEM;
+}
+
+vmem *vmem_xcreate(const char *, vmem_addr_t, vmem_size_t, vmem_size_t, vmem_ximport_t *,
+                   vmem_release_t *, vmem *, vmem_size_t, unsigned, int)
+{
+    panic("vmem_xcreate");
+}
+
+int vmem_alloc(vmem *, vmem_size_t, unsigned, vmem_addr_t *)
+{
+    return ENOMEM;
+}
+
+void vmem_free(vmem *, vmem_addr_t, vmem_size_t)
+{
+    panic("vmem_free");
+}
+
 vmem_size_t vmem_size(vmem *, int)
 {
     return 0;
@@ -305,6 +394,12 @@ void getnanouptime(timespec *now)
 void getnanotime(timespec *now)
 {
     *now = {};
+}
+
+/* Plain numbers, without a unit. */
+int format_bytes(char *buffer, std::size_t size, std::uint64_t bytes)
+{
+    return snprintf(buffer, size, "%ju", std::uintmax_t(bytes));
 }
 
 /* No terminal takes output. */
