@@ -70,23 +70,6 @@ END(\name)
     by_select mipsNN_cp0_watchlo_write, mtc0, $a1, C0_WATCHLO
     by_select mipsNN_cp0_watchhi_write, mtc0, $a1, C0_WATCHHI
 
-    .macro assert_interruptible
-    mfc0    $t0, C0_STATUS
-    andi    $t1, $t0, 1
-    teq     $t1, $zero
-    andi    $t1, $t0, 0xff00
-    teq     $t1, $zero
-    .endm
-
-/* Stop the processor until something happens; nothing ever would with interrupts closed. */
-ENTRY(mips_wait_idle)
-    assert_interruptible
-    wait
-    assert_interruptible
-    jr      $ra
-    nop
-END(mips_wait_idle)
-
 /* Print who called, with a frame of its own from which the debugger's walker starts. */
 ENTRY(stacktrace)
     addiu   $sp, $sp, -48
