@@ -4,6 +4,7 @@
  * where they cannot. This file only ever shrinks.
  */
 #include "abi/errno.h"
+#include "arch/mips/atheros/platform.h"
 #include "ddb/ddb.h"
 #include "arch/mips/mips/intr.h"
 #include "arch/mips/mips/trap.h"
@@ -11,6 +12,7 @@
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem.h"
 #include "kern/device/device.h"
+#include "kern/device/evcnt.h"
 #include "kern/module/module.h"
 #include "kern/print/printf.h"
 #include "kern/process/exec.h"
@@ -32,6 +34,7 @@
 #include "kern/tty/tty.h"
 #include "kern/vfs/mountroot.h"
 #include "kern/vfs/namei.h"
+#include "libprop/prop.h"
 #include "machine/cache_line.h"
 #include "lib/libkern/humanize.h"
 #include "machine/ipl.h"
@@ -218,6 +221,45 @@ void setroot(device *, int) {}
 const char *device_xname(device *)
 {
     panic("device_xname");
+}
+
+bool device_is_a(device *, const char *)
+{
+    return false;
+}
+
+device *device_parent(device *)
+{
+    panic("device_parent");
+}
+
+prop_dictionary *device_properties(device *)
+{
+    panic("device_properties");
+}
+
+prop_number *prop_number_create_unsigned(std::uint64_t)
+{
+    return nullptr;
+}
+
+bool prop_dictionary_set(prop_dictionary *, const char *, void *)
+{
+    return false;
+}
+
+void prop_object_release(void *)
+{
+    panic("prop_object_release");
+}
+
+/* Nobody can list the counters; their owners count all the same. */
+void evcnt_attach_dynamic(evcnt *, int, evcnt *, const char *, const char *) {}
+
+/* The early console stays. */
+int com_arbus_cnattach(std::uint64_t, std::uint32_t)
+{
+    return ENXIO;
 }
 
 /* Any device tree will do while no driver exists. */
@@ -430,6 +472,12 @@ void db_symstr(char *buffer, std::size_t size, std::uintptr_t address, int)
 int kdb_trap(unsigned, trapframe *)
 {
     return 0;
+}
+
+void stacktrace_subr(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
+                     std::uint32_t, std::uint32_t, std::uint32_t, void (*print)(const char *, ...))
+{
+    print("no stack trace\n");
 }
 
 void cpu_Debugger()
