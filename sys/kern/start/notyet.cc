@@ -5,6 +5,8 @@
  */
 #include "abi/errno.h"
 #include "ddb/ddb.h"
+#include "arch/mips/mips/intr.h"
+#include "arch/mips/mips/trap.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem.h"
@@ -22,6 +24,7 @@
 #include "kern/start/assert.h"
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
+#include "kern/time/tc.h"
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"
 #include "kern/trace/ktrace.h"
@@ -30,6 +33,9 @@
 #include "kern/vfs/namei.h"
 #include "machine/cache_line.h"
 #include "machine/ipl.h"
+#include "uvm/pmap/pmap.h"
+#include "uvm/uvm_fault.h"
+#include "uvm/uvm_map.h"
 #include <bit>
 
 /* clang-format off */
@@ -41,6 +47,7 @@
 
 /* Locks, threads and time. */
 void todr_init() {}
+void resettodr() {}
 void mi_cpu_init() {}
 void kthread_sysinit() {}
 void callout_startup() {}
@@ -66,7 +73,6 @@ void yield() {}
 void kcpuset_sysinit() {}
 void prop_kern_init() {}
 void ksyms_init() {}
-void radix_tree_init() {}
 void sysctl_init() {}
 void module_init() {}
 void module_hook_init() {}
@@ -79,6 +85,7 @@ void module_init_class(modclass) {}
 void uvm_init() {}
 void extent_init() {}
 void ubc_init() {}
+void pmap_bootstrap() {}
 void uvm_page_rebucket() {}
 void vmem_rehash_start() {}
 void uvm_swap_init() {}
@@ -121,6 +128,10 @@ void ttyldisc_init() {}
 void dkwedge_init() {}
 void config_twiddle_init() {}
 void pmf_init() {}
+bool pmf_system_shutdown(int) { return true; }
+void rootconf() {}
+void cpu_dumpconf() {}
+void dumpsys() {}
 void mm_init() {}
 void config_create_interruptthreads() {}
 void config_finalize() {}
@@ -137,6 +148,7 @@ void lf_init() {}
 void cwd_sys_init() {}
 void bufinit2() {}
 void bufq_init() {}
+void vfs_shutdown() {}
 
 /* The network. */
 void bpf_setops() {}
@@ -246,6 +258,84 @@ vmem *vmem_xcreate(const char *, vmem_addr_t, vmem_size_t, vmem_size_t, vmem_xim
 int vmem_alloc(vmem *, vmem_size_t, unsigned, vmem_addr_t *) { panic("vmem_alloc"); }
 void vmem_free(vmem *, vmem_addr_t, vmem_size_t) { panic("vmem_free"); }
 /* clang-format on */
+/* Any device tree will do while no driver exists. */
+device *config_rootfound(const char *, void *)
+{
+    static char nothing;
+    return reinterpret_cast<device *>(&nothing);
+}
+
+/* Processes and threads: there is one of each. */
+constinit proc proc0 = {};
+alignas(LWP_ALIGNMENT) constinit lwp lwp0 = {.l_cpu = &cpu_info_store, .l_proc = &proc0};
+constinit kmutex proc_lock = {};
+constinit krwlock exec_lock = {};
+constinit list<proc, &proc::p_list> allproc;
+
+extern "C" {
+void lwp_startup(lwp *, lwp *);
+vaddr_t ras_lookup(proc *, vaddr_t);
+void softint_dispatch(lwp *, int);
+}
+
+void lwp_startup(lwp *, lwp *)
+{
+    panic("lwp_startup");
+}
+
+vaddr_t ras_lookup(proc *, vaddr_t)
+{
+    panic("ras_lookup");
+}
+
+void softint_dispatch(lwp *, int)
+{
+    panic("softint_dispatch");
+}
+
+/* No program runs, so nothing comes from user mode. */
+void trap_from_user(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_t pc,
+                    trapframe *tf)
+{
+    trap_fatal(status, cause, vaddr, pc, tf);
+}
+
+void ast()
+{
+    panic("ast");
+}
+
+int user_page_fault(vaddr_t, vm_prot_t)
+{
+    return EFAULT;
+}
+
+/* Virtual memory: nothing is mapped. */
+constinit vmem *kmem_arena = nullptr;
+constinit vm_map *kernel_map = nullptr;
+extern "C" {
+alignas(512) constinit pmap_segtab pmap_kern_segtab = {};
+}
+
+int uvm_fault_internal(vm_map *, vaddr_t, vm_prot_t, int)
+{
+    return EFAULT;
+}
+
+bool emulate_dirty_bit(vaddr_t, bool)
+{
+    return false;
+}
+
+vmem_size_t vmem_size(vmem *, int)
+{
+    return 0;
+}
+
+/* The clock ticks, and nobody counts. */
+
+void hardclock(clockframe *) {}
+void tc_init(timecounter *) {}
 
 /* Time stands still. */
 constinit int hz = 100;
@@ -291,6 +381,11 @@ void db_panic() {}
 void db_putchar(int)
 {
     panic("db_putchar");
+}
+
+int kdb_trap(unsigned, trapframe *)
+{
+    return 0;
 }
 
 void cpu_Debugger()
