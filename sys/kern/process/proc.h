@@ -197,6 +197,10 @@ struct session {
 extern "C" {
 extern proc proc0;
 extern kmutex proc_lock;
+
+/* With proc_lock held; the release drops it. */
+void proc_sesshold(session *);
+void proc_sessrele(session *);
 }
 
 extern list<proc, &proc::p_list> allproc;

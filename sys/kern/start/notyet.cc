@@ -3,13 +3,277 @@
  * with an error number where its callers can live with one, with a panic that names it
  * where they cannot. This file only ever shrinks.
  */
-#include "kern/start/assert.h"
-
+#include "abi/errno.h"
+#include "ddb/ddb.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
+#include "kern/device/device.h"
+#include "kern/module/module.h"
+#include "kern/print/printf.h"
+#include "kern/process/exec.h"
+#include "kern/process/fork.h"
+#include "kern/process/kthread.h"
+#include "kern/sched/switch.h"
+#include "kern/start/assert.h"
+#include "kern/start/start.h"
+#include "kern/start/steps.h"
+#include "kern/time/timecounter.h"
+#include "kern/tty/tty.h"
+#include "kern/vfs/mountroot.h"
+#include "kern/vfs/namei.h"
 #include "machine/cache_line.h"
 #include "machine/ipl.h"
 #include <bit>
+
+/* clang-format off */
+
+/*
+ * Steps of main() whose subsystem is missing: there is nothing to set up. Whoever builds a
+ * step deletes its line.
+ */
+
+/* Locks, threads and time. */
+void kernel_lock_init() {}
+void once_init() {}
+void todr_init() {}
+void mi_cpu_init() {}
+void kernconfig_lock_init() {}
+void kthread_sysinit() {}
+void percpu_init() {}
+void mutex_obj_init() {}
+void pserialize_init() {}
+void callout_startup() {}
+void ipi_sysinit() {}
+void psref_init() {}
+void threadpools_init() {}
+void sched_rqinit() {}
+void turnstile_init() {}
+void sched_init() {}
+void psets_init() {}
+void cpufreq_init() {}
+void time_init() {}
+void inittimecounter() {}
+void ntp_init() {}
+void cpu_topology_init() {}
+void initclocks() {}
+void runq_init() {}
+void synch_init() {}
+void ipi_percpu_init() {}
+int mi_cpu_attach(cpu_info *) { return 0; }
+void inittodr(time_t) {}
+void yield() {}
+void sleeptab_init(sleepq *) {}
+
+/* The kernel library. */
+void kcpuset_sysinit() {}
+void prop_kern_init() {}
+void ksyms_init() {}
+void radix_tree_init() {}
+void sysctl_init() {}
+void module_init() {}
+void module_hook_init() {}
+void module_start_unload_thread() {}
+void module_builtin_require_force() {}
+void sysctl_finalize() {}
+void module_init_class(modclass) {}
+
+/* Memory. */
+void uvm_init() {}
+void extent_init() {}
+void ubc_init() {}
+void uvm_page_rebucket() {}
+void vmem_rehash_start() {}
+void uvm_swap_init() {}
+void uvm_cpu_attach(cpu_info *) {}
+
+/* Processes, signals, descriptors. */
+void procinit() {}
+void lwpinit() {}
+void signal_init() {}
+void resource_init() {}
+void proc0_init() {}
+void lwp0_init() {}
+void uid_init() {}
+void fd_sys_init() {}
+void kqueue_init() {}
+void futex_sys_init() {}
+void acct_init() {}
+void pipe_init() {}
+void ktrinit() {}
+void procinit_sysctl() {}
+void exec_init(int) {}
+int chgproccnt(uid_t, int) { return 0; }
+
+/* Security and randomness. */
+void kauth_init() {}
+void secmodel_init() {}
+void rnd_init() {}
+void cprng_init() {}
+void rnd_init_softint() {}
+void cprng_fast_init() {}
+void veriexec_init() {}
+
+/* Devices, disks and terminals. */
+void devsw_init() {}
+void evcnt_init() {}
+void iostat_init() {}
+void config_init_mi() {}
+void tty_init() {}
+void ttyldisc_init() {}
+void dkwedge_init() {}
+void config_twiddle_init() {}
+void pmf_init() {}
+void mm_init() {}
+void config_create_interruptthreads() {}
+void config_finalize() {}
+void config_create_mountrootthreads() {}
+void config_finalize_mountroot() {}
+void config_twiddle_fn(void *) {}
+
+/* File systems. */
+void spec_init() {}
+void bufinit() {}
+void fstrans_init() {}
+void vfsinit() {}
+void lf_init() {}
+void cwd_sys_init() {}
+void bufinit2() {}
+void bufq_init() {}
+
+/* The network. */
+void bpf_setops() {}
+void soinit() {}
+void mbinit() {}
+void pfil_init() {}
+void ifinit1() {}
+void soinit1() {}
+void ifinit() {}
+void lltableinit() {}
+void ifinit_post() {}
+void if_attachdomain() {}
+void domaininit(bool) {}
+
+/* clang-format on */
+
+/* Start-up goes on without a first process and a root file system. */
+int fork1(lwp *, int, int, void *, std::size_t, void (*)(void *), void *, register_t *)
+{
+    return 0;
+}
+
+proc *proc_find_raw(pid_t)
+{
+    return nullptr;
+}
+
+int vfs_mountroot()
+{
+    return 0;
+}
+
+/* The daemons that start-up creates are missing themselves; nobody else gets a thread. */
+int kthread_create(int, int, cpu_info *, void (*function)(void *), void *, lwp **, const char *,
+                   ...)
+{
+    return function == uvm_pageout || function == sched_sync ? 0 : ENOMEM;
+}
+
+void uvm_pageout(void *)
+{
+    panic("uvm_pageout");
+}
+
+void sched_sync(void *)
+{
+    panic("sched_sync");
+}
+
+void uvm_scheduler()
+{
+    printf("No program to run.\n");
+    kern_reboot(HOWTO_HALT, nullptr);
+}
+
+constinit device *root_device = nullptr;
+constinit dev_t rootdev = NODEV;
+constinit time_t rootfstime = 0;
+
+void setroot(device *, int) {}
+
+const char *device_xname(device *)
+{
+    panic("device_xname");
+}
+
+/* Time stands still. */
+constinit volatile time_t time_second = 0;
+
+void binuptime(bintime *now)
+{
+    *now = {};
+}
+
+void getnanouptime(timespec *now)
+{
+    *now = {};
+}
+
+void getnanotime(timespec *now)
+{
+    *now = {};
+}
+
+/* No terminal takes output. */
+int tputchar(int, int, tty *)
+{
+    return -1;
+}
+
+int ttycheckoutq(tty *, int)
+{
+    return 0;
+}
+
+/* Panics go on without a debugger. */
+constinit int db_fromconsole = 0;
+constinit int db_tee_msgbuf = 0;
+
+void db_panic() {}
+
+void db_putchar(int)
+{
+    panic("db_putchar");
+}
+
+void cpu_Debugger()
+{
+    panic("cpu_Debugger");
+}
+
+int namei_simple_kernel(const char *, namei_simple_flags, vnode **)
+{
+    return ENOENT;
+}
+
+void vrele(vnode *)
+{
+    panic("vrele");
+}
+
+int sys_execve(lwp *, const sys_execve_args *, register_t *)
+{
+    return ENOSYS;
+}
+
+void proc_sesshold(session *)
+{
+    panic("proc_sesshold");
+}
+
+void proc_sessrele(session *)
+{
+    panic("proc_sessrele");
+}
 
 constinit unsigned coherency_unit = 32;
 

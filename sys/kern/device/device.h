@@ -1,0 +1,23 @@
+/* Devices that autoconfiguration found. */
+#pragma once
+
+#include "abi/types.h"
+
+struct device;
+
+extern "C" {
+const char *device_xname(device *); /* driver and unit: "com0" */
+
+/* Where the root file system is. */
+extern device *root_device;
+extern dev_t rootdev;
+
+/* Chooses them, asking on the console when the boot flags say so. */
+void setroot(device *booted, int partition);
+}
+
+/* The low bits of a disk's minor number. */
+constexpr int DISKPART(dev_t dev)
+{
+    return static_cast<int>(dev % 16);
+}
