@@ -6,6 +6,9 @@
 struct device;
 
 extern "C" {
+/* Attach the root of the device tree, and with it all devices. Null: no driver wants it. */
+device *config_rootfound(const char *name, void *aux);
+
 const char *device_xname(device *); /* driver and unit: "com0" */
 
 /* Where the root file system is. */

@@ -226,6 +226,8 @@ bool lwp_locked(lwp *, kmutex *);
 kmutex *lwp_setlock(lwp *, kmutex *);
 void lwp_unlock_to(lwp *, kmutex *);
 void lwp_unsleep(lwp *, bool unlock);
+
+std::uint64_t lwp_pctr(); /* changes whenever the current thread is switched away from */
 }
 
 inline void lwp_unlock(lwp *l)

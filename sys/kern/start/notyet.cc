@@ -5,6 +5,8 @@
  */
 #include "abi/errno.h"
 #include "ddb/ddb.h"
+#include "arch/mips/mips/intr.h"
+#include "arch/mips/mips/trap.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/device/device.h"
@@ -17,12 +19,17 @@
 #include "kern/start/assert.h"
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
+#include "kern/time/tc.h"
+#include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"
 #include "kern/tty/tty.h"
 #include "kern/vfs/mountroot.h"
 #include "kern/vfs/namei.h"
 #include "machine/cache_line.h"
 #include "machine/ipl.h"
+#include "uvm/pmap/pmap.h"
+#include "uvm/uvm_fault.h"
+#include "uvm/uvm_map.h"
 #include <bit>
 
 /* clang-format off */
@@ -33,21 +40,14 @@
  */
 
 /* Locks, threads and time. */
-void kernel_lock_init() {}
-void once_init() {}
 void todr_init() {}
+void resettodr() {}
 void mi_cpu_init() {}
-void kernconfig_lock_init() {}
 void kthread_sysinit() {}
-void percpu_init() {}
-void mutex_obj_init() {}
-void pserialize_init() {}
 void callout_startup() {}
 void ipi_sysinit() {}
-void psref_init() {}
 void threadpools_init() {}
 void sched_rqinit() {}
-void turnstile_init() {}
 void sched_init() {}
 void psets_init() {}
 void cpufreq_init() {}
@@ -62,11 +62,12 @@ void ipi_percpu_init() {}
 int mi_cpu_attach(cpu_info *) { return 0; }
 void inittodr(time_t) {}
 void yield() {}
-void sleeptab_init(sleepq *) {}
 
 /* The kernel library. */
 void prop_kern_init() {}
 void ksyms_init() {}
+void sysctl_init() {}
+void sysctl_finalize() {}
 void module_init() {}
 void module_hook_init() {}
 void module_start_unload_thread() {}
@@ -77,6 +78,7 @@ void module_init_class(modclass) {}
 void uvm_init() {}
 void extent_init() {}
 void ubc_init() {}
+void pmap_bootstrap() {}
 void uvm_page_rebucket() {}
 void vmem_rehash_start() {}
 void uvm_swap_init() {}
@@ -119,6 +121,10 @@ void ttyldisc_init() {}
 void dkwedge_init() {}
 void config_twiddle_init() {}
 void pmf_init() {}
+bool pmf_system_shutdown(int) { return true; }
+void rootconf() {}
+void cpu_dumpconf() {}
+void dumpsys() {}
 void mm_init() {}
 void config_create_interruptthreads() {}
 void config_finalize() {}
@@ -135,6 +141,7 @@ void lf_init() {}
 void cwd_sys_init() {}
 void bufinit2() {}
 void bufq_init() {}
+void vfs_shutdown() {}
 
 /* The network. */
 void bpf_setops() {}
@@ -201,6 +208,86 @@ const char *device_xname(device *)
     panic("device_xname");
 }
 
+/* Any device tree will do while no driver exists. */
+device *config_rootfound(const char *, void *)
+{
+    static char nothing;
+    return reinterpret_cast<device *>(&nothing);
+}
+
+/* Processes and threads: there is one of each. */
+constinit proc proc0 = {};
+alignas(LWP_ALIGNMENT) constinit lwp lwp0 = {.l_cpu = &cpu_info_store, .l_proc = &proc0};
+constinit kmutex proc_lock = {};
+constinit krwlock exec_lock = {};
+constinit list<proc, &proc::p_list> allproc;
+
+extern "C" {
+void lwp_startup(lwp *, lwp *);
+vaddr_t ras_lookup(proc *, vaddr_t);
+void softint_dispatch(lwp *, int);
+}
+
+void lwp_startup(lwp *, lwp *)
+{
+    panic("lwp_startup");
+}
+
+vaddr_t ras_lookup(proc *, vaddr_t)
+{
+    panic("ras_lookup");
+}
+
+void softint_dispatch(lwp *, int)
+{
+    panic("softint_dispatch");
+}
+
+/* No program runs, so nothing comes from user mode. */
+void trap_from_user(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_t pc,
+                    trapframe *tf)
+{
+    trap_fatal(status, cause, vaddr, pc, tf);
+}
+
+void ast()
+{
+    panic("ast");
+}
+
+int user_page_fault(vaddr_t, vm_prot_t)
+{
+    return EFAULT;
+}
+
+/* Virtual memory: nothing is mapped. */
+constinit vmem *kmem_arena = nullptr;
+constinit vm_map *kernel_map = nullptr;
+extern "C" {
+alignas(512) constinit pmap_segtab pmap_kern_segtab = {};
+}
+
+int uvm_fault_internal(vm_map *, vaddr_t, vm_prot_t, int)
+{
+    return EFAULT;
+}
+
+bool emulate_dirty_bit(vaddr_t, bool)
+{
+    return false;
+}
+
+vmem_size_t vmem_size(vmem *, int)
+{
+    return 0;
+}
+
+/* The clock ticks, and nobody counts. */
+constinit int hz = 100;
+
+void hardclock(clockframe *) {}
+void tc_init(timecounter *) {}
+
 /* Time stands still. */
 constinit volatile time_t time_second = 0;
 
@@ -239,6 +326,11 @@ void db_panic() {}
 void db_putchar(int)
 {
     panic("db_putchar");
+}
+
+int kdb_trap(unsigned, trapframe *)
+{
+    return 0;
 }
 
 void cpu_Debugger()

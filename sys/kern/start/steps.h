@@ -119,6 +119,12 @@ void inittodr(time_t from_root);
 void uvm_swap_init();
 void config_finalize_mountroot();
 
+/* And the steps back, in cpu_reboot(). */
+void vfs_shutdown();
+void resettodr();
+void dumpsys();
+bool pmf_system_shutdown(int howto);
+
 /* What goes on for ever after it: two threads, and the thread that ran main(). */
 void uvm_pageout(void *);
 void sched_sync(void *);

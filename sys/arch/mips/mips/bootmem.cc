@@ -6,7 +6,6 @@
 #include "kern/process/lwp.h"
 #include "uvm/uvm_page.h"
 #include "uvm/uvm_physseg.h"
-#include <algorithm>
 #include <span>
 
 constinit phys_ram_seg_t mem_clusters[VM_PHYSSEG_CLUSTERS] = {};
@@ -68,7 +67,9 @@ static void load(range segment, range kernel, std::span<const mips_page_freelist
     for (const mips_page_freelist &list : lists) {
         if (segment.start < list.mf_start || segment.start >= list.mf_end)
             continue;
-        range part = {segment.start, std::min(segment.end, list.mf_end)};
+        range part = segment;
+        if (part.end > list.mf_end)
+            part.end = list.mf_end;
         add_around(part, kernel, list.mf_list);
         segment.start = part.end;
     }
@@ -80,7 +81,8 @@ static std::span<const mips_page_freelist> lists_for(std::span<const phys_ram_se
 {
     std::uint64_t end = 0;
     for (const phys_ram_seg_t &cluster : clusters)
-        end = std::max(end, cluster.start + cluster.size);
+        if (end < cluster.start + cluster.size)
+            end = cluster.start + cluster.size;
     if (end <= 512 * MiB)
         return {};
     mips_poolpage_vmfreelist = VM_FREELIST_FIRST512M;

@@ -5,7 +5,7 @@
 #include "kern/print/printf.h"
 #include "kern/start/assert.h"
 #include "uvm/uvm_param.h"
-#include <algorithm>
+#include <initializer_list>
 
 constinit struct mips_cache_info mips_cache_info;
 constinit struct mips_cache_ops mips_cache_ops;
@@ -187,9 +187,12 @@ void mipsNN_cache_init(std::uint32_t, std::uint32_t) {}
 void mips_dcache_compute_align()
 {
     auto &info = mips_cache_info;
-    info.mci_dcache_align = std::max(
-        {info.mci_pdcache_line_size, info.mci_sdcache_line_size, info.mci_tcache_line_size});
+    info.mci_dcache_align = info.mci_pdcache_line_size;
+    for (std::uint32_t line_size : {info.mci_sdcache_line_size, info.mci_tcache_line_size})
+        if (line_size > info.mci_dcache_align)
+            info.mci_dcache_align = line_size;
     info.mci_dcache_align_mask = info.mci_dcache_align - 1;
+}
 }
 static void configure_icache(std::uint32_t config, std::uint32_t config1)
 {

@@ -12,14 +12,18 @@
 #include "kern/time/ticks.h"
 #include "machine/machdep.h"
 
+using clock_starter = void();
+
 extern "C" {
 void mips3_init_cp0_clocks();
 void mips3_init_tc();
 void setstatclockrate(int rate);
 
-/* How this board starts its clock; null for the plain way. */
-constinit void (*initclocks_ptr)() = mips3_init_cp0_clocks;
+/* How the board starts its clock; null for the plain way. */
+extern clock_starter *initclocks_ptr;
 }
+
+constinit clock_starter *initclocks_ptr = mips3_init_cp0_clocks;
 
 static std::uint32_t read_count(timecounter *)
 {

@@ -5,16 +5,10 @@
 
 #include <cstdint>
 
-enum : std::uint32_t {
-    MIPS_SR_INT_IE = 0x1,
-    MIPS_SR_EXL = 0x2,
-    MIPS_SR_KSU_USER = 0x10,
-    MIPS_INT_MASK = 0xff00, /* of Status and Cause alike */
-    MIPS_SOFT_INT_MASK = 0x300,
-    MIPS_HARD_INT_MASK = 0xfc00,
-    MIPS_INT_MASK_5 = 0x8000, /* the processor's own timer */
-    MIPS_SR_BEV = 0x400000,   /* exceptions go to the boot ROM */
-};
+inline constexpr std::uint32_t MIPS_SR_INT_IE = 0x1;
+inline constexpr std::uint32_t MIPS_SR_EXL = 0x2;
+inline constexpr std::uint32_t MIPS_SR_KSU_USER = 0x10;
+inline constexpr std::uint32_t MIPS_SR_BEV = 0x400000; /* exceptions go to the boot ROM */
 
 /* The address windows that need no TLB. */
 inline constexpr std::uint32_t MIPS_KSEG0_START = 0x80000000; /* cached */

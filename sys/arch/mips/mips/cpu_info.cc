@@ -11,14 +11,18 @@ static constexpr std::size_t CPU_INFO_ALIGNMENT = 2048;
 static_assert(sizeof(cpu_info) <= CPU_INFO_ALIGNMENT);
 
 extern "C" {
+extern pmap_segtab pmap_kern_segtab;
+
 /* The user's root while no user address space is active: every address misses. */
 alignas(512) constinit pmap_segtab pmap_empty_segtab = {};
 
-alignas(CPU_INFO_ALIGNMENT) constinit cpu_info cpu_info_store = [] {
-    cpu_info ci = {};
-    ci.ci_curlwp = &lwp0;
-    ci.ci_pmap_user_segtab = &pmap_empty_segtab;
-    ci.ci_pmap_kern_segtab = &pmap_kern_segtab;
-    return ci;
-}();
+alignas(CPU_INFO_ALIGNMENT) constinit cpu_info cpu_info_store = {
+    cpu_md{
+        .ci_curlwp = &lwp0,
+        .ci_pmap_user_segtab = &pmap_empty_segtab,
+        .ci_pmap_kern_segtab = &pmap_kern_segtab,
+    },
+    {},
+    {},
+};
 }

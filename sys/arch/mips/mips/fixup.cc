@@ -5,13 +5,12 @@
  * known registers are tracked, so it does not matter how a stub is written.
  */
 #include "arch/mips/mips/cache.h"
+#include "arch/mips/mips/cp0.h"
 #include "arch/mips/mips/stubs.h"
 #include "kern/print/printf.h"
 #include "kern/start/assert.h"
 
 extern "C" const std::uint32_t __stub_start[], __stub_end[];
-
-static constexpr vaddr_t MIPS_KSEG0_START = 0x80000000;
 
 static constexpr bool MIPS_KSEG0_P(const void *address)
 {
@@ -196,7 +195,7 @@ void mips_fixup_stubs(std::uint32_t *start, std::uint32_t *end)
 
     vsize_t size = vaddr_t(end) - vaddr_t(start);
     if (size > mips_cache_info.mci_picache_size)
-        mips_icache_sync_all();
+        mips_cache_ops.icache_sync_all();
     else
-        mips_icache_sync_range(vaddr_t(start), size);
+        mips_cache_ops.icache_sync_range(vaddr_t(start), size);
 }

@@ -3,6 +3,7 @@
  * assembler text and turns each marked line into a `#define`.
  */
 #include "abi/errno.h"
+#include "arch/mips/mips/cpu_options.h"
 #include "kern/process/proc.h"
 #include "kern/sync/mutex.h"
 #include "machine/cpu_info.h"
@@ -15,6 +16,7 @@ void constants();
 void constants()
 {
     CONSTANT(ASM_EFAULT, EFAULT);
+    CONSTANT(ASM_ENAMETOOLONG, ENAMETOOLONG);
     CONSTANT(ASM_IPL_HIGH, IPL_HIGH);
     CONSTANT(ASM_IPL_SCHED, IPL_SCHED);
     CONSTANT(ASM_IPL_VM, IPL_VM);
@@ -43,6 +45,9 @@ void constants()
     OFFSET(MTX_OWNER, kmutex, mtx_owner);
     OFFSET(MTX_IPL, kmutex, mtx_ipl);
     OFFSET(MTX_LOCK, kmutex, mtx_lock);
+
+    OFFSET(OPT_CPU_ID, struct mips_options, mips_cpu_id);
+    OFFSET(OPT_FPU_ID, struct mips_options, mips_fpu_id);
 
     OFFSET(PCB_ONFAULT, pcb, pcb_onfault);
     OFFSET(PCB_S0, pcb, pcb_context.val[L_S0]);

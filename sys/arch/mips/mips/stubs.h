@@ -16,6 +16,7 @@ inline constexpr unsigned ATOMICVEC_SLOTS = 8;
 
 /* Slots of `mips_locore_jumpvec` and `mips_locoresw` that C++ code looks at. */
 enum : unsigned {
+    JUMPVEC_SWITCH_RESUME = 0,
     JUMPVEC_LWP_TRAMPOLINE = 1,
 
     LOCORESW_WBFLUSH = 0,
@@ -44,4 +45,5 @@ void mips_fixup_stubs(std::uint32_t *start, std::uint32_t *end);
 std::uint32_t mips_fixup_addr(const std::uint32_t *stub);
 
 void wbflush();
+void mips_wait_idle(); /* the idle step of processors that can sleep */
 }

@@ -13,13 +13,13 @@
 #include "kern/device/device.h"
 #include "kern/print/printf.h"
 #include "kern/process/lwp.h"
-#include "kern/start/hooks.h"
+#include "kern/sched/cpu_model.h"
 #include "kern/start/start.h"
 #include "kern/time/ticks.h"
 #include "lib/libkern/string.h"
 #include "machine/machdep.h"
 #include "uvm/pmap/pmap.h"
-#include "uvm/uvm_param.h"
+#include "uvm/uvm_page.h"
 
 extern "C" {
 extern char edata[], end[]; /* of the image: what lies between them starts as zeroes */

@@ -7,6 +7,7 @@
 #include "kern/process/lwp.h"
 #include "kern/start/hooks.h"
 #include "kern/start/start.h"
+#include "kern/start/steps.h"
 #include "machine/ipl.h"
 #include "machine/machdep.h"
 
