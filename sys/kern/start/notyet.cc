@@ -78,15 +78,14 @@ void inittodr(time_t) {}
 void yield() {}
 
 /* The kernel library. */
-void kcpuset_sysinit() {}
 void prop_kern_init() {}
 void ksyms_init() {}
 void sysctl_init() {}
+void sysctl_finalize() {}
 void module_init() {}
 void module_hook_init() {}
 void module_start_unload_thread() {}
 void module_builtin_require_force() {}
-void sysctl_finalize() {}
 void module_init_class(modclass) {}
 
 /* Memory. */
