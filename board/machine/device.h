@@ -77,6 +77,7 @@ public:
 /* Why a run ended; the program's exit status follows from it. */
 enum class stop_reason {
     reset,       /* the kernel reset the board after a halt or a reboot */
+    watchdog,    /* nobody fed the watchdog in time */
     quit,        /* the user asked */
     panic,       /* the kernel said that it cannot go on */
     limit,       /* the limit on instructions was reached */
