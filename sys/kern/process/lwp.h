@@ -147,16 +147,17 @@ struct lwp {
     std::uint64_t l_nivcsw;
     int l_nopreempt;
     volatile unsigned l_dopreempt;
-    std::uint16_t l_blcnt;
+    std::uint16_t l_blcnt; /* holds of the big kernel lock */
     std::uint16_t l_psrefs;
     unsigned l_pflag;
+    std::uintptr_t l_ld_wanted; /* where it last waited for the big kernel lock */
 
     /* Sleep. */
     list_link<lwp> l_sleepchain;
     sleepq *l_sleepq;
     const void *l_wchan;
     const char *l_wmesg;
-    syncobj *l_syncobj;
+    const syncobj *l_syncobj;
     callout l_timeout_ch;
     turnstile *l_pi_lenders; /* turnstiles that lend us priority */
 

@@ -1,0 +1,30 @@
+/*
+ * Keeping the current thread on its CPU while it runs in the kernel. Disables nest. A
+ * disabled thread may still sleep; it only is not switched away from against its will.
+ */
+#pragma once
+
+#include "kern/process/lwp.h"
+#include "kern/start/assert.h"
+
+extern "C" {
+/* Take a preemption that became due; true when it was dealt with other than by a switch. */
+bool kpreempt(std::uintptr_t where);
+bool kpreempt_disabled();
+}
+
+inline void kpreempt_disable()
+{
+    curlwp->l_nopreempt++;
+    asm volatile("" ::: "memory");
+}
+
+inline void kpreempt_enable()
+{
+    lwp *l = curlwp;
+
+    KASSERT(l->l_nopreempt > 0);
+    asm volatile("" ::: "memory");
+    if (--l->l_nopreempt == 0 && __builtin_expect(l->l_dopreempt != 0, 0))
+        kpreempt(0);
+}

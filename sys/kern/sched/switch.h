@@ -1,0 +1,45 @@
+/*
+ * Giving up the CPU: the context switch, yielding, and sleeping on an address that
+ * stands for what is waited for.
+ */
+#pragma once
+
+#include "kern/sync/condvar.h"
+
+struct bintime;
+
+/* Flags beside the priority that tsleep() and mtsleep() take. */
+enum : unsigned {
+    PCATCH = 0x100,    /* signals end the sleep */
+    PNORELOCK = 0x200, /* return without the interlock */
+};
+
+extern "C" {
+extern const syncobj sched_syncobj; /* of every thread that is not asleep */
+extern const syncobj sleep_syncobj;
+extern const syncobj kpause_syncobj;
+extern kcondvar lbolt; /* once a second */
+
+void synch_init();
+
+/* 0, EWOULDBLOCK, EINTR or ERESTART; ticks of 0: no time limit. */
+int tsleep(const void *wait_channel, int priority, const char *wmesg, int ticks);
+int mtsleep(const void *wait_channel, int priority, const char *wmesg, int ticks, kmutex *);
+int kpause(const char *wmesg, bool interruptible, int ticks, kmutex *);
+void wakeup(const void *wait_channel);
+
+/* With the thread and its CPU's run queue locked; both are released. */
+void mi_switch(lwp *);
+void yield();
+void preempt();
+void preempt_point();
+bool preempt_needed();
+
+void setrunnable(lwp *); /* releases the thread's lock */
+void suspendsched();
+void updatertime(lwp *, const bintime *now);
+
+void sched_changepri(lwp *, int priority);
+void sched_lendpri(lwp *, int priority);
+void sched_unsleep(lwp *, bool unlock);
+}

@@ -1,0 +1,44 @@
+/*
+ * Condition variables: give up a mutex and sleep in one step, until somebody signals.
+ *
+ * Change the condition under the mutex that its waiters hold, and test it in a loop: a
+ * wake-up is a hint, another thread may have been faster.
+ */
+#pragma once
+
+#include "kern/sync/sleepq.h"
+
+struct bintime;
+
+struct kcondvar {
+    sleepq cv_sleepq;
+    const char *cv_wmesg; /* shown for the sleepers */
+};
+using condvar_t = kcondvar;
+using kcondvar_t = kcondvar;
+
+static_assert(sizeof(kcondvar) == 8);
+
+extern "C" {
+void cv_init(kcondvar *, const char *wmesg);
+void cv_destroy(kcondvar *);
+
+/* All return with the mutex held. Ticks of 0: for ever. EWOULDBLOCK, EINTR, ERESTART. */
+void cv_wait(kcondvar *, kmutex *);
+int cv_wait_sig(kcondvar *, kmutex *);
+int cv_timedwait(kcondvar *, kmutex *, int ticks);
+int cv_timedwait_sig(kcondvar *, kmutex *, int ticks);
+
+/* Take what was slept off `remaining`, so that a loop of waits keeps to one time limit. */
+int cv_timedwaitbt(kcondvar *, kmutex *, bintime *remaining, const bintime *epsilon);
+int cv_timedwaitbt_sig(kcondvar *, kmutex *, bintime *remaining, const bintime *epsilon);
+
+/* Wakes at least one waiter: whoever may leave with an error does not use up the signal. */
+void cv_signal(kcondvar *);
+void cv_broadcast(kcondvar *);
+
+bool cv_has_waiters(kcondvar *);
+bool cv_is_valid(kcondvar *);
+
+int bintime2timo(const bintime *); /* in whole ticks, cut off at half of the largest int */
+}

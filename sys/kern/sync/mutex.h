@@ -1,0 +1,100 @@
+/*
+ * The kernel's basic lock. Its level, given once, decides which of two locks it is:
+ *
+ * - adaptive (below IPL_VM): it has an owner, and who finds it held sleeps on a turnstile,
+ *   lending the owner its priority. Never taken by a hardware interrupt's handler.
+ * - spin (from IPL_VM): it raises the CPU's level while it is held, so that no handler that
+ *   takes it too can run. Holding one, a thread must not sleep. The level falls back when
+ *   the CPU's last spin mutex is released, in whatever order.
+ *
+ * The owner word is 0 while an adaptive mutex is free, else the owner's address, with
+ * MTX_WAITERS set while somebody sleeps on it. A spin mutex's owner word always is
+ * MTX_SPIN, which sends whoever takes it with mutex_enter() to the slow path.
+ *
+ * A mutex of zeroes is a free adaptive one, so a static one needs no mutex_init().
+ */
+#pragma once
+
+#include "machine/ipl.h"
+#include <cstdint>
+
+struct lwp;
+
+struct kmutex {
+    volatile std::uint32_t mtx_owner;
+    std::int32_t mtx_ipl;
+    volatile std::uint32_t mtx_lock; /* of a spin mutex: 1 while it is held */
+};
+using mutex_t = kmutex;
+using kmutex_t = kmutex;
+
+static_assert(sizeof(kmutex) == 12);
+
+inline constexpr std::uint32_t MTX_SPIN = 0x1;
+inline constexpr std::uint32_t MTX_WAITERS = 0x2;
+inline constexpr std::uint32_t MTX_THREAD = ~std::uint32_t{0xf};
+
+/* Says what a mutex is for; only the level decides how it works. */
+enum kmutex_type : int {
+    MUTEX_DEFAULT = 0,
+    MUTEX_SPIN = 1,
+    MUTEX_ADAPTIVE = 2,
+};
+
+extern "C" {
+void mutex_init(kmutex *, int type, int ipl);
+void _mutex_init(kmutex *, int type, int ipl, std::uintptr_t return_address);
+void mutex_destroy(kmutex *);
+
+void mutex_enter(kmutex *);
+void mutex_exit(kmutex *);
+int mutex_tryenter(kmutex *); /* 1 when it was free and is taken now */
+
+/* Faster, for a mutex that is known to be a spin mutex. */
+void mutex_spin_enter(kmutex *);
+void mutex_spin_exit(kmutex *);
+
+/* By the current thread; of a spin mutex: by this CPU. */
+bool mutex_owned(const kmutex *);
+lwp *mutex_owner(const void *);
+bool mutex_owner_running(const kmutex *);
+int mutex_ownable(const kmutex *);
+
+/* Where the fast paths go when the mutex is not simply free, or not simply ours. */
+void mutex_vector_enter(kmutex *);
+void mutex_vector_exit(kmutex *);
+void mutex_spin_retry(kmutex *);
+
+/* Mutexes that several records share; the last mutex_obj_free() gives the memory back. */
+void mutex_obj_init();
+kmutex *mutex_obj_alloc(int type, int ipl);
+kmutex *mutex_obj_tryalloc(int type, int ipl);
+void mutex_obj_hold(kmutex *);
+bool mutex_obj_free(kmutex *);
+unsigned mutex_obj_refcnt(kmutex *);
+}
+
+/* Holds a mutex for a scope. */
+class mutex_guard
+{
+public:
+    explicit mutex_guard(kmutex &mutex) : mutex_(mutex) { mutex_enter(&mutex_); }
+    ~mutex_guard() { mutex_exit(&mutex_); }
+    mutex_guard(const mutex_guard &) = delete;
+    mutex_guard &operator=(const mutex_guard &) = delete;
+
+private:
+    kmutex &mutex_;
+};
+
+class mutex_spin_guard
+{
+public:
+    explicit mutex_spin_guard(kmutex &mutex) : mutex_(mutex) { mutex_spin_enter(&mutex_); }
+    ~mutex_spin_guard() { mutex_spin_exit(&mutex_); }
+    mutex_spin_guard(const mutex_spin_guard &) = delete;
+    mutex_spin_guard &operator=(const mutex_spin_guard &) = delete;
+
+private:
+    kmutex &mutex_;
+};

@@ -1,0 +1,37 @@
+/*
+ * An initialiser that the first caller runs and whose result every caller gets. An error
+ * stays: it is not tried again. A record of zeroes has not run.
+ */
+#pragma once
+
+#include <cstdint>
+
+enum once_status : std::uint16_t {
+    ONCE_VIRGIN = 0,
+    ONCE_RUNNING = 1,
+    ONCE_DONE = 2,
+};
+
+struct once_t {
+    int o_error;
+    std::uint16_t o_refcnt; /* inits not yet undone by a fini */
+    volatile once_status o_status;
+};
+
+extern "C" {
+void once_init();
+int _init_once(once_t *, int (*initialise)());
+void _fini_once(once_t *, void (*finalise)());
+}
+
+inline int RUN_ONCE(once_t *once, int (*initialise)())
+{
+    return __builtin_expect(once->o_status == ONCE_DONE, 1) ? once->o_error
+                                                            : _init_once(once, initialise);
+}
+
+/* Undoes one RUN_ONCE that went through _init_once(); the last one runs the finaliser. */
+inline void FINI_ONCE(once_t *once, void (*finalise)())
+{
+    _fini_once(once, finalise);
+}

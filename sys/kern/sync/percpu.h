@@ -1,0 +1,48 @@
+/*
+ * Per-CPU storage: every CPU has its own copy of a small object, used without a lock while
+ * the thread keeps its CPU. An object is an offset into one block that each CPU has; when
+ * the offsets run out, the blocks are replaced by larger ones.
+ */
+#pragma once
+
+#include "lib/libkern/list.h"
+#include <cstddef>
+
+struct cpu_info;
+
+using percpu_callback = void (*)(void *copy, void *argument, cpu_info *);
+
+struct percpu {
+    unsigned pc_offset;
+    std::size_t pc_size;
+    percpu_callback pc_ctor;
+    percpu_callback pc_dtor;
+    void *pc_cookie;
+    list_link<percpu> pc_list; /* all that have a constructor */
+};
+using percpu_t = percpu;
+
+static_assert(sizeof(percpu) == 28);
+
+extern "C" {
+void percpu_init();
+void percpu_init_cpu(cpu_info *);
+
+percpu *percpu_alloc(std::size_t size); /* zeroed; sleeps, never fails */
+percpu *percpu_create(std::size_t size, percpu_callback constructor, percpu_callback destructor,
+                      void *cookie);
+void percpu_free(percpu *, std::size_t size);
+
+/* This CPU's copy; the thread is not preempted until it gives it back. */
+void *percpu_getref(percpu *);
+void percpu_putref(percpu *);
+
+/* Other CPUs' copies, between enter and exit only. */
+void percpu_traverse_enter();
+void percpu_traverse_exit();
+void *percpu_getptr_remote(percpu *, cpu_info *);
+void percpu_foreach(percpu *, percpu_callback, void *argument);
+
+/* The same, but on each CPU itself. */
+void percpu_foreach_xcall(percpu *, unsigned xcall_flags, percpu_callback, void *argument);
+}

@@ -1,0 +1,70 @@
+/*
+ * A sleeping lock that any number of readers or one writer hold.
+ *
+ * All of it is one word: a writer's address with RW_WRITE_LOCKED, or the number of readers
+ * in units of RW_READ_INCR. While a writer waits, new readers wait behind it; a writer that
+ * leaves lets the waiting readers in first. So neither side starves the other, and a thread
+ * that holds a read lock must not take it a second time.
+ *
+ * A lock of zeroes is free and needs no rw_init().
+ */
+#pragma once
+
+#include <cstdint>
+
+struct lwp;
+
+struct krwlock {
+    volatile std::uint32_t rw_owner;
+};
+using rwlock_t = krwlock;
+using krwlock_t = krwlock;
+
+enum krw_t : int {
+    RW_READER = 0,
+    RW_WRITER = 1,
+};
+
+extern "C" {
+void rw_init(krwlock *);
+void _rw_init(krwlock *, std::uintptr_t return_address);
+void rw_destroy(krwlock *);
+
+void rw_enter(krwlock *, krw_t);
+void rw_exit(krwlock *);
+int rw_tryenter(krwlock *, krw_t); /* 1 when taken */
+void rw_downgrade(krwlock *);
+int rw_tryupgrade(krwlock *); /* 1 when the only reader became the writer */
+
+bool rw_read_held(const krwlock *);  /* by anybody */
+bool rw_write_held(const krwlock *); /* by the current thread */
+bool rw_lock_held(const krwlock *);
+krw_t rw_lock_op(const krwlock *);
+lwp *rw_owner(const void *);
+bool rw_owner_running(const krwlock *);
+
+/* Locks that several records share. */
+void rw_obj_init();
+krwlock *rw_obj_alloc();
+krwlock *rw_obj_tryalloc();
+void rw_obj_hold(krwlock *);
+bool rw_obj_free(krwlock *);
+unsigned rw_obj_refcnt(krwlock *);
+}
+
+/* Hold a lock for a scope. */
+template <krw_t Operation>
+class rw_guard
+{
+public:
+    explicit rw_guard(krwlock &lock) : lock_(lock) { rw_enter(&lock_, Operation); }
+    ~rw_guard() { rw_exit(&lock_); }
+    rw_guard(const rw_guard &) = delete;
+    rw_guard &operator=(const rw_guard &) = delete;
+
+private:
+    krwlock &lock_;
+};
+
+using rw_read_guard = rw_guard<RW_READER>;
+using rw_write_guard = rw_guard<RW_WRITER>;

@@ -1,0 +1,7 @@
+/* The clock tick as a unit of time: `hz` a second, counted since the clock started. */
+#pragma once
+
+extern "C" {
+extern int hz;
+unsigned getticks();
+}

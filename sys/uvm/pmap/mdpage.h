@@ -1,0 +1,34 @@
+/*
+ * What the physical-map layer keeps for each page: attributes, and who maps it.
+ *
+ * The first mapping is embedded. Kernel mappings gather at the front of the list. The
+ * address of the last mapping stays after it is gone: it remembers the cache colour.
+ */
+#pragma once
+
+#include "abi/types.h"
+
+struct pmap;
+
+struct pv_entry {
+    pv_entry *pv_next;
+    pmap *pv_pmap; /* null in the embedded entry: no mapping */
+    vaddr_t pv_va; /* page aligned; bit 0 marks a pmap_kenter_pa() mapping */
+};
+
+inline constexpr vaddr_t PV_KENTER = 0x1;
+
+enum : unsigned {
+    VM_PAGEMD_VMPAGE = 0x1,
+    VM_PAGEMD_REFERENCED = 0x2,
+    VM_PAGEMD_MODIFIED = 0x4,
+    VM_PAGEMD_POOLPAGE = 0x8, /* used through the direct map */
+    VM_PAGEMD_EXECPAGE = 0x10,
+    VM_PAGEMD_UNCACHED = 0x20,
+    VM_PAGEMD_GENERATION = 0x10000, /* added at every change of the list */
+};
+
+struct vm_page_md {
+    volatile unsigned mdpg_attrs;
+    pv_entry mdpg_first;
+};

@@ -1,0 +1,109 @@
+/*
+ * Physical maps: the hardware's view of an address space.
+ *
+ * The core tells this layer which page stands at which address; it keeps the page tables
+ * that the TLB is refilled from, an address-space number while the map is in use, and for
+ * every page the list of its mappings.
+ */
+#pragma once
+
+#include "kern/sync/rwlock.h"
+#include "uvm/uvm_object.h"
+#include "uvm/uvm_page.h"
+
+struct lwp;
+
+using pt_entry_t = std::uint32_t;
+
+/* A segment table: 128 pages of entries, 16 MiB each. */
+struct pmap_segtab {
+    pt_entry_t *seg_tab[128];
+};
+
+struct pmap_asid_info {
+    list_link<pmap_asid_info> pai_link;
+    std::uint32_t pai_asid; /* 0: none */
+};
+
+struct pmap {
+    uvm_object pm_uobject; /* owns the pages of the tables; its reference count is the map's */
+    krwlock pm_obj_lock;
+    pglist pm_ppg_list;
+    pglist pm_segtab_pglist;
+    pmap_segtab *pm_segtab;
+    volatile unsigned pm_flags;
+    struct {
+        int resident_count;
+        int wired_count;
+    } pm_stats;
+    vaddr_t pm_minaddr;
+    vaddr_t pm_maxaddr;
+    pmap_asid_info pm_pai[1];
+};
+
+inline constexpr unsigned PMAP_DEFERRED_ACTIVATE = 0x1;
+
+/* Beside the access that caused it, the flags of an entered mapping. */
+enum : unsigned {
+    PMAP_WIRED = 0x10,
+    PMAP_CANFAIL = 0x20,
+    PMAP_KMPAGE = 0x40,
+    PMAP_NOCACHE = 0x100,
+};
+
+/* In the physical address of an entered mapping. */
+inline constexpr uvm_paddr_t PMAP_PA_NOCACHE = uvm_paddr_t{1} << 62;
+inline constexpr uvm_paddr_t PMAP_PA_DEVICE = uvm_paddr_t{1} << 61;
+
+extern "C" {
+extern pmap kernel_pmap_store;
+
+void pmap_bootstrap();
+void pmap_init();
+void pmap_virtual_space(vaddr_t *start, vaddr_t *end);
+vaddr_t pmap_steal_memory(vsize_t, vaddr_t *start, vaddr_t *end);
+vaddr_t pmap_growkernel(vaddr_t maximum);
+
+pmap *pmap_create();
+void pmap_reference(pmap *);
+void pmap_destroy(pmap *);
+void pmap_activate(lwp *);
+void pmap_deactivate(lwp *);
+bool pmap_remove_all(pmap *);
+void pmap_update(pmap *);
+
+int pmap_enter(pmap *, vaddr_t, uvm_paddr_t, vm_prot_t, unsigned flags);
+void pmap_kenter_pa(vaddr_t, uvm_paddr_t, vm_prot_t, unsigned flags);
+void pmap_remove(pmap *, vaddr_t start, vaddr_t end);
+void pmap_kremove(vaddr_t, vsize_t);
+void pmap_protect(pmap *, vaddr_t start, vaddr_t end, vm_prot_t);
+void pmap_unwire(pmap *, vaddr_t);
+bool pmap_extract(pmap *, vaddr_t, uvm_paddr_t *);
+void pmap_copy(pmap *to, pmap *from, vaddr_t, vsize_t, vaddr_t);
+void pmap_prefer(voff_t, vaddr_t *, vsize_t, bool topdown);
+
+vaddr_t pmap_map_poolpage(uvm_paddr_t);
+uvm_paddr_t pmap_unmap_poolpage(vaddr_t);
+void pmap_zero_page(uvm_paddr_t);
+void pmap_copy_page(uvm_paddr_t from, uvm_paddr_t to);
+
+void pmap_page_protect(vm_page *, vm_prot_t);
+bool pmap_clear_modify(vm_page *);
+bool pmap_clear_reference(vm_page *);
+bool pmap_is_modified(vm_page *);
+bool pmap_is_referenced(vm_page *);
+void pmap_set_modified(uvm_paddr_t);
+}
+
+inline pmap *pmap_kernel()
+{
+    return &kernel_pmap_store;
+}
+inline int pmap_resident_count(const pmap *map)
+{
+    return map->pm_stats.resident_count;
+}
+inline int pmap_wired_count(const pmap *map)
+{
+    return map->pm_stats.wired_count;
+}

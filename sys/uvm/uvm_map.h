@@ -1,0 +1,199 @@
+/*
+ * Address maps. A map is a sorted list of entries, each a range with one object, one
+ * protection and one inheritance; a tree over them finds an address, and the largest gap
+ * below each node finds free space.
+ *
+ * The map's lock guards everything in it; `version` counts the times it was taken for
+ * writing, so that a fault can tell whether the map changed while it slept. Lock order:
+ * the map, the amap of an entry, its object.
+ */
+#pragma once
+
+#include "kern/sync/condvar.h"
+#include "kern/sync/mutex.h"
+#include "kern/sync/rwlock.h"
+#include "libc/gen/rb_tree.h"
+#include "uvm/uvm_object.h"
+
+struct lwp;
+struct pmap;
+struct uio;
+struct vm_amap;
+struct vm_map;
+
+struct vm_aref {
+    int ar_pageoff; /* of the entry's start in the amap */
+    vm_amap *ar_amap;
+};
+
+struct vm_map_entry {
+    rb_node rb_node_;
+    vaddr_t start;
+    vaddr_t end;
+    vsize_t gap;    /* free space behind this entry */
+    vsize_t maxgap; /* the largest gap in the subtree */
+    vm_map_entry *prev;
+    vm_map_entry *next;
+    union {
+        uvm_object *uvm_obj;
+        vm_map *submap;
+    } object;
+    voff_t offset;
+    std::uint8_t entry_type;
+    std::uint8_t flags;
+    std::uint8_t advice;
+    vm_prot_t protection;
+    vm_prot_t max_protection;
+    int inheritance;
+    int wired_count;
+    vm_aref aref;
+};
+
+enum : std::uint8_t {
+    UVM_ET_OBJECT = 0x1,
+    UVM_ET_SUBMAP = 0x2,
+    UVM_ET_COPYONWRITE = 0x4,
+    UVM_ET_NEEDSCOPY = 0x8, /* the amap must be copied before anything is written */
+
+    UVM_MAP_STATIC = 0x4, /* `flags`: never unmapped */
+    UVM_MAP_NOJOIN = 0x8,
+
+    UVM_ADVICE_NORMAL = 0,
+    UVM_ADVICE_RANDOM = 1,
+    UVM_ADVICE_SEQUENTIAL = 2,
+};
+
+enum : int {
+    UVM_INHERIT_SHARE = 0,
+    UVM_INHERIT_COPY = 1,
+    UVM_INHERIT_NONE = 2,
+    UVM_INHERIT_ZERO = 4,
+};
+
+struct vm_map {
+    struct pmap *pmap;
+    krwlock lock;
+    lwp *busy;
+    kmutex wait_lock;
+    condvar_t wait_cv;
+    unsigned flags;
+    rb_tree tree;
+    vm_map_entry header; /* its `end` is the lowest address of the map, its `start` the highest */
+    int nentries;
+    vsize_t size;
+    volatile unsigned ref_count;
+    vm_map_entry *hint;
+    vm_map_entry *first_free;
+    unsigned version;
+};
+
+enum : unsigned {
+    VM_MAP_PAGEABLE = 0x1,
+    VM_MAP_WIREALL = 0x4,
+    VM_MAP_DYING = 0x20,
+    VM_MAP_DOWNWARD = 0x40,
+    VM_MAP_VAWAIT = 0x100,
+};
+
+/* The request word of uvm_map(). */
+using uvm_flag_t = std::uint32_t;
+
+constexpr uvm_flag_t UVM_MAPFLAG(vm_prot_t prot, vm_prot_t maxprot, int inherit, int advice,
+                                 uvm_flag_t flags)
+{
+    return uvm_flag_t(prot) | uvm_flag_t(inherit) << 4 | uvm_flag_t(maxprot) << 8 |
+           uvm_flag_t(advice) << 12 | flags;
+}
+
+enum : uvm_flag_t {
+    UVM_FLAG_FIXED = 0x10000,
+    UVM_FLAG_AMAPNOW = 0x20000,
+    UVM_FLAG_NOJOIN = 0x40000,
+    UVM_FLAG_COW = 0x80000,
+    UVM_FLAG_AMAPSLACK = 0x100000,
+    UVM_FLAG_LOCKTRY = 0x200000,
+    UVM_FLAG_NOWAIT = 0x400000,
+    UVM_FLAG_WAITVA = 0x800000,
+    UVM_FLAG_NOPAGES = 0x2000000,
+    UVM_FLAG_COLORMATCH = 0x4000000,
+    UVM_FLAG_UNMAP = 0x8000000,
+};
+
+/* Carries a mapping from uvm_map_prepare() to uvm_map_enter(). */
+struct uvm_map_args {
+    vm_map_entry *uma_prev;
+    vaddr_t uma_start;
+    vsize_t uma_size;
+    uvm_object *uma_uobj;
+    voff_t uma_uoffset;
+    uvm_flag_t uma_flags;
+};
+
+struct vmspace {
+    vm_map vm_map_; /* first: a space is found from its map */
+    volatile unsigned vm_refcnt;
+    void *vm_shmstate;
+    unsigned vm_textpages;
+    unsigned vm_datapages;
+    unsigned vm_stackpages;
+    unsigned vm_istackpages;
+    unsigned vm_rsspeak;
+    vaddr_t vm_textaddr;
+    vaddr_t vm_dataaddr;
+    vaddr_t vm_stacklimit;
+    vaddr_t vm_stacktop;
+};
+
+extern "C" {
+extern vm_map *kernel_map;
+extern uvm_object *uvm_kernel_object;
+extern vmspace vmspace0;
+
+void uvm_map_setup(vm_map *, vaddr_t minimum, vaddr_t maximum, unsigned flags);
+void uvm_map_init();
+void uvm_map_init_caches();
+void uvm_map_reference(vm_map *);
+bool uvm_map_lookup_entry(vm_map *, vaddr_t, vm_map_entry **);
+vm_map_entry *uvm_map_findspace(vm_map *, vaddr_t hint, vsize_t length, vaddr_t *result,
+                                uvm_object *, voff_t, vsize_t align, uvm_flag_t);
+void uvm_map_clip_start(vm_map *, vm_map_entry *, vaddr_t);
+void uvm_map_clip_end(vm_map *, vm_map_entry *, vaddr_t);
+void uvm_map_lock_entry(vm_map_entry *, krw_t);
+void uvm_map_unlock_entry(vm_map_entry *);
+
+void vm_map_lock(vm_map *);
+bool vm_map_lock_try(vm_map *);
+void vm_map_lock_read(vm_map *);
+void vm_map_unlock(vm_map *);
+void vm_map_unlock_read(vm_map *);
+void vm_map_busy(vm_map *);
+void vm_map_unbusy(vm_map *);
+bool vm_map_locked_p(vm_map *);
+
+int uvm_map(vm_map *, vaddr_t *start, vsize_t, uvm_object *, voff_t, vsize_t align, uvm_flag_t);
+int uvm_map_prepare(vm_map *, vaddr_t, vsize_t, uvm_object *, voff_t, vsize_t align, uvm_flag_t,
+                    uvm_map_args *);
+int uvm_map_enter(vm_map *, const uvm_map_args *, vm_map_entry *);
+int uvm_map_reserve(vm_map *, vsize_t, vaddr_t, vsize_t align, vaddr_t *, uvm_flag_t);
+int uvm_map_replace(vm_map *, vaddr_t start, vaddr_t end, vm_map_entry *, int nentries, vsize_t,
+                    vm_map_entry **old);
+int uvm_map_submap(vm_map *, vaddr_t start, vaddr_t end, vm_map *);
+void uvm_unmap1(vm_map *, vaddr_t start, vaddr_t end, int flags);
+void uvm_unmap_remove(vm_map *, vaddr_t start, vaddr_t end, vm_map_entry **dead, int flags);
+void uvm_unmap_detach(vm_map_entry *dead, int flags);
+void uvm_deallocate(vm_map *, vaddr_t, vsize_t);
+int uvm_mapent_trymerge(vm_map *, vm_map_entry *, int flags);
+}
+
+inline vaddr_t vm_map_min(const vm_map *map)
+{
+    return map->header.end;
+}
+inline vaddr_t vm_map_max(const vm_map *map)
+{
+    return map->header.start;
+}
+inline bool VM_MAPENT_ISWIRED(const vm_map_entry *entry)
+{
+    return entry->wired_count != 0;
+}
