@@ -127,7 +127,7 @@ void ehci_queues::check_copy(const queue_head &q, const copy &known) const
     if (q.words[word_endpoint] != known.head[word_endpoint] ||
         q.words[word_schedule] != known.head[word_schedule])
         kernel_bug("EHCI: queue head 0x%08x was reused before the doorbell answered", q.address);
-    if (!(known.head[word_token] & active) || (q.token() & halted))
+    if ((known.head[word_token] & (active | halted)) != active || (q.token() & halted))
         return;
     if (!std::equal(q.words.begin() + word_current, q.words.end(),
                     known.head.begin() + word_current))

@@ -4,6 +4,7 @@
  */
 #pragma once
 
+#include "machine/device.h"
 #include "usb/usb_device.h"
 
 #include <algorithm>
@@ -23,6 +24,38 @@ struct outcome {
     ending end;
     std::size_t moved;
     bool operator==(const outcome &) const = default;
+};
+
+/* RAM that only the test and the controller see. Words are little-endian. */
+class small_memory : public dma_memory
+{
+public:
+    bool dma_read(std::uint32_t address, std::span<std::uint8_t> to) override
+    {
+        if (address > data.size() || to.size() > data.size() - address)
+            return false;
+        std::copy_n(data.begin() + address, to.size(), to.begin());
+        return true;
+    }
+    bool dma_write(std::uint32_t address, std::span<const std::uint8_t> from) override
+    {
+        if (address > data.size() || from.size() > data.size() - address)
+            return false;
+        std::copy(from.begin(), from.end(), data.begin() + address);
+        return true;
+    }
+    std::uint32_t word(std::uint32_t at) const
+    {
+        return data[at] | data[at + 1] << 8 | data[at + 2] << 16 |
+               std::uint32_t(data[at + 3]) << 24;
+    }
+    void set_word(std::uint32_t at, std::uint32_t value)
+    {
+        for (unsigned i = 0; i < 4; i++)
+            data[at + i] = value >> 8 * i;
+    }
+
+    bytes data = bytes(1 << 20);
 };
 
 /* Endpoints are given with 0x80 for IN. */
