@@ -106,7 +106,7 @@ struct proc {
     sigacts *p_sigacts;
     aioproc *p_aio;
     unsigned p_mqueue_cnt;
-    specificdata *p_specdataref;
+    specificdata_reference p_specdataref;
     int p_exitsig;
     unsigned p_flag;
     unsigned p_sflag;
@@ -197,6 +197,10 @@ struct session {
 extern "C" {
 extern proc proc0;
 extern kmutex proc_lock;
+
+/* With proc_lock held; the release drops it. */
+void proc_sesshold(session *);
+void proc_sessrele(session *);
 }
 
 extern list<proc, &proc::p_list> allproc;
