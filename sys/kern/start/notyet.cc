@@ -26,7 +26,6 @@
 #include "kern/start/assert.h"
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
-#include "kern/sync/lockdebug.h"
 #include "kern/sync/sleepq.h"
 #include "kern/time/tc.h"
 #include "kern/time/ticks.h"
@@ -79,15 +78,14 @@ void inittodr(time_t) {}
 void yield() {}
 
 /* The kernel library. */
-void kcpuset_sysinit() {}
 void prop_kern_init() {}
 void ksyms_init() {}
 void sysctl_init() {}
+void sysctl_finalize() {}
 void module_init() {}
 void module_hook_init() {}
 void module_start_unload_thread() {}
 void module_builtin_require_force() {}
-void sysctl_finalize() {}
 void module_init_class(modclass) {}
 
 /* Memory. */
@@ -298,13 +296,6 @@ void softint_dispatch(lwp *, int)
     panic("softint_dispatch");
 }
 
-/* Lock errors are told in one line. */
-void lockdebug_abort(const char *function, std::size_t, const volatile void *lock, const lockops *,
-                     const char *message)
-{
-    panic("lock error: %s: %s: lock %p", function, message, const_cast<void *>(lock));
-}
-
 /* One thread never waits, and nothing preempts it. */
 /* clang-format off */
 constinit const syncobj sched_syncobj = {};
@@ -415,12 +406,13 @@ vmem_size_t vmem_size(vmem *, int)
 }
 
 /* The clock ticks, and nobody counts. */
-constinit int hz = 100;
 
 void hardclock(clockframe *) {}
 void tc_init(timecounter *) {}
 
 /* Time stands still. */
+constinit int hz = 100;
+
 constinit volatile time_t time_second = 0;
 
 void binuptime(bintime *now)
@@ -466,6 +458,17 @@ void db_putchar(int)
     panic("db_putchar");
 }
 
+void db_read_bytes(std::uintptr_t, std::size_t, char *)
+{
+    panic("db_read_bytes");
+}
+
+/* Without symbol tables an address is a number. */
+void db_symstr(char *buffer, std::size_t size, std::uintptr_t address, int)
+{
+    snprintf(buffer, size, "%#zx", address);
+}
+
 int kdb_trap(unsigned, trapframe *)
 {
     return 0;
@@ -497,6 +500,11 @@ int sys_execve(lwp *, const sys_execve_args *, register_t *)
     return ENOSYS;
 }
 
+void psignal(proc *, int)
+{
+    panic("psignal");
+}
+
 void proc_sesshold(session *)
 {
     panic("proc_sesshold");
@@ -526,21 +534,23 @@ static unsigned first_order(std::size_t size)
 static void *first_alloc(std::size_t size, unsigned flags)
 {
     unsigned order = first_order(size);
-    std::size_t block = std::size_t{1} << order;
     spl_guard guard(IPL_HIGH);
 
-    if (void *p = order < FIRST_ORDERS ? first_free[order] : nullptr) {
-        first_free[order] = *static_cast<void **>(p);
-        return p;
+    if (order < FIRST_ORDERS) {
+        if (void *p = first_free[order]) {
+            first_free[order] = *static_cast<void **>(p);
+            return p;
+        }
+        std::size_t block = std::size_t{1} << order;
+        std::size_t start = (first_arena_used + block - 1) & -block;
+        if (start + block <= sizeof(first_arena)) {
+            first_arena_used = start + block;
+            return first_arena + start;
+        }
     }
-    std::size_t start = (first_arena_used + block - 1) & -block;
-    if (start > sizeof(first_arena) || block > sizeof(first_arena) - start) {
-        if (!(flags & KM_NOSLEEP))
-            panic("first_alloc: no memory for %zu bytes", size);
-        return nullptr;
-    }
-    first_arena_used = start + block;
-    return first_arena + start;
+    if (!(flags & KM_NOSLEEP))
+        panic("first_alloc: no memory for %zu bytes", size);
+    return nullptr;
 }
 
 void *kmem_intr_alloc(std::size_t size, unsigned flags)
