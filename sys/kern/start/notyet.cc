@@ -78,15 +78,14 @@ void inittodr(time_t) {}
 void yield() {}
 
 /* The kernel library. */
-void kcpuset_sysinit() {}
 void prop_kern_init() {}
 void ksyms_init() {}
 void sysctl_init() {}
+void sysctl_finalize() {}
 void module_init() {}
 void module_hook_init() {}
 void module_start_unload_thread() {}
 void module_builtin_require_force() {}
-void sysctl_finalize() {}
 void module_init_class(modclass) {}
 
 /* Memory. */
@@ -407,12 +406,13 @@ vmem_size_t vmem_size(vmem *, int)
 }
 
 /* The clock ticks, and nobody counts. */
-constinit int hz = 100;
 
 void hardclock(clockframe *) {}
 void tc_init(timecounter *) {}
 
 /* Time stands still. */
+constinit int hz = 100;
+
 constinit volatile time_t time_second = 0;
 
 void binuptime(bintime *now)
