@@ -36,7 +36,6 @@
 #include "kern/vfs/namei.h"
 #include "libprop/prop.h"
 #include "machine/cache_line.h"
-#include "lib/libkern/humanize.h"
 #include "machine/ipl.h"
 #include "machine/machdep.h"
 #include "uvm/pmap/pmap.h"
@@ -432,12 +431,6 @@ void getnanouptime(timespec *now)
 void getnanotime(timespec *now)
 {
     *now = {};
-}
-
-/* Plain numbers, without a unit. */
-int format_bytes(char *buffer, std::size_t size, std::uint64_t bytes)
-{
-    return snprintf(buffer, size, "%ju", std::uintmax_t(bytes));
 }
 
 /* No terminal takes output. */
