@@ -26,7 +26,6 @@
 #include "kern/start/assert.h"
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
-#include "kern/sync/lockdebug.h"
 #include "kern/sync/sleepq.h"
 #include "kern/time/tc.h"
 #include "kern/time/ticks.h"
@@ -79,15 +78,14 @@ void inittodr(time_t) {}
 void yield() {}
 
 /* The kernel library. */
-void kcpuset_sysinit() {}
 void prop_kern_init() {}
 void ksyms_init() {}
 void sysctl_init() {}
+void sysctl_finalize() {}
 void module_init() {}
 void module_hook_init() {}
 void module_start_unload_thread() {}
 void module_builtin_require_force() {}
-void sysctl_finalize() {}
 void module_init_class(modclass) {}
 
 /* Memory. */
@@ -263,6 +261,49 @@ int com_arbus_cnattach(std::uint64_t, std::uint32_t)
     return ENXIO;
 }
 
+/* There is one thread: it has nobody to wait for, and nothing takes it off the CPU. */
+constinit const syncobj sched_syncobj = {};
+bool kpreempt_disabled() { return true; }
+bool kpreempt(std::uintptr_t) { return true; }
+bool cpu_softintr_p() { return false; }
+std::uint64_t lwp_pctr() { return 0; }
+
+/* clang-format off */
+void lwp_lock(lwp *) { panic("lwp_lock"); }
+bool lwp_trylock(lwp *) { panic("lwp_trylock"); }
+bool lwp_locked(lwp *, kmutex *) { panic("lwp_locked"); }
+kmutex *lwp_setlock(lwp *, kmutex *) { panic("lwp_setlock"); }
+void lwp_unlock_to(lwp *, kmutex *) { panic("lwp_unlock_to"); }
+void lwp_unsleep(lwp *, bool) { panic("lwp_unsleep"); }
+void mi_switch(lwp *) { panic("mi_switch"); }
+int lwp_eprio(lwp *) { panic("lwp_eprio"); }
+void sched_enqueue(lwp *) { panic("sched_enqueue"); }
+void sched_resched_lwp(lwp *, bool) { panic("sched_resched_lwp"); }
+void sched_setrunnable(lwp *) { panic("sched_setrunnable"); }
+void sched_slept(lwp *) { panic("sched_slept"); }
+void sched_wakeup(lwp *) { panic("sched_wakeup"); }
+cpu_info *sched_takecpu(lwp *) { panic("sched_takecpu"); }
+void callout_schedule(callout *, int) { panic("callout_schedule"); }
+bool callout_halt(callout *, kmutex *) { panic("callout_halt"); }
+xcall_ticket xc_broadcast(unsigned, xcfunc_t, void *, void *) { panic("xc_broadcast"); }
+xcall_ticket xc_unicast(unsigned, xcfunc_t, void *, void *, cpu_info *) { panic("xc_unicast"); }
+void xc_wait(xcall_ticket) { panic("xc_wait"); }
+void xc_barrier(unsigned) { panic("xc_barrier"); }
+unsigned xc_encode_ipl(int) { panic("xc_encode_ipl"); }
+
+/* Nobody sends signals or traces. */
+constinit int ktrace_on = 0;
+void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
+int sigispending(lwp *, int) { panic("sigispending"); }
+int issignal(lwp *) { panic("issignal"); }
+bool sig_restarts(proc *, int) { panic("sig_restarts"); }
+
+/* Arenas exist, but hand out nothing. */
+vmem *vmem_xcreate(const char *, vmem_addr_t, vmem_size_t, vmem_size_t, vmem_ximport_t *,
+                   vmem_release_t *, vmem *, vmem_size_t, unsigned, int) { return nullptr; }
+int vmem_alloc(vmem *, vmem_size_t, unsigned, vmem_addr_t *) { panic("vmem_alloc"); }
+void vmem_free(vmem *, vmem_addr_t, vmem_size_t) { panic("vmem_free"); }
+/* clang-format on */
 /* Any device tree will do while no driver exists. */
 device *config_rootfound(const char *, void *)
 {
@@ -296,13 +337,6 @@ vaddr_t ras_lookup(proc *, vaddr_t)
 void softint_dispatch(lwp *, int)
 {
     panic("softint_dispatch");
-}
-
-/* Lock errors are told in one line. */
-void lockdebug_abort(const char *function, std::size_t, const volatile void *lock, const lockops *,
-                     const char *message)
-{
-    panic("lock error: %s: %s: lock %p", function, message, const_cast<void *>(lock));
 }
 
 /* One thread never waits, and nothing preempts it. */
@@ -415,12 +449,17 @@ vmem_size_t vmem_size(vmem *, int)
 }
 
 /* The clock ticks, and nobody counts. */
-constinit int hz = 100;
 
 void hardclock(clockframe *) {}
 void tc_init(timecounter *) {}
 
 /* Time stands still. */
+constinit int hz = 100;
+unsigned getticks()
+{
+    return 0;
+}
+
 constinit volatile time_t time_second = 0;
 
 void binuptime(bintime *now)
@@ -466,6 +505,17 @@ void db_putchar(int)
     panic("db_putchar");
 }
 
+void db_read_bytes(std::uintptr_t, std::size_t, char *)
+{
+    panic("db_read_bytes");
+}
+
+/* Without symbol tables an address is a number. */
+void db_symstr(char *buffer, std::size_t size, std::uintptr_t address, int)
+{
+    snprintf(buffer, size, "%#zx", address);
+}
+
 int kdb_trap(unsigned, trapframe *)
 {
     return 0;
@@ -497,6 +547,11 @@ int sys_execve(lwp *, const sys_execve_args *, register_t *)
     return ENOSYS;
 }
 
+void psignal(proc *, int)
+{
+    panic("psignal");
+}
+
 void proc_sesshold(session *)
 {
     panic("proc_sesshold");
@@ -526,21 +581,23 @@ static unsigned first_order(std::size_t size)
 static void *first_alloc(std::size_t size, unsigned flags)
 {
     unsigned order = first_order(size);
-    std::size_t block = std::size_t{1} << order;
     spl_guard guard(IPL_HIGH);
 
-    if (void *p = order < FIRST_ORDERS ? first_free[order] : nullptr) {
-        first_free[order] = *static_cast<void **>(p);
-        return p;
+    if (order < FIRST_ORDERS) {
+        if (void *p = first_free[order]) {
+            first_free[order] = *static_cast<void **>(p);
+            return p;
+        }
+        std::size_t block = std::size_t{1} << order;
+        std::size_t start = (first_arena_used + block - 1) & -block;
+        if (start + block <= sizeof(first_arena)) {
+            first_arena_used = start + block;
+            return first_arena + start;
+        }
     }
-    std::size_t start = (first_arena_used + block - 1) & -block;
-    if (start > sizeof(first_arena) || block > sizeof(first_arena) - start) {
-        if (!(flags & KM_NOSLEEP))
-            panic("first_alloc: no memory for %zu bytes", size);
-        return nullptr;
-    }
-    first_arena_used = start + block;
-    return first_arena + start;
+    if (!(flags & KM_NOSLEEP))
+        panic("first_alloc: no memory for %zu bytes", size);
+    return nullptr;
 }
 
 void *kmem_intr_alloc(std::size_t size, unsigned flags)
