@@ -261,49 +261,6 @@ int com_arbus_cnattach(std::uint64_t, std::uint32_t)
     return ENXIO;
 }
 
-/* There is one thread: it has nobody to wait for, and nothing takes it off the CPU. */
-constinit const syncobj sched_syncobj = {};
-bool kpreempt_disabled() { return true; }
-bool kpreempt(std::uintptr_t) { return true; }
-bool cpu_softintr_p() { return false; }
-std::uint64_t lwp_pctr() { return 0; }
-
-/* clang-format off */
-void lwp_lock(lwp *) { panic("lwp_lock"); }
-bool lwp_trylock(lwp *) { panic("lwp_trylock"); }
-bool lwp_locked(lwp *, kmutex *) { panic("lwp_locked"); }
-kmutex *lwp_setlock(lwp *, kmutex *) { panic("lwp_setlock"); }
-void lwp_unlock_to(lwp *, kmutex *) { panic("lwp_unlock_to"); }
-void lwp_unsleep(lwp *, bool) { panic("lwp_unsleep"); }
-void mi_switch(lwp *) { panic("mi_switch"); }
-int lwp_eprio(lwp *) { panic("lwp_eprio"); }
-void sched_enqueue(lwp *) { panic("sched_enqueue"); }
-void sched_resched_lwp(lwp *, bool) { panic("sched_resched_lwp"); }
-void sched_setrunnable(lwp *) { panic("sched_setrunnable"); }
-void sched_slept(lwp *) { panic("sched_slept"); }
-void sched_wakeup(lwp *) { panic("sched_wakeup"); }
-cpu_info *sched_takecpu(lwp *) { panic("sched_takecpu"); }
-void callout_schedule(callout *, int) { panic("callout_schedule"); }
-bool callout_halt(callout *, kmutex *) { panic("callout_halt"); }
-xcall_ticket xc_broadcast(unsigned, xcfunc_t, void *, void *) { panic("xc_broadcast"); }
-xcall_ticket xc_unicast(unsigned, xcfunc_t, void *, void *, cpu_info *) { panic("xc_unicast"); }
-void xc_wait(xcall_ticket) { panic("xc_wait"); }
-void xc_barrier(unsigned) { panic("xc_barrier"); }
-unsigned xc_encode_ipl(int) { panic("xc_encode_ipl"); }
-
-/* Nobody sends signals or traces. */
-constinit int ktrace_on = 0;
-void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
-int sigispending(lwp *, int) { panic("sigispending"); }
-int issignal(lwp *) { panic("issignal"); }
-bool sig_restarts(proc *, int) { panic("sig_restarts"); }
-
-/* Arenas exist, but hand out nothing. */
-vmem *vmem_xcreate(const char *, vmem_addr_t, vmem_size_t, vmem_size_t, vmem_ximport_t *,
-                   vmem_release_t *, vmem *, vmem_size_t, unsigned, int) { return nullptr; }
-int vmem_alloc(vmem *, vmem_size_t, unsigned, vmem_addr_t *) { panic("vmem_alloc"); }
-void vmem_free(vmem *, vmem_addr_t, vmem_size_t) { panic("vmem_free"); }
-/* clang-format on */
 /* Any device tree will do while no driver exists. */
 device *config_rootfound(const char *, void *)
 {
@@ -455,10 +412,6 @@ void tc_init(timecounter *) {}
 
 /* Time stands still. */
 constinit int hz = 100;
-unsigned getticks()
-{
-    return 0;
-}
 
 constinit volatile time_t time_second = 0;
 
