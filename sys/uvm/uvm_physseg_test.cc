@@ -49,11 +49,8 @@ KTEST(segments_are_sorted_and_found)
     load(200, 300, 2);
     load(900, 901, 4);
 
-    int wanted = 1;
-    for (int list : {1, 2, 3, 4}) {
-        KCHECK_EQ(uvm_physseg_get_free_list(wanted - 1), list);
-        wanted++;
-    }
+    for (int upm = 0; upm < 4; upm++)
+        KCHECK_EQ(uvm_physseg_get_free_list(upm), upm + 1);
     for (uvm_pfn_t frame = 90; frame < 910; frame++) {
         int segment = frame < 100    ? -1
                       : frame < 200  ? 0

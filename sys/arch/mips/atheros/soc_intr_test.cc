@@ -17,7 +17,8 @@ class fake_controller
 public:
     fake_controller() : real_(platformsw), fake_(*platformsw)
     {
-        misc_status = misc_mask = 0;
+        misc_status = 0;
+        misc_mask = 0;
         fake_.apsw_misc_intstat = reinterpret_cast<std::uintptr_t>(&misc_status);
         fake_.apsw_misc_intmask = reinterpret_cast<std::uintptr_t>(&misc_mask);
         platformsw = &fake_;
@@ -50,7 +51,7 @@ void pend(std::uint32_t status)
 KTEST(misc_sources_are_open_while_they_have_handlers)
 {
     fake_controller controller;
-    const atheros_intrsw *sw = platformsw->apsw_intrsw;
+    const auto *sw = platformsw->apsw_intrsw;
     unsigned one = 1, two = 2, three = 3;
 
     void *first = sw->aisw_misc_establish(SOURCE, run_as, &one);
@@ -76,7 +77,7 @@ KTEST(misc_sources_are_open_while_they_have_handlers)
 
 KTEST(lines_are_served_from_the_highest)
 {
-    const atheros_intrsw *sw = platformsw->apsw_intrsw;
+    const auto *sw = platformsw->apsw_intrsw;
     unsigned two = 2, three = 3;
     spl_guard level(IPL_HIGH);
 

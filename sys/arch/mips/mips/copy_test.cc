@@ -5,6 +5,7 @@
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
+#include <initializer_list>
 
 namespace
 {
@@ -162,7 +163,7 @@ KTEST(single_words)
 
 KTEST(probing_for_devices)
 {
-    constexpr vaddr_t NOBODY = 0xbe000000;
+    constexpr vaddr_t NOBODY = 0xbd000000;
 
     for (int size : {1, 2, 4}) {
         KCHECK_EQ(badaddr(page, size), 0);

@@ -2,6 +2,7 @@
 #include "arch/mips/mips/tlb.h"
 #include "kern/test/ktest.h"
 #include "machine/ipl.h"
+#include <initializer_list>
 
 namespace
 {
@@ -61,7 +62,7 @@ KTEST(address_spaces_are_dropped_by_range)
     tlb_write_entry(0, &global);
     std::uint32_t index = 1;
     for (std::uint32_t asid : {3, 4, 4, 40}) {
-        tlbmask one = {VA + (index << 13) | asid, PTE, PTE + 0x40, 0};
+        tlbmask one = {(VA + (index << 13)) | asid, PTE, PTE + 0x40, 0};
         tlb_write_entry(int(index++), &one);
     }
 
