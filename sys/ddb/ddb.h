@@ -13,6 +13,11 @@ void db_panic();     /* enters the debugger if a panic shall */
 void db_putchar(int c);
 void db_read_bytes(std::uintptr_t address, std::size_t size, char *to);
 
+/* Prints the calls that led to pc and sp, the first with these arguments. */
+void stacktrace_subr(std::uint32_t a0, std::uint32_t a1, std::uint32_t a2, std::uint32_t a3,
+                     std::uint32_t pc, std::uint32_t sp, std::uint32_t fp, std::uint32_t ra,
+                     void (*print)(const char *, ...));
+
 /* How db_symstr() names an address. */
 enum : int {
     DB_STGY_ANY = 0x1,

@@ -4,12 +4,16 @@
 #include "abi/types.h"
 
 struct device;
+struct prop_dictionary;
 
 extern "C" {
 /* Attach the root of the device tree, and with it all devices. Null: no driver wants it. */
 device *config_rootfound(const char *name, void *aux);
 
 const char *device_xname(device *); /* driver and unit: "com0" */
+bool device_is_a(device *, const char *driver); /* false for a null device */
+device *device_parent(device *);
+prop_dictionary *device_properties(device *);
 
 /* Where the root file system is. */
 extern device *root_device;

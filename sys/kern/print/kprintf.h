@@ -4,6 +4,7 @@
  */
 #pragma once
 
+#include "abi/types.h"
 #include "kern/print/printf.h"
 
 /* With this bit putchar() takes a log priority, not a character. */
@@ -38,3 +39,6 @@ void kprintf_unlock();
 
 void klogpri(int priority); /* logpri() under the lock */
 }
+
+/* What stands before a line: seconds, and 0 to 9 digits of their fraction, rounded. */
+int format_uptime(char *text, std::size_t size, timespec uptime, int digits);

@@ -30,27 +30,31 @@ static void put_priority(unsigned priority)
     put_text(text, KPR_LOG, nullptr);
 }
 
-static void put_time(int flags, tty *tp)
+int format_uptime(char *text, std::size_t size, timespec uptime, int digits)
 {
-    int digits = log_ts_prec;
-    if (digits < 0 || digits > 9)
-        log_ts_prec = digits = digits < 0 ? 0 : 9;
-
-    timespec uptime;
-    getnanouptime(&uptime);
-
-    unsigned unit = 1; /* nanoseconds in one step of the last digit */
+    std::uint32_t unit = 1; /* nanoseconds in one step of the last digit */
     for (int i = digits; i < 9; i++)
         unit *= 10;
-    unsigned nanoseconds = uptime.tv_nsec + unit / 2;
+    std::uint32_t nanoseconds = uptime.tv_nsec + unit / 2;
     if (nanoseconds >= 1000000000) {
         nanoseconds -= 1000000000;
         uptime.tv_sec++;
     }
+    return snprintf(text, size, "[% 4jd.%.*ld] ", static_cast<std::intmax_t>(uptime.tv_sec), digits,
+                    static_cast<long>(nanoseconds / unit));
+}
+
+static void put_time(int flags, tty *tp)
+{
+    if (log_ts_prec < 0)
+        log_ts_prec = 0;
+    if (log_ts_prec > 9)
+        log_ts_prec = 9;
 
     char text[64];
-    snprintf(text, sizeof(text), "[% 4jd.%.*ld] ", static_cast<std::intmax_t>(uptime.tv_sec),
-             digits, static_cast<long>(nanoseconds / unit));
+    timespec uptime;
+    getnanouptime(&uptime);
+    format_uptime(text, sizeof(text), uptime, log_ts_prec);
     put_text(text, flags, tp);
 }
 

@@ -106,7 +106,7 @@ struct proc {
     sigacts *p_sigacts;
     aioproc *p_aio;
     unsigned p_mqueue_cnt;
-    specificdata *p_specdataref;
+    specificdata_reference p_specdataref;
     int p_exitsig;
     unsigned p_flag;
     unsigned p_sflag;

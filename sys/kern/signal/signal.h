@@ -23,6 +23,8 @@ enum : std::uint32_t {
 extern "C" {
 extern const std::uint32_t sigprop[NSIG];
 
+void psignal(proc *, int sig); /* with proc_lock held */
+
 /* The lowest signal that is pending and not blocked, or 0; of one number if that is not 0. */
 int sigispending(lwp *, int sig);
 

@@ -4,6 +4,7 @@
  * where they cannot. This file only ever shrinks.
  */
 #include "abi/errno.h"
+#include "arch/mips/atheros/platform.h"
 #include "ddb/ddb.h"
 #include "arch/mips/mips/intr.h"
 #include "arch/mips/mips/trap.h"
@@ -11,6 +12,7 @@
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem.h"
 #include "kern/device/device.h"
+#include "kern/device/evcnt.h"
 #include "kern/module/module.h"
 #include "kern/print/printf.h"
 #include "kern/process/exec.h"
@@ -24,6 +26,7 @@
 #include "kern/start/assert.h"
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
+#include "kern/sync/sleepq.h"
 #include "kern/time/tc.h"
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"
@@ -31,11 +34,16 @@
 #include "kern/tty/tty.h"
 #include "kern/vfs/mountroot.h"
 #include "kern/vfs/namei.h"
+#include "libprop/prop.h"
 #include "machine/cache_line.h"
+#include "lib/libkern/humanize.h"
 #include "machine/ipl.h"
+#include "machine/machdep.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm_fault.h"
+#include "uvm/uvm_km.h"
 #include "uvm/uvm_map.h"
+#include "uvm/uvm_page.h"
 #include <bit>
 
 /* clang-format off */
@@ -70,15 +78,14 @@ void inittodr(time_t) {}
 void yield() {}
 
 /* The kernel library. */
-void kcpuset_sysinit() {}
 void prop_kern_init() {}
 void ksyms_init() {}
 void sysctl_init() {}
+void sysctl_finalize() {}
 void module_init() {}
 void module_hook_init() {}
 void module_start_unload_thread() {}
 void module_builtin_require_force() {}
-void sysctl_finalize() {}
 void module_init_class(modclass) {}
 
 /* Memory. */
@@ -215,49 +222,45 @@ const char *device_xname(device *)
     panic("device_xname");
 }
 
-/* There is one thread: it has nobody to wait for, and nothing takes it off the CPU. */
-constinit const syncobj sched_syncobj = {};
-bool kpreempt_disabled() { return true; }
-bool kpreempt(std::uintptr_t) { return true; }
-bool cpu_softintr_p() { return false; }
-std::uint64_t lwp_pctr() { return 0; }
+bool device_is_a(device *, const char *)
+{
+    return false;
+}
 
-/* clang-format off */
-void lwp_lock(lwp *) { panic("lwp_lock"); }
-bool lwp_trylock(lwp *) { panic("lwp_trylock"); }
-bool lwp_locked(lwp *, kmutex *) { panic("lwp_locked"); }
-kmutex *lwp_setlock(lwp *, kmutex *) { panic("lwp_setlock"); }
-void lwp_unlock_to(lwp *, kmutex *) { panic("lwp_unlock_to"); }
-void lwp_unsleep(lwp *, bool) { panic("lwp_unsleep"); }
-void mi_switch(lwp *) { panic("mi_switch"); }
-int lwp_eprio(lwp *) { panic("lwp_eprio"); }
-void sched_enqueue(lwp *) { panic("sched_enqueue"); }
-void sched_resched_lwp(lwp *, bool) { panic("sched_resched_lwp"); }
-void sched_setrunnable(lwp *) { panic("sched_setrunnable"); }
-void sched_slept(lwp *) { panic("sched_slept"); }
-void sched_wakeup(lwp *) { panic("sched_wakeup"); }
-cpu_info *sched_takecpu(lwp *) { panic("sched_takecpu"); }
-void callout_schedule(callout *, int) { panic("callout_schedule"); }
-bool callout_halt(callout *, kmutex *) { panic("callout_halt"); }
-xcall_ticket xc_broadcast(unsigned, xcfunc_t, void *, void *) { panic("xc_broadcast"); }
-xcall_ticket xc_unicast(unsigned, xcfunc_t, void *, void *, cpu_info *) { panic("xc_unicast"); }
-void xc_wait(xcall_ticket) { panic("xc_wait"); }
-void xc_barrier(unsigned) { panic("xc_barrier"); }
-unsigned xc_encode_ipl(int) { panic("xc_encode_ipl"); }
+device *device_parent(device *)
+{
+    panic("device_parent");
+}
 
-/* Nobody sends signals or traces. */
-constinit int ktrace_on = 0;
-void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
-int sigispending(lwp *, int) { panic("sigispending"); }
-int issignal(lwp *) { panic("issignal"); }
-bool sig_restarts(proc *, int) { panic("sig_restarts"); }
+prop_dictionary *device_properties(device *)
+{
+    panic("device_properties");
+}
 
-/* Arenas exist, but hand out nothing. */
-vmem *vmem_xcreate(const char *, vmem_addr_t, vmem_size_t, vmem_size_t, vmem_ximport_t *,
-                   vmem_release_t *, vmem *, vmem_size_t, unsigned, int) { return nullptr; }
-int vmem_alloc(vmem *, vmem_size_t, unsigned, vmem_addr_t *) { panic("vmem_alloc"); }
-void vmem_free(vmem *, vmem_addr_t, vmem_size_t) { panic("vmem_free"); }
-/* clang-format on */
+prop_number *prop_number_create_unsigned(std::uint64_t)
+{
+    return nullptr;
+}
+
+bool prop_dictionary_set(prop_dictionary *, const char *, void *)
+{
+    return false;
+}
+
+void prop_object_release(void *)
+{
+    panic("prop_object_release");
+}
+
+/* Nobody can list the counters; their owners count all the same. */
+void evcnt_attach_dynamic(evcnt *, int, evcnt *, const char *, const char *) {}
+
+/* The early console stays. */
+int com_arbus_cnattach(std::uint64_t, std::uint32_t)
+{
+    return ENXIO;
+}
+
 /* Any device tree will do while no driver exists. */
 device *config_rootfound(const char *, void *)
 {
@@ -293,6 +296,45 @@ void softint_dispatch(lwp *, int)
     panic("softint_dispatch");
 }
 
+/* One thread never waits, and nothing preempts it. */
+/* clang-format off */
+constinit const syncobj sched_syncobj = {};
+constinit kcondvar lbolt = {};
+constinit int ktrace_on = 0;
+
+bool kpreempt(std::uintptr_t) { return true; }
+bool kpreempt_disabled() { return true; }
+bool cpu_softintr_p() { return false; }
+std::uint64_t lwp_pctr() { return 0; }
+unsigned getticks() { return 0; }
+void mi_switch(lwp *) { panic("mi_switch"); }
+int kpause(const char *, bool, int, kmutex *) { panic("kpause"); }
+void lwp_lock(lwp *) { panic("lwp_lock"); }
+bool lwp_trylock(lwp *) { panic("lwp_trylock"); }
+bool lwp_locked(lwp *, kmutex *) { panic("lwp_locked"); }
+kmutex *lwp_setlock(lwp *, kmutex *) { panic("lwp_setlock"); }
+void lwp_unlock_to(lwp *, kmutex *) { panic("lwp_unlock_to"); }
+void lwp_unsleep(lwp *, bool) { panic("lwp_unsleep"); }
+int lwp_eprio(lwp *) { panic("lwp_eprio"); }
+void sched_enqueue(lwp *) { panic("sched_enqueue"); }
+void sched_resched_lwp(lwp *, bool) { panic("sched_resched_lwp"); }
+void sched_setrunnable(lwp *) { panic("sched_setrunnable"); }
+void sched_slept(lwp *) { panic("sched_slept"); }
+void sched_wakeup(lwp *) { panic("sched_wakeup"); }
+cpu_info *sched_takecpu(lwp *) { panic("sched_takecpu"); }
+void callout_schedule(callout *, int) { panic("callout_schedule"); }
+bool callout_halt(callout *, kmutex *) { panic("callout_halt"); }
+void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
+int issignal(lwp *) { panic("issignal"); }
+bool sig_restarts(proc *, int) { panic("sig_restarts"); }
+int sigispending(lwp *, int) { panic("sigispending"); }
+xcall_ticket xc_broadcast(unsigned, xcfunc_t, void *, void *) { panic("xc_broadcast"); }
+xcall_ticket xc_unicast(unsigned, xcfunc_t, void *, void *, cpu_info *) { panic("xc_unicast"); }
+void xc_wait(xcall_ticket) { panic("xc_wait"); }
+void xc_barrier(unsigned) { panic("xc_barrier"); }
+unsigned xc_encode_ipl(int) { panic("xc_encode_ipl"); }
+/* clang-format on */
+
 /* No program runs, so nothing comes from user mode. */
 void trap_from_user(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_t pc,
                     trapframe *tf)
@@ -327,6 +369,37 @@ bool emulate_dirty_bit(vaddr_t, bool)
     return false;
 }
 
+vm_map *uvm_km_suballoc(vm_map *, vaddr_t *, vaddr_t *, vsize_t, int, bool, vm_map *)
+{
+    return nullptr;
+}
+
+int uvm_availmem(bool)
+{
+    return 0;
+}
+
+int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_flag_t)
+{
+    return ENOMEM;
+}
+
+vmem *vmem_xcreate(const char *, vmem_addr_t, vmem_size_t, vmem_size_t, vmem_ximport_t *,
+                   vmem_release_t *, vmem *, vmem_size_t, unsigned, int)
+{
+    panic("vmem_xcreate");
+}
+
+int vmem_alloc(vmem *, vmem_size_t, unsigned, vmem_addr_t *)
+{
+    return ENOMEM;
+}
+
+void vmem_free(vmem *, vmem_addr_t, vmem_size_t)
+{
+    panic("vmem_free");
+}
+
 vmem_size_t vmem_size(vmem *, int)
 {
     return 0;
@@ -339,10 +412,6 @@ void tc_init(timecounter *) {}
 
 /* Time stands still. */
 constinit int hz = 100;
-unsigned getticks()
-{
-    return 0;
-}
 
 constinit volatile time_t time_second = 0;
 
@@ -359,6 +428,12 @@ void getnanouptime(timespec *now)
 void getnanotime(timespec *now)
 {
     *now = {};
+}
+
+/* Plain numbers, without a unit. */
+int format_bytes(char *buffer, std::size_t size, std::uint64_t bytes)
+{
+    return snprintf(buffer, size, "%ju", std::uintmax_t(bytes));
 }
 
 /* No terminal takes output. */
@@ -383,9 +458,26 @@ void db_putchar(int)
     panic("db_putchar");
 }
 
+void db_read_bytes(std::uintptr_t, std::size_t, char *)
+{
+    panic("db_read_bytes");
+}
+
+/* Without symbol tables an address is a number. */
+void db_symstr(char *buffer, std::size_t size, std::uintptr_t address, int)
+{
+    snprintf(buffer, size, "%#zx", address);
+}
+
 int kdb_trap(unsigned, trapframe *)
 {
     return 0;
+}
+
+void stacktrace_subr(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
+                     std::uint32_t, std::uint32_t, std::uint32_t, void (*print)(const char *, ...))
+{
+    print("no stack trace\n");
 }
 
 void cpu_Debugger()
@@ -406,6 +498,11 @@ void vrele(vnode *)
 int sys_execve(lwp *, const sys_execve_args *, register_t *)
 {
     return ENOSYS;
+}
+
+void psignal(proc *, int)
+{
+    panic("psignal");
 }
 
 void proc_sesshold(session *)
@@ -437,21 +534,23 @@ static unsigned first_order(std::size_t size)
 static void *first_alloc(std::size_t size, unsigned flags)
 {
     unsigned order = first_order(size);
-    std::size_t block = std::size_t{1} << order;
     spl_guard guard(IPL_HIGH);
 
-    if (void *p = order < FIRST_ORDERS ? first_free[order] : nullptr) {
-        first_free[order] = *static_cast<void **>(p);
-        return p;
+    if (order < FIRST_ORDERS) {
+        if (void *p = first_free[order]) {
+            first_free[order] = *static_cast<void **>(p);
+            return p;
+        }
+        std::size_t block = std::size_t{1} << order;
+        std::size_t start = (first_arena_used + block - 1) & -block;
+        if (start + block <= sizeof(first_arena)) {
+            first_arena_used = start + block;
+            return first_arena + start;
+        }
     }
-    std::size_t start = (first_arena_used + block - 1) & -block;
-    if (start > sizeof(first_arena) || block > sizeof(first_arena) - start) {
-        if (!(flags & KM_NOSLEEP))
-            panic("first_alloc: no memory for %zu bytes", size);
-        return nullptr;
-    }
-    first_arena_used = start + block;
-    return first_arena + start;
+    if (!(flags & KM_NOSLEEP))
+        panic("first_alloc: no memory for %zu bytes", size);
+    return nullptr;
 }
 
 void *kmem_intr_alloc(std::size_t size, unsigned flags)

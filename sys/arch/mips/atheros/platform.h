@@ -7,7 +7,6 @@
 
 #include "abi/types.h"
 
-struct atheros_intrhand;
 struct device;
 
 /* One step of the board's interrupt dispatch each. */
@@ -45,7 +44,7 @@ struct atheros_device {
 struct atheros_platformsw {
     const atheros_intrsw *apsw_intrsw;
     void (*apsw_intr_init)();
-    const char *const *apsw_cpu_intrnames;  /* null names: nothing there */
+    const char *const *apsw_cpu_intrnames; /* null names: nothing there */
     const char *const *apsw_misc_intrnames;
     std::uint32_t apsw_cpu_nintrs;
     std::uint32_t apsw_misc_nintrs;
@@ -78,7 +77,7 @@ struct atheros_chip {
 
 extern "C" {
 extern const atheros_platformsw *platformsw;
-extern const atheros_intrsw atheros_intrsw;
+extern const struct atheros_intrsw atheros_intrsw;
 
 /* Find out which chip this is and start the early console. */
 void atheros_set_platformsw();
@@ -92,4 +91,7 @@ std::uint32_t atheros_get_uart_freq();
 
 void atheros_early_consinit();
 void atheros_consinit();
+
+/* Make the serial driver's UART at this address the console. */
+int com_arbus_cnattach(std::uint64_t address, std::uint32_t clock);
 }

@@ -2,17 +2,18 @@
 
 #include "arch/mips/mips/cache.h"
 #include "arch/mips/mips/cp0.h"
+#include "arch/mips/mips/startup.h"
+#include "arch/mips/mips/primitives.h"
 #include "arch/mips/mips/stubs.h"
 #include "arch/mips/mips/tlb.h"
 #include "arch/mips/mips/vectors.h"
 #include "arch/mips/mips/watchpoint.h"
 #include "kern/print/printf.h"
 #include "kern/start/assert.h"
-#include "arch/mips/mips/startup.h"
 #include "kern/start/start.h"
-#include "machine/machdep.h"
 #include "lib/libkern/string.h"
 #include "machine/cpu_info.h"
+#include "machine/machdep.h"
 
 /* Initialised data: the entry code writes here before it clears the rest. */
 [[gnu::section(".data")]] constinit struct mips_options mips_options;

@@ -69,3 +69,20 @@ END(\name)
     by_select mipsNN_cp0_watchhi_read, mfc0, $v0, C0_WATCHHI
     by_select mipsNN_cp0_watchlo_write, mtc0, $a1, C0_WATCHLO
     by_select mipsNN_cp0_watchhi_write, mtc0, $a1, C0_WATCHHI
+
+/* Print who called, with a frame of its own from which the debugger's walker starts. */
+ENTRY(stacktrace)
+    addiu   $sp, $sp, -48
+    sw      $ra, 44($sp)
+1:  la      $t0, 1b
+    la      $t1, printf
+    sw      $t0, 16($sp)
+    sw      $sp, 20($sp)
+    sw      $zero, 24($sp)
+    sw      $ra, 28($sp)
+    jal     stacktrace_subr
+    sw      $t1, 32($sp)
+    lw      $ra, 44($sp)
+    jr      $ra
+    addiu   $sp, $sp, 48
+END(stacktrace)

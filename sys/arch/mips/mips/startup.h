@@ -3,7 +3,11 @@
 
 #include "machine/md.h"
 
+struct vm_map;
+
 extern "C" {
+extern vm_map *phys_map;
+
 /* The last step before virtual memory is complete: report what machine this is. */
 void cpu_startup_common();
 

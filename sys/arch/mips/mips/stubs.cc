@@ -70,6 +70,11 @@ constinit stub_target mips_locore_atomicvec[ATOMICVEC_SLOTS] = {
     ras_mutex_enter,     ras_mutex_exit,       ras_mutex_spin_enter, ras_mutex_spin_exit,
 };
 
+void mips3_wbflush()
+{
+    asm volatile("sync" ::: "memory");
+}
+
 void wbflush()
 {
     mips_locoresw[LOCORESW_WBFLUSH]();

@@ -15,7 +15,7 @@ unsigned pair_of(const cpu_watchpoint *cwp)
 {
     cpu_info *ci = curcpu();
     KASSERT(cwp >= &ci->ci_cpuwatch_tab[0] &&
-            cwp <= &ci->ci_cpuwatch_tab[ci->ci_cpuwatch_count-1]);
+            cwp <= &ci->ci_cpuwatch_tab[ci->ci_cpuwatch_count - 1]);
     return unsigned(cwp - ci->ci_cpuwatch_tab);
 }
 

@@ -1,0 +1,36 @@
+/* What tells one processor core from another: the read-only words that a kernel probes. */
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+namespace board
+{
+
+struct cpu_identity {
+    const char *name;
+    std::uint32_t prid;
+    std::array<std::uint32_t, 8> config; /* Config, Config1 to Config7 */
+
+    unsigned tlb_entries() const { return (config[1] >> 25 & 63) + 1; }
+    bool has_user_local() const { return config[3] & 1u << 13; }
+    bool has_dsp() const { return config[3] & 1u << 10; }
+    unsigned data_line() const { return 2u << (config[1] >> 10 & 7); }
+    unsigned instruction_line() const { return 2u << (config[1] >> 19 & 7); }
+};
+
+/* RI120: 32 TLB entries, UserLocal and the DSP extension. */
+inline constexpr cpu_identity ar9344_cpu = {
+    .name = "AR9344 (74K)",
+    .prid = 0x0001974c,
+    .config = {0x80008483, 0xbea35188, 0x80000000, 0x00002c00},
+};
+
+/* RB433UAH: 16 TLB entries, neither UserLocal nor DSP. */
+inline constexpr cpu_identity ar7161_cpu = {
+    .name = "AR7161 (24K)",
+    .prid = 0x0001937c,
+    .config = {0x80008483, 0x9ea35188, 0x80000000, 0x00000000},
+};
+
+} // namespace board
