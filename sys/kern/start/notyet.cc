@@ -69,7 +69,6 @@ void time_init() {}
 void inittimecounter() {}
 void ntp_init() {}
 void cpu_topology_init() {}
-void initclocks() {}
 void runq_init() {}
 void synch_init() {}
 void ipi_percpu_init() {}
@@ -299,7 +298,7 @@ void softint_dispatch(lwp *, int)
 /* One thread never waits, and nothing preempts it. */
 /* clang-format off */
 constinit const syncobj sched_syncobj = {};
-constinit kcondvar lbolt = {};
+constinit kcondvar lbolt = {{}, "lbolt"};
 constinit int ktrace_on = 0;
 
 bool kpreempt(std::uintptr_t) { return true; }
@@ -387,7 +386,7 @@ int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_fla
 vmem *vmem_xcreate(const char *, vmem_addr_t, vmem_size_t, vmem_size_t, vmem_ximport_t *,
                    vmem_release_t *, vmem *, vmem_size_t, unsigned, int)
 {
-    panic("vmem_xcreate");
+    return nullptr; /* vmem_alloc() then has nothing to give */
 }
 
 int vmem_alloc(vmem *, vmem_size_t, unsigned, vmem_addr_t *)
@@ -406,6 +405,11 @@ vmem_size_t vmem_size(vmem *, int)
 }
 
 /* The clock ticks, and nobody counts. */
+
+void initclocks()
+{
+    cpu_initclocks();
+}
 
 void hardclock(clockframe *) {}
 void tc_init(timecounter *) {}
