@@ -193,6 +193,16 @@ int kthread_create(int, int, cpu_info *, void (*function)(void *), void *, lwp *
     return function == uvm_pageout || function == sched_sync ? 0 : ENOMEM;
 }
 
+void kthread_exit(int)
+{
+    panic("kthread_exit");
+}
+
+int kthread_join(lwp *)
+{
+    panic("kthread_join");
+}
+
 void uvm_pageout(void *)
 {
     panic("uvm_pageout");
