@@ -69,7 +69,6 @@ void time_init() {}
 void inittimecounter() {}
 void ntp_init() {}
 void cpu_topology_init() {}
-void initclocks() {}
 void runq_init() {}
 void synch_init() {}
 void ipi_percpu_init() {}
@@ -406,6 +405,11 @@ vmem_size_t vmem_size(vmem *, int)
 }
 
 /* The clock ticks, and nobody counts. */
+
+void initclocks()
+{
+    cpu_initclocks();
+}
 
 void hardclock(clockframe *) {}
 void tc_init(timecounter *) {}
