@@ -5,9 +5,9 @@
  */
 #include "abi/errno.h"
 #include "arch/mips/atheros/platform.h"
-#include "ddb/ddb.h"
 #include "arch/mips/mips/intr.h"
 #include "arch/mips/mips/trap.h"
+#include "ddb/ddb.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem.h"
@@ -34,9 +34,9 @@
 #include "kern/tty/tty.h"
 #include "kern/vfs/mountroot.h"
 #include "kern/vfs/namei.h"
+#include "kern/vfs/vnode.h"
 #include "libprop/prop.h"
 #include "machine/cache_line.h"
-#include "lib/libkern/humanize.h"
 #include "machine/ipl.h"
 #include "machine/machdep.h"
 #include "uvm/pmap/pmap.h"
@@ -135,7 +135,6 @@ void dkwedge_init() {}
 void config_twiddle_init() {}
 void pmf_init() {}
 bool pmf_system_shutdown(int) { return true; }
-void rootconf() {}
 void cpu_dumpconf() {}
 void dumpsys() {}
 void mm_init() {}
@@ -468,12 +467,6 @@ void getnanotime(timespec *now)
     *now = {};
 }
 
-/* Plain numbers, without a unit. */
-int format_bytes(char *buffer, std::size_t size, std::uint64_t bytes)
-{
-    return snprintf(buffer, size, "%ju", std::uintmax_t(bytes));
-}
-
 /* No terminal takes output. */
 int tputchar(int, int, tty *)
 {
@@ -531,6 +524,42 @@ int namei_simple_kernel(const char *, namei_simple_flags, vnode **)
 void vrele(vnode *)
 {
     panic("vrele");
+}
+
+/* No disk can be opened, so nobody gets a vnode to use these on. */
+vnode *opendisk(device *)
+{
+    return nullptr;
+}
+
+int vn_lock(vnode *, int)
+{
+    panic("vn_lock");
+}
+
+void vput(vnode *)
+{
+    panic("vput");
+}
+
+int VOP_IOCTL(vnode *, unsigned long, void *, int, kauth_cred *)
+{
+    return ENODEV;
+}
+
+int VOP_CLOSE(vnode *, int, kauth_cred *)
+{
+    return ENODEV;
+}
+
+void VOP_UNLOCK(vnode *)
+{
+    panic("VOP_UNLOCK");
+}
+
+device *dkwedge_find_partition(device *, daddr_t, std::uint64_t)
+{
+    return nullptr;
 }
 
 int sys_execve(lwp *, const sys_execve_args *, register_t *)
