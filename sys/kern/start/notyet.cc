@@ -372,6 +372,40 @@ int uvm_fault_internal(vm_map *, vaddr_t, vm_prot_t, int)
     return EFAULT;
 }
 
+pt_entry_t *pmap_pte_lookup(pmap *, vaddr_t)
+{
+    return nullptr;
+}
+
+constinit pmap kernel_pmap_store = {};
+
+/* Pages: none to give. */
+int uvm_pglistalloc(std::uint64_t, uvm_paddr_t, uvm_paddr_t, std::uint64_t, std::uint64_t, pglist *,
+                    int, bool)
+{
+    return ENOMEM;
+}
+
+vm_page *uvm_phys_to_vm_page(uvm_paddr_t)
+{
+    panic("uvm_phys_to_vm_page");
+}
+
+void uvm_pagefree(vm_page *)
+{
+    panic("uvm_pagefree");
+}
+
+vaddr_t pmap_map_poolpage(uvm_paddr_t)
+{
+    panic("pmap_map_poolpage");
+}
+
+uvm_paddr_t pmap_unmap_poolpage(vaddr_t)
+{
+    panic("pmap_unmap_poolpage");
+}
+
 bool emulate_dirty_bit(vaddr_t, bool)
 {
     return false;

@@ -168,6 +168,7 @@ KTEST(probing_for_devices)
     for (int size : {1, 2, 4}) {
         KCHECK_EQ(badaddr(page, size), 0);
         KCHECK_EQ(badaddr(reinterpret_cast<void *>(NOBODY), size), -1);
+        KCHECK_EQ(badaddr(user(UVA), size), -1);
     }
     KCHECK_EQ(kfetch_32(NOBODY, 0x12345678), 0x12345678);
     KCHECK_EQ(onfault(), nullptr);
