@@ -289,9 +289,9 @@ void sysctl_teardown(sysctllog **logp)
         record.sysctl_num = name[length - 1];
 
         /* What has got children of somebody else's since, or is not the same any more, stays. */
-        const sysctlnode *node = log->log_root;
-        if (sysctl_locate(nullptr, name, length, &node, nullptr) == 0)
-            destroy_child(node->sysctl_parent, &record);
+        const sysctlnode *parent = log->log_root;
+        if (sysctl_locate(nullptr, name, length - 1, &parent, nullptr) == 0)
+            destroy_child(parent, &record);
         log->log_left += 3 + length;
     }
     KASSERT(log->log_size == log->log_left);
