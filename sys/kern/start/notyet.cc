@@ -11,13 +11,18 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem.h"
+#include "kern/auth/kauth.h"
 #include "kern/device/device.h"
 #include "kern/device/evcnt.h"
+#include "kern/entropy/cprng.h"
+#include "kern/entropy/rndsource.h"
+#include "kern/ksyms/ksyms.h"
 #include "kern/module/module.h"
 #include "kern/print/printf.h"
 #include "kern/process/exec.h"
 #include "kern/process/fork.h"
 #include "kern/process/kthread.h"
+#include "kern/sched/cpu.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
@@ -35,6 +40,7 @@
 #include "kern/vfs/mountroot.h"
 #include "kern/vfs/namei.h"
 #include "kern/vfs/vnode.h"
+#include "lib/libkern/humanize.h"
 #include "libprop/prop.h"
 #include "machine/cache_line.h"
 #include "machine/ipl.h"
@@ -79,8 +85,6 @@ void yield() {}
 /* The kernel library. */
 void prop_kern_init() {}
 void ksyms_init() {}
-void sysctl_init() {}
-void sysctl_finalize() {}
 void module_init() {}
 void module_hook_init() {}
 void module_start_unload_thread() {}
@@ -726,3 +730,40 @@ void pool_cache_put_paddr(pool_cache *cache, void *object, std::uint64_t)
         cache->pc_dtor(cache->pc_arg, object);
     pool_put(&cache->pc_pool, object);
 }
+
+/* Numbers that only look random: nothing feeds them yet, and every start repeats them. */
+constinit cprng_strong_t *kern_cprng = nullptr;
+
+std::size_t cprng_fast(void *to, std::size_t length)
+{
+    static constinit std::uint32_t state = 1;
+    for (std::size_t i = 0; i < length; i++) {
+        state = state * 1664525 + 1013904223;
+        static_cast<std::uint8_t *>(to)[i] = state >> 24;
+    }
+    return length;
+}
+
+std::size_t cprng_strong(cprng_strong_t *, void *to, std::size_t length, int)
+{
+    return cprng_fast(to, length);
+}
+
+constinit int ncpu = 1;
+constinit int ncpuonline = 1;
+
+int ksyms_getval(const char *, const char *, unsigned long *, int)
+{
+    return ENOENT;
+}
+
+/* Nobody traces, and there are no credentials: only the kernel itself may do what is asked. */
+void ktr_mib(const int *, unsigned) {}
+void ktr_mibio(int, int, const void *, std::size_t, int) {}
+
+int kauth_authorize_system(kauth_cred *, int, int, void *, void *, void *)
+{
+    return EPERM;
+}
+
+void rnd_add_data(rndsource *, const void *, std::uint32_t, std::uint32_t) {}
