@@ -9,6 +9,7 @@
 #include "arch/mips/mips/cache.h"
 #include "kern/process/lwp.h"
 #include "kern/test/ktest.h"
+#include <initializer_list>
 
 namespace
 {
