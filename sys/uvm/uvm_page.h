@@ -88,6 +88,7 @@ struct pglist : tailq<vm_page, &vm_page::pageq> {
 extern "C" {
 void uvm_page_init(vaddr_t *start, vaddr_t *end);
 void uvm_setpagesize();
+void uvm_md_init(); /* before anything is known of memory */
 vaddr_t uvm_pageboot_alloc(vsize_t);
 
 vm_page *uvm_pagealloc_strat(uvm_object *, voff_t, vm_anon *, unsigned flags, int strategy,

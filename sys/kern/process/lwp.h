@@ -18,6 +18,7 @@
 #include "kern/sync/mutex.h"
 #include "kern/time/bintime.h"
 #include "kern/time/callout.h"
+#include "lib/container/specificdata.h"
 #include "lib/libkern/list.h"
 #include "machine/cpu_info.h"
 
@@ -28,7 +29,6 @@ struct lcpage;
 struct lwpctl;
 struct proc;
 struct sleepq;
-struct specificdata;
 struct syncobj;
 struct turnstile;
 
@@ -67,8 +67,9 @@ enum : unsigned {
 /* `l_pflag`, changed by the thread itself or under the scheduler's locks. */
 enum : unsigned {
     LP_MPSAFE = 0x20,
-    LP_INTR = 0x40,     /* soft-interrupt thread */
-    LP_MUSTJOIN = 0x80, /* kernel thread whose end somebody waits for */
+    LP_INTR = 0x40,        /* soft-interrupt thread */
+    LP_SYSCTLWRITE = 0x80, /* has the sysctl tree locked as writer */
+    LP_MUSTJOIN = 0x100,   /* kernel thread whose end somebody waits for */
     LP_TIMEINTR = 0x10000,
     LP_PREEMPTING = 0x20000, /* the current switch is involuntary */
     LP_RUNNING = 0x20000000, /* its registers are live on a CPU */
@@ -175,7 +176,7 @@ struct lwp {
     bool l_vforkwaiting;
     lwpctl *l_lwpctl;
     lcpage *l_lcpage;
-    specificdata *l_specdataref;
+    specificdata_reference l_specdataref;
 
     /* Signals. */
     condvar_t l_sigcv;
@@ -225,6 +226,8 @@ bool lwp_locked(lwp *, kmutex *);
 kmutex *lwp_setlock(lwp *, kmutex *);
 void lwp_unlock_to(lwp *, kmutex *);
 void lwp_unsleep(lwp *, bool unlock);
+
+std::uint64_t lwp_pctr(); /* changes whenever the current thread is switched away from */
 }
 
 inline void lwp_unlock(lwp *l)

@@ -106,7 +106,7 @@ struct proc {
     sigacts *p_sigacts;
     aioproc *p_aio;
     unsigned p_mqueue_cnt;
-    specificdata *p_specdataref;
+    specificdata_reference p_specdataref;
     int p_exitsig;
     unsigned p_flag;
     unsigned p_sflag;
@@ -197,6 +197,13 @@ struct session {
 extern "C" {
 extern proc proc0;
 extern kmutex proc_lock;
+
+/* With proc_lock held; the release drops it. */
+void proc_sesshold(session *);
+void proc_sessrele(session *);
+
+/* 1 when the second process, of which the thread is one, is the more interesting to a user. */
+int proc_compare(const proc *, const lwp *, const proc *, const lwp *);
 }
 
 extern list<proc, &proc::p_list> allproc;

@@ -4,8 +4,6 @@
  */
 #pragma once
 
-struct lwp;
-
 extern "C" {
 void kernel_lock_init();
 void _kernel_lock(int holds);
@@ -13,7 +11,4 @@ void _kernel_lock(int holds);
 /* 0 releases all of the thread's holds, -1 exactly one; tells how many there were. */
 void _kernel_unlock(int holds, int *held);
 bool _kernel_locked_p();
-
-/* Panics unless the caller may sleep. */
-void assert_sleepable();
 }

@@ -33,6 +33,12 @@ void rw_destroy(krwlock *);
 void rw_enter(krwlock *, krw_t);
 void rw_exit(krwlock *);
 int rw_tryenter(krwlock *, krw_t); /* 1 when taken */
+
+/* The same three; lock reports show them by these names. */
+void rw_vector_enter(krwlock *, krw_t);
+void rw_vector_exit(krwlock *);
+int rw_vector_tryenter(krwlock *, krw_t);
+
 void rw_downgrade(krwlock *);
 int rw_tryupgrade(krwlock *); /* 1 when the only reader became the writer */
 

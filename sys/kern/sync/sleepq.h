@@ -72,6 +72,9 @@ void sleepq_uncatch(lwp *);
 
 /* Instead of sleeping when nothing else could run: lets pending interrupts in. */
 int sleepq_abort(kmutex *, int release);
+
+/* Panics when the caller must not sleep. */
+void assert_sleepable();
 }
 
 inline unsigned sleeptab_hash(const void *wait_channel)

@@ -20,6 +20,14 @@ struct pmap_segtab {
     pt_entry_t *seg_tab[128];
 };
 
+/* Usable physical memory, and the kernel's mapped addresses. */
+struct pmap_limits {
+    uvm_paddr_t avail_start;
+    uvm_paddr_t avail_end;
+    vaddr_t virtual_start;
+    vaddr_t virtual_end;
+};
+
 struct pmap_asid_info {
     list_link<pmap_asid_info> pai_link;
     std::uint32_t pai_asid; /* 0: none */
@@ -57,6 +65,7 @@ inline constexpr uvm_paddr_t PMAP_PA_DEVICE = uvm_paddr_t{1} << 61;
 
 extern "C" {
 extern pmap kernel_pmap_store;
+extern struct pmap_limits pmap_limits;
 
 void pmap_bootstrap();
 void pmap_init();
@@ -84,6 +93,7 @@ void pmap_prefer(voff_t, vaddr_t *, vsize_t, bool topdown);
 
 vaddr_t pmap_map_poolpage(uvm_paddr_t);
 uvm_paddr_t pmap_unmap_poolpage(vaddr_t);
+pt_entry_t *pmap_pte_lookup(pmap *, vaddr_t); /* null: no page table there */
 void pmap_zero_page(uvm_paddr_t);
 void pmap_copy_page(uvm_paddr_t from, uvm_paddr_t to);
 

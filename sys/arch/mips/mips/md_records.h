@@ -8,10 +8,11 @@
 #pragma once
 
 #include "abi/types.h"
+#include "kern/device/evcnt.h"
 
 struct device;
-struct evcnt;
 struct lwp;
+struct pmap_segtab;
 
 /* Registers of an interrupted or trapped context; also what debuggers and core files show. */
 struct trapframe {
@@ -49,6 +50,22 @@ enum trapframe_register {
 
 static_assert(sizeof(trapframe) == 40 * 4);
 
+/*
+ * A uarea is one page: the PCB at its start, the user's trap frame at its end, below that
+ * the call frame of the first kernel routine, and between them the kernel stack.
+ */
+inline constexpr vsize_t USPACE = 8192;
+inline constexpr vsize_t CALLFRAME_SIZE = 6 * 4;
+
+inline trapframe *uarea_trapframe(void *uarea)
+{
+    return reinterpret_cast<trapframe *>(static_cast<char *>(uarea) + USPACE) - 1;
+}
+
+/* What an exception in kernel mode pushes: a call frame, then a trap frame. */
+inline constexpr vsize_t KERNFRAME_CALL = 8 * 4;
+inline constexpr vsize_t KERNFRAME_SIZE = KERNFRAME_CALL + sizeof(trapframe);
+
 /* Callee-saved state of a thread that is not running. */
 struct label_t {
     std::uint32_t val[14];
@@ -82,22 +99,29 @@ struct cpu_watchpoint {
 
 struct cpu_md {
     device *ci_dev;
-    std::uint32_t ci_cctr_freq;     /* of the Count register, in Hz */
-    std::uint32_t ci_cpu_freq;      /* in Hz */
-    std::uint32_t ci_cycles_per_hz; /* Count steps a clock tick */
-    std::uint32_t ci_divisor_delay; /* Count steps a microsecond */
-    lwp *ci_curlwp;                 /* equals the current-thread register with interrupts on */
-    int ci_want_resched;            /* looked at on every return to user mode */
-    int ci_mtx_count;               /* minus the spin mutexes held */
-    int ci_mtx_oldspl;              /* level to return to when the last one is released */
-    int ci_idepth;                  /* nesting of hardware interrupts */
-    int ci_cpl;                     /* current interrupt priority level */
-    std::uint32_t ci_next_cp0_clk_intr;
+    std::uint32_t ci_cctr_freq;         /* of the Count register, in Hz */
+    std::uint32_t ci_cpu_freq;          /* in Hz */
+    std::uint32_t ci_cycles_per_hz;     /* Count steps a clock tick */
+    std::uint32_t ci_divisor_delay;     /* Count steps a microsecond */
+    lwp *ci_curlwp;                     /* equals the current-thread register with interrupts on */
+    int ci_want_resched;                /* looked at on every return to user mode */
+    int ci_mtx_count;                   /* minus the spin mutexes held */
+    int ci_mtx_oldspl;                  /* level to return to when the last one is released */
+    int ci_idepth;                      /* nesting of hardware interrupts */
+    int ci_cpl;                         /* current interrupt priority level */
+    std::uint32_t ci_next_cp0_clk_intr; /* when the next clock interrupt is due */
+    evcnt ci_ev_count_compare;
+    evcnt ci_ev_count_compare_missed;
+    lwp *ci_softlwps[4];       /* by soft-interrupt level */
     std::uint32_t ci_softints; /* pending soft-interrupt levels, a bit each */
-    lwp *ci_softlwps[4];
+    evcnt ci_ev_fpu_loads;
+    evcnt ci_ev_fpu_saves;
+    evcnt ci_ev_dsp_loads;
+    evcnt ci_ev_dsp_saves;
+    evcnt ci_ev_tlbmisses;
     std::uint32_t ci_pmap_asid_cur;
-    void *ci_pmap_user_segtab; /* roots that the TLB refill reads */
-    void *ci_pmap_kern_segtab;
+    pmap_segtab *ci_pmap_user_segtab; /* roots that the TLB refill walks; never null */
+    pmap_segtab *ci_pmap_kern_segtab;
     std::uint32_t ci_cpuwatch_count;
     cpu_watchpoint ci_cpuwatch_tab[8];
 };

@@ -1,0 +1,48 @@
+#include "machine/terminal.h"
+
+namespace board
+{
+
+terminal::terminal(clock &time, uart &port)
+    : time_(time), port_(port), next_key_([this] { deliver(); })
+{
+}
+
+void terminal::type(std::string_view text)
+{
+    for (const char c : text)
+        press(std::uint8_t(c));
+}
+
+void terminal::send_break()
+{
+    press(break_key);
+}
+
+void terminal::forget()
+{
+    keys_.clear();
+    time_.cancel(next_key_);
+}
+
+void terminal::press(int key)
+{
+    keys_.push_back(key);
+    if (!next_key_.pending())
+        time_.after(port_.character_time(), next_key_);
+}
+
+void terminal::deliver()
+{
+    if (port_.has_room()) {
+        if (keys_.front() == break_key)
+            port_.receive_break();
+        else
+            port_.receive(std::uint8_t(keys_.front()));
+        keys_.pop_front();
+    }
+    if (!keys_.empty())
+        time_.after(port_.character_time(), next_key_);
+}
+
+} // namespace board

@@ -1,0 +1,15 @@
+/*
+ * The exception handlers that the processor enters at fixed addresses, as linked: one block
+ * that is copied to the start of memory before exceptions are let in.
+ */
+#pragma once
+
+#include <cstdint>
+
+extern "C" {
+extern const std::uint32_t exception_vectors[], exception_vectors_end[];
+extern const std::uint32_t tlb_refill_vector[];        /* at 0x000 */
+extern const std::uint32_t cache_error_vector[];       /* at 0x100 */
+extern const std::uint32_t general_exception_vector[]; /* at 0x180 */
+extern const std::uint32_t interrupt_vector[];         /* at 0x200 */
+}

@@ -1,0 +1,17 @@
+/* How the locks on the way of a message are taken. */
+#pragma once
+
+#include "kern/start/start.h"
+#include "kern/sync/mutex.h"
+
+/*
+ * False when this CPU holds the lock already and is panicking: the fault lies in what the
+ * lock protects, and its message matters more than the lock.
+ */
+inline bool output_lock(kmutex &mutex)
+{
+    if (__builtin_expect(doing_shutdown, 0) && mutex_owned(&mutex))
+        return false;
+    mutex_spin_enter(&mutex);
+    return true;
+}

@@ -1,0 +1,56 @@
+/* Log records: a priority, then text, in the message buffer. */
+#include "kern/print/message.h"
+#include "kern/print/msgbuf.h"
+#include "kern/start/assert.h"
+
+void klogpri(int priority)
+{
+    KASSERT_TEXT((priority & KLOG_PRI) == 0, "(level & KLOG_PRI) == 0");
+    putchar(priority | KLOG_PRI, KPR_LOG, nullptr);
+}
+
+void logpri(int priority)
+{
+    message whole;
+    klogpri(priority);
+}
+
+/* While nobody reads the log device, the console shows what would be missed. */
+static void record(const char *format, va_list args)
+{
+    kprintf(format, KPR_LOG, nullptr, nullptr, args);
+    if (!log_open)
+        kprintf(format, KPR_CONS, nullptr, nullptr, args);
+}
+
+void vlog(int priority, const char *format, va_list args)
+{
+    {
+        message whole;
+        klogpri(priority);
+        record(format, args);
+    }
+    logwakeup();
+}
+
+void log(int priority, const char *format, ...)
+{
+    FORWARD(vlog, priority, format);
+}
+
+void addlog(const char *format, ...)
+{
+    {
+        message whole;
+        FORWARD(record, format);
+    }
+    logwakeup();
+}
+
+void tablefull(const char *table, const char *hint)
+{
+    if (hint)
+        log(LOG_ERR, "%s: table is full - %s\n", table, hint);
+    else
+        log(LOG_ERR, "%s: table is full\n", table);
+}

@@ -1,0 +1,36 @@
+/* What signals do, and whether one waits for a thread. */
+#pragma once
+
+#include "abi/signal.h"
+
+struct lwp;
+struct proc;
+
+/* Properties of a signal number. */
+enum : std::uint32_t {
+    SIGP_KILL = 0x001,
+    SIGP_CORE = 0x002,
+    SIGP_STOP = 0x004,
+    SIGP_TTYSTOP = 0x008, /* comes from the terminal; dropped for orphaned groups */
+    SIGP_IGNORE = 0x010,
+    SIGP_CONT = 0x020,
+    SIGP_CANTMASK = 0x040,
+    SIGP_NORESET = 0x080, /* a handler is never reset to the default after delivery */
+    SIGP_TOLWP = 0x100,   /* for the thread that caused it */
+    SIGP_TOALL = 0x200,   /* always for the whole process */
+};
+
+extern "C" {
+extern const std::uint32_t sigprop[NSIG];
+
+void psignal(proc *, int sig); /* with proc_lock held */
+
+/* The lowest signal that is pending and not blocked, or 0; of one number if that is not 0. */
+int sigispending(lwp *, int sig);
+
+/* The next signal that the thread must act on, or 0; may stop the process. Under p_lock. */
+int issignal(lwp *);
+
+/* Whether a system call that this signal interrupts is run again. */
+bool sig_restarts(proc *, int sig);
+}

@@ -1,0 +1,8 @@
+/* Process 1, until it executes the first user program. */
+#pragma once
+
+/* Its body. Returns into the program, once one could be started. */
+void start_init(void *);
+
+/* Lets it go: everything that user programs need is there. */
+void release_init();

@@ -1,0 +1,299 @@
+/*
+ * The machine-independent start of the kernel, on the boot CPU, as thread 0 of process 0.
+ *
+ * The order of the steps is what the subsystems agree on: each may use whatever was set up
+ * before it and nothing that comes later.
+ */
+#include "kern/alloc/vmem.h"
+#include "kern/device/device.h"
+#include "kern/module/module.h"
+#include "kern/print/kprintf.h"
+#include "kern/print/msgbuf.h"
+#include "kern/process/fork.h"
+#include "kern/process/kthread.h"
+#include "kern/process/pstats.h"
+#include "kern/sched/preempt.h"
+#include "kern/sched/switch.h"
+#include "kern/start/hooks.h"
+#include "kern/start/init.h"
+#include "kern/start/start.h"
+#include "kern/start/steps.h"
+#include "kern/time/timecounter.h"
+#include "kern/vfs/mountroot.h"
+#include "machine/machdep.h"
+#include "uvm/uvm_param.h"
+#ifdef KERNEL_TESTS
+#include "kern/test/runner.h"
+#endif
+
+constinit int boothowto = 0;
+constinit int cold = 1;
+constinit bool mp_online = false;
+constinit std::uint64_t physmem = 0;
+constinit int desiredvnodes = 778;
+constinit unsigned maxfiles = 1772;
+constinit proc *initproc = nullptr;
+
+static constexpr int schedppq = 1; /* priorities to a run queue */
+
+vsize_t calc_cache_size(vsize_t vasz, int pct, int va_pct)
+{
+    std::uint64_t size = ptoa(physmem * pct / 100);
+    if (vasz != 0) {
+        std::uint64_t limit = std::uint64_t{vasz} * va_pct / 100;
+        if (size > limit)
+            size = limit;
+    }
+    return static_cast<vsize_t>(size);
+}
+
+static void set_limits()
+{
+    /* A vnode with what hangs on it takes some 2 KiB. */
+    int vnodes = calc_cache_size(vmem_size(kmem_arena, VMEM_ALLOC | VMEM_FREE), 10, 60) / 2048;
+    if (vnodes > desiredvnodes)
+        desiredvnodes = vnodes;
+
+    constexpr std::uint64_t GIB = std::uint64_t{1} << 30;
+    unsigned files = ptoa(physmem) >= 16 * GIB ? 20000 : ptoa(physmem) >= GIB ? 10000 : 0;
+    if (files > maxfiles)
+        maxfiles = files;
+}
+
+/* From nothing to memory, output and the report of what machine this is. */
+static void start_foundations()
+{
+    consinit();
+    kernel_lock_init();
+    once_init();
+    todr_init();
+    mi_cpu_init();
+    kernconfig_lock_init();
+    kthread_sysinit();
+    devsw_init();
+    evcnt_init();
+    uvm_init();
+    kcpuset_sysinit();
+    prop_kern_init();
+    ksyms_init();
+    kprintf_init();
+    percpu_init();
+    mutex_obj_init();
+    radix_tree_init();
+    pserialize_init();
+    extent_init();
+    cpu_startup();
+
+    sysctl_init();
+    callout_startup();
+    kauth_init();
+    secmodel_init();
+    spec_init();
+    bpf_setops();
+    ipi_sysinit();
+    module_init();
+    module_hook_init();
+    module_init_class(MODULE_CLASS_SECMODEL);
+}
+
+static void start_processes_and_scheduler()
+{
+    bufinit();
+    soinit();
+    rnd_init();
+    cprng_init();
+    procinit();
+    lwpinit();
+    psref_init();
+    signal_init();
+    resource_init();
+    proc0_init();
+    lwp0_init();
+
+    kpreempt_disable();
+    threadpools_init();
+    uid_init();
+    chgproccnt(0, 1);
+
+    sched_rqinit();
+    turnstile_init();
+    sleeptab_init(sleeptab);
+    sched_init();
+    psets_init();
+    cpufreq_init();
+    [[maybe_unused]] int error = mi_cpu_attach(curcpu());
+    KASSERT(error == 0);
+
+    time_init();
+    mbinit();
+    iostat_init();
+    loginit();
+    module_start_unload_thread();
+    config_init_mi();
+}
+
+static void start_files_and_drivers()
+{
+    set_limits();
+    fstrans_init();
+    vfsinit();
+    lf_init();
+    fd_sys_init();
+    cwd_sys_init();
+    kqueue_init();
+    inittimecounter();
+    ntp_init();
+    tty_init();
+    ttyldisc_init();
+    bufinit2();
+    dkwedge_init();
+    pfil_init();
+    ifinit1();
+    soinit1();
+    bufq_init();
+    module_init_class(MODULE_CLASS_BUFQ);
+    config_twiddle_init();
+    pmf_init();
+    module_init_class(MODULE_CLASS_DRIVER);
+}
+
+/* Ends with the clock running and threads taking turns. */
+static void start_hardware()
+{
+    if ((boothowto & (HOWTO_VERBOSE | HOWTO_SILENT)) == HOWTO_SILENT)
+        printf_nolog("Detecting hardware...");
+
+    cpu_configure();
+    rnd_init_softint();
+    cprng_fast_init();
+    ubc_init();
+    mm_init();
+    cpu_topology_init();
+    initclocks();
+    cold = 0;
+
+    int s = splsched();
+    curcpu()->ci_schedstate.spc_flags |= SPCF_RUNNING;
+    splx(s);
+
+    runq_init();
+    synch_init();
+    uvm_cpu_attach(curcpu());
+    uvm_page_rebucket();
+    mp_online = true;
+    config_twiddle_fn(nullptr);
+    config_create_interruptthreads();
+    ipi_percpu_init();
+    futex_sys_init();
+
+    kpreempt_enable();
+    yield();
+    vmem_rehash_start();
+    exec_init(1);
+    veriexec_init();
+}
+
+static void start_network_and_accounting()
+{
+    int s = splvm();
+    ifinit();
+    lltableinit();
+    domaininit(true);
+    ifinit_post();
+    if_attachdomain();
+    splx(s);
+
+    acct_init();
+    pipe_init();
+    ktrinit();
+    procinit_sysctl();
+}
+
+static void create_init()
+{
+    if (fork1(&lwp0, 0, SIGCHLD, nullptr, 0, start_init, nullptr, nullptr) != 0)
+        panic("fork init");
+    mutex_guard guard(proc_lock);
+    initproc = proc_find_raw(1);
+}
+
+static void mount_root()
+{
+    for (;;) {
+        domountroothook(root_device);
+        int error = vfs_mountroot();
+        if (error == 0)
+            break;
+        printf("cannot mount root, error = %d\n", error);
+        boothowto |= HOWTO_ASKNAME;
+        setroot(root_device, rootdev == NODEV ? 0 : DISKPART(rootdev));
+    }
+    mountroothook_destroy();
+}
+
+/* Only now is it known what time it is; until here everything ran at a time of its own. */
+static void reset_start_times()
+{
+    timespec now;
+    getnanotime(&now);
+
+    {
+        mutex_guard guard(proc_lock);
+        for (proc &p : allproc) {
+            KASSERT((p.p_flag & PK_MARKER) == 0);
+            mutex_guard process_guard(*p.p_lock);
+            p.p_stats->p_start = {now.tv_sec, now.tv_nsec / 1000};
+            for (lwp &l : p.p_lwps) {
+                lwp_lock(&l);
+                l.l_rtime = {};
+                lwp_unlock(&l);
+            }
+        }
+    }
+    binuptime(&curlwp->l_stime);
+    curcpu()->ci_schedstate.spc_lastmod = time_second;
+}
+
+static void create_daemon(int priority, void (*function)(void *), const char *name,
+                          const char *complaint)
+{
+    if (kthread_create(priority, KTHREAD_MPSAFE, nullptr, function, nullptr, nullptr, "%s", name))
+        panic("%s", complaint);
+}
+
+void main()
+{
+    [[maybe_unused]] cpu_info *ci = &cpu_info_store;
+    KASSERT(ci == curcpu());
+    lwp0.l_pflag |= LP_RUNNING;
+
+    start_foundations();
+    start_processes_and_scheduler();
+    start_files_and_drivers();
+    start_hardware();
+    start_network_and_accounting();
+
+    create_init();
+    module_init_class(MODULE_CLASS_ANY);
+    module_builtin_require_force();
+    config_finalize();
+    sysctl_finalize();
+    cpu_rootconf();
+    cpu_dumpconf();
+    mount_root();
+    config_create_mountrootthreads();
+    yield();
+    inittodr(rootfstime);
+    reset_start_times();
+
+    uvm_swap_init();
+    create_daemon(PRI_XCALL - schedppq, uvm_pageout, "pgdaemon", "fork pagedaemon");
+    create_daemon(PRI_XCALL - 3 * schedppq, sched_sync, "ioflush", "fork syncer");
+    config_finalize_mountroot();
+
+    release_init();
+#ifdef KERNEL_TESTS
+    ktest_main();
+#endif
+    uvm_scheduler();
+}

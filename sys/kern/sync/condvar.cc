@@ -1,0 +1,186 @@
+#include "kern/sync/condvar.h"
+#include "abi/errno.h"
+#include "kern/process/lwp.h"
+#include "kern/start/start.h"
+#include "kern/time/ticks.h"
+#include <climits>
+
+/* The wait message of a destroyed variable. */
+static const char deadcv[] = "deadcv";
+
+static void cv_unsleep(lwp *, bool unlock);
+
+constinit const syncobj cv_syncobj = {
+    .sobj_flag = SOBJ_SLEEPQ_SORTED,
+    .sobj_unsleep = cv_unsleep,
+    .sobj_changepri = sleepq_changepri,
+    .sobj_lendpri = sleepq_lendpri,
+    .sobj_owner = syncobj_noowner,
+};
+
+void cv_init(kcondvar *cv, const char *wmesg)
+{
+    KASSERT_TEXT(wmesg, "wmesg != NULL");
+    cv->cv_wmesg = wmesg;
+    sleepq_init(&cv->cv_sleepq);
+}
+
+void cv_destroy(kcondvar *cv)
+{
+    KASSERT(cv_is_valid(cv));
+    KASSERT(!cv_has_waiters(cv));
+    cv->cv_wmesg = deadcv;
+}
+
+bool cv_has_waiters(kcondvar *cv)
+{
+    return !cv->cv_sleepq.empty();
+}
+
+bool cv_is_valid(kcondvar *cv)
+{
+    return cv->cv_wmesg && cv->cv_wmesg != deadcv;
+}
+
+static int cv_block(kcondvar *cv, kmutex *mtx, int ticks, bool catch_signals)
+{
+    lwp *l = curlwp;
+
+    KASSERT(mutex_owned(mtx));
+    KASSERT(cv_is_valid(cv));
+    KASSERT(!cpu_intr_p());
+    KASSERT_TEXT((l->l_pflag & LP_INTR) == 0 || panicstr,
+                 "(l->l_pflag & LP_INTR) == 0 || panicstr != NULL");
+
+    kmutex *queue_lock = sleepq_hashlock(cv);
+    l->l_kpriority = true;
+    lwp_lock(l);
+    lwp_unlock_to(l, queue_lock);
+    sleepq_enqueue(&cv->cv_sleepq, cv, cv->cv_wmesg, &cv_syncobj, catch_signals);
+
+    /* Whoever signals under the mutex from now on finds this thread on the queue. */
+    mutex_exit(mtx);
+    KASSERT(cv_has_waiters(cv));
+
+    int error = sleepq_block(ticks, catch_signals, &cv_syncobj);
+    mutex_enter(mtx);
+    return error;
+}
+
+void cv_wait(kcondvar *cv, kmutex *mtx)
+{
+    cv_block(cv, mtx, 0, false);
+}
+
+int cv_wait_sig(kcondvar *cv, kmutex *mtx)
+{
+    return cv_block(cv, mtx, 0, true);
+}
+
+int cv_timedwait(kcondvar *cv, kmutex *mtx, int ticks)
+{
+    return cv_block(cv, mtx, ticks, false);
+}
+
+int cv_timedwait_sig(kcondvar *cv, kmutex *mtx, int ticks)
+{
+    return cv_block(cv, mtx, ticks, true);
+}
+
+int bintime2timo(const bintime *bt)
+{
+    constexpr int longest = INT_MAX / 2;
+
+    KASSERT(hz < INT_MAX / 2);
+    if (bt->sec > longest / hz)
+        return longest;
+    int whole = hz * int(bt->sec);
+    int part = int(unsigned(hz) * (bt->frac >> 32) >> 32);
+    return part > longest - whole ? longest : whole + part;
+}
+
+static bintime ticks_to_bintime(unsigned ticks)
+{
+    unsigned rate = unsigned(hz);
+
+    return {ticks / rate, ((std::uint64_t{ticks % rate} << 32) / rate) << 32};
+}
+
+static int cv_block_for(kcondvar *cv, kmutex *mtx, bintime *remaining, const bintime *epsilon,
+                        bool catch_signals)
+{
+    KASSERTMSG(remaining->sec >= 0, "negative timeout");
+    KASSERTMSG(epsilon != nullptr, "specify maximum requested delay");
+
+    if (remaining->sec == 0 && remaining->frac == 0)
+        return EWOULDBLOCK;
+
+    int ticks = bintime2timo(remaining);
+    KASSERTMSG(ticks >= 0, "negative ticks: %d", ticks);
+
+    const unsigned start = getticks();
+    int error = cv_block(cv, mtx, ticks ? ticks : 1, catch_signals);
+    const bintime slept = ticks_to_bintime(getticks() - start);
+
+    if (remaining->sec < slept.sec ||
+        (remaining->sec == slept.sec && remaining->frac <= slept.frac))
+        *remaining = {};
+    else
+        bintime_sub(remaining, &slept);
+    return error;
+}
+
+int cv_timedwaitbt(kcondvar *cv, kmutex *mtx, bintime *remaining, const bintime *epsilon)
+{
+    return cv_block_for(cv, mtx, remaining, epsilon, false);
+}
+
+int cv_timedwaitbt_sig(kcondvar *cv, kmutex *mtx, bintime *remaining, const bintime *epsilon)
+{
+    return cv_block_for(cv, mtx, remaining, epsilon, true);
+}
+
+/* The rare half: somebody waits. */
+static void cv_wakeup(kcondvar *cv, bool all)
+{
+    sleepq *sq = &cv->cv_sleepq;
+    kmutex *queue_lock = sleepq_hashlock(cv);
+
+    while (lwp *l = sq->sq_first) {
+        KASSERT(l->l_sleepq == sq);
+        KASSERT_TEXT(l->l_mutex == queue_lock, "l->l_mutex == mp");
+        KASSERT(l->l_wchan == cv);
+
+        /* One that signals can end may leave with an error and not use the wake-up. */
+        const bool uses_it = (l->l_flag & LW_SINTR) == 0;
+        sleepq_remove(sq, l);
+        if (uses_it && !all)
+            break;
+    }
+    mutex_spin_exit(queue_lock);
+}
+
+void cv_signal(kcondvar *cv)
+{
+    KASSERT(cv_is_valid(cv));
+    if (cv_has_waiters(cv))
+        cv_wakeup(cv, false);
+}
+
+void cv_broadcast(kcondvar *cv)
+{
+    KASSERT(cv_is_valid(cv));
+    if (cv_has_waiters(cv))
+        cv_wakeup(cv, true);
+}
+
+/* Signals and time-outs take a waiter off through here. */
+static void cv_unsleep(lwp *l, bool unlock)
+{
+    auto cv = static_cast<kcondvar *>(const_cast<void *>(l->l_wchan));
+
+    KASSERT_TEXT(l->l_sleepq == &cv->cv_sleepq, "l->l_sleepq == CV_SLEEPQ(cv)");
+    KASSERT(cv_is_valid(cv));
+    KASSERT(cv_has_waiters(cv));
+    sleepq_unsleep(l, unlock);
+}

@@ -1,0 +1,43 @@
+#include "kern/sync/kernconfig.h"
+#include "kern/process/lwp.h"
+
+static constinit kmutex kernconfig_mutex;
+static constinit lwp *kernconfig_lwp = nullptr;
+static constinit int kernconfig_recurse = 0;
+
+void kernconfig_lock_init()
+{
+    mutex_init(&kernconfig_mutex, MUTEX_DEFAULT, IPL_NONE);
+    kernconfig_lwp = nullptr;
+    kernconfig_recurse = 0;
+}
+
+void kernconfig_lock()
+{
+    KASSERT(!cpu_intr_p());
+
+    /* Read without the mutex: only the holder can find itself here. */
+    if (kernconfig_lwp == curlwp) {
+        kernconfig_recurse++;
+        KASSERT(kernconfig_recurse > 1);
+        return;
+    }
+    mutex_enter(&kernconfig_mutex);
+    kernconfig_lwp = curlwp;
+    kernconfig_recurse = 1;
+}
+
+void kernconfig_unlock()
+{
+    KASSERT(kernconfig_is_held());
+    KASSERT(kernconfig_recurse != 0);
+    if (--kernconfig_recurse == 0) {
+        kernconfig_lwp = nullptr;
+        mutex_exit(&kernconfig_mutex);
+    }
+}
+
+bool kernconfig_is_held()
+{
+    return mutex_owned(&kernconfig_mutex);
+}

@@ -1,0 +1,223 @@
+/* The slow paths of mutexes; the common ones are the processor's own short sequences. */
+#include "kern/sync/mutex.h"
+#include "kern/sched/preempt.h"
+#include "kern/sync/lockdebug.h"
+#include "kern/sync/turnstile.h"
+#include "machine/atomic.h"
+
+/* The owner word of a destroyed mutex: looks held, by nobody. */
+static constexpr std::uint32_t MTX_DESTROYED = 0xfffffff0;
+
+#define MUTEX_ABORT(mutex, message) mutex_abort(__func__, __LINE__, mutex, message)
+#define MUTEX_ASSERT(mutex, condition, text)                                                       \
+    (__builtin_expect(!!(condition), 1) ? (void)0 : MUTEX_ABORT(mutex, "assertion failed: " text))
+
+static inline bool is_spin(const kmutex *mtx)
+{
+    return mtx->mtx_owner & MTX_SPIN;
+}
+
+static inline lwp *owner_of(std::uint32_t word)
+{
+    return reinterpret_cast<lwp *>(word & MTX_THREAD);
+}
+
+static inline std::uint32_t word_of(const lwp *l)
+{
+    return reinterpret_cast<std::uint32_t>(l);
+}
+
+static void mutex_dump(const volatile void *lock, lock_printer print)
+{
+    auto word = static_cast<const volatile kmutex *>(lock)->mtx_owner;
+
+    print("owner field  : %#018lx wait/spin: %16d/%d\n", (unsigned long)(word & MTX_THREAD),
+          int((word & MTX_WAITERS) != 0), int((word & MTX_SPIN) != 0));
+}
+
+constinit const lockops mutex_adaptive_lockops = {"Mutex", LOCKOPS_SLEEP, mutex_dump};
+constinit const lockops mutex_spin_lockops = {"Mutex", LOCKOPS_SPIN, mutex_dump};
+
+constinit const syncobj mutex_syncobj = {
+    .sobj_flag = SOBJ_SLEEPQ_SORTED,
+    .sobj_unsleep = turnstile_unsleep,
+    .sobj_changepri = turnstile_changepri,
+    .sobj_lendpri = sleepq_lendpri,
+    .sobj_owner = mutex_owner,
+};
+
+[[gnu::cold, gnu::noinline]] static void mutex_abort(const char *function, std::size_t line,
+                                                     const kmutex *mtx, const char *message)
+{
+    lockdebug_abort(function, line, mtx,
+                    is_spin(mtx) ? &mutex_spin_lockops : &mutex_adaptive_lockops, message);
+}
+
+void _mutex_init(kmutex *mtx, int, int ipl, std::uintptr_t)
+{
+    bool spin = unsigned(ipl) >= IPL_VM;
+
+    mtx->mtx_owner = spin ? MTX_SPIN : 0;
+    mtx->mtx_ipl = spin ? ipl : 0;
+    mtx->mtx_lock = 0;
+}
+
+void mutex_init(kmutex *mtx, int type, int ipl)
+{
+    _mutex_init(mtx, type, ipl, 0);
+}
+
+void mutex_destroy(kmutex *mtx)
+{
+    if (is_spin(mtx)) {
+        MUTEX_ASSERT(mtx, !mtx->mtx_lock, "!MUTEX_SPINBIT_LOCKED_P(mtx)");
+    } else {
+        MUTEX_ASSERT(mtx, !owner_of(mtx->mtx_owner), "!MUTEX_OWNED(owner)");
+        MUTEX_ASSERT(mtx, !(mtx->mtx_owner & MTX_WAITERS), "!MUTEX_HAS_WAITERS(mtx)");
+    }
+    mtx->mtx_owner = MTX_DESTROYED;
+}
+
+/* The first spin mutex that a CPU takes remembers the level for the last one it releases. */
+static inline void spin_raise(int ipl)
+{
+    int before = splraise(ipl);
+    cpu_info *ci = curcpu();
+
+    if (ci->ci_mtx_count-- == 0)
+        ci->ci_mtx_oldspl = before;
+}
+
+static inline void spin_lower()
+{
+    cpu_info *ci = curcpu();
+    int before = ci->ci_mtx_oldspl;
+
+    if (++ci->ci_mtx_count == 0)
+        splx(before);
+}
+
+/* With one CPU, only the caller itself can hold the spin mutex that it finds held. */
+void mutex_spin_retry(kmutex *mtx)
+{
+    MUTEX_ABORT(mtx, "locking against myself");
+}
+
+static void enter_adaptive(kmutex *mtx)
+{
+    const std::uint32_t self = word_of(curlwp);
+    std::uint32_t word = mtx->mtx_owner;
+
+    for (;;) {
+        if (word == 0) {
+            word = atomic_cas_uint(&mtx->mtx_owner, 0, self);
+            membar_enter();
+            if (word == 0)
+                return;
+            continue;
+        }
+        /* The report returns only while the system panics: better go on than sleep for ever. */
+        if ((word & MTX_THREAD) == self) {
+            mutex_abort("mutex_vector_enter", __LINE__, mtx, "locking against myself");
+            return;
+        }
+        if (word == MTX_DESTROYED) {
+            mutex_abort("mutex_vector_enter", __LINE__, mtx, "locking a destroyed mutex");
+            return;
+        }
+
+        /*
+         * The owner clears the word before it looks for sleepers under the chain lock, so
+         * it either sees this thread there or makes the compare fail.
+         */
+        turnstile *ts = turnstile_lookup(mtx);
+        std::uint32_t found = atomic_cas_uint(&mtx->mtx_owner, word, word | MTX_WAITERS);
+        membar_enter();
+        if (found == word)
+            turnstile_block(ts, TS_WRITER_Q, mtx, &mutex_syncobj);
+        else
+            turnstile_exit(mtx);
+        word = mtx->mtx_owner;
+    }
+}
+
+void mutex_vector_enter(kmutex *mtx)
+{
+    if (is_spin(mtx)) {
+        spin_raise(mtx->mtx_ipl);
+        if (atomic_cas_uint(&mtx->mtx_lock, 0, 1) != 0)
+            MUTEX_ABORT(mtx, "locking against myself");
+        membar_enter();
+        return;
+    }
+    MUTEX_ASSERT(mtx, curlwp, "curthread != 0");
+    MUTEX_ASSERT(mtx, !cpu_intr_p(), "!cpu_intr_p()");
+
+    kpreempt_disable();
+    enter_adaptive(mtx);
+    kpreempt_enable();
+}
+
+void mutex_vector_exit(kmutex *mtx)
+{
+    if (is_spin(mtx)) {
+        if (!mtx->mtx_lock)
+            MUTEX_ABORT(mtx, "exiting unheld spin mutex");
+        membar_exit();
+        mtx->mtx_lock = 0;
+        spin_lower();
+        return;
+    }
+    MUTEX_ASSERT(mtx, owner_of(mtx->mtx_owner) == curlwp,
+                 "MUTEX_OWNER(mtx->mtx_owner) == curthread");
+
+    turnstile *ts = turnstile_lookup(mtx);
+    membar_exit();
+    mtx->mtx_owner = 0;
+    if (ts)
+        turnstile_wakeup(ts, TS_WRITER_Q, TS_WAITERS(ts, TS_WRITER_Q), nullptr);
+    else
+        turnstile_exit(mtx);
+}
+
+int mutex_tryenter(kmutex *mtx)
+{
+    if (is_spin(mtx)) {
+        spin_raise(mtx->mtx_ipl);
+        if (atomic_cas_uint(&mtx->mtx_lock, 0, 1) != 0) {
+            spin_lower();
+            return 0;
+        }
+    } else {
+        MUTEX_ASSERT(mtx, curlwp, "curthread != 0");
+        if (atomic_cas_uint(&mtx->mtx_owner, 0, word_of(curlwp)) != 0)
+            return 0;
+    }
+    membar_enter();
+    return 1;
+}
+
+bool mutex_owned(const kmutex *mtx)
+{
+    if (!mtx)
+        return false;
+    return is_spin(mtx) ? mtx->mtx_lock != 0 : owner_of(mtx->mtx_owner) == curlwp;
+}
+
+lwp *mutex_owner(const void *lock)
+{
+    auto mtx = static_cast<const kmutex *>(lock);
+
+    MUTEX_ASSERT(mtx, !is_spin(mtx), "MUTEX_ADAPTIVE_P(mtx->mtx_owner)");
+    return owner_of(mtx->mtx_owner);
+}
+
+bool mutex_owner_running(const kmutex *mtx)
+{
+    return mutex_owner(mtx) == curlwp;
+}
+
+int mutex_ownable(const kmutex *)
+{
+    return 1;
+}

@@ -1,0 +1,358 @@
+/* Reader/writer locks. Every state is one word; hand-over happens under the turnstile's lock. */
+#include "kern/sync/rwlock.h"
+#include "kern/sched/preempt.h"
+#include "kern/start/start.h"
+#include "kern/sync/lockdebug.h"
+#include "kern/sync/turnstile.h"
+#include "machine/atomic.h"
+
+/* The low bits of the word; above them stands the writer's address or the readers' number. */
+enum : std::uint32_t {
+    RW_HAS_WAITERS = 0x01,
+    RW_WRITE_WANTED = 0x02, /* new readers wait too */
+    RW_WRITE_LOCKED = 0x04,
+    RW_NODEBUG = 0x10, /* kept by everything */
+    RW_FLAGS = 0x1f,
+    RW_READ_INCR = 0x20,
+    RW_THREAD = ~std::uint32_t{RW_FLAGS},
+};
+
+/* The slow halves report under the name of the operation that they belong to. */
+#define RW_ASSERT(lock, condition, text) RW_ASSERT_IN(__func__, lock, condition, text)
+#define RW_ASSERT_IN(operation, lock, condition, text)                                             \
+    (__builtin_expect(!!(condition), 1)                                                            \
+         ? (void)0                                                                                 \
+         : rw_abort(operation, __LINE__, lock, "assertion failed: " text))
+
+static void rw_dump(const volatile void *lock, lock_printer print)
+{
+    std::uint32_t word = static_cast<const volatile krwlock *>(lock)->rw_owner;
+
+    print("owner/count  : %#018lx flags    : %#018x\n", (unsigned long)(word & RW_THREAD),
+          unsigned(word & RW_FLAGS));
+}
+
+constinit const lockops rwlock_lockops = {"Reader / writer lock", LOCKOPS_SLEEP, rw_dump};
+
+constinit const syncobj rw_syncobj = {
+    .sobj_flag = SOBJ_SLEEPQ_SORTED,
+    .sobj_unsleep = turnstile_unsleep,
+    .sobj_changepri = turnstile_changepri,
+    .sobj_lendpri = sleepq_lendpri,
+    .sobj_owner = rw_owner,
+};
+
+[[gnu::cold, gnu::noinline]] static void rw_abort(const char *function, std::size_t line,
+                                                  const krwlock *rw, const char *message)
+{
+    if (!panicstr)
+        lockdebug_abort(function, line, rw, &rwlock_lockops, message);
+}
+
+static inline std::uint32_t current_thread()
+{
+    return reinterpret_cast<std::uint32_t>(curlwp);
+}
+
+static inline bool is_writer(const krwlock *rw, const lwp *l)
+{
+    return (rw->rw_owner & RW_THREAD) == reinterpret_cast<std::uint32_t>(l);
+}
+
+/* What the two operations add to the word, wait for, announce and sleep on. */
+struct rw_request {
+    std::uint32_t increment;
+    std::uint32_t need_wait;
+    std::uint32_t waiter_bits;
+    turnstile_queue queue;
+};
+
+static inline rw_request request_for(krw_t op)
+{
+    if (op == RW_READER)
+        return {RW_READ_INCR, RW_WRITE_LOCKED | RW_WRITE_WANTED, RW_HAS_WAITERS, TS_READER_Q};
+    return {current_thread() | RW_WRITE_LOCKED, RW_THREAD | RW_WRITE_LOCKED,
+            RW_HAS_WAITERS | RW_WRITE_WANTED, TS_WRITER_Q};
+}
+
+#define RW_CHECK_HELD(rw, op)                                                                      \
+    RW_ASSERT(rw, (op) == RW_READER ? ((rw)->rw_owner & RW_THREAD) != 0 : is_writer(rw, curlwp),   \
+              "(op != RW_READER && RW_OWNER(rw) == curthread) || "                                 \
+              "(op == RW_READER && RW_COUNT(rw) != 0)")
+
+void _rw_init(krwlock *rw, std::uintptr_t)
+{
+    rw->rw_owner = 0;
+}
+
+void rw_init(krwlock *rw)
+{
+    rw->rw_owner = 0;
+}
+
+void rw_destroy(krwlock *rw)
+{
+    RW_ASSERT(rw, (rw->rw_owner & ~RW_NODEBUG) == 0, "(rw->rw_owner & ~RW_NODEBUG) == 0");
+}
+
+/* Sleeps until the lock was free or was handed over. */
+[[gnu::noinline]] static void rw_enter_wait(krwlock *rw, krw_t op, std::uint32_t owner)
+{
+    const rw_request want = request_for(op);
+
+    for (;;) {
+        if ((owner & want.need_wait) == 0) {
+            std::uint32_t next = (owner + want.increment) & ~RW_WRITE_WANTED;
+            std::uint32_t found = atomic_cas_uint(&rw->rw_owner, owner, next);
+            if (found == owner)
+                return;
+            owner = found;
+            continue;
+        }
+        /* The report returns only while the system panics. */
+        if ((owner & RW_THREAD) == current_thread()) {
+            rw_abort("rw_vector_enter", __LINE__, rw, "locking against myself");
+            return;
+        }
+
+        turnstile *ts = turnstile_lookup(rw);
+        owner = rw->rw_owner;
+        if ((owner & want.need_wait) == 0) {
+            turnstile_exit(rw);
+            continue;
+        }
+        std::uint32_t found = atomic_cas_uint(&rw->rw_owner, owner, owner | want.waiter_bits);
+        if (found != owner) {
+            turnstile_exit(rw);
+            owner = found;
+            continue;
+        }
+        turnstile_block(ts, want.queue, rw, &rw_syncobj);
+
+        /* A reader was counted in by who woke it; a writer may have to compete. */
+        if (op == RW_READER || is_writer(rw, curlwp))
+            return;
+        owner = rw->rw_owner;
+    }
+}
+
+void rw_vector_enter(krwlock *rw, krw_t op)
+{
+    RW_ASSERT(rw, !cpu_intr_p(), "!cpu_intr_p()");
+    RW_ASSERT(rw, curlwp, "curthread != 0");
+    RW_ASSERT(rw, op == RW_READER || op == RW_WRITER, "op == RW_WRITER");
+
+    const rw_request want = request_for(op);
+    std::uint32_t owner = rw->rw_owner;
+
+    if ((owner & (want.need_wait | RW_WRITE_WANTED)) != 0 ||
+        atomic_cas_uint(&rw->rw_owner, owner, owner + want.increment) != owner) {
+        kpreempt_disable();
+        rw_enter_wait(rw, op, rw->rw_owner);
+        kpreempt_enable();
+    }
+    membar_enter();
+    RW_CHECK_HELD(rw, op);
+}
+
+int rw_vector_tryenter(krwlock *rw, krw_t op)
+{
+    RW_ASSERT(rw, curlwp, "curthread != 0");
+    RW_ASSERT(rw, op == RW_READER || op == RW_WRITER, "op == RW_WRITER");
+
+    const rw_request want = request_for(op);
+    std::uint32_t owner = rw->rw_owner;
+
+    for (;;) {
+        if (owner & want.need_wait)
+            return 0;
+        std::uint32_t found = atomic_cas_uint(&rw->rw_owner, owner, owner + want.increment);
+        if (found == owner)
+            break;
+        owner = found;
+    }
+    RW_CHECK_HELD(rw, op);
+    membar_enter();
+    return 1;
+}
+
+/* Under the chain lock nobody else changes a word that has waiters and no other holder. */
+static void rw_swap(krwlock *rw, std::uint32_t old, std::uint32_t next)
+{
+    std::uint32_t found = atomic_swap_uint(&rw->rw_owner, next);
+
+    RW_ASSERT(rw, found == old, "n == o");
+    RW_ASSERT(rw, (old & RW_HAS_WAITERS) != 0, "(o & RW_HAS_WAITERS) != 0");
+}
+
+/*
+ * The last holder leaves and threads wait: give the lock to the next ones in the word
+ * itself. Readers go first after a writer, the first writer after readers; when only
+ * writers wait, all wake and compete, and newly arriving readers still wait.
+ */
+[[gnu::noinline]] static void rw_hand_over(krwlock *rw, bool was_writer)
+{
+    turnstile *ts = turnstile_lookup(rw);
+    const std::uint32_t owner = rw->rw_owner;
+    const std::uint32_t keep = owner & RW_NODEBUG;
+
+    RW_ASSERT_IN("rw_vector_exit", rw, ts != nullptr, "ts != NULL");
+    RW_ASSERT_IN("rw_vector_exit", rw, (owner & RW_HAS_WAITERS) != 0,
+                 "(owner & RW_HAS_WAITERS) != 0");
+
+    const unsigned readers = TS_WAITERS(ts, TS_READER_Q);
+    const unsigned writers = TS_WAITERS(ts, TS_WRITER_Q);
+
+    if (readers && was_writer) {
+        std::uint32_t more = writers ? RW_HAS_WAITERS | RW_WRITE_WANTED : 0;
+        rw_swap(rw, owner, readers * RW_READ_INCR | more | keep);
+        turnstile_wakeup(ts, TS_READER_Q, readers, nullptr);
+        return;
+    }
+    RW_ASSERT_IN("rw_vector_exit", rw, writers != 0, "wcnt != 0");
+    RW_ASSERT_IN("rw_vector_exit", rw, (owner & RW_WRITE_WANTED) != 0,
+                 "(owner & RW_WRITE_WANTED) != 0");
+    if (readers) {
+        lwp *next = ts->ts_sleepq[TS_WRITER_Q].sq_first;
+        std::uint32_t more = writers > 1 ? RW_WRITE_WANTED : 0u;
+        rw_swap(rw, owner,
+                reinterpret_cast<std::uint32_t>(next) | RW_WRITE_LOCKED | RW_HAS_WAITERS | more |
+                    keep);
+        turnstile_wakeup(ts, TS_WRITER_Q, 1, next);
+    } else {
+        rw_swap(rw, owner, RW_WRITE_WANTED | keep);
+        turnstile_wakeup(ts, TS_WRITER_Q, writers, nullptr);
+    }
+}
+
+void rw_vector_exit(krwlock *rw)
+{
+    std::uint32_t owner = rw->rw_owner;
+    const bool was_writer = owner & RW_WRITE_LOCKED;
+    std::uint32_t decrement = RW_READ_INCR;
+
+    RW_ASSERT(rw, curlwp, "curthread != 0");
+    if (was_writer) {
+        RW_ASSERT(rw, is_writer(rw, curlwp), "RW_OWNER(rw) == curthread");
+        decrement = current_thread() | RW_WRITE_LOCKED;
+    } else {
+        RW_ASSERT(rw, (owner & RW_THREAD) != 0, "RW_COUNT(rw) != 0");
+    }
+
+    membar_exit();
+    for (;;) {
+        std::uint32_t next = owner - decrement;
+        if ((next & (RW_THREAD | RW_HAS_WAITERS)) == RW_HAS_WAITERS) {
+            rw_hand_over(rw, was_writer);
+            return;
+        }
+        std::uint32_t found = atomic_cas_uint(&rw->rw_owner, owner, next);
+        if (found == owner)
+            return;
+        owner = found;
+    }
+}
+
+extern "C" {
+void rw_enter(krwlock *, krw_t) __attribute__((alias("rw_vector_enter")));
+void rw_exit(krwlock *) __attribute__((alias("rw_vector_exit")));
+int rw_tryenter(krwlock *, krw_t) __attribute__((alias("rw_vector_tryenter")));
+}
+
+void rw_downgrade(krwlock *rw)
+{
+    RW_ASSERT(rw, curlwp, "curthread != 0");
+    RW_ASSERT(rw, (rw->rw_owner & RW_WRITE_LOCKED) != 0, "(rw->rw_owner & RW_WRITE_LOCKED) != 0");
+    RW_ASSERT(rw, is_writer(rw, curlwp), "RW_OWNER(rw) == curthread");
+
+    membar_exit();
+    for (;;) {
+        const std::uint32_t owner = rw->rw_owner;
+        const std::uint32_t keep = owner & RW_NODEBUG;
+
+        if ((owner & RW_HAS_WAITERS) == 0) {
+            if (atomic_cas_uint(&rw->rw_owner, owner, RW_READ_INCR | keep) == owner)
+                break;
+            continue;
+        }
+
+        turnstile *ts = turnstile_lookup(rw);
+        RW_ASSERT(rw, ts != nullptr, "ts != NULL");
+        const unsigned readers = TS_WAITERS(ts, TS_READER_Q);
+        const unsigned writers = TS_WAITERS(ts, TS_WRITER_Q);
+        const std::uint32_t more = writers ? RW_HAS_WAITERS | RW_WRITE_WANTED : 0;
+
+        if (readers == 0) {
+            RW_ASSERT(rw, writers != 0, "wcnt != 0");
+            RW_ASSERT(rw, (owner & RW_WRITE_WANTED) != 0, "(rw->rw_owner & RW_WRITE_WANTED) != 0");
+        }
+        bool done = atomic_cas_uint(&rw->rw_owner, owner,
+                                    (readers + 1) * RW_READ_INCR | more | keep) == owner;
+        if (done && readers)
+            turnstile_wakeup(ts, TS_READER_Q, readers, nullptr);
+        else
+            turnstile_exit(rw);
+        if (done)
+            break;
+    }
+    RW_ASSERT(rw, (rw->rw_owner & RW_WRITE_LOCKED) == 0, "(rw->rw_owner & RW_WRITE_LOCKED) == 0");
+    RW_ASSERT(rw, (rw->rw_owner & RW_THREAD) != 0, "RW_COUNT(rw) != 0");
+}
+
+int rw_tryupgrade(krwlock *rw)
+{
+    RW_ASSERT(rw, curlwp, "curthread != 0");
+    RW_ASSERT(rw, rw_read_held(rw), "rw_read_held(rw)");
+
+    std::uint32_t owner = RW_READ_INCR;
+    for (;;) {
+        std::uint32_t next = current_thread() | RW_WRITE_LOCKED | (owner & RW_FLAGS);
+        std::uint32_t found = atomic_cas_uint(&rw->rw_owner, owner, next);
+        if (found == owner)
+            break;
+        RW_ASSERT(rw, (found & RW_WRITE_LOCKED) == 0, "(next & RW_WRITE_LOCKED) == 0");
+        if ((found & RW_THREAD) != RW_READ_INCR) {
+            RW_ASSERT(rw, (found & RW_THREAD) != 0, "(next & RW_THREAD) != 0");
+            return 0;
+        }
+        owner = found;
+    }
+    membar_enter();
+    RW_ASSERT(rw, rw->rw_owner & RW_WRITE_LOCKED, "rw->rw_owner & RW_WRITE_LOCKED");
+    RW_ASSERT(rw, is_writer(rw, curlwp), "RW_OWNER(rw) == curthread");
+    return 1;
+}
+
+bool rw_read_held(const krwlock *rw)
+{
+    return rw && (rw->rw_owner & RW_WRITE_LOCKED) == 0 && (rw->rw_owner & RW_THREAD) != 0;
+}
+
+bool rw_write_held(const krwlock *rw)
+{
+    return rw &&
+           (rw->rw_owner & (RW_THREAD | RW_WRITE_LOCKED)) == (current_thread() | RW_WRITE_LOCKED);
+}
+
+bool rw_lock_held(const krwlock *rw)
+{
+    return rw && (rw->rw_owner & RW_THREAD) != 0;
+}
+
+krw_t rw_lock_op(const krwlock *rw)
+{
+    RW_ASSERT(rw, rw_lock_held(rw), "rw_lock_held(rw)");
+    return rw->rw_owner & RW_WRITE_LOCKED ? RW_WRITER : RW_READER;
+}
+
+lwp *rw_owner(const void *lock)
+{
+    std::uint32_t owner = static_cast<const krwlock *>(lock)->rw_owner;
+
+    return owner & RW_WRITE_LOCKED ? reinterpret_cast<lwp *>(owner & RW_THREAD) : nullptr;
+}
+
+bool rw_owner_running(const krwlock *rw)
+{
+    return rw_owner(rw) == curlwp;
+}

@@ -1,0 +1,313 @@
+/* Falling asleep, and being made runnable again. */
+#include "kern/sync/sleepq.h"
+#include "abi/errno.h"
+#include "kern/process/proc.h"
+#include "kern/sched/sched.h"
+#include "kern/sched/switch.h"
+#include "kern/signal/signal.h"
+#include "kern/time/ticks.h"
+#include "kern/trace/ktrace.h"
+
+constinit sleepq sleeptab[SLEEPTAB_SIZE];
+constinit padded_mutex sleepq_locks[SLEEPTAB_SIZE];
+
+/* Threads are linked through their own record, which needs this header for its fields. */
+using sleepers = list<lwp, &lwp::l_sleepchain>;
+static_assert(sizeof(sleepers) == sizeof(sleepq));
+
+static inline sleepers &sleepers_of(sleepq *sq)
+{
+    return *reinterpret_cast<sleepers *>(sq);
+}
+
+void sleeptab_init(sleepq *table)
+{
+    static constinit bool again = false;
+
+    for (unsigned i = 0; i < SLEEPTAB_SIZE; i++) {
+        if (!again)
+            mutex_init(&sleepq_locks[i].lock, MUTEX_DEFAULT, IPL_SCHED);
+        sleepq_init(&table[i]);
+    }
+    again = true;
+}
+
+void sleepq_init(sleepq *sq)
+{
+    sq->sq_first = nullptr;
+}
+
+static void sleepq_insert(sleepq *sq, lwp *l, const syncobj *so)
+{
+    if (so->sobj_flag & SOBJ_SLEEPQ_NULL) {
+        KASSERT_TEXT(!sq, "sq == NULL");
+        return;
+    }
+    KASSERT_TEXT(sq, "sq != NULL");
+
+    lwp *before = nullptr;
+    if (so->sobj_flag & SOBJ_SLEEPQ_SORTED) {
+        const int priority = lwp_eprio(l);
+        for (lwp &other : sleepers_of(sq)) {
+            if (lwp_eprio(&other) < priority)
+                break;
+            before = &other;
+        }
+    }
+    if (before)
+        sleepers::insert_after(before, l);
+    else
+        sleepers_of(sq).push_front(l);
+}
+
+void sleepq_enqueue(sleepq *sq, const void *wait_channel, const char *message, const syncobj *so,
+                    bool catch_signals)
+{
+    lwp *l = curlwp;
+
+    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    KASSERT(l->l_stat == LSONPROC);
+    KASSERT_TEXT(!l->l_wchan && !l->l_sleepq, "l->l_wchan == NULL && l->l_sleepq == NULL");
+    KASSERT((l->l_flag & LW_SINTR) == 0);
+
+    l->l_syncobj = so;
+    l->l_wchan = wait_channel;
+    l->l_sleepq = sq;
+    l->l_wmesg = message;
+    l->l_slptime = 0;
+    l->l_stat = LSSLEEP;
+    if (catch_signals)
+        l->l_flag |= LW_SINTR;
+
+    sleepq_insert(sq, l, so);
+    l->l_slpticks = getticks();
+    sched_slept(l);
+}
+
+static constexpr unsigned LW_ENDS_SLEEP = LW_WCORE | LW_WEXIT | LW_CANCELLED;
+
+/* How a sleep ends that was open to signals and did not time out. */
+static int sleepq_interruption(lwp *l)
+{
+    if (l->l_flag & LW_ENDS_SLEEP)
+        return EINTR;
+    if ((l->l_flag & LW_PENDSIG) == 0)
+        return 0;
+
+    mutex_guard guard(*l->l_proc->p_lock);
+    int sig = sigispending(l, 0);
+    if (sig == 0 || (sigprop[sig] & SIGP_STOP))
+        sig = issignal(l);
+    if (sig == 0)
+        return 0;
+    return sig_restarts(l->l_proc, sig) ? ERESTART : EINTR;
+}
+
+/* An interruption that is there already ends the sleep before it begins. */
+static bool sleepq_cancel(lwp *l, int *error)
+{
+    bool cancel = false;
+
+    if (l->l_flag & LW_ENDS_SLEEP) {
+        l->l_flag &= ~LW_CANCELLED;
+        *error = EINTR;
+        cancel = true;
+    } else if ((l->l_flag & LW_PENDSIG) && sigispending(l, 0)) {
+        cancel = true;
+    }
+    l->l_flag |= LW_CATCHINTR;
+    if (cancel)
+        lwp_unsleep(l, true);
+    return cancel;
+}
+
+int sleepq_block(int ticks, bool catch_signals, const syncobj *so)
+{
+    lwp *l = curlwp;
+    int error = 0;
+    bool cancelled = false;
+
+    if (__builtin_expect(ktrace_on, 0))
+        ktr_csw(true, false, so);
+
+    if (catch_signals)
+        cancelled = sleepq_cancel(l, &error);
+    else
+        l->l_flag &= ~LW_CATCHINTR;
+
+    if (!cancelled) {
+        if (ticks > 0) {
+            l->l_flag &= ~LW_STIMO;
+            callout_schedule(&l->l_timeout_ch, ticks);
+        }
+        mutex_spin_enter(l->l_cpu->ci_schedstate.spc_mutex);
+        mi_switch(l);
+
+        /* The handler may be about to look at this thread: wait until it is through. */
+        if (ticks > 0) {
+            callout_halt(&l->l_timeout_ch, nullptr);
+            if (l->l_flag & LW_STIMO)
+                error = EWOULDBLOCK;
+        }
+    }
+    if (error == 0 && catch_signals && (l->l_flag & LW_CATCHINTR))
+        error = sleepq_interruption(l);
+
+    if (__builtin_expect(ktrace_on, 0))
+        ktr_csw(false, false, so);
+    return error;
+}
+
+void sleepq_remove(sleepq *sq, lwp *l)
+{
+    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    if (l->l_syncobj->sobj_flag & SOBJ_SLEEPQ_NULL) {
+        KASSERT_TEXT(!sq, "sq == NULL");
+    } else {
+        KASSERT_TEXT(sq, "sq != NULL");
+        sleepers::remove(l);
+    }
+    l->l_syncobj = &sched_syncobj;
+    l->l_wchan = nullptr;
+    l->l_sleepq = nullptr;
+    l->l_flag &= ~LW_SINTR;
+
+    schedstate_percpu *spc = &l->l_cpu->ci_schedstate;
+
+    /* Who stopped it in its sleep also starts it again. */
+    if (l->l_stat != LSSLEEP) {
+        KASSERT(l->l_stat == LSSTOP || l->l_stat == LSSUSPENDED);
+        lwp_setlock(l, spc->spc_lwplock);
+        return;
+    }
+
+    /* It has not left the CPU yet: the switch it is about to make finds it runnable. */
+    if (l->l_pflag & LP_RUNNING) {
+        l->l_slptime = 0;
+        l->l_stat = LSONPROC;
+        lwp_setlock(l, spc->spc_lwplock);
+        return;
+    }
+
+    l->l_slpticksum += getticks() - l->l_slpticks;
+    sched_wakeup(l);
+    l->l_cpu = sched_takecpu(l);
+    spc = &l->l_cpu->ci_schedstate;
+    mutex_spin_enter(spc->spc_mutex);
+    lwp_setlock(l, spc->spc_mutex);
+    sched_setrunnable(l);
+    l->l_stat = LSRUN;
+    l->l_slptime = 0;
+    sched_enqueue(l);
+    sched_resched_lwp(l, true);
+}
+
+void sleepq_wake(sleepq *sq, const void *wait_channel, unsigned expected, kmutex *queue_lock)
+{
+    KASSERT_TEXT(mutex_owned(queue_lock), "mutex_owned(mp)");
+
+    for (lwp &l : sleepers_of(sq)) {
+        KASSERT_TEXT(l.l_sleepq == sq, "l->l_sleepq == sq");
+        KASSERT_TEXT(l.l_mutex == queue_lock, "l->l_mutex == mp");
+        if (l.l_wchan != wait_channel)
+            continue;
+        sleepq_remove(sq, &l);
+        if (--expected == 0)
+            break;
+    }
+    mutex_spin_exit(queue_lock);
+}
+
+void sleepq_unsleep(lwp *l, bool unlock)
+{
+    kmutex *queue_lock = l->l_mutex;
+
+    KASSERT_TEXT(lwp_locked(l, queue_lock), "lwp_locked(l, mp)");
+    KASSERT_TEXT(l->l_wchan, "l->l_wchan != NULL");
+
+    sleepq_remove(l->l_sleepq, l);
+    if (unlock)
+        mutex_spin_exit(queue_lock);
+}
+
+void sleepq_timeout(void *thread)
+{
+    auto l = static_cast<lwp *>(thread);
+
+    lwp_lock(l);
+    if (!l->l_wchan) { /* woken in the meantime */
+        lwp_unlock(l);
+        return;
+    }
+    l->l_flag |= LW_STIMO;
+    lwp_unsleep(l, true);
+}
+
+static void sleepq_reinsert(sleepq *sq, lwp *l)
+{
+    KASSERT(l->l_sleepq == sq);
+    if ((l->l_syncobj->sobj_flag & SOBJ_SLEEPQ_SORTED) == 0)
+        return;
+    if (sq->sq_first == l && !sleepers::next(l))
+        return;
+    sleepers::remove(l);
+    sleepq_insert(sq, l, l->l_syncobj);
+}
+
+void sleepq_changepri(lwp *l, int priority)
+{
+    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    l->l_priority = priority;
+    sleepq_reinsert(l->l_sleepq, l);
+}
+
+void sleepq_lendpri(lwp *l, int priority)
+{
+    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    l->l_inheritedprio = priority;
+    l->l_auxprio = l->l_protectprio > priority ? l->l_protectprio : priority;
+    sleepq_reinsert(l->l_sleepq, l);
+}
+
+lwp *syncobj_noowner(const void *)
+{
+    return nullptr;
+}
+
+void sleepq_transfer(lwp *l, sleepq *from, sleepq *to, const void *wait_channel,
+                     const char *message, const syncobj *so, kmutex *new_lock, bool catch_signals)
+{
+    KASSERT_TEXT(l->l_sleepq == from, "l->l_sleepq == from_sq");
+    if ((l->l_syncobj->sobj_flag & SOBJ_SLEEPQ_NULL) == 0)
+        sleepers::remove(l);
+
+    l->l_syncobj = so;
+    l->l_wchan = wait_channel;
+    l->l_sleepq = to;
+    l->l_wmesg = message;
+    if (catch_signals)
+        l->l_flag |= LW_SINTR | LW_CATCHINTR;
+    else
+        l->l_flag &= ~(LW_SINTR | LW_CATCHINTR);
+
+    /* Under both locks, so that nobody finds it on a queue whose lock is not its own. */
+    if (new_lock)
+        lwp_setlock(l, new_lock);
+    sleepq_insert(to, l, so);
+}
+
+void sleepq_uncatch(lwp *l)
+{
+    l->l_flag &= ~(LW_SINTR | LW_CATCHINTR);
+}
+
+int sleepq_abort(kmutex *mtx, int release)
+{
+    int level = splhigh();
+
+    splx(IPL_SOFTSERIAL);
+    splx(level);
+    if (mtx && release)
+        mutex_exit(mtx);
+    return 0;
+}

@@ -1,0 +1,120 @@
+/*
+ * The sysctl tree: the kernel's named values, for programs to read and some to write.
+ *
+ * Every subsystem hangs its nodes into the tree from a set-up function, which stands in the
+ * list of `setup.cc` and creates them with sysctl_createv(). A node has a value somewhere in
+ * the kernel, or a handler that answers for it.
+ *
+ * One reader/writer lock guards the whole tree. Handlers run with it held; one that has to
+ * sleep or to take other locks gives it up with sysctl_unlock() and gets it back as it was
+ * with sysctl_relock(). Nodes move in memory when their siblings change, so a pointer to a
+ * node is good only while the lock is held.
+ */
+#pragma once
+
+#include "abi/sysctl.h"
+#include "kern/sync/mutex.h"
+#include "kern/sync/rwlock.h"
+#include <span>
+
+/*
+ * What is asked of a node. A handler that computes its value makes a copy of the node,
+ * points it at the value and hands both on to sysctl_lookup().
+ */
+struct sysctl_request {
+    const int *name; /* the numbers behind the node's own */
+    unsigned namelen;
+    void *oldp; /* where the value goes; may be null */
+    std::size_t *oldlenp;
+    const void *newp; /* a new value, or null */
+    std::size_t newlen;
+    const int *oname; /* the whole path, as the caller gave it */
+    lwp *l;           /* whose memory the buffers are in; null: the kernel's */
+};
+
+/* The nodes that somebody created and will remove again, newest first. */
+struct sysctllog {
+    const sysctlnode *log_root;
+    int *log_num;
+    int log_size;
+    int log_left;
+};
+
+extern "C" {
+extern sysctlnode sysctl_root;
+extern krwlock sysctl_treelock;
+extern kmutex sysctl_file_marker_lock;
+
+/*
+ * Create a node below `parent` (null: the root) at a path of numbers that ends with CTL_EOL.
+ * With CTL_CREATE in place of the last number and the end, the node gets a number of its
+ * own. Where the same node exists already, that is a success too.
+ */
+int sysctl_createv(sysctllog **log, int cflags, const sysctlnode **parent, const sysctlnode **out,
+                   int flags, int type, const char *name, const char *description, sysctl_handler *,
+                   std::uint64_t value, void *data, std::size_t size, ...);
+int sysctl_destroyv(const sysctlnode *start, ...);
+void sysctl_teardown(sysctllog **);
+void sysctl_free(sysctlnode *);
+void sysctl_log_print(const sysctllog *);
+
+void sysctl_init();
+void sysctl_finalize();
+void sysctl_basenode_init();
+
+void sysctl_lock(bool write);
+void sysctl_unlock();
+void sysctl_relock();
+
+/* A request from the kernel itself, with its own buffers. */
+int old_sysctl(const int *name, unsigned namelen, void *oldp, std::size_t *oldlenp,
+               const void *newp, std::size_t newlen, lwp *);
+
+/* With the tree locked. */
+int sysctl_dispatch(const sysctl_request *, const sysctlnode *start);
+int sysctl_locate(lwp *, const int *name, unsigned namelen, const sysctlnode **node,
+                  unsigned *index);
+
+/* The handlers behind all nodes and requests; any node's own handler may pass on to them. */
+sysctl_handler sysctl_lookup; /* read and write the value */
+sysctl_handler sysctl_query;
+sysctl_handler sysctl_create;
+sysctl_handler sysctl_destroy;
+sysctl_handler sysctl_describe;
+sysctl_handler sysctl_mmap;
+
+sysctl_handler sysctl_needfunc;
+sysctl_handler sysctl_notavail; /* exists, but is not available in this kernel */
+sysctl_handler sysctl_null;
+
+/* To and from the requester's memory. */
+int sysctl_copyin(lwp *, const void *from, void *to, std::size_t length);
+int sysctl_copyout(lwp *, const void *from, void *to, std::size_t length);
+int sysctl_copyinstr(lwp *, const void *from, void *to, std::size_t length, std::size_t *done);
+
+/* Translate flag words by a table of pairs {source bits, result bits}, ended by a 0. */
+std::uint32_t sysctl_map_flags(const std::uint32_t *table, std::uint32_t word);
+
+/* Shows kernel addresses to programs as values that are stable but tell nothing. */
+void hash_value(void *to, std::size_t tolen, const void *from, std::size_t fromlen);
+}
+
+/* A permanent node, for the tables of set-up functions. */
+struct sysctl_item {
+    int number; /* or CTL_CREATE */
+    const char *name;
+    std::uint32_t type;
+    std::uint32_t flags = 0;
+    std::uint64_t value = 0; /* with CTLFLAG_IMMEDIATE */
+    void *data = nullptr;
+    std::size_t size = 0;
+    sysctl_handler *handler = nullptr;
+};
+
+/* Create them all, in this order, below one of the tree's top nodes. */
+void sysctl_create_items(int top, std::span<const sysctl_item>);
+
+inline std::uint32_t SYSCTL_TYPE(std::uint32_t flags)
+{
+    return flags & SYSCTL_TYPEMASK;
+}

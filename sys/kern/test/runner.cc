@@ -1,0 +1,109 @@
+#include "kern/test/runner.h"
+#include "kern/device/cons.h"
+#include "kern/print/printf.h"
+#include "kern/start/assert.h"
+#include "kern/start/start.h"
+#include "kern/test/ktest.h"
+#include "lib/libkern/string.h"
+#include <span>
+
+extern const ktest __start_ktests[], __stop_ktests[];
+
+static constinit unsigned failed_checks = 0; /* of the running test */
+static constinit std::uint32_t random_state = 0;
+
+void ktest_check(bool good, const char *text, const char *file, int line)
+{
+    if (good)
+        return;
+    failed_checks++;
+    printf("%s:%d: failed: %s\n", file, line, text);
+}
+
+void ktest_check_equal(std::uint64_t got, std::uint64_t wanted, const char *text, const char *file,
+                       int line)
+{
+    if (got == wanted)
+        return;
+    failed_checks++;
+    printf("%s:%d: failed: %s: got %#jx, wanted %#jx\n", file, line, text, std::uintmax_t(got),
+           std::uintmax_t(wanted));
+}
+
+std::uint32_t ktest_random()
+{
+    std::uint32_t x = random_state;
+    x ^= x << 13;
+    x ^= x >> 17;
+    x ^= x << 5;
+    return random_state = x;
+}
+
+static std::span<const ktest> all_tests()
+{
+    return {__start_ktests, __stop_ktests};
+}
+
+static constexpr char file_end[] = "_test.cc";
+
+/* A group is named after its file. */
+static std::size_t group_length(const ktest &test)
+{
+    return strlen(test.kt_file) - (sizeof(file_end) - 1);
+}
+
+static bool in_group(const ktest &test, const char *group)
+{
+    std::size_t length = group_length(test);
+    return strlen(group) == length && strncmp(test.kt_file, group, length) == 0;
+}
+
+/* The test of panics ends the system, so it only runs when asked for. */
+static bool is_asked_for(const ktest &test, const char *group)
+{
+    return in_group(test, group) || (strcmp(group, "all") == 0 && !in_group(test, "panic"));
+}
+
+/* The tests of a file stand side by side. */
+static void list_groups()
+{
+    const char *last = "";
+    for (const ktest &test : all_tests()) {
+        if (strcmp(last, test.kt_file) != 0)
+            printf("%.*s\n", int(group_length(test)), test.kt_file);
+        last = test.kt_file;
+    }
+}
+
+static bool run(const ktest &test)
+{
+    failed_checks = 0;
+    random_state = 0x2545f491;
+    test.kt_run();
+    if (failed_checks > 0)
+        printf("%s: %s failed\n", test.kt_file, test.kt_name);
+    return failed_checks == 0;
+}
+
+void ktest_main()
+{
+    char group[64];
+
+    printf_nostamp("test group: ");
+    cngetsn(group, sizeof(group));
+    if (strcmp(group, "list") == 0) {
+        list_groups();
+        kern_reboot(0, nullptr);
+    }
+
+    unsigned passed = 0, failed = 0;
+    for (const ktest &test : all_tests())
+        if (is_asked_for(test, group))
+            ++(run(test) ? passed : failed);
+    if (passed + failed == 0)
+        panic("no tests of \"%s\"", group);
+    printf("%u passed, %u failed\n", passed, failed);
+    if (failed > 0)
+        panic("tests of \"%s\" failed", group);
+    kern_reboot(0, nullptr);
+}
