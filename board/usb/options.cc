@@ -136,7 +136,11 @@ usb_devices::plugged_disk &usb_devices::disk(std::uint64_t number)
 
 void usb_devices::add_fault(const disk_fault_rule &rule)
 {
-    disk(rule.disk).device.rules.push_back(rule);
+    usb_disk &device = disk(rule.disk).device;
+    if (!device.knows(rule.fault))
+        throw std::invalid_argument("USB disk " + std::to_string(rule.disk) +
+                                    " cannot have this fault: its transport knows no such thing");
+    device.rules.push_back(rule);
 }
 
 /* Every disk loses its power; the list of survivors is about the one that was watched. */

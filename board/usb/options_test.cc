@@ -83,6 +83,7 @@ TEST_F(usb_options_test, what_makes_no_sense_is_refused_with_its_reason)
     EXPECT_FALSE(usb_options().take("--board", "ri120"));
     EXPECT_THROW(start({{"--disk", "FILE1,size=1M"}, {"--fault", "stall,disk=2"}}),
                  std::invalid_argument);
+    EXPECT_THROW(start({{"--disk", "FILE1,cbi"}, {"--fault", "wrong-tag"}}), std::invalid_argument);
     EXPECT_THROW(start({{"--disk", "FILE1,size=2M"}}), std::runtime_error) << "it has 1 MiB";
     EXPECT_THROW(start({{"--disk", "FILE2"}}), std::runtime_error) << "it does not exist";
 }
