@@ -5,19 +5,24 @@
  */
 #include "abi/errno.h"
 #include "arch/mips/atheros/platform.h"
-#include "ddb/ddb.h"
 #include "arch/mips/mips/intr.h"
 #include "arch/mips/mips/trap.h"
+#include "ddb/ddb.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem.h"
+#include "kern/auth/kauth.h"
 #include "kern/device/device.h"
 #include "kern/device/evcnt.h"
+#include "kern/entropy/cprng.h"
+#include "kern/entropy/rndsource.h"
+#include "kern/ksyms/ksyms.h"
 #include "kern/module/module.h"
 #include "kern/print/printf.h"
 #include "kern/process/exec.h"
 #include "kern/process/fork.h"
 #include "kern/process/kthread.h"
+#include "kern/sched/cpu.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
@@ -34,9 +39,10 @@
 #include "kern/tty/tty.h"
 #include "kern/vfs/mountroot.h"
 #include "kern/vfs/namei.h"
+#include "kern/vfs/vnode.h"
+#include "lib/libkern/humanize.h"
 #include "libprop/prop.h"
 #include "machine/cache_line.h"
-#include "lib/libkern/humanize.h"
 #include "machine/ipl.h"
 #include "machine/machdep.h"
 #include "uvm/pmap/pmap.h"
@@ -69,7 +75,6 @@ void time_init() {}
 void inittimecounter() {}
 void ntp_init() {}
 void cpu_topology_init() {}
-void initclocks() {}
 void runq_init() {}
 void synch_init() {}
 void ipi_percpu_init() {}
@@ -80,8 +85,6 @@ void yield() {}
 /* The kernel library. */
 void prop_kern_init() {}
 void ksyms_init() {}
-void sysctl_init() {}
-void sysctl_finalize() {}
 void module_init() {}
 void module_hook_init() {}
 void module_start_unload_thread() {}
@@ -136,7 +139,6 @@ void dkwedge_init() {}
 void config_twiddle_init() {}
 void pmf_init() {}
 bool pmf_system_shutdown(int) { return true; }
-void rootconf() {}
 void cpu_dumpconf() {}
 void dumpsys() {}
 void mm_init() {}
@@ -193,6 +195,16 @@ int kthread_create(int, int, cpu_info *, void (*function)(void *), void *, lwp *
                    ...)
 {
     return function == uvm_pageout || function == sched_sync ? 0 : ENOMEM;
+}
+
+void kthread_exit(int)
+{
+    panic("kthread_exit");
+}
+
+int kthread_join(lwp *)
+{
+    panic("kthread_join");
 }
 
 void uvm_pageout(void *)
@@ -299,7 +311,7 @@ void softint_dispatch(lwp *, int)
 /* One thread never waits, and nothing preempts it. */
 /* clang-format off */
 constinit const syncobj sched_syncobj = {};
-constinit kcondvar lbolt = {};
+constinit kcondvar lbolt = {{}, "lbolt"};
 constinit int ktrace_on = 0;
 
 bool kpreempt(std::uintptr_t) { return true; }
@@ -364,6 +376,40 @@ int uvm_fault_internal(vm_map *, vaddr_t, vm_prot_t, int)
     return EFAULT;
 }
 
+pt_entry_t *pmap_pte_lookup(pmap *, vaddr_t)
+{
+    return nullptr;
+}
+
+constinit pmap kernel_pmap_store = {};
+
+/* Pages: none to give. */
+int uvm_pglistalloc(std::uint64_t, uvm_paddr_t, uvm_paddr_t, std::uint64_t, std::uint64_t, pglist *,
+                    int, bool)
+{
+    return ENOMEM;
+}
+
+vm_page *uvm_phys_to_vm_page(uvm_paddr_t)
+{
+    panic("uvm_phys_to_vm_page");
+}
+
+void uvm_pagefree(vm_page *)
+{
+    panic("uvm_pagefree");
+}
+
+vaddr_t pmap_map_poolpage(uvm_paddr_t)
+{
+    panic("pmap_map_poolpage");
+}
+
+uvm_paddr_t pmap_unmap_poolpage(vaddr_t)
+{
+    panic("pmap_unmap_poolpage");
+}
+
 bool emulate_dirty_bit(vaddr_t, bool)
 {
     return false;
@@ -387,7 +433,7 @@ int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_fla
 vmem *vmem_xcreate(const char *, vmem_addr_t, vmem_size_t, vmem_size_t, vmem_ximport_t *,
                    vmem_release_t *, vmem *, vmem_size_t, unsigned, int)
 {
-    panic("vmem_xcreate");
+    return nullptr; /* vmem_alloc() then has nothing to give */
 }
 
 int vmem_alloc(vmem *, vmem_size_t, unsigned, vmem_addr_t *)
@@ -406,6 +452,11 @@ vmem_size_t vmem_size(vmem *, int)
 }
 
 /* The clock ticks, and nobody counts. */
+
+void initclocks()
+{
+    cpu_initclocks();
+}
 
 void hardclock(clockframe *) {}
 void tc_init(timecounter *) {}
@@ -428,12 +479,6 @@ void getnanouptime(timespec *now)
 void getnanotime(timespec *now)
 {
     *now = {};
-}
-
-/* Plain numbers, without a unit. */
-int format_bytes(char *buffer, std::size_t size, std::uint64_t bytes)
-{
-    return snprintf(buffer, size, "%ju", std::uintmax_t(bytes));
 }
 
 /* No terminal takes output. */
@@ -493,6 +538,42 @@ int namei_simple_kernel(const char *, namei_simple_flags, vnode **)
 void vrele(vnode *)
 {
     panic("vrele");
+}
+
+/* No disk can be opened, so nobody gets a vnode to use these on. */
+vnode *opendisk(device *)
+{
+    return nullptr;
+}
+
+int vn_lock(vnode *, int)
+{
+    panic("vn_lock");
+}
+
+void vput(vnode *)
+{
+    panic("vput");
+}
+
+int VOP_IOCTL(vnode *, unsigned long, void *, int, kauth_cred *)
+{
+    return ENODEV;
+}
+
+int VOP_CLOSE(vnode *, int, kauth_cred *)
+{
+    return ENODEV;
+}
+
+void VOP_UNLOCK(vnode *)
+{
+    panic("VOP_UNLOCK");
+}
+
+device *dkwedge_find_partition(device *, daddr_t, std::uint64_t)
+{
+    return nullptr;
 }
 
 int sys_execve(lwp *, const sys_execve_args *, register_t *)
@@ -649,3 +730,40 @@ void pool_cache_put_paddr(pool_cache *cache, void *object, std::uint64_t)
         cache->pc_dtor(cache->pc_arg, object);
     pool_put(&cache->pc_pool, object);
 }
+
+/* Numbers that only look random: nothing feeds them yet, and every start repeats them. */
+constinit cprng_strong_t *kern_cprng = nullptr;
+
+std::size_t cprng_fast(void *to, std::size_t length)
+{
+    static constinit std::uint32_t state = 1;
+    for (std::size_t i = 0; i < length; i++) {
+        state = state * 1664525 + 1013904223;
+        static_cast<std::uint8_t *>(to)[i] = state >> 24;
+    }
+    return length;
+}
+
+std::size_t cprng_strong(cprng_strong_t *, void *to, std::size_t length, int)
+{
+    return cprng_fast(to, length);
+}
+
+constinit int ncpu = 1;
+constinit int ncpuonline = 1;
+
+int ksyms_getval(const char *, const char *, unsigned long *, int)
+{
+    return ENOENT;
+}
+
+/* Nobody traces, and there are no credentials: only the kernel itself may do what is asked. */
+void ktr_mib(const int *, unsigned) {}
+void ktr_mibio(int, int, const void *, std::size_t, int) {}
+
+int kauth_authorize_system(kauth_cred *, int, int, void *, void *, void *)
+{
+    return EPERM;
+}
+
+void rnd_add_data(rndsource *, const void *, std::uint32_t, std::uint32_t) {}

@@ -6,4 +6,5 @@ extern const char copyright[];
 extern const char version[]; /* a whole line */
 extern const char ostype[];
 extern const char osrelease[];
+inline constexpr int osrevision = 100000000; /* one number that grows with every release */
 }

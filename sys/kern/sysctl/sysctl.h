@@ -15,6 +15,7 @@
 #include "abi/sysctl.h"
 #include "kern/sync/mutex.h"
 #include "kern/sync/rwlock.h"
+#include <span>
 
 /*
  * What is asked of a node. A handler that computes its value makes a copy of the node,
@@ -97,6 +98,21 @@ std::uint32_t sysctl_map_flags(const std::uint32_t *table, std::uint32_t word);
 /* Shows kernel addresses to programs as values that are stable but tell nothing. */
 void hash_value(void *to, std::size_t tolen, const void *from, std::size_t fromlen);
 }
+
+/* A permanent node, for the tables of set-up functions. */
+struct sysctl_item {
+    int number; /* or CTL_CREATE */
+    const char *name;
+    std::uint32_t type;
+    std::uint32_t flags = 0;
+    std::uint64_t value = 0; /* with CTLFLAG_IMMEDIATE */
+    void *data = nullptr;
+    std::size_t size = 0;
+    sysctl_handler *handler = nullptr;
+};
+
+/* Create them all, in this order, below one of the tree's top nodes. */
+void sysctl_create_items(int top, std::span<const sysctl_item>);
 
 inline std::uint32_t SYSCTL_TYPE(std::uint32_t flags)
 {

@@ -1,0 +1,106 @@
+/*
+ * What a lookup costs in each structure that has many of them, in cycles; on the simulated
+ * board a cycle is an instruction. This image's own checks are included: `./run --profile`
+ * on the kernel itself tells more.
+ */
+#include "kern/print/printf.h"
+#include "kern/test/ktest.h"
+#include "lib/container/thmap.h"
+#include "libc/gen/radix_tree.h"
+#include "libc/gen/rb_tree.h"
+#include "machine/cpu_counter.h"
+#include <span>
+
+namespace
+{
+constexpr unsigned ELEMENTS = 4096;
+
+struct element {
+    std::uint32_t number;
+    rb_node node;
+};
+
+struct by_number {
+    static int compare(const element &a, std::uint32_t number)
+    {
+        return rb_order(a.number, number);
+    }
+    static int compare(const element &a, const element &b) { return compare(a, b.number); }
+};
+
+int compare_elements(void *, const void *a, const void *b)
+{
+    return by_number::compare(*static_cast<const element *>(a), *static_cast<const element *>(b));
+}
+
+int compare_number(void *, const void *a, const void *number)
+{
+    return by_number::compare(*static_cast<const element *>(a),
+                              *static_cast<const std::uint32_t *>(number));
+}
+
+constinit const rb_tree_ops ops = {compare_elements, compare_number, offsetof(element, node),
+                                   nullptr};
+
+element elements[ELEMENTS];
+
+/* Find every element once, in an order that jumps about. */
+template <class Find>
+void measure(const char *what, Find find)
+{
+    unsigned found = 0;
+    std::uint32_t start = cpu_counter32();
+    for (std::uint32_t i = 0; i < ELEMENTS; i++) {
+        std::uint32_t number = i * 1001 % ELEMENTS;
+        found += find(number) == &elements[number];
+    }
+    std::uint32_t counts = cpu_counter32() - start;
+    KCHECK_EQ(found, ELEMENTS);
+    printf("%s: %u cycles a lookup among %u\n", what, counts * CYCLES_PER_COUNT / ELEMENTS,
+           ELEMENTS);
+}
+} // namespace
+
+KTEST(red_black_tree)
+{
+    static constinit sorted_tree<element, &element::node, by_number> typed;
+    for (std::uint32_t i = 0; i < ELEMENTS; i++) {
+        elements[i].number = i;
+        typed.insert(&elements[i]);
+    }
+    measure("red-black tree, typed", [](std::uint32_t number) { return typed.find(number); });
+
+    rb_tree tree;
+    rb_tree_init(&tree, &ops);
+    for (element &e : elements) {
+        typed.remove(&e);
+        rb_tree_insert_node(&tree, &e);
+    }
+    measure("red-black tree, by operations",
+            [&tree](std::uint32_t number) { return rb_tree_find_node(&tree, &number); });
+}
+
+KTEST(radix_tree)
+{
+    struct radix_tree tree;
+    radix_tree_init_tree(&tree);
+    for (std::uint32_t i = 0; i < ELEMENTS; i++)
+        KREQUIRE(radix_tree_insert_node(&tree, i, &elements[i]) == 0);
+    measure("radix tree",
+            [&tree](std::uint32_t number) { return radix_tree_lookup_node(&tree, number); });
+    for (std::uint32_t i = 0; i < ELEMENTS; i++)
+        radix_tree_remove_node(&tree, i);
+}
+
+KTEST(hash_map)
+{
+    thmap *map = thmap_create(0, nullptr, 0);
+    for (std::uint32_t i = 0; i < ELEMENTS; i++)
+        KREQUIRE(thmap_put(map, &i, sizeof(i), &elements[i]) == &elements[i]);
+    measure("hash map",
+            [map](std::uint32_t number) { return thmap_get(map, &number, sizeof(number)); });
+    for (std::uint32_t i = 0; i < ELEMENTS; i++)
+        thmap_del(map, &i, sizeof(i));
+    thmap_gc(map, thmap_stage_gc(map));
+    thmap_destroy(map);
+}

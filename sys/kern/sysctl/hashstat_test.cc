@@ -1,0 +1,53 @@
+#include "kern/sysctl/hashstat.h"
+
+#include "abi/errno.h"
+#include "kern/sysctl/sysctl.h"
+#include "kern/test/ktest.h"
+#include "lib/libkern/string.h"
+
+static int describe_table(hashstat_record *record, bool fill)
+{
+    strlcpy(record->hash_name, "test-table", sizeof(record->hash_name));
+    if (fill)
+        record->hash_size = 64;
+    return 0;
+}
+
+KTEST(reports_fit_the_buffer)
+{
+    hashstat_register("test-table", describe_table);
+
+    /* The node has whatever number it was given. */
+    static sysctlnode kern[128];
+    std::size_t length = sizeof(kern);
+    sysctlnode query = {};
+    query.sysctl_flags = SYSCTL_VERSION;
+    const int list[] = {CTL_KERN, CTL_QUERY};
+    KREQUIRE(old_sysctl(list, 2, kern, &length, &query, sizeof(query), nullptr) == 0);
+    int name[] = {CTL_KERN, 0, CTL_QUERY};
+    for (std::size_t i = 0; i < length / sizeof(sysctlnode); i++) {
+        if (strcmp(kern[i].sysctl_name, "hashstat") == 0)
+            name[1] = kern[i].sysctl_num;
+    }
+    KREQUIRE(name[1] != 0);
+
+    std::size_t all = 0;
+    KCHECK_EQ(old_sysctl(name, 2, nullptr, &all, nullptr, 0, nullptr), 0);
+    KREQUIRE(all >= sizeof(hashstat_record) && all % sizeof(hashstat_record) == 0);
+
+    hashstat_record got[2] = {};
+    length = sizeof(hashstat_record) - 1;
+    KCHECK_EQ(old_sysctl(name, 2, got, &length, nullptr, 0, nullptr), ENOMEM);
+    KCHECK_EQ(got[0].hash_name[0], 0);
+
+    length = sizeof(got);
+    KCHECK_EQ(old_sysctl(name, 3, got, &length, "test-table", 11, nullptr), 0);
+    KCHECK_EQ(length, sizeof(hashstat_record));
+    KCHECK_EQ(got[0].hash_size, 64);
+    KCHECK_EQ(got[1].hash_name[0], 0);
+    length = sizeof(got);
+    KCHECK_EQ(old_sysctl(name, 3, got, &length, "nothing", 8, nullptr), ENOENT);
+    KCHECK_EQ(length, 0);
+    length = sizeof(got);
+    KCHECK_EQ(old_sysctl(name, 3, got, &length, nullptr, 0, nullptr), EINVAL);
+}

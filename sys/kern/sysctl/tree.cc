@@ -1,0 +1,294 @@
+/* Finding a node by its path, and whoever answers for it. */
+#include "kern/sysctl/tree.h"
+
+#include "abi/errno.h"
+#include "kern/auth/kauth.h"
+#include "kern/print/printf.h"
+#include "kern/process/lwp.h"
+#include "kern/start/assert.h"
+#include "kern/sysctl/syscall.h"
+#include "kern/trace/ktrace.h"
+#include "machine/copy.h"
+
+constinit sysctlnode sysctl_root = {
+    .sysctl_flags = SYSCTL_VERSION | CTLTYPE_NODE | CTLFLAG_ROOT | CTLFLAG_READWRITE,
+    .sysctl_num = 0, /* the last number that was given out on request */
+    .sysctl_name = "(root)",
+    .sysctl_ver = 0,
+    .sysctl_reserved = 0,
+    .sysctl_qdata = 0,
+    .sysctl_size = {0, sizeof(sysctlnode)},
+    .sysctl_func = {},
+    .sysctl_parent = {},
+    .sysctl_desc = {},
+};
+constinit krwlock sysctl_treelock = {};
+
+void sysctl_lock(bool write)
+{
+    rw_enter(&sysctl_treelock, write ? RW_WRITER : RW_READER);
+    if (write)
+        curlwp->l_pflag |= LP_SYSCTLWRITE;
+    else
+        curlwp->l_pflag &= ~LP_SYSCTLWRITE;
+}
+
+void sysctl_relock()
+{
+    rw_enter(&sysctl_treelock, curlwp->l_pflag & LP_SYSCTLWRITE ? RW_WRITER : RW_READER);
+}
+
+void sysctl_unlock()
+{
+    rw_exit(&sysctl_treelock);
+}
+
+int sysctl_copyin(lwp *l, const void *from, void *to, std::size_t length)
+{
+    if (!l)
+        return kcopy(from, to, length);
+    int error = copyin(from, to, length);
+    ktr_mibio(-1, 1, from, length, error);
+    return error;
+}
+
+int sysctl_copyout(lwp *l, const void *from, void *to, std::size_t length)
+{
+    if (!l)
+        return kcopy(from, to, length);
+    int error = copyout(from, to, length);
+    ktr_mibio(-1, 0, to, length, error);
+    return error;
+}
+
+int sysctl_copyinstr(lwp *l, const void *from, void *to, std::size_t length, std::size_t *done)
+{
+    if (l) {
+        int error = copyinstr(from, to, length, done);
+        if (!error)
+            ktr_mibio(-1, 1, from, *done, 0);
+        return error;
+    }
+    auto *source = static_cast<const char *>(from);
+    auto *target = static_cast<char *>(to);
+    for (std::size_t i = 0; i < length; i++) {
+        if (int error = kcopy(source + i, target + i, 1))
+            return error;
+        if (!target[i]) {
+            *done = i + 1;
+            return 0;
+        }
+    }
+    return ENAMETOOLONG;
+}
+
+int sysctl_check_version(const sysctlnode *node, const char *function)
+{
+    if ((node->sysctl_flags & SYSCTL_VERSMASK) == SYSCTL_VERSION)
+        return 0;
+    printf("%s: rnode %p wrong version\n", function, (const void *)node);
+    return EINVAL;
+}
+
+int sysctl_authorize(lwp *l, int request)
+{
+    return l ? kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_SYSCTL, request, nullptr, nullptr,
+                                      nullptr)
+             : 0;
+}
+
+int sysctl_read_record(const sysctl_request *r, sysctlnode *record)
+{
+    if (!r->newp || r->newlen != sizeof(sysctlnode))
+        return EINVAL;
+    if (int error = sysctl_copyin(r->l, r->newp, record, sizeof(*record)))
+        return error;
+    return (record->sysctl_flags & SYSCTL_VERSMASK) == SYSCTL_VERSION ? 0 : EINVAL;
+}
+
+int sysctl_return_record(const sysctl_request *r, const sysctlnode *record)
+{
+    int error = 0;
+    if (r->oldp && *r->oldlenp >= sizeof(*record))
+        error = sysctl_copyout(r->l, record, r->oldp, sizeof(*record));
+    *r->oldlenp = sizeof(*record);
+    return error;
+}
+
+static const sysctlnode *find_child(const sysctlnode *parent, int number)
+{
+    constexpr unsigned most_aliases = 4;
+    std::span<sysctlnode> children = sysctl_children(parent);
+
+    if (number >= 0 && !children.empty() && (children[0].sysctl_flags & CTLFLAG_ANYNUMBER))
+        return &children[0];
+
+    for (unsigned aliases = 0; aliases <= most_aliases; aliases++) {
+        const sysctlnode *found = nullptr;
+        for (const sysctlnode &child : children) {
+            if (child.sysctl_num == number) {
+                found = &child;
+                break;
+            }
+        }
+        if (!found || !(found->sysctl_flags & CTLFLAG_ALIAS))
+            return found;
+        number = found->sysctl_alias;
+    }
+    return nullptr;
+}
+
+int sysctl_locate(lwp *l, const int *name, unsigned namelen, const sysctlnode **node,
+                  unsigned *index)
+{
+    const sysctlnode *at = *node ? *node : &sysctl_root;
+    unsigned ignored;
+    unsigned &ni = index ? *index : ignored;
+
+    KASSERT(rw_lock_held(&sysctl_treelock));
+    ni = 0;
+    *node = at;
+    if (namelen == 0)
+        return 0;
+    if ((at->sysctl_flags & SYSCTL_VERSMASK) != SYSCTL_VERSION) {
+        printf("sysctl_locate: pnode %p wrong version\n", (const void *)at);
+        return EINVAL;
+    }
+
+    while (ni < namelen) {
+        if (SYSCTL_TYPE(at->sysctl_flags) != CTLTYPE_NODE)
+            return ENOTDIR;
+        if (at->sysctl_flags & CTLFLAG_PRIVATE) {
+            if (int error = sysctl_authorize(l, KAUTH_REQ_SYSTEM_SYSCTL_PRVT))
+                return error;
+        }
+        at = find_child(at, name[ni]);
+        if (!at)
+            return ENOENT;
+        *node = at;
+        ni++;
+    }
+    return 0;
+}
+
+/* Requests about the children of a node, which the last number names. */
+static int children_request(const sysctl_request *r, const sysctlnode *node)
+{
+    switch (r->name[0]) {
+    case CTL_QUERY:
+        return sysctl_query(r, node);
+    case CTL_CREATE:
+    case CTL_CREATESYM:
+    case CTL_DESTROY:
+        if (!r->newp)
+            return EINVAL;
+        KASSERT(rw_write_held(&sysctl_treelock));
+        return r->name[0] == CTL_DESTROY ? sysctl_destroy(r, node) : sysctl_create(r, node);
+    case CTL_MMAP:
+        return sysctl_mmap(r, node);
+    case CTL_DESCRIBE:
+        return sysctl_describe(r, node);
+    default:
+        return EOPNOTSUPP;
+    }
+}
+
+int sysctl_dispatch(const sysctl_request *request, const sysctlnode *node)
+{
+    KASSERT(rw_lock_held(&sysctl_treelock));
+    if (node) {
+        if (int error = sysctl_check_version(node, "sysctl_dispatch"))
+            return error;
+    }
+
+    unsigned ni;
+    int error = sysctl_locate(request->l, request->name, request->namelen, &node, &ni);
+    if (error && error != ENOENT && error != ENOTDIR)
+        return error;
+
+    sysctl_request rest = *request;
+    rest.name += ni;
+    rest.namelen -= ni;
+
+    /* A handler also answers for what lies below its node, though the tree knows nothing of it. */
+    if (sysctl_handler *handler = node->sysctl_func)
+        return handler(&rest, node);
+    if (!error)
+        return sysctl_lookup(&rest, node);
+    if (error == ENOENT && rest.namelen == 1 && rest.name[0] < 0)
+        return children_request(&rest, node);
+    return error;
+}
+
+int sysctl_query(const sysctl_request *r, const sysctlnode *node)
+{
+    KASSERT(rw_lock_held(&sysctl_treelock));
+    if (int error = sysctl_check_version(node, "sysctl_query"))
+        return error;
+    if (SYSCTL_TYPE(node->sysctl_flags) != CTLTYPE_NODE)
+        return ENOTDIR;
+    if (r->namelen != 1 || r->name[0] != CTL_QUERY)
+        return EINVAL;
+
+    sysctlnode wanted;
+    if (int error = sysctl_read_record(r, &wanted))
+        return error;
+    if (!sysctl_stamp_fits(wanted.sysctl_ver, node))
+        return EINVAL;
+
+    std::span<sysctlnode> children = sysctl_children(node);
+    std::size_t room = r->oldp ? *r->oldlenp / sizeof(sysctlnode) : 0;
+    std::size_t fitting = room < children.size() ? room : children.size();
+    if (fitting != 0) {
+        if (int error =
+                sysctl_copyout(r->l, children.data(), r->oldp, fitting * sizeof(sysctlnode)))
+            return error;
+    }
+    *r->oldlenp = children.size_bytes();
+    return 0;
+}
+
+int old_sysctl(const int *name, unsigned namelen, void *oldp, std::size_t *oldlenp,
+               const void *newp, std::size_t newlen, lwp *l)
+{
+    std::size_t length = oldlenp ? *oldlenp : 0;
+    std::size_t room = length;
+    const sysctl_request request = {name, namelen, oldp, &length, newp, newlen, name, l};
+
+    sysctl_lock(newp != nullptr);
+    int error = sysctl_dispatch(&request, nullptr);
+    sysctl_unlock();
+
+    if (oldlenp)
+        *oldlenp = length;
+    return !error && oldp && length > room ? ENOMEM : error;
+}
+
+int sys___sysctl(lwp *l, const sys___sysctl_args *args, register_t *)
+{
+    int name[CTL_MAXNAME];
+    std::uint32_t length = 0;
+    auto *oldlenp = reinterpret_cast<void *>(args->oldlenp);
+
+    if (oldlenp) {
+        if (int error = copyin(oldlenp, &length, sizeof(length)))
+            return error;
+    }
+    if (args->namelen == 0 || args->namelen > CTL_MAXNAME)
+        return EINVAL;
+    if (int error = copyin(reinterpret_cast<void *>(args->name), name, args->namelen * sizeof(int)))
+        return error;
+    ktr_mib(name, args->namelen);
+
+    std::size_t needed = length;
+    int error = old_sysctl(name, args->namelen, reinterpret_cast<void *>(args->oldv), &needed,
+                           reinterpret_cast<void *>(args->newv), args->newlen, l);
+    if (oldlenp) {
+        /* The length also tells who has too little room how much it takes. */
+        length = needed;
+        int copy_error = copyout(&length, oldlenp, sizeof(length));
+        if (!error)
+            error = copy_error;
+    }
+    return error;
+}
