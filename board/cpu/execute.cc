@@ -206,7 +206,8 @@ static inline void divide_unsigned(std::uint32_t *accumulator, std::uint32_t a, 
     ENTER(here->exits[0])
 
 /* With no processor, tell where each operation's code is. */
-const void *const *processor::core::interpret(core *const me)
+[[gnu::noinline, gnu::noclone]] const void *const *
+processor::core::interpret(core *const me)
 {
     static const void *const labels[] = {
 #define LABEL(name) &&op_##name,

@@ -99,7 +99,7 @@ pause_reason processor::core::run(cycles until)
         }
 
         const cycles start = time.now();
-        const cycles longest = start + (cycles(1) << 40);
+        const cycles longest = start + (1u << 30); /* a `missing` block must never fit */
         deadline = std::min({until, time.next_event(), longest});
         left = deadline - start;
         try {
