@@ -62,6 +62,7 @@ struct cpu_statistics {
     std::uint64_t instructions = 0; /* without the cycles slept in `wait` */
     std::uint64_t exceptions[32] = {};
     std::uint64_t tlb_refills = 0;
+    std::uint64_t tlb_writes = 0;
     std::uint64_t blocks_decoded = 0;
     std::uint64_t pages_dropped = 0; /* decoded code whose memory was written */
 };
@@ -132,8 +133,9 @@ public:
     /* Registers, TLB in use and the last exception as a few lines of text. */
     std::string describe() const;
 
+    struct core; /* the inside, known only to its own source files */
+
 private:
-    struct core;
     std::unique_ptr<core> core_;
 };
 

@@ -5,21 +5,11 @@
 #include "uvm/uvm.h"
 #include "uvm/uvm_page.h"
 
-namespace
-{
-
-struct uvm_physseg {
-    uvm_pfn_t start;
-    uvm_pfn_t end;
-    vm_page *pgs;          /* descriptors; null until memory management starts */
-    uvm_pfn_t avail_start; /* pages outside these two were taken at boot */
-    uvm_pfn_t avail_end;
-    int free_list;
-    std::size_t start_hint;
-};
-
 constinit uvm_physseg vm_physmem[VM_PHYSSEG_MAX] = {};
 constinit int vm_nphysseg = 0;
+
+namespace
+{
 
 bool any_segment_has_descriptors()
 {

@@ -8,6 +8,7 @@
 
 #include "uvm/uvm_param.h"
 
+struct extent;
 struct vm_page;
 
 using uvm_physseg_t = int;
@@ -22,7 +23,21 @@ enum : int {
     VM_NFREELIST = 16,
 };
 
+struct uvm_physseg {
+    uvm_pfn_t start;
+    uvm_pfn_t end;
+    vm_page *pgs;          /* descriptors; null until memory management starts */
+    uvm_pfn_t avail_start; /* pages outside these two were taken at boot */
+    uvm_pfn_t avail_end;
+    extent *ext; /* manages the block of descriptors that `pgs` is part of */
+    int free_list;
+    std::size_t start_hint;
+};
+
 extern "C" {
+extern uvm_physseg vm_physmem[VM_PHYSSEG_MAX];
+extern int vm_nphysseg;
+
 void uvm_physseg_init();
 void uvm_page_physload(uvm_pfn_t start, uvm_pfn_t end, uvm_pfn_t avail_start, uvm_pfn_t avail_end,
                        int free_list);

@@ -8,6 +8,7 @@ struct kauth_cred;
 
 /* Actions of the system scope, and what exactly is asked. */
 enum kauth_system_action : int {
+    KAUTH_SYSTEM_REBOOT = 10,
     KAUTH_SYSTEM_SYSCTL = 13,
 };
 

@@ -10,7 +10,7 @@ extern "C" {
 /* Attach the root of the device tree, and with it all devices. Null: no driver wants it. */
 device *config_rootfound(const char *name, void *aux);
 
-const char *device_xname(device *); /* driver and unit: "com0" */
+const char *device_xname(device *);             /* driver and unit: "com0" */
 bool device_is_a(device *, const char *driver); /* false for a null device */
 device *device_parent(device *);
 prop_dictionary *device_properties(device *);
@@ -21,6 +21,9 @@ extern dev_t rootdev;
 
 /* Chooses them, asking on the console when the boot flags say so. */
 void setroot(device *booted, int partition);
+
+/* The part of a disk that covers exactly these blocks and is a device of its own, or null. */
+device *dkwedge_find_partition(device *disk, daddr_t start, std::uint64_t blocks);
 }
 
 /* The low bits of a disk's minor number. */

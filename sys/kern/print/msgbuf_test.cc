@@ -1,5 +1,6 @@
 #include "kern/print/msgbuf.h"
 #include "kern/print/printf.h"
+#include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
 
@@ -99,4 +100,29 @@ KTEST(record_has_priority_and_time)
     msgbuf_take(got, borrowed_buffer::SIZE);
     KCHECK(strncmp(got, "<6>[ ", 5) == 0);
     KCHECK(strstr(got, "] link 3 up\n") != nullptr);
+}
+
+KTEST(sysctl_shows_the_ring_from_its_oldest_text)
+{
+    borrowed_buffer buffer;
+    constexpr int size_name[] = {CTL_KERN, 31}, text_name[] = {CTL_KERN, 53};
+    char got[borrowed_buffer::SIZE];
+    std::size_t length = sizeof(int);
+    int size;
+
+    KCHECK_EQ(old_sysctl(size_name, 2, &size, &length, nullptr, 0, nullptr), 0);
+    KCHECK_EQ(size, borrowed_buffer::SIZE);
+
+    for (int i = 0; i < borrowed_buffer::SIZE + 3; i++)
+        logputchar('A' + i);
+    length = sizeof(got);
+    KCHECK_EQ(old_sysctl(text_name, 2, got, &length, nullptr, 0, nullptr), 0);
+    KCHECK_EQ(length, sizeof(got));
+    for (int i = 0; i < borrowed_buffer::SIZE; i++)
+        KCHECK_EQ(got[i], 'A' + 3 + i);
+
+    length = 10;
+    KCHECK_EQ(old_sysctl(text_name, 2, got, &length, nullptr, 0, nullptr), 0);
+    KCHECK(length == 10 && got[0] == 'A' + 3 && got[9] == 'A' + 12);
+    KCHECK(old_sysctl(text_name, 2, got, &length, got, 4, nullptr) != 0);
 }

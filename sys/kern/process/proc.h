@@ -201,6 +201,9 @@ extern kmutex proc_lock;
 /* With proc_lock held; the release drops it. */
 void proc_sesshold(session *);
 void proc_sessrele(session *);
+
+/* 1 when the second process, of which the thread is one, is the more interesting to a user. */
+int proc_compare(const proc *, const lwp *, const proc *, const lwp *);
 }
 
 extern list<proc, &proc::p_list> allproc;

@@ -19,9 +19,11 @@ extern "C" void kern_assert(const char *format, ...) __attribute__((format(print
 
 /* With a message of its own behind the standard text. */
 #define KASSERTMSG(condition, message, ...)                                                        \
+    KASSERTMSG_TEXT(condition, #condition, message __VA_OPT__(, ) __VA_ARGS__)
+#define KASSERTMSG_TEXT(condition, text, message, ...)                                             \
     (__builtin_expect(!!(condition), 1)                                                            \
          ? (void)0                                                                                 \
-         : kern_assert(KASSERT_FORMAT message, "diagnostic ", #condition, __FILE__,                \
+         : kern_assert(KASSERT_FORMAT message, "diagnostic ", text, __FILE__,                      \
                        __LINE__ __VA_OPT__(, ) __VA_ARGS__))
 
 extern "C" [[noreturn]] void panic(const char *format, ...)

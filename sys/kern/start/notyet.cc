@@ -39,6 +39,7 @@
 #include "kern/tty/tty.h"
 #include "kern/vfs/mountroot.h"
 #include "kern/vfs/namei.h"
+#include "kern/vfs/vnode.h"
 #include "lib/libkern/humanize.h"
 #include "libprop/prop.h"
 #include "machine/cache_line.h"
@@ -74,7 +75,6 @@ void time_init() {}
 void inittimecounter() {}
 void ntp_init() {}
 void cpu_topology_init() {}
-void initclocks() {}
 void runq_init() {}
 void synch_init() {}
 void ipi_percpu_init() {}
@@ -139,7 +139,6 @@ void dkwedge_init() {}
 void config_twiddle_init() {}
 void pmf_init() {}
 bool pmf_system_shutdown(int) { return true; }
-void rootconf() {}
 void cpu_dumpconf() {}
 void dumpsys() {}
 void mm_init() {}
@@ -196,6 +195,16 @@ int kthread_create(int, int, cpu_info *, void (*function)(void *), void *, lwp *
                    ...)
 {
     return function == uvm_pageout || function == sched_sync ? 0 : ENOMEM;
+}
+
+void kthread_exit(int)
+{
+    panic("kthread_exit");
+}
+
+int kthread_join(lwp *)
+{
+    panic("kthread_join");
 }
 
 void uvm_pageout(void *)
@@ -302,7 +311,7 @@ void softint_dispatch(lwp *, int)
 /* One thread never waits, and nothing preempts it. */
 /* clang-format off */
 constinit const syncobj sched_syncobj = {};
-constinit kcondvar lbolt = {};
+constinit kcondvar lbolt = {{}, "lbolt"};
 constinit int ktrace_on = 0;
 
 bool kpreempt(std::uintptr_t) { return true; }
@@ -367,6 +376,40 @@ int uvm_fault_internal(vm_map *, vaddr_t, vm_prot_t, int)
     return EFAULT;
 }
 
+pt_entry_t *pmap_pte_lookup(pmap *, vaddr_t)
+{
+    return nullptr;
+}
+
+constinit pmap kernel_pmap_store = {};
+
+/* Pages: none to give. */
+int uvm_pglistalloc(std::uint64_t, uvm_paddr_t, uvm_paddr_t, std::uint64_t, std::uint64_t, pglist *,
+                    int, bool)
+{
+    return ENOMEM;
+}
+
+vm_page *uvm_phys_to_vm_page(uvm_paddr_t)
+{
+    panic("uvm_phys_to_vm_page");
+}
+
+void uvm_pagefree(vm_page *)
+{
+    panic("uvm_pagefree");
+}
+
+vaddr_t pmap_map_poolpage(uvm_paddr_t)
+{
+    panic("pmap_map_poolpage");
+}
+
+uvm_paddr_t pmap_unmap_poolpage(vaddr_t)
+{
+    panic("pmap_unmap_poolpage");
+}
+
 bool emulate_dirty_bit(vaddr_t, bool)
 {
     return false;
@@ -390,7 +433,7 @@ int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_fla
 vmem *vmem_xcreate(const char *, vmem_addr_t, vmem_size_t, vmem_size_t, vmem_ximport_t *,
                    vmem_release_t *, vmem *, vmem_size_t, unsigned, int)
 {
-    panic("vmem_xcreate");
+    return nullptr; /* vmem_alloc() then has nothing to give */
 }
 
 int vmem_alloc(vmem *, vmem_size_t, unsigned, vmem_addr_t *)
@@ -409,6 +452,11 @@ vmem_size_t vmem_size(vmem *, int)
 }
 
 /* The clock ticks, and nobody counts. */
+
+void initclocks()
+{
+    cpu_initclocks();
+}
 
 void hardclock(clockframe *) {}
 void tc_init(timecounter *) {}
@@ -431,12 +479,6 @@ void getnanouptime(timespec *now)
 void getnanotime(timespec *now)
 {
     *now = {};
-}
-
-/* Plain numbers, without a unit. */
-int format_bytes(char *buffer, std::size_t size, std::uint64_t bytes)
-{
-    return snprintf(buffer, size, "%ju", std::uintmax_t(bytes));
 }
 
 /* No terminal takes output. */
@@ -496,6 +538,42 @@ int namei_simple_kernel(const char *, namei_simple_flags, vnode **)
 void vrele(vnode *)
 {
     panic("vrele");
+}
+
+/* No disk can be opened, so nobody gets a vnode to use these on. */
+vnode *opendisk(device *)
+{
+    return nullptr;
+}
+
+int vn_lock(vnode *, int)
+{
+    panic("vn_lock");
+}
+
+void vput(vnode *)
+{
+    panic("vput");
+}
+
+int VOP_IOCTL(vnode *, unsigned long, void *, int, kauth_cred *)
+{
+    return ENODEV;
+}
+
+int VOP_CLOSE(vnode *, int, kauth_cred *)
+{
+    return ENODEV;
+}
+
+void VOP_UNLOCK(vnode *)
+{
+    panic("VOP_UNLOCK");
+}
+
+device *dkwedge_find_partition(device *, daddr_t, std::uint64_t)
+{
+    return nullptr;
 }
 
 int sys_execve(lwp *, const sys_execve_args *, register_t *)

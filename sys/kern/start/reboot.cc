@@ -1,8 +1,11 @@
 /* The orderly stop. */
+#include "kern/auth/kauth.h"
 #include "kern/process/lwp.h"
 #include "kern/sched/switch.h"
 #include "kern/start/start.h"
+#include "kern/start/syscall.h"
 #include "machine/atomic.h"
+#include "machine/copy.h"
 #include "machine/machdep.h"
 
 constinit int shutting_down = 0;
@@ -23,4 +26,19 @@ void kern_reboot(int howto, char *bootstr)
     }
     shutting_down = 1;
     cpu_reboot(howto, bootstr);
+}
+
+int sys_reboot(lwp *l, const sys_reboot_args *args, register_t *)
+{
+    int error =
+        kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_REBOOT, 0, nullptr, nullptr, nullptr);
+    if (error)
+        return error;
+
+    char text[128];
+    char *bootstr = nullptr;
+    if ((args->opt & HOWTO_STRING) &&
+        copyinstr(reinterpret_cast<const void *>(args->bootstr), text, sizeof(text), nullptr) == 0)
+        bootstr = text;
+    kern_reboot(args->opt, bootstr);
 }

@@ -36,7 +36,7 @@ extern int desiredvnodes;
 extern unsigned maxfiles;
 extern proc *initproc; /* process 1 */
 
-/* Where the loader found the kernel, as far as it said so. */
+/* Where the loader found the kernel, as far as it said so; no blocks: it did not say. */
 extern device *booted_device;
 extern int booted_partition;
 extern daddr_t booted_startblk;
@@ -49,7 +49,6 @@ extern int shutting_down;
 
 [[noreturn]] void main();
 void rootconf();
-void banner();
 /* `pct` percent of memory, at most `va_pct` percent of `vasz` unless that is 0; in bytes. */
 vsize_t calc_cache_size(vsize_t vasz, int pct, int va_pct);
 

@@ -14,23 +14,25 @@ struct psref_class {
     unsigned prc_xc_flags;
 };
 
+/* The texts say what the reporting function calls its arguments. */
 #define ASSERT_CPU_LOCAL()                                                                         \
-    KASSERTMSG(                                                                                    \
-        (kpreempt_disabled() || cpu_softintr_p() || (curlwp->l_pflag & LP_BOUND)),                 \
+    KASSERTMSG_TEXT(                                                                               \
+        kpreempt_disabled() || cpu_softintr_p() || (curlwp->l_pflag & LP_BOUND),                   \
+        "(kpreempt_disabled() || cpu_softintr_p() || ISSET(curlwp->l_pflag, LP_BOUND))",           \
         "passive references are CPU-local, but preemption is enabled and the caller is not "       \
         "in a softint or CPU-bound LWP")
-#define ASSERT_CLASS(target, class)                                                                \
-    KASSERTMSG(((target)->prt_class == (class)),                                                   \
-               "mismatched psref target class: %p (ref) != %p (expected)",                         \
-               (void *)(target)->prt_class, (void *)(class))
-#define ASSERT_THREAD(ref)                                                                         \
-    KASSERTMSG(((ref)->psref_lwp == curlwp),                                                       \
-               "passive reference transferred from lwp %p to lwp %p", (void *)(ref)->psref_lwp,    \
-               (void *)curlwp)
-#define ASSERT_CPU(ref)                                                                            \
-    KASSERTMSG(((ref)->psref_cpu == curcpu()),                                                     \
-               "passive reference transferred from CPU %u to CPU %u",                              \
-               (ref)->psref_cpu->ci_data.cpu_index, curcpu()->ci_data.cpu_index)
+#define ASSERT_CLASS(target, class, text)                                                          \
+    KASSERTMSG_TEXT((target)->prt_class == (class), "(" text "->prt_class == class)",              \
+                    "mismatched psref target class: %p (ref) != %p (expected)",                    \
+                    (void *)(target)->prt_class, (void *)(class))
+#define ASSERT_THREAD(ref, text)                                                                   \
+    KASSERTMSG_TEXT((ref)->psref_lwp == curlwp, "(" text "->psref_lwp == curlwp)",                 \
+                    "passive reference transferred from lwp %p to lwp %p",                         \
+                    (void *)(ref)->psref_lwp, (void *)curlwp)
+#define ASSERT_CPU(ref, text)                                                                      \
+    KASSERTMSG_TEXT((ref)->psref_cpu == curcpu(), "(" text "->psref_cpu == curcpu())",             \
+                    "passive reference transferred from CPU %u to CPU %u",                         \
+                    (ref)->psref_cpu->ci_data.cpu_index, curcpu()->ci_data.cpu_index)
 
 /* This CPU's list of a class, with everybody kept out who could touch it. */
 class local_refs
@@ -116,19 +118,19 @@ void psref_acquire(psref *ref, const psref_target *target, psref_class *prc)
 {
     ASSERT_CPU_LOCAL();
     KASSERTMSG(!target->prt_draining, "psref target already destroyed: %p", (const void *)target);
-    ASSERT_CLASS(target, prc);
+    ASSERT_CLASS(target, prc, "target");
     link_here(ref, target, prc);
 }
 
 void psref_release(psref *ref, const psref_target *target, psref_class *prc)
 {
     ASSERT_CPU_LOCAL();
-    ASSERT_CLASS(target, prc);
-    KASSERTMSG((ref->psref_target == target),
-               "passive reference target mismatch: %p (ref) != %p (expected)",
-               (const void *)ref->psref_target, (const void *)target);
-    ASSERT_THREAD(ref);
-    ASSERT_CPU(ref);
+    ASSERT_CLASS(target, prc, "target");
+    KASSERTMSG_TEXT(ref->psref_target == target, "(psref->psref_target == target)",
+                    "passive reference target mismatch: %p (ref) != %p (expected)",
+                    (const void *)ref->psref_target, (const void *)target);
+    ASSERT_THREAD(ref, "psref");
+    ASSERT_CPU(ref, "psref");
 
     {
         /* The lists are short: a thread holds a reference or two at a time. */
@@ -151,25 +153,26 @@ void psref_release(psref *ref, const psref_target *target, psref_class *prc)
 void psref_copy(psref *to, const psref *from, psref_class *prc)
 {
     ASSERT_CPU_LOCAL();
-    KASSERTMSG((to != from), "can't copy passive reference to itself: %p", (void *)to);
-    ASSERT_THREAD(from);
-    ASSERT_CPU(from);
-    ASSERT_CLASS(from->psref_target, prc);
+    KASSERTMSG_TEXT(to != from, "(pto != pfrom)", "can't copy passive reference to itself: %p",
+                    (void *)to);
+    ASSERT_THREAD(from, "pfrom");
+    ASSERT_CPU(from, "pfrom");
+    ASSERT_CLASS(from->psref_target, prc, "pfrom->psref_target");
     link_here(to, from->psref_target, prc);
 }
 
 static bool _psref_held(const psref_target *target, psref_class *prc, bool lwp_mismatch_ok)
 {
     ASSERT_CPU_LOCAL();
-    ASSERT_CLASS(target, prc);
+    ASSERT_CLASS(target, prc, "target");
 
     local_refs refs(prc);
     for (psref *ref = *refs.head(); ref; ref = ref->psref_next) {
-        ASSERT_CPU(ref);
+        ASSERT_CPU(ref, "psref");
         if (ref->psref_target != target)
             continue;
         if (!lwp_mismatch_ok)
-            ASSERT_THREAD(ref);
+            ASSERT_THREAD(ref, "lwp_mismatch_ok || psref");
         return true;
     }
     return false;
@@ -209,7 +212,7 @@ static bool psreffed_p(const psref_target *target, psref_class *prc)
 void psref_target_destroy(psref_target *target, psref_class *prc)
 {
     KASSERTMSG(!target->prt_draining, "psref target already destroyed: %p", (void *)target);
-    ASSERT_CLASS(target, prc);
+    ASSERT_CLASS(target, prc, "target");
 
     target->prt_draining = true;
     while (psreffed_p(target, prc)) {

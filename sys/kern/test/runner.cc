@@ -58,6 +58,12 @@ static bool in_group(const ktest &test, const char *group)
     return strlen(group) == length && strncmp(test.kt_file, group, length) == 0;
 }
 
+/* The test of panics ends the system, so it only runs when asked for. */
+static bool is_asked_for(const ktest &test, const char *group)
+{
+    return in_group(test, group) || (strcmp(group, "all") == 0 && !in_group(test, "panic"));
+}
+
 /* The tests of a file stand side by side. */
 static void list_groups()
 {
@@ -92,11 +98,12 @@ void ktest_main()
 
     unsigned passed = 0, failed = 0;
     for (const ktest &test : all_tests())
-        if (strcmp(group, "all") == 0 || in_group(test, group))
+        if (is_asked_for(test, group))
             ++(run(test) ? passed : failed);
+    if (passed + failed == 0)
+        panic("no tests of \"%s\"", group);
     printf("%u passed, %u failed\n", passed, failed);
-
-    if (failed > 0 || passed == 0)
-        panic("tests of \"%s\"", group);
+    if (failed > 0)
+        panic("tests of \"%s\" failed", group);
     kern_reboot(0, nullptr);
 }

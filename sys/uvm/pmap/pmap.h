@@ -93,6 +93,7 @@ void pmap_prefer(voff_t, vaddr_t *, vsize_t, bool topdown);
 
 vaddr_t pmap_map_poolpage(uvm_paddr_t);
 uvm_paddr_t pmap_unmap_poolpage(vaddr_t);
+pt_entry_t *pmap_pte_lookup(pmap *, vaddr_t); /* null: no page table there */
 void pmap_zero_page(uvm_paddr_t);
 void pmap_copy_page(uvm_paddr_t from, uvm_paddr_t to);
 

@@ -37,12 +37,9 @@ constinit const std::uint32_t ar9344_ipl_sr_map[] = {
 
 /* Name, address, size, CPU line, misc source, bits to reset, bits to enable. */
 constinit const atheros_device ar9344_devices[] = {
-    {"com", 0x18020000, 0x1000, 4, 3, 0, 0},
-    {"ehci", 0x1b000100, 0x1000, 1, -1, 0x38, 0},
-    {"age", 0x19000000, 0x1000, 2, -1, 0, 0},
-    {"age", 0x1a000000, 0x1000, 3, -1, 0, 0},
-    {"arpcie", 0x180c0000, 0x1000, 0, -1, 0, 0},
-    {},
+    {"com", 0x18020000, 0x1000, 4, 3, 0, 0},     {"ehci", 0x1b000100, 0x1000, 1, -1, 0x38, 0},
+    {"age", 0x19000000, 0x1000, 2, -1, 0, 0},    {"age", 0x1a000000, 0x1000, 3, -1, 0, 0},
+    {"arpcie", 0x180c0000, 0x1000, 0, -1, 0, 0}, {},
 };
 
 void ar9344_intr_init()
@@ -69,8 +66,8 @@ int ar9344_enable_device(const atheros_device *adv)
 }
 
 /* ref * multiplier / divider >> shift; the two PLLs keep the fields in different places. */
-std::uint32_t pll_freq(std::uint32_t ref, std::uint32_t multiplier, std::uint32_t divider,
-                       std::uint32_t shift)
+constexpr std::uint32_t pll_freq(std::uint32_t ref, std::uint32_t multiplier, std::uint32_t divider,
+                                 std::uint32_t shift)
 {
     divider &= 0x1f;
     if (divider == 0)
@@ -78,25 +75,37 @@ std::uint32_t pll_freq(std::uint32_t ref, std::uint32_t multiplier, std::uint32_
     return ref * (multiplier & 0x3f) / divider >> (shift & 7);
 }
 
+constexpr atheros_freqs decode_clocks(std::uint32_t ref, std::uint32_t cpu, std::uint32_t ddr,
+                                      std::uint32_t control)
+{
+    std::uint32_t cpu_pll = pll_freq(ref, cpu >> 6, cpu >> 12, cpu >> 19);
+    std::uint32_t ddr_pll = pll_freq(ref, ddr >> 10, ddr >> 16, ddr >> 23);
+    std::uint32_t core_pll = control >> 20 & 1 ? cpu_pll : ddr_pll;
+    auto divider = [control](int field) { return (control >> field & 0x1f) + 1; };
+    return {
+        .freq_bus = (control >> 24 & 1 ? ddr_pll : cpu_pll) / divider(15),
+        .freq_cpu = core_pll / divider(5),
+        .freq_mem = (control >> 21 & 1 ? ddr_pll : cpu_pll) / divider(10),
+        .freq_pll = core_pll,
+        .freq_ref = ref,
+        .freq_uart = ref,
+    };
+}
+
+/* The boot loader's settings. */
+constexpr atheros_freqs usual = decode_clocks(40000000, 0x1380, 0x12800, 0x01308000);
+static_assert(usual.freq_cpu == 560000000 && usual.freq_mem == 400000000);
+static_assert(usual.freq_bus == 200000000);
+/* Without the selecting bits the core runs from the memory's PLL and the rest from its own. */
+constexpr atheros_freqs crossed = decode_clocks(25000000, 0x1380, 0x12800, 0x20);
+static_assert(crossed.freq_cpu == 125000000 && crossed.freq_mem == 350000000);
+static_assert(crossed.freq_bus == 350000000);
+
 void ar9344_get_freqs(atheros_freqs *freqs)
 {
     std::uint32_t ref = soc_register(BOOTSTRAP) & BOOTSTRAP_REF_40MHZ ? 40000000 : 25000000;
-    std::uint32_t cpu = soc_register(CPU_PLL);
-    std::uint32_t ddr = soc_register(DDR_PLL);
-    std::uint32_t control = soc_register(CLOCK_CONTROL);
-
-    std::uint32_t cpu_pll = pll_freq(ref, cpu >> 6, cpu >> 12, cpu >> 19);
-    std::uint32_t ddr_pll = pll_freq(ref, ddr >> 10, ddr >> 16, ddr >> 23);
-    auto divided = [control](std::uint32_t pll, int field) {
-        return pll / ((control >> field & 0x1f) + 1);
-    };
-
-    freqs->freq_ref = ref;
-    freqs->freq_bus = divided(control & 1 << 24 ? ddr_pll : cpu_pll, 15);
-    freqs->freq_pll = control & 1 << 20 ? cpu_pll : ddr_pll;
-    freqs->freq_cpu = divided(freqs->freq_pll, 5);
-    freqs->freq_mem = divided(control & 1 << 21 ? ddr_pll : cpu_pll, 10);
-    freqs->freq_uart = ref;
+    *freqs = decode_clocks(ref, soc_register(CPU_PLL), soc_register(DDR_PLL),
+                           soc_register(CLOCK_CONTROL));
 }
 
 constinit const atheros_platformsw ar9344_platformsw = {

@@ -26,6 +26,7 @@ void constants()
     OFFSET(CI_CURLWP, cpu_info, ci_curlwp);
     OFFSET(CI_CPL, cpu_info, ci_cpl);
     OFFSET(CI_IDEPTH, cpu_info, ci_idepth);
+    OFFSET(CI_WANT_RESCHED, cpu_info, ci_want_resched);
     OFFSET(CI_MTX_COUNT, cpu_info, ci_mtx_count);
     OFFSET(CI_MTX_OLDSPL, cpu_info, ci_mtx_oldspl);
     OFFSET(CI_PMAP_USER_SEGTAB, cpu_info, ci_pmap_user_segtab);

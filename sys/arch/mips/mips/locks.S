@@ -1,5 +1,5 @@
 /*
- * Compare-and-swap and the uncontended paths of the mutexes.
+ * Compare-and-swap, the uncontended paths of the mutexes, and the idle processor's sleep.
  *
  * There is one processor and no LL/SC: a load, a comparison and a store are atomic because
  * whatever interrupts them makes them start again. Each sequence is a load followed by a
@@ -19,8 +19,8 @@
 #include "arch/mips/mips/asm.h"
 #include "assym.h"
 
-/* The units that are windows: 1, 3, 5, 7, 9. */
-#define RAS_MASK        0x2aa
+/* The units that are windows: 1, 3, 5, 7, 9, 11. */
+#define RAS_MASK        0xaaa
 
     .set noreorder
     .set noat
@@ -86,6 +86,21 @@ ENTRY(ras_mutex_exit)
     nop
 END(ras_mutex_exit)
 
+    .org lock_ras_start + 0xac
+/*
+ * Sleep, unless something is to run, with the CPU's record in v1. Here the sleep takes the
+ * store's place: an interrupt between the look and the sleep makes the CPU look again, and
+ * whatever thread it woke need not wait for the next one.
+ */
+sleep_unless_wanted:
+    lw      $t0, %lo(cpu_info_store + CI_WANT_RESCHED)($v1)
+    nop
+    bnez    $t0, 1f
+    nop
+    wait
+1:  jr      $ra
+    nop
+
 mutex_enter_contended:
     j       mutex_vector_enter
     nop
@@ -107,6 +122,26 @@ ENTRY(_restart_lock_ras)
 1:  jr      $ra
     nop
 END(_restart_lock_ras)
+
+/* With all interrupts closed the sleep would last for ever, hence the traps. */
+    .macro check_interrupts_open
+    mfc0    $t0, C0_STATUS
+    andi    $t1, $t0, 1
+    teq     $t1, $zero
+    andi    $t1, $t0, 0xff00
+    teq     $t1, $zero
+    .endm
+
+ENTRY(mips_wait_idle)
+    move    $t2, $ra
+    lui     $v1, %hi(cpu_info_store)
+    check_interrupts_open
+    jal     sleep_unless_wanted
+    nop
+    check_interrupts_open
+    jr      $t2
+    nop
+END(mips_wait_idle)
 
 /* a0 user word, a1 expected, a2 wanted, a3 where to put what was there. 0 or EFAULT. */
 ENTRY(ras_ucas_32)

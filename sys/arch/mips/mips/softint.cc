@@ -6,6 +6,7 @@
 #include "kern/process/lwp.h"
 #include "kern/start/assert.h"
 #include "machine/atomic.h"
+#include "machine/thread.h"
 
 enum softint_level : unsigned {
     SOFTINT_CLOCK = 0,
@@ -16,11 +17,6 @@ enum softint_level : unsigned {
 
 static constexpr std::uint32_t HIGH_LEVELS = 1u << SOFTINT_NET | 1u << SOFTINT_SERIAL;
 static constexpr std::uint32_t ALL_LEVELS = HIGH_LEVELS | 1u << SOFTINT_CLOCK | 1u << SOFTINT_BIO;
-
-extern "C" {
-void softint_init_md(lwp *, unsigned level, std::uintptr_t *machdep);
-void softint_trigger(std::uintptr_t machdep);
-}
 
 void softint_init_md(lwp *l, unsigned level, std::uintptr_t *machdep)
 {

@@ -114,20 +114,3 @@ ENTRY(std_clrsoftintr)
     jr.hb   $ra
     nop
 END(std_clrsoftintr)
-
-/* Sleep until an interrupt. With all of them closed that would be for ever, hence the traps. */
-ENTRY(mips_wait_idle)
-    mfc0    $t0, C0_STATUS
-    andi    $t1, $t0, 1
-    teq     $t1, $zero
-    andi    $t1, $t0, 0xff00
-    teq     $t1, $zero
-    wait
-    mfc0    $t0, C0_STATUS
-    andi    $t1, $t0, 1
-    teq     $t1, $zero
-    andi    $t1, $t0, 0xff00
-    teq     $t1, $zero
-    jr      $ra
-    nop
-END(mips_wait_idle)

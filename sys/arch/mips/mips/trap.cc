@@ -88,8 +88,8 @@ void trap_fatal(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_
     printf("%s", r.text);
 
     if (!user && (code == T_BUS_ERR_IFETCH || code == T_BUS_ERR_LD_ST)) {
-        auto bus_error =
-            reinterpret_cast<void (*)(std::uint32_t, trapframe *)>(mips_locoresw[LOCORESW_BUS_ERROR]);
+        auto bus_error = reinterpret_cast<void (*)(std::uint32_t, trapframe *)>(
+            mips_locoresw[LOCORESW_BUS_ERROR]);
         bus_error(cause, tf);
     }
     kdb_trap(user ? code + T_USER : code, tf);

@@ -2,6 +2,7 @@
  * The board's part of start-up and shutdown: from the first C++ code of the kernel to
  * main(), and later whatever main() and the reboot call ask of the machine.
  */
+#include "machine/machdep.h"
 #include "arch/mips/atheros/platform.h"
 #include "arch/mips/mips/bootmem.h"
 #include "arch/mips/mips/cache.h"
@@ -17,7 +18,6 @@
 #include "kern/start/start.h"
 #include "kern/time/ticks.h"
 #include "lib/libkern/string.h"
-#include "machine/machdep.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm_page.h"
 

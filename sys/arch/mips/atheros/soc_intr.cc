@@ -6,8 +6,8 @@
  *
  * Lists and mask change at IPL_HIGH, so no dispatcher sees them half done.
  */
-#include "arch/mips/mips/intr.h"
 #include "arch/mips/atheros/soc.h"
+#include "arch/mips/mips/intr.h"
 #include "kern/alloc/kmem.h"
 #include "kern/device/evcnt.h"
 #include "kern/start/assert.h"

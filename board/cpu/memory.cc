@@ -1,0 +1,245 @@
+/* Virtual addresses: translation, the slow paths of loads and stores, and what they open. */
+#include "cpu/core.h"
+#include "machine/text.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace board
+{
+
+processor::core::place processor::core::translate(std::uint32_t address, access kind) const
+{
+    const bool store = kind == access::store;
+    if (address >> 31 && user_mode())
+        return {.fault = store ? exc_address_store : exc_address_load};
+    if (address >> 30 == 2)
+        return {.physical = address & 0x1fffffff, .writable = true};
+    if (!(address >> 31) && (status_word & status::erl))
+        return {.physical = address, .writable = true};
+
+    const int found = translations.find(address, entry_hi & 0xff);
+    if (found == tlb::twice)
+        return {.fault = place::twice};
+    if (found == tlb::missing)
+        return {.fault = store ? exc_tlb_store : exc_tlb_load, .refill = true};
+
+    const tlb_entry &e = translations[found];
+    const std::uint32_t offset = e.pair_mask() >> 1;
+    const std::uint32_t lo = e.lo[(address & (offset + 1)) != 0];
+    if (!(lo & tlb_entry::valid))
+        return {.fault = store ? exc_tlb_store : exc_tlb_load};
+    if (store && !(lo & tlb_entry::dirty))
+        return {.fault = exc_modified};
+    return {.physical = ((lo & 0x3fffffc0) << 6 & ~offset) | (address & offset),
+            .writable = (lo & tlb_entry::dirty) != 0};
+}
+
+block **processor::core::locate()
+{
+    current = nullptr;
+    for (;;) {
+        seen = &views[user_mode()];
+        fetch_window &w = seen->fetch_at(pc);
+        if (w.tag == (pc & (-page_size | 3)))
+            return &w.page->slot[pc % page_size / 4];
+
+        const place p = pc % 4 ? place{.fault = exc_address_load} : translate(pc, access::fetch);
+        if (p.fault != place::found) {
+            raise_at(pc, p);
+        } else if (!memory.is_ram(p.physical)) {
+            raise(exc_fetch_bus);
+        } else {
+            w = {pc & -page_size, &code.page(pc & -page_size, p.physical & -page_size)};
+            remember_mapped(pc);
+        }
+    }
+}
+
+outcome processor::core::fetch_fault(std::uint32_t address)
+{
+    const place p = translate(address, access::fetch);
+    return p.fault != place::found ? raise_at(address, p) : raise(exc_fetch_bus);
+}
+
+static std::uint32_t read_ram(const std::uint8_t *at, unsigned size)
+{
+    std::uint32_t value = 0;
+    while (size--)
+        value = value << 8 | *at++;
+    return value;
+}
+
+static void write_ram(std::uint8_t *at, unsigned size, std::uint32_t value)
+{
+    while (size--) {
+        at[size] = value;
+        value >>= 8;
+    }
+}
+
+outcome processor::core::read(std::uint32_t address, unsigned size, std::uint32_t &value)
+{
+    if (address % size)
+        return raise_at(address, {.fault = exc_address_load});
+    const place p = translate(address, access::load);
+    if (p.fault != place::found)
+        return raise_at(address, p);
+    if (watched(address, access::load))
+        return raise(exc_watch);
+    if (memory.is_ram(p.physical)) {
+        value = read_ram(memory.ram(p.physical), size);
+        open_window(address, p);
+        return outcome::done;
+    }
+
+    time.advance_to(moment());
+    if (!memory.device_read(p.physical, size, value))
+        return raise(exc_data_bus);
+    return outcome::attend;
+}
+
+/* The aligned word around an address; faults report the address itself. */
+outcome processor::core::read_part(std::uint32_t address, std::uint32_t &word)
+{
+    const place p = translate(address, access::load);
+    if (p.fault != place::found)
+        return raise_at(address, p);
+    return read(address & -4u, 4, word);
+}
+
+outcome processor::core::write(std::uint32_t address, unsigned size, std::uint32_t value)
+{
+    if (address % size)
+        return raise_at(address, {.fault = exc_address_store});
+    const place p = translate(address, access::store);
+    if (p.fault != place::found)
+        return raise_at(address, p);
+    if (watched(address, access::store))
+        return raise(exc_watch);
+    if (memory.is_ram(p.physical)) {
+        const std::uint64_t dropped = statistics.pages_dropped;
+        write_ram(memory.ram(p.physical), size, value);
+        memory.ram_written(p.physical, size);
+        open_window(address, p);
+        return statistics.pages_dropped == dropped ? outcome::done : outcome::attend;
+    }
+
+    time.advance_to(moment());
+    if (!memory.device_write(p.physical, size, value))
+        kernel_bug(text("store of %#x to %#010x (physical %#010x), where nobody is", value, address,
+                        p.physical));
+    return outcome::attend;
+}
+
+outcome processor::core::write_part(std::uint32_t address, std::uint32_t value, std::uint32_t mask)
+{
+    const place p = translate(address, access::store);
+    if (p.fault != place::found)
+        return raise_at(address, p);
+    std::uint32_t word = 0;
+    if (memory.is_ram(p.physical))
+        word = read_ram(memory.ram(p.physical & -4u), 4);
+    else
+        memory.device_read(p.physical & -4u, 4, word);
+    return write(address & -4u, 4, (word & ~mask) | (value & mask));
+}
+
+/* Hits are translated and can fault; RAM is always up to date, so nothing else happens. */
+outcome processor::core::cache_operation(unsigned operation, std::uint32_t address)
+{
+    if (operation != cache_synci && operation < 0x10)
+        return outcome::done;
+    const place p = translate(address, access::load);
+    return p.fault == place::found ? outcome::done : raise_at(address, p);
+}
+
+/* Let the fast path reach a page of RAM, unless somebody must hear of each access. */
+void processor::core::open_window(std::uint32_t address, const place &p)
+{
+    if (watches_page_of(address, access::load) || watches_page_of(address, access::store))
+        return;
+    const std::uint32_t page = address & -page_size;
+    const bool has_code = memory.code_lines(p.physical);
+    seen->data_at(address) = {page, p.writable && !has_code ? page : data_window::closed,
+                              memory.ram(p.physical & -page_size) - page};
+    remember_mapped(address);
+}
+
+void processor::core::remember_mapped(std::uint32_t address)
+{
+    if (address >> 30 == 2)
+        return;
+    if (mapped.size() >= 1024)
+        mapped.erase(std::unique(mapped.begin(), mapped.end()), mapped.end());
+    mapped.emplace_back(seen, address);
+}
+
+void processor::core::close_windows()
+{
+    for (const auto &[v, address] : mapped) {
+        v->data_at(address) = {};
+        v->fetch_at(address) = {};
+    }
+    mapped.clear();
+}
+
+void processor::core::close_windows(const tlb_entry &e)
+{
+    if (e.hi >> 30 == 2)
+        return;
+    if (e.mask)
+        return close_windows();
+    for (view &v : views) {
+        for (std::uint32_t address : {e.hi & ~0x1fffu, (e.hi & ~0x1fffu) + page_size}) {
+            v.data_at(address) = {};
+            v.fetch_at(address) = {};
+        }
+    }
+}
+
+void processor::core::protect_code(std::uint32_t frame)
+{
+    const std::uint8_t *const host = memory.ram(frame);
+    for (view &v : views) {
+        for (data_window &w : v.data) {
+            if (w.read_tag != data_window::closed && w.host + w.read_tag == host)
+                w.write_tag = data_window::closed;
+        }
+    }
+}
+
+void processor::core::code_written(std::uint32_t frame)
+{
+    /* The last block of the page before may end in this one. */
+    for (std::uint32_t dropped : {frame, frame - page_size}) {
+        if (memory.is_ram(dropped) && memory.code_lines(dropped)) {
+            code.drop(dropped);
+            memory.forget_code_lines(dropped);
+        }
+    }
+    statistics.pages_dropped++;
+}
+
+bool processor::core::watched(std::uint32_t address, access kind) const
+{
+    if (status_word & (status::exl | status::erl))
+        return false;
+    for (unsigned i = 0; i < 4; i++) {
+        const bool everybody = watch_hi[i] >> 30 & 1;
+        if ((watch_lo[i] & unsigned(kind)) &&
+            !((address ^ watch_lo[i]) & ~(watch_hi[i] & 0xff8) & -8u) &&
+            (everybody || (watch_hi[i] >> 16 & 0xff) == (entry_hi & 0xff)))
+            return true;
+    }
+    return false;
+}
+
+bool processor::core::watches_page_of(std::uint32_t address, access kind) const
+{
+    return std::any_of(std::begin(watch_lo), std::end(watch_lo), [&](std::uint32_t lo) {
+        return (lo & unsigned(kind)) && (lo ^ address) < page_size;
+    });
+}
+
+} // namespace board

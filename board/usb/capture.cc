@@ -1,0 +1,137 @@
+#include "usb/capture.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <system_error>
+
+namespace board
+{
+
+namespace
+{
+
+constexpr std::uint32_t link_type = 220;
+constexpr std::uint32_t longest_record = 256 << 10;
+constexpr std::uint32_t header_size = 64;
+
+/* Linux error numbers, as its records carry them. */
+constexpr std::int32_t in_progress = -115;
+constexpr std::int32_t stalled = -32;
+constexpr std::int32_t no_answer = -71;
+
+void put(std::vector<std::uint8_t> &to, std::uint64_t value, unsigned size)
+{
+    for (unsigned i = 0; i < size; i++)
+        to.push_back(value >> 8 * i & 0xff);
+}
+
+void write(std::FILE *file, std::span<const std::uint8_t> bytes)
+{
+    if (std::fwrite(bytes.data(), 1, bytes.size(), file) != bytes.size())
+        throw std::system_error(errno, std::generic_category(), "USB capture");
+}
+
+} // namespace
+
+usb_capture::usb_capture(const std::string &path, const clock &clock)
+    : clock_(clock), file_(std::fopen(path.c_str(), "wb"), std::fclose)
+{
+    if (!file_)
+        throw std::system_error(errno, std::generic_category(), path);
+    std::vector<std::uint8_t> header;
+    put(header, 0xa1b2c3d4, 4);
+    put(header, 2, 2);
+    put(header, 4, 2);
+    put(header, 0, 8);
+    put(header, longest_record, 4);
+    put(header, link_type, 4);
+    write(file_.get(), header);
+}
+
+usb_capture::transfer &usb_capture::under_way(usb_pipe_id pipe)
+{
+    auto [at, fresh] = transfers_.try_emplace(pipe);
+    if (fresh)
+        at->second.started = clock_.now();
+    return at->second;
+}
+
+void usb_capture::setup(usb_pipe_id pipe, std::span<const std::uint8_t, 8> request)
+{
+    transfers_.erase(pipe);
+    transfer &t = under_way(pipe);
+    t.has_setup = true;
+    t.in = request[0] & 0x80;
+    std::copy(request.begin(), request.end(), t.setup.begin());
+}
+
+void usb_capture::data(usb_pipe_id pipe, bool in, std::span<const std::uint8_t> bytes)
+{
+    transfer &t = under_way(pipe);
+    if (!t.has_setup)
+        t.in = in;
+    else if (in != t.in || !(t.setup[6] | t.setup[7]))
+        return close(pipe, usb_reply::ack);
+    t.bytes.insert(t.bytes.end(), bytes.begin(), bytes.end());
+}
+
+void usb_capture::finish(usb_pipe_id pipe, usb_reply reply)
+{
+    bool control = pipe.type == usb_endpoint_type::control;
+    bool known = transfers_.contains(pipe);
+    if (reply == usb_reply::ack ? known && !control : known || !control)
+        close(pipe, reply);
+}
+
+void usb_capture::close(usb_pipe_id pipe, usb_reply reply)
+{
+    transfer &t = under_way(pipe);
+    if (t.bytes.empty() && !t.has_setup)
+        t.in = pipe.endpoint & 0x80;
+    count_++;
+    record(pipe, t, 'S', t.started, in_progress);
+    record(pipe, t, 'C', clock_.now(),
+           reply == usb_reply::ack     ? 0
+           : reply == usb_reply::stall ? stalled
+                                       : no_answer);
+    transfers_.erase(pipe);
+}
+
+/* The data belongs to the record of the moment when it was known: submission, or completion. */
+void usb_capture::record(usb_pipe_id pipe, const transfer &t, char event, cycles when,
+                         std::int32_t status)
+{
+    static constexpr std::uint8_t type_codes[] = {2, 0, 3, 1};
+    bool with_data = !t.bytes.empty() && t.in == (event == 'C');
+    std::uint32_t size = with_data ? t.bytes.size() : 0;
+    std::uint32_t kept = std::min(size, longest_record - header_size);
+    bool with_setup = t.has_setup && event == 'S';
+    std::uint64_t microseconds =
+        when / clock_.hz() * 1000000 + when % clock_.hz() * 1000000 / clock_.hz();
+
+    std::vector<std::uint8_t> r;
+    put(r, microseconds / 1000000, 4);
+    put(r, microseconds % 1000000, 4);
+    put(r, header_size + kept, 4);
+    put(r, header_size + size, 4);
+    put(r, count_, 8);
+    put(r, event, 1);
+    put(r, type_codes[unsigned(pipe.type)], 1);
+    put(r, (pipe.endpoint & 0x0f) | (t.in ? 0x80 : 0), 1);
+    put(r, pipe.device, 1);
+    put(r, 1, 2);
+    put(r, with_setup ? 0 : '-', 1);
+    put(r, with_data ? 0 : t.in ? '<' : '>', 1);
+    put(r, microseconds / 1000000, 8);
+    put(r, microseconds % 1000000, 4);
+    put(r, std::uint32_t(status), 4);
+    put(r, t.bytes.size(), 4);
+    put(r, kept, 4);
+    for (std::uint8_t b : t.setup)
+        r.push_back(with_setup ? b : 0);
+    put(r, 0, 16);
+    r.insert(r.end(), t.bytes.begin(), t.bytes.begin() + kept);
+    write(file_.get(), r);
+}
+
+} // namespace board

@@ -1,0 +1,49 @@
+/*
+ * What the scheduler and the process code ask of the machine: threads that stop and go on,
+ * soft interrupts, and the flag that brings a thread into the kernel before it goes on in
+ * user mode.
+ */
+#pragma once
+
+#include "machine/cpu_info.h"
+
+struct proc;
+struct lwp;
+
+extern "C" {
+/*
+ * Stop the first thread and go on with the second; returns, in the second, who ran before.
+ * Its address space must be active already, or none be needed.
+ */
+lwp *cpu_switchto(lwp *from, lwp *to, bool returning);
+
+/*
+ * Prepare a child that was never switched to: it begins in lwp_startup(), calls the function
+ * and goes on in user mode with its parent's registers. A null stack is the parent's.
+ */
+void cpu_lwp_fork(lwp *parent, lwp *child, void *stack, std::size_t stack_size,
+                  void (*function)(void *), void *argument);
+void cpu_proc_fork(proc *parent, proc *child);
+void cpu_lwp_free(lwp *, int process_too);
+void cpu_lwp_free2(lwp *);
+vaddr_t cpu_lwp_pc(lwp *); /* where it is in user mode */
+
+/* Kernel stacks. Null, and false: the caller provides and frees a mapped one. */
+void *cpu_uarea_alloc(bool system);
+bool cpu_uarea_free(void *);
+
+/* Soft interrupts: which thread serves a level, and making the level pending. */
+void softint_init_md(lwp *, unsigned level, std::uintptr_t *machdep);
+void softint_trigger(std::uintptr_t machdep);
+
+/* With preemption off. */
+void cpu_need_resched(cpu_info *, lwp *, int flags);
+void cpu_signotify(lwp *);
+void cpu_need_proftick(lwp *);
+
+void cpu_idle(); /* returns when something is to run */
+
+/* 0 at first, and 1 when longjmp() comes back here. */
+int setjmp(label_t *) __attribute__((returns_twice));
+[[noreturn]] void longjmp(label_t *);
+}
