@@ -130,7 +130,7 @@ usb_devices::usb_devices(const usb_options &options, clock &clock)
 usb_devices::plugged_disk &usb_devices::disk(std::uint64_t number)
 {
     if (number < 1 || number > disks_.size())
-        throw std::invalid_argument("there is no USB disk " + std::to_string(number));
+        throw std::runtime_error("there is no USB disk " + std::to_string(number));
     return *disks_[number - 1];
 }
 
@@ -138,7 +138,7 @@ void usb_devices::add_fault(const disk_fault_rule &rule)
 {
     usb_disk &device = disk(rule.disk).device;
     if (!device.knows(rule.fault))
-        throw std::invalid_argument("USB disk " + std::to_string(rule.disk) +
+        throw std::runtime_error("USB disk " + std::to_string(rule.disk) +
                                     " cannot have this fault: its transport knows no such thing");
     device.rules.push_back(rule);
 }
@@ -183,7 +183,7 @@ void usb_devices::plug_into(std::span<usb_port *const> root_ports)
         else if (behind < hub_ports)
             d->port = &hub_.port_at(++behind);
         else
-            throw std::invalid_argument("more USB disks than ports");
+            throw std::runtime_error("more USB disks than ports");
         d->port->plug(d->device);
     }
     if (needs_hub)
@@ -203,7 +203,7 @@ void usb_devices::obey(std::string_view order)
     else if (verb == "plug")
         disk(fields.number({verb, rest})).port->plug(disk(fields.number({verb, rest})).device);
     else
-        throw std::invalid_argument("USB: unknown order \"" + std::string(order) + "\"");
+        throw std::runtime_error("USB: unknown order \"" + std::string(order) + "\"");
 }
 
 } // namespace board

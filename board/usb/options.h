@@ -39,7 +39,7 @@ struct usb_options {
 
     /*
      * Take an option if it is about USB: `--disk`, `--fault`, `--power-cut` or
-     * `--usb-capture`, each with its value. Throws std::invalid_argument with a clear line.
+     * `--usb-capture`, each with its value. Throws std::runtime_error with a clear line.
      */
     bool take(std::string_view name, std::string_view value);
 };

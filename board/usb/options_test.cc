@@ -79,11 +79,11 @@ TEST_F(usb_options_test, what_makes_no_sense_is_refused_with_its_reason)
         {"--power-cut", "write=3,keep=1+"},
     };
     for (auto [name, value] : refused)
-        EXPECT_THROW(usb_options().take(name, value), std::invalid_argument) << value;
+        EXPECT_THROW(usb_options().take(name, value), std::runtime_error) << value;
     EXPECT_FALSE(usb_options().take("--board", "ri120"));
     EXPECT_THROW(start({{"--disk", "FILE1,size=1M"}, {"--fault", "stall,disk=2"}}),
-                 std::invalid_argument);
-    EXPECT_THROW(start({{"--disk", "FILE1,cbi"}, {"--fault", "wrong-tag"}}), std::invalid_argument);
+                 std::runtime_error);
+    EXPECT_THROW(start({{"--disk", "FILE1,cbi"}, {"--fault", "wrong-tag"}}), std::runtime_error);
     EXPECT_THROW(start({{"--disk", "FILE1,size=2M"}}), std::runtime_error) << "it has 1 MiB";
     EXPECT_THROW(start({{"--disk", "FILE2"}}), std::runtime_error) << "it does not exist";
 }
