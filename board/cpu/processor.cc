@@ -300,6 +300,7 @@ void processor::start_profile()
 std::vector<profile_entry> processor::profile() const
 {
     core_->code.bury();
+    core_->code.remember(block_in(core_->single));
     std::vector<profile_entry> all;
     for (const auto &[address, spent] : core_->code.spent_by_block())
         all.push_back({address, spent.length, spent.instructions});

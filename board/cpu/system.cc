@@ -20,7 +20,9 @@ outcome processor::core::raise(exception_code number, unsigned coprocessor, bool
         at = current->pc + 4 * (current_op->at - in_slot);
         cut_short(current->count - current_op->at - 1);
     } else if (number != exc_interrupt) {
+        /* Failing to fetch takes a cycle, but nothing was executed. */
         left--;
+        statistics.instructions--;
     }
 
     statistics.exceptions[number]++;

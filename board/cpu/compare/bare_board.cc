@@ -44,7 +44,8 @@ public:
 };
 
 bare_run run_bare(const std::string &image, const cpu_identity &identity,
-                  const cpu_options &options, std::function<void(char)> print)
+                  const cpu_options &options, std::function<void(char)> print,
+                  const bare_driver &drive)
 {
     std::ifstream file(image, std::ios::binary);
     const std::vector<char> bytes(std::istreambuf_iterator<char>(file), {});
@@ -64,6 +65,8 @@ bare_run run_bare(const std::string &image, const cpu_identity &identity,
     cpu.reset(load_address, 0x80000000 + ram_size);
     std::string trouble;
     try {
+        if (drive)
+            drive(cpu, time);
         cpu.run(never);
     } catch (const run_stopped &stop) {
         trouble = stop.what();

@@ -17,9 +17,12 @@ struct bare_run {
     std::string trouble; /* empty when the image ended the run itself */
 };
 
+/* How to let the processor go on until the image throws run_stopped; run(never) if empty. */
+using bare_driver = std::function<void(processor &, const clock &)>;
+
 /* The image is a flat file that starts at its first byte. */
 bare_run run_bare(const std::string &image, const cpu_identity &, const cpu_options &,
-                  std::function<void(char)> print);
+                  std::function<void(char)> print, const bare_driver & = {});
 
 /* The same image as an ELF file in qemu; false when it cannot be started. */
 bool run_qemu(const std::string &image, const std::string &cpu, std::function<void(char)> print);
