@@ -184,6 +184,7 @@ block_memory processor::core::build(code_page &page, std::uint32_t start, unsign
         }
     }
 
+    list.chain();
     const std::span<const op> ops = list.ops();
     const std::size_t size = (offsetof(block, ops) + ops.size_bytes() + 15) / 16 * 16;
     block_memory memory(new std::byte[size + 2 * sizeof(far_exit)]);

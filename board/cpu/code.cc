@@ -62,10 +62,11 @@ void code_cache::spent::add(const block &b)
     instructions += b.runs * b.count - b.unspent;
 }
 
-void code_cache::remember(const block &b)
+void code_cache::remember(block &b)
 {
     if (b.runs)
         buried_[b.pc].add(b);
+    b.runs = b.unspent = 0;
 }
 
 void code_cache::bury()

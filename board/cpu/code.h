@@ -92,8 +92,8 @@ public:
     };
     using profile = std::unordered_map<std::uint32_t, spent>;
     profile spent_by_block() const;
-    /* For a block that is kept elsewhere and is about to go. */
-    void remember(const block &);
+    /* Take over what was spent in a block that is kept elsewhere. */
+    void remember(block &);
 
 private:
     void drop(code_page &);

@@ -3,6 +3,7 @@
 #include "cpu/core.h"
 
 #include <iterator>
+#include <utility>
 
 namespace board
 {
@@ -123,6 +124,20 @@ static constexpr pattern_table by_condition({
 static std::uint8_t written(unsigned n)
 {
     return n ? n : reg::nowhere;
+}
+
+void op_list::chain()
+{
+    for (unsigned i = 1; i < size_; i++) {
+        if (!leaves_result(kinds_[i - 1]))
+            continue;
+        op &o = ops_[i];
+        const std::uint8_t result = ops_[i - 1].c;
+        if (o.a != result && o.b == result && is_symmetric(kinds_[i]))
+            std::swap(o.a, o.b);
+        if (o.a == result)
+            o.handler = handler_of(chained(kinds_[i]));
+    }
 }
 
 static void decode_reserved(op_list &to)

@@ -47,7 +47,8 @@ public:
     }
     std::span<const op> ops() const { return {ops_, size_}; }
     operation kind(unsigned i) const { return kinds_[i]; }
-    bool empty() const { return size_ == 0; }
+    /* Give every operation that continues a chain its chained form. */
+    void chain();
 
     std::uint8_t at = 0;
 

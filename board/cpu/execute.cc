@@ -73,11 +73,24 @@ static inline void divide_unsigned(std::uint32_t *accumulator, std::uint32_t a, 
 #define unlikely(condition) __builtin_expect(!!(condition), 0)
 
 /* Operands of the current operation. */
-#define A  r[ip->a]
-#define B  r[ip->b]
-#define C  r[ip->c]
-#define I  ip->imm
-#define SA std::int32_t(A)
+#define A r[ip->a]
+#define B r[ip->b]
+#define C r[ip->c]
+#define I ip->imm
+
+/* Both forms of an operation: in the body, operand a is the variable `a`. */
+#define TWO_FORMS(name, ...)                                                                       \
+    op_##name:                                                                                     \
+    {                                                                                              \
+        const std::uint32_t a = A;                                                                 \
+        __VA_ARGS__;                                                                               \
+    }                                                                                              \
+    op_##name##_chained:                                                                           \
+    {                                                                                              \
+        const std::uint32_t a = last;                                                              \
+        __VA_ARGS__;                                                                               \
+    }
+#define SA std::int32_t(a)
 #define SB std::int32_t(B)
 
 #define NEXT                                                                                       \
@@ -119,36 +132,25 @@ static inline void divide_unsigned(std::uint32_t *accumulator, std::uint32_t a, 
         goto interrupted;                                                                          \
     } while (0)
 
-#define PLAIN(name, expression)                                                                    \
-    op_##name : C = (expression);                                                                  \
-    NEXT
+#define PLAIN(name, expression) TWO_FORMS(name, C = last = (expression); NEXT)
 
-#define LOAD(type, destination)                                                                    \
-    do {                                                                                           \
-        const std::uint32_t address = A + I;                                                       \
-        const data_window &w = seen->data_at(address);                                             \
-        if (likely(w.read_tag == (address & (-page_size | (sizeof(type) - 1))))) {                 \
-            destination = from_memory<type>(w.host + address);                                     \
-            NEXT;                                                                                  \
-        }                                                                                          \
-        if (ASK(me->read(address, sizeof(type), value)) == outcome::raised)                        \
-            goto resume;                                                                           \
-        destination = type(value);                                                                 \
-        if (ended == outcome::done)                                                                \
-            NEXT;                                                                                  \
-        goto interrupted;                                                                          \
-    } while (0)
+#define LOAD(name, type)                                                                           \
+    TWO_FORMS(name, const std::uint32_t address = a + I;                                           \
+              const data_window &w = seen->data_at(address);                                       \
+              if (likely(w.read_tag == (address & (-page_size | (sizeof(type) - 1))))) {           \
+                  C = last = from_memory<type>(w.host + address);                                  \
+                  NEXT;                                                                            \
+              } ASK(me->read(address, sizeof(type), value));                                       \
+              if (ended == outcome::raised) goto resume; C = last = type(value);                   \
+              if (ended == outcome::done) NEXT; goto interrupted)
 
-#define STORE(type)                                                                                \
-    do {                                                                                           \
-        const std::uint32_t address = A + I;                                                       \
-        const data_window &w = seen->data_at(address);                                             \
-        if (likely(w.write_tag == (address & (-page_size | (sizeof(type) - 1))))) {                \
-            to_memory<type>(w.host + address, B);                                                  \
-            NEXT;                                                                                  \
-        }                                                                                          \
-        ASK_AND_GO_ON(me->write(address, sizeof(type), B));                                        \
-    } while (0)
+#define STORE(name, type)                                                                          \
+    TWO_FORMS(name, const std::uint32_t address = a + I;                                           \
+              const data_window &w = seen->data_at(address);                                       \
+              if (likely(w.write_tag == (address & (-page_size | (sizeof(type) - 1))))) {          \
+                  to_memory<type>(w.host + address, B);                                            \
+                  NEXT;                                                                            \
+              } ASK_AND_GO_ON(me->write(address, sizeof(type), B)))
 
 /* The word around an unaligned address, and how far its bytes must move. */
 #define LOAD_PART(expression)                                                                      \
@@ -192,7 +194,7 @@ static inline void divide_unsigned(std::uint32_t *accumulator, std::uint32_t a, 
     NEXT
 
 #define ADD(name, function, b)                                                                     \
-    op_##name : if (std::int32_t sum; likely(!function(SA, std::int32_t(b), &sum)))                \
+    op_##name : if (std::int32_t sum; likely(!function(std::int32_t(A), std::int32_t(b), &sum)))                \
     {                                                                                              \
         C = sum;                                                                                   \
         NEXT;                                                                                      \
@@ -200,17 +202,21 @@ static inline void divide_unsigned(std::uint32_t *accumulator, std::uint32_t a, 
     ASK(me->raise(exc_overflow));                                                                  \
     goto resume
 
-#define BRANCH(name, condition) op_##name : ENTER(here->exits[(condition) ? 1 : 0])
+#define BRANCH(name, condition) TWO_FORMS(name, ENTER(here->exits[(condition) ? 1 : 0]))
 #define UNLESS(name, condition)                                                                    \
     op_##name : if (condition) NEXT;                                                               \
     ENTER(here->exits[0])
 
 /* With no processor, tell where each operation's code is. */
-const void *const *processor::core::interpret(core *const me)
+[[gnu::noinline, gnu::noclone]] const void *const *
+processor::core::interpret(core *const me)
 {
     static const void *const labels[] = {
 #define LABEL(name) &&op_##name,
         ALL_OPERATIONS(LABEL)
+#undef LABEL
+#define LABEL(name) &&op_##name##_chained,
+        CHAINED_OPERATIONS(LABEL)
 #undef LABEL
     };
     if (!me)
@@ -223,6 +229,7 @@ const void *const *processor::core::interpret(core *const me)
     view *seen;
     std::int64_t left;
     std::uint32_t value;
+    std::uint32_t last = 0; /* the result of the operation before */
     outcome ended;
 
     /* Find the code at pc; an exception on the way changes pc. */
@@ -259,40 +266,42 @@ interrupted:
 
 op_nop:
     NEXT;
-    PLAIN(move, A);
-    PLAIN(li, I);
-    PLAIN(addu, A + B);
-    PLAIN(addiu, A + I);
-    PLAIN(subu, A - B);
-    PLAIN(and_, A & B);
-    PLAIN(or_, A | B);
-    PLAIN(xor_, A ^ B);
-    PLAIN(nor, ~(A | B));
-    PLAIN(andi, A & I);
-    PLAIN(ori, A | I);
-    PLAIN(xori, A ^ I);
+op_li:
+    C = last = I;
+    NEXT;
+    PLAIN(move, a);
+    PLAIN(addu, a + B);
+    PLAIN(addiu, a + I);
+    PLAIN(subu, a - B);
+    PLAIN(and_, a & B);
+    PLAIN(or_, a | B);
+    PLAIN(xor_, a ^ B);
+    PLAIN(nor, ~(a | B));
+    PLAIN(andi, a & I);
+    PLAIN(ori, a | I);
+    PLAIN(xori, a ^ I);
     PLAIN(slt, SA < SB);
-    PLAIN(sltu, A < B);
+    PLAIN(sltu, a < B);
     PLAIN(slti, SA < std::int32_t(I));
-    PLAIN(sltiu, A < I);
-    PLAIN(sll, A << I);
-    PLAIN(srl, A >> I);
+    PLAIN(sltiu, a < I);
+    PLAIN(sll, a << I);
+    PLAIN(srl, a >> I);
     PLAIN(sra, SA >> I);
-    PLAIN(sllv, A << (B & 31));
-    PLAIN(srlv, A >> (B & 31));
+    PLAIN(sllv, a << (B & 31));
+    PLAIN(srlv, a >> (B & 31));
     PLAIN(srav, SA >> (B & 31));
-    PLAIN(rotr, std::rotr(A, int(I)));
-    PLAIN(rotrv, std::rotr(A, int(B & 31)));
-    PLAIN(movn, B ? A : C);
-    PLAIN(movz, B ? C : A);
-    PLAIN(mul, A * B);
-    PLAIN(clz, std::countl_zero(A));
-    PLAIN(clo, std::countl_one(A));
-    PLAIN(ext, A >> ip->b & I);
-    PLAIN(ins, (C & ~I) | (A << ip->b & I));
-    PLAIN(seb, std::int8_t(A));
-    PLAIN(seh, std::int16_t(A));
-    PLAIN(wsbh, (A >> 8 & 0xff00ff) | (A & 0xff00ff) << 8);
+    PLAIN(rotr, std::rotr(a, int(I)));
+    PLAIN(rotrv, std::rotr(a, int(B & 31)));
+    PLAIN(movn, B ? a : C);
+    PLAIN(movz, B ? C : a);
+    PLAIN(mul, a * B);
+    PLAIN(clz, std::countl_zero(a));
+    PLAIN(clo, std::countl_one(a));
+    PLAIN(ext, a >> ip->b & I);
+    PLAIN(ins, (C & ~I) | (a << ip->b & I));
+    PLAIN(seb, std::int8_t(a));
+    PLAIN(seh, std::int16_t(a));
+    PLAIN(wsbh, (a >> 8 & 0xff00ff) | (a & 0xff00ff) << 8);
 
 op_mult:
     set_pair(&C, signed_product(A, B));
@@ -323,36 +332,28 @@ op_divu:
     ADD(addi, __builtin_add_overflow, I);
     ADD(sub, __builtin_sub_overflow, B);
 
-    TRAP(tge, SA >= SB);
+    TRAP(tge, std::int32_t(A) >= SB);
     TRAP(tgeu, A >= B);
-    TRAP(tlt, SA < SB);
+    TRAP(tlt, std::int32_t(A) < SB);
     TRAP(tltu, A < B);
     TRAP(teq, A == B);
     TRAP(tne, A != B);
 
-op_lb:
-    LOAD(std::int8_t, C);
-op_lbu:
-    LOAD(std::uint8_t, C);
-op_lh:
-    LOAD(std::int16_t, C);
-op_lhu:
-    LOAD(std::uint16_t, C);
-op_lw:
-    LOAD(std::uint32_t, C);
+    LOAD(lb, std::int8_t);
+    LOAD(lbu, std::uint8_t);
+    LOAD(lh, std::int16_t);
+    LOAD(lhu, std::uint16_t);
+    LOAD(lw, std::uint32_t);
 op_lwl:
     LOAD_PART(value << shift | (C & ((1u << shift) - 1)));
 op_lwr:
     LOAD_PART(value >> (24 - shift) | (C & (0xffffff00u << shift)));
 op_ll:
     me->linked = true;
-    LOAD(std::uint32_t, C);
-op_sb:
-    STORE(std::uint8_t);
-op_sh:
-    STORE(std::uint16_t);
-op_sw:
-    STORE(std::uint32_t);
+    goto op_lw;
+    STORE(sb, std::uint8_t);
+    STORE(sh, std::uint16_t);
+    STORE(sw, std::uint32_t);
 op_swl:
     STORE_PART(B >> shift, 0xffffffffu >> shift);
 op_swr:
@@ -426,26 +427,25 @@ op_jump:
 op_call:
     r[reg::link] = I;
     ENTER(here->exits[1]);
-op_jr:
-    JUMP(A);
+    TWO_FORMS(jr, JUMP(a));
 op_jalr:
     value = A;
     C = I;
     JUMP(value);
 op_far:
     JUMP(I);
-    BRANCH(beq, A == B);
-    BRANCH(bne, A != B);
+    BRANCH(beq, a == B);
+    BRANCH(bne, a != B);
     BRANCH(blez, SA <= 0);
     BRANCH(bgtz, SA > 0);
     BRANCH(bltz, SA < 0);
     BRANCH(bgez, SA >= 0);
     UNLESS(unless_eq, A == B);
     UNLESS(unless_ne, A != B);
-    UNLESS(unless_lez, SA <= 0);
-    UNLESS(unless_gtz, SA > 0);
-    UNLESS(unless_ltz, SA < 0);
-    UNLESS(unless_gez, SA >= 0);
+    UNLESS(unless_lez, std::int32_t(A) <= 0);
+    UNLESS(unless_gtz, std::int32_t(A) > 0);
+    UNLESS(unless_ltz, std::int32_t(A) < 0);
+    UNLESS(unless_gez, std::int32_t(A) >= 0);
 
 op_breakpoint:
     if (std::exchange(me->passing, core::nowhere) == here->pc)

@@ -32,6 +32,17 @@
 /* Put between the others on request: a debugger, the tracer, the profile. */
 #define MARK_OPERATIONS(X) X(breakpoint) X(watch_fetch) X(count_run) X(trace_call) X(trace_return)
 
+/*
+ * Operations with a second form, NAME_chained, whose operand a is what the operation before
+ * them has just produced: it is still in a register of the host, so a chain of dependent
+ * instructions does not wait for memory.
+ */
+#define CHAINED_OPERATIONS(X)                                                                      \
+    X(move) X(addu) X(addiu) X(subu) X(and_) X(or_) X(xor_) X(nor) X(andi) X(ori) X(xori) X(slt)   \
+    X(sltu) X(slti) X(sltiu) X(sll) X(srl) X(sra) X(sllv) X(srlv) X(srav) X(rotr) X(rotrv)         \
+    X(movn) X(movz) X(mul) X(clz) X(clo) X(ext) X(ins) X(seb) X(seh) X(wsbh) X(lb) X(lbu) X(lh)    \
+    X(lhu) X(lw) X(sb) X(sh) X(sw) X(jr) X(beq) X(bne) X(blez) X(bgtz) X(bltz) X(bgez)
+
 #define ALL_OPERATIONS(X)                                                                          \
     PLAIN_OPERATIONS(X) CHECKED_OPERATIONS(X) JUMP_OPERATIONS(X) MARK_OPERATIONS(X)
 
@@ -42,11 +53,42 @@ enum class operation : std::uint8_t {
 #define NAME(name) name,
     ALL_OPERATIONS(NAME)
 #undef NAME
+#define NAME(name) name##_chained,
+    CHAINED_OPERATIONS(NAME)
+#undef NAME
 };
 
 constexpr bool is_plain(operation o)
 {
     return o < operation::add;
+}
+
+/* The chained form, or the operation itself when it has none. */
+constexpr operation chained(operation o)
+{
+    switch (o) {
+#define FORM(name)                                                                                 \
+    case operation::name:                                                                          \
+        return operation::name##_chained;
+        CHAINED_OPERATIONS(FORM)
+#undef FORM
+    default:
+        return o;
+    }
+}
+
+/* Does it leave what it wrote to c for a chained operation? */
+constexpr bool leaves_result(operation o)
+{
+    return o == operation::li || (chained(o) != o && o < operation::sb);
+}
+
+/* Can operands a and b be exchanged? */
+constexpr bool is_symmetric(operation o)
+{
+    using enum operation;
+    return o == addu || o == and_ || o == or_ || o == xor_ || o == nor || o == mul || o == beq ||
+           o == bne;
 }
 
 /* The register file: the general registers, two for the interpreter, then LO/HI pairs. */

@@ -99,7 +99,7 @@ pause_reason processor::core::run(cycles until)
         }
 
         const cycles start = time.now();
-        const cycles longest = start + (cycles(1) << 40);
+        const cycles longest = start + (1u << 30); /* a `missing` block must never fit */
         deadline = std::min({until, time.next_event(), longest});
         left = deadline - start;
         try {
@@ -300,6 +300,7 @@ void processor::start_profile()
 std::vector<profile_entry> processor::profile() const
 {
     core_->code.bury();
+    core_->code.remember(block_in(core_->single));
     std::vector<profile_entry> all;
     for (const auto &[address, spent] : core_->code.spent_by_block())
         all.push_back({address, spent.length, spent.instructions});

@@ -20,7 +20,9 @@ outcome processor::core::raise(exception_code number, unsigned coprocessor, bool
         at = current->pc + 4 * (current_op->at - in_slot);
         cut_short(current->count - current_op->at - 1);
     } else if (number != exc_interrupt) {
+        /* Failing to fetch takes a cycle, but nothing was executed. */
         left--;
+        statistics.instructions--;
     }
 
     statistics.exceptions[number]++;
@@ -255,7 +257,7 @@ outcome processor::core::tlb_operation(unsigned function)
         const int found = translations.find(entry_hi, entry_hi & 0xff);
         if (found == tlb::twice)
             kernel_bug(text("two TLB entries match %#010x", entry_hi));
-        index = found == tlb::missing ? 1u << 31 : found;
+        index = found == tlb::missing ? index | 1u << 31 : found;
         return outcome::done;
     }
 
@@ -274,7 +276,9 @@ outcome processor::core::tlb_operation(unsigned function)
     }
 
     close_windows(e);
-    e = {entry_hi, {entry_lo[0], entry_lo[1]}, page_mask};
+    /* An entry has one global bit, which both halves must ask for. */
+    const std::uint32_t local = ~(entry_lo[0] & entry_lo[1]) & tlb_entry::global;
+    e = {entry_hi, {entry_lo[0] & ~local, entry_lo[1] & ~local}, page_mask};
     close_windows(e);
     if (function == 6) {
         const unsigned last = translations.size() - 1;

@@ -1,6 +1,6 @@
 /*
  * The joint translation buffer: every entry maps a pair of pages, and a page size of its
- * own. Entries hold exactly what was written, so that reading one back gives the same words.
+ * own.
  */
 #pragma once
 
@@ -18,7 +18,7 @@ struct tlb_entry {
     static constexpr std::uint32_t global = 1, valid = 2, dirty = 4;
 
     std::uint32_t pair_mask() const { return mask | 0x1fff; }
-    bool is_global() const { return lo[0] & lo[1] & global; }
+    bool is_global() const { return lo[0] & global; }
     bool matches(std::uint32_t address, std::uint32_t asid) const
     {
         return !((address ^ hi) & ~pair_mask()) && (is_global() || (hi & 0xff) == asid);
