@@ -135,22 +135,22 @@ static inline void divide_unsigned(std::uint32_t *accumulator, std::uint32_t a, 
 #define PLAIN(name, expression) TWO_FORMS(name, C = last = (expression); NEXT)
 
 #define LOAD(name, type)                                                                           \
-    TWO_FORMS(name, const std::uint32_t address = a + I;                                           \
-              const data_window &w = seen->data_at(address);                                       \
-              if (likely(w.read_tag == (address & (-page_size | (sizeof(type) - 1))))) {           \
-                  C = last = from_memory<type>(w.host + address);                                  \
-                  NEXT;                                                                            \
-              } ASK(me->read(address, sizeof(type), value));                                       \
-              if (ended == outcome::raised) goto resume; C = last = type(value);                   \
-              if (ended == outcome::done) NEXT; goto interrupted)
+    TWO_FORMS(                                                                                     \
+        name, const std::uint32_t address = a + I; const data_window &w = seen->data_at(address);  \
+        if (likely(w.read_tag == (address & (-page_size | (sizeof(type) - 1))))) {                 \
+            C = last = from_memory<type>(w.host + address);                                        \
+            NEXT;                                                                                  \
+        } ASK(me->read(address, sizeof(type), value));                                             \
+        if (ended == outcome::raised) goto resume; C = last = type(value);                         \
+        if (ended == outcome::done) NEXT; goto interrupted)
 
 #define STORE(name, type)                                                                          \
-    TWO_FORMS(name, const std::uint32_t address = a + I;                                           \
-              const data_window &w = seen->data_at(address);                                       \
-              if (likely(w.write_tag == (address & (-page_size | (sizeof(type) - 1))))) {          \
-                  to_memory<type>(w.host + address, B);                                            \
-                  NEXT;                                                                            \
-              } ASK_AND_GO_ON(me->write(address, sizeof(type), B)))
+    TWO_FORMS(                                                                                     \
+        name, const std::uint32_t address = a + I; const data_window &w = seen->data_at(address);  \
+        if (likely(w.write_tag == (address & (-page_size | (sizeof(type) - 1))))) {                \
+            to_memory<type>(w.host + address, B);                                                  \
+            NEXT;                                                                                  \
+        } ASK_AND_GO_ON(me->write(address, sizeof(type), B)))
 
 /* The word around an unaligned address, and how far its bytes must move. */
 #define LOAD_PART(expression)                                                                      \
@@ -194,7 +194,7 @@ static inline void divide_unsigned(std::uint32_t *accumulator, std::uint32_t a, 
     NEXT
 
 #define ADD(name, function, b)                                                                     \
-    op_##name : if (std::int32_t sum; likely(!function(std::int32_t(A), std::int32_t(b), &sum)))                \
+    op_##name : if (std::int32_t sum; likely(!function(std::int32_t(A), std::int32_t(b), &sum)))   \
     {                                                                                              \
         C = sum;                                                                                   \
         NEXT;                                                                                      \
@@ -202,21 +202,22 @@ static inline void divide_unsigned(std::uint32_t *accumulator, std::uint32_t a, 
     ASK(me->raise(exc_overflow));                                                                  \
     goto resume
 
-#define BRANCH(name, condition) TWO_FORMS(name, ENTER(here->exits[(condition) ? 1 : 0]))
+/* A branch of the host's own for each, so that it sees a wrong guess early. */
+#define BRANCH(name, condition)                                                                    \
+    TWO_FORMS(name, if (condition) ENTER(here->exits[1]); ENTER(here->exits[0]))
 #define UNLESS(name, condition)                                                                    \
     op_##name : if (condition) NEXT;                                                               \
     ENTER(here->exits[0])
 
 /* With no processor, tell where each operation's code is. */
-[[gnu::noinline, gnu::noclone]] const void *const *
-processor::core::interpret(core *const me)
+[[gnu::noinline, gnu::noclone]] const void *const *processor::core::interpret(core *const me)
 {
     static const void *const labels[] = {
 #define LABEL(name) &&op_##name,
         ALL_OPERATIONS(LABEL)
 #undef LABEL
 #define LABEL(name) &&op_##name##_chained,
-        CHAINED_OPERATIONS(LABEL)
+            CHAINED_OPERATIONS(LABEL)
 #undef LABEL
     };
     if (!me)
