@@ -40,6 +40,11 @@ struct option {
 
 using text = const std::string &;
 
+static void usb(options &o, text name, text value)
+{
+    o.usb.take(name, value);
+}
+
 static constexpr option known[] = {
     {"--board", argument::needed,
      [](options &o, text name, text value) {
@@ -70,6 +75,10 @@ static constexpr option known[] = {
          for (script_step &step : read_script(value))
              o.steps.push_back(std::move(step));
      }},
+    {"--disk", argument::needed, usb},
+    {"--fault", argument::needed, usb},
+    {"--power-cut", argument::needed, usb},
+    {"--usb-capture", argument::needed, usb},
     {"--gdb", argument::needed,
      [](options &o, text name, text value) {
          if (value != "stdio" && (number(name, value) == 0 || number(name, value) > 65535))

@@ -3,6 +3,7 @@
 
 #include "cli/script.h"
 #include "machine/clock.h"
+#include "usb/options.h"
 
 #include <optional>
 #include <stdexcept>
@@ -18,6 +19,7 @@ struct options {
     std::uint64_t seed = 1;
     unsigned reboots = 0;
     std::vector<script_step> steps;
+    usb_options usb;
     std::string gdb;                  /* a port, or "stdio" */
     std::optional<std::string> trace; /* a file, or empty for the terminal */
     bool profile = false;

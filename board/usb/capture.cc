@@ -129,7 +129,7 @@ void usb_capture::record(usb_pipe_id pipe, const transfer &t, char event, cycles
     put(r, kept, 4);
     for (std::uint8_t b : t.setup)
         r.push_back(with_setup ? b : 0);
-    put(r, 0, 16);
+    r.resize(header_size + 16);
     r.insert(r.end(), t.bytes.begin(), t.bytes.begin() + kept);
     write(file_.get(), r);
 }

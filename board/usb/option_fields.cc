@@ -20,7 +20,7 @@ option_field option_fields::next()
 
 void option_fields::refuse(std::string_view why) const
 {
-    throw std::invalid_argument(std::string(text_) + ": " + std::string(why) + ": \"" +
+    throw std::runtime_error(std::string(text_) + ": " + std::string(why) + ": \"" +
                                 std::string(part_) + "\"");
 }
 

@@ -30,7 +30,7 @@ public:
     /* One number, or two with a dash. */
     std::pair<std::uint64_t, std::uint64_t> range(const option_field &) const;
 
-    /* Throws std::invalid_argument with the part that was read last. */
+    /* Throws std::runtime_error with the part that was read last. */
     [[noreturn]] void refuse(std::string_view why) const;
 
 private:

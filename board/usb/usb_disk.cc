@@ -62,6 +62,21 @@ usb_disk::usb_disk(disk_image &image, usb_speed fastest, disk_transport transpor
 {
 }
 
+bool usb_disk::knows(disk_fault fault) const
+{
+    switch (fault) {
+    case disk_fault::wrong_tag:
+        return transport_ == disk_transport::bulk_only;
+    case disk_fault::stalled_status:
+    case disk_fault::phase_error:
+    case disk_fault::short_status:
+    case disk_fault::wrong_signature:
+        return transport_ != disk_transport::cbi_plain;
+    default:
+        return true;
+    }
+}
+
 /* A device that went silent hears nothing but the port's reset. */
 usb_speed usb_disk::reset(usb_speed fastest)
 {
@@ -130,9 +145,10 @@ bool usb_disk::accept_command(std::span<const std::uint8_t> command)
         return false;
     }
     asked_ = goal_;
-    stage_ = !goal_ ? stage::status : scsi_.host_writes() ? stage::data_out : stage::data_in;
-    if (stage_ == stage::status && transport_ == disk_transport::cbi_plain)
-        stage_ = stage::command;
+    if (goal_)
+        stage_ = scsi_.host_writes() ? stage::data_out : stage::data_in;
+    else
+        end_data();
     return true;
 }
 
@@ -181,7 +197,7 @@ usb_reply usb_disk::take_wrapper(std::span<const std::uint8_t> wrapper)
 }
 
 /* Faults that strike halfway through the data, or at the status when there is none. */
-std::optional<usb_reply> usb_disk::interrupt_data()
+std::optional<usb_reply> usb_disk::fall_silent()
 {
     if (faults_.has(disk_fault::hang))
         return usb_reply::nak;
@@ -196,11 +212,29 @@ std::optional<usb_reply> usb_disk::interrupt_data()
     return std::nullopt;
 }
 
+std::optional<usb_reply> usb_disk::interrupt_data(bool in, std::uint32_t packet)
+{
+    if (moved_ < goal_ / 2 / packet * packet)
+        return std::nullopt;
+    if (auto reply = fall_silent())
+        return reply;
+    if (!faults_.has(disk_fault::stall))
+        return std::nullopt;
+    scsi_.abort_command();
+    status_ = failed;
+    return stop_data(in);
+}
+
 usb_reply usb_disk::stop_data(bool in)
 {
     halt(in ? bulk_in : bulk_out, in);
-    stage_ = transport_ == disk_transport::cbi_plain ? stage::command : stage::status;
+    end_data();
     return usb_reply::stall;
+}
+
+void usb_disk::end_data()
+{
+    stage_ = transport_ == disk_transport::cbi_plain ? stage::command : stage::status;
 }
 
 usb_reply usb_disk::data_out(unsigned, std::span<const std::uint8_t> data)
@@ -220,18 +254,11 @@ usb_reply usb_disk::data_out(unsigned, std::span<const std::uint8_t> data)
 usb_reply usb_disk::take_data(std::span<const std::uint8_t> data)
 {
     std::uint32_t packet = packet_size(description().endpoints[1]);
-    if (moved_ >= goal_ / 2 / packet * packet) {
-        if (auto reply = interrupt_data())
-            return *reply;
-        if (faults_.has(disk_fault::stall)) {
-            scsi_.abort_command();
-            status_ = failed;
-            return stop_data(false);
-        }
-    }
+    if (auto reply = interrupt_data(false, packet))
+        return *reply;
     if (data.size() > goal_ - moved_ || (data.size() < packet && data.size() < goal_ - moved_)) {
         status_ = phase_error;
-        stage_ = stage::status;
+        end_data();
         return usb_reply::ack;
     }
     std::copy(data.begin(), data.end(), scsi_.data().begin() + moved_);
@@ -245,9 +272,10 @@ void usb_disk::finish_writing()
 {
     if (!scsi_.finish())
         status_ = failed;
-    stage_ = moved_ < asked_ ? stage::excess : stage::status;
-    if (stage_ == stage::status && transport_ == disk_transport::cbi_plain)
-        stage_ = stage::command;
+    if (moved_ < asked_)
+        stage_ = stage::excess;
+    else
+        end_data();
 }
 
 usb_reply usb_disk::data_in(unsigned endpoint, std::uint32_t packet, std::vector<std::uint8_t> &to)
@@ -267,30 +295,24 @@ usb_reply usb_disk::data_in(unsigned endpoint, std::uint32_t packet, std::vector
 
 usb_reply usb_disk::give_data(std::uint32_t packet, std::vector<std::uint8_t> &to)
 {
-    if (moved_ >= goal_ / 2 / packet * packet) {
-        if (auto reply = interrupt_data())
-            return *reply;
-        if (faults_.has(disk_fault::stall)) {
-            scsi_.abort_command();
-            status_ = failed;
-            return stop_data(true);
-        }
-    }
+    if (auto reply = interrupt_data(true, packet))
+        return *reply;
     std::uint32_t size = std::min(packet, goal_ - moved_);
     to.insert(to.end(), scsi_.data().begin() + moved_, scsi_.data().begin() + moved_ + size);
     moved_ += size;
     if (moved_ == goal_) {
         /* A short packet ends the data; after a full one the host may ask for more. */
-        stage_ = moved_ < asked_ && size == packet ? stage::excess : stage::status;
-        if (transport_ == disk_transport::cbi_plain)
-            stage_ = stage::command;
+        if (moved_ < asked_ && size == packet)
+            stage_ = stage::excess;
+        else
+            end_data();
     }
     return usb_reply::ack;
 }
 
 usb_reply usb_disk::give_status(std::vector<std::uint8_t> &to)
 {
-    if (auto reply = interrupt_data())
+    if (auto reply = fall_silent())
         return *reply;
     bool bulk_only = transport_ == disk_transport::bulk_only;
     if (faults_.has(disk_fault::stalled_status)) {

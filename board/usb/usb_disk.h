@@ -28,6 +28,8 @@ public:
 
     std::vector<disk_fault_rule> rules;
     scsi_disk &scsi() { return scsi_; }
+    /* Not every transport has a status, or a tag in it, that could be wrong. */
+    bool knows(disk_fault) const;
 
     usb_speed reset(usb_speed fastest) override;
     usb_reply setup(unsigned endpoint, std::span<const std::uint8_t, 8> request) override;
@@ -51,7 +53,9 @@ private:
     usb_reply give_data(std::uint32_t packet, std::vector<std::uint8_t> &to);
     void finish_writing();
     usb_reply stop_data(bool in);
-    std::optional<usb_reply> interrupt_data();
+    void end_data();
+    std::optional<usb_reply> fall_silent();
+    std::optional<usb_reply> interrupt_data(bool in, std::uint32_t packet);
     usb_reply give_status(std::vector<std::uint8_t> &to);
 
     disk_transport transport_;

@@ -240,7 +240,7 @@ static void reset_start_times()
     {
         mutex_guard guard(proc_lock);
         for (proc &p : allproc) {
-            KASSERT((p.p_flag & PK_MARKER) == 0);
+            KASSERT_TEXT((p.p_flag & PK_MARKER) == 0, "(p->p_flag & PK_MARKER) == 0");
             mutex_guard process_guard(*p.p_lock);
             p.p_stats->p_start = {now.tv_sec, now.tv_nsec / 1000};
             for (lwp &l : p.p_lwps) {

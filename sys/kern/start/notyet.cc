@@ -367,9 +367,7 @@ int user_page_fault(vaddr_t, vm_prot_t)
 /* Virtual memory: nothing is mapped. */
 constinit vmem *kmem_arena = nullptr;
 constinit vm_map *kernel_map = nullptr;
-extern "C" {
 alignas(512) constinit pmap_segtab pmap_kern_segtab = {};
-}
 
 int uvm_fault_internal(vm_map *, vaddr_t, vm_prot_t, int)
 {

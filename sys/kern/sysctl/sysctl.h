@@ -2,7 +2,7 @@
  * The sysctl tree: the kernel's named values, for programs to read and some to write.
  *
  * Every subsystem hangs its nodes into the tree from a set-up function, which stands in the
- * list of `setup.cc` and creates them with sysctl_createv(). A node has a value somewhere in
+ * list of `functions.cc` and creates them with sysctl_createv(). A node has a value somewhere in
  * the kernel, or a handler that answers for it.
  *
  * One reader/writer lock guards the whole tree. Handlers run with it held; one that has to

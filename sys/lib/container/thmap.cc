@@ -177,9 +177,25 @@ void thmap_destroy(thmap *map)
 }
 
 /*
- * A key's place on the levels of the trie. Its hash is an endless row of 32-bit blocks, the
- * first one cheap, the others keyed, so that nobody can choose keys that never part.
+ * The hash of a key is an endless row of 32-bit blocks: the first one cheap, the others
+ * keyed, so that nobody can choose keys that never part.
  */
+[[gnu::noinline]] static std::uint32_t hash_block(const thmap *map, const void *key,
+                                                  std::size_t length, unsigned block)
+{
+    if (block == 0)
+        return murmurhash2(key, length, 0);
+
+    struct blake2s state;
+    std::uint32_t number = block, hash;
+    blake2s_init(&state, sizeof(hash), map->seed, sizeof(map->seed));
+    blake2s_update(&state, &number, sizeof(number));
+    blake2s_update(&state, key, length);
+    blake2s_final(&state, &hash);
+    return hash;
+}
+
+/* A key's way through the levels of the trie. */
 struct thmap_query {
     const thmap *map;
     const void *key;
@@ -198,25 +214,11 @@ struct thmap_query {
     unsigned slot()
     {
         constexpr unsigned levels = 32 / LEVEL_BITS; /* that a block lasts for */
-        if (__builtin_expect(level / levels != block, 0))
-            load_block(level / levels);
-        return (hash >> level % levels * LEVEL_BITS) % LEVEL_SIZE;
-    }
-
-private:
-    [[gnu::noinline]] void load_block(unsigned wanted)
-    {
-        block = wanted;
-        if (block == 0) {
-            hash = murmurhash2(key, length, 0);
-            return;
+        if (__builtin_expect(level / levels != block, 0)) {
+            block = level / levels;
+            hash = hash_block(map, key, length, block);
         }
-        struct blake2s state;
-        std::uint32_t number = block;
-        blake2s_init(&state, sizeof(hash), map->seed, sizeof(map->seed));
-        blake2s_update(&state, &number, sizeof(number));
-        blake2s_update(&state, key, length);
-        blake2s_final(&state, &hash);
+        return (hash >> level % levels * LEVEL_BITS) % LEVEL_SIZE;
     }
 };
 
@@ -299,26 +301,41 @@ static void node_remove(thmap_inode *node, unsigned slot)
     node->state = node->state - 1;
 }
 
-/* The deepest node on the key's way; its slot there has a leaf or nothing. */
-static thmap_inode *find_edge_node(const thmap *map, thmap_query *query, unsigned *slot)
+/*
+ * The deepest node on the key's way, the slot there and the leaf or nothing that was found in
+ * it. Without the node's lock the slot must not be read again: another key may just be
+ * pushing the leaf down a level, where it is as valid as before.
+ */
+struct thmap_edge {
+    thmap_inode *node;
+    unsigned slot;
+    thmap_ptr entry;
+};
+
+[[gnu::always_inline]] static inline thmap_edge find_edge_node(const thmap *map, thmap_query *query)
 {
     KASSERT(query->level == 0);
-    thmap_ptr entry = map->root[query->root_slot];
-    if (entry == THMAP_NULL)
-        return nullptr;
-
-    auto *node = map->at<thmap_inode>(entry);
-    while (is_node(entry = node->slots[ *slot = query->slot()])) {
-        query->level++;
-        node = map->at<thmap_inode>(entry);
+    thmap_edge edge = {nullptr, 0, map->root[query->root_slot]};
+    if (edge.entry == THMAP_NULL)
+        return edge;
+    for (;; query->level++) {
+        edge.node = map->at<thmap_inode>(edge.entry);
+        edge.slot = query->slot();
+        edge.entry = edge.node->slots[edge.slot];
+        if (!is_node(edge.entry))
+            break;
     }
-    return node->state & NODE_DELETED ? nullptr : node;
+    if (edge.node->state & NODE_DELETED)
+        edge.node = nullptr;
+    return edge;
 }
 
 static thmap_inode *find_edge_node_locked(const thmap *map, thmap_query *query, unsigned *slot)
 {
     for (;;) {
-        thmap_inode *node = find_edge_node(map, query, slot);
+        thmap_edge edge = find_edge_node(map, query);
+        thmap_inode *node = edge.node;
+        *slot = edge.slot;
         if (!node) {
             query->level = 0;
             return nullptr;
@@ -349,11 +366,10 @@ static thmap_leaf *matching_leaf(const thmap *map, thmap_ptr entry, const void *
 void *thmap_get(thmap *map, const void *key, std::size_t length)
 {
     thmap_query query(map, key, length);
-    unsigned slot;
-    thmap_inode *node = find_edge_node(map, &query, &slot);
-    if (!node)
+    thmap_edge edge = find_edge_node(map, &query);
+    if (!edge.node)
         return nullptr;
-    thmap_leaf *leaf = matching_leaf(map, node->slots[slot], key, length);
+    thmap_leaf *leaf = matching_leaf(map, edge.entry, key, length);
     return leaf ? leaf->val : nullptr;
 }
 

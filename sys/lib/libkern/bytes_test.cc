@@ -1,5 +1,6 @@
 #include "kern/test/ktest.h"
 #include "lib/libkern/bytes.h"
+#include "lib/libkern/dkcksum.h"
 
 KTEST(scans)
 {
@@ -49,4 +50,18 @@ KTEST(sorting)
         KREQUIRE(sum == 0);
     }
     KCHECK_EQ(kheapsort(elements, 2, 0, by_key, nullptr), -1);
+}
+
+KTEST(disk_label_checksum)
+{
+    static constinit disklabel label = {};
+    label.d_magic = label.d_magic2 = DISKMAGIC;
+    label.d_npartitions = 3;
+    label.d_partitions[2].p_cpg = 0x1234;
+    label.d_partitions[3].p_size = 0x5678; /* not in use */
+
+    label.d_checksum = dkcksum(&label);
+    KCHECK_EQ(label.d_checksum, 3 ^ 0x1234);
+    KCHECK_EQ(dkcksum(&label), 0);
+    KCHECK(dkcksum_sized(&label, 2) != 0 && dkcksum_sized(&label, 4) != 0);
 }

@@ -15,6 +15,7 @@
 #pragma once
 
 #include "kern/start/assert.h"
+#include "lib/libkern/member.h"
 #include <cstdint>
 #include <source_location>
 
@@ -248,12 +249,7 @@ public:
 
 private:
     /* `next` is the first word of a link, so the word's address is the link's. */
-    static T *from_next_word(T **word)
-    {
-        auto *probe = reinterpret_cast<T *>(std::uintptr_t{4096});
-        std::uintptr_t offset = reinterpret_cast<std::uintptr_t>(&(probe->*Link)) - 4096;
-        return reinterpret_cast<T *>(reinterpret_cast<std::uintptr_t>(word) - offset);
-    }
+    static T *from_next_word(T **word) { return record_of<T, Link>(word); }
 
     T *first_;
     T **last_; /* the null word at the end */

@@ -65,6 +65,13 @@ inline constexpr uvm_paddr_t PMAP_PA_DEVICE = uvm_paddr_t{1} << 61;
 
 extern "C" {
 extern pmap kernel_pmap_store;
+
+/*
+ * Roots for the TLB refill, which tests neither of a CPU's two for null: the kernel's, and
+ * the user's while no user address space is active. Aligned to their size.
+ */
+extern pmap_segtab pmap_kern_segtab;
+extern pmap_segtab pmap_empty_segtab;
 extern struct pmap_limits pmap_limits;
 
 void pmap_bootstrap();

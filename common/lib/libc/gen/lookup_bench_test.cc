@@ -1,7 +1,7 @@
 /*
  * What a lookup costs in each structure that has many of them, in cycles; on the simulated
- * board a cycle is an instruction. This image's own checks are included: `./run --profile`
- * on the kernel itself tells more.
+ * board a cycle is an instruction. The test image's own checks cost more than the lookups:
+ * the figures that count come from the image `quarix-RI120-bench`.
  */
 #include "kern/print/printf.h"
 #include "kern/test/ktest.h"

@@ -14,6 +14,7 @@
  */
 #pragma once
 
+#include "lib/libkern/member.h"
 #include <cstddef>
 #include <cstdint>
 
@@ -177,14 +178,7 @@ private:
         return [&key](const rb_node *node) { return Order::compare(*element(node), key); };
     }
 
-    static T *element(const rb_node *node)
-    {
-        if (!node)
-            return nullptr;
-        auto *probe = reinterpret_cast<T *>(std::uintptr_t{4096});
-        std::uintptr_t offset = reinterpret_cast<std::uintptr_t>(&(probe->*Node)) - 4096;
-        return reinterpret_cast<T *>(reinterpret_cast<std::uintptr_t>(node) - offset);
-    }
+    static T *element(const rb_node *node) { return node ? record_of<T, Node>(node) : nullptr; }
 
     rb_tree tree_ = {};
 };

@@ -2,8 +2,8 @@
 
 #include "arch/mips/mips/cache.h"
 #include "arch/mips/mips/cp0.h"
-#include "arch/mips/mips/startup.h"
 #include "arch/mips/mips/primitives.h"
+#include "arch/mips/mips/startup.h"
 #include "arch/mips/mips/stubs.h"
 #include "arch/mips/mips/tlb.h"
 #include "arch/mips/mips/vectors.h"

@@ -10,10 +10,6 @@
 static constexpr std::size_t CPU_INFO_ALIGNMENT = 2048;
 static_assert(sizeof(cpu_info) <= CPU_INFO_ALIGNMENT);
 
-extern "C" {
-extern pmap_segtab pmap_kern_segtab;
-
-/* The user's root while no user address space is active: every address misses. */
 alignas(512) constinit pmap_segtab pmap_empty_segtab = {};
 
 alignas(CPU_INFO_ALIGNMENT) constinit cpu_info cpu_info_store = {
@@ -25,4 +21,3 @@ alignas(CPU_INFO_ALIGNMENT) constinit cpu_info cpu_info_store = {
     {},
     {},
 };
-}

@@ -1,4 +1,5 @@
 #include "arch/mips/mips/cp0.h"
+#include "arch/mips/mips/stubs.h"
 #include "arch/mips/mips/intr.h"
 #include "kern/process/lwp.h"
 #include "kern/test/ktest.h"
@@ -101,4 +102,17 @@ KTEST(clock_waits_for_its_level_and_drops_what_it_missed)
     KCHECK_EQ(served() - ticks, 1u);
     delay(7000);
     KCHECK_EQ(served() - ticks, 2u);
+}
+
+KTEST(idle_cpu_sleeps_unless_something_is_to_run)
+{
+    wait_for_tick();
+    unsigned ticks = served();
+    curcpu()->ci_want_resched = 1;
+    mips_wait_idle();
+    KCHECK_EQ(served(), ticks);
+
+    curcpu()->ci_want_resched = 0;
+    mips_wait_idle();
+    KCHECK_EQ(served(), ticks + 1);
 }

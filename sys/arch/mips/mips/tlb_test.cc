@@ -1,4 +1,5 @@
 #include "arch/mips/mips/cp0.h"
+#include "arch/mips/mips/cpu_options.h"
 #include "arch/mips/mips/tlb.h"
 #include "kern/test/ktest.h"
 #include "machine/ipl.h"
@@ -15,7 +16,7 @@ constexpr std::uint32_t SOFTWARE_BITS = 0xc0000000;
 /* The entry's index, looked for by reading them all; -1 when there is none. */
 int find(vaddr_t va, std::uint32_t asid, tlbmask &entry)
 {
-    for (unsigned index = 0; index < 16; index++) {
+    for (unsigned index = 0; index < mips_options.mips_num_tlb_entries; index++) {
         tlb_read_entry(index, &entry);
         if (entry.tlb_hi == (va | asid))
             return int(index);

@@ -1,5 +1,5 @@
-#include "arch/mips/mips/watchpoint.h"
 #include "arch/mips/mips/cp0.h"
+#include "arch/mips/mips/watchpoint.h"
 #include "kern/test/ktest.h"
 #include "machine/cpu_info.h"
 

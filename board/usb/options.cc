@@ -1,0 +1,209 @@
+#include "usb/options.h"
+
+#include "usb/option_fields.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace board
+{
+
+namespace
+{
+
+constexpr unsigned hub_ports = 7;
+
+usb_disk_option parse_disk(std::string_view text)
+{
+    option_fields fields(text);
+    usb_disk_option disk{.path = std::string(fields.next().name)};
+    if (disk.path.empty())
+        fields.refuse("no file");
+    while (!fields.done()) {
+        option_field f = fields.next();
+        if (f.name == "size")
+            disk.size = fields.size(f);
+        else if (f.name == "sector" && (f.value == "512" || f.value == "4096"))
+            disk.sector_size = fields.number(f);
+        else if (f.name == "speed" && (f.value == "full" || f.value == "high"))
+            disk.speed = f.value == "full" ? usb_speed::full : usb_speed::high;
+        else if (f.name == "cbi" && (f.value.empty() || f.value == "plain"))
+            disk.transport = f.value.empty() ? disk_transport::cbi : disk_transport::cbi_plain;
+        else if (f.name == "removable" && f.value.empty())
+            disk.removable = true;
+        else if (f.name == "behind-hub" && f.value.empty())
+            disk.behind_hub = true;
+        else
+            fields.refuse("unknown part");
+    }
+    return disk;
+}
+
+/* all, none, or the numbers of writes: 3+5+6 */
+void parse_survivors(const option_fields &fields, const option_field &f, surviving_writes &to)
+{
+    to.rule = f.value == "all"    ? surviving_writes::all
+              : f.value == "none" ? surviving_writes::none
+                                  : surviving_writes::listed;
+    if (to.rule != surviving_writes::listed)
+        return;
+    for (std::string_view rest = f.value;;) {
+        std::size_t plus = rest.find('+');
+        to.list.push_back(fields.number({f.name, rest.substr(0, plus)}, 1));
+        if (plus == rest.npos)
+            return;
+        rest.remove_prefix(plus + 1);
+    }
+}
+
+power_cut_option parse_power_cut(std::string_view text)
+{
+    option_fields fields(text);
+    power_cut_option cut;
+    while (!fields.done()) {
+        option_field f = fields.next();
+        if (f.name == "write")
+            cut.write = fields.number(f, 1);
+        else if (f.name == "disk")
+            cut.disk = fields.number(f, 1);
+        else if (f.name == "seed")
+            cut.survivors.seed = fields.number(f);
+        else if (f.name == "keep")
+            parse_survivors(fields, f, cut.survivors);
+        else
+            fields.refuse("unknown part");
+    }
+    if (!cut.write)
+        fields.refuse("no write given at which the power fails");
+    return cut;
+}
+
+} // namespace
+
+bool usb_options::take(std::string_view name, std::string_view value)
+{
+    if (name == "--disk")
+        disks.push_back(parse_disk(value));
+    else if (name == "--fault" && value == "controller-reset")
+        controller_reset_hangs = true;
+    else if (name == "--fault" && value == "controller-start")
+        controller_start_hangs = true;
+    else if (name == "--fault")
+        faults.push_back(parse_disk_fault(value));
+    else if (name == "--power-cut")
+        power_cut = parse_power_cut(value);
+    else if (name == "--usb-capture")
+        capture = value;
+    else
+        return false;
+    return true;
+}
+
+usb_devices::plugged_disk::plugged_disk(const usb_disk_option &o, unsigned number)
+    : image(o.path, o.sector_size, o.size),
+      device(image, o.speed, o.transport, o.removable, std::to_string(number)),
+      behind_hub(o.behind_hub)
+{
+}
+
+usb_devices::usb_devices(const usb_options &options, clock &clock)
+    : options_(options), hub_(clock, hub_ports)
+{
+    for (const usb_disk_option &o : options_.disks)
+        disks_.push_back(std::make_unique<plugged_disk>(o, disks_.size() + 1));
+    for (const disk_fault_rule &rule : options_.faults)
+        add_fault(rule);
+    if (!options_.capture.empty())
+        capture_ = std::make_unique<usb_capture>(options_.capture, clock);
+
+    if (const auto &cut = options_.power_cut) {
+        for (auto &d : disks_)
+            d->image.prepare_power_cut();
+        plugged_disk &watched = disk(cut->disk);
+        watched.device.scsi().on_write = [this, &watched] {
+            if (watched.image.writes() == options_.power_cut->write)
+                cut_power(*options_.power_cut);
+        };
+    }
+}
+
+usb_devices::plugged_disk &usb_devices::disk(std::uint64_t number)
+{
+    if (number < 1 || number > disks_.size())
+        throw std::runtime_error("there is no USB disk " + std::to_string(number));
+    return *disks_[number - 1];
+}
+
+void usb_devices::add_fault(const disk_fault_rule &rule)
+{
+    usb_disk &device = disk(rule.disk).device;
+    if (!device.knows(rule.fault))
+        throw std::runtime_error("USB disk " + std::to_string(rule.disk) +
+                                    " cannot have this fault: its transport knows no such thing");
+    device.rules.push_back(rule);
+}
+
+/* Every disk loses its power; the list of survivors is about the one that was watched. */
+void usb_devices::cut_power(const power_cut_option &cut)
+{
+    std::string report =
+        "power cut at write " + std::to_string(cut.write) + " of disk " + std::to_string(cut.disk);
+    for (std::size_t n = 1; n <= disks_.size(); n++) {
+        surviving_writes survivors = cut.survivors;
+        survivors.seed += n - cut.disk;
+        if (n != cut.disk && survivors.rule == surviving_writes::listed)
+            survivors.rule = surviving_writes::by_seed;
+        report += "\n" + disks_[n - 1]->image.cut_power(survivors);
+    }
+    throw run_stopped(stop_reason::power_cut, report);
+}
+
+void usb_devices::plug_into(ehci &controller)
+{
+    std::vector<usb_port *> ports;
+    for (unsigned n = 1; n <= controller.port_count(); n++)
+        ports.push_back(&controller.port_at(n));
+    plug_into(ports);
+    controller.set_capture(capture());
+    controller.reset_hangs = options_.controller_reset_hangs;
+    controller.start_hangs = options_.controller_start_hangs;
+}
+
+void usb_devices::plug_into(std::span<usb_port *const> root_ports)
+{
+    bool needs_hub = disks_.size() > root_ports.size();
+    for (auto &d : disks_)
+        needs_hub |= d->behind_hub;
+
+    std::size_t direct = root_ports.size() - needs_hub, used = 0;
+    unsigned behind = 0;
+    for (auto &d : disks_) {
+        if (!d->behind_hub && used < direct)
+            d->port = root_ports[used++];
+        else if (behind < hub_ports)
+            d->port = &hub_.port_at(++behind);
+        else
+            throw std::runtime_error("more USB disks than ports");
+        d->port->plug(d->device);
+    }
+    if (needs_hub)
+        root_ports.back()->plug(hub_);
+}
+
+void usb_devices::obey(std::string_view order)
+{
+    std::size_t space = order.find(' ');
+    std::string_view verb = order.substr(0, space);
+    std::string_view rest = space == order.npos ? std::string_view() : order.substr(space + 1);
+    option_fields fields(rest);
+    if (verb == "fault")
+        add_fault(parse_disk_fault(rest));
+    else if (verb == "unplug")
+        disk(fields.number({verb, rest})).device.port()->unplug();
+    else if (verb == "plug")
+        disk(fields.number({verb, rest})).port->plug(disk(fields.number({verb, rest})).device);
+    else
+        throw std::runtime_error("USB: unknown order \"" + std::string(order) + "\"");
+}
+
+} // namespace board

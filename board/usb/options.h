@@ -1,0 +1,80 @@
+/*
+ * USB on the command line: which disks there are, what goes wrong with them, when the
+ * power fails, and where the traffic is recorded.
+ */
+#pragma once
+
+#include "usb/ehci.h"
+#include "usb/hub.h"
+#include "usb/usb_disk.h"
+
+#include <map>
+#include <string>
+
+namespace board
+{
+
+struct usb_disk_option {
+    std::string path;
+    std::optional<std::uint64_t> size = {};
+    std::uint32_t sector_size = 512;
+    usb_speed speed = usb_speed::high;
+    disk_transport transport = disk_transport::bulk_only;
+    bool removable = false;
+    bool behind_hub = false;
+};
+
+struct power_cut_option {
+    unsigned disk = 1;
+    std::uint64_t write = 0; /* the last one that the disk takes */
+    surviving_writes survivors = {};
+};
+
+struct usb_options {
+    std::vector<usb_disk_option> disks;
+    std::vector<disk_fault_rule> faults;
+    bool controller_reset_hangs = false, controller_start_hangs = false;
+    std::optional<power_cut_option> power_cut;
+    std::string capture;
+
+    /*
+     * Take an option if it is about USB: `--disk`, `--fault`, `--power-cut` or
+     * `--usb-capture`, each with its value. Throws std::runtime_error with a clear line.
+     */
+    bool take(std::string_view name, std::string_view value);
+};
+
+/* Everything that is plugged into a board, as the options ask for it. */
+class usb_devices
+{
+public:
+    usb_devices(const usb_options &, clock &);
+
+    void plug_into(ehci &);
+    /* Disks without a port of their own share a hub in the last one. */
+    void plug_into(std::span<usb_port *const> root_ports);
+    usb_capture *capture() const { return capture_.get(); }
+
+    /* While the board runs: `unplug N`, `plug N`, or `fault` with a value as above. */
+    void obey(std::string_view order);
+
+private:
+    struct plugged_disk {
+        plugged_disk(const usb_disk_option &, unsigned number);
+        disk_image image;
+        usb_disk device;
+        bool behind_hub;
+        usb_port *port = nullptr;
+    };
+
+    plugged_disk &disk(std::uint64_t number);
+    void add_fault(const disk_fault_rule &);
+    void cut_power(const power_cut_option &);
+
+    const usb_options options_;
+    std::vector<std::unique_ptr<plugged_disk>> disks_;
+    usb_hub hub_;
+    std::unique_ptr<usb_capture> capture_;
+};
+
+} // namespace board

@@ -1,0 +1,160 @@
+#include "usb/ehci_host.h"
+#include "usb/options.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+namespace board::test
+{
+namespace
+{
+
+class usb_options_test : public ::testing::Test, protected interrupt_sink
+{
+protected:
+    usb_options_test()
+        : path_(::testing::TempDir() + "quarix-" +
+                ::testing::UnitTest::GetInstance()->current_test_info()->name())
+    {
+        remove_files();
+    }
+    ~usb_options_test() override { remove_files(); }
+
+    void set_line(unsigned, bool) override {}
+    void remove_files()
+    {
+        for (const char *name : {"1", "2", "3", ".pcap"})
+            std::remove((path_ + name).c_str());
+    }
+
+    /* Each word is an option and its value; FILE stands for the test's own files. */
+    void start(std::initializer_list<std::pair<const char *, std::string>> words)
+    {
+        usb_options options;
+        for (auto [name, value] : words) {
+            if (value.starts_with("FILE"))
+                value.replace(0, 4, path_);
+            EXPECT_TRUE(options.take(name, value));
+        }
+        devices_ = std::make_unique<usb_devices>(options, clock_);
+        devices_->plug_into(controller_);
+        host_.start();
+    }
+    void enumerate_first_disk()
+    {
+        ASSERT_TRUE(host_.reset_port(1) & 4);
+        ASSERT_FALSE(host_.enumerate(5).empty());
+    }
+
+    static std::string output_of(const std::string &command)
+    {
+        std::string text;
+        std::FILE *pipe = popen(command.c_str(), "r");
+        for (int c; (c = std::fgetc(pipe)) != EOF;)
+            text += char(c);
+        EXPECT_EQ(pclose(pipe), 0) << command;
+        return text;
+    }
+
+    std::string path_;
+    clock clock_{400000000};
+    small_memory ram_;
+    ehci controller_{clock_, ram_, interrupt_line(*this, 1), 2};
+    ehci_host host_{clock_, ram_, controller_};
+    std::unique_ptr<usb_devices> devices_;
+};
+
+TEST_F(usb_options_test, what_makes_no_sense_is_refused_with_its_reason)
+{
+    const std::pair<const char *, const char *> refused[] = {
+        {"--disk", ""},
+        {"--disk", "FILE,size=12x"},
+        {"--disk", "FILE,size=99999999999G"},
+        {"--disk", "FILE,sector=1024"},
+        {"--fault", "gremlins"},
+        {"--fault", "stall,sectors=9-3"},
+        {"--fault", "stall,n=0"},
+        {"--power-cut", "seed=3"},
+        {"--power-cut", "write=3,keep=1+"},
+    };
+    for (auto [name, value] : refused)
+        EXPECT_THROW(usb_options().take(name, value), std::runtime_error) << value;
+    EXPECT_FALSE(usb_options().take("--board", "ri120"));
+    EXPECT_THROW(start({{"--disk", "FILE1,size=1M"}, {"--fault", "stall,disk=2"}}),
+                 std::runtime_error);
+    EXPECT_THROW(start({{"--disk", "FILE1,cbi"}, {"--fault", "wrong-tag"}}), std::runtime_error);
+    EXPECT_THROW(start({{"--disk", "FILE1,size=2M"}}), std::runtime_error) << "it has 1 MiB";
+    EXPECT_THROW(start({{"--disk", "FILE2"}}), std::runtime_error) << "it does not exist";
+}
+
+TEST_F(usb_options_test, disks_that_find_no_root_port_share_a_hub)
+{
+    start({{"--disk", "FILE1,size=1M"},
+           {"--disk", "FILE2,size=1M,sector=4096,speed=full,cbi"},
+           {"--disk", "FILE3,size=1M"}});
+    EXPECT_EQ(controller_.port_at(1).device()->connect_speed(), usb_speed::full);
+    auto *hub = dynamic_cast<usb_hub *>(controller_.port_at(2).device());
+    ASSERT_TRUE(hub);
+    EXPECT_TRUE(hub->port_at(1).device());
+    EXPECT_TRUE(hub->port_at(2).device());
+    EXPECT_FALSE(hub->port_at(3).device());
+
+    devices_->obey("unplug 3");
+    EXPECT_FALSE(hub->port_at(2).device());
+    devices_->obey("plug 3");
+    EXPECT_TRUE(hub->port_at(2).device());
+}
+
+TEST_F(usb_options_test, the_power_fails_at_the_chosen_write)
+{
+    start({{"--disk", "FILE1,size=1M"}, {"--power-cut", "write=3,keep=2"}});
+    enumerate_first_disk();
+    bulk_only_client client(host_, 5);
+    for (unsigned n = 1; n < 3; n++) {
+        bytes data(512, n);
+        EXPECT_EQ(client.write(n, 1, data).end, disk_result::passed);
+    }
+    bytes last(512, 3);
+    try {
+        client.write(3, 1, last);
+        ADD_FAILURE() << "the power is still there";
+    } catch (const run_stopped &stop) {
+        EXPECT_EQ(stop.why(), stop_reason::power_cut);
+    }
+    std::ifstream file(path_ + "1", std::ios::binary);
+    bytes left(std::istreambuf_iterator<char>(file), {});
+    EXPECT_EQ((bytes{left[512], left[1024], left[1536]}), (bytes{0, 2, 0}));
+}
+
+/* The dissectors know the protocols better than any expectation written here. */
+TEST_F(usb_options_test, a_capture_is_understood_down_to_the_scsi_commands)
+{
+    start({{"--disk", "FILE1,size=1M"},
+           {"--usb-capture", "FILE.pcap"},
+           {"--fault", "stall,write"},
+           {"--fault", "empty-sense,read,n=2"}});
+    enumerate_first_disk();
+    bulk_only_client client(host_, 5);
+    bytes data(36), sectors(32768, 0x5a);
+    client.run({0x12, 0, 0, 0, 36, 0}, true, data);
+    client.run({0x5a, 8, 8, 0, 0, 0, 0, 0, 28, 0}, true, std::span(data).first(28));
+    client.run({0x25, 0, 0, 0, 0, 0, 0, 0, 0, 0}, true, std::span(data).first(8));
+    client.write(3, 64, sectors);
+    client.sense();
+    client.write(3, 64, sectors);
+    client.read(3, 64, sectors);
+    client.read(3, 64, sectors);
+    client.flush();
+    devices_.reset();
+
+    std::string tshark = "tshark -r " + path_ + ".pcap 2>/dev/null ";
+    EXPECT_EQ(output_of(tshark + "-Y '_ws.malformed || _ws.expert.severity == error'"), "");
+    EXPECT_EQ(output_of(tshark + "-Y usbms.dCBWSignature -T fields -e scsi_sbc.opcode "
+                                 "-e scsi.spc.opcode | tr -d '\\t' | tr '\\n' ' '"),
+              "0x12 0x5a 0x25 0x2a 0x03 0x2a 0x28 0x28 0x35 ");
+    EXPECT_EQ(output_of(tshark + "-Y 'usbms.dCSWStatus == 1' | wc -l"), "2\n");
+}
+
+} // namespace
+} // namespace board::test
