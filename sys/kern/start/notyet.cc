@@ -90,7 +90,6 @@ void module_builtin_require_force() {}
 void module_init_class(modclass) {}
 
 /* Memory. */
-void extent_init() {}
 void ubc_init() {}
 void pmap_bootstrap() {}
 void uvm_page_rebucket() {}
@@ -610,30 +609,28 @@ void uvm_kick_pdaemon() {}
 
 /* Every event is the first. */
 int ratecheck(timeval *, const timeval *)
+{
+    return 1;
+}
+
 /* Kernel stacks, aligned to their size as every block is. */
 void *uvm_uarea_system_alloc(cpu_info *)
 {
-    return first_alloc(USPACE, KM_SLEEP);
+    vmem_addr_t address;
+    if (uvm_km_kmem_alloc(nullptr, USPACE, VM_SLEEP, &address) != 0)
+        panic("uvm_uarea_system_alloc");
+    return reinterpret_cast<void *>(address);
 }
 
 void uvm_uarea_system_free(void *uarea)
 {
-    kmem_intr_free(uarea, USPACE);
+    uvm_km_kmem_free(nullptr, reinterpret_cast<vmem_addr_t>(uarea), USPACE);
 }
 
 void uvm_lwp_exit(lwp *l)
 {
     uvm_uarea_system_free(l->l_addr);
     l->l_addr = nullptr;
-}
-
-void pool_cache_cpu_init(cpu_info *) {}
-
-/* Pools on it keep nothing back: every object is constructed anew. */
-void pool_init(pool *pp, std::size_t size, unsigned align, unsigned, unsigned, const char *wchan,
-               pool_allocator *, int)
-{
-    return 1;
 }
 
 /* Numbers that only look random: nothing feeds them yet, and every start repeats them. */
