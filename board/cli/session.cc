@@ -66,7 +66,7 @@ void session::start_tracing()
         follower_->entered = [this](const call_follower::call &call, std::size_t depth) {
             const processor &cpu = board_.cpu;
             std::fprintf(trace_.get(), "%12llu %*s%s(%#x, %#x, %#x, %#x)\n",
-                         static_cast<unsigned long long>(board_.time.now()), int(2 * depth), "",
+                         static_cast<unsigned long long>(cpu.now()), int(2 * depth), "",
                          image_.describe(call.function).c_str(), cpu.reg(4), cpu.reg(5), cpu.reg(6),
                          cpu.reg(7));
         };
@@ -119,9 +119,9 @@ pause_reason session::run_slice()
     if (now >= options_.limit)
         throw run_stopped(stop_reason::limit, "the limit of " + std::to_string(options_.limit) +
                                                   " instructions is reached");
-    const std::uint64_t instructions = board_.cpu.statistics().instructions;
+    const cycles slept = board_.cpu.statistics().slept;
     const pause_reason why = board_.cpu.run(std::min(now + slice, options_.limit));
-    idle_ += board_.time.now() - now - (board_.cpu.statistics().instructions - instructions);
+    idle_ += board_.cpu.statistics().slept - slept;
     return why;
 }
 
