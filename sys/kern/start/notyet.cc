@@ -25,8 +25,8 @@
 #include "kern/sched/cpu.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
+#include "kern/sched/softint.h"
 #include "kern/sched/switch.h"
-#include "kern/sched/xcall.h"
 #include "kern/signal/signal.h"
 #include "kern/start/assert.h"
 #include "kern/start/start.h"
@@ -64,7 +64,6 @@ void todr_init() {}
 void resettodr() {}
 void mi_cpu_init() {}
 void kthread_sysinit() {}
-void callout_startup() {}
 void ipi_sysinit() {}
 void threadpools_init() {}
 void sched_rqinit() {}
@@ -311,12 +310,15 @@ void softint_dispatch(lwp *, int)
 /* One thread never waits, and nothing preempts it. */
 /* clang-format off */
 constinit const syncobj sched_syncobj = {};
+constinit const syncobj sleep_syncobj = {};
 constinit kcondvar lbolt = {{}, "lbolt"};
 constinit int ktrace_on = 0;
 
 bool kpreempt(std::uintptr_t) { return true; }
 bool kpreempt_disabled() { return true; }
 bool cpu_softintr_p() { return false; }
+void *softint_establish(unsigned, void (*)(void *), void *) { return nullptr; }
+void softint_schedule(void *) { panic("softint_schedule"); }
 std::uint64_t lwp_pctr() { return 0; }
 unsigned getticks() { return 0; }
 void mi_switch(lwp *) { panic("mi_switch"); }
@@ -334,17 +336,10 @@ void sched_setrunnable(lwp *) { panic("sched_setrunnable"); }
 void sched_slept(lwp *) { panic("sched_slept"); }
 void sched_wakeup(lwp *) { panic("sched_wakeup"); }
 cpu_info *sched_takecpu(lwp *) { panic("sched_takecpu"); }
-void callout_schedule(callout *, int) { panic("callout_schedule"); }
-bool callout_halt(callout *, kmutex *) { panic("callout_halt"); }
 void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
 int issignal(lwp *) { panic("issignal"); }
 bool sig_restarts(proc *, int) { panic("sig_restarts"); }
 int sigispending(lwp *, int) { panic("sigispending"); }
-xcall_ticket xc_broadcast(unsigned, xcfunc_t, void *, void *) { panic("xc_broadcast"); }
-xcall_ticket xc_unicast(unsigned, xcfunc_t, void *, void *, cpu_info *) { panic("xc_unicast"); }
-void xc_wait(xcall_ticket) { panic("xc_wait"); }
-void xc_barrier(unsigned) { panic("xc_barrier"); }
-unsigned xc_encode_ipl(int) { panic("xc_encode_ipl"); }
 /* clang-format on */
 
 /* No program runs, so nothing comes from user mode. */
