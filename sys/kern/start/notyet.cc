@@ -29,6 +29,11 @@
 #include "kern/sched/ipi.h"
 #include "kern/sched/pcu.h"
 #include "kern/sched/xcall.h"
+#include "kern/sched/cpu.h"
+#include "kern/sched/preempt.h"
+#include "kern/sched/sched.h"
+#include "kern/sched/softint.h"
+#include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/start/assert.h"
 #include "kern/start/start.h"
@@ -66,7 +71,6 @@
 /* Locks, threads and time. */
 void todr_init() {}
 void resettodr() {}
-void callout_startup() {}
 void ipi_sysinit() {}
 void threadpools_init() {}
 void sched_init() {}
@@ -270,12 +274,6 @@ vaddr_t ras_lookup(proc *, vaddr_t)
 constinit int ktrace_on = 0;
 
 unsigned getticks() { return 0; }
-void callout_init(callout *, unsigned) {}
-void callout_setfunc(callout *, void (*)(void *), void *) {}
-void callout_destroy(callout *) {}
-void callout_init_cpu(cpu_info *) {}
-void callout_schedule(callout *, int) { panic("callout_schedule"); }
-bool callout_halt(callout *, kmutex *) { panic("callout_halt"); }
 void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
 int issignal(lwp *) { panic("issignal"); }
 void postsig(int) { panic("postsig"); }
@@ -283,12 +281,6 @@ void signotify(lwp *) { panic("signotify"); }
 void sigpend_discard(sigpend *) {}
 bool sig_restarts(proc *, int) { panic("sig_restarts"); }
 int sigispending(lwp *, int) { panic("sigispending"); }
-xcall_ticket xc_broadcast(unsigned, xcfunc_t, void *, void *) { panic("xc_broadcast"); }
-xcall_ticket xc_unicast(unsigned, xcfunc_t, void *, void *, cpu_info *) { panic("xc_unicast"); }
-void xc_init_cpu(cpu_info *) {}
-void xc_wait(xcall_ticket) { panic("xc_wait"); }
-void xc_barrier(unsigned) { panic("xc_barrier"); }
-unsigned xc_encode_ipl(int) { panic("xc_encode_ipl"); }
 
 /* No other CPU is there to be interrupted, or to interrupt this one. */
 unsigned ipi_register(void (*)(void *), void *) { return 0; }
