@@ -10,6 +10,7 @@ struct kauth_cred;
 enum kauth_system_action : int {
     KAUTH_SYSTEM_REBOOT = 10,
     KAUTH_SYSTEM_SYSCTL = 13,
+    KAUTH_SYSTEM_TIME = 14,
 };
 
 enum kauth_system_req : int {
@@ -18,6 +19,7 @@ enum kauth_system_req : int {
     KAUTH_REQ_SYSTEM_SYSCTL_DESC = 14,
     KAUTH_REQ_SYSTEM_SYSCTL_MODIFY = 15,
     KAUTH_REQ_SYSTEM_SYSCTL_PRVT = 16,
+    KAUTH_REQ_SYSTEM_TIME_TIMECOUNTERS = 21,
 };
 
 extern "C" {

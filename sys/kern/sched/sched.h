@@ -30,4 +30,7 @@ void sched_slept(lwp *);
 void sched_wakeup(lwp *);
 void sched_setrunnable(lwp *);
 void sched_preempted(lwp *);
+
+void sched_schedclock(lwp *); /* a tick of the scheduler's clock is charged to it */
+void sched_tick(cpu_info *);  /* the time slice is over */
 }

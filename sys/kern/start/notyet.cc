@@ -32,9 +32,9 @@
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
 #include "kern/sync/sleepq.h"
-#include "kern/time/tc.h"
-#include "kern/time/ticks.h"
-#include "kern/time/timecounter.h"
+#include "kern/time/ntp.h"
+#include "kern/time/profclock.h"
+#include "kern/time/ptimer.h"
 #include "kern/trace/ktrace.h"
 #include "kern/tty/tty.h"
 #include "kern/vfs/mountroot.h"
@@ -71,13 +71,12 @@ void sched_init() {}
 void psets_init() {}
 void cpufreq_init() {}
 void time_init() {}
-void inittimecounter() {}
 void ntp_init() {}
 void cpu_topology_init() {}
 void runq_init() {}
 void synch_init() {}
 void ipi_percpu_init() {}
-int mi_cpu_attach(cpu_info *) { return 0; }
+int mi_cpu_attach(cpu_info *ci) { ci->ci_data.cpu_onproc = curlwp; return 0; }
 void inittodr(time_t) {}
 void yield() {}
 
@@ -280,11 +279,12 @@ device *config_rootfound(const char *, void *)
 }
 
 /* Processes and threads: there is one of each. */
-constinit proc proc0 = {};
+constinit proc proc0 = {.p_stmutex = {MTX_SPIN, IPL_HIGH, 0}};
 alignas(LWP_ALIGNMENT) constinit lwp lwp0 = {.l_cpu = &cpu_info_store, .l_proc = &proc0};
 constinit kmutex proc_lock = {};
 constinit krwlock exec_lock = {};
 constinit list<proc, &proc::p_list> allproc;
+constinit list<lwp, &lwp::l_list> alllwp;
 
 extern "C" {
 void lwp_startup(lwp *, lwp *);
@@ -320,7 +320,6 @@ bool cpu_softintr_p() { return false; }
 void *softint_establish(unsigned, void (*)(void *), void *) { return nullptr; }
 void softint_schedule(void *) { panic("softint_schedule"); }
 std::uint64_t lwp_pctr() { return 0; }
-unsigned getticks() { return 0; }
 void mi_switch(lwp *) { panic("mi_switch"); }
 int kpause(const char *, bool, int, kmutex *) { panic("kpause"); }
 void lwp_lock(lwp *) { panic("lwp_lock"); }
@@ -444,34 +443,15 @@ vmem_size_t vmem_size(vmem *, int)
     return 0;
 }
 
-/* The clock ticks, and nobody counts. */
+/* The clock runs as fast as its counter says, and time slices never end. */
+void ntp_update_second(std::int64_t *, time_t *) {}
+void ptimer_tick(lwp *, bool) {}
+void sched_schedclock(lwp *) {}
+void sched_tick(cpu_info *) {}
 
-void initclocks()
+void addupc_intr(lwp *, vaddr_t)
 {
-    cpu_initclocks();
-}
-
-void hardclock(clockframe *) {}
-void tc_init(timecounter *) {}
-
-/* Time stands still. */
-constinit int hz = 100;
-
-constinit volatile time_t time_second = 0;
-
-void binuptime(bintime *now)
-{
-    *now = {};
-}
-
-void getnanouptime(timespec *now)
-{
-    *now = {};
-}
-
-void getnanotime(timespec *now)
-{
-    *now = {};
+    panic("addupc_intr");
 }
 
 /* No terminal takes output. */
@@ -760,3 +740,6 @@ int kauth_authorize_system(kauth_cred *, int, int, void *, void *, void *)
 }
 
 void rnd_add_data(rndsource *, const void *, std::uint32_t, std::uint32_t) {}
+void rnd_add_uint32(rndsource *, std::uint32_t) {}
+void rnd_attach_source(rndsource *, const char *, std::uint32_t, std::uint32_t) {}
+void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
