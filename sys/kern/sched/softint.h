@@ -2,6 +2,10 @@
  * Soft interrupts: work that an interrupt handler leaves for a moment when interrupts are
  * open again. A handler is established once and asked for as often as needed; it runs once
  * for all requests that came before it started.
+ *
+ * Each level has a thread, which borrows the time of whatever it interrupts. A handler may
+ * wait for a mutex: then the interrupted thread goes on at once, and the level's thread
+ * finishes its work like any other. Handlers of one level never run beside each other.
  */
 #pragma once
 
@@ -20,6 +24,8 @@ enum : unsigned {
     SOFTINT_RCPU = 0x200,   /* may be scheduled on another CPU */
 };
 
+inline constexpr unsigned SOFTINT_COUNT = 4;
+
 extern "C" {
 void softint_init(cpu_info *);
 
@@ -30,4 +36,9 @@ void softint_disestablish(void *cookie); /* waits until the handler is through *
 /* With preemption off, as in every interrupt handler. */
 void softint_schedule(void *cookie);
 void softint_schedule_cpu(void *cookie, cpu_info *);
+
+/* Called by the machine in the level's thread, at IPL_HIGH; handlers run at the given level. */
+void softint_dispatch(lwp *interrupted, int ipl);
+
+void softint_block(lwp *); /* a handler is about to sleep */
 }

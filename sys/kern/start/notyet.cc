@@ -12,21 +12,22 @@
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem.h"
 #include "kern/auth/kauth.h"
+#include "kern/descriptor/filedesc.h"
 #include "kern/device/device.h"
 #include "kern/device/evcnt.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/rndsource.h"
+#include "kern/ipc/futex.h"
 #include "kern/ksyms/ksyms.h"
 #include "kern/module/module.h"
 #include "kern/print/printf.h"
 #include "kern/process/exec.h"
+#include "kern/process/exit.h"
 #include "kern/process/fork.h"
 #include "kern/process/kthread.h"
-#include "kern/sched/cpu.h"
-#include "kern/sched/preempt.h"
-#include "kern/sched/sched.h"
-#include "kern/sched/softint.h"
-#include "kern/sched/switch.h"
+#include "kern/process/lwpctl.h"
+#include "kern/sched/ipi.h"
+#include "kern/sched/pcu.h"
 #include "kern/signal/signal.h"
 #include "kern/start/assert.h"
 #include "kern/start/start.h"
@@ -37,6 +38,7 @@
 #include "kern/time/ptimer.h"
 #include "kern/trace/ktrace.h"
 #include "kern/tty/tty.h"
+#include "kern/vfs/fstrans.h"
 #include "kern/vfs/mountroot.h"
 #include "kern/vfs/namei.h"
 #include "kern/vfs/vnode.h"
@@ -47,6 +49,7 @@
 #include "machine/machdep.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm_fault.h"
+#include "uvm/uvm_glue.h"
 #include "uvm/uvm_km.h"
 #include "uvm/uvm_map.h"
 #include "uvm/uvm_page.h"
@@ -62,23 +65,15 @@
 /* Locks, threads and time. */
 void todr_init() {}
 void resettodr() {}
-void mi_cpu_init() {}
-void kthread_sysinit() {}
 void ipi_sysinit() {}
 void threadpools_init() {}
-void sched_rqinit() {}
 void sched_init() {}
 void psets_init() {}
 void cpufreq_init() {}
 void time_init() {}
 void ntp_init() {}
-void cpu_topology_init() {}
-void runq_init() {}
-void synch_init() {}
 void ipi_percpu_init() {}
-int mi_cpu_attach(cpu_info *ci) { ci->ci_data.cpu_onproc = curlwp; return 0; }
 void inittodr(time_t) {}
-void yield() {}
 
 /* The kernel library. */
 void prop_kern_init() {}
@@ -100,12 +95,8 @@ void uvm_swap_init() {}
 void uvm_cpu_attach(cpu_info *) {}
 
 /* Processes, signals, descriptors. */
-void procinit() {}
-void lwpinit() {}
 void signal_init() {}
 void resource_init() {}
-void proc0_init() {}
-void lwp0_init() {}
 void uid_init() {}
 void fd_sys_init() {}
 void kqueue_init() {}
@@ -178,41 +169,20 @@ int fork1(lwp *, int, int, void *, std::size_t, void (*)(void *), void *, regist
     return 0;
 }
 
-proc *proc_find_raw(pid_t)
-{
-    return nullptr;
-}
-
 int vfs_mountroot()
 {
     return 0;
 }
 
-/* The daemons that start-up creates are missing themselves; nobody else gets a thread. */
-int kthread_create(int, int, cpu_info *, void (*function)(void *), void *, lwp **, const char *,
-                   ...)
-{
-    return function == uvm_pageout || function == sched_sync ? 0 : ENOMEM;
-}
-
-void kthread_exit(int)
-{
-    panic("kthread_exit");
-}
-
-int kthread_join(lwp *)
-{
-    panic("kthread_join");
-}
-
+/* Nothing is paged out or written back, so the daemons for it end at once. */
 void uvm_pageout(void *)
 {
-    panic("uvm_pageout");
+    kthread_exit(0);
 }
 
 void sched_sync(void *)
 {
-    panic("sched_sync");
+    kthread_exit(0);
 }
 
 void uvm_scheduler()
@@ -278,23 +248,14 @@ device *config_rootfound(const char *, void *)
     return reinterpret_cast<device *>(&nothing);
 }
 
-/* Processes and threads: there is one of each. */
-constinit proc proc0 = {.p_stmutex = {MTX_SPIN, IPL_HIGH, 0}};
-alignas(LWP_ALIGNMENT) constinit lwp lwp0 = {.l_cpu = &cpu_info_store, .l_proc = &proc0};
-constinit kmutex proc_lock = {};
+/* All processes are the kernel. */
 constinit krwlock exec_lock = {};
-constinit list<proc, &proc::p_list> allproc;
-constinit list<lwp, &lwp::l_list> alllwp;
 
-extern "C" {
-void lwp_startup(lwp *, lwp *);
-vaddr_t ras_lookup(proc *, vaddr_t);
-void softint_dispatch(lwp *, int);
-}
+extern "C" vaddr_t ras_lookup(proc *, vaddr_t);
 
-void lwp_startup(lwp *, lwp *)
+void exit1(lwp *, int, int)
 {
-    panic("lwp_startup");
+    panic("exit1");
 }
 
 vaddr_t ras_lookup(proc *, vaddr_t)
@@ -302,43 +263,44 @@ vaddr_t ras_lookup(proc *, vaddr_t)
     panic("ras_lookup");
 }
 
-void softint_dispatch(lwp *, int)
-{
-    panic("softint_dispatch");
-}
-
-/* One thread never waits, and nothing preempts it. */
 /* clang-format off */
-constinit const syncobj sched_syncobj = {};
-constinit const syncobj sleep_syncobj = {};
-constinit kcondvar lbolt = {{}, "lbolt"};
 constinit int ktrace_on = 0;
 
-bool kpreempt(std::uintptr_t) { return true; }
-bool kpreempt_disabled() { return true; }
-bool cpu_softintr_p() { return false; }
-void *softint_establish(unsigned, void (*)(void *), void *) { return nullptr; }
-void softint_schedule(void *) { panic("softint_schedule"); }
-std::uint64_t lwp_pctr() { return 0; }
-void mi_switch(lwp *) { panic("mi_switch"); }
-int kpause(const char *, bool, int, kmutex *) { panic("kpause"); }
-void lwp_lock(lwp *) { panic("lwp_lock"); }
-bool lwp_trylock(lwp *) { panic("lwp_trylock"); }
-bool lwp_locked(lwp *, kmutex *) { panic("lwp_locked"); }
-kmutex *lwp_setlock(lwp *, kmutex *) { panic("lwp_setlock"); }
-void lwp_unlock_to(lwp *, kmutex *) { panic("lwp_unlock_to"); }
-void lwp_unsleep(lwp *, bool) { panic("lwp_unsleep"); }
-int lwp_eprio(lwp *) { panic("lwp_eprio"); }
-void sched_enqueue(lwp *) { panic("sched_enqueue"); }
-void sched_resched_lwp(lwp *, bool) { panic("sched_resched_lwp"); }
-void sched_setrunnable(lwp *) { panic("sched_setrunnable"); }
-void sched_slept(lwp *) { panic("sched_slept"); }
-void sched_wakeup(lwp *) { panic("sched_wakeup"); }
-cpu_info *sched_takecpu(lwp *) { panic("sched_takecpu"); }
 void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
 int issignal(lwp *) { panic("issignal"); }
+void postsig(int) { panic("postsig"); }
+void signotify(lwp *) { panic("signotify"); }
+void sigpend_discard(sigpend *) {}
 bool sig_restarts(proc *, int) { panic("sig_restarts"); }
 int sigispending(lwp *, int) { panic("sigispending"); }
+
+/* No other CPU is there to be interrupted, or to interrupt this one. */
+unsigned ipi_register(void (*)(void *), void *) { return 0; }
+void ipi_unregister(unsigned) { panic("ipi_unregister"); }
+void ipi_trigger(unsigned, cpu_info *) { panic("ipi_trigger"); }
+
+/* No unit has registers that are saved late. */
+void pcu_save_all(lwp *) {}
+void pcu_discard_all(lwp *) {}
+void pcu_save_all_on_cpu() {}
+void pcu_switchpoint(lwp *) { panic("pcu_switchpoint"); }
+
+/* Threads have no descriptors, no credentials and no memory of their own. */
+void selsysinit(cpu_info *) {}
+void cache_cpu_init(cpu_info *) {}
+void fd_hold(lwp *) {}
+void fd_free() {}
+void fstrans_lwp_dtor(lwp *) {}
+void futex_release_all_lwp(lwp *) { panic("futex_release_all_lwp"); }
+void lwp_ctl_free(lwp *) { panic("lwp_ctl_free"); }
+void kauth_cred_hold(kauth_cred *) {}
+void kauth_cred_free(kauth_cred *) {}
+uid_t kauth_cred_getuid(kauth_cred *) { return 0; }
+int kauth_authorize_process(kauth_cred *, int, proc *, void *, void *, void *) { return EPERM; }
+int chglwpcnt(uid_t, int) { return 0; }
+void pmap_activate(lwp *) {}
+void pmap_deactivate(lwp *) {}
+void uvm_idle() {}
 /* clang-format on */
 
 /* No program runs, so nothing comes from user mode. */
@@ -443,11 +405,9 @@ vmem_size_t vmem_size(vmem *, int)
     return 0;
 }
 
-/* The clock runs as fast as its counter says, and time slices never end. */
+/* The clock runs as fast as its counter says, and no program has timers or a profile. */
 void ntp_update_second(std::int64_t *, time_t *) {}
 void ptimer_tick(lwp *, bool) {}
-void sched_schedclock(lwp *) {}
-void sched_tick(cpu_info *) {}
 
 void addupc_intr(lwp *, vaddr_t)
 {
@@ -642,6 +602,25 @@ void kmem_free(void *p, std::size_t size)
     kmem_intr_free(p, size);
 }
 
+/* Kernel stacks, aligned to their size as every block is. */
+void *uvm_uarea_system_alloc(cpu_info *)
+{
+    return first_alloc(USPACE, KM_SLEEP);
+}
+
+void uvm_uarea_system_free(void *uarea)
+{
+    kmem_intr_free(uarea, USPACE);
+}
+
+void uvm_lwp_exit(lwp *l)
+{
+    uvm_uarea_system_free(l->l_addr);
+    l->l_addr = nullptr;
+}
+
+void pool_cache_cpu_init(cpu_info *) {}
+
 /* Pools on it keep nothing back: every object is constructed anew. */
 void pool_init(pool *pp, std::size_t size, unsigned align, unsigned, unsigned, const char *wchan,
                pool_allocator *, int)
@@ -722,8 +701,6 @@ std::size_t cprng_strong(cprng_strong_t *, void *to, std::size_t length, int)
     return cprng_fast(to, length);
 }
 
-constinit int ncpu = 1;
-constinit int ncpuonline = 1;
 
 int ksyms_getval(const char *, const char *, unsigned long *, int)
 {

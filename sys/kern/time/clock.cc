@@ -21,6 +21,7 @@
 constinit int hz = 100;
 constinit int tick = 10000;
 constinit int tickadj = 40;
+constinit int stathz = 0;
 
 static constinit int hardscheddiv =
     6; /* ticks from one call of the scheduler's clock to the next */
@@ -156,7 +157,7 @@ struct clockinfo {
 
 static int sysctl_kern_clockrate(const sysctl_request *r, const sysctlnode *node)
 {
-    clockinfo info = {hz, tick, tickadj, hz, hz};
+    clockinfo info = {hz, tick, tickadj, stathz ?: hz, stathz ?: hz};
     sysctlnode answer = *node;
 
     answer.sysctl_data = &info;

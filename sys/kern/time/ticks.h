@@ -9,6 +9,7 @@ extern "C" {
 extern int hz;
 extern int tick;    /* microseconds */
 extern int tickadj; /* of these, how much a slow correction of the clock may change one */
+extern int stathz;  /* of the statistics clock; 0: it has none of its own */
 
 unsigned getticks();
 
