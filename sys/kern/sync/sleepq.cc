@@ -303,11 +303,18 @@ void sleepq_uncatch(lwp *l)
 
 int sleepq_abort(kmutex *mtx, int release)
 {
-    int level = splhigh();
-
-    splx(IPL_SOFTSERIAL);
-    splx(level);
-    if (mtx && release)
+    /* As in a sleep, interrupts come in without the interlock: their handlers may take it. */
+    if (mtx)
         mutex_exit(mtx);
+
+    const int level = splhigh();
+    splx(IPL_SOFTSERIAL);
+    if (level > IPL_SOFTSERIAL)
+        splraise(level);
+    else
+        splx(level);
+
+    if (mtx && !release)
+        mutex_enter(mtx);
     return 0;
 }

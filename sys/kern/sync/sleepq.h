@@ -12,6 +12,7 @@
 #pragma once
 
 #include "kern/sync/mutex.h"
+#include "machine/cache_line.h"
 
 struct lwp;
 
@@ -37,7 +38,7 @@ struct syncobj {
 };
 
 /* A lock on a cache line of its own. */
-struct alignas(128) padded_mutex {
+struct alignas(COHERENCY_UNIT) padded_mutex {
     kmutex lock;
 };
 
@@ -70,8 +71,8 @@ void sleepq_transfer(lwp *, sleepq *from, sleepq *to, const void *wait_channel, 
                      const syncobj *, kmutex *new_lock, bool catch_signals);
 void sleepq_uncatch(lwp *);
 
-/* Instead of sleeping when nothing else could run: lets pending interrupts in. */
-int sleepq_abort(kmutex *, int release);
+/* Instead of sleeping when nothing else could run: lets pending interrupts in. Returns 0. */
+int sleepq_abort(kmutex *interlock, int release);
 
 /* Panics when the caller must not sleep. */
 void assert_sleepable();
