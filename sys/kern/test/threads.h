@@ -39,6 +39,51 @@ private:
     unsigned count_ = 0;
 };
 
+/*
+ * Has a mutex held by a thread of its own for a scope, or until release(). Who waits for the
+ * mutex then lends its priority to that thread, and the test goes on like any other.
+ */
+class mutex_held_elsewhere
+{
+public:
+    explicit mutex_held_elsewhere(kmutex &mutex) : mutex_(mutex)
+    {
+        cv_init(&released_, "held");
+        thread_ = threads_.start(hold, this);
+        while (thread_->l_wchan != &released_)
+            yield();
+    }
+    ~mutex_held_elsewhere() { release(); }
+
+    void release()
+    {
+        mutex_guard guard(lock_);
+        release_ = true;
+        cv_broadcast(&released_);
+    }
+
+private:
+    static void hold(void *self)
+    {
+        auto held = static_cast<mutex_held_elsewhere *>(self);
+
+        mutex_enter(&held->mutex_);
+        mutex_enter(&held->lock_);
+        while (!held->release_)
+            cv_wait(&held->released_, &held->lock_);
+        mutex_exit(&held->lock_);
+        mutex_exit(&held->mutex_);
+        kthread_exit(0);
+    }
+
+    kmutex &mutex_;
+    kmutex lock_ = {};
+    kcondvar released_;
+    bool release_ = false;
+    lwp *thread_;
+    test_threads threads_;
+};
+
 /* Let others run until the condition holds; false when it still does not after two seconds. */
 template <class Condition>
 bool wait_until(Condition condition)
