@@ -26,7 +26,6 @@
 #include "kern/process/fork.h"
 #include "kern/process/kthread.h"
 #include "kern/process/lwpctl.h"
-#include "kern/sched/ipi.h"
 #include "kern/sched/pcu.h"
 #include "kern/signal/signal.h"
 #include "kern/start/assert.h"
@@ -65,14 +64,12 @@
 /* Locks, threads and time. */
 void todr_init() {}
 void resettodr() {}
-void ipi_sysinit() {}
 void threadpools_init() {}
 void sched_init() {}
 void psets_init() {}
 void cpufreq_init() {}
 void time_init() {}
 void ntp_init() {}
-void ipi_percpu_init() {}
 void inittodr(time_t) {}
 
 /* The kernel library. */
@@ -273,11 +270,6 @@ void signotify(lwp *) { panic("signotify"); }
 void sigpend_discard(sigpend *) {}
 bool sig_restarts(proc *, int) { panic("sig_restarts"); }
 int sigispending(lwp *, int) { panic("sigispending"); }
-
-/* No other CPU is there to be interrupted, or to interrupt this one. */
-unsigned ipi_register(void (*)(void *), void *) { return 0; }
-void ipi_unregister(unsigned) { panic("ipi_unregister"); }
-void ipi_trigger(unsigned, cpu_info *) { panic("ipi_trigger"); }
 
 /* No unit has registers that are saved late. */
 void pcu_save_all(lwp *) {}
