@@ -188,8 +188,8 @@ void softint_disestablish(void *cookie)
     if (sh->sh_ipi)
         ipi_unregister(sh->sh_ipi);
 
-    /* The barrier is a soft interrupt of the same level: earlier runs are over when it is. */
-    xc_barrier(XC_HIGHPRI | xc_encode_ipl(sh->sh_isr->si_ipl));
+    /* The barrier runs in the thread of the same level: earlier runs are over when it does. */
+    xc_barrier(XC_HIGHPRI | xc_encode_softint(sh->sh_flags & SOFTINT_LVLMASK));
 
     mutex_guard guard(softint_lock);
     KASSERT_TEXT(sh->sh_func, "sh->sh_func != NULL");

@@ -9,6 +9,8 @@
 #include "arch/mips/mips/trap.h"
 #include "ddb/ddb.h"
 #include "kern/alloc/kmem.h"
+#include "kern/alloc/pool.h"
+#include "kern/alloc/vmem.h"
 #include "kern/alloc/vmem_impl.h"
 #include "kern/auth/kauth.h"
 #include "kern/descriptor/filedesc.h"
@@ -25,14 +27,22 @@
 #include "kern/process/fork.h"
 #include "kern/process/kthread.h"
 #include "kern/process/lwpctl.h"
+#include "kern/sched/cpu.h"
 #include "kern/sched/ipi.h"
 #include "kern/sched/pcu.h"
+#include "kern/sched/preempt.h"
+#include "kern/sched/sched.h"
+#include "kern/sched/softint.h"
+#include "kern/sched/switch.h"
 #include "kern/sched/xcall.h"
 #include "kern/signal/signal.h"
 #include "kern/start/assert.h"
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
 #include "kern/sync/sleepq.h"
+#include "kern/time/ntp.h"
+#include "kern/time/profclock.h"
+#include "kern/time/ptimer.h"
 #include "kern/time/ratecheck.h"
 #include "kern/time/tc.h"
 #include "kern/time/ticks.h"
@@ -68,16 +78,12 @@
 /* Locks, threads and time. */
 void todr_init() {}
 void resettodr() {}
-void callout_startup() {}
-void ipi_sysinit() {}
 void threadpools_init() {}
 void sched_init() {}
 void psets_init() {}
 void cpufreq_init() {}
 void time_init() {}
-void inittimecounter() {}
 void ntp_init() {}
-void ipi_percpu_init() {}
 void inittodr(time_t) {}
 
 /* The kernel library. */
@@ -269,13 +275,6 @@ vaddr_t ras_lookup(proc *, vaddr_t)
 /* clang-format off */
 constinit int ktrace_on = 0;
 
-unsigned getticks() { return 0; }
-void callout_init(callout *, unsigned) {}
-void callout_setfunc(callout *, void (*)(void *), void *) {}
-void callout_destroy(callout *) {}
-void callout_init_cpu(cpu_info *) {}
-void callout_schedule(callout *, int) { panic("callout_schedule"); }
-bool callout_halt(callout *, kmutex *) { panic("callout_halt"); }
 void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
 int issignal(lwp *) { panic("issignal"); }
 void postsig(int) { panic("postsig"); }
@@ -283,17 +282,6 @@ void signotify(lwp *) { panic("signotify"); }
 void sigpend_discard(sigpend *) {}
 bool sig_restarts(proc *, int) { panic("sig_restarts"); }
 int sigispending(lwp *, int) { panic("sigispending"); }
-xcall_ticket xc_broadcast(unsigned, xcfunc_t, void *, void *) { panic("xc_broadcast"); }
-xcall_ticket xc_unicast(unsigned, xcfunc_t, void *, void *, cpu_info *) { panic("xc_unicast"); }
-void xc_init_cpu(cpu_info *) {}
-void xc_wait(xcall_ticket) { panic("xc_wait"); }
-void xc_barrier(unsigned) { panic("xc_barrier"); }
-unsigned xc_encode_ipl(int) { panic("xc_encode_ipl"); }
-
-/* No other CPU is there to be interrupted, or to interrupt this one. */
-unsigned ipi_register(void (*)(void *), void *) { return 0; }
-void ipi_unregister(unsigned) { panic("ipi_unregister"); }
-void ipi_trigger(unsigned, cpu_info *) { panic("ipi_trigger"); }
 
 /* No unit has registers that are saved late. */
 void pcu_save_all(lwp *) {}
@@ -398,37 +386,6 @@ int uvm_availmem(bool)
 int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_flag_t)
 {
     return ENOMEM;
-}
-
-/* The clock ticks, and nobody counts. */
-
-void initclocks()
-{
-    cpu_initclocks();
-}
-
-void hardclock(clockframe *) {}
-void tc_init(timecounter *) {}
-
-/* Time stands still. */
-constinit int hz = 100;
-constinit int stathz = 0;
-
-constinit volatile time_t time_second = 0;
-
-void binuptime(bintime *now)
-{
-    *now = {};
-}
-
-void getnanouptime(timespec *now)
-{
-    *now = {};
-}
-
-void getnanotime(timespec *now)
-{
-    *now = {};
 }
 
 /* No terminal takes output. */
@@ -651,7 +608,6 @@ std::size_t cprng_strong(cprng_strong_t *, void *to, std::size_t length, int)
     return cprng_fast(to, length);
 }
 
-
 int ksyms_getval(const char *, const char *, unsigned long *, int)
 {
     return ENOENT;
@@ -667,3 +623,15 @@ int kauth_authorize_system(kauth_cred *, int, int, void *, void *, void *)
 }
 
 void rnd_add_data(rndsource *, const void *, std::uint32_t, std::uint32_t) {}
+void rnd_add_uint32(rndsource *, std::uint32_t) {}
+void rnd_attach_source(rndsource *, const char *, std::uint32_t, std::uint32_t) {}
+void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
+
+/* The clock runs as fast as its counter says, and no program has timers or a profile. */
+void ntp_update_second(std::int64_t *, time_t *) {}
+void ptimer_tick(lwp *, bool) {}
+
+void addupc_intr(lwp *, vaddr_t)
+{
+    panic("addupc_intr");
+}
