@@ -565,17 +565,18 @@ std::uint64_t pmap_md_pool_vtophys(vaddr_t address)
 
 void uvm_kick_pdaemon() {}
 
-/* Every event is the first. */
-int ratecheck(timeval *, const timeval *)
 /* Kernel stacks, aligned to their size as every block is. */
 void *uvm_uarea_system_alloc(cpu_info *)
 {
-    return first_alloc(USPACE, KM_SLEEP);
+    vmem_addr_t uarea;
+    if (uvm_km_kmem_alloc(nullptr, USPACE, VM_SLEEP, &uarea) != 0)
+        panic("uvm_uarea_system_alloc");
+    return reinterpret_cast<void *>(uarea);
 }
 
 void uvm_uarea_system_free(void *uarea)
 {
-    kmem_intr_free(uarea, USPACE);
+    uvm_km_kmem_free(nullptr, reinterpret_cast<vmem_addr_t>(uarea), USPACE);
 }
 
 void uvm_lwp_exit(lwp *l)
@@ -584,11 +585,8 @@ void uvm_lwp_exit(lwp *l)
     l->l_addr = nullptr;
 }
 
-void pool_cache_cpu_init(cpu_info *) {}
-
-/* Pools on it keep nothing back: every object is constructed anew. */
-void pool_init(pool *pp, std::size_t size, unsigned align, unsigned, unsigned, const char *wchan,
-               pool_allocator *, int)
+/* Every event is the first. */
+int ratecheck(timeval *, const timeval *)
 {
     return 1;
 }
