@@ -32,12 +32,17 @@ static const board_model &model_of(const options &o)
 session::session(const options &o)
     : options_(o), image_(o.image),
       board_(model_of(o), {.memory_mib = o.memory_mib, .cpu = {.seed = o.seed}}),
+      usb_(o.usb, board_.time),
       terminal_(o.gdb != "stdio" && (o.steps.empty() || isatty(STDIN_FILENO)),
                 o.gdb == "stdio" ? STDERR_FILENO : STDOUT_FILENO),
       script_(o.steps), script_turn_([this] { type_script(); })
 {
     board_.console.sent = [this](std::uint8_t byte) { console_printed(byte); };
     board_.console.report = [this](const std::string &text) { tell(text); };
+    if (board_.usb)
+        usb_.plug_into(*board_.usb);
+    else if (!o.usb.disks.empty())
+        throw std::runtime_error("--disk: this board has no USB controller");
 }
 
 void session::tell(const std::string &text)
@@ -190,6 +195,8 @@ void session::type_script()
     for (const script_step &step : script_.take_due()) {
         if (step.what == script_step::send_break)
             board_.keyboard.send_break();
+        else if (step.what == script_step::usb)
+            usb_.obey(step.text);
         else
             board_.keyboard.type(step.text);
     }
