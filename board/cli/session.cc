@@ -296,7 +296,7 @@ int session::finish(const run_stopped &stop)
         tell("the console never printed \"" + std::string(script_.awaited()) + "\"");
     if (status != good && status != power_cut) {
         const processor &cpu = board_.cpu;
-        std::string text = stop.why() == stop_reason::kernel_bug ? cpu.describe() : "";
+        std::string text;
         for (const std::uint32_t address : backtrace(
                  image_, [&](std::uint32_t at) { return cpu.debug_word(at); }, cpu.pc(),
                  cpu.reg(29), cpu.reg(31)))

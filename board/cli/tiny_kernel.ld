@@ -1,9 +1,7 @@
 ENTRY(start)
 SECTIONS
 {
-    .= 0x80020000;
-    .text : {*(.text) * (.rodata)} / DISCARD /:
-    {
-        *(.MIPS.abiflags) * (.reginfo) * (.pdr)
-    }
+    . = 0x80020000;
+    .text : { *(.text) *(.rodata) }
+    /DISCARD/ : { *(.MIPS.abiflags) *(.reginfo) *(.pdr) }
 }
