@@ -96,7 +96,6 @@ void module_builtin_require_force() {}
 void module_init_class(modclass) {}
 
 /* Memory. */
-void extent_init() {}
 void ubc_init() {}
 void pmap_bootstrap() {}
 void uvm_page_rebucket() {}
