@@ -46,10 +46,16 @@
 #include "machine/ipl.h"
 #include "machine/machdep.h"
 #include "uvm/pmap/pmap.h"
+#include "uvm/uvm_aobj.h"
 #include "uvm/uvm_fault.h"
 #include "uvm/uvm_km.h"
+#include "uvm/uvm_loan.h"
 #include "uvm/uvm_map.h"
 #include "uvm/uvm_page.h"
+#include "uvm/uvm_pdaemon.h"
+#include "uvm/uvm_swap.h"
+#include "uvm/uvm_ubc.h"
+#include "uvm/uvm_vnode.h"
 #include <bit>
 
 /* clang-format off */
@@ -92,14 +98,12 @@ void module_builtin_require_force() {}
 void module_init_class(modclass) {}
 
 /* Memory. */
-void uvm_init() {}
 void extent_init() {}
 void ubc_init() {}
 void pmap_bootstrap() {}
 void uvm_page_rebucket() {}
 void vmem_rehash_start() {}
 void uvm_swap_init() {}
-void uvm_cpu_attach(cpu_info *) {}
 
 /* Processes, signals, descriptors. */
 void procinit() {}
@@ -320,6 +324,8 @@ bool cpu_softintr_p() { return false; }
 std::uint64_t lwp_pctr() { return 0; }
 unsigned getticks() { return 0; }
 void mi_switch(lwp *) { panic("mi_switch"); }
+int mtsleep(const void *, int, const char *, int, kmutex *) { panic("mtsleep"); }
+void wakeup(const void *) {}
 int kpause(const char *, bool, int, kmutex *) { panic("kpause"); }
 void lwp_lock(lwp *) { panic("lwp_lock"); }
 bool lwp_trylock(lwp *) { panic("lwp_trylock"); }
@@ -381,21 +387,92 @@ pt_entry_t *pmap_pte_lookup(pmap *, vaddr_t)
 
 constinit pmap kernel_pmap_store = {};
 
-/* Pages: none to give. */
-int uvm_pglistalloc(std::uint64_t, uvm_paddr_t, uvm_paddr_t, std::uint64_t, std::uint64_t, pglist *,
-                    int, bool)
+/* No file, no anonymous memory and no swap: these pagers have no objects. */
+constinit const uvm_pagerops uvm_vnodeops = {};
+constinit const uvm_pagerops aobj_pager = {};
+
+bool uvn_text_p(uvm_object *)
 {
-    return ENOMEM;
+    panic("uvn_text_p");
 }
 
-vm_page *uvm_phys_to_vm_page(uvm_paddr_t)
+void uvn_has_pages(uvm_object *, bool)
 {
-    panic("uvm_phys_to_vm_page");
+    panic("uvn_has_pages");
 }
 
-void uvm_pagefree(vm_page *)
+void uao_dropswap(uvm_object *, std::uint64_t)
 {
-    panic("uvm_pagefree");
+    panic("uao_dropswap");
+}
+
+void ubc_purge(uvm_object *)
+{
+    panic("ubc_purge");
+}
+
+vm_page *uvm_loanbreak(vm_page *)
+{
+    panic("uvm_loanbreak");
+}
+
+bool uvm_swapisfull()
+{
+    return true;
+}
+
+/* Nobody gets memory back from its users: what is gone is gone until it is freed. */
+void uvm_kick_pdaemon() {}
+
+void uvm_wait(const char *)
+{
+    panic("out of memory before the pagedaemon thread exists");
+}
+
+bool uvm_reclaimable()
+{
+    return false;
+}
+
+void uvm_pageout_done(int)
+{
+    panic("uvm_pageout_done");
+}
+
+krwlock *uvmpd_trylockowner(vm_page *)
+{
+    panic("uvmpd_trylockowner");
+}
+
+bool uvmpd_dropswap(vm_page *)
+{
+    panic("uvmpd_dropswap");
+}
+
+/* Pages are not mapped, so nobody uses them through a mapping. */
+bool pmap_clear_modify(vm_page *)
+{
+    return false;
+}
+
+bool pmap_clear_reference(vm_page *)
+{
+    return false;
+}
+
+bool pmap_is_referenced(vm_page *)
+{
+    return false;
+}
+
+void pmap_zero_page(uvm_paddr_t)
+{
+    panic("pmap_zero_page");
+}
+
+void pmap_copy_page(uvm_paddr_t, uvm_paddr_t)
+{
+    panic("pmap_copy_page");
 }
 
 vaddr_t pmap_map_poolpage(uvm_paddr_t)
@@ -416,11 +493,6 @@ bool emulate_dirty_bit(vaddr_t, bool)
 vm_map *uvm_km_suballoc(vm_map *, vaddr_t *, vaddr_t *, vsize_t, int, bool, vm_map *)
 {
     return nullptr;
-}
-
-int uvm_availmem(bool)
-{
-    return 0;
 }
 
 int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_flag_t)
@@ -491,6 +563,7 @@ int ttycheckoutq(tty *, int)
 }
 
 /* Panics go on without a debugger. */
+constinit int db_active = 0;
 constinit int db_fromconsole = 0;
 constinit int db_tee_msgbuf = 0;
 
@@ -749,6 +822,17 @@ std::size_t cprng_strong(cprng_strong_t *, void *to, std::size_t length, int)
 
 constinit int ncpu = 1;
 constinit int ncpuonline = 1;
+constinit std::int64_t cpu_counts[CPU_COUNT_MAX] = {};
+
+void cpu_count(unsigned counter, std::int64_t delta)
+{
+    curcpu()->ci_data.cpu_counts[counter] += delta;
+}
+
+void cpu_count_sync(bool)
+{
+    __builtin_memcpy(cpu_counts, curcpu()->ci_data.cpu_counts, sizeof(cpu_counts));
+}
 
 int ksyms_getval(const char *, const char *, unsigned long *, int)
 {
@@ -765,3 +849,5 @@ int kauth_authorize_system(kauth_cred *, int, int, void *, void *, void *)
 }
 
 void rnd_add_data(rndsource *, const void *, std::uint32_t, std::uint32_t) {}
+void rnd_add_uint32(rndsource *, std::uint32_t) {}
+void rnd_attach_source(rndsource *, const char *, std::uint32_t, std::uint32_t) {}
