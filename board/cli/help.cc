@@ -8,13 +8,14 @@ Runs a kernel image on a simulated router board, with its console on this termin
 Options:
   --board ri120|rb433uah  the board; otherwise the image's name tells
   --memory 64|128         MiB of RAM
-  --limit N               stop after N instructions
+  --limit N               stop after N instructions, idle cycles included
   --seed N                seed of everything random; the same seed gives the same run
   --reboots N             when the kernel resets the board, boot again, up to N times,
                           with the contents of RAM kept
 
   --expect TEXT           wait until the console prints TEXT ...
-  --send TEXT             ... then type TEXT; \n, \r, \t, \e and \xNN are understood
+  --send TEXT             ... then type TEXT; \n, \r, \t, \e and \xNN are understood.
+                          A last TEXT to expect ends the run with success
   --script FILE           the same from a file: lines `expect TEXT`, `send TEXT`, `break`
 
   --gdb PORT|stdio        wait for gdb-multiarch, which then controls the kernel

@@ -112,8 +112,8 @@ block_memory processor::core::build(code_page &page, std::uint32_t start, unsign
                                     bool &lasting)
 {
     const bool dsp = identity.has_dsp();
-    const std::uint8_t *const words = memory.ram(page.frame);
-    const auto word_at = [](const std::uint8_t *at) {
+    const auto word_at = [&](std::uint32_t address, std::uint32_t frame) {
+        const std::uint8_t *at = instruction_bytes(address, frame | address % page_size);
         return instruction{std::uint32_t(at[0]) << 24 | at[1] << 16 | at[2] << 8 | at[3]};
     };
     op_list list;
@@ -127,7 +127,7 @@ block_memory processor::core::build(code_page &page, std::uint32_t start, unsign
         list.add(o::count_run);
 
     for (std::uint32_t pc = start;; pc += 4) {
-        const instruction i = word_at(words + pc % page_size);
+        const instruction i = word_at(pc, page.frame);
         const branch to = decode_branch(i, pc);
         const bool last = pc % page_size == page_size - 4;
 
@@ -159,12 +159,12 @@ block_memory processor::core::build(code_page &page, std::uint32_t start, unsign
             if (watches_page_of(pc + 4, access::fetch))
                 slot.add(o::watch_fetch);
             if (!last) {
-                decode(slot, word_at(words + pc % page_size + 4), dsp);
+                decode(slot, word_at(pc + 4, page.frame), dsp);
             } else {
                 const place next = translate(pc + 4, access::fetch);
                 lasting = is_wired(pc) && is_wired(pc + 4);
                 if (next.fault == place::found && memory.is_ram(next.physical))
-                    decode(slot, word_at(memory.ram(next.physical)), dsp);
+                    decode(slot, word_at(pc + 4, next.physical), dsp);
                 else
                     slot.add(o::fetch, 0, 0, reg::nowhere, pc + 4);
             }
@@ -206,7 +206,7 @@ void processor::core::keep(code_page &page, const block &b)
         if (!memory.is_ram(line))
             break;
         if (!memory.code_lines(line))
-            protect_code(line & -page_size);
+            close_windows_to(memory.ram(line & -page_size), false);
         memory.add_code_line(line);
     }
 }

@@ -4,6 +4,7 @@
  */
 #pragma once
 
+#include "cpu/cache.h"
 #include "cpu/code.h"
 #include "cpu/processor.h"
 #include "cpu/tlb.h"
@@ -105,6 +106,7 @@ struct processor::core final : code_observer {
         int fault = found; /* or an exception_code, or `twice` */
         bool writable = false;
         bool refill = false;
+        bool cached = true;
     };
     place translate(std::uint32_t address, access) const;
     block **locate();
@@ -112,13 +114,16 @@ struct processor::core final : code_observer {
     outcome read_part(std::uint32_t address, std::uint32_t &word);
     outcome write(std::uint32_t address, unsigned size, std::uint32_t value);
     outcome write_part(std::uint32_t address, std::uint32_t value, std::uint32_t mask);
-    outcome cache_operation(unsigned code, std::uint32_t address);
+    outcome cache_operation(unsigned operation, std::uint32_t address);
+    void flush_line(std::uint32_t physical, bool write_back, bool invalidate);
+    void forget_instructions(std::uint32_t physical);
+    const std::uint8_t *instruction_bytes(std::uint32_t address, std::uint32_t physical);
     outcome fetch_fault(std::uint32_t address);
     void open_window(std::uint32_t address, const place &);
     void remember_mapped(std::uint32_t address);
     void close_windows();
     void close_windows(const tlb_entry &);
-    void protect_code(std::uint32_t frame);
+    void close_windows_to(const std::uint8_t *host_page, bool reading);
     void code_written(std::uint32_t frame) override;
     bool watched(std::uint32_t address, access) const;
     bool watches_page_of(std::uint32_t address, access) const;
@@ -200,6 +205,7 @@ struct processor::core final : code_observer {
     event timer;
     tlb translations;
     code_cache code;
+    std::unique_ptr<line_cache> instruction_lines, data_lines; /* null: always up to date */
     block_memory single; /* one instruction, where a whole block does not fit or cannot stay */
     view views[2];       /* kernel, user */
     std::vector<std::pair<view *, std::uint32_t>> mapped; /* open windows that depend on the TLB */

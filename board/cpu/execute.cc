@@ -93,10 +93,11 @@ static inline void divide_unsigned(std::uint32_t *accumulator, std::uint32_t a, 
 #define SA std::int32_t(a)
 #define SB std::int32_t(B)
 
+#define DISPATCH goto * ip->handler
 #define NEXT                                                                                       \
     do {                                                                                           \
         ++ip;                                                                                      \
-        goto * ip->handler;                                                                        \
+        DISPATCH;                                                                                  \
     } while (0)
 
 /* Run the block that a slot leads to, if it fits into what is left of the budget. */
@@ -108,7 +109,7 @@ static inline void divide_unsigned(std::uint32_t *accumulator, std::uint32_t a, 
         if (unlikely(left < 0))                                                                    \
             goto not_entered;                                                                      \
         ip = here->ops;                                                                            \
-        goto * ip->handler;                                                                        \
+        DISPATCH;                                                                                  \
     } while (0)
 
 #define JUMP(target)                                                                               \
@@ -134,23 +135,32 @@ static inline void divide_unsigned(std::uint32_t *accumulator, std::uint32_t a, 
 
 #define PLAIN(name, expression) TWO_FORMS(name, C = last = (expression); NEXT)
 
-#define LOAD(name, type)                                                                           \
-    TWO_FORMS(name, const std::uint32_t address = a + I;                                           \
-              const data_window &w = seen->data_at(address);                                       \
-              if (likely(w.read_tag == (address & (-page_size | (sizeof(type) - 1))))) {           \
-                  C = last = from_memory<type>(w.host + address);                                  \
-                  NEXT;                                                                            \
-              } ASK(me->read(address, sizeof(type), value));                                       \
-              if (ended == outcome::raised) goto resume; C = last = type(value);                   \
-              if (ended == outcome::done) NEXT; goto interrupted)
+#define LOAD(type)                                                                                 \
+    do {                                                                                           \
+        const std::uint32_t address = a + I;                                                       \
+        const data_window &w = seen->data_at(address);                                             \
+        if (likely(w.read_tag == (address & (-page_size | (sizeof(type) - 1))))) {                 \
+            C = last = from_memory<type>(w.host + address);                                        \
+            NEXT;                                                                                  \
+        }                                                                                          \
+        if (ASK(me->read(address, sizeof(type), value)) == outcome::raised)                        \
+            goto resume;                                                                           \
+        C = last = type(value);                                                                    \
+        if (ended == outcome::done)                                                                \
+            NEXT;                                                                                  \
+        goto interrupted;                                                                          \
+    } while (0)
 
-#define STORE(name, type)                                                                          \
-    TWO_FORMS(name, const std::uint32_t address = a + I;                                           \
-              const data_window &w = seen->data_at(address);                                       \
-              if (likely(w.write_tag == (address & (-page_size | (sizeof(type) - 1))))) {          \
-                  to_memory<type>(w.host + address, B);                                            \
-                  NEXT;                                                                            \
-              } ASK_AND_GO_ON(me->write(address, sizeof(type), B)))
+#define STORE(type)                                                                                \
+    do {                                                                                           \
+        const std::uint32_t address = a + I;                                                       \
+        const data_window &w = seen->data_at(address);                                             \
+        if (likely(w.write_tag == (address & (-page_size | (sizeof(type) - 1))))) {                \
+            to_memory<type>(w.host + address, B);                                                  \
+            NEXT;                                                                                  \
+        }                                                                                          \
+        ASK_AND_GO_ON(me->write(address, sizeof(type), B));                                        \
+    } while (0)
 
 /* The word around an unaligned address, and how far its bytes must move. */
 #define LOAD_PART(expression)                                                                      \
@@ -194,7 +204,7 @@ static inline void divide_unsigned(std::uint32_t *accumulator, std::uint32_t a, 
     NEXT
 
 #define ADD(name, function, b)                                                                     \
-    op_##name : if (std::int32_t sum; likely(!function(std::int32_t(A), std::int32_t(b), &sum)))                \
+    op_##name : if (std::int32_t sum; likely(!function(std::int32_t(A), std::int32_t(b), &sum)))   \
     {                                                                                              \
         C = sum;                                                                                   \
         NEXT;                                                                                      \
@@ -202,21 +212,22 @@ static inline void divide_unsigned(std::uint32_t *accumulator, std::uint32_t a, 
     ASK(me->raise(exc_overflow));                                                                  \
     goto resume
 
-#define BRANCH(name, condition) TWO_FORMS(name, ENTER(here->exits[(condition) ? 1 : 0]))
+/* A branch of the host's own for each, so that it sees a wrong guess early. */
+#define BRANCH(name, condition)                                                                    \
+    TWO_FORMS(name, if (condition) ENTER(here->exits[1]); ENTER(here->exits[0]))
 #define UNLESS(name, condition)                                                                    \
     op_##name : if (condition) NEXT;                                                               \
     ENTER(here->exits[0])
 
 /* With no processor, tell where each operation's code is. */
-[[gnu::noinline, gnu::noclone]] const void *const *
-processor::core::interpret(core *const me)
+[[gnu::noinline, gnu::noclone]] const void *const *processor::core::interpret(core *const me)
 {
     static const void *const labels[] = {
 #define LABEL(name) &&op_##name,
         ALL_OPERATIONS(LABEL)
 #undef LABEL
 #define LABEL(name) &&op_##name##_chained,
-        CHAINED_OPERATIONS(LABEL)
+            CHAINED_OPERATIONS(LABEL)
 #undef LABEL
     };
     if (!me)
@@ -247,7 +258,7 @@ not_entered:
         return nullptr;
     left = me->left - here->count;
     ip = here->ops;
-    goto * ip->handler;
+    DISPATCH;
 
     /* An operation left the fast path and something may be waiting for the processor. */
 interrupted:
@@ -339,11 +350,11 @@ op_divu:
     TRAP(teq, A == B);
     TRAP(tne, A != B);
 
-    LOAD(lb, std::int8_t);
-    LOAD(lbu, std::uint8_t);
-    LOAD(lh, std::int16_t);
-    LOAD(lhu, std::uint16_t);
-    LOAD(lw, std::uint32_t);
+    TWO_FORMS(lb, LOAD(std::int8_t));
+    TWO_FORMS(lbu, LOAD(std::uint8_t));
+    TWO_FORMS(lh, LOAD(std::int16_t));
+    TWO_FORMS(lhu, LOAD(std::uint16_t));
+    TWO_FORMS(lw, LOAD(std::uint32_t));
 op_lwl:
     LOAD_PART(value << shift | (C & ((1u << shift) - 1)));
 op_lwr:
@@ -351,9 +362,9 @@ op_lwr:
 op_ll:
     me->linked = true;
     goto op_lw;
-    STORE(sb, std::uint8_t);
-    STORE(sh, std::uint16_t);
-    STORE(sw, std::uint32_t);
+    TWO_FORMS(sb, STORE(std::uint8_t));
+    TWO_FORMS(sh, STORE(std::uint16_t));
+    TWO_FORMS(sw, STORE(std::uint32_t));
 op_swl:
     STORE_PART(B >> shift, 0xffffffffu >> shift);
 op_swr:

@@ -15,8 +15,13 @@ struct cpu_identity {
     unsigned tlb_entries() const { return (config[1] >> 25 & 63) + 1; }
     bool has_user_local() const { return config[3] & 1u << 13; }
     bool has_dsp() const { return config[3] & 1u << 10; }
-    unsigned data_line() const { return 2u << (config[1] >> 10 & 7); }
-    unsigned instruction_line() const { return 2u << (config[1] >> 19 & 7); }
+    unsigned cache_line() const { return 2u << (config[1] >> 19 & 7); }
+    /* Instruction caches are described from bit 16, data caches from bit 7. */
+    unsigned cache_ways(unsigned bit) const { return (config[1] >> bit & 7) + 1; }
+    unsigned cache_way_size(unsigned bit) const
+    {
+        return (64u << (config[1] >> (bit + 6) & 7)) * cache_line();
+    }
 };
 
 /* RI120: 32 TLB entries, UserLocal and the DSP extension. */

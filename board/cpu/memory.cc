@@ -14,9 +14,9 @@ processor::core::place processor::core::translate(std::uint32_t address, access 
     if (address >> 31 && user_mode())
         return {.fault = store ? exc_address_store : exc_address_load};
     if (address >> 30 == 2)
-        return {.physical = address & 0x1fffffff, .writable = true};
+        return {.physical = address & 0x1fffffff, .writable = true, .cached = address >> 29 == 4};
     if (!(address >> 31) && (status_word & status::erl))
-        return {.physical = address, .writable = true};
+        return {.physical = address, .writable = true, .cached = false};
 
     const int found = translations.find(address, entry_hi & 0xff);
     if (found == tlb::twice)
@@ -32,7 +32,8 @@ processor::core::place processor::core::translate(std::uint32_t address, access 
     if (store && !(lo & tlb_entry::dirty))
         return {.fault = exc_modified};
     return {.physical = ((lo & 0x3fffffc0) << 6 & ~offset) | (address & offset),
-            .writable = (lo & tlb_entry::dirty) != 0};
+            .writable = (lo & tlb_entry::dirty) != 0,
+            .cached = (lo & tlb_entry::cache_mode) != tlb_entry::uncached};
 }
 
 block **processor::core::locate()
@@ -88,7 +89,8 @@ outcome processor::core::read(std::uint32_t address, unsigned size, std::uint32_
     if (watched(address, access::load))
         return raise(exc_watch);
     if (memory.is_ram(p.physical)) {
-        value = read_ram(memory.ram(p.physical), size);
+        value = read_ram(
+            data_lines && p.cached ? data_lines->read(p.physical) : memory.ram(p.physical), size);
         open_window(address, p);
         return outcome::done;
     }
@@ -119,8 +121,12 @@ outcome processor::core::write(std::uint32_t address, unsigned size, std::uint32
         return raise(exc_watch);
     if (memory.is_ram(p.physical)) {
         const std::uint64_t dropped = statistics.pages_dropped;
-        write_ram(memory.ram(p.physical), size, value);
-        memory.ram_written(p.physical, size);
+        if (data_lines && p.cached) {
+            write_ram(data_lines->write(p.physical), size, value);
+        } else {
+            write_ram(memory.ram(p.physical), size, value);
+            memory.ram_written(p.physical, size);
+        }
         open_window(address, p);
         return statistics.pages_dropped == dropped ? outcome::done : outcome::attend;
     }
@@ -138,20 +144,79 @@ outcome processor::core::write_part(std::uint32_t address, std::uint32_t value, 
     if (p.fault != place::found)
         return raise_at(address, p);
     std::uint32_t word = 0;
-    if (memory.is_ram(p.physical))
-        word = read_ram(memory.ram(p.physical & -4u), 4);
-    else
+    if (!memory.is_ram(p.physical))
         memory.device_read(p.physical & -4u, 4, word);
+    else
+        word = read_ram(data_lines && p.cached ? data_lines->read(p.physical & -4u)
+                                               : memory.ram(p.physical & -4u),
+                        4);
     return write(address & -4u, 4, (word & ~mask) | (value & mask));
 }
 
-/* Hits are translated and can fault; RAM is always up to date, so nothing else happens. */
+/* Instructions are fetched from memory, never from what the data cache still keeps. */
+const std::uint8_t *processor::core::instruction_bytes(std::uint32_t address,
+                                                       std::uint32_t physical)
+{
+    const bool cached = address >> 29 != 5;
+    return instruction_lines && cached ? instruction_lines->read(physical) : memory.ram(physical);
+}
+
+void processor::core::flush_line(std::uint32_t physical, bool write_back, bool invalidate)
+{
+    if (data_lines->holds_page(physical))
+        close_windows_to(data_lines->page_bytes(physical), invalidate);
+    if (write_back)
+        data_lines->write_back(physical);
+    if (invalidate)
+        data_lines->invalidate(physical);
+}
+
+void processor::core::forget_instructions(std::uint32_t physical)
+{
+    instruction_lines->invalidate(physical);
+    code.drop(physical & -page_size);
+    /* The last block of the page before may end in this one. */
+    if (physical >= page_size)
+        code.drop((physical & -page_size) - page_size);
+}
+
+/* Operations on an address are translated and can fault, also where RAM is always up to date. */
 outcome processor::core::cache_operation(unsigned operation, std::uint32_t address)
 {
-    if (operation != cache_synci && operation < 0x10)
+    place p;
+    if (operation == cache_synci || operation >= 0x10) {
+        p = translate(address, access::load);
+        if (p.fault != place::found)
+            return raise_at(address, p);
+    }
+    if (!data_lines || !memory.is_ram(p.physical))
         return outcome::done;
-    const place p = translate(address, access::load);
-    return p.fault == place::found ? outcome::done : raise_at(address, p);
+
+    switch (operation) {
+    case 0x00:
+        instruction_lines->each_indexed(address, [&](auto line) { forget_instructions(line); });
+        return outcome::attend;
+    case 0x01:
+        data_lines->each_indexed(address, [&](auto line) { flush_line(line, true, true); });
+        break;
+    case 0x10:
+        forget_instructions(p.physical);
+        return outcome::attend;
+    case 0x11:
+        flush_line(p.physical, false, true);
+        break;
+    case 0x15:
+        flush_line(p.physical, true, true);
+        break;
+    case 0x19:
+        flush_line(p.physical, true, false);
+        break;
+    case cache_synci:
+        flush_line(p.physical, true, false);
+        forget_instructions(p.physical);
+        return outcome::attend;
+    }
+    return outcome::done;
 }
 
 /* Let the fast path reach a page of RAM, unless somebody must hear of each access. */
@@ -160,9 +225,15 @@ void processor::core::open_window(std::uint32_t address, const place &p)
     if (watches_page_of(address, access::load) || watches_page_of(address, access::store))
         return;
     const std::uint32_t page = address & -page_size;
-    const bool has_code = memory.code_lines(p.physical);
-    seen->data_at(address) = {page, p.writable && !has_code ? page : data_window::closed,
-                              memory.ram(p.physical & -page_size) - page};
+    std::uint8_t *host = memory.ram(p.physical & -page_size);
+    bool writable = p.writable && (instruction_lines || !memory.code_lines(p.physical));
+    if (data_lines && p.cached) {
+        if (!data_lines->holds_page(p.physical))
+            return;
+        host = data_lines->page_bytes(p.physical);
+        writable = writable && data_lines->owns_page(p.physical);
+    }
+    seen->data_at(address) = {page, writable ? page : data_window::closed, host - page};
     remember_mapped(address);
 }
 
@@ -198,19 +269,24 @@ void processor::core::close_windows(const tlb_entry &e)
     }
 }
 
-void processor::core::protect_code(std::uint32_t frame)
+/* Stores to a page of the host's memory must ask again, or loads too. */
+void processor::core::close_windows_to(const std::uint8_t *host_page, bool reading)
 {
-    const std::uint8_t *const host = memory.ram(frame);
     for (view &v : views) {
         for (data_window &w : v.data) {
-            if (w.read_tag != data_window::closed && w.host + w.read_tag == host)
-                w.write_tag = data_window::closed;
+            if (w.read_tag == data_window::closed || w.host + w.read_tag != host_page)
+                continue;
+            w.write_tag = data_window::closed;
+            if (reading)
+                w = {};
         }
     }
 }
 
 void processor::core::code_written(std::uint32_t frame)
 {
+    if (instruction_lines)
+        return;
     /* The last block of the page before may end in this one. */
     for (std::uint32_t dropped : {frame, frame - page_size}) {
         if (memory.is_ram(dropped) && memory.code_lines(dropped)) {

@@ -24,6 +24,12 @@ processor::core::core(const cpu_identity &id, memory_map &map, clock &clock, con
       translations(id.tlb_entries()), code(map.ram_size()), single(new std::byte[sizeof(block)])
 {
     new (single.get()) block{};
+    if (options.incoherent_caches) {
+        instruction_lines = std::make_unique<line_cache>(memory, identity.cache_way_size(16),
+                                                         identity.cache_ways(16));
+        data_lines = std::make_unique<line_cache>(memory, identity.cache_way_size(7),
+                                                  identity.cache_ways(7));
+    }
     memory.observe_code(this);
 }
 
@@ -52,6 +58,10 @@ void processor::core::reset(std::uint32_t start, std::uint32_t sp)
         v = {};
     mapped.clear();
     code.drop_all();
+    if (data_lines) {
+        instruction_lines->clear();
+        data_lines->clear();
+    }
     count_offset = -std::uint32_t(time.now() / 2);
     timer_fired = linked = sleeping = false;
     update_lines();
@@ -236,7 +246,7 @@ void processor::set(cp0_name name, std::uint32_t value)
     core_->write_cp0(name, value, core_->time.now());
 }
 
-/* Calls visit(host bytes, physical address, length) for every piece of RAM in the range. */
+/* Calls visit(physical address, offset, length) for every piece of RAM in the range. */
 template <typename Visit>
 static std::size_t each_piece(const processor::core &c, std::uint32_t address, std::size_t size,
                               Visit visit)
@@ -256,15 +266,25 @@ static std::size_t each_piece(const processor::core &c, std::uint32_t address, s
 
 std::size_t processor::debug_read(std::uint32_t address, std::span<std::uint8_t> to) const
 {
-    return each_piece(*core_, address, to.size(), [&](auto physical, auto done, auto length) {
-        core_->memory.dma_read(physical, to.subspan(done, length));
+    core &c = *core_;
+    return each_piece(c, address, to.size(), [&](auto physical, auto done, auto length) {
+        c.memory.dma_read(physical, to.subspan(done, length));
+        for (std::size_t i = 0; c.data_lines && i < length; i++)
+            to[done + i] = c.data_lines->peek(physical + i);
     });
 }
 
 std::size_t processor::debug_write(std::uint32_t address, std::span<const std::uint8_t> from)
 {
-    return each_piece(*core_, address, from.size(), [&](auto physical, auto done, auto length) {
-        core_->memory.dma_write(physical, from.subspan(done, length));
+    core &c = *core_;
+    return each_piece(c, address, from.size(), [&](auto physical, auto done, auto length) {
+        c.memory.dma_write(physical, from.subspan(done, length));
+        for (std::size_t i = 0; c.data_lines && i < length; i++) {
+            c.data_lines->poke(physical + i, from[done + i]);
+            c.instruction_lines->poke(physical + i, from[done + i]);
+        }
+        if (c.data_lines)
+            c.code.drop_all();
     });
 }
 

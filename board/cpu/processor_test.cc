@@ -303,6 +303,65 @@ TEST_F(bench, accumulators_need_the_extension_and_its_permission)
     }
 }
 
+TEST_F(bench, incoherent_caches_show_what_was_not_synced)
+{
+    constexpr word buffer = 0x80004000, function = 0x80005000;
+    const auto cache = [](word operation) { return immediate(0x2f, operation, a0, 0); };
+    cpu.reset();
+    cpu = std::make_unique<processor>(ar9344_cpu, memory, time,
+                                      cpu_options{.incoherent_caches = true});
+
+    const auto run = [&](std::initializer_list<word> program, word address, word value) {
+        static word at = 0x80006000;
+        put(at, program);
+        put(at + 4 * program.size(), {spin, nop});
+        cpu->set_pc(std::exchange(at, at + 0x100));
+        cpu->set(cp0::status, 0);
+        cpu->set_reg(a0, address);
+        cpu->set_reg(v0, value);
+        cpu->run(time.now() + 30);
+        return cpu->reg(v0);
+    };
+    const auto in_ram = [&] { return memory.ram(buffer & 0xfffff)[3]; };
+    const auto arrive = [&](std::uint8_t byte) {
+        memory.dma_write((buffer & 0xfffff) + 3, {&byte, 1});
+    };
+
+    /* A device sees what was written back. */
+    run({sw(v0, 0, a0)}, buffer, 1);
+    EXPECT_EQ(in_ram(), 0);
+    run({cache(0x19)}, buffer, 0);
+    EXPECT_EQ(in_ram(), 1);
+
+    /* The processor sees what a device wrote once its own line is gone. */
+    arrive(2);
+    EXPECT_EQ(run({lw(v0, 0, a0)}, buffer, 0), 1u);
+    EXPECT_EQ(run({lw(v0, 0, a0)}, buffer | 0x20000000, 0), 2u);
+    EXPECT_EQ(run({cache(0x11), lw(v0, 0, a0)}, buffer, 0), 2u);
+    run({sw(v0, 0, a0), cache(0x11)}, buffer, 3);
+    EXPECT_EQ(in_ram(), 2);
+    run({sw(v0, 0, a0), cache(0x15)}, buffer, 4);
+    EXPECT_EQ(in_ram(), 4);
+    arrive(5);
+    EXPECT_EQ(run({lw(v0, 0, a0)}, buffer, 0), 5u);
+
+    /* By index: way and set of this very line. */
+    run({sw(v0, 0, a0)}, buffer, 6);
+    run({cache(0x01)}, 0x80000000 + (buffer + 32) % 0x8000, 0);
+    EXPECT_EQ(in_ram(), 5);
+    run({cache(0x01)}, 0x80000000 + buffer % 0x8000, 0);
+    EXPECT_EQ(in_ram(), 6);
+
+    /* Old instructions stay until they are invalidated. */
+    const auto call = [&] { return run({three(0x09, ra, a0, 0), nop}, function, 0); };
+    put(function, {addiu(v0, zero, 1), jr(ra), nop});
+    EXPECT_EQ(call(), 1u);
+    put(function, {addiu(v0, zero, 2)});
+    EXPECT_EQ(call(), 1u);
+    run({cache(0x10)}, function, 0);
+    EXPECT_EQ(call(), 2u);
+}
+
 struct call_log final : call_tracer {
     std::vector<std::pair<word, word>> calls, returns;
     void called(word from, word to) override { calls.emplace_back(from, to); }
@@ -334,7 +393,7 @@ struct observed_run {
     std::uint64_t profiled = 0;
 };
 
-observed_run observe(bool in_slices, bool profiled, bool stepped)
+observed_run observe(bool in_slices, bool profiled, bool stepped, const cpu_options &options = {})
 {
     observed_run result;
     const auto drive = [&](processor &cpu, const clock &time) {
@@ -354,7 +413,7 @@ observed_run observe(bool in_slices, bool profiled, bool stepped)
         }
     };
     const bare_run run = run_bare(
-        BARE_IMAGES "/exercise.bin", ar7161_cpu, {}, [&](char c) { result.printed += c; }, drive);
+        BARE_IMAGES "/exercise.bin", ar7161_cpu, options, [&](char c) { result.printed += c; }, drive);
     EXPECT_EQ(run.trouble, "");
     result.instructions = run.instructions;
     return result;
@@ -372,6 +431,7 @@ TEST(whole_program, does_not_notice_pauses_steps_or_the_profile)
     EXPECT_EQ(stepped.printed, plain.printed);
     EXPECT_EQ(stepped.instructions, plain.instructions);
     EXPECT_EQ(stepped.profiled, plain.instructions);
+    EXPECT_EQ(observe(false, false, false, {.incoherent_caches = true}).printed, plain.printed);
 }
 
 } // namespace

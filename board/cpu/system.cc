@@ -297,7 +297,7 @@ outcome processor::core::read_hardware(unsigned number, std::uint32_t &value)
             value = 0;
             return outcome::done;
         case 1: /* distance between two synci */
-            value = identity.instruction_line();
+            value = identity.cache_line();
             return outcome::done;
         case 2:
             value = count_at(moment());

@@ -15,7 +15,8 @@ struct tlb_entry {
     std::uint32_t lo[2] = {};
     std::uint32_t mask = 0;
 
-    static constexpr std::uint32_t global = 1, valid = 2, dirty = 4;
+    static constexpr std::uint32_t global = 1, valid = 2, dirty = 4, cache_mode = 0x38,
+                                   uncached = 0x10;
 
     std::uint32_t pair_mask() const { return mask | 0x1fff; }
     bool is_global() const { return lo[0] & global; }

@@ -218,6 +218,7 @@ inline constexpr std::size_t LWP_ALIGNMENT = 128;
 
 extern "C" {
 extern lwp lwp0;
+extern struct pool_cache *lwp_cache;
 
 /* Take whatever lock protects the thread at the moment. */
 void lwp_lock(lwp *);

@@ -12,20 +12,22 @@
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem.h"
 #include "kern/auth/kauth.h"
+#include "kern/descriptor/filedesc.h"
 #include "kern/device/device.h"
 #include "kern/device/evcnt.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/rndsource.h"
+#include "kern/ipc/futex.h"
 #include "kern/ksyms/ksyms.h"
 #include "kern/module/module.h"
 #include "kern/print/printf.h"
 #include "kern/process/exec.h"
+#include "kern/process/exit.h"
 #include "kern/process/fork.h"
 #include "kern/process/kthread.h"
-#include "kern/sched/cpu.h"
-#include "kern/sched/preempt.h"
-#include "kern/sched/sched.h"
-#include "kern/sched/switch.h"
+#include "kern/process/lwpctl.h"
+#include "kern/sched/ipi.h"
+#include "kern/sched/pcu.h"
 #include "kern/sched/xcall.h"
 #include "kern/signal/signal.h"
 #include "kern/start/assert.h"
@@ -37,6 +39,7 @@
 #include "kern/time/timecounter.h"
 #include "kern/trace/ktrace.h"
 #include "kern/tty/tty.h"
+#include "kern/vfs/fstrans.h"
 #include "kern/vfs/mountroot.h"
 #include "kern/vfs/namei.h"
 #include "kern/vfs/vnode.h"
@@ -48,6 +51,7 @@
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm_aobj.h"
 #include "uvm/uvm_fault.h"
+#include "uvm/uvm_glue.h"
 #include "uvm/uvm_km.h"
 #include "uvm/uvm_loan.h"
 #include "uvm/uvm_map.h"
@@ -68,25 +72,17 @@
 /* Locks, threads and time. */
 void todr_init() {}
 void resettodr() {}
-void mi_cpu_init() {}
-void kthread_sysinit() {}
 void callout_startup() {}
 void ipi_sysinit() {}
 void threadpools_init() {}
-void sched_rqinit() {}
 void sched_init() {}
 void psets_init() {}
 void cpufreq_init() {}
 void time_init() {}
 void inittimecounter() {}
 void ntp_init() {}
-void cpu_topology_init() {}
-void runq_init() {}
-void synch_init() {}
 void ipi_percpu_init() {}
-int mi_cpu_attach(cpu_info *) { return 0; }
 void inittodr(time_t) {}
-void yield() {}
 
 /* The kernel library. */
 void prop_kern_init() {}
@@ -106,12 +102,8 @@ void vmem_rehash_start() {}
 void uvm_swap_init() {}
 
 /* Processes, signals, descriptors. */
-void procinit() {}
-void lwpinit() {}
 void signal_init() {}
 void resource_init() {}
-void proc0_init() {}
-void lwp0_init() {}
 void uid_init() {}
 void fd_sys_init() {}
 void kqueue_init() {}
@@ -184,41 +176,20 @@ int fork1(lwp *, int, int, void *, std::size_t, void (*)(void *), void *, regist
     return 0;
 }
 
-proc *proc_find_raw(pid_t)
-{
-    return nullptr;
-}
-
 int vfs_mountroot()
 {
     return 0;
 }
 
-/* The daemons that start-up creates are missing themselves; nobody else gets a thread. */
-int kthread_create(int, int, cpu_info *, void (*function)(void *), void *, lwp **, const char *,
-                   ...)
-{
-    return function == uvm_pageout || function == sched_sync ? 0 : ENOMEM;
-}
-
-void kthread_exit(int)
-{
-    panic("kthread_exit");
-}
-
-int kthread_join(lwp *)
-{
-    panic("kthread_join");
-}
-
+/* Nothing is paged out or written back, so the daemons for it end at once. */
 void uvm_pageout(void *)
 {
-    panic("uvm_pageout");
+    kthread_exit(0);
 }
 
 void sched_sync(void *)
 {
-    panic("sched_sync");
+    kthread_exit(0);
 }
 
 void uvm_scheduler()
@@ -284,22 +255,14 @@ device *config_rootfound(const char *, void *)
     return reinterpret_cast<device *>(&nothing);
 }
 
-/* Processes and threads: there is one of each. */
-constinit proc proc0 = {};
-alignas(LWP_ALIGNMENT) constinit lwp lwp0 = {.l_cpu = &cpu_info_store, .l_proc = &proc0};
-constinit kmutex proc_lock = {};
+/* All processes are the kernel. */
 constinit krwlock exec_lock = {};
-constinit list<proc, &proc::p_list> allproc;
 
-extern "C" {
-void lwp_startup(lwp *, lwp *);
-vaddr_t ras_lookup(proc *, vaddr_t);
-void softint_dispatch(lwp *, int);
-}
+extern "C" vaddr_t ras_lookup(proc *, vaddr_t);
 
-void lwp_startup(lwp *, lwp *)
+void exit1(lwp *, int, int)
 {
-    panic("lwp_startup");
+    panic("exit1");
 }
 
 vaddr_t ras_lookup(proc *, vaddr_t)
@@ -307,50 +270,57 @@ vaddr_t ras_lookup(proc *, vaddr_t)
     panic("ras_lookup");
 }
 
-void softint_dispatch(lwp *, int)
-{
-    panic("softint_dispatch");
-}
-
-/* One thread never waits, and nothing preempts it. */
 /* clang-format off */
-constinit const syncobj sched_syncobj = {};
-constinit kcondvar lbolt = {{}, "lbolt"};
 constinit int ktrace_on = 0;
 
-bool kpreempt(std::uintptr_t) { return true; }
-bool kpreempt_disabled() { return true; }
-bool cpu_softintr_p() { return false; }
-std::uint64_t lwp_pctr() { return 0; }
 unsigned getticks() { return 0; }
-void mi_switch(lwp *) { panic("mi_switch"); }
-int mtsleep(const void *, int, const char *, int, kmutex *) { panic("mtsleep"); }
-void wakeup(const void *) {}
-int kpause(const char *, bool, int, kmutex *) { panic("kpause"); }
-void lwp_lock(lwp *) { panic("lwp_lock"); }
-bool lwp_trylock(lwp *) { panic("lwp_trylock"); }
-bool lwp_locked(lwp *, kmutex *) { panic("lwp_locked"); }
-kmutex *lwp_setlock(lwp *, kmutex *) { panic("lwp_setlock"); }
-void lwp_unlock_to(lwp *, kmutex *) { panic("lwp_unlock_to"); }
-void lwp_unsleep(lwp *, bool) { panic("lwp_unsleep"); }
-int lwp_eprio(lwp *) { panic("lwp_eprio"); }
-void sched_enqueue(lwp *) { panic("sched_enqueue"); }
-void sched_resched_lwp(lwp *, bool) { panic("sched_resched_lwp"); }
-void sched_setrunnable(lwp *) { panic("sched_setrunnable"); }
-void sched_slept(lwp *) { panic("sched_slept"); }
-void sched_wakeup(lwp *) { panic("sched_wakeup"); }
-cpu_info *sched_takecpu(lwp *) { panic("sched_takecpu"); }
+void callout_init(callout *, unsigned) {}
+void callout_setfunc(callout *, void (*)(void *), void *) {}
+void callout_destroy(callout *) {}
+void callout_init_cpu(cpu_info *) {}
 void callout_schedule(callout *, int) { panic("callout_schedule"); }
 bool callout_halt(callout *, kmutex *) { panic("callout_halt"); }
 void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
 int issignal(lwp *) { panic("issignal"); }
+void postsig(int) { panic("postsig"); }
+void signotify(lwp *) { panic("signotify"); }
+void sigpend_discard(sigpend *) {}
 bool sig_restarts(proc *, int) { panic("sig_restarts"); }
 int sigispending(lwp *, int) { panic("sigispending"); }
 xcall_ticket xc_broadcast(unsigned, xcfunc_t, void *, void *) { panic("xc_broadcast"); }
 xcall_ticket xc_unicast(unsigned, xcfunc_t, void *, void *, cpu_info *) { panic("xc_unicast"); }
+void xc_init_cpu(cpu_info *) {}
 void xc_wait(xcall_ticket) { panic("xc_wait"); }
 void xc_barrier(unsigned) { panic("xc_barrier"); }
 unsigned xc_encode_ipl(int) { panic("xc_encode_ipl"); }
+
+/* No other CPU is there to be interrupted, or to interrupt this one. */
+unsigned ipi_register(void (*)(void *), void *) { return 0; }
+void ipi_unregister(unsigned) { panic("ipi_unregister"); }
+void ipi_trigger(unsigned, cpu_info *) { panic("ipi_trigger"); }
+
+/* No unit has registers that are saved late. */
+void pcu_save_all(lwp *) {}
+void pcu_discard_all(lwp *) {}
+void pcu_save_all_on_cpu() {}
+void pcu_switchpoint(lwp *) { panic("pcu_switchpoint"); }
+
+/* Threads have no descriptors, no credentials and no memory of their own. */
+void selsysinit(cpu_info *) {}
+void cache_cpu_init(cpu_info *) {}
+void fd_hold(lwp *) {}
+void fd_free() {}
+void fstrans_lwp_dtor(lwp *) {}
+void futex_release_all_lwp(lwp *) { panic("futex_release_all_lwp"); }
+void lwp_ctl_free(lwp *) { panic("lwp_ctl_free"); }
+void kauth_cred_hold(kauth_cred *) {}
+void kauth_cred_free(kauth_cred *) {}
+uid_t kauth_cred_getuid(kauth_cred *) { return 0; }
+int kauth_authorize_process(kauth_cred *, int, proc *, void *, void *, void *) { return EPERM; }
+int chglwpcnt(uid_t, int) { return 0; }
+void pmap_activate(lwp *) {}
+void pmap_deactivate(lwp *) {}
+void uvm_idle() {}
 /* clang-format on */
 
 /* No program runs, so nothing comes from user mode. */
@@ -533,6 +503,7 @@ void tc_init(timecounter *) {}
 
 /* Time stands still. */
 constinit int hz = 100;
+constinit int stathz = 0;
 
 constinit volatile time_t time_second = 0;
 
@@ -740,6 +711,25 @@ void kmem_free(void *p, std::size_t size)
     kmem_intr_free(p, size);
 }
 
+/* Kernel stacks, aligned to their size as every block is. */
+void *uvm_uarea_system_alloc(cpu_info *)
+{
+    return first_alloc(USPACE, KM_SLEEP);
+}
+
+void uvm_uarea_system_free(void *uarea)
+{
+    kmem_intr_free(uarea, USPACE);
+}
+
+void uvm_lwp_exit(lwp *l)
+{
+    uvm_uarea_system_free(l->l_addr);
+    l->l_addr = nullptr;
+}
+
+void pool_cache_cpu_init(cpu_info *) {}
+
 /* Pools on it keep nothing back: every object is constructed anew. */
 void pool_init(pool *pp, std::size_t size, unsigned align, unsigned, unsigned, const char *wchan,
                pool_allocator *, int)
@@ -818,20 +808,6 @@ std::size_t cprng_fast(void *to, std::size_t length)
 std::size_t cprng_strong(cprng_strong_t *, void *to, std::size_t length, int)
 {
     return cprng_fast(to, length);
-}
-
-constinit int ncpu = 1;
-constinit int ncpuonline = 1;
-constinit std::int64_t cpu_counts[CPU_COUNT_MAX] = {};
-
-void cpu_count(unsigned counter, std::int64_t delta)
-{
-    curcpu()->ci_data.cpu_counts[counter] += delta;
-}
-
-void cpu_count_sync(bool)
-{
-    __builtin_memcpy(cpu_counts, curcpu()->ci_data.cpu_counts, sizeof(cpu_counts));
 }
 
 int ksyms_getval(const char *, const char *, unsigned long *, int)

@@ -5,6 +5,7 @@ struct clockframe;
 
 extern "C" {
 extern int hz;
+extern int stathz; /* of the statistics clock; 0: it has none of its own */
 unsigned getticks();
 
 /* Called by the machine at every tick, at IPL_SCHED. */
