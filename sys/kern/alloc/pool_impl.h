@@ -55,7 +55,6 @@ void pool_cache_subsystem_init();
 void pool_forget_drained(pool *);
 void pool_free_pages(pool *, pool_page_list *removed);
 
-std::uint32_t pool_now(); /* seconds of uptime */
 [[noreturn, gnu::cold]] void pool_redzone_mismatch(const pool *, unsigned got, unsigned wanted);
 [[noreturn, gnu::cold]] void pool_foreign_item(const pool *, const void *item,
                                                const char *function);

@@ -9,13 +9,6 @@
 #include "kern/sched/xcall.h"
 #include "kern/time/timecounter.h"
 
-std::uint32_t pool_now()
-{
-    timespec now;
-    getnanouptime(&now);
-    return now.tv_sec;
-}
-
 /* Prefers pages in use, so that empty ones can go. */
 void pool_choose_page(pool *pp)
 {
@@ -88,7 +81,7 @@ static void add_page(pool *pp, pool_item_header *ph)
         "((uintptr_t)storage & (pa_pagesz - 1)) == 0", "%s: [%s] unaligned page: %p",
         "pool_prime_page", pp->pr_wchan, ph->ph_page);
     ph->ph_nmissing = 0;
-    ph->ph_time = pool_now();
+    ph->ph_time = time_uptime;
     if (pp->pr_phpool)
         pp->pr_phtree.insert(ph);
     else

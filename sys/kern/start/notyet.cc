@@ -104,7 +104,6 @@ void module_init_class(modclass) {}
 void ubc_init() {}
 void pmap_bootstrap() {}
 void uvm_page_rebucket() {}
-void vmem_rehash_start() {}
 void uvm_swap_init() {}
 
 /* Processes, signals, descriptors. */
