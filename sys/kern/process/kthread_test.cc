@@ -36,7 +36,7 @@ static unsigned threads_out()
 
 KTEST(thousand_threads_start_contend_and_leave_nothing)
 {
-    static constexpr unsigned WAVES = 20, THREADS = 15, ROUNDS = 5;
+    static constexpr unsigned WAVES = 20, THREADS = 50, ROUNDS = 5;
     static lwp *threads[THREADS];
 
     mutex_init(&lock, MUTEX_DEFAULT, IPL_NONE);

@@ -25,24 +25,6 @@ bool lwp_trylock(lwp *l)
     }
 }
 
-bool lwp_locked(lwp *l, kmutex *lock)
-{
-    kmutex *current = l->l_mutex;
-
-    return mutex_owned(current) && (!lock || lock == current);
-}
-
-/* The old lock is held and still counts until it is released. */
-kmutex *lwp_setlock(lwp *l, kmutex *lock)
-{
-    kmutex *old = l->l_mutex;
-
-    KASSERT_TEXT(mutex_owned(old), "mutex_owned(oldmtx)");
-    membar_exit();
-    l->l_mutex = lock;
-    return old;
-}
-
 void lwp_unlock_to(lwp *l, kmutex *lock)
 {
     mutex_spin_exit(lwp_setlock(l, lock));

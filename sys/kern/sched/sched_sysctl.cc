@@ -7,6 +7,7 @@
 extern "C" {
 extern int cacheht_time, skim_interval, min_catch;
 sysctl_handler sysctl_sched_rtts;
+sysctl_setup_function sysctl_sched_setup, sysctl_sched_4orq_setup;
 }
 
 static constexpr std::uint32_t PERMANENT = CTLFLAG_PERMANENT;

@@ -142,7 +142,7 @@ void mi_switch(lwp *l)
     bintime now;
 
     KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
-    KASSERT_TEXT(mutex_owned(spc->spc_mutex), "mutex_owned(curcpu()->ci_schedstate.spc_mutex)");
+    KASSERT_TEXT(spc->spc_mutex->mtx_lock, "mutex_owned(curcpu()->ci_schedstate.spc_mutex)");
     KASSERTMSG(l->l_blcnt == 0, "kernel_lock leaked");
     KASSERTMSG(l == curlwp, "l %p curlwp %p", (void *)l, (void *)curlwp);
     KASSERT((l->l_pflag & LP_RUNNING) != 0);

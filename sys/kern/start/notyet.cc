@@ -9,8 +9,7 @@
 #include "arch/mips/mips/trap.h"
 #include "ddb/ddb.h"
 #include "kern/alloc/kmem.h"
-#include "kern/alloc/pool.h"
-#include "kern/alloc/vmem.h"
+#include "kern/alloc/vmem_impl.h"
 #include "kern/auth/kauth.h"
 #include "kern/descriptor/filedesc.h"
 #include "kern/device/device.h"
@@ -29,11 +28,17 @@
 #include "kern/sched/ipi.h"
 #include "kern/sched/pcu.h"
 #include "kern/sched/xcall.h"
+#include "kern/sched/cpu.h"
+#include "kern/sched/preempt.h"
+#include "kern/sched/sched.h"
+#include "kern/sched/softint.h"
+#include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/start/assert.h"
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
 #include "kern/sync/sleepq.h"
+#include "kern/time/ratecheck.h"
 #include "kern/time/tc.h"
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"
@@ -46,6 +51,7 @@
 #include "lib/libkern/humanize.h"
 #include "libprop/prop.h"
 #include "machine/cache_line.h"
+#include "machine/direct_map.h"
 #include "machine/ipl.h"
 #include "machine/machdep.h"
 #include "uvm/pmap/pmap.h"
@@ -72,7 +78,6 @@
 /* Locks, threads and time. */
 void todr_init() {}
 void resettodr() {}
-void callout_startup() {}
 void ipi_sysinit() {}
 void threadpools_init() {}
 void sched_init() {}
@@ -274,12 +279,6 @@ vaddr_t ras_lookup(proc *, vaddr_t)
 constinit int ktrace_on = 0;
 
 unsigned getticks() { return 0; }
-void callout_init(callout *, unsigned) {}
-void callout_setfunc(callout *, void (*)(void *), void *) {}
-void callout_destroy(callout *) {}
-void callout_init_cpu(cpu_info *) {}
-void callout_schedule(callout *, int) { panic("callout_schedule"); }
-bool callout_halt(callout *, kmutex *) { panic("callout_halt"); }
 void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
 int issignal(lwp *) { panic("issignal"); }
 void postsig(int) { panic("postsig"); }
@@ -287,12 +286,6 @@ void signotify(lwp *) { panic("signotify"); }
 void sigpend_discard(sigpend *) {}
 bool sig_restarts(proc *, int) { panic("sig_restarts"); }
 int sigispending(lwp *, int) { panic("sigispending"); }
-xcall_ticket xc_broadcast(unsigned, xcfunc_t, void *, void *) { panic("xc_broadcast"); }
-xcall_ticket xc_unicast(unsigned, xcfunc_t, void *, void *, cpu_info *) { panic("xc_unicast"); }
-void xc_init_cpu(cpu_info *) {}
-void xc_wait(xcall_ticket) { panic("xc_wait"); }
-void xc_barrier(unsigned) { panic("xc_barrier"); }
-unsigned xc_encode_ipl(int) { panic("xc_encode_ipl"); }
 
 /* No other CPU is there to be interrupted, or to interrupt this one. */
 unsigned ipi_register(void (*)(void *), void *) { return 0; }
@@ -470,27 +463,6 @@ int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_fla
     return ENOMEM;
 }
 
-vmem *vmem_xcreate(const char *, vmem_addr_t, vmem_size_t, vmem_size_t, vmem_ximport_t *,
-                   vmem_release_t *, vmem *, vmem_size_t, unsigned, int)
-{
-    return nullptr; /* vmem_alloc() then has nothing to give */
-}
-
-int vmem_alloc(vmem *, vmem_size_t, unsigned, vmem_addr_t *)
-{
-    return ENOMEM;
-}
-
-void vmem_free(vmem *, vmem_addr_t, vmem_size_t)
-{
-    panic("vmem_free");
-}
-
-vmem_size_t vmem_size(vmem *, int)
-{
-    return 0;
-}
-
 /* The clock ticks, and nobody counts. */
 
 void initclocks()
@@ -641,76 +613,66 @@ void proc_sessrele(session *)
 constinit unsigned coherency_unit = 32;
 
 /*
- * The first allocator: blocks of powers of two, aligned to their size, from one static
- * arena. A returned block serves the next request for its size.
+ * Pages for the allocators, from one static arena: blocks of powers of two, aligned to their
+ * size. A returned block serves the next request for its size.
  */
-static constexpr unsigned FIRST_ORDERS = 23;
-alignas(8192) static char first_arena[4 << 20];
+static constexpr unsigned FIRST_ORDERS = 10;
+alignas(PAGE_SIZE) static char first_arena[4 << 20];
 static constinit std::size_t first_arena_used = 0;
 static constinit void *first_free[FIRST_ORDERS] = {};
 
-static unsigned first_order(std::size_t size)
+int uvm_km_kmem_alloc(vmem *, vmem_size_t size, unsigned, vmem_addr_t *address)
 {
-    return std::bit_width((size < 8 ? 8 : size) - 1);
-}
-
-static void *first_alloc(std::size_t size, unsigned flags)
-{
-    unsigned order = first_order(size);
+    unsigned order = std::bit_width((size - 1) >> PAGE_SHIFT);
     spl_guard guard(IPL_HIGH);
 
-    if (order < FIRST_ORDERS) {
-        if (void *p = first_free[order]) {
-            first_free[order] = *static_cast<void **>(p);
-            return p;
-        }
-        std::size_t block = std::size_t{1} << order;
-        std::size_t start = (first_arena_used + block - 1) & -block;
-        if (start + block <= sizeof(first_arena)) {
-            first_arena_used = start + block;
-            return first_arena + start;
-        }
+    if (order >= FIRST_ORDERS)
+        return ENOMEM;
+    if (void *p = first_free[order]) {
+        first_free[order] = *static_cast<void **>(p);
+        *address = reinterpret_cast<vmem_addr_t>(p);
+        return 0;
     }
-    if (!(flags & KM_NOSLEEP))
-        panic("first_alloc: no memory for %zu bytes", size);
-    return nullptr;
+    std::size_t block = PAGE_SIZE << order;
+    if (sizeof(first_arena) - first_arena_used < block)
+        return ENOMEM;
+    *address = reinterpret_cast<vmem_addr_t>(first_arena + first_arena_used);
+    first_arena_used += block;
+    return 0;
 }
 
-void *kmem_intr_alloc(std::size_t size, unsigned flags)
+void uvm_km_kmem_free(vmem *, vmem_addr_t address, vmem_size_t size)
 {
-    KASSERT(size > 0);
-    return first_alloc(size, flags);
-}
-
-void *kmem_intr_zalloc(std::size_t size, unsigned flags)
-{
-    void *p = kmem_intr_alloc(size, flags);
-    return p ? __builtin_memset(p, 0, size) : nullptr;
-}
-
-void kmem_intr_free(void *p, std::size_t size)
-{
-    unsigned order = first_order(size);
+    unsigned order = std::bit_width((size - 1) >> PAGE_SHIFT);
     spl_guard guard(IPL_HIGH);
+    auto *p = reinterpret_cast<void *>(address);
     *static_cast<void **>(p) = first_free[order];
     first_free[order] = p;
 }
 
-void *kmem_alloc(std::size_t size, unsigned flags)
+constinit vmem *kmem_va_arena = nullptr;
+
+void uvm_init()
 {
-    return kmem_intr_alloc(size, flags);
+    static constinit vmem kmem_arena_store = {};
+
+    pool_subsystem_init();
+    kmem_arena = vmem_init(&kmem_arena_store, "kmem", VM_MIN_KERNEL_ADDRESS, sizeof(first_arena),
+                           PAGE_SIZE, nullptr, nullptr, nullptr, 0, VM_NOSLEEP | VM_BOOTSTRAP,
+                           IPL_VM);
+    vmem_subsystem_init(kmem_arena);
+    kmem_init();
 }
 
-void *kmem_zalloc(std::size_t size, unsigned flags)
+std::uint64_t pmap_md_pool_vtophys(vaddr_t address)
 {
-    return kmem_intr_zalloc(size, flags);
+    return address & 0x1fffffff;
 }
 
-void kmem_free(void *p, std::size_t size)
-{
-    kmem_intr_free(p, size);
-}
+void uvm_kick_pdaemon() {}
 
+/* Every event is the first. */
+int ratecheck(timeval *, const timeval *)
 /* Kernel stacks, aligned to their size as every block is. */
 void *uvm_uarea_system_alloc(cpu_info *)
 {
@@ -734,62 +696,7 @@ void pool_cache_cpu_init(cpu_info *) {}
 void pool_init(pool *pp, std::size_t size, unsigned align, unsigned, unsigned, const char *wchan,
                pool_allocator *, int)
 {
-    *pp = {};
-    pp->pr_size = size > align ? size : align;
-    pp->pr_wchan = wchan;
-}
-
-void *pool_get(pool *pp, unsigned flags)
-{
-    void *item = first_alloc(pp->pr_size, flags);
-    return item && (flags & PR_ZERO) ? __builtin_memset(item, 0, pp->pr_size) : item;
-}
-
-void pool_put(pool *pp, void *item)
-{
-    kmem_intr_free(item, pp->pr_size);
-}
-
-struct pool_cache {
-    pool pc_pool;
-    int (*pc_ctor)(void *, void *, unsigned);
-    void (*pc_dtor)(void *, void *);
-    void *pc_arg;
-};
-
-pool_cache *pool_cache_init(std::size_t size, unsigned align, unsigned, unsigned flags,
-                            const char *wchan, pool_allocator *allocator, int ipl,
-                            int (*ctor)(void *, void *, unsigned), void (*dtor)(void *, void *),
-                            void *argument)
-{
-    auto *cache = static_cast<pool_cache *>(first_alloc(sizeof(pool_cache), KM_SLEEP));
-    pool_init(&cache->pc_pool, size, align, 0, flags, wchan, allocator, ipl);
-    cache->pc_ctor = ctor;
-    cache->pc_dtor = dtor;
-    cache->pc_arg = argument;
-    return cache;
-}
-
-void pool_cache_destroy(pool_cache *cache)
-{
-    kmem_intr_free(cache, sizeof(pool_cache));
-}
-
-void *pool_cache_get_paddr(pool_cache *cache, unsigned flags, std::uint64_t *)
-{
-    void *object = pool_get(&cache->pc_pool, flags);
-    if (object && cache->pc_ctor && cache->pc_ctor(cache->pc_arg, object, flags)) {
-        pool_put(&cache->pc_pool, object);
-        return nullptr;
-    }
-    return object;
-}
-
-void pool_cache_put_paddr(pool_cache *cache, void *object, std::uint64_t)
-{
-    if (cache->pc_dtor)
-        cache->pc_dtor(cache->pc_arg, object);
-    pool_put(&cache->pc_pool, object);
+    return 1;
 }
 
 /* Numbers that only look random: nothing feeds them yet, and every start repeats them. */
