@@ -7,6 +7,7 @@
 #include "uvm/uvm_pager.h"
 #include "uvm/uvm_pgfl.h"
 #include "uvm/uvm_pgflcache.h"
+#include <utility>
 
 namespace
 {
@@ -100,8 +101,8 @@ void uvm_page_redim(int newncolors, unsigned newnbuckets)
     if (newncolors < uvmexp.ncolors)
         newncolors = uvmexp.ncolors;
 
-    std::size_t size = VM_NFREELIST * newnbuckets * uvm_pgfl_bucket_size(newncolors) +
-                       coherency_unit - 1;
+    std::size_t size =
+        VM_NFREELIST * newnbuckets * uvm_pgfl_bucket_size(newncolors) + coherency_unit - 1;
     void *memory = kmem_zalloc(size, KM_SLEEP);
     vaddr_t aligned = (vaddr_t(memory) + coherency_unit - 1) & -vaddr_t{coherency_unit};
 

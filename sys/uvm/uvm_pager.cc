@@ -14,8 +14,6 @@
 constinit vm_map *pager_map = nullptr;
 constinit const vsize_t pager_map_size = 16 * 1024 * 1024;
 
-static constexpr int PVM = 4;
-
 /* Pagers that have something to set up. */
 static constinit const uvm_pagerops *const uvmpagerops[] = {
     &aobj_pager,
@@ -108,7 +106,7 @@ static vaddr_t find_addresses(vsize_t size, unsigned color, int flags)
     const bool pdaemon = curlwp == uvm.pagedaemon_lwp;
     const uvm_flag_t request =
         UVM_MAPFLAG(VM_PROT_NONE, VM_PROT_NONE, UVM_INHERIT_SHARE, UVM_ADVICE_NORMAL,
-                    UVM_FLAG_COLORMATCH | UVM_FLAG_NOJOIN | (pdaemon ? UVM_FLAG_NOWAIT : 0));
+                    UVM_FLAG_COLORMATCH | UVM_FLAG_NOJOIN | uvm_flag_t(pdaemon) * UVM_FLAG_NOWAIT);
 
     for (;;) {
         vaddr_t kva = 0;

@@ -118,16 +118,17 @@ static void finish_swap_pages(vm_page **pgs, int npages, int error)
     int kept = 0;
 
     KASSERT_TEXT(!error || first_slot != 0, "swslot");
+    /* Before the pages are let go: whoever reads one back counts it out again. */
+    if (!error)
+        atomic_add_int(reinterpret_cast<volatile unsigned *>(&uvmexp.swpgonly), npages);
     for (int i = 0; i < npages; i++)
         kept += finish_swap_page(pgs[i], first_slot + i, error);
     if (kept > 0)
         uvm_pageout_done(kept);
 
-    if (!error)
-        atomic_add_int(reinterpret_cast<volatile unsigned *>(&uvmexp.swpgonly), npages);
-    else if (error == ENOMEM)
+    if (error == ENOMEM)
         uvm_swap_free(first_slot, npages);
-    else
+    else if (error)
         uvm_swap_markbad(first_slot, npages);
     atomic_add_int(reinterpret_cast<volatile unsigned *>(&uvmexp.pending), -npages);
 }
