@@ -85,8 +85,8 @@ void session::start_debugger()
         return;
     int in = STDIN_FILENO, out = STDOUT_FILENO;
     if (options_.gdb != "stdio") {
-        tell("waiting for a debugger: gdb-multiarch " + options_.image +
-             " -ex 'target remote :" + options_.gdb + "'");
+        tell("waiting for a debugger; in the source tree: gdb-multiarch " + options_.image +
+             " -ex 'set substitute-path /usr/src .' -ex 'target remote :" + options_.gdb + "'");
         in = out = gdb_server::accept(std::uint16_t(std::stoul(options_.gdb)));
     }
     debugged_ = std::make_unique<processor_target>(board_.cpu);
@@ -168,6 +168,7 @@ gdb_server::signal session::run_for_debugger(gdb_server::request wanted)
                 return gdb_server::trapped;
             terminal_.flush();
             obey_user();
+            check_progress();
         }
         return gdb_server::interrupted;
     } catch (const run_stopped &stop) {
@@ -295,7 +296,7 @@ int session::finish(const run_stopped &stop)
         tell("the console never printed \"" + std::string(script_.awaited()) + "\"");
     if (status != good && status != power_cut) {
         const processor &cpu = board_.cpu;
-        std::string text = stop.why() == stop_reason::kernel_bug ? cpu.describe() : "";
+        std::string text;
         for (const std::uint32_t address : backtrace(
                  image_, [&](std::uint32_t at) { return cpu.debug_word(at); }, cpu.pc(),
                  cpu.reg(29), cpu.reg(31)))
