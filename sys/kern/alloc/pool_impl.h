@@ -74,7 +74,7 @@ inline bool pool_is_marked(const pool *pp)
 inline void pool_mark_allocated(const pool *pp, const void *item)
 {
     if (pool_is_marked(pp))
-        mark_allocated(item, pp->pr_reqsize);
+        mark_allocated(item, pp->pr_reqsize, pp->pr_size);
 }
 
 inline void pool_mark_unallocated(const pool *pp, const void *item)

@@ -92,8 +92,10 @@ static void add_page(pool *pp, pool_item_header *ph)
     if (pp->pr_curcolor > pp->pr_maxcolor)
         pp->pr_curcolor = 0;
     fill_page(pp, ph);
-    if (pool_is_marked(pp))
+    if (pool_is_marked(pp)) {
         mark_unallocated(ph->ph_page, pp->pr_alloc->pa_pagesz);
+        mark_allocated(ph->ph_page, pp->pr_itemoffset, pp->pr_itemoffset);
+    }
 
     pp->pr_emptypages.push_front(ph);
     pp->pr_nidle++;
@@ -194,7 +196,7 @@ void pool_free_pages(pool *pp, pool_page_list *removed)
     while (pool_item_header *ph = removed->pop_front()) {
         char *page = ph->ph_page;
         if (pool_is_marked(pp))
-            mark_allocated(page, pp->pr_alloc->pa_pagesz);
+            mark_allocated(page, pp->pr_alloc->pa_pagesz, pp->pr_alloc->pa_pagesz);
         if (pp->pr_phpool)
             pool_put(pp->pr_phpool, ph);
         pp->pr_alloc->pa_free(pp, page);
