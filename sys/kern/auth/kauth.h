@@ -27,10 +27,12 @@ enum kauth_system_req : int {
 
 /* Actions of the process scope. */
 enum kauth_process_action : int {
+    KAUTH_PROCESS_PTRACE = 8,
     KAUTH_PROCESS_RLIMIT = 9,
 };
 
 enum kauth_process_req : int {
+    KAUTH_REQ_PROCESS_CPUTIME = 2,
     KAUTH_REQ_PROCESS_RLIMIT_EXCEED = 13,
 };
 

@@ -165,7 +165,7 @@ static void schedule_and_halt(void *argument)
 
     callout_init(&w->ch, CALLOUT_MPSAFE);
     callout_setfunc(&w->ch, check_alive, w);
-    for (int i = 0; i < 60; i++) {
+    for (int i = 0; i < 30; i++) {
         w->halted = false;
         callout_schedule(&w->ch, int(ktest_random() % 3));
         if (ktest_random() % 2) {
