@@ -11,6 +11,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem.h"
+#include "kern/alloc/vmem_impl.h"
 #include "kern/auth/kauth.h"
 #include "kern/descriptor/filedesc.h"
 #include "kern/device/device.h"
@@ -26,7 +27,14 @@
 #include "kern/process/fork.h"
 #include "kern/process/kthread.h"
 #include "kern/process/lwpctl.h"
+#include "kern/sched/cpu.h"
+#include "kern/sched/ipi.h"
 #include "kern/sched/pcu.h"
+#include "kern/sched/preempt.h"
+#include "kern/sched/sched.h"
+#include "kern/sched/softint.h"
+#include "kern/sched/switch.h"
+#include "kern/sched/xcall.h"
 #include "kern/signal/signal.h"
 #include "kern/start/assert.h"
 #include "kern/start/start.h"
@@ -35,6 +43,9 @@
 #include "kern/time/ntp.h"
 #include "kern/time/profclock.h"
 #include "kern/time/ptimer.h"
+#include "kern/time/tc.h"
+#include "kern/time/ticks.h"
+#include "kern/time/timecounter.h"
 #include "kern/trace/ktrace.h"
 #include "kern/tty/tty.h"
 #include "kern/vfs/fstrans.h"
@@ -44,6 +55,7 @@
 #include "lib/libkern/humanize.h"
 #include "libprop/prop.h"
 #include "machine/cache_line.h"
+#include "machine/direct_map.h"
 #include "machine/ipl.h"
 #include "machine/machdep.h"
 #include "uvm/pmap/pmap.h"
@@ -52,6 +64,7 @@
 #include "uvm/uvm_km.h"
 #include "uvm/uvm_map.h"
 #include "uvm/uvm_page.h"
+#include "uvm/uvm_pdaemon.h"
 #include <bit>
 
 /* clang-format off */
@@ -82,8 +95,6 @@ void module_builtin_require_force() {}
 void module_init_class(modclass) {}
 
 /* Memory. */
-void uvm_init() {}
-void extent_init() {}
 void ubc_init() {}
 void pmap_bootstrap() {}
 void uvm_page_rebucket() {}
@@ -376,36 +387,6 @@ int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_fla
     return ENOMEM;
 }
 
-vmem *vmem_xcreate(const char *, vmem_addr_t, vmem_size_t, vmem_size_t, vmem_ximport_t *,
-                   vmem_release_t *, vmem *, vmem_size_t, unsigned, int)
-{
-    return nullptr; /* vmem_alloc() then has nothing to give */
-}
-
-int vmem_alloc(vmem *, vmem_size_t, unsigned, vmem_addr_t *)
-{
-    return ENOMEM;
-}
-
-void vmem_free(vmem *, vmem_addr_t, vmem_size_t)
-{
-    panic("vmem_free");
-}
-
-vmem_size_t vmem_size(vmem *, int)
-{
-    return 0;
-}
-
-/* The clock runs as fast as its counter says, and no program has timers or a profile. */
-void ntp_update_second(std::int64_t *, time_t *) {}
-void ptimer_tick(lwp *, bool) {}
-
-void addupc_intr(lwp *, vaddr_t)
-{
-    panic("addupc_intr");
-}
-
 /* No terminal takes output. */
 int tputchar(int, int, tty *)
 {
@@ -524,155 +505,82 @@ void proc_sessrele(session *)
 constinit unsigned coherency_unit = 32;
 
 /*
- * The first allocator: blocks of powers of two, aligned to their size, from one static
- * arena. A returned block serves the next request for its size.
+ * Pages for the allocators, from one static arena: blocks of powers of two, aligned to their
+ * size. A returned block serves the next request for its size.
  */
-static constexpr unsigned FIRST_ORDERS = 23;
-alignas(8192) static char first_arena[4 << 20];
+static constexpr unsigned FIRST_ORDERS = 10;
+alignas(PAGE_SIZE) static char first_arena[4 << 20];
 static constinit std::size_t first_arena_used = 0;
 static constinit void *first_free[FIRST_ORDERS] = {};
 
-static unsigned first_order(std::size_t size)
+int uvm_km_kmem_alloc(vmem *, vmem_size_t size, unsigned, vmem_addr_t *address)
 {
-    return std::bit_width((size < 8 ? 8 : size) - 1);
-}
-
-static void *first_alloc(std::size_t size, unsigned flags)
-{
-    unsigned order = first_order(size);
+    unsigned order = std::bit_width((size - 1) >> PAGE_SHIFT);
     spl_guard guard(IPL_HIGH);
 
-    if (order < FIRST_ORDERS) {
-        if (void *p = first_free[order]) {
-            first_free[order] = *static_cast<void **>(p);
-            return p;
-        }
-        std::size_t block = std::size_t{1} << order;
-        std::size_t start = (first_arena_used + block - 1) & -block;
-        if (start + block <= sizeof(first_arena)) {
-            first_arena_used = start + block;
-            return first_arena + start;
-        }
+    if (order >= FIRST_ORDERS)
+        return ENOMEM;
+    if (void *p = first_free[order]) {
+        first_free[order] = *static_cast<void **>(p);
+        *address = reinterpret_cast<vmem_addr_t>(p);
+        return 0;
     }
-    if (!(flags & KM_NOSLEEP))
-        panic("first_alloc: no memory for %zu bytes", size);
-    return nullptr;
+    std::size_t block = PAGE_SIZE << order;
+    if (sizeof(first_arena) - first_arena_used < block)
+        return ENOMEM;
+    *address = reinterpret_cast<vmem_addr_t>(first_arena + first_arena_used);
+    first_arena_used += block;
+    return 0;
 }
 
-void *kmem_intr_alloc(std::size_t size, unsigned flags)
+void uvm_km_kmem_free(vmem *, vmem_addr_t address, vmem_size_t size)
 {
-    KASSERT(size > 0);
-    return first_alloc(size, flags);
-}
-
-void *kmem_intr_zalloc(std::size_t size, unsigned flags)
-{
-    void *p = kmem_intr_alloc(size, flags);
-    return p ? __builtin_memset(p, 0, size) : nullptr;
-}
-
-void kmem_intr_free(void *p, std::size_t size)
-{
-    unsigned order = first_order(size);
+    unsigned order = std::bit_width((size - 1) >> PAGE_SHIFT);
     spl_guard guard(IPL_HIGH);
+    auto *p = reinterpret_cast<void *>(address);
     *static_cast<void **>(p) = first_free[order];
     first_free[order] = p;
 }
 
-void *kmem_alloc(std::size_t size, unsigned flags)
+constinit vmem *kmem_va_arena = nullptr;
+
+void uvm_init()
 {
-    return kmem_intr_alloc(size, flags);
+    static constinit vmem kmem_arena_store = {};
+
+    pool_subsystem_init();
+    kmem_arena = vmem_init(&kmem_arena_store, "kmem", VM_MIN_KERNEL_ADDRESS, sizeof(first_arena),
+                           PAGE_SIZE, nullptr, nullptr, nullptr, 0, VM_NOSLEEP | VM_BOOTSTRAP,
+                           IPL_VM);
+    vmem_subsystem_init(kmem_arena);
+    kmem_init();
 }
 
-void *kmem_zalloc(std::size_t size, unsigned flags)
+std::uint64_t pmap_md_pool_vtophys(vaddr_t address)
 {
-    return kmem_intr_zalloc(size, flags);
+    return address & 0x1fffffff;
 }
 
-void kmem_free(void *p, std::size_t size)
-{
-    kmem_intr_free(p, size);
-}
+void uvm_kick_pdaemon() {}
 
 /* Kernel stacks, aligned to their size as every block is. */
 void *uvm_uarea_system_alloc(cpu_info *)
 {
-    return first_alloc(USPACE, KM_SLEEP);
+    vmem_addr_t uarea;
+    if (uvm_km_kmem_alloc(nullptr, USPACE, VM_SLEEP, &uarea) != 0)
+        panic("uvm_uarea_system_alloc");
+    return reinterpret_cast<void *>(uarea);
 }
 
 void uvm_uarea_system_free(void *uarea)
 {
-    kmem_intr_free(uarea, USPACE);
+    uvm_km_kmem_free(nullptr, reinterpret_cast<vmem_addr_t>(uarea), USPACE);
 }
 
 void uvm_lwp_exit(lwp *l)
 {
     uvm_uarea_system_free(l->l_addr);
     l->l_addr = nullptr;
-}
-
-void pool_cache_cpu_init(cpu_info *) {}
-
-/* Pools on it keep nothing back: every object is constructed anew. */
-void pool_init(pool *pp, std::size_t size, unsigned align, unsigned, unsigned, const char *wchan,
-               pool_allocator *, int)
-{
-    *pp = {};
-    pp->pr_size = size > align ? size : align;
-    pp->pr_wchan = wchan;
-}
-
-void *pool_get(pool *pp, unsigned flags)
-{
-    void *item = first_alloc(pp->pr_size, flags);
-    return item && (flags & PR_ZERO) ? __builtin_memset(item, 0, pp->pr_size) : item;
-}
-
-void pool_put(pool *pp, void *item)
-{
-    kmem_intr_free(item, pp->pr_size);
-}
-
-struct pool_cache {
-    pool pc_pool;
-    int (*pc_ctor)(void *, void *, unsigned);
-    void (*pc_dtor)(void *, void *);
-    void *pc_arg;
-};
-
-pool_cache *pool_cache_init(std::size_t size, unsigned align, unsigned, unsigned flags,
-                            const char *wchan, pool_allocator *allocator, int ipl,
-                            int (*ctor)(void *, void *, unsigned), void (*dtor)(void *, void *),
-                            void *argument)
-{
-    auto *cache = static_cast<pool_cache *>(first_alloc(sizeof(pool_cache), KM_SLEEP));
-    pool_init(&cache->pc_pool, size, align, 0, flags, wchan, allocator, ipl);
-    cache->pc_ctor = ctor;
-    cache->pc_dtor = dtor;
-    cache->pc_arg = argument;
-    return cache;
-}
-
-void pool_cache_destroy(pool_cache *cache)
-{
-    kmem_intr_free(cache, sizeof(pool_cache));
-}
-
-void *pool_cache_get_paddr(pool_cache *cache, unsigned flags, std::uint64_t *)
-{
-    void *object = pool_get(&cache->pc_pool, flags);
-    if (object && cache->pc_ctor && cache->pc_ctor(cache->pc_arg, object, flags)) {
-        pool_put(&cache->pc_pool, object);
-        return nullptr;
-    }
-    return object;
-}
-
-void pool_cache_put_paddr(pool_cache *cache, void *object, std::uint64_t)
-{
-    if (cache->pc_dtor)
-        cache->pc_dtor(cache->pc_arg, object);
-    pool_put(&cache->pc_pool, object);
 }
 
 /* Numbers that only look random: nothing feeds them yet, and every start repeats them. */
@@ -693,7 +601,6 @@ std::size_t cprng_strong(cprng_strong_t *, void *to, std::size_t length, int)
     return cprng_fast(to, length);
 }
 
-
 int ksyms_getval(const char *, const char *, unsigned long *, int)
 {
     return ENOENT;
@@ -712,3 +619,12 @@ void rnd_add_data(rndsource *, const void *, std::uint32_t, std::uint32_t) {}
 void rnd_add_uint32(rndsource *, std::uint32_t) {}
 void rnd_attach_source(rndsource *, const char *, std::uint32_t, std::uint32_t) {}
 void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
+
+/* The clock runs as fast as its counter says, and no program has timers or a profile. */
+void ntp_update_second(std::int64_t *, time_t *) {}
+void ptimer_tick(lwp *, bool) {}
+
+void addupc_intr(lwp *, vaddr_t)
+{
+    panic("addupc_intr");
+}
