@@ -5,7 +5,7 @@
 #include "kern/time/ticks.h"
 #include "machine/cpu_info.h"
 
-static constexpr int TODO = -int{CALLOUT_BUCKETS}; /* in place of a bucket's number */
+static constexpr int WORK_LIST = -int{CALLOUT_BUCKETS}; /* in place of a bucket's number */
 
 template <class T>
 static T read(const void *from)
@@ -36,7 +36,7 @@ void db_show_callout(std::uint32_t, bool, std::uint32_t, const char *)
 
     db_printf("hardclock_ticks now: %d\n", getticks());
     db_printf("    ticks  wheel               arg  func\n");
-    show_list(cc, &cc->cc_todo, TODO);
+    show_list(cc, &cc->cc_todo, WORK_LIST);
     for (unsigned bucket = 0; bucket < CALLOUT_WHEELS * CALLOUT_BUCKETS; bucket++)
         show_list(cc, &cc->cc_wheel[bucket], bucket);
 }
