@@ -60,12 +60,17 @@
 #include "machine/ipl.h"
 #include "machine/machdep.h"
 #include "uvm/pmap/pmap.h"
+#include "uvm/uvm_aobj.h"
 #include "uvm/uvm_fault.h"
 #include "uvm/uvm_glue.h"
 #include "uvm/uvm_km.h"
+#include "uvm/uvm_loan.h"
 #include "uvm/uvm_map.h"
 #include "uvm/uvm_page.h"
 #include "uvm/uvm_pdaemon.h"
+#include "uvm/uvm_swap.h"
+#include "uvm/uvm_ubc.h"
+#include "uvm/uvm_vnode.h"
 #include <bit>
 
 /* clang-format off */
@@ -102,7 +107,6 @@ void pmap_bootstrap() {}
 void uvm_page_rebucket() {}
 void vmem_rehash_start() {}
 void uvm_swap_init() {}
-void uvm_cpu_attach(cpu_info *) {}
 
 /* Processes, signals, descriptors. */
 void signal_init() {}
@@ -342,21 +346,38 @@ pt_entry_t *pmap_pte_lookup(pmap *, vaddr_t)
 
 constinit pmap kernel_pmap_store = {};
 
-/* Pages: none to give. */
-int uvm_pglistalloc(std::uint64_t, uvm_paddr_t, uvm_paddr_t, std::uint64_t, std::uint64_t, pglist *,
-                    int, bool)
+/* No file, no anonymous memory and no swap: these pagers have no objects. */
+constinit const uvm_pagerops uvm_vnodeops = {};
+constinit const uvm_pagerops aobj_pager = {};
+
+bool uvn_text_p(uvm_object *)
 {
-    return ENOMEM;
+    panic("uvn_text_p");
 }
 
-vm_page *uvm_phys_to_vm_page(uvm_paddr_t)
+void uvn_has_pages(uvm_object *, bool)
 {
-    panic("uvm_phys_to_vm_page");
+    panic("uvn_has_pages");
 }
 
-void uvm_pagefree(vm_page *)
+void uao_dropswap(uvm_object *, std::uint64_t)
 {
-    panic("uvm_pagefree");
+    panic("uao_dropswap");
+}
+
+void ubc_purge(uvm_object *)
+{
+    panic("ubc_purge");
+}
+
+vm_page *uvm_loanbreak(vm_page *)
+{
+    panic("uvm_loanbreak");
+}
+
+bool uvm_swapisfull()
+{
+    return true;
 }
 
 vaddr_t pmap_map_poolpage(uvm_paddr_t)
@@ -379,11 +400,6 @@ vm_map *uvm_km_suballoc(vm_map *, vaddr_t *, vaddr_t *, vsize_t, int, bool, vm_m
     return nullptr;
 }
 
-int uvm_availmem(bool)
-{
-    return 0;
-}
-
 int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_flag_t)
 {
     return ENOMEM;
@@ -401,6 +417,7 @@ int ttycheckoutq(tty *, int)
 }
 
 /* Panics go on without a debugger. */
+constinit int db_active = 0;
 constinit int db_fromconsole = 0;
 constinit int db_tee_msgbuf = 0;
 
@@ -635,4 +652,55 @@ void ptimer_tick(lwp *, bool) {}
 void addupc_intr(lwp *, vaddr_t)
 {
     panic("addupc_intr");
+}
+
+void uvm_wait(const char *)
+{
+    panic("out of memory before the pagedaemon thread exists");
+}
+
+bool uvm_reclaimable()
+{
+    return false;
+}
+
+void uvm_pageout_done(int)
+{
+    panic("uvm_pageout_done");
+}
+
+krwlock *uvmpd_trylockowner(vm_page *)
+{
+    panic("uvmpd_trylockowner");
+}
+
+bool uvmpd_dropswap(vm_page *)
+{
+    panic("uvmpd_dropswap");
+}
+
+/* Pages are not mapped, so nobody uses them through a mapping. */
+bool pmap_clear_modify(vm_page *)
+{
+    return false;
+}
+
+bool pmap_clear_reference(vm_page *)
+{
+    return false;
+}
+
+bool pmap_is_referenced(vm_page *)
+{
+    return false;
+}
+
+void pmap_zero_page(uvm_paddr_t)
+{
+    panic("pmap_zero_page");
+}
+
+void pmap_copy_page(uvm_paddr_t, uvm_paddr_t)
+{
+    panic("pmap_copy_page");
 }
