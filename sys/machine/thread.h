@@ -10,6 +10,14 @@
 struct proc;
 struct lwp;
 
+/* `ci_want_resched`: why the CPU is to switch. */
+enum : unsigned {
+    RESCHED_REMOTE = 0x1, /* another CPU asks */
+    RESCHED_IDLE = 0x2,
+    RESCHED_UPREEMPT = 0x4, /* on the way to user mode, or at the next preemption point */
+    RESCHED_KPREEMPT = 0x8,
+};
+
 extern "C" {
 /*
  * Stop the first thread and go on with the second; returns, in the second, who ran before.
@@ -37,7 +45,7 @@ void softint_init_md(lwp *, unsigned level, std::uintptr_t *machdep);
 void softint_trigger(std::uintptr_t machdep);
 
 /* With preemption off. */
-void cpu_need_resched(cpu_info *, lwp *, int flags);
+void cpu_need_resched(cpu_info *, lwp *, unsigned flags);
 void cpu_signotify(lwp *);
 void cpu_need_proftick(lwp *);
 

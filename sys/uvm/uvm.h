@@ -4,7 +4,14 @@
  */
 #pragma once
 
+#include "kern/entropy/rndsource.h"
 #include "uvm/uvm_param.h"
+#include "uvm/uvm_physseg.h"
+
+struct cpu_info;
+struct lwp;
+struct pgfl_bucket;
+struct vm_page;
 
 /* All counts are in pages unless the name says otherwise. */
 struct uvmexp {
@@ -85,13 +92,34 @@ struct uvmexp {
 
 static_assert(sizeof(uvmexp) == 316);
 
+inline constexpr unsigned PGFL_MAX_BUCKETS = 8;
+
 struct uvm {
+    pgfl_bucket *page_free[VM_NFREELIST][PGFL_MAX_BUCKETS];
+    unsigned bucketcount;
     bool page_init_done; /* pages have descriptors; the segments of memory are final */
+    int pagedaemon;      /* its address is what the page daemon sleeps on */
+    lwp *pagedaemon_lwp;
+};
+
+inline constexpr unsigned PDQ_SIZE = 128;
+
+/* For each CPU; touched by that CPU with preemption off. */
+struct uvm_cpu {
+    unsigned next_color; /* the colour to try first */
+    unsigned bucket;     /* the one of each free list to take pages from */
+    rndsource rs;
+
+    /* Pages whose requests the replacement policy has yet to carry out, newest last. */
+    vm_page *pdq[PDQ_SIZE];
+    unsigned pdqcount;
+    unsigned pdqtime; /* tick when it was last seen empty */
 };
 
 extern "C" {
 extern struct uvmexp uvmexp;
 extern struct uvm uvm;
 
-void uvm_md_init(); /* before anything else here */
+void uvm_init();
+void uvm_cpu_attach(cpu_info *);
 }

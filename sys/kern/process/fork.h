@@ -8,6 +8,7 @@ extern "C" {
 int fork1(lwp *parent, int flags, int exit_signal, void *stack, std::size_t stack_size,
           void (*)(void *), void *argument, register_t *result);
 
-proc *proc_find_raw(pid_t); /* with proc_lock held */
+/* Processes, and threads beside their first ones, of a user; return the new count. */
 int chgproccnt(uid_t, int change);
+int chglwpcnt(uid_t, int change);
 }

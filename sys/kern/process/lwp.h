@@ -20,6 +20,7 @@
 #include "kern/time/callout.h"
 #include "lib/container/specificdata.h"
 #include "lib/libkern/list.h"
+#include "machine/atomic.h"
 #include "machine/cpu_info.h"
 
 struct filedesc;
@@ -148,7 +149,8 @@ struct lwp {
     std::uint64_t l_nivcsw;
     int l_nopreempt;
     volatile unsigned l_dopreempt;
-    std::uint16_t l_blcnt; /* holds of the big kernel lock */
+    volatile unsigned l_tcgen; /* reads the time: removals of timecounters before it began */
+    std::uint16_t l_blcnt;     /* holds of the big kernel lock */
     std::uint16_t l_psrefs;
     unsigned l_pflag;
     std::uintptr_t l_ld_wanted; /* where it last waited for the big kernel lock */
@@ -218,12 +220,11 @@ inline constexpr std::size_t LWP_ALIGNMENT = 128;
 
 extern "C" {
 extern lwp lwp0;
+extern struct pool_cache *lwp_cache;
 
 /* Take whatever lock protects the thread at the moment. */
 void lwp_lock(lwp *);
 bool lwp_trylock(lwp *);
-bool lwp_locked(lwp *, kmutex *);
-kmutex *lwp_setlock(lwp *, kmutex *);
 void lwp_unlock_to(lwp *, kmutex *);
 void lwp_unsleep(lwp *, bool unlock);
 
@@ -233,4 +234,23 @@ std::uint64_t lwp_pctr(); /* changes whenever the current thread is switched awa
 inline void lwp_unlock(lwp *l)
 {
     mutex_spin_exit(l->l_mutex);
+}
+
+/* Is it locked, and if a lock is given, with that one? */
+inline bool lwp_locked(const lwp *l, const kmutex *lock)
+{
+    const kmutex *current = l->l_mutex; /* always a spin mutex */
+
+    return current->mtx_lock != 0 && (!lock || lock == current);
+}
+
+/* The old lock, which is returned, is held and still counts until it is released. */
+inline kmutex *lwp_setlock(lwp *l, kmutex *lock)
+{
+    kmutex *old = l->l_mutex;
+
+    KASSERT_TEXT(old->mtx_lock != 0, "mutex_owned(oldmtx)");
+    membar_exit();
+    l->l_mutex = lock;
+    return old;
 }

@@ -138,6 +138,7 @@ struct proc {
     unsigned p_estcpu_inherited;
     unsigned p_forktime;
     std::uint32_t p_pctcpu;
+    std::uint64_t p_xcputime; /* run time, in seconds, at which the next SIGXCPU is due */
     proc *p_opptr;
     itimers *p_timers;
     bintime p_rtime;
@@ -197,6 +198,8 @@ struct session {
 extern "C" {
 extern proc proc0;
 extern kmutex proc_lock;
+extern volatile unsigned nprocs; /* alive or zombies; changed atomically */
+extern int maxproc;
 
 /* With proc_lock held; the release drops it. */
 void proc_sesshold(session *);

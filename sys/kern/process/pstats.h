@@ -19,3 +19,6 @@ struct pstats {
 
     timeval p_start;
 };
+
+/* Add up times and counts; of the largest sizes the larger one. */
+void ruadd(rusage *to, const rusage *more);

@@ -7,12 +7,13 @@
 #pragma once
 
 #include "abi/types.h"
+#include "kern/sync/condvar.h"
 
 struct callout_cpu;
 struct kcpuset;
-struct kmutex;
 struct lwp;
 struct cpu_info;
+struct uvm_cpu;
 
 inline constexpr int PRI_COUNT = 224;
 inline constexpr int CPU_COUNT_MAX = 48;
@@ -58,8 +59,9 @@ struct cpu_data {
     unsigned cpu_psz_read_depth;   /* nesting of passive-serialisation read sections */
     volatile unsigned cpu_ipipend; /* pending inter-processor interrupts */
     int cpu_xcall_pending;
-    void *cpu_xcall[2];     /* the condition variable its cross-call thread waits on */
+    kcondvar cpu_xcall;     /* its cross-call thread waits here */
     lwp *cpu_pcu_curlwp[2]; /* whose state is live in each per-CPU unit */
+    uvm_cpu *cpu_uvm;       /* what virtual memory keeps for each CPU */
     cpu_neighbours cpu_topology;
     std::uint64_t cpu_nintr;
     std::uint64_t cpu_nsyscall;

@@ -1,6 +1,9 @@
 /*
  * Run queues and the policy that sets priorities. The run queue of a CPU and every thread
  * on it are guarded by its `spc_mutex`.
+ *
+ * The policy shares time by use: a thread's priority falls while it runs and recovers
+ * while it does not. Threads of the real-time classes keep the priority they were given.
  */
 #pragma once
 
@@ -9,7 +12,17 @@
 struct lwp;
 struct proc;
 
+/* `l_dopreempt`. */
+enum : unsigned {
+    DOPREEMPT_ACTIVE = 0x1,
+    DOPREEMPT_COUNTED = 0x2, /* that it was put off */
+};
+
 extern "C" {
+extern int sched_rrticks;      /* a time slice */
+extern int sched_kpreempt_pri; /* from here on a thread is to interrupt the kernel itself */
+extern int softint_timing;     /* account the run time of soft interrupts */
+
 void runq_init();
 void sched_cpuattach(cpu_info *);
 
@@ -25,9 +38,28 @@ void sched_resched_lwp(lwp *, bool unlock);
 
 int lwp_eprio(lwp *); /* with what was lent to it */
 
-/* Told to the policy as threads fall asleep, wake up and become runnable. */
-void sched_slept(lwp *);
-void sched_wakeup(lwp *);
+/* The policy. */
+void resetpriority(lwp *);
+void sched_schedclock(lwp *); /* a tick of the scheduler's clock is charged to it */
+void sched_tick(cpu_info *);  /* the time slice is over */
 void sched_setrunnable(lwp *);
-void sched_preempted(lwp *);
+void sched_nice(proc *, int nice); /* with p_lock held; 20 is neutral */
+void sched_proc_fork(proc *parent, proc *child);
+void sched_proc_exit(proc *parent, proc *child);
+void sched_lwp_fork(lwp *parent, lwp *child);
+void sched_lwp_collect(lwp *);
+void sched_vforkexec(lwp *, bool same_cpu);
+
+void sched_pstats(); /* once a second */
+
+void sched_print_runqueue(void (*print)(const char *, ...));
+
+/* Moments at which this policy has nothing to do. */
+inline void sched_rqinit() {}
+inline void sched_idle() {}
+inline void sched_newts(lwp *) {}
+inline void sched_oncpu(lwp *) {}
+inline void sched_preempted(lwp *) {}
+inline void sched_slept(lwp *) {}
+inline void sched_wakeup(lwp *) {}
 }

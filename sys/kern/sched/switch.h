@@ -30,12 +30,17 @@ void wakeup(const void *wait_channel);
 
 /* With the thread and its CPU's run queue locked; both are released. */
 void mi_switch(lwp *);
+
+/* The first thing that a thread does on the CPU: let go of the one that ran before it. */
+void switch_finish(lwp *previous);
+
 void yield();
 void preempt();
 void preempt_point();
 bool preempt_needed();
 
-void setrunnable(lwp *); /* releases the thread's lock */
+/* A stopped, suspended, sleeping or new thread; under `p_lock`, releases the thread's lock. */
+void setrunnable(lwp *);
 void suspendsched();
 void updatertime(lwp *, const bintime *now);
 

@@ -25,11 +25,15 @@ extern const std::uint32_t sigprop[NSIG];
 
 void psignal(proc *, int sig); /* with proc_lock held */
 
+/* A signal may wait for the thread, which is locked: let it look. */
+void signotify(lwp *);
+
 /* The lowest signal that is pending and not blocked, or 0; of one number if that is not 0. */
 int sigispending(lwp *, int sig);
 
 /* The next signal that the thread must act on, or 0; may stop the process. Under p_lock. */
 int issignal(lwp *);
+void postsig(int sig); /* act on it; under p_lock */
 
 /* Whether a system call that this signal interrupts is run again. */
 bool sig_restarts(proc *, int sig);

@@ -11,3 +11,6 @@ struct sigpend {
     ksiginfo **sp_info_last;
     sigset_t sp_set;
 };
+
+/* Forget them all. */
+void sigpend_discard(sigpend *);

@@ -11,20 +11,28 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem.h"
+#include "kern/alloc/vmem_impl.h"
 #include "kern/auth/kauth.h"
+#include "kern/descriptor/filedesc.h"
 #include "kern/device/device.h"
 #include "kern/device/evcnt.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/rndsource.h"
+#include "kern/ipc/futex.h"
 #include "kern/ksyms/ksyms.h"
 #include "kern/module/module.h"
 #include "kern/print/printf.h"
 #include "kern/process/exec.h"
+#include "kern/process/exit.h"
 #include "kern/process/fork.h"
 #include "kern/process/kthread.h"
+#include "kern/process/lwpctl.h"
 #include "kern/sched/cpu.h"
+#include "kern/sched/ipi.h"
+#include "kern/sched/pcu.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
+#include "kern/sched/softint.h"
 #include "kern/sched/switch.h"
 #include "kern/sched/xcall.h"
 #include "kern/signal/signal.h"
@@ -32,24 +40,37 @@
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
 #include "kern/sync/sleepq.h"
+#include "kern/time/ntp.h"
+#include "kern/time/profclock.h"
+#include "kern/time/ptimer.h"
+#include "kern/time/ratecheck.h"
 #include "kern/time/tc.h"
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"
 #include "kern/trace/ktrace.h"
 #include "kern/tty/tty.h"
+#include "kern/vfs/fstrans.h"
 #include "kern/vfs/mountroot.h"
 #include "kern/vfs/namei.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/humanize.h"
 #include "libprop/prop.h"
 #include "machine/cache_line.h"
+#include "machine/direct_map.h"
 #include "machine/ipl.h"
 #include "machine/machdep.h"
 #include "uvm/pmap/pmap.h"
+#include "uvm/uvm_aobj.h"
 #include "uvm/uvm_fault.h"
+#include "uvm/uvm_glue.h"
 #include "uvm/uvm_km.h"
+#include "uvm/uvm_loan.h"
 #include "uvm/uvm_map.h"
 #include "uvm/uvm_page.h"
+#include "uvm/uvm_pdaemon.h"
+#include "uvm/uvm_swap.h"
+#include "uvm/uvm_ubc.h"
+#include "uvm/uvm_vnode.h"
 #include <bit>
 
 /* clang-format off */
@@ -62,25 +83,13 @@
 /* Locks, threads and time. */
 void todr_init() {}
 void resettodr() {}
-void mi_cpu_init() {}
-void kthread_sysinit() {}
-void callout_startup() {}
-void ipi_sysinit() {}
 void threadpools_init() {}
-void sched_rqinit() {}
 void sched_init() {}
 void psets_init() {}
 void cpufreq_init() {}
 void time_init() {}
-void inittimecounter() {}
 void ntp_init() {}
-void cpu_topology_init() {}
-void runq_init() {}
-void synch_init() {}
-void ipi_percpu_init() {}
-int mi_cpu_attach(cpu_info *) { return 0; }
 void inittodr(time_t) {}
-void yield() {}
 
 /* The kernel library. */
 void prop_kern_init() {}
@@ -92,22 +101,16 @@ void module_builtin_require_force() {}
 void module_init_class(modclass) {}
 
 /* Memory. */
-void uvm_init() {}
 void extent_init() {}
 void ubc_init() {}
 void pmap_bootstrap() {}
 void uvm_page_rebucket() {}
 void vmem_rehash_start() {}
 void uvm_swap_init() {}
-void uvm_cpu_attach(cpu_info *) {}
 
 /* Processes, signals, descriptors. */
-void procinit() {}
-void lwpinit() {}
 void signal_init() {}
 void resource_init() {}
-void proc0_init() {}
-void lwp0_init() {}
 void uid_init() {}
 void fd_sys_init() {}
 void kqueue_init() {}
@@ -180,41 +183,20 @@ int fork1(lwp *, int, int, void *, std::size_t, void (*)(void *), void *, regist
     return 0;
 }
 
-proc *proc_find_raw(pid_t)
-{
-    return nullptr;
-}
-
 int vfs_mountroot()
 {
     return 0;
 }
 
-/* The daemons that start-up creates are missing themselves; nobody else gets a thread. */
-int kthread_create(int, int, cpu_info *, void (*function)(void *), void *, lwp **, const char *,
-                   ...)
-{
-    return function == uvm_pageout || function == sched_sync ? 0 : ENOMEM;
-}
-
-void kthread_exit(int)
-{
-    panic("kthread_exit");
-}
-
-int kthread_join(lwp *)
-{
-    panic("kthread_join");
-}
-
+/* Nothing is paged out or written back, so the daemons for it end at once. */
 void uvm_pageout(void *)
 {
-    panic("uvm_pageout");
+    kthread_exit(0);
 }
 
 void sched_sync(void *)
 {
-    panic("sched_sync");
+    kthread_exit(0);
 }
 
 void uvm_scheduler()
@@ -280,22 +262,14 @@ device *config_rootfound(const char *, void *)
     return reinterpret_cast<device *>(&nothing);
 }
 
-/* Processes and threads: there is one of each. */
-constinit proc proc0 = {};
-alignas(LWP_ALIGNMENT) constinit lwp lwp0 = {.l_cpu = &cpu_info_store, .l_proc = &proc0};
-constinit kmutex proc_lock = {};
+/* All processes are the kernel. */
 constinit krwlock exec_lock = {};
-constinit list<proc, &proc::p_list> allproc;
 
-extern "C" {
-void lwp_startup(lwp *, lwp *);
-vaddr_t ras_lookup(proc *, vaddr_t);
-void softint_dispatch(lwp *, int);
-}
+extern "C" vaddr_t ras_lookup(proc *, vaddr_t);
 
-void lwp_startup(lwp *, lwp *)
+void exit1(lwp *, int, int)
 {
-    panic("lwp_startup");
+    panic("exit1");
 }
 
 vaddr_t ras_lookup(proc *, vaddr_t)
@@ -303,48 +277,39 @@ vaddr_t ras_lookup(proc *, vaddr_t)
     panic("ras_lookup");
 }
 
-void softint_dispatch(lwp *, int)
-{
-    panic("softint_dispatch");
-}
-
-/* One thread never waits, and nothing preempts it. */
 /* clang-format off */
-constinit const syncobj sched_syncobj = {};
-constinit kcondvar lbolt = {{}, "lbolt"};
 constinit int ktrace_on = 0;
 
-bool kpreempt(std::uintptr_t) { return true; }
-bool kpreempt_disabled() { return true; }
-bool cpu_softintr_p() { return false; }
-std::uint64_t lwp_pctr() { return 0; }
-unsigned getticks() { return 0; }
-void mi_switch(lwp *) { panic("mi_switch"); }
-int kpause(const char *, bool, int, kmutex *) { panic("kpause"); }
-void lwp_lock(lwp *) { panic("lwp_lock"); }
-bool lwp_trylock(lwp *) { panic("lwp_trylock"); }
-bool lwp_locked(lwp *, kmutex *) { panic("lwp_locked"); }
-kmutex *lwp_setlock(lwp *, kmutex *) { panic("lwp_setlock"); }
-void lwp_unlock_to(lwp *, kmutex *) { panic("lwp_unlock_to"); }
-void lwp_unsleep(lwp *, bool) { panic("lwp_unsleep"); }
-int lwp_eprio(lwp *) { panic("lwp_eprio"); }
-void sched_enqueue(lwp *) { panic("sched_enqueue"); }
-void sched_resched_lwp(lwp *, bool) { panic("sched_resched_lwp"); }
-void sched_setrunnable(lwp *) { panic("sched_setrunnable"); }
-void sched_slept(lwp *) { panic("sched_slept"); }
-void sched_wakeup(lwp *) { panic("sched_wakeup"); }
-cpu_info *sched_takecpu(lwp *) { panic("sched_takecpu"); }
-void callout_schedule(callout *, int) { panic("callout_schedule"); }
-bool callout_halt(callout *, kmutex *) { panic("callout_halt"); }
 void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
 int issignal(lwp *) { panic("issignal"); }
+void postsig(int) { panic("postsig"); }
+void signotify(lwp *) { panic("signotify"); }
+void sigpend_discard(sigpend *) {}
 bool sig_restarts(proc *, int) { panic("sig_restarts"); }
 int sigispending(lwp *, int) { panic("sigispending"); }
-xcall_ticket xc_broadcast(unsigned, xcfunc_t, void *, void *) { panic("xc_broadcast"); }
-xcall_ticket xc_unicast(unsigned, xcfunc_t, void *, void *, cpu_info *) { panic("xc_unicast"); }
-void xc_wait(xcall_ticket) { panic("xc_wait"); }
-void xc_barrier(unsigned) { panic("xc_barrier"); }
-unsigned xc_encode_ipl(int) { panic("xc_encode_ipl"); }
+
+/* No unit has registers that are saved late. */
+void pcu_save_all(lwp *) {}
+void pcu_discard_all(lwp *) {}
+void pcu_save_all_on_cpu() {}
+void pcu_switchpoint(lwp *) { panic("pcu_switchpoint"); }
+
+/* Threads have no descriptors, no credentials and no memory of their own. */
+void selsysinit(cpu_info *) {}
+void cache_cpu_init(cpu_info *) {}
+void fd_hold(lwp *) {}
+void fd_free() {}
+void fstrans_lwp_dtor(lwp *) {}
+void futex_release_all_lwp(lwp *) { panic("futex_release_all_lwp"); }
+void lwp_ctl_free(lwp *) { panic("lwp_ctl_free"); }
+void kauth_cred_hold(kauth_cred *) {}
+void kauth_cred_free(kauth_cred *) {}
+uid_t kauth_cred_getuid(kauth_cred *) { return 0; }
+int kauth_authorize_process(kauth_cred *, int, proc *, void *, void *, void *) { return EPERM; }
+int chglwpcnt(uid_t, int) { return 0; }
+void pmap_activate(lwp *) {}
+void pmap_deactivate(lwp *) {}
+void uvm_idle() {}
 /* clang-format on */
 
 /* No program runs, so nothing comes from user mode. */
@@ -381,21 +346,38 @@ pt_entry_t *pmap_pte_lookup(pmap *, vaddr_t)
 
 constinit pmap kernel_pmap_store = {};
 
-/* Pages: none to give. */
-int uvm_pglistalloc(std::uint64_t, uvm_paddr_t, uvm_paddr_t, std::uint64_t, std::uint64_t, pglist *,
-                    int, bool)
+/* No file, no anonymous memory and no swap: these pagers have no objects. */
+constinit const uvm_pagerops uvm_vnodeops = {};
+constinit const uvm_pagerops aobj_pager = {};
+
+bool uvn_text_p(uvm_object *)
 {
-    return ENOMEM;
+    panic("uvn_text_p");
 }
 
-vm_page *uvm_phys_to_vm_page(uvm_paddr_t)
+void uvn_has_pages(uvm_object *, bool)
 {
-    panic("uvm_phys_to_vm_page");
+    panic("uvn_has_pages");
 }
 
-void uvm_pagefree(vm_page *)
+void uao_dropswap(uvm_object *, std::uint64_t)
 {
-    panic("uvm_pagefree");
+    panic("uao_dropswap");
+}
+
+void ubc_purge(uvm_object *)
+{
+    panic("ubc_purge");
+}
+
+vm_page *uvm_loanbreak(vm_page *)
+{
+    panic("uvm_loanbreak");
+}
+
+bool uvm_swapisfull()
+{
+    return true;
 }
 
 vaddr_t pmap_map_poolpage(uvm_paddr_t)
@@ -418,65 +400,9 @@ vm_map *uvm_km_suballoc(vm_map *, vaddr_t *, vaddr_t *, vsize_t, int, bool, vm_m
     return nullptr;
 }
 
-int uvm_availmem(bool)
-{
-    return 0;
-}
-
 int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_flag_t)
 {
     return ENOMEM;
-}
-
-vmem *vmem_xcreate(const char *, vmem_addr_t, vmem_size_t, vmem_size_t, vmem_ximport_t *,
-                   vmem_release_t *, vmem *, vmem_size_t, unsigned, int)
-{
-    return nullptr; /* vmem_alloc() then has nothing to give */
-}
-
-int vmem_alloc(vmem *, vmem_size_t, unsigned, vmem_addr_t *)
-{
-    return ENOMEM;
-}
-
-void vmem_free(vmem *, vmem_addr_t, vmem_size_t)
-{
-    panic("vmem_free");
-}
-
-vmem_size_t vmem_size(vmem *, int)
-{
-    return 0;
-}
-
-/* The clock ticks, and nobody counts. */
-
-void initclocks()
-{
-    cpu_initclocks();
-}
-
-void hardclock(clockframe *) {}
-void tc_init(timecounter *) {}
-
-/* Time stands still. */
-constinit int hz = 100;
-
-constinit volatile time_t time_second = 0;
-
-void binuptime(bintime *now)
-{
-    *now = {};
-}
-
-void getnanouptime(timespec *now)
-{
-    *now = {};
-}
-
-void getnanotime(timespec *now)
-{
-    *now = {};
 }
 
 /* No terminal takes output. */
@@ -491,6 +417,7 @@ int ttycheckoutq(tty *, int)
 }
 
 /* Panics go on without a debugger. */
+constinit int db_active = 0;
 constinit int db_fromconsole = 0;
 constinit int db_tee_msgbuf = 0;
 
@@ -597,136 +524,88 @@ void proc_sessrele(session *)
 constinit unsigned coherency_unit = 32;
 
 /*
- * The first allocator: blocks of powers of two, aligned to their size, from one static
- * arena. A returned block serves the next request for its size.
+ * Pages for the allocators, from one static arena: blocks of powers of two, aligned to their
+ * size. A returned block serves the next request for its size.
  */
-static constexpr unsigned FIRST_ORDERS = 23;
-alignas(8192) static char first_arena[4 << 20];
+static constexpr unsigned FIRST_ORDERS = 10;
+alignas(PAGE_SIZE) static char first_arena[4 << 20];
 static constinit std::size_t first_arena_used = 0;
 static constinit void *first_free[FIRST_ORDERS] = {};
 
-static unsigned first_order(std::size_t size)
+int uvm_km_kmem_alloc(vmem *, vmem_size_t size, unsigned, vmem_addr_t *address)
 {
-    return std::bit_width((size < 8 ? 8 : size) - 1);
-}
-
-static void *first_alloc(std::size_t size, unsigned flags)
-{
-    unsigned order = first_order(size);
+    unsigned order = std::bit_width((size - 1) >> PAGE_SHIFT);
     spl_guard guard(IPL_HIGH);
 
-    if (order < FIRST_ORDERS) {
-        if (void *p = first_free[order]) {
-            first_free[order] = *static_cast<void **>(p);
-            return p;
-        }
-        std::size_t block = std::size_t{1} << order;
-        std::size_t start = (first_arena_used + block - 1) & -block;
-        if (start + block <= sizeof(first_arena)) {
-            first_arena_used = start + block;
-            return first_arena + start;
-        }
+    if (order >= FIRST_ORDERS)
+        return ENOMEM;
+    if (void *p = first_free[order]) {
+        first_free[order] = *static_cast<void **>(p);
+        *address = reinterpret_cast<vmem_addr_t>(p);
+        return 0;
     }
-    if (!(flags & KM_NOSLEEP))
-        panic("first_alloc: no memory for %zu bytes", size);
-    return nullptr;
+    std::size_t block = PAGE_SIZE << order;
+    if (sizeof(first_arena) - first_arena_used < block)
+        return ENOMEM;
+    *address = reinterpret_cast<vmem_addr_t>(first_arena + first_arena_used);
+    first_arena_used += block;
+    return 0;
 }
 
-void *kmem_intr_alloc(std::size_t size, unsigned flags)
+void uvm_km_kmem_free(vmem *, vmem_addr_t address, vmem_size_t size)
 {
-    KASSERT(size > 0);
-    return first_alloc(size, flags);
-}
-
-void *kmem_intr_zalloc(std::size_t size, unsigned flags)
-{
-    void *p = kmem_intr_alloc(size, flags);
-    return p ? __builtin_memset(p, 0, size) : nullptr;
-}
-
-void kmem_intr_free(void *p, std::size_t size)
-{
-    unsigned order = first_order(size);
+    unsigned order = std::bit_width((size - 1) >> PAGE_SHIFT);
     spl_guard guard(IPL_HIGH);
+    auto *p = reinterpret_cast<void *>(address);
     *static_cast<void **>(p) = first_free[order];
     first_free[order] = p;
 }
 
-void *kmem_alloc(std::size_t size, unsigned flags)
+constinit vmem *kmem_va_arena = nullptr;
+
+void uvm_init()
 {
-    return kmem_intr_alloc(size, flags);
+    static constinit vmem kmem_arena_store = {};
+
+    pool_subsystem_init();
+    kmem_arena = vmem_init(&kmem_arena_store, "kmem", VM_MIN_KERNEL_ADDRESS, sizeof(first_arena),
+                           PAGE_SIZE, nullptr, nullptr, nullptr, 0, VM_NOSLEEP | VM_BOOTSTRAP,
+                           IPL_VM);
+    vmem_subsystem_init(kmem_arena);
+    kmem_init();
 }
 
-void *kmem_zalloc(std::size_t size, unsigned flags)
+std::uint64_t pmap_md_pool_vtophys(vaddr_t address)
 {
-    return kmem_intr_zalloc(size, flags);
+    return address & 0x1fffffff;
 }
 
-void kmem_free(void *p, std::size_t size)
+void uvm_kick_pdaemon() {}
+
+/* Kernel stacks, aligned to their size as every block is. */
+void *uvm_uarea_system_alloc(cpu_info *)
 {
-    kmem_intr_free(p, size);
+    vmem_addr_t uarea;
+    if (uvm_km_kmem_alloc(nullptr, USPACE, VM_SLEEP, &uarea) != 0)
+        panic("uvm_uarea_system_alloc");
+    return reinterpret_cast<void *>(uarea);
 }
 
-/* Pools on it keep nothing back: every object is constructed anew. */
-void pool_init(pool *pp, std::size_t size, unsigned align, unsigned, unsigned, const char *wchan,
-               pool_allocator *, int)
+void uvm_uarea_system_free(void *uarea)
 {
-    *pp = {};
-    pp->pr_size = size > align ? size : align;
-    pp->pr_wchan = wchan;
+    uvm_km_kmem_free(nullptr, reinterpret_cast<vmem_addr_t>(uarea), USPACE);
 }
 
-void *pool_get(pool *pp, unsigned flags)
+void uvm_lwp_exit(lwp *l)
 {
-    void *item = first_alloc(pp->pr_size, flags);
-    return item && (flags & PR_ZERO) ? __builtin_memset(item, 0, pp->pr_size) : item;
+    uvm_uarea_system_free(l->l_addr);
+    l->l_addr = nullptr;
 }
 
-void pool_put(pool *pp, void *item)
+/* Every event is the first. */
+int ratecheck(timeval *, const timeval *)
 {
-    kmem_intr_free(item, pp->pr_size);
-}
-
-struct pool_cache {
-    pool pc_pool;
-    int (*pc_ctor)(void *, void *, unsigned);
-    void (*pc_dtor)(void *, void *);
-    void *pc_arg;
-};
-
-pool_cache *pool_cache_init(std::size_t size, unsigned align, unsigned, unsigned flags,
-                            const char *wchan, pool_allocator *allocator, int ipl,
-                            int (*ctor)(void *, void *, unsigned), void (*dtor)(void *, void *),
-                            void *argument)
-{
-    auto *cache = static_cast<pool_cache *>(first_alloc(sizeof(pool_cache), KM_SLEEP));
-    pool_init(&cache->pc_pool, size, align, 0, flags, wchan, allocator, ipl);
-    cache->pc_ctor = ctor;
-    cache->pc_dtor = dtor;
-    cache->pc_arg = argument;
-    return cache;
-}
-
-void pool_cache_destroy(pool_cache *cache)
-{
-    kmem_intr_free(cache, sizeof(pool_cache));
-}
-
-void *pool_cache_get_paddr(pool_cache *cache, unsigned flags, std::uint64_t *)
-{
-    void *object = pool_get(&cache->pc_pool, flags);
-    if (object && cache->pc_ctor && cache->pc_ctor(cache->pc_arg, object, flags)) {
-        pool_put(&cache->pc_pool, object);
-        return nullptr;
-    }
-    return object;
-}
-
-void pool_cache_put_paddr(pool_cache *cache, void *object, std::uint64_t)
-{
-    if (cache->pc_dtor)
-        cache->pc_dtor(cache->pc_arg, object);
-    pool_put(&cache->pc_pool, object);
+    return 1;
 }
 
 /* Numbers that only look random: nothing feeds them yet, and every start repeats them. */
@@ -747,9 +626,6 @@ std::size_t cprng_strong(cprng_strong_t *, void *to, std::size_t length, int)
     return cprng_fast(to, length);
 }
 
-constinit int ncpu = 1;
-constinit int ncpuonline = 1;
-
 int ksyms_getval(const char *, const char *, unsigned long *, int)
 {
     return ENOENT;
@@ -765,3 +641,66 @@ int kauth_authorize_system(kauth_cred *, int, int, void *, void *, void *)
 }
 
 void rnd_add_data(rndsource *, const void *, std::uint32_t, std::uint32_t) {}
+void rnd_add_uint32(rndsource *, std::uint32_t) {}
+void rnd_attach_source(rndsource *, const char *, std::uint32_t, std::uint32_t) {}
+void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
+
+/* The clock runs as fast as its counter says, and no program has timers or a profile. */
+void ntp_update_second(std::int64_t *, time_t *) {}
+void ptimer_tick(lwp *, bool) {}
+
+void addupc_intr(lwp *, vaddr_t)
+{
+    panic("addupc_intr");
+}
+
+void uvm_wait(const char *)
+{
+    panic("out of memory before the pagedaemon thread exists");
+}
+
+bool uvm_reclaimable()
+{
+    return false;
+}
+
+void uvm_pageout_done(int)
+{
+    panic("uvm_pageout_done");
+}
+
+krwlock *uvmpd_trylockowner(vm_page *)
+{
+    panic("uvmpd_trylockowner");
+}
+
+bool uvmpd_dropswap(vm_page *)
+{
+    panic("uvmpd_dropswap");
+}
+
+/* Pages are not mapped, so nobody uses them through a mapping. */
+bool pmap_clear_modify(vm_page *)
+{
+    return false;
+}
+
+bool pmap_clear_reference(vm_page *)
+{
+    return false;
+}
+
+bool pmap_is_referenced(vm_page *)
+{
+    return false;
+}
+
+void pmap_zero_page(uvm_paddr_t)
+{
+    panic("pmap_zero_page");
+}
+
+void pmap_copy_page(uvm_paddr_t, uvm_paddr_t)
+{
+    panic("pmap_copy_page");
+}

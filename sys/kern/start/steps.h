@@ -51,12 +51,13 @@ void lwp0_init();
 void threadpools_init();
 void uid_init();
 
-void sched_rqinit();
 void turnstile_init();
 void sched_init();
 void psets_init();
 void cpufreq_init();
 int mi_cpu_attach(cpu_info *);
+void selsysinit(cpu_info *); /* called by it, as the next one */
+void cache_cpu_init(cpu_info *);
 void time_init();
 void mbinit();
 void iostat_init();

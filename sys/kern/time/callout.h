@@ -10,14 +10,14 @@
 
 #include "abi/types.h"
 
-struct callout;
 struct callout_cpu;
 struct cpu_info;
 struct kmutex;
 
+/* Circular, so that a callout can be taken off whatever list it is on. */
 struct callout_link {
-    callout *next;
-    callout *prev;
+    callout_link *next;
+    callout_link *prev;
 };
 
 struct callout {
@@ -39,18 +39,23 @@ extern "C" {
 void callout_init(callout *, unsigned flags);
 void callout_destroy(callout *);
 void callout_setfunc(callout *, void (*)(void *), void *argument);
+
+/* In so many ticks, the current one not counted; 0 is the next tick, as 1 is. */
 void callout_reset(callout *, int ticks, void (*)(void *), void *argument);
 void callout_schedule(callout *, int ticks);
 
 /* Take it back if it has not started; true when it had fired since it was last scheduled. */
 bool callout_stop(callout *);
 
-/* Also wait until a running handler is through, dropping the interlock meanwhile if it has to. */
+/*
+ * Also wait until a running handler is through, dropping the interlock meanwhile if it has
+ * to; true when it waited. From the handler itself it returns at once.
+ */
 bool callout_halt(callout *, kmutex *interlock);
 
 bool callout_pending(callout *);
 bool callout_expired(callout *);
-bool callout_invoking(callout *);
+bool callout_invoking(callout *); /* called, and callout_ack() has not been */
 bool callout_active(callout *);
 void callout_ack(callout *);
 

@@ -104,7 +104,7 @@ struct cpu_md {
     std::uint32_t ci_cycles_per_hz;     /* Count steps a clock tick */
     std::uint32_t ci_divisor_delay;     /* Count steps a microsecond */
     lwp *ci_curlwp;                     /* equals the current-thread register with interrupts on */
-    int ci_want_resched;                /* looked at on every return to user mode */
+    volatile unsigned ci_want_resched;  /* looked at on every return to user mode */
     int ci_mtx_count;                   /* minus the spin mutexes held */
     int ci_mtx_oldspl;                  /* level to return to when the last one is released */
     int ci_idepth;                      /* nesting of hardware interrupts */

@@ -4,13 +4,9 @@
 #include "kern/sched/preempt.h"
 #include "machine/thread.h"
 
-/* Requests that are not for a thread on its way back to user mode. */
-static constexpr int RESCHED_REMOTE = 0x1;
-static constexpr int RESCHED_KPREEMPT = 0x8;
-
 static constexpr unsigned LP_OWEUPC = 0x10; /* a profiling tick is to be charged */
 
-void cpu_need_resched(cpu_info *, lwp *l, int flags)
+void cpu_need_resched(cpu_info *, lwp *l, unsigned flags)
 {
     KASSERT(kpreempt_disabled());
     if (!(flags & (RESCHED_REMOTE | RESCHED_KPREEMPT)))
@@ -37,7 +33,7 @@ void cpu_idle()
 {
     cpu_info *ci = curcpu();
 
-    while (!*const_cast<volatile int *>(&ci->ci_want_resched)) {
+    while (!ci->ci_want_resched) {
         KASSERT_TEXT(ci->ci_softints == 0, "ci->ci_data.cpu_softints == 0");
         mips_locoresw[LOCORESW_CPU_IDLE]();
     }

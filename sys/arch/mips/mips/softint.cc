@@ -2,18 +2,12 @@
  * The processor's half of soft interrupts. A level that is pending is a bit in the CPU's
  * record; the two software-interrupt bits of Cause bring the CPU here to look.
  */
+#include "kern/sched/softint.h"
 #include "arch/mips/mips/intr.h"
 #include "kern/process/lwp.h"
 #include "kern/start/assert.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"
-
-enum softint_level : unsigned {
-    SOFTINT_CLOCK = 0,
-    SOFTINT_BIO = 1,
-    SOFTINT_NET = 2,
-    SOFTINT_SERIAL = 3,
-};
 
 static constexpr std::uint32_t HIGH_LEVELS = 1u << SOFTINT_NET | 1u << SOFTINT_SERIAL;
 static constexpr std::uint32_t ALL_LEVELS = HIGH_LEVELS | 1u << SOFTINT_CLOCK | 1u << SOFTINT_BIO;
@@ -27,12 +21,12 @@ void softint_init_md(lwp *l, unsigned level, std::uintptr_t *machdep)
 void softint_trigger(std::uintptr_t level)
 {
     atomic_or_uint(reinterpret_cast<volatile unsigned *>(&curcpu()->ci_softints), 1u << level);
-    _setsoftintr(level >= SOFTINT_NET ? MIPS_SOFT_INT_1 : MIPS_SOFT_INT_0);
+    _setsoftintr((1u << level & HIGH_LEVELS) ? MIPS_SOFT_INT_1 : MIPS_SOFT_INT_0);
 }
 
-static void run_level(cpu_info *ci, softint_level level)
+static void run_level(cpu_info *ci, unsigned level)
 {
-    int ipl = level >= SOFTINT_NET ? IPL_SOFTNET : IPL_SOFTCLOCK;
+    int ipl = (1u << level & HIGH_LEVELS) ? IPL_SOFTNET : IPL_SOFTCLOCK;
 
     atomic_and_uint(reinterpret_cast<volatile unsigned *>(&ci->ci_softints), ~(1u << level));
     softint_fast_dispatch(ci->ci_softlwps[level], ipl);
@@ -41,8 +35,7 @@ static void run_level(cpu_info *ci, softint_level level)
 
 void softint_process(std::uint32_t cause_bits)
 {
-    static constexpr softint_level order[] = {SOFTINT_NET, SOFTINT_SERIAL, SOFTINT_CLOCK,
-                                              SOFTINT_BIO};
+    static constexpr unsigned order[] = {SOFTINT_NET, SOFTINT_SERIAL, SOFTINT_CLOCK, SOFTINT_BIO};
     cpu_info *ci = curcpu();
     std::uint32_t eligible = HIGH_LEVELS;
 
@@ -59,7 +52,7 @@ void softint_process(std::uint32_t cause_bits)
 
     /* A handler may make any level pending, so each turn looks from the top. */
     while (std::uint32_t pending = ci->ci_softints & eligible) {
-        for (softint_level level : order) {
+        for (unsigned level : order) {
             if (pending >> level & 1) {
                 run_level(ci, level);
                 break;

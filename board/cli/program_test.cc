@@ -1,0 +1,107 @@
+/* The whole program with a tiny kernel, as a user or a script starts it. */
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <fstream>
+#include <regex>
+#include <sys/wait.h>
+
+namespace
+{
+
+struct result {
+    int status;
+    std::string output; /* both streams */
+};
+
+result run_board(const std::string &arguments, const std::string &keys = "")
+{
+    const std::string command =
+        "printf '" + keys + "' | '" BOARD_PROGRAM "' " + arguments + " 2>&1";
+    std::FILE *pipe = popen(command.c_str(), "r");
+    result r{0, ""};
+    for (int c; (c = std::fgetc(pipe)) != EOF;)
+        r.output += char(c);
+    r.status = WEXITSTATUS(pclose(pipe));
+    return r;
+}
+
+const std::string image = "'" TINY_KERNEL "' --limit 100000000 ";
+
+} // namespace
+
+TEST(board_program, ends_as_the_kernel_ends)
+{
+    const struct {
+        const char *options;
+        int status;
+        const char *part;
+    } cases[] = {
+        {"--expect 'key? ' --send r", 0, "boot 1\n"},
+        {"--expect 'key? ' --send xr", 0, "key? x\nkey?"},
+        {"--expect 'key? '", 0, "boot 1\nkey? "},
+        {"--expect 'key? ' --send p", 1, "panic: as you wish"},
+        {"--expect 'key? ' --send s", 3, "  spin\n  obey+0x"},
+        {"--expect 'key? ' --send w", 1, "wild_store"},
+        {"--expect nonsense", 1, "never printed \"nonsense\""},
+        {"--expect 'key? ' --send r --expect 'boot 2' --reboots 1", 0, "boot 2"},
+        {"--reboots 2 --expect 'key? ' --send r --expect 'key? ' --send r "
+         "--expect 'key? ' --send r",
+         0, "boot 3"},
+        {"--board rb433uah --expect 'key? '", 0, "boot 1"},
+    };
+    for (const auto &c : cases) {
+        const result r = run_board(image + c.options);
+        EXPECT_EQ(r.status, c.status) << c.options << "\n" << r.output;
+        EXPECT_NE(r.output.find(c.part), std::string::npos) << c.options << "\n" << r.output;
+    }
+}
+
+TEST(board_program, types_what_is_piped_into_it)
+{
+    const result r = run_board(image, "ar");
+    EXPECT_EQ(r.status, 0) << r.output;
+    EXPECT_NE(r.output.find("key? a\nkey?"), std::string::npos) << r.output;
+}
+
+TEST(board_program, a_script_can_send_a_break)
+{
+    const std::string path = testing::TempDir() + "break.script";
+    std::ofstream(path) << "# a break, then its answer\nexpect key? \nbreak\nexpect B\n";
+    const result r = run_board(image + "--script " + path);
+    std::remove(path.c_str());
+    EXPECT_EQ(r.status, 0) << r.output;
+    EXPECT_NE(r.output.find("key? B"), std::string::npos) << r.output;
+}
+
+TEST(board_program, a_script_can_unplug_a_disk)
+{
+    const std::string path = testing::TempDir() + "unplug.script", disk = path + ".img";
+    std::ofstream(path) << "expect key? \nusb unplug 1\nusb plug 1\nusb unplug 2\n";
+    const result r = run_board(image + "--disk " + disk + ",size=1M --script " + path);
+    std::remove(path.c_str());
+    std::remove(disk.c_str());
+    EXPECT_EQ(r.status, 2);
+    EXPECT_NE(r.output.find("there is no USB disk 2"), std::string::npos) << r.output;
+}
+
+TEST(board_program, counts_instructions_and_calls_by_function)
+{
+    const result r = run_board(image + "--profile --trace --expect 'key? ' --send zr");
+    EXPECT_EQ(r.status, 0);
+    /* "boot ", two prompts. */
+    EXPECT_TRUE(std::regex_search(r.output, std::regex("% +[0-9]+ +3  print\n"))) << r.output;
+    EXPECT_TRUE(std::regex_search(r.output, std::regex("  print_character\\(0x62, "))) << r.output;
+}
+
+TEST(board_program, names_what_is_wrong_with_its_arguments)
+{
+    for (const char *arguments :
+         {"", "/nowhere/kernel", BOARD_PROGRAM, "/dev/null", "/", "'" TINY_KERNEL "' --unknown",
+          "'" TINY_KERNEL "' --limit", "'" TINY_KERNEL "' --disk /nowhere/disk",
+          "'" TINY_KERNEL "' --fault stall"}) {
+        const result r = run_board(arguments);
+        EXPECT_EQ(r.status, 2) << arguments;
+        EXPECT_EQ(std::count(r.output.begin(), r.output.end(), '\n'), 1) << r.output;
+    }
+}

@@ -1,0 +1,14 @@
+/* A thread's control block, in a page that it shares with the kernel. */
+#pragma once
+
+#include <cstdint>
+
+struct lwpctl {
+    std::int32_t lc_curcpu; /* where the thread runs */
+    std::uint32_t lc_pctr;  /* changes whenever it is switched in */
+};
+
+static_assert(sizeof(lwpctl) == 8);
+
+inline constexpr std::int32_t LWPCTL_CPU_NONE = -1;
+inline constexpr std::int32_t LWPCTL_CPU_EXITED = -2;

@@ -1,0 +1,60 @@
+/*
+ * The life of a thread. lwp_create() makes it, idle; lwp_start() lets it run; it ends in
+ * lwp_exit() as a zombie, and lwp_wait() or the next lwp_create() of the process takes its
+ * record away. Who wants it to stay a while holds it with lwp_addref().
+ */
+#pragma once
+
+#include "kern/process/proc.h"
+
+inline constexpr unsigned LWP_NAME_SIZE = 16;
+
+extern "C" {
+extern int maxlwp;
+
+/*
+ * EAGAIN: the user has too many. A null stack is the creator's, a null argument the new
+ * thread itself. The uarea belongs to the thread from then on.
+ */
+int lwp_create(lwp *creator, proc *, void *uarea, unsigned flags, void *stack,
+               std::size_t stack_size, void (*)(void *), void *argument, lwp **created,
+               int sched_class, const sigset_t *sigmask, const stack_t *sigstk);
+void lwp_start(lwp *, unsigned flags);
+void lwp_startup(lwp *previous, lwp *); /* where it begins */
+
+/* Never returns for the current thread. */
+void lwp_exit(lwp *);
+void lwp_thread_cleanup(lwp *); /* releases p_lock */
+
+/* A zombie; releases p_lock unless it is the last. `recycle` keeps the record for the caller. */
+void lwp_free(lwp *, bool recycle, bool last);
+
+/* With p_lock held; 0 as id: any. ESRCH, EINVAL, EDEADLK, EINTR, ERESTART, EWOULDBLOCK. */
+int lwp_wait(lwp *, lwpid_t, lwpid_t *departed, bool exiting);
+
+/* With p_lock and the thread locked; all unlock the thread. EDEADLK, EINTR. */
+int lwp_suspend(lwp *current, lwp *);
+void lwp_continue(lwp *);
+void lwp_unstop(lwp *); /* also with proc_lock held, and the thread not locked */
+void lwp_migrate(lwp *, cpu_info *);
+
+/* With p_lock held. */
+lwp *lwp_find(proc *, lwpid_t);
+lwp *lwp_find_first(proc *);
+bool lwp_alive(const lwp *);
+lwp *lwp_find2(pid_t, lwpid_t); /* takes p_lock of the thread it returns */
+
+void lwp_addref(lwp *); /* with p_lock held */
+void lwp_delref(lwp *);
+void lwp_delref2(lwp *);   /* with p_lock held */
+bool lwp_drainrefs(lwp *); /* true when it had to wait */
+
+void lwp_update_creds(lwp *);
+int lwp_setprivate(lwp *, void *);
+
+/* What waits for the thread's return to user mode; and making it pass there soon. */
+void lwp_userret(lwp *);
+void lwp_need_userret(lwp *); /* with the thread locked */
+
+void lwp_whatis(vaddr_t, void (*print)(const char *, ...));
+}

@@ -1,0 +1,49 @@
+/*
+ * Numbers of processes, threads and process groups. They come from one table: a number's low
+ * bits are the index of its slot, so finding what it means is one look.
+ *
+ * A slot belongs to a process, to a thread, or is free; beside that it may carry the group of
+ * the same number, which can outlive both. The first thread of a process has the process's
+ * number and takes over its slot. A freed slot waits at the end of a queue, and gives out a
+ * higher number next time, so numbers are not used again soon.
+ *
+ * proc_lock guards the table. Threads are also found without it, inside a read section of
+ * `proc_psz`.
+ */
+#pragma once
+
+#include "kern/process/proc.h"
+
+struct pserialize;
+
+extern "C" {
+extern pserialize *proc_psz;
+
+/* A new process in SIDL that has its number. Takes proc_lock, as the next two do. */
+proc *proc_alloc();
+void proc_free_mem(proc *);
+int proc_alloc_lwpid(proc *, lwp *); /* -1: none left */
+
+/* With proc_lock held. */
+pid_t proc_alloc_pid(proc *);
+void proc_free_pid(pid_t);
+void proc_free_lwpid(proc *, lwpid_t);
+
+proc *proc_find_raw(pid_t); /* in whatever state */
+proc *proc_find(pid_t);     /* that lives */
+proc *proc_find_lwpid(lwpid_t);
+pgrp *pgrp_find(pid_t); /* that has members */
+
+lwp *proc_find_lwp(proc *, lwpid_t);               /* with p_lock held */
+lwp *proc_find_lwp_unlocked(proc *, lwpid_t);      /* in a read section; returns it locked */
+lwp *proc_find_lwp_acquire_proc(lwpid_t, proc **); /* with its process's p_lock taken */
+
+void pidtbl_dump();
+}
+
+/* With proc_lock held. */
+void pid_table_init();
+void pid_table_enter_first(proc *, lwp *, pgrp *); /* number 0 */
+pgrp *pid_table_group(pid_t);                      /* even without members */
+void pid_table_set_group(pid_t, pgrp *);
+void pg_remove(pid_t); /* take the group off its slot, which may become free by it */

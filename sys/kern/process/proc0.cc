@@ -1,0 +1,121 @@
+/* Process 0, which is the kernel itself, its first thread, and what all processes are kept in. */
+#include "kern/alloc/pool.h"
+#include "kern/process/limits.h"
+#include "kern/process/lwp_life.h"
+#include "kern/process/pidtable.h"
+#include "kern/process/pstats.h"
+#include "kern/sched/switch.h"
+#include "kern/start/start.h"
+#include "kern/start/steps.h"
+#include "kern/sync/pserialize.h"
+#include "kern/sync/turnstile.h"
+#include "lib/libkern/string.h"
+#include "machine/atomic.h"
+
+static constinit char defcorename[] = "%n.core";
+static constinit char lwp0_name[LWP_NAME_SIZE] = "swapper";
+
+constinit session session0 = {.s_count = 1};
+constinit pgrp pgrp0 = {.pg_session = &session0};
+static constinit pstats pstats0 = {};
+constinit plimit limit0 = {};
+
+constinit proc proc0 = {
+    .p_stats = &pstats0,
+    .p_limit = &limit0,
+    .p_flag = PK_SYSTEM | PK_NOCLDWAIT,
+    .p_stat = SACTIVE,
+    .p_nlwps = 1,
+    .p_nrlwps = 1,
+    .p_nice = 20,
+    .p_comm = "system",
+    .p_pgrp = &pgrp0,
+};
+
+alignas(LWP_ALIGNMENT) constinit lwp lwp0 = {
+    .l_cpu = &cpu_info_store,
+    .l_ts = &turnstile0,
+    .l_stat = LSONPROC,
+    .l_flag = LW_SYSTEM,
+    .l_kpribase = PRI_KERNEL,
+    .l_priority = PRI_KERNEL - 1,
+    .l_inheritedprio = -1,
+    .l_protectprio = -1,
+    .l_auxprio = -1,
+    .l_syncobj = &sched_syncobj,
+    .l_proc = &proc0,
+    .l_name = lwp0_name,
+};
+
+constinit kmutex proc_lock = {};
+constinit list<proc, &proc::p_list> allproc;
+constinit list<proc, &proc::p_list> zombproc;
+constinit volatile unsigned nprocs = 1;
+constinit int maxproc = 532;
+static constinit pool_cache_t proc_cache = nullptr;
+
+static int proc_ctor(void *, void *object, unsigned)
+{
+    memset(object, 0, sizeof(proc));
+    return 0;
+}
+
+void procinit()
+{
+    mutex_init(&proc_lock, MUTEX_DEFAULT, IPL_NONE);
+    proc_psz = pserialize_create();
+    pid_table_init();
+    const unsigned align = coherency_unit > 4 ? coherency_unit : 4;
+    proc_cache = pool_cache_init(sizeof(proc), align, 0, 0, "procpl", nullptr, IPL_NONE, proc_ctor,
+                                 nullptr, nullptr);
+}
+
+proc *proc_alloc()
+{
+    auto p = static_cast<proc *>(pool_cache_get(proc_cache, PR_WAITOK));
+
+    p->p_stat = SIDL;
+    mutex_guard guard(proc_lock);
+    proc_alloc_pid(p);
+    return p;
+}
+
+void proc_free_mem(proc *p)
+{
+    pool_cache_put(proc_cache, p);
+}
+
+static void init_limits()
+{
+    for (rlimit &limit : limit0.pl_rlimit)
+        limit = {RLIM_INFINITY, RLIM_INFINITY};
+
+    auto set = [](int resource, std::uint64_t current, std::uint64_t maximum) {
+        limit0.pl_rlimit[resource] = {current < maximum ? current : maximum, maximum};
+    };
+    set(RLIMIT_NPROC, 160, maxproc);
+    set(RLIMIT_NOFILE, 128, maxfiles);
+    set(RLIMIT_NTHR, maxlwp / 2, maxlwp);
+
+    mutex_init(&limit0.pl_lock, MUTEX_DEFAULT, IPL_NONE);
+    limit0.pl_corename = defcorename;
+    limit0.pl_refcnt = 1;
+}
+
+void proc0_init()
+{
+    proc *p = &proc0;
+
+    mutex_init(&p->p_stmutex, MUTEX_DEFAULT, IPL_HIGH);
+    mutex_init(&p->p_auxlock, MUTEX_DEFAULT, IPL_NONE);
+    p->p_lock = mutex_obj_alloc(MUTEX_DEFAULT, IPL_NONE);
+    rw_init(&p->p_reflock);
+    cv_init(&p->p_waitcv, "wait");
+    cv_init(&p->p_lwpcv, "lwpwait");
+
+    p->p_lwps.push_front(&lwp0);
+    allproc.push_front(p);
+    pgrp0.pg_members.push_front(p);
+    pid_table_enter_first(p, &lwp0, &pgrp0);
+    init_limits();
+}

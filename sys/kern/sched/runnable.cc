@@ -1,0 +1,169 @@
+/*
+ * Threads that become runnable, and those that must not run any more before a reboot. Also
+ * the synchronisation object of every thread that does not sleep.
+ */
+#include "kern/process/proc.h"
+#include "kern/sched/preempt.h"
+#include "kern/sched/sched.h"
+#include "kern/sched/switch.h"
+#include "kern/signal/signal.h"
+
+constinit const syncobj sched_syncobj = {
+    .sobj_flag = SOBJ_SLEEPQ_SORTED,
+    .sobj_unsleep = sched_unsleep,
+    .sobj_changepri = sched_changepri,
+    .sobj_lendpri = sched_lendpri,
+    .sobj_owner = syncobj_noowner,
+};
+
+void sched_unsleep(lwp *l, bool)
+{
+    lwp_unlock(l);
+    panic("sched_unsleep");
+}
+
+/* Change what the effective priority is made of, where the thread stands by it. */
+template <class Change>
+static void reprioritise(lwp *l, Change change)
+{
+    cpu_info *ci = l->l_cpu;
+    schedstate_percpu *spc = &ci->ci_schedstate;
+
+    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    if (l->l_stat == LSRUN) {
+        KASSERT_TEXT(lwp_locked(l, spc->spc_mutex), "lwp_locked(l, ci->ci_schedstate.spc_mutex)");
+        sched_dequeue(l);
+        change();
+        sched_enqueue(l);
+        sched_resched_lwp(l, false);
+    } else if (l->l_stat == LSONPROC && l->l_class != SCHED_OTHER) {
+        KASSERT_TEXT(lwp_locked(l, spc->spc_lwplock),
+                     "lwp_locked(l, ci->ci_schedstate.spc_lwplock)");
+        change();
+        mutex_spin_enter(spc->spc_mutex);
+        sched_resched_cpu(ci, spc->spc_maxpriority, true);
+    } else {
+        change();
+    }
+}
+
+void sched_changepri(lwp *l, int priority)
+{
+    reprioritise(l, [=] { l->l_priority = priority; });
+}
+
+void sched_lendpri(lwp *l, int priority)
+{
+    reprioritise(l, [=] {
+        l->l_inheritedprio = priority;
+        l->l_auxprio = l->l_protectprio > priority ? l->l_protectprio : priority;
+    });
+}
+
+void setrunnable(lwp *l)
+{
+    proc *p = l->l_proc;
+
+    KASSERT((l->l_flag & LW_IDLE) == 0);
+    KASSERT((l->l_flag & LW_DBGSUSPEND) == 0);
+    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    KASSERT(l->l_mutex != l->l_cpu->ci_schedstate.spc_mutex);
+
+    switch (l->l_stat) {
+    case LSSTOP:
+        /* The debugger left a signal for it. */
+        if ((p->p_slflag & PSL_TRACED) && p->p_xsig != 0)
+            signotify(l);
+        p->p_nrlwps++;
+        break;
+    case LSSUSPENDED:
+        KASSERT_TEXT(lwp_locked(l, l->l_cpu->ci_schedstate.spc_lwplock),
+                     "lwp_locked(l, l->l_cpu->ci_schedstate.spc_lwplock)");
+        l->l_flag &= ~LW_WSUSPEND;
+        p->p_nrlwps++;
+        cv_broadcast(&p->p_lwpcv);
+        break;
+    case LSSLEEP:
+        KASSERT_TEXT(l->l_wchan, "l->l_wchan != NULL");
+        break;
+    case LSIDL:
+        KASSERT_TEXT(lwp_locked(l, l->l_cpu->ci_schedstate.spc_lwplock),
+                     "lwp_locked(l, l->l_cpu->ci_schedstate.spc_lwplock)");
+        break;
+    default:
+        panic("setrunnable: lwp %p state was %d", (void *)l, l->l_stat);
+    }
+
+    /* Stopped in its sleep, it has to be taken off what it sleeps on. */
+    if (l->l_wchan) {
+        l->l_stat = LSSLEEP;
+        lwp_unsleep(l, true);
+        return;
+    }
+
+    /* It has not left the CPU yet. */
+    if (l->l_pflag & LP_RUNNING) {
+        l->l_slptime = 0;
+        l->l_stat = LSONPROC;
+        lwp_unlock(l);
+        return;
+    }
+
+    l->l_cpu = sched_takecpu(l);
+    kmutex *queue_lock = l->l_cpu->ci_schedstate.spc_mutex;
+    mutex_spin_enter(queue_lock);
+    kmutex *old_lock = lwp_setlock(l, queue_lock);
+    sched_setrunnable(l);
+    l->l_slptime = 0;
+    l->l_stat = LSRUN;
+    sched_enqueue(l);
+    sched_resched_lwp(l, true);
+    mutex_spin_exit(old_lock);
+}
+
+/* It suspends itself when it next tries to return to user mode. */
+static void suspend_for_reboot(lwp *l)
+{
+    lwp_lock(l);
+    l->l_flag |= LW_WREBOOT | LW_WSUSPEND;
+    if (l->l_stat == LSSLEEP && (l->l_flag & LW_SINTR))
+        setrunnable(l);
+    else
+        lwp_unlock(l);
+}
+
+static void suspend_process(proc &p)
+{
+    mutex_guard guard(*p.p_lock);
+
+    if (p.p_flag & PK_SYSTEM)
+        return;
+    if (p.p_stat != SSTOP) {
+        if (p.p_stat != SZOMB && p.p_stat != SDEAD) {
+            p.p_pptr->p_nstopchild++;
+            p.p_waited = 0;
+        }
+        p.p_stat = SSTOP;
+    }
+    for (lwp &l : p.p_lwps)
+        if (&l != curlwp)
+            suspend_for_reboot(&l);
+}
+
+void suspendsched()
+{
+    {
+        mutex_guard guard(proc_lock);
+        for (proc &p : allproc)
+            if ((p.p_flag & PK_MARKER) == 0)
+                suspend_process(p);
+    }
+
+    /* Whoever is in user mode has to come into the kernel. */
+    kpreempt_disable();
+    cpu_info *ci = curcpu();
+    mutex_spin_enter(ci->ci_schedstate.spc_mutex);
+    sched_resched_cpu(ci, PRI_KERNEL, true);
+    kpreempt_enable();
+}

@@ -1,0 +1,230 @@
+/*
+ * The run queue: a first-in-first-out queue for each priority, and a bitmap of those that
+ * hold anybody. Everything is constant time but the search for the next best priority.
+ */
+#include "kern/alloc/kmem.h"
+#include "kern/process/proc.h"
+#include "kern/sched/preempt.h"
+#include "kern/sched/sched.h"
+#include "kern/start/start.h"
+#include "kern/time/ticks.h"
+#include "machine/atomic.h"
+#include "machine/thread.h"
+#include <bit>
+
+constinit int cacheht_time = 10;
+constinit int skim_interval = 10;
+constinit int min_catch = 1;
+constinit int sched_kpreempt_pri = 1000;
+
+static constexpr int BITMAP_SHIFT = 5;
+static constexpr int BITMAP_BITS = 1 << BITMAP_SHIFT;
+
+/* Threads are linked through their own record, which the CPU's record does not know. */
+using run_queue = tailq<lwp, &lwp::l_runq>;
+static_assert(sizeof(run_queue) == sizeof(run_queue_head));
+
+static inline run_queue &queue_of(schedstate_percpu *spc, int priority)
+{
+    return reinterpret_cast<run_queue &>(spc->spc_queue[priority]);
+}
+
+/* The most urgent priority of a word is its lowest bit: found by counting leading zeros. */
+static inline std::uint32_t bit_of(int priority)
+{
+    return 0x80000000u >> (priority & (BITMAP_BITS - 1));
+}
+
+int lwp_eprio(lwp *l)
+{
+    int priority = l->l_priority;
+
+    if (l->l_kpriority && priority < PRI_KERNEL && (l->l_flag & LW_SYSTEM) == 0)
+        priority = (priority >> 1) + l->l_kpribase;
+    return priority > l->l_auxprio ? priority : l->l_auxprio;
+}
+
+void runq_init()
+{
+    cacheht_time = 10;
+    min_catch = 1;
+    skim_interval = 10;
+}
+
+void sched_cpuattach(cpu_info *ci)
+{
+    schedstate_percpu *spc = &ci->ci_schedstate;
+
+    spc->spc_nextpkg = ci;
+    if (!spc->spc_lwplock)
+        spc->spc_lwplock = mutex_obj_alloc(MUTEX_DEFAULT, IPL_SCHED);
+    if (ci == lwp0.l_cpu)
+        lwp0.l_mutex = spc->spc_lwplock;
+    if (spc->spc_mutex)
+        return;
+
+    constexpr std::size_t size = PRI_COUNT * sizeof(run_queue_head);
+    const std::size_t unit = COHERENCY_UNIT;
+    auto block =
+        reinterpret_cast<std::uintptr_t>(kmem_alloc(((size + unit - 1) & -unit) + unit, KM_SLEEP));
+    spc->spc_queue = reinterpret_cast<run_queue_head *>((block + unit - 1) & -unit);
+    spc->spc_mutex = mutex_obj_alloc(MUTEX_DEFAULT, IPL_SCHED);
+    for (int priority = 0; priority < PRI_COUNT; priority++)
+        queue_of(spc, priority).init();
+}
+
+/* Who is switched away from against its will keeps its turn, as far as its class says so. */
+static bool goes_first(const lwp *l)
+{
+    if ((l->l_pflag & LP_PREEMPTING) == 0)
+        return false;
+    switch (l->l_class) {
+    case SCHED_OTHER:
+        return false;
+    case SCHED_FIFO:
+        return true;
+    case SCHED_RR:
+        return getticks() - l->l_rticks < unsigned(sched_rrticks);
+    default:
+        panic("sched_enqueue: LWP %p has class %d\n", (const void *)l, l->l_class);
+    }
+}
+
+void sched_enqueue(lwp *l)
+{
+    schedstate_percpu *spc = &l->l_cpu->ci_schedstate;
+    const int priority = lwp_eprio(l);
+
+    KASSERT_TEXT(lwp_locked(l, spc->spc_mutex), "lwp_locked(l, l->l_cpu->ci_schedstate.spc_mutex)");
+    KASSERT_TEXT(priority < PRI_COUNT, "prio < PRI_COUNT");
+
+    run_queue &queue = queue_of(spc, priority);
+    std::uint32_t &word = spc->spc_bitmap[priority >> BITMAP_SHIFT];
+    if (queue.empty()) {
+        KASSERT((word & bit_of(priority)) == 0);
+        word |= bit_of(priority);
+    }
+    if (goes_first(l))
+        queue.push_front(l);
+    else
+        queue.push_back(l);
+
+    spc->spc_flags &= ~SPCF_IDLE;
+    spc->spc_count++;
+    if ((l->l_pflag & LP_BOUND) == 0)
+        spc->spc_mcount = spc->spc_mcount + 1;
+    if (priority > spc->spc_maxpriority)
+        spc->spc_maxpriority = priority;
+    sched_newts(l);
+}
+
+/* The best priority that has anybody, from the word of the last best one downwards. */
+static int best_priority(const schedstate_percpu *spc, int last)
+{
+    for (int i = last >> BITMAP_SHIFT; i >= 0; i--) {
+        if (std::uint32_t word = spc->spc_bitmap[i])
+            return i * BITMAP_BITS + std::countl_zero(word & -word);
+    }
+    return 0;
+}
+
+void sched_dequeue(lwp *l)
+{
+    schedstate_percpu *spc = &l->l_cpu->ci_schedstate;
+    const int priority = lwp_eprio(l);
+    std::uint32_t &word = spc->spc_bitmap[priority >> BITMAP_SHIFT];
+
+    KASSERT_TEXT(lwp_locked(l, spc->spc_mutex), "lwp_locked(l, spc->spc_mutex)");
+    KASSERT_TEXT(priority <= spc->spc_maxpriority, "eprio <= spc->spc_maxpriority");
+    KASSERT((word & bit_of(priority)) != 0);
+    KASSERT(spc->spc_count > 0);
+
+    if (spc->spc_migrating == l)
+        spc->spc_migrating = nullptr;
+    spc->spc_count--;
+    if ((l->l_pflag & LP_BOUND) == 0)
+        spc->spc_mcount = spc->spc_mcount - 1;
+
+    run_queue &queue = queue_of(spc, priority);
+    queue.remove(l);
+    if (!queue.empty())
+        return;
+    word &= ~bit_of(priority);
+    if (priority == spc->spc_maxpriority)
+        spc->spc_maxpriority = best_priority(spc, priority);
+}
+
+lwp *sched_nextlwp()
+{
+    schedstate_percpu *spc = &curcpu()->ci_schedstate;
+    const unsigned now = getticks();
+
+    curlwp->l_rticksum += now - curlwp->l_rticks;
+
+    /* The idle thread moves it to its new CPU first. */
+    if (spc->spc_migrating || spc->spc_count == 0)
+        return nullptr;
+
+    lwp *next = queue_of(spc, spc->spc_maxpriority).first();
+    KASSERT_TEXT(next, "l != NULL");
+    sched_oncpu(next);
+    next->l_rticks = now;
+    return next;
+}
+
+bool sched_curcpu_runnable_p()
+{
+    kpreempt_disable();
+    bool runnable = *const_cast<volatile unsigned *>(&curcpu()->ci_schedstate.spc_count) != 0;
+    kpreempt_enable();
+    return runnable;
+}
+
+cpu_info *sched_takecpu(lwp *l)
+{
+    return l->l_cpu;
+}
+
+void sched_resched_cpu(cpu_info *ci, int priority, bool unlock)
+{
+    schedstate_percpu *spc = &ci->ci_schedstate;
+    constexpr unsigned PREEMPT = RESCHED_UPREEMPT | RESCHED_KPREEMPT;
+
+    if (priority <= spc->spc_curpriority || !mp_online) {
+        if (unlock)
+            mutex_spin_exit(spc->spc_mutex);
+        return;
+    }
+
+    lwp *l = ci->ci_data.cpu_onproc;
+    unsigned request = RESCHED_UPREEMPT;
+    if (l == ci->ci_data.cpu_idlelwp)
+        request |= RESCHED_IDLE;
+    else if (priority >= sched_kpreempt_pri && (l->l_pflag & LP_INTR) == 0)
+        atomic_or_uint(&l->l_dopreempt, DOPREEMPT_ACTIVE);
+    if (ci != curcpu())
+        request |= RESCHED_REMOTE;
+    if (unlock)
+        mutex_spin_exit(spc->spc_mutex);
+
+    KASSERT(kpreempt_disabled());
+    for (unsigned before = 0;;) {
+        unsigned found = atomic_cas_uint(&ci->ci_want_resched, before, before | request);
+        if (found == before) {
+            if (l != curlwp || cpu_intr_p())
+                cpu_need_resched(ci, l, request);
+            return;
+        }
+        if ((found & PREEMPT) >= (request & PREEMPT))
+            return;
+        before = found;
+    }
+}
+
+void sched_resched_lwp(lwp *l, bool unlock)
+{
+    KASSERT_TEXT(lwp_locked(l, l->l_cpu->ci_schedstate.spc_mutex),
+                 "lwp_locked(l, ci->ci_schedstate.spc_mutex)");
+    KASSERT(l->l_stat == LSRUN);
+    sched_resched_cpu(l->l_cpu, lwp_eprio(l), unlock);
+}

@@ -1,0 +1,69 @@
+/* kern.sched: what can be tuned, and what the policy tells about itself. */
+#include "kern/sched/sched.h"
+#include "kern/sysctl/functions.h"
+#include "kern/sysctl/tree.h"
+#include "kern/time/ticks.h"
+
+extern "C" {
+extern int cacheht_time, skim_interval, min_catch;
+sysctl_handler sysctl_sched_rtts;
+sysctl_setup_function sysctl_sched_setup, sysctl_sched_4orq_setup;
+}
+
+static constexpr std::uint32_t PERMANENT = CTLFLAG_PERMANENT;
+static constexpr std::uint32_t TUNABLE = CTLFLAG_PERMANENT | CTLFLAG_READWRITE;
+
+static const sysctlnode *create_sched_node(sysctllog **log)
+{
+    const sysctlnode *node = nullptr;
+
+    sysctl_createv(log, 0, nullptr, &node, PERMANENT, CTLTYPE_NODE, "sched", nullptr, nullptr, 0,
+                   nullptr, 0, CTL_KERN, CTL_CREATE, CTL_EOL);
+    return node;
+}
+
+void sysctl_sched_setup(sysctllog **log)
+{
+    static constinit const struct {
+        const char *name;
+        int *value;
+    } tunables[] = {
+        {"cacheht_time", &cacheht_time},
+        {"skim_interval", &skim_interval},
+        {"min_catch", &min_catch},
+        {"timesoftints", &softint_timing},
+        {"kpreempt_pri", &sched_kpreempt_pri},
+    };
+    const sysctlnode *node = create_sched_node(log);
+
+    if (!node)
+        return;
+    for (const auto &tunable : tunables)
+        sysctl_createv(log, 0, &node, nullptr, TUNABLE, CTLTYPE_INT, tunable.name, nullptr, nullptr,
+                       0, tunable.value, sizeof(int), CTL_CREATE, CTL_EOL);
+}
+
+/* The time slice in milliseconds. */
+int sysctl_sched_rtts(const sysctl_request *r, const sysctlnode *node)
+{
+    constexpr int FITS = 131072; /* times 1000, with room */
+    int milliseconds = sched_rrticks < FITS ? sched_rrticks * 1000 / hz : sched_rrticks / hz * 1000;
+    sysctlnode copy = *node;
+
+    copy.sysctl_data = &milliseconds;
+    return sysctl_lookup(r, &copy);
+}
+
+void sysctl_sched_4orq_setup(sysctllog **log)
+{
+    static char name[] = "4.4ORQ";
+    const sysctlnode *node = create_sched_node(log);
+
+    if (!node)
+        return;
+    sched_rrticks = hz / 10;
+    sysctl_createv(log, 0, &node, nullptr, PERMANENT, CTLTYPE_STRING, "name", nullptr, nullptr, 0,
+                   name, sizeof(name), CTL_CREATE, CTL_EOL);
+    sysctl_createv(log, 0, &node, nullptr, PERMANENT, CTLTYPE_INT, "rtts", nullptr,
+                   sysctl_sched_rtts, 0, nullptr, 0, CTL_CREATE, CTL_EOL);
+}

@@ -1,0 +1,76 @@
+/*
+ * What it costs to change threads and to be woken, in cycles. The figures that count come from
+ * the image `quarix-RI120-bench`.
+ */
+#include "kern/print/printf.h"
+#include "kern/process/kthread.h"
+#include "kern/sched/switch.h"
+#include "kern/test/ktest.h"
+#include "machine/cpu_counter.h"
+
+static constexpr unsigned ROUNDS = 2000;
+
+static void give_way(void *)
+{
+    for (unsigned i = 0; i < ROUNDS; i++)
+        yield();
+    kthread_exit(0);
+}
+
+KTEST(context_switch)
+{
+    lwp *threads[2];
+    for (lwp *&l : threads)
+        KREQUIRE(kthread_create(PRI_KTHREAD, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr, give_way,
+                                nullptr, &l, "give way") == 0);
+
+    const std::uint64_t switches = curcpu()->ci_data.cpu_nswtch;
+    const std::uint32_t start = cpu_counter32();
+    for (lwp *l : threads)
+        kthread_join(l);
+    const std::uint32_t counts = cpu_counter32() - start;
+    const unsigned done = curcpu()->ci_data.cpu_nswtch - switches;
+
+    KCHECK(done >= 2 * ROUNDS);
+    printf("yield to another thread: %u cycles\n", counts * CYCLES_PER_COUNT / done);
+}
+
+static kmutex lock;
+static kcondvar turn;
+static bool ping;
+
+static void answer(void *)
+{
+    mutex_enter(&lock);
+    for (unsigned i = 0; i < ROUNDS; i++) {
+        while (!ping)
+            cv_wait(&turn, &lock);
+        ping = false;
+        cv_broadcast(&turn);
+    }
+    mutex_exit(&lock);
+    kthread_exit(0);
+}
+
+KTEST(wake_and_wait)
+{
+    lwp *l;
+    mutex_init(&lock, MUTEX_DEFAULT, IPL_NONE);
+    cv_init(&turn, "turn");
+    KREQUIRE(kthread_create(PRI_KTHREAD, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr, answer,
+                            nullptr, &l, "answer") == 0);
+
+    const std::uint32_t start = cpu_counter32();
+    mutex_enter(&lock);
+    for (unsigned i = 0; i < ROUNDS; i++) {
+        ping = true;
+        cv_broadcast(&turn);
+        while (ping)
+            cv_wait(&turn, &lock);
+    }
+    mutex_exit(&lock);
+    const std::uint32_t counts = cpu_counter32() - start;
+    kthread_join(l);
+    printf("wake a thread and wait for its answer: %u cycles\n",
+           counts * CYCLES_PER_COUNT / ROUNDS);
+}

@@ -1,0 +1,24 @@
+/* Who used the CPU lately, and how many threads wanted to: counted once a second. */
+#pragma once
+
+#include "abi/types.h"
+
+struct lwp;
+
+/* Fixed point: 2048 is 1. */
+inline constexpr unsigned FSHIFT = 11;
+inline constexpr unsigned FSCALE = 1 << FSHIFT;
+
+/* Runnable threads, averaged over 1, 5 and 15 minutes. */
+struct loadavg {
+    std::uint32_t ldavg[3];
+    std::int32_t fscale;
+};
+
+extern "C" {
+extern loadavg averunnable;
+extern unsigned sched_pstats_ticks;
+
+/* The policy's part of a thread's second; `batch`: it ran more than it slept, again. */
+void sched_pstats_hook(lwp *, bool batch);
+}
