@@ -2,6 +2,7 @@
 #include "kern/start/assert.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm.h"
+#include "uvm/uvm_km.h"
 #include "uvm/uvm_page.h"
 #include "uvm/uvm_pdpolicy.h"
 
@@ -18,5 +19,8 @@ void uvm_init()
     uvm = {};
     uvm_page_init(&kvm_start, &kvm_end);
     uvm_pglistalloc_init();
+    uvm_km_bootstrap(kvm_start, kvm_end);
+    uvm_km_init();
+    rw_obj_init();
     uvmpdpol_reinit();
 }

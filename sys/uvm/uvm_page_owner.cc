@@ -14,8 +14,6 @@
 #include "uvm/uvm_pdpolicy.h"
 #include "uvm/uvm_vnode.h"
 
-static constexpr int PVM = 4; /* the priority of sleeps in virtual memory */
-
 static inline std::uint64_t tree_index(const vm_page *pg)
 {
     return atop(pg->offset);

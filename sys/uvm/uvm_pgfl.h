@@ -17,7 +17,11 @@ struct pgfl_bucket {
     list<vm_page, &vm_page::freeq> pgb_colors[];
 };
 
-extern "C" padded_mutex uvm_freelist_locks[PGFL_MAX_BUCKETS];
+extern "C" {
+extern padded_mutex uvm_freelist_locks[PGFL_MAX_BUCKETS];
+
+std::size_t uvm_pgfl_bucket_size(unsigned ncolors); /* so that buckets share no cache line */
+}
 
 inline pgfl_bucket *uvm_page_get_pgfl(const vm_page *pg)
 {

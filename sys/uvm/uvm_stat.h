@@ -1,7 +1,7 @@
 /* What memory is used for, summed up and reported. */
 #pragma once
 
-#include <cstdint>
+#include "abi/uvmexp.h"
 
 /* Pages in use; program text does not count as file. */
 struct uvm_page_kinds {
@@ -12,6 +12,7 @@ struct uvm_page_kinds {
 
 extern "C" {
 void uvm_update_uvmexp(); /* copy the counters into it */
+void uvm_fill_uvmexp_sysctl(uvmexp_sysctl *);
 void uvmexp_print(void (*print)(const char *, ...));
 }
 
