@@ -63,8 +63,8 @@ block **processor::core::locate()
         } else if (!memory.is_ram(p.physical)) {
             raise(exc_fetch_bus);
         } else {
-            w = {pc & -page_size, &code_at(pc & -page_size, p.physical & -page_size)};
             remember_mapped(pc);
+            w = {pc & -page_size, &code_at(pc & -page_size, p.physical & -page_size)};
         }
     }
 }
@@ -245,16 +245,17 @@ void processor::core::open_window(std::uint32_t address, const place &p)
         host = data_lines->page_bytes(p.physical);
         writable = writable && data_lines->owns_page(p.physical);
     }
-    seen->data_at(address) = {page, writable ? page : data_window::closed, host - page};
     remember_mapped(address);
+    seen->data_at(address) = {page, writable ? page : data_window::closed, host - page};
 }
 
+/* Before a window opens: when mappings change, this one must close. */
 void processor::core::remember_mapped(std::uint32_t address)
 {
     if (is_unmapped(address))
         return;
     if (mapped.size() >= 1024)
-        mapped.erase(std::unique(mapped.begin(), mapped.end()), mapped.end());
+        close_windows();
     mapped.emplace_back(seen, address);
 }
 
