@@ -102,6 +102,8 @@ void module_hook_init() {}
 void module_start_unload_thread() {}
 void module_builtin_require_force() {}
 void module_init_class(modclass) {}
+
+/* Memory. */
 void ubc_init() {}
 void pmap_bootstrap() {}
 void vmem_rehash_start() {}
@@ -175,6 +177,32 @@ void if_attachdomain() {}
 void domaininit(bool) {}
 
 /* clang-format on */
+
+/* Pages are not mapped, so nobody uses them through a mapping. */
+bool pmap_clear_modify(vm_page *)
+{
+    return false;
+}
+
+bool pmap_clear_reference(vm_page *)
+{
+    return false;
+}
+
+bool pmap_is_referenced(vm_page *)
+{
+    return false;
+}
+
+void pmap_zero_page(uvm_paddr_t)
+{
+    panic("pmap_zero_page");
+}
+
+void pmap_copy_page(uvm_paddr_t, uvm_paddr_t)
+{
+    panic("pmap_copy_page");
+}
 
 /* Start-up goes on without a first process and a root file system. */
 int fork1(lwp *, int, int, void *, std::size_t, void (*)(void *), void *, register_t *)
@@ -459,6 +487,8 @@ int ttycheckoutq(tty *, int)
 
 /* Panics go on without a debugger. */
 constinit int db_active = 0;
+
+/* Panics go on without a debugger. */
 constinit int db_fromconsole = 0;
 constinit int db_tee_msgbuf = 0;
 
@@ -638,6 +668,44 @@ std::uint64_t pmap_md_pool_vtophys(vaddr_t address)
 
 void uvm_kick_pdaemon() {}
 
+void uvm_wait(const char *)
+{
+    panic("out of memory before the pagedaemon thread exists");
+}
+
+bool uvm_reclaimable()
+{
+    return false;
+}
+
+void uvm_pageout_done(int)
+{
+    panic("uvm_pageout_done");
+}
+
+krwlock *uvmpd_trylockowner(vm_page *)
+{
+    panic("uvmpd_trylockowner");
+}
+
+bool uvmpd_dropswap(vm_page *)
+{
+    panic("uvmpd_dropswap");
+}
+
+/* clang-format off */
+/* The kernel's map: it has no addresses to give. */
+vaddr_t uvm_km_alloc(vm_map *, vsize_t, vsize_t, uvm_flag_t) { return 0; }
+void uvm_km_free(vm_map *, vaddr_t, vsize_t, uvm_flag_t) { panic("uvm_km_free"); }
+void vm_map_lock(vm_map *) { panic("vm_map_lock"); }
+void vm_map_unlock(vm_map *) { panic("vm_map_unlock"); }
+void uvm_unmap_remove(vm_map *, vaddr_t, vaddr_t, vm_map_entry **, int) { panic("uvm_unmap_remove"); }
+void uvm_unmap_detach(vm_map_entry *, int) { panic("uvm_unmap_detach"); }
+void pmap_kenter_pa(vaddr_t, uvm_paddr_t, vm_prot_t, unsigned) { panic("pmap_kenter_pa"); }
+void pmap_kremove(vaddr_t, vsize_t) { panic("pmap_kremove"); }
+void pmap_update(pmap *) {}
+bool pmap_extract(pmap *, vaddr_t, uvm_paddr_t *) { return false; }
+
 /* Kernel stacks, aligned to their size as every block is. */
 void *uvm_uarea_system_alloc(cpu_info *)
 {
@@ -708,68 +776,4 @@ void ptimer_tick(lwp *, bool) {}
 void addupc_intr(lwp *, vaddr_t)
 {
     panic("addupc_intr");
-}
-
-void uvm_wait(const char *)
-{
-    panic("out of memory before the pagedaemon thread exists");
-}
-
-bool uvm_reclaimable()
-{
-    return false;
-}
-
-void uvm_pageout_done(int)
-{
-    panic("uvm_pageout_done");
-}
-
-krwlock *uvmpd_trylockowner(vm_page *)
-{
-    panic("uvmpd_trylockowner");
-}
-
-bool uvmpd_dropswap(vm_page *)
-{
-    panic("uvmpd_dropswap");
-}
-
-/* clang-format off */
-/* The kernel's map: it has no addresses to give. */
-vaddr_t uvm_km_alloc(vm_map *, vsize_t, vsize_t, uvm_flag_t) { return 0; }
-void uvm_km_free(vm_map *, vaddr_t, vsize_t, uvm_flag_t) { panic("uvm_km_free"); }
-void vm_map_lock(vm_map *) { panic("vm_map_lock"); }
-void vm_map_unlock(vm_map *) { panic("vm_map_unlock"); }
-void uvm_unmap_remove(vm_map *, vaddr_t, vaddr_t, vm_map_entry **, int) { panic("uvm_unmap_remove"); }
-void uvm_unmap_detach(vm_map_entry *, int) { panic("uvm_unmap_detach"); }
-void pmap_kenter_pa(vaddr_t, uvm_paddr_t, vm_prot_t, unsigned) { panic("pmap_kenter_pa"); }
-void pmap_kremove(vaddr_t, vsize_t) { panic("pmap_kremove"); }
-void pmap_update(pmap *) {}
-bool pmap_extract(pmap *, vaddr_t, uvm_paddr_t *) { return false; }
-
-/* Pages are not mapped, so nobody uses them through a mapping. */
-bool pmap_clear_modify(vm_page *)
-{
-    return false;
-}
-
-bool pmap_clear_reference(vm_page *)
-{
-    return false;
-}
-
-bool pmap_is_referenced(vm_page *)
-{
-    return false;
-}
-
-void pmap_zero_page(uvm_paddr_t)
-{
-    panic("pmap_zero_page");
-}
-
-void pmap_copy_page(uvm_paddr_t, uvm_paddr_t)
-{
-    panic("pmap_copy_page");
 }
