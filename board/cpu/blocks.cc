@@ -68,8 +68,11 @@ static void add_branch(op_list &to, branch b, const op_list &slot, std::uint32_t
             b.what = o::jr;
     }
 
-    if (traced && (call || back))
-        to.add(call ? o::trace_call : o::trace_return, b.a, 0, reg::nowhere, b.target);
+    if (traced && (call || back || b.how != shape::conditional))
+        to.add(call   ? o::trace_call
+               : back ? o::trace_return
+                      : o::trace_jump,
+               b.a, 0, reg::nowhere, b.target);
     if (b.link && b.how == shape::conditional)
         to.add(o::li, 0, 0, b.link, behind);
     if (b.link && b.how == shape::absolute)

@@ -38,7 +38,7 @@
         X(unless_gtz) X(unless_ltz) X(unless_gez) X(far)
 
 /* Put between the others on request: a debugger, the tracer, the profile. */
-#define MARK_OPERATIONS(X) X(breakpoint) X(watch_fetch) X(count_run) X(trace_call) X(trace_return)
+#define MARK_OPERATIONS(X) X(breakpoint) X(watch_fetch) X(count_run) X(trace_call) X(trace_jump) X(trace_return)
 
 /*
  * Operations with a second form, NAME_chained, whose operand a is what the operation before
