@@ -39,9 +39,9 @@
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
 #include "kern/sync/sleepq.h"
-#include "kern/time/tc.h"
-#include "kern/time/ticks.h"
-#include "kern/time/timecounter.h"
+#include "kern/time/ntp.h"
+#include "kern/time/profclock.h"
+#include "kern/time/ptimer.h"
 #include "kern/trace/ktrace.h"
 #include "kern/tty/tty.h"
 #include "kern/vfs/fstrans.h"
@@ -77,7 +77,6 @@ void sched_init() {}
 void psets_init() {}
 void cpufreq_init() {}
 void time_init() {}
-void inittimecounter() {}
 void ntp_init() {}
 void ipi_percpu_init() {}
 void inittodr(time_t) {}
@@ -413,35 +412,13 @@ vmem_size_t vmem_size(vmem *, int)
     return 0;
 }
 
-/* The clock ticks, and nobody counts. */
+/* The clock runs as fast as its counter says, and no program has timers or a profile. */
+void ntp_update_second(std::int64_t *, time_t *) {}
+void ptimer_tick(lwp *, bool) {}
 
-void initclocks()
+void addupc_intr(lwp *, vaddr_t)
 {
-    cpu_initclocks();
-}
-
-void hardclock(clockframe *) {}
-void tc_init(timecounter *) {}
-
-/* Time stands still. */
-constinit int hz = 100;
-constinit int stathz = 0;
-
-constinit volatile time_t time_second = 0;
-
-void binuptime(bintime *now)
-{
-    *now = {};
-}
-
-void getnanouptime(timespec *now)
-{
-    *now = {};
-}
-
-void getnanotime(timespec *now)
-{
-    *now = {};
+    panic("addupc_intr");
 }
 
 /* No terminal takes output. */
@@ -747,3 +724,6 @@ int kauth_authorize_system(kauth_cred *, int, int, void *, void *, void *)
 }
 
 void rnd_add_data(rndsource *, const void *, std::uint32_t, std::uint32_t) {}
+void rnd_add_uint32(rndsource *, std::uint32_t) {}
+void rnd_attach_source(rndsource *, const char *, std::uint32_t, std::uint32_t) {}
+void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
