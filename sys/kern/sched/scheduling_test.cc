@@ -83,11 +83,10 @@ KTEST(wakeup_reaches_all_who_wait_for_the_address_and_nobody_else)
         kthread_join(l);
 }
 
-/* Work until shortly before the next tick: up to so many cycles. */
+/* Work until so many cycles before the next tick. */
 static void approach_tick(unsigned cycles)
 {
-    const std::uint32_t due = curcpu()->ci_next_cp0_clk_intr;
-    const std::uint32_t stop = due - ktest_random() % (cycles / CYCLES_PER_COUNT);
+    const std::uint32_t stop = curcpu()->ci_next_cp0_clk_intr - cycles / CYCLES_PER_COUNT;
 
     while (std::int32_t(stop - cpu_counter32()) > 0)
         continue;
@@ -123,7 +122,7 @@ KTEST(no_wakeup_is_lost_to_a_time_out_at_the_same_moment)
     timeouts = wakeups = 0;
     lwp *l = start(PRI_KTHREAD, 0, consume, ROUNDS);
     for (unsigned i = 0; i < ROUNDS; i++) {
-        approach_tick(20000);
+        approach_tick(ktest_random() % 20000);
         mutex_enter(&lock);
         full = true;
         wakeup(&full);
@@ -168,9 +167,11 @@ KTEST(idle_cpu_never_sleeps_over_a_wakeup)
     mutex_init(&lock, MUTEX_DEFAULT, IPL_SOFTCLOCK);
     cv_init(&rung, "rung");
     callout_init(&bell, CALLOUT_MPSAFE);
-    for (int i = 0; i < 500; i++) {
+
+    /* From here to the CPU's sleep it is some 2000 cycles; the moment itself takes five. */
+    for (unsigned cycles = 1000; cycles < 3000; cycles += 2) {
         callout_reset(&bell, 1, ring, nullptr);
-        approach_tick(8000);
+        approach_tick(cycles);
         mutex_enter(&lock);
         cv_wait(&rung, &lock);
         mutex_exit(&lock);
