@@ -13,6 +13,7 @@
 #include "kern/alloc/vmem.h"
 #include "kern/alloc/vmem_impl.h"
 #include "kern/auth/kauth.h"
+#include "kern/buffer/buf.h"
 #include "kern/descriptor/filedesc.h"
 #include "kern/device/device.h"
 #include "kern/device/evcnt.h"
@@ -60,12 +61,19 @@
 #include "machine/ipl.h"
 #include "machine/machdep.h"
 #include "uvm/pmap/pmap.h"
+#include "uvm/uvm_anon.h"
+#include "uvm/uvm_aobj.h"
+#include "uvm/uvm_device.h"
 #include "uvm/uvm_fault.h"
 #include "uvm/uvm_glue.h"
 #include "uvm/uvm_km.h"
+#include "uvm/uvm_loan.h"
 #include "uvm/uvm_map.h"
 #include "uvm/uvm_page.h"
 #include "uvm/uvm_pdaemon.h"
+#include "uvm/uvm_swap.h"
+#include "uvm/uvm_ubc.h"
+#include "uvm/uvm_vnode.h"
 #include <bit>
 
 /* clang-format off */
@@ -94,6 +102,13 @@ void module_hook_init() {}
 void module_start_unload_thread() {}
 void module_builtin_require_force() {}
 void module_init_class(modclass) {}
+
+/* Memory. */
+void extent_init() {}
+void ubc_init() {}
+void pmap_bootstrap() {}
+void vmem_rehash_start() {}
+void uvm_swap_init() {}
 
 /* Memory. */
 void ubc_init() {}
@@ -341,21 +356,148 @@ pt_entry_t *pmap_pte_lookup(pmap *, vaddr_t)
 
 constinit pmap kernel_pmap_store = {};
 
-/* Pages: none to give. */
-int uvm_pglistalloc(std::uint64_t, uvm_paddr_t, uvm_paddr_t, std::uint64_t, std::uint64_t, pglist *,
-                    int, bool)
+/* No file, no anonymous memory and no swap: these pagers have no objects. */
+constinit const uvm_pagerops uvm_vnodeops = {};
+constinit const uvm_pagerops aobj_pager = {};
+constinit const uvm_pagerops uvm_deviceops = {};
+constinit const uvm_pagerops ubc_pager = {};
+
+bool uvn_text_p(uvm_object *)
 {
-    return ENOMEM;
+    panic("uvn_text_p");
 }
 
-vm_page *uvm_phys_to_vm_page(uvm_paddr_t)
+void uvn_has_pages(uvm_object *, bool)
 {
-    panic("uvm_phys_to_vm_page");
+    panic("uvn_has_pages");
 }
 
-void uvm_pagefree(vm_page *)
+void uao_dropswap(uvm_object *, std::uint64_t)
 {
-    panic("uvm_pagefree");
+    panic("uao_dropswap");
+}
+
+int uao_find_swslot(uvm_object *, std::uint64_t)
+{
+    panic("uao_find_swslot");
+}
+
+int uao_set_swslot(uvm_object *, std::uint64_t, int)
+{
+    panic("uao_set_swslot");
+}
+
+void uvm_anon_release(vm_anon *)
+{
+    panic("uvm_anon_release");
+}
+
+void uvm_swap_free(int, int)
+{
+    panic("uvm_swap_free");
+}
+
+void uvm_swap_markbad(int, int)
+{
+    panic("uvm_swap_markbad");
+}
+
+void uvm_swap_undo_encryption(int, vaddr_t, int)
+{
+    panic("uvm_swap_undo_encryption");
+}
+
+void putiobuf(buf *)
+{
+    panic("putiobuf");
+}
+
+void vwakeup(buf *)
+{
+    panic("vwakeup");
+}
+
+void ubc_purge(uvm_object *)
+{
+    panic("ubc_purge");
+}
+
+vm_page *uvm_loanbreak(vm_page *)
+{
+    panic("uvm_loanbreak");
+}
+
+bool uvm_swapisfull()
+{
+    return true;
+}
+
+/* Nobody gets memory back from its users: what is gone is gone until it is freed. */
+void uvm_kick_pdaemon() {}
+
+void uvm_wait(const char *)
+{
+    panic("out of memory before the pagedaemon thread exists");
+}
+
+bool uvm_reclaimable()
+{
+    return false;
+}
+
+void uvm_pageout_done(int)
+{
+    panic("uvm_pageout_done");
+}
+
+krwlock *uvmpd_trylockowner(vm_page *)
+{
+    panic("uvmpd_trylockowner");
+}
+
+bool uvmpd_dropswap(vm_page *)
+{
+    panic("uvmpd_dropswap");
+}
+
+/* clang-format off */
+/* The kernel's map: it has no addresses to give. */
+vaddr_t uvm_km_alloc(vm_map *, vsize_t, vsize_t, uvm_flag_t) { return 0; }
+void uvm_km_free(vm_map *, vaddr_t, vsize_t, uvm_flag_t) { panic("uvm_km_free"); }
+void vm_map_lock(vm_map *) { panic("vm_map_lock"); }
+void vm_map_unlock(vm_map *) { panic("vm_map_unlock"); }
+void uvm_unmap_remove(vm_map *, vaddr_t, vaddr_t, vm_map_entry **, int) { panic("uvm_unmap_remove"); }
+void uvm_unmap_detach(vm_map_entry *, int) { panic("uvm_unmap_detach"); }
+void pmap_kenter_pa(vaddr_t, uvm_paddr_t, vm_prot_t, unsigned) { panic("pmap_kenter_pa"); }
+void pmap_kremove(vaddr_t, vsize_t) { panic("pmap_kremove"); }
+void pmap_update(pmap *) {}
+bool pmap_extract(pmap *, vaddr_t, uvm_paddr_t *) { return false; }
+/* clang-format on */
+
+/* Pages are not mapped, so nobody uses them through a mapping. */
+bool pmap_clear_modify(vm_page *)
+{
+    return false;
+}
+
+bool pmap_clear_reference(vm_page *)
+{
+    return false;
+}
+
+bool pmap_is_referenced(vm_page *)
+{
+    return false;
+}
+
+void pmap_zero_page(uvm_paddr_t)
+{
+    panic("pmap_zero_page");
+}
+
+void pmap_copy_page(uvm_paddr_t, uvm_paddr_t)
+{
+    panic("pmap_copy_page");
 }
 
 vaddr_t pmap_map_poolpage(uvm_paddr_t)
@@ -378,11 +520,6 @@ vm_map *uvm_km_suballoc(vm_map *, vaddr_t *, vaddr_t *, vsize_t, int, bool, vm_m
     return nullptr;
 }
 
-int uvm_availmem(bool)
-{
-    return 0;
-}
-
 int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_flag_t)
 {
     return ENOMEM;
@@ -400,6 +537,7 @@ int ttycheckoutq(tty *, int)
 }
 
 /* Panics go on without a debugger. */
+constinit int db_active = 0;
 constinit int db_fromconsole = 0;
 constinit int db_tee_msgbuf = 0;
 
@@ -545,15 +683,30 @@ void uvm_km_kmem_free(vmem *, vmem_addr_t address, vmem_size_t size)
 
 constinit vmem *kmem_va_arena = nullptr;
 
-void uvm_init()
+/* Nobody adds up what the pools hold. */
+unsigned pool_totalpages()
+{
+    return 0;
+}
+
+unsigned pool_totalpages_locked()
+{
+    return 0;
+}
+
+void uvm_km_bootstrap(vaddr_t, vaddr_t)
 {
     static constinit vmem kmem_arena_store = {};
 
     pool_subsystem_init();
-    kmem_arena = vmem_init(&kmem_arena_store, "kmem", VM_MIN_KERNEL_ADDRESS, sizeof(first_arena),
-                           PAGE_SIZE, nullptr, nullptr, nullptr, 0, VM_NOSLEEP | VM_BOOTSTRAP,
-                           IPL_VM);
+    kmem_arena =
+        vmem_init(&kmem_arena_store, "kmem", VM_MIN_KERNEL_ADDRESS, sizeof(first_arena), PAGE_SIZE,
+                  nullptr, nullptr, nullptr, 0, VM_NOSLEEP | VM_BOOTSTRAP, IPL_VM);
     vmem_subsystem_init(kmem_arena);
+}
+
+void uvm_km_init()
+{
     kmem_init();
 }
 
@@ -561,8 +714,6 @@ std::uint64_t pmap_md_pool_vtophys(vaddr_t address)
 {
     return address & 0x1fffffff;
 }
-
-void uvm_kick_pdaemon() {}
 
 /* Kernel stacks, aligned to their size as every block is. */
 void *uvm_uarea_system_alloc(cpu_info *)
