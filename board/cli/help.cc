@@ -16,7 +16,21 @@ Options:
   --expect TEXT           wait until the console prints TEXT ...
   --send TEXT             ... then type TEXT; \n, \r, \t, \e and \xNN are understood.
                           A last TEXT to expect ends the run with success
-  --script FILE           the same from a file: lines `expect TEXT`, `send TEXT`, `break`
+  --script FILE           the same from a file: lines `expect TEXT`, `send TEXT`, `break`,
+                          `usb unplug N`, `usb plug N`, `usb fault ...`
+
+  --disk FILE[,size=64M][,sector=4096][,speed=full][,cbi[=plain]][,removable][,behind-hub]
+                          a USB disk kept in FILE, which is made when a size is given
+  --fault WHAT[,disk=N][,read|write|command=CODE][,sectors=A-B][,n=N][,times=N|always]
+                          what goes wrong with the N-th such command, and how often:
+                          io-error, stall, stalled-status, phase-error, short-status,
+                          wrong-signature, wrong-tag, short-data, empty-sense, hang,
+                          no-answer, unplug, write-protected or no-medium. Or with the USB
+                          controller: controller-reset, controller-start
+  --power-cut write=N[,disk=N][,seed=N][,keep=all|none|3+5+6]
+                          the power fails after this write; the seed or a list of writes
+                          tells which of the unflushed ones survive
+  --usb-capture FILE      the USB traffic, for tshark or Wireshark
 
   --gdb PORT|stdio        wait for gdb-multiarch, which then controls the kernel
   --trace[=FILE]          every call of a function: cycle, name and arguments

@@ -74,6 +74,17 @@ TEST(board_program, a_script_can_send_a_break)
     EXPECT_NE(r.output.find("key? B"), std::string::npos) << r.output;
 }
 
+TEST(board_program, a_script_can_unplug_a_disk)
+{
+    const std::string path = testing::TempDir() + "unplug.script", disk = path + ".img";
+    std::ofstream(path) << "expect key? \nusb unplug 1\nusb plug 1\nusb unplug 2\n";
+    const result r = run_board(image + "--disk " + disk + ",size=1M --script " + path);
+    std::remove(path.c_str());
+    std::remove(disk.c_str());
+    EXPECT_EQ(r.status, 2);
+    EXPECT_NE(r.output.find("there is no USB disk 2"), std::string::npos) << r.output;
+}
+
 TEST(board_program, counts_instructions_and_calls_by_function)
 {
     const result r = run_board(image + "--profile --trace --expect 'key? ' --send zr");
@@ -85,8 +96,10 @@ TEST(board_program, counts_instructions_and_calls_by_function)
 
 TEST(board_program, names_what_is_wrong_with_its_arguments)
 {
-    for (const char *arguments : {"", "/nowhere/kernel", BOARD_PROGRAM, "/dev/null", "/",
-                                  "'" TINY_KERNEL "' --unknown", "'" TINY_KERNEL "' --limit"}) {
+    for (const char *arguments :
+         {"", "/nowhere/kernel", BOARD_PROGRAM, "/dev/null", "/", "'" TINY_KERNEL "' --unknown",
+          "'" TINY_KERNEL "' --limit", "'" TINY_KERNEL "' --disk /nowhere/disk",
+          "'" TINY_KERNEL "' --fault stall"}) {
         const result r = run_board(arguments);
         EXPECT_EQ(r.status, 2) << arguments;
         EXPECT_EQ(std::count(r.output.begin(), r.output.end(), '\n'), 1) << r.output;

@@ -53,11 +53,14 @@ std::vector<script_step> read_script(const std::string &path)
             steps.push_back({script_step::expect, unescape(line.substr(7))});
         else if (line.starts_with("send "))
             steps.push_back({script_step::send, unescape(line.substr(5))});
+        else if (line.starts_with("usb "))
+            steps.push_back({script_step::usb, line.substr(4)});
         else if (line == "break")
             steps.push_back({script_step::send_break, ""});
         else
-            throw std::runtime_error(path + ", line " + std::to_string(number) +
-                                     ": expected `expect TEXT`, `send TEXT` or `break`");
+            throw std::runtime_error(
+                path + ", line " + std::to_string(number) +
+                ": expected `expect TEXT`, `send TEXT`, `break` or `usb ORDER`");
     }
     return steps;
 }

@@ -13,14 +13,17 @@ namespace board
 {
 
 struct script_step {
-    enum kind { expect, send, send_break } what;
+    enum kind { expect, send, send_break, usb } what;
     std::string text;
 };
 
 /* Text as it is written in scripts and options: \n, \r, \t, \e, \\ and \xNN. */
 std::string unescape(std::string_view text);
 
-/* One step a line: `expect TEXT`, `send TEXT` or `break`; empty lines and # are skipped. */
+/*
+ * One step a line: `expect TEXT`, `send TEXT`, `break`, or `usb` with `unplug N`, `plug N`
+ * or `fault` as on the command line. Empty lines and # are skipped.
+ */
 std::vector<script_step> read_script(const std::string &path);
 
 class script

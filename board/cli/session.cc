@@ -32,12 +32,17 @@ static const board_model &model_of(const options &o)
 session::session(const options &o)
     : options_(o), image_(o.image),
       board_(model_of(o), {.memory_mib = o.memory_mib, .cpu = {.seed = o.seed}}),
+      usb_(o.usb, board_.time),
       terminal_(o.gdb != "stdio" && (o.steps.empty() || isatty(STDIN_FILENO)),
                 o.gdb == "stdio" ? STDERR_FILENO : STDOUT_FILENO),
       script_(o.steps), script_turn_([this] { type_script(); })
 {
     board_.console.sent = [this](std::uint8_t byte) { console_printed(byte); };
     board_.console.report = [this](const std::string &text) { tell(text); };
+    if (board_.usb)
+        usb_.plug_into(*board_.usb);
+    else if (!o.usb.disks.empty())
+        throw std::runtime_error("--disk: this board has no USB controller");
 }
 
 void session::tell(const std::string &text)
@@ -66,7 +71,7 @@ void session::start_tracing()
         follower_->entered = [this](const call_follower::call &call, std::size_t depth) {
             const processor &cpu = board_.cpu;
             std::fprintf(trace_.get(), "%12llu %*s%s(%#x, %#x, %#x, %#x)\n",
-                         static_cast<unsigned long long>(board_.time.now()), int(2 * depth), "",
+                         static_cast<unsigned long long>(cpu.now()), int(2 * depth), "",
                          image_.describe(call.function).c_str(), cpu.reg(4), cpu.reg(5), cpu.reg(6),
                          cpu.reg(7));
         };
@@ -80,8 +85,8 @@ void session::start_debugger()
         return;
     int in = STDIN_FILENO, out = STDOUT_FILENO;
     if (options_.gdb != "stdio") {
-        tell("waiting for a debugger: gdb-multiarch " + options_.image +
-             " -ex 'target remote :" + options_.gdb + "'");
+        tell("waiting for a debugger; in the source tree: gdb-multiarch " + options_.image +
+             " -ex 'set substitute-path /usr/src .' -ex 'target remote :" + options_.gdb + "'");
         in = out = gdb_server::accept(std::uint16_t(std::stoul(options_.gdb)));
     }
     debugged_ = std::make_unique<processor_target>(board_.cpu);
@@ -119,9 +124,9 @@ pause_reason session::run_slice()
     if (now >= options_.limit)
         throw run_stopped(stop_reason::limit, "the limit of " + std::to_string(options_.limit) +
                                                   " instructions is reached");
-    const std::uint64_t instructions = board_.cpu.statistics().instructions;
+    const cycles slept = board_.cpu.statistics().slept;
     const pause_reason why = board_.cpu.run(std::min(now + slice, options_.limit));
-    idle_ += board_.time.now() - now - (board_.cpu.statistics().instructions - instructions);
+    idle_ += board_.cpu.statistics().slept - slept;
     return why;
 }
 
@@ -163,6 +168,7 @@ gdb_server::signal session::run_for_debugger(gdb_server::request wanted)
                 return gdb_server::trapped;
             terminal_.flush();
             obey_user();
+            check_progress();
         }
         return gdb_server::interrupted;
     } catch (const run_stopped &stop) {
@@ -189,6 +195,8 @@ void session::type_script()
     for (const script_step &step : script_.take_due()) {
         if (step.what == script_step::send_break)
             board_.keyboard.send_break();
+        else if (step.what == script_step::usb)
+            usb_.obey(step.text);
         else
             board_.keyboard.type(step.text);
     }
@@ -288,7 +296,7 @@ int session::finish(const run_stopped &stop)
         tell("the console never printed \"" + std::string(script_.awaited()) + "\"");
     if (status != good && status != power_cut) {
         const processor &cpu = board_.cpu;
-        std::string text = stop.why() == stop_reason::kernel_bug ? cpu.describe() : "";
+        std::string text;
         for (const std::uint32_t address : backtrace(
                  image_, [&](std::uint32_t at) { return cpu.debug_word(at); }, cpu.pc(),
                  cpu.reg(29), cpu.reg(31)))

@@ -48,6 +48,7 @@ private:
     const options options_;
     const kernel_image image_;
     router_board board_;
+    usb_devices usb_;
     host_terminal terminal_;
     escape_keys escape_keys_;
     script script_;

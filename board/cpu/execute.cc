@@ -474,9 +474,11 @@ op_count_run:
     here->runs++;
     NEXT;
 op_trace_call:
+    ASK(outcome::done);
     me->tracer->called(here->pc + 4 * ip->at, ip->a ? A : I);
     NEXT;
 op_trace_return:
+    ASK(outcome::done);
     me->tracer->returned(here->pc + 4 * ip->at, A);
     NEXT;
 }

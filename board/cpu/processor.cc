@@ -74,7 +74,9 @@ bool processor::core::sleep(cycles until)
     while (!(status_word & cause_word & status::masks)) {
         if (time.now() >= until || pause_wanted)
             return false;
+        const cycles asleep = time.now();
         time.advance_to(std::min(until, time.next_event()));
+        statistics.slept += time.now() - asleep;
     }
     sleeping = false;
     return true;
@@ -332,6 +334,11 @@ std::vector<profile_entry> processor::profile() const
 const cpu_identity &processor::identity() const
 {
     return core_->identity;
+}
+
+cycles processor::now() const
+{
+    return core_->current ? core_->moment() : core_->time.now();
 }
 
 const cpu_statistics &processor::statistics() const

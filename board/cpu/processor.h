@@ -60,6 +60,7 @@ struct profile_entry {
 
 struct cpu_statistics {
     std::uint64_t instructions = 0; /* without the cycles slept in `wait` */
+    cycles slept = 0;
     std::uint64_t exceptions[32] = {};
     std::uint64_t tlb_refills = 0;
     std::uint64_t tlb_writes = 0;
@@ -128,6 +129,8 @@ public:
     void start_profile();
     std::vector<profile_entry> profile() const;
 
+    /* The time to the instruction, also while a tracer is told of a call. */
+    cycles now() const;
     const cpu_identity &identity() const;
     const cpu_statistics &statistics() const;
     /* Registers, TLB in use and the last exception as a few lines of text. */

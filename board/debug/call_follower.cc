@@ -14,7 +14,7 @@ static constexpr unsigned delay_slot_end = 8;
 call_follower::thread &call_follower::running()
 {
     thread &t = threads_[cpu_.reg(thread_register)];
-    const std::uint64_t now = cpu_.statistics().instructions;
+    const std::uint64_t now = cpu_.now() - cpu_.statistics().slept;
     t.instructions += now - counted_;
     counted_ = now;
     return t;

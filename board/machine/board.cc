@@ -44,6 +44,16 @@ static device &dog(router_board &b)
     return b.add<watchdog>(b.time, b.hz.bus);
 }
 
+static device &usb(router_board &b)
+{
+    static constexpr unsigned line = 1, ports = 2;
+    static constexpr std::uint32_t reset_bits = 0x38;
+
+    b.usb = &b.add<ehci>(b.time, b.memory, interrupt_line(b.cpu, line), ports);
+    b.resets.attach(reset_bits, *b.usb);
+    return *b.usb;
+}
+
 /* A word that is wired to its value. */
 template <std::uint32_t value>
 static device &fixed(router_board &b)
@@ -82,12 +92,16 @@ static device &memory_probe(router_board &b)
 }
 
 static constexpr placed_device ri120_devices[] = {
-    {0x18000018, 4, memory_probe},  {0x18020000, 0x1000, console},
+    {0x18000018, 4, memory_probe},
+    {0x18020000, 0x1000, console},
     {0x18030000, 4, storage}, /* USB configuration */
-    {0x18050000, 12, ri120_clocks}, {0x18060008, 8, dog},
-    {0x18060010, 8, misc},          {0x1806001c, 4, resets},
+    {0x18050000, 12, ri120_clocks},
+    {0x18060008, 8, dog},
+    {0x18060010, 8, misc},
+    {0x1806001c, 4, resets},
     {0x18060090, 4, fixed<0xc0>}, /* chip revision: AR9344 */
     {0x180600b0, 4, fixed<0x10>}, /* bootstrap: 40 MHz reference clock */
+    {0x1b000100, ehci::window_size, usb},
 };
 
 static constexpr std::uint32_t rb433uah_pll = 0x00140080;

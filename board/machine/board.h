@@ -11,6 +11,7 @@
 #include "soc/misc_interrupts.h"
 #include "soc/reset_control.h"
 #include "soc/uart.h"
+#include "usb/ehci.h"
 
 namespace board
 {
@@ -54,6 +55,7 @@ public:
     reset_control resets;
     uart console;
     terminal keyboard;
+    ehci *usb = nullptr; /* on the RI120 */
 
 private:
     std::vector<std::unique_ptr<device>> devices_; /* go first: their events wait in `time` */

@@ -21,7 +21,7 @@ option_field option_fields::next()
 void option_fields::refuse(std::string_view why) const
 {
     throw std::runtime_error(std::string(text_) + ": " + std::string(why) + ": \"" +
-                                std::string(part_) + "\"");
+                             std::string(part_) + "\"");
 }
 
 std::uint64_t option_fields::number(const option_field &f, std::uint64_t least,

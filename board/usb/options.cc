@@ -139,7 +139,7 @@ void usb_devices::add_fault(const disk_fault_rule &rule)
     usb_disk &device = disk(rule.disk).device;
     if (!device.knows(rule.fault))
         throw std::runtime_error("USB disk " + std::to_string(rule.disk) +
-                                    " cannot have this fault: its transport knows no such thing");
+                                 " cannot have this fault: its transport knows no such thing");
     device.rules.push_back(rule);
 }
 

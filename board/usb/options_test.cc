@@ -1,3 +1,4 @@
+#include "machine/board.h"
 #include "usb/ehci_host.h"
 #include "usb/options.h"
 
@@ -125,6 +126,28 @@ TEST_F(usb_options_test, the_power_fails_at_the_chosen_write)
     std::ifstream file(path_ + "1", std::ios::binary);
     bytes left(std::istreambuf_iterator<char>(file), {});
     EXPECT_EQ((bytes{left[512], left[1024], left[1536]}), (bytes{0, 2, 0}));
+}
+
+TEST_F(usb_options_test, the_ri120_has_its_controller_and_can_reset_it)
+{
+    constexpr std::uint32_t registers = 0x1b000100, port = registers + 0x84, resets = 0x1806001c;
+    router_board board(*find_model("ri120"));
+    usb_options options;
+    options.take("--disk", path_ + "1,size=1M");
+    usb_devices devices(options, board.time);
+    devices.plug_into(*board.usb);
+    auto port_status = [&] {
+        std::uint32_t value = 0;
+        EXPECT_TRUE(board.memory.device_read(port, 4, value));
+        return __builtin_bswap32(value);
+    };
+
+    board.memory.device_write(registers + 0xa8, 4, __builtin_bswap32(3));
+    board.memory.device_write(port, 4, __builtin_bswap32(0x1000));
+    EXPECT_EQ(port_status(), 0x1803u);
+    board.memory.device_write(resets, 4, 0x38);
+    board.memory.device_write(resets, 4, 0);
+    EXPECT_EQ(port_status(), 0u);
 }
 
 /* The dissectors know the protocols better than any expectation written here. */

@@ -12,12 +12,13 @@
 #include "kern/sync/condvar.h"
 #include "kern/sync/mutex.h"
 #include "lib/libkern/list.h"
+#include "libc/gen/rb_tree.h"
+#include "machine/cache_line.h"
 
 struct cpu_info;
 struct pool;
 struct pool_allocator;
 struct pool_cache;
-struct pool_item_header;
 
 /* Requests. */
 enum : unsigned {
@@ -45,51 +46,86 @@ enum : unsigned {
     PR_GROWINGNOWAIT = 0x4000,
 };
 
-/* Where the pages of a pool come from. The first three fields are the definition. */
-struct pool_allocator {
-    void *(*pa_alloc)(pool *, unsigned flags);
-    void (*pa_free)(pool *, void *page);
-    unsigned pa_pagesz; /* 0: one page */
-
-    kmutex pa_lock;
-    pool *pa_list; /* through pr_alloc_list */
-    unsigned pa_refcnt;
-    std::uintptr_t pa_pagemask;
-    unsigned pa_pageshift;
+/* What stands in a free item, unless the pool keeps a bitmap. */
+struct pool_item {
+    std::uint32_t pi_magic;
+    list_link<pool_item> pi_list;
 };
 
+inline constexpr std::uint32_t PI_MAGIC = 0xdeaddead;
+
+/*
+ * The record of a page: at its start, or in an item of a header pool. It is on the empty,
+ * the partial or the full list of its pool, as `ph_nmissing` says.
+ */
+struct pool_item_header {
+    list_link<pool_item_header> ph_pagelist;
+    union {
+        rb_node ph_node;    /* outside the page: in the pool's tree */
+        unsigned ph_poolid; /* inside: the owner */
+    };
+    char *ph_page;
+    std::uint32_t ph_time;     /* of uptime, in seconds, when the page became empty */
+    std::uint16_t ph_nmissing; /* items out */
+    std::uint16_t ph_off;      /* of the first item */
+    union {
+        list<pool_item, &pool_item::pi_list> ph_itemlist;
+        std::uint32_t ph_bitmap[1]; /* as many words as it takes; a set bit is a free item */
+    };
+};
+
+struct pool_page_order {
+    static int compare(const pool_item_header &a, const char *page)
+    {
+        return rb_order(a.ph_page, page);
+    }
+    static int compare(const pool_item_header &a, const pool_item_header &b)
+    {
+        return compare(a, b.ph_page);
+    }
+};
+
+using pool_page_list = list<pool_item_header, &pool_item_header::ph_pagelist>;
+
+/*
+ * `pr_lock` guards all of it, but for the links and `pr_refcnt`, which go with the list of
+ * all pools. The page to take from is a partial one if there is any, else an empty one.
+ */
 struct pool {
     tailq_link<pool> pr_poollist;
-    pool_item_header *pr_emptypages; /* no item out */
-    pool_item_header *pr_fullpages;  /* every item out */
-    pool_item_header *pr_partpages;
+    pool_page_list pr_emptypages; /* no item out */
+    pool_page_list pr_fullpages;  /* every item out */
+    pool_page_list pr_partpages;
     pool_item_header *pr_curpage; /* the one to take from */
-    pool *pr_phpool;              /* headers outside the page */
+    pool *pr_phpool;              /* of headers outside the page; null: inside */
     pool_cache *pr_cache;
     unsigned pr_size; /* stride */
     unsigned pr_align;
     unsigned pr_itemoffset;
-    unsigned pr_minitems;
+    unsigned pr_minitems; /* free ones to keep */
     unsigned pr_maxitems;
-    unsigned pr_minpages;
-    unsigned pr_maxpages;
+    unsigned pr_minpages; /* never given back */
+    unsigned pr_maxpages; /* above this, a page that becomes empty goes back at once */
     unsigned pr_npages;
     unsigned pr_itemsperpage;
     unsigned pr_poolid;
     unsigned pr_nitems; /* free */
     unsigned pr_nout;
     unsigned pr_hardlimit;
-    unsigned pr_refcnt;
+    unsigned pr_refcnt; /* who looks at it without its lock */
     pool_allocator *pr_alloc;
-    tailq_link<pool> pr_alloc_list;
-    void (*pr_drain_hook)(void *, unsigned flags);
+    list_link<pool> pr_alloc_list;
+    void (*pr_drain_hook)(void *, unsigned flags); /* frees what is kept elsewhere */
     void *pr_drain_hook_arg;
     const char *pr_wchan;
     unsigned pr_flags;
     unsigned pr_roflags;
     kmutex pr_lock;
-    condvar_t pr_cv;
+    condvar_t pr_cv; /* waits for the hard limit, and for who adds a page */
     int pr_ipl;
+    sorted_tree<pool_item_header, &pool_item_header::ph_node, pool_page_order> pr_phtree;
+    unsigned pr_maxcolor; /* the first items of pages start at different cache lines */
+    unsigned pr_curcolor;
     const char *pr_hardlimit_warning;
     timeval pr_hardlimit_ratecap;
     timeval pr_hardlimit_warning_last;
@@ -99,10 +135,65 @@ struct pool {
     std::uint64_t pr_npagealloc;
     std::uint64_t pr_npagefree;
     unsigned pr_hiwat;
-    std::uint64_t pr_nidle;
-    void *pr_qcache; /* the arena, for a quantum cache */
-    unsigned pr_reqsize;
+    unsigned pr_nidle;
+    void *pr_qcache;     /* of an arena's quantum cache */
+    unsigned pr_reqsize; /* as it was asked for */
     bool pr_redzone;
+};
+
+/* Where the pages of a pool come from. The first three fields are the definition. */
+struct pool_allocator {
+    void *(*pa_alloc)(pool *, unsigned flags);
+    void (*pa_free)(pool *, void *page);
+    unsigned pa_pagesz; /* 0: one page */
+
+    kmutex pa_lock;
+    list<pool, &pool::pr_alloc_list> pa_list;
+    unsigned pa_refcnt;
+    std::uintptr_t pa_pagemask; /* finds the start of a page */
+    unsigned pa_pageshift;
+};
+
+/* A CPU's objects stand in groups; a group is a stack. */
+struct pool_cache_group {
+    pool_cache_group *pcg_next;
+    unsigned pcg_avail;
+    unsigned pcg_size;
+    void *pcg_objects[];
+};
+
+/* Used on its own CPU with interrupts up to IPL_VM closed. */
+struct pool_cache_cpu {
+    pool_cache_group *cc_current;
+    pool_cache_group *cc_previous;
+    pool_cache_group *volatile *cc_pcgcache; /* where empty groups go */
+    std::uint64_t cc_misses;
+    std::uint64_t cc_hits;
+    std::uint64_t cc_pcmisses;  /* that went on to the pool */
+    std::uint64_t cc_contended; /* uses of a list of groups that had to wait */
+    unsigned cc_nfull;          /* groups put on the cache's lists, less those taken back */
+    unsigned cc_npart;
+};
+
+inline constexpr unsigned POOL_CACHE_CPUS = 32;
+
+/* The pool stands first, so a cache serves wherever a pool does. */
+struct pool_cache {
+    pool pc_pool;
+    tailq_link<pool_cache> pc_cachelist;
+    pool *pc_pcgpool;
+    pool_cache_group *volatile *pc_pcgcache;
+    unsigned pc_pcgsize;
+    unsigned pc_ncpu;
+    int (*pc_ctor)(void *argument, void *object, unsigned flags); /* or null */
+    void (*pc_dtor)(void *argument, void *object);
+    void *pc_arg;
+    unsigned pc_refcnt;
+    unsigned pc_roflags;
+    pool_cache_cpu *pc_cpus[POOL_CACHE_CPUS];
+    alignas(COHERENCY_UNIT) pool_cache_group *volatile pc_fullgroups;
+    pool_cache_group *volatile pc_partgroups;
+    alignas(COHERENCY_UNIT) pool_cache_cpu pc_cpu0;
 };
 
 using pool_cache_t = pool_cache *;
@@ -112,6 +203,9 @@ extern "C" {
 extern pool_allocator pool_allocator_kmem;
 extern pool_allocator pool_allocator_nointr;
 extern pool_allocator pool_allocator_meta;
+extern pool_allocator pool_allocator_big[12]; /* pages of 8 KiB, 16 KiB, ... 16 MiB */
+extern unsigned pool_inactive_time;           /* seconds that an empty page is kept */
+extern int pool_cache_disable;                /* nonzero: put takes no new groups */
 
 void pool_subsystem_init();
 void pool_init(pool *, std::size_t size, unsigned align, unsigned ioff, unsigned flags,
@@ -126,6 +220,8 @@ void pool_sethardlimit(pool *, int items, const char *warning, int ratecap);
 void pool_set_drain_hook(pool *, void (*)(void *, unsigned), void *argument);
 bool pool_reclaim(pool *);
 bool pool_drain(pool **);
+unsigned pool_totalpages(); /* held by all pools, in pages of the system */
+unsigned pool_totalpages_locked();
 std::uint64_t pool_nget(pool *);
 std::uint64_t pool_nput(pool *);
 

@@ -11,7 +11,9 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem.h"
+#include "kern/alloc/vmem_impl.h"
 #include "kern/auth/kauth.h"
+#include "kern/buffer/buf.h"
 #include "kern/descriptor/filedesc.h"
 #include "kern/device/device.h"
 #include "kern/device/evcnt.h"
@@ -26,14 +28,14 @@
 #include "kern/process/fork.h"
 #include "kern/process/kthread.h"
 #include "kern/process/lwpctl.h"
+#include "kern/sched/cpu.h"
 #include "kern/sched/ipi.h"
 #include "kern/sched/pcu.h"
-#include "kern/sched/xcall.h"
-#include "kern/sched/cpu.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/softint.h"
 #include "kern/sched/switch.h"
+#include "kern/sched/xcall.h"
 #include "kern/signal/signal.h"
 #include "kern/start/assert.h"
 #include "kern/start/start.h"
@@ -42,6 +44,10 @@
 #include "kern/time/ntp.h"
 #include "kern/time/profclock.h"
 #include "kern/time/ptimer.h"
+#include "kern/time/ratecheck.h"
+#include "kern/time/tc.h"
+#include "kern/time/ticks.h"
+#include "kern/time/timecounter.h"
 #include "kern/trace/ktrace.h"
 #include "kern/tty/tty.h"
 #include "kern/vfs/fstrans.h"
@@ -51,14 +57,23 @@
 #include "lib/libkern/humanize.h"
 #include "libprop/prop.h"
 #include "machine/cache_line.h"
+#include "machine/direct_map.h"
 #include "machine/ipl.h"
 #include "machine/machdep.h"
 #include "uvm/pmap/pmap.h"
+#include "uvm/uvm_anon.h"
+#include "uvm/uvm_aobj.h"
+#include "uvm/uvm_device.h"
 #include "uvm/uvm_fault.h"
 #include "uvm/uvm_glue.h"
 #include "uvm/uvm_km.h"
+#include "uvm/uvm_loan.h"
 #include "uvm/uvm_map.h"
 #include "uvm/uvm_page.h"
+#include "uvm/uvm_pdaemon.h"
+#include "uvm/uvm_swap.h"
+#include "uvm/uvm_ubc.h"
+#include "uvm/uvm_vnode.h"
 #include <bit>
 
 /* clang-format off */
@@ -71,14 +86,12 @@
 /* Locks, threads and time. */
 void todr_init() {}
 void resettodr() {}
-void ipi_sysinit() {}
 void threadpools_init() {}
 void sched_init() {}
 void psets_init() {}
 void cpufreq_init() {}
 void time_init() {}
 void ntp_init() {}
-void ipi_percpu_init() {}
 void inittodr(time_t) {}
 
 /* The kernel library. */
@@ -91,8 +104,13 @@ void module_builtin_require_force() {}
 void module_init_class(modclass) {}
 
 /* Memory. */
-void uvm_init() {}
 void extent_init() {}
+void ubc_init() {}
+void pmap_bootstrap() {}
+void vmem_rehash_start() {}
+void uvm_swap_init() {}
+
+/* Memory. */
 void ubc_init() {}
 void pmap_bootstrap() {}
 void uvm_page_rebucket() {}
@@ -272,20 +290,6 @@ vaddr_t ras_lookup(proc *, vaddr_t)
 /* clang-format off */
 constinit int ktrace_on = 0;
 
-unsigned getticks() { return 0; }
-void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
-int issignal(lwp *) { panic("issignal"); }
-void postsig(int) { panic("postsig"); }
-void signotify(lwp *) { panic("signotify"); }
-void sigpend_discard(sigpend *) {}
-bool sig_restarts(proc *, int) { panic("sig_restarts"); }
-int sigispending(lwp *, int) { panic("sigispending"); }
-
-/* No other CPU is there to be interrupted, or to interrupt this one. */
-unsigned ipi_register(void (*)(void *), void *) { return 0; }
-void ipi_unregister(unsigned) { panic("ipi_unregister"); }
-void ipi_trigger(unsigned, cpu_info *) { panic("ipi_trigger"); }
-
 /* No unit has registers that are saved late. */
 void pcu_save_all(lwp *) {}
 void pcu_discard_all(lwp *) {}
@@ -344,21 +348,148 @@ pt_entry_t *pmap_pte_lookup(pmap *, vaddr_t)
 
 constinit pmap kernel_pmap_store = {};
 
-/* Pages: none to give. */
-int uvm_pglistalloc(std::uint64_t, uvm_paddr_t, uvm_paddr_t, std::uint64_t, std::uint64_t, pglist *,
-                    int, bool)
+/* No file, no anonymous memory and no swap: these pagers have no objects. */
+constinit const uvm_pagerops uvm_vnodeops = {};
+constinit const uvm_pagerops aobj_pager = {};
+constinit const uvm_pagerops uvm_deviceops = {};
+constinit const uvm_pagerops ubc_pager = {};
+
+bool uvn_text_p(uvm_object *)
 {
-    return ENOMEM;
+    panic("uvn_text_p");
 }
 
-vm_page *uvm_phys_to_vm_page(uvm_paddr_t)
+void uvn_has_pages(uvm_object *, bool)
 {
-    panic("uvm_phys_to_vm_page");
+    panic("uvn_has_pages");
 }
 
-void uvm_pagefree(vm_page *)
+void uao_dropswap(uvm_object *, std::uint64_t)
 {
-    panic("uvm_pagefree");
+    panic("uao_dropswap");
+}
+
+int uao_find_swslot(uvm_object *, std::uint64_t)
+{
+    panic("uao_find_swslot");
+}
+
+int uao_set_swslot(uvm_object *, std::uint64_t, int)
+{
+    panic("uao_set_swslot");
+}
+
+void uvm_anon_release(vm_anon *)
+{
+    panic("uvm_anon_release");
+}
+
+void uvm_swap_free(int, int)
+{
+    panic("uvm_swap_free");
+}
+
+void uvm_swap_markbad(int, int)
+{
+    panic("uvm_swap_markbad");
+}
+
+void uvm_swap_undo_encryption(int, vaddr_t, int)
+{
+    panic("uvm_swap_undo_encryption");
+}
+
+void putiobuf(buf *)
+{
+    panic("putiobuf");
+}
+
+void vwakeup(buf *)
+{
+    panic("vwakeup");
+}
+
+void ubc_purge(uvm_object *)
+{
+    panic("ubc_purge");
+}
+
+vm_page *uvm_loanbreak(vm_page *)
+{
+    panic("uvm_loanbreak");
+}
+
+bool uvm_swapisfull()
+{
+    return true;
+}
+
+/* Nobody gets memory back from its users: what is gone is gone until it is freed. */
+void uvm_kick_pdaemon() {}
+
+void uvm_wait(const char *)
+{
+    panic("out of memory before the pagedaemon thread exists");
+}
+
+bool uvm_reclaimable()
+{
+    return false;
+}
+
+void uvm_pageout_done(int)
+{
+    panic("uvm_pageout_done");
+}
+
+krwlock *uvmpd_trylockowner(vm_page *)
+{
+    panic("uvmpd_trylockowner");
+}
+
+bool uvmpd_dropswap(vm_page *)
+{
+    panic("uvmpd_dropswap");
+}
+
+/* clang-format off */
+/* The kernel's map: it has no addresses to give. */
+vaddr_t uvm_km_alloc(vm_map *, vsize_t, vsize_t, uvm_flag_t) { return 0; }
+void uvm_km_free(vm_map *, vaddr_t, vsize_t, uvm_flag_t) { panic("uvm_km_free"); }
+void vm_map_lock(vm_map *) { panic("vm_map_lock"); }
+void vm_map_unlock(vm_map *) { panic("vm_map_unlock"); }
+void uvm_unmap_remove(vm_map *, vaddr_t, vaddr_t, vm_map_entry **, int) { panic("uvm_unmap_remove"); }
+void uvm_unmap_detach(vm_map_entry *, int) { panic("uvm_unmap_detach"); }
+void pmap_kenter_pa(vaddr_t, uvm_paddr_t, vm_prot_t, unsigned) { panic("pmap_kenter_pa"); }
+void pmap_kremove(vaddr_t, vsize_t) { panic("pmap_kremove"); }
+void pmap_update(pmap *) {}
+bool pmap_extract(pmap *, vaddr_t, uvm_paddr_t *) { return false; }
+/* clang-format on */
+
+/* Pages are not mapped, so nobody uses them through a mapping. */
+bool pmap_clear_modify(vm_page *)
+{
+    return false;
+}
+
+bool pmap_clear_reference(vm_page *)
+{
+    return false;
+}
+
+bool pmap_is_referenced(vm_page *)
+{
+    return false;
+}
+
+void pmap_zero_page(uvm_paddr_t)
+{
+    panic("pmap_zero_page");
+}
+
+void pmap_copy_page(uvm_paddr_t, uvm_paddr_t)
+{
+    panic("pmap_copy_page");
 }
 
 vaddr_t pmap_map_poolpage(uvm_paddr_t)
@@ -381,35 +512,9 @@ vm_map *uvm_km_suballoc(vm_map *, vaddr_t *, vaddr_t *, vsize_t, int, bool, vm_m
     return nullptr;
 }
 
-int uvm_availmem(bool)
-{
-    return 0;
-}
-
 int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_flag_t)
 {
     return ENOMEM;
-}
-
-vmem *vmem_xcreate(const char *, vmem_addr_t, vmem_size_t, vmem_size_t, vmem_ximport_t *,
-                   vmem_release_t *, vmem *, vmem_size_t, unsigned, int)
-{
-    return nullptr; /* vmem_alloc() then has nothing to give */
-}
-
-int vmem_alloc(vmem *, vmem_size_t, unsigned, vmem_addr_t *)
-{
-    return ENOMEM;
-}
-
-void vmem_free(vmem *, vmem_addr_t, vmem_size_t)
-{
-    panic("vmem_free");
-}
-
-vmem_size_t vmem_size(vmem *, int)
-{
-    return 0;
 }
 
 /* The clock runs as fast as its counter says, and no program has timers or a profile. */
@@ -433,6 +538,7 @@ int ttycheckoutq(tty *, int)
 }
 
 /* Panics go on without a debugger. */
+constinit int db_active = 0;
 constinit int db_fromconsole = 0;
 constinit int db_tee_msgbuf = 0;
 
@@ -539,85 +645,84 @@ void proc_sessrele(session *)
 constinit unsigned coherency_unit = 32;
 
 /*
- * The first allocator: blocks of powers of two, aligned to their size, from one static
- * arena. A returned block serves the next request for its size.
+ * Pages for the allocators, from one static arena: blocks of powers of two, aligned to their
+ * size. A returned block serves the next request for its size.
  */
-static constexpr unsigned FIRST_ORDERS = 23;
-alignas(8192) static char first_arena[4 << 20];
+static constexpr unsigned FIRST_ORDERS = 10;
+alignas(PAGE_SIZE) static char first_arena[4 << 20];
 static constinit std::size_t first_arena_used = 0;
 static constinit void *first_free[FIRST_ORDERS] = {};
 
-static unsigned first_order(std::size_t size)
+int uvm_km_kmem_alloc(vmem *, vmem_size_t size, unsigned, vmem_addr_t *address)
 {
-    return std::bit_width((size < 8 ? 8 : size) - 1);
-}
-
-static void *first_alloc(std::size_t size, unsigned flags)
-{
-    unsigned order = first_order(size);
+    unsigned order = std::bit_width((size - 1) >> PAGE_SHIFT);
     spl_guard guard(IPL_HIGH);
 
-    if (order < FIRST_ORDERS) {
-        if (void *p = first_free[order]) {
-            first_free[order] = *static_cast<void **>(p);
-            return p;
-        }
-        std::size_t block = std::size_t{1} << order;
-        std::size_t start = (first_arena_used + block - 1) & -block;
-        if (start + block <= sizeof(first_arena)) {
-            first_arena_used = start + block;
-            return first_arena + start;
-        }
+    if (order >= FIRST_ORDERS)
+        return ENOMEM;
+    if (void *p = first_free[order]) {
+        first_free[order] = *static_cast<void **>(p);
+        *address = reinterpret_cast<vmem_addr_t>(p);
+        return 0;
     }
-    if (!(flags & KM_NOSLEEP))
-        panic("first_alloc: no memory for %zu bytes", size);
-    return nullptr;
+    std::size_t block = PAGE_SIZE << order;
+    if (sizeof(first_arena) - first_arena_used < block)
+        return ENOMEM;
+    *address = reinterpret_cast<vmem_addr_t>(first_arena + first_arena_used);
+    first_arena_used += block;
+    return 0;
 }
 
-void *kmem_intr_alloc(std::size_t size, unsigned flags)
+void uvm_km_kmem_free(vmem *, vmem_addr_t address, vmem_size_t size)
 {
-    KASSERT(size > 0);
-    return first_alloc(size, flags);
-}
-
-void *kmem_intr_zalloc(std::size_t size, unsigned flags)
-{
-    void *p = kmem_intr_alloc(size, flags);
-    return p ? __builtin_memset(p, 0, size) : nullptr;
-}
-
-void kmem_intr_free(void *p, std::size_t size)
-{
-    unsigned order = first_order(size);
+    unsigned order = std::bit_width((size - 1) >> PAGE_SHIFT);
     spl_guard guard(IPL_HIGH);
+    auto *p = reinterpret_cast<void *>(address);
     *static_cast<void **>(p) = first_free[order];
     first_free[order] = p;
 }
 
-void *kmem_alloc(std::size_t size, unsigned flags)
+constinit vmem *kmem_va_arena = nullptr;
+
+/* Nobody adds up what the pools hold. */
+unsigned pool_totalpages()
 {
-    return kmem_intr_alloc(size, flags);
+    return 0;
 }
 
-void *kmem_zalloc(std::size_t size, unsigned flags)
+unsigned pool_totalpages_locked()
 {
-    return kmem_intr_zalloc(size, flags);
+    return 0;
 }
 
-void kmem_free(void *p, std::size_t size)
+void uvm_km_bootstrap(vaddr_t, vaddr_t)
 {
-    kmem_intr_free(p, size);
+    static constinit vmem kmem_arena_store = {};
+
+    pool_subsystem_init();
+    kmem_arena =
+        vmem_init(&kmem_arena_store, "kmem", VM_MIN_KERNEL_ADDRESS, sizeof(first_arena), PAGE_SIZE,
+                  nullptr, nullptr, nullptr, 0, VM_NOSLEEP | VM_BOOTSTRAP, IPL_VM);
+    vmem_subsystem_init(kmem_arena);
+}
+
+void uvm_km_init()
+{
+    kmem_init();
+}
+
+std::uint64_t pmap_md_pool_vtophys(vaddr_t address)
+{
+    return address & 0x1fffffff;
 }
 
 /* Kernel stacks, aligned to their size as every block is. */
 void *uvm_uarea_system_alloc(cpu_info *)
 {
-    return first_alloc(USPACE, KM_SLEEP);
-}
-
-void uvm_uarea_system_free(void *uarea)
-{
-    kmem_intr_free(uarea, USPACE);
+    vmem_addr_t uarea;
+    if (uvm_km_kmem_alloc(nullptr, USPACE, VM_SLEEP, &uarea) != 0)
+        panic("uvm_uarea_system_alloc");
+    return reinterpret_cast<void *>(uarea);
 }
 
 void uvm_lwp_exit(lwp *l)
@@ -626,68 +731,10 @@ void uvm_lwp_exit(lwp *l)
     l->l_addr = nullptr;
 }
 
-void pool_cache_cpu_init(cpu_info *) {}
-
-/* Pools on it keep nothing back: every object is constructed anew. */
-void pool_init(pool *pp, std::size_t size, unsigned align, unsigned, unsigned, const char *wchan,
-               pool_allocator *, int)
+/* Every event is the first. */
+int ratecheck(timeval *, const timeval *)
 {
-    *pp = {};
-    pp->pr_size = size > align ? size : align;
-    pp->pr_wchan = wchan;
-}
-
-void *pool_get(pool *pp, unsigned flags)
-{
-    void *item = first_alloc(pp->pr_size, flags);
-    return item && (flags & PR_ZERO) ? __builtin_memset(item, 0, pp->pr_size) : item;
-}
-
-void pool_put(pool *pp, void *item)
-{
-    kmem_intr_free(item, pp->pr_size);
-}
-
-struct pool_cache {
-    pool pc_pool;
-    int (*pc_ctor)(void *, void *, unsigned);
-    void (*pc_dtor)(void *, void *);
-    void *pc_arg;
-};
-
-pool_cache *pool_cache_init(std::size_t size, unsigned align, unsigned, unsigned flags,
-                            const char *wchan, pool_allocator *allocator, int ipl,
-                            int (*ctor)(void *, void *, unsigned), void (*dtor)(void *, void *),
-                            void *argument)
-{
-    auto *cache = static_cast<pool_cache *>(first_alloc(sizeof(pool_cache), KM_SLEEP));
-    pool_init(&cache->pc_pool, size, align, 0, flags, wchan, allocator, ipl);
-    cache->pc_ctor = ctor;
-    cache->pc_dtor = dtor;
-    cache->pc_arg = argument;
-    return cache;
-}
-
-void pool_cache_destroy(pool_cache *cache)
-{
-    kmem_intr_free(cache, sizeof(pool_cache));
-}
-
-void *pool_cache_get_paddr(pool_cache *cache, unsigned flags, std::uint64_t *)
-{
-    void *object = pool_get(&cache->pc_pool, flags);
-    if (object && cache->pc_ctor && cache->pc_ctor(cache->pc_arg, object, flags)) {
-        pool_put(&cache->pc_pool, object);
-        return nullptr;
-    }
-    return object;
-}
-
-void pool_cache_put_paddr(pool_cache *cache, void *object, std::uint64_t)
-{
-    if (cache->pc_dtor)
-        cache->pc_dtor(cache->pc_arg, object);
-    pool_put(&cache->pc_pool, object);
+    return 1;
 }
 
 /* Numbers that only look random: nothing feeds them yet, and every start repeats them. */
@@ -707,7 +754,6 @@ std::size_t cprng_strong(cprng_strong_t *, void *to, std::size_t length, int)
 {
     return cprng_fast(to, length);
 }
-
 
 int ksyms_getval(const char *, const char *, unsigned long *, int)
 {

@@ -12,7 +12,7 @@ static constinit list<turnstile, &turnstile::ts_chain> turnstile_chains[CHAINS];
 static constinit padded_mutex turnstile_locks[CHAINS];
 
 constinit turnstile turnstile0;
-constinit pool turnstile_pool;
+constinit pool turnstile_pool = {};
 
 static inline unsigned chain_of(const volatile void *lock)
 {

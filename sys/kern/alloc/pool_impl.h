@@ -1,0 +1,150 @@
+/*
+ * What the sources of pools and pool caches share.
+ *
+ * `pool_head_lock` guards the lists of all pools and of all caches, and their reference
+ * counts; no other lock of this folder is held when it is taken.
+ */
+#pragma once
+
+#include "kern/alloc/marks.h"
+#include "kern/alloc/pool.h"
+#include "kern/start/start.h"
+#include "lib/libkern/string.h"
+#include "uvm/uvm_param.h"
+
+extern tailq<pool, &pool::pr_poollist> pool_head; /* sorted by name */
+extern tailq<pool_cache, &pool_cache::pc_cachelist> pool_cache_head;
+extern kmutex pool_head_lock;
+extern condvar_t pool_busy; /* a reference was given back */
+
+/* The groups of all caches; each size has a list of empty ones that everybody shares. */
+extern pool pcg_normal_pool;
+extern pool pcg_large_pool;
+extern pool_cache_group *volatile pcg_normal_cache;
+extern pool_cache_group *volatile pcg_large_cache;
+
+inline constexpr unsigned PCG_NOBJECTS_NORMAL = 14;
+inline constexpr unsigned PCG_NOBJECTS_LARGE = 62;
+
+constexpr std::size_t pool_group_size(unsigned objects)
+{
+    return sizeof(pool_cache_group) + objects * sizeof(void *);
+}
+
+/* An empty and full group: stands for no group, and in a list's head for a list in use. */
+extern const pool_cache_group pcg_dummy_group;
+inline pool_cache_group *const pcg_dummy = const_cast<pool_cache_group *>(&pcg_dummy_group);
+
+/* A list of groups; both tell through `waited` that somebody else was using it. */
+pool_cache_group *pool_pop_group(pool_cache_group *volatile *list, bool *waited);
+void pool_push_group(pool_cache_group *volatile *list, pool_cache_group *, bool *waited);
+
+/* pool_cache_put() of what is marked free already. */
+void pool_cache_return(pool_cache *, void *object);
+
+/* Pages. With `pr_lock` held. */
+int pool_grow(pool *, unsigned flags);
+void pool_catch_up(pool *);
+pool_item_header *pool_find_page(pool *, void *item);
+void pool_remove_page(pool *, pool_item_header *, pool_page_list *removed);
+void pool_choose_page(pool *);
+
+/* Without it. */
+void pool_return(pool *, void *item); /* pool_put() of what is marked free already */
+void pool_cache_subsystem_init();
+void pool_forget_drained(pool *);
+void pool_free_pages(pool *, pool_page_list *removed);
+
+std::uint32_t pool_now(); /* seconds of uptime */
+void pool_redzone_mismatch(const pool *, unsigned got, unsigned wanted) __attribute__((cold));
+void pool_foreign_item(const pool *, const void *item, const char *function) __attribute__((cold));
+
+inline unsigned pool_round_up(std::size_t size, unsigned align)
+{
+    return (size + align - 1) & -align;
+}
+
+/* Items of other pools' memory and those that readers may still look at stay as they are. */
+inline bool pool_is_marked(const pool *pp)
+{
+    return (pp->pr_size & 7) == 0 && pp->pr_align >= 8 &&
+           !(pp->pr_roflags & (PR_RECURSIVE | PR_PSERIALIZE));
+}
+
+inline void pool_mark_allocated(const pool *pp, const void *item)
+{
+    if (pool_is_marked(pp))
+        mark_allocated(item, pp->pr_reqsize);
+}
+
+inline void pool_mark_unallocated(const pool *pp, const void *item)
+{
+    if (pool_is_marked(pp))
+        mark_unallocated(item, pp->pr_reqsize);
+}
+
+inline void pool_mark_freed(const pool *pp, const void *item, const void *caller)
+{
+    if (pool_is_marked(pp))
+        mark_freed(item, pp->pr_reqsize, caller);
+}
+
+/* Two bytes behind an item, different for every address, tell when it was overrun. */
+inline constexpr unsigned POOL_REDZONE_SIZE = 2;
+inline constexpr std::uint32_t POOL_REDZONE_FACTOR = 0x9e3779b1;
+
+inline std::uint32_t pool_redzone_value(const std::uint8_t *at)
+{
+    std::uint32_t product = reinterpret_cast<std::uintptr_t>(at) * POOL_REDZONE_FACTOR;
+    std::uint32_t first = product >> 24;
+    return (first ? first : 0xfe) << 8 | (product + POOL_REDZONE_FACTOR) >> 24;
+}
+
+inline void pool_redzone_fill(const pool *pp, void *item)
+{
+    if (!pp->pr_redzone)
+        return;
+    std::uint8_t *at = static_cast<std::uint8_t *>(item) + pp->pr_reqsize;
+    std::uint32_t value = pool_redzone_value(at);
+    at[0] = value >> 8;
+    at[1] = value;
+}
+
+inline void pool_redzone_check(const pool *pp, const void *item)
+{
+    if (!pp->pr_redzone)
+        return;
+    const std::uint8_t *at = static_cast<const std::uint8_t *>(item) + pp->pr_reqsize;
+    std::uint32_t value = pool_redzone_value(at);
+    if (__builtin_expect((at[0] << 8 | at[1]) != int(value), 0))
+        pool_redzone_mismatch(pp, at[0] << 8 | at[1], value);
+}
+
+inline pool_item_header *pool_page_start(const pool *pp, const void *item)
+{
+    return reinterpret_cast<pool_item_header *>(reinterpret_cast<std::uintptr_t>(item) &
+                                                pp->pr_alloc->pa_pagemask);
+}
+
+/* An item belongs to its pool. Only known at little cost while the header is in the page. */
+inline void pool_check_owner(const pool *pp, const void *item, const char *function)
+{
+    if (pp->pr_phpool || (pp->pr_roflags & PR_NOALIGN))
+        return;
+    const pool_item_header *ph = pool_page_start(pp, item);
+    if (__builtin_expect(ph->ph_page != reinterpret_cast<const char *>(ph) ||
+                             item < ph->ph_page + ph->ph_off || ph->ph_poolid != pp->pr_poolid,
+                         0))
+        pool_foreign_item(pp, item, function);
+}
+
+inline void pool_check_request([[maybe_unused]] const pool *pp, unsigned flags,
+                               const char *function)
+{
+    KASSERT_TEXT(!(flags & PR_NOWAIT) != !(flags & PR_WAITOK),
+                 "!(flags & PR_NOWAIT) != !(flags & PR_WAITOK)");
+    if (pp->pr_ipl == IPL_NONE)
+        KASSERTMSG(cold || panicstr || (!cpu_intr_p() && !cpu_softintr_p()),
+                   "%s: [%s] is IPL_NONE, but called from interrupt context", function,
+                   pp->pr_wchan);
+}

@@ -1,0 +1,144 @@
+/* How many pages a pool keeps, and giving back those that are idle. */
+#include "kern/alloc/pool_impl.h"
+
+constinit unsigned pool_inactive_time = 10;
+
+static constinit pool *drainpp = nullptr; /* whose turn it is */
+
+void pool_setlowat(pool *pp, int items)
+{
+    mutex_guard guard(pp->pr_lock);
+    pp->pr_minitems = items;
+    pool_catch_up(pp);
+}
+
+void pool_sethiwat(pool *pp, int items)
+{
+    mutex_guard guard(pp->pr_lock);
+    pp->pr_maxitems = items;
+}
+
+static unsigned pages_for(const pool *pp, unsigned items)
+{
+    return items / pp->pr_itemsperpage + (items % pp->pr_itemsperpage != 0);
+}
+
+void pool_sethardlimit(pool *pp, int items, const char *warning, int ratecap)
+{
+    mutex_guard guard(pp->pr_lock);
+    pp->pr_hardlimit = items;
+    pp->pr_hardlimit_warning = warning;
+    pp->pr_hardlimit_ratecap = {ratecap, 0};
+    pp->pr_hardlimit_warning_last = {};
+    pp->pr_maxpages = pages_for(pp, items);
+    if (pp->pr_flags & PR_WANTED) {
+        pp->pr_flags &= ~PR_WANTED; /* the limit may be higher now */
+        cv_broadcast(&pp->pr_cv);
+    }
+}
+
+void pool_prime(pool *pp, int items)
+{
+    mutex_guard guard(pp->pr_lock);
+    pp->pr_minpages = pages_for(pp, items);
+    if (pp->pr_maxpages <= pp->pr_minpages)
+        pp->pr_maxpages = pp->pr_minpages + 1;
+    while (pp->pr_npages < pp->pr_minpages)
+        pool_grow(pp, PR_WAITOK);
+}
+
+void pool_set_drain_hook(pool *pp, void (*hook)(void *, unsigned), void *argument)
+{
+    mutex_guard guard(pp->pr_lock);
+    KASSERT(pp->pr_drain_hook == nullptr);
+    pp->pr_drain_hook_arg = argument;
+    pp->pr_drain_hook = hook;
+}
+
+std::uint64_t pool_nget(pool *pp)
+{
+    mutex_guard guard(pp->pr_lock);
+    return pp->pr_nget;
+}
+
+std::uint64_t pool_nput(pool *pp)
+{
+    mutex_guard guard(pp->pr_lock);
+    return pp->pr_nput;
+}
+
+bool pool_reclaim(pool *pp)
+{
+    KASSERT(!cpu_intr_p() && !cpu_softintr_p());
+    if (pp->pr_drain_hook)
+        pp->pr_drain_hook(pp->pr_drain_hook_arg, PR_NOWAIT);
+    if (pp->pr_cache)
+        pool_cache_invalidate(pp->pr_cache);
+
+    /* Who holds the lock uses the pool, and then its pages are of use. */
+    if (!mutex_tryenter(&pp->pr_lock))
+        return false;
+    pool_page_list removed;
+    std::uint32_t now = pool_now();
+    for (pool_item_header &ph : pp->pr_emptypages) {
+        if (pp->pr_npages <= pp->pr_minpages ||
+            pp->pr_nitems - pp->pr_itemsperpage < pp->pr_minitems)
+            break;
+        if (now - ph.ph_time >= pool_inactive_time)
+            pool_remove_page(pp, &ph, &removed);
+    }
+    mutex_exit(&pp->pr_lock);
+
+    bool any = !removed.empty();
+    pool_free_pages(pp, &removed);
+    return any;
+}
+
+static pool *after(const pool *pp)
+{
+    pool *next = pool_head.next(pp);
+    return next ? next : pool_head.first();
+}
+
+/* With `pool_head_lock`, for a pool that goes away. */
+void pool_forget_drained(pool *pp)
+{
+    if (drainpp == pp)
+        drainpp = pool_head.next(pp);
+}
+
+/* The next one that has pages; null after one fruitless round. */
+static pool *next_to_drain()
+{
+    pool *start = drainpp ? drainpp : pool_head.first();
+    pool *pp = start;
+    while (pp && pp->pr_npages == 0) {
+        pp = after(pp);
+        if (pp == start)
+            return nullptr;
+    }
+    return pp;
+}
+
+bool pool_drain(pool **drained)
+{
+    mutex_enter(&pool_head_lock);
+    pool *pp = next_to_drain();
+    if (drained)
+        *drained = pp;
+    if (!pp) {
+        mutex_exit(&pool_head_lock);
+        return false;
+    }
+    drainpp = after(pp);
+    pp->pr_refcnt++;
+    mutex_exit(&pool_head_lock);
+
+    bool any = pool_reclaim(pp);
+
+    mutex_enter(&pool_head_lock);
+    pp->pr_refcnt--;
+    cv_broadcast(&pool_busy);
+    mutex_exit(&pool_head_lock);
+    return any;
+}

@@ -1,0 +1,101 @@
+/*
+ * The records of resource arenas, for their own sources and for whoever keeps an arena in
+ * static memory.
+ *
+ * `vm_seglist` has a tag for every range, by address. A span's tag comes before the free
+ * and busy ones that tile it; two free ones are never neighbours. Free tags are also on
+ * the list for their size, busy ones in the hash table by their start.
+ *
+ * Changing this takes tags, and tags are memory, which comes from an arena. So each arena
+ * keeps a few spare ones, and refills them before it starts.
+ *
+ * Locks: `vmem_list_lock`, `vm_lock`, `vmem_btag_lock`. `vmem_btag_refill_lock` is taken
+ * with none of them held.
+ */
+#pragma once
+
+#include "kern/alloc/pool.h"
+#include "kern/alloc/vmem.h"
+
+enum btag_type : int {
+    BT_TYPE_SPAN = 1, /* imported */
+    BT_TYPE_SPAN_STATIC = 2,
+    BT_TYPE_FREE = 3,
+    BT_TYPE_BUSY = 4,
+};
+
+struct vmem_btag {
+    tailq_link<vmem_btag> bt_seglist;
+    list_link<vmem_btag> bt_list; /* free list, hash bucket, or spare tags */
+    vmem_addr_t bt_start;
+    vmem_size_t bt_size;
+    btag_type bt_type;
+};
+
+inline vmem_addr_t BT_END(const vmem_btag *bt)
+{
+    return bt->bt_start + bt->bt_size - 1;
+}
+
+using vmem_btag_list = list<vmem_btag, &vmem_btag::bt_list>;
+
+inline constexpr unsigned VMEM_MAXORDER = 32;
+inline constexpr unsigned VMEM_QCACHE_IDX_MAX = 16;
+inline constexpr unsigned VMEM_NAME_MAX = 16;
+
+struct vmem_qcache {
+    pool_cache *qc_cache;
+    vmem *qc_vmem;
+    char qc_name[VMEM_NAME_MAX + 1];
+};
+
+struct vmem {
+    condvar_t vm_cv; /* something was freed */
+    kmutex vm_lock;
+    unsigned vm_flags;
+    union {
+        vmem_import_t *vm_importfn;
+        vmem_ximport_t *vm_ximportfn; /* with VM_XIMPORT */
+    };
+    vmem_release_t *vm_releasefn;
+    unsigned vm_nfreetags;
+    vmem_btag_list vm_freetags;
+    vmem *vm_arg; /* the source */
+    tailq<vmem_btag, &vmem_btag::bt_seglist> vm_seglist;
+    vmem_btag_list vm_freelist[VMEM_MAXORDER]; /* list i: from 2^i quanta */
+    unsigned vm_hashsize;
+    unsigned vm_hashmask;
+    unsigned vm_nbusytag;
+    unsigned vm_maxbusytag; /* the highest of late */
+    vmem_btag_list *vm_hashlist;
+    vmem_btag_list vm_hash0; /* the table until it grows */
+    vmem_size_t vm_quantum_mask;
+    unsigned vm_quantum_shift;
+    vmem_size_t vm_size;
+    vmem_size_t vm_inuse;
+    char vm_name[VMEM_NAME_MAX + 1];
+    list_link<vmem> vm_alllist;
+
+    vmem_size_t vm_qcache_max; /* sizes up to this come from caches; 0: none */
+    pool_allocator vm_qcache_allocator;
+    vmem_qcache vm_qcache_store[VMEM_QCACHE_IDX_MAX];
+    vmem_qcache *vm_qcache[VMEM_QCACHE_IDX_MAX]; /* entry i - 1 serves i quanta */
+};
+
+extern list<vmem, &vmem::vm_alllist> vmem_list;
+extern kmutex vmem_list_lock;
+extern vmem *kmem_va_meta_arena;
+extern pool vmem_btag_pool;
+extern "C" pool_allocator pool_allocator_vmem_meta;
+
+/* Spare tags; all with `vm_lock` held, which only the last gives up for good. */
+inline constexpr unsigned BT_MAXFREE = 64; /* kept by an arena */
+void vmem_tags_init();
+vmem_btag *bt_alloc(vmem *, unsigned flags); /* may drop the lock for a time */
+void bt_free(vmem *, vmem_btag *);
+void bt_freetrim(vmem *, unsigned limit);
+void bt_refill(vmem *); /* without the lock */
+
+/* With `vm_lock` held. */
+int vmem_add1(vmem *, vmem_addr_t, vmem_size_t, btag_type, unsigned flags);
+vmem_btag_list *bt_hashhead(vmem *, vmem_addr_t);

@@ -1,0 +1,28 @@
+/*
+ * The page daemon gets memory back from those who use it least. Allocators never wait for
+ * it: who may sleep calls uvm_wait() after a failure, holding no lock the daemon may need,
+ * and tries again.
+ */
+#pragma once
+
+#include "kern/sync/rwlock.h"
+
+struct vm_page;
+
+extern "C" {
+void uvm_wait(const char *wmesg);
+void uvm_kick_pdaemon(); /* wakes it if memory is short */
+bool uvm_reclaimable();  /* false: waiting is hopeless */
+
+/* Pages on their way to backing store. */
+void uvm_pageout_start(int npages);
+void uvm_pageout_done(int npages);
+
+/*
+ * Lock a page's owner for writing; the page's interlock is held before and not after. Null
+ * when there is no owner, or when it changed meanwhile.
+ */
+krwlock *uvmpd_trylockowner(vm_page *);
+krwlock *uvmpd_page_owner_lock(vm_page *);
+bool uvmpd_dropswap(vm_page *); /* true: there was a swap slot */
+}
