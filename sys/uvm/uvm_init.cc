@@ -21,5 +21,6 @@ void uvm_init()
     uvm_pglistalloc_init();
     uvm_km_bootstrap(kvm_start, kvm_end);
     uvm_km_init();
+    rw_obj_init();
     uvmpdpol_reinit();
 }

@@ -55,7 +55,7 @@ void uvm_pager_realloc_emerg()
     const int ncolors = uvmexp.ncolors;
     const vaddr_t old = emergva;
 
-    if (old != 0 && emerg_ncolors >= ncolors)
+    if (!pager_map || (old != 0 && emerg_ncolors >= ncolors))
         return;
     KASSERT(!emerginuse);
     vaddr_t new_emergva =
