@@ -104,19 +104,10 @@ void module_builtin_require_force() {}
 void module_init_class(modclass) {}
 
 /* Memory. */
-void extent_init() {}
 void ubc_init() {}
 void pmap_bootstrap() {}
 void vmem_rehash_start() {}
 void uvm_swap_init() {}
-
-/* Memory. */
-void ubc_init() {}
-void pmap_bootstrap() {}
-void uvm_page_rebucket() {}
-void vmem_rehash_start() {}
-void uvm_swap_init() {}
-void uvm_cpu_attach(cpu_info *) {}
 
 /* Processes, signals, descriptors. */
 void signal_init() {}
@@ -186,6 +177,32 @@ void if_attachdomain() {}
 void domaininit(bool) {}
 
 /* clang-format on */
+
+/* Pages are not mapped, so nobody uses them through a mapping. */
+bool pmap_clear_modify(vm_page *)
+{
+    return false;
+}
+
+bool pmap_clear_reference(vm_page *)
+{
+    return false;
+}
+
+bool pmap_is_referenced(vm_page *)
+{
+    return false;
+}
+
+void pmap_zero_page(uvm_paddr_t)
+{
+    panic("pmap_zero_page");
+}
+
+void pmap_copy_page(uvm_paddr_t, uvm_paddr_t)
+{
+    panic("pmap_copy_page");
+}
 
 /* Start-up goes on without a first process and a root file system. */
 int fork1(lwp *, int, int, void *, std::size_t, void (*)(void *), void *, register_t *)
@@ -289,6 +306,14 @@ vaddr_t ras_lookup(proc *, vaddr_t)
 
 /* clang-format off */
 constinit int ktrace_on = 0;
+
+void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
+int issignal(lwp *) { panic("issignal"); }
+void postsig(int) { panic("postsig"); }
+void signotify(lwp *) { panic("signotify"); }
+void sigpend_discard(sigpend *) {}
+bool sig_restarts(proc *, int) { panic("sig_restarts"); }
+int sigispending(lwp *, int) { panic("sigispending"); }
 
 /* No unit has registers that are saved late. */
 void pcu_save_all(lwp *) {}
@@ -424,74 +449,6 @@ bool uvm_swapisfull()
     return true;
 }
 
-/* Nobody gets memory back from its users: what is gone is gone until it is freed. */
-void uvm_kick_pdaemon() {}
-
-void uvm_wait(const char *)
-{
-    panic("out of memory before the pagedaemon thread exists");
-}
-
-bool uvm_reclaimable()
-{
-    return false;
-}
-
-void uvm_pageout_done(int)
-{
-    panic("uvm_pageout_done");
-}
-
-krwlock *uvmpd_trylockowner(vm_page *)
-{
-    panic("uvmpd_trylockowner");
-}
-
-bool uvmpd_dropswap(vm_page *)
-{
-    panic("uvmpd_dropswap");
-}
-
-/* clang-format off */
-/* The kernel's map: it has no addresses to give. */
-vaddr_t uvm_km_alloc(vm_map *, vsize_t, vsize_t, uvm_flag_t) { return 0; }
-void uvm_km_free(vm_map *, vaddr_t, vsize_t, uvm_flag_t) { panic("uvm_km_free"); }
-void vm_map_lock(vm_map *) { panic("vm_map_lock"); }
-void vm_map_unlock(vm_map *) { panic("vm_map_unlock"); }
-void uvm_unmap_remove(vm_map *, vaddr_t, vaddr_t, vm_map_entry **, int) { panic("uvm_unmap_remove"); }
-void uvm_unmap_detach(vm_map_entry *, int) { panic("uvm_unmap_detach"); }
-void pmap_kenter_pa(vaddr_t, uvm_paddr_t, vm_prot_t, unsigned) { panic("pmap_kenter_pa"); }
-void pmap_kremove(vaddr_t, vsize_t) { panic("pmap_kremove"); }
-void pmap_update(pmap *) {}
-bool pmap_extract(pmap *, vaddr_t, uvm_paddr_t *) { return false; }
-/* clang-format on */
-
-/* Pages are not mapped, so nobody uses them through a mapping. */
-bool pmap_clear_modify(vm_page *)
-{
-    return false;
-}
-
-bool pmap_clear_reference(vm_page *)
-{
-    return false;
-}
-
-bool pmap_is_referenced(vm_page *)
-{
-    return false;
-}
-
-void pmap_zero_page(uvm_paddr_t)
-{
-    panic("pmap_zero_page");
-}
-
-void pmap_copy_page(uvm_paddr_t, uvm_paddr_t)
-{
-    panic("pmap_copy_page");
-}
-
 vaddr_t pmap_map_poolpage(uvm_paddr_t)
 {
     panic("pmap_map_poolpage");
@@ -517,15 +474,6 @@ int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_fla
     return ENOMEM;
 }
 
-/* The clock runs as fast as its counter says, and no program has timers or a profile. */
-void ntp_update_second(std::int64_t *, time_t *) {}
-void ptimer_tick(lwp *, bool) {}
-
-void addupc_intr(lwp *, vaddr_t)
-{
-    panic("addupc_intr");
-}
-
 /* No terminal takes output. */
 int tputchar(int, int, tty *)
 {
@@ -539,6 +487,8 @@ int ttycheckoutq(tty *, int)
 
 /* Panics go on without a debugger. */
 constinit int db_active = 0;
+
+/* Panics go on without a debugger. */
 constinit int db_fromconsole = 0;
 constinit int db_tee_msgbuf = 0;
 
@@ -716,6 +666,46 @@ std::uint64_t pmap_md_pool_vtophys(vaddr_t address)
     return address & 0x1fffffff;
 }
 
+void uvm_kick_pdaemon() {}
+
+void uvm_wait(const char *)
+{
+    panic("out of memory before the pagedaemon thread exists");
+}
+
+bool uvm_reclaimable()
+{
+    return false;
+}
+
+void uvm_pageout_done(int)
+{
+    panic("uvm_pageout_done");
+}
+
+krwlock *uvmpd_trylockowner(vm_page *)
+{
+    panic("uvmpd_trylockowner");
+}
+
+bool uvmpd_dropswap(vm_page *)
+{
+    panic("uvmpd_dropswap");
+}
+
+/* clang-format off */
+/* The kernel's map: it has no addresses to give. */
+vaddr_t uvm_km_alloc(vm_map *, vsize_t, vsize_t, uvm_flag_t) { return 0; }
+void uvm_km_free(vm_map *, vaddr_t, vsize_t, uvm_flag_t) { panic("uvm_km_free"); }
+void vm_map_lock(vm_map *) { panic("vm_map_lock"); }
+void vm_map_unlock(vm_map *) { panic("vm_map_unlock"); }
+void uvm_unmap_remove(vm_map *, vaddr_t, vaddr_t, vm_map_entry **, int) { panic("uvm_unmap_remove"); }
+void uvm_unmap_detach(vm_map_entry *, int) { panic("uvm_unmap_detach"); }
+void pmap_kenter_pa(vaddr_t, uvm_paddr_t, vm_prot_t, unsigned) { panic("pmap_kenter_pa"); }
+void pmap_kremove(vaddr_t, vsize_t) { panic("pmap_kremove"); }
+void pmap_update(pmap *) {}
+bool pmap_extract(pmap *, vaddr_t, uvm_paddr_t *) { return false; }
+
 /* Kernel stacks, aligned to their size as every block is. */
 void *uvm_uarea_system_alloc(cpu_info *)
 {
@@ -723,6 +713,11 @@ void *uvm_uarea_system_alloc(cpu_info *)
     if (uvm_km_kmem_alloc(nullptr, USPACE, VM_SLEEP, &uarea) != 0)
         panic("uvm_uarea_system_alloc");
     return reinterpret_cast<void *>(uarea);
+}
+
+void uvm_uarea_system_free(void *uarea)
+{
+    uvm_km_kmem_free(nullptr, reinterpret_cast<vmem_addr_t>(uarea), USPACE);
 }
 
 void uvm_lwp_exit(lwp *l)
@@ -773,3 +768,12 @@ void rnd_add_data(rndsource *, const void *, std::uint32_t, std::uint32_t) {}
 void rnd_add_uint32(rndsource *, std::uint32_t) {}
 void rnd_attach_source(rndsource *, const char *, std::uint32_t, std::uint32_t) {}
 void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
+
+/* The clock runs as fast as its counter says, and no program has timers or a profile. */
+void ntp_update_second(std::int64_t *, time_t *) {}
+void ptimer_tick(lwp *, bool) {}
+
+void addupc_intr(lwp *, vaddr_t)
+{
+    panic("addupc_intr");
+}
