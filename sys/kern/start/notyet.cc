@@ -44,7 +44,6 @@
 #include "kern/time/ntp.h"
 #include "kern/time/profclock.h"
 #include "kern/time/ptimer.h"
-#include "kern/time/ratecheck.h"
 #include "kern/time/tc.h"
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"
