@@ -288,11 +288,13 @@ void sigpend_discard(sigpend *) {}
 bool sig_restarts(proc *, int) { panic("sig_restarts"); }
 int sigispending(lwp *, int) { panic("sigispending"); }
 
-/* No unit has registers that are saved late. */
-void pcu_save_all(lwp *) {}
-void pcu_discard_all(lwp *) {}
-void pcu_save_all_on_cpu() {}
-void pcu_switchpoint(lwp *) { panic("pcu_switchpoint"); }
+/* There are no units with registers to save, so all of them are always off. */
+static void no_unit_save(lwp *) { panic("pcu_state_save"); }
+static void no_unit_load(lwp *, unsigned) { panic("pcu_state_load"); }
+static void no_unit_release(lwp *) {}
+static constexpr pcu_ops no_fpu = {0, no_unit_save, no_unit_load, no_unit_release};
+static constexpr pcu_ops no_dsp = {1, no_unit_save, no_unit_load, no_unit_release};
+constinit const pcu_ops *const pcu_ops_md_defs[PCU_UNIT_COUNT] = {&no_fpu, &no_dsp};
 
 /* Threads have no descriptors, no credentials and no memory of their own. */
 void selsysinit(cpu_info *) {}
@@ -723,12 +725,6 @@ void uvm_lwp_exit(lwp *l)
 {
     uvm_uarea_system_free(l->l_addr);
     l->l_addr = nullptr;
-}
-
-/* Every event is the first. */
-int ratecheck(timeval *, const timeval *)
-{
-    return 1;
 }
 
 /* Numbers that only look random: nothing feeds them yet, and every start repeats them. */
