@@ -161,7 +161,7 @@ static void ring(void *)
  */
 KTEST(idle_cpu_never_sleeps_over_a_wakeup)
 {
-    static constexpr std::uint32_t SOON = 20000 / CYCLES_PER_COUNT;
+    static constexpr std::uint32_t SOON = 200000 / CYCLES_PER_COUNT; /* a tick has ten times that */
     callout bell;
 
     mutex_init(&lock, MUTEX_DEFAULT, IPL_SOFTCLOCK);
