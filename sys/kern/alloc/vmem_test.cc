@@ -1,6 +1,8 @@
 #include "abi/errno.h"
 #include "kern/alloc/vmem_impl.h"
 #include "kern/print/printf.h"
+#include "kern/process/kthread.h"
+#include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>
@@ -168,6 +170,36 @@ KTEST(imported_spans_go_back_when_they_are_free)
     KCHECK_EQ(vmem_size(source, VMEM_ALLOC), 0);
     vmem_destroy(vm);
     vmem_destroy(source);
+}
+
+static constinit bool satisfied = false;
+
+static void allocate_half(void *arena)
+{
+    vmem_addr_t address;
+    vmem_alloc(static_cast<vmem *>(arena), 8 * QUANTUM, VM_SLEEP | VM_INSTANTFIT, &address);
+    satisfied = true;
+    kthread_exit(0);
+}
+
+KTEST(sleeper_gets_what_is_freed_for_it)
+{
+    vmem *vm = vmem_create("awaited", 0, 16 * QUANTUM, QUANTUM, nullptr, nullptr, nullptr, 0,
+                           VM_SLEEP, IPL_NONE);
+    for (unsigned i = 0; i < 16; i++)
+        KREQUIRE(vmem_alloc(vm, QUANTUM, VM_SLEEP | VM_INSTANTFIT, nullptr) == 0);
+    lwp *sleeper;
+    KREQUIRE(kthread_create(PRI_NONE, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr, allocate_half, vm,
+                            &sleeper, "sleeper") == 0);
+    for (unsigned i = 4; i < 12; i++) {
+        kpause("test", false, 1, nullptr);
+        KCHECK(!satisfied);
+        vmem_free(vm, i * QUANTUM, QUANTUM);
+    }
+    kthread_join(sleeper);
+    KCHECK(satisfied);
+    vmem_xfreeall(vm);
+    vmem_destroy(vm);
 }
 
 /* The table follows the number of busy ranges up at once, and down by halves. */

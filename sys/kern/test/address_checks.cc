@@ -173,6 +173,8 @@ void *unchecked_memcpy(void *, const void *, std::size_t);
 void *unchecked_memmove(void *, const void *, std::size_t);
 void *unchecked_memset(void *, int, std::size_t);
 int unchecked_memcmp(const void *, const void *, std::size_t);
+int unchecked_copyin(const void *user, void *kernel, std::size_t length);
+int unchecked_copyout(const void *kernel, void *user, std::size_t length);
 
 void *memcpy(void *to, const void *from, std::size_t size)
 {
@@ -199,6 +201,23 @@ int memcmp(const void *a, const void *b, std::size_t size)
     check_range(a, size, "load", __builtin_return_address(0));
     check_range(b, size, "load", __builtin_return_address(0));
     return unchecked_memcmp(a, b, size);
+}
+
+/* Checked afterwards: what a program asks for in vain may be larger than the buffer. */
+int copyin(const void *user, void *kernel, std::size_t length)
+{
+    int error = unchecked_copyin(user, kernel, length);
+    if (error == 0)
+        check_range(kernel, length, "store", __builtin_return_address(0));
+    return error;
+}
+
+int copyout(const void *kernel, void *user, std::size_t length)
+{
+    int error = unchecked_copyout(kernel, user, length);
+    if (error == 0)
+        check_range(kernel, length, "load", __builtin_return_address(0));
+    return error;
 }
 }
 
