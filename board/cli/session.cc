@@ -57,7 +57,7 @@ void session::start_tracing()
 {
     if (!options_.trace && !options_.profile)
         return;
-    follower_ = std::make_unique<call_follower>(board_.cpu);
+    follower_ = std::make_unique<call_follower>(image_, board_.cpu);
     if (options_.profile)
         profile_ = std::make_unique<function_profile>(image_, board_.cpu, *follower_);
     if (options_.trace) {
@@ -82,8 +82,8 @@ void session::start_debugger()
         return;
     int in = STDIN_FILENO, out = STDOUT_FILENO;
     if (options_.gdb != "stdio") {
-        tell("waiting for a debugger: gdb-multiarch " + options_.image +
-             " -ex 'target remote :" + options_.gdb + "'");
+        tell("waiting for a debugger; in the source tree: gdb-multiarch " + options_.image +
+             " -ex 'set substitute-path /usr/src .' -ex 'target remote :" + options_.gdb + "'");
         in = out = gdb_server::accept(std::uint16_t(std::stoul(options_.gdb)));
     }
     debugged_ = std::make_unique<processor_target>(board_.cpu);
@@ -165,6 +165,7 @@ gdb_server::signal session::run_for_debugger(gdb_server::request wanted)
                 return gdb_server::trapped;
             terminal_.flush();
             obey_user();
+            check_progress();
         }
         return gdb_server::interrupted;
     } catch (const run_stopped &stop) {
@@ -198,15 +199,22 @@ void session::type_script()
     }
 }
 
-/* An idle kernel lets this program sleep too, so that its clock does not run away. */
+/*
+ * An idle kernel lets this program sleep too, so that its clock does not run away, and so
+ * does one that only asks for a key again and again.
+ */
 void session::obey_user()
 {
     using namespace std::chrono;
 
     milliseconds patience{0};
-    if (terminal_.interactive() && idle_ > board_.time.from_microseconds(2000)) {
-        patience = milliseconds(idle_ * 1000 / board_.time.hz());
-        idle_ = 0;
+    if (terminal_.interactive()) {
+        if (idle_ > board_.time.from_microseconds(2000)) {
+            patience = milliseconds(idle_ * 1000 / board_.time.hz());
+            idle_ = 0;
+        }
+        if (board_.console.fruitless_polls() > most_fruitless_polls)
+            patience = 10ms;
     }
     for (const char key : terminal_.read_keys(patience)) {
         if (!terminal_.interactive())
@@ -292,7 +300,7 @@ int session::finish(const run_stopped &stop)
         tell("the console never printed \"" + std::string(script_.awaited()) + "\"");
     if (status != good && status != power_cut) {
         const processor &cpu = board_.cpu;
-        std::string text = stop.why() == stop_reason::kernel_bug ? cpu.describe() : "";
+        std::string text;
         for (const std::uint32_t address : backtrace(
                  image_, [&](std::uint32_t at) { return cpu.debug_word(at); }, cpu.pc(),
                  cpu.reg(29), cpu.reg(31)))

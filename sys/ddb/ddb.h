@@ -5,6 +5,7 @@
 #include <cstdint>
 
 extern "C" {
+extern int db_active; /* the debugger runs, and takes no locks */
 extern int db_fromconsole; /* may be entered from the console */
 extern int db_tee_msgbuf;  /* its output goes to the message buffer too */
 

@@ -24,16 +24,26 @@ void uvm_md_init()
     uvm_setpagesize();
 }
 
-vaddr_t uvm_pageboot_alloc(vsize_t size)
-{
-    static constinit vaddr_t kernel_start = 0; /* free kernel addresses */
-    static constinit vaddr_t kernel_end = 0;
+/* Free kernel addresses; taking memory may use some of them up. */
+static constinit vaddr_t kernel_start = 0;
+static constinit vaddr_t kernel_end = 0;
 
+void uvm_pageboot_range(vaddr_t *start, vaddr_t *end)
+{
     if (kernel_end == 0) {
         pmap_virtual_space(&kernel_start, &kernel_end);
         kernel_start = round_page(kernel_start);
         kernel_end = trunc_page(kernel_end);
     }
+    *start = round_page(kernel_start);
+    *end = trunc_page(kernel_end);
+}
+
+vaddr_t uvm_pageboot_alloc(vsize_t size)
+{
+    vaddr_t start, end;
+
+    uvm_pageboot_range(&start, &end);
     size = round_page(size);
     uvmexp.bootpages += int(atop(size));
     return pmap_steal_memory(size, &kernel_start, &kernel_end);

@@ -13,7 +13,6 @@
 #include "uvm/pmap/mdpage.h"
 #include "uvm/uvm_object.h"
 
-struct cpu_info;
 struct vm_anon;
 
 struct vm_page {
@@ -23,7 +22,7 @@ struct vm_page {
     };
     unsigned pqflags;
     unsigned flags;
-    uvm_paddr_t phys_addr; /* the low bits hold the free list and the bucket */
+    uvm_paddr_t phys_addr; /* bits 0 to 4: the free list; 5 to 9: the bucket */
     unsigned loan_count;
     unsigned wire_count;
     vm_anon *uanon;
@@ -69,6 +68,7 @@ enum : unsigned {
     PQ_INTENT_QUEUED = 0x8,
     PQ_PRIVATE1 = 0x10,
     PQ_PRIVATE2 = 0x20,
+    /* up to PQ_PRIVATE8, 0x800 */
     PQ_WANTED = 0x1000,
 };
 
@@ -90,6 +90,7 @@ void uvm_page_init(vaddr_t *start, vaddr_t *end);
 void uvm_setpagesize();
 void uvm_md_init(); /* before anything is known of memory */
 vaddr_t uvm_pageboot_alloc(vsize_t);
+void uvm_pageboot_range(vaddr_t *start, vaddr_t *end); /* kernel addresses it left free */
 
 vm_page *uvm_pagealloc_strat(uvm_object *, voff_t, vm_anon *, unsigned flags, int strategy,
                              int free_list);
@@ -100,8 +101,9 @@ bool uvm_pageismanaged(uvm_paddr_t);
 int uvm_page_lookup_freelist(vm_page *);
 void uvm_page_recolor(int ncolors);
 void uvm_page_rebucket();
-void uvm_cpu_attach(cpu_info *);
-void uvm_pgfl_lock();
+/* Memory near a node, below 8: its pages get a bucket of their own. */
+void uvm_page_numa_load(uvm_paddr_t start, uvm_paddr_t size, unsigned numa_id);
+void uvm_pgfl_lock(); /* all free lists */
 void uvm_pgfl_unlock();
 
 int uvm_pglistalloc(std::uint64_t size, uvm_paddr_t low, uvm_paddr_t high, std::uint64_t alignment,
@@ -111,6 +113,9 @@ void uvm_pglistalloc_init();
 
 void uvm_pageinsert_object(uvm_object *, vm_page *);
 void uvm_pageremove_object(uvm_object *, vm_page *);
+/* Make the object the page's owner, in its tree too. ENOMEM. */
+int uvm_page_enter_object(vm_page *, uvm_object *, voff_t);
+void uvm_page_leave_tree(vm_page *);
 vm_page *uvm_pagelookup(uvm_object *, voff_t);
 void uvm_pagereplace(vm_page *old, vm_page *replacement);
 int uvm_pagerealloc(vm_page *, uvm_object *, voff_t);
@@ -135,11 +140,22 @@ bool uvm_pagereadonly_p(vm_page *);
 unsigned uvm_pagegetdirty(vm_page *);
 void uvm_pagemarkdirty(vm_page *, unsigned status);
 bool uvm_pagecheckdirty(vm_page *, bool write_protected);
+unsigned uvm_page_counter(const vm_page *, unsigned status); /* which counts pages like it */
 }
 
 inline uvm_paddr_t uvm_vm_page_to_phys(const vm_page *pg)
 {
     return pg->phys_addr & ~uvm_paddr_t{PAGE_MASK};
+}
+
+inline unsigned uvm_page_get_freelist(const vm_page *pg)
+{
+    return unsigned(pg->phys_addr) & 0x1f;
+}
+
+inline unsigned uvm_page_get_bucket(const vm_page *pg)
+{
+    return unsigned(pg->phys_addr) >> 5 & 0x1f;
 }
 
 inline vm_page *uvm_pagealloc(uvm_object *object, voff_t offset, vm_anon *anon, unsigned flags)

@@ -43,3 +43,6 @@ enum : vm_prot_t {
 using uvm_paddr_t = std::uint64_t;
 using uvm_pfn_t = std::uint64_t;
 using voff_t = std::int64_t;
+inline constexpr voff_t UVM_UNKNOWN_OFFSET = -1;
+
+inline constexpr int PVM = 4; /* the priority of sleeps in virtual memory */

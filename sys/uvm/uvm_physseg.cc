@@ -232,3 +232,45 @@ bool uvm_physseg_set_start_hint(uvm_physseg_t upm, std::size_t hint)
     vm_physmem[upm].start_hint = hint;
     return true;
 }
+
+/*
+ * The descriptors of all segments are one block, cut up in the order of the segments. It is
+ * never given back, so all there is to know is where the rest of it starts.
+ */
+static constinit vm_page *slab_next = nullptr;
+static constinit vm_page *slab_end = nullptr;
+
+void uvm_physseg_seg_chomp_slab(uvm_physseg_t upm, vm_page *pages, std::size_t count)
+{
+    KASSERT(uvm_physseg_valid_p(upm));
+    slab_next = pages;
+    slab_end = pages + count;
+}
+
+vm_page *uvm_physseg_seg_alloc_from_slab(uvm_physseg_t upm, std::size_t count)
+{
+    KASSERT(uvm_physseg_valid_p(upm) && count > 0);
+    KASSERT(count <= std::size_t(slab_end - slab_next));
+    vm_page *pages = slab_next;
+    slab_next += count;
+    return pages;
+}
+
+void uvm_physseg_init_seg(uvm_physseg_t upm, vm_page *pages)
+{
+    KASSERT_TEXT(upm != UVM_PHYSSEG_TYPE_INVALID && pages,
+                 "upm != UVM_PHYSSEG_TYPE_INVALID && pgs != NULL");
+    uvm_physseg &seg = vm_physmem[upm];
+    KASSERT_TEXT(seg.pgs == nullptr, "seg->pgs == NULL");
+    seg.pgs = pages;
+
+    for (uvm_pfn_t frame = seg.start; frame < seg.end; frame++) {
+        vm_page *pg = pages + std::size_t(frame - seg.start);
+        pg->phys_addr = ptoa(frame) | unsigned(seg.free_list);
+        VM_MDPAGE_INIT(&pg->mdpage);
+        if (frame >= seg.avail_start && frame < seg.avail_end) {
+            uvmexp.npages++;
+            uvm_pagefree(pg);
+        }
+    }
+}

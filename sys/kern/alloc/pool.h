@@ -220,6 +220,8 @@ void pool_sethardlimit(pool *, int items, const char *warning, int ratecap);
 void pool_set_drain_hook(pool *, void (*)(void *, unsigned), void *argument);
 bool pool_reclaim(pool *);
 bool pool_drain(pool **);
+unsigned pool_totalpages(); /* held by all pools, in pages of the system */
+unsigned pool_totalpages_locked();
 std::uint64_t pool_nget(pool *);
 std::uint64_t pool_nput(pool *);
 

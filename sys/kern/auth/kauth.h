@@ -13,6 +13,7 @@ struct proc;
 enum kauth_system_action : int {
     KAUTH_SYSTEM_REBOOT = 10,
     KAUTH_SYSTEM_SYSCTL = 13,
+    KAUTH_SYSTEM_TIME = 14,
 };
 
 enum kauth_system_req : int {
@@ -21,6 +22,7 @@ enum kauth_system_req : int {
     KAUTH_REQ_SYSTEM_SYSCTL_DESC = 14,
     KAUTH_REQ_SYSTEM_SYSCTL_MODIFY = 15,
     KAUTH_REQ_SYSTEM_SYSCTL_PRVT = 16,
+    KAUTH_REQ_SYSTEM_TIME_TIMECOUNTERS = 21,
 };
 
 /* Actions of the process scope. */

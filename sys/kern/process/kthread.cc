@@ -117,3 +117,30 @@ int kthread_join(lwp *l)
         cv_wait(&kthread_cv, &kthread_lock);
     return 0;
 }
+
+/* The unit itself is switched on by the first instruction that uses it. */
+static unsigned set_fpu_use(unsigned use)
+{
+    lwp *l = curlwp;
+
+    KASSERTMSG(!cpu_intr_p() && !cpu_softintr_p(), "%s is not allowed in interrupt context",
+               "kthread_fpu");
+    KASSERTMSG((l->l_flag & LW_SYSTEM) != 0, "%s is allowed only in kthreads", "kthread_fpu");
+    lwp_lock(l);
+    const unsigned before = l->l_flag & LW_SYSTEM_FPU;
+    l->l_flag = (l->l_flag & ~LW_SYSTEM_FPU) | use;
+    lwp_unlock(l);
+    return before;
+}
+
+unsigned kthread_fpu_enter()
+{
+    return set_fpu_use(LW_SYSTEM_FPU);
+}
+
+void kthread_fpu_exit(unsigned before)
+{
+    KASSERT_TEXT(before == 0 || before == LW_SYSTEM_FPU, "s == (s & LW_SYSTEM_FPU)");
+    [[maybe_unused]] const unsigned now = set_fpu_use(before);
+    KASSERT_TEXT(now != 0, "l->l_flag & LW_SYSTEM_FPU");
+}

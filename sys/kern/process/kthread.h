@@ -19,4 +19,8 @@ int kthread_create(int priority, int flags, cpu_info *, void (*)(void *), void *
                    const char *name, ...) __attribute__((format(printf, 7, 8)));
 [[noreturn]] void kthread_exit(int code);
 int kthread_join(lwp *);
+
+/* Between the two, the current kernel thread may use the floating-point unit. They nest. */
+unsigned kthread_fpu_enter();
+void kthread_fpu_exit(unsigned before);
 }

@@ -149,7 +149,8 @@ struct lwp {
     std::uint64_t l_nivcsw;
     int l_nopreempt;
     volatile unsigned l_dopreempt;
-    std::uint16_t l_blcnt; /* holds of the big kernel lock */
+    volatile unsigned l_tcgen; /* reads the time: removals of timecounters before it began */
+    std::uint16_t l_blcnt;     /* holds of the big kernel lock */
     std::uint16_t l_psrefs;
     unsigned l_pflag;
     std::uintptr_t l_ld_wanted; /* where it last waited for the big kernel lock */

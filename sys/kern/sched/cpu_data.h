@@ -13,6 +13,7 @@ struct callout_cpu;
 struct kcpuset;
 struct lwp;
 struct cpu_info;
+struct uvm_cpu;
 
 inline constexpr int PRI_COUNT = 224;
 inline constexpr int CPU_COUNT_MAX = 48;
@@ -60,6 +61,7 @@ struct cpu_data {
     int cpu_xcall_pending;
     kcondvar cpu_xcall;     /* its cross-call thread waits here */
     lwp *cpu_pcu_curlwp[2]; /* whose state is live in each per-CPU unit */
+    uvm_cpu *cpu_uvm;       /* what virtual memory keeps for each CPU */
     cpu_neighbours cpu_topology;
     std::uint64_t cpu_nintr;
     std::uint64_t cpu_nsyscall;

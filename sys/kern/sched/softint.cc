@@ -16,7 +16,6 @@
 /* `sh_flags`, beside the ones given by the owner. */
 static constexpr unsigned SOFTINT_IMPMASK = 0xf000;
 static constexpr unsigned SOFTINT_PENDING = 0x1000;
-static constexpr unsigned SOFTINT_RUNNING = 0x2000; /* and perhaps asleep */
 
 struct softint_level;
 
@@ -189,13 +188,8 @@ void softint_disestablish(void *cookie)
     if (sh->sh_ipi)
         ipi_unregister(sh->sh_ipi);
 
-    /*
-     * The barrier is a soft interrupt of the same priority: what was asked for before has
-     * begun when it runs. A handler that sleeps, and those queued behind it, take longer.
-     */
-    xc_barrier(XC_HIGHPRI | xc_encode_ipl(sh->sh_isr->si_ipl));
-    while (*const_cast<volatile unsigned *>(&sh->sh_flags) & (SOFTINT_PENDING | SOFTINT_RUNNING))
-        kpause("softdis", false, 1, nullptr);
+    /* The barrier runs in the thread of the same level: earlier runs are over when it does. */
+    xc_barrier(XC_HIGHPRI | xc_encode_softint(sh->sh_flags & SOFTINT_LVLMASK));
 
     mutex_guard guard(softint_lock);
     KASSERT_TEXT(sh->sh_func, "sh->sh_func != NULL");
@@ -265,7 +259,7 @@ static void softint_execute(lwp *l, int ipl)
 
     while (softhand *sh = si->si_q.pop_front()) {
         KASSERT((sh->sh_flags & SOFTINT_PENDING) != 0);
-        sh->sh_flags = (sh->sh_flags & ~SOFTINT_PENDING) | SOFTINT_RUNNING;
+        sh->sh_flags &= ~SOFTINT_PENDING;
         void (*const function)(void *) = sh->sh_func;
         void *const argument = sh->sh_arg;
 
@@ -273,7 +267,6 @@ static void softint_execute(lwp *l, int ipl)
         function(argument);
         check_handler(l, function);
         splhigh();
-        sh->sh_flags &= ~SOFTINT_RUNNING;
     }
     l->l_cpu->ci_data.cpu_nsoft++;
     si->si_evcnt.ev_count++;

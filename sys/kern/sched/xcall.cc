@@ -27,8 +27,10 @@ static constinit xc_state xc_high_pri = {};
 static constinit evcnt xc_unicast_ev = {};
 static constinit evcnt xc_broadcast_ev = {};
 
-/* Soft interrupts of the two levels; the other two levels share them. */
-static constinit void *xc_sihs[4] = {};
+/* The soft interrupts that high-priority calls may choose from, most urgent first. */
+static constexpr unsigned xc_levels[SOFTINT_COUNT] = {SOFTINT_SERIAL, SOFTINT_NET, SOFTINT_BIO,
+                                                      SOFTINT_CLOCK};
+static constinit void *xc_sihs[SOFTINT_COUNT] = {};
 
 static constexpr unsigned XC_IPL_SHIFT = 8;
 static constexpr unsigned XC_IPL_MASK = 0xff00;
@@ -83,10 +85,10 @@ static void xc_init()
     mutex_init(&xc_high_pri.xc_lock, MUTEX_DEFAULT, IPL_SOFTSERIAL);
     cv_init(&xc_high_pri.xc_busy, "xchicv");
 
-    xc_sihs[0] = softint_establish(SOFTINT_SERIAL | SOFTINT_MPSAFE, xc__highpri_intr, nullptr);
-    KASSERT_TEXT(xc_sihs[0], "xc_sihs[0] != NULL");
-    xc_sihs[2] = softint_establish(SOFTINT_BIO | SOFTINT_MPSAFE, xc__highpri_intr, nullptr);
-    KASSERT_TEXT(xc_sihs[2], "xc_sihs[2] != NULL");
+    for (unsigned i = 0; i < SOFTINT_COUNT; i++) {
+        xc_sihs[i] = softint_establish(xc_levels[i] | SOFTINT_MPSAFE, xc__highpri_intr, nullptr);
+        KASSERT_TEXT(xc_sihs[i], "xc_sihs[i] != NULL");
+    }
 
     evcnt_attach_dynamic(&xc_unicast_ev, EVCNT_TYPE_MISC, nullptr, "crosscall", "unicast");
     evcnt_attach_dynamic(&xc_broadcast_ev, EVCNT_TYPE_MISC, nullptr, "crosscall", "broadcast");
@@ -101,13 +103,21 @@ void xc_init_cpu(cpu_info *ci)
     KASSERT(error == 0);
 }
 
+unsigned xc_encode_softint(unsigned level)
+{
+    unsigned i = 0;
+    while (xc_levels[i] != level)
+        i++;
+    return i << XC_IPL_SHIFT;
+}
+
 unsigned xc_encode_ipl(int ipl)
 {
     switch (ipl) {
     case IPL_SOFTSERIAL:
-        return 0 << XC_IPL_SHIFT;
+        return xc_encode_softint(SOFTINT_SERIAL);
     case IPL_SOFTBIO:
-        return 2 << XC_IPL_SHIFT;
+        return xc_encode_softint(SOFTINT_BIO);
     }
     panic("Invalid IPL: %d", ipl);
 }
@@ -116,8 +126,7 @@ static void xc_ipi_handler()
 {
     const unsigned ipl = xc_high_pri.xc_ipl;
 
-    KASSERT_TEXT(ipl < 4, "xc->xc_ipl < __arraycount(xc_sihs)");
-    KASSERT_TEXT(xc_sihs[ipl], "xc_sihs[xc->xc_ipl] != NULL");
+    KASSERT_TEXT(ipl < SOFTINT_COUNT, "xc->xc_ipl < __arraycount(xc_sihs)");
     kpreempt_disable();
     softint_schedule(xc_sihs[ipl]);
     kpreempt_enable();

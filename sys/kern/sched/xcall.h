@@ -28,5 +28,10 @@ void xc_wait(xcall_ticket);
 /* Call nothing, and wait: each CPU has been where such calls run. */
 void xc_barrier(unsigned flags);
 
-unsigned xc_encode_ipl(int ipl); /* flags: the soft interrupt that a high-priority call runs in */
+/*
+ * Flags that choose the soft interrupt of a high-priority call: any of that interrupt priority,
+ * or the one of that level, which runs when a handler of the level that sleeps is through.
+ */
+unsigned xc_encode_ipl(int ipl);
+unsigned xc_encode_softint(unsigned level);
 }

@@ -9,8 +9,11 @@
 #include "arch/mips/mips/trap.h"
 #include "ddb/ddb.h"
 #include "kern/alloc/kmem.h"
+#include "kern/alloc/pool.h"
+#include "kern/alloc/vmem.h"
 #include "kern/alloc/vmem_impl.h"
 #include "kern/auth/kauth.h"
+#include "kern/buffer/buf.h"
 #include "kern/descriptor/filedesc.h"
 #include "kern/device/device.h"
 #include "kern/device/evcnt.h"
@@ -25,19 +28,22 @@
 #include "kern/process/fork.h"
 #include "kern/process/kthread.h"
 #include "kern/process/lwpctl.h"
+#include "kern/sched/cpu.h"
 #include "kern/sched/ipi.h"
 #include "kern/sched/pcu.h"
-#include "kern/sched/xcall.h"
-#include "kern/sched/cpu.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/softint.h"
 #include "kern/sched/switch.h"
+#include "kern/sched/xcall.h"
 #include "kern/signal/signal.h"
 #include "kern/start/assert.h"
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
 #include "kern/sync/sleepq.h"
+#include "kern/time/ntp.h"
+#include "kern/time/profclock.h"
+#include "kern/time/ptimer.h"
 #include "kern/time/ratecheck.h"
 #include "kern/time/tc.h"
 #include "kern/time/ticks.h"
@@ -55,12 +61,19 @@
 #include "machine/ipl.h"
 #include "machine/machdep.h"
 #include "uvm/pmap/pmap.h"
+#include "uvm/uvm_anon.h"
+#include "uvm/uvm_aobj.h"
+#include "uvm/uvm_device.h"
 #include "uvm/uvm_fault.h"
 #include "uvm/uvm_glue.h"
 #include "uvm/uvm_km.h"
+#include "uvm/uvm_loan.h"
 #include "uvm/uvm_map.h"
 #include "uvm/uvm_page.h"
 #include "uvm/uvm_pdaemon.h"
+#include "uvm/uvm_swap.h"
+#include "uvm/uvm_ubc.h"
+#include "uvm/uvm_vnode.h"
 #include <bit>
 
 /* clang-format off */
@@ -73,15 +86,12 @@
 /* Locks, threads and time. */
 void todr_init() {}
 void resettodr() {}
-void ipi_sysinit() {}
 void threadpools_init() {}
 void sched_init() {}
 void psets_init() {}
 void cpufreq_init() {}
 void time_init() {}
-void inittimecounter() {}
 void ntp_init() {}
-void ipi_percpu_init() {}
 void inittodr(time_t) {}
 
 /* The kernel library. */
@@ -94,13 +104,10 @@ void module_builtin_require_force() {}
 void module_init_class(modclass) {}
 
 /* Memory. */
-void extent_init() {}
 void ubc_init() {}
 void pmap_bootstrap() {}
-void uvm_page_rebucket() {}
 void vmem_rehash_start() {}
 void uvm_swap_init() {}
-void uvm_cpu_attach(cpu_info *) {}
 
 /* Processes, signals, descriptors. */
 void signal_init() {}
@@ -170,6 +177,32 @@ void if_attachdomain() {}
 void domaininit(bool) {}
 
 /* clang-format on */
+
+/* Pages are not mapped, so nobody uses them through a mapping. */
+bool pmap_clear_modify(vm_page *)
+{
+    return false;
+}
+
+bool pmap_clear_reference(vm_page *)
+{
+    return false;
+}
+
+bool pmap_is_referenced(vm_page *)
+{
+    return false;
+}
+
+void pmap_zero_page(uvm_paddr_t)
+{
+    panic("pmap_zero_page");
+}
+
+void pmap_copy_page(uvm_paddr_t, uvm_paddr_t)
+{
+    panic("pmap_copy_page");
+}
 
 /* Start-up goes on without a first process and a root file system. */
 int fork1(lwp *, int, int, void *, std::size_t, void (*)(void *), void *, register_t *)
@@ -274,7 +307,6 @@ vaddr_t ras_lookup(proc *, vaddr_t)
 /* clang-format off */
 constinit int ktrace_on = 0;
 
-unsigned getticks() { return 0; }
 void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
 int issignal(lwp *) { panic("issignal"); }
 void postsig(int) { panic("postsig"); }
@@ -282,11 +314,6 @@ void signotify(lwp *) { panic("signotify"); }
 void sigpend_discard(sigpend *) {}
 bool sig_restarts(proc *, int) { panic("sig_restarts"); }
 int sigispending(lwp *, int) { panic("sigispending"); }
-
-/* No other CPU is there to be interrupted, or to interrupt this one. */
-unsigned ipi_register(void (*)(void *), void *) { return 0; }
-void ipi_unregister(unsigned) { panic("ipi_unregister"); }
-void ipi_trigger(unsigned, cpu_info *) { panic("ipi_trigger"); }
 
 /* No unit has registers that are saved late. */
 void pcu_save_all(lwp *) {}
@@ -346,21 +373,80 @@ pt_entry_t *pmap_pte_lookup(pmap *, vaddr_t)
 
 constinit pmap kernel_pmap_store = {};
 
-/* Pages: none to give. */
-int uvm_pglistalloc(std::uint64_t, uvm_paddr_t, uvm_paddr_t, std::uint64_t, std::uint64_t, pglist *,
-                    int, bool)
+/* No file, no anonymous memory and no swap: these pagers have no objects. */
+constinit const uvm_pagerops uvm_vnodeops = {};
+constinit const uvm_pagerops aobj_pager = {};
+constinit const uvm_pagerops uvm_deviceops = {};
+constinit const uvm_pagerops ubc_pager = {};
+
+bool uvn_text_p(uvm_object *)
 {
-    return ENOMEM;
+    panic("uvn_text_p");
 }
 
-vm_page *uvm_phys_to_vm_page(uvm_paddr_t)
+void uvn_has_pages(uvm_object *, bool)
 {
-    panic("uvm_phys_to_vm_page");
+    panic("uvn_has_pages");
 }
 
-void uvm_pagefree(vm_page *)
+void uao_dropswap(uvm_object *, std::uint64_t)
 {
-    panic("uvm_pagefree");
+    panic("uao_dropswap");
+}
+
+int uao_find_swslot(uvm_object *, std::uint64_t)
+{
+    panic("uao_find_swslot");
+}
+
+int uao_set_swslot(uvm_object *, std::uint64_t, int)
+{
+    panic("uao_set_swslot");
+}
+
+void uvm_anon_release(vm_anon *)
+{
+    panic("uvm_anon_release");
+}
+
+void uvm_swap_free(int, int)
+{
+    panic("uvm_swap_free");
+}
+
+void uvm_swap_markbad(int, int)
+{
+    panic("uvm_swap_markbad");
+}
+
+void uvm_swap_undo_encryption(int, vaddr_t, int)
+{
+    panic("uvm_swap_undo_encryption");
+}
+
+void putiobuf(buf *)
+{
+    panic("putiobuf");
+}
+
+void vwakeup(buf *)
+{
+    panic("vwakeup");
+}
+
+void ubc_purge(uvm_object *)
+{
+    panic("ubc_purge");
+}
+
+vm_page *uvm_loanbreak(vm_page *)
+{
+    panic("uvm_loanbreak");
+}
+
+bool uvm_swapisfull()
+{
+    return true;
 }
 
 vaddr_t pmap_map_poolpage(uvm_paddr_t)
@@ -383,45 +469,9 @@ vm_map *uvm_km_suballoc(vm_map *, vaddr_t *, vaddr_t *, vsize_t, int, bool, vm_m
     return nullptr;
 }
 
-int uvm_availmem(bool)
-{
-    return 0;
-}
-
 int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_flag_t)
 {
     return ENOMEM;
-}
-
-/* The clock ticks, and nobody counts. */
-
-void initclocks()
-{
-    cpu_initclocks();
-}
-
-void hardclock(clockframe *) {}
-void tc_init(timecounter *) {}
-
-/* Time stands still. */
-constinit int hz = 100;
-constinit int stathz = 0;
-
-constinit volatile time_t time_second = 0;
-
-void binuptime(bintime *now)
-{
-    *now = {};
-}
-
-void getnanouptime(timespec *now)
-{
-    *now = {};
-}
-
-void getnanotime(timespec *now)
-{
-    *now = {};
 }
 
 /* No terminal takes output. */
@@ -434,6 +484,9 @@ int ttycheckoutq(tty *, int)
 {
     return 0;
 }
+
+/* Panics go on without a debugger. */
+constinit int db_active = 0;
 
 /* Panics go on without a debugger. */
 constinit int db_fromconsole = 0;
@@ -581,15 +634,30 @@ void uvm_km_kmem_free(vmem *, vmem_addr_t address, vmem_size_t size)
 
 constinit vmem *kmem_va_arena = nullptr;
 
-void uvm_init()
+/* Nobody adds up what the pools hold. */
+unsigned pool_totalpages()
+{
+    return 0;
+}
+
+unsigned pool_totalpages_locked()
+{
+    return 0;
+}
+
+void uvm_km_bootstrap(vaddr_t, vaddr_t)
 {
     static constinit vmem kmem_arena_store = {};
 
     pool_subsystem_init();
-    kmem_arena = vmem_init(&kmem_arena_store, "kmem", VM_MIN_KERNEL_ADDRESS, sizeof(first_arena),
-                           PAGE_SIZE, nullptr, nullptr, nullptr, 0, VM_NOSLEEP | VM_BOOTSTRAP,
-                           IPL_VM);
+    kmem_arena =
+        vmem_init(&kmem_arena_store, "kmem", VM_MIN_KERNEL_ADDRESS, sizeof(first_arena), PAGE_SIZE,
+                  nullptr, nullptr, nullptr, 0, VM_NOSLEEP | VM_BOOTSTRAP, IPL_VM);
     vmem_subsystem_init(kmem_arena);
+}
+
+void uvm_km_init()
+{
     kmem_init();
 }
 
@@ -600,17 +668,56 @@ std::uint64_t pmap_md_pool_vtophys(vaddr_t address)
 
 void uvm_kick_pdaemon() {}
 
-/* Every event is the first. */
-int ratecheck(timeval *, const timeval *)
+void uvm_wait(const char *)
+{
+    panic("out of memory before the pagedaemon thread exists");
+}
+
+bool uvm_reclaimable()
+{
+    return false;
+}
+
+void uvm_pageout_done(int)
+{
+    panic("uvm_pageout_done");
+}
+
+krwlock *uvmpd_trylockowner(vm_page *)
+{
+    panic("uvmpd_trylockowner");
+}
+
+bool uvmpd_dropswap(vm_page *)
+{
+    panic("uvmpd_dropswap");
+}
+
+/* clang-format off */
+/* The kernel's map: it has no addresses to give. */
+vaddr_t uvm_km_alloc(vm_map *, vsize_t, vsize_t, uvm_flag_t) { return 0; }
+void uvm_km_free(vm_map *, vaddr_t, vsize_t, uvm_flag_t) { panic("uvm_km_free"); }
+void vm_map_lock(vm_map *) { panic("vm_map_lock"); }
+void vm_map_unlock(vm_map *) { panic("vm_map_unlock"); }
+void uvm_unmap_remove(vm_map *, vaddr_t, vaddr_t, vm_map_entry **, int) { panic("uvm_unmap_remove"); }
+void uvm_unmap_detach(vm_map_entry *, int) { panic("uvm_unmap_detach"); }
+void pmap_kenter_pa(vaddr_t, uvm_paddr_t, vm_prot_t, unsigned) { panic("pmap_kenter_pa"); }
+void pmap_kremove(vaddr_t, vsize_t) { panic("pmap_kremove"); }
+void pmap_update(pmap *) {}
+bool pmap_extract(pmap *, vaddr_t, uvm_paddr_t *) { return false; }
+
 /* Kernel stacks, aligned to their size as every block is. */
 void *uvm_uarea_system_alloc(cpu_info *)
 {
-    return first_alloc(USPACE, KM_SLEEP);
+    vmem_addr_t uarea;
+    if (uvm_km_kmem_alloc(nullptr, USPACE, VM_SLEEP, &uarea) != 0)
+        panic("uvm_uarea_system_alloc");
+    return reinterpret_cast<void *>(uarea);
 }
 
 void uvm_uarea_system_free(void *uarea)
 {
-    kmem_intr_free(uarea, USPACE);
+    uvm_km_kmem_free(nullptr, reinterpret_cast<vmem_addr_t>(uarea), USPACE);
 }
 
 void uvm_lwp_exit(lwp *l)
@@ -619,11 +726,8 @@ void uvm_lwp_exit(lwp *l)
     l->l_addr = nullptr;
 }
 
-void pool_cache_cpu_init(cpu_info *) {}
-
-/* Pools on it keep nothing back: every object is constructed anew. */
-void pool_init(pool *pp, std::size_t size, unsigned align, unsigned, unsigned, const char *wchan,
-               pool_allocator *, int)
+/* Every event is the first. */
+int ratecheck(timeval *, const timeval *)
 {
     return 1;
 }
@@ -646,7 +750,6 @@ std::size_t cprng_strong(cprng_strong_t *, void *to, std::size_t length, int)
     return cprng_fast(to, length);
 }
 
-
 int ksyms_getval(const char *, const char *, unsigned long *, int)
 {
     return ENOENT;
@@ -662,3 +765,15 @@ int kauth_authorize_system(kauth_cred *, int, int, void *, void *, void *)
 }
 
 void rnd_add_data(rndsource *, const void *, std::uint32_t, std::uint32_t) {}
+void rnd_add_uint32(rndsource *, std::uint32_t) {}
+void rnd_attach_source(rndsource *, const char *, std::uint32_t, std::uint32_t) {}
+void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
+
+/* The clock runs as fast as its counter says, and no program has timers or a profile. */
+void ntp_update_second(std::int64_t *, time_t *) {}
+void ptimer_tick(lwp *, bool) {}
+
+void addupc_intr(lwp *, vaddr_t)
+{
+    panic("addupc_intr");
+}

@@ -1,6 +1,7 @@
-#include "kern/process/lwp.h"
+#include "kern/sched/switch.h"
 #include "kern/sync/rwlock.h"
 #include "kern/test/ktest.h"
+#include "kern/test/threads.h"
 
 /* One thread against a model of what it holds, with only the operations that never wait. */
 KTEST(operations_that_do_not_wait_follow_the_model)
@@ -64,4 +65,150 @@ KTEST(operations_that_do_not_wait_follow_the_model)
         rw_exit(&lock);
     rw_destroy(&lock);
     KCHECK(!rw_read_held(nullptr) && !rw_write_held(nullptr));
+}
+
+struct shared_table {
+    krwlock lock;
+    unsigned readers;
+    unsigned writers;
+    unsigned clashes;
+    unsigned done;
+};
+
+static void maybe_leave()
+{
+    std::uint32_t choice = ktest_random() % 8;
+
+    if (choice < 3)
+        yield();
+    else if (choice == 3)
+        kpause("test", false, 1, nullptr);
+}
+
+static void read_inside(shared_table *table)
+{
+    table->readers++;
+    table->clashes += table->writers != 0;
+    maybe_leave();
+    table->clashes += table->writers != 0;
+    table->readers--;
+}
+
+static void write_inside(shared_table *table)
+{
+    table->clashes += table->writers++ != 0 || table->readers != 0;
+    maybe_leave();
+    table->clashes += table->writers-- != 1 || table->readers != 0;
+}
+
+static constexpr unsigned ROUNDS = 80;
+
+static void use_table(void *argument)
+{
+    auto table = static_cast<shared_table *>(argument);
+
+    for (unsigned i = 0; i < ROUNDS; i++) {
+        switch (ktest_random() % 6) {
+        case 0:
+            rw_enter(&table->lock, RW_WRITER);
+            write_inside(table);
+            break;
+        case 1:
+            rw_enter(&table->lock, RW_WRITER);
+            write_inside(table);
+            rw_downgrade(&table->lock);
+            read_inside(table);
+            break;
+        case 2:
+            rw_enter(&table->lock, RW_READER);
+            read_inside(table);
+            if (rw_tryupgrade(&table->lock))
+                write_inside(table);
+            break;
+        case 3:
+            if (!rw_tryenter(&table->lock, RW_WRITER)) {
+                maybe_leave();
+                continue;
+            }
+            write_inside(table);
+            break;
+        default:
+            rw_enter(&table->lock, RW_READER);
+            read_inside(table);
+            break;
+        }
+        rw_exit(&table->lock);
+        maybe_leave();
+    }
+    table->done++;
+    kthread_exit(0);
+}
+
+KTEST(writers_exclude_everybody_and_nobody_is_forgotten)
+{
+    static shared_table table;
+    table = {};
+
+    test_threads threads;
+    for (int i = 0; i < 8; i++)
+        threads.start(use_table, &table, PRI_KTHREAD + i % 3);
+    threads.join();
+    KCHECK_EQ(table.clashes, 0);
+    KCHECK_EQ(table.done, 8);
+    KCHECK_EQ(table.lock.rw_owner, 0);
+}
+
+/* Who gets the lock when, told by the letters that the threads leave. */
+struct visitor {
+    krwlock *lock;
+    krw_t op;
+    char name;
+    char **trail;
+};
+
+static void visit(void *argument)
+{
+    auto v = static_cast<visitor *>(argument);
+
+    rw_enter(v->lock, v->op);
+    *(*v->trail)++ = v->name;
+    kpause("test", false, 2, nullptr);
+    rw_exit(v->lock);
+    kthread_exit(0);
+}
+
+KTEST(lock_goes_to_the_other_side_when_both_wait)
+{
+    static constexpr struct {
+        krw_t holder;
+        const char *arrivals; /* capital letters write */
+        const char *order;
+    } cases[] = {
+        {RW_READER, "Wr", "Wr"},     /* a reader does not overtake a waiting writer */
+        {RW_WRITER, "Wrs", "rsW"},   /* after a writer all waiting readers go first */
+        {RW_WRITER, "VW", "VW"},     /* only writers: each once */
+        {RW_READER, "VrWs", "VrsW"}, /* one writer, then the readers, then the next */
+    };
+    for (auto &c : cases) {
+        krwlock lock;
+        rw_init(&lock);
+        char trail[5] = {};
+        char *end = trail;
+        visitor visitors[4];
+
+        rw_enter(&lock, c.holder);
+        test_threads threads;
+        for (int i = 0; c.arrivals[i]; i++) {
+            bool writes = c.arrivals[i] < 'a';
+            visitors[i] = {&lock, writes ? RW_WRITER : RW_READER, c.arrivals[i], &end};
+            KREQUIRE(wait_until_asleep_on(threads.start(visit, &visitors[i]), &lock));
+        }
+        KCHECK_EQ(end - trail, 0);
+        KCHECK(!rw_tryenter(&lock, RW_READER));
+        rw_exit(&lock);
+        threads.join();
+        for (int i = 0; c.order[i]; i++)
+            KCHECK_EQ(trail[i], c.order[i]);
+        KCHECK_EQ(lock.rw_owner, 0);
+    }
 }

@@ -1,6 +1,6 @@
 /*
  * A hardware counter that can keep time. Its driver owns the record, which must stay valid
- * once tc_init() has registered it; the best registered counter is used.
+ * until tc_detach() returns; the best registered counter is used.
  */
 #pragma once
 
@@ -17,4 +17,9 @@ struct timecounter {
     timecounter *tc_next; /* null while it is not registered */
 };
 
-extern "C" void tc_init(timecounter *);
+extern "C" {
+void tc_init(timecounter *);
+int tc_detach(timecounter *); /* ESRCH; sleeps until nobody can be reading it */
+void tc_gonebad(timecounter *);
+std::uint64_t tc_getfrequency(); /* of the counter in use */
+}

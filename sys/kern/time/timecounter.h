@@ -1,15 +1,39 @@
-/* What time it is. Uptime never goes back; the time of day is uptime plus an offset. */
+/*
+ * What time it is, in any context and without a lock. Uptime never goes back; the time of
+ * day is uptime plus the time of the start, which setting the clock changes.
+ *
+ * The plain forms read the counter. Those in `get` tell the time of the last clock tick,
+ * which costs a few loads.
+ */
 #pragma once
 
 #include "abi/types.h"
+#include "kern/sync/mutex.h"
 #include "kern/time/bintime.h"
 
 extern "C" {
-extern volatile time_t time_second;
+extern volatile time_t time_second; /* time of day */
+extern volatile time_t time_uptime;
 
-void binuptime(bintime *); /* to the resolution of the counter */
+void binuptime(bintime *);
+void nanouptime(timespec *);
+void microuptime(timeval *);
+void bintimeofday(bintime *);
+void nanotime(timespec *);
+void microtime(timeval *);
 
-/* As of the last clock tick, and cheaper. */
+void getbinuptime(bintime *);
 void getnanouptime(timespec *);
+void getmicrouptime(timeval *);
+void getbintime(bintime *);
 void getnanotime(timespec *);
+void getmicrotime(timeval *);
+
+void getbinboottime(bintime *);
+void getnanoboottime(timespec *);
+void getmicroboottime(timeval *);
+
+extern kmutex timecounter_lock; /* setting the clock, and the choice of its counter */
+void tc_setclock(const timespec *);
+void tc_ticktock(); /* a clock tick */
 }

@@ -32,3 +32,9 @@ struct vm_page_md {
     volatile unsigned mdpg_attrs;
     pv_entry mdpg_first;
 };
+
+inline void VM_MDPAGE_INIT(vm_page_md *md)
+{
+    md->mdpg_attrs = VM_PAGEMD_VMPAGE;
+    md->mdpg_first = {};
+}

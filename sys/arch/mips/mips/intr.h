@@ -5,6 +5,7 @@
 #pragma once
 
 #include "abi/types.h"
+#include "machine/clockframe.h"
 #include "machine/ipl.h"
 
 inline constexpr std::uint32_t MIPS_INT_MASK = 0xff00;
@@ -13,13 +14,6 @@ inline constexpr std::uint32_t MIPS_SOFT_INT_MASK = 0x0300;
 inline constexpr std::uint32_t MIPS_SOFT_INT_0 = 0x0100; /* clock, block I/O */
 inline constexpr std::uint32_t MIPS_SOFT_INT_1 = 0x0200; /* network, serial */
 inline constexpr std::uint32_t MIPS_INT_TIMER = 0x8000;
-
-/* What a clock interrupt interrupted. */
-struct clockframe {
-    vaddr_t pc;
-    std::uint32_t sr;
-    bool intr; /* another interrupt's handler */
-};
 
 struct lwp;
 
@@ -44,5 +38,4 @@ void softint_process(std::uint32_t cause_bits);
 void softint_fast_dispatch(lwp *, int ipl);
 
 void mips3_clockintr(clockframe *);
-std::uint32_t cpu_clkf_usermode_mask();
 }

@@ -1,0 +1,126 @@
+#include "kern/alloc/kmem.h"
+#include "kern/alloc/pool_impl.h"
+#include "kern/test/ktest.h"
+#include <initializer_list>
+#include <span>
+
+static pool *pool_named(const char *name)
+{
+    for (pool &p : pool_head)
+        if (strcmp(p.pr_wchan, name) == 0)
+            return &p;
+    return nullptr;
+}
+
+static std::uint64_t uses(const pool *pp)
+{
+    const pool_cache_cpu *cc = pp->pr_cache->pc_cpus[0];
+    return cc->cc_hits + cc->cc_pcmisses;
+}
+
+KTEST(size_decides_the_class)
+{
+    static constexpr struct {
+        std::size_t size;
+        const char *name;
+    } cases[] = {
+        {1, "kmem-00016"},    {8, "kmem-00016"},    {9, "kmem-00032"},    {24, "kmem-00032"},
+        {25, "kmem-00064"},   {56, "kmem-00064"},   {57, "kmem-00128"},   {248, "kmem-00256"},
+        {376, "kmem-00384"},  {504, "kmem-00512"},  {505, "kmem-00768"},  {1016, "kmem-01024"},
+        {1017, "kmem-02048"}, {2040, "kmem-02048"}, {2041, "kmem-04096"}, {8184, "kmem-08192"},
+    };
+    for (auto &c : cases) {
+        pool *pp = pool_named(c.name);
+        KREQUIRE(pp);
+        std::uint64_t before = uses(pp);
+        auto *block = static_cast<char *>(kmem_zalloc(c.size, KM_SLEEP));
+        KCHECK_EQ(uses(pp), before + 1);
+        for (std::size_t i = 0; i < c.size; i++)
+            KCHECK_EQ(block[i], 0);
+        memset(block, 0xff, c.size);
+        kmem_free(block, c.size); /* panics when its size was overwritten */
+    }
+}
+
+KTEST(impossible_sizes_give_null)
+{
+    for (std::size_t size :
+         {SIZE_MAX, SIZE_MAX - 7, SIZE_MAX - 8, SIZE_MAX - PAGE_SIZE, SIZE_MAX / 2})
+        KCHECK_EQ(kmem_alloc(size, KM_NOSLEEP), nullptr);
+}
+
+/* Every block that was got holds the one before. */
+static unsigned exhaust(std::size_t size, void **last)
+{
+    unsigned count = 0;
+    while (void *block = kmem_alloc(size, KM_NOSLEEP)) {
+        *static_cast<void **>(block) = *last;
+        *last = block;
+        count++;
+    }
+    return count;
+}
+
+static unsigned pages_of_pools()
+{
+    unsigned pages = 0;
+    for (pool &p : pool_head) {
+        while (pool_reclaim(&p))
+            ;
+        if (!(p.pr_roflags & PR_RECURSIVE))
+            pages += p.pr_npages;
+    }
+    return pages;
+}
+
+KTEST(all_memory_comes_back_after_exhaustion)
+{
+    static constexpr std::size_t sizes[] = {500, 1000, 3000, 8184};
+
+    pool_inactive_time = 0;
+    unsigned counts[std::span(sizes).size()] = {};
+    unsigned pages = 0;
+    for (unsigned round = 0; round < 3; round++) {
+        for (unsigned i = 0; i < std::span(sizes).size(); i++) {
+            void *last = nullptr;
+            unsigned count = exhaust(sizes[i], &last);
+            KCHECK(count > 100);
+            while (last) {
+                void *block = last;
+                last = *static_cast<void **>(block);
+                kmem_free(block, sizes[i]);
+            }
+            unsigned left = pages_of_pools();
+            if (round == 1)
+                counts[i] = count;
+            if (round == 1 && i == 0)
+                pages = left;
+            if (round == 2) {
+                KCHECK_EQ(count, counts[i]);
+                KCHECK_EQ(left, pages);
+            }
+        }
+    }
+    pool_inactive_time = 10;
+}
+
+KTEST(strings_and_buffers)
+{
+    std::size_t length;
+    char *text = kmem_strdupsize("router", &length, KM_SLEEP);
+    KCHECK_EQ(length, 6);
+    char *part = kmem_strndup(text, 3, KM_SLEEP);
+    char *both = kmem_asprintf("%s/%s", text, part);
+    KCHECK_EQ(strcmp(both, "router/rou"), 0);
+    kmem_strfree(both);
+    kmem_strfree(part);
+    kmem_strfree(text);
+    kmem_strfree(nullptr);
+
+    char buffer[16];
+    KCHECK_EQ(kmem_tmpbuf_alloc(sizeof(buffer), buffer, sizeof(buffer), KM_SLEEP), buffer);
+    kmem_tmpbuf_free(buffer, sizeof(buffer), buffer);
+    void *larger = kmem_tmpbuf_alloc(sizeof(buffer) + 1, buffer, sizeof(buffer), KM_SLEEP);
+    KCHECK(larger != buffer);
+    kmem_tmpbuf_free(larger, sizeof(buffer) + 1, buffer);
+}

@@ -1,0 +1,169 @@
+#include "abi/errno.h"
+#include "kern/alloc/vmem_impl.h"
+#include "kern/test/ktest.h"
+#include <initializer_list>
+
+static constexpr vmem_size_t QUANTUM = 0x1000;
+
+/* Each span is tiled by free and busy ranges, and no two free ones are neighbours. */
+static void check_arena(vmem *vm)
+{
+    vmem_size_t size = 0, inuse = 0;
+    vmem_addr_t expected = 0, span_end = 0;
+    btag_type before = BT_TYPE_SPAN;
+    for (vmem_btag *bt = vm->vm_seglist.first(); bt; bt = vm->vm_seglist.next(bt)) {
+        if (bt->bt_type == BT_TYPE_SPAN || bt->bt_type == BT_TYPE_SPAN_STATIC) {
+            KCHECK_EQ(expected, span_end);
+            expected = bt->bt_start;
+            span_end = bt->bt_start + bt->bt_size;
+            size += bt->bt_size;
+        } else {
+            KCHECK_EQ(bt->bt_start, expected);
+            KCHECK(bt->bt_size > 0 && !(bt->bt_type == BT_TYPE_FREE && before == BT_TYPE_FREE));
+            expected += bt->bt_size;
+            inuse += bt->bt_type == BT_TYPE_BUSY ? bt->bt_size : 0;
+        }
+        before = bt->bt_type;
+    }
+    KCHECK_EQ(expected, span_end);
+    KCHECK_EQ(size, vmem_size(vm, VMEM_ALLOC | VMEM_FREE));
+    KCHECK_EQ(inuse, vmem_size(vm, VMEM_ALLOC));
+}
+
+static constexpr unsigned QUANTA = 256;
+static bool taken[QUANTA];
+
+static bool is_free(unsigned first, unsigned count)
+{
+    for (unsigned i = first; i < first + count; i++)
+        if (i >= QUANTA || taken[i])
+            return false;
+    return true;
+}
+
+struct request {
+    unsigned count, align, phase, nocross, low, high; /* in quanta; high is the last one */
+};
+
+static bool allows(const request &r, unsigned first)
+{
+    return first % r.align == r.phase && first >= r.low && first + r.count - 1 <= r.high &&
+           (r.nocross == 0 || first / r.nocross == (first + r.count - 1) / r.nocross);
+}
+
+static request random_request()
+{
+    request r = {1 + ktest_random() % 12, 1, 0, 0, 0, ~0u};
+    if (ktest_random() % 2)
+        return r;
+    r.align = 1u << ktest_random() % 5;
+    r.phase = ktest_random() % r.align;
+    r.nocross = ktest_random() % 2 ? 0 : 32;
+    if (r.nocross && r.phase % 32 + r.count > 32)
+        r.phase = 0;
+    r.low = ktest_random() % QUANTA;
+    r.high = r.low + ktest_random() % QUANTA;
+    return r;
+}
+
+KTEST(random_requests_agree_with_a_row_of_flags)
+{
+    struct range {
+        unsigned first, count;
+    };
+    static range ranges[QUANTA];
+    unsigned out = 0;
+    vmem *vm = vmem_create("random", 0, QUANTA * QUANTUM, QUANTUM, nullptr, nullptr, nullptr, 0,
+                           VM_SLEEP, IPL_NONE);
+
+    for (unsigned step = 0; step < 6000; step++) {
+        if (out == 0 || ktest_random() % 8 < (step / 500 % 2 ? 3u : 5u)) {
+            request r = random_request();
+            bool constrained = r.align > 1 || r.nocross || r.low || r.high != ~0u;
+            unsigned strategy = ktest_random() % 2 ? VM_INSTANTFIT : VM_BESTFIT;
+            vmem_addr_t address = 0;
+            int error = vmem_xalloc(
+                vm, r.count * QUANTUM - ktest_random() % QUANTUM, r.align * QUANTUM,
+                r.phase * QUANTUM, r.nocross * QUANTUM, r.low * QUANTUM,
+                constrained && r.high != ~0u ? (r.high + 1) * QUANTUM - 1 : VMEM_ADDR_MAX,
+                VM_NOSLEEP | strategy, &address);
+            unsigned first = address / QUANTUM;
+            if (error == 0) {
+                KCHECK(is_free(first, r.count) && allows(r, first));
+                ranges[out++] = {first, r.count};
+                for (unsigned i = 0; i < r.count; i++)
+                    taken[first + i] = true;
+            } else {
+                for (unsigned i = 0; i < QUANTA; i++)
+                    KCHECK(!(is_free(i, r.count) && allows(r, i)));
+            }
+        } else {
+            range &r = ranges[ktest_random() % out];
+            vmem_xfree(vm, r.first * QUANTUM, r.count * QUANTUM);
+            for (unsigned i = 0; i < r.count; i++)
+                taken[r.first + i] = false;
+            r = ranges[--out];
+        }
+        if (step % 8 == 0)
+            check_arena(vm);
+    }
+    vmem_xfreeall(vm);
+    KCHECK_EQ(vmem_size(vm, VMEM_ALLOC), 0);
+    check_arena(vm);
+    vmem_destroy(vm);
+}
+
+KTEST(phase_and_size_limits)
+{
+    vmem *vm =
+        vmem_create("small", 0, 0x10000, 0x2000, nullptr, nullptr, nullptr, 0, VM_SLEEP, IPL_NONE);
+    vmem_addr_t address;
+    for (vmem_addr_t wanted : {0x2000u, 0x6000u}) {
+        KCHECK_EQ(vmem_xalloc(vm, 0x2000, 0x4000, 0x2000, 0, 0, VMEM_ADDR_MAX,
+                              VM_NOSLEEP | VM_BESTFIT, &address),
+                  0);
+        KCHECK_EQ(address, wanted);
+    }
+    /* Neither waits for what can never be. */
+    KCHECK_EQ(vmem_xalloc(vm, 0x2000, 0x20000, 0x10000, 0, 0, VMEM_ADDR_MAX, VM_SLEEP | VM_BESTFIT,
+                          &address),
+              ENOMEM);
+    KCHECK_EQ(vmem_alloc(vm, VMEM_ADDR_MAX, VM_NOSLEEP | VM_INSTANTFIT, &address), ENOMEM);
+    vmem_xfreeall(vm);
+    vmem_destroy(vm);
+}
+
+KTEST(imported_spans_go_back_when_they_are_free)
+{
+    vmem *source = vmem_create("source", 0x100000, 64 * QUANTUM, QUANTUM, nullptr, nullptr, nullptr,
+                               0, VM_SLEEP, IPL_NONE);
+    vmem *vm = vmem_create("importer", 0, 0, QUANTUM, vmem_alloc, vmem_free, source, 4 * QUANTUM,
+                           VM_SLEEP, IPL_NONE);
+    static vmem_addr_t addresses[64];
+
+    /* Small sizes pass through quantum caches, larger ones do not. */
+    for (vmem_size_t size : {QUANTUM, 3 * QUANTUM, 5 * QUANTUM}) {
+        unsigned count = 0;
+        while (vmem_alloc(vm, size, VM_NOSLEEP | VM_INSTANTFIT, &addresses[count]) == 0)
+            count++;
+        KCHECK(count >= 48 * QUANTUM / size - 4);
+        check_arena(vm);
+        for (unsigned i = 0; i < count; i++)
+            vmem_free(vm, addresses[i], size);
+        pool_inactive_time = 0;
+        for (vmem_qcache &qc : vm->vm_qcache_store)
+            if (qc.qc_cache)
+                pool_cache_reclaim(qc.qc_cache);
+        pool_inactive_time = 10;
+        KCHECK_EQ(vmem_size(vm, VMEM_ALLOC | VMEM_FREE), 0);
+        KCHECK_EQ(vmem_size(source, VMEM_ALLOC), 0);
+    }
+
+    /* No span can fit into this window, so it asks for one and gives up. */
+    vmem_addr_t address;
+    KCHECK_EQ(vmem_xalloc(vm, QUANTUM, 0, 0, 0, 0, QUANTUM - 1, VM_SLEEP | VM_BESTFIT, &address),
+              ENOMEM);
+    KCHECK_EQ(vmem_size(source, VMEM_ALLOC), 0);
+    vmem_destroy(vm);
+    vmem_destroy(source);
+}

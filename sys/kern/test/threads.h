@@ -1,0 +1,102 @@
+/*
+ * Threads for tests. They start in the order of their priority as soon as the test sleeps
+ * or yields; the end of the scope waits for all of them.
+ */
+#pragma once
+
+#include "kern/process/kthread.h"
+#include "kern/process/lwp.h"
+#include "kern/sched/switch.h"
+#include "kern/start/assert.h"
+
+class test_threads
+{
+public:
+    test_threads() = default;
+    ~test_threads() { join(); }
+    test_threads(const test_threads &) = delete;
+    test_threads &operator=(const test_threads &) = delete;
+
+    /* `body` ends with kthread_exit(0). */
+    lwp *start(void (*body)(void *), void *argument, int priority = PRI_KTHREAD)
+    {
+        KASSERT(count_ < MAXIMUM);
+        int error = kthread_create(priority, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, &cpu_info_store,
+                                   body, argument, &threads_[count_], "test/%u", count_);
+        KASSERT(error == 0);
+        return threads_[count_++];
+    }
+
+    void join()
+    {
+        while (count_ > 0)
+            kthread_join(threads_[--count_]);
+    }
+
+private:
+    static constexpr unsigned MAXIMUM = 12;
+    lwp *threads_[MAXIMUM];
+    unsigned count_ = 0;
+};
+
+/*
+ * Has a mutex held by a thread of its own for a scope, or until release(). Who waits for the
+ * mutex then lends its priority to that thread, and the test goes on like any other.
+ */
+class mutex_held_elsewhere
+{
+public:
+    explicit mutex_held_elsewhere(kmutex &mutex) : mutex_(mutex)
+    {
+        cv_init(&released_, "held");
+        thread_ = threads_.start(hold, this);
+        while (thread_->l_wchan != &released_)
+            yield();
+    }
+    ~mutex_held_elsewhere() { release(); }
+
+    void release()
+    {
+        mutex_guard guard(lock_);
+        release_ = true;
+        cv_broadcast(&released_);
+    }
+
+private:
+    static void hold(void *self)
+    {
+        auto held = static_cast<mutex_held_elsewhere *>(self);
+
+        mutex_enter(&held->mutex_);
+        mutex_enter(&held->lock_);
+        while (!held->release_)
+            cv_wait(&held->released_, &held->lock_);
+        mutex_exit(&held->lock_);
+        mutex_exit(&held->mutex_);
+        kthread_exit(0);
+    }
+
+    kmutex &mutex_;
+    kmutex lock_ = {};
+    kcondvar released_;
+    bool release_ = false;
+    lwp *thread_;
+    test_threads threads_;
+};
+
+/* Let others run until the condition holds; false when it still does not after two seconds. */
+template <class Condition>
+bool wait_until(Condition condition)
+{
+    for (int ticks = 0; ticks < 200; ticks++) {
+        if (condition())
+            return true;
+        kpause("test", false, 1, nullptr);
+    }
+    return false;
+}
+
+inline bool wait_until_asleep_on(const lwp *l, const void *wait_channel)
+{
+    return wait_until([=] { return l->l_wchan == wait_channel; });
+}

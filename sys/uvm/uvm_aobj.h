@@ -1,0 +1,14 @@
+/* Anonymous objects: memory without a file behind it, which goes to swap. */
+#pragma once
+
+#include "uvm/uvm_object.h"
+
+extern "C" {
+extern const uvm_pagerops aobj_pager;
+
+void uao_init();
+int uao_find_swslot(uvm_object *, std::uint64_t page_index); /* 0: none */
+/* The slot before, or -1 when there is no memory to note the new one. */
+int uao_set_swslot(uvm_object *, std::uint64_t page_index, int slot);
+void uao_dropswap(uvm_object *, std::uint64_t page_index);
+}

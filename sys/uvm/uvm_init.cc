@@ -1,0 +1,26 @@
+/* Starting virtual memory. */
+#include "kern/start/assert.h"
+#include "uvm/pmap/pmap.h"
+#include "uvm/uvm.h"
+#include "uvm/uvm_km.h"
+#include "uvm/uvm_page.h"
+#include "uvm/uvm_pdpolicy.h"
+
+/*
+ * The order is a chain: pages before the kernel map, which takes them; the kernel map before
+ * the pools, which live in it; the pools before whoever allocates records.
+ */
+void uvm_init()
+{
+    vaddr_t kvm_start, kvm_end;
+
+    if (uvmexp.pagesize == 0)
+        panic("uvm_init: page size not set");
+    uvm = {};
+    uvm_page_init(&kvm_start, &kvm_end);
+    uvm_pglistalloc_init();
+    uvm_km_bootstrap(kvm_start, kvm_end);
+    uvm_km_init();
+    rw_obj_init();
+    uvmpdpol_reinit();
+}

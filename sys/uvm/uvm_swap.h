@@ -1,0 +1,13 @@
+/* Swap: where the pages of anonymous memory go when others need the memory more. */
+#pragma once
+
+#include "uvm/uvm_param.h"
+
+extern "C" {
+bool uvm_swapisfull(); /* nothing more can be written out; also without any swap */
+void uvm_swap_free(int first_slot, int nslots);
+void uvm_swap_markbad(int first_slot, int nslots); /* never used again */
+
+/* Pages are encrypted where they are; this makes them readable again when they stay there. */
+void uvm_swap_undo_encryption(int first_slot, vaddr_t mapped, int npages);
+}

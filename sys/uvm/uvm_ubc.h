@@ -1,0 +1,10 @@
+/* The buffer cache's windows: parts of files, mapped into the kernel. */
+#pragma once
+
+#include "uvm/uvm_object.h"
+
+extern "C" {
+extern const uvm_pagerops ubc_pager;
+
+void ubc_purge(uvm_object *); /* forget the windows of an object that goes */
+}
