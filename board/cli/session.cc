@@ -40,6 +40,7 @@ session::session(const options &o)
     board_.console.sent = [this](std::uint8_t byte) { console_printed(byte); };
     board_.console.report = [this](const std::string &text) { tell(text); };
     usb_.plug_into(*board_.usb);
+    board_.pci->plug(o.pci);
 }
 
 void session::tell(const std::string &text)

@@ -65,6 +65,29 @@ static device &usb_with_reset(router_board &b)
     return controller;
 }
 
+/* On the RI120, device 0 is all that the port reaches. */
+template <unsigned slot>
+static device &pci(router_board &b)
+{
+    b.pci = &b.add<pci_host>(b.time, slot);
+    return *b.pci;
+}
+
+static device &pci_with_reset(router_board &b)
+{
+    static constexpr unsigned slot = 17;
+    static constexpr std::uint32_t reset_bit = 0x1;
+
+    device &host = pci<slot>(b);
+    b.resets.attach(reset_bit, host);
+    return host;
+}
+
+static device &pci_memory(router_board &b)
+{
+    return b.pci->memory_window();
+}
+
 /* A word that is wired to its value. */
 template <std::uint32_t value>
 static device &fixed(router_board &b)
@@ -112,6 +135,8 @@ static constexpr placed_device ri120_devices[] = {
     {0x1806001c, 4, resets},
     {0x18060090, 4, fixed<0xc0>}, /* chip revision: AR9344 */
     {0x180600b0, 4, fixed<0x10>}, /* bootstrap: 40 MHz reference clock */
+    {0x180c0000, pci_host::window_size, pci<0>},
+    {pci_host::memory_base, pci_host::memory_size, pci_memory},
     {0x1b000100, ehci::window_size, usb_with_reset},
 };
 
@@ -124,6 +149,8 @@ static constexpr placed_device rb433uah_devices[] = {
     {0x18060010, 8, misc},
     {0x18060024, 4, resets},
     {0x18060090, 4, fixed<0xa2>}, /* chip revision: AR7161 */
+    {0x17001000, pci_host::window_size, pci_with_reset},
+    {pci_host::memory_base, pci_host::memory_size, pci_memory},
     {0x1c000000, ohci::window_size, usb<ohci>},
 };
 

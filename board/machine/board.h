@@ -7,6 +7,7 @@
 #include "cpu/processor.h"
 #include "machine/image.h"
 #include "machine/terminal.h"
+#include "pci/host.h"
 #include "soc/frequencies.h"
 #include "soc/misc_interrupts.h"
 #include "soc/reset_control.h"
@@ -56,6 +57,7 @@ public:
     uart console;
     terminal keyboard;
     usb_controller *usb = nullptr;
+    pci_host *pci = nullptr;
 
 private:
     std::vector<std::unique_ptr<device>> devices_; /* go first: their events wait in `time` */

@@ -1,6 +1,6 @@
 #include "usb/options.h"
 
-#include "usb/option_fields.h"
+#include "machine/option_fields.h"
 
 #include <algorithm>
 #include <stdexcept>
