@@ -79,6 +79,41 @@ protected:
         return "nothing";
     }
 
+    /* A rule that real hardware would let pass, broken once. */
+    struct broken_rule {
+        const char *report;
+        std::function<void()> act;
+    };
+    template <class Host>
+    void expect_complaints(std::span<const broken_rule> rules, Host &host, device &controller,
+                           const std::function<void()> &start)
+    {
+        for (const broken_rule &rule : rules) {
+            start();
+            host.patience_ms = 5;
+            std::string report = complaint(rule.act);
+            EXPECT_NE(report.find(rule.report), report.npos) << rule.report << ": " << report;
+            host.meanwhile = nullptr;
+            host.patience_ms = 1000;
+            controller.reset();
+        }
+    }
+
+    /* The hub has nothing to tell until its ports have power; then it names the one in use. */
+    template <class Host>
+    void expect_news_from_hub(Host &host, std::uint8_t address, unsigned port_in_use)
+    {
+        bytes changed(1);
+        host.poll_as_interrupt(address, 0x81);
+        host.patience_ms = 20;
+        EXPECT_EQ(host.transfer(address, 0x81, changed).end, ending::timed_out);
+        host.patience_ms = 1000;
+        for (unsigned port = 1; port <= 4; port++)
+            EXPECT_EQ(host.order(address, 0x23, 3, 8, port), ending::done);
+        EXPECT_EQ(host.transfer(address, 0x81, changed).end, ending::done);
+        EXPECT_EQ(changed[0], 1 << port_in_use);
+    }
+
     /* Stalls, transfers given up in the middle, and a device that stops answering. */
     template <class Host>
     void expect_recovery(Host &host, usb_disk &d, std::uint8_t address)

@@ -105,15 +105,7 @@ TEST_F(ehci_test, disks_behind_a_hub_are_found_by_its_interrupts)
     EXPECT_FALSE(host_.enumerate(2).empty());
     EXPECT_EQ(host_.fetch(2, 0xa0, 6, 0x2900, 9)[2], 4);
 
-    bytes changed(1);
-    host_.poll_as_interrupt(2, 0x81);
-    host_.patience_ms = 20;
-    EXPECT_EQ(host_.transfer(2, 0x81, changed).end, ending::timed_out);
-    host_.patience_ms = 1000;
-    for (unsigned port = 1; port <= 4; port++)
-        EXPECT_EQ(host_.order(2, 0x23, 3, 8, port), ending::done);
-    EXPECT_EQ(host_.transfer(2, 0x81, changed).end, ending::done);
-    EXPECT_EQ(changed[0], 1 << 3);
+    expect_news_from_hub(host_, 2, 3);
 
     auto status = [&](unsigned port) {
         bytes s(4);
@@ -142,6 +134,7 @@ TEST_F(ehci_test, disks_behind_a_hub_are_found_by_its_interrupts)
     /* A device that goes away fails its transfer, and the hub tells why. */
     disks_.back()->rules = {parse_disk_fault("unplug")};
     EXPECT_EQ(client.read(0, 8, data).end, disk_result::lost);
+    bytes changed(1);
     EXPECT_EQ(host_.transfer(2, 0x81, changed).end, ending::done);
     EXPECT_EQ(status(3), 0x10100);
     controller_.port_at(1).unplug();
@@ -194,10 +187,6 @@ TEST_F(ehci_test, controllers_that_hang_say_so_in_their_registers)
 /* Every rule that real hardware would let pass, broken once. */
 TEST_F(ehci_test, broken_rules_end_the_run_with_a_report)
 {
-    struct broken_rule {
-        const char *report;
-        std::function<void()> act;
-    };
     bytes data(512);
     auto head = [&](unsigned word) { return host_.head_of(5, 0x81) + 4 * word; };
     auto transfer = [&] { host_.transfer(5, 0x81, data); };
@@ -260,15 +249,7 @@ TEST_F(ehci_test, broken_rules_end_the_run_with_a_report)
              bulk_only_client(host_, 5).run({0, 0, 0, 0, 0, 0});
          }},
     };
-    for (const broken_rule &rule : rules) {
-        start_with_disk();
-        host_.patience_ms = 5;
-        std::string report = complaint(rule.act);
-        EXPECT_NE(report.find(rule.report), report.npos) << rule.report << ": " << report;
-        host_.meanwhile = nullptr;
-        host_.patience_ms = 1000;
-        controller_.reset();
-    }
+    expect_complaints(rules, host_, controller_, [this] { start_with_disk(); });
 }
 
 } // namespace

@@ -123,15 +123,7 @@ TEST_F(ohci_test, disks_behind_a_hub_are_found_by_its_interrupts)
     EXPECT_TRUE(host_.reset_port(1) & 2);
     EXPECT_FALSE(host_.enumerate(2).empty());
 
-    bytes changed(1);
-    host_.poll_as_interrupt(2, 0x81);
-    host_.patience_ms = 20;
-    EXPECT_EQ(host_.transfer(2, 0x81, changed).end, ending::timed_out);
-    host_.patience_ms = 1000;
-    for (unsigned port = 1; port <= 4; port++)
-        EXPECT_EQ(host_.order(2, 0x23, 3, 8, port), ending::done);
-    EXPECT_EQ(host_.transfer(2, 0x81, changed).end, ending::done);
-    EXPECT_EQ(changed[0], 1 << 3);
+    expect_news_from_hub(host_, 2, 3);
 
     host_.order(2, 0x23, 1, 16, 3);
     host_.order(2, 0x23, 3, 4, 3);
@@ -144,6 +136,7 @@ TEST_F(ohci_test, disks_behind_a_hub_are_found_by_its_interrupts)
 
     disks_.back()->rules = {parse_disk_fault("unplug")};
     EXPECT_EQ(client.read(0, 8, data).end, disk_result::lost);
+    bytes changed(1);
     EXPECT_EQ(host_.transfer(2, 0x81, changed).end, ending::done);
     EXPECT_EQ(changed[0], 1 << 3);
     controller_.port_at(1).unplug();
@@ -228,10 +221,6 @@ TEST_F(ohci_test, the_controller_fails_on_command)
 /* Every rule that real hardware would let pass, broken once. */
 TEST_F(ohci_test, broken_rules_end_the_run_with_a_report)
 {
-    struct broken_rule {
-        const char *report;
-        std::function<void()> act;
-    };
     bytes data(512);
     auto flip = [&](std::uint32_t at, std::uint32_t bits) {
         ram_.set_word(at, ram_.word(at) ^ bits);
@@ -286,15 +275,7 @@ TEST_F(ohci_test, broken_rules_end_the_run_with_a_report)
              bulk_only_client(host_, 5).flush();
          }},
     };
-    for (const broken_rule &rule : rules) {
-        start_with_disk();
-        host_.patience_ms = 5;
-        std::string report = complaint(rule.act);
-        EXPECT_NE(report.find(rule.report), report.npos) << rule.report << ": " << report;
-        host_.meanwhile = nullptr;
-        host_.patience_ms = 1000;
-        controller_.reset();
-    }
+    expect_complaints(rules, host_, controller_, [this] { start_with_disk(); });
 }
 
 /* Three packets; the second crosses a page. */
