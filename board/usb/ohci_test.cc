@@ -181,6 +181,27 @@ TEST_F(ohci_test, finished_transfers_are_reported_once_the_last_report_was_taken
     EXPECT_EQ(done[0], ohci_host::area + 0xf0) << "nobody ever queued that";
 }
 
+TEST_F(ohci_test, periodic_endpoints_that_do_not_fit_into_a_frame_are_reported)
+{
+    host_.start();
+    host_.wait_for_frame();
+    std::uint32_t before = ohci_host::periodic_list;
+    for (std::uint32_t endpoint : {0x9000, 0x9040}) {
+        const std::uint32_t transfer = endpoint + 16, tail = endpoint + 32;
+        const std::uint32_t words[] = {
+            1023 << 16 | 1 << 7 | 99, tail, transfer, 0, 0xf0f00000, ohci_host::buffer, tail,
+            ohci_host::buffer + 1022};
+        for (unsigned i = 0; i < 8; i++)
+            ram_.set_word(endpoint + 4 * i, words[i]);
+        EXPECT_EQ(host_.get(0x0c) & 1, 0u);
+        ram_.set_word(before + 12, endpoint);
+        before = endpoint;
+        host_.delay(1'000);
+    }
+    EXPECT_EQ(host_.get(0x0c) & 1, 1u);
+    EXPECT_EQ(host_.get(0x08) >> 16, 1u);
+}
+
 TEST_F(ohci_test, an_address_outside_ram_halts_the_controller)
 {
     start_with_disk();
