@@ -44,6 +44,7 @@
 #include "kern/time/ntp.h"
 #include "kern/time/profclock.h"
 #include "kern/time/ptimer.h"
+#include "kern/time/ratecheck.h"
 #include "kern/time/tc.h"
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"
@@ -105,7 +106,6 @@ void module_init_class(modclass) {}
 /* Memory. */
 void ubc_init() {}
 void pmap_bootstrap() {}
-void vmem_rehash_start() {}
 void uvm_swap_init() {}
 
 /* Processes, signals, descriptors. */
@@ -176,32 +176,6 @@ void if_attachdomain() {}
 void domaininit(bool) {}
 
 /* clang-format on */
-
-/* Pages are not mapped, so nobody uses them through a mapping. */
-bool pmap_clear_modify(vm_page *)
-{
-    return false;
-}
-
-bool pmap_clear_reference(vm_page *)
-{
-    return false;
-}
-
-bool pmap_is_referenced(vm_page *)
-{
-    return false;
-}
-
-void pmap_zero_page(uvm_paddr_t)
-{
-    panic("pmap_zero_page");
-}
-
-void pmap_copy_page(uvm_paddr_t, uvm_paddr_t)
-{
-    panic("pmap_copy_page");
-}
 
 /* Start-up goes on without a first process and a root file system. */
 int fork1(lwp *, int, int, void *, std::size_t, void (*)(void *), void *, register_t *)
@@ -706,6 +680,32 @@ void pmap_kenter_pa(vaddr_t, uvm_paddr_t, vm_prot_t, unsigned) { panic("pmap_ken
 void pmap_kremove(vaddr_t, vsize_t) { panic("pmap_kremove"); }
 void pmap_update(pmap *) {}
 bool pmap_extract(pmap *, vaddr_t, uvm_paddr_t *) { return false; }
+
+/* Pages are not mapped, so nobody uses them through a mapping. */
+bool pmap_clear_modify(vm_page *)
+{
+    return false;
+}
+
+bool pmap_clear_reference(vm_page *)
+{
+    return false;
+}
+
+bool pmap_is_referenced(vm_page *)
+{
+    return false;
+}
+
+void pmap_zero_page(uvm_paddr_t)
+{
+    panic("pmap_zero_page");
+}
+
+void pmap_copy_page(uvm_paddr_t, uvm_paddr_t)
+{
+    panic("pmap_copy_page");
+}
 
 /* Kernel stacks, aligned to their size as every block is. */
 void *uvm_uarea_system_alloc(cpu_info *)
