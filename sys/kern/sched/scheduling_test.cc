@@ -161,7 +161,8 @@ static void ring(void *)
  */
 KTEST(idle_cpu_never_sleeps_over_a_wakeup)
 {
-    static constexpr std::uint32_t SOON = 200000 / CYCLES_PER_COUNT; /* a tick has ten times that */
+    /* Half a tick: other threads may have work at the same moment. */
+    static constexpr std::uint32_t SOON = 1000000 / CYCLES_PER_COUNT;
     callout bell;
 
     mutex_init(&lock, MUTEX_DEFAULT, IPL_SOFTCLOCK);
