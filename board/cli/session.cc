@@ -60,7 +60,7 @@ void session::start_tracing()
 {
     if (!options_.trace && !options_.profile)
         return;
-    follower_ = std::make_unique<call_follower>(board_.cpu);
+    follower_ = std::make_unique<call_follower>(image_, board_.cpu);
     if (options_.profile)
         profile_ = std::make_unique<function_profile>(image_, board_.cpu, *follower_);
     if (options_.trace) {
@@ -202,15 +202,22 @@ void session::type_script()
     }
 }
 
-/* An idle kernel lets this program sleep too, so that its clock does not run away. */
+/*
+ * An idle kernel lets this program sleep too, so that its clock does not run away, and so
+ * does one that only asks for a key again and again.
+ */
 void session::obey_user()
 {
     using namespace std::chrono;
 
     milliseconds patience{0};
-    if (terminal_.interactive() && idle_ > board_.time.from_microseconds(2000)) {
-        patience = milliseconds(idle_ * 1000 / board_.time.hz());
-        idle_ = 0;
+    if (terminal_.interactive()) {
+        if (idle_ > board_.time.from_microseconds(2000)) {
+            patience = milliseconds(idle_ * 1000 / board_.time.hz());
+            idle_ = 0;
+        }
+        if (board_.console.fruitless_polls() > most_fruitless_polls)
+            patience = 10ms;
     }
     for (const char key : terminal_.read_keys(patience)) {
         if (!terminal_.interactive())

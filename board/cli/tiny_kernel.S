@@ -60,10 +60,9 @@ function obey
      li     $t0, 'w'
     beq     $v0, $t0, wild_store
      nop
-    jal     print_character
-     move   $a0, $v0
+    move    $a0, $v0
     lw      $ra, 20($sp)
-    jr      $ra
+    j       print_character
      addiu  $sp, $sp, 24
 endfunction obey
 

@@ -477,6 +477,10 @@ op_trace_call:
     ASK(outcome::done);
     me->tracer->called(here->pc + 4 * ip->at, ip->a ? A : I);
     NEXT;
+op_trace_jump:
+    ASK(outcome::done);
+    me->tracer->jumped(here->pc + 4 * ip->at, ip->a ? A : I);
+    NEXT;
 op_trace_return:
     ASK(outcome::done);
     me->tracer->returned(here->pc + 4 * ip->at, A);

@@ -47,6 +47,8 @@ class call_tracer
 public:
     virtual ~call_tracer() = default;
     virtual void called(std::uint32_t from, std::uint32_t to) = 0;
+    /* An unconditional jump: within a function, or the last thing that a function does. */
+    virtual void jumped(std::uint32_t, std::uint32_t) {}
     virtual void returned(std::uint32_t from, std::uint32_t to) = 0;
     virtual void exception(unsigned code, std::uint32_t pc) = 0;
 };

@@ -20,14 +20,30 @@ call_follower::thread &call_follower::running()
     return t;
 }
 
+void call_follower::enter(thread &t, std::uint32_t function, std::uint32_t return_address,
+                          bool tail)
+{
+    const bool outermost = std::ranges::find(t.calls, function, &call::function) == t.calls.end();
+    t.calls.push_back({function, return_address, t.instructions, outermost, tail});
+    entered(t.calls.back(), t.calls.size());
+}
+
 void call_follower::called(std::uint32_t from, std::uint32_t to)
 {
-    if (from < kernel_addresses)
+    if (from >= kernel_addresses)
+        enter(running(), to, from + delay_slot_end, false);
+}
+
+/* A function that ends by jumping to another one has called it. */
+void call_follower::jumped(std::uint32_t from, std::uint32_t to)
+{
+    const symbol *target = image_.function_at(to);
+    if (!target || target->address != to)
         return;
     thread &t = running();
-    const bool recursive = std::ranges::find(t.calls, to, &call::function) != t.calls.end();
-    t.calls.push_back({to, from + delay_slot_end, t.instructions, !recursive});
-    entered(t.calls.back(), t.calls.size());
+    const symbol *source = image_.function_at(from);
+    if (!t.calls.empty() && source && t.calls.back().function == source->address)
+        enter(t, to, t.calls.back().return_address, true);
 }
 
 void call_follower::leave(thread &t)
@@ -47,7 +63,10 @@ void call_follower::returned(std::uint32_t from, std::uint32_t to)
         std::ranges::find(t.calls.rbegin(), t.calls.rend(), to, &call::return_address);
     if (match == t.calls.rend())
         return;
-    for (auto open = match - t.calls.rbegin() + 1; open > 0; open--)
+    auto open = match - t.calls.rbegin();
+    while (t.calls[t.calls.size() - 1 - open].tail)
+        open++;
+    for (; open >= 0; open--)
         leave(t);
 }
 

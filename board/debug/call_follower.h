@@ -5,6 +5,7 @@
 #pragma once
 
 #include "cpu/processor.h"
+#include "machine/image.h"
 
 #include <functional>
 #include <unordered_map>
@@ -20,9 +21,10 @@ public:
         std::uint32_t return_address;
         std::uint64_t began; /* on the thread's own count of instructions */
         bool outermost;      /* no call of the same function is around it */
+        bool tail;           /* takes its caller's place and returns for both */
     };
 
-    explicit call_follower(const processor &cpu) : cpu_(cpu) {}
+    call_follower(const kernel_image &image, const processor &cpu) : image_(image), cpu_(cpu) {}
 
     std::function<void(const call &, std::size_t depth)> entered = [](auto &&...) {};
     std::function<void(const call &, std::uint64_t instructions)> left = [](auto &&...) {};
@@ -31,6 +33,7 @@ public:
     void finish();
 
     void called(std::uint32_t from, std::uint32_t to) override;
+    void jumped(std::uint32_t from, std::uint32_t to) override;
     void returned(std::uint32_t from, std::uint32_t to) override;
     void exception(unsigned, std::uint32_t) override {}
 
@@ -41,8 +44,10 @@ private:
     };
 
     thread &running();
+    void enter(thread &, std::uint32_t function, std::uint32_t return_address, bool tail);
     void leave(thread &);
 
+    const kernel_image &image_;
     const processor &cpu_;
     std::unordered_map<std::uint32_t, thread> threads_;
     std::uint64_t counted_ = 0;

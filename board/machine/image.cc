@@ -44,7 +44,7 @@ static std::string string_at(std::span<const std::uint8_t> file, std::uint64_t o
     return text;
 }
 
-/* C++ names without their parameters. */
+/* C++ names without their parameters and unnamed namespaces. */
 static std::string readable(const std::string &name)
 {
     if (!name.starts_with("_Z"))
@@ -55,8 +55,10 @@ static std::string readable(const std::string &name)
         return name;
     std::string text = demangled;
     std::free(demangled);
-    const std::size_t anonymous = text.starts_with("(anonymous namespace)") ? 21 : 0;
-    return text.substr(0, text.find('(', anonymous));
+    constexpr std::string_view unnamed = "(anonymous namespace)::";
+    for (std::size_t at; (at = text.find(unnamed)) != text.npos;)
+        text.erase(at, unnamed.size());
+    return text.substr(0, text.find('('));
 }
 
 kernel_image::kernel_image(const std::string &path)
