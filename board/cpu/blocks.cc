@@ -80,19 +80,16 @@ static void add_branch(op_list &to, branch b, const op_list &slot, std::uint32_t
     to.add(b.what, b.a, b.b, b.link ? b.link : reg::nowhere, behind);
 }
 
-/* Mappings of the unmapped segments never change, so jumps between them can be wired. */
-static bool is_wired(std::uint32_t address)
-{
-    return address >> 30 == 2;
-}
-
 block **processor::core::exit_to(std::uint32_t target, code_page &from, far_exit &far)
 {
     const std::uint32_t page = target & -page_size;
     if (page == from.address)
         return &from.slot[target % page_size / 4];
-    if (is_wired(target) && is_wired(from.address) && memory.is_ram(target & 0x1fffffff))
-        return &code.page(page, page & 0x1fffffff).slot[target % page_size / 4];
+    if (is_unmapped(target) && is_unmapped(from.address) && memory.is_ram(target & 0x1fffffff)) {
+        const std::uint32_t frame = page & 0x1fffffff;
+        code_page *const to = code.find(page, frame);
+        return &(to ? *to : code.add(page, frame)).slot[target % page_size / 4];
+    }
 
     far.slot = &far.code;
     far.code.pc = target;
@@ -152,7 +149,7 @@ block_memory processor::core::build(code_page &page, std::uint32_t start, unsign
 
         if (to.how != shape::none) {
             /* Straight code before a branch into the next page is worth keeping. */
-            if (last && pc != start && !is_wired(pc)) {
+            if (last && pc != start && !is_unmapped(pc)) {
                 list.add(o::go_on);
                 exits[0] = pc;
                 break;
@@ -165,7 +162,7 @@ block_memory processor::core::build(code_page &page, std::uint32_t start, unsign
                 decode(slot, word_at(pc + 4, page.frame), dsp);
             } else {
                 const place next = translate(pc + 4, access::fetch);
-                lasting = is_wired(pc) && is_wired(pc + 4);
+                lasting = is_unmapped(pc) && is_unmapped(pc + 4);
                 if (next.fault == place::found && memory.is_ram(next.physical))
                     decode(slot, word_at(pc + 4, next.physical), dsp);
                 else

@@ -15,12 +15,23 @@ code_cache::~code_cache()
     }
 }
 
-code_page &code_cache::page(std::uint32_t address, std::uint32_t frame)
+code_page *code_cache::find(std::uint32_t address, std::uint32_t frame) const
+{
+    code_page *p = frames_[frame / page_size];
+    while (p && p->address != address)
+        p = p->next;
+    return p;
+}
+
+code_page &code_cache::add(std::uint32_t address, std::uint32_t frame)
 {
     code_page *&first = frames_[frame / page_size];
-    for (code_page *p = first; p; p = p->next) {
-        if (p->address == address)
+    /* A frame that gets another program's text keeps one page, not one for each program. */
+    for (code_page *p = first; p && !is_unmapped(address); p = p->next) {
+        if (p->blocks.empty() && !is_unmapped(p->address)) {
+            p->address = address;
             return *p;
+        }
     }
 
     auto *p = new code_page{};

@@ -22,6 +22,12 @@
 namespace board
 {
 
+/* The segments whose mapping is fixed, so that jumps between their pages can be wired. */
+constexpr bool is_unmapped(std::uint32_t address)
+{
+    return address >> 30 == 2;
+}
+
 struct op {
     const void *handler;
     std::uint8_t a, b, c;
@@ -76,8 +82,10 @@ public:
     explicit code_cache(std::uint32_t ram_size) : frames_(ram_size / page_size) {}
     ~code_cache();
 
-    /* The page of code at this virtual address in this frame of RAM; created when new. */
-    code_page &page(std::uint32_t address, std::uint32_t frame);
+    /* The page of code at this virtual address in this frame of RAM, or null. */
+    code_page *find(std::uint32_t address, std::uint32_t frame) const;
+    /* A new one; it may be an old page of the frame, which then nobody may lead to. */
+    code_page &add(std::uint32_t address, std::uint32_t frame);
     /* Forget every block that starts in this frame. */
     void drop(std::uint32_t frame);
     void drop_all();

@@ -109,6 +109,7 @@ struct processor::core final : code_observer {
         bool cached = true;
     };
     place translate(std::uint32_t address, access) const;
+    code_page &code_at(std::uint32_t address, std::uint32_t frame);
     block **locate();
     outcome read(std::uint32_t address, unsigned size, std::uint32_t &value);
     outcome read_part(std::uint32_t address, std::uint32_t &word);

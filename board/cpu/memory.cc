@@ -13,7 +13,7 @@ processor::core::place processor::core::translate(std::uint32_t address, access 
     const bool store = kind == access::store;
     if (address >> 31 && user_mode())
         return {.fault = store ? exc_address_store : exc_address_load};
-    if (address >> 30 == 2)
+    if (is_unmapped(address))
         return {.physical = address & 0x1fffffff, .writable = true, .cached = address >> 29 == 4};
     if (!(address >> 31) && (status_word & status::erl))
         return {.physical = address, .writable = true, .cached = false};
@@ -36,6 +36,18 @@ processor::core::place processor::core::translate(std::uint32_t address, access 
             .cached = (lo & tlb_entry::cache_mode) != tlb_entry::uncached};
 }
 
+code_page &processor::core::code_at(std::uint32_t address, std::uint32_t frame)
+{
+    if (code_page *known = code.find(address, frame))
+        return *known;
+    code_page &added = code.add(address, frame);
+    for (view &v : views) {
+        for (fetch_window &w : v.fetch)
+            w = w.page == &added ? fetch_window{} : w;
+    }
+    return added;
+}
+
 block **processor::core::locate()
 {
     current = nullptr;
@@ -51,8 +63,8 @@ block **processor::core::locate()
         } else if (!memory.is_ram(p.physical)) {
             raise(exc_fetch_bus);
         } else {
-            w = {pc & -page_size, &code.page(pc & -page_size, p.physical & -page_size)};
             remember_mapped(pc);
+            w = {pc & -page_size, &code_at(pc & -page_size, p.physical & -page_size)};
         }
     }
 }
@@ -233,16 +245,17 @@ void processor::core::open_window(std::uint32_t address, const place &p)
         host = data_lines->page_bytes(p.physical);
         writable = writable && data_lines->owns_page(p.physical);
     }
-    seen->data_at(address) = {page, writable ? page : data_window::closed, host - page};
     remember_mapped(address);
+    seen->data_at(address) = {page, writable ? page : data_window::closed, host - page};
 }
 
+/* Before a window opens: when mappings change, this one must close. */
 void processor::core::remember_mapped(std::uint32_t address)
 {
-    if (address >> 30 == 2)
+    if (is_unmapped(address))
         return;
     if (mapped.size() >= 1024)
-        mapped.erase(std::unique(mapped.begin(), mapped.end()), mapped.end());
+        close_windows();
     mapped.emplace_back(seen, address);
 }
 
@@ -257,7 +270,7 @@ void processor::core::close_windows()
 
 void processor::core::close_windows(const tlb_entry &e)
 {
-    if (e.hi >> 30 == 2)
+    if (is_unmapped(e.hi))
         return;
     if (e.mask)
         return close_windows();

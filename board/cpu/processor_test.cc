@@ -413,7 +413,8 @@ observed_run observe(bool in_slices, bool profiled, bool stepped, const cpu_opti
         }
     };
     const bare_run run = run_bare(
-        BARE_IMAGES "/exercise.bin", ar7161_cpu, options, [&](char c) { result.printed += c; }, drive);
+        BARE_IMAGES "/exercise.bin", ar7161_cpu, options, [&](char c) { result.printed += c; },
+        drive);
     EXPECT_EQ(run.trouble, "");
     result.instructions = run.instructions;
     return result;

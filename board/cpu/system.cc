@@ -82,7 +82,7 @@ void processor::core::return_from_exception()
 /* Code that runs in a mapped segment must be looked up again when mappings change. */
 outcome processor::core::mapping_changed() const
 {
-    return current && current->pc >> 30 == 2 ? outcome::done : outcome::attend;
+    return current && is_unmapped(current->pc) ? outcome::done : outcome::attend;
 }
 
 outcome processor::core::write_status(std::uint32_t value)

@@ -74,13 +74,6 @@ static pool_cache *cache_for(std::size_t size)
     return size <= BIG_MAX - KMEM_ALIGN ? kmem_cache_big[last >> BIG_SHIFT] : nullptr;
 }
 
-/* What an allocator gave is larger than what was asked for. */
-static void mark_exactly(void *p, std::size_t size, std::size_t given)
-{
-    mark_unallocated(p, given);
-    mark_allocated(p, size);
-}
-
 /* The tag stands wherever the block ends. */
 static std::uint32_t read_tag(const void *p, std::size_t size)
 {
@@ -107,13 +100,13 @@ static void *alloc_pages(std::size_t size, unsigned flags)
     if (uvm_km_kmem_alloc(kmem_va_arena, round_page(size), sleep | VM_INSTANTFIT, &address) != 0)
         return nullptr;
     auto *p = reinterpret_cast<void *>(address);
-    mark_exactly(p, size, round_page(size));
+    mark_allocated(p, size, round_page(size));
     return p;
 }
 
 static void free_pages(void *p, std::size_t size)
 {
-    mark_allocated(p, round_page(size));
+    mark_allocated(p, round_page(size), round_page(size));
     uvm_km_kmem_free(kmem_va_arena, reinterpret_cast<vmem_addr_t>(p), round_page(size));
 }
 
@@ -131,7 +124,7 @@ void *kmem_intr_alloc(std::size_t size, unsigned flags)
     if (!p)
         return nullptr;
     write_tag(p, size, size);
-    mark_exactly(p, size, cache->pc_pool.pr_reqsize);
+    mark_allocated(p, size, cache->pc_pool.pr_reqsize);
     return p;
 }
 

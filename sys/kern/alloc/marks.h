@@ -14,15 +14,15 @@
 
 /* Belongs to an allocator, and nobody has it. Who freed it last stays known. */
 void mark_unallocated(const void *, std::size_t);
-/* May be touched, up to exactly its size. */
-void mark_allocated(const void *, std::size_t);
+/* May be touched, up to exactly its size; the rest of what was given may not. */
+void mark_allocated(const void *, std::size_t size, std::size_t given);
 /* Panics when it is free already. */
 void mark_freed(const void *, std::size_t, const void *caller);
 
 #else
 
 inline void mark_unallocated(const void *, std::size_t) {}
-inline void mark_allocated(const void *, std::size_t) {}
+inline void mark_allocated(const void *, std::size_t, std::size_t) {}
 inline void mark_freed(const void *, std::size_t, const void *) {}
 
 #endif

@@ -3,6 +3,7 @@
 #include "kern/alloc/pool_impl.h"
 #include "kern/print/printf.h"
 #include "kern/time/ratecheck.h"
+#include "kern/time/timecounter.h"
 #include <bit>
 
 void pool_redzone_mismatch(const pool *pp, unsigned got, unsigned wanted)
@@ -165,7 +166,7 @@ static void page_became_empty(pool *pp, pool_item_header *ph, pool_page_list *re
     }
     pool_page_list::remove(ph);
     pp->pr_emptypages.push_front(ph);
-    ph->ph_time = pool_now();
+    ph->ph_time = time_uptime;
     pool_choose_page(pp);
 }
 

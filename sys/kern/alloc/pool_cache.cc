@@ -10,6 +10,7 @@
 #include "machine/atomic.h"
 #include "machine/cpu_info.h"
 #include "machine/direct_map.h"
+#include <utility>
 
 constinit const pool_cache_group pcg_dummy_group = {};
 constinit int pool_cache_disable = 0;
@@ -108,38 +109,66 @@ static bool take_full_group(pool_cache *pc, pool_cache_cpu *cc)
     return full;
 }
 
-void *pool_cache_get_paddr(pool_cache *pc, unsigned flags, std::uint64_t *paddr)
+/* The current group is empty. */
+[[gnu::noinline]] static void *get_elsewhere(pool_cache *pc, unsigned flags)
 {
-    pool *pp = &pc->pc_pool;
-    void *object;
-
-    pool_check_request(pp, flags, __func__);
     int s = splvm();
-    for (;;) {
-        pool_cache_cpu *cc = this_cpu(pc);
-        pool_cache_group *group = cc->cc_current;
-        if (group->pcg_avail == 0) {
-            group = cc->cc_previous;
-            if (group->pcg_avail == 0) {
-                if (take_full_group(pc, cc))
-                    continue;
-                splx(s);
-                object = new_object(pc, flags);
-                break;
-            }
-            cc->cc_previous = cc->cc_current;
-            cc->cc_current = group;
+    pool_cache_cpu *cc = this_cpu(pc);
+    while (cc->cc_current->pcg_avail == 0) {
+        if (cc->cc_previous->pcg_avail > 0) {
+            std::swap(cc->cc_current, cc->cc_previous);
+        } else if (!take_full_group(pc, cc)) {
+            splx(s);
+            return new_object(pc, flags);
         }
-        object = group->pcg_objects[--group->pcg_avail];
-        cc->cc_hits++;
-        splx(s);
-        pool_mark_allocated(pp, object);
-        pool_redzone_fill(pp, object);
-        break;
     }
+    pool_cache_group *group = cc->cc_current;
+    void *object = group->pcg_objects[--group->pcg_avail];
+    cc->cc_hits++;
+    splx(s);
+    pool_mark_allocated(&pc->pc_pool, object);
+    return object;
+}
+
+[[gnu::always_inline]] static inline void *get_from_group(pool_cache *pc)
+{
+    interrupts_off closed;
+    pool_cache_cpu *cc = this_cpu(pc);
+    pool_cache_group *group = cc->cc_current;
+    if (group->pcg_avail == 0)
+        return nullptr;
+    cc->cc_hits++;
+    return group->pcg_objects[--group->pcg_avail];
+}
+
+[[gnu::noinline]] static void *get_checked(pool_cache *pc, unsigned flags, std::uint64_t *paddr)
+{
+    pool_check_request(&pc->pc_pool, flags, "pool_cache_get_paddr");
+    void *object = get_from_group(pc);
+    if (object)
+        pool_mark_allocated(&pc->pc_pool, object);
+    else
+        object = get_elsewhere(pc, flags);
     if (paddr && object)
         *paddr = pmap_md_pool_vtophys(reinterpret_cast<vaddr_t>(object));
     return object;
+}
+
+/*
+ * Without calls, so that no register is saved on the way of most. A red zone is as it was
+ * when the object came in: it was checked then, and nobody may have touched it since.
+ */
+void *pool_cache_get_paddr(pool_cache *pc, unsigned flags, std::uint64_t *paddr)
+{
+    bool plain = pc->pc_pool.pr_ipl != IPL_NONE && (flags == PR_WAITOK || flags == PR_NOWAIT);
+    if (__builtin_expect(plain && !paddr, 1)) {
+        void *object = get_from_group(pc);
+        if (__builtin_expect(object != nullptr, 1)) {
+            pool_mark_allocated(&pc->pc_pool, object);
+            return object;
+        }
+    }
+    return get_checked(pc, flags, paddr);
 }
 
 /* Both groups are full. At IPL_VM; whether there is room again. */
@@ -181,32 +210,42 @@ void pool_cache_put_paddr(pool_cache *pc, void *object, std::uint64_t)
     pool_cache_return(pc, object);
 }
 
+/* The current group is full. */
+[[gnu::noinline]] static void put_elsewhere(pool_cache *pc, void *object)
+{
+    int s = splvm();
+    pool_cache_cpu *cc = this_cpu(pc);
+    while (cc->cc_current->pcg_avail == cc->cc_current->pcg_size) {
+        if (cc->cc_previous->pcg_avail < cc->cc_previous->pcg_size) {
+            std::swap(cc->cc_current, cc->cc_previous);
+        } else if (!take_empty_group(pc, cc)) {
+            splx(s);
+            pool_cache_destruct_object(pc, object);
+            return;
+        }
+    }
+    pool_cache_group *group = cc->cc_current;
+    group->pcg_objects[group->pcg_avail++] = object;
+    cc->cc_hits++;
+    splx(s);
+}
+
+static bool put_into_group(pool_cache *pc, void *object)
+{
+    interrupts_off closed;
+    pool_cache_cpu *cc = this_cpu(pc);
+    pool_cache_group *group = cc->cc_current;
+    if (group->pcg_avail == group->pcg_size)
+        return false;
+    cc->cc_hits++;
+    group->pcg_objects[group->pcg_avail++] = object;
+    return true;
+}
+
 void pool_cache_return(pool_cache *pc, void *object)
 {
-    pool *pp = &pc->pc_pool;
-
-    pool_redzone_check(pp, object);
-    pool_check_owner(pp, object, "pool_cache_put_paddr");
-
-    int s = splvm();
-    for (;;) {
-        pool_cache_cpu *cc = this_cpu(pc);
-        pool_cache_group *group = cc->cc_current;
-        if (group->pcg_avail == group->pcg_size) {
-            group = cc->cc_previous;
-            if (group->pcg_avail == group->pcg_size) {
-                if (take_empty_group(pc, cc))
-                    continue;
-                splx(s);
-                pool_cache_destruct_object(pc, object);
-                return;
-            }
-            cc->cc_previous = cc->cc_current;
-            cc->cc_current = group;
-        }
-        group->pcg_objects[group->pcg_avail++] = object;
-        cc->cc_hits++;
-        splx(s);
-        return;
-    }
+    pool_redzone_check(&pc->pc_pool, object);
+    pool_check_owner(&pc->pc_pool, object, "pool_cache_put_paddr");
+    if (__builtin_expect(!put_into_group(pc, object), 0))
+        put_elsewhere(pc, object);
 }

@@ -55,9 +55,9 @@ void pool_cache_subsystem_init();
 void pool_forget_drained(pool *);
 void pool_free_pages(pool *, pool_page_list *removed);
 
-std::uint32_t pool_now(); /* seconds of uptime */
-void pool_redzone_mismatch(const pool *, unsigned got, unsigned wanted) __attribute__((cold));
-void pool_foreign_item(const pool *, const void *item, const char *function) __attribute__((cold));
+[[noreturn, gnu::cold]] void pool_redzone_mismatch(const pool *, unsigned got, unsigned wanted);
+[[noreturn, gnu::cold]] void pool_foreign_item(const pool *, const void *item,
+                                               const char *function);
 
 inline unsigned pool_round_up(std::size_t size, unsigned align)
 {
@@ -74,7 +74,7 @@ inline bool pool_is_marked(const pool *pp)
 inline void pool_mark_allocated(const pool *pp, const void *item)
 {
     if (pool_is_marked(pp))
-        mark_allocated(item, pp->pr_reqsize);
+        mark_allocated(item, pp->pr_reqsize, pp->pr_size);
 }
 
 inline void pool_mark_unallocated(const pool *pp, const void *item)
@@ -138,13 +138,12 @@ inline void pool_check_owner(const pool *pp, const void *item, const char *funct
         pool_foreign_item(pp, item, function);
 }
 
-inline void pool_check_request([[maybe_unused]] const pool *pp, unsigned flags,
-                               const char *function)
+/* May sleep or not, one of the two; and interrupt handlers keep off pools of threads. */
+inline void pool_check_request(const pool *pp, unsigned flags, const char *function)
 {
-    KASSERT_TEXT(!(flags & PR_NOWAIT) != !(flags & PR_WAITOK),
-                 "!(flags & PR_NOWAIT) != !(flags & PR_WAITOK)");
+    KASSERT_TEXT((flags ^ flags >> 1) & PR_WAITOK, "!(flags & PR_NOWAIT) != !(flags & PR_WAITOK)");
     if (pp->pr_ipl == IPL_NONE)
-        KASSERTMSG(cold || panicstr || (!cpu_intr_p() && !cpu_softintr_p()),
+        KASSERTMSG((!cpu_intr_p() && !cpu_softintr_p()) || cold || panicstr,
                    "%s: [%s] is IPL_NONE, but called from interrupt context", function,
                    pp->pr_wchan);
 }

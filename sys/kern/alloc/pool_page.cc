@@ -9,13 +9,6 @@
 #include "kern/sched/xcall.h"
 #include "kern/time/timecounter.h"
 
-std::uint32_t pool_now()
-{
-    timespec now;
-    getnanouptime(&now);
-    return now.tv_sec;
-}
-
 /* Prefers pages in use, so that empty ones can go. */
 void pool_choose_page(pool *pp)
 {
@@ -88,7 +81,7 @@ static void add_page(pool *pp, pool_item_header *ph)
         "((uintptr_t)storage & (pa_pagesz - 1)) == 0", "%s: [%s] unaligned page: %p",
         "pool_prime_page", pp->pr_wchan, ph->ph_page);
     ph->ph_nmissing = 0;
-    ph->ph_time = pool_now();
+    ph->ph_time = time_uptime;
     if (pp->pr_phpool)
         pp->pr_phtree.insert(ph);
     else
@@ -99,8 +92,10 @@ static void add_page(pool *pp, pool_item_header *ph)
     if (pp->pr_curcolor > pp->pr_maxcolor)
         pp->pr_curcolor = 0;
     fill_page(pp, ph);
-    if (pool_is_marked(pp))
+    if (pool_is_marked(pp)) {
         mark_unallocated(ph->ph_page, pp->pr_alloc->pa_pagesz);
+        mark_allocated(ph->ph_page, pp->pr_itemoffset, pp->pr_itemoffset);
+    }
 
     pp->pr_emptypages.push_front(ph);
     pp->pr_nidle++;
@@ -201,7 +196,7 @@ void pool_free_pages(pool *pp, pool_page_list *removed)
     while (pool_item_header *ph = removed->pop_front()) {
         char *page = ph->ph_page;
         if (pool_is_marked(pp))
-            mark_allocated(page, pp->pr_alloc->pa_pagesz);
+            mark_allocated(page, pp->pr_alloc->pa_pagesz, pp->pr_alloc->pa_pagesz);
         if (pp->pr_phpool)
             pool_put(pp->pr_phpool, ph);
         pp->pr_alloc->pa_free(pp, page);

@@ -1,5 +1,6 @@
 /* How many pages a pool keeps, and giving back those that are idle. */
 #include "kern/alloc/pool_impl.h"
+#include "kern/time/timecounter.h"
 
 constinit unsigned pool_inactive_time = 10;
 
@@ -79,7 +80,7 @@ bool pool_reclaim(pool *pp)
     if (!mutex_tryenter(&pp->pr_lock))
         return false;
     pool_page_list removed;
-    std::uint32_t now = pool_now();
+    std::uint32_t now = time_uptime;
     for (pool_item_header &ph : pp->pr_emptypages) {
         if (pp->pr_npages <= pp->pr_minpages ||
             pp->pr_nitems - pp->pr_itemsperpage < pp->pr_minitems)

@@ -99,3 +99,6 @@ void bt_refill(vmem *); /* without the lock */
 /* With `vm_lock` held. */
 int vmem_add1(vmem *, vmem_addr_t, vmem_size_t, btag_type, unsigned flags);
 vmem_btag_list *bt_hashhead(vmem *, vmem_addr_t);
+
+/* Gives every arena the hash table that suits it; also runs by itself, from time to time. */
+void vmem_rehash_arenas();

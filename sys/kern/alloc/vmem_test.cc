@@ -167,3 +167,23 @@ KTEST(imported_spans_go_back_when_they_are_free)
     vmem_destroy(vm);
     vmem_destroy(source);
 }
+
+/* The table follows the number of busy ranges up at once, and down by halves. */
+KTEST(hash_table_follows_the_load)
+{
+    static constexpr unsigned sizes_after[] = {512, 256, 128, 64, 32, 16, 16};
+    vmem *vm = vmem_create("hashed", 0, 0x1000000, QUANTUM, nullptr, nullptr, nullptr, 0, VM_SLEEP,
+                           IPL_NONE);
+    vmem_addr_t addresses[300];
+    for (vmem_addr_t &address : addresses)
+        KREQUIRE(vmem_alloc(vm, QUANTUM, VM_SLEEP | VM_INSTANTFIT, &address) == 0);
+    for (unsigned i = 10; i < 300; i++)
+        vmem_free(vm, addresses[i], QUANTUM);
+    for (unsigned size : sizes_after) {
+        vmem_rehash_arenas();
+        KCHECK_EQ(vm->vm_hashsize, size);
+    }
+    for (unsigned i = 0; i < 10; i++)
+        vmem_free(vm, addresses[i], QUANTUM);
+    vmem_destroy(vm);
+}

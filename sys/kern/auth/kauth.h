@@ -11,12 +11,14 @@ struct proc;
 
 /* Actions of the system scope, and what exactly is asked. */
 enum kauth_system_action : int {
+    KAUTH_SYSTEM_CPU = 4,
     KAUTH_SYSTEM_REBOOT = 10,
     KAUTH_SYSTEM_SYSCTL = 13,
     KAUTH_SYSTEM_TIME = 14,
 };
 
 enum kauth_system_req : int {
+    KAUTH_REQ_SYSTEM_CPU_SETSTATE = 3,
     KAUTH_REQ_SYSTEM_SYSCTL_ADD = 12,
     KAUTH_REQ_SYSTEM_SYSCTL_DELETE = 13,
     KAUTH_REQ_SYSTEM_SYSCTL_DESC = 14,
@@ -27,10 +29,12 @@ enum kauth_system_req : int {
 
 /* Actions of the process scope. */
 enum kauth_process_action : int {
+    KAUTH_PROCESS_PTRACE = 8,
     KAUTH_PROCESS_RLIMIT = 9,
 };
 
 enum kauth_process_req : int {
+    KAUTH_REQ_PROCESS_CPUTIME = 2,
     KAUTH_REQ_PROCESS_RLIMIT_EXCEED = 13,
 };
 

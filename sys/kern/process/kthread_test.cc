@@ -1,8 +1,10 @@
+#include "kern/alloc/pool.h"
 #include "kern/process/kthread.h"
 #include "kern/process/pidtable.h"
 #include "kern/sched/switch.h"
+#include "kern/sync/turnstile.h"
 #include "kern/test/ktest.h"
-#include "lib/libkern/string.h"
+#include "uvm/uvm_page.h"
 
 static constexpr int PRI_TEST = PRI_KTHREAD;
 
@@ -28,10 +30,16 @@ static void contend(void *rounds)
     kthread_exit(0);
 }
 
-static unsigned threads_out()
+/* What threads take; once the caches are filled, a crowd that comes and goes takes no more. */
+struct taken {
+    int threads;
+    unsigned turnstiles;
+    int pages;
+};
+
+static taken take_stock()
 {
-    mutex_guard guard(*proc0.p_lock);
-    return proc0.p_nlwps;
+    return {proc0.p_nlwps, turnstile_pool.pr_nout, -uvm_availmem(false)};
 }
 
 KTEST(thousand_threads_start_contend_and_leave_nothing)
@@ -41,7 +49,7 @@ KTEST(thousand_threads_start_contend_and_leave_nothing)
 
     mutex_init(&lock, MUTEX_DEFAULT, IPL_NONE);
     counter = 0;
-    unsigned before = 0;
+    taken before = {};
     for (unsigned wave = 0; wave <= WAVES; wave++) {
         for (lwp *&l : threads)
             KREQUIRE(kthread_create(PRI_TEST - int(ktest_random() % 3),
@@ -50,8 +58,12 @@ KTEST(thousand_threads_start_contend_and_leave_nothing)
         for (lwp *l : threads)
             kthread_join(l);
         if (wave == 0)
-            before = threads_out();
+            before = take_stock();
     }
     KCHECK_EQ(counter, (WAVES + 1) * THREADS * ROUNDS);
-    KCHECK_EQ(threads_out(), before);
+
+    const taken after = take_stock();
+    KCHECK_EQ(after.threads, before.threads);
+    KCHECK_EQ(after.turnstiles, before.turnstiles);
+    KCHECK_EQ(after.pages, before.pages);
 }

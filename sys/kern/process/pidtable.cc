@@ -1,5 +1,6 @@
 #include "kern/process/pidtable.h"
 #include "kern/alloc/kmem.h"
+#include "kern/print/printf.h"
 #include "kern/sync/pserialize.h"
 #include "machine/atomic.h"
 
@@ -380,4 +381,41 @@ void pg_remove(pid_t id)
     slot->pt_pgrp = nullptr;
     if (tag_of(slot->pt_slot) == TAG_FREE)
         append_free(slot);
+}
+
+static void print_group(const pgrp *group)
+{
+    const session *s = group->pg_session;
+
+    db_printf("\tsession %p, sid %d, count %d, login %s\n", (const void *)s, s->s_sid, s->s_count,
+              s->s_login);
+    db_printf("\tpgrp %p, pg_id %d, pg_jobc %d, members %p\n", (const void *)group, group->pg_id,
+              group->pg_jobc, (void *)group->pg_members.first());
+    for (const proc &p : group->pg_members)
+        db_printf("\t\tpid %d addr %p pgrp %p %s\n", p.p_pid, (const void *)&p, (void *)p.p_pgrp,
+                  p.p_comm);
+}
+
+void pidtbl_dump()
+{
+    db_printf("pid table %p size %x, next %x, last %x\n", (void *)pid_table, pid_tbl_mask + 1,
+              next_free_pt, last_free_pt);
+    for (unsigned i = 0; i <= pid_tbl_mask; i++) {
+        const pid_slot &slot = pid_table[i];
+        const bool is_free = tag_of(slot.pt_slot) == TAG_FREE;
+        if (is_free && !slot.pt_pgrp)
+            continue;
+        db_printf("  id %x: ", i);
+        if (is_free) {
+            db_printf("next %x use %x\n", link_of(slot.pt_slot) & pid_tbl_mask,
+                      link_of(slot.pt_slot) & ~pid_tbl_mask);
+        } else {
+            const lwp *l = lwp_of(slot.pt_slot);
+            const proc *p = l ? l->l_proc : proc_of(slot.pt_slot);
+            db_printf("slotpid %d proc %p id %d (0x%x) %s\n", slot.pt_pid, (const void *)p,
+                      p ? p->p_pid : 0, p ? p->p_pid : 0, p ? p->p_comm : "");
+        }
+        if (slot.pt_pgrp)
+            print_group(slot.pt_pgrp);
+    }
 }

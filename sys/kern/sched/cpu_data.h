@@ -100,8 +100,6 @@ struct schedstate_percpu {
     int spc_schedticks;
     std::uint64_t spc_cp_time[CP_STATES];
     int spc_ticks; /* left of the time slice */
-    int spc_pscnt;
-    int spc_psdiv;
     int spc_curpriority; /* of the running thread; 0 when idle */
     int spc_maxpriority; /* best on the queue; 0 when empty */
     unsigned spc_count;

@@ -9,8 +9,8 @@
 static constexpr unsigned THREADS = 24;
 static constexpr int priorities[] = {0, 1, 31, 32, 33, 63, 64, 96, 127, 128, 220, 223};
 
-static cpu_info cpu;
-alignas(LWP_ALIGNMENT) static lwp threads[THREADS];
+static constinit cpu_info cpu = {};
+alignas(LWP_ALIGNMENT) static constinit lwp threads[THREADS] = {};
 
 /* Who is queued, in the order in which it will run among its equals. */
 static lwp *queued[THREADS];
@@ -91,7 +91,7 @@ KTEST(best_thread_is_first_whatever_comes_and_goes)
             l->l_priority = priorities[ktest_random() % std::size(priorities)];
             l->l_class = ktest_random() % 2 ? SCHED_FIFO : SCHED_OTHER;
             l->l_pflag = (preempted ? unsigned{LP_PREEMPTING} : 0) |
-                          (ktest_random() % 2 ? unsigned{LP_BOUND} : 0);
+                         (ktest_random() % 2 ? unsigned{LP_BOUND} : 0);
             sched_enqueue(l);
             model_insert(l, preempted && l->l_class == SCHED_FIFO);
         }
@@ -133,10 +133,10 @@ KTEST(effective_priority)
         unsigned flag;
         int priority, kpriority, kpribase, auxprio, effective;
     } cases[] = {
-        {0, 43, false, PRI_KERNEL, -1, 43},          {0, 43, true, PRI_KERNEL, -1, 85},
-        {0, 43, true, PRI_KTHREAD, -1, 117},         {0, 64, true, PRI_KERNEL, -1, 64},
-        {LW_SYSTEM, 43, true, PRI_KERNEL, -1, 43},   {0, 43, true, PRI_KERNEL, 100, 100},
-        {0, 43, false, PRI_KERNEL, 20, 43},          {LW_SYSTEM, 96, true, PRI_KERNEL, 220, 220},
+        {0, 43, false, PRI_KERNEL, -1, 43},        {0, 43, true, PRI_KERNEL, -1, 85},
+        {0, 43, true, PRI_KTHREAD, -1, 117},       {0, 64, true, PRI_KERNEL, -1, 64},
+        {LW_SYSTEM, 43, true, PRI_KERNEL, -1, 43}, {0, 43, true, PRI_KERNEL, 100, 100},
+        {0, 43, false, PRI_KERNEL, 20, 43},        {LW_SYSTEM, 96, true, PRI_KERNEL, 220, 220},
     };
     lwp &l = threads[0];
     for (const auto &c : cases) {

@@ -50,8 +50,6 @@ void sched_lwp_fork(lwp *parent, lwp *child);
 void sched_lwp_collect(lwp *);
 void sched_vforkexec(lwp *, bool same_cpu);
 
-void sched_pstats(); /* once a second */
-
 void sched_print_runqueue(void (*print)(const char *, ...));
 
 /* Moments at which this policy has nothing to do. */

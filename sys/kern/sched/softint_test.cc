@@ -1,5 +1,5 @@
-#include "kern/sched/softint.h"
 #include "kern/process/kthread.h"
+#include "kern/sched/softint.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 
@@ -22,7 +22,7 @@ static void *handler(unsigned level, char name)
 KTEST(handlers_run_once_in_the_order_of_levels_and_requests)
 {
     void *const handlers[] = {
-        handler(SOFTINT_CLOCK, 'c'), handler(SOFTINT_CLOCK, 'C'), handler(SOFTINT_BIO, 'b'),
+        handler(SOFTINT_CLOCK, 'c'), handler(SOFTINT_CLOCK, 'C'),  handler(SOFTINT_BIO, 'b'),
         handler(SOFTINT_NET, 'n'),   handler(SOFTINT_SERIAL, 's'),
     };
     runs = 0;

@@ -57,6 +57,7 @@ static void requeue(lwp *l, schedstate_percpu *spc)
 static lwp *choose(cpu_info *ci)
 {
     schedstate_percpu *spc = &ci->ci_schedstate;
+    const int best = spc->spc_maxpriority;
     lwp *next = sched_nextlwp();
 
     if (next) {
@@ -64,7 +65,7 @@ static lwp *choose(cpu_info *ci)
         KASSERT(next->l_cpu == ci);
         next->l_pflag |= LP_RUNNING;
         next->l_stat = LSONPROC;
-        spc->spc_curpriority = lwp_eprio(next);
+        spc->spc_curpriority = best;
         spc->spc_flags &= ~(SPCF_SEENRR | SPCF_SHOULDYIELD | SPCF_IDLE);
         lwp_setlock(next, spc->spc_lwplock);
     } else {

@@ -75,10 +75,10 @@ static std::int64_t visit_thread(lwp *l, unsigned clock, unsigned *runnable)
 }
 
 /*
- * The signal that the process gets for its use of the CPU, or 0. The soft limit may be shared
- * with other processes, so what moves on is a mark of the process's own.
+ * The first warning comes at the soft limit, others as more time is used. The limit may be
+ * shared with other processes, so what moves on is a mark of the process's own.
  */
-static int over_limit(proc *p, std::uint64_t seconds)
+int sched_limit_signal(proc *p, std::uint64_t seconds)
 {
     const rlimit &limit = p->p_limit->pl_rlimit[RLIMIT_CPU];
     const std::uint64_t mark = p->p_xcputime > limit.rlim_cur ? p->p_xcputime : limit.rlim_cur;
@@ -113,7 +113,7 @@ static int visit_process(proc *p, unsigned clock, unsigned *runnable)
         went_backwards = true;
         return 0;
     }
-    return over_limit(p, seconds);
+    return sched_limit_signal(p, seconds);
 }
 
 static void update_load(unsigned runnable)

@@ -4,6 +4,7 @@
 #include "abi/types.h"
 
 struct lwp;
+struct proc;
 
 /* Fixed point: 2048 is 1. */
 inline constexpr unsigned FSHIFT = 11;
@@ -18,6 +19,11 @@ struct loadavg {
 extern "C" {
 extern loadavg averunnable;
 extern unsigned sched_pstats_ticks;
+
+void sched_pstats(); /* once a second */
+
+/* The signal that a process gets for having run so many seconds, or 0; under p_lock. */
+int sched_limit_signal(proc *, std::uint64_t seconds);
 
 /* The policy's part of a thread's second; `batch`: it ran more than it slept, again. */
 void sched_pstats_hook(lwp *, bool batch);

@@ -106,7 +106,6 @@ void module_init_class(modclass) {}
 /* Memory. */
 void ubc_init() {}
 void pmap_bootstrap() {}
-void vmem_rehash_start() {}
 void uvm_swap_init() {}
 
 /* Processes, signals, descriptors. */
@@ -177,32 +176,6 @@ void if_attachdomain() {}
 void domaininit(bool) {}
 
 /* clang-format on */
-
-/* Pages are not mapped, so nobody uses them through a mapping. */
-bool pmap_clear_modify(vm_page *)
-{
-    return false;
-}
-
-bool pmap_clear_reference(vm_page *)
-{
-    return false;
-}
-
-bool pmap_is_referenced(vm_page *)
-{
-    return false;
-}
-
-void pmap_zero_page(uvm_paddr_t)
-{
-    panic("pmap_zero_page");
-}
-
-void pmap_copy_page(uvm_paddr_t, uvm_paddr_t)
-{
-    panic("pmap_copy_page");
-}
 
 /* Start-up goes on without a first process and a root file system. */
 int fork1(lwp *, int, int, void *, std::size_t, void (*)(void *), void *, register_t *)
@@ -315,11 +288,13 @@ void sigpend_discard(sigpend *) {}
 bool sig_restarts(proc *, int) { panic("sig_restarts"); }
 int sigispending(lwp *, int) { panic("sigispending"); }
 
-/* No unit has registers that are saved late. */
-void pcu_save_all(lwp *) {}
-void pcu_discard_all(lwp *) {}
-void pcu_save_all_on_cpu() {}
-void pcu_switchpoint(lwp *) { panic("pcu_switchpoint"); }
+/* There are no units with registers to save, so all of them are always off. */
+static void no_unit_save(lwp *) { panic("pcu_state_save"); }
+static void no_unit_load(lwp *, unsigned) { panic("pcu_state_load"); }
+static void no_unit_release(lwp *) {}
+static constexpr pcu_ops no_fpu = {0, no_unit_save, no_unit_load, no_unit_release};
+static constexpr pcu_ops no_dsp = {1, no_unit_save, no_unit_load, no_unit_release};
+constinit const pcu_ops *const pcu_ops_md_defs[PCU_UNIT_COUNT] = {&no_fpu, &no_dsp};
 
 /* Threads have no descriptors, no credentials and no memory of their own. */
 void selsysinit(cpu_info *) {}
@@ -706,6 +681,32 @@ void pmap_kremove(vaddr_t, vsize_t) { panic("pmap_kremove"); }
 void pmap_update(pmap *) {}
 bool pmap_extract(pmap *, vaddr_t, uvm_paddr_t *) { return false; }
 
+/* Pages are not mapped, so nobody uses them through a mapping. */
+bool pmap_clear_modify(vm_page *)
+{
+    return false;
+}
+
+bool pmap_clear_reference(vm_page *)
+{
+    return false;
+}
+
+bool pmap_is_referenced(vm_page *)
+{
+    return false;
+}
+
+void pmap_zero_page(uvm_paddr_t)
+{
+    panic("pmap_zero_page");
+}
+
+void pmap_copy_page(uvm_paddr_t, uvm_paddr_t)
+{
+    panic("pmap_copy_page");
+}
+
 /* Kernel stacks, aligned to their size as every block is. */
 void *uvm_uarea_system_alloc(cpu_info *)
 {
@@ -724,12 +725,6 @@ void uvm_lwp_exit(lwp *l)
 {
     uvm_uarea_system_free(l->l_addr);
     l->l_addr = nullptr;
-}
-
-/* Every event is the first. */
-int ratecheck(timeval *, const timeval *)
-{
-    return 1;
 }
 
 /* Numbers that only look random: nothing feeds them yet, and every start repeats them. */

@@ -5,6 +5,7 @@
 #include "kern/start/start.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
+#include <initializer_list>
 #include <span>
 
 extern const ktest __start_ktests[], __stop_ktests[];
@@ -58,10 +59,18 @@ static bool in_group(const ktest &test, const char *group)
     return strlen(group) == length && strncmp(test.kt_file, group, length) == 0;
 }
 
-/* The test of panics ends the system, so it only runs when asked for. */
+/* These end the system, so they only run when asked for. */
+static bool ends_in_panic(const ktest &test)
+{
+    for (const char *group : {"panic", "trap", "freed"})
+        if (in_group(test, group))
+            return true;
+    return false;
+}
+
 static bool is_asked_for(const ktest &test, const char *group)
 {
-    return in_group(test, group) || (strcmp(group, "all") == 0 && !in_group(test, "panic"));
+    return in_group(test, group) || (strcmp(group, "all") == 0 && !ends_in_panic(test));
 }
 
 /* The tests of a file stand side by side. */

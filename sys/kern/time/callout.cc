@@ -186,6 +186,10 @@ void callout_destroy(callout *c)
                "running callout %p: c_func (%p) c_flags (%#x) destroyed from %p", (void *)c,
                (void *)c->c_func, c->c_flags, __builtin_return_address(0));
     c->c_magic = 0;
+
+    /* By its own handler: while that goes on, the memory may become another callout. */
+    if (c->c_cpu->cc_active == c)
+        c->c_cpu->cc_active = nullptr;
 }
 
 static void schedule_locked(callout_cpu *cc, callout *c, int to_ticks)

@@ -62,4 +62,8 @@ void callout_ack(callout *);
 void callout_startup();
 void callout_init_cpu(cpu_info *);
 void callout_hardclock();
+
+/* The debugger's command; it ignores what it is given. */
+void db_show_callout(std::uint32_t address, bool have_address, std::uint32_t count,
+                     const char *modifier);
 }

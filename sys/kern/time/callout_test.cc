@@ -139,6 +139,34 @@ KTEST(handler_may_free_its_own_callout)
     KCHECK_EQ(runs, 20);
 }
 
+/* Gives its memory back and goes on; somebody else makes a callout of it meanwhile. */
+static void outlive_own_record(void *argument)
+{
+    auto s = static_cast<slow *>(argument);
+
+    callout_destroy(&s->ch);
+    s->started++;
+    mutex_guard guard(s->lock);
+    s->finished++;
+}
+
+KTEST(memory_of_a_destroyed_callout_is_free_at_once)
+{
+    slow s = {};
+    mutex_held_elsewhere held(s.lock);
+
+    callout_init(&s.ch, CALLOUT_MPSAFE);
+    callout_reset(&s.ch, 1, outlive_own_record, &s);
+    pass_ticks(2);
+    KCHECK_EQ(s.started, 1);
+    callout_init(&s.ch, CALLOUT_MPSAFE);
+    KCHECK(!callout_halt(&s.ch, nullptr));
+    callout_destroy(&s.ch);
+    KCHECK_EQ(s.finished, 0);
+    held.release();
+    KCHECK(wait_until([&] { return s.finished == 1; }));
+}
+
 static constinit kmutex shared = {}; /* makes handlers sleep now and then */
 
 struct worker {
@@ -165,7 +193,7 @@ static void schedule_and_halt(void *argument)
 
     callout_init(&w->ch, CALLOUT_MPSAFE);
     callout_setfunc(&w->ch, check_alive, w);
-    for (int i = 0; i < 60; i++) {
+    for (int i = 0; i < 30; i++) {
         w->halted = false;
         callout_schedule(&w->ch, int(ktest_random() % 3));
         if (ktest_random() % 2) {

@@ -1,9 +1,14 @@
-/* For messages that must not come too often. */
+/*
+ * Whether something that may come in masses, like a warning, shall happen now. The caller
+ * keeps the state, zeroes at first, and serialises calls where a miscount matters.
+ */
 #pragma once
 
 #include "abi/types.h"
 
 extern "C" {
-/* Nonzero, and `last` becomes now, when the interval has passed since then. */
-int ratecheck(timeval *last, const timeval *interval);
+int ratecheck(timeval *last, const timeval *minimum_interval);
+
+/* So often a second; negative: as often as it likes. */
+int ppsratecheck(timeval *last, int *count, int limit);
 }

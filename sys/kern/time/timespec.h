@@ -17,7 +17,7 @@ constexpr bool operator<=(const timespec &a, const timespec &b)
 
 constexpr timespec operator+(const timespec &a, const timespec &b)
 {
-    const std::int32_t nsec = a.tv_nsec + b.tv_nsec; /* below two seconds: fits */
+    const std::int32_t nsec = a.tv_nsec + b.tv_nsec; /* below 2^31 */
     return nsec < NS_PER_SECOND ? timespec{a.tv_sec + b.tv_sec, nsec}
                                 : timespec{a.tv_sec + b.tv_sec + 1, nsec - NS_PER_SECOND};
 }
@@ -27,6 +27,11 @@ constexpr timespec operator-(const timespec &a, const timespec &b)
     const std::int32_t nsec = a.tv_nsec - b.tv_nsec;
     return nsec >= 0 ? timespec{a.tv_sec - b.tv_sec, nsec}
                      : timespec{a.tv_sec - b.tv_sec - 1, nsec + NS_PER_SECOND};
+}
+
+constexpr bool operator<(const timeval &a, const timeval &b)
+{
+    return a.tv_sec != b.tv_sec ? a.tv_sec < b.tv_sec : a.tv_usec < b.tv_usec;
 }
 
 constexpr timeval operator-(const timeval &a, const timeval &b)

@@ -2,6 +2,7 @@
 
 #include "arch/mips/mips/cp0.h"
 #include "arch/mips/mips/cpu_options.h"
+#include "arch/mips/mips/interrupts_off.h"
 
 namespace
 {
@@ -78,21 +79,13 @@ void invalidate(unsigned index)
 class tlb_guard
 {
 public:
-    tlb_guard()
-    {
-        asm volatile("di %0; ehb" : "=r"(status_)::"memory");
-        entryhi_ = read_entryhi();
-    }
-    ~tlb_guard()
-    {
-        write_entryhi(entryhi_);
-        mips_cp0_status_write(status_);
-    }
+    tlb_guard() : entryhi_(read_entryhi()) {}
+    ~tlb_guard() { write_entryhi(entryhi_); }
     tlb_guard(const tlb_guard &) = delete;
     tlb_guard &operator=(const tlb_guard &) = delete;
 
 private:
-    std::uint32_t status_;
+    interrupts_off closed_;
     std::uint32_t entryhi_;
 };
 

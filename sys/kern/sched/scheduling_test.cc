@@ -1,0 +1,219 @@
+/* Threads that wait for each other, for time and for the CPU. */
+#include "abi/errno.h"
+#include "kern/process/kthread.h"
+#include "kern/sched/sched.h"
+#include "kern/sched/switch.h"
+#include "kern/test/ktest.h"
+#include "kern/time/ticks.h"
+#include "machine/cpu_counter.h"
+#include <initializer_list>
+
+static lwp *start(int priority, int flags, void (*function)(void *), std::uintptr_t argument)
+{
+    lwp *l = nullptr;
+    KCHECK_EQ(kthread_create(priority, flags | KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr, function,
+                             reinterpret_cast<void *>(argument), &l, "test"),
+              0);
+    return l;
+}
+
+static constexpr unsigned CROWD = 20;
+static unsigned order[CROWD], arrived;
+
+KTEST(urgent_threads_run_first_and_equals_in_turn)
+{
+    lwp *threads[CROWD];
+    int priority[CROWD];
+
+    arrived = 0;
+    for (unsigned i = 0; i < CROWD; i++) {
+        priority[i] = PRI_KTHREAD + ktest_random() % 5;
+        threads[i] = start(
+            priority[i], 0,
+            [](void *number) {
+                order[arrived++] = reinterpret_cast<std::uintptr_t>(number);
+                kthread_exit(0);
+            },
+            i + 1);
+    }
+    KCHECK_EQ(arrived, 0u);
+    for (lwp *l : threads)
+        kthread_join(l);
+    KREQUIRE(arrived == CROWD);
+    for (unsigned i = 1; i < CROWD; i++) {
+        const unsigned before = order[i - 1] - 1, after = order[i] - 1;
+        KCHECK(priority[before] > priority[after] ||
+               (priority[before] == priority[after] && before < after));
+    }
+}
+
+/* Three addresses that share a queue. */
+static char channels[2 * 0x8000 + 1];
+static unsigned woken[3];
+
+static char *channel(std::uintptr_t number)
+{
+    return &channels[number * 0x8000];
+}
+
+KTEST(wakeup_reaches_all_who_wait_for_the_address_and_nobody_else)
+{
+    lwp *threads[9];
+
+    for (unsigned &count : woken)
+        count = 0;
+    for (unsigned i = 0; i < 9; i++)
+        threads[i] = start(
+            PRI_KTHREAD, 0,
+            [](void *which) {
+                const auto number = reinterpret_cast<std::uintptr_t>(which) - 1;
+                KCHECK_EQ(tsleep(channel(number), 0, "test", 0), 0);
+                woken[number]++;
+                kthread_exit(0);
+            },
+            i % 3 + 1);
+    kpause("settle", false, 1, nullptr);
+    for (unsigned i = 0; i < 3; i++) {
+        KCHECK_EQ(woken[i], 0u);
+        wakeup(channel(i));
+        kpause("settle", false, 1, nullptr);
+        KCHECK_EQ(woken[i], 3u);
+    }
+    for (lwp *l : threads)
+        kthread_join(l);
+}
+
+/* Work until so many cycles before the next tick. */
+static void approach_tick(unsigned cycles)
+{
+    const std::uint32_t stop = curcpu()->ci_next_cp0_clk_intr - cycles / CYCLES_PER_COUNT;
+
+    while (std::int32_t(stop - cpu_counter32()) > 0)
+        continue;
+}
+
+static kmutex lock;
+static bool full;
+static unsigned timeouts, wakeups;
+
+static void consume(void *rounds)
+{
+    mutex_enter(&lock);
+    for (auto n = reinterpret_cast<std::uintptr_t>(rounds); n > 0; n--) {
+        while (!full) {
+            int error = mtsleep(&full, 0, "consume", 1, &lock);
+            KCHECK(error == 0 || error == EWOULDBLOCK);
+            KCHECK(mutex_owned(&lock));
+            ++(error ? timeouts : wakeups);
+        }
+        full = false;
+        wakeup(&lock);
+    }
+    mutex_exit(&lock);
+    kthread_exit(0);
+}
+
+KTEST(no_wakeup_is_lost_to_a_time_out_at_the_same_moment)
+{
+    static constexpr unsigned ROUNDS = 300;
+
+    mutex_init(&lock, MUTEX_DEFAULT, IPL_NONE);
+    full = false;
+    timeouts = wakeups = 0;
+    lwp *l = start(PRI_KTHREAD, 0, consume, ROUNDS);
+    for (unsigned i = 0; i < ROUNDS; i++) {
+        approach_tick(ktest_random() % 20000);
+        mutex_enter(&lock);
+        full = true;
+        wakeup(&full);
+        while (full)
+            KCHECK_EQ(mtsleep(&lock, 0, "produce", 0, &lock), 0);
+        mutex_exit(&lock);
+    }
+    kthread_join(l);
+    KCHECK(wakeups > 0);
+    KCHECK(timeouts > 0);
+}
+
+KTEST(pause_takes_its_time)
+{
+    for (int ticks : {1, 2, 7}) {
+        const unsigned before = getticks();
+        KCHECK_EQ(kpause("test", false, ticks, nullptr), EWOULDBLOCK);
+        KCHECK(getticks() - before >= unsigned(ticks));
+        KCHECK(getticks() - before <= unsigned(ticks) + 1);
+    }
+}
+
+static kcondvar rung;
+static std::uint32_t rang_at;
+
+static void ring(void *)
+{
+    mutex_guard guard(lock);
+    rang_at = cpu_counter32();
+    cv_signal(&rung);
+}
+
+/*
+ * The CPU falls asleep at the very moment of the interrupt that has work for it. Overlooked,
+ * the work would wait for the next tick.
+ */
+KTEST(idle_cpu_never_sleeps_over_a_wakeup)
+{
+    static constexpr std::uint32_t SOON = 20000 / CYCLES_PER_COUNT;
+    callout bell;
+
+    mutex_init(&lock, MUTEX_DEFAULT, IPL_SOFTCLOCK);
+    cv_init(&rung, "rung");
+    callout_init(&bell, CALLOUT_MPSAFE);
+
+    /* From here to the CPU's sleep it is some 2000 cycles; the moment itself takes five. */
+    for (unsigned cycles = 1000; cycles < 3000; cycles += 2) {
+        callout_reset(&bell, 1, ring, nullptr);
+        approach_tick(cycles);
+        mutex_enter(&lock);
+        cv_wait(&rung, &lock);
+        mutex_exit(&lock);
+        KCHECK(cpu_counter32() - rang_at < SOON);
+    }
+    callout_halt(&bell, nullptr);
+    callout_destroy(&bell);
+}
+
+static volatile bool stop;
+static volatile std::uint32_t work[2];
+
+static void compute(void *which)
+{
+    auto number = reinterpret_cast<std::uintptr_t>(which) - 1;
+    while (!stop) {
+        work[number] = work[number] + 1;
+        preempt_point();
+    }
+    KCHECK(curlwp->l_nivcsw > 0);
+    kthread_exit(0);
+}
+
+KTEST(busy_threads_share_the_cpu)
+{
+    for (int flags : {0, int{KTHREAD_TS}}) {
+        stop = false;
+        work[0] = 0;
+        work[1] = 0;
+        lwp *threads[] = {start(PRI_NONE, flags, compute, 1), start(PRI_NONE, flags, compute, 2)};
+        lwp *alarm = start(
+            PRI_KTHREAD + 1, 0,
+            [](void *ticks) {
+                kpause("alarm", false, int(reinterpret_cast<std::uintptr_t>(ticks)), nullptr);
+                stop = true;
+                kthread_exit(0);
+            },
+            8 * sched_rrticks);
+        for (lwp *l : threads)
+            kthread_join(l);
+        kthread_join(alarm);
+        KCHECK(work[0] > 0 && work[1] > 0);
+        KCHECK(work[0] / 2 < work[1] && work[1] / 2 < work[0]);
+    }
+}

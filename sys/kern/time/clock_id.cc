@@ -1,0 +1,65 @@
+/* Reading a clock that a program names: the time, or what a process or thread has used. */
+#include "abi/clock.h"
+#include "abi/errno.h"
+#include "kern/auth/kauth.h"
+#include "kern/process/lwp_life.h"
+#include "kern/process/pidtable.h"
+#include "kern/process/proc.h"
+#include "kern/time/ticks.h"
+#include "kern/time/timecounter.h"
+#include "kern/time/timeout.h"
+#include "kern/time/timespec.h"
+
+/* Permission is asked for while the process cannot go away. */
+static int process_time(pid_t pid, timespec *used)
+{
+    mutex_guard guard(proc_lock);
+    proc *p = pid == 0 ? curlwp->l_proc : proc_find(pid);
+    if (!p)
+        return ESRCH;
+    const std::uint64_t ticks = p->p_uticks + p->p_sticks + p->p_iticks;
+    *used = {time_t(ticks / hz), std::int32_t(ticks % hz * NS_PER_SECOND / hz)};
+    return kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_PTRACE, p,
+                                   KAUTH_ARG(KAUTH_REQ_PROCESS_CPUTIME), nullptr, nullptr);
+}
+
+static int thread_time(lwpid_t lid, timespec *used)
+{
+    proc *p = curlwp->l_proc;
+
+    mutex_guard guard(*p->p_lock);
+    lwp *l = lid == 0 ? curlwp : lwp_find(p, lid);
+    if (!l)
+        return ESRCH;
+    lwp_lock(l);
+    bintime time = l->l_rtime;
+    if (l->l_pflag & LP_RUNNING) {
+        bintime now;
+        binuptime(&now);
+        bintime_add(&time, &now);
+        bintime_sub(&time, &l->l_stime);
+    }
+    lwp_unlock(l);
+    *used = bintime2timespec(&time);
+    return 0;
+}
+
+int clock_gettime1(clockid_t clock, timespec *now)
+{
+    const int number = clock & ~(CLOCK_PROCESS_CPUTIME_BIT | CLOCK_THREAD_CPUTIME_BIT);
+
+    if (clock & CLOCK_PROCESS_CPUTIME_BIT)
+        return process_time(number, now);
+    if (clock & CLOCK_THREAD_CPUTIME_BIT)
+        return thread_time(number, now);
+
+    switch (clock) {
+    case CLOCK_REALTIME:
+        nanotime(now);
+        return 0;
+    case CLOCK_MONOTONIC:
+        nanouptime(now);
+        return 0;
+    }
+    return EINVAL;
+}
