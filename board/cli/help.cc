@@ -26,11 +26,16 @@ Options:
                           io-error, stall, stalled-status, phase-error, short-status,
                           wrong-signature, wrong-tag, short-data, empty-sense, hang,
                           no-answer, unplug, write-protected or no-medium. Or with the USB
-                          controller: controller-reset, controller-start
+                          controller: controller-reset, controller-error; on the RI120
+                          controller-start, on the RB433UAH controller-firmware and
+                          controller-stray
   --power-cut write=N[,disk=N][,seed=N][,keep=all|none|3+5+6]
                           the power fails after this write; the seed or a list of writes
                           tells which of the unflushed ones survive
   --usb-capture FILE      the USB traffic, for tshark or Wireshark
+  --pci PART[,PART]...    a PCI card for tests: card, or one with a fault: looping-list,
+                          odd-list, no-product-data; bus-errors: absent devices end in
+                          bus errors instead of reading as ones
 
   --gdb PORT|stdio        wait for gdb-multiarch, which then controls the kernel
   --trace[=FILE]          every call of a function: cycle, name and arguments

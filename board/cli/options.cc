@@ -79,6 +79,7 @@ static constexpr option known[] = {
     {"--fault", argument::needed, usb},
     {"--power-cut", argument::needed, usb},
     {"--usb-capture", argument::needed, usb},
+    {"--pci", argument::needed, [](options &o, text, text value) { o.pci.take(value); }},
     {"--gdb", argument::needed,
      [](options &o, text name, text value) {
          if (value != "stdio" && (number(name, value) == 0 || number(name, value) > 65535))

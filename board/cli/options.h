@@ -3,6 +3,7 @@
 
 #include "cli/script.h"
 #include "machine/clock.h"
+#include "pci/host.h"
 #include "usb/options.h"
 
 #include <optional>
@@ -20,6 +21,7 @@ struct options {
     unsigned reboots = 0;
     std::vector<script_step> steps;
     usb_options usb;
+    pci_options pci;
     std::string gdb;                  /* a port, or "stdio" */
     std::optional<std::string> trace; /* a file, or empty for the terminal */
     bool profile = false;

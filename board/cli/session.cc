@@ -39,10 +39,8 @@ session::session(const options &o)
 {
     board_.console.sent = [this](std::uint8_t byte) { console_printed(byte); };
     board_.console.report = [this](const std::string &text) { tell(text); };
-    if (board_.usb)
-        usb_.plug_into(*board_.usb);
-    else if (!o.usb.disks.empty())
-        throw std::runtime_error("--disk: this board has no USB controller");
+    usb_.plug_into(*board_.usb);
+    board_.pci->plug(o.pci);
 }
 
 void session::tell(const std::string &text)

@@ -2,6 +2,8 @@
 
 #include "soc/registers.h"
 #include "soc/watchdog.h"
+#include "usb/ehci.h"
+#include "usb/ohci.h"
 
 namespace board
 {
@@ -44,14 +46,46 @@ static device &dog(router_board &b)
     return b.add<watchdog>(b.time, b.hz.bus);
 }
 
+/* Both boards have two ports, on CPU line 1. */
+template <class Controller>
 static device &usb(router_board &b)
 {
     static constexpr unsigned line = 1, ports = 2;
+
+    b.usb = &b.add<Controller>(b.time, b.memory, interrupt_line(b.cpu, line), ports);
+    return *b.usb;
+}
+
+static device &usb_with_reset(router_board &b)
+{
     static constexpr std::uint32_t reset_bits = 0x38;
 
-    b.usb = &b.add<ehci>(b.time, b.memory, interrupt_line(b.cpu, line), ports);
-    b.resets.attach(reset_bits, *b.usb);
-    return *b.usb;
+    device &controller = usb<ehci>(b);
+    b.resets.attach(reset_bits, controller);
+    return controller;
+}
+
+/* On the RI120, device 0 is all that the port reaches. */
+template <unsigned slot>
+static device &pci(router_board &b)
+{
+    b.pci = &b.add<pci_host>(b.time, slot);
+    return *b.pci;
+}
+
+static device &pci_with_reset(router_board &b)
+{
+    static constexpr unsigned slot = 17;
+    static constexpr std::uint32_t reset_bit = 0x1;
+
+    device &host = pci<slot>(b);
+    b.resets.attach(reset_bit, host);
+    return host;
+}
+
+static device &pci_memory(router_board &b)
+{
+    return b.pci->memory_window();
 }
 
 /* A word that is wired to its value. */
@@ -101,15 +135,23 @@ static constexpr placed_device ri120_devices[] = {
     {0x1806001c, 4, resets},
     {0x18060090, 4, fixed<0xc0>}, /* chip revision: AR9344 */
     {0x180600b0, 4, fixed<0x10>}, /* bootstrap: 40 MHz reference clock */
-    {0x1b000100, ehci::window_size, usb},
+    {0x180c0000, pci_host::window_size, pci<0>},
+    {pci_host::memory_base, pci_host::memory_size, pci_memory},
+    {0x1b000100, ehci::window_size, usb_with_reset},
 };
 
 static constexpr std::uint32_t rb433uah_pll = 0x00140080;
 
 static constexpr placed_device rb433uah_devices[] = {
-    {0x18020000, 0x1000, console}, {0x18050000, 4, fixed<rb433uah_pll>},
-    {0x18060008, 8, dog},          {0x18060010, 8, misc},
-    {0x18060024, 4, resets},       {0x18060090, 4, fixed<0xa2>}, /* chip revision: AR7161 */
+    {0x18020000, 0x1000, console},
+    {0x18050000, 4, fixed<rb433uah_pll>},
+    {0x18060008, 8, dog},
+    {0x18060010, 8, misc},
+    {0x18060024, 4, resets},
+    {0x18060090, 4, fixed<0xa2>}, /* chip revision: AR7161 */
+    {0x17001000, pci_host::window_size, pci_with_reset},
+    {pci_host::memory_base, pci_host::memory_size, pci_memory},
+    {0x1c000000, ohci::window_size, usb<ohci>},
 };
 
 static const board_model models[] = {

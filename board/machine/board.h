@@ -7,11 +7,12 @@
 #include "cpu/processor.h"
 #include "machine/image.h"
 #include "machine/terminal.h"
+#include "pci/host.h"
 #include "soc/frequencies.h"
 #include "soc/misc_interrupts.h"
 #include "soc/reset_control.h"
 #include "soc/uart.h"
-#include "usb/ehci.h"
+#include "usb/usb_controller.h"
 
 namespace board
 {
@@ -55,7 +56,8 @@ public:
     reset_control resets;
     uart console;
     terminal keyboard;
-    ehci *usb = nullptr; /* on the RI120 */
+    usb_controller *usb = nullptr;
+    pci_host *pci = nullptr;
 
 private:
     std::vector<std::unique_ptr<device>> devices_; /* go first: their events wait in `time` */

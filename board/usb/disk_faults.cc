@@ -1,6 +1,6 @@
 #include "usb/disk_faults.h"
 
-#include "usb/option_fields.h"
+#include "machine/option_fields.h"
 
 #include <algorithm>
 #include <tuple>

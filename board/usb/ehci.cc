@@ -97,6 +97,12 @@ void ehci::reset()
     initial_state();
 }
 
+bool ehci::knows(controller_fault fault) const
+{
+    return fault == controller_fault::reset || fault == controller_fault::start ||
+           fault == controller_fault::error;
+}
+
 void ehci::initial_state()
 {
     clock_.cancel(next_microframe_);
@@ -168,7 +174,7 @@ std::uint32_t ehci::read_register(std::uint32_t offset) const
 
 void ehci::write_register(std::uint32_t offset, std::uint32_t value)
 {
-    if ((command_ & cmd_reset) && !reset_hangs)
+    if ((command_ & cmd_reset) && !fails(controller_fault::reset))
         kernel_bug("EHCI: register 0x%02x written during the controller's reset", offset);
     if (offset >= reg_ports && offset < reg_ports + 4 * ports_.size())
         return write_port(*ports_[(offset - reg_ports) / 4], value);
@@ -255,7 +261,7 @@ void ehci::write_command(std::uint32_t value)
     if (value & cmd_reset) {
         initial_state();
         command_ = cmd_reset;
-        if (!reset_hangs)
+        if (!fails(controller_fault::reset))
             clock_.after(clock_.from_microseconds(microframe_us), reset_done_);
         return;
     }
@@ -263,7 +269,7 @@ void ehci::write_command(std::uint32_t value)
     command_ = value | (command_ & cmd_doorbell);
     if (!(value & cmd_run))
         halt();
-    else if (!runs && host_mode() && !start_hangs)
+    else if (!runs && host_mode() && !fails(controller_fault::start))
         clock_.after(clock_.from_microseconds(microframe_us), next_microframe_);
 }
 
@@ -303,15 +309,19 @@ void ehci::microframe()
                 due_ |= ehci_async_advance;
             }
         }
-    } catch (const ehci_host_error &) {
+    } catch (const controller_memory_error &) {
         halt();
         return report(ehci_system_error);
     }
 
+    due_ |= wire_.take_raised();
+    if ((due_ & ehci_transfer_done) && take(controller_fault::error)) {
+        halt();
+        return report(ehci_system_error);
+    }
     frame_ = (frame_ + 1) & 0x3fff;
     if (frame_ % (8 * frame_list_length()) == 0)
         report(ehci_frame_rollover);
-    due_ |= wire_.take_raised();
     if (frame_ % (command_ >> 16 & 0xff) == 0)
         report(std::exchange(due_, 0));
 }

@@ -10,13 +10,14 @@
 
 #include "machine/clock.h"
 #include "usb/ehci_queues.h"
+#include "usb/usb_controller.h"
 
 #include <memory>
 
 namespace board
 {
 
-class ehci final : public device, private usb_port_owner
+class ehci final : public usb_controller, private usb_port_owner
 {
 public:
     static constexpr std::uint32_t window_size = 0x1000;
@@ -28,13 +29,11 @@ public:
     bool write(std::uint32_t offset, unsigned size, std::uint32_t value) override;
     void reset() override;
 
-    usb_port &port_at(unsigned number) { return ports_[number - 1]->socket; }
-    unsigned port_count() const { return ports_.size(); }
-    void set_capture(usb_capture *capture) { wire_.capture = capture; }
+    usb_port &port_at(unsigned number) override { return ports_[number - 1]->socket; }
+    unsigned port_count() const override { return ports_.size(); }
+    void set_capture(usb_capture *capture) override { wire_.capture = capture; }
+    bool knows(controller_fault) const override;
 
-    /* Faults of the controller itself. */
-    bool reset_hangs = false; /* the reset bit never clears */
-    bool start_hangs = false; /* the controller stays halted */
     /* 1024, 512 or 256 frames as 0, 1 or 2; fixed in hardware, and 3 means nothing. */
     unsigned frame_list_code = 0;
 

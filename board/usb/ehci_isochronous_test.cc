@@ -1,7 +1,5 @@
+#include "usb/controller_test.h"
 #include "usb/ehci_host.h"
-#include "usb/usb_function.h"
-
-#include <gtest/gtest.h>
 
 #include <numeric>
 
@@ -9,35 +7,6 @@ namespace board::test
 {
 namespace
 {
-
-/* Keeps what it hears, and sends numbered packets whose length grows by one. */
-class isochronous_device : public usb_function
-{
-public:
-    explicit isochronous_device(usb_speed speed)
-        : usb_function({.fastest = speed,
-                        .endpoints = {{0x81, usb_endpoint_type::isochronous, 1023, 1024, 1, 1},
-                                      {0x02, usb_endpoint_type::isochronous, 1023, 1024, 1, 1}}})
-    {
-    }
-    bytes heard;
-    std::uint32_t sent = 0;
-
-private:
-    bool special_request(const usb_request &, bytes &) override { return false; }
-    usb_reply data_out(unsigned, std::span<const std::uint8_t> data) override
-    {
-        heard.insert(heard.end(), data.begin(), data.end());
-        return usb_reply::ack;
-    }
-    usb_reply data_in(unsigned, std::uint32_t, bytes &to) override
-    {
-        sent++;
-        to.assign(100 + sent, sent);
-        return usb_reply::ack;
-    }
-    void restart() override {}
-};
 
 class ehci_isochronous_test : public ::testing::Test, protected interrupt_sink
 {

@@ -1,10 +1,7 @@
+#include "usb/controller_test.h"
 #include "usb/ehci_host.h"
 #include "usb/hub.h"
-#include "usb/usb_disk.h"
 
-#include <gtest/gtest.h>
-
-#include <cstdlib>
 #include <numeric>
 
 namespace board::test
@@ -12,30 +9,9 @@ namespace board::test
 namespace
 {
 
-class ehci_test : public ::testing::Test, protected interrupt_sink
+class ehci_test : public controller_test
 {
 protected:
-    ehci_test()
-        : path_(::testing::TempDir() + "quarix-" +
-                ::testing::UnitTest::GetInstance()->current_test_info()->name())
-    {
-        std::remove((path_ + ".img").c_str());
-        image_ = std::make_unique<disk_image>(path_ + ".img", 512, 1 << 20);
-    }
-    ~ehci_test() override { std::remove((path_ + ".img").c_str()); }
-
-    void set_line(unsigned line, bool high) override
-    {
-        EXPECT_EQ(line, 1u);
-        interrupt_ = high;
-    }
-
-    usb_disk &disk(usb_speed speed, disk_transport transport = disk_transport::bulk_only)
-    {
-        disks_.push_back(std::make_unique<usb_disk>(*image_, speed, transport, false, "7"));
-        return *disks_.back();
-    }
-
     /* A disk behind the first root port, ready to take commands at address 5. */
     usb_disk &start_with_disk(usb_speed speed = usb_speed::high)
     {
@@ -48,24 +24,6 @@ protected:
         return d;
     }
 
-    /* What the strict checker says when software does something. */
-    std::string complaint(const std::function<void()> &something)
-    {
-        try {
-            something();
-        } catch (const run_stopped &stop) {
-            EXPECT_EQ(stop.why(), stop_reason::kernel_bug);
-            return stop.what();
-        }
-        return "nothing";
-    }
-
-    std::string path_;
-    bool interrupt_ = false;
-    clock clock_{400000000};
-    small_memory ram_;
-    std::unique_ptr<disk_image> image_;
-    std::vector<std::unique_ptr<usb_disk>> disks_;
     ehci controller_{clock_, ram_, interrupt_line(*this, 1), 2};
     ehci_host host_{clock_, ram_, controller_};
 };
@@ -147,15 +105,7 @@ TEST_F(ehci_test, disks_behind_a_hub_are_found_by_its_interrupts)
     EXPECT_FALSE(host_.enumerate(2).empty());
     EXPECT_EQ(host_.fetch(2, 0xa0, 6, 0x2900, 9)[2], 4);
 
-    bytes changed(1);
-    host_.poll_as_interrupt(2, 0x81);
-    host_.patience_ms = 20;
-    EXPECT_EQ(host_.transfer(2, 0x81, changed).end, ending::timed_out);
-    host_.patience_ms = 1000;
-    for (unsigned port = 1; port <= 4; port++)
-        EXPECT_EQ(host_.order(2, 0x23, 3, 8, port), ending::done);
-    EXPECT_EQ(host_.transfer(2, 0x81, changed).end, ending::done);
-    EXPECT_EQ(changed[0], 1 << 3);
+    expect_news_from_hub(host_, 2, 3);
 
     auto status = [&](unsigned port) {
         bytes s(4);
@@ -184,36 +134,19 @@ TEST_F(ehci_test, disks_behind_a_hub_are_found_by_its_interrupts)
     /* A device that goes away fails its transfer, and the hub tells why. */
     disks_.back()->rules = {parse_disk_fault("unplug")};
     EXPECT_EQ(client.read(0, 8, data).end, disk_result::lost);
+    bytes changed(1);
     EXPECT_EQ(host_.transfer(2, 0x81, changed).end, ending::done);
     EXPECT_EQ(status(3), 0x10100);
     controller_.port_at(1).unplug();
 }
 
-/* Stalls, transfers given up in the middle, and devices that stop answering. */
 TEST_F(ehci_test, transfers_that_fail_leave_the_controller_ready_for_the_next)
 {
-    usb_disk &d = start_with_disk();
-    bulk_only_client client(host_, 5);
-    bytes data(32768, 1);
-    host_.patience_ms = 50;
-    const std::pair<const char *, disk_result> cases[] = {
-        {"stall", {disk_result::failed, 16384}},
-        {"stalled-status", {disk_result::passed, 32768}},
-        {"short-data", {disk_result::passed, 16385}},
-        {"hang", {disk_result::reset}},
-        {"short-status", {disk_result::reset}},
-    };
-    for (auto &[fault, expected] : cases) {
-        SCOPED_TRACE(fault);
-        d.rules = {parse_disk_fault(fault)};
-        EXPECT_EQ(client.read(0, 64, data), expected);
-        EXPECT_EQ(client.read(0, 64, data), (disk_result{disk_result::passed, 32768}));
-    }
-    d.rules = {parse_disk_fault("no-answer")};
-    EXPECT_EQ(client.read(0, 64, data).end, disk_result::lost);
+    expect_recovery(host_, start_with_disk(), 5);
     EXPECT_TRUE(host_.reset_port(1) & 4);
     EXPECT_FALSE(host_.enumerate(6).empty());
-    EXPECT_EQ(bulk_only_client(host_, 6).read(0, 64, data).end, disk_result::passed);
+    bytes data(512);
+    EXPECT_EQ(bulk_only_client(host_, 6).read(0, 1, data).end, disk_result::passed);
 }
 
 TEST_F(ehci_test, an_address_outside_ram_halts_the_controller)
@@ -238,13 +171,13 @@ TEST_F(ehci_test, an_address_outside_ram_halts_the_controller)
 
 TEST_F(ehci_test, controllers_that_hang_say_so_in_their_registers)
 {
-    controller_.reset_hangs = true;
+    controller_.fail(controller_fault::reset);
     host_.set(0x40, 2);
     host_.delay(1000000);
     EXPECT_EQ(host_.get(0x40) & 2, 2u);
     controller_.reset();
-    controller_.reset_hangs = false;
-    controller_.start_hangs = true;
+    controller_.heal(controller_fault::reset);
+    controller_.fail(controller_fault::start);
     host_.set(0xa8, 3);
     host_.set(0x40, 0x80001);
     host_.delay(1000000);
@@ -254,10 +187,6 @@ TEST_F(ehci_test, controllers_that_hang_say_so_in_their_registers)
 /* Every rule that real hardware would let pass, broken once. */
 TEST_F(ehci_test, broken_rules_end_the_run_with_a_report)
 {
-    struct broken_rule {
-        const char *report;
-        std::function<void()> act;
-    };
     bytes data(512);
     auto head = [&](unsigned word) { return host_.head_of(5, 0x81) + 4 * word; };
     auto transfer = [&] { host_.transfer(5, 0x81, data); };
@@ -320,15 +249,7 @@ TEST_F(ehci_test, broken_rules_end_the_run_with_a_report)
              bulk_only_client(host_, 5).run({0, 0, 0, 0, 0, 0});
          }},
     };
-    for (const broken_rule &rule : rules) {
-        start_with_disk();
-        host_.patience_ms = 5;
-        std::string report = complaint(rule.act);
-        EXPECT_NE(report.find(rule.report), report.npos) << rule.report << ": " << report;
-        host_.meanwhile = nullptr;
-        host_.patience_ms = 1000;
-        controller_.reset();
-    }
+    expect_complaints(rules, host_, controller_, [this] { start_with_disk(); });
 }
 
 } // namespace

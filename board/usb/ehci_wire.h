@@ -4,8 +4,8 @@
  */
 #pragma once
 
-#include "machine/device.h"
 #include "usb/capture.h"
+#include "usb/controller_memory.h"
 #include "usb/usb_device.h"
 
 #include <functional>
@@ -13,10 +13,6 @@
 
 namespace board
 {
-
-/* Thrown when a descriptor or a buffer is not in RAM; the controller halts. */
-struct ehci_host_error {
-};
 
 enum : std::uint32_t { /* bits of the status register */
                        ehci_transfer_done = 0x01,
@@ -33,14 +29,10 @@ enum class ehci_link : std::uint8_t { itd, queue_head, sitd, span_node };
 /* Largest data of one transaction. */
 constexpr std::uint32_t ehci_packet_limit = 1024;
 
-class ehci_wire
+class ehci_wire : public controller_memory
 {
 public:
-    explicit ehci_wire(dma_memory &memory) : memory_(memory) {}
-
-    /* Descriptors are little-endian words. */
-    void load(std::uint32_t address, std::span<std::uint32_t> words);
-    void store(std::uint32_t address, std::span<const std::uint32_t> words);
+    using controller_memory::controller_memory;
 
     /* Data of a transfer whose buffer is a list of pages; `offset` may lie beyond the first. */
     using pages = std::span<const std::uint32_t>;
@@ -61,7 +53,6 @@ private:
     template <typename Move>
     void each_piece(pages, std::uint32_t offset, std::uint32_t size, Move);
 
-    dma_memory &memory_;
     std::uint32_t left_ = 0;      /* nanoseconds, high speed */
     std::uint32_t slow_busy_ = 0; /* nanoseconds, behind the translator */
     std::uint32_t raised_ = 0;

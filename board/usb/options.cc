@@ -1,6 +1,6 @@
 #include "usb/options.h"
 
-#include "usb/option_fields.h"
+#include "machine/option_fields.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -78,16 +78,30 @@ power_cut_option parse_power_cut(std::string_view text)
     return cut;
 }
 
+constexpr std::pair<std::string_view, controller_fault> controller_fault_names[] = {
+    {"controller-reset", controller_fault::reset},
+    {"controller-start", controller_fault::start},
+    {"controller-firmware", controller_fault::firmware},
+    {"controller-error", controller_fault::error},
+    {"controller-stray", controller_fault::stray},
+};
+
+std::optional<controller_fault> parse_controller_fault(std::string_view text)
+{
+    for (auto [name, fault] : controller_fault_names)
+        if (name == text)
+            return fault;
+    return std::nullopt;
+}
+
 } // namespace
 
 bool usb_options::take(std::string_view name, std::string_view value)
 {
     if (name == "--disk")
         disks.push_back(parse_disk(value));
-    else if (name == "--fault" && value == "controller-reset")
-        controller_reset_hangs = true;
-    else if (name == "--fault" && value == "controller-start")
-        controller_start_hangs = true;
+    else if (const auto fault = parse_controller_fault(value); name == "--fault" && fault)
+        controller_faults.push_back(*fault);
     else if (name == "--fault")
         faults.push_back(parse_disk_fault(value));
     else if (name == "--power-cut")
@@ -143,6 +157,13 @@ void usb_devices::add_fault(const disk_fault_rule &rule)
     device.rules.push_back(rule);
 }
 
+void usb_devices::add_fault(controller_fault fault)
+{
+    if (!controller_->knows(fault))
+        throw std::runtime_error("this board's USB controller cannot have this fault");
+    controller_->fail(fault);
+}
+
 /* Every disk loses its power; the list of survivors is about the one that was watched. */
 void usb_devices::cut_power(const power_cut_option &cut)
 {
@@ -158,28 +179,22 @@ void usb_devices::cut_power(const power_cut_option &cut)
     throw run_stopped(stop_reason::power_cut, report);
 }
 
-void usb_devices::plug_into(ehci &controller)
+void usb_devices::plug_into(usb_controller &controller)
 {
-    std::vector<usb_port *> ports;
-    for (unsigned n = 1; n <= controller.port_count(); n++)
-        ports.push_back(&controller.port_at(n));
-    plug_into(ports);
-    controller.set_capture(capture());
-    controller.reset_hangs = options_.controller_reset_hangs;
-    controller.start_hangs = options_.controller_start_hangs;
-}
+    controller_ = &controller;
+    controller.set_capture(capture_.get());
+    for (controller_fault fault : options_.controller_faults)
+        add_fault(fault);
 
-void usb_devices::plug_into(std::span<usb_port *const> root_ports)
-{
-    bool needs_hub = disks_.size() > root_ports.size();
+    const unsigned ports = controller.port_count();
+    bool needs_hub = disks_.size() > ports;
     for (auto &d : disks_)
         needs_hub |= d->behind_hub;
 
-    std::size_t direct = root_ports.size() - needs_hub, used = 0;
-    unsigned behind = 0;
+    unsigned direct = ports - needs_hub, used = 0, behind = 0;
     for (auto &d : disks_) {
         if (!d->behind_hub && used < direct)
-            d->port = root_ports[used++];
+            d->port = &controller.port_at(++used);
         else if (behind < hub_ports)
             d->port = &hub_.port_at(++behind);
         else
@@ -187,7 +202,7 @@ void usb_devices::plug_into(std::span<usb_port *const> root_ports)
         d->port->plug(d->device);
     }
     if (needs_hub)
-        root_ports.back()->plug(hub_);
+        controller.port_at(ports).plug(hub_);
 }
 
 void usb_devices::obey(std::string_view order)
@@ -196,7 +211,9 @@ void usb_devices::obey(std::string_view order)
     std::string_view verb = order.substr(0, space);
     std::string_view rest = space == order.npos ? std::string_view() : order.substr(space + 1);
     option_fields fields(rest);
-    if (verb == "fault")
+    if (auto fault = parse_controller_fault(rest); verb == "fault" && fault)
+        add_fault(*fault);
+    else if (verb == "fault")
         add_fault(parse_disk_fault(rest));
     else if (verb == "unplug")
         disk(fields.number({verb, rest})).device.port()->unplug();

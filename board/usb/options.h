@@ -4,8 +4,9 @@
  */
 #pragma once
 
-#include "usb/ehci.h"
+#include "usb/capture.h"
 #include "usb/hub.h"
+#include "usb/usb_controller.h"
 #include "usb/usb_disk.h"
 
 #include <map>
@@ -33,7 +34,7 @@ struct power_cut_option {
 struct usb_options {
     std::vector<usb_disk_option> disks;
     std::vector<disk_fault_rule> faults;
-    bool controller_reset_hangs = false, controller_start_hangs = false;
+    std::vector<controller_fault> controller_faults;
     std::optional<power_cut_option> power_cut;
     std::string capture;
 
@@ -50,10 +51,8 @@ class usb_devices
 public:
     usb_devices(const usb_options &, clock &);
 
-    void plug_into(ehci &);
     /* Disks without a port of their own share a hub in the last one. */
-    void plug_into(std::span<usb_port *const> root_ports);
-    usb_capture *capture() const { return capture_.get(); }
+    void plug_into(usb_controller &);
 
     /* While the board runs: `unplug N`, `plug N`, or `fault` with a value as above. */
     void obey(std::string_view order);
@@ -69,12 +68,14 @@ private:
 
     plugged_disk &disk(std::uint64_t number);
     void add_fault(const disk_fault_rule &);
+    void add_fault(controller_fault);
     void cut_power(const power_cut_option &);
 
     const usb_options options_;
     std::vector<std::unique_ptr<plugged_disk>> disks_;
     usb_hub hub_;
     std::unique_ptr<usb_capture> capture_;
+    usb_controller *controller_ = nullptr;
 };
 
 } // namespace board

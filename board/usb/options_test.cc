@@ -1,5 +1,6 @@
 #include "machine/board.h"
 #include "usb/ehci_host.h"
+#include "usb/ohci_host.h"
 #include "usb/options.h"
 
 #include <gtest/gtest.h>
@@ -30,7 +31,10 @@ protected:
     }
 
     /* Each word is an option and its value; FILE stands for the test's own files. */
-    void start(std::initializer_list<std::pair<const char *, std::string>> words)
+    using option_list = std::initializer_list<std::pair<const char *, std::string>>;
+    void start(option_list words) { start(words, controller_, host_); }
+    template <class Host>
+    void start(option_list words, usb_controller &controller, Host &host)
     {
         usb_options options;
         for (auto [name, value] : words) {
@@ -39,8 +43,8 @@ protected:
             EXPECT_TRUE(options.take(name, value));
         }
         devices_ = std::make_unique<usb_devices>(options, clock_);
-        devices_->plug_into(controller_);
-        host_.start();
+        devices_->plug_into(controller);
+        host.start();
     }
     void enumerate_first_disk()
     {
@@ -63,6 +67,9 @@ protected:
     small_memory ram_;
     ehci controller_{clock_, ram_, interrupt_line(*this, 1), 2};
     ehci_host host_{clock_, ram_, controller_};
+    small_memory slow_ram_;
+    ohci slow_controller_{clock_, slow_ram_, interrupt_line(*this, 1), 2};
+    ohci_host slow_host_{clock_, slow_ram_, slow_controller_};
     std::unique_ptr<usb_devices> devices_;
 };
 
@@ -109,23 +116,40 @@ TEST_F(usb_options_test, disks_that_find_no_root_port_share_a_hub)
 
 TEST_F(usb_options_test, the_power_fails_at_the_chosen_write)
 {
-    start({{"--disk", "FILE1,size=1M"}, {"--power-cut", "write=3,keep=2"}});
-    enumerate_first_disk();
-    bulk_only_client client(host_, 5);
-    for (unsigned n = 1; n < 3; n++) {
-        bytes data(512, n);
-        EXPECT_EQ(client.write(n, 1, data).end, disk_result::passed);
+    /* What is left of three writes. */
+    auto after_cut = [&](const std::string &choice) {
+        std::remove((path_ + "1").c_str());
+        start({{"--disk", "FILE1,size=1M"}, {"--power-cut", "write=3," + choice}});
+        enumerate_first_disk();
+        bulk_only_client client(host_, 5);
+        bytes data(512);
+        for (unsigned n = 1; n < 3; n++) {
+            data.assign(512, n);
+            EXPECT_EQ(client.write(n, 1, data).end, disk_result::passed);
+        }
+        data.assign(512, 3);
+        try {
+            client.write(3, 1, data);
+            ADD_FAILURE() << "the power is still there";
+        } catch (const run_stopped &stop) {
+            EXPECT_EQ(stop.why(), stop_reason::power_cut);
+        }
+        std::ifstream file(path_ + "1", std::ios::binary);
+        bytes left(std::istreambuf_iterator<char>(file), {});
+        return bytes{left[512], left[1024], left[1536]};
+    };
+    EXPECT_EQ(after_cut("keep=2"), (bytes{0, 2, 0}));
+    EXPECT_EQ(after_cut("keep=none"), (bytes{0, 0, 0}));
+    EXPECT_EQ(after_cut("keep=all"), (bytes{1, 2, 3}));
+
+    std::set<bytes> outcomes;
+    for (unsigned seed = 0; seed < 10; seed++) {
+        const std::string choice = "seed=" + std::to_string(seed);
+        const bytes left = after_cut(choice);
+        EXPECT_EQ(after_cut(choice), left) << choice;
+        outcomes.insert(left);
     }
-    bytes last(512, 3);
-    try {
-        client.write(3, 1, last);
-        ADD_FAILURE() << "the power is still there";
-    } catch (const run_stopped &stop) {
-        EXPECT_EQ(stop.why(), stop_reason::power_cut);
-    }
-    std::ifstream file(path_ + "1", std::ios::binary);
-    bytes left(std::istreambuf_iterator<char>(file), {});
-    EXPECT_EQ((bytes{left[512], left[1024], left[1536]}), (bytes{0, 2, 0}));
+    EXPECT_GT(outcomes.size(), 3u);
 }
 
 TEST_F(usb_options_test, the_ri120_has_its_controller_and_can_reset_it)
@@ -150,33 +174,72 @@ TEST_F(usb_options_test, the_ri120_has_its_controller_and_can_reset_it)
     EXPECT_EQ(port_status(), 0u);
 }
 
+TEST_F(usb_options_test, the_rb433uah_has_its_controller)
+{
+    constexpr std::uint32_t registers = 0x1c000000;
+    router_board board(*find_model("rb433uah"));
+    usb_options options;
+    options.take("--disk", path_ + "1,size=1M");
+    usb_devices devices(options, board.time);
+    devices.plug_into(*board.usb);
+    std::uint32_t value = 0;
+    EXPECT_TRUE(board.memory.device_read(registers, 4, value));
+    EXPECT_EQ(value, 0x10u);
+    board.memory.device_write(registers + 0x50, 4, 0x10000);
+    EXPECT_TRUE(board.memory.device_read(registers + 0x54, 4, value));
+    EXPECT_EQ(value, 0x10101u);
+}
+
+TEST_F(usb_options_test, a_controller_takes_the_faults_that_it_can_have)
+{
+    EXPECT_THROW(start({{"--fault", "controller-stray"}}), std::runtime_error);
+    start({{"--disk", "FILE1,size=1M"}, {"--fault", "controller-error"}});
+    ASSERT_TRUE(host_.reset_port(1) & 4);
+    struct system_error {
+    };
+    host_.meanwhile = [&] {
+        if ((host_.get(0x44) & 0x1010) == 0x1010)
+            throw system_error();
+    };
+    EXPECT_THROW(host_.enumerate(5), system_error);
+    devices_->obey("fault controller-start");
+    EXPECT_TRUE(controller_.fails(controller_fault::start));
+}
+
 /* The dissectors know the protocols better than any expectation written here. */
 TEST_F(usb_options_test, a_capture_is_understood_down_to_the_scsi_commands)
 {
-    start({{"--disk", "FILE1,size=1M"},
-           {"--usb-capture", "FILE.pcap"},
-           {"--fault", "stall,write"},
-           {"--fault", "empty-sense,read,n=2"}});
-    enumerate_first_disk();
-    bulk_only_client client(host_, 5);
-    bytes data(36), sectors(32768, 0x5a);
-    client.run({0x12, 0, 0, 0, 36, 0}, true, data);
-    client.run({0x5a, 8, 8, 0, 0, 0, 0, 0, 28, 0}, true, std::span(data).first(28));
-    client.run({0x25, 0, 0, 0, 0, 0, 0, 0, 0, 0}, true, std::span(data).first(8));
-    client.write(3, 64, sectors);
-    client.sense();
-    client.write(3, 64, sectors);
-    client.read(3, 64, sectors);
-    client.read(3, 64, sectors);
-    client.flush();
-    devices_.reset();
+    auto record = [&](usb_controller &controller, auto &host, std::uint32_t port_enabled) {
+        start({{"--disk", "FILE1,size=1M"},
+               {"--usb-capture", "FILE.pcap"},
+               {"--fault", "stall,write"},
+               {"--fault", "empty-sense,read,n=2"}},
+              controller, host);
+        ASSERT_TRUE(host.reset_port(1) & port_enabled);
+        ASSERT_FALSE(host.enumerate(5).empty());
+        bulk_only_client client(host, 5);
+        bytes data(36), sectors(32768, 0x5a);
+        client.run({0x12, 0, 0, 0, 36, 0}, true, data);
+        client.run({0x5a, 8, 8, 0, 0, 0, 0, 0, 28, 0}, true, std::span(data).first(28));
+        client.run({0x25, 0, 0, 0, 0, 0, 0, 0, 0, 0}, true, std::span(data).first(8));
+        client.write(3, 64, sectors);
+        client.sense();
+        client.write(3, 64, sectors);
+        client.read(3, 64, sectors);
+        client.read(3, 64, sectors);
+        client.flush();
+        controller.set_capture(nullptr);
+        devices_.reset();
 
-    std::string tshark = "tshark -r " + path_ + ".pcap 2>/dev/null ";
-    EXPECT_EQ(output_of(tshark + "-Y '_ws.malformed || _ws.expert.severity == error'"), "");
-    EXPECT_EQ(output_of(tshark + "-Y usbms.dCBWSignature -T fields -e scsi_sbc.opcode "
-                                 "-e scsi.spc.opcode | tr -d '\\t' | tr '\\n' ' '"),
-              "0x12 0x5a 0x25 0x2a 0x03 0x2a 0x28 0x28 0x35 ");
-    EXPECT_EQ(output_of(tshark + "-Y 'usbms.dCSWStatus == 1' | wc -l"), "2\n");
+        std::string tshark = "tshark -r " + path_ + ".pcap 2>/dev/null ";
+        EXPECT_EQ(output_of(tshark + "-Y '_ws.malformed || _ws.expert.severity == error'"), "");
+        EXPECT_EQ(output_of(tshark + "-Y usbms.dCBWSignature -T fields -e scsi_sbc.opcode "
+                                     "-e scsi.spc.opcode | tr -d '\\t' | tr '\\n' ' '"),
+                  "0x12 0x5a 0x25 0x2a 0x03 0x2a 0x28 0x28 0x35 ");
+        EXPECT_EQ(output_of(tshark + "-Y 'usbms.dCSWStatus == 1' | wc -l"), "2\n");
+    };
+    record(controller_, host_, 4);
+    record(slow_controller_, slow_host_, 2);
 }
 
 } // namespace

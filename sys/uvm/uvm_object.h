@@ -92,6 +92,7 @@ void uvm_obj_page_clear_dirty(vm_page *);
 bool uvm_obj_page_writeback_p(vm_page *);
 void uvm_obj_page_set_writeback(vm_page *);
 void uvm_obj_page_clear_writeback(vm_page *);
+void uvm_object_printit(uvm_object *, bool full, void (*print)(const char *, ...));
 
 void uvm_page_array_init(uvm_page_array *, uvm_object *, int flags);
 void uvm_page_array_fini(uvm_page_array *);

@@ -141,6 +141,11 @@ unsigned uvm_pagegetdirty(vm_page *);
 void uvm_pagemarkdirty(vm_page *, unsigned status);
 bool uvm_pagecheckdirty(vm_page *, bool write_protected);
 unsigned uvm_page_counter(const vm_page *, unsigned status); /* which counts pages like it */
+
+/* For the debugger; `full` looks for the page where it should be. */
+void uvm_page_printit(vm_page *, bool full, void (*print)(const char *, ...));
+void uvm_page_printall(void (*print)(const char *, ...));
+void uvm_page_print_freelists(void (*print)(const char *, ...));
 }
 
 inline uvm_paddr_t uvm_vm_page_to_phys(const vm_page *pg)

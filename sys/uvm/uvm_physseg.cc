@@ -1,5 +1,6 @@
 #include "uvm/uvm_physseg.h"
 
+#include "kern/alloc/extent.h"
 #include "kern/print/printf.h"
 #include "kern/start/assert.h"
 #include "uvm/uvm.h"
@@ -233,27 +234,34 @@ bool uvm_physseg_set_start_hint(uvm_physseg_t upm, std::size_t hint)
     return true;
 }
 
-/*
- * The descriptors of all segments are one block, cut up in the order of the segments. It is
- * never given back, so all there is to know is where the rest of it starts.
- */
-static constinit vm_page *slab_next = nullptr;
-static constinit vm_page *slab_end = nullptr;
-
+/* The descriptors of all segments are one block, managed by an extent on static storage. */
 void uvm_physseg_seg_chomp_slab(uvm_physseg_t upm, vm_page *pages, std::size_t count)
 {
-    KASSERT(uvm_physseg_valid_p(upm));
-    slab_next = pages;
-    slab_end = pages + count;
+    alignas(8) static constinit char storage[EXTENT_FIXED_STORAGE_SIZE(VM_PHYSSEG_MAX)] = {};
+    unsigned long start = reinterpret_cast<unsigned long>(pages);
+    unsigned long end = reinterpret_cast<unsigned long>(pages + count) - 1;
+
+    KASSERT(!uvm.page_init_done);
+    uvm_physseg &seg = vm_physmem[upm];
+    seg.ext = extent_create("Boot time slab", start, end, storage, sizeof(storage), EX_NOWAIT);
+    KASSERT_TEXT(seg.ext, "seg->ext != NULL");
 }
 
 vm_page *uvm_physseg_seg_alloc_from_slab(uvm_physseg_t upm, std::size_t count)
 {
-    KASSERT(uvm_physseg_valid_p(upm) && count > 0);
-    KASSERT(count <= std::size_t(slab_end - slab_next));
-    vm_page *pages = slab_next;
-    slab_next += count;
-    return pages;
+    unsigned long pages;
+
+    KASSERT_TEXT(count > 0, "pages > 0");
+    uvm_physseg &seg = vm_physmem[upm];
+    if (!seg.ext) {
+        uvm_physseg_t upmp = uvm_physseg_get_prev(upm);
+        KASSERT(upmp != UVM_PHYSSEG_TYPE_INVALID);
+        seg.ext = vm_physmem[upmp].ext;
+        KASSERT_TEXT(seg.ext, "seg->ext != NULL");
+    }
+    if (extent_alloc(seg.ext, count * sizeof(vm_page), 1, 0, EX_BOUNDZERO, &pages) != 0)
+        panic("no room for the descriptors of %zu pages", count);
+    return reinterpret_cast<vm_page *>(pages);
 }
 
 void uvm_physseg_init_seg(uvm_physseg_t upm, vm_page *pages)

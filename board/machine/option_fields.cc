@@ -1,4 +1,4 @@
-#include "usb/option_fields.h"
+#include "machine/option_fields.h"
 
 #include <charconv>
 #include <stdexcept>

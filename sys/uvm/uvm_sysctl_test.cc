@@ -1,0 +1,91 @@
+#include "abi/errno.h"
+#include "kern/sysctl/sysctl.h"
+#include "kern/test/ktest.h"
+#include "lib/libkern/string.h"
+#include "uvm/uvm.h"
+#include "uvm/uvm_page.h"
+
+namespace
+{
+
+/* Its number below `vm`; 0 if there is none. */
+int find(const char *name)
+{
+    static sysctlnode nodes[40];
+    const int query[] = {CTL_VM, CTL_QUERY};
+    std::size_t size = sizeof(nodes);
+    sysctlnode version = {};
+
+    version.sysctl_flags = SYSCTL_VERSION;
+    if (old_sysctl(query, 2, nodes, &size, &version, sizeof(version), nullptr) == 0)
+        for (unsigned i = 0; i < size / sizeof(sysctlnode); i++)
+            if (strcmp(nodes[i].sysctl_name, name) == 0)
+                return nodes[i].sysctl_num;
+    return 0;
+}
+
+int read(const char *name, void *to, std::size_t *size)
+{
+    const int path[] = {CTL_VM, find(name)};
+    return old_sysctl(path, 2, to, size, nullptr, 0, nullptr);
+}
+
+int write(const char *name, int value)
+{
+    const int path[] = {CTL_VM, find(name)};
+    return old_sysctl(path, 2, nullptr, nullptr, &value, sizeof(value), nullptr);
+}
+
+int value_of(const char *name)
+{
+    int value = -1;
+    std::size_t size = sizeof(value);
+    return read(name, &value, &size) == 0 ? value : -1;
+}
+
+} // namespace
+
+KTEST(shares_of_memory_keep_within_their_limits)
+{
+    const struct {
+        const char *name;
+        int value, error;
+    } attempts[] = {
+        {"inactivepct", 101, EINVAL}, {"inactivepct", -1, EINVAL}, {"inactivepct", 50, 0},
+        {"anonmin", 81, EINVAL},      {"anonmin", 80, 0},          {"filemin", 11, EINVAL},
+        {"anonmin", 10, 0},           {"filemin", 11, 0},          {"filemin", 10, 0},
+        {"inactivepct", 33, 0},       {"maxslp", 1, EPERM},
+    };
+    for (const auto &each : attempts) {
+        int before = value_of(each.name);
+        KCHECK(before >= 0);
+        KCHECK_EQ(write(each.name, each.value), each.error);
+        KCHECK_EQ(value_of(each.name), each.error ? before : each.value);
+    }
+}
+
+KTEST(programs_get_as_much_of_a_record_as_they_know)
+{
+    static uvmexp_sysctl full;
+    static unsigned char buffer[1000];
+    std::size_t size = sizeof(full);
+
+    KCHECK_EQ(read("uvmexp2", &full, &size), 0);
+    KCHECK_EQ(size, 712);
+    KCHECK_EQ(full.free, uvm_availmem(false));
+    KCHECK_EQ(full.npages, uvmexp.npages);
+    KCHECK_EQ(full.bootpages, uvmexp.bootpages);
+
+    const struct {
+        const char *name;
+        std::size_t room, wanted;
+    } reads[] = {{"uvmexp2", 400, 400}, {"uvmexp2", 1000, 712}, {"uvmexp", 100, 100},
+                 {"uvmexp", 1000, 316}, {"vmmeter", 1000, 48},  {"loadavg", 1000, 16}};
+    for (const auto &each : reads) {
+        memset(buffer, 0xa5, sizeof(buffer));
+        size = each.room;
+        KCHECK_EQ(read(each.name, buffer, &size), 0);
+        KCHECK_EQ(size, each.wanted);
+        KCHECK(each.wanted == sizeof(buffer) || buffer[each.wanted] == 0xa5);
+    }
+}
