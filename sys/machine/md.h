@@ -1,4 +1,4 @@
-/* The one place that says which processor this kernel is built for. */
+/* This and machine/pmap_md.h are the places that say which processor this kernel is built for. */
 #pragma once
 
 #include "arch/mips/mips/interrupts_off.h"

@@ -20,6 +20,7 @@ void uvm_init()
     uvm_page_init(&kvm_start, &kvm_end);
     uvm_pglistalloc_init();
     uvm_km_bootstrap(kvm_start, kvm_end);
+    pmap_init();
     uvm_km_init();
     rw_obj_init();
     uvmpdpol_reinit();

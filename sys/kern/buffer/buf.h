@@ -69,6 +69,8 @@ enum : unsigned {
 };
 
 extern "C" {
+int buf_setvalimit(vsize_t); /* kernel addresses for buffers. EINVAL: too few */
+unsigned long buf_memcalc(); /* bytes that all buffers together may take */
 void putiobuf(buf *);
 void vwakeup(buf *); /* one write to the buffer's vnode less is on its way */
 }

@@ -28,3 +28,13 @@ inline void kpreempt_enable()
     if (--l->l_nopreempt == 0 && __builtin_expect(l->l_dopreempt != 0, 0))
         kpreempt(0);
 }
+
+/* Stay on this CPU for a scope. */
+class kpreempt_guard
+{
+public:
+    kpreempt_guard() { kpreempt_disable(); }
+    ~kpreempt_guard() { kpreempt_enable(); }
+    kpreempt_guard(const kpreempt_guard &) = delete;
+    kpreempt_guard &operator=(const kpreempt_guard &) = delete;
+};

@@ -105,7 +105,10 @@ void module_init_class(modclass) {}
 
 /* Memory. */
 void ubc_init() {}
-void pmap_bootstrap() {}
+constinit int ubc_nwins = 0;
+constinit int ubc_winshift = 0;
+unsigned long buf_memcalc() { return 0; }
+int buf_setvalimit(vsize_t) { return 0; }
 void uvm_swap_init() {}
 
 /* Processes, signals, descriptors. */
@@ -248,6 +251,7 @@ void prop_object_release(void *)
 
 /* Nobody can list the counters; their owners count all the same. */
 void evcnt_attach_dynamic(evcnt *, int, evcnt *, const char *, const char *) {}
+void evcnt_attach_dynamic_nozero(evcnt *, int, evcnt *, const char *, const char *) {}
 
 /* The early console stays. */
 int com_arbus_cnattach(std::uint64_t, std::uint32_t)
@@ -309,8 +313,6 @@ void kauth_cred_free(kauth_cred *) {}
 uid_t kauth_cred_getuid(kauth_cred *) { return 0; }
 int kauth_authorize_process(kauth_cred *, int, proc *, void *, void *, void *) { return EPERM; }
 int chglwpcnt(uid_t, int) { return 0; }
-void pmap_activate(lwp *) {}
-void pmap_deactivate(lwp *) {}
 void uvm_idle() {}
 /* clang-format on */
 
@@ -334,19 +336,11 @@ int user_page_fault(vaddr_t, vm_prot_t)
 /* Virtual memory: nothing is mapped. */
 constinit vmem *kmem_arena = nullptr;
 constinit vm_map *kernel_map = nullptr;
-alignas(512) constinit pmap_segtab pmap_kern_segtab = {};
 
 int uvm_fault_internal(vm_map *, vaddr_t, vm_prot_t, int)
 {
     return EFAULT;
 }
-
-pt_entry_t *pmap_pte_lookup(pmap *, vaddr_t)
-{
-    return nullptr;
-}
-
-constinit pmap kernel_pmap_store = {};
 
 /* No file, no anonymous memory and no swap: these pagers have no objects. */
 constinit const uvm_pagerops uvm_vnodeops = {};
@@ -422,21 +416,6 @@ vm_page *uvm_loanbreak(vm_page *)
 bool uvm_swapisfull()
 {
     return true;
-}
-
-vaddr_t pmap_map_poolpage(uvm_paddr_t)
-{
-    panic("pmap_map_poolpage");
-}
-
-uvm_paddr_t pmap_unmap_poolpage(vaddr_t)
-{
-    panic("pmap_unmap_poolpage");
-}
-
-bool emulate_dirty_bit(vaddr_t, bool)
-{
-    return false;
 }
 
 vm_map *uvm_km_suballoc(vm_map *, vaddr_t *, vaddr_t *, vsize_t, int, bool, vm_map *)
@@ -636,11 +615,6 @@ void uvm_km_init()
     kmem_init();
 }
 
-std::uint64_t pmap_md_pool_vtophys(vaddr_t address)
-{
-    return address & 0x1fffffff;
-}
-
 void uvm_kick_pdaemon() {}
 
 void uvm_wait(const char *)
@@ -670,42 +644,13 @@ bool uvmpd_dropswap(vm_page *)
 
 /* clang-format off */
 /* The kernel's map: it has no addresses to give. */
+int kmeminit_nkmempages() { return int(physmem / 4); }
 vaddr_t uvm_km_alloc(vm_map *, vsize_t, vsize_t, uvm_flag_t) { return 0; }
 void uvm_km_free(vm_map *, vaddr_t, vsize_t, uvm_flag_t) { panic("uvm_km_free"); }
 void vm_map_lock(vm_map *) { panic("vm_map_lock"); }
 void vm_map_unlock(vm_map *) { panic("vm_map_unlock"); }
 void uvm_unmap_remove(vm_map *, vaddr_t, vaddr_t, vm_map_entry **, int) { panic("uvm_unmap_remove"); }
 void uvm_unmap_detach(vm_map_entry *, int) { panic("uvm_unmap_detach"); }
-void pmap_kenter_pa(vaddr_t, uvm_paddr_t, vm_prot_t, unsigned) { panic("pmap_kenter_pa"); }
-void pmap_kremove(vaddr_t, vsize_t) { panic("pmap_kremove"); }
-void pmap_update(pmap *) {}
-bool pmap_extract(pmap *, vaddr_t, uvm_paddr_t *) { return false; }
-
-/* Pages are not mapped, so nobody uses them through a mapping. */
-bool pmap_clear_modify(vm_page *)
-{
-    return false;
-}
-
-bool pmap_clear_reference(vm_page *)
-{
-    return false;
-}
-
-bool pmap_is_referenced(vm_page *)
-{
-    return false;
-}
-
-void pmap_zero_page(uvm_paddr_t)
-{
-    panic("pmap_zero_page");
-}
-
-void pmap_copy_page(uvm_paddr_t, uvm_paddr_t)
-{
-    panic("pmap_copy_page");
-}
 
 /* Kernel stacks, aligned to their size as every block is. */
 void *uvm_uarea_system_alloc(cpu_info *)

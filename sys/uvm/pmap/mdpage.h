@@ -20,16 +20,15 @@ inline constexpr vaddr_t PV_KENTER = 0x1;
 
 enum : unsigned {
     VM_PAGEMD_VMPAGE = 0x1,
-    VM_PAGEMD_REFERENCED = 0x2,
+    VM_PAGEMD_REFERENCED = 0x2, /* by a fault */
     VM_PAGEMD_MODIFIED = 0x4,
-    VM_PAGEMD_POOLPAGE = 0x8, /* used through the direct map */
-    VM_PAGEMD_EXECPAGE = 0x10,
-    VM_PAGEMD_UNCACHED = 0x20,
-    VM_PAGEMD_GENERATION = 0x10000, /* added at every change of the list */
+    VM_PAGEMD_POOLPAGE = 0x8,  /* used through the direct map */
+    VM_PAGEMD_EXECPAGE = 0x10, /* the instruction cache has seen its contents */
+    VM_PAGEMD_UNCACHED = 0x20, /* mapped at addresses that would alias */
 };
 
 struct vm_page_md {
-    volatile unsigned mdpg_attrs;
+    unsigned mdpg_attrs;
     pv_entry mdpg_first;
 };
 

@@ -14,8 +14,13 @@
 struct lwp;
 
 using pt_entry_t = std::uint32_t;
+using pmap_printer = void (*)(const char *, ...);
 
 /* A segment table: 128 pages of entries, 16 MiB each. */
+inline constexpr unsigned SEGSHIFT = 24;
+inline constexpr vsize_t NBSEG = vsize_t{1} << SEGSHIFT;
+inline constexpr unsigned NPTEPG = NBSEG / PAGE_SIZE;
+
 struct pmap_segtab {
     pt_entry_t *seg_tab[128];
 };
@@ -39,7 +44,7 @@ struct pmap {
     pglist pm_ppg_list;
     pglist pm_segtab_pglist;
     pmap_segtab *pm_segtab;
-    volatile unsigned pm_flags;
+    unsigned pm_flags;
     struct {
         int resident_count;
         int wired_count;
@@ -49,6 +54,7 @@ struct pmap {
     pmap_asid_info pm_pai[1];
 };
 
+/* pmap_remove_all() took the map from the CPU; pmap_update() is to give it back. */
 inline constexpr unsigned PMAP_DEFERRED_ACTIVATE = 0x1;
 
 /* Beside the access that caused it, the flags of an entered mapping. */
@@ -74,6 +80,9 @@ extern pmap_segtab pmap_kern_segtab;
 extern pmap_segtab pmap_empty_segtab;
 extern struct pmap_limits pmap_limits;
 
+extern vaddr_t pmap_curmaxkvaddr; /* end of the kernel's page tables */
+extern bool pmap_initialized;
+
 void pmap_bootstrap();
 void pmap_init();
 void pmap_virtual_space(vaddr_t *start, vaddr_t *end);
@@ -88,7 +97,14 @@ void pmap_deactivate(lwp *);
 bool pmap_remove_all(pmap *);
 void pmap_update(pmap *);
 
+/*
+ * Map a page, in place of whatever stands at the address. ENOMEM only with PMAP_CANFAIL:
+ * without it the call waits for memory. A page of main memory is read-only until it is
+ * stored to, so that the first store to it is noticed.
+ */
 int pmap_enter(pmap *, vaddr_t, uvm_paddr_t, vm_prot_t, unsigned flags);
+
+/* Mappings of the kernel that nobody takes away from it. Also for interrupt handlers. */
 void pmap_kenter_pa(vaddr_t, uvm_paddr_t, vm_prot_t, unsigned flags);
 void pmap_remove(pmap *, vaddr_t start, vaddr_t end);
 void pmap_kremove(vaddr_t, vsize_t);
@@ -110,6 +126,9 @@ bool pmap_clear_reference(vm_page *);
 bool pmap_is_modified(vm_page *);
 bool pmap_is_referenced(vm_page *);
 void pmap_set_modified(uvm_paddr_t);
+
+void pmap_db_pmap_print(pmap *, pmap_printer);
+void pmap_db_mdpg_print(vm_page_md *, pmap_printer);
 }
 
 inline pmap *pmap_kernel()

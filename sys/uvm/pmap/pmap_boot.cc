@@ -1,7 +1,7 @@
 /* What physical maps offer before there are any. */
-#include "arch/mips/mips/cp0.h"
 #include "kern/start/assert.h"
 #include "lib/libkern/string.h"
+#include "machine/pmap_md.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm.h"
 #include "uvm/uvm_physseg.h"
@@ -26,7 +26,6 @@ void pmap_virtual_space(vaddr_t *start, vaddr_t *end)
 vaddr_t pmap_steal_memory(vsize_t size, vaddr_t *, vaddr_t *)
 {
     std::size_t pages = std::size_t(atop(round_page(size)));
-    uvm_pfn_t direct_end = atop(std::uint64_t{MIPS_PHYS_MASK} + 1);
     uvm_physseg_t best = UVM_PHYSSEG_TYPE_INVALID;
     uvm_pfn_t best_available = 0;
 
@@ -37,7 +36,7 @@ vaddr_t pmap_steal_memory(vsize_t size, vaddr_t *, vaddr_t *)
         uvm_pfn_t start = uvm_physseg_get_avail_start(seg);
         uvm_pfn_t available = uvm_physseg_get_avail_end(seg) - start;
         if (start != uvm_physseg_get_start(seg) || available < pages || available == 0 ||
-            start + pages > direct_end)
+            !pmap_md_ok_to_steal_p(seg, pages))
             continue;
         if (best == UVM_PHYSSEG_TYPE_INVALID || available < best_available) {
             best = seg;
@@ -49,7 +48,7 @@ vaddr_t pmap_steal_memory(vsize_t size, vaddr_t *, vaddr_t *)
 
     uvm_pfn_t first = uvm_physseg_get_avail_start(best);
     uvm_physseg_unplug(first, pages);
-    auto *memory = reinterpret_cast<void *>(MIPS_KSEG0_START + vaddr_t(ptoa(first)));
-    memset(memory, 0, ptoa(pages));
-    return reinterpret_cast<vaddr_t>(memory);
+    vaddr_t memory = pmap_md_pool_phystov(ptoa(first));
+    memset(reinterpret_cast<void *>(memory), 0, ptoa(pages));
+    return memory;
 }

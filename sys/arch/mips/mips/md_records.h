@@ -122,6 +122,8 @@ struct cpu_md {
     std::uint32_t ci_pmap_asid_cur;
     pmap_segtab *ci_pmap_user_segtab; /* roots that the TLB refill walks; never null */
     pmap_segtab *ci_pmap_kern_segtab;
+    vaddr_t ci_pmap_srcbase; /* windows for pages out of the direct map's reach, or 0 */
+    vaddr_t ci_pmap_dstbase;
     std::uint32_t ci_cpuwatch_count;
     cpu_watchpoint ci_cpuwatch_tab[8];
 };

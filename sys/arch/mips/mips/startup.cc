@@ -7,6 +7,7 @@
 #include "kern/start/start.h"
 #include "kern/start/version.h"
 #include "lib/libkern/humanize.h"
+#include "uvm/pmap/pmap_tlb.h"
 #include "uvm/uvm_km.h"
 #include "uvm/uvm_page.h"
 
@@ -20,6 +21,7 @@ constinit vm_map *phys_map = nullptr; /* where user buffers appear during raw tr
 
 void cpu_startup_common()
 {
+    pmap_tlb_info_evcnt_attach(&pmap_tlb0_info);
     if (mips_options.mips_cpu->cpu_cp0flags & CP0FL_HWRENA) {
         bool userlocal = mips_options.mips_cpu_flags & CPU_MIPS_HAVE_USERLOCAL;
         mipsNN_cp0_hwrena_write(HWRENA_BASIC | (userlocal ? HWRENA_USERLOCAL : 0));

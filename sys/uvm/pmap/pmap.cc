@@ -1,0 +1,154 @@
+/* Physical maps as a whole: from creation through the switches of the CPU to the end. */
+#include "uvm/pmap/pmap.h"
+#include "kern/alloc/pool.h"
+#include "kern/process/proc.h"
+#include "kern/start/assert.h"
+#include "machine/atomic.h"
+#include "uvm/pmap/pmap_impl.h"
+#include "uvm/uvm.h"
+#include "uvm/uvm_map.h"
+
+/* Pv entries are also needed when memory is short: so many are always there. */
+static constexpr int pmap_pv_lowat = 128;
+
+constinit pmap kernel_pmap_store = {
+    .pm_segtab = &pmap_kern_segtab,
+    .pm_minaddr = VM_MIN_KERNEL_ADDRESS,
+    .pm_maxaddr = VM_MAX_KERNEL_ADDRESS,
+};
+constinit pool pmap_pmap_pool = {};
+constinit bool pmap_initialized = false;
+
+static constinit const uvm_pagerops pmap_pager = {};
+
+static void init_object(pmap *map)
+{
+    rw_init(&map->pm_obj_lock);
+    uvm_obj_init(&map->pm_uobject, &pmap_pager, false, 1);
+    uvm_obj_setlock(&map->pm_uobject, &map->pm_obj_lock);
+}
+
+void pmap_bootstrap_common()
+{
+    init_object(pmap_kernel());
+    pmap_segtab_bootstrap();
+}
+
+void pmap_init()
+{
+    pool_setlowat(&pmap_pv_pool, pmap_pv_lowat);
+    pmap_page_colormask = vaddr_t(uvmexp.colormask) << PAGE_SHIFT;
+    pmap_md_init();
+    pmap_initialized = true;
+}
+
+pmap *pmap_create()
+{
+    pmap_count(pmap_event::creates);
+    auto *map = static_cast<pmap *>(pool_get(&pmap_pmap_pool, PR_WAITOK | PR_ZERO));
+    map->pm_maxaddr = VM_MAXUSER_ADDRESS;
+    map->pm_ppg_list.init();
+    map->pm_segtab_pglist.init();
+    init_object(map);
+    pmap_segtab_init(map);
+    return map;
+}
+
+void pmap_reference(pmap *map)
+{
+    pmap_count(pmap_event::references);
+    if (map)
+        atomic_inc_uint(&map->pm_uobject.uo_refs);
+}
+
+/* The CPU's TLB refill uses the map's tables. */
+static bool is_loaded(const pmap *map)
+{
+    return curcpu()->ci_pmap_user_segtab == map->pm_segtab;
+}
+
+static void unload(pmap *map)
+{
+    pmap_tlb_asid_deactivate(map);
+    curcpu()->ci_pmap_user_segtab = &pmap_empty_segtab;
+}
+
+void pmap_destroy(pmap *map)
+{
+    membar_release();
+    if (atomic_dec_uint_nv(&map->pm_uobject.uo_refs) > 0) {
+        pmap_count(pmap_event::dereferences);
+        return;
+    }
+    membar_acquire();
+    pmap_count(pmap_event::destroyed);
+    {
+        kpreempt_guard guard;
+        if (is_loaded(map))
+            unload(map);
+        pmap_tlb_asid_release_all(map);
+        pmap_segtab_destroy(map);
+    }
+    KASSERT_TEXT(map->pm_ppg_list.empty(), "TAILQ_EMPTY(&pmap->pm_ppg_list)");
+    KASSERT_TEXT(map->pm_uobject.uo_npages == 0, "pmap->pm_uobject.uo_npages == 0");
+    uvm_obj_destroy(&map->pm_uobject, false);
+    rw_destroy(&map->pm_obj_lock);
+    pool_put(&pmap_pmap_pool, map);
+}
+
+/* Null while a process has no memory of its own, and for the kernel's threads. */
+static inline pmap *user_map_of(const lwp *l)
+{
+    const vmspace *space = l->l_proc->p_vmspace;
+    pmap *map = space ? space->vm_map_.pmap : nullptr;
+    return map == pmap_kernel() ? nullptr : map;
+}
+
+/* Part of the switch between threads: preemption is off. */
+void pmap_activate(lwp *l)
+{
+    pmap_count(pmap_event::activations);
+    pmap *map = user_map_of(l);
+    if (!map)
+        return;
+    pmap_tlb_asid_acquire(map, l);
+    if (l == curlwp)
+        curcpu()->ci_pmap_user_segtab = map->pm_segtab;
+}
+
+void pmap_deactivate(lwp *l)
+{
+    pmap_count(pmap_event::deactivations);
+    pmap *map = user_map_of(l);
+    if (!map)
+        return;
+    KASSERT(l == curlwp || l->l_cpu == curlwp->l_cpu);
+    unload(map);
+}
+
+/*
+ * All mappings are about to go. Without a number there is nothing in the TLB that each of
+ * them would have to be looked for.
+ */
+bool pmap_remove_all(pmap *map)
+{
+    KASSERT_TEXT(map != pmap_kernel(), "pmap != pmap_kernel()");
+    kpreempt_guard guard;
+    if (is_loaded(map)) {
+        unload(map);
+        map->pm_flags |= PMAP_DEFERRED_ACTIVATE;
+    }
+    pmap_tlb_asid_release_all(map);
+    return false;
+}
+
+void pmap_update(pmap *map)
+{
+    pmap_count(pmap_event::updates);
+    if (__builtin_expect(!(map->pm_flags & PMAP_DEFERRED_ACTIVATE), 1))
+        return;
+    kpreempt_guard guard;
+    map->pm_flags &= ~PMAP_DEFERRED_ACTIVATE;
+    if (user_map_of(curlwp) == map)
+        pmap_activate(curlwp);
+}
