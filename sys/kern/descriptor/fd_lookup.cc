@@ -4,6 +4,17 @@
 #include "kern/vfs/vnode.h"
 #include "machine/atomic.h"
 
+/* Who closes clears the file, then reads the count; this is the other way round. */
+[[gnu::noinline]] static file *get_shared(fdfile *ff, unsigned fd)
+{
+    atomic_inc_uint(&ff->ff_refcnt);
+    membar_enter();
+    file *fp = ff->ff_file;
+    if (!fp)
+        fd_putfile(fd);
+    return fp;
+}
+
 file *fd_getfile(unsigned fd)
 {
     filedesc *fdp = curlwp->l_fd;
@@ -14,51 +25,39 @@ file *fd_getfile(unsigned fd)
     fdfile *ff = dt->dt_ff[fd];
     if (__builtin_expect(!ff, 0))
         return nullptr;
+    if (__builtin_expect(fdp->fd_refcnt != 1, 0))
+        return get_shared(ff, fd);
 
-    if (__builtin_expect(fdp->fd_refcnt == 1, 1)) {
-        ff->ff_refcnt = ff->ff_refcnt + 1;
-    } else {
-        /* Who closes clears the file, then reads the count; this is the other way round. */
-        atomic_inc_uint(&ff->ff_refcnt);
-        membar_enter();
-    }
     file *fp = ff->ff_file;
-    if (__builtin_expect(!fp, 0))
-        fd_putfile(fd);
+    if (__builtin_expect(fp != nullptr, 1))
+        ff->ff_refcnt = ff->ff_refcnt + 1;
     return fp;
 }
 
-/* Whoever finds that the descriptor is being closed wakes who closes it, in fd_close(). */
-static void put_shared(fdfile *ff, unsigned fd)
+/* Others share the table, or it is the last user of a descriptor that is being closed. */
+[[gnu::noinline]] static void put_shared(fdfile *ff, unsigned fd)
 {
-    unsigned users = ff->ff_refcnt & FR_MASK;
-
     membar_exit();
-    for (;;) {
+    for (unsigned users = ff->ff_refcnt; !(users & FR_CLOSING);) {
+        KASSERT_TEXT(users > 0, "(ff->ff_refcnt & FR_MASK) > 0");
         const unsigned found = atomic_cas_uint(&ff->ff_refcnt, users, users - 1);
         if (found == users)
             return;
-        if (found & FR_CLOSING) {
-            fd_close(fd);
-            return;
-        }
         users = found;
     }
+    fd_close(fd); /* wakes who closes it */
 }
 
 void fd_putfile(unsigned fd)
 {
     filedesc *fdp = curlwp->l_fd;
     fdfile *ff = fdp->fd_dt->dt_ff[fd];
-    const unsigned users = ff->ff_refcnt;
+    const int users = ff->ff_refcnt; /* negative with FR_CLOSING */
 
-    KASSERT_TEXT((users & FR_MASK) > 0, "(ff->ff_refcnt & FR_MASK) > 0");
-    if (__builtin_expect(fdp->fd_refcnt != 1, 0))
-        put_shared(ff, fd);
-    else if (__builtin_expect(users & FR_CLOSING, 0))
-        fd_close(fd);
-    else
+    if (__builtin_expect(fdp->fd_refcnt == 1 && users > 0, 1))
         ff->ff_refcnt = users - 1;
+    else
+        put_shared(ff, fd);
 }
 
 void fd_putvnode(unsigned fd)
