@@ -148,10 +148,13 @@ fdtab *fd_alloc_array(unsigned nfiles)
     return dt;
 }
 
-void fd_free_array(fdtab *dt)
+void fd_free_arrays(fdtab *dt)
 {
-    KASSERT(dt->dt_nfiles > NDFILE);
-    kmem_free(dt, sizeof(fdtab) + dt->dt_nfiles * sizeof(fdfile *));
+    while (dt && dt->dt_nfiles > NDFILE) {
+        fdtab *older = dt->dt_link;
+        kmem_free(dt, sizeof(fdtab) + dt->dt_nfiles * sizeof(fdfile *));
+        dt = older;
+    }
 }
 
 static std::size_t maps_size(unsigned nfiles)
@@ -196,19 +199,20 @@ void fd_tryexpand(proc *p)
         mutex_exit(&fdp->fd_lock); /* somebody else made it grow */
         if (maps)
             fd_free_maps(maps, to);
-        fd_free_array(larger);
+        fd_free_arrays(larger);
         return;
     }
 
     memcpy(larger->dt_ff, old->dt_ff, from * sizeof(fdfile *));
-    if (from > NDFILE && fdp->fd_refcnt > 1)
-        larger->dt_link = old;
+    const bool shared = fdp->fd_refcnt > 1;
+    if (shared)
+        larger->dt_link = old; /* somebody may be reading it */
     if (maps)
         replace_maps(fdp, maps, from, to);
     membar_producer();
     fdp->fd_dt = larger;
-    if (from > NDFILE && fdp->fd_refcnt <= 1)
-        fd_free_array(old);
+    if (!shared)
+        fd_free_arrays(old);
     mutex_exit(&fdp->fd_lock);
 }
 

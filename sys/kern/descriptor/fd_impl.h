@@ -16,7 +16,7 @@ void fd_mark(filedesc *, unsigned fd); /* only in the maps */
 
 /* Larger than what a table has built in, and empty. */
 fdtab *fd_alloc_array(unsigned nfiles);
-void fd_free_array(fdtab *);
+void fd_free_arrays(fdtab *); /* with those that it replaced, but for the built-in one */
 std::uint32_t *fd_alloc_maps(unsigned nfiles); /* lower and upper; zeroed */
 void fd_free_maps(std::uint32_t *lomap, unsigned nfiles);
 

@@ -195,11 +195,7 @@ static void destroy(filedesc *fdp)
 
     if (fdp->fd_lomap != fdp->fd_dlomap)
         fd_free_maps(fdp->fd_lomap, dt->dt_nfiles);
-    while (dt && dt != builtin_array(fdp)) {
-        fdtab *older = dt->dt_link;
-        fd_free_array(dt);
-        dt = older;
-    }
+    fd_free_arrays(dt);
     if (fdp->fd_knhash) {
         hashdone(fdp->fd_knhash, HASH_LIST, fdp->fd_knhashmask);
         fdp->fd_knhash = nullptr;
