@@ -36,7 +36,7 @@ void pmap_bootstrap_common()
 
 void pmap_init()
 {
-    pool_setlowat(&pmap_pv_pool, pmap_pv_lowat);
+    pool_setlowat(&pmap_pv_cache.pc_pool, pmap_pv_lowat);
     pmap_page_colormask = vaddr_t(uvmexp.colormask) << PAGE_SHIFT;
     pmap_md_init();
     pmap_initialized = true;

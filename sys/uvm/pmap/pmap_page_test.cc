@@ -1,7 +1,6 @@
 #include "abi/errno.h"
-#include "kern/alloc/pool.h"
 #include "kern/test/ktest.h"
-#include "uvm/pmap/pmap_tlb.h"
+#include "uvm/pmap/pv_entries.h"
 #include "uvm/uvm.h"
 #include <initializer_list>
 
@@ -65,7 +64,7 @@ KTEST(without_memory_a_mapping_fails_and_leaves_nothing)
 {
     test_page page;
     pmap *map = pmap_create();
-    unsigned pv_entries = pmap_pv_pool.pr_nout;
+    unsigned pv_entries = pv_entries_out();
     pglist all;
 
     KCHECK_EQ(pmap_enter(map, VA, page.pa, VM_PROT_READ, PMAP_CANFAIL), 0);
@@ -82,7 +81,7 @@ KTEST(without_memory_a_mapping_fails_and_leaves_nothing)
     while (pmap_enter(map, VA + (more + 1) * PAGE_SIZE, page.pa, VM_PROT_READ, PMAP_CANFAIL) == 0)
         more++;
     KCHECK_EQ(pmap_resident_count(map), more + 1);
-    KCHECK_EQ(pmap_pv_pool.pr_nout, pv_entries + more);
+    KCHECK_EQ(pv_entries_out(), pv_entries + more);
     /* What is mapped already needs no more memory. */
     KCHECK_EQ(pmap_enter(map, VA, page.pa, READ_WRITE, PMAP_CANFAIL), 0);
 
@@ -91,7 +90,7 @@ KTEST(without_memory_a_mapping_fails_and_leaves_nothing)
     KCHECK_EQ(uvm_availmem(false), available);
     pmap_page_protect(page.pg, VM_PROT_NONE);
     KCHECK_EQ(pmap_resident_count(map), 0);
-    KCHECK_EQ(pmap_pv_pool.pr_nout, pv_entries);
+    KCHECK_EQ(pv_entries_out(), pv_entries);
     pmap_destroy(map);
 }
 
@@ -141,7 +140,7 @@ KTEST(a_page_is_uncached_while_it_has_two_colours)
 {
     test_page page;
     pmap *map = pmap_create();
-    unsigned pv_entries = pmap_pv_pool.pr_nout;
+    unsigned pv_entries = pv_entries_out();
     pretended_aliases aliases;
     const vaddr_t kernel = kernel_address(8);
 
@@ -169,7 +168,7 @@ KTEST(a_page_is_uncached_while_it_has_two_colours)
     check({kernel + PAGE_SIZE}, pte_cached());
     pmap_kremove(kernel + PAGE_SIZE, PAGE_SIZE);
     KCHECK_EQ(page.pg->mdpage.mdpg_first.pv_pmap, nullptr);
-    KCHECK_EQ(pmap_pv_pool.pr_nout, pv_entries);
+    KCHECK_EQ(pv_entries_out(), pv_entries);
     pmap_destroy(map);
 }
 

@@ -7,7 +7,7 @@
 #include "uvm/pmap/pmap_impl.h"
 
 constinit kmutex pmap_pvlist_mutex = {};
-constinit pool pmap_pv_pool = {};
+constinit pool_cache pmap_pv_cache = {};
 
 void pmap_pvlist_lock_init(std::size_t)
 {
@@ -16,7 +16,7 @@ void pmap_pvlist_lock_init(std::size_t)
 
 bool pv_spares::get()
 {
-    auto *pv = static_cast<pv_entry *>(pool_get(&pmap_pv_pool, PR_NOWAIT));
+    auto *pv = static_cast<pv_entry *>(pool_cache_get(&pmap_pv_cache, PR_NOWAIT));
     if (pv)
         put(pv);
     return pv;
@@ -25,7 +25,7 @@ bool pv_spares::get()
 void pv_spares::release()
 {
     while (first_)
-        pool_put(&pmap_pv_pool, take());
+        pool_cache_put(&pmap_pv_cache, take());
 }
 
 static bool matches(const pv_entry *pv, const pmap *map, vaddr_t va)

@@ -4,10 +4,10 @@
  * taken from one map and given to the next all the time.
  */
 #include "arch/mips/mips/trap.h"
-#include "kern/alloc/pool.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
 #include "uvm/pmap/pmap_tlb.h"
+#include "uvm/pmap/pv_entries.h"
 #include "uvm/uvm_map.h"
 #include <array>
 
@@ -282,7 +282,7 @@ KTEST(random_operations_agree_with_a_model)
 {
     proc *p = curlwp->l_proc;
     vmspace *own = p->p_vmspace;
-    unsigned pv_entries = pmap_pv_pool.pr_nout;
+    unsigned pv_entries = pv_entries_out();
 
     limit_asids(4);
     for (int i = 0; i < PAGES; i++) {
@@ -328,7 +328,7 @@ KTEST(random_operations_agree_with_a_model)
         if (i != KERNEL)
             pmap_destroy(maps[i]);
     }
-    KCHECK_EQ(pmap_pv_pool.pr_nout, pv_entries);
+    KCHECK_EQ(pv_entries_out(), pv_entries);
     for (model_page &page : pages)
         uvm_pagefree(page.pg);
     limit_asids(ASID_LIMIT - 1);
