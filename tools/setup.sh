@@ -50,13 +50,16 @@ install_packages() {
 
 # build PRESET [TARGET...]: configure and build; without targets, everything.
 build() {
-    local preset=$1 quiet=()
+    local preset=$1
     shift
-    [ -t 1 ] || quiet=(-- --quiet)
     (
         cd "$root"
         quietly cmake --preset "$preset" || die "Configuring the $preset build failed"
-        cmake --build --preset "$preset" ${1:+--target "$@"} "${quiet[@]}" >&2 ||
-            die "The $preset build failed"
+        cd "build/$preset"
+        if [ -t 2 ]; then
+            ninja "$@" >&2 # shows its progress
+        else
+            quietly ninja --quiet "$@"
+        fi || die "The $preset build failed"
     )
 }

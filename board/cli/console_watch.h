@@ -3,7 +3,7 @@
 
 #include "machine/clock.h"
 
-#include <string_view>
+#include <string>
 
 namespace board
 {
@@ -13,17 +13,15 @@ class console_watch
 public:
     void printed(char c, cycles now)
     {
-        static constexpr std::string_view words = "panic: ";
         last_output_ = now;
         if (c == '\n' || c == '\r')
-            matched_ = 0;
-        else if (matched_ < words.size())
-            matched_ = c == words[matched_] ? matched_ + 1 : words.size() + 1;
-        panicked_ |= matched_ == words.size();
+            line_.clear();
+        else if (line_.size() < longest_start)
+            panicked_ |= is_panic(line_ += c);
     }
     void rebooted(cycles now)
     {
-        matched_ = 0;
+        line_.clear();
         panicked_ = false;
         last_output_ = now;
     }
@@ -32,7 +30,19 @@ public:
     cycles last_output() const { return last_output_; }
 
 private:
-    std::size_t matched_ = 0; /* of the words, from the start of the line; beyond: another line */
+    static constexpr std::size_t longest_start = 40;
+
+    /* At the start of the line, or behind the kernel's time stamp: "[   1.0000030] ". */
+    static bool is_panic(std::string_view line)
+    {
+        static constexpr std::string_view words = "panic: ";
+        if (!line.ends_with(words))
+            return false;
+        line.remove_suffix(words.size());
+        return line.empty() || (line.starts_with('[') && line.find("] ") == line.size() - 2);
+    }
+
+    std::string line_; /* its start */
     bool panicked_ = false;
     cycles last_output_ = 0;
 };

@@ -43,6 +43,7 @@ TEST(board_program, ends_as_the_kernel_ends)
         {"--expect 'key? ' --send p", 1, "panic: as you wish"},
         {"--expect 'key? ' --send s", 3, "  spin\n  obey+0x"},
         {"--expect 'key? ' --send w", 1, "wild_store"},
+        {"--expect 'key? ' --send e", 3, "  spin\n  exception+0x10\n  leaf+0x1c\n  trap_in_leaf\n"},
         {"--expect nonsense", 1, "never printed \"nonsense\""},
         {"--expect 'key? ' --send r --expect 'boot 2' --reboots 1", 0, "boot 2"},
         {"--reboots 2 --expect 'key? ' --send r --expect 'key? ' --send r "

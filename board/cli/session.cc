@@ -106,14 +106,21 @@ int session::run()
         } catch (const run_stopped &stop) {
             if (stop.why() != stop_reason::reset || reboots == options_.reboots)
                 return finish(stop);
-            tell("reset, booting again");
-            board_.keyboard.forget();
-            watch_.rebooted(board_.time.now());
-            board_.boot(image_);
+            boot_again("reset, booting again");
             if (debugger_)
                 debugger_->report_stop(gdb_server::interrupted);
         }
     }
+}
+
+/* RAM keeps its contents; what was typed and what the last kernel said is forgotten. */
+void session::boot_again(const std::string &reason)
+{
+    tell(reason);
+    board_.keyboard.forget();
+    watch_.rebooted(board_.time.now());
+    last_return_typed_ = false;
+    board_.boot(image_);
 }
 
 pause_reason session::run_slice()
@@ -235,10 +242,7 @@ void session::obey(const key_press &press)
         board_.keyboard.send_break();
         break;
     case key_press::reset:
-        tell("reset by the user");
-        board_.keyboard.forget();
-        watch_.rebooted(board_.time.now());
-        board_.boot(image_);
+        boot_again("reset by the user");
         break;
     case key_press::quit:
         throw run_stopped(stop_reason::quit, "ended by the user");

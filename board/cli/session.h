@@ -36,6 +36,7 @@ private:
     void debug_until_stopped();
     gdb_server::signal run_for_debugger(gdb_server::request);
     pause_reason run_slice();
+    void boot_again(const std::string &reason);
 
     void console_printed(std::uint8_t byte);
     void type_script();

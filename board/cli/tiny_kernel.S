@@ -59,6 +59,8 @@ function obey
     beq     $v0, $t0, spin
      li     $t0, 'w'
     beq     $v0, $t0, wild_store
+     li     $t0, 'e'
+    beq     $v0, $t0, trap_in_leaf
      nop
     move    $a0, $v0
     lw      $ra, 20($sp)
@@ -94,6 +96,35 @@ function wild_store
 1:  b       1b
      nop
 endfunction wild_store
+
+/* An exception in a function that has no stack frame. */
+function trap_in_leaf
+    jal     leaf
+     nop
+endfunction trap_in_leaf
+
+function leaf
+    li      $t0, 0x80000180
+    la      $t1, vector
+    lw      $t2, 0($t1)
+    sw      $t2, 0($t0)
+    sw      $zero, 4($t0)
+    teq     $zero, $zero
+    jr      $ra
+     nop
+endfunction leaf
+
+vector:
+    j       exception
+
+function exception
+    addiu   $sp, $sp, -48
+    sw      $ra, 40($sp)
+    mfc0    $k0, $14
+    sw      $k0, 44($sp)
+    jal     spin
+     nop
+endfunction exception
 
 function print
     addiu   $sp, $sp, -32

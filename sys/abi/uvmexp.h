@@ -1,6 +1,7 @@
 /* Memory in numbers, as programs read them from the nodes below `vm`. */
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 /*
@@ -102,7 +103,8 @@ struct uvmexp_sysctl {
     std::int64_t upgrade_ok, upgrade_fail;
 };
 
-static_assert(sizeof(uvmexp_sysctl) == 712);
+static_assert(sizeof(uvmexp_sysctl) == 712 && offsetof(uvmexp_sysctl, noram) == 8 * 41 &&
+              offsetof(uvmexp_sysctl, colorhit) == 8 * 74);
 
 /* vm.vmmeter: threads by what they wait for, and memory in pages. */
 struct vmtotal {

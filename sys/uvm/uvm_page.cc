@@ -3,19 +3,15 @@
 #include "kern/process/lwp.h"
 #include "kern/sched/cpu.h"
 #include "kern/start/assert.h"
-#include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "machine/cache_line.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm_anon.h"
-#include "uvm/uvm_aobj.h"
-#include "uvm/uvm_km.h"
+#include "uvm/uvm_map.h"
 #include "uvm/uvm_pdaemon.h"
 #include "uvm/uvm_pdpolicy.h"
 #include "uvm/uvm_pgfl.h"
 #include "uvm/uvm_pgflcache.h"
-#include "uvm/uvm_vnode.h"
-#include <bit>
 
 constinit padded_mutex uvm_freelist_locks[PGFL_MAX_BUCKETS] = {};
 
@@ -339,12 +335,14 @@ void uvm_page_init(vaddr_t *kvm_start, vaddr_t *kvm_end)
     uvm.page_init_done = true;
 }
 
-/* Its times count as samples, and its values. */
+/* Where programs fault, and when, is hard to foretell. */
 void uvm_cpu_attach(cpu_info *ci)
 {
     static constexpr std::uint32_t RND_TYPE_VM = 8;
+    static constexpr std::uint32_t RND_FLAG_COUNT_VALUE = 0x8000;
     uvm_cpu *ucpu = ci->ci_data.cpu_uvm;
 
     uvmpdpol_init_cpu(ucpu);
-    rnd_attach_source(&ucpu->rs, ci->ci_data.cpu_name, RND_TYPE_VM, 0xb000);
+    rnd_attach_source(&ucpu->rs, ci->ci_data.cpu_name, RND_TYPE_VM,
+                      RND_FLAG_TAKE_TIME | RND_FLAG_TAKE_VALUE | RND_FLAG_COUNT_VALUE);
 }

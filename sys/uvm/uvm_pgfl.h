@@ -33,7 +33,7 @@ inline unsigned VM_PGCOLOR(const vm_page *pg)
     return unsigned(atop(pg->phys_addr)) & uvmexp.colormask;
 }
 
-/* Bookkeeping of a page that leaves or enters its list, whose lock is held. */
+/* A free page leaves its list, whose lock is held. */
 inline void uvm_pgfl_take(pgfl_bucket *pgb, vm_page *pg, unsigned flags)
 {
     KASSERT(pg->flags == PG_FREE);

@@ -13,10 +13,10 @@ struct counted {
     unsigned counter;
 };
 
-#define COUNTED(name, counter)                                                                     \
-    {                                                                                              \
-        &uvmexp::name, &uvmexp_sysctl::name, CPU_COUNT_##counter                                   \
-    }
+/* clang-format off */
+#define COUNTED(name, counter) {&uvmexp::name, &uvmexp_sysctl::name, CPU_COUNT_##counter}
+#define KEPT(name) {&uvmexp::name, &uvmexp_sysctl::name}
+/* clang-format on */
 
 static constinit const counted counted_words[] = {
     COUNTED(faults, FAULTS),
@@ -70,11 +70,6 @@ static constinit const struct {
 };
 
 /* Kept in `uvmexp` itself, and copied to the larger record. */
-#define KEPT(name)                                                                                 \
-    {                                                                                              \
-        &uvmexp::name, &uvmexp_sysctl::name                                                        \
-    }
-
 static constinit const struct {
     int uvmexp::*word;
     std::int64_t uvmexp_sysctl::*field;

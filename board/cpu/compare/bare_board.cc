@@ -76,9 +76,9 @@ bare_run run_bare(const std::string &image, const cpu_identity &identity,
 
 bool run_qemu(const std::string &image, const std::string &cpu, std::function<void(char)> print)
 {
-    const std::string command = "exec qemu-system-mips -M malta -cpu " + cpu + " -kernel '" +
-                                image + "' -nographic -no-reboot -monitor none -serial stdio" +
-                                " </dev/null";
+    const std::string command =
+        "exec qemu-system-mips -M malta -nic none -vga none -cpu " + cpu + " -kernel '" + image +
+        "' -nographic -no-reboot -monitor none -serial stdio" + " </dev/null";
     std::FILE *output = popen(command.c_str(), "r");
     if (!output)
         return false;

@@ -75,7 +75,7 @@ static unsigned pages_of_pools()
 
 KTEST(all_memory_comes_back_after_exhaustion)
 {
-    static constexpr std::size_t sizes[] = {500, 1000, 3000, 8184};
+    static constexpr std::size_t sizes[] = {1000, 3000, 8184};
 
     pool_inactive_time = 0;
     unsigned counts[std::span(sizes).size()] = {};

@@ -1,5 +1,7 @@
 #include "kern/alloc/pool_impl.h"
 #include "kern/test/ktest.h"
+#include "kern/time/callout.h"
+#include "kern/time/ticks.h"
 #include "machine/direct_map.h"
 #include <initializer_list>
 
@@ -115,4 +117,51 @@ KTEST(failing_constructor_and_missing_groups)
     KCHECK_EQ(alive, 0);
     pool_cache_disable = 0;
     pool_cache_destroy(pc);
+}
+
+/* An object belongs to one at a time; whoever gets it while it is taken sees that. */
+static pool_cache *shared;
+static callout ticker;
+
+static void use_some(unsigned count)
+{
+    bool *taken[40];
+    for (unsigned i = 0; i < count; i++) {
+        taken[i] = static_cast<bool *>(pool_cache_get(shared, PR_NOWAIT));
+        KCHECK(taken[i] && !*taken[i]);
+        *taken[i] = true;
+    }
+    for (unsigned i = 0; i < count; i++) {
+        KCHECK(*taken[i]);
+        *taken[i] = false;
+        pool_cache_put(shared, taken[i]);
+    }
+}
+
+KTEST(interrupts_and_threads_share_a_cache)
+{
+    shared = pool_cache_init(
+        sizeof(bool), 0, 0, 0, "shared", nullptr, IPL_VM,
+        [](void *, void *object, unsigned) {
+            *static_cast<bool *>(object) = false;
+            return 0;
+        },
+        nullptr, nullptr);
+    callout_init(&ticker, CALLOUT_MPSAFE);
+    callout_setfunc(
+        &ticker,
+        [](void *) {
+            use_some(40);
+            callout_schedule(&ticker, 1);
+        },
+        nullptr);
+    callout_schedule(&ticker, 1);
+    for (unsigned start = getticks(); getticks() - start < 60;)
+        use_some(ktest_random() % 40);
+    callout_halt(&ticker, nullptr);
+    callout_destroy(&ticker);
+
+    pool_cache_invalidate(shared);
+    KCHECK_EQ(shared->pc_pool.pr_nout, 0);
+    pool_cache_destroy(shared);
 }

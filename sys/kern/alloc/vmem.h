@@ -37,6 +37,7 @@ using vmem_import_t = int(vmem *source, vmem_size_t size, unsigned flags, vmem_a
 using vmem_ximport_t = int(vmem *source, vmem_size_t size, vmem_size_t *got, unsigned flags,
                            vmem_addr_t *);
 using vmem_release_t = void(vmem *source, vmem_addr_t, vmem_size_t);
+using vmem_printer = void (*)(const char *format, ...);
 
 extern "C" {
 extern vmem *kmem_arena;
@@ -64,4 +65,9 @@ vmem_size_t vmem_size(vmem *, int typemask);
 vmem_size_t vmem_roundup_size(vmem *, vmem_size_t);
 void vmem_subsystem_init(vmem *kmem);
 void vmem_rehash_start();
+
+/* For the debugger. */
+void vmem_print(vmem *, const char *modifiers, vmem_printer);
+void vmem_printall(const char *modifiers, vmem_printer);
+void vmem_whatis(vmem_addr_t, vmem_printer);
 }

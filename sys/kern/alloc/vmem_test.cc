@@ -1,6 +1,10 @@
 #include "abi/errno.h"
 #include "kern/alloc/vmem_impl.h"
+#include "kern/print/printf.h"
+#include "kern/process/kthread.h"
+#include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
+#include "lib/libkern/string.h"
 #include <initializer_list>
 
 static constexpr vmem_size_t QUANTUM = 0x1000;
@@ -168,6 +172,36 @@ KTEST(imported_spans_go_back_when_they_are_free)
     vmem_destroy(source);
 }
 
+static constinit bool satisfied = false;
+
+static void allocate_half(void *arena)
+{
+    vmem_addr_t address;
+    vmem_alloc(static_cast<vmem *>(arena), 8 * QUANTUM, VM_SLEEP | VM_INSTANTFIT, &address);
+    satisfied = true;
+    kthread_exit(0);
+}
+
+KTEST(sleeper_gets_what_is_freed_for_it)
+{
+    vmem *vm = vmem_create("awaited", 0, 16 * QUANTUM, QUANTUM, nullptr, nullptr, nullptr, 0,
+                           VM_SLEEP, IPL_NONE);
+    for (unsigned i = 0; i < 16; i++)
+        KREQUIRE(vmem_alloc(vm, QUANTUM, VM_SLEEP | VM_INSTANTFIT, nullptr) == 0);
+    lwp *sleeper;
+    KREQUIRE(kthread_create(PRI_NONE, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr, allocate_half, vm,
+                            &sleeper, "sleeper") == 0);
+    for (unsigned i = 4; i < 12; i++) {
+        kpause("test", false, 1, nullptr);
+        KCHECK(!satisfied);
+        vmem_free(vm, i * QUANTUM, QUANTUM);
+    }
+    kthread_join(sleeper);
+    KCHECK(satisfied);
+    vmem_xfreeall(vm);
+    vmem_destroy(vm);
+}
+
 /* The table follows the number of busy ranges up at once, and down by halves. */
 KTEST(hash_table_follows_the_load)
 {
@@ -185,5 +219,31 @@ KTEST(hash_table_follows_the_load)
     }
     for (unsigned i = 0; i < 10; i++)
         vmem_free(vm, addresses[i], QUANTUM);
+    vmem_destroy(vm);
+}
+
+static char printed[256];
+
+static void collect(const char *format, ...)
+{
+    std::size_t length = strlen(printed);
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(printed + length, sizeof(printed) - length, format, arguments);
+    va_end(arguments);
+}
+
+KTEST(debugger_finds_the_range_of_an_address)
+{
+    vmem *vm = vmem_create("numbers", 0x7000000, 0x10000, QUANTUM, nullptr, nullptr, nullptr, 0,
+                           VM_SLEEP, IPL_NONE);
+    vmem_addr_t address;
+    KREQUIRE(vmem_alloc(vm, 2 * QUANTUM, VM_SLEEP | VM_INSTANTFIT, &address) == 0);
+    vmem_whatis(address + 0x1234, collect);
+    vmem_whatis(0x700ffff, collect);
+    KCHECK_EQ(strcmp(printed, "0x7001234 is 0x7000000+4660 in VMEM 'numbers' (allocated)\n"
+                              "0x700ffff is 0x7002000+57343 in VMEM 'numbers' (free)\n"),
+              0);
+    vmem_free(vm, address, 2 * QUANTUM);
     vmem_destroy(vm);
 }

@@ -92,38 +92,44 @@ struct place_name {
           place_name(record->caller).text);
 }
 
-static inline bool is_usable(std::uintptr_t address, std::size_t size)
-{
-    const shadow_t *shadow = shadow_of(address);
-    return !shadow || *shadow == USABLE || int((address & 7) + size) <= *shadow;
-}
-
 bool may_be_touched(const void *p, std::size_t size)
 {
-    auto at = reinterpret_cast<std::uintptr_t>(p);
-    std::uintptr_t end = at + size;
-    while (at < end) {
-        std::uintptr_t next = (at | 7) + 1;
-        if (next > end)
-            next = end;
-        if (!is_usable(at, next - at))
+    auto start = reinterpret_cast<std::uintptr_t>(p);
+    std::uintptr_t last = start + size - 1;
+    const shadow_t *at = shadow_of(start);
+    const shadow_t *end = shadow_of(last);
+    if (size == 0 || !at || !end)
+        return true;
+    while (at < end)
+        if (*at++ != USABLE)
             return false;
-        at = next;
-    }
-    return true;
+    return *end == USABLE || int(last & 7) < *end;
 }
 
-/* Accesses of fixed sizes are aligned, so they lie within 8 bytes. */
+/* Reached by a jump from a function that has no frame, so the return address is the toucher's. */
+[[gnu::noinline]] static void look_closely(std::uintptr_t address, std::size_t size,
+                                           const char *access)
+{
+    if (!may_be_touched(reinterpret_cast<const void *>(address), size))
+        report(address, size, access, __builtin_return_address(0));
+}
+
+/* Every access comes here, and most find all of their 8 bytes usable. They lie within 8. */
+static inline void check_aligned(std::uintptr_t address, std::size_t size, const char *access)
+{
+    std::uintptr_t offset = address - DIRECT_START;
+    if (__builtin_expect(offset >= covered || direct_shadow[offset / 8] != USABLE, 0))
+        look_closely(address, size, access);
+}
+
 #define CHECK(size)                                                                                \
     extern "C" void __asan_load##size##_noabort(std::uintptr_t address)                            \
     {                                                                                              \
-        if (__builtin_expect(!is_usable(address, size), 0))                                        \
-            report(address, size, "load", __builtin_return_address(0));                            \
+        check_aligned(address, size, "load");                                                      \
     }                                                                                              \
     extern "C" void __asan_store##size##_noabort(std::uintptr_t address)                           \
     {                                                                                              \
-        if (__builtin_expect(!is_usable(address, size), 0))                                        \
-            report(address, size, "store", __builtin_return_address(0));                           \
+        check_aligned(address, size, "store");                                                     \
     }
 
 CHECK(1)
@@ -167,6 +173,8 @@ void *unchecked_memcpy(void *, const void *, std::size_t);
 void *unchecked_memmove(void *, const void *, std::size_t);
 void *unchecked_memset(void *, int, std::size_t);
 int unchecked_memcmp(const void *, const void *, std::size_t);
+int unchecked_copyin(const void *user, void *kernel, std::size_t length);
+int unchecked_copyout(const void *kernel, void *user, std::size_t length);
 
 void *memcpy(void *to, const void *from, std::size_t size)
 {
@@ -193,6 +201,23 @@ int memcmp(const void *a, const void *b, std::size_t size)
     check_range(a, size, "load", __builtin_return_address(0));
     check_range(b, size, "load", __builtin_return_address(0));
     return unchecked_memcmp(a, b, size);
+}
+
+/* Checked afterwards: what a program asks for in vain may be larger than the buffer. */
+int copyin(const void *user, void *kernel, std::size_t length)
+{
+    int error = unchecked_copyin(user, kernel, length);
+    if (error == 0)
+        check_range(kernel, length, "store", __builtin_return_address(0));
+    return error;
+}
+
+int copyout(const void *kernel, void *user, std::size_t length)
+{
+    int error = unchecked_copyout(kernel, user, length);
+    if (error == 0)
+        check_range(kernel, length, "load", __builtin_return_address(0));
+    return error;
 }
 }
 
