@@ -82,6 +82,8 @@ void pmap_destroy(pmap *map)
     }
     membar_acquire();
     pmap_count(pmap_event::destroyed);
+    KASSERTMSG(map->pm_stats.resident_count == 0, "%d pages still mapped",
+               map->pm_stats.resident_count);
     {
         kpreempt_guard guard;
         if (is_loaded(map))

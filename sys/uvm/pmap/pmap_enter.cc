@@ -231,7 +231,7 @@ bool pmap_pte_write_protect(pmap *map, vaddr_t va, pt_entry_t *ptep)
 
     if (pte != old) {
         *ptep = pte;
-        pmap_tlb_update_addr(map, va, pte, PMAP_TLB_NEED_IPI);
+        pmap_tlb_update_addr(map, va, pte, 0);
     }
     return old & PTE_D;
 }

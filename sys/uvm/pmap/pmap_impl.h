@@ -10,11 +10,8 @@ struct pool;
 struct pool_allocator;
 struct pool_cache;
 
-/* Beside PMAP_TLB_INSERT, updates may ask for other CPUs to be told. There are none. */
-enum : unsigned {
-    PMAP_TLB_NEED_IPI = 1,
-    PMAP_TLB_INSERT = 2, /* the address is about to be used */
-};
+/* Make a TLB entry where there is none: the address is about to be used. */
+inline constexpr unsigned PMAP_TLB_INSERT = 2;
 
 /*
  * Entries that are on no page's list. Taking one from the pool and giving it back may sleep,

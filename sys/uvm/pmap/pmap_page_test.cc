@@ -94,6 +94,23 @@ KTEST(without_memory_a_mapping_fails_and_leaves_nothing)
     pmap_destroy(map);
 }
 
+KTEST(a_proposed_address_moves_to_the_nearest_of_the_colour)
+{
+    constexpr vaddr_t MASK = 3 * PAGE_SIZE;
+
+    mips_cache_info.mci_cache_prefer_mask = MASK;
+    for (int i = 0; i < 64; i++) {
+        vaddr_t proposed = VA + i % 4 * PAGE_SIZE;
+        voff_t offset = voff_t(i / 4 % 4 * PAGE_SIZE) + (voff_t{1} << 40);
+        bool topdown = i & 32;
+        vaddr_t va = proposed;
+        pmap_prefer(offset, &va, PAGE_SIZE, topdown);
+        KCHECK_EQ((va ^ vaddr_t(offset)) & MASK, 0);
+        KCHECK((topdown ? proposed - va : va - proposed) <= MASK);
+    }
+    mips_cache_info.mci_cache_prefer_mask = 0;
+}
+
 /* `jr ra` with `li v0, n` behind it. */
 static void write_function(vaddr_t va, unsigned n)
 {

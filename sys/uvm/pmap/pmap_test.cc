@@ -323,6 +323,8 @@ KTEST(random_operations_agree_with_a_model)
 
     activate(KERNEL);
     p->p_vmspace = own;
+    for (pmap *map : maps)
+        tlb_walk(map, pmap_md_tlb_check_entry);
     for (int i = 0; i < MAPS; i++) {
         pmap_remove(maps[i], address_in(i, 0), address_in(i, ADDRESSES - 1) + PAGE_SIZE);
         if (i != KERNEL)
