@@ -1,4 +1,5 @@
 #include "abi/errno.h"
+#include "arch/mips/mips/trap.h"
 #include "kern/test/ktest.h"
 #include "uvm/pmap/pv_entries.h"
 #include "uvm/uvm.h"
@@ -92,6 +93,34 @@ KTEST(without_memory_a_mapping_fails_and_leaves_nothing)
     KCHECK_EQ(pmap_resident_count(map), 0);
     KCHECK_EQ(pv_entries_out(), pv_entries);
     pmap_destroy(map);
+}
+
+/* Whoever may only read a device's registers must not write to them. */
+KTEST(registers_keep_their_protection_and_stay_uncached)
+{
+    constexpr uvm_paddr_t REGISTERS = 0x18020000;
+    pmap *map = pmap_create();
+
+    pmap_enter(map, VA, REGISTERS, VM_PROT_READ, 0);
+    KCHECK_EQ(*pmap_pte_lookup(map, VA), pte_frame(REGISTERS) | PTE_V | PTE_UNCACHED | PTE_RO);
+    pmap_enter(map, VA, REGISTERS, READ_WRITE, 0);
+    KCHECK_EQ(*pmap_pte_lookup(map, VA), pte_frame(REGISTERS) | PTE_V | PTE_UNCACHED | PTE_D);
+    pmap_remove(map, VA, VA + PAGE_SIZE);
+    pmap_destroy(map);
+}
+
+/* The page daemon was faster than the answer to the exception. */
+KTEST(a_first_store_to_a_page_that_was_just_taken_away_is_a_fault)
+{
+    test_page page;
+    vaddr_t va = kernel_address(0);
+
+    pmap_enter(pmap_kernel(), va, page.pa, READ_WRITE, 0);
+    pmap_page_protect(page.pg, VM_PROT_NONE);
+    KCHECK(!emulate_dirty_bit(va, true));
+    pmap_enter(pmap_kernel(), va, page.pa, READ_WRITE, 0);
+    KCHECK(emulate_dirty_bit(va, true));
+    KCHECK(pmap_is_modified(page.pg));
 }
 
 KTEST(a_proposed_address_moves_to_the_nearest_of_the_colour)
