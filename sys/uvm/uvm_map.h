@@ -187,6 +187,12 @@ int uvm_mapent_trymerge(vm_map *, vm_map_entry *, int flags);
 /* Between a kernel buffer and a map that need not be the current one. */
 int uvm_io(vm_map *, uio *, int flags);
 void uvmspace_free(vmspace *);
+void uvmspace_addref(vmspace *);
+
+/* Empty, in place; without a pmap it gets its own. */
+void uvmspace_init(vmspace *, struct pmap *, vaddr_t minimum, vaddr_t maximum, bool topdown);
+/* How the range may be used, and if wanted the most that it ever may. EINVAL, EACCES, ENOMEM */
+int uvm_map_protect(vm_map *, vaddr_t start, vaddr_t end, vm_prot_t, bool set_max);
 }
 
 inline vaddr_t vm_map_min(const vm_map *map)
