@@ -53,15 +53,43 @@ static void move_counts(const proc *p, uid_t from, uid_t to)
     }
 }
 
-int do_setresuid(lwp *l, uid_t real, uid_t effective, uid_t saved, unsigned flags)
+/* User ids and group ids change by the same rules. */
+struct id_kind {
+    std::uint32_t (*real)(const kauth_cred *);
+    std::uint32_t (*effective)(const kauth_cred *);
+    std::uint32_t (*saved)(const kauth_cred *);
+    void (*set_real)(kauth_cred *, std::uint32_t);
+    void (*set_effective)(kauth_cred *, std::uint32_t);
+    void (*set_saved)(kauth_cred *, std::uint32_t);
+    bool is_counted;
+};
+
+static constexpr id_kind users = {
+    kauth_cred_getuid,
+    kauth_cred_geteuid,
+    kauth_cred_getsvuid,
+    kauth_cred_setuid,
+    kauth_cred_seteuid,
+    kauth_cred_setsvuid,
+    true,
+};
+static constexpr id_kind groups = {
+    kauth_cred_getgid,
+    kauth_cred_getegid,
+    kauth_cred_getsvgid,
+    kauth_cred_setgid,
+    kauth_cred_setegid,
+    kauth_cred_setsvgid,
+    false,
+};
+
+static int change_ids(lwp *l, const id_kind &kind, const three_ids &wanted, unsigned flags)
 {
-    const three_ids wanted = {real, effective, saved};
     kauth_cred *fresh = kauth_cred_alloc();
 
     proc_crmod_enter();
     kauth_cred *cred = l->l_proc->p_cred;
-    const three_ids now = {kauth_cred_getuid(cred), kauth_cred_geteuid(cred),
-                           kauth_cred_getsvuid(cred)};
+    const three_ids now = {kind.real(cred), kind.effective(cred), kind.saved(cred)};
     const int error = check_change(l, cred, now, wanted, flags);
     if (error || !changes(now, wanted)) {
         proc_crmod_leave(cred, fresh, false);
@@ -69,42 +97,40 @@ int do_setresuid(lwp *l, uid_t real, uid_t effective, uid_t saved, unsigned flag
     }
 
     kauth_cred_clone(cred, fresh);
-    if (real != UNCHANGED && real != now.real) {
-        move_counts(l->l_proc, now.real, real);
-        kauth_cred_setuid(fresh, real);
+    if (wanted.real != UNCHANGED) {
+        if (kind.is_counted && wanted.real != now.real)
+            move_counts(l->l_proc, now.real, wanted.real);
+        kind.set_real(fresh, wanted.real);
     }
-    if (saved != UNCHANGED)
-        kauth_cred_setsvuid(fresh, saved);
-    if (effective != UNCHANGED)
-        kauth_cred_seteuid(fresh, effective);
+    if (wanted.saved != UNCHANGED)
+        kind.set_saved(fresh, wanted.saved);
+    if (wanted.effective != UNCHANGED)
+        kind.set_effective(fresh, wanted.effective);
     proc_crmod_leave(fresh, cred, true);
     return 0;
 }
 
+/* Who gives up the real id for good, gives up the saved one too. */
+static int change_real_and_effective(lwp *l, const id_kind &kind, std::uint32_t real,
+                                     std::uint32_t effective)
+{
+    const std::uint32_t now = kind.real(l->l_cred);
+
+    if (real == UNCHANGED)
+        real = now;
+    if (effective == UNCHANGED)
+        effective = kind.effective(l->l_cred);
+    return change_ids(l, kind, {real, effective, real == now ? UNCHANGED : effective}, 0x737);
+}
+
+int do_setresuid(lwp *l, uid_t real, uid_t effective, uid_t saved, unsigned flags)
+{
+    return change_ids(l, users, {real, effective, saved}, flags);
+}
+
 int do_setresgid(lwp *l, gid_t real, gid_t effective, gid_t saved, unsigned flags)
 {
-    const three_ids wanted = {real, effective, saved};
-    kauth_cred *fresh = kauth_cred_alloc();
-
-    proc_crmod_enter();
-    kauth_cred *cred = l->l_proc->p_cred;
-    const three_ids now = {kauth_cred_getgid(cred), kauth_cred_getegid(cred),
-                           kauth_cred_getsvgid(cred)};
-    const int error = check_change(l, cred, now, wanted, flags);
-    if (error || !changes(now, wanted)) {
-        proc_crmod_leave(cred, fresh, false);
-        return error;
-    }
-
-    kauth_cred_clone(cred, fresh);
-    if (real != UNCHANGED)
-        kauth_cred_setgid(fresh, real);
-    if (saved != UNCHANGED)
-        kauth_cred_setsvgid(fresh, saved);
-    if (effective != UNCHANGED)
-        kauth_cred_setegid(fresh, effective);
-    proc_crmod_leave(fresh, cred, true);
-    return 0;
+    return change_ids(l, groups, {real, effective, saved}, flags);
 }
 
 int sys_setuid(lwp *l, const sys_setuid_args *uap, register_t *)
@@ -119,11 +145,7 @@ int sys_seteuid(lwp *l, const sys_seteuid_args *uap, register_t *)
 
 int sys_setreuid(lwp *l, const sys_setreuid_args *uap, register_t *)
 {
-    const uid_t now = kauth_cred_getuid(l->l_cred);
-    const uid_t real = uap->ruid == UNCHANGED ? now : uap->ruid;
-    const uid_t effective = uap->euid == UNCHANGED ? kauth_cred_geteuid(l->l_cred) : uap->euid;
-
-    return do_setresuid(l, real, effective, real == now ? UNCHANGED : effective, 0x737);
+    return change_real_and_effective(l, users, uap->ruid, uap->euid);
 }
 
 int sys_setgid(lwp *l, const sys_setgid_args *uap, register_t *)
@@ -138,11 +160,7 @@ int sys_setegid(lwp *l, const sys_setegid_args *uap, register_t *)
 
 int sys_setregid(lwp *l, const sys_setregid_args *uap, register_t *)
 {
-    const gid_t now = kauth_cred_getgid(l->l_cred);
-    const gid_t real = uap->rgid == UNCHANGED ? now : uap->rgid;
-    const gid_t effective = uap->egid == UNCHANGED ? kauth_cred_getegid(l->l_cred) : uap->egid;
-
-    return do_setresgid(l, real, effective, real == now ? UNCHANGED : effective, 0x737);
+    return change_real_and_effective(l, groups, uap->rgid, uap->egid);
 }
 
 int sys_setgroups(lwp *l, const sys_setgroups_args *uap, register_t *)

@@ -129,15 +129,15 @@ static int set_stack_limit(proc *p, const rlimit &old, rlimit *wanted)
     wanted->rlim_max = round_page(wanted->rlim_max);
     if (atop(wanted->rlim_cur) < vm->vm_stackpages)
         return EINVAL;
-    if (wanted->rlim_cur == old.rlim_cur)
-        return 0;
-
-    const bool grows = wanted->rlim_cur > old.rlim_cur;
-    const vsize_t larger = grows ? wanted->rlim_cur : old.rlim_cur;
-    const vsize_t smaller = grows ? old.rlim_cur : wanted->rlim_cur;
+    const vsize_t before = old.rlim_cur < maxsmap ? old.rlim_cur : maxsmap;
+    const vsize_t now = wanted->rlim_cur;
     const vaddr_t top = vm->vm_stacktop;
-    return uvm_map_protect(&vm->vm_map_, top - larger, top - smaller,
-                           grows ? VM_PROT_READ | VM_PROT_WRITE : VM_PROT_NONE, false);
+    if (now == before)
+        return 0;
+    if (now > before)
+        return uvm_map_protect(&vm->vm_map_, top - now, top - before, VM_PROT_READ | VM_PROT_WRITE,
+                               false);
+    return uvm_map_protect(&vm->vm_map_, top - before, top - now, VM_PROT_NONE, false);
 }
 
 static void clamp(rlimit *wanted, std::uint64_t maximum)

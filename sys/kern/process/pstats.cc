@@ -114,13 +114,17 @@ static timeval from_microseconds(std::uint64_t time)
     return {time_t(time / 1000000), suseconds_t(time % 1000000)};
 }
 
-/* What was once reported as used stays used: a rise of one time is taken from the other. */
-static void never_go_back(std::uint64_t *time, std::uint64_t *other, std::uint64_t reported)
+/*
+ * What was once reported as used stays used: a rise of one time is taken from the other, but
+ * for the microsecond that the divisions may have lost.
+ */
+static void never_go_back(std::uint64_t *time, std::uint64_t reported, std::uint64_t *other,
+                          std::uint64_t other_reported)
 {
     const std::uint64_t missing = reported - *time;
 
     *time = reported;
-    *other = *other > missing ? *other - missing : 0;
+    *other = *other > other_reported + missing ? *other - missing : other_reported;
 }
 
 void calcru(proc *p, timeval *user, timeval *system, timeval *interrupt, timeval *total)
@@ -140,9 +144,9 @@ void calcru(proc *p, timeval *user, timeval *system, timeval *interrupt, timeval
     std::uint64_t stime = ticks ? share_of(time, sticks, ticks) : time / 2;
 
     if (utime < p->p_xutime)
-        never_go_back(&utime, &stime, p->p_xutime);
+        never_go_back(&utime, p->p_xutime, &stime, p->p_xstime);
     else if (stime < p->p_xstime)
-        never_go_back(&stime, &utime, p->p_xstime);
+        never_go_back(&stime, p->p_xstime, &utime, p->p_xutime);
 
     if (system) {
         p->p_xstime = stime;
