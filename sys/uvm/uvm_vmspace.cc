@@ -13,6 +13,9 @@
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm_amap.h"
 
+/* The kernel's threads run on the kernel's own tables. */
+constinit vmspace vmspace0 = {.vm_map_ = {.pmap = &kernel_pmap_store}};
+
 void uvmspace_init(vmspace *vm, pmap *pm, vaddr_t min, vaddr_t max, bool topdown)
 {
     memset(vm, 0, sizeof(*vm));
