@@ -290,6 +290,16 @@ bool uvm_fault_upgrade(fault_lookup *ufi, krw_t *lock_type, krwlock *lock, vm_am
     return false;
 }
 
+bool uvm_fault_wires_page(const fault_lookup *ufi, const fault_ctx *flt, const vm_page *pg)
+{
+    uvm_paddr_t pa;
+
+    if (__builtin_expect(!flt->page_wired, 1))
+        return false;
+    return flt->wire_anew || !pmap_extract(ufi->orig_map->pmap, ufi->orig_rvaddr, &pa) ||
+           pa != uvm_vm_page_to_phys(pg);
+}
+
 int uvm_fault_wait(const char *wmesg)
 {
     if (!uvm_reclaimable())
@@ -312,6 +322,7 @@ static int uvm_fault_upper_enter(fault_lookup *ufi, const fault_ctx *flt, uvm_ob
                  "uobj == NULL || rw_lock_op(uobj->vmobjlock) == flt->lower_lock_type");
     KASSERT(uvm_pagegetdirty(pg) != UVM_PAGE_STATUS_CLEAN);
 
+    const bool wire = uvm_fault_wires_page(ufi, flt, pg);
     unsigned flags = unsigned(flt->access_type) | PMAP_CANFAIL;
     if (flt->map_wired)
         flags |= PMAP_WIRED;
@@ -324,13 +335,13 @@ static int uvm_fault_upper_enter(fault_lookup *ufi, const fault_ctx *flt, uvm_ob
         return uvm_fault_wait("flt_pmfail1");
     }
 
-    if (flt->page_wired) {
+    if (wire) {
         uvm_pagelock(pg);
         uvm_pagewire(pg);
         uvm_pageunlock(pg);
         uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
         uvm_anon_dropswap(anon);
-    } else if (uvmpdpol_pageactivate_p(pg)) {
+    } else if (!flt->page_wired && uvmpdpol_pageactivate_p(pg)) {
         uvm_pagelock(pg);
         uvm_pageactivate(pg);
         uvm_pageunlock(pg);
@@ -472,7 +483,7 @@ int uvm_fault_internal(vm_map *map, vaddr_t va, vm_prot_t access_type, int flags
     ufi.orig_rvaddr = trunc_page(va);
     ufi.orig_size = PAGE_SIZE;
     flt.access_type = access_type;
-    flt.one_page = flt.map_wired = flt.page_wired = wire;
+    flt.one_page = flt.map_wired = flt.page_wired = flt.wire_anew = wire;
     flt.anon_spare = nullptr;
     flt.lower_lock_type = flt.upper_lock_type = RW_WRITER;
     do {
