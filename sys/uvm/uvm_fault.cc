@@ -355,18 +355,26 @@ static int uvm_fault_upper_enter(fault_lookup *ufi, const fault_ctx *flt, uvm_ob
 static int copy_shared_anon(fault_lookup *ufi, fault_ctx *flt, uvm_object *uobj, vm_anon *oanon)
 {
     vm_amap *amap = ufi->entry->aref.ar_amap;
+    vm_page *old = oanon->an_page;
     vm_anon *anon;
 
     flt->promote = true;
     if (!uvm_fault_upgrade(ufi, &flt->upper_lock_type, amap->am_lock, amap, uobj))
         return ERESTART;
     cpu_count(CPU_COUNT_CASE_ANONCOW, 1);
+    const bool was_wired = flt->page_wired && !uvm_fault_wires_page(ufi, flt, old);
     if (int error = uvmfault_promote(ufi, oanon, PGO_DONTCARE, &anon, &flt->anon_spare))
         return error;
     KASSERT(anon->an_lock == oanon->an_lock);
     KASSERT((anon->an_page->flags & (PG_BUSY | PG_FAKE)) == 0);
     KASSERT(oanon->an_ref > 1);
     oanon->an_ref--;
+    if (was_wired) {
+        /* For this entry, which has let go of it. */
+        uvm_pagelock(old);
+        uvm_pageunwire(old);
+        uvm_pageunlock(old);
+    }
     return uvm_fault_upper_enter(ufi, flt, uobj, anon, anon->an_page, oanon);
 }
 

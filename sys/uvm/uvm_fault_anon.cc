@@ -210,14 +210,6 @@ int uvmfault_promote(fault_lookup *ufi, vm_anon *oanon, vm_page *uobjpage, vm_an
     if (source) {
         /* Not a moment with the old page at this address and the new one written elsewhere. */
         pmap *map = ufi->orig_map->pmap;
-        uvm_paddr_t pa;
-        if (VM_MAPENT_ISWIRED(ufi->entry) && pmap_extract(map, ufi->orig_rvaddr, &pa) &&
-            pa == uvm_vm_page_to_phys(source)) {
-            /* It was wired for this entry, which now lets go of it. */
-            uvm_pagelock(source);
-            uvm_pageunwire(source);
-            uvm_pageunlock(source);
-        }
         pmap_remove(map, ufi->orig_rvaddr, ufi->orig_rvaddr + PAGE_SIZE);
         pmap_update(map);
         uvm_pagecopy(source, pg);

@@ -25,7 +25,7 @@ inline std::uint8_t *user_byte(vmspace *vm, vaddr_t va, vm_prot_t access)
             pmap_extract(map, va, &pa);
             if (access & VM_PROT_WRITE)
                 pmap_set_modified(pa & ~uvm_paddr_t{PAGE_MASK});
-            vaddr_t page = pmap_map_poolpage(pa & ~uvm_paddr_t{PAGE_MASK});
+            vaddr_t page = pmap_md_pool_phystov(pa & ~uvm_paddr_t{PAGE_MASK});
             return reinterpret_cast<std::uint8_t *>(page | (va & PAGE_MASK));
         }
         if (uvm_fault_internal(&vm->vm_map_, va, access, 0) != 0)
