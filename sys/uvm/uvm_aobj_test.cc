@@ -1,5 +1,6 @@
 #include "abi/errno.h"
 #include "kern/test/ktest.h"
+#include "machine/pmap_md.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm_aobj.h"
 #include "uvm/uvm_aobj_impl.h"
@@ -48,7 +49,7 @@ static void write_pages(uvm_object *uobj, int first, int count)
     rw_enter(uobj->vmobjlock, RW_WRITER);
     for (int i = 0; i < count; i++) {
         auto *data =
-            reinterpret_cast<unsigned char *>(pmap_map_poolpage(uvm_vm_page_to_phys(pages[i])));
+            reinterpret_cast<unsigned char *>(pmap_md_pool_phystov(uvm_vm_page_to_phys(pages[i])));
         KCHECK_EQ(data[PAGE_SIZE - 1], 0);
         data[PAGE_SIZE - 1] = 1;
         uvm_pagelock(pages[i]);

@@ -136,7 +136,7 @@ static void fork_copied(vm_map *parent, vm_map *child, vm_map_entry *old)
         /* The parent must go on with this very amap, since others may see it too. */
         amap_copy(child, entry, AMAPCOPY_WHOLE, 0, 0);
         rw_write_guard guard(*amap->am_lock);
-        amap_share_protect(old, old->protection & ~VM_PROT_WRITE);
+        amap_share_protect(old, VM_PROT_READ);
     } else {
         write_protect(parent, old);
     }
