@@ -78,6 +78,7 @@
 #include "uvm/uvm_map.h"
 #include "uvm/uvm_page.h"
 #include "uvm/uvm_pdaemon.h"
+#include "uvm/uvm_readahead.h"
 #include "uvm/uvm_swap.h"
 #include "uvm/uvm_ubc.h"
 #include "uvm/uvm_vnode.h"
@@ -277,14 +278,17 @@ device *config_rootfound(const char *, void *)
 /* Nothing runs but the kernel. */
 constinit krwlock exec_lock = {};
 constinit const emul emul_quarix = {.e_name = "quarix"};
+
 int acct_process(lwp *)
 {
     return 0;
 }
+
 void md_child_return(lwp *)
 {
     panic("md_child_return");
 }
+
 int cpu_lwp_setprivate(lwp *, void *)
 {
     panic("cpu_lwp_setprivate");
@@ -331,10 +335,7 @@ static constexpr pcu_ops no_fpu = {0, no_unit_save, no_unit_load, no_unit_releas
 static constexpr pcu_ops no_dsp = {1, no_unit_save, no_unit_load, no_unit_release};
 constinit const pcu_ops *const pcu_ops_md_defs[PCU_UNIT_COUNT] = {&no_fpu, &no_dsp};
 
-/* Processes have no memory of their own, no directory and no timers. */
-void uvm_proc_fork(proc *, proc *child, bool) { child->p_vmspace = &vmspace0; }
-void uvm_proc_exit(proc *) {}
-void uvm_init_limits(proc *) {}
+/* Processes have no directory and no timers. */
 cwdinfo *cwdinit() { return nullptr; }
 void cwdshare(proc *) {}
 void cwdfree(cwdinfo *) {}
@@ -345,7 +346,6 @@ void selsysinit(cpu_info *) {}
 void cache_cpu_init(cpu_info *) {}
 void fstrans_lwp_dtor(lwp *) {}
 void futex_release_all_lwp(lwp *) { panic("futex_release_all_lwp"); }
-void uvm_idle() {}
 /* clang-format on */
 
 /* No program runs, so nothing comes from user mode. */
@@ -367,16 +367,9 @@ int user_page_fault(vaddr_t, vm_prot_t)
 
 /* Virtual memory: nothing is mapped. */
 constinit vmem *kmem_arena = nullptr;
-constinit vm_map *kernel_map = nullptr;
 
-int uvm_fault_internal(vm_map *, vaddr_t, vm_prot_t, int)
-{
-    return EFAULT;
-}
-
-/* No file, no anonymous memory and no swap: these pagers have no objects. */
+/* No file and no device can be mapped: these pagers have no objects. */
 constinit const uvm_pagerops uvm_vnodeops = {};
-constinit const uvm_pagerops aobj_pager = {};
 constinit const uvm_pagerops uvm_deviceops = {};
 constinit const uvm_pagerops ubc_pager = {};
 
@@ -390,49 +383,29 @@ void uvn_has_pages(uvm_object *, bool)
     panic("uvn_has_pages");
 }
 
-void uao_dropswap(uvm_object *, std::uint64_t)
+void uvn_markexec(uvm_object *)
 {
-    panic("uao_dropswap");
+    panic("uvn_markexec");
 }
 
-uvm_object *uao_create(voff_t, int)
+bool uvn_noexec_p(uvm_object *)
 {
-    panic("uao_create");
+    panic("uvn_noexec_p");
 }
 
-void uao_reference(uvm_object *)
+void uvn_describe(uvm_object *, lwp *, kinfo_vmentry *)
 {
-    panic("uao_reference");
+    panic("uvn_describe");
 }
 
-void uao_detach(uvm_object *)
+int uvm_readahead(uvm_object *, voff_t, std::size_t)
 {
-    panic("uao_detach");
+    return 0;
 }
 
-int uvm_fault_wire(vm_map *, vaddr_t, vaddr_t, vm_prot_t, bool)
+int uvm_swap_get(vm_page *, int, int)
 {
-    return ENOMEM;
-}
-
-void uvm_unmap1(vm_map *, vaddr_t, vaddr_t, int)
-{
-    panic("uvm_unmap1");
-}
-
-int uao_find_swslot(uvm_object *, std::uint64_t)
-{
-    panic("uao_find_swslot");
-}
-
-int uao_set_swslot(uvm_object *, std::uint64_t, int)
-{
-    panic("uao_set_swslot");
-}
-
-void uvm_anon_release(vm_anon *)
-{
-    panic("uvm_anon_release");
+    return EIO;
 }
 
 void uvm_swap_free(int, int)
@@ -470,19 +443,14 @@ vm_page *uvm_loanbreak(vm_page *)
     panic("uvm_loanbreak");
 }
 
+int uvm_loanbreak_anon(vm_anon *, uvm_object *)
+{
+    panic("uvm_loanbreak_anon");
+}
+
 bool uvm_swapisfull()
 {
     return true;
-}
-
-vm_map *uvm_km_suballoc(vm_map *, vaddr_t *, vaddr_t *, vsize_t, int, bool, vm_map *)
-{
-    return nullptr;
-}
-
-int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_flag_t)
-{
-    return ENOMEM;
 }
 
 /* No terminal takes output, and no process has one. */
@@ -621,33 +589,6 @@ void fownsignal(pid_t, int, int, int, void *)
     panic("fownsignal");
 }
 
-constinit vmspace vmspace0 = {};
-
-void uvmspace_init(vmspace *vm, pmap *own, vaddr_t, vaddr_t, bool)
-{
-    vm->vm_map_.pmap = own;
-}
-
-int uvm_map_protect(vm_map *, vaddr_t, vaddr_t, vm_prot_t, bool)
-{
-    return EINVAL;
-}
-
-int uvm_io(vm_map *, uio *, int)
-{
-    return EFAULT;
-}
-
-void uvmspace_addref(vmspace *)
-{
-    panic("uvmspace_addref");
-}
-
-void uvmspace_free(vmspace *)
-{
-    panic("uvmspace_free");
-}
-
 device *dkwedge_find_partition(device *, daddr_t, std::uint64_t)
 {
     return nullptr;
@@ -665,46 +606,6 @@ void psignal(proc *, int)
 
 constinit unsigned coherency_unit = 32;
 
-/*
- * Pages for the allocators, from one static arena: blocks of powers of two, aligned to their
- * size. A returned block serves the next request for its size.
- */
-static constexpr unsigned FIRST_ORDERS = 10;
-alignas(PAGE_SIZE) static char first_arena[4 << 20];
-static constinit std::size_t first_arena_used = 0;
-static constinit void *first_free[FIRST_ORDERS] = {};
-
-int uvm_km_kmem_alloc(vmem *, vmem_size_t size, unsigned, vmem_addr_t *address)
-{
-    unsigned order = std::bit_width((size - 1) >> PAGE_SHIFT);
-    spl_guard guard(IPL_HIGH);
-
-    if (order >= FIRST_ORDERS)
-        return ENOMEM;
-    if (void *p = first_free[order]) {
-        first_free[order] = *static_cast<void **>(p);
-        *address = reinterpret_cast<vmem_addr_t>(p);
-        return 0;
-    }
-    std::size_t block = PAGE_SIZE << order;
-    if (sizeof(first_arena) - first_arena_used < block)
-        return ENOMEM;
-    *address = reinterpret_cast<vmem_addr_t>(first_arena + first_arena_used);
-    first_arena_used += block;
-    return 0;
-}
-
-void uvm_km_kmem_free(vmem *, vmem_addr_t address, vmem_size_t size)
-{
-    unsigned order = std::bit_width((size - 1) >> PAGE_SHIFT);
-    spl_guard guard(IPL_HIGH);
-    auto *p = reinterpret_cast<void *>(address);
-    *static_cast<void **>(p) = first_free[order];
-    first_free[order] = p;
-}
-
-constinit vmem *kmem_va_arena = nullptr;
-
 /* Nobody adds up what the pools hold. */
 unsigned pool_totalpages()
 {
@@ -716,21 +617,7 @@ unsigned pool_totalpages_locked()
     return 0;
 }
 
-void uvm_km_bootstrap(vaddr_t, vaddr_t)
-{
-    static constinit vmem kmem_arena_store = {};
-
-    pool_subsystem_init();
-    kmem_arena =
-        vmem_init(&kmem_arena_store, "kmem", VM_MIN_KERNEL_ADDRESS, sizeof(first_arena), PAGE_SIZE,
-                  nullptr, nullptr, nullptr, 0, VM_NOSLEEP | VM_BOOTSTRAP, IPL_VM);
-    vmem_subsystem_init(kmem_arena);
-}
-
-void uvm_km_init()
-{
-    kmem_init();
-}
+constinit volatile unsigned uvm_extrapages = 0;
 
 void uvm_kick_pdaemon() {}
 
@@ -759,46 +646,6 @@ bool uvmpd_dropswap(vm_page *)
     panic("uvmpd_dropswap");
 }
 
-/* clang-format off */
-/* The kernel's map: it has no addresses to give. */
-int kmeminit_nkmempages() { return int(physmem / 4); }
-vaddr_t uvm_km_alloc(vm_map *, vsize_t, vsize_t, uvm_flag_t) { return 0; }
-void uvm_km_free(vm_map *, vaddr_t, vsize_t, uvm_flag_t) { panic("uvm_km_free"); }
-void vm_map_lock(vm_map *) { panic("vm_map_lock"); }
-void vm_map_unlock(vm_map *) { panic("vm_map_unlock"); }
-void uvm_unmap_remove(vm_map *, vaddr_t, vaddr_t, vm_map_entry **, int) { panic("uvm_unmap_remove"); }
-void uvm_unmap_detach(vm_map_entry *, int) { panic("uvm_unmap_detach"); }
-
-/* Kernel stacks, aligned to their size as every block is. */
-void *uvm_uarea_system_alloc(cpu_info *)
-{
-    vmem_addr_t uarea;
-    if (uvm_km_kmem_alloc(nullptr, USPACE, VM_SLEEP, &uarea) != 0)
-        panic("uvm_uarea_system_alloc");
-    return reinterpret_cast<void *>(uarea);
-}
-
-void uvm_uarea_system_free(void *uarea)
-{
-    uvm_km_kmem_free(nullptr, reinterpret_cast<vmem_addr_t>(uarea), USPACE);
-}
-
-void *uvm_uarea_alloc()
-{
-    return uvm_uarea_system_alloc(nullptr);
-}
-
-void uvm_uarea_free(void *uarea)
-{
-    uvm_uarea_system_free(uarea);
-}
-
-void uvm_lwp_exit(lwp *l)
-{
-    uvm_uarea_system_free(l->l_addr);
-    l->l_addr = nullptr;
-}
-
 /* Numbers that only look random: nothing feeds them yet, and every start repeats them. */
 constinit cprng_strong_t *kern_cprng = nullptr;
 
@@ -825,7 +672,10 @@ int ksyms_getval(const char *, const char *, unsigned long *, int)
 /* Nobody traces. */
 void ktr_mib(const int *, unsigned) {}
 void ktr_mibio(int, int, const void *, std::size_t, int) {}
-bool ktr_point(unsigned) { return false; }
+bool ktr_point(unsigned)
+{
+    return false;
+}
 void ktr_genio(int, int, const void *, std::size_t, int) {}
 void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
 
@@ -843,4 +693,9 @@ void ptimer_tick(lwp *, bool) {}
 void addupc_intr(lwp *, vaddr_t)
 {
     panic("addupc_intr");
+}
+
+int proc_find_locked(lwp *, proc **, pid_t)
+{
+    return ESRCH;
 }
