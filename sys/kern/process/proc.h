@@ -69,6 +69,7 @@ enum : unsigned {
     PSL_TRACEDCHILD = 0x1000,
     PSL_CHTRACED = 0x400000,
     PSL_SYSCALL = 0x4000000,
+    PSL_SYSCALLEMU = 0x8000000, /* the debugger answers the call the process is in */
 };
 
 /* `p_lflag`, under `proc_lock`. */
@@ -150,7 +151,7 @@ struct proc {
     int p_traceflag;
     ktrace_file *p_tracep;
     vnode *p_textvp;
-    emul *p_emul;
+    const emul *p_emul;
     const execsw *p_execsw;
     void *p_klist;
     list<lwp, &lwp::l_sigwaiter> p_sigwaiters;

@@ -1,5 +1,6 @@
 /* Process 0, which is the kernel itself, its first thread, and what all processes are kept in. */
 #include "kern/alloc/pool.h"
+#include "kern/exec/emul.h"
 #include "kern/process/limits.h"
 #include "kern/process/lwp_life.h"
 #include "kern/process/pidtable.h"
@@ -27,6 +28,7 @@ constinit proc proc0 = {
     .p_stat = SACTIVE,
     .p_nlwps = 1,
     .p_nrlwps = 1,
+    .p_emul = &emul_quarix,
     .p_nice = 20,
     .p_comm = "system",
     .p_pgrp = &pgrp0,

@@ -19,6 +19,7 @@
 #include "kern/device/evcnt.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/rndsource.h"
+#include "kern/exec/emul.h"
 #include "kern/ipc/futex.h"
 #include "kern/ksyms/ksyms.h"
 #include "kern/module/module.h"
@@ -28,6 +29,7 @@
 #include "kern/process/fork.h"
 #include "kern/process/kthread.h"
 #include "kern/process/lwpctl.h"
+#include "kern/process/sysent.h"
 #include "kern/sched/cpu.h"
 #include "kern/sched/ipi.h"
 #include "kern/sched/pcu.h"
@@ -38,6 +40,7 @@
 #include "kern/sched/xcall.h"
 #include "kern/signal/signal.h"
 #include "kern/start/assert.h"
+#include "kern/start/default_entries.h"
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
 #include "kern/sync/sleepq.h"
@@ -259,6 +262,10 @@ int com_arbus_cnattach(std::uint64_t, std::uint32_t)
     return ENXIO;
 }
 
+/* Nothing that runs programs. */
+constinit const emul emul_quarix = {
+    .e_name = "quarix", .e_sysent = sysent.data(), .e_nomodbits = sysent_nomodbits.data()};
+
 /* Any device tree will do while no driver exists. */
 device *config_rootfound(const char *, void *)
 {
@@ -284,6 +291,9 @@ vaddr_t ras_lookup(proc *, vaddr_t)
 /* clang-format off */
 constinit int ktrace_on = 0;
 
+void ktr_syscall(int, const std::int32_t *, int) { panic("ktr_syscall"); }
+void ktr_sysret(int, int, const std::int32_t *) { panic("ktr_sysret"); }
+void proc_stoptrace(int, int, const register_t *, const register_t *, int) { panic("proc_stoptrace"); }
 void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
 int issignal(lwp *) { panic("issignal"); }
 void postsig(int) { panic("postsig"); }
@@ -530,6 +540,58 @@ int sys_execve(lwp *, const sys_execve_args *, register_t *)
 {
     return ENOSYS;
 }
+
+/*
+ * System calls of missing subsystems answer like numbers without a call. Whoever builds one
+ * deletes its name; until then the function wins over the name here.
+ */
+extern "C" int missing_call(lwp *l, const void *arguments, register_t *results)
+{
+    return sys_nosys(l, arguments, results);
+}
+
+/* clang-format off */
+asm(".irp call, "
+    "exit, fork, read, write, open, close, link, unlink, chdir, fchdir, chmod, chown, obreak, "
+    "getpid_with_ppid, unmount, setuid, getuid_with_euid, geteuid, recvmsg, sendmsg, recvfrom, "
+    "accept, getpeername, getsockname, access, chflags, fchflags, sync, kill, getppid, dup, "
+    "pipe, getegid, profil, ktrace, getgid_with_egid, __getlogin, __setlogin, acct, ioctl, "
+    "revoke, symlink, readlink, umask, chroot, vfork, ovadvise, munmap, mprotect, madvise, "
+    "mincore, getgroups, setgroups, getpgrp, setpgid, dup2, getrandom, fcntl, fsync, "
+    "setpriority, connect, getpriority, bind, setsockopt, listen, getsockopt, readv, writev, "
+    "fchown, fchmod, setreuid, setregid, rename, flock, mkfifo, sendto, shutdown, socketpair, "
+    "mkdir, rmdir, setsid, sysarch, __futex, __futex_set_robust_list, __futex_get_robust_list, "
+    "pread, pwrite, ntp_adjtime, timerfd_create, timerfd_settime, timerfd_gettime, setgid, "
+    "setegid, seteuid, pathconf, fpathconf, getsockopt2, getrlimit, setrlimit, mmap, lseek, "
+    "truncate, ftruncate, mlock, munlock, undelete, getpgid, poll, timer_create, timer_delete, "
+    "timer_getoverrun, fdatasync, mlockall, munlockall, sigqueueinfo, modctl, eventfd, "
+    "__posix_rename, swapctl, minherit, lchmod, lchown, __msync13, __sigaltstack14, __vfork14, "
+    "__posix_chown, __posix_fchown, __posix_lchown, getsid, __clone, fktrace, preadv, pwritev, "
+    "__sigpending14, __sigprocmask14, __sigsuspend14, __getcwd, fchroot, lchflags, issetugid, "
+    "utrace, getcontext, setcontext, _lwp_create, _lwp_exit, _lwp_self, _lwp_wait, _lwp_suspend, "
+    "_lwp_continue, _lwp_wakeup, _lwp_getprivate, _lwp_setprivate, _lwp_kill, _lwp_detach, "
+    "_lwp_unpark, _lwp_unpark_all, _lwp_setname, _lwp_getname, _lwp_ctl, __sigaction_sigtramp, "
+    "rasctl, kqueue, _sched_setparam, _sched_getparam, _sched_setaffinity, _sched_getaffinity, "
+    "sched_yield, _sched_protect, fsync_range, extattrctl, extattr_set_file, extattr_get_file, "
+    "extattr_delete_file, extattr_set_fd, extattr_get_fd, extattr_delete_fd, extattr_set_link, "
+    "extattr_get_link, extattr_delete_link, extattr_list_fd, extattr_list_file, "
+    "extattr_list_link, setxattr, lsetxattr, fsetxattr, getxattr, lgetxattr, fgetxattr, "
+    "listxattr, llistxattr, flistxattr, removexattr, lremovexattr, fremovexattr, __getdents30, "
+    "__socket30, __getfh30, __fhopen40, __mount50, mremap, pset_create, pset_destroy, "
+    "pset_assign, _pset_bind, __posix_fadvise50, __select50, __gettimeofday50, __settimeofday50, "
+    "__utimes50, __adjtime50, __futimes50, __lutimes50, __setitimer50, __getitimer50, "
+    "__clock_gettime50, __clock_settime50, __clock_getres50, __nanosleep50, ____sigtimedwait50, "
+    "__kevent50, __pselect50, __pollts50, __stat50, __fstat50, __lstat50, __getrusage50, "
+    "__timer_settime50, __timer_gettime50, __ntp_gettime50, __wait450, __mknod50, __fhstat50, "
+    "pipe2, dup3, kqueue1, paccept, linkat, renameat, mkfifoat, mknodat, mkdirat, faccessat, "
+    "fchmodat, fchownat, fexecve, fstatat, utimensat, openat, readlinkat, symlinkat, unlinkat, "
+    "futimens, __quotactl, posix_spawn, recvmmsg, sendmmsg, clock_nanosleep, ___lwp_park60, "
+    "posix_fallocate, fdiscard, wait6, clock_getcpuclockid2, __getvfsstat90, __statvfs190, "
+    "__fstatvfs190, __fhstatvfs190, __acl_get_link, __acl_set_link, __acl_delete_link, "
+    "__acl_aclcheck_link, __acl_get_file, __acl_set_file, __acl_get_fd, __acl_set_fd, "
+    "__acl_delete_file, __acl_delete_fd, __acl_aclcheck_file, __acl_aclcheck_fd, lpathconf"
+    "\n.weak sys_\\call\n.set sys_\\call, missing_call\n.endr");
+/* clang-format on */
 
 void psignal(proc *, int)
 {

@@ -2,11 +2,22 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 
 struct syncobj;
 
+/* Facilities: what of a process is recorded, in `p_traceflag`. */
+enum : unsigned {
+    KTR_SYSCALL = 0x2,
+    KTR_SYSRET = 0x4,
+};
+
 extern "C" {
 extern int ktrace_on; /* processes being traced */
+
+/* A system call begins; it returns, the results may be null. */
+void ktr_syscall(int call, const std::int32_t *arguments, int count);
+void ktr_sysret(int call, int error, const std::int32_t *result);
 
 /* The current thread leaves the CPU to sleep, or is back. */
 void ktr_csw(bool out, bool user, const syncobj *);
