@@ -183,6 +183,10 @@ void uvm_unmap_remove(vm_map *, vaddr_t start, vaddr_t end, vm_map_entry **dead,
 void uvm_unmap_detach(vm_map_entry *dead, int flags);
 void uvm_deallocate(vm_map *, vaddr_t, vsize_t);
 int uvm_mapent_trymerge(vm_map *, vm_map_entry *, int flags);
+
+/* Between a kernel buffer and a map that need not be the current one. */
+int uvm_io(vm_map *, uio *, int flags);
+void uvmspace_free(vmspace *);
 }
 
 inline vaddr_t vm_map_min(const vm_map *map)

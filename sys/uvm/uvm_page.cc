@@ -257,11 +257,17 @@ int uvm_availmem(bool cached)
     return pages < 0 ? 0 : int(pages);
 }
 
+/* Every mapping asks for it. There are one or two segments, so a search by halves would cost. */
 vm_page *uvm_phys_to_vm_page(uvm_paddr_t pa)
 {
-    std::size_t index;
-    uvm_physseg_t upm = uvm_physseg_find(atop(pa), &index);
-    return upm == UVM_PHYSSEG_TYPE_INVALID ? nullptr : &vm_physmem[upm].pgs[index];
+    const uvm_pfn_t frame = atop(pa);
+
+    for (int i = 0; i < vm_nphysseg; i++) {
+        const uvm_physseg &seg = vm_physmem[i];
+        if (frame - seg.start < seg.end - seg.start)
+            return &seg.pgs[std::size_t(frame - seg.start)];
+    }
+    return nullptr;
 }
 
 bool uvm_pageismanaged(uvm_paddr_t pa)

@@ -12,6 +12,7 @@ struct prop_number;
 
 extern "C" {
 prop_number *prop_number_create_unsigned(std::uint64_t);
+bool prop_dictionary_get_bool(prop_dictionary *, const char *key, bool *value); /* false: none */
 bool prop_dictionary_set(prop_dictionary *, const char *key, void *value);
 void prop_object_release(void *);
 }

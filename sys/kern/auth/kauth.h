@@ -1,42 +1,30 @@
 /*
- * Authorisation. Code that is about to do something privileged asks with the credentials of
- * who wants it; listeners decide. 0 or an error number.
+ * Authorisation. Code that is about to do something privileged asks, with the credentials of
+ * who wants it, in the scope that the action belongs to. The listeners of the scope answer:
+ * one that denies decides, else one that allows. When nobody decides, it is allowed only
+ * while no security model is loaded.
+ *
+ * Requests are made by threads, take no lock and may sleep in a listener.
  */
 #pragma once
 
-#include "abi/types.h"
+#include "kern/auth/actions.h"
+#include "kern/auth/cred.h"
 
-struct kauth_cred;
-struct proc;
+struct kauth_listener;
+struct kauth_scope;
+struct tty;
+struct vnode;
 
-/* Actions of the system scope, and what exactly is asked. */
-enum kauth_system_action : int {
-    KAUTH_SYSTEM_CPU = 4,
-    KAUTH_SYSTEM_REBOOT = 10,
-    KAUTH_SYSTEM_SYSCTL = 13,
-    KAUTH_SYSTEM_TIME = 14,
+enum kauth_result : int {
+    KAUTH_RESULT_ALLOW = 0,
+    KAUTH_RESULT_DENY = 1,
+    KAUTH_RESULT_DEFER = 2,
 };
 
-enum kauth_system_req : int {
-    KAUTH_REQ_SYSTEM_CPU_SETSTATE = 3,
-    KAUTH_REQ_SYSTEM_SYSCTL_ADD = 12,
-    KAUTH_REQ_SYSTEM_SYSCTL_DELETE = 13,
-    KAUTH_REQ_SYSTEM_SYSCTL_DESC = 14,
-    KAUTH_REQ_SYSTEM_SYSCTL_MODIFY = 15,
-    KAUTH_REQ_SYSTEM_SYSCTL_PRVT = 16,
-    KAUTH_REQ_SYSTEM_TIME_TIMECOUNTERS = 21,
-};
-
-/* Actions of the process scope. */
-enum kauth_process_action : int {
-    KAUTH_PROCESS_PTRACE = 8,
-    KAUTH_PROCESS_RLIMIT = 9,
-};
-
-enum kauth_process_req : int {
-    KAUTH_REQ_PROCESS_CPUTIME = 2,
-    KAUTH_REQ_PROCESS_RLIMIT_EXCEED = 13,
-};
+/* The cookie is the scope's. */
+using kauth_scope_callback = int(kauth_cred *, std::uint64_t action, void *cookie, void *, void *,
+                                 void *, void *);
 
 /* A number in place of one of the pointers that an authorisation is asked with. */
 inline void *KAUTH_ARG(unsigned long number)
@@ -45,10 +33,56 @@ inline void *KAUTH_ARG(unsigned long number)
 }
 
 extern "C" {
-void kauth_cred_hold(kauth_cred *);
-void kauth_cred_free(kauth_cred *);
-uid_t kauth_cred_getuid(kauth_cred *);
+extern kauth_scope *kauth_builtin_scope_generic;
+extern kauth_scope *kauth_builtin_scope_system;
+extern kauth_scope *kauth_builtin_scope_process;
+extern kauth_scope *kauth_builtin_scope_network;
+extern kauth_scope *kauth_builtin_scope_machdep;
+extern kauth_scope *kauth_builtin_scope_device;
+extern kauth_scope *kauth_builtin_scope_cred;
+extern kauth_scope *kauth_builtin_scope_vnode;
 
-int kauth_authorize_process(kauth_cred *, int action, proc *, void *, void *, void *);
+/* Null when the name is taken. The name is not copied; the first listener may be null. */
+kauth_scope *kauth_register_scope(const char *identifier, kauth_scope_callback *, void *cookie);
+/* Nobody may ask in the scope any more. Its listeners go with it. */
+void kauth_deregister_scope(kauth_scope *);
+
+/* Null when there is no such scope. */
+kauth_listener *kauth_listen_scope(const char *identifier, kauth_scope_callback *, void *);
+/* Returns once nobody is in the listener any more, so it must not be called from one. */
+void kauth_unlisten_scope(kauth_listener *);
+
+/* All of them: 0 or EPERM. */
+int kauth_authorize_action(kauth_scope *, kauth_cred *, std::uint64_t action, void *, void *,
+                           void *, void *);
+int kauth_authorize_generic(kauth_cred *, int action, void *);
 int kauth_authorize_system(kauth_cred *, int action, int request, void *, void *, void *);
+int kauth_authorize_process(kauth_cred *, int action, proc *, void *, void *, void *);
+int kauth_authorize_network(kauth_cred *, int action, int request, void *, void *, void *);
+int kauth_authorize_machdep(kauth_cred *, int action, void *, void *, void *, void *);
+int kauth_authorize_device(kauth_cred *, int action, void *, void *, void *, void *);
+int kauth_authorize_device_tty(kauth_cred *, int action, tty *);
+int kauth_authorize_device_spec(kauth_cred *, int access, vnode *);
+int kauth_authorize_device_passthru(kauth_cred *, dev_t, unsigned long bits, void *data);
+
+/*
+ * 0, EACCES, or the file system's own decision, which stands when no listener has one; -1
+ * there says that the file system decides when it does the work.
+ */
+int kauth_authorize_vnode(kauth_cred *, std::uint64_t action, vnode *, vnode *directory,
+                          int fs_decision);
+
+/* What a file system's access mode means as an action. */
+std::uint64_t kauth_accmode_to_action(unsigned accmode);
+std::uint64_t kauth_extattr_action(unsigned accmode);
 }
+
+/* Tell the listeners of the credential scope of an event; they have no say. */
+enum kauth_cred_event : int {
+    KAUTH_CRED_INIT = 1,
+    KAUTH_CRED_FORK = 2,
+    KAUTH_CRED_COPY = 3,
+    KAUTH_CRED_FREE = 4,
+    KAUTH_CRED_CHROOT = 5,
+};
+void kauth_cred_hook(kauth_cred *, kauth_cred_event, void *, void *);

@@ -1,9 +1,125 @@
-/* Descriptor tables: each thread holds its process's; who drops the last hold closes all. */
+/*
+ * Descriptor tables: which open file each small number of a process stands for.
+ *
+ * The threads of a process share its table, and so do processes that were forked that way. A
+ * descriptor is empty, reserved (by an open in progress: `ff_allocated`), open (`ff_file`) or
+ * closing (FR_CLOSING, while others still use it), and then empty again.
+ *
+ * Looking a descriptor up takes no lock: the caller counts itself in `ff_refcnt`, then reads
+ * `ff_file`. A close clears `ff_file`, then looks at the count, so one of the two sees the
+ * other. While a table has one holder nobody can come between, and plain arithmetic does.
+ *
+ * `fd_lock` guards all else. Lock order: `fd_lock`, a file's `f_lock`.
+ */
 #pragma once
 
+#include "kern/descriptor/file.h"
+#include "kern/sync/condvar.h"
+#include "machine/cache_line.h"
+
 struct lwp;
+struct proc;
+struct socket;
+
+inline constexpr unsigned NDFILE = 20;    /* descriptors of a table as it is */
+inline constexpr unsigned NDFDFILE = 6;   /* and records for the first ones */
+inline constexpr unsigned NDENTRIES = 32; /* bits of a word of the maps */
+inline constexpr unsigned NDLOWORDS = 32; /* words of the lower map that one of the upper covers */
+
+enum : unsigned {
+    FR_CLOSING = 0x80000000, /* in `ff_refcnt`: the last user wakes who closes */
+    FR_MASK = ~FR_CLOSING,
+};
+
+struct fdfile {
+    bool ff_exclose; /* close at exec */
+    bool ff_allocated;
+    volatile unsigned ff_refcnt;
+    file *volatile ff_file;
+    knote *ff_knlist;
+    condvar_t ff_closing;
+};
+using fdfile_t = fdfile;
+
+struct fdtab {
+    unsigned dt_nfiles;
+    fdtab *dt_link; /* one that this replaced: somebody may still be reading it */
+    fdfile *dt_ff[];
+};
+
+struct filedesc {
+    struct builtin : fdfile {
+        char padding[COHERENCY_UNIT - sizeof(fdfile)];
+    } fd_dfdfile[NDFDFILE];
+    kmutex fd_lock;
+    fdtab *volatile fd_dt;
+    std::uint32_t *fd_himap; /* a bit for each full word of the lower map */
+    std::uint32_t *fd_lomap; /* a bit for each descriptor that is not empty */
+    void *fd_knhash;         /* event notes about other things than descriptors */
+    int fd_lastkqfile;
+    int fd_lastfile; /* the highest that is not empty; -1: none */
+    volatile unsigned fd_refcnt;
+    unsigned long fd_knhashmask;
+    unsigned fd_freefile; /* all below are in use */
+    bool fd_exclose;      /* one may be to be closed at exec */
+    struct {
+        unsigned dt_nfiles;
+        fdtab *dt_link;
+        fdfile *dt_ff[NDFILE];
+    } fd_dtbuiltin;
+    std::uint32_t fd_dhimap[1];
+    std::uint32_t fd_dlomap[NDLOWORDS];
+};
 
 extern "C" {
+/*
+ * The file of a descriptor of the current thread, or null. Whoever gets one gives it back with
+ * fd_putfile() or fd_close(), once.
+ */
+file *fd_getfile(unsigned fd);
+void fd_putfile(unsigned fd);
+int fd_getvnode(unsigned fd, file **);         /* EBADF, EINVAL */
+int fd_getsock(unsigned fd, struct socket **); /* EBADF, ENOTSOCK */
+int fd_getsock1(unsigned fd, struct socket **, file **);
+void fd_putvnode(unsigned fd);
+void fd_putsock(unsigned fd);
+/* From any process that cannot exit meanwhile, for closef(). */
+file *fd_getfile2(proc *, unsigned fd);
+bool fd_isused(filedesc *, unsigned fd);
+
+/* Close a descriptor that was looked up. EBADF: somebody else was faster. */
+int fd_close(unsigned fd);
+
+/* Reserve the lowest free number from `want` on. ENOSPC: fd_tryexpand(), and again. EMFILE. */
+int fd_alloc(proc *, int want, int *fd);
+void fd_tryexpand(proc *);
+/* A number and a new file, for fd_affix() when the file is open, else fd_abort(). */
+int fd_allocfile(file **, int *fd);
+void fd_affix(proc *, file *, unsigned fd);
+void fd_abort(proc *, file *, unsigned fd);
+
+int fd_dup(file *, int minimum, int *fd, bool exclose);
+int fd_dup2(file *, unsigned fd, int flags);
+void fd_set_exclose(lwp *, unsigned fd, bool);
+
+/* Tables. A new process gets a new one, a copy of the current process's, or that one itself. */
+filedesc *fd_init(filedesc *);
+filedesc *fd_copy();
+void fd_share(proc *);
 void fd_hold(lwp *);
-void fd_free(); /* the current thread's hold */
+void fd_free(); /* the current thread's hold; the last one closes everything */
+void fd_closeexec();
+
+/*
+ * A device's open may leave a descriptor in place of a device: EMOVEFD says that the new
+ * file stands there, EDUPFD that it is to be duplicated; `l_dupfd` has the number.
+ */
+int fd_clone(file *, unsigned fd, int flags, const fileops *, void *data);
+int fd_dupopen(int old, bool moveit, int flags, int *fd);
+int filedescopen(dev_t, int flags, int mode, lwp *);
+
+/* Take off what event queues have hung on a descriptor. */
+void knote_fdclose(unsigned fd);
+
+extern filedesc filedesc0; /* the kernel's */
 }

@@ -26,6 +26,12 @@ void setroot(device *booted, int partition);
 device *dkwedge_find_partition(device *disk, daddr_t start, std::uint64_t blocks);
 }
 
+/* Of the 20 bits of a minor number 8 stand below the major number and 12 above it. */
+constexpr unsigned minor(dev_t dev)
+{
+    return (dev >> 12 & 0xfff00) | (dev & 0xff);
+}
+
 /* The low bits of a disk's minor number. */
 constexpr int DISKPART(dev_t dev)
 {

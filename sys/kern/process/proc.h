@@ -38,6 +38,7 @@ enum proc_state : std::uint8_t {
 
 /* `p_flag`, under `p_lock` or before the process is visible. */
 enum : unsigned {
+    PK_ADVLOCK = 0x1, /* may hold locks on parts of files */
     PK_SYSTEM = 0x2,
     PK_SUGID = 0x100, /* credentials changed by a set-id program */
     PK_KMEM = 0x200,
@@ -205,6 +206,19 @@ extern int maxproc;
 /* With proc_lock held; the release drops it. */
 void proc_sesshold(session *);
 void proc_sessrele(session *);
+
+int pgid_in_session(proc *, pid_t); /* EPERM, EINVAL; a negative number: that process's group */
+
+/*
+ * Changing the current process's credential: enter returns with p_lock held, leave releases
+ * it, installs the new one and frees the old one. `setid`: the process is marked as one that
+ * has changed its identity.
+ */
+void proc_crmod_enter();
+void proc_crmod_leave(kauth_cred *wanted, kauth_cred *old, bool setid);
+
+int proc_vmspace_getref(proc *, vmspace **); /* EFAULT: it is on its way out */
+int get_expose_address(proc *);              /* may the caller see kernel addresses in it? */
 
 /* 1 when the second process, of which the thread is one, is the more interesting to a user. */
 int proc_compare(const proc *, const lwp *, const proc *, const lwp *);

@@ -1,5 +1,7 @@
 /* Process 0, which is the kernel itself, its first thread, and what all processes are kept in. */
 #include "kern/alloc/pool.h"
+#include "kern/auth/cred.h"
+#include "kern/descriptor/filedesc.h"
 #include "kern/exec/emul.h"
 #include "kern/process/limits.h"
 #include "kern/process/lwp_life.h"
@@ -12,6 +14,7 @@
 #include "kern/sync/turnstile.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
+#include "uvm/uvm_map.h"
 
 static constinit char defcorename[] = "%n.core";
 static constinit char lwp0_name[LWP_NAME_SIZE] = "swapper";
@@ -24,6 +27,7 @@ constinit plimit limit0 = {};
 constinit proc proc0 = {
     .p_stats = &pstats0,
     .p_limit = &limit0,
+    .p_vmspace = &vmspace0,
     .p_flag = PK_SYSTEM | PK_NOCLDWAIT,
     .p_stat = SACTIVE,
     .p_nlwps = 1,
@@ -119,5 +123,7 @@ void proc0_init()
     allproc.push_front(p);
     pgrp0.pg_members.push_front(p);
     pid_table_enter_first(p, &lwp0, &pgrp0);
+    p->p_cred = cred0 = kauth_cred_alloc();
     init_limits();
+    p->p_fd = lwp0.l_fd = fd_init(&filedesc0);
 }

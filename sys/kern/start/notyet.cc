@@ -63,6 +63,8 @@
 #include "machine/direct_map.h"
 #include "machine/ipl.h"
 #include "machine/machdep.h"
+#include "secmodel/orq44/orq44.h"
+#include "secmodel/suser/suser.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm_anon.h"
 #include "uvm/uvm_aobj.h"
@@ -104,7 +106,6 @@ void module_init() {}
 void module_hook_init() {}
 void module_start_unload_thread() {}
 void module_builtin_require_force() {}
-void module_init_class(modclass) {}
 
 /* Memory. */
 void ubc_init() {}
@@ -118,7 +119,6 @@ void uvm_swap_init() {}
 void signal_init() {}
 void resource_init() {}
 void uid_init() {}
-void fd_sys_init() {}
 void kqueue_init() {}
 void futex_sys_init() {}
 void acct_init() {}
@@ -127,10 +127,6 @@ void ktrinit() {}
 void procinit_sysctl() {}
 void exec_init(int) {}
 int chgproccnt(uid_t, int) { return 0; }
-
-/* Security and randomness. */
-void kauth_init() {}
-void secmodel_init() {}
 void rnd_init() {}
 void cprng_init() {}
 void rnd_init_softint() {}
@@ -182,6 +178,15 @@ void if_attachdomain() {}
 void domaininit(bool) {}
 
 /* clang-format on */
+
+/* Without a framework for modules, the models that no system can do without start by themselves. */
+void module_init_class(modclass modules)
+{
+    if (modules != MODULE_CLASS_SECMODEL)
+        return;
+    suser_modinfo.mi_modcmd(MODULE_CMD_INIT, nullptr);
+    secmodel_orq44_modinfo.mi_modcmd(MODULE_CMD_INIT, nullptr);
+}
 
 /* Start-up goes on without a first process and a root file system. */
 int fork1(lwp *, int, int, void *, std::size_t, void (*)(void *), void *, register_t *)
@@ -240,6 +245,11 @@ prop_dictionary *device_properties(device *)
 prop_number *prop_number_create_unsigned(std::uint64_t)
 {
     return nullptr;
+}
+
+bool prop_dictionary_get_bool(prop_dictionary *, const char *, bool *)
+{
+    return false;
 }
 
 bool prop_dictionary_set(prop_dictionary *, const char *, void *)
@@ -313,15 +323,9 @@ constinit const pcu_ops *const pcu_ops_md_defs[PCU_UNIT_COUNT] = {&no_fpu, &no_d
 /* Threads have no descriptors, no credentials and no memory of their own. */
 void selsysinit(cpu_info *) {}
 void cache_cpu_init(cpu_info *) {}
-void fd_hold(lwp *) {}
-void fd_free() {}
 void fstrans_lwp_dtor(lwp *) {}
 void futex_release_all_lwp(lwp *) { panic("futex_release_all_lwp"); }
 void lwp_ctl_free(lwp *) { panic("lwp_ctl_free"); }
-void kauth_cred_hold(kauth_cred *) {}
-void kauth_cred_free(kauth_cred *) {}
-uid_t kauth_cred_getuid(kauth_cred *) { return 0; }
-int kauth_authorize_process(kauth_cred *, int, proc *, void *, void *, void *) { return EPERM; }
 int chglwpcnt(uid_t, int) { return 0; }
 void uvm_idle() {}
 /* clang-format on */
@@ -529,6 +533,70 @@ int VOP_CLOSE(vnode *, int, kauth_cred *)
 void VOP_UNLOCK(vnode *)
 {
     panic("VOP_UNLOCK");
+}
+
+/* No file is one of a file system. */
+int VOP_ADVLOCK(vnode *, void *, int, flock *, int)
+{
+    return EOPNOTSUPP;
+}
+
+bool vn_is_revoked(const vnode *)
+{
+    panic("vn_is_revoked");
+}
+
+void vn_describe(const vnode *, bool, kinfo_file *)
+{
+    panic("vn_describe");
+}
+
+void knote_fdclose(unsigned)
+{
+    panic("knote_fdclose");
+}
+
+void fownsignal(pid_t, int, int, int, void *)
+{
+    panic("fownsignal");
+}
+
+/* The kernel is the only process, and never changes its identity. */
+int pgid_in_session(proc *, pid_t)
+{
+    return EINVAL;
+}
+
+void proc_crmod_enter()
+{
+    panic("proc_crmod_enter");
+}
+
+void proc_crmod_leave(kauth_cred *, kauth_cred *, bool)
+{
+    panic("proc_crmod_leave");
+}
+
+int proc_vmspace_getref(proc *, vmspace **)
+{
+    return EFAULT;
+}
+
+int get_expose_address(proc *)
+{
+    return 0;
+}
+
+constinit vmspace vmspace0 = {.vm_map_ = {.pmap = &kernel_pmap_store}};
+
+int uvm_io(vm_map *, uio *, int)
+{
+    return EFAULT;
+}
+
+void uvmspace_free(vmspace *)
+{
+    panic("uvmspace_free");
 }
 
 device *dkwedge_find_partition(device *, daddr_t, std::uint64_t)
@@ -760,11 +828,9 @@ int ksyms_getval(const char *, const char *, unsigned long *, int)
 /* Nobody traces, and there are no credentials: only the kernel itself may do what is asked. */
 void ktr_mib(const int *, unsigned) {}
 void ktr_mibio(int, int, const void *, std::size_t, int) {}
-
-int kauth_authorize_system(kauth_cred *, int, int, void *, void *, void *)
-{
-    return EPERM;
-}
+bool ktr_point(unsigned) { return false; }
+void ktr_genio(int, int, const void *, std::size_t, int) {}
+void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
 
 void rnd_add_data(rndsource *, const void *, std::uint32_t, std::uint32_t) {}
 void rnd_add_uint32(rndsource *, std::uint32_t) {}

@@ -4,12 +4,14 @@
 #include <cstddef>
 #include <cstdint>
 
+struct iovec;
 struct syncobj;
 
 /* Facilities: what of a process is recorded, in `p_traceflag`. */
 enum : unsigned {
     KTR_SYSCALL = 0x2,
     KTR_SYSRET = 0x4,
+    KTR_GENIO = 0x10,
 };
 
 extern "C" {
@@ -21,6 +23,13 @@ void ktr_sysret(int call, int error, const std::int32_t *result);
 
 /* The current thread leaves the CPU to sleep, or is back. */
 void ktr_csw(bool out, bool user, const syncobj *);
+
+/* Does the current process record any of these? To be asked when ktrace_on is set. */
+bool ktr_point(unsigned facilities);
+
+/* Data that went to (0) or came from (1) the current process by a descriptor. */
+void ktr_genio(int descriptor, int direction, const void *user, std::size_t length, int error);
+void ktr_geniov(int descriptor, int direction, const iovec *, std::size_t length, int error);
 
 /* A sysctl request: its name, and the data that went out (0) or came in (1). */
 void ktr_mib(const int *name, unsigned namelen);

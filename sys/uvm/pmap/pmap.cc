@@ -36,7 +36,7 @@ void pmap_bootstrap_common()
 
 void pmap_init()
 {
-    pool_setlowat(&pmap_pv_pool, pmap_pv_lowat);
+    pool_setlowat(&pmap_pv_cache.pc_pool, pmap_pv_lowat);
     pmap_page_colormask = vaddr_t(uvmexp.colormask) << PAGE_SHIFT;
     pmap_md_init();
     pmap_initialized = true;
@@ -82,6 +82,8 @@ void pmap_destroy(pmap *map)
     }
     membar_acquire();
     pmap_count(pmap_event::destroyed);
+    KASSERTMSG(map->pm_stats.resident_count == 0, "%d pages still mapped",
+               map->pm_stats.resident_count);
     {
         kpreempt_guard guard;
         if (is_loaded(map))

@@ -99,7 +99,7 @@ static bool enter(pmap *map, vaddr_t va, uvm_paddr_t pa, vm_prot_t prot, unsigne
     const bool kernel = map == pmap_kernel();
     vm_page *pg = uvm_phys_to_vm_page(pa & ~PA_ATTRIBUTES);
 
-    pt_entry_t *ptep = pmap_pte_reserve(map, va, PMAP_CANFAIL);
+    pt_entry_t *ptep = pmap_pte_find_or_make(map, va, PMAP_CANFAIL);
     if (!ptep)
         return false;
     /* A page that a user has at this address already is on its list. */
@@ -183,7 +183,7 @@ void pmap_kenter_pa(vaddr_t va, uvm_paddr_t pa, vm_prot_t prot, unsigned flags)
         uvm_wait("pmapkenter");
 
     kpreempt_guard guard;
-    pt_entry_t *ptep = pmap_pte_reserve(pmap_kernel(), va, 0);
+    pt_entry_t *ptep = pmap_pte_find_or_make(pmap_kernel(), va, 0);
     KASSERT_TEXT(!(*ptep & PTE_V), "!pte_valid_p(*ptep)");
     if (tracked)
         pmap_enter_pv(pmap_kernel(), va, pg, &pte, PV_KENTER, spares);
@@ -231,7 +231,7 @@ bool pmap_pte_write_protect(pmap *map, vaddr_t va, pt_entry_t *ptep)
 
     if (pte != old) {
         *ptep = pte;
-        pmap_tlb_update_addr(map, va, pte, PMAP_TLB_NEED_IPI);
+        pmap_tlb_update_addr(map, va, pte, 0);
     }
     return old & PTE_D;
 }

@@ -8,12 +8,10 @@
 
 struct pool;
 struct pool_allocator;
+struct pool_cache;
 
-/* Beside PMAP_TLB_INSERT, updates may ask for other CPUs to be told. There are none. */
-enum : unsigned {
-    PMAP_TLB_NEED_IPI = 1,
-    PMAP_TLB_INSERT = 2, /* the address is about to be used */
-};
+/* Make a TLB entry where there is none: the address is about to be used. */
+inline constexpr unsigned PMAP_TLB_INSERT = 2;
 
 /*
  * Entries that are on no page's list. Taking one from the pool and giving it back may sleep,
@@ -52,7 +50,7 @@ private:
 extern "C" {
 extern kmutex pmap_pvlist_mutex; /* the mapping lists of all pages; before the TLB's lock */
 extern pool pmap_pmap_pool;
-extern pool pmap_pv_pool;
+extern pool_cache pmap_pv_cache; /* of pool "pvpl" */
 extern pool_allocator pmap_pv_page_allocator;
 
 void pmap_bootstrap_common();
@@ -94,6 +92,11 @@ inline pt_entry_t *pmap_pte_find(pmap *map, vaddr_t va)
 {
     pt_entry_t *table = map->pm_segtab->seg_tab[va >> SEGSHIFT & 127];
     return table ? table + (va >> PAGE_SHIFT & (NPTEPG - 1)) : nullptr;
+}
+inline pt_entry_t *pmap_pte_find_or_make(pmap *map, vaddr_t va, unsigned flags)
+{
+    pt_entry_t *pte = pmap_pte_find(map, va);
+    return __builtin_expect(pte != nullptr, 1) ? pte : pmap_pte_reserve(map, va, flags);
 }
 inline pt_entry_t pte_invalid(const pmap *map)
 {

@@ -7,7 +7,7 @@
 #include "uvm/pmap/pmap_impl.h"
 
 constinit kmutex pmap_pvlist_mutex = {};
-constinit pool pmap_pv_pool = {};
+constinit pool_cache pmap_pv_cache = {};
 
 void pmap_pvlist_lock_init(std::size_t)
 {
@@ -16,7 +16,7 @@ void pmap_pvlist_lock_init(std::size_t)
 
 bool pv_spares::get()
 {
-    auto *pv = static_cast<pv_entry *>(pool_get(&pmap_pv_pool, PR_NOWAIT));
+    auto *pv = static_cast<pv_entry *>(pool_cache_get(&pmap_pv_cache, PR_NOWAIT));
     if (pv)
         put(pv);
     return pv;
@@ -25,7 +25,7 @@ bool pv_spares::get()
 void pv_spares::release()
 {
     while (first_)
-        pool_put(&pmap_pv_pool, take());
+        pool_cache_put(&pmap_pv_cache, take());
 }
 
 static bool matches(const pv_entry *pv, const pmap *map, vaddr_t va)
@@ -211,19 +211,18 @@ bool pmap_clear_modify(vm_page *pg)
     kpreempt_guard preempt_guard;
 
     pmap_count(pmap_event::clear_modifies);
-    if (md->mdpg_attrs & VM_PAGEMD_EXECPAGE) {
-        if (md->mdpg_first.pv_pmap) {
-            pmap_page_syncicache(pg);
-            pmap_count(pmap_event::exec_synced_clear_modify);
-        } else {
-            pmap_page_clear_attributes(md, VM_PAGEMD_EXECPAGE);
+    bool modified = pmap_page_clear_attributes(md, VM_PAGEMD_MODIFIED);
+    if (!md->mdpg_first.pv_pmap) {
+        if (pmap_page_clear_attributes(md, VM_PAGEMD_EXECPAGE))
             pmap_count(pmap_event::exec_uncached_clear_modify);
-        }
+        return modified;
     }
-    if (!pmap_page_clear_attributes(md, VM_PAGEMD_MODIFIED))
+    if (!modified)
         return false;
-    if (!md->mdpg_first.pv_pmap)
-        return true;
+    if (md->mdpg_attrs & VM_PAGEMD_EXECPAGE) {
+        pmap_page_syncicache(pg);
+        pmap_count(pmap_event::exec_synced_clear_modify);
+    }
 
     mutex_spin_guard guard(pmap_pvlist_mutex);
     for (pv_entry *pv = &md->mdpg_first; pv; pv = pv->pv_next) {
@@ -295,6 +294,6 @@ void pmap_page_cache(vm_page_md *md, bool cached)
         if (!(*ptep & PTE_V))
             continue;
         *ptep = (*ptep & ~PTE_CACHE) | (cached ? pte_cached() : PTE_UNCACHED);
-        pmap_tlb_update_addr(pv->pv_pmap, trunc_page(pv->pv_va), *ptep, PMAP_TLB_NEED_IPI);
+        pmap_tlb_update_addr(pv->pv_pmap, trunc_page(pv->pv_va), *ptep, 0);
     }
 }

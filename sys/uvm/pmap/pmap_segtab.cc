@@ -100,7 +100,7 @@ void pmap_pte_process(pmap *map, vaddr_t start, vaddr_t end, pte_callback_t call
         vaddr_t next = (start & -NBSEG) + NBSEG; /* 0 behind the last segment */
         if (next == 0 || next > end)
             next = end;
-        if (pt_entry_t *pte = pmap_pte_lookup(map, start))
+        if (pt_entry_t *pte = pmap_pte_find(map, start))
             callback(map, start, next, pte, argument);
         start = next;
     }

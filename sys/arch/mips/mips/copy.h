@@ -1,16 +1,10 @@
-/* Single accesses to memory that may not be there; see machine/copy.h for the longer ones. */
+/* Accesses to memory that may not be there, beyond those that the core uses. */
 #pragma once
 
 #include "abi/types.h"
+#include "machine/copy.h"
 
 extern "C" {
-int _ufetch_8(const std::uint8_t *user, std::uint8_t *value);
-int _ufetch_16(const std::uint16_t *user, std::uint16_t *value);
-int _ufetch_32(const std::uint32_t *user, std::uint32_t *value);
-int _ustore_8(std::uint8_t *user, std::uint8_t);
-int _ustore_16(std::uint16_t *user, std::uint16_t);
-int _ustore_32(std::uint32_t *user, std::uint32_t);
-
 /* A program's instruction: all ones when it cannot be read. */
 std::uint32_t mips_ufetch32(vaddr_t user);
 int mips_ustore32_isync(vaddr_t user, std::uint32_t instruction); /* 0 or -1 */

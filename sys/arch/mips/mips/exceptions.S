@@ -59,12 +59,11 @@ ENTRY(tlb_refill_vector)
     bltz    $k0, kernel_address
     lw      $k1, %lo(cpu_info_store + CI_PMAP_USER_SEGTAB)($k1)
 root_found:
-    srl     $k0, $k0, 24
+    rotr    $k0, $k0, 24                    /* the segment at the bottom, the page at the top */
     ins     $k1, $k0, 2, 7
     lw      $k1, 0($k1)
-    mfc0    $k0, C0_BADVADDR
+    srl     $k0, $k0, 21
     beqz    $k1, general_exception_vector   /* no page-table page */
-    srl     $k0, $k0, 13
     ins     $k1, $k0, 2, 11
     lw      $k0, 0($k1)
     ins     $k0, $zero, 30, 2               /* software bits */

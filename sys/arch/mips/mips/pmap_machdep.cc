@@ -88,7 +88,8 @@ void pmap_bootstrap()
     map_nothing(count);
 
     pool_init(&pmap_pmap_pool, sizeof(pmap), 0, 0, 0, "pmappl", &pool_allocator_nointr, IPL_NONE);
-    pool_init(&pmap_pv_pool, sizeof(pv_entry), 0, 0, 0, "pvpl", &pmap_pv_page_allocator, IPL_NONE);
+    pool_cache_bootstrap(&pmap_pv_cache, sizeof(pv_entry), 0, 0, 0, "pvpl", &pmap_pv_page_allocator,
+                         IPL_NONE, nullptr, nullptr, nullptr);
     tlb_set_asid(KERNEL_PID);
 }
 

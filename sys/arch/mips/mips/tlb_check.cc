@@ -24,7 +24,7 @@ bool pmap_md_tlb_check_entry(void *context, vaddr_t va, std::uint32_t asid, pt_e
 {
     auto *map = static_cast<pmap *>(context);
 
-    if (asid != map->pm_pai[0].pai_asid)
+    if (asid != map->pm_pai[0].pai_asid || (asid == 0 && map != pmap_kernel()))
         return true;
     if (!(pte & PTE_V)) {
         KASSERTMSG_TEXT(pte == PTE_G, "pte == MIPS3_PG_G", "va %#x pte %#x", unsigned(va), pte);

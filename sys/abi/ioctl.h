@@ -1,0 +1,32 @@
+/*
+ * Commands of ioctl(). A command's word says how large its argument is and which way it goes;
+ * the kernel moves it between the program's memory and a buffer of its own.
+ */
+#pragma once
+
+#include <cstdint>
+
+enum : std::uint32_t {
+    IOC_VOID = 0x20000000, /* no argument, or a number */
+    IOC_OUT = 0x40000000,  /* from the kernel */
+    IOC_IN = 0x80000000,
+};
+
+constexpr std::uint32_t IOCPARM_LEN(std::uint32_t command)
+{
+    return command >> 16 & 0x1fff;
+}
+constexpr char IOCGROUP(std::uint32_t command)
+{
+    return command >> 8 & 0xff;
+}
+
+/* For every kind of file. */
+enum : std::uint32_t {
+    FIOCLEX = 0x20006601,  /* close the descriptor at exec */
+    FIONCLEX = 0x20006602, /* do not */
+    FIOASYNC = 0x8004667d,
+    FIONBIO = 0x8004667e,
+    TIOCSPGRP = 0x80047476, /* int: the owner, a process group */
+    TIOCGPGRP = 0x40047477,
+};

@@ -1,0 +1,241 @@
+/*
+ * Scopes, their listeners, and how their answers become one.
+ *
+ * A request walks the listeners without a lock, and a listener may sleep. So each walk is
+ * counted, on one of two sides: who removes a listener turns new walks to the other side,
+ * waits until the old one is empty, and does that again for the other. After that no walk can
+ * have seen the listener.
+ */
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
+#include "kern/auth/kauth.h"
+#include "kern/sched/switch.h"
+#include "kern/start/assert.h"
+#include "kern/start/steps.h"
+#include "kern/sync/rwlock.h"
+#include "lib/libkern/list.h"
+#include "lib/libkern/string.h"
+#include "machine/atomic.h"
+#include "secmodel/secmodel.h"
+
+struct kauth_listener {
+    kauth_scope_callback *callback;
+    kauth_scope *scope;
+    kauth_listener *volatile next;
+};
+
+struct kauth_scope {
+    const char *identifier;
+    void *cookie;
+    kauth_listener *volatile first;
+    kauth_listener own; /* the one given when the scope was registered */
+    tailq_link<kauth_scope> link;
+    volatile unsigned side;
+    volatile unsigned walks[2];
+};
+
+static constinit krwlock kauth_lock = {}; /* the lists below and those of the listeners */
+static constinit tailq<kauth_scope, &kauth_scope::link> scope_list = {};
+
+constinit kauth_scope *kauth_builtin_scope_generic = nullptr;
+constinit kauth_scope *kauth_builtin_scope_system = nullptr;
+constinit kauth_scope *kauth_builtin_scope_process = nullptr;
+constinit kauth_scope *kauth_builtin_scope_network = nullptr;
+constinit kauth_scope *kauth_builtin_scope_machdep = nullptr;
+constinit kauth_scope *kauth_builtin_scope_device = nullptr;
+constinit kauth_scope *kauth_builtin_scope_cred = nullptr;
+constinit kauth_scope *kauth_builtin_scope_vnode = nullptr;
+
+void kauth_init()
+{
+    static constexpr struct {
+        const char *identifier;
+        kauth_scope **scope;
+    } scopes[] = {
+        {"org.quarix.kauth.cred", &kauth_builtin_scope_cred},
+        {"org.quarix.kauth.generic", &kauth_builtin_scope_generic},
+        {"org.quarix.kauth.system", &kauth_builtin_scope_system},
+        {"org.quarix.kauth.process", &kauth_builtin_scope_process},
+        {"org.quarix.kauth.network", &kauth_builtin_scope_network},
+        {"org.quarix.kauth.machdep", &kauth_builtin_scope_machdep},
+        {"org.quarix.kauth.device", &kauth_builtin_scope_device},
+        {"org.quarix.kauth.vnode", &kauth_builtin_scope_vnode},
+    };
+
+    rw_init(&kauth_lock);
+    scope_list.init();
+    kauth_cred_init();
+    for (auto &s : scopes)
+        *s.scope = kauth_register_scope(s.identifier, nullptr, nullptr);
+}
+
+static kauth_scope *kauth_ifindscope(const char *identifier)
+{
+    KASSERT(rw_lock_held(&kauth_lock));
+    for (kauth_scope &scope : scope_list) {
+        if (strcmp(scope.identifier, identifier) == 0)
+            return &scope;
+    }
+    return nullptr;
+}
+
+kauth_scope *kauth_register_scope(const char *identifier, kauth_scope_callback *callback,
+                                  void *cookie)
+{
+    if (!identifier)
+        return nullptr;
+
+    auto scope = static_cast<kauth_scope *>(kmem_zalloc(sizeof(kauth_scope), KM_SLEEP));
+    scope->identifier = identifier;
+    scope->cookie = cookie;
+    if (callback) {
+        scope->own = {callback, scope, nullptr};
+        scope->first = &scope->own;
+    }
+
+    rw_enter(&kauth_lock, RW_WRITER);
+    const bool taken = kauth_ifindscope(identifier) != nullptr;
+    if (!taken)
+        scope_list.push_back(scope);
+    rw_exit(&kauth_lock);
+
+    if (taken) {
+        kmem_free(scope, sizeof(kauth_scope));
+        return nullptr;
+    }
+    return scope;
+}
+
+void kauth_deregister_scope(kauth_scope *scope)
+{
+    if (!scope)
+        return;
+    {
+        rw_write_guard guard(kauth_lock);
+        KASSERT(!scope->first || (scope->first == &scope->own && !scope->own.next));
+        scope_list.remove(scope);
+    }
+    kmem_free(scope, sizeof(kauth_scope));
+}
+
+/* The word that points to the listener; with null, the one at the end of the list. */
+static kauth_listener *volatile *find_link(kauth_scope *scope, const kauth_listener *listener)
+{
+    kauth_listener *volatile *link = &scope->first;
+    while (*link != listener) {
+        KASSERT(*link != nullptr);
+        link = &(*link)->next;
+    }
+    return link;
+}
+
+kauth_listener *kauth_listen_scope(const char *identifier, kauth_scope_callback *callback, void *)
+{
+    auto listener = static_cast<kauth_listener *>(kmem_alloc(sizeof(kauth_listener), KM_SLEEP));
+
+    rw_enter(&kauth_lock, RW_WRITER);
+    kauth_scope *scope = kauth_ifindscope(identifier);
+    if (scope) {
+        *listener = {callback, scope, nullptr};
+        membar_producer();
+        *find_link(scope, nullptr) = listener;
+    }
+    rw_exit(&kauth_lock);
+
+    if (!scope) {
+        kmem_free(listener, sizeof(kauth_listener));
+        return nullptr;
+    }
+    return listener;
+}
+
+static void wait_for_walks(kauth_scope *scope)
+{
+    for (int turn = 0; turn < 2; turn++) {
+        const unsigned old = scope->side;
+        scope->side = !old;
+        membar_sync();
+        while (scope->walks[old] != 0)
+            kpause("kauthdrn", false, 1, nullptr);
+    }
+}
+
+void kauth_unlisten_scope(kauth_listener *listener)
+{
+    if (!listener)
+        return;
+    {
+        rw_write_guard guard(kauth_lock);
+        /* It keeps its own link: walks that are in it go on from there. */
+        *find_link(listener->scope, listener) = listener->next;
+        wait_for_walks(listener->scope);
+    }
+    kmem_free(listener, sizeof(kauth_listener));
+}
+
+/* Every listener is asked, whatever the others say. */
+static kauth_result ask_listeners(kauth_scope *scope, kauth_cred *cred, std::uint64_t action,
+                                  void *arg0, void *arg1, void *arg2, void *arg3)
+{
+    volatile unsigned *walks = &scope->walks[scope->side];
+    bool allowed = false;
+    bool denied = false;
+
+    atomic_inc_uint(walks);
+    membar_enter();
+    for (const kauth_listener *l = scope->first; l; l = l->next) {
+        const int answer = l->callback(cred, action, scope->cookie, arg0, arg1, arg2, arg3);
+        allowed |= answer == KAUTH_RESULT_ALLOW;
+        denied |= answer == KAUTH_RESULT_DENY;
+    }
+    membar_exit();
+    atomic_dec_uint(walks);
+
+    return denied ? KAUTH_RESULT_DENY : allowed ? KAUTH_RESULT_ALLOW : KAUTH_RESULT_DEFER;
+}
+
+static inline kauth_result decide(kauth_scope *scope, kauth_cred *cred, std::uint64_t action,
+                                  void *arg0, void *arg1, void *arg2, void *arg3)
+{
+    KASSERT_TEXT(cred, "cred != NULL");
+    KASSERT(action != 0);
+    if (cred == NOCRED || cred == FSCRED)
+        return KAUTH_RESULT_ALLOW;
+    KASSERT_TEXT(scope, "scope != NULL");
+    return ask_listeners(scope, cred, action, arg0, arg1, arg2, arg3);
+}
+
+int kauth_authorize_action(kauth_scope *scope, kauth_cred *cred, std::uint64_t action, void *arg0,
+                           void *arg1, void *arg2, void *arg3)
+{
+    switch (decide(scope, cred, action, arg0, arg1, arg2, arg3)) {
+    case KAUTH_RESULT_ALLOW:
+        return 0;
+    case KAUTH_RESULT_DENY:
+        return EPERM;
+    default:
+        return secmodel_nsecmodels() == 0 ? 0 : EPERM;
+    }
+}
+
+int kauth_authorize_vnode(kauth_cred *cred, std::uint64_t action, vnode *vp, vnode *directory,
+                          int fs_decision)
+{
+    switch (decide(kauth_builtin_scope_vnode, cred, action, vp, directory, nullptr, nullptr)) {
+    case KAUTH_RESULT_ALLOW:
+        return 0;
+    case KAUTH_RESULT_DENY:
+        return EACCES;
+    default:
+        return fs_decision == -1 ? 0 : fs_decision;
+    }
+}
+
+void kauth_cred_hook(kauth_cred *cred, kauth_cred_event event, void *arg0, void *arg1)
+{
+    if (__builtin_expect(!kauth_builtin_scope_cred->first, 1))
+        return;
+    int r =
+        kauth_authorize_action(kauth_builtin_scope_cred, cred, event, arg0, arg1, nullptr, nullptr);
+    KASSERT(r == 0);
+}

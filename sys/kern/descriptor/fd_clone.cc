@@ -1,0 +1,44 @@
+/* Opens that leave a descriptor behind, in place of a device that is then open. */
+#include "abi/errno.h"
+#include "abi/fcntl.h"
+#include "kern/descriptor/fd_impl.h"
+#include "kern/device/device.h"
+
+int fd_clone(file *fp, unsigned fd, int flags, const fileops *operations, void *data)
+{
+    fp->f_flag = flags & FMASK;
+    fp->f_type = DTYPE_MISC;
+    fp->f_ops = operations;
+    fp->f_data = data;
+    fd_set_exclose(curlwp, fd, flags & O_CLOEXEC);
+    curlwp->l_dupfd = fd;
+    fd_affix(curproc(), fp, fd);
+    return EMOVEFD;
+}
+
+/* Minor number n is descriptor n of whoever opens it. */
+int filedescopen(dev_t dev, int, int, lwp *)
+{
+    curlwp->l_dupfd = minor(dev);
+    return EDUPFD;
+}
+
+int fd_dupopen(int old, bool moveit, int flags, int *fd)
+{
+    file *fp = fd_getfile(old);
+    if (!fp)
+        return EBADF;
+
+    const fdfile *ff = curlwp->l_fd->fd_dt->dt_ff[old];
+    int error;
+    if (!moveit && (flags & (FREAD | FWRITE) & ~fp->f_flag))
+        error = EACCES;
+    else
+        error = fd_dup(fp, 0, fd, ff->ff_exclose);
+
+    if (moveit && !error)
+        fd_close(old);
+    else
+        fd_putfile(old);
+    return error;
+}

@@ -1,0 +1,33 @@
+/* Who is told by a signal that something happened to a file. */
+#include "abi/errno.h"
+#include "abi/ioctl.h"
+#include "kern/descriptor/file.h"
+#include "kern/process/pidtable.h"
+#include <climits>
+
+int fsetown(pid_t *owner, unsigned long command, const void *data)
+{
+    pid_t wanted = *static_cast<const int *>(data);
+
+    if (wanted == INT_MIN || (command == TIOCSPGRP && wanted < 0))
+        return EINVAL;
+    if (command == TIOCSPGRP)
+        wanted = -wanted;
+
+    if (wanted > 0) {
+        mutex_guard guard(proc_lock);
+        if (!proc_find(wanted))
+            return ESRCH;
+    } else if (wanted < 0) {
+        if (int error = pgid_in_session(curlwp->l_proc, -wanted))
+            return error;
+    }
+    *owner = wanted;
+    return 0;
+}
+
+int fgetown(pid_t owner, unsigned long command, void *data)
+{
+    *static_cast<int *>(data) = command == TIOCGPGRP ? -owner : owner;
+    return 0;
+}

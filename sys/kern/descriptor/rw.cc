@@ -1,0 +1,246 @@
+/* Reading and writing by descriptor. */
+#include "abi/errno.h"
+#include "abi/fcntl.h"
+#include "abi/signal.h"
+#include "kern/alloc/kmem.h"
+#include "kern/descriptor/fd_impl.h"
+#include "kern/descriptor/syscalls.h"
+#include "kern/descriptor/uio.h"
+#include "kern/signal/signal.h"
+#include "kern/trace/ktrace.h"
+#include "lib/libkern/string.h"
+#include "machine/copy.h"
+
+static constexpr std::size_t LONGEST = 0x7fffffff; /* the result has a sign */
+
+[[gnu::noinline]] static int after_failure(file *fp, int error, uio_rw direction, bool moved)
+{
+    /* What was moved is not lost: the call succeeds with less than it was asked for. */
+    if (moved && (error == ERESTART || error == EINTR || error == EWOULDBLOCK))
+        return 0;
+    if (direction == UIO_WRITE && error == EPIPE && !(fp->f_flag & FNOSIGPIPE)) {
+        mutex_guard guard(proc_lock);
+        psignal(curproc(), SIGPIPE);
+    }
+    return error;
+}
+
+/* How many bytes were moved goes to the result, after a failure too. */
+static inline int transfer(file *fp, uio *uio, off_t *offset, int flags, register_t *result)
+{
+    const std::size_t count = uio->uio_resid;
+    const uio_rw direction = uio->uio_rw;
+    const auto operation = direction == UIO_READ ? fp->f_ops->fo_read : fp->f_ops->fo_write;
+
+    int error = operation(fp, offset, uio, fp->f_cred, flags);
+    const std::size_t moved = count - uio->uio_resid;
+    if (__builtin_expect(error != 0, 0))
+        error = after_failure(fp, error, direction, moved != 0);
+    *result = moved;
+    return error;
+}
+
+static inline int transfer_one(int fd, file *fp, void *buffer, std::size_t count, off_t *offset,
+                               int flags, register_t *result, uio_rw direction)
+{
+    if (__builtin_expect(count > LONGEST, 0)) {
+        fd_putfile(fd);
+        return EINVAL;
+    }
+
+    iovec segment = {buffer, count};
+    uio uio = {
+        .uio_iov = &segment,
+        .uio_iovcnt = 1,
+        .uio_resid = count,
+        .uio_rw = direction,
+        .uio_vmspace = curproc()->p_vmspace,
+    };
+    const int error = transfer(fp, &uio, offset, flags, result);
+    if (__builtin_expect(ktrace_on, 0))
+        ktr_genio(fd, direction, buffer, *result, error);
+    fd_putfile(fd);
+    return error;
+}
+
+int dofileread(int fd, file *fp, void *buffer, std::size_t count, off_t *offset, int flags,
+               register_t *result)
+{
+    return transfer_one(fd, fp, buffer, count, offset, flags, result, UIO_READ);
+}
+
+int dofilewrite(int fd, file *fp, const void *buffer, std::size_t count, off_t *offset, int flags,
+                register_t *result)
+{
+    return transfer_one(fd, fp, const_cast<void *>(buffer), count, offset, flags, result,
+                        UIO_WRITE);
+}
+
+/* Null unless it is open for this. */
+static inline file *get_open_for(int fd, unsigned mode)
+{
+    file *fp = fd_getfile(fd);
+    if (__builtin_expect(fp && !(fp->f_flag & mode), 0)) {
+        fd_putfile(fd);
+        return nullptr;
+    }
+    return fp;
+}
+
+int sys_read(lwp *, const sys_read_args *args, register_t *result)
+{
+    file *fp = get_open_for(args->fd, FREAD);
+    if (!fp)
+        return EBADF;
+    return dofileread(args->fd, fp, reinterpret_cast<void *>(args->buf), args->nbyte, &fp->f_offset,
+                      FOF_UPDATE_OFFSET, result);
+}
+
+int sys_write(lwp *, const sys_write_args *args, register_t *result)
+{
+    file *fp = get_open_for(args->fd, FWRITE);
+    if (!fp)
+        return EBADF;
+    return dofilewrite(args->fd, fp, reinterpret_cast<void *>(args->buf), args->nbyte,
+                       &fp->f_offset, FOF_UPDATE_OFFSET, result);
+}
+
+/* The segments of a call: where they are, or a copy, on the stack if they are few. */
+class segments
+{
+public:
+    segments() = default;
+    ~segments()
+    {
+        if (allocated_)
+            kmem_free(allocated_, size_);
+    }
+    segments(const segments &) = delete;
+    segments &operator=(const segments &) = delete;
+
+    int get(const iovec *iovp, int count, bool system)
+    {
+        if (system) {
+            first = const_cast<iovec *>(iovp);
+            return 0;
+        }
+        if (count < 0 || count > IOV_MAX)
+            return EINVAL;
+        size_ = count * sizeof(iovec);
+        first = few_;
+        if (count > FEW)
+            first = allocated_ = static_cast<iovec *>(kmem_alloc(size_, KM_SLEEP));
+        return copyin(iovp, first, size_);
+    }
+
+    /* A copy for who needs them as they were. */
+    void copy(const segments &other, int count)
+    {
+        size_ = count * sizeof(iovec);
+        first = allocated_ = static_cast<iovec *>(kmem_alloc(size_, KM_SLEEP));
+        memcpy(first, other.first, size_);
+    }
+
+    iovec *first = nullptr;
+
+private:
+    static constexpr int FEW = 8;
+    iovec few_[FEW];
+    iovec *allocated_ = nullptr;
+    std::size_t size_ = 0;
+};
+
+static int add_up(const iovec *iov, int count, std::size_t *total)
+{
+    *total = 0;
+    for (int i = 0; i < count; i++) {
+        if (iov[i].iov_len > LONGEST - *total)
+            return EINVAL;
+        *total += iov[i].iov_len;
+    }
+    return 0;
+}
+
+static int choose_offset(file *fp, off_t **offset)
+{
+    if (!*offset) {
+        *offset = &fp->f_offset;
+        return 0;
+    }
+    KASSERT_TEXT(*offset != &fp->f_offset, "offset != &fp->f_offset");
+    if (!fp->f_ops->fo_seek)
+        return ESPIPE;
+    return fp->f_ops->fo_seek(fp, **offset, SEEK_SET, nullptr, 0);
+}
+
+[[gnu::noinline]] static int traced_transfer(int fd, file *fp, const segments &iov, uio *uio,
+                                             off_t *offset, int flags, register_t *result)
+{
+    segments before; /* the transfer uses them up */
+    before.copy(iov, uio->uio_iovcnt);
+    const int error = transfer(fp, uio, offset, flags, result);
+    ktr_geniov(fd, uio->uio_rw, before.first, *result, error);
+    return error;
+}
+
+static int transfer_many(int fd, file *fp, const iovec *iovp, int count, off_t *offset, int flags,
+                         register_t *result, uio_rw direction)
+{
+    segments iov;
+    std::size_t total;
+
+    if (int error = choose_offset(fp, &offset))
+        return error;
+    if (int error = iov.get(iovp, count, flags & FOF_IOV_SYSSPACE))
+        return error;
+    if (int error = add_up(iov.first, count, &total))
+        return error;
+
+    uio uio = {
+        .uio_iov = iov.first,
+        .uio_iovcnt = count,
+        .uio_resid = total,
+        .uio_rw = direction,
+        .uio_vmspace = curproc()->p_vmspace,
+    };
+    if (__builtin_expect(ktrace_on, 0) && ktr_point(KTR_GENIO))
+        return traced_transfer(fd, fp, iov, &uio, offset, flags, result);
+    return transfer(fp, &uio, offset, flags, result);
+}
+
+int do_filereadv(int fd, const iovec *iovp, int count, off_t *offset, int flags, register_t *result)
+{
+    if (count == 0)
+        return EINVAL;
+    file *fp = get_open_for(fd, FREAD);
+    if (!fp)
+        return EBADF;
+    const int error = transfer_many(fd, fp, iovp, count, offset, flags, result, UIO_READ);
+    fd_putfile(fd);
+    return error;
+}
+
+int do_filewritev(int fd, const iovec *iovp, int count, off_t *offset, int flags,
+                  register_t *result)
+{
+    if (count == 0)
+        return EINVAL;
+    file *fp = get_open_for(fd, FWRITE);
+    if (!fp)
+        return EBADF;
+    const int error = transfer_many(fd, fp, iovp, count, offset, flags, result, UIO_WRITE);
+    fd_putfile(fd);
+    return error;
+}
+
+int sys_readv(lwp *, const sys_readv_args *args, register_t *result)
+{
+    return do_filereadv(args->fd, reinterpret_cast<const iovec *>(args->iovp), args->iovcnt,
+                        nullptr, FOF_UPDATE_OFFSET, result);
+}
+
+int sys_writev(lwp *, const sys_writev_args *args, register_t *result)
+{
+    return do_filewritev(args->fd, reinterpret_cast<const iovec *>(args->iovp), args->iovcnt,
+                         nullptr, FOF_UPDATE_OFFSET, result);
+}

@@ -1,0 +1,78 @@
+/*
+ * Transfers between the kernel and memory in pieces, which may be a program's or the kernel's
+ * own. A uio says where the pieces are and how far the transfer has got.
+ */
+#pragma once
+
+#include "abi/uio.h"
+
+struct proc;
+struct vmspace;
+
+enum uio_rw : int {
+    UIO_READ = 0,  /* into the pieces */
+    UIO_WRITE = 1, /* out of them */
+};
+
+/* Where a single buffer lies. */
+enum uio_seg : int {
+    UIO_USERSPACE = 0, /* the current process's memory */
+    UIO_SYSSPACE = 1,
+};
+
+struct uio {
+    iovec *uio_iov; /* the current piece */
+    int uio_iovcnt; /* how many are left with it */
+    off_t uio_offset;
+    std::size_t uio_resid; /* bytes to go: the sum of the pieces */
+    ::uio_rw uio_rw;
+    vmspace *uio_vmspace;
+};
+
+/* The ioctl comes from the kernel, and so does its buffer. */
+inline constexpr int FKIOCTL = static_cast<int>(0x80000000);
+
+extern "C" {
+/* Move up to n bytes. After a fault the uio says how far it got. */
+int uiomove(void *buffer, std::size_t n, uio *);
+/* Serve a read from the whole of a buffer, of which uio_offset is a place. EINVAL. */
+int uiomove_frombuf(void *buffer, std::size_t size, uio *);
+int ureadc(int c, uio *);
+void uio_setup_sysspace(uio *);
+
+int copyin_vmspace(vmspace *, const void *user, void *kernel, std::size_t length);
+int copyout_vmspace(vmspace *, const void *kernel, void *user, std::size_t length);
+int copyin_proc(proc *, const void *user, void *kernel, std::size_t length);
+int copyout_proc(proc *, const void *kernel, void *user, std::size_t length);
+int copyin_pid(pid_t, const void *user, void *kernel, std::size_t length);
+int ioctl_copyin(int ioctlflags, const void *from, void *to, std::size_t length);
+int ioctl_copyout(int ioctlflags, const void *from, void *to, std::size_t length);
+
+/*
+ * Single words of the current process's memory; EFAULT also for an address that is not
+ * aligned. ucas_32() stores the new word if it finds the old one, and always tells what it
+ * found.
+ */
+int ufetch_8(const std::uint8_t *, std::uint8_t *);
+int ufetch_16(const std::uint16_t *, std::uint16_t *);
+int ufetch_32(const std::uint32_t *, std::uint32_t *);
+int ustore_8(std::uint8_t *, std::uint8_t);
+int ustore_16(std::uint16_t *, std::uint16_t);
+int ustore_32(std::uint32_t *, std::uint32_t);
+int ucas_32(volatile std::uint32_t *, std::uint32_t old, std::uint32_t wanted,
+            std::uint32_t *found);
+
+/* The same ones, by the types that callers have. */
+int ufetch_char(const unsigned char *, unsigned char *);
+int ufetch_short(const unsigned short *, unsigned short *);
+int ufetch_int(const unsigned *, unsigned *);
+int ufetch_long(const unsigned long *, unsigned long *);
+int ufetch_ptr(const void *const *, void **);
+int ustore_char(unsigned char *, unsigned char);
+int ustore_short(unsigned short *, unsigned short);
+int ustore_int(unsigned *, unsigned);
+int ustore_long(unsigned long *, unsigned long);
+int ustore_ptr(void **, void *);
+int ucas_int(volatile unsigned *, unsigned old, unsigned wanted, unsigned *found);
+int ucas_ptr(volatile void *, void *old, void *wanted, void *found);
+}

@@ -1,0 +1,14 @@
+/* The smaller and the larger of two numbers of one type. */
+#pragma once
+
+template <class T>
+constexpr T min(T a, T b)
+{
+    return b < a ? b : a;
+}
+
+template <class T>
+constexpr T max(T a, T b)
+{
+    return a < b ? b : a;
+}

@@ -1,0 +1,130 @@
+#include "secmodel/secmodel.h"
+
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
+#include "kern/start/steps.h"
+#include "kern/sync/rwlock.h"
+#include "kern/sysctl/sysctl.h"
+#include "lib/libkern/list.h"
+#include "lib/libkern/string.h"
+#include "libprop/prop.h"
+#include "machine/atomic.h"
+
+struct secmodel {
+    list_link<secmodel> sm_list;
+    const char *sm_id;
+    const char *sm_name;
+    prop_dictionary *sm_behavior;
+    secmodel_eval_t *sm_eval;
+    secmodel_setinfo_t *sm_setinfo;
+};
+
+static constinit krwlock secmodels_lock = {};
+static constinit list<secmodel, &secmodel::sm_list> secmodels;
+static constinit volatile unsigned nsecmodels = 0; /* read without the lock */
+constinit unsigned secmodel_copy_cred_on_fork = 0;
+
+void secmodel_init()
+{
+    rw_init(&secmodels_lock);
+    secmodel_copy_cred_on_fork = 0;
+}
+
+unsigned secmodel_nsecmodels()
+{
+    return nsecmodels;
+}
+
+static secmodel *secmodel_lookup(const char *identifier)
+{
+    KASSERT(rw_lock_held(&secmodels_lock));
+    for (secmodel &sm : secmodels) {
+        if (strcasecmp(sm.sm_id, identifier) == 0)
+            return &sm;
+    }
+    return nullptr;
+}
+
+static bool copies_cred_on_fork(const secmodel *sm)
+{
+    KASSERT(rw_write_held(&secmodels_lock));
+    bool value = false;
+    return sm->sm_behavior &&
+           prop_dictionary_get_bool(sm->sm_behavior, "copy-cred-on-fork", &value) && value;
+}
+
+int secmodel_register(secmodel **result, const char *identifier, const char *name,
+                      prop_dictionary *behaviour, secmodel_eval_t *eval,
+                      secmodel_setinfo_t *setinfo)
+{
+    auto sm = static_cast<secmodel *>(kmem_alloc(sizeof(secmodel), KM_SLEEP));
+    *sm = {{}, identifier, name, behaviour, eval, setinfo};
+
+    rw_enter(&secmodels_lock, RW_WRITER);
+    if (secmodel_lookup(identifier)) {
+        rw_exit(&secmodels_lock);
+        kmem_free(sm, sizeof(secmodel));
+        *result = nullptr;
+        return EEXIST;
+    }
+    secmodels.push_front(sm);
+    if (copies_cred_on_fork(sm))
+        secmodel_copy_cred_on_fork++;
+    rw_exit(&secmodels_lock);
+
+    atomic_inc_uint(&nsecmodels);
+    *result = sm;
+    return 0;
+}
+
+int secmodel_deregister(secmodel *model)
+{
+    if (!model)
+        return EFAULT;
+
+    rw_enter(&secmodels_lock, RW_WRITER);
+    secmodel *sm = secmodel_lookup(model->sm_id);
+    if (!sm) {
+        rw_exit(&secmodels_lock);
+        return ENOENT;
+    }
+    secmodels.remove(sm);
+    if (copies_cred_on_fork(sm) && secmodel_copy_cred_on_fork > 0)
+        secmodel_copy_cred_on_fork--;
+    rw_exit(&secmodels_lock);
+
+    atomic_dec_uint(&nsecmodels);
+    kmem_free(sm, sizeof(secmodel));
+    return 0;
+}
+
+int secmodel_eval(const char *identifier, const char *question, void *argument, void *result)
+{
+    rw_read_guard guard(secmodels_lock);
+    const secmodel *sm = secmodel_lookup(identifier);
+
+    if (!sm)
+        return EINVAL;
+    if (!sm->sm_eval)
+        return ENOENT;
+    if (!result)
+        return EFAULT;
+    return -sm->sm_eval(question, argument, result);
+}
+
+int secmodel_setinfo(const char *, void *)
+{
+    return EOPNOTSUPP;
+}
+
+void secmodel_create_node(const char *node, const char *name)
+{
+    const sysctlnode *parent = nullptr;
+
+    sysctl_createv(nullptr, 0, nullptr, &parent, CTLFLAG_PERMANENT, CTLTYPE_NODE, "models", nullptr,
+                   nullptr, 0, nullptr, 0, CTL_SECURITY, CTL_CREATE, CTL_EOL);
+    sysctl_createv(nullptr, 0, &parent, &parent, CTLFLAG_PERMANENT, CTLTYPE_NODE, node, nullptr,
+                   nullptr, 0, nullptr, 0, CTL_CREATE, CTL_EOL);
+    sysctl_createv(nullptr, 0, &parent, nullptr, CTLFLAG_PERMANENT, CTLTYPE_STRING, "name", nullptr,
+                   nullptr, 0, const_cast<char *>(name), 0, CTL_CREATE, CTL_EOL);
+}

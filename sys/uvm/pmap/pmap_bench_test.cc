@@ -1,0 +1,68 @@
+/*
+ * What a page fault, a switch of address spaces and a TLB miss cost here, in cycles; the
+ * figures that count come from the image `quarix-RI120-bench`.
+ */
+#include "kern/print/printf.h"
+#include "kern/process/proc.h"
+#include "kern/test/ktest.h"
+#include "machine/cpu_counter.h"
+#include "uvm/pmap/pmap_impl.h"
+#include "uvm/uvm_map.h"
+#include <initializer_list>
+
+static constexpr unsigned ROUNDS = 1024;
+static constexpr unsigned MAPPED = 64; /* more than the TLB holds */
+static constexpr vaddr_t VA = 0x10000000;
+
+template <class Operation>
+static void measure(const char *what, Operation operation)
+{
+    std::uint32_t start = cpu_counter32();
+    for (unsigned i = 0; i < ROUNDS; i++)
+        operation(VA + i % MAPPED * PAGE_SIZE);
+    std::uint32_t counts = cpu_counter32() - start;
+    printf("%s: %u cycles\n", what, counts * CYCLES_PER_COUNT / ROUNDS);
+}
+
+KTEST(mappings)
+{
+    static constinit vmspace space = {};
+    proc *p = curlwp->l_proc;
+    vmspace *own = p->p_vmspace;
+    pmap *map = pmap_create(), *other = pmap_create();
+    vm_page *pg = uvm_pagealloc(nullptr, 0, nullptr, PGA_ZERO);
+    uvm_paddr_t pa = uvm_vm_page_to_phys(pg);
+
+    kpreempt_disable();
+    space.vm_map_.pmap = map;
+    p->p_vmspace = &space;
+    pmap_activate(curlwp);
+    for (const char *name : {"enter and remove", "the same with a page that others map"}) {
+        measure(name, [=](vaddr_t va) {
+            pmap_enter(map, va, pa, VM_PROT_READ, VM_PROT_READ);
+            pmap_remove(map, va, va + PAGE_SIZE);
+        });
+        pmap_enter(other, VA, pa, VM_PROT_READ, 0);
+    }
+    measure("kenter and kremove", [=](vaddr_t) {
+        vaddr_t va = pmap_limits.virtual_end - PAGE_SIZE;
+        pmap_kenter_pa(va, pa, VM_PROT_READ, 0);
+        pmap_kremove(va, PAGE_SIZE);
+    });
+    for (vaddr_t va = VA; va < VA + MAPPED * PAGE_SIZE; va += PAGE_SIZE)
+        pmap_enter(map, va, pa, VM_PROT_READ, 0);
+    measure("load, often with a TLB miss",
+            [](vaddr_t va) { *reinterpret_cast<volatile int *>(va); });
+    measure("deactivate and activate", [](vaddr_t) {
+        pmap_deactivate(curlwp);
+        pmap_activate(curlwp);
+    });
+    pmap_deactivate(curlwp);
+    p->p_vmspace = own;
+    kpreempt_enable();
+
+    pmap_page_protect(pg, VM_PROT_NONE);
+    uvm_pagefree(pg);
+    pmap_destroy(map);
+    pmap_destroy(other);
+}
