@@ -2,6 +2,8 @@
 #include "kern/start/assert.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm.h"
+#include "uvm/uvm_amap.h"
+#include "uvm/uvm_aobj.h"
 #include "uvm/uvm_km.h"
 #include "uvm/uvm_page.h"
 #include "uvm/uvm_pdpolicy.h"
@@ -19,9 +21,12 @@ void uvm_init()
     uvm = {};
     uvm_page_init(&kvm_start, &kvm_end);
     uvm_pglistalloc_init();
+    uao_init();
     uvm_km_bootstrap(kvm_start, kvm_end);
+    uvm_amap_init();
     pmap_init();
     uvm_km_init();
     rw_obj_init();
     uvmpdpol_reinit();
+    uvm_anon_init();
 }

@@ -76,6 +76,7 @@
 #include "uvm/uvm_map.h"
 #include "uvm/uvm_page.h"
 #include "uvm/uvm_pdaemon.h"
+#include "uvm/uvm_readahead.h"
 #include "uvm/uvm_swap.h"
 #include "uvm/uvm_ubc.h"
 #include "uvm/uvm_vnode.h"
@@ -351,14 +352,8 @@ int user_page_fault(vaddr_t, vm_prot_t)
 constinit vmem *kmem_arena = nullptr;
 constinit vm_map *kernel_map = nullptr;
 
-int uvm_fault_internal(vm_map *, vaddr_t, vm_prot_t, int)
-{
-    return EFAULT;
-}
-
 /* No file, no anonymous memory and no swap: these pagers have no objects. */
 constinit const uvm_pagerops uvm_vnodeops = {};
-constinit const uvm_pagerops aobj_pager = {};
 constinit const uvm_pagerops uvm_deviceops = {};
 constinit const uvm_pagerops ubc_pager = {};
 
@@ -372,24 +367,24 @@ void uvn_has_pages(uvm_object *, bool)
     panic("uvn_has_pages");
 }
 
-void uao_dropswap(uvm_object *, std::uint64_t)
+void uvn_markexec(uvm_object *)
 {
-    panic("uao_dropswap");
+    panic("uvn_markexec");
 }
 
-int uao_find_swslot(uvm_object *, std::uint64_t)
+bool uvn_noexec_p(uvm_object *)
 {
-    panic("uao_find_swslot");
+    panic("uvn_noexec_p");
 }
 
-int uao_set_swslot(uvm_object *, std::uint64_t, int)
+int uvm_readahead(uvm_object *, voff_t, std::size_t)
 {
-    panic("uao_set_swslot");
+    return 0;
 }
 
-void uvm_anon_release(vm_anon *)
+int uvm_swap_get(vm_page *, int, int)
 {
-    panic("uvm_anon_release");
+    return EIO;
 }
 
 void uvm_swap_free(int, int)
@@ -425,6 +420,11 @@ void ubc_purge(uvm_object *)
 vm_page *uvm_loanbreak(vm_page *)
 {
     panic("uvm_loanbreak");
+}
+
+int uvm_loanbreak_anon(vm_anon *, uvm_object *)
+{
+    panic("uvm_loanbreak_anon");
 }
 
 bool uvm_swapisfull()
@@ -594,11 +594,6 @@ int uvm_io(vm_map *, uio *, int)
     return EFAULT;
 }
 
-void uvmspace_free(vmspace *)
-{
-    panic("uvmspace_free");
-}
-
 device *dkwedge_find_partition(device *, daddr_t, std::uint64_t)
 {
     return nullptr;
@@ -745,6 +740,8 @@ void uvm_km_init()
     kmem_init();
 }
 
+constinit volatile unsigned uvm_extrapages = 0;
+
 void uvm_kick_pdaemon() {}
 
 void uvm_wait(const char *)
@@ -778,7 +775,25 @@ int kmeminit_nkmempages() { return int(physmem / 4); }
 vaddr_t uvm_km_alloc(vm_map *, vsize_t, vsize_t, uvm_flag_t) { return 0; }
 void uvm_km_free(vm_map *, vaddr_t, vsize_t, uvm_flag_t) { panic("uvm_km_free"); }
 void vm_map_lock(vm_map *) { panic("vm_map_lock"); }
+bool vm_map_lock_try(vm_map *) { panic("vm_map_lock_try"); }
+void vm_map_lock_read(vm_map *) { panic("vm_map_lock_read"); }
 void vm_map_unlock(vm_map *) { panic("vm_map_unlock"); }
+void vm_map_unlock_read(vm_map *) { panic("vm_map_unlock_read"); }
+void vm_map_busy(vm_map *) { panic("vm_map_busy"); }
+void vm_map_unbusy(vm_map *) { panic("vm_map_unbusy"); }
+void uvm_map_setup(vm_map *, vaddr_t, vaddr_t, unsigned) { panic("uvm_map_setup"); }
+bool uvm_map_lookup_entry(vm_map *, vaddr_t, vm_map_entry **) { panic("uvm_map_lookup_entry"); }
+void uvm_map_clip_start(vm_map *, vm_map_entry *, vaddr_t) { panic("uvm_map_clip_start"); }
+void uvm_map_clip_end(vm_map *, vm_map_entry *, vaddr_t) { panic("uvm_map_clip_end"); }
+void uvm_map_lock_entry(vm_map_entry *, krw_t) { panic("uvm_map_lock_entry"); }
+void uvm_map_unlock_entry(vm_map_entry *) { panic("uvm_map_unlock_entry"); }
+int uvm_mapent_trymerge(vm_map *, vm_map_entry *, int) { panic("uvm_mapent_trymerge"); }
+vm_map_entry *uvm_mapent_alloc(int) { panic("uvm_mapent_alloc"); }
+void uvm_mapent_free(vm_map_entry *) { panic("uvm_mapent_free"); }
+void uvm_mapent_append(vm_map *, vm_map_entry *) { panic("uvm_mapent_append"); }
+int uvm_map_replace(vm_map *, vaddr_t, vaddr_t, vm_map_entry *, int, vsize_t, vm_map_entry **) { panic("uvm_map_replace"); }
+constinit pool_cache *uvm_vmspace_cache = nullptr;
+void uvm_unmap1(vm_map *, vaddr_t, vaddr_t, int) { panic("uvm_unmap1"); }
 void uvm_unmap_remove(vm_map *, vaddr_t, vaddr_t, vm_map_entry **, int) { panic("uvm_unmap_remove"); }
 void uvm_unmap_detach(vm_map_entry *, int) { panic("uvm_unmap_detach"); }
 
