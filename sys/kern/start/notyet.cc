@@ -15,10 +15,12 @@
 #include "kern/auth/kauth.h"
 #include "kern/buffer/buf.h"
 #include "kern/descriptor/filedesc.h"
+#include "kern/descriptor/uio.h"
 #include "kern/device/device.h"
 #include "kern/device/evcnt.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/rndsource.h"
+#include "kern/exec/elf32.h"
 #include "kern/exec/emul.h"
 #include "kern/ipc/futex.h"
 #include "kern/ksyms/ksyms.h"
@@ -499,20 +501,24 @@ int namei_simple_kernel(const char *, namei_simple_flags, vnode **)
     return ENOENT;
 }
 
-void vrele(vnode *)
-{
-    panic("vrele");
-}
+/* clang-format off */
+/* There are no files but those that the test image brings along; its functions win over these. */
+[[gnu::weak]] void vref(vnode *) { panic("vref"); }
+[[gnu::weak]] void vrele(vnode *) { panic("vrele"); }
+[[gnu::weak]] int vn_lock(vnode *, int) { panic("vn_lock"); }
+[[gnu::weak]] void VOP_UNLOCK(vnode *) { panic("VOP_UNLOCK"); }
+[[gnu::weak]] int vn_marktext(vnode *) { panic("vn_marktext"); }
+[[gnu::weak]] int vn_rdwr(uio_rw, vnode *, void *, std::size_t, off_t, uio_seg, int, kauth_cred *, std::size_t *, lwp *) { panic("vn_rdwr"); }
+
+/* Programs are copied into memory, and are complete. */
+int vmcmd_map_pagedvn(lwp *, vmcmd *) { return ENODEV; }
+int elf32_load_interp(lwp *, exec_image *, const char *, elf_exec_args *, vaddr_t) { return ENOENT; }
+/* clang-format on */
 
 /* No disk can be opened, so nobody gets a vnode to use these on. */
 vnode *opendisk(device *)
 {
     return nullptr;
-}
-
-int vn_lock(vnode *, int)
-{
-    panic("vn_lock");
 }
 
 void vput(vnode *)
@@ -528,11 +534,6 @@ int VOP_IOCTL(vnode *, unsigned long, void *, int, kauth_cred *)
 int VOP_CLOSE(vnode *, int, kauth_cred *)
 {
     return ENODEV;
-}
-
-void VOP_UNLOCK(vnode *)
-{
-    panic("VOP_UNLOCK");
 }
 
 /* No file is one of a file system. */
