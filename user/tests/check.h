@@ -36,5 +36,4 @@ extern int failed_checks;
 
 void check_failed(const char *condition, const char *file, int line);
 
-#define CHECK(condition)                                                                           \
-    ((condition) ? (void)0 : check_failed(#condition, __FILE_NAME__, __LINE__))
+#define CHECK(condition) ((condition) ? (void)0 : check_failed(#condition, __FILE_NAME__, __LINE__))
