@@ -15,6 +15,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/buffer/buf.h"
 #include "kern/descriptor/filedesc.h"
+#include "kern/descriptor/proc_events.h"
 #include "kern/descriptor/uio.h"
 #include "kern/device/device.h"
 #include "kern/device/evcnt.h"
@@ -26,6 +27,7 @@
 #include "kern/ksyms/ksyms.h"
 #include "kern/module/module.h"
 #include "kern/print/printf.h"
+#include "kern/process/accounting.h"
 #include "kern/process/exec.h"
 #include "kern/process/exit.h"
 #include "kern/process/fork.h"
@@ -55,6 +57,7 @@
 #include "kern/time/timecounter.h"
 #include "kern/trace/ktrace.h"
 #include "kern/tty/tty.h"
+#include "kern/vfs/cwd.h"
 #include "kern/vfs/fstrans.h"
 #include "kern/vfs/mountroot.h"
 #include "kern/vfs/namei.h"
@@ -65,6 +68,7 @@
 #include "machine/direct_map.h"
 #include "machine/ipl.h"
 #include "machine/machdep.h"
+#include "machine/thread.h"
 #include "secmodel/orq44/orq44.h"
 #include "secmodel/suser/suser.h"
 #include "uvm/pmap/pmap.h"
@@ -120,16 +124,12 @@ void uvm_swap_init() {}
 
 /* Processes, signals, descriptors. */
 void signal_init() {}
-void resource_init() {}
-void uid_init() {}
 void kqueue_init() {}
 void futex_sys_init() {}
 void acct_init() {}
 void pipe_init() {}
 void ktrinit() {}
-void procinit_sysctl() {}
 void exec_init(int) {}
-int chgproccnt(uid_t, int) { return 0; }
 void rnd_init() {}
 void cprng_init() {}
 void rnd_init_softint() {}
@@ -141,7 +141,7 @@ void devsw_init() {}
 void evcnt_init() {}
 void iostat_init() {}
 void config_init_mi() {}
-void tty_init() {}
+void tty_init() { mutex_init(&tty_lock, MUTEX_DEFAULT, IPL_VM); }
 void ttyldisc_init() {}
 void dkwedge_init() {}
 void config_twiddle_init() {}
@@ -189,12 +189,6 @@ void module_init_class(modclass modules)
         return;
     suser_modinfo.mi_modcmd(MODULE_CMD_INIT, nullptr);
     secmodel_orq44_modinfo.mi_modcmd(MODULE_CMD_INIT, nullptr);
-}
-
-/* Start-up goes on without a first process and a root file system. */
-int fork1(lwp *, int, int, void *, std::size_t, void (*)(void *), void *, register_t *)
-{
-    return 0;
 }
 
 int vfs_mountroot()
@@ -289,20 +283,11 @@ device *config_rootfound(const char *, void *)
 /* All processes are the kernel. */
 constinit krwlock exec_lock = {};
 
-extern "C" vaddr_t ras_lookup(proc *, vaddr_t);
-
-void exit1(lwp *, int, int)
-{
-    panic("exit1");
-}
-
-vaddr_t ras_lookup(proc *, vaddr_t)
-{
-    panic("ras_lookup");
-}
-
 /* clang-format off */
 constinit int ktrace_on = 0;
+constinit kmutex ktrace_lock = {};
+void ktradref(proc *) { panic("ktradref"); }
+void ktrderef(proc *) { panic("ktrderef"); }
 
 void ktr_syscall(int, const std::int32_t *, int) { panic("ktr_syscall"); }
 void ktr_sysret(int, int, const std::int32_t *) { panic("ktr_sysret"); }
@@ -312,6 +297,23 @@ int issignal(lwp *) { panic("issignal"); }
 void postsig(int) { panic("postsig"); }
 void signotify(lwp *) { panic("signotify"); }
 void sigpend_discard(sigpend *) {}
+void siginit(proc *) {}
+sigacts *sigactsinit(proc *, int) { return nullptr; }
+void sigactsfree(sigacts *) {}
+void sigclearall(proc *, const sigset_t *, ksiginfo_queue *) {}
+void ksiginfo_queue_drain(ksiginfo_queue *) {}
+constinit sigset_t contsigmask = {};
+void eventswitch(int, int, int) { panic("eventswitch"); }
+void eventswitchchild(proc *, int, int) { panic("eventswitchchild"); }
+
+/* Nobody handles signals, and the default for this one is to ignore it. */
+void kpsignal(proc *, ksiginfo *ksi, void *)
+{
+    if (ksi->ksi_info._signo != SIGCHLD)
+        panic("kpsignal");
+}
+void pgsignal(pgrp *, int, int) { panic("pgsignal"); }
+void killproc(proc *, const char *) { panic("killproc"); }
 bool sig_restarts(proc *, int) { panic("sig_restarts"); }
 int sigispending(lwp *, int) { panic("sigispending"); }
 
@@ -323,13 +325,22 @@ static constexpr pcu_ops no_fpu = {0, no_unit_save, no_unit_load, no_unit_releas
 static constexpr pcu_ops no_dsp = {1, no_unit_save, no_unit_load, no_unit_release};
 constinit const pcu_ops *const pcu_ops_md_defs[PCU_UNIT_COUNT] = {&no_fpu, &no_dsp};
 
+/* Processes have no memory of their own, no directory and no timers. */
+void uvm_proc_fork(proc *, proc *child, bool) { child->p_vmspace = &vmspace0; }
+void uvm_proc_exit(proc *) {}
+void uvm_init_limits(proc *) {}
+cwdinfo *cwdinit() { return nullptr; }
+void cwdshare(proc *) {}
+void cwdfree(cwdinfo *) {}
+void ptimers_free(proc *, int) { panic("ptimers_free"); }
+void knote_proc_fork(proc *, proc *) { panic("knote_proc_fork"); }
+void knote_proc_exit(proc *) { panic("knote_proc_exit"); }
+
 /* Threads have no descriptors, no credentials and no memory of their own. */
 void selsysinit(cpu_info *) {}
 void cache_cpu_init(cpu_info *) {}
 void fstrans_lwp_dtor(lwp *) {}
 void futex_release_all_lwp(lwp *) { panic("futex_release_all_lwp"); }
-void lwp_ctl_free(lwp *) { panic("lwp_ctl_free"); }
-int chglwpcnt(uid_t, int) { return 0; }
 void uvm_idle() {}
 /* clang-format on */
 
@@ -442,6 +453,14 @@ vm_map *uvm_km_suballoc(vm_map *, vaddr_t *, vaddr_t *, vsize_t, int, bool, vm_m
 int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_flag_t)
 {
     return ENOMEM;
+}
+
+/* No terminal takes output, and no process has one. */
+constinit kmutex tty_lock = {};
+
+int ttywait(tty *)
+{
+    panic("ttywait");
 }
 
 /* No terminal takes output. */
@@ -562,33 +581,7 @@ void fownsignal(pid_t, int, int, int, void *)
     panic("fownsignal");
 }
 
-/* The kernel is the only process, and never changes its identity. */
-int pgid_in_session(proc *, pid_t)
-{
-    return EINVAL;
-}
-
-void proc_crmod_enter()
-{
-    panic("proc_crmod_enter");
-}
-
-void proc_crmod_leave(kauth_cred *, kauth_cred *, bool)
-{
-    panic("proc_crmod_leave");
-}
-
-int proc_vmspace_getref(proc *, vmspace **)
-{
-    return EFAULT;
-}
-
-int get_expose_address(proc *)
-{
-    return 0;
-}
-
-constinit vmspace vmspace0 = {.vm_map_ = {.pmap = &kernel_pmap_store}};
+constinit vmspace vmspace0 = {};
 
 int uvm_io(vm_map *, uio *, int)
 {
@@ -660,16 +653,6 @@ asm(".irp call, "
 void psignal(proc *, int)
 {
     panic("psignal");
-}
-
-void proc_sesshold(session *)
-{
-    panic("proc_sesshold");
-}
-
-void proc_sessrele(session *)
-{
-    panic("proc_sessrele");
 }
 
 constinit unsigned coherency_unit = 32;
@@ -812,6 +795,16 @@ void uvm_uarea_system_free(void *uarea)
     uvm_km_kmem_free(nullptr, reinterpret_cast<vmem_addr_t>(uarea), USPACE);
 }
 
+void *uvm_uarea_alloc()
+{
+    return uvm_uarea_system_alloc(nullptr);
+}
+
+void uvm_uarea_free(void *uarea)
+{
+    uvm_uarea_system_free(uarea);
+}
+
 void uvm_lwp_exit(lwp *l)
 {
     uvm_uarea_system_free(l->l_addr);
@@ -854,10 +847,36 @@ void rnd_attach_source(rndsource *, const char *, std::uint32_t, std::uint32_t) 
 void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
 
 /* The clock runs as fast as its counter says, and no program has timers or a profile. */
+constinit std::int64_t time_adjtime = 0;
+void itimers_realtime_changed() {}
+
+/* The clock runs as fast as its counter says, and no program has timers or a profile. */
 void ntp_update_second(std::int64_t *, time_t *) {}
 void ptimer_tick(lwp *, bool) {}
 
 void addupc_intr(lwp *, vaddr_t)
 {
     panic("addupc_intr");
+}
+int acct_process(lwp *)
+{
+    return 0;
+}
+void md_child_return(lwp *)
+{
+    panic("md_child_return");
+}
+int cpu_lwp_setprivate(lwp *, void *)
+{
+    panic("cpu_lwp_setprivate");
+}
+
+uvm_object *uao_create(voff_t, int)
+{
+    panic("uao_create");
+}
+
+int VOP_REVOKE(vnode *, int)
+{
+    panic("VOP_REVOKE");
 }

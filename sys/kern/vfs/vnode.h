@@ -29,6 +29,7 @@ enum : int {
     IO_UNIT = 0x10,       /* all or nothing */
     IO_NODELOCKED = 0x80, /* the caller has the vnode locked */
 };
+enum : int { REVOKEALL = 0x1 };
 
 extern "C" {
 void vref(vnode *); /* one more reference; the caller has one */
@@ -37,6 +38,7 @@ void vput(vnode *); /* unlocks and releases */
 int VOP_IOCTL(vnode *, unsigned long command, void *data, int flags, kauth_cred *);
 int VOP_CLOSE(vnode *, int flags, kauth_cred *);
 void VOP_UNLOCK(vnode *);
+int VOP_REVOKE(vnode *, int flags); /* nobody who has it open can use it any more */
 int VOP_ADVLOCK(vnode *, void *owner, int operation, flock *, int flags);
 
 /* One transfer. Without a place for what is left over, a short one is an error. */
