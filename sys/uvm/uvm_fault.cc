@@ -290,6 +290,16 @@ bool uvm_fault_upgrade(fault_lookup *ufi, krw_t *lock_type, krwlock *lock, vm_am
     return false;
 }
 
+bool uvm_fault_wires_page(const fault_lookup *ufi, const fault_ctx *flt, const vm_page *pg)
+{
+    uvm_paddr_t pa;
+
+    if (__builtin_expect(!flt->page_wired, 1))
+        return false;
+    return flt->wire_anew || !pmap_extract(ufi->orig_map->pmap, ufi->orig_rvaddr, &pa) ||
+           pa != uvm_vm_page_to_phys(pg);
+}
+
 int uvm_fault_wait(const char *wmesg)
 {
     if (!uvm_reclaimable())
@@ -312,6 +322,7 @@ static int uvm_fault_upper_enter(fault_lookup *ufi, const fault_ctx *flt, uvm_ob
                  "uobj == NULL || rw_lock_op(uobj->vmobjlock) == flt->lower_lock_type");
     KASSERT(uvm_pagegetdirty(pg) != UVM_PAGE_STATUS_CLEAN);
 
+    const bool wire = uvm_fault_wires_page(ufi, flt, pg);
     unsigned flags = unsigned(flt->access_type) | PMAP_CANFAIL;
     if (flt->map_wired)
         flags |= PMAP_WIRED;
@@ -324,13 +335,13 @@ static int uvm_fault_upper_enter(fault_lookup *ufi, const fault_ctx *flt, uvm_ob
         return uvm_fault_wait("flt_pmfail1");
     }
 
-    if (flt->page_wired) {
+    if (wire) {
         uvm_pagelock(pg);
         uvm_pagewire(pg);
         uvm_pageunlock(pg);
         uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
         uvm_anon_dropswap(anon);
-    } else if (uvmpdpol_pageactivate_p(pg)) {
+    } else if (!flt->page_wired && uvmpdpol_pageactivate_p(pg)) {
         uvm_pagelock(pg);
         uvm_pageactivate(pg);
         uvm_pageunlock(pg);
@@ -344,18 +355,26 @@ static int uvm_fault_upper_enter(fault_lookup *ufi, const fault_ctx *flt, uvm_ob
 static int copy_shared_anon(fault_lookup *ufi, fault_ctx *flt, uvm_object *uobj, vm_anon *oanon)
 {
     vm_amap *amap = ufi->entry->aref.ar_amap;
+    vm_page *old = oanon->an_page;
     vm_anon *anon;
 
     flt->promote = true;
     if (!uvm_fault_upgrade(ufi, &flt->upper_lock_type, amap->am_lock, amap, uobj))
         return ERESTART;
     cpu_count(CPU_COUNT_CASE_ANONCOW, 1);
+    const bool was_wired = flt->page_wired && !uvm_fault_wires_page(ufi, flt, old);
     if (int error = uvmfault_promote(ufi, oanon, PGO_DONTCARE, &anon, &flt->anon_spare))
         return error;
     KASSERT(anon->an_lock == oanon->an_lock);
     KASSERT((anon->an_page->flags & (PG_BUSY | PG_FAKE)) == 0);
     KASSERT(oanon->an_ref > 1);
     oanon->an_ref--;
+    if (was_wired) {
+        /* For this entry, which has let go of it. */
+        uvm_pagelock(old);
+        uvm_pageunwire(old);
+        uvm_pageunlock(old);
+    }
     return uvm_fault_upper_enter(ufi, flt, uobj, anon, anon->an_page, oanon);
 }
 
@@ -472,7 +491,7 @@ int uvm_fault_internal(vm_map *map, vaddr_t va, vm_prot_t access_type, int flags
     ufi.orig_rvaddr = trunc_page(va);
     ufi.orig_size = PAGE_SIZE;
     flt.access_type = access_type;
-    flt.one_page = flt.map_wired = flt.page_wired = wire;
+    flt.one_page = flt.map_wired = flt.page_wired = flt.wire_anew = wire;
     flt.anon_spare = nullptr;
     flt.lower_lock_type = flt.upper_lock_type = RW_WRITER;
     do {

@@ -16,6 +16,12 @@ bool uvm_fault_upgrade(fault_lookup *, krw_t *lock_type, krwlock *, vm_amap *, u
 /* After pmap_enter() failed, with nothing locked: ERESTART when there is memory again. */
 int uvm_fault_wait(const char *wmesg);
 
+/*
+ * With the page locked by its owner and not entered yet: is it to be wired? A wired entry
+ * counts once for each page that it maps, however often that one faults.
+ */
+bool uvm_fault_wires_page(const fault_lookup *, const fault_ctx *, const vm_page *);
+
 /* Where a fault's page lies in its entry. */
 inline vsize_t uvm_fault_offset(const fault_lookup *ufi)
 {

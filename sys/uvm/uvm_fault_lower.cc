@@ -194,6 +194,7 @@ static int uvm_fault_lower_enter(fault_lookup *ufi, const fault_ctx *flt, uvm_ob
                (entry->entry_type & UVM_ET_COPYONWRITE) != 0, (const void *)entry,
                (void *)ufi->orig_map, (void *)ufi->orig_rvaddr, (void *)pg);
 
+    const bool wire = uvm_fault_wires_page(ufi, flt, pg);
     vm_prot_t prot = readonly ? flt->enter_prot & ~VM_PROT_WRITE : flt->enter_prot;
     unsigned flags = unsigned(flt->access_type) | PMAP_CANFAIL;
     if (flt->map_wired)
@@ -210,9 +211,9 @@ static int uvm_fault_lower_enter(fault_lookup *ufi, const fault_ctx *flt, uvm_ob
         return uvm_fault_wait("flt_pmfail2");
     }
 
-    if (flt->page_wired) {
+    if (wire) {
         wire_page(pg);
-    } else if (uvmpdpol_pageactivate_p(pg)) {
+    } else if (!flt->page_wired && uvmpdpol_pageactivate_p(pg)) {
         uvm_pagelock(pg);
         uvm_pageactivate(pg);
         uvm_pageunlock(pg);

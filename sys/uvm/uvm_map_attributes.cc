@@ -3,6 +3,7 @@
 #include "kern/process/proc.h"
 #include "kern/start/assert.h"
 #include "uvm/pmap/pmap.h"
+#include "uvm/uvm_fault.h"
 #include "uvm/uvm_map.h"
 #include "uvm/uvm_readahead.h"
 #include "uvm/uvm_vnode.h"
@@ -60,12 +61,16 @@ static int check_protection(const vm_map_entry *entry, vm_prot_t prot)
 
 static void enter_protection(vm_map *map, vm_map_entry *entry)
 {
-    /* What is copied at the first write has to fault then. */
-    vm_prot_t mask =
-        entry->entry_type & UVM_ET_COPYONWRITE ? VM_PROT_ALL & ~VM_PROT_WRITE : VM_PROT_ALL;
+    /* Whatever can be used can be read too. What is copied at the first write has to fault then. */
+    vm_prot_t prot = entry->protection ? entry->protection | VM_PROT_READ : VM_PROT_NONE;
+    if (entry->entry_type & UVM_ET_COPYONWRITE)
+        prot &= ~VM_PROT_WRITE;
 
+    /* The pages lose their mappings, and are wired again with the next ones. */
+    if (VM_MAPENT_ISWIRED(entry) && prot == VM_PROT_NONE)
+        uvm_fault_unwire_locked(map, entry->start, entry->end);
     uvm_map_lock_entry(entry, RW_WRITER);
-    pmap_protect(map->pmap, entry->start, entry->end, entry->protection & mask);
+    pmap_protect(map->pmap, entry->start, entry->end, prot);
     uvm_map_unlock_entry(entry);
     if ((entry->protection & VM_PROT_EXECUTE) && backed_by_vnode(entry))
         uvn_markexec(entry->object.uvm_obj);

@@ -13,6 +13,9 @@
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm_amap.h"
 
+/* The kernel's threads run on the kernel's own tables. */
+constinit vmspace vmspace0 = {.vm_map_ = {.pmap = &kernel_pmap_store}};
+
 void uvmspace_init(vmspace *vm, pmap *pm, vaddr_t min, vaddr_t max, bool topdown)
 {
     memset(vm, 0, sizeof(*vm));
@@ -133,7 +136,7 @@ static void fork_copied(vm_map *parent, vm_map *child, vm_map_entry *old)
         /* The parent must go on with this very amap, since others may see it too. */
         amap_copy(child, entry, AMAPCOPY_WHOLE, 0, 0);
         rw_write_guard guard(*amap->am_lock);
-        amap_share_protect(old, old->protection & ~VM_PROT_WRITE);
+        amap_share_protect(old, VM_PROT_READ);
     } else {
         write_protect(parent, old);
     }

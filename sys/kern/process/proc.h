@@ -225,6 +225,11 @@ int pgid_in_session(proc *, pid_t); /* EPERM, EINVAL; a negative number: that pr
 void proc_crmod_enter();
 void proc_crmod_leave(kauth_cred *wanted, kauth_cred *old, bool setid);
 
+/*
+ * A process that the thread may see; -1: its own. Any other one is returned with its p_lock
+ * held. ESRCH, or why it may not.
+ */
+int proc_find_locked(lwp *, proc **, pid_t);
 int proc_vmspace_getref(proc *, vmspace **); /* EFAULT: it is on its way out */
 int get_expose_address(proc *);              /* may the caller see kernel addresses in it? */
 

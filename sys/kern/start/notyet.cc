@@ -326,8 +326,6 @@ static constexpr pcu_ops no_dsp = {1, no_unit_save, no_unit_load, no_unit_releas
 constinit const pcu_ops *const pcu_ops_md_defs[PCU_UNIT_COUNT] = {&no_fpu, &no_dsp};
 
 /* Processes have no memory of their own, no directory and no timers. */
-void uvm_proc_fork(proc *, proc *child, bool) { child->p_vmspace = &vmspace0; }
-void uvm_proc_exit(proc *) {}
 void uvm_init_limits(proc *) {}
 cwdinfo *cwdinit() { return nullptr; }
 void cwdshare(proc *) {}
@@ -341,7 +339,6 @@ void selsysinit(cpu_info *) {}
 void cache_cpu_init(cpu_info *) {}
 void fstrans_lwp_dtor(lwp *) {}
 void futex_release_all_lwp(lwp *) { panic("futex_release_all_lwp"); }
-void uvm_idle() {}
 /* clang-format on */
 
 /* No program runs, so nothing comes from user mode. */
@@ -363,7 +360,6 @@ int user_page_fault(vaddr_t, vm_prot_t)
 
 /* Virtual memory: nothing is mapped. */
 constinit vmem *kmem_arena = nullptr;
-constinit vm_map *kernel_map = nullptr;
 
 /* No file, no anonymous memory and no swap: these pagers have no objects. */
 constinit const uvm_pagerops uvm_vnodeops = {};
@@ -388,6 +384,11 @@ void uvn_markexec(uvm_object *)
 bool uvn_noexec_p(uvm_object *)
 {
     panic("uvn_noexec_p");
+}
+
+void uvn_describe(uvm_object *, lwp *, kinfo_vmentry *)
+{
+    panic("uvn_describe");
 }
 
 int uvm_readahead(uvm_object *, voff_t, std::size_t)
@@ -443,16 +444,6 @@ int uvm_loanbreak_anon(vm_anon *, uvm_object *)
 bool uvm_swapisfull()
 {
     return true;
-}
-
-vm_map *uvm_km_suballoc(vm_map *, vaddr_t *, vaddr_t *, vsize_t, int, bool, vm_map *)
-{
-    return nullptr;
-}
-
-int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_flag_t)
-{
-    return ENOMEM;
 }
 
 /* No terminal takes output, and no process has one. */
@@ -581,13 +572,6 @@ void fownsignal(pid_t, int, int, int, void *)
     panic("fownsignal");
 }
 
-constinit vmspace vmspace0 = {};
-
-int uvm_io(vm_map *, uio *, int)
-{
-    return EFAULT;
-}
-
 device *dkwedge_find_partition(device *, daddr_t, std::uint64_t)
 {
     return nullptr;
@@ -657,46 +641,6 @@ void psignal(proc *, int)
 
 constinit unsigned coherency_unit = 32;
 
-/*
- * Pages for the allocators, from one static arena: blocks of powers of two, aligned to their
- * size. A returned block serves the next request for its size.
- */
-static constexpr unsigned FIRST_ORDERS = 10;
-alignas(PAGE_SIZE) static char first_arena[4 << 20];
-static constinit std::size_t first_arena_used = 0;
-static constinit void *first_free[FIRST_ORDERS] = {};
-
-int uvm_km_kmem_alloc(vmem *, vmem_size_t size, unsigned, vmem_addr_t *address)
-{
-    unsigned order = std::bit_width((size - 1) >> PAGE_SHIFT);
-    spl_guard guard(IPL_HIGH);
-
-    if (order >= FIRST_ORDERS)
-        return ENOMEM;
-    if (void *p = first_free[order]) {
-        first_free[order] = *static_cast<void **>(p);
-        *address = reinterpret_cast<vmem_addr_t>(p);
-        return 0;
-    }
-    std::size_t block = PAGE_SIZE << order;
-    if (sizeof(first_arena) - first_arena_used < block)
-        return ENOMEM;
-    *address = reinterpret_cast<vmem_addr_t>(first_arena + first_arena_used);
-    first_arena_used += block;
-    return 0;
-}
-
-void uvm_km_kmem_free(vmem *, vmem_addr_t address, vmem_size_t size)
-{
-    unsigned order = std::bit_width((size - 1) >> PAGE_SHIFT);
-    spl_guard guard(IPL_HIGH);
-    auto *p = reinterpret_cast<void *>(address);
-    *static_cast<void **>(p) = first_free[order];
-    first_free[order] = p;
-}
-
-constinit vmem *kmem_va_arena = nullptr;
-
 /* Nobody adds up what the pools hold. */
 unsigned pool_totalpages()
 {
@@ -706,22 +650,6 @@ unsigned pool_totalpages()
 unsigned pool_totalpages_locked()
 {
     return 0;
-}
-
-void uvm_km_bootstrap(vaddr_t, vaddr_t)
-{
-    static constinit vmem kmem_arena_store = {};
-
-    pool_subsystem_init();
-    kmem_arena =
-        vmem_init(&kmem_arena_store, "kmem", VM_MIN_KERNEL_ADDRESS, sizeof(first_arena), PAGE_SIZE,
-                  nullptr, nullptr, nullptr, 0, VM_NOSLEEP | VM_BOOTSTRAP, IPL_VM);
-    vmem_subsystem_init(kmem_arena);
-}
-
-void uvm_km_init()
-{
-    kmem_init();
 }
 
 constinit volatile unsigned uvm_extrapages = 0;
@@ -751,64 +679,6 @@ krwlock *uvmpd_trylockowner(vm_page *)
 bool uvmpd_dropswap(vm_page *)
 {
     panic("uvmpd_dropswap");
-}
-
-/* clang-format off */
-/* The kernel's map: it has no addresses to give. */
-int kmeminit_nkmempages() { return int(physmem / 4); }
-vaddr_t uvm_km_alloc(vm_map *, vsize_t, vsize_t, uvm_flag_t) { return 0; }
-void uvm_km_free(vm_map *, vaddr_t, vsize_t, uvm_flag_t) { panic("uvm_km_free"); }
-void vm_map_lock(vm_map *) { panic("vm_map_lock"); }
-bool vm_map_lock_try(vm_map *) { panic("vm_map_lock_try"); }
-void vm_map_lock_read(vm_map *) { panic("vm_map_lock_read"); }
-void vm_map_unlock(vm_map *) { panic("vm_map_unlock"); }
-void vm_map_unlock_read(vm_map *) { panic("vm_map_unlock_read"); }
-void vm_map_busy(vm_map *) { panic("vm_map_busy"); }
-void vm_map_unbusy(vm_map *) { panic("vm_map_unbusy"); }
-void uvm_map_setup(vm_map *, vaddr_t, vaddr_t, unsigned) { panic("uvm_map_setup"); }
-bool uvm_map_lookup_entry(vm_map *, vaddr_t, vm_map_entry **) { panic("uvm_map_lookup_entry"); }
-void uvm_map_clip_start(vm_map *, vm_map_entry *, vaddr_t) { panic("uvm_map_clip_start"); }
-void uvm_map_clip_end(vm_map *, vm_map_entry *, vaddr_t) { panic("uvm_map_clip_end"); }
-void uvm_map_lock_entry(vm_map_entry *, krw_t) { panic("uvm_map_lock_entry"); }
-void uvm_map_unlock_entry(vm_map_entry *) { panic("uvm_map_unlock_entry"); }
-int uvm_mapent_trymerge(vm_map *, vm_map_entry *, int) { panic("uvm_mapent_trymerge"); }
-vm_map_entry *uvm_mapent_alloc(int) { panic("uvm_mapent_alloc"); }
-void uvm_mapent_free(vm_map_entry *) { panic("uvm_mapent_free"); }
-void uvm_mapent_append(vm_map *, vm_map_entry *) { panic("uvm_mapent_append"); }
-int uvm_map_replace(vm_map *, vaddr_t, vaddr_t, vm_map_entry *, int, vsize_t, vm_map_entry **) { panic("uvm_map_replace"); }
-constinit pool_cache *uvm_vmspace_cache = nullptr;
-void uvm_unmap1(vm_map *, vaddr_t, vaddr_t, int) { panic("uvm_unmap1"); }
-void uvm_unmap_remove(vm_map *, vaddr_t, vaddr_t, vm_map_entry **, int) { panic("uvm_unmap_remove"); }
-void uvm_unmap_detach(vm_map_entry *, int) { panic("uvm_unmap_detach"); }
-
-/* Kernel stacks, aligned to their size as every block is. */
-void *uvm_uarea_system_alloc(cpu_info *)
-{
-    vmem_addr_t uarea;
-    if (uvm_km_kmem_alloc(nullptr, USPACE, VM_SLEEP, &uarea) != 0)
-        panic("uvm_uarea_system_alloc");
-    return reinterpret_cast<void *>(uarea);
-}
-
-void uvm_uarea_system_free(void *uarea)
-{
-    uvm_km_kmem_free(nullptr, reinterpret_cast<vmem_addr_t>(uarea), USPACE);
-}
-
-void *uvm_uarea_alloc()
-{
-    return uvm_uarea_system_alloc(nullptr);
-}
-
-void uvm_uarea_free(void *uarea)
-{
-    uvm_uarea_system_free(uarea);
-}
-
-void uvm_lwp_exit(lwp *l)
-{
-    uvm_uarea_system_free(l->l_addr);
-    l->l_addr = nullptr;
 }
 
 /* Numbers that only look random: nothing feeds them yet, and every start repeats them. */
@@ -879,4 +749,9 @@ uvm_object *uao_create(voff_t, int)
 int VOP_REVOKE(vnode *, int)
 {
     panic("VOP_REVOKE");
+}
+
+int proc_find_locked(lwp *, proc **, pid_t)
+{
+    return ESRCH;
 }
