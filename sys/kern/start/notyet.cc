@@ -324,9 +324,6 @@ static void no_unit_release(lwp *) {}
 static constexpr pcu_ops no_fpu = {0, no_unit_save, no_unit_load, no_unit_release};
 static constexpr pcu_ops no_dsp = {1, no_unit_save, no_unit_load, no_unit_release};
 constinit const pcu_ops *const pcu_ops_md_defs[PCU_UNIT_COUNT] = {&no_fpu, &no_dsp};
-
-/* Processes have no memory of their own, no directory and no timers. */
-void uvm_init_limits(proc *) {}
 cwdinfo *cwdinit() { return nullptr; }
 void cwdshare(proc *) {}
 void cwdfree(cwdinfo *) {}
@@ -707,7 +704,10 @@ int ksyms_getval(const char *, const char *, unsigned long *, int)
 /* Nobody traces, and there are no credentials: only the kernel itself may do what is asked. */
 void ktr_mib(const int *, unsigned) {}
 void ktr_mibio(int, int, const void *, std::size_t, int) {}
-bool ktr_point(unsigned) { return false; }
+bool ktr_point(unsigned)
+{
+    return false;
+}
 void ktr_genio(int, int, const void *, std::size_t, int) {}
 void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
 
@@ -739,11 +739,6 @@ void md_child_return(lwp *)
 int cpu_lwp_setprivate(lwp *, void *)
 {
     panic("cpu_lwp_setprivate");
-}
-
-uvm_object *uao_create(voff_t, int)
-{
-    panic("uao_create");
 }
 
 int VOP_REVOKE(vnode *, int)
