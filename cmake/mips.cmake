@@ -4,3 +4,6 @@ set(CMAKE_SYSTEM_PROCESSOR mips)
 set(CMAKE_CXX_COMPILER mips-linux-gnu-g++)
 set(CMAKE_ASM_COMPILER mips-linux-gnu-gcc)
 set(CMAKE_TRY_COMPILE_TARGET_TYPE STATIC_LIBRARY)
+
+# What both are compiled with.
+set(machine_options -EB -march=mips32r2 -msoft-float -mno-abicalls -fno-pic -G0 -ffreestanding)

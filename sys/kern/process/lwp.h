@@ -31,6 +31,7 @@ struct lwpctl;
 struct proc;
 struct sleepq;
 struct syncobj;
+struct sysent;
 struct turnstile;
 
 enum lwp_state : int {
@@ -177,6 +178,7 @@ struct lwp {
     condvar_t l_waitcv; /* a vfork parent waits here */
     bool l_vforkwaiting;
     lwpctl *l_lwpctl;
+    const struct sysent *l_sysent; /* the system call it is in, or null */
     lcpage *l_lcpage;
     specificdata_reference l_specdataref;
 

@@ -72,6 +72,7 @@ enum : unsigned {
     PSL_TRACEDCHILD = 0x1000,
     PSL_CHTRACED = 0x400000,
     PSL_SYSCALL = 0x4000000,
+    PSL_SYSCALLEMU = 0x8000000, /* the debugger answers the call the process is in */
 };
 
 /* `p_lflag`, under `proc_lock`. */

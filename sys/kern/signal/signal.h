@@ -23,6 +23,12 @@ enum : std::uint32_t {
     SIGP_TOALL = 0x200,   /* always for the whole process */
 };
 
+/* Codes of a SIGTRAP. */
+enum : int {
+    TRAP_SCE = 7,
+    TRAP_SCX = 8,
+};
+
 extern "C" {
 extern const std::uint32_t sigprop[NSIG];
 
@@ -57,6 +63,13 @@ int sigispending(lwp *, int sig);
 /* The next signal that the thread must act on, or 0; may stop the process. Under p_lock. */
 int issignal(lwp *);
 void postsig(int sig); /* act on it; under p_lock */
+
+/*
+ * Stop for the debugger at the start (TRAP_SCE) or end (TRAP_SCX) of a system call; the results
+ * are null at the start.
+ */
+void proc_stoptrace(int trap, int call, const register_t *arguments, const register_t *results,
+                    int error);
 
 /* Whether a system call that this signal interrupts is run again. */
 bool sig_restarts(proc *, int sig);

@@ -16,10 +16,12 @@
 #include "kern/buffer/buf.h"
 #include "kern/descriptor/filedesc.h"
 #include "kern/descriptor/proc_events.h"
+#include "kern/descriptor/uio.h"
 #include "kern/device/device.h"
 #include "kern/device/evcnt.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/rndsource.h"
+#include "kern/exec/elf32.h"
 #include "kern/exec/emul.h"
 #include "kern/ipc/futex.h"
 #include "kern/ksyms/ksyms.h"
@@ -31,6 +33,7 @@
 #include "kern/process/fork.h"
 #include "kern/process/kthread.h"
 #include "kern/process/lwpctl.h"
+#include "kern/process/sysent.h"
 #include "kern/sched/cpu.h"
 #include "kern/sched/ipi.h"
 #include "kern/sched/pcu.h"
@@ -41,6 +44,7 @@
 #include "kern/sched/xcall.h"
 #include "kern/signal/signal.h"
 #include "kern/start/assert.h"
+#include "kern/start/default_entries.h"
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
 #include "kern/sync/sleepq.h"
@@ -126,8 +130,6 @@ void acct_init() {}
 void pipe_init() {}
 void ktrinit() {}
 void exec_init(int) {}
-
-/* Security and randomness. */
 void rnd_init() {}
 void cprng_init() {}
 void rnd_init_softint() {}
@@ -189,7 +191,6 @@ void module_init_class(modclass modules)
     secmodel_orq44_modinfo.mi_modcmd(MODULE_CMD_INIT, nullptr);
 }
 
-/* Start-up goes on without a root file system. */
 int vfs_mountroot()
 {
     return 0;
@@ -268,6 +269,10 @@ int com_arbus_cnattach(std::uint64_t, std::uint32_t)
     return ENXIO;
 }
 
+/* Nothing that runs programs. */
+constinit const emul emul_quarix = {
+    .e_name = "quarix", .e_sysent = sysent.data(), .e_nomodbits = sysent_nomodbits.data()};
+
 /* Any device tree will do while no driver exists. */
 device *config_rootfound(const char *, void *)
 {
@@ -275,33 +280,18 @@ device *config_rootfound(const char *, void *)
     return reinterpret_cast<device *>(&nothing);
 }
 
-/* Nothing runs but the kernel. */
+/* All processes are the kernel. */
 constinit krwlock exec_lock = {};
-constinit const emul emul_quarix = {.e_name = "quarix"};
-
-int acct_process(lwp *)
-{
-    return 0;
-}
-
-void md_child_return(lwp *)
-{
-    panic("md_child_return");
-}
-
-int cpu_lwp_setprivate(lwp *, void *)
-{
-    panic("cpu_lwp_setprivate");
-}
 
 /* clang-format off */
 constinit int ktrace_on = 0;
 constinit kmutex ktrace_lock = {};
 void ktradref(proc *) { panic("ktradref"); }
 void ktrderef(proc *) { panic("ktrderef"); }
-void ktr_sysret(int, int, const std::int32_t *) {}
-bool trace_is_enabled(const proc *) { return false; }
 
+void ktr_syscall(int, const std::int32_t *, int) { panic("ktr_syscall"); }
+void ktr_sysret(int, int, const std::int32_t *) { panic("ktr_sysret"); }
+void proc_stoptrace(int, int, const register_t *, const register_t *, int) { panic("proc_stoptrace"); }
 void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
 int issignal(lwp *) { panic("issignal"); }
 void postsig(int) { panic("postsig"); }
@@ -334,14 +324,14 @@ static void no_unit_release(lwp *) {}
 static constexpr pcu_ops no_fpu = {0, no_unit_save, no_unit_load, no_unit_release};
 static constexpr pcu_ops no_dsp = {1, no_unit_save, no_unit_load, no_unit_release};
 constinit const pcu_ops *const pcu_ops_md_defs[PCU_UNIT_COUNT] = {&no_fpu, &no_dsp};
-
-/* Processes have no directory and no timers. */
 cwdinfo *cwdinit() { return nullptr; }
 void cwdshare(proc *) {}
 void cwdfree(cwdinfo *) {}
 void ptimers_free(proc *, int) { panic("ptimers_free"); }
 void knote_proc_fork(proc *, proc *) { panic("knote_proc_fork"); }
 void knote_proc_exit(proc *) { panic("knote_proc_exit"); }
+
+/* Threads have no descriptors, no credentials and no memory of their own. */
 void selsysinit(cpu_info *) {}
 void cache_cpu_init(cpu_info *) {}
 void fstrans_lwp_dtor(lwp *) {}
@@ -368,7 +358,7 @@ int user_page_fault(vaddr_t, vm_prot_t)
 /* Virtual memory: nothing is mapped. */
 constinit vmem *kmem_arena = nullptr;
 
-/* No file and no device can be mapped: these pagers have no objects. */
+/* No file, no anonymous memory and no swap: these pagers have no objects. */
 constinit const uvm_pagerops uvm_vnodeops = {};
 constinit const uvm_pagerops uvm_deviceops = {};
 constinit const uvm_pagerops ubc_pager = {};
@@ -461,6 +451,7 @@ int ttywait(tty *)
     panic("ttywait");
 }
 
+/* No terminal takes output. */
 int tputchar(int, int, tty *)
 {
     return -1;
@@ -517,30 +508,24 @@ int namei_simple_kernel(const char *, namei_simple_flags, vnode **)
     return ENOENT;
 }
 
-void vref(vnode *)
-{
-    panic("vref");
-}
+/* clang-format off */
+/* There are no files but those that the test image brings along; its functions win over these. */
+[[gnu::weak]] void vref(vnode *) { panic("vref"); }
+[[gnu::weak]] void vrele(vnode *) { panic("vrele"); }
+[[gnu::weak]] int vn_lock(vnode *, int) { panic("vn_lock"); }
+[[gnu::weak]] void VOP_UNLOCK(vnode *) { panic("VOP_UNLOCK"); }
+[[gnu::weak]] int vn_marktext(vnode *) { panic("vn_marktext"); }
+[[gnu::weak]] int vn_rdwr(uio_rw, vnode *, void *, std::size_t, off_t, uio_seg, int, kauth_cred *, std::size_t *, lwp *) { panic("vn_rdwr"); }
 
-void vrele(vnode *)
-{
-    panic("vrele");
-}
-
-int VOP_REVOKE(vnode *, int)
-{
-    panic("VOP_REVOKE");
-}
+/* Programs are copied into memory, and are complete. */
+int vmcmd_map_pagedvn(lwp *, vmcmd *) { return ENODEV; }
+int elf32_load_interp(lwp *, exec_image *, const char *, elf_exec_args *, vaddr_t) { return ENOENT; }
+/* clang-format on */
 
 /* No disk can be opened, so nobody gets a vnode to use these on. */
 vnode *opendisk(device *)
 {
     return nullptr;
-}
-
-int vn_lock(vnode *, int)
-{
-    panic("vn_lock");
 }
 
 void vput(vnode *)
@@ -556,11 +541,6 @@ int VOP_IOCTL(vnode *, unsigned long, void *, int, kauth_cred *)
 int VOP_CLOSE(vnode *, int, kauth_cred *)
 {
     return ENODEV;
-}
-
-void VOP_UNLOCK(vnode *)
-{
-    panic("VOP_UNLOCK");
 }
 
 /* No file is one of a file system. */
@@ -598,6 +578,58 @@ int sys_execve(lwp *, const sys_execve_args *, register_t *)
 {
     return ENOSYS;
 }
+
+/*
+ * System calls of missing subsystems answer like numbers without a call. Whoever builds one
+ * deletes its name; until then the function wins over the name here.
+ */
+extern "C" int missing_call(lwp *l, const void *arguments, register_t *results)
+{
+    return sys_nosys(l, arguments, results);
+}
+
+/* clang-format off */
+asm(".irp call, "
+    "exit, fork, read, write, open, close, link, unlink, chdir, fchdir, chmod, chown, obreak, "
+    "getpid_with_ppid, unmount, setuid, getuid_with_euid, geteuid, recvmsg, sendmsg, recvfrom, "
+    "accept, getpeername, getsockname, access, chflags, fchflags, sync, kill, getppid, dup, "
+    "pipe, getegid, profil, ktrace, getgid_with_egid, __getlogin, __setlogin, acct, ioctl, "
+    "revoke, symlink, readlink, umask, chroot, vfork, ovadvise, munmap, mprotect, madvise, "
+    "mincore, getgroups, setgroups, getpgrp, setpgid, dup2, getrandom, fcntl, fsync, "
+    "setpriority, connect, getpriority, bind, setsockopt, listen, getsockopt, readv, writev, "
+    "fchown, fchmod, setreuid, setregid, rename, flock, mkfifo, sendto, shutdown, socketpair, "
+    "mkdir, rmdir, setsid, sysarch, __futex, __futex_set_robust_list, __futex_get_robust_list, "
+    "pread, pwrite, ntp_adjtime, timerfd_create, timerfd_settime, timerfd_gettime, setgid, "
+    "setegid, seteuid, pathconf, fpathconf, getsockopt2, getrlimit, setrlimit, mmap, lseek, "
+    "truncate, ftruncate, mlock, munlock, undelete, getpgid, poll, timer_create, timer_delete, "
+    "timer_getoverrun, fdatasync, mlockall, munlockall, sigqueueinfo, modctl, eventfd, "
+    "__posix_rename, swapctl, minherit, lchmod, lchown, __msync13, __sigaltstack14, __vfork14, "
+    "__posix_chown, __posix_fchown, __posix_lchown, getsid, __clone, fktrace, preadv, pwritev, "
+    "__sigpending14, __sigprocmask14, __sigsuspend14, __getcwd, fchroot, lchflags, issetugid, "
+    "utrace, getcontext, setcontext, _lwp_create, _lwp_exit, _lwp_self, _lwp_wait, _lwp_suspend, "
+    "_lwp_continue, _lwp_wakeup, _lwp_getprivate, _lwp_setprivate, _lwp_kill, _lwp_detach, "
+    "_lwp_unpark, _lwp_unpark_all, _lwp_setname, _lwp_getname, _lwp_ctl, __sigaction_sigtramp, "
+    "rasctl, kqueue, _sched_setparam, _sched_getparam, _sched_setaffinity, _sched_getaffinity, "
+    "sched_yield, _sched_protect, fsync_range, extattrctl, extattr_set_file, extattr_get_file, "
+    "extattr_delete_file, extattr_set_fd, extattr_get_fd, extattr_delete_fd, extattr_set_link, "
+    "extattr_get_link, extattr_delete_link, extattr_list_fd, extattr_list_file, "
+    "extattr_list_link, setxattr, lsetxattr, fsetxattr, getxattr, lgetxattr, fgetxattr, "
+    "listxattr, llistxattr, flistxattr, removexattr, lremovexattr, fremovexattr, __getdents30, "
+    "__socket30, __getfh30, __fhopen40, __mount50, mremap, pset_create, pset_destroy, "
+    "pset_assign, _pset_bind, __posix_fadvise50, __select50, __gettimeofday50, __settimeofday50, "
+    "__utimes50, __adjtime50, __futimes50, __lutimes50, __setitimer50, __getitimer50, "
+    "__clock_gettime50, __clock_settime50, __clock_getres50, __nanosleep50, ____sigtimedwait50, "
+    "__kevent50, __pselect50, __pollts50, __stat50, __fstat50, __lstat50, __getrusage50, "
+    "__timer_settime50, __timer_gettime50, __ntp_gettime50, __wait450, __mknod50, __fhstat50, "
+    "pipe2, dup3, kqueue1, paccept, linkat, renameat, mkfifoat, mknodat, mkdirat, faccessat, "
+    "fchmodat, fchownat, fexecve, fstatat, utimensat, openat, readlinkat, symlinkat, unlinkat, "
+    "futimens, __quotactl, posix_spawn, recvmmsg, sendmmsg, clock_nanosleep, ___lwp_park60, "
+    "posix_fallocate, fdiscard, wait6, clock_getcpuclockid2, __getvfsstat90, __statvfs190, "
+    "__fstatvfs190, __fhstatvfs190, __acl_get_link, __acl_set_link, __acl_delete_link, "
+    "__acl_aclcheck_link, __acl_get_file, __acl_set_file, __acl_get_fd, __acl_set_fd, "
+    "__acl_delete_file, __acl_delete_fd, __acl_aclcheck_file, __acl_aclcheck_fd, lpathconf"
+    "\n.weak sys_\\call\n.set sys_\\call, missing_call\n.endr");
+/* clang-format on */
 
 void psignal(proc *, int)
 {
@@ -669,7 +701,7 @@ int ksyms_getval(const char *, const char *, unsigned long *, int)
     return ENOENT;
 }
 
-/* Nobody traces. */
+/* Nobody traces, and there are no credentials: only the kernel itself may do what is asked. */
 void ktr_mib(const int *, unsigned) {}
 void ktr_mibio(int, int, const void *, std::size_t, int) {}
 bool ktr_point(unsigned)
@@ -687,12 +719,31 @@ void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
 /* The clock runs as fast as its counter says, and no program has timers or a profile. */
 constinit std::int64_t time_adjtime = 0;
 void itimers_realtime_changed() {}
+
+/* The clock runs as fast as its counter says, and no program has timers or a profile. */
 void ntp_update_second(std::int64_t *, time_t *) {}
 void ptimer_tick(lwp *, bool) {}
 
 void addupc_intr(lwp *, vaddr_t)
 {
     panic("addupc_intr");
+}
+int acct_process(lwp *)
+{
+    return 0;
+}
+void md_child_return(lwp *)
+{
+    panic("md_child_return");
+}
+int cpu_lwp_setprivate(lwp *, void *)
+{
+    panic("cpu_lwp_setprivate");
+}
+
+int VOP_REVOKE(vnode *, int)
+{
+    panic("VOP_REVOKE");
 }
 
 int proc_find_locked(lwp *, proc **, pid_t)

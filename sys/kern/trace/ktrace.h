@@ -3,6 +3,7 @@
 
 #include "kern/sync/mutex.h"
 #include <cstddef>
+#include <cstdint>
 
 struct iovec;
 struct proc;
@@ -27,6 +28,10 @@ void ktrderef(proc *);
 bool trace_is_enabled(const proc *); /* do its system calls have to take the slow path? */
 
 /* A system call returns; the results may be null. */
+void ktr_sysret(int call, int error, const std::int32_t *result);
+
+/* A system call begins; it returns, the results may be null. */
+void ktr_syscall(int call, const std::int32_t *arguments, int count);
 void ktr_sysret(int call, int error, const std::int32_t *result);
 
 /* The current thread leaves the CPU to sleep, or is back. */

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "abi/types.h"
+
+extern "C" {
+ssize_t read(int fd, void *, std::size_t);
+ssize_t write(int fd, const void *, std::size_t);
+int close(int fd);
+int dup(int fd);
+int dup2(int fd, int to);
+
+pid_t fork();
+pid_t getpid();
+pid_t getppid();
+pid_t getpgrp();
+int setpgid(pid_t, pid_t group);
+pid_t setsid();
+[[noreturn]] void _exit(int status) asm("exit");
+
+uid_t getuid();
+int setuid(uid_t);
+}
