@@ -186,6 +186,9 @@ struct lwp {
     condvar_t l_sigcv;
     stack_t l_sigstk;
     sigset_t l_sigmask;
+    sigset_t l_sigoldmask; /* to be put back after a wait with another mask, ... */
+    bool l_sigrestore;     /* ... when this is set */
+    vaddr_t l_ctxlink;
     sigpend l_sigpend;
     sigpend *l_sigpendset; /* chosen by the last delivery decision */
     sigset_t l_sigwaitset;

@@ -123,7 +123,6 @@ int buf_setvalimit(vsize_t) { return 0; }
 void uvm_swap_init() {}
 
 /* Processes, signals, descriptors. */
-void signal_init() {}
 void kqueue_init() {}
 void futex_sys_init() {}
 void acct_init() {}
@@ -293,37 +292,9 @@ void ktr_syscall(int, const std::int32_t *, int) { panic("ktr_syscall"); }
 void ktr_sysret(int, int, const std::int32_t *) { panic("ktr_sysret"); }
 void proc_stoptrace(int, int, const register_t *, const register_t *, int) { panic("proc_stoptrace"); }
 void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
-int issignal(lwp *) { panic("issignal"); }
-void postsig(int) { panic("postsig"); }
-void signotify(lwp *) { panic("signotify"); }
-void sigpend_discard(sigpend *) {}
-void siginit(proc *) {}
-sigacts *sigactsinit(proc *, int) { return nullptr; }
-void sigactsfree(sigacts *) {}
-void sigclearall(proc *, const sigset_t *, ksiginfo_queue *) {}
-void ksiginfo_queue_drain(ksiginfo_queue *) {}
-constinit sigset_t contsigmask = {};
-void eventswitch(int, int, int) { panic("eventswitch"); }
-void eventswitchchild(proc *, int, int) { panic("eventswitchchild"); }
 
-/* Nobody handles signals, and the default for this one is to ignore it. */
-void kpsignal(proc *, ksiginfo *ksi, void *)
-{
-    if (ksi->ksi_info._signo != SIGCHLD)
-        panic("kpsignal");
-}
-void pgsignal(pgrp *, int, int) { panic("pgsignal"); }
-void killproc(proc *, const char *) { panic("killproc"); }
-bool sig_restarts(proc *, int) { panic("sig_restarts"); }
-int sigispending(lwp *, int) { panic("sigispending"); }
 
 /* There are no units with registers to save, so all of them are always off. */
-static void no_unit_save(lwp *) { panic("pcu_state_save"); }
-static void no_unit_load(lwp *, unsigned) { panic("pcu_state_load"); }
-static void no_unit_release(lwp *) {}
-static constexpr pcu_ops no_fpu = {0, no_unit_save, no_unit_load, no_unit_release};
-static constexpr pcu_ops no_dsp = {1, no_unit_save, no_unit_load, no_unit_release};
-constinit const pcu_ops *const pcu_ops_md_defs[PCU_UNIT_COUNT] = {&no_fpu, &no_dsp};
 cwdinfo *cwdinit() { return nullptr; }
 void cwdshare(proc *) {}
 void cwdfree(cwdinfo *) {}
@@ -338,22 +309,6 @@ void fstrans_lwp_dtor(lwp *) {}
 void futex_release_all_lwp(lwp *) { panic("futex_release_all_lwp"); }
 /* clang-format on */
 
-/* No program runs, so nothing comes from user mode. */
-void trap_from_user(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_t pc,
-                    trapframe *tf)
-{
-    trap_fatal(status, cause, vaddr, pc, tf);
-}
-
-void ast()
-{
-    panic("ast");
-}
-
-int user_page_fault(vaddr_t, vm_prot_t)
-{
-    return EFAULT;
-}
 
 /* Virtual memory: nothing is mapped. */
 constinit vmem *kmem_arena = nullptr;
@@ -631,11 +586,6 @@ asm(".irp call, "
     "\n.weak sys_\\call\n.set sys_\\call, missing_call\n.endr");
 /* clang-format on */
 
-void psignal(proc *, int)
-{
-    panic("psignal");
-}
-
 constinit unsigned coherency_unit = 32;
 
 /* Nobody adds up what the pools hold. */
@@ -731,14 +681,6 @@ void addupc_intr(lwp *, vaddr_t)
 int acct_process(lwp *)
 {
     return 0;
-}
-void md_child_return(lwp *)
-{
-    panic("md_child_return");
-}
-int cpu_lwp_setprivate(lwp *, void *)
-{
-    panic("cpu_lwp_setprivate");
 }
 
 int VOP_REVOKE(vnode *, int)
