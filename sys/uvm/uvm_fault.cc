@@ -136,13 +136,14 @@ static void set_window(const fault_lookup *ufi, fault_ctx *flt)
 }
 
 /* Who reads in sequence does not come back to what lies behind. */
-static vm_anon **release_behind(const fault_lookup *ufi, fault_ctx *flt, vm_anon **anons)
+static void release_behind(const fault_lookup *ufi, fault_ctx *flt)
 {
     const vm_map_entry *entry = ufi->entry;
     const int nback = flt->center_index;
     const vsize_t size = vsize_t(nback) << PAGE_SHIFT;
 
     if (entry->aref.ar_amap) {
+        vm_anon *const *anons = uvm_fault_anons(ufi, flt);
         for (int i = 0; i < nback; i++) {
             vm_page *pg = anons[i] ? anons[i]->an_page : nullptr;
             if (!pg || (pg->flags & PG_BUSY))
@@ -161,7 +162,6 @@ static vm_anon **release_behind(const fault_lookup *ufi, fault_ctx *flt, vm_anon
     flt->startva += size;
     flt->npages -= nback;
     flt->center_index = 0;
-    return anons + nback;
 }
 
 [[gnu::cold]] static void not_pageable(const fault_lookup *ufi)
@@ -174,10 +174,10 @@ static vm_anon **release_behind(const fault_lookup *ufi, fault_ctx *flt, vm_anon
 }
 
 /*
- * Look the address up and decide what the fault needs. 0: the map and the amap are locked, and
- * the anons of the window are known; else nothing is locked.
+ * Look the address up and decide what the fault needs. 0: the map and the amap are locked; else
+ * nothing is.
  */
-static int check(fault_lookup *ufi, fault_ctx *flt, vm_anon ***anons, bool maxprot)
+static int check(fault_lookup *ufi, fault_ctx *flt, bool maxprot)
 {
     if (!lookup(ufi, false))
         return EFAULT;
@@ -221,13 +221,18 @@ static int check(fault_lookup *ufi, fault_ctx *flt, vm_anon ***anons, bool maxpr
     if (amap && uobj && (flt->access_type & VM_PROT_WRITE))
         flt->one_page = true;
     set_window(ufi, flt);
-    if (amap) {
+    if (amap)
         rw_enter(amap->am_lock, flt->upper_lock_type);
-        amap_lookups(&entry->aref, flt->startva - entry->start, *anons, flt->npages);
-    }
-    if (entry->advice == UVM_ADVICE_SEQUENTIAL && flt->center_index > 0)
-        *anons = release_behind(ufi, flt, *anons);
+    if (__builtin_expect(entry->advice == UVM_ADVICE_SEQUENTIAL && flt->center_index > 0, 0))
+        release_behind(ufi, flt);
     return 0;
+}
+
+void uvm_fault_mark_hidden(const fault_lookup *ufi, const fault_ctx *flt, vm_page **pages)
+{
+    vm_anon *const *anons = ufi->entry->aref.ar_amap ? uvm_fault_anons(ufi, flt) : nullptr;
+    for (int i = 0; i < flt->npages; i++)
+        pages[i] = anons && anons[i] ? PGO_DONTCARE : nullptr;
 }
 
 static void enter_neighbour(const fault_lookup *ufi, const fault_ctx *flt, vaddr_t va,
@@ -249,9 +254,8 @@ static void enter_neighbour(const fault_lookup *ufi, const fault_ctx *flt, vaddr
                PMAP_CANFAIL | (flt->map_wired ? unsigned(PMAP_WIRED) : 0u));
 }
 
-/* Say which pages are hidden by anons, and map those that are there anyway. */
-static void look_around(const fault_lookup *ufi, const fault_ctx *flt, vm_anon **anons,
-                        vm_page **pages)
+/* Map the pages of the upper layer that are in memory anyway. */
+static void look_around(const fault_lookup *ufi, const fault_ctx *flt, vm_anon *const *anons)
 {
     pmap *map = ufi->orig_map->pmap;
     vaddr_t va = flt->startva;
@@ -259,7 +263,6 @@ static void look_around(const fault_lookup *ufi, const fault_ctx *flt, vm_anon *
 
     for (int i = 0; i < flt->npages; i++, va += PAGE_SIZE) {
         vm_anon *anon = anons[i];
-        pages[i] = anon ? PGO_DONTCARE : nullptr;
         if (!anon || i == flt->center_index)
             continue;
         KASSERT(anon->an_lock == ufi->entry->aref.ar_amap->am_lock);
@@ -430,8 +433,11 @@ static int fault_upper(fault_lookup *ufi, fault_ctx *flt, vm_anon *anon)
 }
 
 /* The object resolves its faults itself. */
-static int fault_object(fault_lookup *ufi, const fault_ctx *flt, uvm_object *uobj, vm_page **pages)
+static int fault_object(fault_lookup *ufi, const fault_ctx *flt, uvm_object *uobj)
 {
+    vm_page *pages[UVM_MAXRANGE];
+
+    uvm_fault_mark_hidden(ufi, flt, pages);
     rw_enter(uobj->vmobjlock, RW_WRITER);
     int error = uobj->pgops->pgo_fault(ufi, flt->startva, pages, flt->npages, flt->center_index,
                                        flt->access_type, PGO_LOCKED | PGO_SYNCIO);
@@ -442,25 +448,19 @@ static int fault_object(fault_lookup *ufi, const fault_ctx *flt, uvm_object *uob
 
 static int fault_once(fault_lookup *ufi, fault_ctx *flt, bool maxprot)
 {
-    vm_anon *anons_store[UVM_MAXRANGE];
-    vm_page *pages[UVM_MAXRANGE];
-    vm_anon **anons = anons_store;
-
-    if (int error = check(ufi, flt, &anons, maxprot))
+    if (int error = check(ufi, flt, maxprot))
         return error;
     const vm_map_entry *entry = ufi->entry;
     if (entry->aref.ar_amap) {
-        look_around(ufi, flt, anons, pages);
-        if (pages[flt->center_index] == PGO_DONTCARE)
-            return fault_upper(ufi, flt, anons[flt->center_index]);
-    } else {
-        for (int i = 0; i < flt->npages; i++)
-            pages[i] = nullptr;
+        vm_anon *const *anons = uvm_fault_anons(ufi, flt);
+        look_around(ufi, flt, anons);
+        if (vm_anon *anon = anons[flt->center_index])
+            return fault_upper(ufi, flt, anon);
     }
     uvm_object *uobj = entry->object.uvm_obj;
     if (uobj && uobj->pgops->pgo_fault)
-        return fault_object(ufi, flt, uobj, pages);
-    return uvm_fault_lower(ufi, flt, pages);
+        return fault_object(ufi, flt, uobj);
+    return uvm_fault_lower(ufi, flt);
 }
 
 /* Count it, and tell the entropy pool of one address in many. */

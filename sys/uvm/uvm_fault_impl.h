@@ -8,7 +8,7 @@
 inline constexpr int UVM_MAXRANGE = 16;
 
 /* The page is not hidden by an anon, and the object has no fault routine of its own. */
-int uvm_fault_lower(fault_lookup *, fault_ctx *, vm_page **pages);
+int uvm_fault_lower(fault_lookup *, fault_ctx *);
 
 /* Lock a layer for writing. False: everything is unlocked, and the fault has to start over. */
 bool uvm_fault_upgrade(fault_lookup *, krw_t *lock_type, krwlock *, vm_amap *, uvm_object *);
@@ -22,8 +22,18 @@ int uvm_fault_wait(const char *wmesg);
  */
 bool uvm_fault_wires_page(const fault_lookup *, const fault_ctx *, const vm_page *);
 
+/* For a pager: the pages that anons hide are of no use. */
+void uvm_fault_mark_hidden(const fault_lookup *, const fault_ctx *, vm_page **pages);
+
 /* Where a fault's page lies in its entry. */
 inline vsize_t uvm_fault_offset(const fault_lookup *ufi)
 {
     return ufi->orig_rvaddr - ufi->entry->start;
+}
+
+/* The anons of the pages around the fault, while the amap is locked. */
+inline vm_anon *const *uvm_fault_anons(const fault_lookup *ufi, const fault_ctx *flt)
+{
+    const vm_map_entry *entry = ufi->entry;
+    return amap_slots(&entry->aref, flt->startva - entry->start, flt->npages);
 }
