@@ -206,6 +206,9 @@ void uvm_unmap_detach(vm_map_entry *dead, int flags);
 void uvm_deallocate(vm_map *, vaddr_t, vsize_t);
 int uvm_mapent_trymerge(vm_map *, vm_map_entry *, int flags);
 
+void uvm_map_printit(vm_map *, bool full, void (*print)(const char *, ...));
+void uvm_whatis(vaddr_t, void (*print)(const char *, ...)); /* the kernel maps it lies in */
+
 /* What is allowed in a range, and what is expected of it. */
 int uvm_map_protect(vm_map *, vaddr_t start, vaddr_t end, vm_prot_t, bool set_max);
 int uvm_map_protect_user(lwp *, vaddr_t start, vaddr_t end, vm_prot_t);
