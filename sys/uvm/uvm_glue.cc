@@ -1,9 +1,11 @@
 /* Virtual memory for processes and threads; see uvm_glue.h. */
 #include "uvm/uvm_glue.h"
 #include "kern/alloc/pool.h"
+#include "kern/process/limits.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/start/assert.h"
+#include "lib/libkern/minmax.h"
 #include "machine/pmap_md.h"
 #include "machine/thread.h"
 #include "uvm/pmap/pmap.h"
@@ -128,6 +130,17 @@ void uvm_proc_exit(proc *p)
     pmap_activate(l);
     kpreempt_enable();
     uvmspace_free(old);
+}
+
+void uvm_init_limits(proc *p)
+{
+    constexpr std::uint64_t MIB = 1 << 20;
+    rlimit *limits = p->p_limit->pl_rlimit;
+
+    limits[RLIMIT_STACK] = {4 * MIB, maxsmap};
+    limits[RLIMIT_DATA] = {128 * MIB, maxdmap};
+    limits[RLIMIT_AS] = {RLIM_INFINITY, RLIM_INFINITY};
+    limits[RLIMIT_RSS].rlim_cur = min(ptoa(uvm_availmem(false)), 2048 * MIB);
 }
 
 int uvm_vslock(vmspace *vm, void *address, std::size_t length, vm_prot_t access)

@@ -15,14 +15,17 @@
 #include "kern/auth/kauth.h"
 #include "kern/buffer/buf.h"
 #include "kern/descriptor/filedesc.h"
+#include "kern/descriptor/proc_events.h"
 #include "kern/device/device.h"
 #include "kern/device/evcnt.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/rndsource.h"
+#include "kern/exec/emul.h"
 #include "kern/ipc/futex.h"
 #include "kern/ksyms/ksyms.h"
 #include "kern/module/module.h"
 #include "kern/print/printf.h"
+#include "kern/process/accounting.h"
 #include "kern/process/exec.h"
 #include "kern/process/exit.h"
 #include "kern/process/fork.h"
@@ -50,6 +53,7 @@
 #include "kern/time/timecounter.h"
 #include "kern/trace/ktrace.h"
 #include "kern/tty/tty.h"
+#include "kern/vfs/cwd.h"
 #include "kern/vfs/fstrans.h"
 #include "kern/vfs/mountroot.h"
 #include "kern/vfs/namei.h"
@@ -60,6 +64,7 @@
 #include "machine/direct_map.h"
 #include "machine/ipl.h"
 #include "machine/machdep.h"
+#include "machine/thread.h"
 #include "secmodel/orq44/orq44.h"
 #include "secmodel/suser/suser.h"
 #include "uvm/pmap/pmap.h"
@@ -115,16 +120,14 @@ void uvm_swap_init() {}
 
 /* Processes, signals, descriptors. */
 void signal_init() {}
-void resource_init() {}
-void uid_init() {}
 void kqueue_init() {}
 void futex_sys_init() {}
 void acct_init() {}
 void pipe_init() {}
 void ktrinit() {}
-void procinit_sysctl() {}
 void exec_init(int) {}
-int chgproccnt(uid_t, int) { return 0; }
+
+/* Security and randomness. */
 void rnd_init() {}
 void cprng_init() {}
 void rnd_init_softint() {}
@@ -136,7 +139,7 @@ void devsw_init() {}
 void evcnt_init() {}
 void iostat_init() {}
 void config_init_mi() {}
-void tty_init() {}
+void tty_init() { mutex_init(&tty_lock, MUTEX_DEFAULT, IPL_VM); }
 void ttyldisc_init() {}
 void dkwedge_init() {}
 void config_twiddle_init() {}
@@ -186,12 +189,7 @@ void module_init_class(modclass modules)
     secmodel_orq44_modinfo.mi_modcmd(MODULE_CMD_INIT, nullptr);
 }
 
-/* Start-up goes on without a first process and a root file system. */
-int fork1(lwp *, int, int, void *, std::size_t, void (*)(void *), void *, register_t *)
-{
-    return 0;
-}
-
+/* Start-up goes on without a root file system. */
 int vfs_mountroot()
 {
     return 0;
@@ -277,29 +275,55 @@ device *config_rootfound(const char *, void *)
     return reinterpret_cast<device *>(&nothing);
 }
 
-/* All processes are the kernel. */
+/* Nothing runs but the kernel. */
 constinit krwlock exec_lock = {};
+constinit const emul emul_quarix = {.e_name = "quarix"};
 
-extern "C" vaddr_t ras_lookup(proc *, vaddr_t);
-
-void exit1(lwp *, int, int)
+int acct_process(lwp *)
 {
-    panic("exit1");
+    return 0;
 }
 
-vaddr_t ras_lookup(proc *, vaddr_t)
+void md_child_return(lwp *)
 {
-    panic("ras_lookup");
+    panic("md_child_return");
+}
+
+int cpu_lwp_setprivate(lwp *, void *)
+{
+    panic("cpu_lwp_setprivate");
 }
 
 /* clang-format off */
 constinit int ktrace_on = 0;
+constinit kmutex ktrace_lock = {};
+void ktradref(proc *) { panic("ktradref"); }
+void ktrderef(proc *) { panic("ktrderef"); }
+void ktr_sysret(int, int, const std::int32_t *) {}
+bool trace_is_enabled(const proc *) { return false; }
 
 void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
 int issignal(lwp *) { panic("issignal"); }
 void postsig(int) { panic("postsig"); }
 void signotify(lwp *) { panic("signotify"); }
 void sigpend_discard(sigpend *) {}
+void siginit(proc *) {}
+sigacts *sigactsinit(proc *, int) { return nullptr; }
+void sigactsfree(sigacts *) {}
+void sigclearall(proc *, const sigset_t *, ksiginfo_queue *) {}
+void ksiginfo_queue_drain(ksiginfo_queue *) {}
+constinit sigset_t contsigmask = {};
+void eventswitch(int, int, int) { panic("eventswitch"); }
+void eventswitchchild(proc *, int, int) { panic("eventswitchchild"); }
+
+/* Nobody handles signals, and the default for this one is to ignore it. */
+void kpsignal(proc *, ksiginfo *ksi, void *)
+{
+    if (ksi->ksi_info._signo != SIGCHLD)
+        panic("kpsignal");
+}
+void pgsignal(pgrp *, int, int) { panic("pgsignal"); }
+void killproc(proc *, const char *) { panic("killproc"); }
 bool sig_restarts(proc *, int) { panic("sig_restarts"); }
 int sigispending(lwp *, int) { panic("sigispending"); }
 
@@ -311,13 +335,17 @@ static constexpr pcu_ops no_fpu = {0, no_unit_save, no_unit_load, no_unit_releas
 static constexpr pcu_ops no_dsp = {1, no_unit_save, no_unit_load, no_unit_release};
 constinit const pcu_ops *const pcu_ops_md_defs[PCU_UNIT_COUNT] = {&no_fpu, &no_dsp};
 
-/* Threads have no descriptors, no credentials and no memory of their own. */
+/* Processes have no directory and no timers. */
+cwdinfo *cwdinit() { return nullptr; }
+void cwdshare(proc *) {}
+void cwdfree(cwdinfo *) {}
+void ptimers_free(proc *, int) { panic("ptimers_free"); }
+void knote_proc_fork(proc *, proc *) { panic("knote_proc_fork"); }
+void knote_proc_exit(proc *) { panic("knote_proc_exit"); }
 void selsysinit(cpu_info *) {}
 void cache_cpu_init(cpu_info *) {}
 void fstrans_lwp_dtor(lwp *) {}
 void futex_release_all_lwp(lwp *) { panic("futex_release_all_lwp"); }
-void lwp_ctl_free(lwp *) { panic("lwp_ctl_free"); }
-int chglwpcnt(uid_t, int) { return 0; }
 /* clang-format on */
 
 /* No program runs, so nothing comes from user mode. */
@@ -425,7 +453,14 @@ bool uvm_swapisfull()
     return true;
 }
 
-/* No terminal takes output. */
+/* No terminal takes output, and no process has one. */
+constinit kmutex tty_lock = {};
+
+int ttywait(tty *)
+{
+    panic("ttywait");
+}
+
 int tputchar(int, int, tty *)
 {
     return -1;
@@ -482,9 +517,19 @@ int namei_simple_kernel(const char *, namei_simple_flags, vnode **)
     return ENOENT;
 }
 
+void vref(vnode *)
+{
+    panic("vref");
+}
+
 void vrele(vnode *)
 {
     panic("vrele");
+}
+
+int VOP_REVOKE(vnode *, int)
+{
+    panic("VOP_REVOKE");
 }
 
 /* No disk can be opened, so nobody gets a vnode to use these on. */
@@ -544,37 +589,6 @@ void fownsignal(pid_t, int, int, int, void *)
     panic("fownsignal");
 }
 
-/* The kernel is the only process, and never changes its identity. */
-int pgid_in_session(proc *, pid_t)
-{
-    return EINVAL;
-}
-
-void proc_crmod_enter()
-{
-    panic("proc_crmod_enter");
-}
-
-void proc_crmod_leave(kauth_cred *, kauth_cred *, bool)
-{
-    panic("proc_crmod_leave");
-}
-
-int proc_vmspace_getref(proc *, vmspace **)
-{
-    return EFAULT;
-}
-
-int proc_find_locked(lwp *, proc **, pid_t)
-{
-    return ESRCH;
-}
-
-int get_expose_address(proc *)
-{
-    return 0;
-}
-
 device *dkwedge_find_partition(device *, daddr_t, std::uint64_t)
 {
     return nullptr;
@@ -588,16 +602,6 @@ int sys_execve(lwp *, const sys_execve_args *, register_t *)
 void psignal(proc *, int)
 {
     panic("psignal");
-}
-
-void proc_sesshold(session *)
-{
-    panic("proc_sesshold");
-}
-
-void proc_sessrele(session *)
-{
-    panic("proc_sessrele");
 }
 
 constinit unsigned coherency_unit = 32;
@@ -642,8 +646,6 @@ bool uvmpd_dropswap(vm_page *)
     panic("uvmpd_dropswap");
 }
 
-/* clang-format off */
-
 /* Numbers that only look random: nothing feeds them yet, and every start repeats them. */
 constinit cprng_strong_t *kern_cprng = nullptr;
 
@@ -667,10 +669,13 @@ int ksyms_getval(const char *, const char *, unsigned long *, int)
     return ENOENT;
 }
 
-/* Nobody traces, and there are no credentials: only the kernel itself may do what is asked. */
+/* Nobody traces. */
 void ktr_mib(const int *, unsigned) {}
 void ktr_mibio(int, int, const void *, std::size_t, int) {}
-bool ktr_point(unsigned) { return false; }
+bool ktr_point(unsigned)
+{
+    return false;
+}
 void ktr_genio(int, int, const void *, std::size_t, int) {}
 void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
 
@@ -680,10 +685,17 @@ void rnd_attach_source(rndsource *, const char *, std::uint32_t, std::uint32_t) 
 void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
 
 /* The clock runs as fast as its counter says, and no program has timers or a profile. */
+constinit std::int64_t time_adjtime = 0;
+void itimers_realtime_changed() {}
 void ntp_update_second(std::int64_t *, time_t *) {}
 void ptimer_tick(lwp *, bool) {}
 
 void addupc_intr(lwp *, vaddr_t)
 {
     panic("addupc_intr");
+}
+
+int proc_find_locked(lwp *, proc **, pid_t)
+{
+    return ESRCH;
 }
