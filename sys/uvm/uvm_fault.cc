@@ -258,18 +258,17 @@ static void enter_neighbour(const fault_lookup *ufi, const fault_ctx *flt, vaddr
 static void look_around(const fault_lookup *ufi, const fault_ctx *flt, vm_anon *const *anons)
 {
     pmap *map = ufi->orig_map->pmap;
-    vaddr_t va = flt->startva;
+    const std::uint32_t mapped = pmap_mapped_pages(map, flt->startva, flt->npages);
     bool entered = false;
 
-    for (int i = 0; i < flt->npages; i++, va += PAGE_SIZE) {
+    for (int i = 0; i < flt->npages; i++) {
         vm_anon *anon = anons[i];
-        if (!anon || i == flt->center_index)
+        if (!anon || (mapped >> i & 1) || i == flt->center_index)
             continue;
         KASSERT(anon->an_lock == ufi->entry->aref.ar_amap->am_lock);
         vm_page *pg = anon->an_page;
-        if (pg && pg->loan_count == 0 && !(pg->flags & PG_BUSY) &&
-            !pmap_extract(map, va, nullptr)) {
-            enter_neighbour(ufi, flt, va, anon);
+        if (pg && pg->loan_count == 0 && !(pg->flags & PG_BUSY)) {
+            enter_neighbour(ufi, flt, flt->startva + vaddr_t(i) * PAGE_SIZE, anon);
             entered = true;
         }
     }
@@ -277,12 +276,10 @@ static void look_around(const fault_lookup *ufi, const fault_ctx *flt, vm_anon *
         pmap_update(map);
 }
 
-bool uvm_fault_upgrade(fault_lookup *ufi, krw_t *lock_type, krwlock *lock, vm_amap *amap,
-                       uvm_object *uobj)
+bool uvm_fault_take_writer(fault_lookup *ufi, krw_t *lock_type, krwlock *lock, vm_amap *amap,
+                           uvm_object *uobj)
 {
     KASSERT(*lock_type == rw_lock_op(lock));
-    if (__builtin_expect(*lock_type == RW_WRITER, 1))
-        return true;
     *lock_type = RW_WRITER;
     if (rw_tryupgrade(lock)) {
         cpu_count(CPU_COUNT_UPGRADE_OK, 1);
@@ -293,14 +290,12 @@ bool uvm_fault_upgrade(fault_lookup *ufi, krw_t *lock_type, krwlock *lock, vm_am
     return false;
 }
 
-bool uvm_fault_wires_page(const fault_lookup *ufi, const fault_ctx *flt, const vm_page *pg)
+bool uvm_fault_is_wired(const fault_lookup *ufi, const fault_ctx *flt, const vm_page *pg)
 {
     uvm_paddr_t pa;
 
-    if (__builtin_expect(!flt->page_wired, 1))
-        return false;
-    return flt->wire_anew || !pmap_extract(ufi->orig_map->pmap, ufi->orig_rvaddr, &pa) ||
-           pa != uvm_vm_page_to_phys(pg);
+    return !flt->wire_anew && pmap_extract(ufi->orig_map->pmap, ufi->orig_rvaddr, &pa) &&
+           pa == uvm_vm_page_to_phys(pg);
 }
 
 int uvm_fault_wait(const char *wmesg)
@@ -365,7 +360,7 @@ static int copy_shared_anon(fault_lookup *ufi, fault_ctx *flt, uvm_object *uobj,
     if (!uvm_fault_upgrade(ufi, &flt->upper_lock_type, amap->am_lock, amap, uobj))
         return ERESTART;
     cpu_count(CPU_COUNT_CASE_ANONCOW, 1);
-    const bool was_wired = flt->page_wired && !uvm_fault_wires_page(ufi, flt, old);
+    const bool was_wired = flt->page_wired && uvm_fault_is_wired(ufi, flt, old);
     if (int error = uvmfault_promote(ufi, oanon, PGO_DONTCARE, &anon, &flt->anon_spare))
         return error;
     KASSERT(anon->an_lock == oanon->an_lock);

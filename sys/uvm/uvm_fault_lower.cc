@@ -71,16 +71,16 @@ static vm_page *look_around(const fault_lookup *ufi, const fault_ctx *flt, uvm_o
     if (found == 0)
         return nullptr;
 
-    vaddr_t va = flt->startva;
+    const std::uint32_t mapped = pmap_mapped_pages(map, flt->startva, flt->npages);
     bool entered = false;
-    for (int i = 0; i < flt->npages; i++, va += PAGE_SIZE) {
+    for (int i = 0; i < flt->npages; i++) {
         vm_page *pg = pages[i];
         if (!pg || pg == PGO_DONTCARE || i == flt->center_index)
             continue;
         check_page(uobj, pg);
-        if (pmap_extract(map, va, nullptr))
+        if (mapped >> i & 1)
             continue;
-        enter_neighbour(ufi, flt, va, pg);
+        enter_neighbour(ufi, flt, flt->startva + vaddr_t(i) * PAGE_SIZE, pg);
         entered = true;
     }
     if (entered)

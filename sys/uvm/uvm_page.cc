@@ -263,6 +263,11 @@ int uvm_availmem(bool cached)
 /* Every mapping asks for it. There are one or two segments, so a search by halves would cost. */
 vm_page *uvm_phys_to_vm_page(uvm_paddr_t pa)
 {
+    /* Nearly all memory is in the first segment. */
+    const uvm_physseg &seg = vm_physmem[0];
+    if (std::size_t frame = std::size_t(atop(pa) - seg.start); frame < seg.end - seg.start)
+        return &seg.pgs[frame];
+
     const uvm_pfn_t frame = atop(pa);
 
     for (int i = 0; i < vm_nphysseg; i++) {
