@@ -1,7 +1,9 @@
 #include "abi/errno.h"
 #include "kern/descriptor/uio.h"
 #include "kern/test/ktest.h"
+#include "kern/test/threads.h"
 #include "kern/test/user_memory.h"
+#include "uvm/uvm_anon.h"
 #include "uvm/uvm_aobj.h"
 #include "uvm/uvm_fault.h"
 #include "uvm/uvm_voaddr.h"
@@ -162,6 +164,55 @@ KTEST(out_of_memory_and_back)
     }
     KCHECK_EQ(user_load(vm, BASE + 9 * PAGE_SIZE), 0);
     uvmspace_free(vm);
+}
+
+static vmspace *awaited_space;
+static int fault_result;
+
+static void wait_for_page(void *)
+{
+    fault_result = uvm_fault_internal(&awaited_space->vm_map_, BASE, VM_PROT_READ, 0);
+    kthread_exit(0);
+}
+
+/* While somebody does I/O on a page others wait for it, and it may go under their eyes. */
+KTEST(faults_on_a_busy_page)
+{
+    const int before = count_anon_pages();
+
+    for (int round = 0; round < 2; round++) {
+        const bool unmapped = round == 1;
+        vmspace *vm = awaited_space = new_space();
+        map_pages(vm, BASE, 2);
+        KCHECK(user_store(vm, BASE, 1));
+        uvm_paddr_t pa = 0;
+        KREQUIRE(pmap_extract(vm->vm_map_.pmap, BASE, &pa));
+        vm_page *pg = uvm_phys_to_vm_page(pa);
+        vm_anon *anon = pg->uanon;
+        krwlock *lock = anon->an_lock;
+        {
+            rw_write_guard guard(*lock);
+            pg->flags |= PG_BUSY;
+            pmap_page_protect(pg, VM_PROT_NONE);
+        }
+
+        test_threads threads;
+        fault_result = -1;
+        KCHECK(wait_until_asleep_on(threads.start(wait_for_page, nullptr), pg));
+        if (unmapped) {
+            uvm_unmap1(&vm->vm_map_, BASE, BASE + PAGE_SIZE, 0);
+            KCHECK(pg->flags & PG_RELEASED);
+            rw_enter(lock, RW_WRITER);
+            uvm_anon_release(anon); /* unlocks */
+        } else {
+            rw_write_guard guard(*lock);
+            uvm_page_unbusy(&pg, 1);
+        }
+        threads.join();
+        KCHECK_EQ(fault_result, unmapped ? int{EFAULT} : 0);
+        uvmspace_free(vm);
+    }
+    KCHECK_EQ(count_anon_pages(), before);
 }
 
 KTEST(shared_memory_has_one_identity)

@@ -695,7 +695,9 @@ void addupc_intr(lwp *, vaddr_t)
     panic("addupc_intr");
 }
 
-int proc_find_locked(lwp *, proc **, pid_t)
+/* Its own process is all that a thread may see. */
+int proc_find_locked(lwp *l, proc **p, pid_t pid)
 {
-    return ESRCH;
+    *p = l->l_proc;
+    return pid == -1 ? 0 : int{ESRCH};
 }
