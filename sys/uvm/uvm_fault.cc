@@ -485,11 +485,11 @@ int uvm_fault_internal(vm_map *map, vaddr_t va, vm_prot_t access_type, int flags
     ufi.orig_map = map;
     ufi.orig_rvaddr = trunc_page(va);
     ufi.orig_size = PAGE_SIZE;
-    flt.access_type = access_type;
     flt.one_page = flt.map_wired = flt.page_wired = flt.wire_anew = wire;
     flt.anon_spare = nullptr;
     flt.lower_lock_type = flt.upper_lock_type = RW_WRITER;
     do {
+        flt.access_type = access_type; /* changes for wired entries, which may change too */
         error = fault_once(&ufi, &flt, flags & FAULT_FLAG_USE_MAXPROT);
     } while (error == ERESTART);
 
