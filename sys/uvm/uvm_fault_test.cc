@@ -1,5 +1,7 @@
 #include "abi/errno.h"
 #include "kern/descriptor/uio.h"
+#include "kern/process/proc.h"
+#include "kern/sched/preempt.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/test/user_memory.h"
@@ -164,6 +166,45 @@ KTEST(out_of_memory_and_back)
     }
     KCHECK_EQ(user_load(vm, BASE + 9 * PAGE_SIZE), 0);
     uvmspace_free(vm);
+}
+
+/* The kernel's process stands in for one that runs programs. */
+KTEST(a_new_program_finds_an_empty_space)
+{
+    proc *p = curlwp->l_proc;
+    vmspace *const kernels = p->p_vmspace;
+    const int before = count_anon_pages();
+
+    uvmspace_spawn(curlwp, PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+    vmspace *first = p->p_vmspace;
+    map_pages(first, BASE, 4);
+    KCHECK(user_store(first, BASE, 1));
+    KCHECK_EQ(uvm_map_pageable_all(&first->vm_map_, 0x2, 0), 0);
+
+    uvmspace_exec(curlwp, PAGE_SIZE, 2 * BASE, false);
+    KCHECK(p->p_vmspace == first);
+    KCHECK_EQ(vm_map_max(&first->vm_map_), 2 * BASE);
+    KCHECK_EQ(first->vm_map_.flags, VM_MAP_PAGEABLE);
+    KCHECK_EQ(count_anon_pages(), before);
+    KCHECK_EQ(user_load(first, BASE), -1);
+    map_pages(first, BASE, 4);
+    KCHECK(user_store(first, BASE, 2));
+
+    /* Somebody else still uses the old one. */
+    uvmspace_addref(first);
+    uvmspace_exec(curlwp, PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+    vmspace *second = p->p_vmspace;
+    KCHECK(second != first);
+    KCHECK_EQ(second->vm_map_.nentries, 0);
+    KCHECK_EQ(user_load(first, BASE), 2);
+    uvmspace_free(first);
+    {
+        kpreempt_guard guard;
+        pmap_deactivate(curlwp);
+        p->p_vmspace = kernels;
+    }
+    uvmspace_free(second);
+    KCHECK_EQ(count_anon_pages(), before);
 }
 
 static vmspace *awaited_space;
