@@ -293,7 +293,6 @@ void ktr_sysret(int, int, const std::int32_t *) { panic("ktr_sysret"); }
 void proc_stoptrace(int, int, const register_t *, const register_t *, int) { panic("proc_stoptrace"); }
 void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
 
-
 /* There are no units with registers to save, so all of them are always off. */
 cwdinfo *cwdinit() { return nullptr; }
 void cwdshare(proc *) {}
@@ -308,7 +307,6 @@ void cache_cpu_init(cpu_info *) {}
 void fstrans_lwp_dtor(lwp *) {}
 void futex_release_all_lwp(lwp *) { panic("futex_release_all_lwp"); }
 /* clang-format on */
-
 
 /* Virtual memory: nothing is mapped. */
 constinit vmem *kmem_arena = nullptr;
@@ -678,6 +676,13 @@ void addupc_intr(lwp *, vaddr_t)
 {
     panic("addupc_intr");
 }
+
+/* Its own process is all that a thread may see. */
+int proc_find_locked(lwp *l, proc **p, pid_t pid)
+{
+    *p = l->l_proc;
+    return pid == -1 ? 0 : int{ESRCH};
+}
 int acct_process(lwp *)
 {
     return 0;
@@ -686,9 +691,4 @@ int acct_process(lwp *)
 int VOP_REVOKE(vnode *, int)
 {
     panic("VOP_REVOKE");
-}
-
-int proc_find_locked(lwp *, proc **, pid_t)
-{
-    return ESRCH;
 }
