@@ -269,10 +269,6 @@ int com_arbus_cnattach(std::uint64_t, std::uint32_t)
     return ENXIO;
 }
 
-/* Nothing that runs programs. */
-constinit const emul emul_quarix = {
-    .e_name = "quarix", .e_sysent = sysent.data(), .e_nomodbits = sysent_nomodbits.data()};
-
 /* Any device tree will do while no driver exists. */
 device *config_rootfound(const char *, void *)
 {
@@ -354,6 +350,13 @@ int user_page_fault(vaddr_t, vm_prot_t)
 {
     return EFAULT;
 }
+
+void setregs(lwp *, exec_image *, vaddr_t)
+{
+    panic("setregs");
+}
+
+void syscall_intern(proc *) {}
 
 /* Virtual memory: nothing is mapped. */
 constinit vmem *kmem_arena = nullptr;

@@ -4,6 +4,8 @@
 #include "kern/start/assert.h"
 #include "kern/start/start.h"
 #include "kern/test/ktest.h"
+#include "kern/test/processes.h"
+#include "kern/test/programs.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>
 #include <span>
@@ -94,6 +96,19 @@ static bool run(const ktest &test)
     return failed_checks == 0;
 }
 
+/* What a user program prints stands between the command and this line. */
+static void run_as_test(const program *named)
+{
+    static constexpr const char *environment[] = {"TEST_WORD=value", nullptr};
+    static constinit const program *to_run = nullptr;
+
+    to_run = named;
+    run_process([] {
+        const char *const arguments[] = {to_run->name, "one", "two words", nullptr};
+        printf_nostamp("exit status: %#x\n", run_program(to_run, arguments, environment));
+    });
+}
+
 void ktest_main()
 {
     char group[64];
@@ -102,6 +117,11 @@ void ktest_main()
     cngetsn(group, sizeof(group));
     if (strcmp(group, "list") == 0) {
         list_groups();
+        kern_reboot(0, nullptr);
+    }
+
+    if (const program *named = find_program(group)) {
+        run_as_test(named);
         kern_reboot(0, nullptr);
     }
 
