@@ -6,6 +6,7 @@
 #include "kern/test/ktest.h"
 #include "kern/test/processes.h"
 #include "kern/test/programs.h"
+#include "kern/test/usage.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>
 #include <span>
@@ -96,17 +97,32 @@ static bool run(const ktest &test)
     return failed_checks == 0;
 }
 
-/* What a user program prints stands between the command and this line. */
-static void run_as_test(const program *named)
+/*
+ * Run a user program twice. The first run fills caches and lets tables grow; after the second
+ * one everything must be as it was before.
+ */
+static bool run_as_test(const program *named)
 {
     static constexpr const char *environment[] = {"TEST_WORD=value", nullptr};
     static constinit const program *to_run = nullptr;
+    static constinit const char *round = nullptr;
+    static constinit int status = 0;
+    static constinit usage_count before, after;
 
     to_run = named;
-    run_process([] {
-        const char *const arguments[] = {to_run->name, "one", "two words", nullptr};
-        printf_nostamp("exit status: %#x\n", run_program(to_run, arguments, environment));
-    });
+    for (const char *number : {"1", "2"}) {
+        round = number;
+        before.take();
+        run_process([] {
+            const char *const arguments[] = {to_run->name, round, "two words", nullptr};
+            status |= run_program(to_run, arguments, environment);
+            while (wait_for(P_ALL, 0).error == 0) {
+            } /* what has lost its parent */
+        });
+        printf_nostamp("round %s: status %#x\n", number, status);
+    }
+    after.take();
+    return after.same_as(before) && status == 0;
 }
 
 void ktest_main()
@@ -121,7 +137,10 @@ void ktest_main()
     }
 
     if (const program *named = find_program(group)) {
-        run_as_test(named);
+        bool good = run_as_test(named);
+        printf("%u passed, %u failed\n", good, !good);
+        if (!good)
+            panic("program \"%s\" failed", group);
         kern_reboot(0, nullptr);
     }
 
