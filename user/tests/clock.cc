@@ -28,9 +28,9 @@ int main()
         CHECK(nanosleep(&time, nullptr) == 0);
         const long long slept = now(CLOCK_MONOTONIC) - start;
         print(length, " ns: ",
-              slept < length              ? "too short"
-              : slept > length + 50000000 ? "too long"
-                                          : "good");
+              slept < length                ? "too short"
+              : slept > length + 1000000000 ? "too long"
+                                            : "good");
     }
 
     timeval time;

@@ -90,7 +90,7 @@ static void wait_without_waiting()
     int status = 0;
     const pid_t pid = fork();
     if (pid == 0) {
-        sleep_a_moment(50);
+        sleep_a_moment(300);
         _exit(3);
     }
     CHECK(waitpid(pid, &status, WNOHANG) == 0);

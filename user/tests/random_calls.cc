@@ -93,6 +93,9 @@ static void fill_buffers()
 static bool is_left_out(int number, bool privileged)
 {
     switch (number) {
+    case SYS_syscall: /* would get around what follows */
+    case SYS___syscall:
+        return true;
     case SYS_exit:
         return random_below(50) != 0;
     case SYS_fork:
@@ -110,9 +113,6 @@ static bool is_left_out(int number, bool privileged)
 
 [[noreturn]] static void make_calls(bool privileged)
 {
-    /* Without files: what the calls write would fill the console, and there is no other. */
-    for (int fd = 0; fd < 3; fd++)
-        close(fd);
     if (!privileged && setuid(1000) != 0)
         _exit(1);
 
@@ -125,6 +125,11 @@ static bool is_left_out(int number, bool privileged)
         unsigned a[8];
         for (unsigned &argument : a)
             argument = random_argument();
+        /* The console is behind 0 to 2: reading waits for a key, and writing hides other output. */
+        if ((number == SYS_read || number == SYS_readv || number == SYS_write ||
+             number == SYS_writev) &&
+            a[0] < 3)
+            a[0] += 3;
         syscall(number, a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7]);
     }
     _exit(0);

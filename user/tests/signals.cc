@@ -202,7 +202,7 @@ static void stop_and_continue()
 
 static void interrupted_calls()
 {
-    const timespec moment = {0, 30000000}, long_time = {5, 0};
+    const timespec moment = {0, 200000000}, long_time = {5, 0};
 
     for (int flags : {0, int(SA_RESTART)}) {
         int status;

@@ -167,8 +167,9 @@ static int load_segments(exec_image *epp, elf32_segments &segments, std::uint32_
             epp->ep_daddr = address;
             epp->ep_dsize = size;
         }
-        if (ph.p_offset == 0)
-            computed = ph.p_vaddr + phoff;
+        /* Segments without contents may start anywhere in the file, its header included. */
+        if (phoff >= ph.p_offset && phoff - ph.p_offset < ph.p_filesz)
+            computed = ph.p_vaddr + (phoff - ph.p_offset);
     }
     if (epp->ep_vmcmds.evs_used == 0)
         return ENOEXEC;

@@ -268,10 +268,6 @@ int com_arbus_cnattach(std::uint64_t, std::uint32_t)
     return ENXIO;
 }
 
-/* Nothing that runs programs. */
-constinit const emul emul_quarix = {
-    .e_name = "quarix", .e_sysent = sysent.data(), .e_nomodbits = sysent_nomodbits.data()};
-
 /* Any device tree will do while no driver exists. */
 device *config_rootfound(const char *, void *)
 {
@@ -692,3 +688,10 @@ int VOP_REVOKE(vnode *, int)
 {
     panic("VOP_REVOKE");
 }
+
+void setregs(lwp *, exec_image *, vaddr_t)
+{
+    panic("setregs");
+}
+
+void syscall_intern(proc *) {}
