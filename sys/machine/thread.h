@@ -38,6 +38,7 @@ int cpu_lwp_setprivate(lwp *, void *); /* the program's thread pointer changes. 
 /* The registers with which a program starts. And its process's way into system calls. */
 void setregs(lwp *, exec_image *, vaddr_t stack);
 void syscall_intern(proc *);
+void startlwp(void *ucontext); /* a new thread begins with a context, which it frees */
 
 void cpu_lwp_free(lwp *, int process_too);
 void cpu_lwp_free2(lwp *);

@@ -3,6 +3,7 @@
 #include "kern/process/sysent.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
+#include "kern/start/start.h"
 
 namespace
 {

@@ -7,7 +7,6 @@
  */
 #include "abi/errno.h"
 #include "kern/descriptor/filedesc.h"
-#include "kern/print/log.h"
 #include "kern/print/printf.h"
 #include "kern/process/lwp_life.h"
 #include "kern/process/pgrp.h"

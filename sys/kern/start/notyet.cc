@@ -286,10 +286,8 @@ void ktrderef(proc *) { panic("ktrderef"); }
 
 void ktr_syscall(int, const std::int32_t *, int) { panic("ktr_syscall"); }
 void ktr_sysret(int, int, const std::int32_t *) { panic("ktr_sysret"); }
-void proc_stoptrace(int, int, const register_t *, const register_t *, int) { panic("proc_stoptrace"); }
 void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
 
-/* There are no units with registers to save, so all of them are always off. */
 cwdinfo *cwdinit() { return nullptr; }
 void cwdshare(proc *) {}
 void cwdfree(cwdinfo *) {}
@@ -647,6 +645,7 @@ int ksyms_getval(const char *, const char *, unsigned long *, int)
 
 /* Nobody traces, and there are no credentials: only the kernel itself may do what is asked. */
 void ktr_mib(const int *, unsigned) {}
+void ktr_psig(int, std::uint32_t, const sigset_t *, const ksiginfo *) {}
 void ktr_mibio(int, int, const void *, std::size_t, int) {}
 bool ktr_point(unsigned)
 {
@@ -689,9 +688,15 @@ int VOP_REVOKE(vnode *, int)
     panic("VOP_REVOKE");
 }
 
-void setregs(lwp *, exec_image *, vaddr_t)
+/* No instruction is carried out for a processor that cannot: the program has made a mistake. */
+void mips_emul_inst(std::uint32_t, std::uint32_t cause, vaddr_t pc, trapframe *)
 {
-    panic("setregs");
-}
+    ksiginfo ksi = {};
 
-void syscall_intern(proc *) {}
+    ksi.ksi_flags = KSI_TRAP;
+    ksi.ksi_info._signo = SIGILL;
+    ksi.ksi_info._code = ILL_ILLOPC;
+    ksi.ksi_info._reason._fault._addr = pc;
+    ksi.ksi_info._reason._fault._trap = trap_code(cause);
+    trapsignal(curlwp, &ksi);
+}

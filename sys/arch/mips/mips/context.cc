@@ -6,13 +6,14 @@
 #include "arch/mips/mips/cp0.h"
 #include "arch/mips/mips/cpu_options.h"
 #include "arch/mips/mips/fpu_dsp.h"
-#include "kern/process/lwpctl.h"
+#include "kern/process/lwp_life.h"
 #include "kern/process/proc.h"
 #include "kern/process/ras.h"
 #include "kern/signal/signal.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "machine/signal.h"
+#include "machine/thread.h"
 
 static pcb *pcb_of(lwp *l)
 {

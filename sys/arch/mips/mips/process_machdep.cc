@@ -7,6 +7,7 @@
 #include "kern/process/proc.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
+#include "machine/thread.h"
 
 /* User mode, with everything open once the exception is left. */
 static constexpr std::uint32_t SR_USER = 0xff13;

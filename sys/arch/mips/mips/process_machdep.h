@@ -20,8 +20,6 @@ struct sys_sysarch_args {
 };
 
 extern "C" {
-void setregs(lwp *, exec_image *, vaddr_t stack); /* at the start of a program */
-
 int process_read_regs(lwp *, reg *);
 int process_write_regs(lwp *, const reg *);
 int process_read_fpregs(lwp *, fpreg *, std::size_t *size);

@@ -10,6 +10,7 @@
 #include "kern/process/proc.h"
 #include "kern/process/sysent.h"
 #include "machine/copy.h"
+#include "machine/thread.h"
 
 static constexpr std::uint32_t CAUSE_BD = 0x80000000; /* the exception was in a delay slot */
 static constexpr vsize_t STACK_ARGUMENTS = 16;

@@ -7,6 +7,7 @@
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "machine/signal.h"
+#include "machine/thread.h"
 
 void userret_work(lwp *l)
 {

@@ -6,8 +6,6 @@
 
 extern "C" {
 void mi_userret(lwp *);        /* what every way back does */
-void md_child_return(lwp *);   /* the first return of a forked child */
-void startlwp(void *ucontext); /* a new thread begins with a context, which it frees */
 void cpu_spawn_return(lwp *);
 int mips_singlestep(lwp *); /* stop at the next instruction; EFAULT */
 }
