@@ -80,8 +80,9 @@ static void build_masks()
 
 void siginit(proc *p)
 {
-    sigacts *ps = p->p_sigacts;
+    sigacts *ps = p->p_sigacts = &sigacts0;
 
+    mutex_init(&ps->sa_mutex, MUTEX_DEFAULT, IPL_SCHED);
     build_masks();
     for (int sig = 1; sig < NSIG; sig++) {
         if ((sigprop[sig] & SIGP_IGNORE) && sig != SIGCONT)
