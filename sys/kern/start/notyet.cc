@@ -107,7 +107,6 @@ void ntp_init() {}
 void inittodr(time_t) {}
 
 /* The kernel library. */
-void prop_kern_init() {}
 void ksyms_init() {}
 void module_init() {}
 void module_hook_init() {}
@@ -121,14 +120,14 @@ constinit int ubc_winshift = 0;
 unsigned long buf_memcalc() { return 0; }
 int buf_setvalimit(vsize_t) { return 0; }
 void uvm_swap_init() {}
-
-/* Processes, signals, descriptors. */
 void kqueue_init() {}
 void futex_sys_init() {}
 void acct_init() {}
 void pipe_init() {}
 void ktrinit() {}
 void exec_init(int) {}
+
+/* Security and randomness. */
 void rnd_init() {}
 void cprng_init() {}
 void rnd_init_softint() {}
@@ -190,6 +189,7 @@ void module_init_class(modclass modules)
     secmodel_orq44_modinfo.mi_modcmd(MODULE_CMD_INIT, nullptr);
 }
 
+/* Start-up goes on without a root file system. */
 int vfs_mountroot()
 {
     return 0;
@@ -238,26 +238,6 @@ prop_dictionary *device_properties(device *)
     panic("device_properties");
 }
 
-prop_number *prop_number_create_unsigned(std::uint64_t)
-{
-    return nullptr;
-}
-
-bool prop_dictionary_get_bool(prop_dictionary *, const char *, bool *)
-{
-    return false;
-}
-
-bool prop_dictionary_set(prop_dictionary *, const char *, void *)
-{
-    return false;
-}
-
-void prop_object_release(void *)
-{
-    panic("prop_object_release");
-}
-
 /* Nobody can list the counters; their owners count all the same. */
 void evcnt_attach_dynamic(evcnt *, int, evcnt *, const char *, const char *) {}
 void evcnt_attach_dynamic_nozero(evcnt *, int, evcnt *, const char *, const char *) {}
@@ -275,8 +255,13 @@ device *config_rootfound(const char *, void *)
     return reinterpret_cast<device *>(&nothing);
 }
 
-/* All processes are the kernel. */
+/* Nothing runs but the kernel. */
 constinit krwlock exec_lock = {};
+
+int acct_process(lwp *)
+{
+    return 0;
+}
 
 /* clang-format off */
 constinit int ktrace_on = 0;
@@ -286,16 +271,16 @@ void ktrderef(proc *) { panic("ktrderef"); }
 
 void ktr_syscall(int, const std::int32_t *, int) { panic("ktr_syscall"); }
 void ktr_sysret(int, int, const std::int32_t *) { panic("ktr_sysret"); }
+
 void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
 
+/* Processes have no directory and no timers. */
 cwdinfo *cwdinit() { return nullptr; }
 void cwdshare(proc *) {}
 void cwdfree(cwdinfo *) {}
 void ptimers_free(proc *, int) { panic("ptimers_free"); }
 void knote_proc_fork(proc *, proc *) { panic("knote_proc_fork"); }
 void knote_proc_exit(proc *) { panic("knote_proc_exit"); }
-
-/* Threads have no descriptors, no credentials and no memory of their own. */
 void selsysinit(cpu_info *) {}
 void cache_cpu_init(cpu_info *) {}
 void fstrans_lwp_dtor(lwp *) {}
@@ -305,7 +290,7 @@ void futex_release_all_lwp(lwp *) { panic("futex_release_all_lwp"); }
 /* Virtual memory: nothing is mapped. */
 constinit vmem *kmem_arena = nullptr;
 
-/* No file, no anonymous memory and no swap: these pagers have no objects. */
+/* No file and no device can be mapped: these pagers have no objects. */
 constinit const uvm_pagerops uvm_vnodeops = {};
 constinit const uvm_pagerops uvm_deviceops = {};
 constinit const uvm_pagerops ubc_pager = {};
@@ -398,7 +383,6 @@ int ttywait(tty *)
     panic("ttywait");
 }
 
-/* No terminal takes output. */
 int tputchar(int, int, tty *)
 {
     return -1;
@@ -467,7 +451,24 @@ int namei_simple_kernel(const char *, namei_simple_flags, vnode **)
 /* Programs are copied into memory, and are complete. */
 int vmcmd_map_pagedvn(lwp *, vmcmd *) { return ENODEV; }
 int elf32_load_interp(lwp *, exec_image *, const char *, elf_exec_args *, vaddr_t) { return ENOENT; }
-/* clang-format on */
+
+int VOP_REVOKE(vnode *, int)
+{
+    panic("VOP_REVOKE");
+}
+
+/* No instruction is carried out for a processor that cannot: the program has made a mistake. */
+void mips_emul_inst(std::uint32_t, std::uint32_t cause, vaddr_t pc, trapframe *)
+{
+    ksiginfo ksi = {};
+
+    ksi.ksi_flags = KSI_TRAP;
+    ksi.ksi_info._signo = SIGILL;
+    ksi.ksi_info._code = ILL_ILLOPC;
+    ksi.ksi_info._reason._fault._addr = pc;
+    ksi.ksi_info._reason._fault._trap = trap_code(cause);
+    trapsignal(curlwp, &ksi);
+}
 
 /* No disk can be opened, so nobody gets a vnode to use these on. */
 vnode *opendisk(device *)
@@ -576,7 +577,6 @@ asm(".irp call, "
     "__acl_aclcheck_link, __acl_get_file, __acl_set_file, __acl_get_fd, __acl_set_fd, "
     "__acl_delete_file, __acl_delete_fd, __acl_aclcheck_file, __acl_aclcheck_fd, lpathconf"
     "\n.weak sys_\\call\n.set sys_\\call, missing_call\n.endr");
-/* clang-format on */
 
 constinit unsigned coherency_unit = 32;
 
@@ -643,7 +643,7 @@ int ksyms_getval(const char *, const char *, unsigned long *, int)
     return ENOENT;
 }
 
-/* Nobody traces, and there are no credentials: only the kernel itself may do what is asked. */
+/* Nobody traces. */
 void ktr_mib(const int *, unsigned) {}
 void ktr_psig(int, std::uint32_t, const sigset_t *, const ksiginfo *) {}
 void ktr_mibio(int, int, const void *, std::size_t, int) {}
@@ -662,8 +662,6 @@ void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
 /* The clock runs as fast as its counter says, and no program has timers or a profile. */
 constinit std::int64_t time_adjtime = 0;
 void itimers_realtime_changed() {}
-
-/* The clock runs as fast as its counter says, and no program has timers or a profile. */
 void ntp_update_second(std::int64_t *, time_t *) {}
 void ptimer_tick(lwp *, bool) {}
 
@@ -677,26 +675,4 @@ int proc_find_locked(lwp *l, proc **p, pid_t pid)
 {
     *p = l->l_proc;
     return pid == -1 ? 0 : int{ESRCH};
-}
-int acct_process(lwp *)
-{
-    return 0;
-}
-
-int VOP_REVOKE(vnode *, int)
-{
-    panic("VOP_REVOKE");
-}
-
-/* No instruction is carried out for a processor that cannot: the program has made a mistake. */
-void mips_emul_inst(std::uint32_t, std::uint32_t cause, vaddr_t pc, trapframe *)
-{
-    ksiginfo ksi = {};
-
-    ksi.ksi_flags = KSI_TRAP;
-    ksi.ksi_info._signo = SIGILL;
-    ksi.ksi_info._code = ILL_ILLOPC;
-    ksi.ksi_info._reason._fault._addr = pc;
-    ksi.ksi_info._reason._fault._trap = trap_code(cause);
-    trapsignal(curlwp, &ksi);
 }
