@@ -294,6 +294,7 @@ void cwdfree(cwdinfo *) {}
 void ptimers_free(proc *, int) { panic("ptimers_free"); }
 void knote_proc_fork(proc *, proc *) { panic("knote_proc_fork"); }
 void knote_proc_exit(proc *) { panic("knote_proc_exit"); }
+void knote_proc_signal(proc *, int) { panic("knote_proc_signal"); }
 
 /* Threads have no descriptors, no credentials and no memory of their own. */
 void selsysinit(cpu_info *) {}
