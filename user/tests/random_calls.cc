@@ -7,6 +7,7 @@
  */
 #include "abi/syscall.h"
 #include "check.h"
+#include <initializer_list>
 #include <signal.h>
 #include <string.h>
 #include <sys/wait.h>
@@ -113,6 +114,9 @@ static bool is_left_out(int number, bool privileged)
 
 [[noreturn]] static void make_calls(bool privileged)
 {
+    /* Reading from the console waits for a key, and writing to it hides other output. */
+    for (int fd : {0, 1, 2})
+        close(fd);
     if (!privileged && setuid(1000) != 0)
         _exit(1);
 
@@ -125,11 +129,6 @@ static bool is_left_out(int number, bool privileged)
         unsigned a[8];
         for (unsigned &argument : a)
             argument = random_argument();
-        /* The console is behind 0 to 2: reading waits for a key, and writing hides other output. */
-        if ((number == SYS_read || number == SYS_readv || number == SYS_write ||
-             number == SYS_writev) &&
-            a[0] < 3)
-            a[0] += 3;
         syscall(number, a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7]);
     }
     _exit(0);

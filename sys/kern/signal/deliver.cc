@@ -9,6 +9,7 @@
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/trace/ktrace.h"
+#include "kern/tty/tty.h"
 #include "machine/signal.h"
 #include <utility>
 
@@ -46,6 +47,27 @@ static int choose(lwp *l, sigpend **from)
     return 0;
 }
 
+/* For the trace of what the process does. Gives up p_lock for a while. */
+static void trace_signal(lwp *l, int sig, const sigset_t *mask, const ksiginfo *ksi)
+{
+    proc *p = l->l_proc;
+
+    if (__builtin_expect(!ktrace_on, 1))
+        return;
+    const auto handler = reinterpret_cast<vaddr_t>(action_of(p, sig).sd_sigact.sa_handler);
+    mutex_exit(p->p_lock);
+    ktr_psig(sig, handler, mask, ksi);
+    mutex_enter(p->p_lock);
+}
+
+void trace_own_signal(lwp *l, const ksiginfo *ksi)
+{
+    if (__builtin_expect(!ktrace_on, 1))
+        return;
+    mutex_guard guard(*l->l_proc->p_lock);
+    trace_signal(l, ksi->ksi_info._signo, &l->l_sigmask, ksi);
+}
+
 /* Let the debugger see the signal, with what is known of it. */
 static void show_debugger(lwp *l, sigpend *from, int sig)
 {
@@ -61,6 +83,13 @@ static void show_debugger(lwp *l, sigpend *from, int sig)
         context.ps_info._signo = sig;
         context.ps_info._code = SI_NOINFO;
     }
+}
+
+/* Nobody would continue it. Whoever moves a process to another group holds this lock, too. */
+static bool is_orphaned(const proc *p)
+{
+    mutex_guard guard(tty_lock);
+    return p->p_pgrp->pg_jobc == 0;
 }
 
 namespace
@@ -84,7 +113,7 @@ static verdict judge(lwp *l, int sig, sigpend *from)
         return verdict::drop;
     }
     if (prop & SIGP_STOP) {
-        if (stops_for_debugger(p) || (p->p_pgrp->pg_jobc == 0 && (prop & SIGP_TTYSTOP)))
+        if (stops_for_debugger(p) || ((prop & SIGP_TTYSTOP) && is_orphaned(p)))
             return verdict::drop;
         sigget(from, nullptr, sig, nullptr);
         p->p_xsig = sig;
@@ -180,6 +209,12 @@ void kpsendsig(lwp *l, const ksiginfo *ksi, const sigset_t *mask)
     l->l_proc->p_emul->e_sendsig(ksi, mask);
 }
 
+static bool does_nothing(const sigact_sigdesc &action, int sig)
+{
+    return sig_is_ignored(action) ||
+           (sig_is_default(action) && (sigprop[sig] & (SIGP_IGNORE | SIGP_STOP)));
+}
+
 void postsig(int sig)
 {
     lwp *l = curlwp;
@@ -192,14 +227,12 @@ void postsig(int sig)
     l->l_sigrestore = false;
     l->l_ru.ru_nsignals++;
     get_info(l, sig, &ksi);
-    if (__builtin_expect(ktrace_on, 0)) {
-        mutex_exit(p->p_lock);
-        ktr_psig(sig, reinterpret_cast<vaddr_t>(action.sd_sigact.sa_handler), &back, &ksi);
-        mutex_enter(p->p_lock);
-    }
+    trace_signal(l, sig, &back, &ksi);
+    if (__builtin_expect(does_nothing(action, sig), 0))
+        return; /* another thread has changed its mind while the record was written */
     if (sig_is_default(action))
         sigexit(l, sig);
-    if (sig_is_ignored(action) || sigismember(&l->l_sigmask, sig))
+    if (sigismember(&l->l_sigmask, sig))
         panic("postsig action");
     kpsendsig(l, &ksi, &back);
 }
@@ -286,6 +319,7 @@ void trapsignal(lwp *l, ksiginfo *ksi)
         p->p_sigctx.ps_lwp = ksi->ksi_lid;
         p->p_sigctx.ps_info = ksi->ksi_info;
         sigswitch(0, sig, true); /* releases both locks */
+        trace_own_signal(l, ksi);
         return;
     }
 
@@ -297,6 +331,7 @@ void trapsignal(lwp *l, ksiginfo *ksi)
         sigset_t mask = l->l_sigmask;
         kpsendsig(l, ksi, &mask);
         mutex_exit(p->p_lock);
+        trace_own_signal(l, ksi);
         return;
     }
     if (blocked || sig_is_ignored(action_of(p, sig)))

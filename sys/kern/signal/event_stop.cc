@@ -34,14 +34,14 @@ static may ask_to_stop(lwp *l, bool both)
     return may::retry;
 }
 
-static void report(lwp *l, const siginfo_data &info, bool proc_lock_held)
+static void report(lwp *l, const ksiginfo &ksi, bool proc_lock_held)
 {
     proc *p = l->l_proc;
 
     p->p_xsig = SIGTRAP;
     p->p_sigctx.ps_faked = true;
     p->p_sigctx.ps_lwp = l->l_lid;
-    p->p_sigctx.ps_info = info;
+    p->p_sigctx.ps_info = ksi.ksi_info;
     sigswitch(0, SIGTRAP, proc_lock_held);
 }
 
@@ -49,7 +49,8 @@ void eventswitch(int code, int event, int entity)
 {
     lwp *l = curlwp;
     proc *p = l->l_proc;
-    siginfo_data info = {};
+    ksiginfo ksi = {.ksi_flags = KSI_TRAP, .ksi_lid = l->l_lid};
+    siginfo_data &info = ksi.ksi_info;
 
     KASSERT(mutex_owned(&proc_lock));
     KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
@@ -75,13 +76,14 @@ void eventswitch(int code, int event, int entity)
     info._code = code;
     info._reason._ptrace_state._pe_report_event = event;
     info._reason._ptrace_state._pe_other_pid = entity;
-    report(l, info, true);
+    report(l, ksi, true);
 
     if (code == TRAP_CHLD) {
         mutex_guard guard(proc_lock);
         while (l->l_vforkwaiting)
             cv_wait(&l->l_waitcv, &proc_lock);
     }
+    trace_own_signal(l, &ksi);
 }
 
 void eventswitchchild(proc *p, int code, int event)
@@ -103,7 +105,8 @@ void proc_stoptrace(int trap, int call, const register_t *arguments, const regis
 {
     lwp *l = curlwp;
     proc *p = l->l_proc;
-    siginfo_data info = {};
+    ksiginfo ksi = {.ksi_flags = KSI_TRAP, .ksi_lid = l->l_lid};
+    siginfo_data &info = ksi.ksi_info;
 
     info._signo = SIGTRAP;
     info._code = trap;
@@ -114,7 +117,8 @@ void proc_stoptrace(int trap, int call, const register_t *arguments, const regis
         said._retval[1] = results[1];
         said._error = error;
     }
-    const unsigned count = sysent[call].sy_narg;
+    /* The number is the program's own, and there may be no such call. */
+    const unsigned count = unsigned(call) < sysent.size() ? sysent[call].sy_narg : 0;
     for (unsigned i = 0; i < count && i < 8; i++)
         said._args[i] = std::int64_t(arguments[i]);
 
@@ -131,5 +135,6 @@ void proc_stoptrace(int trap, int call, const register_t *arguments, const regis
         if (answer == may::stop)
             break;
     }
-    report(l, info, false);
+    report(l, ksi, false);
+    trace_own_signal(l, &ksi);
 }

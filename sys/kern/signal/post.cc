@@ -7,6 +7,7 @@
  */
 #include "abi/errno.h"
 #include "kern/descriptor/filedesc.h"
+#include "kern/descriptor/proc_events.h"
 #include "kern/print/printf.h"
 #include "kern/process/lwp_life.h"
 #include "kern/process/pgrp.h"
@@ -26,8 +27,8 @@ void signotify(lwp *l)
     lwp_need_userret(l);
 }
 
-/* By the thread's state; it is locked and will be unlocked. */
-static bool wake_for_signal(lwp *l, std::uint32_t prop)
+/* By the thread's state; it is locked and will be unlocked. `taken`: it has to act on it. */
+static bool wake_for_signal(lwp *l, std::uint32_t prop, bool taken)
 {
     switch (l->l_stat) {
     case LSRUN:
@@ -47,7 +48,8 @@ static bool wake_for_signal(lwp *l, std::uint32_t prop)
     case LSSTOP:
         if (prop & SIGP_STOP)
             break;
-        if ((prop & SIGP_CONT) && l->l_wchan) {
+        /* It sleeps on, unless there is a handler to run. */
+        if ((prop & SIGP_CONT) && l->l_wchan && !(taken && (l->l_flag & LW_SINTR))) {
             l->l_stat = LSSLEEP;
             l->l_proc->p_nrlwps++;
             lwp_unlock(l);
@@ -77,7 +79,8 @@ bool sigpost(lwp *l, bool by_default, std::uint32_t prop, int sig)
         l->l_flag &= ~LW_DBGSUSPEND;
     }
     signotify(l);
-    if (sigismember(&l->l_sigmask, sig) && !((prop & SIGP_CONT) && l->l_stat == LSSTOP)) {
+    const bool blocked = sigismember(&l->l_sigmask, sig);
+    if (blocked && !((prop & SIGP_CONT) && l->l_stat == LSSTOP)) {
         lwp_unlock(l);
         return false;
     }
@@ -85,7 +88,7 @@ bool sigpost(lwp *l, bool by_default, std::uint32_t prop, int sig)
     if ((prop & SIGP_KILL) && by_default && l->l_class == SCHED_OTHER &&
         l->l_priority < PRI_USER_BEST)
         l->l_syncobj->sobj_changepri(l, PRI_USER_BEST);
-    return wake_for_signal(l, prop);
+    return wake_for_signal(l, prop, !by_default && !blocked);
 }
 
 /* Hand it to a thread that waits for just this; it never becomes pending. */
@@ -142,6 +145,8 @@ static next_step change_stopped_process(proc *p, bool traced, bool by_default, s
             p->p_sflag |= PS_CONTINUED;
             child_psignal(p, 0);
             cv_broadcast(&p->p_pptr->p_waitcv);
+            if (P_ZOMBIE(p))
+                return next_step::nothing; /* its lock was given up for the parent's */
             if (by_default)
                 return next_step::offer;
         }
@@ -161,13 +166,6 @@ static next_step for_process(proc *p, bool traced, bool by_default, std::uint32_
     return next_step::pend_and_offer;
 }
 
-/* A full queue loses what is known of a signal, but never the end of a process. */
-static int make_pending(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
-{
-    int error = sigput(sp, p, sig, ksi);
-    return sigprop[sig] & SIGP_CANTMASK ? 0 : error;
-}
-
 int kpsignal2(proc *p, ksiginfo *ksi)
 {
     const int sig = ksi->ksi_info._signo;
@@ -184,6 +182,8 @@ int kpsignal2(proc *p, ksiginfo *ksi)
 
     if (p->p_stat != SACTIVE && p->p_stat != SSTOP)
         return 0;
+    if (__builtin_expect(p->p_klist != nullptr, 0))
+        knote_proc_signal(p, sig);
 
     const lwpid_t lid = prop & SIGP_TOALL ? 0 : ksi->ksi_lid;
     const bool traced = (p->p_slflag & PSL_TRACED) && !sigismember(&p->p_sigctx.ps_sigpass, sig);
@@ -202,32 +202,35 @@ int kpsignal2(proc *p, ksiginfo *ksi)
     if (prop & SIGP_STOP)
         sigclear(&p->p_sigpend, &contsigmask, &dead);
 
-    if ((prop & SIGP_CANTMASK) == 0 && !traced && !is_stopping(p) && give_to_waiter(p, ksi, lid)) {
+    if ((prop & SIGP_CANTMASK) == 0 && !is_stopping(p) && give_to_waiter(p, ksi, lid)) {
         ksiginfo_queue_drain(&dead);
         return 0;
     }
 
+    /*
+     * Without memory, or with a full queue, the signal comes without what is known of it: it is
+     * pending all the same, and somebody has to be told.
+     */
     if ((ksi->ksi_flags & KSI_EMPTY) == 0)
-        record = ksiginfo_alloc(ksi); /* without memory the signal goes without */
+        record = ksiginfo_alloc(ksi);
     if (lid) {
         if (lwp *l = lwp_find(p, lid)) {
-            error = make_pending(&l->l_sigpend, p, sig, record);
+            error = sigput(&l->l_sigpend, p, sig, record);
             membar_producer();
-            if (!error)
-                sigpost(l, by_default, prop, sig);
+            sigpost(l, by_default, prop, sig);
         }
     } else {
         if (traced)
-            error = make_pending(&p->p_sigpend, p, sig, record);
-        next_step step = error ? next_step::nothing : for_process(p, traced, by_default, prop, sig);
+            error = sigput(&p->p_sigpend, p, sig, record);
+        const next_step step = for_process(p, traced, by_default, prop, sig);
         if (step == next_step::pend_and_offer)
-            error = make_pending(&p->p_sigpend, p, sig, record);
-        if (!error && step != next_step::nothing)
+            error = sigput(&p->p_sigpend, p, sig, record);
+        if (step != next_step::nothing)
             offer_to_all(p, by_default, prop, sig);
     }
     ksiginfo_free(record); /* unless it is queued */
     ksiginfo_queue_drain(&dead);
-    return error;
+    return sig == SIGKILL ? 0 : error;
 }
 
 void psignal(proc *p, int sig)
@@ -240,25 +243,34 @@ void psignal(proc *p, int sig)
     kpsignal2(p, &ksi);
 }
 
-/* The lowest descriptor of a process for an open file, known by its private data. */
+/*
+ * The lowest descriptor of a process for an open file, known by its private data; -1: there is
+ * none, or the process is on its way out.
+ */
 static int descriptor_of(proc *p, const void *data)
 {
-    const filedesc *fdp = p->p_fd;
-    const fdtab *table = fdp->fd_dt;
+    if (!rw_tryenter(&p->p_reflock, RW_READER))
+        return -1;
 
-    for (int fd = 0; fd < int(table->dt_nfiles); fd++) {
-        const fdfile *ff = table->dt_ff[fd];
-        const file *fp = ff ? ff->ff_file : nullptr;
-        if (fp && fp->f_data == data)
-            return fd;
+    int found = -1;
+    if (filedesc *fdp = p->p_fd) {
+        mutex_guard guard(fdp->fd_lock); /* nothing is closed or replaced meanwhile */
+        const fdtab *table = fdp->fd_dt;
+        for (unsigned fd = 0; fd < table->dt_nfiles && found < 0; fd++) {
+            const fdfile *ff = table->dt_ff[fd];
+            const file *fp = ff ? ff->ff_file : nullptr;
+            if (fp && fp->f_data == data)
+                found = fd;
+        }
     }
-    return -1;
+    rw_exit(&p->p_reflock);
+    return found;
 }
 
 void kpsignal(proc *p, ksiginfo *ksi, void *data)
 {
     KASSERT(mutex_owned(&proc_lock));
-    if (data && p->p_fd && (p->p_sflag & PS_WEXIT) == 0)
+    if (data && (p->p_sflag & PS_WEXIT) == 0)
         ksi->ksi_info._reason._poll._fd = descriptor_of(p, data);
     mutex_guard guard(*p->p_lock);
     kpsignal2(p, ksi);

@@ -50,6 +50,9 @@ int kpsignal2(proc *, ksiginfo *);
 /* Tell the parent of a stop or of going on. With both locks held; `mask`: flags that forbid it. */
 void child_psignal(proc *, unsigned mask);
 
+/* A signal that the current thread has caused was delivered, or shown to the debugger. */
+void trace_own_signal(lwp *, const ksiginfo *);
+
 /* Stop the current thread, and first the process. With p_lock held, which it releases. */
 void sigswitch(unsigned ppmask, int sig, bool proc_lock_held);
 void sigswitch_unlock_and_switch_away(lwp *);

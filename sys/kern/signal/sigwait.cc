@@ -47,6 +47,7 @@ int sigsuspend1(lwp *l, const sigset_t *set)
         sigsuspendsetup(l, set);
     while (kpause("pause", true, 0, nullptr) == 0)
         continue;
+    sigsuspendteardown(l); /* another thread may have taken what has woken us */
     return EINTR;
 }
 

@@ -281,6 +281,7 @@ void cwdfree(cwdinfo *) {}
 void ptimers_free(proc *, int) { panic("ptimers_free"); }
 void knote_proc_fork(proc *, proc *) { panic("knote_proc_fork"); }
 void knote_proc_exit(proc *) { panic("knote_proc_exit"); }
+void knote_proc_signal(proc *, int) { panic("knote_proc_signal"); }
 void selsysinit(cpu_info *) {}
 void cache_cpu_init(cpu_info *) {}
 void fstrans_lwp_dtor(lwp *) {}

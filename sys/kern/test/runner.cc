@@ -114,6 +114,7 @@ static bool run_as_test(const program *named)
         round = number;
         before.take();
         run_process([] {
+            curlwp->l_proc->p_flag |= PK_SYSTEM; /* a program may signal everybody */
             const char *const arguments[] = {to_run->name, round, "two words", "", nullptr};
             status |= run_program(to_run, arguments, environment);
             while (wait_for(P_ALL, 0).error == 0) {
