@@ -105,9 +105,6 @@ void cpufreq_init() {}
 void time_init() {}
 void ntp_init() {}
 void inittodr(time_t) {}
-
-/* The kernel library. */
-void prop_kern_init() {}
 void ksyms_init() {}
 void module_init() {}
 void module_hook_init() {}
@@ -236,26 +233,6 @@ device *device_parent(device *)
 prop_dictionary *device_properties(device *)
 {
     panic("device_properties");
-}
-
-prop_number *prop_number_create_unsigned(std::uint64_t)
-{
-    return nullptr;
-}
-
-bool prop_dictionary_get_bool(prop_dictionary *, const char *, bool *)
-{
-    return false;
-}
-
-bool prop_dictionary_set(prop_dictionary *, const char *, void *)
-{
-    return false;
-}
-
-void prop_object_release(void *)
-{
-    panic("prop_object_release");
 }
 
 /* Nobody can list the counters; their owners count all the same. */
