@@ -24,6 +24,7 @@ void setregs(lwp *l, exec_image *image, vaddr_t stack)
     tf->tf_regs[TF_A3] = l->l_proc->p_psstrp;
     l->l_md.md_ss_addr = 0;
     fpu_forget(l);
+    dsp_discard(l);
 }
 
 int process_read_regs(lwp *l, reg *regs)
