@@ -1,6 +1,7 @@
 #pragma once
 
 #include "abi/types.h"
+#include <signal.h>
 
 extern "C" {
 ssize_t read(int fd, void *, std::size_t);
@@ -19,4 +20,12 @@ pid_t setsid();
 
 uid_t getuid();
 int setuid(uid_t);
+}
+
+/* Until a signal has been handled. */
+inline void pause()
+{
+    sigset_t mask;
+    sigprocmask(SIG_BLOCK, nullptr, &mask);
+    sigsuspend(&mask);
 }

@@ -7,6 +7,7 @@
  */
 #include "abi/syscall.h"
 #include "check.h"
+#include <errno.h>
 #include <initializer_list>
 #include <signal.h>
 #include <string.h>
@@ -18,7 +19,7 @@ extern "C" int syscall(int number, ...);
 
 constexpr int PAGE = 8192;
 constexpr int CALLS = 3000;
-constexpr int SECONDS = 10;
+constexpr int WAKEUPS = 50; /* while a process makes its calls */
 
 static unsigned state;
 
@@ -108,13 +109,18 @@ static bool is_left_out(int number, bool privileged)
     case SYS_kill:
     case SYS_sigqueueinfo:
         return privileged;
+    case SYS_setuid:
+    case SYS_seteuid:
+    case SYS_setreuid:
+        return privileged; /* the kernel remembers every user it has seen */
     }
     return false;
 }
 
 [[noreturn]] static void make_calls(bool privileged)
 {
-    /* Reading from the console waits for a key, and writing to it hides other output. */
+    signal(SIGSYS, SIG_IGN);     /* numbers without a call */
+    signal(SIGUSR1, [](int) {}); /* gets the process out of a call that waits */
     for (int fd : {0, 1, 2})
         close(fd);
     if (!privileged && setuid(1000) != 0)
@@ -129,19 +135,47 @@ static bool is_left_out(int number, bool privileged)
         unsigned a[8];
         for (unsigned &argument : a)
             argument = random_argument();
+        /* The console: reading from it waits for a key, and writing to it hides other output. */
+        if (a[0] < 3 && (number == SYS_read || number == SYS_write || number == SYS_readv ||
+                         number == SYS_writev))
+            continue;
         syscall(number, a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7]);
     }
     _exit(0);
 }
 
-int main(int argc, char **argv)
+static void collect_all()
 {
-    int minutes = 60;
-    if (argc > 1)
-        minutes = argv[1][0] - '0';
+    kill(-1, SIGKILL);
+    while (wait(nullptr) > 0) {
+    }
+}
 
+/* As many processes as there can be. */
+static void fill_process_table()
+{
+    int children = 0;
+    for (pid_t pid; (pid = fork()) >= 0; children++)
+        if (pid == 0)
+            for (;;)
+                pause();
+    CHECK(errno == EAGAIN && children > 100);
+    collect_all();
+}
+
+static void sleep_milliseconds(int length)
+{
+    const timespec time = {length / 1000, length % 1000 * 1000000};
+    nanosleep(&time, nullptr);
+}
+
+int main(int, char **argv)
+{
+    const int minutes = argv[1][0] == '1' ? 1 : 60;
     timespec start, now;
     int processes = 0;
+
+    fill_process_table();
     clock_gettime(CLOCK_MONOTONIC, &start);
     do {
         const pid_t pid = fork();
@@ -151,11 +185,11 @@ int main(int argc, char **argv)
             make_calls(processes % 8 == 0);
         }
         processes++;
-        const timespec length = {SECONDS, 0};
-        nanosleep(&length, nullptr);
-        kill(-1, SIGKILL);
-        int status;
-        CHECK(waitpid(pid, &status, 0) == pid);
+        for (int i = 0; i < WAKEUPS; i++) {
+            sleep_milliseconds(30);
+            kill(pid, SIGUSR1);
+        }
+        collect_all();
         clock_gettime(CLOCK_MONOTONIC, &now);
     } while (now.tv_sec - start.tv_sec < minutes * 60);
     print(processes, " processes");

@@ -9,6 +9,7 @@ static constexpr std::size_t UCONTEXT_SIZE = 392;
 constinit const emul emul_quarix = {
     .e_name = "quarix",
     .e_flags = 1,
+    .e_nosys = SYS_NSYSENT - 1, /* stands for all numbers behind the table */
     .e_nsysent = SYS_NSYSENT,
     .e_sysent = sysent.data(),
     .e_nomodbits = sysent_nomodbits.data(),

@@ -221,7 +221,20 @@ KTEST(a_continued_sleeper_wakes_only_for_a_handler)
     run_process(continue_sleepers);
 }
 
-static constinit volatile pid_t grandchild = 0;
+static constinit volatile pid_t grandchild = 0, blocker = 0;
+
+/* The signal was welcome when it came, but is no longer when it can be taken. */
+static void look_after_parents_end(void *)
+{
+    const proc *p = curlwp->l_proc, *parent = p->p_pptr;
+
+    block(SIG_BLOCK, {SIGTSTP});
+    KCHECK(wait_until([p] { return sigismember(&p->p_sigpend.sp_set, SIGTSTP); }));
+    KCHECK(wait_until([p, parent] { return p->p_pptr != parent; }));
+    block(SIG_UNBLOCK, {SIGTSTP});
+    lwp_userret(curlwp);
+    end_process(3);
+}
 
 /* Leave a stopped process behind, whose group nobody guards then. */
 static void leave_stopped_child(void *)
@@ -245,6 +258,12 @@ static void leave_stopped_child(void *)
     KCHECK_EQ(proc_enterpgrp(self, grandchild, grandchild, false), 0);
     KCHECK_EQ(send(grandchild, SIGTSTP), 0);
     KCHECK_EQ(status_of(grandchild, WSTOPPED), W_STOPCODE(SIGTSTP));
+
+    blocker = start_process(look_after_parents_end);
+    p = find(blocker);
+    KCHECK_EQ(proc_enterpgrp(self, blocker, blocker, false), 0);
+    KCHECK(wait_until([p] { return sigismember(&p->p_lwps.first()->l_sigmask, SIGTSTP); }));
+    KCHECK_EQ(send(blocker, SIGTSTP), 0);
     end_process(0);
 }
 
@@ -252,6 +271,7 @@ static void stop_from_terminal()
 {
     KCHECK_EQ(status_of(start_process(leave_stopped_child), WEXITED), 0);
     KCHECK_EQ(status_of(grandchild, WEXITED), SIGHUP);
+    KCHECK_EQ(status_of(blocker, WEXITED | WSTOPPED), W_EXITCODE(3, 0));
 }
 
 KTEST(terminals_stop_no_orphans)

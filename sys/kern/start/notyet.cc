@@ -105,8 +105,6 @@ void cpufreq_init() {}
 void time_init() {}
 void ntp_init() {}
 void inittodr(time_t) {}
-
-/* The kernel library. */
 void ksyms_init() {}
 void module_init() {}
 void module_hook_init() {}
@@ -120,14 +118,14 @@ constinit int ubc_winshift = 0;
 unsigned long buf_memcalc() { return 0; }
 int buf_setvalimit(vsize_t) { return 0; }
 void uvm_swap_init() {}
+
+/* Processes, signals, descriptors. */
 void kqueue_init() {}
 void futex_sys_init() {}
 void acct_init() {}
 void pipe_init() {}
 void ktrinit() {}
 void exec_init(int) {}
-
-/* Security and randomness. */
 void rnd_init() {}
 void cprng_init() {}
 void rnd_init_softint() {}
@@ -189,7 +187,6 @@ void module_init_class(modclass modules)
     secmodel_orq44_modinfo.mi_modcmd(MODULE_CMD_INIT, nullptr);
 }
 
-/* Start-up goes on without a root file system. */
 int vfs_mountroot()
 {
     return 0;
@@ -255,13 +252,8 @@ device *config_rootfound(const char *, void *)
     return reinterpret_cast<device *>(&nothing);
 }
 
-/* Nothing runs but the kernel. */
+/* All processes are the kernel. */
 constinit krwlock exec_lock = {};
-
-int acct_process(lwp *)
-{
-    return 0;
-}
 
 /* clang-format off */
 constinit int ktrace_on = 0;
@@ -271,10 +263,8 @@ void ktrderef(proc *) { panic("ktrderef"); }
 
 void ktr_syscall(int, const std::int32_t *, int) { panic("ktr_syscall"); }
 void ktr_sysret(int, int, const std::int32_t *) { panic("ktr_sysret"); }
-
 void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
 
-/* Processes have no directory and no timers. */
 cwdinfo *cwdinit() { return nullptr; }
 void cwdshare(proc *) {}
 void cwdfree(cwdinfo *) {}
@@ -282,6 +272,8 @@ void ptimers_free(proc *, int) { panic("ptimers_free"); }
 void knote_proc_fork(proc *, proc *) { panic("knote_proc_fork"); }
 void knote_proc_exit(proc *) { panic("knote_proc_exit"); }
 void knote_proc_signal(proc *, int) { panic("knote_proc_signal"); }
+
+/* Threads have no descriptors, no credentials and no memory of their own. */
 void selsysinit(cpu_info *) {}
 void cache_cpu_init(cpu_info *) {}
 void fstrans_lwp_dtor(lwp *) {}
@@ -291,7 +283,7 @@ void futex_release_all_lwp(lwp *) { panic("futex_release_all_lwp"); }
 /* Virtual memory: nothing is mapped. */
 constinit vmem *kmem_arena = nullptr;
 
-/* No file and no device can be mapped: these pagers have no objects. */
+/* No file, no anonymous memory and no swap: these pagers have no objects. */
 constinit const uvm_pagerops uvm_vnodeops = {};
 constinit const uvm_pagerops uvm_deviceops = {};
 constinit const uvm_pagerops ubc_pager = {};
@@ -384,6 +376,7 @@ int ttywait(tty *)
     panic("ttywait");
 }
 
+/* No terminal takes output. */
 int tputchar(int, int, tty *)
 {
     return -1;
@@ -452,24 +445,7 @@ int namei_simple_kernel(const char *, namei_simple_flags, vnode **)
 /* Programs are copied into memory, and are complete. */
 int vmcmd_map_pagedvn(lwp *, vmcmd *) { return ENODEV; }
 int elf32_load_interp(lwp *, exec_image *, const char *, elf_exec_args *, vaddr_t) { return ENOENT; }
-
-int VOP_REVOKE(vnode *, int)
-{
-    panic("VOP_REVOKE");
-}
-
-/* No instruction is carried out for a processor that cannot: the program has made a mistake. */
-void mips_emul_inst(std::uint32_t, std::uint32_t cause, vaddr_t pc, trapframe *)
-{
-    ksiginfo ksi = {};
-
-    ksi.ksi_flags = KSI_TRAP;
-    ksi.ksi_info._signo = SIGILL;
-    ksi.ksi_info._code = ILL_ILLOPC;
-    ksi.ksi_info._reason._fault._addr = pc;
-    ksi.ksi_info._reason._fault._trap = trap_code(cause);
-    trapsignal(curlwp, &ksi);
-}
+/* clang-format on */
 
 /* No disk can be opened, so nobody gets a vnode to use these on. */
 vnode *opendisk(device *)
@@ -578,6 +554,7 @@ asm(".irp call, "
     "__acl_aclcheck_link, __acl_get_file, __acl_set_file, __acl_get_fd, __acl_set_fd, "
     "__acl_delete_file, __acl_delete_fd, __acl_aclcheck_file, __acl_aclcheck_fd, lpathconf"
     "\n.weak sys_\\call\n.set sys_\\call, missing_call\n.endr");
+/* clang-format on */
 
 constinit unsigned coherency_unit = 32;
 
@@ -644,7 +621,7 @@ int ksyms_getval(const char *, const char *, unsigned long *, int)
     return ENOENT;
 }
 
-/* Nobody traces. */
+/* Nobody traces, and there are no credentials: only the kernel itself may do what is asked. */
 void ktr_mib(const int *, unsigned) {}
 void ktr_psig(int, std::uint32_t, const sigset_t *, const ksiginfo *) {}
 void ktr_mibio(int, int, const void *, std::size_t, int) {}
@@ -663,6 +640,8 @@ void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
 /* The clock runs as fast as its counter says, and no program has timers or a profile. */
 constinit std::int64_t time_adjtime = 0;
 void itimers_realtime_changed() {}
+
+/* The clock runs as fast as its counter says, and no program has timers or a profile. */
 void ntp_update_second(std::int64_t *, time_t *) {}
 void ptimer_tick(lwp *, bool) {}
 
@@ -676,4 +655,26 @@ int proc_find_locked(lwp *l, proc **p, pid_t pid)
 {
     *p = l->l_proc;
     return pid == -1 ? 0 : int{ESRCH};
+}
+int acct_process(lwp *)
+{
+    return 0;
+}
+
+int VOP_REVOKE(vnode *, int)
+{
+    panic("VOP_REVOKE");
+}
+
+/* No instruction is carried out for a processor that cannot: the program has made a mistake. */
+void mips_emul_inst(std::uint32_t, std::uint32_t cause, vaddr_t pc, trapframe *)
+{
+    ksiginfo ksi = {};
+
+    ksi.ksi_flags = KSI_TRAP;
+    ksi.ksi_info._signo = SIGILL;
+    ksi.ksi_info._code = ILL_ILLOPC;
+    ksi.ksi_info._reason._fault._addr = pc;
+    ksi.ksi_info._reason._fault._trap = trap_code(cause);
+    trapsignal(curlwp, &ksi);
 }

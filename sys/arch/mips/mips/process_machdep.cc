@@ -25,6 +25,7 @@ void setregs(lwp *l, exec_image *image, vaddr_t stack)
     l->l_md.md_ss_addr = 0;
     md_frame_changed(l);
     fpu_forget(l);
+    dsp_discard(l);
 }
 
 int process_read_regs(lwp *l, reg *regs)
