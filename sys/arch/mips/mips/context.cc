@@ -6,6 +6,7 @@
 #include "arch/mips/mips/cp0.h"
 #include "arch/mips/mips/cpu_options.h"
 #include "arch/mips/mips/fpu_dsp.h"
+#include "arch/mips/mips/userret.h"
 #include "kern/process/lwp_life.h"
 #include "kern/process/proc.h"
 #include "kern/process/ras.h"
@@ -62,6 +63,7 @@ int cpu_setmcontext(lwp *l, const mcontext_t *mc, unsigned flags)
         tf->tf_regs[TF_HI] = mc->__gregs[_REG_MDHI];
         tf->tf_regs[TF_CAUSE] = mc->__gregs[_REG_CAUSE];
         tf->tf_regs[TF_PC] = mc->__gregs[_REG_EPC];
+        md_frame_changed(l);
     }
     if (flags & _UC_TLSBASE)
         lwp_setprivate(l, reinterpret_cast<void *>(mc->_mc_tlsbase));
