@@ -109,6 +109,7 @@ static constexpr std::uint32_t ANSWER = 0x12345678;
 
 static int answered(lwp *, const void *, register_t *)
 {
+    curcpu()->ci_want_resched = 0; /* the scheduler does not know this thread */
     return EJUSTRETURN;
 }
 
