@@ -100,6 +100,7 @@ enum : int {
 };
 
 /* Priorities: larger is more urgent. */
+inline constexpr int schedppq = 1; /* to a run queue */
 enum : int {
     PRI_IDLE = 0,
     PRI_USER = 0,
