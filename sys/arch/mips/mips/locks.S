@@ -182,6 +182,7 @@ ENTRY(ras_mutex_spin_enter)
     bnez    $t0, 2f
     sw      $t1, %lo(cpu_info_store + CI_MTX_COUNT)($v1)
     sw      $v0, %lo(cpu_info_store + CI_MTX_OLDSPL)($v1)
+    sw      $a0, %lo(cpu_info_store + CI_MTX_FIRST)($v1)
 2:  lw      $t0, MTX_LOCK($a0)
     bnez    $t0, 3f
     li      $t1, 1
