@@ -11,6 +11,7 @@
 #include "kern/test/processes.h"
 #include "kern/time/ticks.h"
 #include "machine/cpu_counter.h"
+#include "machine/thread.h"
 #include <initializer_list>
 
 static lwp *start(int priority, int flags, void (*function)(void *), std::uintptr_t argument)
@@ -220,14 +221,13 @@ KTEST(pause_takes_its_time)
     }
 }
 
-static kcondvar rung;
-static std::uint32_t rang_at;
+static volatile std::uint32_t rang_at;
 
-static void ring(void *)
+/* As a wake-up does, for a thread that is better than the idle one. */
+static void want_cpu(void *)
 {
-    mutex_guard guard(lock);
     rang_at = cpu_counter32();
-    cv_signal(&rung);
+    curcpu()->ci_want_resched = 1;
 }
 
 /*
@@ -240,17 +240,13 @@ KTEST(idle_cpu_never_sleeps_over_a_wakeup)
     static constexpr std::uint32_t SOON = 1000000 / CYCLES_PER_COUNT;
     callout bell;
 
-    mutex_init(&lock, MUTEX_DEFAULT, IPL_SOFTCLOCK);
-    cv_init(&rung, "rung");
+    /* From here to the CPU's sleep it is less than a hundred cycles. */
     callout_init(&bell, CALLOUT_MPSAFE);
-
-    /* From here to the CPU's sleep it is some 2000 cycles; the moment itself takes five. */
-    for (unsigned cycles = 1000; cycles < 3000; cycles += 2) {
-        callout_reset(&bell, 1, ring, nullptr);
+    for (unsigned cycles = 0; cycles < 300; cycles++) {
+        callout_reset(&bell, 1, want_cpu, nullptr);
+        curcpu()->ci_want_resched = 0;
         approach_tick(cycles);
-        mutex_enter(&lock);
-        cv_wait(&rung, &lock);
-        mutex_exit(&lock);
+        cpu_idle();
         KCHECK(cpu_counter32() - rang_at < SOON);
     }
     callout_halt(&bell, nullptr);
