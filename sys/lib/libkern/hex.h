@@ -1,4 +1,7 @@
-/* Bytes written as a text of hexadecimal digits, read by the compiler. */
+/*
+ * Bytes written as a text of hexadecimal digits, read by the compiler. Zeros follow a text that
+ * is shorter than the record.
+ */
 #pragma once
 
 #include <cstddef>
@@ -8,9 +11,11 @@ template <std::size_t Size>
 struct hex_bytes {
     std::uint8_t bytes[Size];
 
-    consteval hex_bytes(const char (&text)[2 * Size + 1]) : bytes{}
+    template <std::size_t Length>
+    consteval hex_bytes(const char (&text)[Length]) : bytes{}
     {
-        for (std::size_t i = 0; i < Size; i++)
+        static_assert(Length % 2 == 1 && Length / 2 <= Size);
+        for (std::size_t i = 0; i < Length / 2; i++)
             bytes[i] = std::uint8_t(digit(text[2 * i]) << 4 | digit(text[2 * i + 1]));
     }
 
@@ -23,7 +28,7 @@ private:
             return c - '0';
         if (c >= 'a' && c <= 'f')
             return c - 'a' + 10;
-        __builtin_unreachable(); /* the compiler says so */
+        __builtin_unreachable(); /* compiling ends here */
     }
 };
 
