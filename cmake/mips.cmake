@@ -5,3 +5,6 @@ set(CMAKE_C_COMPILER mips-linux-gnu-gcc)
 set(CMAKE_CXX_COMPILER mips-linux-gnu-g++)
 set(CMAKE_ASM_COMPILER mips-linux-gnu-gcc)
 set(CMAKE_TRY_COMPILE_TARGET_TYPE STATIC_LIBRARY)
+
+# What both are compiled with.
+set(machine_options -EB -march=mips32r2 -msoft-float -mno-abicalls -fno-pic -G0 -ffreestanding)

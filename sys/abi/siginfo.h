@@ -61,7 +61,24 @@ static_assert(sizeof(siginfo_t) == 128);
 /* `_code`. */
 enum : std::int32_t {
     SI_USER = 0,
+    SI_QUEUE = -1,
     SI_NOINFO = 32767,
+
+    ILL_ILLOPC = 1,
+
+    FPE_INTDIV = 1,
+    FPE_INTOVF = 2,
+    FPE_FLTOVF = 4,
+
+    SEGV_MAPERR = 1, /* nothing is there */
+    SEGV_ACCERR = 2, /* it does not allow the access */
+
+    BUS_ADRALN = 1,
+    BUS_ADRERR = 2,
+    BUS_OBJERR = 3,
+
+    TRAP_BRKPT = 1,
+    TRAP_TRACE = 2,
 
     CLD_EXITED = 1,
     CLD_KILLED = 2,

@@ -48,3 +48,40 @@ struct stack_t {
 };
 
 static_assert(sizeof(stack_t) == 12);
+
+/* `ss_flags`. */
+enum : int {
+    SS_ONSTACK = 0x1, /* the thread is running on it */
+    SS_DISABLE = 0x4,
+};
+
+union siginfo_t;
+
+/* What a process does with a signal. */
+struct sigaction {
+    union {
+        void (*sa_handler)(int signal);
+        void (*sa_sigaction)(int signal, siginfo_t *, void *context);
+    };
+    sigset_t sa_mask; /* blocked while the handler runs */
+    std::int32_t sa_flags;
+};
+
+static_assert(sizeof(struct sigaction) == 24);
+
+enum : int {
+    SA_ONSTACK = 0x1, /* handled on the stack of sigaltstack() */
+    SA_RESTART = 0x2, /* an interrupted call starts again */
+    SA_RESETHAND = 0x4,
+    SA_NOCLDSTOP = 0x8,  /* no SIGCHLD for children that stop */
+    SA_NODEFER = 0x10,   /* the handler may be interrupted by its own signal */
+    SA_NOCLDWAIT = 0x20, /* children leave nothing to wait for */
+    SA_SIGINFO = 0x40,
+};
+
+/* How sigprocmask() changes what is blocked. */
+enum : int {
+    SIG_BLOCK = 1,
+    SIG_UNBLOCK = 2,
+    SIG_SETMASK = 3,
+};

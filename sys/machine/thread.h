@@ -8,6 +8,7 @@
 #include "machine/cpu_info.h"
 
 struct proc;
+struct exec_image;
 struct lwp;
 
 /* `ci_want_resched`: why the CPU is to switch. */
@@ -34,6 +35,11 @@ void cpu_lwp_fork(lwp *parent, lwp *child, void *stack, std::size_t stack_size,
 void cpu_proc_fork(proc *parent, proc *child);
 void md_child_return(lwp *);           /* to user mode, for the first time: its fork() gives 0 */
 int cpu_lwp_setprivate(lwp *, void *); /* the program's thread pointer changes. 0 */
+/* The registers with which a program starts. And its process's way into system calls. */
+void setregs(lwp *, exec_image *, vaddr_t stack);
+void syscall_intern(proc *);
+void startlwp(void *ucontext); /* a new thread begins with a context, which it frees */
+
 void cpu_lwp_free(lwp *, int process_too);
 void cpu_lwp_free2(lwp *);
 vaddr_t cpu_lwp_pc(lwp *); /* where it is in user mode */

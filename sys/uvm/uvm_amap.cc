@@ -165,17 +165,6 @@ vm_anon *amap_lookup(const vm_aref *aref, vsize_t offset)
     return amap->am_anon[slot_at(aref, offset)];
 }
 
-void amap_lookups(const vm_aref *aref, vsize_t offset, vm_anon **anons, int npages)
-{
-    vm_amap *amap = aref->ar_amap;
-    int slot = slot_at(aref, offset);
-
-    KASSERT(rw_lock_held(amap->am_lock));
-    KASSERT_TEXT(slot + npages <= amap->am_nslot, "(slot + (npages - 1)) < amap->am_nslot");
-    for (int i = 0; i < npages; i++)
-        anons[i] = amap->am_anon[slot + i];
-}
-
 static void replace_anon(vm_amap *amap, int slot, vm_anon *anon)
 {
     vm_anon *old = amap->am_anon[slot];

@@ -69,13 +69,23 @@ int amap_extend(vm_map_entry *, vsize_t addsize, int flags); /* ENOMEM, E2BIG */
 
 /* With the amap locked; offsets are in bytes, from where the reference begins. */
 vm_anon *amap_lookup(const vm_aref *, vsize_t offset);
-void amap_lookups(const vm_aref *, vsize_t offset, vm_anon **anons, int npages);
 void amap_add(const vm_aref *, vsize_t offset, vm_anon *, bool replace);
 void amap_unadd(const vm_aref *, vsize_t offset);
 void amap_share_protect(vm_map_entry *, vm_prot_t);
 
 /* Read in what stands in a range of swap. True: a page could not be read. */
 bool amap_swap_off(int first_slot, int end_slot);
+}
+
+/* Consecutive slots, to look at while the amap is locked. */
+inline vm_anon *const *amap_slots(const vm_aref *aref, vsize_t offset, int npages)
+{
+    const vm_amap *amap = aref->ar_amap;
+    const int slot = aref->ar_pageoff + int(atop(offset));
+
+    KASSERT(rw_lock_held(amap->am_lock));
+    KASSERT(slot + npages <= amap->am_nslot);
+    return &amap->am_anon[slot];
 }
 
 inline int amap_refs(const vm_amap *amap)

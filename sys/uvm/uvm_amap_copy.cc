@@ -2,6 +2,7 @@
 #include "kern/sched/switch.h"
 #include "kern/start/assert.h"
 #include "lib/libkern/string.h"
+#include "uvm/pmap/pmap.h"
 #include "uvm/uvm_amap_impl.h"
 #include "uvm/uvm_page.h"
 #include "uvm/uvm_pdaemon.h"
@@ -103,9 +104,13 @@ static cow_result own_copy(vm_amap *amap, int slot)
     vm_anon *anon = amap->am_anon[slot];
     vm_page *pg = anon->an_page;
 
-    KASSERT_TEXT(pg && pg->wire_count > 0, "pg->wire_count > 0");
-    if (pg->loan_count != 0)
+    /* Not even a wired entry has all pages wired: it may not have used them since they came. */
+    if (!pg || pg->loan_count != 0)
         return cow_result::done;
+    if (pg->wire_count == 0) {
+        pmap_page_protect(pg, VM_PROT_READ);
+        return cow_result::done;
+    }
     KASSERT_TEXT(pg->uanon == anon && !pg->uobject, "pg->uanon == anon && pg->uobject == NULL");
     if (pg->flags & PG_BUSY) {
         uvm_pagewait(pg, amap->am_lock, "cownow");

@@ -136,13 +136,14 @@ static void set_window(const fault_lookup *ufi, fault_ctx *flt)
 }
 
 /* Who reads in sequence does not come back to what lies behind. */
-static vm_anon **release_behind(const fault_lookup *ufi, fault_ctx *flt, vm_anon **anons)
+static void release_behind(const fault_lookup *ufi, fault_ctx *flt)
 {
     const vm_map_entry *entry = ufi->entry;
     const int nback = flt->center_index;
     const vsize_t size = vsize_t(nback) << PAGE_SHIFT;
 
     if (entry->aref.ar_amap) {
+        vm_anon *const *anons = uvm_fault_anons(ufi, flt);
         for (int i = 0; i < nback; i++) {
             vm_page *pg = anons[i] ? anons[i]->an_page : nullptr;
             if (!pg || (pg->flags & PG_BUSY))
@@ -161,7 +162,6 @@ static vm_anon **release_behind(const fault_lookup *ufi, fault_ctx *flt, vm_anon
     flt->startva += size;
     flt->npages -= nback;
     flt->center_index = 0;
-    return anons + nback;
 }
 
 [[gnu::cold]] static void not_pageable(const fault_lookup *ufi)
@@ -174,10 +174,10 @@ static vm_anon **release_behind(const fault_lookup *ufi, fault_ctx *flt, vm_anon
 }
 
 /*
- * Look the address up and decide what the fault needs. 0: the map and the amap are locked, and
- * the anons of the window are known; else nothing is locked.
+ * Look the address up and decide what the fault needs. 0: the map and the amap are locked; else
+ * nothing is.
  */
-static int check(fault_lookup *ufi, fault_ctx *flt, vm_anon ***anons, bool maxprot)
+static int check(fault_lookup *ufi, fault_ctx *flt, bool maxprot)
 {
     if (!lookup(ufi, false))
         return EFAULT;
@@ -221,13 +221,18 @@ static int check(fault_lookup *ufi, fault_ctx *flt, vm_anon ***anons, bool maxpr
     if (amap && uobj && (flt->access_type & VM_PROT_WRITE))
         flt->one_page = true;
     set_window(ufi, flt);
-    if (amap) {
+    if (amap)
         rw_enter(amap->am_lock, flt->upper_lock_type);
-        amap_lookups(&entry->aref, flt->startva - entry->start, *anons, flt->npages);
-    }
-    if (entry->advice == UVM_ADVICE_SEQUENTIAL && flt->center_index > 0)
-        *anons = release_behind(ufi, flt, *anons);
+    if (__builtin_expect(entry->advice == UVM_ADVICE_SEQUENTIAL && flt->center_index > 0, 0))
+        release_behind(ufi, flt);
     return 0;
+}
+
+void uvm_fault_mark_hidden(const fault_lookup *ufi, const fault_ctx *flt, vm_page **pages)
+{
+    vm_anon *const *anons = ufi->entry->aref.ar_amap ? uvm_fault_anons(ufi, flt) : nullptr;
+    for (int i = 0; i < flt->npages; i++)
+        pages[i] = anons && anons[i] ? PGO_DONTCARE : nullptr;
 }
 
 static void enter_neighbour(const fault_lookup *ufi, const fault_ctx *flt, vaddr_t va,
@@ -249,24 +254,21 @@ static void enter_neighbour(const fault_lookup *ufi, const fault_ctx *flt, vaddr
                PMAP_CANFAIL | (flt->map_wired ? unsigned(PMAP_WIRED) : 0u));
 }
 
-/* Say which pages are hidden by anons, and map those that are there anyway. */
-static void look_around(const fault_lookup *ufi, const fault_ctx *flt, vm_anon **anons,
-                        vm_page **pages)
+/* Map the pages of the upper layer that are in memory anyway. */
+static void look_around(const fault_lookup *ufi, const fault_ctx *flt, vm_anon *const *anons)
 {
     pmap *map = ufi->orig_map->pmap;
-    vaddr_t va = flt->startva;
+    const std::uint32_t mapped = pmap_mapped_pages(map, flt->startva, flt->npages);
     bool entered = false;
 
-    for (int i = 0; i < flt->npages; i++, va += PAGE_SIZE) {
+    for (int i = 0; i < flt->npages; i++) {
         vm_anon *anon = anons[i];
-        pages[i] = anon ? PGO_DONTCARE : nullptr;
-        if (!anon || i == flt->center_index)
+        if (!anon || (mapped >> i & 1) || i == flt->center_index)
             continue;
         KASSERT(anon->an_lock == ufi->entry->aref.ar_amap->am_lock);
         vm_page *pg = anon->an_page;
-        if (pg && pg->loan_count == 0 && !(pg->flags & PG_BUSY) &&
-            !pmap_extract(map, va, nullptr)) {
-            enter_neighbour(ufi, flt, va, anon);
+        if (pg && pg->loan_count == 0 && !(pg->flags & PG_BUSY)) {
+            enter_neighbour(ufi, flt, flt->startva + vaddr_t(i) * PAGE_SIZE, anon);
             entered = true;
         }
     }
@@ -274,12 +276,10 @@ static void look_around(const fault_lookup *ufi, const fault_ctx *flt, vm_anon *
         pmap_update(map);
 }
 
-bool uvm_fault_upgrade(fault_lookup *ufi, krw_t *lock_type, krwlock *lock, vm_amap *amap,
-                       uvm_object *uobj)
+bool uvm_fault_take_writer(fault_lookup *ufi, krw_t *lock_type, krwlock *lock, vm_amap *amap,
+                           uvm_object *uobj)
 {
     KASSERT(*lock_type == rw_lock_op(lock));
-    if (__builtin_expect(*lock_type == RW_WRITER, 1))
-        return true;
     *lock_type = RW_WRITER;
     if (rw_tryupgrade(lock)) {
         cpu_count(CPU_COUNT_UPGRADE_OK, 1);
@@ -290,14 +290,12 @@ bool uvm_fault_upgrade(fault_lookup *ufi, krw_t *lock_type, krwlock *lock, vm_am
     return false;
 }
 
-bool uvm_fault_wires_page(const fault_lookup *ufi, const fault_ctx *flt, const vm_page *pg)
+bool uvm_fault_is_wired(const fault_lookup *ufi, const fault_ctx *flt, const vm_page *pg)
 {
     uvm_paddr_t pa;
 
-    if (__builtin_expect(!flt->page_wired, 1))
-        return false;
-    return flt->wire_anew || !pmap_extract(ufi->orig_map->pmap, ufi->orig_rvaddr, &pa) ||
-           pa != uvm_vm_page_to_phys(pg);
+    return !flt->wire_anew && pmap_extract(ufi->orig_map->pmap, ufi->orig_rvaddr, &pa) &&
+           pa == uvm_vm_page_to_phys(pg);
 }
 
 int uvm_fault_wait(const char *wmesg)
@@ -362,7 +360,7 @@ static int copy_shared_anon(fault_lookup *ufi, fault_ctx *flt, uvm_object *uobj,
     if (!uvm_fault_upgrade(ufi, &flt->upper_lock_type, amap->am_lock, amap, uobj))
         return ERESTART;
     cpu_count(CPU_COUNT_CASE_ANONCOW, 1);
-    const bool was_wired = flt->page_wired && !uvm_fault_wires_page(ufi, flt, old);
+    const bool was_wired = flt->page_wired && uvm_fault_is_wired(ufi, flt, old);
     if (int error = uvmfault_promote(ufi, oanon, PGO_DONTCARE, &anon, &flt->anon_spare))
         return error;
     KASSERT(anon->an_lock == oanon->an_lock);
@@ -430,8 +428,11 @@ static int fault_upper(fault_lookup *ufi, fault_ctx *flt, vm_anon *anon)
 }
 
 /* The object resolves its faults itself. */
-static int fault_object(fault_lookup *ufi, const fault_ctx *flt, uvm_object *uobj, vm_page **pages)
+static int fault_object(fault_lookup *ufi, const fault_ctx *flt, uvm_object *uobj)
 {
+    vm_page *pages[UVM_MAXRANGE];
+
+    uvm_fault_mark_hidden(ufi, flt, pages);
     rw_enter(uobj->vmobjlock, RW_WRITER);
     int error = uobj->pgops->pgo_fault(ufi, flt->startva, pages, flt->npages, flt->center_index,
                                        flt->access_type, PGO_LOCKED | PGO_SYNCIO);
@@ -442,25 +443,19 @@ static int fault_object(fault_lookup *ufi, const fault_ctx *flt, uvm_object *uob
 
 static int fault_once(fault_lookup *ufi, fault_ctx *flt, bool maxprot)
 {
-    vm_anon *anons_store[UVM_MAXRANGE];
-    vm_page *pages[UVM_MAXRANGE];
-    vm_anon **anons = anons_store;
-
-    if (int error = check(ufi, flt, &anons, maxprot))
+    if (int error = check(ufi, flt, maxprot))
         return error;
     const vm_map_entry *entry = ufi->entry;
     if (entry->aref.ar_amap) {
-        look_around(ufi, flt, anons, pages);
-        if (pages[flt->center_index] == PGO_DONTCARE)
-            return fault_upper(ufi, flt, anons[flt->center_index]);
-    } else {
-        for (int i = 0; i < flt->npages; i++)
-            pages[i] = nullptr;
+        vm_anon *const *anons = uvm_fault_anons(ufi, flt);
+        look_around(ufi, flt, anons);
+        if (vm_anon *anon = anons[flt->center_index])
+            return fault_upper(ufi, flt, anon);
     }
     uvm_object *uobj = entry->object.uvm_obj;
     if (uobj && uobj->pgops->pgo_fault)
-        return fault_object(ufi, flt, uobj, pages);
-    return uvm_fault_lower(ufi, flt, pages);
+        return fault_object(ufi, flt, uobj);
+    return uvm_fault_lower(ufi, flt);
 }
 
 /* Count it, and tell the entropy pool of one address in many. */
@@ -490,11 +485,11 @@ int uvm_fault_internal(vm_map *map, vaddr_t va, vm_prot_t access_type, int flags
     ufi.orig_map = map;
     ufi.orig_rvaddr = trunc_page(va);
     ufi.orig_size = PAGE_SIZE;
-    flt.access_type = access_type;
     flt.one_page = flt.map_wired = flt.page_wired = flt.wire_anew = wire;
     flt.anon_spare = nullptr;
     flt.lower_lock_type = flt.upper_lock_type = RW_WRITER;
     do {
+        flt.access_type = access_type; /* changes for wired entries, which may change too */
         error = fault_once(&ufi, &flt, flags & FAULT_FLAG_USE_MAXPROT);
     } while (error == ERESTART);
 

@@ -214,7 +214,7 @@ int uvmfault_promote(fault_lookup *ufi, vm_anon *oanon, vm_page *uobjpage, vm_an
         pmap_update(map);
         uvm_pagecopy(source, pg);
     }
-    KASSERT(uvm_pagegetdirty(pg) == UVM_PAGE_STATUS_DIRTY);
+    KASSERT(pg->flags & PG_DIRTY);
     amap_add(&ufi->entry->aref, uvm_fault_offset(ufi), anon, oanon != nullptr);
     /* Nobody can wait for the page: the amap was locked all the time. */
     pg->flags &= ~(PG_BUSY | PG_FAKE);

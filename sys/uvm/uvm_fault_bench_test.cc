@@ -10,32 +10,46 @@
 static constexpr unsigned PAGES = 512;
 static constexpr vaddr_t BASE = 0x10000000;
 
-static void measure(const char *what, vmspace *vm, vm_prot_t access)
+static unsigned cycles_since(std::uint32_t start)
+{
+    return (cpu_counter32() - start) * CYCLES_PER_COUNT;
+}
+
+/* On average, for a fault on every page. */
+static unsigned fault_all(vmspace *vm, vm_prot_t access)
 {
     const std::uint32_t start = cpu_counter32();
     for (unsigned i = 0; i < PAGES; i++)
-        KREQUIRE(uvm_fault_internal(&vm->vm_map_, BASE + i * PAGE_SIZE, access, 0) == 0);
-    const std::uint32_t counts = cpu_counter32() - start;
-    printf("%s: %u cycles\n", what, counts * CYCLES_PER_COUNT / PAGES);
+        if (uvm_fault_internal(&vm->vm_map_, BASE + i * PAGE_SIZE, access, 0) != 0)
+            panic("no page at %#x", unsigned(BASE + i * PAGE_SIZE));
+    return cycles_since(start) / PAGES;
 }
 
 KTEST(page_faults)
 {
-    vmspace *parent = uvmspace_alloc(PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
-    vaddr_t start = BASE;
-    KREQUIRE(uvm_map(&parent->vm_map_, &start, PAGES * PAGE_SIZE, nullptr, UVM_UNKNOWN_OFFSET, 0,
-                     UVM_MAPFLAG(VM_PROT_READ | VM_PROT_WRITE, VM_PROT_ALL, UVM_INHERIT_COPY,
-                                 UVM_ADVICE_NORMAL, UVM_FLAG_FIXED | UVM_FLAG_COW)) == 0);
-    measure("zero-filled page", parent, VM_PROT_WRITE);
+    unsigned zero = 0, fork = 0, read = 0, copy = 0, own = 0, end = 0;
 
-    const std::uint32_t fork_start = cpu_counter32();
-    vmspace *child = uvmspace_fork(parent);
-    const std::uint32_t counts = cpu_counter32() - fork_start;
-    printf("fork of %u pages: %u cycles\n", PAGES, counts * CYCLES_PER_COUNT);
-
-    measure("read of a shared page", child, VM_PROT_READ);
-    measure("copied page", child, VM_PROT_WRITE);
-    uvmspace_free(child);
-    measure("page of its own again", parent, VM_PROT_WRITE);
-    uvmspace_free(parent);
+    /* The second time all allocators have what is needed. */
+    for (int round = 0; round < 2; round++) {
+        vmspace *parent = uvmspace_alloc(PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+        vaddr_t va = BASE;
+        KREQUIRE(uvm_map(&parent->vm_map_, &va, PAGES * PAGE_SIZE, nullptr, UVM_UNKNOWN_OFFSET, 0,
+                         UVM_MAPFLAG(VM_PROT_READ | VM_PROT_WRITE, VM_PROT_ALL, UVM_INHERIT_COPY,
+                                     UVM_ADVICE_NORMAL, UVM_FLAG_FIXED | UVM_FLAG_COW)) == 0);
+        zero = fault_all(parent, VM_PROT_WRITE);
+        std::uint32_t start = cpu_counter32();
+        vmspace *child = uvmspace_fork(parent);
+        fork = cycles_since(start);
+        read = fault_all(child, VM_PROT_READ);
+        copy = fault_all(child, VM_PROT_WRITE);
+        start = cpu_counter32();
+        uvmspace_free(child);
+        end = cycles_since(start);
+        own = fault_all(parent, VM_PROT_WRITE);
+        uvmspace_free(parent);
+    }
+    printf("zero-filled page: %u cycles\n", zero);
+    printf("read of a page after fork: %u cycles\n", read);
+    printf("write to a page after fork: %u cycles, %u when the child is gone\n", copy, own);
+    printf("fork of %u pages: %u cycles; end of the child: %u\n", PAGES, fork, end);
 }

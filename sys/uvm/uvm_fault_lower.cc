@@ -55,13 +55,14 @@ static void enter_neighbour(const fault_lookup *ufi, const fault_ctx *flt, vaddr
  * Lock the object, get what is resident around the fault, and map the neighbours. Returns the
  * page itself, if it is there.
  */
-static vm_page *look_around(const fault_lookup *ufi, const fault_ctx *flt, uvm_object *uobj,
-                            vm_page **pages)
+static vm_page *look_around(const fault_lookup *ufi, const fault_ctx *flt, uvm_object *uobj)
 {
     const vm_map_entry *entry = ufi->entry;
     pmap *map = ufi->orig_map->pmap;
+    vm_page *pages[UVM_MAXRANGE];
     int found = flt->npages;
 
+    uvm_fault_mark_hidden(ufi, flt, pages);
     rw_enter(uobj->vmobjlock, flt->lower_lock_type);
     cpu_count(CPU_COUNT_GET_LOCKED, 1);
     uobj->pgops->pgo_get(uobj, entry->offset + voff_t(flt->startva - entry->start), pages, &found,
@@ -70,16 +71,16 @@ static vm_page *look_around(const fault_lookup *ufi, const fault_ctx *flt, uvm_o
     if (found == 0)
         return nullptr;
 
-    vaddr_t va = flt->startva;
+    const std::uint32_t mapped = pmap_mapped_pages(map, flt->startva, flt->npages);
     bool entered = false;
-    for (int i = 0; i < flt->npages; i++, va += PAGE_SIZE) {
+    for (int i = 0; i < flt->npages; i++) {
         vm_page *pg = pages[i];
         if (!pg || pg == PGO_DONTCARE || i == flt->center_index)
             continue;
         check_page(uobj, pg);
-        if (pmap_extract(map, va, nullptr))
+        if (mapped >> i & 1)
             continue;
-        enter_neighbour(ufi, flt, va, pg);
+        enter_neighbour(ufi, flt, flt->startva + vaddr_t(i) * PAGE_SIZE, pg);
         entered = true;
     }
     if (entered)
@@ -178,7 +179,8 @@ static int uvm_fault_lower_enter(fault_lookup *ufi, const fault_ctx *flt, uvm_ob
     pmap *map = ufi->orig_map->pmap;
     const vm_map_entry *entry = ufi->entry;
     vm_amap *amap = entry->aref.ar_amap;
-    const bool readonly = uvm_pagereadonly_p(pg);
+    /* An anon's new page is written here for the first time. */
+    const bool readonly = !anon && uvm_pagereadonly_p(pg);
 
     KASSERT_TEXT(!amap || rw_lock_op(amap->am_lock) == flt->upper_lock_type,
                  "amap == NULL || rw_lock_op(amap->am_lock) == flt->upper_lock_type");
@@ -282,7 +284,7 @@ static int fault_promote(fault_lookup *ufi, fault_ctx *flt, uvm_object *uobj, vm
     return uvm_fault_lower_enter(ufi, flt, uobj, anon, anon->an_page);
 }
 
-int uvm_fault_lower(fault_lookup *ufi, fault_ctx *flt, vm_page **pages)
+int uvm_fault_lower(fault_lookup *ufi, fault_ctx *flt)
 {
     uvm_object *uobj = ufi->entry->object.uvm_obj;
 
@@ -292,7 +294,7 @@ int uvm_fault_lower(fault_lookup *ufi, fault_ctx *flt, vm_page **pages)
         return fault_promote(ufi, flt, nullptr, PGO_DONTCARE);
     }
 
-    vm_page *pg = look_around(ufi, flt, uobj, pages);
+    vm_page *pg = look_around(ufi, flt, uobj);
     KASSERT_TEXT(pg != PGO_DONTCARE, "uobjpage != PGO_DONTCARE");
     flt->promote = flt->cow_now && (ufi->entry->entry_type & UVM_ET_COPYONWRITE);
     if (pg)

@@ -172,6 +172,27 @@ struct model {
         }
     }
 
+    /* To another space and place; both see the same pages then, unless they are moved. */
+    void extract(int from, int to, int first, int end)
+    {
+        const int target = int(ktest_random() % (PAGES - (end - first) + 1));
+        static constexpr int kinds[] = {0, UVM_EXTRACT_QREF, UVM_EXTRACT_REMOVE};
+        const int kind = kinds[ktest_random() % 3];
+        const vsize_t size = address(end) - address(first);
+        vaddr_t va = address(target);
+
+        unmap(to, target, target + end - first);
+        KCHECK(uvm_map_reserve(&spaces[to]->vm_map_, size, va, 0, &va, UVM_FLAG_FIXED));
+        KCHECK_EQ(uvm_map_extract(&spaces[from]->vm_map_, address(first), size,
+                                  &spaces[to]->vm_map_, &va, UVM_EXTRACT_PRERESERVED | kind),
+                  0);
+        for (int at = first; at < end; at++) {
+            pages[to][target + at - first] = pages[from][at];
+            if (kind == UVM_EXTRACT_REMOVE)
+                pages[from][at].slot = NONE;
+        }
+    }
+
     bool agrees()
     {
         for (int space = 0; space < SPACES; space++)
@@ -210,6 +231,10 @@ static void one_operation()
         if (int to = int(ktest_random() % SPACES); to != space)
             world.fork(space, to);
         return;
+    case 8:
+        if (int to = int(ktest_random() % SPACES); to != space)
+            world.extract(space, to, first, end);
+        return;
     default:
         world.store(space, first);
     }
@@ -226,7 +251,7 @@ KTEST(programs_see_what_they_should)
         for (page &pg : world.pages[i])
             pg.slot = NONE;
     }
-    for (int step = 0; step < 4000; step++) {
+    for (int step = 0; step < 20000; step++) {
         one_operation();
         if (step % 4 == 0)
             KREQUIRE(world.agrees());

@@ -1,7 +1,11 @@
 #include "abi/errno.h"
 #include "kern/descriptor/uio.h"
+#include "kern/process/proc.h"
+#include "kern/sched/preempt.h"
 #include "kern/test/ktest.h"
+#include "kern/test/threads.h"
 #include "kern/test/user_memory.h"
+#include "uvm/uvm_anon.h"
 #include "uvm/uvm_aobj.h"
 #include "uvm/uvm_fault.h"
 #include "uvm/uvm_voaddr.h"
@@ -162,6 +166,94 @@ KTEST(out_of_memory_and_back)
     }
     KCHECK_EQ(user_load(vm, BASE + 9 * PAGE_SIZE), 0);
     uvmspace_free(vm);
+}
+
+/* The kernel's process stands in for one that runs programs. */
+KTEST(a_new_program_finds_an_empty_space)
+{
+    proc *p = curlwp->l_proc;
+    vmspace *const kernels = p->p_vmspace;
+    const int before = count_anon_pages();
+
+    uvmspace_spawn(curlwp, PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+    vmspace *first = p->p_vmspace;
+    map_pages(first, BASE, 4);
+    KCHECK(user_store(first, BASE, 1));
+    KCHECK_EQ(uvm_map_pageable_all(&first->vm_map_, 0x2, 0), 0);
+
+    uvmspace_exec(curlwp, PAGE_SIZE, 2 * BASE, false);
+    KCHECK(p->p_vmspace == first);
+    KCHECK_EQ(vm_map_max(&first->vm_map_), 2 * BASE);
+    KCHECK_EQ(first->vm_map_.flags, VM_MAP_PAGEABLE);
+    KCHECK_EQ(count_anon_pages(), before);
+    KCHECK_EQ(user_load(first, BASE), -1);
+    map_pages(first, BASE, 4);
+    KCHECK(user_store(first, BASE, 2));
+
+    /* Somebody else still uses the old one. */
+    uvmspace_addref(first);
+    uvmspace_exec(curlwp, PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+    vmspace *second = p->p_vmspace;
+    KCHECK(second != first);
+    KCHECK_EQ(second->vm_map_.nentries, 0);
+    KCHECK_EQ(user_load(first, BASE), 2);
+    uvmspace_free(first);
+    {
+        kpreempt_guard guard;
+        pmap_deactivate(curlwp);
+        p->p_vmspace = kernels;
+    }
+    uvmspace_free(second);
+    KCHECK_EQ(count_anon_pages(), before);
+}
+
+static vmspace *awaited_space;
+static int fault_result;
+
+static void wait_for_page(void *)
+{
+    fault_result = uvm_fault_internal(&awaited_space->vm_map_, BASE, VM_PROT_READ, 0);
+    kthread_exit(0);
+}
+
+/* While somebody does I/O on a page others wait for it, and it may go under their eyes. */
+KTEST(faults_on_a_busy_page)
+{
+    const int before = count_anon_pages();
+
+    for (int round = 0; round < 2; round++) {
+        const bool unmapped = round == 1;
+        vmspace *vm = awaited_space = new_space();
+        map_pages(vm, BASE, 2);
+        KCHECK(user_store(vm, BASE, 1));
+        uvm_paddr_t pa = 0;
+        KREQUIRE(pmap_extract(vm->vm_map_.pmap, BASE, &pa));
+        vm_page *pg = uvm_phys_to_vm_page(pa);
+        vm_anon *anon = pg->uanon;
+        krwlock *lock = anon->an_lock;
+        {
+            rw_write_guard guard(*lock);
+            pg->flags |= PG_BUSY;
+            pmap_page_protect(pg, VM_PROT_NONE);
+        }
+
+        test_threads threads;
+        fault_result = -1;
+        KCHECK(wait_until_asleep_on(threads.start(wait_for_page, nullptr), pg));
+        if (unmapped) {
+            uvm_unmap1(&vm->vm_map_, BASE, BASE + PAGE_SIZE, 0);
+            KCHECK(pg->flags & PG_RELEASED);
+            rw_enter(lock, RW_WRITER);
+            uvm_anon_release(anon); /* unlocks */
+        } else {
+            rw_write_guard guard(*lock);
+            uvm_page_unbusy(&pg, 1);
+        }
+        threads.join();
+        KCHECK_EQ(fault_result, unmapped ? int{EFAULT} : 0);
+        uvmspace_free(vm);
+    }
+    KCHECK_EQ(count_anon_pages(), before);
 }
 
 KTEST(shared_memory_has_one_identity)

@@ -23,6 +23,9 @@ void uvm_proc_fork(proc *parent, proc *child, bool share);
 void uvm_proc_exit(proc *);
 void uvm_init_limits(proc *);
 
+/* Count an address as stack, within the limit. False: it is none. The pages come by fault. */
+bool uvm_grow(proc *, vaddr_t);
+
 /* Keep a user's buffer in memory while something is done with its pages. */
 int uvm_vslock(vmspace *, void *address, std::size_t length, vm_prot_t access);
 void uvm_vsunlock(vmspace *, void *address, std::size_t length);

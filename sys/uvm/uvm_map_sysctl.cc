@@ -127,11 +127,11 @@ static int copy_out(const sysctl_request *r, unsigned element, listing *list)
 }
 
 /* With a reference, which the caller drops. */
-static int find_space(lwp *l, pid_t pid, vmspace **vm)
+static int find_space(pid_t pid, vmspace **vm)
 {
     proc *p;
 
-    if (int error = proc_find_locked(l, &p, pid))
+    if (int error = proc_find_locked(curlwp, &p, pid))
         return error;
     int error = proc_vmspace_getref(p, vm);
     if (pid != -1)
@@ -153,7 +153,7 @@ static int report(const sysctl_request *r, pid_t pid, int element)
         if (room < unsigned(element))
             return ENOMEM;
     }
-    if (int error = find_space(r->l, pid, &vm))
+    if (int error = find_space(pid, &vm))
         return error;
     list_entries(&vm->vm_map_, unsigned(room / unsigned(element)), &list);
     uvmspace_free(vm);

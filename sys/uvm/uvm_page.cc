@@ -99,7 +99,8 @@ static vm_page *take_free_page(unsigned *color, unsigned flags, int strategy, in
     return nullptr;
 }
 
-static void give_to_anon(vm_page *pg, vm_anon *anon, voff_t off)
+/* Zeroes are data too: they are nowhere else. */
+static void give_to_anon(vm_page *pg, vm_anon *anon, voff_t off, bool zeroed)
 {
     KASSERT(rw_write_held(anon->an_lock));
     mutex_guard guard(pg->interlock);
@@ -107,7 +108,9 @@ static void give_to_anon(vm_page *pg, vm_anon *anon, voff_t off)
     pg->uanon = anon;
     anon->an_page = pg;
     pg->flags |= PG_ANON;
-    cpu_count(CPU_COUNT_ANONCLEAN, 1);
+    if (zeroed)
+        pg->flags ^= PG_CLEAN | PG_DIRTY;
+    cpu_count(zeroed ? CPU_COUNT_ANONDIRTY : CPU_COUNT_ANONCLEAN, 1);
 }
 
 /* A page on a free list has no owner, so only the new one is noted. */
@@ -138,7 +141,7 @@ vm_page *uvm_pagealloc_strat(uvm_object *obj, voff_t off, vm_anon *anon, unsigne
     ucpu->next_color = (color + 1) & uvmexp.colormask;
 
     if (anon) {
-        give_to_anon(pg, anon, off);
+        give_to_anon(pg, anon, off, flags & PGA_ZERO);
     } else if (obj) {
         if (uvm_page_enter_object(pg, obj, off) != 0) {
             uvm_pagefree(pg);
@@ -149,7 +152,7 @@ vm_page *uvm_pagealloc_strat(uvm_object *obj, voff_t off, vm_anon *anon, unsigne
     }
 
     if (flags & PGA_ZERO) {
-        if (obj || anon)
+        if (obj)
             uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
         pmap_zero_page(uvm_vm_page_to_phys(pg));
     }
@@ -260,6 +263,11 @@ int uvm_availmem(bool cached)
 /* Every mapping asks for it. There are one or two segments, so a search by halves would cost. */
 vm_page *uvm_phys_to_vm_page(uvm_paddr_t pa)
 {
+    /* Nearly all memory is in the first segment. */
+    const uvm_physseg &seg = vm_physmem[0];
+    if (std::size_t frame = std::size_t(atop(pa) - seg.start); frame < seg.end - seg.start)
+        return &seg.pgs[frame];
+
     const uvm_pfn_t frame = atop(pa);
 
     for (int i = 0; i < vm_nphysseg; i++) {

@@ -5,5 +5,6 @@ struct proc;
 
 extern "C" {
 void knote_proc_fork(proc *parent, proc *child);
-void knote_proc_exit(proc *); /* with p_lock held */
+void knote_proc_exit(proc *);            /* with p_lock held */
+void knote_proc_signal(proc *, int sig); /* the same; it was sent, whatever becomes of it */
 }

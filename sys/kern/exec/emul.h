@@ -22,7 +22,7 @@ struct emul {
     const int *e_errno;
     int e_nosys;
     int e_nsysent;
-    sysent *e_sysent;
+    struct sysent *e_sysent;
     const std::uint32_t *e_nomodbits;
     const char *const *e_syscallnames;
     void *e_sc_autoload;

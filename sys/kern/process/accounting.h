@@ -5,7 +5,8 @@ struct lwp;
 
 /* `p_acflag`. */
 enum : unsigned {
-    AFORK = 0x1, /* has not run a program of its own */
+    AFORK = 0x1,  /* has not run a program of its own */
+    AXSIG = 0x10, /* ended by a signal */
 };
 
 extern "C" int acct_process(lwp *);

@@ -31,6 +31,7 @@ struct lwpctl;
 struct proc;
 struct sleepq;
 struct syncobj;
+struct sysent;
 struct turnstile;
 
 enum lwp_state : int {
@@ -99,6 +100,7 @@ enum : int {
 };
 
 /* Priorities: larger is more urgent. */
+inline constexpr int schedppq = 1; /* to a run queue */
 enum : int {
     PRI_IDLE = 0,
     PRI_USER = 0,
@@ -177,6 +179,7 @@ struct lwp {
     condvar_t l_waitcv; /* a vfork parent waits here */
     bool l_vforkwaiting;
     lwpctl *l_lwpctl;
+    const struct sysent *l_sysent; /* the system call it is in, or null */
     lcpage *l_lcpage;
     specificdata_reference l_specdataref;
 
@@ -184,6 +187,9 @@ struct lwp {
     condvar_t l_sigcv;
     stack_t l_sigstk;
     sigset_t l_sigmask;
+    sigset_t l_sigoldmask; /* to be put back after a wait with another mask, ... */
+    bool l_sigrestore;     /* ... when this is set */
+    vaddr_t l_ctxlink;
     sigpend l_sigpend;
     sigpend *l_sigpendset; /* chosen by the last delivery decision */
     sigset_t l_sigwaitset;

@@ -7,6 +7,7 @@
  */
 #pragma once
 
+#include "abi/siginfo.h"
 #include "kern/process/lwp.h"
 #include "kern/sync/rwlock.h"
 
@@ -72,6 +73,7 @@ enum : unsigned {
     PSL_TRACEDCHILD = 0x1000,
     PSL_CHTRACED = 0x400000,
     PSL_SYSCALL = 0x4000000,
+    PSL_SYSCALLEMU = 0x8000000, /* the debugger answers the call the process is in */
 };
 
 /* `p_lflag`, under `proc_lock`. */
@@ -85,11 +87,11 @@ enum : unsigned { PST_PROFIL = 0x20 };
 
 /* Which signals a process ignores, catches and lets through to itself while it is traced. */
 struct sigctx {
-    struct {
-        lwpid_t lid;
-        std::uint32_t info[24];
-        bool faked;
-    } ps_last;
+    /* What its debugger sees of the signal that it stopped for. */
+    siginfo_data ps_info;
+    lwpid_t ps_lwp;
+    bool ps_faked; /* made by the kernel for the debugger; it was never pending */
+
     sigset_t ps_sigpass;
     sigset_t ps_sigignore;
     sigset_t ps_sigcatch;

@@ -23,6 +23,12 @@ enum : std::uint32_t {
     SIGP_TOALL = 0x200,   /* always for the whole process */
 };
 
+/* Codes of a SIGTRAP. */
+enum : int {
+    TRAP_SCE = 7,
+    TRAP_SCX = 8,
+};
+
 extern "C" {
 extern const std::uint32_t sigprop[NSIG];
 
@@ -31,6 +37,9 @@ void psignal(proc *, int sig);
 void kpsignal(proc *, ksiginfo *, void *data);
 void pgsignal(pgrp *, int sig, int checkctty);
 void killproc(proc *, const char *why);
+
+/* The current thread has caused it itself; it is delivered at once, or ends the process. */
+void trapsignal(lwp *, ksiginfo *);
 
 /* What a process does with signals: a reference to its parent's, or a copy. */
 sigacts *sigactsinit(proc *parent, int share);
@@ -57,6 +66,25 @@ int sigispending(lwp *, int sig);
 /* The next signal that the thread must act on, or 0; may stop the process. Under p_lock. */
 int issignal(lwp *);
 void postsig(int sig); /* act on it; under p_lock */
+
+/*
+ * Stop for the debugger at the start (TRAP_SCE) or end (TRAP_SCX) of a system call; the results
+ * are null at the start.
+ */
+void proc_stoptrace(int trap, int call, const register_t *arguments, const register_t *results,
+                    int error);
+
+/* For the current process, with p_lock held. */
+[[noreturn]] void sigexit(lwp *, int sig);
+void sendsig_reset(lwp *, int sig); /* the handler is about to run */
+void sendsig(const ksiginfo *, const sigset_t *mask);
+void kpsendsig(lwp *, const ksiginfo *, const sigset_t *mask);
+
+void kpgsignal(pgrp *, ksiginfo *, void *data, int checkctty); /* with proc_lock held */
+void proc_unstop(proc *);                                      /* and p_lock */
+
+void signal_init();
+void execsigs(proc *); /* it runs a new program */
 
 /* Whether a system call that this signal interrupts is run again. */
 bool sig_restarts(proc *, int sig);

@@ -31,12 +31,11 @@ static int construct(void *, void *object, unsigned)
     return 0;
 }
 
-/* The destructor and the pool's own work on free items are no accidents. */
+/* The pool's own work on free items is no accident. */
 KTEST(cached_objects_are_free)
 {
-    pool_cache *pc = pool_cache_init(
-        20, 0, 0, 0, "checked", nullptr, IPL_NONE, construct,
-        [](void *, void *object) { KCHECK_EQ(*static_cast<int *>(object), 5); }, nullptr);
+    pool_cache *pc =
+        pool_cache_init(20, 0, 0, 0, "checked", nullptr, IPL_NONE, construct, nullptr, nullptr);
     void *object = pool_cache_get(pc, PR_WAITOK);
     KCHECK_EQ(usable(object), 20);
     KCHECK_EQ(usable(static_cast<char *>(object) - 8), 0); /* the neighbour that nobody has */

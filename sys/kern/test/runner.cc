@@ -4,6 +4,9 @@
 #include "kern/start/assert.h"
 #include "kern/start/start.h"
 #include "kern/test/ktest.h"
+#include "kern/test/processes.h"
+#include "kern/test/programs.h"
+#include "kern/test/usage.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>
 #include <span>
@@ -94,6 +97,35 @@ static bool run(const ktest &test)
     return failed_checks == 0;
 }
 
+/*
+ * Run a user program twice. The first run fills caches and lets tables grow; after the second
+ * one everything must be as it was before.
+ */
+static bool run_as_test(const program *named)
+{
+    static constexpr const char *environment[] = {"TEST_WORD=value", nullptr};
+    static constinit const program *to_run = nullptr;
+    static constinit const char *round = nullptr;
+    static constinit int status = 0;
+    static constinit usage_count before, after;
+
+    to_run = named;
+    for (const char *number : {"1", "2"}) {
+        round = number;
+        before.take();
+        run_process([] {
+            curlwp->l_proc->p_flag |= PK_SYSTEM; /* a program may signal everybody */
+            const char *const arguments[] = {to_run->name, round, "two words", "", nullptr};
+            status |= run_program(to_run, arguments, environment);
+            while (wait_for(P_ALL, 0).error == 0) {
+            } /* what has lost its parent */
+        });
+        printf_nostamp("round %s: status %#x\n", number, status);
+    }
+    after.take();
+    return after.same_as(before) && status == 0;
+}
+
 void ktest_main()
 {
     char group[64];
@@ -102,6 +134,14 @@ void ktest_main()
     cngetsn(group, sizeof(group));
     if (strcmp(group, "list") == 0) {
         list_groups();
+        kern_reboot(0, nullptr);
+    }
+
+    if (const program *named = find_program(group)) {
+        bool good = run_as_test(named);
+        printf("%u passed, %u failed\n", good, !good);
+        if (!good)
+            panic("program \"%s\" failed", group);
         kern_reboot(0, nullptr);
     }
 

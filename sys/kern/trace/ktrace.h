@@ -3,8 +3,11 @@
 
 #include "kern/sync/mutex.h"
 #include <cstddef>
+#include <cstdint>
 
 struct iovec;
+struct ksiginfo;
+struct sigset_t;
 struct proc;
 struct syncobj;
 
@@ -29,8 +32,15 @@ bool trace_is_enabled(const proc *); /* do its system calls have to take the slo
 /* A system call returns; the results may be null. */
 void ktr_sysret(int call, int error, const std::int32_t *result);
 
+/* A system call begins; it returns, the results may be null. */
+void ktr_syscall(int call, const std::int32_t *arguments, int count);
+void ktr_sysret(int call, int error, const std::int32_t *result);
+
 /* The current thread leaves the CPU to sleep, or is back. */
 void ktr_csw(bool out, bool user, const syncobj *);
+
+/* The current thread takes a signal; `handler`: 0 for the default. */
+void ktr_psig(int sig, std::uint32_t handler, const sigset_t *mask, const ksiginfo *);
 
 /* Does the current process record any of these? To be asked when ktrace_on is set. */
 bool ktr_point(unsigned facilities);

@@ -4,9 +4,12 @@
 #include "abi/fcntl.h"
 #include "kern/descriptor/open_flags.h"
 
+enum uio_rw : int;
+enum uio_seg : int;
 struct device;
 struct kauth_cred;
 struct kinfo_file;
+struct lwp;
 struct vnode;
 
 enum : int {
@@ -21,9 +24,15 @@ enum : int {
     F_POSIX = 0x40, /* a part of it, for a process */
 };
 
+/* Flags of reads and writes. */
+enum : int {
+    IO_UNIT = 0x10,       /* all or nothing */
+    IO_NODELOCKED = 0x80, /* the caller has the vnode locked */
+};
 enum : int { REVOKEALL = 0x1 };
 
 extern "C" {
+void vref(vnode *); /* one more reference; the caller has one */
 int vn_lock(vnode *, int flags);
 void vput(vnode *); /* unlocks and releases */
 int VOP_IOCTL(vnode *, unsigned long command, void *data, int flags, kauth_cred *);
@@ -32,6 +41,11 @@ void VOP_UNLOCK(vnode *);
 int VOP_REVOKE(vnode *, int flags); /* nobody who has it open can use it any more */
 int VOP_ADVLOCK(vnode *, void *owner, int operation, flock *, int flags);
 
+/* One transfer. Without a place for what is left over, a short one is an error. */
+int vn_rdwr(uio_rw, vnode *, void *, std::size_t length, off_t, uio_seg, int flags, kauth_cred *,
+            std::size_t *rest, lwp *);
+
+int vn_marktext(vnode *); /* it is run as a program. ETXTBSY: somebody writes to it */
 bool vn_is_revoked(const vnode *);
 /* What a listing of open files says about it; without `expose`, hashes for addresses. */
 void vn_describe(const vnode *, bool expose, kinfo_file *);

@@ -111,6 +111,8 @@ void pmap_kremove(vaddr_t, vsize_t);
 void pmap_protect(pmap *, vaddr_t start, vaddr_t end, vm_prot_t);
 void pmap_unwire(pmap *, vaddr_t);
 bool pmap_extract(pmap *, vaddr_t, uvm_paddr_t *);
+/* Which of up to 32 pages are mapped; bit 0 is the first one. */
+std::uint32_t pmap_mapped_pages(pmap *, vaddr_t first, int npages);
 void pmap_copy(pmap *to, pmap *from, vaddr_t, vsize_t, vaddr_t);
 void pmap_prefer(voff_t, vaddr_t *, vsize_t, bool topdown);
 

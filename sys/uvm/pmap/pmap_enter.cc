@@ -304,6 +304,20 @@ bool pmap_extract(pmap *map, vaddr_t va, uvm_paddr_t *pa)
     return true;
 }
 
+std::uint32_t pmap_mapped_pages(pmap *map, vaddr_t va, int npages)
+{
+    const pt_entry_t *ptep = pmap_pte_find(map, va);
+    std::uint32_t mapped = 0;
+
+    for (int i = 0; i < npages; i++, va += PAGE_SIZE) {
+        if (i > 0 && (va & (NBSEG - 1)) == 0)
+            ptep = pmap_pte_find(map, va);
+        if (ptep && (*ptep++ & PTE_V))
+            mapped |= 1u << i;
+    }
+    return mapped;
+}
+
 /* Nothing is copied in advance: the new map's pages come by faults. */
 void pmap_copy(pmap *, pmap *, vaddr_t, vsize_t, vaddr_t)
 {

@@ -198,6 +198,9 @@ void pmap_page_protect(vm_page *pg, vm_prot_t prot)
     pmap_count(pmap_event::page_protects);
     if ((prot & READ_WRITE) == READ_WRITE)
         return;
+    /* Most pages that are freed. The owner is locked, so no mapping comes meanwhile. */
+    if (!pg->mdpage.mdpg_first.pv_pmap && !(pg->mdpage.mdpg_attrs & VM_PAGEMD_EXECPAGE))
+        return;
     if (prot & VM_PROT_READ)
         write_protect_page(pg);
     else

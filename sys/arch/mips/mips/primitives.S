@@ -5,44 +5,48 @@
     .set noreorder
     .set noat
 
+/* Four cache lines a round: the loop itself costs next to nothing. */
+
 /* One page from a1 to a0. */
 ENTRY(mips_pagecopy)
     addiu   $a2, $a0, 8192
-1:  lw      $t0, 0($a1)
-    lw      $t1, 4($a1)
-    lw      $t2, 8($a1)
-    lw      $t3, 12($a1)
-    lw      $t4, 16($a1)
-    lw      $t5, 20($a1)
-    lw      $t6, 24($a1)
-    lw      $t7, 28($a1)
-    addiu   $a0, $a0, 32
-    sw      $t0, -32($a0)
-    sw      $t1, -28($a0)
-    sw      $t2, -24($a0)
-    sw      $t3, -20($a0)
-    sw      $t4, -16($a0)
-    sw      $t5, -12($a0)
-    sw      $t6, -8($a0)
-    sw      $t7, -4($a0)
+1:  addiu   $a0, $a0, 128
+    .set off, -128
+    .rept 4
+    lw      $t0, off + 128 + 0($a1)
+    lw      $t1, off + 128 + 4($a1)
+    lw      $t2, off + 128 + 8($a1)
+    lw      $t3, off + 128 + 12($a1)
+    lw      $t4, off + 128 + 16($a1)
+    lw      $t5, off + 128 + 20($a1)
+    lw      $t6, off + 128 + 24($a1)
+    lw      $t7, off + 128 + 28($a1)
+    sw      $t0, off + 0($a0)
+    sw      $t1, off + 4($a0)
+    sw      $t2, off + 8($a0)
+    sw      $t3, off + 12($a0)
+    sw      $t4, off + 16($a0)
+    sw      $t5, off + 20($a0)
+    sw      $t6, off + 24($a0)
+    sw      $t7, off + 28($a0)
+    .set off, off + 32
+    .endr
     bne     $a0, $a2, 1b
-    addiu   $a1, $a1, 32
+    addiu   $a1, $a1, 128
     jr      $ra
     nop
 END(mips_pagecopy)
 
 ENTRY(mips_pagezero)
     addiu   $a2, $a0, 8192
-1:  addiu   $a0, $a0, 32
-    sw      $zero, -32($a0)
-    sw      $zero, -28($a0)
-    sw      $zero, -24($a0)
-    sw      $zero, -20($a0)
-    sw      $zero, -16($a0)
-    sw      $zero, -12($a0)
-    sw      $zero, -8($a0)
+1:  addiu   $a0, $a0, 128
+    .set off, -128
+    .rept 31
+    sw      $zero, off($a0)
+    .set off, off + 4
+    .endr
     bne     $a0, $a2, 1b
-    sw      $zero, -4($a0)
+    sw      $zero, off($a0)
     jr      $ra
     nop
 END(mips_pagezero)

@@ -19,7 +19,13 @@ enum : unsigned {
     T_BUS_ERR_LD_ST = 7,
     T_SYSCALL = 8,
     T_BREAK = 9,
+    T_RES_INST = 10,
+    T_COP_UNUSABLE = 11,
+    T_OVFLOW = 12,
+    T_TRAP = 13,
+    T_FPE = 15,
     T_WATCH = 23,
+    T_DSP = 26,
     T_USER = 32,
 };
 
@@ -34,6 +40,9 @@ extern const char *const trap_names[32];
 /* The frame is given for exceptions in kernel mode; a user's is the thread's own. */
 void trap(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_t pc, trapframe *);
 void ast();
+
+/* Do what the processor could not, or send the signal that it deserves. */
+void mips_emul_inst(std::uint32_t status, std::uint32_t cause, vaddr_t pc, trapframe *);
 
 /* Into the debugger. Returns 0 when it does not take the trap. */
 int kdb_trap(unsigned type, trapframe *);

@@ -1,0 +1,117 @@
+/*
+ * The start of a program.
+ *
+ * A program format (execsw) looks at the first bytes of a file. One that knows it describes
+ * the new address space in an exec_image. Up to there everything can fail and the old
+ * program goes on. Then the space is replaced, the commands are carried out, the arguments
+ * are copied to the new stack, and the thread's registers point to the program's entry.
+ */
+#pragma once
+
+#include "kern/exec/vmcmd.h"
+
+struct emul;
+struct exec_image;
+struct elf32_header;
+struct ps_strings;
+
+inline constexpr vaddr_t NO_ADDRESS = ~vaddr_t{0};
+inline constexpr vaddr_t USER_STACK_TOP = 0x7fff8000;
+inline constexpr vsize_t MAXSSIZ = 0x2000000;
+inline constexpr vsize_t ARG_MAX = 0x40000; /* of all arguments and the environment */
+
+enum exec_priority : int {
+    EXECSW_PRIO_ANY = 0,
+    EXECSW_PRIO_FIRST = 1,
+    EXECSW_PRIO_LAST = 2,
+};
+
+/* A program format. */
+struct execsw {
+    std::size_t es_hdrsz; /* bytes at the start of a file that it needs to see */
+    int (*es_makecmds)(lwp *, exec_image *);
+    int (*es_probe)(lwp *, exec_image *, const elf32_header *, char *interpreter, vaddr_t *where);
+    const emul *es_emul;
+    exec_priority es_prio;
+    std::size_t es_arglen; /* on the stack, between the environment and the strings */
+    int (*es_copyargs)(lwp *, exec_image *, ps_strings *, vaddr_t *stack, const char *strings);
+    void (*es_setregs)(lwp *, exec_image *, vaddr_t stack);
+    int (*es_coredump)(lwp *, void *cookie);
+    int (*es_setup_stack)(lwp *, exec_image *);
+};
+
+struct exec_image {
+    const char *ep_kname; /* as it was asked for */
+    const void *ep_hdr;   /* the start of the file */
+    std::size_t ep_hdrlen;
+    std::size_t ep_hdrvalid; /* bytes that the file has of it */
+    vmcmd_set ep_vmcmds;
+    vnode *ep_vp; /* referenced, and open for reading */
+    vaddr_t ep_taddr;
+    vsize_t ep_tsize;
+    vaddr_t ep_daddr;
+    vsize_t ep_dsize;
+    vaddr_t ep_maxsaddr; /* the lowest that the stack can reach */
+    vaddr_t ep_minsaddr; /* its top */
+    vsize_t ep_ssize;    /* what it may use; then the size of what it starts with */
+    vaddr_t ep_entry;
+    vaddr_t ep_entryoffset; /* how far a program that runs anywhere was moved */
+    vaddr_t ep_vm_minaddr;
+    vaddr_t ep_vm_maxaddr;
+    unsigned ep_flags;
+    void *ep_emul_arg; /* the format's own, until the arguments are copied */
+    void (*ep_emul_arg_free)(void *);
+    const execsw *ep_esch;
+    int ep_osversion;         /* of the system it was built for */
+    char ep_machine_arch[12]; /* the processor it names, or empty */
+};
+
+/* `ep_flags`. */
+enum : unsigned {
+    EXEC_FORCE_AUXV = 0x40, /* tell a program about itself even without an interpreter */
+    EXEC_TOPDOWN = 0x80,
+};
+
+/* At the very top of a program's stack: where its arguments and environment are. */
+struct ps_strings {
+    vaddr_t ps_argvstr;
+    std::int32_t ps_nargvstr;
+    vaddr_t ps_envstr;
+    std::int32_t ps_nenvstr;
+};
+
+static_assert(sizeof(ps_strings) == 16);
+
+/* One request to run a program. */
+struct execve_data {
+    exec_image ed_image;
+    ps_strings ed_arginfo;  /* first only how many there are */
+    const char *ed_argp;    /* the strings, arguments first, each with its NUL */
+    std::size_t ed_strings; /* their length */
+};
+
+extern "C" {
+extern const execsw exec_elf32_execsw;
+
+/* Exactly that many bytes of a file. ENOEXEC: it ends before. */
+int exec_read(lwp *, vnode *, off_t, void *, std::size_t, int ioflags);
+
+int exec_setup_stack(lwp *, exec_image *);
+void exec_free_emul_arg(exec_image *);
+
+/*
+ * Copy as many arguments and environment strings to the new stack as the record counts, and
+ * enter there where they are. Leaves `stack` where the format's own data goes.
+ */
+int copyargs(lwp *, exec_image *, ps_strings *, vaddr_t *stack, const char *strings);
+}
+
+/* The size of what the stack starts with, into `ep_ssize`. ENOMEM: more than it may use. */
+int exec_size_stack(execve_data *);
+
+/* An empty address space for the program, then what the commands put into it. */
+void exec_replace_space(lwp *, const exec_image *, bool spawn);
+int exec_run_vmcmds(lwp *, exec_image *);
+
+/* Copy the arguments to the new stack, which then starts at `stack`. */
+int exec_copy_arguments(lwp *, execve_data *, vaddr_t *stack);

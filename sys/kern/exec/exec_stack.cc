@@ -1,0 +1,107 @@
+#include "abi/errno.h"
+#include "kern/exec/exec_image.h"
+#include "kern/process/limits.h"
+#include "kern/process/proc.h"
+#include "kern/start/assert.h"
+#include "machine/copy.h"
+
+/* Below the largest stack, so that one that grows too far hits nothing else. */
+static constinit vsize_t user_stack_guard_size = 0x100000;
+
+/*
+ * The largest possible stack is mapped from the start; what the limit does not allow is
+ * there without access, and a higher limit only changes that.
+ */
+int exec_setup_stack(lwp *l, exec_image *epp)
+{
+    proc *p = l->l_proc;
+    const std::uint64_t limit = p->p_limit->pl_rlimit[RLIMIT_STACK].rlim_cur;
+    const vsize_t accessible = limit < MAXSSIZ ? round_page(vsize_t(limit)) : MAXSSIZ;
+    constexpr vm_prot_t rw = VM_PROT_READ | VM_PROT_WRITE;
+    vmcmd_set *set = &epp->ep_vmcmds;
+
+    if (accessible == 0)
+        return ENOMEM;
+    epp->ep_minsaddr = p->p_stackbase = USER_STACK_TOP;
+    epp->ep_maxsaddr = USER_STACK_TOP - MAXSSIZ;
+    epp->ep_ssize = accessible;
+
+    if (vsize_t guard = user_stack_guard_size)
+        new_vmcmd(set, vmcmd_map_zero, guard, epp->ep_maxsaddr - guard, nullptr, 0, VM_PROT_NONE,
+                  0);
+    if (accessible < MAXSSIZ)
+        new_vmcmd(set, vmcmd_map_zero, MAXSSIZ - accessible, epp->ep_maxsaddr, nullptr, 0,
+                  VM_PROT_NONE, VMCMD_STACK);
+    new_vmcmd(set, vmcmd_map_zero, accessible, USER_STACK_TOP - accessible, nullptr, 0, rw,
+              VMCMD_STACK);
+    return 0;
+}
+
+/* The count, the pointers with a null behind each array, and room for the format's data. */
+static vsize_t length_before_strings(const exec_image *epp, const ps_strings *arginfo)
+{
+    return (arginfo->ps_nargvstr + arginfo->ps_nenvstr + 3) * sizeof(vaddr_t) +
+           epp->ep_esch->es_arglen;
+}
+
+int exec_size_stack(execve_data *data)
+{
+    exec_image *epp = &data->ed_image;
+    auto round = [](vsize_t length) { return (length + 7) & ~vsize_t{7}; };
+    vsize_t length = round(length_before_strings(epp, &data->ed_arginfo) + round(data->ed_strings) +
+                           sizeof(ps_strings));
+
+    if (length > epp->ep_ssize)
+        return ENOMEM;
+    epp->ep_ssize = length;
+    return 0;
+}
+
+static int put_word(vaddr_t word, vaddr_t *to)
+{
+    int error = copyout(&word, reinterpret_cast<void *>(*to), sizeof(word));
+    *to += sizeof(word);
+    return error;
+}
+
+/* An array of pointers, ended by a null, and the strings that they point to. */
+static int put_strings(int count, const char **from, vaddr_t *array, vaddr_t *strings)
+{
+    for (; count > 0; count--) {
+        std::size_t length;
+        if (int error = put_word(*strings, array))
+            return error;
+        if (int error = copyoutstr(*from, reinterpret_cast<void *>(*strings), ARG_MAX, &length))
+            return error;
+        *from += length;
+        *strings += length;
+    }
+    return put_word(0, array);
+}
+
+int copyargs(lwp *, exec_image *epp, ps_strings *arginfo, vaddr_t *stack, const char *from)
+{
+    vaddr_t strings = *stack + length_before_strings(epp, arginfo);
+
+    if (int error = put_word(arginfo->ps_nargvstr, stack))
+        return error;
+    arginfo->ps_argvstr = *stack;
+    if (int error = put_strings(arginfo->ps_nargvstr, &from, stack, &strings))
+        return error;
+    arginfo->ps_envstr = *stack;
+    return put_strings(arginfo->ps_nenvstr, &from, stack, &strings);
+}
+
+int exec_copy_arguments(lwp *l, execve_data *data, vaddr_t *stack)
+{
+    exec_image *epp = &data->ed_image;
+    proc *p = l->l_proc;
+
+    *stack = epp->ep_minsaddr - epp->ep_ssize;
+    vaddr_t place = *stack;
+    if (int error = epp->ep_esch->es_copyargs(l, epp, &data->ed_arginfo, &place, data->ed_argp))
+        return error;
+
+    p->p_psstrp = epp->ep_minsaddr - sizeof(ps_strings);
+    return copyout(&data->ed_arginfo, reinterpret_cast<void *>(p->p_psstrp), sizeof(ps_strings));
+}

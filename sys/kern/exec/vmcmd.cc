@@ -1,0 +1,106 @@
+#include "kern/exec/vmcmd.h"
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
+#include "kern/descriptor/uio.h"
+#include "kern/device/evcnt.h"
+#include "kern/process/proc.h"
+#include "kern/start/assert.h"
+#include "kern/vfs/namei.h"
+#include "kern/vfs/vnode.h"
+#include "lib/libkern/string.h"
+#include "machine/pmap_md.h"
+#include "uvm/uvm_map.h"
+
+constinit evcnt vmcmd_ev_calls = {
+    .ev_type = EVCNT_TYPE_MISC, .ev_group = "vmcmd", .ev_name = "calls"};
+constinit evcnt vmcmd_ev_extends = {
+    .ev_type = EVCNT_TYPE_MISC, .ev_group = "vmcmd", .ev_name = "extends"};
+constinit evcnt vmcmd_ev_kills = {
+    .ev_type = EVCNT_TYPE_MISC, .ev_group = "vmcmd", .ev_name = "kills"};
+
+static constexpr unsigned FIRST_COMMANDS = 9; /* enough for most programs */
+
+void vmcmdset_extend(vmcmd_set *set)
+{
+    if (set->evs_used < set->evs_cnt)
+        panic("vmcmdset_extend: not necessary");
+
+    unsigned count = set->evs_cnt == 0 ? FIRST_COMMANDS : 2 * set->evs_cnt;
+    auto commands = static_cast<vmcmd *>(kmem_alloc(count * sizeof(vmcmd), KM_SLEEP));
+    if (set->evs_cnt != 0) {
+        vmcmd_ev_extends.ev_count++;
+        memcpy(commands, set->evs_cmds, set->evs_used * sizeof(vmcmd));
+        kmem_free(set->evs_cmds, set->evs_cnt * sizeof(vmcmd));
+    }
+    set->evs_cmds = commands;
+    set->evs_cnt = count;
+}
+
+void new_vmcmd(vmcmd_set *set, int (*proc)(lwp *, vmcmd *), vsize_t length, vaddr_t address,
+               vnode *vp, std::uint32_t offset, vm_prot_t prot, unsigned flags)
+{
+    vmcmd_ev_calls.ev_count++;
+    if (set->evs_used >= set->evs_cnt)
+        vmcmdset_extend(set);
+    set->evs_cmds[set->evs_used++] = {proc, length, address, vp, offset, prot, flags};
+    if (vp)
+        vref(vp);
+}
+
+void kill_vmcmds(vmcmd_set *set)
+{
+    vmcmd_ev_kills.ev_count++;
+    if (set->evs_cnt == 0)
+        return;
+    for (unsigned i = 0; i < set->evs_used; i++)
+        if (vnode *vp = set->evs_cmds[i].ev_vp)
+            vrele(vp);
+    kmem_free(set->evs_cmds, set->evs_cnt * sizeof(vmcmd));
+    *set = {};
+}
+
+/* Private memory full of zeros, at the command's address and nowhere else. */
+static int map_zeros(lwp *l, const vmcmd *command, vm_prot_t prot, uvm_flag_t flags)
+{
+    vaddr_t address = trunc_page(command->ev_addr);
+    vsize_t length = round_page(command->ev_len + (command->ev_addr - address));
+
+    return uvm_map(&l->l_proc->p_vmspace->vm_map_, &address, length, nullptr, UVM_UNKNOWN_OFFSET, 0,
+                   UVM_MAPFLAG(prot, VM_PROT_ALL, UVM_INHERIT_COPY, UVM_ADVICE_NORMAL,
+                               UVM_FLAG_FIXED | UVM_FLAG_COW | flags));
+}
+
+int vmcmd_map_zero(lwp *l, vmcmd *command)
+{
+    if (command->ev_len == 0)
+        return 0;
+    if (command->ev_flags & VMCMD_STACK)
+        l->l_proc->p_vmspace->vm_istackpages += atop(round_page(command->ev_len));
+    return map_zeros(l, command, command->ev_prot & VM_PROT_ALL, 0);
+}
+
+int vmcmd_map_readvn(lwp *l, vmcmd *command)
+{
+    if (command->ev_len == 0)
+        return 0;
+    if (int error = map_zeros(l, command, VM_PROT_ALL, UVM_FLAG_AMAPNOW))
+        return error;
+    return vmcmd_readvn(l, command);
+}
+
+int vmcmd_readvn(lwp *l, vmcmd *command)
+{
+    proc *p = l->l_proc;
+    const vaddr_t start = command->ev_addr, end = start + command->ev_len;
+    const vm_prot_t prot = command->ev_prot & VM_PROT_ALL;
+
+    if (int error =
+            vn_rdwr(UIO_READ, command->ev_vp, reinterpret_cast<void *>(start), command->ev_len,
+                    command->ev_offset, UIO_USERSPACE, IO_UNIT, l->l_cred, nullptr, l))
+        return error;
+    if (prot & VM_PROT_EXECUTE)
+        pmap_procwr(p, start, command->ev_len);
+    if (prot == VM_PROT_ALL)
+        return 0;
+    return uvm_map_protect(&p->p_vmspace->vm_map_, trunc_page(start), round_page(end), prot, false);
+}

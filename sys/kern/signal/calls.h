@@ -1,0 +1,88 @@
+/* The system calls of signals, and the parts of them that other calls use. */
+#pragma once
+
+#include "abi/siginfo.h"
+#include "abi/ucontext.h"
+
+struct ksiginfo;
+struct lwp;
+
+struct sys_kill_args {
+    pid_t pid;
+    std::int32_t signum;
+};
+struct sys_sigqueueinfo_args {
+    pid_t pid;
+    vaddr_t info;
+};
+struct sys___sigaltstack14_args {
+    vaddr_t nss;
+    vaddr_t oss;
+};
+struct sys___sigpending14_args {
+    vaddr_t set;
+};
+struct sys___sigprocmask14_args {
+    std::int32_t how;
+    vaddr_t set;
+    vaddr_t oset;
+};
+struct sys___sigsuspend14_args {
+    vaddr_t set;
+};
+struct sys_getcontext_args {
+    vaddr_t ucp;
+};
+struct sys_setcontext_args {
+    vaddr_t ucp;
+};
+struct sys___sigaction_sigtramp_args {
+    std::int32_t signum;
+    vaddr_t nsa;
+    vaddr_t osa;
+    vaddr_t tramp;
+    std::int32_t vers;
+};
+struct sys_____sigtimedwait50_args {
+    vaddr_t set;
+    vaddr_t info;
+    vaddr_t timeout;
+};
+
+extern "C" {
+int sys_kill(lwp *, const sys_kill_args *, register_t *);
+int sys_sigqueueinfo(lwp *, const sys_sigqueueinfo_args *, register_t *);
+int sys___sigaltstack14(lwp *, const sys___sigaltstack14_args *, register_t *);
+int sys___sigpending14(lwp *, const sys___sigpending14_args *, register_t *);
+int sys___sigprocmask14(lwp *, const sys___sigprocmask14_args *, register_t *);
+int sys___sigsuspend14(lwp *, const sys___sigsuspend14_args *, register_t *);
+int sys_getcontext(lwp *, const sys_getcontext_args *, register_t *);
+int sys_setcontext(lwp *, const sys_setcontext_args *, register_t *);
+int sys___sigaction_sigtramp(lwp *, const sys___sigaction_sigtramp_args *, register_t *);
+int sys_____sigtimedwait50(lwp *, const sys_____sigtimedwait50_args *, register_t *);
+
+/* To a process, a group (below -1), the caller's group (0) or everybody (-1). EPERM, ESRCH. */
+int kill1(lwp *, pid_t, ksiginfo *);
+
+/* Any of the pointers may be null. EINVAL. */
+int sigaction1(lwp *, int sig, const struct sigaction *wanted, struct sigaction *old,
+               vaddr_t trampoline, int version);
+int sigprocmask1(lwp *, int how, const sigset_t *, sigset_t *old); /* with p_lock held */
+void sigpending1(lwp *, sigset_t *);
+int sigaltstack1(lwp *, const stack_t *, stack_t *old); /* EINVAL, ENOMEM */
+
+/* Wait with another mask: what it lets through is delivered before the old one comes back. */
+void sigsuspendsetup(lwp *, const sigset_t *);
+void sigsuspendteardown(lwp *);
+int sigsuspend1(lwp *, const sigset_t *); /* EINTR */
+
+/* How the arguments are copied, for calls whose records look different. */
+using copy_in_t = int(const void *user, void *kernel, std::size_t);
+using copy_out_t = int(const void *kernel, void *user, std::size_t);
+int sigtimedwait1(lwp *, const sys_____sigtimedwait50_args *, register_t *, copy_in_t *fetch_set,
+                  copy_out_t *store_info, copy_in_t *fetch_timeout, copy_out_t *store_timeout);
+
+/* With p_lock held, which is given up for a while. */
+void getucontext(lwp *, ucontext_t *);
+int setucontext(lwp *, const ucontext_t *);
+}

@@ -1,0 +1,347 @@
+/*
+ * Taking signals. On its way to user mode a thread asks issignal() for the next signal to act
+ * on, and postsig() acts: it prepares the thread for the handler, or ends the process.
+ */
+#include "kern/exec/emul.h"
+#include "kern/print/printf.h"
+#include "kern/process/lwp_life.h"
+#include "kern/process/pgrp.h"
+#include "kern/signal/signal.h"
+#include "kern/signal/signal_impl.h"
+#include "kern/trace/ktrace.h"
+#include "kern/tty/tty.h"
+#include "machine/signal.h"
+#include <utility>
+
+/* What the debugger said instead of the signal that it was shown; 0: nothing, or not for us. */
+static int sigchecktrace()
+{
+    lwp *l = curlwp;
+    proc *p = l->l_proc;
+
+    if (sigismember(&p->p_sigpend.sp_set, SIGKILL) || (p->p_slflag & PSL_TRACED) == 0 ||
+        p->p_xsig == 0 || is_stopping(p))
+        return 0;
+    const int sig = p->p_xsig;
+    if (sigismember(&l->l_sigmask, sig))
+        return 0;
+    p->p_xsig = 0;
+    return sig;
+}
+
+/* The lowest signal that is pending and may be taken, and where. */
+static int choose(lwp *l, sigpend **from)
+{
+    const proc *p = l->l_proc;
+
+    sigset_t with_vfork;
+    const sigset_t *blocked = &l->l_sigmask;
+
+    if (__builtin_expect(in_vfork(p), 0)) {
+        with_vfork = *blocked;
+        sigplusset(&vforksigmask, &with_vfork);
+        blocked = &with_vfork;
+    }
+    for (sigpend *sp : {&l->l_sigpend, &l->l_proc->p_sigpend}) {
+        if (int sig = firstsig_without(&sp->sp_set, blocked)) {
+            *from = sp;
+            return sig;
+        }
+    }
+    return 0;
+}
+
+/* For the trace of what the process does. Gives up p_lock for a while. */
+static void trace_signal(lwp *l, int sig, const sigset_t *mask, const ksiginfo *ksi)
+{
+    proc *p = l->l_proc;
+
+    if (__builtin_expect(!ktrace_on, 1))
+        return;
+    const auto handler = reinterpret_cast<vaddr_t>(action_of(p, sig).sd_sigact.sa_handler);
+    mutex_exit(p->p_lock);
+    ktr_psig(sig, handler, mask, ksi);
+    mutex_enter(p->p_lock);
+}
+
+void trace_own_signal(lwp *l, const ksiginfo *ksi)
+{
+    if (__builtin_expect(!ktrace_on, 1))
+        return;
+    mutex_guard guard(*l->l_proc->p_lock);
+    trace_signal(l, ksi->ksi_info._signo, &l->l_sigmask, ksi);
+}
+
+/* Let the debugger see the signal, with what is known of it. */
+static void show_debugger(lwp *l, sigpend *from, int sig)
+{
+    sigctx &context = l->l_proc->p_sigctx;
+    const ksiginfo *ksi = sigpeek(from, sig);
+
+    context.ps_lwp = ksi ? ksi->ksi_lid : from == &l->l_sigpend ? l->l_lid : 0;
+    context.ps_faked = false;
+    if (ksi) {
+        context.ps_info = ksi->ksi_info;
+    } else {
+        context.ps_info = {};
+        context.ps_info._signo = sig;
+        context.ps_info._code = SI_NOINFO;
+    }
+}
+
+/* Nobody would continue it. Whoever moves a process to another group holds this lock, too. */
+static bool is_orphaned(const proc *p)
+{
+    mutex_guard guard(tty_lock);
+    return p->p_pgrp->pg_jobc == 0;
+}
+
+namespace
+{
+enum class verdict { act, drop, stopped };
+} // namespace
+
+/* A signal without a handler, or with one of the two that are none. */
+static verdict judge(lwp *l, int sig, sigpend *from)
+{
+    proc *p = l->l_proc;
+    const sigact_sigdesc &action = action_of(p, sig);
+    const std::uint32_t prop = sigprop[sig];
+
+    if (sig_is_ignored(action))
+        return verdict::drop;
+    if (!sig_is_default(action))
+        return verdict::act;
+    if (p->p_pid <= 1) {
+        printf_nolog("Process (pid %d) got sig %d\n", p->p_pid, sig);
+        return verdict::drop;
+    }
+    if (prop & SIGP_STOP) {
+        if (stops_for_debugger(p) || ((prop & SIGP_TTYSTOP) && is_orphaned(p)))
+            return verdict::drop;
+        sigget(from, nullptr, sig, nullptr);
+        p->p_xsig = sig;
+        p->p_sflag &= ~PS_CONTINUED;
+        sigswitch(PS_NOCLDSTOP, sig, false);
+        mutex_enter(p->p_lock);
+        return verdict::stopped;
+    }
+    return prop & SIGP_IGNORE ? verdict::drop : verdict::act;
+}
+
+/* The debugger decides about the signal, and may put another one in its place. */
+[[gnu::noinline]] static int ask_debugger(lwp *l, int sig, sigpend *from)
+{
+    proc *p = l->l_proc;
+
+    show_debugger(l, from, sig);
+    sigget(from, nullptr, sig, nullptr);
+    p->p_xsig = sig;
+    sigswitch(0, sig, false);
+    mutex_enter(p->p_lock);
+    return sigchecktrace();
+}
+
+int issignal(lwp *l)
+{
+    proc *p = l->l_proc;
+
+    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    for (;;) {
+        sigpend *from = nullptr;
+
+        if (__builtin_expect(is_stopping(p), 0)) {
+            sigswitch_unlock_and_switch_away(l);
+            mutex_enter(p->p_lock);
+            continue;
+        }
+        int sig = sigchecktrace();
+        if (sig == 0 && (sig = choose(l, &from)) == 0) {
+            lwp_lock(l);
+            l->l_flag &= ~LW_PENDSIG;
+            lwp_unlock(l);
+            l->l_sigpendset = nullptr;
+            return 0;
+        }
+
+        const bool traced =
+            (p->p_slflag & PSL_TRACED) && !sigismember(&p->p_sigctx.ps_sigpass, sig);
+        if (!traced && sigismember(&p->p_sigctx.ps_sigignore, sig)) {
+            if (from)
+                sigget(from, nullptr, sig, nullptr);
+            continue;
+        }
+        if (__builtin_expect(traced && from && sig != SIGKILL && stops_for_debugger(p), 0)) {
+            if ((sig = ask_debugger(l, sig, from)) == 0)
+                continue;
+            from = nullptr;
+        }
+        switch (judge(l, sig, from)) {
+        case verdict::act:
+            l->l_sigpendset = from;
+            return sig;
+        case verdict::drop:
+            if (from)
+                sigget(from, nullptr, sig, nullptr);
+            break;
+        case verdict::stopped:
+            return 0;
+        }
+    }
+}
+
+static void get_info(lwp *l, int sig, ksiginfo *ksi)
+{
+    sigctx &context = l->l_proc->p_sigctx;
+
+    if (l->l_sigpendset) {
+        sigget(l->l_sigpendset, ksi, sig, nullptr);
+        return;
+    }
+    /* It came from the debugger: perhaps what the kernel itself had stopped for. */
+    ksi_without_info(ksi, sig);
+    if (context.ps_info._signo == sig) {
+        ksi->ksi_info = context.ps_info;
+        ksi->ksi_lid = context.ps_lwp;
+        context.ps_faked = false;
+    }
+}
+
+void kpsendsig(lwp *l, const ksiginfo *ksi, const sigset_t *mask)
+{
+    KASSERT_TEXT(mutex_owned(l->l_proc->p_lock), "mutex_owned(p->p_lock)");
+    l->l_proc->p_emul->e_sendsig(ksi, mask);
+}
+
+static bool does_nothing(const sigact_sigdesc &action, int sig)
+{
+    return sig_is_ignored(action) ||
+           (sig_is_default(action) && (sigprop[sig] & (SIGP_IGNORE | SIGP_STOP)));
+}
+
+void postsig(int sig)
+{
+    lwp *l = curlwp;
+    proc *p = l->l_proc;
+    const sigact_sigdesc &action = action_of(p, sig);
+    sigset_t back = l->l_sigrestore ? l->l_sigoldmask : l->l_sigmask;
+    ksiginfo ksi;
+
+    KASSERT(sig != 0);
+    l->l_sigrestore = false;
+    l->l_ru.ru_nsignals++;
+    get_info(l, sig, &ksi);
+    trace_signal(l, sig, &back, &ksi);
+    if (__builtin_expect(does_nothing(action, sig), 0))
+        return; /* another thread has changed its mind while the record was written */
+    if (sig_is_default(action))
+        sigexit(l, sig);
+    if (sigismember(&l->l_sigmask, sig))
+        panic("postsig action");
+    kpsendsig(l, &ksi, &back);
+}
+
+void sendsig_reset(lwp *l, int sig)
+{
+    proc *p = l->l_proc;
+    sigact_sigdesc &action = p->p_sigacts->sa_sigdesc[sig];
+
+    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    p->p_sigctx.ps_lwp = 0;
+    if (p->p_sigctx.ps_info._signo)
+        p->p_sigctx.ps_info = {};
+
+    mutex_guard guard(p->p_sigacts->sa_mutex);
+    sigplusset(&action.sd_sigact.sa_mask, &l->l_sigmask);
+    if (action.sd_sigact.sa_flags & SA_RESETHAND) {
+        sigdelset(&p->p_sigctx.ps_sigcatch, sig);
+        if (sig != SIGCONT && (sigprop[sig] & SIGP_IGNORE))
+            sigaddset(&p->p_sigctx.ps_sigignore, sig);
+        action.sd_sigact.sa_handler = nullptr;
+    }
+}
+
+void sendsig(const ksiginfo *ksi, const sigset_t *mask)
+{
+    const int version = action_of(curlwp->l_proc, ksi->ksi_info._signo).sd_vers;
+
+    switch (version) {
+    case SIGTRAMP_SIGCODE:
+    case SIGTRAMP_SIGCONTEXT:
+        break; /* no such action can be set without the module that builds old contexts */
+    case SIGTRAMP_SIGINFO:
+        sendsig_siginfo(ksi, mask);
+        break;
+    default:
+        printf("sendsig: bad version %d\n", version);
+        sigexit(curlwp, SIGILL);
+    }
+}
+
+/* It cannot be put off: a blocked or ignored one ends the process. */
+static void force_default(lwp *l, int sig)
+{
+    proc *p = l->l_proc;
+    sigact_sigdesc &action = p->p_sigacts->sa_sigdesc[sig];
+
+    mutex_guard guard(p->p_sigacts->sa_mutex);
+    sigdelset(&l->l_sigmask, sig);
+    sigdelset(&p->p_sigctx.ps_sigcatch, sig);
+    sigdelset(&p->p_sigctx.ps_sigignore, sig);
+    sigdelset(&action.sd_sigact.sa_mask, sig);
+    action.sd_sigact.sa_handler = nullptr;
+}
+
+void trapsignal(lwp *l, ksiginfo *ksi)
+{
+    proc *p = l->l_proc;
+    const int sig = ksi->ksi_info._signo;
+
+    KASSERT_TEXT((ksi->ksi_flags & KSI_TRAP) != 0, "KSI_TRAP_P(ksi)");
+    ksi->ksi_lid = l->l_lid;
+    mutex_enter(&proc_lock);
+    mutex_enter(p->p_lock);
+
+    for (;;) {
+        if (p->p_sflag & PS_WEXIT) {
+            mutex_exit(p->p_lock);
+            mutex_exit(&proc_lock);
+            lwp_exit(l);
+            panic("trapsignal");
+        }
+        if (!is_stopping(p))
+            break;
+        mutex_exit(&proc_lock);
+        sigswitch_unlock_and_switch_away(l);
+        mutex_enter(&proc_lock);
+        mutex_enter(p->p_lock);
+    }
+
+    if (stops_for_debugger(p) && p->p_xsig != SIGKILL &&
+        !sigismember(&p->p_sigpend.sp_set, SIGKILL)) {
+        p->p_xsig = sig;
+        p->p_sigctx.ps_faked = true;
+        p->p_sigctx.ps_lwp = ksi->ksi_lid;
+        p->p_sigctx.ps_info = ksi->ksi_info;
+        sigswitch(0, sig, true); /* releases both locks */
+        trace_own_signal(l, ksi);
+        return;
+    }
+
+    const bool caught = sigismember(&p->p_sigctx.ps_sigcatch, sig);
+    const bool blocked = sigismember(&l->l_sigmask, sig);
+    if (caught && !blocked) {
+        mutex_exit(&proc_lock);
+        l->l_ru.ru_nsignals++;
+        sigset_t mask = l->l_sigmask;
+        kpsendsig(l, ksi, &mask);
+        mutex_exit(p->p_lock);
+        trace_own_signal(l, ksi);
+        return;
+    }
+    if (blocked || sig_is_ignored(action_of(p, sig)))
+        force_default(l, sig);
+    kpsignal2(p, ksi);
+    mutex_exit(p->p_lock);
+    mutex_exit(&proc_lock);
+}

@@ -1,0 +1,106 @@
+/* Sending signals to other processes. */
+#include "abi/errno.h"
+#include "kern/auth/actions.h"
+#include "kern/auth/kauth.h"
+#include "kern/process/pidtable.h"
+#include "kern/signal/calls.h"
+#include "kern/signal/signal.h"
+#include "kern/signal/signal_impl.h"
+#include "machine/copy.h"
+
+static int may_signal(lwp *l, proc *p, int sig)
+{
+    return kauth_authorize_process(l->l_cred, KAUTH_PROCESS_SIGNAL, p, KAUTH_ARG(sig), nullptr,
+                                   nullptr);
+}
+
+/* True when the process may be signalled, and was if there is a signal. */
+static bool send_if_allowed(lwp *l, proc *p, ksiginfo *ksi, bool group)
+{
+    const int sig = ksi->ksi_info._signo;
+
+    mutex_guard guard(*p->p_lock);
+    if (may_signal(l, p, sig) != 0)
+        return false;
+    if (sig != 0 && !(group && P_ZOMBIE(p)))
+        kpsignal2(p, ksi);
+    return true;
+}
+
+static int killpg1(lwp *l, ksiginfo *ksi, pid_t pgid, bool all)
+{
+    proc *caller = l->l_proc;
+    bool found = false;
+
+    ksi->ksi_lid = 0;
+    mutex_guard guard(proc_lock);
+    if (all) {
+        for (proc &p : allproc)
+            if ((p.p_flag & (PK_MARKER | PK_SYSTEM)) == 0 && p.p_pid > 1 && &p != caller)
+                found |= send_if_allowed(l, &p, ksi, false);
+        return found ? 0 : ESRCH;
+    }
+    pgrp *group = pgid == 0 ? caller->p_pgrp : pgrp_find(pgid);
+    if (!group)
+        return ESRCH;
+    for (proc &p : group->pg_members)
+        if (p.p_pid > 1 && (p.p_flag & PK_SYSTEM) == 0)
+            found |= send_if_allowed(l, &p, ksi, true);
+    return found ? 0 : ESRCH;
+}
+
+/* A process may say what it likes to itself, but to others only who it is. */
+static bool is_honest(lwp *l, const siginfo_data &info)
+{
+    return info._reason._rt._pid == l->l_proc->p_pid &&
+           info._reason._rt._uid == kauth_cred_geteuid(l->l_cred) &&
+           (info._code == SI_USER || info._code == SI_QUEUE);
+}
+
+static int kill_process(lwp *l, pid_t pid, ksiginfo *ksi)
+{
+    mutex_guard guard(proc_lock);
+
+    proc *p = proc_find_raw(pid);
+    if (!p)
+        return ESRCH;
+    if (p->p_stat != SACTIVE && p->p_stat != SSTOP)
+        return 0; /* it is there, and has ended */
+    mutex_guard process_guard(*p->p_lock);
+    int error = may_signal(l, p, ksi->ksi_info._signo);
+    if (!error && ksi->ksi_info._signo != 0)
+        error = kpsignal2(p, ksi);
+    return error;
+}
+
+int kill1(lwp *l, pid_t pid, ksiginfo *ksi)
+{
+    if (unsigned(ksi->ksi_info._signo) >= NSIG)
+        return EINVAL;
+    if (pid != l->l_proc->p_pid && !is_honest(l, ksi->ksi_info))
+        return EPERM;
+    if (pid > 0)
+        return kill_process(l, pid, ksi);
+    if (pid == -1)
+        return killpg1(l, ksi, 0, true);
+    return pid == INT32_MIN ? int{ESRCH} : killpg1(l, ksi, -pid, false);
+}
+
+int sys_kill(lwp *l, const sys_kill_args *uap, register_t *)
+{
+    ksiginfo ksi = {};
+
+    ksi.ksi_info._signo = uap->signum;
+    ksi.ksi_info._code = SI_USER;
+    ksi.ksi_info._reason._rt._pid = l->l_proc->p_pid;
+    ksi.ksi_info._reason._rt._uid = kauth_cred_geteuid(l->l_cred);
+    return kill1(l, uap->pid, &ksi);
+}
+
+int sys_sigqueueinfo(lwp *l, const sys_sigqueueinfo_args *uap, register_t *)
+{
+    ksiginfo ksi = {};
+
+    int error = copyin(reinterpret_cast<void *>(uap->info), &ksi.ksi_info, sizeof(ksi.ksi_info));
+    return error ? error : kill1(l, uap->pid, &ksi);
+}

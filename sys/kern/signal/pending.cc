@@ -1,0 +1,167 @@
+#include "kern/signal/pending.h"
+#include "abi/errno.h"
+#include "kern/alloc/pool.h"
+#include "kern/print/printf.h"
+#include "kern/process/proc.h"
+#include "kern/signal/signal.h"
+#include "kern/signal/signal_impl.h"
+#include "kern/signal/sigset.h"
+#include "machine/atomic.h"
+
+constinit pool_cache *ksiginfo_cache = nullptr;
+
+/* What a sender can pin in the kernel's memory. */
+static constexpr int QUEUE_LIMIT = 32;
+
+/* The record of a thread or process holds the bare words, which need no constructor. */
+static ksiginfo_queue &queue_of(sigpend *sp)
+{
+    static_assert(sizeof(ksiginfo_queue) == 2 * sizeof(void *));
+    return *reinterpret_cast<ksiginfo_queue *>(&sp->sp_info_first);
+}
+
+ksiginfo *ksiginfo_alloc(const ksiginfo *from)
+{
+    auto *ksi = static_cast<ksiginfo *>(pool_cache_get(ksiginfo_cache, PR_NOWAIT));
+    if (!ksi)
+        return nullptr;
+    *ksi = *from;
+    ksi->ksi_flags = (from->ksi_flags & ~KSI_QUEUED) | KSI_FROMPOOL;
+    return ksi;
+}
+
+void ksiginfo_free(ksiginfo *ksi)
+{
+    if (ksi && (ksi->ksi_flags & (KSI_QUEUED | KSI_FROMPOOL)) == KSI_FROMPOOL)
+        pool_cache_put(ksiginfo_cache, ksi);
+}
+
+void ksiginfo_queue_drain(ksiginfo_queue *queue)
+{
+    while (ksiginfo *ksi = queue->pop_front()) {
+        ksi->ksi_flags &= ~KSI_QUEUED;
+        ksiginfo_free(ksi);
+    }
+}
+
+int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
+{
+    int queued = 0;
+
+    sigaddset(&sp->sp_set, sig);
+    if (!ksi || (ksi->ksi_flags & KSI_EMPTY))
+        return 0;
+    KASSERT((ksi->ksi_flags & KSI_FROMPOOL) != 0);
+    KASSERT((ksi->ksi_flags & KSI_QUEUED) == 0);
+
+    for (ksiginfo &other : queue_of(sp)) {
+        queued++;
+        if (other.ksi_info._signo == sig && sig < SIGRTMIN) {
+            other.ksi_info = ksi->ksi_info;
+            return 0;
+        }
+    }
+    if (queued >= QUEUE_LIMIT) {
+        printf("%s(%d): Signal queue is full signal=%d\n", p->p_comm, p->p_pid, sig);
+        return EAGAIN;
+    }
+    ksi->ksi_flags |= KSI_QUEUED;
+    queue_of(sp).push_back(ksi);
+    return 0;
+}
+
+const ksiginfo *sigpeek(sigpend *sp, int sig)
+{
+    for (ksiginfo &ksi : queue_of(sp))
+        if (ksi.ksi_info._signo == sig)
+            return &ksi;
+    return nullptr;
+}
+
+/* Take the first record of the signal, if there is one; true: there are more. */
+static bool take_info(sigpend *sp, ksiginfo *info, int sig)
+{
+    ksiginfo *first = nullptr;
+
+    for (ksiginfo &ksi : queue_of(sp)) {
+        if (ksi.ksi_info._signo != sig)
+            continue;
+        if (first)
+            return true;
+        first = &ksi;
+        queue_of(sp).remove(first);
+        first->ksi_flags &= ~KSI_QUEUED;
+        if (info) {
+            *info = *first;
+            info->ksi_flags &= ~KSI_FROMPOOL;
+        }
+        ksiginfo_free(first);
+    }
+    if (!first && info)
+        ksi_without_info(info, sig);
+    return false;
+}
+
+int sigget(sigpend *sp, ksiginfo *info, int sig, const sigset_t *mask)
+{
+    if (sig == 0) {
+        sigset_t wanted = sp->sp_set;
+        if (mask)
+            sigandset(mask, &wanted);
+        if ((sig = firstsig(&wanted)) == 0)
+            return 0;
+    }
+    KASSERT_TEXT(sigismember(&sp->sp_set, sig), "sigismember(&sp->sp_set, signo)");
+    if (!take_info(sp, info, sig))
+        sigdelset(&sp->sp_set, sig);
+    return sig;
+}
+
+void sigclear(sigpend *sp, const sigset_t *mask, ksiginfo_queue *dead)
+{
+    if (mask)
+        sigminusset(mask, &sp->sp_set);
+    else
+        sigemptyset(&sp->sp_set);
+    for (ksiginfo &ksi : queue_of(sp)) {
+        if (mask && !sigismember(mask, ksi.ksi_info._signo))
+            continue;
+        queue_of(sp).remove(&ksi);
+        dead->push_back(&ksi);
+    }
+}
+
+void sigclearall(proc *p, const sigset_t *mask, ksiginfo_queue *dead)
+{
+    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    sigclear(&p->p_sigpend, mask, dead);
+    for (lwp &l : p->p_lwps)
+        sigclear(&l.l_sigpend, mask, dead);
+}
+
+void sigpend_discard(sigpend *sp)
+{
+    ksiginfo_queue dead;
+
+    sigclear(sp, nullptr, &dead);
+    ksiginfo_queue_drain(&dead);
+}
+
+int sigispending(lwp *l, int sig)
+{
+    const proc *p = l->l_proc;
+    std::uint32_t pending[2];
+
+    membar_consumer(); /* whoever set the thread's flag has set the signal before */
+    for (int i = 0; i < 2; i++)
+        pending[i] = (l->l_sigpend.sp_set.bits[i] | p->p_sigpend.sp_set.bits[i]) &
+                     ~(p->p_sigctx.ps_sigignore.bits[i] | l->l_sigmask.bits[i]);
+    if (sig == 0)
+        return firstsig(pending[0], pending[1]);
+    return pending[(sig - 1) / 32] >> (sig - 1) % 32 & 1 ? sig : 0;
+}
+
+bool sigismasked(lwp *l, int sig)
+{
+    return sigismember(&l->l_proc->p_sigctx.ps_sigignore, sig) || sigismember(&l->l_sigmask, sig);
+}

@@ -1,0 +1,303 @@
+/*
+ * Posting signals.
+ *
+ * A signal becomes pending for a thread or for its process, and then some thread is made to
+ * look: at its next return to user mode, or at once when its sleep can be interrupted. Stopping
+ * and continuing, and the end by SIGKILL, also change the process's state right here.
+ */
+#include "abi/errno.h"
+#include "kern/descriptor/filedesc.h"
+#include "kern/descriptor/proc_events.h"
+#include "kern/print/printf.h"
+#include "kern/process/lwp_life.h"
+#include "kern/process/pgrp.h"
+#include "kern/sched/switch.h"
+#include "kern/signal/signal.h"
+#include "kern/signal/signal_impl.h"
+#include "kern/sync/sleepq.h"
+#include "machine/atomic.h"
+
+static constexpr int NZERO = 20;
+static constexpr int PRI_USER_BEST = PRI_KERNEL - 1;
+
+void signotify(lwp *l)
+{
+    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    l->l_flag |= LW_PENDSIG;
+    lwp_need_userret(l);
+}
+
+/* By the thread's state; it is locked and will be unlocked. `taken`: it has to act on it. */
+static bool wake_for_signal(lwp *l, std::uint32_t prop, bool taken)
+{
+    switch (l->l_stat) {
+    case LSRUN:
+    case LSONPROC:
+        lwp_unlock(l);
+        return true;
+    case LSSLEEP:
+        if ((l->l_flag & LW_SINTR) == 0)
+            break;
+        setrunnable(l); /* unlocks it */
+        return true;
+    case LSSUSPENDED:
+        if ((prop & SIGP_KILL) == 0 || (l->l_flag & LW_WCORE) == 0)
+            break;
+        lwp_continue(l); /* unlocks it */
+        return true;
+    case LSSTOP:
+        if (prop & SIGP_STOP)
+            break;
+        /* It sleeps on, unless there is a handler to run. */
+        if ((prop & SIGP_CONT) && l->l_wchan && !(taken && (l->l_flag & LW_SINTR))) {
+            l->l_stat = LSSLEEP;
+            l->l_proc->p_nrlwps++;
+            lwp_unlock(l);
+            return true;
+        }
+        if (l->l_wchan && (l->l_flag & LW_SINTR) == 0)
+            break;
+        setrunnable(l);
+        return true;
+    }
+    lwp_unlock(l);
+    return false;
+}
+
+bool sigpost(lwp *l, bool by_default, std::uint32_t prop, int sig)
+{
+    KASSERT_TEXT(mutex_owned(l->l_proc->p_lock), "mutex_owned(p->p_lock)");
+    if (l->l_stat == LSZOMB)
+        return false;
+
+    lwp_lock(l);
+    if (l->l_flag & LW_DBGSUSPEND) {
+        if ((prop & SIGP_KILL) == 0) {
+            lwp_unlock(l);
+            return false;
+        }
+        l->l_flag &= ~LW_DBGSUSPEND;
+    }
+    signotify(l);
+    const bool blocked = sigismember(&l->l_sigmask, sig);
+    if (blocked && !((prop & SIGP_CONT) && l->l_stat == LSSTOP)) {
+        lwp_unlock(l);
+        return false;
+    }
+    /* Its end should not have to wait for others. */
+    if ((prop & SIGP_KILL) && by_default && l->l_class == SCHED_OTHER &&
+        l->l_priority < PRI_USER_BEST)
+        l->l_syncobj->sobj_changepri(l, PRI_USER_BEST);
+    return wake_for_signal(l, prop, !by_default && !blocked);
+}
+
+/* Hand it to a thread that waits for just this; it never becomes pending. */
+static bool give_to_waiter(proc *p, const ksiginfo *ksi, lwpid_t lid)
+{
+    const int sig = ksi->ksi_info._signo;
+
+    for (lwp &l : p->p_sigwaiters) {
+        if ((lid && l.l_lid != lid) || !sigismember(&l.l_sigwaitset, sig))
+            continue;
+        KASSERT(l.l_sigwaited);
+        l.l_sigwaited->ksi_info = ksi->ksi_info;
+        l.l_sigwaited = nullptr;
+        list<lwp, &lwp::l_sigwaiter>::remove(&l);
+        cv_signal(&l.l_sigcv);
+        return true;
+    }
+    return false;
+}
+
+static void offer_to_all(proc *p, bool by_default, std::uint32_t prop, int sig)
+{
+    membar_producer(); /* it is pending before any thread is told to look */
+    for (lwp &l : p->p_lwps)
+        if (sigpost(&l, by_default, prop, sig) && (prop & SIGP_TOALL) == 0)
+            break;
+}
+
+static void leave_stop(proc *p)
+{
+    if (p->p_stat == SSTOP && p->p_waited == 0)
+        p->p_pptr->p_nstopchild--;
+    p->p_stat = SACTIVE;
+    p->p_sflag &= ~PS_STOPPING;
+}
+
+namespace
+{
+/* What is left to do with a signal for the whole process. */
+enum class next_step { nothing, offer, pend_and_offer };
+} // namespace
+
+static next_step change_stopped_process(proc *p, bool traced, bool by_default, std::uint32_t prop,
+                                        int sig)
+{
+    if (traced && sig != SIGKILL)
+        return next_step::nothing; /* recorded for the debugger */
+    if (sig == SIGKILL || (prop & SIGP_CONT)) {
+        leave_stop(p);
+        if (traced)
+            return next_step::offer;
+        if (prop & SIGP_CONT) {
+            p->p_xsig = SIGCONT;
+            p->p_sflag |= PS_CONTINUED;
+            child_psignal(p, 0);
+            cv_broadcast(&p->p_pptr->p_waitcv);
+            if (P_ZOMBIE(p))
+                return next_step::nothing; /* its lock was given up for the parent's */
+            if (by_default)
+                return next_step::offer;
+        }
+        return next_step::pend_and_offer;
+    }
+    return prop & SIGP_STOP ? next_step::nothing : next_step::pend_and_offer;
+}
+
+static next_step for_process(proc *p, bool traced, bool by_default, std::uint32_t prop, int sig)
+{
+    if (is_stopping(p))
+        return change_stopped_process(p, traced, by_default, prop, sig);
+    if (traced)
+        return next_step::offer; /* pending already */
+    if ((prop & SIGP_CONT) && by_default)
+        return next_step::nothing; /* it is running */
+    return next_step::pend_and_offer;
+}
+
+int kpsignal2(proc *p, ksiginfo *ksi)
+{
+    const int sig = ksi->ksi_info._signo;
+    const std::uint32_t prop = sigprop[sig];
+    ksiginfo_queue dead;
+    ksiginfo *record = nullptr;
+    int error = 0;
+
+    KASSERT(!cpu_intr_p());
+    KASSERT(mutex_owned(&proc_lock));
+    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT_TEXT((ksi->ksi_flags & KSI_QUEUED) == 0, "(ksi->ksi_flags & KSI_QUEUED) == 0");
+    KASSERT_TEXT(sig > 0 && sig < NSIG, "signo > 0 && signo < NSIG");
+
+    if (p->p_stat != SACTIVE && p->p_stat != SSTOP)
+        return 0;
+    if (__builtin_expect(p->p_klist != nullptr, 0))
+        knote_proc_signal(p, sig);
+
+    const lwpid_t lid = prop & SIGP_TOALL ? 0 : ksi->ksi_lid;
+    const bool traced = (p->p_slflag & PSL_TRACED) && !sigismember(&p->p_sigctx.ps_sigpass, sig);
+    const bool by_default = traced || !sigismember(&p->p_sigctx.ps_sigcatch, sig);
+
+    if (!traced) {
+        if (sigismember(&p->p_sigctx.ps_sigignore, sig))
+            return 0;
+        if (by_default && (prop & SIGP_TTYSTOP) && p->p_pgrp->pg_jobc == 0)
+            return 0; /* nobody would continue it */
+        if (by_default && (prop & SIGP_KILL) && p->p_nice > NZERO)
+            p->p_nice = NZERO;
+    }
+    if (prop & SIGP_CONT)
+        sigclear(&p->p_sigpend, &stopsigmask, &dead);
+    if (prop & SIGP_STOP)
+        sigclear(&p->p_sigpend, &contsigmask, &dead);
+
+    if ((prop & SIGP_CANTMASK) == 0 && !is_stopping(p) && give_to_waiter(p, ksi, lid)) {
+        ksiginfo_queue_drain(&dead);
+        return 0;
+    }
+
+    /*
+     * Without memory, or with a full queue, the signal comes without what is known of it: it is
+     * pending all the same, and somebody has to be told.
+     */
+    if ((ksi->ksi_flags & KSI_EMPTY) == 0)
+        record = ksiginfo_alloc(ksi);
+    if (lid) {
+        if (lwp *l = lwp_find(p, lid)) {
+            error = sigput(&l->l_sigpend, p, sig, record);
+            membar_producer();
+            sigpost(l, by_default, prop, sig);
+        }
+    } else {
+        if (traced)
+            error = sigput(&p->p_sigpend, p, sig, record);
+        const next_step step = for_process(p, traced, by_default, prop, sig);
+        if (step == next_step::pend_and_offer)
+            error = sigput(&p->p_sigpend, p, sig, record);
+        if (step != next_step::nothing)
+            offer_to_all(p, by_default, prop, sig);
+    }
+    ksiginfo_free(record); /* unless it is queued */
+    ksiginfo_queue_drain(&dead);
+    return sig == SIGKILL ? 0 : error;
+}
+
+void psignal(proc *p, int sig)
+{
+    ksiginfo ksi;
+
+    ksi_without_info(&ksi, sig);
+    ksi.ksi_flags = KSI_EMPTY;
+    mutex_guard guard(*p->p_lock);
+    kpsignal2(p, &ksi);
+}
+
+/*
+ * The lowest descriptor of a process for an open file, known by its private data; -1: there is
+ * none, or the process is on its way out.
+ */
+static int descriptor_of(proc *p, const void *data)
+{
+    if (!rw_tryenter(&p->p_reflock, RW_READER))
+        return -1;
+
+    int found = -1;
+    if (filedesc *fdp = p->p_fd) {
+        mutex_guard guard(fdp->fd_lock); /* nothing is closed or replaced meanwhile */
+        const fdtab *table = fdp->fd_dt;
+        for (unsigned fd = 0; fd < table->dt_nfiles && found < 0; fd++) {
+            const fdfile *ff = table->dt_ff[fd];
+            const file *fp = ff ? ff->ff_file : nullptr;
+            if (fp && fp->f_data == data)
+                found = fd;
+        }
+    }
+    rw_exit(&p->p_reflock);
+    return found;
+}
+
+void kpsignal(proc *p, ksiginfo *ksi, void *data)
+{
+    KASSERT(mutex_owned(&proc_lock));
+    if (data && (p->p_sflag & PS_WEXIT) == 0)
+        ksi->ksi_info._reason._poll._fd = descriptor_of(p, data);
+    mutex_guard guard(*p->p_lock);
+    kpsignal2(p, ksi);
+}
+
+void kpgsignal(pgrp *group, ksiginfo *ksi, void *data, int checkctty)
+{
+    if (!group)
+        return;
+    for (proc &p : group->pg_members)
+        if (!checkctty || (p.p_lflag & PL_CONTROLT))
+            kpsignal(&p, ksi, data);
+}
+
+void pgsignal(pgrp *group, int sig, int checkctty)
+{
+    ksiginfo ksi;
+
+    ksi_without_info(&ksi, sig);
+    ksi.ksi_flags = KSI_EMPTY;
+    kpgsignal(group, &ksi, nullptr, checkctty);
+}
+
+void killproc(proc *p, const char *why)
+{
+    KASSERT(mutex_owned(&proc_lock));
+    log(LOG_ERR, "pid %d was killed: %s\n", p->p_pid, why);
+    uprintf_locked("sorry, pid %d was killed: %s\n", p->p_pid, why);
+    psignal(p, SIGKILL);
+}

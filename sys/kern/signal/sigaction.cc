@@ -1,0 +1,212 @@
+/* What a process does with signals, and which of them its threads block. */
+#include "abi/errno.h"
+#include "kern/process/proc.h"
+#include "kern/signal/calls.h"
+#include "kern/signal/signal.h"
+#include "kern/signal/signal_impl.h"
+#include "machine/copy.h"
+
+static constexpr std::uint32_t MINSIGSTKSZ = 8192;
+
+/* Have the thread look for signals before it is back in user mode. */
+static void look_for_signals(lwp *l)
+{
+    if (!sigispending(l, 0))
+        return;
+    lwp_lock(l);
+    l->l_flag |= LW_PENDSIG;
+    lwp_unlock(l);
+}
+
+static bool has_handler(const struct sigaction *action)
+{
+    return reinterpret_cast<vaddr_t>(action->sa_handler) > 1;
+}
+
+/* The old kinds of frames need a module that does not exist; so does a kernel's trampoline. */
+static bool trampoline_fits(vaddr_t trampoline, int version)
+{
+    return version == SIGTRAMP_SIGINFO && trampoline != 0;
+}
+
+static void note_child_options(proc *p, const struct sigaction &action)
+{
+    if (action.sa_flags & SA_NOCLDSTOP)
+        p->p_sflag |= PS_NOCLDSTOP;
+    else
+        p->p_sflag &= ~PS_NOCLDSTOP;
+
+    p->p_flag &= ~(PK_NOCLDWAIT | PK_CLDSIGIGN);
+    if (p->p_pid == 1)
+        return; /* who else would collect them? */
+    if (action.sa_flags & SA_NOCLDWAIT)
+        p->p_flag |= PK_NOCLDWAIT;
+    if (reinterpret_cast<vaddr_t>(action.sa_handler) == 1)
+        p->p_flag |= PK_CLDSIGIGN;
+}
+
+static void install(proc *p, int sig, const struct sigaction *wanted, vaddr_t trampoline,
+                    int version, ksiginfo_queue *dead)
+{
+    const std::uint32_t prop = sigprop[sig];
+    sigctx &context = p->p_sigctx;
+    sigact_sigdesc &slot = p->p_sigacts->sa_sigdesc[sig];
+    mutex_guard guard(p->p_sigacts->sa_mutex);
+
+    slot = {*wanted, trampoline, version};
+    struct sigaction &action = slot.sd_sigact;
+    sigminusset(&sigcantmask, &action.sa_mask);
+    if (prop & SIGP_NORESET)
+        action.sa_flags &= ~SA_RESETHAND;
+    if (sig == SIGCHLD)
+        note_child_options(p, action);
+    if (action.sa_flags & SA_NODEFER)
+        sigdelset(&action.sa_mask, sig);
+    else
+        sigaddset(&action.sa_mask, sig);
+
+    if (sig_is_ignored(slot) || (sig_is_default(slot) && (prop & SIGP_IGNORE))) {
+        sigset_t only = {};
+        sigaddset(&only, sig);
+        sigclearall(p, &only, dead);
+        if (sig != SIGCONT)
+            sigaddset(&context.ps_sigignore, sig);
+        sigdelset(&context.ps_sigcatch, sig);
+    } else {
+        sigdelset(&context.ps_sigignore, sig);
+        if (sig_is_default(slot))
+            sigdelset(&context.ps_sigcatch, sig);
+        else
+            sigaddset(&context.ps_sigcatch, sig);
+    }
+}
+
+int sigaction1(lwp *l, int sig, const struct sigaction *wanted, struct sigaction *old,
+               vaddr_t trampoline, int version)
+{
+    proc *p = l->l_proc;
+    ksiginfo_queue dead;
+
+    if (sig <= 0 || sig >= NSIG)
+        return EINVAL;
+    if (wanted && has_handler(wanted) && !trampoline_fits(trampoline, version))
+        return EINVAL;
+
+    {
+        mutex_guard guard(*p->p_lock);
+        if (old)
+            *old = action_of(p, sig).sd_sigact;
+        if (!wanted)
+            return 0;
+        if ((wanted->sa_flags & ~0xff) || (sigprop[sig] & SIGP_CANTMASK))
+            return EINVAL;
+        install(p, sig, wanted, trampoline, version, &dead);
+        look_for_signals(l);
+    }
+    ksiginfo_queue_drain(&dead);
+    return 0;
+}
+
+int sys___sigaction_sigtramp(lwp *l, const sys___sigaction_sigtramp_args *uap, register_t *)
+{
+    struct sigaction wanted, old = {};
+
+    if (uap->nsa)
+        if (int error = copyin(reinterpret_cast<void *>(uap->nsa), &wanted, sizeof(wanted)))
+            return error;
+    int error = sigaction1(l, uap->signum, uap->nsa ? &wanted : nullptr, uap->osa ? &old : nullptr,
+                           uap->tramp, uap->vers);
+    if (!error && uap->osa)
+        error = copyout(&old, reinterpret_cast<void *>(uap->osa), sizeof(old));
+    return error;
+}
+
+int sigprocmask1(lwp *l, int how, const sigset_t *set, sigset_t *old)
+{
+    KASSERT_TEXT(mutex_owned(l->l_proc->p_lock), "mutex_owned(p->p_lock)");
+    if (old)
+        *old = l->l_sigmask;
+    if (!set)
+        return 0;
+    switch (how) {
+    case SIG_BLOCK:
+        sigplusset(set, &l->l_sigmask);
+        break;
+    case SIG_UNBLOCK:
+        sigminusset(set, &l->l_sigmask);
+        look_for_signals(l);
+        break;
+    case SIG_SETMASK:
+        l->l_sigmask = *set;
+        sigminusset(&sigcantmask, &l->l_sigmask);
+        look_for_signals(l);
+        return 0;
+    default:
+        return EINVAL;
+    }
+    sigminusset(&sigcantmask, &l->l_sigmask);
+    return 0;
+}
+
+int sys___sigprocmask14(lwp *l, const sys___sigprocmask14_args *uap, register_t *)
+{
+    sigset_t set, old;
+
+    if (uap->set)
+        if (int error = copyin(reinterpret_cast<void *>(uap->set), &set, sizeof(set)))
+            return error;
+    mutex_enter(l->l_proc->p_lock);
+    int error = sigprocmask1(l, uap->how, uap->set ? &set : nullptr, &old);
+    mutex_exit(l->l_proc->p_lock);
+    if (!error && uap->oset)
+        error = copyout(&old, reinterpret_cast<void *>(uap->oset), sizeof(old));
+    return error;
+}
+
+void sigpending1(lwp *l, sigset_t *set)
+{
+    mutex_guard guard(*l->l_proc->p_lock);
+    *set = l->l_sigpend.sp_set;
+    sigplusset(&l->l_proc->p_sigpend.sp_set, set);
+}
+
+int sys___sigpending14(lwp *l, const sys___sigpending14_args *uap, register_t *)
+{
+    sigset_t set;
+
+    sigpending1(l, &set);
+    return copyout(&set, reinterpret_cast<void *>(uap->set), sizeof(set));
+}
+
+int sigaltstack1(lwp *l, const stack_t *wanted, stack_t *old)
+{
+    mutex_guard guard(*l->l_proc->p_lock);
+
+    if (old)
+        *old = l->l_sigstk;
+    if (!wanted)
+        return 0;
+    if (wanted->ss_flags & ~(SS_ONSTACK | SS_DISABLE))
+        return EINVAL;
+    if (wanted->ss_flags & SS_DISABLE) {
+        if (l->l_sigstk.ss_flags & SS_ONSTACK)
+            return EINVAL;
+    } else if (wanted->ss_size < MINSIGSTKSZ) {
+        return ENOMEM;
+    }
+    l->l_sigstk = *wanted;
+    return 0;
+}
+
+int sys___sigaltstack14(lwp *l, const sys___sigaltstack14_args *uap, register_t *)
+{
+    stack_t wanted, old;
+
+    if (uap->nss)
+        if (int error = copyin(reinterpret_cast<void *>(uap->nss), &wanted, sizeof(wanted)))
+            return error;
+    int error = sigaltstack1(l, uap->nss ? &wanted : nullptr, &old);
+    if (!error && uap->oss)
+        error = copyout(&old, reinterpret_cast<void *>(uap->oss), sizeof(old));
+    return error;
+}

@@ -1,0 +1,103 @@
+/* Ending a process by a signal, with a picture of its memory for some of them. */
+#include "kern/signal/sigexit.h"
+#include "abi/errno.h"
+#include "kern/auth/kauth.h"
+#include "kern/print/printf.h"
+#include "kern/process/accounting.h"
+#include "kern/process/exit.h"
+#include "kern/process/lwp_life.h"
+#include "kern/signal/signal.h"
+#include "kern/signal/signal_impl.h"
+#include "kern/sync/biglock.h"
+
+constinit int kern_logsigexit = 0;
+constinit coredump_hook_t *coredump_hook = nullptr;
+
+/* All other threads have to hold still for it. */
+static void suspend_others(lwp *l)
+{
+    proc *p = l->l_proc;
+
+    for (lwp &other : p->p_lwps) {
+        lwp_lock(&other);
+        if (&other == l) {
+            other.l_flag &= ~(LW_WSUSPEND | LW_DBGSUSPEND);
+            lwp_unlock(&other);
+        } else {
+            other.l_flag |= LW_WCORE | LW_WEXIT;
+            lwp_suspend(l, &other); /* unlocks it */
+        }
+    }
+}
+
+static void quiesce(lwp *l)
+{
+    proc *p = l->l_proc;
+
+    p->p_sflag |= PS_WCORE;
+    for (;;) {
+        suspend_others(l);
+        if (p->p_nrlwps <= 1)
+            break;
+        cv_broadcast(&p->p_lwpcv);
+        p->p_nlwpwait++;
+        cv_wait(&p->p_lwpcv, p->p_lock);
+        p->p_nlwpwait--;
+    }
+}
+
+static int dump_core(lwp *l, int sig)
+{
+    const proc *p = l->l_proc;
+    const int uid = l->l_cred ? int(kauth_cred_geteuid(l->l_cred)) : -1;
+
+    int error = coredump_hook ? coredump_hook(l, nullptr) : ENOSYS;
+    if (kern_logsigexit && error)
+        log(LOG_INFO, "pid %d (%s), uid %d: exited on signal %d (core not dumped, err = %d)\n",
+            p->p_pid, p->p_comm, uid, sig, error);
+    else if (kern_logsigexit)
+        log(LOG_INFO, "pid %d (%s), uid %d: exited on signal %d (core dumped)\n", p->p_pid,
+            p->p_comm, uid, sig);
+    return error;
+}
+
+void sigexit(lwp *l, int sig)
+{
+    proc *p = l->l_proc;
+
+    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    _kernel_unlock(0, nullptr);
+
+    if (p->p_sflag & PS_WCORE) {
+        /* Another thread is at it: stand still in the picture, and go with the process. */
+        lwp_lock(l);
+        l->l_flag |= LW_WCORE | LW_WEXIT | LW_WSUSPEND;
+        lwp_need_userret(l);
+        lwp_unlock(l);
+        mutex_exit(p->p_lock);
+        lwp_userret(l);
+        panic("sigexit 1");
+    }
+    if (p->p_sflag & PS_WEXIT) {
+        mutex_exit(p->p_lock);
+        lwp_exit(l);
+        panic("sigexit 2");
+    }
+
+    const bool core = sigprop[sig] & SIGP_CORE;
+    if (core)
+        quiesce(l);
+    p->p_acflag |= AXSIG;
+    p->p_sigctx.ps_info = {};
+    p->p_sigctx.ps_info._signo = sig;
+    p->p_sigctx.ps_info._code = SI_NOINFO;
+    if (core) {
+        mutex_exit(p->p_lock);
+        int error = dump_core(l, sig);
+        mutex_enter(p->p_lock);
+        if (!error)
+            p->p_sflag |= PS_COREDUMP;
+    }
+    p->p_sflag &= ~PS_WCORE;
+    exit1(l, 0, sig);
+}

@@ -1,0 +1,186 @@
+/* Signals at the start of the system and of a program. */
+#include "abi/errno.h"
+#include "kern/alloc/pool.h"
+#include "kern/auth/actions.h"
+#include "kern/auth/kauth.h"
+#include "kern/process/lwp_life.h"
+#include "kern/signal/signal.h"
+#include "kern/signal/signal_impl.h"
+#include "kern/start/hooks.h"
+#include "kern/time/callout.h"
+#include "machine/atomic.h"
+
+constinit sigset_t contsigmask = {};
+constinit sigset_t stopsigmask = {};
+constinit sigset_t vforksigmask = {}; /* held back from a child that runs in its parent's memory */
+constinit sigset_t sigcantmask = {};
+constinit sigacts sigacts0 = {};
+
+static constinit pool_cache *sigacts_cache = nullptr;
+static constexpr stack_t NO_STACK = {0, 0, SS_DISABLE};
+
+static int sigacts_ctor(void *, void *object, unsigned)
+{
+    memset(object, 0, sizeof(sigacts));
+    return 0;
+}
+
+/* What was sent to the program before is not for the next one. */
+static void discard_at_exec(proc *p, void *)
+{
+    ksiginfo_queue dead;
+
+    mutex_enter(p->p_lock);
+    sigclearall(p, nullptr, &dead);
+    mutex_exit(p->p_lock);
+    ksiginfo_queue_drain(&dead);
+}
+
+/* Users may signal their own processes, and anybody may continue those of his session. */
+static int signal_listener_cb(kauth_cred *cred, std::uint64_t action, void *, void *arg0,
+                              void *arg1, void *, void *)
+{
+    auto *p = static_cast<proc *>(arg0);
+    const int sig = reinterpret_cast<std::intptr_t>(arg1);
+
+    if (action != KAUTH_PROCESS_SIGNAL)
+        return KAUTH_RESULT_DEFER;
+    if (kauth_cred_uidmatch(cred, p->p_cred) ||
+        (sig == SIGCONT && curlwp->l_proc->p_pgrp->pg_session == p->p_pgrp->pg_session))
+        return KAUTH_RESULT_ALLOW;
+    return KAUTH_RESULT_DEFER;
+}
+
+void signal_init()
+{
+    sigacts_cache = pool_cache_init(sizeof(sigacts), 0, 0, 0, "sigacts", nullptr, IPL_NONE,
+                                    sigacts_ctor, nullptr, nullptr);
+    ksiginfo_cache = pool_cache_init(sizeof(ksiginfo), 0, 0, 0, "ksiginfo", nullptr, IPL_VM,
+                                     nullptr, nullptr, nullptr);
+    exechook_establish(discard_at_exec, nullptr);
+    callout_init(&proc_stop_ch, CALLOUT_MPSAFE);
+    callout_setfunc(&proc_stop_ch, proc_stop_callout, nullptr);
+    kauth_listen_scope("org.quarix.kauth.process", signal_listener_cb, nullptr);
+}
+
+static void build_masks()
+{
+    for (int sig = 1; sig < NSIG; sig++) {
+        const std::uint32_t prop = sigprop[sig];
+        if (prop & SIGP_CONT)
+            sigaddset(&contsigmask, sig);
+        if (prop & SIGP_STOP)
+            sigaddset(&stopsigmask, sig);
+        if ((prop & SIGP_STOP) && sig != SIGSTOP)
+            sigaddset(&vforksigmask, sig);
+        if (prop & SIGP_CANTMASK)
+            sigaddset(&sigcantmask, sig);
+    }
+}
+
+void siginit(proc *p)
+{
+    sigacts *ps = p->p_sigacts = &sigacts0;
+
+    mutex_init(&ps->sa_mutex, MUTEX_DEFAULT, IPL_SCHED);
+    build_masks();
+    for (int sig = 1; sig < NSIG; sig++) {
+        if ((sigprop[sig] & SIGP_IGNORE) && sig != SIGCONT)
+            sigaddset(&p->p_sigctx.ps_sigignore, sig);
+        sigemptyset(&ps->sa_sigdesc[sig].sd_sigact.sa_mask);
+        ps->sa_sigdesc[sig].sd_sigact.sa_flags = SA_RESTART;
+    }
+    sigemptyset(&p->p_sigctx.ps_sigcatch);
+    p->p_sflag &= ~PS_NOCLDSTOP;
+    p->p_sigpend.sp_info_first = nullptr;
+    p->p_sigpend.sp_info_last = &p->p_sigpend.sp_info_first;
+    sigemptyset(&p->p_sigpend.sp_set);
+
+    lwp *l = p->p_lwps.first();
+    l->l_sigwaited = nullptr;
+    l->l_sigstk = NO_STACK;
+    l->l_sigpend.sp_info_first = nullptr;
+    l->l_sigpend.sp_info_last = &l->l_sigpend.sp_info_first;
+    sigemptyset(&l->l_sigpend.sp_set);
+    ps->sa_refcnt = 1;
+}
+
+static sigacts *copy_actions(sigacts *from)
+{
+    auto *ps = static_cast<sigacts *>(pool_cache_get(sigacts_cache, PR_WAITOK));
+
+    mutex_init(&ps->sa_mutex, MUTEX_DEFAULT, IPL_SCHED);
+    ps->sa_refcnt = 1;
+    mutex_guard guard(from->sa_mutex);
+    memcpy(ps->sa_sigdesc, from->sa_sigdesc, sizeof(ps->sa_sigdesc));
+    return ps;
+}
+
+sigacts *sigactsinit(proc *parent, int share)
+{
+    sigacts *ps = parent->p_sigacts;
+
+    if (!share)
+        return copy_actions(ps);
+    atomic_inc_uint(&ps->sa_refcnt);
+    return ps;
+}
+
+void sigactsunshare(proc *p)
+{
+    sigacts *old = p->p_sigacts;
+
+    if (old->sa_refcnt == 1)
+        return;
+    p->p_sigacts = copy_actions(old);
+    sigactsfree(old);
+}
+
+void sigactsfree(sigacts *ps)
+{
+    membar_release();
+    if (atomic_dec_uint_nv(&ps->sa_refcnt) != 0)
+        return;
+    membar_acquire();
+    mutex_destroy(&ps->sa_mutex);
+    pool_cache_put(sigacts_cache, ps);
+}
+
+void execsigs(proc *p)
+{
+    lwp *l = p->p_lwps.first();
+    sigset_t discarded = {};
+    ksiginfo_queue dead;
+
+    sigactsunshare(p);
+    sigacts *ps = p->p_sigacts;
+    for (int sig = 1; sig < NSIG; sig++) {
+        struct sigaction &action = ps->sa_sigdesc[sig].sd_sigact;
+        if (sigismember(&p->p_sigctx.ps_sigcatch, sig)) {
+            action.sa_handler = nullptr;
+            if ((sigprop[sig] & SIGP_IGNORE) && sig != SIGCONT) {
+                sigaddset(&p->p_sigctx.ps_sigignore, sig);
+                sigaddset(&discarded, sig);
+            }
+        }
+        sigemptyset(&action.sa_mask);
+        action.sa_flags = SA_RESTART;
+    }
+
+    mutex_enter(p->p_lock);
+    sigclearall(p, &discarded, &dead);
+    sigemptyset(&p->p_sigctx.ps_sigcatch);
+    p->p_flag &= ~(PK_NOCLDWAIT | PK_CLDSIGIGN);
+    if (sig_is_ignored(ps->sa_sigdesc[SIGCHLD]))
+        ps->sa_sigdesc[SIGCHLD].sd_sigact.sa_handler = nullptr;
+    l->l_sigwaited = nullptr;
+    l->l_sigstk = NO_STACK;
+    sigclear(&l->l_sigpend, nullptr, &dead);
+    mutex_exit(p->p_lock);
+    ksiginfo_queue_drain(&dead);
+}
+
+bool sig_restarts(proc *p, int sig)
+{
+    return action_of(p, sig).sd_sigact.sa_flags & SA_RESTART;
+}

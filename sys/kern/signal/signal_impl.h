@@ -1,0 +1,59 @@
+/* What the files of this folder share. */
+#pragma once
+
+#include "kern/process/proc.h"
+#include "kern/signal/pending.h"
+#include "kern/signal/sigacts.h"
+#include "kern/signal/sigset.h"
+#include "lib/libkern/string.h"
+
+struct callout;
+struct pool_cache;
+
+extern pool_cache *ksiginfo_cache;
+extern callout proc_stop_ch;
+
+/* Nothing is known but the number. */
+inline void ksi_without_info(ksiginfo *ksi, int sig)
+{
+    memset(static_cast<void *>(ksi), 0, sizeof(*ksi));
+    ksi->ksi_info._signo = sig;
+    ksi->ksi_info._code = SI_NOINFO;
+}
+
+inline const sigact_sigdesc &action_of(const proc *p, int sig)
+{
+    return p->p_sigacts->sa_sigdesc[sig];
+}
+
+/* Is it the child of a vfork whose parent still waits? */
+inline bool in_vfork(const proc *p)
+{
+    return p->p_lflag & PL_PPWAIT;
+}
+
+/* A debugger sees what happens to the process before it does; but not in its parent's memory. */
+inline bool stops_for_debugger(const proc *p)
+{
+    return (p->p_slflag & PSL_TRACED) && !(p->p_pptr == p->p_opptr && in_vfork(p));
+}
+
+inline bool is_stopping(const proc *p)
+{
+    return p->p_stat == SSTOP || (p->p_sflag & PS_STOPPING);
+}
+
+/* With proc_lock and p_lock held: offer a signal to a thread; true when it will take it soon. */
+bool sigpost(lwp *, bool by_default, std::uint32_t prop, int sig);
+int kpsignal2(proc *, ksiginfo *);
+
+/* Tell the parent of a stop or of going on. With both locks held; `mask`: flags that forbid it. */
+void child_psignal(proc *, unsigned mask);
+
+/* A signal that the current thread has caused was delivered, or shown to the debugger. */
+void trace_own_signal(lwp *, const ksiginfo *);
+
+/* Stop the current thread, and first the process. With p_lock held, which it releases. */
+void sigswitch(unsigned ppmask, int sig, bool proc_lock_held);
+void sigswitch_unlock_and_switch_away(lwp *);
+void proc_stop_callout(void *);

@@ -1,0 +1,147 @@
+/* Waiting for signals. */
+#include "abi/errno.h"
+#include "kern/process/proc.h"
+#include "kern/sched/switch.h"
+#include "kern/signal/calls.h"
+#include "kern/signal/signal.h"
+#include "kern/signal/signal_impl.h"
+#include "kern/time/timecounter.h"
+#include "kern/time/timeout.h"
+#include "machine/copy.h"
+
+void sigsuspendsetup(lwp *l, const sigset_t *set)
+{
+    mutex_guard guard(*l->l_proc->p_lock);
+
+    l->l_sigrestore = true;
+    l->l_sigoldmask = l->l_sigmask;
+    l->l_sigmask = *set;
+    sigminusset(&sigcantmask, &l->l_sigmask);
+    if (sigispending(l, 0)) {
+        lwp_lock(l);
+        l->l_flag |= LW_PENDSIG;
+        lwp_unlock(l);
+    }
+}
+
+void sigsuspendteardown(lwp *l)
+{
+    mutex_guard guard(*l->l_proc->p_lock);
+
+    if (!l->l_sigrestore)
+        return;
+    if (sigispending(l, 0)) {
+        /* Its handler runs with the mask of the wait, and then puts the old one back. */
+        lwp_lock(l);
+        l->l_flag |= LW_PENDSIG;
+        lwp_unlock(l);
+        return;
+    }
+    l->l_sigrestore = false;
+    l->l_sigmask = l->l_sigoldmask;
+}
+
+int sigsuspend1(lwp *l, const sigset_t *set)
+{
+    if (set)
+        sigsuspendsetup(l, set);
+    while (kpause("pause", true, 0, nullptr) == 0)
+        continue;
+    sigsuspendteardown(l); /* another thread may have taken what has woken us */
+    return EINTR;
+}
+
+int sys___sigsuspend14(lwp *l, const sys___sigsuspend14_args *uap, register_t *)
+{
+    sigset_t set;
+
+    if (uap->set)
+        if (int error = copyin(reinterpret_cast<void *>(uap->set), &set, sizeof(set)))
+            return error;
+    return sigsuspend1(l, uap->set ? &set : nullptr);
+}
+
+/* Take one that is there already, or wait until a sender finds us. */
+static int wait_for_signal(lwp *l, ksiginfo *ksi, int ticks)
+{
+    proc *p = l->l_proc;
+    mutex_guard guard(*p->p_lock);
+
+    if (sigget(&p->p_sigpend, ksi, 0, &l->l_sigwaitset) ||
+        sigget(&l->l_sigpend, ksi, 0, &l->l_sigwaitset))
+        return 0;
+    if (ticks < 0)
+        return EAGAIN;
+
+    l->l_sigwaited = ksi;
+    p->p_sigwaiters.push_front(l);
+    int error = cv_timedwait_sig(&l->l_sigcv, p->p_lock, ticks);
+    if (!l->l_sigwaited)
+        return 0; /* handed over, whatever else woke us */
+    l->l_sigwaited = nullptr;
+    list<lwp, &lwp::l_sigwaiter>::remove(l);
+    return error == EINTR ? int{ECANCELED} : error == 0 ? int{ERESTART} : error;
+}
+
+/* The call may start again: it must not wait its full time then. */
+static int shorten(timespec *limit, const timespec *start)
+{
+    timespec now;
+
+    getnanouptime(&now);
+    limit->tv_sec -= now.tv_sec - start->tv_sec;
+    limit->tv_nsec -= now.tv_nsec - start->tv_nsec;
+    if (limit->tv_nsec < 0) {
+        limit->tv_nsec += 1000000000;
+        limit->tv_sec--;
+    } else if (limit->tv_nsec >= 1000000000) {
+        limit->tv_nsec -= 1000000000;
+        limit->tv_sec++;
+    }
+    return limit->tv_sec < 0 ? int{EAGAIN} : 0;
+}
+
+int sigtimedwait1(lwp *l, const sys_____sigtimedwait50_args *uap, register_t *retval,
+                  copy_in_t *fetch_set, copy_out_t *store_info, copy_in_t *fetch_timeout,
+                  copy_out_t *store_timeout)
+{
+    auto *user_timeout = reinterpret_cast<void *>(uap->timeout);
+    timespec limit, start;
+    ksiginfo ksi = {};
+    int ticks = 0;
+
+    if (user_timeout) {
+        if (int error = fetch_timeout(user_timeout, &limit, sizeof(limit)))
+            return error;
+        const bool zero = limit.tv_sec == 0 && limit.tv_nsec == 0;
+        if (int error = itimespecfix(&limit))
+            return error;
+        ticks = zero ? -1 : tstohz(&limit);
+        if (ticks == 0)
+            ticks = 1;
+        getnanouptime(&start);
+    }
+    if (int error = fetch_set(reinterpret_cast<void *>(uap->set), &l->l_sigwaitset,
+                              sizeof(l->l_sigwaitset)))
+        return error;
+    sigminusset(&sigcantmask, &l->l_sigwaitset);
+
+    int error = wait_for_signal(l, &ksi, ticks);
+    if (user_timeout && (error == ERESTART || error == ECANCELED)) {
+        if (int late = shorten(&limit, &start))
+            return late;
+        if (int fault = store_timeout(&limit, user_timeout, sizeof(limit)))
+            return fault;
+    }
+    if (error)
+        return error;
+    *retval = ksi.ksi_info._signo;
+    if (!uap->info)
+        return 0;
+    return store_info(&ksi.ksi_info, reinterpret_cast<void *>(uap->info), sizeof(ksi.ksi_info));
+}
+
+int sys_____sigtimedwait50(lwp *l, const sys_____sigtimedwait50_args *uap, register_t *retval)
+{
+    return sigtimedwait1(l, uap, retval, copyin, copyout, copyin, copyout);
+}

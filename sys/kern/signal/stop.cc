@@ -1,0 +1,188 @@
+/*
+ * Stopping a process. PS_STOPPING is set while its threads come to a halt: those asleep where a
+ * signal could wake them are stopped as they are, the others when they next look for signals or
+ * fall asleep so. When none runs any more the process is stopped and its parent is told.
+ */
+#include "kern/auth/kauth.h"
+#include "kern/process/lwp_life.h"
+#include "kern/process/pstats.h"
+#include "kern/sched/switch.h"
+#include "kern/signal/signal.h"
+#include "kern/signal/signal_impl.h"
+#include "kern/sync/biglock.h"
+#include "kern/time/callout.h"
+#include "machine/atomic.h"
+
+constinit callout proc_stop_ch = {};
+
+void child_psignal(proc *p, unsigned mask)
+{
+    proc *parent = p->p_pptr;
+    timeval user, system;
+    ksiginfo ksi;
+
+    KASSERT(mutex_owned(&proc_lock));
+    if (parent->p_sflag & mask)
+        return;
+    ksi_without_info(&ksi, SIGCHLD);
+    ksi.ksi_info._code = p->p_xsig == SIGCONT ? CLD_CONTINUED : CLD_STOPPED;
+    auto &child = ksi.ksi_info._reason._child;
+    child._pid = p->p_pid;
+    child._uid = kauth_cred_geteuid(p->p_cred);
+    child._status = p->p_xsig;
+    calcru(p, &user, &system, nullptr, nullptr);
+    child._utime = user.tv_sec;
+    child._stime = system.tv_sec;
+
+    /* Never two of them: a thread holds the lock of one process. */
+    mutex_exit(p->p_lock);
+    mutex_enter(parent->p_lock);
+    kpsignal2(parent, &ksi);
+    mutex_exit(parent->p_lock);
+    mutex_enter(p->p_lock);
+}
+
+/* No thread runs any more, but perhaps the current one. */
+static void proc_stop_done(proc *p, unsigned ppmask)
+{
+    p->p_sflag &= ~PS_STOPPING;
+    p->p_stat = SSTOP;
+    p->p_waited = 0;
+    p->p_pptr->p_nstopchild++;
+    child_psignal(p, ppmask);
+    cv_broadcast(&p->p_pptr->p_waitcv);
+}
+
+static void proc_stop_lwps(proc *p)
+{
+    for (lwp &l : p->p_lwps) {
+        lwp_lock(&l);
+        if (l.l_stat == LSSLEEP && (l.l_flag & LW_SINTR)) {
+            l.l_stat = LSSTOP;
+            p->p_nrlwps--;
+        }
+        lwp_unlock(&l);
+    }
+}
+
+/* Finish the stops whose threads were asleep where nothing could reach them. */
+void proc_stop_callout(void *)
+{
+    bool again, more = false;
+
+    mutex_enter(&proc_lock);
+    do {
+        again = false;
+        for (proc &p : allproc) {
+            if ((p.p_flag & PK_MARKER) || (p.p_sflag & PS_STOPPING) == 0)
+                continue;
+            mutex_guard guard(*p.p_lock);
+            if ((p.p_sflag & PS_STOPPING) == 0)
+                continue;
+            proc_stop_lwps(&p);
+            if (p.p_nrlwps == 0) {
+                /* Its lock is given up for the parent's: the list may have changed. */
+                proc_stop_done(&p, PS_NOCLDSTOP);
+                again = true;
+                break;
+            }
+            more = true;
+        }
+    } while (again);
+    mutex_exit(&proc_lock);
+    if (more)
+        callout_schedule(&proc_stop_ch, 1);
+}
+
+void sigswitch_unlock_and_switch_away(lwp *l)
+{
+    proc *p = l->l_proc;
+    int biglocks;
+
+    KASSERT(l == curlwp);
+    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    _kernel_unlock(0, &biglocks);
+    lwp_lock(l);
+    if (is_stopping(p)) {
+        p->p_nrlwps--;
+        l->l_stat = LSSTOP;
+    }
+    lwp_unlock(l);
+    mutex_exit(p->p_lock);
+    lwp_lock(l);
+    mutex_spin_enter(l->l_cpu->ci_schedstate.spc_mutex);
+    mi_switch(l);
+    if (biglocks)
+        _kernel_lock(biglocks);
+}
+
+static void begin_stop(proc *p, int sig)
+{
+    p->p_sflag |= PS_STOPPING;
+    membar_producer();
+    proc_stop_lwps(p);
+    /* The current thread runs: it will finish the stop, or another one after it. */
+    for (lwp &l : p->p_lwps)
+        sigpost(&l, true, SIGP_STOP, sig);
+    callout_schedule(&proc_stop_ch, 1);
+}
+
+void sigswitch(unsigned ppmask, int sig, bool proc_lock_held)
+{
+    lwp *l = curlwp;
+    proc *p = l->l_proc;
+
+    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(l->l_stat == LSONPROC);
+    KASSERT(p->p_nrlwps > 0);
+
+    if (p->p_stat == SACTIVE && (p->p_sflag & PS_STOPPING) == 0) {
+        if (p->p_nrlwps == 1 && p->p_nlwps == 1)
+            p->p_sflag |= PS_STOPPING;
+        else
+            begin_stop(p, sig);
+    }
+    if (p->p_sflag & PS_STOPPING) {
+        if (!proc_lock_held && !mutex_tryenter(&proc_lock)) {
+            mutex_exit(p->p_lock);
+            mutex_enter(&proc_lock);
+            mutex_enter(p->p_lock);
+        }
+        /* Somebody may have continued the process meanwhile. */
+        if (p->p_nrlwps == 1 && (p->p_sflag & PS_STOPPING))
+            proc_stop_done(p, ppmask);
+        mutex_exit(&proc_lock);
+    } else if (proc_lock_held) {
+        mutex_exit(&proc_lock);
+    }
+    sigswitch_unlock_and_switch_away(l);
+}
+
+void proc_unstop(proc *p)
+{
+    KASSERT(mutex_owned(&proc_lock));
+    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+
+    p->p_stat = SACTIVE;
+    p->p_sflag &= ~PS_STOPPING;
+    bool signalled = p->p_xsig != 0;
+    if (!p->p_waited)
+        p->p_pptr->p_nstopchild--;
+    for (lwp &l : p->p_lwps) {
+        lwp_lock(&l);
+        if (l.l_stat != LSSTOP || (l.l_flag & LW_DBGSUSPEND)) {
+            lwp_unlock(&l);
+            continue;
+        }
+        if (!l.l_wchan) {
+            setrunnable(&l); /* unlocks it */
+        } else if (signalled && (l.l_flag & LW_SINTR)) {
+            setrunnable(&l);
+            signalled = false; /* one thread takes the signal */
+        } else {
+            l.l_stat = LSSLEEP;
+            p->p_nrlwps++;
+            lwp_unlock(&l);
+        }
+    }
+}

@@ -1,0 +1,99 @@
+/* Contexts of user mode: getcontext(), setcontext(), and the way back from a handler. */
+#include "abi/errno.h"
+#include "kern/process/proc.h"
+#include "kern/signal/calls.h"
+#include "kern/signal/signal_impl.h"
+#include "machine/copy.h"
+#include "machine/signal.h"
+#include "uvm/uvm_map.h"
+
+void getucontext(lwp *l, ucontext_t *ucp)
+{
+    proc *p = l->l_proc;
+
+    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    ucp->uc_flags = _UC_SIGMASK | _UC_STACK;
+    ucp->uc_link = l->l_ctxlink;
+    ucp->uc_sigmask = l->l_sigmask;
+    if (l->l_sigstk.ss_flags & SS_ONSTACK)
+        ucp->uc_stack = l->l_sigstk;
+    else
+        ucp->uc_stack = {p->p_stackbase, std::uint32_t(ptoa(p->p_vmspace->vm_stackpages)), 0};
+
+    mutex_exit(p->p_lock);
+    unsigned flags = ucp->uc_flags;
+    cpu_getmcontext(l, &ucp->uc_mcontext, &flags);
+    ucp->uc_flags = flags;
+    mutex_enter(p->p_lock);
+}
+
+int setucontext(lwp *l, const ucontext_t *ucp)
+{
+    proc *p = l->l_proc;
+
+    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    if (ucp->uc_flags & _UC_SIGMASK)
+        if (int error = sigprocmask1(l, SIG_SETMASK, &ucp->uc_sigmask, nullptr))
+            return error;
+    mutex_exit(p->p_lock);
+    int error = cpu_setmcontext(l, &ucp->uc_mcontext, ucp->uc_flags);
+    mutex_enter(p->p_lock);
+    if (error)
+        return error;
+    l->l_ctxlink = ucp->uc_link;
+    if (ucp->uc_flags & _UC_STACK) {
+        l->l_sigstk.ss_flags &= ~SS_ONSTACK;
+        l->l_sigstk.ss_flags |= ucp->uc_stack.ss_flags & SS_ONSTACK;
+    }
+    return 0;
+}
+
+/* The registers of the floating-point unit follow what is always there; few programs use them. */
+static constexpr vsize_t ALWAYS = offsetof(ucontext_t, uc_mcontext.__fpregs);
+static constexpr vsize_t TLSBASE = offsetof(ucontext_t, uc_mcontext._mc_tlsbase);
+
+int copyin_ucontext(vaddr_t user, ucontext_t *context)
+{
+    int error = copyin(reinterpret_cast<const void *>(user), context, ALWAYS);
+
+    if (!error && (context->uc_flags & _UC_FPU))
+        error = copyin(user + ALWAYS, &context->uc_mcontext.__fpregs);
+    if (!error && (context->uc_flags & _UC_TLSBASE))
+        error = copyin(user + TLSBASE, &context->uc_mcontext._mc_tlsbase);
+    return error;
+}
+
+int copyout_ucontext(const ucontext_t *context, vaddr_t user)
+{
+    int error = copyout(context, reinterpret_cast<void *>(user), ALWAYS);
+
+    if (!error && (context->uc_flags & _UC_FPU))
+        error = copyout(context->uc_mcontext.__fpregs, user + ALWAYS);
+    if (!error && (context->uc_flags & _UC_TLSBASE))
+        error = copyout(context->uc_mcontext._mc_tlsbase, user + TLSBASE);
+    return error;
+}
+
+int sys_getcontext(lwp *l, const sys_getcontext_args *uap, register_t *)
+{
+    ucontext_t context = {};
+
+    mutex_enter(l->l_proc->p_lock);
+    getucontext(l, &context);
+    mutex_exit(l->l_proc->p_lock);
+    return copyout_ucontext(&context, uap->ucp);
+}
+
+int sys_setcontext(lwp *l, const sys_setcontext_args *uap, register_t *)
+{
+    ucontext_t context;
+
+    if (int error = copyin_ucontext(uap->ucp, &context))
+        return error;
+    if ((context.uc_flags & _UC_CPU) == 0)
+        return EINVAL;
+    mutex_enter(l->l_proc->p_lock);
+    int error = setucontext(l, &context);
+    mutex_exit(l->l_proc->p_lock);
+    return error ? error : int{EJUSTRETURN};
+}

@@ -1,0 +1,43 @@
+#include "kern/test/usage.h"
+#include "kern/alloc/pool_impl.h"
+#include "kern/print/printf.h"
+#include "kern/process/proc.h"
+#include "kern/start/assert.h"
+#include "uvm/uvm_page.h"
+
+void usage_count::take()
+{
+    const unsigned inactive_time = pool_inactive_time;
+
+    pool_inactive_time = 0;
+    for (unsigned round = 0; round < 2 * MAXPOOLS; round++)
+        pool_drain(nullptr);
+    pool_inactive_time = inactive_time;
+
+    pools_ = 0;
+    for (const pool &p : pool_head) {
+        KASSERT(pools_ < MAXPOOLS);
+        out_[pools_++] = {&p, p.pr_nout};
+    }
+    processes_ = nprocs;
+    pages_ = uvm_availmem(false) + pool_totalpages();
+}
+
+static bool same(const char *what, unsigned now, unsigned before)
+{
+    if (now != before)
+        printf("%s: %u in use, %u before\n", what, now, before);
+    return now == before;
+}
+
+bool usage_count::same_as(const usage_count &earlier) const
+{
+    bool good = same("processes", processes_, earlier.processes_);
+
+    good &= same("free pages", pages_, earlier.pages_);
+    for (unsigned i = 0; i < pools_; i++)
+        for (unsigned j = 0; j < earlier.pools_; j++)
+            if (out_[i].which == earlier.out_[j].which)
+                good &= same(out_[i].which->pr_wchan, out_[i].items, earlier.out_[j].items);
+    return good;
+}

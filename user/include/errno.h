@@ -1,0 +1,5 @@
+#pragma once
+
+#include "abi/errno.h"
+
+extern "C" int errno;

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "abi/types.h"
+#include <signal.h>
+
+extern "C" {
+ssize_t read(int fd, void *, std::size_t);
+ssize_t write(int fd, const void *, std::size_t);
+int close(int fd);
+int dup(int fd);
+int dup2(int fd, int to);
+
+pid_t fork();
+pid_t getpid();
+pid_t getppid();
+pid_t getpgrp();
+int setpgid(pid_t, pid_t group);
+pid_t setsid();
+[[noreturn]] void _exit(int status) asm("exit");
+
+uid_t getuid();
+int setuid(uid_t);
+}
+
+/* Until a signal has been handled. */
+inline void pause()
+{
+    sigset_t mask;
+    sigprocmask(SIG_BLOCK, nullptr, &mask);
+    sigsuspend(&mask);
+}

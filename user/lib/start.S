@@ -1,0 +1,30 @@
+/*
+ * Where a program begins, and the note by which the kernel knows it as one of its own.
+ *
+ * a0 points to the argument count. Behind it stand the arguments, a null, the environment,
+ * a null, and what the kernel tells about the program (auxiliary vector).
+ */
+#include "arch/mips/mips/asm.h"
+
+    .text
+    .set noreorder
+
+ENTRY(__start)
+    move    $ra, $zero
+    addiu   $sp, $sp, -24
+    move    $t0, $a0
+    lw      $a0, 0($t0)
+    addiu   $a1, $t0, 4
+    sll     $a2, $a0, 2
+    addu    $a2, $a2, $a1
+    jal     main
+    addiu   $a2, $a2, 4
+    j       exit
+    move    $a0, $v0
+END(__start)
+
+    .section .note.quarix.ident, "a", @note
+    .long   7, 4, 1
+    .asciz  "Quarix"
+    .balign 4
+    .long   1000000000          /* the version of the system it was built for */

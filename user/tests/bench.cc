@@ -1,0 +1,44 @@
+/* What the calls cost that programs make most, in instructions. */
+#include "check.h"
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+/* The board's counter moves with every second instruction. */
+static unsigned instructions()
+{
+    unsigned count;
+    asm volatile("rdhwr %0, $2" : "=r"(count));
+    return count * 2;
+}
+
+constexpr int PAGE = 8192;
+constexpr int PAGES = 200;
+static volatile char memory[PAGES * PAGE];
+
+template <class Deed>
+static void measure(const char *what, int rounds, Deed deed)
+{
+    deed(0); /* what is done only once */
+    const unsigned start = instructions();
+    for (int i = 1; i <= rounds; i++)
+        deed(i);
+    print(what, ": ", (instructions() - start) / rounds);
+}
+
+int main()
+{
+    measure("null call", 1000, [](int) { getppid(); });
+    measure("zero-filled page of 8 KiB", PAGES - 1, [](int i) { memory[i * PAGE] = 1; });
+    static int caught = 0;
+    static const pid_t me = getpid();
+    signal(SIGUSR1, [](int) { caught++; });
+    measure("signal to oneself", 1000, [](int) { kill(me, SIGUSR1); });
+    CHECK(caught == 1001);
+    measure("fork, exit, wait", 50, [](int) {
+        if (fork() == 0)
+            _exit(0);
+        wait(nullptr);
+    });
+    return failed_checks != 0;
+}

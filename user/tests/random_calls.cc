@@ -1,0 +1,197 @@
+/*
+ * Every system call with random arguments and with those at the edges, for an hour: the
+ * kernel must refuse what it does not like and go on, and lose nothing on the way.
+ *
+ * The calls are made by processes that are killed after some seconds, with all that they
+ * have started. Most of them have no privileges.
+ */
+#include "abi/syscall.h"
+#include "check.h"
+#include <errno.h>
+#include <initializer_list>
+#include <signal.h>
+#include <string.h>
+#include <sys/wait.h>
+#include <time.h>
+#include <unistd.h>
+
+extern "C" int syscall(int number, ...);
+
+constexpr int PAGE = 8192;
+constexpr int CALLS = 3000;
+constexpr int WAKEUPS = 50; /* while a process makes its calls */
+
+static unsigned state;
+
+static unsigned random_number()
+{
+    state ^= state << 13;
+    state ^= state >> 17;
+    return state ^= state << 5;
+}
+
+static unsigned random_below(unsigned limit)
+{
+    return random_number() % limit;
+}
+
+alignas(PAGE) static unsigned char buffers[4 * PAGE];
+
+/* An address: good ones, ends of memory, the kernel's, and what is not aligned. */
+static unsigned random_address()
+{
+    const unsigned buffer = unsigned(&buffers[random_below(sizeof(buffers) / 4) * 4]);
+
+    switch (random_below(12)) {
+    case 0:
+        return 0;
+    case 1:
+        return buffer + 1 + random_below(3);
+    case 2:
+        return unsigned(&buffers[sizeof(buffers)]) - random_below(64);
+    case 3:
+        return 0x80000000 - random_below(64);
+    case 4:
+        return 0x80000000 + random_below(0x1000000);
+    case 5:
+        return 0xc0000000 + random_below(0x1000000);
+    case 6:
+        return 0xffffffff - random_below(32);
+    case 7:
+        return unsigned(&random_address); /* not writable */
+    default:
+        return buffer;
+    }
+}
+
+static unsigned random_argument()
+{
+    static constexpr unsigned edges[] = {
+        0,  1,       0xffffffff, 0x7fffffff, 0x80000000, 0x80000001, 0x7ffffffe, 63,
+        64, 0x10000, 0x1fff,     0x2000,     0x3fffffff, 0x40000001, 1000000000};
+    switch (random_below(4)) {
+    case 0:
+        return edges[random_below(sizeof(edges) / sizeof(edges[0]))];
+    case 1:
+        return random_below(70);
+    case 2:
+        return random_address();
+    default:
+        return random_below(3) == 0 ? random_number() : random_below(8);
+    }
+}
+
+/* Records that look like something: addresses, small numbers, and zeros in between. */
+static void fill_buffers()
+{
+    unsigned word[4];
+    for (unsigned &w : word)
+        w = random_below(2) ? 0 : random_argument();
+    for (unsigned i = 0; i < 64; i++)
+        memcpy(&buffers[random_below(sizeof(buffers) / 16) * 16], word, sizeof(word));
+}
+
+/* Calls that would end the test and not show a fault. */
+static bool is_left_out(int number, bool privileged)
+{
+    switch (number) {
+    case SYS_syscall: /* would get around what follows */
+    case SYS___syscall:
+        return true;
+    case SYS_exit:
+        return random_below(50) != 0;
+    case SYS_fork:
+    case SYS_vfork:
+    case SYS___vfork14:
+    case SYS___clone:
+        return random_below(20) != 0;
+    case SYS_reboot:
+    case SYS_kill:
+    case SYS_sigqueueinfo:
+        return privileged;
+    case SYS_setuid:
+    case SYS_seteuid:
+    case SYS_setreuid:
+        return privileged; /* the kernel remembers every user it has seen */
+    }
+    return false;
+}
+
+[[noreturn]] static void make_calls(bool privileged)
+{
+    signal(SIGSYS, SIG_IGN);     /* numbers without a call */
+    signal(SIGUSR1, [](int) {}); /* gets the process out of a call that waits */
+    for (int fd : {0, 1, 2})
+        close(fd);
+    if (!privileged && setuid(1000) != 0)
+        _exit(1);
+
+    for (int i = 0; i < CALLS; i++) {
+        const int number = random_below(SYS_NSYSENT + 8);
+        if (is_left_out(number, privileged))
+            continue;
+        if (i % 8 == 0)
+            fill_buffers();
+        unsigned a[8];
+        for (unsigned &argument : a)
+            argument = random_argument();
+        /* The console: reading from it waits for a key, and writing to it hides other output. */
+        if (a[0] < 3 && (number == SYS_read || number == SYS_write || number == SYS_readv ||
+                         number == SYS_writev))
+            continue;
+        syscall(number, a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7]);
+    }
+    _exit(0);
+}
+
+static void collect_all()
+{
+    kill(-1, SIGKILL);
+    while (wait(nullptr) > 0) {
+    }
+}
+
+/* As many processes as there can be. */
+static void fill_process_table()
+{
+    int children = 0;
+    for (pid_t pid; (pid = fork()) >= 0; children++)
+        if (pid == 0)
+            for (;;)
+                pause();
+    CHECK(errno == EAGAIN && children > 100);
+    collect_all();
+}
+
+static void sleep_milliseconds(int length)
+{
+    const timespec time = {length / 1000, length % 1000 * 1000000};
+    nanosleep(&time, nullptr);
+}
+
+int main(int, char **argv)
+{
+    const int minutes = argv[1][0] == '1' ? 1 : 60;
+    timespec start, now;
+    int processes = 0;
+
+    fill_process_table();
+    clock_gettime(CLOCK_MONOTONIC, &start);
+    do {
+        const pid_t pid = fork();
+        CHECK(pid >= 0);
+        if (pid == 0) {
+            state = 0x9e3779b9u * (processes + 1);
+            make_calls(processes % 8 == 0);
+        }
+        processes++;
+        for (int i = 0; i < WAKEUPS; i++) {
+            sleep_milliseconds(30);
+            kill(pid, SIGUSR1);
+        }
+        collect_all();
+        clock_gettime(CLOCK_MONOTONIC, &now);
+    } while (now.tv_sec - start.tv_sec < minutes * 60);
+    print(processes, " processes");
+    return failed_checks != 0;
+}
