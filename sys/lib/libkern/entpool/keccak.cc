@@ -20,30 +20,41 @@ static constexpr int offsets[25] = {
     18, 2,  61, 56, 14, /* y = 4 */
 };
 
-void _quarix_keccakf1600(std::uint64_t a[25])
+/*
+ * One round, from one copy of the state to another. It makes the new lanes row by row: the five
+ * that a row mixes, and the parities, are what registers can hold.
+ */
+[[gnu::noinline]] static void mix(const std::uint64_t *__restrict from,
+                                  std::uint64_t *__restrict to, std::uint64_t round_constant)
 {
-    std::uint64_t b[25], c[5];
+    std::uint64_t columns[5], parity[5], row[5];
 
-    for (std::uint64_t round_constant : round_constants) {
 #pragma GCC unroll 5
-        for (unsigned x = 0; x < 5; x++)
-            c[x] = a[x] ^ a[x + 5] ^ a[x + 10] ^ a[x + 15] ^ a[x + 20];
+    for (unsigned x = 0; x < 5; x++)
+        columns[x] = from[x] ^ from[x + 5] ^ from[x + 10] ^ from[x + 15] ^ from[x + 20];
+#pragma GCC unroll 5
+    for (unsigned x = 0; x < 5; x++)
+        parity[x] = columns[(x + 4) % 5] ^ std::rotl(columns[(x + 1) % 5], 1);
 
+#pragma GCC unroll 5
+    for (unsigned y = 0; y < 5; y++) {
 #pragma GCC unroll 5
         for (unsigned x = 0; x < 5; x++) {
-            std::uint64_t parity = c[(x + 4) % 5] ^ std::rotl(c[(x + 1) % 5], 1);
-#pragma GCC unroll 5
-            for (unsigned y = 0; y < 5; y++)
-                b[y + 5 * ((2 * x + 3 * y) % 5)] =
-                    std::rotl(a[x + 5 * y] ^ parity, offsets[x + 5 * y]);
+            unsigned column = (x + 3 * y) % 5, lane = column + 5 * x;
+            row[x] = std::rotl(from[lane] ^ parity[column], offsets[lane]);
         }
+#pragma GCC unroll 5
+        for (unsigned x = 0; x < 5; x++)
+            to[x + 5 * y] = row[x] ^ (~row[(x + 1) % 5] & row[(x + 2) % 5]);
+    }
+    to[0] ^= round_constant;
+}
 
-#pragma GCC unroll 5
-        for (unsigned y = 0; y < 25; y += 5) {
-#pragma GCC unroll 5
-            for (unsigned x = 0; x < 5; x++)
-                a[y + x] = b[y + x] ^ (~b[y + (x + 1) % 5] & b[y + (x + 2) % 5]);
-        }
-        a[0] ^= round_constant;
+void _quarix_keccakf1600(std::uint64_t lanes[25])
+{
+    std::uint64_t other[25];
+    for (unsigned round = 0; round < 24; round += 2) {
+        mix(lanes, other, round_constants[round]);
+        mix(other, lanes, round_constants[round + 1]);
     }
 }
