@@ -188,8 +188,14 @@ KTEST(kernel_memory_runs_out_and_comes_back)
             while (n < 200 && (got[n] = uvm_km_alloc(kernel_map, length, 0, kind)) != 0)
                 n++;
             KCHECK(n > 10 && n < 200);
-            if (kind & UVM_KMF_WIRED)
-                KCHECK_EQ(*reinterpret_cast<int *>(got[n - 1]), 0);
+            /* The pages of pageable memory come now. */
+            for (unsigned i = 0; i < n && !(kind & UVM_KMF_VAONLY); i++) {
+                auto *word = reinterpret_cast<volatile unsigned *>(got[i]);
+                KCHECK_EQ(*word, 0);
+                *word = i + 1;
+            }
+            for (unsigned i = 0; i < n && !(kind & UVM_KMF_VAONLY); i++)
+                KCHECK_EQ(*reinterpret_cast<volatile unsigned *>(got[i]), i + 1);
             while (n > 0)
                 uvm_km_free(kernel_map, got[--n], length, kind & UVM_KMF_TYPEMASK);
         }
