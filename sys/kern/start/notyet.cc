@@ -7,6 +7,7 @@
 #include "arch/mips/atheros/platform.h"
 #include "arch/mips/mips/trap.h"
 #include "ddb/ddb.h"
+#include "kern/alloc/pool.h"
 #include "kern/buffer/buf.h"
 #include "kern/descriptor/filedesc.h"
 #include "kern/descriptor/proc_events.h"
@@ -21,8 +22,10 @@
 #include "kern/process/kthread.h"
 #include "kern/process/lwpctl.h"
 #include "kern/sched/cpu.h"
+#include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/start/default_entries.h"
+#include "kern/start/start.h"
 #include "kern/start/steps.h"
 #include "kern/time/ntp.h"
 #include "kern/time/profclock.h"
@@ -233,8 +236,17 @@ void uvm_pageout(void *) { kthread_exit(0); }
 void sched_sync(void *) { kthread_exit(0); }
 constinit volatile unsigned uvm_extrapages = 0;
 void uvm_kick_pdaemon() {}
-void uvm_wait(const char *) { panic("out of memory before the pagedaemon thread exists"); }
 bool uvm_reclaimable() { return false; }
+
+/* Nobody looks for memory, but some may come back, and pools keep what they do not need. */
+void uvm_wait(const char *wmesg)
+{
+    if (cold)
+        panic("out of memory before the pagedaemon thread exists");
+    pool_drain(nullptr);
+    kpause(wmesg, false, 1, nullptr);
+}
+
 void uvm_pageout_done(int) { panic("uvm_pageout_done"); }
 krwlock *uvmpd_trylockowner(vm_page *) { panic("uvmpd_trylockowner"); }
 bool uvmpd_dropswap(vm_page *) { panic("uvmpd_dropswap"); }
