@@ -40,6 +40,7 @@
 #include "machine/machdep.h"
 #include "secmodel/orq44/orq44.h"
 #include "secmodel/suser/suser.h"
+#include "uvm/uvm.h"
 #include "uvm/uvm_device.h"
 #include "uvm/uvm_loan.h"
 #include "uvm/uvm_pdaemon.h"
@@ -231,22 +232,27 @@ int sys_execve(lwp *, const sys_execve_args *, register_t *) { return ENOSYS; }
 int vmcmd_map_pagedvn(lwp *, vmcmd *) { return ENODEV; }
 int elf32_load_interp(lwp *, exec_image *, const char *, elf_exec_args *, vaddr_t) { return ENOENT; }
 
-/* Memory: nothing is paged out or written back, so the daemons for it end at once. */
-void uvm_pageout(void *) { kthread_exit(0); }
-void sched_sync(void *) { kthread_exit(0); }
-constinit volatile unsigned uvm_extrapages = 0;
-void uvm_kick_pdaemon() {}
-bool uvm_reclaimable() { return false; }
+/* Memory: nothing is paged out or written back, but pools give back what they do not need. */
+void uvm_pageout(void *)
+{
+    for (;;) {
+        tsleep(&uvm.pagedaemon, PVM, "pgdaemon", 0);
+        pool_drain(nullptr);
+    }
+}
 
-/* Nobody looks for memory, but some may come back, and pools keep what they do not need. */
 void uvm_wait(const char *wmesg)
 {
     if (cold)
         panic("out of memory before the pagedaemon thread exists");
-    pool_drain(nullptr);
+    wakeup(&uvm.pagedaemon);
     kpause(wmesg, false, 1, nullptr);
 }
 
+void sched_sync(void *) { kthread_exit(0); }
+constinit volatile unsigned uvm_extrapages = 0;
+void uvm_kick_pdaemon() {}
+bool uvm_reclaimable() { return false; }
 void uvm_pageout_done(int) { panic("uvm_pageout_done"); }
 krwlock *uvmpd_trylockowner(vm_page *) { panic("uvmpd_trylockowner"); }
 bool uvmpd_dropswap(vm_page *) { panic("uvmpd_dropswap"); }
