@@ -7,7 +7,7 @@ Runs a kernel image on a simulated router board, with its console on this termin
 
 Options:
   --board ri120|rb433uah  the board; otherwise the image's name tells
-  --memory 64|128         MiB of RAM
+  --memory 64|128         MiB of RAM; an RB433UAH always has 128
   --limit N               stop after N instructions, idle cycles included
   --seed N                seed of everything random; the same seed gives the same run
   --reboots N             when the kernel resets the board, boot again, up to N times,

@@ -25,6 +25,9 @@ static const board_model &model_of(const options &o)
     std::string_view name = o.board;
     if (name.empty())
         name = o.image.find("RB433UAH") == o.image.npos ? "ri120" : "rb433uah";
+    /* Its kernel knows, and does not ask the memory controller. */
+    if (name == "rb433uah" && o.memory_mib == 64)
+        throw std::runtime_error("--memory 64: an RB433UAH has 128 MiB");
     return *find_model(name);
 }
 

@@ -1,11 +1,13 @@
 /*
- * What page faults cost, in cycles, without the exception around them; the figures that count
- * come from the image `quarix-RI120-bench`.
+ * What page faults cost, in cycles, without the exception around them, and finding a page; the
+ * figures that count come from the image `quarix-RI120-bench`.
  */
 #include "kern/print/printf.h"
 #include "kern/test/ktest.h"
 #include "kern/test/user_memory.h"
 #include "machine/cpu_counter.h"
+#include "uvm/uvm_aobj.h"
+#include <array>
 
 static constexpr unsigned PAGES = 512;
 static constexpr vaddr_t BASE = 0x10000000;
@@ -52,4 +54,31 @@ KTEST(page_faults)
     printf("read of a page after fork: %u cycles\n", read);
     printf("write to a page after fork: %u cycles, %u when the child is gone\n", copy, own);
     printf("fork of %u pages: %u cycles; end of the child: %u\n", PAGES, fork, end);
+}
+
+KTEST(page_lookups)
+{
+    uvm_object *object = uao_create(PAGES * PAGE_SIZE, 0);
+    std::array<vm_page *, PAGES / 8> pages;
+    unsigned found = 0;
+
+    rw_enter(object->vmobjlock, RW_WRITER);
+    for (unsigned i = 0; i < pages.size(); i++)
+        pages[i] = uvm_pagealloc(object, ptoa(i * 8), nullptr, 0);
+    std::uint32_t start = cpu_counter32();
+    for (unsigned i = 0; i < PAGES; i++)
+        found += uvm_pagelookup(object, ptoa(i)) != nullptr;
+    const unsigned by_offset = cycles_since(start) / PAGES;
+    start = cpu_counter32();
+    for (unsigned i = 0; i < PAGES; i++) {
+        vm_page *pg = pages[i % pages.size()];
+        found += uvm_phys_to_vm_page(uvm_vm_page_to_phys(pg)) == pg;
+    }
+    const unsigned by_address = cycles_since(start) / PAGES;
+    KCHECK_EQ(found, pages.size() + PAGES);
+    for (vm_page *pg : pages)
+        uvm_pagefree(pg);
+    rw_exit(object->vmobjlock);
+    uao_detach(object);
+    printf("page of an object: %u cycles; page at a physical address: %u\n", by_offset, by_address);
 }

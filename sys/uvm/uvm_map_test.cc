@@ -1,6 +1,9 @@
 #include "abi/errno.h"
+#include "kern/process/kthread.h"
+#include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "kern/test/pages.h"
+#include "kern/time/ticks.h"
 #include "uvm/uvm.h"
 #include "uvm/uvm_km.h"
 #include "uvm/uvm_map_impl.h"
@@ -9,6 +12,7 @@
 static constexpr vaddr_t BASE = 0x10000;
 static constexpr unsigned PAGES = 96;
 static constexpr vaddr_t TOP = BASE + PAGES * PAGE_SIZE;
+static constexpr unsigned COLORS = 4;
 
 static constexpr uvm_flag_t attributes(vm_prot_t prot, uvm_flag_t flags = 0)
 {
@@ -38,11 +42,11 @@ struct modelled_map {
     }
 
     /* The first place from the hint on, in the map's direction; PAGES: none. */
-    unsigned place(unsigned hint, unsigned count, unsigned align) const
+    unsigned place(unsigned hint, unsigned count, unsigned align, unsigned color) const
     {
         const bool topdown = map->flags & VM_MAP_DOWNWARD;
         for (int at = int(hint); at >= 0 && at < int(PAGES); at += topdown ? -1 : 1)
-            if ((BASE / PAGE_SIZE + at) % align == 0 && is_free(at, count))
+            if ((BASE / PAGE_SIZE + at) % align == color && is_free(at, count))
                 return at;
         return PAGES;
     }
@@ -52,19 +56,22 @@ struct modelled_map {
         static constexpr vm_prot_t kinds[] = {VM_PROT_READ, VM_PROT_READ | VM_PROT_WRITE};
         const vm_prot_t kind = kinds[ktest_random() % 2];
         const unsigned hint = ktest_random() % PAGES, count = 1 + ktest_random() % 8;
-        const unsigned align = how ? 1 : 1u << ktest_random() % 4;
+        const bool colored = how & UVM_FLAG_COLORMATCH;
+        const unsigned align = colored ? COLORS : how ? 1 : 1u << ktest_random() % 4;
+        const unsigned color = colored ? ktest_random() % COLORS : 0;
+        const vsize_t wish = colored ? color : how ? 0 : align * PAGE_SIZE;
         vaddr_t address = BASE + hint * PAGE_SIZE;
 
         unsigned wanted = hint;
         if ((how & UVM_FLAG_FIXED) == 0)
-            wanted = place(hint, count, align);
+            wanted = place(hint, count, align, color);
         else if (hint + count > PAGES || ((how & UVM_FLAG_UNMAP) == 0 && !is_free(hint, count)))
             wanted = PAGES;
         if ((how & UVM_FLAG_UNMAP) && wanted == PAGES)
             return; /* the caller keeps to the map */
 
-        int error = uvm_map(map, &address, count * PAGE_SIZE, nullptr, UVM_UNKNOWN_OFFSET,
-                            align == 1 ? 0 : align * PAGE_SIZE, attributes(kind, how));
+        int error = uvm_map(map, &address, count * PAGE_SIZE, nullptr, UVM_UNKNOWN_OFFSET, wish,
+                            attributes(kind, how));
         KCHECK_EQ(error, wanted == PAGES ? int{ENOMEM} : 0);
         if (error)
             return;
@@ -101,10 +108,11 @@ struct modelled_map {
 
 KTEST(map_agrees_with_a_table_of_pages)
 {
+    uvm_page_recolor(COLORS);
     for (bool topdown : {false, true}) {
         modelled_map m(topdown);
         for (int round = 0; round < 3000; round++) {
-            switch (ktest_random() % 6) {
+            switch (ktest_random() % 7) {
             case 0:
             case 1:
                 m.add(0);
@@ -114,6 +122,9 @@ KTEST(map_agrees_with_a_table_of_pages)
                 break;
             case 3:
                 m.add(UVM_FLAG_FIXED | UVM_FLAG_UNMAP);
+                break;
+            case 4:
+                m.add(UVM_FLAG_COLORMATCH);
                 break;
             default:
                 m.remove();
@@ -142,6 +153,57 @@ KTEST(alike_neighbours_become_one_entry)
                   0);
         KCHECK_EQ(m.map->nentries, step.entries);
     }
+}
+
+static void map_a_page(void *argument)
+{
+    vaddr_t address = BASE;
+    KCHECK_EQ(uvm_map(static_cast<vm_map *>(argument), &address, PAGE_SIZE, nullptr,
+                      UVM_UNKNOWN_OFFSET, 0, attributes(VM_PROT_READ, UVM_FLAG_WAITVA)),
+              0);
+    kthread_exit(0);
+}
+
+static lwp *start_mapping(vm_map *map)
+{
+    lwp *l = nullptr;
+    KCHECK_EQ(kthread_create(PRI_NONE, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr, map_a_page, map,
+                             &l, "mapper"),
+              0);
+    kpause("test", false, 2, nullptr);
+    return l;
+}
+
+KTEST(who_waits_for_a_map_is_woken)
+{
+    modelled_map m(false);
+    vaddr_t address = BASE;
+
+    /* For addresses: without the wake-up it would look again after a second. */
+    KCHECK_EQ(uvm_map(m.map, &address, TOP - BASE, nullptr, UVM_UNKNOWN_OFFSET, 0,
+                      attributes(VM_PROT_ALL)),
+              0);
+    lwp *l = start_mapping(m.map);
+    KCHECK(m.map->flags & VM_MAP_VAWAIT);
+    unsigned start = getticks();
+    uvm_unmap1(m.map, TOP - PAGE_SIZE, TOP, 0);
+    kthread_join(l);
+    KCHECK(getticks() - start < unsigned(hz) / 2);
+    KCHECK_EQ(m.map->nentries, 2);
+    uvm_unmap1(m.map, BASE, TOP, 0);
+
+    /* For the end of a long operation, whose thread may change the map itself. */
+    vm_map_lock(m.map);
+    vm_map_busy(m.map);
+    vm_map_unlock(m.map);
+    l = start_mapping(m.map);
+    KCHECK_EQ(m.map->nentries, 0);
+    KCHECK(!vm_map_lock_try(m.map));
+    vm_map_lock(m.map);
+    vm_map_unbusy(m.map);
+    vm_map_unlock(m.map);
+    kthread_join(l);
+    KCHECK_EQ(m.map->nentries, 1);
 }
 
 KTEST(reserved_range_takes_a_submap_or_a_chain)
@@ -188,8 +250,14 @@ KTEST(kernel_memory_runs_out_and_comes_back)
             while (n < 200 && (got[n] = uvm_km_alloc(kernel_map, length, 0, kind)) != 0)
                 n++;
             KCHECK(n > 10 && n < 200);
-            if (kind & UVM_KMF_WIRED)
-                KCHECK_EQ(*reinterpret_cast<int *>(got[n - 1]), 0);
+            /* The pages of pageable memory come now. */
+            for (unsigned i = 0; i < n && !(kind & UVM_KMF_VAONLY); i++) {
+                auto *word = reinterpret_cast<volatile unsigned *>(got[i]);
+                KCHECK_EQ(*word, 0);
+                *word = i + 1;
+            }
+            for (unsigned i = 0; i < n && !(kind & UVM_KMF_VAONLY); i++)
+                KCHECK_EQ(*reinterpret_cast<volatile unsigned *>(got[i]), i + 1);
             while (n > 0)
                 uvm_km_free(kernel_map, got[--n], length, kind & UVM_KMF_TYPEMASK);
         }

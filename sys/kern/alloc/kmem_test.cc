@@ -1,5 +1,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool_impl.h"
+#include "kern/process/kthread.h"
+#include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "kern/test/pages.h"
 #include <initializer_list>
@@ -104,6 +106,34 @@ KTEST(all_memory_comes_back_after_exhaustion)
         }
     }
     pool_inactive_time = 10;
+}
+
+static constinit bool scarce = false;
+static constinit void *awaited = nullptr;
+
+static void await_memory(void *)
+{
+    while (!scarce)
+        kpause("scarce", false, 1, nullptr);
+    awaited = kmem_alloc(64 * PAGE_SIZE, KM_SLEEP);
+    kthread_exit(0);
+}
+
+KTEST(who_may_sleep_waits_until_memory_comes_back)
+{
+    lwp *l;
+    KREQUIRE(kthread_create(PRI_NONE, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr, await_memory,
+                            nullptr, &l, "waiter") == 0);
+    settled_free_pages();
+    {
+        page_hog hog(32);
+        scarce = true;
+        kpause("test", false, 5, nullptr);
+        KCHECK_EQ(awaited, nullptr);
+    }
+    kthread_join(l);
+    KREQUIRE(awaited);
+    kmem_free(awaited, 64 * PAGE_SIZE);
 }
 
 KTEST(strings_and_buffers)

@@ -121,8 +121,7 @@ static void get_and_put_at_random(pool *p, unsigned pages)
             item = items[--out];
         }
         KCHECK_EQ(p->pr_nout, out);
-        if (step % 16 == 0)
-            check_pool(*p);
+        check_pool(*p);
     }
     while (out > 0)
         pool_put(p, items[--out]);

@@ -108,8 +108,7 @@ KTEST(random_requests_agree_with_a_row_of_flags)
                 taken[r.first + i] = false;
             r = ranges[--out];
         }
-        if (step % 8 == 0)
-            check_arena(vm);
+        check_arena(vm);
     }
     vmem_xfreeall(vm);
     KCHECK_EQ(vmem_size(vm, VMEM_ALLOC), 0);

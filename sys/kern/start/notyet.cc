@@ -12,6 +12,7 @@
 #include "crypto/chacha/chacha.h"
 #include "crypto/nist_hash_drbg/nist_hash_drbg.h"
 #include "ddb/ddb.h"
+#include "kern/alloc/pool.h"
 #include "kern/buffer/buf.h"
 #include "kern/descriptor/filedesc.h"
 #include "kern/descriptor/proc_events.h"
@@ -26,8 +27,10 @@
 #include "kern/process/kthread.h"
 #include "kern/process/lwpctl.h"
 #include "kern/sched/cpu.h"
+#include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/start/default_entries.h"
+#include "kern/start/start.h"
 #include "kern/start/steps.h"
 #include "kern/time/ntp.h"
 #include "kern/time/profclock.h"
@@ -43,6 +46,7 @@
 #include "machine/machdep.h"
 #include "secmodel/orq44/orq44.h"
 #include "secmodel/suser/suser.h"
+#include "uvm/uvm.h"
 #include "uvm/uvm_device.h"
 #include "uvm/uvm_loan.h"
 #include "uvm/uvm_pdaemon.h"
@@ -253,12 +257,26 @@ int sys_execve(lwp *, const sys_execve_args *, register_t *) { return ENOSYS; }
 int vmcmd_map_pagedvn(lwp *, vmcmd *) { return ENODEV; }
 int elf32_load_interp(lwp *, exec_image *, const char *, elf_exec_args *, vaddr_t) { return ENOENT; }
 
-/* Memory: nothing is paged out or written back, so the daemons for it end at once. */
-void uvm_pageout(void *) { kthread_exit(0); }
+/* Memory: nothing is paged out or written back, but pools give back what they do not need. */
+void uvm_pageout(void *)
+{
+    for (;;) {
+        tsleep(&uvm.pagedaemon, PVM, "pgdaemon", 0);
+        pool_drain(nullptr);
+    }
+}
+
+void uvm_wait(const char *wmesg)
+{
+    if (cold)
+        panic("out of memory before the pagedaemon thread exists");
+    wakeup(&uvm.pagedaemon);
+    kpause(wmesg, false, 1, nullptr);
+}
+
 void sched_sync(void *) { kthread_exit(0); }
 constinit volatile unsigned uvm_extrapages = 0;
 void uvm_kick_pdaemon() {}
-void uvm_wait(const char *) { panic("out of memory before the pagedaemon thread exists"); }
 bool uvm_reclaimable() { return false; }
 void uvm_pageout_done(int) { panic("uvm_pageout_done"); }
 krwlock *uvmpd_trylockowner(vm_page *) { panic("uvmpd_trylockowner"); }

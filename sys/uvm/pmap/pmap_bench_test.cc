@@ -2,6 +2,7 @@
  * What a page fault, a switch of address spaces and a TLB miss cost here, in cycles; the
  * figures that count come from the image `quarix-RI120-bench`.
  */
+#include "arch/mips/mips/tlb.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
@@ -11,7 +12,7 @@
 #include <initializer_list>
 
 static constexpr unsigned ROUNDS = 1024;
-static constexpr unsigned MAPPED = 64; /* more than the TLB holds */
+static constexpr unsigned MAPPED = 16; /* what every TLB has room for */
 static constexpr vaddr_t VA = 0x10000000;
 
 template <class Operation>
@@ -22,6 +23,21 @@ static void measure(const char *what, Operation operation)
         operation(VA + i % MAPPED * PAGE_SIZE);
     std::uint32_t counts = cpu_counter32() - start;
     printf("%s: %u cycles\n", what, counts * CYCLES_PER_COUNT / ROUNDS);
+}
+
+/* Pages that were not used since the TLB was emptied; the load itself is a small part of it. */
+static void measure_refill()
+{
+    std::uint32_t counts = 0;
+
+    for (unsigned i = 0; i < ROUNDS; i += MAPPED) {
+        tlb_invalidate_all();
+        std::uint32_t start = cpu_counter32();
+        for (vaddr_t va = VA; va < VA + MAPPED * PAGE_SIZE; va += PAGE_SIZE)
+            *reinterpret_cast<volatile int *>(va);
+        counts += cpu_counter32() - start;
+    }
+    printf("load with a TLB refill: %u cycles\n", counts * CYCLES_PER_COUNT / ROUNDS);
 }
 
 KTEST(mappings)
@@ -51,8 +67,7 @@ KTEST(mappings)
     });
     for (vaddr_t va = VA; va < VA + MAPPED * PAGE_SIZE; va += PAGE_SIZE)
         pmap_enter(map, va, pa, VM_PROT_READ, 0);
-    measure("load, often with a TLB miss",
-            [](vaddr_t va) { *reinterpret_cast<volatile int *>(va); });
+    measure_refill();
     measure("deactivate and activate", [](vaddr_t) {
         pmap_deactivate(curlwp);
         pmap_activate(curlwp);

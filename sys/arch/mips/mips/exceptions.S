@@ -91,11 +91,10 @@ END(cache_error_vector)
 ENTRY(general_exception_vector)
     mfc0    $k0, C0_CAUSE
     mfc0    $k1, C0_STATUS
-    andi    $k0, $k0, CAUSE_CODE
     srl     $k1, $k1, SR_USER_BIT
-    ins     $k0, $k1, 7, 1
+    ins     $k0, $k1, 7, 1                  /* behind the code, which starts at bit 2 */
     lui     $k1, %hi(mips32r2_excpt_sw)
-    addu    $k1, $k1, $k0
+    ins     $k1, $k0, 0, 8
     lw      $k0, %lo(mips32r2_excpt_sw)($k1)
     lui     $k1, %hi(cpu_info_store + CI_CURLWP)
     jr      $k0
