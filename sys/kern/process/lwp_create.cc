@@ -247,10 +247,7 @@ int lwp_create(lwp *creator, proc *p, void *uarea, unsigned flags, void *stack,
         return error;
     l->l_proc = p;
     l->l_class = sched_class;
-    if (proc_alloc_lwpid(p, l) == -1) {
-        pool_cache_put(lwp_cache, l);
-        return EAGAIN;
-    }
+    proc_alloc_lwpid(p, l);
     inherit(l, creator, flags);
     *created = l;
 

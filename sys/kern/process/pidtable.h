@@ -22,7 +22,7 @@ extern pserialize *proc_psz;
 /* A new process in SIDL that has its number. Takes proc_lock, as the next two do. */
 proc *proc_alloc();
 void proc_free_mem(proc *);
-int proc_alloc_lwpid(proc *, lwp *); /* -1: none left */
+int proc_alloc_lwpid(proc *, lwp *); /* gives the thread its number */
 
 /* With proc_lock held. */
 pid_t proc_alloc_pid(proc *);

@@ -2,7 +2,8 @@
  * Kernel tests. They stand beside the code they test, in `<subject>_test.cc`, and are
  * linked only into the test image: the real kernel, booted on the simulated board.
  * All tests of a file are one group, named after the file; the runner starts the image
- * once a group, types the group's name at the prompt and reads the result.
+ * once a group, types the group's name at the prompt and reads the result. The name of a test
+ * runs that test alone.
  *
  *     KTEST(removed_element_is_marked)
  *     {

@@ -17,7 +17,12 @@ static int process_time(pid_t pid, timespec *used)
     proc *p = pid == 0 ? curlwp->l_proc : proc_find(pid);
     if (!p)
         return ESRCH;
-    const std::uint64_t ticks = p->p_uticks + p->p_sticks + p->p_iticks;
+    std::uint64_t ticks;
+    {
+        /* The clock's interrupt must not count between the halves of a number. */
+        mutex_spin_guard statistics(p->p_stmutex);
+        ticks = p->p_uticks + p->p_sticks + p->p_iticks;
+    }
     *used = {time_t(ticks / hz), std::int32_t(ticks % hz * NS_PER_SECOND / hz)};
     return kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_TRACE, p,
                                    KAUTH_ARG(KAUTH_REQ_PROCESS_CPUTIME), nullptr, nullptr);

@@ -104,7 +104,7 @@ static std::uint32_t counts_since(const time_snapshot &then)
 }
 
 /* Whole seconds too: ticks may have stayed away for a while. */
-static void add_counts(bintime *to, std::uint64_t scale, std::uint32_t counts)
+static inline void add_counts(bintime *to, std::uint64_t scale, std::uint32_t counts)
 {
     const std::uint64_t low = (scale & 0xffffffff) * counts;
     const std::uint64_t high = (scale >> 32) * counts + (low >> 32);
@@ -124,10 +124,12 @@ static inline void read_counter(bintime *now)
     if (outer == 0)
         l->l_tcgen = timecounter_removals;
     read_time([=](const time_snapshot &then) {
-        *now = then.th_offset;
-        add_counts(now, then.th_scale, counts_since(then));
+        const std::uint32_t counts = counts_since(then);
+        bintime time = then.th_offset;
+        add_counts(&time, then.th_scale, counts);
         if (time_of_day)
-            bintime_add(now, &timebasebin);
+            bintime_add(&time, &timebasebin);
+        *now = time;
     });
     l->l_tcgen = outer;
 }
