@@ -8,7 +8,7 @@
 #include "uvm/uvm_glue.h"
 
 static constinit kmutex kthread_lock = {};
-static constinit kcondvar kthread_cv = {};
+static constinit kcondvar kthread_cv = {};       /* joins wait here */
 static constinit lwp *kthread_jtarget = nullptr; /* who is being joined */
 
 void kthread_sysinit()
@@ -94,8 +94,10 @@ void kthread_exit(int code)
 
     if (l->l_pflag & LP_MUSTJOIN) {
         mutex_guard guard(kthread_lock);
+        /* Each on its own, or a crowd that ends would wake up as a whole for every join. */
+        cv_init(&l->l_waitcv, "kthrwait");
         while (kthread_jtarget != l)
-            cv_wait(&kthread_cv, &kthread_lock);
+            cv_wait(&l->l_waitcv, &kthread_lock);
         kthread_jtarget = nullptr;
         cv_broadcast(&kthread_cv);
     }
@@ -112,7 +114,7 @@ int kthread_join(lwp *l)
     while (kthread_jtarget)
         cv_wait(&kthread_cv, &kthread_lock);
     kthread_jtarget = l;
-    cv_broadcast(&kthread_cv);
+    cv_signal(&l->l_waitcv);
     while (kthread_jtarget == l)
         cv_wait(&kthread_cv, &kthread_lock);
     return 0;

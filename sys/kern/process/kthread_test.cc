@@ -1,25 +1,20 @@
-#include "kern/alloc/pool.h"
 #include "kern/process/kthread.h"
-#include "kern/process/pidtable.h"
 #include "kern/sched/switch.h"
-#include "kern/sync/turnstile.h"
 #include "kern/test/ktest.h"
-#include "uvm/uvm_page.h"
-
-static constexpr int PRI_TEST = PRI_KTHREAD;
+#include "kern/test/usage.h"
 
 static kmutex lock;
 static unsigned counter;
 static unsigned inside;
 
-/* Read and write back with a chance to be switched away in between. */
+/* Read and write back; some are switched away in between, and all others come to wait. */
 static void contend(void *rounds)
 {
     for (auto n = reinterpret_cast<std::uintptr_t>(rounds); n > 0; n--) {
         mutex_enter(&lock);
         KCHECK_EQ(inside++, 0u);
         unsigned before = counter;
-        if (ktest_random() % 4 == 0)
+        if (ktest_random() % 64 == 0)
             yield();
         counter = before + 1;
         inside--;
@@ -30,40 +25,24 @@ static void contend(void *rounds)
     kthread_exit(0);
 }
 
-/* What threads take; once the caches are filled, a crowd that comes and goes takes no more. */
-struct taken {
-    int threads;
-    unsigned turnstiles;
-    int pages;
-};
-
-static taken take_stock()
-{
-    return {proc0.p_nlwps, turnstile_pool.pr_nout, -uvm_availmem(false)};
-}
-
+/* The first crowd fills caches and lets tables grow; the second must leave nothing behind. */
 KTEST(thousand_threads_start_contend_and_leave_nothing)
 {
-    static constexpr unsigned WAVES = 20, THREADS = 50, ROUNDS = 5;
+    static constexpr unsigned THREADS = 1000, ROUNDS = 2;
     static lwp *threads[THREADS];
+    static usage_count usage[2];
 
     mutex_init(&lock, MUTEX_DEFAULT, IPL_NONE);
     counter = 0;
-    taken before = {};
-    for (unsigned wave = 0; wave <= WAVES; wave++) {
+    for (usage_count &after : usage) {
         for (lwp *&l : threads)
-            KREQUIRE(kthread_create(PRI_TEST - int(ktest_random() % 3),
+            KREQUIRE(kthread_create(PRI_KTHREAD - int(ktest_random() % 3),
                                     KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr, contend,
                                     reinterpret_cast<void *>(ROUNDS), &l, "contend") == 0);
         for (lwp *l : threads)
             kthread_join(l);
-        if (wave == 0)
-            before = take_stock();
+        after.take();
     }
-    KCHECK_EQ(counter, (WAVES + 1) * THREADS * ROUNDS);
-
-    const taken after = take_stock();
-    KCHECK_EQ(after.threads, before.threads);
-    KCHECK_EQ(after.turnstiles, before.turnstiles);
-    KCHECK_EQ(after.pages, before.pages);
+    KCHECK_EQ(counter, 2 * THREADS * ROUNDS);
+    KCHECK(usage[1].same_as(usage[0]));
 }

@@ -176,7 +176,7 @@ struct lwp {
     lwpid_t l_waitingfor;
     unsigned l_prflag;
     unsigned l_refcnt;
-    kcondvar l_waitcv; /* a vfork parent waits here */
+    kcondvar l_waitcv; /* a vfork parent waits here, a kernel thread to be joined */
     bool l_vforkwaiting;
     lwpctl *l_lwpctl;
     const struct sysent *l_sysent; /* the system call it is in, or null */

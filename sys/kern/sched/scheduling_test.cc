@@ -1,11 +1,17 @@
 /* Threads that wait for each other, for time and for the CPU. */
 #include "abi/errno.h"
 #include "kern/process/kthread.h"
+#include "kern/process/pidtable.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
-#include "kern/test/ktest.h"
+#include "kern/signal/calls.h"
+#include "kern/signal/pending.h"
+#include "kern/signal/sigacts.h"
+#include "kern/signal/signal.h"
+#include "kern/test/processes.h"
 #include "kern/time/ticks.h"
 #include "machine/cpu_counter.h"
+#include "machine/thread.h"
 #include <initializer_list>
 
 static lwp *start(int priority, int flags, void (*function)(void *), std::uintptr_t argument)
@@ -113,14 +119,10 @@ static void consume(void *rounds)
     kthread_exit(0);
 }
 
-KTEST(no_wakeup_is_lost_to_a_time_out_at_the_same_moment)
-{
-    static constexpr unsigned ROUNDS = 300;
+static constexpr unsigned ROUNDS = 300;
 
-    mutex_init(&lock, MUTEX_DEFAULT, IPL_NONE);
-    full = false;
-    timeouts = wakeups = 0;
-    lwp *l = start(PRI_KTHREAD, 0, consume, ROUNDS);
+static void produce()
+{
     for (unsigned i = 0; i < ROUNDS; i++) {
         approach_tick(ktest_random() % 20000);
         mutex_enter(&lock);
@@ -130,9 +132,83 @@ KTEST(no_wakeup_is_lost_to_a_time_out_at_the_same_moment)
             KCHECK_EQ(mtsleep(&lock, 0, "produce", 0, &lock), 0);
         mutex_exit(&lock);
     }
+}
+
+KTEST(no_wakeup_is_lost_to_a_time_out_at_the_same_moment)
+{
+    mutex_init(&lock, MUTEX_DEFAULT, IPL_NONE);
+    full = false;
+    timeouts = wakeups = 0;
+    lwp *l = start(PRI_KTHREAD, 0, consume, ROUNDS);
+    produce();
     kthread_join(l);
     KCHECK(wakeups > 0);
     KCHECK(timeouts > 0);
+}
+
+static proc *consumer;
+static unsigned interruptions;
+
+/* With every tick, as the timers of programs do it. */
+static void signal_consumer(void *bell)
+{
+    {
+        mutex_guard guard(proc_lock);
+        psignal(consumer, SIGUSR1);
+    }
+    callout_schedule(static_cast<callout *>(bell), 1);
+}
+
+static bool take_signal()
+{
+    proc *p = curlwp->l_proc;
+
+    mutex_guard guard(*p->p_lock);
+    return sigget(&p->p_sigpend, nullptr, SIGUSR1, nullptr) != 0;
+}
+
+static void consume_among_signals(void *)
+{
+    struct sigaction action = {};
+
+    action.sa_handler = reinterpret_cast<void (*)(int)>(0x1000);
+    KCHECK_EQ(sigaction1(curlwp, SIGUSR1, &action, nullptr, 0x2000, SIGTRAMP_SIGINFO), 0);
+    mutex_enter(&lock);
+    for (unsigned i = 0; i < ROUNDS; i++) {
+        while (!full) {
+            const int error = mtsleep(&full, PCATCH, "consume", 0, &lock);
+            KCHECK(error == 0 || (error == EINTR && take_signal()));
+            KCHECK(mutex_owned(&lock));
+            ++(error ? interruptions : wakeups);
+        }
+        full = false;
+        wakeup(&lock);
+    }
+    mutex_exit(&lock);
+    end_process(0);
+}
+
+KTEST(no_wakeup_is_lost_to_a_signal_at_the_same_moment)
+{
+    mutex_init(&lock, MUTEX_DEFAULT, IPL_NONE);
+    full = false;
+    interruptions = wakeups = 0;
+    run_process([] {
+        const pid_t pid = start_process(consume_among_signals);
+        {
+            mutex_guard guard(proc_lock);
+            consumer = proc_find_raw(pid);
+        }
+        callout bell;
+        callout_init(&bell, CALLOUT_MPSAFE);
+        callout_reset(&bell, 1, signal_consumer, &bell);
+        produce();
+        callout_halt(&bell, nullptr);
+        callout_destroy(&bell);
+        KCHECK_EQ(wait_for(P_PID, pid).status, 0);
+    });
+    KCHECK(wakeups > 0);
+    KCHECK(interruptions > 0);
 }
 
 KTEST(pause_takes_its_time)
@@ -145,14 +221,13 @@ KTEST(pause_takes_its_time)
     }
 }
 
-static kcondvar rung;
-static std::uint32_t rang_at;
+static volatile std::uint32_t rang_at;
 
-static void ring(void *)
+/* As a wake-up does, for a thread that is better than the idle one. */
+static void want_cpu(void *)
 {
-    mutex_guard guard(lock);
     rang_at = cpu_counter32();
-    cv_signal(&rung);
+    curcpu()->ci_want_resched = 1;
 }
 
 /*
@@ -165,17 +240,13 @@ KTEST(idle_cpu_never_sleeps_over_a_wakeup)
     static constexpr std::uint32_t SOON = 1000000 / CYCLES_PER_COUNT;
     callout bell;
 
-    mutex_init(&lock, MUTEX_DEFAULT, IPL_SOFTCLOCK);
-    cv_init(&rung, "rung");
+    /* From here to the CPU's sleep it is less than a hundred cycles. */
     callout_init(&bell, CALLOUT_MPSAFE);
-
-    /* From here to the CPU's sleep it is some 2000 cycles; the moment itself takes five. */
-    for (unsigned cycles = 1000; cycles < 3000; cycles += 2) {
-        callout_reset(&bell, 1, ring, nullptr);
+    for (unsigned cycles = 0; cycles < 300; cycles++) {
+        callout_reset(&bell, 1, want_cpu, nullptr);
+        curcpu()->ci_want_resched = 0;
         approach_tick(cycles);
-        mutex_enter(&lock);
-        cv_wait(&rung, &lock);
-        mutex_exit(&lock);
+        cpu_idle();
         KCHECK(cpu_counter32() - rang_at < SOON);
     }
     callout_halt(&bell, nullptr);

@@ -10,10 +10,12 @@
  */
 #include "kern/sched/switch.h"
 #include "abi/lwpctl.h"
+#include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/pcu.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/softint.h"
+#include "kern/start/start.h"
 #include "kern/time/timecounter.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"
@@ -81,6 +83,17 @@ static lwp *choose(cpu_info *ci)
     return next;
 }
 
+/* Whoever wants the mutex next would find it held by a thread that does not run. */
+[[gnu::cold, gnu::noinline]] static void check_held_mutexes(const lwp *l, const cpu_info *ci)
+{
+    if (!panicstr)
+        printf("lwp %p holds the spin mutex %p and goes to sleep for \"%s\"\n", (const void *)l,
+               (const void *)ci->ci_mtx_first, l->l_wchan ? l->l_wmesg : "");
+    KASSERTMSG(ci->ci_mtx_count == -1,
+               "%s: cpu%u: ci_mtx_count (%d) != -1 (block with spin-mutex held)", "mi_switch",
+               ci->ci_data.cpu_index, ci->ci_mtx_count);
+}
+
 /* Both halves, for a thread that does give up the CPU. */
 static void switch_to(lwp *l, lwp *next, cpu_info *ci, bool returning)
 {
@@ -96,9 +109,8 @@ static void switch_to(lwp *l, lwp *next, cpu_info *ci, bool returning)
         l->l_pflag &= ~LP_PREEMPTING;
     }
 
-    KASSERTMSG(ci->ci_mtx_count == -1,
-               "%s: cpu%u: ci_mtx_count (%d) != -1 (block with spin-mutex held)", "mi_switch",
-               ci->ci_data.cpu_index, ci->ci_mtx_count);
+    if (__builtin_expect(ci->ci_mtx_count != -1, 0))
+        check_held_mutexes(l, ci);
     const int level = ci->ci_mtx_oldspl;
     ci->ci_mtx_count = -2;
 

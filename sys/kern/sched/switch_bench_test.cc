@@ -1,14 +1,50 @@
 /*
- * What it costs to change threads and to be woken, in cycles. The figures that count come from
- * the image `quarix-RI120-bench`.
+ * What it costs to take a lock, to change threads and to be woken, in cycles: one for each
+ * instruction. The figures that count come from the image `quarix-RI120-bench`.
  */
 #include "kern/print/printf.h"
 #include "kern/process/kthread.h"
 #include "kern/sched/switch.h"
+#include "kern/sync/rwlock.h"
 #include "kern/test/ktest.h"
 #include "machine/cpu_counter.h"
 
 static constexpr unsigned ROUNDS = 2000;
+
+static kmutex lock;
+
+/* The loop is a small part of what is measured. */
+template <class Pair>
+static void measure_lock(const char *what, Pair enter_and_exit)
+{
+    const std::uint32_t start = cpu_counter32();
+#pragma GCC unroll 10
+    for (unsigned i = 0; i < ROUNDS; i++)
+        enter_and_exit();
+    const std::uint32_t counts = cpu_counter32() - start;
+    printf("%s: %u cycles\n", what, counts * CYCLES_PER_COUNT / ROUNDS);
+}
+
+KTEST(free_locks)
+{
+    krwlock rwlock;
+
+    mutex_init(&lock, MUTEX_DEFAULT, IPL_NONE);
+    measure_lock("enter and exit a free mutex", [] {
+        mutex_enter(&lock);
+        mutex_exit(&lock);
+    });
+    mutex_init(&lock, MUTEX_DEFAULT, IPL_VM);
+    measure_lock("enter and exit a free spin mutex", [] {
+        mutex_spin_enter(&lock);
+        mutex_spin_exit(&lock);
+    });
+    rw_init(&rwlock);
+    measure_lock("enter and exit a free lock as a reader", [&] {
+        rw_enter(&rwlock, RW_READER);
+        rw_exit(&rwlock);
+    });
+}
 
 static void give_way(void *)
 {
@@ -35,7 +71,6 @@ KTEST(context_switch)
     printf("yield to another thread: %u cycles\n", counts * CYCLES_PER_COUNT / done);
 }
 
-static kmutex lock;
 static kcondvar turn;
 static bool ping;
 

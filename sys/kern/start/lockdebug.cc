@@ -11,7 +11,7 @@ static constinit volatile unsigned ld_panic = 0; /* errors seen; only the first 
 static constexpr int SYMBOL_STRATEGY = DB_STGY_ANY | DB_STGY_NUMBER;
 
 void lockdebug_abort(const char *function, std::size_t line, const volatile void *lock,
-                     const lockops *ops, const char *message)
+                     const lockops *ops, const char *message, const void *caller)
 {
     if (atomic_inc_uint_nv(&ld_panic) > 1)
         return;
@@ -26,6 +26,8 @@ void lockdebug_abort(const char *function, std::size_t line, const volatile void
            "current lwp  : %#018lx\n",
            ops->lo_name, function, line, message, symbol, cpu,
            reinterpret_cast<unsigned long>(curlwp));
+    db_symstr(symbol, sizeof(symbol), reinterpret_cast<std::uintptr_t>(caller), SYMBOL_STRATEGY);
+    printf("called from  : %s\n", symbol);
     ops->lo_dump(lock, printf);
     printf("\n");
     panic("lock error: %s: %s,%zu: %s: lock %p cpu %d lwp %p", ops->lo_name, function, line,

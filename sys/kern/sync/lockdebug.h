@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 
 enum lock_kind : int {
     LOCKOPS_SLEEP = 0,
@@ -20,9 +21,13 @@ struct lockops {
 };
 
 extern "C" {
-/* Returns only when an earlier lock error was reported already. */
+/*
+ * `caller` is the address that the function was called from. Returns only when an earlier lock
+ * error was reported already.
+ */
 void lockdebug_abort(const char *function, std::size_t line, const volatile void *lock,
-                     const lockops *, const char *message) __attribute__((cold));
+                     const lockops *, const char *message, const void *caller)
+    __attribute__((cold));
 void lockdebug_lock_print(void *lock, lock_printer);
 void lockdebug_show_all_locks(lock_printer, const char *modifiers);
 void lockdebug_show_lockstats(lock_printer, const char *modifiers);

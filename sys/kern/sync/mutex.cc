@@ -8,9 +8,14 @@
 /* The owner word of a destroyed mutex: looks held, by nobody. */
 static constexpr std::uint32_t MTX_DESTROYED = 0xfffffff0;
 
-#define MUTEX_ABORT(mutex, message) mutex_abort(__func__, __LINE__, mutex, message)
-#define MUTEX_ASSERT(mutex, condition, text)                                                       \
-    (__builtin_expect(!!(condition), 1) ? (void)0 : MUTEX_ABORT(mutex, "assertion failed: " text))
+/* The slow halves report under the name of the operation that jumps to them. */
+#define MUTEX_ABORT_IN(operation, mutex, message)                                                  \
+    mutex_abort(operation, __LINE__, mutex, message, __builtin_return_address(0))
+#define MUTEX_ASSERT_IN(operation, mutex, condition, text)                                         \
+    (__builtin_expect(!!(condition), 1)                                                            \
+         ? (void)0                                                                                 \
+         : MUTEX_ABORT_IN(operation, mutex, "assertion failed: " text))
+#define MUTEX_ASSERT(mutex, condition, text) MUTEX_ASSERT_IN(__func__, mutex, condition, text)
 
 static inline bool is_spin(const kmutex *mtx)
 {
@@ -47,10 +52,11 @@ constinit const syncobj mutex_syncobj = {
 };
 
 [[gnu::cold, gnu::noinline]] static void mutex_abort(const char *function, std::size_t line,
-                                                     const kmutex *mtx, const char *message)
+                                                     const kmutex *mtx, const char *message,
+                                                     const void *caller)
 {
     lockdebug_abort(function, line, mtx,
-                    is_spin(mtx) ? &mutex_spin_lockops : &mutex_adaptive_lockops, message);
+                    is_spin(mtx) ? &mutex_spin_lockops : &mutex_adaptive_lockops, message, caller);
 }
 
 void _mutex_init(kmutex *mtx, int, int ipl, std::uintptr_t)
@@ -79,13 +85,15 @@ void mutex_destroy(kmutex *mtx)
 }
 
 /* The first spin mutex that a CPU takes remembers the level for the last one it releases. */
-static inline void spin_raise(int ipl)
+static inline void spin_raise(const kmutex *mtx)
 {
-    int before = splraise(ipl);
+    int before = splraise(mtx->mtx_ipl);
     cpu_info *ci = curcpu();
 
-    if (ci->ci_mtx_count-- == 0)
+    if (ci->ci_mtx_count-- == 0) {
         ci->ci_mtx_oldspl = before;
+        ci->ci_mtx_first = mtx;
+    }
 }
 
 static inline void spin_lower()
@@ -100,10 +108,10 @@ static inline void spin_lower()
 /* With one CPU, only the caller itself can hold the spin mutex that it finds held. */
 void mutex_spin_retry(kmutex *mtx)
 {
-    MUTEX_ABORT(mtx, "locking against myself");
+    MUTEX_ABORT_IN(__func__, mtx, "locking against myself");
 }
 
-static void enter_adaptive(kmutex *mtx)
+static void wait_and_take(kmutex *mtx, const void *caller)
 {
     const std::uint32_t self = word_of(curlwp);
     std::uint32_t word = mtx->mtx_owner;
@@ -118,11 +126,11 @@ static void enter_adaptive(kmutex *mtx)
         }
         /* The report returns only while the system panics: better go on than sleep for ever. */
         if ((word & MTX_THREAD) == self) {
-            mutex_abort("mutex_vector_enter", __LINE__, mtx, "locking against myself");
+            mutex_abort("mutex_vector_enter", __LINE__, mtx, "locking against myself", caller);
             return;
         }
         if (word == MTX_DESTROYED) {
-            mutex_abort("mutex_vector_enter", __LINE__, mtx, "locking a destroyed mutex");
+            mutex_abort("mutex_vector_enter", __LINE__, mtx, "locking a destroyed mutex", caller);
             return;
         }
 
@@ -141,35 +149,29 @@ static void enter_adaptive(kmutex *mtx)
     }
 }
 
-void mutex_vector_enter(kmutex *mtx)
+[[gnu::noinline]] static void enter_adaptive(kmutex *mtx)
 {
-    if (is_spin(mtx)) {
-        spin_raise(mtx->mtx_ipl);
-        if (atomic_cas_uint(&mtx->mtx_lock, 0, 1) != 0)
-            MUTEX_ABORT(mtx, "locking against myself");
-        membar_enter();
-        return;
-    }
-    MUTEX_ASSERT(mtx, curlwp, "curthread != 0");
-    MUTEX_ASSERT(mtx, !cpu_intr_p(), "!cpu_intr_p()");
+    MUTEX_ASSERT_IN("mutex_vector_enter", mtx, curlwp, "curthread != 0");
+    MUTEX_ASSERT_IN("mutex_vector_enter", mtx, !cpu_intr_p(), "!cpu_intr_p()");
 
     kpreempt_disable();
-    enter_adaptive(mtx);
+    wait_and_take(mtx, __builtin_return_address(0));
     kpreempt_enable();
 }
 
-void mutex_vector_exit(kmutex *mtx)
+/* Most that come here have a spin mutex and do not know it. */
+void mutex_vector_enter(kmutex *mtx)
 {
-    if (is_spin(mtx)) {
-        if (!mtx->mtx_lock)
-            MUTEX_ABORT(mtx, "exiting unheld spin mutex");
-        membar_exit();
-        mtx->mtx_lock = 0;
-        spin_lower();
-        return;
-    }
-    MUTEX_ASSERT(mtx, owner_of(mtx->mtx_owner) == curlwp,
-                 "MUTEX_OWNER(mtx->mtx_owner) == curthread");
+    if (is_spin(mtx))
+        mutex_spin_enter(mtx);
+    else
+        enter_adaptive(mtx);
+}
+
+[[gnu::noinline]] static void exit_adaptive(kmutex *mtx)
+{
+    MUTEX_ASSERT_IN("mutex_vector_exit", mtx, owner_of(mtx->mtx_owner) == curlwp,
+                    "MUTEX_OWNER(mtx->mtx_owner) == curthread");
 
     turnstile *ts = turnstile_lookup(mtx);
     membar_exit();
@@ -180,10 +182,26 @@ void mutex_vector_exit(kmutex *mtx)
         turnstile_exit(mtx);
 }
 
+[[gnu::cold, gnu::noinline]] static void exit_unheld(kmutex *mtx)
+{
+    MUTEX_ABORT_IN("mutex_vector_exit", mtx, "exiting unheld spin mutex");
+    spin_lower();
+}
+
+void mutex_vector_exit(kmutex *mtx)
+{
+    if (!is_spin(mtx))
+        exit_adaptive(mtx);
+    else if (mtx->mtx_lock)
+        mutex_spin_exit(mtx);
+    else
+        exit_unheld(mtx);
+}
+
 int mutex_tryenter(kmutex *mtx)
 {
     if (is_spin(mtx)) {
-        spin_raise(mtx->mtx_ipl);
+        spin_raise(mtx);
         if (atomic_cas_uint(&mtx->mtx_lock, 0, 1) != 0) {
             spin_lower();
             return 0;

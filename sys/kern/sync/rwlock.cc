@@ -22,7 +22,8 @@ enum : std::uint32_t {
 #define RW_ASSERT_IN(operation, lock, condition, text)                                             \
     (__builtin_expect(!!(condition), 1)                                                            \
          ? (void)0                                                                                 \
-         : rw_abort(operation, __LINE__, lock, "assertion failed: " text))
+         : rw_abort(operation, __LINE__, lock, "assertion failed: " text,                          \
+                    __builtin_return_address(0)))
 
 static void rw_dump(const volatile void *lock, lock_printer print)
 {
@@ -43,10 +44,11 @@ constinit const syncobj rw_syncobj = {
 };
 
 [[gnu::cold, gnu::noinline]] static void rw_abort(const char *function, std::size_t line,
-                                                  const krwlock *rw, const char *message)
+                                                  const krwlock *rw, const char *message,
+                                                  const void *caller)
 {
     if (!panicstr)
-        lockdebug_abort(function, line, rw, &rwlock_lockops, message);
+        lockdebug_abort(function, line, rw, &rwlock_lockops, message, caller);
 }
 
 static inline std::uint32_t current_thread()
@@ -57,6 +59,13 @@ static inline std::uint32_t current_thread()
 static inline bool is_writer(const krwlock *rw, const lwp *l)
 {
     return (rw->rw_owner & RW_THREAD) == reinterpret_cast<std::uint32_t>(l);
+}
+
+/* What the current thread's hold is in the word. */
+static inline std::uint32_t holding(std::uint32_t owner)
+{
+    return owner & RW_WRITE_LOCKED ? current_thread() | RW_WRITE_LOCKED
+                                   : std::uint32_t{RW_READ_INCR};
 }
 
 /* What the two operations add to the word, wait for, announce and sleep on. */
@@ -75,10 +84,11 @@ static inline rw_request request_for(krw_t op)
             RW_HAS_WAITERS | RW_WRITE_WANTED, TS_WRITER_Q};
 }
 
-#define RW_CHECK_HELD(rw, op)                                                                      \
-    RW_ASSERT(rw, (op) == RW_READER ? ((rw)->rw_owner & RW_THREAD) != 0 : is_writer(rw, curlwp),   \
-              "(op != RW_READER && RW_OWNER(rw) == curthread) || "                                 \
-              "(op == RW_READER && RW_COUNT(rw) != 0)")
+#define RW_CHECK_HELD(operation, rw, op)                                                           \
+    RW_ASSERT_IN(operation, rw,                                                                    \
+                 (op) == RW_READER ? ((rw)->rw_owner & RW_THREAD) != 0 : is_writer(rw, curlwp),    \
+                 "(op != RW_READER && RW_OWNER(rw) == curthread) || "                              \
+                 "(op == RW_READER && RW_COUNT(rw) != 0)")
 
 void _rw_init(krwlock *rw, std::uintptr_t)
 {
@@ -109,11 +119,6 @@ void rw_destroy(krwlock *rw)
             owner = found;
             continue;
         }
-        /* The report returns only while the system panics. */
-        if ((owner & RW_THREAD) == current_thread()) {
-            rw_abort("rw_vector_enter", __LINE__, rw, "locking against myself");
-            return;
-        }
 
         turnstile *ts = turnstile_lookup(rw);
         owner = rw->rw_owner;
@@ -136,23 +141,35 @@ void rw_destroy(krwlock *rw)
     }
 }
 
+[[gnu::noinline]] static void rw_enter_slowly(krwlock *rw, krw_t op)
+{
+    RW_ASSERT_IN("rw_vector_enter", rw, !cpu_intr_p(), "!cpu_intr_p()");
+    RW_ASSERT_IN("rw_vector_enter", rw, curlwp, "curthread != 0");
+    RW_ASSERT_IN("rw_vector_enter", rw, op == RW_READER || op == RW_WRITER, "op == RW_WRITER");
+
+    /* The report returns only while the system panics. */
+    if (is_writer(rw, curlwp)) {
+        rw_abort("rw_vector_enter", __LINE__, rw, "locking against myself",
+                 __builtin_return_address(0));
+        return;
+    }
+    kpreempt_disable();
+    rw_enter_wait(rw, op, rw->rw_owner);
+    kpreempt_enable();
+    membar_enter();
+    RW_CHECK_HELD("rw_vector_enter", rw, op);
+}
+
 void rw_vector_enter(krwlock *rw, krw_t op)
 {
-    RW_ASSERT(rw, !cpu_intr_p(), "!cpu_intr_p()");
-    RW_ASSERT(rw, curlwp, "curthread != 0");
-    RW_ASSERT(rw, op == RW_READER || op == RW_WRITER, "op == RW_WRITER");
-
+    const std::uint32_t owner = rw->rw_owner;
     const rw_request want = request_for(op);
-    std::uint32_t owner = rw->rw_owner;
 
-    if ((owner & (want.need_wait | RW_WRITE_WANTED)) != 0 ||
-        atomic_cas_uint(&rw->rw_owner, owner, owner + want.increment) != owner) {
-        kpreempt_disable();
-        rw_enter_wait(rw, op, rw->rw_owner);
-        kpreempt_enable();
-    }
-    membar_enter();
-    RW_CHECK_HELD(rw, op);
+    if ((owner & (want.need_wait | RW_WRITE_WANTED)) == 0 && !cpu_intr_p() &&
+        atomic_cas_uint(&rw->rw_owner, owner, owner + want.increment) == owner)
+        membar_enter();
+    else
+        rw_enter_slowly(rw, op);
 }
 
 int rw_vector_tryenter(krwlock *rw, krw_t op)
@@ -171,7 +188,7 @@ int rw_vector_tryenter(krwlock *rw, krw_t op)
             break;
         owner = found;
     }
-    RW_CHECK_HELD(rw, op);
+    RW_CHECK_HELD(__func__, rw, op);
     membar_enter();
     return 1;
 }
@@ -225,19 +242,17 @@ static void rw_swap(krwlock *rw, std::uint32_t old, std::uint32_t next)
     }
 }
 
-void rw_vector_exit(krwlock *rw)
+[[gnu::noinline]] static void rw_exit_slowly(krwlock *rw)
 {
     std::uint32_t owner = rw->rw_owner;
     const bool was_writer = owner & RW_WRITE_LOCKED;
-    std::uint32_t decrement = RW_READ_INCR;
+    const std::uint32_t decrement = holding(owner);
 
-    RW_ASSERT(rw, curlwp, "curthread != 0");
-    if (was_writer) {
-        RW_ASSERT(rw, is_writer(rw, curlwp), "RW_OWNER(rw) == curthread");
-        decrement = current_thread() | RW_WRITE_LOCKED;
-    } else {
-        RW_ASSERT(rw, (owner & RW_THREAD) != 0, "RW_COUNT(rw) != 0");
-    }
+    RW_ASSERT_IN("rw_vector_exit", rw, curlwp, "curthread != 0");
+    if (was_writer)
+        RW_ASSERT_IN("rw_vector_exit", rw, is_writer(rw, curlwp), "RW_OWNER(rw) == curthread");
+    else
+        RW_ASSERT_IN("rw_vector_exit", rw, (owner & RW_THREAD) != 0, "RW_COUNT(rw) != 0");
 
     membar_exit();
     for (;;) {
@@ -251,6 +266,19 @@ void rw_vector_exit(krwlock *rw)
             return;
         owner = found;
     }
+}
+
+void rw_vector_exit(krwlock *rw)
+{
+    const std::uint32_t owner = rw->rw_owner;
+    const std::uint32_t held = holding(owner);
+    const bool ours =
+        owner & RW_WRITE_LOCKED ? (owner & RW_THREAD) == current_thread() : owner >= held;
+
+    membar_exit();
+    if (!ours || (owner & RW_HAS_WAITERS) ||
+        atomic_cas_uint(&rw->rw_owner, owner, owner - held) != owner)
+        rw_exit_slowly(rw);
 }
 
 extern "C" {

@@ -65,7 +65,7 @@ static bool in_group(const ktest &test, const char *group)
 /* These end the system, so they only run when asked for. */
 static bool ends_in_panic(const ktest &test)
 {
-    for (const char *group : {"panic", "trap", "freed"})
+    for (const char *group : {"panic", "trap", "freed", "lock_misuse"})
         if (in_group(test, group))
             return true;
     return false;
@@ -73,7 +73,8 @@ static bool ends_in_panic(const ktest &test)
 
 static bool is_asked_for(const ktest &test, const char *group)
 {
-    return in_group(test, group) || (strcmp(group, "all") == 0 && !ends_in_panic(test));
+    return in_group(test, group) || strcmp(test.kt_name, group) == 0 ||
+           (strcmp(group, "all") == 0 && !ends_in_panic(test));
 }
 
 /* The tests of a file stand side by side. */

@@ -30,6 +30,7 @@ void constants()
     OFFSET(CI_WANT_RESCHED, cpu_info, ci_want_resched);
     OFFSET(CI_MTX_COUNT, cpu_info, ci_mtx_count);
     OFFSET(CI_MTX_OLDSPL, cpu_info, ci_mtx_oldspl);
+    OFFSET(CI_MTX_FIRST, cpu_info, ci_mtx_first);
     OFFSET(CI_PMAP_USER_SEGTAB, cpu_info, ci_pmap_user_segtab);
     OFFSET(CI_PMAP_KERN_SEGTAB, cpu_info, ci_pmap_kern_segtab);
 

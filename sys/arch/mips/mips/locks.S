@@ -7,11 +7,14 @@
  *
  *      load            resuming here is fine: nothing has been read yet
  *      -------- 16 bytes, aligned
- *      nop
  *      compare and branch
  *      nop
+ *      return          where something follows the store, a nop
  *      store
  *      --------
+ *
+ * A store that does not happen is reported with the address of the return before it, which
+ * lies in the window too.
  *
  * The return from an exception moves an address inside a window back to the load. All windows
  * lie in the odd 16-byte units of one aligned block of 256 bytes, which makes the test cheap.
@@ -33,9 +36,9 @@ ENTRY(lock_ras_start)
 /* a0 word, a1 expected, a2 wanted; returns what was there. */
 ENTRY(ras_atomic_cas_ulong)
     lw      $v0, 0($a0)
-    nop
     bne     $v0, $a1, 1f
     nop
+    jr      $ra
     sw      $a2, 0($a0)
 1:  jr      $ra
     nop
@@ -44,9 +47,9 @@ END(ras_atomic_cas_ulong)
     .org lock_ras_start + 0x2c
 ENTRY(ras_atomic_cas_uint)
     lw      $v0, 0($a0)
-    nop
     bne     $v0, $a1, 1f
     nop
+    jr      $ra
     sw      $a2, 0($a0)
 1:  jr      $ra
     nop
@@ -56,8 +59,8 @@ END(ras_atomic_cas_uint)
 /* The body of ras_ucas_32, with the PCB in v1 and 0 in v0. */
 ucas_32_body:
     lw      $t0, 0($a0)
-    nop
     bne     $t0, $a1, 1f
+    nop
     nop
     sw      $a2, 0($a0)
 1:  sw      $zero, PCB_ONFAULT($v1)
@@ -67,23 +70,19 @@ ucas_32_body:
     .org lock_ras_start + 0x6c
 ENTRY(ras_mutex_enter)
     lw      $t0, MTX_OWNER($a0)
-    nop
     bnez    $t0, mutex_enter_contended
     nop
-    sw      $t8, MTX_OWNER($a0)
     jr      $ra
-    nop
+    sw      $t8, MTX_OWNER($a0)
 END(ras_mutex_enter)
 
     .org lock_ras_start + 0x8c
 ENTRY(ras_mutex_exit)
     lw      $t0, MTX_OWNER($a0)
-    nop
     bne     $t0, $t8, mutex_exit_contended
     nop
-    sw      $zero, MTX_OWNER($a0)
     jr      $ra
-    nop
+    sw      $zero, MTX_OWNER($a0)
 END(ras_mutex_exit)
 
     .org lock_ras_start + 0xac
@@ -94,8 +93,8 @@ END(ras_mutex_exit)
  */
 sleep_unless_wanted:
     lw      $t0, %lo(cpu_info_store + CI_WANT_RESCHED)($v1)
-    nop
     bnez    $t0, 1f
+    nop
     nop
     wait
 1:  jr      $ra
@@ -183,6 +182,7 @@ ENTRY(ras_mutex_spin_enter)
     bnez    $t0, 2f
     sw      $t1, %lo(cpu_info_store + CI_MTX_COUNT)($v1)
     sw      $v0, %lo(cpu_info_store + CI_MTX_OLDSPL)($v1)
+    sw      $a0, %lo(cpu_info_store + CI_MTX_FIRST)($v1)
 2:  lw      $t0, MTX_LOCK($a0)
     bnez    $t0, 3f
     li      $t1, 1
@@ -203,9 +203,6 @@ ENTRY(ras_mutex_spin_exit)
     addiu   $t0, $t0, 1
     bltz    $t0, 1f
     sw      $t0, %lo(cpu_info_store + CI_MTX_COUNT)($v1)
-    lw      $t1, %lo(cpu_info_store + CI_CPL)($v1)
-    beq     $t1, $a0, 1f
-    nop
     j       splx
     nop
 1:  jr      $ra

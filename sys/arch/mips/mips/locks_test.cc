@@ -95,36 +95,31 @@ KTEST(interrupted_compare_and_swap_sees_the_change)
             KCHECK_EQ(seen, 3u);
             KCHECK_EQ(word, 3u);
         }
-
-        /* Behind the store it is done and must not be done again. */
-        volatile std::uint32_t word = 1;
-        std::uint32_t seen = interrupted(instruction((void *)routine, 5), &word, 1,
-                                         [&] { return routine(&word, 1, 2); });
-        KCHECK_EQ(seen, 1u);
-        KCHECK_EQ(word, 1u);
     }
 }
 
-/* The interrupt frees the mutex, or hands it over: who does not look again takes the slow path. */
+/* The interrupt makes it a mutex of the other kind, which only the slow paths can handle. */
 KTEST(interrupted_mutex_sequence_looks_again)
 {
-    const std::uint32_t self = std::uint32_t(curlwp);
+    for (int i = 0; i <= 4; i++) {
+        kmutex mutex;
+        mutex_init(&mutex, MUTEX_DEFAULT, IPL_VM);
 
-    for (int i = 1; i <= 3; i++) {
-        kmutex mutex = {};
-        mutex.mtx_owner = MTX_SPIN;
-        interrupted(instruction((void *)ras_mutex_enter, i), &mutex.mtx_owner, 0, [&] {
+        mutex.mtx_owner = 0;
+        interrupted(instruction((void *)ras_mutex_enter, i), &mutex.mtx_owner, MTX_SPIN, [&] {
             ras_mutex_enter(&mutex);
             return 0;
         });
-        KCHECK_EQ(mutex.mtx_owner, self);
+        KCHECK_EQ(mutex.mtx_owner, MTX_SPIN);
+        KCHECK_EQ(mutex.mtx_lock, 1u);
 
-        mutex.mtx_owner = 0;
-        interrupted(instruction((void *)ras_mutex_exit, i), &mutex.mtx_owner, self, [&] {
+        mutex.mtx_owner = std::uint32_t(curlwp);
+        interrupted(instruction((void *)ras_mutex_exit, i), &mutex.mtx_owner, MTX_SPIN, [&] {
             ras_mutex_exit(&mutex);
             return 0;
         });
-        KCHECK_EQ(mutex.mtx_owner, 0u);
+        KCHECK_EQ(mutex.mtx_owner, MTX_SPIN);
+        KCHECK_EQ(mutex.mtx_lock, 0u);
     }
 }
 

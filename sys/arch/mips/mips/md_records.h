@@ -11,6 +11,7 @@
 #include "kern/device/evcnt.h"
 
 struct device;
+struct kmutex;
 struct lwp;
 struct pmap_segtab;
 
@@ -107,6 +108,7 @@ struct cpu_md {
     volatile unsigned ci_want_resched;  /* looked at on every return to user mode */
     int ci_mtx_count;                   /* minus the spin mutexes held */
     int ci_mtx_oldspl;                  /* level to return to when the last one is released */
+    const kmutex *ci_mtx_first;         /* the one taken first, for reports */
     int ci_idepth;                      /* nesting of hardware interrupts */
     int ci_cpl;                         /* current interrupt priority level */
     std::uint32_t ci_next_cp0_clk_intr; /* when the next clock interrupt is due */
