@@ -36,23 +36,22 @@ static call_result raw_call(unsigned number, unsigned a, unsigned b, unsigned c,
     return {v0, a3};
 }
 
-/* The call stands in the delay slot of a branch, which is taken or not. */
-static int call_in_delay_slot(int taken)
-{
-    register unsigned v0 asm("$2") = SYS_getpid;
-    int way;
-
-    asm volatile(".set push; .set noreorder\n"
-                 "        li      %[way], 1\n"
-                 "        bnez    %[taken], 1f\n"
-                 "        syscall\n"
-                 "        li      %[way], 2\n"
-                 "1:      .set pop"
-                 : "+r"(v0), [way] "=&r"(way)
-                 : [taken] "r"(taken)
-                 : "$3", "$7", "memory");
-    return pid_t(v0) == getpid() ? way : 0;
-}
+/*
+ * The instruction stands in the delay slot of a branch, which is taken or not. True when the
+ * program goes on where it should. v0 is the number of a call, and then its result.
+ */
+#define IN_DELAY_SLOT(instruction, taken, v0)                                                      \
+    [](int is_taken, unsigned &number) {                                                           \
+        register unsigned call asm("$2") = number;                                                 \
+        int way;                                                                                   \
+        asm volatile(".set push; .set noreorder\n li %[way], 1\n bnez %[taken], 1f\n " instruction \
+                     "\n li %[way], 0\n1: .set pop"                                                \
+                     : "+r"(call), [way] "=&r"(way)                                                \
+                     : [taken] "r"(is_taken)                                                       \
+                     : "$3", "$7", "memory");                                                      \
+        number = call;                                                                             \
+        return way == is_taken;                                                                    \
+    }(taken, v0)
 
 static void make_calls()
 {
@@ -74,8 +73,11 @@ static void make_calls()
                  reinterpret_cast<unsigned *>(0x80000000));
     CHECK(r.failed && r.value == EFAULT);
 
-    CHECK(call_in_delay_slot(1) == 1);
-    CHECK(call_in_delay_slot(0) == 2);
+    for (int taken : {0, 1}) {
+        unsigned v0 = SYS_getpid;
+        CHECK(IN_DELAY_SLOT("syscall", taken, v0));
+        CHECK(pid_t(v0) == getpid());
+    }
 }
 
 static volatile int last_signal, last_code;
@@ -136,6 +138,22 @@ static void take_traps()
             failed_checks++;
         }
     }
+}
+
+/* A handler that changes nothing goes on behind a check of the compiler's. */
+static void return_from_checks()
+{
+    static volatile int checks;
+
+    checks = 0;
+    signal(SIGFPE, [](int) { checks = checks + 1; });
+    for (int taken : {0, 1}) {
+        unsigned v0 = 0;
+        CHECK(IN_DELAY_SLOT("break 7", taken, v0));
+        CHECK(IN_DELAY_SLOT("teq $0, $0, 7", taken, v0));
+    }
+    asm volatile("break 6");
+    CHECK(checks == 5);
 }
 
 static void clobber(int)
@@ -261,6 +279,7 @@ int main()
 {
     make_calls();
     take_traps();
+    return_from_checks();
     keep_registers();
     ask_for_kernel_mode();
     use_bad_stacks();

@@ -110,8 +110,7 @@ static void deaf(void *)
             cv_wait(&gate, &gate_lock);
     }
     sleep_result = kpause("deaf", true, 0, nullptr);
-    if (sleep_result != 0)
-        lwp_exit(curlwp);
+    block(SIG_BLOCK, {SIGCONT}); /* no handler can run here */
     idle(nullptr);
 }
 
@@ -219,6 +218,26 @@ static void continue_sleepers()
 KTEST(a_continued_sleeper_wakes_only_for_a_handler)
 {
     run_process(continue_sleepers);
+}
+
+/* A signal that asks for a core dump waits until all other threads stand still. */
+static void end_with_deaf_thread()
+{
+    proc *p = start_with_deaf_thread(with_deaf_thread);
+    const pid_t pid = p->p_pid;
+
+    KCHECK_EQ(send(pid, SIGQUIT), 0);
+    KCHECK(wait_until([p] { return p->p_sflag & PS_WCORE; }));
+    kpause("test", false, 3, nullptr);
+    KCHECK_EQ(p->p_stat, SACTIVE);
+    KCHECK_EQ(send(pid, SIGSEGV), 0); /* one end is enough */
+    open_gate();
+    KCHECK_EQ(status_of(pid, WEXITED), SIGQUIT);
+}
+
+KTEST(a_process_ends_with_all_threads_still)
+{
+    run_process(end_with_deaf_thread);
 }
 
 static constinit volatile pid_t grandchild = 0, blocker = 0;

@@ -103,12 +103,25 @@ static void send(pid_t pid, int sig, int value)
     KCHECK_EQ(kill1(curlwp, pid, &ksi), 0);
 }
 
-static void wait_in_all_ways()
+/* What a thread waits for is no business of a debugger. */
+static void set_traced(pid_t pid)
+{
+    mutex_guard guard(proc_lock);
+    proc *p = proc_find(pid);
+    mutex_guard process_guard(*p->p_lock);
+    p->p_slflag |= PSL_TRACED;
+}
+
+static void wait_in_all_ways(bool traced)
 {
     for (const wait_case &c : cases) {
+        if (traced && (c.error || c.before))
+            continue;
         report.ready = false;
         const pid_t pid = start_process(wait_as_told, const_cast<wait_case *>(&c));
         KCHECK(wait_until([] { return report.ready; }));
+        if (traced)
+            set_traced(pid);
         if (c.sent)
             send(pid, c.sent, 77);
         KCHECK(wait_until([] { return report.done; }));
@@ -134,7 +147,8 @@ static void wait_in_all_ways()
 
 KTEST(timed_waits_end_as_they_should)
 {
-    run_process(wait_in_all_ways);
+    run_process([] { wait_in_all_ways(false); });
+    run_process([] { wait_in_all_ways(true); });
 }
 
 /* A wait with another mask puts the old one back when nobody else does. */

@@ -107,9 +107,9 @@ static constexpr vaddr_t PROGRAM = 0x400000;
 static constexpr std::uint32_t COUNT = 2000000;
 static constexpr std::uint32_t ANSWER = 0x12345678;
 
-static int answered(lwp *l, const void *, register_t *)
+static int answered(lwp *, const void *, register_t *)
 {
-    l->l_cpu->ci_want_resched = 0; /* the scheduler does not know this thread */
+    curcpu()->ci_want_resched = 0; /* the scheduler does not know this thread */
     return EJUSTRETURN;
 }
 
