@@ -48,10 +48,41 @@ install_packages() {
         die "apt-get install failed"
 }
 
+# Download a Debian source package into the current folder, from where this computer gets its
+# packages. apt works in folders of its own there: no setting and no list of the computer changes.
+download_source() {
+    local list lists="s/^deb(-src)?([[:space:]]|\[)/deb-src\2/; s/^Types:.*/Types: deb-src/"
+    mkdir -p sources lists/partial cache/archives/partial
+    for list in /etc/apt/sources.list /etc/apt/sources.list.d/*.{list,sources}; do
+        [ ! -r "$list" ] || sed -E "$lists" "$list" >"sources/${list##*/}"
+    done
+    local apt=(apt-get -q -o Dir::Etc::SourceList=/dev/null -o Dir::Etc::SourceParts="$PWD/sources"
+        -o Dir::State::Lists="$PWD/lists" -o Dir::Cache="$PWD/cache" -o APT::Sandbox::User=root)
+    "${apt[@]}" update # what fails here need not be the source that matters
+    "${apt[@]}" source --download-only "$1"
+}
+
+# The kernel's AES core is BearSSL's, whose source stands in build/bearssl.
+fetch_bearssl() {
+    local to=$root/build/bearssl work
+    [ ! -e "$to" ] || return 0
+    say "Fetching the source of BearSSL"
+    mkdir -p "$root/build"
+    work=$(mktemp -d "$root/build/fetch.XXXXXX")
+    if (cd "$work" && quietly download_source bearssl &&
+        mkdir source && cd source && cmake -E tar xf ../bearssl_*.orig.tar.?z); then
+        mv "$work"/source/* "$to"
+    fi
+    rm -rf "$work"
+    [ -e "$to" ] ||
+        die "No Debian mirror gave BearSSL's source package. Unpack BearSSL 0.6 as build/bearssl."
+}
+
 # build PRESET [TARGET...]: configure and build; without targets, everything.
 build() {
     local preset=$1
     shift
+    [ "$preset" != kernel ] || fetch_bearssl
     (
         cd "$root"
         quietly cmake --preset "$preset" || die "Configuring the $preset build failed"

@@ -1,7 +1,6 @@
 #include "abi/errno.h"
-#include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"
-#include "lib/libkern/string.h"
+#include "kern/test/sysctl_path.h"
 #include "uvm/uvm.h"
 #include "uvm/uvm_page.h"
 
@@ -11,17 +10,8 @@ namespace
 /* Its number below `vm`; 0 if there is none. */
 int find(const char *name)
 {
-    static sysctlnode nodes[40];
-    const int query[] = {CTL_VM, CTL_QUERY};
-    std::size_t size = sizeof(nodes);
-    sysctlnode version = {};
-
-    version.sysctl_flags = SYSCTL_VERSION;
-    if (old_sysctl(query, 2, nodes, &size, &version, sizeof(version), nullptr) == 0)
-        for (unsigned i = 0; i < size / sizeof(sysctlnode); i++)
-            if (strcmp(nodes[i].sysctl_name, name) == 0)
-                return nodes[i].sysctl_num;
-    return 0;
+    const int vm = CTL_VM;
+    return sysctl_child_number(&vm, 1, name);
 }
 
 int read(const char *name, void *to, std::size_t *size)

@@ -1,5 +1,7 @@
 #include "crypto/blake2/blake2s.h"
 
+#include "abi/errno.h"
+#include "kern/print/printf.h"
 #include "kern/start/assert.h"
 #include "lib/libkern/byteorder.h"
 #include "lib/libkern/string.h"
@@ -22,8 +24,8 @@ static constexpr std::uint8_t blake2s_sigma[10][16] = {
     {10, 2, 8, 4, 7, 6, 1, 5, 15, 11, 9, 14, 3, 12, 13, 0},
 };
 
-static void mix(std::uint32_t &a, std::uint32_t &b, std::uint32_t &c, std::uint32_t &d,
-                std::uint32_t x, std::uint32_t y)
+[[gnu::always_inline]] static inline void mix(std::uint32_t &a, std::uint32_t &b, std::uint32_t &c,
+                                              std::uint32_t &d, std::uint32_t x, std::uint32_t y)
 {
     a += b + x;
     d = std::rotr(d ^ a, 16);
@@ -38,10 +40,11 @@ static void mix(std::uint32_t &a, std::uint32_t &b, std::uint32_t &c, std::uint3
 void blake2s_compress(std::uint32_t h[8], std::uint64_t count, std::uint32_t last,
                       const std::uint8_t block[64])
 {
-    auto *words = reinterpret_cast<const le32 *>(block);
     std::uint32_t m[16], v[16];
-    for (unsigned i = 0; i < 16; i++)
-        m[i] = words[i];
+    memcpy(m, block, sizeof(m));
+    for (std::uint32_t &word : m)
+        word = reordered<std::endian::little>(word);
+#pragma GCC unroll 8
     for (unsigned i = 0; i < 8; i++) {
         v[i] = h[i];
         v[i + 8] = initial[i];
@@ -50,7 +53,9 @@ void blake2s_compress(std::uint32_t h[8], std::uint64_t count, std::uint32_t las
     v[13] ^= std::uint32_t(count >> 32);
     v[14] ^= last;
 
-    for (const std::uint8_t(&s)[16] : blake2s_sigma) {
+#pragma GCC unroll 10
+    for (unsigned round = 0; round < 10; round++) {
+        const std::uint8_t(&s)[16] = blake2s_sigma[round];
         mix(v[0], v[4], v[8], v[12], m[s[0]], m[s[1]]);
         mix(v[1], v[5], v[9], v[13], m[s[2]], m[s[3]]);
         mix(v[2], v[6], v[10], v[14], m[s[4]], m[s[5]]);
@@ -60,6 +65,7 @@ void blake2s_compress(std::uint32_t h[8], std::uint64_t count, std::uint32_t las
         mix(v[2], v[7], v[8], v[13], m[s[12]], m[s[13]]);
         mix(v[3], v[4], v[9], v[14], m[s[14]], m[s[15]]);
     }
+#pragma GCC unroll 8
     for (unsigned i = 0; i < 8; i++)
         h[i] ^= v[i] ^ v[i + 8];
 }
@@ -84,24 +90,33 @@ void blake2s_init(struct blake2s *b, std::size_t dlen, const void *key, std::siz
     }
 }
 
+static void compress_full(struct blake2s *b, const std::uint8_t *block)
+{
+    b->t += sizeof(b->buf);
+    blake2s_compress(b->h, b->t, 0, block);
+}
+
+/* A full block waits until more comes: the last one is compressed differently. */
 void blake2s_update(struct blake2s *b, const void *data, std::size_t length)
 {
     auto *from = static_cast<const std::uint8_t *>(data);
-    while (length != 0) {
-        /* A full block waits until more comes: the last one is compressed differently. */
-        if (b->nbuf == sizeof(b->buf)) {
-            b->t += sizeof(b->buf);
-            blake2s_compress(b->h, b->t, 0, b->buf);
-            b->nbuf = 0;
-        }
-        std::size_t part = sizeof(b->buf) - b->nbuf;
-        if (part > length)
-            part = length;
-        memcpy(b->buf + b->nbuf, from, part);
-        b->nbuf += part;
-        from += part;
-        length -= part;
+    std::size_t room = sizeof(b->buf) - b->nbuf;
+    if (length == 0)
+        return;
+    if (length <= room) {
+        memcpy(b->buf + b->nbuf, from, length);
+        b->nbuf += length;
+        return;
     }
+
+    memcpy(b->buf + b->nbuf, from, room);
+    compress_full(b, b->buf);
+    from += room;
+    length -= room;
+    for (; length > sizeof(b->buf); from += sizeof(b->buf), length -= sizeof(b->buf))
+        compress_full(b, from);
+    memcpy(b->buf, from, length);
+    b->nbuf = length;
 }
 
 void blake2s_final(struct blake2s *b, void *digest)
@@ -126,3 +141,26 @@ void blake2s(void *digest, std::size_t dlen, const void *key, std::size_t keylen
     blake2s_update(&b, data, length);
     blake2s_final(&b, digest);
 }
+
+int blake2s_modcmd(modcmd_t command, void *)
+{
+    switch (command) {
+    case MODULE_CMD_INIT:
+        if (blake2s_selftest())
+            panic("blake2s: self-test failed");
+        aprint_debug("blake2s: self-test passed\n");
+        return 0;
+    case MODULE_CMD_FINI:
+        return 0;
+    default:
+        return ENOTTY;
+    }
+}
+
+constinit const modinfo blake2s_modinfo = {
+    .mi_version = MODULE_VERSION,
+    .mi_class = MODULE_CLASS_MISC,
+    .mi_modcmd = blake2s_modcmd,
+    .mi_name = "blake2s",
+    .mi_required = nullptr,
+};

@@ -1,6 +1,7 @@
 /* The hash BLAKE2s, with or without a key: digests and keys of up to 32 bytes. */
 #pragma once
 
+#include "kern/module/module.h"
 #include <cstddef>
 #include <cstdint>
 
@@ -11,6 +12,8 @@ struct blake2s {
     std::uint8_t nbuf;
     std::uint8_t dlen;
 };
+
+extern const modinfo blake2s_modinfo;
 
 extern "C" {
 void blake2s_init(struct blake2s *, std::size_t digest_length, const void *key,
@@ -24,4 +27,7 @@ void blake2s_compress(std::uint32_t h[8], std::uint64_t count, std::uint32_t las
 
 void blake2s(void *digest, std::size_t digest_length, const void *key, std::size_t key_length,
              const void *, std::size_t length);
+
+int blake2s_selftest(); /* 0 or -1 */
+int blake2s_modcmd(modcmd_t, void *);
 }

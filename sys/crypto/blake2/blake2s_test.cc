@@ -47,3 +47,8 @@ KTEST(without_a_key)
                      sizeof(digest)),
               0);
 }
+
+KTEST(many_lengths)
+{
+    KCHECK_EQ(blake2s_selftest(), 0);
+}

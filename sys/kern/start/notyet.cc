@@ -6,6 +6,11 @@
 #include "abi/errno.h"
 #include "arch/mips/atheros/platform.h"
 #include "arch/mips/mips/trap.h"
+#include "crypto/aes/aes.h"
+#include "crypto/aes/aes_ccm.h"
+#include "crypto/blake2/blake2s.h"
+#include "crypto/chacha/chacha.h"
+#include "crypto/nist_hash_drbg/nist_hash_drbg.h"
 #include "ddb/ddb.h"
 #include "kern/buffer/buf.h"
 #include "kern/descriptor/filedesc.h"
@@ -34,6 +39,7 @@
 #include "kern/vfs/mountroot.h"
 #include "kern/vfs/namei.h"
 #include "kern/vfs/vnode.h"
+#include "lib/libkern/entpool/entpool.h"
 #include "machine/machdep.h"
 #include "secmodel/orq44/orq44.h"
 #include "secmodel/suser/suser.h"
@@ -105,9 +111,7 @@ void config_create_interruptthreads() {}
 void config_finalize() {}
 void config_create_mountrootthreads() {}
 void config_finalize_mountroot() {}
-void rnd_init() {}
 void rnd_init_softint() {}
-void cprng_init() {}
 void cprng_fast_init() {}
 
 /* File systems. */
@@ -136,13 +140,34 @@ void ifinit_post() {}
 void if_attachdomain() {}
 void domaininit(bool) {}
 
-/* Without a framework for modules, the models that no system can do without start by themselves. */
+/* There is no pool and no generator yet, but what they are made of proves itself. */
+void rnd_init()
+{
+    if (entpool_selftest())
+        panic("entropy pool crypto self-test failed");
+}
+
+void cprng_init()
+{
+    if (nist_sha256_hash_drbg_initialize())
+        panic("NIST Hash_DRBG failed self-test");
+}
+
+/* Without a framework for modules, those that others rely on start by themselves. */
 void module_init_class(modclass modules)
 {
-    if (modules != MODULE_CLASS_SECMODEL)
-        return;
-    suser_modinfo.mi_modcmd(MODULE_CMD_INIT, nullptr);
-    secmodel_orq44_modinfo.mi_modcmd(MODULE_CMD_INIT, nullptr);
+    static constexpr const modinfo *builtins[] = {
+        &suser_modinfo,   &secmodel_orq44_modinfo, &aes_modinfo,
+        &aes_ccm_modinfo, &chacha_modinfo,         &blake2s_modinfo,
+    };
+    for (const modinfo *module : builtins) {
+        bool security = module->mi_class == MODULE_CLASS_SECMODEL;
+        if (modules != (security ? MODULE_CLASS_SECMODEL : MODULE_CLASS_ANY))
+            continue;
+        if (int error = module->mi_modcmd(MODULE_CMD_INIT, nullptr))
+            printf("built-in module %s failed its MODULE_CMD_INIT, error %d\n", module->mi_name,
+                   error);
+    }
 }
 
 /*

@@ -1,8 +1,8 @@
 #include "kern/sysctl/hashstat.h"
 
 #include "abi/errno.h"
-#include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"
+#include "kern/test/sysctl_path.h"
 #include "lib/libkern/string.h"
 
 static int describe_table(hashstat_record *record, bool fill)
@@ -17,18 +17,8 @@ KTEST(reports_fit_the_buffer)
 {
     hashstat_register("test-table", describe_table);
 
-    /* The node has whatever number it was given. */
-    static sysctlnode kern[128];
-    std::size_t length = sizeof(kern);
-    sysctlnode query = {};
-    query.sysctl_flags = SYSCTL_VERSION;
-    const int list[] = {CTL_KERN, CTL_QUERY};
-    KREQUIRE(old_sysctl(list, 2, kern, &length, &query, sizeof(query), nullptr) == 0);
     int name[] = {CTL_KERN, 0, CTL_QUERY};
-    for (std::size_t i = 0; i < length / sizeof(sysctlnode); i++) {
-        if (strcmp(kern[i].sysctl_name, "hashstat") == 0)
-            name[1] = kern[i].sysctl_num;
-    }
+    name[1] = sysctl_child_number(name, 1, "hashstat");
     KREQUIRE(name[1] != 0);
 
     std::size_t all = 0;
@@ -36,7 +26,7 @@ KTEST(reports_fit_the_buffer)
     KREQUIRE(all >= sizeof(hashstat_record) && all % sizeof(hashstat_record) == 0);
 
     hashstat_record got[2] = {};
-    length = sizeof(hashstat_record) - 1;
+    std::size_t length = sizeof(hashstat_record) - 1;
     KCHECK_EQ(old_sysctl(name, 2, got, &length, nullptr, 0, nullptr), ENOMEM);
     KCHECK_EQ(got[0].hash_name[0], 0);
 

@@ -21,6 +21,18 @@ constexpr std::uint64_t bswap64(std::uint64_t x)
     return __builtin_bswap64(x);
 }
 
+/* Between the machine's byte order and another, either way: for numbers that move as whole words. */
+template <std::endian Order, class Number>
+constexpr Number reordered(Number x)
+{
+    if constexpr (Order == std::endian::native)
+        return x;
+    else if constexpr (sizeof(Number) == sizeof(std::uint64_t))
+        return bswap64(x);
+    else
+        return bswap32(x);
+}
+
 template <class Number, std::endian Order>
 class stored_number
 {

@@ -7,8 +7,7 @@ static std::uint32_t load_le32(const std::uint8_t *data, bool aligned)
 {
     if (!aligned)
         return *reinterpret_cast<const le32 *>(data);
-    std::uint32_t word = *reinterpret_cast<const std::uint32_t *>(data);
-    return std::endian::native == std::endian::little ? word : bswap32(word);
+    return reordered<std::endian::little>(*reinterpret_cast<const std::uint32_t *>(data));
 }
 
 std::uint32_t murmurhash2(const void *key, std::size_t length, std::uint32_t seed)
