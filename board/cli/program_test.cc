@@ -93,7 +93,7 @@ TEST(board_program, counts_instructions_and_calls_by_function)
     /* "boot ", two prompts. */
     EXPECT_TRUE(std::regex_search(r.output, std::regex("% +[0-9]+ +3  print\n"))) << r.output;
     EXPECT_TRUE(std::regex_search(r.output, std::regex("  print_character\\(0x62, "))) << r.output;
-    /* `obey` ends with a jump to it. */
+    /* `obey` ends with a jump to it; a branch leads there. */
     EXPECT_TRUE(std::regex_search(r.output, std::regex("  print_character\\(0x7a, "))) << r.output;
 }
 

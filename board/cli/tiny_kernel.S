@@ -64,8 +64,10 @@ function obey
      nop
     move    $a0, $v0
     lw      $ra, 20($sp)
-    j       print_character
+    bnez    $a0, print_in_its_place
      addiu  $sp, $sp, 24
+    jr      $ra
+     nop
 endfunction obey
 
 function reset
@@ -75,6 +77,11 @@ function reset
 1:  b       1b
      nop
 endfunction reset
+
+/* The end of obey, which it reaches by a branch. */
+print_in_its_place:
+    j       print_character
+     nop
 
 function panic
     la      $a0, last_words

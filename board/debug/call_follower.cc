@@ -7,6 +7,7 @@ namespace board
 
 /* Register 24 always holds the kernel's current thread. */
 static constexpr unsigned thread_register = 24;
+static constexpr unsigned return_register = 31;
 static constexpr std::uint32_t kernel_addresses = 0x80000000;
 static constexpr unsigned delay_slot_end = 8;
 
@@ -34,16 +35,17 @@ void call_follower::called(std::uint32_t from, std::uint32_t to)
         enter(running(), to, from + delay_slot_end, false);
 }
 
-/* A function that ends by jumping to another one has called it. */
+/* A function that ends by jumping to another one, which returns in its place, has called it. */
 void call_follower::jumped(std::uint32_t from, std::uint32_t to)
 {
     const symbol *target = image_.function_at(to);
     if (!target || target->address != to)
         return;
     thread &t = running();
-    const symbol *source = image_.function_at(from);
-    if (!t.calls.empty() && source && t.calls.back().function == source->address)
-        enter(t, to, t.calls.back().return_address, true);
+    const std::uint32_t return_address = cpu_.reg(return_register);
+    if (!t.calls.empty() && image_.function_at(from) &&
+        t.calls.back().return_address == return_address)
+        enter(t, to, return_address, true);
 }
 
 void call_follower::leave(thread &t)
