@@ -83,8 +83,8 @@ void session::start_debugger()
         return;
     int in = STDIN_FILENO, out = STDOUT_FILENO;
     if (options_.gdb != "stdio") {
-        tell("waiting for a debugger; in the source tree: gdb-multiarch " + options_.image +
-             " -ex 'set substitute-path /usr/src .' -ex 'target remote :" + options_.gdb + "'");
+        tell("waiting for a debugger: gdb-multiarch " + options_.image +
+             " -ex 'target remote :" + options_.gdb + "'");
         in = out = gdb_server::accept(std::uint16_t(std::stoul(options_.gdb)));
     }
     debugged_ = std::make_unique<processor_target>(board_.cpu);

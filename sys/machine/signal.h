@@ -17,5 +17,8 @@ void sendsig_siginfo(const ksiginfo *, const sigset_t *mask);
 /* The registers, with the flags that tell which; not under p_lock. */
 void cpu_getmcontext(lwp *, mcontext_t *, unsigned *flags);
 int cpu_setmcontext(lwp *, const mcontext_t *, unsigned flags);
+/* Only what the context's flags name is read or written. */
+int copyin_ucontext(vaddr_t user, ucontext_t *);
+int copyout_ucontext(const ucontext_t *, vaddr_t user);
 int cpu_mcontext_validate(lwp *, const mcontext_t *);
 }

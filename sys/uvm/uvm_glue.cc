@@ -4,7 +4,12 @@
 #include "kern/process/limits.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
+#include "kern/sched/sched.h"
+#include "kern/sched/switch.h"
+#include "kern/sched/usage.h"
 #include "kern/start/assert.h"
+#include "kern/start/steps.h"
+#include "kern/time/ticks.h"
 #include "lib/libkern/minmax.h"
 #include "machine/pmap_md.h"
 #include "machine/thread.h"
@@ -15,6 +20,8 @@
 #include "uvm/uvm_page.h"
 #include "uvm/uvm_pdaemon.h"
 #include "uvm/uvm_pdpolicy.h"
+#include "uvm/uvm_pgflcache.h"
+#include "uvm/uvm_stat.h"
 
 static void *uarea_poolpage_alloc(pool *, [[maybe_unused]] unsigned flags)
 {
@@ -163,4 +170,25 @@ void uvm_idle()
     KASSERT(kpreempt_disabled());
     if (ci->ci_want_resched == 0)
         uvmpdpol_idle(ci->ci_data.cpu_uvm);
+}
+
+void uvm_scheduler()
+{
+    lwp *l = curlwp;
+    const int priority = PRI_XCALL - 2 * schedppq;
+
+    lwp_lock(l);
+    l->l_class = SCHED_FIFO;
+    if (l->l_priority != priority)
+        l->l_syncobj->sobj_changepri(l, priority);
+    KASSERT_TEXT(l->l_priority == priority, "l->l_priority == pri");
+    lwp_unlock(l);
+    uvm_pgflcache_start();
+
+    for (;;) {
+        uvm_update_uvmexp();
+        uvm_kick_pdaemon();
+        sched_pstats();
+        kpause("uvm", false, hz, nullptr);
+    }
 }

@@ -33,6 +33,7 @@ static constinit vsize_t kmemsize = 0;
 static constinit vm_map kernel_map_store = {};
 static constinit vm_map_entry kernel_image_mapent_store = {};
 static constinit vm_map_entry kernel_kmem_mapent_store = {};
+constinit vmem *kmem_arena = nullptr;
 static constinit vmem kmem_arena_store = {};
 static constinit vmem kmem_va_arena_store = {};
 

@@ -77,7 +77,7 @@ struct vm_map {
     krwlock lock;
     lwp *busy;
     kmutex wait_lock;
-    condvar_t wait_cv;
+    kcondvar wait_cv;
     unsigned flags;
     rb_tree tree;
     vm_map_entry header; /* its `end` is the lowest address of the map, its `start` the highest */

@@ -28,11 +28,13 @@ static void measure(const char *what, int rounds, Deed deed)
 
 int main()
 {
-    signal(SIGUSR1, [](int) {});
-
     measure("null call", 1000, [](int) { getppid(); });
     measure("zero-filled page of 8 KiB", PAGES - 1, [](int i) { memory[i * PAGE] = 1; });
-    measure("signal to oneself", 1000, [](int) { kill(getpid(), SIGUSR1); });
+    static int caught = 0;
+    static const pid_t me = getpid();
+    signal(SIGUSR1, [](int) { caught++; });
+    measure("signal to oneself", 1000, [](int) { kill(me, SIGUSR1); });
+    CHECK(caught == 1001);
     measure("fork, exit, wait", 50, [](int) {
         if (fork() == 0)
             _exit(0);

@@ -1,18 +1,24 @@
 /*
- * Property lists: dictionaries, arrays, strings, data, numbers and booleans that the kernel
- * keeps for devices and exchanges with programs. Every object counts its references; a
- * container holds one of each value.
+ * Property lists: trees of named values. Drivers keep the properties of devices in them, and
+ * programs exchange them with the kernel as XML texts.
+ *
+ * Every object counts its references. What a function named `create` or `copy` returns
+ * belongs to the caller, who gives it back with prop_object_release(); a container keeps a
+ * reference of its own to each value. What a function named `get` returns is only borrowed
+ * from the container.
+ *
+ * Functions take an object of any kind, so that what comes out of a container can be asked
+ * without a cast. For null and for an object of another kind they answer null, false or 0.
+ *
+ * Everything here may sleep.
  */
 #pragma once
 
-#include <cstdint>
-
-struct prop_dictionary;
-struct prop_number;
-
-extern "C" {
-prop_number *prop_number_create_unsigned(std::uint64_t);
-bool prop_dictionary_get_bool(prop_dictionary *, const char *key, bool *value); /* false: none */
-bool prop_dictionary_set(prop_dictionary *, const char *key, void *value);
-void prop_object_release(void *);
-}
+#include "libprop/prop_accessors.h"
+#include "libprop/prop_array.h"
+#include "libprop/prop_bool.h"
+#include "libprop/prop_data.h"
+#include "libprop/prop_dictionary.h"
+#include "libprop/prop_number.h"
+#include "libprop/prop_object.h"
+#include "libprop/prop_string.h"

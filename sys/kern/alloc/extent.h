@@ -41,7 +41,7 @@ struct extent_region {
 struct extent {
     const char *ex_name;
     kmutex ex_lock;
-    condvar_t ex_cv; /* space or a descriptor was freed */
+    kcondvar ex_cv; /* space or a descriptor was freed */
     list<extent_region, &extent_region::er_link> ex_regions;
     unsigned long ex_start;
     unsigned long ex_end; /* the last address */

@@ -121,7 +121,7 @@ struct pool {
     unsigned pr_flags;
     unsigned pr_roflags;
     kmutex pr_lock;
-    condvar_t pr_cv; /* waits for the hard limit, and for who adds a page */
+    kcondvar pr_cv; /* waits for the hard limit, and for who adds a page */
     int pr_ipl;
     sorted_tree<pool_item_header, &pool_item_header::ph_node, pool_page_order> pr_phtree;
     unsigned pr_maxcolor; /* the first items of pages start at different cache lines */

@@ -6,7 +6,7 @@
 
 constinit tailq<pool, &pool::pr_poollist> pool_head;
 constinit kmutex pool_head_lock = {};
-constinit condvar_t pool_busy = {{}, "poolbusy"};
+constinit kcondvar pool_busy = {{}, "poolbusy"};
 
 static constinit kmutex pool_allocator_lock = {};
 static constinit volatile unsigned last_poolid = 0;

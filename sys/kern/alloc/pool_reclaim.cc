@@ -143,3 +143,22 @@ bool pool_drain(pool **drained)
     mutex_exit(&pool_head_lock);
     return any;
 }
+
+unsigned pool_totalpages_locked()
+{
+    std::uint64_t bytes = 0;
+
+    KASSERT(mutex_owned(&pool_head_lock));
+    for (const pool &p : pool_head) {
+        bytes += std::uint64_t{p.pr_npages} * p.pr_alloc->pa_pagesz;
+        if (p.pr_roflags & PR_RECURSIVE) /* what is handed out counts for who has it */
+            bytes -= std::uint64_t{p.pr_nout} * p.pr_size;
+    }
+    return bytes / PAGE_SIZE;
+}
+
+unsigned pool_totalpages()
+{
+    mutex_guard guard(pool_head_lock);
+    return pool_totalpages_locked();
+}

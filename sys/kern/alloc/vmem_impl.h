@@ -50,7 +50,7 @@ struct vmem_qcache {
 };
 
 struct vmem {
-    condvar_t vm_cv; /* something was freed */
+    kcondvar vm_cv; /* something was freed */
     kmutex vm_lock;
     unsigned vm_flags;
     union {

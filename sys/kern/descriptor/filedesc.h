@@ -37,7 +37,7 @@ struct fdfile {
     volatile unsigned ff_refcnt;
     file *volatile ff_file;
     knote *ff_knlist;
-    condvar_t ff_closing;
+    kcondvar ff_closing;
 };
 using fdfile_t = fdfile;
 

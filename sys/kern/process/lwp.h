@@ -100,6 +100,7 @@ enum : int {
 };
 
 /* Priorities: larger is more urgent. */
+inline constexpr int schedppq = 1; /* to a run queue */
 enum : int {
     PRI_IDLE = 0,
     PRI_USER = 0,
@@ -175,7 +176,7 @@ struct lwp {
     lwpid_t l_waitingfor;
     unsigned l_prflag;
     unsigned l_refcnt;
-    condvar_t l_waitcv; /* a vfork parent waits here */
+    kcondvar l_waitcv; /* a vfork parent waits here */
     bool l_vforkwaiting;
     lwpctl *l_lwpctl;
     const struct sysent *l_sysent; /* the system call it is in, or null */
@@ -183,7 +184,7 @@ struct lwp {
     specificdata_reference l_specdataref;
 
     /* Signals. */
-    condvar_t l_sigcv;
+    kcondvar l_sigcv;
     stack_t l_sigstk;
     sigset_t l_sigmask;
     sigset_t l_sigoldmask; /* to be put back after a wait with another mask, ... */

@@ -302,5 +302,6 @@ void lwp_startup(lwp *previous, lwp *l)
     ci->ci_mtx_count = 0;
     if (l->l_proc->p_vmspace)
         pmap_activate(l);
+    pcu_switchpoint(l); /* what it has inherited is in memory; the units are its creator's */
     spl0();
 }

@@ -100,8 +100,8 @@ struct sigctx {
 struct proc {
     list_link<proc> p_list; /* all processes, or all zombies */
     kmutex *p_lock;
-    condvar_t p_waitcv; /* waits for its children */
-    condvar_t p_lwpcv;  /* waits for, and between, its threads */
+    kcondvar p_waitcv; /* waits for its children */
+    kcondvar p_lwpcv;  /* waits for, and between, its threads */
     kauth_cred *p_cred;
     filedesc *p_fd;
     cwdinfo *p_cwdi;

@@ -35,7 +35,7 @@ static constexpr int ABSENT = 11; /* a number without a call */
 
 /* Where a thread stays inside a call until the test lets it go. */
 static constinit kmutex inside_lock = {};
-static constinit condvar_t inside_cv = {};
+static constinit kcondvar inside_cv = {};
 static constinit bool may_leave = false;
 
 static int sleeping_call(lwp *, const void *, register_t *)

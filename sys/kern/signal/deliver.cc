@@ -34,12 +34,16 @@ static int choose(lwp *l, sigpend **from)
 {
     const proc *p = l->l_proc;
 
+    sigset_t with_vfork;
+    const sigset_t *blocked = &l->l_sigmask;
+
+    if (__builtin_expect(in_vfork(p), 0)) {
+        with_vfork = *blocked;
+        sigplusset(&vforksigmask, &with_vfork);
+        blocked = &with_vfork;
+    }
     for (sigpend *sp : {&l->l_sigpend, &l->l_proc->p_sigpend}) {
-        sigset_t set = sp->sp_set;
-        if (__builtin_expect(in_vfork(p), 0))
-            sigminusset(&vforksigmask, &set);
-        sigminusset(&l->l_sigmask, &set);
-        if (int sig = firstsig(&set)) {
+        if (int sig = firstsig_without(&sp->sp_set, blocked)) {
             *from = sp;
             return sig;
         }
@@ -244,7 +248,8 @@ void sendsig_reset(lwp *l, int sig)
 
     KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
     p->p_sigctx.ps_lwp = 0;
-    p->p_sigctx.ps_info = {};
+    if (p->p_sigctx.ps_info._signo)
+        p->p_sigctx.ps_info = {};
 
     mutex_guard guard(p->p_sigacts->sa_mutex);
     sigplusset(&action.sd_sigact.sa_mask, &l->l_sigmask);

@@ -78,7 +78,7 @@ const ksiginfo *sigpeek(sigpend *sp, int sig)
     return nullptr;
 }
 
-/* Take the first record of the signal; true: there are more. */
+/* Take the first record of the signal, if there is one; true: there are more. */
 static bool take_info(sigpend *sp, ksiginfo *info, int sig)
 {
     ksiginfo *first = nullptr;
@@ -97,6 +97,8 @@ static bool take_info(sigpend *sp, ksiginfo *info, int sig)
         }
         ksiginfo_free(first);
     }
+    if (!first && info)
+        ksi_without_info(info, sig);
     return false;
 }
 
@@ -109,13 +111,9 @@ int sigget(sigpend *sp, ksiginfo *info, int sig, const sigset_t *mask)
         if ((sig = firstsig(&wanted)) == 0)
             return 0;
     }
-    if (info)
-        ksi_without_info(info, sig);
-    if (sp) {
-        KASSERT_TEXT(sigismember(&sp->sp_set, sig), "sigismember(&sp->sp_set, signo)");
-        if (!take_info(sp, info, sig))
-            sigdelset(&sp->sp_set, sig);
-    }
+    KASSERT_TEXT(sigismember(&sp->sp_set, sig), "sigismember(&sp->sp_set, signo)");
+    if (!take_info(sp, info, sig))
+        sigdelset(&sp->sp_set, sig);
     return sig;
 }
 
@@ -152,15 +150,15 @@ void sigpend_discard(sigpend *sp)
 int sigispending(lwp *l, int sig)
 {
     const proc *p = l->l_proc;
+    std::uint32_t pending[2];
 
     membar_consumer(); /* whoever set the thread's flag has set the signal before */
-    sigset_t pending = l->l_sigpend.sp_set;
-    sigplusset(&p->p_sigpend.sp_set, &pending);
-    sigminusset(&p->p_sigctx.ps_sigignore, &pending);
-    sigminusset(&l->l_sigmask, &pending);
+    for (int i = 0; i < 2; i++)
+        pending[i] = (l->l_sigpend.sp_set.bits[i] | p->p_sigpend.sp_set.bits[i]) &
+                     ~(p->p_sigctx.ps_sigignore.bits[i] | l->l_sigmask.bits[i]);
     if (sig == 0)
-        return firstsig(&pending);
-    return sigismember(&pending, sig) ? sig : 0;
+        return firstsig(pending[0], pending[1]);
+    return pending[(sig - 1) / 32] >> (sig - 1) % 32 & 1 ? sig : 0;
 }
 
 bool sigismasked(lwp *l, int sig)

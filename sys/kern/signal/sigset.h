@@ -10,17 +10,17 @@ inline void sigemptyset(sigset_t *set)
 
 inline void sigaddset(sigset_t *set, int sig)
 {
-    set->bits[(sig - 1) / 32] |= 1u << (sig - 1) % 32;
+    set->bits[unsigned(sig - 1) / 32] |= 1u << unsigned(sig - 1) % 32;
 }
 
 inline void sigdelset(sigset_t *set, int sig)
 {
-    set->bits[(sig - 1) / 32] &= ~(1u << (sig - 1) % 32);
+    set->bits[unsigned(sig - 1) / 32] &= ~(1u << unsigned(sig - 1) % 32);
 }
 
 inline bool sigismember(const sigset_t *set, int sig)
 {
-    return set->bits[(sig - 1) / 32] >> (sig - 1) % 32 & 1;
+    return set->bits[unsigned(sig - 1) / 32] >> unsigned(sig - 1) % 32 & 1;
 }
 
 /* Add all of a set, take all of it away, or keep only what is in it. */
@@ -42,10 +42,21 @@ inline void sigandset(const sigset_t *both, sigset_t *set)
         set->bits[i] &= both->bits[i];
 }
 
-/* The lowest signal of the set, or 0. There are none in the last two words. */
+/* The lowest signal of two words, or 0. There are none in the last two words of a set. */
+inline int firstsig(std::uint32_t low, std::uint32_t high)
+{
+    if (low)
+        return __builtin_ctz(low) + 1;
+    return high ? __builtin_ctz(high) + 33 : 0;
+}
+
 inline int firstsig(const sigset_t *set)
 {
-    if (set->bits[0])
-        return __builtin_ctz(set->bits[0]) + 1;
-    return set->bits[1] ? __builtin_ctz(set->bits[1]) + 33 : 0;
+    return firstsig(set->bits[0], set->bits[1]);
+}
+
+/* The lowest that is in the first set and not in the second. */
+inline int firstsig_without(const sigset_t *set, const sigset_t *without)
+{
+    return firstsig(set->bits[0] & ~without->bits[0], set->bits[1] & ~without->bits[1]);
 }

@@ -48,6 +48,32 @@ int setucontext(lwp *l, const ucontext_t *ucp)
     return 0;
 }
 
+/* The registers of the floating-point unit follow what is always there; few programs use them. */
+static constexpr vsize_t ALWAYS = offsetof(ucontext_t, uc_mcontext.__fpregs);
+static constexpr vsize_t TLSBASE = offsetof(ucontext_t, uc_mcontext._mc_tlsbase);
+
+int copyin_ucontext(vaddr_t user, ucontext_t *context)
+{
+    int error = copyin(reinterpret_cast<const void *>(user), context, ALWAYS);
+
+    if (!error && (context->uc_flags & _UC_FPU))
+        error = copyin(user + ALWAYS, &context->uc_mcontext.__fpregs);
+    if (!error && (context->uc_flags & _UC_TLSBASE))
+        error = copyin(user + TLSBASE, &context->uc_mcontext._mc_tlsbase);
+    return error;
+}
+
+int copyout_ucontext(const ucontext_t *context, vaddr_t user)
+{
+    int error = copyout(context, reinterpret_cast<void *>(user), ALWAYS);
+
+    if (!error && (context->uc_flags & _UC_FPU))
+        error = copyout(context->uc_mcontext.__fpregs, user + ALWAYS);
+    if (!error && (context->uc_flags & _UC_TLSBASE))
+        error = copyout(context->uc_mcontext._mc_tlsbase, user + TLSBASE);
+    return error;
+}
+
 int sys_getcontext(lwp *l, const sys_getcontext_args *uap, register_t *)
 {
     ucontext_t context = {};
@@ -55,14 +81,14 @@ int sys_getcontext(lwp *l, const sys_getcontext_args *uap, register_t *)
     mutex_enter(l->l_proc->p_lock);
     getucontext(l, &context);
     mutex_exit(l->l_proc->p_lock);
-    return copyout(&context, reinterpret_cast<void *>(uap->ucp), sizeof(context));
+    return copyout_ucontext(&context, uap->ucp);
 }
 
 int sys_setcontext(lwp *l, const sys_setcontext_args *uap, register_t *)
 {
     ucontext_t context;
 
-    if (int error = copyin(reinterpret_cast<void *>(uap->ucp), &context, sizeof(context)))
+    if (int error = copyin_ucontext(uap->ucp, &context))
         return error;
     if ((context.uc_flags & _UC_CPU) == 0)
         return EINVAL;

@@ -37,8 +37,6 @@ constinit int desiredvnodes = 778;
 constinit unsigned maxfiles = 1772;
 constinit proc *initproc = nullptr;
 
-static constexpr int schedppq = 1; /* priorities to a run queue */
-
 vsize_t calc_cache_size(vsize_t vasz, int pct, int va_pct)
 {
     std::uint64_t size = ptoa(physmem * pct / 100);

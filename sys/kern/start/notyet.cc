@@ -1,60 +1,32 @@
 /*
- * What finished code calls and nobody has built yet. Each function refuses honestly:
- * with an error number where its callers can live with one, with a panic that names it
- * where they cannot. This file only ever shrinks.
+ * What finished code calls and nobody has built yet. Each function refuses honestly: with an
+ * error number where its callers can live with one, with a panic that names it where they
+ * cannot. This file only ever shrinks.
  */
 #include "abi/errno.h"
 #include "arch/mips/atheros/platform.h"
-#include "arch/mips/mips/intr.h"
 #include "arch/mips/mips/trap.h"
 #include "ddb/ddb.h"
-#include "kern/alloc/kmem.h"
-#include "kern/alloc/pool.h"
-#include "kern/alloc/vmem.h"
-#include "kern/alloc/vmem_impl.h"
-#include "kern/auth/kauth.h"
 #include "kern/buffer/buf.h"
 #include "kern/descriptor/filedesc.h"
 #include "kern/descriptor/proc_events.h"
-#include "kern/descriptor/uio.h"
 #include "kern/device/device.h"
-#include "kern/device/evcnt.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/rndsource.h"
 #include "kern/exec/elf32.h"
-#include "kern/exec/emul.h"
 #include "kern/ipc/futex.h"
 #include "kern/ksyms/ksyms.h"
-#include "kern/module/module.h"
-#include "kern/print/printf.h"
 #include "kern/process/accounting.h"
 #include "kern/process/exec.h"
-#include "kern/process/exit.h"
-#include "kern/process/fork.h"
 #include "kern/process/kthread.h"
 #include "kern/process/lwpctl.h"
-#include "kern/process/sysent.h"
 #include "kern/sched/cpu.h"
-#include "kern/sched/ipi.h"
-#include "kern/sched/pcu.h"
-#include "kern/sched/preempt.h"
-#include "kern/sched/sched.h"
-#include "kern/sched/softint.h"
-#include "kern/sched/switch.h"
-#include "kern/sched/xcall.h"
 #include "kern/signal/signal.h"
-#include "kern/start/assert.h"
 #include "kern/start/default_entries.h"
-#include "kern/start/start.h"
 #include "kern/start/steps.h"
-#include "kern/sync/sleepq.h"
 #include "kern/time/ntp.h"
 #include "kern/time/profclock.h"
 #include "kern/time/ptimer.h"
-#include "kern/time/ratecheck.h"
-#include "kern/time/tc.h"
-#include "kern/time/ticks.h"
-#include "kern/time/timecounter.h"
 #include "kern/trace/ktrace.h"
 #include "kern/tty/tty.h"
 #include "kern/vfs/cwd.h"
@@ -62,31 +34,16 @@
 #include "kern/vfs/mountroot.h"
 #include "kern/vfs/namei.h"
 #include "kern/vfs/vnode.h"
-#include "lib/libkern/humanize.h"
-#include "libprop/prop.h"
-#include "machine/cache_line.h"
-#include "machine/direct_map.h"
-#include "machine/ipl.h"
 #include "machine/machdep.h"
-#include "machine/thread.h"
 #include "secmodel/orq44/orq44.h"
 #include "secmodel/suser/suser.h"
-#include "uvm/pmap/pmap.h"
-#include "uvm/uvm_anon.h"
-#include "uvm/uvm_aobj.h"
 #include "uvm/uvm_device.h"
-#include "uvm/uvm_fault.h"
-#include "uvm/uvm_glue.h"
-#include "uvm/uvm_km.h"
 #include "uvm/uvm_loan.h"
-#include "uvm/uvm_map.h"
-#include "uvm/uvm_page.h"
 #include "uvm/uvm_pdaemon.h"
 #include "uvm/uvm_readahead.h"
 #include "uvm/uvm_swap.h"
 #include "uvm/uvm_ubc.h"
 #include "uvm/uvm_vnode.h"
-#include <bit>
 
 /* clang-format off */
 
@@ -95,8 +52,9 @@
  * step deletes its line.
  */
 
-/* Locks, threads and time. */
+/* Threads, time and modules. */
 void todr_init() {}
+void inittodr(time_t) {}
 void resettodr() {}
 void threadpools_init() {}
 void sched_init() {}
@@ -104,10 +62,6 @@ void psets_init() {}
 void cpufreq_init() {}
 void time_init() {}
 void ntp_init() {}
-void inittodr(time_t) {}
-
-/* The kernel library. */
-void prop_kern_init() {}
 void ksyms_init() {}
 void module_init() {}
 void module_hook_init() {}
@@ -122,17 +76,14 @@ unsigned long buf_memcalc() { return 0; }
 int buf_setvalimit(vsize_t) { return 0; }
 void uvm_swap_init() {}
 
-/* Processes, signals, descriptors. */
+/* Processes and descriptors. */
 void kqueue_init() {}
 void futex_sys_init() {}
+void selsysinit(cpu_info *) {}
 void acct_init() {}
 void pipe_init() {}
 void ktrinit() {}
 void exec_init(int) {}
-void rnd_init() {}
-void cprng_init() {}
-void rnd_init_softint() {}
-void cprng_fast_init() {}
 void veriexec_init() {}
 
 /* Devices, disks and terminals. */
@@ -144,6 +95,7 @@ void tty_init() { mutex_init(&tty_lock, MUTEX_DEFAULT, IPL_VM); }
 void ttyldisc_init() {}
 void dkwedge_init() {}
 void config_twiddle_init() {}
+void config_twiddle_fn(void *) {}
 void pmf_init() {}
 bool pmf_system_shutdown(int) { return true; }
 void cpu_dumpconf() {}
@@ -153,17 +105,22 @@ void config_create_interruptthreads() {}
 void config_finalize() {}
 void config_create_mountrootthreads() {}
 void config_finalize_mountroot() {}
-void config_twiddle_fn(void *) {}
+void rnd_init() {}
+void rnd_init_softint() {}
+void cprng_init() {}
+void cprng_fast_init() {}
 
 /* File systems. */
 void spec_init() {}
 void bufinit() {}
+void bufinit2() {}
+void bufq_init() {}
 void fstrans_init() {}
 void vfsinit() {}
 void lf_init() {}
 void cwd_sys_init() {}
-void bufinit2() {}
-void bufq_init() {}
+void cache_cpu_init(cpu_info *) {}
+int vfs_mountroot() { return 0; }
 void vfs_shutdown() {}
 
 /* The network. */
@@ -179,8 +136,6 @@ void ifinit_post() {}
 void if_attachdomain() {}
 void domaininit(bool) {}
 
-/* clang-format on */
-
 /* Without a framework for modules, the models that no system can do without start by themselves. */
 void module_init_class(modclass modules)
 {
@@ -190,274 +145,76 @@ void module_init_class(modclass modules)
     secmodel_orq44_modinfo.mi_modcmd(MODULE_CMD_INIT, nullptr);
 }
 
-int vfs_mountroot()
-{
-    return 0;
-}
+/*
+ * The console and the debugger. The early console stays, and panics go on without a debugger.
+ */
+int com_arbus_cnattach(std::uint64_t, std::uint32_t) { return ENXIO; }
 
-/* Nothing is paged out or written back, so the daemons for it end at once. */
-void uvm_pageout(void *)
-{
-    kthread_exit(0);
-}
-
-void sched_sync(void *)
-{
-    kthread_exit(0);
-}
-
-void uvm_scheduler()
-{
-    printf("No program to run.\n");
-    kern_reboot(HOWTO_HALT, nullptr);
-}
-
-constinit device *root_device = nullptr;
-constinit dev_t rootdev = NODEV;
-constinit time_t rootfstime = 0;
-
-void setroot(device *, int) {}
-
-const char *device_xname(device *)
-{
-    panic("device_xname");
-}
-
-bool device_is_a(device *, const char *)
-{
-    return false;
-}
-
-device *device_parent(device *)
-{
-    panic("device_parent");
-}
-
-prop_dictionary *device_properties(device *)
-{
-    panic("device_properties");
-}
-
-prop_number *prop_number_create_unsigned(std::uint64_t)
-{
-    return nullptr;
-}
-
-bool prop_dictionary_get_bool(prop_dictionary *, const char *, bool *)
-{
-    return false;
-}
-
-bool prop_dictionary_set(prop_dictionary *, const char *, void *)
-{
-    return false;
-}
-
-void prop_object_release(void *)
-{
-    panic("prop_object_release");
-}
-
-/* Nobody can list the counters; their owners count all the same. */
-void evcnt_attach_dynamic(evcnt *, int, evcnt *, const char *, const char *) {}
-void evcnt_attach_dynamic_nozero(evcnt *, int, evcnt *, const char *, const char *) {}
-
-/* The early console stays. */
-int com_arbus_cnattach(std::uint64_t, std::uint32_t)
-{
-    return ENXIO;
-}
-
-/* Any device tree will do while no driver exists. */
-device *config_rootfound(const char *, void *)
-{
-    static char nothing;
-    return reinterpret_cast<device *>(&nothing);
-}
-
-/* All processes are the kernel. */
-constinit krwlock exec_lock = {};
-
-/* clang-format off */
-constinit int ktrace_on = 0;
-constinit kmutex ktrace_lock = {};
-void ktradref(proc *) { panic("ktradref"); }
-void ktrderef(proc *) { panic("ktrderef"); }
-
-void ktr_syscall(int, const std::int32_t *, int) { panic("ktr_syscall"); }
-void ktr_sysret(int, int, const std::int32_t *) { panic("ktr_sysret"); }
-void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
-
-cwdinfo *cwdinit() { return nullptr; }
-void cwdshare(proc *) {}
-void cwdfree(cwdinfo *) {}
-void ptimers_free(proc *, int) { panic("ptimers_free"); }
-void knote_proc_fork(proc *, proc *) { panic("knote_proc_fork"); }
-void knote_proc_exit(proc *) { panic("knote_proc_exit"); }
-void knote_proc_signal(proc *, int) { panic("knote_proc_signal"); }
-
-/* Threads have no descriptors, no credentials and no memory of their own. */
-void selsysinit(cpu_info *) {}
-void cache_cpu_init(cpu_info *) {}
-void fstrans_lwp_dtor(lwp *) {}
-void futex_release_all_lwp(lwp *) { panic("futex_release_all_lwp"); }
-/* clang-format on */
-
-/* Virtual memory: nothing is mapped. */
-constinit vmem *kmem_arena = nullptr;
-
-/* No file, no anonymous memory and no swap: these pagers have no objects. */
-constinit const uvm_pagerops uvm_vnodeops = {};
-constinit const uvm_pagerops uvm_deviceops = {};
-constinit const uvm_pagerops ubc_pager = {};
-
-bool uvn_text_p(uvm_object *)
-{
-    panic("uvn_text_p");
-}
-
-void uvn_has_pages(uvm_object *, bool)
-{
-    panic("uvn_has_pages");
-}
-
-void uvn_markexec(uvm_object *)
-{
-    panic("uvn_markexec");
-}
-
-bool uvn_noexec_p(uvm_object *)
-{
-    panic("uvn_noexec_p");
-}
-
-void uvn_describe(uvm_object *, lwp *, kinfo_vmentry *)
-{
-    panic("uvn_describe");
-}
-
-int uvm_readahead(uvm_object *, voff_t, std::size_t)
-{
-    return 0;
-}
-
-int uvm_swap_get(vm_page *, int, int)
-{
-    return EIO;
-}
-
-void uvm_swap_free(int, int)
-{
-    panic("uvm_swap_free");
-}
-
-void uvm_swap_markbad(int, int)
-{
-    panic("uvm_swap_markbad");
-}
-
-void uvm_swap_undo_encryption(int, vaddr_t, int)
-{
-    panic("uvm_swap_undo_encryption");
-}
-
-void putiobuf(buf *)
-{
-    panic("putiobuf");
-}
-
-void vwakeup(buf *)
-{
-    panic("vwakeup");
-}
-
-void ubc_purge(uvm_object *)
-{
-    panic("ubc_purge");
-}
-
-vm_page *uvm_loanbreak(vm_page *)
-{
-    panic("uvm_loanbreak");
-}
-
-int uvm_loanbreak_anon(vm_anon *, uvm_object *)
-{
-    panic("uvm_loanbreak_anon");
-}
-
-bool uvm_swapisfull()
-{
-    return true;
-}
-
-/* No terminal takes output, and no process has one. */
-constinit kmutex tty_lock = {};
-
-int ttywait(tty *)
-{
-    panic("ttywait");
-}
-
-/* No terminal takes output. */
-int tputchar(int, int, tty *)
-{
-    return -1;
-}
-
-int ttycheckoutq(tty *, int)
-{
-    return 0;
-}
-
-/* Panics go on without a debugger. */
 constinit int db_active = 0;
-
-/* Panics go on without a debugger. */
 constinit int db_fromconsole = 0;
 constinit int db_tee_msgbuf = 0;
-
 void db_panic() {}
-
-void db_putchar(int)
-{
-    panic("db_putchar");
-}
-
-void db_read_bytes(std::uintptr_t, std::size_t, char *)
-{
-    panic("db_read_bytes");
-}
+void db_putchar(int) { panic("db_putchar"); }
+void db_read_bytes(std::uintptr_t, std::size_t, char *) { panic("db_read_bytes"); }
+int kdb_trap(unsigned, trapframe *) { return 0; }
+void cpu_Debugger() { panic("cpu_Debugger"); }
 
 /* Without symbol tables an address is a number. */
+int ksyms_getval(const char *, const char *, unsigned long *, int) { return ENOENT; }
 void db_symstr(char *buffer, std::size_t size, std::uintptr_t address, int)
 {
     snprintf(buffer, size, "%#zx", address);
 }
-
-int kdb_trap(unsigned, trapframe *)
-{
-    return 0;
-}
-
 void stacktrace_subr(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
                      std::uint32_t, std::uint32_t, std::uint32_t, void (*print)(const char *, ...))
 {
     print("no stack trace\n");
 }
 
-void cpu_Debugger()
+/* Terminals: none takes output, and no process has one. */
+constinit kmutex tty_lock = {};
+int ttywait(tty *) { panic("ttywait"); }
+int tputchar(int, int, tty *) { return -1; }
+int ttycheckoutq(tty *, int) { return 0; }
+
+/* Devices. Any device tree will do while no driver exists. */
+constinit device *root_device = nullptr;
+constinit dev_t rootdev = NODEV;
+constinit time_t rootfstime = 0;
+void setroot(device *, int) {}
+const char *device_xname(device *) { panic("device_xname"); }
+bool device_is_a(device *, const char *) { return false; }
+device *device_parent(device *) { panic("device_parent"); }
+prop_dictionary *device_properties(device *) { panic("device_properties"); }
+device *dkwedge_find_partition(device *, daddr_t, std::uint64_t) { return nullptr; }
+device *config_rootfound(const char *, void *)
 {
-    panic("cpu_Debugger");
+    static char nothing;
+    return reinterpret_cast<device *>(&nothing);
 }
 
-int namei_simple_kernel(const char *, namei_simple_flags, vnode **)
-{
-    return ENOENT;
-}
+/* Nobody can list the counters; their owners count all the same. */
+void evcnt_attach_dynamic(evcnt *, int, evcnt *, const char *, const char *) {}
+void evcnt_attach_dynamic_nozero(evcnt *, int, evcnt *, const char *, const char *) {}
 
-/* clang-format off */
-/* There are no files but those that the test image brings along; its functions win over these. */
+/* Files: there are none, so nobody gets a vnode to use most of these on. */
+int namei_simple_kernel(const char *, namei_simple_flags, vnode **) { return ENOENT; }
+vnode *opendisk(device *) { return nullptr; }
+void vput(vnode *) { panic("vput"); }
+void vwakeup(buf *) { panic("vwakeup"); }
+void putiobuf(buf *) { panic("putiobuf"); }
+int VOP_IOCTL(vnode *, unsigned long, void *, int, kauth_cred *) { return ENODEV; }
+int VOP_CLOSE(vnode *, int, kauth_cred *) { return ENODEV; }
+int VOP_ADVLOCK(vnode *, void *, int, flock *, int) { return EOPNOTSUPP; }
+int VOP_REVOKE(vnode *, int) { panic("VOP_REVOKE"); }
+bool vn_is_revoked(const vnode *) { panic("vn_is_revoked"); }
+void vn_describe(const vnode *, bool, kinfo_file *) { panic("vn_describe"); }
+cwdinfo *cwdinit() { return nullptr; }
+void cwdshare(proc *) {}
+void cwdfree(cwdinfo *) {}
+void fstrans_lwp_dtor(lwp *) {}
+
+/* The test image brings some along; its functions win over these. */
 [[gnu::weak]] void vref(vnode *) { panic("vref"); }
 [[gnu::weak]] void vrele(vnode *) { panic("vrele"); }
 [[gnu::weak]] int vn_lock(vnode *, int) { panic("vn_lock"); }
@@ -465,66 +222,112 @@ int namei_simple_kernel(const char *, namei_simple_flags, vnode **)
 [[gnu::weak]] int vn_marktext(vnode *) { panic("vn_marktext"); }
 [[gnu::weak]] int vn_rdwr(uio_rw, vnode *, void *, std::size_t, off_t, uio_seg, int, kauth_cred *, std::size_t *, lwp *) { panic("vn_rdwr"); }
 
-/* Programs are copied into memory, and are complete. */
+/* Programs: they are copied into memory, and are complete. */
+constinit krwlock exec_lock = {};
+int sys_execve(lwp *, const sys_execve_args *, register_t *) { return ENOSYS; }
 int vmcmd_map_pagedvn(lwp *, vmcmd *) { return ENODEV; }
 int elf32_load_interp(lwp *, exec_image *, const char *, elf_exec_args *, vaddr_t) { return ENOENT; }
-/* clang-format on */
 
-/* No disk can be opened, so nobody gets a vnode to use these on. */
-vnode *opendisk(device *)
+/* Memory: nothing is paged out or written back, so the daemons for it end at once. */
+void uvm_pageout(void *) { kthread_exit(0); }
+void sched_sync(void *) { kthread_exit(0); }
+constinit volatile unsigned uvm_extrapages = 0;
+void uvm_kick_pdaemon() {}
+void uvm_wait(const char *) { panic("out of memory before the pagedaemon thread exists"); }
+bool uvm_reclaimable() { return false; }
+void uvm_pageout_done(int) { panic("uvm_pageout_done"); }
+krwlock *uvmpd_trylockowner(vm_page *) { panic("uvmpd_trylockowner"); }
+bool uvmpd_dropswap(vm_page *) { panic("uvmpd_dropswap"); }
+
+/* There is no swap, and no page is lent. */
+bool uvm_swapisfull() { return true; }
+int uvm_swap_get(vm_page *, int, int) { return EIO; }
+void uvm_swap_free(int, int) { panic("uvm_swap_free"); }
+void uvm_swap_markbad(int, int) { panic("uvm_swap_markbad"); }
+void uvm_swap_undo_encryption(int, vaddr_t, int) { panic("uvm_swap_undo_encryption"); }
+vm_page *uvm_loanbreak(vm_page *) { panic("uvm_loanbreak"); }
+int uvm_loanbreak_anon(vm_anon *, uvm_object *) { panic("uvm_loanbreak_anon"); }
+
+/* Files and devices are not mapped: these pagers have no objects. */
+constinit const uvm_pagerops uvm_vnodeops = {};
+constinit const uvm_pagerops uvm_deviceops = {};
+constinit const uvm_pagerops ubc_pager = {};
+void ubc_purge(uvm_object *) { panic("ubc_purge"); }
+int uvm_readahead(uvm_object *, voff_t, std::size_t) { return 0; }
+bool uvn_text_p(uvm_object *) { panic("uvn_text_p"); }
+void uvn_has_pages(uvm_object *, bool) { panic("uvn_has_pages"); }
+void uvn_markexec(uvm_object *) { panic("uvn_markexec"); }
+bool uvn_noexec_p(uvm_object *) { panic("uvn_noexec_p"); }
+void uvn_describe(uvm_object *, lwp *, kinfo_vmentry *) { panic("uvn_describe"); }
+
+/* Tracing, events and accounting: nobody asks for any. */
+constinit int ktrace_on = 0;
+constinit kmutex ktrace_lock = {};
+void ktradref(proc *) { panic("ktradref"); }
+void ktrderef(proc *) { panic("ktrderef"); }
+bool ktr_point(unsigned) { return false; }
+void ktr_syscall(int, const std::int32_t *, int) { panic("ktr_syscall"); }
+void ktr_sysret(int, int, const std::int32_t *) { panic("ktr_sysret"); }
+void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
+void ktr_mib(const int *, unsigned) {}
+void ktr_mibio(int, int, const void *, std::size_t, int) {}
+void ktr_psig(int, std::uint32_t, const sigset_t *, const ksiginfo *) {}
+void ktr_genio(int, int, const void *, std::size_t, int) {}
+void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
+void knote_fdclose(unsigned) { panic("knote_fdclose"); }
+void knote_proc_fork(proc *, proc *) { panic("knote_proc_fork"); }
+void knote_proc_exit(proc *) { panic("knote_proc_exit"); }
+void knote_proc_signal(proc *, int) { panic("knote_proc_signal"); }
+void fownsignal(pid_t, int, int, int, void *) { panic("fownsignal"); }
+void futex_release_all_lwp(lwp *) { panic("futex_release_all_lwp"); }
+int acct_process(lwp *) { return 0; }
+
+/* Its own process is all that a thread may look into. */
+int proc_find_locked(lwp *l, proc **p, pid_t pid)
 {
-    return nullptr;
+    *p = l->l_proc;
+    return pid == -1 ? 0 : int{ESRCH};
 }
 
-void vput(vnode *)
-{
-    panic("vput");
-}
+/* The clock runs as fast as its counter says, and no program has timers or a profile. */
+constinit std::int64_t time_adjtime = 0;
+void ntp_update_second(std::int64_t *, time_t *) {}
+void itimers_realtime_changed() {}
+void ptimer_tick(lwp *, bool) {}
+void ptimers_free(proc *, int) { panic("ptimers_free"); }
+void addupc_intr(lwp *, vaddr_t) { panic("addupc_intr"); }
 
-int VOP_IOCTL(vnode *, unsigned long, void *, int, kauth_cred *)
+/* Numbers that only look random: nothing feeds them yet, and every start repeats them. */
+constinit cprng_strong_t *kern_cprng = nullptr;
+std::size_t cprng_fast(void *to, std::size_t length)
 {
-    return ENODEV;
+    static constinit std::uint32_t state = 1;
+    for (std::size_t i = 0; i < length; i++) {
+        state = state * 1664525 + 1013904223;
+        static_cast<std::uint8_t *>(to)[i] = state >> 24;
+    }
+    return length;
 }
-
-int VOP_CLOSE(vnode *, int, kauth_cred *)
+std::size_t cprng_strong(cprng_strong_t *, void *to, std::size_t length, int)
 {
-    return ENODEV;
+    return cprng_fast(to, length);
 }
+void rnd_add_data(rndsource *, const void *, std::uint32_t, std::uint32_t) {}
+void rnd_add_uint32(rndsource *, std::uint32_t) {}
+void rnd_attach_source(rndsource *, const char *, std::uint32_t, std::uint32_t) {}
+void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
 
-/* No file is one of a file system. */
-int VOP_ADVLOCK(vnode *, void *, int, flock *, int)
+/* No instruction is carried out for a processor that cannot: the program has made a mistake. */
+void mips_emul_inst(std::uint32_t, std::uint32_t cause, vaddr_t pc, trapframe *)
 {
-    return EOPNOTSUPP;
-}
+    ksiginfo ksi = {};
 
-bool vn_is_revoked(const vnode *)
-{
-    panic("vn_is_revoked");
-}
-
-void vn_describe(const vnode *, bool, kinfo_file *)
-{
-    panic("vn_describe");
-}
-
-void knote_fdclose(unsigned)
-{
-    panic("knote_fdclose");
-}
-
-void fownsignal(pid_t, int, int, int, void *)
-{
-    panic("fownsignal");
-}
-
-device *dkwedge_find_partition(device *, daddr_t, std::uint64_t)
-{
-    return nullptr;
-}
-
-int sys_execve(lwp *, const sys_execve_args *, register_t *)
-{
-    return ENOSYS;
+    ksi.ksi_flags = KSI_TRAP;
+    ksi.ksi_info._signo = SIGILL;
+    ksi.ksi_info._code = ILL_ILLOPC;
+    ksi.ksi_info._reason._fault._addr = pc;
+    ksi.ksi_info._reason._fault._trap = trap_code(cause);
+    trapsignal(curlwp, &ksi);
 }
 
 /*
@@ -536,7 +339,6 @@ extern "C" int missing_call(lwp *l, const void *arguments, register_t *results)
     return sys_nosys(l, arguments, results);
 }
 
-/* clang-format off */
 asm(".irp call, "
     "exit, fork, read, write, open, close, link, unlink, chdir, fchdir, chmod, chown, obreak, "
     "getpid_with_ppid, unmount, setuid, getuid_with_euid, geteuid, recvmsg, sendmsg, recvfrom, "
@@ -578,126 +380,3 @@ asm(".irp call, "
     "__acl_delete_file, __acl_delete_fd, __acl_aclcheck_file, __acl_aclcheck_fd, lpathconf"
     "\n.weak sys_\\call\n.set sys_\\call, missing_call\n.endr");
 /* clang-format on */
-
-constinit unsigned coherency_unit = 32;
-
-/* Nobody adds up what the pools hold. */
-unsigned pool_totalpages()
-{
-    return 0;
-}
-
-unsigned pool_totalpages_locked()
-{
-    return 0;
-}
-
-constinit volatile unsigned uvm_extrapages = 0;
-
-void uvm_kick_pdaemon() {}
-
-void uvm_wait(const char *)
-{
-    panic("out of memory before the pagedaemon thread exists");
-}
-
-bool uvm_reclaimable()
-{
-    return false;
-}
-
-void uvm_pageout_done(int)
-{
-    panic("uvm_pageout_done");
-}
-
-krwlock *uvmpd_trylockowner(vm_page *)
-{
-    panic("uvmpd_trylockowner");
-}
-
-bool uvmpd_dropswap(vm_page *)
-{
-    panic("uvmpd_dropswap");
-}
-
-/* Numbers that only look random: nothing feeds them yet, and every start repeats them. */
-constinit cprng_strong_t *kern_cprng = nullptr;
-
-std::size_t cprng_fast(void *to, std::size_t length)
-{
-    static constinit std::uint32_t state = 1;
-    for (std::size_t i = 0; i < length; i++) {
-        state = state * 1664525 + 1013904223;
-        static_cast<std::uint8_t *>(to)[i] = state >> 24;
-    }
-    return length;
-}
-
-std::size_t cprng_strong(cprng_strong_t *, void *to, std::size_t length, int)
-{
-    return cprng_fast(to, length);
-}
-
-int ksyms_getval(const char *, const char *, unsigned long *, int)
-{
-    return ENOENT;
-}
-
-/* Nobody traces, and there are no credentials: only the kernel itself may do what is asked. */
-void ktr_mib(const int *, unsigned) {}
-void ktr_psig(int, std::uint32_t, const sigset_t *, const ksiginfo *) {}
-void ktr_mibio(int, int, const void *, std::size_t, int) {}
-bool ktr_point(unsigned)
-{
-    return false;
-}
-void ktr_genio(int, int, const void *, std::size_t, int) {}
-void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
-
-void rnd_add_data(rndsource *, const void *, std::uint32_t, std::uint32_t) {}
-void rnd_add_uint32(rndsource *, std::uint32_t) {}
-void rnd_attach_source(rndsource *, const char *, std::uint32_t, std::uint32_t) {}
-void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
-
-/* The clock runs as fast as its counter says, and no program has timers or a profile. */
-constinit std::int64_t time_adjtime = 0;
-void itimers_realtime_changed() {}
-
-/* The clock runs as fast as its counter says, and no program has timers or a profile. */
-void ntp_update_second(std::int64_t *, time_t *) {}
-void ptimer_tick(lwp *, bool) {}
-
-void addupc_intr(lwp *, vaddr_t)
-{
-    panic("addupc_intr");
-}
-
-/* Its own process is all that a thread may see. */
-int proc_find_locked(lwp *l, proc **p, pid_t pid)
-{
-    *p = l->l_proc;
-    return pid == -1 ? 0 : int{ESRCH};
-}
-int acct_process(lwp *)
-{
-    return 0;
-}
-
-int VOP_REVOKE(vnode *, int)
-{
-    panic("VOP_REVOKE");
-}
-
-/* No instruction is carried out for a processor that cannot: the program has made a mistake. */
-void mips_emul_inst(std::uint32_t, std::uint32_t cause, vaddr_t pc, trapframe *)
-{
-    ksiginfo ksi = {};
-
-    ksi.ksi_flags = KSI_TRAP;
-    ksi.ksi_info._signo = SIGILL;
-    ksi.ksi_info._code = ILL_ILLOPC;
-    ksi.ksi_info._reason._fault._addr = pc;
-    ksi.ksi_info._reason._fault._trap = trap_code(cause);
-    trapsignal(curlwp, &ksi);
-}

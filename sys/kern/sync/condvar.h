@@ -14,8 +14,6 @@ struct kcondvar {
     sleepq cv_sleepq;
     const char *cv_wmesg; /* shown for the sleepers */
 };
-using condvar_t = kcondvar;
-using kcondvar_t = kcondvar;
 
 static_assert(sizeof(kcondvar) == 8);
 

@@ -25,8 +25,6 @@ struct kmutex {
     std::int32_t mtx_ipl;
     volatile std::uint32_t mtx_lock; /* of a spin mutex: 1 while it is held */
 };
-using mutex_t = kmutex;
-using kmutex_t = kmutex;
 
 static_assert(sizeof(kmutex) == 12);
 

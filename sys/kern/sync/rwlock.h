@@ -18,7 +18,6 @@ struct krwlock {
     volatile std::uint32_t rw_owner;
 };
 using rwlock_t = krwlock;
-using krwlock_t = krwlock;
 
 enum krw_t : int {
     RW_READER = 0,

@@ -4,11 +4,13 @@
 #include "arch/mips/mips/cpu_options.h"
 #include "kern/print/printf.h"
 #include "kern/start/assert.h"
+#include "machine/cache_line.h"
 #include "uvm/uvm_param.h"
 #include <initializer_list>
 
 constinit struct mips_cache_info mips_cache_info;
 constinit struct mips_cache_ops mips_cache_ops;
+constinit unsigned coherency_unit = 32;
 
 extern "C" {
 #define LINE_LOOP(name)                                                                            \
@@ -192,6 +194,7 @@ void mips_dcache_compute_align()
         if (line_size > info.mci_dcache_align)
             info.mci_dcache_align = line_size;
     info.mci_dcache_align_mask = info.mci_dcache_align - 1;
+    coherency_unit = info.mci_dcache_align;
 }
 }
 static void configure_icache(std::uint32_t config, std::uint32_t config1)

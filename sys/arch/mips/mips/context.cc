@@ -6,6 +6,7 @@
 #include "arch/mips/mips/cp0.h"
 #include "arch/mips/mips/cpu_options.h"
 #include "arch/mips/mips/fpu_dsp.h"
+#include "arch/mips/mips/userret.h"
 #include "kern/process/lwp_life.h"
 #include "kern/process/proc.h"
 #include "kern/process/ras.h"
@@ -20,18 +21,28 @@ static pcb *pcb_of(lwp *l)
     return static_cast<pcb *>(l->l_addr);
 }
 
+/* Registers 1 to 31, in words. */
+static void copy_registers(std::uint32_t *to, const std::uint32_t *from)
+{
+    struct words {
+        std::uint32_t word[31];
+    };
+    *reinterpret_cast<words *>(to + 1) = *reinterpret_cast<const words *>(from + 1);
+}
+
 void cpu_getmcontext(lwp *l, mcontext_t *mc, unsigned *flags)
 {
     const trapframe *tf = l->l_md.md_utf;
     proc *p = l->l_proc;
 
     KASSERT(l == curlwp);
-    memcpy(&mc->__gregs[1], &tf->tf_regs[1], 31 * sizeof(mc->__gregs[0]));
+    copy_registers(mc->__gregs, tf->tf_regs);
     mc->__gregs[_REG_MDLO] = tf->tf_regs[TF_LO];
     mc->__gregs[_REG_MDHI] = tf->tf_regs[TF_HI];
     mc->__gregs[_REG_CAUSE] = tf->tf_regs[TF_CAUSE];
     mc->__gregs[_REG_EPC] = tf->tf_regs[TF_PC];
     mc->__gregs[_REG_SR] = tf->tf_regs[TF_SR];
+    mc->__gregs[0] = mc->mc_pad0 = 0;
     mc->_mc_tlsbase = reinterpret_cast<vaddr_t>(l->l_private);
     if (p->p_raslist) {
         vaddr_t start = ras_lookup(p, tf->tf_regs[TF_PC]);
@@ -57,11 +68,12 @@ int cpu_setmcontext(lwp *l, const mcontext_t *mc, unsigned flags)
     trapframe *tf = l->l_md.md_utf;
 
     if (flags & _UC_CPU) {
-        memcpy(&tf->tf_regs[1], &mc->__gregs[1], 31 * sizeof(mc->__gregs[0]));
+        copy_registers(tf->tf_regs, mc->__gregs);
         tf->tf_regs[TF_LO] = mc->__gregs[_REG_MDLO];
         tf->tf_regs[TF_HI] = mc->__gregs[_REG_MDHI];
         tf->tf_regs[TF_CAUSE] = mc->__gregs[_REG_CAUSE];
         tf->tf_regs[TF_PC] = mc->__gregs[_REG_EPC];
+        md_frame_changed(l);
     }
     if (flags & _UC_TLSBASE)
         lwp_setprivate(l, reinterpret_cast<void *>(mc->_mc_tlsbase));

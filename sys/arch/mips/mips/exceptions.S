@@ -15,6 +15,7 @@
 #define SR_IE           0x1
 #define SR_EXL          0x2
 #define SR_USER         0x10
+#define SR_USER_BIT     4
 #define CAUSE_CODE      0x7c
 #define CAUSE_BREAK     (9 << 2)
 #define CAUSE_SOFT      0x300
@@ -91,9 +92,8 @@ ENTRY(general_exception_vector)
     mfc0    $k0, C0_CAUSE
     mfc0    $k1, C0_STATUS
     andi    $k0, $k0, CAUSE_CODE
-    andi    $k1, $k1, SR_USER
-    sll     $k1, $k1, 3
-    or      $k0, $k0, $k1
+    srl     $k1, $k1, SR_USER_BIT
+    ins     $k0, $k1, 7, 1
     lui     $k1, %hi(mips32r2_excpt_sw)
     addu    $k1, $k1, $k0
     lw      $k0, %lo(mips32r2_excpt_sw)($k1)
@@ -262,12 +262,13 @@ ENTRY(kernel_interrupt)
 END(kernel_interrupt)
 
 /*
- * Save a user's registers, all but s0 to s8, in the trap frame, and stand at the bottom of
- * the kernel stack of the thread in k1. Leaves Status in a1, Cause in a2, EPC in a3.
+ * Save a user's registers, all but at and s0 to s8, in the trap frame, and stand at the bottom
+ * of the kernel stack of the thread in k1. Leaves Status in a1, Cause in a2, EPC in a3. The
+ * kernel has no use for gp.
  */
     .macro enter_from_user
     lw      $k0, L_MD_UTF($k1)
-    save    0, $k0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 24, 25, 28, 29, 31
+    save    0, $k0, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 24, 25, 28, 29, 31
     mflo    $t0
     mfhi    $t1
     mfc0    $a1, C0_STATUS
@@ -280,7 +281,6 @@ END(kernel_interrupt)
     addiu   $sp, $k0, -UTF
     sw      $a3, UTF - 4($sp)               /* for whoever walks the stack */
     move    $t8, $k1
-    la      $gp, _gp
     .endm
 
 /* Kernel mode, exceptions allowed, interrupts as the mask in a1 says. */
@@ -292,7 +292,7 @@ END(kernel_interrupt)
 
 ENTRY(user_exception)
     enter_from_user
-    save    UTF, $sp, 16, 17, 18, 19, 20, 21, 22, 23, 30
+    save    UTF, $sp, 1, 16, 17, 18, 19, 20, 21, 22, 23, 30
     move    $a0, $a1
     move    $t1, $a2
     mfc0    $a2, C0_BADVADDR
@@ -303,6 +303,12 @@ ENTRY(user_exception)
     nop
 END(user_exception)
 
+/*
+ * The process's md_syscall finds the handler, which gets its arguments and leaves its results
+ * where the registers are saved. s0 to s8 are as the program left them when the handler is
+ * done, and are not loaded again unless something is pending: whoever changes them in the frame
+ * sees to that.
+ */
 ENTRY(user_syscall)
     enter_from_user
     save    UTF, $sp, 16, 17, 18, 19, 20, 21, 22, 23, 30
@@ -311,6 +317,38 @@ ENTRY(user_syscall)
     lw      $t9, P_MD_SYSCALL($t1)
     jalr    $t9
     move    $a0, $t8
+    addiu   $a1, $sp, UTF + 4 * 4
+    addiu   $a2, $sp, UTF + 4 * 2
+    jalr    $v0
+    move    $a0, $t8
+    bnez    $v0, 2f
+    sw      $zero, L_SYSENT($t8)
+    sw      $zero, UTF + 4 * 7($sp)         /* a3: no error */
+
+1:  mtc0    $zero, C0_STATUS
+    lui     $t1, %hi(cpu_info_store + CI_WANT_RESCHED)
+    ehb
+    lw      $t0, L_MD_ASTPENDING($t8)
+    lw      $t1, %lo(cpu_info_store + CI_WANT_RESCHED)($t1)
+    lw      $t2, L_KPRIORITY($t8)
+    lw      $t3, L_FLAG($t8)
+    li      $t4, ASM_LW_USERRET
+    or      $t0, $t0, $t1
+    and     $t3, $t3, $t4
+    or      $t2, $t2, $t3
+    or      $t0, $t0, $t2
+    beqz    $t0, user_interrupt_return
+    li      $k0, SR_EXL
+    b       user_ast
+    nop
+
+2:  move    $a0, $t8
+    move    $a1, $v0
+    jal     syscall_error
+    lw      $a2, UTF - 4($sp)
+    b       1b
+    nop
+END(user_syscall)
 
 /*
  * Back to user mode, from the bottom of the thread's kernel stack. What is pending for the
@@ -321,21 +359,19 @@ ENTRY(user_return)
     ehb
     lw      $t0, L_MD_ASTPENDING($t8)
     bnez    $t0, user_ast
-    nop
-    restore UTF, $sp, 16, 17, 18, 19, 20, 21, 22, 23, 30
-user_interrupt_return:
     li      $k0, SR_EXL
+    restore UTF, $sp, 16, 17, 18, 19, 20, 21, 22, 23, 30
+user_interrupt_return:                      /* with SR_EXL in k0 */
     mtc0    $k0, C0_STATUS
+    lw      $t0, UTF + TF_LO($sp)
+    lw      $t1, UTF + TF_HI($sp)
+    lw      $t2, UTF + TF_PC($sp)
     ehb
-    addiu   $k0, $sp, UTF
-    lw      $t0, TF_LO($k0)
-    lw      $t1, TF_HI($k0)
-    lw      $t2, TF_PC($k0)
-    lw      $k1, TF_SR($k0)
+    lw      $k1, UTF + TF_SR($sp)
     mtlo    $t0
     mthi    $t1
     mtc0    $t2, C0_EPC
-    restore 0, $k0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 24, 25, 28, 29, 31
+    restore UTF, $sp, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 24, 25, 28, 31, 29
     mtc0    $k1, C0_STATUS
     ehb
     eret
@@ -349,12 +385,12 @@ user_ast:
     ehb
     b       user_return
     nop
-END(user_syscall)
+END(user_return)
 
 ENTRY(user_interrupt)
     enter_from_user
     sw      $a2, UTF + TF_CAUSE($sp)
-    save    UTF, $sp, 16, 17
+    save    UTF, $sp, 1, 16, 17
     jal     splhigh_noprof
     lui     $s1, %hi(cpu_info_store)
     move    $s0, $v0
@@ -383,7 +419,7 @@ ENTRY(user_interrupt)
     lw      $t0, L_MD_ASTPENDING($t8)
     restore UTF, $sp, 16, 17
     beqz    $t0, user_interrupt_return
-    nop
+    li      $k0, SR_EXL
     save    UTF, $sp, 18, 19, 20, 21, 22, 23, 30
     b       user_ast
     nop

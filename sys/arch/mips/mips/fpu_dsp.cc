@@ -103,9 +103,9 @@ static void dsp_state_load(lwp *l, unsigned flags)
     DSP_ASM("wrdsp %0, 0x3f", ::"r"(regs[6]));
 }
 
+/* Also for a thread that does not run: another one takes the registers over. */
 static void dsp_state_release(lwp *l)
 {
-    KASSERT(l == curlwp);
     user_status(l) &= ~SR_MX;
 }
 

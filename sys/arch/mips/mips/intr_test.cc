@@ -1,6 +1,6 @@
 #include "arch/mips/mips/cp0.h"
-#include "arch/mips/mips/stubs.h"
 #include "arch/mips/mips/intr.h"
+#include "arch/mips/mips/primitives.h"
 #include "kern/process/lwp.h"
 #include "kern/test/ktest.h"
 #include "kern/time/ticks.h"

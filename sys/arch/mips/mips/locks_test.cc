@@ -7,7 +7,10 @@
  */
 #include "abi/errno.h"
 #include "arch/mips/mips/cache.h"
+#include "arch/mips/mips/primitives.h"
+#include "arch/mips/mips/user_page.h"
 #include "kern/process/lwp.h"
+#include "kern/sched/preempt.h"
 #include "kern/test/ktest.h"
 #include <initializer_list>
 
@@ -123,6 +126,45 @@ KTEST(interrupted_mutex_sequence_looks_again)
         });
         KCHECK_EQ(mutex.mtx_owner, 0u);
     }
+}
+
+KTEST(interrupted_user_compare_and_swap_sees_the_change)
+{
+    constexpr vaddr_t UVA = 0x00400000;
+    alignas(PAGE_SIZE) static std::uint32_t page[PAGE_SIZE / 4];
+    user_page mapping(page, UVA);
+
+    for (int i = 0; i <= 4; i++) {
+        std::uint32_t seen;
+        page[0] = 1;
+        int error = interrupted(instruction(lock_ras_start + 0x4c, i), page, 3, [&] {
+            return ras_ucas_32(reinterpret_cast<std::uint32_t *>(UVA), 1, 2, &seen);
+        });
+        KCHECK_EQ(error, 0);
+        KCHECK_EQ(seen, 3u);
+        KCHECK_EQ(page[0], 3u);
+    }
+}
+
+/* An interrupt that finds work for the idle CPU keeps it awake, also just before it sleeps. */
+KTEST(interrupted_idle_cpu_does_not_sleep)
+{
+    cpu_info *ci = curcpu();
+    const std::uint64_t &ticks = ci->ci_ev_count_compare.ev_count;
+
+    kpreempt_disable();
+    for (int i = 0; i <= 4; i++) {
+        ci->ci_want_resched = 0;
+        mips_wait_idle(); /* until a tick, so that the next is far away */
+        std::uint64_t before = ticks;
+        interrupted(instruction(lock_ras_start + 0xac, i), &ci->ci_want_resched, 1, [] {
+            mips_wait_idle();
+            return 0;
+        });
+        KCHECK_EQ(ticks, before);
+    }
+    ci->ci_want_resched = 0;
+    kpreempt_enable();
 }
 
 KTEST(every_window_resumes_at_its_load)

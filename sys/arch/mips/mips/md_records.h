@@ -22,7 +22,7 @@ struct trapframe {
 };
 
 enum trapframe_register {
-    TF_ZERO = 0,
+    TF_ZERO = 0, /* needs no place: it has the number of the system call */
     TF_AT = 1,
     TF_V0 = 2,
     TF_V1 = 3,
@@ -128,6 +128,9 @@ struct cpu_md {
     cpu_watchpoint ci_cpuwatch_tab[8];
 };
 
+/* An error number, ERESTART or EJUSTRETURN; 0 when it is done. */
+using syscall_handler = int(lwp *, const void *arguments, register_t *results);
+
 struct lwp_md {
     trapframe *md_utf;  /* the user's registers, at the top of the uarea */
     vaddr_t md_ss_addr; /* where a single-step breakpoint is planted; 0: nowhere */
@@ -137,6 +140,7 @@ struct lwp_md {
 };
 
 struct proc_md {
-    void (*md_syscall)(lwp *, std::uint32_t status, std::uint32_t cause, vaddr_t pc);
+    /* Which handler a system call is for; it is called with the arguments in the frame. */
+    syscall_handler *(*md_syscall)(lwp *, std::uint32_t status, std::uint32_t cause, vaddr_t pc);
     int md_abi;
 };

@@ -23,12 +23,15 @@ void setregs(lwp *l, exec_image *image, vaddr_t stack)
     tf->tf_regs[TF_SR] = SR_USER;
     tf->tf_regs[TF_A3] = l->l_proc->p_psstrp;
     l->l_md.md_ss_addr = 0;
+    md_frame_changed(l);
     fpu_forget(l);
+    dsp_discard(l);
 }
 
 int process_read_regs(lwp *l, reg *regs)
 {
     memcpy(regs, l->l_md.md_utf, sizeof(*regs));
+    regs->r_regs[TF_ZERO] = 0;
     return 0;
 }
 
@@ -39,6 +42,7 @@ int process_write_regs(lwp *l, const reg *regs)
 
     memcpy(tf, regs, sizeof(*regs));
     tf->tf_regs[TF_SR] = status;
+    md_frame_changed(l);
     return 0;
 }
 

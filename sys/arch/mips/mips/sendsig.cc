@@ -26,25 +26,19 @@ static vaddr_t getframe(lwp *l, int sig, bool *onstack)
     return *onstack ? alternate.ss_sp + alternate.ss_size : l->l_md.md_utf->tf_regs[TF_SP];
 }
 
-/* The frame goes out in two parts, each as large as a kernel stack can bear. */
-[[gnu::noinline]] static int store_info(const ksiginfo *ksi, vaddr_t where)
-{
-    siginfo_t info = {};
-
-    info._info = ksi->ksi_info;
-    return copyout(&info, reinterpret_cast<void *>(where), sizeof(info));
-}
-
+/* In a function of its own, as a kernel stack is small. */
 [[gnu::noinline]] static int store_context(lwp *l, const sigset_t *mask, unsigned flags,
                                            vaddr_t where)
 {
-    ucontext_t context = {};
+    ucontext_t context;
 
-    context.uc_sigmask = *mask;
     context.uc_link = l->l_ctxlink;
+    context.uc_sigmask = *mask;
+    context.uc_stack = {};
+    context.uc_pad = 0;
     cpu_getmcontext(l, &context.uc_mcontext, &flags);
     context.uc_flags = flags;
-    return copyout(&context, reinterpret_cast<void *>(where), sizeof(context));
+    return copyout_ucontext(&context, where);
 }
 
 void sendsig_siginfo(const ksiginfo *ksi, const sigset_t *mask)
@@ -67,7 +61,7 @@ void sendsig_siginfo(const ksiginfo *ksi, const sigset_t *mask)
     mutex_exit(p->p_lock);
     int error = store_context(l, mask, flags, context);
     if (!error)
-        error = store_info(ksi, info);
+        error = copyout(ksi->ksi_info, info);
     mutex_enter(p->p_lock);
     if (error)
         sigexit(l, SIGILL);

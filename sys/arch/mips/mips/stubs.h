@@ -45,5 +45,4 @@ void mips_fixup_stubs(std::uint32_t *start, std::uint32_t *end);
 std::uint32_t mips_fixup_addr(const std::uint32_t *stub);
 
 void wbflush();
-void mips_wait_idle(); /* the idle step of processors that can sleep */
 }

@@ -2,6 +2,7 @@
  * A second thread, made by hand: switching to it and back, and running a small program in user
  * mode on it, with system calls and clock interrupts.
  */
+#include "abi/errno.h"
 #include "arch/mips/mips/cache.h"
 #include "arch/mips/mips/cp0.h"
 #include "arch/mips/mips/intr.h"
@@ -106,7 +107,14 @@ static constexpr vaddr_t PROGRAM = 0x400000;
 static constexpr std::uint32_t COUNT = 2000000;
 static constexpr std::uint32_t ANSWER = 0x12345678;
 
-static void answer_syscall(lwp *l, std::uint32_t status, std::uint32_t cause, vaddr_t pc)
+static int answered(lwp *, const void *, register_t *)
+{
+    curcpu()->ci_want_resched = 0; /* the scheduler does not know this thread */
+    return EJUSTRETURN;
+}
+
+static syscall_handler *answer_syscall(lwp *l, std::uint32_t status, std::uint32_t cause,
+                                       vaddr_t pc)
 {
     std::uint32_t *regs = l->l_md.md_utf->tf_regs;
 
@@ -122,13 +130,14 @@ static void answer_syscall(lwp *l, std::uint32_t status, std::uint32_t cause, va
         KCHECK_EQ(regs[TF_V1], std::uint32_t(l->l_private));
         KCHECK_EQ(regs[TF_SP], 0x7fff0000u);
         regs[TF_V0] = ANSWER;
-        return;
+        return answered;
     }
     KCHECK_EQ(regs[TF_V0], 2u);
     KCHECK_EQ(regs[TF_A0], ANSWER);
     KCHECK_EQ(regs[TF_A0 + 1], COUNT);
     rounds++;
     cpu_switchto(&other, tester, false);
+    return nullptr;
 }
 
 KTEST(program_keeps_its_registers_through_interrupts_and_system_calls)

@@ -14,30 +14,10 @@
 
 static constexpr std::uint32_t CAUSE_BD = 0x80000000; /* the exception was in a delay slot */
 static constexpr vsize_t STACK_ARGUMENTS = 16;
+static constexpr unsigned IN_REGISTERS = 4;
 
-namespace
-{
-struct call {
-    std::uint32_t number;
-    unsigned first; /* register with the first argument */
-};
-} // namespace
-
-/* The number may itself be an argument, of 32 or of 64 bits. */
-static call decode(const trapframe *tf)
-{
-    const std::uint32_t v0 = tf->tf_regs[TF_V0];
-
-    if (__builtin_expect(v0 == SYS_syscall, 0))
-        return {tf->tf_regs[TF_A0], TF_A1};
-    if (__builtin_expect(v0 == SYS___syscall, 0))
-        return {tf->tf_regs[TF_A1], TF_A2};
-    return {v0, TF_A0};
-}
-
-/* All arguments in one place, those from the stack too. */
-[[gnu::noinline]] static int gather(const trapframe *tf, unsigned first, unsigned count,
-                                    std::uint32_t *arguments)
+/* The caller's registers as arguments, and those from the stack behind them. */
+static int gather(const trapframe *tf, unsigned first, unsigned count, std::uint32_t *arguments)
 {
     const unsigned in_registers = TF_A3 + 1 - first;
 
@@ -48,8 +28,8 @@ static call decode(const trapframe *tf)
                   arguments + in_registers, (count - in_registers) * sizeof(*arguments));
 }
 
-[[gnu::noinline]] static int traced_call(lwp *l, const struct sysent *entry, int number,
-                                         const void *arguments, register_t *results)
+static int traced_call(lwp *l, const struct sysent *entry, int number, const void *arguments,
+                       register_t *results)
 {
     int error = trace_enter(number, entry, arguments);
     if (error == 0)
@@ -58,51 +38,77 @@ static call decode(const trapframe *tf)
     return error;
 }
 
-void syscall(lwp *l, std::uint32_t, std::uint32_t cause, vaddr_t pc)
+/*
+ * Calls that are traced or unknown, that have more arguments than registers, or name the real
+ * call in their first argument, of 32 or of 64 bits.
+ */
+static int unusual_call(lwp *l, const void *, register_t *results)
 {
-    proc *p = l->l_proc;
+    const proc *p = l->l_proc;
     trapframe *tf = l->l_md.md_utf;
-    std::uint32_t copied[SYS_MAXARGS];
-    int error;
-
-    if (__builtin_expect(l->l_prflag & LPR_CRMOD, 0))
-        lwp_update_creds(l);
-    l->l_cpu->ci_data.cpu_nsyscall++;
-    tf->tf_regs[TF_PC] =
-        __builtin_expect(cause & CAUSE_BD, 0) ? mips_emul_branch(tf, pc, 0) : pc + 4;
-
     const std::uint32_t v0 = tf->tf_regs[TF_V0];
-    const auto [number, first] = decode(tf);
+    const unsigned first = v0 == SYS_syscall ? TF_A1 : v0 == SYS___syscall ? TF_A2 : TF_A0;
+    const std::uint32_t number = first == TF_A0 ? v0 : tf->tf_regs[first - 1];
     const struct sysent *entry =
         &p->p_emul->e_sysent[number < unsigned(p->p_emul->e_nsysent) ? number : p->p_emul->e_nosys];
     const void *arguments = &tf->tf_regs[first];
-    auto *results = reinterpret_cast<register_t *>(&tf->tf_regs[TF_V0]);
+    std::uint32_t copied[SYS_MAXARGS];
 
-    if (__builtin_expect(entry->sy_narg > TF_A3 + 1 - first, 0)) {
-        error = gather(tf, first, entry->sy_narg, copied);
+    if (entry->sy_narg > TF_A3 + 1 - first) {
+        int error = gather(tf, first, entry->sy_narg, copied);
         if (error)
-            goto done;
+            return error;
         arguments = copied;
     }
     tf->tf_regs[TF_V0] = 0;
     l->l_sysent = entry;
-    if (__builtin_expect(p->p_trace_enabled && (entry->sy_flags & SYCALL_INDIRECT) == 0, 0))
-        error = traced_call(l, entry, number, arguments, results);
-    else
-        error = entry->sy_call(l, arguments, results);
-    l->l_sysent = nullptr;
+    if (p->p_trace_enabled && (entry->sy_flags & SYCALL_INDIRECT) == 0)
+        return traced_call(l, entry, number, arguments, results);
+    return entry->sy_call(l, arguments, results);
+}
 
-done:
-    if (__builtin_expect(error == 0, 1)) {
-        tf->tf_regs[TF_A3] = 0;
-    } else if (error == ERESTART) {
-        tf->tf_regs[TF_V0] = v0;
+[[gnu::noinline]] static syscall_handler *prepare_unusual(lwp *l, std::uint32_t,
+                                                          std::uint32_t cause, vaddr_t pc)
+{
+    if (l->l_prflag & LPR_CRMOD)
+        lwp_update_creds(l);
+    if (cause & CAUSE_BD)
+        l->l_md.md_utf->tf_regs[TF_PC] = mips_emul_branch(l->l_md.md_utf, pc, 0);
+    return unusual_call;
+}
+
+syscall_handler *syscall(lwp *l, std::uint32_t status, std::uint32_t cause, vaddr_t pc)
+{
+    const proc *p = l->l_proc;
+    const emul *system = p->p_emul;
+    trapframe *tf = l->l_md.md_utf;
+    const std::uint32_t number = tf->tf_regs[TF_V0];
+    const struct sysent *entry = &system->e_sysent[number];
+
+    l->l_cpu->ci_data.cpu_nsyscall++;
+    tf->tf_regs[TF_ZERO] = number;
+    tf->tf_regs[TF_PC] = pc + 4;
+    if (__builtin_expect(number >= unsigned(system->e_nsysent) || entry->sy_narg > IN_REGISTERS ||
+                             ((l->l_prflag & LPR_CRMOD) | (cause & CAUSE_BD) | p->p_trace_enabled),
+                         0))
+        return prepare_unusual(l, status, cause, pc);
+    tf->tf_regs[TF_V0] = 0;
+    l->l_sysent = entry;
+    return entry->sy_call;
+}
+
+void syscall_error(lwp *l, int error, vaddr_t pc)
+{
+    trapframe *tf = l->l_md.md_utf;
+
+    if (error == ERESTART) {
+        tf->tf_regs[TF_V0] = tf->tf_regs[TF_ZERO];
         tf->tf_regs[TF_PC] = pc;
     } else if (error != EJUSTRETURN) {
-        tf->tf_regs[TF_V0] = p->p_emul->e_errno ? p->p_emul->e_errno[error] : error;
+        const int *numbers = l->l_proc->p_emul->e_errno;
+        tf->tf_regs[TF_V0] = numbers ? numbers[error] : error;
         tf->tf_regs[TF_A3] = 1;
     }
-    userret(l);
 }
 
 void syscall_intern(proc *p)

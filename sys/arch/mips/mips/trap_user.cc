@@ -94,13 +94,20 @@ static offence bad_address(vaddr_t vaddr, int bus_code)
 /* How the compiler's checks say what went wrong. */
 enum : std::uint32_t { CHECK_OVERFLOW = 6, CHECK_DIVISION = 7 };
 
+/* Go on behind the instruction, or where the branch goes in whose delay slot it stands. */
+static void skip_instruction(vaddr_t at, trapframe *tf)
+{
+    const vaddr_t pc = tf->tf_regs[TF_PC];
+    tf->tf_regs[TF_PC] = at == pc ? pc + 4 : mips_emul_branch(tf, pc, 0);
+}
+
 static bool is_check(std::uint32_t code, offence *what, trapframe *tf)
 {
     if (code != CHECK_OVERFLOW && code != CHECK_DIVISION)
         return false;
     what->signal = SIGFPE;
     what->code = code == CHECK_OVERFLOW ? FPE_INTOVF : FPE_INTDIV;
-    tf->tf_regs[TF_PC] += 4;
+    skip_instruction(what->address, tf);
     return true;
 }
 
@@ -117,7 +124,7 @@ static offence breakpoint(lwp *l, vaddr_t pc, trapframe *tf)
     if ((word & 0xfc00003f) == 0x0000000d) { /* BREAK */
         const std::uint32_t code = (word >> 21 & 31) << 5 | (word >> 16 & 31);
         if (!is_check(code, &what, tf) && code == 0)
-            tf->tf_regs[TF_PC] += 4;
+            skip_instruction(pc, tf);
     }
     return what;
 }

@@ -24,6 +24,9 @@ void userret_work(lwp *l)
     l->l_kpriority = false;
     ci->ci_schedstate.spc_curpriority = lwp_eprio(l);
     kpreempt_enable();
+
+    /* Nothing that the kernel holds may come along. */
+    KASSERT((l->l_blcnt | l->l_psrefs | ci->ci_mtx_count) == 0);
 }
 
 void mi_userret(lwp *l)
@@ -35,10 +38,10 @@ void ast()
 {
     lwp *l = curlwp;
 
-    while (l->l_md.md_astpending) {
+    do {
         l->l_md.md_astpending = 0;
         userret(l);
-    }
+    } while (l->l_md.md_astpending);
 }
 
 void md_child_return(lwp *l)

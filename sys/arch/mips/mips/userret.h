@@ -5,9 +5,20 @@
 #include "kern/start/assert.h"
 
 extern "C" {
-void mi_userret(lwp *);        /* what every way back does */
+syscall_handler *syscall(lwp *, std::uint32_t status, std::uint32_t cause, vaddr_t pc);
+void syscall_error(lwp *, int error, vaddr_t pc); /* tell the program, or begin again at pc */
+void mi_userret(lwp *);                           /* what every way back does */
 void cpu_spawn_return(lwp *);
 int mips_singlestep(lwp *); /* stop at the next instruction; EFAULT */
+}
+
+/*
+ * s0 to s8 in the frame are new. System calls return without loading them, as they preserve
+ * them, unless ast() has to run.
+ */
+inline void md_frame_changed(lwp *l)
+{
+    l->l_md.md_astpending = 1;
 }
 
 /* The rare part: signals, a better thread, a priority to give back. */
@@ -16,10 +27,9 @@ void userret_work(lwp *);
 inline void userret(lwp *l)
 {
     const cpu_info *ci = l->l_cpu;
+    const unsigned work = (l->l_flag & LW_USERRET) | ci->ci_want_resched | l->l_kpriority;
+    const unsigned held = l->l_blcnt | l->l_psrefs | ci->ci_mtx_count;
 
-    if (__builtin_expect(
-            (l->l_flag & LW_USERRET) != 0 || ci->ci_want_resched != 0 || l->l_kpriority, 0))
+    if (__builtin_expect(work | held, 0))
         userret_work(l);
-    /* Nothing that the kernel holds may come along. */
-    KASSERT((l->l_blcnt | l->l_psrefs | ci->ci_mtx_count) == 0);
 }

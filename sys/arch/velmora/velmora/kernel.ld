@@ -36,5 +36,7 @@ SECTIONS
     .init_array : { *(.init_array .init_array.* .ctors .ctors.*) }
     ASSERT(SIZEOF(.init_array) == 0, "a global needs a constructor at run time")
 
+    /* gdb finds no lines through .debug_aranges: it extends addresses with their sign. */
+    /DISCARD/ : { *(.debug_aranges) }
     /DISCARD/ : { *(.MIPS.abiflags .reginfo .pdr .comment .gnu.attributes .mdebug.* .note.*) }
 }

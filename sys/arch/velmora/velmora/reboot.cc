@@ -26,9 +26,13 @@ static void wait_for_key()
 [[noreturn]] static void reset_board()
 {
     printf("resetting board...\n\n");
-    mips_cache_ops.icache_sync_all();
-    mips_cache_ops.pdcache_wbinv_all();
-    platformsw->apsw_reset();
+    /* A start-up that fails early knows neither the caches nor the board yet. */
+    if (mips_cache_ops.icache_sync_all) {
+        mips_cache_ops.icache_sync_all();
+        mips_cache_ops.pdcache_wbinv_all();
+    }
+    if (platformsw)
+        platformsw->apsw_reset();
 
     /* Still here: start the boot ROM by hand. */
     reinterpret_cast<void (*)()>(0xbfc00000)();
@@ -37,7 +41,9 @@ static void wait_for_key()
 
 void cpu_reboot(int howto, char *)
 {
-    savectx(static_cast<pcb *>(curlwp->l_addr)); /* for the crash dump */
+    /* For the crash dump. Until thread 0 has its own place, it gets another. */
+    static constinit pcb early{};
+    savectx(curlwp->l_addr ? static_cast<pcb *>(curlwp->l_addr) : &early);
 
     howto |= boothowto & HOWTO_HALT;
     boothowto = howto;

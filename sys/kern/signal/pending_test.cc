@@ -1,0 +1,142 @@
+#include "abi/errno.h"
+#include "kern/process/proc.h"
+#include "kern/signal/pending.h"
+#include "kern/signal/sigset.h"
+#include "kern/test/ktest.h"
+
+static constexpr int QUEUE_LIMIT = 32;
+
+namespace
+{
+/* For each signal whether it is pending, and the values that came with it, oldest first. */
+struct model {
+    struct {
+        bool pending;
+        unsigned count;
+        int values[QUEUE_LIMIT];
+    } signals[NSIG];
+    int queued;
+
+    int post(int sig, int value)
+    {
+        auto &s = signals[sig];
+        s.pending = true;
+        if (sig < SIGRTMIN && s.count == 1) {
+            s.values[0] = value;
+            return 0;
+        }
+        if (queued == QUEUE_LIMIT)
+            return EAGAIN;
+        s.values[s.count++] = value;
+        queued++;
+        return 0;
+    }
+
+    /* -1: nothing was known of it. */
+    int take(int sig)
+    {
+        auto &s = signals[sig];
+        if (s.count == 0) {
+            s.pending = false;
+            return -1;
+        }
+        const int value = s.values[0];
+        for (unsigned i = 1; i < s.count; i++)
+            s.values[i - 1] = s.values[i];
+        s.pending = --s.count > 0;
+        queued--;
+        return value;
+    }
+
+    int lowest(const sigset_t &among) const
+    {
+        for (int sig = 1; sig < NSIG; sig++)
+            if (signals[sig].pending && sigismember(&among, sig))
+                return sig;
+        return 0;
+    }
+
+    void clear(const sigset_t &which)
+    {
+        for (int sig = 1; sig < NSIG; sig++) {
+            if (!sigismember(&which, sig))
+                continue;
+            queued -= signals[sig].count;
+            signals[sig] = {};
+        }
+    }
+};
+} // namespace
+
+static constinit model expected = {};
+static constinit proc receiver = {.p_pid = 77, .p_comm = "receiver"};
+
+static int post(sigpend *sp, int sig, int value)
+{
+    ksiginfo from = {};
+    from.ksi_info._signo = sig;
+    from.ksi_info._reason._rt._value.sival_int = value;
+
+    ksiginfo *ksi = ksiginfo_alloc(&from);
+    const int error = sigput(sp, &receiver, sig, ksi);
+    ksiginfo_free(ksi); /* unless it is queued */
+    return error;
+}
+
+KTEST(pending_signals_agree_with_a_model)
+{
+    static constexpr int numbers[] = {SIGHUP, SIGUSR1, 32, 33, 40, SIGRTMAX};
+    static constinit sigpend pending = {};
+    ksiginfo_queue dead;
+    ksiginfo got;
+
+    pending.sp_info_last = &pending.sp_info_first;
+    expected = {};
+    for (int round = 0; round < 4000; round++) {
+        const int sig = numbers[ktest_random() % 6];
+        sigset_t some = {};
+        for (int other : numbers)
+            if (ktest_random() % 2)
+                sigaddset(&some, other);
+
+        /* The queue fills up in one half of the time and runs empty in the other. */
+        const bool filling = round / 200 % 2 == 0;
+        switch (ktest_random() % 16) {
+        default:
+            if (filling) {
+                KCHECK_EQ(post(&pending, sig, round), expected.post(sig, round));
+                break;
+            }
+            [[fallthrough]];
+        case 0:
+        case 1: {
+            const int lowest = expected.lowest(some);
+            const int taken = sigget(&pending, &got, 0, &some);
+            KCHECK_EQ(taken, lowest);
+            if (taken == 0)
+                break;
+            const int value = expected.take(taken);
+            KCHECK_EQ(got.ksi_info._signo, taken);
+            if (value < 0)
+                KCHECK_EQ(got.ksi_info._code, SI_NOINFO);
+            else
+                KCHECK_EQ(got.ksi_info._reason._rt._value.sival_int, value);
+            break;
+        }
+        case 2:
+            KCHECK_EQ(sigput(&pending, &receiver, sig, nullptr), 0);
+            expected.signals[sig].pending = true;
+            break;
+        case 3:
+            if (ktest_random() % 8 == 0) {
+                sigclear(&pending, &some, &dead);
+                expected.clear(some);
+            }
+            break;
+        }
+    }
+    sigclear(&pending, nullptr, &dead);
+    KCHECK_EQ(sigget(&pending, &got, 0, nullptr), 0);
+    KCHECK(!pending.sp_info_first);
+    ksiginfo_queue_drain(&dead);
+}

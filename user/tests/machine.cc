@@ -1,0 +1,290 @@
+/*
+ * What programs see of this processor: how calls are made, what each trap is told as, and
+ * which registers are theirs to keep.
+ */
+#include "check.h"
+#include <abi/syscall.h>
+#include <abi/ucontext.h>
+#include <errno.h>
+#include <initializer_list>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+extern "C" {
+int getcontext(ucontext_t *);
+int setcontext(const ucontext_t *);
+int sysarch(int operation, void *argument);
+}
+
+struct call_result {
+    unsigned value, failed;
+};
+
+/* Calls as no compiler makes them: number and arguments as given, the rest from the stack. */
+static call_result raw_call(unsigned number, unsigned a, unsigned b, unsigned c, unsigned d,
+                            const unsigned *stack)
+{
+    register unsigned v0 asm("$2") = number;
+    register unsigned a0 asm("$4") = a, a1 asm("$5") = b, a2 asm("$6") = c, a3 asm("$7") = d;
+    register const unsigned *t0 asm("$8") = stack;
+
+    asm volatile("move $16, $sp; move $sp, %[t0]; syscall; move $sp, $16"
+                 : "+r"(v0), "+r"(a3)
+                 : "r"(a0), "r"(a1), "r"(a2), [t0] "r"(t0)
+                 : "$3", "$16", "memory");
+    return {v0, a3};
+}
+
+/*
+ * The instruction stands in the delay slot of a branch, which is taken or not. True when the
+ * program goes on where it should. v0 is the number of a call, and then its result.
+ */
+#define IN_DELAY_SLOT(instruction, taken, v0)                                                      \
+    [](int is_taken, unsigned &number) {                                                           \
+        register unsigned call asm("$2") = number;                                                 \
+        int way;                                                                                   \
+        asm volatile(".set push; .set noreorder\n li %[way], 1\n bnez %[taken], 1f\n " instruction \
+                     "\n li %[way], 0\n1: .set pop"                                                \
+                     : "+r"(call), [way] "=&r"(way)                                                \
+                     : [taken] "r"(is_taken)                                                       \
+                     : "$3", "$7", "memory");                                                      \
+        number = call;                                                                             \
+        return way == is_taken;                                                                    \
+    }(taken, v0)
+
+static void make_calls()
+{
+    sigset_t old = {}, set = {{1, 2, 3, 4}};
+    const unsigned new_set = unsigned(&set), old_set = unsigned(&old);
+    alignas(8) unsigned stack[16] = {};
+
+    /* Through number 0 the third argument is the last in a register; through 198 the second. */
+    stack[4] = old_set;
+    call_result r = raw_call(SYS_syscall, SYS_sigprocmask, SIG_SETMASK, new_set, old_set, stack);
+    CHECK(!r.failed);
+    r = raw_call(SYS___syscall, 0, SYS_sigprocmask, SIG_BLOCK, 0, stack);
+    CHECK(!r.failed && old.bits[0] == 1 && old.bits[1] == 2);
+    set = {};
+    CHECK(sigprocmask(SIG_SETMASK, &set, nullptr) == 0);
+
+    /* Arguments that cannot be read, and a call that does not exist. */
+    r = raw_call(SYS___syscall, 0, SYS_sigprocmask, SIG_BLOCK, 0,
+                 reinterpret_cast<unsigned *>(0x80000000));
+    CHECK(r.failed && r.value == EFAULT);
+
+    for (int taken : {0, 1}) {
+        unsigned v0 = SYS_getpid;
+        CHECK(IN_DELAY_SLOT("syscall", taken, v0));
+        CHECK(pid_t(v0) == getpid());
+    }
+}
+
+static volatile int last_signal, last_code;
+static volatile vaddr_t last_address;
+
+/* Note what was told, and go on behind the instruction. */
+static void step_over(int signal, siginfo_t *info, void *context)
+{
+    auto *uc = static_cast<ucontext_t *>(context);
+
+    last_signal = signal;
+    last_code = info->_info._code;
+    last_address = info->si_addr;
+    uc->uc_mcontext.__gregs[_REG_EPC] = uc->uc_mcontext.__gregs[15]; /* t7 */
+}
+
+/* An instruction that traps; the handler finds in t7 where to go on. */
+#define TRAPS(instruction, value)                                                                  \
+    [] {                                                                                           \
+        register unsigned t0 asm("$8") = value;                                                    \
+        asm volatile(".set push; .set noreorder; .set noat\n"                                      \
+                     "la $15, 2f\n1: " instruction "\n nop\n2: .set pop"                           \
+                     : "+r"(t0)                                                                    \
+                     :                                                                             \
+                     : "$9", "$15", "memory");                                                     \
+    }
+
+static const int constant = 1;
+
+static void take_traps()
+{
+    struct {
+        const char *what;
+        void (*deed)();
+        int signal, code;
+    } const traps[] = {
+        {"load from page 0", TRAPS("lw $9, 0($8)", 8), SIGSEGV, SEGV_MAPERR},
+        {"store to a constant", TRAPS("sw $9, 0($8)", unsigned(&constant)), SIGSEGV, SEGV_ACCERR},
+        {"load from the kernel", TRAPS("lw $9, 0($8)", 0x80001000), SIGSEGV, SEGV_MAPERR},
+        {"store to mapped kernel memory", TRAPS("sw $9, 0($8)", 0xc0000000), SIGSEGV, SEGV_MAPERR},
+        {"misaligned load", TRAPS("lw $9, 0($8)", unsigned(&constant) + 2), SIGBUS, BUS_ADRALN},
+        {"overflow", TRAPS("add $9, $8, $8", 0x7fffffff), SIGFPE, FPE_FLTOVF},
+        {"checked division by 0", TRAPS("teq $0, $0, 7", 0), SIGFPE, FPE_INTDIV},
+        {"break for division by 0", TRAPS("break 7", 0), SIGFPE, FPE_INTDIV},
+        {"break for overflow", TRAPS("break 6", 0), SIGFPE, FPE_INTOVF},
+        {"break", TRAPS("break 5", 0), SIGTRAP, TRAP_TRACE},
+    };
+
+    struct sigaction action = {};
+    action.sa_sigaction = step_over;
+    for (int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGTRAP})
+        CHECK(sigaction(signal, &action, nullptr) == 0);
+    for (const auto &trap : traps) {
+        last_signal = 0;
+        trap.deed();
+        if (last_signal != trap.signal || last_code != trap.code) {
+            print(trap.what, ": signal ", last_signal, ", code ", last_code);
+            failed_checks++;
+        }
+    }
+}
+
+/* A handler that changes nothing goes on behind a check of the compiler's. */
+static void return_from_checks()
+{
+    static volatile int checks;
+
+    checks = 0;
+    signal(SIGFPE, [](int) { checks = checks + 1; });
+    for (int taken : {0, 1}) {
+        unsigned v0 = 0;
+        CHECK(IN_DELAY_SLOT("break 7", taken, v0));
+        CHECK(IN_DELAY_SLOT("teq $0, $0, 7", taken, v0));
+    }
+    asm volatile("break 6");
+    CHECK(checks == 5);
+}
+
+static void clobber(int)
+{
+    asm volatile("li $8, -1; li $9, -1; li $10, -1; li $25, -1; mthi $0; mtlo $0" ::
+                     : "$8", "$9", "$10", "$25", "hi", "lo");
+}
+
+/* A signal in the middle of a computation leaves no trace in it. */
+static void keep_registers()
+{
+    unsigned t1, t9, hi, lo;
+    const unsigned self = getpid();
+
+    signal(SIGUSR1, clobber);
+    register unsigned v0 asm("$2") = SYS_kill;
+    register unsigned a0 asm("$4") = self, a1 asm("$5") = SIGUSR1;
+    asm volatile("li $9, 11; li $25, 12; li $10, 13; mthi $10; li $10, 14; mtlo $10\n syscall\n"
+                 "move %0, $9; move %1, $25; mfhi %2; mflo %3"
+                 : "=&r"(t1), "=&r"(t9), "=&r"(hi), "=&r"(lo), "+r"(v0)
+                 : "r"(a0), "r"(a1)
+                 : "$3", "$7", "$8", "$9", "$10", "$25", "hi", "lo", "memory");
+    CHECK(t1 == 11 && t9 == 12 && hi == 13 && lo == 14);
+}
+
+/* A context may ask for any mode; the program stays in its own. */
+static void ask_for_kernel_mode()
+{
+    static volatile int rounds;
+    ucontext_t context = {};
+
+    rounds = 0;
+    CHECK(getcontext(&context) == 0);
+    rounds = rounds + 1;
+    if (rounds == 1) {
+        context.uc_mcontext.__gregs[_REG_SR] = 0;
+        context.uc_mcontext.__gregs[7] = 0; /* a3: getcontext() has succeeded */
+        setcontext(&context);
+        CHECK(!"setcontext() returns");
+    }
+    last_signal = 0;
+    TRAPS("lw $9, 0($8)", 0x80001000)();
+    CHECK(last_signal == SIGSEGV);
+
+    context.uc_flags &= ~_UC_CPU;
+    CHECK(setcontext(&context) == -1 && errno == EINVAL);
+}
+
+static int status_of_child(void (*deed)())
+{
+    int status = -1;
+    const pid_t pid = fork();
+    if (pid == 0) {
+        deed();
+        _exit(0);
+    }
+    CHECK(waitpid(pid, &status, 0) == pid);
+    return status;
+}
+
+/* Where no frame fits, the handler cannot run: the process ends. */
+template <unsigned Stack>
+static void signal_on_bad_stack()
+{
+    raw_call(SYS_kill, getpid(), SIGUSR1, 0, 0, reinterpret_cast<unsigned *>(Stack));
+}
+
+static void use_bad_stacks()
+{
+    CHECK(status_of_child(signal_on_bad_stack<0>) == SIGILL);
+    CHECK(status_of_child(signal_on_bad_stack<100>) == SIGILL);
+    CHECK(status_of_child(signal_on_bad_stack<0x80000000>) == SIGILL);
+    CHECK(status_of_child(signal_on_bad_stack<0x80000100>) == SIGILL);
+    CHECK(status_of_child(signal_on_bad_stack<0xffffffff>) == SIGILL);
+}
+
+/* The accumulators of the DSP extension belong to each process, too. */
+static void set_accumulator(unsigned value)
+{
+    asm volatile(".set push; .set dsp; mtlo %0, $ac2; wrdsp %0, 1; .set pop" : : "r"(value));
+}
+
+static bool accumulator_is(unsigned value)
+{
+    unsigned low, control;
+    asm volatile(".set push; .set dsp; mflo %0, $ac2; rddsp %1, 1; .set pop"
+                 : "=r"(low), "=r"(control));
+    return low == value && control == value;
+}
+
+static void keep_accumulators()
+{
+    set_accumulator(5);
+    CHECK(status_of_child([] {
+              const bool inherited = accumulator_is(5);
+              set_accumulator(6);
+              _exit(inherited ? 0 : 1);
+          }) == 0);
+    CHECK(accumulator_is(5));
+}
+
+static void flush_caches()
+{
+    struct {
+        const void *address;
+        unsigned length;
+        int which;
+    } request = {&constant, 4, 0};
+
+    for (int which : {1, 2, 3}) {
+        request.which = which;
+        CHECK(sysarch(0, &request) == 0);
+    }
+    request.which = 4;
+    CHECK(sysarch(0, &request) == -1 && errno == EINVAL);
+    request.which = 1;
+    CHECK(sysarch(1, &request) == -1 && errno == EOPNOTSUPP);
+    CHECK(sysarch(0, nullptr) == -1 && errno == EFAULT);
+    CHECK(sysarch(2, &request) == -1 && errno == ENOSYS);
+}
+
+int main()
+{
+    make_calls();
+    take_traps();
+    return_from_checks();
+    keep_registers();
+    ask_for_kernel_mode();
+    use_bad_stacks();
+    keep_accumulators();
+    flush_caches();
+    print("done");
+    return failed_checks != 0;
+}
