@@ -1,7 +1,7 @@
 /*
- * What a lookup costs in each structure that has many of them, in cycles; on the simulated
- * board a cycle is an instruction. The test image's own checks cost more than the lookups:
- * the figures that count come from the image `quarix-RI120-bench`.
+ * What a lookup costs in each structure that has many of them, in instructions: on the
+ * simulated board each takes one cycle. The test image's own checks cost more than the
+ * lookups: the figures that count come from the image `quarix-RI120-bench`.
  */
 #include "kern/print/printf.h"
 #include "kern/test/ktest.h"
@@ -46,7 +46,7 @@ element elements[ELEMENTS];
 
 /* Find every element once, in an order that jumps about. */
 template <class Find>
-void measure(const char *what, Find find)
+std::uint32_t find_all(Find find)
 {
     unsigned found = 0;
     std::uint32_t start = cpu_counter32();
@@ -56,7 +56,18 @@ void measure(const char *what, Find find)
     }
     std::uint32_t counts = cpu_counter32() - start;
     KCHECK_EQ(found, ELEMENTS);
-    printf("%s: %u cycles a lookup among %u\n", what, counts * CYCLES_PER_COUNT / ELEMENTS,
+    return counts * CYCLES_PER_COUNT;
+}
+
+template <class Find>
+void measure(const char *what, Find find)
+{
+    std::uint32_t loop = find_all([](std::uint32_t number) {
+        element *known = &elements[number];
+        asm volatile("" : "+r"(known)); /* or the whole loop would go */
+        return known;
+    });
+    printf("%s: %u instructions a lookup among %u\n", what, (find_all(find) - loop) / ELEMENTS,
            ELEMENTS);
 }
 } // namespace

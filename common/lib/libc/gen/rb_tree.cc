@@ -216,12 +216,20 @@ static rb_node *node_of(const rb_tree *tree, const void *element)
     return reinterpret_cast<rb_node *>(address);
 }
 
+/* How a node's element stands to a key or to another element. What the calls need is read
+ * once, not again for every node. */
+static auto with(const rb_tree *tree, int (*compare)(void *, const void *, const void *),
+                 const void *other)
+{
+    return [compare, other, context = tree->rbt_ops->context,
+            offset = tree->rbt_ops->node_offset](const rb_node *node) {
+        return compare(context, reinterpret_cast<const char *>(node) - offset, other);
+    };
+}
+
 static auto with_key(const rb_tree *tree, const void *key)
 {
-    return [tree, key](rb_node *node) {
-        const rb_tree_ops *ops = tree->rbt_ops;
-        return ops->compare_key(ops->context, element_of(tree, node), key);
-    };
+    return with(tree, tree->rbt_ops->compare_key, key);
 }
 
 void rb_tree_init(rb_tree *tree, const rb_tree_ops *ops)
@@ -246,11 +254,8 @@ void *rb_tree_find_node_leq(const rb_tree *tree, const void *key)
 
 void *rb_tree_insert_node(rb_tree *tree, void *element)
 {
-    auto with_element = [tree, element](rb_node *node) {
-        const rb_tree_ops *ops = tree->rbt_ops;
-        return ops->compare_nodes(ops->context, element_of(tree, node), element);
-    };
-    return element_of(tree, rb_insert(tree, node_of(tree, element), with_element));
+    return element_of(tree, rb_insert(tree, node_of(tree, element),
+                                      with(tree, tree->rbt_ops->compare_nodes, element)));
 }
 
 void rb_tree_remove_node(rb_tree *tree, void *element)

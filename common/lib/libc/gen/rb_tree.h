@@ -186,5 +186,5 @@ private:
 template <class A, class B>
 constexpr int rb_order(const A &a, const B &b)
 {
-    return a < b ? -1 : b < a;
+    return a == b ? 0 : a < b ? -1 : 1;
 }
