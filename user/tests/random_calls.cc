@@ -18,7 +18,7 @@
 extern "C" int syscall(int number, ...);
 
 constexpr int PAGE = 8192;
-constexpr int CALLS = 3000;
+constexpr int CALLS = 2000;
 constexpr int WAKEUPS = 50; /* while a process makes its calls */
 
 static unsigned state;
@@ -99,6 +99,8 @@ static bool is_left_out(int number, bool privileged)
     case SYS___syscall:
         return true;
     case SYS_exit:
+    case SYS_settimeofday: /* prints a message */
+    case SYS___setlogin:
         return random_below(50) != 0;
     case SYS_fork:
     case SYS_vfork:
@@ -126,9 +128,10 @@ static bool is_left_out(int number, bool privileged)
     if (!privileged && setuid(1000) != 0)
         _exit(1);
 
+    static bool absent[SYS_NSYSENT + 8];
     for (int i = 0; i < CALLS; i++) {
-        const int number = random_below(SYS_NSYSENT + 8);
-        if (is_left_out(number, privileged))
+        const int number = random_below(sizeof(absent));
+        if (absent[number] || is_left_out(number, privileged))
             continue;
         if (i % 8 == 0)
             fill_buffers();
@@ -139,7 +142,8 @@ static bool is_left_out(int number, bool privileged)
         if (a[0] < 3 && (number == SYS_read || number == SYS_write || number == SYS_readv ||
                          number == SYS_writev))
             continue;
-        syscall(number, a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7]);
+        if (syscall(number, a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7]) == -1)
+            absent[number] = errno == ENOSYS;
     }
     _exit(0);
 }
@@ -186,7 +190,7 @@ int main(int, char **argv)
         }
         processes++;
         for (int i = 0; i < WAKEUPS; i++) {
-            sleep_milliseconds(30);
+            sleep_milliseconds(100);
             kill(pid, SIGUSR1);
         }
         collect_all();

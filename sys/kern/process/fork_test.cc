@@ -2,10 +2,12 @@
 #include "kern/process/limits.h"
 #include "kern/process/lwp_life.h"
 #include "kern/process/pidtable.h"
+#include "kern/process/pstats.h"
 #include "kern/process/uidinfo.h"
 #include "kern/sched/switch.h"
 #include "kern/test/processes.h"
 #include "uvm/uvm_glue.h"
+#include "uvm/uvm_page.h"
 
 /* A number as the argument of a thread, which must not be null. */
 static constexpr std::uintptr_t NUMBER = 0x10000;
@@ -72,6 +74,43 @@ static void collect_hundreds()
 KTEST(hundreds_of_children_are_collected_once_each)
 {
     run_process(collect_hundreds);
+    const int free_pages = uvm_availmem(false);
+    run_process(collect_hundreds);
+    KCHECK_EQ(uvm_availmem(false), free_pages);
+}
+
+static void sleep_and_dump_core(void *)
+{
+    KCHECK_EQ(wait_for(P_PID, start_process(end_after, argument(3))).error, 0);
+    curlwp->l_proc->p_sflag |= PS_COREDUMP;
+    end_process(0, SIGSEGV);
+}
+
+static void read_report()
+{
+    static constinit wrusage used;
+    static constinit siginfo_t info;
+    const pid_t child = start_process(sleep_and_dump_core);
+    int pid, status;
+    rusage children;
+
+    KCHECK_EQ(do_sys_waitid(P_PID, child, &pid, &status, WEXITED, &used, &info), 0);
+    KCHECK_EQ(status, SIGSEGV | W_CORE);
+    KCHECK_EQ(info._info._signo, SIGCHLD);
+    KCHECK_EQ(info._info._code, CLD_DUMPED);
+    KCHECK_EQ(info._info._reason._child._pid, child);
+    KCHECK_EQ(info._info._reason._child._status, SIGSEGV);
+
+    /* The sleeps of the grandchild are its parent's children's, and with it become ours. */
+    KCHECK(used.wru_children.ru_nvcsw >= 2);
+    KCHECK(used.wru_self.ru_nvcsw > used.wru_children.ru_nvcsw);
+    KCHECK_EQ(getrusage1(curlwp->l_proc, RUSAGE_CHILDREN, &children), 0);
+    KCHECK_EQ(children.ru_nvcsw, used.wru_self.ru_nvcsw);
+}
+
+KTEST(the_parent_is_told_how_a_child_ended_and_what_it_used)
+{
+    run_process(read_report);
 }
 
 static void leave_grandchildren(void *)
