@@ -24,6 +24,28 @@ struct rusage {
 
 static_assert(sizeof(rusage) == 88);
 
+/* Whose usage. */
+enum : int {
+    RUSAGE_SELF = 0,
+    RUSAGE_CHILDREN = -1,
+};
+
+/* What wait6() tells of a child. */
+struct wrusage {
+    rusage wru_self;
+    rusage wru_children;
+};
+
+/* Whose priority. */
+enum : int {
+    PRIO_PROCESS = 0,
+    PRIO_PGRP = 1,
+    PRIO_USER = 2,
+
+    PRIO_MIN = -20,
+    PRIO_MAX = 20,
+};
+
 struct rlimit {
     std::uint64_t rlim_cur;
     std::uint64_t rlim_max;

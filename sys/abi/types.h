@@ -27,14 +27,17 @@ using register_t = std::int32_t;
 
 inline constexpr dev_t NODEV = ~dev_t{0};
 
+/* Their last words have names so that they are always written: programs see them. */
 struct timespec {
     time_t tv_sec;
     std::int32_t tv_nsec;
+    std::int32_t tv_zero;
 };
 
 struct timeval {
     time_t tv_sec;
     suseconds_t tv_usec;
+    std::int32_t tv_zero;
 };
 
 struct itimerval {

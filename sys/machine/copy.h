@@ -28,3 +28,16 @@ int _ustore_32(std::uint32_t *user, std::uint32_t);
 int __ucas_32(volatile std::uint32_t *user, std::uint32_t expected, std::uint32_t wanted,
               std::uint32_t *found);
 }
+
+/* A whole record, at an address that a program gave. */
+template <class T>
+int copyin(std::uint32_t user, T *record)
+{
+    return copyin(reinterpret_cast<const void *>(user), record, sizeof(T));
+}
+
+template <class T>
+int copyout(const T &record, std::uint32_t user)
+{
+    return copyout(&record, reinterpret_cast<void *>(user), sizeof(T));
+}

@@ -32,6 +32,8 @@ lwp *cpu_switchto(lwp *from, lwp *to, bool returning);
 void cpu_lwp_fork(lwp *parent, lwp *child, void *stack, std::size_t stack_size,
                   void (*function)(void *), void *argument);
 void cpu_proc_fork(proc *parent, proc *child);
+void md_child_return(lwp *);           /* to user mode, for the first time: its fork() gives 0 */
+int cpu_lwp_setprivate(lwp *, void *); /* the program's thread pointer changes. 0 */
 void cpu_lwp_free(lwp *, int process_too);
 void cpu_lwp_free2(lwp *);
 vaddr_t cpu_lwp_pc(lwp *); /* where it is in user mode */

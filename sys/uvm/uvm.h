@@ -28,6 +28,7 @@ struct uvm_cpu {
     unsigned next_color; /* the colour to try first */
     unsigned bucket;     /* the one of each free list to take pages from */
     rndsource rs;
+    unsigned fault_samples; /* faults since one was told to it */
 
     /* Pages whose requests the replacement policy has yet to carry out, newest last. */
     vm_page *pdq[PDQ_SIZE];

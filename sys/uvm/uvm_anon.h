@@ -8,6 +8,7 @@
 
 #include "kern/sync/rwlock.h"
 
+struct vm_amap;
 struct vm_page;
 
 struct vm_anon {
@@ -20,6 +21,20 @@ struct vm_anon {
 inline constexpr int SWSLOT_BAD = -1;
 
 extern "C" {
+void uvm_anon_init();
+
+/* With one reference and no lock yet. Null when there is no memory: never sleeps. */
+vm_anon *uvm_analloc();
+void uvm_anfree(vm_anon *); /* without references; its lock, if any, is held for writing */
+
+void uvm_anon_dropswap(vm_anon *);
+
+/* The page; if it was lent by an object, that object is locked for writing too. */
+vm_page *uvm_anon_lockloanpg(vm_anon *);
+
+/* Bring the data back from swap for good, and unlock. True: they cannot be read. */
+bool uvm_anon_pagein(vm_amap *, vm_anon *);
+
 /* For an anon that lost its last reference while its page was busy; releases the lock. */
 void uvm_anon_release(vm_anon *);
 }

@@ -2,8 +2,12 @@
 #include "kern/start/assert.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm.h"
+#include "uvm/uvm_amap.h"
+#include "uvm/uvm_aobj.h"
+#include "uvm/uvm_glue.h"
 #include "uvm/uvm_km.h"
 #include "uvm/uvm_page.h"
+#include "uvm/uvm_pager.h"
 #include "uvm/uvm_pdpolicy.h"
 
 /*
@@ -19,9 +23,17 @@ void uvm_init()
     uvm = {};
     uvm_page_init(&kvm_start, &kvm_end);
     uvm_pglistalloc_init();
+    uvm_map_init();
+    uao_init();
     uvm_km_bootstrap(kvm_start, kvm_end);
+    uvm_map_init_caches();
+    uvm_amap_init();
     pmap_init();
     uvm_km_init();
+    uvm_pager_init();
     rw_obj_init();
+    uao_create(VM_MAX_KERNEL_ADDRESS - VM_MIN_KERNEL_ADDRESS, UAO_FLAG_KERNSWAPINIT);
     uvmpdpol_reinit();
+    uvm_anon_init();
+    uvm_uarea_init();
 }

@@ -1,6 +1,8 @@
 /* Loans: a page that is lent to the kernel or to an anon must not change under it. */
 #pragma once
 
+struct uvm_object;
+struct vm_anon;
 struct vm_page;
 
 extern "C" {
@@ -9,4 +11,6 @@ extern "C" {
  * is no memory for it.
  */
 vm_page *uvm_loanbreak(vm_page *);
+/* The same for an anon; the page may belong to an object, which is unlocked. ENOMEM. */
+int uvm_loanbreak_anon(vm_anon *, uvm_object *);
 }

@@ -17,6 +17,8 @@
 
 struct lwp;
 struct pmap;
+struct pool_cache;
+struct proc;
 struct uio;
 struct vm_amap;
 struct vm_map;
@@ -119,6 +121,9 @@ enum : uvm_flag_t {
     UVM_FLAG_UNMAP = 0x8000000,
 };
 
+/* uvm_mapent_trymerge(). */
+inline constexpr int UVM_MERGE_COPYING = 0x1; /* the entry is about to get its own amap */
+
 /* Carries a mapping from uvm_map_prepare() to uvm_map_enter(). */
 struct uvm_map_args {
     vm_map_entry *uma_prev;
@@ -144,10 +149,27 @@ struct vmspace {
     vaddr_t vm_stacktop;
 };
 
+/* uvm_map_pageable(): whether the map is locked for writing. */
+enum : int {
+    UVM_LK_IN = 0x1,
+    UVM_LK_OUT = 0x2,
+};
+
+/* uvm_map_extract(). */
+enum : int {
+    UVM_EXTRACT_REMOVE = 0x1, /* from the source */
+    UVM_EXTRACT_CONTIG = 0x2, /* the range must have no holes */
+    UVM_EXTRACT_QREF = 0x4,   /* for a short while: leaves the source's entries in one piece */
+    UVM_EXTRACT_MAXPROT = 0x8,
+    UVM_EXTRACT_PRERESERVED = 0x10, /* the caller has reserved the destination */
+    UVM_EXTRACT_ALLPROT = 0x20,
+};
+
 extern "C" {
 extern vm_map *kernel_map;
 extern uvm_object *uvm_kernel_object;
 extern vmspace vmspace0;
+extern pool_cache *uvm_vmspace_cache;
 
 void uvm_map_setup(vm_map *, vaddr_t minimum, vaddr_t maximum, unsigned flags);
 void uvm_map_init();
@@ -184,10 +206,50 @@ void uvm_unmap_detach(vm_map_entry *dead, int flags);
 void uvm_deallocate(vm_map *, vaddr_t, vsize_t);
 int uvm_mapent_trymerge(vm_map *, vm_map_entry *, int flags);
 
-/* Between a kernel buffer and a map that need not be the current one. */
+void uvm_map_printit(vm_map *, bool full, void (*print)(const char *, ...));
+void uvm_whatis(vaddr_t, void (*print)(const char *, ...)); /* the kernel maps it lies in */
+
+/* What is allowed in a range, and what is expected of it. */
+int uvm_map_protect(vm_map *, vaddr_t start, vaddr_t end, vm_prot_t, bool set_max);
+int uvm_map_protect_user(lwp *, vaddr_t start, vaddr_t end, vm_prot_t);
+int uvm_map_inherit(vm_map *, vaddr_t start, vaddr_t end, int inheritance);
+int uvm_map_advice(vm_map *, vaddr_t start, vaddr_t end, int advice);
+int uvm_map_willneed(vm_map *, vaddr_t start, vaddr_t end);
+bool uvm_map_checkprot(vm_map *, vaddr_t start, vaddr_t end, vm_prot_t); /* of all of it */
+bool uvm_kernacc(vaddr_t, std::size_t length, vm_prot_t);
+
+/* Keep a range in memory, or no longer. EFAULT, EINVAL, or why a page cannot be had. */
+int uvm_map_pageable(vm_map *, vaddr_t start, vaddr_t end, bool unwire, int lockflags);
+int uvm_map_pageable_all(vm_map *, int flags, std::uint64_t limit); /* MCL_*; 0: unwire */
+int uvm_map_clean(vm_map *, vaddr_t start, vaddr_t end, int flags); /* PGO_* */
+
+/* Show a range of one map in another one, at an address that is stored. */
+int uvm_map_extract(vm_map *from, vaddr_t start, vsize_t, vm_map *to, vaddr_t *address, int flags);
+
+/* Between the kernel's buffers and a map that need not be the current one. */
 int uvm_io(vm_map *, uio *, int flags);
+
+/* Address spaces. They are shared by reference. */
+vmspace *uvmspace_alloc(vaddr_t minimum, vaddr_t maximum, bool topdown);
+void uvmspace_init(vmspace *, struct pmap *, vaddr_t minimum, vaddr_t maximum, bool topdown);
+void uvmspace_addref(vmspace *);
 void uvmspace_free(vmspace *);
+void uvmspace_share(proc *, proc *child);
+vmspace *uvmspace_fork(vmspace *);
+/* An empty one for a new program; the thread is the current one, or not running yet. */
+void uvmspace_exec(lwp *, vaddr_t start, vaddr_t end, bool topdown);
+void uvmspace_spawn(lwp *, vaddr_t start, vaddr_t end, bool topdown);
 }
+
+/* The part of a range that lies in the map; empty if it was turned around. */
+void uvm_map_clamp_range(const vm_map *, vaddr_t *start, vaddr_t *end);
+/* The entry that holds the address, or the next one; the header at the end. */
+vm_map_entry *uvm_map_first_in_range(vm_map *, vaddr_t);
+
+/* Records of entries, and one more at the end of a map; its size is left alone. */
+vm_map_entry *uvm_mapent_alloc(int flags); /* null only with UVM_FLAG_NOWAIT */
+void uvm_mapent_free(vm_map_entry *);
+void uvm_mapent_append(vm_map *, vm_map_entry *);
 
 inline vaddr_t vm_map_min(const vm_map *map)
 {

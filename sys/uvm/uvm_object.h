@@ -12,8 +12,8 @@
 #include "libc/gen/radix_tree.h"
 #include "uvm/uvm_param.h"
 
+struct fault_lookup;
 struct ubc_map;
-struct uvm_faultinfo;
 struct uvm_object;
 struct vm_page;
 
@@ -22,7 +22,7 @@ struct uvm_pagerops {
     void (*pgo_reference)(uvm_object *);
     void (*pgo_detach)(uvm_object *);
     /* Resolves a fault itself; releases the map and the object in any case. */
-    int (*pgo_fault)(uvm_faultinfo *, vaddr_t, vm_page **, int npages, int center, vm_prot_t,
+    int (*pgo_fault)(fault_lookup *, vaddr_t, vm_page **, int npages, int center, vm_prot_t,
                      int flags);
     int (*pgo_get)(uvm_object *, voff_t, vm_page **, int *npages, int center, vm_prot_t, int advice,
                    int flags);

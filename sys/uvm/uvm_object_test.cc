@@ -1,5 +1,6 @@
 #include "kern/sched/cpu_count.h"
 #include "kern/test/ktest.h"
+#include "kern/test/pages.h"
 #include "uvm/uvm_aobj.h"
 #include "uvm/uvm_object.h"
 #include "uvm/uvm_page.h"
@@ -116,15 +117,13 @@ void replace(unsigned i)
 
 struct counts {
     std::int64_t of[3];
-    std::int64_t free;
 };
 
 counts count_anonymous()
 {
     cpu_count_sync(false);
     return {{cpu_counts[CPU_COUNT_ANONUNKNOWN], cpu_counts[CPU_COUNT_ANONCLEAN],
-             cpu_counts[CPU_COUNT_ANONDIRTY]},
-            cpu_counts[CPU_COUNT_FREEPAGES]};
+             cpu_counts[CPU_COUNT_ANONDIRTY]}};
 }
 
 bool object_agrees(const counts &before)
@@ -157,6 +156,7 @@ bool object_agrees(const counts &before)
 KTEST(object_agrees_with_a_table)
 {
     uvm_obj_init(&object, &aobj_pager, true, 1);
+    const int free_before = settled_free_pages();
     rw_enter(object.vmobjlock, RW_WRITER);
     const counts before = count_anonymous();
 
@@ -190,7 +190,7 @@ KTEST(object_agrees_with_a_table)
     for (unsigned i = 0; i < COUNT; i++)
         if (known.pages[i])
             add_or_remove(i);
-    KCHECK_EQ(count_anonymous().free, before.free);
     rw_exit(object.vmobjlock);
+    KCHECK_EQ(settled_free_pages(), free_before);
     uvm_obj_destroy(&object, true);
 }

@@ -1,6 +1,7 @@
 #include "abi/errno.h"
 #include "kern/process/lwp.h"
 #include "kern/test/ktest.h"
+#include "kern/test/pages.h"
 #include "uvm/uvm.h"
 #include "uvm/uvm_map.h"
 #include "uvm/uvm_page.h"
@@ -13,7 +14,7 @@ static void take_all(pglist *list)
 
 KTEST(exhausted_memory_leaves_the_reserves_and_comes_back)
 {
-    const int available = uvm_availmem(false);
+    const int available = settled_free_pages();
     const unsigned flags = curlwp->l_flag;
     pglist pages, more;
 
@@ -31,16 +32,16 @@ KTEST(exhausted_memory_leaves_the_reserves_and_comes_back)
     curlwp->l_flag = flags;
 
     uvm_pglistfree(&pages);
-    KCHECK_EQ(uvm_availmem(false), available);
+    KCHECK_EQ(settled_free_pages(), available);
 }
 
 KTEST(pages_come_in_the_colour_of_their_offset)
 {
-    const int available = uvm_availmem(false);
+    const int available = settled_free_pages();
     pglist pages;
 
     uvm_page_recolor(8);
-    KCHECK_EQ(uvm_availmem(false), available);
+    KCHECK_EQ(settled_free_pages(), available);
     KCHECK_EQ(uvmexp.ncolors, 8);
     uvm_page_recolor(4); /* never fewer */
     KCHECK_EQ(uvmexp.ncolors, 8);
@@ -62,5 +63,5 @@ KTEST(pages_come_in_the_colour_of_their_offset)
     take_all(&pages); /* also when only some colours are left */
     KCHECK(uvm_availmem(false) <= uvmexp.resv_kernel);
     uvm_pglistfree(&pages);
-    KCHECK_EQ(uvm_availmem(false), available);
+    KCHECK_EQ(settled_free_pages(), available);
 }

@@ -10,6 +10,8 @@
 struct vm_page;
 
 extern "C" {
+extern volatile unsigned uvm_extrapages; /* to free beside the usual target; atomically */
+
 void uvm_wait(const char *wmesg);
 void uvm_kick_pdaemon(); /* wakes it if memory is short */
 bool uvm_reclaimable();  /* false: waiting is hopeless */

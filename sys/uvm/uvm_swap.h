@@ -3,8 +3,11 @@
 
 #include "uvm/uvm_param.h"
 
+struct vm_page;
+
 extern "C" {
 bool uvm_swapisfull(); /* nothing more can be written out; also without any swap */
+int uvm_swap_get(vm_page *, int slot, int flags); /* read a page; PGO_SYNCIO */
 void uvm_swap_free(int first_slot, int nslots);
 void uvm_swap_markbad(int first_slot, int nslots); /* never used again */
 

@@ -1,6 +1,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool_impl.h"
 #include "kern/test/ktest.h"
+#include "kern/test/pages.h"
 #include <initializer_list>
 #include <span>
 
@@ -75,8 +76,9 @@ static unsigned pages_of_pools()
 
 KTEST(all_memory_comes_back_after_exhaustion)
 {
-    static constexpr std::size_t sizes[] = {1000, 3000, 8184};
+    static constexpr std::size_t sizes[] = {1000, 3000, 8184, 2 * PAGE_SIZE};
 
+    page_hog hog(1000);
     pool_inactive_time = 0;
     unsigned counts[std::span(sizes).size()] = {};
     unsigned pages = 0;

@@ -1,4 +1,5 @@
 #include "abi/fileinfo.h"
+#include "kern/auth/cred.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"
 #include "kern/test/open_files.h"
@@ -11,6 +12,25 @@ static int list_files(int operation, int argument, int element, int count, void 
     const int name[] = {CTL_KERN, 77, operation, argument, element, count};
     return old_sysctl(name, 6, to, size, nullptr, 0, nullptr);
 }
+
+/* Lists files for somebody who may not see the kernel's addresses. */
+class unprivileged
+{
+public:
+    unprivileged() : before_(curlwp->l_cred), user_(kauth_cred_alloc())
+    {
+        kauth_cred_seteuid(user_, 100);
+        curlwp->l_cred = user_;
+    }
+    ~unprivileged()
+    {
+        curlwp->l_cred = before_;
+        kauth_cred_free(user_);
+    }
+
+private:
+    kauth_cred *before_, *user_;
+};
 
 KTEST(files_are_listed_once_or_by_descriptor)
 {
@@ -30,6 +50,7 @@ KTEST(files_are_listed_once_or_by_descriptor)
         KCHECK_EQ(fd_dup(fp, 0, &fd, true), 0);
 
     for (auto &c : cases) {
+        unprivileged user;
         std::size_t size = sizeof(infos);
         KCHECK_EQ(list_files(c.operation, 0, sizeof(kinfo_file), ANY_NUMBER, infos, &size), 0);
         KCHECK_EQ(size, c.records * sizeof(kinfo_file));
@@ -75,6 +96,7 @@ KTEST(the_old_listing_has_whole_records)
 
     KREQUIRE(open_test_file(&memory) == 0);
     KREQUIRE(open_test_file(&memory) == 1);
+    unprivileged user;
     std::size_t size = sizeof(words);
     KCHECK_EQ(old_sysctl(name, 2, words, &size, nullptr, 0, nullptr), 0);
     KCHECK_EQ(size, sizeof(words));

@@ -1,7 +1,61 @@
-/* The end of a process. */
+/*
+ * The end of a process. exit1() takes it apart, down to the record and one thread; the parent
+ * collects them when it waits. Children that are left over go to process 1.
+ */
 #pragma once
 
-struct lwp;
+#include "abi/resource.h"
+#include "abi/siginfo.h"
 
-/* By its last thread, with p_lock held. */
-extern "C" [[noreturn]] void exit1(lwp *, int code, int sig);
+struct ksiginfo;
+struct lwp;
+struct proc;
+
+struct sys_exit_args {
+    std::int32_t rval;
+};
+
+struct sys___wait450_args {
+    pid_t pid;
+    vaddr_t status;
+    std::int32_t options;
+    vaddr_t rusage;
+};
+
+struct sys_wait6_args {
+    std::int32_t idtype;
+    std::int32_t id;
+    vaddr_t status;
+    std::int32_t options;
+    vaddr_t wru;
+    vaddr_t info;
+};
+
+extern "C" {
+/* By its last thread or the one that ends the others, with p_lock held. */
+[[noreturn]] void exit1(lwp *, int code, int sig);
+
+/*
+ * Wait for a child; the last two may be null. No child is pid 0, with WNOHANG a success.
+ * EINVAL, ECHILD, EINTR, ERESTART.
+ */
+int do_sys_waitid(int idtype, int id, int *pid, int *status, int options, wrusage *, siginfo_t *);
+int do_sys_wait(int *pid, int *status, int options, rusage *);
+
+/* With proc_lock held; the second also with the child's p_lock, to give it to a debugger. */
+void proc_reparent(proc *child, proc *parent);
+void proc_changeparent(proc *child, proc *debugger);
+
+int sys_exit(lwp *, const sys_exit_args *, register_t *);
+int sys___wait450(lwp *, const sys___wait450_args *, register_t *);
+int sys_wait6(lwp *, const sys_wait6_args *, register_t *);
+}
+
+/* Tell the parent, with proc_lock held, that the process has ended. */
+void exit_psignal(proc *);
+
+/* How it ended: the code and the status of a SIGCHLD. */
+void describe_exit(const proc *, siginfo_data *);
+
+/* Take a zombie away; releases proc_lock. */
+void proc_free(proc *, wrusage *);

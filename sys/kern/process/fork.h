@@ -3,12 +3,34 @@
 
 #include "kern/process/proc.h"
 
+/* Flags of fork1(). Without any, the child gets copies of all that its parent has. */
+enum : int {
+    FORK_PPWAIT = 0x01, /* the parent waits until the child runs another program, or ends */
+    FORK_SHAREVM = 0x02,
+    FORK_SHARECWD = 0x04,
+    FORK_SHAREFILES = 0x08,
+    FORK_SHARESIGS = 0x10,
+    FORK_NOWAIT = 0x20,     /* process 1 is to collect it */
+    FORK_CLEANFILES = 0x40, /* no open files */
+    FORK_SYSTEM = 0x80,
+};
+
+struct sys___clone_args {
+    std::int32_t flags; /* CLONE_ flags; the lowest byte is the exit signal */
+    vaddr_t stack;
+};
+
 extern "C" {
-/* The child's first thread runs the function in the kernel and then returns to user mode. */
+/*
+ * The child's first thread calls the function, without one child_return(), and then returns to
+ * user mode. `result` may be null. EAGAIN, ENOMEM.
+ */
 int fork1(lwp *parent, int flags, int exit_signal, void *stack, std::size_t stack_size,
           void (*)(void *), void *argument, register_t *result);
+void child_return(void *);
 
-/* Processes, and threads beside their first ones, of a user; return the new count. */
-int chgproccnt(uid_t, int change);
-int chglwpcnt(uid_t, int change);
+int sys_fork(lwp *, const void *, register_t *);
+int sys_vfork(lwp *, const void *, register_t *);
+int sys___vfork14(lwp *, const void *, register_t *);
+int sys___clone(lwp *, const sys___clone_args *, register_t *);
 }

@@ -1,6 +1,7 @@
 /*
  * Resource limits. Processes share a record until one of them changes a limit; then it gets a
- * record of its own, which may be changed in place.
+ * record of its own, which may be changed in place. The old one is kept until then: the limits
+ * are read without a lock.
  */
 #pragma once
 
@@ -8,12 +9,49 @@
 #include "kern/sync/mutex.h"
 #include <cstddef>
 
+struct lwp;
+struct proc;
+
 struct plimit {
     rlimit pl_rlimit[RLIM_NLIMITS];
     char *pl_corename; /* template of the names of core files */
     std::size_t pl_cnlen;
-    unsigned pl_refcnt;
+    volatile unsigned pl_refcnt;
     bool pl_writeable;
     kmutex pl_lock;
     plimit *pl_sv_limit; /* the shared record that this one replaced */
 };
+
+inline constexpr std::uint64_t maxdmap = 0x20000000;
+inline constexpr std::uint64_t maxsmap = 0x2000000;
+
+struct sys_getrlimit_args {
+    std::int32_t which;
+    vaddr_t rlp;
+};
+
+struct sys_setrlimit_args {
+    std::int32_t which;
+    vaddr_t rlp;
+};
+
+extern "C" {
+extern char defcorename[];
+extern plimit limit0;
+
+plimit *lim_copy(plimit *);
+void lim_addref(plimit *);
+void lim_free(plimit *);
+void lim_privatise(proc *); /* takes p_lock; may sleep */
+
+/* The name is the record's from then on, and was allocated with that size. */
+void lim_setcorename(proc *, char *name, std::size_t length);
+
+/* May lower the limits that are asked for. EINVAL, EPERM. */
+int dosetrlimit(lwp *, proc *, int which, rlimit *);
+
+int sys_getrlimit(lwp *, const sys_getrlimit_args *, register_t *);
+int sys_setrlimit(lwp *, const sys_setrlimit_args *, register_t *);
+}
+
+void limits_init();

@@ -3,11 +3,12 @@
 #include "kern/alloc/pool.h"
 #include "kern/auth/kauth.h"
 #include "kern/descriptor/filedesc.h"
-#include "kern/process/fork.h"
+#include "kern/exec/emul.h"
 #include "kern/process/limits.h"
 #include "kern/process/lwp_life.h"
 #include "kern/process/lwp_specific.h"
 #include "kern/process/pidtable.h"
+#include "kern/process/uidinfo.h"
 #include "kern/sched/cpuset.h"
 #include "kern/sched/pcu.h"
 #include "kern/sched/preempt.h"
@@ -259,7 +260,15 @@ int lwp_create(lwp *creator, proc *p, void *uarea, unsigned flags, void *stack,
     cpu_lwp_fork(creator, l, stack, stack_size, function, argument ? argument : l);
 
     join_process(l, creator, flags, sigmask, sigstk);
+    if (p->p_emul && p->p_emul->e_lwp_fork)
+        p->p_emul->e_lwp_fork(creator, l);
     return 0;
+}
+
+int lwp_setprivate(lwp *l, void *pointer)
+{
+    l->l_private = pointer;
+    return cpu_lwp_setprivate(l, pointer);
 }
 
 void lwp_start(lwp *l, unsigned flags)

@@ -7,14 +7,15 @@
 #include "kern/alloc/pool.h"
 #include "kern/auth/kauth.h"
 #include "kern/descriptor/filedesc.h"
+#include "kern/exec/emul.h"
 #include "kern/ipc/futex.h"
 #include "kern/process/exit.h"
-#include "kern/process/fork.h"
 #include "kern/process/lwp_life.h"
 #include "kern/process/lwp_specific.h"
 #include "kern/process/lwpctl.h"
 #include "kern/process/pidtable.h"
 #include "kern/process/pstats.h"
+#include "kern/process/uidinfo.h"
 #include "kern/sched/cpuset.h"
 #include "kern/sched/pcu.h"
 #include "kern/sched/preempt.h"
@@ -97,6 +98,18 @@ static void become_zombie(lwp *l)
     mutex_exit(p->p_lock);
 }
 
+/* With proc_lock held, which is given up while the debugger looks. */
+[[gnu::noinline]] static void report_to_debugger(lwp *l)
+{
+    proc *p = l->l_proc;
+
+    if ((p->p_slflag & PSL_TRACELWP_EXIT) == 0 || (p->p_sflag & PS_WEXIT))
+        return;
+    mutex_enter(p->p_lock);
+    eventswitch(TRAP_LWP, PTRACE_LWP_EXIT, l->l_lid); /* releases both locks */
+    mutex_enter(&proc_lock);
+}
+
 void lwp_exit(lwp *l)
 {
     proc *p = l->l_proc;
@@ -114,9 +127,13 @@ void lwp_exit(lwp *l)
     }
     p->p_nzlwps++;
     lwp_thread_cleanup(l); /* releases the lock */
+    if (p->p_emul && p->p_emul->e_lwp_exit)
+        p->p_emul->e_lwp_exit(l);
     release_belongings(l);
 
     mutex_enter(&proc_lock);
+    if (__builtin_expect(p->p_slflag & PSL_TRACED, 0))
+        report_to_debugger(l);
     list<lwp, &lwp::l_list>::remove(l);
     mutex_exit(&proc_lock);
 

@@ -50,6 +50,7 @@ void lwp_delref2(lwp *);   /* with p_lock held */
 bool lwp_drainrefs(lwp *); /* true when it had to wait */
 
 void lwp_update_creds(lwp *);
+int lwp_setprivate(lwp *, void *); /* the program's thread pointer. 0 */
 
 /* What waits for the thread's return to user mode; and making it pass there soon. */
 void lwp_userret(lwp *);

@@ -58,6 +58,7 @@ enum : unsigned {
     PS_STOPEXEC = 0x1000000,
     PS_STOPEXIT = 0x2000000,
     PS_COREDUMP = 0x20000000,
+    PS_CONTINUED = 0x40000000, /* and the parent was not told yet */
     PS_STOPPING = 0x80000000,
 };
 
@@ -66,6 +67,7 @@ enum : unsigned {
     PSL_TRACEFORK = 0x1,
     PSL_TRACEVFORK = 0x2,
     PSL_TRACEVFORK_DONE = 0x4,
+    PSL_TRACELWP_EXIT = 0x10,
     PSL_TRACED = 0x800,
     PSL_TRACEDCHILD = 0x1000,
     PSL_CHTRACED = 0x400000,
@@ -151,7 +153,7 @@ struct proc {
     int p_traceflag;
     ktrace_file *p_tracep;
     vnode *p_textvp;
-    emul *p_emul;
+    const emul *p_emul;
     const execsw *p_execsw;
     void *p_klist;
     list<lwp, &lwp::l_sigwaiter> p_sigwaiters;
@@ -178,6 +180,12 @@ struct proc {
     kmutex p_stmutex;
     krwlock p_reflock;
 };
+
+/* Has its exit begun? */
+inline bool P_ZOMBIE(const proc *p)
+{
+    return p->p_stat == SDYING || p->p_stat == SZOMB || p->p_stat == SDEAD;
+}
 
 struct pgrp {
     list<proc, &proc::p_pglist> pg_members;
@@ -216,11 +224,25 @@ int pgid_in_session(proc *, pid_t); /* EPERM, EINVAL; a negative number: that pr
 void proc_crmod_enter();
 void proc_crmod_leave(kauth_cred *wanted, kauth_cred *old, bool setid);
 
+/*
+ * A process that the thread may see; -1: its own. Any other one is returned with its p_lock
+ * held. ESRCH, or why it may not.
+ */
+int proc_find_locked(lwp *, proc **, pid_t);
 int proc_vmspace_getref(proc *, vmspace **); /* EFAULT: it is on its way out */
 int get_expose_address(proc *);              /* may the caller see kernel addresses in it? */
 
 /* 1 when the second process, of which the thread is one, is the more interesting to a user. */
 int proc_compare(const proc *, const lwp *, const proc *, const lwp *);
+
+/* The thread that tells best what the process is doing; with p_lock held. */
+lwp *proc_active_lwp(proc *);
+
+/*
+ * Call the function for every process of the list, with proc_lock held, until one call returns
+ * anything but 0, which is the result. The function may release the lock in between.
+ */
+int proclist_foreach_call(list<proc, &proc::p_list> *, int (*)(proc *, void *), void *);
 }
 
 extern list<proc, &proc::p_list> allproc;

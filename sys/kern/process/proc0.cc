@@ -2,20 +2,26 @@
 #include "kern/alloc/pool.h"
 #include "kern/auth/cred.h"
 #include "kern/descriptor/filedesc.h"
+#include "kern/exec/emul.h"
 #include "kern/process/limits.h"
 #include "kern/process/lwp_life.h"
 #include "kern/process/pidtable.h"
+#include "kern/process/proc_cred.h"
+#include "kern/process/proc_specific.h"
 #include "kern/process/pstats.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/signal.h"
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
 #include "kern/sync/pserialize.h"
 #include "kern/sync/turnstile.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
+#include "uvm/pmap/pmap.h"
+#include "uvm/uvm_glue.h"
 #include "uvm/uvm_map.h"
+#include "uvm/uvm_page.h"
 
-static constinit char defcorename[] = "%n.core";
 static constinit char lwp0_name[LWP_NAME_SIZE] = "swapper";
 
 constinit session session0 = {.s_count = 1};
@@ -31,6 +37,7 @@ constinit proc proc0 = {
     .p_stat = SACTIVE,
     .p_nlwps = 1,
     .p_nrlwps = 1,
+    .p_emul = &emul_quarix,
     .p_nice = 20,
     .p_comm = "system",
     .p_pgrp = &pgrp0,
@@ -69,6 +76,8 @@ void procinit()
     mutex_init(&proc_lock, MUTEX_DEFAULT, IPL_NONE);
     proc_psz = pserialize_create();
     pid_table_init();
+    procinit_specificdata();
+    proc_listen();
     const unsigned align = coherency_unit > 4 ? coherency_unit : 4;
     proc_cache = pool_cache_init(sizeof(proc), align, 0, 0, "procpl", nullptr, IPL_NONE, proc_ctor,
                                  nullptr, nullptr);
@@ -89,6 +98,8 @@ void proc_free_mem(proc *p)
     pool_cache_put(proc_cache, p);
 }
 
+static constexpr std::uint64_t MOST_MEMORY = std::uint64_t{2} << 30;
+
 static void init_limits()
 {
     for (rlimit &limit : limit0.pl_rlimit)
@@ -100,6 +111,11 @@ static void init_limits()
     set(RLIMIT_NPROC, 160, maxproc);
     set(RLIMIT_NOFILE, 128, maxfiles);
     set(RLIMIT_NTHR, maxlwp / 2, maxlwp);
+
+    const std::uint64_t available = ptoa(uvm_availmem(false));
+    const std::uint64_t memory = available < MOST_MEMORY ? available : MOST_MEMORY;
+    limit0.pl_rlimit[RLIMIT_RSS].rlim_max = memory;
+    set(RLIMIT_MEMLOCK, memory / 3, memory);
 
     mutex_init(&limit0.pl_lock, MUTEX_DEFAULT, IPL_NONE);
     limit0.pl_corename = defcorename;
@@ -121,7 +137,14 @@ void proc0_init()
     allproc.push_front(p);
     pgrp0.pg_members.push_front(p);
     pid_table_enter_first(p, &lwp0, &pgrp0);
+    if (p->p_emul->e_syscall_intern)
+        p->p_emul->e_syscall_intern(p);
+
     p->p_cred = cred0 = kauth_cred_alloc();
     init_limits();
+    uvm_init_limits(p);
     p->p_fd = lwp0.l_fd = fd_init(&filedesc0);
+    uvmspace_init(&vmspace0, pmap_kernel(), VM_MIN_ADDRESS, VM_MAXUSER_ADDRESS, true);
+    siginit(p);
+    proc_initspecific(p);
 }

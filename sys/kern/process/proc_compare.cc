@@ -1,11 +1,6 @@
 /* Which of two processes a terminal's status line tells of. */
 #include "kern/process/proc.h"
 
-static bool is_ending(const proc *p)
-{
-    return p->p_stat == SDYING || p->p_stat == SZOMB || p->p_stat == SDEAD;
-}
-
 static bool runs(const proc *p)
 {
     for (const lwp &l : p->p_lwps)
@@ -28,9 +23,9 @@ static int second_is_younger(const proc *p1, const proc *p2)
 
 int proc_compare(const proc *p1, const lwp *l1, const proc *p2, const lwp *l2)
 {
-    if (is_ending(p1) != is_ending(p2))
-        return is_ending(p1);
-    if (is_ending(p1))
+    if (P_ZOMBIE(p1) != P_ZOMBIE(p2))
+        return P_ZOMBIE(p1);
+    if (P_ZOMBIE(p1))
         return second_is_younger(p1, p2);
 
     bool first_runs = runs(p1), second_runs = runs(p2);

@@ -3,6 +3,9 @@
 
 #include "abi/resource.h"
 
+struct lwp;
+struct proc;
+
 struct pstats {
     rusage p_ru;
     rusage p_cru; /* of its children that were collected */
@@ -20,5 +23,28 @@ struct pstats {
     timeval p_start;
 };
 
+struct sys___getrusage50_args {
+    std::int32_t who;
+    vaddr_t rusage;
+};
+
+extern "C" {
+pstats *pstatscopy(const pstats *); /* for a child: nothing used yet */
+void pstatsfree(pstats *);
+
+/*
+ * The time that the process has run: in its program, in the kernel, for interrupts, and all of
+ * it. Any may be null. With p_lock held, unless the process is SDEAD.
+ */
+void calcru(proc *, timeval *user, timeval *system, timeval *interrupt, timeval *total);
+
 /* Add up times and counts; of the largest sizes the larger one. */
 void ruadd(rusage *to, const rusage *more);
+void rulwps(proc *, rusage *); /* add that of its threads; with p_lock held */
+void ruspace(proc *);          /* its sizes, from the address space */
+
+int getrusage1(proc *, int who, rusage *); /* EINVAL */
+int sys___getrusage50(lwp *, const sys___getrusage50_args *, register_t *);
+}
+
+void pstats_init();

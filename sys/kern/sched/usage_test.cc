@@ -2,6 +2,7 @@
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/sched/usage.h"
+#include "kern/start/start.h"
 #include "kern/test/ktest.h"
 #include "kern/time/ticks.h"
 #include <initializer_list>
@@ -36,8 +37,10 @@ KTEST(averages_follow_their_exponentials)
 {
     static constexpr unsigned PASSES_TO_LOAD = 5;
     const loadavg real = averunnable;
+    lwp *init = initproc->p_lwps.first();
 
     prepare();
+    init->l_flag |= LW_SYSTEM; /* waits for its release, and is no load */
     averunnable.ldavg[0] = averunnable.ldavg[1] = averunnable.ldavg[2] = 0;
     {
         mutex_guard guard(proc_lock);
@@ -64,6 +67,7 @@ KTEST(averages_follow_their_exponentials)
         mutex_guard guard(proc_lock);
         list<proc, &proc::p_list>::remove(&process);
     }
+    init->l_flag &= ~LW_SYSTEM;
     averunnable = real;
 }
 

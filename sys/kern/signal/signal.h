@@ -2,9 +2,12 @@
 #pragma once
 
 #include "abi/signal.h"
+#include "kern/signal/ksiginfo.h"
 
 struct lwp;
+struct pgrp;
 struct proc;
+struct sigacts;
 
 /* Properties of a signal number. */
 enum : std::uint32_t {
@@ -23,7 +26,27 @@ enum : std::uint32_t {
 extern "C" {
 extern const std::uint32_t sigprop[NSIG];
 
-void psignal(proc *, int sig); /* with proc_lock held */
+/* With proc_lock held. `data` may be null; `checkctty`: only who has a terminal. */
+void psignal(proc *, int sig);
+void kpsignal(proc *, ksiginfo *, void *data);
+void pgsignal(pgrp *, int sig, int checkctty);
+void killproc(proc *, const char *why);
+
+/* What a process does with signals: a reference to its parent's, or a copy. */
+sigacts *sigactsinit(proc *parent, int share);
+void sigactsfree(sigacts *);
+
+/* Take the signals of the set, or without one all, off what is pending; under p_lock. */
+void sigclearall(proc *, const sigset_t *, ksiginfo_queue *);
+void siginit(proc *);        /* process 0 */
+extern sigset_t contsigmask; /* all that continue a process */
+
+/*
+ * Stop the current process to tell its debugger something. With proc_lock and p_lock held,
+ * which it releases; the second one takes them, and asks whether the debugger wants to know.
+ */
+void eventswitch(int code, int event, int entity);
+void eventswitchchild(proc *, int code, int event);
 
 /* A signal may wait for the thread, which is locked: let it look. */
 void signotify(lwp *);

@@ -12,7 +12,7 @@
 #include "machine/copy.h"
 #include "uvm/uvm_map.h"
 
-static constinit bool start_init_exec = false; /* under proc_lock; lbolt tells of the change */
+constinit bool start_init_exec = false;
 
 static constexpr const char *initpaths[] = {"/sbin/init", "/sbin/oinit", "/sbin/init.bak",
                                             "/rescue/init", nullptr};

@@ -13,6 +13,7 @@
 #include "kern/process/kthread.h"
 #include "kern/process/pidtable.h"
 #include "kern/process/pstats.h"
+#include "kern/process/uidinfo.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
@@ -293,9 +294,9 @@ void main()
     create_daemon(PRI_XCALL - 3 * schedppq, sched_sync, "ioflush", "fork syncer");
     config_finalize_mountroot();
 
-    release_init();
 #ifdef KERNEL_TESTS
     ktest_main();
 #endif
+    release_init();
     uvm_scheduler();
 }

@@ -15,14 +15,17 @@
 #include "kern/auth/kauth.h"
 #include "kern/buffer/buf.h"
 #include "kern/descriptor/filedesc.h"
+#include "kern/descriptor/proc_events.h"
 #include "kern/device/device.h"
 #include "kern/device/evcnt.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/rndsource.h"
+#include "kern/exec/emul.h"
 #include "kern/ipc/futex.h"
 #include "kern/ksyms/ksyms.h"
 #include "kern/module/module.h"
 #include "kern/print/printf.h"
+#include "kern/process/accounting.h"
 #include "kern/process/exec.h"
 #include "kern/process/exit.h"
 #include "kern/process/fork.h"
@@ -50,6 +53,7 @@
 #include "kern/time/timecounter.h"
 #include "kern/trace/ktrace.h"
 #include "kern/tty/tty.h"
+#include "kern/vfs/cwd.h"
 #include "kern/vfs/fstrans.h"
 #include "kern/vfs/mountroot.h"
 #include "kern/vfs/namei.h"
@@ -60,6 +64,7 @@
 #include "machine/direct_map.h"
 #include "machine/ipl.h"
 #include "machine/machdep.h"
+#include "machine/thread.h"
 #include "secmodel/orq44/orq44.h"
 #include "secmodel/suser/suser.h"
 #include "uvm/pmap/pmap.h"
@@ -73,6 +78,7 @@
 #include "uvm/uvm_map.h"
 #include "uvm/uvm_page.h"
 #include "uvm/uvm_pdaemon.h"
+#include "uvm/uvm_readahead.h"
 #include "uvm/uvm_swap.h"
 #include "uvm/uvm_ubc.h"
 #include "uvm/uvm_vnode.h"
@@ -114,16 +120,12 @@ void uvm_swap_init() {}
 
 /* Processes, signals, descriptors. */
 void signal_init() {}
-void resource_init() {}
-void uid_init() {}
 void kqueue_init() {}
 void futex_sys_init() {}
 void acct_init() {}
 void pipe_init() {}
 void ktrinit() {}
-void procinit_sysctl() {}
 void exec_init(int) {}
-int chgproccnt(uid_t, int) { return 0; }
 
 /* Security and randomness. */
 void rnd_init() {}
@@ -137,7 +139,7 @@ void devsw_init() {}
 void evcnt_init() {}
 void iostat_init() {}
 void config_init_mi() {}
-void tty_init() {}
+void tty_init() { mutex_init(&tty_lock, MUTEX_DEFAULT, IPL_VM); }
 void ttyldisc_init() {}
 void dkwedge_init() {}
 void config_twiddle_init() {}
@@ -187,12 +189,7 @@ void module_init_class(modclass modules)
     secmodel_orq44_modinfo.mi_modcmd(MODULE_CMD_INIT, nullptr);
 }
 
-/* Start-up goes on without a first process and a root file system. */
-int fork1(lwp *, int, int, void *, std::size_t, void (*)(void *), void *, register_t *)
-{
-    return 0;
-}
-
+/* Start-up goes on without a root file system. */
 int vfs_mountroot()
 {
     return 0;
@@ -278,29 +275,55 @@ device *config_rootfound(const char *, void *)
     return reinterpret_cast<device *>(&nothing);
 }
 
-/* All processes are the kernel. */
+/* Nothing runs but the kernel. */
 constinit krwlock exec_lock = {};
+constinit const emul emul_quarix = {.e_name = "quarix"};
 
-extern "C" vaddr_t ras_lookup(proc *, vaddr_t);
-
-void exit1(lwp *, int, int)
+int acct_process(lwp *)
 {
-    panic("exit1");
+    return 0;
 }
 
-vaddr_t ras_lookup(proc *, vaddr_t)
+void md_child_return(lwp *)
 {
-    panic("ras_lookup");
+    panic("md_child_return");
+}
+
+int cpu_lwp_setprivate(lwp *, void *)
+{
+    panic("cpu_lwp_setprivate");
 }
 
 /* clang-format off */
 constinit int ktrace_on = 0;
+constinit kmutex ktrace_lock = {};
+void ktradref(proc *) { panic("ktradref"); }
+void ktrderef(proc *) { panic("ktrderef"); }
+void ktr_sysret(int, int, const std::int32_t *) {}
+bool trace_is_enabled(const proc *) { return false; }
 
 void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
 int issignal(lwp *) { panic("issignal"); }
 void postsig(int) { panic("postsig"); }
 void signotify(lwp *) { panic("signotify"); }
 void sigpend_discard(sigpend *) {}
+void siginit(proc *) {}
+sigacts *sigactsinit(proc *, int) { return nullptr; }
+void sigactsfree(sigacts *) {}
+void sigclearall(proc *, const sigset_t *, ksiginfo_queue *) {}
+void ksiginfo_queue_drain(ksiginfo_queue *) {}
+constinit sigset_t contsigmask = {};
+void eventswitch(int, int, int) { panic("eventswitch"); }
+void eventswitchchild(proc *, int, int) { panic("eventswitchchild"); }
+
+/* Nobody handles signals, and the default for this one is to ignore it. */
+void kpsignal(proc *, ksiginfo *ksi, void *)
+{
+    if (ksi->ksi_info._signo != SIGCHLD)
+        panic("kpsignal");
+}
+void pgsignal(pgrp *, int, int) { panic("pgsignal"); }
+void killproc(proc *, const char *) { panic("killproc"); }
 bool sig_restarts(proc *, int) { panic("sig_restarts"); }
 int sigispending(lwp *, int) { panic("sigispending"); }
 
@@ -312,14 +335,17 @@ static constexpr pcu_ops no_fpu = {0, no_unit_save, no_unit_load, no_unit_releas
 static constexpr pcu_ops no_dsp = {1, no_unit_save, no_unit_load, no_unit_release};
 constinit const pcu_ops *const pcu_ops_md_defs[PCU_UNIT_COUNT] = {&no_fpu, &no_dsp};
 
-/* Threads have no memory of their own. */
+/* Processes have no directory and no timers. */
+cwdinfo *cwdinit() { return nullptr; }
+void cwdshare(proc *) {}
+void cwdfree(cwdinfo *) {}
+void ptimers_free(proc *, int) { panic("ptimers_free"); }
+void knote_proc_fork(proc *, proc *) { panic("knote_proc_fork"); }
+void knote_proc_exit(proc *) { panic("knote_proc_exit"); }
 void selsysinit(cpu_info *) {}
 void cache_cpu_init(cpu_info *) {}
 void fstrans_lwp_dtor(lwp *) {}
 void futex_release_all_lwp(lwp *) { panic("futex_release_all_lwp"); }
-void lwp_ctl_free(lwp *) { panic("lwp_ctl_free"); }
-int chglwpcnt(uid_t, int) { return 0; }
-void uvm_idle() {}
 /* clang-format on */
 
 /* No program runs, so nothing comes from user mode. */
@@ -341,16 +367,9 @@ int user_page_fault(vaddr_t, vm_prot_t)
 
 /* Virtual memory: nothing is mapped. */
 constinit vmem *kmem_arena = nullptr;
-constinit vm_map *kernel_map = nullptr;
 
-int uvm_fault_internal(vm_map *, vaddr_t, vm_prot_t, int)
-{
-    return EFAULT;
-}
-
-/* No file, no anonymous memory and no swap: these pagers have no objects. */
+/* No file and no device can be mapped: these pagers have no objects. */
 constinit const uvm_pagerops uvm_vnodeops = {};
-constinit const uvm_pagerops aobj_pager = {};
 constinit const uvm_pagerops uvm_deviceops = {};
 constinit const uvm_pagerops ubc_pager = {};
 
@@ -364,24 +383,29 @@ void uvn_has_pages(uvm_object *, bool)
     panic("uvn_has_pages");
 }
 
-void uao_dropswap(uvm_object *, std::uint64_t)
+void uvn_markexec(uvm_object *)
 {
-    panic("uao_dropswap");
+    panic("uvn_markexec");
 }
 
-int uao_find_swslot(uvm_object *, std::uint64_t)
+bool uvn_noexec_p(uvm_object *)
 {
-    panic("uao_find_swslot");
+    panic("uvn_noexec_p");
 }
 
-int uao_set_swslot(uvm_object *, std::uint64_t, int)
+void uvn_describe(uvm_object *, lwp *, kinfo_vmentry *)
 {
-    panic("uao_set_swslot");
+    panic("uvn_describe");
 }
 
-void uvm_anon_release(vm_anon *)
+int uvm_readahead(uvm_object *, voff_t, std::size_t)
 {
-    panic("uvm_anon_release");
+    return 0;
+}
+
+int uvm_swap_get(vm_page *, int, int)
+{
+    return EIO;
 }
 
 void uvm_swap_free(int, int)
@@ -419,22 +443,24 @@ vm_page *uvm_loanbreak(vm_page *)
     panic("uvm_loanbreak");
 }
 
+int uvm_loanbreak_anon(vm_anon *, uvm_object *)
+{
+    panic("uvm_loanbreak_anon");
+}
+
 bool uvm_swapisfull()
 {
     return true;
 }
 
-vm_map *uvm_km_suballoc(vm_map *, vaddr_t *, vaddr_t *, vsize_t, int, bool, vm_map *)
+/* No terminal takes output, and no process has one. */
+constinit kmutex tty_lock = {};
+
+int ttywait(tty *)
 {
-    return nullptr;
+    panic("ttywait");
 }
 
-int uvm_map(vm_map *, vaddr_t *, vsize_t, uvm_object *, voff_t, vsize_t, uvm_flag_t)
-{
-    return ENOMEM;
-}
-
-/* No terminal takes output. */
 int tputchar(int, int, tty *)
 {
     return -1;
@@ -491,9 +517,19 @@ int namei_simple_kernel(const char *, namei_simple_flags, vnode **)
     return ENOENT;
 }
 
+void vref(vnode *)
+{
+    panic("vref");
+}
+
 void vrele(vnode *)
 {
     panic("vrele");
+}
+
+int VOP_REVOKE(vnode *, int)
+{
+    panic("VOP_REVOKE");
 }
 
 /* No disk can be opened, so nobody gets a vnode to use these on. */
@@ -553,44 +589,6 @@ void fownsignal(pid_t, int, int, int, void *)
     panic("fownsignal");
 }
 
-/* The kernel is the only process, and never changes its identity. */
-int pgid_in_session(proc *, pid_t)
-{
-    return EINVAL;
-}
-
-void proc_crmod_enter()
-{
-    panic("proc_crmod_enter");
-}
-
-void proc_crmod_leave(kauth_cred *, kauth_cred *, bool)
-{
-    panic("proc_crmod_leave");
-}
-
-int proc_vmspace_getref(proc *, vmspace **)
-{
-    return EFAULT;
-}
-
-int get_expose_address(proc *)
-{
-    return 0;
-}
-
-constinit vmspace vmspace0 = {.vm_map_ = {.pmap = &kernel_pmap_store}};
-
-int uvm_io(vm_map *, uio *, int)
-{
-    return EFAULT;
-}
-
-void uvmspace_free(vmspace *)
-{
-    panic("uvmspace_free");
-}
-
 device *dkwedge_find_partition(device *, daddr_t, std::uint64_t)
 {
     return nullptr;
@@ -606,57 +604,7 @@ void psignal(proc *, int)
     panic("psignal");
 }
 
-void proc_sesshold(session *)
-{
-    panic("proc_sesshold");
-}
-
-void proc_sessrele(session *)
-{
-    panic("proc_sessrele");
-}
-
 constinit unsigned coherency_unit = 32;
-
-/*
- * Pages for the allocators, from one static arena: blocks of powers of two, aligned to their
- * size. A returned block serves the next request for its size.
- */
-static constexpr unsigned FIRST_ORDERS = 10;
-alignas(PAGE_SIZE) static char first_arena[4 << 20];
-static constinit std::size_t first_arena_used = 0;
-static constinit void *first_free[FIRST_ORDERS] = {};
-
-int uvm_km_kmem_alloc(vmem *, vmem_size_t size, unsigned, vmem_addr_t *address)
-{
-    unsigned order = std::bit_width((size - 1) >> PAGE_SHIFT);
-    spl_guard guard(IPL_HIGH);
-
-    if (order >= FIRST_ORDERS)
-        return ENOMEM;
-    if (void *p = first_free[order]) {
-        first_free[order] = *static_cast<void **>(p);
-        *address = reinterpret_cast<vmem_addr_t>(p);
-        return 0;
-    }
-    std::size_t block = PAGE_SIZE << order;
-    if (sizeof(first_arena) - first_arena_used < block)
-        return ENOMEM;
-    *address = reinterpret_cast<vmem_addr_t>(first_arena + first_arena_used);
-    first_arena_used += block;
-    return 0;
-}
-
-void uvm_km_kmem_free(vmem *, vmem_addr_t address, vmem_size_t size)
-{
-    unsigned order = std::bit_width((size - 1) >> PAGE_SHIFT);
-    spl_guard guard(IPL_HIGH);
-    auto *p = reinterpret_cast<void *>(address);
-    *static_cast<void **>(p) = first_free[order];
-    first_free[order] = p;
-}
-
-constinit vmem *kmem_va_arena = nullptr;
 
 /* Nobody adds up what the pools hold. */
 unsigned pool_totalpages()
@@ -669,21 +617,7 @@ unsigned pool_totalpages_locked()
     return 0;
 }
 
-void uvm_km_bootstrap(vaddr_t, vaddr_t)
-{
-    static constinit vmem kmem_arena_store = {};
-
-    pool_subsystem_init();
-    kmem_arena =
-        vmem_init(&kmem_arena_store, "kmem", VM_MIN_KERNEL_ADDRESS, sizeof(first_arena), PAGE_SIZE,
-                  nullptr, nullptr, nullptr, 0, VM_NOSLEEP | VM_BOOTSTRAP, IPL_VM);
-    vmem_subsystem_init(kmem_arena);
-}
-
-void uvm_km_init()
-{
-    kmem_init();
-}
+constinit volatile unsigned uvm_extrapages = 0;
 
 void uvm_kick_pdaemon() {}
 
@@ -712,36 +646,6 @@ bool uvmpd_dropswap(vm_page *)
     panic("uvmpd_dropswap");
 }
 
-/* clang-format off */
-/* The kernel's map: it has no addresses to give. */
-int kmeminit_nkmempages() { return int(physmem / 4); }
-vaddr_t uvm_km_alloc(vm_map *, vsize_t, vsize_t, uvm_flag_t) { return 0; }
-void uvm_km_free(vm_map *, vaddr_t, vsize_t, uvm_flag_t) { panic("uvm_km_free"); }
-void vm_map_lock(vm_map *) { panic("vm_map_lock"); }
-void vm_map_unlock(vm_map *) { panic("vm_map_unlock"); }
-void uvm_unmap_remove(vm_map *, vaddr_t, vaddr_t, vm_map_entry **, int) { panic("uvm_unmap_remove"); }
-void uvm_unmap_detach(vm_map_entry *, int) { panic("uvm_unmap_detach"); }
-
-/* Kernel stacks, aligned to their size as every block is. */
-void *uvm_uarea_system_alloc(cpu_info *)
-{
-    vmem_addr_t uarea;
-    if (uvm_km_kmem_alloc(nullptr, USPACE, VM_SLEEP, &uarea) != 0)
-        panic("uvm_uarea_system_alloc");
-    return reinterpret_cast<void *>(uarea);
-}
-
-void uvm_uarea_system_free(void *uarea)
-{
-    uvm_km_kmem_free(nullptr, reinterpret_cast<vmem_addr_t>(uarea), USPACE);
-}
-
-void uvm_lwp_exit(lwp *l)
-{
-    uvm_uarea_system_free(l->l_addr);
-    l->l_addr = nullptr;
-}
-
 /* Numbers that only look random: nothing feeds them yet, and every start repeats them. */
 constinit cprng_strong_t *kern_cprng = nullptr;
 
@@ -768,7 +672,10 @@ int ksyms_getval(const char *, const char *, unsigned long *, int)
 /* Nobody traces. */
 void ktr_mib(const int *, unsigned) {}
 void ktr_mibio(int, int, const void *, std::size_t, int) {}
-bool ktr_point(unsigned) { return false; }
+bool ktr_point(unsigned)
+{
+    return false;
+}
 void ktr_genio(int, int, const void *, std::size_t, int) {}
 void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
 
@@ -778,10 +685,17 @@ void rnd_attach_source(rndsource *, const char *, std::uint32_t, std::uint32_t) 
 void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
 
 /* The clock runs as fast as its counter says, and no program has timers or a profile. */
+constinit std::int64_t time_adjtime = 0;
+void itimers_realtime_changed() {}
 void ntp_update_second(std::int64_t *, time_t *) {}
 void ptimer_tick(lwp *, bool) {}
 
 void addupc_intr(lwp *, vaddr_t)
 {
     panic("addupc_intr");
+}
+
+int proc_find_locked(lwp *, proc **, pid_t)
+{
+    return ESRCH;
 }

@@ -1,18 +1,33 @@
 /* Tracing of processes: records of what they do, written to a file. */
 #pragma once
 
+#include "kern/sync/mutex.h"
 #include <cstddef>
 
 struct iovec;
+struct proc;
 struct syncobj;
 
-/* Facilities: what of a process is recorded. */
+/* Facilities: what of a process is recorded, in `p_traceflag`. */
 enum : unsigned {
+    KTR_SYSCALL = 0x2,
+    KTR_SYSRET = 0x4,
     KTR_GENIO = 0x10,
+    KTR_EMUL = 0x80,
+    KTR_EMUL_PENDING = 0x10000000, /* its personality is to be told */
+    KTR_INHERIT = 0x40000000,      /* children are traced too */
 };
 
 extern "C" {
-extern int ktrace_on; /* processes being traced */
+extern int ktrace_on;      /* processes being traced */
+extern kmutex ktrace_lock; /* who is traced, and into which file */
+
+void ktradref(proc *); /* both with ktrace_lock held */
+void ktrderef(proc *);
+bool trace_is_enabled(const proc *); /* do its system calls have to take the slow path? */
+
+/* A system call returns; the results may be null. */
+void ktr_sysret(int call, int error, const std::int32_t *result);
 
 /* The current thread leaves the CPU to sleep, or is back. */
 void ktr_csw(bool out, bool user, const syncobj *);

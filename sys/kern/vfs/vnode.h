@@ -21,12 +21,15 @@ enum : int {
     F_POSIX = 0x40, /* a part of it, for a process */
 };
 
+enum : int { REVOKEALL = 0x1 };
+
 extern "C" {
 int vn_lock(vnode *, int flags);
 void vput(vnode *); /* unlocks and releases */
 int VOP_IOCTL(vnode *, unsigned long command, void *data, int flags, kauth_cred *);
 int VOP_CLOSE(vnode *, int flags, kauth_cred *);
 void VOP_UNLOCK(vnode *);
+int VOP_REVOKE(vnode *, int flags); /* nobody who has it open can use it any more */
 int VOP_ADVLOCK(vnode *, void *owner, int operation, flock *, int flags);
 
 bool vn_is_revoked(const vnode *);

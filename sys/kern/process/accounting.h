@@ -1,0 +1,11 @@
+/* Process accounting: a record for each process that ends, in a file. */
+#pragma once
+
+struct lwp;
+
+/* `p_acflag`. */
+enum : unsigned {
+    AFORK = 0x1, /* has not run a program of its own */
+};
+
+extern "C" int acct_process(lwp *);

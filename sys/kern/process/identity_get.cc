@@ -1,0 +1,140 @@
+#include "abi/errno.h"
+#include "kern/auth/kauth.h"
+#include "kern/descriptor/uio.h"
+#include "kern/process/identity.h"
+#include "kern/process/pgrp.h"
+#include "kern/process/pidtable.h"
+#include "lib/libkern/string.h"
+#include "machine/copy.h"
+
+int sys_getpid(lwp *l, const void *, register_t *retval)
+{
+    *retval = l->l_proc->p_pid;
+    return 0;
+}
+
+int sys_getpid_with_ppid(lwp *l, const void *, register_t *retval)
+{
+    retval[0] = l->l_proc->p_pid;
+    retval[1] = l->l_proc->p_ppid;
+    return 0;
+}
+
+int sys_getppid(lwp *l, const void *, register_t *retval)
+{
+    *retval = l->l_proc->p_ppid;
+    return 0;
+}
+
+int sys_getpgrp(lwp *l, const void *, register_t *retval)
+{
+    mutex_guard guard(proc_lock);
+    *retval = l->l_proc->p_pgrp->pg_id;
+    return 0;
+}
+
+int sys_getpgid(lwp *l, const sys_getpgid_args *uap, register_t *retval)
+{
+    mutex_guard guard(proc_lock);
+    const proc *p = uap->pid == 0 ? l->l_proc : proc_find(uap->pid);
+    if (!p)
+        return ESRCH;
+    *retval = p->p_pgrp->pg_id;
+    return 0;
+}
+
+int sys_getsid(lwp *l, const sys_getsid_args *uap, register_t *retval)
+{
+    mutex_guard guard(proc_lock);
+    const proc *p = uap->pid == 0 ? l->l_proc : proc_find(uap->pid);
+    if (!p)
+        return ESRCH;
+    *retval = p->p_pgrp->pg_session->s_sid;
+    return 0;
+}
+
+int sys_setsid(lwp *l, const void *, register_t *retval)
+{
+    proc *p = l->l_proc;
+
+    *retval = p->p_pid;
+    return proc_enterpgrp(p, p->p_pid, p->p_pid, true);
+}
+
+int sys_setpgid(lwp *l, const sys_setpgid_args *uap, register_t *)
+{
+    proc *p = l->l_proc;
+    const pid_t pid = uap->pid ? uap->pid : p->p_pid;
+
+    if (uap->pgid < 0)
+        return EINVAL;
+    return proc_enterpgrp(p, pid, uap->pgid ? uap->pgid : pid, false);
+}
+
+int sys_getuid(lwp *l, const void *, register_t *retval)
+{
+    *retval = kauth_cred_getuid(l->l_cred);
+    return 0;
+}
+
+int sys_getuid_with_euid(lwp *l, const void *, register_t *retval)
+{
+    retval[0] = kauth_cred_getuid(l->l_cred);
+    retval[1] = kauth_cred_geteuid(l->l_cred);
+    return 0;
+}
+
+int sys_geteuid(lwp *l, const void *, register_t *retval)
+{
+    *retval = kauth_cred_geteuid(l->l_cred);
+    return 0;
+}
+
+int sys_getgid(lwp *l, const void *, register_t *retval)
+{
+    *retval = kauth_cred_getgid(l->l_cred);
+    return 0;
+}
+
+int sys_getgid_with_egid(lwp *l, const void *, register_t *retval)
+{
+    retval[0] = kauth_cred_getgid(l->l_cred);
+    retval[1] = kauth_cred_getegid(l->l_cred);
+    return 0;
+}
+
+int sys_getegid(lwp *l, const void *, register_t *retval)
+{
+    *retval = kauth_cred_getegid(l->l_cred);
+    return 0;
+}
+
+int sys_getgroups(lwp *l, const sys_getgroups_args *uap, register_t *retval)
+{
+    const unsigned count = kauth_cred_ngroups(l->l_cred);
+
+    *retval = count;
+    if (uap->gidsetsize == 0)
+        return 0;
+    if (uap->gidsetsize < int(count))
+        return EINVAL;
+    return kauth_cred_getgroups(l->l_cred, reinterpret_cast<gid_t *>(uap->gidset), count,
+                                UIO_USERSPACE);
+}
+
+int sys_issetugid(lwp *l, const void *, register_t *retval)
+{
+    *retval = (l->l_proc->p_flag & PK_SUGID) != 0;
+    return 0;
+}
+
+int sys___getlogin(lwp *l, const sys___getlogin_args *uap, register_t *)
+{
+    char name[sizeof(session::s_login)];
+    const std::size_t length = uap->namelen < sizeof(name) ? uap->namelen : sizeof(name);
+
+    mutex_enter(&proc_lock);
+    memcpy(name, l->l_proc->p_pgrp->pg_session->s_login, sizeof(name));
+    mutex_exit(&proc_lock);
+    return copyout(name, reinterpret_cast<void *>(uap->namebuf), length);
+}

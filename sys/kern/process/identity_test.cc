@@ -1,0 +1,88 @@
+#include "kern/auth/cred.h"
+#include "kern/process/identity.h"
+#include "kern/process/uidinfo.h"
+#include "kern/test/processes.h"
+
+struct ids {
+    int real, effective, saved;
+    bool operator==(const ids &) const = default;
+};
+
+static ids present()
+{
+    const kauth_cred *cred = curlwp->l_cred;
+    return {int(kauth_cred_getuid(cred)), int(kauth_cred_geteuid(cred)),
+            int(kauth_cred_getsvuid(cred))};
+}
+
+/* As if a program of that owner had been started. */
+static void become(const ids &wanted)
+{
+    kauth_cred *cred = kauth_cred_alloc();
+    kauth_cred *old = curlwp->l_proc->p_cred;
+
+    kauth_cred_clone(old, cred);
+    kauth_cred_setuid(cred, wanted.real);
+    kauth_cred_seteuid(cred, wanted.effective);
+    kauth_cred_setsvuid(cred, wanted.saved);
+    chgproccnt(kauth_cred_getuid(old), -1);
+    chgproccnt(wanted.real, 1);
+    proc_crmod_enter();
+    proc_crmod_leave(cred, old, false);
+}
+
+static int setuid(const ids &to)
+{
+    const sys_setuid_args arguments = {uid_t(to.real)};
+    return sys_setuid(curlwp, &arguments, nullptr);
+}
+
+static int seteuid(const ids &to)
+{
+    const sys_seteuid_args arguments = {uid_t(to.effective)};
+    return sys_seteuid(curlwp, &arguments, nullptr);
+}
+
+static int setreuid(const ids &to)
+{
+    const sys_setreuid_args arguments = {uid_t(to.real), uid_t(to.effective)};
+    return sys_setreuid(curlwp, &arguments, nullptr);
+}
+
+static void change_identity()
+{
+    static constexpr struct {
+        ids before;
+        int (*call)(const ids &);
+        ids wanted;
+        int error;
+        ids after;
+    } cases[] = {
+        {{100, 0, 0}, setuid, {100}, 0, {100, 100, 100}}, /* a set-id program steps down */
+        {{100, 100, 0}, setuid, {0}, EPERM, {100, 100, 0}},
+        {{100, 100, 7}, seteuid, {0, 7}, 0, {100, 7, 7}},
+        {{100, 100, 7}, seteuid, {0, 8}, EPERM, {100, 100, 7}},
+        {{100, 7, 7}, seteuid, {0, 100}, 0, {100, 100, 7}},
+        {{100, 7, 8}, setreuid, {-1, -1}, 0, {100, 7, 8}},
+        {{100, 7, 8}, setreuid, {7, 100}, 0, {7, 100, 100}},
+        {{100, 7, 8}, setreuid, {9, -1}, EPERM, {100, 7, 8}},
+        {{0, 0, 0}, setreuid, {5, 6}, 0, {5, 6, 6}},
+        {{0, 0, 0}, setuid, {5}, 0, {5, 5, 5}},
+    };
+
+    for (auto &c : cases) {
+        become(c.before);
+        curlwp->l_proc->p_flag &= ~PK_SUGID;
+        KCHECK_EQ(c.call(c.wanted), c.error);
+        KCHECK(present() == c.after);
+        KCHECK_EQ(chgproccnt(c.after.real, 0), 1 + (c.after.real == 0) * int(nprocs - 1));
+        KCHECK_EQ((curlwp->l_proc->p_flag & PK_SUGID) != 0, !(c.before == c.after));
+    }
+    become({0, 0, 0});
+    curlwp->l_proc->p_flag &= ~PK_SUGID;
+}
+
+KTEST(ids_change_to_those_that_the_process_has)
+{
+    run_process(change_identity);
+}

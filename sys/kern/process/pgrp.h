@@ -1,0 +1,28 @@
+/*
+ * Process groups and sessions, which job control is made of. `pg_jobc` counts those members of
+ * a group that have a guardian: a parent in another group of the session, who can continue
+ * them when they are stopped. A group without any is orphaned; its stopped members are woken
+ * with SIGHUP, and the terminal cannot stop it any more. Members count from their fork until
+ * they are SDEAD.
+ *
+ * All of it is guarded by proc_lock, and the members of a group by tty_lock too, so that a
+ * terminal can signal its foreground group.
+ */
+#pragma once
+
+#include "kern/process/proc.h"
+
+enum : unsigned { S_LOGIN_SET = 0x1 };
+
+extern "C" {
+/* Make a group of the process's own, or join one. EPERM, ESRCH, EACCES. */
+int proc_enterpgrp(proc *caller, pid_t, pid_t group, bool new_session);
+void proc_leavepgrp(proc *); /* with proc_lock held; releases it */
+
+void pg_delete(pid_t); /* if it has no members; with proc_lock held, and releases it */
+}
+
+/* Keep the counts right, with proc_lock held: a process begins, ends, or gets another parent. */
+void pg_member_begins(proc *);
+void pg_member_ends(proc *);
+void pg_member_reparented(proc *, const proc *old_parent);

@@ -1,0 +1,12 @@
+/* Who may see and change a process. */
+#pragma once
+
+#include "kern/process/proc.h"
+
+extern "C" {
+/* 0 when whoever has the credentials is the one that the process belongs to; or EPERM. */
+int proc_uidmatch(kauth_cred *, kauth_cred *target);
+}
+
+/* The process scope's answers that need no security model. */
+void proc_listen();

@@ -1,0 +1,17 @@
+/* Specific data of processes. */
+#pragma once
+
+#include "kern/process/proc.h"
+
+extern "C" {
+extern specificdata_domain *proc_specificdata_domain;
+
+int proc_specific_key_create(specificdata_key_t *, specificdata_dtor_t);
+void proc_specific_key_delete(specificdata_key_t);
+void proc_initspecific(proc *);
+void proc_finispecific(proc *);
+void *proc_getspecific(proc *, specificdata_key_t);
+void proc_setspecific(proc *, specificdata_key_t, void *data);
+}
+
+void procinit_specificdata();

@@ -1,0 +1,29 @@
+/*
+ * What each user has: processes, threads, locks, semaphores, socket buffers. A user's record is
+ * made when it is first asked for and stays for ever, so pointers to it are always good.
+ */
+#pragma once
+
+#include "abi/types.h"
+
+struct uidinfo {
+    uidinfo *ui_hash;
+    uid_t ui_uid;
+    volatile unsigned ui_proccnt;
+    volatile unsigned ui_lwpcnt; /* beside the first ones of processes */
+    volatile unsigned ui_lockcnt;
+    volatile unsigned ui_semcnt;
+    volatile unsigned ui_sbsize; /* bytes */
+};
+
+extern "C" {
+uidinfo *uid_find(uid_t); /* may sleep */
+
+/* Return the new count. */
+int chgproccnt(uid_t, int change);
+int chglwpcnt(uid_t, int change);
+int chgsemcnt(uid_t, int change);
+
+/* A buffer's size changes from *high_water to `to`; 0: the user would have more than the limit. */
+int chgsbsize(uidinfo *, unsigned long *high_water, unsigned long to, std::uint64_t limit);
+}

@@ -1,0 +1,56 @@
+/* The system calls that read, set and adjust the clocks and sleep on them. */
+#pragma once
+
+#include "abi/types.h"
+
+struct lwp;
+
+struct sys___gettimeofday50_args {
+    vaddr_t tp;
+    vaddr_t tzp;
+};
+using sys___settimeofday50_args = sys___gettimeofday50_args;
+
+struct sys___adjtime50_args {
+    vaddr_t delta;
+    vaddr_t olddelta;
+};
+
+struct sys___clock_gettime50_args {
+    clockid_t clock_id;
+    vaddr_t tp;
+};
+using sys___clock_settime50_args = sys___clock_gettime50_args;
+using sys___clock_getres50_args = sys___clock_gettime50_args;
+
+struct sys___nanosleep50_args {
+    vaddr_t rqtp;
+    vaddr_t rmtp;
+};
+
+struct sys_clock_nanosleep_args {
+    clockid_t clock_id;
+    std::int32_t flags;
+    vaddr_t rqtp;
+    vaddr_t rmtp;
+};
+
+struct sys_clock_getcpuclockid2_args {
+    std::int32_t idtype;
+    std::int32_t id;
+    vaddr_t clock_id;
+};
+
+extern "C" {
+int clock_getres1(clockid_t, timespec *); /* EINVAL */
+
+int sys___gettimeofday50(lwp *, const sys___gettimeofday50_args *, register_t *);
+int sys___settimeofday50(lwp *, const sys___settimeofday50_args *, register_t *);
+int sys___adjtime50(lwp *, const sys___adjtime50_args *, register_t *);
+int sys___clock_gettime50(lwp *, const sys___clock_gettime50_args *, register_t *);
+int sys___clock_settime50(lwp *, const sys___clock_settime50_args *, register_t *);
+int sys___clock_getres50(lwp *, const sys___clock_getres50_args *, register_t *);
+int sys___nanosleep50(lwp *, const sys___nanosleep50_args *, register_t *);
+int sys_clock_nanosleep(lwp *, const sys_clock_nanosleep_args *, register_t *);
+int sys_clock_getcpuclockid2(lwp *, const sys_clock_getcpuclockid2_args *, register_t *);
+}
