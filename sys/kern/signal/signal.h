@@ -30,6 +30,7 @@ extern const std::uint32_t sigprop[NSIG];
 void psignal(proc *, int sig);
 void kpsignal(proc *, ksiginfo *, void *data);
 void pgsignal(pgrp *, int sig, int checkctty);
+void kpgsignal(pgrp *, ksiginfo *, void *data, int checkctty);
 void killproc(proc *, const char *why);
 
 /* What a process does with signals: a reference to its parent's, or a copy. */

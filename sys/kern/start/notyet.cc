@@ -323,6 +323,7 @@ void kpsignal(proc *, ksiginfo *ksi, void *)
         panic("kpsignal");
 }
 void pgsignal(pgrp *, int, int) { panic("pgsignal"); }
+void kpgsignal(pgrp *, ksiginfo *, void *, int) { panic("kpgsignal"); }
 void killproc(proc *, const char *) { panic("killproc"); }
 bool sig_restarts(proc *, int) { panic("sig_restarts"); }
 int sigispending(lwp *, int) { panic("sigispending"); }
@@ -582,11 +583,6 @@ void vn_describe(const vnode *, bool, kinfo_file *)
 void knote_fdclose(unsigned)
 {
     panic("knote_fdclose");
-}
-
-void fownsignal(pid_t, int, int, int, void *)
-{
-    panic("fownsignal");
 }
 
 device *dkwedge_find_partition(device *, daddr_t, std::uint64_t)
