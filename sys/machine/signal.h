@@ -1,0 +1,21 @@
+/* What signals and contexts ask of the machine; the thread is the current one. */
+#pragma once
+
+#include "abi/ucontext.h"
+
+struct ksiginfo;
+struct lwp;
+
+extern "C" {
+/*
+ * Have the thread go on in the handler of a signal, with a frame on its stack from which
+ * setcontext() returns it to where it was. With p_lock held, which is given up for a while. Ends
+ * the process when there is no room for the frame.
+ */
+void sendsig_siginfo(const ksiginfo *, const sigset_t *mask);
+
+/* The registers, with the flags that tell which; not under p_lock. */
+void cpu_getmcontext(lwp *, mcontext_t *, unsigned *flags);
+int cpu_setmcontext(lwp *, const mcontext_t *, unsigned flags);
+int cpu_mcontext_validate(lwp *, const mcontext_t *);
+}
