@@ -58,9 +58,10 @@ KTEST(files_are_listed_once_or_by_descriptor)
         KCHECK_EQ(infos[0].ki_usecount, 1);
         KCHECK_EQ(infos[1].ki_ftype, DTYPE_PIPE);
         KCHECK_EQ(infos[1].ki_fd, 1);
-        /* The same for the same address, and not the address. */
-        KCHECK(infos[0].ki_fops == infos[1].ki_fops &&
-               infos[0].ki_fops != reinterpret_cast<std::uintptr_t>(&memory_fileops));
+        /* The same for the same address, and the address only for who may see it. */
+        const bool shown = infos[0].ki_fops == reinterpret_cast<std::uintptr_t>(&memory_fileops);
+        KCHECK_EQ(infos[0].ki_fops, infos[1].ki_fops);
+        KCHECK_EQ(shown, get_expose_address(&proc0) != 0);
     }
     KCHECK_EQ(infos[4].ki_ofileflags, 1);
 
@@ -99,7 +100,7 @@ KTEST(the_old_listing_has_whole_records)
     std::size_t size = sizeof(words);
     KCHECK_EQ(old_sysctl(name, 2, words, &size, nullptr, 0, nullptr), 0);
     KCHECK_EQ(size, sizeof(words));
-    KCHECK_EQ(words[0], 0);
+    KCHECK_EQ(words[0] != 0, get_expose_address(&proc0) != 0);
     KCHECK_EQ(words[1 + 40 / 4], FREAD | FWRITE);
     KCHECK_EQ(words[1 + 56 / 4], 1);
     size = sizeof(words) - 4;

@@ -2,6 +2,7 @@
 #include "kern/start/start.h"
 #include "kern/test/ktest.h"
 #include "kern/test/open_files.h"
+#include "kern/test/processes.h"
 #include "kern/test/threads.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>
@@ -338,4 +339,31 @@ KTEST(threads_share_a_table)
     test_threads threads;
     for (int i = 0; i < 6; i++)
         threads.start(use_descriptors, nullptr);
+}
+
+/* A child closes its own descriptors, or its parent's when they share the table. */
+KTEST(processes_and_their_descriptors)
+{
+    static memory_file memory;
+    run_process([] {
+        KCHECK_EQ(open_test_file(&memory), 0);
+        for (int flags : {0, int(FORK_SHAREFILES)}) {
+            const pid_t child = start_process(
+                [](void *) {
+                    KCHECK_EQ(close_fd(0), 0);
+                    KCHECK_EQ(open_test_file(&shared[0]), 0);
+                    end_process(0);
+                },
+                nullptr, flags);
+            KCHECK_EQ(wait_for(P_PID, child).error, 0);
+            KCHECK_EQ(memory.closed, flags ? 1 : 0);
+            KCHECK_EQ(curlwp->l_fd->fd_refcnt, 1);
+        }
+        file *fp = fd_getfile(0);
+        KCHECK(fp && fp->f_data == &shared[0]);
+        fd_putfile(0);
+        shared[0].closed = 0;
+    });
+    KCHECK_EQ(memory.closed, 1);
+    KCHECK_EQ(shared[0].closed, 1);
 }

@@ -41,20 +41,20 @@ static void set_flag(file *fp, unsigned flag, const void *data)
         atomic_and_uint(&fp->f_flag, ~flag);
 }
 
+/*
+ * The file gets a buffer of the kernel whatever the command is: one that it does not know may
+ * reach code that looks at the argument before it looks at the command.
+ */
 static int prepare(std::uint32_t command, void *user, std::size_t size, void *buffer,
                    std::size_t room)
 {
-    if (size == 0 && (command & (IOC_IN | IOC_VOID))) {
-        *static_cast<void **>(buffer) = user;
-    } else if (command & IOC_IN) {
-        if (int error = copyin(user, buffer, size))
-            return error;
+    if ((command & IOC_IN) && size > 0) {
         memset(static_cast<char *>(buffer) + size, 0, room - size);
-    } else if (command & IOC_OUT) {
-        memset(buffer, 0, room);
-    } else if (command & IOC_VOID) {
-        *static_cast<void **>(buffer) = user;
+        return copyin(user, buffer, size);
     }
+    memset(buffer, 0, size > 0 ? room : SMALL);
+    if (size == 0 || !(command & (IOC_IN | IOC_OUT)))
+        *static_cast<void **>(buffer) = user; /* a number */
     return 0;
 }
 
@@ -83,9 +83,6 @@ static int with_buffer(int fd, file *fp, std::uint32_t asked, std::uint32_t comm
 
 static int control(int fd, file *fp, std::uint32_t asked, void *user)
 {
-    if (asked >> 16 == 0)
-        return fp->f_ops->fo_ioctl(fp, asked, user);
-
     const std::uint32_t command = current_command(asked);
     const std::size_t room = IOCPARM_LEN(command);
     alignas(8) char small[SMALL];

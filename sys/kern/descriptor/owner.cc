@@ -3,6 +3,8 @@
 #include "abi/ioctl.h"
 #include "kern/descriptor/file.h"
 #include "kern/process/pidtable.h"
+#include "kern/signal/signal.h"
+#include "machine/ipl.h"
 #include <climits>
 
 int fsetown(pid_t *owner, unsigned long command, const void *data)
@@ -30,4 +32,24 @@ int fgetown(pid_t owner, unsigned long command, void *data)
 {
     *static_cast<int *>(data) = command == TIOCGPGRP ? -owner : owner;
     return 0;
+}
+
+void fownsignal(pid_t owner, int signal, int code, int band, void *object)
+{
+    KASSERT(!cpu_intr_p());
+    if (owner == 0)
+        return;
+
+    ksiginfo ksi = {};
+    ksi.ksi_info._signo = signal;
+    ksi.ksi_info._code = code;
+    ksi.ksi_info._reason._poll._band = band;
+
+    mutex_guard guard(proc_lock);
+    if (owner > 0) {
+        if (proc *p = proc_find(owner))
+            kpsignal(p, &ksi, object);
+    } else if (pgrp *group = pgrp_find(-owner)) {
+        kpgsignal(group, &ksi, object, 0);
+    }
 }

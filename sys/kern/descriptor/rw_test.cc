@@ -185,9 +185,13 @@ KTEST(ioctl_moves_arguments)
         KCHECK_EQ(page[size], 0x33);
     }
 
-    /* A number in place of an argument. */
-    KCHECK_EQ(control(command(IOC_VOID, 0, 'x', 2)), 0);
-    KCHECK_EQ(*reinterpret_cast<vaddr_t *>(asked.data), UVA);
+    /* A number in place of an argument, also for a command that says nothing of one. */
+    static constexpr std::uint32_t directions[] = {IOC_VOID, IOC_IN, 0};
+    for (std::uint32_t direction : directions) {
+        asked.data[3] = 0xff;
+        KCHECK_EQ(control(command(direction, 0, 'x', 2), 0x80001234), 0);
+        KCHECK_EQ(*reinterpret_cast<vaddr_t *>(asked.data), 0x80001234);
+    }
     KCHECK_EQ(control(command(IOC_IN, 4, 'x', 1), UVA + PAGE_SIZE - 2), EFAULT);
 
     /* The short disk label. */

@@ -1,8 +1,10 @@
 #include "abi/errno.h"
 #include "kern/descriptor/uio.h"
-#include "kern/process/proc.h"
-#include "kern/test/ktest.h"
+#include "kern/process/pidtable.h"
+#include "kern/test/processes.h"
+#include "kern/test/user_memory.h"
 #include "lib/libkern/string.h"
+#include "machine/copy.h"
 #include "uvm/uvm_map.h"
 #include <initializer_list>
 
@@ -114,4 +116,62 @@ KTEST(words_are_aligned)
     KCHECK_EQ(ufetch_16(reinterpret_cast<std::uint16_t *>(0x00400001), &half), EFAULT);
     KCHECK_EQ(word, 7);
     KCHECK_EQ(half, 7);
+}
+
+/* The child's memory is a copy of its parent's, and it reaches into the original too. */
+static constexpr vaddr_t BASE = 0x10000000, TEXT = BASE + PAGE_SIZE - 5;
+
+/* Have this process's pages in memory, so that the copies need no faults. */
+static void touch_pages()
+{
+    vmspace *vm = curlwp->l_proc->p_vmspace;
+    for (vaddr_t page : {BASE, BASE + PAGE_SIZE})
+        KCHECK(user_store(vm, page, 0));
+}
+
+static void reach_into_parent(void *)
+{
+    proc *parent = curlwp->l_proc->p_pptr;
+    auto text = reinterpret_cast<char *>(TEXT);
+    char got[8];
+
+    touch_pages();
+    KCHECK_EQ(copyout("child", text, 6), 0);
+    KCHECK_EQ(copyin_pid(parent->p_pid, text, got, sizeof(got)), 0);
+    KCHECK_EQ(strcmp(got, "parent"), 0);
+    KCHECK_EQ(copyout_proc(parent, "CHANGED", text, 8), 0);
+    KCHECK_EQ(copyin_vmspace(curlwp->l_proc->p_vmspace, text, got, sizeof(got)), 0);
+    KCHECK_EQ(strcmp(got, "child"), 0);
+
+    /* What is not there, and what no program can have. */
+    KCHECK(copyin_proc(parent, reinterpret_cast<char *>(BASE + 2 * PAGE_SIZE - 4), got, 8) != 0);
+    KCHECK_EQ(copyin_proc(parent, reinterpret_cast<char *>(0x80000000), got, 8), EFAULT);
+    KCHECK_EQ(copyout_proc(parent, got, reinterpret_cast<char *>(0x80000000), 8), EFAULT);
+    end_process(0);
+}
+
+KTEST(memory_of_programs)
+{
+    run_process([] {
+        vmspace *vm = curlwp->l_proc->p_vmspace;
+        vaddr_t start = BASE;
+        constexpr vm_prot_t RW = VM_PROT_READ | VM_PROT_WRITE;
+        KCHECK_EQ(uvm_map(&vm->vm_map_, &start, 2 * PAGE_SIZE, nullptr, UVM_UNKNOWN_OFFSET, 0,
+                          UVM_MAPFLAG(RW, RW, UVM_INHERIT_COPY, UVM_ADVICE_NORMAL,
+                                      UVM_FLAG_FIXED | UVM_FLAG_COW)),
+                  0);
+
+        touch_pages();
+        char text[] = "parent?", got[8] = {};
+        iovec iov[] = {{reinterpret_cast<void *>(TEXT), 3},
+                       {reinterpret_cast<void *>(TEXT + 3), 4}};
+        uio uio = {
+            .uio_iov = iov, .uio_iovcnt = 2, .uio_resid = 7, .uio_rw = UIO_READ, .uio_vmspace = vm};
+        text[6] = 0;
+        KCHECK_EQ(uiomove(text, 7, &uio), 0);
+
+        KCHECK_EQ(wait_for(P_PID, start_process(reach_into_parent)).status, 0);
+        KCHECK_EQ(copyin(reinterpret_cast<void *>(TEXT), got, 8), 0);
+        KCHECK_EQ(strcmp(got, "CHANGED"), 0);
+    });
 }

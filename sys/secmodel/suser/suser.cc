@@ -36,7 +36,7 @@ static constexpr requests some(std::initializer_list<unsigned> numbers)
 static constexpr requests generic_requests[] = {0, 0, ANY};
 
 static constexpr requests system_requests[] = {
-    0,
+    0,                            /* 0 */
     ANY,                          /* accounting */
     ANY,                          /* chroot */
     ANY,                          /* 3 */
@@ -68,7 +68,7 @@ static constexpr requests system_requests[] = {
 };
 
 static constexpr requests process_requests[] = {
-    0,
+    0,                           /* 0 */
     range(1, 4) | range(14, 15), /* see */
     ANY,                         /* core name */
     ANY,                         /* fork */
@@ -88,7 +88,7 @@ static constexpr requests process_requests[] = {
 };
 
 static constexpr requests network_requests[] = {
-    0,
+    0,                          /* 0 */
     range(1, 12),               /* 1 */
     some({13, 14, 43}),         /* bind */
     range(15, 16),              /* 3 */
@@ -113,25 +113,26 @@ static constexpr requests machdep_requests[] = {0,   ANY, ANY, ANY, ANY, ANY, AN
                                                 ANY, ANY, ANY, ANY, ANY, ANY, ANY};
 
 static constexpr requests device_requests[] = {
-    0,           ANY, /* terminal open */
-    ANY,              /* terminal privileged set */
-    ANY,              /* terminal input */
-    0,                /* raw device: for the securelevel model and the device nodes */
-    0,                /* pass-through */
-    ANY,              /* 6 */
-    ANY,              /* add entropy */
-    ANY,              /* add entropy with credit */
-    ANY,              /* entropy query */
-    ANY,              /* entropy control */
-    range(4, 5),      /* 11 */
-    range(4, 5),      /* 12 */
-    ANY,              /* 13 */
-    ANY,              /* 14 */
-    ANY,              /* 15 */
-    ANY,              /* console redirect */
-    ANY,              /* 17 */
-    ANY,              /* 18 */
-    ANY,              /* 19 */
+    0,           /* 0 */
+    ANY,         /* terminal open */
+    ANY,         /* terminal privileged set */
+    ANY,         /* terminal input */
+    0,           /* raw device: for the securelevel model and the device nodes */
+    0,           /* pass-through */
+    ANY,         /* 6 */
+    ANY,         /* add entropy */
+    ANY,         /* add entropy with credit */
+    ANY,         /* entropy query */
+    ANY,         /* entropy control */
+    range(4, 5), /* 11 */
+    range(4, 5), /* 12 */
+    ANY,         /* 13 */
+    ANY,         /* 14 */
+    ANY,         /* 15 */
+    ANY,         /* console redirect */
+    ANY,         /* 17 */
+    ANY,         /* 18 */
+    ANY,         /* 19 */
 };
 
 template <std::size_t N>
