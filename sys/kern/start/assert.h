@@ -7,15 +7,16 @@
  */
 #pragma once
 
+#include "machine/assertion.h"
+
 extern "C" void kern_assert(const char *format, ...) __attribute__((format(printf, 1, 2), cold));
 
 #define KASSERT_FORMAT "kernel %sassertion \"%s\" failed: file \"%s\", line %d "
 
 #define KASSERT(condition) KASSERT_TEXT(condition, #condition)
 #define KASSERT_TEXT(condition, text)                                                              \
-    (__builtin_expect(!!(condition), 1)                                                            \
-         ? (void)0                                                                                 \
-         : kern_assert(KASSERT_FORMAT, "diagnostic ", text, __FILE__, __LINE__))
+    (__builtin_expect(!!(condition), 1) ? (void)0                                                  \
+                                        : (void)ASSERTION_FAILED(text, __FILE__, __LINE__))
 
 /* With a message of its own behind the standard text. */
 #define KASSERTMSG(condition, message, ...)                                                        \

@@ -126,6 +126,26 @@ static int kernel_page_fault(vaddr_t vaddr, vm_prot_t access)
     return error;
 }
 
+/* What an assertion leaves where it failed; see machine/assertion.h. */
+struct failed_assertion {
+    std::uint32_t instruction;
+    const char *text;
+    const char *file;
+    int line;
+};
+static constexpr std::uint32_t ASSERTION_INSTRUCTION = 0x34 | 0x2a5 << 6;
+
+static bool report_assertion(trapframe *tf)
+{
+    const auto *failed = reinterpret_cast<const failed_assertion *>(tf->tf_regs[TF_PC]);
+
+    if (failed->instruction != ASSERTION_INSTRUCTION)
+        return false;
+    kern_assert(KASSERT_FORMAT, "diagnostic ", failed->text, failed->file, failed->line);
+    tf->tf_regs[TF_PC] += sizeof(*failed);
+    return true;
+}
+
 /* True when the interrupted code can go on. */
 static bool trap_from_kernel(unsigned code, vaddr_t vaddr, trapframe *tf)
 {
@@ -148,6 +168,8 @@ static bool trap_from_kernel(unsigned code, vaddr_t vaddr, trapframe *tf)
     case T_BREAK:
     case T_WATCH:
         return kdb_trap(code, tf) != 0;
+    case T_TRAP:
+        return report_assertion(tf);
     default:
         return false;
     }
