@@ -252,3 +252,40 @@ inline void pool_cache_put(pool_cache_t cache, void *object)
 {
     pool_cache_put_paddr(cache, object, POOL_PADDR_INVALID);
 }
+
+/* What is set for a cache holds for its pool, so it counts the objects in the cache, too. */
+inline void pool_cache_prime(pool_cache_t cache, int items)
+{
+    pool_prime(&cache->pc_pool, items);
+}
+
+inline void pool_cache_setlowat(pool_cache_t cache, int items)
+{
+    pool_setlowat(&cache->pc_pool, items);
+}
+
+inline void pool_cache_sethiwat(pool_cache_t cache, int items)
+{
+    pool_sethiwat(&cache->pc_pool, items);
+}
+
+inline void pool_cache_sethardlimit(pool_cache_t cache, int items, const char *warning, int ratecap)
+{
+    pool_sethardlimit(&cache->pc_pool, items, warning, ratecap);
+}
+
+inline void pool_cache_set_drain_hook(pool_cache_t cache, void (*hook)(void *, unsigned),
+                                      void *argument)
+{
+    pool_set_drain_hook(&cache->pc_pool, hook, argument);
+}
+
+inline std::uint64_t pool_cache_nget(pool_cache_t cache)
+{
+    return pool_nget(&cache->pc_pool);
+}
+
+inline std::uint64_t pool_cache_nput(pool_cache_t cache)
+{
+    return pool_nput(&cache->pc_pool);
+}
