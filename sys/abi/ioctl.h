@@ -23,10 +23,13 @@ constexpr char IOCGROUP(std::uint32_t command)
 
 /* For every kind of file. */
 enum : std::uint32_t {
-    FIOCLEX = 0x20006601,  /* close the descriptor at exec */
-    FIONCLEX = 0x20006602, /* do not */
-    FIOASYNC = 0x8004667d,
+    FIOCLEX = 0x20006601,   /* close the descriptor at exec */
+    FIONCLEX = 0x20006602,  /* do not */
+    FIOGETOWN = 0x4004667b, /* int: who gets its signals; a group is negative */
+    FIOSETOWN = 0x8004667c,
+    FIOASYNC = 0x8004667d, /* int: signals or none */
     FIONBIO = 0x8004667e,
+    FIONREAD = 0x4004667f,  /* int: what can be read now */
     TIOCSPGRP = 0x80047476, /* int: the owner, a process group */
     TIOCGPGRP = 0x40047477,
 };

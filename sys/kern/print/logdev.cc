@@ -1,8 +1,15 @@
 /* Who reads the message buffer, and how readers learn of new text. */
 #include "abi/errno.h"
+#include "abi/ioctl.h"
+#include "kern/descriptor/file.h"
+#include "kern/descriptor/uio.h"
 #include "kern/print/msgbuf.h"
+#include "kern/process/proc.h"
+#include "kern/sched/softint.h"
 #include "kern/start/start.h"
 #include "kern/sysctl/sysctl.h"
+#include "kern/vfs/vnode.h"
+#include "lib/libkern/minmax.h"
 
 /*
  * At the highest level, because any interrupt handler may print, also one that
@@ -11,6 +18,10 @@
 constinit kmutex log_lock{};
 constinit kcondvar log_cv{};
 constinit int log_open = 0;
+
+static constinit pid_t log_pgid = 0; /* who gets SIGIO; a group is negative, 0 is nobody */
+static constinit bool log_async = false;
+static constinit void *log_sih = nullptr;
 
 enum : int {
     KERN_MSGBUFSIZE = 31,
@@ -67,6 +78,13 @@ static int sysctl_msgbuf(const sysctl_request *r, const sysctlnode *node)
     return error;
 }
 
+/* Whoever prints may hold locks that no signal can be sent under. */
+static void logsoftintr(void *)
+{
+    if (log_pgid != 0)
+        fownsignal(log_pgid, SIGIO, 0, 0, nullptr);
+}
+
 void loginit()
 {
     static constexpr sysctl_item items[] = {
@@ -79,6 +97,7 @@ void loginit()
 
     mutex_init(&log_lock, MUTEX_DEFAULT, IPL_HIGH);
     cv_init(&log_cv, "klog");
+    log_sih = softint_establish(SOFTINT_CLOCK | SOFTINT_MPSAFE, logsoftintr, nullptr);
     sysctl_create_items(CTL_KERN, items);
 }
 
@@ -87,5 +106,85 @@ void logwakeup()
     if (cold || !log_open)
         return;
     mutex_spin_guard guard(log_lock);
+    if (log_async)
+        softint_schedule(log_sih);
     cv_broadcast(&log_cv);
+}
+
+int logopen(dev_t, int, int, lwp *l)
+{
+    mutex_spin_guard guard(log_lock);
+
+    if (log_open)
+        return EBUSY;
+    if (!msgbuf_usable())
+        return ENXIO;
+    log_open = 1;
+    log_pgid = l->l_proc->p_pid;
+    return 0;
+}
+
+int logclose(dev_t, int, int, lwp *)
+{
+    mutex_spin_guard guard(log_lock);
+
+    log_pgid = 0;
+    log_open = 0;
+    log_async = false;
+    return 0;
+}
+
+static int wait_for_text(int flags)
+{
+    mutex_spin_guard guard(log_lock);
+
+    while (msgbuf_unread() == 0) {
+        if (flags & IO_NDELAY)
+            return EWOULDBLOCK;
+        if (int error = cv_wait_sig(&log_cv, &log_lock))
+            return error;
+    }
+    return 0;
+}
+
+int logread(dev_t, uio *to, int flags)
+{
+    char piece[128]; /* the ring moves on while the reader's memory is paged in */
+
+    int error = wait_for_text(flags);
+    while (!error && to->uio_resid > 0) {
+        mutex_spin_enter(&log_lock);
+        const std::size_t size = msgbuf_take(piece, min(sizeof(piece), to->uio_resid));
+        mutex_spin_exit(&log_lock);
+        if (size == 0)
+            break;
+        error = uiomove(piece, size, to);
+    }
+    return error;
+}
+
+int logioctl(dev_t, unsigned long command, void *data, int, lwp *)
+{
+    int *value = static_cast<int *>(data);
+
+    switch (command) {
+    case FIONREAD: {
+        mutex_spin_guard guard(log_lock);
+        *value = int(msgbuf_unread());
+        return 0;
+    }
+    case FIONBIO:
+        return 0; /* each read says for itself whether it waits */
+    case FIOASYNC:
+        log_async = *value != 0;
+        return 0;
+    case FIOGETOWN:
+    case TIOCGPGRP:
+        return fgetown(log_pgid, command, data);
+    case FIOSETOWN:
+    case TIOCSPGRP:
+        return fsetown(&log_pgid, command, data);
+    default:
+        return EPASSTHROUGH;
+    }
 }

@@ -7,10 +7,14 @@
  */
 #pragma once
 
+#include "abi/types.h"
 #include "kern/sync/condvar.h"
 #include "kern/sync/mutex.h"
 #include <cstddef>
 #include <cstdint>
+
+struct lwp;
+struct uio;
 
 inline constexpr std::int32_t MSG_MAGIC = 0x63061;
 
@@ -36,6 +40,12 @@ void initmsgbuf(void *memory, std::size_t size);
 void loginit();
 void logputchar(int c);
 void logwakeup(); /* after new text */
+
+/* The log device: one reader at a time takes the text out of the buffer. */
+int logopen(dev_t, int flags, int mode, lwp *);
+int logclose(dev_t, int flags, int mode, lwp *);
+int logread(dev_t, uio *, int flags);
+int logioctl(dev_t, unsigned long command, void *data, int flags, lwp *);
 }
 
 /* Whether there is a buffer and it is sound. */

@@ -1,7 +1,14 @@
+#include "abi/errno.h"
+#include "abi/ioctl.h"
+#include "kern/descriptor/uio.h"
 #include "kern/print/msgbuf.h"
 #include "kern/print/printf.h"
+#include "kern/process/kthread.h"
+#include "kern/process/proc.h"
+#include "kern/sched/switch.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"
+#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 
 /* A message buffer of the test's own, in place of the system's. */
@@ -125,4 +132,57 @@ KTEST(sysctl_shows_the_ring_from_its_oldest_text)
     KCHECK_EQ(old_sysctl(text_name, 2, got, &length, nullptr, 0, nullptr), 0);
     KCHECK(length == 10 && got[0] == 'A' + 3 && got[9] == 'A' + 12);
     KCHECK(old_sysctl(text_name, 2, got, &length, got, 4, nullptr) != 0);
+}
+
+static int read_log(char *to, std::size_t size, std::size_t *left, int flags)
+{
+    iovec where = {to, size};
+    uio transfer = {.uio_iov = &where, .uio_iovcnt = 1, .uio_resid = size, .uio_rw = UIO_READ};
+
+    uio_setup_sysspace(&transfer);
+    int error = logread(0, &transfer, flags);
+    *left = transfer.uio_resid;
+    return error;
+}
+
+static void print_later(void *)
+{
+    kpause("later", false, 2, nullptr);
+    put("news\n");
+    logwakeup();
+    kthread_exit(0);
+}
+
+KTEST(one_reader_takes_the_text_and_waits_for_more)
+{
+    borrowed_buffer buffer;
+    char got[borrowed_buffer::SIZE];
+    std::size_t left;
+    int unread;
+
+    buffer->mb_magic++;
+    KCHECK_EQ(logopen(0, 0, 0, curlwp), ENXIO);
+    buffer->mb_magic--;
+    msgbufenabled = 1;
+    KREQUIRE(logopen(0, 0, 0, curlwp) == 0);
+    KCHECK_EQ(logopen(0, 0, 0, curlwp), EBUSY);
+
+    put("one line\n");
+    KCHECK_EQ(logioctl(0, FIONREAD, &unread, 0, curlwp), 0);
+    KCHECK_EQ(unread, 9);
+    KCHECK_EQ(read_log(got, 4, &left, 0), 0);
+    KCHECK(left == 0 && memcmp(got, "one ", 4) == 0);
+    KCHECK_EQ(read_log(got, sizeof(got), &left, 0), 0);
+    KCHECK(left == sizeof(got) - 5 && memcmp(got, "line\n", 5) == 0);
+    KCHECK_EQ(read_log(got, sizeof(got), &left, IO_NDELAY), EWOULDBLOCK);
+
+    KREQUIRE(kthread_create(PRI_KTHREAD, KTHREAD_MPSAFE, nullptr, print_later, nullptr, nullptr,
+                            "printer") == 0);
+    KCHECK_EQ(read_log(got, sizeof(got), &left, 0), 0);
+    KCHECK(left == sizeof(got) - 5 && memcmp(got, "news\n", 5) == 0);
+
+    KCHECK_EQ(logioctl(0, 0, nullptr, 0, curlwp), EPASSTHROUGH);
+    KCHECK_EQ(logclose(0, 0, 0, curlwp), 0);
+    KCHECK_EQ(logopen(0, 0, 0, curlwp), 0);
+    logclose(0, 0, 0, curlwp);
 }

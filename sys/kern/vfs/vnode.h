@@ -28,6 +28,7 @@ enum : int {
 enum : int {
     IO_UNIT = 0x10,       /* all or nothing */
     IO_NODELOCKED = 0x80, /* the caller has the vnode locked */
+    IO_NDELAY = 0x100,    /* do not wait for data */
 };
 enum : int { REVOKEALL = 0x1 };
 
