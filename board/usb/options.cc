@@ -216,7 +216,7 @@ void usb_devices::obey(std::string_view order)
     else if (verb == "fault")
         add_fault(parse_disk_fault(rest));
     else if (verb == "unplug")
-        disk(fields.number({verb, rest})).device.port()->unplug();
+        disk(fields.number({verb, rest})).port->unplug();
     else if (verb == "plug")
         disk(fields.number({verb, rest})).port->plug(disk(fields.number({verb, rest})).device);
     else
