@@ -219,7 +219,6 @@ TEST_F(disk_test, a_power_cut_loses_only_unflushed_writes_and_repeats_from_its_s
         for (bytes &left : survivors) {
             std::remove(path_.c_str());
             plug(512);
-            image_->prepare_power_cut();
             bulk_only_client disk(*host_, 1);
             std::mt19937 next(seed);
             std::vector<std::vector<std::uint8_t>> possible(sectors, {0});
@@ -255,7 +254,6 @@ TEST_F(disk_test, a_power_cut_loses_only_unflushed_writes_and_repeats_from_its_s
 
 TEST_F(disk_test, chosen_writes_survive_a_power_cut)
 {
-    image_->prepare_power_cut();
     bulk_only_client disk(*host_, 1);
     for (unsigned n = 1; n <= 4; n++) {
         bytes data(512, n);
