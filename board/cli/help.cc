@@ -17,7 +17,8 @@ Options:
   --send TEXT             ... then type TEXT; \n, \r, \t, \e and \xNN are understood.
                           A last TEXT to expect ends the run with success
   --script FILE           the same from a file: lines `expect TEXT`, `send TEXT`, `break`,
-                          `usb unplug N`, `usb plug N`, `usb fault ...`
+                          `usb unplug N`, `usb plug N`, `usb fault ...` and `usb power-cut ...`
+                          with values as below, counted from then on
 
   --disk FILE[,size=64M][,sector=4096][,speed=full][,cbi[=plain]][,removable][,behind-hub]
                           a USB disk kept in FILE, which is made when a size is given

@@ -78,7 +78,7 @@ TEST(board_program, a_script_can_send_a_break)
 TEST(board_program, a_script_can_unplug_a_disk)
 {
     const std::string path = testing::TempDir() + "unplug.script", disk = path + ".img";
-    std::ofstream(path) << "expect key? \nusb unplug 1\nusb plug 1\nusb unplug 2\n";
+    std::ofstream(path) << "expect key? \nusb unplug 1\nusb unplug 1\nusb plug 1\nusb unplug 2\n";
     const result r = run_board(image + "--disk " + disk + ",size=1M --script " + path);
     std::remove(path.c_str());
     std::remove(disk.c_str());

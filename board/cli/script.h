@@ -21,8 +21,8 @@ struct script_step {
 std::string unescape(std::string_view text);
 
 /*
- * One step a line: `expect TEXT`, `send TEXT`, `break`, or `usb` with `unplug N`, `plug N`
- * or `fault` as on the command line. Empty lines and # are skipped.
+ * One step a line: `expect TEXT`, `send TEXT`, `break`, or `usb` with `unplug N`, `plug N`,
+ * or `fault` and `power-cut` as on the command line. Empty lines and # are skipped.
  */
 std::vector<script_step> read_script(const std::string &path);
 

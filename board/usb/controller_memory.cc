@@ -5,15 +5,16 @@
 namespace board
 {
 
+/* An empty packet has no buffer, and its descriptor may say anything about where that is. */
 void controller_memory::read(std::uint32_t address, std::span<std::uint8_t> to)
 {
-    if (!memory_.dma_read(address, to))
+    if (!to.empty() && !memory_.dma_read(address, to))
         throw controller_memory_error();
 }
 
 void controller_memory::write(std::uint32_t address, std::span<const std::uint8_t> from)
 {
-    if (!memory_.dma_write(address, from))
+    if (!from.empty() && !memory_.dma_write(address, from))
         throw controller_memory_error();
 }
 

@@ -95,20 +95,18 @@ void disk_image::put(std::uint64_t sector, std::span<const std::uint8_t> from)
 bool disk_image::write(std::uint64_t sector, std::span<const std::uint8_t> from, bool through)
 {
     writes_++;
-    if (remembers_) {
-        unflushed_write w{writes_,
-                          sector,
-                          through,
-                          std::vector<std::uint8_t>(from.size()),
-                          {from.begin(), from.end()}};
-        if (!read(sector, w.before))
-            return false;
-        unflushed_.push_back(std::move(w));
-        unflushed_bytes_ += from.size();
-        while (unflushed_bytes_ > cache_bytes) {
-            unflushed_bytes_ -= unflushed_.front().after.size();
-            unflushed_.pop_front();
-        }
+    unflushed_write w{writes_,
+                      sector,
+                      through,
+                      std::vector<std::uint8_t>(from.size()),
+                      {from.begin(), from.end()}};
+    if (!read(sector, w.before))
+        return false;
+    unflushed_.push_back(std::move(w));
+    unflushed_bytes_ += from.size();
+    while (unflushed_bytes_ > cache_bytes) {
+        unflushed_bytes_ -= unflushed_.front().after.size();
+        unflushed_.pop_front();
     }
     put(sector, from);
     return true;

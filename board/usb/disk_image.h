@@ -1,11 +1,10 @@
 /*
  * The sectors of a simulated disk, kept in a file, behind a write cache.
  *
- * Every write goes to the file at once. While a power cut may come, the disk also
- * remembers what it would lose: the writes since the last flush, with the contents
- * before and after. A power cut takes them all back and repeats only those that
- * happened to reach the medium. A cache is finite: when it is full, the oldest writes
- * reach the medium by themselves.
+ * Every write goes to the file at once, and the disk remembers what it would lose with
+ * its power: the writes since the last flush, with the contents before and after. A power
+ * cut takes them all back and repeats only those that happened to reach the medium. A
+ * cache is finite: when it is full, the oldest writes reach the medium by themselves.
  */
 #pragma once
 
@@ -48,8 +47,6 @@ public:
 
     std::uint64_t writes() const { return writes_; }
 
-    /* From now on the power may be cut. */
-    void prepare_power_cut() { remembers_ = true; }
     /* Leaves the file as the medium would be. Returns what happened, for the report. */
     std::string cut_power(const surviving_writes &);
 
@@ -68,7 +65,6 @@ private:
     std::uint64_t sectors_ = 0;
     int file_ = -1;
     std::uint64_t writes_ = 0;
-    bool remembers_ = false;
     std::deque<unflushed_write> unflushed_;
     std::size_t unflushed_bytes_ = 0;
 };

@@ -90,6 +90,14 @@ TEST_F(disk_test, sectors_of_both_sizes_and_speeds_reach_the_file_and_come_back)
             bytes all = file();
             EXPECT_TRUE(std::equal(written.begin(), written.end(), all.end() - written.size()));
 
+            /* Half of a write is whole sectors, too. */
+            disk_->rules = {parse_disk_fault("short-data,write")};
+            bytes zeroes(3 * size);
+            EXPECT_EQ(disk.write(last - 2, 3, zeroes), (disk_result{disk_result::passed, size}));
+            std::fill_n(written.begin(), size, 0);
+            EXPECT_EQ(disk.read(last - 2, 3, read).end, disk_result::passed);
+            EXPECT_EQ(read, written);
+
             EXPECT_EQ(disk.read(last, 2, std::span(read).first(2 * size)).end, disk_result::failed);
             EXPECT_EQ(disk.sense(), std::pair(5u, 0x2100u));
         }
@@ -211,7 +219,6 @@ TEST_F(disk_test, a_power_cut_loses_only_unflushed_writes_and_repeats_from_its_s
         for (bytes &left : survivors) {
             std::remove(path_.c_str());
             plug(512);
-            image_->prepare_power_cut();
             bulk_only_client disk(*host_, 1);
             std::mt19937 next(seed);
             std::vector<std::vector<std::uint8_t>> possible(sectors, {0});
@@ -247,7 +254,6 @@ TEST_F(disk_test, a_power_cut_loses_only_unflushed_writes_and_repeats_from_its_s
 
 TEST_F(disk_test, chosen_writes_survive_a_power_cut)
 {
-    image_->prepare_power_cut();
     bulk_only_client disk(*host_, 1);
     for (unsigned n = 1; n <= 4; n++) {
         bytes data(512, n);
@@ -296,6 +302,37 @@ TEST_F(disk_test, cbi_takes_commands_on_endpoint_0_and_reports_on_the_interrupt_
         EXPECT_EQ(sense[2], 3);
         status(0);
         EXPECT_EQ(order({0x1d, 4, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255}), ending::done);
+    }
+}
+
+TEST_F(disk_test, cbi_shows_faults_in_its_own_way)
+{
+    const outcome all = {ending::done, 4096}, half = {ending::stalled, 2048};
+    const struct {
+        const char *fault;
+        outcome data, status;
+        bytes block;
+    } cases[] = {
+        {"stall", half, {ending::done, 2}, {0, 1}},
+        {"short-data", half, {ending::done, 2}, {0, 0}},
+        {"stalled-status", all, {ending::stalled, 0}, {}},
+        {"phase-error", all, {ending::done, 2}, {0, 2}},
+        {"short-status", all, {ending::done, 1}, {0}},
+        {"wrong-signature", all, {ending::done, 2}, {1, 0}},
+        {"hang", {ending::timed_out, 2048}, {ending::timed_out, 0}, {}},
+        {"no-answer", {ending::failed, 2048}, {ending::failed, 0}, {}},
+    };
+    for (const auto &c : cases) {
+        SCOPED_TRACE(c.fault);
+        plug(512, disk_transport::cbi);
+        disk_->rules = {parse_disk_fault(c.fault)};
+        bytes command = {0x2a, 0, 0, 0, 0, 5, 0, 0, 8, 0, 0, 0}, data(4096), block(2);
+        EXPECT_EQ(host_->control(1, {0x21, 0, 0, 0, 0, 0, 12, 0}, command).end, ending::done);
+        EXPECT_EQ(host_->transfer(1, 2, data), c.data);
+        const outcome status = host_->transfer(1, 0x83, block);
+        EXPECT_EQ(status, c.status);
+        block.resize(status.moved);
+        EXPECT_EQ(block, c.block);
     }
 }
 

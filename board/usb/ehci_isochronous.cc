@@ -40,13 +40,17 @@ outcome move(ehci_wire &wire, usb_device *device, unsigned endpoint, bool in,
 {
     std::array<std::uint8_t, ehci_packet_limit> buffer;
     outcome result;
+    if (!device)
+        return result;
+    const usb_pipe_id pipe = {device->address(), std::uint8_t(endpoint | (in ? 0x80 : 0)),
+                              usb_endpoint_type::isochronous};
     do {
         std::span room = std::span(buffer).first(std::min(size - result.moved, packet));
-        if (!device || !wire.has_time(device->speed(), room.size()))
+        if (!wire.has_time(device->speed(), room.size()))
             return result;
         std::uint32_t moved = room.size();
         if (in) {
-            usb_in_packet p = device->in(endpoint, room);
+            usb_in_packet p = wire.receive(*device, pipe, false, room);
             if (p.reply != usb_reply::ack)
                 return result;
             result.babbled = p.size > room.size();
@@ -56,22 +60,16 @@ outcome move(ehci_wire &wire, usb_device *device, unsigned endpoint, bool in,
             wire.write_buffer(pages, offset + result.moved, room.first(moved));
         } else {
             wire.read_buffer(pages, offset + result.moved, room);
-            if (device->out(endpoint, false, room) != usb_reply::ack)
+            if (wire.send(*device, pipe, false, room) != usb_reply::ack)
                 return result;
         }
-        if (wire.capture)
-            wire.capture->data({device->address(), std::uint8_t(endpoint | (in ? 0x80 : 0)),
-                                usb_endpoint_type::isochronous},
-                               in, room.first(moved));
         result.moved += moved;
         result.answered = true;
         if (moved < packet)
             break;
     } while (result.moved < size);
     if (wire.capture)
-        wire.capture->finish({device->address(), std::uint8_t(endpoint | (in ? 0x80 : 0)),
-                              usb_endpoint_type::isochronous},
-                             usb_reply::ack);
+        wire.capture->finish(pipe, usb_reply::ack);
     return result;
 }
 

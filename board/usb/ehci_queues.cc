@@ -107,8 +107,8 @@ void ehci_queues::check_endpoint(const queue_head &q, bool in_ring) const
         fault = "head of ring in the periodic schedule";
     else if (!in_ring && q.reload())
         fault = "NAK counter in the periodic schedule";
-    else if (q.packet_size() > ehci_packet_limit)
-        fault = "packets above 1024 bytes";
+    else if (q.packet_size() > ehci_packet_limit || (!q.packet_size() && !idle))
+        fault = "impossible packet size";
     else if (!q.multiplier() && !idle)
         fault = "multiplier 0";
     else if (!idle && q.split_control() != (q.speed() != usb_speed::high && !q.endpoint()))
@@ -342,50 +342,30 @@ usb_reply ehci_queues::move_out(queue_head &q, usb_device &device, std::uint32_t
     std::span data = std::span(buffer).first(size);
     wire_.read_buffer(q.pages(), q.offset(), data);
 
-    if (q.pid() == pid_setup) {
-        if (size != 8)
-            kernel_bug("EHCI: queue head 0x%08x: a SETUP packet of %u bytes", q.address, size);
-        usb_reply reply = device.setup(q.endpoint(), data.first<8>());
-        if (reply == usb_reply::ack) {
-            if (wire_.capture)
-                wire_.capture->setup(q.pipe(), data.first<8>());
-            advance(q, size);
-        }
-        return reply;
-    }
-
-    bool toggle = q.token() & toggle_bit;
-    bool expected = device.expected_toggle(q.endpoint(), false);
-    usb_pipe_id pipe = q.pipe();
-    usb_reply reply = device.out(q.endpoint(), toggle, data);
-    if (reply != usb_reply::ack)
-        return reply;
-    if (toggle != expected)
-        kernel_bug("EHCI: device %u takes DATA%u on endpoint %u for a repetition and drops it",
-                   q.device(), toggle, q.endpoint());
-    if (wire_.capture)
-        wire_.capture->data(pipe, false, data);
-    advance(q, size);
+    usb_reply reply;
+    if (q.pid() != pid_setup)
+        reply = wire_.send(device, q.pipe(), q.token() & toggle_bit, data);
+    else if (size == 8)
+        reply = wire_.setup(device, q.pipe(), data.first<8>());
+    else
+        kernel_bug("EHCI: queue head 0x%08x: a SETUP packet of %u bytes", q.address, size);
+    if (reply == usb_reply::ack)
+        advance(q, size);
     return reply;
 }
 
 usb_reply ehci_queues::move_in(queue_head &q, usb_device &device, std::uint32_t size)
 {
     std::array<std::uint8_t, ehci_packet_limit> buffer;
-    usb_in_packet packet = device.in(q.endpoint(), std::span(buffer).first(size));
+    usb_in_packet packet =
+        wire_.receive(device, q.pipe(), q.token() & toggle_bit, std::span(buffer).first(size));
     if (packet.reply != usb_reply::ack)
         return packet.reply;
     if (packet.size > size) {
         q.token() |= babble;
         return usb_reply::stall;
     }
-    if (packet.toggle != bool(q.token() & toggle_bit))
-        kernel_bug("EHCI: DATA%u from endpoint %u of device %u is taken for a repetition and lost",
-                   packet.toggle, q.endpoint(), q.device());
-    std::span<const std::uint8_t> data = std::span(buffer).first(packet.size);
-    wire_.write_buffer(q.pages(), q.offset(), data);
-    if (wire_.capture)
-        wire_.capture->data(q.pipe(), true, data);
+    wire_.write_buffer(q.pages(), q.offset(), std::span(buffer).first(packet.size));
     advance(q, packet.size);
     return packet.reply;
 }

@@ -214,6 +214,7 @@ TEST_F(ehci_test, broken_rules_end_the_run_with_a_report)
         {"reset and enabled", [&] { host_.set(0x84, host_.get(0x84) | 0x100); }},
         {"no queue head", [&] { flip(head(0), 4), transfer(); }},
         {"reserved speed", [&] { flip(head(1), 0x1000), transfer(); }},
+        {"impossible packet size", [&] { flip(head(1), 512 << 16), transfer(); }},
         {"multiplier 0", [&] { flip(head(2), 0x40000000), transfer(); }},
         {"start mask in the ring", [&] { flip(head(2), 1), transfer(); }},
         {"changed while its transfer is active", [&] { tamper([&] { flip(head(7), 0x1000); }); }},

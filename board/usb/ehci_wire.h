@@ -1,14 +1,12 @@
 /*
- * What the EHCI controller's schedules share: descriptors in memory, the time that is
- * left on the wire, the way to a device, and the events that they raise.
+ * What the EHCI controller's schedules share: descriptors in memory, the bus and the time
+ * that is left on it, and the events that they raise.
  */
 #pragma once
 
-#include "usb/capture.h"
+#include "usb/controller_bus.h"
 #include "usb/controller_memory.h"
-#include "usb/usb_device.h"
 
-#include <functional>
 #include <utility>
 
 namespace board
@@ -29,7 +27,7 @@ enum class ehci_link : std::uint8_t { itd, queue_head, sitd, span_node };
 /* Largest data of one transaction. */
 constexpr std::uint32_t ehci_packet_limit = 1024;
 
-class ehci_wire : public controller_memory
+class ehci_wire : public controller_memory, public controller_bus
 {
 public:
     using controller_memory::controller_memory;
@@ -42,9 +40,6 @@ public:
     /* Every microframe has 125 us; a slow transaction may reach into the next ones. */
     void begin_microframe();
     bool has_time(usb_speed, std::uint32_t bytes);
-
-    std::function<usb_device *(std::uint8_t address)> find;
-    usb_capture *capture = nullptr;
 
     void raise(std::uint32_t bits) { raised_ |= bits; }
     std::uint32_t take_raised() { return std::exchange(raised_, 0); }

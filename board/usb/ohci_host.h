@@ -231,9 +231,9 @@ private:
         const std::uint32_t at = next_;
         next_ = new_transfer();
         ram_.set_word(at, control);
-        ram_.set_word(at + 4, length ? start : 0);
+        ram_.set_word(at + 4, start);
         ram_.set_word(at + 8, next_);
-        ram_.set_word(at + 12, length ? start + length - 1 : 0);
+        ram_.set_word(at + 12, start + length - 1); /* of an empty packet: all ones */
         queue_.push_back({at, length, data});
     }
     void add_data(pipe &p, bool in, std::span<std::uint8_t> data, std::uint32_t first_toggle)

@@ -167,10 +167,12 @@ ohci_schedule::progress ohci_schedule::run(const ohci_endpoint &e)
     if (!t.own_toggle())
         t.set_toggle(e.head() & ohci_endpoint::carry);
 
-    usb_in_packet packet;
-    if (usb_device *device = device_of(e))
-        packet =
-            pid == ohci_pid::in ? move_in(e, t, *device, room) : move_out(e, t, pid, *device, room);
+    usb_in_packet packet{.size = room};
+    usb_device *device = device_of(e);
+    if (device && pid == ohci_pid::in)
+        packet = move_in(e, t, *device, room);
+    else if (device)
+        packet.reply = move_out(e, t, pid, *device, room);
     switch (packet.reply) {
     case usb_reply::ack:
         if (packet.size > room)
@@ -197,47 +199,27 @@ static usb_pipe_id pipe_of(const ohci_endpoint &e, bool in)
     return {e.device(), std::uint8_t(e.number() | (in ? 0x80 : 0)), e.type};
 }
 
-usb_in_packet ohci_schedule::move_out(const ohci_endpoint &e, const ohci_transfer &t, ohci_pid pid,
-                                      usb_device &device, std::uint32_t size)
+usb_reply ohci_schedule::move_out(const ohci_endpoint &e, const ohci_transfer &t, ohci_pid pid,
+                                  usb_device &device, std::uint32_t size)
 {
     std::array<std::uint8_t, packet_limit> buffer;
     const std::span data = std::span(buffer).first(size);
     read_buffer(t.buffer(), t.last(), data);
-
-    usb_in_packet result{.toggle = t.toggle(), .size = size};
-    if (pid == ohci_pid::setup) {
-        if (size != 8 || t.toggle())
-            kernel_bug("OHCI: transfer descriptor 0x%08x: a SETUP packet has 8 bytes and DATA0",
-                       t.at);
-        result.reply = device.setup(e.number(), data.first<8>());
-        if (result.reply == usb_reply::ack && capture)
-            capture->setup(pipe_of(e, false), data.first<8>());
-        return result;
-    }
-    const bool expected = device.expected_toggle(e.number(), false);
-    result.reply = device.out(e.number(), t.toggle(), data);
-    if (result.reply == usb_reply::ack && t.toggle() != expected)
-        kernel_bug("OHCI: device %u takes DATA%u on endpoint %u for a repetition and drops it",
-                   e.device(), t.toggle(), e.number());
-    if (result.reply == usb_reply::ack && capture)
-        capture->data(pipe_of(e, false), false, data);
-    return result;
+    if (pid != ohci_pid::setup)
+        return send(device, pipe_of(e, false), t.toggle(), data);
+    if (size != 8 || t.toggle())
+        kernel_bug("OHCI: transfer descriptor 0x%08x: a SETUP packet has 8 bytes and DATA0", t.at);
+    return setup(device, pipe_of(e, false), data.first<8>());
 }
 
 usb_in_packet ohci_schedule::move_in(const ohci_endpoint &e, const ohci_transfer &t,
                                      usb_device &device, std::uint32_t size)
 {
     std::array<std::uint8_t, packet_limit> buffer;
-    const usb_in_packet packet = device.in(e.number(), std::span(buffer).first(size));
-    if (packet.reply != usb_reply::ack || packet.size > size)
-        return packet;
-    if (packet.toggle != t.toggle())
-        kernel_bug("OHCI: DATA%u from endpoint %u of device %u is taken for a repetition and lost",
-                   packet.toggle, e.number(), e.device());
-    const std::span<const std::uint8_t> data = std::span(buffer).first(packet.size);
-    write_buffer(t.buffer(), t.last(), data);
-    if (capture)
-        capture->data(pipe_of(e, true), true, data);
+    const std::span room = std::span(buffer).first(size);
+    const usb_in_packet packet = receive(device, pipe_of(e, true), t.toggle(), room);
+    if (packet.reply == usb_reply::ack && packet.size <= size)
+        write_buffer(t.buffer(), t.last(), room.first(packet.size));
     return packet;
 }
 

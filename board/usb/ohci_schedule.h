@@ -12,11 +12,10 @@
  */
 #pragma once
 
-#include "usb/capture.h"
+#include "usb/controller_bus.h"
 #include "usb/controller_memory.h"
 #include "usb/ohci_descriptors.h"
 
-#include <functional>
 #include <optional>
 #include <unordered_map>
 #include <vector>
@@ -32,7 +31,7 @@ struct ohci_list {
     bool quiet = false;        /* nothing moved since the turn of the head */
 };
 
-class ohci_schedule : public controller_memory
+class ohci_schedule : public controller_memory, public controller_bus
 {
 public:
     using controller_memory::controller_memory;
@@ -59,8 +58,6 @@ public:
     void reset();
 
     ohci_list control, bulk;
-    std::function<usb_device *(std::uint8_t address)> find;
-    usb_capture *capture = nullptr;
 
 private:
     enum class progress { none, some, no_time };
@@ -79,8 +76,8 @@ private:
     usb_device *device_of(const ohci_endpoint &) const;
     bool serve(ohci_list &, usb_endpoint_type);
     progress run(const ohci_endpoint &);
-    usb_in_packet move_out(const ohci_endpoint &, const ohci_transfer &, ohci_pid, usb_device &,
-                           std::uint32_t size);
+    usb_reply move_out(const ohci_endpoint &, const ohci_transfer &, ohci_pid, usb_device &,
+                       std::uint32_t size);
     usb_in_packet move_in(const ohci_endpoint &, const ohci_transfer &, usb_device &,
                           std::uint32_t size);
     void advance(const ohci_endpoint &, ohci_transfer &, std::uint32_t bytes);

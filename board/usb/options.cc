@@ -130,15 +130,8 @@ usb_devices::usb_devices(const usb_options &options, clock &clock)
     if (!options_.capture.empty())
         capture_ = std::make_unique<usb_capture>(options_.capture, clock);
 
-    if (const auto &cut = options_.power_cut) {
-        for (auto &d : disks_)
-            d->image.prepare_power_cut();
-        plugged_disk &watched = disk(cut->disk);
-        watched.device.scsi().on_write = [this, &watched] {
-            if (watched.image.writes() == options_.power_cut->write)
-                cut_power(*options_.power_cut);
-        };
-    }
+    if (options_.power_cut)
+        plan_power_cut(*options_.power_cut);
 }
 
 usb_devices::plugged_disk &usb_devices::disk(std::uint64_t number)
@@ -162,6 +155,19 @@ void usb_devices::add_fault(controller_fault fault)
     if (!controller_->knows(fault))
         throw std::runtime_error("this board's USB controller cannot have this fault");
     controller_->fail(fault);
+}
+
+void usb_devices::plan_power_cut(power_cut_option cut)
+{
+    plugged_disk &watched = disk(cut.disk);
+    const std::uint64_t before = watched.image.writes();
+    cut.write += before;
+    for (std::uint64_t &survivor : cut.survivors.list)
+        survivor += before;
+    watched.device.scsi().on_write = [this, &watched, cut] {
+        if (watched.image.writes() == cut.write)
+            cut_power(cut);
+    };
 }
 
 /* Every disk loses its power; the list of survivors is about the one that was watched. */
@@ -215,8 +221,10 @@ void usb_devices::obey(std::string_view order)
         add_fault(*fault);
     else if (verb == "fault")
         add_fault(parse_disk_fault(rest));
+    else if (verb == "power-cut")
+        plan_power_cut(parse_power_cut(rest));
     else if (verb == "unplug")
-        disk(fields.number({verb, rest})).device.port()->unplug();
+        disk(fields.number({verb, rest})).port->unplug();
     else if (verb == "plug")
         disk(fields.number({verb, rest})).port->plug(disk(fields.number({verb, rest})).device);
     else

@@ -27,7 +27,7 @@ struct usb_disk_option {
 
 struct power_cut_option {
     unsigned disk = 1;
-    std::uint64_t write = 0; /* the last one that the disk takes */
+    std::uint64_t write = 0; /* the last one that the disk takes, from the order on */
     surviving_writes survivors = {};
 };
 
@@ -54,7 +54,7 @@ public:
     /* Disks without a port of their own share a hub in the last one. */
     void plug_into(usb_controller &);
 
-    /* While the board runs: `unplug N`, `plug N`, or `fault` with a value as above. */
+    /* While it runs: `unplug N`, `plug N`, or `fault` and `power-cut` with values as above. */
     void obey(std::string_view order);
 
 private:
@@ -69,6 +69,7 @@ private:
     plugged_disk &disk(std::uint64_t number);
     void add_fault(const disk_fault_rule &);
     void add_fault(controller_fault);
+    void plan_power_cut(power_cut_option);
     void cut_power(const power_cut_option &);
 
     const usb_options options_;

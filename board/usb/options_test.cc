@@ -116,8 +116,8 @@ TEST_F(usb_options_test, disks_that_find_no_root_port_share_a_hub)
 
 TEST_F(usb_options_test, the_power_fails_at_the_chosen_write)
 {
-    /* What is left of three writes. */
-    auto after_cut = [&](const std::string &choice) {
+    /* What is left of three writes. An order may come when the first is over. */
+    auto after_cut = [&](const std::string &choice, const std::string &order = "") {
         std::remove((path_ + "1").c_str());
         start({{"--disk", "FILE1,size=1M"}, {"--power-cut", "write=3," + choice}});
         enumerate_first_disk();
@@ -126,6 +126,8 @@ TEST_F(usb_options_test, the_power_fails_at_the_chosen_write)
         for (unsigned n = 1; n < 3; n++) {
             data.assign(512, n);
             EXPECT_EQ(client.write(n, 1, data).end, disk_result::passed);
+            if (n == 1 && !order.empty())
+                devices_->obey(order);
         }
         data.assign(512, 3);
         try {
@@ -141,6 +143,7 @@ TEST_F(usb_options_test, the_power_fails_at_the_chosen_write)
     EXPECT_EQ(after_cut("keep=2"), (bytes{0, 2, 0}));
     EXPECT_EQ(after_cut("keep=none"), (bytes{0, 0, 0}));
     EXPECT_EQ(after_cut("keep=all"), (bytes{1, 2, 3}));
+    EXPECT_EQ(after_cut("keep=all", "power-cut write=2,keep=2"), (bytes{0, 0, 3}));
 
     std::set<bytes> outcomes;
     for (unsigned seed = 0; seed < 10; seed++) {

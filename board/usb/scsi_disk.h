@@ -27,6 +27,8 @@ public:
     bool start(std::span<const std::uint8_t, 16> command, disk_faults);
     bool finish();
 
+    std::uint32_t sector_size() const { return image_.sector_size(); }
+
     /* After `start`: what the host reads, or room for what it writes. */
     std::vector<std::uint8_t> &data() { return data_; }
     bool host_writes() const { return host_writes_; }

@@ -139,35 +139,47 @@ bool usb_disk::accept_command(std::span<const std::uint8_t> command)
         restart();
         return true;
     }
-    begin(command);
+    asked_ = begin(command);
     if (status_ != passed) {
         stage_ = stage::command;
         return false;
     }
-    asked_ = goal_;
-    if (goal_)
-        stage_ = scsi_.host_writes() ? stage::data_out : stage::data_in;
-    else
-        end_data();
+    begin_data(!scsi_.host_writes());
     return true;
 }
 
-/* Runs the command's first half: afterwards `goal_` bytes are to move. */
-void usb_disk::begin(std::span<const std::uint8_t> command)
+/*
+ * Runs the command's first half: afterwards `goal_` bytes are to move. Returns how many the
+ * command is about.
+ */
+std::uint32_t usb_disk::begin(std::span<const std::uint8_t> command)
 {
     std::uint8_t block[16] = {};
     std::copy(command.begin(), command.end(), block);
     faults_ = faults_of(rules, scsi_disk::access_of(block));
     moved_ = 0;
     status_ = scsi_.start(block, faults_) ? passed : failed;
-    goal_ = scsi_.data().size();
-    if (faults_.has(disk_fault::stall) && !goal_)
+    const std::uint32_t whole = goal_ = scsi_.data().size();
+    if (faults_.has(disk_fault::stall) && !whole)
         faults_.add(disk_fault::stalled_status);
-    if (faults_.has(disk_fault::short_data) && goal_ > 1) {
+    if (faults_.has(disk_fault::short_data) && whole > 1) {
         /* An odd number ends in a short packet; what is written is whole sectors. */
-        goal_ = scsi_.host_writes() ? goal_ / 1024 * 512 : goal_ / 2 | 1;
+        const std::uint32_t half = whole / 2;
+        goal_ = scsi_.host_writes() ? half - half % scsi_.sector_size() : half | 1;
         scsi_.data().resize(goal_);
     }
+    return whole;
+}
+
+/* The command goes on with its data, with data that nobody has or wants, or with its status. */
+void usb_disk::begin_data(bool host_reads)
+{
+    if (!asked_)
+        end_data();
+    else if (!goal_)
+        stage_ = stage::excess;
+    else
+        stage_ = host_reads ? stage::data_in : stage::data_out;
 }
 
 usb_reply usb_disk::take_wrapper(std::span<const std::uint8_t> wrapper)
@@ -189,10 +201,7 @@ usb_reply usb_disk::take_wrapper(std::span<const std::uint8_t> wrapper)
         status_ = phase_error;
         goal_ = 0;
     }
-    stage_ = !asked_      ? stage::status
-             : !goal_     ? stage::excess
-             : host_reads ? stage::data_in
-                          : stage::data_out;
+    begin_data(host_reads);
     return usb_reply::ack;
 }
 

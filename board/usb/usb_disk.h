@@ -48,7 +48,8 @@ private:
 
     usb_reply take_wrapper(std::span<const std::uint8_t> wrapper);
     bool accept_command(std::span<const std::uint8_t> command);
-    void begin(std::span<const std::uint8_t> command);
+    std::uint32_t begin(std::span<const std::uint8_t> command);
+    void begin_data(bool host_reads);
     usb_reply take_data(std::span<const std::uint8_t> data);
     usb_reply give_data(std::uint32_t packet, std::vector<std::uint8_t> &to);
     void finish_writing();
