@@ -3,6 +3,7 @@
 #include <errno.h>
 #include <initializer_list>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
@@ -15,7 +16,8 @@ static const char *name_of(int signal)
     } names[] = {{SIGSEGV, "SIGSEGV"}, {SIGFPE, "SIGFPE"},   {SIGTERM, "SIGTERM"},
                  {SIGKILL, "SIGKILL"}, {SIGSTOP, "SIGSTOP"}, {SIGCONT, "SIGCONT"},
                  {SIGUSR1, "SIGUSR1"}, {SIGUSR2, "SIGUSR2"}, {SIGCHLD, "SIGCHLD"},
-                 {SIGTSTP, "SIGTSTP"}, {SIGABRT, "SIGABRT"}, {SIGBUS, "SIGBUS"}};
+                 {SIGTSTP, "SIGTSTP"}, {SIGABRT, "SIGABRT"}, {SIGBUS, "SIGBUS"},
+                 {SIGXCPU, "SIGXCPU"}};
     for (const auto &known : names)
         if (known.number == signal)
             return known.name;
@@ -137,6 +139,12 @@ static void fatal_signals()
     die_of("store to a constant", [] { *const_cast<volatile int *>(&constant) = 1; });
     die_of("division by 0", [] { zero = 10 / zero; });
     die_of("jump to nowhere", [] { reinterpret_cast<void (*)()>(64)(); });
+    die_of("too much time", [] {
+        const rlimit limit = {1, 10};
+        CHECK(setrlimit(RLIMIT_CPU, &limit) == 0);
+        while (zero == 0) {
+        }
+    });
     die_of("blocked, but fatal", [] {
         sigset_t all;
         sigfillset(&all);

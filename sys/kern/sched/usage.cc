@@ -113,7 +113,7 @@ static int visit_process(proc *p, unsigned clock, unsigned *runnable)
         went_backwards = true;
         return 0;
     }
-    return sched_limit_signal(p, seconds);
+    return p->p_flag & PK_SYSTEM ? 0 : sched_limit_signal(p, seconds); /* whatever its limits are */
 }
 
 static void update_load(unsigned runnable)
@@ -138,10 +138,8 @@ void sched_pstats()
     for (proc &p : allproc) {
         if (p.p_flag & PK_MARKER)
             continue;
-        if (int signal = visit_process(&p, clock, &runnable)) {
-            KASSERT((p.p_flag & PK_SYSTEM) == 0);
+        if (int signal = visit_process(&p, clock, &runnable))
             psignal(&p, signal);
-        }
     }
     if (pass == 0)
         update_load(runnable);

@@ -1,8 +1,10 @@
 #include "kern/test/runner.h"
 #include "kern/device/cons.h"
 #include "kern/print/printf.h"
+#include "kern/process/kthread.h"
 #include "kern/start/assert.h"
 #include "kern/start/start.h"
+#include "kern/start/steps.h"
 #include "kern/test/ktest.h"
 #include "kern/test/processes.h"
 #include "kern/test/programs.h"
@@ -109,6 +111,11 @@ static bool run_as_test(const program *named)
     static constinit const char *round = nullptr;
     static constinit int status = 0;
     static constinit usage_count before, after;
+
+    /* The tests have taken the place of process 0's loop, which watches over programs. */
+    int error = kthread_create(
+        PRI_NONE, 0, nullptr, [](void *) { uvm_scheduler(); }, nullptr, nullptr, "uvm");
+    KASSERT(error == 0);
 
     to_run = named;
     for (const char *number : {"1", "2"}) {
