@@ -144,10 +144,6 @@ void lwp_need_userret(lwp *l)
 {
     KASSERT(!cpu_intr_p());
     KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
-
-    /* Any other thread passes there before it is in user mode again. */
-    if (l->l_stat != LSONPROC || l == curlwp)
-        return;
     membar_producer();
     cpu_signotify(l);
 }

@@ -2,6 +2,7 @@
  * Threads that become runnable, and those that must not run any more before a reboot. Also
  * the synchronisation object of every thread that does not sleep.
  */
+#include "kern/process/lwp_life.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
@@ -127,6 +128,7 @@ static void suspend_for_reboot(lwp *l)
 {
     lwp_lock(l);
     l->l_flag |= LW_WREBOOT | LW_WSUSPEND;
+    lwp_need_userret(l);
     if (l->l_stat == LSSLEEP && (l->l_flag & LW_SINTR))
         setrunnable(l);
     else

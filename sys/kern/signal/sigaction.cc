@@ -14,7 +14,7 @@ static void look_for_signals(lwp *l)
     if (!sigispending(l, 0))
         return;
     lwp_lock(l);
-    l->l_flag |= LW_PENDSIG;
+    signotify(l);
     lwp_unlock(l);
 }
 

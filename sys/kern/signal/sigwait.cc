@@ -19,7 +19,7 @@ void sigsuspendsetup(lwp *l, const sigset_t *set)
     sigminusset(&sigcantmask, &l->l_sigmask);
     if (sigispending(l, 0)) {
         lwp_lock(l);
-        l->l_flag |= LW_PENDSIG;
+        signotify(l);
         lwp_unlock(l);
     }
 }
@@ -33,7 +33,7 @@ void sigsuspendteardown(lwp *l)
     if (sigispending(l, 0)) {
         /* Its handler runs with the mask of the wait, and then puts the old one back. */
         lwp_lock(l);
-        l->l_flag |= LW_PENDSIG;
+        signotify(l);
         lwp_unlock(l);
         return;
     }

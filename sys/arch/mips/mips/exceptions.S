@@ -330,11 +330,7 @@ ENTRY(user_syscall)
     lw      $t0, L_MD_ASTPENDING($t8)
     lw      $t1, %lo(cpu_info_store + CI_WANT_RESCHED)($t1)
     lw      $t2, L_KPRIORITY($t8)
-    lw      $t3, L_FLAG($t8)
-    li      $t4, ASM_LW_USERRET
     or      $t0, $t0, $t1
-    and     $t3, $t3, $t4
-    or      $t2, $t2, $t3
     or      $t0, $t0, $t2
     beqz    $t0, user_interrupt_return
     li      $k0, SR_EXL

@@ -17,7 +17,6 @@ void constants()
 {
     CONSTANT(ASM_EFAULT, EFAULT);
     CONSTANT(ASM_ENAMETOOLONG, ENAMETOOLONG);
-    CONSTANT(ASM_LW_USERRET, LW_USERRET);
     CONSTANT(ASM_IPL_HIGH, IPL_HIGH);
     CONSTANT(ASM_IPL_SCHED, IPL_SCHED);
     CONSTANT(ASM_IPL_VM, IPL_VM);
@@ -37,7 +36,6 @@ void constants()
     OFFSET(L_CPU, lwp, l_cpu);
     OFFSET(L_ADDR, lwp, l_addr);
     OFFSET(L_PROC, lwp, l_proc);
-    OFFSET(L_FLAG, lwp, l_flag);
     OFFSET(L_SYSENT, lwp, l_sysent);
     OFFSET(L_KPRIORITY, lwp, l_kpriority);
     OFFSET(L_PRIVATE, lwp, l_private);

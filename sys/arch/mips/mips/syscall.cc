@@ -77,6 +77,15 @@ static int unusual_call(lwp *l, const void *, register_t *results)
     return unusual_call;
 }
 
+/* The upper half of the counter hardly ever changes. */
+static void count_call(cpu_info *ci)
+{
+    auto *half = reinterpret_cast<std::uint32_t *>(&ci->ci_data.cpu_nsyscall);
+
+    if (__builtin_expect(++half[1] == 0, 0))
+        half[0]++;
+}
+
 syscall_handler *syscall(lwp *l, std::uint32_t status, std::uint32_t cause, vaddr_t pc)
 {
     const proc *p = l->l_proc;
@@ -85,7 +94,7 @@ syscall_handler *syscall(lwp *l, std::uint32_t status, std::uint32_t cause, vadd
     const std::uint32_t number = tf->tf_regs[TF_V0];
     const struct sysent *entry = &system->e_sysent[number];
 
-    l->l_cpu->ci_data.cpu_nsyscall++;
+    count_call(l->l_cpu);
     tf->tf_regs[TF_ZERO] = number;
     tf->tf_regs[TF_PC] = pc + 4;
     if (__builtin_expect(number >= unsigned(system->e_nsysent) || entry->sy_narg > IN_REGISTERS ||
