@@ -67,8 +67,9 @@ static int unusual_call(lwp *l, const void *, register_t *results)
     return entry->sy_call(l, arguments, results);
 }
 
-[[gnu::noinline]] static syscall_handler *prepare_unusual(lwp *l, std::uint32_t,
-                                                          std::uint32_t cause, vaddr_t pc)
+/* With the arguments of syscall(), which therefore stay where they are. */
+[[gnu::noinline, gnu::noclone]] static syscall_handler *
+prepare_unusual(lwp *l, std::uint32_t, std::uint32_t cause, vaddr_t pc)
 {
     if (l->l_prflag & LPR_CRMOD)
         lwp_update_creds(l);
