@@ -1,12 +1,12 @@
 /*
  * The record of a CPU: the processor's own part, then what the core keeps there.
  *
- * The current thread stands in a register for as long as the kernel runs, and its first
- * word is its CPU, so both are a load away at most.
+ * The first word of the current thread is its CPU, so this is a load away at most.
  */
 #pragma once
 
 #include "kern/sched/cpu_data.h"
+#include "machine/curlwp.h"
 #include "machine/md.h"
 
 struct cpu_info : cpu_md {
@@ -16,10 +16,15 @@ struct cpu_info : cpu_md {
 
 extern "C" {
 extern cpu_info cpu_info_store;
-register lwp *curlwp asm("$24");
 }
 
 inline cpu_info *curcpu()
 {
     return *reinterpret_cast<cpu_info *volatile *>(curlwp);
+}
+
+/* Is this an interrupt handler? */
+inline bool cpu_intr_p()
+{
+    return curcpu()->ci_idepth != 0;
 }

@@ -30,8 +30,7 @@ int splraise(int level);
 void splx(int level); /* back to a saved level; never up */
 int spl0();           /* everything open */
 
-/* Where the caller runs: in a hardware interrupt's handler, in a soft interrupt. */
-bool cpu_intr_p();
+/* Does the caller run in a soft interrupt? */
 bool cpu_softintr_p();
 }
 

@@ -7,6 +7,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool_impl.h"
 #include "kern/alloc/vmem.h"
+#include "machine/cpu_info.h"
 #include "uvm/uvm_km.h"
 #include <span>
 

@@ -10,6 +10,7 @@
 #include "kern/alloc/pool.h"
 #include "kern/start/start.h"
 #include "lib/libkern/string.h"
+#include "machine/cpu_info.h"
 #include "uvm/uvm_param.h"
 
 extern tailq<pool, &pool::pr_poollist> pool_head; /* sorted by name */

@@ -101,17 +101,12 @@ namespace
 enum class verdict { act, drop, stopped };
 } // namespace
 
-/* A signal without a handler, or with one of the two that are none. */
-static verdict judge(lwp *l, int sig, sigpend *from)
+/* A signal without a handler. */
+[[gnu::noinline]] static verdict judge_default(lwp *l, int sig, sigpend *from)
 {
     proc *p = l->l_proc;
-    const sigact_sigdesc &action = action_of(p, sig);
     const std::uint32_t prop = sigprop[sig];
 
-    if (sig_is_ignored(action))
-        return verdict::drop;
-    if (!sig_is_default(action))
-        return verdict::act;
     if (p->p_pid <= 1) {
         printf_nolog("Process (pid %d) got sig %d\n", p->p_pid, sig);
         return verdict::drop;
@@ -127,6 +122,15 @@ static verdict judge(lwp *l, int sig, sigpend *from)
         return verdict::stopped;
     }
     return prop & SIGP_IGNORE ? verdict::drop : verdict::act;
+}
+
+static verdict judge(lwp *l, int sig, sigpend *from)
+{
+    const sigact_sigdesc &action = action_of(l->l_proc, sig);
+
+    if (sig_is_default(action))
+        return judge_default(l, sig, from);
+    return sig_is_ignored(action) ? verdict::drop : verdict::act;
 }
 
 /* The debugger decides about the signal, and may put another one in its place. */

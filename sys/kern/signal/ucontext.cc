@@ -59,7 +59,8 @@ int copyin_ucontext(vaddr_t user, ucontext_t *context)
     if (!error && (context->uc_flags & _UC_FPU))
         error = copyin(user + ALWAYS, &context->uc_mcontext.__fpregs);
     if (!error && (context->uc_flags & _UC_TLSBASE))
-        error = copyin(user + TLSBASE, &context->uc_mcontext._mc_tlsbase);
+        error = _ufetch_32(reinterpret_cast<const std::uint32_t *>(user + TLSBASE),
+                           &context->uc_mcontext._mc_tlsbase);
     return error;
 }
 
@@ -70,7 +71,8 @@ int copyout_ucontext(const ucontext_t *context, vaddr_t user)
     if (!error && (context->uc_flags & _UC_FPU))
         error = copyout(context->uc_mcontext.__fpregs, user + ALWAYS);
     if (!error && (context->uc_flags & _UC_TLSBASE))
-        error = copyout(context->uc_mcontext._mc_tlsbase, user + TLSBASE);
+        error = _ustore_32(reinterpret_cast<std::uint32_t *>(user + TLSBASE),
+                           context->uc_mcontext._mc_tlsbase);
     return error;
 }
 

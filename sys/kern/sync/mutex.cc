@@ -215,13 +215,6 @@ int mutex_tryenter(kmutex *mtx)
     return 1;
 }
 
-bool mutex_owned(const kmutex *mtx)
-{
-    if (!mtx)
-        return false;
-    return is_spin(mtx) ? mtx->mtx_lock != 0 : owner_of(mtx->mtx_owner) == curlwp;
-}
-
 lwp *mutex_owner(const void *lock)
 {
     auto mtx = static_cast<const kmutex *>(lock);

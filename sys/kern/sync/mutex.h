@@ -15,6 +15,7 @@
  */
 #pragma once
 
+#include "machine/curlwp.h"
 #include "machine/ipl.h"
 #include <cstdint>
 
@@ -52,8 +53,6 @@ int mutex_tryenter(kmutex *); /* 1 when it was free and is taken now */
 void mutex_spin_enter(kmutex *);
 void mutex_spin_exit(kmutex *);
 
-/* By the current thread; of a spin mutex: by this CPU. */
-bool mutex_owned(const kmutex *);
 lwp *mutex_owner(const void *);
 bool mutex_owner_running(const kmutex *);
 int mutex_ownable(const kmutex *);
@@ -70,6 +69,16 @@ kmutex *mutex_obj_tryalloc(int type, int ipl);
 void mutex_obj_hold(kmutex *);
 bool mutex_obj_free(kmutex *);
 unsigned mutex_obj_refcnt(kmutex *);
+}
+
+/* By the current thread; of a spin mutex: by this CPU. So many assertions ask that it is inline. */
+inline bool mutex_owned(const kmutex *mtx)
+{
+    if (!mtx)
+        return false;
+    const std::uint32_t owner = mtx->mtx_owner;
+    return owner & MTX_SPIN ? mtx->mtx_lock != 0
+                            : (owner & MTX_THREAD) == reinterpret_cast<std::uintptr_t>(curlwp);
 }
 
 /* Holds a mutex for a scope. */

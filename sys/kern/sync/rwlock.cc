@@ -6,17 +6,6 @@
 #include "kern/sync/turnstile.h"
 #include "machine/atomic.h"
 
-/* The low bits of the word; above them stands the writer's address or the readers' number. */
-enum : std::uint32_t {
-    RW_HAS_WAITERS = 0x01,
-    RW_WRITE_WANTED = 0x02, /* new readers wait too */
-    RW_WRITE_LOCKED = 0x04,
-    RW_NODEBUG = 0x10, /* kept by everything */
-    RW_FLAGS = 0x1f,
-    RW_READ_INCR = 0x20,
-    RW_THREAD = ~std::uint32_t{RW_FLAGS},
-};
-
 /* The slow halves report under the name of the operation that they belong to. */
 #define RW_ASSERT(lock, condition, text) RW_ASSERT_IN(__func__, lock, condition, text)
 #define RW_ASSERT_IN(operation, lock, condition, text)                                             \
@@ -354,12 +343,6 @@ int rw_tryupgrade(krwlock *rw)
 bool rw_read_held(const krwlock *rw)
 {
     return rw && (rw->rw_owner & RW_WRITE_LOCKED) == 0 && (rw->rw_owner & RW_THREAD) != 0;
-}
-
-bool rw_write_held(const krwlock *rw)
-{
-    return rw &&
-           (rw->rw_owner & (RW_THREAD | RW_WRITE_LOCKED)) == (current_thread() | RW_WRITE_LOCKED);
 }
 
 bool rw_lock_held(const krwlock *rw)

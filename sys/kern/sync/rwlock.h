@@ -10,6 +10,7 @@
  */
 #pragma once
 
+#include "machine/curlwp.h"
 #include <cstdint>
 
 struct lwp;
@@ -18,6 +19,17 @@ struct krwlock {
     volatile std::uint32_t rw_owner;
 };
 using rwlock_t = krwlock;
+
+/* The low bits of the word; above them stands the writer's address or the readers' number. */
+enum : std::uint32_t {
+    RW_HAS_WAITERS = 0x01,
+    RW_WRITE_WANTED = 0x02, /* new readers wait too */
+    RW_WRITE_LOCKED = 0x04,
+    RW_NODEBUG = 0x10, /* kept by everything */
+    RW_FLAGS = 0x1f,
+    RW_READ_INCR = 0x20,
+    RW_THREAD = ~std::uint32_t{RW_FLAGS},
+};
 
 enum krw_t : int {
     RW_READER = 0,
@@ -41,8 +53,7 @@ int rw_vector_tryenter(krwlock *, krw_t);
 void rw_downgrade(krwlock *);
 int rw_tryupgrade(krwlock *); /* 1 when the only reader became the writer */
 
-bool rw_read_held(const krwlock *);  /* by anybody */
-bool rw_write_held(const krwlock *); /* by the current thread */
+bool rw_read_held(const krwlock *); /* by anybody */
 bool rw_lock_held(const krwlock *);
 krw_t rw_lock_op(const krwlock *);
 lwp *rw_owner(const void *);
@@ -55,6 +66,13 @@ krwlock *rw_obj_tryalloc();
 void rw_obj_hold(krwlock *);
 bool rw_obj_free(krwlock *);
 unsigned rw_obj_refcnt(krwlock *);
+}
+
+/* By the current thread. Inline for the many assertions that ask. */
+inline bool rw_write_held(const krwlock *rw)
+{
+    return rw && (rw->rw_owner & (RW_THREAD | RW_WRITE_LOCKED)) ==
+                     (reinterpret_cast<std::uintptr_t>(curlwp) | RW_WRITE_LOCKED);
 }
 
 /* Hold a lock for a scope. */

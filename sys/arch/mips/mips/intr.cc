@@ -77,11 +77,6 @@ void cpu_intr(int ppl, vaddr_t pc, std::uint32_t status)
     KASSERT(ci->ci_cpl == IPL_HIGH);
 }
 
-bool cpu_intr_p()
-{
-    return curcpu()->ci_idepth != 0;
-}
-
 std::uint32_t cpu_clkf_usermode_mask()
 {
     return 0x10;
