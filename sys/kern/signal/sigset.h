@@ -23,21 +23,24 @@ inline bool sigismember(const sigset_t *set, int sig)
     return set->bits[unsigned(sig - 1) / 32] >> unsigned(sig - 1) % 32 & 1;
 }
 
-/* Add all of a set, take all of it away, or keep only what is in it. */
+/* Add all of a set, take all of it away, or keep only what is in it. Loops would cost double. */
 inline void sigplusset(const sigset_t *more, sigset_t *set)
 {
+#pragma GCC unroll 4
     for (int i = 0; i < 4; i++)
         set->bits[i] |= more->bits[i];
 }
 
 inline void sigminusset(const sigset_t *less, sigset_t *set)
 {
+#pragma GCC unroll 4
     for (int i = 0; i < 4; i++)
         set->bits[i] &= ~less->bits[i];
 }
 
 inline void sigandset(const sigset_t *both, sigset_t *set)
 {
+#pragma GCC unroll 4
     for (int i = 0; i < 4; i++)
         set->bits[i] &= both->bits[i];
 }

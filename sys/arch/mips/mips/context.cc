@@ -83,11 +83,15 @@ int cpu_setmcontext(lwp *l, const mcontext_t *mc, unsigned flags)
         memcpy(pcb_of(l)->pcb_fpregs, mc->__fpregs, sizeof(mc->__fpregs));
     }
 
-    mutex_guard guard(*l->l_proc->p_lock);
+    unsigned stack = l->l_sigstk.ss_flags; /* changed by nobody but the thread itself */
     if (flags & _UC_SETSTACK)
-        l->l_sigstk.ss_flags |= SS_ONSTACK;
+        stack |= SS_ONSTACK;
     if (flags & _UC_CLRSTACK)
-        l->l_sigstk.ss_flags &= ~SS_ONSTACK;
+        stack &= ~SS_ONSTACK;
+    if (stack != unsigned(l->l_sigstk.ss_flags)) {
+        mutex_guard guard(*l->l_proc->p_lock);
+        l->l_sigstk.ss_flags = stack;
+    }
     return 0;
 }
 
