@@ -1,13 +1,4 @@
-/*
- * What stands where an assertion failed: an instruction that traps, then what to say. It takes no
- * register from the function around it, and is no call, so that assertions cost next to nothing.
- * The words behind the instruction are `failed_assertion`; trap() goes on after them when the
- * kernel is already about to stop.
- */
+/* ASSERTION_FAILED(text, file, line): report it, and go on if that does not stop the kernel. */
 #pragma once
 
-#define ASSERTION_FAILED(text, file, line)                                                         \
-    ({                                                                                             \
-        asm volatile("teq $0, $0, 0x2a5\n\t.word %0, %1, %2" ::"i"(text), "i"(file), "i"(line)     \
-                     : "memory");                                                                  \
-    })
+#include "arch/mips/mips/assertion.h"

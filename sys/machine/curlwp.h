@@ -1,8 +1,4 @@
-/* The current thread stands in a register for as long as the kernel runs. */
+/* `curlwp`, the current thread, stands in a register for as long as the kernel runs. */
 #pragma once
 
-struct lwp;
-
-extern "C" {
-register lwp *curlwp asm("$24");
-}
+#include "arch/mips/mips/curlwp.h"

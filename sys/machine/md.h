@@ -1,4 +1,7 @@
-/* This and machine/pmap_md.h are the places that say which processor this kernel is built for. */
+/*
+ * The headers of this folder that only include one of `arch/`, like this one, are the places that
+ * say which processor the kernel is built for.
+ */
 #pragma once
 
 #include "arch/mips/mips/interrupts_off.h"

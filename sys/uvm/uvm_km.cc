@@ -23,6 +23,7 @@
 constinit vm_map *kernel_map = nullptr;
 constinit uvm_object *uvm_kernel_object = nullptr;
 constinit vaddr_t uvm_maxkaddr = 0;
+constinit vmem *kmem_arena = nullptr;
 constinit vmem *kmem_va_arena = nullptr;
 
 static constinit int nkmempages = 0;
@@ -33,7 +34,6 @@ static constinit vsize_t kmemsize = 0;
 static constinit vm_map kernel_map_store = {};
 static constinit vm_map_entry kernel_image_mapent_store = {};
 static constinit vm_map_entry kernel_kmem_mapent_store = {};
-constinit vmem *kmem_arena = nullptr;
 static constinit vmem kmem_arena_store = {};
 static constinit vmem kmem_va_arena_store = {};
 

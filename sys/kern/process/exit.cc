@@ -36,14 +36,13 @@
 static void tell_to_exit(lwp *l)
 {
     lwp_lock(l);
-    l->l_flag |= LW_WEXIT;
+    lwp_set_userret(l, LW_WEXIT);
     const bool sleeps = l->l_stat == LSSLEEP && (l->l_flag & LW_SINTR);
     if (sleeps || l->l_stat == LSSUSPENDED || l->l_stat == LSSTOP) {
         l->l_flag &= ~LW_DBGSUSPEND;
         setrunnable(l); /* unlocks it */
         return;
     }
-    lwp_need_userret(l);
     lwp_unlock(l);
 }
 

@@ -54,7 +54,17 @@ int lwp_setprivate(lwp *, void *); /* the program's thread pointer. 0 */
 
 /* What waits for the thread's return to user mode; and making it pass there soon. */
 void lwp_userret(lwp *);
-void lwp_need_userret(lwp *); /* with the thread locked */
+void lwp_need_userret(lwp *); /* have it pass there; with the thread locked */
 
 void lwp_whatis(vaddr_t, void (*print)(const char *, ...));
+}
+
+/*
+ * Flags of LW_USERRET are set here and nowhere else once a thread runs: it would not see them on
+ * its way out of a system call. With the thread locked.
+ */
+inline void lwp_set_userret(lwp *l, unsigned flags)
+{
+    l->l_flag |= flags;
+    lwp_need_userret(l);
 }

@@ -30,21 +30,14 @@ int lwp_suspend(lwp *current, lwp *l)
     switch (l->l_stat) {
     case LSRUN:
     case LSONPROC:
-        l->l_flag |= LW_WSUSPEND;
-        lwp_need_userret(l);
-        break;
     case LSSLEEP:
-        l->l_flag |= LW_WSUSPEND;
-        lwp_need_userret(l);
-        if (l->l_flag & LW_SINTR) {
+    case LSSTOP:
+        lwp_set_userret(l, LW_WSUSPEND);
+        if (l->l_stat == LSSTOP || (l->l_stat == LSSLEEP && (l->l_flag & LW_SINTR))) {
             setrunnable(l); /* unlocks it */
             return 0;
         }
         break;
-    case LSSTOP:
-        l->l_flag |= LW_WSUSPEND;
-        setrunnable(l); /* unlocks it */
-        return 0;
     case LSSUSPENDED:
         break;
     default:

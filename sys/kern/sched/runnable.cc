@@ -127,8 +127,7 @@ void setrunnable(lwp *l)
 static void suspend_for_reboot(lwp *l)
 {
     lwp_lock(l);
-    l->l_flag |= LW_WREBOOT | LW_WSUSPEND;
-    lwp_need_userret(l);
+    lwp_set_userret(l, LW_WREBOOT | LW_WSUSPEND);
     if (l->l_stat == LSSLEEP && (l->l_flag & LW_SINTR))
         setrunnable(l);
     else

@@ -23,8 +23,7 @@ static constexpr int PRI_USER_BEST = PRI_KERNEL - 1;
 void signotify(lwp *l)
 {
     KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
-    l->l_flag |= LW_PENDSIG;
-    lwp_need_userret(l);
+    lwp_set_userret(l, LW_PENDSIG);
 }
 
 /* By the thread's state; it is locked and will be unlocked. `taken`: it has to act on it. */

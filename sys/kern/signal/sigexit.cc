@@ -24,7 +24,7 @@ static void suspend_others(lwp *l)
             other.l_flag &= ~(LW_WSUSPEND | LW_DBGSUSPEND);
             lwp_unlock(&other);
         } else {
-            other.l_flag |= LW_WCORE | LW_WEXIT;
+            lwp_set_userret(&other, LW_WCORE | LW_WEXIT);
             lwp_suspend(l, &other); /* unlocks it */
         }
     }
@@ -71,8 +71,7 @@ void sigexit(lwp *l, int sig)
     if (p->p_sflag & PS_WCORE) {
         /* Another thread is at it: stand still in the picture, and go with the process. */
         lwp_lock(l);
-        l->l_flag |= LW_WCORE | LW_WEXIT | LW_WSUSPEND;
-        lwp_need_userret(l);
+        lwp_set_userret(l, LW_WCORE | LW_WEXIT | LW_WSUSPEND);
         lwp_unlock(l);
         mutex_exit(p->p_lock);
         lwp_userret(l);

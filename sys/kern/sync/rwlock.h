@@ -18,7 +18,6 @@ struct lwp;
 struct krwlock {
     volatile std::uint32_t rw_owner;
 };
-using rwlock_t = krwlock;
 
 /* The low bits of the word; above them stands the writer's address or the readers' number. */
 enum : std::uint32_t {

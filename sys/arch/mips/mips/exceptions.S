@@ -325,13 +325,17 @@ ENTRY(user_syscall)
     sw      $zero, UTF + 4 * 7($sp)         /* a3: no error */
 
 1:  mtc0    $zero, C0_STATUS
-    lui     $t1, %hi(cpu_info_store + CI_WANT_RESCHED)
+    lui     $t1, %hi(cpu_info_store)
     ehb
     lw      $t0, L_MD_ASTPENDING($t8)
-    lw      $t1, %lo(cpu_info_store + CI_WANT_RESCHED)($t1)
     lw      $t2, L_KPRIORITY($t8)
-    or      $t0, $t0, $t1
+    lw      $t3, L_BLCNT($t8)               /* with l_psrefs: ast() sees what is still held */
+    lw      $t4, %lo(cpu_info_store + CI_MTX_COUNT)($t1)
+    lw      $t1, %lo(cpu_info_store + CI_WANT_RESCHED)($t1)
     or      $t0, $t0, $t2
+    or      $t3, $t3, $t4
+    or      $t0, $t0, $t1
+    or      $t0, $t0, $t3
     beqz    $t0, user_interrupt_return
     li      $k0, SR_EXL
     b       user_ast

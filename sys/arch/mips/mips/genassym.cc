@@ -12,6 +12,10 @@
 #define CONSTANT(name, value)     asm volatile("@@ " #name " %0 @@" ::"i"(value))
 #define OFFSET(name, type, field) CONSTANT(name, offsetof(type, field))
 
+/* Two halves of a word. */
+static_assert(offsetof(lwp, l_blcnt) % 4 == 0 && sizeof(lwp::l_blcnt) == 2 &&
+              offsetof(lwp, l_psrefs) == offsetof(lwp, l_blcnt) + 2);
+
 void constants();
 void constants()
 {
@@ -36,6 +40,7 @@ void constants()
     OFFSET(L_CPU, lwp, l_cpu);
     OFFSET(L_ADDR, lwp, l_addr);
     OFFSET(L_PROC, lwp, l_proc);
+    OFFSET(L_BLCNT, lwp, l_blcnt);
     OFFSET(L_SYSENT, lwp, l_sysent);
     OFFSET(L_KPRIORITY, lwp, l_kpriority);
     OFFSET(L_PRIVATE, lwp, l_private);

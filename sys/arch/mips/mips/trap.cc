@@ -126,15 +126,6 @@ static int kernel_page_fault(vaddr_t vaddr, vm_prot_t access)
     return error;
 }
 
-/* What an assertion leaves where it failed; see machine/assertion.h. */
-struct failed_assertion {
-    std::uint32_t instruction;
-    const char *text;
-    const char *file;
-    int line;
-};
-static constexpr std::uint32_t ASSERTION_INSTRUCTION = 0x34 | 0x2a5 << 6;
-
 static bool report_assertion(trapframe *tf)
 {
     const auto *failed = reinterpret_cast<const failed_assertion *>(tf->tf_regs[TF_PC]);

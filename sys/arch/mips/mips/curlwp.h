@@ -1,0 +1,7 @@
+#pragma once
+
+struct lwp;
+
+extern "C" {
+register lwp *curlwp asm("$24");
+}
