@@ -127,7 +127,6 @@ struct lwp {
     bintime l_stime; /* uptime when it was last switched in */
     unsigned l_flag;
     int l_class;
-    int l_kpriority; /* slept in the kernel: runs at kernel priority */
     int l_kpribase;
     int l_priority;
     int l_inheritedprio; /* lent by who waits for our locks; -1: nothing */
@@ -152,7 +151,9 @@ struct lwp {
     int l_nopreempt;
     volatile unsigned l_dopreempt;
     volatile unsigned l_tcgen; /* reads the time: removals of timecounters before it began */
-    std::uint16_t l_blcnt;     /* holds of the big kernel lock */
+    /* One word, looked at on every return to user mode. */
+    bool l_kpriority;     /* slept in the kernel: runs at kernel priority */
+    std::uint8_t l_blcnt; /* holds of the big kernel lock */
     std::uint16_t l_psrefs;
     unsigned l_pflag;
     std::uintptr_t l_ld_wanted; /* where it last waited for the big kernel lock */

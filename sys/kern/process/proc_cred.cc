@@ -132,9 +132,14 @@ void proc_crmod_leave(kauth_cred *fresh, kauth_cred *old, bool setid)
     KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
     if (fresh && fresh != p->p_cred) {
         p->p_cred = fresh;
-        for (lwp &other : p->p_lwps)
-            if (&other != l)
-                other.l_prflag |= LPR_CRMOD;
+        for (lwp &other : p->p_lwps) {
+            if (&other == l)
+                continue;
+            other.l_prflag |= LPR_CRMOD;
+            lwp_lock(&other);
+            lwp_need_userret(&other);
+            lwp_unlock(&other);
+        }
         kauth_cred_hold(fresh);
         cached = l->l_cred;
         l->l_cred = fresh;

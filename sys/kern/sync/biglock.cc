@@ -28,7 +28,7 @@ static inline bool take(int holds)
     if (atomic_cas_uint(&kernel_lock.held, 0, 1) != 0)
         return false;
     curcpu()->ci_data.cpu_biglock_count = holds;
-    curlwp->l_blcnt = std::uint16_t(holds);
+    curlwp->l_blcnt = std::uint8_t(holds);
     membar_enter();
     return true;
 }

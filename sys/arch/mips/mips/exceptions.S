@@ -261,9 +261,9 @@ ENTRY(kernel_interrupt)
 END(kernel_interrupt)
 
 /*
- * Save a user's registers, all but at and s0 to s8, in the trap frame, and stand at the bottom
- * of the kernel stack of the thread in k1. Leaves Status in a1, Cause in a2, EPC in a3. The
- * kernel has no use for gp.
+ * Save a user's registers, all but at, s0 to s8 and the PC, in the trap frame, and stand at the
+ * bottom of the kernel stack of the thread in k1. Leaves Status in a1, Cause in a2, EPC in a3.
+ * The kernel has no use for gp.
  */
     .macro enter_from_user
     lw      $k0, L_MD_UTF($k1)
@@ -276,7 +276,6 @@ END(kernel_interrupt)
     sw      $t0, TF_LO($k0)
     sw      $t1, TF_HI($k0)
     sw      $a1, TF_SR($k0)
-    sw      $a3, TF_PC($k0)
     addiu   $sp, $k0, -UTF
     sw      $a3, UTF - 4($sp)               /* for whoever walks the stack */
     move    $t8, $k1
@@ -291,6 +290,7 @@ END(kernel_interrupt)
 
 ENTRY(user_exception)
     enter_from_user
+    sw      $a3, UTF + TF_PC($sp)
     save    UTF, $sp, 1, 16, 17, 18, 19, 20, 21, 22, 23, 30
     move    $a0, $a1
     move    $t1, $a2
@@ -303,10 +303,9 @@ ENTRY(user_exception)
 END(user_exception)
 
 /*
- * The process's md_syscall finds the handler, which gets its arguments and leaves its results
- * where the registers are saved. s0 to s8 are as the program left them when the handler is
- * done, and are not loaded again unless something is pending: whoever changes them in the frame
- * sees to that.
+ * The process's md_syscall makes the call, says where the program goes on, and leaves its results
+ * where the registers are saved. s0 to s8 are as the program left them when it is done, and are
+ * not loaded again unless something is pending: whoever changes them in the frame sees to that.
  */
 ENTRY(user_syscall)
     enter_from_user
@@ -316,10 +315,6 @@ ENTRY(user_syscall)
     lw      $t9, P_MD_SYSCALL($t1)
     jalr    $t9
     move    $a0, $t8
-    addiu   $a1, $sp, UTF + 4 * 4
-    addiu   $a2, $sp, UTF + 4 * 2
-    jalr    $v0
-    move    $a0, $t8
     bnez    $v0, 2f
     sw      $zero, L_SYSENT($t8)
     sw      $zero, UTF + 4 * 7($sp)         /* a3: no error */
@@ -328,16 +323,14 @@ ENTRY(user_syscall)
     lui     $t1, %hi(cpu_info_store)
     ehb
     lw      $t0, L_MD_ASTPENDING($t8)
-    lw      $t2, L_KPRIORITY($t8)
-    lw      $t3, L_BLCNT($t8)               /* with l_psrefs: ast() sees what is still held */
-    lw      $t4, %lo(cpu_info_store + CI_MTX_COUNT)($t1)
+    lw      $t2, L_KPRIORITY($t8)           /* with what is still held: ast() sees to it */
+    lw      $t3, %lo(cpu_info_store + CI_MTX_COUNT)($t1)
     lw      $t1, %lo(cpu_info_store + CI_WANT_RESCHED)($t1)
     or      $t0, $t0, $t2
-    or      $t3, $t3, $t4
+    or      $t1, $t1, $t3
     or      $t0, $t0, $t1
-    or      $t0, $t0, $t3
     beqz    $t0, user_interrupt_return
-    li      $k0, SR_EXL
+    lw      $t0, UTF + TF_LO($sp)
     b       user_ast
     nop
 
@@ -350,6 +343,43 @@ ENTRY(user_syscall)
 END(user_syscall)
 
 /*
+ * The usual system call: it has its number in v0, all arguments in registers, and stands in no
+ * delay slot. Comes from user_syscall with the thread in a0, Cause in a2, the PC in a3 and the
+ * process in t1, and goes on in the handler, which returns there.
+ */
+ENTRY(syscall)
+    lw      $t0, P_EMUL($t1)
+    lui     $t4, %hi(cpu_info_store + CI_NSYSCALL_LOW)
+    lw      $t1, E_NSYSENT($t0)
+    lw      $t2, E_SYSENT($t0)
+    sltu    $t1, $v0, $t1
+    beqz    $t1, 1f
+    sll     $t0, $v0, 2
+    addu    $t0, $t0, $v0
+    sll     $t0, $t0, 2
+    addu    $t0, $t0, $t2                   /* its entry, of five words */
+    lhu     $t1, SY_NARG($t0)
+    lw      $t2, %lo(cpu_info_store + CI_NSYSCALL_LOW)($t4)
+    sltiu   $t1, $t1, 5
+    beqz    $t1, 1f
+    addiu   $t2, $t2, 1
+    beqz    $t2, 1f                         /* time to count on in the upper half */
+    addiu   $t3, $a3, 4
+    bltz    $a2, 1f                         /* in a delay slot */
+    lw      $t9, SY_CALL($t0)
+    sw      $t2, %lo(cpu_info_store + CI_NSYSCALL_LOW)($t4)
+    sw      $t3, UTF + TF_PC($sp)
+    sw      $v0, UTF($sp)                   /* for a call that has to begin again */
+    sw      $zero, UTF + 4 * 2($sp)
+    sw      $t0, L_SYSENT($t8)
+    addiu   $a1, $sp, UTF + 4 * 4
+    jr      $t9
+    addiu   $a2, $sp, UTF + 4 * 2
+1:  j       any_syscall
+    nop
+END(syscall)
+
+/*
  * Back to user mode, from the bottom of the thread's kernel stack. What is pending for the
  * thread is looked at with interrupts off, so that nothing can turn up after the look.
  */
@@ -358,15 +388,12 @@ ENTRY(user_return)
     ehb
     lw      $t0, L_MD_ASTPENDING($t8)
     bnez    $t0, user_ast
-    li      $k0, SR_EXL
-    restore UTF, $sp, 16, 17, 18, 19, 20, 21, 22, 23, 30
-user_interrupt_return:                      /* with SR_EXL in k0 */
-    mtc0    $k0, C0_STATUS
     lw      $t0, UTF + TF_LO($sp)
+    restore UTF, $sp, 16, 17, 18, 19, 20, 21, 22, 23, 30
+user_interrupt_return:                      /* with LO in t0 */
     lw      $t1, UTF + TF_HI($sp)
     lw      $t2, UTF + TF_PC($sp)
-    ehb
-    lw      $k1, UTF + TF_SR($sp)
+    lw      $k1, UTF + TF_SR($sp)           /* with EXL, which keeps interrupts out until eret */
     mtlo    $t0
     mthi    $t1
     mtc0    $t2, C0_EPC
@@ -388,6 +415,7 @@ END(user_return)
 
 ENTRY(user_interrupt)
     enter_from_user
+    sw      $a3, UTF + TF_PC($sp)
     sw      $a2, UTF + TF_CAUSE($sp)
     save    UTF, $sp, 1, 16, 17
     jal     splhigh_noprof
@@ -418,7 +446,7 @@ ENTRY(user_interrupt)
     lw      $t0, L_MD_ASTPENDING($t8)
     restore UTF, $sp, 16, 17
     beqz    $t0, user_interrupt_return
-    li      $k0, SR_EXL
+    lw      $t0, UTF + TF_LO($sp)
     save    UTF, $sp, 18, 19, 20, 21, 22, 23, 30
     b       user_ast
     nop

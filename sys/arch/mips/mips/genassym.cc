@@ -4,7 +4,9 @@
  */
 #include "abi/errno.h"
 #include "arch/mips/mips/cpu_options.h"
+#include "kern/exec/emul.h"
 #include "kern/process/proc.h"
+#include "kern/process/sysent.h"
 #include "kern/sync/mutex.h"
 #include "machine/cpu_info.h"
 #include "machine/ipl.h"
@@ -12,9 +14,10 @@
 #define CONSTANT(name, value)     asm volatile("@@ " #name " %0 @@" ::"i"(value))
 #define OFFSET(name, type, field) CONSTANT(name, offsetof(type, field))
 
-/* Two halves of a word. */
-static_assert(offsetof(lwp, l_blcnt) % 4 == 0 && sizeof(lwp::l_blcnt) == 2 &&
-              offsetof(lwp, l_psrefs) == offsetof(lwp, l_blcnt) + 2);
+/* The parts of one word. */
+static_assert(offsetof(lwp, l_kpriority) % 4 == 0 && sizeof(lwp::l_kpriority) == 1 &&
+              offsetof(lwp, l_blcnt) == offsetof(lwp, l_kpriority) + 1 &&
+              offsetof(lwp, l_psrefs) == offsetof(lwp, l_kpriority) + 2);
 
 void constants();
 void constants()
@@ -37,10 +40,11 @@ void constants()
     OFFSET(CI_PMAP_USER_SEGTAB, cpu_info, ci_pmap_user_segtab);
     OFFSET(CI_PMAP_KERN_SEGTAB, cpu_info, ci_pmap_kern_segtab);
 
+    CONSTANT(CI_NSYSCALL_LOW, offsetof(cpu_info, ci_data.cpu_nsyscall) + 4);
+
     OFFSET(L_CPU, lwp, l_cpu);
     OFFSET(L_ADDR, lwp, l_addr);
     OFFSET(L_PROC, lwp, l_proc);
-    OFFSET(L_BLCNT, lwp, l_blcnt);
     OFFSET(L_SYSENT, lwp, l_sysent);
     OFFSET(L_KPRIORITY, lwp, l_kpriority);
     OFFSET(L_PRIVATE, lwp, l_private);
@@ -48,8 +52,15 @@ void constants()
     OFFSET(L_MD_ASTPENDING, lwp, l_md.md_astpending);
     OFFSET(L_MD_UPTE, lwp, l_md.md_upte);
 
+    OFFSET(P_EMUL, proc, p_emul);
     OFFSET(P_MD_SYSCALL, proc, p_md.md_syscall);
     OFFSET(P_RASLIST, proc, p_raslist);
+
+    OFFSET(E_NSYSENT, emul, e_nsysent);
+    OFFSET(E_SYSENT, emul, e_sysent);
+    OFFSET(SY_NARG, struct sysent, sy_narg);
+    OFFSET(SY_CALL, struct sysent, sy_call);
+    static_assert(sizeof(struct sysent) == 5 * 4);
 
     OFFSET(MTX_OWNER, kmutex, mtx_owner);
     OFFSET(MTX_IPL, kmutex, mtx_ipl);

@@ -130,9 +130,6 @@ struct cpu_md {
     cpu_watchpoint ci_cpuwatch_tab[8];
 };
 
-/* An error number, ERESTART or EJUSTRETURN; 0 when it is done. */
-using syscall_handler = int(lwp *, const void *arguments, register_t *results);
-
 struct lwp_md {
     trapframe *md_utf;  /* the user's registers, at the top of the uarea */
     vaddr_t md_ss_addr; /* where a single-step breakpoint is planted; 0: nowhere */
@@ -142,7 +139,7 @@ struct lwp_md {
 };
 
 struct proc_md {
-    /* Which handler a system call is for; it is called with the arguments in the frame. */
-    syscall_handler *(*md_syscall)(lwp *, std::uint32_t status, std::uint32_t cause, vaddr_t pc);
+    /* Makes a system call: an error number, ERESTART or EJUSTRETURN; 0 when it is done. */
+    int (*md_syscall)(lwp *, std::uint32_t status, std::uint32_t cause, vaddr_t pc);
     int md_abi;
 };

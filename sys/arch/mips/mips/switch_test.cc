@@ -107,22 +107,15 @@ static constexpr vaddr_t PROGRAM = 0x400000;
 static constexpr std::uint32_t COUNT = 2000000;
 static constexpr std::uint32_t ANSWER = 0x12345678;
 
-static int answered(lwp *, const void *, register_t *)
-{
-    curcpu()->ci_want_resched = 0; /* the scheduler does not know this thread */
-    return EJUSTRETURN;
-}
-
-static syscall_handler *answer_syscall(lwp *l, std::uint32_t status, std::uint32_t cause,
-                                       vaddr_t pc)
+static int answer_syscall(lwp *l, std::uint32_t status, std::uint32_t cause, vaddr_t pc)
 {
     std::uint32_t *regs = l->l_md.md_utf->tf_regs;
 
     KCHECK_EQ(l, &other);
     KCHECK_EQ(status & MIPS_SR_KSU_USER, MIPS_SR_KSU_USER);
     KCHECK_EQ(cause >> 2 & 31, 8u);
-    KCHECK_EQ(pc, regs[TF_PC]);
-    regs[TF_PC] += 4;
+    KCHECK_EQ(pc & ~0xfffu, PROGRAM);
+    regs[TF_PC] = pc + 4;
 
     if (regs[TF_V0] == 1) {
         KCHECK_EQ(regs[TF_S0], COUNT);
@@ -130,14 +123,15 @@ static syscall_handler *answer_syscall(lwp *l, std::uint32_t status, std::uint32
         KCHECK_EQ(regs[TF_V1], std::uint32_t(l->l_private));
         KCHECK_EQ(regs[TF_SP], 0x7fff0000u);
         regs[TF_V0] = ANSWER;
-        return answered;
+        curcpu()->ci_want_resched = 0; /* the scheduler does not know this thread */
+        return EJUSTRETURN;
     }
     KCHECK_EQ(regs[TF_V0], 2u);
     KCHECK_EQ(regs[TF_A0], ANSWER);
     KCHECK_EQ(regs[TF_A0 + 1], COUNT);
     rounds++;
     cpu_switchto(&other, tester, false);
-    return nullptr;
+    return 0;
 }
 
 KTEST(program_keeps_its_registers_through_interrupts_and_system_calls)

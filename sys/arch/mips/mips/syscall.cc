@@ -14,7 +14,6 @@
 
 static constexpr std::uint32_t CAUSE_BD = 0x80000000; /* the exception was in a delay slot */
 static constexpr vsize_t STACK_ARGUMENTS = 16;
-static constexpr unsigned IN_REGISTERS = 4;
 
 /* The caller's registers as arguments, and those from the stack behind them. */
 static int gather(const trapframe *tf, unsigned first, unsigned count, std::uint32_t *arguments)
@@ -38,11 +37,7 @@ static int traced_call(lwp *l, const struct sysent *entry, int number, const voi
     return error;
 }
 
-/*
- * Calls that are traced or unknown, that have more arguments than registers, or name the real
- * call in their first argument, of 32 or of 64 bits.
- */
-static int unusual_call(lwp *l, const void *, register_t *results)
+int any_syscall(lwp *l, std::uint32_t, std::uint32_t cause, vaddr_t pc)
 {
     const proc *p = l->l_proc;
     trapframe *tf = l->l_md.md_utf;
@@ -52,8 +47,12 @@ static int unusual_call(lwp *l, const void *, register_t *results)
     const struct sysent *entry =
         &p->p_emul->e_sysent[number < unsigned(p->p_emul->e_nsysent) ? number : p->p_emul->e_nosys];
     const void *arguments = &tf->tf_regs[first];
+    auto *results = reinterpret_cast<register_t *>(&tf->tf_regs[TF_V0]);
     std::uint32_t copied[SYS_MAXARGS];
 
+    l->l_cpu->ci_data.cpu_nsyscall++;
+    tf->tf_regs[TF_ZERO] = v0;
+    tf->tf_regs[TF_PC] = cause & CAUSE_BD ? mips_emul_branch(tf, pc, 0) : pc + 4;
     if (entry->sy_narg > TF_A3 + 1 - first) {
         int error = gather(tf, first, entry->sy_narg, copied);
         if (error)
@@ -65,46 +64,6 @@ static int unusual_call(lwp *l, const void *, register_t *results)
     if (p->p_trace_enabled && (entry->sy_flags & SYCALL_INDIRECT) == 0)
         return traced_call(l, entry, number, arguments, results);
     return entry->sy_call(l, arguments, results);
-}
-
-/* With the arguments of syscall(), which therefore stay where they are. */
-[[gnu::noinline, gnu::noclone]] static syscall_handler *
-prepare_unusual(lwp *l, std::uint32_t, std::uint32_t cause, vaddr_t pc)
-{
-    if (l->l_prflag & LPR_CRMOD)
-        lwp_update_creds(l);
-    if (cause & CAUSE_BD)
-        l->l_md.md_utf->tf_regs[TF_PC] = mips_emul_branch(l->l_md.md_utf, pc, 0);
-    return unusual_call;
-}
-
-/* The upper half of the counter hardly ever changes. */
-static void count_call(cpu_info *ci)
-{
-    auto *half = reinterpret_cast<std::uint32_t *>(&ci->ci_data.cpu_nsyscall);
-
-    if (__builtin_expect(++half[1] == 0, 0))
-        half[0]++;
-}
-
-syscall_handler *syscall(lwp *l, std::uint32_t status, std::uint32_t cause, vaddr_t pc)
-{
-    const proc *p = l->l_proc;
-    const emul *system = p->p_emul;
-    trapframe *tf = l->l_md.md_utf;
-    const std::uint32_t number = tf->tf_regs[TF_V0];
-    const struct sysent *entry = &system->e_sysent[number];
-
-    count_call(l->l_cpu);
-    tf->tf_regs[TF_ZERO] = number;
-    tf->tf_regs[TF_PC] = pc + 4;
-    if (__builtin_expect(number >= unsigned(system->e_nsysent) || entry->sy_narg > IN_REGISTERS ||
-                             ((l->l_prflag & LPR_CRMOD) | (cause & CAUSE_BD) | p->p_trace_enabled),
-                         0))
-        return prepare_unusual(l, status, cause, pc);
-    tf->tf_regs[TF_V0] = 0;
-    l->l_sysent = entry;
-    return entry->sy_call;
 }
 
 void syscall_error(lwp *l, int error, vaddr_t pc)
@@ -123,5 +82,5 @@ void syscall_error(lwp *l, int error, vaddr_t pc)
 
 void syscall_intern(proc *p)
 {
-    p->p_md.md_syscall = syscall;
+    p->p_md.md_syscall = trace_is_enabled(p) ? any_syscall : syscall;
 }

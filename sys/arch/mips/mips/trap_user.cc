@@ -147,9 +147,6 @@ void trap_from_user(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, va
     lwp *l = curlwp;
     offence what;
 
-    if (__builtin_expect(l->l_prflag & LPR_CRMOD, 0))
-        lwp_update_creds(l);
-
     switch (code) {
     case T_TLB_MOD:
         if (emulate_dirty_bit(vaddr, false)) {

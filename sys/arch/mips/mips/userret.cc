@@ -40,6 +40,8 @@ void ast()
 
     do {
         l->l_md.md_astpending = 0;
+        if (l->l_prflag & LPR_CRMOD)
+            lwp_update_creds(l);
         userret(l);
     } while (l->l_md.md_astpending);
 }

@@ -5,7 +5,13 @@
 #include "kern/start/assert.h"
 
 extern "C" {
-syscall_handler *syscall(lwp *, std::uint32_t status, std::uint32_t cause, vaddr_t pc);
+/*
+ * Make the system call in the thread's frame: 0, an error number, ERESTART or EJUSTRETURN. The
+ * first is written for the usual ones and leaves others to the second; only the way into the
+ * kernel can call it.
+ */
+int syscall(lwp *, std::uint32_t status, std::uint32_t cause, vaddr_t pc);
+int any_syscall(lwp *, std::uint32_t status, std::uint32_t cause, vaddr_t pc);
 void syscall_error(lwp *, int error, vaddr_t pc); /* tell the program, or begin again at pc */
 void mi_userret(lwp *);                           /* what every way back does */
 void cpu_spawn_return(lwp *);
