@@ -1,6 +1,6 @@
 /*
- * Operations that no interrupt can split. Everything is built on one compare-and-swap.
- * None of them orders other memory accesses; the barriers below do.
+ * Operations that no interrupt can split. None of them orders other memory accesses; the
+ * barriers below do.
  */
 #pragma once
 

@@ -6,6 +6,7 @@
 #include "kern/signal/calls.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
+#include "lib/libkern/words.h"
 #include "machine/copy.h"
 
 static int may_signal(lwp *l, proc *p, int sig)
@@ -88,8 +89,9 @@ int kill1(lwp *l, pid_t pid, ksiginfo *ksi)
 
 int sys_kill(lwp *l, const sys_kill_args *uap, register_t *)
 {
-    ksiginfo ksi = {};
+    ksiginfo ksi;
 
+    clear_words<sizeof(ksi) / 4>(&ksi);
     ksi.ksi_info._signo = uap->signum;
     ksi.ksi_info._code = SI_USER;
     ksi.ksi_info._reason._rt._pid = l->l_proc->p_pid;

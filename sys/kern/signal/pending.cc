@@ -6,6 +6,7 @@
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/signal/sigset.h"
+#include "lib/libkern/words.h"
 #include "machine/atomic.h"
 
 constinit pool_cache *ksiginfo_cache = nullptr;
@@ -25,7 +26,7 @@ ksiginfo *ksiginfo_alloc(const ksiginfo *from)
     auto *ksi = static_cast<ksiginfo *>(pool_cache_get(ksiginfo_cache, PR_NOWAIT));
     if (!ksi)
         return nullptr;
-    *ksi = *from;
+    copy_words<sizeof(*ksi) / 4>(ksi, from);
     ksi->ksi_flags = (from->ksi_flags & ~KSI_QUEUED) | KSI_FROMPOOL;
     return ksi;
 }
@@ -92,7 +93,7 @@ static bool take_info(sigpend *sp, ksiginfo *info, int sig)
         queue_of(sp).remove(first);
         first->ksi_flags &= ~KSI_QUEUED;
         if (info) {
-            *info = *first;
+            copy_words<sizeof(*info) / 4>(info, first);
             info->ksi_flags &= ~KSI_FROMPOOL;
         }
         ksiginfo_free(first);

@@ -51,7 +51,7 @@ static void install(proc *p, int sig, const struct sigaction *wanted, vaddr_t tr
     const std::uint32_t prop = sigprop[sig];
     sigctx &context = p->p_sigctx;
     sigact_sigdesc &slot = p->p_sigacts->sa_sigdesc[sig];
-    mutex_guard guard(p->p_sigacts->sa_mutex);
+    mutex_spin_guard guard(p->p_sigacts->sa_mutex);
 
     slot = {*wanted, trampoline, version};
     struct sigaction &action = slot.sd_sigact;

@@ -111,7 +111,7 @@ static sigacts *copy_actions(sigacts *from)
 
     mutex_init(&ps->sa_mutex, MUTEX_DEFAULT, IPL_SCHED);
     ps->sa_refcnt = 1;
-    mutex_guard guard(from->sa_mutex);
+    mutex_spin_guard guard(from->sa_mutex);
     memcpy(ps->sa_sigdesc, from->sa_sigdesc, sizeof(ps->sa_sigdesc));
     return ps;
 }

@@ -1,20 +1,20 @@
 /*
- * Atomic operations, all as a loop around compare-and-swap: compute the new value from the
- * word, and start again when another update came in between.
+ * Atomic operations. With one processor, whatever no interrupt splits is atomic, and keeping
+ * interrupts out costs a quarter of a loop around compare-and-swap.
  *
  * Integers, longs and pointers are words of the same size, so one routine serves them all
  * under the name of each.
  */
 #include "machine/atomic.h"
+#include "machine/md.h"
 
 /* Returns the value before. */
 template <class Change>
 static inline unsigned update(volatile unsigned *word, Change change)
 {
-    unsigned before;
-    do {
-        before = *word;
-    } while (atomic_cas_uint(word, before, change(before)) != before);
+    interrupts_off closed;
+    const unsigned before = *word;
+    *word = change(before);
     return before;
 }
 

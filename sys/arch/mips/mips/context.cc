@@ -12,6 +12,7 @@
 #include "kern/process/ras.h"
 #include "kern/signal/signal.h"
 #include "lib/libkern/string.h"
+#include "lib/libkern/words.h"
 #include "machine/copy.h"
 #include "machine/signal.h"
 #include "machine/thread.h"
@@ -21,22 +22,13 @@ static pcb *pcb_of(lwp *l)
     return static_cast<pcb *>(l->l_addr);
 }
 
-/* Registers 1 to 31, in words. */
-static void copy_registers(std::uint32_t *to, const std::uint32_t *from)
-{
-    struct words {
-        std::uint32_t word[31];
-    };
-    *reinterpret_cast<words *>(to + 1) = *reinterpret_cast<const words *>(from + 1);
-}
-
 void cpu_getmcontext(lwp *l, mcontext_t *mc, unsigned *flags)
 {
     const trapframe *tf = l->l_md.md_utf;
     proc *p = l->l_proc;
 
     KASSERT(l == curlwp);
-    copy_registers(mc->__gregs, tf->tf_regs);
+    copy_words<31>(&mc->__gregs[1], &tf->tf_regs[1]);
     mc->__gregs[_REG_MDLO] = tf->tf_regs[TF_LO];
     mc->__gregs[_REG_MDHI] = tf->tf_regs[TF_HI];
     mc->__gregs[_REG_CAUSE] = tf->tf_regs[TF_CAUSE];
@@ -68,7 +60,7 @@ int cpu_setmcontext(lwp *l, const mcontext_t *mc, unsigned flags)
     trapframe *tf = l->l_md.md_utf;
 
     if (flags & _UC_CPU) {
-        copy_registers(tf->tf_regs, mc->__gregs);
+        copy_words<31>(&tf->tf_regs[1], &mc->__gregs[1]);
         tf->tf_regs[TF_LO] = mc->__gregs[_REG_MDLO];
         tf->tf_regs[TF_HI] = mc->__gregs[_REG_MDHI];
         tf->tf_regs[TF_CAUSE] = mc->__gregs[_REG_CAUSE];
