@@ -169,6 +169,7 @@ static void survive_overrun()
                 print("on the other stack: ",
                       &here >= other_stack && &here < other_stack + sizeof(other_stack));
                 print("an address: ", info->si_addr != 0);
+                print("nothing is there: ", info->si_code == SEGV_MAPERR);
                 set_default(SIGSEGV);
             },
             SA_ONSTACK);

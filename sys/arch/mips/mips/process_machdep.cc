@@ -39,9 +39,11 @@ int process_write_regs(lwp *l, const reg *regs)
 {
     trapframe *tf = l->l_md.md_utf;
     const std::uint32_t status = tf->tf_regs[TF_SR];
+    const std::uint32_t call = tf->tf_regs[TF_ZERO]; /* it may have to begin again */
 
     memcpy(tf, regs, sizeof(*regs));
     tf->tf_regs[TF_SR] = status;
+    tf->tf_regs[TF_ZERO] = call;
     md_frame_changed(l);
     return 0;
 }

@@ -77,9 +77,12 @@ static bool is_mapped(vm_map *map, vaddr_t vaddr)
         printf("UVM: pid %d.%d (%s), uid %d killed: out of swap\n", p->p_pid, l->l_lid, p->p_comm,
                l->l_cred ? int(kauth_cred_geteuid(l->l_cred)) : -1);
         return {SIGKILL, 0, vaddr};
-    default:
-        return {SIGSEGV, is_mapped(&p->p_vmspace->vm_map_, vaddr) ? SEGV_ACCERR : SEGV_MAPERR,
-                vaddr};
+    default: {
+        /* What is below the stack is reserved for it, but not there. */
+        vmspace *vm = p->p_vmspace;
+        const bool refused = vaddr < vm->vm_stacklimit && is_mapped(&vm->vm_map_, vaddr);
+        return {SIGSEGV, refused ? SEGV_ACCERR : SEGV_MAPERR, vaddr};
+    }
     }
 }
 

@@ -1,4 +1,7 @@
+#include "abi/errno.h"
+#include "arch/mips/mips/process_machdep.h"
 #include "arch/mips/mips/trap.h"
+#include "arch/mips/mips/userret.h"
 #include "kern/auth/cred.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
@@ -30,4 +33,25 @@ KTEST(a_thread_has_the_credentials_of_its_process_before_user_mode)
         ast();
         KCHECK(l->l_cred == next && next == l->l_proc->p_cred);
     }
+}
+
+KTEST(a_debugger_does_not_change_which_call_begins_again)
+{
+    trapframe *tf = curlwp->l_md.md_utf;
+    const trapframe before = *tf;
+    reg regs;
+
+    tf->tf_regs[TF_ZERO] = 3; /* as the way in leaves it */
+    tf->tf_regs[TF_V0] = 0;
+    tf->tf_regs[TF_SR] = 0xff13;
+    KCHECK_EQ(process_read_regs(curlwp, &regs), 0);
+    regs.r_regs[TF_A0] = 17;
+    regs.r_regs[TF_SR] = 0;
+    KCHECK_EQ(process_write_regs(curlwp, &regs), 0);
+    KCHECK_EQ(tf->tf_regs[TF_SR], 0xff13u);
+    syscall_error(curlwp, ERESTART, 0x400000);
+    KCHECK_EQ(tf->tf_regs[TF_V0], 3u);
+    KCHECK_EQ(tf->tf_regs[TF_A0], 17u);
+    KCHECK_EQ(tf->tf_regs[TF_PC], 0x400000u);
+    *tf = before;
 }
