@@ -25,10 +25,10 @@ int uvm_io(vm_map *map, uio *uio, int flags)
 
     if (left == 0)
         return 0;
-    if (offset >= VM_MAXUSER_ADDRESS)
-        return 0;
     if (va + left < va)
         return EIO;
+    if (offset >= VM_MAXUSER_ADDRESS)
+        return 0;
     if (left > VM_MAXUSER_ADDRESS - va)
         left = VM_MAXUSER_ADDRESS - va;
 
