@@ -1,7 +1,6 @@
 #include "abi/errno.h"
 #include "kern/descriptor/uio.h"
 #include "kern/process/proc.h"
-#include "kern/sched/preempt.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/test/user_memory.h"
@@ -198,13 +197,50 @@ KTEST(a_new_program_finds_an_empty_space)
     KCHECK_EQ(second->vm_map_.nentries, 0);
     KCHECK_EQ(user_load(first, BASE), 2);
     uvmspace_free(first);
-    {
-        kpreempt_guard guard;
-        pmap_deactivate(curlwp);
-        p->p_vmspace = kernels;
-    }
+    uvmspace_switch(curlwp, kernels);
     uvmspace_free(second);
     KCHECK_EQ(count_anon_pages(), before);
+}
+
+static void start_program(void *)
+{
+    uvmspace_exec(curlwp, PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+    kthread_exit(0);
+}
+
+/* To empty a space may take long: here the last reference to an object waits for its I/O. */
+KTEST(nobody_looks_into_a_space_that_is_emptied)
+{
+    proc *p = curlwp->l_proc;
+    vmspace *const kernels = p->p_vmspace;
+    uvm_object *uobj = uao_create(PAGE_SIZE, 0);
+    krwlock *lock = uobj->vmobjlock;
+    vmspace *looked_at = nullptr;
+
+    uvmspace_spawn(curlwp, PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+    vmspace *own = p->p_vmspace;
+    map_pages(own, BASE, 1, uobj);
+    KCHECK(user_store(own, BASE, 1));
+    uao_detach(uobj);
+    rw_enter(lock, RW_WRITER);
+    vm_page *pg = uvm_pagelookup(uobj, 0);
+    pg->flags |= PG_BUSY;
+    rw_exit(lock);
+
+    test_threads threads;
+    KCHECK(wait_until_asleep_on(threads.start(start_program, nullptr), pg));
+    KCHECK_EQ(proc_vmspace_getref(p, &looked_at), EFAULT);
+    rw_enter(lock, RW_WRITER);
+    uvm_page_unbusy(&pg, 1);
+    rw_exit(lock);
+    threads.join();
+
+    KCHECK(pg->flags & PG_FREE);
+    KCHECK(p->p_vmspace == own);
+    KREQUIRE(proc_vmspace_getref(p, &looked_at) == 0);
+    uvmspace_free(looked_at);
+    uvmspace_switch(curlwp, kernels);
+    uvmspace_free(own);
 }
 
 static vmspace *awaited_space;
@@ -310,6 +346,12 @@ KTEST(memory_of_another_program)
     KCHECK_EQ(transfer(vm, va, text, sizeof(text), UIO_READ), 0);
     KCHECK_EQ(text[5], 't');
     KCHECK_EQ(transfer(vm, BASE + 3 * PAGE_SIZE - 5, text, sizeof(text), UIO_READ), EINVAL);
+
+    /* The end of what programs have. */
+    map_pages(vm, VM_MAXUSER_ADDRESS - PAGE_SIZE, 1);
+    KCHECK_EQ(transfer(vm, VM_MAXUSER_ADDRESS - 4, text, 4, UIO_READ), 0);
+    KCHECK_EQ(transfer(vm, VM_MAXUSER_ADDRESS - 4, text, 6, UIO_READ), -2);
     KCHECK_EQ(transfer(vm, VM_MAXUSER_ADDRESS, text, 4, UIO_READ), -4);
+    KCHECK_EQ(transfer(vm, -vaddr_t{4}, text, 5, UIO_READ), EIO);
     uvmspace_free(vm);
 }

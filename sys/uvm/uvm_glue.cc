@@ -130,12 +130,7 @@ void uvm_proc_exit(proc *p)
     if (old == proc0.p_vmspace)
         return;
 
-    /* The CPU must never run on a map that is gone. */
-    kpreempt_disable();
-    pmap_deactivate(l);
-    p->p_vmspace = proc0.p_vmspace;
-    pmap_activate(l);
-    kpreempt_enable();
+    uvmspace_switch(l, proc0.p_vmspace);
     uvmspace_free(old);
 }
 

@@ -236,6 +236,8 @@ void uvmspace_addref(vmspace *);
 void uvmspace_free(vmspace *);
 void uvmspace_share(proc *, proc *child);
 vmspace *uvmspace_fork(vmspace *);
+/* The thread's process goes on in another space; the references are the caller's. */
+void uvmspace_switch(lwp *, vmspace *);
 /* An empty one for a new program; the thread is the current one, or not running yet. */
 void uvmspace_exec(lwp *, vaddr_t start, vaddr_t end, bool topdown);
 void uvmspace_spawn(lwp *, vaddr_t start, vaddr_t end, bool topdown);

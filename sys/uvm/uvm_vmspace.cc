@@ -168,6 +168,7 @@ vmspace *uvmspace_fork(vmspace *vm1)
     vm2->vm_datapages = vm1->vm_datapages;
     vm2->vm_stackpages = vm1->vm_stackpages;
     vm2->vm_istackpages = vm1->vm_istackpages;
+    vm2->vm_rsspeak = vm1->vm_rsspeak;
     vm2->vm_textaddr = vm1->vm_textaddr;
     vm2->vm_dataaddr = vm1->vm_dataaddr;
     vm2->vm_stacklimit = vm1->vm_stacklimit;
@@ -200,12 +201,38 @@ vmspace *uvmspace_fork(vmspace *vm1)
     return vm2;
 }
 
-static void switch_space(lwp *l, vmspace *vm)
+void uvmspace_switch(lwp *l, vmspace *vm)
 {
+    /* The CPU must never run on a map that is gone. */
     kpreempt_guard guard;
     pmap_deactivate(l);
     l->l_proc->p_vmspace = vm;
     pmap_activate(l);
+}
+
+/*
+ * Whether a process can have its own space back, empty. From then on nobody else can refer to
+ * it: that takes the process's lock.
+ */
+static bool claim(proc *p, bool topdown)
+{
+    mutex_guard guard(*p->p_lock);
+    vmspace *vm = p->p_vmspace;
+
+    if (vm->vm_refcnt != 1 || topdown != ((vm->vm_map_.flags & VM_MAP_DOWNWARD) != 0))
+        return false;
+    vm->vm_map_.flags |= VM_MAP_DYING;
+    return true;
+}
+
+static void replace(lwp *l, vmspace *vm)
+{
+    vmspace *old = l->l_proc->p_vmspace;
+    {
+        mutex_guard guard(*l->l_proc->p_lock);
+        uvmspace_switch(l, vm);
+    }
+    uvmspace_free(old);
 }
 
 void uvmspace_exec(lwp *l, vaddr_t start, vaddr_t end, bool topdown)
@@ -213,13 +240,12 @@ void uvmspace_exec(lwp *l, vaddr_t start, vaddr_t end, bool topdown)
     vmspace *ovm = l->l_proc->p_vmspace;
 
     KASSERT_TEXT(ovm, "ovm != NULL");
-    vm_map *map = &ovm->vm_map_;
-    if (ovm->vm_refcnt != 1 || topdown != ((map->flags & VM_MAP_DOWNWARD) != 0)) {
-        switch_space(l, uvmspace_alloc(start, end, topdown));
-        uvmspace_free(ovm);
+    if (!claim(l->l_proc, topdown)) {
+        replace(l, uvmspace_alloc(start, end, topdown));
         return;
     }
 
+    vm_map *map = &ovm->vm_map_;
     unmap_all(map);
     map->flags &= ~(VM_MAP_DYING | VM_MAP_WIREALL);
     pmap_update(map->pmap);
@@ -230,5 +256,5 @@ void uvmspace_exec(lwp *l, vaddr_t start, vaddr_t end, bool topdown)
 
 void uvmspace_spawn(lwp *l, vaddr_t start, vaddr_t end, bool topdown)
 {
-    switch_space(l, uvmspace_alloc(start, end, topdown));
+    uvmspace_switch(l, uvmspace_alloc(start, end, topdown));
 }

@@ -231,8 +231,9 @@ void proc_crmod_leave(kauth_cred *wanted, kauth_cred *old, bool setid);
  * held. ESRCH, or why it may not.
  */
 int proc_find_locked(lwp *, proc **, pid_t);
-int proc_vmspace_getref(proc *, vmspace **); /* EFAULT: it is on its way out */
-int get_expose_address(proc *);              /* may the caller see kernel addresses in it? */
+/* Another process's `p_lock` or `p_reflock` is held. EFAULT: its space comes or goes just now. */
+int proc_vmspace_getref(proc *, vmspace **);
+int get_expose_address(proc *); /* may the caller see kernel addresses in it? */
 
 /* 1 when the second process, of which the thread is one, is the more interesting to a user. */
 int proc_compare(const proc *, const lwp *, const proc *, const lwp *);

@@ -154,11 +154,15 @@ void proc_crmod_leave(kauth_cred *fresh, kauth_cred *old, bool setid)
         kauth_cred_free(old);
 }
 
-int proc_vmspace_getref(proc *p, vmspace **vm)
+int proc_vmspace_getref(proc *p, vmspace **result)
 {
-    if ((p != curlwp->l_proc && (p->p_sflag & PS_WEXIT)) || p->p_vmspace->vm_refcnt == 0)
+    vmspace *vm = p->p_vmspace;
+
+    /* One that was just created may have no space yet; one that starts a program empties its. */
+    if ((p != curlwp->l_proc && (p->p_sflag & PS_WEXIT)) || !vm || vm->vm_refcnt == 0 ||
+        (vm->vm_map_.flags & VM_MAP_DYING))
         return EFAULT;
-    uvmspace_addref(p->p_vmspace);
-    *vm = p->p_vmspace;
+    uvmspace_addref(vm);
+    *result = vm;
     return 0;
 }
