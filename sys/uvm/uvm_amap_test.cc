@@ -126,6 +126,30 @@ KTEST(anons_go_with_the_last_reference_to_their_page)
     }
 }
 
+/* Then they stay until the amap goes, or until its only entry grows to where they are. */
+KTEST(pages_without_memory_to_count_them)
+{
+    vm_map_entry entry = {.start = 0, .end = 2 * PAGE_SIZE};
+    vm_amap *amap = amap_alloc(4 * PAGE_SIZE, 0, 0);
+    vm_aref second = {0, amap};
+
+    amap->am_pagerefs = PAGEREFS_OFF;
+    entry.aref = {0, amap};
+    for (int slot = 0; slot < 4; slot++)
+        add_anon(entry.aref, slot);
+    amap_splitref(&entry.aref, &second, 2 * PAGE_SIZE);
+    amap_unref(amap, 2, 2);
+    KCHECK_EQ(amap->am_nused, 4);
+
+    KCHECK_EQ(amap_extend(&entry, PAGE_SIZE, AMAPEXT_FORWARD), 0);
+    KCHECK_EQ(amap->am_nused, 2);
+    {
+        rw_read_guard guard(*amap->am_lock);
+        KCHECK(!amap_lookup(&entry.aref, 2 * PAGE_SIZE));
+    }
+    amap_unref(amap, 0, 3);
+}
+
 /* Wherever the amap moves them to, an entry's pages keep their anons as it grows. */
 KTEST(extension_keeps_the_pages)
 {

@@ -1,7 +1,9 @@
 #include "abi/errno.h"
 #include "kern/test/ktest.h"
+#include "kern/test/threads.h"
 #include "machine/pmap_md.h"
 #include "uvm/pmap/pmap.h"
+#include "uvm/uvm_anon.h"
 #include "uvm/uvm_aobj.h"
 #include "uvm/uvm_aobj_impl.h"
 #include "uvm/uvm_page.h"
@@ -32,6 +34,29 @@ KTEST(every_page_has_its_swap_slot)
             const aobj *ao = uao_of(uobj);
             for (unsigned long i = 0; i <= ao->u_slothashmask; i++)
                 KCHECK(ao->u_slothash[i].empty());
+        }
+        rw_exit(uobj->vmobjlock);
+        uao_detach(uobj);
+    }
+}
+
+/* Slots that cannot be read: any others would have to be given back to swap. */
+KTEST(a_range_forgets_its_swap_slots)
+{
+    static constexpr int sizes[] = {40, 600};
+
+    for (int size : sizes) {
+        uvm_object *uobj = uao_create(ptoa(size), 0);
+        rw_enter(uobj->vmobjlock, RW_WRITER);
+        for (int round = 0; round < 30; round++) {
+            const int first = int(ktest_random() % size);
+            const int end = first + 1 + int(ktest_random() % (size - first));
+            for (int page = 0; page < size; page++)
+                uao_set_swslot(uobj, page, SWSLOT_BAD);
+            uao_dropswap_range(uobj, first, end == size ? 0 : end);
+            for (int page = 0; page < size; page++)
+                KREQUIRE(uao_find_swslot(uobj, page) ==
+                         (page >= first && page < end ? 0 : SWSLOT_BAD));
         }
         rw_exit(uobj->vmobjlock);
         uao_detach(uobj);
@@ -100,4 +125,54 @@ KTEST(pages_come_as_zeroes_and_stay)
     KCHECK(!(left->flags & PG_FREE));
     uao_detach(uobj);
     KCHECK(left->flags & PG_FREE);
+}
+
+static uvm_object *awaited;
+
+static void fetch_pages(void *)
+{
+    vm_page *pages[3] = {};
+    int count = 3;
+
+    rw_enter(awaited->vmobjlock, RW_WRITER);
+    KCHECK_EQ(awaited->pgops->pgo_get(awaited, 0, pages, &count, 0, VM_PROT_READ, 0, PGO_SYNCIO),
+              0);
+    rw_enter(awaited->vmobjlock, RW_WRITER);
+    for (int i = 0; i < 3; i++)
+        KCHECK(pages[i]->offset == voff_t(ptoa(i)) && (pages[i]->flags & PG_BUSY));
+    uvm_page_unbusy(pages, 3);
+    rw_exit(awaited->vmobjlock);
+    kthread_exit(0);
+}
+
+static void give_up_pages(void *)
+{
+    KCHECK_EQ(put(awaited, 0, 3, PGO_FREE), 0);
+    kthread_exit(0);
+}
+
+KTEST(a_busy_page_is_waited_for)
+{
+    static constexpr struct {
+        void (*work)(void *);
+        int pages_left;
+    } cases[] = {{fetch_pages, 3}, {give_up_pages, 0}};
+
+    for (const auto &each : cases) {
+        awaited = uao_create(3 * PAGE_SIZE, 0);
+        write_pages(awaited, 0, 3);
+        rw_enter(awaited->vmobjlock, RW_WRITER);
+        vm_page *pg = uvm_pagelookup(awaited, PAGE_SIZE);
+        pg->flags |= PG_BUSY;
+        rw_exit(awaited->vmobjlock);
+
+        test_threads threads;
+        KCHECK(wait_until_asleep_on(threads.start(each.work, nullptr), pg));
+        rw_enter(awaited->vmobjlock, RW_WRITER);
+        uvm_page_unbusy(&pg, 1);
+        rw_exit(awaited->vmobjlock);
+        threads.join();
+        KCHECK_EQ(awaited->uo_npages, each.pages_left);
+        uao_detach(awaited);
+    }
 }
