@@ -12,11 +12,48 @@
 alignas(512) constinit pmap_segtab pmap_kern_segtab = {};
 constinit vaddr_t pmap_curmaxkvaddr = 0;
 
-/* Segment tables for the next maps: empty but for the first word, which links them. */
+/* Pages that were tables, all zeroes but for the first word, which links them. */
+struct table_stack {
+    void **top;
+    unsigned count;
+};
+
+/*
+ * For the next maps. A program that is forked, or begins, needs some tables at once, and zeroing
+ * them would cost more than all else about them.
+ */
 static constinit struct {
-    pmap_segtab *free_segtab;
+    table_stack free_segtab;
+    table_stack free_entries;
 } pmap_segtab_info = {};
 static constinit kmutex pmap_segtab_lock = {};
+
+static constexpr unsigned MAX_FREE_ENTRIES = 8; /* pages; segment tables are never given back */
+
+static void *pop(table_stack &stack)
+{
+    mutex_spin_guard guard(pmap_segtab_lock);
+    void **table = stack.top;
+    if (table) {
+        stack.top = static_cast<void **>(*table);
+        stack.count--;
+        *table = nullptr;
+    }
+    return table;
+}
+
+/* False: there are enough. */
+static bool push(table_stack &stack, void *table, unsigned limit)
+{
+    mutex_spin_guard guard(pmap_segtab_lock);
+    if (stack.count == limit)
+        return false;
+    auto link = static_cast<void **>(table);
+    *link = stack.top;
+    stack.top = link;
+    stack.count++;
+    return true;
+}
 
 static void attach_page(pmap *map, vm_page *pg, pglist &list)
 {
@@ -52,8 +89,12 @@ static vm_page *detach_page(pmap *map, const void *table, pglist &list)
 }
 
 /* Null: no page is free. */
-static void *alloc_table(pmap *map, pglist &list)
+static void *alloc_table(pmap *map, pglist &list, table_stack &recycled)
 {
+    if (void *table = pop(recycled)) {
+        attach_page(map, page_of(table), list);
+        return table;
+    }
     vm_page *pg = pmap_md_alloc_poolpage(PGA_USE_RESERVE | PGA_ZERO);
     if (!pg)
         return nullptr;
@@ -65,7 +106,8 @@ static void *alloc_table(pmap *map, pglist &list)
 /* The kernel's entries are global even while they are invalid: see pmap_bootstrap(). */
 static pt_entry_t *alloc_entries(pmap *map, unsigned flags)
 {
-    auto *table = static_cast<pt_entry_t *>(alloc_table(map, map->pm_ppg_list));
+    auto *table = static_cast<pt_entry_t *>(
+        alloc_table(map, map->pm_ppg_list, pmap_segtab_info.free_entries));
     if (!table && !(flags & PMAP_CANFAIL))
         panic("%s: cannot allocate page table page ", "pmap_ptpage_alloc");
     if (table && map == pmap_kernel())
@@ -106,31 +148,13 @@ void pmap_pte_process(pmap *map, vaddr_t start, vaddr_t end, pte_callback_t call
     }
 }
 
-static pmap_segtab *recycled_segtab()
-{
-    mutex_spin_guard guard(pmap_segtab_lock);
-    pmap_segtab *table = pmap_segtab_info.free_segtab;
-    if (table) {
-        pmap_segtab_info.free_segtab = reinterpret_cast<pmap_segtab *>(table->seg_tab[0]);
-        table->seg_tab[0] = nullptr;
-    }
-    return table;
-}
-
 void pmap_segtab_init(pmap *map)
 {
-    for (;;) {
-        if (pmap_segtab *table = recycled_segtab()) {
-            attach_page(map, page_of(table), map->pm_segtab_pglist);
-            map->pm_segtab = table;
-            return;
-        }
-        if (void *table = alloc_table(map, map->pm_segtab_pglist)) {
-            map->pm_segtab = static_cast<pmap_segtab *>(table);
-            return;
-        }
+    void *table;
+
+    while (!(table = alloc_table(map, map->pm_segtab_pglist, pmap_segtab_info.free_segtab)))
         uvm_wait("segtab");
-    }
+    map->pm_segtab = static_cast<pmap_segtab *>(table);
 }
 
 void pmap_segtab_destroy(pmap *map)
@@ -146,15 +170,15 @@ void pmap_segtab_destroy(pmap *map)
         if (vaddr_t(entries) & PAGE_MASK)
             panic("%s: pte entry at %p not page aligned", "pmap_segtab_release",
                   static_cast<void *>(entries));
-        uvm_pagefree(detach_page(map, entries, map->pm_ppg_list));
+        /* Nothing is mapped any more, so it is all zeroes. */
+        vm_page *pg = detach_page(map, entries, map->pm_ppg_list);
+        if (!push(pmap_segtab_info.free_entries, entries, MAX_FREE_ENTRIES))
+            uvm_pagefree(pg);
         entries = nullptr;
     }
     detach_page(map, table, map->pm_segtab_pglist);
     map->pm_segtab = nullptr;
-
-    mutex_spin_guard guard(pmap_segtab_lock);
-    table->seg_tab[0] = reinterpret_cast<pt_entry_t *>(pmap_segtab_info.free_segtab);
-    pmap_segtab_info.free_segtab = table;
+    push(pmap_segtab_info.free_segtab, table, ~0u);
 }
 
 vaddr_t pmap_growkernel(vaddr_t maximum)
