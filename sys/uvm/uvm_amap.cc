@@ -300,12 +300,16 @@ void amap_unref(vm_amap *amap, int first, int nslots)
     rw_exit(amap->am_lock);
 }
 
+static void count_pages(const vm_aref *aref)
+{
+    if (!aref->ar_amap->am_pagerefs)
+        amap_pp_establish(aref->ar_amap, aref->ar_pageoff);
+}
+
 void amap_count_pages(const vm_aref *aref)
 {
-    vm_amap *amap = aref->ar_amap;
-    rw_write_guard guard(*amap->am_lock);
-    if (!amap->am_pagerefs)
-        amap_pp_establish(amap, aref->ar_pageoff);
+    rw_write_guard guard(*aref->ar_amap->am_lock);
+    count_pages(aref);
 }
 
 void amap_splitref(vm_aref *first, vm_aref *second, vsize_t offset)
@@ -315,8 +319,8 @@ void amap_splitref(vm_aref *first, vm_aref *second, vsize_t offset)
 
     KASSERT(leftslots != 0);
     KASSERT_TEXT(second->ar_amap == amap, "splitref->ar_amap == origref->ar_amap");
-    amap_count_pages(first);
     rw_write_guard guard(*amap->am_lock);
+    count_pages(first);
     KASSERT_TEXT(amap->am_nslot - first->ar_pageoff - leftslots > 0,
                  "amap->am_nslot - origref->ar_pageoff - leftslots > 0");
     amap->am_ref++;
@@ -327,7 +331,7 @@ void amap_share_protect(vm_map_entry *entry, vm_prot_t prot)
 {
     vm_amap *amap = entry->aref.ar_amap;
     const int first = entry->aref.ar_pageoff;
-    const int nslots = int(atop(entry->end - entry->start));
+    const int nslots = int(atop(entry_size(entry)));
     auto protect = [=](int slot) {
         vm_anon *anon = amap->am_anon[slot];
         if (anon && anon->an_page)

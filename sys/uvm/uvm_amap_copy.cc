@@ -28,13 +28,13 @@ static void clip_to_chunk(vm_map *map, vm_map_entry *entry, vaddr_t start, vaddr
 
 static void first_amap(vm_map *map, vm_map_entry *entry, int flags, vaddr_t start, vaddr_t end)
 {
-    if (!(flags & AMAPCOPY_WHOLE) && entry->end - entry->start >= LARGE_ENTRY)
+    if (!(flags & AMAPCOPY_WHOLE) && entry_size(entry) >= LARGE_ENTRY)
         clip_to_chunk(map, entry, start, end);
     if (!(flags & AMAPCOPY_NOMERGE) && uvm_mapent_trymerge(map, entry, UVM_MERGE_COPYING))
         return;
 
     entry->aref.ar_pageoff = 0;
-    entry->aref.ar_amap = amap_alloc(entry->end - entry->start, 0, wait_flag(flags));
+    entry->aref.ar_amap = amap_alloc(entry_size(entry), 0, wait_flag(flags));
     if (entry->aref.ar_amap)
         entry->entry_type &= ~UVM_ET_NEEDSCOPY;
 }
@@ -75,7 +75,7 @@ static bool copy_or_keep(vm_map_entry *entry, vm_amap *amap, int nslots)
 
 void amap_copy(vm_map *map, vm_map_entry *entry, int flags, vaddr_t start, vaddr_t end)
 {
-    const int nslots = int(atop(entry->end - entry->start));
+    const int nslots = int(atop(entry_size(entry)));
     vm_amap *source = entry->aref.ar_amap;
 
     KASSERT(map != kernel_map);

@@ -48,7 +48,7 @@ int amap_extend(vm_map_entry *entry, vsize_t addsize, int flags)
 {
     vm_amap *amap = entry->aref.ar_amap;
     const int first = entry->aref.ar_pageoff;
-    const int nslots = int(atop(entry->end - entry->start));
+    const int nslots = int(atop(entry_size(entry)));
     const int added = int(atop(addsize));
     const bool forward = flags & AMAPEXT_FORWARD;
     const int needed = nslots + added + (forward ? first : 0);

@@ -202,6 +202,7 @@ int uvm_map_replace(vm_map *, vaddr_t start, vaddr_t end, vm_map_entry *, int ne
 int uvm_map_submap(vm_map *, vaddr_t start, vaddr_t end, vm_map *);
 void uvm_unmap1(vm_map *, vaddr_t start, vaddr_t end, int flags);
 void uvm_unmap_remove(vm_map *, vaddr_t start, vaddr_t end, vm_map_entry **dead, int flags);
+void uvm_unmap_all(vm_map *, vm_map_entry **dead, int flags); /* of a map that is dying */
 void uvm_unmap_detach(vm_map_entry *dead, int flags);
 void uvm_deallocate(vm_map *, vaddr_t, vsize_t);
 int uvm_mapent_trymerge(vm_map *, vm_map_entry *, int flags);
@@ -249,7 +250,8 @@ void uvm_map_clamp_range(const vm_map *, vaddr_t *start, vaddr_t *end);
 vm_map_entry *uvm_map_first_in_range(vm_map *, vaddr_t);
 
 /* Records of entries, and one more at the end of a map; its size is left alone. */
-vm_map_entry *uvm_mapent_alloc(int flags); /* null only with UVM_FLAG_NOWAIT */
+vm_map_entry *uvm_mapent_alloc(int flags);           /* null only with UVM_FLAG_NOWAIT */
+vm_map_entry *uvm_mapent_copy(const vm_map_entry *); /* without references of its own */
 void uvm_mapent_free(vm_map_entry *);
 void uvm_mapent_append(vm_map *, vm_map_entry *);
 
@@ -260,6 +262,10 @@ inline vaddr_t vm_map_min(const vm_map *map)
 inline vaddr_t vm_map_max(const vm_map *map)
 {
     return map->header.start;
+}
+inline vsize_t entry_size(const vm_map_entry *entry)
+{
+    return entry->end - entry->start;
 }
 inline bool VM_MAPENT_ISWIRED(const vm_map_entry *entry)
 {

@@ -22,7 +22,7 @@ struct entry_chain {
         entry->next = nullptr;
         first->prev = entry;
         count++;
-        size += entry->end - entry->start;
+        size += entry_size(entry);
     }
 };
 
@@ -48,17 +48,17 @@ static vm_map_entry *copy_entry(const extraction &ex, const vm_map_entry *entry)
     const vaddr_t from = ex.start > entry->start ? ex.start : entry->start;
     const vaddr_t to = ex.end < entry->end ? ex.end : entry->end;
     const vsize_t skipped = from - entry->start;
-    vm_map_entry *copy = uvm_mapent_alloc(0);
+    vm_map_entry *copy = uvm_mapent_copy(entry);
 
     KASSERT_TEXT(!(entry->entry_type & UVM_ET_SUBMAP), "!UVM_ET_ISSUBMAP(entry)");
-    *copy = *entry;
     copy->start = ex.dstaddr + (from - ex.start);
     copy->end = copy->start + (to - from);
-    copy->flags = ex.flags & UVM_EXTRACT_QREF ? std::uint8_t{UVM_MAP_NOJOIN} : std::uint8_t{0};
+    if (ex.flags & UVM_EXTRACT_QREF)
+        copy->flags = UVM_MAP_NOJOIN;
     copy->wired_count = 0;
     set_protection(copy, ex.flags);
     if (vm_amap *amap = copy->aref.ar_amap) {
-        if (to - from != entry->end - entry->start)
+        if (to - from != entry_size(entry))
             amap_count_pages(&entry->aref);
         copy->aref.ar_pageoff += int(atop(skipped));
         amap_ref(amap, copy->aref.ar_pageoff, int(atop(to - from)), AMAP_ISSHARED);

@@ -9,14 +9,17 @@ inline vm_map_entry *entry_of(const rb_node *node)
     return record_of<vm_map_entry, &vm_map_entry::rb_node_>(node);
 }
 
-inline vsize_t entry_size(const vm_map_entry *entry)
-{
-    return entry->end - entry->start;
-}
-
 /* Put an entry behind another one, or take it out; `hint` and `first_free` are the caller's. */
 void uvm_map_entry_link(vm_map *, vm_map_entry *after, vm_map_entry *);
 void uvm_map_entry_unlink(vm_map *, vm_map_entry *);
+
+/* All of them at once; the counts are the caller's. */
+inline void uvm_map_forget_entries(vm_map *map)
+{
+    map->tree = {};
+    map->header.next = map->header.prev = &map->header;
+    map->hint = map->first_free = &map->header;
+}
 
 /* An entry's end has moved, or its successor's start: tell the tree of the new gap. */
 void uvm_map_gap_changed(vm_map *, vm_map_entry *);

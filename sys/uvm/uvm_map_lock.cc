@@ -3,16 +3,15 @@
 #include "kern/start/assert.h"
 #include "machine/atomic.h"
 #include "uvm/uvm_amap.h"
+#include "uvm/uvm_map_impl.h"
 
 void uvm_map_setup(vm_map *map, vaddr_t min, vaddr_t max, unsigned flags)
 {
-    map->tree = {};
-    map->header.next = map->header.prev = &map->header;
     map->header.start = max;
     map->header.end = min;
-    map->hint = map->first_free = &map->header;
     map->nentries = 0;
     map->size = 0;
+    uvm_map_forget_entries(map);
     map->version = 0;
     map->ref_count = 1;
     map->flags = flags;

@@ -31,6 +31,14 @@ vm_map_entry *uvm_mapent_alloc(int flags)
     return entry;
 }
 
+vm_map_entry *uvm_mapent_copy(const vm_map_entry *entry)
+{
+    vm_map_entry *copy = uvm_mapent_alloc(0);
+    *copy = *entry;
+    copy->flags = 0;
+    return copy;
+}
+
 void uvm_mapent_free(vm_map_entry *entry)
 {
     pool_cache_put(uvm_map_entry_cache, entry);
@@ -227,24 +235,16 @@ static void split(vm_map_entry *lower, vm_map_entry *upper, vaddr_t at)
     }
 }
 
-static vm_map_entry *copy_of(const vm_map_entry *entry)
-{
-    vm_map_entry *copy = uvm_mapent_alloc(0);
-    *copy = *entry;
-    copy->flags = 0;
-    return copy;
-}
-
 void uvm_map_clip_start(vm_map *map, vm_map_entry *entry, vaddr_t at)
 {
-    vm_map_entry *lower = copy_of(entry);
+    vm_map_entry *lower = uvm_mapent_copy(entry);
     split(lower, entry, at);
     uvm_map_entry_link(map, entry->prev, lower);
 }
 
 void uvm_map_clip_end(vm_map *map, vm_map_entry *entry, vaddr_t at)
 {
-    vm_map_entry *upper = copy_of(entry);
+    vm_map_entry *upper = uvm_mapent_copy(entry);
     split(entry, upper, at);
     uvm_map_entry_link(map, entry, upper);
 }

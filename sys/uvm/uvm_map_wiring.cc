@@ -155,7 +155,7 @@ static int check_limits(const vm_map *map, std::uint64_t limit)
 
     for (const vm_map_entry *entry = map->header.next; entry != &map->header; entry = entry->next)
         if (entry->protection != VM_PROT_NONE && !VM_MAPENT_ISWIRED(entry))
-            size += entry->end - entry->start;
+            size += entry_size(entry);
     if (atop(size) + uvmexp.wired > std::uint64_t(uvmexp.wired_max))
         return ENOMEM;
     if (limit != 0 && size + ptoa(pmap_wired_count(map->pmap)) > limit)

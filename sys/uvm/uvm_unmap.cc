@@ -32,6 +32,38 @@ static void remove_translations(vm_map *map, vm_map_entry *entry)
     uvm_map_unlock_entry(entry);
 }
 
+/* The pages are not wired any more, and not mapped. */
+static void let_go_of_pages(vm_map *map, vm_map_entry *entry, int flags)
+{
+    KASSERT((entry->flags & UVM_MAP_STATIC) == 0);
+    if (VM_MAPENT_ISWIRED(entry)) {
+        entry->wired_count = 0;
+        uvm_fault_unwire_locked(map, entry->start, entry->end);
+    }
+    if ((flags & UVM_FLAG_NOPAGES) == 0)
+        remove_translations(map, entry);
+}
+
+/* Nobody will look for an entry again, so the tree need not be kept in order meanwhile. */
+void uvm_unmap_all(vm_map *map, vm_map_entry **dead, int flags)
+{
+    vm_map_entry *const header = &map->header;
+
+    KASSERT(vm_map_locked_p(map));
+    KASSERT(map->flags & VM_MAP_DYING);
+    *dead = nullptr;
+    if (header->next == header)
+        return;
+    for (vm_map_entry *entry = header->next; entry != header; entry = entry->next) {
+        let_go_of_pages(map, entry, flags);
+        map->size -= entry_size(entry);
+        map->nentries--;
+    }
+    *dead = header->next;
+    header->prev->next = nullptr;
+    uvm_map_forget_entries(map);
+}
+
 void uvm_unmap_remove(vm_map *map, vaddr_t start, vaddr_t end, vm_map_entry **dead, int flags)
 {
     vm_map_entry *entry;
@@ -52,19 +84,12 @@ void uvm_unmap_remove(vm_map *map, vaddr_t start, vaddr_t end, vm_map_entry **de
 
     *dead = nullptr;
     while (entry != &map->header && entry->start < end) {
-        KASSERT((entry->flags & UVM_MAP_STATIC) == 0);
         if (entry->end > end)
             uvm_map_clip_end(map, entry, end);
         vm_map_entry *next = entry->next;
         const vsize_t size = entry_size(entry);
 
-        if (VM_MAPENT_ISWIRED(entry)) {
-            entry->wired_count = 0;
-            uvm_fault_unwire_locked(map, entry->start, entry->end);
-        }
-        if ((flags & UVM_FLAG_NOPAGES) == 0)
-            remove_translations(map, entry);
-
+        let_go_of_pages(map, entry, flags);
         if (map->hint == entry)
             map->hint = entry->prev;
         uvm_map_entry_unlink(map, entry);

@@ -57,7 +57,7 @@ static void unmap_all(vm_map *map)
 
     vm_map_lock(map);
     map->flags |= VM_MAP_DYING;
-    uvm_unmap_remove(map, vm_map_min(map), vm_map_max(map), &dead, flags);
+    uvm_unmap_all(map, &dead, flags);
     vm_map_unlock(map);
     KASSERT(map->nentries == 0);
     KASSERT(map->size == 0);
@@ -84,13 +84,11 @@ void uvmspace_free(vmspace *vm)
 /* Append a copy of a parent's entry to the child's map. */
 static vm_map_entry *clone_entry(vm_map *child, const vm_map_entry *old, int amap_flags)
 {
-    vm_map_entry *entry = uvm_mapent_alloc(0);
+    vm_map_entry *entry = uvm_mapent_copy(old);
 
-    *entry = *old;
-    entry->flags = 0;
     entry->wired_count = 0;
     if (entry->aref.ar_amap)
-        amap_ref(entry->aref.ar_amap, entry->aref.ar_pageoff, int(atop(old->end - old->start)),
+        amap_ref(entry->aref.ar_amap, entry->aref.ar_pageoff, int(atop(entry_size(old))),
                  amap_flags);
     uvm_object *uobj = entry->object.uvm_obj;
     if (uobj && uobj->pgops->pgo_reference)
@@ -144,10 +142,8 @@ static void fork_copied(vm_map *parent, vm_map *child, vm_map_entry *old)
 
 static void fork_zeroed(vm_map *child, const vm_map_entry *old)
 {
-    vm_map_entry *entry = uvm_mapent_alloc(0);
+    vm_map_entry *entry = uvm_mapent_copy(old);
 
-    *entry = *old;
-    entry->flags = 0;
     entry->wired_count = 0;
     entry->entry_type = UVM_ET_COPYONWRITE | UVM_ET_NEEDSCOPY;
     entry->aref = {};
@@ -194,7 +190,7 @@ vmspace *uvmspace_fork(vmspace *vm1)
         default:
             KASSERT(0);
         }
-        child->size += old->end - old->start;
+        child->size += entry_size(old);
     }
     pmap_update(parent->pmap);
     vm_map_unlock(parent);
