@@ -57,6 +57,9 @@ unsigned long long strtoull(const char *text, char **end, int base);
 extern "C" {
 KNOWN_TO_COMPILER void *memcpy(void *to, const void *from, std::size_t length)
 {
+    /* In place a longer copy becomes a loop for unaligned words, which takes twice the time. */
+    if (__builtin_constant_p(length) && length > 32)
+        asm("" : "+r"(length));
     return __builtin_memcpy(to, from, length);
 }
 KNOWN_TO_COMPILER void *memmove(void *to, const void *from, std::size_t length)
