@@ -78,7 +78,7 @@ bool amap_swap_off(int first_slot, int end_slot);
 }
 
 /* Consecutive slots, to look at while the amap is locked. */
-inline vm_anon *const *amap_slots(const vm_aref *aref, vsize_t offset, int npages)
+inline vm_anon *const *amap_lookups(const vm_aref *aref, vsize_t offset, int npages)
 {
     const vm_amap *amap = aref->ar_amap;
     const int slot = aref->ar_pageoff + int(atop(offset));

@@ -74,6 +74,7 @@ void amap_pp_adjref(vm_amap *amap, int first, int nslots, int delta)
         run = split_run(refs, slot, read_run(refs, slot), first);
         before = slot;
     }
+    KASSERT_TEXT(slot == first, "lcv == curslot");
     for (; slot < end; slot += run.length) {
         run = split_run(refs, slot, read_run(refs, slot), end);
         run.count += delta;

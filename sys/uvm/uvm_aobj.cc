@@ -170,7 +170,8 @@ static int get_resident(uvm_object *uobj, voff_t offset, vm_page **pgs, int *npa
         vm_page **slot = &pgs[atop(pg->offset - offset)];
         if (*slot == PGO_DONTCARE || (pg->flags & PG_BUSY))
             continue;
-        KASSERT(uvm_pagegetdirty(pg) != UVM_PAGE_STATUS_CLEAN);
+        KASSERT_TEXT(uvm_pagegetdirty(pg) != UVM_PAGE_STATUS_CLEAN,
+                     "uvm_pagegetdirty(ptmp) != UVM_PAGE_STATUS_CLEAN");
         *slot = pg;
         found++;
     }
@@ -342,7 +343,7 @@ static int uao_put(uvm_object *uobj, voff_t start, voff_t end, int flags)
 }
 
 /* Bring a page back from swap for good. The object is locked. True: it cannot be read. */
-static bool pagein(uvm_object *uobj, std::uint64_t index)
+static bool uao_pagein_page(uvm_object *uobj, std::uint64_t index)
 {
     vm_page *pg = nullptr;
     int npages = 1;
@@ -398,7 +399,7 @@ bool uao_swap_off(int start, int end)
             rw_write_guard guard(*ao->u_obj.vmobjlock);
             std::uint64_t index;
             while (!failed && uao_find_in_swap(ao, start, end, &index))
-                failed = pagein(&ao->u_obj, index);
+                failed = uao_pagein_page(&ao->u_obj, index);
         }
         uao_detach(&ao->u_obj);
         ao = next;

@@ -49,5 +49,5 @@ inline vsize_t uvm_fault_offset(const fault_lookup *ufi)
 inline vm_anon *const *uvm_fault_anons(const fault_lookup *ufi, const fault_ctx *flt)
 {
     const vm_map_entry *entry = ufi->entry;
-    return amap_slots(&entry->aref, flt->startva - entry->start, flt->npages);
+    return amap_lookups(&entry->aref, flt->startva - entry->start, flt->npages);
 }

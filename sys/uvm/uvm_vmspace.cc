@@ -38,7 +38,7 @@ vmspace *uvmspace_alloc(vaddr_t min, vaddr_t max, bool topdown)
 
 void uvmspace_addref(vmspace *vm)
 {
-    KASSERT((vm->vm_map_.flags & VM_MAP_DYING) == 0);
+    KASSERT_TEXT((vm->vm_map_.flags & VM_MAP_DYING) == 0, "(vm->vm_map.flags & VM_MAP_DYING) == 0");
     KASSERT(vm->vm_refcnt > 0);
     atomic_inc_uint(&vm->vm_refcnt);
 }
@@ -82,7 +82,7 @@ void uvmspace_free(vmspace *vm)
 }
 
 /* Append a copy of a parent's entry to the child's map. */
-static vm_map_entry *clone_entry(vm_map *child, const vm_map_entry *old, int amap_flags)
+static vm_map_entry *uvm_mapent_clone(vm_map *child, const vm_map_entry *old, int amap_flags)
 {
     vm_map_entry *entry = uvm_mapent_copy(old);
 
@@ -102,7 +102,7 @@ static void fork_shared(vm_map *parent, vm_map *child, vm_map_entry *old)
     /* It has to be the parent's own before it can be the child's too. */
     if (old->entry_type & UVM_ET_NEEDSCOPY)
         amap_copy(parent, old, AMAPCOPY_WHOLE | AMAPCOPY_NOMERGE, 0, 0);
-    clone_entry(child, old, AMAP_ISSHARED);
+    uvm_mapent_clone(child, old, AMAP_ISSHARED);
 }
 
 /* From now on the parent's writes fault, and copy first the amap, then the page. */
@@ -120,7 +120,7 @@ static void write_protect(vm_map *parent, vm_map_entry *old)
 
 static void fork_copied(vm_map *parent, vm_map *child, vm_map_entry *old)
 {
-    vm_map_entry *entry = clone_entry(child, old, 0);
+    vm_map_entry *entry = uvm_mapent_clone(child, old, 0);
     vm_amap *amap = old->aref.ar_amap;
 
     entry->entry_type |= UVM_ET_COPYONWRITE | UVM_ET_NEEDSCOPY;
