@@ -49,28 +49,20 @@ uidinfo *uid_find(uid_t uid)
     return found ? found : insert(chain, uid);
 }
 
-static int change(uid_t uid, volatile unsigned uidinfo::*counter, int difference, const char *name)
-{
-    const int count = atomic_add_int_nv(&(uid_find(uid)->*counter), difference);
+/* A counter of what a user has; returns the new value. */
+#define CHANGE(count)                                                                              \
+    int chg##count(uid_t uid, int difference)                                                      \
+    {                                                                                              \
+        const long count = int(atomic_add_int_nv(&uid_find(uid)->ui_##count, difference));         \
+                                                                                                   \
+        KASSERTMSG(count >= 0, "uid=%d diff=%d " #count "=%ld", int(uid), difference, count);      \
+        return count;                                                                              \
+    }
 
-    KASSERTMSG(count >= 0, "uid=%d diff=%d %s=%d", int(uid), difference, name, count);
-    return count;
-}
-
-int chgproccnt(uid_t uid, int difference)
-{
-    return change(uid, &uidinfo::ui_proccnt, difference, "proccnt");
-}
-
-int chglwpcnt(uid_t uid, int difference)
-{
-    return change(uid, &uidinfo::ui_lwpcnt, difference, "lwpcnt");
-}
-
-int chgsemcnt(uid_t uid, int difference)
-{
-    return change(uid, &uidinfo::ui_semcnt, difference, "semcnt");
-}
+CHANGE(proccnt)
+CHANGE(lwpcnt)
+CHANGE(semcnt)
+#undef CHANGE
 
 int chgsbsize(uidinfo *user, unsigned long *high_water, unsigned long to, std::uint64_t limit)
 {

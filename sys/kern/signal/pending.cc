@@ -21,11 +21,13 @@ static ksiginfo_queue &queue_of(sigpend *sp)
     return *reinterpret_cast<ksiginfo_queue *>(&sp->sp_info_first);
 }
 
-ksiginfo *ksiginfo_alloc(const ksiginfo *from)
+ksiginfo *ksiginfo_alloc(const proc *p, const ksiginfo *from)
 {
     auto *ksi = static_cast<ksiginfo *>(pool_cache_get(ksiginfo_cache, PR_NOWAIT));
-    if (!ksi)
+    if (!ksi) {
+        printf("Out of memory allocating ksiginfo for pid %d\n", p->p_pid);
         return nullptr;
+    }
     copy_words<sizeof(*ksi) / 4>(ksi, from);
     ksi->ksi_flags = (from->ksi_flags & ~KSI_QUEUED) | KSI_FROMPOOL;
     return ksi;

@@ -13,7 +13,7 @@ extern sigset_t stopsigmask, vforksigmask, sigcantmask;
  * A record that can be queued, with a copy of what is given. Null when there is no memory: the
  * signal can go without.
  */
-ksiginfo *ksiginfo_alloc(const ksiginfo *);
+ksiginfo *ksiginfo_alloc(const proc *, const ksiginfo *);
 void ksiginfo_free(ksiginfo *);
 
 /* Make a signal pending. A record that was not queued is still the caller's. EAGAIN: too many. */

@@ -77,7 +77,7 @@ static int post(sigpend *sp, int sig, int value)
     from.ksi_info._signo = sig;
     from.ksi_info._reason._rt._value.sival_int = value;
 
-    ksiginfo *ksi = ksiginfo_alloc(&from);
+    ksiginfo *ksi = ksiginfo_alloc(&receiver, &from);
     const int error = sigput(sp, &receiver, sig, ksi);
     ksiginfo_free(ksi); /* unless it is queued */
     return error;

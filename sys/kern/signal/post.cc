@@ -211,7 +211,7 @@ int kpsignal2(proc *p, ksiginfo *ksi)
      * pending all the same, and somebody has to be told.
      */
     if ((ksi->ksi_flags & KSI_EMPTY) == 0)
-        record = ksiginfo_alloc(ksi);
+        record = ksiginfo_alloc(p, ksi);
     if (lid) {
         if (lwp *l = lwp_find(p, lid)) {
             error = sigput(&l->l_sigpend, p, sig, record);
