@@ -16,8 +16,7 @@ void uvm_wait(const char *wmesg);
 void uvm_kick_pdaemon(); /* wakes it if memory is short */
 bool uvm_reclaimable();  /* false: waiting is hopeless */
 
-/* Pages on their way to backing store. */
-void uvm_pageout_start(int npages);
+/* Pages that were on their way to backing store. */
 void uvm_pageout_done(int npages);
 
 /*
@@ -25,6 +24,5 @@ void uvm_pageout_done(int npages);
  * when there is no owner, or when it changed meanwhile.
  */
 krwlock *uvmpd_trylockowner(vm_page *);
-krwlock *uvmpd_page_owner_lock(vm_page *);
 bool uvmpd_dropswap(vm_page *); /* true: there was a swap slot */
 }

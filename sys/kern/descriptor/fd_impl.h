@@ -6,7 +6,6 @@
 
 extern pool_cache *fdfile_cache;
 
-void fd_cache_init();
 void sysctl_file_init();
 
 /* Mark a descriptor, with the table locked. It has a record without a file. */

@@ -26,9 +26,7 @@ struct evcnt {
 };
 
 extern "C" {
-void evcnt_attach_static(evcnt *);
 void evcnt_attach_dynamic(evcnt *, int type, evcnt *parent, const char *group, const char *name);
 void evcnt_attach_dynamic_nozero(evcnt *, int type, evcnt *parent, const char *group,
                                  const char *name);
-void evcnt_detach(evcnt *);
 }

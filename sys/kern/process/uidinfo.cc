@@ -49,20 +49,31 @@ uidinfo *uid_find(uid_t uid)
     return found ? found : insert(chain, uid);
 }
 
-/* A counter of what a user has; returns the new value. */
-#define CHANGE(count)                                                                              \
-    int chg##count(uid_t uid, int difference)                                                      \
-    {                                                                                              \
-        const long count = int(atomic_add_int_nv(&uid_find(uid)->ui_##count, difference));         \
-                                                                                                   \
-        KASSERTMSG(count >= 0, "uid=%d diff=%d " #count "=%ld", int(uid), difference, count);      \
-        return count;                                                                              \
-    }
+static long change(uid_t uid, volatile unsigned uidinfo::*counter, int difference)
+{
+    return int(atomic_add_int_nv(&(uid_find(uid)->*counter), difference));
+}
 
-CHANGE(proccnt)
-CHANGE(lwpcnt)
-CHANGE(semcnt)
-#undef CHANGE
+int chgproccnt(uid_t uid, int diff)
+{
+    const long proccnt = change(uid, &uidinfo::ui_proccnt, diff);
+    KASSERTMSG(proccnt >= 0, "uid=%d diff=%d proccnt=%ld", int(uid), diff, proccnt);
+    return proccnt;
+}
+
+int chglwpcnt(uid_t uid, int diff)
+{
+    const long lwpcnt = change(uid, &uidinfo::ui_lwpcnt, diff);
+    KASSERTMSG(lwpcnt >= 0, "uid=%d diff=%d lwpcnt=%ld", int(uid), diff, lwpcnt);
+    return lwpcnt;
+}
+
+int chgsemcnt(uid_t uid, int diff)
+{
+    const long semcnt = change(uid, &uidinfo::ui_semcnt, diff);
+    KASSERTMSG(semcnt >= 0, "uid=%d diff=%d semcnt=%ld", int(uid), diff, semcnt);
+    return semcnt;
+}
 
 int chgsbsize(uidinfo *user, unsigned long *high_water, unsigned long to, std::uint64_t limit)
 {

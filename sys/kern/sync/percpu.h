@@ -20,7 +20,6 @@ struct percpu {
     void *pc_cookie;
     list_link<percpu> pc_list; /* all that have a constructor */
 };
-using percpu_t = percpu;
 
 static_assert(sizeof(percpu) == 28);
 

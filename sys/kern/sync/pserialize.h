@@ -8,7 +8,6 @@
 #pragma once
 
 struct pserialize;
-using pserialize_t = pserialize *;
 
 extern "C" {
 void pserialize_init();

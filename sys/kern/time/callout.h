@@ -30,7 +30,6 @@ struct callout {
     unsigned c_magic;
 };
 
-using callout_t = callout;
 
 inline constexpr unsigned CALLOUT_MPSAFE = 0x0100; /* the handler needs no big kernel lock */
 inline constexpr unsigned CALLOUT_FLAGMASK = 0xff00;

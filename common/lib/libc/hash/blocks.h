@@ -11,9 +11,6 @@
 #include <cstddef>
 #include <cstdint>
 
-template <class Word>
-using block_function = void(Word *state, const Word *block);
-
 /* A message's length in bits, low word first. */
 template <class Word>
 inline void count_bits(Word (&count)[2], std::size_t length)

@@ -6,7 +6,6 @@
 #include "arch/mips/mips/branch.h"
 #include "arch/mips/mips/userret.h"
 #include "kern/exec/emul.h"
-#include "kern/process/lwp_life.h"
 #include "kern/process/proc.h"
 #include "kern/process/sysent.h"
 #include "machine/copy.h"
