@@ -70,13 +70,6 @@ static void enter_proc_lock(proc *p)
     mutex_enter(p->p_lock);
 }
 
-static void switch_away(lwp *l)
-{
-    lwp_lock(l);
-    mutex_spin_enter(l->l_cpu->ci_schedstate.spc_mutex);
-    mi_switch(l);
-}
-
 /* Somebody wants to look at it before it is gone. */
 [[gnu::noinline]] static void stop_before_exit(lwp *l)
 {

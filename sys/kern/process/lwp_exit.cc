@@ -145,9 +145,7 @@ void lwp_exit(lwp *l)
     if (!current)
         return;
 
-    lwp_lock(l);
-    mutex_spin_enter(l->l_cpu->ci_schedstate.spc_mutex);
-    mi_switch(l);
+    switch_away(l);
     panic("lwp_exit");
 }
 

@@ -160,9 +160,7 @@ static void suspend_here(lwp *l)
     l->l_stat = LSSUSPENDED;
     lwp_unlock(l);
     mutex_exit(p->p_lock);
-    lwp_lock(l);
-    mutex_spin_enter(l->l_cpu->ci_schedstate.spc_mutex);
-    mi_switch(l);
+    switch_away(l);
 }
 
 static void update_control_block(lwp *l)

@@ -290,14 +290,6 @@ static void softint_execute(lwp *l, int ipl)
     panic("softint screwup");
 }
 
-/* A handler slept, so the interrupted thread has long gone on: leave like any other thread. */
-[[gnu::noinline]] static void leave_for_good(lwp *l)
-{
-    lwp_lock(l);
-    mutex_spin_enter(l->l_cpu->ci_schedstate.spc_mutex);
-    mi_switch(l);
-}
-
 void softint_dispatch(lwp *interrupted, int ipl)
 {
     lwp *l = curlwp;
@@ -324,8 +316,9 @@ void softint_dispatch(lwp *interrupted, int ipl)
     }
     l->l_stat = LSIDL;
 
+    /* A handler slept, so the interrupted thread has long gone on: leave like any other thread. */
     if (__builtin_expect(!l->l_switchto, 0))
-        leave_for_good(l);
+        switch_away(l);
     l->l_switchto = nullptr;
     l->l_pflag &= ~LP_RUNNING;
 }

@@ -198,6 +198,13 @@ void mi_switch(lwp *l)
                  "(l->l_flag & LW_IDLE) != 0 || l->l_stat == LSONPROC");
 }
 
+void switch_away(lwp *l)
+{
+    lwp_lock(l);
+    mutex_spin_enter(l->l_cpu->ci_schedstate.spc_mutex);
+    mi_switch(l);
+}
+
 void yield()
 {
     lwp *l = curlwp;

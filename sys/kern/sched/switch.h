@@ -31,6 +31,9 @@ void wakeup(const void *wait_channel);
 /* With the thread and its CPU's run queue locked; both are released. */
 void mi_switch(lwp *);
 
+/* For a thread whose state says already that it does not run any more. */
+void switch_away(lwp *);
+
 /* The first thing that a thread does on the CPU: let go of the one that ran before it. */
 void switch_finish(lwp *previous);
 

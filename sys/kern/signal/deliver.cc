@@ -255,9 +255,9 @@ void sendsig_reset(lwp *l, int sig)
     if (p->p_sigctx.ps_info._signo)
         p->p_sigctx.ps_info = {};
 
-    mutex_spin_guard guard(p->p_sigacts->sa_mutex);
     sigplusset(&action.sd_sigact.sa_mask, &l->l_sigmask);
     if (action.sd_sigact.sa_flags & SA_RESETHAND) {
+        mutex_spin_guard guard(p->p_sigacts->sa_mutex);
         sigdelset(&p->p_sigctx.ps_sigcatch, sig);
         if (sig != SIGCONT && (sigprop[sig] & SIGP_IGNORE))
             sigaddset(&p->p_sigctx.ps_sigignore, sig);

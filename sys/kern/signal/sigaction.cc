@@ -8,14 +8,14 @@
 
 static constexpr std::uint32_t MINSIGSTKSZ = 8192;
 
-/* Have the thread look for signals before it is back in user mode. */
-static void look_for_signals(lwp *l)
+bool look_for_signals(lwp *l)
 {
     if (!sigispending(l, 0))
-        return;
+        return false;
     lwp_lock(l);
     signotify(l);
     lwp_unlock(l);
+    return true;
 }
 
 static bool has_handler(const struct sigaction *action)

@@ -1,7 +1,7 @@
 /*
  * What a process does with each signal. A child that shares its parent's memory may share this
- * too; it is counted. Changes are made under p_lock and `sa_mutex`; of processes that share it,
- * only the second keeps the others out.
+ * too, and p_lock with it. Changes are made under p_lock and `sa_mutex`, so either is enough to
+ * read.
  */
 #pragma once
 

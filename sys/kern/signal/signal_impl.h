@@ -43,6 +43,9 @@ inline bool is_stopping(const proc *p)
     return p->p_stat == SSTOP || (p->p_sflag & PS_STOPPING);
 }
 
+/* If there are any for it, have the thread take them before it is back in user mode. */
+bool look_for_signals(lwp *);
+
 /* With proc_lock and p_lock held: offer a signal to a thread; true when it will take it soon. */
 bool sigpost(lwp *, bool by_default, std::uint32_t prop, int sig);
 int kpsignal2(proc *, ksiginfo *);

@@ -17,11 +17,7 @@ void sigsuspendsetup(lwp *l, const sigset_t *set)
     l->l_sigoldmask = l->l_sigmask;
     l->l_sigmask = *set;
     sigminusset(&sigcantmask, &l->l_sigmask);
-    if (sigispending(l, 0)) {
-        lwp_lock(l);
-        signotify(l);
-        lwp_unlock(l);
-    }
+    look_for_signals(l);
 }
 
 void sigsuspendteardown(lwp *l)
@@ -30,13 +26,9 @@ void sigsuspendteardown(lwp *l)
 
     if (!l->l_sigrestore)
         return;
-    if (sigispending(l, 0)) {
-        /* Its handler runs with the mask of the wait, and then puts the old one back. */
-        lwp_lock(l);
-        signotify(l);
-        lwp_unlock(l);
+    /* A handler runs with the mask of the wait, and then puts the old one back. */
+    if (look_for_signals(l))
         return;
-    }
     l->l_sigrestore = false;
     l->l_sigmask = l->l_sigoldmask;
 }

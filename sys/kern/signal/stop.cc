@@ -109,9 +109,7 @@ void sigswitch_unlock_and_switch_away(lwp *l)
     }
     lwp_unlock(l);
     mutex_exit(p->p_lock);
-    lwp_lock(l);
-    mutex_spin_enter(l->l_cpu->ci_schedstate.spc_mutex);
-    mi_switch(l);
+    switch_away(l);
     if (biglocks)
         _kernel_lock(biglocks);
 }
