@@ -1,4 +1,4 @@
 /* ASSERTION_FAILED(text, file, line): report it, and go on if that does not stop the kernel. */
 #pragma once
 
-#include "arch/mips/mips/assertion.h"
+#include "arch/mips/trap/assertion.h"

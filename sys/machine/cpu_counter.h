@@ -1,6 +1,6 @@
 /* The processor's own counter, for measuring short stretches: cpu_counter32(). */
 #pragma once
 
-#include "arch/mips/mips/cp0.h"
+#include "arch/mips/cpu/cp0.h"
 
 inline constexpr unsigned CYCLES_PER_COUNT = 2;

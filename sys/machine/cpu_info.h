@@ -5,7 +5,7 @@
  */
 #pragma once
 
-#include "kern/sched/cpu_data.h"
+#include "kern/cpu/data.h"
 #include "machine/curlwp.h"
 #include "machine/md.h"
 

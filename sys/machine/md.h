@@ -4,5 +4,5 @@
  */
 #pragma once
 
-#include "arch/mips/mips/interrupts_off.h"
-#include "arch/mips/mips/md_records.h"
+#include "arch/mips/cpu/md_records.h"
+#include "arch/mips/trap/interrupts_off.h"

@@ -2,9 +2,9 @@
 #pragma once
 
 #include "abi/uvmexp.h"
+#include "kern/base/vm_param.h"
 #include "kern/entropy/rndsource.h"
-#include "uvm/uvm_param.h"
-#include "uvm/uvm_physseg.h"
+#include "uvm/page/physseg.h"
 
 struct cpu_info;
 struct lwp;

@@ -1,8 +1,8 @@
 #include "abi/errno.h"
 #include "kern/test/ktest.h"
 #include "kern/test/sysctl_path.h"
+#include "uvm/page/page.h"
 #include "uvm/uvm.h"
-#include "uvm/uvm_page.h"
 
 namespace
 {

@@ -1,8 +1,8 @@
 /* What one CPU cannot show: threads in the middle of each other's work. */
 #include "crypto/blake2/blake2s.h"
 #include "kern/alloc/kmem.h"
+#include "kern/base/assert.h"
 #include "kern/entropy/cprng.h"
-#include "kern/start/assert.h"
 #include "lib/container/pcq.h"
 #include "lib/container/thmap.h"
 #include <atomic>

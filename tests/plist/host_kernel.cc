@@ -2,7 +2,7 @@
 
 #include "kern/alloc/kern_malloc.h"
 #include "kern/alloc/pool.h"
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include "kern/sync/mutex.h"
 #include "kern/sync/rwlock.h"
 #include <atomic>

@@ -5,7 +5,7 @@
  * The compiler passes arguments the way the kernel takes them, padding before 64-bit ones
  * included, so nothing is left to do but to give the number.
  */
-#include "arch/mips/mips/asm.h"
+#include "arch/mips/cpu/asm.h"
 
     .set noreorder
 

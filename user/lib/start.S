@@ -4,7 +4,7 @@
  * a0 points to the argument count. Behind it stand the arguments, a null, the environment,
  * a null, and what the kernel tells about the program (auxiliary vector).
  */
-#include "arch/mips/mips/asm.h"
+#include "arch/mips/cpu/asm.h"
 
     .text
     .set noreorder

@@ -1,7 +1,7 @@
 #include "libprop/prop_container.h"
 
 #include "kern/alloc/kern_malloc.h"
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include "lib/libkern/string.h"
 
 static constexpr std::uint32_t GROWTH = 16;

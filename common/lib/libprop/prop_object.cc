@@ -1,7 +1,7 @@
 #include "libprop/prop_object.h"
 
 #include "kern/alloc/pool.h"
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include "kern/sync/mutex.h"
 #include "libprop/prop_container.h"
 #include "machine/atomic.h"

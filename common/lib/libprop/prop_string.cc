@@ -1,8 +1,8 @@
 #include "libprop/prop_string.h"
 
 #include "kern/alloc/kern_malloc.h"
+#include "kern/base/assert.h"
 #include "kern/print/printf.h"
-#include "kern/start/assert.h"
 #include "lib/libkern/string.h"
 #include "libprop/prop_externalize.h"
 #include "libprop/prop_pools.h"

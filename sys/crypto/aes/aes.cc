@@ -4,8 +4,8 @@
 #include "crypto/aes/aes_bear.h"
 #include "crypto/aes/keysched.h"
 #include "crypto/selected.h"
+#include "kern/base/assert.h"
 #include "kern/print/printf.h"
-#include "kern/start/assert.h"
 #include "kern/start/start.h"
 #include "kern/sysctl/functions.h"
 

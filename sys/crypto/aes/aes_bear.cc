@@ -1,7 +1,7 @@
 #include "crypto/aes/aes_bear.h"
 
 #include "crypto/aes/bearssl.h"
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include "lib/libkern/byteorder.h"
 #include "lib/libkern/string.h"
 

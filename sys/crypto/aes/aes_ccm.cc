@@ -2,8 +2,8 @@
 
 #include "abi/errno.h"
 #include "crypto/aes/aes.h"
+#include "kern/base/assert.h"
 #include "kern/print/printf.h"
-#include "kern/start/assert.h"
 #include "lib/libkern/byteorder.h"
 #include "lib/libkern/bytes.h"
 #include "lib/libkern/minmax.h"

@@ -1,8 +1,8 @@
 #include "crypto/blake2/blake2s.h"
 
 #include "abi/errno.h"
+#include "kern/base/assert.h"
 #include "kern/print/printf.h"
-#include "kern/start/assert.h"
 #include "lib/libkern/byteorder.h"
 #include "lib/libkern/string.h"
 #include <bit>

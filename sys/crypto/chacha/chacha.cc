@@ -2,8 +2,8 @@
 
 #include "abi/errno.h"
 #include "crypto/selected.h"
+#include "kern/base/assert.h"
 #include "kern/print/printf.h"
-#include "kern/start/assert.h"
 #include "kern/start/start.h"
 #include "kern/sysctl/functions.h"
 

@@ -1,6 +1,6 @@
 #include "crypto/nist_hash_drbg/nist_hash_drbg.h"
 
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include "lib/libkern/byteorder.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"

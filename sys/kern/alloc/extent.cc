@@ -2,8 +2,8 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
+#include "kern/base/assert.h"
 #include "kern/print/printf.h"
-#include "kern/start/assert.h"
 #include "lib/libkern/string.h"
 #include <new>
 

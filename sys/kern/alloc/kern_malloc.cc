@@ -1,7 +1,7 @@
 #include "kern/alloc/kern_malloc.h"
 #include "kern/alloc/kmem.h"
+#include "kern/base/vm_param.h"
 #include "lib/libkern/string.h"
-#include "uvm/uvm_param.h"
 
 struct malloc_header {
     std::uint32_t mh_size; /* from the header to the end of the block */

@@ -1,7 +1,7 @@
 #include "kern/alloc/kern_malloc.h"
+#include "kern/base/vm_param.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
-#include "uvm/uvm_param.h"
 
 static bool filled(const void *block, int byte, std::size_t size)
 {

@@ -8,7 +8,7 @@
 #include "kern/alloc/pool_impl.h"
 #include "kern/alloc/vmem.h"
 #include "machine/cpu_info.h"
-#include "uvm/uvm_km.h"
+#include "uvm/map/km.h"
 #include <span>
 
 static constexpr std::size_t KMEM_ALIGN = 8;

@@ -1,9 +1,9 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool_impl.h"
-#include "kern/process/kthread.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "kern/test/pages.h"
+#include "kern/thread/kthread.h"
 #include <initializer_list>
 #include <span>
 

@@ -2,7 +2,7 @@
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem.h"
 #include "kern/alloc/vmem_impl.h"
-#include "uvm/uvm_km.h"
+#include "uvm/map/km.h"
 
 static unsigned arena_flags(unsigned request)
 {

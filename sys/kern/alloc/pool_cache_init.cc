@@ -1,7 +1,7 @@
 /* Setting up, emptying and tearing down pool caches. */
 #include "kern/alloc/pool_impl.h"
-#include "kern/sched/cpu.h"
-#include "kern/sched/xcall.h"
+#include "kern/cpu/cpu.h"
+#include "kern/cpu/xcall.h"
 #include "machine/atomic.h"
 #include "machine/cpu_info.h"
 #include <bit>

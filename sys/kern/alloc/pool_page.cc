@@ -6,7 +6,7 @@
  */
 #include "abi/errno.h"
 #include "kern/alloc/pool_impl.h"
-#include "kern/sched/xcall.h"
+#include "kern/cpu/xcall.h"
 #include "kern/time/timecounter.h"
 
 /* Prefers pages in use, so that empty ones can go. */

@@ -1,7 +1,7 @@
 #include "kern/alloc/pool_impl.h"
-#include "kern/process/kthread.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/kthread.h"
 #include <span>
 
 /* Pages of which there are only so many. */

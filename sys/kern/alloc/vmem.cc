@@ -1,7 +1,7 @@
 /* Allocating from resource arenas, and giving ranges back. */
 #include "abi/errno.h"
 #include "kern/alloc/vmem_impl.h"
-#include "uvm/uvm_pdaemon.h"
+#include "uvm/page/pdaemon.h"
 #include <bit>
 
 /* What a range has to be like. */

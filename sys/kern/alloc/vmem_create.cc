@@ -6,7 +6,7 @@
 #include "kern/start/start.h"
 #include "lib/libkern/string.h"
 #include "machine/cache_line.h"
-#include "uvm/uvm_km.h"
+#include "uvm/map/km.h"
 #include <bit>
 #include <new>
 

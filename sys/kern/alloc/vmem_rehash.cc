@@ -4,8 +4,8 @@
  */
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/vmem_impl.h"
-#include "kern/process/lwp.h"
-#include "kern/sched/workqueue.h"
+#include "kern/thread/lwp.h"
+#include "kern/thread/workqueue.h"
 #include "kern/time/callout.h"
 #include "kern/time/ticks.h"
 #include "lib/libkern/string.h"

@@ -1,9 +1,9 @@
 /* Boundary tags that are not in use, and where more of them come from. */
 #include "abi/errno.h"
 #include "kern/alloc/vmem_impl.h"
-#include "kern/device/evcnt.h"
+#include "kern/base/evcnt.h"
 #include "kern/sched/switch.h"
-#include "uvm/uvm_pdaemon.h"
+#include "uvm/page/pdaemon.h"
 
 static constexpr unsigned STATIC_BT_COUNT = 200;
 

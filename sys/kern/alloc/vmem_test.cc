@@ -1,9 +1,9 @@
 #include "abi/errno.h"
 #include "kern/alloc/vmem_impl.h"
 #include "kern/print/printf.h"
-#include "kern/process/kthread.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/kthread.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>
 

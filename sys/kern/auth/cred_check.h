@@ -1,7 +1,7 @@
 /* What the functions on credentials demand of their arguments. */
 #pragma once
 
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 
 /* One that has an identity. */
 #define CHECK_CRED(cred)                                                                           \

@@ -1,6 +1,6 @@
 #include "abi/fcntl.h"
 #include "abi/ioctl.h"
-#include "arch/mips/mips/user_page.h"
+#include "arch/mips/mmu/user_page.h"
 #include "kern/descriptor/syscalls.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"

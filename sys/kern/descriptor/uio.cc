@@ -4,8 +4,8 @@
 #include "kern/process/pidtable.h"
 #include "kern/sched/switch.h"
 #include "machine/copy.h"
+#include "uvm/map/map.h"
 #include "uvm/pmap/pmap.h"
-#include "uvm/uvm_map.h"
 
 static inline bool is_kernel(const vmspace *vm)
 {

@@ -5,7 +5,7 @@
 #include "kern/test/user_memory.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
-#include "uvm/uvm_map.h"
+#include "uvm/map/map.h"
 #include <initializer_list>
 
 static uio kernel_uio(iovec *iov, int count, uio_rw direction)

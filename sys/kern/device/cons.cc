@@ -1,6 +1,6 @@
 #include "kern/device/cons.h"
+#include "kern/hook/hooks.h"
 #include "kern/print/printf.h"
-#include "kern/start/hooks.h"
 #include "machine/ipl.h"
 
 constinit consdev *cn_tab = nullptr;

@@ -1,8 +1,8 @@
 #include "kern/exec/elf32.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
+#include "kern/base/assert.h"
 #include "kern/exec/emul.h"
-#include "kern/start/assert.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include <bit>

@@ -1,6 +1,6 @@
 #include "kern/exec/emul.h"
-#include "kern/process/sysent.h"
 #include "kern/signal/signal.h"
+#include "kern/syscall/sysent.h"
 #include "machine/signal.h"
 #include "machine/thread.h"
 

@@ -1,8 +1,8 @@
 #include "abi/errno.h"
+#include "kern/base/assert.h"
 #include "kern/exec/exec_image.h"
 #include "kern/process/limits.h"
 #include "kern/process/proc.h"
-#include "kern/start/assert.h"
 #include "machine/copy.h"
 
 /* Below the largest stack, so that one that grows too far hits nothing else. */

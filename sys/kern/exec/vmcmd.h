@@ -5,7 +5,7 @@
  */
 #pragma once
 
-#include "uvm/uvm_param.h"
+#include "kern/base/vm_param.h"
 
 struct evcnt;
 struct lwp;

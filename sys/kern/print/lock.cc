@@ -1,7 +1,7 @@
 /* The lock that keeps messages whole. */
 #include "kern/print/lock.h"
+#include "kern/base/assert.h"
 #include "kern/print/kprintf.h"
-#include "kern/start/assert.h"
 
 static constinit kmutex kprintf_mtx{};
 static constinit bool kprintf_inited = false;

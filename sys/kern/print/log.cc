@@ -1,7 +1,7 @@
 /* Log records: a priority, then text, in the message buffer. */
+#include "kern/base/assert.h"
 #include "kern/print/message.h"
 #include "kern/print/msgbuf.h"
-#include "kern/start/assert.h"
 
 void klogpri(int priority)
 {

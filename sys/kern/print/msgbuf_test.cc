@@ -3,11 +3,11 @@
 #include "kern/descriptor/uio.h"
 #include "kern/print/msgbuf.h"
 #include "kern/print/printf.h"
-#include "kern/process/kthread.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/kthread.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 

@@ -1,13 +1,13 @@
 #include "abi/clone.h"
 #include "kern/process/limits.h"
-#include "kern/process/lwp_life.h"
 #include "kern/process/pidtable.h"
 #include "kern/process/pstats.h"
 #include "kern/process/uidinfo.h"
 #include "kern/sched/switch.h"
 #include "kern/test/processes.h"
-#include "uvm/uvm_glue.h"
-#include "uvm/uvm_page.h"
+#include "kern/thread/life.h"
+#include "uvm/glue.h"
+#include "uvm/page/page.h"
 
 /* A number as the argument of a thread, which must not be null. */
 static constexpr std::uintptr_t NUMBER = 0x10000;

@@ -3,12 +3,12 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/auth/kauth.h"
-#include "kern/process/lwp_life.h"
 #include "kern/start/start.h"
+#include "kern/thread/life.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "machine/copy.h"
-#include "uvm/uvm_map.h"
+#include "uvm/map/map.h"
 #include <utility>
 
 constinit char defcorename[] = "%n.core";

@@ -1,7 +1,7 @@
 /* What the debugger shows of processes and threads. It runs alone, so nothing is locked. */
 #include "kern/print/printf.h"
-#include "kern/process/lwp_life.h"
 #include "kern/sched/sched.h"
+#include "kern/thread/life.h"
 #include "kern/time/ticks.h"
 #include "machine/cpu_info.h"
 

@@ -8,8 +8,8 @@
 #pragma once
 
 #include "abi/siginfo.h"
-#include "kern/process/lwp.h"
 #include "kern/sync/rwlock.h"
+#include "kern/thread/lwp.h"
 
 struct aioproc;
 struct cwdinfo;

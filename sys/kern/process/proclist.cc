@@ -1,7 +1,7 @@
 /* Looking at all processes, and at what one of them is doing. */
 #include "kern/alloc/kmem.h"
+#include "kern/base/assert.h"
 #include "kern/process/proc.h"
-#include "kern/start/assert.h"
 
 int proclist_foreach_call(list<proc, &proc::p_list> *processes, int (*callback)(proc *, void *),
                           void *argument)

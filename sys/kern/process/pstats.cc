@@ -5,7 +5,7 @@
 #include "kern/time/timecounter.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
-#include "uvm/uvm_map.h"
+#include "uvm/map/map.h"
 
 static constinit pool_cache_t pstats_cache = nullptr;
 

@@ -1,13 +1,13 @@
 #include "kern/sched/idle.h"
-#include "kern/process/kthread.h"
-#include "kern/sched/cpu.h"
-#include "kern/sched/cpuset.h"
+#include "kern/cpu/cpu.h"
+#include "kern/cpu/cpuset.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
+#include "kern/thread/kthread.h"
 #include "kern/time/timecounter.h"
 #include "machine/thread.h"
-#include "uvm/uvm_glue.h"
+#include "uvm/glue.h"
 
 static bool nothing_to_run(const cpu_info *ci)
 {

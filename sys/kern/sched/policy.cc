@@ -3,10 +3,10 @@
  * the scheduler's clock while it runs and decays once a second, the slower the higher the load
  * is. Its priority is what is left of the best one after its use and its nice value.
  */
-#include "kern/process/kthread.h"
 #include "kern/process/proc.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/usage.h"
+#include "kern/thread/kthread.h"
 
 constinit int sched_rrticks = 0;
 

@@ -1,10 +1,10 @@
 /* The policy by itself, with a process and a CPU that are only records. */
-#include "kern/process/kthread.h"
 #include "kern/process/proc.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/sched/usage.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/kthread.h"
 #include "machine/thread.h"
 #include <initializer_list>
 

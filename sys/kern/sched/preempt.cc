@@ -4,11 +4,11 @@
  * port can do it.
  */
 #include "kern/sched/preempt.h"
-#include "kern/device/evcnt.h"
-#include "kern/process/lwp.h"
+#include "kern/base/default_entries.h"
+#include "kern/base/evcnt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
-#include "kern/start/default_entries.h"
+#include "kern/thread/lwp.h"
 #include "machine/atomic.h"
 
 constinit evcnt kpreempt_ev_crit = {};

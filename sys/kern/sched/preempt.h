@@ -4,8 +4,8 @@
  */
 #pragma once
 
-#include "kern/process/lwp.h"
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
+#include "kern/thread/lwp.h"
 
 extern "C" {
 /* Take a preemption that became due; true when it was dealt with other than by a switch. */

@@ -2,12 +2,12 @@
  * Threads that become runnable, and those that must not run any more before a reboot. Also
  * the synchronisation object of every thread that does not sleep.
  */
-#include "kern/process/lwp_life.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
+#include "kern/thread/life.h"
 
 constinit const syncobj sched_syncobj = {
     .sobj_flag = SOBJ_SLEEPQ_SORTED,

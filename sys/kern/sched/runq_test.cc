@@ -1,7 +1,7 @@
 /* A run queue of its own, with threads that are no more than records, against a plain search. */
-#include "kern/process/kthread.h"
 #include "kern/sched/sched.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/kthread.h"
 #include "kern/time/ticks.h"
 #include <initializer_list>
 #include <span>

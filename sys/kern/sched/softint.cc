@@ -1,17 +1,17 @@
 #include "kern/sched/softint.h"
 #include "kern/alloc/kmem.h"
-#include "kern/device/evcnt.h"
+#include "kern/base/evcnt.h"
+#include "kern/base/vm_param.h"
+#include "kern/cpu/ipi.h"
+#include "kern/cpu/xcall.h"
 #include "kern/print/printf.h"
-#include "kern/process/kthread.h"
-#include "kern/sched/ipi.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
-#include "kern/sched/xcall.h"
+#include "kern/thread/kthread.h"
 #include "kern/time/timecounter.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"
-#include "uvm/uvm_param.h"
 
 /* `sh_flags`, beside the ones given by the owner. */
 static constexpr unsigned SOFTINT_IMPMASK = 0xf000;

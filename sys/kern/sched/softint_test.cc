@@ -1,7 +1,7 @@
-#include "kern/process/kthread.h"
 #include "kern/sched/softint.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/kthread.h"
 
 static char ran[32];
 static unsigned runs;

@@ -10,9 +10,9 @@
  */
 #include "kern/sched/switch.h"
 #include "abi/lwpctl.h"
+#include "kern/cpu/pcu.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
-#include "kern/sched/pcu.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/softint.h"
 #include "kern/start/start.h"

@@ -3,10 +3,10 @@
  * instruction. The figures that count come from the image `quarix-RI120-bench`.
  */
 #include "kern/print/printf.h"
-#include "kern/process/kthread.h"
 #include "kern/sched/switch.h"
 #include "kern/sync/rwlock.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/kthread.h"
 #include "machine/cpu_counter.h"
 
 static constexpr unsigned ROUNDS = 2000;

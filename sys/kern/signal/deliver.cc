@@ -4,10 +4,10 @@
  */
 #include "kern/exec/emul.h"
 #include "kern/print/printf.h"
-#include "kern/process/lwp_life.h"
 #include "kern/process/pgrp.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
+#include "kern/thread/life.h"
 #include "kern/trace/ktrace.h"
 #include "kern/tty/tty.h"
 #include "machine/signal.h"

@@ -1,9 +1,9 @@
 /* Stops in which a traced process tells its debugger what it is doing. */
-#include "kern/process/lwp_life.h"
-#include "kern/process/sysent.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/start/start.h"
+#include "kern/syscall/sysent.h"
+#include "kern/thread/life.h"
 
 namespace
 {

@@ -3,9 +3,9 @@
 #include "kern/auth/actions.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/pidtable.h"
-#include "kern/signal/calls.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
+#include "kern/signal/syscalls.h"
 #include "lib/libkern/words.h"
 #include "machine/copy.h"
 

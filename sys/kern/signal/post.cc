@@ -9,12 +9,12 @@
 #include "kern/descriptor/filedesc.h"
 #include "kern/descriptor/proc_events.h"
 #include "kern/print/printf.h"
-#include "kern/process/lwp_life.h"
 #include "kern/process/pgrp.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/sync/sleepq.h"
+#include "kern/thread/life.h"
 #include "machine/atomic.h"
 
 static constexpr int NZERO = 20;

@@ -3,17 +3,17 @@
  * can be interrupted and on the way to user mode, which they never reach.
  */
 #include "kern/auth/kauth.h"
-#include "kern/process/lwp_life.h"
 #include "kern/process/pgrp.h"
 #include "kern/process/pidtable.h"
 #include "kern/sched/switch.h"
-#include "kern/signal/calls.h"
 #include "kern/signal/pending.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
+#include "kern/signal/syscalls.h"
 #include "kern/test/processes.h"
 #include "kern/test/threads.h"
-#include "uvm/uvm_glue.h"
+#include "kern/thread/life.h"
+#include "uvm/glue.h"
 #include <initializer_list>
 
 static proc *find(pid_t pid)

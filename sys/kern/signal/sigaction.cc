@@ -1,9 +1,9 @@
 /* What a process does with signals, and which of them its threads block. */
 #include "abi/errno.h"
 #include "kern/process/proc.h"
-#include "kern/signal/calls.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
+#include "kern/signal/syscalls.h"
 #include "machine/copy.h"
 
 static constexpr std::uint32_t MINSIGSTKSZ = 8192;

@@ -1,12 +1,12 @@
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
-#include "kern/process/lwp_life.h"
 #include "kern/process/pidtable.h"
 #include "kern/sched/switch.h"
-#include "kern/signal/calls.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
+#include "kern/signal/syscalls.h"
 #include "kern/test/processes.h"
+#include "kern/thread/life.h"
 
 static constexpr vaddr_t DEFAULT = 0, IGNORE = 1, HANDLER = 0x1000, TRAMPOLINE = 0x2000;
 

@@ -5,10 +5,10 @@
 #include "kern/print/printf.h"
 #include "kern/process/accounting.h"
 #include "kern/process/exit.h"
-#include "kern/process/lwp_life.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/sync/biglock.h"
+#include "kern/thread/life.h"
 
 constinit int kern_logsigexit = 0;
 constinit coredump_hook_t *coredump_hook = nullptr;

@@ -3,10 +3,10 @@
 #include "kern/alloc/pool.h"
 #include "kern/auth/actions.h"
 #include "kern/auth/kauth.h"
-#include "kern/process/lwp_life.h"
+#include "kern/hook/hooks.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
-#include "kern/start/hooks.h"
+#include "kern/thread/life.h"
 #include "kern/time/callout.h"
 #include "machine/atomic.h"
 

@@ -1,13 +1,13 @@
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
-#include "kern/process/lwp_life.h"
 #include "kern/process/pidtable.h"
 #include "kern/sched/switch.h"
-#include "kern/signal/calls.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
+#include "kern/signal/syscalls.h"
 #include "kern/test/processes.h"
 #include "kern/test/threads.h"
+#include "kern/thread/life.h"
 
 static int copy(const void *from, void *to, std::size_t length)
 {

@@ -1,11 +1,11 @@
 /* Contexts of user mode: getcontext(), setcontext(), and the way back from a handler. */
 #include "abi/errno.h"
 #include "kern/process/proc.h"
-#include "kern/signal/calls.h"
 #include "kern/signal/signal_impl.h"
+#include "kern/signal/syscalls.h"
 #include "machine/copy.h"
 #include "machine/signal.h"
-#include "uvm/uvm_map.h"
+#include "uvm/map/map.h"
 
 void getucontext(lwp *l, ucontext_t *ucp)
 {

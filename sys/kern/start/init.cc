@@ -2,15 +2,15 @@
 #include "abi/errno.h"
 #include "ddb/ddb.h"
 #include "kern/device/cons.h"
+#include "kern/exec/exec.h"
 #include "kern/print/printf.h"
-#include "kern/process/exec.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/start/start.h"
 #include "kern/vfs/namei.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
-#include "uvm/uvm_map.h"
+#include "uvm/map/map.h"
 
 constinit bool start_init_exec = false;
 

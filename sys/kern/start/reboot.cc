@@ -1,9 +1,9 @@
 /* The orderly stop. */
 #include "kern/auth/kauth.h"
-#include "kern/process/lwp.h"
 #include "kern/sched/switch.h"
 #include "kern/start/start.h"
-#include "kern/start/syscall.h"
+#include "kern/start/syscalls.h"
+#include "kern/thread/lwp.h"
 #include "machine/atomic.h"
 #include "machine/copy.h"
 #include "machine/machdep.h"

@@ -1,7 +1,7 @@
 /* The choice of the root device from where the loader found the kernel. */
 #include "abi/disklabel.h"
+#include "kern/base/assert.h"
 #include "kern/device/device.h"
-#include "kern/start/assert.h"
 #include "kern/start/start.h"
 #include "kern/vfs/vnode.h"
 

@@ -1,7 +1,7 @@
 #include "kern/sync/condvar.h"
 #include "abi/errno.h"
-#include "kern/process/lwp.h"
 #include "kern/start/start.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
 #include <climits>
 

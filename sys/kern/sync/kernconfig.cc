@@ -1,5 +1,5 @@
 #include "kern/sync/kernconfig.h"
-#include "kern/process/lwp.h"
+#include "kern/thread/lwp.h"
 
 static constinit kmutex kernconfig_mutex;
 static constinit lwp *kernconfig_lwp = nullptr;

@@ -1,6 +1,6 @@
 #include "kern/sync/localcount.h"
+#include "kern/cpu/xcall.h"
 #include "kern/sched/preempt.h"
-#include "kern/sched/xcall.h"
 #include "kern/sync/percpu.h"
 
 /* What `lc_totalp` says once nobody can hold a reference any more. */

@@ -1,6 +1,6 @@
 /* Locks that several records share, counted by reference. */
 #include "kern/alloc/pool.h"
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include "kern/sync/mutex.h"
 #include "kern/sync/rwlock.h"
 #include "machine/atomic.h"

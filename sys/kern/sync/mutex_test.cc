@@ -1,10 +1,10 @@
-#include "kern/process/lwp.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/sync/condvar.h"
 #include "kern/sync/mutex.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
+#include "kern/thread/lwp.h"
 #include <initializer_list>
 
 static int level()

@@ -1,5 +1,5 @@
 #include "kern/sync/once.h"
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include "kern/sync/condvar.h"
 
 /* Shared by all records; initialisers run without it. */

@@ -1,5 +1,5 @@
 /* Passive serialisation, passive references and local counts: who destroys waits for all. */
-#include "kern/device/evcnt.h"
+#include "kern/base/evcnt.h"
 #include "kern/sched/switch.h"
 #include "kern/sync/localcount.h"
 #include "kern/sync/pserialize.h"

@@ -1,7 +1,7 @@
-#include "kern/process/lwp.h"
 #include "kern/start/start.h"
 #include "kern/sync/pserialize.h"
 #include "kern/sync/sleepq.h"
+#include "kern/thread/lwp.h"
 
 void assert_sleepable()
 {

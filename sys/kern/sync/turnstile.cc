@@ -1,9 +1,9 @@
 /* Blocking on locks, and lending priority to whoever holds them. */
 #include "kern/sync/turnstile.h"
 #include "kern/alloc/pool.h"
-#include "kern/process/lwp.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
+#include "kern/thread/lwp.h"
 #include "machine/cache_line.h"
 
 static constexpr unsigned CHAINS = 128;

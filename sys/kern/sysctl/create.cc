@@ -5,12 +5,12 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
+#include "kern/base/assert.h"
+#include "kern/base/vm_param.h"
 #include "kern/ksyms/ksyms.h"
 #include "kern/print/printf.h"
-#include "kern/start/assert.h"
 #include "kern/sysctl/tree.h"
 #include "lib/libkern/string.h"
-#include "uvm/uvm_param.h"
 
 static constexpr std::uint32_t FIRST_SLOTS = 8;
 

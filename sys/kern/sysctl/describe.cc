@@ -2,7 +2,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include "kern/sysctl/tree.h"
 #include "lib/libkern/string.h"
 

@@ -1,8 +1,8 @@
 /* How the kernel creates nodes, and removes again what belongs to something that goes. */
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
+#include "kern/base/assert.h"
 #include "kern/print/printf.h"
-#include "kern/start/assert.h"
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/tree.h"
 #include "lib/libkern/string.h"

@@ -1,8 +1,8 @@
 #include "abi/errno.h"
-#include "kern/process/lwp.h"
 #include "kern/sysctl/base.h"
 #include "kern/sysctl/tree.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 
 namespace

@@ -3,10 +3,10 @@
 
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
+#include "kern/base/assert.h"
 #include "kern/print/printf.h"
-#include "kern/process/lwp.h"
-#include "kern/start/assert.h"
-#include "kern/sysctl/syscall.h"
+#include "kern/sysctl/syscalls.h"
+#include "kern/thread/lwp.h"
 #include "kern/trace/ktrace.h"
 #include "machine/copy.h"
 

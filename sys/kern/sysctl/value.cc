@@ -2,8 +2,8 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
+#include "kern/base/assert.h"
 #include "kern/entropy/rndsource.h"
-#include "kern/start/assert.h"
 #include "kern/sysctl/tree.h"
 #include "machine/copy.h"
 

@@ -9,8 +9,8 @@
 #include "kern/test/address_checks.h"
 #include "ddb/ddb.h"
 #include "kern/alloc/marks.h"
+#include "kern/base/assert.h"
 #include "kern/print/printf.h"
-#include "kern/start/assert.h"
 #include "kern/start/start.h"
 #include "machine/cpu_info.h"
 #include <cstdint>

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "kern/alloc/pool.h"
-#include "uvm/uvm_page.h"
+#include "uvm/page/page.h"
 
 /* Holds all free pages but a few, so that memory runs out soon. */
 class page_hog

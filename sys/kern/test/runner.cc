@@ -1,14 +1,14 @@
 #include "kern/test/runner.h"
+#include "kern/base/assert.h"
 #include "kern/device/cons.h"
 #include "kern/print/printf.h"
-#include "kern/process/kthread.h"
-#include "kern/start/assert.h"
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
 #include "kern/test/ktest.h"
 #include "kern/test/processes.h"
 #include "kern/test/programs.h"
 #include "kern/test/usage.h"
+#include "kern/thread/kthread.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>
 #include <span>

@@ -4,10 +4,10 @@
  */
 #pragma once
 
-#include "kern/process/kthread.h"
-#include "kern/process/lwp.h"
+#include "kern/base/assert.h"
 #include "kern/sched/switch.h"
-#include "kern/start/assert.h"
+#include "kern/thread/kthread.h"
+#include "kern/thread/lwp.h"
 
 class test_threads
 {

@@ -2,8 +2,8 @@
  * Where the compiler's checks for undefined behaviour end in the test image. The first one
  * that strikes stops the system; the trace of the panic shows how it came there.
  */
+#include "kern/base/assert.h"
 #include "kern/print/printf.h"
-#include "kern/start/assert.h"
 #include "kern/start/start.h"
 
 /* Every description of a check starts with the place. */

@@ -1,9 +1,9 @@
 #include "kern/test/usage.h"
 #include "kern/alloc/pool_impl.h"
+#include "kern/base/assert.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
-#include "kern/start/assert.h"
-#include "uvm/uvm_page.h"
+#include "uvm/page/page.h"
 
 void usage_count::take()
 {

@@ -1,14 +1,14 @@
 /* Memory of an address space that no processor uses: for tests of what its program would see. */
 #pragma once
 
-#include "kern/sched/cpu.h"
-#include "kern/sched/cpu_count.h"
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
+#include "kern/cpu/count.h"
+#include "kern/cpu/cpu.h"
+#include "uvm/fault/fault.h"
+#include "uvm/map/map.h"
+#include "uvm/pmap/impl.h"
 #include "uvm/pmap/pmap.h"
-#include "uvm/pmap/pmap_impl.h"
 #include "uvm/uvm.h"
-#include "uvm/uvm_fault.h"
-#include "uvm/uvm_map.h"
 
 /*
  * The byte at an address, for one load or store. What the page tables refuse is a fault, as it

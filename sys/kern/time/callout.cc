@@ -5,9 +5,9 @@
 #include "kern/time/callout_cpu.h"
 
 #include "kern/print/printf.h"
-#include "kern/process/lwp.h"
 #include "kern/sched/softint.h"
 #include "kern/sched/switch.h"
+#include "kern/thread/lwp.h"
 
 static constexpr unsigned CALLOUT_MAGIC = 0x11deeba1;
 

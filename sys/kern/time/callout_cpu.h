@@ -9,7 +9,7 @@
  */
 #pragma once
 
-#include "kern/device/evcnt.h"
+#include "kern/base/evcnt.h"
 #include "kern/sync/sleepq.h"
 #include "kern/time/callout.h"
 

@@ -2,7 +2,7 @@
 
 #include "abi/clock.h"
 #include "abi/errno.h"
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"
 #include "kern/time/timespec.h"

@@ -1,7 +1,7 @@
 #include "lib/container/blist.h"
 
 #include "kern/alloc/kmem.h"
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include <bit>
 
 static constexpr std::uint32_t LEAF_BLOCKS = 32;

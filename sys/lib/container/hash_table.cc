@@ -1,7 +1,7 @@
 #include "lib/container/hash_table.h"
 
 #include "kern/alloc/kmem.h"
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include <bit>
 
 struct tailq_head {

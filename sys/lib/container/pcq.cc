@@ -1,7 +1,7 @@
 #include "lib/container/pcq.h"
 
 #include "kern/alloc/kmem.h"
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include "machine/atomic.h"
 #include "machine/cache_line.h"
 

@@ -1,7 +1,7 @@
 #include "lib/container/specificdata.h"
 
 #include "kern/alloc/kmem.h"
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include "lib/libkern/list.h"
 
 struct specificdata_container {

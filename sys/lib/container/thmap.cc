@@ -2,8 +2,8 @@
 
 #include "crypto/blake2/blake2s.h"
 #include "kern/alloc/kmem.h"
+#include "kern/base/assert.h"
 #include "kern/entropy/cprng.h"
-#include "kern/start/assert.h"
 #include "lib/libkern/string.h"
 #include "libc/hash/murmurhash.h"
 #include "machine/atomic.h"

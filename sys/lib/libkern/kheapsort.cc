@@ -1,4 +1,4 @@
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include "lib/libkern/bytes.h"
 #include "lib/libkern/string.h"
 

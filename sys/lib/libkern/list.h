@@ -14,7 +14,7 @@
  */
 #pragma once
 
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include "lib/libkern/member.h"
 #include <cstdint>
 #include <source_location>

@@ -10,7 +10,7 @@
  * copyin and copyout run memcpy over user memory and recover from faults in the middle: it
  * uses a0-a3, v0, at and t0-t7 and nothing else, and never moves the stack pointer.
  */
-#include "arch/mips/mips/asm.h"
+#include "arch/mips/cpu/asm.h"
 
     .text
     .set noreorder

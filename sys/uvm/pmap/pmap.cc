@@ -1,12 +1,12 @@
 /* Physical maps as a whole: from creation through the switches of the CPU to the end. */
 #include "uvm/pmap/pmap.h"
 #include "kern/alloc/pool.h"
+#include "kern/base/assert.h"
 #include "kern/process/proc.h"
-#include "kern/start/assert.h"
 #include "machine/atomic.h"
-#include "uvm/pmap/pmap_impl.h"
+#include "uvm/map/map.h"
+#include "uvm/pmap/impl.h"
 #include "uvm/uvm.h"
-#include "uvm/uvm_map.h"
 
 /* Pv entries are also needed when memory is short: so many are always there. */
 static constexpr int pmap_pv_lowat = 128;

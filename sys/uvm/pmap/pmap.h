@@ -8,8 +8,8 @@
 #pragma once
 
 #include "kern/sync/rwlock.h"
-#include "uvm/uvm_object.h"
-#include "uvm/uvm_page.h"
+#include "uvm/object/object.h"
+#include "uvm/page/page.h"
 
 struct lwp;
 

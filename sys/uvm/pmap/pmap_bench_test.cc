@@ -2,13 +2,13 @@
  * What a page fault, a switch of address spaces and a TLB miss cost here, in cycles; the
  * figures that count come from the image `quarix-RI120-bench`.
  */
-#include "arch/mips/mips/tlb.h"
+#include "arch/mips/mmu/tlb.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
 #include "machine/cpu_counter.h"
-#include "uvm/pmap/pmap_impl.h"
-#include "uvm/uvm_map.h"
+#include "uvm/map/map.h"
+#include "uvm/pmap/impl.h"
 #include <initializer_list>
 
 static constexpr unsigned ROUNDS = 1024;

@@ -1,5 +1,5 @@
 #include "abi/errno.h"
-#include "arch/mips/mips/trap.h"
+#include "arch/mips/trap/trap.h"
 #include "kern/test/ktest.h"
 #include "uvm/pmap/pv_entries.h"
 #include "uvm/uvm.h"

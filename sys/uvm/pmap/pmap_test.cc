@@ -3,12 +3,12 @@
  * address what its entry must be. Very few address-space numbers exist meanwhile, so they are
  * taken from one map and given to the next all the time.
  */
-#include "arch/mips/mips/trap.h"
+#include "arch/mips/trap/trap.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
-#include "uvm/pmap/pmap_tlb.h"
+#include "uvm/map/map.h"
 #include "uvm/pmap/pv_entries.h"
-#include "uvm/uvm_map.h"
+#include "uvm/pmap/tlb.h"
 #include <array>
 
 namespace

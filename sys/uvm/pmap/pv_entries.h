@@ -2,7 +2,7 @@
 #pragma once
 
 #include "kern/alloc/pool.h"
-#include "uvm/pmap/pmap_impl.h"
+#include "uvm/pmap/impl.h"
 
 inline unsigned pv_entries_out()
 {

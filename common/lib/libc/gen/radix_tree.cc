@@ -2,7 +2,7 @@
 
 #include "abi/errno.h"
 #include "kern/alloc/pool.h"
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include "machine/cache_line.h"
 #include "machine/ipl.h"
 

@@ -1,6 +1,6 @@
 #include "libc/gen/rb_tree.h"
 
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 
 static rb_node *father(const rb_node *node)
 {

@@ -1,6 +1,6 @@
 #include "libc/hash/sha1.h"
 
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include "libc/hash/blocks.h"
 
 void SHA1Transform(std::uint32_t state[5], const std::uint32_t block[16])

@@ -1,6 +1,6 @@
 #include "libc/md/md5.h"
 
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include "libc/hash/blocks.h"
 
 /* The fractions of the sines of 1, 2, 3, ... */

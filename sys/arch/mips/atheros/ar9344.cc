@@ -1,6 +1,6 @@
 /* The AR9344 and its smaller brother, on the RI120 board. */
 #include "arch/mips/atheros/soc.h"
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include <array>
 
 namespace

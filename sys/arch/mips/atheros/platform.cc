@@ -1,10 +1,10 @@
 #include "arch/mips/atheros/platform.h"
 
 #include "arch/mips/atheros/soc.h"
-#include "arch/mips/mips/cpu_options.h"
+#include "arch/mips/cpu/options.h"
+#include "kern/base/assert.h"
 #include "kern/device/device.h"
 #include "kern/print/printf.h"
-#include "kern/start/assert.h"
 #include "libprop/prop.h"
 #include "machine/machdep.h"
 

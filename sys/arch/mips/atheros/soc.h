@@ -2,7 +2,7 @@
 #pragma once
 
 #include "arch/mips/atheros/platform.h"
-#include "arch/mips/mips/cp0.h"
+#include "arch/mips/cpu/cp0.h"
 
 /* Chip registers are words, read and written past the cache. */
 inline volatile std::uint32_t &soc_register(std::uint64_t address)

@@ -7,10 +7,10 @@
  * Lists and mask change at IPL_HIGH, so no dispatcher sees them half done.
  */
 #include "arch/mips/atheros/soc.h"
-#include "arch/mips/mips/intr.h"
+#include "arch/mips/trap/intr.h"
 #include "kern/alloc/kmem.h"
-#include "kern/device/evcnt.h"
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
+#include "kern/base/evcnt.h"
 #include "lib/libkern/list.h"
 #include <bit>
 

@@ -1,6 +1,6 @@
 #include "lib/libkern/entpool/entpool.h"
 
-#include "kern/start/assert.h"
+#include "kern/base/assert.h"
 #include "lib/libkern/byteorder.h"
 #include "lib/libkern/entpool/keccak.h"
 #include "lib/libkern/minmax.h"

@@ -1,0 +1,184 @@
+/*
+ * Access to memory that may not be there: the user's, or a device's registers.
+ *
+ * While such an access runs, pcb_onfault of the thread holds the address where trap()
+ * resumes when the fault cannot be repaired, with the error number in v0 and all other
+ * registers as they were. User addresses lie below 0x80000000; a range that does not is
+ * refused before anything is touched.
+ */
+#include "arch/mips/cpu/asm.h"
+#include "assym.h"
+
+    .text
+    .set noreorder
+    .set noat
+
+/* Have faults resume at `label`; leaves the PCB's address in v1. */
+    .macro on_fault label
+    lui     $t0, %hi(\label)
+    lw      $v1, L_ADDR($t8)
+    addiu   $t0, $t0, %lo(\label)
+    sw      $t0, PCB_ONFAULT($v1)
+    .endm
+
+/* Go to `label` unless [user, user + length) is user memory. */
+    .macro check_user_range user, length, label
+    or      $t0, \user, \length
+    bltz    $t0, \label
+    addu    $t1, \user, \length
+    lui     $t0, 0x8000
+    sltu    $t0, $t0, $t1
+    bnez    $t0, \label
+    nop
+    .endm
+
+ENTRY(copyin)
+    check_user_range $a0, $a2, .Lrefuse
+    b       .Lcopy
+    move    $at, $zero
+END(copyin)
+
+ENTRY(copyout)
+    check_user_range $a1, $a2, .Lrefuse
+    b       .Lcopy
+    move    $at, $zero
+END(copyout)
+
+/* May be called where a fault is already expected, so the recovery address is put back. */
+ENTRY(kcopy)
+    lw      $v1, L_ADDR($t8)
+    lw      $at, PCB_ONFAULT($v1)
+
+/* memcpy leaves at, v1 and t9 alone. */
+.Lcopy:
+    on_fault .Lcopy_failed
+    move    $t9, $ra
+    move    $t0, $a0
+    move    $a0, $a1
+    jal     memcpy
+    move    $a1, $t0
+    move    $v0, $zero
+.Lcopy_failed:
+    jr      $t9
+    sw      $at, PCB_ONFAULT($v1)
+END(kcopy)
+
+.Lrefuse:
+    jr      $ra
+    li      $v0, ASM_EFAULT
+
+ENTRY(copyoutstr)
+    b       .Lcopy_string
+    move    $t1, $a1
+END(copyoutstr)
+
+ENTRY(copyinstr)
+    move    $t1, $a0
+
+/* t1 is the user's side. Running out of user memory is a fault, not a long string. */
+.Lcopy_string:
+    move    $t4, $a0
+    beqz    $a2, .Lstring_end
+    li      $v0, ASM_ENAMETOOLONG
+    bltz    $t1, .Lrefuse
+    lui     $t2, 0x8000
+    subu    $t2, $t2, $t1
+    sltu    $t3, $t2, $a2
+    beqz    $t3, 1f
+    move    $t5, $a3
+    move    $a2, $t2
+    move    $t5, $zero
+    li      $v0, ASM_EFAULT
+1:  on_fault .Lstring_failed
+    addu    $t2, $a0, $a2
+2:  lbu     $t3, 0($a0)
+    addiu   $a0, $a0, 1
+    sb      $t3, 0($a1)
+    beqz    $t3, 3f
+    addiu   $a1, $a1, 1
+    bne     $a0, $t2, 2b
+    nop
+    b       4f
+    move    $a3, $t5
+3:  move    $v0, $zero
+4:  sw      $zero, PCB_ONFAULT($v1)
+.Lstring_end:
+    beqz    $a3, 5f
+    subu    $t4, $a0, $t4
+    sw      $t4, 0($a3)
+5:  jr      $ra
+    nop
+END(copyinstr)
+
+.Lstring_failed:
+.Laccess_failed:
+    jr      $ra
+    sw      $zero, PCB_ONFAULT($v1)
+
+    .macro user_fetch name, load, store
+ENTRY(\name)
+    bltz    $a0, .Lrefuse
+    nop
+    on_fault .Laccess_failed
+    \load   $t0, 0($a0)
+    sw      $zero, PCB_ONFAULT($v1)
+    \store  $t0, 0($a1)
+    jr      $ra
+    move    $v0, $zero
+END(\name)
+    .endm
+
+    user_fetch _ufetch_8, lbu, sb
+    user_fetch _ufetch_16, lhu, sh
+    user_fetch _ufetch_32, lw, sw
+
+    .macro user_store name, store
+ENTRY(\name)
+    bltz    $a0, .Lrefuse
+    nop
+    on_fault .Laccess_failed
+    \store  $a1, 0($a0)
+    sw      $zero, PCB_ONFAULT($v1)
+    jr      $ra
+    move    $v0, $zero
+END(\name)
+    .endm
+
+    user_store _ustore_8, sb
+    user_store _ustore_16, sh
+    user_store _ustore_32, sw
+
+/* The word at a kernel address, or the default in a1 when nobody answers there. */
+ENTRY(kfetch_32)
+    bgez    $a0, 1f
+    nop
+    on_fault .Lkfetch_failed
+    lw      $a1, 0($a0)
+    sync                                    /* a bus error belongs to this load */
+.Lkfetch_failed:
+    sw      $zero, PCB_ONFAULT($v1)
+1:  jr      $ra
+    move    $v0, $a1
+END(kfetch_32)
+
+ENTRY(badaddr)
+    on_fault .Lbadaddr_failed
+    li      $t0, 1
+    beq     $a1, $t0, 1f
+    li      $t0, 2
+    beq     $a1, $t0, 2f
+    nop
+    b       3f
+    lw      $t0, 0($a0)
+2:  b       3f
+    lhu     $t0, 0($a0)
+1:  lbu     $t0, 0($a0)
+3:  sync
+    sw      $zero, PCB_ONFAULT($v1)
+    jr      $ra
+    move    $v0, $zero
+.Lbadaddr_failed:
+    sw      $zero, PCB_ONFAULT($v1)
+    jr      $ra
+    li      $v0, -1
+END(badaddr)

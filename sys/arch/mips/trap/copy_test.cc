@@ -1,0 +1,175 @@
+#include "abi/errno.h"
+#include "arch/mips/mmu/user_page.h"
+#include "arch/mips/trap/copy.h"
+#include "kern/test/ktest.h"
+#include "kern/thread/lwp.h"
+#include "lib/libkern/string.h"
+#include "machine/copy.h"
+#include <initializer_list>
+
+namespace
+{
+
+constexpr vaddr_t UVA = 0x00400000;
+constexpr vaddr_t LAST_PAGE = VM_MAXUSER_ADDRESS - PAGE_SIZE;
+
+alignas(PAGE_SIZE) char page[PAGE_SIZE];
+
+char *user(vaddr_t address)
+{
+    return reinterpret_cast<char *>(address);
+}
+
+void *&onfault()
+{
+    return static_cast<pcb *>(curlwp->l_addr)->pcb_onfault;
+}
+
+} // namespace
+
+KTEST(copies_reach_user_memory)
+{
+    user_page mapping(page, UVA);
+    char buffer[16] = {};
+
+    KCHECK_EQ(copyout("0123456789", user(UVA + 3), 11), 0);
+    KCHECK_EQ(strcmp(page + 3, "0123456789"), 0);
+    KCHECK_EQ(copyin(user(UVA + 5), buffer, 4), 0);
+    KCHECK_EQ(memcmp(buffer, "2345\0", 5), 0);
+    KCHECK_EQ(onfault(), nullptr);
+}
+
+KTEST(ranges_outside_user_memory_are_refused_untouched)
+{
+    static constexpr struct {
+        vaddr_t start;
+        std::size_t length;
+    } cases[] = {
+        {VM_MAXUSER_ADDRESS - 16, 32},
+        {VM_MAXUSER_ADDRESS, 1},
+        {VM_MAXUSER_ADDRESS, 0},
+        {UVA, VM_MAXUSER_ADDRESS},
+        {UVA, SIZE_MAX}, /* the end wraps around */
+        {0xffffffff, 2},
+    };
+    user_page mapping(page, LAST_PAGE);
+    char buffer[33] = "untouched";
+
+    for (auto &c : cases) {
+        KCHECK_EQ(copyin(user(c.start), buffer, c.length), EFAULT);
+        KCHECK_EQ(copyout(buffer, user(c.start), c.length), EFAULT);
+    }
+    KCHECK_EQ(strcmp(buffer, "untouched"), 0);
+    KCHECK_EQ(copyin(user(VM_MAXUSER_ADDRESS - 16), buffer, 16), 0);
+}
+
+KTEST(a_fault_in_the_middle_is_an_error)
+{
+    user_page mapping(page, UVA);
+    char buffer[64];
+
+    KCHECK_EQ(copyin(user(UVA + PAGE_SIZE - 32), buffer, 64), EFAULT);
+    KCHECK_EQ(copyout(buffer, user(UVA + PAGE_SIZE - 32), 64), EFAULT);
+    KCHECK_EQ(copyin(user(UVA + PAGE_SIZE - 32), buffer, 32), 0);
+    KCHECK_EQ(onfault(), nullptr);
+
+    /* Inside a routine that expects faults itself. */
+    void *outer = buffer;
+    onfault() = outer;
+    int failed = kcopy(user(UVA + PAGE_SIZE), buffer, 4);
+    void *after_fault = onfault();
+    int copied = kcopy(page, buffer, 4);
+    void *after_copy = onfault();
+    onfault() = nullptr;
+    KCHECK_EQ(failed, EFAULT);
+    KCHECK_EQ(copied, 0);
+    KCHECK_EQ(after_fault, outer);
+    KCHECK_EQ(after_copy, outer);
+}
+
+KTEST(strings_end_at_their_zero_or_their_limit)
+{
+    user_page mapping(page, UVA);
+    char buffer[8];
+    std::size_t done;
+
+    strlcpy(page, "abcd", sizeof page);
+    KCHECK_EQ(copyinstr(user(UVA), buffer, sizeof buffer, &done), 0);
+    KCHECK_EQ(done, 5);
+    KCHECK_EQ(strcmp(buffer, "abcd"), 0);
+    KCHECK_EQ(copyinstr(user(UVA), buffer, 5, nullptr), 0);
+    KCHECK_EQ(copyinstr(user(UVA), buffer, 4, &done), ENAMETOOLONG);
+    KCHECK_EQ(done, 4);
+    KCHECK_EQ(copyinstr(user(UVA), buffer, 0, &done), ENAMETOOLONG);
+    KCHECK_EQ(done, 0);
+
+    KCHECK_EQ(copyoutstr("xyz", user(UVA + 1), 9, &done), 0);
+    KCHECK_EQ(done, 4);
+    KCHECK_EQ(strcmp(page, "axyz"), 0);
+
+    done = 77;
+    memset(page + PAGE_SIZE - 4, 'e', 4);
+    KCHECK_EQ(copyinstr(user(UVA + PAGE_SIZE - 4), buffer, 8, &done), EFAULT);
+    KCHECK_EQ(done, 77);
+    KCHECK_EQ(onfault(), nullptr);
+}
+
+KTEST(a_string_cannot_run_into_the_kernel)
+{
+    user_page mapping(page, LAST_PAGE);
+    char buffer[8];
+    std::size_t done = 77;
+
+    memcpy(page + PAGE_SIZE - 4, "end", 4);
+    KCHECK_EQ(copyinstr(user(VM_MAXUSER_ADDRESS - 4), buffer, 8, &done), 0);
+    KCHECK_EQ(done, 4);
+    done = 77;
+    page[PAGE_SIZE - 1] = '!';
+    KCHECK_EQ(copyinstr(user(VM_MAXUSER_ADDRESS - 4), buffer, 8, &done), EFAULT);
+    KCHECK_EQ(copyinstr(user(VM_MAXUSER_ADDRESS), buffer, 8, &done), EFAULT);
+    KCHECK_EQ(done, 77);
+    KCHECK_EQ(copyinstr(user(VM_MAXUSER_ADDRESS - 4), buffer, 4, &done), ENAMETOOLONG);
+    KCHECK_EQ(done, 4);
+}
+
+KTEST(single_words)
+{
+    user_page mapping(page, UVA);
+    std::uint8_t byte;
+    std::uint16_t half;
+    std::uint32_t word = 77;
+
+    KCHECK_EQ(_ustore_32(reinterpret_cast<std::uint32_t *>(UVA + 4), 0x81828384), 0);
+    KCHECK_EQ(_ufetch_8(reinterpret_cast<std::uint8_t *>(UVA + 5), &byte), 0);
+    KCHECK_EQ(byte, 0x82);
+    KCHECK_EQ(_ustore_16(reinterpret_cast<std::uint16_t *>(UVA + 4), 0xf1f2), 0);
+    KCHECK_EQ(_ustore_8(reinterpret_cast<std::uint8_t *>(UVA + 7), 0xff), 0);
+    KCHECK_EQ(_ufetch_16(reinterpret_cast<std::uint16_t *>(UVA + 4), &half), 0);
+    KCHECK_EQ(half, 0xf1f2);
+    KCHECK_EQ(mips_ufetch32(UVA + 4), 0xf1f283ff);
+
+    for (vaddr_t bad : {UVA + 5, UVA + PAGE_SIZE, VM_MAXUSER_ADDRESS, vaddr_t(page)}) {
+        KCHECK_EQ(_ufetch_32(reinterpret_cast<std::uint32_t *>(bad), &word), EFAULT);
+        KCHECK_EQ(_ustore_32(reinterpret_cast<std::uint32_t *>(bad), 0), EFAULT);
+        KCHECK_EQ(mips_ufetch32(bad), 0xffffffff);
+        KCHECK_EQ(mips_ustore32_isync(bad, 0), -1);
+    }
+    KCHECK_EQ(word, 77);
+    KCHECK_EQ(onfault(), nullptr);
+
+    KCHECK_EQ(kfetch_32(vaddr_t(page + 4), 1), 0xf1f283ff);
+    KCHECK_EQ(kfetch_32(UVA + 4, 1), 1);
+}
+
+KTEST(probing_for_devices)
+{
+    constexpr vaddr_t NOBODY = 0xbd000000;
+
+    for (int size : {1, 2, 4}) {
+        KCHECK_EQ(badaddr(page, size), 0);
+        KCHECK_EQ(badaddr(reinterpret_cast<void *>(NOBODY), size), -1);
+        KCHECK_EQ(badaddr(user(UVA), size), -1);
+    }
+    KCHECK_EQ(kfetch_32(NOBODY, 0x12345678), 0x12345678);
+    KCHECK_EQ(onfault(), nullptr);
+}

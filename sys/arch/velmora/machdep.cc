@@ -1,0 +1,110 @@
+/*
+ * The board's part of start-up and shutdown: from the first C++ code of the kernel to
+ * main(), and later whatever main() and the reboot call ask of the machine.
+ */
+#include "machine/machdep.h"
+#include "arch/mips/atheros/platform.h"
+#include "arch/mips/cpu/cp0.h"
+#include "arch/mips/cpu/options.h"
+#include "arch/mips/cpu/startup.h"
+#include "arch/mips/mmu/bootmem.h"
+#include "arch/mips/mmu/cache.h"
+#include "arch/mips/trap/intr.h"
+#include "kern/cpu/model.h"
+#include "kern/device/cons.h"
+#include "kern/device/device.h"
+#include "kern/print/printf.h"
+#include "kern/start/start.h"
+#include "kern/thread/lwp.h"
+#include "kern/time/ticks.h"
+#include "lib/libkern/string.h"
+#include "uvm/page/page.h"
+#include "uvm/pmap/pmap.h"
+
+extern "C" {
+extern char edata[], end[]; /* of the image: what lies between them starts as zeroes */
+
+void mach_init();
+void velmora_intr_init();
+void velmora_iointr(int ipl, std::uint32_t pending, clockframe *);
+void device_register(device *, void *aux);
+}
+
+static void init_clock_rates()
+{
+    cpu_info *ci = curcpu();
+    std::uint32_t count_freq = atheros_get_cpu_freq();
+
+    ci->ci_cpu_freq = count_freq;
+    if (mips_options.mips_cpu_flags & CPU_MIPS_DOUBLE_COUNT)
+        count_freq /= 2;
+    ci->ci_cctr_freq = count_freq;
+    ci->ci_cycles_per_hz = (count_freq + hz / 2) / hz;
+    ci->ci_divisor_delay = (count_freq + 500000) / 1000000;
+}
+
+void mach_init()
+{
+    vaddr_t kernel_end = round_page(vaddr_t(end));
+    memset(edata, 0, kernel_end - vaddr_t(edata));
+
+    atheros_set_platformsw();
+    cpu_setmodel("Atheros %s", atheros_get_cpuname());
+    mips_vector_init(nullptr, false);
+    init_clock_rates();
+    uvm_md_init();
+    boothowto = 0;
+
+    std::uint32_t memsize = platformsw->apsw_get_memsize();
+    printf("Memory size: 0x%08x\n", memsize);
+    physmem = atop(round_page(memsize));
+
+    /* Page 0 holds the exception vectors. */
+    mem_clusters[mem_cluster_cnt++] = {PAGE_SIZE, memsize - PAGE_SIZE};
+    mips_page_physload(MIPS_KSEG0_START, kernel_end, mem_clusters, mem_cluster_cnt, nullptr, 0);
+    mips_init_msgbuf();
+    pmap_bootstrap();
+    mips_init_lwp0_uarea();
+
+    platformsw->apsw_bus_init();
+    platformsw->apsw_wdog_reload(0);
+    mipsNN_cp0_watchlo_write(0, 0);
+}
+
+void consinit()
+{
+    atheros_consinit();
+}
+
+void cpu_startup()
+{
+    cpu_startup_common();
+}
+
+void velmora_intr_init()
+{
+    platformsw->apsw_intr_init();
+}
+
+void velmora_iointr(int ipl, std::uint32_t pending, clockframe *frame)
+{
+    platformsw->apsw_intrsw->aisw_iointr(ipl, frame->pc, pending);
+}
+
+void cpu_configure()
+{
+    velmora_intr_init();
+    splhigh();
+    if (!config_rootfound("mainbus", nullptr))
+        panic("no mainbus found");
+}
+
+void cpu_rootconf()
+{
+    rootconf();
+}
+
+void device_register(device *dev, void *aux)
+{
+    platformsw->apsw_device_register(dev, aux);
+}

@@ -1,0 +1,30 @@
+/* The one test that ends in a panic. What it must print stands beside its name in CMake. */
+#include "kern/base/assert.h"
+#include "kern/hook/hooks.h"
+#include "kern/print/kprintf.h"
+#include "kern/start/start.h"
+#include "kern/test/ktest.h"
+
+static constinit console_putc *console = nullptr;
+
+/* A message that strikes while another holds the output lock. */
+static void panic_in_message(int)
+{
+    v_putc = console;
+    panic("first %d", 5);
+}
+
+KTEST(a_panic_reports_its_cause_from_anywhere)
+{
+    shutdownhook_establish(
+        [](void *) {
+            KASSERT_TEXT(false, "not tested any more");
+            printf("cause: %s\n", panicstr);
+        },
+        nullptr);
+    shutdownhook_establish([](void *) { panic("second"); }, nullptr);
+
+    console = v_putc;
+    v_putc = panic_in_message;
+    printf("x");
+}

@@ -1,0 +1,44 @@
+/* Event counts of the CPUs and their sums. */
+#include "kern/cpu/cpu.h"
+#include "kern/sched/preempt.h"
+#include "kern/start/start.h"
+#include "kern/time/ticks.h"
+#include "lib/libkern/string.h"
+#include "machine/atomic.h"
+
+static constexpr unsigned CPU_COUNT_SYNC = CPU_COUNT_MAX - 1; /* how often the sums were made */
+
+constinit std::int64_t cpu_counts[CPU_COUNT_MAX] = {};
+
+void cpu_count(unsigned counter, std::int64_t delta)
+{
+    kpreempt_disable();
+    curcpu()->ci_data.cpu_counts[counter] += delta;
+    kpreempt_enable();
+}
+
+void cpu_count_sync(bool poll)
+{
+    static constinit unsigned last = 0;
+
+    if (__builtin_expect(!mp_online, 0)) {
+        memcpy(cpu_counts, curcpu()->ci_data.cpu_counts, sizeof(cpu_counts));
+        return;
+    }
+
+    spl_guard guard(IPL_VM);
+    const unsigned now = getticks();
+    membar_consumer();
+    if (poll && now == last)
+        return;
+
+    curcpu()->ci_data.cpu_counts[CPU_COUNT_SYNC]++;
+    for (unsigned counter = 0; counter < CPU_COUNT_MAX; counter++) {
+        std::int64_t sum = 0;
+        for (int i = 0; i < ncpu; i++)
+            sum += cpu_lookup(i)->ci_data.cpu_counts[counter];
+        cpu_counts[counter] = sum;
+    }
+    membar_producer();
+    last = now;
+}

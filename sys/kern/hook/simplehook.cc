@@ -1,0 +1,145 @@
+#include "kern/hook/simplehook.h"
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
+#include "lib/libkern/string.h"
+#include "machine/cpu_info.h"
+
+simplehook *simplehook_create(int ipl, const char *name)
+{
+    auto *l = static_cast<simplehook *>(kmem_zalloc(sizeof(simplehook), KM_SLEEP));
+
+    mutex_init(&l->hl_mutex, MUTEX_DEFAULT, ipl);
+    strlcpy(l->hl_name, name, sizeof(l->hl_name));
+    cv_init(&l->hl_waitcv, l->hl_name);
+    return l;
+}
+
+static void unlink_and_free(simplehook_entry *hook)
+{
+    decltype(simplehook::hl_hooks)::remove(hook);
+    kmem_free(hook, sizeof(*hook));
+}
+
+void simplehook_destroy(simplehook *l)
+{
+    KASSERT(l->hl_state == HKLIST_IDLE);
+    for (simplehook_entry &hook : l->hl_hooks)
+        unlink_and_free(&hook);
+    cv_destroy(&l->hl_waitcv);
+    mutex_destroy(&l->hl_mutex);
+    kmem_free(l, sizeof(*l));
+}
+
+simplehook_entry *simplehook_establish(simplehook *l, int (*function)(void *), void *argument)
+{
+    auto *hook = static_cast<simplehook_entry *>(kmem_zalloc(sizeof(simplehook_entry), KM_SLEEP));
+    hook->hk_fn = function;
+    hook->hk_arg = argument;
+
+    mutex_guard guard(l->hl_mutex);
+    l->hl_hooks.push_front(hook);
+    return hook;
+}
+
+static void check_established(const simplehook *l, const simplehook_entry *hook)
+{
+    for (const simplehook_entry &other : l->hl_hooks)
+        if (&other == hook)
+            return;
+    panic("hook_disestablish: hook %p not established", static_cast<const void *>(hook));
+}
+
+/*
+ * With hl_mutex held, which is released. The runner clears hl_cvlock under the very lock
+ * that the waiter sleeps with, so neither can miss the other.
+ */
+static void wait_for_running(simplehook *l, kmutex *lock)
+{
+    KASSERT_TEXT(!l->hl_cvlock, "l->hl_cvlock == NULL");
+    l->hl_cvlock = lock ? lock : &l->hl_mutex;
+    if (lock)
+        mutex_exit(&l->hl_mutex);
+    while (l->hl_cvlock)
+        cv_wait(&l->hl_waitcv, lock ? lock : &l->hl_mutex);
+    if (!lock)
+        mutex_exit(&l->hl_mutex);
+}
+
+/* With hl_mutex held; released and taken again when the waiter has another lock. */
+static void release_waiter(simplehook *l)
+{
+    kmutex *lock = l->hl_cvlock;
+    bool other = lock != &l->hl_mutex;
+
+    if (other) {
+        mutex_exit(&l->hl_mutex);
+        mutex_enter(lock);
+    }
+    l->hl_cvlock = nullptr;
+    cv_broadcast(&l->hl_waitcv);
+    if (other) {
+        mutex_exit(lock);
+        mutex_enter(&l->hl_mutex);
+    }
+}
+
+void simplehook_disestablish(simplehook *l, simplehook_entry *hook, kmutex *lock)
+{
+    KASSERT_TEXT(!lock || mutex_owned(lock), "lock == NULL || mutex_owned(lock)");
+    mutex_enter(&l->hl_mutex);
+    check_established(l, hook);
+
+    if (l->hl_state == HKLIST_IDLE) {
+        unlink_and_free(hook);
+        mutex_exit(&l->hl_mutex);
+        return;
+    }
+    hook->hk_fn = nullptr;
+    hook->hk_arg = nullptr;
+    if (l->hl_running == hook && l->hl_runner != curlwp)
+        wait_for_running(l, lock);
+    else
+        mutex_exit(&l->hl_mutex);
+}
+
+static void run(simplehook *l, simplehook_entry *hook)
+{
+    int (*function)(void *) = hook->hk_fn;
+    void *argument = hook->hk_arg;
+
+    l->hl_running = hook;
+    mutex_exit(&l->hl_mutex);
+    function(argument);
+    mutex_enter(&l->hl_mutex);
+    l->hl_running = nullptr;
+    if (l->hl_cvlock)
+        release_waiter(l);
+}
+
+int simplehook_dohooks(simplehook *l)
+{
+    mutex_guard guard(l->hl_mutex);
+
+    if (l->hl_state != HKLIST_IDLE)
+        return EBUSY;
+    l->hl_runner = curlwp;
+    l->hl_state = HKLIST_BUSY;
+
+    /* Nothing leaves the list while it is busy. */
+    for (simplehook_entry &hook : l->hl_hooks)
+        if (hook.hk_fn)
+            run(l, &hook);
+    for (simplehook_entry &hook : l->hl_hooks)
+        if (!hook.hk_fn)
+            unlink_and_free(&hook);
+
+    l->hl_runner = nullptr;
+    l->hl_state = HKLIST_IDLE;
+    return 0;
+}
+
+bool simplehook_has_hooks(simplehook *l)
+{
+    mutex_guard guard(l->hl_mutex);
+    return !l->hl_hooks.empty();
+}

@@ -1,0 +1,50 @@
+/* System calls whose first argument says which call is meant. */
+#include "abi/errno.h"
+#include "kern/exec/emul.h"
+#include "kern/process/proc.h"
+#include "kern/sched/preempt.h"
+#include "kern/syscall/sysent.h"
+
+static int call(lwp *l, unsigned code, const void *arguments, register_t *results)
+{
+    proc *p = l->l_proc;
+    code %= SYS_NSYSENT;
+    const struct sysent *entry = &p->p_emul->e_sysent[code];
+
+    if (entry->sy_flags & SYCALL_INDIRECT)
+        return ENOSYS;
+
+    int error = p->p_trace_enabled ? trace_enter(code, entry, arguments) : 0;
+    if (error == 0) {
+        const struct sysent *outer = l->l_sysent;
+        l->l_sysent = entry;
+        error = entry->sy_call(l, arguments, results);
+        l->l_sysent = outer;
+    }
+    if (p->p_trace_enabled)
+        trace_exit(code, entry, arguments, results, error);
+    sys_syscall_biglockcheck(p, code);
+    return error;
+}
+
+int sys_syscall(lwp *l, const void *arguments, register_t *results)
+{
+    auto words = static_cast<const std::uint32_t *>(arguments);
+    return call(l, words[0], words + 1, results);
+}
+
+int sys___syscall(lwp *l, const void *arguments, register_t *results)
+{
+    auto words = static_cast<const std::uint32_t *>(arguments);
+    return call(l, words[1], words + 2, results);
+}
+
+void sys_syscall_biglockcheck(proc *p, int code)
+{
+    kpreempt_disable();
+    [[maybe_unused]] int held = curcpu()->ci_data.cpu_biglock_count;
+    KASSERTMSG_TEXT(held == 0, "curcpu()->ci_biglock_count == 0",
+                    "syscall %ld of emul %s leaked %d kernel locks", long(code), p->p_emul->e_name,
+                    held);
+    kpreempt_enable();
+}

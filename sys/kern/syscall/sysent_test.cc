@@ -1,0 +1,117 @@
+#include "abi/errno.h"
+#include "kern/exec/emul.h"
+#include "kern/process/proc.h"
+#include "kern/sync/kernconfig.h"
+#include "kern/syscall/sysent.h"
+#include "kern/test/ktest.h"
+#include "kern/test/threads.h"
+
+/* What the entry code copies from the program's stack: wrong counts give wrong arguments. */
+KTEST(argument_words)
+{
+    static constexpr struct {
+        int code;
+        unsigned words;
+        std::uint32_t flags;
+    } cases[] = {
+        {SYS_fork, 0, 0},
+        {SYS_write, 3, SYCALL_ARG_PTR},
+        {SYS_lseek, 6, SYCALL_NARGS64 | SYCALL_ARG0_64 << 2 | SYCALL_RET_64},
+        {SYS_mmap, 8, SYCALL_NARGS64 | SYCALL_ARG0_64 << 6 | SYCALL_ARG_PTR},
+        {SYS_fsync_range, 6, 2 * SYCALL_NARGS64 | SYCALL_ARG0_64 << 2 | SYCALL_ARG0_64 << 3},
+        {SYS_posix_fadvise, 8, 2 * SYCALL_NARGS64 | SYCALL_ARG0_64 << 2 | SYCALL_ARG0_64 << 3},
+        {SYS___futex, 7, SYCALL_ARG_PTR},
+        {SYS___syscall, 10, SYCALL_NARGS64 | SYCALL_ARG0_64 | SYCALL_INDIRECT},
+    };
+
+    for (auto [code, words, flags] : cases) {
+        KCHECK_EQ(sysent[code].sy_narg, words);
+        KCHECK_EQ(sysent[code].sy_argsize, words * 4);
+        KCHECK_EQ(sysent[code].sy_flags, flags);
+    }
+}
+
+static constexpr int ABSENT = 11; /* a number without a call */
+
+/* Where a thread stays inside a call until the test lets it go. */
+static constinit kmutex inside_lock = {};
+static constinit kcondvar inside_cv = {};
+static constinit bool may_leave = false;
+
+static int sleeping_call(lwp *, const void *, register_t *)
+{
+    mutex_guard guard(inside_lock);
+    while (!may_leave)
+        cv_wait(&inside_cv, &inside_lock);
+    return 0;
+}
+
+static void make_sleeping_call(void *)
+{
+    static constexpr std::int32_t arguments[] = {ABSENT};
+    register_t results[2];
+
+    sys_syscall(curlwp, arguments, results);
+    kthread_exit(0);
+}
+
+static int adding_call(lwp *, const void *arguments, register_t *results)
+{
+    auto words = static_cast<const std::int32_t *>(arguments);
+    results[0] = words[0] + words[1];
+    return 0;
+}
+
+KTEST(packages_come_and_go)
+{
+    static constexpr syscall_patch package[] = {
+        {SYS_ptrace, 0, adding_call}, {ABSENT, 0, sleeping_call}, {}};
+    static constexpr syscall_patch taken[] = {
+        {SYS_aio_read, 0, adding_call}, {SYS_reboot, 0, adding_call}, {}};
+    static constexpr syscall_patch too_far[] = {
+        {SYS_aio_read, 0, adding_call}, {SYS_NSYSENT, 0, adding_call}, {}};
+    kernconfig_guard guard;
+
+    KCHECK_EQ(syscall_establish(nullptr, taken), EBUSY);
+    KCHECK_EQ(syscall_establish(nullptr, too_far), EINVAL);
+    KCHECK_EQ(sysent[SYS_aio_read].sy_call, sys_nomodule);
+
+    KREQUIRE(syscall_establish(nullptr, package) == 0);
+    KCHECK_EQ(syscall_establish(nullptr, package), EBUSY);
+
+    mutex_init(&inside_lock, MUTEX_DEFAULT, IPL_NONE);
+    cv_init(&inside_cv, "inside");
+    may_leave = false;
+    {
+        test_threads threads;
+        KCHECK(wait_until_asleep_on(threads.start(make_sleeping_call, nullptr), &inside_cv));
+        KCHECK_EQ(syscall_disestablish(nullptr, package), EBUSY);
+        KCHECK_EQ(sysent[SYS_ptrace].sy_call, adding_call);
+
+        mutex_guard inside_guard(inside_lock);
+        may_leave = true;
+        cv_broadcast(&inside_cv);
+    }
+    KCHECK_EQ(syscall_disestablish(nullptr, package), 0);
+    KCHECK_EQ(sysent[SYS_ptrace].sy_call, sys_nomodule);
+    KCHECK_EQ(sysent[ABSENT].sy_call, sys_nosys);
+}
+
+KTEST(indirect_calls)
+{
+    static constexpr syscall_patch package[] = {{SYS_ptrace, 0, adding_call}, {}};
+    static constexpr std::int32_t narrow[] = {SYS_ptrace + SYS_NSYSENT, 30, 12};
+    static constexpr std::int32_t wide[] = {0, SYS_ptrace, 40, 2};
+    static constexpr std::int32_t itself[] = {SYS_syscall}, other[] = {0, SYS_syscall};
+    register_t results[2] = {};
+    kernconfig_guard guard;
+
+    KREQUIRE(syscall_establish(nullptr, package) == 0);
+    KCHECK_EQ(sys_syscall(curlwp, narrow, results), 0);
+    KCHECK_EQ(results[0], 42);
+    KCHECK_EQ(sys___syscall(curlwp, wide, results), 0);
+    KCHECK_EQ(results[0], 42);
+    KCHECK_EQ(sys_syscall(curlwp, itself, results), ENOSYS);
+    KCHECK_EQ(sys___syscall(curlwp, other, results), ENOSYS);
+    KCHECK_EQ(syscall_disestablish(nullptr, package), 0);
+}

@@ -1,0 +1,304 @@
+/* Threads, from their record to their first instruction. */
+#include "abi/errno.h"
+#include "kern/alloc/pool.h"
+#include "kern/auth/kauth.h"
+#include "kern/cpu/cpuset.h"
+#include "kern/cpu/pcu.h"
+#include "kern/descriptor/filedesc.h"
+#include "kern/exec/emul.h"
+#include "kern/process/limits.h"
+#include "kern/process/pidtable.h"
+#include "kern/process/uidinfo.h"
+#include "kern/sched/preempt.h"
+#include "kern/sched/sched.h"
+#include "kern/sched/switch.h"
+#include "kern/start/start.h"
+#include "kern/start/steps.h"
+#include "kern/sync/sleepq.h"
+#include "kern/sync/turnstile.h"
+#include "kern/sysctl/sysctl.h"
+#include "kern/thread/life.h"
+#include "kern/thread/specific.h"
+#include "lib/libkern/string.h"
+#include "machine/thread.h"
+#include "uvm/pmap/pmap.h"
+
+constinit pool_cache_t lwp_cache = nullptr;
+constinit int maxlwp = 0;
+constinit list<lwp, &lwp::l_list> alllwp;
+
+static constexpr int LWP_ID_LIMIT = 65535;
+static constexpr int MAXLWP_LEAST = 4096;
+
+/* What a reader without a lock may look at even after the thread is gone. */
+static constexpr std::size_t STABLE_PART = offsetof(lwp, l_stat) + sizeof(lwp::l_stat);
+
+static int lwp_ctor(void *, void *object, unsigned flags)
+{
+    auto l = static_cast<lwp *>(object);
+
+    l->l_stat = LSIDL;
+    l->l_cpu = curcpu();
+    l->l_mutex = l->l_cpu->ci_schedstate.spc_lwplock;
+    l->l_ts = static_cast<turnstile *>(pool_get(&turnstile_pool, flags));
+    if (!l->l_ts)
+        return ENOMEM;
+    turnstile_ctor(l->l_ts);
+    return 0;
+}
+
+static void lwp_dtor(void *, void *object)
+{
+    auto l = static_cast<lwp *>(object);
+
+    if (l->l_ts && l->l_ts != &turnstile0)
+        pool_put(&turnstile_pool, l->l_ts);
+}
+
+static int default_maxlwp()
+{
+    const std::uint64_t megabytes = physmem * PAGE_SIZE >> 20;
+    const int limit = megabytes < LWP_ID_LIMIT ? int(megabytes) : LWP_ID_LIMIT;
+
+    return limit > MAXLWP_LEAST ? limit : MAXLWP_LEAST;
+}
+
+static int sysctl_kern_maxlwp(const sysctl_request *r, const sysctlnode *node)
+{
+    int wanted = maxlwp;
+    sysctlnode copy = *node;
+
+    copy.sysctl_data = &wanted;
+    int error = sysctl_lookup(r, &copy);
+    if (error || !r->newp)
+        return error;
+    if (wanted < 0 || wanted >= LWP_ID_LIMIT || wanted > default_maxlwp())
+        return EINVAL;
+    maxlwp = wanted;
+    return 0;
+}
+
+void lwpinit()
+{
+    lwpinit_specificdata();
+    lwp_cache = pool_cache_init(sizeof(lwp), LWP_ALIGNMENT, 0, PR_PSERIALIZE, "lwppl", nullptr,
+                                IPL_NONE, lwp_ctor, lwp_dtor, nullptr);
+    maxlwp = default_maxlwp();
+
+    const sysctl_item items[] = {
+        {.number = CTL_CREATE,
+         .name = "maxlwp",
+         .type = CTLTYPE_INT,
+         .flags = CTLFLAG_READWRITE,
+         .handler = sysctl_kern_maxlwp},
+    };
+    sysctl_create_items(CTL_KERN, items);
+}
+
+/* What every thread has to wait with. */
+static void init_waiting(lwp *l)
+{
+    callout_init(&l->l_timeout_ch, CALLOUT_MPSAFE);
+    callout_setfunc(&l->l_timeout_ch, sleepq_timeout, l);
+    cv_init(&l->l_sigcv, "sigwait");
+    cv_init(&l->l_waitcv, "vfork");
+}
+
+void lwp0_init()
+{
+    KASSERT(lwp0.l_addr != nullptr);
+    alllwp.push_front(&lwp0);
+    init_waiting(&lwp0);
+    lwp_update_creds(&lwp0);
+}
+
+void lwp_update_creds(lwp *l)
+{
+    kauth_cred *old = l->l_cred;
+    {
+        mutex_guard guard(*l->l_proc->p_lock);
+        kauth_cred_hold(l->l_proc->p_cred);
+        l->l_cred = l->l_proc->p_cred;
+        l->l_prflag &= ~LPR_CRMOD;
+    }
+    if (old)
+        kauth_cred_free(old);
+}
+
+/* Threads beside a process's first one are counted for its user. */
+static bool is_counted(const proc *p)
+{
+    return p != &proc0 && p->p_nlwps != 0;
+}
+
+static int count_thread(lwp *creator, proc *p)
+{
+    const uid_t uid = kauth_cred_getuid(p->p_cred);
+    const int count = chglwpcnt(uid, 1);
+    rlimit *limit = &p->p_limit->pl_rlimit[RLIMIT_NTHR];
+
+    if (std::uint64_t(count) <= limit->rlim_cur ||
+        kauth_authorize_process(creator->l_cred, KAUTH_PROCESS_RLIMIT, p,
+                                KAUTH_ARG(KAUTH_REQ_PROCESS_RLIMIT_EXCEED), limit,
+                                KAUTH_ARG(RLIMIT_NTHR)) == 0)
+        return 0;
+    chglwpcnt(uid, -1);
+    return EAGAIN;
+}
+
+/* A record for the thread: that of one that is gone and that nobody will ask for, or a new one. */
+static int get_record(lwp *creator, proc *p, lwp **record)
+{
+    mutex_enter(p->p_lock);
+    if (is_counted(p)) {
+        if (int error = count_thread(creator, p)) {
+            mutex_exit(p->p_lock);
+            return error;
+        }
+    }
+
+    lwp *l = p->p_zomblwp;
+    if (l) {
+        p->p_zomblwp = nullptr;
+        lwp_free(l, true, false); /* releases the lock */
+        KASSERT(l->l_inheritedprio == -1);
+        KASSERT_TEXT(!l->l_pi_lenders, "SLIST_EMPTY(&l2->l_pi_lenders)");
+        KASSERT(l->l_ts != nullptr);
+    } else {
+        mutex_exit(p->p_lock);
+        l = static_cast<lwp *>(pool_cache_get(lwp_cache, PR_WAITOK));
+    }
+    memset(reinterpret_cast<char *>(l) + STABLE_PART, 0, sizeof(lwp) - STABLE_PART);
+    *record = l;
+    return 0;
+}
+
+/* What it takes over from the thread that creates it. */
+static void inherit(lwp *l, lwp *creator, unsigned flags)
+{
+    proc *p = l->l_proc;
+
+    l->l_kpriority = (flags & LWP_VFORK) != 0;
+    l->l_kpribase = PRI_KERNEL;
+    l->l_priority = creator->l_priority;
+    l->l_inheritedprio = -1;
+    l->l_protectprio = -1;
+    l->l_auxprio = -1;
+    l->l_pflag = LP_MPSAFE;
+    if ((flags & LWP_VFORK) && creator->l_lwpctl) {
+        l->l_lwpctl = creator->l_lwpctl;
+        l->l_flag |= LW_LWPCTL;
+    }
+
+    KASSERT((p->p_nlwps != 0) == (creator->l_proc == p));
+    l->l_fd = p->p_fd;
+    if (p->p_nlwps != 0)
+        fd_hold(l);
+    if (p->p_flag & PK_SYSTEM)
+        l->l_flag |= LW_SYSTEM;
+
+    lwp_initspecific(l);
+    sched_lwp_fork(creator, l);
+    lwp_update_creds(l);
+    init_waiting(l);
+    l->l_syncobj = &sched_syncobj;
+}
+
+/* From here on others can find it. */
+static void join_process(lwp *l, lwp *creator, unsigned flags, const sigset_t *sigmask,
+                         const stack_t *sigstk)
+{
+    proc *p = l->l_proc;
+    {
+        mutex_guard guard(*p->p_lock);
+        if (flags & LWP_DETACHED) {
+            l->l_prflag = LPR_DETACHED;
+            p->p_ndlwps++;
+        }
+        const unsigned inherited =
+            creator->l_proc == p ? LW_WEXIT | LW_WREBOOT | LW_WCORE : unsigned{LW_WREBOOT};
+        l->l_flag |= creator->l_flag & inherited;
+        l->l_sigstk = *sigstk;
+        l->l_sigmask = *sigmask;
+        l->l_sigpend.sp_info_last = &l->l_sigpend.sp_info_first;
+        p->p_lwps.push_front(l);
+        p->p_nlwps++;
+        p->p_nrlwps++;
+
+        lwp_lock(creator);
+        if (creator->l_affinity) {
+            kcpuset_use(creator->l_affinity);
+            l->l_affinity = creator->l_affinity;
+        }
+        lwp_unlock(creator);
+    }
+    mutex_guard guard(proc_lock);
+    alllwp.push_front(l);
+    l->l_psid = creator->l_psid;
+}
+
+int lwp_create(lwp *creator, proc *p, void *uarea, unsigned flags, void *stack,
+               std::size_t stack_size, void (*function)(void *), void *argument, lwp **created,
+               int sched_class, const sigset_t *sigmask, const stack_t *sigstk)
+{
+    lwp *l;
+
+    if (int error = get_record(creator, p, &l))
+        return error;
+    l->l_proc = p;
+    l->l_class = sched_class;
+    proc_alloc_lwpid(p, l);
+    inherit(l, creator, flags);
+    *created = l;
+
+    pcu_save_all(creator);
+    l->l_pcu_valid = creator->l_pcu_valid;
+    l->l_addr = uarea;
+    cpu_lwp_fork(creator, l, stack, stack_size, function, argument ? argument : l);
+
+    join_process(l, creator, flags, sigmask, sigstk);
+    if (p->p_emul && p->p_emul->e_lwp_fork)
+        p->p_emul->e_lwp_fork(creator, l);
+    return 0;
+}
+
+int lwp_setprivate(lwp *l, void *pointer)
+{
+    l->l_private = pointer;
+    return cpu_lwp_setprivate(l, pointer);
+}
+
+void lwp_start(lwp *l, unsigned flags)
+{
+    proc *p = l->l_proc;
+    mutex_guard guard(*p->p_lock);
+
+    lwp_lock(l);
+    KASSERT(l->l_stat == LSIDL);
+    if (flags & LWP_SUSPENDED)
+        l->l_flag |= LW_WSUSPEND;
+    if (p->p_stat == SSTOP || (p->p_sflag & PS_STOPPING)) {
+        l->l_stat = LSSTOP;
+        p->p_nrlwps--;
+        lwp_unlock(l);
+    } else {
+        setrunnable(l); /* unlocks it */
+    }
+}
+
+/* The second half of the context switch, for a thread that never made a first one. */
+void lwp_startup(lwp *previous, lwp *l)
+{
+    cpu_info *ci = l->l_cpu;
+
+    KASSERT(kpreempt_disabled());
+    KASSERTMSG(l == curlwp, "l %p curlwp %p prevlwp %p", (void *)l, (void *)curlwp,
+               (void *)previous);
+    KASSERT(ci->ci_mtx_count == -2);
+    switch_finish(previous);
+    ci->ci_mtx_count = 0;
+    if (l->l_proc->p_vmspace)
+        pmap_activate(l);
+    pcu_switchpoint(l); /* what it has inherited is in memory; the units are its creator's */
+    spl0();
+}

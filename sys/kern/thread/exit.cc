@@ -1,0 +1,224 @@
+/*
+ * The end of a thread. It becomes a zombie that somebody collects with lwp_wait(); of those
+ * that nobody waits for, the process keeps the last for the next thread to take over.
+ */
+#include "kern/process/exit.h"
+#include "abi/lwpctl.h"
+#include "kern/alloc/kmem.h"
+#include "kern/alloc/pool.h"
+#include "kern/auth/kauth.h"
+#include "kern/cpu/cpuset.h"
+#include "kern/cpu/pcu.h"
+#include "kern/descriptor/filedesc.h"
+#include "kern/exec/emul.h"
+#include "kern/ipc/futex.h"
+#include "kern/process/pidtable.h"
+#include "kern/process/pstats.h"
+#include "kern/process/uidinfo.h"
+#include "kern/sched/preempt.h"
+#include "kern/sched/sched.h"
+#include "kern/sched/switch.h"
+#include "kern/signal/signal.h"
+#include "kern/thread/life.h"
+#include "kern/thread/lwpctl.h"
+#include "kern/thread/specific.h"
+#include "kern/vfs/fstrans.h"
+#include "lib/libkern/string.h"
+#include "machine/atomic.h"
+#include "machine/thread.h"
+#include "uvm/glue.h"
+
+void lwp_thread_cleanup(lwp *l)
+{
+    KASSERT_TEXT(mutex_owned(l->l_proc->p_lock), "mutex_owned(l->l_proc->p_lock)");
+    mutex_exit(l->l_proc->p_lock);
+    if (l->l_robust_head)
+        futex_release_all_lwp(l);
+}
+
+/* What the thread has that needs no lock to be given back. */
+static void release_belongings(lwp *l)
+{
+    fd_free();
+    fstrans_lwp_dtor(l);
+    lwp_finispecific(l);
+    kauth_cred_free(l->l_cred);
+    callout_destroy(&l->l_timeout_ch);
+}
+
+/* Nobody will wait for it: it takes the place of the one that ended before it. */
+static void become_spare(lwp *l)
+{
+    proc *p = l->l_proc;
+
+    for (;;) {
+        lwp_drainrefs(l);
+        if ((l->l_prflag & LPR_DETACHED) == 0)
+            return;
+        lwp *before = p->p_zomblwp;
+        if (!before) {
+            p->p_zomblwp = l;
+            return;
+        }
+        p->p_zomblwp = nullptr;
+        lwp_free(before, false, false); /* releases the lock */
+        mutex_enter(p->p_lock);
+    }
+}
+
+/* A signal that this thread would have taken is for another one now. */
+static void pass_on_signals(lwp *l)
+{
+    proc *p = l->l_proc;
+    const std::uint32_t *pending = p->p_sigpend.sp_set.bits;
+
+    if ((l->l_flag & LW_PENDSIG) == 0 || (pending[0] | pending[1]) == 0)
+        return;
+    for (lwp &other : p->p_lwps) {
+        lwp_lock(&other);
+        signotify(&other);
+        lwp_unlock(&other);
+    }
+}
+
+static void become_zombie(lwp *l)
+{
+    proc *p = l->l_proc;
+
+    pcu_discard_all(l);
+    lwp_lock(l);
+    l->l_stat = LSZOMB;
+    if (l->l_name)
+        strlcpy(l->l_name, "(zombie)", LWP_NAME_SIZE);
+    lwp_unlock(l);
+    p->p_nrlwps--;
+    cv_broadcast(&p->p_lwpcv);
+    if (l->l_lwpctl)
+        l->l_lwpctl->lc_curcpu = LWPCTL_CPU_EXITED;
+    mutex_exit(p->p_lock);
+}
+
+/* With proc_lock held, which is given up while the debugger looks. */
+[[gnu::noinline]] static void report_to_debugger(lwp *l)
+{
+    proc *p = l->l_proc;
+
+    if ((p->p_slflag & PSL_TRACELWP_EXIT) == 0 || (p->p_sflag & PS_WEXIT))
+        return;
+    mutex_enter(p->p_lock);
+    eventswitch(TRAP_LWP, PTRACE_LWP_EXIT, l->l_lid); /* releases both locks */
+    mutex_enter(&proc_lock);
+}
+
+void lwp_exit(lwp *l)
+{
+    proc *p = l->l_proc;
+    const bool current = l == curlwp;
+
+    KASSERT_TEXT(current || (l->l_stat == LSIDL && !l->l_target_cpu),
+                 "current || (l->l_stat == LSIDL && l->l_target_cpu == NULL)");
+    KASSERTMSG(l->l_blcnt == 0, "kernel_lock leaked");
+
+    mutex_enter(p->p_lock);
+    if (p->p_nlwps - p->p_nzlwps == 1) {
+        KASSERT(current);
+        KASSERT(p != &proc0);
+        exit1(l, 0, 0);
+    }
+    p->p_nzlwps++;
+    lwp_thread_cleanup(l); /* releases the lock */
+    if (p->p_emul && p->p_emul->e_lwp_exit)
+        p->p_emul->e_lwp_exit(l);
+    release_belongings(l);
+
+    mutex_enter(&proc_lock);
+    if (__builtin_expect(p->p_slflag & PSL_TRACED, 0))
+        report_to_debugger(l);
+    list<lwp, &lwp::l_list>::remove(l);
+    mutex_exit(&proc_lock);
+
+    mutex_enter(p->p_lock);
+    become_spare(l);
+    pass_on_signals(l);
+    become_zombie(l); /* releases the lock */
+    cpu_lwp_free(l, 0);
+    if (!current)
+        return;
+
+    switch_away(l);
+    panic("lwp_exit");
+}
+
+/* Its use of the machine counts for its process from now on. */
+static void leave_usage(lwp *l)
+{
+    proc *p = l->l_proc;
+
+    bintime_add(&p->p_rtime, &l->l_rtime);
+    p->p_pctcpu += l->l_pctcpu;
+    l->l_ru.ru_nvcsw += l->l_ncsw - l->l_nivcsw;
+    l->l_ru.ru_nivcsw += l->l_nivcsw;
+    ruadd(&p->p_stats->p_ru, &l->l_ru);
+}
+
+static void leave_process(lwp *l)
+{
+    proc *p = l->l_proc;
+    const lwpid_t lid = l->l_lid;
+
+    leave_usage(l);
+    list<lwp, &lwp::l_sibling>::remove(l);
+    p->p_nlwps--;
+    p->p_nzlwps--;
+    if (l->l_prflag & LPR_DETACHED)
+        p->p_ndlwps--;
+    cv_broadcast(&p->p_lwpcv);
+    mutex_exit(p->p_lock);
+
+    mutex_guard guard(proc_lock);
+    proc_free_lwpid(p, lid);
+}
+
+void lwp_free(lwp *l, bool recycle, bool last)
+{
+    proc *p = l->l_proc;
+
+    KASSERT(l != curlwp);
+    KASSERT_TEXT(last || mutex_owned(p->p_lock), "last || mutex_owned(p->p_lock)");
+    if (p != &proc0 && p->p_nlwps != 1)
+        chglwpcnt(kauth_cred_getuid(p->p_cred), -1);
+
+    /* It may still be on its way off another CPU. */
+    while (*const_cast<volatile unsigned *>(&l->l_pflag) & LP_RUNNING)
+        continue;
+    membar_acquire();
+
+    /* Whoever still finds it by its number sees an idle thread. */
+    lwp_lock(l);
+    l->l_stat = LSIDL;
+    l->l_cpu = curcpu();
+    lwp_unlock_to(l, l->l_cpu->ci_schedstate.spc_lwplock);
+
+    if (!last)
+        leave_process(l);
+
+    sigpend_discard(&l->l_sigpend);
+    cv_destroy(&l->l_sigcv);
+    cv_destroy(&l->l_waitcv);
+    if (l->l_lwpctl)
+        lwp_ctl_free(l);
+    if (l->l_affinity) {
+        kcpuset_unuse(l->l_affinity, nullptr);
+        l->l_affinity = nullptr;
+    }
+    if (l->l_name)
+        kmem_free(l->l_name, LWP_NAME_SIZE);
+    cpu_lwp_free2(l);
+    uvm_lwp_exit(l);
+
+    KASSERT_TEXT(!l->l_pi_lenders, "SLIST_EMPTY(&l->l_pi_lenders)");
+    KASSERT(l->l_inheritedprio == -1);
+    KASSERT(l->l_blcnt == 0);
+    if (!recycle)
+        pool_cache_put(lwp_cache, l);
+}

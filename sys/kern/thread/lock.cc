@@ -1,0 +1,77 @@
+/* Locking a thread, whose lock changes with what it does, and holding its record. */
+#include "kern/thread/life.h"
+#include "machine/atomic.h"
+
+void lwp_lock(lwp *l)
+{
+    for (;;) {
+        kmutex *lock = l->l_mutex;
+        mutex_spin_enter(lock);
+        if (__builtin_expect(l->l_mutex == lock, 1))
+            return;
+        mutex_spin_exit(lock);
+    }
+}
+
+bool lwp_trylock(lwp *l)
+{
+    for (;;) {
+        kmutex *lock = l->l_mutex;
+        if (!mutex_tryenter(lock))
+            return false;
+        if (__builtin_expect(l->l_mutex == lock, 1))
+            return true;
+        mutex_spin_exit(lock);
+    }
+}
+
+void lwp_unlock_to(lwp *l, kmutex *lock)
+{
+    mutex_spin_exit(lwp_setlock(l, lock));
+}
+
+void lwp_unsleep(lwp *l, bool unlock)
+{
+    KASSERT_TEXT(mutex_owned(l->l_mutex), "mutex_owned(l->l_mutex)");
+    l->l_syncobj->sobj_unsleep(l, unlock);
+}
+
+std::uint64_t lwp_pctr()
+{
+    return curlwp->l_ncsw;
+}
+
+void lwp_addref(lwp *l)
+{
+    KASSERT_TEXT(mutex_owned(l->l_proc->p_lock), "mutex_owned(l->l_proc->p_lock)");
+    KASSERT(l->l_stat != LSZOMB);
+    l->l_refcnt++;
+}
+
+void lwp_delref(lwp *l)
+{
+    mutex_guard guard(*l->l_proc->p_lock);
+    lwp_delref2(l);
+}
+
+void lwp_delref2(lwp *l)
+{
+    KASSERT_TEXT(mutex_owned(l->l_proc->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(l->l_refcnt > 0);
+    if (--l->l_refcnt == 0)
+        cv_broadcast(&l->l_proc->p_lwpcv);
+}
+
+bool lwp_drainrefs(lwp *l)
+{
+    proc *p = l->l_proc;
+    bool waited = false;
+
+    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    l->l_prflag |= LPR_DRAINING;
+    while (l->l_refcnt > 0) {
+        waited = true;
+        cv_wait(&p->p_lwpcv, p->p_lock);
+    }
+    return waited;
+}

@@ -1,0 +1,100 @@
+#include "abi/errno.h"
+#include "kern/sched/switch.h"
+#include "kern/test/ktest.h"
+#include "kern/thread/kthread.h"
+#include "kern/thread/life.h"
+#include "uvm/glue.h"
+
+/* A thread that somebody has to collect; it starts later than its creator goes on. */
+static lwpid_t start(void (*function)(void *), lwpid_t argument = 0)
+{
+    lwp *l;
+    KCHECK_EQ(lwp_create(&lwp0, &proc0, uvm_uarea_system_alloc(nullptr), 0, nullptr, 0, function,
+                         reinterpret_cast<void *>(argument), &l, SCHED_RR, &lwp0.l_sigmask,
+                         &lwp0.l_sigstk),
+              0);
+    const lwpid_t lid = l->l_lid;
+    lwp_start(l, 0);
+    return lid;
+}
+
+static int wait_for(lwpid_t lid, lwpid_t *departed)
+{
+    mutex_guard guard(*proc0.p_lock);
+    *departed = -1;
+    return lwp_wait(curlwp, lid, departed, false);
+}
+
+static void leave(void *)
+{
+    lwp_exit(curlwp);
+}
+
+static lwpid_t first, second;
+
+/* Each of the two waits for the other; whoever comes second would wait for ever. */
+static void wait_for_second(void *)
+{
+    lwpid_t departed;
+    KCHECK_EQ(wait_for(curlwp->l_lid, &departed), EDEADLK);
+    KCHECK_EQ(wait_for(second, &departed), 0);
+    KCHECK_EQ(departed, second);
+    lwp_exit(curlwp);
+}
+
+static void wait_for_first(void *)
+{
+    lwpid_t departed;
+    KCHECK_EQ(wait_for(first, &departed), EDEADLK);
+    lwp_exit(curlwp);
+}
+
+static void supervise(void *)
+{
+    lwpid_t departed;
+
+    KCHECK_EQ(wait_for(29999, &departed), ESRCH);
+    KCHECK_EQ(wait_for(curlwp->l_lid, &departed), EINVAL); /* nobody may wait for it */
+
+    const lwpid_t one = start(leave);
+    KCHECK_EQ(wait_for(one, &departed), 0);
+    KCHECK_EQ(departed, one);
+    KCHECK_EQ(wait_for(one, &departed), ESRCH);
+
+    first = start(wait_for_second);
+    second = start(wait_for_first);
+    KCHECK_EQ(wait_for(first, &departed), 0);
+    KCHECK_EQ(wait_for(second, &departed), ESRCH);
+
+    lwpid_t several[] = {start(leave), start(leave), start(leave)};
+    for (unsigned i = 0; i < 3; i++) {
+        KCHECK_EQ(wait_for(0, &departed), 0);
+        unsigned found = 0;
+        for (lwpid_t &lid : several) {
+            if (lid == departed) {
+                found++;
+                lid = -1;
+            }
+        }
+        KCHECK_EQ(found, 1u);
+    }
+    kthread_exit(0);
+}
+
+/* Those that are there to stay, once everybody had a turn. */
+static int settled_threads()
+{
+    kpause("settle", false, 2, nullptr);
+    return proc0.p_nlwps - (proc0.p_zomblwp != nullptr);
+}
+
+KTEST(threads_are_collected_once_and_nobody_waits_for_ever)
+{
+    const int threads = settled_threads();
+    lwp *l;
+    KREQUIRE(kthread_create(PRI_NONE, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr, supervise,
+                            nullptr, &l, "supervisor") == 0);
+    kthread_join(l);
+    KCHECK_EQ(settled_threads(), threads);
+    KCHECK_EQ(proc0.p_nlwpwait, 0);
+}

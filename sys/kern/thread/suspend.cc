@@ -1,0 +1,194 @@
+/* Stopping threads and letting them go on, and what they do before they return to user mode. */
+#include "abi/errno.h"
+#include "abi/lwpctl.h"
+#include "kern/cpu/pcu.h"
+#include "kern/sched/preempt.h"
+#include "kern/sched/sched.h"
+#include "kern/sched/switch.h"
+#include "kern/signal/signal.h"
+#include "kern/thread/life.h"
+#include "machine/atomic.h"
+#include "machine/thread.h"
+
+static constexpr int PRI_MIGRATE = 128; /* beats every ordinary thread */
+
+int lwp_suspend(lwp *current, lwp *l)
+{
+    KASSERT_TEXT(mutex_owned(l->l_proc->p_lock), "mutex_owned(t->l_proc->p_lock)");
+    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(t, NULL)");
+
+    /* Who must go itself cannot wait for others to stop. */
+    if (current->l_flag & (LW_WEXIT | LW_WCORE)) {
+        lwp_unlock(l);
+        return EDEADLK;
+    }
+    if (l->l_flag & LW_DBGSUSPEND) {
+        lwp_unlock(l);
+        return 0;
+    }
+
+    switch (l->l_stat) {
+    case LSRUN:
+    case LSONPROC:
+    case LSSLEEP:
+    case LSSTOP:
+        lwp_set_userret(l, LW_WSUSPEND);
+        if (l->l_stat == LSSTOP || (l->l_stat == LSSLEEP && (l->l_flag & LW_SINTR))) {
+            setrunnable(l); /* unlocks it */
+            return 0;
+        }
+        break;
+    case LSSUSPENDED:
+        break;
+    default:
+        lwp_unlock(l);
+        return EINTR;
+    }
+    lwp_unlock(l);
+    return 0;
+}
+
+void lwp_continue(lwp *l)
+{
+    KASSERT_TEXT(mutex_owned(l->l_proc->p_lock), "mutex_owned(l->l_proc->p_lock)");
+    KASSERT_TEXT(mutex_owned(l->l_mutex), "mutex_owned(l->l_mutex)");
+
+    if ((l->l_flag & LW_WREBOOT) == 0) {
+        l->l_flag &= ~LW_WSUSPEND;
+        if (l->l_stat == LSSUSPENDED && (l->l_flag & LW_DBGSUSPEND) == 0) {
+            setrunnable(l); /* unlocks it */
+            return;
+        }
+    }
+    lwp_unlock(l);
+}
+
+void lwp_unstop(lwp *l)
+{
+    proc *p = l->l_proc;
+
+    KASSERT_TEXT(mutex_owned(&proc_lock), "mutex_owned(&proc_lock)");
+    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+
+    lwp_lock(l);
+    KASSERT((l->l_flag & LW_DBGSUSPEND) == 0);
+    if (l->l_stat != LSSTOP) {
+        lwp_unlock(l);
+        return;
+    }
+    p->p_stat = SACTIVE;
+    p->p_sflag &= ~PS_STOPPING;
+    if (!p->p_waited)
+        p->p_pptr->p_nstopchild--;
+
+    const bool signalled = p->p_xsig != 0 && (l->l_flag & LW_SINTR) != 0;
+    if (!l->l_wchan || signalled) {
+        setrunnable(l); /* unlocks it */
+        return;
+    }
+    l->l_stat = LSSLEEP;
+    p->p_nrlwps++;
+    lwp_unlock(l);
+}
+
+void lwp_migrate(lwp *l, cpu_info *target)
+{
+    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+
+    const int state = l->l_pflag & LP_RUNNING ? int{LSONPROC} : l->l_stat;
+    cpu_info *const ci = l->l_cpu;
+
+    if (l->l_target_cpu) {
+        l->l_target_cpu = target;
+        lwp_unlock(l);
+        return;
+    }
+    if (ci == target) {
+        lwp_unlock(l);
+        return;
+    }
+
+    switch (state) {
+    case LSRUN:
+        l->l_target_cpu = target;
+        break;
+    case LSSLEEP:
+        l->l_cpu = target;
+        break;
+    case LSIDL:
+    case LSSTOP:
+    case LSSUSPENDED:
+        l->l_cpu = target;
+        if (!l->l_wchan) {
+            lwp_unlock_to(l, target->ci_schedstate.spc_lwplock);
+            return;
+        }
+        break;
+    case LSONPROC:
+        l->l_target_cpu = target;
+        mutex_spin_enter(ci->ci_schedstate.spc_mutex);
+        sched_resched_cpu(ci, PRI_MIGRATE, true);
+        break;
+    }
+    lwp_unlock(l);
+}
+
+void lwp_need_userret(lwp *l)
+{
+    KASSERT(!cpu_intr_p());
+    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    membar_producer();
+    cpu_signotify(l);
+}
+
+static void take_signals(lwp *l)
+{
+    mutex_guard guard(*l->l_proc->p_lock);
+    while (int sig = issignal(l))
+        postsig(sig);
+}
+
+static void suspend_here(lwp *l)
+{
+    proc *p = l->l_proc;
+
+    pcu_save_all(l);
+    mutex_enter(p->p_lock);
+    p->p_nrlwps--;
+    cv_broadcast(&p->p_lwpcv); /* for who waits until all have stopped */
+    lwp_lock(l);
+    l->l_stat = LSSUSPENDED;
+    lwp_unlock(l);
+    mutex_exit(p->p_lock);
+    switch_away(l);
+}
+
+static void update_control_block(lwp *l)
+{
+    kpreempt_disable();
+    lwp_lock(l);
+    l->l_lwpctl->lc_curcpu = l->l_cpu->ci_data.cpu_index;
+    l->l_lwpctl->lc_pctr++;
+    l->l_flag &= ~LW_LWPCTL;
+    lwp_unlock(l);
+    kpreempt_enable();
+}
+
+void lwp_userret(lwp *l)
+{
+    KASSERT(l == curlwp);
+    KASSERT(l->l_stat == LSONPROC);
+
+    while (const unsigned flags = *const_cast<volatile unsigned *>(&l->l_flag) & LW_USERRET) {
+        if ((flags & (LW_PENDSIG | LW_WCORE | LW_WEXIT)) == LW_PENDSIG)
+            take_signals(l);
+        if (l->l_flag & LW_WSUSPEND)
+            suspend_here(l);
+        if (l->l_flag & LW_WEXIT) {
+            lwp_exit(l);
+            panic("lwp_userret");
+        }
+        if (l->l_flag & LW_LWPCTL)
+            update_control_block(l);
+    }
+}

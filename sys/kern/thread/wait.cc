@@ -1,0 +1,205 @@
+/* Finding threads, and waiting for them to end. */
+#include "abi/errno.h"
+#include "kern/process/pidtable.h"
+#include "kern/sched/sched.h"
+#include "kern/thread/life.h"
+
+bool lwp_alive(const lwp *l)
+{
+    switch (l->l_stat) {
+    case LSRUN:
+    case LSSLEEP:
+    case LSSTOP:
+    case LSONPROC:
+    case LSSUSPENDED:
+        return true;
+    default:
+        return false;
+    }
+}
+
+lwp *lwp_find_first(proc *p)
+{
+    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    for (lwp &l : p->p_lwps)
+        if (lwp_alive(&l))
+            return &l;
+    return nullptr;
+}
+
+lwp *lwp_find(proc *p, lwpid_t lid)
+{
+    lwp *l = proc_find_lwp(p, lid);
+
+    return l && l->l_stat != LSIDL && l->l_stat != LSZOMB ? l : nullptr;
+}
+
+/* The first thread of the process; -1: nobody, 0: the caller's process. */
+static lwp *find_in_process(pid_t pid)
+{
+    if (pid < 0)
+        return nullptr;
+    mutex_guard guard(proc_lock);
+    proc *p = pid == 0 ? curlwp->l_proc : proc_find(pid);
+    if (!p)
+        return nullptr;
+    mutex_enter(p->p_lock);
+    lwp *l = lwp_find_first(p);
+    if (!l)
+        mutex_exit(p->p_lock);
+    return l;
+}
+
+lwp *lwp_find2(pid_t pid, lwpid_t lid)
+{
+    proc *p;
+
+    if (lid == 0)
+        return find_in_process(pid);
+    lwp *l = proc_find_lwp_acquire_proc(lid, &p);
+    if (!l)
+        return nullptr;
+
+    const bool wanted = pid == -1 || (pid == 0 ? p == curlwp->l_proc : pid == p->p_pid);
+    if (wanted && l->l_stat != LSIDL && l->l_stat != LSZOMB)
+        return l;
+    mutex_exit(p->p_lock);
+    return nullptr;
+}
+
+/* What a look over the threads that could be waited for found. */
+enum class look {
+    collected, /* and p_lock is held again */
+    nobody,
+    alive,
+    deadlock, /* it waits for the caller */
+};
+
+/* Take the zombie away. Releases p_lock for a while. */
+static void collect(lwp *l, lwp *zombie, lwpid_t *departed)
+{
+    proc *p = l->l_proc;
+
+    l->l_waitingfor = 0;
+    zombie->l_waiter = 0;
+    p->p_nlwpwait--;
+    if (departed)
+        *departed = zombie->l_lid;
+    sched_lwp_collect(zombie);
+    lwp_free(zombie, false, false);
+    mutex_enter(p->p_lock);
+}
+
+static look look_for(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting)
+{
+    look found = look::nobody;
+
+    for (lwp &other : l->l_proc->p_lwps) {
+        if (lid != 0 && other.l_lid != lid)
+            continue;
+        if (lid != 0 && other.l_waitingfor == l->l_lid)
+            return look::deadlock;
+        if (&other == l)
+            continue;
+        if (other.l_prflag & LPR_DETACHED) {
+            if (exiting)
+                found = look::alive;
+            continue;
+        }
+        found = look::alive;
+
+        /* Whoever asked for this very thread first gets it. */
+        if (lid != 0) {
+            if (other.l_waiter == 0)
+                other.l_waiter = l->l_lid;
+            else if (other.l_waiter != l->l_lid)
+                continue;
+        } else if (other.l_waiter != 0) {
+            continue;
+        }
+        if (other.l_stat == LSZOMB) {
+            collect(l, &other, departed);
+            return look::collected;
+        }
+    }
+    return found;
+}
+
+/* No thread of the process is left that could end one of these waits. */
+static bool everybody_waits(const proc *p)
+{
+    return p->p_nlwpwait == p->p_nlwps - p->p_nzlwps;
+}
+
+/* One round: 0 when collected, -1 to go on, or an error. */
+static int wait_once(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting)
+{
+    proc *p = l->l_proc;
+
+    if (p->p_sflag & PS_WCORE) {
+        mutex_exit(p->p_lock);
+        lwp_userret(l);
+        mutex_enter(p->p_lock);
+        return -1;
+    }
+
+    /* Records of threads that nobody waits for go first: they count as threads. */
+    if (lwp *spare = p->p_zomblwp) {
+        p->p_zomblwp = nullptr;
+        lwp_free(spare, false, false);
+        mutex_enter(p->p_lock);
+        return -1;
+    }
+    if (lid != 0) {
+        const lwp *target = proc_find_lwp(p, lid);
+        if (!target)
+            return ESRCH;
+        if (target->l_prflag & LPR_DETACHED)
+            return EINVAL;
+    }
+
+    switch (look_for(l, lid, departed, exiting)) {
+    case look::collected:
+        return 0;
+    case look::nobody:
+        return ESRCH;
+    case look::deadlock:
+        return EDEADLK;
+    case look::alive:
+        break;
+    }
+    if (exiting) {
+        cv_timedwait(&p->p_lwpcv, p->p_lock, 1);
+        return EWOULDBLOCK;
+    }
+    if (everybody_waits(p))
+        return EDEADLK;
+    int error = cv_wait_sig(&p->p_lwpcv, p->p_lock);
+    return error ? error : -1;
+}
+
+int lwp_wait(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting)
+{
+    proc *p = l->l_proc;
+    int error;
+
+    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    p->p_nlwpwait++;
+    l->l_waitingfor = lid;
+    do
+        error = wait_once(l, lid, departed, exiting);
+    while (error == -1);
+    if (error == 0)
+        return 0;
+
+    /* Somebody else may have it. */
+    if (lid != 0) {
+        for (lwp &other : p->p_lwps)
+            if (other.l_lid == lid && other.l_waiter == l->l_lid)
+                other.l_waiter = 0;
+    }
+    p->p_nlwpwait--;
+    l->l_waitingfor = 0;
+    cv_broadcast(&p->p_lwpcv);
+    return error;
+}

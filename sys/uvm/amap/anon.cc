@@ -1,0 +1,211 @@
+/* Anons: from their creation for a page to the end of the page, wherever it is by then. */
+#include "uvm/amap/anon.h"
+#include "abi/errno.h"
+#include "kern/alloc/pool.h"
+#include "kern/base/assert.h"
+#include "kern/cpu/cpu.h"
+#include "kern/sched/switch.h"
+#include "machine/atomic.h"
+#include "uvm/amap/amap.h"
+#include "uvm/fault/fault.h"
+#include "uvm/page/page.h"
+#include "uvm/page/pdaemon.h"
+#include "uvm/page/pdpolicy.h"
+#include "uvm/pmap/pmap.h"
+#include "uvm/swap/swap.h"
+#include "uvm/uvm.h"
+
+static constinit pool_cache_t uvm_anon_cache = nullptr;
+
+static int anon_ctor(void *, void *object, unsigned)
+{
+    *static_cast<vm_anon *>(object) = {};
+    return 0;
+}
+
+void uvm_anon_init()
+{
+    uvm_anon_cache = pool_cache_init(sizeof(vm_anon), 0, 0, PR_LARGECACHE, "anonpl", nullptr,
+                                     IPL_NONE, anon_ctor, nullptr, nullptr);
+}
+
+vm_anon *uvm_analloc()
+{
+    auto *anon = static_cast<vm_anon *>(pool_cache_get(uvm_anon_cache, PR_NOWAIT));
+    if (anon) {
+        KASSERT(anon->an_ref == 0);
+        KASSERT_TEXT(!anon->an_lock, "anon->an_lock == NULL");
+        KASSERT_TEXT(!anon->an_page, "anon->an_page == NULL");
+        KASSERT(anon->an_swslot == 0);
+        anon->an_ref = 1;
+    }
+    return anon;
+}
+
+void uvm_anon_dropswap(vm_anon *anon)
+{
+    if (anon->an_swslot == 0)
+        return;
+    uvm_swap_free(anon->an_swslot, 1);
+    anon->an_swslot = 0;
+}
+
+/* The page stays with the object that lent it. */
+static void return_loan(vm_anon *anon, vm_page *pg)
+{
+    krwlock *object_lock = pg->uobject->vmobjlock;
+
+    uvm_pagelock(pg);
+    KASSERT(pg->loan_count > 0);
+    pg->loan_count--;
+    pg->uanon = nullptr;
+    uvm_pageunlock(pg);
+    anon->an_page = nullptr;
+    rw_exit(object_lock);
+}
+
+/* False: somebody is reading or writing the page, and will free it and the anon. */
+static bool free_page(vm_anon *anon)
+{
+    vm_page *pg = anon->an_page;
+
+    KASSERT_TEXT(anon->an_lock, "anon->an_lock != NULL");
+    if (pg->loan_count != 0) {
+        vm_page *locked = uvm_anon_lockloanpg(anon);
+        KASSERT_TEXT(locked == pg, "pg2 == pg");
+    }
+    if (pg->uobject) {
+        return_loan(anon, pg);
+        return true;
+    }
+    KASSERT((pg->flags & PG_RELEASED) == 0);
+    pmap_page_protect(pg, VM_PROT_NONE);
+    if (pg->flags & PG_BUSY) {
+        pg->flags |= PG_RELEASED;
+        rw_obj_hold(anon->an_lock);
+        return false;
+    }
+    uvm_pagefree(pg);
+    return true;
+}
+
+void uvm_anfree(vm_anon *anon)
+{
+    KASSERT(anon->an_ref == 0);
+    KASSERT_TEXT(!anon->an_lock || rw_write_held(anon->an_lock),
+                 "anon->an_lock == NULL || rw_write_held(anon->an_lock)");
+
+    if (anon->an_page) {
+        if (!free_page(anon))
+            return;
+    } else if (anon->an_swslot > 0) {
+        KASSERT(uvmexp.swpgonly > 0);
+        atomic_dec_uint(reinterpret_cast<volatile unsigned *>(&uvmexp.swpgonly));
+    }
+    anon->an_lock = nullptr;
+    uvm_anon_dropswap(anon);
+    uvmpdpol_anfree(anon);
+    pool_cache_put(uvm_anon_cache, anon);
+}
+
+enum class loan { settled, lender_busy };
+
+/* The page's interlock is held, and released. */
+static loan settle_loan(vm_page *pg)
+{
+    loan result = loan::settled;
+
+    if (pg->uobject) {
+        if (!rw_tryenter(pg->uobject->vmobjlock, RW_WRITER))
+            result = loan::lender_busy;
+    } else if (!(pg->flags & PG_ANON)) {
+        /* The lender is gone. What was borrowed is ours now. */
+        KASSERT(pg->loan_count > 0);
+        pg->flags |= PG_ANON;
+        pg->loan_count--;
+        cpu_count(uvm_page_counter(pg, pg->flags & (PG_CLEAN | PG_DIRTY)), 1);
+    }
+    uvm_pageunlock(pg);
+    return result;
+}
+
+vm_page *uvm_anon_lockloanpg(vm_anon *anon)
+{
+    krwlock *lock = anon->an_lock;
+
+    KASSERT(rw_lock_held(lock));
+    for (;;) {
+        vm_page *pg = anon->an_page;
+        if (!pg || pg->loan_count == 0)
+            return pg;
+        uvm_pagelock(pg);
+        if (settle_loan(pg) == loan::settled)
+            return pg;
+
+        /* Objects are locked after anons, but here the object was found through the anon. */
+        krw_t mode = rw_lock_op(lock);
+        rw_exit(lock);
+        kpause("lkloanpg", false, 1, nullptr);
+        rw_enter(lock, mode);
+    }
+}
+
+bool uvm_anon_pagein(vm_amap *amap, vm_anon *anon)
+{
+    KASSERT(anon->an_lock == amap->am_lock);
+    KASSERT(rw_write_held(anon->an_lock));
+
+    switch (uvmfault_anonget(nullptr, amap, anon)) {
+    case 0:
+        KASSERT(rw_write_held(anon->an_lock));
+        break;
+    case EIO:
+    case ERESTART:
+        /* Lost for good, or not needed any more. */
+        return false;
+    case ENOLCK:
+        panic("uvm_anon_pagein");
+    default:
+        return true;
+    }
+
+    vm_page *pg = anon->an_page;
+    uvm_object *uobj = pg->uobject;
+    if (anon->an_swslot > 0)
+        uvm_swap_free(anon->an_swslot, 1);
+    anon->an_swslot = 0;
+
+    uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
+    uvm_pagelock(pg);
+    uvm_pagedeactivate(pg);
+    uvm_pageunlock(pg);
+    rw_exit(anon->an_lock);
+    if (uobj)
+        rw_exit(uobj->vmobjlock);
+    return false;
+}
+
+void uvm_anon_release(vm_anon *anon)
+{
+    vm_page *pg = anon->an_page;
+    krwlock *lock = anon->an_lock;
+
+    KASSERT(rw_write_held(lock));
+    KASSERT_TEXT(pg, "pg != NULL");
+    KASSERT((pg->flags & PG_RELEASED) != 0);
+    KASSERT((pg->flags & PG_BUSY) != 0);
+    KASSERT_TEXT(!pg->uobject, "pg->uobject == NULL");
+    KASSERT(pg->uanon == anon);
+    KASSERT(pg->loan_count == 0);
+    KASSERT(anon->an_ref == 0);
+
+    if (pg->flags & PG_PAGEOUT) {
+        pg->flags &= ~PG_PAGEOUT;
+        uvm_pageout_done(1);
+    }
+    uvm_pagefree(pg);
+    KASSERT_TEXT(!anon->an_page, "anon->an_page == NULL");
+    uvm_anfree(anon);
+    rw_exit(lock);
+    rw_obj_free(lock);
+}

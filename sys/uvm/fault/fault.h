@@ -1,0 +1,88 @@
+/*
+ * Resolving page faults.
+ *
+ * Memory behind a map entry has two layers. The upper one is the entry's amap: private pages,
+ * each held by an anon. Below lies the entry's object, or nothing, which reads as zeroes. A
+ * page of the upper layer hides the one below.
+ *
+ * The locks: the map for reading, the amap, the object, a page. What has to sleep drops them
+ * all, and answers ERESTART afterwards: the fault then starts over with a look at the map.
+ */
+#pragma once
+
+#include "kern/base/vm_param.h"
+#include "kern/sync/rwlock.h"
+
+struct uvm_object;
+struct vm_amap;
+struct vm_anon;
+struct vm_map;
+struct vm_map_entry;
+struct vm_page;
+
+/* Flags of a fault. */
+enum : int {
+    FAULT_FLAG_WIRE = 0x1,
+    FAULT_FLAG_USE_MAXPROT = 0x2, /* what counts is what the entry may ever allow */
+};
+
+/* Where a fault was taken, and what the map says there. */
+struct fault_lookup {
+    vm_map *orig_map;
+    vaddr_t orig_rvaddr;
+    vsize_t orig_size;
+    vm_map *map; /* `orig_map` or a submap of it; locked while the entry is used */
+    unsigned map_version;
+    vm_map_entry *entry;
+};
+
+/* What one fault wants and has found out. It lives through restarts. */
+struct fault_ctx {
+    vm_prot_t access_type;
+    vaddr_t startva; /* the pages around the fault that are looked at with it */
+    int npages;
+    int center_index;
+    bool one_page; /* look at no others */
+    bool map_wired;
+    bool page_wired;
+    bool wire_anew; /* also a page that is mapped and wired already */
+    bool cow_now;   /* something is written at last: no copy can be put off */
+    vm_prot_t enter_prot;
+    vm_anon *anon_spare; /* from a try that had an anon but no page */
+    bool promote;        /* what lies below is copied into an anon */
+    krw_t lower_lock_type;
+    krw_t upper_lock_type;
+};
+
+extern "C" {
+/*
+ * Make an access to a page of the map possible. EFAULT, ENOMEM, or why the page could not be
+ * read. May sleep.
+ */
+int uvm_fault_internal(vm_map *, vaddr_t page, vm_prot_t access, int flags);
+
+/* Fault a range in and keep it in memory, until it is unwired as often. */
+int uvm_fault_wire(vm_map *, vaddr_t start, vaddr_t end, vm_prot_t access, bool maxprot);
+void uvm_fault_unwire(vm_map *, vaddr_t start, vaddr_t end);
+void uvm_fault_unwire_locked(vm_map *, vaddr_t start, vaddr_t end);
+
+/* For pagers that resolve faults themselves. */
+void uvmfault_update_stats(fault_lookup *);
+void uvmfault_unlockmaps(fault_lookup *, bool write_locked);
+void uvmfault_unlockall(fault_lookup *, vm_amap *, uvm_object *); /* those that are not null */
+bool uvmfault_relock(fault_lookup *); /* false: the map has changed, and is not locked */
+
+/*
+ * Make an anon's page resident and not busy. 0: all is still locked, and so is the object that
+ * lent the page. ENOLCK: the same, but the anon has to be locked for writing. Else nothing is
+ * locked any more. Without a lookup only the anon was.
+ */
+int uvmfault_anonget(fault_lookup *, vm_amap *, vm_anon *);
+
+/*
+ * Give the faulting slot an anon of its own, with a copy of the old anon's page or of the
+ * object's, or with zeroes for PGO_DONTCARE. ERESTART and ENOMEM unlock everything.
+ */
+int uvmfault_promote(fault_lookup *, vm_anon *old, vm_page *object_page, vm_anon **result,
+                     vm_anon **spare);
+}

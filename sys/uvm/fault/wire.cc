@@ -1,0 +1,66 @@
+/* Keeping ranges of a map in memory. */
+#include "abi/errno.h"
+#include "kern/base/assert.h"
+#include "uvm/fault/fault.h"
+#include "uvm/map/map.h"
+#include "uvm/page/page.h"
+#include "uvm/pmap/pmap.h"
+
+int uvm_fault_wire(vm_map *map, vaddr_t start, vaddr_t end, vm_prot_t access, bool maxprot)
+{
+    const int flags = FAULT_FLAG_WIRE | (maxprot ? int{FAULT_FLAG_USE_MAXPROT} : 0);
+
+    if (start > end)
+        return EFAULT;
+    for (vaddr_t va = start; va < end; va += PAGE_SIZE) {
+        if (int error = uvm_fault_internal(map, va, access, flags)) {
+            if (va > start)
+                uvm_fault_unwire(map, start, va);
+            return error;
+        }
+    }
+    return 0;
+}
+
+void uvm_fault_unwire(vm_map *map, vaddr_t start, vaddr_t end)
+{
+    vm_map_lock_read(map);
+    uvm_fault_unwire_locked(map, start, end);
+    vm_map_unlock_read(map);
+}
+
+static void unwire_page(pmap *pm, const vm_map_entry *entry, vaddr_t va)
+{
+    uvm_paddr_t pa;
+
+    if (!pmap_extract(pm, va, &pa))
+        return;
+    if (!VM_MAPENT_ISWIRED(entry))
+        pmap_unwire(pm, va);
+    if (vm_page *pg = uvm_phys_to_vm_page(trunc_page(vaddr_t(pa)))) {
+        uvm_pagelock(pg);
+        uvm_pageunwire(pg);
+        uvm_pageunlock(pg);
+    }
+}
+
+void uvm_fault_unwire_locked(vm_map *map, vaddr_t start, vaddr_t end)
+{
+    vm_map_entry *entry;
+
+    KASSERT(start >= vm_map_min(map) && end <= vm_map_max(map));
+    if (!uvm_map_lookup_entry(map, start, &entry))
+        panic("uvm_fault_unwire_locked: address not in map");
+    uvm_map_lock_entry(entry, RW_WRITER);
+    for (vaddr_t va = start; va < end; va += PAGE_SIZE) {
+        KASSERT(va >= entry->start);
+        if (va >= entry->end) {
+            uvm_map_unlock_entry(entry);
+            KASSERT(entry->next != &map->header && entry->next->start <= entry->end);
+            entry = entry->next;
+            uvm_map_lock_entry(entry, RW_WRITER);
+        }
+        unwire_page(map->pmap, entry, va);
+    }
+    uvm_map_unlock_entry(entry);
+}

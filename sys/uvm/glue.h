@@ -1,0 +1,35 @@
+/* What the core asks of virtual memory for its processes and threads. */
+#pragma once
+
+#include "kern/base/vm_param.h"
+
+struct cpu_info;
+struct lwp;
+struct proc;
+struct vmspace;
+
+extern "C" {
+/* Kernel stacks, one page each, for kernel threads. May sleep. */
+void *uvm_uarea_system_alloc(cpu_info *);
+void uvm_uarea_system_free(void *);
+
+void *uvm_uarea_alloc(); /* for threads that run programs */
+void uvm_uarea_free(void *);
+
+void uvm_lwp_exit(lwp *); /* gives its stack back */
+
+/* Memory for a child: its parent's, or a copy of it. And none for who exits, but the kernel's. */
+void uvm_proc_fork(proc *parent, proc *child, bool share);
+void uvm_proc_exit(proc *);
+void uvm_init_limits(proc *);
+
+/* Count an address as stack, within the limit. False: it is none. The pages come by fault. */
+bool uvm_grow(proc *, vaddr_t);
+
+/* Keep a user's buffer in memory while something is done with its pages. */
+int uvm_vslock(vmspace *, void *address, std::size_t length, vm_prot_t access);
+void uvm_vsunlock(vmspace *, void *address, std::size_t length);
+
+void uvm_uarea_init();
+void uvm_idle(); /* work for a CPU that has nothing else to do */
+}

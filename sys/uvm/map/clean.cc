@@ -1,0 +1,99 @@
+/* Writing out, putting aside or giving up the pages behind a range of a map. */
+#include "abi/errno.h"
+#include "kern/base/assert.h"
+#include "kern/thread/lwp.h"
+#include "uvm/amap/amap.h"
+#include "uvm/page/page.h"
+
+static int check_range(vm_map *map, vaddr_t start, vaddr_t end, int flags, vm_map_entry **first)
+{
+    if (!uvm_map_lookup_entry(map, start, first))
+        return EFAULT;
+    for (vm_map_entry *entry = *first; entry->start < end; entry = entry->next) {
+        if (entry->entry_type & UVM_ET_SUBMAP)
+            return EINVAL;
+        if ((flags & PGO_FREE) && VM_MAPENT_ISWIRED(entry))
+            return EBUSY;
+        if (end <= entry->end)
+            break;
+        if (entry->next == &map->header || entry->next->start != entry->end)
+            return EFAULT;
+    }
+    return 0;
+}
+
+static void clean_anon(const vm_aref *aref, vsize_t offset, int flags)
+{
+    vm_amap *amap = aref->ar_amap;
+    vm_anon *anon = amap_lookup(aref, offset);
+    if (!anon)
+        return;
+    KASSERT(anon->an_lock == amap->am_lock);
+    vm_page *pg = anon->an_page;
+    if (!pg || (pg->flags & PG_BUSY))
+        return;
+
+    /* Who gives memory up for good means only his own. */
+    const bool give_up =
+        (flags & (PGO_CLEANIT | PGO_FREE | PGO_DEACTIVATE)) == PGO_FREE && amap_refs(amap) == 1;
+    if (!give_up) {
+        if (pg->loan_count != 0 || pg->wire_count != 0)
+            return;
+        uvm_pagelock(pg);
+        uvm_pagedeactivate(pg);
+        uvm_pageunlock(pg);
+    } else if (pg->wire_count == 0) {
+        amap_unadd(aref, offset);
+        if (--anon->an_ref == 0)
+            uvm_anfree(anon);
+    }
+}
+
+static void clean_amap(const vm_aref *aref, vsize_t start, vsize_t end, int flags)
+{
+    if (!aref->ar_amap || !(flags & (PGO_DEACTIVATE | PGO_FREE)))
+        return;
+    rw_write_guard guard(*aref->ar_amap->am_lock);
+    for (vsize_t offset = start; offset < end; offset += PAGE_SIZE)
+        clean_anon(aref, offset, flags);
+}
+
+static int clean_object(uvm_object *uobj, voff_t start, voff_t end, int flags)
+{
+    if (!uobj || !uobj->pgops->pgo_put)
+        return 0;
+    rw_enter(uobj->vmobjlock, RW_WRITER);
+    return uobj->pgops->pgo_put(uobj, start, end, flags | PGO_CLEANIT);
+}
+
+/* All objects are written, whatever happens to one of them; the first error counts. */
+int uvm_map_clean(vm_map *map, vaddr_t start, vaddr_t end, int flags)
+{
+    vm_map_entry *entry;
+    int result = 0;
+
+    KASSERT((flags & (PGO_FREE | PGO_DEACTIVATE)) != (PGO_FREE | PGO_DEACTIVATE));
+    vm_map_lock(map);
+    uvm_map_clamp_range(map, &start, &end);
+    if (int error = check_range(map, start, end, flags, &entry)) {
+        vm_map_unlock(map);
+        return error;
+    }
+    vm_map_busy(map);
+    vm_map_unlock(map);
+
+    for (; start < end; entry = entry->next) {
+        KASSERT_TEXT(start >= entry->start, "start >= current->start");
+        const vaddr_t stop = end < entry->end ? end : entry->end;
+        const vsize_t from = start - entry->start, to = stop - entry->start;
+
+        clean_amap(&entry->aref, from, to, flags);
+        int error =
+            clean_object(entry->object.uvm_obj, entry->offset + from, entry->offset + to, flags);
+        if (!result)
+            result = error;
+        start = stop;
+    }
+    vm_map_unbusy(map);
+    return result;
+}

@@ -1,0 +1,192 @@
+/* vm.proc.map: the mappings of a process, for its owner to see. */
+#include "kern/sysctl/sysctl.h"
+#include "abi/errno.h"
+#include "abi/vmentry.h"
+#include "kern/alloc/kmem.h"
+#include "kern/process/proc.h"
+#include "uvm/map/map.h"
+#include "uvm/object/aobj.h"
+#include "uvm/pager/device.h"
+#include "uvm/pager/vnode.h"
+
+static constexpr int VM_PROC = 16;
+static constexpr int VM_PROC_MAP = 1;
+static constexpr unsigned MAX_ELEMENT = 2 * sizeof(kinfo_vmentry);
+static constexpr std::size_t MAX_BUFFER = 10 << 20;
+
+namespace
+{
+
+struct described_entry {
+    kinfo_vmentry record;
+    uvm_object *file; /* held; it is asked when the map is not locked any more */
+};
+
+struct listing {
+    described_entry *entries;
+    unsigned capacity;
+    unsigned count; /* filled */
+    unsigned entries_of_map;
+};
+
+} // namespace
+
+static std::uint32_t object_type(const uvm_object *uobj)
+{
+    if (uobj->uo_refs == UVM_OBJ_KERN)
+        return KVME_TYPE_KERN;
+    if (uobj->pgops == &uvm_vnodeops)
+        return KVME_TYPE_VNODE;
+    if (uobj->pgops == &uvm_deviceops)
+        return KVME_TYPE_DEVICE;
+    return uobj->pgops == &aobj_pager ? KVME_TYPE_ANON : KVME_TYPE_OBJECT;
+}
+
+static std::uint32_t flags_of(const vm_map *map, const vm_map_entry *entry)
+{
+    std::uint32_t flags = map->flags & VM_MAP_DOWNWARD ? KVME_FLAG_GROWS_DOWN : KVME_FLAG_GROWS_UP;
+    if (entry->entry_type & UVM_ET_COPYONWRITE)
+        flags |= KVME_FLAG_COW;
+    if (entry->entry_type & UVM_ET_NEEDSCOPY)
+        flags |= KVME_FLAG_NEEDS_COPY;
+    if (map->flags & VM_MAP_PAGEABLE)
+        flags |= KVME_FLAG_PAGEABLE;
+    return flags;
+}
+
+static void describe(const vm_map *map, const vm_map_entry *entry, described_entry *described)
+{
+    kinfo_vmentry *kve = &described->record;
+
+    kve->kve_start = entry->start;
+    kve->kve_end = entry->end;
+    kve->kve_offset = std::uint64_t(entry->offset);
+    kve->kve_flags = flags_of(map, entry);
+    kve->kve_wired_count = std::uint32_t(entry->wired_count);
+    kve->kve_advice = entry->advice;
+    kve->kve_protection = std::uint32_t(entry->protection & VM_PROT_ALL);
+    kve->kve_max_protection = std::uint32_t(entry->max_protection & VM_PROT_ALL);
+    kve->kve_inheritance = std::uint32_t(entry->inheritance);
+    kve->kve_type = KVME_TYPE_NONE;
+    if (entry->entry_type & UVM_ET_SUBMAP) {
+        kve->kve_type = KVME_TYPE_SUBMAP;
+        kve->kve_count = std::uint32_t(entry->object.submap->nentries);
+        kve->kve_ref_count = entry->object.submap->ref_count;
+    } else if (uvm_object *uobj = entry->object.uvm_obj) {
+        kve->kve_type = object_type(uobj);
+        kve->kve_count = std::uint32_t(uobj->uo_npages);
+        kve->kve_ref_count = uobj->uo_refs;
+        if (kve->kve_type == KVME_TYPE_VNODE) {
+            uobj->pgops->pgo_reference(uobj);
+            described->file = uobj;
+        }
+    }
+}
+
+/* Describe as many entries as are wanted. The map may grow while there is memory to get. */
+static void list_entries(vm_map *map, unsigned wanted, listing *list)
+{
+    vm_map_lock_read(map);
+    for (;;) {
+        const unsigned nentries = unsigned(map->nentries);
+        const unsigned needed = wanted < nentries ? wanted : nentries;
+        if (needed <= list->capacity)
+            break;
+        vm_map_unlock_read(map);
+        if (list->entries)
+            kmem_free(list->entries, list->capacity * sizeof(described_entry));
+        list->capacity = needed;
+        list->entries =
+            static_cast<described_entry *>(kmem_zalloc(needed * sizeof(described_entry), KM_SLEEP));
+        vm_map_lock_read(map);
+    }
+    for (vm_map_entry *entry = map->header.next; entry != &map->header; entry = entry->next) {
+        if (list->count < list->capacity)
+            describe(map, entry, &list->entries[list->count++]);
+        list->entries_of_map++;
+    }
+    vm_map_unlock_read(map);
+}
+
+static int copy_out(const sysctl_request *r, unsigned element, listing *list)
+{
+    const std::size_t size = element < sizeof(kinfo_vmentry) ? element : sizeof(kinfo_vmentry);
+    auto *to = static_cast<char *>(r->oldp);
+    int error = 0;
+
+    for (unsigned i = 0; i < list->count; i++, to += element) {
+        described_entry *described = &list->entries[i];
+        if (described->file) {
+            uvn_describe(described->file, r->l, &described->record);
+            described->file->pgops->pgo_detach(described->file);
+        }
+        if (!error)
+            error = sysctl_copyout(r->l, &described->record, to, size);
+    }
+    return error;
+}
+
+/* With a reference, which the caller drops. */
+static int find_space(pid_t pid, vmspace **vm)
+{
+    proc *p;
+
+    if (int error = proc_find_locked(curlwp, &p, pid))
+        return error;
+    int error = proc_vmspace_getref(p, vm);
+    if (pid != -1)
+        mutex_exit(p->p_lock);
+    return error;
+}
+
+static int report(const sysctl_request *r, pid_t pid, int element)
+{
+    const std::size_t room = r->oldp ? *r->oldlenp : 0;
+    listing list = {};
+    vmspace *vm;
+
+    if (element <= 0 || unsigned(element) > MAX_ELEMENT)
+        return EINVAL;
+    if (r->oldp) {
+        if (room > MAX_BUFFER)
+            return E2BIG;
+        if (room < unsigned(element))
+            return ENOMEM;
+    }
+    if (int error = find_space(pid, &vm))
+        return error;
+    list_entries(&vm->vm_map_, unsigned(room / unsigned(element)), &list);
+    uvmspace_free(vm);
+
+    int error = copy_out(r, unsigned(element), &list);
+    if (list.entries)
+        kmem_free(list.entries, list.capacity * sizeof(described_entry));
+    *r->oldlenp = std::size_t(element) * list.entries_of_map;
+    if (!error && r->oldp && *r->oldlenp > room)
+        error = ENOSPC;
+    return error;
+}
+
+static int sysctl_vmproc(const sysctl_request *r, const sysctlnode *node)
+{
+    if (r->namelen == 1 && r->name[0] == CTL_QUERY)
+        return sysctl_query(r, node);
+    if (r->namelen != 3 || r->name[0] != VM_PROC_MAP)
+        return EINVAL;
+
+    /* To look at a map may take long. */
+    sysctl_unlock();
+    int error = report(r, r->name[1], r->name[2]);
+    sysctl_relock();
+    return error;
+}
+
+extern "C" void sysctl_uvmmap_setup(sysctllog **);
+
+void sysctl_uvmmap_setup(sysctllog **)
+{
+    static constexpr sysctl_item items[] = {
+        {.number = VM_PROC, .name = "proc", .type = CTLTYPE_STRUCT, .handler = sysctl_vmproc},
+    };
+    sysctl_create_items(CTL_VM, items);
+}

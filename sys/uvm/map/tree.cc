@@ -1,0 +1,255 @@
+/*
+ * The entries of a map: their records, their order and the free space between them.
+ *
+ * Every entry knows the gap behind it, and the largest gap of the subtree below it, so that
+ * free space is found without a look at each entry.
+ */
+#include "kern/alloc/pool.h"
+#include "kern/base/assert.h"
+#include "uvm/amap/amap.h"
+#include "uvm/map/impl.h"
+
+static constinit pool_cache *uvm_map_entry_cache = nullptr;
+constinit pool_cache *uvm_vmspace_cache = nullptr;
+
+void uvm_map_init() {}
+
+void uvm_map_init_caches()
+{
+    uvm_map_entry_cache = pool_cache_init(sizeof(vm_map_entry), coherency_unit, 0, PR_LARGECACHE,
+                                          "vmmpepl", nullptr, IPL_NONE, nullptr, nullptr, nullptr);
+    uvm_vmspace_cache = pool_cache_init(sizeof(vmspace), 0, 0, 0, "vmsppl", nullptr, IPL_NONE,
+                                        nullptr, nullptr, nullptr);
+}
+
+vm_map_entry *uvm_mapent_alloc(int flags)
+{
+    auto *entry = static_cast<vm_map_entry *>(pool_cache_get(
+        uvm_map_entry_cache, flags & UVM_FLAG_NOWAIT ? unsigned{PR_NOWAIT} : unsigned{PR_WAITOK}));
+    if (entry)
+        entry->flags = 0;
+    return entry;
+}
+
+vm_map_entry *uvm_mapent_copy(const vm_map_entry *entry)
+{
+    vm_map_entry *copy = uvm_mapent_alloc(0);
+    *copy = *entry;
+    copy->flags = 0;
+    return copy;
+}
+
+void uvm_mapent_free(vm_map_entry *entry)
+{
+    pool_cache_put(uvm_map_entry_cache, entry);
+}
+
+static rb_node *parent_of(const rb_node *node)
+{
+    return reinterpret_cast<rb_node *>(node->rb_info & ~std::uintptr_t{RB_FLAG_MASK});
+}
+
+static rb_node *above_root(vm_map *map)
+{
+    return reinterpret_cast<rb_node *>(&map->tree);
+}
+
+static vsize_t gap_behind(const vm_map_entry *entry)
+{
+    return entry->next->start - entry->end;
+}
+
+static void refresh(rb_node *node)
+{
+    vm_map_entry *entry = entry_of(node);
+    vsize_t most = entry->gap;
+    for (const rb_node *child : node->rb_nodes)
+        if (child && entry_of(child)->maxgap > most)
+            most = entry_of(child)->maxgap;
+    entry->maxgap = most;
+}
+
+/*
+ * Put `maxgap` right from a node up to the root. What balancing the tree has moved is on that
+ * way, or a child of what is.
+ */
+static void fix_up(vm_map *map, rb_node *node)
+{
+    for (; node != above_root(map); node = parent_of(node)) {
+        for (rb_node *child : node->rb_nodes)
+            if (child)
+                refresh(child);
+        refresh(node);
+    }
+}
+
+void uvm_map_gap_changed(vm_map *map, vm_map_entry *entry)
+{
+    if (entry == &map->header)
+        return;
+    entry->gap = gap_behind(entry);
+    fix_up(map, &entry->rb_node_);
+}
+
+static int order(const vm_map_entry *a, const vm_map_entry *b)
+{
+    KASSERT_TEXT(a->start < b->start || a->start >= b->end,
+                 "eparent->start < ekey->start || eparent->start >= ekey->end");
+    KASSERT_TEXT(b->start < a->start || b->start >= a->end,
+                 "ekey->start < eparent->start || ekey->start >= eparent->end");
+    return rb_order(a->start, b->start);
+}
+
+void uvm_map_entry_link(vm_map *map, vm_map_entry *after, vm_map_entry *entry)
+{
+    map->nentries++;
+    entry->prev = after;
+    entry->next = after->next;
+    entry->next->prev = entry;
+    after->next = entry;
+
+    entry->gap = entry->maxgap = gap_behind(entry);
+    if (after != &map->header)
+        after->gap = gap_behind(after);
+    rb_node *node = &entry->rb_node_;
+    if (rb_insert(&map->tree, node, [&](rb_node *n) { return order(entry_of(n), entry); }) != node)
+        panic("uvm_rb_insert: map %p: duplicate entry %p", (void *)map, (void *)entry);
+
+    /* Of two neighbours one is above the other. */
+    bool below = after != &map->header && node->rb_nodes[RB_DIR_LEFT] == &after->rb_node_;
+    fix_up(map, below ? &after->rb_node_ : node);
+}
+
+void uvm_map_entry_unlink(vm_map *map, vm_map_entry *entry)
+{
+    vm_map_entry *const neighbours[] = {entry->prev, entry->next};
+    rb_node *parents[2];
+
+    for (int i = 0; i < 2; i++)
+        parents[i] = neighbours[i] == &map->header ? nullptr : parent_of(&neighbours[i]->rb_node_);
+
+    map->nentries--;
+    entry->next->prev = entry->prev;
+    entry->prev->next = entry->next;
+    rb_unlink(&map->tree, &entry->rb_node_);
+    if (entry->prev != &map->header)
+        entry->prev->gap = gap_behind(entry->prev);
+
+    /* A neighbour may have taken the entry's place; then the tree shrank where it was before. */
+    for (int i = 0; i < 2; i++) {
+        if (!parents[i])
+            continue;
+        fix_up(map, &neighbours[i]->rb_node_);
+        if (parents[i] != &entry->rb_node_ && parents[i] != parent_of(&neighbours[i]->rb_node_))
+            fix_up(map, parents[i]);
+    }
+}
+
+/* The first entry of a subtree, seen from the side we come from, with a gap that is known to be
+ * there. */
+static vm_map_entry *nearest_gap(rb_node *node, unsigned direction, vsize_t length)
+{
+    for (;;) {
+        rb_node *nearer = node->rb_nodes[direction ^ RB_DIR_OTHER];
+        if (nearer && entry_of(nearer)->maxgap >= length)
+            node = nearer;
+        else if (entry_of(node)->gap >= length)
+            return entry_of(node);
+        else
+            node = node->rb_nodes[direction];
+    }
+}
+
+vm_map_entry *uvm_map_next_gap(const vm_map *map, const vm_map_entry *entry, unsigned direction,
+                               vsize_t length)
+{
+    const auto *top = reinterpret_cast<const rb_node *>(&map->tree);
+
+    if (entry == &map->header) {
+        rb_node *root = map->tree.rbt_root;
+        return root && entry_of(root)->maxgap >= length ? nearest_gap(root, direction, length)
+                                                        : nullptr;
+    }
+    const rb_node *node = &entry->rb_node_;
+    for (;;) {
+        rb_node *further = node->rb_nodes[direction];
+        if (further && entry_of(further)->maxgap >= length)
+            return nearest_gap(further, direction, length);
+
+        /* Up, until there is somebody on that side. */
+        unsigned position;
+        do {
+            position = (node->rb_info & RB_FLAG_POSITION) != 0;
+            node = parent_of(node);
+            if (node == top)
+                return nullptr;
+        } while (position == direction);
+        if (entry_of(node)->gap >= length)
+            return entry_of(node);
+    }
+}
+
+bool uvm_map_lookup_entry(vm_map *map, vaddr_t address, vm_map_entry **result)
+{
+    vm_map_entry *entry = map->hint;
+
+    if (entry != &map->header && address >= entry->start && address < entry->end) {
+        *result = entry;
+        return true;
+    }
+
+    vm_map_entry *before = &map->header;
+    for (rb_node *node = map->tree.rbt_root; node;) {
+        entry = entry_of(node);
+        if (address < entry->start) {
+            node = node->rb_nodes[RB_DIR_LEFT];
+        } else if (address < entry->end) {
+            *result = map->hint = entry;
+            return true;
+        } else {
+            before = entry;
+            node = node->rb_nodes[RB_DIR_RIGHT];
+        }
+    }
+    *result = map->hint = before;
+    return false;
+}
+
+/* Divide the entry at an address; `piece`, a copy of it, becomes the lower or the upper part. */
+static void split(vm_map_entry *lower, vm_map_entry *upper, vaddr_t at)
+{
+    KASSERT_TEXT(lower->start < at, "entry1->start < splitat");
+    KASSERT_TEXT(at < lower->end, "splitat < entry1->end");
+    const vsize_t size = at - lower->start;
+
+    lower->end = upper->start = at;
+    if (lower->aref.ar_amap)
+        amap_splitref(&lower->aref, &upper->aref, size);
+    if (lower->entry_type & UVM_ET_SUBMAP) {
+        uvm_map_reference(lower->object.submap);
+    } else if (lower->entry_type & UVM_ET_OBJECT) {
+        uvm_object *object = lower->object.uvm_obj;
+        upper->offset += size;
+        if (object->pgops && object->pgops->pgo_reference)
+            object->pgops->pgo_reference(object);
+    }
+}
+
+void uvm_map_clip_start(vm_map *map, vm_map_entry *entry, vaddr_t at)
+{
+    vm_map_entry *lower = uvm_mapent_copy(entry);
+    split(lower, entry, at);
+    uvm_map_entry_link(map, entry->prev, lower);
+}
+
+void uvm_map_clip_end(vm_map *map, vm_map_entry *entry, vaddr_t at)
+{
+    vm_map_entry *upper = uvm_mapent_copy(entry);
+    split(entry, upper, at);
+    uvm_map_entry_link(map, entry, upper);
+}
+
+void uvm_mapent_append(vm_map *map, vm_map_entry *entry)
+{
+    uvm_map_entry_link(map, map->header.prev, entry);
+}

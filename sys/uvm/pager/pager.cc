@@ -1,0 +1,184 @@
+#include "uvm/pager/pager.h"
+#include "kern/base/assert.h"
+#include "kern/sched/switch.h"
+#include "kern/thread/lwp.h"
+#include "uvm/map/km.h"
+#include "uvm/object/aobj.h"
+#include "uvm/page/page.h"
+#include "uvm/pager/device.h"
+#include "uvm/pager/ubc.h"
+#include "uvm/pager/vnode.h"
+#include "uvm/pmap/pmap.h"
+#include "uvm/uvm.h"
+
+constinit vm_map *pager_map = nullptr;
+constinit const vsize_t pager_map_size = 16 * 1024 * 1024;
+
+/* Pagers that have something to set up. */
+static constinit const uvm_pagerops *const uvmpagerops[] = {
+    &aobj_pager,
+    &uvm_deviceops,
+    &uvm_vnodeops,
+    &ubc_pager,
+};
+
+/* Guards the two flags. Somebody sleeps on `pager_map`, or on `emergva`. */
+static constinit kmutex pager_map_wanted_lock = {};
+static constinit bool pager_map_wanted = false;
+static constinit bool emerginuse = false;
+
+/*
+ * The page daemon must always be able to write pages out: when `pager_map` is full it uses
+ * this window, for one transfer at a time. It starts at the first colour.
+ */
+static constinit vaddr_t emergva = 0;
+static constinit int emerg_ncolors = 0;
+
+void uvm_pager_init()
+{
+    vaddr_t start, end;
+
+    pager_map = uvm_km_suballoc(kernel_map, &start, &end, pager_map_size, 0, false, nullptr);
+    uvm_pager_realloc_emerg();
+    for (const uvm_pagerops *ops : uvmpagerops)
+        if (ops->pgo_init)
+            ops->pgo_init();
+}
+
+static vsize_t emerg_size(int ncolors)
+{
+    return ptoa(ncolors) + MAXPHYS;
+}
+
+void uvm_pager_realloc_emerg()
+{
+    const int ncolors = uvmexp.ncolors;
+    const vaddr_t old = emergva;
+
+    if (!pager_map || (old != 0 && emerg_ncolors >= ncolors))
+        return;
+    KASSERT(!emerginuse);
+    vaddr_t new_emergva =
+        uvm_km_alloc(kernel_map, emerg_size(ncolors), ptoa(ncolors), UVM_KMF_VAONLY);
+    KASSERT(new_emergva != 0);
+    emergva = new_emergva;
+    if (old != 0)
+        uvm_km_free(kernel_map, old, emerg_size(emerg_ncolors), UVM_KMF_VAONLY);
+    emerg_ncolors = ncolors;
+}
+
+static void sleep_for(const void *channel, const char *wmesg)
+{
+    mtsleep(channel, PVM | PNORELOCK, wmesg, 0, &pager_map_wanted_lock);
+}
+
+/*
+ * Wait for somebody to give addresses back. They may have come back just before the flag was
+ * set: who sets it has to try once more.
+ */
+static void wait_for_pager_map()
+{
+    mutex_enter(&pager_map_wanted_lock);
+    if (pager_map_wanted) {
+        sleep_for(pager_map, "pager_map");
+        return;
+    }
+    pager_map_wanted = true;
+    mutex_exit(&pager_map_wanted_lock);
+}
+
+/* False: it was in use, and now it may not be, nor all of `pager_map`. */
+static bool borrow_emergency_window()
+{
+    mutex_enter(&pager_map_wanted_lock);
+    if (emerginuse) {
+        sleep_for(&emergva, "emergva");
+        return false;
+    }
+    emerginuse = true;
+    mutex_exit(&pager_map_wanted_lock);
+    return true;
+}
+
+/* Addresses whose colour is the first page's, so that caches see the pages where they are. */
+static vaddr_t find_addresses(vsize_t size, unsigned color, int flags)
+{
+    const bool pdaemon = curlwp == uvm.pagedaemon_lwp;
+    const uvm_flag_t request =
+        UVM_MAPFLAG(VM_PROT_NONE, VM_PROT_NONE, UVM_INHERIT_SHARE, UVM_ADVICE_NORMAL,
+                    UVM_FLAG_COLORMATCH | UVM_FLAG_NOJOIN | uvm_flag_t(pdaemon) * UVM_FLAG_NOWAIT);
+
+    for (;;) {
+        vaddr_t kva = 0;
+        if (uvm_map(pager_map, &kva, size, nullptr, UVM_UNKNOWN_OFFSET, color, request) == 0)
+            return kva;
+        if (pdaemon) {
+            if (borrow_emergency_window()) {
+                KASSERT_TEXT(size <= MAXPHYS, "npages <= (MAXPHYS >> PAGE_SHIFT)");
+                return emergva + ptoa(color);
+            }
+        } else if (flags & PAGERMAP_WAITOK) {
+            wait_for_pager_map();
+        } else {
+            return 0;
+        }
+    }
+}
+
+vaddr_t uvm_pagermapin(vm_page **pps, int npages, int flags)
+{
+    const unsigned color = unsigned(atop(pps[0]->phys_addr)) & uvmexp.colormask;
+    const vm_prot_t prot = VM_PROT_READ | (flags & PAGERMAP_READ ? VM_PROT_WRITE : 0);
+    const vaddr_t kva = find_addresses(ptoa(npages), color, flags);
+
+    if (kva == 0)
+        return 0;
+    for (int i = 0; i < npages; i++) {
+        vm_page *pp = pps[i];
+        KASSERT_TEXT(pp, "pp");
+        KASSERT(pp->flags & PG_BUSY);
+        pmap_kenter_pa(kva + ptoa(i), uvm_vm_page_to_phys(pp), prot, 0);
+    }
+    pmap_update(pmap_kernel());
+    return kva;
+}
+
+void uvm_pagermapout(vaddr_t kva, int npages)
+{
+    const vsize_t size = ptoa(npages);
+    vm_map_entry *entries = nullptr;
+
+    pmap_kremove(kva, size);
+    pmap_update(pmap_kernel());
+
+    if ((kva & ~vaddr_t(ptoa(uvmexp.colormask))) == emergva) {
+        mutex_guard guard(pager_map_wanted_lock);
+        KASSERT(emerginuse);
+        emerginuse = false;
+        wakeup(&emergva);
+        return;
+    }
+
+    vm_map_lock(pager_map);
+    uvm_unmap_remove(pager_map, kva, kva + size, &entries, 0);
+    {
+        mutex_guard guard(pager_map_wanted_lock);
+        if (pager_map_wanted) {
+            pager_map_wanted = false;
+            wakeup(pager_map);
+        }
+    }
+    vm_map_unlock(pager_map);
+    if (entries)
+        uvm_unmap_detach(entries, 0);
+}
+
+vm_page *uvm_pageratop(vaddr_t kva)
+{
+    uvm_paddr_t pa;
+    bool rv = pmap_extract(pmap_kernel(), kva, &pa);
+    KASSERT(rv);
+    vm_page *pg = uvm_phys_to_vm_page(pa);
+    KASSERT_TEXT(pg, "pg != NULL");
+    return pg;
+}

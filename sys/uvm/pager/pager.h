@@ -1,0 +1,35 @@
+/*
+ * What all pagers share: kernel addresses at which pages appear while they are read or
+ * written, and the end of every asynchronous transfer.
+ */
+#pragma once
+
+#include "kern/base/vm_param.h"
+
+struct buf;
+struct vm_map;
+struct vm_page;
+
+inline constexpr vsize_t MAXPHYS = 64 * 1024; /* of one transfer */
+
+/* uvm_pagermapin(). */
+enum : int {
+    PAGERMAP_WAITOK = 1,
+    PAGERMAP_READ = 2, /* into the pages */
+};
+
+extern "C" {
+extern vm_map *pager_map;
+extern const vsize_t pager_map_size;
+
+void uvm_pager_init();
+void uvm_pager_realloc_emerg(); /* the number of page colours has grown */
+
+/* 0: no addresses are free, and waiting was not allowed. */
+vaddr_t uvm_pagermapin(vm_page **, int npages, int flags);
+void uvm_pagermapout(vaddr_t, int npages);
+vm_page *uvm_pageratop(vaddr_t); /* mapped there */
+
+void uvm_aio_aiodone(buf *);
+void uvm_aio_aiodone_pages(vm_page **, int npages, bool write, int error);
+}

@@ -1,0 +1,50 @@
+#include "uvm/pctparam.h"
+#include "abi/errno.h"
+#include "kern/sysctl/sysctl.h"
+
+void uvm_pctparam_init(uvm_pctparam *param, int pct, int (*check)(uvm_pctparam *, int))
+{
+    param->check = check;
+    uvm_pctparam_set(param, pct);
+}
+
+void uvm_pctparam_set(uvm_pctparam *param, int pct)
+{
+    param->pct = pct;
+    param->scaled = pct * 256 / 100;
+}
+
+int uvm_pctparam_get(const uvm_pctparam *param)
+{
+    return param->pct;
+}
+
+int uvm_pctparam_check(uvm_pctparam *param, int pct)
+{
+    return param->check ? param->check(param, pct) : 0;
+}
+
+static int uvm_sysctlpctparam(const sysctl_request *request, const sysctlnode *rnode)
+{
+    auto *param = static_cast<uvm_pctparam *>(rnode->sysctl_data.low);
+    int pct = param->pct;
+    sysctlnode node = *rnode;
+
+    node.sysctl_data = &pct;
+    int error = sysctl_lookup(request, &node);
+    if (error || !request->newp)
+        return error;
+    if (unsigned(pct) > 100)
+        return EINVAL;
+    if ((error = uvm_pctparam_check(param, pct)))
+        return error;
+    uvm_pctparam_set(param, pct);
+    return 0;
+}
+
+int uvm_pctparam_createsysctlnode(uvm_pctparam *param, const char *name, const char *description)
+{
+    return sysctl_createv(nullptr, 0, nullptr, nullptr, CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
+                          CTLTYPE_INT, name, description, uvm_sysctlpctparam, 0, param,
+                          sizeof(param->pct), CTL_VM, CTL_CREATE, CTL_EOL);
+}

@@ -1,0 +1,302 @@
+/*
+ * Who maps a page, and what is known of it. One lock guards all lists: a walk over a list
+ * holds it from the first mapping to the last.
+ */
+#include "kern/alloc/pool.h"
+#include "kern/base/assert.h"
+#include "uvm/pmap/impl.h"
+
+constinit kmutex pmap_pvlist_mutex = {};
+constinit pool_cache pmap_pv_cache = {};
+
+void pmap_pvlist_lock_init(std::size_t)
+{
+    mutex_init(&pmap_pvlist_mutex, MUTEX_DEFAULT, IPL_HIGH);
+}
+
+bool pv_spares::get()
+{
+    auto *pv = static_cast<pv_entry *>(pool_cache_get(&pmap_pv_cache, PR_NOWAIT));
+    if (pv)
+        put(pv);
+    return pv;
+}
+
+void pv_spares::release()
+{
+    while (first_)
+        pool_cache_put(&pmap_pv_cache, take());
+}
+
+static bool matches(const pv_entry *pv, const pmap *map, vaddr_t va)
+{
+    return pv->pv_pmap == map && trunc_page(pv->pv_va) == va;
+}
+
+/* The embedded entry's mapping is gone; the next one takes its place. */
+static void remove_first(pv_entry *first, pv_spares &spares)
+{
+    if (pv_entry *next = first->pv_next) {
+        *first = *next;
+        spares.put(next);
+    } else {
+        first->pv_pmap = nullptr;
+    }
+}
+
+/* Kernel mappings stand in front, but for the embedded entry. */
+static void insert(pv_entry *first, pv_entry *pv)
+{
+    pv_entry *before = first;
+
+    if (pv->pv_pmap != pmap_kernel())
+        while (before->pv_pmap == pmap_kernel() && before->pv_next)
+            before = before->pv_next;
+    pv->pv_next = before->pv_next;
+    before->pv_next = pv;
+}
+
+void pmap_enter_pv(pmap *map, vaddr_t va, vm_page *pg, pt_entry_t *pte, vaddr_t flags,
+                   pv_spares &spares)
+{
+    vm_page_md *md = &pg->mdpage;
+    pv_entry *first = &md->mdpg_first;
+    mutex_spin_guard guard(pmap_pvlist_mutex);
+
+    if (!first->pv_pmap) {
+        KASSERT_TEXT(!(md->mdpg_attrs & VM_PAGEMD_UNCACHED), "VM_PAGEMD_CACHED_P(mdpg)");
+        if (__builtin_expect((va ^ first->pv_va) & pmap_page_colormask, 0))
+            pmap_md_vca_clean(md);
+        first->pv_pmap = map;
+        first->pv_va = va | flags;
+        pmap_count(pmap_event::primary_mappings);
+        pmap_count(pmap_event::mappings);
+        return;
+    }
+    if (__builtin_expect(pmap_md_cache_aliases(), 0))
+        pmap_md_vca_add(md, va, pte);
+    for (pv_entry *pv = first; pv; pv = pv->pv_next) {
+        if (matches(pv, map, va)) {
+            pmap_count(pmap_event::remappings);
+            return;
+        }
+    }
+    pv_entry *pv = spares.take();
+    pv->pv_pmap = map;
+    pv->pv_va = va | flags;
+    insert(first, pv);
+    pmap_count(pmap_event::mappings);
+}
+
+static void forget_mapping(pmap *map, vaddr_t va, pv_entry *first, pv_spares &spares)
+{
+    mutex_spin_guard guard(pmap_pvlist_mutex);
+
+    if (matches(first, map, va)) {
+        pmap_count(pmap_event::remove_pv_first);
+        remove_first(first, spares);
+        return;
+    }
+    for (pv_entry *before = first, *pv; (pv = before->pv_next); before = pv) {
+        pmap_count(pmap_event::remove_pv_search);
+        if (matches(pv, map, va)) {
+            before->pv_next = pv->pv_next;
+            spares.put(pv);
+            return;
+        }
+    }
+}
+
+void pmap_remove_pv(pmap *map, vaddr_t va, vm_page *pg, bool dirty, pv_spares &spares)
+{
+    vm_page_md *md = &pg->mdpage;
+
+    KASSERT_TEXT((va & PAGE_MASK) == 0, "(va & PAGE_MASK) == 0");
+    forget_mapping(map, va, &md->mdpg_first, spares);
+    if (__builtin_expect(md->mdpg_attrs & VM_PAGEMD_UNCACHED, 0))
+        pmap_md_vca_remove(md);
+    if (!dirty || !(md->mdpg_attrs & VM_PAGEMD_EXECPAGE))
+        return;
+    if (md->mdpg_first.pv_pmap) {
+        pmap_page_syncicache(pg);
+        pmap_count(pmap_event::exec_synced_remove);
+    } else {
+        pmap_page_clear_attributes(md, VM_PAGEMD_EXECPAGE);
+        pmap_count(pmap_event::exec_uncached_remove);
+    }
+}
+
+static pt_entry_t *entry_of(const pv_entry *pv)
+{
+    pt_entry_t *ptep = pmap_pte_lookup(pv->pv_pmap, trunc_page(pv->pv_va));
+    KASSERT_TEXT(ptep, "ptep != NULL");
+    return ptep;
+}
+
+static void unmap(const pv_entry *pv)
+{
+    pt_entry_t *ptep = entry_of(pv);
+    if (*ptep & PTE_V)
+        pmap_pte_unmap(pv->pv_pmap, trunc_page(pv->pv_va), ptep);
+}
+
+/* All mappings but those that the kernel made for itself. */
+static void remove_page(vm_page *pg)
+{
+    vm_page_md *md = &pg->mdpage;
+    pv_entry *first = &md->mdpg_first;
+    pv_spares spares;
+    kpreempt_guard preempt_guard;
+    {
+        mutex_spin_guard guard(pmap_pvlist_mutex);
+
+        if (pmap_page_clear_attributes(md, VM_PAGEMD_EXECPAGE))
+            pmap_count(pmap_event::exec_uncached_remove);
+        if (!first->pv_pmap)
+            return;
+        for (pv_entry **link = &first->pv_next; pv_entry *pv = *link;) {
+            if (pv->pv_va & PV_KENTER) {
+                link = &pv->pv_next;
+                continue;
+            }
+            unmap(pv);
+            *link = pv->pv_next;
+            spares.put(pv);
+        }
+        if (!(first->pv_va & PV_KENTER)) {
+            unmap(first);
+            remove_first(first, spares);
+        }
+    }
+    if (md->mdpg_attrs & VM_PAGEMD_UNCACHED)
+        pmap_md_vca_remove(md);
+}
+
+static void write_protect_page(vm_page *pg)
+{
+    vm_page_md *md = &pg->mdpage;
+    bool dirty = false;
+    kpreempt_guard preempt_guard;
+    {
+        mutex_spin_guard guard(pmap_pvlist_mutex);
+        if (!md->mdpg_first.pv_pmap)
+            return;
+        for (pv_entry *pv = &md->mdpg_first; pv; pv = pv->pv_next)
+            if (!(pv->pv_va & PV_KENTER))
+                dirty |= pmap_pte_write_protect(pv->pv_pmap, trunc_page(pv->pv_va), entry_of(pv));
+    }
+    if (dirty && (md->mdpg_attrs & VM_PAGEMD_EXECPAGE)) {
+        pmap_page_syncicache(pg);
+        pmap_count(pmap_event::exec_synced_protect);
+    }
+}
+
+void pmap_page_protect(vm_page *pg, vm_prot_t prot)
+{
+    constexpr vm_prot_t READ_WRITE = VM_PROT_READ | VM_PROT_WRITE;
+
+    pmap_count(pmap_event::page_protects);
+    if ((prot & READ_WRITE) == READ_WRITE)
+        return;
+    /* Most pages that are freed. The owner is locked, so no mapping comes meanwhile. */
+    if (!pg->mdpage.mdpg_first.pv_pmap && !(pg->mdpage.mdpg_attrs & VM_PAGEMD_EXECPAGE))
+        return;
+    if (prot & VM_PROT_READ)
+        write_protect_page(pg);
+    else
+        remove_page(pg);
+}
+
+/* The next store through any of its mappings is a first one. */
+bool pmap_clear_modify(vm_page *pg)
+{
+    vm_page_md *md = &pg->mdpage;
+    kpreempt_guard preempt_guard;
+
+    pmap_count(pmap_event::clear_modifies);
+    bool modified = pmap_page_clear_attributes(md, VM_PAGEMD_MODIFIED);
+    if (!md->mdpg_first.pv_pmap) {
+        if (pmap_page_clear_attributes(md, VM_PAGEMD_EXECPAGE))
+            pmap_count(pmap_event::exec_uncached_clear_modify);
+        return modified;
+    }
+    if (!modified)
+        return false;
+    if (md->mdpg_attrs & VM_PAGEMD_EXECPAGE) {
+        pmap_page_syncicache(pg);
+        pmap_count(pmap_event::exec_synced_clear_modify);
+    }
+
+    mutex_spin_guard guard(pmap_pvlist_mutex);
+    for (pv_entry *pv = &md->mdpg_first; pv; pv = pv->pv_next) {
+        if (pv->pv_va & PV_KENTER)
+            continue;
+        pt_entry_t *ptep = entry_of(pv);
+        if (*ptep & PTE_D) {
+            *ptep &= ~PTE_D;
+            pmap_tlb_invalidate_addr(pv->pv_pmap, trunc_page(pv->pv_va));
+        }
+    }
+    return true;
+}
+
+bool pmap_clear_reference(vm_page *pg)
+{
+    return pmap_page_clear_attributes(&pg->mdpage, VM_PAGEMD_REFERENCED);
+}
+
+bool pmap_is_modified(vm_page *pg)
+{
+    return pg->mdpage.mdpg_attrs & VM_PAGEMD_MODIFIED;
+}
+
+bool pmap_is_referenced(vm_page *pg)
+{
+    return pg->mdpage.mdpg_attrs & VM_PAGEMD_REFERENCED;
+}
+
+void pmap_set_modified(uvm_paddr_t pa)
+{
+    vm_page *pg = uvm_phys_to_vm_page(pa);
+    pmap_page_set_attributes(&pg->mdpage, VM_PAGEMD_MODIFIED | VM_PAGEMD_REFERENCED);
+}
+
+void pmap_page_set_attributes(vm_page_md *md, unsigned attributes)
+{
+    md->mdpg_attrs |= attributes;
+}
+
+bool pmap_page_clear_attributes(vm_page_md *md, unsigned attributes)
+{
+    unsigned before = md->mdpg_attrs;
+    md->mdpg_attrs = before & ~attributes;
+    return before & attributes;
+}
+
+void pmap_page_syncicache(vm_page *pg)
+{
+    kpreempt_guard guard;
+    pmap_md_page_syncicache(&pg->mdpage);
+}
+
+void pmap_page_cache(vm_page_md *md, bool cached)
+{
+    KASSERT(kpreempt_disabled());
+    KASSERT_TEXT(mutex_owned(&pmap_pvlist_mutex), "VM_PAGEMD_PVLIST_LOCKED_P(mdpg)");
+    if (cached) {
+        pmap_page_clear_attributes(md, VM_PAGEMD_UNCACHED);
+        pmap_count(pmap_event::page_cache_restorations);
+    } else {
+        pmap_page_set_attributes(md, VM_PAGEMD_UNCACHED);
+        pmap_count(pmap_event::page_cache_evictions);
+    }
+    if (!md->mdpg_first.pv_pmap)
+        return;
+    for (pv_entry *pv = &md->mdpg_first; pv; pv = pv->pv_next) {
+        pt_entry_t *ptep = entry_of(pv);
+        if (!(*ptep & PTE_V))
+            continue;
+        *ptep = (*ptep & ~PTE_CACHE) | (cached ? pte_cached() : PTE_UNCACHED);
+        pmap_tlb_update_addr(pv->pv_pmap, trunc_page(pv->pv_va), *ptep, 0);
+    }
+}
