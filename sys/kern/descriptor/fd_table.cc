@@ -72,10 +72,10 @@ void fd_sys_init()
     file_cache_init();
     fdfile_cache = pool_cache_init(sizeof(fdfile), coherency_unit, 0, PR_LARGECACHE, "fdfile",
                                    nullptr, IPL_NONE, fdfile_ctor, fdfile_dtor, nullptr);
-    KASSERT_TEXT(fdfile_cache, "fdfile_cache != NULL");
+    KASSERT(fdfile_cache != NULL);
     filedesc_cache = pool_cache_init(sizeof(filedesc), coherency_unit, 0, 0, "filedesc", nullptr,
                                      IPL_NONE, filedesc_ctor, filedesc_dtor, nullptr);
-    KASSERT_TEXT(filedesc_cache, "filedesc_cache != NULL");
+    KASSERT(filedesc_cache != NULL);
     sysctl_file_init();
 }
 
@@ -175,7 +175,7 @@ static void close_at_end(proc *p, fdfile *ff, unsigned fd)
         fd_close(fd);
     }
     KASSERT(ff->ff_refcnt == 0);
-    KASSERT_TEXT(!ff->ff_file, "ff->ff_file == NULL");
+    KASSERT(ff->ff_file == NULL);
     KASSERT(!ff->ff_exclose);
     KASSERT(!ff->ff_allocated);
 }

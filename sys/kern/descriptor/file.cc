@@ -62,7 +62,7 @@ void file_cache_init()
     mutex_init(&filelist_lock, MUTEX_DEFAULT, IPL_NONE);
     file_cache = pool_cache_init(sizeof(file), coherency_unit, 0, 0, "file", nullptr, IPL_NONE,
                                  file_ctor, file_dtor, nullptr);
-    KASSERT_TEXT(file_cache, "file_cache != NULL");
+    KASSERT(file_cache != NULL);
 }
 
 file *file_alloc()
@@ -106,7 +106,7 @@ static int close_last(file *fp)
     if (fp->f_ops)
         error = fp->f_ops->fo_close(fp);
     KASSERT(fp->f_count == 0);
-    KASSERT_TEXT(fp->f_cred, "fp->f_cred != NULL");
+    KASSERT(fp->f_cred != NULL);
     pool_cache_put(file_cache, fp);
     return error;
 }

@@ -185,7 +185,7 @@ static int load_segments(exec_image *epp, elf32_segments &segments, std::uint32_
 
 static void elf32_free_emul_arg(void *ap)
 {
-    KASSERT(ap != nullptr);
+    KASSERT(ap != NULL);
     kmem_free(ap, sizeof(elf_exec_args));
 }
 
