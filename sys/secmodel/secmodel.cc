@@ -57,13 +57,13 @@ int secmodel_register(secmodel **result, const char *identifier, const char *nam
                       prop_dictionary *behaviour, secmodel_eval_t *eval,
                       secmodel_setinfo_t *setinfo)
 {
-    auto sm = static_cast<secmodel *>(kmem_alloc(sizeof(secmodel), KM_SLEEP));
+    auto sm = kmem_new<secmodel>();
     *sm = {{}, identifier, name, behaviour, eval, setinfo};
 
     rw_enter(&secmodels_lock, RW_WRITER);
     if (secmodel_lookup(identifier)) {
         rw_exit(&secmodels_lock);
-        kmem_free(sm, sizeof(secmodel));
+        kmem_delete(sm);
         *result = nullptr;
         return EEXIST;
     }
@@ -94,7 +94,7 @@ int secmodel_deregister(secmodel *model)
     rw_exit(&secmodels_lock);
 
     atomic_dec_uint(&nsecmodels);
-    kmem_free(sm, sizeof(secmodel));
+    kmem_delete(sm);
     return 0;
 }
 
