@@ -84,11 +84,11 @@ int secmodel_register(secmodel **result, const char *identifier, const char *nam
                       prop_dictionary *behaviour, secmodel_eval_t *eval,
                       secmodel_setinfo_t *setinfo)
 {
-    auto sm = static_cast<secmodel *>(kmem_alloc(sizeof(secmodel), KM_SLEEP));
+    auto sm = kmem_new<secmodel>();
     *sm = {{}, identifier, name, behaviour, eval, setinfo};
 
     if (!enter_in_list(sm)) {
-        kmem_free(sm, sizeof(secmodel));
+        kmem_delete(sm);
         *result = nullptr;
         return EEXIST;
     }
@@ -105,7 +105,7 @@ int secmodel_deregister(secmodel *model)
     if (!sm)
         return ENOENT;
     atomic_dec_uint(&nsecmodels);
-    kmem_free(sm, sizeof(secmodel));
+    kmem_delete(sm);
     return 0;
 }
 

@@ -107,7 +107,7 @@ public:
     ~segments()
     {
         if (allocated_)
-            kmem_free(allocated_, size_);
+            kmem_free_array(allocated_, count_);
     }
     segments(const segments &) = delete;
     segments &operator=(const segments &) = delete;
@@ -120,28 +120,32 @@ public:
         }
         if (count < 0 || count > IOV_MAX)
             return EINVAL;
-        size_ = count * sizeof(iovec);
         first = few_;
         if (count > FEW)
-            first = allocated_ = static_cast<iovec *>(kmem_alloc(size_, KM_SLEEP));
-        return copyin(iovp, first, size_);
+            allocate(count);
+        return copyin(iovp, first, count * sizeof(iovec));
     }
 
     /* A copy for who needs them as they were. */
     void copy(const segments &other, int count)
     {
-        size_ = count * sizeof(iovec);
-        first = allocated_ = static_cast<iovec *>(kmem_alloc(size_, KM_SLEEP));
-        memcpy(first, other.first, size_);
+        allocate(count);
+        memcpy(first, other.first, count * sizeof(iovec));
     }
 
     iovec *first = nullptr;
 
 private:
+    void allocate(int count)
+    {
+        first = allocated_ = kmem_alloc_array<iovec>(count);
+        count_ = count;
+    }
+
     static constexpr int FEW = 8;
     iovec few_[FEW];
     iovec *allocated_ = nullptr;
-    std::size_t size_ = 0;
+    int count_ = 0;
 };
 
 static int add_up(const iovec *iov, int count, std::size_t *total)

@@ -93,7 +93,7 @@ static int set_corename(proc *p, const char *name)
     if (!is_good_corename(name))
         return EINVAL;
     const std::size_t size = strlen(name) + 1;
-    auto *copy = static_cast<char *>(kmem_alloc(size, KM_NOSLEEP));
+    auto *copy = kmem_alloc_array<char>(size, KM_NOSLEEP);
     if (!copy)
         return ENOMEM;
     memcpy(copy, name, size);
@@ -123,9 +123,9 @@ static int sysctl_proc_corename(const sysctl_request *r, const sysctlnode *node)
 
     if (int error = hold_process(r, &p))
         return error;
-    auto *name = static_cast<char *>(kmem_zalloc(CORENAME_MAX, KM_SLEEP));
+    auto *name = kmem_zalloc_array<char>(CORENAME_MAX);
     int error = corename(r, node, p, name);
-    kmem_free(name, CORENAME_MAX);
+    kmem_free_array(name, CORENAME_MAX);
     return error;
 }
 
