@@ -261,6 +261,19 @@ void fd_abort(proc *p, file *fp, unsigned fd)
     }
 }
 
+int new_file::publish()
+{
+    fd_affix(curproc(), file_, fd_);
+    file_ = nullptr;
+    return fd_;
+}
+
+new_file::~new_file()
+{
+    if (file_)
+        fd_abort(curproc(), file_, fd_);
+}
+
 void fd_set_exclose(lwp *l, unsigned fd, bool exclose)
 {
     filedesc *fdp = l->l_fd;
