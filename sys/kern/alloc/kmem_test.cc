@@ -36,13 +36,32 @@ KTEST(size_decides_the_class)
         pool *pp = pool_named(c.name);
         KREQUIRE(pp);
         std::uint64_t before = uses(pp);
-        auto *block = static_cast<char *>(kmem_zalloc(c.size, KM_SLEEP));
+        auto *block = kmem_zalloc_array<char>(c.size);
         KCHECK_EQ(uses(pp), before + 1);
         for (std::size_t i = 0; i < c.size; i++)
             KCHECK_EQ(block[i], 0);
         memset(block, 0xff, c.size);
-        kmem_free(block, c.size); /* panics when its size was overwritten */
+        kmem_free_array(block, c.size); /* panics when its size was overwritten */
     }
+}
+
+KTEST(records_start_as_their_type_says)
+{
+    struct numbered {
+        int number = 7;
+        int zero;
+        char name[200];
+    };
+    for (int i = 0; i < 2; i++) {
+        auto *record = kmem_new<numbered>();
+        KCHECK_EQ(record->number, 7);
+        KCHECK_EQ(record->zero, 0);
+        KCHECK_EQ(record->name[199], 0);
+        memset(static_cast<void *>(record), 0xff, sizeof(*record)); /* for the next one */
+        kmem_delete(record);
+    }
+    /* 2^29 + 1 records of 8 bytes: the product is 8. */
+    KCHECK_EQ(kmem_alloc_array<std::uint64_t>((SIZE_MAX >> 3) + 2, KM_NOSLEEP), nullptr);
 }
 
 KTEST(impossible_sizes_give_null)

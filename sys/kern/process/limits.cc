@@ -13,18 +13,17 @@
 
 constinit char defcorename[] = "%n.core";
 
-static constinit pool_cache_t plimit_cache = nullptr;
+static constinit pool_cache_of<plimit> *plimit_cache = nullptr;
 
 void limits_init()
 {
-    plimit_cache = pool_cache_init(sizeof(plimit), 0, 0, 0, "plimitpl", nullptr, IPL_NONE, nullptr,
-                                   nullptr, nullptr);
+    plimit_cache = pool_cache_init<plimit>({.name = "plimitpl"});
 }
 
 static void free_corename(char *name, std::size_t size)
 {
     if (name && name != defcorename)
-        kmem_free(name, size);
+        kmem_free_array(name, size);
 }
 
 /* The room is taken without the lock, so the name may have changed its size meanwhile. */
@@ -38,7 +37,7 @@ static void copy_corename(plimit *from, plimit *to)
         const std::size_t wanted = from->pl_cnlen;
         mutex_exit(&from->pl_lock);
         free_corename(room, size);
-        room = static_cast<char *>(kmem_alloc(wanted, KM_SLEEP));
+        room = kmem_alloc_array<char>(wanted);
         size = wanted;
         mutex_enter(&from->pl_lock);
     }
@@ -54,7 +53,7 @@ static void copy_corename(plimit *from, plimit *to)
 
 plimit *lim_copy(plimit *lim)
 {
-    auto *copy = static_cast<plimit *>(pool_cache_get(plimit_cache, PR_WAITOK));
+    plimit *copy = pool_cache_get(plimit_cache, PR_WAITOK);
 
     *copy = {.pl_corename = defcorename, .pl_refcnt = 1};
     mutex_init(&copy->pl_lock, MUTEX_DEFAULT, IPL_NONE);

@@ -25,13 +25,13 @@ static uidinfo *search(uidinfo *chain, uid_t uid)
 /* Chains only grow, at their head: who loses the race looks at what the winner has put there. */
 [[gnu::noinline]] static uidinfo *insert(uidinfo **chain, uid_t uid)
 {
-    auto *fresh = static_cast<uidinfo *>(kmem_zalloc(sizeof(uidinfo), KM_SLEEP));
+    auto *fresh = kmem_new<uidinfo>();
 
     fresh->ui_uid = uid;
     for (;;) {
         uidinfo *head = *const_cast<uidinfo *volatile *>(chain);
         if (uidinfo *found = search(head, uid)) {
-            kmem_free(fresh, sizeof(uidinfo));
+            kmem_delete(fresh);
             return found;
         }
         fresh->ui_hash = head;
@@ -134,14 +134,22 @@ void uid_init()
 {
     const unsigned chains = ncpu < 2 ? 64 : 1024;
 
-    uihashtbl = static_cast<uidinfo **>(hashinit(chains, HASH_SLIST, true, &uihash));
+    uihashtbl = hashinit<uidinfo *>(chains, HASH_SLIST, true, &uihash);
     uid_find(0);
 
     const sysctlnode *parent = nullptr;
-    sysctl_createv(nullptr, 0, nullptr, &parent, CTLFLAG_PERMANENT, CTLTYPE_NODE, "uidinfo",
-                   "Resource usage per uid", nullptr, 0, nullptr, 0, CTL_KERN, CTL_CREATE, CTL_EOL);
+    sysctl_createv({.created = &parent,
+                    .path = {CTL_KERN, CTL_CREATE},
+                    .name = "uidinfo",
+                    .description = "Resource usage per uid",
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
     for (auto &leaf : leaves)
-        sysctl_createv(nullptr, 0, &parent, nullptr, CTLFLAG_PERMANENT, CTLTYPE_QUAD, leaf.name,
-                       nullptr, sysctl_kern_uidinfo_cnt, 0, nullptr, 0, CTL_CREATE, CTL_EOL);
+        sysctl_createv({.parent = &parent,
+                        .path = {CTL_CREATE},
+                        .name = leaf.name,
+                        .type = CTLTYPE_QUAD,
+                        .flags = CTLFLAG_PERMANENT,
+                        .handler = sysctl_kern_uidinfo_cnt});
     hashstat_register("uihash", uid_stats);
 }

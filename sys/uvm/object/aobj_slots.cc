@@ -11,11 +11,11 @@
 
 static constexpr unsigned MAX_BUCKETS = 256;
 
-static constinit pool uao_swhash_elt_pool = {};
+static constinit pool_of<uao_swhash_elt> uao_swhash_elt_pool = {};
 
 void uao_slots_init()
 {
-    pool_init(&uao_swhash_elt_pool, sizeof(uao_swhash_elt), 0, 0, 0, "uaoeltpl", nullptr, IPL_VM);
+    pool_init(&uao_swhash_elt_pool, {.name = "uaoeltpl", .ipl = IPL_VM});
 }
 
 static bool has_array(const aobj *ao)
@@ -23,26 +23,28 @@ static bool has_array(const aobj *ao)
     return ao->u_pagecount <= UAO_ARRAY_MAX;
 }
 
+/* An object may be empty; its array is not. */
+static std::size_t array_length(const aobj *ao)
+{
+    return ao->u_pagecount ? ao->u_pagecount : 1;
+}
+
 void uao_slots_create(aobj *ao)
 {
     if (has_array(ao)) {
-        /* An object may be empty; its array is not. */
-        std::size_t size = (ao->u_pagecount ? std::size_t(ao->u_pagecount) : 1) * sizeof(int);
-        ao->u_slotarray = static_cast<int *>(kmem_zalloc(size, KM_SLEEP));
+        ao->u_slotarray = kmem_zalloc_array<int>(array_length(ao));
         return;
     }
     std::uint64_t buckets = ao->u_pagecount / UAO_CLUSTER;
     if (buckets > MAX_BUCKETS)
         buckets = MAX_BUCKETS;
-    ao->u_slothash = static_cast<uao_swhash *>(
-        hashinit(unsigned(buckets), HASH_LIST, true, &ao->u_slothashmask));
+    ao->u_slothash = hashinit<uao_swhash>(unsigned(buckets), HASH_LIST, true, &ao->u_slothashmask);
 }
 
 void uao_slots_destroy(aobj *ao)
 {
     if (has_array(ao))
-        kmem_free(ao->u_slotarray,
-                  (ao->u_pagecount ? std::size_t(ao->u_pagecount) : 1) * sizeof(int));
+        kmem_free_array(ao->u_slotarray, array_length(ao));
     else
         hashdone(ao->u_slothash, HASH_LIST, ao->u_slothashmask);
 }
@@ -62,7 +64,7 @@ static uao_swhash_elt *find_cluster(const aobj *ao, std::uint64_t cluster)
 
 static uao_swhash_elt *add_cluster(aobj *ao, std::uint64_t cluster)
 {
-    auto *elt = static_cast<uao_swhash_elt *>(pool_get(&uao_swhash_elt_pool, PR_NOWAIT | PR_ZERO));
+    uao_swhash_elt *elt = pool_get(&uao_swhash_elt_pool, PR_NOWAIT | PR_ZERO);
     if (elt) {
         elt->cluster = cluster;
         bucket_of(ao, cluster)->push_front(elt);
