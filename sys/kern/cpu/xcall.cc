@@ -98,8 +98,9 @@ void xc_init_cpu(cpu_info *ci)
 {
     xc_init();
     cv_init(&ci->ci_data.cpu_xcall, "xcall");
-    [[maybe_unused]] int error = kthread_create(PRI_XCALL, KTHREAD_MPSAFE, ci, xc_thread, nullptr,
-                                                nullptr, "xcall/%u", ci->ci_data.cpu_index);
+    [[maybe_unused]] int error = kthread_create(
+        {.function = xc_thread, .priority = PRI_XCALL, .flags = KTHREAD_MPSAFE, .cpu = ci}, nullptr,
+        "xcall/%u", ci->ci_data.cpu_index);
     KASSERT(error == 0);
 }
 

@@ -67,9 +67,12 @@ int create_idle_lwp(cpu_info *ci)
 {
     lwp *l;
 
-    KASSERT(ci->ci_data.cpu_idlelwp == NULL);
-    int error = kthread_create(PRI_IDLE, KTHREAD_IDLE | KTHREAD_MPSAFE, ci, idle_loop, nullptr, &l,
-                               "idle/%u", ci->ci_data.cpu_index);
+    KASSERT(ci->ci_data.cpu_idlelwp == nullptr);
+    int error = kthread_create({.function = idle_loop,
+                                .priority = PRI_IDLE,
+                                .flags = KTHREAD_IDLE | KTHREAD_MPSAFE,
+                                .cpu = ci},
+                               &l, "idle/%u", ci->ci_data.cpu_index);
     if (error)
         panic("create_idle_lwp: error %d", error);
 

@@ -92,8 +92,12 @@ static void init_level(cpu_info *ci, softint_level *si, unsigned level, const ch
 
     si->si_q.init();
     si->si_cpu = ci;
-    int error = kthread_create(priority, KTHREAD_IDLE | KTHREAD_MPSAFE | KTHREAD_INTR, ci,
-                               softint_thread, si, &si->si_lwp, "soft%s/%u", name, cpu);
+    int error = kthread_create({.function = softint_thread,
+                                .argument = si,
+                                .priority = priority,
+                                .flags = KTHREAD_IDLE | KTHREAD_MPSAFE | KTHREAD_INTR,
+                                .cpu = ci},
+                               &si->si_lwp, "soft%s/%u", name, cpu);
     if (error)
         panic("softint_init_isr: error %d", error);
 

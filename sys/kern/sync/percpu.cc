@@ -102,8 +102,8 @@ void percpu_init()
     mutex_init(&percpu_allocation.lock, MUTEX_DEFAULT, IPL_NONE);
     percpu_allocation.nextoff = QUANTUM;
     cv_init(&percpu_allocation.cv, "percpu");
-    percpu_offset_arena = vmem_xcreate("percpu", 0, 0, QUANTUM, percpu_backend_alloc, nullptr,
-                                       nullptr, 0, VM_SLEEP, IPL_NONE);
+    percpu_offset_arena = vmem_xcreate({.name = "percpu", .quantum = QUANTUM, .flags = VM_SLEEP},
+                                       percpu_backend_alloc);
 }
 
 void percpu_init_cpu(cpu_info *ci)
