@@ -2,6 +2,7 @@
  * The board's part of start-up and shutdown: from the first C++ code of the kernel to
  * main(), and later whatever main() and the reboot call ask of the machine.
  */
+#include "kern/base/system.h"
 #include "machine/machdep.h"
 #include "arch/mips/atheros/platform.h"
 #include "arch/mips/cpu/cp0.h"

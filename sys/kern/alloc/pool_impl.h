@@ -8,8 +8,8 @@
 
 #include "kern/alloc/marks.h"
 #include "kern/alloc/pool.h"
+#include "kern/base/system.h"
 #include "kern/base/vm_param.h"
-#include "kern/start/start.h"
 #include "lib/libkern/string.h"
 #include "machine/cpu_info.h"
 

@@ -7,7 +7,7 @@
 #include "kern/auth/cred.h"
 #include "kern/descriptor/fd_impl.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
+#include "kern/process/limits.h"
 #include "kern/start/steps.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"

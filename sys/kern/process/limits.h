@@ -36,6 +36,7 @@ struct sys_setrlimit_args {
 };
 
 extern "C" {
+extern unsigned maxfiles; /* of all processes */
 extern char defcorename[];
 extern plimit limit0;
 

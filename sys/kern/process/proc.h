@@ -208,6 +208,7 @@ struct session {
 
 extern "C" {
 extern proc proc0;
+extern proc *initproc; /* process 1 */
 extern kmutex proc_lock;
 extern volatile unsigned nprocs; /* alive or zombies; changed atomically */
 extern int maxproc;

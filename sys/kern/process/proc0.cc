@@ -10,7 +10,6 @@
 #include "kern/process/specific.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
-#include "kern/start/start.h"
 #include "kern/start/steps.h"
 #include "kern/sync/pserialize.h"
 #include "kern/sync/turnstile.h"
@@ -57,6 +56,8 @@ alignas(LWP_ALIGNMENT) constinit lwp lwp0 = {
     .l_proc = &proc0,
     .l_name = lwp0_name,
 };
+
+constinit proc *initproc = nullptr;
 
 constinit kmutex proc_lock = {};
 constinit list<proc, &proc::p_list> allproc;

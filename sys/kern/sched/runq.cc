@@ -3,10 +3,10 @@
  * hold anybody. Everything is constant time but the search for the next best priority.
  */
 #include "kern/alloc/kmem.h"
+#include "kern/base/system.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
-#include "kern/start/start.h"
 #include "kern/time/ticks.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"

@@ -1,6 +1,7 @@
 #include "kern/start/init.h"
 #include "abi/errno.h"
 #include "ddb/ddb.h"
+#include "kern/base/system.h"
 #include "kern/device/cons.h"
 #include "kern/exec/exec.h"
 #include "kern/print/printf.h"

@@ -5,6 +5,7 @@
  * before it and nothing that comes later.
  */
 #include "kern/alloc/vmem.h"
+#include "kern/base/system.h"
 #include "kern/base/vm_param.h"
 #include "kern/device/device.h"
 #include "kern/hook/hooks.h"
@@ -12,7 +13,9 @@
 #include "kern/print/kprintf.h"
 #include "kern/print/msgbuf.h"
 #include "kern/process/fork.h"
+#include "kern/process/limits.h"
 #include "kern/process/pidtable.h"
+#include "kern/process/proc.h"
 #include "kern/process/pstats.h"
 #include "kern/process/uidinfo.h"
 #include "kern/sched/preempt.h"
@@ -29,13 +32,7 @@
 #include "kern/test/runner.h"
 #endif
 
-constinit int boothowto = 0;
-constinit int cold = 1;
-constinit bool mp_online = false;
-constinit std::uint64_t physmem = 0;
 constinit int desiredvnodes = 778;
-constinit unsigned maxfiles = 1772;
-constinit proc *initproc = nullptr;
 
 vsize_t calc_cache_size(vsize_t vasz, int pct, int va_pct)
 {

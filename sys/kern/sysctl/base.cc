@@ -1,9 +1,9 @@
 /* The top of the tree, and what identifies the system and the machine. */
 #include "kern/sysctl/base.h"
 
+#include "kern/base/system.h"
 #include "kern/base/vm_param.h"
 #include "kern/cpu/cpu.h"
-#include "kern/start/start.h"
 #include "kern/start/version.h"
 #include "kern/sysctl/sysctl.h"
 #include "lib/libkern/string.h"

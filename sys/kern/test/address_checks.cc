@@ -10,8 +10,8 @@
 #include "ddb/ddb.h"
 #include "kern/alloc/marks.h"
 #include "kern/base/assert.h"
+#include "kern/base/system.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
 #include "machine/cpu_info.h"
 #include <cstdint>
 

@@ -2,7 +2,6 @@
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/timecounter.h"

@@ -1,4 +1,5 @@
 #include "arch/mips/cpu/options.h"
+#include "kern/base/system.h"
 
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/primitives.h"
@@ -10,7 +11,6 @@
 #include "arch/mips/trap/watchpoint.h"
 #include "kern/base/assert.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
 #include "lib/libkern/string.h"
 #include "machine/cpu_info.h"
 #include "machine/machdep.h"

@@ -1,0 +1,10 @@
+#include "kern/base/system.h"
+
+constinit int boothowto = 0;
+constinit int cold = 1;
+constinit bool mp_online = false;
+constinit std::uint64_t physmem = 0;
+
+constinit const char *panicstr = nullptr;
+constinit int doing_shutdown = 0;
+constinit int shutting_down = 0;
