@@ -4,8 +4,8 @@
  */
 #pragma once
 
+#include "kern/cpu/info.h"
 #include "kern/cpu/model.h"
-#include "machine/cpu_info.h"
 
 struct kcpuset;
 

@@ -7,7 +7,7 @@
  */
 #pragma once
 
-#include "machine/cpu_info.h"
+#include "kern/cpu/info.h"
 
 struct lwp;
 struct proc;

@@ -2,8 +2,8 @@
  * Taking signals. On its way to user mode a thread asks issignal() for the next signal to act
  * on, and postsig() acts: it prepares the thread for the handler, or ends the process.
  */
-#include "kern/exec/emul.h"
 #include "kern/print/printf.h"
+#include "kern/process/emul.h"
 #include "kern/process/pgrp.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"

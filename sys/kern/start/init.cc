@@ -13,8 +13,6 @@
 #include "machine/copy.h"
 #include "uvm/map/map.h"
 
-constinit bool start_init_exec = false;
-
 static constexpr const char *initpaths[] = {"/sbin/init", "/sbin/oinit", "/sbin/init.bak",
                                             "/rescue/init", nullptr};
 

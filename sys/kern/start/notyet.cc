@@ -30,6 +30,7 @@
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/start/steps.h"
+#include "kern/syscall/sysent.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwpctl.h"
 #include "kern/time/ntp.h"

@@ -1,5 +1,5 @@
 #include "abi/errno.h"
-#include "kern/exec/emul.h"
+#include "kern/process/emul.h"
 #include "kern/process/proc.h"
 #include "kern/sync/kernconfig.h"
 #include "kern/syscall/sysent.h"

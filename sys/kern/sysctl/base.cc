@@ -2,9 +2,9 @@
 #include "kern/sysctl/base.h"
 
 #include "kern/base/system.h"
+#include "kern/base/version.h"
 #include "kern/base/vm_param.h"
 #include "kern/cpu/cpu.h"
-#include "kern/start/version.h"
 #include "kern/sysctl/sysctl.h"
 #include "lib/libkern/string.h"
 

@@ -6,7 +6,7 @@
 #include "kern/cpu/cpuset.h"
 #include "kern/cpu/pcu.h"
 #include "kern/descriptor/filedesc.h"
-#include "kern/exec/emul.h"
+#include "kern/process/emul.h"
 #include "kern/process/limits.h"
 #include "kern/process/pidtable.h"
 #include "kern/process/uidinfo.h"
