@@ -37,8 +37,8 @@ void fd_used(filedesc *fdp, unsigned fd)
     fdfile *ff = fdp->fd_dt->dt_ff[fd];
 
     KASSERT(mutex_owned(&fdp->fd_lock));
-    KASSERT_TEXT(ff, "ff != NULL");
-    KASSERT_TEXT(!ff->ff_file, "ff->ff_file == NULL");
+    KASSERT(ff != NULL);
+    KASSERT(ff->ff_file == NULL);
     KASSERT(!ff->ff_allocated);
     ff->ff_allocated = true;
     fd_mark(fdp, fd);
@@ -61,8 +61,8 @@ void fd_unused(filedesc *fdp, unsigned fd)
     const unsigned word = fd / NDENTRIES;
 
     KASSERT(mutex_owned(&fdp->fd_lock));
-    KASSERT_TEXT(ff, "ff != NULL");
-    KASSERT_TEXT(!ff->ff_file, "ff->ff_file == NULL");
+    KASSERT(ff != NULL);
+    KASSERT(ff->ff_file == NULL);
     KASSERT(ff->ff_allocated);
 
     ff->ff_allocated = false;
@@ -238,7 +238,7 @@ void fd_affix(proc *p, file *fp, unsigned fd)
     fdfile *ff = p->p_fd->fd_dt->dt_ff[fd];
 
     KASSERT(ff->ff_allocated);
-    KASSERT_TEXT(!ff->ff_file, "ff->ff_file == NULL");
+    KASSERT(ff->ff_file == NULL);
     mutex_enter(&fp->f_lock);
     fp->f_count++;
     mutex_exit(&fp->f_lock);

@@ -109,7 +109,7 @@ static void init_waiting(lwp *l)
 
 void lwp0_init()
 {
-    KASSERT(lwp0.l_addr != nullptr);
+    KASSERT(lwp0.l_addr != NULL);
     alllwp.push_front(&lwp0);
     init_waiting(&lwp0);
     lwp_update_creds(&lwp0);
@@ -163,7 +163,7 @@ static int get_record(lwp *creator, proc *p, lwp **record)
         lwp_free(l, true, false); /* releases the lock */
         KASSERT(l->l_inheritedprio == -1);
         KASSERT_TEXT(!l->l_pi_lenders, "SLIST_EMPTY(&l2->l_pi_lenders)");
-        KASSERT(l->l_ts != nullptr);
+        KASSERT(l->l_ts != NULL);
     } else {
         mutex_exit(p->p_lock);
         l = pool_cache_get(lwp_cache, PR_WAITOK);
