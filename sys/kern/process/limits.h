@@ -39,6 +39,8 @@ extern "C" {
 extern char defcorename[];
 extern plimit limit0;
 
+void resource_init();
+
 plimit *lim_copy(plimit *);
 void lim_addref(plimit *);
 void lim_free(plimit *);

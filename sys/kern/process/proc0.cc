@@ -11,7 +11,6 @@
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/start/start.h"
-#include "kern/start/steps.h"
 #include "kern/sync/pserialize.h"
 #include "kern/sync/turnstile.h"
 #include "kern/thread/life.h"

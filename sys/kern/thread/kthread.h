@@ -14,6 +14,8 @@ enum : int {
 inline constexpr int PRI_NONE = -1;
 
 extern "C" {
+void kthread_sysinit();
+
 /* The name is cut to 15 characters. A CPU binds the thread to it; null: anywhere. */
 int kthread_create(int priority, int flags, cpu_info *, void (*)(void *), void *argument, lwp **,
                    const char *name, ...) __attribute__((format(printf, 7, 8)));

@@ -12,6 +12,9 @@ inline constexpr unsigned LWP_NAME_SIZE = 16;
 extern "C" {
 extern int maxlwp;
 
+void lwpinit();
+void lwp0_init(); /* the thread that runs already */
+
 /*
  * EAGAIN: the user has too many. A null stack is the creator's, a null argument the new
  * thread itself. The uarea belongs to the thread from then on.
