@@ -42,6 +42,8 @@ extern kauth_scope *kauth_builtin_scope_device;
 extern kauth_scope *kauth_builtin_scope_cred;
 extern kauth_scope *kauth_builtin_scope_vnode;
 
+void kauth_init();
+
 /* Null when the name is taken. The name is not copied; the first listener may be null. */
 kauth_scope *kauth_register_scope(const char *identifier, kauth_scope_callback *, void *cookie);
 /* Nobody may ask in the scope any more. Its listeners go with it. */

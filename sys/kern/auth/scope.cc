@@ -11,7 +11,6 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
-#include "kern/start/steps.h"
 #include "kern/sync/rwlock.h"
 #include "lib/libkern/list.h"
 #include "lib/libkern/string.h"

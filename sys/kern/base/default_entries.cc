@@ -51,12 +51,13 @@ bool cpu_kpreempt_disabled()
 }
 
 extern "C" {
-int default_bus_space_is_equal(const void *tag, const void *other)
+[[gnu::used]] static int default_bus_space_is_equal(const void *tag, const void *other)
 {
     return tag == other;
 }
 
-int default_bus_space_handle_is_equal(const void *, std::uintptr_t handle, std::uintptr_t other)
+[[gnu::used]] static int default_bus_space_handle_is_equal(const void *, std::uintptr_t handle,
+                                                           std::uintptr_t other)
 {
     return handle == other;
 }

@@ -1,7 +1,6 @@
 /* Whole tables: how processes get, share and leave them. */
 #include "kern/alloc/pool.h"
 #include "kern/descriptor/fd_impl.h"
-#include "kern/start/steps.h"
 #include "lib/container/hash_table.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"

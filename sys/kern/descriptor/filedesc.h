@@ -73,6 +73,8 @@ struct filedesc {
 };
 
 extern "C" {
+void fd_sys_init();
+
 /*
  * The file of a descriptor of the current thread, or null. Whoever gets one gives it back with
  * fd_putfile() or fd_close(), once.

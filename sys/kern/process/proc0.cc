@@ -10,7 +10,6 @@
 #include "kern/process/specific.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
-#include "kern/start/steps.h"
 #include "kern/sync/pserialize.h"
 #include "kern/sync/turnstile.h"
 #include "kern/thread/life.h"

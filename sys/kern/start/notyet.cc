@@ -36,6 +36,7 @@
 #include "kern/time/ntp.h"
 #include "kern/time/profclock.h"
 #include "kern/time/ptimer.h"
+#include "kern/time/todr.h"
 #include "kern/trace/ktrace.h"
 #include "kern/tty/tty.h"
 #include "kern/vfs/cwd.h"
@@ -244,13 +245,14 @@ void cwdshare(proc *) {}
 void cwdfree(cwdinfo *) {}
 void fstrans_lwp_dtor(lwp *) {}
 
-/* The test image brings some along; its functions win over these. */
-[[gnu::weak]] void vref(vnode *) { panic("vref"); }
-[[gnu::weak]] void vrele(vnode *) { panic("vrele"); }
-[[gnu::weak]] int vn_lock(vnode *, int) { panic("vn_lock"); }
-[[gnu::weak]] void VOP_UNLOCK(vnode *) { panic("VOP_UNLOCK"); }
-[[gnu::weak]] int vn_marktext(vnode *) { panic("vn_marktext"); }
-[[gnu::weak]] int vn_rdwr(uio_rw, vnode *, void *, std::size_t, off_t, uio_seg, int, kauth_cred *, std::size_t *, lwp *) { panic("vn_rdwr"); }
+#ifndef KERNEL_TESTS /* which bring programs of their own, and these with them */
+void vref(vnode *) { panic("vref"); }
+void vrele(vnode *) { panic("vrele"); }
+int vn_lock(vnode *, int) { panic("vn_lock"); }
+void VOP_UNLOCK(vnode *) { panic("VOP_UNLOCK"); }
+int vn_marktext(vnode *) { panic("vn_marktext"); }
+int vn_rdwr(uio_rw, vnode *, void *, std::size_t, off_t, uio_seg, int, kauth_cred *, std::size_t *, lwp *) { panic("vn_rdwr"); }
+#endif
 
 /* Programs: they are copied into memory, and are complete. */
 constinit krwlock exec_lock = {};
@@ -375,11 +377,13 @@ void mips_emul_inst(std::uint32_t, std::uint32_t cause, vaddr_t pc, trapframe *)
 
 /*
  * System calls of missing subsystems answer like numbers without a call. Whoever builds one
- * deletes its name; until then the function wins over the name here.
+ * deletes its name here; until then the kernel does not link.
  */
-extern "C" int missing_call(lwp *l, const void *arguments, register_t *results)
+extern "C" {
+[[gnu::used]] static int missing_call(lwp *l, const void *arguments, register_t *results)
 {
     return sys_nosys(l, arguments, results);
+}
 }
 
 asm(".irp call, "
@@ -413,5 +417,5 @@ asm(".irp call, "
     "__acl_delete_link, __acl_aclcheck_link, __acl_get_file, __acl_set_file, __acl_get_fd, "
     "__acl_set_fd, __acl_delete_file, __acl_delete_fd, __acl_aclcheck_file, __acl_aclcheck_fd, "
     "lpathconf"
-    "\n.weak sys_\\call\n.set sys_\\call, missing_call\n.endr");
+    "\n.globl sys_\\call\n.set sys_\\call, missing_call\n.endr");
 /* clang-format on */

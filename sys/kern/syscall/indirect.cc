@@ -3,7 +3,7 @@
 #include "kern/process/emul.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
-#include "kern/syscall/sysent.h"
+#include "kern/syscall/syscalls.h"
 
 static int call(lwp *l, unsigned code, const void *arguments, register_t *results)
 {

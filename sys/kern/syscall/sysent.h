@@ -54,7 +54,6 @@ extern const std::array<std::uint32_t, SYS_NSYSENT / 32> sysent_nomodbits; /* sl
 /* A call that this system does not have: the process gets SIGSYS as well. */
 sy_call_t sys_nosys;
 sy_call_t sys_nomodule;
-sy_call_t sys_syscall, sys___syscall;
 
 /*
  * Add the calls of a module to a table (null: the native one), or take them away again; all

@@ -2,7 +2,7 @@
 #include "kern/process/emul.h"
 #include "kern/process/proc.h"
 #include "kern/sync/kernconfig.h"
-#include "kern/syscall/sysent.h"
+#include "kern/syscall/syscalls.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 

@@ -13,7 +13,6 @@
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
-#include "kern/start/steps.h"
 #include "kern/sync/sleepq.h"
 #include "kern/sync/turnstile.h"
 #include "kern/sysctl/sysctl.h"

@@ -27,10 +27,6 @@ extern kmutex ktrace_lock; /* who is traced, and into which file */
 
 void ktradref(proc *); /* both with ktrace_lock held */
 void ktrderef(proc *);
-bool trace_is_enabled(const proc *); /* do its system calls have to take the slow path? */
-
-/* A system call returns; the results may be null. */
-void ktr_sysret(int call, int error, const std::int32_t *result);
 
 /* A system call begins; it returns, the results may be null. */
 void ktr_syscall(int call, const std::int32_t *arguments, int count);
