@@ -1,3 +1,4 @@
+#include "kern/auth/kauth.h"
 #include "secmodel/secmodel.h"
 
 #include "abi/errno.h"
@@ -20,7 +21,6 @@ struct secmodel {
 
 static constinit krwlock secmodels_lock = {};
 static constinit list<secmodel, &secmodel::sm_list> secmodels;
-static constinit volatile unsigned nsecmodels = 0; /* read without the lock */
 constinit unsigned secmodel_copy_cred_on_fork = 0;
 
 void secmodel_init()
@@ -31,7 +31,7 @@ void secmodel_init()
 
 unsigned secmodel_nsecmodels()
 {
-    return nsecmodels;
+    return kauth_nsecmodels;
 }
 
 static secmodel *secmodel_lookup(const char *identifier)
@@ -91,7 +91,7 @@ int secmodel_register(secmodel **result, const char *identifier, const char *nam
         *result = nullptr;
         return EEXIST;
     }
-    atomic_inc_uint(&nsecmodels);
+    atomic_inc_uint(&kauth_nsecmodels);
     *result = sm;
     return 0;
 }
@@ -103,7 +103,7 @@ int secmodel_deregister(secmodel *model)
     secmodel *sm = take_from_list(model->sm_id);
     if (!sm)
         return ENOENT;
-    atomic_dec_uint(&nsecmodels);
+    atomic_dec_uint(&kauth_nsecmodels);
     kmem_delete(sm);
     return 0;
 }

@@ -33,6 +33,9 @@ inline void *KAUTH_ARG(unsigned long number)
 }
 
 extern "C" {
+/* Security models that are in force. Without any, what nobody decides is allowed. */
+extern volatile unsigned kauth_nsecmodels;
+
 extern kauth_scope *kauth_builtin_scope_generic;
 extern kauth_scope *kauth_builtin_scope_system;
 extern kauth_scope *kauth_builtin_scope_process;

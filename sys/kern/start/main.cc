@@ -133,6 +133,7 @@ static void start_processes_and_scheduler()
     signal_init();
     resource_init();
     proc0_init();
+    proc0.p_fd = lwp0.l_fd = fd_init(&filedesc0);
     lwp0_init();
 
     kpreempt_disable();
