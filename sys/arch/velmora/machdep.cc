@@ -24,11 +24,6 @@
 
 extern "C" {
 extern char edata[], end[]; /* of the image: what lies between them starts as zeroes */
-
-void mach_init();
-void velmora_intr_init();
-void velmora_iointr(int ipl, std::uint32_t pending, clockframe *);
-void device_register(device *, void *aux);
 }
 
 static void init_clock_rates()

@@ -8,6 +8,7 @@
 #include "kern/print/printf.h"
 #include "kern/start/steps.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/todr.h"
 #include "machine/ipl.h"
 #include "machine/machdep.h"
 

@@ -154,7 +154,7 @@ static int report_selected(const sysctl_request *r, const sysctlnode *node)
     return crypto_report_selected(r, node, aes_impl->ai_name);
 }
 
-extern "C" void sysctl_kern_crypto_aes_setup(sysctllog **)
+void sysctl_kern_crypto_aes_setup(sysctllog **)
 {
     crypto_create_selected("aes", report_selected);
 }

@@ -89,7 +89,7 @@ static int report_selected(const sysctl_request *r, const sysctlnode *node)
     return crypto_report_selected(r, node, chacha_impl->ci_name);
 }
 
-extern "C" void sysctl_kern_crypto_chacha_setup(sysctllog **)
+void sysctl_kern_crypto_chacha_setup(sysctllog **)
 {
     crypto_create_selected("chacha", report_selected);
 }

@@ -7,8 +7,8 @@
  * there is no full one does a get reach the pool and the constructor.
  */
 #include "kern/alloc/pool_impl.h"
+#include "kern/cpu/info.h"
 #include "machine/atomic.h"
-#include "machine/cpu_info.h"
 #include "machine/direct_map.h"
 #include <utility>
 

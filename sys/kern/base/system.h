@@ -29,6 +29,7 @@ extern int boothowto;
 extern int cold;
 extern bool mp_online;        /* the boot CPU's data of virtual memory exist */
 extern std::uint64_t physmem; /* in pages */
+extern bool start_init_exec;  /* user programs may run; changes under proc_lock, lbolt tells */
 
 extern const char *panicstr; /* the first panic's message; null while all is well */
 extern int doing_shutdown;   /* since the first panic */

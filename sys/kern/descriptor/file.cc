@@ -8,7 +8,6 @@
 #include "kern/descriptor/fd_impl.h"
 #include "kern/print/printf.h"
 #include "kern/process/limits.h"
-#include "kern/start/steps.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"

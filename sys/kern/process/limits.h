@@ -40,6 +40,8 @@ extern unsigned maxfiles; /* of all processes */
 extern char defcorename[];
 extern plimit limit0;
 
+void resource_init();
+
 plimit *lim_copy(plimit *);
 void lim_addref(plimit *);
 void lim_free(plimit *);

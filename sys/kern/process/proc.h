@@ -213,6 +213,9 @@ extern kmutex proc_lock;
 extern volatile unsigned nprocs; /* alive or zombies; changed atomically */
 extern int maxproc;
 
+void procinit();
+void proc0_init();
+
 /* With proc_lock held; the release drops it. */
 void proc_sesshold(session *);
 void proc_sessrele(session *);

@@ -9,11 +9,10 @@
 #include "kern/sched/switch.h"
 #include "kern/start/start.h"
 #include "kern/vfs/namei.h"
+#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/map/map.h"
-
-constinit bool start_init_exec = false;
 
 static constexpr const char *initpaths[] = {"/sbin/init", "/sbin/oinit", "/sbin/init.bak",
                                             "/rescue/init", nullptr};

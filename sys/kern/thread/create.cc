@@ -5,15 +5,14 @@
 #include "kern/base/system.h"
 #include "kern/cpu/cpuset.h"
 #include "kern/cpu/pcu.h"
-#include "kern/descriptor/filedesc.h"
-#include "kern/exec/emul.h"
+#include "kern/process/belongings.h"
+#include "kern/process/emul.h"
 #include "kern/process/limits.h"
 #include "kern/process/pidtable.h"
 #include "kern/process/uidinfo.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
-#include "kern/start/steps.h"
 #include "kern/sync/sleepq.h"
 #include "kern/sync/turnstile.h"
 #include "kern/sysctl/sysctl.h"
@@ -193,7 +192,7 @@ static void inherit(lwp *l, lwp *creator, unsigned flags)
     KASSERT((p->p_nlwps != 0) == (creator->l_proc == p));
     l->l_fd = p->p_fd;
     if (p->p_nlwps != 0)
-        fd_hold(l);
+        tell_belongings(&belonging::lwp_fork, l);
     if (p->p_flag & PK_SYSTEM)
         l->l_flag |= LW_SYSTEM;
 

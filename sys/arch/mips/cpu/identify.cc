@@ -10,9 +10,9 @@
 #include "arch/mips/trap/vectors.h"
 #include "arch/mips/trap/watchpoint.h"
 #include "kern/base/assert.h"
+#include "kern/cpu/info.h"
 #include "kern/print/printf.h"
 #include "lib/libkern/string.h"
-#include "machine/cpu_info.h"
 #include "machine/machdep.h"
 
 /* Initialised data: the entry code writes here before it clears the rest. */
