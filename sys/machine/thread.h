@@ -5,8 +5,10 @@
  */
 #pragma once
 
-#include "machine/cpu_info.h"
+#include "machine/md.h"
 
+
+struct cpu_info;
 struct proc;
 struct exec_image;
 struct lwp;

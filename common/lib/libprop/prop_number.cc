@@ -24,7 +24,7 @@ struct by_value {
 
 static constinit interned_tree<prop_number, by_value> _prop_number_tree;
 
-prop_number *_prop_number_alloc(prop_number_value value)
+static prop_number *_prop_number_alloc(prop_number_value value)
 {
     if (prop_number *found = _prop_number_tree.find(value))
         return found;

@@ -48,6 +48,8 @@ extern const prop_kind _prop_object_type_array;
 extern const prop_kind _prop_object_type_dictionary;
 extern const prop_kind _prop_object_type_dict_keysym;
 
+void prop_kern_init(); /* comes first */
+
 void prop_object_retain(prop_object *);
 void prop_object_release(prop_object *);
 

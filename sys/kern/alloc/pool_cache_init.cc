@@ -1,9 +1,9 @@
 /* Setting up, emptying and tearing down pool caches. */
 #include "kern/alloc/pool_impl.h"
 #include "kern/cpu/cpu.h"
+#include "kern/cpu/info.h"
 #include "kern/cpu/xcall.h"
 #include "machine/atomic.h"
-#include "machine/cpu_info.h"
 #include <bit>
 #include <span>
 #include <utility>

@@ -8,10 +8,10 @@
 
 #include "kern/alloc/marks.h"
 #include "kern/alloc/pool.h"
+#include "kern/base/system.h"
 #include "kern/base/vm_param.h"
-#include "kern/start/start.h"
+#include "kern/cpu/info.h"
 #include "lib/libkern/string.h"
-#include "machine/cpu_info.h"
 
 extern tailq<pool, &pool::pr_poollist> pool_head; /* sorted by name */
 extern tailq<pool_cache, &pool_cache::pc_cachelist> pool_cache_head;

@@ -189,7 +189,7 @@ static int await_space(vmem *vm, const placement &want, unsigned flags)
 static void carve(vmem *vm, vmem_btag *bt, vmem_addr_t start, vmem_size_t size, vmem_btag **before,
                   vmem_btag **busy)
 {
-    KASSERT_TEXT(bt->bt_type == BT_TYPE_FREE, "bt->bt_type == BT_TYPE_FREE");
+    KASSERT(bt->bt_type == BT_TYPE_FREE);
     KASSERT(bt->bt_size >= size);
     vmem_btag_list::remove(bt);
 
@@ -371,8 +371,8 @@ void vmem_xfree(vmem *vm, vmem_addr_t addr, vmem_size_t size)
 
     mutex_enter(&vm->vm_lock);
     vmem_btag *bt = find_busy(vm, addr);
-    KASSERTMSG_TEXT(bt, "bt != NULL", "vmem %s addr 0x%jx size 0x%jx", vm->vm_name,
-                    std::uintmax_t(addr), std::uintmax_t(size));
+    KASSERTMSG(bt != NULL, "vmem %s addr 0x%jx size 0x%jx", vm->vm_name, std::uintmax_t(addr),
+               std::uintmax_t(size));
     KASSERT(bt->bt_size - vmem_roundup_size(vm, size) <= vm->vm_quantum_mask);
     free_busy(vm, bt);
 }

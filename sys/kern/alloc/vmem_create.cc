@@ -3,7 +3,6 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/vmem_impl.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
 #include "lib/libkern/string.h"
 #include "machine/cache_line.h"
 #include "uvm/map/km.h"

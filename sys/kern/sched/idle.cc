@@ -34,7 +34,7 @@ static void idle_loop(void *)
     schedstate_percpu *spc = &ci->ci_schedstate;
 
     lwp_lock(l);
-    KASSERT_TEXT(lwp_locked(l, spc->spc_lwplock), "lwp_locked(l, spc->spc_lwplock)");
+    KASSERT(lwp_locked(l, spc->spc_lwplock));
     kcpuset_atomic_set(kcpuset_running, ci->ci_data.cpu_index);
     binuptime(&l->l_stime);
     spc->spc_flags |= SPCF_RUNNING;

@@ -3,10 +3,10 @@
  * hold anybody. Everything is constant time but the search for the next best priority.
  */
 #include "kern/alloc/kmem.h"
+#include "kern/base/system.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
-#include "kern/start/start.h"
 #include "kern/time/ticks.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"
@@ -130,7 +130,7 @@ void sched_dequeue(lwp *l)
     const int priority = lwp_eprio(l);
     std::uint32_t &word = spc->spc_bitmap[priority >> BITMAP_SHIFT];
 
-    KASSERT_TEXT(lwp_locked(l, spc->spc_mutex), "lwp_locked(l, spc->spc_mutex)");
+    KASSERT(lwp_locked(l, spc->spc_mutex));
     KASSERT_TEXT(priority <= spc->spc_maxpriority, "eprio <= spc->spc_maxpriority");
     KASSERT((word & bit_of(priority)) != 0);
     KASSERT(spc->spc_count > 0);

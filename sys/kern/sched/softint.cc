@@ -196,7 +196,7 @@ void softint_disestablish(void *cookie)
     xc_barrier(XC_HIGHPRI | xc_encode_softint(sh->sh_flags & SOFTINT_LVLMASK));
 
     mutex_guard guard(softint_lock);
-    KASSERT_TEXT(sh->sh_func, "sh->sh_func != NULL");
+    KASSERT(sh->sh_func != NULL);
     sh->sh_func = nullptr;
 }
 

@@ -2,18 +2,17 @@
 #include "abi/errno.h"
 #include "kern/alloc/pool.h"
 #include "kern/auth/kauth.h"
+#include "kern/base/system.h"
 #include "kern/cpu/cpuset.h"
 #include "kern/cpu/pcu.h"
-#include "kern/descriptor/filedesc.h"
-#include "kern/exec/emul.h"
+#include "kern/process/belongings.h"
+#include "kern/process/emul.h"
 #include "kern/process/limits.h"
 #include "kern/process/pidtable.h"
 #include "kern/process/uidinfo.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
-#include "kern/start/start.h"
-#include "kern/start/steps.h"
 #include "kern/sync/sleepq.h"
 #include "kern/sync/turnstile.h"
 #include "kern/sysctl/sysctl.h"
@@ -109,7 +108,7 @@ static void init_waiting(lwp *l)
 
 void lwp0_init()
 {
-    KASSERT(lwp0.l_addr != nullptr);
+    KASSERT(lwp0.l_addr != NULL);
     alllwp.push_front(&lwp0);
     init_waiting(&lwp0);
     lwp_update_creds(&lwp0);
@@ -163,7 +162,7 @@ static int get_record(lwp *creator, proc *p, lwp **record)
         lwp_free(l, true, false); /* releases the lock */
         KASSERT(l->l_inheritedprio == -1);
         KASSERT_TEXT(!l->l_pi_lenders, "SLIST_EMPTY(&l2->l_pi_lenders)");
-        KASSERT(l->l_ts != nullptr);
+        KASSERT(l->l_ts != NULL);
     } else {
         mutex_exit(p->p_lock);
         l = pool_cache_get(lwp_cache, PR_WAITOK);
@@ -193,7 +192,7 @@ static void inherit(lwp *l, lwp *creator, unsigned flags)
     KASSERT((p->p_nlwps != 0) == (creator->l_proc == p));
     l->l_fd = p->p_fd;
     if (p->p_nlwps != 0)
-        fd_hold(l);
+        tell_belongings(&belonging::lwp_fork, l);
     if (p->p_flag & PK_SYSTEM)
         l->l_flag |= LW_SYSTEM;
 

@@ -22,6 +22,9 @@ struct lwp_setup {
 extern "C" {
 extern int maxlwp;
 
+void lwpinit();
+void lwp0_init(); /* the thread that runs already */
+
 int lwp_create(lwp *creator, proc *, const lwp_setup &, lwp **created); /* EAGAIN: too many */
 void lwp_start(lwp *, unsigned flags);
 void lwp_startup(lwp *previous, lwp *); /* where it begins */

@@ -117,7 +117,7 @@ void workqueue_destroy(workqueue *wq)
 
 void workqueue_enqueue(workqueue *wq, work *item, [[maybe_unused]] cpu_info *ci)
 {
-    KASSERT_TEXT(wq->wq_flags & WQ_PERCPU || !ci, "wq->wq_flags & WQ_PERCPU || ci == NULL");
+    KASSERT(wq->wq_flags & WQ_PERCPU || ci == NULL);
 
     mutex_guard guard(wq->q_mutex);
     KASSERT(!wq->q_dying);

@@ -11,7 +11,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem_impl.h"
-#include "kern/start/start.h"
+#include "kern/base/system.h"
 #include "machine/pmap_md.h"
 #include "uvm/map/impl.h"
 #include "uvm/object/aobj.h"
@@ -144,7 +144,8 @@ static bool wire_pages(vaddr_t start, vsize_t size, vm_prot_t prot, uvm_flag_t f
                              unsigned{UVM_FLAG_COLORMATCH};
 
     for (vaddr_t va = start; va < start + size; va += PAGE_SIZE) {
-        KASSERTMSG(!pmap_extract(pmap_kernel(), va, nullptr), "loopva=%#x", unsigned(va));
+        KASSERTMSG_TEXT(!pmap_extract(pmap_kernel(), va, nullptr),
+                        "!pmap_extract(pmap_kernel(), loopva, NULL)", "loopva=%#x", unsigned(va));
         vm_page *pg;
         while (!(pg = uvm_pagealloc(nullptr, va, nullptr, request))) {
             if ((flags & UVM_FLAG_NOWAIT) || ((flags & UVM_KMF_NOSTALL) && !uvm_reclaimable()))
