@@ -28,7 +28,7 @@ static int debug_sinks()
     return boothowto & HOWTO_DEBUG ? KPR_CONS | KPR_LOG : 0;
 }
 
-static void say(int sinks, const char *format, ...)
+static void aprint_say(int sinks, const char *format, ...)
 {
     FORWARD(kprintf, format, sinks, nullptr, nullptr);
 }
@@ -39,7 +39,7 @@ static void aprint_report(int sinks, const char *name, const char *format, va_li
         return;
     message whole;
     if (name)
-        say(sinks, "%s: ", name);
+        aprint_say(sinks, "%s: ", name);
     kprintf(format, sinks, nullptr, nullptr, args);
 }
 
@@ -49,8 +49,8 @@ static void report_error(const char *name, const char *format, va_list args)
     message whole;
     aprint_error_count++;
     if (name)
-        say(sinks, "%s: ", name);
-    say(KPR_LOG, "autoconfiguration error: ");
+        aprint_say(sinks, "%s: ", name);
+    aprint_say(KPR_LOG, "autoconfiguration error: ");
     kprintf(format, sinks, nullptr, nullptr, args);
 }
 

@@ -110,7 +110,7 @@ static void orphanpg(pgrp *group)
 }
 
 /* Would a process of the first group guard its children in the second? */
-static bool guards(const pgrp *parents, const pgrp *group)
+static bool guards_group(const pgrp *parents, const pgrp *group)
 {
     return parents != group && parents->pg_session == group->pg_session;
 }
@@ -143,31 +143,31 @@ static void fixjobc(proc *p, pgrp *group, bool entering)
             remove_guardian(members_group);
     };
 
-    if (guards(p->p_pptr->p_pgrp, group))
+    if (guards_group(p->p_pptr->p_pgrp, group))
         count(p, group);
     for (proc &child : p->p_children)
-        if (counts_for_jobs(&child) && guards(group, child.p_pgrp))
+        if (counts_for_jobs(&child) && guards_group(group, child.p_pgrp))
             count(&child, child.p_pgrp);
 }
 
 void pg_member_begins(proc *p)
 {
     KASSERT(mutex_owned(&proc_lock));
-    if (guards(p->p_pptr->p_pgrp, p->p_pgrp))
+    if (guards_group(p->p_pptr->p_pgrp, p->p_pgrp))
         add_guardian(p, p->p_pgrp);
 }
 
 void pg_member_ends(proc *p)
 {
     KASSERT(mutex_owned(&proc_lock));
-    if (guards(p->p_pptr->p_pgrp, p->p_pgrp))
+    if (guards_group(p->p_pptr->p_pgrp, p->p_pgrp))
         remove_guardian(p->p_pgrp);
 }
 
 void pg_member_reparented(proc *p, const proc *old_parent)
 {
-    const bool before = guards(old_parent->p_pgrp, p->p_pgrp);
-    const bool now = guards(p->p_pptr->p_pgrp, p->p_pgrp);
+    const bool before = guards_group(old_parent->p_pgrp, p->p_pgrp);
+    const bool now = guards_group(p->p_pptr->p_pgrp, p->p_pgrp);
 
     if (before == now || !counts_for_jobs(p))
         return;

@@ -40,14 +40,14 @@ void vput(vnode *); /* unlocks and releases */
 int VOP_IOCTL(vnode *, unsigned long command, void *data, int flags, kauth_cred *);
 int VOP_CLOSE(vnode *, int flags, kauth_cred *);
 void VOP_UNLOCK(vnode *);
-int VOP_REVOKE(vnode *, int flags); /* nobody who has it open can use it any more */
+int VOP_REVOKE(vnode *, int flags); /* opens of the file are of no use any more */
 int VOP_ADVLOCK(vnode *, void *owner, int operation, flock *, int flags);
 
 /* One transfer. Without a place for what is left over, a short one is an error. */
 int vn_rdwr(uio_rw, vnode *, void *, std::size_t length, off_t, uio_seg, int flags, kauth_cred *,
             std::size_t *rest, lwp *);
 
-int vn_marktext(vnode *); /* it is run as a program. ETXTBSY: somebody writes to it */
+int vn_marktext(vnode *); /* the file is run as a program. ETXTBSY: it is open for writing */
 bool vn_is_revoked(const vnode *);
 /* What a listing of open files says about it; without `expose`, hashes for addresses. */
 void vn_describe(const vnode *, bool expose, kinfo_file *);

@@ -70,7 +70,7 @@ int cpu_setmcontext(lwp *l, const mcontext_t *mc, unsigned flags)
     if (flags & _UC_TLSBASE)
         lwp_setprivate(l, reinterpret_cast<void *>(mc->_mc_tlsbase));
     if (flags & _UC_FPU) {
-        /* It counts as a user of the registers from now on. */
+        /* The thread counts as a user of the registers from now on. */
         fpu_load();
         memcpy(pcb_of(l)->pcb_fpregs, mc->__fpregs, sizeof(mc->__fpregs));
     }

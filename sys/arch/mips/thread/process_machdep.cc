@@ -39,7 +39,7 @@ int process_write_regs(lwp *l, const reg *regs)
 {
     trapframe *tf = l->l_md.md_utf;
     const std::uint32_t status = tf->tf_regs[TF_SR];
-    const std::uint32_t call = tf->tf_regs[TF_ZERO]; /* it may have to begin again */
+    const std::uint32_t call = tf->tf_regs[TF_ZERO]; /* the system call may have to begin again */
 
     memcpy(tf, regs, sizeof(*regs));
     tf->tf_regs[TF_SR] = status;
@@ -88,7 +88,7 @@ struct cache_request {
 };
 } // namespace
 
-static int flush(int which)
+static int flush_pcu_state(int which)
 {
     if (which < 1 || which > 3) /* instructions, data, both */
         return EINVAL;
@@ -106,6 +106,6 @@ int sys_sysarch(lwp *, const sys_sysarch_args *uap, register_t *)
     if (int error = copyin(reinterpret_cast<void *>(uap->parms), &request, sizeof(request)))
         return error;
     if (uap->op == MIPS_CACHEFLUSH)
-        return flush(request.how);
+        return flush_pcu_state(request.how);
     return request.how == 0 || request.how == 1 ? EOPNOTSUPP : EINVAL; /* no page is uncached */
 }
