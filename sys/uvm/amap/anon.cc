@@ -55,11 +55,12 @@ static void return_loan(vm_anon *anon, vm_page *pg)
 {
     krwlock *object_lock = pg->uobject->vmobjlock;
 
-    uvm_pagelock(pg);
-    KASSERT(pg->loan_count > 0);
-    pg->loan_count--;
-    pg->uanon = nullptr;
-    uvm_pageunlock(pg);
+    {
+        page_guard guard(pg);
+        KASSERT(pg->loan_count > 0);
+        pg->loan_count--;
+        pg->uanon = nullptr;
+    }
     anon->an_page = nullptr;
     rw_exit(object_lock);
 }
@@ -110,23 +111,21 @@ void uvm_anfree(vm_anon *anon)
 
 enum class loan { settled, lender_busy };
 
-/* The page's interlock is held, and released. */
+/* Lock the page's lender, or make the page the anon's own if there is none any more. */
 static loan settle_loan(vm_page *pg)
 {
-    loan result = loan::settled;
+    page_guard guard(pg);
 
-    if (pg->uobject) {
-        if (!rw_tryenter(pg->uobject->vmobjlock, RW_WRITER))
-            result = loan::lender_busy;
-    } else if (!(pg->flags & PG_ANON)) {
+    if (pg->uobject)
+        return rw_tryenter(pg->uobject->vmobjlock, RW_WRITER) ? loan::settled : loan::lender_busy;
+    if (!(pg->flags & PG_ANON)) {
         /* The lender is gone. What was borrowed is ours now. */
         KASSERT(pg->loan_count > 0);
         pg->flags |= PG_ANON;
         pg->loan_count--;
         cpu_count(uvm_page_counter(pg, pg->flags & (PG_CLEAN | PG_DIRTY)), 1);
     }
-    uvm_pageunlock(pg);
-    return result;
+    return loan::settled;
 }
 
 vm_page *uvm_anon_lockloanpg(vm_anon *anon)
@@ -138,7 +137,6 @@ vm_page *uvm_anon_lockloanpg(vm_anon *anon)
         vm_page *pg = anon->an_page;
         if (!pg || pg->loan_count == 0)
             return pg;
-        uvm_pagelock(pg);
         if (settle_loan(pg) == loan::settled)
             return pg;
 
@@ -176,9 +174,7 @@ bool uvm_anon_pagein(vm_amap *amap, vm_anon *anon)
     anon->an_swslot = 0;
 
     uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
-    uvm_pagelock(pg);
-    uvm_pagedeactivate(pg);
-    uvm_pageunlock(pg);
+    with_page_locked(pg, uvm_pagedeactivate);
     rw_exit(anon->an_lock);
     if (uobj)
         rw_exit(uobj->vmobjlock);

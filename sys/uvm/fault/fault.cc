@@ -148,9 +148,7 @@ static void release_behind(const fault_lookup *ufi, fault_ctx *flt)
             vm_page *pg = anons[i] ? anons[i]->an_page : nullptr;
             if (!pg || (pg->flags & PG_BUSY))
                 continue;
-            uvm_pagelock(pg);
-            uvm_pagedeactivate(pg);
-            uvm_pageunlock(pg);
+            with_page_locked(pg, uvm_pagedeactivate);
         }
     }
     if (uvm_object *uobj = entry->object.uvm_obj) {
@@ -244,9 +242,7 @@ static void enter_neighbour(const fault_lookup *ufi, const fault_ctx *flt, vaddr
     KASSERT_TEXT(pg->uanon, "pg->uanon != NULL");
     KASSERT(uvm_pagegetdirty(pg) != UVM_PAGE_STATUS_CLEAN);
     if (!uvmpdpol_pageisqueued_p(pg) && pg->wire_count == 0) {
-        uvm_pagelock(pg);
-        uvm_pageenqueue(pg);
-        uvm_pageunlock(pg);
+        with_page_locked(pg, uvm_pageenqueue);
     }
     cpu_count(CPU_COUNT_NEIGHBOR_ANON, 1);
     vm_prot_t prot = anon->an_ref > 1 ? flt->enter_prot & ~VM_PROT_WRITE : flt->enter_prot;
@@ -326,23 +322,17 @@ static int uvm_fault_upper_enter(fault_lookup *ufi, const fault_ctx *flt, uvm_ob
         flags |= PMAP_WIRED;
     if (pmap_enter(map, ufi->orig_rvaddr, uvm_vm_page_to_phys(pg), flt->enter_prot, flags) != 0) {
         /* It may be new, and then no queue has it yet. */
-        uvm_pagelock(pg);
-        uvm_pageenqueue(pg);
-        uvm_pageunlock(pg);
+        with_page_locked(pg, uvm_pageenqueue);
         uvmfault_unlockall(ufi, amap, uobj);
         return uvm_fault_wait("flt_pmfail1");
     }
 
     if (wire) {
-        uvm_pagelock(pg);
-        uvm_pagewire(pg);
-        uvm_pageunlock(pg);
+        with_page_locked(pg, uvm_pagewire);
         uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
         uvm_anon_dropswap(anon);
     } else if (!flt->page_wired && uvmpdpol_pageactivate_p(pg)) {
-        uvm_pagelock(pg);
-        uvm_pageactivate(pg);
-        uvm_pageunlock(pg);
+        with_page_locked(pg, uvm_pageactivate);
     }
     pmap_update(map);
     uvmfault_unlockall(ufi, amap, uobj);
@@ -369,9 +359,7 @@ static int copy_shared_anon(fault_lookup *ufi, fault_ctx *flt, uvm_object *uobj,
     oanon->an_ref--;
     if (was_wired) {
         /* For this entry, which has let go of it. */
-        uvm_pagelock(old);
-        uvm_pageunwire(old);
-        uvm_pageunlock(old);
+        with_page_locked(old, uvm_pageunwire);
     }
     return uvm_fault_upper_enter(ufi, flt, uobj, anon, anon->an_page, oanon);
 }

@@ -38,9 +38,7 @@ static void enter_neighbour(const fault_lookup *ufi, const fault_ctx *flt, vaddr
     const bool readonly = uvm_pagereadonly_p(pg) || pg->loan_count != 0;
 
     if (!uvmpdpol_pageisqueued_p(pg) && pg->wire_count == 0) {
-        uvm_pagelock(pg);
-        uvm_pageenqueue(pg);
-        uvm_pageunlock(pg);
+        with_page_locked(pg, uvm_pageenqueue);
     }
     cpu_count(CPU_COUNT_NEIGHBOR_OBJ, 1);
     KASSERT((pg->flags & (PG_PAGEOUT | PG_RELEASED | PG_BUSY)) == 0);
@@ -96,9 +94,7 @@ static void unbusy(vm_page *pg)
         uvm_pagefree(pg);
         return;
     }
-    uvm_pagelock(pg);
-    uvm_pagewakeup(pg);
-    uvm_pageunlock(pg);
+    with_page_locked(pg, uvm_pagewakeup);
     pg->flags &= ~PG_BUSY;
 }
 
@@ -138,9 +134,7 @@ static int read_page(fault_lookup *ufi, fault_ctx *flt, uvm_object **uobjp, vm_p
     rw_enter(uobj->vmobjlock, flt->lower_lock_type);
     KASSERT((pg->flags & PG_BUSY) != 0);
     KASSERT(flt->lower_lock_type == RW_WRITER);
-    uvm_pagelock(pg);
-    uvm_pageactivate(pg);
-    uvm_pageunlock(pg);
+    with_page_locked(pg, uvm_pageactivate);
 
     /* An anon may have come to hide the page. */
     if ((pg->flags & PG_RELEASED) ||
@@ -161,9 +155,7 @@ static int read_page(fault_lookup *ufi, fault_ctx *flt, uvm_object **uobjp, vm_p
 
 static void wire_page(vm_page *pg)
 {
-    uvm_pagelock(pg);
-    uvm_pagewire(pg);
-    uvm_pageunlock(pg);
+    with_page_locked(pg, uvm_pagewire);
     if (pg->flags & PG_AOBJ) {
         /* It stays in memory, so a copy in swap only takes up space. */
         KASSERT(rw_write_held(pg->uobject->vmobjlock));
@@ -216,9 +208,7 @@ static int uvm_fault_lower_enter(fault_lookup *ufi, const fault_ctx *flt, uvm_ob
     if (wire) {
         wire_page(pg);
     } else if (!flt->page_wired && uvmpdpol_pageactivate_p(pg)) {
-        uvm_pagelock(pg);
-        uvm_pageactivate(pg);
-        uvm_pageunlock(pg);
+        with_page_locked(pg, uvm_pageactivate);
     }
     pmap_update(map);
     uvmfault_unlockall(ufi, amap, uobj);
@@ -239,9 +229,7 @@ static vm_page *break_loan(fault_lookup *ufi, fault_ctx *flt, uvm_object *uobj, 
         uvm_wait("flt_noram4");
         return nullptr;
     }
-    uvm_pagelock(own);
-    uvm_pagewakeup(own);
-    uvm_pageunlock(own);
+    with_page_locked(own, uvm_pagewakeup);
     own->flags &= ~PG_BUSY;
     return own;
 }

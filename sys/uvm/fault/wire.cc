@@ -38,9 +38,7 @@ static void unwire_page(pmap *pm, const vm_map_entry *entry, vaddr_t va)
     if (!VM_MAPENT_ISWIRED(entry))
         pmap_unwire(pm, va);
     if (vm_page *pg = uvm_phys_to_vm_page(trunc_page(vaddr_t(pa)))) {
-        uvm_pagelock(pg);
-        uvm_pageunwire(pg);
-        uvm_pageunlock(pg);
+        with_page_locked(pg, uvm_pageunwire);
     }
 }
 

@@ -39,9 +39,7 @@ static void clean_anon(const vm_aref *aref, vsize_t offset, int flags)
     if (!give_up) {
         if (pg->loan_count != 0 || pg->wire_count != 0)
             return;
-        uvm_pagelock(pg);
-        uvm_pagedeactivate(pg);
-        uvm_pageunlock(pg);
+        with_page_locked(pg, uvm_pagedeactivate);
     } else if (pg->wire_count == 0) {
         amap_unadd(aref, offset);
         if (--anon->an_ref == 0)

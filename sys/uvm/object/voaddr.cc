@@ -78,20 +78,16 @@ bool uvm_voaddr_acquire(vm_map *map, vaddr_t va, uvm_voaddr *voaddr)
     vm_map_entry *entry;
 
     *voaddr = {};
-    vm_map_lock_read(map);
-    bool found = find_entry(map, va, &entry);
-    if (!found || !(copy_is_due(entry) || anon_is_missing(entry, va))) {
-        found = found && hold(entry, va, voaddr);
-        vm_map_unlock_read(map);
-        return found;
+    {
+        map_read_guard guard(map);
+        if (!find_entry(map, va, &entry))
+            return false;
+        if (!copy_is_due(entry) && !anon_is_missing(entry, va))
+            return hold(entry, va, voaddr);
     }
-    vm_map_unlock_read(map);
-
-    vm_map_lock(map);
-    found = find_entry(map, va, &entry) && settle_page(map, entry, va) &&
-            find_entry(map, va, &entry) && hold(entry, va, voaddr);
-    vm_map_unlock(map);
-    return found;
+    map_guard guard(map);
+    return find_entry(map, va, &entry) && settle_page(map, entry, va) &&
+           find_entry(map, va, &entry) && hold(entry, va, voaddr);
 }
 
 static std::uintptr_t type_of(const uvm_voaddr *voaddr)

@@ -166,9 +166,7 @@ void uvm_page_unbusy(vm_page **pgs, int npgs)
         } else {
             KASSERT((pg->flags & PG_FAKE) == 0);
             pg->flags &= ~PG_BUSY;
-            uvm_pagelock(pg);
-            uvm_pagewakeup(pg);
-            uvm_pageunlock(pg);
+            with_page_locked(pg, uvm_pagewakeup);
         }
     }
     if (pageouts > 0)

@@ -179,7 +179,7 @@ static void leave_anon(vm_page *pg)
 static bool release_loaned(vm_page *pg)
 {
     KASSERT_TEXT(pg->wire_count == 0, "pg->wire_count == 0");
-    uvm_pagelock(pg);
+    page_guard guard(pg);
     if (pg->uobject)
         uvm_pageremove_object(pg->uobject, pg);
     else if (pg->uanon)
@@ -188,16 +188,14 @@ static bool release_loaned(vm_page *pg)
     pg->flags &= ~(PG_BUSY | PG_RELEASED | PG_PAGER1);
     KASSERT((pg->flags & PG_STAT) == 0);
 
-    bool lives_on = pg->loan_count != 0;
     if (!pg->uanon)
         uvm_pagedequeue(pg);
-    uvm_pageunlock(pg);
-    return !lives_on;
+    return pg->loan_count == 0;
 }
 
 static void release_owned(vm_page *pg)
 {
-    uvm_pagelock(pg);
+    page_guard guard(pg);
     if (pg->uobject)
         uvm_pageremove_object(pg->uobject, pg);
     else if (pg->uanon)
@@ -208,7 +206,6 @@ static void release_owned(vm_page *pg)
     }
     uvm_pagewakeup(pg);
     uvm_pagedequeue(pg);
-    uvm_pageunlock(pg);
 }
 
 void uvm_pagefree(vm_page *pg)

@@ -148,6 +148,26 @@ void uvm_page_printall(void (*print)(const char *, ...));
 void uvm_page_print_freelists(void (*print)(const char *, ...));
 }
 
+/* Hold a page's lock for a scope. */
+class page_guard
+{
+public:
+    explicit page_guard(vm_page *pg) : page_(pg) { uvm_pagelock(pg); }
+    ~page_guard() { uvm_pageunlock(page_); }
+    page_guard(const page_guard &) = delete;
+    page_guard &operator=(const page_guard &) = delete;
+
+private:
+    vm_page *const page_;
+};
+
+/* One of the calls that need the page's lock: with_page_locked(pg, uvm_pageactivate). */
+inline void with_page_locked(vm_page *pg, void (*call)(vm_page *))
+{
+    page_guard guard(pg);
+    call(pg);
+}
+
 inline uvm_paddr_t uvm_vm_page_to_phys(const vm_page *pg)
 {
     return pg->phys_addr & ~uvm_paddr_t{PAGE_MASK};

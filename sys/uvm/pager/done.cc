@@ -30,9 +30,7 @@ static bool keep_dirty(vm_page *pg)
 
     pg->flags &= ~PG_PAGEOUT;
     uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
-    uvm_pagelock(pg);
-    uvm_pageactivate(pg);
-    uvm_pageunlock(pg);
+    with_page_locked(pg, uvm_pageactivate);
     return was_pageout;
 }
 
@@ -50,9 +48,7 @@ static bool finish_object_page(vm_page *pg, bool write, int error)
         KASSERT(!write);
         pg->flags &= ~PG_FAKE;
         KASSERT(uvm_pagegetdirty(pg) == UVM_PAGE_STATUS_CLEAN);
-        uvm_pagelock(pg);
-        uvm_pageenqueue(pg);
-        uvm_pageunlock(pg);
+        with_page_locked(pg, uvm_pageenqueue);
     }
     /* No memory for the transfer: the next try may succeed. */
     return error == ENOMEM && keep_dirty(pg);
