@@ -152,7 +152,8 @@ bool uvm_anon_pagein(vm_amap *amap, vm_anon *anon)
     KASSERT(anon->an_lock == amap->am_lock);
     KASSERT(rw_write_held(anon->an_lock));
 
-    switch (uvmfault_anonget(nullptr, amap, anon)) {
+    fault_lookup found(anon->an_lock);
+    switch (uvmfault_anonget(&found, anon)) {
     case 0:
         KASSERT(rw_write_held(anon->an_lock));
         break;
@@ -167,16 +168,12 @@ bool uvm_anon_pagein(vm_amap *amap, vm_anon *anon)
     }
 
     vm_page *pg = anon->an_page;
-    uvm_object *uobj = pg->uobject;
     if (anon->an_swslot > 0)
         uvm_swap_free(anon->an_swslot, 1);
     anon->an_swslot = 0;
 
     uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
     with_page_locked(pg, uvm_pagedeactivate);
-    rw_exit(anon->an_lock);
-    if (uobj)
-        rw_exit(uobj->vmobjlock);
     return false;
 }
 

@@ -24,9 +24,8 @@ int uvm_fault_wire(vm_map *map, vaddr_t start, vaddr_t end, vm_prot_t access, bo
 
 void uvm_fault_unwire(vm_map *map, vaddr_t start, vaddr_t end)
 {
-    vm_map_lock_read(map);
+    map_read_guard guard(map);
     uvm_fault_unwire_locked(map, start, end);
-    vm_map_unlock_read(map);
 }
 
 static void unwire_page(pmap *pm, const vm_map_entry *entry, vaddr_t va)
