@@ -1,4 +1,5 @@
 /* The nodes below `vm`. */
+#include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
@@ -75,8 +76,6 @@ static int sysctl_vm_meter(const sysctl_request *r, const sysctlnode *node)
     total.t_avm = total.t_arm + uvmexp.swpginuse;
     return report(r, node, &total, sizeof(total));
 }
-
-extern "C" void sysctl_vm_setup(sysctllog **);
 
 void sysctl_vm_setup(sysctllog **)
 {

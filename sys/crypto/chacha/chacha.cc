@@ -3,8 +3,8 @@
 #include "abi/errno.h"
 #include "crypto/selected.h"
 #include "kern/base/assert.h"
+#include "kern/base/system.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
 #include "kern/sysctl/functions.h"
 
 static constinit const chacha_impl *chacha_impl = &chacha_ref_impl;
@@ -89,7 +89,7 @@ static int report_selected(const sysctl_request *r, const sysctlnode *node)
     return crypto_report_selected(r, node, chacha_impl->ci_name);
 }
 
-extern "C" void sysctl_kern_crypto_chacha_setup(sysctllog **)
+void sysctl_kern_crypto_chacha_setup(sysctllog **)
 {
     crypto_create_selected("chacha", report_selected);
 }

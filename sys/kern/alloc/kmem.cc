@@ -7,7 +7,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool_impl.h"
 #include "kern/alloc/vmem.h"
-#include "machine/cpu_info.h"
+#include "kern/cpu/info.h"
 #include "uvm/map/km.h"
 #include <span>
 

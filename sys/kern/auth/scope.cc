@@ -11,12 +11,10 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
-#include "kern/start/steps.h"
 #include "kern/sync/rwlock.h"
 #include "lib/libkern/list.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
-#include "secmodel/secmodel.h"
 
 struct kauth_listener {
     kauth_scope_callback *callback;
@@ -36,6 +34,8 @@ struct kauth_scope {
 
 static constinit krwlock kauth_lock = {}; /* the lists below and those of the listeners */
 static constinit tailq<kauth_scope, &kauth_scope::link> scope_list = {};
+
+constinit volatile unsigned kauth_nsecmodels = 0;
 
 constinit kauth_scope *kauth_builtin_scope_generic = nullptr;
 constinit kauth_scope *kauth_builtin_scope_system = nullptr;
@@ -214,7 +214,7 @@ int kauth_authorize_action(kauth_scope *scope, kauth_cred *cred, std::uint64_t a
     case KAUTH_RESULT_DENY:
         return EPERM;
     default:
-        return secmodel_nsecmodels() == 0 ? 0 : EPERM;
+        return kauth_nsecmodels == 0 ? 0 : EPERM;
     }
 }
 

@@ -3,7 +3,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
-#include "kern/start/start.h"
+#include "kern/base/system.h"
 #include "machine/atomic.h"
 #include "machine/cache_line.h"
 #include "machine/copy.h"

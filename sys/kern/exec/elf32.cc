@@ -2,7 +2,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/exec/emul.h"
+#include "kern/process/emul.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include <bit>

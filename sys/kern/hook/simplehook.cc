@@ -1,8 +1,8 @@
 #include "kern/hook/simplehook.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
+#include "kern/cpu/info.h"
 #include "lib/libkern/string.h"
-#include "machine/cpu_info.h"
 
 simplehook *simplehook_create(int ipl, const char *name)
 {

@@ -1,8 +1,8 @@
 /* Reports on devices that are being configured; the boot flags choose what is shown. */
 #include "kern/base/assert.h"
+#include "kern/base/system.h"
 #include "kern/device/device.h"
 #include "kern/print/message.h"
-#include "kern/start/start.h"
 
 static constinit int aprint_error_count = 0;
 

@@ -3,9 +3,10 @@
 #include "kern/alloc/kmem.h"
 #include "kern/process/pidtable.h"
 #include "kern/signal/signal.h"
-#include "kern/tty/tty.h"
 #include "lib/libkern/string.h"
 #include <utility>
+
+constinit kmutex tty_lock = {};
 
 using member_list = list<proc, &proc::p_pglist>;
 
@@ -248,8 +249,8 @@ void pg_delete(pid_t id)
     }
     session *s = group->pg_session;
     mutex_spin_enter(&tty_lock);
-    if (s->s_ttyp && s->s_ttyp->t_pgrp == group)
-        s->s_ttyp->t_pgrp = nullptr;
+    if (s->s_ttyp)
+        session_terminal.forget_group(s->s_ttyp, group);
     mutex_spin_exit(&tty_lock);
 
     /* The leader's group keeps the session's number taken for as long as the session lives. */

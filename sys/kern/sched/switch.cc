@@ -10,12 +10,12 @@
  */
 #include "kern/sched/switch.h"
 #include "abi/lwpctl.h"
+#include "kern/base/system.h"
 #include "kern/cpu/pcu.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/softint.h"
-#include "kern/start/start.h"
 #include "kern/time/timecounter.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"

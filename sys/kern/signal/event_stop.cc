@@ -1,7 +1,7 @@
 /* Stops in which a traced process tells its debugger what it is doing. */
+#include "kern/process/proc.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
-#include "kern/start/start.h"
 #include "kern/syscall/sysent.h"
 #include "kern/thread/life.h"
 

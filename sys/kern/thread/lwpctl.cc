@@ -2,7 +2,7 @@
 #include "abi/errno.h"
 #include "abi/lwpctl.h"
 #include "kern/alloc/kmem.h"
-#include "kern/exec/emul.h"
+#include "kern/process/emul.h"
 #include "kern/sched/preempt.h"
 #include "lib/libkern/string.h"
 #include "uvm/fault/fault.h"

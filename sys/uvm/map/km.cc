@@ -11,7 +11,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem_impl.h"
-#include "kern/start/start.h"
+#include "kern/base/system.h"
 #include "machine/pmap_md.h"
 #include "uvm/map/impl.h"
 #include "uvm/object/aobj.h"

@@ -4,7 +4,7 @@
  */
 #include "uvm/map/map.h"
 #include "abi/errno.h"
-#include "kern/start/start.h"
+#include "kern/base/system.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
 #include "uvm/amap/amap.h"

@@ -1,4 +1,5 @@
 /* vm.proc.map: the mappings of a process, for its owner to see. */
+#include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "abi/errno.h"
 #include "abi/vmentry.h"
@@ -179,8 +180,6 @@ static int sysctl_vmproc(const sysctl_request *r, const sysctlnode *node)
     sysctl_relock();
     return error;
 }
-
-extern "C" void sysctl_uvmmap_setup(sysctllog **);
 
 void sysctl_uvmmap_setup(sysctllog **)
 {

@@ -1,4 +1,5 @@
 #include "arch/mips/cpu/options.h"
+#include "kern/base/system.h"
 
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/primitives.h"
@@ -9,10 +10,9 @@
 #include "arch/mips/trap/vectors.h"
 #include "arch/mips/trap/watchpoint.h"
 #include "kern/base/assert.h"
+#include "kern/cpu/info.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
 #include "lib/libkern/string.h"
-#include "machine/cpu_info.h"
 #include "machine/machdep.h"
 
 /* Initialised data: the entry code writes here before it clears the rest. */

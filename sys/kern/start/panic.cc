@@ -1,5 +1,6 @@
-#include "kern/base/panic.h"
+#include "kern/start/panic.h"
 #include "ddb/ddb.h"
+#include "kern/base/system.h"
 #include "kern/print/kprintf.h"
 #include "kern/print/message.h"
 #include "kern/print/msgbuf.h"
@@ -9,9 +10,7 @@
 #include "machine/atomic.h"
 #include "machine/machdep.h"
 
-constinit const char *panicstr = nullptr;
 constinit int dumponpanic = 1;
-constinit int doing_shutdown = 0;
 constinit int panicstart = 0;
 constinit int panicend = 0;
 
