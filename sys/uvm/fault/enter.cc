@@ -1,5 +1,6 @@
 /* The end of a fault: entering what was found into the map's page tables. */
 #include "abi/errno.h"
+#include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
 #include "kern/time/ticks.h"
@@ -13,9 +14,10 @@
 int uvm_fault_wait(fault_lookup *ufi, const char *wmesg)
 {
     uvmfault_unlockall(ufi);
-    if (!uvm_reclaimable())
+    if (uvm_reclaimable())
+        uvm_wait(wmesg);
+    else if (!pool_drain_all())
         return ENOMEM;
-    uvm_wait(wmesg);
     return ERESTART;
 }
 

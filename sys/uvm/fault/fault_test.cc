@@ -1,4 +1,5 @@
 #include "abi/errno.h"
+#include "kern/alloc/kmem.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
@@ -164,6 +165,28 @@ KTEST(out_of_memory_and_back)
         uvm_pagefree(pg);
     }
     KCHECK_EQ(user_load(vm, BASE + 9 * PAGE_SIZE), 0);
+    uvmspace_free(vm);
+}
+
+/* What pools only keep for later is there for programs. */
+KTEST(pools_give_way_to_programs)
+{
+    static constexpr int PAGES = 64;
+    void *blocks[PAGES];
+    vmspace *vm = new_space();
+    map_pages(vm, BASE, PAGES);
+    KCHECK(user_store(vm, BASE, 1));
+
+    for (void *&block : blocks)
+        block = kmem_alloc(PAGE_SIZE / 2, KM_SLEEP);
+    for (void *block : blocks)
+        kmem_free(block, PAGE_SIZE / 2);
+    pglist taken;
+    while (vm_page *pg = uvm_pagealloc(nullptr, 0, nullptr, 0))
+        taken.push_back(pg);
+    for (int i = 1; i < PAGES / 4; i++)
+        KCHECK(user_store(vm, BASE + vaddr_t(i) * PAGE_SIZE, 1));
+    uvm_pglistfree(&taken);
     uvmspace_free(vm);
 }
 
