@@ -37,6 +37,8 @@ static int finish_read(fault_lookup *ufi, vm_anon *anon, int error)
     if (pg->flags & PG_RELEASED) {
         /* The last reference went meanwhile, and the rest was left to us, also the lock. */
         KASSERT(anon->an_ref == 0);
+        if (!error)
+            uvm_anon_dropswap(anon); /* which no longer has the only copy */
         ufi->amap_lock = nullptr;
         uvm_anon_release(anon);
         return error ? error : ERESTART;

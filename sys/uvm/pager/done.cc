@@ -114,8 +114,11 @@ static void finish_swap_pages(vm_page **pgs, int npages, int error)
     int kept = 0;
 
     KASSERT_TEXT(!error || first_slot != 0, "swslot");
-    /* Before the pages are let go: whoever reads one back counts it out again. */
-    if (!error)
+    /*
+     * Before the pages are let go: whoever reads one back counts it out again, as does
+     * uvm_swap_markbad() with those that could not be written.
+     */
+    if (error != ENOMEM)
         atomic_add_int(reinterpret_cast<volatile unsigned *>(&uvmexp.swpgonly), npages);
     for (int i = 0; i < npages; i++)
         kept += finish_swap_page(pgs[i], first_slot + i, error);
