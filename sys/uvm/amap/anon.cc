@@ -37,6 +37,7 @@ vm_anon *uvm_analloc()
         KASSERT(anon->an_lock == NULL);
         KASSERT(anon->an_page == NULL);
         KASSERT(anon->an_swslot == 0);
+        KASSERT(anon->an_holds == 0);
         anon->an_ref = 1;
     }
     return anon;
@@ -90,11 +91,22 @@ static bool free_page(vm_anon *anon)
     return true;
 }
 
+/* The last reference is gone, but somebody still works with the page. */
+static bool is_in_use(const vm_anon *anon)
+{
+    return anon->an_holds != 0 && anon->an_page && !anon->an_page->uobject &&
+           anon->an_page->wire_count != 0;
+}
+
 void uvm_anfree(vm_anon *anon)
 {
     KASSERT(anon->an_ref == 0);
     KASSERT(anon->an_lock == NULL || rw_write_held(anon->an_lock));
 
+    if (is_in_use(anon)) {
+        pmap_page_protect(anon->an_page, VM_PROT_NONE);
+        return;
+    }
     if (anon->an_page) {
         if (!free_page(anon))
             return;
@@ -102,10 +114,33 @@ void uvm_anfree(vm_anon *anon)
         KASSERT(uvmexp.swpgonly > 0);
         atomic_dec_uint(reinterpret_cast<volatile unsigned *>(&uvmexp.swpgonly));
     }
-    anon->an_lock = nullptr;
     uvm_anon_dropswap(anon);
+    if (anon->an_holds != 0)
+        return;
+    anon->an_lock = nullptr;
     uvmpdpol_anfree(anon);
     pool_cache_put(uvm_anon_cache, anon);
+}
+
+void uvm_anon_hold(vm_anon *anon)
+{
+    KASSERT(rw_write_held(anon->an_lock));
+    rw_obj_hold(anon->an_lock);
+    anon->an_holds++;
+}
+
+void uvm_anon_let_go(vm_anon *anon)
+{
+    krwlock *lock = anon->an_lock;
+    {
+        rw_write_guard guard(*lock);
+        KASSERT(anon->an_holds > 0);
+        /* A page that was released while it was busy takes the anon along. */
+        if (--anon->an_holds == 0 && anon->an_ref == 0 &&
+            !(anon->an_page && (anon->an_page->flags & PG_RELEASED)))
+            uvm_anfree(anon);
+    }
+    rw_obj_free(lock);
 }
 
 enum class loan { settled, lender_busy };

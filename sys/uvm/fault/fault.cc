@@ -65,29 +65,32 @@ static void set_window(const fault_lookup *ufi, fault_ctx *flt)
     flt->center_index = nback;
 }
 
+/* A busy one is left to whoever works on it: he may be waiting for our locks. */
+static void put_aside(vm_page *pg)
+{
+    if (pg && !(pg->flags & PG_BUSY))
+        with_page_locked(pg, uvm_pagedeactivate);
+}
+
 /* Who reads in sequence does not come back to what lies behind. */
 static void release_behind(const fault_lookup *ufi, fault_ctx *flt)
 {
     const vm_map_entry *entry = ufi->entry;
     const int nback = flt->center_index;
-    const vsize_t size = vsize_t(nback) << PAGE_SHIFT;
 
     if (entry->aref.ar_amap) {
         vm_anon *const *anons = uvm_fault_anons(ufi, flt);
-        for (int i = 0; i < nback; i++) {
-            vm_page *pg = anons[i] ? anons[i]->an_page : nullptr;
-            if (!pg || (pg->flags & PG_BUSY))
-                continue;
-            with_page_locked(pg, uvm_pagedeactivate);
-        }
+        for (int i = 0; i < nback; i++)
+            if (anons[i])
+                put_aside(anons[i]->an_page);
     }
     if (uvm_object *uobj = entry->object.uvm_obj) {
-        voff_t offset = entry->offset + voff_t(flt->startva - entry->start);
-        flt->lower_lock_type = RW_WRITER;
-        rw_enter(uobj->vmobjlock, RW_WRITER);
-        uobj->pgops->pgo_put(uobj, offset, offset + size, PGO_DEACTIVATE);
+        const voff_t offset = entry->offset + voff_t(flt->startva - entry->start);
+        rw_write_guard guard(*uobj->vmobjlock);
+        for (int i = 0; i < nback; i++)
+            put_aside(uvm_pagelookup(uobj, offset + voff_t(ptoa(i))));
     }
-    flt->startva += size;
+    flt->startva += ptoa(nback);
     flt->npages -= nback;
     flt->center_index = 0;
 }

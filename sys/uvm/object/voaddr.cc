@@ -55,9 +55,7 @@ static bool hold(vm_map_entry *entry, vaddr_t va, uvm_voaddr *voaddr)
             KASSERT_TEXT(anon->an_lock == amap->am_lock,
                          "anon->an_lock == entry->aref.ar_amap->am_lock");
             KASSERT((reinterpret_cast<std::uintptr_t>(anon) & UVM_VOADDR_TYPE_MASK) == 0);
-            rw_obj_hold(anon->an_lock);
-            anon->an_ref++;
-            KASSERT(anon->an_ref != 0);
+            uvm_anon_hold(anon);
             voaddr->object = reinterpret_cast<std::uintptr_t>(anon) | UVM_VOADDR_TYPE_ANON;
             voaddr->offset = va & PAGE_MASK;
             return true;
@@ -95,18 +93,6 @@ static std::uintptr_t type_of(const uvm_voaddr *voaddr)
     return voaddr->object & UVM_VOADDR_TYPE_MASK;
 }
 
-static void release_anon(vm_anon *anon)
-{
-    krwlock *lock = anon->an_lock;
-
-    rw_enter(lock, RW_WRITER);
-    KASSERT(anon->an_ref > 0);
-    if (--anon->an_ref == 0)
-        uvm_anfree(anon);
-    rw_exit(lock);
-    rw_obj_free(lock);
-}
-
 void uvm_voaddr_release(uvm_voaddr *voaddr)
 {
     const std::uintptr_t address = voaddr->object & ~UVM_VOADDR_TYPE_MASK;
@@ -119,7 +105,7 @@ void uvm_voaddr_release(uvm_voaddr *voaddr)
         break;
     }
     case UVM_VOADDR_TYPE_ANON:
-        release_anon(reinterpret_cast<vm_anon *>(address));
+        uvm_anon_let_go(reinterpret_cast<vm_anon *>(address));
         break;
     default:
         panic("uvm_voaddr_release: bad type");
