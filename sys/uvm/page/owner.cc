@@ -301,6 +301,15 @@ void uvm_pageunwire(vm_page *pg)
     }
 }
 
+void uvm_page_unmap(vm_page *pg)
+{
+    unsigned wirings = pg->wire_count == 0 ? 0 : pmap_page_wired_mappings(pg);
+
+    pmap_page_protect(pg, VM_PROT_NONE);
+    for (; wirings > 0; wirings--)
+        with_page_locked(pg, uvm_pageunwire);
+}
+
 void uvm_pagezero(vm_page *pg)
 {
     uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);

@@ -133,6 +133,8 @@ void uvm_pageenqueue(vm_page *);
 void uvm_pagedequeue(vm_page *);
 void uvm_pagewire(vm_page *);
 void uvm_pageunwire(vm_page *);
+/* Take the page out of all maps. Who has it wired there wires the next one when he faults. */
+void uvm_page_unmap(vm_page *);
 void uvm_pagezero(vm_page *);
 void uvm_pagecopy(vm_page *from, vm_page *to);
 bool uvm_page_owner_locked_p(vm_page *, bool exclusive);
