@@ -167,6 +167,8 @@ void uvm_idle()
     KASSERT(kpreempt_disabled());
     if (ci->ci_want_resched == 0)
         uvmpdpol_idle(ci->ci_data.cpu_uvm);
+    while (ci->ci_want_resched == 0 && uvm_page_clear_one(ci->ci_data.cpu_uvm))
+        ;
 }
 
 void uvm_scheduler()

@@ -13,6 +13,7 @@
 #include "uvm/object/object.h"
 #include "uvm/pmap/mdpage.h"
 
+struct uvm_cpu;
 struct vm_anon;
 
 struct vm_page {
@@ -96,6 +97,7 @@ vm_page *uvm_pagealloc_strat(uvm_object *, voff_t, vm_anon *, unsigned flags, in
                              int free_list);
 void uvm_pagefree(vm_page *);
 int uvm_availmem(bool cached);
+bool uvm_page_clear_one(const uvm_cpu *); /* a free one, for later; false: there are enough */
 vm_page *uvm_phys_to_vm_page(uvm_paddr_t);
 bool uvm_pageismanaged(uvm_paddr_t);
 int uvm_page_lookup_freelist(vm_page *);
