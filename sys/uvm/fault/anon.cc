@@ -93,8 +93,7 @@ static int make_resident(fault_lookup *ufi, vm_anon *anon)
     const bool relocked = uvmfault_relock(ufi);
     if (!ours && (!ufi->map || !relocked))
         return ERESTART;
-    rw_enter(lock, mode);
-    ufi->amap_lock = lock;
+    uvmfault_lock_amap(ufi, lock, mode);
     if (ours) {
         KASSERT_TEXT(mode == RW_WRITER, "lock_type == RW_WRITER");
         if (int failed = finish_read(ufi, anon, error))

@@ -145,7 +145,7 @@ static int check_entry(fault_lookup *ufi, fault_ctx *flt, bool maxprot)
         flt->one_page = true;
     set_window(ufi, flt);
     if (amap)
-        uvmfault_lock_amap(ufi, flt->upper_lock_type);
+        uvmfault_lock_amap(ufi, amap->am_lock, flt->upper_lock_type);
     if (__builtin_expect(entry->advice == UVM_ADVICE_SEQUENTIAL && flt->center_index > 0, 0))
         release_behind(ufi, flt);
     return 0;
@@ -164,7 +164,7 @@ static int fault_object(fault_lookup *ufi, const fault_ctx *flt, uvm_object *uob
     vm_page *pages[UVM_MAXRANGE];
 
     uvm_fault_mark_hidden(ufi, flt, pages);
-    uvmfault_lock_object(ufi, uobj, RW_WRITER);
+    uvmfault_lock_object(ufi, uobj->vmobjlock, RW_WRITER);
     int error = uobj->pgops->pgo_fault(ufi, flt->startva, pages, flt->npages, flt->center_index,
                                        flt->access_type, PGO_LOCKED | PGO_SYNCIO);
     return error == ENOMEM ? uvm_fault_wait(ufi, "pgo_fault") : error;

@@ -90,10 +90,8 @@ void uvm_fault_unwire_locked(vm_map *, vaddr_t start, vaddr_t end);
 
 /* For all who work with the record, also pagers that resolve faults themselves. */
 bool uvmfault_lookup(fault_lookup *, krw_t map_lock); /* false: there is no entry */
-void uvmfault_lock_amap(fault_lookup *, krw_t);       /* the entry's */
-void uvmfault_lock_object(fault_lookup *, uvm_object *, krw_t);
-void uvmfault_unlockall(fault_lookup *); /* what is locked */
-bool uvmfault_relock(fault_lookup *);    /* false: the map has changed, and is not locked */
+void uvmfault_unlockall(fault_lookup *);              /* what is locked */
+bool uvmfault_relock(fault_lookup *); /* false: the map has changed, and is not locked */
 void uvmfault_update_stats(fault_lookup *);
 
 /*
@@ -113,4 +111,16 @@ int uvmfault_promote(fault_lookup *, vm_anon *old, vm_page *object_page, vm_anon
 inline fault_lookup::~fault_lookup()
 {
     uvmfault_unlockall(this);
+}
+
+inline void uvmfault_lock_amap(fault_lookup *ufi, krwlock *lock, krw_t mode)
+{
+    rw_enter(lock, mode);
+    ufi->amap_lock = lock;
+}
+
+inline void uvmfault_lock_object(fault_lookup *ufi, krwlock *lock, krw_t mode)
+{
+    rw_enter(lock, mode);
+    ufi->object_lock = lock;
 }

@@ -69,19 +69,6 @@ bool uvmfault_relock(fault_lookup *ufi)
     return true;
 }
 
-void uvmfault_lock_amap(fault_lookup *ufi, krw_t mode)
-{
-    krwlock *lock = ufi->entry->aref.ar_amap->am_lock;
-    rw_enter(lock, mode);
-    ufi->amap_lock = lock;
-}
-
-void uvmfault_lock_object(fault_lookup *ufi, uvm_object *uobj, krw_t mode)
-{
-    rw_enter(uobj->vmobjlock, mode);
-    ufi->object_lock = uobj->vmobjlock;
-}
-
 bool uvm_fault_take_writer(krw_t *lock_type, krwlock *lock)
 {
     KASSERT(*lock_type == rw_lock_op(lock));

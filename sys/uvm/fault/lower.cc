@@ -50,7 +50,7 @@ static vm_page *get_resident_pages(fault_lookup *ufi, const fault_ctx *flt, uvm_
     int found = flt->npages;
 
     uvm_fault_mark_hidden(ufi, flt, pages);
-    uvmfault_lock_object(ufi, uobj, flt->lower_lock_type);
+    uvmfault_lock_object(ufi, uobj->vmobjlock, flt->lower_lock_type);
     cpu_count(CPU_COUNT_GET_LOCKED, 1);
     uobj->pgops->pgo_get(uobj, entry->offset + voff_t(flt->startva - entry->start), pages, &found,
                          flt->center_index, flt->access_type & access_mask(entry), entry->advice,
@@ -112,17 +112,17 @@ static int read_object_page(fault_lookup *ufi, fault_ctx *flt, uvm_object *uobj,
         return error == ERESTART ? int{EIO} : error;
 
     const bool relocked = uvmfault_relock(ufi);
-    const bool has_amap = relocked && entry->aref.ar_amap;
-    if (has_amap)
-        uvmfault_lock_amap(ufi, flt->upper_lock_type);
-    uvmfault_lock_object(ufi, pg->uobject, flt->lower_lock_type);
+    const vm_amap *amap = relocked ? entry->aref.ar_amap : nullptr;
+    if (amap)
+        uvmfault_lock_amap(ufi, amap->am_lock, flt->upper_lock_type);
+    uvmfault_lock_object(ufi, pg->uobject->vmobjlock, flt->lower_lock_type);
     KASSERT((pg->flags & PG_BUSY) != 0);
     KASSERT(flt->lower_lock_type == RW_WRITER);
     with_page_locked(pg, uvm_pageactivate);
 
     /* The page may have been given up, or an anon may have come to hide it. */
     const bool gone =
-        (pg->flags & PG_RELEASED) || (has_amap && amap_lookup(&entry->aref, uvm_fault_offset(ufi)));
+        (pg->flags & PG_RELEASED) || (amap && amap_lookup(&entry->aref, uvm_fault_offset(ufi)));
     let_go_of_read_page(pg);
     if (!relocked || gone)
         return ERESTART;
