@@ -12,6 +12,9 @@ Options:
   --seed N                seed of everything random; the same seed gives the same run
   --reboots N             when the kernel resets the board, boot again, up to N times,
                           with the contents of RAM kept
+  --incoherent-caches     caches that keep what they have until the kernel writes it back
+                          or invalidates it: what a bus master needs and nobody synced
+                          shows at once. ./test runs with them
 
   --expect TEXT           wait until the console prints TEXT ...
   --send TEXT             ... then type TEXT; \n, \r, \t, \e and \xNN are understood.

@@ -60,6 +60,8 @@ static constexpr option known[] = {
      [](options &o, text name, text value) { o.seed = number(name, value); }},
     {"--reboots", argument::needed,
      [](options &o, text name, text value) { o.reboots = number(name, value); }},
+    {"--incoherent-caches", argument::none,
+     [](options &o, text, text) { o.incoherent_caches = true; }},
     {"--expect", argument::needed,
      [](options &o, text name, text value) {
          if (value.empty())

@@ -34,7 +34,9 @@ static const board_model &model_of(const options &o)
 /* The debugger may own the standard streams, then the console prints on the error stream. */
 session::session(const options &o)
     : options_(o), image_(o.image),
-      board_(model_of(o), {.memory_mib = o.memory_mib, .cpu = {.seed = o.seed}}),
+      board_(model_of(o),
+             {.memory_mib = o.memory_mib,
+              .cpu = {.seed = o.seed, .incoherent_caches = o.incoherent_caches}}),
       usb_(o.usb, board_.time),
       terminal_(o.gdb != "stdio" && (o.steps.empty() || isatty(STDIN_FILENO)),
                 o.gdb == "stdio" ? STDERR_FILENO : STDOUT_FILENO),

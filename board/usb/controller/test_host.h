@@ -44,6 +44,10 @@ public:
         std::copy(from.begin(), from.end(), data.begin() + address);
         return true;
     }
+    bool cache_is_ahead(std::uint32_t address, std::uint32_t size) const override
+    {
+        return unwritten - address < size;
+    }
     std::uint32_t word(std::uint32_t at) const
     {
         return data[at] | data[at + 1] << 8 | data[at + 2] << 16 |
@@ -56,6 +60,8 @@ public:
     }
 
     bytes data = bytes(1 << 20);
+    /* A byte whose new value is still in the processor's cache. */
+    std::uint32_t unwritten = 0xffffffff;
 };
 
 /* Endpoints are given with 0x80 for IN. */

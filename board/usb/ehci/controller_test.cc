@@ -243,6 +243,16 @@ TEST_F(ehci_test, broken_rules_end_the_run_with_a_report)
              ram_.set_word(at + 16, 0x5000);
              host_.delay(250);
          }},
+        {"cache was not written back",
+         [&] {
+             ram_.unwritten = ehci_host::buffer + 30;
+             bulk_only_client(host_, 5).flush();
+         }},
+        {"under dirty lines",
+         [&] {
+             ram_.unwritten = ehci_host::buffer + 13;
+             host_.fetch(5, 0x80, 6, 0x0100, 13);
+         }},
         {"taken for a repetition and lost",
          [&] {
              bulk_only_client(host_, 5).run({0, 0, 0, 0, 0, 0});
@@ -250,7 +260,10 @@ TEST_F(ehci_test, broken_rules_end_the_run_with_a_report)
              bulk_only_client(host_, 5).run({0, 0, 0, 0, 0, 0});
          }},
     };
-    expect_complaints(rules, host_, controller_, [this] { start_with_disk(); });
+    expect_complaints(rules, host_, controller_, [this] {
+        ram_.unwritten = 0xffffffff;
+        start_with_disk();
+    });
 }
 
 } // namespace

@@ -289,6 +289,16 @@ TEST_F(ohci_test, broken_rules_end_the_run_with_a_report)
              flip(done, 1);
              host_.delay(2'000);
          }},
+        {"cache was not written back",
+         [&] {
+             ram_.unwritten = ohci_host::buffer + 30;
+             bulk_only_client(host_, 5).flush();
+         }},
+        {"under dirty lines",
+         [&] {
+             ram_.unwritten = ohci_host::buffer + 13;
+             host_.fetch(5, 0x80, 6, 0x0100, 13);
+         }},
         {"taken for a repetition and lost",
          [&] {
              bulk_only_client(host_, 5).flush();
@@ -296,7 +306,10 @@ TEST_F(ohci_test, broken_rules_end_the_run_with_a_report)
              bulk_only_client(host_, 5).flush();
          }},
     };
-    expect_complaints(rules, host_, controller_, [this] { start_with_disk(); });
+    expect_complaints(rules, host_, controller_, [this] {
+        ram_.unwritten = 0xffffffff;
+        start_with_disk();
+    });
 }
 
 /* Three packets; the second crosses a page. */
