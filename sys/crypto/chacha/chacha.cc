@@ -51,7 +51,7 @@ void xchacha_stream_xor(std::uint8_t *output, const std::uint8_t *input, std::si
 void chacha_md_init(const struct chacha_impl *impl)
 {
     KASSERT(cold);
-    KASSERTMSG(chacha_md_impl == nullptr,
+    KASSERTMSG(chacha_md_impl == NULL,
                "ChaCha implementation `%s' already offered, can't offer `%s'",
                chacha_md_impl->ci_name, impl->ci_name);
     chacha_md_impl = impl;

@@ -205,7 +205,7 @@ static bool take_empty_group(pool_cache *pc, pool_cache_cpu *cc)
 /* The physical address is a subtraction away, so nobody keeps it. */
 void pool_cache_put_paddr(pool_cache *pc, void *object, std::uint64_t)
 {
-    KASSERT_TEXT(object, "object != NULL");
+    KASSERT(object != NULL);
     if (!pc->pc_dtor) /* else it may stay linked to others until it is destroyed */
         pool_mark_freed(&pc->pc_pool, object, __builtin_return_address(0));
     pool_cache_return(pc, object);

@@ -123,7 +123,7 @@ static kauth_listener *volatile *find_link(kauth_scope *scope, const kauth_liste
 {
     kauth_listener *volatile *link = &scope->first;
     while (*link != listener) {
-        KASSERT(*link != nullptr);
+        KASSERT(*link != NULL);
         link = &(*link)->next;
     }
     return link;
@@ -197,11 +197,11 @@ static kauth_result ask_listeners(kauth_scope *scope, kauth_cred *cred, std::uin
 static inline kauth_result decide(kauth_scope *scope, kauth_cred *cred, std::uint64_t action,
                                   void *arg0, void *arg1, void *arg2, void *arg3)
 {
-    KASSERT_TEXT(cred, "cred != NULL");
+    KASSERT(cred != NULL);
     KASSERT(action != 0);
     if (cred == NOCRED || cred == FSCRED)
         return KAUTH_RESULT_ALLOW;
-    KASSERT_TEXT(scope, "scope != NULL");
+    KASSERT(scope != NULL);
     return ask_listeners(scope, cred, action, arg0, arg1, arg2, arg3);
 }
 

@@ -158,7 +158,7 @@ static unsigned in_service_beside(const cpu_info *ci)
 
 int cpu_setstate(cpu_info *ci, bool online)
 {
-    KASSERT_TEXT(mutex_owned(&cpu_lock), "mutex_owned(&cpu_lock)");
+    KASSERT(mutex_owned(&cpu_lock));
 
     if (in_service(ci) == online)
         return 0;

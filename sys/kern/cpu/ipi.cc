@@ -46,7 +46,7 @@ void ipi_unregister(unsigned id)
 static void run_here(void (*func)(void *), void *argument)
 {
     KASSERT(kpreempt_disabled());
-    KASSERT_TEXT(func, "func != NULL");
+    KASSERT(func != NULL);
     spl_guard closed(IPL_HIGH);
     func(argument);
 }

@@ -38,8 +38,8 @@ void fd_used(filedesc *fdp, unsigned fd)
     fdfile *ff = fdp->fd_dt->dt_ff[fd];
 
     KASSERT(mutex_owned(&fdp->fd_lock));
-    KASSERT_TEXT(ff, "ff != NULL");
-    KASSERT_TEXT(!ff->ff_file, "ff->ff_file == NULL");
+    KASSERT(ff != NULL);
+    KASSERT(ff->ff_file == NULL);
     KASSERT(!ff->ff_allocated);
     ff->ff_allocated = true;
     fd_mark(fdp, fd);
@@ -62,8 +62,8 @@ void fd_unused(filedesc *fdp, unsigned fd)
     const unsigned word = fd / NDENTRIES;
 
     KASSERT(mutex_owned(&fdp->fd_lock));
-    KASSERT_TEXT(ff, "ff != NULL");
-    KASSERT_TEXT(!ff->ff_file, "ff->ff_file == NULL");
+    KASSERT(ff != NULL);
+    KASSERT(ff->ff_file == NULL);
     KASSERT(ff->ff_allocated);
 
     ff->ff_allocated = false;
@@ -239,7 +239,7 @@ void fd_affix(proc *p, file *fp, unsigned fd)
     fdfile *ff = p->p_fd->fd_dt->dt_ff[fd];
 
     KASSERT(ff->ff_allocated);
-    KASSERT_TEXT(!ff->ff_file, "ff->ff_file == NULL");
+    KASSERT(ff->ff_file == NULL);
     mutex_enter(&fp->f_lock);
     fp->f_count++;
     mutex_exit(&fp->f_lock);

@@ -180,7 +180,7 @@ static void close_at_end(proc *p, fdfile *ff, unsigned fd)
         fd_close(fd);
     }
     KASSERT(ff->ff_refcnt == 0);
-    KASSERT_TEXT(!ff->ff_file, "ff->ff_file == NULL");
+    KASSERT(ff->ff_file == NULL);
     KASSERT(!ff->ff_exclose);
     KASSERT(!ff->ff_allocated);
 }

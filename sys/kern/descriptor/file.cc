@@ -106,7 +106,7 @@ static int close_last(file *fp)
     if (fp->f_ops)
         error = fp->f_ops->fo_close(fp);
     KASSERT(fp->f_count == 0);
-    KASSERT_TEXT(fp->f_cred, "fp->f_cred != NULL");
+    KASSERT(fp->f_cred != NULL);
     pool_cache_put(file_cache, fp);
     return error;
 }

@@ -56,7 +56,7 @@ static void report_error(const char *name, const char *format, va_list args)
 
 static const char *name_of(device *dv)
 {
-    KASSERT_TEXT(dv, "dv != NULL");
+    KASSERT(dv != NULL);
     return device_xname(dv);
 }
 

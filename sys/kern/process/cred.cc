@@ -129,7 +129,7 @@ void proc_crmod_leave(kauth_cred *fresh, kauth_cred *old, bool setid)
     proc *p = l->l_proc;
     kauth_cred *cached = nullptr;
 
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     if (fresh && fresh != p->p_cred) {
         p->p_cred = fresh;
         for (lwp &other : p->p_lwps) {

@@ -278,7 +278,7 @@ void exit1(lwp *l, int exitcode, int signo)
 {
     proc *p = l->l_proc;
 
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     if (p == initproc)
         panic("init died (signal %d, exit %d)", signo, exitcode);
 

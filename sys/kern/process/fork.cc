@@ -162,15 +162,20 @@ static void inherit_belongings(proc *child, proc *parent, int flags)
     uvm_proc_fork(parent, child, flags & FORK_SHAREVM);
 }
 
-static lwp *create_first_thread(lwp *l, proc *child, void *uarea, int flags, void *stack,
-                                std::size_t stack_size, void (*function)(void *), void *argument)
+static lwp *create_first_thread(lwp *l, proc *child, void *uarea, const fork_setup &setup)
 {
+    lwp_entry entry = setup.entry;
     lwp *first;
 
+    if (!entry.function)
+        entry.function = child_return;
     [[maybe_unused]] int error =
-        lwp_create(l, child, uarea, flags & FORK_PPWAIT ? unsigned{LWP_VFORK} : 0, stack,
-                   stack_size, function ? function : child_return, argument, &first, l->l_class,
-                   &l->l_sigmask, &l->l_sigstk);
+        lwp_create(l, child,
+                   {.entry = entry,
+                    .uarea = uarea,
+                    .flags = setup.flags & FORK_PPWAIT ? unsigned{LWP_VFORK} : 0,
+                    .sched_class = l->l_class},
+                   &first);
     KASSERT(error == 0); /* there is a place for it, and it is not counted */
     first->l_private = l->l_private;
     return first;
@@ -261,9 +266,9 @@ static void start_child(proc *child, lwp *first)
     mutex_enter(&proc_lock);
 }
 
-int fork1(lwp *l, int flags, int exit_signal, void *stack, std::size_t stack_size,
-          void (*function)(void *), void *argument, register_t *result)
+int fork1(lwp *l, const fork_setup &setup, register_t *result)
 {
+    const int flags = setup.flags;
     proc *parent = l->l_proc;
     const uid_t uid = kauth_cred_getuid(l->l_cred);
 
@@ -284,14 +289,14 @@ int fork1(lwp *l, int flags, int exit_signal, void *stack, std::size_t stack_siz
     if (flags & FORK_PPWAIT)
         child->p_vforklwp = l;
     l->l_vforkwaiting = flags & FORK_PPWAIT;
-    lwp *first = create_first_thread(l, child, uarea, flags, stack, stack_size, function, argument);
+    lwp *first = create_first_thread(l, child, uarea, setup);
     if (child->p_emul && child->p_emul->e_proc_fork)
         child->p_emul->e_proc_fork(child, l, flags);
     doforkhooks(parent, child);
     count_fork(flags);
 
     mutex_enter(&proc_lock);
-    const bool traced = join_family(child, parent, flags, exit_signal);
+    const bool traced = join_family(child, parent, flags, setup.exit_signal);
     child->p_trace_enabled = trace_is_enabled(child);
     if (child->p_emul && child->p_emul->e_syscall_intern)
         child->p_emul->e_syscall_intern(child);
@@ -340,17 +345,17 @@ void child_return(void *)
 
 int sys_fork(lwp *l, const void *, register_t *retval)
 {
-    return fork1(l, 0, SIGCHLD, nullptr, 0, nullptr, nullptr, retval);
+    return fork1(l, {}, retval);
 }
 
 int sys_vfork(lwp *l, const void *, register_t *retval)
 {
-    return fork1(l, FORK_PPWAIT, SIGCHLD, nullptr, 0, nullptr, nullptr, retval);
+    return fork1(l, {.flags = FORK_PPWAIT}, retval);
 }
 
 int sys___vfork14(lwp *l, const void *, register_t *retval)
 {
-    return fork1(l, FORK_PPWAIT | FORK_SHAREVM, SIGCHLD, nullptr, 0, nullptr, nullptr, retval);
+    return fork1(l, {.flags = FORK_PPWAIT | FORK_SHAREVM}, retval);
 }
 
 int sys___clone(lwp *l, const sys___clone_args *uap, register_t *retval)
@@ -372,6 +377,9 @@ int sys___clone(lwp *l, const sys___clone_args *uap, register_t *retval)
     for (auto &flag : flags)
         if (asked & flag.asked)
             meant |= flag.meant;
-    return fork1(l, meant, signal, reinterpret_cast<void *>(uap->stack), 0, nullptr, nullptr,
+    return fork1(l,
+                 {.flags = meant,
+                  .exit_signal = signal,
+                  .entry = {.stack = reinterpret_cast<void *>(uap->stack)}},
                  retval);
 }

@@ -75,7 +75,7 @@ void proc_free(proc *p, wrusage *wru)
     proc *parent = p->p_pptr;
     lwp *l = p->p_lwps.first();
 
-    KASSERT_TEXT(mutex_owned(&proc_lock), "mutex_owned(&proc_lock)");
+    KASSERT(mutex_owned(&proc_lock));
     KASSERT(p->p_nlwps == 1 && p->p_nzlwps == 1 && p->p_nrlwps == 0);
     KASSERT(p->p_stat == SZOMB);
 

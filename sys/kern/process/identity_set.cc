@@ -44,7 +44,7 @@ static void move_counts(const proc *p, uid_t from, uid_t to)
 {
     const int threads = p->p_nlwps - 1;
 
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     chgproccnt(from, -1);
     chgproccnt(to, 1);
     if (threads) {

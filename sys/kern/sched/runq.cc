@@ -134,7 +134,7 @@ void sched_dequeue(lwp *l)
     const int priority = lwp_eprio(l);
     std::uint32_t &word = spc->spc_bitmap[priority >> BITMAP_SHIFT];
 
-    KASSERT_TEXT(lwp_locked(l, spc->spc_mutex), "lwp_locked(l, spc->spc_mutex)");
+    KASSERT(lwp_locked(l, spc->spc_mutex));
     KASSERT_TEXT(priority <= spc->spc_maxpriority, "eprio <= spc->spc_maxpriority");
     KASSERT((word & bit_of(priority)) != 0);
     KASSERT(spc->spc_count > 0);

@@ -150,7 +150,7 @@ int issignal(lwp *l)
 {
     proc *p = l->l_proc;
 
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     for (;;) {
         sigpend *from = nullptr;
 
@@ -250,7 +250,7 @@ void sendsig_reset(lwp *l, int sig)
     proc *p = l->l_proc;
     sigact_sigdesc &action = p->p_sigacts->sa_sigdesc[sig];
 
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     p->p_sigctx.ps_lwp = 0;
     if (p->p_sigctx.ps_info._signo)
         p->p_sigctx.ps_info = {};

@@ -53,7 +53,7 @@ void eventswitch(int code, int event, int entity)
     siginfo_data &info = ksi.ksi_info;
 
     KASSERT(mutex_owned(&proc_lock));
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     KASSERT(p->p_pptr != initproc);
     KASSERT((l->l_flag & LW_SYSTEM) == 0);
 

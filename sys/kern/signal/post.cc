@@ -23,7 +23,7 @@ static constexpr int PRI_USER_BEST = PRI_KERNEL - 1;
 
 void signotify(lwp *l)
 {
-    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    KASSERT(lwp_locked(l, NULL));
     lwp_set_userret(l, LW_PENDSIG);
 }
 
@@ -176,8 +176,8 @@ int kpsignal2(proc *p, ksiginfo *ksi)
 
     KASSERT(!cpu_intr_p());
     KASSERT(mutex_owned(&proc_lock));
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
-    KASSERT_TEXT((ksi->ksi_flags & KSI_QUEUED) == 0, "(ksi->ksi_flags & KSI_QUEUED) == 0");
+    KASSERT(mutex_owned(p->p_lock));
+    KASSERT((ksi->ksi_flags & KSI_QUEUED) == 0);
     KASSERT_TEXT(sig > 0 && sig < NSIG, "signo > 0 && signo < NSIG");
 
     if (p->p_stat != SACTIVE && p->p_stat != SSTOP)

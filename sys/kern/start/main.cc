@@ -212,7 +212,7 @@ static void start_network_and_accounting()
 
 static void create_init()
 {
-    if (fork1(&lwp0, 0, SIGCHLD, nullptr, 0, start_init, nullptr, nullptr) != 0)
+    if (fork1(&lwp0, {.entry = {.function = start_init}}, nullptr) != 0)
         panic("fork init");
     mutex_guard guard(proc_lock);
     initproc = proc_find_raw(1);
@@ -258,7 +258,8 @@ static void reset_start_times()
 static void create_daemon(int priority, void (*function)(void *), const char *name,
                           const char *complaint)
 {
-    if (kthread_create(priority, KTHREAD_MPSAFE, nullptr, function, nullptr, nullptr, "%s", name))
+    if (kthread_create({.function = function, .priority = priority, .flags = KTHREAD_MPSAFE},
+                       nullptr, "%s", name))
         panic("%s", complaint);
 }
 

@@ -48,7 +48,7 @@ int pserialize_read_enter()
 
 void pserialize_read_exit(int level)
 {
-    KASSERT_TEXT(cold || kpreempt_disabled(), "(cold || kpreempt_disabled())");
+    KASSERT((cold || kpreempt_disabled()));
     if (__builtin_expect(curcpu()->ci_data.cpu_psz_read_depth-- == 0, 0))
         panic("mismatching pserialize_read_exit()");
     splx(level);

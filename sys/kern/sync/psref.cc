@@ -137,7 +137,7 @@ void psref_release(psref *ref, const psref_target *target, psref_class *prc)
         local_refs refs(prc);
         psref **link = refs.head();
         while (*link != ref) {
-            KASSERT(*link != nullptr);
+            KASSERT(*link != NULL);
             link = &(*link)->psref_next;
         }
         *link = ref->psref_next;

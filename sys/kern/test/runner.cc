@@ -111,8 +111,7 @@ static bool run_as_test(const program *named)
     static constinit usage_count before, after;
 
     /* The tests have taken the place of process 0's loop, which watches over programs. */
-    int error = kthread_create(
-        PRI_NONE, 0, nullptr, [](void *) { uvm_scheduler(); }, nullptr, nullptr, "uvm");
+    int error = kthread_create({.function = [](void *) { uvm_scheduler(); }}, nullptr, "uvm");
     KASSERT(error == 0);
 
     to_run = named;

@@ -30,7 +30,7 @@
 
 void lwp_thread_cleanup(lwp *l)
 {
-    KASSERT_TEXT(mutex_owned(l->l_proc->p_lock), "mutex_owned(l->l_proc->p_lock)");
+    KASSERT(mutex_owned(l->l_proc->p_lock));
     mutex_exit(l->l_proc->p_lock);
     if (l->l_robust_head)
         futex_release_all_lwp(l);
@@ -115,8 +115,7 @@ void lwp_exit(lwp *l)
     proc *p = l->l_proc;
     const bool current = l == curlwp;
 
-    KASSERT_TEXT(current || (l->l_stat == LSIDL && !l->l_target_cpu),
-                 "current || (l->l_stat == LSIDL && l->l_target_cpu == NULL)");
+    KASSERT(current || (l->l_stat == LSIDL && l->l_target_cpu == NULL));
     KASSERTMSG(l->l_blcnt == 0, "kernel_lock leaked");
 
     mutex_enter(p->p_lock);
@@ -184,7 +183,7 @@ void lwp_free(lwp *l, bool recycle, bool last)
     proc *p = l->l_proc;
 
     KASSERT(l != curlwp);
-    KASSERT_TEXT(last || mutex_owned(p->p_lock), "last || mutex_owned(p->p_lock)");
+    KASSERT(last || mutex_owned(p->p_lock));
     if (p != &proc0 && p->p_nlwps != 1)
         chglwpcnt(kauth_cred_getuid(p->p_cred), -1);
 

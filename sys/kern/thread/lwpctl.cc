@@ -200,7 +200,7 @@ void lwp_ctl_exit()
     proc *p = l->l_proc;
     lcproc *lp = p->p_lwpctl;
 
-    KASSERT(lp != nullptr);
+    KASSERT(lp != NULL);
     KASSERT(p->p_nlwps == 1);
     kpreempt_disable();
     l->l_lwpctl = nullptr;

@@ -76,7 +76,7 @@ static inline void clockrnd_sample(clockrnd *from)
 static cpu_state charge(const clockframe *frame, proc *p)
 {
     if (frame->sr & cpu_clkf_usermode_mask()) {
-        KASSERT_TEXT(p, "p != NULL");
+        KASSERT(p != NULL);
         p->p_uticks++;
         return p->p_nice > 20 ? CP_NICE : CP_USER;
     }

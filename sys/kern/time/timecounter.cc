@@ -355,8 +355,7 @@ void tc_ticktock()
 
 void tc_init(timecounter *tc)
 {
-    KASSERTMSG_TEXT(!tc->tc_next, "tc->tc_next == NULL", "timecounter %s already initialised",
-                    tc->tc_name);
+    KASSERTMSG(tc->tc_next == NULL, "timecounter %s already initialised", tc->tc_name);
 
     /* Ticks must come more often than it wraps, with a margin. */
     const unsigned needed = unsigned(tc->tc_frequency / tc->tc_counter_mask) * 11 / 10;

@@ -170,7 +170,7 @@ static void drop_userlocal_from_switch()
 
     auto *insnp = reinterpret_cast<std::uint32_t *>(mips32r2_locore_vec[JUMPVEC_SWITCH_RESUME]);
     for (; (insnp[1] & ~REGISTER_FIELD) != MTC0_USERLOCAL; insnp++)
-        KASSERT_TEXT(insnp[0] != JR_RA, "insnp[0] != JR_RA");
+        KASSERT(insnp[0] != JR_RA);
     insnp[0] = JR_RA;
     insnp[1] = 0;
 }
