@@ -1,5 +1,7 @@
 #include "usb/bus.h"
 
+#include "machine/kernel_bug.h"
+
 namespace board
 {
 
@@ -34,6 +36,15 @@ void usb_port::unplug()
     device_ = nullptr;
     enabled_ = false;
     owner_.connection_changed(*this);
+}
+
+usb_device *only_one(usb_device *a, usb_device *b)
+{
+    if (a && b)
+        kernel_bug("USB: two devices answer at address %u: a port was reset before the last device "
+                   "had an address of its own",
+                   a->address());
+    return a ? a : b;
 }
 
 usb_translator usb_translator_of(const usb_device &device)
