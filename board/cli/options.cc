@@ -57,7 +57,7 @@ static constexpr option known[] = {
     {"--limit", argument::needed,
      [](options &o, text name, text value) { o.limit = number(name, value); }},
     {"--seed", argument::needed,
-     [](options &o, text name, text value) { o.seed = number(name, value); }},
+     [](options &o, text name, text value) { o.seed = o.usb.seed = number(name, value); }},
     {"--reboots", argument::needed,
      [](options &o, text name, text value) { o.reboots = number(name, value); }},
     {"--incoherent-caches", argument::none,

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "cpu/cache.h"
+#include "machine/random.h"
 #include "cpu/code.h"
 #include "cpu/processor.h"
 #include "cpu/tlb.h"
@@ -14,9 +15,6 @@
 
 namespace board
 {
-
-/* Spread seeds and moments evenly over all numbers. */
-std::uint64_t scatter(std::uint64_t);
 
 enum exception_code : std::uint8_t {
     exc_interrupt = 0,

@@ -32,10 +32,12 @@ void usb_port::unplug()
 {
     if (!device_)
         return;
-    device_->port_ = nullptr;
+    usb_device &gone = *device_;
+    gone.port_ = nullptr;
     device_ = nullptr;
     enabled_ = false;
     owner_.connection_changed(*this);
+    gone.unplugged();
 }
 
 usb_device *only_one(usb_device *a, usb_device *b)

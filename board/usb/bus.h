@@ -72,6 +72,9 @@ public:
         return address == this->address() ? this : nullptr;
     }
 
+    /* Somebody pulled it out, and with the port its power is gone. */
+    virtual void unplugged() {}
+
     /* Where the device is plugged in, if it is. */
     usb_port *port() const { return port_; }
 

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <map>
 #include <vector>
 
@@ -165,6 +166,9 @@ public:
     }
     void address_changed(std::uint8_t, std::uint16_t) override {}
 
+    /* Called after every NAK: time passes, and the device gets ready. */
+    std::function<void()> meanwhile;
+
 private:
     outcome move(usb_device &d, std::uint8_t address, std::uint8_t endpoint,
                  std::span<std::uint8_t> data, std::size_t packet)
@@ -178,7 +182,9 @@ private:
                 p = d.in(endpoint & 15, piece);
             else
                 p.reply = d.out(endpoint, toggle, piece);
-            if (p.reply == usb_reply::nak && ++naks < 100)
+            if (p.reply == usb_reply::nak && meanwhile)
+                meanwhile();
+            if (p.reply == usb_reply::nak && (meanwhile || ++naks < 100))
                 continue;
             if (p.reply != usb_reply::ack)
                 return {p.reply == usb_reply::stall ? ending::stalled
@@ -208,7 +214,11 @@ struct disk_result {
 class bulk_only_client
 {
 public:
-    bulk_only_client(usb_host &host, std::uint8_t address) : host_(host), address_(address) {}
+    /* The first command hears that the disk was reset. */
+    bulk_only_client(usb_host &host, std::uint8_t address) : host_(host), address_(address)
+    {
+        run({0, 0, 0, 0, 0, 0});
+    }
 
     disk_result run(bytes command, bool in = false, std::span<std::uint8_t> data = {})
     {

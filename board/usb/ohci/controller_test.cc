@@ -315,9 +315,9 @@ TEST_F(ohci_test, broken_rules_end_the_run_with_a_report)
          }},
         {"taken for a repetition and lost",
          [&] {
-             bulk_only_client(host_, 5).flush();
+             bulk_only_client client(host_, 5);
              host_.clear_toggle(5, 0x81);
-             bulk_only_client(host_, 5).flush();
+             client.flush();
          }},
     };
     expect_complaints(rules, host_, controller_, [this] {
