@@ -57,6 +57,10 @@ public:
     bool dma_read(std::uint32_t address, std::span<std::uint8_t> to) override;
     bool dma_write(std::uint32_t address, std::span<const std::uint8_t> from) override;
 
+    const std::uint8_t *dma_view(std::uint32_t address, std::uint32_t size) override
+    {
+        return in_ram(address, size) ? ram(address) : nullptr;
+    }
     bool cache_is_ahead(std::uint32_t address, std::uint32_t size) const override
     {
         return user_ && in_ram(address, size) && user_->cache_is_ahead(address, size);

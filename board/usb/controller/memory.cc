@@ -48,6 +48,13 @@ void controller_memory::load(std::uint32_t address, std::span<std::uint32_t> wor
     }
 }
 
+const std::uint8_t *controller_memory::view(std::uint32_t address, std::uint32_t size)
+{
+    if (const std::uint8_t *bytes = memory_.dma_view(address, size))
+        return bytes;
+    throw controller_memory_error();
+}
+
 void controller_memory::store(std::uint32_t address, std::span<const std::uint32_t> words)
 {
     std::array<std::uint8_t, 64> bytes;

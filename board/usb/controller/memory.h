@@ -17,6 +17,7 @@ public:
 
     void load(std::uint32_t address, std::span<std::uint32_t> words);
     void store(std::uint32_t address, std::span<const std::uint32_t> words);
+    const std::uint8_t *view(std::uint32_t address, std::uint32_t size);
     /*
      * Data of a transfer. Descriptors may change at any time, but a buffer belongs to the
      * controller: what the processor wrote there must have left its cache before.

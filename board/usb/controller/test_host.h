@@ -45,6 +45,10 @@ public:
         std::copy(from.begin(), from.end(), data.begin() + address);
         return true;
     }
+    const std::uint8_t *dma_view(std::uint32_t address, std::uint32_t size) override
+    {
+        return address <= data.size() - size ? &data[address] : nullptr;
+    }
     bool cache_is_ahead(std::uint32_t address, std::uint32_t size) const override
     {
         return unwritten - address < size;

@@ -342,8 +342,13 @@ void ehci::microframe()
 
 void ehci::run_frame_list()
 {
+    if (frame_ % 8 && quiet_frame_.holds())
+        return;
     std::uint32_t link;
-    wire_.load(frame_list_ + 4 * ((frame_ >> 3) % frame_list_length()), std::span(&link, 1));
+    const std::uint32_t entry = frame_list_ + 4 * ((frame_ >> 3) % frame_list_length());
+    wire_.load(entry, std::span(&link, 1));
+    quiet_frame_.begin();
+    quiet_frame_.add(entry, sizeof(link));
     for (unsigned n = 0; !(link & 1); n++) {
         std::uint32_t address = link & ~0x1f;
         if (link & 0x18)
@@ -352,18 +357,21 @@ void ehci::run_frame_list()
             kernel_bug("EHCI: the list of frame %u has no end", frame_ >> 3);
         switch (ehci_link(link >> 1 & 3)) {
         case ehci_link::itd:
+            quiet_frame_.spoil();
             link = ehci_run_itd(wire_, address, frame_ & 7);
             break;
         case ehci_link::queue_head:
-            link = queues_.run_periodic(address, frame_ & 7);
+            link = queues_.run_periodic(address, frame_ & 7, quiet_frame_);
             break;
         case ehci_link::sitd:
+            quiet_frame_.spoil();
             link = ehci_run_sitd(wire_, address, frame_ & 7);
             break;
         case ehci_link::span_node:
             kernel_bug("EHCI: frame span node 0x%08x, which this controller does not know", link);
         }
     }
+    quiet_frame_.end();
 }
 
 bool ehci::sees_device(const root_port &p) const

@@ -74,6 +74,7 @@ private:
     interrupt_line line_;
     ehci_wire wire_;
     ehci_queues queues_;
+    quiet_way quiet_frame_{wire_};
     std::vector<std::unique_ptr<root_port>> ports_;
     event next_microframe_;
     event reset_done_;

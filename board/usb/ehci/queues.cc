@@ -158,20 +158,21 @@ void ehci_queues::check_copy(const queue_head &q, const copy &known, const char 
                      words(q.words).subspan(word_current), "changed while its transfer is active");
 }
 
-/* Of a queue head that rests, only the link and the reason why it rests are looked at. */
-ehci_queues::queue_head ehci_queues::load(std::uint32_t address, copy &known)
+/*
+ * Most queue heads rest most of the time. Of those only the link is looked at, and what may
+ * wake them.
+ */
+bool ehci_queues::still_rests(std::uint32_t address, copy &known)
 {
-    queue_head q{address, known.head, &known};
-    if (rests(known.head)) {
-        wire_.load(address, std::span(q.words).first(word_token + 1));
-        if (rests(q.words)) {
-            std::copy(known.head.begin() + word_endpoint, known.head.begin() + word_current,
-                      q.words.begin() + word_endpoint);
-            return q;
-        }
-    }
-    wire_.load(address, q.words);
-    return q;
+    if (!rests(known.head))
+        return false;
+    std::array<std::uint32_t, word_token + 1> now;
+    wire_.load(address, now);
+    if (!rests(now))
+        return false;
+    known.head[word_link] = now[word_link];
+    std::copy(now.begin() + word_current, now.end(), known.head.begin() + word_current);
+    return true;
 }
 
 /* A queue head can become active without a fetch: software let its transfer go on. */
@@ -218,6 +219,7 @@ void ehci_queues::check_unlinked()
 
 void ehci_queues::forget_ring()
 {
+    quiet_ring_.begin();
     ring_copies_.clear();
     lap_heads_ = 0;
 }
@@ -244,6 +246,8 @@ void ehci_queues::let_go()
 
 void ehci_queues::run_ring()
 {
+    if (quiet_ring_.holds())
+        return;
     bool from_head = false, moved = false;
     for (unsigned n = 0;; n++) {
         if (n == ring_limit)
@@ -251,18 +255,25 @@ void ehci_queues::run_ring()
 
         auto [at, fresh] = ring_copies_.try_emplace(ring_);
         copy &known = at->second;
-        queue_head q = load(ring_, known);
-        if (fresh)
-            check_endpoint(q, true);
-        else
-            check_copy(q, known, "reused before the doorbell answered");
-        take(q, known, fresh);
+        const bool idle = still_rests(ring_, known);
+        queue_head q{ring_, known.head, &known};
+        if (!idle) {
+            wire_.load(ring_, q.words);
+            if (fresh)
+                check_endpoint(q, true);
+            else
+                check_copy(q, known, "reused before the doorbell answered");
+            take(q, known, fresh);
+        }
         if (q.head_of_ring()) {
             if (from_head) {
                 check_unlinked();
+                if (lap_heads_ == ring_copies_.size())
+                    quiet_ring_.end();
                 if (!moved)
                     return;
             }
+            quiet_ring_.begin();
             from_head = true;
             moved = false;
             lap_++;
@@ -272,7 +283,11 @@ void ehci_queues::run_ring()
         known.seen = lap_;
         known.unlinked = false;
 
-        progress p = run(q);
+        if (idle)
+            quiet_ring_.add(ring_, quiet_way::longest_place);
+        else
+            quiet_ring_.spoil();
+        const progress p = idle ? progress::none : run(q);
         if (p == progress::no_time)
             return;
         moved |= p == progress::some;
@@ -280,21 +295,27 @@ void ehci_queues::run_ring()
     }
 }
 
-std::uint32_t ehci_queues::run_periodic(std::uint32_t address, unsigned microframe)
+std::uint32_t ehci_queues::run_periodic(std::uint32_t address, unsigned microframe, quiet_way &way)
 {
     auto [at, fresh] = periodic_copies_.try_emplace(address);
     copy &known = at->second;
     if (fresh || known.seen != frame_)
-        frame_heads_.push_back(address);
-    fresh |= frame_ - known.seen > 1;
+        frame_heads_.push_back(&*at);
+    const bool free = fresh || frame_ - known.seen > 1;
     known.seen = frame_;
+    if (!free && still_rests(address, known)) {
+        way.add(address, quiet_way::longest_place);
+        return known.head[word_link];
+    }
 
-    queue_head q = load(address, known);
-    if (fresh)
-        check_endpoint(q, false);
-    else
+    way.spoil();
+    queue_head q{address, {}, &known};
+    wire_.load(address, q.words);
+    if (!free)
         check_copy(q, known, "reused before two frames had passed");
-    take(q, known, fresh);
+    else if (fresh || q.words != known.head)
+        check_endpoint(q, false);
+    take(q, known, free);
     if (q.start_mask() >> microframe & 1)
         for (unsigned n = 0; n < q.multiplier() && run(q) == progress::some; n++)
             ;
@@ -304,8 +325,8 @@ std::uint32_t ehci_queues::run_periodic(std::uint32_t address, unsigned microfra
 /* What the last frame led to, and this one does not, is free from now on. */
 void ehci_queues::end_frame()
 {
-    for (std::uint32_t address : last_frame_heads_) {
-        const copy &known = periodic_copies_[address];
+    for (const auto *head : last_frame_heads_) {
+        const auto &[address, known] = *head;
         if (known.seen == frame_)
             continue;
         queue_head q{address, {}};

@@ -14,6 +14,7 @@
  */
 #pragma once
 
+#include "usb/ehci/quiet.h"
 #include "usb/ehci/wire.h"
 
 #include <array>
@@ -36,7 +37,7 @@ public:
     void forget_periodic();
 
     /* One queue head of the periodic schedule, in microframe 0 to 7. Returns its link. */
-    std::uint32_t run_periodic(std::uint32_t address, unsigned microframe);
+    std::uint32_t run_periodic(std::uint32_t address, unsigned microframe, quiet_way &);
     void end_frame();
 
     /* The doorbell: forget the ring's queue heads. */
@@ -55,7 +56,7 @@ private:
     };
     using copies = std::unordered_map<std::uint32_t, copy>;
 
-    queue_head load(std::uint32_t address, copy &);
+    bool still_rests(std::uint32_t address, copy &);
     void take(const queue_head &, copy &, bool fresh);
     void check_endpoint(const queue_head &, bool in_ring) const;
     void check_copy(const queue_head &, const copy &, const char *reused) const;
@@ -75,12 +76,13 @@ private:
     ehci_wire &wire_;
     copies ring_copies_, periodic_copies_;
 
+    quiet_way quiet_ring_{wire_};
     std::uint32_t ring_ = 0;
     std::uint32_t lap_ = 0;
     std::uint32_t lap_heads_ = 0; /* visited in this lap */
 
     std::uint32_t frame_ = 0; /* counted here, and never wrong by a wrap */
-    std::vector<std::uint32_t> frame_heads_, last_frame_heads_;
+    std::vector<const copies::value_type *> frame_heads_, last_frame_heads_;
 };
 
 } // namespace board
