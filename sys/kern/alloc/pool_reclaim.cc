@@ -102,7 +102,7 @@ bool pool_reclaim(pool *pp)
     return reclaim_idle(pp, pool_inactive_time);
 }
 
-static pool *after(const pool *pp)
+static pool *pool_after(const pool *pp)
 {
     pool *next = pool_head.next(pp);
     return next ? next : pool_head.first();
@@ -121,7 +121,7 @@ static pool *next_to_drain()
     pool *start = drainpp ? drainpp : pool_head.first();
     pool *pp = start;
     while (pp && pp->pr_npages == 0) {
-        pp = after(pp);
+        pp = pool_after(pp);
         if (pp == start)
             return nullptr;
     }
@@ -138,7 +138,7 @@ bool pool_drain(pool **drained)
         mutex_exit(&pool_head_lock);
         return false;
     }
-    drainpp = after(pp);
+    drainpp = pool_after(pp);
     pp->pr_refcnt++;
     mutex_exit(&pool_head_lock);
 

@@ -67,7 +67,7 @@ static void return_loan(vm_anon *anon, vm_page *pg)
 }
 
 /* False: somebody is reading or writing the page, and will free it and the anon. */
-static bool free_page(vm_anon *anon)
+static bool anon_free_page(vm_anon *anon)
 {
     vm_page *pg = anon->an_page;
 
@@ -108,7 +108,7 @@ void uvm_anfree(vm_anon *anon)
         return;
     }
     if (anon->an_page) {
-        if (!free_page(anon))
+        if (!anon_free_page(anon))
             return;
     } else if (anon->an_swslot > 0) {
         KASSERT(uvmexp.swpgonly > 0);
