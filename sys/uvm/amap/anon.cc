@@ -105,6 +105,7 @@ void uvm_anfree(vm_anon *anon)
 
     if (is_in_use(anon)) {
         pmap_page_protect(anon->an_page, VM_PROT_NONE);
+        uvm_anon_dropswap(anon);
         return;
     }
     if (anon->an_page) {
