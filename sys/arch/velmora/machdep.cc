@@ -12,7 +12,7 @@
 #include "arch/mips/trap/intr.h"
 #include "kern/cpu/model.h"
 #include "kern/device/cons.h"
-#include "kern/device/device.h"
+#include "kern/device/autoconf.h"
 #include "kern/print/printf.h"
 #include "kern/start/start.h"
 #include "kern/thread/lwp.h"

@@ -2,7 +2,7 @@
 #include "abi/errno.h"
 #include "abi/fcntl.h"
 #include "kern/descriptor/fd_impl.h"
-#include "kern/device/device.h"
+#include "kern/device/number.h"
 
 int fd_clone(file *fp, unsigned fd, int flags, const fileops *operations, void *data)
 {

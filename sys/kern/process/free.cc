@@ -10,7 +10,7 @@
 #include "kern/sched/sched.h"
 #include "kern/start/start.h"
 #include "kern/thread/life.h"
-#include "kern/vfs/namei.h"
+#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include <utility>

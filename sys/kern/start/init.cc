@@ -8,6 +8,7 @@
 #include "kern/sched/switch.h"
 #include "kern/start/start.h"
 #include "kern/vfs/namei.h"
+#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/map/map.h"

@@ -6,7 +6,8 @@
  */
 #include "kern/alloc/vmem.h"
 #include "kern/base/vm_param.h"
-#include "kern/device/device.h"
+#include "kern/device/root.h"
+#include "kern/disk/disklabel.h"
 #include "kern/hook/hooks.h"
 #include "kern/module/module.h"
 #include "kern/print/kprintf.h"

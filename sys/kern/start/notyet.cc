@@ -18,7 +18,9 @@
 #include "kern/cpu/cpu.h"
 #include "kern/descriptor/filedesc.h"
 #include "kern/descriptor/proc_events.h"
-#include "kern/device/device.h"
+#include "kern/device/autoconf.h"
+#include "kern/device/root.h"
+#include "kern/disk/wedge.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/rndsource.h"
 #include "kern/exec/elf32.h"
@@ -247,7 +249,7 @@ void fstrans_lwp_dtor(lwp *) {}
 [[gnu::weak]] void vref(vnode *) { panic("vref"); }
 [[gnu::weak]] void vrele(vnode *) { panic("vrele"); }
 [[gnu::weak]] int vn_lock(vnode *, int) { panic("vn_lock"); }
-[[gnu::weak]] void VOP_UNLOCK(vnode *) { panic("VOP_UNLOCK"); }
+[[gnu::weak]] int VOP_UNLOCK(vnode *) { panic("VOP_UNLOCK"); }
 [[gnu::weak]] int vn_marktext(vnode *) { panic("vn_marktext"); }
 [[gnu::weak]] int vn_rdwr(uio_rw, vnode *, void *, std::size_t, off_t, uio_seg, int, kauth_cred *, std::size_t *, lwp *) { panic("vn_rdwr"); }
 
