@@ -71,11 +71,13 @@ static constinit pool_cache *uvm_uarea_system_cache = nullptr;
 
 void uvm_uarea_init()
 {
-    uvm_uarea_cache = pool_cache_init(USPACE, USPACE, 0, PR_NOTOUCH, "uarea", &uvm_uarea_allocator,
-                                      IPL_NONE, nullptr, nullptr, nullptr);
-    uvm_uarea_system_cache =
-        pool_cache_init(USPACE, USPACE, 0, PR_NOTOUCH, "uareasys", &uvm_uarea_system_allocator,
-                        IPL_NONE, nullptr, nullptr, nullptr);
+    uvm_uarea_cache = pool_cache_init(
+        USPACE,
+        {.name = "uarea", .align = USPACE, .flags = PR_NOTOUCH, .allocator = &uvm_uarea_allocator});
+    uvm_uarea_system_cache = pool_cache_init(USPACE, {.name = "uareasys",
+                                                      .align = USPACE,
+                                                      .flags = PR_NOTOUCH,
+                                                      .allocator = &uvm_uarea_system_allocator});
 }
 
 void *uvm_uarea_alloc()

@@ -50,8 +50,7 @@ void *kern_realloc(void *block, std::size_t size, int)
 
 pool_allocator pool_allocator_nointr;
 
-void pool_init(pool *pool, std::size_t size, unsigned, unsigned, unsigned, const char *,
-               pool_allocator *, int)
+void pool_init(pool *pool, std::size_t size, const pool_setup &)
 {
     pool->pr_size = size;
 }

@@ -34,5 +34,6 @@ static constinit const pool_entry pools[] = {
 void prop_kern_init()
 {
     for (const pool_entry &entry : pools)
-        pool_init(entry.objects, entry.size, 0, 0, 0, entry.name, &pool_allocator_nointr, IPL_NONE);
+        pool_init(entry.objects, entry.size,
+                  {.name = entry.name, .allocator = &pool_allocator_nointr});
 }

@@ -29,8 +29,7 @@ static void measure(const char *what, Get get, Put put)
 
 KTEST(cached_allocations)
 {
-    pool_cache *pc =
-        pool_cache_init(100, 0, 0, 0, "bench", nullptr, IPL_VM, nullptr, nullptr, nullptr);
+    pool_cache *pc = pool_cache_init(100, {.name = "bench", .ipl = IPL_VM});
     measure(
         "pool_cache", [=] { return pool_cache_get(pc, PR_NOWAIT); },
         [=](void *object) { pool_cache_put(pc, object); });

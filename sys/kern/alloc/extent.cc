@@ -11,11 +11,11 @@ static constexpr int ER_ALLOC = 0x1; /* from the pool, also in a fixed extent */
 
 using region_list = list<extent_region, &extent_region::er_link>;
 
-static constinit pool expool = {};
+static constinit pool_of<extent_region> expool = {};
 
 void extent_init()
 {
-    pool_init(&expool, sizeof(extent_region), 0, 0, 0, "extent", nullptr, IPL_VM);
+    pool_init(&expool, {.name = "extent", .ipl = IPL_VM});
 }
 
 static void lock(extent *ex)

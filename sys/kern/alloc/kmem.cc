@@ -48,8 +48,11 @@ static void create_classes(std::span<const kmem_class> classes, std::span<pool_c
     for (const kmem_class &c : classes) {
         unsigned align = c.size < LINE ? KMEM_ALIGN : c.size < PAGE_SIZE ? LINE : PAGE_SIZE;
         unsigned flags = c.size < LINE ? unsigned{PR_NOTOUCH} : 0;
-        pool_cache *cache = pool_cache_init(c.size, align, 0, flags, c.name, &pool_allocator_kmem,
-                                            IPL_VM, nullptr, nullptr, nullptr);
+        pool_cache *cache = pool_cache_init(c.size, {.name = c.name,
+                                                     .align = align,
+                                                     .flags = flags,
+                                                     .allocator = &pool_allocator_kmem,
+                                                     .ipl = IPL_VM});
         for (; step < c.size >> shift; step++)
             table[step] = cache;
     }

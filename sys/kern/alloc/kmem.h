@@ -1,6 +1,13 @@
 /*
- * Memory of any size. The size given when it is freed must be the size it was asked for:
- * a mismatch is caught.
+ * Memory of any size.
+ *
+ *     auto *slot = kmem_new<lease_slot>();             one record, zeroed
+ *     auto *page = kmem_alloc_array<char>(PAGE_SIZE);  many, as they come
+ *     kmem_free_array(page, PAGE_SIZE);
+ *     kmem_delete(slot);
+ *
+ * Memory without a type, and records with a tail, come from kmem_alloc(). The size given when
+ * memory is freed must be the size it was asked for: a mismatch is caught.
  *
  * With KM_SLEEP an allocation never fails; with KM_NOSLEEP it may return null. The plain
  * forms are for threads, the `intr` forms also for interrupt handlers.
@@ -8,6 +15,8 @@
 #pragma once
 
 #include <cstddef>
+#include <new>
+#include <type_traits>
 
 enum : unsigned {
     KM_SLEEP = 0x1,
@@ -34,4 +43,55 @@ void kmem_strfree(char *);
 /* The caller's own buffer when it is large enough. */
 void *kmem_tmpbuf_alloc(std::size_t size, void *stackbuf, std::size_t stackbufsize, unsigned flags);
 void kmem_tmpbuf_free(void *, std::size_t size, void *stackbuf);
+}
+
+/* Blocks start at a multiple of 8, those of 128 bytes and more at one of 128. */
+template <class T>
+inline constexpr bool kmem_aligns = alignof(T) <= (sizeof(T) < 128 ? 8 : 128);
+
+/* A record of zeroes, but for the members that the type itself gives another value. */
+template <class T>
+T *kmem_new(unsigned flags = KM_SLEEP)
+{
+    static_assert(kmem_aligns<T> && std::is_trivially_destructible_v<T>);
+    if constexpr (std::is_trivially_default_constructible_v<T>) {
+        return static_cast<T *>(kmem_zalloc(sizeof(T), flags));
+    } else {
+        void *memory = kmem_alloc(sizeof(T), flags);
+        return memory ? new (memory) T() : nullptr;
+    }
+}
+
+template <class T>
+void kmem_delete(T *object)
+{
+    kmem_free(object, sizeof(T));
+}
+
+/* A number that no memory could hold is refused like any other that is too large. */
+template <class T>
+std::size_t kmem_array_size(std::size_t count)
+{
+    std::size_t size;
+    return __builtin_mul_overflow(count, sizeof(T), &size) ? ~std::size_t{0} : size;
+}
+
+template <class T>
+T *kmem_alloc_array(std::size_t count, unsigned flags = KM_SLEEP)
+{
+    static_assert(kmem_aligns<T> && std::is_trivially_default_constructible_v<T>);
+    return static_cast<T *>(kmem_alloc(kmem_array_size<T>(count), flags));
+}
+
+template <class T>
+T *kmem_zalloc_array(std::size_t count, unsigned flags = KM_SLEEP)
+{
+    static_assert(kmem_aligns<T> && std::is_trivially_default_constructible_v<T>);
+    return static_cast<T *>(kmem_zalloc(kmem_array_size<T>(count), flags));
+}
+
+template <class T>
+void kmem_free_array(T *array, std::size_t count)
+{
+    kmem_free(array, count * sizeof(T));
 }

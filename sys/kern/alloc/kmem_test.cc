@@ -45,6 +45,25 @@ KTEST(size_decides_the_class)
     }
 }
 
+KTEST(records_start_as_their_type_says)
+{
+    struct numbered {
+        int number = 7;
+        int zero;
+        char name[200];
+    };
+    for (int i = 0; i < 2; i++) {
+        auto *record = kmem_new<numbered>();
+        KCHECK_EQ(record->number, 7);
+        KCHECK_EQ(record->zero, 0);
+        KCHECK_EQ(record->name[199], 0);
+        memset(static_cast<void *>(record), 0xff, sizeof(*record)); /* for the next one */
+        kmem_delete(record);
+    }
+    /* 2^29 + 1 records of 8 bytes: the product is 8. */
+    KCHECK_EQ(kmem_alloc_array<std::uint64_t>((SIZE_MAX >> 3) + 2, KM_NOSLEEP), nullptr);
+}
+
 KTEST(impossible_sizes_give_null)
 {
     for (std::size_t size :

@@ -5,6 +5,13 @@
  * Which context may call is decided by the interrupt level a pool was created with:
  * handlers up to that level may get without waiting and put; a pool at IPL_NONE serves
  * threads only. Setting up, tearing down, reclaiming and waiting are for threads.
+ *
+ * A pool knows the type of its items, and so does a cache:
+ *
+ *     static constinit pool_cache_of<lease_slot> *slot_cache = nullptr;
+ *     slot_cache = pool_cache_init<lease_slot>({.name = "leasepl", .ctor = slot_ctor});
+ *     lease_slot *slot = pool_cache_get(slot_cache, PR_WAITOK);
+ *     pool_cache_put(slot_cache, slot);
  */
 #pragma once
 
@@ -14,6 +21,7 @@
 #include "lib/libkern/list.h"
 #include "libc/gen/rb_tree.h"
 #include "machine/cache_line.h"
+#include <type_traits>
 
 struct cpu_info;
 struct pool;
@@ -197,6 +205,26 @@ struct pool_cache {
 };
 
 using pool_cache_t = pool_cache *;
+
+/* How a pool is set up. What is left out is right for most of them. */
+struct pool_setup {
+    const char *name;   /* also what a waiting thread waits for */
+    unsigned align = 0; /* a power of two; 0: 8 */
+    unsigned flags = 0;
+    pool_allocator *allocator = nullptr; /* null: pages that interrupt handlers may get, too */
+    int ipl = IPL_NONE;
+};
+
+struct pool_cache_setup {
+    const char *name;
+    unsigned align = 0;
+    unsigned flags = 0;
+    pool_allocator *allocator = nullptr; /* null: as the level needs it */
+    int ipl = IPL_NONE;
+    int (*ctor)(void *argument, void *object, unsigned flags) = nullptr;
+    void (*dtor)(void *argument, void *object) = nullptr;
+    void *argument = nullptr;
+};
 inline constexpr std::uint64_t POOL_PADDR_INVALID = ~std::uint64_t{0};
 
 extern "C" {
@@ -208,8 +236,7 @@ extern unsigned pool_inactive_time;           /* seconds that an empty page is k
 extern int pool_cache_disable;                /* nonzero: put takes no new groups */
 
 void pool_subsystem_init();
-void pool_init(pool *, std::size_t size, unsigned align, unsigned ioff, unsigned flags,
-               const char *wchan, pool_allocator *, int ipl);
+void pool_init(pool *, std::size_t size, const pool_setup &);
 void pool_destroy(pool *);
 void *pool_get(pool *, unsigned flags);
 void pool_put(pool *, void *item);
@@ -225,14 +252,8 @@ unsigned pool_totalpages_locked();
 std::uint64_t pool_nget(pool *);
 std::uint64_t pool_nput(pool *);
 
-pool_cache_t pool_cache_init(std::size_t size, unsigned align, unsigned align_offset,
-                             unsigned flags, const char *wchan, pool_allocator *, int ipl,
-                             int (*ctor)(void *argument, void *object, unsigned flags),
-                             void (*dtor)(void *argument, void *object), void *argument);
-void pool_cache_bootstrap(pool_cache_t, std::size_t size, unsigned align, unsigned align_offset,
-                          unsigned flags, const char *wchan, pool_allocator *, int ipl,
-                          int (*ctor)(void *argument, void *object, unsigned flags),
-                          void (*dtor)(void *argument, void *object), void *argument);
+pool_cache_t pool_cache_init(std::size_t size, const pool_cache_setup &);
+void pool_cache_bootstrap(pool_cache_t, std::size_t size, const pool_cache_setup &);
 void pool_cache_destroy(pool_cache_t);
 void pool_cache_bootstrap_destroy(pool_cache_t);
 void *pool_cache_get_paddr(pool_cache_t, unsigned flags, std::uint64_t *paddr);
@@ -249,6 +270,57 @@ inline void *pool_cache_get(pool_cache_t cache, unsigned flags)
 }
 
 inline void pool_cache_put(pool_cache_t cache, void *object)
+{
+    pool_cache_put_paddr(cache, object, POOL_PADDR_INVALID);
+}
+
+/* A pool and a cache of items of one type. Whatever takes a pool or a cache takes these, too. */
+template <class T>
+struct pool_of : pool {
+};
+
+template <class T>
+struct pool_cache_of : pool_cache {
+};
+
+template <class T>
+void pool_init(pool_of<T> *items, const pool_setup &setup)
+{
+    pool_init(items, sizeof(T), setup);
+}
+
+template <class T>
+T *pool_get(pool_of<T> *items, unsigned flags)
+{
+    return static_cast<T *>(pool_get(static_cast<pool *>(items), flags));
+}
+
+template <class T>
+void pool_put(pool_of<T> *items, std::type_identity_t<T> *item)
+{
+    pool_put(static_cast<pool *>(items), item);
+}
+
+template <class T>
+pool_cache_of<T> *pool_cache_init(const pool_cache_setup &setup)
+{
+    return static_cast<pool_cache_of<T> *>(pool_cache_init(sizeof(T), setup));
+}
+
+template <class T>
+void pool_cache_bootstrap(pool_cache_of<T> *cache, const pool_cache_setup &setup)
+{
+    pool_cache_bootstrap(cache, sizeof(T), setup);
+}
+
+template <class T>
+T *pool_cache_get(pool_cache_of<T> *cache, unsigned flags)
+{
+    return static_cast<T *>(pool_cache_get_paddr(cache, flags, nullptr));
+}
+
+template <class T>
+void pool_cache_put(pool_cache_of<T> *cache, std::type_identity_t<T> *object)
 {
     pool_cache_put_paddr(cache, object, POOL_PADDR_INVALID);
 }

@@ -14,19 +14,18 @@ constinit pool pcg_large_pool = {};
 constinit pool_cache_group *volatile pcg_normal_cache = nullptr;
 constinit pool_cache_group *volatile pcg_large_cache = nullptr;
 
-static constinit pool cache_pool = {};
-static constinit pool cache_cpu_pool = {};
+static constinit pool_of<pool_cache> cache_pool = {};
+static constinit pool_of<pool_cache_cpu> cache_cpu_pool = {};
 
 void pool_cache_subsystem_init()
 {
     pool_allocator *meta = &pool_allocator_meta;
-    pool_init(&pcg_normal_pool, pool_group_size(PCG_NOBJECTS_NORMAL), coherency_unit, 0, 0,
-              "pcgnormal", meta, IPL_VM);
-    pool_init(&pcg_large_pool, pool_group_size(PCG_NOBJECTS_LARGE), coherency_unit, 0, 0,
-              "pcglarge", meta, IPL_VM);
-    pool_init(&cache_pool, sizeof(pool_cache), COHERENCY_UNIT, 0, 0, "pcache", meta, IPL_NONE);
-    pool_init(&cache_cpu_pool, sizeof(pool_cache_cpu), coherency_unit, 0, 0, "pcachecpu", meta,
-              IPL_NONE);
+    pool_init(&pcg_normal_pool, pool_group_size(PCG_NOBJECTS_NORMAL),
+              {.name = "pcgnormal", .align = coherency_unit, .allocator = meta, .ipl = IPL_VM});
+    pool_init(&pcg_large_pool, pool_group_size(PCG_NOBJECTS_LARGE),
+              {.name = "pcglarge", .align = coherency_unit, .allocator = meta, .ipl = IPL_VM});
+    pool_init(&cache_pool, {.name = "pcache", .align = COHERENCY_UNIT, .allocator = meta});
+    pool_init(&cache_cpu_pool, {.name = "pcachecpu", .align = coherency_unit, .allocator = meta});
 }
 
 static void init_cpu(pool_cache *pc, cpu_info *ci)
@@ -36,9 +35,7 @@ static void init_cpu(pool_cache *pc, cpu_info *ci)
     if (pc->pc_cpus[index])
         return;
 
-    auto *cc = pc->pc_ncpu == 0
-                   ? &pc->pc_cpu0
-                   : static_cast<pool_cache_cpu *>(pool_get(&cache_cpu_pool, PR_WAITOK));
+    auto *cc = pc->pc_ncpu == 0 ? &pc->pc_cpu0 : pool_get(&cache_cpu_pool, PR_WAITOK);
     pc->pc_ncpu++;
     *cc = {.cc_current = pcg_dummy, .cc_previous = pcg_dummy, .cc_pcgcache = pc->pc_pcgcache};
     pc->pc_cpus[index] = cc;
@@ -79,24 +76,21 @@ static void insert_by_name(pool_cache *pc)
     pool_cache_head.push_back(pc);
 }
 
-void pool_cache_bootstrap(pool_cache *pc, std::size_t size, unsigned align, unsigned align_offset,
-                          unsigned flags, const char *wchan, pool_allocator *palloc, int ipl,
-                          int (*ctor)(void *, void *, unsigned), void (*dtor)(void *, void *),
-                          void *argument)
+void pool_cache_bootstrap(pool_cache *pc, std::size_t size, const pool_cache_setup &setup)
 {
-    unsigned pool_flags = flags;
-    if (!palloc && ipl == IPL_NONE)
-        palloc = choose_allocator(size, &pool_flags);
-    if (dtor)
-        pool_flags &= ~PR_PSERIALIZE; /* the cache itself waits before it destructs */
+    pool_setup items = {setup.name, setup.align, setup.flags, setup.allocator, setup.ipl};
+    if (!items.allocator && items.ipl == IPL_NONE)
+        items.allocator = choose_allocator(size, &items.flags);
+    if (setup.dtor)
+        items.flags &= ~PR_PSERIALIZE; /* the cache itself waits before it destructs */
 
     *pc = {};
-    pool_init(&pc->pc_pool, size, align, align_offset, pool_flags, wchan, palloc, ipl);
-    pc->pc_ctor = ctor;
-    pc->pc_dtor = dtor;
-    pc->pc_arg = argument;
-    pc->pc_roflags = flags;
-    bool large = flags & PR_LARGECACHE;
+    pool_init(&pc->pc_pool, size, items);
+    pc->pc_ctor = setup.ctor;
+    pc->pc_dtor = setup.dtor;
+    pc->pc_arg = setup.argument;
+    pc->pc_roflags = setup.flags;
+    bool large = setup.flags & PR_LARGECACHE;
     pc->pc_pcgsize = large ? PCG_NOBJECTS_LARGE : PCG_NOBJECTS_NORMAL;
     pc->pc_pcgpool = large ? &pcg_large_pool : &pcg_normal_pool;
     pc->pc_pcgcache = large ? &pcg_large_cache : &pcg_normal_cache;
@@ -113,14 +107,10 @@ void pool_cache_bootstrap(pool_cache *pc, std::size_t size, unsigned align, unsi
     pc->pc_pool.pr_cache = pc;
 }
 
-pool_cache *pool_cache_init(std::size_t size, unsigned align, unsigned align_offset, unsigned flags,
-                            const char *wchan, pool_allocator *palloc, int ipl,
-                            int (*ctor)(void *, void *, unsigned), void (*dtor)(void *, void *),
-                            void *argument)
+pool_cache *pool_cache_init(std::size_t size, const pool_cache_setup &setup)
 {
-    auto *pc = static_cast<pool_cache *>(pool_get(&cache_pool, PR_WAITOK));
-    pool_cache_bootstrap(pc, size, align, align_offset, flags, wchan, palloc, ipl, ctor, dtor,
-                         argument);
+    pool_cache *pc = pool_get(&cache_pool, PR_WAITOK);
+    pool_cache_bootstrap(pc, size, setup);
     return pc;
 }
 

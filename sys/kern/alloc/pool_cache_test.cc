@@ -36,8 +36,12 @@ static void destruct(void *, void *object)
 static pool_cache *create(unsigned flags)
 {
     alive = 0;
-    return pool_cache_init(sizeof(numbered), 0, 0, flags, "numbered", nullptr, IPL_VM, construct,
-                           destruct, &alive);
+    return pool_cache_init<numbered>({.name = "numbered",
+                                      .flags = flags,
+                                      .ipl = IPL_VM,
+                                      .ctor = construct,
+                                      .dtor = destruct,
+                                      .argument = &alive});
 }
 
 KTEST(objects_stay_constructed_while_they_move)
@@ -140,13 +144,11 @@ static void use_some(unsigned count)
 
 KTEST(interrupts_and_threads_share_a_cache)
 {
-    shared = pool_cache_init(
-        sizeof(bool), 0, 0, 0, "shared", nullptr, IPL_VM,
-        [](void *, void *object, unsigned) {
-            *static_cast<bool *>(object) = false;
-            return 0;
-        },
-        nullptr, nullptr);
+    shared = pool_cache_init<bool>(
+        {.name = "shared", .ipl = IPL_VM, .ctor = [](void *, void *object, unsigned) {
+             *static_cast<bool *>(object) = false;
+             return 0;
+         }});
     callout_init(&ticker, CALLOUT_MPSAFE);
     callout_setfunc(
         &ticker,

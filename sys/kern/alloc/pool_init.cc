@@ -118,30 +118,27 @@ static void insert_by_name(pool *pp)
     pool_head.push_back(pp);
 }
 
-void pool_init(pool *pp, std::size_t size, unsigned align, [[maybe_unused]] unsigned ioff,
-               unsigned flags, const char *wchan, pool_allocator *palloc, int ipl)
+void pool_init(pool *pp, std::size_t size, const pool_setup &setup)
 {
-    KASSERT(ioff == 0);
-    KASSERT((align & (align - 1)) == 0);
-    if (!palloc)
-        palloc = &pool_allocator_kmem;
+    KASSERT_TEXT((setup.align & (setup.align - 1)) == 0, "(align & (align - 1)) == 0");
+    pool_allocator *palloc = setup.allocator ? setup.allocator : &pool_allocator_kmem;
     use_allocator(palloc);
+    unsigned flags = setup.flags;
     if (flags & PR_PSERIALIZE)
         flags |= PR_NOTOUCH;
-    if (align == 0)
-        align = 8;
+    unsigned align = setup.align ? setup.align : 8;
 
     *pp = {};
-    pp->pr_wchan = wchan;
+    pp->pr_wchan = setup.name;
     pp->pr_alloc = palloc;
     pp->pr_roflags = flags;
-    pp->pr_ipl = ipl;
+    pp->pr_ipl = setup.ipl;
     pp->pr_align = align;
     pp->pr_reqsize = size;
     std::size_t smallest = flags & PR_NOTOUCH ? 1 : sizeof(pool_item);
     KASSERTMSG_TEXT(size <= palloc->pa_pagesz, "prsize <= palloc->pa_pagesz",
-                    "%s: [%s] pool item size (%zu) larger than page size (%u)", "pool_init", wchan,
-                    size, palloc->pa_pagesz);
+                    "%s: [%s] pool item size (%zu) larger than page size (%u)", "pool_init",
+                    setup.name, size, palloc->pa_pagesz);
     pp->pr_size = pool_round_up(size < smallest ? smallest : size, align);
     choose_redzone(pp);
     place_header(pp);
@@ -152,8 +149,8 @@ void pool_init(pool *pp, std::size_t size, unsigned align, [[maybe_unused]] unsi
     pp->pr_maxpages = ~0u;
     pp->pr_hardlimit = ~0u;
     pp->pr_poolid = atomic_inc_uint_nv(&last_poolid);
-    mutex_init(&pp->pr_lock, MUTEX_DEFAULT, ipl);
-    cv_init(&pp->pr_cv, wchan);
+    mutex_init(&pp->pr_lock, MUTEX_DEFAULT, setup.ipl);
+    cv_init(&pp->pr_cv, setup.name);
 
     insert_by_name(pp);
     setup_guard guard(palloc->pa_lock);
@@ -208,7 +205,10 @@ void pool_subsystem_init()
 
     /* A header pool's own headers must not come from a header pool. */
     for (header_pool &headers : phpool)
-        pool_init(&headers.store, BITMAP_OFFSET + headers.bits / 8, 0, 0, PR_PHINPAGE, headers.name,
-                  &pool_allocator_meta, IPL_VM);
+        pool_init(&headers.store, BITMAP_OFFSET + headers.bits / 8,
+                  {.name = headers.name,
+                   .flags = PR_PHINPAGE,
+                   .allocator = &pool_allocator_meta,
+                   .ipl = IPL_VM});
     pool_cache_subsystem_init();
 }

@@ -68,7 +68,7 @@ KTEST(page_layout_follows_from_size_and_flags)
     };
     for (auto &c : cases) {
         pool p;
-        pool_init(&p, c.size, c.align, 0, c.flags, "layout", nullptr, IPL_NONE);
+        pool_init(&p, c.size, {.name = "layout", .align = c.align, .flags = c.flags});
         KCHECK_EQ(p.pr_size, c.stride);
         KCHECK_EQ(p.pr_itemsperpage, c.itemsperpage);
         KCHECK_EQ(p.pr_redzone, c.redzone);
@@ -143,7 +143,12 @@ KTEST(random_gets_and_puts_until_pages_run_out)
     };
     for (auto &c : cases) {
         pool p;
-        pool_init(&p, c.size, c.align, 0, c.flags, "random", c.allocator, IPL_VM);
+        pool_init(&p, c.size,
+                  {.name = "random",
+                   .align = c.align,
+                   .flags = c.flags,
+                   .allocator = c.allocator,
+                   .ipl = IPL_VM});
         get_and_put_at_random(&p, c.pages);
 
         /* All pages stay until they are asked for. */
@@ -164,7 +169,7 @@ KTEST(hard_limit_refuses_and_sends_pages_back)
 {
     pool p;
     pages_left = 10;
-    pool_init(&p, PAGE_SIZE, 0, 0, 0, "limited", &scarce_pages, IPL_NONE);
+    pool_init(&p, PAGE_SIZE, {.name = "limited", .allocator = &scarce_pages});
     void *items[4];
     for (void *&item : items)
         item = pool_get(&p, PR_WAITOK | PR_ZERO);
@@ -192,7 +197,7 @@ KTEST(waiting_request_gets_the_item_that_comes_back)
 {
     pool p;
     lwp *waiter;
-    pool_init(&p, 64, 0, 0, 0, "awaited", nullptr, IPL_NONE);
+    pool_init(&p, 64, {.name = "awaited"});
     pool_sethardlimit(&p, 1, nullptr, 0);
     void *item = pool_get(&p, PR_WAITOK);
     KREQUIRE(kthread_create(PRI_NONE, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr, get_one, &p,
@@ -223,7 +228,7 @@ KTEST(drain_hook_may_use_the_pool)
 {
     pool p;
     pages_left = 1;
-    pool_init(&p, PAGE_SIZE, 0, 0, 0, "drained", &scarce_pages, IPL_VM);
+    pool_init(&p, PAGE_SIZE, {.name = "drained", .allocator = &scarce_pages, .ipl = IPL_VM});
     reserve r = {&p, pool_get(&p, PR_NOWAIT)};
     pool_set_drain_hook(&p, give_reserve, &r);
 

@@ -64,9 +64,11 @@ static void create_qcaches(vmem *vm, vmem_size_t qcache_max, int ipl)
         }
         qc->qc_vmem = vm;
         snprintf(qc->qc_name, sizeof(qc->qc_name), "%s-%zu", vm->vm_name, std::size_t(size));
-        qc->qc_cache = pool_cache_init(size, vm->vm_quantum_mask + 1, 0,
-                                       PR_NOALIGN | PR_NOTOUCH | PR_RECURSIVE, qc->qc_name, pa, ipl,
-                                       nullptr, nullptr, nullptr);
+        qc->qc_cache = pool_cache_init(size, {.name = qc->qc_name,
+                                              .align = vm->vm_quantum_mask + 1,
+                                              .flags = PR_NOALIGN | PR_NOTOUCH | PR_RECURSIVE,
+                                              .allocator = pa,
+                                              .ipl = ipl});
         qc->qc_cache->pc_pool.pr_qcache = qc;
         vm->vm_qcache[i - 1] = larger = qc;
     }
@@ -193,6 +195,9 @@ void vmem_subsystem_init(vmem *kmem)
     kmem_meta_arena =
         vmem_init(&kmem_meta_arena_store, "vmem-meta", 0, 0, PAGE_SIZE, uvm_km_kmem_alloc,
                   uvm_km_kmem_free, kmem_va_meta_arena, 0, VM_NOSLEEP | VM_BOOTSTRAP, IPL_VM);
-    pool_init(&vmem_btag_pool, sizeof(vmem_btag), coherency_unit, 0, PR_PHINPAGE, "vmembt",
-              &pool_allocator_vmem_meta, IPL_VM);
+    pool_init(&vmem_btag_pool, {.name = "vmembt",
+                                .align = coherency_unit,
+                                .flags = PR_PHINPAGE,
+                                .allocator = &pool_allocator_vmem_meta,
+                                .ipl = IPL_VM});
 }

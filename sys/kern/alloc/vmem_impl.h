@@ -85,7 +85,7 @@ struct vmem {
 extern list<vmem, &vmem::vm_alllist> vmem_list;
 extern kmutex vmem_list_lock;
 extern vmem *kmem_va_meta_arena;
-extern pool vmem_btag_pool;
+extern pool_of<vmem_btag> vmem_btag_pool;
 extern "C" pool_allocator pool_allocator_vmem_meta;
 
 /* Spare tags; all with `vm_lock` held, which only the last gives up for good. */

@@ -13,7 +13,7 @@ static constexpr unsigned STATIC_BT_COUNT = 200;
  */
 static constexpr unsigned BT_MINRESERVE = 5;
 
-constinit pool vmem_btag_pool = {};
+constinit pool_of<vmem_btag> vmem_btag_pool = {};
 
 /* For the arenas that memory for tags comes from. */
 static constinit vmem_btag static_bts[STATIC_BT_COUNT] = {};
@@ -65,7 +65,7 @@ static int fill_reserve(vmem *vm)
     while (vm->vm_nfreetags < BT_MINRESERVE) {
         mutex_exit(&vm->vm_lock);
         mutex_enter(&vmem_btag_refill_lock);
-        auto *bt = static_cast<vmem_btag *>(pool_get(&vmem_btag_pool, PR_NOWAIT));
+        vmem_btag *bt = pool_get(&vmem_btag_pool, PR_NOWAIT);
         mutex_exit(&vmem_btag_refill_lock);
         mutex_enter(&vm->vm_lock);
         if (!bt)

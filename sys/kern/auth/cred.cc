@@ -12,19 +12,18 @@ struct kauth_key {
 };
 
 constinit kauth_cred *cred0 = nullptr;
-static constinit pool_cache_t cred_cache = nullptr;
+static constinit pool_cache_of<kauth_cred> *cred_cache = nullptr;
 static constinit specificdata_domain *kauth_domain = nullptr;
 
 void kauth_cred_init()
 {
-    cred_cache = pool_cache_init(sizeof(kauth_cred), coherency_unit, 0, 0, "kcredpl", nullptr,
-                                 IPL_NONE, nullptr, nullptr, nullptr);
+    cred_cache = pool_cache_init<kauth_cred>({.name = "kcredpl", .align = coherency_unit});
     kauth_domain = specificdata_domain_create();
 }
 
 kauth_cred *kauth_cred_alloc()
 {
-    auto cred = static_cast<kauth_cred *>(pool_cache_get(cred_cache, PR_WAITOK));
+    kauth_cred *cred = pool_cache_get(cred_cache, PR_WAITOK);
 
     cred->cr_refcnt = 1;
     cred->cr_uid = cred->cr_euid = cred->cr_svuid = 0;

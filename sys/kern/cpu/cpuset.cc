@@ -19,7 +19,7 @@ struct kcpuset_record {
 
 static constexpr unsigned KC_SAVE_NITEMS = 8;
 
-static constinit pool_cache *kc_cache = nullptr;
+static constinit pool_cache_of<kcpuset_record> *kc_cache = nullptr;
 static constinit bool kc_initialised = false;
 
 /* The reserve, and the variables that name its sets. */
@@ -58,7 +58,7 @@ struct cpu_bit {
 
 static kcpuset *allocate()
 {
-    auto *kc = static_cast<kcpuset_record *>(pool_cache_get(kc_cache, PR_WAITOK));
+    kcpuset_record *kc = pool_cache_get(kc_cache, PR_WAITOK);
     kc->kc_refcnt = 1;
     kc->kc_next = nullptr;
     return &kc->kc_set;
@@ -67,8 +67,7 @@ static kcpuset *allocate()
 void kcpuset_sysinit()
 {
     KASSERT(mp_online == false);
-    kc_cache = pool_cache_init(sizeof(kcpuset_record), coherency_unit, 0, 0, "kcpuset", nullptr,
-                               IPL_NONE, nullptr, nullptr, nullptr);
+    kc_cache = pool_cache_init<kcpuset_record>({.name = "kcpuset", .align = coherency_unit});
 
     kcpuset *moved[KC_SAVE_NITEMS];
     for (unsigned i = 0; i < kc_last_idx; i++)

@@ -123,7 +123,7 @@ int fd_alloc(proc *p, int want, int *result)
         return dt->dt_nfiles < limit ? ENOSPC : EMFILE;
 
     if (!dt->dt_ff[fd])
-        dt->dt_ff[fd] = static_cast<fdfile *>(pool_cache_get(fdfile_cache, PR_WAITOK));
+        dt->dt_ff[fd] = pool_cache_get(fdfile_cache, PR_WAITOK);
     fd_used(fdp, fd);
     if (unsigned(want) <= fdp->fd_freefile)
         fdp->fd_freefile = fd;
@@ -298,7 +298,7 @@ int fd_dup2(file *fp, unsigned fd, int flags)
     while (fd >= fdp->fd_dt->dt_nfiles)
         fd_tryexpand(curproc());
 
-    auto spare = static_cast<fdfile *>(pool_cache_get(fdfile_cache, PR_WAITOK));
+    fdfile *spare = pool_cache_get(fdfile_cache, PR_WAITOK);
     mutex_enter(&fdp->fd_lock);
     make_free(fdp, fd);
     fdfile *&record = fdp->fd_dt->dt_ff[fd];

@@ -4,7 +4,7 @@
 #include "kern/descriptor/filedesc.h"
 #include "kern/process/proc.h"
 
-extern pool_cache *fdfile_cache;
+extern pool_cache_of<fdfile> *fdfile_cache;
 
 void sysctl_file_init();
 

@@ -7,8 +7,8 @@
 #include "machine/atomic.h"
 
 constinit filedesc filedesc0 = {};
-constinit pool_cache *fdfile_cache = nullptr;
-static constinit pool_cache *filedesc_cache = nullptr;
+constinit pool_cache_of<fdfile> *fdfile_cache = nullptr;
+static constinit pool_cache_of<filedesc> *filedesc_cache = nullptr;
 
 static int fdfile_ctor(void *, void *object, unsigned)
 {
@@ -70,11 +70,16 @@ static void filedesc_dtor(void *, void *object)
 void fd_sys_init()
 {
     file_cache_init();
-    fdfile_cache = pool_cache_init(sizeof(fdfile), coherency_unit, 0, PR_LARGECACHE, "fdfile",
-                                   nullptr, IPL_NONE, fdfile_ctor, fdfile_dtor, nullptr);
+    fdfile_cache = pool_cache_init<fdfile>({.name = "fdfile",
+                                            .align = coherency_unit,
+                                            .flags = PR_LARGECACHE,
+                                            .ctor = fdfile_ctor,
+                                            .dtor = fdfile_dtor});
     KASSERT_TEXT(fdfile_cache, "fdfile_cache != NULL");
-    filedesc_cache = pool_cache_init(sizeof(filedesc), coherency_unit, 0, 0, "filedesc", nullptr,
-                                     IPL_NONE, filedesc_ctor, filedesc_dtor, nullptr);
+    filedesc_cache = pool_cache_init<filedesc>({.name = "filedesc",
+                                                .align = coherency_unit,
+                                                .ctor = filedesc_ctor,
+                                                .dtor = filedesc_dtor});
     KASSERT_TEXT(filedesc_cache, "filedesc_cache != NULL");
     sysctl_file_init();
 }
@@ -85,7 +90,7 @@ filedesc *fd_init(filedesc *fdp)
         KASSERT(fdp == &filedesc0);
         filedesc_ctor(nullptr, fdp, 0);
     } else {
-        fdp = static_cast<filedesc *>(pool_cache_get(filedesc_cache, PR_WAITOK));
+        fdp = pool_cache_get(filedesc_cache, PR_WAITOK);
     }
     KASSERT(fdp->fd_lastfile == -1);
     fdp->fd_refcnt = 1;
@@ -133,7 +138,7 @@ static void copy_descriptor(filedesc *fdp, unsigned fd, const fdfile *from, file
     }
     fdfile *&ff = fdp->fd_dt->dt_ff[fd];
     if (!ff)
-        ff = static_cast<fdfile *>(pool_cache_get(fdfile_cache, PR_WAITOK));
+        ff = pool_cache_get(fdfile_cache, PR_WAITOK);
     ff->ff_file = fp;
     ff->ff_exclose = from->ff_exclose;
     ff->ff_allocated = true;

@@ -16,7 +16,7 @@
 constinit kmutex filelist_lock = {};
 constinit list<file, &file::f_list> filehead;
 constinit unsigned nfiles = 0;
-constinit pool_cache *file_cache = nullptr;
+constinit pool_cache_of<file> *file_cache = nullptr;
 
 /* Every file that exists counts, whether it is open or cached. */
 static bool list_file(file *fp)
@@ -60,14 +60,14 @@ static void file_dtor(void *, void *object)
 void file_cache_init()
 {
     mutex_init(&filelist_lock, MUTEX_DEFAULT, IPL_NONE);
-    file_cache = pool_cache_init(sizeof(file), coherency_unit, 0, 0, "file", nullptr, IPL_NONE,
-                                 file_ctor, file_dtor, nullptr);
+    file_cache = pool_cache_init<file>(
+        {.name = "file", .align = coherency_unit, .ctor = file_ctor, .dtor = file_dtor});
     KASSERT_TEXT(file_cache, "file_cache != NULL");
 }
 
 file *file_alloc()
 {
-    auto fp = static_cast<file *>(pool_cache_get(file_cache, PR_WAITOK));
+    file *fp = pool_cache_get(file_cache, PR_WAITOK);
     if (!fp)
         return nullptr;
     KASSERT(fp->f_count == 0);

@@ -16,10 +16,11 @@
 struct file;
 struct kauth_cred;
 struct knote;
-struct pool_cache;
 struct stat;
 struct uio;
 struct uvm_object;
+template <class T>
+struct pool_cache_of;
 
 enum file_type : unsigned {
     DTYPE_VNODE = 1,
@@ -81,7 +82,7 @@ static_assert(sizeof(file) == 72 && offsetof(file, f_lock) == 28 &&
 extern "C" {
 extern kmutex filelist_lock; /* the list and its length */
 extern unsigned nfiles;
-extern pool_cache *file_cache;
+extern pool_cache_of<file> *file_cache;
 
 /* Drop a reference. The last one closes the file, and the result is that of the close. */
 int closef(file *);

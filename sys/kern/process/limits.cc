@@ -13,12 +13,11 @@
 
 constinit char defcorename[] = "%n.core";
 
-static constinit pool_cache_t plimit_cache = nullptr;
+static constinit pool_cache_of<plimit> *plimit_cache = nullptr;
 
 void limits_init()
 {
-    plimit_cache = pool_cache_init(sizeof(plimit), 0, 0, 0, "plimitpl", nullptr, IPL_NONE, nullptr,
-                                   nullptr, nullptr);
+    plimit_cache = pool_cache_init<plimit>({.name = "plimitpl"});
 }
 
 static void free_corename(char *name, std::size_t size)
@@ -54,7 +53,7 @@ static void copy_corename(plimit *from, plimit *to)
 
 plimit *lim_copy(plimit *lim)
 {
-    auto *copy = static_cast<plimit *>(pool_cache_get(plimit_cache, PR_WAITOK));
+    plimit *copy = pool_cache_get(plimit_cache, PR_WAITOK);
 
     *copy = {.pl_corename = defcorename, .pl_refcnt = 1};
     mutex_init(&copy->pl_lock, MUTEX_DEFAULT, IPL_NONE);

@@ -63,7 +63,7 @@ constinit list<proc, &proc::p_list> allproc;
 constinit list<proc, &proc::p_list> zombproc;
 constinit volatile unsigned nprocs = 1;
 constinit int maxproc = 532;
-static constinit pool_cache_t proc_cache = nullptr;
+static constinit pool_cache_of<proc> *proc_cache = nullptr;
 
 static int proc_ctor(void *, void *object, unsigned)
 {
@@ -79,13 +79,12 @@ void procinit()
     procinit_specificdata();
     proc_listen();
     const unsigned align = coherency_unit > 4 ? coherency_unit : 4;
-    proc_cache = pool_cache_init(sizeof(proc), align, 0, 0, "procpl", nullptr, IPL_NONE, proc_ctor,
-                                 nullptr, nullptr);
+    proc_cache = pool_cache_init<proc>({.name = "procpl", .align = align, .ctor = proc_ctor});
 }
 
 proc *proc_alloc()
 {
-    auto p = static_cast<proc *>(pool_cache_get(proc_cache, PR_WAITOK));
+    proc *p = pool_cache_get(proc_cache, PR_WAITOK);
 
     p->p_stat = SIDL;
     mutex_guard guard(proc_lock);

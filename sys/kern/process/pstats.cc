@@ -7,18 +7,17 @@
 #include "machine/copy.h"
 #include "uvm/map/map.h"
 
-static constinit pool_cache_t pstats_cache = nullptr;
+static constinit pool_cache_of<pstats> *pstats_cache = nullptr;
 
 void pstats_init()
 {
-    pstats_cache = pool_cache_init(sizeof(pstats), 0, 0, 0, "pstatspl", nullptr, IPL_NONE, nullptr,
-                                   nullptr, nullptr);
+    pstats_cache = pool_cache_init<pstats>({.name = "pstatspl"});
 }
 
 pstats *pstatscopy(const pstats *from)
 {
     constexpr std::size_t first = offsetof(pstats, p_timer), end = offsetof(pstats, p_start);
-    auto *copy = static_cast<pstats *>(pool_cache_get(pstats_cache, PR_WAITOK));
+    pstats *copy = pool_cache_get(pstats_cache, PR_WAITOK);
 
     memset(copy, 0, first);
     memcpy(&copy->p_timer, &from->p_timer, end - first);

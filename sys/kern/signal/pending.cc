@@ -9,7 +9,7 @@
 #include "lib/libkern/words.h"
 #include "machine/atomic.h"
 
-constinit pool_cache *ksiginfo_cache = nullptr;
+constinit pool_cache_of<ksiginfo> *ksiginfo_cache = nullptr;
 
 /* What a sender can pin in the kernel's memory. */
 static constexpr int QUEUE_LIMIT = 32;
@@ -23,7 +23,7 @@ static ksiginfo_queue &queue_of(sigpend *sp)
 
 ksiginfo *ksiginfo_alloc(const proc *p, const ksiginfo *from)
 {
-    auto *ksi = static_cast<ksiginfo *>(pool_cache_get(ksiginfo_cache, PR_NOWAIT));
+    ksiginfo *ksi = pool_cache_get(ksiginfo_cache, PR_NOWAIT);
     if (!ksi) {
         printf("Out of memory allocating ksiginfo for pid %d\n", p->p_pid);
         return nullptr;

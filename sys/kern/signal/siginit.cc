@@ -16,7 +16,7 @@ constinit sigset_t vforksigmask = {}; /* held back from a child that runs in its
 constinit sigset_t sigcantmask = {};
 constinit sigacts sigacts0 = {};
 
-static constinit pool_cache *sigacts_cache = nullptr;
+static constinit pool_cache_of<sigacts> *sigacts_cache = nullptr;
 static constexpr stack_t NO_STACK = {0, 0, SS_DISABLE};
 
 static int sigacts_ctor(void *, void *object, unsigned)
@@ -53,10 +53,8 @@ static int signal_listener_cb(kauth_cred *cred, std::uint64_t action, void *, vo
 
 void signal_init()
 {
-    sigacts_cache = pool_cache_init(sizeof(sigacts), 0, 0, 0, "sigacts", nullptr, IPL_NONE,
-                                    sigacts_ctor, nullptr, nullptr);
-    ksiginfo_cache = pool_cache_init(sizeof(ksiginfo), 0, 0, 0, "ksiginfo", nullptr, IPL_VM,
-                                     nullptr, nullptr, nullptr);
+    sigacts_cache = pool_cache_init<sigacts>({.name = "sigacts", .ctor = sigacts_ctor});
+    ksiginfo_cache = pool_cache_init<ksiginfo>({.name = "ksiginfo", .ipl = IPL_VM});
     exechook_establish(discard_at_exec, nullptr);
     callout_init(&proc_stop_ch, CALLOUT_MPSAFE);
     callout_setfunc(&proc_stop_ch, proc_stop_callout, nullptr);
@@ -107,7 +105,7 @@ void siginit(proc *p)
 
 static sigacts *copy_actions(sigacts *from)
 {
-    auto *ps = static_cast<sigacts *>(pool_cache_get(sigacts_cache, PR_WAITOK));
+    sigacts *ps = pool_cache_get(sigacts_cache, PR_WAITOK);
 
     mutex_init(&ps->sa_mutex, MUTEX_DEFAULT, IPL_SCHED);
     ps->sa_refcnt = 1;

@@ -8,9 +8,10 @@
 #include "lib/libkern/string.h"
 
 struct callout;
-struct pool_cache;
+template <class T>
+struct pool_cache_of;
 
-extern pool_cache *ksiginfo_cache;
+extern pool_cache_of<ksiginfo> *ksiginfo_cache;
 extern callout proc_stop_ch;
 
 /* Nothing is known but the number. */

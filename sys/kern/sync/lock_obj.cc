@@ -13,7 +13,7 @@ struct lock_obj {
     std::uint32_t lo_magic; /* kept while the item is free */
     volatile std::uint32_t lo_refcnt;
 
-    static inline constinit pool_cache_t cache = nullptr;
+    static inline constinit pool_cache_of<lock_obj> *cache = nullptr;
 
     static int construct(void *, void *item, unsigned)
     {
@@ -23,14 +23,14 @@ struct lock_obj {
 
     static void create_cache(const char *name)
     {
-        cache = pool_cache_init(sizeof(lock_obj), coherency_unit, 0, 0, name, nullptr, IPL_NONE,
-                                construct, nullptr, nullptr);
+        cache =
+            pool_cache_init<lock_obj>({.name = name, .align = coherency_unit, .ctor = construct});
     }
 
     /* With one reference; the lock itself is still to be initialised. */
     static lock_obj *obtain(unsigned flags)
     {
-        auto object = static_cast<lock_obj *>(pool_cache_get(cache, flags));
+        lock_obj *object = pool_cache_get(cache, flags);
         if (object)
             object->lo_refcnt = 1;
         return object;

@@ -12,7 +12,7 @@ static constinit list<turnstile, &turnstile::ts_chain> turnstile_chains[CHAINS];
 static constinit padded_mutex turnstile_locks[CHAINS];
 
 constinit turnstile turnstile0;
-constinit pool turnstile_pool = {};
+constinit pool_of<turnstile> turnstile_pool = {};
 
 static inline unsigned chain_of(const volatile void *lock)
 {
@@ -23,8 +23,7 @@ void turnstile_init()
 {
     for (padded_mutex &chain : turnstile_locks)
         mutex_init(&chain.lock, MUTEX_DEFAULT, IPL_SCHED);
-    pool_init(&turnstile_pool, sizeof(turnstile), coherency_unit, 0, 0, "tstile", nullptr,
-              IPL_NONE);
+    pool_init(&turnstile_pool, {.name = "tstile", .align = coherency_unit});
     turnstile_ctor(&turnstile0);
 }
 

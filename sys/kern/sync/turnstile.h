@@ -17,7 +17,8 @@
 #include "kern/sync/sleepq.h"
 #include "lib/libkern/list.h"
 
-struct pool;
+template <class T>
+struct pool_of;
 
 enum turnstile_queue : int {
     TS_READER_Q = 0,
@@ -48,7 +49,7 @@ inline unsigned TS_ALL_WAITERS(const turnstile *ts)
 
 extern "C" {
 extern turnstile turnstile0; /* of the first thread */
-extern pool turnstile_pool;
+extern pool_of<turnstile> turnstile_pool;
 
 void turnstile_init();
 void turnstile_ctor(turnstile *);

@@ -34,8 +34,7 @@ static int construct(void *, void *object, unsigned)
 /* The pool's own work on free items is no accident. */
 KTEST(cached_objects_are_free)
 {
-    pool_cache *pc =
-        pool_cache_init(20, 0, 0, 0, "checked", nullptr, IPL_NONE, construct, nullptr, nullptr);
+    pool_cache *pc = pool_cache_init(20, {.name = "checked", .ctor = construct});
     void *object = pool_cache_get(pc, PR_WAITOK);
     KCHECK_EQ(usable(object), 20);
     KCHECK_EQ(usable(static_cast<char *>(object) - 8), 0); /* the neighbour that nobody has */

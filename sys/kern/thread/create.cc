@@ -23,7 +23,7 @@
 #include "machine/thread.h"
 #include "uvm/pmap/pmap.h"
 
-constinit pool_cache_t lwp_cache = nullptr;
+constinit pool_cache_of<lwp> *lwp_cache = nullptr;
 constinit int maxlwp = 0;
 constinit list<lwp, &lwp::l_list> alllwp;
 
@@ -40,7 +40,7 @@ static int lwp_ctor(void *, void *object, unsigned flags)
     l->l_stat = LSIDL;
     l->l_cpu = curcpu();
     l->l_mutex = l->l_cpu->ci_schedstate.spc_lwplock;
-    l->l_ts = static_cast<turnstile *>(pool_get(&turnstile_pool, flags));
+    l->l_ts = pool_get(&turnstile_pool, flags);
     if (!l->l_ts)
         return ENOMEM;
     turnstile_ctor(l->l_ts);
@@ -81,8 +81,11 @@ static int sysctl_kern_maxlwp(const sysctl_request *r, const sysctlnode *node)
 void lwpinit()
 {
     lwpinit_specificdata();
-    lwp_cache = pool_cache_init(sizeof(lwp), LWP_ALIGNMENT, 0, PR_PSERIALIZE, "lwppl", nullptr,
-                                IPL_NONE, lwp_ctor, lwp_dtor, nullptr);
+    lwp_cache = pool_cache_init<lwp>({.name = "lwppl",
+                                      .align = LWP_ALIGNMENT,
+                                      .flags = PR_PSERIALIZE,
+                                      .ctor = lwp_ctor,
+                                      .dtor = lwp_dtor});
     maxlwp = default_maxlwp();
 
     const sysctl_item items[] = {
@@ -166,7 +169,7 @@ static int get_record(lwp *creator, proc *p, lwp **record)
         KASSERT(l->l_ts != nullptr);
     } else {
         mutex_exit(p->p_lock);
-        l = static_cast<lwp *>(pool_cache_get(lwp_cache, PR_WAITOK));
+        l = pool_cache_get(lwp_cache, PR_WAITOK);
     }
     memset(reinterpret_cast<char *>(l) + STABLE_PART, 0, sizeof(lwp) - STABLE_PART);
     *record = l;

@@ -33,6 +33,8 @@ struct sleepq;
 struct syncobj;
 struct sysent;
 struct turnstile;
+template <class T>
+struct pool_cache_of;
 
 enum lwp_state : int {
     LSIDL = 1, /* being created or freed; the idle thread */
@@ -227,7 +229,7 @@ inline constexpr std::size_t LWP_ALIGNMENT = 128;
 
 extern "C" {
 extern lwp lwp0;
-extern struct pool_cache *lwp_cache;
+extern pool_cache_of<lwp> *lwp_cache;
 
 /* Take whatever lock protects the thread at the moment. */
 void lwp_lock(lwp *);

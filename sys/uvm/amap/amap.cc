@@ -16,7 +16,7 @@ static constexpr std::size_t BYTES_PER_SLOT = sizeof(vm_anon *) + 2 * sizeof(int
 constinit kmutex amap_list_lock = {};
 constinit list<vm_amap, &vm_amap::am_list> amap_list = {}; /* also the free records */
 
-static constinit pool_cache_t uvm_amap_cache = nullptr;
+static constinit pool_cache_of<vm_amap> *uvm_amap_cache = nullptr;
 
 /* Free records keep their locks. */
 static int amap_ctor(void *, void *object, unsigned flags)
@@ -48,8 +48,8 @@ static void amap_dtor(void *, void *object)
 void uvm_amap_init()
 {
     mutex_init(&amap_list_lock, MUTEX_DEFAULT, IPL_NONE);
-    uvm_amap_cache = pool_cache_init(sizeof(vm_amap), 0, 0, PR_LARGECACHE, "amappl", nullptr,
-                                     IPL_NONE, amap_ctor, amap_dtor, nullptr);
+    uvm_amap_cache = pool_cache_init<vm_amap>(
+        {.name = "amappl", .flags = PR_LARGECACHE, .ctor = amap_ctor, .dtor = amap_dtor});
 }
 
 int amap_capacity(int slots)
@@ -106,8 +106,8 @@ static void choose_lock(vm_amap *amap, krwlock *shared)
 vm_amap *amap_alloc1(int slots, int padslots, uvm_flag_t flags, krwlock *shared_lock)
 {
     const bool wait = !(flags & UVM_FLAG_NOWAIT);
-    auto *amap = static_cast<vm_amap *>(
-        pool_cache_get(uvm_amap_cache, wait ? unsigned(PR_WAITOK) : unsigned(PR_NOWAIT)));
+    vm_amap *amap =
+        pool_cache_get(uvm_amap_cache, wait ? unsigned(PR_WAITOK) : unsigned(PR_NOWAIT));
     if (!amap)
         return nullptr;
     KASSERT_TEXT(amap->am_lock, "amap->am_lock != NULL");

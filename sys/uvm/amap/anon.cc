@@ -15,7 +15,7 @@
 #include "uvm/swap/swap.h"
 #include "uvm/uvm.h"
 
-static constinit pool_cache_t uvm_anon_cache = nullptr;
+static constinit pool_cache_of<vm_anon> *uvm_anon_cache = nullptr;
 
 static int anon_ctor(void *, void *object, unsigned)
 {
@@ -25,13 +25,13 @@ static int anon_ctor(void *, void *object, unsigned)
 
 void uvm_anon_init()
 {
-    uvm_anon_cache = pool_cache_init(sizeof(vm_anon), 0, 0, PR_LARGECACHE, "anonpl", nullptr,
-                                     IPL_NONE, anon_ctor, nullptr, nullptr);
+    uvm_anon_cache =
+        pool_cache_init<vm_anon>({.name = "anonpl", .flags = PR_LARGECACHE, .ctor = anon_ctor});
 }
 
 vm_anon *uvm_analloc()
 {
-    auto *anon = static_cast<vm_anon *>(pool_cache_get(uvm_anon_cache, PR_NOWAIT));
+    vm_anon *anon = pool_cache_get(uvm_anon_cache, PR_NOWAIT);
     if (anon) {
         KASSERT(anon->an_ref == 0);
         KASSERT_TEXT(!anon->an_lock, "anon->an_lock == NULL");

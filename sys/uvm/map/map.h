@@ -17,11 +17,12 @@
 
 struct lwp;
 struct pmap;
-struct pool_cache;
 struct proc;
 struct uio;
 struct vm_amap;
 struct vm_map;
+template <class T>
+struct pool_cache_of;
 
 struct vm_aref {
     int ar_pageoff; /* of the entry's start in the amap */
@@ -169,7 +170,7 @@ extern "C" {
 extern vm_map *kernel_map;
 extern uvm_object *uvm_kernel_object;
 extern vmspace vmspace0;
-extern pool_cache *uvm_vmspace_cache;
+extern pool_cache_of<vmspace> *uvm_vmspace_cache;
 
 void uvm_map_setup(vm_map *, vaddr_t minimum, vaddr_t maximum, unsigned flags);
 void uvm_map_init();

@@ -9,23 +9,22 @@
 #include "uvm/amap/amap.h"
 #include "uvm/map/impl.h"
 
-static constinit pool_cache *uvm_map_entry_cache = nullptr;
-constinit pool_cache *uvm_vmspace_cache = nullptr;
+static constinit pool_cache_of<vm_map_entry> *uvm_map_entry_cache = nullptr;
+constinit pool_cache_of<vmspace> *uvm_vmspace_cache = nullptr;
 
 void uvm_map_init() {}
 
 void uvm_map_init_caches()
 {
-    uvm_map_entry_cache = pool_cache_init(sizeof(vm_map_entry), coherency_unit, 0, PR_LARGECACHE,
-                                          "vmmpepl", nullptr, IPL_NONE, nullptr, nullptr, nullptr);
-    uvm_vmspace_cache = pool_cache_init(sizeof(vmspace), 0, 0, 0, "vmsppl", nullptr, IPL_NONE,
-                                        nullptr, nullptr, nullptr);
+    uvm_map_entry_cache = pool_cache_init<vm_map_entry>(
+        {.name = "vmmpepl", .align = coherency_unit, .flags = PR_LARGECACHE});
+    uvm_vmspace_cache = pool_cache_init<vmspace>({.name = "vmsppl"});
 }
 
 vm_map_entry *uvm_mapent_alloc(int flags)
 {
-    auto *entry = static_cast<vm_map_entry *>(pool_cache_get(
-        uvm_map_entry_cache, flags & UVM_FLAG_NOWAIT ? unsigned{PR_NOWAIT} : unsigned{PR_WAITOK}));
+    vm_map_entry *entry = pool_cache_get(
+        uvm_map_entry_cache, flags & UVM_FLAG_NOWAIT ? unsigned{PR_NOWAIT} : unsigned{PR_WAITOK});
     if (entry)
         entry->flags = 0;
     return entry;

@@ -31,7 +31,7 @@ void uvmspace_init(vmspace *vm, pmap *pm, vaddr_t min, vaddr_t max, bool topdown
 
 vmspace *uvmspace_alloc(vaddr_t min, vaddr_t max, bool topdown)
 {
-    auto *vm = static_cast<vmspace *>(pool_cache_get(uvm_vmspace_cache, PR_WAITOK));
+    vmspace *vm = pool_cache_get(uvm_vmspace_cache, PR_WAITOK);
     uvmspace_init(vm, nullptr, min, max, topdown);
     return vm;
 }

@@ -11,11 +11,11 @@
 
 static constexpr unsigned MAX_BUCKETS = 256;
 
-static constinit pool uao_swhash_elt_pool = {};
+static constinit pool_of<uao_swhash_elt> uao_swhash_elt_pool = {};
 
 void uao_slots_init()
 {
-    pool_init(&uao_swhash_elt_pool, sizeof(uao_swhash_elt), 0, 0, 0, "uaoeltpl", nullptr, IPL_VM);
+    pool_init(&uao_swhash_elt_pool, {.name = "uaoeltpl", .ipl = IPL_VM});
 }
 
 static bool has_array(const aobj *ao)
@@ -62,7 +62,7 @@ static uao_swhash_elt *find_cluster(const aobj *ao, std::uint64_t cluster)
 
 static uao_swhash_elt *add_cluster(aobj *ao, std::uint64_t cluster)
 {
-    auto *elt = static_cast<uao_swhash_elt *>(pool_get(&uao_swhash_elt_pool, PR_NOWAIT | PR_ZERO));
+    uao_swhash_elt *elt = pool_get(&uao_swhash_elt_pool, PR_NOWAIT | PR_ZERO);
     if (elt) {
         elt->cluster = cluster;
         bucket_of(ao, cluster)->push_front(elt);

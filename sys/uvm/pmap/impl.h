@@ -6,9 +6,11 @@
 #include "uvm/pmap/events.h"
 #include "uvm/pmap/pmap.h"
 
-struct pool;
 struct pool_allocator;
-struct pool_cache;
+template <class T>
+struct pool_of;
+template <class T>
+struct pool_cache_of;
 
 /* Make a TLB entry where there is none: the address is about to be used. */
 inline constexpr unsigned PMAP_TLB_INSERT = 2;
@@ -49,8 +51,8 @@ private:
 
 extern "C" {
 extern kmutex pmap_pvlist_mutex; /* the mapping lists of all pages; before the TLB's lock */
-extern pool pmap_pmap_pool;
-extern pool_cache pmap_pv_cache; /* of pool "pvpl" */
+extern pool_of<pmap> pmap_pmap_pool;
+extern pool_cache_of<pv_entry> pmap_pv_cache; /* of pool "pvpl" */
 extern pool_allocator pmap_pv_page_allocator;
 
 void pmap_bootstrap_common();

@@ -16,7 +16,7 @@ constinit pmap kernel_pmap_store = {
     .pm_minaddr = VM_MIN_KERNEL_ADDRESS,
     .pm_maxaddr = VM_MAX_KERNEL_ADDRESS,
 };
-constinit pool pmap_pmap_pool = {};
+constinit pool_of<pmap> pmap_pmap_pool = {};
 constinit bool pmap_initialized = false;
 
 static constinit const uvm_pagerops pmap_pager = {};
@@ -45,7 +45,7 @@ void pmap_init()
 pmap *pmap_create()
 {
     pmap_count(pmap_event::creates);
-    auto *map = static_cast<pmap *>(pool_get(&pmap_pmap_pool, PR_WAITOK | PR_ZERO));
+    pmap *map = pool_get(&pmap_pmap_pool, PR_WAITOK | PR_ZERO);
     map->pm_maxaddr = VM_MAXUSER_ADDRESS;
     map->pm_ppg_list.init();
     map->pm_segtab_pglist.init();

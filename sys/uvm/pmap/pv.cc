@@ -7,7 +7,7 @@
 #include "uvm/pmap/impl.h"
 
 constinit kmutex pmap_pvlist_mutex = {};
-constinit pool_cache pmap_pv_cache = {};
+constinit pool_cache_of<pv_entry> pmap_pv_cache = {};
 
 void pmap_pvlist_lock_init(std::size_t)
 {
@@ -16,7 +16,7 @@ void pmap_pvlist_lock_init(std::size_t)
 
 bool pv_spares::get()
 {
-    auto *pv = static_cast<pv_entry *>(pool_cache_get(&pmap_pv_cache, PR_NOWAIT));
+    pv_entry *pv = pool_cache_get(&pmap_pv_cache, PR_NOWAIT);
     if (pv)
         put(pv);
     return pv;

@@ -17,7 +17,7 @@ struct radix_tree_node {
     void *n_ptrs[RADIX_TREE_PTR_PER_NODE];
 };
 
-constinit pool_cache *radix_tree_node_cache = nullptr;
+constinit pool_cache_of<radix_tree_node> *radix_tree_node_cache = nullptr;
 
 template <class T = void>
 static T *entry_ptr(void *entry)
@@ -61,7 +61,7 @@ static int radix_tree_node_ctor(void *argument, void *item, unsigned)
 
 static radix_tree_node *alloc_node()
 {
-    auto *n = static_cast<radix_tree_node *>(pool_cache_get(radix_tree_node_cache, PR_NOWAIT));
+    radix_tree_node *n = pool_cache_get(radix_tree_node_cache, PR_NOWAIT);
     KASSERT_TEXT(!n || radix_tree_sum_node(n) == 0, "n == NULL || radix_tree_sum_node(n) == 0");
     return n;
 }
@@ -74,9 +74,10 @@ static void free_node(radix_tree_node *n)
 
 void radix_tree_init()
 {
-    radix_tree_node_cache =
-        pool_cache_init(sizeof(radix_tree_node), coherency_unit, 0, PR_LARGECACHE, "radixnode",
-                        nullptr, IPL_NONE, radix_tree_node_ctor, nullptr, nullptr);
+    radix_tree_node_cache = pool_cache_init<radix_tree_node>({.name = "radixnode",
+                                                              .align = coherency_unit,
+                                                              .flags = PR_LARGECACHE,
+                                                              .ctor = radix_tree_node_ctor});
     KASSERT_TEXT(radix_tree_node_cache, "radix_tree_node_cache != NULL");
 }
 
@@ -85,7 +86,7 @@ void radix_tree_await_memory()
     radix_tree_node *nodes[RADIX_TREE_MAX_HEIGHT]; /* as many as any insertion needs */
 
     for (radix_tree_node *&n : nodes)
-        n = static_cast<radix_tree_node *>(pool_cache_get(radix_tree_node_cache, PR_WAITOK));
+        n = pool_cache_get(radix_tree_node_cache, PR_WAITOK);
     for (unsigned i = RADIX_TREE_MAX_HEIGHT; i-- > 0;)
         free_node(nodes[i]);
 }

@@ -12,7 +12,9 @@
 
 #include <cstdint>
 
-struct pool_cache;
+struct radix_tree_node;
+template <class T>
+struct pool_cache_of;
 
 /* All zero when the tree is empty. */
 struct radix_tree {
@@ -24,7 +26,7 @@ struct radix_tree {
 using radix_tree_tagmask = unsigned;
 
 extern "C" {
-extern pool_cache *radix_tree_node_cache;
+extern pool_cache_of<radix_tree_node> *radix_tree_node_cache;
 
 void radix_tree_init();
 void radix_tree_init_tree(radix_tree *);

@@ -143,14 +143,14 @@ static int scarce_node(void *, void *node, unsigned)
 
 KTEST(failed_insertion_changes_nothing)
 {
-    pool_cache *usual = radix_tree_node_cache;
+    auto *usual = radix_tree_node_cache;
     unsigned failures = 0;
 
     for (unsigned budget = 0; budget < 32; budget++) {
         /* The first three of these need one node, the others up to 15 more. */
         constexpr std::uint64_t wanted[] = {0, 5, 9, 0x1234, 0x1235, 0xabcdef0123456789, 0x3000};
-        radix_tree_node_cache = pool_cache_init(16 * sizeof(void *), 64, 0, 0, "scarce", nullptr,
-                                                IPL_NONE, scarce_node, nullptr, nullptr);
+        radix_tree_node_cache = static_cast<pool_cache_of<radix_tree_node> *>(pool_cache_init(
+            16 * sizeof(void *), {.name = "scarce", .align = 64, .ctor = scarce_node}));
         nodes_left = budget;
         radix_tree t;
         radix_tree_init_tree(&t);

@@ -87,9 +87,8 @@ void pmap_bootstrap()
     find_limits(&count);
     map_nothing(count);
 
-    pool_init(&pmap_pmap_pool, sizeof(pmap), 0, 0, 0, "pmappl", &pool_allocator_nointr, IPL_NONE);
-    pool_cache_bootstrap(&pmap_pv_cache, sizeof(pv_entry), 0, 0, 0, "pvpl", &pmap_pv_page_allocator,
-                         IPL_NONE, nullptr, nullptr, nullptr);
+    pool_init(&pmap_pmap_pool, {.name = "pmappl", .allocator = &pool_allocator_nointr});
+    pool_cache_bootstrap(&pmap_pv_cache, {.name = "pvpl", .allocator = &pmap_pv_page_allocator});
     tlb_set_asid(KERNEL_PID);
 }
 

@@ -11,6 +11,11 @@ struct pool {
     std::size_t pr_size;
 };
 
+struct pool_setup {
+    const char *name;
+    pool_allocator *allocator;
+};
+
 enum : unsigned {
     PR_WAITOK = 0x1,
     PR_ZERO = 0x8000,
@@ -18,8 +23,7 @@ enum : unsigned {
 
 extern "C" {
 extern pool_allocator pool_allocator_nointr;
-void pool_init(pool *, std::size_t size, unsigned align, unsigned ioff, unsigned flags,
-               const char *wchan, pool_allocator *, int ipl);
+void pool_init(pool *, std::size_t size, const pool_setup &);
 void *pool_get(pool *, unsigned flags);
 void pool_put(pool *, void *item);
 }
