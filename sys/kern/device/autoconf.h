@@ -63,7 +63,7 @@ enum : int {
 };
 
 enum devact : int {
-    DVACT_DEACTIVATE = 1, /* the hardware is gone: fail everything, wait for nothing */
+    DVACT_DEACTIVATE = 0, /* the hardware is gone: fail everything, wait for nothing */
 };
 
 /* Flags of detaching. */

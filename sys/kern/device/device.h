@@ -38,8 +38,8 @@ extern "C" {
 const char *device_xname(device *); /* driver and unit: "com0" */
 int device_unit(device *);
 devclass device_class(device *);
-device *device_parent(device *); /* null for the root and pseudo-devices */
-void *device_private(device *);  /* null for a null device */
+device *device_parent(device *);           /* null for the root and pseudo-devices */
+void *device_private(device *);            /* null for a null device */
 void device_set_private(device *, void *); /* once, for attachments without a private size */
 prop_dictionary *device_properties(device *);
 int device_locator(device *, unsigned);

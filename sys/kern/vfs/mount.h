@@ -37,7 +37,7 @@ enum : std::uint32_t {
 
 struct mount {
     kmutex *mnt_vnodelock;
-    const vfsops *mnt_op;
+    vfsops *mnt_op;
     vnode *mnt_vnodecovered; /* null: the root */
     mount *mnt_lower;
     void *mnt_data; /* the file system's */
@@ -99,14 +99,22 @@ struct vfsops {
     void (*vfs_renamelock_exit)(mount *);
     int (*vfs_fsync)(vnode *, int flags);
     const vnodeopv_desc *const *vfs_opv_descs;
+
+    int vfs_refcount; /* mounts and lookups; under vfs_list_lock */
+    list_link<vfsops> vfs_list;
 };
 
+extern list<vfsops, &vfsops::vfs_list> vfs_list; /* all types, the newest first */
+
 extern "C" {
+extern kmutex vfs_list_lock;
 extern mount *dead_rootmount; /* where vnodes without a file system belong */
 extern vnode *rootvnode;
 
 int vfs_attach(vfsops *); /* EEXIST */
 int vfs_detach(vfsops *); /* EBUSY, ESRCH */
+vfsops *vfs_getopsbyname(const char *); /* with a reference; null: there is none */
+void vfs_delref(vfsops *);
 
 mount *vfs_mountalloc(vfsops *, vnode *covered);
 int vfs_rootmountalloc(const char *type, const char *device, mount **);
