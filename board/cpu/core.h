@@ -15,6 +15,9 @@
 namespace board
 {
 
+/* Spread seeds and moments evenly over all numbers. */
+std::uint64_t scatter(std::uint64_t);
+
 enum exception_code : std::uint8_t {
     exc_interrupt = 0,
     exc_modified = 1,

@@ -46,7 +46,9 @@ void processor::core::reset(std::uint32_t start, std::uint32_t sp)
     current = nullptr;
     status_word = status::bev | status::erl;
     cause_word = 0;
-    epc = error_epc = bad_address = index = wired = page_mask = entry_hi = context = 0;
+    /* Where the processor was before: anywhere. */
+    error_epc = options.seed ? std::uint32_t(scatter(options.seed)) : 0;
+    epc = bad_address = index = wired = page_mask = entry_hi = context = 0;
     entry_lo[0] = entry_lo[1] = hwrena = user_local = compare = 0;
     random = translations.size() - 1;
     std::fill(std::begin(watch_lo), std::end(watch_lo), 0);

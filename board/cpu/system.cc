@@ -103,8 +103,7 @@ void processor::core::update_lines()
                  (timer_fired ? cause::timer : 0);
 }
 
-/* Spread seeds and moments evenly over all numbers. */
-static std::uint64_t scatter(std::uint64_t x)
+std::uint64_t scatter(std::uint64_t x)
 {
     x += 0x9e3779b97f4a7c15;
     x = (x ^ x >> 30) * 0xbf58476d1ce4e5b9;

@@ -53,25 +53,45 @@ static bool copies_cred_on_fork(const secmodel *sm)
            prop_dictionary_get_bool(sm->sm_behavior, "copy-cred-on-fork", &value) && value;
 }
 
+/* False: its name is taken. */
+static bool enter_in_list(secmodel *sm)
+{
+    rw_write_guard guard(secmodels_lock);
+
+    if (secmodel_lookup(sm->sm_id))
+        return false;
+    secmodels.push_front(sm);
+    if (copies_cred_on_fork(sm))
+        secmodel_copy_cred_on_fork++;
+    return true;
+}
+
+/* Null: there is none of this name. */
+static secmodel *take_from_list(const char *identifier)
+{
+    rw_write_guard guard(secmodels_lock);
+
+    secmodel *sm = secmodel_lookup(identifier);
+    if (!sm)
+        return nullptr;
+    secmodels.remove(sm);
+    if (copies_cred_on_fork(sm) && secmodel_copy_cred_on_fork > 0)
+        secmodel_copy_cred_on_fork--;
+    return sm;
+}
+
 int secmodel_register(secmodel **result, const char *identifier, const char *name,
                       prop_dictionary *behaviour, secmodel_eval_t *eval,
                       secmodel_setinfo_t *setinfo)
 {
-    auto sm = static_cast<secmodel *>(kmem_alloc(sizeof(secmodel), KM_SLEEP));
+    auto sm = kmem_new<secmodel>();
     *sm = {{}, identifier, name, behaviour, eval, setinfo};
 
-    rw_enter(&secmodels_lock, RW_WRITER);
-    if (secmodel_lookup(identifier)) {
-        rw_exit(&secmodels_lock);
-        kmem_free(sm, sizeof(secmodel));
+    if (!enter_in_list(sm)) {
+        kmem_delete(sm);
         *result = nullptr;
         return EEXIST;
     }
-    secmodels.push_front(sm);
-    if (copies_cred_on_fork(sm))
-        secmodel_copy_cred_on_fork++;
-    rw_exit(&secmodels_lock);
-
     atomic_inc_uint(&nsecmodels);
     *result = sm;
     return 0;
@@ -81,20 +101,11 @@ int secmodel_deregister(secmodel *model)
 {
     if (!model)
         return EFAULT;
-
-    rw_enter(&secmodels_lock, RW_WRITER);
-    secmodel *sm = secmodel_lookup(model->sm_id);
-    if (!sm) {
-        rw_exit(&secmodels_lock);
+    secmodel *sm = take_from_list(model->sm_id);
+    if (!sm)
         return ENOENT;
-    }
-    secmodels.remove(sm);
-    if (copies_cred_on_fork(sm) && secmodel_copy_cred_on_fork > 0)
-        secmodel_copy_cred_on_fork--;
-    rw_exit(&secmodels_lock);
-
     atomic_dec_uint(&nsecmodels);
-    kmem_free(sm, sizeof(secmodel));
+    kmem_delete(sm);
     return 0;
 }
 

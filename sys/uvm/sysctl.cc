@@ -30,10 +30,10 @@ static int sysctl_vm_uvmexp(const sysctl_request *r, const sysctlnode *node)
 
 static int sysctl_vm_uvmexp2(const sysctl_request *r, const sysctlnode *node)
 {
-    auto *u = static_cast<uvmexp_sysctl *>(kmem_alloc(sizeof(uvmexp_sysctl), KM_SLEEP));
+    auto *u = kmem_new<uvmexp_sysctl>();
     uvm_fill_uvmexp_sysctl(u);
     int error = report(r, node, u, sizeof(*u));
-    kmem_free(u, sizeof(*u));
+    kmem_delete(u);
     return error;
 }
 

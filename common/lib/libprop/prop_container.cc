@@ -135,8 +135,7 @@ prop_object_iterator *prop_container_iterator(prop_container *container)
 {
     if (!container)
         return nullptr;
-    auto *iterator =
-        static_cast<prop_object_iterator *>(kern_malloc(sizeof(prop_object_iterator), 0));
+    auto *iterator = kern_new<prop_object_iterator>();
     if (!iterator)
         return nullptr;
     prop_object_retain(container);

@@ -188,8 +188,7 @@ static char *externalize(prop_container *container)
 
     if (!container)
         return nullptr;
-    context_t context = {static_cast<char *>(kern_malloc(INITIAL_CAPACITY, 0)), INITIAL_CAPACITY, 0,
-                         0};
+    context_t context = {kern_malloc_array<char>(INITIAL_CAPACITY), INITIAL_CAPACITY, 0, 0};
     _prop_object_externalize_append_cstring(&context, header);
     write_tree(&context, container);
     append(&context, footer, sizeof(footer)); /* with its NUL */

@@ -42,7 +42,7 @@ static prop_object *_prop_string_internalize(context_t *context)
     if (context->poic_attr_name ||
         !_prop_object_internalize_decode_string(context, nullptr, 0, &length))
         return nullptr;
-    auto *text = static_cast<char *>(kern_malloc(length + 1, 0));
+    auto *text = kern_malloc_array<char>(length + 1);
     if (!text)
         return nullptr;
     text[length] = '\0';

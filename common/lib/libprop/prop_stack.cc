@@ -15,8 +15,7 @@ bool _prop_stack_push(prop_stack *stack, prop_stack_elem elem)
         stack->intern_elems[stack->used_intern_elems++] = elem;
         return true;
     }
-    auto *more =
-        static_cast<prop_stack_extern_elem *>(kern_malloc(sizeof(prop_stack_extern_elem), 0));
+    auto *more = kern_new<prop_stack_extern_elem>();
     if (!more)
         return false;
     *more = {elem, stack->extern_elems};

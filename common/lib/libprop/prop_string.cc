@@ -21,7 +21,7 @@ static constinit interned_tree<prop_string, by_text> _prop_string_tree;
 static char *join(const char *first, std::size_t first_size, const char *second,
                   std::size_t second_size)
 {
-    auto *text = static_cast<char *>(kern_malloc(first_size + second_size + 1, 0));
+    auto *text = kern_malloc_array<char>(first_size + second_size + 1);
     if (!text)
         return nullptr;
     memcpy(text, first, first_size);
@@ -142,7 +142,7 @@ prop_string *prop_string_create_format(const char *format, ...)
     va_end(args);
     if (length < 0)
         return nullptr;
-    auto *text = static_cast<char *>(kern_malloc(std::size_t(length) + 1, 0));
+    auto *text = kern_malloc_array<char>(std::size_t(length) + 1);
     if (!text)
         return nullptr;
     va_start(args, format);

@@ -27,7 +27,7 @@ KTEST(associated_data_alone)
         {0xff00, "e66ebe74076123ac836c7ffb0760fadd"},
     };
     constexpr std::size_t size = 0xff00;
-    auto *adata = static_cast<std::uint8_t *>(kmem_alloc(size, KM_SLEEP));
+    auto *adata = kmem_alloc_array<std::uint8_t>(size);
     for (std::size_t i = 0; i < size; i++)
         adata[i] = std::uint8_t(i);
 
@@ -38,7 +38,7 @@ KTEST(associated_data_alone)
         aes_ccm_init(&C, rounds, &key, 2, 16, nonce, sizeof(nonce), adata, c.length, 0);
         KCHECK(aes_ccm_verify(&C, c.tag));
     }
-    kmem_free(adata, size);
+    kmem_free_array(adata, size);
 }
 
 /* A message from the middle of one packet buffer, over an empty one, into a third. */
@@ -54,7 +54,7 @@ KTEST(packet_buffers)
         aes_ccm_init(&C, rounds, &key, 2, 8, nonce, sizeof(nonce), nullptr, 0, LENGTH);
     };
 
-    auto *chain = static_cast<mbuf *>(kmem_zalloc(3 * sizeof(mbuf), KM_SLEEP));
+    auto *chain = kmem_zalloc_array<mbuf>(3);
     for (unsigned i = 0; i < 3; i++) {
         chain[i].m_next = i < 2 ? &chain[i + 1] : nullptr;
         chain[i].m_data = chain[i].m_dat;
@@ -93,5 +93,5 @@ KTEST(packet_buffers)
     KCHECK_EQ(aes_ccm_dec_mbuf(&C, chain, HEADER, LENGTH, tag), 0);
     memset(expected, 0, sizeof(expected));
     KCHECK(same(expected));
-    kmem_free(chain, 3 * sizeof(mbuf));
+    kmem_free_array(chain, 3);
 }

@@ -235,7 +235,7 @@ int aes_selftest(const aes_impl *impl)
 
     for (unsigned i = 0; i < sizeof(key); i++)
         key[i] = std::uint8_t(i);
-    auto *t = static_cast<aes_trial *>(kmem_zalloc(sizeof(aes_trial), KM_SLEEP));
+    auto *t = kmem_new<aes_trial>();
     t->impl = impl;
     t->before = t->after = GUARD;
     test_blocks(t, key);
@@ -243,6 +243,6 @@ int aes_selftest(const aes_impl *impl)
     test_xts(t);
     test_ccm(t);
     bool failed = t->failed;
-    kmem_free(t, sizeof(*t));
+    kmem_delete(t);
     return failed ? -1 : 0;
 }

@@ -26,7 +26,7 @@ int blake2s_selftest()
 {
     struct blake2s grand;
     std::uint8_t key[32], digest[32];
-    auto *input = static_cast<std::uint8_t *>(kmem_alloc(LONGEST, KM_SLEEP));
+    auto *input = kmem_alloc_array<std::uint8_t>(LONGEST);
 
     blake2s_init(&grand, sizeof(digest), nullptr, 0);
     for (std::size_t size : digest_lengths) {
@@ -40,6 +40,6 @@ int blake2s_selftest()
         }
     }
     blake2s_final(&grand, digest);
-    kmem_free(input, LONGEST);
+    kmem_free_array(input, LONGEST);
     return memcmp(digest, expected, sizeof(digest)) == 0 ? 0 : -1;
 }

@@ -91,7 +91,7 @@ static int xchacha_stream_selftest(const chacha_impl *impl)
     static constexpr hex_bytes<24> nonce = "404142434445464748494a4b4c4d4e4f5051525354555658";
     static constexpr std::size_t lengths[] = {LENGTH, 607, 543, 511, 63};
     auto *input = reinterpret_cast<const std::uint8_t *>(plaintext);
-    auto *output = static_cast<std::uint8_t *>(kmem_alloc(LENGTH, KM_SLEEP));
+    auto *output = kmem_alloc_array<std::uint8_t>(LENGTH);
     int result = 0;
 
     for (std::size_t length : lengths) {
@@ -105,7 +105,7 @@ static int xchacha_stream_selftest(const chacha_impl *impl)
         impl->ci_xchacha_stream_xor(output, input, length, 0, nonce, key, 20);
         result |= check("xchacha_stream_xor", output, ciphertext, length);
     }
-    kmem_free(output, LENGTH);
+    kmem_free_array(output, LENGTH);
     return result;
 }
 

@@ -80,10 +80,9 @@ extent *extent_create(const char *name, unsigned long start, unsigned long end, 
     } else {
         if (storagesize != 0)
             panic("extent_create: storage provided for non-fixed");
-        void *memory = kmem_alloc(sizeof(extent), flags & EX_WAITOK ? KM_SLEEP : KM_NOSLEEP);
-        if (!memory)
+        ex = kmem_new<extent>(flags & EX_WAITOK ? KM_SLEEP : KM_NOSLEEP);
+        if (!ex)
             return nullptr;
-        ex = new (memory) extent{};
     }
     ex->ex_name = name;
     ex->ex_start = start;
@@ -121,11 +120,9 @@ static extent_region *alloc_descriptor(extent *ex, int flags)
         if (region || !(flags & EX_MALLOCOK))
             return region;
     }
-    void *memory = pool_get(&expool, flags & EX_WAITOK ? PR_WAITOK : PR_NOWAIT);
-    if (!memory)
-        return nullptr;
-    auto *region = static_cast<extent_region *>(memory);
-    region->er_flags = ER_ALLOC;
+    extent_region *region = pool_get(&expool, flags & EX_WAITOK ? PR_WAITOK : PR_NOWAIT);
+    if (region)
+        region->er_flags = ER_ALLOC;
     return region;
 }
 
@@ -161,7 +158,7 @@ void extent_destroy(extent *ex)
         mutex_destroy(&ex->ex_lock);
     }
     if (!(ex->ex_flags & EXF_FIXED))
-        kmem_free(ex, sizeof(extent));
+        kmem_delete(ex);
 }
 
 static extent_region *first_after(const extent *ex, const extent_region *region)

@@ -17,7 +17,7 @@ KTEST(blocks_keep_their_contents)
     static constexpr std::size_t sizes[] = {1, 100, PAGE_SIZE - 1, PAGE_SIZE, PAGE_SIZE + 1};
 
     for (std::size_t size : sizes) {
-        auto *block = static_cast<char *>(kern_malloc(size, MALLOC_ZERO));
+        auto *block = kern_malloc_array<char>(size, MALLOC_ZERO);
         KCHECK(filled(block, 0, size));
         KCHECK(size < PAGE_SIZE || (reinterpret_cast<std::uintptr_t>(block) & PAGE_MASK) == 0);
         memset(block, 0x5a, size);

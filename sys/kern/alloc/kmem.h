@@ -6,8 +6,8 @@
  *     kmem_free_array(page, PAGE_SIZE);
  *     kmem_delete(slot);
  *
- * Memory without a type, and records with a tail, come from kmem_alloc(). The size given when
- * memory is freed must be the size it was asked for: a mismatch is caught.
+ * kmem_alloc() is for memory without a type. The size given when memory is freed must be the
+ * size it was asked for: a mismatch is caught.
  *
  * With KM_SLEEP an allocation never fails; with KM_NOSLEEP it may return null. The plain
  * forms are for threads, the `intr` forms also for interrupt handlers.
@@ -62,6 +62,19 @@ T *kmem_new(unsigned flags = KM_SLEEP)
     }
 }
 
+/* The same with a tail of zeroes, `size` bytes in all. Freed with kmem_free(). */
+template <class T>
+T *kmem_new_sized(std::size_t size, unsigned flags = KM_SLEEP)
+{
+    static_assert(kmem_aligns<T> && std::is_trivially_destructible_v<T>);
+    void *memory = kmem_zalloc(size, flags);
+    if constexpr (!std::is_trivially_default_constructible_v<T>) {
+        if (memory)
+            return new (memory) T();
+    }
+    return static_cast<T *>(memory);
+}
+
 template <class T>
 void kmem_delete(T *object)
 {
@@ -86,8 +99,13 @@ T *kmem_alloc_array(std::size_t count, unsigned flags = KM_SLEEP)
 template <class T>
 T *kmem_zalloc_array(std::size_t count, unsigned flags = KM_SLEEP)
 {
-    static_assert(kmem_aligns<T> && std::is_trivially_default_constructible_v<T>);
-    return static_cast<T *>(kmem_zalloc(kmem_array_size<T>(count), flags));
+    static_assert(kmem_aligns<T> && std::is_trivially_destructible_v<T>);
+    auto *array = static_cast<T *>(kmem_zalloc(kmem_array_size<T>(count), flags));
+    if constexpr (!std::is_trivially_default_constructible_v<T>) {
+        for (std::size_t i = 0; array && i < count; i++)
+            new (&array[i]) T();
+    }
+    return array;
 }
 
 template <class T>

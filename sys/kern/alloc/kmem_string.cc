@@ -16,7 +16,7 @@ char *kmem_asprintf(const char *format, ...)
 
 static char *copy(const char *string, std::size_t length, unsigned flags)
 {
-    auto *text = static_cast<char *>(kmem_alloc(length + 1, flags));
+    auto *text = kmem_alloc_array<char>(length + 1, flags);
     if (text) {
         memcpy(text, string, length);
         text[length] = '\0';

@@ -36,12 +36,12 @@ KTEST(size_decides_the_class)
         pool *pp = pool_named(c.name);
         KREQUIRE(pp);
         std::uint64_t before = uses(pp);
-        auto *block = static_cast<char *>(kmem_zalloc(c.size, KM_SLEEP));
+        auto *block = kmem_zalloc_array<char>(c.size);
         KCHECK_EQ(uses(pp), before + 1);
         for (std::size_t i = 0; i < c.size; i++)
             KCHECK_EQ(block[i], 0);
         memset(block, 0xff, c.size);
-        kmem_free(block, c.size); /* panics when its size was overwritten */
+        kmem_free_array(block, c.size); /* panics when its size was overwritten */
     }
 }
 

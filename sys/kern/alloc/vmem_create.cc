@@ -96,7 +96,7 @@ static void dismantle(vmem *vm)
     }
     bt_freetrim(vm, 0);
     if (vm->vm_hashlist != &vm->vm_hash0)
-        kmem_free(vm->vm_hashlist, vm->vm_hashsize * sizeof(vmem_btag_list));
+        kmem_free_array(vm->vm_hashlist, vm->vm_hashsize);
     cv_destroy(&vm->vm_cv);
     mutex_destroy(&vm->vm_lock);
 }
@@ -107,7 +107,7 @@ void vmem_destroy(vmem *vm)
     vmem_list.remove(vm);
     mutex_exit(&vmem_list_lock);
     dismantle(vm);
-    kmem_free(vm, sizeof(*vm));
+    kmem_delete(vm);
 }
 
 static void bootstrap()
@@ -149,7 +149,7 @@ vmem *vmem_init(vmem *store, const char *name, vmem_addr_t base, vmem_size_t siz
     if (size != 0 && vmem_add(vm, base, size, flags) != 0) {
         dismantle(vm);
         if (!store)
-            kmem_free(vm, sizeof(*vm));
+            kmem_delete(vm);
         return nullptr;
     }
     if (flags & VM_BOOTSTRAP)

@@ -29,8 +29,7 @@ static unsigned decayed_peak(const vmem *vm)
 
 static void rehash(vmem *vm, unsigned size)
 {
-    std::size_t bytes = size * sizeof(vmem_btag_list);
-    auto *table = static_cast<vmem_btag_list *>(kmem_zalloc(bytes, KM_NOSLEEP));
+    auto *table = kmem_zalloc_array<vmem_btag_list>(size, KM_NOSLEEP);
     if (!table)
         return; /* the old one serves, if slower */
 
@@ -45,7 +44,7 @@ static void rehash(vmem *vm, unsigned size)
     mutex_exit(&vm->vm_lock);
 
     if (old != &vm->vm_hash0)
-        kmem_free(old, oldsize * sizeof(vmem_btag_list));
+        kmem_free_array(old, oldsize);
 }
 
 void vmem_rehash_arenas()

@@ -173,7 +173,7 @@ int kauth_register_key(const char *name, kauth_key **result)
     specificdata_key_t number;
     if (int error = specificdata_key_create(kauth_domain, &number, nullptr))
         return error;
-    auto key = static_cast<kauth_key *>(kmem_alloc(sizeof(kauth_key), KM_SLEEP));
+    auto key = kmem_new<kauth_key>();
     *key = {name, number};
     *result = key;
     return 0;
@@ -183,7 +183,7 @@ int kauth_deregister_key(kauth_key *key)
 {
     KASSERT_TEXT(key, "key != NULL");
     specificdata_key_delete(kauth_domain, key->ks_key);
-    kmem_free(key, sizeof(kauth_key));
+    kmem_delete(key);
     return 0;
 }
 

@@ -15,6 +15,7 @@
 #include "abi/ucred.h"
 #include "lib/container/specificdata.h"
 #include "machine/cache_line.h"
+#include <utility>
 
 struct cwdinfo;
 struct kauth_key;
@@ -96,3 +97,23 @@ void kauth_cred_topcred(const kauth_cred *, pcred *);
 
 /* Once, before the first credential. */
 void kauth_cred_init();
+
+/* The caller's reference to credentials, given up at the end of the scope. */
+class cred_guard
+{
+public:
+    explicit cred_guard(kauth_cred *cred) : cred_(cred) {} /* null: there is nothing to give up */
+    ~cred_guard()
+    {
+        if (cred_)
+            kauth_cred_free(cred_);
+    }
+    cred_guard(const cred_guard &) = delete;
+    cred_guard &operator=(const cred_guard &) = delete;
+
+    operator kauth_cred *() const { return cred_; }
+    kauth_cred *keep() { return std::exchange(cred_, nullptr); } /* somebody else has it now */
+
+private:
+    kauth_cred *cred_;
+};

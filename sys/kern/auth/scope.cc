@@ -85,7 +85,7 @@ kauth_scope *kauth_register_scope(const char *identifier, kauth_scope_callback *
     if (!identifier)
         return nullptr;
 
-    auto scope = static_cast<kauth_scope *>(kmem_zalloc(sizeof(kauth_scope), KM_SLEEP));
+    auto scope = kmem_new<kauth_scope>();
     scope->identifier = identifier;
     scope->cookie = cookie;
     if (callback) {
@@ -100,7 +100,7 @@ kauth_scope *kauth_register_scope(const char *identifier, kauth_scope_callback *
     rw_exit(&kauth_lock);
 
     if (taken) {
-        kmem_free(scope, sizeof(kauth_scope));
+        kmem_delete(scope);
         return nullptr;
     }
     return scope;
@@ -115,7 +115,7 @@ void kauth_deregister_scope(kauth_scope *scope)
         KASSERT(!scope->first || (scope->first == &scope->own && !scope->own.next));
         scope_list.remove(scope);
     }
-    kmem_free(scope, sizeof(kauth_scope));
+    kmem_delete(scope);
 }
 
 /* The word that points to the listener; with null, the one at the end of the list. */
@@ -131,7 +131,7 @@ static kauth_listener *volatile *find_link(kauth_scope *scope, const kauth_liste
 
 kauth_listener *kauth_listen_scope(const char *identifier, kauth_scope_callback *callback, void *)
 {
-    auto listener = static_cast<kauth_listener *>(kmem_alloc(sizeof(kauth_listener), KM_SLEEP));
+    auto listener = kmem_new<kauth_listener>();
 
     rw_enter(&kauth_lock, RW_WRITER);
     kauth_scope *scope = kauth_ifindscope(identifier);
@@ -143,7 +143,7 @@ kauth_listener *kauth_listen_scope(const char *identifier, kauth_scope_callback 
     rw_exit(&kauth_lock);
 
     if (!scope) {
-        kmem_free(listener, sizeof(kauth_listener));
+        kmem_delete(listener);
         return nullptr;
     }
     return listener;
@@ -170,7 +170,7 @@ void kauth_unlisten_scope(kauth_listener *listener)
         *find_link(listener->scope, listener) = listener->next;
         wait_for_walks(listener->scope);
     }
-    kmem_free(listener, sizeof(kauth_listener));
+    kmem_delete(listener);
 }
 
 /* Every listener is asked, whatever the others say. */

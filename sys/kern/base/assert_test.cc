@@ -3,7 +3,9 @@
 #include "kern/test/ktest.h"
 
 /* An assertion disturbs nothing around it when the kernel is already about to stop. */
-KTEST(failed_assertions_stop_the_kernel_once)
+KTEST_PANICS(failed_assertions_stop_the_kernel_once,
+             "panic: kernel diagnostic assertion .sum is not what it is. failed: file "
+             ".*/kern/base/assert_test.cc., line [0-9]+")
 {
     int sum = 0;
 

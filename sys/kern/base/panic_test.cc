@@ -1,4 +1,3 @@
-/* The one test that ends in a panic. What it must print stands beside its name in CMake. */
 #include "kern/base/assert.h"
 #include "kern/hook/hooks.h"
 #include "kern/print/kprintf.h"
@@ -14,7 +13,9 @@ static void panic_in_message(int)
     panic("first %d", 5);
 }
 
-KTEST(a_panic_reports_its_cause_from_anywhere)
+KTEST_PANICS(a_panic_reports_its_cause_from_anywhere,
+             "panic: first 5.*Skipping crash dump on recursive panic.*panic: second.*cause: first "
+             "5.*resetting board")
 {
     shutdownhook_establish(
         [](void *) {

@@ -47,8 +47,7 @@ int mi_cpu_attach(cpu_info *ci)
     snprintf(data->cpu_name, sizeof(data->cpu_name), "cpu%d", data->cpu_index);
 
     if (!cpu_infos)
-        cpu_infos =
-            static_cast<cpu_info **>(kmem_zalloc((maxcpus + 1) * sizeof(cpu_info *), KM_SLEEP));
+        cpu_infos = kmem_zalloc_array<cpu_info *>(maxcpus + 1);
     cpu_infos[data->cpu_index] = ci;
 
     sched_cpuattach(ci);

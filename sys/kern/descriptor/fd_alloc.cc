@@ -139,11 +139,15 @@ static int alloc_growing(proc *p, int want, int *fd)
     return error;
 }
 
+static std::size_t table_size(unsigned nfiles)
+{
+    return sizeof(fdtab) + nfiles * sizeof(fdfile *);
+}
+
 fdtab *fd_alloc_array(unsigned nfiles)
 {
     KASSERT(nfiles > NDFILE);
-    auto dt =
-        static_cast<fdtab *>(kmem_zalloc(sizeof(fdtab) + nfiles * sizeof(fdfile *), KM_SLEEP));
+    auto dt = kmem_new_sized<fdtab>(table_size(nfiles));
     dt->dt_nfiles = nfiles;
     return dt;
 }
@@ -152,24 +156,24 @@ void fd_free_arrays(fdtab *dt)
 {
     while (dt && dt->dt_nfiles > NDFILE) {
         fdtab *older = dt->dt_link;
-        kmem_free(dt, sizeof(fdtab) + dt->dt_nfiles * sizeof(fdfile *));
+        kmem_free(dt, table_size(dt->dt_nfiles));
         dt = older;
     }
 }
 
-static std::size_t maps_size(unsigned nfiles)
+static std::size_t map_words(unsigned nfiles)
 {
-    return (fd_lowords(nfiles) + fd_hiwords(nfiles)) * sizeof(std::uint32_t);
+    return fd_lowords(nfiles) + fd_hiwords(nfiles);
 }
 
 std::uint32_t *fd_alloc_maps(unsigned nfiles)
 {
-    return static_cast<std::uint32_t *>(kmem_zalloc(maps_size(nfiles), KM_SLEEP));
+    return kmem_zalloc_array<std::uint32_t>(map_words(nfiles));
 }
 
 void fd_free_maps(std::uint32_t *lomap, unsigned nfiles)
 {
-    kmem_free(lomap, maps_size(nfiles));
+    kmem_free_array(lomap, map_words(nfiles));
 }
 
 static void replace_maps(filedesc *fdp, std::uint32_t *maps, unsigned from, unsigned to)
@@ -255,6 +259,19 @@ void fd_abort(proc *p, file *fp, unsigned fd)
         KASSERT(fp->f_count == 0);
         pool_cache_put(file_cache, fp);
     }
+}
+
+int new_file::publish()
+{
+    fd_affix(curproc(), file_, fd_);
+    file_ = nullptr;
+    return fd_;
+}
+
+new_file::~new_file()
+{
+    if (file_)
+        fd_abort(curproc(), file_, fd_);
 }
 
 void fd_set_exclose(lwp *l, unsigned fd, bool exclose)

@@ -25,20 +25,16 @@ int filedescopen(dev_t dev, int, int, lwp *)
 
 int fd_dupopen(int old, bool moveit, int flags, int *fd)
 {
-    file *fp = fd_getfile(old);
+    fd_guard fp(old);
     if (!fp)
         return EBADF;
+    if (!moveit && (flags & (FREAD | FWRITE) & ~fp->f_flag))
+        return EACCES;
 
     const fdfile *ff = curlwp->l_fd->fd_dt->dt_ff[old];
-    int error;
-    if (!moveit && (flags & (FREAD | FWRITE) & ~fp->f_flag))
-        error = EACCES;
-    else
-        error = fd_dup(fp, 0, fd, ff->ff_exclose);
-
-    if (moveit && !error)
-        fd_close(old);
-    else
-        fd_putfile(old);
-    return error;
+    if (int error = fd_dup(fp, 0, fd, ff->ff_exclose))
+        return error;
+    if (moveit)
+        fp.close();
+    return 0;
 }

@@ -72,33 +72,26 @@ void fd_putsock(unsigned fd)
 
 int fd_getvnode(unsigned fd, file **result)
 {
-    file *fp = fd_getfile(fd);
+    fd_guard fp(fd);
     if (!fp)
         return EBADF;
-
-    int error = 0;
     if (fp->f_type != DTYPE_VNODE)
-        error = EINVAL;
-    else if (vn_is_revoked(static_cast<vnode *>(fp->f_data)))
-        error = EBADF;
-    if (error) {
-        fd_putfile(fd);
-        return error;
-    }
-    *result = fp;
+        return EINVAL;
+    if (vn_is_revoked(static_cast<vnode *>(fp->f_data)))
+        return EBADF;
+    *result = fp.keep();
     return 0;
 }
 
 int fd_getsock1(unsigned fd, struct socket **so, file **fp)
 {
-    *fp = fd_getfile(fd);
-    if (!*fp)
+    fd_guard found(fd);
+    if (!found)
         return EBADF;
-    if ((*fp)->f_type != DTYPE_SOCKET) {
-        fd_putfile(fd);
+    if (found->f_type != DTYPE_SOCKET)
         return ENOTSOCK;
-    }
-    *so = static_cast<struct socket *>((*fp)->f_data);
+    *so = static_cast<struct socket *>(found->f_data);
+    *fp = found.keep();
     return 0;
 }
 

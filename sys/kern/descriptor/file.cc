@@ -122,7 +122,7 @@ int closef(file *fp)
 
 file *fgetdummy()
 {
-    auto fp = static_cast<file *>(kmem_zalloc(sizeof(file), KM_SLEEP));
+    auto fp = kmem_new<file>();
     mutex_init(&fp->f_lock, MUTEX_DEFAULT, IPL_NONE);
     return fp;
 }
@@ -130,7 +130,7 @@ file *fgetdummy()
 void fputdummy(file *fp)
 {
     mutex_destroy(&fp->f_lock);
-    kmem_free(fp, sizeof(file));
+    kmem_delete(fp);
 }
 
 /* clang-format off */

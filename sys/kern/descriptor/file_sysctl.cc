@@ -3,6 +3,7 @@
 #include "abi/fileinfo.h"
 #include "kern/auth/kauth.h"
 #include "kern/descriptor/fd_impl.h"
+#include "kern/process/hold.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/minmax.h"
@@ -146,7 +147,7 @@ static bool may_see_files(proc *p)
                                    nullptr) == 0;
 }
 
-/* A process whose `p_reflock` we hold cannot exit, so its place in the list stays good. */
+/* A process that is held cannot exit, so its place in the list stays good. */
 static int list_all(listing &ls)
 {
     int error = 0;
@@ -155,12 +156,14 @@ static int list_all(listing &ls)
     for (proc *p = allproc.first(); p && !error; p = allproc.next(p)) {
         if ((p->p_flag & PK_MARKER) || p->p_stat == SIDL || (ls.only > 0 && p->p_pid != ls.only))
             continue;
-        if (!may_see_files(p) || !rw_tryenter(&p->p_reflock, RW_READER))
+        if (!may_see_files(p))
+            continue;
+        const process_hold held(p);
+        if (!held)
             continue;
         mutex_exit(&proc_lock);
         error = list_process(ls, p);
         mutex_enter(&proc_lock);
-        rw_exit(&p->p_reflock);
     }
     return error;
 }

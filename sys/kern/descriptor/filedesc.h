@@ -16,6 +16,7 @@
 #include "kern/descriptor/file.h"
 #include "kern/sync/condvar.h"
 #include "machine/cache_line.h"
+#include <utility>
 
 struct lwp;
 struct proc;
@@ -123,3 +124,53 @@ void knote_fdclose(unsigned fd);
 
 extern filedesc filedesc0; /* the kernel's */
 }
+
+/* The open file of a descriptor of the current thread, for a scope. Null: there is none. */
+class fd_guard
+{
+public:
+    explicit fd_guard(unsigned fd) : fd_guard(fd, fd_getfile(fd)) {}
+    fd_guard(unsigned fd, file *found) : fd_(fd), file_(found) {} /* looked up before */
+    ~fd_guard()
+    {
+        if (file_)
+            fd_putfile(fd_);
+    }
+    fd_guard(const fd_guard &) = delete;
+    fd_guard &operator=(const fd_guard &) = delete;
+
+    operator file *() const { return file_; }
+    file *operator->() const { return file_; }
+
+    file *keep() { return std::exchange(file_, nullptr); } /* the caller gives it back */
+    int close()
+    {
+        keep();
+        return fd_close(fd_);
+    }
+
+private:
+    unsigned fd_;
+    file *file_;
+};
+
+/*
+ * A file in the making, with the descriptor that it will have. Both are given back at the end of
+ * the scope, unless publish() has let the process see them.
+ */
+class new_file
+{
+public:
+    new_file() = default;
+    ~new_file();
+    new_file(const new_file &) = delete;
+    new_file &operator=(const new_file &) = delete;
+
+    int allocate() { return fd_allocfile(&file_, &fd_); } /* ENFILE, EMFILE */
+    int publish();                                        /* returns the descriptor */
+    file *operator->() const { return file_; }
+
+private:
+    file *file_ = nullptr;
+    int fd_ = -1;
+};

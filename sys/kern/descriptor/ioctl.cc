@@ -105,19 +105,15 @@ static int control(int fd, file *fp, std::uint32_t asked, void *user)
 int sys_ioctl(lwp *l, const sys_ioctl_args *args, register_t *)
 {
     const unsigned fd = args->fd;
-    file *fp = fd_getfile(fd);
-    if (!fp)
+    fd_guard fp(fd);
+    if (!fp || (fp->f_flag & (FREAD | FWRITE)) == 0)
         return EBADF;
-
-    int error = 0;
-    if ((fp->f_flag & (FREAD | FWRITE)) == 0)
-        error = EBADF;
-    else if (args->com == FIOCLEX || args->com == FIONCLEX)
+    if (args->com == FIOCLEX || args->com == FIONCLEX) {
         fd_set_exclose(l, fd, args->com == FIOCLEX);
-    else
-        error = control(fd, fp, args->com, reinterpret_cast<void *>(args->data));
-    fd_putfile(fd);
+        return 0;
+    }
 
+    const int error = control(fd, fp, args->com, reinterpret_cast<void *>(args->data));
     if (error == -1)
         complain(args->com);
     return error == -1 || error == EPASSTHROUGH ? ENOTTY : error;

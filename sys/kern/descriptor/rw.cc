@@ -43,10 +43,9 @@ static inline int transfer(file *fp, uio *uio, off_t *offset, int flags, registe
 static inline int transfer_one(int fd, file *fp, void *buffer, std::size_t count, off_t *offset,
                                int flags, register_t *result, uio_rw direction)
 {
-    if (__builtin_expect(count > LONGEST, 0)) {
-        fd_putfile(fd);
+    fd_guard guard(fd, fp);
+    if (__builtin_expect(count > LONGEST, 0))
         return EINVAL;
-    }
 
     iovec segment = {buffer, count};
     uio uio = {
@@ -59,7 +58,6 @@ static inline int transfer_one(int fd, file *fp, void *buffer, std::size_t count
     const int error = transfer(fp, &uio, offset, flags, result);
     if (__builtin_expect(ktrace_on, 0))
         ktr_genio(fd, direction, buffer, *result, error);
-    fd_putfile(fd);
     return error;
 }
 
@@ -76,15 +74,11 @@ int dofilewrite(int fd, file *fp, const void *buffer, std::size_t count, off_t *
                         UIO_WRITE);
 }
 
-/* Null unless it is open for this. */
+/* Null unless the descriptor is open for this. */
 static inline file *get_open_for(int fd, unsigned mode)
 {
-    file *fp = fd_getfile(fd);
-    if (__builtin_expect(fp && !(fp->f_flag & mode), 0)) {
-        fd_putfile(fd);
-        return nullptr;
-    }
-    return fp;
+    fd_guard fp(fd);
+    return __builtin_expect(fp && (fp->f_flag & mode), 1) ? fp.keep() : nullptr;
 }
 
 int sys_read(lwp *, const sys_read_args *args, register_t *result)
@@ -113,7 +107,7 @@ public:
     ~segments()
     {
         if (allocated_)
-            kmem_free(allocated_, size_);
+            kmem_free_array(allocated_, count_);
     }
     segments(const segments &) = delete;
     segments &operator=(const segments &) = delete;
@@ -126,28 +120,32 @@ public:
         }
         if (count < 0 || count > IOV_MAX)
             return EINVAL;
-        size_ = count * sizeof(iovec);
         first = few_;
         if (count > FEW)
-            first = allocated_ = static_cast<iovec *>(kmem_alloc(size_, KM_SLEEP));
-        return copyin(iovp, first, size_);
+            allocate(count);
+        return copyin(iovp, first, count * sizeof(iovec));
     }
 
     /* A copy for who needs them as they were. */
     void copy(const segments &other, int count)
     {
-        size_ = count * sizeof(iovec);
-        first = allocated_ = static_cast<iovec *>(kmem_alloc(size_, KM_SLEEP));
-        memcpy(first, other.first, size_);
+        allocate(count);
+        memcpy(first, other.first, count * sizeof(iovec));
     }
 
     iovec *first = nullptr;
 
 private:
+    void allocate(int count)
+    {
+        first = allocated_ = kmem_alloc_array<iovec>(count);
+        count_ = count;
+    }
+
     static constexpr int FEW = 8;
     iovec few_[FEW];
     iovec *allocated_ = nullptr;
-    std::size_t size_ = 0;
+    int count_ = 0;
 };
 
 static int add_up(const iovec *iov, int count, std::size_t *total)
@@ -212,12 +210,8 @@ int do_filereadv(int fd, const iovec *iovp, int count, off_t *offset, int flags,
 {
     if (count == 0)
         return EINVAL;
-    file *fp = get_open_for(fd, FREAD);
-    if (!fp)
-        return EBADF;
-    const int error = transfer_many(fd, fp, iovp, count, offset, flags, result, UIO_READ);
-    fd_putfile(fd);
-    return error;
+    fd_guard fp(fd, get_open_for(fd, FREAD));
+    return fp ? transfer_many(fd, fp, iovp, count, offset, flags, result, UIO_READ) : EBADF;
 }
 
 int do_filewritev(int fd, const iovec *iovp, int count, off_t *offset, int flags,
@@ -225,12 +219,8 @@ int do_filewritev(int fd, const iovec *iovp, int count, off_t *offset, int flags
 {
     if (count == 0)
         return EINVAL;
-    file *fp = get_open_for(fd, FWRITE);
-    if (!fp)
-        return EBADF;
-    const int error = transfer_many(fd, fp, iovp, count, offset, flags, result, UIO_WRITE);
-    fd_putfile(fd);
-    return error;
+    fd_guard fp(fd, get_open_for(fd, FWRITE));
+    return fp ? transfer_many(fd, fp, iovp, count, offset, flags, result, UIO_WRITE) : EBADF;
 }
 
 int sys_readv(lwp *, const sys_readv_args *args, register_t *result)

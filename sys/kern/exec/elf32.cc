@@ -29,7 +29,7 @@ static_assert(AUXILIARY_SIZE == 1152);
 elf32_segments::~elf32_segments()
 {
     if (table_)
-        kmem_free(table_, count_ * sizeof(elf32_segment));
+        kmem_free_array(table_, count_);
 }
 
 int elf32_segments::read(lwp *l, vnode *vp, const elf32_header *eh)
@@ -37,9 +37,8 @@ int elf32_segments::read(lwp *l, vnode *vp, const elf32_header *eh)
     if (eh->e_phnum == 0 || eh->e_phnum > ELF_MAXPHNUM)
         return ENOEXEC;
     count_ = eh->e_phnum;
-    const std::size_t size = count_ * sizeof(elf32_segment);
-    table_ = static_cast<elf32_segment *>(kmem_alloc(size, KM_SLEEP));
-    return exec_read(l, vp, eh->e_phoff, table_, size, IO_NODELOCKED);
+    table_ = kmem_alloc_array<elf32_segment>(count_);
+    return exec_read(l, vp, eh->e_phoff, table_, count_ * sizeof(elf32_segment), IO_NODELOCKED);
 }
 
 int elf32_check_header(const elf32_header *eh)
@@ -186,7 +185,7 @@ static int load_segments(exec_image *epp, elf32_segments &segments, std::uint32_
 static void elf32_free_emul_arg(void *ap)
 {
     KASSERT(ap != nullptr);
-    kmem_free(ap, sizeof(elf_exec_args));
+    kmem_delete(static_cast<elf_exec_args *>(ap));
 }
 
 static int describe(lwp *l, exec_image *epp, const elf32_header *eh, char *interpreter)
@@ -212,7 +211,7 @@ static int describe(lwp *l, exec_image *epp, const elf32_header *eh, char *inter
     epp->ep_entry = eh->e_entry + epp->ep_entryoffset;
     if (interpreter[0] == '\0' && !(epp->ep_flags & EXEC_FORCE_AUXV))
         return 0;
-    auto arguments = static_cast<elf_exec_args *>(kmem_alloc(sizeof(elf_exec_args), KM_SLEEP));
+    auto arguments = kmem_new<elf_exec_args>();
     *arguments = {epp->ep_entry, 0, headers, eh->e_phentsize, eh->e_phnum};
     epp->ep_emul_arg = arguments;
     epp->ep_emul_arg_free = elf32_free_emul_arg;
@@ -230,13 +229,13 @@ int exec_elf32_makecmds(lwp *l, exec_image *epp)
     if ((eh->e_type != ET_EXEC && eh->e_type != ET_DYN) || eh->e_phnum == 0)
         return ENOEXEC;
 
-    auto interpreter = static_cast<char *>(kmem_alloc(MAXPATHLEN, KM_SLEEP));
+    auto interpreter = kmem_alloc_array<char>(MAXPATHLEN);
     vn_lock(epp->ep_vp, LK_EXCLUSIVE | LK_RETRY);
     int error = vn_marktext(epp->ep_vp);
     if (error == 0)
         error = describe(l, epp, eh, interpreter);
     VOP_UNLOCK(epp->ep_vp);
-    kmem_free(interpreter, MAXPATHLEN);
+    kmem_free_array(interpreter, MAXPATHLEN);
 
     if (error == 0)
         error = epp->ep_esch->es_setup_stack(l, epp);

@@ -102,14 +102,14 @@ int quarix_elf32_signature(lwp *l, exec_image *epp, const elf32_header *eh)
 
     if (int error = segments.read(l, epp->ep_vp, eh))
         return error;
-    auto notes = static_cast<char *>(kmem_alloc(MAXNOTESIZE, KM_SLEEP));
+    auto notes = kmem_alloc_array<char>(MAXNOTESIZE);
     for (const elf32_segment &ph : segments) {
         if (ph.p_type != PT_NOTE || ph.p_filesz > MAXNOTESIZE)
             continue;
         if (exec_read(l, epp->ep_vp, ph.p_offset, notes, ph.p_filesz, IO_NODELOCKED) == 0)
             tagged |= examine_notes(epp, notes, ph.p_filesz);
     }
-    kmem_free(notes, MAXNOTESIZE);
+    kmem_free_array(notes, MAXNOTESIZE);
     return tagged ? 0 : ENOEXEC;
 }
 

@@ -83,7 +83,7 @@ KTEST(images_that_do_not_load)
         {"odd alignment", [](test_file &f) { f.segments[1].p_align = 0x1001; }, EINVAL},
         {"before the file", [](test_file &f) { f.segments[1].p_vaddr += 0x10; }, EINVAL},
     };
-    auto file = static_cast<test_file *>(kmem_alloc(sizeof(test_file), KM_SLEEP));
+    auto file = kmem_new<test_file>();
 
     for (const auto &c : cases) {
         exec_image image;
@@ -94,7 +94,7 @@ KTEST(images_that_do_not_load)
             KCHECK_EQ(error, c.error), KCHECK(!c.what);
         kill_vmcmds(&image.ep_vmcmds);
     }
-    kmem_free(file, sizeof(test_file));
+    kmem_delete(file);
 }
 
 KTEST(commands_for_a_program)
@@ -138,7 +138,7 @@ KTEST(commands_for_a_program)
 /* A program that runs anywhere goes to the first multiple of its alignment. */
 KTEST(moved_program)
 {
-    auto file = static_cast<test_file *>(kmem_alloc(sizeof(test_file), KM_SLEEP));
+    auto file = kmem_new<test_file>();
     for (std::uint32_t align : {0x1000u, 0x2000u, 0x10000u}) {
         exec_image image;
         *file = good_file;
@@ -152,5 +152,5 @@ KTEST(moved_program)
         KCHECK_EQ(image.ep_entry, start + 0x100);
         kill_vmcmds(&image.ep_vmcmds);
     }
-    kmem_free(file, sizeof(test_file));
+    kmem_delete(file);
 }

@@ -26,11 +26,11 @@ void vmcmdset_extend(vmcmd_set *set)
         panic("vmcmdset_extend: not necessary");
 
     unsigned count = set->evs_cnt == 0 ? FIRST_COMMANDS : 2 * set->evs_cnt;
-    auto commands = static_cast<vmcmd *>(kmem_alloc(count * sizeof(vmcmd), KM_SLEEP));
+    auto commands = kmem_alloc_array<vmcmd>(count);
     if (set->evs_cnt != 0) {
         vmcmd_ev_extends.ev_count++;
         memcpy(commands, set->evs_cmds, set->evs_used * sizeof(vmcmd));
-        kmem_free(set->evs_cmds, set->evs_cnt * sizeof(vmcmd));
+        kmem_free_array(set->evs_cmds, set->evs_cnt);
     }
     set->evs_cmds = commands;
     set->evs_cnt = count;
@@ -55,7 +55,7 @@ void kill_vmcmds(vmcmd_set *set)
     for (unsigned i = 0; i < set->evs_used; i++)
         if (vnode *vp = set->evs_cmds[i].ev_vp)
             vrele(vp);
-    kmem_free(set->evs_cmds, set->evs_cnt * sizeof(vmcmd));
+    kmem_free_array(set->evs_cmds, set->evs_cnt);
     *set = {};
 }
 

@@ -21,7 +21,7 @@ static constinit hook_list critpollhook_list;
 template <class Function>
 static hook_entry *establish(hook_list &hooks, Function *function, void *argument)
 {
-    auto *hook = static_cast<hook_entry *>(kern_malloc(sizeof(hook_entry), MALLOC_NOWAIT));
+    auto *hook = kern_new<hook_entry>(MALLOC_NOWAIT);
     if (!hook)
         return nullptr;
     hook->hk_fn = reinterpret_cast<void (*)()>(function);

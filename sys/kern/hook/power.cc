@@ -17,7 +17,7 @@ constinit int powerhook_debug = 0;
 
 powerhook *powerhook_establish(const char *name, void (*function)(int, void *), void *argument)
 {
-    auto *hook = static_cast<powerhook *>(kern_malloc(sizeof(powerhook), MALLOC_NOWAIT));
+    auto *hook = kern_new<powerhook>(MALLOC_NOWAIT);
     if (!hook)
         return nullptr;
     hook->ph_fn = function;

@@ -6,7 +6,7 @@
 
 simplehook *simplehook_create(int ipl, const char *name)
 {
-    auto *l = static_cast<simplehook *>(kmem_zalloc(sizeof(simplehook), KM_SLEEP));
+    auto *l = kmem_new<simplehook>();
 
     mutex_init(&l->hl_mutex, MUTEX_DEFAULT, ipl);
     strlcpy(l->hl_name, name, sizeof(l->hl_name));
@@ -17,7 +17,7 @@ simplehook *simplehook_create(int ipl, const char *name)
 static void unlink_and_free(simplehook_entry *hook)
 {
     decltype(simplehook::hl_hooks)::remove(hook);
-    kmem_free(hook, sizeof(*hook));
+    kmem_delete(hook);
 }
 
 void simplehook_destroy(simplehook *l)
@@ -27,12 +27,12 @@ void simplehook_destroy(simplehook *l)
         unlink_and_free(&hook);
     cv_destroy(&l->hl_waitcv);
     mutex_destroy(&l->hl_mutex);
-    kmem_free(l, sizeof(*l));
+    kmem_delete(l);
 }
 
 simplehook_entry *simplehook_establish(simplehook *l, int (*function)(void *), void *argument)
 {
-    auto *hook = static_cast<simplehook_entry *>(kmem_zalloc(sizeof(simplehook_entry), KM_SLEEP));
+    auto *hook = kmem_new<simplehook_entry>();
     hook->hk_fn = function;
     hook->hk_arg = argument;
 

@@ -311,6 +311,6 @@ int snprintf(char *buffer, std::size_t size, const char *format, ...)
 int vasprintf(char **text, const char *format, va_list args)
 {
     std::size_t size = kprintf(format, KPR_BUFONLY, nullptr, nullptr, args) + 1;
-    *text = static_cast<char *>(kmem_alloc(size, KM_SLEEP));
+    *text = kmem_alloc_array<char>(size);
     return vsnprintf(*text, size, format, args);
 }

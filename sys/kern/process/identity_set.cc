@@ -165,14 +165,11 @@ int sys_setregid(lwp *l, const sys_setregid_args *uap, register_t *)
 
 int sys_setgroups(lwp *l, const sys_setgroups_args *uap, register_t *)
 {
-    kauth_cred *fresh = kauth_cred_alloc();
-    const int error = kauth_cred_setgroups(fresh, reinterpret_cast<gid_t *>(uap->gidset),
-                                           unsigned(uap->gidsetsize), UNCHANGED, UIO_USERSPACE);
-    if (error) {
-        kauth_cred_free(fresh);
+    cred_guard fresh(kauth_cred_alloc());
+    if (int error = kauth_cred_setgroups(fresh, reinterpret_cast<gid_t *>(uap->gidset),
+                                         unsigned(uap->gidsetsize), UNCHANGED, UIO_USERSPACE))
         return error;
-    }
-    return kauth_proc_setgroups(l, fresh);
+    return kauth_proc_setgroups(l, fresh.keep());
 }
 
 int sys___setlogin(lwp *l, const sys___setlogin_args *uap, register_t *)

@@ -23,7 +23,7 @@ void limits_init()
 static void free_corename(char *name, std::size_t size)
 {
     if (name && name != defcorename)
-        kmem_free(name, size);
+        kmem_free_array(name, size);
 }
 
 /* The room is taken without the lock, so the name may have changed its size meanwhile. */
@@ -37,7 +37,7 @@ static void copy_corename(plimit *from, plimit *to)
         const std::size_t wanted = from->pl_cnlen;
         mutex_exit(&from->pl_lock);
         free_corename(room, size);
-        room = static_cast<char *>(kmem_alloc(wanted, KM_SLEEP));
+        room = kmem_alloc_array<char>(wanted);
         size = wanted;
         mutex_enter(&from->pl_lock);
     }

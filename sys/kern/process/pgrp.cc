@@ -15,17 +15,15 @@ struct spare_records {
     session *sess = nullptr;
 
     explicit spare_records(bool with_session)
-        : group(static_cast<pgrp *>(kmem_alloc(sizeof(pgrp), KM_SLEEP))),
-          sess(with_session ? static_cast<session *>(kmem_alloc(sizeof(session), KM_SLEEP))
-                            : nullptr)
+        : group(kmem_new<pgrp>()), sess(with_session ? kmem_new<session>() : nullptr)
     {
     }
     ~spare_records()
     {
         if (group)
-            kmem_free(group, sizeof(pgrp));
+            kmem_delete(group);
         if (sess)
-            kmem_free(sess, sizeof(session));
+            kmem_delete(sess);
     }
     spare_records(const spare_records &) = delete;
     spare_records &operator=(const spare_records &) = delete;
@@ -260,7 +258,7 @@ void pg_delete(pid_t id)
         pg_remove(id);
     proc_sessrele(s); /* releases the lock */
     if (!is_leaders)
-        kmem_free(group, sizeof(pgrp));
+        kmem_delete(group);
 }
 
 void proc_sesshold(session *s)
@@ -280,8 +278,8 @@ void proc_sessrele(session *s)
     pgrp *group = pid_table_group(s->s_sid);
     pg_remove(s->s_sid);
     mutex_exit(&proc_lock);
-    kmem_free(group, sizeof(pgrp));
-    kmem_free(s, sizeof(session));
+    kmem_delete(group);
+    kmem_delete(s);
 }
 
 int pgid_in_session(proc *p, pid_t id)

@@ -109,12 +109,12 @@ static void expand_pid_table()
     const unsigned old_size = pid_tbl_mask + 1;
 
     mutex_exit(&proc_lock);
-    auto table = static_cast<pid_slot *>(kmem_alloc(2 * old_size * sizeof(pid_slot), KM_SLEEP));
+    auto table = kmem_alloc_array<pid_slot>(2 * old_size);
     mutex_enter(&proc_lock);
     if (pid_tbl_mask + 1 != old_size) {
         /* Somebody else was faster. */
         mutex_exit(&proc_lock);
-        kmem_free(table, 2 * old_size * sizeof(pid_slot));
+        kmem_free_array(table, 2 * old_size);
         mutex_enter(&proc_lock);
         return;
     }
@@ -139,7 +139,7 @@ static void expand_pid_table()
 
     mutex_exit(&proc_lock);
     pserialize_perform(proc_psz);
-    kmem_free(old_table, old_size * sizeof(pid_slot));
+    kmem_free_array(old_table, old_size);
     mutex_enter(&proc_lock);
 }
 
@@ -184,7 +184,7 @@ void pid_table_init()
     /* Slot 0 is process 0's. The first numbers would pass the limit, so they start over. */
     constexpr unsigned generation = (INITIAL_PID_MAX + INITIAL_SIZE) & ~(INITIAL_SIZE - 1);
 
-    pid_table = static_cast<pid_slot *>(kmem_alloc(INITIAL_SIZE * sizeof(pid_slot), KM_SLEEP));
+    pid_table = kmem_alloc_array<pid_slot>(INITIAL_SIZE);
     pid_tbl_mask = INITIAL_SIZE - 1;
     for (unsigned i = 0; i < INITIAL_SIZE; i++)
         pid_table[i] = {free_word(generation | ((i + 1) & pid_tbl_mask)), nullptr, 0};

@@ -10,7 +10,7 @@ int proclist_foreach_call(list<proc, &proc::p_list> *processes, int (*callback)(
     int result = 0;
 
     /* A place in the list that stays while processes come and go. */
-    auto marker = static_cast<proc *>(kmem_zalloc(sizeof(proc), KM_SLEEP));
+    auto marker = kmem_new<proc>();
     marker->p_flag = PK_MARKER;
 
     mutex_enter(&proc_lock);
@@ -26,7 +26,7 @@ int proclist_foreach_call(list<proc, &proc::p_list> *processes, int (*callback)(
         process_list::remove(marker);
     }
     mutex_exit(&proc_lock);
-    kmem_free(marker, sizeof(proc));
+    kmem_delete(marker);
     return result;
 }
 

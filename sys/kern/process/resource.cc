@@ -6,6 +6,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/cred.h"
+#include "kern/process/hold.h"
 #include "kern/process/limits.h"
 #include "kern/process/pidtable.h"
 #include "kern/process/pstats.h"
@@ -55,26 +56,22 @@ static int resource_listener_cb(kauth_cred *cred, std::uint64_t action, void *, 
 }
 
 /* The process that a request's path names, held so that it neither exits nor runs a new program. */
-static int hold_process(const sysctl_request *r, proc **held)
+static int hold_process(const sysctl_request *r, process_hold *held)
 {
     const int pid = r->oname[1];
 
     if (r->namelen != 0)
         return EINVAL;
-    mutex_enter(&proc_lock);
-    proc *p = pid == PROC_CURPROC ? curlwp->l_proc : proc_find(pid);
-    int error = !p ? ESRCH : rw_tryenter(&p->p_reflock, RW_READER) ? 0 : EBUSY;
-    mutex_exit(&proc_lock);
-    if (error)
-        return error;
-
-    error = kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_SEE, p,
-                                    KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_ENTRY), nullptr, nullptr);
-    if (error)
-        rw_exit(&p->p_reflock);
-    else
-        *held = p;
-    return error;
+    {
+        mutex_guard guard(proc_lock);
+        proc *p = pid == PROC_CURPROC ? curlwp->l_proc : proc_find(pid);
+        if (!p)
+            return ESRCH;
+        if (!held->take(p))
+            return EBUSY;
+    }
+    return kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_SEE, *held,
+                                   KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_ENTRY), nullptr, nullptr);
 }
 
 /* So that a core file is known by its name wherever it is written. */
@@ -96,7 +93,7 @@ static int set_corename(proc *p, const char *name)
     if (!is_good_corename(name))
         return EINVAL;
     const std::size_t size = strlen(name) + 1;
-    auto *copy = static_cast<char *>(kmem_alloc(size, KM_NOSLEEP));
+    auto *copy = kmem_alloc_array<char>(size, KM_NOSLEEP);
     if (!copy)
         return ENOMEM;
     memcpy(copy, name, size);
@@ -122,14 +119,13 @@ static int corename(const sysctl_request *r, const sysctlnode *node, proc *p, ch
 
 static int sysctl_proc_corename(const sysctl_request *r, const sysctlnode *node)
 {
-    proc *p;
+    process_hold p;
 
     if (int error = hold_process(r, &p))
         return error;
-    auto *name = static_cast<char *>(kmem_zalloc(CORENAME_MAX, KM_SLEEP));
+    auto *name = kmem_zalloc_array<char>(CORENAME_MAX);
     int error = corename(r, node, p, name);
-    kmem_free(name, CORENAME_MAX);
-    rw_exit(&p->p_reflock);
+    kmem_free_array(name, CORENAME_MAX);
     return error;
 }
 
@@ -150,13 +146,11 @@ static int plimit_value(const sysctl_request *r, const sysctlnode *node, proc *p
 
 static int sysctl_proc_plimit(const sysctl_request *r, const sysctlnode *node)
 {
-    proc *p;
+    process_hold p;
 
     if (int error = hold_process(r, &p))
         return error;
-    int error = plimit_value(r, node, p);
-    rw_exit(&p->p_reflock);
-    return error;
+    return plimit_value(r, node, p);
 }
 
 static int stop_value(const sysctl_request *r, const sysctlnode *node, proc *p)
@@ -180,18 +174,16 @@ static int stop_value(const sysctl_request *r, const sysctlnode *node, proc *p)
 
 static int sysctl_proc_stop(const sysctl_request *r, const sysctlnode *node)
 {
-    proc *p;
+    process_hold p;
 
     if (int error = hold_process(r, &p))
         return error;
-    int error = stop_value(r, node, p);
-    rw_exit(&p->p_reflock);
-    return error;
+    return stop_value(r, node, p);
 }
 
 static int sysctl_proc_paxflags(const sysctl_request *r, const sysctlnode *node)
 {
-    proc *p;
+    process_hold p;
 
     if (r->newp)
         return r->newlen ? EPERM : EACCES;
@@ -200,9 +192,7 @@ static int sysctl_proc_paxflags(const sysctl_request *r, const sysctlnode *node)
     int flags = p->p_pax;
     sysctlnode copy = *node;
     copy.sysctl_data = &flags;
-    int error = sysctl_lookup(r, &copy);
-    rw_exit(&p->p_reflock);
-    return error;
+    return sysctl_lookup(r, &copy);
 }
 
 static const sysctlnode *create(const sysctlnode *parent, int number, int type, const char *name,

@@ -25,13 +25,13 @@ static uidinfo *search(uidinfo *chain, uid_t uid)
 /* Chains only grow, at their head: who loses the race looks at what the winner has put there. */
 [[gnu::noinline]] static uidinfo *insert(uidinfo **chain, uid_t uid)
 {
-    auto *fresh = static_cast<uidinfo *>(kmem_zalloc(sizeof(uidinfo), KM_SLEEP));
+    auto *fresh = kmem_new<uidinfo>();
 
     fresh->ui_uid = uid;
     for (;;) {
         uidinfo *head = *const_cast<uidinfo *volatile *>(chain);
         if (uidinfo *found = search(head, uid)) {
-            kmem_free(fresh, sizeof(uidinfo));
+            kmem_delete(fresh);
             return found;
         }
         fresh->ui_hash = head;
@@ -134,7 +134,7 @@ void uid_init()
 {
     const unsigned chains = ncpu < 2 ? 64 : 1024;
 
-    uihashtbl = static_cast<uidinfo **>(hashinit(chains, HASH_SLIST, true, &uihash));
+    uihashtbl = hashinit<uidinfo *>(chains, HASH_SLIST, true, &uihash);
     uid_find(0);
 
     const sysctlnode *parent = nullptr;

@@ -131,7 +131,7 @@ void softint_init(cpu_info *ci)
         softint_max = (softint_bytes - sizeof(softcpu)) / sizeof(softhand);
     }
 
-    auto sc = static_cast<softcpu *>(kmem_zalloc(softint_bytes, KM_NOSLEEP));
+    auto sc = kmem_new_sized<softcpu>(softint_bytes, KM_NOSLEEP);
     if (!sc)
         panic("softint_init_cpu: cannot allocate memory");
     ci->ci_data.cpu_softcpu = sc;

@@ -9,6 +9,7 @@
 #include "kern/descriptor/filedesc.h"
 #include "kern/descriptor/proc_events.h"
 #include "kern/print/printf.h"
+#include "kern/process/hold.h"
 #include "kern/process/pgrp.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
@@ -248,22 +249,20 @@ void psignal(proc *p, int sig)
  */
 static int descriptor_of(proc *p, const void *data)
 {
-    if (!rw_tryenter(&p->p_reflock, RW_READER))
+    const process_hold held(p);
+    if (!held || !p->p_fd)
         return -1;
 
-    int found = -1;
-    if (filedesc *fdp = p->p_fd) {
-        mutex_guard guard(fdp->fd_lock); /* nothing is closed or replaced meanwhile */
-        const fdtab *table = fdp->fd_dt;
-        for (unsigned fd = 0; fd < table->dt_nfiles && found < 0; fd++) {
-            const fdfile *ff = table->dt_ff[fd];
-            const file *fp = ff ? ff->ff_file : nullptr;
-            if (fp && fp->f_data == data)
-                found = fd;
-        }
+    filedesc *fdp = p->p_fd;
+    mutex_guard guard(fdp->fd_lock); /* nothing is closed or replaced meanwhile */
+    const fdtab *table = fdp->fd_dt;
+    for (unsigned fd = 0; fd < table->dt_nfiles; fd++) {
+        const fdfile *ff = table->dt_ff[fd];
+        const file *fp = ff ? ff->ff_file : nullptr;
+        if (fp && fp->f_data == data)
+            return fd;
     }
-    rw_exit(&p->p_reflock);
-    return found;
+    return -1;
 }
 
 void kpsignal(proc *p, ksiginfo *ksi, void *data)

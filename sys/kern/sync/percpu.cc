@@ -145,7 +145,7 @@ percpu *percpu_create(std::size_t size, percpu_callback constructor, percpu_call
     vmem_addr_t offset;
     vmem_alloc(percpu_offset_arena, size, VM_SLEEP | VM_BESTFIT, &offset);
 
-    auto pc = static_cast<percpu *>(kmem_alloc(sizeof(percpu), KM_SLEEP));
+    auto pc = kmem_new<percpu>();
     *pc = {
         .pc_offset = offset,
         .pc_size = size,
@@ -200,7 +200,7 @@ void percpu_free(percpu *pc, std::size_t size)
         kmem_free(block, size);
     }
     vmem_free(percpu_offset_arena, pc->pc_offset, size);
-    kmem_free(pc, sizeof(percpu));
+    kmem_delete(pc);
 }
 
 /*

@@ -30,12 +30,12 @@ void pserialize_init()
 
 pserialize *pserialize_create()
 {
-    return static_cast<pserialize *>(kmem_zalloc(sizeof(pserialize), KM_SLEEP));
+    return kmem_new<pserialize>();
 }
 
 void pserialize_destroy(pserialize *psz)
 {
-    kmem_free(psz, sizeof(pserialize));
+    kmem_delete(psz);
 }
 
 int pserialize_read_enter()

@@ -59,7 +59,7 @@ void psref_init() {}
 
 psref_class *psref_class_create(const char *name, int ipl)
 {
-    auto prc = static_cast<psref_class *>(kmem_alloc(sizeof(psref_class), KM_SLEEP));
+    auto prc = kmem_new<psref_class>();
 
     prc->prc_percpu = percpu_alloc(sizeof(psref *));
     mutex_init(&prc->prc_lock, MUTEX_DEFAULT, ipl);
@@ -89,7 +89,7 @@ void psref_class_destroy(psref_class *prc)
     cv_destroy(&prc->prc_cv);
     mutex_destroy(&prc->prc_lock);
     percpu_free(prc->prc_percpu, sizeof(psref *));
-    kmem_free(prc, sizeof(psref_class));
+    kmem_delete(prc);
 }
 
 void psref_target_init(psref_target *target, psref_class *prc)

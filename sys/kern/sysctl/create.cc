@@ -31,10 +31,10 @@ static void update_grandchildren(std::span<sysctlnode> moved)
 
 static void set_slots(sysctlnode *node, std::uint32_t count)
 {
-    auto *slots = static_cast<sysctlnode *>(kmem_zalloc(count * sizeof(sysctlnode), KM_SLEEP));
+    auto *slots = kmem_zalloc_array<sysctlnode>(count);
     if (sysctlnode *old = node->sysctl_child) {
         memcpy(slots, old, node->sysctl_clen * sizeof(sysctlnode));
-        kmem_free(old, node->sysctl_csize * sizeof(sysctlnode));
+        kmem_free_array(old, node->sysctl_csize);
     }
     node->sysctl_child = slots;
     node->sysctl_csize = count;
@@ -45,7 +45,7 @@ static void set_slots(sysctlnode *node, std::uint32_t count)
 void sysctl_free_children(sysctlnode *node)
 {
     if (sysctlnode *slots = node->sysctl_child)
-        kmem_free(slots, node->sysctl_csize * sizeof(sysctlnode));
+        kmem_free_array(slots, node->sysctl_csize);
     node->sysctl_child = nullptr;
     node->sysctl_csize = node->sysctl_clen = 0;
 }
@@ -147,7 +147,7 @@ static int check_flags(const sysctl_request *r, const sysctlnode *wanted)
 static int measure_string(lwp *l, const char *text, std::size_t *size)
 {
     constexpr std::size_t most_pages = 32;
-    auto *page = static_cast<char *>(kmem_alloc(PAGE_SIZE, KM_SLEEP));
+    auto *page = kmem_alloc_array<char>(PAGE_SIZE);
     int error = ENAMETOOLONG;
     std::size_t start = 0, done = 0;
 
@@ -159,7 +159,7 @@ static int measure_string(lwp *l, const char *text, std::size_t *size)
             start += PAGE_SIZE;
         }
     }
-    kmem_free(page, PAGE_SIZE);
+    kmem_free_array(page, PAGE_SIZE);
     *size = start + done;
     return error;
 }

@@ -132,13 +132,13 @@ int sysctl_describe(const sysctl_request *r, const sysctlnode *node)
         if (int error = sysctl_read_record(r, &record))
             return error;
     }
-    auto *work = static_cast<char *>(kmem_alloc(WORK_SIZE, KM_NOSLEEP));
+    auto *work = kmem_alloc_array<char>(WORK_SIZE, KM_NOSLEEP);
     if (!work)
         return ENOMEM;
     int error = r->newp && record.sysctl_desc ? set_description(r, node, &record, work) : 0;
     if (!error)
         error = list_descriptions(r, node, r->newp ? &record : nullptr, work);
-    kmem_free(work, WORK_SIZE);
+    kmem_free_array(work, WORK_SIZE);
     return error;
 }
 

@@ -17,7 +17,7 @@ static constinit tailq<hashstat, &hashstat::hs_next> hashstat_list;
 
 void hashstat_register(const char *name, hashstat_func *func)
 {
-    auto *hs = static_cast<hashstat *>(kmem_alloc(sizeof(hashstat), KM_SLEEP));
+    auto *hs = kmem_new<hashstat>();
     hs->hs_name = name;
     hs->hs_func = func;
     rw_write_guard guard(hashstat_lock);

@@ -45,12 +45,11 @@ static sysctl_request kernel_request(const int *operation, void *old, std::size_
 static bool make_room(sysctllog *log, int needed)
 {
     while (log->log_left < needed) {
-        std::size_t bytes = log->log_size * sizeof(int);
-        auto *larger = static_cast<int *>(kmem_zalloc(2 * bytes, KM_NOSLEEP));
+        auto *larger = kmem_zalloc_array<int>(2 * log->log_size, KM_NOSLEEP);
         if (!larger)
             return false;
-        memcpy(larger + log->log_size, log->log_num, bytes);
-        kmem_free(log->log_num, bytes);
+        memcpy(larger + log->log_size, log->log_num, log->log_size * sizeof(int));
+        kmem_free_array(log->log_num, log->log_size);
         log->log_num = larger;
         log->log_left += log->log_size;
         log->log_size *= 2;
@@ -61,16 +60,16 @@ static bool make_room(sysctllog *log, int needed)
 static sysctllog *create_log()
 {
     constexpr int size = 16;
-    auto *log = static_cast<sysctllog *>(kmem_alloc(sizeof(sysctllog), KM_NOSLEEP));
-    auto *numbers = static_cast<int *>(kmem_zalloc(size * sizeof(int), KM_NOSLEEP));
+    auto *log = kmem_new<sysctllog>(KM_NOSLEEP);
+    auto *numbers = kmem_zalloc_array<int>(size, KM_NOSLEEP);
     if (log && numbers) {
         *log = {nullptr, numbers, size, size};
         return log;
     }
     if (log)
-        kmem_free(log, sizeof(sysctllog));
+        kmem_delete(log);
     if (numbers)
-        kmem_free(numbers, size * sizeof(int));
+        kmem_free_array(numbers, size);
     return nullptr;
 }
 
@@ -295,8 +294,8 @@ void sysctl_teardown(sysctllog **logp)
         log->log_left += 3 + length;
     }
     KASSERT(log->log_size == log->log_left);
-    kmem_free(log->log_num, log->log_size * sizeof(int));
-    kmem_free(log, sizeof(sysctllog));
+    kmem_free_array(log->log_num, log->log_size);
+    kmem_delete(log);
     *logp = nullptr;
     sysctl_unlock();
 }

@@ -58,18 +58,18 @@ static constexpr fileops console_fileops = {
 
 int open_console_files()
 {
-    file *fp;
-    int fd;
+    new_file console;
+    int copy;
 
-    if (int error = fd_allocfile(&fp, &fd))
+    if (int error = console.allocate())
         return error;
-    fp->f_flag = FREAD | FWRITE;
-    fp->f_type = DTYPE_MISC;
-    fp->f_ops = &console_fileops;
-    fp->f_data = nullptr;
-    fd_affix(curproc(), fp, fd);
+    console->f_flag = FREAD | FWRITE;
+    console->f_type = DTYPE_MISC;
+    console->f_ops = &console_fileops;
+    console->f_data = nullptr;
+    fd_guard fp(console.publish());
     for (int copies = 0; copies < 2; copies++) {
-        if (int error = fd_dup(fp, 0, &fd, false))
+        if (int error = fd_dup(fp, 0, &copy, false))
             return error;
     }
     return 0;

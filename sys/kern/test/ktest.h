@@ -12,6 +12,11 @@
  *     }
  *
  * A failed check is reported and the test goes on; KREQUIRE leaves the test.
+ *
+ * A test that stops the system says what the console must show by then, as an extended regular
+ * expression. It only runs when it is asked for by name.
+ *
+ *     KTEST_PANICS(taking_a_held_mutex, "panic: lock error: Mutex: .*: locking against myself")
  */
 #pragma once
 
@@ -22,19 +27,22 @@ struct ktest {
     const char *kt_file; /* base name of the source */
     const char *kt_name;
     void (*kt_run)();
+    const char *kt_last_words; /* null: the test returns */
 };
 
 void ktest_check(bool good, const char *text, const char *file, int line);
 void ktest_check_equal(std::uint64_t got, std::uint64_t wanted, const char *text, const char *file,
                        int line);
 
-/* A repeatable source of test data; the same for every run of a test. */
+/* A repeatable source of test data: a test always gets the same, unless the board's seed differs.
+ */
 std::uint32_t ktest_random();
 
-#define KTEST(name)                                                                                \
+#define KTEST(name) KTEST_PANICS(name, nullptr)
+#define KTEST_PANICS(name, last_words)                                                             \
     static void ktest_##name();                                                                    \
     [[gnu::used, gnu::section("ktests")]] static const ktest ktest_record_##name{                  \
-        __FILE_NAME__, #name, ktest_##name};                                                       \
+        __FILE_NAME__, #name, ktest_##name, last_words};                                           \
     static void ktest_##name()
 
 #define KCHECK(condition) ktest_check(!!(condition), #condition, __FILE_NAME__, __LINE__)

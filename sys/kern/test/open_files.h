@@ -75,16 +75,14 @@ inline constexpr fileops memory_fileops = {
 inline int open_test_file(void *data, const fileops *operations = &memory_fileops,
                           unsigned flags = FREAD | FWRITE, file_type type = DTYPE_MISC)
 {
-    file *fp;
-    int fd;
-    if (fd_allocfile(&fp, &fd) != 0)
+    new_file fp;
+    if (fp.allocate() != 0)
         return -1;
     fp->f_flag = flags;
     fp->f_type = type;
     fp->f_ops = operations;
     fp->f_data = data;
-    fd_affix(curproc(), fp, fd);
-    return fd;
+    return fp.publish();
 }
 
 inline int close_fd(int fd)

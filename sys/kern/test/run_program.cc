@@ -27,7 +27,7 @@ static std::int32_t collect(const char *const *strings, char *area, std::size_t 
 static int load_program(lwp *l, execve_data *data, const program_start *start)
 {
     exec_image *epp = &data->ed_image;
-    auto area = static_cast<char *>(kmem_alloc(PAGE_SIZE, KM_SLEEP));
+    auto area = kmem_alloc_array<char>(PAGE_SIZE);
     proc *p = l->l_proc;
     vaddr_t stack;
 
@@ -52,7 +52,7 @@ static int load_program(lwp *l, execve_data *data, const program_start *start)
     }
     if (error == 0)
         error = exec_copy_arguments(l, data, &stack);
-    kmem_free(area, PAGE_SIZE);
+    kmem_free_array(area, PAGE_SIZE);
     if (error != 0)
         return error;
 
@@ -67,12 +67,12 @@ static int load_program(lwp *l, execve_data *data, const program_start *start)
 static void start_program(void *argument)
 {
     auto start = static_cast<program_start *>(argument);
-    auto data = static_cast<execve_data *>(kmem_zalloc(sizeof(execve_data), KM_SLEEP));
+    auto data = kmem_new<execve_data>();
 
     start->error = open_console_files();
     if (start->error == 0)
         start->error = load_program(curlwp, data, start);
-    kmem_free(data, sizeof(execve_data));
+    kmem_delete(data);
     if (start->error != 0)
         end_process(127);
 }

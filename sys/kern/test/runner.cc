@@ -10,6 +10,7 @@
 #include "kern/test/usage.h"
 #include "kern/thread/kthread.h"
 #include "lib/libkern/string.h"
+#include "machine/reset_remains.h"
 #include <initializer_list>
 #include <span>
 
@@ -64,19 +65,12 @@ static bool in_group(const ktest &test, const char *group)
     return strlen(group) == length && strncmp(test.kt_file, group, length) == 0;
 }
 
-/* These end the system, so they only run when asked for. */
-static bool ends_in_panic(const ktest &test)
+/* Whoever asks for several tests wants to see the end of all. */
+static bool is_asked_for(const ktest &test, const char *name)
 {
-    for (const char *group : {"panic", "trap", "freed", "lock_misuse"})
-        if (in_group(test, group))
-            return true;
-    return false;
-}
-
-static bool is_asked_for(const ktest &test, const char *group)
-{
-    return in_group(test, group) || strcmp(test.kt_name, group) == 0 ||
-           (strcmp(group, "all") == 0 && !ends_in_panic(test));
+    if (strcmp(test.kt_name, name) == 0)
+        return true;
+    return !test.kt_last_words && (in_group(test, name) || strcmp(name, "all") == 0);
 }
 
 /* The tests of a file stand side by side. */
@@ -93,8 +87,12 @@ static void list_groups()
 static bool run(const ktest &test)
 {
     failed_checks = 0;
-    random_state = 0x2545f491;
+    random_state = cpu_reset_remains() | 1;
+    if (test.kt_last_words)
+        printf_nostamp("last words: %s\n", test.kt_last_words);
     test.kt_run();
+    if (test.kt_last_words)
+        failed_checks++; /* and nothing stopped the system */
     if (failed_checks > 0)
         printf("%s: %s failed\n", test.kt_file, test.kt_name);
     return failed_checks == 0;

@@ -117,15 +117,12 @@ void lwp0_init()
 
 void lwp_update_creds(lwp *l)
 {
-    kauth_cred *old = l->l_cred;
-    {
-        mutex_guard guard(*l->l_proc->p_lock);
-        kauth_cred_hold(l->l_proc->p_cred);
-        l->l_cred = l->l_proc->p_cred;
-        l->l_prflag &= ~LPR_CRMOD;
-    }
-    if (old)
-        kauth_cred_free(old);
+    cred_guard old(l->l_cred);
+    mutex_guard guard(*l->l_proc->p_lock);
+
+    kauth_cred_hold(l->l_proc->p_cred);
+    l->l_cred = l->l_proc->p_cred;
+    l->l_prflag &= ~LPR_CRMOD;
 }
 
 /* Threads beside a process's first one are counted for its user. */

@@ -212,7 +212,7 @@ void lwp_free(lwp *l, bool recycle, bool last)
         l->l_affinity = nullptr;
     }
     if (l->l_name)
-        kmem_free(l->l_name, LWP_NAME_SIZE);
+        kmem_free_array(l->l_name, LWP_NAME_SIZE);
     cpu_lwp_free2(l);
     uvm_lwp_exit(l);
 

@@ -49,7 +49,7 @@ int kthread_create(int priority, int flags, cpu_info *ci, void (*function)(void 
         return error;
     }
     if (name) {
-        l->l_name = static_cast<char *>(kmem_alloc(LWP_NAME_SIZE, KM_SLEEP));
+        l->l_name = kmem_alloc_array<char>(LWP_NAME_SIZE);
         va_list arguments;
         va_start(arguments, name);
         vsnprintf(l->l_name, LWP_NAME_SIZE, name, arguments);

@@ -38,7 +38,7 @@ static lcproc *get_header(proc *p)
     if (lcproc *lp = p->p_lwpctl)
         return lp;
 
-    auto *lp = static_cast<lcproc *>(kmem_zalloc(sizeof(lcproc), KM_SLEEP));
+    auto *lp = kmem_new<lcproc>();
     mutex_init(&lp->lp_lock, MUTEX_DEFAULT, IPL_NONE);
     lp->lp_pages.init();
     mutex_enter(p->p_lock);
@@ -49,7 +49,7 @@ static lcproc *get_header(proc *p)
     }
     mutex_exit(p->p_lock);
     mutex_destroy(&lp->lp_lock);
-    kmem_free(lp, sizeof(lcproc));
+    kmem_delete(lp);
     return p->p_lwpctl;
 }
 
@@ -96,7 +96,7 @@ static int add_page(lcproc *lp)
         return error;
     }
 
-    auto *page = static_cast<lcpage *>(kmem_alloc(sizeof(lcpage), KM_SLEEP));
+    auto *page = kmem_new<lcpage>();
     page->lcp_kaddr = address;
     page->lcp_uaddr = lp->lp_uva + lp->lp_cur;
     page->lcp_nfree = LWPCTL_PER_PAGE;
@@ -209,13 +209,13 @@ void lwp_ctl_exit()
 
     while (lcpage *page = lp->lp_pages.pop_front()) {
         uvm_unmap1(kernel_map, page->lcp_kaddr, page->lcp_kaddr + PAGE_SIZE, 0);
-        kmem_free(page, sizeof(lcpage));
+        kmem_delete(page);
     }
     if (lp->lp_uao) {
         uvm_unmap1(&p->p_vmspace->vm_map_, lp->lp_uva, lp->lp_uva + LWPCTL_UAREA_SZ, 0);
         uao_detach(lp->lp_uao);
     }
     mutex_destroy(&lp->lp_lock);
-    kmem_free(lp, sizeof(lcproc));
+    kmem_delete(lp);
     p->p_lwpctl = nullptr;
 }

@@ -44,7 +44,7 @@ int ras_fork(proc *parent, proc *child)
 
     mutex_guard guard(parent->p_auxlock);
     for (const ras *rp = parent->p_raslist; rp; rp = rp->ras_next) {
-        auto *copy = static_cast<ras *>(kmem_alloc(sizeof(ras), KM_SLEEP));
+        auto *copy = kmem_new<ras>();
         *copy = {child->p_raslist, rp->ras_startaddr, rp->ras_endaddr};
         child->p_raslist = copy;
     }
@@ -61,7 +61,7 @@ int ras_purgeall()
     ras *rp = std::exchange(p->p_raslist, nullptr);
     ras_sync();
     while (rp)
-        kmem_free(std::exchange(rp, rp->ras_next), sizeof(ras));
+        kmem_delete(std::exchange(rp, rp->ras_next));
     return 0;
 }
 
@@ -83,7 +83,7 @@ static int ras_install(proc *p, vaddr_t address, vsize_t length)
     if (length == 0 || address > VM_MAXUSER_ADDRESS || length > VM_MAXUSER_ADDRESS - address)
         return EINVAL;
 
-    auto *fresh = static_cast<ras *>(kmem_alloc(sizeof(ras), KM_SLEEP));
+    auto *fresh = kmem_new<ras>();
     *fresh = {nullptr, address, address + length};
 
     mutex_enter(&p->p_auxlock);
@@ -95,7 +95,7 @@ static int ras_install(proc *p, vaddr_t address, vsize_t length)
     }
     mutex_exit(&p->p_auxlock);
     if (error)
-        kmem_free(fresh, sizeof(ras));
+        kmem_delete(fresh);
     return error;
 }
 
@@ -108,7 +108,7 @@ static int ras_purge(proc *p, vaddr_t address, vsize_t length)
             continue;
         *link = rp->ras_next;
         ras_sync();
-        kmem_free(rp, sizeof(ras));
+        kmem_delete(rp);
         return 0;
     }
     return ESRCH;

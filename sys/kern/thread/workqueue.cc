@@ -61,13 +61,13 @@ static void workqueue_free(workqueue *wq)
 {
     mutex_destroy(&wq->q_mutex);
     cv_destroy(&wq->q_cv);
-    kmem_free(wq, sizeof(*wq));
+    kmem_delete(wq);
 }
 
 int workqueue_create(workqueue **result, const char *name, void (*func)(work *, void *),
                      void *argument, int priority, int ipl, int flags)
 {
-    auto wq = static_cast<workqueue *>(kmem_zalloc(sizeof(workqueue), KM_SLEEP));
+    auto wq = kmem_new<workqueue>();
 
     KASSERT(sizeof(wq->wq_name) > strlen(name));
     strlcpy(wq->wq_name, name, sizeof(wq->wq_name));

@@ -130,7 +130,7 @@ KTEST(handler_may_free_its_own_callout)
     unsigned runs = 0;
 
     for (int i = 0; i < 20; i++) {
-        auto o = static_cast<own *>(kmem_intr_alloc(sizeof(own), KM_SLEEP));
+        auto o = kmem_new<own>();
         o->runs = &runs;
         callout_init(&o->ch, CALLOUT_MPSAFE);
         callout_reset(&o->ch, i % 4, free_own_record, o);

@@ -124,7 +124,7 @@ static std::uint32_t radix_init(blmeta *node, std::uint64_t radix, std::uint32_t
 
 blist *blist_create(std::uint32_t blocks)
 {
-    auto *bl = static_cast<blist *>(kmem_zalloc(sizeof(blist), KM_SLEEP));
+    auto *bl = kmem_new<blist>();
     bl->bl_blocks = blocks;
     bl->bl_radix = LEAF_BLOCKS;
     while (bl->bl_radix < blocks) {
@@ -132,15 +132,15 @@ blist *blist_create(std::uint32_t blocks)
         bl->bl_skip = (bl->bl_skip + 1) * CHILDREN;
     }
     bl->bl_rootblks = 1 + radix_init(nullptr, bl->bl_radix, bl->bl_skip, blocks);
-    bl->bl_root = static_cast<blmeta *>(kmem_alloc(bl->bl_rootblks * sizeof(blmeta), KM_SLEEP));
+    bl->bl_root = kmem_alloc_array<blmeta>(bl->bl_rootblks);
     radix_init(bl->bl_root, bl->bl_radix, bl->bl_skip, blocks);
     return bl;
 }
 
 void blist_destroy(blist *bl)
 {
-    kmem_free(bl->bl_root, bl->bl_rootblks * sizeof(blmeta));
-    kmem_free(bl, sizeof(blist));
+    kmem_free_array(bl->bl_root, bl->bl_rootblks);
+    kmem_delete(bl);
 }
 
 static std::uint32_t leaf_alloc(const subtree &t, std::uint32_t count)

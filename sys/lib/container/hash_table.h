@@ -16,3 +16,9 @@ extern "C" {
 void *hashinit(unsigned elements, hashtype, bool waitok, unsigned long *mask);
 void hashdone(void *table, hashtype, unsigned long mask);
 }
+
+template <class Head>
+Head *hashinit(unsigned elements, hashtype type, bool waitok, unsigned long *mask)
+{
+    return static_cast<Head *>(hashinit(elements, type, waitok, mask));
+}

@@ -20,7 +20,7 @@ KTEST(lengths_are_powers_of_two)
 
     for (const auto &c : cases) {
         unsigned long mask;
-        auto **heads = static_cast<void **>(hashinit(c.elements, HASH_LIST, true, &mask));
+        auto **heads = hashinit<void *>(c.elements, HASH_LIST, true, &mask);
         KREQUIRE(heads && mask == c.mask);
         for (unsigned long i = 0; i <= mask; i++)
             KCHECK_EQ(heads[i], nullptr);
@@ -36,7 +36,7 @@ KTEST(lengths_are_powers_of_two)
 KTEST(queue_heads_are_ready_for_use)
 {
     unsigned long mask;
-    auto *heads = static_cast<bucket *>(hashinit(8, HASH_TAILQ, true, &mask));
+    auto *heads = hashinit<bucket>(8, HASH_TAILQ, true, &mask);
     entry entries[2];
     for (unsigned long i = 0; i <= mask; i++) {
         KCHECK(heads[i].empty());

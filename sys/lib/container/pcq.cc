@@ -36,7 +36,7 @@ pcq *pcq_create(unsigned nitems, unsigned kmflags)
     KASSERT(nitems > 0);
     KASSERT(nitems <= PCQ_MAXLEN);
 
-    auto *q = static_cast<pcq *>(kmem_zalloc(size_of(nitems), kmflags));
+    auto *q = kmem_new_sized<pcq>(size_of(nitems), kmflags);
     if (q)
         q->pcq_nitems = nitems;
     return q;

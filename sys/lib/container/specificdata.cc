@@ -40,8 +40,7 @@ static void destroy_data(specificdata_domain *sd, specificdata_container *sc, un
 
 specificdata_domain *specificdata_domain_create()
 {
-    auto *sd =
-        static_cast<specificdata_domain *>(kmem_zalloc(sizeof(specificdata_domain), KM_SLEEP));
+    auto *sd = kmem_new<specificdata_domain>();
     mutex_init(&sd->sd_lock, MUTEX_DEFAULT, IPL_NONE);
     return sd;
 }
@@ -60,12 +59,10 @@ int specificdata_key_create(specificdata_domain *sd, specificdata_key_t *keyp,
         key++;
 
     if (key == sd->sd_nkey) {
-        std::size_t size = sd->sd_nkey * sizeof(specificdata_dtor_t);
-        auto *keys = static_cast<specificdata_dtor_t *>(
-            kmem_zalloc(size + sizeof(specificdata_dtor_t), KM_SLEEP));
-        if (size != 0) {
-            __builtin_memcpy(keys, sd->sd_keys, size);
-            kmem_free(sd->sd_keys, size);
+        auto *keys = kmem_zalloc_array<specificdata_dtor_t>(key + 1);
+        if (key > 0) {
+            __builtin_memcpy(keys, sd->sd_keys, key * sizeof(specificdata_dtor_t));
+            kmem_free_array(sd->sd_keys, key);
         }
         sd->sd_keys = keys;
         sd->sd_nkey++;
@@ -143,8 +140,8 @@ static void store_in_larger(specificdata_domain *sd, specificdata_reference *ref
         mutex_guard domain_guard(sd->sd_lock);
         if (key >= sd->sd_nkey)
             panic("specificdata_setspecific");
-        auto *larger = static_cast<specificdata_container *>(
-            kmem_zalloc(specificdata_container::size(sd->sd_nkey), KM_SLEEP));
+        auto *larger =
+            kmem_new_sized<specificdata_container>(specificdata_container::size(sd->sd_nkey));
         larger->sc_nkey = sd->sd_nkey;
 
         /* Another thread may have made room since the reference was unlocked. */

@@ -139,14 +139,14 @@ thmap *thmap_create(std::uintptr_t base, const thmap_ops *ops, unsigned flags)
 {
     if (base % 4 != 0)
         return nullptr;
-    auto *map = static_cast<thmap *>(kmem_zalloc(sizeof(thmap), KM_SLEEP));
+    auto *map = kmem_new<thmap>();
     map->baseptr = base;
     map->ops = ops ? ops : &thmap_default_ops;
     map->flags = flags;
     if (!(flags & THMAP_SETROOT)) {
         thmap_ptr root = gc_alloc(map, ROOT_SIZE * sizeof(thmap_ptr));
         if (!root) {
-            kmem_free(map, sizeof(thmap));
+            kmem_delete(map);
             return nullptr;
         }
         map->root = map->at<volatile thmap_ptr>(root);
@@ -173,7 +173,7 @@ void thmap_destroy(thmap *map)
     thmap_gc(map, thmap_stage_gc(map));
     if (!(map->flags & THMAP_SETROOT))
         gc_free(map, thmap_getroot(map), ROOT_SIZE * sizeof(thmap_ptr));
-    kmem_free(map, sizeof(thmap));
+    kmem_delete(map);
 }
 
 /*

@@ -66,7 +66,7 @@ bool strlist_append(char **list, std::size_t *length, const char *string)
 {
     std::size_t old = *list ? *length : 0;
     std::size_t added = strlen(string) + 1;
-    auto *longer = static_cast<char *>(kmem_alloc(old + added, KM_SLEEP));
+    auto *longer = kmem_alloc_array<char>(old + added);
     if (!longer)
         return false;
 
@@ -74,7 +74,7 @@ bool strlist_append(char **list, std::size_t *length, const char *string)
         memcpy(longer, *list, old);
     memcpy(longer + old, string, added);
     if (old > 0)
-        kmem_free(*list, old);
+        kmem_free_array(*list, old);
     *list = longer;
     *length = old + added;
     return true;

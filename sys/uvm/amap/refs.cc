@@ -50,7 +50,7 @@ void amap_pp_establish(vm_amap *amap, int first)
 {
     if (amap->am_ref > 1)
         first = 0;
-    auto *refs = static_cast<int *>(kmem_zalloc(amap->am_maxslot * sizeof(int), KM_NOSLEEP));
+    auto *refs = kmem_zalloc_array<int>(amap->am_maxslot, KM_NOSLEEP);
     if (!refs) {
         amap->am_pagerefs = PAGEREFS_OFF;
         return;
@@ -97,7 +97,7 @@ void amap_pp_adjref(vm_amap *amap, int first, int nslots, int delta)
 void amap_pp_forget(vm_amap *amap)
 {
     if (amap_counts_pages(amap)) {
-        kmem_free(amap->am_pagerefs, amap->am_maxslot * sizeof(int));
+        kmem_free_array(amap->am_pagerefs, amap->am_maxslot);
         amap->am_pagerefs = nullptr;
     }
 }

@@ -118,7 +118,7 @@ vm_map *uvm_km_suballoc(vm_map *map, vaddr_t *min, vaddr_t *max, vsize_t size, i
 
     pmap_reference(map->pmap);
     if (!submap)
-        submap = static_cast<vm_map *>(kmem_alloc(sizeof(*submap), KM_SLEEP));
+        submap = kmem_new<vm_map>();
     uvm_map_setup(submap, *min, *max, flags);
     submap->pmap = map->pmap;
     if (uvm_map_submap(map, *min, *max, submap) != 0)

@@ -94,10 +94,9 @@ static void list_entries(vm_map *map, unsigned wanted, listing *list)
             break;
         vm_map_unlock_read(map);
         if (list->entries)
-            kmem_free(list->entries, list->capacity * sizeof(described_entry));
+            kmem_free_array(list->entries, list->capacity);
         list->capacity = needed;
-        list->entries =
-            static_cast<described_entry *>(kmem_zalloc(needed * sizeof(described_entry), KM_SLEEP));
+        list->entries = kmem_zalloc_array<described_entry>(needed);
         vm_map_lock_read(map);
     }
     for (vm_map_entry *entry = map->header.next; entry != &map->header; entry = entry->next) {
@@ -160,7 +159,7 @@ static int report(const sysctl_request *r, pid_t pid, int element)
 
     int error = copy_out(r, unsigned(element), &list);
     if (list.entries)
-        kmem_free(list.entries, list.capacity * sizeof(described_entry));
+        kmem_free_array(list.entries, list.capacity);
     *r->oldlenp = std::size_t(element) * list.entries_of_map;
     if (!error && r->oldp && *r->oldlenp > room)
         error = ENOSPC;

@@ -81,7 +81,7 @@ uvm_object *uao_create(std::uint64_t size, int flags)
     if (flags & UAO_FLAG_KERNSWAPINIT)
         return make_kernel_object_swappable();
 
-    auto *ao = static_cast<aobj *>(kmem_zalloc(sizeof(aobj), KM_SLEEP));
+    auto *ao = kmem_new<aobj>();
     ao->u_pagecount = pages;
     ao->u_freelistidx = VM_NFREELIST;
     uao_slots_create(ao);
@@ -134,7 +134,7 @@ static void destroy(aobj *ao)
 
     uao_slots_destroy(ao);
     uvm_obj_destroy(uobj, true);
-    kmem_free(ao, sizeof(aobj));
+    kmem_delete(ao);
 }
 
 void uao_detach(uvm_object *uobj)

@@ -23,26 +23,28 @@ static bool has_array(const aobj *ao)
     return ao->u_pagecount <= UAO_ARRAY_MAX;
 }
 
+/* An object may be empty; its array is not. */
+static std::size_t array_length(const aobj *ao)
+{
+    return ao->u_pagecount ? ao->u_pagecount : 1;
+}
+
 void uao_slots_create(aobj *ao)
 {
     if (has_array(ao)) {
-        /* An object may be empty; its array is not. */
-        std::size_t size = (ao->u_pagecount ? std::size_t(ao->u_pagecount) : 1) * sizeof(int);
-        ao->u_slotarray = static_cast<int *>(kmem_zalloc(size, KM_SLEEP));
+        ao->u_slotarray = kmem_zalloc_array<int>(array_length(ao));
         return;
     }
     std::uint64_t buckets = ao->u_pagecount / UAO_CLUSTER;
     if (buckets > MAX_BUCKETS)
         buckets = MAX_BUCKETS;
-    ao->u_slothash = static_cast<uao_swhash *>(
-        hashinit(unsigned(buckets), HASH_LIST, true, &ao->u_slothashmask));
+    ao->u_slothash = hashinit<uao_swhash>(unsigned(buckets), HASH_LIST, true, &ao->u_slothashmask);
 }
 
 void uao_slots_destroy(aobj *ao)
 {
     if (has_array(ao))
-        kmem_free(ao->u_slotarray,
-                  (ao->u_pagecount ? std::size_t(ao->u_pagecount) : 1) * sizeof(int));
+        kmem_free_array(ao->u_slotarray, array_length(ao));
     else
         hashdone(ao->u_slothash, HASH_LIST, ao->u_slothashmask);
 }

@@ -132,7 +132,7 @@ void uvm_page_recolor(int newncolors)
 void uvm_page_numa_load(uvm_paddr_t start, uvm_paddr_t size, unsigned numa_id)
 {
     KASSERT(numa_id < PGFL_MAX_BUCKETS);
-    auto *region = static_cast<numa_region *>(kmem_alloc(sizeof(numa_region), KM_SLEEP));
+    auto *region = kmem_new<numa_region>();
     *region = {numa_regions, start, size, numa_id};
     numa_regions = region;
 }

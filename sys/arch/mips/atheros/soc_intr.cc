@@ -46,7 +46,7 @@ void set_misc_mask(std::uint32_t mask)
 
 genath_intrhand *add_handler(genath_intrhead *heads, int irq, int (*func)(void *), void *arg)
 {
-    auto *ih = static_cast<genath_intrhand *>(kmem_alloc(sizeof(genath_intrhand), KM_SLEEP));
+    auto *ih = kmem_new<genath_intrhand>();
     ih->ih_func = func;
     ih->ih_arg = arg;
     ih->ih_irq = irq;
@@ -70,7 +70,7 @@ void remove_handler(genath_intrhead *heads, genath_intrhand *ih)
             set_misc_mask(soc_register(platformsw->apsw_misc_intmask) &
                           ~(std::uint32_t{1} << ih->ih_irq));
     }
-    kmem_free(ih, sizeof(genath_intrhand));
+    kmem_delete(ih);
 }
 
 int run_handlers(genath_intrhead &intr)

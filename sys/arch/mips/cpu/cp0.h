@@ -32,6 +32,7 @@ inline constexpr std::uint32_t MIPS_PHYS_MASK = 0x1fffffff;
 
 CP0_READER(mips3_cp0_count_read, 9, 0)
 CP0_READER(cpu_counter32, 9, 0)
+CP0_READER(cpu_reset_remains, 30, 0)
 CP0_WRITER(mips3_cp0_count_write, 9, 0)
 CP0_READER(mips3_cp0_compare_read, 11, 0)
 CP0_WRITER(mips3_cp0_compare_write, 11, 0)

@@ -1,9 +1,10 @@
-/* Ends in a panic. What it must print stands beside its name in CMake. */
 #include "kern/test/ktest.h"
 
 static int *volatile nowhere = reinterpret_cast<int *>(0x10);
 
-KTEST(a_wild_store_is_reported)
+KTEST_PANICS(a_wild_store_is_reported,
+             "trap: cpu0, TLB miss .store. in kernel mode.*epc=0x80[0-9a-f]*, "
+             "vaddr=0x10[^0-9a-f].*tf=0x8.*panic: trap.*resetting board")
 {
     *nowhere = 1;
 }

@@ -63,7 +63,7 @@ void startlwp(void *argument)
 
     [[maybe_unused]] int error = cpu_setmcontext(l, &context->uc_mcontext, context->uc_flags);
     KASSERT(error == 0);
-    kmem_free(context, sizeof(*context));
+    kmem_delete(context);
     userret(l);
 }
 
