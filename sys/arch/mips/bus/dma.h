@@ -39,8 +39,6 @@ struct bus_dma_cookie {
 };
 
 extern "C" {
-extern const bus_dma_tag mips_bus_dma_tag; /* all of memory, as it stands */
-
 int _bus_dmamap_create(bus_dma_tag *, bus_size_t size, int nsegments, bus_size_t maxsegsz,
                        bus_size_t boundary, int flags, bus_dmamap **);
 void _bus_dmamap_destroy(bus_dma_tag *, bus_dmamap *);
@@ -63,3 +61,22 @@ std::int64_t _bus_dmamem_mmap(bus_dma_tag *, bus_dma_segment *, int nsegs, off_t
 int _bus_dmatag_subregion(bus_dma_tag *, bus_addr_t min, bus_addr_t max, bus_dma_tag **, int flags);
 void _bus_dmatag_destroy(bus_dma_tag *);
 }
+
+/* The operations for a bus that sees all of memory as it stands. */
+inline constexpr bus_dma_tag mips_bus_dma_operations = {
+    ._dmamap_create = _bus_dmamap_create,
+    ._dmamap_destroy = _bus_dmamap_destroy,
+    ._dmamap_load = _bus_dmamap_load,
+    ._dmamap_load_mbuf = _bus_dmamap_load_mbuf,
+    ._dmamap_load_uio = _bus_dmamap_load_uio,
+    ._dmamap_load_raw = _bus_dmamap_load_raw,
+    ._dmamap_unload = _bus_dmamap_unload,
+    ._dmamap_sync = _bus_dmamap_sync,
+    ._dmamem_alloc = _bus_dmamem_alloc,
+    ._dmamem_free = _bus_dmamem_free,
+    ._dmamem_map = _bus_dmamem_map,
+    ._dmamem_unmap = _bus_dmamem_unmap,
+    ._dmamem_mmap = _bus_dmamem_mmap,
+    ._dmatag_subregion = _bus_dmatag_subregion,
+    ._dmatag_destroy = _bus_dmatag_destroy,
+};

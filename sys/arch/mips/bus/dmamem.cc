@@ -25,7 +25,7 @@ int _bus_dmamem_alloc(bus_dma_tag *t, bus_size_t size, bus_size_t alignment, bus
 
     int segment = -1;
     for (vm_page &pg : pages) {
-        const uvm_paddr_t pa = VM_PAGE_TO_PHYS(&pg);
+        const uvm_paddr_t pa = uvm_vm_page_to_phys(&pg);
         if (pa < low || pa > high) {
             printf("uvm_pglistalloc returned non-sensical address 0x%llx\n",
                    static_cast<unsigned long long>(pa));
@@ -158,21 +158,3 @@ void _bus_dmatag_destroy(bus_dma_tag *t)
     if (--t->_refcount == 0)
         kmem_delete(t);
 }
-
-constinit const bus_dma_tag mips_bus_dma_tag = {
-    ._dmamap_create = _bus_dmamap_create,
-    ._dmamap_destroy = _bus_dmamap_destroy,
-    ._dmamap_load = _bus_dmamap_load,
-    ._dmamap_load_mbuf = _bus_dmamap_load_mbuf,
-    ._dmamap_load_uio = _bus_dmamap_load_uio,
-    ._dmamap_load_raw = _bus_dmamap_load_raw,
-    ._dmamap_unload = _bus_dmamap_unload,
-    ._dmamap_sync = _bus_dmamap_sync,
-    ._dmamem_alloc = _bus_dmamem_alloc,
-    ._dmamem_free = _bus_dmamem_free,
-    ._dmamem_map = _bus_dmamem_map,
-    ._dmamem_unmap = _bus_dmamem_unmap,
-    ._dmamem_mmap = _bus_dmamem_mmap,
-    ._dmatag_subregion = _bus_dmatag_subregion,
-    ._dmatag_destroy = _bus_dmatag_destroy,
-};
