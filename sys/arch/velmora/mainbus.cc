@@ -3,6 +3,7 @@
 #include "kern/device/autoconf.h"
 #include "kern/print/printf.h"
 #include "lib/libkern/string.h"
+#include <initializer_list>
 
 static constinit bool mainbus_found = false;
 

@@ -1,7 +1,6 @@
 #include "dev/sysmon/wdog.h"
 #include "abi/wdog.h"
 #include "dev/sysmon/sysmon.h"
-#include "kern/base/user_ptr.h"
 #include "kern/descriptor/open_flags.h"
 #include "kern/hook/hooks.h"
 #include "kern/print/printf.h"
@@ -244,7 +243,7 @@ static int list_watchdogs(wdog_conf *wc)
             break;
         char name[WDOG_NAMESIZE] = {};
         strlcpy(name, smw.smw_name, sizeof(name));
-        if (int error = copyout(name, user_ptr<char>(wc->wc_names + done * sizeof(name)),
+        if (int error = copyout(name, reinterpret_cast<void *>(wc->wc_names + done * sizeof(name)),
                                 sizeof(name)))
             return error;
         done++;

@@ -71,7 +71,7 @@ enum : unsigned {
 
 enum : int {
     BPRIO_NONCRITICAL = 0,
-    BPRIO_TIMELIMITED = 1, /* unless somebody says otherwise */
+    BPRIO_TIMELIMITED = 1,  /* unless somebody says otherwise */
     BPRIO_TIMECRITICAL = 2, /* a thread waits for it */
 };
 
@@ -106,6 +106,7 @@ int vn_bwrite(void *arguments);
 
 /* Transfers. Whoever carries one out ends it with biodone(), also from an interrupt. */
 void biodone(buf *);
+extern void (*biodone_vfs)(buf *); /* the same, for those below the buffer cache */
 int biowait(buf *);
 buf *getiobuf(vnode *, bool wait); /* a buffer that is never cached */
 void putiobuf(buf *);

@@ -9,6 +9,7 @@
 #include "lib/libkern/string.h"
 #include "libprop/prop.h"
 #include "machine/autoconf.h"
+#include <array>
 
 cfdata *config_rootsearch(const char *name, void *aux);
 

@@ -1,6 +1,7 @@
 /* What drivers ask of a device. */
 #include "kern/base/assert.h"
 #include "kern/device/device_impl.h"
+#include "kern/device/pmf.h"
 #include "lib/libkern/string.h"
 
 const char *device_xname(device *dev)

@@ -5,6 +5,7 @@
  * Drivers that came at run time have a count of opens in progress for each major, so that they
  * can go again. `device_lock` guards all changes.
  */
+#include "abi/poll.h"
 #include "kern/alloc/kmem.h"
 #include "kern/buffer/buf.h"
 #include "kern/cpu/xcall.h"
@@ -577,6 +578,13 @@ int bdev_flags(dev_t dev)
 {
     const bdevsw *sw = bdevsw_lookup(dev);
     return sw ? sw->d_flag & ~D_TYPEMASK : 0;
+}
+
+void nostop(tty *, int) {}
+
+int seltrue(dev_t, int events, lwp *)
+{
+    return events & (POLLIN | POLLOUT | POLLRDNORM);
 }
 
 std::int64_t nommap(dev_t, off_t, int)

@@ -107,6 +107,7 @@ int bdev_type(dev_t);
 int bdev_flags(dev_t);
 void bdev_detached(dev_t);
 
+void nostop(tty *, int flags); /* nothing to stop */
 /* Always ready; cannot be mapped. */
 int seltrue(dev_t, int events, lwp *);
 int seltrue_kqfilter(dev_t, knote *);

@@ -3,6 +3,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
+#include "kern/process/curproc.h"
 #include "kern/process/proc.h"
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
@@ -30,8 +31,8 @@ static std::uint8_t text_length(const char *text, const char *which)
 
 void evcnt_attach_static(evcnt *ev)
 {
-    KASSERTMSG(init_done, "%s: evcnt non initialized: group=<%s> name=<%s>", __func__,
-               ev->ev_group, ev->ev_name);
+    KASSERTMSG(init_done, "%s: evcnt non initialized: group=<%s> name=<%s>", __func__, ev->ev_group,
+               ev->ev_name);
     ev->ev_grplen = text_length(ev->ev_group, "group");
     ev->ev_namelen = text_length(ev->ev_name, "name");
     mutex_guard guard(evcnt_lock);

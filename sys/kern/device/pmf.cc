@@ -6,6 +6,7 @@
 #include "kern/device/pmf_debug.h"
 #include "kern/print/printf.h"
 #include "lib/libkern/string.h"
+#include <array>
 
 constinit const device_suspensor device_suspensor_system = {nullptr, "system"};
 constinit const device_suspensor device_suspensor_self = {nullptr, "self"};
@@ -69,8 +70,7 @@ void device_pmf_bus_register(device *dev, void *data, bool (*suspend)(device *, 
     dev->dv_bus_deregister = deregister;
 }
 
-void device_pmf_class_register(device *dev, void *data,
-                               bool (*suspend)(device *, const pmf_qual *),
+void device_pmf_class_register(device *dev, void *data, bool (*suspend)(device *, const pmf_qual *),
                                bool (*resume)(device *, const pmf_qual *),
                                void (*deregister)(device *))
 {

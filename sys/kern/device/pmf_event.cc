@@ -244,12 +244,26 @@ void sysctl_pmf_setup(sysctllog **log)
         {"transition", &pmf_debug_transition},
     };
     const sysctlnode *node = nullptr;
-    if (sysctl_createv(log, 0, nullptr, &node, CTLFLAG_PERMANENT, CTLTYPE_NODE, "pmf", nullptr,
-                       nullptr, 0, nullptr, 0, CTL_KERN, CTL_CREATE, CTL_EOL) ||
-        sysctl_createv(log, 0, &node, &node, CTLFLAG_PERMANENT, CTLTYPE_NODE, "debug", nullptr,
-                       nullptr, 0, nullptr, 0, CTL_CREATE, CTL_EOL))
-        return;
+    sysctl_createv({.log = log,
+                    .created = &node,
+                    .path = {CTL_KERN, CTL_CREATE},
+                    .name = "pmf",
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
+    sysctl_createv({.log = log,
+                    .parent = &node,
+                    .created = &node,
+                    .path = {CTL_CREATE},
+                    .name = "debug",
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
     for (const auto &s : switches)
-        sysctl_createv(log, 0, &node, nullptr, CTLFLAG_PERMANENT | CTLFLAG_READWRITE, CTLTYPE_INT,
-                       s.name, nullptr, nullptr, 0, s.value, sizeof(int), CTL_CREATE, CTL_EOL);
+        sysctl_createv({.log = log,
+                        .parent = &node,
+                        .path = {CTL_CREATE},
+                        .name = s.name,
+                        .type = CTLTYPE_INT,
+                        .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
+                        .data = s.value,
+                        .size = sizeof(int)});
 }

@@ -5,6 +5,8 @@
 #include "kern/print/printf.h"
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
+#include "kern/thread/lwp.h"
+#include "kern/vfs/sync.h"
 
 bool device_pmf_bus_resume(device *, const pmf_qual *);
 

@@ -1,5 +1,6 @@
 /* The drivers that the kernel has, the ways in which they attach, and their start. */
 #include "abi/errno.h"
+#include "kern/base/panic.h"
 #include "kern/device/conf.h"
 #include "kern/device/device_impl.h"
 #include "kern/device/twiddle.h"

@@ -5,5 +5,10 @@
 
 struct device;
 
+extern "C" {
 /* The one that covers exactly these blocks of the disk, or null. */
-extern "C" device *dkwedge_find_partition(device *disk, daddr_t start, std::uint64_t blocks);
+device *dkwedge_find_partition(device *disk, daddr_t start, std::uint64_t blocks);
+device *dkwedge_find_by_wname(const char *);
+void dkwedge_print_wnames(); /* each behind a blank */
+bool dkwedge_is_swap(device *wedge);
+}

@@ -56,7 +56,7 @@ void *arbus_intr_establish(int cirq, int mirq, int (*function)(void *), void *ar
     if (!cookie)
         return nullptr;
     cookie->cirq = cookie->mirq = -1;
-    const atheros_intrsw *intrsw = platformsw->apsw_intrsw;
+    const auto *intrsw = platformsw->apsw_intrsw;
     if (mirq >= 0) {
         cookie->mirq = mirq;
         cookie->handler = intrsw->aisw_misc_establish(mirq, function, argument);

@@ -1,6 +1,6 @@
 /* Maps: from a buffer to the segments that a device is told. */
-#include "arch/mips/bus/dma.h"
 #include "abi/errno.h"
+#include "arch/mips/bus/dma.h"
 #include "arch/mips/bus/dma_events.h"
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/options.h"
@@ -86,8 +86,7 @@ int _bus_dmamap_create(bus_dma_tag *t, bus_size_t size, int nsegments, bus_size_
                        bus_size_t boundary, int flags, bus_dmamap **result)
 {
     KASSERT(nsegments > 0);
-    auto *map =
-        static_cast<bus_dmamap *>(kmem_intr_zalloc(map_size(nsegments), sleeping(flags)));
+    auto *map = static_cast<bus_dmamap *>(kmem_intr_zalloc(map_size(nsegments), sleeping(flags)));
     if (!map)
         return ENOMEM;
     map->_dm_size = size;
@@ -173,7 +172,7 @@ uvm_paddr_t loading::physical(vaddr_t va) const
 {
     if (va >= MIPS_KSEG0_START && va < MIPS_KSEG2_START)
         return va & MIPS_PHYS_MASK;
-    pmap *pm = space ? vm_map_pmap(&space->vm_map_) : pmap_kernel();
+    pmap *pm = space ? space->vm_map_.pmap : pmap_kernel();
     uvm_paddr_t pa;
     if (!pmap_extract(pm, va, &pa))
         panic("_bus_dmamap_load: no page at %#x", unsigned(va));
@@ -307,7 +306,7 @@ int _bus_dmamap_load_uio(bus_dma_tag *t, bus_dmamap *map, uio *uio, int flags)
     const bus_size_t length = uio->uio_resid;
     if (length > map->_dm_size)
         return EINVAL;
-    loading load = {t, map, uio->uio_vmspace == vmspace_kernel() ? nullptr : uio->uio_vmspace};
+    loading load = {t, map, uio->uio_vmspace == proc0.p_vmspace ? nullptr : uio->uio_vmspace};
     bus_size_t left = length;
     for (int i = 0; i < uio->uio_iovcnt && left > 0; i++) {
         const bus_size_t piece = min<bus_size_t>(left, uio->uio_iov[i].iov_len);

@@ -7,6 +7,7 @@
 #include "kern/descriptor/uio.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
+#include "kern/sched/switch.h"
 #include "kern/socket/mbuf.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -46,11 +47,10 @@ static void copy_uio(const uio *uio, char *bounce, bus_size_t offset, bus_size_t
         }
         const std::size_t count = min<bus_size_t>(piece.iov_len - offset, length);
         char *address = static_cast<char *>(piece.iov_base) + offset;
-        if (uio->uio_vmspace != vmspace_kernel())
+        if (uio->uio_vmspace != proc0.p_vmspace)
             preempt_point();
-        const int error = to_bounce
-                              ? copyin_vmspace(uio->uio_vmspace, address, bounce, count)
-                              : copyout_vmspace(uio->uio_vmspace, bounce, address, count);
+        const int error = to_bounce ? copyin_vmspace(uio->uio_vmspace, address, bounce, count)
+                                    : copyout_vmspace(uio->uio_vmspace, bounce, address, count);
         if (error)
             return;
         bounce += count;
@@ -158,8 +158,7 @@ static void sync_caches(const bus_dmamap *map, bus_addr_t offset, bus_size_t len
     }
 }
 
-void _bus_dmamap_sync(bus_dma_tag *, bus_dmamap *map, bus_addr_t offset, bus_size_t length,
-                      int ops)
+void _bus_dmamap_sync(bus_dma_tag *, bus_dmamap *map, bus_addr_t offset, bus_size_t length, int ops)
 {
     constexpr int PRE = BUS_DMASYNC_PREREAD | BUS_DMASYNC_PREWRITE;
     constexpr int POST = BUS_DMASYNC_POSTREAD | BUS_DMASYNC_POSTWRITE;

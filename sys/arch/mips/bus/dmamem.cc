@@ -5,6 +5,7 @@
 #include "arch/mips/cpu/options.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
+#include "kern/print/printf.h"
 #include "kern/start/start.h"
 #include "lib/libkern/minmax.h"
 #include "uvm/map/km.h"
@@ -19,8 +20,8 @@ int _bus_dmamem_alloc(bus_dma_tag *t, bus_size_t size, bus_size_t alignment, bus
         high = min(high, uvm_paddr_t{t->_bounce_alloc_hi - 1});
 
     pglist pages;
-    if (int error = uvm_pglistalloc(round_page(vsize_t(size)), low, high, alignment, boundary, &pages,
-                                    nsegs, !(flags & BUS_DMA_NOWAIT)))
+    if (int error = uvm_pglistalloc(round_page(vsize_t(size)), low, high, alignment, boundary,
+                                    &pages, nsegs, !(flags & BUS_DMA_NOWAIT)))
         return error;
 
     int segment = -1;
@@ -60,8 +61,8 @@ int _bus_dmamem_map(bus_dma_tag *, bus_dma_segment *segs, int nsegs, std::size_t
                     void **result, int flags)
 {
     size = round_page(size);
-    const bool uncached = (flags & BUS_DMA_COHERENT) &&
-                          !(mips_options.mips_cpu_flags & CPU_MIPS_D_CACHE_COHERENT);
+    const bool uncached =
+        (flags & BUS_DMA_COHERENT) && !(mips_options.mips_cpu_flags & CPU_MIPS_D_CACHE_COHERENT);
     if (nsegs == 1 && segs[0].ds_addr + segs[0].ds_len <= MIPS_PHYS_MASK + 1ull) {
         const vaddr_t window = uncached ? MIPS_KSEG1_START : MIPS_KSEG0_START;
         *result = reinterpret_cast<void *>(window | vaddr_t(segs[0].ds_addr));
@@ -70,14 +71,14 @@ int _bus_dmamem_map(bus_dma_tag *, bus_dma_segment *segs, int nsegs, std::size_t
 
     const vaddr_t start =
         uvm_km_alloc(kernel_map, size, 0,
-                     UVM_KMF_VAONLY | (flags & BUS_DMA_NOWAIT ? UVM_KMF_NOWAIT : 0));
+                     flags & BUS_DMA_NOWAIT ? UVM_KMF_VAONLY | UVM_KMF_NOWAIT : UVM_KMF_VAONLY + 0);
     if (start == 0)
         return ENOMEM;
     vaddr_t va = start;
     for_each_page(segs, nsegs, [&](uvm_paddr_t pa) {
         if (va == start + size)
             panic("_bus_dmamem_map: size botch");
-        pmap_kenter_pa(va, pa, VM_PROT_READ | VM_PROT_WRITE, uncached ? PMAP_NOCACHE : 0);
+        pmap_kenter_pa(va, pa, VM_PROT_READ | VM_PROT_WRITE, uncached * PMAP_NOCACHE);
         va += PAGE_SIZE;
     });
     pmap_update(pmap_kernel());

@@ -13,6 +13,7 @@
 #include "arch/mips/cpu/stubs.h"
 #include "kern/alloc/extent.h"
 #include "kern/base/assert.h"
+#include "kern/print/printf.h"
 #include "lib/libkern/byteorder.h"
 #include "machine/bus_space.h"
 #include "machine/ipl.h"
@@ -142,8 +143,7 @@ struct memory_space {
             return EINVAL;
         }
         *address = found;
-        *handle = found |
-                  (flags & BUS_SPACE_MAP_CACHEABLE ? MIPS_KSEG0_START : MIPS_KSEG1_START);
+        *handle = found | (flags & BUS_SPACE_MAP_CACHEABLE ? MIPS_KSEG0_START : MIPS_KSEG1_START);
         return 0;
     }
 
@@ -152,10 +152,7 @@ struct memory_space {
         unmap(cookie, handle, size, 1);
     }
 
-    static void *vaddr(void *, bus_space_handle handle)
-    {
-        return reinterpret_cast<void *>(handle);
-    }
+    static void *vaddr(void *, bus_space_handle handle) { return reinterpret_cast<void *>(handle); }
 
     static std::int64_t mmap(void *, bus_addr_t address, std::int64_t offset, int, int flags)
     {
@@ -194,10 +191,10 @@ struct memory_space {
         if constexpr (sizeof(T) == 8) {
             panic("%swrite%s_8: not implemented!", Bus::name, Stream ? "_stream" : "");
         } else {
-            KASSERT_TEXT(((offset | handle) & (sizeof(T) - 1)) == 0,
-                         sizeof(T) == 2   ? "(h & 1) == 0"
-                         : sizeof(T) == 4 ? "(h & 3) == 0"
-                                          : "1");
+            KASSERT_TEXT(((offset | handle) & (sizeof(T) - 1)) == 0, sizeof(T) == 2 ? "(h & 1) == 0"
+                                                                     : sizeof(T) == 4
+                                                                         ? "(h & 3) == 0"
+                                                                         : "1");
             *reinterpret_cast<volatile T *>(handle + vaddr_t(offset)) =
                 Bus::swapped && !Stream ? reversed(value) : value;
         }
@@ -262,21 +259,21 @@ struct memory_space {
 #define EACH(slot, ...)                                                                            \
     .slot##_1 = __VA_ARGS__(std::uint8_t), .slot##_2 = __VA_ARGS__(std::uint16_t),                 \
     .slot##_4 = __VA_ARGS__(std::uint32_t), .slot##_8 = __VA_ARGS__(std::uint64_t)
-#define READ(T) read<T, false>
-#define READ_MULTI(T) read_many<T, false, false>
-#define READ_REGION(T) read_many<T, false, true>
-#define WRITE(T) write<T, false>
-#define WRITE_MULTI(T) write_many<T, false, false>
-#define WRITE_REGION(T) write_many<T, false, true>
-#define READ_STREAM(T) read<T, STREAM>
-#define READ_MULTI_STREAM(T) read_many<T, STREAM, false>
-#define READ_REGION_STREAM(T) read_many<T, STREAM, true>
-#define WRITE_STREAM(T) write<T, STREAM>
-#define WRITE_MULTI_STREAM(T) write_many<T, STREAM, false>
+#define READ(T)                read<T, false>
+#define READ_MULTI(T)          read_many<T, false, false>
+#define READ_REGION(T)         read_many<T, false, true>
+#define WRITE(T)               write<T, false>
+#define WRITE_MULTI(T)         write_many<T, false, false>
+#define WRITE_REGION(T)        write_many<T, false, true>
+#define READ_STREAM(T)         read<T, STREAM>
+#define READ_MULTI_STREAM(T)   read_many<T, STREAM, false>
+#define READ_REGION_STREAM(T)  read_many<T, STREAM, true>
+#define WRITE_STREAM(T)        write<T, STREAM>
+#define WRITE_MULTI_STREAM(T)  write_many<T, STREAM, false>
 #define WRITE_REGION_STREAM(T) write_many<T, STREAM, true>
-#define SET_MULTI(T) set<T, false>
-#define SET_REGION(T) set<T, true>
-#define COPY_REGION(T) copy<T>
+#define SET_MULTI(T)           set<T, false>
+#define SET_REGION(T)          set<T, true>
+#define COPY_REGION(T)         copy<T>
     static constexpr bus_space_tag tag(void *cookie)
     {
         return {

@@ -2,17 +2,20 @@
 #include "arch/mips/cpu/device.h"
 #include "arch/mips/cpu/options.h"
 #include "arch/mips/mmu/cache.h"
+#include "kern/base/assert.h"
 #include "kern/cpu/cpu.h"
 #include "kern/device/autoconf.h"
 #include "kern/print/printf.h"
 #include "machine/cpu_info.h"
+#include <array>
 
 static const char *company_name(std::uint32_t company)
 {
     static constexpr const char *cidnames[] = {
-        "Prehistoric", "MIPS",      "Broadcom", "Alchemy",       "SiByte",
-        "SandCraft",   "Phillips",  "Toshiba or Microsoft",      "LSI",
-        "(unannounced)", "(unannounced)", "Lexra", "RMI",        "Cavium",
+        "Prehistoric", "MIPS",          "Broadcom",      "Alchemy",
+        "SiByte",      "SandCraft",     "Phillips",      "Toshiba or Microsoft",
+        "LSI",         "(unannounced)", "(unannounced)", "Lexra",
+        "RMI",         "Cavium",
     };
     return company < std::size(cidnames) ? cidnames[company] : nullptr;
 }
