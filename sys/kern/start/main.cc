@@ -233,6 +233,18 @@ static void mount_root()
     mountroothook_destroy();
 }
 
+/* The images for tests ask nobody: without a setting they have no root. */
+static void find_root()
+{
+#ifdef KERNEL_TESTS
+    if (!rootspec)
+        return;
+#endif
+    cpu_rootconf();
+    cpu_dumpconf();
+    mount_root();
+}
+
 /* Only now is it known what time it is; until here everything ran at a time of its own. */
 static void reset_start_times()
 {
@@ -280,9 +292,7 @@ void main()
     module_builtin_require_force();
     config_finalize();
     sysctl_finalize();
-    cpu_rootconf();
-    cpu_dumpconf();
-    mount_root();
+    find_root();
     config_create_mountrootthreads();
     yield();
     inittodr(rootfstime);
