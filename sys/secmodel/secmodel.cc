@@ -1,8 +1,8 @@
 #include "secmodel/secmodel.h"
+#include "kern/auth/kauth.h"
 
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
-#include "kern/start/steps.h"
 #include "kern/sync/rwlock.h"
 #include "kern/sysctl/sysctl.h"
 #include "lib/libkern/list.h"
@@ -21,7 +21,6 @@ struct secmodel {
 
 static constinit krwlock secmodels_lock = {};
 static constinit list<secmodel, &secmodel::sm_list> secmodels;
-static constinit volatile unsigned nsecmodels = 0; /* read without the lock */
 constinit unsigned secmodel_copy_cred_on_fork = 0;
 
 void secmodel_init()
@@ -32,7 +31,7 @@ void secmodel_init()
 
 unsigned secmodel_nsecmodels()
 {
-    return nsecmodels;
+    return kauth_nsecmodels;
 }
 
 static secmodel *secmodel_lookup(const char *identifier)
@@ -92,7 +91,7 @@ int secmodel_register(secmodel **result, const char *identifier, const char *nam
         *result = nullptr;
         return EEXIST;
     }
-    atomic_inc_uint(&nsecmodels);
+    atomic_inc_uint(&kauth_nsecmodels);
     *result = sm;
     return 0;
 }
@@ -104,7 +103,7 @@ int secmodel_deregister(secmodel *model)
     secmodel *sm = take_from_list(model->sm_id);
     if (!sm)
         return ENOENT;
-    atomic_dec_uint(&nsecmodels);
+    atomic_dec_uint(&kauth_nsecmodels);
     kmem_delete(sm);
     return 0;
 }

@@ -4,6 +4,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/process/proc.h"
 #include "kern/sched/usage.h"
+#include "kern/sysctl/functions.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdpolicy.h"
 #include "uvm/stat.h"
@@ -75,8 +76,6 @@ static int sysctl_vm_meter(const sysctl_request *r, const sysctlnode *node)
     total.t_avm = total.t_arm + uvmexp.swpginuse;
     return report(r, node, &total, sizeof(total));
 }
-
-extern "C" void sysctl_vm_setup(sysctllog **);
 
 void sysctl_vm_setup(sysctllog **)
 {

@@ -10,24 +10,21 @@
 #include "arch/mips/mmu/bootmem.h"
 #include "arch/mips/mmu/cache.h"
 #include "arch/mips/trap/intr.h"
+#include "kern/base/system.h"
 #include "kern/cpu/model.h"
-#include "kern/device/cons.h"
 #include "kern/device/autoconf.h"
+#include "kern/device/cons.h"
 #include "kern/print/printf.h"
 #include "kern/start/start.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
 #include "lib/libkern/string.h"
+#include "machine/autoconf.h"
 #include "uvm/page/page.h"
 #include "uvm/pmap/pmap.h"
 
 extern "C" {
 extern char edata[], end[]; /* of the image: what lies between them starts as zeroes */
-
-void mach_init();
-void velmora_intr_init();
-void velmora_iointr(int ipl, std::uint32_t pending, clockframe *);
-void device_register(device *, void *aux);
 }
 
 static void init_clock_rates()

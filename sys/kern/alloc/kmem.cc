@@ -7,7 +7,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool_impl.h"
 #include "kern/alloc/vmem.h"
-#include "machine/cpu_info.h"
+#include "kern/cpu/info.h"
 #include "uvm/map/km.h"
 #include <span>
 
@@ -140,7 +140,7 @@ void *kmem_intr_zalloc(std::size_t size, unsigned flags)
 
 static inline void free_block(void *p, std::size_t size, [[maybe_unused]] const void *caller)
 {
-    KASSERT_TEXT(p, "p != NULL");
+    KASSERT(p != NULL);
     KASSERTMSG_TEXT(size > 0, "requested_size > 0", "kmem_intr_free(%p, 0)", p);
 
     pool_cache *cache = cache_for(size);
@@ -162,8 +162,8 @@ void kmem_intr_free(void *p, std::size_t size)
 }
 
 #define KASSERT_THREAD()                                                                           \
-    KASSERTMSG_TEXT(!cpu_intr_p() && !cpu_softintr_p(), "(!cpu_intr_p() && !cpu_softintr_p())",    \
-                    "kmem(9) should not be used from the interrupt context")
+    KASSERTMSG((!cpu_intr_p() && !cpu_softintr_p()),                                               \
+               "kmem(9) should not be used from the interrupt context")
 
 void *kmem_alloc(std::size_t size, unsigned flags)
 {

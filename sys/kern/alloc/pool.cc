@@ -27,8 +27,8 @@ void pool_foreign_item(const pool *pp, const void *item, const char *function)
 
 static void *take_from_bitmap(pool *pp, pool_item_header *ph)
 {
-    KASSERTMSG_TEXT(ph->ph_nmissing < pp->pr_itemsperpage, "ph->ph_nmissing < pp->pr_itemsperpage",
-                    "%s: [%s] pool page empty", "pool_get", pp->pr_wchan);
+    KASSERTMSG(ph->ph_nmissing < pp->pr_itemsperpage, "%s: [%s] pool page empty", "pool_get",
+               pp->pr_wchan);
     std::uint32_t *word = ph->ph_bitmap;
     while (*word == 0)
         word++;
@@ -106,7 +106,8 @@ static bool await_item(pool *pp, unsigned flags)
                    pp->pr_wchan, pp->pr_nitems);
         int error = pool_grow(pp, flags);
         if (error != 0 && error != ERESTART && !pp->pr_curpage) {
-            KASSERT((flags & (PR_NOWAIT | PR_LIMITFAIL)) != 0);
+            KASSERT_TEXT((flags & (PR_NOWAIT | PR_LIMITFAIL)) != 0,
+                         "(flags & (PR_NOWAIT|PR_LIMITFAIL)) != 0");
             return false;
         }
     }

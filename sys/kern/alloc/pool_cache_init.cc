@@ -1,16 +1,16 @@
 /* Setting up, emptying and tearing down pool caches. */
 #include "kern/alloc/pool_impl.h"
 #include "kern/cpu/cpu.h"
+#include "kern/cpu/info.h"
 #include "kern/cpu/xcall.h"
 #include "machine/atomic.h"
-#include "machine/cpu_info.h"
 #include <bit>
 #include <span>
 #include <utility>
 
 constinit tailq<pool_cache, &pool_cache::pc_cachelist> pool_cache_head;
-constinit pool pcg_normal_pool = {};
-constinit pool pcg_large_pool = {};
+constinit pool_of<pool_cache_group> pcg_normal_pool = {};
+constinit pool_of<pool_cache_group> pcg_large_pool = {};
 constinit pool_cache_group *volatile pcg_normal_cache = nullptr;
 constinit pool_cache_group *volatile pcg_large_cache = nullptr;
 

@@ -183,7 +183,7 @@ void pool_destroy(pool *pp)
 
     forget(pp);
     mutex_enter(&pp->pr_lock);
-    KASSERT(pp->pr_cache == nullptr);
+    KASSERT(pp->pr_cache == NULL);
     KASSERTMSG(pp->pr_nout == 0, "%s: [%s] pool busy: still out: %u", __func__, pp->pr_wchan,
                pp->pr_nout);
     KASSERT(pp->pr_fullpages.empty());

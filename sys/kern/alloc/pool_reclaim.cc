@@ -1,7 +1,7 @@
 /* How many pages a pool keeps, and giving back those that are idle. */
 #include "kern/alloc/pool_impl.h"
+#include "kern/cpu/info.h"
 #include "kern/time/timecounter.h"
-#include "machine/cpu_info.h"
 
 constinit unsigned pool_inactive_time = 10;
 
@@ -52,7 +52,7 @@ void pool_prime(pool *pp, int items)
 void pool_set_drain_hook(pool *pp, void (*hook)(void *, unsigned), void *argument)
 {
     mutex_guard guard(pp->pr_lock);
-    KASSERT(pp->pr_drain_hook == nullptr);
+    KASSERT(pp->pr_drain_hook == NULL);
     pp->pr_drain_hook_arg = argument;
     pp->pr_drain_hook = hook;
 }

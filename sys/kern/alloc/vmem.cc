@@ -189,7 +189,7 @@ static int await_space(vmem *vm, const placement &want, unsigned flags)
 static void carve(vmem *vm, vmem_btag *bt, vmem_addr_t start, vmem_size_t size, vmem_btag **before,
                   vmem_btag **busy)
 {
-    KASSERT_TEXT(bt->bt_type == BT_TYPE_FREE, "bt->bt_type == BT_TYPE_FREE");
+    KASSERT(bt->bt_type == BT_TYPE_FREE);
     KASSERT(bt->bt_size >= size);
     vmem_btag_list::remove(bt);
 
@@ -266,11 +266,11 @@ static void check_flags([[maybe_unused]] unsigned flags)
                  "strat == VM_BESTFIT || strat == VM_INSTANTFIT");
 }
 
-int vmem_xalloc(vmem *vm, vmem_size_t size0, vmem_size_t align, vmem_size_t phase,
-                vmem_size_t nocross, vmem_addr_t minaddr, vmem_addr_t maxaddr, unsigned flags,
+int vmem_xalloc(vmem *vm, vmem_size_t size0, const vmem_place &place, unsigned flags,
                 vmem_addr_t *address)
 {
     vmem_size_t size = vmem_roundup_size(vm, size0);
+    const auto [align, phase, nocross, minaddr, maxaddr] = place;
 
     KASSERT(size0 > 0);
     check_flags(flags);
@@ -287,9 +287,9 @@ int vmem_xalloc(vmem *vm, vmem_size_t size0, vmem_size_t align, vmem_size_t phas
     KASSERT_TEXT(!vmem_cross_p(phase, size, nocross),
                  "!VMEM_CROSS_P(phase, phase + size - 1, nocross)");
 
-    if (align == 0)
-        align = vm->vm_quantum_mask + 1;
-    return allocate(vm, {size, align, phase, nocross, minaddr, maxaddr}, flags, address);
+    return allocate(
+        vm, {size, align ? align : vm->vm_quantum_mask + 1, phase, nocross, minaddr, maxaddr},
+        flags, address);
 }
 
 static vmem_qcache *qcache_for(vmem *vm, vmem_size_t size)
@@ -310,7 +310,7 @@ int vmem_alloc(vmem *vm, vmem_size_t size, unsigned flags, vmem_addr_t *address)
             *address = reinterpret_cast<vmem_addr_t>(range);
         return 0;
     }
-    int error = vmem_xalloc(vm, size, 0, 0, 0, VMEM_ADDR_MIN, VMEM_ADDR_MAX, flags, address);
+    int error = vmem_xalloc(vm, size, {}, flags, address);
     KASSERTMSG(error == 0 || (flags & VM_SLEEP) == 0, "vmem %s size=0x%jx", vm->vm_name,
                std::uintmax_t(size));
     return error;
@@ -371,8 +371,8 @@ void vmem_xfree(vmem *vm, vmem_addr_t addr, vmem_size_t size)
 
     mutex_enter(&vm->vm_lock);
     vmem_btag *bt = find_busy(vm, addr);
-    KASSERTMSG_TEXT(bt, "bt != NULL", "vmem %s addr 0x%jx size 0x%jx", vm->vm_name,
-                    std::uintmax_t(addr), std::uintmax_t(size));
+    KASSERTMSG(bt != NULL, "vmem %s addr 0x%jx size 0x%jx", vm->vm_name, std::uintmax_t(addr),
+               std::uintmax_t(size));
     KASSERT(bt->bt_size - vmem_roundup_size(vm, size) <= vm->vm_quantum_mask);
     free_busy(vm, bt);
 }

@@ -122,8 +122,6 @@ void nestiobuf_done(buf *master, int done, int error);
 int physio(void (*strategy)(buf *), buf *, dev_t, int flags, void (*minphys)(buf *), uio *);
 void minphys(buf *);
 
-void bufinit();
-void bufinit2();
 int buf_setvalimit(vsize_t); /* kernel addresses for buffers. EINVAL: too few */
 unsigned long buf_memcalc(); /* bytes that all buffers together may take */
 void vwakeup(buf *);         /* one write to the buffer's vnode less is on its way */

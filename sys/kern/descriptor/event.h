@@ -30,7 +30,7 @@ struct filterops {
     int f_flags;
     int (*f_attach)(knote *); /* null for those whose descriptor attaches them */
     void (*f_detach)(knote *);
-    int (*f_event)(knote *, long hint); /* whether there is an event to tell */
+    int (*f_event)(knote *, long hint);                    /* whether there is an event to tell */
     int (*f_touch)(knote *, struct kevent *, event_touch); /* or null */
 };
 
@@ -38,7 +38,7 @@ struct filterops {
 inline constexpr long NOTE_SUBMIT = 0x1000000;
 
 struct knote {
-    list_link<knote> kn_link; /* of the descriptor, or of the table for other idents */
+    list_link<knote> kn_link;    /* of the descriptor, or of the table for other idents */
     list_link<knote> kn_selnext; /* of the object */
     tailq_link<knote> kn_tqe;    /* of the queue's events */
     kqueue *kn_kq;
@@ -71,5 +71,4 @@ void knote_clear_eof(knote *);
 extern const filterops seltrue_filtops; /* always ready */
 int kfilter_register(const char *name, const filterops *, int *filter);
 int kfilter_unregister(const char *name);
-void kqueue_init();
 }

@@ -1,7 +1,8 @@
 /* Whole tables: how processes get, share and leave them. */
 #include "kern/alloc/pool.h"
 #include "kern/descriptor/fd_impl.h"
-#include "kern/start/steps.h"
+#include "kern/process/belongings.h"
+#include "kern/process/fork.h"
 #include "lib/container/hash_table.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
@@ -180,7 +181,7 @@ static void close_at_end(proc *p, fdfile *ff, unsigned fd)
         fd_close(fd);
     }
     KASSERT(ff->ff_refcnt == 0);
-    KASSERT_TEXT(!ff->ff_file, "ff->ff_file == NULL");
+    KASSERT(ff->ff_file == NULL);
     KASSERT(!ff->ff_exclose);
     KASSERT(!ff->ff_allocated);
 }
@@ -245,3 +246,22 @@ void fd_closeexec()
         }
     }
 }
+
+static void open_files_fork(proc *, proc *child, int flags)
+{
+    if (flags & FORK_SHAREFILES)
+        fd_share(child);
+    else
+        child->p_fd = flags & FORK_CLEANFILES ? fd_init(nullptr) : fd_copy();
+}
+
+static void open_files_exit(lwp *)
+{
+    fd_free();
+}
+
+constinit const belonging open_files = {
+    .fork = open_files_fork,
+    .lwp_fork = fd_hold,
+    .lwp_exit = open_files_exit,
+};

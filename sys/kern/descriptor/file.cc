@@ -7,8 +7,7 @@
 #include "kern/auth/cred.h"
 #include "kern/descriptor/fd_impl.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
-#include "kern/start/steps.h"
+#include "kern/process/limits.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
@@ -106,7 +105,7 @@ static int close_last(file *fp)
     if (fp->f_ops)
         error = fp->f_ops->fo_close(fp);
     KASSERT(fp->f_count == 0);
-    KASSERT_TEXT(fp->f_cred, "fp->f_cred != NULL");
+    KASSERT(fp->f_cred != NULL);
     pool_cache_put(file_cache, fp);
     return error;
 }

@@ -5,12 +5,12 @@
 #include "kern/alloc/kmem.h"
 #include "kern/descriptor/fd_impl.h"
 #include "kern/descriptor/syscalls.h"
-#include "kern/descriptor/uio.h"
 #include "kern/print/printf.h"
 #include "kern/trace/ktrace.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "machine/copy.h"
+#include "uvm/uio.h"
 
 static constexpr std::size_t SMALL = 128; /* arguments up to this size need no allocation */
 

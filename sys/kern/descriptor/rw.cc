@@ -5,11 +5,11 @@
 #include "kern/alloc/kmem.h"
 #include "kern/descriptor/fd_impl.h"
 #include "kern/descriptor/syscalls.h"
-#include "kern/descriptor/uio.h"
 #include "kern/signal/signal.h"
 #include "kern/trace/ktrace.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
+#include "uvm/uio.h"
 
 static constexpr std::size_t LONGEST = 0x7fffffff; /* the result has a sign */
 

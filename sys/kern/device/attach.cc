@@ -11,8 +11,6 @@
 #include "machine/autoconf.h"
 #include <array>
 
-cfdata *config_rootsearch(const char *name, void *aux);
-
 /* Make room for a unit. With alldevs_lock, which it gives up for a while: look again. */
 static void grow_units(cfdriver *driver, int unit)
 {

@@ -1,6 +1,6 @@
 #include "kern/device/compatible.h"
+#include "lib/container/strlist.h"
 #include "lib/libkern/string.h"
-#include "lib/libkern/strlist.h"
 #include "lib/libkern/text.h"
 
 using entry = device_compatible_entry;

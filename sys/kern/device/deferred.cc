@@ -4,8 +4,10 @@
  */
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
+#include "kern/base/system.h"
 #include "kern/device/conf.h"
 #include "kern/device/device_impl.h"
+#include "kern/device/startup.h"
 #include "kern/device/twiddle.h"
 #include "kern/print/kprintf.h"
 #include "kern/print/printf.h"
@@ -148,7 +150,7 @@ static void interrupt_thread(void *)
 void config_create_interruptthreads()
 {
     for (int i = 0; i < INTERRUPT_THREADS; i++)
-        kthread_create(PRI_NONE, 0, nullptr, interrupt_thread, nullptr, nullptr, "configintr");
+        kthread_create({.function = interrupt_thread}, nullptr, "configintr");
 }
 
 static void mountroot_thread(void *)
@@ -161,7 +163,7 @@ void config_create_mountrootthreads()
 {
     root_is_mounted = true;
     for (lwp *&thread : mountroot_config_lwpids)
-        if (kthread_create(PRI_NONE, KTHREAD_MUSTJOIN, nullptr, mountroot_thread, nullptr, &thread,
+        if (kthread_create({.function = mountroot_thread, .flags = KTHREAD_MUSTJOIN}, &thread,
                            "configroot"))
             thread = nullptr;
 }

@@ -1,14 +1,14 @@
 /* Devices that go: by themselves, with their bus, or because the system does. */
 #include "abi/errno.h"
+#include "kern/base/system.h"
 #include "kern/device/device_impl.h"
 #include "kern/device/deviter.h"
 #include "kern/device/devmon.h"
+#include "kern/device/startup.h"
 #include "kern/print/printf.h"
 #include "kern/start/start.h"
 #include "lib/libkern/string.h"
 #include "machine/curlwp.h"
-
-void config_devdelete(device *, device_list *garbage);
 
 /* One thread detaches a device at a time, and only when its configuration has ended. */
 static int detach_enter(device *dev)

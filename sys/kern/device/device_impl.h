@@ -137,6 +137,8 @@ void config_dump_garbage(device_list *garbage);
 device *config_devalloc(device *parent, cfdata *, const cfargs *);
 void config_devlink(device *);
 void config_devfree(device *);
+void config_devdelete(device *, device_list *garbage); /* now, or marked; with alldevs_lock */
+cfdata *config_rootsearch(const char *name, void *aux);
 
 void config_process_deferred_children(device *parent); /* of its attach */
 void config_deferred(device *parent);                  /* of everything that waits */

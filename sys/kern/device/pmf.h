@@ -28,6 +28,8 @@ struct pmf_qual {
 };
 
 extern "C" {
+void pmf_init();
+
 extern const device_suspensor device_suspensor_system, device_suspensor_self,
     device_suspensor_drvctl;
 extern const pmf_qual PMF_Q_NONE, PMF_Q_SELF, PMF_Q_DRVCTL;
@@ -53,6 +55,7 @@ bool device_activation(device *, devact_level);
 bool device_pmf_lock(device *);
 void device_pmf_unlock(device *);
 
+bool device_pmf_bus_resume(device *, const pmf_qual *); /* only that level */
 bool pmf_device_suspend(device *, const pmf_qual *);
 bool pmf_device_resume(device *, const pmf_qual *);
 bool pmf_device_recursive_suspend(device *, const pmf_qual *); /* what hangs on it first */

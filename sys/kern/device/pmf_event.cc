@@ -226,8 +226,10 @@ void pmf_init()
     pool_init(&pew_pl, {.name = "pewpl", .ipl = IPL_HIGH});
     pool_setlowat(&pew_pl, 1);
     pool_sethiwat(&pew_pl, 8);
-    if (workqueue_create(&pmf_event_workqueue, "pmfevent", pmf_event_worker, nullptr, PRI_NONE,
-                         IPL_VM, 0))
+    if (workqueue_create(&pmf_event_workqueue, {.name = "pmfevent",
+                                                .function = pmf_event_worker,
+                                                .priority = PRI_NONE,
+                                                .ipl = IPL_VM}))
         panic("couldn't create pmfevent workqueue");
     callout_init(&global_idle_counter, 0);
     callout_setfunc(&global_idle_counter, input_idle, nullptr);

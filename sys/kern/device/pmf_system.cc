@@ -1,4 +1,5 @@
 /* The power of all devices together. */
+#include "kern/base/system.h"
 #include "kern/device/device_impl.h"
 #include "kern/device/deviter.h"
 #include "kern/device/pmf.h"
@@ -7,8 +8,6 @@
 #include "kern/start/steps.h"
 #include "kern/thread/lwp.h"
 #include "kern/vfs/sync.h"
-
-bool device_pmf_bus_resume(device *, const pmf_qual *);
 
 static bool pmf_check_system_drivers()
 {

@@ -1,8 +1,9 @@
 /* The drivers that the kernel has, the ways in which they attach, and their start. */
 #include "abi/errno.h"
-#include "kern/base/panic.h"
+#include "kern/base/assert.h"
 #include "kern/device/conf.h"
 #include "kern/device/device_impl.h"
+#include "kern/device/startup.h"
 #include "kern/device/twiddle.h"
 #include "kern/entropy/rndsource.h"
 #include "kern/print/printf.h"
@@ -20,11 +21,6 @@ constinit bool detachall = false;
 
 static constinit bool config_initialized = false;
 static constinit cftable initcftable = {};
-
-bool config_is_initialized()
-{
-    return config_initialized;
-}
 
 cfdriver *config_cfdriver_lookup(const char *name)
 {
@@ -113,13 +109,14 @@ int config_cfattach_detach(const char *driver_name, cfattach *attachment)
 
 [[gnu::format(printf, 2, 3)]] static void complain(bool fatal, const char *format, ...)
 {
+    char text[128];
     va_list arguments;
     va_start(arguments, format);
-    if (fatal)
-        vpanic(format, arguments);
-    vprintf(format, arguments);
+    vsnprintf(text, sizeof(text), format, arguments);
     va_end(arguments);
-    printf("\n");
+    if (fatal)
+        panic("%s", text);
+    printf("%s\n", text);
 }
 
 int frob_cfdrivervec(cfdriver *const *drivers, int (*operation)(cfdriver *),

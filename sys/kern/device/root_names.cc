@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "ddb/ddb.h"
 #include "kern/base/assert.h"
+#include "kern/base/system.h"
 #include "kern/device/deviter.h"
 #include "kern/device/devsw.h"
 #include "kern/disk/disklabel.h"

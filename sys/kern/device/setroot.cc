@@ -1,7 +1,9 @@
 /* The choice of the root device, of the device for dumps, and of the root's type. */
+#include "ddb/ddb.h"
+#include "kern/base/system.h"
 #include "kern/device/cons.h"
-#include "kern/device/devsw.h"
 #include "kern/device/deviter.h"
+#include "kern/device/devsw.h"
 #include "kern/device/root.h"
 #include "kern/device/root_names.h"
 #include "kern/disk/disklabel.h"
@@ -13,7 +15,6 @@
 #include "kern/time/timecounter.h"
 #include "kern/vfs/mount.h"
 #include "lib/libkern/string.h"
-#include "ddb/ddb.h"
 
 #ifndef ROOTSPEC
 #define ROOTSPEC nullptr
@@ -39,10 +40,7 @@ struct answer {
     char text[128];
     std::size_t length;
 
-    void read()
-    {
-        length = static_cast<std::size_t>(cngetsn(text, sizeof(text)));
-    }
+    void read() { length = static_cast<std::size_t>(cngetsn(text, sizeof(text))); }
     bool is(const char *word) const { return strcmp(text, word) == 0; }
 };
 

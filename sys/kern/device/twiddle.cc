@@ -1,5 +1,7 @@
 #include "kern/device/twiddle.h"
+#include "kern/base/system.h"
 #include "kern/device/device_impl.h"
+#include "kern/device/startup.h"
 #include "kern/print/kprintf.h"
 #include "kern/print/printf.h"
 #include "kern/start/start.h"

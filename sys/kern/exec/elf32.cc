@@ -2,7 +2,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/exec/emul.h"
+#include "kern/process/emul.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include <bit>
@@ -82,7 +82,13 @@ int elf32_load_psection(vmcmd_set *set, vnode *vp, const elf32_segment *ph, vadd
 
     auto add = [&](int (*proc)(lwp *, vmcmd *), vsize_t length, vaddr_t at, vnode *from,
                    std::uint32_t from_offset) {
-        new_vmcmd(set, proc, length, at, from, from_offset, prot, flags);
+        new_vmcmd(set, {.ev_proc = proc,
+                        .ev_len = length,
+                        .ev_addr = at,
+                        .ev_vp = from,
+                        .ev_offset = from_offset,
+                        .ev_prot = prot,
+                        .ev_flags = flags});
         flags &= VMCMD_RELATIVE;
     };
     vsize_t paged = 0;

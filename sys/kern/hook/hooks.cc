@@ -1,6 +1,6 @@
 #include "kern/hook/hooks.h"
 #include "kern/alloc/kern_malloc.h"
-#include "kern/exec/exec.h"
+#include "kern/sync/rwlock.h"
 #include "lib/libkern/list.h"
 
 struct hook_entry {
@@ -8,6 +8,8 @@ struct hook_entry {
     void (*hk_fn)(); /* really of the type that its list calls */
     void *hk_arg;
 };
+
+constinit krwlock exec_lock = {};
 
 using hook_list = list<hook_entry, &hook_entry::hk_list>;
 

@@ -131,7 +131,8 @@ void module_start_unload_thread()
 {
     mutex_init(&module_thread_lock, MUTEX_DEFAULT, IPL_NONE);
     cv_init(&module_thread_cv, "mod_unld");
-    if (int error = kthread_create(PRI_XCALL - 2, KTHREAD_MPSAFE, nullptr, module_thread, nullptr,
-                                   nullptr, "modunload"))
+    if (int error = kthread_create(
+            {.function = module_thread, .priority = PRI_XCALL - 2, .flags = KTHREAD_MPSAFE},
+            nullptr, "modunload"))
         panic("%s: %d", __func__, error);
 }

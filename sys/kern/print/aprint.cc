@@ -1,8 +1,8 @@
 /* Reports on devices that are being configured; the boot flags choose what is shown. */
 #include "kern/base/assert.h"
+#include "kern/base/system.h"
 #include "kern/device/device.h"
 #include "kern/print/message.h"
-#include "kern/start/start.h"
 
 static constinit int aprint_error_count = 0;
 
@@ -56,7 +56,7 @@ static void report_error(const char *name, const char *format, va_list args)
 
 static const char *name_of(device *dv)
 {
-    KASSERT_TEXT(dv, "dv != NULL");
+    KASSERT(dv != NULL);
     return device_xname(dv);
 }
 

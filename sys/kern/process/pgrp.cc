@@ -3,9 +3,10 @@
 #include "kern/alloc/kmem.h"
 #include "kern/process/pidtable.h"
 #include "kern/signal/signal.h"
-#include "kern/tty/tty.h"
 #include "lib/libkern/string.h"
 #include <utility>
+
+constinit kmutex tty_lock = {};
 
 using member_list = list<proc, &proc::p_pglist>;
 
@@ -151,14 +152,14 @@ static void fixjobc(proc *p, pgrp *group, bool entering)
 
 void pg_member_begins(proc *p)
 {
-    KASSERT_TEXT(mutex_owned(&proc_lock), "mutex_owned(&proc_lock)");
+    KASSERT(mutex_owned(&proc_lock));
     if (guards(p->p_pptr->p_pgrp, p->p_pgrp))
         add_guardian(p, p->p_pgrp);
 }
 
 void pg_member_ends(proc *p)
 {
-    KASSERT_TEXT(mutex_owned(&proc_lock), "mutex_owned(&proc_lock)");
+    KASSERT(mutex_owned(&proc_lock));
     if (guards(p->p_pptr->p_pgrp, p->p_pgrp))
         remove_guardian(p->p_pgrp);
 }
@@ -224,7 +225,7 @@ void proc_leavepgrp(proc *p)
 {
     pgrp *group = p->p_pgrp;
 
-    KASSERT_TEXT(mutex_owned(&proc_lock), "mutex_owned(&proc_lock)");
+    KASSERT(mutex_owned(&proc_lock));
     mutex_spin_enter(&tty_lock);
     member_list::remove(p);
     p->p_pgrp = nullptr;
@@ -239,7 +240,7 @@ void proc_leavepgrp(proc *p)
 
 void pg_delete(pid_t id)
 {
-    KASSERT_TEXT(mutex_owned(&proc_lock), "mutex_owned(&proc_lock)");
+    KASSERT(mutex_owned(&proc_lock));
 
     pgrp *group = pid_table_group(id);
     if (!group || group->pg_id != id || !group->pg_members.empty()) {
@@ -248,8 +249,8 @@ void pg_delete(pid_t id)
     }
     session *s = group->pg_session;
     mutex_spin_enter(&tty_lock);
-    if (s->s_ttyp && s->s_ttyp->t_pgrp == group)
-        s->s_ttyp->t_pgrp = nullptr;
+    if (s->s_ttyp)
+        session_terminal.forget_group(s->s_ttyp, group);
     mutex_spin_exit(&tty_lock);
 
     /* The leader's group keeps the session's number taken for as long as the session lives. */
@@ -263,13 +264,13 @@ void pg_delete(pid_t id)
 
 void proc_sesshold(session *s)
 {
-    KASSERT_TEXT(mutex_owned(&proc_lock), "mutex_owned(&proc_lock)");
+    KASSERT(mutex_owned(&proc_lock));
     s->s_count++;
 }
 
 void proc_sessrele(session *s)
 {
-    KASSERT_TEXT(mutex_owned(&proc_lock), "mutex_owned(&proc_lock)");
+    KASSERT(mutex_owned(&proc_lock));
     KASSERT(s->s_count > 0);
     if (--s->s_count > 0) {
         mutex_exit(&proc_lock);

@@ -145,7 +145,7 @@ static void expand_pid_table()
 
 static pid_t alloc_slot(std::uintptr_t word, bool for_proc0)
 {
-    KASSERT_TEXT(mutex_owned(&proc_lock), "mutex_owned(&proc_lock)");
+    KASSERT(mutex_owned(&proc_lock));
     for (;;) {
         if (pid_alloc_cnt >= pid_alloc_lim) {
             expand_pid_table();
@@ -213,7 +213,7 @@ static void free_slot(unsigned id, slot_tag tag)
 {
     pid_slot *slot = slot_of(id);
 
-    KASSERT_TEXT(mutex_owned(&proc_lock), "mutex_owned(&proc_lock)");
+    KASSERT(mutex_owned(&proc_lock));
     KASSERT(tag_of(slot->pt_slot) == tag);
     KASSERT(slot->pt_pid == pid_t(id));
     slot->pt_pid = 0;
@@ -283,7 +283,7 @@ static proc *if_alive(proc *p)
 
 proc *proc_find_raw(pid_t pid)
 {
-    KASSERT_TEXT(mutex_owned(&proc_lock), "mutex_owned(&proc_lock)");
+    KASSERT(mutex_owned(&proc_lock));
     return find_process(pid, false);
 }
 
@@ -294,7 +294,7 @@ proc *proc_find(pid_t pid)
 
 proc *proc_find_lwpid(lwpid_t lid)
 {
-    KASSERT_TEXT(mutex_owned(&proc_lock), "mutex_owned(&proc_lock)");
+    KASSERT(mutex_owned(&proc_lock));
     return if_alive(find_process(lid, true));
 }
 
@@ -315,7 +315,7 @@ static bool is_thread_of(const lwp *l, const proc *p, lwpid_t lid)
 
 lwp *proc_find_lwp(proc *p, lwpid_t lid)
 {
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     pserialize_read_guard section;
     lwp *l = find_thread(lid);
 
@@ -324,7 +324,7 @@ lwp *proc_find_lwp(proc *p, lwpid_t lid)
 
 lwp *proc_find_lwp_unlocked(proc *p, lwpid_t lid)
 {
-    KASSERT_TEXT(pserialize_in_read_section(), "pserialize_in_read_section()");
+    KASSERT(pserialize_in_read_section());
     lwp *l = find_thread(lid);
 
     if (!l)
@@ -354,7 +354,7 @@ lwp *proc_find_lwp_acquire_proc(lwpid_t lid, proc **owner)
 
 pgrp *pid_table_group(pid_t id)
 {
-    KASSERT_TEXT(mutex_owned(&proc_lock), "mutex_owned(&proc_lock)");
+    KASSERT(mutex_owned(&proc_lock));
     return id < 0 ? nullptr : slot_of(id)->pt_pgrp;
 }
 
@@ -377,7 +377,7 @@ void pg_remove(pid_t id)
 {
     pid_slot *slot = slot_of(id);
 
-    KASSERT_TEXT(mutex_owned(&proc_lock), "mutex_owned(&proc_lock)");
+    KASSERT(mutex_owned(&proc_lock));
     slot->pt_pgrp = nullptr;
     if (tag_of(slot->pt_slot) == TAG_FREE)
         append_free(slot);

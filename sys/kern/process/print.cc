@@ -1,9 +1,9 @@
 /* What the debugger shows of processes and threads. It runs alone, so nothing is locked. */
+#include "kern/cpu/info.h"
 #include "kern/print/printf.h"
 #include "kern/sched/sched.h"
 #include "kern/thread/life.h"
 #include "kern/time/ticks.h"
-#include "machine/cpu_info.h"
 
 void lwp_whatis(vaddr_t address, void (*print)(const char *, ...))
 {

@@ -58,7 +58,7 @@ void ruadd(rusage *to, const rusage *more)
 
 void rulwps(proc *p, rusage *ru)
 {
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     for (const lwp &l : p->p_lwps) {
         ruadd(ru, &l.l_ru);
         ru->ru_nvcsw += l.l_ncsw - l.l_nivcsw;
@@ -128,8 +128,7 @@ static void never_go_back(std::uint64_t *time, std::uint64_t reported, std::uint
 
 void calcru(proc *p, timeval *user, timeval *system, timeval *interrupt, timeval *total)
 {
-    KASSERT_TEXT(p->p_stat == SDEAD || mutex_owned(p->p_lock),
-                 "p->p_stat == SDEAD || mutex_owned(p->p_lock)");
+    KASSERT(p->p_stat == SDEAD || mutex_owned(p->p_lock));
 
     mutex_spin_enter(&p->p_stmutex);
     const std::uint64_t uticks = p->p_uticks, sticks = p->p_sticks, iticks = p->p_iticks;

@@ -10,7 +10,6 @@
 #include "kern/process/limits.h"
 #include "kern/process/pidtable.h"
 #include "kern/process/pstats.h"
-#include "kern/start/steps.h"
 #include "kern/sysctl/sysctl.h"
 #include "lib/libkern/string.h"
 

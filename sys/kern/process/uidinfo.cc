@@ -4,7 +4,6 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "kern/cpu/cpu.h"
-#include "kern/start/steps.h"
 #include "kern/sysctl/hashstat.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/lwp.h"

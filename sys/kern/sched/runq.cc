@@ -3,10 +3,10 @@
  * hold anybody. Everything is constant time but the search for the next best priority.
  */
 #include "kern/alloc/kmem.h"
+#include "kern/base/system.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
-#include "kern/start/start.h"
 #include "kern/time/ticks.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"
@@ -63,11 +63,7 @@ void sched_cpuattach(cpu_info *ci)
     if (spc->spc_mutex)
         return;
 
-    constexpr std::size_t size = PRI_COUNT * sizeof(run_queue_head);
-    const std::size_t unit = COHERENCY_UNIT;
-    auto block =
-        reinterpret_cast<std::uintptr_t>(kmem_alloc(((size + unit - 1) & -unit) + unit, KM_SLEEP));
-    spc->spc_queue = reinterpret_cast<run_queue_head *>((block + unit - 1) & -unit);
+    spc->spc_queue = kmem_alloc_array<run_queue_head>(PRI_COUNT);
     spc->spc_mutex = mutex_obj_alloc(MUTEX_DEFAULT, IPL_SCHED);
     for (int priority = 0; priority < PRI_COUNT; priority++)
         queue_of(spc, priority).init();
@@ -134,7 +130,7 @@ void sched_dequeue(lwp *l)
     const int priority = lwp_eprio(l);
     std::uint32_t &word = spc->spc_bitmap[priority >> BITMAP_SHIFT];
 
-    KASSERT_TEXT(lwp_locked(l, spc->spc_mutex), "lwp_locked(l, spc->spc_mutex)");
+    KASSERT(lwp_locked(l, spc->spc_mutex));
     KASSERT_TEXT(priority <= spc->spc_maxpriority, "eprio <= spc->spc_maxpriority");
     KASSERT((word & bit_of(priority)) != 0);
     KASSERT(spc->spc_count > 0);

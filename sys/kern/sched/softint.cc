@@ -92,8 +92,12 @@ static void init_level(cpu_info *ci, softint_level *si, unsigned level, const ch
 
     si->si_q.init();
     si->si_cpu = ci;
-    int error = kthread_create(priority, KTHREAD_IDLE | KTHREAD_MPSAFE | KTHREAD_INTR, ci,
-                               softint_thread, si, &si->si_lwp, "soft%s/%u", name, cpu);
+    int error = kthread_create({.function = softint_thread,
+                                .argument = si,
+                                .priority = priority,
+                                .flags = KTHREAD_IDLE | KTHREAD_MPSAFE | KTHREAD_INTR,
+                                .cpu = ci},
+                               &si->si_lwp, "soft%s/%u", name, cpu);
     if (error)
         panic("softint_init_isr: error %d", error);
 
@@ -192,7 +196,7 @@ void softint_disestablish(void *cookie)
     xc_barrier(XC_HIGHPRI | xc_encode_softint(sh->sh_flags & SOFTINT_LVLMASK));
 
     mutex_guard guard(softint_lock);
-    KASSERT_TEXT(sh->sh_func, "sh->sh_func != NULL");
+    KASSERT(sh->sh_func != NULL);
     sh->sh_func = nullptr;
 }
 

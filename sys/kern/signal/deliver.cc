@@ -2,14 +2,13 @@
  * Taking signals. On its way to user mode a thread asks issignal() for the next signal to act
  * on, and postsig() acts: it prepares the thread for the handler, or ends the process.
  */
-#include "kern/exec/emul.h"
+#include "kern/hook/tracer.h"
 #include "kern/print/printf.h"
+#include "kern/process/emul.h"
 #include "kern/process/pgrp.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/thread/life.h"
-#include "kern/trace/ktrace.h"
-#include "kern/tty/tty.h"
 #include "machine/signal.h"
 #include <utility>
 
@@ -60,7 +59,7 @@ static void trace_signal(lwp *l, int sig, const sigset_t *mask, const ksiginfo *
         return;
     const auto handler = reinterpret_cast<vaddr_t>(action_of(p, sig).sd_sigact.sa_handler);
     mutex_exit(p->p_lock);
-    ktr_psig(sig, handler, mask, ksi);
+    ktracer->psig(sig, handler, mask, ksi);
     mutex_enter(p->p_lock);
 }
 
@@ -150,7 +149,7 @@ int issignal(lwp *l)
 {
     proc *p = l->l_proc;
 
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     for (;;) {
         sigpend *from = nullptr;
 
@@ -250,7 +249,7 @@ void sendsig_reset(lwp *l, int sig)
     proc *p = l->l_proc;
     sigact_sigdesc &action = p->p_sigacts->sa_sigdesc[sig];
 
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     p->p_sigctx.ps_lwp = 0;
     if (p->p_sigctx.ps_info._signo)
         p->p_sigctx.ps_info = {};

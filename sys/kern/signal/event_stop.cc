@@ -1,7 +1,7 @@
 /* Stops in which a traced process tells its debugger what it is doing. */
+#include "kern/process/proc.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
-#include "kern/start/start.h"
 #include "kern/syscall/sysent.h"
 #include "kern/thread/life.h"
 
@@ -53,7 +53,7 @@ void eventswitch(int code, int event, int entity)
     siginfo_data &info = ksi.ksi_info;
 
     KASSERT(mutex_owned(&proc_lock));
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     KASSERT(p->p_pptr != initproc);
     KASSERT((l->l_flag & LW_SYSTEM) == 0);
 

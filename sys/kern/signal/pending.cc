@@ -136,7 +136,7 @@ void sigclear(sigpend *sp, const sigset_t *mask, ksiginfo_queue *dead)
 
 void sigclearall(proc *p, const sigset_t *mask, ksiginfo_queue *dead)
 {
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     sigclear(&p->p_sigpend, mask, dead);
     for (lwp &l : p->p_lwps)
         sigclear(&l.l_sigpend, mask, dead);

@@ -2,6 +2,7 @@
 
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
+#include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "lib/libkern/list.h"
 #include "lib/libkern/string.h"
@@ -83,7 +84,7 @@ static int hashstat_sysctl(const sysctl_request *r, const sysctlnode *)
     return error;
 }
 
-extern "C" void sysctl_hash_setup(sysctllog **)
+void sysctl_hash_setup(sysctllog **)
 {
     static constexpr sysctl_item items[] = {
         {.number = CTL_CREATE,

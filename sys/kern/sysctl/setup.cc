@@ -343,10 +343,8 @@ void sysctl_init()
     rw_init(&sysctl_treelock);
     sysctl_root.sysctl_num = FIRST_DYNAMIC;
     sysctl_basenode_init();
-    for (sysctl_setup_function *function : sysctl_setup_functions) {
-        if (function)
-            function(nullptr);
-    }
+    for (sysctl_setup_function *function : sysctl_setup_functions)
+        function(nullptr);
     mutex_init(&sysctl_file_marker_lock, MUTEX_DEFAULT, IPL_NONE);
 }
 

@@ -2,7 +2,7 @@
 #include "abi/errno.h"
 #include "abi/lwpctl.h"
 #include "kern/alloc/kmem.h"
-#include "kern/exec/emul.h"
+#include "kern/process/emul.h"
 #include "kern/sched/preempt.h"
 #include "lib/libkern/string.h"
 #include "uvm/fault/fault.h"
@@ -200,7 +200,7 @@ void lwp_ctl_exit()
     proc *p = l->l_proc;
     lcproc *lp = p->p_lwpctl;
 
-    KASSERT(lp != nullptr);
+    KASSERT(lp != NULL);
     KASSERT(p->p_nlwps == 1);
     kpreempt_disable();
     l->l_lwpctl = nullptr;

@@ -4,11 +4,11 @@
 #include "kern/auth/kauth.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
-#include "kern/start/steps.h"
 #include "kern/time/ntp.h"
 #include "kern/time/ptimer.h"
 #include "kern/time/timecounter.h"
 #include "kern/time/timespec.h"
+#include "kern/time/todr.h"
 #include "machine/copy.h"
 
 static int set_clock(const timespec &wanted, bool check_kauth)

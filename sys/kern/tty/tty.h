@@ -14,8 +14,6 @@ struct tty {
 };
 
 extern "C" {
-extern kmutex tty_lock; /* spins; taken inside proc_lock */
-
 int ttywait(tty *); /* until its output is out */
 /* A character to the terminal's output; negative when it takes none. */
 int tputchar(int c, int flags, tty *);

@@ -54,7 +54,7 @@ unsigned pcq_maxitems(pcq *q)
 
 bool pcq_put(pcq *q, void *item)
 {
-    KASSERT_TEXT(item, "item != NULL");
+    KASSERT(item != NULL);
     for (;;) {
         unsigned seen = q->pcq_pc;
         pcq_ends ends(seen);

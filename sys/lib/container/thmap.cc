@@ -90,9 +90,10 @@ static thmap_ptr gc_alloc(const thmap *map, std::size_t length)
 static thmap_gc_header *header_of(const thmap *map, thmap_ptr offset, std::size_t length)
 {
     auto *header = map->at<thmap_gc_header>(offset) - 1;
-    KASSERTMSG(header->len == length, "thmap %p ops %p addr %p len %zu gc %p len %zu",
-               (const void *)map, (const void *)map->ops, map->at<void>(offset), length,
-               (void *)header, header->len);
+    KASSERTMSG_TEXT(header->len == length, "gc->len == len",
+                    "thmap %p ops %p addr %p len %zu gc %p len %zu", (const void *)map,
+                    (const void *)map->ops, map->at<void>(offset), length, (void *)header,
+                    header->len);
     return header;
 }
 

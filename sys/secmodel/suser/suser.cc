@@ -262,7 +262,7 @@ constinit const modinfo suser_modinfo = {
     .mi_name = "suser",
 };
 
-extern "C" void sysctl_security_suser_setup(sysctllog **)
+void sysctl_security_suser_setup(sysctllog **)
 {
     secmodel_create_node("suser", NAME);
 }

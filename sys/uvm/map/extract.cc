@@ -163,7 +163,8 @@ int uvm_map_extract(vm_map *srcmap, vaddr_t start, vsize_t len, vm_map *dstmap, 
     if (!(flags & UVM_EXTRACT_PRERESERVED)) {
         if (int error = reserve(dstmap, start, len, &ex.dstaddr))
             return error;
-        KASSERT((atop(start ^ ex.dstaddr) & uvmexp.colormask) == 0);
+        KASSERT_TEXT((atop(start ^ ex.dstaddr) & uvmexp.colormask) == 0,
+                     "(atop(start ^ dstaddr) & uvmexp.colormask) == 0");
     }
 
     vm_map_lock(srcmap);

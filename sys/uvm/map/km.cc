@@ -11,7 +11,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem_impl.h"
-#include "kern/start/start.h"
+#include "kern/base/system.h"
 #include "machine/pmap_md.h"
 #include "uvm/map/impl.h"
 #include "uvm/object/aobj.h"
@@ -84,8 +84,12 @@ void uvm_km_bootstrap(vaddr_t start, vaddr_t end)
     kernel_map = &kernel_map_store;
 
     pool_subsystem_init();
-    kmem_arena = vmem_init(&kmem_arena_store, "kmem", kmembase, kmemsize, PAGE_SIZE, nullptr,
-                           nullptr, nullptr, 0, VM_NOSLEEP | VM_BOOTSTRAP, IPL_VM);
+    kmem_arena = vmem_init(&kmem_arena_store, {.name = "kmem",
+                                               .base = kmembase,
+                                               .size = kmemsize,
+                                               .quantum = PAGE_SIZE,
+                                               .flags = VM_NOSLEEP | VM_BOOTSTRAP,
+                                               .ipl = IPL_VM});
 
     if (uvm_maxkaddr < kmembase + kmemsize)
         uvm_maxkaddr = pmap_growkernel(kmembase + kmemsize);
@@ -93,9 +97,15 @@ void uvm_km_bootstrap(vaddr_t start, vaddr_t end)
                unsigned(kmembase), unsigned(kmemsize));
 
     vmem_subsystem_init(kmem_arena);
-    kmem_va_arena =
-        vmem_init(&kmem_va_arena_store, "kva", 0, 0, PAGE_SIZE, vmem_alloc, vmem_free, kmem_arena,
-                  (kmemsize >= KMEM_LARGE ? 16 : 4) * PAGE_SIZE, VM_NOSLEEP, IPL_VM);
+    kmem_va_arena = vmem_init(&kmem_va_arena_store,
+                              {.name = "kva",
+                               .quantum = PAGE_SIZE,
+                               .importfn = vmem_alloc,
+                               .releasefn = vmem_free,
+                               .source = kmem_arena,
+                               .qcache_max = (kmemsize >= KMEM_LARGE ? 16 : 4) * PAGE_SIZE,
+                               .flags = VM_NOSLEEP,
+                               .ipl = IPL_VM});
 }
 
 void uvm_km_init()
@@ -134,7 +144,8 @@ static bool wire_pages(vaddr_t start, vsize_t size, vm_prot_t prot, uvm_flag_t f
                              unsigned{UVM_FLAG_COLORMATCH};
 
     for (vaddr_t va = start; va < start + size; va += PAGE_SIZE) {
-        KASSERTMSG(!pmap_extract(pmap_kernel(), va, nullptr), "loopva=%#x", unsigned(va));
+        KASSERTMSG_TEXT(!pmap_extract(pmap_kernel(), va, nullptr),
+                        "!pmap_extract(pmap_kernel(), loopva, NULL)", "loopva=%#x", unsigned(va));
         vm_page *pg;
         while (!(pg = uvm_pagealloc(nullptr, va, nullptr, request))) {
             if ((flags & UVM_FLAG_NOWAIT) || ((flags & UVM_KMF_NOSTALL) && !uvm_reclaimable()))

@@ -4,7 +4,7 @@
  */
 #include "uvm/map/map.h"
 #include "abi/errno.h"
-#include "kern/start/start.h"
+#include "kern/base/system.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
 #include "uvm/amap/amap.h"
@@ -62,7 +62,7 @@ int uvm_map_prepare(vm_map *map, vaddr_t start, vsize_t size, uvm_object *uobj, 
     const vm_prot_t maxprot = flags >> 8 & VM_PROT_ALL;
     vm_map_entry *prev;
 
-    KASSERT_TEXT(doing_shutdown || curlwp, "doing_shutdown || curlwp != NULL");
+    KASSERT(doing_shutdown || curlwp != NULL);
     KASSERT(size > 0);
     KASSERT((~flags & (UVM_FLAG_NOWAIT | UVM_FLAG_WAITVA)) != 0);
     if (prot & ~maxprot)

@@ -4,6 +4,7 @@
 #include "abi/vmentry.h"
 #include "kern/alloc/kmem.h"
 #include "kern/process/proc.h"
+#include "kern/sysctl/functions.h"
 #include "uvm/map/map.h"
 #include "uvm/object/aobj.h"
 #include "uvm/pager/device.h"
@@ -179,8 +180,6 @@ static int sysctl_vmproc(const sysctl_request *r, const sysctlnode *node)
     sysctl_relock();
     return error;
 }
-
-extern "C" void sysctl_uvmmap_setup(sysctllog **);
 
 void sysctl_uvmmap_setup(sysctllog **)
 {

@@ -62,7 +62,7 @@ static int wire_pages(vm_map *map, vm_map_entry *first, vaddr_t end, bool all, c
     }
 
     vm_map_lock(map);
-    KASSERT_TEXT(map->busy == curlwp, "map->busy == curlwp");
+    KASSERT(map->busy == curlwp);
     vm_map_unbusy(map);
     if (!error)
         return 0;

@@ -118,7 +118,7 @@ void uvm_voaddr_release(uvm_voaddr *voaddr)
     switch (type_of(voaddr)) {
     case UVM_VOADDR_TYPE_UOBJ: {
         auto *uobj = reinterpret_cast<uvm_object *>(address);
-        KASSERT_TEXT(uobj->pgops->pgo_detach, "uobj->pgops->pgo_detach != NULL");
+        KASSERT(uobj->pgops->pgo_detach != NULL);
         uobj->pgops->pgo_detach(uobj);
         break;
     }

@@ -269,8 +269,7 @@ void pmap_unwire(pmap *map, vaddr_t va)
     pmap_count(pmap_event::unwires);
     kpreempt_guard guard;
     pt_entry_t *ptep = pmap_pte_lookup(map, va);
-    KASSERTMSG_TEXT(ptep, "ptep != NULL", "pmap %p va %#x invalid STE", static_cast<void *>(map),
-                    unsigned(va));
+    KASSERTMSG(ptep != NULL, "pmap %p va %#x invalid STE", static_cast<void *>(map), unsigned(va));
     KASSERTMSG_TEXT(*ptep & PTE_V, "pte_valid_p(pte)", "pmap %p va %#x invalid PTE %#x @ %p",
                     static_cast<void *>(map), unsigned(va), *ptep, static_cast<void *>(ptep));
     if (*ptep & PTE_WIRED) {

@@ -111,7 +111,7 @@ void pmap_remove_pv(pmap *map, vaddr_t va, vm_page *pg, bool dirty, pv_spares &s
 {
     vm_page_md *md = &pg->mdpage;
 
-    KASSERT_TEXT((va & PAGE_MASK) == 0, "(va & PAGE_MASK) == 0");
+    KASSERT((va & PAGE_MASK) == 0);
     forget_mapping(map, va, &md->mdpg_first, spares);
     if (__builtin_expect(md->mdpg_attrs & VM_PAGEMD_UNCACHED, 0))
         pmap_md_vca_remove(md);
@@ -129,7 +129,7 @@ void pmap_remove_pv(pmap *map, vaddr_t va, vm_page *pg, bool dirty, pv_spares &s
 static pt_entry_t *entry_of(const pv_entry *pv)
 {
     pt_entry_t *ptep = pmap_pte_lookup(pv->pv_pmap, trunc_page(pv->pv_va));
-    KASSERT_TEXT(ptep, "ptep != NULL");
+    KASSERT(ptep != NULL);
     return ptep;
 }
 

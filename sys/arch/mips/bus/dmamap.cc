@@ -6,14 +6,14 @@
 #include "arch/mips/cpu/options.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/descriptor/uio.h"
 #include "kern/process/proc.h"
 #include "kern/socket/mbuf.h"
-#include "kern/start/start.h"
+#include "kern/base/system.h"
 #include "lib/libkern/minmax.h"
 #include "machine/direct_map.h"
 #include "uvm/map/map.h"
 #include "uvm/pmap/pmap.h"
+#include "uvm/uio.h"
 
 static unsigned sleeping(int flags)
 {

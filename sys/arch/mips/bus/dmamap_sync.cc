@@ -4,13 +4,13 @@
 #include "arch/mips/cpu/stubs.h"
 #include "arch/mips/mmu/cache.h"
 #include "kern/base/assert.h"
-#include "kern/descriptor/uio.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/switch.h"
 #include "kern/socket/mbuf.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "uvm/uio.h"
 
 constinit bus_dma_events dma_events = {};
 

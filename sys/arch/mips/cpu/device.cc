@@ -6,7 +6,6 @@
 #include "kern/cpu/cpu.h"
 #include "kern/device/autoconf.h"
 #include "kern/print/printf.h"
-#include "machine/cpu_info.h"
 #include <array>
 
 static const char *company_name(std::uint32_t company)

@@ -1,4 +1,5 @@
 #include "arch/mips/cpu/options.h"
+#include "kern/base/system.h"
 
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/primitives.h"
@@ -9,10 +10,9 @@
 #include "arch/mips/trap/vectors.h"
 #include "arch/mips/trap/watchpoint.h"
 #include "kern/base/assert.h"
+#include "kern/cpu/info.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
 #include "lib/libkern/string.h"
-#include "machine/cpu_info.h"
 #include "machine/machdep.h"
 
 /* Initialised data: the entry code writes here before it clears the rest. */
@@ -170,7 +170,7 @@ static void drop_userlocal_from_switch()
 
     auto *insnp = reinterpret_cast<std::uint32_t *>(mips32r2_locore_vec[JUMPVEC_SWITCH_RESUME]);
     for (; (insnp[1] & ~REGISTER_FIELD) != MTC0_USERLOCAL; insnp++)
-        KASSERT_TEXT(insnp[0] != JR_RA, "insnp[0] != JR_RA");
+        KASSERT(insnp[0] != JR_RA);
     insnp[0] = JR_RA;
     insnp[1] = 0;
 }

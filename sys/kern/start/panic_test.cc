@@ -1,0 +1,31 @@
+#include "kern/base/assert.h"
+#include "kern/base/system.h"
+#include "kern/hook/hooks.h"
+#include "kern/print/kprintf.h"
+#include "kern/test/ktest.h"
+
+static constinit console_putc *console = nullptr;
+
+/* A message that strikes while another holds the output lock. */
+static void panic_in_message(int)
+{
+    v_putc = console;
+    panic("first %d", 5);
+}
+
+KTEST_PANICS(a_panic_reports_its_cause_from_anywhere,
+             "panic: first 5.*Skipping crash dump on recursive panic.*panic: second.*cause: first "
+             "5.*resetting board")
+{
+    shutdownhook_establish(
+        [](void *) {
+            KASSERT_TEXT(false, "not tested any more");
+            printf("cause: %s\n", panicstr);
+        },
+        nullptr);
+    shutdownhook_establish([](void *) { panic("second"); }, nullptr);
+
+    console = v_putc;
+    v_putc = panic_in_message;
+    printf("x");
+}

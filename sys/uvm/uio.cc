@@ -1,0 +1,180 @@
+#include "uvm/uio.h"
+
+#include "abi/errno.h"
+#include "kern/process/pidtable.h"
+#include "kern/sched/switch.h"
+#include "machine/copy.h"
+#include "uvm/map/map.h"
+#include "uvm/pmap/pmap.h"
+
+static inline bool is_kernel(const vmspace *vm)
+{
+    return vm->vm_map_.pmap == pmap_kernel();
+}
+
+/* The address space is neither the kernel's nor the current one. */
+[[gnu::noinline]] static int copy_foreign(vmspace *vm, void *kernel, const void *user,
+                                          std::size_t length, uio_rw direction)
+{
+    iovec segment = {kernel, length};
+    uio uio = {
+        .uio_iov = &segment,
+        .uio_iovcnt = 1,
+        .uio_offset = off_t(reinterpret_cast<vaddr_t>(user)),
+        .uio_resid = length,
+        .uio_rw = direction,
+        .uio_vmspace = &vmspace0,
+    };
+    if (int error = uvm_io(&vm->vm_map_, &uio, 0))
+        return error;
+    /* What lies above the map is not moved, and is no error there. */
+    return uio.uio_resid == 0 ? 0 : EFAULT;
+}
+
+int copyin_vmspace(vmspace *vm, const void *user, void *kernel, std::size_t length)
+{
+    if (length == 0)
+        return 0;
+    if (is_kernel(vm))
+        return kcopy(user, kernel, length);
+    if (__builtin_expect(vm == curlwp->l_proc->p_vmspace, 1))
+        return copyin(user, kernel, length);
+    return copy_foreign(vm, kernel, user, length, UIO_READ);
+}
+
+int copyout_vmspace(vmspace *vm, const void *kernel, void *user, std::size_t length)
+{
+    if (length == 0)
+        return 0;
+    if (is_kernel(vm))
+        return kcopy(kernel, user, length);
+    if (__builtin_expect(vm == curlwp->l_proc->p_vmspace, 1))
+        return copyout(kernel, user, length);
+    return copy_foreign(vm, const_cast<void *>(kernel), user, length, UIO_WRITE);
+}
+
+int uiomove(void *buffer, std::size_t n, uio *uio)
+{
+    vmspace *vm = uio->uio_vmspace;
+    const bool user = !is_kernel(vm);
+    auto at = static_cast<char *>(buffer);
+
+    KASSERT(uio->uio_rw == UIO_READ || uio->uio_rw == UIO_WRITE);
+    while (n > 0 && uio->uio_resid > 0) {
+        iovec *iov = uio->uio_iov;
+        std::size_t piece = iov->iov_len;
+
+        if (piece == 0) {
+            KASSERT(uio->uio_iovcnt > 0);
+            uio->uio_iov++;
+            uio->uio_iovcnt--;
+            continue;
+        }
+        if (piece > n)
+            piece = n;
+        if (user)
+            preempt_point();
+        const int error = uio->uio_rw == UIO_READ ? copyout_vmspace(vm, at, iov->iov_base, piece)
+                                                  : copyin_vmspace(vm, iov->iov_base, at, piece);
+        if (error)
+            return error;
+
+        iov->iov_base = static_cast<char *>(iov->iov_base) + piece;
+        iov->iov_len -= piece;
+        uio->uio_offset += piece;
+        uio->uio_resid -= piece;
+        at += piece;
+        n -= piece;
+    }
+    return 0;
+}
+
+int uiomove_frombuf(void *buffer, std::size_t size, uio *uio)
+{
+    if (uio->uio_offset < 0 || uio->uio_offset > off_t{UINT32_MAX})
+        return EINVAL;
+    const std::size_t offset = uio->uio_offset;
+    if (offset >= size)
+        return 0;
+    return uiomove(static_cast<char *>(buffer) + offset, size - offset, uio);
+}
+
+int ureadc(int c, uio *uio)
+{
+    if (uio->uio_resid == 0)
+        panic("ureadc: non-positive resid");
+    for (;; uio->uio_iov++, uio->uio_iovcnt--) {
+        if (uio->uio_iovcnt <= 0)
+            panic("ureadc: non-positive iovcnt");
+        if (uio->uio_iov->iov_len > 0)
+            break;
+    }
+
+    iovec *iov = uio->uio_iov;
+    const auto to = static_cast<unsigned char *>(iov->iov_base);
+    if (is_kernel(uio->uio_vmspace))
+        *to = c;
+    else if (int error = ustore_char(to, c))
+        return error;
+
+    iov->iov_base = to + 1;
+    iov->iov_len--;
+    uio->uio_offset++;
+    uio->uio_resid--;
+    return 0;
+}
+
+void uio_setup_sysspace(uio *uio)
+{
+    uio->uio_vmspace = &vmspace0;
+}
+
+int copyin_proc(proc *p, const void *user, void *kernel, std::size_t length)
+{
+    vmspace *vm;
+    if (int error = proc_vmspace_getref(p, &vm))
+        return error;
+    const int error = copyin_vmspace(vm, user, kernel, length);
+    uvmspace_free(vm);
+    return error;
+}
+
+int copyout_proc(proc *p, const void *kernel, void *user, std::size_t length)
+{
+    vmspace *vm;
+    if (int error = proc_vmspace_getref(p, &vm))
+        return error;
+    const int error = copyout_vmspace(vm, kernel, user, length);
+    uvmspace_free(vm);
+    return error;
+}
+
+static int get_vmspace(pid_t pid, vmspace **vm)
+{
+    mutex_guard guard(proc_lock);
+    proc *p = proc_find(pid);
+    if (!p)
+        return ESRCH;
+    mutex_guard process_guard(*p->p_lock);
+    return proc_vmspace_getref(p, vm);
+}
+
+int copyin_pid(pid_t pid, const void *user, void *kernel, std::size_t length)
+{
+    vmspace *vm;
+    if (int error = get_vmspace(pid, &vm))
+        return error;
+    const int error = copyin_vmspace(vm, user, kernel, length);
+    uvmspace_free(vm);
+    return error;
+}
+
+int ioctl_copyin(int ioctlflags, const void *from, void *to, std::size_t length)
+{
+    return ioctlflags & FKIOCTL ? kcopy(from, to, length) : copyin(from, to, length);
+}
+
+int ioctl_copyout(int ioctlflags, const void *from, void *to, std::size_t length)
+{
+    return ioctlflags & FKIOCTL ? kcopy(from, to, length) : copyout(from, to, length);
+}
