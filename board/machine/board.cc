@@ -2,8 +2,8 @@
 
 #include "soc/registers.h"
 #include "soc/watchdog.h"
-#include "usb/ehci.h"
-#include "usb/ohci.h"
+#include "usb/ehci/controller.h"
+#include "usb/ohci/controller.h"
 
 namespace board
 {

@@ -12,7 +12,7 @@
 #include "soc/misc_interrupts.h"
 #include "soc/reset_control.h"
 #include "soc/uart.h"
-#include "usb/usb_controller.h"
+#include "usb/controller/interface.h"
 
 namespace board
 {

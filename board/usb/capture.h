@@ -8,7 +8,7 @@
 #pragma once
 
 #include "machine/clock.h"
-#include "usb/usb_function.h"
+#include "usb/device/function.h"
 
 #include <cstdio>
 #include <map>

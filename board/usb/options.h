@@ -5,9 +5,9 @@
 #pragma once
 
 #include "usb/capture.h"
-#include "usb/hub.h"
-#include "usb/usb_controller.h"
-#include "usb/usb_disk.h"
+#include "usb/controller/interface.h"
+#include "usb/device/hub.h"
+#include "usb/disk/device.h"
 
 #include <map>
 #include <string>

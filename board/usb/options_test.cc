@@ -1,6 +1,6 @@
 #include "machine/board.h"
-#include "usb/ehci_host.h"
-#include "usb/ohci_host.h"
+#include "usb/ehci/test_driver.h"
+#include "usb/ohci/test_driver.h"
 #include "usb/options.h"
 
 #include <gtest/gtest.h>

@@ -16,7 +16,6 @@ inline constexpr std::size_t SYSCTL_NAMELEN = 32;
 
 /* Requests about a node's children stand as negative numbers at the end of its path. */
 enum : int {
-    CTL_EOL = -1,   /* ends a path in the kernel's own calls */
     CTL_QUERY = -2, /* list the children */
     CTL_CREATE = -3,
     CTL_CREATESYM = -4, /* the data is the name of a kernel symbol */

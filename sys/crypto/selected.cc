@@ -6,13 +6,23 @@ void crypto_create_selected(const char *cipher, sysctl_handler *handler)
 {
     const sysctlnode *parent = nullptr;
 
-    sysctl_createv(nullptr, 0, nullptr, &parent, CTLFLAG_PERMANENT, CTLTYPE_NODE, "crypto", nullptr,
-                   nullptr, 0, nullptr, 0, CTL_KERN, CTL_CREATE, CTL_EOL);
-    sysctl_createv(nullptr, 0, &parent, &parent, CTLFLAG_PERMANENT, CTLTYPE_NODE, cipher, nullptr,
-                   nullptr, 0, nullptr, 0, CTL_CREATE, CTL_EOL);
-    sysctl_createv(nullptr, 0, &parent, nullptr, CTLFLAG_PERMANENT | CTLFLAG_READONLY,
-                   CTLTYPE_STRING, "selected", nullptr, handler, 0, nullptr, 0, CTL_CREATE,
-                   CTL_EOL);
+    sysctl_createv({.created = &parent,
+                    .path = {CTL_KERN, CTL_CREATE},
+                    .name = "crypto",
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
+    sysctl_createv({.parent = &parent,
+                    .created = &parent,
+                    .path = {CTL_CREATE},
+                    .name = cipher,
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
+    sysctl_createv({.parent = &parent,
+                    .path = {CTL_CREATE},
+                    .name = "selected",
+                    .type = CTLTYPE_STRING,
+                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READONLY,
+                    .handler = handler});
 }
 
 int crypto_report_selected(const sysctl_request *r, const sysctlnode *node, const char *name)

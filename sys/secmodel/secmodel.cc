@@ -132,10 +132,21 @@ void secmodel_create_node(const char *node, const char *name)
 {
     const sysctlnode *parent = nullptr;
 
-    sysctl_createv(nullptr, 0, nullptr, &parent, CTLFLAG_PERMANENT, CTLTYPE_NODE, "models", nullptr,
-                   nullptr, 0, nullptr, 0, CTL_SECURITY, CTL_CREATE, CTL_EOL);
-    sysctl_createv(nullptr, 0, &parent, &parent, CTLFLAG_PERMANENT, CTLTYPE_NODE, node, nullptr,
-                   nullptr, 0, nullptr, 0, CTL_CREATE, CTL_EOL);
-    sysctl_createv(nullptr, 0, &parent, nullptr, CTLFLAG_PERMANENT, CTLTYPE_STRING, "name", nullptr,
-                   nullptr, 0, const_cast<char *>(name), 0, CTL_CREATE, CTL_EOL);
+    sysctl_createv({.created = &parent,
+                    .path = {CTL_SECURITY, CTL_CREATE},
+                    .name = "models",
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
+    sysctl_createv({.parent = &parent,
+                    .created = &parent,
+                    .path = {CTL_CREATE},
+                    .name = node,
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
+    sysctl_createv({.parent = &parent,
+                    .path = {CTL_CREATE},
+                    .name = "name",
+                    .type = CTLTYPE_STRING,
+                    .flags = CTLFLAG_PERMANENT,
+                    .data = const_cast<char *>(name)});
 }

@@ -44,7 +44,12 @@ static int uvm_sysctlpctparam(const sysctl_request *request, const sysctlnode *r
 
 int uvm_pctparam_createsysctlnode(uvm_pctparam *param, const char *name, const char *description)
 {
-    return sysctl_createv(nullptr, 0, nullptr, nullptr, CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                          CTLTYPE_INT, name, description, uvm_sysctlpctparam, 0, param,
-                          sizeof(param->pct), CTL_VM, CTL_CREATE, CTL_EOL);
+    return sysctl_createv({.path = {CTL_VM, CTL_CREATE},
+                           .name = name,
+                           .description = description,
+                           .type = CTLTYPE_INT,
+                           .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
+                           .data = param,
+                           .size = sizeof(param->pct),
+                           .handler = uvm_sysctlpctparam});
 }

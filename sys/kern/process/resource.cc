@@ -195,16 +195,22 @@ static int sysctl_proc_paxflags(const sysctl_request *r, const sysctlnode *node)
     return sysctl_lookup(r, &copy);
 }
 
-static const sysctlnode *create(const sysctlnode *parent, int number, int type, const char *name,
-                                sysctl_handler *handler, std::size_t size = 0)
+static const sysctlnode *create(const sysctlnode *parent, int number, std::uint32_t type,
+                                const char *name, sysctl_handler *handler, std::size_t size = 0)
 {
     const sysctlnode *created = nullptr;
-    const int write = type == CTLTYPE_NODE || handler == sysctl_proc_paxflags
-                          ? 0
-                          : CTLFLAG_READWRITE | CTLFLAG_ANYWRITE;
+    const std::uint32_t write = type == CTLTYPE_NODE || handler == sysctl_proc_paxflags
+                                    ? 0
+                                    : CTLFLAG_READWRITE | CTLFLAG_ANYWRITE;
 
-    sysctl_createv(nullptr, 0, &parent, &created, CTLFLAG_PERMANENT | write, type, name, nullptr,
-                   handler, 0, nullptr, size, number, CTL_EOL);
+    sysctl_createv({.parent = &parent,
+                    .created = &created,
+                    .path = {number},
+                    .name = name,
+                    .type = type,
+                    .flags = CTLFLAG_PERMANENT | write,
+                    .size = size,
+                    .handler = handler});
     return created;
 }
 
@@ -216,9 +222,12 @@ static void create_nodes()
     };
     const sysctlnode *process = nullptr;
 
-    sysctl_createv(nullptr, 0, nullptr, &process, CTLFLAG_PERMANENT | CTLFLAG_ANYNUMBER,
-                   CTLTYPE_NODE, "curproc", "Per-process settings", nullptr, 0, nullptr, 0,
-                   CTL_PROC, PROC_CURPROC, CTL_EOL);
+    sysctl_createv({.created = &process,
+                    .path = {CTL_PROC, PROC_CURPROC},
+                    .name = "curproc",
+                    .description = "Per-process settings",
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT | CTLFLAG_ANYNUMBER});
     if (!process)
         return;
     create(process, PROC_PID_CORENAME, CTLTYPE_STRING, "corename", sysctl_proc_corename,

@@ -138,10 +138,18 @@ void uid_init()
     uid_find(0);
 
     const sysctlnode *parent = nullptr;
-    sysctl_createv(nullptr, 0, nullptr, &parent, CTLFLAG_PERMANENT, CTLTYPE_NODE, "uidinfo",
-                   "Resource usage per uid", nullptr, 0, nullptr, 0, CTL_KERN, CTL_CREATE, CTL_EOL);
+    sysctl_createv({.created = &parent,
+                    .path = {CTL_KERN, CTL_CREATE},
+                    .name = "uidinfo",
+                    .description = "Resource usage per uid",
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
     for (auto &leaf : leaves)
-        sysctl_createv(nullptr, 0, &parent, nullptr, CTLFLAG_PERMANENT, CTLTYPE_QUAD, leaf.name,
-                       nullptr, sysctl_kern_uidinfo_cnt, 0, nullptr, 0, CTL_CREATE, CTL_EOL);
+        sysctl_createv({.parent = &parent,
+                        .path = {CTL_CREATE},
+                        .name = leaf.name,
+                        .type = CTLTYPE_QUAD,
+                        .flags = CTLFLAG_PERMANENT,
+                        .handler = sysctl_kern_uidinfo_cnt});
     hashstat_register("uihash", uid_stats);
 }

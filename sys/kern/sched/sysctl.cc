@@ -17,8 +17,12 @@ static const sysctlnode *create_sched_node(sysctllog **log)
 {
     const sysctlnode *node = nullptr;
 
-    sysctl_createv(log, 0, nullptr, &node, PERMANENT, CTLTYPE_NODE, "sched", nullptr, nullptr, 0,
-                   nullptr, 0, CTL_KERN, CTL_CREATE, CTL_EOL);
+    sysctl_createv({.log = log,
+                    .created = &node,
+                    .path = {CTL_KERN, CTL_CREATE},
+                    .name = "sched",
+                    .type = CTLTYPE_NODE,
+                    .flags = PERMANENT});
     return node;
 }
 
@@ -39,8 +43,14 @@ void sysctl_sched_setup(sysctllog **log)
     if (!node)
         return;
     for (const auto &tunable : tunables)
-        sysctl_createv(log, 0, &node, nullptr, TUNABLE, CTLTYPE_INT, tunable.name, nullptr, nullptr,
-                       0, tunable.value, sizeof(int), CTL_CREATE, CTL_EOL);
+        sysctl_createv({.log = log,
+                        .parent = &node,
+                        .path = {CTL_CREATE},
+                        .name = tunable.name,
+                        .type = CTLTYPE_INT,
+                        .flags = TUNABLE,
+                        .data = tunable.value,
+                        .size = sizeof(int)});
 }
 
 /* The time slice in milliseconds. */
@@ -62,8 +72,19 @@ void sysctl_sched_4orq_setup(sysctllog **log)
     if (!node)
         return;
     sched_rrticks = hz / 10;
-    sysctl_createv(log, 0, &node, nullptr, PERMANENT, CTLTYPE_STRING, "name", nullptr, nullptr, 0,
-                   name, sizeof(name), CTL_CREATE, CTL_EOL);
-    sysctl_createv(log, 0, &node, nullptr, PERMANENT, CTLTYPE_INT, "rtts", nullptr,
-                   sysctl_sched_rtts, 0, nullptr, 0, CTL_CREATE, CTL_EOL);
+    sysctl_createv({.log = log,
+                    .parent = &node,
+                    .path = {CTL_CREATE},
+                    .name = "name",
+                    .type = CTLTYPE_STRING,
+                    .flags = PERMANENT,
+                    .data = name,
+                    .size = sizeof(name)});
+    sysctl_createv({.log = log,
+                    .parent = &node,
+                    .path = {CTL_CREATE},
+                    .name = "rtts",
+                    .type = CTLTYPE_INT,
+                    .flags = PERMANENT,
+                    .handler = sysctl_sched_rtts});
 }

@@ -30,10 +30,9 @@ void sysctl_basenode_init()
     for (const char *name : names) {
         number++;
         /* Programs may have nodes of their own, but only there. */
-        int flags =
+        std::uint32_t flags =
             number == CTL_VENDOR ? CTLFLAG_PERMANENT | CTLFLAG_READWRITE : CTLFLAG_PERMANENT;
-        sysctl_createv(nullptr, 0, nullptr, nullptr, flags, CTLTYPE_NODE, name, nullptr, nullptr, 0,
-                       nullptr, 0, number, CTL_EOL);
+        sysctl_createv({.path = {number}, .name = name, .type = CTLTYPE_NODE, .flags = flags});
     }
 }
 

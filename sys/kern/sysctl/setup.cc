@@ -6,32 +6,21 @@
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/tree.h"
 #include "lib/libkern/string.h"
-#include <cstdarg>
 
 constinit kmutex sysctl_file_marker_lock = {};
 
 static constexpr int FIRST_DYNAMIC = 1024;
 
-/* A path as it stands in an argument list. CTL_CREATE ends it too, and counts. */
-struct sysctl_path {
-    int name[CTL_MAXNAME];
-    unsigned length;
-};
+using sysctl_path = std::initializer_list<int>;
 
-static int read_path(va_list list, sysctl_path *path)
+static int check_path(sysctl_path path)
 {
-    path->length = 0;
-    for (unsigned i = 0; i < CTL_MAXNAME; i++) {
-        int number = va_arg(list, int);
-        if (number == CTL_EOL)
-            return path->length == 0 ? EINVAL : 0;
+    if (path.size() == 0)
+        return EINVAL;
+    for (int number : path)
         if (number == CTL_CREATESYM)
             return EINVAL;
-        path->name[path->length++] = number;
-        if (number == CTL_CREATE)
-            return 0;
-    }
-    return ENAMETOOLONG;
+    return path.size() > CTL_MAXNAME ? ENAMETOOLONG : 0;
 }
 
 /* A request from the kernel itself. */
@@ -107,34 +96,35 @@ static void record_node(sysctllog **logp, const sysctlnode *node)
     log->log_num[--log->log_left] = stamp;
 }
 
-static int build_record(sysctlnode *record, const char *name, int flags, int type,
-                        sysctl_handler *handler, std::uint64_t value, void *data, std::size_t size)
+static int build_record(sysctlnode *record, const sysctl_node_setup &setup, std::uint32_t flags)
 {
     *record = {};
-    if (strlcpy(record->sysctl_name, name, SYSCTL_NAMELEN) >= SYSCTL_NAMELEN)
+    if (strlcpy(record->sysctl_name, setup.name, SYSCTL_NAMELEN) >= SYSCTL_NAMELEN)
         return ENAMETOOLONG;
-    record->sysctl_flags = SYSCTL_VERSION | (type & SYSCTL_TYPEMASK) | (flags & SYSCTL_FLAGMASK);
-    record->sysctl_size = size;
-    record->sysctl_func = handler;
+    record->sysctl_flags =
+        SYSCTL_VERSION | (setup.type & SYSCTL_TYPEMASK) | (flags & SYSCTL_FLAGMASK);
+    record->sysctl_num = setup.path.end()[-1];
+    record->sysctl_size = setup.size;
+    record->sysctl_func = setup.handler;
 
-    if (type == CTLTYPE_NODE) {
+    if (setup.type == CTLTYPE_NODE) {
         if (flags & CTLFLAG_ALIAS)
-            record->sysctl_alias = value;
+            record->sysctl_alias = setup.value;
         return 0;
     }
     if (!(flags & CTLFLAG_IMMEDIATE)) {
-        record->sysctl_data = data;
+        record->sysctl_data = setup.data;
         return 0;
     }
-    switch (type) {
+    switch (setup.type) {
     case CTLTYPE_BOOL:
-        record->sysctl_bdata = value != 0;
+        record->sysctl_bdata = setup.value != 0;
         return 0;
     case CTLTYPE_INT:
-        record->sysctl_idata = value;
+        record->sysctl_idata = setup.value;
         return 0;
     case CTLTYPE_QUAD:
-        record->sysctl_qdata = value;
+        record->sysctl_qdata = setup.value;
         return 0;
     default:
         return EINVAL;
@@ -150,11 +140,11 @@ static bool same_node(const sysctlnode *existing, const sysctlnode *wanted)
 }
 
 /* With the tree locked: create the node, or find the same one, below the node of the path. */
-static int create_at(const sysctlnode *start, const sysctl_path &path, sysctlnode *wanted,
+static int create_at(const sysctlnode *start, sysctl_path path, sysctlnode *wanted,
                      sysctlnode **result)
 {
     const sysctlnode *parent = start;
-    if (int error = sysctl_locate(nullptr, path.name, path.length - 1, &parent, nullptr)) {
+    if (int error = sysctl_locate(nullptr, path.begin(), path.size() - 1, &parent, nullptr)) {
         printf("sysctl_createv: sysctl_locate(%s) returned %d\n", wanted->sysctl_name, error);
         return error;
     }
@@ -182,47 +172,36 @@ static int create_at(const sysctlnode *start, const sysctl_path &path, sysctlnod
     return 0;
 }
 
-int sysctl_createv(sysctllog **log, int cflags, const sysctlnode **parent, const sysctlnode **out,
-                   int flags, int type, const char *name, const char *description,
-                   sysctl_handler *handler, std::uint64_t value, void *data, std::size_t size, ...)
+int sysctl_createv(const sysctl_node_setup &setup)
 {
-    if (parent && !*parent) {
+    if (setup.parent && !*setup.parent) {
         printf("sysctl_createv: rnode NULL\n");
         return EINVAL;
     }
-    /* `out` may be the same variable as `parent`. */
-    const sysctlnode *start = parent ? *parent : nullptr;
-    if (out)
-        *out = nullptr;
-    if (cflags != 0)
-        return EINVAL;
-    if (log)
+    const sysctlnode *start = setup.parent ? *setup.parent : nullptr;
+    if (setup.created)
+        *setup.created = nullptr;
+    std::uint32_t flags = setup.flags;
+    if (setup.log)
         flags &= ~CTLFLAG_PERMANENT; /* or it could not be removed */
 
-    sysctl_path path;
-    va_list list;
-    va_start(list, size);
-    int error = read_path(list, &path);
-    va_end(list);
-    if (error)
-        return error;
-
     sysctlnode wanted;
-    error = build_record(&wanted, name, flags, type, handler, value, data, size);
+    int error = check_path(setup.path);
+    if (!error)
+        error = build_record(&wanted, setup, flags);
     if (error)
         return error;
-    wanted.sysctl_num = path.name[path.length - 1];
 
     sysctl_lock(true);
     sysctlnode *node = nullptr;
-    error = create_at(start, path, &wanted, &node);
+    error = create_at(start, setup.path, &wanted, &node);
     if (node) {
-        if (log)
-            record_node(log, node);
-        if (out)
-            *out = node;
-        if (description && !node->sysctl_desc)
-            sysctl_set_description(node, description, flags & CTLFLAG_OWNDESC);
+        if (setup.log)
+            record_node(setup.log, node);
+        if (setup.created)
+            *setup.created = node;
+        if (setup.description && !node->sysctl_desc)
+            sysctl_set_description(node, setup.description, flags & CTLFLAG_OWNDESC);
     }
     sysctl_unlock();
     return error;
@@ -237,23 +216,19 @@ static int destroy_child(const sysctlnode *parent, sysctlnode *record)
     return sysctl_destroy(&request, parent);
 }
 
-int sysctl_destroyv(const sysctlnode *start, ...)
+int sysctl_destroyv(const sysctlnode *start, sysctl_path path)
 {
-    sysctl_path path;
-    va_list list;
-    va_start(list, start);
-    int error = read_path(list, &path);
-    va_end(list);
+    int error = check_path(path);
     if (error)
         return error;
 
     sysctl_lock(true);
     const sysctlnode *parent = start;
-    error = sysctl_locate(nullptr, path.name, path.length - 1, &parent, nullptr);
+    error = sysctl_locate(nullptr, path.begin(), path.size() - 1, &parent, nullptr);
     if (!error) {
         sysctlnode record = {};
         record.sysctl_flags = SYSCTL_VERSION;
-        record.sysctl_num = path.name[path.length - 1];
+        record.sysctl_num = path.end()[-1];
         error = destroy_child(parent, &record);
         if (error == ENOTEMPTY) {
             /* The node stays. Its text may go, with the module that it is in. */
@@ -353,9 +328,14 @@ void sysctl_log_print(const sysctllog *log)
 void sysctl_create_items(int top, std::span<const sysctl_item> items)
 {
     for (const sysctl_item &item : items)
-        sysctl_createv(nullptr, 0, nullptr, nullptr, CTLFLAG_PERMANENT | item.flags, item.type,
-                       item.name, nullptr, item.handler, item.value, item.data, item.size, top,
-                       item.number, CTL_EOL);
+        sysctl_createv({.path = {top, item.number},
+                        .name = item.name,
+                        .type = item.type,
+                        .flags = CTLFLAG_PERMANENT | item.flags,
+                        .value = item.value,
+                        .data = item.data,
+                        .size = item.size,
+                        .handler = item.handler});
 }
 
 void sysctl_init()

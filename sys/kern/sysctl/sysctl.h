@@ -15,6 +15,7 @@
 #include "abi/sysctl.h"
 #include "kern/sync/mutex.h"
 #include "kern/sync/rwlock.h"
+#include <initializer_list>
 #include <span>
 
 /*
@@ -40,20 +41,33 @@ struct sysctllog {
     int log_left;
 };
 
+/*
+ * A node to be created, at a path of numbers that starts below `parent`. With CTL_CREATE as the
+ * last number, the node gets a number of its own.
+ */
+struct sysctl_node_setup {
+    sysctllog **log = nullptr;            /* who will remove the node again */
+    const sysctlnode **parent = nullptr;  /* null: the root */
+    const sysctlnode **created = nullptr; /* may be the same variable */
+    std::initializer_list<int> path;
+    const char *name;
+    const char *description = nullptr;
+    std::uint32_t type;
+    std::uint32_t flags = 0;
+    std::uint64_t value = 0; /* with CTLFLAG_IMMEDIATE */
+    void *data = nullptr;
+    std::size_t size = 0;
+    sysctl_handler *handler = nullptr;
+};
+
 extern "C" {
 extern sysctlnode sysctl_root;
 extern krwlock sysctl_treelock;
 extern kmutex sysctl_file_marker_lock;
 
-/*
- * Create a node below `parent` (null: the root) at a path of numbers that ends with CTL_EOL.
- * With CTL_CREATE in place of the last number and the end, the node gets a number of its
- * own. Where the same node exists already, that is a success too.
- */
-int sysctl_createv(sysctllog **log, int cflags, const sysctlnode **parent, const sysctlnode **out,
-                   int flags, int type, const char *name, const char *description, sysctl_handler *,
-                   std::uint64_t value, void *data, std::size_t size, ...);
-int sysctl_destroyv(const sysctlnode *start, ...);
+/* Where the same node exists already, that is a success too. */
+int sysctl_createv(const sysctl_node_setup &);
+int sysctl_destroyv(const sysctlnode *start, std::initializer_list<int> path);
 void sysctl_teardown(sysctllog **);
 void sysctl_free(sysctlnode *);
 void sysctl_log_print(const sysctllog *);

@@ -16,18 +16,27 @@ int request(void *oldp, std::size_t *oldlen, const void *newp, std::size_t newle
     return old_sysctl(name, sizeof...(path), oldp, oldlen, newp, newlen, nullptr);
 }
 
-int create(sysctllog **log, int flags, int type, const char *name, std::uint64_t value, void *data,
-           std::size_t size, int number)
+int create(sysctllog **log, std::uint32_t flags, std::uint32_t type, const char *name,
+           std::uint64_t value, void *data, std::size_t size, int number)
 {
-    return sysctl_createv(log, 0, nullptr, nullptr, flags, type, name, nullptr, nullptr, value,
-                          data, size, CTL_VENDOR, TEST_NODE, number, CTL_EOL);
+    return sysctl_createv({.log = log,
+                           .path = {CTL_VENDOR, TEST_NODE, number},
+                           .name = name,
+                           .type = type,
+                           .flags = flags,
+                           .value = value,
+                           .data = data,
+                           .size = size});
 }
 
 /* The node that all others here hang below. */
 void create_test_node(sysctllog **log)
 {
-    KCHECK_EQ(sysctl_createv(log, 0, nullptr, nullptr, CTLFLAG_READWRITE, CTLTYPE_NODE, "test",
-                             nullptr, nullptr, 0, nullptr, 0, CTL_VENDOR, TEST_NODE, CTL_EOL),
+    KCHECK_EQ(sysctl_createv({.log = log,
+                              .path = {CTL_VENDOR, TEST_NODE},
+                              .name = "test",
+                              .type = CTLTYPE_NODE,
+                              .flags = CTLFLAG_READWRITE}),
               0);
 }
 
@@ -73,11 +82,11 @@ KTEST(nodes_come_and_go)
 
         switch (ktest_random() % 4) {
         case 0: /* fails without a word when it has children */
-            KREQUIRE(sysctl_destroyv(nullptr, CTL_VENDOR, TEST_NODE, a, CTL_EOL) == 0);
+            KREQUIRE(sysctl_destroyv(nullptr, {CTL_VENDOR, TEST_NODE, a}) == 0);
             inner[i] &= !empty;
             break;
         case 1:
-            KREQUIRE(sysctl_destroyv(nullptr, CTL_VENDOR, TEST_NODE, a, b, CTL_EOL) == 0);
+            KREQUIRE(sysctl_destroyv(nullptr, {CTL_VENDOR, TEST_NODE, a, b}) == 0);
             leaf[i][j] = false;
             break;
         default:
@@ -87,9 +96,11 @@ KTEST(nodes_come_and_go)
             inner[i] = true;
             name[0] = 'n';
             name[1] = 'a' + j;
-            KREQUIRE(sysctl_createv(nullptr, 0, nullptr, nullptr, CTLFLAG_IMMEDIATE, CTLTYPE_INT,
-                                    name, nullptr, nullptr, i * 100 + j, nullptr, 0, CTL_VENDOR,
-                                    TEST_NODE, a, b, CTL_EOL) == 0);
+            KREQUIRE(sysctl_createv({.path = {CTL_VENDOR, TEST_NODE, a, b},
+                                     .name = name,
+                                     .type = CTLTYPE_INT,
+                                     .flags = CTLFLAG_IMMEDIATE,
+                                     .value = i * 100 + j}) == 0);
             leaf[i][j] = true;
         }
 
@@ -104,10 +115,10 @@ KTEST(nodes_come_and_go)
         KREQUIRE(good);
     }
 
-    for (unsigned i = 0; i < INNER; i++) {
-        for (unsigned j = 0; j < LEAVES; j++)
-            sysctl_destroyv(nullptr, CTL_VENDOR, TEST_NODE, 10 + i, j, CTL_EOL);
-        sysctl_destroyv(nullptr, CTL_VENDOR, TEST_NODE, 10 + i, CTL_EOL);
+    for (int i = 0; i < int(INNER); i++) {
+        for (int j = 0; j < int(LEAVES); j++)
+            sysctl_destroyv(nullptr, {CTL_VENDOR, TEST_NODE, 10 + i, j});
+        sysctl_destroyv(nullptr, {CTL_VENDOR, TEST_NODE, 10 + i});
     }
     sysctl_teardown(&log);
     KCHECK_EQ(request(nullptr, nullptr, nullptr, 0, CTL_VENDOR, TEST_NODE, 1), ENOENT);
@@ -256,7 +267,7 @@ KTEST(teardown_spares_what_others_use)
     KCHECK_EQ(request(nullptr, nullptr, nullptr, 0, CTL_VENDOR, TEST_NODE, 1), ENOENT);
     KCHECK_EQ(request(nullptr, nullptr, nullptr, 0, CTL_VENDOR, TEST_NODE, 99), 0);
     sysctl_teardown(&other);
-    KCHECK_EQ(sysctl_destroyv(nullptr, CTL_VENDOR, TEST_NODE, CTL_EOL), 0);
+    KCHECK_EQ(sysctl_destroyv(nullptr, {CTL_VENDOR, TEST_NODE}), 0);
 }
 
 KTEST(descriptions_follow_each_other)
@@ -266,8 +277,13 @@ KTEST(descriptions_follow_each_other)
     create_test_node(&log);
     create(&log, 0, CTLTYPE_INT, "plain", 0, &value, 0, 1);
     char text[] = "what it is for";
-    sysctl_createv(&log, 0, nullptr, nullptr, CTLFLAG_OWNDESC, CTLTYPE_INT, "described", text,
-                   nullptr, 0, &value, 0, CTL_VENDOR, TEST_NODE, 2, CTL_EOL);
+    sysctl_createv({.log = &log,
+                    .path = {CTL_VENDOR, TEST_NODE, 2},
+                    .name = "described",
+                    .description = text,
+                    .type = CTLTYPE_INT,
+                    .flags = CTLFLAG_OWNDESC,
+                    .data = &value});
     text[0] = 'x';
 
     alignas(4) char records[64];

@@ -91,16 +91,30 @@ extern "C" void sysctl_timecounter_setup(sysctllog **);
 void sysctl_timecounter_setup(sysctllog **)
 {
     const sysctlnode *parent = nullptr;
-    sysctl_createv(nullptr, 0, nullptr, &parent, CTLFLAG_PERMANENT, CTLTYPE_NODE, "timecounter",
-                   nullptr, nullptr, 0, nullptr, 0, CTL_KERN, CTL_CREATE, CTL_EOL);
+    sysctl_createv({.created = &parent,
+                    .path = {CTL_KERN, CTL_CREATE},
+                    .name = "timecounter",
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
     if (!parent)
         return;
-    sysctl_createv(nullptr, 0, &parent, nullptr, CTLFLAG_PERMANENT, CTLTYPE_STRING, "choice",
-                   nullptr, sysctl_timecounter_choice, 0, nullptr, 0, CTL_CREATE, CTL_EOL);
-    sysctl_createv(nullptr, 0, &parent, nullptr, CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                   CTLTYPE_STRING, "hardware", nullptr, sysctl_timecounter_hardware, 0, nullptr,
-                   MAX_TCNAMELEN, CTL_CREATE, CTL_EOL);
-    sysctl_createv(nullptr, 0, &parent, nullptr, CTLFLAG_PERMANENT | CTLFLAG_READWRITE, CTLTYPE_INT,
-                   "timestepwarnings", nullptr, nullptr, 0, &timestepwarnings, 0, CTL_CREATE,
-                   CTL_EOL);
+    sysctl_createv({.parent = &parent,
+                    .path = {CTL_CREATE},
+                    .name = "choice",
+                    .type = CTLTYPE_STRING,
+                    .flags = CTLFLAG_PERMANENT,
+                    .handler = sysctl_timecounter_choice});
+    sysctl_createv({.parent = &parent,
+                    .path = {CTL_CREATE},
+                    .name = "hardware",
+                    .type = CTLTYPE_STRING,
+                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
+                    .size = MAX_TCNAMELEN,
+                    .handler = sysctl_timecounter_hardware});
+    sysctl_createv({.parent = &parent,
+                    .path = {CTL_CREATE},
+                    .name = "timestepwarnings",
+                    .type = CTLTYPE_INT,
+                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
+                    .data = &timestepwarnings});
 }
