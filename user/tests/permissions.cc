@@ -229,6 +229,7 @@ static void move_end_of_stack()
     for (const bool raise_again : {false, true}) {
         const pid_t pid = fork();
         if (pid == 0) {
+            failed_checks = 0;
             auto *deep = reinterpret_cast<volatile char *>(unsigned(&limit) - 2 * LOW);
             CHECK(set_limit(RLIMIT_STACK, LOW, limit.rlim_max) == 0);
             if (raise_again)
