@@ -18,7 +18,7 @@ static constinit volatile unsigned rounds = 0; /* of the idle thread */
 static void idle(void *)
 {
     for (;;) {
-        kpause("idle", true, 1, nullptr);
+        kpause("idle", true, 0, nullptr);
         lwp_userret(curlwp);
         rounds = rounds + 1;
     }
@@ -44,10 +44,9 @@ static void signal_process(proc *p, int sig)
     psignal(p, sig);
 }
 
-static bool still_runs()
+static bool reaches(const lwp *l, lwp_state state)
 {
-    const unsigned before = rounds;
-    return wait_until([before] { return rounds >= before + 2; });
+    return wait_until([=] { return l->l_stat == state; });
 }
 
 static void suspend_and_go_on()
@@ -58,16 +57,23 @@ static void suspend_and_go_on()
     mutex_exit(&proc_lock);
     lwp *l = p->p_lwps.first();
 
-    KCHECK(still_runs());
-    KCHECK_EQ(suspend(l), 0);
-    KCHECK(wait_until([l] { return l->l_stat == LSSUSPENDED; }));
-    KCHECK_EQ(suspend(l), 0);
-    const unsigned before = rounds;
-    kpause("test", false, 5, nullptr);
-    KCHECK_EQ(rounds, before);
-    go_on(l);
-    KCHECK(still_runs());
-
+    for (bool stopped : {false, true}) {
+        KCHECK(reaches(l, LSSLEEP));
+        if (stopped) {
+            signal_process(p, SIGSTOP);
+            KCHECK(reaches(l, LSSTOP));
+        }
+        const unsigned before = rounds;
+        KCHECK_EQ(suspend(l), 0);
+        if (stopped)
+            signal_process(p, SIGCONT);
+        KCHECK(reaches(l, LSSUSPENDED));
+        KCHECK_EQ(suspend(l), 0);
+        kpause("test", false, 5, nullptr);
+        KCHECK_EQ(rounds, before);
+        go_on(l);
+        KCHECK(wait_until([before] { return rounds > before; }));
+    }
     signal_process(p, SIGKILL);
     KCHECK_EQ(wait_for(P_PID, pid).status, SIGKILL);
 }
