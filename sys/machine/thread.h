@@ -5,8 +5,10 @@
  */
 #pragma once
 
-#include "machine/cpu_info.h"
+#include "machine/md.h"
 
+
+struct cpu_info;
 struct proc;
 struct exec_image;
 struct lwp;
@@ -19,6 +21,14 @@ enum : unsigned {
     RESCHED_KPREEMPT = 0x8,
 };
 
+/* Where a new thread begins. */
+struct lwp_entry {
+    void (*function)(void *) = nullptr;
+    void *argument = nullptr; /* null: the thread itself */
+    void *stack = nullptr;    /* the program's; null: as its creator's */
+    std::size_t stack_size = 0;
+};
+
 extern "C" {
 /*
  * Stop the first thread and go on with the second; returns, in the second, who ran before.
@@ -28,10 +38,9 @@ lwp *cpu_switchto(lwp *from, lwp *to, bool returning);
 
 /*
  * Prepare a child that was never switched to: it begins in lwp_startup(), calls the function
- * and goes on in user mode with its parent's registers. A null stack is the parent's.
+ * and goes on in user mode with its parent's registers.
  */
-void cpu_lwp_fork(lwp *parent, lwp *child, void *stack, std::size_t stack_size,
-                  void (*function)(void *), void *argument);
+void cpu_lwp_fork(lwp *parent, lwp *child, const lwp_entry &);
 void cpu_proc_fork(proc *parent, proc *child);
 void md_child_return(lwp *);           /* to user mode, for the first time: its fork() gives 0 */
 int cpu_lwp_setprivate(lwp *, void *); /* the program's thread pointer changes. 0 */

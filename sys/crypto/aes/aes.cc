@@ -5,8 +5,8 @@
 #include "crypto/aes/keysched.h"
 #include "crypto/selected.h"
 #include "kern/base/assert.h"
+#include "kern/base/system.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
 #include "kern/sysctl/functions.h"
 
 static constinit const aes_impl *aes_impl = nullptr;
@@ -105,9 +105,9 @@ void aes_ccm_dec1(const aes_enc_key *enc, const std::uint8_t *in, std::uint8_t *
 void aes_md_init(const struct aes_impl *impl)
 {
     KASSERT(cold);
-    KASSERTMSG(aes_impl == nullptr, "AES implementation `%s' already chosen, can't offer `%s'",
+    KASSERTMSG(aes_impl == NULL, "AES implementation `%s' already chosen, can't offer `%s'",
                aes_impl->ai_name, impl->ai_name);
-    KASSERTMSG(aes_md_impl == nullptr, "AES implementation `%s' already offered, can't offer `%s'",
+    KASSERTMSG(aes_md_impl == NULL, "AES implementation `%s' already offered, can't offer `%s'",
                aes_md_impl->ai_name, impl->ai_name);
     aes_md_impl = impl;
 }
@@ -126,7 +126,7 @@ int aes_modcmd(modcmd_t command, void *)
 {
     switch (command) {
     case MODULE_CMD_INIT:
-        KASSERT_TEXT(aes_impl == nullptr, "aes_impl == NULL");
+        KASSERT(aes_impl == NULL);
         if (aes_keysched_selftest())
             panic("AES is busted");
         if (!(aes_md_impl && select(aes_md_impl)) && !select(&aes_bear_impl))
@@ -148,13 +148,13 @@ constinit const modinfo aes_modinfo = {
     .mi_required = nullptr,
 };
 
-static int report_selected(const sysctl_request *r, const sysctlnode *node)
+static int aes_report_selected(const sysctl_request *r, const sysctlnode *node)
 {
-    KASSERTMSG(aes_impl != nullptr, "sysctl ran before AES implementation was selected");
+    KASSERTMSG(aes_impl != NULL, "sysctl ran before AES implementation was selected");
     return crypto_report_selected(r, node, aes_impl->ai_name);
 }
 
-extern "C" void sysctl_kern_crypto_aes_setup(sysctllog **)
+void sysctl_kern_crypto_aes_setup(sysctllog **)
 {
-    crypto_create_selected("aes", report_selected);
+    crypto_create_selected("aes", aes_report_selected);
 }

@@ -141,8 +141,8 @@ static void await_memory(void *)
 KTEST(who_may_sleep_waits_until_memory_comes_back)
 {
     lwp *l;
-    KREQUIRE(kthread_create(PRI_NONE, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr, await_memory,
-                            nullptr, &l, "waiter") == 0);
+    KREQUIRE(kthread_create({.function = await_memory, .flags = KTHREAD_MPSAFE | KTHREAD_MUSTJOIN},
+                            &l, "waiter") == 0);
     settled_free_pages();
     {
         page_hog hog(32);

@@ -27,8 +27,8 @@ void pool_foreign_item(const pool *pp, const void *item, const char *function)
 
 static void *take_from_bitmap(pool *pp, pool_item_header *ph)
 {
-    KASSERTMSG_TEXT(ph->ph_nmissing < pp->pr_itemsperpage, "ph->ph_nmissing < pp->pr_itemsperpage",
-                    "%s: [%s] pool page empty", "pool_get", pp->pr_wchan);
+    KASSERTMSG(ph->ph_nmissing < pp->pr_itemsperpage, "%s: [%s] pool page empty", "pool_get",
+               pp->pr_wchan);
     std::uint32_t *word = ph->ph_bitmap;
     while (*word == 0)
         word++;
@@ -37,7 +37,7 @@ static void *take_from_bitmap(pool *pp, pool_item_header *ph)
     return ph->ph_page + ph->ph_off + index * pp->pr_size;
 }
 
-static void *take_from_list(pool *pp, pool_item_header *ph)
+static void *pool_take_from_list(pool *pp, pool_item_header *ph)
 {
     pool_item *item = ph->ph_itemlist.pop_front();
     if (!item)
@@ -106,7 +106,8 @@ static bool await_item(pool *pp, unsigned flags)
                    pp->pr_wchan, pp->pr_nitems);
         int error = pool_grow(pp, flags);
         if (error != 0 && error != ERESTART && !pp->pr_curpage) {
-            KASSERT((flags & (PR_NOWAIT | PR_LIMITFAIL)) != 0);
+            KASSERT_TEXT((flags & (PR_NOWAIT | PR_LIMITFAIL)) != 0,
+                         "(flags & (PR_NOWAIT|PR_LIMITFAIL)) != 0");
             return false;
         }
     }
@@ -126,7 +127,8 @@ void *pool_get(pool *pp, unsigned flags)
     }
 
     pool_item_header *ph = pp->pr_curpage;
-    void *item = pp->pr_roflags & PR_USEBMAP ? take_from_bitmap(pp, ph) : take_from_list(pp, ph);
+    void *item =
+        pp->pr_roflags & PR_USEBMAP ? take_from_bitmap(pp, ph) : pool_take_from_list(pp, ph);
     pp->pr_nitems--;
     pp->pr_nout++;
     if (ph->ph_nmissing++ == 0) {

@@ -7,8 +7,8 @@
  * there is no full one does a get reach the pool and the constructor.
  */
 #include "kern/alloc/pool_impl.h"
+#include "kern/cpu/info.h"
 #include "machine/atomic.h"
-#include "machine/cpu_info.h"
 #include "machine/direct_map.h"
 #include <utility>
 
@@ -181,7 +181,7 @@ static bool take_empty_group(pool_cache *pc, pool_cache_cpu *cc)
     bool waited = false;
     pool_cache_group *empty = pool_pop_group(cc->cc_pcgcache, &waited);
     if (!empty && !pool_cache_disable) {
-        empty = static_cast<pool_cache_group *>(pool_get(pc->pc_pcgpool, PR_NOWAIT));
+        empty = pool_get(pc->pc_pcgpool, PR_NOWAIT);
         if (empty) {
             empty->pcg_avail = 0;
             empty->pcg_size = pc->pc_pcgsize;
@@ -205,7 +205,7 @@ static bool take_empty_group(pool_cache *pc, pool_cache_cpu *cc)
 /* The physical address is a subtraction away, so nobody keeps it. */
 void pool_cache_put_paddr(pool_cache *pc, void *object, std::uint64_t)
 {
-    KASSERT_TEXT(object, "object != NULL");
+    KASSERT(object != NULL);
     if (!pc->pc_dtor) /* else it may stay linked to others until it is destroyed */
         pool_mark_freed(&pc->pc_pool, object, __builtin_return_address(0));
     pool_cache_return(pc, object);

@@ -200,8 +200,9 @@ KTEST(waiting_request_gets_the_item_that_comes_back)
     pool_init(&p, 64, {.name = "awaited"});
     pool_sethardlimit(&p, 1, nullptr, 0);
     void *item = pool_get(&p, PR_WAITOK);
-    KREQUIRE(kthread_create(PRI_NONE, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr, get_one, &p,
-                            &waiter, "waiter") == 0);
+    KREQUIRE(kthread_create(
+                 {.function = get_one, .argument = &p, .flags = KTHREAD_MPSAFE | KTHREAD_MUSTJOIN},
+                 &waiter, "waiter") == 0);
     while (!(p.pr_flags & PR_WANTED))
         yield();
     pool_put(&p, item);

@@ -9,6 +9,7 @@
 #pragma once
 
 #include "abi/types.h"
+#include "machine/ipl.h"
 
 struct vmem;
 
@@ -39,25 +40,40 @@ using vmem_ximport_t = int(vmem *source, vmem_size_t size, vmem_size_t *got, uns
 using vmem_release_t = void(vmem *source, vmem_addr_t, vmem_size_t);
 using vmem_printer = void (*)(const char *format, ...);
 
+struct vmem_setup {
+    const char *name;
+    vmem_addr_t base = 0;
+    vmem_size_t size = 0; /* of the first span; 0: there is none yet */
+    vmem_size_t quantum;  /* a power of two that all sizes are rounded up to */
+    vmem_import_t *importfn = nullptr;
+    vmem_release_t *releasefn = nullptr;
+    vmem *source = nullptr; /* the argument of both */
+    vmem_size_t qcache_max = 0;
+    unsigned flags;
+    int ipl = IPL_NONE;
+};
+
+/* Where a range may lie. */
+struct vmem_place {
+    vmem_size_t align = 0; /* a power of two; 0: any quantum */
+    vmem_size_t phase = 0; /* how far behind a multiple of it */
+    vmem_size_t nocross = 0;
+    vmem_addr_t minaddr = VMEM_ADDR_MIN;
+    vmem_addr_t maxaddr = VMEM_ADDR_MAX;
+};
+
 extern "C" {
 extern vmem *kmem_arena;
 extern vmem *kmem_va_arena;
 extern vmem *kmem_meta_arena;
 
-vmem *vmem_create(const char *name, vmem_addr_t base, vmem_size_t size, vmem_size_t quantum,
-                  vmem_import_t *, vmem_release_t *, vmem *source, vmem_size_t qcache_max,
-                  unsigned flags, int ipl);
-vmem *vmem_xcreate(const char *name, vmem_addr_t base, vmem_size_t size, vmem_size_t quantum,
-                   vmem_ximport_t *, vmem_release_t *, vmem *source, vmem_size_t qcache_max,
-                   unsigned flags, int ipl);
-vmem *vmem_init(vmem *, const char *name, vmem_addr_t base, vmem_size_t size, vmem_size_t quantum,
-                vmem_import_t *, vmem_release_t *, vmem *source, vmem_size_t qcache_max,
-                unsigned flags, int ipl);
+vmem *vmem_create(const vmem_setup &);
+vmem *vmem_xcreate(const vmem_setup &, vmem_ximport_t *); /* imports may bring more than asked */
+vmem *vmem_init(vmem *store, const vmem_setup &);
 void vmem_destroy(vmem *);
 int vmem_add(vmem *, vmem_addr_t, vmem_size_t, unsigned flags);
 int vmem_alloc(vmem *, vmem_size_t, unsigned flags, vmem_addr_t *);
-int vmem_xalloc(vmem *, vmem_size_t, vmem_size_t align, vmem_size_t phase, vmem_size_t nocross,
-                vmem_addr_t minaddr, vmem_addr_t maxaddr, unsigned flags, vmem_addr_t *);
+int vmem_xalloc(vmem *, vmem_size_t, const vmem_place &, unsigned flags, vmem_addr_t *);
 void vmem_free(vmem *, vmem_addr_t, vmem_size_t);
 void vmem_xfree(vmem *, vmem_addr_t, vmem_size_t);
 void vmem_xfreeall(vmem *);

@@ -3,7 +3,6 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/vmem_impl.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
 #include "lib/libkern/string.h"
 #include "machine/cache_line.h"
 #include "uvm/map/km.h"
@@ -119,34 +118,34 @@ static void bootstrap()
     vmem_bootstrapped = true;
 }
 
-vmem *vmem_init(vmem *store, const char *name, vmem_addr_t base, vmem_size_t size,
-                vmem_size_t quantum, vmem_import_t *importfn, vmem_release_t *releasefn,
-                vmem *source, vmem_size_t qcache_max, unsigned flags, int ipl)
+vmem *vmem_init(vmem *store, const vmem_setup &setup)
 {
+    const vmem_size_t quantum = setup.quantum;
+    const unsigned flags = setup.flags;
+
     KASSERT_TEXT(!(flags & VM_SLEEP) != !(flags & VM_NOSLEEP),
                  "(flags & (VM_SLEEP|VM_NOSLEEP)) != 0");
     KASSERT(quantum > 0);
     KASSERT_TEXT(std::has_single_bit(quantum), "ORDER2SIZE(vm->vm_quantum_shift) == quantum");
     bootstrap();
 
-    void *memory = store ? store : kmem_alloc(sizeof(vmem), flags & (VM_SLEEP | VM_NOSLEEP));
-    if (!memory)
+    vmem *vm = store ? new (store) vmem{} : kmem_new<vmem>(flags & (VM_SLEEP | VM_NOSLEEP));
+    if (!vm)
         return nullptr;
-    vmem *vm = new (memory) vmem{};
     cv_init(&vm->vm_cv, "vmem");
-    mutex_init(&vm->vm_lock, MUTEX_DEFAULT, ipl);
+    mutex_init(&vm->vm_lock, MUTEX_DEFAULT, setup.ipl);
     vm->vm_flags = flags;
-    vm->vm_importfn = importfn;
-    vm->vm_releasefn = releasefn;
-    vm->vm_arg = source;
+    vm->vm_importfn = setup.importfn;
+    vm->vm_releasefn = setup.releasefn;
+    vm->vm_arg = setup.source;
     vm->vm_quantum_mask = quantum - 1;
     vm->vm_quantum_shift = std::countr_zero(quantum);
     vm->vm_hashsize = 1;
     vm->vm_hashlist = &vm->vm_hash0;
-    strncpy(vm->vm_name, name, VMEM_NAME_MAX);
-    create_qcaches(vm, qcache_max, ipl);
+    strncpy(vm->vm_name, setup.name, VMEM_NAME_MAX);
+    create_qcaches(vm, setup.qcache_max, setup.ipl);
 
-    if (size != 0 && vmem_add(vm, base, size, flags) != 0) {
+    if (setup.size != 0 && vmem_add(vm, setup.base, setup.size, flags) != 0) {
         dismantle(vm);
         if (!store)
             kmem_delete(vm);
@@ -160,24 +159,20 @@ vmem *vmem_init(vmem *store, const char *name, vmem_addr_t base, vmem_size_t siz
     return vm;
 }
 
-vmem *vmem_create(const char *name, vmem_addr_t base, vmem_size_t size, vmem_size_t quantum,
-                  vmem_import_t *importfn, vmem_release_t *releasefn, vmem *source,
-                  vmem_size_t qcache_max, unsigned flags, int ipl)
+vmem *vmem_create(const vmem_setup &setup)
 {
-    KASSERT((flags & (VM_XIMPORT)) == 0);
-    return vmem_init(nullptr, name, base, size, quantum, importfn, releasefn, source, qcache_max,
-                     flags, ipl);
+    KASSERT_TEXT((setup.flags & VM_XIMPORT) == 0, "(flags & (VM_XIMPORT)) == 0");
+    return vmem_init(nullptr, setup);
 }
 
-vmem *vmem_xcreate(const char *name, vmem_addr_t base, vmem_size_t size, vmem_size_t quantum,
-                   vmem_ximport_t *importfn, vmem_release_t *releasefn, vmem *source,
-                   vmem_size_t qcache_max, unsigned flags, int ipl)
+vmem *vmem_xcreate(const vmem_setup &setup, vmem_ximport_t *importfn)
 {
-    KASSERT((flags & (VM_XIMPORT)) == 0);
-    vmem *vm = vmem_init(nullptr, name, base, size, quantum, nullptr, releasefn, source, qcache_max,
-                         flags | VM_XIMPORT, ipl);
-    if (vm)
+    KASSERT_TEXT((setup.flags & VM_XIMPORT) == 0, "(flags & (VM_XIMPORT)) == 0");
+    vmem *vm = vmem_init(nullptr, setup);
+    if (vm) {
+        vm->vm_flags |= VM_XIMPORT;
         vm->vm_ximportfn = importfn;
+    }
     return vm;
 }
 
@@ -190,11 +185,20 @@ int vmem_add(vmem *vm, vmem_addr_t addr, vmem_size_t size, unsigned flags)
 void vmem_subsystem_init(vmem *kmem)
 {
     kmem_va_meta_arena =
-        vmem_init(&kmem_va_meta_arena_store, "vmem-va", 0, 0, PAGE_SIZE, vmem_alloc, vmem_free,
-                  kmem, 0, VM_NOSLEEP | VM_BOOTSTRAP | VM_LARGEIMPORT, IPL_VM);
-    kmem_meta_arena =
-        vmem_init(&kmem_meta_arena_store, "vmem-meta", 0, 0, PAGE_SIZE, uvm_km_kmem_alloc,
-                  uvm_km_kmem_free, kmem_va_meta_arena, 0, VM_NOSLEEP | VM_BOOTSTRAP, IPL_VM);
+        vmem_init(&kmem_va_meta_arena_store, {.name = "vmem-va",
+                                              .quantum = PAGE_SIZE,
+                                              .importfn = vmem_alloc,
+                                              .releasefn = vmem_free,
+                                              .source = kmem,
+                                              .flags = VM_NOSLEEP | VM_BOOTSTRAP | VM_LARGEIMPORT,
+                                              .ipl = IPL_VM});
+    kmem_meta_arena = vmem_init(&kmem_meta_arena_store, {.name = "vmem-meta",
+                                                         .quantum = PAGE_SIZE,
+                                                         .importfn = uvm_km_kmem_alloc,
+                                                         .releasefn = uvm_km_kmem_free,
+                                                         .source = kmem_va_meta_arena,
+                                                         .flags = VM_NOSLEEP | VM_BOOTSTRAP,
+                                                         .ipl = IPL_VM});
     pool_init(&vmem_btag_pool, {.name = "vmembt",
                                 .align = coherency_unit,
                                 .flags = PR_PHINPAGE,

@@ -75,8 +75,11 @@ static void vmem_rehash_all_kick(void *)
 
 void vmem_rehash_start()
 {
-    int error = workqueue_create(&vmem_rehash_wq, "vmem_rehash", vmem_rehash_all, nullptr, PRIORITY,
-                                 IPL_SOFTCLOCK, WQ_MPSAFE);
+    int error = workqueue_create(&vmem_rehash_wq, {.name = "vmem_rehash",
+                                                   .function = vmem_rehash_all,
+                                                   .priority = PRIORITY,
+                                                   .ipl = IPL_SOFTCLOCK,
+                                                   .flags = WQ_MPSAFE});
     if (error != 0)
         panic("%s: workqueue_create %d\n", __func__, error);
     callout_init(&vmem_rehash_ch, CALLOUT_MPSAFE);

@@ -77,8 +77,8 @@ KTEST(random_requests_agree_with_a_row_of_flags)
     };
     static range ranges[QUANTA];
     unsigned out = 0;
-    vmem *vm = vmem_create("random", 0, QUANTA * QUANTUM, QUANTUM, nullptr, nullptr, nullptr, 0,
-                           VM_SLEEP, IPL_NONE);
+    vmem *vm = vmem_create(
+        {.name = "random", .size = QUANTA * QUANTUM, .quantum = QUANTUM, .flags = VM_SLEEP});
 
     for (unsigned step = 0; step < 6000; step++) {
         if (out == 0 || ktest_random() % 8 < (step / 500 % 2 ? 3u : 5u)) {
@@ -86,11 +86,15 @@ KTEST(random_requests_agree_with_a_row_of_flags)
             bool constrained = r.align > 1 || r.nocross || r.low || r.high != ~0u;
             unsigned strategy = ktest_random() % 2 ? VM_INSTANTFIT : VM_BESTFIT;
             vmem_addr_t address = 0;
-            int error = vmem_xalloc(
-                vm, r.count * QUANTUM - ktest_random() % QUANTUM, r.align * QUANTUM,
-                r.phase * QUANTUM, r.nocross * QUANTUM, r.low * QUANTUM,
-                constrained && r.high != ~0u ? (r.high + 1) * QUANTUM - 1 : VMEM_ADDR_MAX,
-                VM_NOSLEEP | strategy, &address);
+            int error =
+                vmem_xalloc(vm, r.count * QUANTUM - ktest_random() % QUANTUM,
+                            {.align = r.align * QUANTUM,
+                             .phase = r.phase * QUANTUM,
+                             .nocross = r.nocross * QUANTUM,
+                             .minaddr = r.low * QUANTUM,
+                             .maxaddr = constrained && r.high != ~0u ? (r.high + 1) * QUANTUM - 1
+                                                                     : VMEM_ADDR_MAX},
+                            VM_NOSLEEP | strategy, &address);
             unsigned first = address / QUANTUM;
             if (error == 0) {
                 KCHECK(is_free(first, r.count) && allows(r, first));
@@ -119,16 +123,16 @@ KTEST(random_requests_agree_with_a_row_of_flags)
 KTEST(phase_and_size_limits)
 {
     vmem *vm =
-        vmem_create("small", 0, 0x10000, 0x2000, nullptr, nullptr, nullptr, 0, VM_SLEEP, IPL_NONE);
+        vmem_create({.name = "small", .size = 0x10000, .quantum = 0x2000, .flags = VM_SLEEP});
     vmem_addr_t address;
     for (vmem_addr_t wanted : {0x2000u, 0x6000u}) {
-        KCHECK_EQ(vmem_xalloc(vm, 0x2000, 0x4000, 0x2000, 0, 0, VMEM_ADDR_MAX,
+        KCHECK_EQ(vmem_xalloc(vm, 0x2000, {.align = 0x4000, .phase = 0x2000},
                               VM_NOSLEEP | VM_BESTFIT, &address),
                   0);
         KCHECK_EQ(address, wanted);
     }
     /* Neither waits for what can never be. */
-    KCHECK_EQ(vmem_xalloc(vm, 0x2000, 0x20000, 0x10000, 0, 0, VMEM_ADDR_MAX, VM_SLEEP | VM_BESTFIT,
+    KCHECK_EQ(vmem_xalloc(vm, 0x2000, {.align = 0x20000, .phase = 0x10000}, VM_SLEEP | VM_BESTFIT,
                           &address),
               ENOMEM);
     KCHECK_EQ(vmem_alloc(vm, VMEM_ADDR_MAX, VM_NOSLEEP | VM_INSTANTFIT, &address), ENOMEM);
@@ -138,10 +142,18 @@ KTEST(phase_and_size_limits)
 
 KTEST(imported_spans_go_back_when_they_are_free)
 {
-    vmem *source = vmem_create("source", 0x100000, 64 * QUANTUM, QUANTUM, nullptr, nullptr, nullptr,
-                               0, VM_SLEEP, IPL_NONE);
-    vmem *vm = vmem_create("importer", 0, 0, QUANTUM, vmem_alloc, vmem_free, source, 4 * QUANTUM,
-                           VM_SLEEP, IPL_NONE);
+    vmem *source = vmem_create({.name = "source",
+                                .base = 0x100000,
+                                .size = 64 * QUANTUM,
+                                .quantum = QUANTUM,
+                                .flags = VM_SLEEP});
+    vmem *vm = vmem_create({.name = "importer",
+                            .quantum = QUANTUM,
+                            .importfn = vmem_alloc,
+                            .releasefn = vmem_free,
+                            .source = source,
+                            .qcache_max = 4 * QUANTUM,
+                            .flags = VM_SLEEP});
     static vmem_addr_t addresses[64];
 
     /* Small sizes pass through quantum caches, larger ones do not. */
@@ -164,7 +176,7 @@ KTEST(imported_spans_go_back_when_they_are_free)
 
     /* No span can fit into this window, so it asks for one and gives up. */
     vmem_addr_t address;
-    KCHECK_EQ(vmem_xalloc(vm, QUANTUM, 0, 0, 0, 0, QUANTUM - 1, VM_SLEEP | VM_BESTFIT, &address),
+    KCHECK_EQ(vmem_xalloc(vm, QUANTUM, {.maxaddr = QUANTUM - 1}, VM_SLEEP | VM_BESTFIT, &address),
               ENOMEM);
     KCHECK_EQ(vmem_size(source, VMEM_ALLOC), 0);
     vmem_destroy(vm);
@@ -183,13 +195,15 @@ static void allocate_half(void *arena)
 
 KTEST(sleeper_gets_what_is_freed_for_it)
 {
-    vmem *vm = vmem_create("awaited", 0, 16 * QUANTUM, QUANTUM, nullptr, nullptr, nullptr, 0,
-                           VM_SLEEP, IPL_NONE);
+    vmem *vm = vmem_create(
+        {.name = "awaited", .size = 16 * QUANTUM, .quantum = QUANTUM, .flags = VM_SLEEP});
     for (unsigned i = 0; i < 16; i++)
         KREQUIRE(vmem_alloc(vm, QUANTUM, VM_SLEEP | VM_INSTANTFIT, nullptr) == 0);
     lwp *sleeper;
-    KREQUIRE(kthread_create(PRI_NONE, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr, allocate_half, vm,
-                            &sleeper, "sleeper") == 0);
+    KREQUIRE(
+        kthread_create(
+            {.function = allocate_half, .argument = vm, .flags = KTHREAD_MPSAFE | KTHREAD_MUSTJOIN},
+            &sleeper, "sleeper") == 0);
     for (unsigned i = 4; i < 12; i++) {
         kpause("test", false, 1, nullptr);
         KCHECK(!satisfied);
@@ -205,8 +219,8 @@ KTEST(sleeper_gets_what_is_freed_for_it)
 KTEST(hash_table_follows_the_load)
 {
     static constexpr unsigned sizes_after[] = {512, 256, 128, 64, 32, 16, 16};
-    vmem *vm = vmem_create("hashed", 0, 0x1000000, QUANTUM, nullptr, nullptr, nullptr, 0, VM_SLEEP,
-                           IPL_NONE);
+    vmem *vm =
+        vmem_create({.name = "hashed", .size = 0x1000000, .quantum = QUANTUM, .flags = VM_SLEEP});
     vmem_addr_t addresses[300];
     for (vmem_addr_t &address : addresses)
         KREQUIRE(vmem_alloc(vm, QUANTUM, VM_SLEEP | VM_INSTANTFIT, &address) == 0);
@@ -234,8 +248,11 @@ static void collect(const char *format, ...)
 
 KTEST(debugger_finds_the_range_of_an_address)
 {
-    vmem *vm = vmem_create("numbers", 0x7000000, 0x10000, QUANTUM, nullptr, nullptr, nullptr, 0,
-                           VM_SLEEP, IPL_NONE);
+    vmem *vm = vmem_create({.name = "numbers",
+                            .base = 0x7000000,
+                            .size = 0x10000,
+                            .quantum = QUANTUM,
+                            .flags = VM_SLEEP});
     vmem_addr_t address;
     KREQUIRE(vmem_alloc(vm, 2 * QUANTUM, VM_SLEEP | VM_INSTANTFIT, &address) == 0);
     vmem_whatis(address + 0x1234, collect);

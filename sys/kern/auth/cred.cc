@@ -43,7 +43,7 @@ void kauth_cred_hold(kauth_cred *cred)
     atomic_inc_uint(&cred->cr_refcnt);
 }
 
-static void destroy(kauth_cred *cred)
+static void cred_destroy(kauth_cred *cred)
 {
     membar_acquire();
     kauth_cred_hook(cred, KAUTH_CRED_FREE, nullptr, nullptr);
@@ -57,7 +57,7 @@ void kauth_cred_free(kauth_cred *cred)
     KASSERT(cred->cr_refcnt > 0);
     membar_release();
     if (atomic_dec_uint_nv(&cred->cr_refcnt) == 0)
-        destroy(cred);
+        cred_destroy(cred);
 }
 
 kauth_cred *kauth_cred_get()
@@ -168,7 +168,7 @@ int kauth_cred_uidmatch(const kauth_cred *cred1, const kauth_cred *cred2)
 
 int kauth_register_key(const char *name, kauth_key **result)
 {
-    KASSERT_TEXT(result, "result != NULL");
+    KASSERT(result != NULL);
 
     specificdata_key_t number;
     if (int error = specificdata_key_create(kauth_domain, &number, nullptr))
@@ -181,7 +181,7 @@ int kauth_register_key(const char *name, kauth_key **result)
 
 int kauth_deregister_key(kauth_key *key)
 {
-    KASSERT_TEXT(key, "key != NULL");
+    KASSERT(key != NULL);
     specificdata_key_delete(kauth_domain, key->ks_key);
     kmem_delete(key);
     return 0;
@@ -190,13 +190,13 @@ int kauth_deregister_key(kauth_key *key)
 void *kauth_cred_getdata(kauth_cred *cred, kauth_key *key)
 {
     CHECK_CRED(cred);
-    KASSERT_TEXT(key, "key != NULL");
+    KASSERT(key != NULL);
     return specificdata_getspecific(kauth_domain, &cred->cr_sd, key->ks_key);
 }
 
 void kauth_cred_setdata(kauth_cred *cred, kauth_key *key, void *data)
 {
     CHECK_CRED(cred);
-    KASSERT_TEXT(key, "key != NULL");
+    KASSERT(key != NULL);
     specificdata_setspecific(kauth_domain, &cred->cr_sd, key->ks_key, data);
 }

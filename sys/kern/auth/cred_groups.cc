@@ -2,9 +2,9 @@
 #include "abi/errno.h"
 #include "kern/auth/cred.h"
 #include "kern/auth/cred_check.h"
-#include "kern/descriptor/uio.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
+#include "uvm/uio.h"
 
 unsigned kauth_cred_ngroups(const kauth_cred *cred)
 {
@@ -31,7 +31,7 @@ static bool has_group(const kauth_cred *cred, gid_t gid)
 int kauth_cred_ismember_gid(const kauth_cred *cred, gid_t gid, int *resultp)
 {
     CHECK_CRED(cred);
-    KASSERT_TEXT(resultp, "resultp != NULL");
+    KASSERT(resultp != NULL);
     *resultp = has_group(cred, gid);
     return 0;
 }
@@ -63,7 +63,7 @@ int kauth_cred_setgroups(kauth_cred *cred, const gid_t *groups, std::size_t coun
 
 int kauth_cred_getgroups(const kauth_cred *cred, gid_t *groups, std::size_t count, uio_seg segment)
 {
-    KASSERT_TEXT(cred, "cred != NULL");
+    KASSERT(cred != NULL);
     if (count > cred->cr_ngroups)
         return EINVAL;
     if (segment == UIO_USERSPACE)
@@ -75,7 +75,7 @@ int kauth_cred_getgroups(const kauth_cred *cred, gid_t *groups, std::size_t coun
 int kauth_uucred_to_cred(kauth_cred *cred, const uucred *uuc)
 {
     CHECK_CRED(cred);
-    KASSERT_TEXT(uuc, "uuc != NULL");
+    KASSERT(uuc != NULL);
 
     cred->cr_refcnt = 1;
     cred->cr_uid = cred->cr_euid = cred->cr_svuid = uuc->cr_uid;
@@ -88,7 +88,7 @@ int kauth_uucred_to_cred(kauth_cred *cred, const uucred *uuc)
 void kauth_cred_to_uucred(uucred *uuc, const kauth_cred *cred)
 {
     CHECK_CRED(cred);
-    KASSERT_TEXT(uuc, "uuc != NULL");
+    KASSERT(uuc != NULL);
 
     uuc->cr_uid = cred->cr_euid;
     uuc->cr_gid = cred->cr_egid;
@@ -99,7 +99,7 @@ void kauth_cred_to_uucred(uucred *uuc, const kauth_cred *cred)
 int kauth_cred_uucmp(const kauth_cred *cred, const uucred *uuc)
 {
     CHECK_CRED(cred);
-    KASSERT_TEXT(uuc, "uuc != NULL");
+    KASSERT(uuc != NULL);
 
     if (cred->cr_euid != uuc->cr_uid || cred->cr_egid != uuc->cr_gid ||
         int(cred->cr_ngroups) != uuc->cr_ngroups)
@@ -114,7 +114,7 @@ int kauth_cred_uucmp(const kauth_cred *cred, const uucred *uuc)
 void kauth_cred_toucred(const kauth_cred *cred, ucred *uc)
 {
     CHECK_CRED(cred);
-    KASSERT_TEXT(uc, "uc != NULL");
+    KASSERT(uc != NULL);
 
     uc->cr_ref = cred->cr_refcnt;
     uc->cr_uid = cred->cr_euid;
@@ -126,7 +126,7 @@ void kauth_cred_toucred(const kauth_cred *cred, ucred *uc)
 void kauth_cred_topcred(const kauth_cred *cred, pcred *pc)
 {
     CHECK_CRED(cred);
-    KASSERT_TEXT(pc, "pc != NULL");
+    KASSERT(pc != NULL);
     *pc = {
         .pc_ucred = 0,
         .p_ruid = cred->cr_uid,

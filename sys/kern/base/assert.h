@@ -2,12 +2,14 @@
  * Assertions. They stay on in every image, so they check what the kernel itself
  * guarantees and never a value that came from outside.
  *
- * The text of a failed assertion is what the system's tools and people look for,
- * so the second form takes it as an argument where the expression reads otherwise.
+ * The text of a failed assertion is what the system's tools and people look for, so
+ * the expression is written as that text reads, with NULL for a null pointer. Where the
+ * code has to read otherwise, KASSERT_TEXT takes the text as an argument.
  */
 #pragma once
 
 #include "machine/assertion.h"
+#include <cstddef>
 
 extern "C" void kern_assert(const char *format, ...) __attribute__((format(printf, 1, 2), cold));
 

@@ -60,8 +60,8 @@ int mi_cpu_attach(cpu_info *ci)
     callout_init_cpu(ci);
     xc_init_cpu(ci);
     pool_cache_cpu_init(ci);
-    selsysinit(ci);
-    cache_cpu_init(ci);
+    for (cpu_attach_step *const *step = cpu_attach_steps; *step; step++)
+        (*step)(ci);
 
     ncpu++;
     ncpuonline++;
@@ -158,7 +158,7 @@ static unsigned in_service_beside(const cpu_info *ci)
 
 int cpu_setstate(cpu_info *ci, bool online)
 {
-    KASSERT_TEXT(mutex_owned(&cpu_lock), "mutex_owned(&cpu_lock)");
+    KASSERT(mutex_owned(&cpu_lock));
 
     if (in_service(ci) == online)
         return 0;

@@ -3,7 +3,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
-#include "kern/start/start.h"
+#include "kern/base/system.h"
 #include "machine/atomic.h"
 #include "machine/cache_line.h"
 #include "machine/copy.h"
@@ -35,8 +35,7 @@ static kcpuset_record *KC_GETSTRUCT(const kcpuset *kcp)
 
 static void check_unchained(const kcpuset *kcp)
 {
-    KASSERT_TEXT(!kc_initialised || !KC_GETSTRUCT(kcp)->kc_next,
-                 "!kc_initialised || KC_GETSTRUCT(kcp)->kc_next == NULL");
+    KASSERT(!kc_initialised || KC_GETSTRUCT(kcp)->kc_next == NULL);
 }
 
 static void check_live(const kcpuset *kcp)
@@ -56,7 +55,7 @@ struct cpu_bit {
     }
 };
 
-static kcpuset *allocate()
+static kcpuset *kcpuset_allocate()
 {
     kcpuset_record *kc = pool_cache_get(kc_cache, PR_WAITOK);
     kc->kc_refcnt = 1;
@@ -71,7 +70,7 @@ void kcpuset_sysinit()
 
     kcpuset *moved[KC_SAVE_NITEMS];
     for (unsigned i = 0; i < kc_last_idx; i++)
-        moved[i] = allocate();
+        moved[i] = kcpuset_allocate();
 
     spl_guard guard(IPL_HIGH);
     for (unsigned i = 0; i < kc_last_idx; i++) {
@@ -99,7 +98,7 @@ void kcpuset_create(kcpuset **retkcp, bool zero)
         *retkcp = take_early(retkcp);
         return;
     }
-    kcpuset *kcp = allocate();
+    kcpuset *kcp = kcpuset_allocate();
     if (zero)
         *kcp = {};
     *retkcp = kcp;
@@ -114,7 +113,7 @@ void kcpuset_clone(kcpuset **retkcp, const kcpuset *kcp)
 void kcpuset_destroy(kcpuset *kcp)
 {
     KASSERT(kc_initialised);
-    KASSERT_TEXT(kcp, "kcp != NULL");
+    KASSERT(kcp != NULL);
     while (kcp) {
         kcpuset_record *kc = KC_GETSTRUCT(kcp);
         kcp = kc->kc_next;
@@ -138,7 +137,7 @@ void kcpuset_unuse(kcpuset *kcp, kcpuset **list)
     if (atomic_dec_uint_nv(&kc->kc_refcnt) != 0)
         return;
     membar_acquire();
-    KASSERT_TEXT(!kc->kc_next, "kc->kc_next == NULL");
+    KASSERT(kc->kc_next == NULL);
     if (list) {
         kc->kc_next = *list;
         *list = kcp;
@@ -199,7 +198,7 @@ void kcpuset_clear(kcpuset *kcp, unsigned cpu)
 
 bool kcpuset_isset(const kcpuset *kcp, unsigned cpu)
 {
-    KASSERT_TEXT(kcp, "kcp != NULL");
+    KASSERT(kcp != NULL);
     check_live(kcp);
     cpu_bit bit(cpu);
     return kcp->bits[bit.j] & bit.mask;

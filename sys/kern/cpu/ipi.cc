@@ -3,7 +3,6 @@
 #include "kern/cpu/cpuset.h"
 #include "kern/print/printf.h"
 #include "kern/sched/preempt.h"
-#include "kern/start/steps.h"
 
 static constinit struct {
     void (*func)(void *);
@@ -46,7 +45,7 @@ void ipi_unregister(unsigned id)
 static void run_here(void (*func)(void *), void *argument)
 {
     KASSERT(kpreempt_disabled());
-    KASSERT_TEXT(func, "func != NULL");
+    KASSERT(func != NULL);
     spl_guard closed(IPL_HIGH);
     func(argument);
 }

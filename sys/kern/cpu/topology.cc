@@ -135,7 +135,7 @@ void cpu_topology_init()
         if (has(ci, SPCF_CORE1ST))
             package = choose_first_of_package(ci);
     });
-    KASSERT(package != nullptr);
+    KASSERT(package != NULL);
 
     /* Everybody in a package knows the next one. */
     around(package, RING_PACKAGE1ST, [](cpu_info *first) {

@@ -5,9 +5,9 @@
 #include "kern/cpu/xcall.h"
 
 #include "kern/base/evcnt.h"
+#include "kern/base/system.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/softint.h"
-#include "kern/start/start.h"
 #include "kern/thread/kthread.h"
 
 /* The calls of one priority, one after the other. */
@@ -43,7 +43,7 @@ static void xc__highpri_intr(void *)
     /* They stay as they are while the call is in flight. */
     xcfunc_t func = xc->xc_func;
     KASSERTMSG(!cpu_intr_p(), "high priority xcall for function %p", (void *)func);
-    KASSERT_TEXT(func, "func != NULL");
+    KASSERT(func != NULL);
     func(xc->xc_arg1, xc->xc_arg2);
 
     mutex_guard guard(xc->xc_lock);
@@ -70,7 +70,7 @@ static void xc_thread(void *)
         void *arg2 = xc->xc_arg2;
         mutex_exit(&xc->xc_lock);
 
-        KASSERT_TEXT(func, "func != NULL");
+        KASSERT(func != NULL);
         func(arg1, arg2);
 
         mutex_enter(&xc->xc_lock);
@@ -87,7 +87,7 @@ static void xc_init()
 
     for (unsigned i = 0; i < SOFTINT_COUNT; i++) {
         xc_sihs[i] = softint_establish(xc_levels[i] | SOFTINT_MPSAFE, xc__highpri_intr, nullptr);
-        KASSERT_TEXT(xc_sihs[i], "xc_sihs[i] != NULL");
+        KASSERT(xc_sihs[i] != NULL);
     }
 
     evcnt_attach_dynamic(&xc_unicast_ev, EVCNT_TYPE_MISC, nullptr, "crosscall", "unicast");
@@ -98,8 +98,9 @@ void xc_init_cpu(cpu_info *ci)
 {
     xc_init();
     cv_init(&ci->ci_data.cpu_xcall, "xcall");
-    [[maybe_unused]] int error = kthread_create(PRI_XCALL, KTHREAD_MPSAFE, ci, xc_thread, nullptr,
-                                                nullptr, "xcall/%u", ci->ci_data.cpu_index);
+    [[maybe_unused]] int error = kthread_create(
+        {.function = xc_thread, .priority = PRI_XCALL, .flags = KTHREAD_MPSAFE, .cpu = ci}, nullptr,
+        "xcall/%u", ci->ci_data.cpu_index);
     KASSERT(error == 0);
 }
 
@@ -185,7 +186,7 @@ xcall_ticket xc_broadcast(unsigned flags, xcfunc_t func, void *arg1, void *arg2)
 xcall_ticket xc_unicast(unsigned flags, xcfunc_t func, void *arg1, void *arg2,
                         [[maybe_unused]] cpu_info *ci)
 {
-    KASSERT_TEXT(ci, "ci != NULL");
+    KASSERT(ci != NULL);
     KASSERT_TEXT(ci == curcpu(), "ci == NULL || curcpu() == ci");
 
     if (__builtin_expect(!mp_online, 0)) {

@@ -1,7 +1,6 @@
 #include "kern/cpu/xcall.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/softint.h"
-#include "kern/start/start.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include <initializer_list>
@@ -112,8 +111,11 @@ KTEST(removal_waits_for_a_handler_that_sleeps)
         KCHECK(s.started);
 
         lwp *remover;
-        KREQUIRE(kthread_create(PRI_KTHREAD, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr,
-                                remove_handler, cookie, &remover, "remover") == 0);
+        KREQUIRE(kthread_create({.function = remove_handler,
+                                 .argument = cookie,
+                                 .priority = PRI_KTHREAD,
+                                 .flags = KTHREAD_MPSAFE | KTHREAD_MUSTJOIN},
+                                &remover, "remover") == 0);
         yield(); /* no sleep: its end may be up to the very level that is held up */
         KCHECK(remover->l_stat == LSSLEEP);
         KCHECK(!s.through);

@@ -7,7 +7,6 @@
 #include "kern/descriptor/fd_impl.h"
 #include "kern/process/limits.h"
 #include "kern/sched/switch.h"
-#include "kern/start/start.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
@@ -38,8 +37,8 @@ void fd_used(filedesc *fdp, unsigned fd)
     fdfile *ff = fdp->fd_dt->dt_ff[fd];
 
     KASSERT(mutex_owned(&fdp->fd_lock));
-    KASSERT_TEXT(ff, "ff != NULL");
-    KASSERT_TEXT(!ff->ff_file, "ff->ff_file == NULL");
+    KASSERT(ff != NULL);
+    KASSERT(ff->ff_file == NULL);
     KASSERT(!ff->ff_allocated);
     ff->ff_allocated = true;
     fd_mark(fdp, fd);
@@ -62,8 +61,8 @@ void fd_unused(filedesc *fdp, unsigned fd)
     const unsigned word = fd / NDENTRIES;
 
     KASSERT(mutex_owned(&fdp->fd_lock));
-    KASSERT_TEXT(ff, "ff != NULL");
-    KASSERT_TEXT(!ff->ff_file, "ff->ff_file == NULL");
+    KASSERT(ff != NULL);
+    KASSERT(ff->ff_file == NULL);
     KASSERT(ff->ff_allocated);
 
     ff->ff_allocated = false;
@@ -239,7 +238,7 @@ void fd_affix(proc *p, file *fp, unsigned fd)
     fdfile *ff = p->p_fd->fd_dt->dt_ff[fd];
 
     KASSERT(ff->ff_allocated);
-    KASSERT_TEXT(!ff->ff_file, "ff->ff_file == NULL");
+    KASSERT(ff->ff_file == NULL);
     mutex_enter(&fp->f_lock);
     fp->f_count++;
     mutex_exit(&fp->f_lock);

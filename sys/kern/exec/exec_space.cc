@@ -1,10 +1,10 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "kern/descriptor/uio.h"
 #include "kern/exec/exec_image.h"
 #include "kern/process/proc.h"
 #include "kern/vfs/vnode.h"
 #include "uvm/map/map.h"
+#include "uvm/uio.h"
 
 int exec_read(lwp *l, vnode *vp, off_t offset, void *buffer, std::size_t size, int ioflags)
 {
@@ -19,10 +19,10 @@ int exec_read(lwp *l, vnode *vp, off_t offset, void *buffer, std::size_t size, i
 void exec_free_emul_arg(exec_image *epp)
 {
     if (!epp->ep_emul_arg_free) {
-        KASSERT(epp->ep_emul_arg == nullptr);
+        KASSERT(epp->ep_emul_arg == NULL);
         return;
     }
-    KASSERT(epp->ep_emul_arg != nullptr);
+    KASSERT(epp->ep_emul_arg != NULL);
     epp->ep_emul_arg_free(epp->ep_emul_arg);
     epp->ep_emul_arg_free = nullptr;
     epp->ep_emul_arg = nullptr;

@@ -27,13 +27,21 @@ int exec_setup_stack(lwp *l, exec_image *epp)
     epp->ep_ssize = accessible;
 
     if (vsize_t guard = user_stack_guard_size)
-        new_vmcmd(set, vmcmd_map_zero, guard, epp->ep_maxsaddr - guard, nullptr, 0, VM_PROT_NONE,
-                  0);
+        new_vmcmd(set, {.ev_proc = vmcmd_map_zero,
+                        .ev_len = guard,
+                        .ev_addr = epp->ep_maxsaddr - guard,
+                        .ev_prot = VM_PROT_NONE});
     if (accessible < MAXSSIZ)
-        new_vmcmd(set, vmcmd_map_zero, MAXSSIZ - accessible, epp->ep_maxsaddr, nullptr, 0,
-                  VM_PROT_NONE, VMCMD_STACK);
-    new_vmcmd(set, vmcmd_map_zero, accessible, USER_STACK_TOP - accessible, nullptr, 0, rw,
-              VMCMD_STACK);
+        new_vmcmd(set, {.ev_proc = vmcmd_map_zero,
+                        .ev_len = MAXSSIZ - accessible,
+                        .ev_addr = epp->ep_maxsaddr,
+                        .ev_prot = VM_PROT_NONE,
+                        .ev_flags = VMCMD_STACK});
+    new_vmcmd(set, {.ev_proc = vmcmd_map_zero,
+                    .ev_len = accessible,
+                    .ev_addr = USER_STACK_TOP - accessible,
+                    .ev_prot = rw,
+                    .ev_flags = VMCMD_STACK});
     return 0;
 }
 

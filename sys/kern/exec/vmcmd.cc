@@ -3,13 +3,13 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/base/evcnt.h"
-#include "kern/descriptor/uio.h"
 #include "kern/process/proc.h"
 #include "kern/vfs/namei.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/pmap_md.h"
 #include "uvm/map/map.h"
+#include "uvm/uio.h"
 
 constinit evcnt vmcmd_ev_calls = {
     .ev_type = EVCNT_TYPE_MISC, .ev_group = "vmcmd", .ev_name = "calls"};
@@ -36,15 +36,14 @@ void vmcmdset_extend(vmcmd_set *set)
     set->evs_cnt = count;
 }
 
-void new_vmcmd(vmcmd_set *set, int (*proc)(lwp *, vmcmd *), vsize_t length, vaddr_t address,
-               vnode *vp, std::uint32_t offset, vm_prot_t prot, unsigned flags)
+void new_vmcmd(vmcmd_set *set, const vmcmd &command)
 {
     vmcmd_ev_calls.ev_count++;
     if (set->evs_used >= set->evs_cnt)
         vmcmdset_extend(set);
-    set->evs_cmds[set->evs_used++] = {proc, length, address, vp, offset, prot, flags};
-    if (vp)
-        vref(vp);
+    set->evs_cmds[set->evs_used++] = command;
+    if (command.ev_vp)
+        vref(command.ev_vp);
 }
 
 void kill_vmcmds(vmcmd_set *set)

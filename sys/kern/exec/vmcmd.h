@@ -38,8 +38,7 @@ extern "C" {
 extern evcnt vmcmd_ev_calls, vmcmd_ev_extends, vmcmd_ev_kills;
 
 /* Sleeps for memory; never fails. Takes a reference of its own to the vnode. */
-void new_vmcmd(vmcmd_set *, int (*proc)(lwp *, vmcmd *), vsize_t, vaddr_t, vnode *,
-               std::uint32_t offset, vm_prot_t, unsigned flags);
+void new_vmcmd(vmcmd_set *, const vmcmd &);
 void vmcmdset_extend(vmcmd_set *);
 void kill_vmcmds(vmcmd_set *);
 

@@ -44,8 +44,8 @@ static int run_next(callback_head *ch, void *argument)
 {
     KASSERT(ch->ch_running > 0);
     callback_entry *ce = ch->ch_cursor ? ch->ch_cursor : ch->ch_entries.first();
-    KASSERT_TEXT(ce, "ce != NULL");
-    KASSERT_TEXT(ce->ce_func, "ce->ce_func != NULL");
+    KASSERT(ce != NULL);
+    KASSERT(ce->ce_func != NULL);
 
     int result = ce->ce_func(ce, ce->ce_arg, argument);
     ch->ch_cursor = ch->ch_entries.next(ce);

@@ -1,8 +1,8 @@
 #include "kern/hook/simplehook.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
+#include "kern/cpu/info.h"
 #include "lib/libkern/string.h"
-#include "machine/cpu_info.h"
 
 simplehook *simplehook_create(int ipl, const char *name)
 {
@@ -55,7 +55,7 @@ static void check_established(const simplehook *l, const simplehook_entry *hook)
  */
 static void wait_for_running(simplehook *l, kmutex *lock)
 {
-    KASSERT_TEXT(!l->hl_cvlock, "l->hl_cvlock == NULL");
+    KASSERT(l->hl_cvlock == NULL);
     l->hl_cvlock = lock ? lock : &l->hl_mutex;
     if (lock)
         mutex_exit(&l->hl_mutex);
@@ -85,7 +85,7 @@ static void release_waiter(simplehook *l)
 
 void simplehook_disestablish(simplehook *l, simplehook_entry *hook, kmutex *lock)
 {
-    KASSERT_TEXT(!lock || mutex_owned(lock), "lock == NULL || mutex_owned(lock)");
+    KASSERT(lock == NULL || mutex_owned(lock));
     mutex_enter(&l->hl_mutex);
     check_established(l, hook);
 
@@ -102,7 +102,7 @@ void simplehook_disestablish(simplehook *l, simplehook_entry *hook, kmutex *lock
         mutex_exit(&l->hl_mutex);
 }
 
-static void run(simplehook *l, simplehook_entry *hook)
+static void simplehook_run(simplehook *l, simplehook_entry *hook)
 {
     int (*function)(void *) = hook->hk_fn;
     void *argument = hook->hk_arg;
@@ -128,7 +128,7 @@ int simplehook_dohooks(simplehook *l)
     /* Nothing leaves the list while it is busy. */
     for (simplehook_entry &hook : l->hl_hooks)
         if (hook.hk_fn)
-            run(l, &hook);
+            simplehook_run(l, &hook);
     for (simplehook_entry &hook : l->hl_hooks)
         if (!hook.hk_fn)
             unlink_and_free(&hook);

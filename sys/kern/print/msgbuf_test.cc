@@ -1,6 +1,5 @@
 #include "abi/errno.h"
 #include "abi/ioctl.h"
-#include "kern/descriptor/uio.h"
 #include "kern/print/msgbuf.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
@@ -10,6 +9,7 @@
 #include "kern/thread/kthread.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
+#include "uvm/uio.h"
 
 /* A message buffer of the test's own, in place of the system's. */
 class borrowed_buffer
@@ -176,8 +176,9 @@ KTEST(one_reader_takes_the_text_and_waits_for_more)
     KCHECK(left == sizeof(got) - 5 && memcmp(got, "line\n", 5) == 0);
     KCHECK_EQ(read_log(got, sizeof(got), &left, IO_NDELAY), EWOULDBLOCK);
 
-    KREQUIRE(kthread_create(PRI_KTHREAD, KTHREAD_MPSAFE, nullptr, print_later, nullptr, nullptr,
-                            "printer") == 0);
+    KREQUIRE(
+        kthread_create({.function = print_later, .priority = PRI_KTHREAD, .flags = KTHREAD_MPSAFE},
+                       nullptr, "printer") == 0);
     KCHECK_EQ(read_log(got, sizeof(got), &left, 0), 0);
     KCHECK(left == sizeof(got) - 5 && memcmp(got, "news\n", 5) == 0);
 

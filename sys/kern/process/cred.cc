@@ -2,7 +2,6 @@
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/limits.h"
-#include "kern/start/steps.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/life.h"
 #include "uvm/map/map.h"
@@ -129,7 +128,7 @@ void proc_crmod_leave(kauth_cred *fresh, kauth_cred *old, bool setid)
     proc *p = l->l_proc;
     kauth_cred *cached = nullptr;
 
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     if (fresh && fresh != p->p_cred) {
         p->p_cred = fresh;
         for (lwp &other : p->p_lwps) {

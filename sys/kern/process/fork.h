@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kern/process/proc.h"
+#include "machine/thread.h"
 
 /* Flags of fork1(). Without any, the child gets copies of all that its parent has. */
 enum : int {
@@ -15,18 +16,20 @@ enum : int {
     FORK_SYSTEM = 0x80,
 };
 
+struct fork_setup {
+    int flags = 0;
+    int exit_signal = SIGCHLD;
+    lwp_entry entry = {}; /* of the first thread. Without a function it goes to user mode at once */
+};
+
 struct sys___clone_args {
     std::int32_t flags; /* CLONE_ flags; the lowest byte is the exit signal */
     vaddr_t stack;
 };
 
 extern "C" {
-/*
- * The child's first thread calls the function, without one child_return(), and then returns to
- * user mode. `result` may be null. EAGAIN, ENOMEM.
- */
-int fork1(lwp *parent, int flags, int exit_signal, void *stack, std::size_t stack_size,
-          void (*)(void *), void *argument, register_t *result);
+/* `result` may be null. EAGAIN, ENOMEM. */
+int fork1(lwp *parent, const fork_setup &, register_t *result);
 void child_return(void *);
 
 int sys_fork(lwp *, const void *, register_t *);

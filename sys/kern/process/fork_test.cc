@@ -302,9 +302,11 @@ static void end_with_threads(void *)
 {
     for (unsigned i = 0; i < 4; i++) {
         lwp *l;
-        KCHECK_EQ(lwp_create(curlwp, curlwp->l_proc, uvm_uarea_alloc(), i % 2 * LWP_DETACHED,
-                             nullptr, 0, loiter, nullptr, &l, SCHED_OTHER, &curlwp->l_sigmask,
-                             &curlwp->l_sigstk),
+        KCHECK_EQ(lwp_create(curlwp, curlwp->l_proc,
+                             {.entry = {.function = loiter},
+                              .uarea = uvm_uarea_alloc(),
+                              .flags = i % 2 * LWP_DETACHED},
+                             &l),
                   0);
         lwp_start(l, 0);
     }
@@ -375,7 +377,8 @@ static void fill_table()
 
     maxproc = nprocs + 2;
     const pid_t last = start_process(end_after, argument(0));
-    KCHECK_EQ(fork1(curlwp, 0, SIGCHLD, nullptr, 0, end_after, argument(0), result), EAGAIN);
+    KCHECK_EQ(fork1(curlwp, {.entry = {.function = end_after, .argument = argument(0)}}, result),
+              EAGAIN);
     maxproc = before;
     KCHECK_EQ(wait_for(P_ALL, 0).pid, last);
     KCHECK_EQ(chgproccnt(0, 0), int(nprocs));

@@ -1,12 +1,12 @@
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
-#include "kern/descriptor/uio.h"
 #include "kern/print/printf.h"
 #include "kern/process/identity.h"
 #include "kern/process/pgrp.h"
 #include "kern/process/uidinfo.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
+#include "uvm/uio.h"
 
 static constexpr std::uint32_t UNCHANGED = ~0u;
 
@@ -44,7 +44,7 @@ static void move_counts(const proc *p, uid_t from, uid_t to)
 {
     const int threads = p->p_nlwps - 1;
 
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     chgproccnt(from, -1);
     chgproccnt(to, 1);
     if (threads) {

@@ -21,7 +21,7 @@ int proclist_foreach_call(list<proc, &proc::p_list> *processes, int (*callback)(
         }
         process_list::insert_after(p, marker);
         result = callback(p, argument);
-        KASSERT_TEXT(mutex_owned(&proc_lock), "mutex_owned(&proc_lock)");
+        KASSERT(mutex_owned(&proc_lock));
         p = process_list::next(marker);
         process_list::remove(marker);
     }
@@ -38,7 +38,7 @@ lwp *proc_active_lwp(proc *p)
     };
     lwp *best = nullptr;
 
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     for (lwp &l : p->p_lwps) {
         const int ahead = best ? ranks[l.l_stat] - ranks[best->l_stat] : 1;
         if (ahead > 0 || (ahead == 0 && l.l_cpticks > best->l_cpticks))

@@ -58,7 +58,7 @@ void ruadd(rusage *to, const rusage *more)
 
 void rulwps(proc *p, rusage *ru)
 {
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     for (const lwp &l : p->p_lwps) {
         ruadd(ru, &l.l_ru);
         ru->ru_nvcsw += l.l_ncsw - l.l_nivcsw;
@@ -108,7 +108,7 @@ static std::uint64_t share_of(std::uint64_t time, std::uint64_t ticks, std::uint
     return time / all * ticks + time % all * ticks / all;
 }
 
-static timeval from_microseconds(std::uint64_t time)
+static timeval timeval_of_usage(std::uint64_t time)
 {
     return {time_t(time / 1000000), suseconds_t(time % 1000000)};
 }
@@ -128,8 +128,7 @@ static void never_go_back(std::uint64_t *time, std::uint64_t reported, std::uint
 
 void calcru(proc *p, timeval *user, timeval *system, timeval *interrupt, timeval *total)
 {
-    KASSERT_TEXT(p->p_stat == SDEAD || mutex_owned(p->p_lock),
-                 "p->p_stat == SDEAD || mutex_owned(p->p_lock)");
+    KASSERT(p->p_stat == SDEAD || mutex_owned(p->p_lock));
 
     mutex_spin_enter(&p->p_stmutex);
     const std::uint64_t uticks = p->p_uticks, sticks = p->p_sticks, iticks = p->p_iticks;
@@ -149,14 +148,14 @@ void calcru(proc *p, timeval *user, timeval *system, timeval *interrupt, timeval
 
     if (system) {
         p->p_xstime = stime;
-        *system = from_microseconds(stime);
+        *system = timeval_of_usage(stime);
     }
     if (user) {
         p->p_xutime = utime;
-        *user = from_microseconds(utime);
+        *user = timeval_of_usage(utime);
     }
     if (interrupt)
-        *interrupt = from_microseconds(iticks ? share_of(time, iticks, ticks) : 0);
+        *interrupt = timeval_of_usage(iticks ? share_of(time, iticks, ticks) : 0);
     if (total)
         *total = ran_decimal;
 }

@@ -2,10 +2,10 @@
 #include "kern/auth/kauth.h"
 #include "kern/process/exit.h"
 #include "kern/process/pgrp.h"
+#include "kern/process/proc.h"
 #include "kern/process/pstats.h"
 #include "kern/signal/ksiginfo.h"
 #include "kern/signal/signal.h"
-#include "kern/start/start.h"
 
 using children = list<proc, &proc::p_sibling>;
 
@@ -19,7 +19,7 @@ void proc_reparent(proc *child, proc *parent)
 {
     proc *old = child->p_pptr;
 
-    KASSERT_TEXT(mutex_owned(&proc_lock), "mutex_owned(&proc_lock)");
+    KASSERT(mutex_owned(&proc_lock));
     if (old == parent)
         return;
     if (is_waitable(child)) {
@@ -55,7 +55,7 @@ void proc_changeparent(proc *child, proc *debugger)
 {
     proc *parent = child->p_pptr;
 
-    KASSERT_TEXT(mutex_owned(&proc_lock), "mutex_owned(&proc_lock)");
+    KASSERT(mutex_owned(&proc_lock));
     KASSERT_TEXT(mutex_owned(child->p_lock), "mutex_owned(t->p_lock)");
     child->p_slflag |= PSL_TRACED;
     child->p_opptr = parent;

@@ -6,7 +6,7 @@ constinit specificdata_domain *proc_specificdata_domain = nullptr;
 void procinit_specificdata()
 {
     proc_specificdata_domain = specificdata_domain_create();
-    KASSERT_TEXT(proc_specificdata_domain, "proc_specificdata_domain != NULL");
+    KASSERT(proc_specificdata_domain != NULL);
 }
 
 int proc_specific_key_create(specificdata_key_t *key, specificdata_dtor_t dtor)

@@ -34,7 +34,7 @@ static void idle_loop(void *)
     schedstate_percpu *spc = &ci->ci_schedstate;
 
     lwp_lock(l);
-    KASSERT_TEXT(lwp_locked(l, spc->spc_lwplock), "lwp_locked(l, spc->spc_lwplock)");
+    KASSERT(lwp_locked(l, spc->spc_lwplock));
     kcpuset_atomic_set(kcpuset_running, ci->ci_data.cpu_index);
     binuptime(&l->l_stime);
     spc->spc_flags |= SPCF_RUNNING;
@@ -68,8 +68,11 @@ int create_idle_lwp(cpu_info *ci)
     lwp *l;
 
     KASSERT(ci->ci_data.cpu_idlelwp == nullptr);
-    int error = kthread_create(PRI_IDLE, KTHREAD_IDLE | KTHREAD_MPSAFE, ci, idle_loop, nullptr, &l,
-                               "idle/%u", ci->ci_data.cpu_index);
+    int error = kthread_create({.function = idle_loop,
+                                .priority = PRI_IDLE,
+                                .flags = KTHREAD_IDLE | KTHREAD_MPSAFE,
+                                .cpu = ci},
+                               &l, "idle/%u", ci->ci_data.cpu_index);
     if (error)
         panic("create_idle_lwp: error %d", error);
 

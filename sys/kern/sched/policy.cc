@@ -57,7 +57,7 @@ static unsigned load_factor()
 
 void resetpriority(lwp *l)
 {
-    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    KASSERT(lwp_locked(l, NULL));
     if (l->l_class != SCHED_OTHER)
         return;
 
@@ -139,7 +139,7 @@ void sched_setrunnable(lwp *l)
 
 void sched_nice(proc *p, int nice)
 {
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     p->p_nice = nice;
     for (lwp &l : p->p_lwps) {
         lwp_lock(&l);
@@ -150,7 +150,7 @@ void sched_nice(proc *p, int nice)
 
 void sched_proc_fork(proc *parent, proc *child)
 {
-    KASSERT_TEXT(mutex_owned(parent->p_lock), "mutex_owned(parent->p_lock)");
+    KASSERT(mutex_owned(parent->p_lock));
     child->p_estcpu_inherited = parent->p_lwps.first()->l_estcpu;
     child->p_forktime = sched_pstats_ticks;
 }

@@ -30,7 +30,7 @@ static void reprioritise(lwp *l, Change change)
     cpu_info *ci = l->l_cpu;
     schedstate_percpu *spc = &ci->ci_schedstate;
 
-    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    KASSERT(lwp_locked(l, NULL));
     if (l->l_stat == LSRUN) {
         KASSERT_TEXT(lwp_locked(l, spc->spc_mutex), "lwp_locked(l, ci->ci_schedstate.spc_mutex)");
         sched_dequeue(l);
@@ -67,8 +67,8 @@ void setrunnable(lwp *l)
 
     KASSERT((l->l_flag & LW_IDLE) == 0);
     KASSERT((l->l_flag & LW_DBGSUSPEND) == 0);
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
-    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    KASSERT(mutex_owned(p->p_lock));
+    KASSERT(lwp_locked(l, NULL));
     KASSERT(l->l_mutex != l->l_cpu->ci_schedstate.spc_mutex);
 
     switch (l->l_stat) {
@@ -79,18 +79,16 @@ void setrunnable(lwp *l)
         p->p_nrlwps++;
         break;
     case LSSUSPENDED:
-        KASSERT_TEXT(lwp_locked(l, l->l_cpu->ci_schedstate.spc_lwplock),
-                     "lwp_locked(l, l->l_cpu->ci_schedstate.spc_lwplock)");
+        KASSERT(lwp_locked(l, l->l_cpu->ci_schedstate.spc_lwplock));
         l->l_flag &= ~LW_WSUSPEND;
         p->p_nrlwps++;
         cv_broadcast(&p->p_lwpcv);
         break;
     case LSSLEEP:
-        KASSERT_TEXT(l->l_wchan, "l->l_wchan != NULL");
+        KASSERT(l->l_wchan != NULL);
         break;
     case LSIDL:
-        KASSERT_TEXT(lwp_locked(l, l->l_cpu->ci_schedstate.spc_lwplock),
-                     "lwp_locked(l, l->l_cpu->ci_schedstate.spc_lwplock)");
+        KASSERT(lwp_locked(l, l->l_cpu->ci_schedstate.spc_lwplock));
         break;
     default:
         panic("setrunnable: lwp %p state was %d", (void *)l, l->l_stat);

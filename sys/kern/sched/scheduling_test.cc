@@ -17,8 +17,11 @@
 static lwp *start(int priority, int flags, void (*function)(void *), std::uintptr_t argument)
 {
     lwp *l = nullptr;
-    KCHECK_EQ(kthread_create(priority, flags | KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr, function,
-                             reinterpret_cast<void *>(argument), &l, "test"),
+    KCHECK_EQ(kthread_create({.function = function,
+                              .argument = reinterpret_cast<void *>(argument),
+                              .priority = priority,
+                              .flags = flags | KTHREAD_MPSAFE | KTHREAD_MUSTJOIN},
+                             &l, "test"),
               0);
     return l;
 }

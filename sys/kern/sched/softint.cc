@@ -71,7 +71,7 @@ static inline softcpu *area_of(const cpu_info *ci)
     return static_cast<softcpu *>(ci->ci_data.cpu_softcpu);
 }
 
-static inline softhand *slot_of(const cpu_info *ci, void *cookie)
+static inline softhand *softint_slot_of(const cpu_info *ci, void *cookie)
 {
     const auto offset = reinterpret_cast<std::uintptr_t>(cookie);
 
@@ -92,8 +92,12 @@ static void init_level(cpu_info *ci, softint_level *si, unsigned level, const ch
 
     si->si_q.init();
     si->si_cpu = ci;
-    int error = kthread_create(priority, KTHREAD_IDLE | KTHREAD_MPSAFE | KTHREAD_INTR, ci,
-                               softint_thread, si, &si->si_lwp, "soft%s/%u", name, cpu);
+    int error = kthread_create({.function = softint_thread,
+                                .argument = si,
+                                .priority = priority,
+                                .flags = KTHREAD_IDLE | KTHREAD_MPSAFE | KTHREAD_INTR,
+                                .cpu = ci},
+                               &si->si_lwp, "soft%s/%u", name, cpu);
     if (error)
         panic("softint_init_isr: error %d", error);
 
@@ -143,7 +147,7 @@ void softint_init(cpu_info *ci)
         copy_handlers(sc);
 }
 
-static softhand *free_slot(softcpu *sc)
+static softhand *softint_free_slot(softcpu *sc)
 {
     for (unsigned i = 1; i < softint_max; i++)
         if (!sc->sc_hand[i].sh_func)
@@ -160,7 +164,7 @@ void *softint_establish(unsigned flags, void (*function)(void *), void *argument
     KASSERT((flags & SOFTINT_IMPMASK) == 0);
 
     mutex_guard guard(softint_lock);
-    softhand *sh = free_slot(sc);
+    softhand *sh = softint_free_slot(sc);
     if (!sh) {
         printf("WARNING: softint_establish: table full, increase softint_bytes\n");
         return nullptr;
@@ -183,7 +187,7 @@ void *softint_establish(unsigned flags, void (*function)(void *), void *argument
 
 void softint_disestablish(void *cookie)
 {
-    softhand *sh = slot_of(curcpu(), cookie);
+    softhand *sh = softint_slot_of(curcpu(), cookie);
 
     if (sh->sh_ipi)
         ipi_unregister(sh->sh_ipi);
@@ -192,13 +196,13 @@ void softint_disestablish(void *cookie)
     xc_barrier(XC_HIGHPRI | xc_encode_softint(sh->sh_flags & SOFTINT_LVLMASK));
 
     mutex_guard guard(softint_lock);
-    KASSERT_TEXT(sh->sh_func, "sh->sh_func != NULL");
+    KASSERT(sh->sh_func != NULL);
     sh->sh_func = nullptr;
 }
 
 void softint_schedule(void *cookie)
 {
-    softhand *sh = slot_of(curcpu(), cookie);
+    softhand *sh = softint_slot_of(curcpu(), cookie);
 
     KASSERT(kpreempt_disabled());
     if (sh->sh_flags & SOFTINT_PENDING)
@@ -223,7 +227,7 @@ void softint_schedule_cpu(void *cookie, cpu_info *ci)
         softint_schedule(cookie);
         return;
     }
-    const softhand *sh = slot_of(ci, cookie);
+    const softhand *sh = softint_slot_of(ci, cookie);
     KASSERT((sh->sh_flags & SOFTINT_RCPU) != 0);
     ipi_trigger(sh->sh_ipi, ci);
 }

@@ -94,14 +94,16 @@ KTEST(interrupted_thread_goes_on_while_a_handler_waits_for_it)
     mutex_enter(&lock);
     softint_schedule(blocking);
     lwp *helper;
-    KREQUIRE(kthread_create(
-                 PRI_KTHREAD, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr,
-                 [](void *cookie) {
-                     softint_disestablish(cookie);
-                     KCHECK(through);
-                     kthread_exit(0);
-                 },
-                 blocking, &helper, "remover") == 0);
+    KREQUIRE(kthread_create({.function =
+                                 [](void *cookie) {
+                                     softint_disestablish(cookie);
+                                     KCHECK(through);
+                                     kthread_exit(0);
+                                 },
+                             .argument = blocking,
+                             .priority = PRI_KTHREAD,
+                             .flags = KTHREAD_MPSAFE | KTHREAD_MUSTJOIN},
+                            &helper, "remover") == 0);
     yield();
     mutex_exit(&lock);
     kthread_join(helper);

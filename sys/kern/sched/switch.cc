@@ -10,12 +10,12 @@
  */
 #include "kern/sched/switch.h"
 #include "abi/lwpctl.h"
+#include "kern/base/system.h"
 #include "kern/cpu/pcu.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/softint.h"
-#include "kern/start/start.h"
 #include "kern/time/timecounter.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"
@@ -45,7 +45,7 @@ void switch_finish(lwp *previous)
 static void requeue(lwp *l, schedstate_percpu *spc)
 {
     KASSERT((l->l_flag & LW_IDLE) == 0);
-    KASSERT_TEXT(lwp_locked(l, spc->spc_lwplock), "lwp_locked(l, spc->spc_lwplock)");
+    KASSERT(lwp_locked(l, spc->spc_lwplock));
 
     l->l_stat = LSRUN;
     lwp_setlock(l, spc->spc_mutex);
@@ -56,7 +56,7 @@ static void requeue(lwp *l, schedstate_percpu *spc)
 }
 
 /* Take the best thread off the run queue, or the idle thread. */
-static lwp *choose(cpu_info *ci)
+static lwp *choose_next_lwp(cpu_info *ci)
 {
     schedstate_percpu *spc = &ci->ci_schedstate;
     const int best = spc->spc_maxpriority;
@@ -154,7 +154,7 @@ void mi_switch(lwp *l)
     bool returning = false;
     bintime now;
 
-    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    KASSERT(lwp_locked(l, NULL));
     KASSERT_TEXT(spc->spc_mutex->mtx_lock, "mutex_owned(curcpu()->ci_schedstate.spc_mutex)");
     KASSERTMSG(l->l_blcnt == 0, "kernel_lock leaked");
     KASSERTMSG(l == curlwp, "l %p curlwp %p", (void *)l, (void *)curlwp);
@@ -176,7 +176,7 @@ void mi_switch(lwp *l)
     if (l->l_stat == LSONPROC && l != next)
         requeue(l, spc);
     if (!next)
-        next = choose(ci);
+        next = choose_next_lwp(ci);
 
     if (!returning) {
         updatertime(l, &now);
@@ -210,8 +210,7 @@ void yield()
     lwp *l = curlwp;
 
     lwp_lock(l);
-    KASSERT_TEXT(lwp_locked(l, l->l_cpu->ci_schedstate.spc_lwplock),
-                 "lwp_locked(l, l->l_cpu->ci_schedstate.spc_lwplock)");
+    KASSERT(lwp_locked(l, l->l_cpu->ci_schedstate.spc_lwplock));
     KASSERT(l->l_stat == LSONPROC);
     l->l_kpriority = false;
     mutex_spin_enter(l->l_cpu->ci_schedstate.spc_mutex);

@@ -57,8 +57,10 @@ KTEST(context_switch)
 {
     lwp *threads[2];
     for (lwp *&l : threads)
-        KREQUIRE(kthread_create(PRI_KTHREAD, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr, give_way,
-                                nullptr, &l, "give way") == 0);
+        KREQUIRE(kthread_create({.function = give_way,
+                                 .priority = PRI_KTHREAD,
+                                 .flags = KTHREAD_MPSAFE | KTHREAD_MUSTJOIN},
+                                &l, "give way") == 0);
 
     const std::uint64_t switches = curcpu()->ci_data.cpu_nswtch;
     const std::uint32_t start = cpu_counter32();
@@ -92,8 +94,10 @@ KTEST(wake_and_wait)
     lwp *l;
     mutex_init(&lock, MUTEX_DEFAULT, IPL_NONE);
     cv_init(&turn, "turn");
-    KREQUIRE(kthread_create(PRI_KTHREAD, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr, answer,
-                            nullptr, &l, "answer") == 0);
+    KREQUIRE(kthread_create({.function = answer,
+                             .priority = PRI_KTHREAD,
+                             .flags = KTHREAD_MPSAFE | KTHREAD_MUSTJOIN},
+                            &l, "answer") == 0);
 
     const std::uint32_t start = cpu_counter32();
     mutex_enter(&lock);

@@ -126,8 +126,12 @@ static void with_deaf_thread(void *)
     const sigset_t mask = {};
     lwp *l;
 
-    KCHECK_EQ(lwp_create(curlwp, curlwp->l_proc, uvm_uarea_alloc(), LWP_DETACHED, nullptr, 0, deaf,
-                         nullptr, &l, SCHED_OTHER, &mask, &curlwp->l_sigstk),
+    KCHECK_EQ(lwp_create(curlwp, curlwp->l_proc,
+                         {.entry = {.function = deaf},
+                          .uarea = uvm_uarea_alloc(),
+                          .flags = LWP_DETACHED,
+                          .sigmask = &mask},
+                         &l),
               0);
     lwp_start(l, 0);
     idle(nullptr);

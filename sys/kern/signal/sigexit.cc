@@ -65,7 +65,7 @@ void sigexit(lwp *l, int sig)
 {
     proc *p = l->l_proc;
 
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     _kernel_unlock(0, nullptr);
 
     if (p->p_sflag & PS_WCORE) {

@@ -100,7 +100,7 @@ void sigswitch_unlock_and_switch_away(lwp *l)
     int biglocks;
 
     KASSERT(l == curlwp);
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     _kernel_unlock(0, &biglocks);
     lwp_lock(l);
     if (is_stopping(p)) {
@@ -130,7 +130,7 @@ void sigswitch(unsigned ppmask, int sig, bool proc_lock_held)
     lwp *l = curlwp;
     proc *p = l->l_proc;
 
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     KASSERT(l->l_stat == LSONPROC);
     KASSERT(p->p_nrlwps > 0);
 
@@ -159,7 +159,7 @@ void sigswitch(unsigned ppmask, int sig, bool proc_lock_held)
 void proc_unstop(proc *p)
 {
     KASSERT(mutex_owned(&proc_lock));
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
 
     p->p_stat = SACTIVE;
     p->p_sflag &= ~PS_STOPPING;

@@ -11,7 +11,7 @@ void getucontext(lwp *l, ucontext_t *ucp)
 {
     proc *p = l->l_proc;
 
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     ucp->uc_flags = _UC_SIGMASK | _UC_STACK;
     ucp->uc_link = l->l_ctxlink;
     ucp->uc_sigmask = l->l_sigmask;
@@ -31,7 +31,7 @@ int setucontext(lwp *l, const ucontext_t *ucp)
 {
     proc *p = l->l_proc;
 
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     if (ucp->uc_flags & _UC_SIGMASK)
         if (int error = sigprocmask1(l, SIG_SETMASK, &ucp->uc_sigmask, nullptr))
             return error;

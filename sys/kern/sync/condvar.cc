@@ -1,6 +1,6 @@
 #include "kern/sync/condvar.h"
 #include "abi/errno.h"
-#include "kern/start/start.h"
+#include "kern/base/system.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
 #include <climits>
@@ -20,7 +20,7 @@ constinit const syncobj cv_syncobj = {
 
 void cv_init(kcondvar *cv, const char *wmesg)
 {
-    KASSERT_TEXT(wmesg, "wmesg != NULL");
+    KASSERT(wmesg != NULL);
     cv->cv_wmesg = wmesg;
     sleepq_init(&cv->cv_sleepq);
 }
@@ -49,8 +49,7 @@ static int cv_block(kcondvar *cv, kmutex *mtx, int ticks, bool catch_signals)
     KASSERT(mutex_owned(mtx));
     KASSERT(cv_is_valid(cv));
     KASSERT(!cpu_intr_p());
-    KASSERT_TEXT((l->l_pflag & LP_INTR) == 0 || panicstr,
-                 "(l->l_pflag & LP_INTR) == 0 || panicstr != NULL");
+    KASSERT((l->l_pflag & LP_INTR) == 0 || panicstr != NULL);
 
     kmutex *queue_lock = sleepq_hashlock(cv);
     l->l_kpriority = true;
@@ -91,7 +90,7 @@ int bintime2timo(const bintime *bt)
 {
     constexpr int longest = INT_MAX / 2;
 
-    KASSERT(hz < INT_MAX / 2);
+    KASSERT_TEXT(hz < INT_MAX / 2, "hz < INT_MAX/2");
     if (bt->sec > longest / hz)
         return longest;
     int whole = hz * int(bt->sec);
@@ -109,14 +108,14 @@ static bintime ticks_to_bintime(unsigned ticks)
 static int cv_block_for(kcondvar *cv, kmutex *mtx, bintime *remaining, const bintime *epsilon,
                         bool catch_signals)
 {
-    KASSERTMSG(remaining->sec >= 0, "negative timeout");
-    KASSERTMSG(epsilon != nullptr, "specify maximum requested delay");
+    KASSERTMSG_TEXT(remaining->sec >= 0, "bt->sec >= 0", "negative timeout");
+    KASSERTMSG(epsilon != NULL, "specify maximum requested delay");
 
     if (remaining->sec == 0 && remaining->frac == 0)
         return EWOULDBLOCK;
 
     int ticks = bintime2timo(remaining);
-    KASSERTMSG(ticks >= 0, "negative ticks: %d", ticks);
+    KASSERTMSG_TEXT(ticks >= 0, "timo >= 0", "negative ticks: %d", ticks);
 
     const unsigned start = getticks();
     int error = cv_block(cv, mtx, ticks ? ticks : 1, catch_signals);

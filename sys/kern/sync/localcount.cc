@@ -29,7 +29,7 @@ void localcount_init(localcount *lc)
 
 void localcount_acquire(localcount *lc)
 {
-    KASSERT_TEXT(!lc->lc_totalp, "lc->lc_totalp == NULL");
+    KASSERT(lc->lc_totalp == NULL);
     add_here(lc, 1);
 }
 
@@ -63,7 +63,7 @@ void localcount_drain(localcount *lc, kcondvar *cv, kmutex *interlock)
     std::int64_t total = 0;
 
     KASSERT(mutex_owned(interlock));
-    KASSERT_TEXT(!lc->lc_totalp, "lc->lc_totalp == NULL");
+    KASSERT(lc->lc_totalp == NULL);
 
     /* From here on releases go to the sum, which is below zero until all counts are in. */
     lc->lc_totalp = &total;

@@ -3,9 +3,9 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/vmem.h"
+#include "kern/base/system.h"
 #include "kern/cpu/xcall.h"
 #include "kern/sched/preempt.h"
-#include "kern/start/start.h"
 #include "kern/sync/rwlock.h"
 #include "lib/libkern/string.h"
 
@@ -71,7 +71,7 @@ static void percpu_cpu_swap(void *cpu, void *block)
 static int percpu_backend_alloc(vmem *dummy, vmem_size_t size, vmem_size_t *got, unsigned flags,
                                 vmem_addr_t *address)
 {
-    KASSERT_TEXT(!dummy, "dummy == NULL");
+    KASSERT(dummy == NULL);
     if (flags & VM_NOSLEEP)
         return ENOMEM;
 
@@ -102,8 +102,8 @@ void percpu_init()
     mutex_init(&percpu_allocation.lock, MUTEX_DEFAULT, IPL_NONE);
     percpu_allocation.nextoff = QUANTUM;
     cv_init(&percpu_allocation.cv, "percpu");
-    percpu_offset_arena = vmem_xcreate("percpu", 0, 0, QUANTUM, percpu_backend_alloc, nullptr,
-                                       nullptr, 0, VM_SLEEP, IPL_NONE);
+    percpu_offset_arena = vmem_xcreate({.name = "percpu", .quantum = QUANTUM, .flags = VM_SLEEP},
+                                       percpu_backend_alloc);
 }
 
 void percpu_init_cpu(cpu_info *ci)
@@ -112,7 +112,7 @@ void percpu_init_cpu(cpu_info *ci)
 
     if (pcc->pcc_size != 0)
         return;
-    KASSERT_TEXT(!pcc->pcc_data, "pcc->pcc_data == NULL");
+    KASSERT(pcc->pcc_data == NULL);
     pcc->pcc_size = percpu_allocation.nextoff;
     if (pcc->pcc_size == 0)
         return;

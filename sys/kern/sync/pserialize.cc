@@ -1,9 +1,9 @@
 #include "kern/sync/pserialize.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/evcnt.h"
+#include "kern/base/system.h"
 #include "kern/cpu/xcall.h"
 #include "kern/sched/preempt.h"
-#include "kern/start/start.h"
 
 /* A handle has no state: all readers of a CPU are waited for at once. */
 struct pserialize {
@@ -48,7 +48,7 @@ int pserialize_read_enter()
 
 void pserialize_read_exit(int level)
 {
-    KASSERT_TEXT(cold || kpreempt_disabled(), "(cold || kpreempt_disabled())");
+    KASSERT((cold || kpreempt_disabled()));
     if (__builtin_expect(curcpu()->ci_data.cpu_psz_read_depth-- == 0, 0))
         panic("mismatching pserialize_read_exit()");
     splx(level);

@@ -1,8 +1,8 @@
 #include "kern/sync/psref.h"
 #include "kern/alloc/kmem.h"
+#include "kern/base/system.h"
 #include "kern/cpu/xcall.h"
 #include "kern/sched/preempt.h"
-#include "kern/start/start.h"
 #include "kern/sync/condvar.h"
 #include "kern/sync/percpu.h"
 
@@ -137,7 +137,7 @@ void psref_release(psref *ref, const psref_target *target, psref_class *prc)
         local_refs refs(prc);
         psref **link = refs.head();
         while (*link != ref) {
-            KASSERT(*link != nullptr);
+            KASSERT(*link != NULL);
             link = &(*link)->psref_next;
         }
         *link = ref->psref_next;

@@ -1,4 +1,5 @@
 /* Falling asleep, and being made runnable again. */
+#include "kern/hook/tracer.h"
 #include "kern/sync/sleepq.h"
 #include "abi/errno.h"
 #include "kern/process/proc.h"
@@ -6,7 +7,6 @@
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/time/ticks.h"
-#include "kern/trace/ktrace.h"
 
 constinit sleepq sleeptab[SLEEPTAB_SIZE];
 constinit padded_mutex sleepq_locks[SLEEPTAB_SIZE];
@@ -40,10 +40,10 @@ void sleepq_init(sleepq *sq)
 static void sleepq_insert(sleepq *sq, lwp *l, const syncobj *so)
 {
     if (so->sobj_flag & SOBJ_SLEEPQ_NULL) {
-        KASSERT_TEXT(!sq, "sq == NULL");
+        KASSERT(sq == NULL);
         return;
     }
-    KASSERT_TEXT(sq, "sq != NULL");
+    KASSERT(sq != NULL);
 
     lwp *before = nullptr;
     if (so->sobj_flag & SOBJ_SLEEPQ_SORTED) {
@@ -65,9 +65,9 @@ void sleepq_enqueue(sleepq *sq, const void *wait_channel, const char *message, c
 {
     lwp *l = curlwp;
 
-    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    KASSERT(lwp_locked(l, NULL));
     KASSERT(l->l_stat == LSONPROC);
-    KASSERT_TEXT(!l->l_wchan && !l->l_sleepq, "l->l_wchan == NULL && l->l_sleepq == NULL");
+    KASSERT(l->l_wchan == NULL && l->l_sleepq == NULL);
     KASSERT((l->l_flag & LW_SINTR) == 0);
 
     l->l_syncobj = so;
@@ -128,7 +128,7 @@ int sleepq_block(int ticks, bool catch_signals, const syncobj *so)
     bool cancelled = false;
 
     if (__builtin_expect(ktrace_on, 0))
-        ktr_csw(true, false, so);
+        ktracer->csw(true, false, so);
 
     if (catch_signals)
         cancelled = sleepq_cancel(l, &error);
@@ -154,17 +154,17 @@ int sleepq_block(int ticks, bool catch_signals, const syncobj *so)
         error = sleepq_interruption(l);
 
     if (__builtin_expect(ktrace_on, 0))
-        ktr_csw(false, false, so);
+        ktracer->csw(false, false, so);
     return error;
 }
 
 void sleepq_remove(sleepq *sq, lwp *l)
 {
-    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    KASSERT(lwp_locked(l, NULL));
     if (l->l_syncobj->sobj_flag & SOBJ_SLEEPQ_NULL) {
-        KASSERT_TEXT(!sq, "sq == NULL");
+        KASSERT(sq == NULL);
     } else {
-        KASSERT_TEXT(sq, "sq != NULL");
+        KASSERT(sq != NULL);
         sleepers::remove(l);
     }
     l->l_syncobj = &sched_syncobj;
@@ -223,7 +223,7 @@ void sleepq_unsleep(lwp *l, bool unlock)
     kmutex *queue_lock = l->l_mutex;
 
     KASSERT_TEXT(lwp_locked(l, queue_lock), "lwp_locked(l, mp)");
-    KASSERT_TEXT(l->l_wchan, "l->l_wchan != NULL");
+    KASSERT(l->l_wchan != NULL);
 
     sleepq_remove(l->l_sleepq, l);
     if (unlock)
@@ -256,14 +256,14 @@ static void sleepq_reinsert(sleepq *sq, lwp *l)
 
 void sleepq_changepri(lwp *l, int priority)
 {
-    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    KASSERT(lwp_locked(l, NULL));
     l->l_priority = priority;
     sleepq_reinsert(l->l_sleepq, l);
 }
 
 void sleepq_lendpri(lwp *l, int priority)
 {
-    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    KASSERT(lwp_locked(l, NULL));
     l->l_inheritedprio = priority;
     l->l_auxprio = l->l_protectprio > priority ? l->l_protectprio : priority;
     sleepq_reinsert(l->l_sleepq, l);

@@ -89,8 +89,7 @@ static void turnstile_lendpri(lwp *cur)
         }
 
         turnstile *ts = l->l_ts;
-        KASSERT_TEXT(ts->ts_inheritor == owner || ts->ts_inheritor == nullptr,
-                     "ts->ts_inheritor == owner || ts->ts_inheritor == NULL");
+        KASSERT(ts->ts_inheritor == owner || ts->ts_inheritor == NULL);
         if (!ts->ts_inheritor) {
             ts->ts_inheritor = owner;
             ts->ts_eprio = priority;
@@ -158,7 +157,9 @@ void turnstile_block(turnstile *ts, int queue, const volatile void *lock, const 
     if (!ts) {
         ts = own;
         KASSERT(TS_ALL_WAITERS(ts) == 0);
-        KASSERT(ts->ts_sleepq[TS_READER_Q].empty() && ts->ts_sleepq[TS_WRITER_Q].empty());
+        KASSERT_TEXT(
+            ts->ts_sleepq[TS_READER_Q].empty() && ts->ts_sleepq[TS_WRITER_Q].empty(),
+            "LIST_EMPTY(&ts->ts_sleepq[TS_READER_Q]) && LIST_EMPTY(&ts->ts_sleepq[TS_WRITER_Q])");
         ts->ts_obj = lock;
         ts->ts_inheritor = nullptr;
         turnstile_chains[chain_of(lock)].push_front(ts);
@@ -169,7 +170,9 @@ void turnstile_block(turnstile *ts, int queue, const volatile void *lock, const 
         l->l_ts = ts;
         KASSERT_TEXT(ts->ts_obj == lock, "ts->ts_obj == obj");
         KASSERT(TS_ALL_WAITERS(ts) != 0);
-        KASSERT(!ts->ts_sleepq[TS_READER_Q].empty() || !ts->ts_sleepq[TS_WRITER_Q].empty());
+        KASSERT_TEXT(
+            !ts->ts_sleepq[TS_READER_Q].empty() || !ts->ts_sleepq[TS_WRITER_Q].empty(),
+            "!LIST_EMPTY(&ts->ts_sleepq[TS_READER_Q]) || !LIST_EMPTY(&ts->ts_sleepq[TS_WRITER_Q])");
     }
     ts->ts_waiters[queue]++;
 
@@ -226,7 +229,7 @@ void turnstile_wakeup(turnstile *ts, int queue, unsigned count, lwp *only)
     } else {
         while (count-- > 0) {
             lwp *l = ts->ts_sleepq[queue].sq_first;
-            KASSERT_TEXT(l != nullptr, "l != NULL");
+            KASSERT(l != NULL);
             release_sleeper(ts, queue, l);
         }
     }

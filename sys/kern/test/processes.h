@@ -11,7 +11,7 @@
 #include "abi/wait.h"
 #include "kern/process/exit.h"
 #include "kern/process/fork.h"
-#include "kern/start/start.h"
+#include "kern/process/proc.h"
 #include "kern/test/ktest.h"
 
 inline pid_t start_process(void (*body)(void *), void *argument = nullptr, int flags = 0,
@@ -19,7 +19,11 @@ inline pid_t start_process(void (*body)(void *), void *argument = nullptr, int f
 {
     register_t result[2] = {};
 
-    int error = fork1(curlwp, flags, exit_signal, nullptr, 0, body, argument, result);
+    int error = fork1(curlwp,
+                      {.flags = flags,
+                       .exit_signal = exit_signal,
+                       .entry = {.function = body, .argument = argument}},
+                      result);
     KCHECK_EQ(error, 0);
     return result[0];
 }

@@ -3,7 +3,6 @@
 #include "kern/device/cons.h"
 #include "kern/print/printf.h"
 #include "kern/start/start.h"
-#include "kern/start/steps.h"
 #include "kern/test/ktest.h"
 #include "kern/test/processes.h"
 #include "kern/test/programs.h"
@@ -11,6 +10,7 @@
 #include "kern/thread/kthread.h"
 #include "lib/libkern/string.h"
 #include "machine/reset_remains.h"
+#include "uvm/glue.h"
 #include <initializer_list>
 #include <span>
 
@@ -111,8 +111,7 @@ static bool run_as_test(const program *named)
     static constinit usage_count before, after;
 
     /* The tests have taken the place of process 0's loop, which watches over programs. */
-    int error = kthread_create(
-        PRI_NONE, 0, nullptr, [](void *) { uvm_scheduler(); }, nullptr, nullptr, "uvm");
+    int error = kthread_create({.function = [](void *) { uvm_scheduler(); }}, nullptr, "uvm");
     KASSERT(error == 0);
 
     to_run = named;

@@ -21,8 +21,12 @@ public:
     lwp *start(void (*body)(void *), void *argument, int priority = PRI_KTHREAD)
     {
         KASSERT(count_ < MAXIMUM);
-        int error = kthread_create(priority, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, &cpu_info_store,
-                                   body, argument, &threads_[count_], "test/%u", count_);
+        int error = kthread_create({.function = body,
+                                    .argument = argument,
+                                    .priority = priority,
+                                    .flags = KTHREAD_MPSAFE | KTHREAD_MUSTJOIN,
+                                    .cpu = &cpu_info_store},
+                                   &threads_[count_], "test/%u", count_);
         KASSERT(error == 0);
         return threads_[count_++];
     }

@@ -2,18 +2,17 @@
 #include "abi/errno.h"
 #include "kern/alloc/pool.h"
 #include "kern/auth/kauth.h"
+#include "kern/base/system.h"
 #include "kern/cpu/cpuset.h"
 #include "kern/cpu/pcu.h"
-#include "kern/descriptor/filedesc.h"
-#include "kern/exec/emul.h"
+#include "kern/process/belongings.h"
+#include "kern/process/emul.h"
 #include "kern/process/limits.h"
 #include "kern/process/pidtable.h"
 #include "kern/process/uidinfo.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
-#include "kern/start/start.h"
-#include "kern/start/steps.h"
 #include "kern/sync/sleepq.h"
 #include "kern/sync/turnstile.h"
 #include "kern/sysctl/sysctl.h"
@@ -109,7 +108,7 @@ static void init_waiting(lwp *l)
 
 void lwp0_init()
 {
-    KASSERT(lwp0.l_addr != nullptr);
+    KASSERT(lwp0.l_addr != NULL);
     alllwp.push_front(&lwp0);
     init_waiting(&lwp0);
     lwp_update_creds(&lwp0);
@@ -126,12 +125,12 @@ void lwp_update_creds(lwp *l)
 }
 
 /* Threads beside a process's first one are counted for its user. */
-static bool is_counted(const proc *p)
+static bool lwps_are_counted(const proc *p)
 {
     return p != &proc0 && p->p_nlwps != 0;
 }
 
-static int count_thread(lwp *creator, proc *p)
+static int count_new_lwp(lwp *creator, proc *p)
 {
     const uid_t uid = kauth_cred_getuid(p->p_cred);
     const int count = chglwpcnt(uid, 1);
@@ -150,8 +149,8 @@ static int count_thread(lwp *creator, proc *p)
 static int get_record(lwp *creator, proc *p, lwp **record)
 {
     mutex_enter(p->p_lock);
-    if (is_counted(p)) {
-        if (int error = count_thread(creator, p)) {
+    if (lwps_are_counted(p)) {
+        if (int error = count_new_lwp(creator, p)) {
             mutex_exit(p->p_lock);
             return error;
         }
@@ -163,7 +162,7 @@ static int get_record(lwp *creator, proc *p, lwp **record)
         lwp_free(l, true, false); /* releases the lock */
         KASSERT(l->l_inheritedprio == -1);
         KASSERT_TEXT(!l->l_pi_lenders, "SLIST_EMPTY(&l2->l_pi_lenders)");
-        KASSERT(l->l_ts != nullptr);
+        KASSERT(l->l_ts != NULL);
     } else {
         mutex_exit(p->p_lock);
         l = pool_cache_get(lwp_cache, PR_WAITOK);
@@ -193,7 +192,7 @@ static void inherit(lwp *l, lwp *creator, unsigned flags)
     KASSERT((p->p_nlwps != 0) == (creator->l_proc == p));
     l->l_fd = p->p_fd;
     if (p->p_nlwps != 0)
-        fd_hold(l);
+        tell_belongings(&belonging::lwp_fork, l);
     if (p->p_flag & PK_SYSTEM)
         l->l_flag |= LW_SYSTEM;
 
@@ -205,21 +204,20 @@ static void inherit(lwp *l, lwp *creator, unsigned flags)
 }
 
 /* From here on others can find it. */
-static void join_process(lwp *l, lwp *creator, unsigned flags, const sigset_t *sigmask,
-                         const stack_t *sigstk)
+static void join_process(lwp *l, lwp *creator, const lwp_setup &setup)
 {
     proc *p = l->l_proc;
     {
         mutex_guard guard(*p->p_lock);
-        if (flags & LWP_DETACHED) {
+        if (setup.flags & LWP_DETACHED) {
             l->l_prflag = LPR_DETACHED;
             p->p_ndlwps++;
         }
         const unsigned inherited =
             creator->l_proc == p ? LW_WEXIT | LW_WREBOOT | LW_WCORE : unsigned{LW_WREBOOT};
         l->l_flag |= creator->l_flag & inherited;
-        l->l_sigstk = *sigstk;
-        l->l_sigmask = *sigmask;
+        l->l_sigstk = setup.sigstk ? *setup.sigstk : creator->l_sigstk;
+        l->l_sigmask = setup.sigmask ? *setup.sigmask : creator->l_sigmask;
         l->l_sigpend.sp_info_last = &l->l_sigpend.sp_info_first;
         p->p_lwps.push_front(l);
         p->p_nlwps++;
@@ -237,26 +235,24 @@ static void join_process(lwp *l, lwp *creator, unsigned flags, const sigset_t *s
     l->l_psid = creator->l_psid;
 }
 
-int lwp_create(lwp *creator, proc *p, void *uarea, unsigned flags, void *stack,
-               std::size_t stack_size, void (*function)(void *), void *argument, lwp **created,
-               int sched_class, const sigset_t *sigmask, const stack_t *sigstk)
+int lwp_create(lwp *creator, proc *p, const lwp_setup &setup, lwp **created)
 {
     lwp *l;
 
     if (int error = get_record(creator, p, &l))
         return error;
     l->l_proc = p;
-    l->l_class = sched_class;
+    l->l_class = setup.sched_class;
     proc_alloc_lwpid(p, l);
-    inherit(l, creator, flags);
+    inherit(l, creator, setup.flags);
     *created = l;
 
     pcu_save_all(creator);
     l->l_pcu_valid = creator->l_pcu_valid;
-    l->l_addr = uarea;
-    cpu_lwp_fork(creator, l, stack, stack_size, function, argument ? argument : l);
+    l->l_addr = setup.uarea;
+    cpu_lwp_fork(creator, l, setup.entry);
 
-    join_process(l, creator, flags, sigmask, sigstk);
+    join_process(l, creator, setup);
     if (p->p_emul && p->p_emul->e_lwp_fork)
         p->p_emul->e_lwp_fork(creator, l);
     return 0;

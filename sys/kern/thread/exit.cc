@@ -9,9 +9,8 @@
 #include "kern/auth/kauth.h"
 #include "kern/cpu/cpuset.h"
 #include "kern/cpu/pcu.h"
-#include "kern/descriptor/filedesc.h"
-#include "kern/exec/emul.h"
-#include "kern/ipc/futex.h"
+#include "kern/process/belongings.h"
+#include "kern/process/emul.h"
 #include "kern/process/pidtable.h"
 #include "kern/process/pstats.h"
 #include "kern/process/uidinfo.h"
@@ -22,7 +21,6 @@
 #include "kern/thread/life.h"
 #include "kern/thread/lwpctl.h"
 #include "kern/thread/specific.h"
-#include "kern/vfs/fstrans.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"
@@ -30,17 +28,16 @@
 
 void lwp_thread_cleanup(lwp *l)
 {
-    KASSERT_TEXT(mutex_owned(l->l_proc->p_lock), "mutex_owned(l->l_proc->p_lock)");
+    KASSERT(mutex_owned(l->l_proc->p_lock));
     mutex_exit(l->l_proc->p_lock);
-    if (l->l_robust_head)
-        futex_release_all_lwp(l);
+    tell_belongings(&belonging::lwp_cleanup, l);
 }
 
 /* What the thread has that needs no lock to be given back. */
-static void release_belongings(lwp *l)
+static void lwp_release_belongings(lwp *l)
 {
-    fd_free();
-    fstrans_lwp_dtor(l);
+    tell_belongings(&belonging::lwp_exit, l);
+    tell_belongings(&belonging::lwp_dtor, l);
     lwp_finispecific(l);
     kauth_cred_free(l->l_cred);
     callout_destroy(&l->l_timeout_ch);
@@ -81,7 +78,7 @@ static void pass_on_signals(lwp *l)
     }
 }
 
-static void become_zombie(lwp *l)
+static void lwp_become_zombie(lwp *l)
 {
     proc *p = l->l_proc;
 
@@ -115,8 +112,7 @@ void lwp_exit(lwp *l)
     proc *p = l->l_proc;
     const bool current = l == curlwp;
 
-    KASSERT_TEXT(current || (l->l_stat == LSIDL && !l->l_target_cpu),
-                 "current || (l->l_stat == LSIDL && l->l_target_cpu == NULL)");
+    KASSERT(current || (l->l_stat == LSIDL && l->l_target_cpu == NULL));
     KASSERTMSG(l->l_blcnt == 0, "kernel_lock leaked");
 
     mutex_enter(p->p_lock);
@@ -129,7 +125,7 @@ void lwp_exit(lwp *l)
     lwp_thread_cleanup(l); /* releases the lock */
     if (p->p_emul && p->p_emul->e_lwp_exit)
         p->p_emul->e_lwp_exit(l);
-    release_belongings(l);
+    lwp_release_belongings(l);
 
     mutex_enter(&proc_lock);
     if (__builtin_expect(p->p_slflag & PSL_TRACED, 0))
@@ -140,7 +136,7 @@ void lwp_exit(lwp *l)
     mutex_enter(p->p_lock);
     become_spare(l);
     pass_on_signals(l);
-    become_zombie(l); /* releases the lock */
+    lwp_become_zombie(l); /* releases the lock */
     cpu_lwp_free(l, 0);
     if (!current)
         return;
@@ -184,7 +180,7 @@ void lwp_free(lwp *l, bool recycle, bool last)
     proc *p = l->l_proc;
 
     KASSERT(l != curlwp);
-    KASSERT_TEXT(last || mutex_owned(p->p_lock), "last || mutex_owned(p->p_lock)");
+    KASSERT(last || mutex_owned(p->p_lock));
     if (p != &proc0 && p->p_nlwps != 1)
         chglwpcnt(kauth_cred_getuid(p->p_cred), -1);
 

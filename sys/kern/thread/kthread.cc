@@ -3,7 +3,6 @@
 #include "kern/alloc/kmem.h"
 #include "kern/print/printf.h"
 #include "kern/sched/switch.h"
-#include "kern/start/steps.h"
 #include "kern/thread/life.h"
 #include "uvm/glue.h"
 
@@ -29,9 +28,10 @@ static void bind(lwp *l, cpu_info *ci)
     l->l_cpu = ci;
 }
 
-int kthread_create(int priority, int flags, cpu_info *ci, void (*function)(void *), void *argument,
-                   lwp **created, const char *name, ...)
+int kthread_create(const kthread_setup &setup, lwp **created, const char *name, ...)
 {
+    const int flags = setup.flags;
+    cpu_info *ci = setup.cpu;
     const bool time_sharing = flags & KTHREAD_TS;
     lwp *l;
 
@@ -42,8 +42,12 @@ int kthread_create(int priority, int flags, cpu_info *ci, void (*function)(void 
     void *uarea = uvm_uarea_system_alloc(from_cpu ? ci : nullptr);
     if (!uarea)
         return ENOMEM;
-    int error = lwp_create(&lwp0, &proc0, uarea, LWP_DETACHED, nullptr, 0, function, argument, &l,
-                           time_sharing ? SCHED_OTHER : SCHED_RR, &lwp0.l_sigmask, &lwp0.l_sigstk);
+    int error = lwp_create(&lwp0, &proc0,
+                           {.entry = {setup.function, setup.argument},
+                            .uarea = uarea,
+                            .flags = LWP_DETACHED,
+                            .sched_class = time_sharing ? SCHED_OTHER : SCHED_RR},
+                           &l);
     if (error) {
         uvm_uarea_system_free(uarea);
         return error;
@@ -55,6 +59,7 @@ int kthread_create(int priority, int flags, cpu_info *ci, void (*function)(void 
         vsnprintf(l->l_name, LWP_NAME_SIZE, name, arguments);
         va_end(arguments);
     }
+    int priority = setup.priority;
     if (priority == PRI_NONE)
         priority = time_sharing ? PRI_KERNEL - 1 : PRI_KTHREAD;
 

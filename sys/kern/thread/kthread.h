@@ -13,10 +13,20 @@ enum : int {
 
 inline constexpr int PRI_NONE = -1;
 
+struct kthread_setup {
+    void (*function)(void *);
+    void *argument = nullptr; /* null: the thread itself */
+    int priority = PRI_NONE;
+    int flags = 0;
+    cpu_info *cpu = nullptr; /* it stays there; null: anywhere */
+};
+
 extern "C" {
-/* The name is cut to 15 characters. A CPU binds the thread to it; null: anywhere. */
-int kthread_create(int priority, int flags, cpu_info *, void (*)(void *), void *argument, lwp **,
-                   const char *name, ...) __attribute__((format(printf, 7, 8)));
+void kthread_sysinit();
+
+/* The name is cut to 15 characters. `created` may be null, but not with KTHREAD_MUSTJOIN. */
+int kthread_create(const kthread_setup &, lwp **created, const char *name, ...)
+    __attribute__((format(printf, 3, 4)));
 [[noreturn]] void kthread_exit(int code);
 int kthread_join(lwp *);
 

@@ -36,9 +36,11 @@ KTEST(thousand_threads_start_contend_and_leave_nothing)
     counter = 0;
     for (usage_count &after : usage) {
         for (lwp *&l : threads)
-            KREQUIRE(kthread_create(PRI_KTHREAD - int(ktest_random() % 3),
-                                    KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr, contend,
-                                    reinterpret_cast<void *>(ROUNDS), &l, "contend") == 0);
+            KREQUIRE(kthread_create({.function = contend,
+                                     .argument = reinterpret_cast<void *>(ROUNDS),
+                                     .priority = PRI_KTHREAD - int(ktest_random() % 3),
+                                     .flags = KTHREAD_MPSAFE | KTHREAD_MUSTJOIN},
+                                    &l, "contend") == 0);
         for (lwp *l : threads)
             kthread_join(l);
         after.take();

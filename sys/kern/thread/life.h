@@ -6,19 +6,26 @@
 #pragma once
 
 #include "kern/process/proc.h"
+#include "machine/thread.h"
 
 inline constexpr unsigned LWP_NAME_SIZE = 16;
+
+struct lwp_setup {
+    lwp_entry entry;
+    void *uarea; /* the thread's from then on */
+    unsigned flags = 0;
+    int sched_class = SCHED_OTHER;
+    const sigset_t *sigmask = nullptr; /* null: the creator's; and so with the signal stack */
+    const stack_t *sigstk = nullptr;
+};
 
 extern "C" {
 extern int maxlwp;
 
-/*
- * EAGAIN: the user has too many. A null stack is the creator's, a null argument the new
- * thread itself. The uarea belongs to the thread from then on.
- */
-int lwp_create(lwp *creator, proc *, void *uarea, unsigned flags, void *stack,
-               std::size_t stack_size, void (*)(void *), void *argument, lwp **created,
-               int sched_class, const sigset_t *sigmask, const stack_t *sigstk);
+void lwpinit();
+void lwp0_init(); /* the thread that runs already */
+
+int lwp_create(lwp *creator, proc *, const lwp_setup &, lwp **created); /* EAGAIN: too many */
 void lwp_start(lwp *, unsigned flags);
 void lwp_startup(lwp *previous, lwp *); /* where it begins */
 

@@ -32,7 +32,7 @@ void lwp_unlock_to(lwp *l, kmutex *lock)
 
 void lwp_unsleep(lwp *l, bool unlock)
 {
-    KASSERT_TEXT(mutex_owned(l->l_mutex), "mutex_owned(l->l_mutex)");
+    KASSERT(mutex_owned(l->l_mutex));
     l->l_syncobj->sobj_unsleep(l, unlock);
 }
 
@@ -43,7 +43,7 @@ std::uint64_t lwp_pctr()
 
 void lwp_addref(lwp *l)
 {
-    KASSERT_TEXT(mutex_owned(l->l_proc->p_lock), "mutex_owned(l->l_proc->p_lock)");
+    KASSERT(mutex_owned(l->l_proc->p_lock));
     KASSERT(l->l_stat != LSZOMB);
     l->l_refcnt++;
 }
@@ -67,7 +67,7 @@ bool lwp_drainrefs(lwp *l)
     proc *p = l->l_proc;
     bool waited = false;
 
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     l->l_prflag |= LPR_DRAINING;
     while (l->l_refcnt > 0) {
         waited = true;

@@ -9,10 +9,13 @@
 static lwpid_t start(void (*function)(void *), lwpid_t argument = 0)
 {
     lwp *l;
-    KCHECK_EQ(lwp_create(&lwp0, &proc0, uvm_uarea_system_alloc(nullptr), 0, nullptr, 0, function,
-                         reinterpret_cast<void *>(argument), &l, SCHED_RR, &lwp0.l_sigmask,
-                         &lwp0.l_sigstk),
-              0);
+    KCHECK_EQ(
+        lwp_create(&lwp0, &proc0,
+                   {.entry = {.function = function, .argument = reinterpret_cast<void *>(argument)},
+                    .uarea = uvm_uarea_system_alloc(nullptr),
+                    .sched_class = SCHED_RR},
+                   &l),
+        0);
     const lwpid_t lid = l->l_lid;
     lwp_start(l, 0);
     return lid;
@@ -92,8 +95,8 @@ KTEST(threads_are_collected_once_and_nobody_waits_for_ever)
 {
     const int threads = settled_threads();
     lwp *l;
-    KREQUIRE(kthread_create(PRI_NONE, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr, supervise,
-                            nullptr, &l, "supervisor") == 0);
+    KREQUIRE(kthread_create({.function = supervise, .flags = KTHREAD_MPSAFE | KTHREAD_MUSTJOIN}, &l,
+                            "supervisor") == 0);
     kthread_join(l);
     KCHECK_EQ(settled_threads(), threads);
     KCHECK_EQ(proc0.p_nlwpwait, 0);

@@ -7,7 +7,7 @@ constinit specificdata_domain *lwp_specificdata_domain = nullptr;
 void lwpinit_specificdata()
 {
     lwp_specificdata_domain = specificdata_domain_create();
-    KASSERT_TEXT(lwp_specificdata_domain, "lwp_specificdata_domain != NULL");
+    KASSERT(lwp_specificdata_domain != NULL);
 }
 
 int lwp_specific_key_create(specificdata_key_t *key, specificdata_dtor_t dtor)

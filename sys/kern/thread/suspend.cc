@@ -50,8 +50,8 @@ int lwp_suspend(lwp *current, lwp *l)
 
 void lwp_continue(lwp *l)
 {
-    KASSERT_TEXT(mutex_owned(l->l_proc->p_lock), "mutex_owned(l->l_proc->p_lock)");
-    KASSERT_TEXT(mutex_owned(l->l_mutex), "mutex_owned(l->l_mutex)");
+    KASSERT(mutex_owned(l->l_proc->p_lock));
+    KASSERT(mutex_owned(l->l_mutex));
 
     if ((l->l_flag & LW_WREBOOT) == 0) {
         l->l_flag &= ~LW_WSUSPEND;
@@ -67,8 +67,8 @@ void lwp_unstop(lwp *l)
 {
     proc *p = l->l_proc;
 
-    KASSERT_TEXT(mutex_owned(&proc_lock), "mutex_owned(&proc_lock)");
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(&proc_lock));
+    KASSERT(mutex_owned(p->p_lock));
 
     lwp_lock(l);
     KASSERT((l->l_flag & LW_DBGSUSPEND) == 0);
@@ -93,7 +93,7 @@ void lwp_unstop(lwp *l)
 
 void lwp_migrate(lwp *l, cpu_info *target)
 {
-    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    KASSERT(lwp_locked(l, NULL));
 
     const int state = l->l_pflag & LP_RUNNING ? int{LSONPROC} : l->l_stat;
     cpu_info *const ci = l->l_cpu;
@@ -136,7 +136,7 @@ void lwp_migrate(lwp *l, cpu_info *target)
 void lwp_need_userret(lwp *l)
 {
     KASSERT(!cpu_intr_p());
-    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    KASSERT(lwp_locked(l, NULL));
     membar_producer();
     cpu_signotify(l);
 }

@@ -20,7 +20,7 @@ bool lwp_alive(const lwp *l)
 
 lwp *lwp_find_first(proc *p)
 {
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     for (lwp &l : p->p_lwps)
         if (lwp_alive(&l))
             return &l;
@@ -183,7 +183,7 @@ int lwp_wait(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting)
     proc *p = l->l_proc;
     int error;
 
-    KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(p->p_lock)");
+    KASSERT(mutex_owned(p->p_lock));
     p->p_nlwpwait++;
     l->l_waitingfor = lid;
     do

@@ -64,32 +64,39 @@ static void workqueue_free(workqueue *wq)
     kmem_delete(wq);
 }
 
-int workqueue_create(workqueue **result, const char *name, void (*func)(work *, void *),
-                     void *argument, int priority, int ipl, int flags)
+int workqueue_create(workqueue **result, const workqueue_setup &setup)
 {
+    const char *name = setup.name;
     auto wq = kmem_new<workqueue>();
 
     KASSERT(sizeof(wq->wq_name) > strlen(name));
     strlcpy(wq->wq_name, name, sizeof(wq->wq_name));
-    wq->wq_func = func;
-    wq->wq_arg = argument;
-    wq->wq_flags = flags;
-    mutex_init(&wq->q_mutex, MUTEX_DEFAULT, ipl);
+    wq->wq_func = setup.function;
+    wq->wq_arg = setup.argument;
+    wq->wq_flags = setup.flags;
+    mutex_init(&wq->q_mutex, MUTEX_DEFAULT, setup.ipl);
     cv_init(&wq->q_cv, wq->wq_name);
     wq->q_queue_pending.init();
 
     int thread_flags = KTHREAD_MUSTJOIN;
-    if (flags & WQ_MPSAFE)
+    if (setup.flags & WQ_MPSAFE)
         thread_flags |= KTHREAD_MPSAFE;
-    if (priority < PRI_KERNEL)
+    if (setup.priority < PRI_KERNEL)
         thread_flags |= KTHREAD_TS;
     int error;
-    if (flags & WQ_PERCPU)
-        error = kthread_create(priority, thread_flags, &cpu_info_store, workqueue_worker, wq,
+    if (setup.flags & WQ_PERCPU)
+        error = kthread_create({.function = workqueue_worker,
+                                .argument = wq,
+                                .priority = setup.priority,
+                                .flags = thread_flags,
+                                .cpu = &cpu_info_store},
                                &wq->q_worker, "%s/%u", name, cpu_info_store.ci_data.cpu_index);
     else
-        error = kthread_create(priority, thread_flags, nullptr, workqueue_worker, wq, &wq->q_worker,
-                               "%s", name);
+        error = kthread_create({.function = workqueue_worker,
+                                .argument = wq,
+                                .priority = setup.priority,
+                                .flags = thread_flags},
+                               &wq->q_worker, "%s", name);
     if (error) {
         workqueue_free(wq);
         return error;
@@ -110,7 +117,7 @@ void workqueue_destroy(workqueue *wq)
 
 void workqueue_enqueue(workqueue *wq, work *item, [[maybe_unused]] cpu_info *ci)
 {
-    KASSERT_TEXT(wq->wq_flags & WQ_PERCPU || !ci, "wq->wq_flags & WQ_PERCPU || ci == NULL");
+    KASSERT(wq->wq_flags & WQ_PERCPU || ci == NULL);
 
     mutex_guard guard(wq->q_mutex);
     KASSERT(!wq->q_dying);

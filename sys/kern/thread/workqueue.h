@@ -9,6 +9,7 @@
 #pragma once
 
 #include "lib/libkern/list.h"
+#include "machine/ipl.h"
 
 struct cpu_info;
 struct workqueue;
@@ -23,13 +24,17 @@ enum : int {
     WQ_FPU = 4,    /* may use the floating-point unit */
 };
 
+struct workqueue_setup {
+    const char *name; /* at most 15 characters */
+    void (*function)(work *, void *);
+    void *argument = nullptr;
+    int priority;       /* of the thread */
+    int ipl = IPL_NONE; /* items may come from interrupts up to here */
+    int flags = 0;
+};
+
 extern "C" {
-/*
- * The name has at most 15 characters; items may come from interrupts up to `ipl`. Fails as
- * kthread_create() does.
- */
-int workqueue_create(workqueue **, const char *name, void (*)(work *, void *), void *argument,
-                     int priority, int ipl, int flags);
+int workqueue_create(workqueue **, const workqueue_setup &); /* fails as kthread_create() does */
 
 /* Returns when everything enqueued before is done. Nobody may enqueue any more. */
 void workqueue_destroy(workqueue *);

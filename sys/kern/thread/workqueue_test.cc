@@ -42,8 +42,11 @@ KTEST(items_run_in_order_and_one_at_a_time)
     static item items[60];
     struct log seen = {};
 
-    KREQUIRE(workqueue_create(&seen.queue, "fifteen_letters", work_on, &seen, PRI_KTHREAD, IPL_NONE,
-                              WQ_MPSAFE) == 0);
+    KREQUIRE(workqueue_create(&seen.queue, {.name = "fifteen_letters",
+                                            .function = work_on,
+                                            .argument = &seen,
+                                            .priority = PRI_KTHREAD,
+                                            .flags = WQ_MPSAFE}) == 0);
     unsigned runs = 0;
     for (unsigned i = 0; i < 60; i++) {
         items[i] = {.link = {}, .number = i, .again = ktest_random() % 3, .done = false};
@@ -69,8 +72,11 @@ KTEST(destruction_waits_for_all_work)
         item items[8] = {};
         struct log seen = {};
 
-        KREQUIRE(workqueue_create(&seen.queue, "test", work_on, &seen, PRI_USER, IPL_NONE,
-                                  WQ_MPSAFE | WQ_PERCPU) == 0);
+        KREQUIRE(workqueue_create(&seen.queue, {.name = "test",
+                                                .function = work_on,
+                                                .argument = &seen,
+                                                .priority = PRI_USER,
+                                                .flags = WQ_MPSAFE | WQ_PERCPU}) == 0);
         if (count % 2)
             yield();
         for (unsigned i = 0; i < count; i++) {
@@ -107,8 +113,12 @@ KTEST(callouts_hand_work_to_a_thread)
     source = {};
     for (unsigned i = 0; i < 10; i++)
         source.items[i].number = i;
-    KREQUIRE(
-        workqueue_create(&seen.queue, "test", work_on, &seen, PRI_KTHREAD, IPL_VM, WQ_MPSAFE) == 0);
+    KREQUIRE(workqueue_create(&seen.queue, {.name = "test",
+                                            .function = work_on,
+                                            .argument = &seen,
+                                            .priority = PRI_KTHREAD,
+                                            .ipl = IPL_VM,
+                                            .flags = WQ_MPSAFE}) == 0);
     source.queue = seen.queue;
     callout_init(&ch, CALLOUT_MPSAFE);
     for (int i = 0; i < 10; i++) {

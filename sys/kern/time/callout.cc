@@ -31,7 +31,7 @@ static bool is_empty(const callout_link *head)
     return head->next == head;
 }
 
-static void append(callout_link *head, callout *c)
+static void callout_append(callout_link *head, callout *c)
 {
     callout_link *link = &c->c_list;
 
@@ -84,7 +84,7 @@ bool callout_cpu_tick(callout_cpu *cc)
 static void put_on_wheel(callout_cpu *cc, callout *c, unsigned delay)
 {
     const unsigned wheel = delay <= 1u << 8 ? 0 : delay <= 1u << 16 ? 1 : delay <= 1u << 24 ? 2 : 3;
-    append(bucket(cc, wheel, c->c_time), c);
+    callout_append(bucket(cc, wheel, c->c_time), c);
 }
 
 /* Running. */
@@ -121,7 +121,7 @@ void callout_cpu_run(callout_cpu *cc)
     while (!is_empty(&cc->cc_todo)) {
         auto c = reinterpret_cast<callout *>(cc->cc_todo.next);
         check_magic(c);
-        KASSERT_TEXT(c->c_func, "c->c_func != NULL");
+        KASSERT(c->c_func != NULL);
         KASSERT(c->c_cpu == cc);
         KASSERT((c->c_flags & CALLOUT_PENDING) != 0);
         KASSERT((c->c_flags & CALLOUT_FIRED) == 0);
@@ -195,7 +195,7 @@ void callout_destroy(callout *c)
 static void schedule_locked(callout_cpu *cc, callout *c, int to_ticks)
 {
     KASSERT(to_ticks >= 0);
-    KASSERT_TEXT(c->c_func, "c->c_func != NULL");
+    KASSERT(c->c_func != NULL);
 
     /* Never within this tick: a handler that always comes back at once would run for ever. */
     const unsigned when = cc->cc_ticks + (to_ticks > 0 ? to_ticks : 1);
@@ -210,13 +210,13 @@ static void schedule_locked(callout_cpu *cc, callout *c, int to_ticks)
         unlink(c);
     }
     c->c_flags |= CALLOUT_PENDING;
-    append(&cc->cc_todo, c);
+    callout_append(&cc->cc_todo, c);
 }
 
 void callout_setfunc(callout *c, void (*func)(void *), void *argument)
 {
     check_magic(c);
-    KASSERT_TEXT(func, "func != NULL");
+    KASSERT(func != NULL);
 
     mutex_spin_guard guard(c->c_cpu->cc_lock);
     c->c_func = func;
@@ -226,7 +226,7 @@ void callout_setfunc(callout *c, void (*func)(void *), void *argument)
 void callout_reset(callout *c, int ticks, void (*func)(void *), void *argument)
 {
     check_magic(c);
-    KASSERT_TEXT(func, "func != NULL");
+    KASSERT(func != NULL);
 
     mutex_spin_guard guard(c->c_cpu->cc_lock);
     c->c_func = func;
@@ -266,7 +266,7 @@ static void wait_for_handler(callout_cpu *cc)
 {
     lwp *l = curlwp;
 
-    KASSERT_TEXT(!l->l_wchan, "l->l_wchan == NULL");
+    KASSERT(l->l_wchan == NULL);
     cc->cc_nwait++;
     cc->cc_ev_block.ev_count++;
     l->l_kpriority = true;
@@ -307,8 +307,7 @@ bool callout_halt(callout *c, kmutex *interlock)
 {
     check_magic(c);
     KASSERT(!cpu_intr_p());
-    KASSERT_TEXT(!interlock || mutex_owned(interlock),
-                 "interlock == NULL || mutex_owned(interlock)");
+    KASSERT(interlock == NULL || mutex_owned(interlock));
 
     callout_cpu *cc = c->c_cpu;
     mutex_spin_enter(&cc->cc_lock);
@@ -370,7 +369,7 @@ void callout_cpu_setup(callout_cpu *cc)
 
 void callout_startup()
 {
-    KASSERT_TEXT(!curcpu()->ci_data.cpu_callout, "curcpu()->ci_data.cpu_callout == NULL");
+    KASSERT(curcpu()->ci_data.cpu_callout == NULL);
     callout_cpu_setup(&callout_cpu0);
     curcpu()->ci_data.cpu_callout = &callout_cpu0;
 }

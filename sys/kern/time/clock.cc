@@ -5,7 +5,6 @@
 #include "kern/entropy/rndsource.h"
 #include "kern/process/proc.h"
 #include "kern/sched/sched.h"
-#include "kern/start/steps.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/time/callout.h"
 #include "kern/time/profclock.h"
@@ -76,7 +75,7 @@ static inline void clockrnd_sample(clockrnd *from)
 static cpu_state charge(const clockframe *frame, proc *p)
 {
     if (frame->sr & cpu_clkf_usermode_mask()) {
-        KASSERT_TEXT(p, "p != NULL");
+        KASSERT(p != NULL);
         p->p_uticks++;
         return p->p_nice > 20 ? CP_NICE : CP_USER;
     }

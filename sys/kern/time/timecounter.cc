@@ -9,12 +9,11 @@
 #include "kern/time/timecounter.h"
 
 #include "abi/errno.h"
+#include "kern/base/system.h"
 #include "kern/cpu/xcall.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
-#include "kern/start/start.h"
-#include "kern/start/steps.h"
 #include "kern/time/ntp.h"
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter_list.h"
@@ -355,8 +354,7 @@ void tc_ticktock()
 
 void tc_init(timecounter *tc)
 {
-    KASSERTMSG_TEXT(!tc->tc_next, "tc->tc_next == NULL", "timecounter %s already initialised",
-                    tc->tc_name);
+    KASSERTMSG(tc->tc_next == NULL, "timecounter %s already initialised", tc->tc_name);
 
     /* Ticks must come more often than it wraps, with a margin. */
     const unsigned needed = unsigned(tc->tc_frequency / tc->tc_counter_mask) * 11 / 10;

@@ -12,7 +12,7 @@ int tvtohz(const timeval *tv)
 {
     const auto usec = std::uint32_t(tv->tv_usec);
 
-    KASSERT(usec < 1000000);
+    KASSERT_TEXT(usec < 1000000, "usec >= 0 && usec < 1000000");
     if (tv->tv_sec < 0 || is_zero(*tv))
         return 0;
     if (tv->tv_sec > INT_MAX / hz)

@@ -110,7 +110,7 @@ vm_amap *amap_alloc1(int slots, int padslots, uvm_flag_t flags, krwlock *shared_
         pool_cache_get(uvm_amap_cache, wait ? unsigned(PR_WAITOK) : unsigned(PR_NOWAIT));
     if (!amap)
         return nullptr;
-    KASSERT_TEXT(amap->am_lock, "amap->am_lock != NULL");
+    KASSERT(amap->am_lock != NULL);
     KASSERT(amap->am_nused == 0);
 
     const int capacity = amap_capacity(slots + padslots);
@@ -186,7 +186,7 @@ void amap_add(const vm_aref *aref, vsize_t offset, vm_anon *anon, bool replace)
         replace_anon(amap, slot, anon);
         return;
     }
-    KASSERT_TEXT(!amap->am_anon[slot], "amap->am_anon[slot] == NULL");
+    KASSERT(amap->am_anon[slot] == NULL);
     KASSERT(amap->am_nused < amap->am_maxslot);
     amap->am_usedpos[slot] = amap->am_nused;
     amap->am_usedlist[amap->am_nused++] = slot;
@@ -249,7 +249,7 @@ void amap_wipeout(vm_amap *amap)
     }
     for (int i = 0; i < amap->am_nused; i++) {
         vm_anon *anon = amap->am_anon[amap->am_usedlist[i]];
-        KASSERT_TEXT(anon && anon->an_ref > 0, "anon != NULL && anon->an_ref != 0");
+        KASSERT(anon != NULL && anon->an_ref != 0);
         KASSERT(anon->an_lock == amap->am_lock);
         drop_anon(anon);
         if (i % 32 == 31)

@@ -34,8 +34,8 @@ vm_anon *uvm_analloc()
     vm_anon *anon = pool_cache_get(uvm_anon_cache, PR_NOWAIT);
     if (anon) {
         KASSERT(anon->an_ref == 0);
-        KASSERT_TEXT(!anon->an_lock, "anon->an_lock == NULL");
-        KASSERT_TEXT(!anon->an_page, "anon->an_page == NULL");
+        KASSERT(anon->an_lock == NULL);
+        KASSERT(anon->an_page == NULL);
         KASSERT(anon->an_swslot == 0);
         anon->an_ref = 1;
     }
@@ -65,11 +65,11 @@ static void return_loan(vm_anon *anon, vm_page *pg)
 }
 
 /* False: somebody is reading or writing the page, and will free it and the anon. */
-static bool free_page(vm_anon *anon)
+static bool anon_free_page(vm_anon *anon)
 {
     vm_page *pg = anon->an_page;
 
-    KASSERT_TEXT(anon->an_lock, "anon->an_lock != NULL");
+    KASSERT(anon->an_lock != NULL);
     if (pg->loan_count != 0) {
         vm_page *locked = uvm_anon_lockloanpg(anon);
         KASSERT_TEXT(locked == pg, "pg2 == pg");
@@ -92,11 +92,10 @@ static bool free_page(vm_anon *anon)
 void uvm_anfree(vm_anon *anon)
 {
     KASSERT(anon->an_ref == 0);
-    KASSERT_TEXT(!anon->an_lock || rw_write_held(anon->an_lock),
-                 "anon->an_lock == NULL || rw_write_held(anon->an_lock)");
+    KASSERT(anon->an_lock == NULL || rw_write_held(anon->an_lock));
 
     if (anon->an_page) {
-        if (!free_page(anon))
+        if (!anon_free_page(anon))
             return;
     } else if (anon->an_swslot > 0) {
         KASSERT(uvmexp.swpgonly > 0);
@@ -191,10 +190,10 @@ void uvm_anon_release(vm_anon *anon)
     krwlock *lock = anon->an_lock;
 
     KASSERT(rw_write_held(lock));
-    KASSERT_TEXT(pg, "pg != NULL");
+    KASSERT(pg != NULL);
     KASSERT((pg->flags & PG_RELEASED) != 0);
     KASSERT((pg->flags & PG_BUSY) != 0);
-    KASSERT_TEXT(!pg->uobject, "pg->uobject == NULL");
+    KASSERT(pg->uobject == NULL);
     KASSERT(pg->uanon == anon);
     KASSERT(pg->loan_count == 0);
     KASSERT(anon->an_ref == 0);
@@ -204,7 +203,7 @@ void uvm_anon_release(vm_anon *anon)
         uvm_pageout_done(1);
     }
     uvm_pagefree(pg);
-    KASSERT_TEXT(!anon->an_page, "anon->an_page == NULL");
+    KASSERT(anon->an_page == NULL);
     uvm_anfree(anon);
     rw_exit(lock);
     rw_obj_free(lock);

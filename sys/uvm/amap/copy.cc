@@ -111,7 +111,7 @@ static cow_result own_copy(vm_amap *amap, int slot)
         pmap_page_protect(pg, VM_PROT_READ);
         return cow_result::done;
     }
-    KASSERT_TEXT(pg->uanon == anon && !pg->uobject, "pg->uanon == anon && pg->uobject == NULL");
+    KASSERT(pg->uanon == anon && pg->uobject == NULL);
     if (pg->flags & PG_BUSY) {
         uvm_pagewait(pg, amap->am_lock, "cownow");
         return cow_result::busy;
@@ -154,8 +154,7 @@ static cow_result own_all(vm_amap *amap)
 
         KASSERT(anon->an_lock == amap->am_lock);
         if (anon->an_ref == 1) {
-            KASSERT_TEXT(anon->an_page || anon->an_swslot != 0,
-                         "anon->an_page != NULL || anon->an_swslot != 0");
+            KASSERT(anon->an_page != NULL || anon->an_swslot != 0);
             continue;
         }
         if (cow_result result = own_copy(amap, slot); result != cow_result::done)

@@ -182,19 +182,17 @@ int uvmfault_promote(fault_lookup *ufi, vm_anon *oanon, vm_page *uobjpage, vm_an
     vm_page *source = oanon ? oanon->an_page : uobjpage == PGO_DONTCARE ? nullptr : uobjpage;
     uvm_object *uobj = source ? source->uobject : nullptr;
 
-    KASSERT_TEXT(amap, "amap != NULL");
+    KASSERT(amap != NULL);
     KASSERT(rw_write_held(amap->am_lock));
     KASSERT_TEXT(!oanon || source, "opg != NULL");
-    KASSERT_TEXT(!oanon || oanon->an_lock == amap->am_lock,
-                 "oanon == NULL || amap->am_lock == oanon->an_lock");
+    KASSERT(oanon == NULL || amap->am_lock == oanon->an_lock);
     KASSERT_TEXT(!oanon || !uobj || source->loan_count > 0, "uobj == NULL || opg->loan_count > 0");
-    KASSERT_TEXT(!uobj || rw_lock_held(uobj->vmobjlock),
-                 "uobj == NULL || rw_lock_held(uobj->vmobjlock)");
+    KASSERT(uobj == NULL || rw_lock_held(uobj->vmobjlock));
 
     vm_anon *anon = take_anon(spare);
     vm_page *pg = nullptr;
     if (anon) {
-        KASSERT_TEXT(!anon->an_lock, "anon->an_lock == NULL");
+        KASSERT(anon->an_lock == NULL);
         anon->an_lock = amap->am_lock;
         pg = uvm_pagealloc(nullptr, ufi->orig_rvaddr, anon,
                            UVM_FLAG_COLORMATCH | (source ? 0u : unsigned(PGA_ZERO)));

@@ -1,4 +1,5 @@
 /* The fault handler: from the map to a layer, and the upper of the two layers. */
+#include "kern/base/system.h"
 #include "uvm/fault/fault.h"
 #include "abi/errno.h"
 #include "kern/base/assert.h"
@@ -7,7 +8,6 @@
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/switch.h"
-#include "kern/start/init.h"
 #include "kern/time/ticks.h"
 #include "uvm/fault/impl.h"
 #include "uvm/page/loan.h"
@@ -32,7 +32,7 @@ static_assert(8 + 1 + 7 <= UVM_MAXRANGE);
 void uvmfault_update_stats(fault_lookup *ufi)
 {
     const proc *p = curlwp->l_proc;
-    KASSERT_TEXT(p, "p != NULL");
+    KASSERT(p != NULL);
 
     vmspace *space = p->p_vmspace;
     if (!space || ufi->orig_map != &space->vm_map_)
@@ -240,8 +240,8 @@ static void enter_neighbour(const fault_lookup *ufi, const fault_ctx *flt, vaddr
 {
     vm_page *pg = anon->an_page;
 
-    KASSERT_TEXT(!pg->uobject, "pg->uobject == NULL");
-    KASSERT_TEXT(pg->uanon, "pg->uanon != NULL");
+    KASSERT(pg->uobject == NULL);
+    KASSERT(pg->uanon != NULL);
     KASSERT(uvm_pagegetdirty(pg) != UVM_PAGE_STATUS_CLEAN);
     if (!uvmpdpol_pageisqueued_p(pg) && pg->wire_count == 0) {
         uvm_pagelock(pg);
@@ -316,8 +316,7 @@ static int uvm_fault_upper_enter(fault_lookup *ufi, const fault_ctx *flt, uvm_ob
     KASSERT(rw_lock_op(amap->am_lock) == flt->upper_lock_type);
     KASSERT(anon->an_lock == amap->am_lock);
     KASSERT(oanon->an_lock == amap->am_lock);
-    KASSERT_TEXT(!uobj || rw_lock_op(uobj->vmobjlock) == flt->lower_lock_type,
-                 "uobj == NULL || rw_lock_op(uobj->vmobjlock) == flt->lower_lock_type");
+    KASSERT(uobj == NULL || rw_lock_op(uobj->vmobjlock) == flt->lower_lock_type);
     KASSERT(uvm_pagegetdirty(pg) != UVM_PAGE_STATUS_CLEAN);
 
     const bool wire = uvm_fault_wires_page(ufi, flt, pg);
@@ -496,7 +495,7 @@ int uvm_fault_internal(vm_map *map, vaddr_t va, vm_prot_t access_type, int flags
     if (__builtin_expect(flt.anon_spare != nullptr, 0)) {
         flt.anon_spare->an_ref--;
         KASSERT(flt.anon_spare->an_ref == 0);
-        KASSERT_TEXT(!flt.anon_spare->an_lock, "flt.anon_spare->an_lock == NULL");
+        KASSERT(flt.anon_spare->an_lock == NULL);
         uvm_anfree(flt.anon_spare);
     }
     return error;

@@ -182,12 +182,9 @@ static int uvm_fault_lower_enter(fault_lookup *ufi, const fault_ctx *flt, uvm_ob
     /* An anon's new page is written here for the first time. */
     const bool readonly = !anon && uvm_pagereadonly_p(pg);
 
-    KASSERT_TEXT(!amap || rw_lock_op(amap->am_lock) == flt->upper_lock_type,
-                 "amap == NULL || rw_lock_op(amap->am_lock) == flt->upper_lock_type");
-    KASSERT_TEXT(!uobj || rw_lock_op(uobj->vmobjlock) == flt->lower_lock_type,
-                 "uobj == NULL || rw_lock_op(uobj->vmobjlock) == flt->lower_lock_type");
-    KASSERT_TEXT(!anon || anon->an_lock == amap->am_lock,
-                 "anon == NULL || anon->an_lock == amap->am_lock");
+    KASSERT(amap == NULL || rw_lock_op(amap->am_lock) == flt->upper_lock_type);
+    KASSERT(uobj == NULL || rw_lock_op(uobj->vmobjlock) == flt->lower_lock_type);
+    KASSERT(anon == NULL || anon->an_lock == amap->am_lock);
     KASSERT((pg->flags & (PG_RELEASED | PG_BUSY)) == 0);
     KASSERTMSG((flt->access_type & VM_PROT_WRITE) == 0 || !readonly,
                "promote=%u cow_now=%u access_type=%x enter_prot=%x cow=%u entry=%p map=%p "
@@ -268,7 +265,7 @@ static int fault_promote(fault_lookup *ufi, fault_ctx *flt, uvm_object *uobj, vm
     vm_amap *amap = ufi->entry->aref.ar_amap;
     vm_anon *anon;
 
-    KASSERT_TEXT(amap, "amap != NULL");
+    KASSERT(amap != NULL);
     if (!uvm_fault_upgrade(ufi, &flt->upper_lock_type, amap->am_lock, amap, uobj))
         return ERESTART;
     if (int error = uvmfault_promote(ufi, nullptr, source, &anon, &flt->anon_spare))

@@ -72,7 +72,8 @@ int uvm_map_clean(vm_map *map, vaddr_t start, vaddr_t end, int flags)
     vm_map_entry *entry;
     int result = 0;
 
-    KASSERT((flags & (PGO_FREE | PGO_DEACTIVATE)) != (PGO_FREE | PGO_DEACTIVATE));
+    KASSERT_TEXT((flags & (PGO_FREE | PGO_DEACTIVATE)) != (PGO_FREE | PGO_DEACTIVATE),
+                 "(flags & (PGO_FREE|PGO_DEACTIVATE)) != (PGO_FREE|PGO_DEACTIVATE)");
     vm_map_lock(map);
     uvm_map_clamp_range(map, &start, &end);
     if (int error = check_range(map, start, end, flags, &entry)) {

@@ -152,8 +152,8 @@ vm_map_entry *uvm_map_findspace(vm_map *map, vaddr_t hint, vsize_t length, vaddr
         space_search search{map, length, align, (flags & UVM_FLAG_COLORMATCH) != 0, topdown, hint};
         entry = topdown ? search.begin_downwards() : search.begin_upwards();
         if (entry) {
-            KASSERT(topdown || search.hint >= hint);
-            KASSERT(!topdown || search.hint <= hint);
+            KASSERT_TEXT(topdown || search.hint >= hint, "topdown || hint >= orig_hint");
+            KASSERT_TEXT(!topdown || search.hint <= hint, "!topdown || hint <= orig_hint");
         }
         hint = search.hint;
     }

@@ -11,7 +11,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem_impl.h"
-#include "kern/start/start.h"
+#include "kern/base/system.h"
 #include "machine/pmap_md.h"
 #include "uvm/map/impl.h"
 #include "uvm/object/aobj.h"
@@ -53,7 +53,7 @@ int kmeminit_nkmempages()
 }
 
 /* Part of the kernel map that the map itself never gives out. */
-static int reserve(vaddr_t start, vaddr_t end, vm_map_entry *entry)
+static int reserve_kernel_range(vaddr_t start, vaddr_t end, vm_map_entry *entry)
 {
     uvm_map_args args;
     const uvm_flag_t flags =
@@ -76,16 +76,20 @@ void uvm_km_bootstrap(vaddr_t start, vaddr_t end)
 
     uvm_map_setup(&kernel_map_store, base, end, VM_MAP_PAGEABLE);
     kernel_map_store.pmap = pmap_kernel();
-    if (start > base && reserve(base, start, &kernel_image_mapent_store) != 0)
+    if (start > base && reserve_kernel_range(base, start, &kernel_image_mapent_store) != 0)
         panic("uvm_km_bootstrap: could not reserve space for kernel");
     kmembase = start > base ? start : base;
-    if (reserve(kmembase, kmembase + kmemsize, &kernel_kmem_mapent_store) != 0)
+    if (reserve_kernel_range(kmembase, kmembase + kmemsize, &kernel_kmem_mapent_store) != 0)
         panic("uvm_km_bootstrap: could not reserve kernel kmem");
     kernel_map = &kernel_map_store;
 
     pool_subsystem_init();
-    kmem_arena = vmem_init(&kmem_arena_store, "kmem", kmembase, kmemsize, PAGE_SIZE, nullptr,
-                           nullptr, nullptr, 0, VM_NOSLEEP | VM_BOOTSTRAP, IPL_VM);
+    kmem_arena = vmem_init(&kmem_arena_store, {.name = "kmem",
+                                               .base = kmembase,
+                                               .size = kmemsize,
+                                               .quantum = PAGE_SIZE,
+                                               .flags = VM_NOSLEEP | VM_BOOTSTRAP,
+                                               .ipl = IPL_VM});
 
     if (uvm_maxkaddr < kmembase + kmemsize)
         uvm_maxkaddr = pmap_growkernel(kmembase + kmemsize);
@@ -93,9 +97,15 @@ void uvm_km_bootstrap(vaddr_t start, vaddr_t end)
                unsigned(kmembase), unsigned(kmemsize));
 
     vmem_subsystem_init(kmem_arena);
-    kmem_va_arena =
-        vmem_init(&kmem_va_arena_store, "kva", 0, 0, PAGE_SIZE, vmem_alloc, vmem_free, kmem_arena,
-                  (kmemsize >= KMEM_LARGE ? 16 : 4) * PAGE_SIZE, VM_NOSLEEP, IPL_VM);
+    kmem_va_arena = vmem_init(&kmem_va_arena_store,
+                              {.name = "kva",
+                               .quantum = PAGE_SIZE,
+                               .importfn = vmem_alloc,
+                               .releasefn = vmem_free,
+                               .source = kmem_arena,
+                               .qcache_max = (kmemsize >= KMEM_LARGE ? 16 : 4) * PAGE_SIZE,
+                               .flags = VM_NOSLEEP,
+                               .ipl = IPL_VM});
 }
 
 void uvm_km_init()
@@ -127,14 +137,15 @@ vm_map *uvm_km_suballoc(vm_map *map, vaddr_t *min, vaddr_t *max, vsize_t size, i
 }
 
 /* Back a range with pages, entered as the kernel's own. False: some are missing. */
-static bool wire_pages(vaddr_t start, vsize_t size, vm_prot_t prot, uvm_flag_t flags)
+static bool km_wire_pages(vaddr_t start, vsize_t size, vm_prot_t prot, uvm_flag_t flags)
 {
     const unsigned request = (flags & UVM_FLAG_NOWAIT ? unsigned{PGA_USE_RESERVE} : 0u) |
                              (flags & UVM_KMF_ZEROED ? unsigned{PGA_ZERO} : 0u) |
                              unsigned{UVM_FLAG_COLORMATCH};
 
     for (vaddr_t va = start; va < start + size; va += PAGE_SIZE) {
-        KASSERTMSG(!pmap_extract(pmap_kernel(), va, nullptr), "loopva=%#x", unsigned(va));
+        KASSERTMSG_TEXT(!pmap_extract(pmap_kernel(), va, nullptr),
+                        "!pmap_extract(pmap_kernel(), loopva, NULL)", "loopva=%#x", unsigned(va));
         vm_page *pg;
         while (!(pg = uvm_pagealloc(nullptr, va, nullptr, request))) {
             if ((flags & UVM_FLAG_NOWAIT) || ((flags & UVM_KMF_NOSTALL) && !uvm_reclaimable()))
@@ -173,7 +184,7 @@ vaddr_t uvm_km_alloc(vm_map *map, vsize_t size, vsize_t align, uvm_flag_t flags)
     if (uvm_map(map, &va, size, object, UVM_UNKNOWN_OFFSET, align,
                 UVM_MAPFLAG(prot, VM_PROT_ALL, UVM_INHERIT_NONE, UVM_ADVICE_RANDOM, passed)) != 0)
         return 0;
-    if ((flags & UVM_KMF_WIRED) && !wire_pages(va, size, prot, flags)) {
+    if ((flags & UVM_KMF_WIRED) && !km_wire_pages(va, size, prot, flags)) {
         uvm_km_free(map, va, size, UVM_KMF_WIRED);
         return 0;
     }

@@ -65,7 +65,7 @@ void uvm_km_pgremove_intrsafe([[maybe_unused]] vm_map *map, vaddr_t start, vaddr
         for (int i = 0; i < n; i++) {
             vm_page *pg = uvm_phys_to_vm_page(found[i]);
             KASSERT(pg);
-            KASSERT_TEXT(!pg->uobject && !pg->uanon, "pg->uobject == NULL && pg->uanon == NULL");
+            KASSERT(pg->uobject == NULL && pg->uanon == NULL);
             KASSERT((pg->flags & PG_BUSY) == 0);
             uvm_pagefree(pg);
         }
@@ -87,7 +87,7 @@ int uvm_km_kmem_alloc(vmem *arena, vmem_size_t size, unsigned flags, vmem_addr_t
             uvm_wait("plpg");
         }
         va = pmap_map_poolpage(uvm_vm_page_to_phys(pg));
-        KASSERT_TEXT(va != 0, "va != 0");
+        KASSERT(va != 0);
         *address = va;
         return 0;
     }
@@ -98,8 +98,9 @@ int uvm_km_kmem_alloc(vmem *arena, vmem_size_t size, unsigned flags, vmem_addr_t
     KASSERTMSG(uvm_maxkaddr >= va + size, "%#x %#x %#x", unsigned(uvm_maxkaddr), unsigned(va),
                unsigned(size));
     for (vaddr_t at = va; at < va + size; at += PAGE_SIZE) {
-        KASSERTMSG(!pmap_extract(pmap_kernel(), at, nullptr), "loopva=%#x vmem=%p", unsigned(at),
-                   (void *)arena);
+        KASSERTMSG_TEXT(!pmap_extract(pmap_kernel(), at, nullptr),
+                        "!pmap_extract(pmap_kernel(), loopva, NULL)", "loopva=%#x vmem=%p",
+                        unsigned(at), (void *)arena);
         vm_page *pg;
         while (!(pg = uvm_pagealloc(nullptr, at, nullptr, request | UVM_FLAG_COLORMATCH))) {
             if ((flags & VM_SLEEP) == 0) {

@@ -57,8 +57,7 @@ bool vm_map_lock_try(vm_map *map)
 void vm_map_unlock(vm_map *map)
 {
     KASSERT(rw_write_held(&map->lock));
-    KASSERT_TEXT(map->busy == nullptr || map->busy == curlwp,
-                 "map->busy == NULL || map->busy == curlwp");
+    KASSERT(map->busy == NULL || map->busy == curlwp);
     rw_exit(&map->lock);
 }
 
@@ -75,7 +74,7 @@ void vm_map_unlock_read(vm_map *map)
 void vm_map_busy(vm_map *map)
 {
     KASSERT(rw_write_held(&map->lock));
-    KASSERT_TEXT(map->busy == nullptr, "map->busy == NULL");
+    KASSERT(map->busy == NULL);
     map->busy = curlwp;
 }
 

@@ -167,9 +167,11 @@ static void map_a_page(void *argument)
 static lwp *start_mapping(vm_map *map)
 {
     lwp *l = nullptr;
-    KCHECK_EQ(kthread_create(PRI_NONE, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr, map_a_page, map,
-                             &l, "mapper"),
-              0);
+    KCHECK_EQ(
+        kthread_create(
+            {.function = map_a_page, .argument = map, .flags = KTHREAD_MPSAFE | KTHREAD_MUSTJOIN},
+            &l, "mapper"),
+        0);
     kpause("test", false, 2, nullptr);
     return l;
 }

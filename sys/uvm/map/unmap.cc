@@ -26,7 +26,7 @@ static void remove_translations(vm_map *map, vm_map_entry *entry)
     pmap_remove(map->pmap, entry->start, entry->end);
     /* A map that nobody runs on any more has no translations in the TLB. */
     if (map->flags & VM_MAP_DYING)
-        KASSERT(map->pmap != pmap_kernel());
+        KASSERT_TEXT(map->pmap != pmap_kernel(), "vm_map_pmap(map) != pmap_kernel()");
     else
         pmap_update(map->pmap);
     uvm_map_unlock_entry(entry);

@@ -235,7 +235,7 @@ void uvmspace_exec(lwp *l, vaddr_t start, vaddr_t end, bool topdown)
 {
     vmspace *ovm = l->l_proc->p_vmspace;
 
-    KASSERT_TEXT(ovm, "ovm != NULL");
+    KASSERT(ovm != NULL);
     if (!claim(l->l_proc, topdown)) {
         replace(l, uvmspace_alloc(start, end, topdown));
         return;

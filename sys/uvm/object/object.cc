@@ -105,8 +105,8 @@ void uvm_obj_unwirepages(uvm_object *uo, voff_t start, voff_t end)
 
     for (voff_t offset = start; offset < end; offset += PAGE_SIZE) {
         vm_page *pg = uvm_pagelookup(uo, offset);
-        KASSERT_TEXT(pg, "pg != NULL");
-        KASSERT(!(pg->flags & PG_RELEASED));
+        KASSERT(pg != NULL);
+        KASSERT_TEXT(!(pg->flags & PG_RELEASED), "!(pgs[i]->flags & PG_RELEASED)");
         uvm_pagelock(pg);
         uvm_pageunwire(pg);
         uvm_pageunlock(pg);
@@ -128,7 +128,7 @@ bool uvm_obj_nowriteback_p(uvm_object *uobj)
 static bool has_tag(vm_page *pg, radix_tree_tagmask tag)
 {
     uvm_object *uobj = pg->uobject;
-    KASSERT_TEXT(uobj, "uobj != NULL");
+    KASSERT(uobj != NULL);
     KASSERT(rw_lock_held(uobj->vmobjlock));
     return radix_tree_get_tag(&uobj->uo_pages, atop(pg->offset), tag) != 0;
 }
@@ -136,7 +136,7 @@ static bool has_tag(vm_page *pg, radix_tree_tagmask tag)
 static void set_tag(vm_page *pg, radix_tree_tagmask tag)
 {
     uvm_object *uobj = pg->uobject;
-    KASSERT_TEXT(uobj, "uobj != NULL");
+    KASSERT(uobj != NULL);
     KASSERT(rw_write_held(uobj->vmobjlock));
     radix_tree_set_tag(&uobj->uo_pages, atop(pg->offset), tag);
 }
@@ -144,7 +144,7 @@ static void set_tag(vm_page *pg, radix_tree_tagmask tag)
 static void clear_tag(vm_page *pg, radix_tree_tagmask tag)
 {
     uvm_object *uobj = pg->uobject;
-    KASSERT_TEXT(uobj, "uobj != NULL");
+    KASSERT(uobj != NULL);
     KASSERT(rw_write_held(uobj->vmobjlock));
     radix_tree_clear_tag(&uobj->uo_pages, atop(pg->offset), tag);
 }

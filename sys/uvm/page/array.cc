@@ -48,7 +48,7 @@ int uvm_page_array_fill(uvm_page_array *ar, voff_t off, unsigned nwant)
     auto results = reinterpret_cast<void **>(ar->ar_pages);
     unsigned npages;
 
-    KASSERT_TEXT(!uvm_page_array_peek(ar), "uvm_page_array_peek(ar) == NULL");
+    KASSERT(uvm_page_array_peek(ar) == NULL);
     if (ar->ar_flags & UVM_PAGE_ARRAY_FILL_DIRTY) {
         radix_tree_tagmask tags = UVM_PAGE_DIRTY_TAG;
         if (ar->ar_flags & UVM_PAGE_ARRAY_FILL_WRITEBACK)

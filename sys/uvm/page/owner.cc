@@ -97,7 +97,7 @@ vm_page *uvm_pagelookup(uvm_object *obj, voff_t off)
     KASSERT(db_active || rw_lock_held(obj->vmobjlock));
 
     auto *pg = static_cast<vm_page *>(radix_tree_lookup_node(&obj->uo_pages, atop(off)));
-    KASSERT_TEXT(!pg || obj->uo_npages != 0, "pg == NULL || obj->uo_npages != 0");
+    KASSERT(pg == NULL || obj->uo_npages != 0);
     KASSERT_TEXT(!pg || (pg->flags & (PG_RELEASED | PG_PAGEOUT)) == 0 || (pg->flags & PG_BUSY) != 0,
                  "pg == NULL || (pg->flags & (PG_RELEASED|PG_PAGEOUT)) == 0 || "
                  "(pg->flags & PG_BUSY) != 0");
@@ -109,9 +109,9 @@ void uvm_pagereplace(vm_page *oldpg, vm_page *newpg)
     uvm_object *uobj = oldpg->uobject;
 
     KASSERT((oldpg->flags & PG_TABLED) != 0);
-    KASSERT_TEXT(uobj, "uobj != NULL");
+    KASSERT(uobj != NULL);
     KASSERT((newpg->flags & PG_TABLED) == 0);
-    KASSERT_TEXT(!newpg->uobject, "newpg->uobject == NULL");
+    KASSERT(newpg->uobject == NULL);
     KASSERT(rw_write_held(uobj->vmobjlock));
     KASSERT(mutex_owned(&oldpg->interlock));
     KASSERT(mutex_owned(&newpg->interlock));
@@ -159,8 +159,7 @@ void uvm_page_unbusy(vm_page **pgs, int npgs)
             atomic_inc_uint(reinterpret_cast<volatile unsigned *>(&uvmexp.freed));
         }
         if (pg->flags & PG_RELEASED) {
-            KASSERT_TEXT(pg->uobject || (pg->uanon && pg->uanon->an_ref > 0),
-                         "pg->uobject != NULL || (pg->uanon != NULL && pg->uanon->an_ref > 0)");
+            KASSERT(pg->uobject != NULL || (pg->uanon != NULL && pg->uanon->an_ref > 0));
             pg->flags &= ~PG_RELEASED;
             uvm_pagefree(pg);
         } else {
@@ -321,10 +320,8 @@ bool uvm_pagereadonly_p(vm_page *pg)
 {
     uvm_object *uobj = pg->uobject;
 
-    KASSERT_TEXT(!uobj || rw_lock_held(uobj->vmobjlock),
-                 "uobj == NULL || rw_lock_held(uobj->vmobjlock)");
-    KASSERT_TEXT(uobj || rw_lock_held(pg->uanon->an_lock),
-                 "uobj != NULL || rw_lock_held(pg->uanon->an_lock)");
+    KASSERT(uobj == NULL || rw_lock_held(uobj->vmobjlock));
+    KASSERT(uobj != NULL || rw_lock_held(pg->uanon->an_lock));
 
     if ((pg->flags & PG_RDONLY) || uvm_pagegetdirty(pg) == UVM_PAGE_STATUS_CLEAN)
         return true;

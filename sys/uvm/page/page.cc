@@ -117,14 +117,11 @@ static void give_to_anon(vm_page *pg, vm_anon *anon, voff_t off, bool zeroed)
 vm_page *uvm_pagealloc_strat(uvm_object *obj, voff_t off, vm_anon *anon, unsigned flags,
                              int strategy, int free_list)
 {
-    KASSERT_TEXT(!obj || !anon, "obj == NULL || anon == NULL");
-    KASSERT_TEXT(!anon || (flags & UVM_FLAG_COLORMATCH) || off == 0,
-                 "anon == NULL || (flags & UVM_FLAG_COLORMATCH) || off == 0");
+    KASSERT(obj == NULL || anon == NULL);
+    KASSERT(anon == NULL || (flags & UVM_FLAG_COLORMATCH) || off == 0);
     KASSERT_TEXT((off & PAGE_MASK) == 0, "off == trunc_page(off)");
-    KASSERT_TEXT(!obj || rw_write_held(obj->vmobjlock),
-                 "obj == NULL || rw_write_held(obj->vmobjlock)");
-    KASSERT_TEXT(!anon || !anon->an_lock || rw_write_held(anon->an_lock),
-                 "anon == NULL || anon->an_lock == NULL || rw_write_held(anon->an_lock)");
+    KASSERT(obj == NULL || rw_write_held(obj->vmobjlock));
+    KASSERT(anon == NULL || anon->an_lock == NULL || rw_write_held(anon->an_lock));
 
     uvm_cpu *ucpu = curcpu()->ci_data.cpu_uvm;
     unsigned color = flags & UVM_FLAG_COLORMATCH ? unsigned(atop(off)) : ucpu->next_color;
@@ -178,7 +175,7 @@ static void leave_anon(vm_page *pg)
  */
 static bool release_loaned(vm_page *pg)
 {
-    KASSERT_TEXT(pg->wire_count == 0, "pg->wire_count == 0");
+    KASSERT(pg->wire_count == 0);
     uvm_pagelock(pg);
     if (pg->uobject)
         uvm_pageremove_object(pg->uobject, pg);
@@ -215,10 +212,8 @@ void uvm_pagefree(vm_page *pg)
 {
     KASSERT((pg->flags & PG_PAGEOUT) == 0);
     KASSERT(!(pg->flags & PG_FREE));
-    KASSERT_TEXT(!pg->uobject || rw_write_held(pg->uobject->vmobjlock),
-                 "pg->uobject == NULL || rw_write_held(pg->uobject->vmobjlock)");
-    KASSERT_TEXT(pg->uobject || !pg->uanon || rw_write_held(pg->uanon->an_lock),
-                 "pg->uobject != NULL || pg->uanon == NULL || rw_write_held(pg->uanon->an_lock)");
+    KASSERT(pg->uobject == NULL || rw_write_held(pg->uobject->vmobjlock));
+    KASSERT(pg->uobject != NULL || pg->uanon == NULL || rw_write_held(pg->uanon->an_lock));
 
     if (pg->uobject)
         uvm_page_leave_tree(pg);

@@ -104,7 +104,7 @@ bool uvm_physseg_unplug(uvm_pfn_t pfn, std::size_t pages)
     std::size_t off;
     uvm_physseg_t upm = uvm_physseg_find(pfn, &off);
 
-    KASSERT(!uvm.page_init_done);
+    KASSERT(uvm.page_init_done != true);
     if (!uvm_physseg_valid_p(upm)) {
         printf("%s: Tried to unplug from unknown offset\n", __func__);
         return false;
@@ -241,7 +241,7 @@ void uvm_physseg_seg_chomp_slab(uvm_physseg_t upm, vm_page *pages, std::size_t c
     unsigned long start = reinterpret_cast<unsigned long>(pages);
     unsigned long end = reinterpret_cast<unsigned long>(pages + count) - 1;
 
-    KASSERT(!uvm.page_init_done);
+    KASSERT(uvm.page_init_done != true);
     uvm_physseg &seg = vm_physmem[upm];
     seg.ext = extent_create("Boot time slab", start, end, storage, sizeof(storage), EX_NOWAIT);
     KASSERT_TEXT(seg.ext, "seg->ext != NULL");

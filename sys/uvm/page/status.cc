@@ -18,13 +18,15 @@ static void check_tag(vm_page *pg)
 unsigned uvm_page_counter(const vm_page *pg, unsigned status)
 {
     unsigned base = pg->flags & PG_FILE ? CPU_COUNT_FILEUNKNOWN : CPU_COUNT_ANONUNKNOWN;
-    KASSERT((unsigned)base + status < CPU_COUNT_MAX);
+    KASSERT_TEXT((unsigned)base + status < CPU_COUNT_MAX,
+                 "(unsigned)base + oldstatus < CPU_COUNT_MAX");
     return base + status;
 }
 
 unsigned uvm_pagegetdirty(vm_page *pg)
 {
-    KASSERT((~pg->flags & (PG_CLEAN | PG_DIRTY)) != 0);
+    KASSERT_TEXT((~pg->flags & (PG_CLEAN | PG_DIRTY)) != 0,
+                 "(~pg->flags & (PG_CLEAN|PG_DIRTY)) != 0");
     KASSERT(uvm_page_owner_locked_p(pg, false));
     check_tag(pg);
     return pg->flags & STATUS;
@@ -46,8 +48,10 @@ static void update_tag(vm_page *pg, unsigned status)
 
 void uvm_pagemarkdirty(vm_page *pg, unsigned newstatus)
 {
-    KASSERT((~newstatus & (PG_CLEAN | PG_DIRTY)) != 0);
-    KASSERT((newstatus & ~(PG_CLEAN | PG_DIRTY)) == 0);
+    KASSERT_TEXT((~newstatus & (PG_CLEAN | PG_DIRTY)) != 0,
+                 "(~newstatus & (PG_CLEAN|PG_DIRTY)) != 0");
+    KASSERT_TEXT((newstatus & ~(PG_CLEAN | PG_DIRTY)) == 0,
+                 "(newstatus & ~(PG_CLEAN|PG_DIRTY)) == 0");
     KASSERT(uvm_page_owner_locked_p(pg, true));
     check_tag(pg);
 

@@ -135,7 +135,7 @@ vaddr_t uvm_pagermapin(vm_page **pps, int npages, int flags)
         return 0;
     for (int i = 0; i < npages; i++) {
         vm_page *pp = pps[i];
-        KASSERT_TEXT(pp, "pp");
+        KASSERT(pp);
         KASSERT(pp->flags & PG_BUSY);
         pmap_kenter_pa(kva + ptoa(i), uvm_vm_page_to_phys(pp), prot, 0);
     }
@@ -179,6 +179,6 @@ vm_page *uvm_pageratop(vaddr_t kva)
     bool rv = pmap_extract(pmap_kernel(), kva, &pa);
     KASSERT(rv);
     vm_page *pg = uvm_phys_to_vm_page(pa);
-    KASSERT_TEXT(pg, "pg != NULL");
+    KASSERT(pg != NULL);
     return pg;
 }

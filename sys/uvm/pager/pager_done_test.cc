@@ -130,8 +130,10 @@ KTEST(everybody_who_waits_for_a_page_is_woken)
         rw_exit(object.vmobjlock);
         woken = 0;
         for (lwp *&l : threads)
-            KREQUIRE(kthread_create(PRI_KTHREAD, KTHREAD_MPSAFE | KTHREAD_MUSTJOIN, nullptr,
-                                    wait_for_page, nullptr, &l, "wait") == 0);
+            KREQUIRE(kthread_create({.function = wait_for_page,
+                                     .priority = PRI_KTHREAD,
+                                     .flags = KTHREAD_MPSAFE | KTHREAD_MUSTJOIN},
+                                    &l, "wait") == 0);
         for (int i = 0; i < 10; i++)
             yield();
         KCHECK_EQ(woken, 0);

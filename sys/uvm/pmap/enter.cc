@@ -93,8 +93,8 @@ static void note_access(vm_page_md *md, unsigned flags)
 }
 
 /* False: no memory, and nothing has changed. */
-static bool enter(pmap *map, vaddr_t va, uvm_paddr_t pa, vm_prot_t prot, unsigned flags,
-                  pv_spares &spares)
+static bool pmap_enter_page(pmap *map, vaddr_t va, uvm_paddr_t pa, vm_prot_t prot, unsigned flags,
+                            pv_spares &spares)
 {
     const bool kernel = map == pmap_kernel();
     vm_page *pg = uvm_phys_to_vm_page(pa & ~PA_ATTRIBUTES);
@@ -151,7 +151,7 @@ int pmap_enter(pmap *map, vaddr_t va, uvm_paddr_t pa, vm_prot_t prot, unsigned f
         {
             pv_spares spares;
             kpreempt_guard guard;
-            if (__builtin_expect(enter(map, va, pa, prot, flags, spares), 1))
+            if (__builtin_expect(pmap_enter_page(map, va, pa, prot, flags, spares), 1))
                 return 0;
         }
         if (flags & PMAP_CANFAIL)
@@ -269,8 +269,7 @@ void pmap_unwire(pmap *map, vaddr_t va)
     pmap_count(pmap_event::unwires);
     kpreempt_guard guard;
     pt_entry_t *ptep = pmap_pte_lookup(map, va);
-    KASSERTMSG_TEXT(ptep, "ptep != NULL", "pmap %p va %#x invalid STE", static_cast<void *>(map),
-                    unsigned(va));
+    KASSERTMSG(ptep != NULL, "pmap %p va %#x invalid STE", static_cast<void *>(map), unsigned(va));
     KASSERTMSG_TEXT(*ptep & PTE_V, "pte_valid_p(pte)", "pmap %p va %#x invalid PTE %#x @ %p",
                     static_cast<void *>(map), unsigned(va), *ptep, static_cast<void *>(ptep));
     if (*ptep & PTE_WIRED) {

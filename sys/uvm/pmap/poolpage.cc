@@ -6,7 +6,7 @@
 static vm_page *pool_page(uvm_paddr_t pa)
 {
     vm_page *pg = uvm_phys_to_vm_page(pa);
-    KASSERT_TEXT(pg, "pg != NULL");
+    KASSERT(pg != NULL);
     KASSERT_TEXT(!(pg->mdpage.mdpg_attrs & VM_PAGEMD_EXECPAGE), "!VM_PAGEMD_EXECPAGE_P(mdpg)");
     return pg;
 }

@@ -60,8 +60,8 @@ static void attach_page(pmap *map, vm_page *pg, pglist &list)
     rw_write_guard guard(map->pm_obj_lock);
     list.push_back(pg);
     map->pm_uobject.uo_npages++;
-    KASSERTMSG_TEXT(!pg->uobject, "pg->uobject == NULL", "pg %p pg->uobject %p",
-                    static_cast<void *>(pg), static_cast<void *>(pg->uobject));
+    KASSERTMSG(pg->uobject == NULL, "pg %p pg->uobject %p", static_cast<void *>(pg),
+               static_cast<void *>(pg->uobject));
     pg->uobject = &map->pm_uobject;
     pg->offset = 0;
 }
@@ -69,7 +69,7 @@ static void attach_page(pmap *map, vm_page *pg, pglist &list)
 static vm_page *page_of(const void *table)
 {
     vm_page *pg = uvm_phys_to_vm_page(pmap_md_pool_vtophys(vaddr_t(table)));
-    KASSERT_TEXT(pg, "pg != NULL");
+    KASSERT(pg != NULL);
     return pg;
 }
 

@@ -68,7 +68,7 @@ static radix_tree_node *alloc_node()
 
 static void free_node(radix_tree_node *n)
 {
-    KASSERT_TEXT(radix_tree_sum_node(n) == 0, "radix_tree_sum_node(n) == 0");
+    KASSERT(radix_tree_sum_node(n) == 0);
     pool_cache_put(radix_tree_node_cache, n);
 }
 
@@ -98,8 +98,8 @@ void radix_tree_init_tree(radix_tree *t)
 
 void radix_tree_fini_tree(radix_tree *t)
 {
-    KASSERT_TEXT(!t->t_root, "t->t_root == NULL");
-    KASSERT_TEXT(!t->t_height, "t->t_height == 0");
+    KASSERT(t->t_root == NULL);
+    KASSERT(t->t_height == 0);
 }
 
 bool radix_tree_empty_tree_p(const radix_tree *t)
@@ -109,7 +109,7 @@ bool radix_tree_empty_tree_p(const radix_tree *t)
 
 bool radix_tree_empty_tagged_tree_p(const radix_tree *t, radix_tree_tagmask tagmask)
 {
-    KASSERT_TEXT(tagmask, "tagmask != 0");
+    KASSERT(tagmask != 0);
     return !(entry_tagmask(t->t_root) & tagmask);
 }
 
@@ -169,10 +169,10 @@ void *radix_tree_lookup_node(const radix_tree *t, std::uint64_t index)
 
 void *radix_tree_replace_node(radix_tree *t, std::uint64_t index, void *p)
 {
-    KASSERT_TEXT(p, "p != NULL");
+    KASSERT(p != NULL);
     KASSERT_TEXT(!entry_tagmask(p), "entry_tagmask(entry_compose(p, 0)) == 0");
     void **vpp = find_slot(t, index);
-    KASSERT_TEXT(vpp, "vpp != NULL");
+    KASSERT(vpp != NULL);
     void *oldp = *vpp;
     *vpp = entry_compose(p, entry_tagmask(oldp));
     return entry_ptr(oldp);
@@ -249,7 +249,7 @@ static void update_tags(const radix_tree_path *path, unsigned depth)
 }
 
 /* Put levels on top of the tree. */
-static int grow(radix_tree *t, unsigned height)
+static int radix_tree_grow(radix_tree *t, unsigned height)
 {
     if (!t->t_root) {
         t->t_height = height;
@@ -277,11 +277,11 @@ static int grow(radix_tree *t, unsigned height)
 
 int radix_tree_insert_node(radix_tree *t, std::uint64_t index, void *p)
 {
-    KASSERT_TEXT(p, "p != NULL");
+    KASSERT(p != NULL);
     KASSERT_TEXT(!entry_tagmask(p), "entry_tagmask(entry_compose(p, 0)) == 0");
 
     if (unsigned height = height_for(index); height > t->t_height) {
-        if (int error = grow(t, height))
+        if (int error = radix_tree_grow(t, height))
             return error;
     }
 
@@ -298,7 +298,7 @@ int radix_tree_insert_node(radix_tree *t, std::uint64_t index, void *p)
         }
         vpp = &entry_ptr<radix_tree_node>(*vpp)->n_ptrs[digit(index, level)];
     }
-    KASSERT_TEXT(!*vpp, "*vpp == NULL");
+    KASSERT(*vpp == NULL);
     *vpp = p;
     return 0;
 }
@@ -309,7 +309,7 @@ void *radix_tree_remove_node(radix_tree *t, std::uint64_t index)
     find_path(t, index, 0, &path);
     KASSERT_TEXT(path.p_lastidx == t->t_height, "vpp != NULL");
     void *oldp = *path.p_refs[path.p_lastidx];
-    KASSERT_TEXT(oldp, "oldp != NULL");
+    KASSERT(oldp != NULL);
     *path.p_refs[path.p_lastidx] = nullptr;
 
     update_tags(&path, free_empty_nodes(t, &path));
@@ -330,7 +330,7 @@ radix_tree_tagmask radix_tree_get_tag(const radix_tree *t, std::uint64_t index,
 
 void radix_tree_set_tag(radix_tree *t, std::uint64_t index, radix_tree_tagmask tagmask)
 {
-    KASSERT_TEXT(tagmask, "tagmask != 0");
+    KASSERT(tagmask != 0);
     radix_tree_path path;
     find_entry_path(t, index, &path);
 
@@ -344,7 +344,7 @@ void radix_tree_set_tag(radix_tree *t, std::uint64_t index, radix_tree_tagmask t
 
 void radix_tree_clear_tag(radix_tree *t, std::uint64_t index, radix_tree_tagmask tagmask)
 {
-    KASSERT_TEXT(tagmask, "tagmask != 0");
+    KASSERT(tagmask != 0);
     radix_tree_path path;
     find_entry_path(t, index, &path);
 
@@ -357,7 +357,7 @@ void radix_tree_clear_tag(radix_tree *t, std::uint64_t index, radix_tree_tagmask
 static unsigned gang_lookup(const radix_tree *t, std::uint64_t index, void **results,
                             unsigned maxresults, bool dense, radix_tree_tagmask tagmask, int step)
 {
-    KASSERT_TEXT(maxresults > 0, "maxresults > 0");
+    KASSERT(maxresults > 0);
     unsigned found = 0;
     radix_tree_path path;
     find_path(const_cast<radix_tree *>(t), index, tagmask, &path);
@@ -419,7 +419,7 @@ unsigned radix_tree_gang_lookup_tagged_node(const radix_tree *t, std::uint64_t i
                                             void **results, unsigned maxresults, bool dense,
                                             radix_tree_tagmask tagmask)
 {
-    KASSERT_TEXT(tagmask, "tagmask != 0");
+    KASSERT(tagmask != 0);
     return gang_lookup(t, index, results, maxresults, dense, tagmask, 1);
 }
 
@@ -427,6 +427,6 @@ unsigned radix_tree_gang_lookup_tagged_node_reverse(const radix_tree *t, std::ui
                                                     void **results, unsigned maxresults, bool dense,
                                                     radix_tree_tagmask tagmask)
 {
-    KASSERT_TEXT(tagmask, "tagmask != 0");
+    KASSERT(tagmask != 0);
     return gang_lookup(t, index, results, maxresults, dense, tagmask, -1);
 }

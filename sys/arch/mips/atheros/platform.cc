@@ -109,7 +109,7 @@ void soc_device_register(device *dev, void *)
     if (!device_is_a(dev, "com") || !device_is_a(device_parent(dev), "arbus"))
         return;
     prop_number *pn = prop_number_create_unsigned(atheros_get_uart_freq());
-    KASSERT_TEXT(pn != nullptr, "pn != NULL");
+    KASSERT(pn != NULL);
     if (!prop_dictionary_set(device_properties(dev), "frequency", pn))
         printf("WARNING: unable to set %s property for %s\n", "frequency", device_xname(dev));
     prop_object_release(pn);

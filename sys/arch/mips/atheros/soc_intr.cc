@@ -132,7 +132,7 @@ void genath_intr_init()
 {
     const atheros_platformsw *apsw = platformsw;
 
-    KASSERT_TEXT(apsw->apsw_ipl_sr_map != nullptr, "apsw->apsw_ipl_sr_map != NULL");
+    KASSERT(apsw->apsw_ipl_sr_map != NULL);
     for (int ipl = IPL_NONE; ipl <= IPL_HIGH; ipl++)
         ipl_sr_map[ipl] = apsw->apsw_ipl_sr_map[ipl];
 

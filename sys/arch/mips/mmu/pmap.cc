@@ -2,10 +2,10 @@
 #include "arch/mips/mmu/bootmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
+#include "kern/base/system.h"
 #include "kern/buffer/buf.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
-#include "kern/start/start.h"
 #include "uvm/map/km.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pager/ubc.h"
@@ -60,15 +60,13 @@ static void map_nothing(std::size_t count)
 {
     auto *sysmap = reinterpret_cast<pt_entry_t *>(uvm_pageboot_alloc(count * sizeof(pt_entry_t)));
 
-    KASSERT_TEXT(curcpu()->ci_pmap_kern_segtab == &pmap_kern_segtab,
-                 "curcpu()->ci_pmap_kern_segtab == &pmap_kern_segtab");
+    KASSERT(curcpu()->ci_pmap_kern_segtab == &pmap_kern_segtab);
     for (std::size_t i = 0; i < count; i++)
         sysmap[i] = PTE_G;
     for (std::size_t i = 0; i < count; i += NPTEPG)
         pmap_kern_segtab.seg_tab[(VM_MIN_KERNEL_ADDRESS >> SEGSHIFT & 127) + i / NPTEPG] =
             sysmap + i;
-    KASSERT_TEXT(pmap_pte_lookup(pmap_kernel(), VM_MIN_KERNEL_ADDRESS) == sysmap,
-                 "pmap_pte_lookup(pmap_kernel(), VM_MIN_KERNEL_ADDRESS) == sysmap");
+    KASSERT(pmap_pte_lookup(pmap_kernel(), VM_MIN_KERNEL_ADDRESS) == sysmap);
     pmap_curmaxkvaddr = pmap_limits.virtual_end;
 }
 

@@ -31,7 +31,7 @@ bool pmap_md_tlb_check_entry(void *context, vaddr_t va, std::uint32_t asid, pt_e
         return true;
     }
     const pt_entry_t *ptep = pmap_pte_lookup(map, va);
-    KASSERTMSG_TEXT(ptep, "ptep != NULL", "va %#x asid %u pte %#x", unsigned(va), asid, pte);
+    KASSERTMSG(ptep != NULL, "va %#x asid %u pte %#x", unsigned(va), asid, pte);
     pt_entry_t real = *ptep & ~(PTE_RO | PTE_WIRED);
     KASSERTMSG_TEXT(pte == real, "pte == xpte",
                     "pmap=%p va=%#x asid=%u: TLB pte (%#x) != real pte (%#x/%#x) @ %p", context,

@@ -30,8 +30,7 @@ static pt_entry_t wired_entry(const void *uarea)
     return *pte & ~PTE_SOFTWARE_BITS;
 }
 
-void cpu_lwp_fork(lwp *parent, lwp *child, void *stack, std::size_t stack_size,
-                  void (*function)(void *), void *argument)
+void cpu_lwp_fork(lwp *parent, lwp *child, const lwp_entry &entry)
 {
     auto *child_pcb = static_cast<pcb *>(child->l_addr);
     trapframe *tf = uarea_trapframe(child->l_addr);
@@ -40,8 +39,8 @@ void cpu_lwp_fork(lwp *parent, lwp *child, void *stack, std::size_t stack_size,
 
     *child_pcb = *static_cast<pcb *>(parent->l_addr);
     *tf = *parent->l_md.md_utf;
-    if (stack)
-        tf->tf_regs[TF_SP] = vaddr_t(stack) + stack_size;
+    if (entry.stack)
+        tf->tf_regs[TF_SP] = vaddr_t(entry.stack) + entry.stack_size;
 
     child->l_md = {.md_utf = tf};
     if (!direct_mapped(child->l_addr))
@@ -49,8 +48,8 @@ void cpu_lwp_fork(lwp *parent, lwp *child, void *stack, std::size_t stack_size,
 
     /* The first switch to the child "returns" into the trampoline. */
     std::uint32_t *context = child_pcb->pcb_context.val;
-    context[L_S0] = std::uint32_t(function);
-    context[L_S0 + 1] = std::uint32_t(argument);
+    context[L_S0] = std::uint32_t(entry.function);
+    context[L_S0 + 1] = std::uint32_t(entry.argument ? entry.argument : child);
     context[L_SP] = std::uint32_t(tf);
     context[L_RA] = std::uint32_t(mips_locore_jumpvec[JUMPVEC_LWP_TRAMPOLINE]);
     context[L_T8] = std::uint32_t(child);

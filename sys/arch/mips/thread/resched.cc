@@ -16,7 +16,7 @@ void cpu_need_resched(cpu_info *, lwp *l, unsigned flags)
 void cpu_signotify(lwp *l)
 {
     KASSERT(kpreempt_disabled());
-    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(l, NULL)");
+    KASSERT(lwp_locked(l, NULL));
     if (l->l_cpu == curcpu())
         l->l_md.md_astpending = 1;
 }

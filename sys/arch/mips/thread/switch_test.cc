@@ -27,7 +27,7 @@ static void prepare(void (*start)())
 {
     tester = curlwp;
     other = {.l_cpu = curcpu(), .l_addr = uarea, .l_proc = &proc0};
-    cpu_lwp_fork(tester, &other, nullptr, 0, nullptr, nullptr);
+    cpu_lwp_fork(tester, &other, {});
 
     std::uint32_t *context = reinterpret_cast<pcb *>(uarea)->pcb_context.val;
     context[L_SP] -= CALLFRAME_SIZE;

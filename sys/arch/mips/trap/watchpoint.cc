@@ -2,7 +2,7 @@
 
 #include "arch/mips/cpu/cp0.h"
 #include "kern/base/assert.h"
-#include "machine/cpu_info.h"
+#include "kern/cpu/info.h"
 
 namespace
 {
@@ -14,8 +14,9 @@ constexpr std::uint32_t WATCHHI_GLOBAL = 0x40000000;
 unsigned pair_of(const cpu_watchpoint *cwp)
 {
     cpu_info *ci = curcpu();
-    KASSERT(cwp >= &ci->ci_cpuwatch_tab[0] &&
-            cwp <= &ci->ci_cpuwatch_tab[ci->ci_cpuwatch_count - 1]);
+    KASSERT_TEXT(
+        cwp >= &ci->ci_cpuwatch_tab[0] && cwp <= &ci->ci_cpuwatch_tab[ci->ci_cpuwatch_count - 1],
+        "cwp >= &ci->ci_cpuwatch_tab[0] && cwp <= &ci->ci_cpuwatch_tab[ci->ci_cpuwatch_count-1]");
     return unsigned(cwp - ci->ci_cpuwatch_tab);
 }
 

@@ -1,4 +1,4 @@
-#include "kern/descriptor/uio.h"
+#include "uvm/uio.h"
 
 #include "abi/errno.h"
 #include "kern/process/pidtable.h"
@@ -59,8 +59,7 @@ int uiomove(void *buffer, std::size_t n, uio *uio)
     const bool user = !is_kernel(vm);
     auto at = static_cast<char *>(buffer);
 
-    KASSERT_TEXT(uio->uio_rw == UIO_READ || uio->uio_rw == UIO_WRITE,
-                 "uio->uio_rw == UIO_READ || uio->uio_rw == UIO_WRITE");
+    KASSERT(uio->uio_rw == UIO_READ || uio->uio_rw == UIO_WRITE);
     while (n > 0 && uio->uio_resid > 0) {
         iovec *iov = uio->uio_iov;
         std::size_t piece = iov->iov_len;
