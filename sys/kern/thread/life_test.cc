@@ -88,8 +88,9 @@ static int create_idle_thread()
     void *uarea = uvm_uarea_alloc();
     lwp *l;
 
-    const int error = lwp_create(curlwp, curlwp->l_proc, uarea, LWP_DETACHED, nullptr, 0, idle,
-                                 nullptr, &l, SCHED_OTHER, &curlwp->l_sigmask, &curlwp->l_sigstk);
+    const int error =
+        lwp_create(curlwp, curlwp->l_proc,
+                   {.entry = {.function = idle}, .uarea = uarea, .flags = LWP_DETACHED}, &l);
     if (error)
         uvm_uarea_free(uarea);
     else
