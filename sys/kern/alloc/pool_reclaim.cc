@@ -5,7 +5,7 @@
 
 constinit unsigned pool_inactive_time = 10;
 
-static constinit pool *drainpp = nullptr; /* the pool the pool whose turn it is */
+static constinit pool *drainpp = nullptr; /* the pool whose turn it is */
 
 void pool_setlowat(pool *pp, int items)
 {

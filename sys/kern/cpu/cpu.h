@@ -19,7 +19,7 @@ extern int ncpuonline; /* taking threads */
 extern unsigned maxcpus;
 extern kmutex cpu_lock; /* changes of state, and the device's requests */
 extern kcpuset *kcpuset_attached;
-extern kcpuset *kcpuset_running; /* CPUs CPUs whose idle loop has started */
+extern kcpuset *kcpuset_running; /* CPUs whose idle loop has started */
 
 void mi_cpu_init();
 int mi_cpu_attach(cpu_info *);

@@ -14,11 +14,7 @@ struct proc;
 struct belonging {
     void (*fork)(proc *parent, proc *child, int flags); /* by the parent; FORK_ flags */
     void (*lwp_fork)(lwp *);                            /* another thread of the same process */
-<<<<<<< HEAD
     void (*lwp_cleanup)(lwp *); /* the thread leaves its program, whose memory is still there */
-=======
-    void (*lwp_cleanup)(lwp *); /* the thread leaves its program, whose memory is still there */
->>>>>>> main
     void (*lwp_exit)(lwp *);    /* its share of what the threads of a process have together */
     void (*exit)(proc *);       /* of the last thread: what the process has */
     void (*lwp_dtor)(lwp *);    /* the thread uses no file any more */

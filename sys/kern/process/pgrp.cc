@@ -50,8 +50,8 @@ static int check_other(proc *caller, proc *p, const pgrp *group, bool new_sessio
 }
 
 /* 0: go on. */
-static int check_entry(proc *caller, proc *p, pid_t pid, pid_t pgid, const pgrp *group,
-                       bool new_session)
+static int pgrp_check_entry(proc *caller, proc *p, pid_t pid, pid_t pgid, const pgrp *group,
+                            bool new_session)
 {
     if (p != caller) {
         if (int error = check_other(caller, p, group, new_session))
@@ -210,7 +210,7 @@ int proc_enterpgrp(proc *caller, pid_t pid, pid_t pgid, bool new_session)
     proc *p = pid == caller->p_pid ? caller : proc_find(pid);
     int error = group && group->pg_id != pgid
                     ? EPERM
-                    : check_entry(caller, p, pid, pgid, group, new_session);
+                    : pgrp_check_entry(caller, p, pid, pgid, group, new_session);
     if (error || (group && p->p_pgrp == group)) {
         mutex_exit(&proc_lock);
         return error;

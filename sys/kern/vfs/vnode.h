@@ -187,14 +187,6 @@ void vshareklist(vnode *, vnode *from);
 
 /* 0, or ENOENT for a dead vnode unless LK_RETRY. */
 int vn_lock(vnode *, int flags);
-<<<<<<< HEAD
-void vput(vnode *); /* unlocks and releases */
-int VOP_IOCTL(vnode *, unsigned long command, void *data, int flags, kauth_cred *);
-int VOP_CLOSE(vnode *, int flags, kauth_cred *);
-void VOP_UNLOCK(vnode *);
-int VOP_REVOKE(vnode *, int flags); /* opens of the file are of no use any more */
-int VOP_ADVLOCK(vnode *, void *owner, int operation, flock *, int flags);
-=======
 
 /* Opens what a path names. Locked and referenced; vn_close() takes an unlocked one. */
 int vn_open(vnode *directory, pathbuf *, int nameflags, int openflags, int mode, vnode **,
@@ -205,16 +197,11 @@ int vn_writechk(vnode *);
 int vn_marktext(vnode *); /* the file is run as a program. ETXTBSY: it is open for writing */
 void vn_markexec(vnode *);
 int vn_stat(vnode *, struct stat *);
->>>>>>> main
 
 /* One transfer. Without a place for what is left over, a short one is an error. */
 int vn_rdwr(uio_rw, vnode *, void *, std::size_t length, off_t, uio_seg, int flags, kauth_cred *,
             std::size_t *rest, lwp *);
 
-<<<<<<< HEAD
-int vn_marktext(vnode *); /* the file is run as a program. ETXTBSY: it is open for writing */
-bool vn_is_revoked(const vnode *);
-=======
 int vn_bdev_open(dev_t, vnode **, lwp *);
 int vn_bdev_openpath(pathbuf *, vnode **, lwp *);
 int bdevvp(dev_t, vnode **); /* a vnode for a device that no node names */
@@ -224,7 +211,6 @@ int vn_fifo_bypass(void *arguments);
 void vn_knote_attach(vnode *, knote *);
 void vn_knote_detach(vnode *, knote *);
 
->>>>>>> main
 /* What a listing of open files says about it; without `expose`, hashes for addresses. */
 void vn_describe(const vnode *, bool expose, kinfo_file *);
 

@@ -6,9 +6,9 @@
 #include "arch/mips/cpu/options.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
+#include "kern/base/system.h"
 #include "kern/process/proc.h"
 #include "kern/socket/mbuf.h"
-#include "kern/base/system.h"
 #include "lib/libkern/minmax.h"
 #include "machine/direct_map.h"
 #include "uvm/map/map.h"
@@ -225,7 +225,7 @@ int loading::add(vaddr_t va, bus_size_t length)
 
 } // namespace
 
-static void finish(const loading &load, bus_size_t size, bool coherent)
+static void dmamap_finish(const loading &load, bus_size_t size, bool coherent)
 {
     bus_dmamap *map = load.map;
     map->dm_mapsize = size;
@@ -252,7 +252,7 @@ static int load_bounce(bus_dma_tag *t, bus_dmamap *map, void *buffer, bus_size_t
     loading load = {t, map, nullptr};
     if (int error = load.add(vaddr_t(cookie->id_bouncebuf), length))
         return error;
-    finish(load, length, caches_are_coherent());
+    dmamap_finish(load, length, caches_are_coherent());
     cookie->id_flags |= _BUS_DMA_IS_BOUNCING;
     dma_events.bounced_loads.ev_count++;
     return 0;
@@ -275,7 +275,7 @@ int _bus_dmamap_load(bus_dma_tag *t, bus_dmamap *map, void *buffer, bus_size_t l
         return may_bounce(map) ? load_bounce(t, map, buffer, length, _BUS_DMA_BUFTYPE_LINEAR, flags)
                                : error;
     const bool uncached = va >= MIPS_KSEG1_START && va < MIPS_KSEG2_START;
-    finish(load, length, uncached || caches_are_coherent());
+    dmamap_finish(load, length, uncached || caches_are_coherent());
     dma_events.loads.ev_count++;
     return 0;
 }
@@ -295,7 +295,7 @@ int _bus_dmamap_load_mbuf(bus_dma_tag *t, bus_dmamap *map, mbuf *m0, int flags)
                 return may_bounce(map)
                            ? load_bounce(t, map, m0, length, _BUS_DMA_BUFTYPE_MBUF, flags)
                            : error;
-    finish(load, length, caches_are_coherent());
+    dmamap_finish(load, length, caches_are_coherent());
     dma_events.loads.ev_count++;
     return 0;
 }
@@ -315,7 +315,7 @@ int _bus_dmamap_load_uio(bus_dma_tag *t, bus_dmamap *map, uio *uio, int flags)
                                    : error;
         left -= piece;
     }
-    finish(load, length, caches_are_coherent());
+    dmamap_finish(load, length, caches_are_coherent());
     dma_events.loads.ev_count++;
     return 0;
 }
@@ -337,7 +337,7 @@ int _bus_dmamap_load_raw(bus_dma_tag *t, bus_dmamap *map, bus_dma_segment *segs,
             return error;
         total += segs[i].ds_len;
     }
-    finish(load, total, caches_are_coherent());
+    dmamap_finish(load, total, caches_are_coherent());
     dma_events.loads.ev_count++;
     return 0;
 }

@@ -52,7 +52,7 @@ int process_read_fpregs(lwp *l, fpreg *regs, std::size_t *size)
 {
     KASSERT_TEXT(*size == sizeof(*regs), "*regslen == sizeof(struct fpreg_oabi)");
     fpu_save(l);
-    memcpy(regs, static_cast<pcb *>(l->l_addr)->pcb_fpregs, sizeof(*regs));
+    memcpy(regs, uarea_pcb(l->l_addr)->pcb_fpregs, sizeof(*regs));
     return 0;
 }
 
@@ -60,7 +60,7 @@ int process_write_fpregs(lwp *l, const fpreg *regs, [[maybe_unused]] std::size_t
 {
     KASSERT_TEXT(size == sizeof(*regs), "regslen == sizeof(struct fpreg_oabi)");
     fpu_discard(l);
-    memcpy(static_cast<pcb *>(l->l_addr)->pcb_fpregs, regs, sizeof(*regs));
+    memcpy(uarea_pcb(l->l_addr)->pcb_fpregs, regs, sizeof(*regs));
     return 0;
 }
 
