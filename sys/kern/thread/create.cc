@@ -20,6 +20,7 @@
 #include "kern/thread/specific.h"
 #include "lib/libkern/string.h"
 #include "machine/thread.h"
+#include "uvm/glue.h"
 #include "uvm/pmap/pmap.h"
 
 constinit pool_cache_of<lwp> *lwp_cache = nullptr;
@@ -122,12 +123,12 @@ void lwp_update_creds(lwp *l)
 }
 
 /* Threads beside a process's first one are counted for its user. */
-static bool is_counted(const proc *p)
+static bool lwps_are_counted(const proc *p)
 {
     return p != &proc0 && p->p_nlwps != 0;
 }
 
-static int count_thread(lwp *creator, proc *p)
+static int count_new_lwp(lwp *creator, proc *p)
 {
     const uid_t uid = kauth_cred_getuid(p->p_cred);
     const int count = chglwpcnt(uid, 1);
@@ -146,8 +147,8 @@ static int count_thread(lwp *creator, proc *p)
 static int get_record(lwp *creator, proc *p, lwp **record)
 {
     mutex_enter(p->p_lock);
-    if (is_counted(p)) {
-        if (int error = count_thread(creator, p)) {
+    if (lwps_are_counted(p)) {
+        if (int error = count_new_lwp(creator, p)) {
             mutex_exit(p->p_lock);
             return error;
         }
@@ -247,7 +248,7 @@ int lwp_create(lwp *creator, proc *p, const lwp_setup &setup, lwp **created)
     pcu_save_all(creator);
     l->l_pcu_valid = creator->l_pcu_valid;
     l->l_addr = setup.uarea;
-    cpu_lwp_fork(creator, l, setup.entry);
+    uvm_lwp_fork(creator, l, setup.entry);
 
     join_process(l, creator, setup);
     if (p->p_emul && p->p_emul->e_lwp_fork)

@@ -1,19 +1,25 @@
-/* vm.proc.map: the mappings of a process, for its owner to see. */
+/* The mappings of a process, for its owner to see, and whether programs may have address 0. */
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "abi/errno.h"
 #include "abi/vmentry.h"
 #include "kern/alloc/kmem.h"
+#include "kern/auth/actions.h"
+#include "kern/auth/cred.h"
+#include "kern/auth/kauth.h"
 #include "kern/process/proc.h"
 #include "uvm/map/map.h"
 #include "uvm/object/aobj.h"
 #include "uvm/pager/device.h"
 #include "uvm/pager/vnode.h"
+#include "uvm/uvm.h"
 
 static constexpr int VM_PROC = 16;
 static constexpr int VM_PROC_MAP = 1;
 static constexpr unsigned MAX_ELEMENT = 2 * sizeof(kinfo_vmentry);
 static constexpr std::size_t MAX_BUFFER = 10 << 20;
+
+constinit int user_va0_disable = 1;
 
 namespace
 {
@@ -55,7 +61,7 @@ static std::uint32_t flags_of(const vm_map *map, const vm_map_entry *entry)
     return flags;
 }
 
-static void describe(const vm_map *map, const vm_map_entry *entry, described_entry *described)
+static void describe_entry(const vm_map *map, const vm_map_entry *entry, described_entry *described)
 {
     kinfo_vmentry *kve = &described->record;
 
@@ -102,7 +108,7 @@ static void list_entries(vm_map *map, unsigned wanted, listing *list)
     }
     for (vm_map_entry *entry = map->header.next; entry != &map->header; entry = entry->next) {
         if (list->count < list->capacity)
-            describe(map, entry, &list->entries[list->count++]);
+            describe_entry(map, entry, &list->entries[list->count++]);
         list->entries_of_map++;
     }
     vm_map_unlock_read(map);
@@ -139,7 +145,7 @@ static int find_space(pid_t pid, vmspace **vm)
     return error;
 }
 
-static int report(const sysctl_request *r, pid_t pid, int element)
+static int report_vmmap(const sysctl_request *r, pid_t pid, int element)
 {
     const std::size_t room = r->oldp ? *r->oldlenp : 0;
     listing list = {};
@@ -176,15 +182,39 @@ static int sysctl_vmproc(const sysctl_request *r, const sysctlnode *node)
 
     /* To look at a map may take long. */
     sysctl_unlock();
-    int error = report(r, r->name[1], r->name[2]);
+    int error = report_vmmap(r, r->name[1], r->name[2]);
     sysctl_relock();
     return error;
+}
+
+/* Whoever has a page there turns the kernel's null pointers into his own data. */
+static int sysctl_user_va0_disable(const sysctl_request *r, const sysctlnode *rnode)
+{
+    sysctlnode node = *rnode;
+    int disable = user_va0_disable;
+
+    node.sysctl_data = &disable;
+    int error = sysctl_lookup(r, &node);
+    if (error || !r->newp)
+        return error;
+    if (user_va0_disable && !disable && r->l &&
+        kauth_authorize_system(r->l->l_cred, KAUTH_SYSTEM_MAP_VA_ZERO, 0, nullptr, nullptr,
+                               nullptr) != 0)
+        return EPERM;
+    user_va0_disable = disable != 0;
+    return 0;
 }
 
 void sysctl_uvmmap_setup(sysctllog **)
 {
     static constexpr sysctl_item items[] = {
         {.number = VM_PROC, .name = "proc", .type = CTLTYPE_STRUCT, .handler = sysctl_vmproc},
+        {.number = CTL_CREATE,
+         .name = "user_va0_disable",
+         .type = CTLTYPE_INT,
+         .flags = CTLFLAG_READWRITE,
+         .size = sizeof(int),
+         .handler = sysctl_user_va0_disable},
     };
     sysctl_create_items(CTL_VM, items);
 }
