@@ -8,6 +8,7 @@ void cpu_configure(); /* attaches all devices; ends with interrupts open */
 void cpu_rootconf();
 void cpu_dumpconf();
 void cpu_initclocks();
+void setstatclockrate(int rate);
 
 [[noreturn]] void cpu_reboot(int howto, char *bootstr);
 void delay(unsigned microseconds); /* busy */

@@ -1,8 +1,8 @@
+#include "kern/auth/kauth.h"
 #include "secmodel/secmodel.h"
 
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
-#include "kern/start/steps.h"
 #include "kern/sync/rwlock.h"
 #include "kern/sysctl/sysctl.h"
 #include "lib/libkern/list.h"
@@ -21,7 +21,6 @@ struct secmodel {
 
 static constinit krwlock secmodels_lock = {};
 static constinit list<secmodel, &secmodel::sm_list> secmodels;
-static constinit volatile unsigned nsecmodels = 0; /* read without the lock */
 constinit unsigned secmodel_copy_cred_on_fork = 0;
 
 void secmodel_init()
@@ -32,7 +31,7 @@ void secmodel_init()
 
 unsigned secmodel_nsecmodels()
 {
-    return nsecmodels;
+    return kauth_nsecmodels;
 }
 
 static secmodel *secmodel_lookup(const char *identifier)
@@ -67,7 +66,7 @@ static bool enter_in_list(secmodel *sm)
 }
 
 /* Null: there is none of this name. */
-static secmodel *take_from_list(const char *identifier)
+static secmodel *secmodel_unlist(const char *identifier)
 {
     rw_write_guard guard(secmodels_lock);
 
@@ -92,7 +91,7 @@ int secmodel_register(secmodel **result, const char *identifier, const char *nam
         *result = nullptr;
         return EEXIST;
     }
-    atomic_inc_uint(&nsecmodels);
+    atomic_inc_uint(&kauth_nsecmodels);
     *result = sm;
     return 0;
 }
@@ -101,10 +100,10 @@ int secmodel_deregister(secmodel *model)
 {
     if (!model)
         return EFAULT;
-    secmodel *sm = take_from_list(model->sm_id);
+    secmodel *sm = secmodel_unlist(model->sm_id);
     if (!sm)
         return ENOENT;
-    atomic_dec_uint(&nsecmodels);
+    atomic_dec_uint(&kauth_nsecmodels);
     kmem_delete(sm);
     return 0;
 }

@@ -14,6 +14,8 @@ using secmodel_eval_t = int(const char *question, void *argument, void *result);
 using secmodel_setinfo_t = int(void *);
 
 extern "C" {
+void secmodel_init();
+
 /* Models that want credentials copied at fork, by "copy-cred-on-fork" in their behaviour. */
 extern unsigned secmodel_copy_cred_on_fork;
 

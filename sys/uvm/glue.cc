@@ -8,7 +8,6 @@
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/sched/usage.h"
-#include "kern/start/steps.h"
 #include "kern/time/ticks.h"
 #include "lib/libkern/minmax.h"
 #include "machine/pmap_md.h"

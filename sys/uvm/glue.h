@@ -31,5 +31,6 @@ int uvm_vslock(vmspace *, void *address, std::size_t length, vm_prot_t access);
 void uvm_vsunlock(vmspace *, void *address, std::size_t length);
 
 void uvm_uarea_init();
-void uvm_idle(); /* work for a CPU that has nothing else to do */
+[[noreturn]] void uvm_scheduler(); /* where the thread that ran main() stays */
+void uvm_idle();                   /* work for a CPU that has nothing else to do */
 }

@@ -1,8 +1,6 @@
 /* Memory for the library on the host: counted, and failing on request. */
 #pragma once
 
-extern "C" void prop_kern_init(); /* comes first */
-
 long host_blocks_alive();
 
 /* The allocation after that many more fails, once. Negative: none does. */

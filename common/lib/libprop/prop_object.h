@@ -48,6 +48,8 @@ extern const prop_kind _prop_object_type_array;
 extern const prop_kind _prop_object_type_dictionary;
 extern const prop_kind _prop_object_type_dict_keysym;
 
+void prop_kern_init(); /* comes first */
+
 void prop_object_retain(prop_object *);
 void prop_object_release(prop_object *);
 
@@ -69,6 +71,12 @@ template <class T>
 inline T *prop_as(prop_object *object)
 {
     return object && object->po_type == T::kind ? static_cast<T *>(object) : nullptr;
+}
+
+template <class T>
+T *prop_object_alloc(const prop_kind *kind = T::kind)
+{
+    return static_cast<T *>(prop_object_alloc(kind));
 }
 
 template <class T>

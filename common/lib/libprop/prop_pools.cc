@@ -1,7 +1,6 @@
 #include "libprop/prop_pools.h"
 
 #include "kern/alloc/pool.h"
-#include "kern/start/steps.h"
 #include "libprop/prop.h"
 #include "libprop/prop_keysym.h"
 

@@ -2,6 +2,7 @@
  * The board's part of start-up and shutdown: from the first C++ code of the kernel to
  * main(), and later whatever main() and the reboot call ask of the machine.
  */
+#include "kern/base/system.h"
 #include "machine/machdep.h"
 #include "arch/mips/atheros/platform.h"
 #include "arch/mips/cpu/cp0.h"
@@ -23,11 +24,6 @@
 
 extern "C" {
 extern char edata[], end[]; /* of the image: what lies between them starts as zeroes */
-
-void mach_init();
-void velmora_intr_init();
-void velmora_iointr(int ipl, std::uint32_t pending, clockframe *);
-void device_register(device *, void *aux);
 }
 
 static void init_clock_rates()

@@ -5,8 +5,8 @@
 #include "crypto/aes/keysched.h"
 #include "crypto/selected.h"
 #include "kern/base/assert.h"
+#include "kern/base/system.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
 #include "kern/sysctl/functions.h"
 
 static constinit const aes_impl *aes_impl = nullptr;
@@ -148,13 +148,13 @@ constinit const modinfo aes_modinfo = {
     .mi_required = nullptr,
 };
 
-static int report_selected(const sysctl_request *r, const sysctlnode *node)
+static int aes_report_selected(const sysctl_request *r, const sysctlnode *node)
 {
     KASSERTMSG(aes_impl != NULL, "sysctl ran before AES implementation was selected");
     return crypto_report_selected(r, node, aes_impl->ai_name);
 }
 
-extern "C" void sysctl_kern_crypto_aes_setup(sysctllog **)
+void sysctl_kern_crypto_aes_setup(sysctllog **)
 {
-    crypto_create_selected("aes", report_selected);
+    crypto_create_selected("aes", aes_report_selected);
 }

@@ -3,8 +3,8 @@
 #include "abi/errno.h"
 #include "crypto/selected.h"
 #include "kern/base/assert.h"
+#include "kern/base/system.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
 #include "kern/sysctl/functions.h"
 
 static constinit const chacha_impl *chacha_impl = &chacha_ref_impl;
@@ -84,12 +84,12 @@ constinit const modinfo chacha_modinfo = {
     .mi_required = nullptr,
 };
 
-static int report_selected(const sysctl_request *r, const sysctlnode *node)
+static int chacha_report_selected(const sysctl_request *r, const sysctlnode *node)
 {
     return crypto_report_selected(r, node, chacha_impl->ci_name);
 }
 
-extern "C" void sysctl_kern_crypto_chacha_setup(sysctllog **)
+void sysctl_kern_crypto_chacha_setup(sysctllog **)
 {
-    crypto_create_selected("chacha", report_selected);
+    crypto_create_selected("chacha", chacha_report_selected);
 }

@@ -8,10 +8,10 @@
 
 #include "kern/alloc/marks.h"
 #include "kern/alloc/pool.h"
+#include "kern/base/system.h"
 #include "kern/base/vm_param.h"
-#include "kern/start/start.h"
+#include "kern/cpu/info.h"
 #include "lib/libkern/string.h"
-#include "machine/cpu_info.h"
 
 extern tailq<pool, &pool::pr_poollist> pool_head; /* sorted by name */
 extern tailq<pool_cache, &pool_cache::pc_cachelist> pool_cache_head;
@@ -19,8 +19,8 @@ extern kmutex pool_head_lock;
 extern kcondvar pool_busy; /* a reference was given back */
 
 /* The groups of all caches; each size has a list of empty ones that everybody shares. */
-extern pool pcg_normal_pool;
-extern pool pcg_large_pool;
+extern pool_of<pool_cache_group> pcg_normal_pool;
+extern pool_of<pool_cache_group> pcg_large_pool;
 extern pool_cache_group *volatile pcg_normal_cache;
 extern pool_cache_group *volatile pcg_large_cache;
 

@@ -2,9 +2,9 @@
 #include "abi/errno.h"
 #include "kern/auth/cred.h"
 #include "kern/auth/cred_check.h"
-#include "kern/descriptor/uio.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
+#include "uvm/uio.h"
 
 unsigned kauth_cred_ngroups(const kauth_cred *cred)
 {

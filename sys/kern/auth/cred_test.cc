@@ -1,8 +1,8 @@
 #include "abi/errno.h"
 #include "kern/auth/cred.h"
-#include "kern/descriptor/uio.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
+#include "uvm/uio.h"
 #include <initializer_list>
 
 static constexpr gid_t groups[NGROUPS + 1] = {7,   20,  5,   100, 101, 102, 103, 104, 105,

@@ -33,6 +33,9 @@ inline void *KAUTH_ARG(unsigned long number)
 }
 
 extern "C" {
+/* Security models that are in force. Without any, what nobody decides is allowed. */
+extern volatile unsigned kauth_nsecmodels;
+
 extern kauth_scope *kauth_builtin_scope_generic;
 extern kauth_scope *kauth_builtin_scope_system;
 extern kauth_scope *kauth_builtin_scope_process;
@@ -41,6 +44,8 @@ extern kauth_scope *kauth_builtin_scope_machdep;
 extern kauth_scope *kauth_builtin_scope_device;
 extern kauth_scope *kauth_builtin_scope_cred;
 extern kauth_scope *kauth_builtin_scope_vnode;
+
+void kauth_init();
 
 /* Null when the name is taken. The name is not copied; the first listener may be null. */
 kauth_scope *kauth_register_scope(const char *identifier, kauth_scope_callback *, void *cookie);

@@ -11,12 +11,10 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
-#include "kern/start/steps.h"
 #include "kern/sync/rwlock.h"
 #include "lib/libkern/list.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
-#include "secmodel/secmodel.h"
 
 struct kauth_listener {
     kauth_scope_callback *callback;
@@ -36,6 +34,8 @@ struct kauth_scope {
 
 static constinit krwlock kauth_lock = {}; /* the lists below and those of the listeners */
 static constinit tailq<kauth_scope, &kauth_scope::link> scope_list = {};
+
+constinit volatile unsigned kauth_nsecmodels = 0;
 
 constinit kauth_scope *kauth_builtin_scope_generic = nullptr;
 constinit kauth_scope *kauth_builtin_scope_system = nullptr;
@@ -194,8 +194,8 @@ static kauth_result ask_listeners(kauth_scope *scope, kauth_cred *cred, std::uin
     return denied ? KAUTH_RESULT_DENY : allowed ? KAUTH_RESULT_ALLOW : KAUTH_RESULT_DEFER;
 }
 
-static inline kauth_result decide(kauth_scope *scope, kauth_cred *cred, std::uint64_t action,
-                                  void *arg0, void *arg1, void *arg2, void *arg3)
+static inline kauth_result scope_decide(kauth_scope *scope, kauth_cred *cred, std::uint64_t action,
+                                        void *arg0, void *arg1, void *arg2, void *arg3)
 {
     KASSERT(cred != NULL);
     KASSERT(action != 0);
@@ -208,20 +208,21 @@ static inline kauth_result decide(kauth_scope *scope, kauth_cred *cred, std::uin
 int kauth_authorize_action(kauth_scope *scope, kauth_cred *cred, std::uint64_t action, void *arg0,
                            void *arg1, void *arg2, void *arg3)
 {
-    switch (decide(scope, cred, action, arg0, arg1, arg2, arg3)) {
+    switch (scope_decide(scope, cred, action, arg0, arg1, arg2, arg3)) {
     case KAUTH_RESULT_ALLOW:
         return 0;
     case KAUTH_RESULT_DENY:
         return EPERM;
     default:
-        return secmodel_nsecmodels() == 0 ? 0 : EPERM;
+        return kauth_nsecmodels == 0 ? 0 : EPERM;
     }
 }
 
 int kauth_authorize_vnode(kauth_cred *cred, std::uint64_t action, vnode *vp, vnode *directory,
                           int fs_decision)
 {
-    switch (decide(kauth_builtin_scope_vnode, cred, action, vp, directory, nullptr, nullptr)) {
+    switch (
+        scope_decide(kauth_builtin_scope_vnode, cred, action, vp, directory, nullptr, nullptr)) {
     case KAUTH_RESULT_ALLOW:
         return 0;
     case KAUTH_RESULT_DENY:

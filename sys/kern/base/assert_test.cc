@@ -1,5 +1,5 @@
 #include "kern/base/assert.h"
-#include "kern/start/start.h"
+#include "kern/base/system.h"
 #include "kern/test/ktest.h"
 
 /* An assertion disturbs nothing around it when the kernel is already about to stop. */

@@ -1,7 +1,5 @@
 #include "kern/base/default_entries.h"
 #include "abi/errno.h"
-#include "kern/process/proc.h"
-#include "kern/signal/signal.h"
 
 int enodev()
 {
@@ -40,13 +38,6 @@ void *nullret()
     return nullptr;
 }
 
-int sys_nosys(lwp *l, const void *, register_t *)
-{
-    mutex_guard guard(proc_lock);
-    psignal(l->l_proc, SIGSYS);
-    return ENOSYS;
-}
-
 bool cpu_kpreempt_enter(std::uintptr_t, int)
 {
     return false;
@@ -60,28 +51,19 @@ bool cpu_kpreempt_disabled()
 }
 
 extern "C" {
-int default_bus_space_is_equal(const void *tag, const void *other)
+[[gnu::used]] static int default_bus_space_is_equal(const void *tag, const void *other)
 {
     return tag == other;
 }
 
-int default_bus_space_handle_is_equal(const void *, std::uintptr_t handle, std::uintptr_t other)
+[[gnu::used]] static int default_bus_space_handle_is_equal(const void *, std::uintptr_t handle,
+                                                           std::uintptr_t other)
 {
     return handle == other;
 }
 }
 
 #define ALSO(name, routine) asm(".weak " #name "\n\t.set " #name ", " #routine);
-
-ALSO(sys_sa_enable, sys_nosys)
-ALSO(sys_sa_preempt, sys_nosys)
-ALSO(sys_sa_register, sys_nosys)
-ALSO(sys_sa_setconcurrency, sys_nosys)
-ALSO(sys_sa_stacks, sys_nosys)
-ALSO(sys_sa_unblockyield, sys_nosys)
-ALSO(sys_sa_yield, sys_nosys)
-ALSO(dosa_register, sys_nosys)
-ALSO(sa_stacks1, sys_nosys)
 
 ALSO(devenodev, enodev)
 ALSO(ttyenodev, enodev)

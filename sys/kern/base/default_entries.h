@@ -5,9 +5,7 @@
  */
 #pragma once
 
-#include "abi/types.h"
-
-struct lwp;
+#include <cstdint>
 
 extern "C" {
 int enodev();
@@ -18,9 +16,6 @@ int eopnotsupp();
 void voidop();
 int nullop();
 void *nullret();
-
-/* A system call that this system does not have: the process gets SIGSYS as well. */
-int sys_nosys(lwp *, const void *arguments, register_t *);
 
 /* This processor's port never preempts the kernel at an arbitrary point. */
 bool cpu_kpreempt_enter(std::uintptr_t where, int level);

@@ -1,7 +1,7 @@
 /* Event counts of the CPUs and their sums. */
+#include "kern/base/system.h"
 #include "kern/cpu/cpu.h"
 #include "kern/sched/preempt.h"
-#include "kern/start/start.h"
 #include "kern/time/ticks.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"

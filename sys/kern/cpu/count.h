@@ -5,7 +5,7 @@
 #pragma once
 
 #include "kern/cpu/cpu.h"
-#include "machine/cpu_info.h"
+#include "kern/cpu/info.h"
 
 enum : unsigned {
     CPU_COUNT_CTXSWITCH = 0,

@@ -60,8 +60,8 @@ int mi_cpu_attach(cpu_info *ci)
     callout_init_cpu(ci);
     xc_init_cpu(ci);
     pool_cache_cpu_init(ci);
-    selsysinit(ci);
-    cache_cpu_init(ci);
+    for (cpu_attach_step *const *step = cpu_attach_steps; *step; step++)
+        (*step)(ci);
 
     ncpu++;
     ncpuonline++;

@@ -4,10 +4,14 @@
  */
 #pragma once
 
+#include "kern/cpu/info.h"
 #include "kern/cpu/model.h"
-#include "machine/cpu_info.h"
 
 struct kcpuset;
+
+/* What higher rooms set up for every CPU that is attached; the last one is null. */
+using cpu_attach_step = void(cpu_info *);
+extern cpu_attach_step *const cpu_attach_steps[];
 
 extern "C" {
 extern int ncpu;       /* attached */

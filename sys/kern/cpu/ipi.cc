@@ -3,7 +3,6 @@
 #include "kern/cpu/cpuset.h"
 #include "kern/print/printf.h"
 #include "kern/sched/preempt.h"
-#include "kern/start/steps.h"
 
 static constinit struct {
     void (*func)(void *);

@@ -5,9 +5,9 @@
 #include "kern/cpu/xcall.h"
 
 #include "kern/base/evcnt.h"
+#include "kern/base/system.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/softint.h"
-#include "kern/start/start.h"
 #include "kern/thread/kthread.h"
 
 /* The calls of one priority, one after the other. */

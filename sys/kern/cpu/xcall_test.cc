@@ -1,7 +1,6 @@
 #include "kern/cpu/xcall.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/softint.h"
-#include "kern/start/start.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include <initializer_list>

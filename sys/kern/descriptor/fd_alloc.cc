@@ -7,7 +7,6 @@
 #include "kern/descriptor/fd_impl.h"
 #include "kern/process/limits.h"
 #include "kern/sched/switch.h"
-#include "kern/start/start.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"

@@ -18,6 +18,7 @@
 #include "machine/cache_line.h"
 #include <utility>
 
+struct belonging;
 struct lwp;
 struct proc;
 struct socket;
@@ -73,6 +74,8 @@ struct filedesc {
 };
 
 extern "C" {
+void fd_sys_init();
+
 /*
  * The file of a descriptor of the current thread, or null. Whoever gets one gives it back with
  * fd_putfile() or fd_close(), once.
@@ -124,6 +127,8 @@ void knote_fdclose(unsigned fd);
 
 extern filedesc filedesc0; /* the kernel's */
 }
+
+extern const belonging open_files;
 
 /* The open file of a descriptor of the current thread, for a scope. Null: there is none. */
 class fd_guard

@@ -1,5 +1,5 @@
 #include "abi/fcntl.h"
-#include "kern/start/start.h"
+#include "kern/process/limits.h"
 #include "kern/test/ktest.h"
 #include "kern/test/open_files.h"
 #include "kern/test/processes.h"

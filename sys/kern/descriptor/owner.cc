@@ -2,6 +2,8 @@
 #include "abi/errno.h"
 #include "abi/ioctl.h"
 #include "kern/descriptor/file.h"
+#include "kern/descriptor/filedesc.h"
+#include "kern/process/hold.h"
 #include "kern/process/pidtable.h"
 #include "kern/signal/signal.h"
 #include "machine/ipl.h"
@@ -53,3 +55,27 @@ void fownsignal(pid_t owner, int signal, int code, int band, void *object)
         kpgsignal(group, &ksi, object, 0);
     }
 }
+
+/*
+ * The lowest descriptor of a process for an open file, known by its private data; -1: there is
+ * none, or the process is on its way out.
+ */
+static int open_file_of_object(proc *p, const void *data)
+{
+    const process_hold held(p);
+    if (!held || !p->p_fd)
+        return -1;
+
+    filedesc *fdp = p->p_fd;
+    mutex_guard guard(fdp->fd_lock); /* nothing is closed or replaced meanwhile */
+    const fdtab *table = fdp->fd_dt;
+    for (unsigned fd = 0; fd < table->dt_nfiles; fd++) {
+        const fdfile *ff = table->dt_ff[fd];
+        const file *fp = ff ? ff->ff_file : nullptr;
+        if (fp && fp->f_data == data)
+            return fd;
+    }
+    return -1;
+}
+
+constinit descriptor_finder *const descriptor_of_object = open_file_of_object;

@@ -10,6 +10,9 @@ extern "C" {
 /* Attach the root of the device tree, and with it all devices. Null: no driver wants it. */
 device *config_rootfound(const char *name, void *aux);
 
+/* The machine adds what it knows of a device before the driver sees it. */
+void device_register(device *, void *aux);
+
 const char *device_xname(device *);             /* driver and unit: "com0" */
 bool device_is_a(device *, const char *driver); /* false for a null device */
 device *device_parent(device *);

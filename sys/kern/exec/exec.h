@@ -2,8 +2,8 @@
 #pragma once
 
 #include "abi/types.h"
-#include "kern/sync/rwlock.h"
 
+struct belonging;
 struct lwp;
 
 /* The arguments of the system call, as user addresses. */
@@ -14,9 +14,8 @@ struct sys_execve_args {
 };
 
 extern "C" {
-/* Read-held by every exec; what must not change under one takes it as a writer. */
-extern krwlock exec_lock;
-
 /* EJUSTRETURN: the thread is set up to start the new program. */
 int sys_execve(lwp *, const sys_execve_args *, register_t *);
 }
+
+extern const belonging text_file;

@@ -1,10 +1,10 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "kern/descriptor/uio.h"
 #include "kern/exec/exec_image.h"
 #include "kern/process/proc.h"
 #include "kern/vfs/vnode.h"
 #include "uvm/map/map.h"
+#include "uvm/uio.h"
 
 int exec_read(lwp *l, vnode *vp, off_t offset, void *buffer, std::size_t size, int ioflags)
 {

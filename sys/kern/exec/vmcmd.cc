@@ -3,13 +3,13 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/base/evcnt.h"
-#include "kern/descriptor/uio.h"
 #include "kern/process/proc.h"
 #include "kern/vfs/namei.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/pmap_md.h"
 #include "uvm/map/map.h"
+#include "uvm/uio.h"
 
 constinit evcnt vmcmd_ev_calls = {
     .ev_type = EVCNT_TYPE_MISC, .ev_group = "vmcmd", .ev_name = "calls"};

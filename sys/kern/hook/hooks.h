@@ -10,6 +10,7 @@
 
 struct device;
 struct hook_entry;
+struct krwlock;
 struct powerhook;
 struct proc;
 
@@ -24,6 +25,9 @@ hook_entry *mountroothook_establish(void (*)(device *), device *);
 void mountroothook_disestablish(hook_entry *);
 void domountroothook(device *);
 void mountroothook_destroy();
+
+/* Read-held by every exec; what must not change under one takes it as a writer. */
+extern krwlock exec_lock;
 
 /* In every exec, exit and fork. */
 hook_entry *exechook_establish(void (*)(proc *, void *), void *);

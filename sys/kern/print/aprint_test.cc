@@ -1,6 +1,6 @@
+#include "kern/base/system.h"
 #include "kern/print/kprintf.h"
 #include "kern/print/msgbuf.h"
-#include "kern/start/start.h"
 #include "kern/test/ktest.h"
 
 static constinit int on_console = 0;

@@ -1,7 +1,7 @@
 /* How the locks on the way of a message are taken. */
 #pragma once
 
-#include "kern/start/start.h"
+#include "kern/base/system.h"
 #include "kern/sync/mutex.h"
 
 /*

@@ -1,15 +1,15 @@
 /* Who reads the message buffer, and how readers learn of new text. */
 #include "abi/errno.h"
 #include "abi/ioctl.h"
+#include "kern/base/system.h"
 #include "kern/descriptor/file.h"
-#include "kern/descriptor/uio.h"
 #include "kern/print/msgbuf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/softint.h"
-#include "kern/start/start.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/minmax.h"
+#include "uvm/uio.h"
 
 /*
  * At the highest level, because any interrupt handler may print, also one that

@@ -1,6 +1,5 @@
 #include "abi/errno.h"
 #include "abi/ioctl.h"
-#include "kern/descriptor/uio.h"
 #include "kern/print/msgbuf.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
@@ -10,6 +9,7 @@
 #include "kern/thread/kthread.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
+#include "uvm/uio.h"
 
 /* A message buffer of the test's own, in place of the system's. */
 class borrowed_buffer

@@ -1,9 +1,9 @@
 /* printf and its siblings: whole messages to the console, the log, terminals. */
+#include "kern/base/system.h"
 #include "kern/device/device.h"
 #include "kern/print/kprintf.h"
 #include "kern/print/message.h"
 #include "kern/print/msgbuf.h"
-#include "kern/start/start.h"
 
 void wake_log_readers()
 {

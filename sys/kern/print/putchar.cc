@@ -1,9 +1,9 @@
 /* The way of a character to its sinks, with the time at the start of every line. */
 #include "ddb/ddb.h"
+#include "kern/base/system.h"
 #include "kern/device/cons.h"
 #include "kern/print/kprintf.h"
 #include "kern/print/msgbuf.h"
-#include "kern/start/start.h"
 #include "kern/sync/pserialize.h"
 #include "kern/time/timecounter.h"
 #include "kern/tty/tty.h"

@@ -1,4 +1,5 @@
 /* Resets the board. CMake starts it twice in one run, the second time on what the first left. */
+#include "kern/base/system.h"
 #include "kern/print/msgbuf.h"
 #include "kern/print/printf.h"
 #include "kern/start/start.h"

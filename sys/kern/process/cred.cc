@@ -2,7 +2,6 @@
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/limits.h"
-#include "kern/start/steps.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/life.h"
 #include "uvm/map/map.h"

@@ -4,6 +4,8 @@
 #include "kern/process/proc.h"
 
 extern "C" {
+void procinit_sysctl();
+
 /* 0 when whoever has the credentials is the one that the process belongs to; or EPERM. */
 int proc_uidmatch(kauth_cred *, kauth_cred *target);
 }

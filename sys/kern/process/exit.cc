@@ -1,32 +1,27 @@
 #include "kern/process/exit.h"
 #include "kern/auth/kauth.h"
 #include "kern/cpu/pcu.h"
-#include "kern/descriptor/filedesc.h"
-#include "kern/descriptor/proc_events.h"
-#include "kern/exec/emul.h"
 #include "kern/hook/hooks.h"
+#include "kern/hook/tracer.h"
 #include "kern/process/accounting.h"
+#include "kern/process/belongings.h"
+#include "kern/process/emul.h"
 #include "kern/process/pgrp.h"
 #include "kern/process/pidtable.h"
+#include "kern/process/proc.h"
 #include "kern/process/pstats.h"
 #include "kern/process/specific.h"
+#include "kern/process/watcher.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/ksiginfo.h"
 #include "kern/signal/signal.h"
-#include "kern/start/start.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwpctl.h"
 #include "kern/thread/ras.h"
 #include "kern/thread/specific.h"
 #include "kern/time/profclock.h"
 #include "kern/time/ptimer.h"
-#include "kern/trace/ktrace.h"
-#include "kern/tty/tty.h"
-#include "kern/vfs/cwd.h"
-#include "kern/vfs/fstrans.h"
-#include "kern/vfs/namei.h"
-#include "kern/vfs/vnode.h"
 #include "machine/thread.h"
 #include "uvm/glue.h"
 #include <initializer_list>
@@ -95,23 +90,22 @@ static void enter_proc_lock(proc *p)
 }
 
 /* What the process has that needs no lock to be given back. */
-static void release_belongings(lwp *l)
+static void proc_release_belongings(lwp *l)
 {
     proc *p = l->l_proc;
 
     if (p->p_timers)
         ptimers_free(p, TIMERS_ALL);
     ras_purgeall();
-    fd_free();
-    cwdfree(p->p_cwdi);
-    p->p_cwdi = nullptr;
+    tell_belongings(&belonging::lwp_exit, l);
+    tell_belongings(&belonging::exit, p);
     doexithooks(p);
     sigactsfree(p->p_sigacts);
     p->p_sigacts = nullptr;
     acct_process(l);
     if (__builtin_expect(p->p_tracep != nullptr, 0)) {
         mutex_guard guard(ktrace_lock);
-        ktrderef(p);
+        ktracer->release(p);
     }
 }
 
@@ -135,53 +129,6 @@ static void wake_vfork_parent(lwp *l)
     lwp *parent = std::exchange(p->p_vforklwp, nullptr);
     parent->l_vforkwaiting = false;
     cv_broadcast(&parent->l_waitcv);
-}
-
-/* Take the terminal out of its session. Gives up proc_lock for a while. False: it was out. */
-static bool detach_terminal(session *s)
-{
-    tty *tp = s->s_ttyp;
-
-    mutex_spin_enter(&tty_lock);
-    if (tp->t_session != s) {
-        mutex_spin_exit(&tty_lock);
-        return false;
-    }
-    pgrp *foreground = std::exchange(tp->t_pgrp, nullptr);
-    tp->t_session = nullptr;
-    mutex_spin_exit(&tty_lock);
-
-    if (foreground)
-        pgsignal(foreground, SIGHUP, 1);
-    mutex_exit(&proc_lock);
-    ttywait(tp);
-    mutex_enter(&proc_lock);
-    return true;
-}
-
-/*
- * The end of a session's leader takes the terminal away from everybody. `s_ttyp` stays: there
- * was one. Gives up proc_lock for a while.
- */
-[[gnu::noinline]] static void end_session(proc *p)
-{
-    session *s = p->p_pgrp->pg_session;
-    const bool detached = s->s_ttyvp && detach_terminal(s);
-    vnode *terminal = std::exchange(s->s_ttyvp, nullptr);
-
-    s->s_leader = nullptr;
-    if (!terminal && !detached)
-        return;
-    if (detached)
-        proc_sessrele(s); /* the terminal's hold; releases the lock */
-    else
-        mutex_exit(&proc_lock);
-    if (terminal) {
-        if (detached)
-            VOP_REVOKE(terminal, REVOKEALL);
-        vrele(terminal);
-    }
-    mutex_enter(&proc_lock);
 }
 
 /* Its children that debuggers have do not come back to it. */
@@ -253,13 +200,13 @@ static bool notify_parent(proc *p)
 }
 
 /* With proc_lock held: nothing is left to do for it but to switch away. */
-static void become_zombie(lwp *l)
+static void proc_become_zombie(lwp *l)
 {
     proc *p = l->l_proc;
 
     mutex_enter(p->p_lock);
     if (p->p_klist)
-        knote_proc_exit(p);
+        proc_watcher->exited(p);
     proc_free_lwpid(p, l->l_lid);
     lwp_drainrefs(l);
     lwp_lock(l);
@@ -298,13 +245,13 @@ void exit1(lwp *l, int exitcode, int signo)
 
     /* Once those who look at the process are gone, it can be taken apart. */
     rw_enter(&p->p_reflock, RW_WRITER);
-    release_belongings(l);
+    proc_release_belongings(l);
     p->p_xexit = exitcode;
     p->p_xsig = signo;
     if (p->p_emul && p->p_emul->e_proc_exit)
         p->p_emul->e_proc_exit(p);
     release_memory(p);
-    fstrans_lwp_dtor(l);
+    tell_belongings(&belonging::lwp_dtor, l);
     lwp_finispecific(l);
     proc_finispecific(p);
 
@@ -312,7 +259,7 @@ void exit1(lwp *l, int exitcode, int signo)
     if (p->p_lflag & PL_PPWAIT)
         wake_vfork_parent(l);
     if (p->p_pgrp->pg_session->s_leader == p)
-        end_session(p);
+        session_terminal.leader_ends(p->p_pgrp->pg_session);
     if (__builtin_expect(p->p_slflag & PSL_CHTRACED, 0))
         forget_lent_children(p);
     bool wake_init = give_children_away(p);
@@ -325,7 +272,7 @@ void exit1(lwp *l, int exitcode, int signo)
 
     callout_destroy(&l->l_timeout_ch);
     pcu_discard_all(l);
-    become_zombie(l);
+    proc_become_zombie(l);
     rw_exit(&p->p_reflock);
     cv_broadcast(&p->p_pptr->p_waitcv);
     mutex_exit(&proc_lock);

@@ -4,34 +4,33 @@
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/cpu/count.h"
-#include "kern/descriptor/filedesc.h"
-#include "kern/descriptor/proc_events.h"
-#include "kern/exec/emul.h"
 #include "kern/hook/hooks.h"
+#include "kern/hook/tracer.h"
 #include "kern/print/printf.h"
 #include "kern/process/accounting.h"
+#include "kern/process/belongings.h"
+#include "kern/process/emul.h"
 #include "kern/process/exit.h"
 #include "kern/process/limits.h"
 #include "kern/process/pgrp.h"
 #include "kern/process/pidtable.h"
+#include "kern/process/proc.h"
 #include "kern/process/pstats.h"
 #include "kern/process/specific.h"
 #include "kern/process/uidinfo.h"
+#include "kern/process/watcher.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/ksiginfo.h"
 #include "kern/signal/signal.h"
-#include "kern/start/start.h"
+#include "kern/syscall/sysent.h"
 #include "kern/thread/life.h"
 #include "kern/thread/ras.h"
 #include "kern/time/profclock.h"
 #include "kern/time/ratecheck.h"
 #include "kern/time/timecounter.h"
-#include "kern/trace/ktrace.h"
-#include "kern/tty/tty.h"
-#include "kern/vfs/cwd.h"
-#include "kern/vfs/namei.h"
+#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"
@@ -100,8 +99,6 @@ static void inherit_record(proc *child, const proc *parent, int flags)
     child->p_emul = parent->p_emul;
     child->p_execsw = parent->p_execsw;
     child->p_textvp = parent->p_textvp;
-    if (child->p_textvp)
-        vref(child->p_textvp);
     if (parent->p_path)
         child->p_path = kmem_strdupsize(parent->p_path, nullptr, KM_SLEEP);
 }
@@ -128,14 +125,7 @@ static void inherit_belongings(proc *child, proc *parent, int flags)
     kauth_proc_fork(parent, child);
     ras_fork(parent, child);
 
-    if (flags & FORK_SHAREFILES)
-        fd_share(child);
-    else
-        child->p_fd = flags & FORK_CLEANFILES ? fd_init(nullptr) : fd_copy();
-    if (flags & FORK_SHARECWD)
-        cwdshare(child);
-    else
-        child->p_cwdi = cwdinit();
+    tell_belongings(&belonging::fork, parent, child, flags);
 
     plimit *limits = parent->p_limit;
     if (limits->pl_writeable) {
@@ -152,7 +142,7 @@ static void inherit_belongings(proc *child, proc *parent, int flags)
         child->p_traceflag = parent->p_traceflag;
         child->p_tracep = parent->p_tracep;
         if (child->p_tracep)
-            ktradref(child);
+            ktracer->hold(child);
     }
     {
         mutex_guard guard(*parent->p_lock);
@@ -164,18 +154,18 @@ static void inherit_belongings(proc *child, proc *parent, int flags)
 
 static lwp *create_first_thread(lwp *l, proc *child, void *uarea, const fork_setup &setup)
 {
-    lwp_entry entry = setup.entry;
     lwp *first;
 
-    if (!entry.function)
-        entry.function = child_return;
-    [[maybe_unused]] int error =
-        lwp_create(l, child,
-                   {.entry = entry,
-                    .uarea = uarea,
-                    .flags = setup.flags & FORK_PPWAIT ? unsigned{LWP_VFORK} : 0,
-                    .sched_class = l->l_class},
-                   &first);
+    [[maybe_unused]] int error = lwp_create(
+        l, child,
+        {.entry = {.function = setup.entry.function ? setup.entry.function : child_return,
+                   .argument = setup.entry.argument,
+                   .stack = setup.entry.stack,
+                   .stack_size = setup.entry.stack_size},
+         .uarea = uarea,
+         .flags = setup.flags & FORK_PPWAIT ? unsigned{LWP_VFORK} : 0,
+         .sched_class = l->l_class},
+        &first);
     KASSERT(error == 0); /* there is a place for it, and it is not counted */
     first->l_private = l->l_private;
     return first;
@@ -300,11 +290,11 @@ int fork1(lwp *l, const fork_setup &setup, register_t *result)
     child->p_trace_enabled = trace_is_enabled(child);
     if (child->p_emul && child->p_emul->e_syscall_intern)
         child->p_emul->e_syscall_intern(child);
-    if (__builtin_expect(ktrace_on, 0) && ktr_point(KTR_EMUL))
+    if (__builtin_expect(ktrace_on, 0) && ktracer->point(KTR_EMUL))
         child->p_traceflag |= KTR_EMUL_PENDING;
     if (parent->p_klist) {
         mutex_exit(&proc_lock);
-        knote_proc_fork(parent, child);
+        proc_watcher->forked(parent, child);
         mutex_enter(&proc_lock);
     }
 
@@ -339,7 +329,7 @@ void child_return(void *)
     if (__builtin_expect(ktrace_on, 0)) {
         constexpr int fork_number = 2;
         const register_t result[2] = {};
-        ktr_sysret(fork_number, 0, result);
+        ktracer->sysret(fork_number, 0, result);
     }
 }
 

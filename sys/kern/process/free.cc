@@ -1,16 +1,17 @@
 /* The last of a process: its record, and what its parent gets to know and to pay for. */
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
+#include "kern/process/belongings.h"
 #include "kern/process/exit.h"
 #include "kern/process/limits.h"
 #include "kern/process/pgrp.h"
 #include "kern/process/pidtable.h"
+#include "kern/process/proc.h"
 #include "kern/process/pstats.h"
 #include "kern/process/uidinfo.h"
 #include "kern/sched/sched.h"
-#include "kern/start/start.h"
 #include "kern/thread/life.h"
-#include "kern/vfs/namei.h"
+#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include <utility>
@@ -56,8 +57,7 @@ static void release_rest(proc *p, lwp *l)
     pstatsfree(p->p_stats);
     kauth_cred_free(p->p_cred);
     kauth_cred_free(cached);
-    if (p->p_textvp)
-        vrele(p->p_textvp);
+    tell_belongings(&belonging::free, p);
     if (p->p_path)
         kmem_strfree(p->p_path);
 

@@ -1,11 +1,11 @@
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
-#include "kern/descriptor/uio.h"
 #include "kern/process/identity.h"
 #include "kern/process/pgrp.h"
 #include "kern/process/pidtable.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
+#include "uvm/uio.h"
 
 int sys_getpid(lwp *l, const void *, register_t *retval)
 {

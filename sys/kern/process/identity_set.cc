@@ -1,12 +1,12 @@
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
-#include "kern/descriptor/uio.h"
 #include "kern/print/printf.h"
 #include "kern/process/identity.h"
 #include "kern/process/pgrp.h"
 #include "kern/process/uidinfo.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
+#include "uvm/uio.h"
 
 static constexpr std::uint32_t UNCHANGED = ~0u;
 

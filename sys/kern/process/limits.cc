@@ -3,7 +3,6 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/auth/kauth.h"
-#include "kern/start/start.h"
 #include "kern/thread/life.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
@@ -11,6 +10,7 @@
 #include "uvm/map/map.h"
 #include <utility>
 
+constinit unsigned maxfiles = 1772;
 constinit char defcorename[] = "%n.core";
 
 static constinit pool_cache_of<plimit> *plimit_cache = nullptr;

@@ -36,8 +36,11 @@ struct sys_setrlimit_args {
 };
 
 extern "C" {
+extern unsigned maxfiles; /* of all processes */
 extern char defcorename[];
 extern plimit limit0;
+
+void resource_init();
 
 plimit *lim_copy(plimit *);
 void lim_addref(plimit *);

@@ -14,7 +14,17 @@
 
 enum : unsigned { S_LOGIN_SET = 0x1 };
 
+/* What the core tells the terminal of a session; terminals fill it in. */
+struct session_terminal_ops {
+    void (*forget_group)(tty *, const pgrp *); /* it has no members; with tty_lock held */
+    void (*leader_ends)(session *); /* with proc_lock held, which it gives up for a while */
+};
+
+extern const session_terminal_ops session_terminal;
+
 extern "C" {
+extern kmutex tty_lock; /* spins; taken inside proc_lock */
+
 /* Make a group of the process's own, or join one. EPERM, ESRCH, EACCES. */
 int proc_enterpgrp(proc *caller, pid_t, pid_t group, bool new_session);
 void proc_leavepgrp(proc *); /* with proc_lock held; releases it */

@@ -208,9 +208,13 @@ struct session {
 
 extern "C" {
 extern proc proc0;
+extern proc *initproc; /* process 1 */
 extern kmutex proc_lock;
 extern volatile unsigned nprocs; /* alive or zombies; changed atomically */
 extern int maxproc;
+
+void procinit();
+void proc0_init();
 
 /* With proc_lock held; the release drops it. */
 void proc_sesshold(session *);

@@ -1,17 +1,15 @@
 /* Process 0, which is the kernel itself, its first thread, and what all processes are kept in. */
 #include "kern/alloc/pool.h"
 #include "kern/auth/cred.h"
-#include "kern/descriptor/filedesc.h"
-#include "kern/exec/emul.h"
 #include "kern/process/cred.h"
+#include "kern/process/emul.h"
 #include "kern/process/limits.h"
 #include "kern/process/pidtable.h"
 #include "kern/process/pstats.h"
 #include "kern/process/specific.h"
+#include "kern/process/watcher.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
-#include "kern/start/start.h"
-#include "kern/start/steps.h"
 #include "kern/sync/pserialize.h"
 #include "kern/sync/turnstile.h"
 #include "kern/thread/life.h"
@@ -57,6 +55,9 @@ alignas(LWP_ALIGNMENT) constinit lwp lwp0 = {
     .l_proc = &proc0,
     .l_name = lwp0_name,
 };
+
+constinit proc *initproc = nullptr;
+constinit const process_watcher *proc_watcher = nullptr;
 
 constinit kmutex proc_lock = {};
 constinit list<proc, &proc::p_list> allproc;
@@ -142,7 +143,6 @@ void proc0_init()
     p->p_cred = cred0 = kauth_cred_alloc();
     init_limits();
     uvm_init_limits(p);
-    p->p_fd = lwp0.l_fd = fd_init(&filedesc0);
     uvmspace_init(&vmspace0, pmap_kernel(), VM_MIN_ADDRESS, VM_MAXUSER_ADDRESS, true);
     siginit(p);
     proc_initspecific(p);

@@ -2,10 +2,10 @@
 #include "kern/auth/kauth.h"
 #include "kern/process/exit.h"
 #include "kern/process/pgrp.h"
+#include "kern/process/proc.h"
 #include "kern/process/pstats.h"
 #include "kern/signal/ksiginfo.h"
 #include "kern/signal/signal.h"
-#include "kern/start/start.h"
 
 using children = list<proc, &proc::p_sibling>;
 

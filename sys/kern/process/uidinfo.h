@@ -17,6 +17,8 @@ struct uidinfo {
 };
 
 extern "C" {
+void uid_init();
+
 uidinfo *uid_find(uid_t); /* may sleep */
 
 /* Return the new count. */

@@ -7,7 +7,7 @@
  */
 #pragma once
 
-#include "machine/cpu_info.h"
+#include "kern/cpu/info.h"
 
 struct lwp;
 struct proc;
@@ -21,7 +21,8 @@ enum : unsigned {
 extern "C" {
 extern int sched_rrticks;      /* a time slice */
 extern int sched_kpreempt_pri; /* from here on a thread is to interrupt the kernel itself */
-extern int softint_timing;     /* account the run time of soft interrupts */
+extern int cacheht_time, skim_interval, min_catch; /* of balancing CPUs; there is one */
+extern int softint_timing;                         /* account the run time of soft interrupts */
 
 void runq_init();
 void sched_cpuattach(cpu_info *);

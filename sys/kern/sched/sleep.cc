@@ -1,9 +1,9 @@
 /* Sleeping on an address, and sleeping for a time. */
+#include "kern/base/system.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
-#include "kern/start/start.h"
 
 constinit const syncobj sleep_syncobj = {
     .sobj_flag = SOBJ_SLEEPQ_SORTED,

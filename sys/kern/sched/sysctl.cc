@@ -4,12 +4,6 @@
 #include "kern/sysctl/tree.h"
 #include "kern/time/ticks.h"
 
-extern "C" {
-extern int cacheht_time, skim_interval, min_catch;
-sysctl_handler sysctl_sched_rtts;
-sysctl_setup_function sysctl_sched_setup, sysctl_sched_4orq_setup;
-}
-
 static constexpr std::uint32_t PERMANENT = CTLFLAG_PERMANENT;
 static constexpr std::uint32_t TUNABLE = CTLFLAG_PERMANENT | CTLFLAG_READWRITE;
 
@@ -54,7 +48,7 @@ void sysctl_sched_setup(sysctllog **log)
 }
 
 /* The time slice in milliseconds. */
-int sysctl_sched_rtts(const sysctl_request *r, const sysctlnode *node)
+static int sysctl_sched_rtts(const sysctl_request *r, const sysctlnode *node)
 {
     constexpr int FITS = 131072; /* times 1000, with room */
     int milliseconds = sched_rrticks < FITS ? sched_rrticks * 1000 / hz : sched_rrticks / hz * 1000;

@@ -2,7 +2,6 @@
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/sched/usage.h"
-#include "kern/start/start.h"
 #include "kern/test/ktest.h"
 #include "kern/time/ticks.h"
 #include <initializer_list>

@@ -2,14 +2,13 @@
  * Taking signals. On its way to user mode a thread asks issignal() for the next signal to act
  * on, and postsig() acts: it prepares the thread for the handler, or ends the process.
  */
-#include "kern/exec/emul.h"
+#include "kern/hook/tracer.h"
 #include "kern/print/printf.h"
+#include "kern/process/emul.h"
 #include "kern/process/pgrp.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/thread/life.h"
-#include "kern/trace/ktrace.h"
-#include "kern/tty/tty.h"
 #include "machine/signal.h"
 #include <utility>
 
@@ -30,7 +29,7 @@ static int sigchecktrace()
 }
 
 /* The lowest signal that is pending and may be taken, and where. */
-static int choose(lwp *l, sigpend **from)
+static int choose_signal(lwp *l, sigpend **from)
 {
     const proc *p = l->l_proc;
 
@@ -60,7 +59,7 @@ static void trace_signal(lwp *l, int sig, const sigset_t *mask, const ksiginfo *
         return;
     const auto handler = reinterpret_cast<vaddr_t>(action_of(p, sig).sd_sigact.sa_handler);
     mutex_exit(p->p_lock);
-    ktr_psig(sig, handler, mask, ksi);
+    ktracer->psig(sig, handler, mask, ksi);
     mutex_enter(p->p_lock);
 }
 
@@ -124,7 +123,7 @@ enum class verdict { act, drop, stopped };
     return prop & SIGP_IGNORE ? verdict::drop : verdict::act;
 }
 
-static verdict judge(lwp *l, int sig, sigpend *from)
+static verdict judge_signal(lwp *l, int sig, sigpend *from)
 {
     const sigact_sigdesc &action = action_of(l->l_proc, sig);
 
@@ -160,7 +159,7 @@ int issignal(lwp *l)
             continue;
         }
         int sig = sigchecktrace();
-        if (sig == 0 && (sig = choose(l, &from)) == 0) {
+        if (sig == 0 && (sig = choose_signal(l, &from)) == 0) {
             lwp_lock(l);
             l->l_flag &= ~LW_PENDSIG;
             lwp_unlock(l);
@@ -180,7 +179,7 @@ int issignal(lwp *l)
                 continue;
             from = nullptr;
         }
-        switch (judge(l, sig, from)) {
+        switch (judge_signal(l, sig, from)) {
         case verdict::act:
             l->l_sigpendset = from;
             return sig;

@@ -6,11 +6,9 @@
  * and continuing, and the end by SIGKILL, also change the process's state right here.
  */
 #include "abi/errno.h"
-#include "kern/descriptor/filedesc.h"
-#include "kern/descriptor/proc_events.h"
 #include "kern/print/printf.h"
-#include "kern/process/hold.h"
 #include "kern/process/pgrp.h"
+#include "kern/process/watcher.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
@@ -183,7 +181,7 @@ int kpsignal2(proc *p, ksiginfo *ksi)
     if (p->p_stat != SACTIVE && p->p_stat != SSTOP)
         return 0;
     if (__builtin_expect(p->p_klist != nullptr, 0))
-        knote_proc_signal(p, sig);
+        proc_watcher->signalled(p, sig);
 
     const lwpid_t lid = prop & SIGP_TOALL ? 0 : ksi->ksi_lid;
     const bool traced = (p->p_slflag & PSL_TRACED) && !sigismember(&p->p_sigctx.ps_sigpass, sig);
@@ -243,33 +241,11 @@ void psignal(proc *p, int sig)
     kpsignal2(p, &ksi);
 }
 
-/*
- * The lowest descriptor of a process for an open file, known by its private data; -1: there is
- * none, or the process is on its way out.
- */
-static int descriptor_of(proc *p, const void *data)
-{
-    const process_hold held(p);
-    if (!held || !p->p_fd)
-        return -1;
-
-    filedesc *fdp = p->p_fd;
-    mutex_guard guard(fdp->fd_lock); /* nothing is closed or replaced meanwhile */
-    const fdtab *table = fdp->fd_dt;
-    for (unsigned fd = 0; fd < table->dt_nfiles; fd++) {
-        const fdfile *ff = table->dt_ff[fd];
-        const file *fp = ff ? ff->ff_file : nullptr;
-        if (fp && fp->f_data == data)
-            return fd;
-    }
-    return -1;
-}
-
 void kpsignal(proc *p, ksiginfo *ksi, void *data)
 {
     KASSERT(mutex_owned(&proc_lock));
     if (data && (p->p_sflag & PS_WEXIT) == 0)
-        ksi->ksi_info._reason._poll._fd = descriptor_of(p, data);
+        ksi->ksi_info._reason._poll._fd = descriptor_of_object(p, data);
     mutex_guard guard(*p->p_lock);
     kpsignal2(p, ksi);
 }

@@ -89,3 +89,10 @@ void execsigs(proc *); /* it runs a new program */
 /* Whether a system call that this signal interrupts is run again. */
 bool sig_restarts(proc *, int sig);
 }
+
+/*
+ * Which descriptor of a process a signal is about, known by the private data of the open file; -1:
+ * none. Descriptors fill it in.
+ */
+using descriptor_finder = int(proc *, const void *data);
+extern descriptor_finder *const descriptor_of_object;

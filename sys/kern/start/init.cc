@@ -1,6 +1,7 @@
 #include "kern/start/init.h"
 #include "abi/errno.h"
 #include "ddb/ddb.h"
+#include "kern/base/system.h"
 #include "kern/device/cons.h"
 #include "kern/exec/exec.h"
 #include "kern/print/printf.h"
@@ -8,11 +9,10 @@
 #include "kern/sched/switch.h"
 #include "kern/start/start.h"
 #include "kern/vfs/namei.h"
+#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/map/map.h"
-
-constinit bool start_init_exec = false;
 
 static constexpr const char *initpaths[] = {"/sbin/init", "/sbin/oinit", "/sbin/init.bak",
                                             "/rescue/init", nullptr};

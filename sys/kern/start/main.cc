@@ -4,38 +4,62 @@
  * The order of the steps is what the subsystems agree on: each may use whatever was set up
  * before it and nothing that comes later.
  */
+#include "kern/alloc/extent.h"
 #include "kern/alloc/vmem.h"
+#include "kern/auth/kauth.h"
+#include "kern/base/system.h"
 #include "kern/base/vm_param.h"
+#include "kern/cpu/cpu.h"
+#include "kern/cpu/cpuset.h"
+#include "kern/cpu/ipi.h"
+#include "kern/descriptor/filedesc.h"
 #include "kern/device/device.h"
 #include "kern/hook/hooks.h"
 #include "kern/module/module.h"
 #include "kern/print/kprintf.h"
 #include "kern/print/msgbuf.h"
+#include "kern/process/cred.h"
 #include "kern/process/fork.h"
+#include "kern/process/limits.h"
 #include "kern/process/pidtable.h"
+#include "kern/process/proc.h"
 #include "kern/process/pstats.h"
 #include "kern/process/uidinfo.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/signal.h"
 #include "kern/start/init.h"
 #include "kern/start/start.h"
 #include "kern/start/steps.h"
+#include "kern/sync/biglock.h"
+#include "kern/sync/kernconfig.h"
+#include "kern/sync/mutex.h"
+#include "kern/sync/once.h"
+#include "kern/sync/percpu.h"
+#include "kern/sync/pserialize.h"
+#include "kern/sync/psref.h"
+#include "kern/sync/turnstile.h"
+#include "kern/sysctl/sysctl.h"
 #include "kern/thread/kthread.h"
+#include "kern/thread/life.h"
+#include "kern/time/callout.h"
+#include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"
+#include "kern/time/todr.h"
 #include "kern/vfs/mountroot.h"
+#include "libc/gen/radix_tree.h"
+#include "libprop/prop.h"
 #include "machine/machdep.h"
+#include "secmodel/secmodel.h"
+#include "uvm/glue.h"
+#include "uvm/page/page.h"
+#include "uvm/uvm.h"
 #ifdef KERNEL_TESTS
 #include "kern/test/runner.h"
 #endif
 
-constinit int boothowto = 0;
-constinit int cold = 1;
-constinit bool mp_online = false;
-constinit std::uint64_t physmem = 0;
 constinit int desiredvnodes = 778;
-constinit unsigned maxfiles = 1772;
-constinit proc *initproc = nullptr;
 
 vsize_t calc_cache_size(vsize_t vasz, int pct, int va_pct)
 {
@@ -109,6 +133,7 @@ static void start_processes_and_scheduler()
     signal_init();
     resource_init();
     proc0_init();
+    proc0.p_fd = lwp0.l_fd = fd_init(&filedesc0);
     lwp0_init();
 
     kpreempt_disable();

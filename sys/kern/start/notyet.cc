@@ -14,31 +14,30 @@
 #include "ddb/ddb.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/default_entries.h"
+#include "kern/base/system.h"
 #include "kern/buffer/buf.h"
 #include "kern/cpu/cpu.h"
 #include "kern/descriptor/filedesc.h"
-#include "kern/descriptor/proc_events.h"
 #include "kern/device/device.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/rndsource.h"
 #include "kern/exec/elf32.h"
 #include "kern/exec/exec.h"
-#include "kern/ipc/futex.h"
 #include "kern/ksyms/ksyms.h"
 #include "kern/process/accounting.h"
+#include "kern/process/pgrp.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
-#include "kern/start/start.h"
 #include "kern/start/steps.h"
+#include "kern/syscall/sysent.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwpctl.h"
 #include "kern/time/ntp.h"
 #include "kern/time/profclock.h"
 #include "kern/time/ptimer.h"
+#include "kern/time/todr.h"
 #include "kern/trace/ktrace.h"
 #include "kern/tty/tty.h"
-#include "kern/vfs/cwd.h"
-#include "kern/vfs/fstrans.h"
 #include "kern/vfs/mountroot.h"
 #include "kern/vfs/namei.h"
 #include "kern/vfs/vnode.h"
@@ -201,7 +200,6 @@ void stacktrace_subr(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
 }
 
 /* Terminals: none takes output, and no process has one. */
-constinit kmutex tty_lock = {};
 int ttywait(tty *) { panic("ttywait"); }
 int tputchar(int, int, tty *) { return -1; }
 int ttycheckoutq(tty *, int) { return 0; }
@@ -238,21 +236,17 @@ int VOP_ADVLOCK(vnode *, void *, int, flock *, int) { return EOPNOTSUPP; }
 int VOP_REVOKE(vnode *, int) { panic("VOP_REVOKE"); }
 bool vn_is_revoked(const vnode *) { panic("vn_is_revoked"); }
 void vn_describe(const vnode *, bool, kinfo_file *) { panic("vn_describe"); }
-cwdinfo *cwdinit() { return nullptr; }
-void cwdshare(proc *) {}
-void cwdfree(cwdinfo *) {}
-void fstrans_lwp_dtor(lwp *) {}
 
-/* The test image brings some along; its functions win over these. */
-[[gnu::weak]] void vref(vnode *) { panic("vref"); }
-[[gnu::weak]] void vrele(vnode *) { panic("vrele"); }
-[[gnu::weak]] int vn_lock(vnode *, int) { panic("vn_lock"); }
-[[gnu::weak]] void VOP_UNLOCK(vnode *) { panic("VOP_UNLOCK"); }
-[[gnu::weak]] int vn_marktext(vnode *) { panic("vn_marktext"); }
-[[gnu::weak]] int vn_rdwr(uio_rw, vnode *, void *, std::size_t, off_t, uio_seg, int, kauth_cred *, std::size_t *, lwp *) { panic("vn_rdwr"); }
+#ifndef KERNEL_TESTS /* which bring programs of their own, and these with them */
+void vref(vnode *) { panic("vref"); }
+void vrele(vnode *) { panic("vrele"); }
+int vn_lock(vnode *, int) { panic("vn_lock"); }
+void VOP_UNLOCK(vnode *) { panic("VOP_UNLOCK"); }
+int vn_marktext(vnode *) { panic("vn_marktext"); }
+int vn_rdwr(uio_rw, vnode *, void *, std::size_t, off_t, uio_seg, int, kauth_cred *, std::size_t *, lwp *) { panic("vn_rdwr"); }
+#endif
 
 /* Programs: they are copied into memory, and are complete. */
-constinit krwlock exec_lock = {};
 int sys_execve(lwp *, const sys_execve_args *, register_t *) { return ENOSYS; }
 int vmcmd_map_pagedvn(lwp *, vmcmd *) { return ENODEV; }
 int elf32_load_interp(lwp *, exec_image *, const char *, elf_exec_args *, vaddr_t) { return ENOENT; }
@@ -304,24 +298,10 @@ bool uvn_noexec_p(uvm_object *) { panic("uvn_noexec_p"); }
 void uvn_describe(uvm_object *, lwp *, kinfo_vmentry *) { panic("uvn_describe"); }
 
 /* Tracing, events and accounting: nobody asks for any. */
-constinit int ktrace_on = 0;
-constinit kmutex ktrace_lock = {};
-void ktradref(proc *) { panic("ktradref"); }
-void ktrderef(proc *) { panic("ktrderef"); }
 bool ktr_point(unsigned) { return false; }
-void ktr_syscall(int, const std::int32_t *, int) { panic("ktr_syscall"); }
-void ktr_sysret(int, int, const std::int32_t *) { panic("ktr_sysret"); }
-void ktr_csw(bool, bool, const syncobj *) { panic("ktr_csw"); }
-void ktr_mib(const int *, unsigned) {}
-void ktr_mibio(int, int, const void *, std::size_t, int) {}
-void ktr_psig(int, std::uint32_t, const sigset_t *, const ksiginfo *) {}
 void ktr_genio(int, int, const void *, std::size_t, int) {}
 void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
 void knote_fdclose(unsigned) { panic("knote_fdclose"); }
-void knote_proc_fork(proc *, proc *) { panic("knote_proc_fork"); }
-void knote_proc_exit(proc *) { panic("knote_proc_exit"); }
-void knote_proc_signal(proc *, int) { panic("knote_proc_signal"); }
-void futex_release_all_lwp(lwp *) { panic("futex_release_all_lwp"); }
 int acct_process(lwp *) { return 0; }
 
 /* Its own process is all that a thread may look into. */
@@ -374,11 +354,13 @@ void mips_emul_inst(std::uint32_t, std::uint32_t cause, vaddr_t pc, trapframe *)
 
 /*
  * System calls of missing subsystems answer like numbers without a call. Whoever builds one
- * deletes its name; until then the function wins over the name here.
+ * deletes its name here; until then the kernel does not link.
  */
-extern "C" int missing_call(lwp *l, const void *arguments, register_t *results)
+extern "C" {
+[[gnu::used]] static int missing_call(lwp *l, const void *arguments, register_t *results)
 {
     return sys_nosys(l, arguments, results);
+}
 }
 
 asm(".irp call, "
@@ -412,5 +394,5 @@ asm(".irp call, "
     "__acl_delete_link, __acl_aclcheck_link, __acl_get_file, __acl_set_file, __acl_get_fd, "
     "__acl_set_fd, __acl_delete_file, __acl_delete_fd, __acl_aclcheck_file, __acl_aclcheck_fd, "
     "lpathconf"
-    "\n.weak sys_\\call\n.set sys_\\call, missing_call\n.endr");
+    "\n.globl sys_\\call\n.set sys_\\call, missing_call\n.endr");
 /* clang-format on */

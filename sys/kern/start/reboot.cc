@@ -1,5 +1,6 @@
 /* The orderly stop. */
 #include "kern/auth/kauth.h"
+#include "kern/base/system.h"
 #include "kern/sched/switch.h"
 #include "kern/start/start.h"
 #include "kern/start/syscalls.h"
@@ -7,8 +8,6 @@
 #include "machine/atomic.h"
 #include "machine/copy.h"
 #include "machine/machdep.h"
-
-constinit int shutting_down = 0;
 
 static constinit lwp *volatile rebooter = nullptr;
 

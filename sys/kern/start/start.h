@@ -1,40 +1,12 @@
-/*
- * The state of the system as a whole, from the loader's wishes to the last reboot.
- *
- * It is cold until the clocks run: one thread, interrupts closed, and nothing may sleep
- * or take a lock that does not exist yet. From a panic on, `panicstr` is set: assertions
- * are no longer tested, and whoever would sleep goes on instead.
- */
+/* From main() to the last reboot. */
 #pragma once
 
 #include "abi/types.h"
 
 struct device;
-struct proc;
-
-/* The loader's flags and those of reboot(), in one word. */
-enum : int {
-    HOWTO_ASKNAME = 0x1, /* ask for the root device and the first program */
-    HOWTO_SINGLE = 0x2,  /* start the first program with -s */
-    HOWTO_NOSYNC = 0x4,
-    HOWTO_HALT = 0x8, /* wait for a key instead of rebooting */
-    HOWTO_DUMP = 0x100,
-    HOWTO_STRING = 0x400, /* the reboot call has a boot string */
-    HOWTO_USERCONF = 0x1000,
-    HOWTO_QUIET = 0x10000, /* of the aprint family; also the three below */
-    HOWTO_VERBOSE = 0x20000,
-    HOWTO_SILENT = 0x40000,
-    HOWTO_DEBUG = 0x80000,
-};
 
 extern "C" {
-extern int boothowto;
-extern int cold;
-extern bool mp_online;        /* the boot CPU's data of virtual memory exist */
-extern std::uint64_t physmem; /* in pages */
 extern int desiredvnodes;
-extern unsigned maxfiles;
-extern proc *initproc; /* process 1 */
 
 /* Where the loader found the kernel, as far as it said so; no blocks: it did not say. */
 extern device *booted_device;
@@ -42,10 +14,7 @@ extern int booted_partition;
 extern daddr_t booted_startblk;
 extern std::uint64_t booted_nblks;
 
-extern const char *panicstr; /* the first panic's message; null while all is well */
 extern int dumponpanic;
-extern int doing_shutdown;
-extern int shutting_down;
 
 [[noreturn]] void main();
 void rootconf();

@@ -1,6 +1,6 @@
 #include "kern/sync/condvar.h"
 #include "abi/errno.h"
-#include "kern/start/start.h"
+#include "kern/base/system.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
 #include <climits>

@@ -2,9 +2,9 @@
 #include "kern/sync/lockdebug.h"
 #include "ddb/ddb.h"
 #include "kern/base/assert.h"
+#include "kern/cpu/info.h"
 #include "kern/print/printf.h"
 #include "machine/atomic.h"
-#include "machine/cpu_info.h"
 
 static constinit volatile unsigned ld_panic = 0; /* errors seen; only the first is reported */
 

@@ -7,8 +7,6 @@
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 
-extern evcnt psz_ev_excl;
-
 KTEST(read_sections_nest_and_hold_off_soft_interrupts)
 {
     KCHECK(pserialize_not_in_read_section());

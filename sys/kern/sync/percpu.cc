@@ -3,9 +3,9 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/vmem.h"
+#include "kern/base/system.h"
 #include "kern/cpu/xcall.h"
 #include "kern/sched/preempt.h"
-#include "kern/start/start.h"
 #include "kern/sync/rwlock.h"
 #include "lib/libkern/string.h"
 

@@ -1,7 +1,7 @@
+#include "kern/cpu/info.h"
 #include "kern/sync/percpu.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
-#include "machine/cpu_info.h"
 
 static bool all_bytes(percpu *pc, std::size_t size, unsigned char wanted)
 {

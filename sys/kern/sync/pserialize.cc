@@ -1,9 +1,9 @@
 #include "kern/sync/pserialize.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/evcnt.h"
+#include "kern/base/system.h"
 #include "kern/cpu/xcall.h"
 #include "kern/sched/preempt.h"
-#include "kern/start/start.h"
 
 /* A handle has no state: all readers of a CPU are waited for at once. */
 struct pserialize {

@@ -7,9 +7,12 @@
  */
 #pragma once
 
+struct evcnt;
 struct pserialize;
 
 extern "C" {
+extern evcnt psz_ev_excl; /* calls of pserialize_perform() */
+
 void pserialize_init();
 pserialize *pserialize_create();
 void pserialize_destroy(pserialize *);

@@ -1,8 +1,8 @@
 #include "kern/sync/psref.h"
 #include "kern/alloc/kmem.h"
+#include "kern/base/system.h"
 #include "kern/cpu/xcall.h"
 #include "kern/sched/preempt.h"
-#include "kern/start/start.h"
 #include "kern/sync/condvar.h"
 #include "kern/sync/percpu.h"
 

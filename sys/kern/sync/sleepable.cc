@@ -1,4 +1,4 @@
-#include "kern/start/start.h"
+#include "kern/base/system.h"
 #include "kern/sync/pserialize.h"
 #include "kern/sync/sleepq.h"
 #include "kern/thread/lwp.h"

@@ -1,4 +1,5 @@
 /* Falling asleep, and being made runnable again. */
+#include "kern/hook/tracer.h"
 #include "kern/sync/sleepq.h"
 #include "abi/errno.h"
 #include "kern/process/proc.h"
@@ -6,7 +7,6 @@
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/time/ticks.h"
-#include "kern/trace/ktrace.h"
 
 constinit sleepq sleeptab[SLEEPTAB_SIZE];
 constinit padded_mutex sleepq_locks[SLEEPTAB_SIZE];
@@ -128,7 +128,7 @@ int sleepq_block(int ticks, bool catch_signals, const syncobj *so)
     bool cancelled = false;
 
     if (__builtin_expect(ktrace_on, 0))
-        ktr_csw(true, false, so);
+        ktracer->csw(true, false, so);
 
     if (catch_signals)
         cancelled = sleepq_cancel(l, &error);
@@ -154,7 +154,7 @@ int sleepq_block(int ticks, bool catch_signals, const syncobj *so)
         error = sleepq_interruption(l);
 
     if (__builtin_expect(ktrace_on, 0))
-        ktr_csw(false, false, so);
+        ktracer->csw(false, false, so);
     return error;
 }
 

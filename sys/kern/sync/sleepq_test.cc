@@ -1,6 +1,6 @@
+#include "kern/cpu/info.h"
 #include "kern/sync/sleepq.h"
 #include "kern/test/ktest.h"
-#include "machine/cpu_info.h"
 
 /* Without a scheduler to switch with, a sleep must still leave lock and level as asked. */
 KTEST(sleep_that_cannot_be_keeps_lock_and_level)

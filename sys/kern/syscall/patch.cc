@@ -1,7 +1,7 @@
 #include "abi/errno.h"
 #include "kern/cpu/xcall.h"
-#include "kern/exec/emul.h"
 #include "kern/print/printf.h"
+#include "kern/process/emul.h"
 #include "kern/process/proc.h"
 #include "kern/sync/kernconfig.h"
 #include "kern/syscall/sysent.h"

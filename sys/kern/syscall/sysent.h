@@ -51,8 +51,9 @@ extern "C" {
 extern std::array<struct sysent, SYS_NSYSENT> sysent;
 extern const std::array<std::uint32_t, SYS_NSYSENT / 32> sysent_nomodbits; /* slots of modules */
 
-sy_call_t sys_nosys, sys_nomodule;
-sy_call_t sys_syscall, sys___syscall;
+/* A call that this system does not have: the process gets SIGSYS as well. */
+sy_call_t sys_nosys;
+sy_call_t sys_nomodule;
 
 /*
  * Add the calls of a module to a table (null: the native one), or take them away again; all

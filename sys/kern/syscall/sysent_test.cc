@@ -1,8 +1,8 @@
 #include "abi/errno.h"
-#include "kern/exec/emul.h"
+#include "kern/process/emul.h"
 #include "kern/process/proc.h"
 #include "kern/sync/kernconfig.h"
-#include "kern/syscall/sysent.h"
+#include "kern/syscall/syscalls.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 

@@ -1,9 +1,9 @@
 /* System calls that somebody watches: a file of trace records, a debugger, or both. */
 #include "abi/errno.h"
+#include "kern/hook/tracer.h"
 #include "kern/process/proc.h"
 #include "kern/signal/signal.h"
 #include "kern/syscall/sysent.h"
-#include "kern/trace/ktrace.h"
 
 bool trace_is_enabled(const proc *p)
 {
@@ -20,7 +20,7 @@ int trace_enter(int code, const struct sysent *entry, const void *arguments)
     proc *p = curlwp->l_proc;
 
     if (ktrace_on)
-        ktr_syscall(code, static_cast<const register_t *>(arguments), entry->sy_narg);
+        ktracer->syscall(code, static_cast<const register_t *>(arguments), entry->sy_narg);
     if (!stops_at_calls(p))
         return 0;
     proc_stoptrace(TRAP_SCE, code, static_cast<const register_t *>(arguments), nullptr, 0);
@@ -33,7 +33,7 @@ void trace_exit(int code, const struct sysent *, const void *arguments, const re
     proc *p = curlwp->l_proc;
 
     if (ktrace_on)
-        ktr_sysret(code, error, results);
+        ktracer->sysret(code, error, results);
     if (stops_at_calls(p) && !(p->p_slflag & PSL_SYSCALLEMU))
         proc_stoptrace(TRAP_SCX, code, static_cast<const register_t *>(arguments), results, error);
 

@@ -1,10 +1,11 @@
 /* The top of the tree, and what identifies the system and the machine. */
 #include "kern/sysctl/base.h"
 
+#include "kern/base/system.h"
+#include "kern/base/version.h"
 #include "kern/base/vm_param.h"
 #include "kern/cpu/cpu.h"
-#include "kern/start/start.h"
-#include "kern/start/version.h"
+#include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "lib/libkern/string.h"
 
@@ -55,11 +56,6 @@ static int sysctl_hw_machine_arch(const sysctl_request *r, const sysctlnode *nod
     answer.sysctl_data = const_cast<char *>(machine_arch);
     answer.sysctl_size = sizeof(machine_arch);
     return sysctl_lookup(r, &answer);
-}
-
-extern "C" {
-void sysctl_kernbase_setup(sysctllog **);
-void sysctl_hwbase_setup(sysctllog **);
 }
 
 static void *constant(const char *text)

@@ -2,6 +2,7 @@
 
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
+#include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "lib/libkern/list.h"
 #include "lib/libkern/string.h"
@@ -25,7 +26,8 @@ void hashstat_register(const char *name, hashstat_func *func)
 }
 
 /* One record for each table, or only for the one of that name. */
-static int report(const sysctl_request *r, const char *only, bool fill, std::size_t *written)
+static int report_hashstat(const sysctl_request *r, const char *only, bool fill,
+                           std::size_t *written)
 {
     rw_read_guard guard(hashstat_lock);
     for (hashstat &hs : hashstat_list) {
@@ -77,13 +79,13 @@ static int hashstat_sysctl(const sysctl_request *r, const sysctlnode *)
     /* Tables are counted under their own locks, which may be held for long. */
     std::size_t written = 0;
     sysctl_unlock();
-    int error = report(r, only, fill, &written);
+    int error = report_hashstat(r, only, fill, &written);
     sysctl_relock();
     *r->oldlenp = written;
     return error;
 }
 
-extern "C" void sysctl_hash_setup(sysctllog **)
+void sysctl_hash_setup(sysctllog **)
 {
     static constexpr sysctl_item items[] = {
         {.number = CTL_CREATE,

@@ -1,4 +1,5 @@
 /* Finding a node by its path, and whoever answers for it. */
+#include "kern/hook/tracer.h"
 #include "kern/sysctl/tree.h"
 
 #include "abi/errno.h"
@@ -7,7 +8,6 @@
 #include "kern/print/printf.h"
 #include "kern/sysctl/syscalls.h"
 #include "kern/thread/lwp.h"
-#include "kern/trace/ktrace.h"
 #include "machine/copy.h"
 
 constinit sysctlnode sysctl_root = {
@@ -43,12 +43,18 @@ void sysctl_unlock()
     rw_exit(&sysctl_treelock);
 }
 
+static void trace_transfer(int direction, const void *user, std::size_t length, int error)
+{
+    if (__builtin_expect(ktrace_on, 0))
+        ktracer->mibio(-1, direction, user, length, error);
+}
+
 int sysctl_copyin(lwp *l, const void *from, void *to, std::size_t length)
 {
     if (!l)
         return kcopy(from, to, length);
     int error = copyin(from, to, length);
-    ktr_mibio(-1, 1, from, length, error);
+    trace_transfer(1, from, length, error);
     return error;
 }
 
@@ -57,7 +63,7 @@ int sysctl_copyout(lwp *l, const void *from, void *to, std::size_t length)
     if (!l)
         return kcopy(from, to, length);
     int error = copyout(from, to, length);
-    ktr_mibio(-1, 0, to, length, error);
+    trace_transfer(0, to, length, error);
     return error;
 }
 
@@ -66,7 +72,7 @@ int sysctl_copyinstr(lwp *l, const void *from, void *to, std::size_t length, std
     if (l) {
         int error = copyinstr(from, to, length, done);
         if (!error)
-            ktr_mibio(-1, 1, from, *done, 0);
+            trace_transfer(1, from, *done, 0);
         return error;
     }
     auto *source = static_cast<const char *>(from);
@@ -115,7 +121,7 @@ int sysctl_return_record(const sysctl_request *r, const sysctlnode *record)
     return error;
 }
 
-static const sysctlnode *find_child(const sysctlnode *parent, int number)
+static const sysctlnode *sysctl_find_child(const sysctlnode *parent, int number)
 {
     constexpr unsigned most_aliases = 4;
     std::span<sysctlnode> children = sysctl_children(parent);
@@ -162,7 +168,7 @@ int sysctl_locate(lwp *l, const int *name, unsigned namelen, const sysctlnode **
             if (int error = sysctl_authorize(l, KAUTH_REQ_SYSTEM_SYSCTL_PRVT))
                 return error;
         }
-        at = find_child(at, name[ni]);
+        at = sysctl_find_child(at, name[ni]);
         if (!at)
             return ENOENT;
         *node = at;
@@ -278,7 +284,8 @@ int sys___sysctl(lwp *l, const sys___sysctl_args *args, register_t *)
         return EINVAL;
     if (int error = copyin(reinterpret_cast<void *>(args->name), name, args->namelen * sizeof(int)))
         return error;
-    ktr_mib(name, args->namelen);
+    if (__builtin_expect(ktrace_on, 0))
+        ktracer->mib(name, args->namelen);
 
     std::size_t needed = length;
     int error = old_sysctl(name, args->namelen, reinterpret_cast<void *>(args->oldv), &needed,

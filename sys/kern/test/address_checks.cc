@@ -10,9 +10,9 @@
 #include "ddb/ddb.h"
 #include "kern/alloc/marks.h"
 #include "kern/base/assert.h"
+#include "kern/base/system.h"
+#include "kern/cpu/info.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
-#include "machine/cpu_info.h"
 #include <cstdint>
 
 using shadow_t = std::int8_t;

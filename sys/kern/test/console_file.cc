@@ -2,9 +2,9 @@
 
 #include "abi/errno.h"
 #include "kern/descriptor/fd_impl.h"
-#include "kern/descriptor/uio.h"
 #include "kern/device/cons.h"
 #include "lib/libkern/minmax.h"
+#include "uvm/uio.h"
 
 static constexpr std::size_t PIECE = 80;
 

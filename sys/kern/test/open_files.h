@@ -3,8 +3,8 @@
 
 #include "abi/errno.h"
 #include "kern/descriptor/fd_impl.h"
-#include "kern/descriptor/uio.h"
 #include "kern/process/limits.h"
+#include "uvm/uio.h"
 
 /*
  * The kernel's process has another table while this lives. Threads that the test starts share

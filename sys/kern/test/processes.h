@@ -11,7 +11,7 @@
 #include "abi/wait.h"
 #include "kern/process/exit.h"
 #include "kern/process/fork.h"
-#include "kern/start/start.h"
+#include "kern/process/proc.h"
 #include "kern/test/ktest.h"
 
 inline pid_t start_process(void (*body)(void *), void *argument = nullptr, int flags = 0,

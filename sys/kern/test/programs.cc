@@ -1,10 +1,10 @@
 #include "kern/test/programs.h"
 #include "abi/errno.h"
-#include "kern/descriptor/uio.h"
 #include "kern/vfs/namei.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
+#include "uvm/uio.h"
 #include <span>
 
 extern const program __start_programs[], __stop_programs[];

@@ -1,7 +1,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
-#include "kern/exec/emul.h"
 #include "kern/exec/exec_image.h"
+#include "kern/process/emul.h"
 #include "kern/process/proc.h"
 #include "kern/test/console_file.h"
 #include "kern/test/processes.h"

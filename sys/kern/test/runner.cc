@@ -3,7 +3,6 @@
 #include "kern/device/cons.h"
 #include "kern/print/printf.h"
 #include "kern/start/start.h"
-#include "kern/start/steps.h"
 #include "kern/test/ktest.h"
 #include "kern/test/processes.h"
 #include "kern/test/programs.h"
@@ -11,6 +10,7 @@
 #include "kern/thread/kthread.h"
 #include "lib/libkern/string.h"
 #include "machine/reset_remains.h"
+#include "uvm/glue.h"
 #include <initializer_list>
 #include <span>
 

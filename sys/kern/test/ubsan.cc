@@ -3,8 +3,8 @@
  * that strikes stops the system; the trace of the panic shows how it came there.
  */
 #include "kern/base/assert.h"
+#include "kern/base/system.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
 
 /* Every description of a check starts with the place. */
 struct checked_place {

@@ -2,18 +2,17 @@
 #include "abi/errno.h"
 #include "kern/alloc/pool.h"
 #include "kern/auth/kauth.h"
+#include "kern/base/system.h"
 #include "kern/cpu/cpuset.h"
 #include "kern/cpu/pcu.h"
-#include "kern/descriptor/filedesc.h"
-#include "kern/exec/emul.h"
+#include "kern/process/belongings.h"
+#include "kern/process/emul.h"
 #include "kern/process/limits.h"
 #include "kern/process/pidtable.h"
 #include "kern/process/uidinfo.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
-#include "kern/start/start.h"
-#include "kern/start/steps.h"
 #include "kern/sync/sleepq.h"
 #include "kern/sync/turnstile.h"
 #include "kern/sysctl/sysctl.h"
@@ -126,12 +125,12 @@ void lwp_update_creds(lwp *l)
 }
 
 /* Threads beside a process's first one are counted for its user. */
-static bool is_counted(const proc *p)
+static bool lwps_are_counted(const proc *p)
 {
     return p != &proc0 && p->p_nlwps != 0;
 }
 
-static int count_thread(lwp *creator, proc *p)
+static int count_new_lwp(lwp *creator, proc *p)
 {
     const uid_t uid = kauth_cred_getuid(p->p_cred);
     const int count = chglwpcnt(uid, 1);
@@ -150,8 +149,8 @@ static int count_thread(lwp *creator, proc *p)
 static int get_record(lwp *creator, proc *p, lwp **record)
 {
     mutex_enter(p->p_lock);
-    if (is_counted(p)) {
-        if (int error = count_thread(creator, p)) {
+    if (lwps_are_counted(p)) {
+        if (int error = count_new_lwp(creator, p)) {
             mutex_exit(p->p_lock);
             return error;
         }
@@ -193,7 +192,7 @@ static void inherit(lwp *l, lwp *creator, unsigned flags)
     KASSERT((p->p_nlwps != 0) == (creator->l_proc == p));
     l->l_fd = p->p_fd;
     if (p->p_nlwps != 0)
-        fd_hold(l);
+        tell_belongings(&belonging::lwp_fork, l);
     if (p->p_flag & PK_SYSTEM)
         l->l_flag |= LW_SYSTEM;
 
@@ -251,10 +250,7 @@ int lwp_create(lwp *creator, proc *p, const lwp_setup &setup, lwp **created)
     pcu_save_all(creator);
     l->l_pcu_valid = creator->l_pcu_valid;
     l->l_addr = setup.uarea;
-    lwp_entry entry = setup.entry;
-    if (!entry.argument)
-        entry.argument = l;
-    cpu_lwp_fork(creator, l, entry);
+    cpu_lwp_fork(creator, l, setup.entry);
 
     join_process(l, creator, setup);
     if (p->p_emul && p->p_emul->e_lwp_fork)

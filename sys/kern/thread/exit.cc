@@ -9,9 +9,8 @@
 #include "kern/auth/kauth.h"
 #include "kern/cpu/cpuset.h"
 #include "kern/cpu/pcu.h"
-#include "kern/descriptor/filedesc.h"
-#include "kern/exec/emul.h"
-#include "kern/ipc/futex.h"
+#include "kern/process/belongings.h"
+#include "kern/process/emul.h"
 #include "kern/process/pidtable.h"
 #include "kern/process/pstats.h"
 #include "kern/process/uidinfo.h"
@@ -22,7 +21,6 @@
 #include "kern/thread/life.h"
 #include "kern/thread/lwpctl.h"
 #include "kern/thread/specific.h"
-#include "kern/vfs/fstrans.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"
@@ -32,15 +30,14 @@ void lwp_thread_cleanup(lwp *l)
 {
     KASSERT(mutex_owned(l->l_proc->p_lock));
     mutex_exit(l->l_proc->p_lock);
-    if (l->l_robust_head)
-        futex_release_all_lwp(l);
+    tell_belongings(&belonging::lwp_cleanup, l);
 }
 
 /* What the thread has that needs no lock to be given back. */
-static void release_belongings(lwp *l)
+static void lwp_release_belongings(lwp *l)
 {
-    fd_free();
-    fstrans_lwp_dtor(l);
+    tell_belongings(&belonging::lwp_exit, l);
+    tell_belongings(&belonging::lwp_dtor, l);
     lwp_finispecific(l);
     kauth_cred_free(l->l_cred);
     callout_destroy(&l->l_timeout_ch);
@@ -81,7 +78,7 @@ static void pass_on_signals(lwp *l)
     }
 }
 
-static void become_zombie(lwp *l)
+static void lwp_become_zombie(lwp *l)
 {
     proc *p = l->l_proc;
 
@@ -128,7 +125,7 @@ void lwp_exit(lwp *l)
     lwp_thread_cleanup(l); /* releases the lock */
     if (p->p_emul && p->p_emul->e_lwp_exit)
         p->p_emul->e_lwp_exit(l);
-    release_belongings(l);
+    lwp_release_belongings(l);
 
     mutex_enter(&proc_lock);
     if (__builtin_expect(p->p_slflag & PSL_TRACED, 0))
@@ -139,7 +136,7 @@ void lwp_exit(lwp *l)
     mutex_enter(p->p_lock);
     become_spare(l);
     pass_on_signals(l);
-    become_zombie(l); /* releases the lock */
+    lwp_become_zombie(l); /* releases the lock */
     cpu_lwp_free(l, 0);
     if (!current)
         return;

@@ -3,7 +3,6 @@
 #include "kern/alloc/kmem.h"
 #include "kern/print/printf.h"
 #include "kern/sched/switch.h"
-#include "kern/start/steps.h"
 #include "kern/thread/life.h"
 #include "uvm/glue.h"
 

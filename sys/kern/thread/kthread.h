@@ -22,6 +22,8 @@ struct kthread_setup {
 };
 
 extern "C" {
+void kthread_sysinit();
+
 /* The name is cut to 15 characters. `created` may be null, but not with KTHREAD_MUSTJOIN. */
 int kthread_create(const kthread_setup &, lwp **created, const char *name, ...)
     __attribute__((format(printf, 3, 4)));

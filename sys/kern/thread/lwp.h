@@ -13,6 +13,7 @@
 
 #include "abi/resource.h"
 #include "abi/signal.h"
+#include "kern/cpu/info.h"
 #include "kern/signal/sigpend.h"
 #include "kern/sync/condvar.h"
 #include "kern/sync/mutex.h"
@@ -21,7 +22,6 @@
 #include "lib/container/specificdata.h"
 #include "lib/libkern/list.h"
 #include "machine/atomic.h"
-#include "machine/cpu_info.h"
 
 struct filedesc;
 struct kauth_cred;

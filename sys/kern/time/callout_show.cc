@@ -1,9 +1,9 @@
 /* The debugger's list of pending callouts, read as memory that may be damaged. */
 #include "ddb/ddb.h"
+#include "kern/cpu/info.h"
 #include "kern/print/printf.h"
 #include "kern/time/callout_cpu.h"
 #include "kern/time/ticks.h"
-#include "machine/cpu_info.h"
 
 static constexpr int WORK_LIST = -int{CALLOUT_BUCKETS}; /* in place of a bucket's number */
 

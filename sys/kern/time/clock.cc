@@ -5,7 +5,6 @@
 #include "kern/entropy/rndsource.h"
 #include "kern/process/proc.h"
 #include "kern/sched/sched.h"
-#include "kern/start/steps.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/time/callout.h"
 #include "kern/time/profclock.h"

@@ -11,6 +11,7 @@ extern int tick;    /* microseconds */
 extern int tickadj; /* of these, how much a slow correction of the clock may change one */
 extern int stathz;  /* of the statistics clock; 0: it has none of its own */
 
+void initclocks();
 unsigned getticks();
 
 /* Called by the machine at every tick, at IPL_SCHED. */

@@ -9,12 +9,11 @@
 #include "kern/time/timecounter.h"
 
 #include "abi/errno.h"
+#include "kern/base/system.h"
 #include "kern/cpu/xcall.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
-#include "kern/start/start.h"
-#include "kern/start/steps.h"
 #include "kern/time/ntp.h"
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter_list.h"

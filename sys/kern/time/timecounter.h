@@ -15,6 +15,8 @@ extern "C" {
 extern volatile time_t time_second; /* time of day */
 extern volatile time_t time_uptime;
 
+void inittimecounter();
+
 void binuptime(bintime *);
 void nanouptime(timespec *);
 void microuptime(timeval *);

@@ -2,7 +2,7 @@
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
+#include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/timecounter.h"
@@ -85,8 +85,6 @@ static int sysctl_timecounter_choice(const sysctl_request *r, const sysctlnode *
     *r->oldlenp = used;
     return error;
 }
-
-extern "C" void sysctl_timecounter_setup(sysctllog **);
 
 void sysctl_timecounter_setup(sysctllog **)
 {

@@ -1,8 +1,6 @@
 /* Terminals, as far as those who print on them need them. */
 #pragma once
 
-#include "kern/sync/mutex.h"
-
 struct pgrp;
 struct session;
 
@@ -12,8 +10,6 @@ struct tty {
 };
 
 extern "C" {
-extern kmutex tty_lock; /* spins; taken inside proc_lock */
-
 int ttywait(tty *); /* until its output is out */
 /* A character to the terminal's output; negative when it takes none. */
 int tputchar(int c, int flags, tty *);

@@ -14,6 +14,4 @@ enum namei_simple_flags : int {
 extern "C" {
 /* The vnode comes back referenced and unlocked. */
 int namei_simple_kernel(const char *path, namei_simple_flags, vnode **);
-void vref(vnode *);
-void vrele(vnode *);
 }

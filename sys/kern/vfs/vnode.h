@@ -34,6 +34,7 @@ enum : int { REVOKEALL = 0x1 };
 
 extern "C" {
 void vref(vnode *); /* one more reference; the caller has one */
+void vrele(vnode *);
 int vn_lock(vnode *, int flags);
 void vput(vnode *); /* unlocks and releases */
 int VOP_IOCTL(vnode *, unsigned long command, void *data, int flags, kauth_cred *);

@@ -1,10 +1,10 @@
 #include "abi/errno.h"
 #include "kern/print/printf.h"
 #include "kern/test/ktest.h"
+#include "lib/container/strlist.h"
 #include "lib/libkern/humanize.h"
 #include "lib/libkern/snprintb.h"
 #include "lib/libkern/string.h"
-#include "lib/libkern/strlist.h"
 #include "lib/libkern/text.h"
 
 /* Length and text together. */

@@ -38,7 +38,7 @@ constinit const modinfo secmodel_orq44_modinfo = {
     .mi_required = "suser,securelevel,extensions",
 };
 
-extern "C" void sysctl_security_orq44_setup(sysctllog **)
+void sysctl_security_orq44_setup(sysctllog **)
 {
     secmodel_create_node("orq44", NAME);
 }

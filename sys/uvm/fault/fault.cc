@@ -1,4 +1,5 @@
 /* The fault handler: from the map to a layer, and the upper of the two layers. */
+#include "kern/base/system.h"
 #include "uvm/fault/fault.h"
 #include "abi/errno.h"
 #include "kern/base/assert.h"
@@ -7,7 +8,6 @@
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/switch.h"
-#include "kern/start/init.h"
 #include "kern/time/ticks.h"
 #include "uvm/fault/impl.h"
 #include "uvm/page/loan.h"

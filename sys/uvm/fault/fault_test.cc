@@ -1,5 +1,4 @@
 #include "abi/errno.h"
-#include "kern/descriptor/uio.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
@@ -8,6 +7,7 @@
 #include "uvm/fault/fault.h"
 #include "uvm/object/aobj.h"
 #include "uvm/object/voaddr.h"
+#include "uvm/uio.h"
 
 static constexpr vaddr_t BASE = 0x10000000;
 static constexpr vm_prot_t RW = VM_PROT_READ | VM_PROT_WRITE;

@@ -1,7 +1,7 @@
 /* Reading and writing memory of a map that need not be the current one. */
 #include "abi/errno.h"
-#include "kern/descriptor/uio.h"
 #include "uvm/map/map.h"
+#include "uvm/uio.h"
 
 static constexpr vsize_t LARGEST_WINDOW = 64 * 1024;
 

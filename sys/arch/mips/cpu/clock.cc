@@ -4,6 +4,7 @@
  * A clock interrupt comes when Count reaches Compare. The next one is due a fixed number of
  * steps after the last was due, not after it was served, so ticks do not drift.
  */
+#include "arch/mips/cpu/clock.h"
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/options.h"
 #include "arch/mips/trap/intr.h"
@@ -11,17 +12,6 @@
 #include "kern/time/tc.h"
 #include "kern/time/ticks.h"
 #include "machine/machdep.h"
-
-using clock_starter = void();
-
-extern "C" {
-void mips3_init_cp0_clocks();
-void mips3_init_tc();
-void setstatclockrate(int rate);
-
-/* How the board starts its clock; null for the plain way. */
-extern clock_starter *initclocks_ptr;
-}
 
 constinit clock_starter *initclocks_ptr = mips3_init_cp0_clocks;
 

@@ -10,8 +10,6 @@
 #include "kern/base/assert.h"
 #include "kern/print/printf.h"
 
-extern "C" const std::uint32_t __stub_start[], __stub_end[];
-
 static constexpr bool MIPS_KSEG0_P(const void *address)
 {
     return vaddr_t(address) >> 29 == MIPS_KSEG0_START >> 29;

@@ -4,11 +4,11 @@
  */
 #include "abi/errno.h"
 #include "arch/mips/cpu/options.h"
-#include "kern/exec/emul.h"
+#include "kern/cpu/info.h"
+#include "kern/process/emul.h"
 #include "kern/process/proc.h"
 #include "kern/sync/mutex.h"
 #include "kern/syscall/sysent.h"
-#include "machine/cpu_info.h"
 #include "machine/ipl.h"
 
 #define CONSTANT(name, value)     asm volatile("@@ " #name " %0 @@" ::"i"(value))

@@ -1,6 +1,6 @@
 /* The one CPU's record, and what its TLB refill walks before there are page tables. */
+#include "kern/cpu/info.h"
 #include "kern/thread/lwp.h"
-#include "machine/cpu_info.h"
 #include "uvm/pmap/pmap.h"
 
 /*

@@ -7,6 +7,7 @@
  */
 #include "abi/errno.h"
 #include "arch/mips/cpu/primitives.h"
+#include "arch/mips/cpu/routines.h"
 #include "arch/mips/mmu/cache.h"
 #include "arch/mips/mmu/user_page.h"
 #include "kern/sched/preempt.h"
@@ -24,11 +25,6 @@ extern "C" {
 extern std::uint32_t mips32r2_excpt_sw[64];
 extern char lock_ras_start[];
 std::uint32_t _restart_lock_ras(std::uint32_t pc);
-int ras_ucas_32(volatile std::uint32_t *, std::uint32_t, std::uint32_t, std::uint32_t *);
-std::uint32_t ras_atomic_cas_uint(volatile std::uint32_t *, std::uint32_t, std::uint32_t);
-std::uint32_t ras_atomic_cas_ulong(volatile std::uint32_t *, std::uint32_t, std::uint32_t);
-void ras_mutex_enter(kmutex *);
-void ras_mutex_exit(kmutex *);
 
 void interrupt_here();
 

@@ -8,6 +8,8 @@ struct vm_map;
 extern "C" {
 extern vm_map *phys_map;
 
+void mach_init(); /* the board's first C++ code, on the stack of thread 0 */
+
 /* The last step before virtual memory is complete: report what machine this is. */
 void cpu_startup_common();
 

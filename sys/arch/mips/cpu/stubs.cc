@@ -1,62 +1,36 @@
 #include "arch/mips/cpu/stubs.h"
+#include "arch/mips/cpu/routines.h"
 
-extern "C" {
-
-void std_splhigh();
-void std_splsched();
-void std_splvm();
-void std_splsoftnet();
-void std_splsoftclock();
-void std_splraise();
-void std_spl0();
-void std_splx();
-void std_setsoftintr();
-void std_clrsoftintr();
-void std_splintr();
-
-void ras_atomic_cas_uint();
-void ras_atomic_cas_ulong();
-void ras_ucas_32();
-void ras_mutex_enter();
-void ras_mutex_exit();
-void ras_mutex_spin_enter();
-void ras_mutex_spin_exit();
-
-void mips32r2_cpu_switch_resume();
-void mips32r2_lwp_trampoline();
-void mips32r2_tlb_get_asid();
-void mips32r2_tlb_set_asid();
-void mips32r2_tlb_invalidate_asids();
-void mips32r2_tlb_invalidate_addr();
-void mips32r2_tlb_invalidate_globals();
-void mips32r2_tlb_invalidate_all();
-void mips32r2_tlb_record_asids();
-void mips32r2_tlb_update_addr();
-void mips32r2_tlb_read_entry();
-void mips32r2_tlb_write_entry();
-void mips3_wbflush();
-}
+/* A routine of any type, for a table. The cast keeps such a table from being constinit. */
+#define AT(name) reinterpret_cast<stub_target>(name)
 
 static void nullop() {}
 
-/* clang-format off */
 #define STD_SPLSW                                                                                  \
-    std_splhigh, std_splsched, std_splvm, std_splsoftnet, std_splsoftnet, std_splsoftclock,        \
-    std_splsoftclock, std_splraise, std_spl0, std_splx, std_splhigh, std_splx, std_setsoftintr,    \
-    std_clrsoftintr, std_splintr, nullop
-/* clang-format on */
+    AT(std_splhigh), AT(std_splsched), AT(std_splvm), AT(std_splsoftnet), AT(std_splsoftnet),      \
+        AT(std_splsoftclock), AT(std_splsoftclock), AT(std_splraise), AT(std_spl0), AT(std_splx),  \
+        AT(std_splhigh), AT(std_splx), AT(std_setsoftintr), AT(std_clrsoftintr), AT(std_splintr),  \
+        nullop
 
 const stub_target std_splsw[SPLSW_SLOTS] = {STD_SPLSW};
 
 /* Usable from the first instruction: a panic may come early. */
-constinit stub_target mips_splsw[SPLSW_SLOTS] = {STD_SPLSW};
+stub_target mips_splsw[SPLSW_SLOTS] = {STD_SPLSW};
 
 const stub_target mips32r2_locore_vec[JUMPVEC_SLOTS] = {
-    mips32r2_cpu_switch_resume,   mips32r2_lwp_trampoline,         mips3_wbflush,
-    mips32r2_tlb_get_asid,        mips32r2_tlb_set_asid,           mips32r2_tlb_invalidate_asids,
-    mips32r2_tlb_invalidate_addr, mips32r2_tlb_invalidate_globals, mips32r2_tlb_invalidate_all,
-    mips32r2_tlb_record_asids,    mips32r2_tlb_update_addr,        mips32r2_tlb_read_entry,
-    mips32r2_tlb_write_entry,
+    mips32r2_cpu_switch_resume,
+    mips32r2_lwp_trampoline,
+    mips3_wbflush,
+    AT(mips32r2_tlb_get_asid),
+    AT(mips32r2_tlb_set_asid),
+    AT(mips32r2_tlb_invalidate_asids),
+    AT(mips32r2_tlb_invalidate_addr),
+    AT(mips32r2_tlb_invalidate_globals),
+    AT(mips32r2_tlb_invalidate_all),
+    AT(mips32r2_tlb_record_asids),
+    AT(mips32r2_tlb_update_addr),
+    AT(mips32r2_tlb_read_entry),
+    AT(mips32r2_tlb_write_entry),
 };
 constinit stub_target mips_locore_jumpvec[JUMPVEC_SLOTS];
 
@@ -65,9 +39,11 @@ const stub_target mips32r2_locoresw[LOCORESW_SLOTS] = {
 };
 constinit stub_target mips_locoresw[LOCORESW_SLOTS];
 
-constinit stub_target mips_locore_atomicvec[ATOMICVEC_SLOTS] = {
-    ras_atomic_cas_uint, ras_atomic_cas_ulong, ras_ucas_32,          nullptr,
-    ras_mutex_enter,     ras_mutex_exit,       ras_mutex_spin_enter, ras_mutex_spin_exit,
+stub_target mips_locore_atomicvec[ATOMICVEC_SLOTS] = {
+    AT(ras_atomic_cas_uint),  AT(ras_atomic_cas_ulong),
+    AT(ras_ucas_32),          nullptr,
+    AT(ras_mutex_enter),      AT(ras_mutex_exit),
+    AT(ras_mutex_spin_enter), AT(ras_mutex_spin_exit),
 };
 
 void mips3_wbflush()

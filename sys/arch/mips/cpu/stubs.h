@@ -37,6 +37,7 @@ extern const stub_target mips32r2_locore_vec[JUMPVEC_SLOTS];
 extern const stub_target mips32r2_locoresw[LOCORESW_SLOTS];
 
 extern std::uint32_t kernel_text[], etext[];
+extern const std::uint32_t __stub_start[], __stub_end[]; /* the stubs, in between */
 
 /* Turn every call of a stub in [start, end) into a direct one. */
 void mips_fixup_stubs(std::uint32_t *start, std::uint32_t *end);

@@ -1,12 +1,8 @@
 #include "arch/mips/cpu/cp0.h"
+#include "arch/mips/cpu/routines.h"
 #include "arch/mips/cpu/stubs.h"
 #include "kern/test/ktest.h"
 #include "kern/thread/lwp.h"
-
-extern "C" {
-extern const std::uint32_t __stub_start[], __stub_end[];
-void std_splvm();
-}
 
 /* No call in the kernel still goes through a stub, whatever the stub. */
 KTEST(no_call_reaches_a_stub)

@@ -114,15 +114,13 @@ void each_way(vaddr_t va, vsize_t length, std::uint32_t way_size, std::uint32_t 
 
 } // namespace
 
-extern "C" {
+static void no_cache_op() {}
 
-void no_cache_op() {}
+static void no_cache_op_range(vaddr_t, vsize_t) {}
 
-void no_cache_op_range(vaddr_t, vsize_t) {}
+static void no_cache_op_range_index(vaddr_t, vsize_t) {}
 
-void no_cache_op_range_index(vaddr_t, vsize_t) {}
-
-void mipsNN_picache_sync_all()
+static void mipsNN_picache_sync_all()
 {
     auto &ops = mips_cache_ops;
     ops.intern_pdcache_sync_all();
@@ -131,7 +129,7 @@ void mipsNN_picache_sync_all()
     ops.intern_icache_sync_range_index(MIPS_KSEG0_START, mips_cache_info.mci_picache_size);
 }
 
-void mipsNN_picache_sync_range(vaddr_t va, vsize_t length)
+static void mipsNN_picache_sync_range(vaddr_t va, vsize_t length)
 {
     auto &ops = mips_cache_ops;
     ops.intern_pdcache_sync_range(va, length);
@@ -141,7 +139,7 @@ void mipsNN_picache_sync_range(vaddr_t va, vsize_t length)
 }
 
 /* The caches differ in shape, so each is walked by its own. */
-void mipsNN_picache_sync_range_index(vaddr_t va, vsize_t length)
+static void mipsNN_picache_sync_range_index(vaddr_t va, vsize_t length)
 {
     auto &ops = mips_cache_ops;
     auto &info = mips_cache_info;
@@ -157,13 +155,13 @@ void mipsNN_picache_sync_range_index(vaddr_t va, vsize_t length)
              info.mci_picache_line_size, ops.intern_icache_sync_range_index);
 }
 
-void mipsNN_pdcache_wbinv_all()
+static void mipsNN_pdcache_wbinv_all()
 {
     mips_cache_ops.intern_pdcache_wbinv_range_index(MIPS_KSEG0_START,
                                                     mips_cache_info.mci_pdcache_size);
 }
 
-void mipsNN_pdcache_wbinv_range_index(vaddr_t va, vsize_t length)
+static void mipsNN_pdcache_wbinv_range_index(vaddr_t va, vsize_t length)
 {
     auto &info = mips_cache_info;
     each_way(va, length, info.mci_pdcache_way_size, info.mci_pdcache_ways,
@@ -184,7 +182,7 @@ void mipsNN_sdcache_wbinv_range_index(vaddr_t va, vsize_t length)
 }
 
 /* For what a family of processors needs beyond this; none does. */
-void mipsNN_cache_init(std::uint32_t, std::uint32_t) {}
+static void mipsNN_cache_init(std::uint32_t, std::uint32_t) {}
 
 void mips_dcache_compute_align()
 {
@@ -196,7 +194,7 @@ void mips_dcache_compute_align()
     info.mci_dcache_align_mask = info.mci_dcache_align - 1;
     coherency_unit = info.mci_dcache_align;
 }
-}
+
 static void configure_icache(std::uint32_t config, std::uint32_t config1)
 {
     auto &info = mips_cache_info;

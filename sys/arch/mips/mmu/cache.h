@@ -96,4 +96,8 @@ extern struct mips_cache_ops mips_cache_ops;
 
 void mips_config_cache();
 void mips_dcache_compute_align();
+
+/* Operations for a second-level cache, which none of the boards has. */
+void mipsNN_sdcache_wbinv_all();
+void mipsNN_sdcache_wbinv_range_index(vaddr_t, vsize_t);
 }

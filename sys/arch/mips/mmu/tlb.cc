@@ -2,6 +2,7 @@
 
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/options.h"
+#include "arch/mips/cpu/routines.h"
 #include "arch/mips/trap/interrupts_off.h"
 
 namespace

@@ -2,17 +2,13 @@
 #include "arch/mips/trap/intr.h"
 
 #include "arch/mips/cpu/cp0.h"
+#include "arch/mips/cpu/routines.h"
 #include "kern/base/assert.h"
 #include "kern/thread/lwp.h"
 
 /* The default; the board's interrupt controller replaces it. */
 constinit std::uint32_t ipl_sr_map[IPL_HIGH + 1] = {0,      0x0100, 0x0300, 0xff00,
                                                     0xff00, 0xff00, 0xff00};
-
-extern "C" {
-int std_splintr(std::uint32_t *pending);
-void velmora_iointr(int ipl, std::uint32_t pending, clockframe *);
-}
 
 static std::uint32_t open_lines(int level)
 {

@@ -38,4 +38,8 @@ void softint_process(std::uint32_t cause_bits);
 void softint_fast_dispatch(lwp *, int ipl);
 
 void mips3_clockintr(clockframe *);
+
+/* The board's. The second gets all pending lines of a level but the clock's, at that level. */
+void velmora_intr_init();
+void velmora_iointr(int ipl, std::uint32_t pending, clockframe *);
 }

@@ -5,7 +5,7 @@
 #include "abi/errno.h"
 #include "arch/mips/trap/branch.h"
 #include "arch/mips/trap/userret.h"
-#include "kern/exec/emul.h"
+#include "kern/process/emul.h"
 #include "kern/process/proc.h"
 #include "kern/syscall/sysent.h"
 #include "machine/copy.h"

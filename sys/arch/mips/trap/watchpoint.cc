@@ -2,7 +2,7 @@
 
 #include "arch/mips/cpu/cp0.h"
 #include "kern/base/assert.h"
-#include "machine/cpu_info.h"
+#include "kern/cpu/info.h"
 
 namespace
 {

@@ -1,7 +1,7 @@
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/trap/watchpoint.h"
+#include "kern/cpu/info.h"
 #include "kern/test/ktest.h"
-#include "machine/cpu_info.h"
 
 KTEST(every_register_pair_can_be_used_once)
 {

@@ -1,4 +1,4 @@
-#include "kern/start/version.h"
+#include "kern/base/version.h"
 
 #define OSTYPE    "Quarix"
 #define OSRELEASE "1.0"

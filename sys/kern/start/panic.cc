@@ -1,5 +1,6 @@
-#include "kern/base/panic.h"
+#include "kern/start/panic.h"
 #include "ddb/ddb.h"
+#include "kern/base/system.h"
 #include "kern/print/kprintf.h"
 #include "kern/print/message.h"
 #include "kern/print/msgbuf.h"
@@ -9,9 +10,7 @@
 #include "machine/atomic.h"
 #include "machine/machdep.h"
 
-constinit const char *panicstr = nullptr;
 constinit int dumponpanic = 1;
-constinit int doing_shutdown = 0;
 constinit int panicstart = 0;
 constinit int panicend = 0;
 
@@ -47,7 +46,7 @@ static void print_flags(const char *format, ...)
     FORWARD(kprintf, format, KPR_CONS | KPR_LOG, nullptr, nullptr);
 }
 
-static void report(const char *format, va_list args)
+static void panic_report(const char *format, va_list args)
 {
     message whole;
 
@@ -72,7 +71,7 @@ void vpanic(const char *format, va_list args)
 
     if (msgbuf_usable())
         panicstart = msgbufp->mb_write;
-    report(format, args);
+    panic_report(format, args);
     if (msgbuf_usable())
         panicend = msgbufp->mb_write;
 

@@ -1,4 +1,4 @@
-#include "kern/descriptor/uio.h"
+#include "uvm/uio.h"
 
 #include "abi/errno.h"
 #include "kern/process/pidtable.h"

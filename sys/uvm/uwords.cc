@@ -1,7 +1,7 @@
 /* Single words of the current process's memory. */
 #include "abi/errno.h"
-#include "kern/descriptor/uio.h"
 #include "machine/copy.h"
+#include "uvm/uio.h"
 
 template <class T>
 static inline bool is_aligned(const volatile T *user)

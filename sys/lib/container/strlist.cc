@@ -1,4 +1,4 @@
-#include "lib/libkern/strlist.h"
+#include "lib/container/strlist.h"
 #include "kern/alloc/kmem.h"
 #include "lib/libkern/string.h"
 #include "lib/libkern/text.h"

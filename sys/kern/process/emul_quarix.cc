@@ -1,4 +1,4 @@
-#include "kern/exec/emul.h"
+#include "kern/process/emul.h"
 #include "kern/signal/signal.h"
 #include "kern/syscall/sysent.h"
 #include "machine/signal.h"

@@ -1,11 +1,11 @@
 #include "abi/errno.h"
-#include "kern/descriptor/uio.h"
 #include "kern/process/pidtable.h"
 #include "kern/test/processes.h"
 #include "kern/test/user_memory.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/map/map.h"
+#include "uvm/uio.h"
 #include <initializer_list>
 
 static uio kernel_uio(iovec *iov, int count, uio_rw direction)

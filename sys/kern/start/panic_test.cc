@@ -1,7 +1,7 @@
 #include "kern/base/assert.h"
+#include "kern/base/system.h"
 #include "kern/hook/hooks.h"
 #include "kern/print/kprintf.h"
-#include "kern/start/start.h"
 #include "kern/test/ktest.h"
 
 static constinit console_putc *console = nullptr;
