@@ -68,7 +68,7 @@ int create_idle_lwp(cpu_info *ci)
 {
     lwp *l;
 
-    KASSERT(ci->ci_data.cpu_idlelwp == nullptr);
+    KASSERT(ci->ci_data.cpu_idlelwp == NULL);
     int error = kthread_create({.function = idle_loop,
                                 .priority = PRI_IDLE,
                                 .flags = KTHREAD_IDLE | KTHREAD_MPSAFE,

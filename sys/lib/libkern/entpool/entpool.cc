@@ -51,7 +51,7 @@ void entpool_enter(entpool *P, const void *data, std::size_t length)
     auto *bytes = static_cast<const std::uint8_t *>(data);
     for (std::size_t i = 0; i < length; i++)
         enter_byte(P, bytes[i]);
-    entpool_permute(P);
+    entpool_stir(P);
 }
 
 bool entpool_enter_nostir(entpool *P, const void *data, std::size_t length)
