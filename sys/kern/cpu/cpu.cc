@@ -9,7 +9,6 @@
 #include "kern/sched/idle.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/softint.h"
-#include "kern/start/steps.h"
 #include "kern/sync/percpu.h"
 #include "kern/thread/life.h"
 #include "kern/time/callout.h"

@@ -30,7 +30,6 @@
 #include "kern/time/profclock.h"
 #include "kern/time/ratecheck.h"
 #include "kern/time/timecounter.h"
-#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"

@@ -11,7 +11,6 @@
 #include "kern/process/uidinfo.h"
 #include "kern/sched/sched.h"
 #include "kern/thread/life.h"
-#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include <utility>
