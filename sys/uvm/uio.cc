@@ -3,6 +3,7 @@
 #include "abi/errno.h"
 #include "kern/process/pidtable.h"
 #include "kern/sched/switch.h"
+#include "kern/thread/lwp.h"
 #include "machine/copy.h"
 #include "uvm/map/map.h"
 #include "uvm/pmap/pmap.h"

@@ -2,6 +2,7 @@
 #include "kern/process/pidtable.h"
 #include "kern/test/processes.h"
 #include "kern/test/user_memory.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/map/map.h"

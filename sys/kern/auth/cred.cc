@@ -4,7 +4,9 @@
 #include "kern/auth/cred_check.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
+#include "machine/atomic.h"
 
 struct kauth_key {
     const char *ks_name;

@@ -3,6 +3,7 @@
 #include "abi/fcntl.h"
 #include "kern/descriptor/fd_impl.h"
 #include "kern/device/device.h"
+#include "kern/thread/lwp.h"
 
 int fd_clone(file *fp, unsigned fd, int flags, const fileops *operations, void *data)
 {

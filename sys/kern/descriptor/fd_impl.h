@@ -38,8 +38,3 @@ constexpr bool fd_own_maps(unsigned nfiles)
 file *file_alloc();
 void file_cache_init();
 
-/* The calling process; the kernel itself has one too. */
-inline proc *curproc()
-{
-    return curlwp->l_proc;
-}

@@ -3,6 +3,7 @@
 #include "kern/descriptor/fd_impl.h"
 #include "kern/process/belongings.h"
 #include "kern/process/fork.h"
+#include "kern/thread/lwp.h"
 #include "lib/container/hash_table.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"

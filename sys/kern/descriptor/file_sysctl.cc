@@ -5,6 +5,7 @@
 #include "kern/descriptor/fd_impl.h"
 #include "kern/process/hold.h"
 #include "kern/sysctl/sysctl.h"
+#include "kern/thread/lwp.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"

@@ -3,6 +3,7 @@
 #include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"
 #include "kern/test/open_files.h"
+#include "kern/thread/lwp.h"
 
 static constexpr int ANY_NUMBER = 1000;
 

@@ -1,11 +1,13 @@
 /* Who is told by a signal that something happened to a file. */
 #include "abi/errno.h"
 #include "abi/ioctl.h"
+#include "kern/cpu/info.h"
 #include "kern/descriptor/file.h"
 #include "kern/descriptor/filedesc.h"
 #include "kern/process/hold.h"
 #include "kern/process/pidtable.h"
 #include "kern/signal/signal.h"
+#include "kern/thread/lwp.h"
 #include "machine/ipl.h"
 #include <climits>
 

@@ -1,6 +1,7 @@
 #include "abi/ioctl.h"
 #include "kern/descriptor/file.h"
 #include "kern/test/processes.h"
+#include "kern/thread/lwp.h"
 #include <climits>
 
 /* The process that a test runs in belongs to the group and session of process 0. */

@@ -5,6 +5,7 @@
 #include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"
 #include "kern/test/open_files.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 
 static vaddr_t address(const void *p)

@@ -3,6 +3,7 @@
 #include "kern/auth/cred.h"
 #include "kern/exec/elf32.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 

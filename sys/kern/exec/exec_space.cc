@@ -2,6 +2,7 @@
 #include "kern/base/assert.h"
 #include "kern/exec/exec_image.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 #include "kern/vfs/vnode.h"
 #include "uvm/map/map.h"
 #include "uvm/uio.h"

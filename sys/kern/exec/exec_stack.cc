@@ -3,6 +3,7 @@
 #include "kern/exec/exec_image.h"
 #include "kern/process/limits.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 #include "machine/copy.h"
 
 /* Below the largest stack, so that one that grows too far hits nothing else. */

@@ -4,6 +4,7 @@
 #include "kern/base/assert.h"
 #include "kern/base/evcnt.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 #include "kern/vfs/namei.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"

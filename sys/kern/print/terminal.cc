@@ -3,6 +3,7 @@
 #include "kern/print/message.h"
 #include "kern/print/msgbuf.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 #include "kern/tty/tty.h"
 
 /* The terminal that controls the process; null without one. */

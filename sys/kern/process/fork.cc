@@ -26,6 +26,7 @@
 #include "kern/signal/signal.h"
 #include "kern/syscall/sysent.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "kern/thread/ras.h"
 #include "kern/time/profclock.h"
 #include "kern/time/ratecheck.h"

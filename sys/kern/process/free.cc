@@ -11,6 +11,7 @@
 #include "kern/process/uidinfo.h"
 #include "kern/sched/sched.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include <utility>

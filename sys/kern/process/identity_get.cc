@@ -3,6 +3,7 @@
 #include "kern/process/identity.h"
 #include "kern/process/pgrp.h"
 #include "kern/process/pidtable.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"

@@ -2,6 +2,7 @@
 #include "kern/process/identity.h"
 #include "kern/process/uidinfo.h"
 #include "kern/test/processes.h"
+#include "kern/thread/lwp.h"
 
 struct ids {
     int real, effective, saved;

@@ -4,6 +4,7 @@
 #include "kern/alloc/pool.h"
 #include "kern/auth/kauth.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "machine/copy.h"

@@ -2,6 +2,7 @@
 #include "kern/process/uidinfo.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/test/processes.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 
 static constexpr std::uint64_t MIB = 1 << 20;

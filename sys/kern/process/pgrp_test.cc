@@ -2,6 +2,7 @@
 #include "kern/process/pidtable.h"
 #include "kern/sched/switch.h"
 #include "kern/test/processes.h"
+#include "kern/thread/lwp.h"
 
 /*
  * A family of processes that do what the test makes them do: they only sleep until they are to

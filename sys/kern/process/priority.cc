@@ -4,6 +4,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/process/pidtable.h"
 #include "kern/sched/sched.h"
+#include "kern/thread/lwp.h"
 
 int donice(lwp *l, proc *p, int n)
 {

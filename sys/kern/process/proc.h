@@ -8,16 +8,26 @@
 #pragma once
 
 #include "abi/siginfo.h"
+#include "kern/signal/sigpend.h"
+#include "kern/sync/condvar.h"
+#include "kern/sync/mutex.h"
 #include "kern/sync/rwlock.h"
-#include "kern/thread/lwp.h"
+#include "kern/thread/head.h"
+#include "kern/time/bintime.h"
+#include "lib/container/specificdata.h"
+#include "lib/libkern/list.h"
+#include "machine/md.h"
 
 struct aioproc;
 struct cwdinfo;
 struct emul;
+struct filedesc;
 struct execsw;
 struct itimers;
+struct kauth_cred;
 struct ktrace_file;
 struct lcproc;
+struct lwp;
 struct pgrp;
 struct plimit;
 struct pstats;
@@ -125,7 +135,7 @@ struct proc {
     proc *p_pptr;
     list_link<proc> p_sibling;
     list<proc, &proc::p_sibling> p_children;
-    list<lwp, &lwp::l_sibling> p_lwps;
+    list<lwp, lwp_link::sibling> p_lwps;
     ras *p_raslist;
 
     /* Zeroed at fork, down to the next mark. */
@@ -158,7 +168,7 @@ struct proc {
     const emul *p_emul;
     const execsw *p_execsw;
     void *p_klist;
-    list<lwp, &lwp::l_sigwaiter> p_sigwaiters;
+    list<lwp, lwp_link::sigwaiter> p_sigwaiters;
     sigpend p_sigpend;
     lcproc *p_lwpctl;
     pid_t p_ppid;
@@ -254,4 +264,3 @@ int proclist_foreach_call(list<proc, &proc::p_list> *, int (*)(proc *, void *), 
 
 extern list<proc, &proc::p_list> allproc;
 extern list<proc, &proc::p_list> zombproc;
-extern list<lwp, &lwp::l_list> alllwp;

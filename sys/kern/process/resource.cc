@@ -11,6 +11,7 @@
 #include "kern/process/pidtable.h"
 #include "kern/process/pstats.h"
 #include "kern/sysctl/sysctl.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 
 static constexpr int PROC_CURPROC = 0x7fffffff;

@@ -2,6 +2,7 @@
 #include "kern/sched/sched.h"
 #include "kern/test/ktest.h"
 #include "kern/thread/kthread.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
 #include <initializer_list>
 #include <span>

@@ -8,6 +8,7 @@
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/start/start.h"
+#include "kern/thread/lwp.h"
 #include "kern/vfs/namei.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"

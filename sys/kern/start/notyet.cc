@@ -31,6 +31,7 @@
 #include "kern/start/steps.h"
 #include "kern/syscall/sysent.h"
 #include "kern/thread/kthread.h"
+#include "kern/thread/lwp.h"
 #include "kern/thread/lwpctl.h"
 #include "kern/time/ntp.h"
 #include "kern/time/profclock.h"

@@ -2,6 +2,7 @@
 #include "kern/process/proc.h"
 #include "kern/signal/signal.h"
 #include "kern/syscall/sysent.h"
+#include "kern/thread/lwp.h"
 
 int sys_nosys(lwp *l, const void *, register_t *)
 {

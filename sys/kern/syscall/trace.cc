@@ -4,6 +4,7 @@
 #include "kern/process/proc.h"
 #include "kern/signal/signal.h"
 #include "kern/syscall/sysent.h"
+#include "kern/thread/lwp.h"
 
 bool trace_is_enabled(const proc *p)
 {

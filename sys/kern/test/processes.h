@@ -8,11 +8,13 @@
 #pragma once
 
 #include "abi/errno.h"
+#include "abi/signal.h"
 #include "abi/wait.h"
 #include "kern/process/exit.h"
 #include "kern/process/fork.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/lwp.h"
 
 inline pid_t start_process(void (*body)(void *), void *argument = nullptr, int flags = 0,
                            int exit_signal = SIGCHLD)

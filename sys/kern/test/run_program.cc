@@ -6,6 +6,7 @@
 #include "kern/test/console_file.h"
 #include "kern/test/processes.h"
 #include "kern/test/programs.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 
 struct program_start {

@@ -8,6 +8,7 @@
 #include "kern/test/programs.h"
 #include "kern/test/usage.h"
 #include "kern/thread/kthread.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/reset_remains.h"
 #include "uvm/glue.h"

@@ -5,6 +5,8 @@
 #include "kern/cpu/cpu.h"
 #include "kern/cpu/xcall.h"
 #include "kern/sched/preempt.h"
+#include "kern/thread/lwp.h"
+#include "machine/atomic.h"
 #include <utility>
 
 struct ras {

@@ -1,4 +1,5 @@
 #include "kern/test/processes.h"
+#include "kern/thread/lwp.h"
 #include "kern/thread/ras.h"
 
 static int rasctl(vaddr_t address, vsize_t length, int operation)

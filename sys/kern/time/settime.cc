@@ -4,6 +4,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/ntp.h"
 #include "kern/time/ptimer.h"
 #include "kern/time/timecounter.h"

@@ -2,6 +2,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/lwp.h"
 #include "secmodel/secmodel.h"
 #include "secmodel/suser/suser.h"
 

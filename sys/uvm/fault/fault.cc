@@ -1,5 +1,6 @@
 /* The fault handler: from the map to a layer, and the upper of the two layers. */
 #include "kern/base/system.h"
+#include "kern/thread/lwp.h"
 #include "uvm/fault/fault.h"
 #include "abi/errno.h"
 #include "kern/base/assert.h"

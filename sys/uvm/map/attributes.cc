@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 #include "uvm/fault/fault.h"
 #include "uvm/map/map.h"
 #include "uvm/pager/readahead.h"

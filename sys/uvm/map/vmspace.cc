@@ -8,6 +8,7 @@
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "uvm/amap/amap.h"

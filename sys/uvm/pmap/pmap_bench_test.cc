@@ -6,6 +6,7 @@
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/lwp.h"
 #include "machine/cpu_counter.h"
 #include "uvm/map/map.h"
 #include "uvm/pmap/impl.h"

@@ -4,8 +4,10 @@
  * taken from one map and given to the next all the time.
  */
 #include "arch/mips/trap/trap.h"
+#include "kern/cpu/info.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/lwp.h"
 #include "uvm/map/map.h"
 #include "uvm/pmap/pv_entries.h"
 #include "uvm/pmap/tlb.h"

@@ -3,6 +3,7 @@
 #include "arch/mips/cpu/options.h"
 #include "kern/exec/elf32.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 #include <array>
 
 enum : std::uint32_t {

@@ -6,6 +6,7 @@
 #include "arch/mips/trap/trap.h"
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 #include "uvm/map/map.h"
 #include "uvm/pmap/impl.h"
 

@@ -1,6 +1,8 @@
 /* Reaching a page for a moment: to fill it, to copy it, to bring the caches in order. */
 #include "arch/mips/cpu/primitives.h"
 #include "kern/base/assert.h"
+#include "kern/cpu/info.h"
+#include "kern/thread/lwp.h"
 #include "uvm/map/km.h"
 #include "uvm/pmap/impl.h"
 

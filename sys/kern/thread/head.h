@@ -1,0 +1,41 @@
+/*
+ * The first fields of a thread's record, for inline code and for all who need no more of a thread:
+ * most of the kernel. The whole record is in kern/thread/lwp.h.
+ */
+#pragma once
+
+#include "machine/curlwp.h"
+
+struct cpu_info;
+struct kauth_cred;
+struct kmutex;
+struct proc;
+struct turnstile;
+
+/* The links by which a process keeps its threads. */
+enum class lwp_link {
+    sibling,
+    sigwaiter,
+};
+
+struct lwp_head {
+    cpu_info *l_cpu;
+    kmutex *volatile l_mutex;
+    turnstile *l_ts;
+    int l_stat;
+    int l_nopreempt;
+    volatile unsigned l_dopreempt;
+    proc *l_proc;
+    kauth_cred *l_cred;
+};
+
+inline lwp_head *head_of(lwp *l)
+{
+    return reinterpret_cast<lwp_head *>(l);
+}
+
+/* The calling process; the kernel itself has one too. */
+inline proc *curproc()
+{
+    return head_of(curlwp)->l_proc;
+}
