@@ -30,8 +30,8 @@
 #include "kern/signal/signal.h"
 #include "kern/start/steps.h"
 #include "kern/syscall/sysent.h"
+#include "kern/thread/head.h"
 #include "kern/thread/kthread.h"
-#include "kern/thread/lwp.h"
 #include "kern/thread/lwpctl.h"
 #include "kern/time/ntp.h"
 #include "kern/time/profclock.h"
@@ -308,7 +308,7 @@ int acct_process(lwp *) { return 0; }
 /* Its own process is all that a thread may look into. */
 int proc_find_locked(lwp *l, proc **p, pid_t pid)
 {
-    *p = l->l_proc;
+    *p = proc_of(l);
     return pid == -1 ? 0 : int{ESRCH};
 }
 

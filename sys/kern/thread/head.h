@@ -34,8 +34,23 @@ inline lwp_head *head_of(lwp *l)
     return reinterpret_cast<lwp_head *>(l);
 }
 
+inline const lwp_head *head_of(const lwp *l)
+{
+    return reinterpret_cast<const lwp_head *>(l);
+}
+
+inline proc *proc_of(const lwp *l)
+{
+    return head_of(l)->l_proc;
+}
+
+inline kauth_cred *cred_of(const lwp *l)
+{
+    return head_of(l)->l_cred;
+}
+
 /* The calling process; the kernel itself has one too. */
 inline proc *curproc()
 {
-    return head_of(curlwp)->l_proc;
+    return proc_of(curlwp);
 }

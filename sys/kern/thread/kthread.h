@@ -3,7 +3,6 @@
 
 #include "kern/sched/priorities.h"
 
-
 enum : int {
     KTHREAD_IDLE = 0x1, /* not runnable yet */
     KTHREAD_MPSAFE = 0x2,

@@ -1,5 +1,5 @@
 #include "kern/test/processes.h"
-#include "kern/thread/lwp.h"
+#include "kern/thread/head.h"
 #include "kern/thread/ras.h"
 
 static int rasctl(vaddr_t address, vsize_t length, int operation)
@@ -10,7 +10,7 @@ static int rasctl(vaddr_t address, vsize_t length, int operation)
 
 static vaddr_t restart(vaddr_t address)
 {
-    return ras_lookup(curlwp->l_proc, address);
+    return ras_lookup(curproc(), address);
 }
 
 static void look_up_and_purge(void *)

@@ -3,7 +3,6 @@
 
 #include "lib/container/specificdata.h"
 
-
 struct lwp;
 
 extern "C" {

@@ -1,14 +1,14 @@
 /* The fault handler: from the map to a layer, and the upper of the two layers. */
-#include "kern/base/system.h"
-#include "kern/thread/lwp.h"
 #include "uvm/fault/fault.h"
 #include "abi/errno.h"
 #include "kern/base/assert.h"
+#include "kern/base/system.h"
 #include "kern/cpu/count.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/switch.h"
+#include "kern/thread/head.h"
 #include "kern/time/ticks.h"
 #include "uvm/fault/impl.h"
 #include "uvm/page/loan.h"
@@ -32,7 +32,7 @@ static_assert(8 + 1 + 7 <= UVM_MAXRANGE);
 
 void uvmfault_update_stats(fault_lookup *ufi)
 {
-    const proc *p = curlwp->l_proc;
+    const proc *p = curproc();
     KASSERT(p != NULL);
 
     vmspace *space = p->p_vmspace;
