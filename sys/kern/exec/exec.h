@@ -3,8 +3,8 @@
 
 #include "abi/types.h"
 
-struct belonging;
 struct lwp;
+struct proc;
 
 /* The arguments of the system call, as user addresses. */
 struct sys_execve_args {
@@ -18,4 +18,6 @@ extern "C" {
 int sys_execve(lwp *, const sys_execve_args *, register_t *);
 }
 
-extern const belonging text_file;
+/* The file of its program is a process's for as long as it has a record. */
+void text_file_fork(proc *parent, proc *child, int flags);
+void text_file_free(proc *);

@@ -5,10 +5,10 @@
 #include "kern/auth/kauth.h"
 #include "kern/cpu/count.h"
 #include "kern/hook/hooks.h"
+#include "kern/hook/moments.h"
 #include "kern/hook/tracer.h"
 #include "kern/print/printf.h"
 #include "kern/process/accounting.h"
-#include "kern/process/belongings.h"
 #include "kern/process/emul.h"
 #include "kern/process/exit.h"
 #include "kern/process/limits.h"
@@ -125,7 +125,7 @@ static void inherit_belongings(proc *child, proc *parent, int flags)
     kauth_proc_fork(parent, child);
     ras_fork(parent, child);
 
-    tell_belongings(&belonging::fork, parent, child, flags);
+    call_all(at_fork, parent, child, flags);
 
     plimit *limits = parent->p_limit;
     if (limits->pl_writeable) {
