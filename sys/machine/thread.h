@@ -24,8 +24,8 @@ enum : unsigned {
 /* Where a new thread begins. */
 struct lwp_entry {
     void (*function)(void *) = nullptr;
-    void *argument = nullptr;
-    void *stack = nullptr; /* the program's; null: as its creator's */
+    void *argument = nullptr; /* null: the thread itself */
+    void *stack = nullptr;    /* the program's; null: as its creator's */
     std::size_t stack_size = 0;
 };
 

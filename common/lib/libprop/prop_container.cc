@@ -16,10 +16,9 @@ static prop_entry retain(prop_entry entry)
 
 static bool expand(prop_container *container, std::uint32_t capacity)
 {
-    std::size_t size;
-    if (__builtin_mul_overflow(capacity, sizeof(prop_entry), &size))
+    if (capacity > SIZE_MAX / sizeof(prop_entry))
         return false;
-    auto *entries = static_cast<prop_entry *>(kern_malloc(size, MALLOC_ZERO));
+    auto *entries = kern_malloc_array<prop_entry>(capacity, MALLOC_ZERO);
     if (!entries)
         return false;
     if (container->pc_entries) {
@@ -33,7 +32,7 @@ static bool expand(prop_container *container, std::uint32_t capacity)
 
 prop_container *prop_container_create(const prop_kind *kind, std::uint32_t capacity)
 {
-    auto *container = static_cast<prop_container *>(prop_object_alloc(kind));
+    auto *container = prop_object_alloc<prop_container>(kind);
     if (!container)
         return nullptr;
     rw_init(&container->pc_lock);

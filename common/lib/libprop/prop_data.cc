@@ -45,7 +45,7 @@ constinit const prop_kind _prop_object_type_data = {
 /* Takes the bytes over, even when there is no memory for the object. */
 static prop_data *create(const void *bytes, std::size_t size, std::uint32_t flags)
 {
-    auto *data = static_cast<prop_data *>(prop_object_alloc(prop_data::kind));
+    auto *data = prop_object_alloc<prop_data>();
     if (data) {
         data->pd_bytes = bytes;
         data->pd_size = size;

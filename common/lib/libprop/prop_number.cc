@@ -28,7 +28,7 @@ static prop_number *_prop_number_alloc(prop_number_value value)
 {
     if (prop_number *found = _prop_number_tree.find(value))
         return found;
-    auto *number = static_cast<prop_number *>(prop_object_alloc(prop_number::kind));
+    auto *number = prop_object_alloc<prop_number>();
     if (!number)
         return nullptr;
     number->pn_value = value;

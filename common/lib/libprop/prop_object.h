@@ -74,6 +74,12 @@ inline T *prop_as(prop_object *object)
 }
 
 template <class T>
+T *prop_object_alloc(const prop_kind *kind = T::kind)
+{
+    return static_cast<T *>(prop_object_alloc(kind));
+}
+
+template <class T>
 inline bool prop_equals_as(prop_object *a, prop_object *b)
 {
     return prop_as<T>(a) && prop_as<T>(b) && prop_object_equals(a, b);

@@ -40,7 +40,7 @@ static void free_string(prop_string *string)
 /* Takes the text over, even when there is no memory for the object. */
 static prop_string *alloc(char *text, std::size_t length, bool is_mutable)
 {
-    auto *string = static_cast<prop_string *>(prop_object_alloc(prop_string::kind));
+    auto *string = prop_object_alloc<prop_string>();
     if (!string) {
         if (text)
             kern_free(text);

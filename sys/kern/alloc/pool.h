@@ -25,6 +25,8 @@
 
 struct cpu_info;
 struct pool;
+template <class T>
+struct pool_of;
 struct pool_allocator;
 struct pool_cache;
 
@@ -189,7 +191,7 @@ inline constexpr unsigned POOL_CACHE_CPUS = 32;
 struct pool_cache {
     pool pc_pool;
     tailq_link<pool_cache> pc_cachelist;
-    pool *pc_pcgpool;
+    pool_of<pool_cache_group> *pc_pcgpool;
     pool_cache_group *volatile *pc_pcgcache;
     unsigned pc_pcgsize;
     unsigned pc_ncpu;

@@ -181,7 +181,7 @@ static bool take_empty_group(pool_cache *pc, pool_cache_cpu *cc)
     bool waited = false;
     pool_cache_group *empty = pool_pop_group(cc->cc_pcgcache, &waited);
     if (!empty && !pool_cache_disable) {
-        empty = static_cast<pool_cache_group *>(pool_get(pc->pc_pcgpool, PR_NOWAIT));
+        empty = pool_get(pc->pc_pcgpool, PR_NOWAIT);
         if (empty) {
             empty->pcg_avail = 0;
             empty->pcg_size = pc->pc_pcgsize;

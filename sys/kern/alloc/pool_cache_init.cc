@@ -9,8 +9,8 @@
 #include <utility>
 
 constinit tailq<pool_cache, &pool_cache::pc_cachelist> pool_cache_head;
-constinit pool pcg_normal_pool = {};
-constinit pool pcg_large_pool = {};
+constinit pool_of<pool_cache_group> pcg_normal_pool = {};
+constinit pool_of<pool_cache_group> pcg_large_pool = {};
 constinit pool_cache_group *volatile pcg_normal_cache = nullptr;
 constinit pool_cache_group *volatile pcg_large_cache = nullptr;
 

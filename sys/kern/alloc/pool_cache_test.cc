@@ -33,7 +33,7 @@ static void destruct(void *, void *object)
     alive--;
 }
 
-static pool_cache *create(unsigned flags)
+static pool_cache_of<numbered> *create(unsigned flags)
 {
     alive = 0;
     return pool_cache_init<numbered>({.name = "numbered",
@@ -50,13 +50,12 @@ KTEST(objects_stay_constructed_while_they_move)
     static numbered *objects[MOST];
 
     for (unsigned flags : {0u, unsigned{PR_LARGECACHE}}) {
-        pool_cache *pc = create(flags);
+        pool_cache_of<numbered> *pc = create(flags);
         unsigned out = 0, most = 0;
         for (unsigned step = 0; step < 8000; step++) {
             bool get = ktest_random() % 8 < (step / 1000 % 2 ? 2u : 6u);
             if (get && out < MOST) {
-                numbered *n = objects[out++] =
-                    static_cast<numbered *>(pool_cache_get(pc, PR_WAITOK));
+                numbered *n = objects[out++] = pool_cache_get(pc, PR_WAITOK);
                 KCHECK_EQ(n->check, ~n->number);
                 if (most < out)
                     most = out;
@@ -84,7 +83,7 @@ KTEST(objects_stay_constructed_while_they_move)
 
 KTEST(groups_move_when_both_are_full)
 {
-    pool_cache *pc = create(0);
+    pool_cache_of<numbered> *pc = create(0);
     void *objects[2 * PCG_NOBJECTS_NORMAL + 1];
     for (void *&object : objects)
         object = pool_cache_get(pc, PR_WAITOK);
@@ -105,7 +104,7 @@ KTEST(groups_move_when_both_are_full)
 
 KTEST(failing_constructor_and_missing_groups)
 {
-    pool_cache *pc = create(0);
+    pool_cache_of<numbered> *pc = create(0);
     refuse = true;
     KCHECK_EQ(pool_cache_get(pc, PR_WAITOK), nullptr);
     KCHECK_EQ(pc->pc_pool.pr_nout, 0);
@@ -124,14 +123,14 @@ KTEST(failing_constructor_and_missing_groups)
 }
 
 /* An object belongs to one at a time; whoever gets it while it is taken sees that. */
-static pool_cache *shared;
+static pool_cache_of<bool> *shared;
 static callout ticker;
 
 static void use_some(unsigned count)
 {
     bool *taken[40];
     for (unsigned i = 0; i < count; i++) {
-        taken[i] = static_cast<bool *>(pool_cache_get(shared, PR_NOWAIT));
+        taken[i] = pool_cache_get(shared, PR_NOWAIT);
         KCHECK(taken[i] && !*taken[i]);
         *taken[i] = true;
     }

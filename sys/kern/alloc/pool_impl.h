@@ -19,8 +19,8 @@ extern kmutex pool_head_lock;
 extern kcondvar pool_busy; /* a reference was given back */
 
 /* The groups of all caches; each size has a list of empty ones that everybody shares. */
-extern pool pcg_normal_pool;
-extern pool pcg_large_pool;
+extern pool_of<pool_cache_group> pcg_normal_pool;
+extern pool_of<pool_cache_group> pcg_large_pool;
 extern pool_cache_group *volatile pcg_normal_cache;
 extern pool_cache_group *volatile pcg_large_cache;
 

@@ -129,10 +129,9 @@ vmem *vmem_init(vmem *store, const vmem_setup &setup)
     KASSERT_TEXT(std::has_single_bit(quantum), "ORDER2SIZE(vm->vm_quantum_shift) == quantum");
     bootstrap();
 
-    void *memory = store ? store : kmem_alloc(sizeof(vmem), flags & (VM_SLEEP | VM_NOSLEEP));
-    if (!memory)
+    vmem *vm = store ? new (store) vmem{} : kmem_new<vmem>(flags & (VM_SLEEP | VM_NOSLEEP));
+    if (!vm)
         return nullptr;
-    vmem *vm = new (memory) vmem{};
     cv_init(&vm->vm_cv, "vmem");
     mutex_init(&vm->vm_lock, MUTEX_DEFAULT, setup.ipl);
     vm->vm_flags = flags;

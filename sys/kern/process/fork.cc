@@ -154,18 +154,18 @@ static void inherit_belongings(proc *child, proc *parent, int flags)
 
 static lwp *create_first_thread(lwp *l, proc *child, void *uarea, const fork_setup &setup)
 {
-    lwp_entry entry = setup.entry;
     lwp *first;
 
-    if (!entry.function)
-        entry.function = child_return;
-    [[maybe_unused]] int error =
-        lwp_create(l, child,
-                   {.entry = entry,
-                    .uarea = uarea,
-                    .flags = setup.flags & FORK_PPWAIT ? unsigned{LWP_VFORK} : 0,
-                    .sched_class = l->l_class},
-                   &first);
+    [[maybe_unused]] int error = lwp_create(
+        l, child,
+        {.entry = {.function = setup.entry.function ? setup.entry.function : child_return,
+                   .argument = setup.entry.argument,
+                   .stack = setup.entry.stack,
+                   .stack_size = setup.entry.stack_size},
+         .uarea = uarea,
+         .flags = setup.flags & FORK_PPWAIT ? unsigned{LWP_VFORK} : 0,
+         .sched_class = l->l_class},
+        &first);
     KASSERT(error == 0); /* there is a place for it, and it is not counted */
     first->l_private = l->l_private;
     return first;

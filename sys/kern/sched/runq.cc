@@ -65,11 +65,7 @@ void sched_cpuattach(cpu_info *ci)
     if (spc->spc_mutex)
         return;
 
-    constexpr std::size_t size = PRI_COUNT * sizeof(run_queue_head);
-    const std::size_t unit = COHERENCY_UNIT;
-    auto block =
-        reinterpret_cast<std::uintptr_t>(kmem_alloc(((size + unit - 1) & -unit) + unit, KM_SLEEP));
-    spc->spc_queue = reinterpret_cast<run_queue_head *>((block + unit - 1) & -unit);
+    spc->spc_queue = kmem_alloc_array<run_queue_head>(PRI_COUNT);
     spc->spc_mutex = mutex_obj_alloc(MUTEX_DEFAULT, IPL_SCHED);
     for (int priority = 0; priority < PRI_COUNT; priority++)
         queue_of(spc, priority).init();

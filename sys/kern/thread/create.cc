@@ -250,10 +250,7 @@ int lwp_create(lwp *creator, proc *p, const lwp_setup &setup, lwp **created)
     pcu_save_all(creator);
     l->l_pcu_valid = creator->l_pcu_valid;
     l->l_addr = setup.uarea;
-    lwp_entry entry = setup.entry;
-    if (!entry.argument)
-        entry.argument = l;
-    cpu_lwp_fork(creator, l, entry);
+    cpu_lwp_fork(creator, l, setup.entry);
 
     join_process(l, creator, setup);
     if (p->p_emul && p->p_emul->e_lwp_fork)

@@ -14,8 +14,8 @@
 inline constexpr unsigned LWP_NAME_SIZE = 16;
 
 struct lwp_setup {
-    lwp_entry entry; /* a null argument is the new thread itself */
-    void *uarea;     /* the thread's from then on */
+    lwp_entry entry;
+    void *uarea; /* the thread's from then on */
     unsigned flags = 0;
     int sched_class = SCHED_OTHER;
     const sigset_t *sigmask = nullptr; /* null: the creator's; and so with the signal stack */

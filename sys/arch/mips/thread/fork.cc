@@ -50,7 +50,7 @@ void cpu_lwp_fork(lwp *parent, lwp *child, const lwp_entry &entry)
     /* The first switch to the child "returns" into the trampoline. */
     std::uint32_t *context = child_pcb->pcb_context.val;
     context[L_S0] = std::uint32_t(entry.function);
-    context[L_S0 + 1] = std::uint32_t(entry.argument);
+    context[L_S0 + 1] = std::uint32_t(entry.argument ? entry.argument : child);
     context[L_SP] = std::uint32_t(tf);
     context[L_RA] = std::uint32_t(mips_locore_jumpvec[JUMPVEC_LWP_TRAMPOLINE]);
     context[L_T8] = std::uint32_t(child);
