@@ -3,6 +3,7 @@
 #include "kern/process/uidinfo.h"
 #include "kern/test/processes.h"
 #include "kern/thread/head.h"
+#include "kern/thread/lwp.h"
 
 struct ids {
     int real, effective, saved;

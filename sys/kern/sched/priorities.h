@@ -13,6 +13,7 @@ inline constexpr int schedppq = 1; /* to a run queue */
 enum : int {
     PRI_IDLE = 0,
     PRI_USER = 0,
+    PRI_USER_BEST = 63,
     PRI_KERNEL = 64,
     PRI_KTHREAD = 96,
     PRI_XCALL = 127,

@@ -2,7 +2,6 @@
  * The end of a thread. It becomes a zombie that somebody collects with lwp_wait(); of those
  * that nobody waits for, the process keeps the last for the next thread to take over.
  */
-#include "kern/hook/moments.h"
 #include "kern/process/exit.h"
 #include "abi/lwpctl.h"
 #include "kern/alloc/kmem.h"
@@ -10,6 +9,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/cpu/cpuset.h"
 #include "kern/cpu/pcu.h"
+#include "kern/hook/moments.h"
 #include "kern/process/emul.h"
 #include "kern/process/pidtable.h"
 #include "kern/process/pstats.h"

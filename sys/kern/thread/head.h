@@ -1,5 +1,5 @@
 /*
- * The first fields of a thread's record, for inline code and for all who need no more of a thread:
+ * The beginning of a thread's record, for inline code and for all who need no more of a thread:
  * most of the kernel. The whole record is in kern/thread/lwp.h.
  */
 #pragma once
@@ -18,15 +18,23 @@ enum class lwp_link {
     sigwaiter,
 };
 
-struct lwp_head {
+/* Valid even after the record is freed. */
+struct lwp_lasting {
     cpu_info *l_cpu;
     kmutex *volatile l_mutex;
-    turnstile *l_ts;
+    turnstile *l_ts; /* lent to the lock it blocks on */
     int l_stat;
+};
+
+/* Zeroes when a new thread gets the record. */
+struct lwp_common {
     int l_nopreempt;
     volatile unsigned l_dopreempt;
     proc *l_proc;
     kauth_cred *l_cred;
+};
+
+struct lwp_head : lwp_lasting, lwp_common {
 };
 
 inline lwp_head *head_of(lwp *l)

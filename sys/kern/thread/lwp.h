@@ -6,7 +6,7 @@
  * the run queue, the lock of its sleep queue or turnstile while it sleeps. Lock order:
  * `proc_lock`, the process's `p_lock`, the thread's lock.
  *
- * The first four fields stay valid after the record is freed: a reader without a lock may
+ * What is in `lwp_lasting` stays valid after the record is freed: a reader without a lock may
  * still lock a thread that is gone, and finds it idle.
  */
 #pragma once
@@ -72,6 +72,7 @@ enum : unsigned {
 
 /* `l_pflag`, changed by the thread itself or under the scheduler's locks. */
 enum : unsigned {
+    LP_OWEUPC = 0x10, /* a profiling tick is to be charged */
     LP_MPSAFE = 0x20,
     LP_INTR = 0x40,        /* soft-interrupt thread */
     LP_SYSCTLWRITE = 0x80, /* has the sysctl tree locked as writer */
@@ -96,17 +97,8 @@ enum : unsigned {
     LWP_VFORK = 0x80000000,
 };
 
-struct lwp {
-    cpu_info *l_cpu;
-    kmutex *volatile l_mutex;
-    turnstile *l_ts; /* lent to the lock it blocks on */
-    int l_stat;
-    /* Everything below is zeroed when the record is used again. */
-    int l_nopreempt;
-    volatile unsigned l_dopreempt;
-    proc *l_proc;
-    kauth_cred *l_cred;
-
+/* Zeroes when a new thread gets the record. */
+struct lwp_fresh {
     /* Scheduler. */
     void *l_addr; /* uarea: kernel stack and saved registers */
     tailq_link<lwp> l_runq;
@@ -203,12 +195,10 @@ struct lwp {
     lwp_md l_md;
 };
 
-static_assert(offsetof(lwp, l_cpu) == offsetof(lwp_head, l_cpu) &&
-              offsetof(lwp, l_stat) == offsetof(lwp_head, l_stat) &&
-              offsetof(lwp, l_nopreempt) == offsetof(lwp_head, l_nopreempt) &&
-              offsetof(lwp, l_dopreempt) == offsetof(lwp_head, l_dopreempt) &&
-              offsetof(lwp, l_proc) == offsetof(lwp_head, l_proc) &&
-              offsetof(lwp, l_cred) == offsetof(lwp_head, l_cred));
+struct lwp : lwp_head, lwp_fresh {
+};
+
+static_assert(offsetof(lwp, l_cpu) == 0 && offsetof(lwp, l_cred) == offsetof(lwp_head, l_cred));
 
 inline list_link<lwp> &link_by(const lwp *l, lwp_link link)
 {

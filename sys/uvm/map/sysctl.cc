@@ -1,5 +1,4 @@
 /* The mappings of a process, for its owner to see, and whether programs may have address 0. */
-#include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "abi/errno.h"
 #include "abi/vmentry.h"
@@ -8,6 +7,7 @@
 #include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/proc.h"
+#include "kern/sysctl/functions.h"
 #include "kern/thread/lwp.h"
 #include "uvm/map/map.h"
 #include "uvm/object/aobj.h"

@@ -28,7 +28,7 @@ static int rounds;
 static void prepare(void (*start)())
 {
     tester = curlwp;
-    other = {.l_cpu = curcpu(), .l_proc = &proc0, .l_addr = uarea};
+    other = {{{.l_cpu = curcpu()}, {.l_proc = &proc0}}, {.l_addr = uarea}};
     cpu_lwp_fork(tester, &other, {});
 
     std::uint32_t *context = reinterpret_cast<pcb *>(uarea)->pcb_context.val;
