@@ -16,7 +16,8 @@ enum : int {
     HOWTO_NOSYNC = 0x4,
     HOWTO_HALT = 0x8, /* wait for a key instead of rebooting */
     HOWTO_DUMP = 0x100,
-    HOWTO_STRING = 0x400, /* the reboot call has a boot string */
+    HOWTO_STRING = 0x400,    /* the reboot call has a boot string */
+    HOWTO_POWERDOWN = 0x800, /* with HOWTO_HALT */
     HOWTO_USERCONF = 0x1000,
     HOWTO_QUIET = 0x10000, /* of the aprint family; also the three below */
     HOWTO_VERBOSE = 0x20000,
@@ -34,4 +35,7 @@ extern bool start_init_exec;  /* user programs may run; changes under proc_lock,
 extern const char *panicstr; /* the first panic's message; null while all is well */
 extern int doing_shutdown;   /* since the first panic */
 extern int shutting_down;    /* since the last reboot began */
+
+/* Stops the system in order. `howto` as for reboot(); the boot string may be null. */
+[[noreturn]] void kern_reboot(int howto, char *bootstr);
 }

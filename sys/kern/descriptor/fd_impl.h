@@ -3,6 +3,7 @@
 
 #include "kern/descriptor/filedesc.h"
 #include "kern/process/proc.h"
+#include "kern/thread/head.h"
 
 extern pool_cache_of<fdfile> *fdfile_cache;
 
@@ -37,4 +38,3 @@ constexpr bool fd_own_maps(unsigned nfiles)
 /* A file without references, opened by the current thread; null when there are too many. */
 file *file_alloc();
 void file_cache_init();
-

@@ -7,7 +7,6 @@
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
-#include "kern/start/start.h"
 #include "kern/thread/head.h"
 #include "kern/vfs/namei.h"
 #include "kern/vfs/vnode.h"

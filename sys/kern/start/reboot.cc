@@ -2,7 +2,6 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/system.h"
 #include "kern/sched/switch.h"
-#include "kern/start/start.h"
 #include "kern/start/syscalls.h"
 #include "kern/thread/head.h"
 #include "machine/atomic.h"

@@ -1,5 +1,6 @@
 #include "kern/test/runner.h"
 #include "kern/base/assert.h"
+#include "kern/base/system.h"
 #include "kern/device/cons.h"
 #include "kern/print/printf.h"
 #include "kern/start/start.h"
