@@ -79,7 +79,7 @@ int uiomove(void *buffer, std::size_t n, uio *uio)
         if (error)
             return error;
 
-        iov->iov_base = user_ptr<void>(iov->iov_base.address() + piece);
+        iov->iov_base = iov->iov_base.as<char>() + piece;
         iov->iov_len -= piece;
         uio->uio_offset += piece;
         uio->uio_resid -= piece;
@@ -111,7 +111,7 @@ int ureadc(int c, uio *uio)
     }
 
     iovec *iov = uio->uio_iov;
-    const user_ptr<unsigned char> to(iov->iov_base.address());
+    const auto to = iov->iov_base.as<unsigned char>();
     if (is_kernel(uio->uio_vmspace))
         *to.pointer() = c;
     else if (int error = ustore_char(to, c))

@@ -26,6 +26,12 @@ public:
     /* For callees that serve both memories and are told apart from it whose the address is. */
     T *pointer() const { return reinterpret_cast<T *>(address_); }
 
+    template <class U>
+    constexpr user_ptr<U> as() const
+    {
+        return user_ptr<U>(address_);
+    }
+
     constexpr user_ptr operator+(std::size_t count) const
     {
         return user_ptr(address_ + count * sizeof(T));

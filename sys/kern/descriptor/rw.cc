@@ -71,8 +71,7 @@ int dofileread(int fd, file *fp, user_ptr<void> buffer, std::size_t count, off_t
 int dofilewrite(int fd, file *fp, user_ptr<const void> buffer, std::size_t count, off_t *offset,
                 int flags, register_t *result)
 {
-    return transfer_one(fd, fp, user_ptr<void>(buffer.address()), count, offset, flags, result,
-                        UIO_WRITE);
+    return transfer_one(fd, fp, buffer.as<void>(), count, offset, flags, result, UIO_WRITE);
 }
 
 /* Null unless the descriptor is open for this. */

@@ -2,6 +2,7 @@
 #include "kern/descriptor/syscalls.h"
 #include "kern/entropy/syscalls.h"
 #include "kern/exec/syscalls.h"
+#include "kern/module/syscalls.h"
 #include "kern/process/syscalls.h"
 #include "kern/signal/syscalls.h"
 #include "kern/start/syscalls.h"
