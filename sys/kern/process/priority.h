@@ -3,8 +3,6 @@
 
 #include "kern/process/proc.h"
 
-inline constexpr int NZERO = 20;
-
 extern "C" {
 int donice(lwp *, proc *, int n); /* with the process's p_lock held. EPERM, EACCES */
 }
