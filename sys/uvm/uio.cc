@@ -131,22 +131,18 @@ void uio_setup_sysspace(uio *uio)
 
 int copyin_proc(proc *p, user_ptr<const void> user, void *kernel, std::size_t length)
 {
-    vmspace *vm;
-    if (int error = proc_vmspace_getref(p, &vm))
+    vmspace_guard vm;
+    if (int error = proc_vmspace_getref(p, vm.place()))
         return error;
-    const int error = copyin_vmspace(vm, user, kernel, length);
-    uvmspace_free(vm);
-    return error;
+    return copyin_vmspace(vm, user, kernel, length);
 }
 
 int copyout_proc(proc *p, const void *kernel, user_ptr<void> user, std::size_t length)
 {
-    vmspace *vm;
-    if (int error = proc_vmspace_getref(p, &vm))
+    vmspace_guard vm;
+    if (int error = proc_vmspace_getref(p, vm.place()))
         return error;
-    const int error = copyout_vmspace(vm, kernel, user, length);
-    uvmspace_free(vm);
-    return error;
+    return copyout_vmspace(vm, kernel, user, length);
 }
 
 static int get_vmspace(pid_t pid, vmspace **vm)
@@ -161,12 +157,10 @@ static int get_vmspace(pid_t pid, vmspace **vm)
 
 int copyin_pid(pid_t pid, user_ptr<const void> user, void *kernel, std::size_t length)
 {
-    vmspace *vm;
-    if (int error = get_vmspace(pid, &vm))
+    vmspace_guard vm;
+    if (int error = get_vmspace(pid, vm.place()))
         return error;
-    const int error = copyin_vmspace(vm, user, kernel, length);
-    uvmspace_free(vm);
-    return error;
+    return copyin_vmspace(vm, user, kernel, length);
 }
 
 int ioctl_copyin(int ioctlflags, user_ptr<const void> from, void *to, std::size_t length)
