@@ -1,8 +1,8 @@
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
 #include "kern/print/printf.h"
-#include "kern/process/identity.h"
 #include "kern/process/pgrp.h"
+#include "kern/process/syscalls.h"
 #include "kern/process/uidinfo.h"
 #include "kern/thread/head.h"
 #include "lib/libkern/string.h"
@@ -168,8 +168,8 @@ int sys_setregid(lwp *l, const sys_setregid_args *uap, register_t *)
 int sys_setgroups(lwp *l, const sys_setgroups_args *uap, register_t *)
 {
     cred_guard fresh(kauth_cred_alloc());
-    if (int error = kauth_cred_setgroups(fresh, reinterpret_cast<gid_t *>(uap->gidset),
-                                         unsigned(uap->gidsetsize), UNCHANGED, UIO_USERSPACE))
+    if (int error = kauth_cred_setgroups(fresh, uap->gidset.pointer(), unsigned(uap->gidsetsize),
+                                         UNCHANGED, UIO_USERSPACE))
         return error;
     return kauth_proc_setgroups(l, fresh.keep());
 }
@@ -182,7 +182,7 @@ int sys___setlogin(lwp *l, const sys___setlogin_args *uap, register_t *)
     if (int error = kauth_authorize_process(cred_of(l), KAUTH_PROCESS_SETID, proc_of(l), nullptr,
                                             nullptr, nullptr))
         return error;
-    if (int error = copyinstr(reinterpret_cast<void *>(uap->namebuf), name, sizeof(name), nullptr))
+    if (int error = copyinstr(uap->namebuf, name, sizeof(name), nullptr))
         return error == ENAMETOOLONG ? EINVAL : error;
 
     mutex_guard guard(proc_lock);

@@ -6,6 +6,7 @@
 #include "kern/cpu/xcall.h"
 #include "kern/sched/preempt.h"
 #include "kern/thread/head.h"
+#include "kern/thread/syscalls.h"
 #include "machine/atomic.h"
 #include <utility>
 
@@ -120,9 +121,9 @@ int sys_rasctl(lwp *l, const sys_rasctl_args *uap, register_t *)
 {
     switch (uap->op) {
     case RAS_INSTALL:
-        return ras_install(proc_of(l), uap->addr, uap->len);
+        return ras_install(proc_of(l), uap->addr.address(), uap->len);
     case RAS_PURGE:
-        return ras_purge(proc_of(l), uap->addr, uap->len);
+        return ras_purge(proc_of(l), uap->addr.address(), uap->len);
     case RAS_PURGE_ALL:
         return ras_purgeall();
     default:
