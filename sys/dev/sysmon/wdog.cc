@@ -6,6 +6,7 @@
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sync/condvar.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/callout.h"
 #include "kern/time/ticks.h"
 #include "lib/libkern/string.h"
@@ -243,8 +244,8 @@ static int list_watchdogs(wdog_conf *wc)
             break;
         char name[WDOG_NAMESIZE] = {};
         strlcpy(name, smw.smw_name, sizeof(name));
-        if (int error = copyout(name, reinterpret_cast<void *>(wc->wc_names + done * sizeof(name)),
-                                sizeof(name)))
+        if (int error =
+                copyout(name, user_ptr<void>(wc->wc_names + done * sizeof(name)), sizeof(name)))
             return error;
         done++;
     }

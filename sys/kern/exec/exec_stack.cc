@@ -3,6 +3,7 @@
 #include "kern/exec/exec_image.h"
 #include "kern/process/limits.h"
 #include "kern/process/proc.h"
+#include "kern/thread/head.h"
 #include "machine/copy.h"
 
 /* Below the largest stack, so that one that grows too far hits nothing else. */
@@ -14,7 +15,7 @@ static constinit vsize_t user_stack_guard_size = 0x100000;
  */
 int exec_setup_stack(lwp *l, exec_image *epp)
 {
-    proc *p = l->l_proc;
+    proc *p = proc_of(l);
     const std::uint64_t limit = p->p_limit->pl_rlimit[RLIMIT_STACK].rlim_cur;
     const vsize_t accessible = limit < MAXSSIZ ? round_page(vsize_t(limit)) : MAXSSIZ;
     constexpr vm_prot_t rw = VM_PROT_READ | VM_PROT_WRITE;
@@ -67,7 +68,7 @@ int exec_size_stack(execve_data *data)
 
 static int put_word(vaddr_t word, vaddr_t *to)
 {
-    int error = copyout(&word, reinterpret_cast<void *>(*to), sizeof(word));
+    int error = copyout(word, user_ptr<vaddr_t>(*to));
     *to += sizeof(word);
     return error;
 }
@@ -79,7 +80,7 @@ static int put_strings(int count, const char **from, vaddr_t *array, vaddr_t *st
         std::size_t length;
         if (int error = put_word(*strings, array))
             return error;
-        if (int error = copyoutstr(*from, reinterpret_cast<void *>(*strings), ARG_MAX, &length))
+        if (int error = copyoutstr(*from, user_ptr<char>(*strings), ARG_MAX, &length))
             return error;
         *from += length;
         *strings += length;
@@ -103,7 +104,7 @@ int copyargs(lwp *, exec_image *epp, ps_strings *arginfo, vaddr_t *stack, const 
 int exec_copy_arguments(lwp *l, execve_data *data, vaddr_t *stack)
 {
     exec_image *epp = &data->ed_image;
-    proc *p = l->l_proc;
+    proc *p = proc_of(l);
 
     *stack = epp->ep_minsaddr - epp->ep_ssize;
     vaddr_t place = *stack;
@@ -111,5 +112,5 @@ int exec_copy_arguments(lwp *l, execve_data *data, vaddr_t *stack)
         return error;
 
     p->p_psstrp = epp->ep_minsaddr - sizeof(ps_strings);
-    return copyout(&data->ed_arginfo, reinterpret_cast<void *>(p->p_psstrp), sizeof(ps_strings));
+    return copyout(data->ed_arginfo, user_ptr<ps_strings>(p->p_psstrp));
 }

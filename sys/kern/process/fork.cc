@@ -5,10 +5,10 @@
 #include "kern/auth/kauth.h"
 #include "kern/cpu/count.h"
 #include "kern/hook/hooks.h"
+#include "kern/hook/moments.h"
 #include "kern/hook/tracer.h"
 #include "kern/print/printf.h"
 #include "kern/process/accounting.h"
-#include "kern/process/belongings.h"
 #include "kern/process/emul.h"
 #include "kern/process/exit.h"
 #include "kern/process/limits.h"
@@ -17,6 +17,7 @@
 #include "kern/process/proc.h"
 #include "kern/process/pstats.h"
 #include "kern/process/specific.h"
+#include "kern/process/syscalls.h"
 #include "kern/process/uidinfo.h"
 #include "kern/process/watcher.h"
 #include "kern/sched/preempt.h"
@@ -26,11 +27,11 @@
 #include "kern/signal/signal.h"
 #include "kern/syscall/sysent.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "kern/thread/ras.h"
 #include "kern/time/profclock.h"
 #include "kern/time/ratecheck.h"
 #include "kern/time/timecounter.h"
-#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"
@@ -123,7 +124,7 @@ static void inherit_belongings(proc *child, proc *parent, int flags)
     kauth_proc_fork(parent, child);
     ras_fork(parent, child);
 
-    tell_belongings(&belonging::fork, parent, child, flags);
+    call_all(at_fork, parent, child, flags);
 
     plimit *limits = parent->p_limit;
     if (limits->pl_writeable) {
@@ -365,8 +366,6 @@ int sys___clone(lwp *l, const sys___clone_args *uap, register_t *retval)
         if (asked & flag.asked)
             meant |= flag.meant;
     return fork1(l,
-                 {.flags = meant,
-                  .exit_signal = signal,
-                  .entry = {.stack = reinterpret_cast<void *>(uap->stack)}},
+                 {.flags = meant, .exit_signal = signal, .entry = {.stack = uap->stack.pointer()}},
                  retval);
 }

@@ -53,7 +53,7 @@ int vn_rdwr(uio_rw, vnode *vp, void *to, std::size_t length, off_t offset, uio_s
     else if (count < length)
         return EIO;
     if (segment == UIO_USERSPACE)
-        return copyout(from, to, count);
+        return copyout(from, as_user_ptr(to), count);
     memcpy(to, from, count);
     return 0;
 }

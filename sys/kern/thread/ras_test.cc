@@ -1,15 +1,17 @@
 #include "kern/test/processes.h"
+#include "kern/thread/head.h"
 #include "kern/thread/ras.h"
+#include "kern/thread/syscalls.h"
 
 static int rasctl(vaddr_t address, vsize_t length, int operation)
 {
-    const sys_rasctl_args arguments = {address, length, operation};
+    const sys_rasctl_args arguments = {user_ptr<void>(address), length, operation};
     return sys_rasctl(curlwp, &arguments, nullptr);
 }
 
 static vaddr_t restart(vaddr_t address)
 {
-    return ras_lookup(curlwp->l_proc, address);
+    return ras_lookup(curproc(), address);
 }
 
 static void look_up_and_purge(void *)

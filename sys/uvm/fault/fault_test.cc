@@ -4,6 +4,7 @@
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/test/user_memory.h"
+#include "kern/thread/lwp.h"
 #include "uvm/amap/anon.h"
 #include "uvm/fault/fault.h"
 #include "uvm/object/aobj.h"
@@ -422,7 +423,7 @@ KTEST(shared_memory_has_one_identity)
 
 static int transfer(vmspace *vm, vaddr_t va, void *buffer, std::size_t size, uio_rw direction)
 {
-    iovec iov = {buffer, size};
+    iovec iov = {as_user_ptr(buffer), size};
     uio uio = {&iov, 1, off_t(va), size, direction, nullptr};
 
     uio_setup_sysspace(&uio);
