@@ -119,7 +119,7 @@ int kauth_proc_setgroups(lwp *l, kauth_cred *changed)
 {
     proc_crmod_enter();
     kauth_cred *cred = proc_of(l)->p_cred;
-    clone(cred, changed, false);
+    cred_clone(cred, changed, false);
     if (int error = kauth_authorize_process(cred, KAUTH_PROCESS_SETID, proc_of(l), nullptr, nullptr,
                                             nullptr)) {
         proc_crmod_leave(cred, changed, false);

@@ -173,7 +173,7 @@ struct lwp_fresh {
     ksiginfo *l_sigwaited;
     list_link<lwp> l_sigwaiter;
 
-    /* What it uses. */
+    /* What the thread uses. */
     filedesc *l_fd;
     void *l_private; /* the program's thread pointer */
     vaddr_t l_robust_head;

@@ -236,8 +236,8 @@ void uvmspace_exec(lwp *l, vaddr_t start, vaddr_t end, bool topdown)
     vmspace *ovm = proc_of(l)->p_vmspace;
 
     KASSERT(ovm != NULL);
-    if (!claim(proc_of(l), topdown)) {
-        replace(l, uvmspace_alloc(start, end, topdown));
+    if (!vmspace_claim(proc_of(l), topdown)) {
+        vmspace_replace(l, uvmspace_alloc(start, end, topdown));
         return;
     }
 
