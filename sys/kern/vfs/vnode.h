@@ -32,6 +32,18 @@ enum : int {
 };
 enum : int { REVOKEALL = 0x1 };
 
+/* One transfer between a file and memory, with the rights of `cred`. */
+struct vn_transfer {
+    uio_rw rw;
+    vnode *vp;
+    void *base;
+    std::size_t length;
+    off_t offset;
+    uio_seg segment; /* whose memory */
+    int flags;
+    kauth_cred *cred;
+};
+
 extern "C" {
 void vref(vnode *); /* one more reference; the caller has one */
 void vrele(vnode *);
@@ -43,9 +55,8 @@ void VOP_UNLOCK(vnode *);
 int VOP_REVOKE(vnode *, int flags); /* nobody who has it open can use it any more */
 int VOP_ADVLOCK(vnode *, void *owner, int operation, flock *, int flags);
 
-/* One transfer. Without a place for what is left over, a short one is an error. */
-int vn_rdwr(uio_rw, vnode *, void *, std::size_t length, off_t, uio_seg, int flags, kauth_cred *,
-            std::size_t *rest, lwp *);
+/* Without a place for what is left over, a short transfer is an error. */
+int vn_rdwr(const vn_transfer &, std::size_t *rest, lwp *);
 
 int vn_marktext(vnode *); /* it is run as a program. ETXTBSY: somebody writes to it */
 bool vn_is_revoked(const vnode *);
