@@ -23,6 +23,24 @@ quietly() {
     rm -f "$log"
 }
 
+# Run an apt command, once nobody else is installing anything. apt itself waits for some of
+# its locks only.
+when_unlocked() {
+    local log waiting=
+    log=$(mktemp)
+    until "$@" >"$log" 2>&1 </dev/null; do
+        if ! grep -q '^E: Could not get lock' "$log"; then
+            cat "$log" >&2
+            rm -f "$log"
+            return 1
+        fi
+        [ -n "$waiting" ] || say "Another program is installing packages: waiting for it"
+        waiting=yes
+        sleep 1
+    done
+    rm -f "$log"
+}
+
 installed() { [ "$(dpkg-query -W -f='${db:Status-Status}' "$1" 2>/dev/null)" = installed ]; }
 
 # Install Debian packages, those that are missing.
@@ -42,9 +60,9 @@ install_packages() {
         as_root=(sudo)
     fi
     say "Installing ${missing[*]}"
-    local apt=("${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get -y -q)
-    quietly "${apt[@]}" update || die "apt-get update failed"
-    quietly "${apt[@]}" install --no-install-recommends "${missing[@]}" ||
+    local apt=("${as_root[@]}" env LC_ALL=C DEBIAN_FRONTEND=noninteractive apt-get -y -q)
+    when_unlocked "${apt[@]}" update || die "apt-get update failed"
+    when_unlocked "${apt[@]}" install --no-install-recommends "${missing[@]}" ||
         die "apt-get install failed"
 }
 

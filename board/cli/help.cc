@@ -9,9 +9,13 @@ Options:
   --board ri120|rb433uah  the board; otherwise the image's name tells
   --memory 64|128         MiB of RAM; an RB433UAH always has 128
   --limit N               stop after N instructions, idle cycles included
-  --seed N                seed of everything random; the same seed gives the same run
+  --seed N                seed of everything random: when interrupts come, how long disks
+                          take; the same seed gives the same run
   --reboots N             when the kernel resets the board, boot again, up to N times,
                           with the contents of RAM kept
+  --incoherent-caches     caches that keep what they have until the kernel writes it back
+                          or invalidates it: what a bus master needs and nobody synced
+                          shows at once. ./test runs with them
 
   --expect TEXT           wait until the console prints TEXT ...
   --send TEXT             ... then type TEXT; \n, \r, \t, \e and \xNN are understood.
@@ -25,14 +29,14 @@ Options:
   --fault WHAT[,disk=N][,read|write|command=CODE][,sectors=A-B][,n=N][,times=N|always]
                           what goes wrong with the N-th such command, and how often:
                           io-error, stall, stalled-status, phase-error, short-status,
-                          wrong-signature, wrong-tag, short-data, empty-sense, hang,
-                          no-answer, unplug, write-protected or no-medium. Or with the USB
+                          wrong-signature, wrong-tag, short-data, no-data, empty-sense,
+                          hang, no-answer, unplug, write-protected or no-medium. Or with the USB
                           controller: controller-reset, controller-error; on the RI120
                           controller-start, on the RB433UAH controller-firmware and
                           controller-stray
-  --power-cut write=N[,disk=N][,seed=N][,keep=all|none|3+5+6]
-                          the power fails after this write; the seed or a list of writes
-                          tells which of the unflushed ones survive
+  --power-cut write=N|end[,disk=N][,seed=N][,keep=all|none|3+5+6]
+                          the power fails after this write, or when the run is over; the seed
+                          or a list of writes tells which of the unflushed ones survive
   --usb-capture FILE      the USB traffic, for tshark or Wireshark
   --pci PART[,PART]...    a PCI card for tests: card, or one with a fault: looping-list,
                           odd-list, no-product-data; bus-errors: absent devices end in

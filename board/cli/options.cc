@@ -57,9 +57,11 @@ static constexpr option known[] = {
     {"--limit", argument::needed,
      [](options &o, text name, text value) { o.limit = number(name, value); }},
     {"--seed", argument::needed,
-     [](options &o, text name, text value) { o.seed = number(name, value); }},
+     [](options &o, text name, text value) { o.seed = o.usb.seed = number(name, value); }},
     {"--reboots", argument::needed,
      [](options &o, text name, text value) { o.reboots = number(name, value); }},
+    {"--incoherent-caches", argument::none,
+     [](options &o, text, text) { o.incoherent_caches = true; }},
     {"--expect", argument::needed,
      [](options &o, text name, text value) {
          if (value.empty())

@@ -34,7 +34,8 @@ static const board_model &model_of(const options &o)
 /* The debugger may own the standard streams, then the console prints on the error stream. */
 session::session(const options &o)
     : options_(o), image_(o.image),
-      board_(model_of(o), {.memory_mib = o.memory_mib, .cpu = {.seed = o.seed}}),
+      board_(model_of(o), {.memory_mib = o.memory_mib,
+                           .cpu = {.seed = o.seed, .incoherent_caches = o.incoherent_caches}}),
       usb_(o.usb, board_.time),
       terminal_(o.gdb != "stdio" && (o.steps.empty() || isatty(STDIN_FILENO)),
                 o.gdb == "stdio" ? STDERR_FILENO : STDOUT_FILENO),
@@ -42,6 +43,7 @@ session::session(const options &o)
 {
     board_.console.sent = [this](std::uint8_t byte) { console_printed(byte); };
     board_.console.report = [this](const std::string &text) { tell(text); };
+    usb_.report = [this](const std::string &text) { tell(text); };
     usb_.plug_into(*board_.usb);
     board_.pci->plug(o.pci);
 }
@@ -304,6 +306,9 @@ int session::finish(const run_stopped &stop)
         status = kernel_failed;
 
     tell(stop.what());
+    if (stop.why() != stop_reason::power_cut)
+        if (const std::string disks = usb_.switch_off(); !disks.empty())
+            tell(disks);
     if (unanswered && !script_.awaited().empty())
         tell("the console never printed \"" + std::string(script_.awaited()) + "\"");
     if (status != good && status != power_cut) {

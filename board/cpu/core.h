@@ -5,6 +5,7 @@
 #pragma once
 
 #include "cpu/cache.h"
+#include "machine/random.h"
 #include "cpu/code.h"
 #include "cpu/processor.h"
 #include "cpu/tlb.h"
@@ -14,9 +15,6 @@
 
 namespace board
 {
-
-/* Spread seeds and moments evenly over all numbers. */
-std::uint64_t scatter(std::uint64_t);
 
 enum exception_code : std::uint8_t {
     exc_interrupt = 0,
@@ -86,7 +84,7 @@ enum class outcome {
     raised, /* an exception was taken */
 };
 
-struct processor::core final : code_observer {
+struct processor::core final : memory_user {
     core(const cpu_identity &, memory_map &, clock &, const cpu_options &);
     ~core();
 
@@ -129,6 +127,11 @@ struct processor::core final : code_observer {
     void close_windows(const tlb_entry &);
     void close_windows_to(const std::uint8_t *host_page, bool reading);
     void code_written(std::uint32_t frame) override;
+    void bus_master_writes(std::uint32_t frame) override;
+    bool cache_is_ahead(std::uint32_t address, std::uint32_t size) const override
+    {
+        return data_lines && data_lines->is_ahead(address, size);
+    }
     bool watched(std::uint32_t address, access) const;
     bool watches_page_of(std::uint32_t address, access) const;
 

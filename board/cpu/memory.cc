@@ -136,6 +136,7 @@ outcome processor::core::write(std::uint32_t address, unsigned size, std::uint32
         if (data_lines && p.cached) {
             write_ram(data_lines->write(p.physical), size, value);
         } else {
+            bus_master_writes(p.physical); /* the same for the cache */
             write_ram(memory.ram(p.physical), size, value);
             memory.ram_written(p.physical, size);
         }
@@ -175,7 +176,7 @@ const std::uint8_t *processor::core::instruction_bytes(std::uint32_t address,
 
 void processor::core::flush_line(std::uint32_t physical, bool write_back, bool invalidate)
 {
-    if (data_lines->holds_page(physical))
+    if (data_lines->is_shared(physical) && data_lines->holds_page(physical))
         close_windows_to(data_lines->page_bytes(physical), invalidate);
     if (write_back)
         data_lines->write_back(physical);
@@ -244,6 +245,8 @@ void processor::core::open_window(std::uint32_t address, const place &p)
             return;
         host = data_lines->page_bytes(p.physical);
         writable = writable && data_lines->owns_page(p.physical);
+    } else if (data_lines) {
+        writable = writable && data_lines->is_shared(p.physical);
     }
     remember_mapped(address);
     seen->data_at(address) = {page, writable ? page : data_window::closed, host - page};
@@ -308,6 +311,13 @@ void processor::core::code_written(std::uint32_t frame)
         }
     }
     statistics.pages_dropped++;
+}
+
+/* From now on the cache must know which lines of the page it has. */
+void processor::core::bus_master_writes(std::uint32_t frame)
+{
+    if (data_lines && data_lines->share(frame))
+        close_windows_to(data_lines->page_bytes(frame), true);
 }
 
 bool processor::core::watched(std::uint32_t address, access kind) const

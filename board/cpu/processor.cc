@@ -25,17 +25,18 @@ processor::core::core(const cpu_identity &id, memory_map &map, clock &clock, con
 {
     new (single.get()) block{};
     if (options.incoherent_caches) {
-        instruction_lines = std::make_unique<line_cache>(memory, identity.cache_way_size(16),
-                                                         identity.cache_ways(16));
+        instruction_lines =
+            std::make_unique<line_cache>(memory, identity.cache_way_size(16),
+                                         identity.cache_ways(16), line_cache::use::instructions);
         data_lines = std::make_unique<line_cache>(memory, identity.cache_way_size(7),
-                                                  identity.cache_ways(7));
+                                                  identity.cache_ways(7), line_cache::use::data);
     }
-    memory.observe_code(this);
+    memory.set_user(this);
 }
 
 processor::core::~core()
 {
-    memory.observe_code(nullptr);
+    memory.set_user(nullptr);
 }
 
 void processor::core::reset(std::uint32_t start, std::uint32_t sp)

@@ -352,6 +352,18 @@ TEST_F(bench, incoherent_caches_show_what_was_not_synced)
     run({cache(0x01)}, 0x80000000 + buffer % 0x8000, 0);
     EXPECT_EQ(in_ram(), 6);
 
+    /* The first to arrive in a page of the processor's own: only invalidated lines are fresh. */
+    constexpr word other = 0x80010000;
+    run({sw(v0, 0, a0), sw(v0, 32, a0)}, other, 7);
+    EXPECT_TRUE(memory.cache_is_ahead((other & 0xfffff) + 3, 1));
+    run({cache(0x15), lw(v0, 64, a0)}, other, 0);
+    EXPECT_FALSE(memory.cache_is_ahead(other & 0xfffff, 32));
+    for (word offset : {3, 35, 67})
+        memory.dma_write((other & 0xfffff) + offset, std::array<std::uint8_t, 1>{8});
+    EXPECT_EQ(run({lw(v0, 0, a0)}, other, 0), 8u);
+    EXPECT_EQ(run({lw(v0, 0, a0)}, other + 32, 0), 7u);
+    EXPECT_EQ(run({lw(v0, 0, a0)}, other + 64, 0), 0u);
+
     /* Old instructions stay until they are invalidated. */
     const auto call = [&] { return run({three(0x09, ra, a0, 0), nop}, function, 0); };
     put(function, {addiu(v0, zero, 1), jr(ra), nop});

@@ -103,14 +103,6 @@ void processor::core::update_lines()
                  (timer_fired ? cause::timer : 0);
 }
 
-std::uint64_t scatter(std::uint64_t x)
-{
-    x += 0x9e3779b97f4a7c15;
-    x = (x ^ x >> 30) * 0xbf58476d1ce4e5b9;
-    x = (x ^ x >> 27) * 0x94d049bb133111eb;
-    return x ^ x >> 31;
-}
-
 /* Count runs at half the clock; equality with Compare comes around every 2^32 counts. */
 void processor::core::start_timer(cycles now)
 {

@@ -72,6 +72,14 @@ public:
     /* False, and nothing done, when any byte lies outside RAM. */
     virtual bool dma_read(std::uint32_t address, std::span<std::uint8_t> to) = 0;
     virtual bool dma_write(std::uint32_t address, std::span<const std::uint8_t> from) = 0;
+    /* The bytes themselves, for who looks at them often. Null outside RAM. */
+    virtual const std::uint8_t *dma_view(std::uint32_t address, std::uint32_t size) = 0;
+    /* Did the processor write any of these bytes, and its cache still keeps them for itself? */
+    virtual bool cache_is_ahead(std::uint32_t address, std::uint32_t size) const
+    {
+        (void)address, (void)size;
+        return false;
+    }
 };
 
 /* Why a run ended; the program's exit status follows from it. */

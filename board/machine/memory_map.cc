@@ -2,32 +2,13 @@
 
 #include <algorithm>
 #include <cstring>
-#include <new>
 #include <stdexcept>
-
-#include <sys/mman.h>
 
 namespace board
 {
 
-void memory_map::unmapper::operator()(std::uint8_t *ram) const
-{
-    munmap(ram, size);
-}
-
-/* Pages that nobody touches cost nothing: the host supplies them as zeroes when needed. */
-static std::uint8_t *map_zeroes(std::size_t size)
-{
-    void *ram = mmap(nullptr, size, PROT_READ | PROT_WRITE,
-                     MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-    if (ram == MAP_FAILED)
-        throw std::bad_alloc();
-    return static_cast<std::uint8_t *>(ram);
-}
-
 memory_map::memory_map(std::uint32_t ram_size)
-    : ram_size_(ram_size), ram_(map_zeroes(ram_size), unmapper{ram_size}),
-      code_lines_(ram_size / page_size)
+    : ram_size_(ram_size), ram_(ram_size), code_lines_(ram_size / page_size)
 {
 }
 
@@ -86,6 +67,9 @@ bool memory_map::dma_write(std::uint32_t address, std::span<const std::uint8_t> 
 {
     if (!in_ram(address, from.size()))
         return false;
+    const std::uint32_t end = address + from.size();
+    for (std::uint32_t page = address & -page_size; user_ && page < end; page += page_size)
+        user_->bus_master_writes(page);
     std::copy(from.begin(), from.end(), ram(address));
     ram_written(address, from.size());
     return true;
@@ -110,8 +94,8 @@ void memory_map::ram_written(std::uint32_t address, std::uint32_t size)
             std::min<std::uint64_t>(end, std::uint64_t(page) + page_size) - 1;
         /* Every line from the first to the last one touched. */
         const std::uint64_t touched = ((line_bit(last) << 1) - 1) & ~(line_bit(address) - 1);
-        if (observer_ && (code_lines_[page / page_size] & touched))
-            observer_->code_written(page);
+        if (user_ && (code_lines_[page / page_size] & touched))
+            user_->code_written(page);
         address = last + 1;
     }
 }

@@ -8,9 +8,9 @@
 #pragma once
 
 #include "machine/device.h"
+#include "machine/zeroed_memory.h"
 
 #include <cstdint>
-#include <memory>
 #include <span>
 #include <vector>
 
@@ -19,12 +19,16 @@ namespace board
 
 inline constexpr std::uint32_t page_size = 4096;
 
-/* Told when bytes change that somebody keeps decoded. */
-class code_observer
+/* The processor, which keeps code decoded and data in its cache. */
+class memory_user
 {
 public:
-    virtual ~code_observer() = default;
+    virtual ~memory_user() = default;
+    /* Decoded bytes changed. */
     virtual void code_written(std::uint32_t page) = 0;
+    /* Called before a bus master writes. */
+    virtual void bus_master_writes(std::uint32_t page) = 0;
+    virtual bool cache_is_ahead(std::uint32_t address, std::uint32_t size) const = 0;
 };
 
 class memory_map final : public dma_memory
@@ -40,7 +44,7 @@ public:
 
     std::uint32_t ram_size() const { return ram_size_; }
     bool is_ram(std::uint32_t address) const { return address < ram_size_; }
-    /* Valid up to the end of RAM; writing through it bypasses the observer. */
+    /* Valid up to the end of RAM; writing through it bypasses the processor. */
     std::uint8_t *ram(std::uint32_t address) { return ram_.get() + address; }
 
     /* Bytes from the host into RAM, as a loader does. Throws std::out_of_range. */
@@ -53,8 +57,17 @@ public:
     bool dma_read(std::uint32_t address, std::span<std::uint8_t> to) override;
     bool dma_write(std::uint32_t address, std::span<const std::uint8_t> from) override;
 
-    /* The one observer, and the lines that it wants to hear of (one bit each of a page). */
-    void observe_code(code_observer *observer) { observer_ = observer; }
+    const std::uint8_t *dma_view(std::uint32_t address, std::uint32_t size) override
+    {
+        return in_ram(address, size) ? ram(address) : nullptr;
+    }
+    bool cache_is_ahead(std::uint32_t address, std::uint32_t size) const override
+    {
+        return user_ && in_ram(address, size) && user_->cache_is_ahead(address, size);
+    }
+
+    /* The processor, and the lines that it keeps decoded (one bit each of a page). */
+    void set_user(memory_user *user) { user_ = user; }
     std::uint64_t code_lines(std::uint32_t address) const
     {
         return code_lines_[address / page_size];
@@ -70,19 +83,15 @@ private:
         std::uint32_t size;
         device *behind;
     };
-    struct unmapper {
-        std::size_t size;
-        void operator()(std::uint8_t *) const;
-    };
 
     const window *find(std::uint32_t address, unsigned size) const;
     bool in_ram(std::uint32_t address, std::size_t size) const;
 
     std::uint32_t ram_size_;
-    std::unique_ptr<std::uint8_t[], unmapper> ram_;
+    zeroed_memory ram_;
     std::vector<window> windows_;
     std::vector<std::uint64_t> code_lines_;
-    code_observer *observer_ = nullptr;
+    memory_user *user_ = nullptr;
 };
 
 } // namespace board

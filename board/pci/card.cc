@@ -1,5 +1,6 @@
 #include "pci/card.h"
 
+#include <algorithm>
 #include <string_view>
 
 namespace board
@@ -9,6 +10,7 @@ namespace
 {
 
 constexpr std::uint32_t vendor = 0x1209;
+constexpr std::uint8_t product_id = 3;
 constexpr std::uint32_t several_functions = 0x00800000;
 constexpr std::uint32_t has_capabilities = 0x00100000;
 constexpr std::uint32_t unclassified = 0xff000001; /* revision 1 */
@@ -28,12 +30,52 @@ constexpr std::uint32_t capability(std::uint8_t id, unsigned next, std::uint32_t
     return upper << 16 | next << 8 | id;
 }
 
+/* Two images without a program in them: one for a PC, one for everybody. */
+std::vector<std::uint8_t> rom()
+{
+    constexpr std::size_t image_size = 512;
+    std::vector<std::uint8_t> bytes(64 << 10, 0xff);
+    for (unsigned n = 0; n < 2; n++) {
+        const std::uint8_t about[] = {'P',
+                                      'C',
+                                      'I',
+                                      'R',
+                                      vendor & 0xff,
+                                      vendor >> 8,
+                                      product_id,
+                                      0,
+                                      0,
+                                      0,
+                                      24,
+                                      0,
+                                      0,
+                                      0,
+                                      0,
+                                      0xff, /* revision; unclassified */
+                                      1,
+                                      0,
+                                      1,
+                                      0,
+                                      std::uint8_t(n),
+                                      std::uint8_t(n ? 0x80 : 0), /* the last one */
+                                      0,
+                                      0};
+        const auto image = bytes.begin() + n * image_size;
+        std::fill_n(image, image_size, 0);
+        image[0] = 0x55;
+        image[1] = 0xaa;
+        image[0x18] = 0x1c;
+        std::copy(std::begin(about), std::end(about), image + 0x1c);
+    }
+    return bytes;
+}
+
 } // namespace
 
 pci_card_function::pci_card_function(clock &clock, pci_card_faults faults)
     : clock_(clock), faults_(faults), product_data_done_([this] { finish_product_data(); })
 {
-    define(0x00, {.value = 0x0003 << 16 | vendor});
+    define(0x00, {.value = product_id << 16 | vendor});
     define(0x04, {.value = has_capabilities, .writable = 0x407, .events = 0xf9000000});
     define(0x08, {.value = unclassified});
     define(0x0c, {.value = several_functions, .writable = 0xffff});
@@ -49,6 +91,7 @@ pci_card_function::pci_card_function(clock &clock, pci_card_faults faults)
     define(0x3c, {.value = 0x0100, .writable = 0xff});
     add_memory(0x10, 1 << 20);
     add_memory(0x1c, 4096);
+    add_rom(rom());
 
     /* All power states; what the function knows survives them. */
     define(power, {.value = capability(0x01, interrupts, 0x0603)});

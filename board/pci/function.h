@@ -23,7 +23,7 @@ public:
     virtual void reset();
 
     /* The bytes at a bus address, or nothing when the function does not answer there. */
-    std::span<std::uint8_t> memory_at(std::uint32_t address, unsigned size);
+    std::span<std::uint8_t> memory_at(std::uint32_t address, unsigned size, bool to_write);
 
 protected:
     struct word {
@@ -35,13 +35,20 @@ protected:
     /* The state after a reset. */
     void define(unsigned at, word w) { words_[at / 4] = initial_[at / 4] = w; }
     void set(unsigned at, std::uint32_t value) { words_[at / 4].value = value; }
-    /* Memory behind a 32-bit or 64-bit address register. */
+    /* Memory behind a 32-bit or 64-bit address register; the size is a power of two. */
     void add_memory(unsigned address_register, std::uint32_t size)
     {
         memories_.push_back({address_register, std::vector<std::uint8_t>(size)});
     }
+    /* Behind the register for it, which has a switch of its own. */
+    void add_rom(std::vector<std::uint8_t> bytes)
+    {
+        memories_.push_back({rom_register, std::move(bytes)});
+    }
 
 private:
+    static constexpr unsigned rom_register = 0x30;
+
     struct memory {
         unsigned address_register;
         std::vector<std::uint8_t> bytes;

@@ -143,17 +143,18 @@ bool pci_host::write(std::uint32_t offset, unsigned size, std::uint32_t value)
     }
 }
 
-std::span<std::uint8_t> pci_host::memory_window_device::find(std::uint32_t offset, unsigned size)
+std::span<std::uint8_t> pci_host::memory_window_device::find(std::uint32_t offset, unsigned size,
+                                                             bool to_write)
 {
     for (auto &f : host_.functions_)
-        if (auto bytes = f->memory_at(memory_base + offset, size); !bytes.empty())
+        if (auto bytes = f->memory_at(memory_base + offset, size, to_write); !bytes.empty())
             return bytes;
     return {};
 }
 
 bool pci_host::memory_window_device::read(std::uint32_t offset, unsigned size, std::uint32_t &value)
 {
-    const auto bytes = find(offset, size);
+    const auto bytes = find(offset, size, false);
     value = 0;
     for (std::uint8_t b : bytes)
         value = value << 8 | b;
@@ -162,7 +163,7 @@ bool pci_host::memory_window_device::read(std::uint32_t offset, unsigned size, s
 
 bool pci_host::memory_window_device::write(std::uint32_t offset, unsigned size, std::uint32_t value)
 {
-    const auto bytes = find(offset, size);
+    const auto bytes = find(offset, size, true);
     for (std::size_t i = bytes.size(); i-- > 0; value >>= 8)
         bytes[i] = value;
     return !bytes.empty();

@@ -53,7 +53,7 @@ private:
         void reset() override {}
 
     private:
-        std::span<std::uint8_t> find(std::uint32_t offset, unsigned size);
+        std::span<std::uint8_t> find(std::uint32_t offset, unsigned size, bool to_write);
         pci_host &host_;
     };
 

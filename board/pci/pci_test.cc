@@ -117,6 +117,24 @@ TEST_F(pci_test, a_card_is_found_and_sized_on_both_boards)
         EXPECT_TRUE(board_->memory.device_read(0x10200006, 2, value));
         EXPECT_EQ(value, 0x3344u);
         EXPECT_FALSE(board_->memory.device_read(0x10000004, 4, value));
+
+        /* The ROM needs a switch of its own. It has two images, the second one for us. */
+        const auto rom = [&](unsigned at, unsigned size) {
+            EXPECT_TRUE(board_->memory.device_read(0x10300000 + at, size, value)) << at;
+            return value;
+        };
+        write(0x30, 0x10300000);
+        EXPECT_FALSE(board_->memory.device_read(0x10300000, 4, value));
+        write(0x30, 0x10300001);
+        for (unsigned image : {0, 512}) {
+            EXPECT_EQ(rom(image, 2), 0x55aau);
+            const unsigned about = image + rom(image + 0x18, 1);
+            EXPECT_EQ(rom(about, 4), 0x50434952u) << "PCIR";
+            EXPECT_EQ(rom(about + 4, 4), 0x09120300u) << "vendor and product";
+            EXPECT_EQ(rom(about + 16, 2), 0x0100u) << "of 512 bytes";
+            EXPECT_EQ(rom(about + 20, 2), image ? 0x0180u : 0x0000u) << "type, and whether last";
+        }
+        EXPECT_FALSE(board_->memory.device_write(0x10300000, 4, 0));
     }
 }
 

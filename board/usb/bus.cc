@@ -1,5 +1,7 @@
 #include "usb/bus.h"
 
+#include "machine/kernel_bug.h"
+
 namespace board
 {
 
@@ -30,10 +32,21 @@ void usb_port::unplug()
 {
     if (!device_)
         return;
-    device_->port_ = nullptr;
+    usb_device &gone = *device_;
+    gone.port_ = nullptr;
     device_ = nullptr;
     enabled_ = false;
     owner_.connection_changed(*this);
+    gone.unplugged();
+}
+
+usb_device *only_one(usb_device *a, usb_device *b)
+{
+    if (a && b)
+        kernel_bug("USB: two devices answer at address %u: a port was reset before the last device "
+                   "had an address of its own",
+                   a->address());
+    return a ? a : b;
 }
 
 usb_translator usb_translator_of(const usb_device &device)

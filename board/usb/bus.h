@@ -66,11 +66,14 @@ public:
     virtual usb_in_packet in(unsigned endpoint, std::span<std::uint8_t> room) = 0;
     virtual bool expected_toggle(unsigned endpoint, bool in) const = 0;
 
-    /* The device with this address: this one, or one below its ports. */
+    /* The device with this address: this one, or one below its ports. See `only_one`. */
     virtual usb_device *find(std::uint8_t address)
     {
         return address == this->address() ? this : nullptr;
     }
+
+    /* Somebody pulled it out, and with the port its power is gone. */
+    virtual void unplugged() {}
 
     /* Where the device is plugged in, if it is. */
     usb_port *port() const { return port_; }
@@ -124,6 +127,9 @@ private:
     usb_device *device_ = nullptr;
     bool enabled_ = false;
 };
+
+/* Two devices that answer at one address disturb each other: that ends the run. */
+usb_device *only_one(usb_device *, usb_device *);
 
 /*
  * The hub port whose transaction translator speaks to a full- or low-speed device: the

@@ -18,6 +18,7 @@ constexpr std::uint32_t header_size = 64;
 constexpr std::int32_t in_progress = -115;
 constexpr std::int32_t stalled = -32;
 constexpr std::int32_t no_answer = -71;
+constexpr std::int32_t aborted = -104;
 
 void put(std::vector<std::uint8_t> &to, std::uint64_t value, unsigned size)
 {
@@ -48,17 +49,50 @@ usb_capture::usb_capture(const std::string &path, const clock &clock)
     write(file_.get(), header);
 }
 
+/* What the run ended with shows as submitted. */
+usb_capture::~usb_capture()
+{
+    try {
+        for (auto &[pipe, t] : transfers_) {
+            count_++;
+            record(pipe, t, 'S', t.started, in_progress);
+        }
+    } catch (const std::system_error &) {
+        /* The file has no more room, and everything before is there. */
+    }
+}
+
 usb_capture::transfer &usb_capture::under_way(usb_pipe_id pipe)
 {
     auto [at, fresh] = transfers_.try_emplace(pipe);
-    if (fresh)
+    if (fresh) {
         at->second.started = clock_.now();
+        at->second.in = pipe.endpoint & 0x80;
+    }
     return at->second;
+}
+
+void usb_capture::begin(usb_pipe_id pipe)
+{
+    if (pipe.type != usb_endpoint_type::control)
+        under_way(pipe);
+}
+
+void usb_capture::abort(usb_pipe_id pipe)
+{
+    if (transfers_.contains(pipe))
+        close(pipe, aborted);
 }
 
 void usb_capture::setup(usb_pipe_id pipe, std::span<const std::uint8_t, 8> request)
 {
-    transfers_.erase(pipe);
+    const auto before = transfers_.find(pipe);
+    if (before != transfers_.end()) {
+        const transfer &t = before->second;
+        if (t.bytes.empty() && std::equal(request.begin(), request.end(), t.setup.begin()))
+            return;
+        close(pipe, aborted);
+    }
     transfer &t = under_way(pipe);
     t.has_setup = true;
     t.in = request[0] & 0x80;
@@ -71,7 +105,7 @@ void usb_capture::data(usb_pipe_id pipe, bool in, std::span<const std::uint8_t> 
     if (!t.has_setup)
         t.in = in;
     else if (in != t.in || !(t.setup[6] | t.setup[7]))
-        return close(pipe, usb_reply::ack);
+        return close(pipe, 0);
     t.bytes.insert(t.bytes.end(), bytes.begin(), bytes.end());
 }
 
@@ -80,20 +114,15 @@ void usb_capture::finish(usb_pipe_id pipe, usb_reply reply)
     bool control = pipe.type == usb_endpoint_type::control;
     bool known = transfers_.contains(pipe);
     if (reply == usb_reply::ack ? known && !control : known || !control)
-        close(pipe, reply);
+        close(pipe, reply == usb_reply::ack ? 0 : reply == usb_reply::stall ? stalled : no_answer);
 }
 
-void usb_capture::close(usb_pipe_id pipe, usb_reply reply)
+void usb_capture::close(usb_pipe_id pipe, std::int32_t status)
 {
     transfer &t = under_way(pipe);
-    if (t.bytes.empty() && !t.has_setup)
-        t.in = pipe.endpoint & 0x80;
     count_++;
     record(pipe, t, 'S', t.started, in_progress);
-    record(pipe, t, 'C', clock_.now(),
-           reply == usb_reply::ack     ? 0
-           : reply == usb_reply::stall ? stalled
-                                       : no_answer);
+    record(pipe, t, 'C', clock_.now(), status);
     transfers_.erase(pipe);
 }
 

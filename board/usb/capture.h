@@ -30,10 +30,17 @@ class usb_capture
 public:
     usb_capture(const std::string &path, const clock &);
 
+    ~usb_capture();
+
+    /* Work on a transfer begins, though nothing may ever come of it. */
+    void begin(usb_pipe_id);
+    /* Also when nobody hears the request, and again when it is repeated. */
     void setup(usb_pipe_id, std::span<const std::uint8_t, 8> request);
     void data(usb_pipe_id, bool in, std::span<const std::uint8_t> bytes);
     /* The transfer is over; `reply` is how its last packet was answered. */
     void finish(usb_pipe_id, usb_reply reply);
+    /* Software took it back. */
+    void abort(usb_pipe_id);
 
 private:
     struct transfer {
@@ -45,7 +52,7 @@ private:
     };
 
     transfer &under_way(usb_pipe_id);
-    void close(usb_pipe_id, usb_reply);
+    void close(usb_pipe_id, std::int32_t status);
     void record(usb_pipe_id, const transfer &, char event, cycles when, std::int32_t status);
 
     const clock &clock_;

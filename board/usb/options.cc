@@ -64,6 +64,8 @@ power_cut_option parse_power_cut(std::string_view text)
         option_field f = fields.next();
         if (f.name == "write")
             cut.write = fields.number(f, 1);
+        else if (f.name == "end" && f.value.empty())
+            cut.at_end = true;
         else if (f.name == "disk")
             cut.disk = fields.number(f, 1);
         else if (f.name == "seed")
@@ -73,7 +75,7 @@ power_cut_option parse_power_cut(std::string_view text)
         else
             fields.refuse("unknown part");
     }
-    if (!cut.write)
+    if (!cut.write != cut.at_end)
         fields.refuse("no write given at which the power fails");
     return cut;
 }
@@ -123,8 +125,12 @@ usb_devices::plugged_disk::plugged_disk(const usb_disk_option &o, unsigned numbe
 usb_devices::usb_devices(const usb_options &options, clock &clock)
     : options_(options), hub_(clock, hub_ports)
 {
-    for (const usb_disk_option &o : options_.disks)
+    for (const usb_disk_option &o : options_.disks) {
         disks_.push_back(std::make_unique<plugged_disk>(o, disks_.size() + 1));
+        plugged_disk &d = *disks_.back();
+        d.device.pace.emplace(clock, scatter(options_.seed) + disks_.size());
+        d.device.on_power_loss = [this, &d] { unplugged(d); };
+    }
     for (const disk_fault_rule &rule : options_.faults)
         add_fault(rule);
     if (!options_.capture.empty())
@@ -160,21 +166,26 @@ void usb_devices::add_fault(controller_fault fault)
 void usb_devices::plan_power_cut(power_cut_option cut)
 {
     plugged_disk &watched = disk(cut.disk);
+    if (cut.at_end) {
+        cut_at_end_ = cut;
+        return;
+    }
     const std::uint64_t before = watched.image.writes();
     cut.write += before;
     for (std::uint64_t &survivor : cut.survivors.list)
         survivor += before;
     watched.device.scsi().on_write = [this, &watched, cut] {
         if (watched.image.writes() == cut.write)
-            cut_power(cut);
+            throw run_stopped(stop_reason::power_cut,
+                              "power cut at write " + std::to_string(cut.write) + " of disk " +
+                                  std::to_string(cut.disk) + cut_power(cut));
     };
 }
 
 /* Every disk loses its power; the list of survivors is about the one that was watched. */
-void usb_devices::cut_power(const power_cut_option &cut)
+std::string usb_devices::cut_power(const power_cut_option &cut)
 {
-    std::string report =
-        "power cut at write " + std::to_string(cut.write) + " of disk " + std::to_string(cut.disk);
+    std::string report;
     for (std::size_t n = 1; n <= disks_.size(); n++) {
         surviving_writes survivors = cut.survivors;
         survivors.seed += n - cut.disk;
@@ -182,7 +193,29 @@ void usb_devices::cut_power(const power_cut_option &cut)
             survivors.rule = surviving_writes::by_seed;
         report += "\n" + disks_[n - 1]->image.cut_power(survivors);
     }
-    throw run_stopped(stop_reason::power_cut, report);
+    return report;
+}
+
+void usb_devices::unplugged(plugged_disk &d)
+{
+    if (!d.image.unflushed_writes())
+        return;
+    const std::string lost = d.image.cut_power({.seed = scatter(options_.seed) + ++unplugged_});
+    if (report)
+        report("unplugged: " + lost);
+}
+
+std::string usb_devices::switch_off()
+{
+    if (cut_at_end_)
+        return "power cut at the end" + cut_power(*cut_at_end_);
+    std::string text;
+    for (const auto &d : disks_)
+        if (const std::size_t writes = d->image.unflushed_writes())
+            text += (text.empty() ? "" : "\n") + d->image.path() +
+                    ": unflushed writes: " + std::to_string(writes) +
+                    ". Without power, a real disk may lose them";
+    return text;
 }
 
 void usb_devices::plug_into(usb_controller &controller)

@@ -28,6 +28,7 @@ struct usb_disk_option {
 struct power_cut_option {
     unsigned disk = 1;
     std::uint64_t write = 0; /* the last one that the disk takes, from the order on */
+    bool at_end = false;     /* of the run, instead */
     surviving_writes survivors = {};
 };
 
@@ -37,6 +38,7 @@ struct usb_options {
     std::vector<controller_fault> controller_faults;
     std::optional<power_cut_option> power_cut;
     std::string capture;
+    std::uint64_t seed = 1; /* of how long the disks take, and of what an unplugged one loses */
 
     /*
      * Take an option if it is about USB: `--disk`, `--fault`, `--power-cut` or
@@ -57,6 +59,12 @@ public:
     /* While it runs: `unplug N`, `plug N`, or `fault` and `power-cut` with values as above. */
     void obey(std::string_view order);
 
+    /* The run is over, and the board is switched off. Returns what that means for the disks. */
+    std::string switch_off();
+
+    /* Hears what happens to disks while the board runs. */
+    std::function<void(const std::string &)> report;
+
 private:
     struct plugged_disk {
         plugged_disk(const usb_disk_option &, unsigned number);
@@ -70,12 +78,15 @@ private:
     void add_fault(const disk_fault_rule &);
     void add_fault(controller_fault);
     void plan_power_cut(power_cut_option);
-    void cut_power(const power_cut_option &);
+    std::string cut_power(const power_cut_option &);
+    void unplugged(plugged_disk &);
 
     const usb_options options_;
+    std::uint64_t unplugged_ = 0; /* how often any disk was */
     std::vector<std::unique_ptr<plugged_disk>> disks_;
     usb_hub hub_;
     std::unique_ptr<usb_capture> capture_;
+    std::optional<power_cut_option> cut_at_end_;
     usb_controller *controller_ = nullptr;
 };
 

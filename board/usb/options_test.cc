@@ -84,6 +84,7 @@ TEST_F(usb_options_test, what_makes_no_sense_is_refused_with_its_reason)
         {"--fault", "stall,sectors=9-3"},
         {"--fault", "stall,n=0"},
         {"--power-cut", "seed=3"},
+        {"--power-cut", "write=3,end"},
         {"--power-cut", "write=3,keep=1+"},
     };
     for (auto [name, value] : refused)
@@ -153,6 +154,50 @@ TEST_F(usb_options_test, the_power_fails_at_the_chosen_write)
         outcomes.insert(left);
     }
     EXPECT_GT(outcomes.size(), 3u);
+}
+
+TEST_F(usb_options_test, what_was_never_flushed_shows_at_the_end_and_is_lost_with_the_plug)
+{
+    auto first_sector = [&] {
+        std::ifstream file(path_ + "1", std::ios::binary);
+        return file.get();
+    };
+    for (const char *cut : {"", "end,keep=none"}) {
+        std::remove((path_ + "1").c_str());
+        if (*cut)
+            start({{"--disk", "FILE1,size=1M"}, {"--power-cut", cut}});
+        else
+            start({{"--disk", "FILE1,size=1M"}});
+        enumerate_first_disk();
+        bulk_only_client client(host_, 5);
+        bytes data(512, 1);
+        EXPECT_EQ(client.write(0, 1, data).end, disk_result::passed);
+        EXPECT_NE(devices_->switch_off().find(*cut ? "1 are lost" : "unflushed writes: 1."),
+                  std::string::npos);
+        EXPECT_EQ(first_sector(), *cut ? 0 : 1);
+        EXPECT_EQ(client.flush().end, disk_result::passed);
+        if (!*cut) {
+            EXPECT_EQ(devices_->switch_off(), "");
+        }
+    }
+
+    /* Each time the plug is pulled, another choice of writes is lost. */
+    std::string report;
+    devices_->report = [&](const std::string &text) { report = text; };
+    std::set<int> left;
+    for (unsigned n = 2; n < 20; n++) {
+        bytes data(512, n);
+        bulk_only_client client(host_, 5);
+        EXPECT_EQ(client.flush().end, disk_result::passed);
+        EXPECT_EQ(client.write(0, 1, data).end, disk_result::passed);
+        devices_->obey("unplug 1");
+        EXPECT_NE(report.find("unplugged"), std::string::npos);
+        left.insert(first_sector() == int(n));
+        devices_->obey("plug 1");
+        host_.start();
+        enumerate_first_disk();
+    }
+    EXPECT_EQ(left.size(), 2u);
 }
 
 TEST_F(usb_options_test, the_ri120_has_its_controller_and_can_reset_it)
@@ -231,6 +276,9 @@ TEST_F(usb_options_test, a_capture_is_understood_down_to_the_scsi_commands)
         client.read(3, 64, sectors);
         client.read(3, 64, sectors);
         client.flush();
+        host.patience_ms = 5;
+        EXPECT_EQ(host.transfer(5, 0x81, data).end, ending::timed_out);
+        EXPECT_TRUE(host.fetch(99, 0x80, 6, 0x0100, 18).empty());
         controller.set_capture(nullptr);
         devices_.reset();
 
@@ -238,8 +286,12 @@ TEST_F(usb_options_test, a_capture_is_understood_down_to_the_scsi_commands)
         EXPECT_EQ(output_of(tshark + "-Y '_ws.malformed || _ws.expert.severity == error'"), "");
         EXPECT_EQ(output_of(tshark + "-Y usbms.dCBWSignature -T fields -e scsi_sbc.opcode "
                                      "-e scsi.spc.opcode | tr -d '\\t' | tr '\\n' ' '"),
-                  "0x12 0x5a 0x25 0x2a 0x03 0x2a 0x28 0x28 0x35 ");
-        EXPECT_EQ(output_of(tshark + "-Y 'usbms.dCSWStatus == 1' | wc -l"), "2\n");
+                  "0x00 0x12 0x5a 0x25 0x2a 0x03 0x2a 0x28 0x28 0x35 ");
+        EXPECT_EQ(output_of(tshark + "-Y 'usb.urb_status == -104' -T fields -e usb.dst"), "host\n");
+        EXPECT_EQ(output_of(tshark + "-Y 'usb.device_address == 99' -T fields "
+                                     "-e usb.bDescriptorType -e usb.urb_status | tr '\n' ' '"),
+                  "0x01\t-115 \t-71 ");
+        EXPECT_EQ(output_of(tshark + "-Y 'usbms.dCSWStatus == 1' | wc -l"), "3\n");
     };
     record(controller_, host_, 4);
     record(slow_controller_, slow_host_, 2);

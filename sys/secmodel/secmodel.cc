@@ -66,7 +66,7 @@ static bool enter_in_list(secmodel *sm)
 }
 
 /* Null: there is none of this name. */
-static secmodel *take_from_list(const char *identifier)
+static secmodel *secmodel_unlist(const char *identifier)
 {
     rw_write_guard guard(secmodels_lock);
 
@@ -100,7 +100,7 @@ int secmodel_deregister(secmodel *model)
 {
     if (!model)
         return EFAULT;
-    secmodel *sm = take_from_list(model->sm_id);
+    secmodel *sm = secmodel_unlist(model->sm_id);
     if (!sm)
         return ENOENT;
     atomic_dec_uint(&kauth_nsecmodels);

@@ -15,7 +15,8 @@ constinit unsigned user_stack_guard_size = 1024 * 1024;
 constinit unsigned user_thread_stack_guard_size = 64 * 1024;
 
 /* An older program knows fewer fields: it gets the first ones. */
-static int report(const sysctl_request *r, const sysctlnode *rnode, void *record, std::size_t size)
+static int report_uvm(const sysctl_request *r, const sysctlnode *rnode, void *record,
+                      std::size_t size)
 {
     sysctlnode node = *rnode;
     node.sysctl_data = record;
@@ -26,19 +27,19 @@ static int report(const sysctl_request *r, const sysctlnode *rnode, void *record
 static int sysctl_vm_uvmexp(const sysctl_request *r, const sysctlnode *node)
 {
     uvm_update_uvmexp();
-    return report(r, node, &uvmexp, sizeof(uvmexp));
+    return report_uvm(r, node, &uvmexp, sizeof(uvmexp));
 }
 
 static int sysctl_vm_uvmexp2(const sysctl_request *r, const sysctlnode *node)
 {
     auto *u = kmem_new<uvmexp_sysctl>();
     uvm_fill_uvmexp_sysctl(u);
-    int error = report(r, node, u, sizeof(*u));
+    int error = report_uvm(r, node, u, sizeof(*u));
     kmem_delete(u);
     return error;
 }
 
-static void count_thread(vmtotal *total, const lwp &l)
+static void vmtotal_count_lwp(vmtotal *total, const lwp &l)
 {
     switch (l.l_stat) {
     case LSIDL:
@@ -66,7 +67,7 @@ static int sysctl_vm_meter(const sysctl_request *r, const sysctlnode *node)
         for (const proc &p : allproc)
             if (!(p.p_flag & (PK_SYSTEM | PK_MARKER)))
                 for (const lwp &l : p.p_lwps)
-                    count_thread(&total, l);
+                    vmtotal_count_lwp(&total, l);
     }
     total.t_free = uvm_availmem(true);
     uvmpdpol_estimatepageable(&active, nullptr);
@@ -74,7 +75,7 @@ static int sysctl_vm_meter(const sysctl_request *r, const sysctlnode *node)
     total.t_arm = active;
     total.t_vm = total.t_rm + uvmexp.swpginuse;
     total.t_avm = total.t_arm + uvmexp.swpginuse;
-    return report(r, node, &total, sizeof(total));
+    return report_uvm(r, node, &total, sizeof(total));
 }
 
 void sysctl_vm_setup(sysctllog **)

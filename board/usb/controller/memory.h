@@ -17,6 +17,11 @@ public:
 
     void load(std::uint32_t address, std::span<std::uint32_t> words);
     void store(std::uint32_t address, std::span<const std::uint32_t> words);
+    const std::uint8_t *view(std::uint32_t address, std::uint32_t size);
+    /*
+     * Data of a transfer. Descriptors may change at any time, but a buffer belongs to the
+     * controller: what the processor wrote there must have left its cache before.
+     */
     void read(std::uint32_t address, std::span<std::uint8_t> to);
     void write(std::uint32_t address, std::span<const std::uint8_t> from);
 

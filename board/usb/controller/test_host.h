@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <map>
 #include <vector>
 
@@ -44,6 +45,14 @@ public:
         std::copy(from.begin(), from.end(), data.begin() + address);
         return true;
     }
+    const std::uint8_t *dma_view(std::uint32_t address, std::uint32_t size) override
+    {
+        return address <= data.size() - size ? &data[address] : nullptr;
+    }
+    bool cache_is_ahead(std::uint32_t address, std::uint32_t size) const override
+    {
+        return unwritten - address < size;
+    }
     std::uint32_t word(std::uint32_t at) const
     {
         return data[at] | data[at + 1] << 8 | data[at + 2] << 16 |
@@ -56,6 +65,8 @@ public:
     }
 
     bytes data = bytes(1 << 20);
+    /* A byte whose new value is still in the processor's cache. */
+    std::uint32_t unwritten = 0xffffffff;
 };
 
 /* Endpoints are given with 0x80 for IN. */
@@ -159,6 +170,9 @@ public:
     }
     void address_changed(std::uint8_t, std::uint16_t) override {}
 
+    /* Called after every NAK: time passes, and the device gets ready. */
+    std::function<void()> meanwhile;
+
 private:
     outcome move(usb_device &d, std::uint8_t address, std::uint8_t endpoint,
                  std::span<std::uint8_t> data, std::size_t packet)
@@ -172,7 +186,9 @@ private:
                 p = d.in(endpoint & 15, piece);
             else
                 p.reply = d.out(endpoint, toggle, piece);
-            if (p.reply == usb_reply::nak && ++naks < 100)
+            if (p.reply == usb_reply::nak && meanwhile)
+                meanwhile();
+            if (p.reply == usb_reply::nak && (meanwhile || ++naks < 100))
                 continue;
             if (p.reply != usb_reply::ack)
                 return {p.reply == usb_reply::stall ? ending::stalled
@@ -202,7 +218,11 @@ struct disk_result {
 class bulk_only_client
 {
 public:
-    bulk_only_client(usb_host &host, std::uint8_t address) : host_(host), address_(address) {}
+    /* The first command hears that the disk was reset. */
+    bulk_only_client(usb_host &host, std::uint8_t address) : host_(host), address_(address)
+    {
+        run({0, 0, 0, 0, 0, 0});
+    }
 
     disk_result run(bytes command, bool in = false, std::span<std::uint8_t> data = {})
     {

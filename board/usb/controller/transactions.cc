@@ -5,21 +5,22 @@
 namespace board
 {
 
-usb_reply controller_bus::setup(usb_device &device, usb_pipe_id pipe,
+usb_reply controller_bus::setup(usb_device *device, usb_pipe_id pipe,
                                 std::span<const std::uint8_t, 8> request)
 {
-    const usb_reply reply = device.setup(pipe.endpoint & 15, request);
-    if (reply == usb_reply::ack && capture)
+    if (capture)
         capture->setup(pipe, request);
-    return reply;
+    return device ? device->setup(pipe.endpoint & 15, request) : usb_reply::none;
 }
 
-usb_reply controller_bus::send(usb_device &device, usb_pipe_id pipe, bool toggle,
+usb_reply controller_bus::send(usb_device *device, usb_pipe_id pipe, bool toggle,
                                std::span<const std::uint8_t> data)
 {
     const unsigned endpoint = pipe.endpoint & 15;
-    const bool expected = device.expected_toggle(endpoint, false);
-    const usb_reply reply = device.out(endpoint, toggle, data);
+    if (!device)
+        return usb_reply::none;
+    const bool expected = device->expected_toggle(endpoint, false);
+    const usb_reply reply = device->out(endpoint, toggle, data);
     if (reply != usb_reply::ack)
         return reply;
     if (toggle != expected)
@@ -30,11 +31,13 @@ usb_reply controller_bus::send(usb_device &device, usb_pipe_id pipe, bool toggle
     return reply;
 }
 
-usb_in_packet controller_bus::receive(usb_device &device, usb_pipe_id pipe, bool toggle,
+usb_in_packet controller_bus::receive(usb_device *device, usb_pipe_id pipe, bool toggle,
                                       std::span<std::uint8_t> room)
 {
     const unsigned endpoint = pipe.endpoint & 15;
-    const usb_in_packet packet = device.in(endpoint, room);
+    if (!device)
+        return {};
+    const usb_in_packet packet = device->in(endpoint, room);
     if (packet.reply != usb_reply::ack || packet.size > room.size())
         return packet;
     if (packet.toggle != toggle)

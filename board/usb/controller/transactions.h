@@ -17,10 +17,11 @@ namespace board
 class controller_bus
 {
 public:
-    usb_reply setup(usb_device &, usb_pipe_id, std::span<const std::uint8_t, 8> request);
-    usb_reply send(usb_device &, usb_pipe_id, bool toggle, std::span<const std::uint8_t> data);
+    /* Without a device nobody answers. */
+    usb_reply setup(usb_device *, usb_pipe_id, std::span<const std::uint8_t, 8> request);
+    usb_reply send(usb_device *, usb_pipe_id, bool toggle, std::span<const std::uint8_t> data);
     /* A device that would send more than there is room for babbles: `size` says so. */
-    usb_in_packet receive(usb_device &, usb_pipe_id, bool toggle, std::span<std::uint8_t> room);
+    usb_in_packet receive(usb_device *, usb_pipe_id, bool toggle, std::span<std::uint8_t> room);
 
     /* The device with this address behind the root ports, or null. */
     std::function<usb_device *(std::uint8_t address)> find;

@@ -53,12 +53,10 @@ usb_hub::~usb_hub() = default;
 
 usb_device *usb_hub::find(std::uint8_t address)
 {
-    if (address == this->address())
-        return this;
+    usb_device *found = address == this->address() ? this : nullptr;
     for (auto &p : ports_)
-        if (usb_device *found = p->suspended ? nullptr : p->socket.find(address))
-            return found;
-    return nullptr;
+        found = only_one(found, p->suspended ? nullptr : p->socket.find(address));
+    return found;
 }
 
 void usb_hub::restart()

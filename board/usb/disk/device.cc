@@ -53,6 +53,22 @@ usb_description description_of_disk(usb_speed fastest, disk_transport transport,
     return is;
 }
 
+/* Before its data or its status; what is written takes its time afterwards. */
+disk_work work_of(std::uint8_t opcode)
+{
+    switch (opcode) {
+    case 0x28: /* READ (10), READ (16) */
+    case 0x88:
+        return disk_work::reading;
+    case 0x1b: /* START STOP UNIT, SYNCHRONIZE CACHE (10), (16) */
+    case 0x35:
+    case 0x91:
+        return disk_work::flushing;
+    default:
+        return disk_work::question;
+    }
+}
+
 } // namespace
 
 usb_disk::usb_disk(disk_image &image, usb_speed fastest, disk_transport transport, bool removable,
@@ -81,7 +97,16 @@ bool usb_disk::knows(disk_fault fault) const
 usb_speed usb_disk::reset(usb_speed fastest)
 {
     silent_ = false;
+    scsi_.reset();
     return usb_function::reset(fastest);
+}
+
+void usb_disk::unplugged()
+{
+    silent_ = false;
+    scsi_.power_off();
+    if (on_power_loss)
+        on_power_loss();
 }
 
 usb_reply usb_disk::setup(unsigned endpoint, std::span<const std::uint8_t, 8> request)
@@ -159,6 +184,8 @@ std::uint32_t usb_disk::begin(std::span<const std::uint8_t> command)
     faults_ = faults_of(rules, scsi_disk::access_of(block));
     moved_ = 0;
     status_ = scsi_.start(block, faults_) ? passed : failed;
+    if (pace)
+        pace->begin(work_of(block[0]));
     const std::uint32_t whole = goal_ = scsi_.data().size();
     if (faults_.has(disk_fault::stall) && !whole)
         faults_.add(disk_fault::stalled_status);
@@ -167,6 +194,10 @@ std::uint32_t usb_disk::begin(std::span<const std::uint8_t> command)
         const std::uint32_t half = whole / 2;
         goal_ = scsi_.host_writes() ? half - half % scsi_.sector_size() : half | 1;
         scsi_.data().resize(goal_);
+    }
+    if (faults_.has(disk_fault::no_data)) {
+        goal_ = 0;
+        scsi_.data().clear();
     }
     return whole;
 }
@@ -248,6 +279,8 @@ void usb_disk::end_data()
 
 usb_reply usb_disk::data_out(unsigned, std::span<const std::uint8_t> data)
 {
+    if (busy())
+        return usb_reply::nak;
     switch (stage_) {
     case stage::command:
         return transport_ == disk_transport::bulk_only ? take_wrapper(data) : usb_reply::nak;
@@ -281,6 +314,8 @@ void usb_disk::finish_writing()
 {
     if (!scsi_.finish())
         status_ = failed;
+    if (pace)
+        pace->begin(disk_work::writing);
     if (moved_ < asked_)
         stage_ = stage::excess;
     else
@@ -289,6 +324,8 @@ void usb_disk::finish_writing()
 
 usb_reply usb_disk::data_in(unsigned endpoint, std::uint32_t packet, std::vector<std::uint8_t> &to)
 {
+    if (busy())
+        return usb_reply::nak;
     bool status_endpoint = transport_ == disk_transport::bulk_only || endpoint == completion;
     switch (stage_) {
     case stage::data_in:

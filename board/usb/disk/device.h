@@ -9,6 +9,7 @@
 #pragma once
 
 #include "usb/device/function.h"
+#include "usb/disk/pace.h"
 #include "usb/disk/scsi.h"
 
 namespace board
@@ -28,10 +29,15 @@ public:
 
     std::vector<disk_fault_rule> rules;
     scsi_disk &scsi() { return scsi_; }
+    /* Without it, the disk answers at once. */
+    std::optional<disk_pace> pace;
+    /* Whatever was in its write cache is lost. */
+    std::function<void()> on_power_loss;
     /* Not every transport has a status, or a tag in it, that could be wrong. */
     bool knows(disk_fault) const;
 
     usb_speed reset(usb_speed fastest) override;
+    void unplugged() override;
     usb_reply setup(unsigned endpoint, std::span<const std::uint8_t, 8> request) override;
     usb_reply out(unsigned endpoint, bool toggle, std::span<const std::uint8_t> data) override;
     usb_in_packet in(unsigned endpoint, std::span<std::uint8_t> room) override;
@@ -55,6 +61,7 @@ private:
     void finish_writing();
     usb_reply stop_data(bool in);
     void end_data();
+    bool busy() { return pace && pace->busy(); }
     std::optional<usb_reply> fall_silent();
     std::optional<usb_reply> interrupt_data(bool in, std::uint32_t packet);
     usb_reply give_status(std::vector<std::uint8_t> &to);

@@ -6,6 +6,7 @@
 
 #include <fstream>
 #include <random>
+#include <set>
 
 namespace board::test
 {
@@ -111,7 +112,7 @@ struct fault_case {
     std::pair<unsigned, unsigned> read_sense, write_sense;
 };
 
-constexpr std::pair no_sense{0u, 0u};
+constexpr std::pair no_sense{0u, 0u}, was_reset{6u, 0x2900u};
 
 const fault_case fault_cases[] = {
     {"io-error", {disk_result::failed}, {disk_result::failed, 4096}, {3, 0x1100}, {3, 0x0c00}},
@@ -128,8 +129,9 @@ const fault_case fault_cases[] = {
     {"short-data", {disk_result::passed, 2049}, {disk_result::passed, 2048}, no_sense, no_sense},
     {"empty-sense", {disk_result::failed}, {disk_result::failed}, no_sense, no_sense},
     {"hang", {disk_result::reset}, {disk_result::reset}, no_sense, no_sense},
-    {"no-answer", {disk_result::lost}, {disk_result::lost}, no_sense, no_sense},
-    {"unplug", {disk_result::lost}, {disk_result::lost}, no_sense, no_sense},
+    {"no-data", {disk_result::passed}, {disk_result::passed}, no_sense, no_sense},
+    {"no-answer", {disk_result::lost}, {disk_result::lost}, was_reset, was_reset},
+    {"unplug", {disk_result::lost}, {disk_result::lost}, was_reset, was_reset},
     {"write-protected,times=1",
      {disk_result::passed, 4096},
      {disk_result::failed},
@@ -171,6 +173,70 @@ TEST_F(disk_test, faults_strike_the_chosen_command_and_no_other)
     }
 }
 
+TEST_F(disk_test, news_come_first_and_only_once)
+{
+    const auto ready = [](bulk_only_client &disk) { return disk.run({0, 0, 0, 0, 0, 0}).end; };
+    const auto move_medium = [](bulk_only_client &disk, std::uint8_t order) {
+        return disk.run({0x1b, 0, 0, 0, order, 0}).end;
+    };
+    bytes answer(36);
+    bulk_only_client disk(*host_, 1);
+    host_->reset_port();
+    EXPECT_FALSE(host_->enumerate(1).empty());
+    EXPECT_EQ(disk.run({0x12, 0, 0, 0, 36, 0}, true, answer).end, disk_result::passed);
+    EXPECT_EQ(ready(disk), disk_result::failed);
+    EXPECT_EQ(disk.sense(), was_reset);
+    EXPECT_EQ(ready(disk), disk_result::passed);
+
+    /* The medium stays while its removal is prevented, and comes back as another one. */
+    EXPECT_EQ(disk.run({0x1e, 0, 0, 0, 1, 0}).end, disk_result::passed);
+    EXPECT_EQ(move_medium(disk, 2), disk_result::failed);
+    EXPECT_EQ(disk.sense(), std::pair(5u, 0x5302u));
+    EXPECT_EQ(ready(disk), disk_result::passed);
+    EXPECT_EQ(disk.run({0x1e, 0, 0, 0, 0, 0}).end, disk_result::passed);
+    EXPECT_EQ(move_medium(disk, 2), disk_result::passed);
+    EXPECT_EQ(ready(disk), disk_result::failed);
+    EXPECT_EQ(disk.sense(), std::pair(2u, 0x3a00u));
+    EXPECT_EQ(move_medium(disk, 3), disk_result::passed);
+    EXPECT_EQ(ready(disk), disk_result::failed);
+    EXPECT_EQ(disk.sense(), std::pair(6u, 0x2800u));
+    EXPECT_EQ(ready(disk), disk_result::passed);
+}
+
+TEST_F(disk_test, sense_names_the_bad_sector_or_does_not_come)
+{
+    bulk_only_client disk(*host_, 1);
+    disk_->rules = {parse_disk_fault("io-error,sectors=20-30,times=always"),
+                    parse_disk_fault("no-data,command=3,n=2")};
+    bytes data(16 * 512), sense(18);
+    EXPECT_EQ(disk.read(16, 16, data).end, disk_result::failed);
+    EXPECT_EQ(disk.run({3, 0, 0, 0, 18, 0}, true, sense).moved, 18u);
+    EXPECT_EQ(bytes(sense.begin(), sense.begin() + 7), (bytes{0xf0, 0, 3, 0, 0, 0, 20}));
+    EXPECT_EQ(disk.read(25, 1, std::span(data).first(512)).end, disk_result::failed);
+    EXPECT_EQ(disk.run({3, 0, 0, 0, 18, 0}, true, sense), (disk_result{disk_result::passed, 0}));
+}
+
+/* The same seed takes the same time, another seed another one; and no data is lost by it. */
+TEST_F(disk_test, commands_take_time_by_their_seed)
+{
+    std::set<cycles> times;
+    for (unsigned seed : {1, 2, 3, 3}) {
+        plug(512);
+        clock time(100'000'000);
+        disk_->pace.emplace(time, seed);
+        host_->meanwhile = [&] { time.advance_to(time.now() + 1000); };
+        bulk_only_client disk(*host_, 1);
+        bytes written = pattern(16384, seed), read(16384);
+        EXPECT_EQ(disk.write(3, 32, written).end, disk_result::passed);
+        EXPECT_EQ(disk.flush().end, disk_result::passed);
+        EXPECT_EQ(disk.read(3, 32, read).end, disk_result::passed);
+        EXPECT_EQ(read, written);
+        EXPECT_GT(time.now(), time.from_microseconds(600));
+        times.insert(time.now());
+    }
+    EXPECT_EQ(times.size(), 3u);
+}
+
 TEST_F(disk_test, a_malformed_command_block_halts_both_endpoints_until_the_class_reset)
 {
     bytes wrapper(30, 0);
@@ -180,8 +246,8 @@ TEST_F(disk_test, a_malformed_command_block_halts_both_endpoints_until_the_class
         host_->clear_toggle(1, endpoint);
         EXPECT_EQ(host_->transfer(1, endpoint, wrapper).end, ending::stalled);
     }
-    bulk_only_client disk(*host_, 1);
-    EXPECT_EQ(disk.run({0, 0, 0, 0, 0, 0}).end, disk_result::reset);
+    bulk_only_client disk(*host_, 1); /* recovers */
+    EXPECT_EQ(disk.sense(), was_reset);
     EXPECT_EQ(disk.run({0, 0, 0, 0, 0, 0}).end, disk_result::passed);
 }
 
@@ -281,6 +347,7 @@ TEST_F(disk_test, cbi_takes_commands_on_endpoint_0_and_reports_on_the_interrupt_
             }
         };
 
+        EXPECT_EQ(order({0, 0, 0, 0, 0, 0}), ending::stalled) << "it was reset";
         bytes written = pattern(1024, 3), read(1024);
         EXPECT_EQ(order({0x2a, 0, 0, 0, 0, 5, 0, 0, 2, 0, 0, 0}), ending::done);
         EXPECT_EQ(host_->transfer(1, 2, written).end, ending::done);
@@ -325,6 +392,8 @@ TEST_F(disk_test, cbi_shows_faults_in_its_own_way)
     for (const auto &c : cases) {
         SCOPED_TRACE(c.fault);
         plug(512, disk_transport::cbi);
+        bytes question(12);
+        host_->control(1, {0x21, 0, 0, 0, 0, 0, 12, 0}, question); /* it was reset */
         disk_->rules = {parse_disk_fault(c.fault)};
         bytes command = {0x2a, 0, 0, 0, 0, 5, 0, 0, 8, 0, 0, 0}, data(4096), block(2);
         EXPECT_EQ(host_->control(1, {0x21, 0, 0, 0, 0, 0, 12, 0}, command).end, ending::done);

@@ -26,6 +26,7 @@ constexpr fault_name names[] = {
     {"wrong-signature", disk_fault::wrong_signature, false},
     {"wrong-tag", disk_fault::wrong_tag, false},
     {"short-data", disk_fault::short_data, false},
+    {"no-data", disk_fault::no_data, false},
     {"empty-sense", disk_fault::empty_sense, false},
     {"hang", disk_fault::hang, false},
     {"no-answer", disk_fault::no_answer, false},
@@ -59,8 +60,13 @@ disk_faults faults_of(std::vector<disk_fault_rule> &rules, const disk_access &ac
         if (!rule.matches(access))
             continue;
         rule.seen++;
-        if (rule.seen >= rule.nth && (!rule.times || rule.seen - rule.nth < *rule.times))
-            faults.add(rule.fault);
+        if (rule.seen < rule.nth || (rule.times && rule.seen - rule.nth >= *rule.times))
+            continue;
+        faults.add(rule.fault);
+        if (rule.fault == disk_fault::io_error && access.kind != disk_access::other) {
+            const std::uint64_t bad = std::max(access.first, rule.first.value_or(0));
+            faults.bad_sector = std::min(bad, faults.bad_sector.value_or(bad));
+        }
     }
     return faults;
 }

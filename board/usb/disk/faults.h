@@ -21,6 +21,7 @@ enum class disk_fault : unsigned {
     wrong_signature, /* the status has another signature */
     wrong_tag,       /* the status has the tag of another command */
     short_data,      /* only half of the data moves, and the status reports success */
+    no_data,         /* none of it does */
     empty_sense,     /* the command fails, and the sense data says nothing about it */
     hang,            /* nothing but NAK until the device is reset */
     no_answer,       /* not even that, on any endpoint, until the port is reset */
@@ -36,6 +37,9 @@ public:
     bool has(disk_fault f) const { return bits_ >> unsigned(f) & 1; }
     void add(disk_fault f) { bits_ |= 1u << unsigned(f); }
     void remove(disk_fault f) { bits_ &= ~(1u << unsigned(f)); }
+
+    /* The first sector that cannot be read or written, when a rule names some. */
+    std::optional<std::uint64_t> bad_sector = {};
 
 private:
     std::uint32_t bits_ = 0;

@@ -1,5 +1,7 @@
 #include "usb/disk/image.h"
 
+#include "machine/random.h"
+
 #include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
@@ -15,23 +17,6 @@ namespace
 {
 
 constexpr std::size_t cache_bytes = 16 << 20;
-
-/* A small generator whose results are the same everywhere. */
-class coins
-{
-public:
-    explicit coins(std::uint64_t seed) : state_(seed) {}
-    unsigned below(unsigned limit)
-    {
-        std::uint64_t x = state_ += 0x9e3779b97f4a7c15;
-        x = (x ^ x >> 30) * 0xbf58476d1ce4e5b9;
-        x = (x ^ x >> 27) * 0x94d049bb133111eb;
-        return (x ^ x >> 31) % limit;
-    }
-
-private:
-    std::uint64_t state_;
-};
 
 [[noreturn]] void refuse(const std::string &path)
 {
@@ -112,13 +97,19 @@ bool disk_image::write(std::uint64_t sector, std::span<const std::uint8_t> from,
     return true;
 }
 
+std::size_t disk_image::unflushed_writes() const
+{
+    return std::count_if(unflushed_.begin(), unflushed_.end(),
+                         [](const unflushed_write &w) { return !w.through; });
+}
+
 std::string disk_image::cut_power(const surviving_writes &choice)
 {
     for (auto w = unflushed_.rbegin(); w != unflushed_.rend(); ++w)
         put(w->sector, w->before);
 
     /* By seed, a write is lost, complete, or torn: each of its sectors new or old. */
-    coins coin(choice.seed);
+    dice coin(choice.seed);
     unsigned kept = 0, torn = 0, lost = 0;
     for (const unflushed_write &w : unflushed_) {
         bool keep = w.through || choice.rule == surviving_writes::all;

@@ -46,6 +46,8 @@ public:
     void flush() { unflushed_.clear(), unflushed_bytes_ = 0; }
 
     std::uint64_t writes() const { return writes_; }
+    /* How many a power cut could lose. */
+    std::size_t unflushed_writes() const;
 
     /* Leaves the file as the medium would be. Returns what happened, for the report. */
     std::string cut_power(const surviving_writes &);

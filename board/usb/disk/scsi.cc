@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string_view>
+#include <utility>
 
 namespace board
 {
@@ -20,8 +21,10 @@ enum : std::uint16_t {
     invalid_parameter = 0x2600,
     is_write_protected = 0x2700,
     medium_may_have_changed = 0x2800,
+    power_on_or_reset = 0x2900,
     start_required = 0x0402,
     medium_not_present = 0x3a00,
+    removal_is_prevented = 0x5302,
 };
 
 constexpr std::uint8_t force_unit_access = 0x08;
@@ -41,17 +44,18 @@ void put(std::vector<std::uint8_t> &to, std::uint64_t value, unsigned size)
 struct scsi_disk::operation {
     std::uint8_t opcode;
     bool (scsi_disk::*run)();
+    bool news_first = true; /* news of a reset or another medium come instead of an answer */
 };
 
 const scsi_disk::operation scsi_disk::operations[] = {
     {0x00, &scsi_disk::test_unit_ready},
-    {0x03, &scsi_disk::request_sense},
-    {0x12, &scsi_disk::inquiry},
+    {0x03, &scsi_disk::request_sense, false},
+    {0x12, &scsi_disk::inquiry, false},
     {0x15, &scsi_disk::mode_select},
     {0x1a, &scsi_disk::mode_sense},
     {0x1b, &scsi_disk::start_stop},
     {0x1d, &scsi_disk::nothing}, /* SEND DIAGNOSTIC */
-    {0x1e, &scsi_disk::nothing}, /* PREVENT ALLOW MEDIUM REMOVAL */
+    {0x1e, &scsi_disk::prevent_removal},
     {0x25, &scsi_disk::read_capacity},
     {0x28, &scsi_disk::read},
     {0x2a, &scsi_disk::write},
@@ -62,7 +66,7 @@ const scsi_disk::operation scsi_disk::operations[] = {
     {0x8a, &scsi_disk::write},
     {0x91, &scsi_disk::synchronize_cache},
     {0x9e, &scsi_disk::read_capacity_16},
-    {0xa0, &scsi_disk::report_luns},
+    {0xa0, &scsi_disk::report_luns, false},
 };
 
 std::uint64_t scsi_disk::field(unsigned at, unsigned size) const
@@ -105,6 +109,14 @@ bool scsi_disk::fail(sense_key key, std::uint16_t code)
     return false;
 }
 
+/* At the sector that a fault names, or the first one. */
+bool scsi_disk::fail_at(std::uint16_t code)
+{
+    fail(medium_error, code);
+    bad_sector_ = faults_.bad_sector.value_or(access_.first);
+    return false;
+}
+
 void scsi_disk::clear_sense()
 {
     key_ = no_sense;
@@ -120,7 +132,7 @@ bool scsi_disk::start(std::span<const std::uint8_t, 16> command, disk_faults fau
     data_.clear();
     host_writes_ = false;
 
-    bool medium = !faults.has(disk_fault::no_medium);
+    const bool medium = !ejected_ && !faults.has(disk_fault::no_medium);
     medium_changed_ |= medium && !medium_seen_;
     medium_seen_ = medium;
 
@@ -134,8 +146,34 @@ bool scsi_disk::start(std::span<const std::uint8_t, 16> command, disk_faults fau
             return fail(no_sense, 0);
         if (faults.has(disk_fault::io_error) && access_.kind == disk_access::other)
             return fail(medium_error, unrecovered_read_error);
+        if (wanted->news_first)
+            if (const std::uint16_t news = take_news())
+                return fail(unit_attention, news);
     }
     return (this->*wanted->run)();
+}
+
+std::uint16_t scsi_disk::take_news()
+{
+    if (std::exchange(was_reset_, false))
+        return power_on_or_reset;
+    if (medium_seen_ && std::exchange(medium_changed_, false))
+        return medium_may_have_changed;
+    return 0;
+}
+
+void scsi_disk::reset()
+{
+    clear_sense();
+    was_reset_ = true;
+    removal_prevented_ = false;
+}
+
+void scsi_disk::power_off()
+{
+    reset();
+    stopped_ = ejected_ = false;
+    write_cache_ = true;
 }
 
 /* Cuts the answer to what the host made room for. */
@@ -150,10 +188,6 @@ bool scsi_disk::medium_ready()
 {
     if (!medium_seen_)
         return fail(not_ready, medium_not_present);
-    if (medium_changed_) {
-        medium_changed_ = false;
-        return fail(unit_attention, medium_may_have_changed);
-    }
     return !stopped_ || fail(not_ready, start_required);
 }
 
@@ -164,6 +198,9 @@ bool scsi_disk::test_unit_ready()
 
 bool scsi_disk::request_sense()
 {
+    if (key_ == no_sense)
+        if (const std::uint16_t news = take_news())
+            fail(unit_attention, news);
     data_.assign(18, 0);
     data_[0] = 0x70 | (bad_sector_ ? 0x80 : 0);
     data_[2] = key_;
@@ -193,9 +230,20 @@ bool scsi_disk::nothing()
 
 bool scsi_disk::start_stop()
 {
-    stopped_ = !(command_[4] & 1);
+    const bool starts = command_[4] & 1, moves_medium = removable_ && command_[4] & 2;
+    if (moves_medium && !starts && removal_prevented_)
+        return fail(illegal_request, removal_is_prevented);
+    if (moves_medium)
+        ejected_ = !starts;
+    stopped_ = !starts;
     if (stopped_)
         image_.flush();
+    return true;
+}
+
+bool scsi_disk::prevent_removal()
+{
+    removal_prevented_ = command_[4] & 1;
     return true;
 }
 
@@ -277,9 +325,7 @@ bool scsi_disk::read()
     data_.resize(access_.count * image_.sector_size());
     if (!faults_.has(disk_fault::io_error) && image_.read(access_.first, data_))
         return true;
-    fail(medium_error, unrecovered_read_error);
-    bad_sector_ = access_.first;
-    return false;
+    return fail_at(unrecovered_read_error);
 }
 
 bool scsi_disk::write()
@@ -314,11 +360,8 @@ bool scsi_disk::finish()
         if (data_.empty())
             return true;
         bool through = !write_cache_ || command_[1] & force_unit_access;
-        if (faults_.has(disk_fault::io_error) || !image_.write(access_.first, data_, through)) {
-            fail(medium_error, write_error);
-            bad_sector_ = access_.first;
-            return false;
-        }
+        if (faults_.has(disk_fault::io_error) || !image_.write(access_.first, data_, through))
+            return fail_at(write_error);
         if (on_write)
             on_write();
         return true;

@@ -33,6 +33,11 @@ public:
     std::vector<std::uint8_t> &data() { return data_; }
     bool host_writes() const { return host_writes_; }
 
+    /* A reset of the bus. The host hears of it with the next command that is not about that. */
+    void reset();
+    /* Removed and plugged in again, the medium is back as well. */
+    void power_off();
+
     /* The transport gave up on the command: the host should try it again. */
     void abort_command() { fail(aborted_command, 0); }
 
@@ -53,7 +58,9 @@ private:
     static const operation operations[];
 
     bool fail(sense_key key, std::uint16_t code);
+    bool fail_at(std::uint16_t code);
     void clear_sense();
+    std::uint16_t take_news();
     bool medium_ready();
     bool answer(std::size_t allocated);
 
@@ -63,6 +70,7 @@ private:
     bool mode_select();
     bool mode_sense();
     bool start_stop();
+    bool prevent_removal();
     bool nothing();
     bool read_capacity();
     bool read_capacity_16();
@@ -77,6 +85,9 @@ private:
     bool removable_;
     bool stopped_ = false;
     bool write_cache_ = true;
+    bool was_reset_ = true;
+    bool ejected_ = false;
+    bool removal_prevented_ = false;
     bool medium_seen_ = true;
     bool medium_changed_ = false;
 

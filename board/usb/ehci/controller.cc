@@ -82,10 +82,10 @@ ehci::ehci(clock &clock, dma_memory &memory, interrupt_line line, unsigned ports
     for (unsigned n = 1; n <= ports; n++)
         ports_.push_back(std::make_unique<root_port>(*this, n));
     wire_.find = [this](std::uint8_t address) -> usb_device * {
+        usb_device *found = nullptr;
         for (auto &p : ports_)
-            if (usb_device *found = p->bits & port_suspended ? nullptr : p->socket.find(address))
-                return found;
-        return nullptr;
+            found = only_one(found, p->bits & port_suspended ? nullptr : p->socket.find(address));
+        return found;
     };
     initial_state();
 }
@@ -112,7 +112,9 @@ void ehci::initial_state()
         p->socket.enable(false);
         p->bits = 0;
     }
-    queues_.reset();
+    queues_.forget_ring();
+    queues_.forget_periodic();
+    gave_up_ = false;
     command_ = cmd_initial;
     status_ = sts_halted;
     enabled_ = frame_ = frame_list_ = ring_ = configured_ = mode_ = due_ = 0;
@@ -245,7 +247,9 @@ void ehci::write_command(std::uint32_t value)
     if (value & ~cmd_known)
         fault = "reserved bits";
     else if ((value & cmd_reset) && runs)
-        fault = "reset of a running controller";
+        fault = "reset of a controller that has not halted yet";
+    else if ((value & cmd_run) && runs && !(command_ & cmd_run))
+        fault = "started again before it had halted";
     else if ((value & cmd_run) && (threshold > 64 || !std::has_single_bit(threshold)))
         fault = "interrupt threshold is no power of two up to 64";
     else if (runs && (changed & cmd_periodic) &&
@@ -267,18 +271,25 @@ void ehci::write_command(std::uint32_t value)
     }
     /* Only the controller takes the doorbell back. */
     command_ = value | (command_ & cmd_doorbell);
-    if (!(value & cmd_run))
-        halt();
-    else if (!runs && host_mode() && !fails(controller_fault::start))
+    if ((value & cmd_run) && !runs && host_mode() && !fails(controller_fault::start))
         clock_.after(clock_.from_microseconds(microframe_us), next_microframe_);
 }
 
 void ehci::halt()
 {
     clock_.cancel(next_microframe_);
-    queues_.reset();
+    queues_.forget_ring();
+    queues_.forget_periodic();
     command_ &= ~cmd_run;
     status_ = (status_ & ~(sts_periodic | sts_ring)) | sts_halted;
+}
+
+/* Only a reset helps. */
+void ehci::give_up()
+{
+    gave_up_ = true;
+    halt();
+    report(ehci_system_error);
 }
 
 /* Events become visible, and the line follows. */
@@ -291,10 +302,14 @@ void ehci::report(std::uint32_t bits)
 /* At the end of a microframe, everything that fits into it has happened. */
 void ehci::microframe()
 {
+    if (!(command_ & cmd_run))
+        return halt();
     clock_.after(clock_.from_microseconds(microframe_us), next_microframe_);
     std::uint32_t schedules = (command_ & (cmd_periodic | cmd_ring)) << 10;
-    if (status_ & ~schedules & (sts_periodic | sts_ring))
-        queues_.reset();
+    if (status_ & ~schedules & sts_periodic)
+        queues_.forget_periodic();
+    if (status_ & ~schedules & sts_ring)
+        queues_.forget_ring();
     status_ = (status_ & ~(sts_halted | sts_periodic | sts_ring)) | schedules;
 
     wire_.begin_microframe();
@@ -309,16 +324,15 @@ void ehci::microframe()
                 due_ |= ehci_async_advance;
             }
         }
+        if (frame_ % 8 == 7)
+            queues_.end_frame();
     } catch (const controller_memory_error &) {
-        halt();
-        return report(ehci_system_error);
+        return give_up();
     }
 
     due_ |= wire_.take_raised();
-    if ((due_ & ehci_transfer_done) && take(controller_fault::error)) {
-        halt();
-        return report(ehci_system_error);
-    }
+    if ((due_ & ehci_transfer_done) && take(controller_fault::error))
+        return give_up();
     frame_ = (frame_ + 1) & 0x3fff;
     if (frame_ % (8 * frame_list_length()) == 0)
         report(ehci_frame_rollover);
@@ -328,8 +342,13 @@ void ehci::microframe()
 
 void ehci::run_frame_list()
 {
+    if (frame_ % 8 && quiet_frame_.holds())
+        return;
     std::uint32_t link;
-    wire_.load(frame_list_ + 4 * ((frame_ >> 3) % frame_list_length()), std::span(&link, 1));
+    const std::uint32_t entry = frame_list_ + 4 * ((frame_ >> 3) % frame_list_length());
+    wire_.load(entry, std::span(&link, 1));
+    quiet_frame_.begin();
+    quiet_frame_.add(entry, sizeof(link));
     for (unsigned n = 0; !(link & 1); n++) {
         std::uint32_t address = link & ~0x1f;
         if (link & 0x18)
@@ -338,18 +357,21 @@ void ehci::run_frame_list()
             kernel_bug("EHCI: the list of frame %u has no end", frame_ >> 3);
         switch (ehci_link(link >> 1 & 3)) {
         case ehci_link::itd:
+            quiet_frame_.spoil();
             link = ehci_run_itd(wire_, address, frame_ & 7);
             break;
         case ehci_link::queue_head:
-            link = queues_.run_periodic(address, frame_ & 7);
+            link = queues_.run_periodic(address, frame_ & 7, quiet_frame_);
             break;
         case ehci_link::sitd:
+            quiet_frame_.spoil();
             link = ehci_run_sitd(wire_, address, frame_ & 7);
             break;
         case ehci_link::span_node:
             kernel_bug("EHCI: frame span node 0x%08x, which this controller does not know", link);
         }
     }
+    quiet_frame_.end();
 }
 
 bool ehci::sees_device(const root_port &p) const
@@ -413,7 +435,8 @@ void ehci::write_port_reset(root_port &p, std::uint32_t value)
     if (!resets == !(value & port_reset) || p.reset_done.pending())
         return;
     if (!resets) {
-        if (!running())
+        /* Software that does not know yet may try, and the reset never ends. */
+        if (!running() && !gave_up_)
             kernel_bug("EHCI: port %u reset while the controller is halted", p.socket.number());
         if (value & port_enabled)
             kernel_bug("EHCI: port %u reset and enabled with one write", p.socket.number());
@@ -421,6 +444,8 @@ void ehci::write_port_reset(root_port &p, std::uint32_t value)
         p.reset_started = clock_.now();
         return;
     }
+    if (gave_up_)
+        return;
     if (clock_.now() - p.reset_started < clock_.from_microseconds(least_reset_us))
         kernel_bug("EHCI: the reset of port %u was shorter than 50 ms", p.socket.number());
     clock_.after(clock_.from_microseconds(reset_end_us), p.reset_done);

@@ -66,6 +66,7 @@ private:
     void run_frame_list();
     void report(std::uint32_t bits);
     void halt();
+    void give_up();
     bool running() const { return next_microframe_.pending(); }
     std::uint32_t frame_list_length() const { return 1024 >> frame_list_code; }
 
@@ -73,12 +74,14 @@ private:
     interrupt_line line_;
     ehci_wire wire_;
     ehci_queues queues_;
+    quiet_way quiet_frame_{wire_};
     std::vector<std::unique_ptr<root_port>> ports_;
     event next_microframe_;
     event reset_done_;
 
     std::uint32_t command_ = 0, status_ = 0, enabled_ = 0, frame_ = 0;
     std::uint32_t frame_list_ = 0, ring_ = 0, configured_ = 0, mode_ = 0;
+    bool gave_up_ = false;  /* after a system error */
     std::uint32_t due_ = 0; /* events that wait for the interrupt threshold */
 };
 

@@ -184,6 +184,63 @@ TEST_F(ehci_test, controllers_that_hang_say_so_in_their_registers)
     EXPECT_EQ(host_.get(0x44) & 0x1000, 0x1000u);
 }
 
+/* An interrupt endpoint's queue head is free once the frame index moved on by two frames. */
+TEST_F(ehci_test, queue_heads_may_be_reused_once_the_controller_cannot_hold_them)
+{
+    start_with_disk();
+    bytes data(512);
+    host_.patience_ms = 5;
+    for (bool periodic : {true, false}) {
+        SCOPED_TRACE(periodic);
+        const std::uint8_t endpoint = periodic ? 0x83 : 0x81;
+        if (periodic)
+            host_.poll_as_interrupt(5, endpoint);
+        const std::uint32_t head = host_.head_of(5, endpoint);
+        host_.delay(3000);
+        host_.unlink(5, endpoint);
+        if (periodic)
+            host_.wait_for_frames(2);
+        else
+            host_.ring_doorbell();
+        /* It comes back for another device. */
+        const std::uint32_t before = periodic ? ehci_host::dummy_head : ehci_host::ring_head;
+        ram_.set_word(head, ram_.word(before));
+        ram_.set_word(head + 4, ram_.word(head + 4) ^ 1);
+        ram_.set_word(before, head | 2);
+        EXPECT_EQ(complaint([&] { host_.delay(3000); }), "nothing");
+    }
+}
+
+TEST_F(ehci_test, a_transfer_may_be_taken_back_before_the_controller_saw_it)
+{
+    start_with_disk();
+    const std::uint32_t head = host_.head_of(5, 0x81);
+    host_.delay(1000);
+    ram_.set_word(head + 16, ehci_host::descriptors);
+    ram_.set_word(head + 24, 0x40);
+    host_.unlink(5, 0x81);
+    EXPECT_EQ(complaint([&] { host_.delay(1000), host_.ring_doorbell(); }), "nothing");
+}
+
+TEST_F(ehci_test, software_can_survive_a_controller_that_gives_up)
+{
+    start_with_disk();
+    host_.patience_ms = 20;
+    controller_.fail(controller_fault::error);
+    bytes data(512);
+    EXPECT_EQ(complaint([&] {
+                  EXPECT_EQ(host_.transfer(5, 0x81, data).end, ending::timed_out);
+                  bulk_only_client(host_, 5).read(0, 1, data);
+                  host_.reset_port(1);
+              }),
+              "nothing");
+    EXPECT_EQ(host_.get(0x44) & 0x1000, 0x1000u);
+    host_.patience_ms = 1000;
+    host_.start();
+    EXPECT_TRUE(host_.reset_port(1) & 4);
+    EXPECT_FALSE(host_.enumerate(5).empty());
+}
+
 /* Every rule that real hardware would let pass, broken once. */
 TEST_F(ehci_test, broken_rules_end_the_run_with_a_report)
 {
@@ -200,7 +257,21 @@ TEST_F(ehci_test, broken_rules_end_the_run_with_a_report)
 
     const broken_rule rules[] = {
         {"instead of 4", [&] { controller_.write(0x40, 2, 0); }},
-        {"reset of a running controller", [&] { host_.set(0x40, host_.get(0x40) | 2); }},
+        {"has not halted yet", [&] { host_.set(0x40, host_.get(0x40) | 2); }},
+        {"has not halted yet", [&] { host_.set(0x40, 0), host_.set(0x40, 2); }},
+        {"started again before", [&] { host_.set(0x40, 0), host_.set(0x40, 0x20031); }},
+        {"8 bytes and DATA0",
+         [&] {
+             host_.setup_token = 0x80080e80;
+             host_.order(5, 0x00, 9, 1);
+         }},
+        {"two devices answer at address 0",
+         [&] {
+             controller_.port_at(2).plug(disk(usb_speed::high));
+             host_.reset_port(1);
+             host_.reset_port(2);
+             host_.fetch(0, 0x80, 6, 0x0100, 8);
+         }},
         {"reserved bits", [&] { host_.set(0x40, host_.get(0x40) | 0x80); }},
         {"interrupt threshold", [&] { host_.set(0x40, 0x00030031); }},
         {"not aligned to 4096", [&] { host_.set(0x54, 0x1800); }},
@@ -230,7 +301,7 @@ TEST_F(ehci_test, broken_rules_end_the_run_with_a_report)
          [&] {
              transfer();
              flip(head(1), 1);
-             host_.delay(125);
+             transfer();
          }},
         {"unlinked and reused before the doorbell",
          [&] {
@@ -243,14 +314,38 @@ TEST_F(ehci_test, broken_rules_end_the_run_with_a_report)
              ram_.set_word(at + 16, 0x5000);
              host_.delay(250);
          }},
+        {"before two frames had passed",
+         [&] {
+             host_.poll_as_interrupt(5, 0x83);
+             const std::uint32_t at = host_.head_of(5, 0x83);
+             host_.delay(3000);
+             host_.unlink(5, 0x83);
+             host_.ring_doorbell();
+             flip(at + 4, 1);
+             host_.delay(3000);
+         }},
+        {"cache was not written back",
+         [&] {
+             ram_.unwritten = ehci_host::buffer + 30;
+             bulk_only_client(host_, 5).flush();
+         }},
+        {"under dirty lines",
+         [&] {
+             ram_.unwritten = ehci_host::buffer + 13;
+             host_.fetch(5, 0x80, 6, 0x0100, 13);
+         }},
         {"taken for a repetition and lost",
          [&] {
-             bulk_only_client(host_, 5).run({0, 0, 0, 0, 0, 0});
+             bulk_only_client client(host_, 5);
              host_.clear_toggle(5, 0x81);
-             bulk_only_client(host_, 5).run({0, 0, 0, 0, 0, 0});
+             client.flush();
          }},
     };
-    expect_complaints(rules, host_, controller_, [this] { start_with_disk(); });
+    expect_complaints(rules, host_, controller_, [this] {
+        ram_.unwritten = 0xffffffff;
+        host_.setup_token = 0x00080e80;
+        start_with_disk();
+    });
 }
 
 } // namespace

@@ -50,7 +50,7 @@ outcome move(ehci_wire &wire, usb_device *device, unsigned endpoint, bool in,
             return result;
         std::uint32_t moved = room.size();
         if (in) {
-            usb_in_packet p = wire.receive(*device, pipe, false, room);
+            usb_in_packet p = wire.receive(device, pipe, false, room);
             if (p.reply != usb_reply::ack)
                 return result;
             result.babbled = p.size > room.size();
@@ -60,7 +60,7 @@ outcome move(ehci_wire &wire, usb_device *device, unsigned endpoint, bool in,
             wire.write_buffer(pages, offset + result.moved, room.first(moved));
         } else {
             wire.read_buffer(pages, offset + result.moved, room);
-            if (wire.send(*device, pipe, false, room) != usb_reply::ack)
+            if (wire.send(device, pipe, false, room) != usb_reply::ack)
                 return result;
         }
         result.moved += moved;

@@ -1,6 +1,7 @@
 #include "usb/ehci/queues.h"
 
 #include "machine/kernel_bug.h"
+#include "usb/controller/descriptor.h"
 
 #include <algorithm>
 
@@ -46,11 +47,35 @@ bool is_link(std::uint32_t word, ehci_link type)
     return !(word & ends) && !(word & 0x18) && (word >> 1 & 3) == unsigned(type);
 }
 
+using words = std::span<const std::uint32_t>;
+
+/* Halted, or without a transfer now and next: nothing to do, until software changes that. */
+bool rests(words head)
+{
+    return (head[word_token] & halted) ||
+           (!(head[word_token] & active) && (head[word_next] & head[word_alternate] & ends));
+}
+
+constexpr const char *head_words[] = {
+    "link",  "endpoint", "schedule", "current transfer", "next transfer", "alternative",
+    "token", "buffer 0", "buffer 1", "buffer 2",         "buffer 3",      "buffer 4"};
+constexpr descriptor_kind head_kind = {"EHCI: queue head", head_words, "microframe"};
+/* It has the words that a queue head has from its next transfer on. */
+constexpr descriptor_kind transfer_kind = {"EHCI: transfer descriptor",
+                                           std::span(head_words).subspan(word_next), "microframe"};
+
+/* Software may halt a transfer at any time. */
+std::uint32_t except_halted(std::uint32_t now, std::uint32_t before)
+{
+    return (now & ~halted) | (before & halted);
+}
+
 } // namespace
 
 struct ehci_queues::queue_head {
     std::uint32_t address;
     std::array<std::uint32_t, 12> words;
+    copy *known = nullptr;
 
     std::uint32_t &token() { return words[word_token]; }
     std::uint32_t token() const { return words[word_token]; }
@@ -120,70 +145,95 @@ void ehci_queues::check_endpoint(const queue_head &q, bool in_ring) const
 
 /*
  * A queue head at rest may be given new work. One with a transfer under way may only be
- * halted, and none may change its endpoint while the controller knows it.
+ * halted, and none may change its endpoint before the controller has released it.
  */
-void ehci_queues::check_copy(const queue_head &q, const copy &known) const
+void ehci_queues::check_copy(const queue_head &q, const copy &known, const char *reused) const
 {
-    if (q.words[word_endpoint] != known.head[word_endpoint] ||
-        q.words[word_schedule] != known.head[word_schedule])
-        kernel_bug("EHCI: queue head 0x%08x was reused before the doorbell answered", q.address);
+    expect_unchanged(head_kind, q.address, word_endpoint,
+                     words(known.head).subspan(word_endpoint, 2),
+                     words(q.words).subspan(word_endpoint), reused);
     if ((known.head[word_token] & (active | halted)) != active || (q.token() & halted))
         return;
-    if (!std::equal(q.words.begin() + word_current, q.words.end(),
-                    known.head.begin() + word_current))
-        kernel_bug("EHCI: queue head 0x%08x was changed while its transfer is active", q.address);
+    expect_unchanged(head_kind, q.address, word_current, words(known.head).subspan(word_current),
+                     words(q.words).subspan(word_current), "changed while its transfer is active");
 }
 
-ehci_queues::queue_head ehci_queues::load(std::uint32_t address, bool in_ring)
+/*
+ * Most queue heads rest most of the time. Of those only the link is looked at, and what may
+ * wake them.
+ */
+bool ehci_queues::still_rests(std::uint32_t address, copy &known)
 {
-    queue_head q{address, {}};
-    wire_.load(address, q.words);
-    auto [at, fresh] = copies_.try_emplace(address);
-    copy &known = at->second;
-    if (fresh) {
-        check_endpoint(q, in_ring);
-        ring_copies_ += in_ring;
-        if ((q.token() & (active | halted)) == active)
-            wire_.load(q.words[word_current], known.transfer);
-    } else {
-        check_copy(q, known);
-    }
-    if (in_ring && (fresh || known.lap != lap_))
-        lap_heads_++;
-    known.head = q.words;
-    known.lap = lap_;
-    known.in_ring = in_ring;
-    return q;
+    if (!rests(known.head))
+        return false;
+    std::array<std::uint32_t, word_token + 1> now;
+    wire_.load(address, now);
+    if (!rests(now))
+        return false;
+    known.head[word_link] = now[word_link];
+    std::copy(now.begin() + word_current, now.end(), known.head.begin() + word_current);
+    return true;
 }
 
-/* Called after a whole lap: what it did not come across has been unlinked. */
+/* A queue head can become active without a fetch: software let its transfer go on. */
+void ehci_queues::take(const queue_head &q, copy &known, bool fresh)
+{
+    const bool unknown = fresh || rests(known.head);
+    if (!unknown && (q.token() & halted) && wire_.capture)
+        wire_.capture->abort(q.pipe());
+    known.head = q.words;
+    if (unknown && (q.token() & (active | halted)) == active)
+        wire_.load(q.words[word_current], known.transfer);
+}
+
+/*
+ * Called after a whole lap: what it did not come across has been unlinked. Until then a
+ * resting queue head could still be given work, and lose it again.
+ */
 void ehci_queues::check_unlinked()
 {
-    if (lap_heads_ == ring_copies_)
+    static constexpr const char *mistake = "unlinked and reused before the doorbell answered";
+    if (lap_heads_ == ring_copies_.size())
         return;
-    for (auto &[address, known] : copies_) {
-        if (!known.in_ring || known.lap == lap_)
+    for (auto &[address, known] : ring_copies_) {
+        if (known.seen == lap_)
             continue;
-        queue_head q{address, {}};
-        wire_.load(address, q.words);
-        q.token() = (q.token() & ~halted) | (known.head[word_token] & halted);
-        if (!std::equal(q.words.begin() + word_endpoint, q.words.end(),
-                        known.head.begin() + word_endpoint))
-            kernel_bug("EHCI: queue head 0x%08x was unlinked and reused before the doorbell "
-                       "answered",
-                       address);
+        std::array<std::uint32_t, 12> now;
+        wire_.load(address, now);
+        const std::uint32_t token = now[word_token];
+        now[word_token] = except_halted(token, known.head[word_token]);
+        const std::size_t fixed = !known.unlinked && rests(known.head) ? +word_current : now.size();
+        expect_unchanged(head_kind, address, word_endpoint,
+                         words(known.head).first(fixed).subspan(word_endpoint),
+                         words(now).subspan(word_endpoint), mistake);
+        if (!is_link(now[word_link], ehci_link::queue_head))
+            expect_unchanged(head_kind, address, word_link, words(known.head).first(1), now,
+                             mistake);
+        now[word_token] = token;
+        if (!rests(known.head) && !known.unlinked && wire_.capture)
+            wire_.capture->abort(queue_head{address, known.head}.pipe());
+        known.unlinked = true;
+        known.head = now;
     }
 }
 
-void ehci_queues::reset()
+void ehci_queues::forget_ring()
 {
-    copies_.clear();
-    ring_copies_ = lap_heads_ = 0;
+    quiet_ring_.begin();
+    ring_copies_.clear();
+    lap_heads_ = 0;
+}
+
+void ehci_queues::forget_periodic()
+{
+    periodic_copies_.clear();
+    frame_heads_.clear();
+    last_frame_heads_.clear();
 }
 
 void ehci_queues::let_go()
 {
-    reset();
+    forget_ring();
     /* Go on from the head, which is never unlinked. */
     for (unsigned n = 0; n < ring_limit; n++) {
         queue_head q{ring_, {}};
@@ -196,24 +246,48 @@ void ehci_queues::let_go()
 
 void ehci_queues::run_ring()
 {
+    if (quiet_ring_.holds())
+        return;
     bool from_head = false, moved = false;
     for (unsigned n = 0;; n++) {
         if (n == ring_limit)
             kernel_bug("EHCI: the ring at 0x%08x has no head", ring_);
-        queue_head q = load(ring_, true);
+
+        auto [at, fresh] = ring_copies_.try_emplace(ring_);
+        copy &known = at->second;
+        const bool idle = still_rests(ring_, known);
+        queue_head q{ring_, known.head, &known};
+        if (!idle) {
+            wire_.load(ring_, q.words);
+            if (fresh)
+                check_endpoint(q, true);
+            else
+                check_copy(q, known, "reused before the doorbell answered");
+            take(q, known, fresh);
+        }
         if (q.head_of_ring()) {
             if (from_head) {
                 check_unlinked();
+                if (lap_heads_ == ring_copies_.size())
+                    quiet_ring_.end();
                 if (!moved)
                     return;
             }
+            quiet_ring_.begin();
             from_head = true;
             moved = false;
             lap_++;
-            lap_heads_ = 1;
-            copies_[ring_].lap = lap_;
+            lap_heads_ = 0;
         }
-        progress p = run(q);
+        lap_heads_ += fresh || known.seen != lap_;
+        known.seen = lap_;
+        known.unlinked = false;
+
+        if (idle)
+            quiet_ring_.add(ring_, quiet_way::longest_place);
+        else
+            quiet_ring_.spoil();
+        const progress p = idle ? progress::none : run(q);
         if (p == progress::no_time)
             return;
         moved |= p == progress::some;
@@ -221,13 +295,47 @@ void ehci_queues::run_ring()
     }
 }
 
-std::uint32_t ehci_queues::run_periodic(std::uint32_t address, unsigned microframe)
+std::uint32_t ehci_queues::run_periodic(std::uint32_t address, unsigned microframe, quiet_way &way)
 {
-    queue_head q = load(address, false);
+    auto [at, fresh] = periodic_copies_.try_emplace(address);
+    copy &known = at->second;
+    if (fresh || known.seen != frame_)
+        frame_heads_.push_back(&*at);
+    const bool free = fresh || frame_ - known.seen > 1;
+    known.seen = frame_;
+    if (!free && still_rests(address, known)) {
+        way.add(address, quiet_way::longest_place);
+        return known.head[word_link];
+    }
+
+    way.spoil();
+    queue_head q{address, {}, &known};
+    wire_.load(address, q.words);
+    if (!free)
+        check_copy(q, known, "reused before two frames had passed");
+    else if (fresh || q.words != known.head)
+        check_endpoint(q, false);
+    take(q, known, free);
     if (q.start_mask() >> microframe & 1)
         for (unsigned n = 0; n < q.multiplier() && run(q) == progress::some; n++)
             ;
     return q.words[word_link];
+}
+
+/* What the last frame led to, and this one does not, is free from now on. */
+void ehci_queues::end_frame()
+{
+    for (const auto *head : last_frame_heads_) {
+        const auto &[address, known] = *head;
+        if (known.seen == frame_)
+            continue;
+        queue_head q{address, {}};
+        wire_.load(address, q.words);
+        check_copy(q, known, "reused before two frames had passed");
+    }
+    last_frame_heads_.swap(frame_heads_);
+    frame_heads_.clear();
+    frame_++;
 }
 
 ehci_queues::progress ehci_queues::run(queue_head &q)
@@ -275,7 +383,9 @@ bool ehci_queues::fetch(queue_head &q)
     q.words[word_current] = from;
     std::copy(t.begin(), t.end(), q.words.begin() + word_next);
     q.token() = (token & ~kept) | (before & kept);
-    copies_[q.address].transfer = t;
+    q.known->transfer = t;
+    if (wire_.capture)
+        wire_.capture->begin(q.pipe());
     return true;
 }
 
@@ -299,10 +409,8 @@ ehci_queues::progress ehci_queues::transact(queue_head &q)
     }
 
     usb_device *device = device_of(q);
-    usb_reply reply = usb_reply::none;
-    if (device)
-        reply = q.pid() == pid_in ? move_in(q, *device, size) : move_out(q, *device, size);
-
+    const usb_reply reply =
+        q.pid() == pid_in ? move_in(q, device, size) : move_out(q, device, size);
     switch (reply) {
     case usb_reply::ack:
         return progress::some;
@@ -336,7 +444,7 @@ void ehci_queues::count_error(queue_head &q)
     save(q);
 }
 
-usb_reply ehci_queues::move_out(queue_head &q, usb_device &device, std::uint32_t size)
+usb_reply ehci_queues::move_out(queue_head &q, usb_device *device, std::uint32_t size)
 {
     std::array<std::uint8_t, ehci_packet_limit> buffer;
     std::span data = std::span(buffer).first(size);
@@ -345,16 +453,18 @@ usb_reply ehci_queues::move_out(queue_head &q, usb_device &device, std::uint32_t
     usb_reply reply;
     if (q.pid() != pid_setup)
         reply = wire_.send(device, q.pipe(), q.token() & toggle_bit, data);
-    else if (size == 8)
+    else if (size == 8 && !(q.token() & toggle_bit))
         reply = wire_.setup(device, q.pipe(), data.first<8>());
     else
-        kernel_bug("EHCI: queue head 0x%08x: a SETUP packet of %u bytes", q.address, size);
+        kernel_bug("EHCI: queue head 0x%08x: a SETUP packet has 8 bytes and DATA0, not %u and "
+                   "DATA%u",
+                   q.address, size, q.token() >> 31);
     if (reply == usb_reply::ack)
         advance(q, size);
     return reply;
 }
 
-usb_reply ehci_queues::move_in(queue_head &q, usb_device &device, std::uint32_t size)
+usb_reply ehci_queues::move_in(queue_head &q, usb_device *device, std::uint32_t size)
 {
     std::array<std::uint8_t, ehci_packet_limit> buffer;
     usb_in_packet packet =
@@ -392,9 +502,8 @@ void ehci_queues::retire(queue_head &q, usb_reply reply)
     std::uint32_t at = q.words[word_current];
     std::array<std::uint32_t, 8> now;
     wire_.load(at, now);
-    now[transfer_token] &= ~halted;
-    if (now != copies_[q.address].transfer)
-        kernel_bug("EHCI: transfer descriptor 0x%08x was changed while it was active", at);
+    now[transfer_token] = except_halted(now[transfer_token], q.known->transfer[transfer_token]);
+    expect_unchanged(transfer_kind, at, 0, q.known->transfer, now, "changed while it was active");
     wire_.store(at + 4 * transfer_token, std::span(&q.token(), 1));
 
     bool is_short = q.bytes_left() && reply == usb_reply::ack;
@@ -409,7 +518,7 @@ void ehci_queues::retire(queue_head &q, usb_reply reply)
 void ehci_queues::save(queue_head &q)
 {
     wire_.store(q.address + 4 * word_current, std::span(q.words).subspan(word_current));
-    copies_[q.address].head = q.words;
+    q.known->head = q.words;
 }
 
 } // namespace board

@@ -100,7 +100,7 @@ public:
             first = status;
         else
             last = fill(first, in, data, p.packet, toggle, status);
-        write_transfer(setup, first, 0x00080e80, setup_packet);
+        write_transfer(setup, first, setup_token, setup_packet);
         write_transfer(status, 1, 0x80008c80 | (in && !data.empty() ? 0 : 0x100), 0);
         ending end = run(p, setup, status);
         std::size_t moved = data.empty() ? 0 : collect(free_ + 128, last, data, in);
@@ -132,18 +132,35 @@ public:
     /* Unlink an endpoint's queue head and wait until the controller has let go of it. */
     void close(std::uint8_t address, std::uint8_t endpoint)
     {
-        auto at = heads_.find({address, endpoint});
-        if (at == heads_.end())
+        if (!heads_.contains({address, endpoint}))
             return;
+        unlink(address, endpoint);
+        if (interrupts_.contains({address, endpoint}))
+            wait_for_frames(2);
+        else
+            ring_doorbell();
+    }
+    void unlink(std::uint8_t address, std::uint8_t endpoint)
+    {
+        auto at = heads_.find({address, endpoint});
         std::uint32_t before = interrupts_.contains(at->first) ? dummy_head : ring_head;
         while ((ram_.word(before) & ~0x1fu) != at->second.head)
             before = ram_.word(before) & ~0x1fu;
         ram_.set_word(before, ram_.word(at->second.head));
-        ring_doorbell();
         heads_.erase(at);
+    }
+    /* Until the frame number has changed so often. */
+    void wait_for_frames(unsigned count)
+    {
+        for (std::uint32_t last = get(0x4c) >> 3; count; last = get(0x4c) >> 3) {
+            delay(25);
+            count -= get(0x4c) >> 3 != last;
+        }
     }
     void ring_doorbell()
     {
+        if (get(0x44) & 0x1000)
+            return; /* halted: nobody answers */
         set(0x40, get(0x40) | 0x40);
         for (unsigned n = 0; !(get(0x44) & 0x20) && n < 100; n++)
             delay(125);
@@ -157,6 +174,7 @@ public:
         return open(address, endpoint).head;
     }
     unsigned patience_ms = 1000;
+    std::uint32_t setup_token = 0x00080e80;
     /* Called while a transfer is under way, once for each microframe. */
     std::function<void()> meanwhile;
 

@@ -129,10 +129,10 @@ ohci::ohci(clock &clock, dma_memory &memory, interrupt_line line, unsigned ports
     for (unsigned n = 1; n <= ports; n++)
         ports_.push_back(std::make_unique<root_port>(*this, n));
     schedule_.find = [this](std::uint8_t address) -> usb_device * {
+        usb_device *found = nullptr;
         for (auto &p : ports_)
-            if (usb_device *found = p->bits & port_suspended ? nullptr : p->socket.find(address))
-                return found;
-        return nullptr;
+            found = only_one(found, p->bits & port_suspended ? nullptr : p->socket.find(address));
+        return found;
     };
     reset();
 }
@@ -162,7 +162,8 @@ void ohci::initial_state()
     schedule_.reset();
     control_ = (control_ & ctl_firmware) | ctl_suspend;
     changed_at_ = clock_.now();
-    command_ = status_ = enabled_ = area_ = 0;
+    command_ = status_ = enabled_ = area_ = reported_ = 0;
+    gave_up_ = false;
     interval_ = usual_interval;
     periodic_start_ = 0;
     low_speed_threshold_ = 0x628;
@@ -382,6 +383,7 @@ void ohci::slice()
             finish_frame();
     } catch (const controller_memory_error &) {
         stop();
+        gave_up_ = true;
         return report(int_error);
     }
     clock_.after(clock_.from_microseconds(slice_us), next_slice_);
@@ -416,8 +418,17 @@ void ohci::finish_frame()
                        interval_);
         if (take(controller_fault::error))
             throw controller_memory_error();
+
+        /* Software takes the last one away before it clears the interrupt. */
+        std::uint32_t last;
+        schedule_.load(area_ + area_done, std::span(&last, 1));
+        if (reported_ && last == reported_)
+            kernel_bug("OHCI: the done queue was overwritten before it was read: its head 0x%08x "
+                       "still stands in the shared memory",
+                       last);
         *done |= bool(status() & enabled_ & int_known);
         schedule_.store(area_ + area_done, std::span(&*done, 1));
+        reported_ = *done;
         report(int_done);
     }
 
@@ -508,7 +519,7 @@ void ohci::write_port(root_port &p, std::uint32_t value)
     if ((value & port_resume) && (p.bits & port_suspended))
         clock_.after(clock_.from_microseconds(resume_us), p.resume_done);
     if (value & port_reset) {
-        if (now() != state::operational)
+        if (now() != state::operational && !gave_up_)
             kernel_bug("OHCI: port %u reset while the controller does not run", p.socket.number());
         enable(p, false);
         clock_.after(clock_.from_microseconds(port_reset_us), p.reset_done);

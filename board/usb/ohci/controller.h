@@ -82,7 +82,9 @@ private:
     std::uint16_t frame_ = 0;
     unsigned slice_ = 0;
     bool periodic_done_ = false;
-    cycles changed_at_ = 0; /* its state */
+    bool gave_up_ = false;       /* after a system error */
+    std::uint32_t reported_ = 0; /* head of the last done queue */
+    cycles changed_at_ = 0;      /* its state */
 };
 
 } // namespace board

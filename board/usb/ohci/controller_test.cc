@@ -226,6 +226,12 @@ TEST_F(ohci_test, the_controller_fails_on_command)
     host_.delay(3'000);
     EXPECT_EQ(host_.get(0x0c) & 2, 0u);
     EXPECT_EQ(host_.get(0x0c) & 0x10, 0x10u);
+    host_.set(0x04, 0);
+    host_.set(port_1, 0x10); /* from software that does not know yet */
+    host_.delay(20'000);
+    host_.start();
+    EXPECT_TRUE(host_.reset_port(1) & 2);
+    EXPECT_FALSE(host_.enumerate(5).empty());
 
     controller_.fail(controller_fault::firmware);
     controller_.reset();
@@ -274,7 +280,7 @@ TEST_F(ohci_test, broken_rules_end_the_run_with_a_report)
         {"impossible packet size", [&] { flip(endpoint(0), 64 << 16), transfer(); }},
         {"not in the periodic list", [&] { flip(endpoint(0), 0x8000), transfer(); }},
         {"reused before the frame was over", [&] { tamper([&] { flip(endpoint(0), 1); }); }},
-        {"queue of endpoint", [&] { tamper([&] { flip(endpoint(2), 0x10); }); }},
+        {"given another queue", [&] { tamper([&] { flip(endpoint(2), 0x10); }); }},
         {"changed while it is active",
          [&] { tamper([&] { flip(host_.first_transfer(5, 0x81) + 12, 1); }); }},
         {"does not lead to the tail",
@@ -289,14 +295,35 @@ TEST_F(ohci_test, broken_rules_end_the_run_with_a_report)
              flip(done, 1);
              host_.delay(2'000);
          }},
-        {"taken for a repetition and lost",
+        {"done queue was overwritten",
          [&] {
-             bulk_only_client(host_, 5).flush();
-             host_.clear_toggle(5, 0x81);
+             host_.submit(5, {0x00, 9, 1, 0, 0, 0, 0, 0}, {});
+             host_.delay(5'000);
+             host_.set(0x0c, 2);
+             host_.submit(5, {0x00, 9, 1, 0, 0, 0, 0, 0}, {});
+             host_.delay(5'000);
+         }},
+        {"cache was not written back",
+         [&] {
+             ram_.unwritten = ohci_host::buffer + 30;
              bulk_only_client(host_, 5).flush();
          }},
+        {"under dirty lines",
+         [&] {
+             ram_.unwritten = ohci_host::buffer + 13;
+             host_.fetch(5, 0x80, 6, 0x0100, 13);
+         }},
+        {"taken for a repetition and lost",
+         [&] {
+             bulk_only_client client(host_, 5);
+             host_.clear_toggle(5, 0x81);
+             client.flush();
+         }},
     };
-    expect_complaints(rules, host_, controller_, [this] { start_with_disk(); });
+    expect_complaints(rules, host_, controller_, [this] {
+        ram_.unwritten = 0xffffffff;
+        start_with_disk();
+    });
 }
 
 /* Three packets; the second crosses a page. */

@@ -87,10 +87,10 @@ std::uint32_t ohci_schedule::move_isochronous(const ohci_endpoint &e, std::uint3
     std::span<std::uint8_t> data = std::span(buffer).first(size);
     if (!in) {
         read_buffer(from, second_page, data);
-        if (send(*device, pipe, false, data) != usb_reply::ack)
+        if (send(device, pipe, false, data) != usb_reply::ack)
             return ohci_no_answer << 12;
     } else {
-        const usb_in_packet packet = receive(*device, pipe, false, data);
+        const usb_in_packet packet = receive(device, pipe, false, data);
         if (packet.reply != usb_reply::ack)
             return ohci_no_answer << 12;
         if (packet.size > size)

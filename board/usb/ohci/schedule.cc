@@ -1,6 +1,7 @@
 #include "usb/ohci/schedule.h"
 
 #include "machine/kernel_bug.h"
+#include "usb/controller/descriptor.h"
 
 #include <algorithm>
 #include <utility>
@@ -16,6 +17,24 @@ constexpr std::uint32_t slice_time = frame_time / ohci_schedule::slices;
 constexpr std::uint32_t packet_limit = 1023;
 constexpr unsigned list_limit = 100000;
 constexpr unsigned failures_allowed = 2;
+
+constexpr const char *endpoint_words[] = {"control word", "tail", "head", "next endpoint"};
+constexpr const char *transfer_words[] = {"control word", "buffer", "next transfer",
+                                          "buffer's end"};
+constexpr descriptor_kind endpoint_kind = {"OHCI: endpoint", endpoint_words, "frame"};
+constexpr descriptor_kind transfer_kind = {"OHCI: transfer descriptor", transfer_words, "frame"};
+
+bool is_in(const ohci_endpoint &e, const ohci_transfer &t)
+{
+    return e.direction() == 2 || (e.direction() != 1 && t.pid() == ohci_pid::in);
+}
+
+usb_pipe_id pipe_of(const ohci_endpoint &e, bool in)
+{
+    if (!e.number())
+        return {e.device(), 0, usb_endpoint_type::control};
+    return {e.device(), std::uint8_t(e.number() | (in ? 0x80 : 0)), e.type};
+}
 
 } // namespace
 
@@ -48,10 +67,12 @@ void ohci_schedule::check_endpoint(const ohci_endpoint &e) const
 void ohci_schedule::check_unchanged(const ohci_endpoint &e, const memory_of_endpoint &known) const
 {
     if ((e.control() ^ known.endpoint.control()) & ~ohci_endpoint::skip)
-        kernel_bug("OHCI: endpoint 0x%08x was reused before the frame was over", e.at);
-    if (!known.endpoint.rests() && !(e.control() & ohci_endpoint::skip) &&
-        e.head() != known.endpoint.head())
-        kernel_bug("OHCI: the queue of endpoint 0x%08x was changed while it is worked on", e.at);
+        expect_unchanged(endpoint_kind, e.at, 0, std::span(known.endpoint.words).first(1), e.words,
+                         "reused before the frame was over");
+    if (!known.endpoint.rests() && !(e.control() & ohci_endpoint::skip))
+        expect_unchanged(endpoint_kind, e.at, 2, std::span(known.endpoint.words).subspan(2, 1),
+                         std::span(e.words).subspan(2),
+                         "given another queue while it is worked on");
 }
 
 ohci_endpoint ohci_schedule::load_endpoint(std::uint32_t address, usb_endpoint_type type)
@@ -71,8 +92,11 @@ ohci_transfer ohci_schedule::load_transfer(const ohci_endpoint &e)
     ohci_transfer t{.at = e.first()};
     load(t.at, t.words);
     ohci_transfer &known = known_[e.at].transfer;
-    if (known.at == t.at && known.words != t.words)
-        kernel_bug("OHCI: transfer descriptor 0x%08x was changed while it is active", t.at);
+    if (known.at == t.at)
+        expect_unchanged(transfer_kind, t.at, 0, known.words, t.words,
+                         "changed while it is active");
+    else if (capture)
+        capture->begin(pipe_of(e, is_in(e, t)));
     if (t.buffer() && t.left() > 2 * ohci_page)
         kernel_bug("OHCI: transfer descriptor 0x%08x: its buffer ends before it begins", t.at);
     known = t;
@@ -169,10 +193,10 @@ ohci_schedule::progress ohci_schedule::run(const ohci_endpoint &e)
 
     usb_in_packet packet{.size = room};
     usb_device *device = device_of(e);
-    if (device && pid == ohci_pid::in)
-        packet = move_in(e, t, *device, room);
-    else if (device)
-        packet.reply = move_out(e, t, pid, *device, room);
+    if (pid == ohci_pid::in)
+        packet = move_in(e, t, device, room);
+    else
+        packet.reply = move_out(e, t, pid, device, room);
     switch (packet.reply) {
     case usb_reply::ack:
         if (packet.size > room)
@@ -192,15 +216,8 @@ ohci_schedule::progress ohci_schedule::run(const ohci_endpoint &e)
     return progress::none;
 }
 
-static usb_pipe_id pipe_of(const ohci_endpoint &e, bool in)
-{
-    if (!e.number())
-        return {e.device(), 0, usb_endpoint_type::control};
-    return {e.device(), std::uint8_t(e.number() | (in ? 0x80 : 0)), e.type};
-}
-
 usb_reply ohci_schedule::move_out(const ohci_endpoint &e, const ohci_transfer &t, ohci_pid pid,
-                                  usb_device &device, std::uint32_t size)
+                                  usb_device *device, std::uint32_t size)
 {
     std::array<std::uint8_t, packet_limit> buffer;
     const std::span data = std::span(buffer).first(size);
@@ -213,7 +230,7 @@ usb_reply ohci_schedule::move_out(const ohci_endpoint &e, const ohci_transfer &t
 }
 
 usb_in_packet ohci_schedule::move_in(const ohci_endpoint &e, const ohci_transfer &t,
-                                     usb_device &device, std::uint32_t size)
+                                     usb_device *device, std::uint32_t size)
 {
     std::array<std::uint8_t, packet_limit> buffer;
     const std::span room = std::span(buffer).first(size);
@@ -274,12 +291,11 @@ void ohci_schedule::save(const ohci_endpoint &e, const ohci_transfer &t)
 void ohci_schedule::retire(const ohci_endpoint &e, ohci_transfer &t, ohci_condition code)
 {
     const bool ends = code != ohci_good || t.left() || t.delay() != no_delay;
-    const bool in = e.direction() == 2 || t.pid() == ohci_pid::in;
     if (capture && ends)
-        capture->finish(pipe_of(e, in), code == ohci_stalled || code == ohci_overrun
-                                            ? usb_reply::stall
-                                        : code == ohci_no_answer ? usb_reply::none
-                                                                 : usb_reply::ack);
+        capture->finish(pipe_of(e, is_in(e, t)), code == ohci_stalled || code == ohci_overrun
+                                                     ? usb_reply::stall
+                                                 : code == ohci_no_answer ? usb_reply::none
+                                                                          : usb_reply::ack);
     finish(e, t, code,
            (t.toggle() ? ohci_endpoint::carry : 0) | (code ? ohci_endpoint::halted : 0));
 }
@@ -312,6 +328,8 @@ std::optional<std::uint32_t> ohci_schedule::end_frame(bool may_report)
         const memory_of_endpoint &known = entry.second;
         ohci_endpoint e = known.endpoint;
         load(e.at, e.words);
+        if (capture && (e.control() & ohci_endpoint::skip) && known.transfer.at)
+            capture->abort(pipe_of(e, is_in(e, known.transfer)));
         if (e.rests() || known.endpoint.rests())
             return true;
         check_unchanged(e, known);
@@ -324,9 +342,8 @@ std::optional<std::uint32_t> ohci_schedule::end_frame(bool may_report)
         for (const ohci_transfer &t : done_) {
             ohci_transfer now = t;
             load(t.at, now.words);
-            if (now.words != t.words)
-                kernel_bug("OHCI: transfer descriptor 0x%08x was reused before it was reported",
-                           t.at);
+            expect_unchanged(transfer_kind, t.at, 0, t.words, now.words,
+                             "reused before it was reported");
         }
         done_.clear();
         done_delay_ = no_delay;

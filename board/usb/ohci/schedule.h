@@ -76,9 +76,9 @@ private:
     usb_device *device_of(const ohci_endpoint &) const;
     bool serve(ohci_list &, usb_endpoint_type);
     progress run(const ohci_endpoint &);
-    usb_reply move_out(const ohci_endpoint &, const ohci_transfer &, ohci_pid, usb_device &,
+    usb_reply move_out(const ohci_endpoint &, const ohci_transfer &, ohci_pid, usb_device *,
                        std::uint32_t size);
-    usb_in_packet move_in(const ohci_endpoint &, const ohci_transfer &, usb_device &,
+    usb_in_packet move_in(const ohci_endpoint &, const ohci_transfer &, usb_device *,
                           std::uint32_t size);
     void advance(const ohci_endpoint &, ohci_transfer &, std::uint32_t bytes);
     void count_error(const ohci_endpoint &, ohci_transfer &);

@@ -43,7 +43,7 @@ constinit const prop_kind _prop_object_type_data = {
 };
 
 /* Takes the bytes over, even when there is no memory for the object. */
-static prop_data *create(const void *bytes, std::size_t size, std::uint32_t flags)
+static prop_data *prop_data_make(const void *bytes, std::size_t size, std::uint32_t flags)
 {
     auto *data = prop_object_alloc<prop_data>();
     if (data) {
@@ -65,14 +65,14 @@ static void *duplicate(const void *bytes, std::size_t size)
 static prop_data *create_copy(const void *bytes, std::size_t size, std::uint32_t flags)
 {
     if (!bytes || size == 0)
-        return create(nullptr, 0, flags);
+        return prop_data_make(nullptr, 0, flags);
     void *copy = duplicate(bytes, size);
-    return copy ? create(copy, size, flags) : nullptr;
+    return copy ? prop_data_make(copy, size, flags) : nullptr;
 }
 
 prop_data *_prop_data_instantiate(void *bytes, std::size_t size)
 {
-    return create(bytes, size, 0);
+    return prop_data_make(bytes, size, 0);
 }
 
 prop_data *prop_data_create_data(const void *bytes, std::size_t size)
@@ -87,7 +87,8 @@ prop_data *prop_data_create_copy(const void *bytes, std::size_t size)
 
 prop_data *prop_data_create_nocopy(const void *bytes, std::size_t size)
 {
-    return bytes && size > 0 ? create(bytes, size, PD_F_NOCOPY) : create(nullptr, 0, 0);
+    return bytes && size > 0 ? prop_data_make(bytes, size, PD_F_NOCOPY)
+                             : prop_data_make(nullptr, 0, 0);
 }
 
 prop_data *prop_data_create_data_nocopy(const void *bytes, std::size_t size)

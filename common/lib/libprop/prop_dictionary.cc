@@ -98,8 +98,8 @@ prop_object *prop_dictionary_get(prop_object *object, const char *key)
     return found ? dictionary->pc_entries[index].pe_value : nullptr;
 }
 
-static bool insert(prop_dictionary *dictionary, std::uint32_t index, const char *key,
-                   prop_object *value)
+static bool dictionary_insert(prop_dictionary *dictionary, std::uint32_t index, const char *key,
+                              prop_object *value)
 {
     prop_dictionary_keysym *keysym = _prop_dict_keysym_alloc(key);
     if (!keysym)
@@ -122,7 +122,7 @@ bool prop_dictionary_set(prop_object *object, const char *key, prop_object *valu
         bool found;
         std::uint32_t index = _prop_dict_lookup(dictionary, key, &found);
         if (!found)
-            return insert(dictionary, index, key, value);
+            return dictionary_insert(dictionary, index, key, value);
         prop_object_retain(value);
         old = std::exchange(dictionary->pc_entries[index].pe_value, value);
     }

@@ -22,8 +22,8 @@ static bool same_keys(const prop_container *a, const prop_container *b)
 }
 
 /* From the pair that is compared to one inside it. False: they differ, or no memory. */
-static bool enter(prop_object *a, prop_object *b, prop_stack_elem *pair, prop_stack *outer,
-                  bool *error)
+static bool equals_enter(prop_object *a, prop_object *b, prop_stack_elem *pair, prop_stack *outer,
+                         bool *error)
 {
     if (pair->object && !_prop_stack_push(outer, *pair)) {
         *error = true;
@@ -34,7 +34,7 @@ static bool enter(prop_object *a, prop_object *b, prop_stack_elem *pair, prop_st
     return same_keys(pair->object, pair->second);
 }
 
-static void leave(prop_stack_elem *pair, prop_stack *outer)
+static void equals_leave(prop_stack_elem *pair, prop_stack *outer)
 {
     rw_exit(&pair->object->pc_lock);
     rw_exit(&pair->second->pc_lock);
@@ -55,12 +55,12 @@ bool prop_object_equals_with_error(prop_object *a, prop_object *b, bool *error)
         else if (a->po_type != b->po_type)
             equal = false;
         else if (prop_is_container(a))
-            equal = enter(a, b, &pair, &outer, &no_memory);
+            equal = equals_enter(a, b, &pair, &outer, &no_memory);
         else
             equal = a->po_type->equals(a, b);
 
         while (pair.object && (!equal || pair.index == pair.object->pc_count))
-            leave(&pair, &outer);
+            equals_leave(&pair, &outer);
         if (pair.object) {
             a = pair.object->pc_entries[pair.index].pe_value;
             b = pair.second->pc_entries[pair.index].pe_value;

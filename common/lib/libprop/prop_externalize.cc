@@ -15,7 +15,7 @@ static void give_up(context_t *context)
     context->poec_buf = nullptr;
 }
 
-static bool grow(context_t *context, std::size_t length)
+static bool externalize_grow(context_t *context, std::size_t length)
 {
     std::size_t capacity = context->poec_capacity;
     while (capacity - context->poec_len < length)
@@ -34,14 +34,14 @@ char *_prop_object_externalize_append(context_t *context, std::size_t length)
 {
     if (!context->poec_buf)
         return nullptr;
-    if (context->poec_capacity - context->poec_len < length && !grow(context, length))
+    if (context->poec_capacity - context->poec_len < length && !externalize_grow(context, length))
         return nullptr;
     char *place = context->poec_buf + context->poec_len;
     context->poec_len += length;
     return place;
 }
 
-static void append(context_t *context, const char *text, std::size_t length)
+static void externalize_append(context_t *context, const char *text, std::size_t length)
 {
     if (char *place = _prop_object_externalize_append(context, length))
         memcpy(place, text, length);
@@ -49,19 +49,19 @@ static void append(context_t *context, const char *text, std::size_t length)
 
 void _prop_object_externalize_append_char(context_t *context, char c)
 {
-    append(context, &c, 1);
+    externalize_append(context, &c, 1);
 }
 
 void _prop_object_externalize_append_cstring(context_t *context, const char *text)
 {
-    append(context, text, strlen(text));
+    externalize_append(context, text, strlen(text));
 }
 
 void _prop_object_externalize_append_encoded_cstring(context_t *context, const char *text)
 {
     for (;;) {
         std::size_t plain = strcspn(text, "<>&");
-        append(context, text, plain);
+        externalize_append(context, text, plain);
         text += plain;
         if (!*text)
             return;
@@ -114,19 +114,19 @@ void _prop_object_externalize_string(context_t *context, const char *text)
     _prop_object_externalize_end_tag(context, "string");
 }
 
-static const char *tag_of(const prop_container *container)
+static const char *externalize_tag_of(const prop_container *container)
 {
     return container->po_type == prop_dictionary::kind ? "dict" : "array";
 }
 
 /* The start of a container. Its lock is held until its end is written. */
-static void enter(context_t *context, prop_container *container, prop_stack_elem *level,
-                  prop_stack *outer)
+static void externalize_enter(context_t *context, prop_container *container, prop_stack_elem *level,
+                              prop_stack *outer)
 {
     rw_enter(&container->pc_lock, RW_READER);
     if (container->pc_count == 0) {
         rw_exit(&container->pc_lock);
-        _prop_object_externalize_empty_tag(context, tag_of(container));
+        _prop_object_externalize_empty_tag(context, externalize_tag_of(container));
         return;
     }
     if (level->object && !_prop_stack_push(outer, *level)) {
@@ -135,16 +135,16 @@ static void enter(context_t *context, prop_container *container, prop_stack_elem
         return;
     }
     *level = {container, nullptr, 0};
-    _prop_object_externalize_start_tag(context, tag_of(container));
+    _prop_object_externalize_start_tag(context, externalize_tag_of(container));
     _prop_object_externalize_append_char(context, '\n');
     context->poec_depth++;
 }
 
-static void leave(context_t *context, prop_stack_elem *level, prop_stack *outer)
+static void externalize_leave(context_t *context, prop_stack_elem *level, prop_stack *outer)
 {
     context->poec_depth--;
     indent(context);
-    _prop_object_externalize_end_tag(context, tag_of(level->object));
+    _prop_object_externalize_end_tag(context, externalize_tag_of(level->object));
     rw_exit(&level->object->pc_lock);
     if (!_prop_stack_pop(outer, level))
         level->object = nullptr;
@@ -158,12 +158,12 @@ static void write_tree(context_t *context, prop_object *object)
 
     do {
         if (prop_is_container(object))
-            enter(context, static_cast<prop_container *>(object), &level, &outer);
+            externalize_enter(context, static_cast<prop_container *>(object), &level, &outer);
         else
             object->po_type->externalize(context, object);
 
         while (level.object && (level.index == level.object->pc_count || !context->poec_buf))
-            leave(context, &level, &outer);
+            externalize_leave(context, &level, &outer);
         if (level.object) {
             const prop_entry &entry = level.object->pc_entries[level.index++];
             if (const char *key = prop_dictionary_keysym_value(entry.pe_key)) {
@@ -191,7 +191,7 @@ static char *externalize(prop_container *container)
     context_t context = {kern_malloc_array<char>(INITIAL_CAPACITY), INITIAL_CAPACITY, 0, 0};
     _prop_object_externalize_append_cstring(&context, header);
     write_tree(&context, container);
-    append(&context, footer, sizeof(footer)); /* with its NUL */
+    externalize_append(&context, footer, sizeof(footer)); /* with its NUL */
     return context.poec_buf;
 }
 

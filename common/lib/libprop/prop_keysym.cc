@@ -21,7 +21,7 @@ static pool *pool_for(std::size_t length)
                           : &_prop_dictionary_keysym128_pool;
 }
 
-static void give_back(prop_dictionary_keysym *keysym)
+static void keysym_give_back(prop_dictionary_keysym *keysym)
 {
     pool_put(pool_for(keysym->pdk_size - sizeof(*keysym)), keysym);
 }
@@ -42,7 +42,7 @@ prop_dictionary_keysym *_prop_dict_keysym_alloc(const char *key)
     memcpy(keysym->pdk_key, key, length + 1);
     prop_dictionary_keysym *found = _prop_dict_keysym_tree.insert(keysym);
     if (found != keysym)
-        give_back(keysym);
+        keysym_give_back(keysym);
     return found;
 }
 
@@ -50,7 +50,7 @@ static void _prop_dict_keysym_free(prop_object *object)
 {
     auto *keysym = static_cast<prop_dictionary_keysym *>(object);
     _prop_dict_keysym_tree.remove(keysym);
-    give_back(keysym);
+    keysym_give_back(keysym);
 }
 
 static void _prop_dict_keysym_externalize(prop_object_externalize_context *context,

@@ -18,8 +18,8 @@ struct by_text {
 static constinit interned_tree<prop_string, by_text> _prop_string_tree;
 
 /* The two texts in memory of their own. */
-static char *join(const char *first, std::size_t first_size, const char *second,
-                  std::size_t second_size)
+static char *string_join(const char *first, std::size_t first_size, const char *second,
+                         std::size_t second_size)
 {
     auto *text = kern_malloc_array<char>(first_size + second_size + 1);
     if (!text)
@@ -80,7 +80,7 @@ constinit const prop_kind _prop_object_type_string = {
 };
 
 /* For a text that nobody had a string of a moment ago. */
-static prop_string *insert(char *text, std::size_t length)
+static prop_string *string_insert(char *text, std::size_t length)
 {
     prop_string *string = alloc(text, length, false);
     if (!string)
@@ -95,7 +95,7 @@ prop_string *_prop_string_instantiate(char *text, std::size_t length)
 {
     prop_string *found = _prop_string_tree.find(text);
     if (!found)
-        return insert(text, length);
+        return string_insert(text, length);
     kern_free(text);
     return found;
 }
@@ -109,7 +109,7 @@ prop_string *prop_string_create_cstring(const char *text)
 {
     KASSERT_TEXT(text, "str != ((void *)0)");
     std::size_t length = strlen(text);
-    char *copy = join(text, length, "", 0);
+    char *copy = string_join(text, length, "", 0);
     return copy ? alloc(copy, length, true) : nullptr;
 }
 
@@ -119,8 +119,8 @@ prop_string *prop_string_create_copy(const char *text)
     if (prop_string *found = _prop_string_tree.find(text))
         return found;
     std::size_t length = strlen(text);
-    char *copy = join(text, length, "", 0);
-    return copy ? insert(copy, length) : nullptr;
+    char *copy = string_join(text, length, "", 0);
+    return copy ? string_insert(copy, length) : nullptr;
 }
 
 prop_string *prop_string_create_nocopy(const char *text)
@@ -194,7 +194,7 @@ const char *prop_string_cstring_nocopy(prop_object *string)
 char *prop_string_cstring(prop_object *string)
 {
     const char *text = prop_string_value(string);
-    return text ? join(text, prop_string_size(string), "", 0) : nullptr;
+    return text ? string_join(text, prop_string_size(string), "", 0) : nullptr;
 }
 
 bool prop_string_copy_value(prop_object *object, void *buffer, std::size_t size)
@@ -219,7 +219,7 @@ bool prop_string_append_cstring(prop_object *object, const char *more)
     if (!string || !string->ps_mutable)
         return false;
     std::size_t length = strlen(more);
-    char *text = join(prop_string_value(string), string->ps_size, more, length);
+    char *text = string_join(prop_string_value(string), string->ps_size, more, length);
     if (!text)
         return false;
     if (char *old = std::exchange(string->ps_text, text))

@@ -148,7 +148,7 @@ constinit const modinfo aes_modinfo = {
     .mi_required = nullptr,
 };
 
-static int report_selected(const sysctl_request *r, const sysctlnode *node)
+static int aes_report_selected(const sysctl_request *r, const sysctlnode *node)
 {
     KASSERTMSG(aes_impl != NULL, "sysctl ran before AES implementation was selected");
     return crypto_report_selected(r, node, aes_impl->ai_name);
@@ -156,5 +156,5 @@ static int report_selected(const sysctl_request *r, const sysctlnode *node)
 
 void sysctl_kern_crypto_aes_setup(sysctllog **)
 {
-    crypto_create_selected("aes", report_selected);
+    crypto_create_selected("aes", aes_report_selected);
 }

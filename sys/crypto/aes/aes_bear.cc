@@ -18,13 +18,13 @@ struct aes_block {
     }
 };
 
-static aes_block load(const std::uint8_t *from)
+static aes_block aes_block_load(const std::uint8_t *from)
 {
     auto *words = reinterpret_cast<const le32 *>(from);
     return {words[0], words[1], words[2], words[3]};
 }
 
-static void store(std::uint8_t *to, const aes_block &block)
+static void aes_block_store(std::uint8_t *to, const aes_block &block)
 {
     for (unsigned i = 0; i < 4; i++)
         reinterpret_cast<le32 *>(to)[i] = block.word[i];
@@ -100,18 +100,18 @@ static void aesbear_enc(const aes_enc_key *enc, const std::uint8_t in[16], std::
                         std::uint32_t rounds)
 {
     aes_schedule schedule(enc->aese_key, rounds);
-    aes_block block = load(in);
+    aes_block block = aes_block_load(in);
     schedule.encrypt(block);
-    store(out, block);
+    aes_block_store(out, block);
 }
 
 static void aesbear_dec(const aes_dec_key *dec, const std::uint8_t in[16], std::uint8_t out[16],
                         std::uint32_t rounds)
 {
     aes_schedule schedule(dec->aesd_key, rounds);
-    aes_block block = load(in);
+    aes_block block = aes_block_load(in);
     schedule.decrypt(block);
-    store(out, block);
+    aes_block_store(out, block);
 }
 
 static void aesbear_cbc_enc(const aes_enc_key *enc, const std::uint8_t *in, std::uint8_t *out,
@@ -122,13 +122,13 @@ static void aesbear_cbc_enc(const aes_enc_key *enc, const std::uint8_t *in, std:
         return;
 
     aes_schedule schedule(enc->aese_key, rounds);
-    aes_block block = load(iv);
+    aes_block block = aes_block_load(iv);
     for (; nbytes != 0; in += BLOCK, out += BLOCK, nbytes -= BLOCK) {
-        block ^= load(in);
+        block ^= aes_block_load(in);
         schedule.encrypt(block);
-        store(out, block);
+        aes_block_store(out, block);
     }
-    store(iv, block);
+    aes_block_store(iv, block);
 }
 
 /* Backwards, so that the block before is still there when input and output are the same. */
@@ -140,30 +140,30 @@ static void aesbear_cbc_dec(const aes_dec_key *dec, const std::uint8_t *in, std:
         return;
 
     aes_schedule schedule(dec->aesd_key, rounds);
-    aes_block first = load(iv);
-    store(iv, load(in + nbytes - BLOCK));
+    aes_block first = aes_block_load(iv);
+    aes_block_store(iv, aes_block_load(in + nbytes - BLOCK));
 
     std::size_t at = nbytes;
     if (nbytes / BLOCK % 2 != 0) {
         at -= BLOCK;
-        aes_block a = load(in + at);
+        aes_block a = aes_block_load(in + at);
         schedule.decrypt(a);
-        a ^= at == 0 ? first : load(in + at - BLOCK);
-        store(out + at, a);
+        a ^= at == 0 ? first : aes_block_load(in + at - BLOCK);
+        aes_block_store(out + at, a);
     }
     while (at != 0) {
         at -= 2 * BLOCK;
-        aes_block a = load(in + at), b = load(in + at + BLOCK), between = a;
+        aes_block a = aes_block_load(in + at), b = aes_block_load(in + at + BLOCK), between = a;
         schedule.decrypt(a, b);
-        a ^= at == 0 ? first : load(in + at - BLOCK);
+        a ^= at == 0 ? first : aes_block_load(in + at - BLOCK);
         b ^= between;
-        store(out + at, a);
-        store(out + at + BLOCK, b);
+        aes_block_store(out + at, a);
+        aes_block_store(out + at + BLOCK, b);
     }
 }
 
 /* Multiply by x in the field of 2^128 elements. */
-static aes_block doubled(const aes_block &t)
+static aes_block aes_block_doubled(const aes_block &t)
 {
     const std::uint32_t(&w)[4] = t.word;
     std::uint32_t overflow = -(w[3] >> 31) & 0x87;
@@ -181,30 +181,31 @@ static inline void xts(const std::uint32_t *key, const std::uint8_t *in, std::ui
         return;
 
     aes_schedule schedule(key, rounds);
-    aes_block t = load(tweak);
+    aes_block t = aes_block_load(tweak);
     if (nbytes / BLOCK % 2 != 0) {
-        aes_block a = load(in);
+        aes_block a = aes_block_load(in);
         a ^= t;
         (schedule.*crypt_one)(a);
         a ^= t;
-        store(out, a);
-        t = doubled(t);
+        aes_block_store(out, a);
+        t = aes_block_doubled(t);
         in += BLOCK;
         out += BLOCK;
         nbytes -= BLOCK;
     }
     for (; nbytes != 0; in += 2 * BLOCK, out += 2 * BLOCK, nbytes -= 2 * BLOCK) {
-        aes_block a = load(in), b = load(in + BLOCK), second = doubled(t);
+        aes_block a = aes_block_load(in), b = aes_block_load(in + BLOCK),
+                  second = aes_block_doubled(t);
         a ^= t;
         b ^= second;
         (schedule.*crypt_two)(a, b);
         a ^= t;
         b ^= second;
-        store(out, a);
-        store(out + BLOCK, b);
-        t = doubled(second);
+        aes_block_store(out, a);
+        aes_block_store(out + BLOCK, b);
+        t = aes_block_doubled(second);
     }
-    store(tweak, t);
+    aes_block_store(tweak, t);
 }
 
 static void aesbear_xts_enc(const aes_enc_key *enc, const std::uint8_t *in, std::uint8_t *out,
@@ -228,12 +229,12 @@ static void aesbear_cbcmac_update1(const aes_enc_key *enc, const std::uint8_t *i
     KASSERT(nbytes % 16 == 0);
 
     aes_schedule schedule(enc->aese_key, rounds);
-    aes_block block = load(auth);
+    aes_block block = aes_block_load(auth);
     for (; nbytes != 0; in += BLOCK, nbytes -= BLOCK) {
-        block ^= load(in);
+        block ^= aes_block_load(in);
         schedule.encrypt(block);
     }
-    store(auth, block);
+    aes_block_store(auth, block);
 }
 
 /* The counter stands at the end of its block, and there it is big-endian. */
@@ -249,18 +250,18 @@ static void aesbear_ccm_enc1(const aes_enc_key *enc, const std::uint8_t *in, std
     KASSERT(nbytes % 16 == 0);
 
     aes_schedule schedule(enc->aese_key, rounds);
-    aes_block auth = load(authctr), counter = load(authctr + BLOCK);
+    aes_block auth = aes_block_load(authctr), counter = aes_block_load(authctr + BLOCK);
     for (; nbytes != 0; in += BLOCK, out += BLOCK, nbytes -= BLOCK) {
-        aes_block text = load(in);
+        aes_block text = aes_block_load(in);
         count_up(counter);
         aes_block stream = counter;
         auth ^= text;
         schedule.encrypt(auth, stream);
         text ^= stream;
-        store(out, text);
+        aes_block_store(out, text);
     }
-    store(authctr, auth);
-    store(authctr + BLOCK, counter);
+    aes_block_store(authctr, auth);
+    aes_block_store(authctr + BLOCK, counter);
 }
 
 /*
@@ -274,14 +275,14 @@ static void aesbear_ccm_dec1(const aes_enc_key *enc, const std::uint8_t *in, std
     KASSERT(nbytes % 16 == 0);
 
     aes_schedule schedule(enc->aese_key, rounds);
-    aes_block auth = load(authctr), counter = load(authctr + BLOCK);
+    aes_block auth = aes_block_load(authctr), counter = aes_block_load(authctr + BLOCK);
     count_up(counter);
     aes_block stream = counter;
     schedule.encrypt(stream);
     for (;;) {
-        aes_block text = load(in);
+        aes_block text = aes_block_load(in);
         text ^= stream;
-        store(out, text);
+        aes_block_store(out, text);
         auth ^= text;
         in += BLOCK;
         out += BLOCK;
@@ -293,8 +294,8 @@ static void aesbear_ccm_dec1(const aes_enc_key *enc, const std::uint8_t *in, std
         schedule.encrypt(auth, stream);
     }
     schedule.encrypt(auth);
-    store(authctr, auth);
-    store(authctr + BLOCK, counter);
+    aes_block_store(authctr, auth);
+    aes_block_store(authctr + BLOCK, counter);
 }
 
 /* Tweaks and their doubles, with and without overflow. */
@@ -310,7 +311,7 @@ static int aesbear_probe()
          {{0xffffff79, 0xffffffff, 0xffffffff, 0xffffffff}}},
     };
     for (const auto &[tweak, expected] : cases) {
-        aes_block difference = doubled(tweak);
+        aes_block difference = aes_block_doubled(tweak);
         difference ^= expected;
         for (std::uint32_t word : difference.word) {
             if (word != 0)

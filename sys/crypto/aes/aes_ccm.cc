@@ -38,7 +38,7 @@ static void aes_ccm_inc(struct aes_ccm *C)
 }
 
 /* Only into the authenticator. */
-static void absorb(struct aes_ccm *C, const std::uint8_t *data, std::size_t length)
+static void ccm_absorb(struct aes_ccm *C, const std::uint8_t *data, std::size_t length)
 {
     while (length != 0) {
         if (C->i == 0 && length >= BLOCK) {
@@ -59,15 +59,15 @@ static void absorb_associated_data(struct aes_ccm *C, const void *adata, std::si
 {
     if (length < 0xff00) {
         be16 stored = std::uint16_t(length);
-        absorb(C, reinterpret_cast<std::uint8_t *>(&stored), sizeof(stored));
+        ccm_absorb(C, reinterpret_cast<std::uint8_t *>(&stored), sizeof(stored));
     } else {
         struct {
             be16 escape;
             be32 length;
         } stored = {0xfffe, length};
-        absorb(C, reinterpret_cast<std::uint8_t *>(&stored), sizeof(stored));
+        ccm_absorb(C, reinterpret_cast<std::uint8_t *>(&stored), sizeof(stored));
     }
-    absorb(C, static_cast<const std::uint8_t *>(adata), length);
+    ccm_absorb(C, static_cast<const std::uint8_t *>(adata), length);
     if (C->i != 0)
         close_block(C);
 }

@@ -57,15 +57,15 @@ static void complain(const char *what, unsigned number, const std::uint8_t *got,
     hexdump(printf, title, got, length);
 }
 
-static void start(struct aes_ccm *C, const packet_vector &v, const aes_enc_key *key,
-                  std::uint32_t rounds)
+static void ccm_start_packet(struct aes_ccm *C, const packet_vector &v, const aes_enc_key *key,
+                             std::uint32_t rounds)
 {
     aes_ccm_init(C, rounds, key, 2, v.M, v.nonce, sizeof(v.nonce), v.packet, v.adatalen, v.length);
 }
 
-static void in_pieces(struct aes_ccm *C,
-                      void (*crypt)(struct aes_ccm *, const void *, void *, std::size_t),
-                      const std::uint8_t *in, std::uint8_t *out, std::size_t length)
+static void ccm_in_pieces(struct aes_ccm *C,
+                          void (*crypt)(struct aes_ccm *, const void *, void *, std::size_t),
+                          const std::uint8_t *in, std::uint8_t *out, std::size_t length)
 {
     crypt(C, in, out, 1);
     crypt(C, in + 1, out + 1, 2);
@@ -85,8 +85,8 @@ static int test_vector(const packet_vector &v, unsigned number)
 
     buffer[0] = out[v.length] = tag[0] = tag[v.M + 1] = GUARD;
 
-    start(&C, v, &key, rounds);
-    in_pieces(&C, aes_ccm_enc, message, out, v.length);
+    ccm_start_packet(&C, v, &key, rounds);
+    ccm_in_pieces(&C, aes_ccm_enc, message, out, v.length);
     aes_ccm_tag(&C, tag + 1);
     if (memcmp(out, v.ciphertext, v.length) != 0) {
         complain("ctxt", number, out, v.length);
@@ -97,8 +97,8 @@ static int test_vector(const packet_vector &v, unsigned number)
         result = -1;
     }
 
-    start(&C, v, &key, rounds);
-    in_pieces(&C, aes_ccm_dec, v.ciphertext, out, v.length);
+    ccm_start_packet(&C, v, &key, rounds);
+    ccm_in_pieces(&C, aes_ccm_dec, v.ciphertext, out, v.length);
     if (!aes_ccm_verify(&C, v.tag) || memcmp(out, message, v.length) != 0) {
         complain("ptxt", number, out, v.length);
         result = -1;
@@ -106,8 +106,8 @@ static int test_vector(const packet_vector &v, unsigned number)
 
     memcpy(forged, v.tag, sizeof(forged));
     forged[0] ^= 0x80;
-    start(&C, v, &key, rounds);
-    in_pieces(&C, aes_ccm_dec, v.ciphertext, out, v.length);
+    ccm_start_packet(&C, v, &key, rounds);
+    ccm_in_pieces(&C, aes_ccm_dec, v.ciphertext, out, v.length);
     if (aes_ccm_verify(&C, forged)) {
         printf("%s: forgery %u succeeded\n", NAME, number);
         result = -1;

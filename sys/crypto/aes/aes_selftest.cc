@@ -143,11 +143,11 @@ static void test_blocks(aes_trial *t, const std::uint8_t *key)
 
 /* A whole message in a mode that hands an IV or a tweak on, in two pieces; none: an empty one. */
 template <class Key>
-static void in_pieces(aes_trial *t,
-                      void (*crypt)(const Key *, const std::uint8_t *, std::uint8_t *, std::size_t,
-                                    std::uint8_t *, std::uint32_t),
-                      const Key *key, const std::uint8_t *from, const std::uint8_t *start,
-                      std::size_t n)
+static void aes_in_pieces(aes_trial *t,
+                          void (*crypt)(const Key *, const std::uint8_t *, std::uint8_t *,
+                                        std::size_t, std::uint8_t *, std::uint32_t),
+                          const Key *key, const std::uint8_t *from, const std::uint8_t *start,
+                          std::size_t n)
 {
     std::uint8_t chain[16];
     memcpy(chain, start, sizeof(chain));
@@ -162,14 +162,14 @@ static void test_cbc(aes_trial *t, const std::uint8_t *key)
     set_message(t, 0x80);
     for (const auto &v : vectors) {
         set_keys(t, key, v.bits);
-        in_pieces(t, impl->ai_cbc_enc, &t->enc, t->in, cbc_iv, 0);
+        aes_in_pieces(t, impl->ai_cbc_enc, &t->enc, t->in, cbc_iv, 0);
         expect(t, t->out, v.cbc, LENGTH, "AES-%u-CBC enc", v.bits);
-        in_pieces(t, impl->ai_cbc_dec, &t->dec, v.cbc, cbc_iv, 0);
+        aes_in_pieces(t, impl->ai_cbc_dec, &t->dec, v.cbc, cbc_iv, 0);
         expect(t, t->out, t->in, LENGTH, "AES-%u-CBC dec", v.bits);
         for (unsigned n = 0; n < LENGTH; n += 16) {
-            in_pieces(t, impl->ai_cbc_enc, &t->enc, t->in, cbc_iv, n);
+            aes_in_pieces(t, impl->ai_cbc_enc, &t->enc, t->in, cbc_iv, n);
             expect(t, t->out, v.cbc, LENGTH, "AES-%u-CBC enc inc %u", v.bits, n);
-            in_pieces(t, impl->ai_cbc_dec, &t->dec, v.cbc, cbc_iv, n);
+            aes_in_pieces(t, impl->ai_cbc_dec, &t->dec, v.cbc, cbc_iv, n);
             expect(t, t->out, t->in, LENGTH, "AES-%u-CBC dec inc %u", v.bits, n);
         }
     }
@@ -187,13 +187,13 @@ static void test_xts(aes_trial *t)
         impl->ai_enc(&t->enc, tweak, tweak, t->rounds);
 
         set_keys(t, v.key, v.bits);
-        in_pieces(t, impl->ai_xts_enc, &t->enc, t->in, tweak, 0);
+        aes_in_pieces(t, impl->ai_xts_enc, &t->enc, t->in, tweak, 0);
         expect(t, t->out, v.ciphertext, LENGTH, "AES-%u-XTS enc", v.bits);
-        in_pieces(t, impl->ai_xts_dec, &t->dec, v.ciphertext, tweak, 0);
+        aes_in_pieces(t, impl->ai_xts_dec, &t->dec, v.ciphertext, tweak, 0);
         expect(t, t->out, t->in, LENGTH, "AES-%u-XTS dec", v.bits);
-        in_pieces(t, impl->ai_xts_enc, &t->enc, t->in, tweak, 16);
+        aes_in_pieces(t, impl->ai_xts_enc, &t->enc, t->in, tweak, 16);
         expect(t, t->out, v.ciphertext, LENGTH, "AES-%u-XTS enc incremental", v.bits);
-        in_pieces(t, impl->ai_xts_dec, &t->dec, v.ciphertext, tweak, 16);
+        aes_in_pieces(t, impl->ai_xts_dec, &t->dec, v.ciphertext, tweak, 16);
         expect(t, t->out, t->in, LENGTH, "AES-%u-XTS dec incremental", v.bits);
     }
     expect_guards(t, "AES-XTS overrun preceding", "AES-XTS overrun following");

@@ -10,14 +10,15 @@ unsigned br_aes_ct_keysched_stdenc(std::uint32_t *schedule, const void *key, std
 }
 
 /* Each byte of a column times x, in the field of 256 elements. */
-static std::uint32_t doubled(std::uint32_t column)
+static std::uint32_t aes_column_doubled(std::uint32_t column)
 {
     return (column & 0x7f7f7f7f) << 1 ^ (column >> 7 & 0x01010101) * 0x1b;
 }
 
 static std::uint32_t inverse_mix_column(std::uint32_t x1)
 {
-    std::uint32_t x2 = doubled(x1), x4 = doubled(x2), x8 = doubled(x4);
+    std::uint32_t x2 = aes_column_doubled(x1), x4 = aes_column_doubled(x2),
+                  x8 = aes_column_doubled(x4);
     return (x8 ^ x4 ^ x2) ^ std::rotl(x8 ^ x2 ^ x1, 8) ^ std::rotl(x8 ^ x4 ^ x1, 16) ^
            std::rotl(x8 ^ x1, 24);
 }

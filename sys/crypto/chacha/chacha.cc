@@ -84,12 +84,12 @@ constinit const modinfo chacha_modinfo = {
     .mi_required = nullptr,
 };
 
-static int report_selected(const sysctl_request *r, const sysctlnode *node)
+static int chacha_report_selected(const sysctl_request *r, const sysctlnode *node)
 {
     return crypto_report_selected(r, node, chacha_impl->ci_name);
 }
 
 void sysctl_kern_crypto_chacha_setup(sysctllog **)
 {
-    crypto_create_selected("chacha", report_selected);
+    crypto_create_selected("chacha", chacha_report_selected);
 }

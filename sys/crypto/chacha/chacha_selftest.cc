@@ -9,8 +9,8 @@
 #include "lib/libkern/string.h"
 #include "lib/libkern/text.h"
 
-static int check(const char *title, const std::uint8_t *got, const std::uint8_t *expected,
-                 std::size_t length)
+static int chacha_check(const char *title, const std::uint8_t *got, const std::uint8_t *expected,
+                        std::size_t length)
 {
     if (memcmp(got, expected, length) == 0)
         return 0;
@@ -40,7 +40,7 @@ static int core_selftest(const chacha_impl *impl)
 
     for (const auto &v : vectors) {
         impl->ci_chacha_core(output, v.input, v.key, chacha_const32, 12);
-        result |= check(v.title, output, v.output, sizeof(output));
+        result |= chacha_check(v.title, output, v.output, sizeof(output));
     }
     return result;
 }
@@ -55,7 +55,7 @@ static int hchacha_selftest(const chacha_impl *impl)
     std::uint8_t output[32];
 
     impl->ci_hchacha(output, input, key, chacha_const32, 20);
-    return check("hchacha", output, expected, sizeof(output));
+    return chacha_check("hchacha", output, expected, sizeof(output));
 }
 
 /* Twice, so that there is enough for implementations that work on many blocks at once. */
@@ -98,12 +98,12 @@ static int xchacha_stream_selftest(const chacha_impl *impl)
         impl->ci_xchacha_stream(output, length, 0, nonce, key, 20);
         for (std::size_t i = 0; i < length; i++)
             output[i] ^= input[i];
-        if (check("xchacha_stream", output, ciphertext, length)) {
+        if (chacha_check("xchacha_stream", output, ciphertext, length)) {
             hexdump(printf, "expected", ciphertext, length);
             result = -1;
         }
         impl->ci_xchacha_stream_xor(output, input, length, 0, nonce, key, 20);
-        result |= check("xchacha_stream_xor", output, ciphertext, length);
+        result |= chacha_check("xchacha_stream_xor", output, ciphertext, length);
     }
     kmem_free_array(output, LENGTH);
     return result;

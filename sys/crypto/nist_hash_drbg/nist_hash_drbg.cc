@@ -56,7 +56,7 @@ static void hash_df(std::uint8_t result[SEED_LENGTH], std::initializer_list<byte
 }
 
 /* To a big-endian number; what does not fit is lost. */
-static void add(std::uint8_t (&number)[SEED_LENGTH], bytes addend)
+static void drbg_add(std::uint8_t (&number)[SEED_LENGTH], bytes addend)
 {
     unsigned carry = 0;
     std::size_t left = addend.size();
@@ -69,7 +69,7 @@ static void add(std::uint8_t (&number)[SEED_LENGTH], bytes addend)
     }
 }
 
-static int start(nist_hash_drbg *d)
+static int drbg_start(nist_hash_drbg *d)
 {
     hash_df(d->C, {prefix(0), d->V});
     d->reseed_counter = 1;
@@ -83,14 +83,14 @@ int nist_sha256_hash_drbg_instantiate(nist_hash_drbg *d, const void *entropy,
 {
     hash_df(d->V, {input(entropy, entropylen), input(nonce, noncelen),
                    input(personalization, personalizationlen)});
-    return start(d);
+    return drbg_start(d);
 }
 
 int nist_sha256_hash_drbg_reseed(nist_hash_drbg *d, const void *entropy, std::size_t entropylen,
                                  const void *additional, std::size_t additionallen)
 {
     hash_df(d->V, {prefix(1), d->V, input(entropy, entropylen), input(additional, additionallen)});
-    return start(d);
+    return drbg_start(d);
 }
 
 static void hashgen(const nist_hash_drbg *d, std::uint8_t *output, std::size_t length)
@@ -101,7 +101,7 @@ static void hashgen(const nist_hash_drbg *d, std::uint8_t *output, std::size_t l
     memcpy(data, d->V, sizeof(data));
     for (; length >= HASH_LENGTH; output += HASH_LENGTH, length -= HASH_LENGTH) {
         hash(output, {data});
-        add(data, one);
+        drbg_add(data, one);
     }
     if (length > 0) {
         hash(block, {data});
@@ -121,16 +121,16 @@ int nist_sha256_hash_drbg_generate(nist_hash_drbg *d, void *output, std::size_t 
     std::uint8_t digest[HASH_LENGTH];
     if (additionallen > 0) {
         hash(digest, {prefix(2), d->V, input(additional, additionallen)});
-        add(d->V, digest);
+        drbg_add(d->V, digest);
     }
 
     hashgen(d, static_cast<std::uint8_t *>(output), outputlen);
 
     be32 counter = d->reseed_counter++;
     hash(digest, {prefix(3), d->V});
-    add(d->V, digest);
-    add(d->V, d->C);
-    add(d->V, input(&counter, sizeof(counter)));
+    drbg_add(d->V, digest);
+    drbg_add(d->V, d->C);
+    drbg_add(d->V, input(&counter, sizeof(counter)));
     explicit_memset(digest, 0, sizeof(digest));
     return 0;
 }

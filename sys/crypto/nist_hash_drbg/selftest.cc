@@ -124,20 +124,20 @@ static constexpr known_answer known_answers[] = {
            "706752c21ac0112743592c4fdf67"}}},
 };
 
-static void fill(std::uint8_t (&row)[55], unsigned first)
+static void drbg_fill_row(std::uint8_t (&row)[55], unsigned first)
 {
     for (std::uint8_t &byte : row)
         byte = std::uint8_t(first++);
 }
 
-static bool run(const known_answer &known, std::size_t length)
+static bool drbg_run_vector(const known_answer &known, std::size_t length)
 {
     nist_hash_drbg d;
     std::uint8_t entropy[55], input[55], nonce[55], output[64];
 
-    fill(entropy, ENTROPY);
-    fill(nonce, NONCE);
-    fill(input, PERSONALIZATION);
+    drbg_fill_row(entropy, ENTROPY);
+    drbg_fill_row(nonce, NONCE);
+    drbg_fill_row(input, PERSONALIZATION);
     nist_sha256_hash_drbg_instantiate(&d, entropy, sizeof(entropy), nonce, 8, input,
                                       known.personalized ? sizeof(input) : 0);
     int good = consttime_memequal(d.V, instantiated[known.personalized].V, sizeof(d.V)) &
@@ -146,9 +146,9 @@ static bool run(const known_answer &known, std::size_t length)
     std::size_t additional = known.additional ? sizeof(input) : 0;
     unsigned offset = 0;
     for (const auto &generation : known.generations) {
-        fill(input, ADDITIONAL + offset);
+        drbg_fill_row(input, ADDITIONAL + offset);
         if (known.reseeding) {
-            fill(entropy, RESEEDS + offset);
+            drbg_fill_row(entropy, RESEEDS + offset);
             nist_sha256_hash_drbg_reseed(&d, entropy, sizeof(entropy), input, additional);
             good &= nist_sha256_hash_drbg_generate(&d, output, length, nullptr, 0) == 0;
         } else {
@@ -167,7 +167,7 @@ int nist_sha256_hash_drbg_initialize()
     bool good = true;
     for (const known_answer &known : known_answers) {
         for (std::size_t length : {64, 63, 32, 1})
-            good &= run(known, length);
+            good &= drbg_run_vector(known, length);
     }
     return good ? 0 : 1;
 }

@@ -24,7 +24,7 @@ static void lock(extent *ex)
         mutex_enter(&ex->ex_lock);
 }
 
-static void unlock(extent *ex)
+static void extent_unlock(extent *ex)
 {
     if (!(ex->ex_flags & EXF_EARLY))
         mutex_exit(&ex->ex_lock);
@@ -116,7 +116,7 @@ static extent_region *alloc_descriptor(extent *ex, int flags)
     if (ex->ex_flags & EXF_FIXED) {
         lock(ex);
         extent_region *region = take_fixed_descriptor(ex, flags);
-        unlock(ex);
+        extent_unlock(ex);
         if (region || !(flags & EX_MALLOCOK))
             return region;
     }
@@ -207,8 +207,8 @@ struct place {
 };
 
 template <class Search>
-static int allocate(extent *ex, unsigned long size, int flags, const char *function,
-                    unsigned long *result, Search search)
+static int extent_allocate(extent *ex, unsigned long size, int flags, const char *function,
+                           unsigned long *result, Search search)
 {
     extent_region *fresh = alloc_descriptor(ex, flags);
     if (!fresh) {
@@ -227,7 +227,7 @@ static int allocate(extent *ex, unsigned long size, int flags, const char *funct
         insert_region(ex, where.after, where.start, where.start + size - 1, fresh);
     else
         free_descriptor(ex, fresh);
-    unlock(ex);
+    extent_unlock(ex);
     if (error == 0 && result)
         *result = where.start;
     return error;
@@ -252,7 +252,7 @@ int extent_alloc_region(extent *ex, unsigned long start, unsigned long size, int
         panic("extent_alloc_region: region lies outside extent");
     }
 
-    return allocate(ex, size, flags, __func__, nullptr, [=](place *where) {
+    return extent_allocate(ex, size, flags, __func__, nullptr, [=](place *where) {
         *where = {nullptr, start};
         for (extent_region &region : ex->ex_regions) {
             if (region.er_start > end)
@@ -278,7 +278,7 @@ struct subregion {
     wide origin;   /* that the boundaries count from */
 };
 
-static wide align_up(wide x, wide alignment, wide skew)
+static wide extent_align_up(wide x, wide alignment, wide skew)
 {
     wide above = (x + alignment - skew % alignment) % alignment;
     return above == 0 ? x : x + alignment - above;
@@ -287,11 +287,11 @@ static wide align_up(wide x, wide alignment, wide skew)
 /* The first good start from `from` on, with the range ending by `limit`. */
 static bool fit(const subregion &want, wide from, wide limit, wide *start)
 {
-    wide at = align_up(from, want.alignment, want.skew);
+    wide at = extent_align_up(from, want.alignment, want.skew);
     if (want.boundary != 0) {
         wide line = at + want.boundary - (at - want.origin) % want.boundary;
         if (at + want.size > line)
-            at = align_up(line, want.alignment, want.skew);
+            at = extent_align_up(line, want.alignment, want.skew);
         line = at + want.boundary - (at - want.origin) % want.boundary;
         if (at + want.size > line)
             return false; /* and so would every other that is aligned */
@@ -370,8 +370,9 @@ int extent_alloc_subregion(extent *ex, const extent_request &request, int flags,
         .boundary = request.boundary,
         .origin = flags & EX_BOUNDZERO ? 0 : ex->ex_start,
     };
-    return allocate(ex, request.size, flags, "extent_alloc_subregion", result,
-                    [&](place *where) { return find_subregion(ex, want, flags & EX_FAST, where); });
+    return extent_allocate(
+        ex, request.size, flags, "extent_alloc_subregion", result,
+        [&](place *where) { return find_subregion(ex, want, flags & EX_FAST, where); });
 }
 
 static extent_region *find_holder(extent *ex, unsigned long start, unsigned long end)
@@ -432,16 +433,16 @@ int extent_free(extent *ex, unsigned long start, unsigned long size, int flags)
             free_descriptor(ex, splits ? nullptr : spare);
             if (!(ex->ex_flags & EXF_EARLY))
                 cv_broadcast(&ex->ex_cv);
-            unlock(ex);
+            extent_unlock(ex);
             return 0;
         }
-        unlock(ex);
+        extent_unlock(ex);
         spare = alloc_descriptor(ex, flags);
         if (!spare)
             return ENOMEM;
         lock(ex);
     }
-    unlock(ex);
+    extent_unlock(ex);
     extent_print(ex);
     printf("extent_free: start 0x%lx, end 0x%lx\n", start, end);
     panic("extent_free: region not found");
@@ -456,5 +457,5 @@ void extent_print(extent *ex)
            unsigned(ex->ex_flags));
     for (extent_region &region : ex->ex_regions)
         printf("     0x%lx - 0x%lx\n", region.er_start, region.er_end);
-    unlock(ex);
+    extent_unlock(ex);
 }

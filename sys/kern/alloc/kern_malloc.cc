@@ -13,7 +13,7 @@ static_assert(sizeof(malloc_header) == 8);
 /* A large block's header ends the page before it. */
 static constexpr std::size_t LARGE_OFFSET = PAGE_SIZE - sizeof(malloc_header);
 
-static malloc_header *header_of(void *block)
+static malloc_header *malloc_header_of(void *block)
 {
     return static_cast<malloc_header *>(block) - 1;
 }
@@ -39,7 +39,7 @@ void *kern_malloc(std::size_t size, int flags)
 
 void kern_free(void *block)
 {
-    malloc_header *header = header_of(block);
+    malloc_header *header = malloc_header_of(block);
     std::size_t size = header->mh_size;
 
     if (size < PAGE_SIZE + sizeof(malloc_header))
@@ -57,7 +57,7 @@ void *kern_realloc(void *block, std::size_t size, int flags)
         return nullptr;
     }
 
-    std::size_t usable = header_of(block)->mh_size - sizeof(malloc_header);
+    std::size_t usable = malloc_header_of(block)->mh_size - sizeof(malloc_header);
     if (usable >= size)
         return block;
     void *larger = kern_malloc(size, flags);

@@ -138,7 +138,7 @@ void *kmem_intr_zalloc(std::size_t size, unsigned flags)
     return p ? memset(p, 0, size) : nullptr;
 }
 
-static inline void free_block(void *p, std::size_t size, [[maybe_unused]] const void *caller)
+static inline void kmem_free_block(void *p, std::size_t size, [[maybe_unused]] const void *caller)
 {
     KASSERT(p != NULL);
     KASSERTMSG_TEXT(size > 0, "requested_size > 0", "kmem_intr_free(%p, 0)", p);
@@ -158,7 +158,7 @@ static inline void free_block(void *p, std::size_t size, [[maybe_unused]] const 
 
 void kmem_intr_free(void *p, std::size_t size)
 {
-    free_block(p, size, __builtin_return_address(0));
+    kmem_free_block(p, size, __builtin_return_address(0));
 }
 
 #define KASSERT_THREAD()                                                                           \
@@ -182,5 +182,5 @@ void *kmem_zalloc(std::size_t size, unsigned flags)
 void kmem_free(void *p, std::size_t size)
 {
     KASSERT_THREAD();
-    free_block(p, size, __builtin_return_address(0));
+    kmem_free_block(p, size, __builtin_return_address(0));
 }

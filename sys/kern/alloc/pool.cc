@@ -37,7 +37,7 @@ static void *take_from_bitmap(pool *pp, pool_item_header *ph)
     return ph->ph_page + ph->ph_off + index * pp->pr_size;
 }
 
-static void *take_from_list(pool *pp, pool_item_header *ph)
+static void *pool_take_from_list(pool *pp, pool_item_header *ph)
 {
     pool_item *item = ph->ph_itemlist.pop_front();
     if (!item)
@@ -127,7 +127,8 @@ void *pool_get(pool *pp, unsigned flags)
     }
 
     pool_item_header *ph = pp->pr_curpage;
-    void *item = pp->pr_roflags & PR_USEBMAP ? take_from_bitmap(pp, ph) : take_from_list(pp, ph);
+    void *item =
+        pp->pr_roflags & PR_USEBMAP ? take_from_bitmap(pp, ph) : pool_take_from_list(pp, ph);
     pp->pr_nitems--;
     pp->pr_nout++;
     if (ph->ph_nmissing++ == 0) {

@@ -65,7 +65,7 @@ static pool_allocator *choose_allocator(std::size_t size, unsigned *flags)
     return &pool_allocator_big[order];
 }
 
-static void insert_by_name(pool_cache *pc)
+static void pool_cache_insert_by_name(pool_cache *pc)
 {
     for (pool_cache &other : pool_cache_head) {
         if (strcmp(other.pc_pool.pr_wchan, pc->pc_pool.pr_wchan) > 0) {
@@ -98,10 +98,10 @@ void pool_cache_bootstrap(pool_cache *pc, std::size_t size, const pool_cache_set
     /* The CPUs that come later find the cache in the list. */
     init_cpu(pc, curcpu());
     if (cold) {
-        insert_by_name(pc);
+        pool_cache_insert_by_name(pc);
     } else {
         mutex_guard guard(pool_head_lock);
-        insert_by_name(pc);
+        pool_cache_insert_by_name(pc);
     }
     membar_release();
     pc->pc_pool.pr_cache = pc;
@@ -177,7 +177,7 @@ static void give_up_group(pool_cache *pc, pool_cache_cpu *cc, pool_cache_group *
 }
 
 /* On every CPU: put the groups where others find them. */
-static void transfer(void *cache, void *)
+static void pool_cache_transfer(void *cache, void *)
 {
     auto *pc = static_cast<pool_cache *>(cache);
     spl_guard guard(IPL_VM);
@@ -192,9 +192,9 @@ void pool_cache_invalidate(pool_cache *pc)
 {
     KASSERT(!cpu_intr_p() && !cpu_softintr_p());
     if (ncpu < 2 || !mp_online)
-        transfer(pc, nullptr);
+        pool_cache_transfer(pc, nullptr);
     else
-        xc_wait(xc_broadcast(0, transfer, pc, nullptr));
+        xc_wait(xc_broadcast(0, pool_cache_transfer, pc, nullptr));
 
     destroy_groups(pc, take_all(&pcg_normal_cache));
     destroy_groups(pc, take_all(&pcg_large_cache));

@@ -106,7 +106,7 @@ static void place_header(pool *pp)
 }
 
 /* Before the first one whose name is greater. */
-static void insert_by_name(pool *pp)
+static void pool_insert_by_name(pool *pp)
 {
     setup_guard guard(pool_head_lock);
     for (pool &other : pool_head) {
@@ -152,7 +152,7 @@ void pool_init(pool *pp, std::size_t size, const pool_setup &setup)
     mutex_init(&pp->pr_lock, MUTEX_DEFAULT, setup.ipl);
     cv_init(&pp->pr_cv, setup.name);
 
-    insert_by_name(pp);
+    pool_insert_by_name(pp);
     setup_guard guard(palloc->pa_lock);
     palloc->pa_list.push_front(pp);
 }

@@ -40,7 +40,7 @@ pool_item_header *pool_find_page(pool *pp, void *item)
 }
 
 /* A page with its header, which the pool does not know yet. */
-static pool_item_header *get_page(pool *pp, unsigned flags)
+static pool_item_header *pool_get_page(pool *pp, unsigned flags)
 {
     flags &= PR_WAITOK | PR_NOWAIT | PR_LIMITFAIL;
     auto *page = static_cast<char *>(pp->pr_alloc->pa_alloc(pp, flags));
@@ -73,7 +73,7 @@ static void fill_page(pool *pp, pool_item_header *ph)
     }
 }
 
-static void add_page(pool *pp, pool_item_header *ph)
+static void pool_add_page(pool *pp, pool_item_header *ph)
 {
     KASSERTMSG_TEXT(
         (pp->pr_roflags & PR_NOALIGN) ||
@@ -119,19 +119,19 @@ static pool_item_header *get_page_after_drain(pool *pp, unsigned flags)
     mutex_exit(&pp->pr_lock);
     pp->pr_drain_hook(pp->pr_drain_hook_arg, flags);
     mutex_enter(&pp->pr_lock);
-    return get_page(pp, flags);
+    return pool_get_page(pp, flags);
 }
 
 static int grow_at_once(pool *pp, unsigned flags)
 {
     if (pp->pr_flags & PR_GROWING)
         return EWOULDBLOCK;
-    pool_item_header *ph = get_page(pp, flags);
+    pool_item_header *ph = pool_get_page(pp, flags);
     if (!ph)
         ph = get_page_after_drain(pp, flags);
     if (!ph)
         return ENOMEM;
-    add_page(pp, ph);
+    pool_add_page(pp, ph);
     return 0;
 }
 
@@ -149,11 +149,11 @@ int pool_grow(pool *pp, unsigned flags)
 
     pp->pr_flags |= PR_GROWING;
     mutex_exit(&pp->pr_lock);
-    pool_item_header *ph = get_page(pp, flags);
+    pool_item_header *ph = pool_get_page(pp, flags);
     mutex_enter(&pp->pr_lock);
     pp->pr_flags &= ~PR_GROWING;
     if (ph)
-        add_page(pp, ph);
+        pool_add_page(pp, ph);
     cv_broadcast(&pp->pr_cv);
     return ph ? 0 : ENOMEM;
 }

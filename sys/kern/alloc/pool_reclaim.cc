@@ -96,7 +96,7 @@ bool pool_reclaim(pool *pp)
     return any;
 }
 
-static pool *after(const pool *pp)
+static pool *pool_after(const pool *pp)
 {
     pool *next = pool_head.next(pp);
     return next ? next : pool_head.first();
@@ -115,7 +115,7 @@ static pool *next_to_drain()
     pool *start = drainpp ? drainpp : pool_head.first();
     pool *pp = start;
     while (pp && pp->pr_npages == 0) {
-        pp = after(pp);
+        pp = pool_after(pp);
         if (pp == start)
             return nullptr;
     }
@@ -132,7 +132,7 @@ bool pool_drain(pool **drained)
         mutex_exit(&pool_head_lock);
         return false;
     }
-    drainpp = after(pp);
+    drainpp = pool_after(pp);
     pp->pr_refcnt++;
     mutex_exit(&pool_head_lock);
 

@@ -20,7 +20,7 @@ static bool vmem_cross_p(vmem_addr_t start, vmem_size_t size, vmem_size_t nocros
 }
 
 /* The first address from `start` on that is `phase` above a multiple of `align`. */
-static vmem_addr_t align_up(vmem_addr_t start, vmem_size_t align, vmem_size_t phase)
+static vmem_addr_t vmem_align_up(vmem_addr_t start, vmem_size_t align, vmem_size_t phase)
 {
     return phase + ((start - phase + align - 1) & -align);
 }
@@ -34,12 +34,12 @@ static bool vmem_fit(vmem_addr_t first, vmem_addr_t last, const placement &want,
     if (end < start)
         return false;
 
-    start = align_up(start, want.align, want.phase);
+    start = vmem_align_up(start, want.align, want.phase);
     if (start < first)
         start += want.align;
     if (vmem_cross_p(start, want.size, want.nocross)) {
         KASSERT_TEXT(want.align < want.nocross, "align < nocross");
-        start = align_up(start, want.nocross, want.phase);
+        start = vmem_align_up(start, want.nocross, want.phase);
     }
     /* A start below the range has wrapped around. */
     if (start < first || start < want.minaddr || start > end || end - start < want.size - 1)
@@ -218,7 +218,7 @@ static void carve(vmem *vm, vmem_btag *bt, vmem_addr_t start, vmem_size_t size, 
     insert_busy(vm, bt);
 }
 
-static int allocate(vmem *vm, const placement &want, unsigned flags, vmem_addr_t *address)
+static int vmem_allocate(vmem *vm, const placement &want, unsigned flags, vmem_addr_t *address)
 {
     vmem_btag *bt = nullptr;
     vmem_addr_t start = 0;
@@ -258,7 +258,7 @@ vmem_size_t vmem_roundup_size(vmem *vm, vmem_size_t size)
     return (size + vm->vm_quantum_mask) & ~vm->vm_quantum_mask;
 }
 
-static void check_flags([[maybe_unused]] unsigned flags)
+static void vmem_check_flags([[maybe_unused]] unsigned flags)
 {
     KASSERT_TEXT(!(flags & VM_SLEEP) != !(flags & VM_NOSLEEP),
                  "(flags & (VM_SLEEP|VM_NOSLEEP)) != 0");
@@ -273,7 +273,7 @@ int vmem_xalloc(vmem *vm, vmem_size_t size0, const vmem_place &place, unsigned f
     const auto [align, phase, nocross, minaddr, maxaddr] = place;
 
     KASSERT(size0 > 0);
-    check_flags(flags);
+    vmem_check_flags(flags);
     KASSERT((align & vm->vm_quantum_mask) == 0);
     KASSERT((align & (align - 1)) == 0);
     KASSERT((phase & vm->vm_quantum_mask) == 0);
@@ -287,7 +287,7 @@ int vmem_xalloc(vmem *vm, vmem_size_t size0, const vmem_place &place, unsigned f
     KASSERT_TEXT(!vmem_cross_p(phase, size, nocross),
                  "!VMEM_CROSS_P(phase, phase + size - 1, nocross)");
 
-    return allocate(
+    return vmem_allocate(
         vm, {size, align ? align : vm->vm_quantum_mask + 1, phase, nocross, minaddr, maxaddr},
         flags, address);
 }
@@ -300,7 +300,7 @@ static vmem_qcache *qcache_for(vmem *vm, vmem_size_t size)
 int vmem_alloc(vmem *vm, vmem_size_t size, unsigned flags, vmem_addr_t *address)
 {
     KASSERT(size > 0);
-    check_flags(flags);
+    vmem_check_flags(flags);
     if (size <= vm->vm_qcache_max) {
         void *range = pool_cache_get(qcache_for(vm, size)->qc_cache,
                                      flags & VM_SLEEP ? PR_WAITOK : PR_NOWAIT);

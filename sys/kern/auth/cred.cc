@@ -43,7 +43,7 @@ void kauth_cred_hold(kauth_cred *cred)
     atomic_inc_uint(&cred->cr_refcnt);
 }
 
-static void destroy(kauth_cred *cred)
+static void cred_destroy(kauth_cred *cred)
 {
     membar_acquire();
     kauth_cred_hook(cred, KAUTH_CRED_FREE, nullptr, nullptr);
@@ -57,7 +57,7 @@ void kauth_cred_free(kauth_cred *cred)
     KASSERT(cred->cr_refcnt > 0);
     membar_release();
     if (atomic_dec_uint_nv(&cred->cr_refcnt) == 0)
-        destroy(cred);
+        cred_destroy(cred);
 }
 
 kauth_cred *kauth_cred_get()

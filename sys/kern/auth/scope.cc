@@ -194,8 +194,8 @@ static kauth_result ask_listeners(kauth_scope *scope, kauth_cred *cred, std::uin
     return denied ? KAUTH_RESULT_DENY : allowed ? KAUTH_RESULT_ALLOW : KAUTH_RESULT_DEFER;
 }
 
-static inline kauth_result decide(kauth_scope *scope, kauth_cred *cred, std::uint64_t action,
-                                  void *arg0, void *arg1, void *arg2, void *arg3)
+static inline kauth_result scope_decide(kauth_scope *scope, kauth_cred *cred, std::uint64_t action,
+                                        void *arg0, void *arg1, void *arg2, void *arg3)
 {
     KASSERT(cred != NULL);
     KASSERT(action != 0);
@@ -208,7 +208,7 @@ static inline kauth_result decide(kauth_scope *scope, kauth_cred *cred, std::uin
 int kauth_authorize_action(kauth_scope *scope, kauth_cred *cred, std::uint64_t action, void *arg0,
                            void *arg1, void *arg2, void *arg3)
 {
-    switch (decide(scope, cred, action, arg0, arg1, arg2, arg3)) {
+    switch (scope_decide(scope, cred, action, arg0, arg1, arg2, arg3)) {
     case KAUTH_RESULT_ALLOW:
         return 0;
     case KAUTH_RESULT_DENY:
@@ -221,7 +221,8 @@ int kauth_authorize_action(kauth_scope *scope, kauth_cred *cred, std::uint64_t a
 int kauth_authorize_vnode(kauth_cred *cred, std::uint64_t action, vnode *vp, vnode *directory,
                           int fs_decision)
 {
-    switch (decide(kauth_builtin_scope_vnode, cred, action, vp, directory, nullptr, nullptr)) {
+    switch (
+        scope_decide(kauth_builtin_scope_vnode, cred, action, vp, directory, nullptr, nullptr)) {
     case KAUTH_RESULT_ALLOW:
         return 0;
     case KAUTH_RESULT_DENY:

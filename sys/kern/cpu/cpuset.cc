@@ -55,7 +55,7 @@ struct cpu_bit {
     }
 };
 
-static kcpuset *allocate()
+static kcpuset *kcpuset_allocate()
 {
     kcpuset_record *kc = pool_cache_get(kc_cache, PR_WAITOK);
     kc->kc_refcnt = 1;
@@ -70,7 +70,7 @@ void kcpuset_sysinit()
 
     kcpuset *moved[KC_SAVE_NITEMS];
     for (unsigned i = 0; i < kc_last_idx; i++)
-        moved[i] = allocate();
+        moved[i] = kcpuset_allocate();
 
     spl_guard guard(IPL_HIGH);
     for (unsigned i = 0; i < kc_last_idx; i++) {
@@ -98,7 +98,7 @@ void kcpuset_create(kcpuset **retkcp, bool zero)
         *retkcp = take_early(retkcp);
         return;
     }
-    kcpuset *kcp = allocate();
+    kcpuset *kcp = kcpuset_allocate();
     if (zero)
         *kcp = {};
     *retkcp = kcp;

@@ -7,7 +7,7 @@ enum : unsigned {
     PCU_CMD_RELEASE = 0x2,
 };
 
-static lwp *&owner_of(const pcu_ops *pcu)
+static lwp *&pcu_owner(const pcu_ops *pcu)
 {
     return curcpu()->ci_data.cpu_pcu_curlwp[pcu->pcu_id];
 }
@@ -17,14 +17,14 @@ static void pcu_do_op(const pcu_ops *pcu, lwp *l, unsigned commands)
 {
     const unsigned id = pcu->pcu_id;
 
-    KASSERTMSG_TEXT(owner_of(pcu) == l, "ci->ci_pcu_curlwp[id] == l",
+    KASSERTMSG_TEXT(pcu_owner(pcu) == l, "ci->ci_pcu_curlwp[id] == l",
                     "%s: cpu%u: pcu_curlwp[%u] (%p) != l (%p)", "pcu_lwp_op",
-                    curcpu()->ci_data.cpu_index, id, (void *)owner_of(pcu), (void *)l);
+                    curcpu()->ci_data.cpu_index, id, (void *)pcu_owner(pcu), (void *)l);
     if (commands & PCU_CMD_SAVE)
         pcu->pcu_state_save(l);
     if (commands & PCU_CMD_RELEASE) {
         pcu->pcu_state_release(l);
-        owner_of(pcu) = nullptr;
+        pcu_owner(pcu) = nullptr;
         l->l_pcu_cpu[id] = nullptr;
     }
 }
@@ -55,15 +55,15 @@ void pcu_load(const pcu_ops *pcu)
     check_context();
     spl_guard closed(IPL_HIGH);
     if (l->l_pcu_cpu[id]) {
-        KASSERT_TEXT(owner_of(pcu) == l, "curci->ci_pcu_curlwp[id] == l");
+        KASSERT_TEXT(pcu_owner(pcu) == l, "curci->ci_pcu_curlwp[id] == l");
         KASSERT(pcu_valid_p(pcu, l));
         pcu->pcu_state_load(l, PCU_VALID | PCU_REENABLE);
         return;
     }
-    if (lwp *owner = owner_of(pcu))
+    if (lwp *owner = pcu_owner(pcu))
         pcu_do_op(pcu, owner, PCU_CMD_SAVE | PCU_CMD_RELEASE);
     pcu->pcu_state_load(l, pcu_valid_p(pcu, l) ? PCU_VALID : 0u);
-    owner_of(pcu) = l;
+    pcu_owner(pcu) = l;
     l->l_pcu_cpu[id] = curcpu();
     l->l_pcu_valid |= 1u << id;
 }
@@ -113,7 +113,7 @@ void pcu_save_all_on_cpu()
 {
     spl_guard closed(IPL_HIGH);
     for (const pcu_ops *pcu : pcu_ops_md_defs)
-        if (lwp *owner = owner_of(pcu))
+        if (lwp *owner = pcu_owner(pcu))
             pcu_do_op(pcu, owner, PCU_CMD_SAVE | PCU_CMD_RELEASE);
 }
 

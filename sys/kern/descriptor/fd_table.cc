@@ -112,7 +112,7 @@ void fd_hold(lwp *l)
 }
 
 /* Large enough for the open descriptors of the old table, whose array may have grown too far. */
-static void make_room(filedesc *fdp, const filedesc *old)
+static void filedesc_make_room(filedesc *fdp, const filedesc *old)
 {
     if (old->fd_lastfile < int(NDFILE))
         return;
@@ -152,7 +152,7 @@ filedesc *fd_copy()
     filedesc *fdp = fd_init(nullptr);
     mutex_guard guard(old->fd_lock);
 
-    make_room(fdp, old);
+    filedesc_make_room(fdp, old);
     fdp->fd_exclose = old->fd_exclose;
     fdp->fd_freefile = old->fd_freefile;
     for (int fd = 0; fd <= old->fd_lastfile; fd++) {
@@ -186,7 +186,7 @@ static void close_at_end(proc *p, fdfile *ff, unsigned fd)
     KASSERT(!ff->ff_allocated);
 }
 
-static void destroy(filedesc *fdp)
+static void filedesc_destroy(filedesc *fdp)
 {
     fdtab *dt = fdp->fd_dt;
 
@@ -218,7 +218,7 @@ void fd_free()
     membar_exit();
     if (atomic_dec_uint_nv(&fdp->fd_refcnt) == 0) {
         membar_enter();
-        destroy(fdp);
+        filedesc_destroy(fdp);
     }
 }
 

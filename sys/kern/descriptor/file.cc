@@ -18,7 +18,7 @@ constinit unsigned nfiles = 0;
 constinit pool_cache_of<file> *file_cache = nullptr;
 
 /* Every file that exists counts, whether it is open or cached. */
-static bool list_file(file *fp)
+static bool file_enlist(file *fp)
 {
     mutex_guard guard(filelist_lock);
     if (nfiles >= maxfiles)
@@ -33,7 +33,7 @@ static int file_ctor(void *, void *object, unsigned)
     auto fp = static_cast<file *>(object);
 
     memset(fp, 0, sizeof(file));
-    if (!list_file(fp)) {
+    if (!file_enlist(fp)) {
         tablefull("file", "increase kern.maxfiles or MAXFILES");
         return ENFILE;
     }

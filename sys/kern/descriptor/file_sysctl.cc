@@ -95,7 +95,7 @@ static void describe_info(const listing &ls, const proc *p, unsigned fd, const f
 }
 
 /* With the table locked, which is given up to copy the record out. */
-static int list_file(listing &ls, const proc *p, unsigned fd, const fdfile *ff, file *fp)
+static int list_open_file(listing &ls, const proc *p, unsigned fd, const fdfile *ff, file *fp)
 {
     const bool wanted = ls.room >= ls.element && ls.count > 0;
     ls.needed += ls.element;
@@ -133,7 +133,7 @@ static int list_process(listing &ls, const proc *p)
         file *fp = ff ? ff->ff_file : nullptr;
         if (!fp || (ls.once && fp->f_marker == sysctl_file_marker))
             continue;
-        if (int error = list_file(ls, p, fd, ff, fp))
+        if (int error = list_open_file(ls, p, fd, ff, fp))
             return error;
     }
     return 0;

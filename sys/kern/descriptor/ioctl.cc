@@ -45,8 +45,8 @@ static void set_flag(file *fp, unsigned flag, const void *data)
  * The file gets a buffer of the kernel whatever the command is: one that it does not know may
  * reach code that looks at the argument before it looks at the command.
  */
-static int prepare(std::uint32_t command, void *user, std::size_t size, void *buffer,
-                   std::size_t room)
+static int ioctl_prepare(std::uint32_t command, void *user, std::size_t size, void *buffer,
+                         std::size_t room)
 {
     if ((command & IOC_IN) && size > 0) {
         memset(static_cast<char *>(buffer) + size, 0, room - size);
@@ -63,7 +63,7 @@ static int with_buffer(int fd, file *fp, std::uint32_t asked, std::uint32_t comm
 {
     const std::size_t size = IOCPARM_LEN(asked);
 
-    if (int error = prepare(command, user, size, buffer, IOCPARM_LEN(command)))
+    if (int error = ioctl_prepare(command, user, size, buffer, IOCPARM_LEN(command)))
         return error;
     if (__builtin_expect(ktrace_on, 0) && (command & IOC_IN) && size > 0)
         ktr_genio(fd, UIO_WRITE, user, size, 0);

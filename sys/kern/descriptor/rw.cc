@@ -26,7 +26,7 @@ static constexpr std::size_t LONGEST = 0x7fffffff; /* the result has a sign */
 }
 
 /* How many bytes were moved goes to the result, after a failure too. */
-static inline int transfer(file *fp, uio *uio, off_t *offset, int flags, register_t *result)
+static inline int file_transfer(file *fp, uio *uio, off_t *offset, int flags, register_t *result)
 {
     const std::size_t count = uio->uio_resid;
     const uio_rw direction = uio->uio_rw;
@@ -55,7 +55,7 @@ static inline int transfer_one(int fd, file *fp, void *buffer, std::size_t count
         .uio_rw = direction,
         .uio_vmspace = curproc()->p_vmspace,
     };
-    const int error = transfer(fp, &uio, offset, flags, result);
+    const int error = file_transfer(fp, &uio, offset, flags, result);
     if (__builtin_expect(ktrace_on, 0))
         ktr_genio(fd, direction, buffer, *result, error);
     return error;
@@ -176,7 +176,7 @@ static int choose_offset(file *fp, off_t **offset)
 {
     segments before; /* the transfer uses them up */
     before.copy(iov, uio->uio_iovcnt);
-    const int error = transfer(fp, uio, offset, flags, result);
+    const int error = file_transfer(fp, uio, offset, flags, result);
     ktr_geniov(fd, uio->uio_rw, before.first, *result, error);
     return error;
 }
@@ -203,7 +203,7 @@ static int transfer_many(int fd, file *fp, const iovec *iovp, int count, off_t *
     };
     if (__builtin_expect(ktrace_on, 0) && ktr_point(KTR_GENIO))
         return traced_transfer(fd, fp, iov, &uio, offset, flags, result);
-    return transfer(fp, &uio, offset, flags, result);
+    return file_transfer(fp, &uio, offset, flags, result);
 }
 
 int do_filereadv(int fd, const iovec *iovp, int count, off_t *offset, int flags, register_t *result)

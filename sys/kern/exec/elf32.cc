@@ -194,7 +194,7 @@ static void elf32_free_emul_arg(void *ap)
     kmem_delete(static_cast<elf_exec_args *>(ap));
 }
 
-static int describe(lwp *l, exec_image *epp, const elf32_header *eh, char *interpreter)
+static int elf32_describe(lwp *l, exec_image *epp, const elf32_header *eh, char *interpreter)
 {
     elf32_segments segments;
     vaddr_t where = NO_ADDRESS, headers;
@@ -239,7 +239,7 @@ int exec_elf32_makecmds(lwp *l, exec_image *epp)
     vn_lock(epp->ep_vp, LK_EXCLUSIVE | LK_RETRY);
     int error = vn_marktext(epp->ep_vp);
     if (error == 0)
-        error = describe(l, epp, eh, interpreter);
+        error = elf32_describe(l, epp, eh, interpreter);
     VOP_UNLOCK(epp->ep_vp);
     kmem_free_array(interpreter, MAXPATHLEN);
 

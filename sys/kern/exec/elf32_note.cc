@@ -26,8 +26,8 @@ static bool is_named(const elf32_note *note, const char *there, const char *name
 }
 
 /* Null for a note that is known, otherwise what is odd about it. */
-static const char *judge(exec_image *epp, const elf32_note *note, const char *name,
-                         const char *desc, bool *tagged)
+static const char *judge_elf_note(exec_image *epp, const elf32_note *note, const char *name,
+                                  const char *desc, bool *tagged)
 {
     const bool ours = is_named(note, name, SYSTEM_NAME, sizeof(SYSTEM_NAME));
 
@@ -66,7 +66,7 @@ static const char *judge(exec_image *epp, const elf32_note *note, const char *na
 int quarix_elf32_note(exec_image *epp, const elf32_note *note, const char *name, const char *desc)
 {
     bool tagged = false;
-    const char *oddity = judge(epp, note, name, desc, &tagged);
+    const char *oddity = judge_elf_note(epp, note, name, desc, &tagged);
 
     if (oddity && !is_named(note, name, "GNU", 4))
         printf("%s: Unknown elf note type %d (%s): [namesz=%d, descsz=%d name=%-*.*s]\n",

@@ -44,7 +44,7 @@ static void disestablish(hook_list &hooks, hook_entry *hook)
 }
 
 template <class... Arguments>
-static void call(const hook_entry &hook, Arguments... arguments)
+static void call_hook(const hook_entry &hook, Arguments... arguments)
 {
     reinterpret_cast<void (*)(Arguments...)>(hook.hk_fn)(arguments...);
 }
@@ -63,7 +63,7 @@ void doshutdownhooks()
 {
     /* Off the list first: a hook that panics comes back here. Not freed: nobody needs it. */
     while (hook_entry *hook = shutdownhook_list.pop_front())
-        call(*hook, hook->hk_arg);
+        call_hook(*hook, hook->hk_arg);
 }
 
 hook_entry *mountroothook_establish(void (*function)(device *), device *dev)
@@ -80,7 +80,7 @@ void domountroothook(device *dev)
 {
     for (hook_entry &hook : mountroothook_list)
         if (hook.hk_arg == dev)
-            return call(hook, dev);
+            return call_hook(hook, dev);
 }
 
 void mountroothook_destroy()
@@ -102,7 +102,7 @@ void exechook_disestablish(hook_entry *hook)
 void doexechooks(proc *p)
 {
     for (hook_entry &hook : exechook_list)
-        call(hook, p, hook.hk_arg);
+        call_hook(hook, p, hook.hk_arg);
 }
 
 hook_entry *exithook_establish(void (*function)(proc *, void *), void *argument)
@@ -120,7 +120,7 @@ void exithook_disestablish(hook_entry *hook)
 void doexithooks(proc *p)
 {
     for (hook_entry &hook : exithook_list)
-        call(hook, p, hook.hk_arg);
+        call_hook(hook, p, hook.hk_arg);
 }
 
 hook_entry *forkhook_establish(void (*function)(proc *, proc *))
@@ -136,7 +136,7 @@ void forkhook_disestablish(hook_entry *hook)
 void doforkhooks(proc *parent, proc *child)
 {
     for (hook_entry &hook : forkhook_list)
-        call(hook, parent, child);
+        call_hook(hook, parent, child);
 }
 
 hook_entry *critpollhook_establish(void (*function)(void *), void *argument)
@@ -152,5 +152,5 @@ void critpollhook_disestablish(hook_entry *hook)
 void docritpollhooks()
 {
     for (hook_entry &hook : critpollhook_list)
-        call(hook, hook.hk_arg);
+        call_hook(hook, hook.hk_arg);
 }

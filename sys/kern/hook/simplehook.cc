@@ -102,7 +102,7 @@ void simplehook_disestablish(simplehook *l, simplehook_entry *hook, kmutex *lock
         mutex_exit(&l->hl_mutex);
 }
 
-static void run(simplehook *l, simplehook_entry *hook)
+static void simplehook_run(simplehook *l, simplehook_entry *hook)
 {
     int (*function)(void *) = hook->hk_fn;
     void *argument = hook->hk_arg;
@@ -128,7 +128,7 @@ int simplehook_dohooks(simplehook *l)
     /* Nothing leaves the list while it is busy. */
     for (simplehook_entry &hook : l->hl_hooks)
         if (hook.hk_fn)
-            run(l, &hook);
+            simplehook_run(l, &hook);
     for (simplehook_entry &hook : l->hl_hooks)
         if (!hook.hk_fn)
             unlink_and_free(&hook);

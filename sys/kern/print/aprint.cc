@@ -33,7 +33,7 @@ static void say(int sinks, const char *format, ...)
     FORWARD(kprintf, format, sinks, nullptr, nullptr);
 }
 
-static void report(int sinks, const char *name, const char *format, va_list args)
+static void aprint_report(int sinks, const char *name, const char *format, va_list args)
 {
     if (sinks == 0)
         return;
@@ -62,13 +62,13 @@ static const char *name_of(device *dv)
 
 void aprint_normal(const char *format, ...)
 {
-    FORWARD(report, normal_sinks(), nullptr, format);
+    FORWARD(aprint_report, normal_sinks(), nullptr, format);
     wake_log_readers();
 }
 
 void aprint_normal_dev(device *dv, const char *format, ...)
 {
-    FORWARD(report, normal_sinks(), name_of(dv), format);
+    FORWARD(aprint_report, normal_sinks(), name_of(dv), format);
     wake_log_readers();
 }
 
@@ -86,34 +86,34 @@ void aprint_error_dev(device *dv, const char *format, ...)
 
 void aprint_verbose(const char *format, ...)
 {
-    FORWARD(report, verbose_sinks(), nullptr, format);
+    FORWARD(aprint_report, verbose_sinks(), nullptr, format);
     wake_log_readers();
 }
 
 void aprint_verbose_dev(device *dv, const char *format, ...)
 {
-    FORWARD(report, verbose_sinks(), name_of(dv), format);
+    FORWARD(aprint_report, verbose_sinks(), name_of(dv), format);
     wake_log_readers();
 }
 
 void aprint_naive(const char *format, ...)
 {
-    FORWARD(report, naive_sinks(), nullptr, format);
+    FORWARD(aprint_report, naive_sinks(), nullptr, format);
 }
 
 void aprint_naive_dev(device *dv, const char *format, ...)
 {
-    FORWARD(report, naive_sinks(), name_of(dv), format);
+    FORWARD(aprint_report, naive_sinks(), name_of(dv), format);
 }
 
 void aprint_debug(const char *format, ...)
 {
-    FORWARD(report, debug_sinks(), nullptr, format);
+    FORWARD(aprint_report, debug_sinks(), nullptr, format);
 }
 
 void aprint_debug_dev(device *dv, const char *format, ...)
 {
-    FORWARD(report, debug_sinks(), name_of(dv), format);
+    FORWARD(aprint_report, debug_sinks(), name_of(dv), format);
 }
 
 int aprint_get_error_count()

@@ -34,7 +34,7 @@ bool msgbuf_usable()
     return msgbufenabled;
 }
 
-static std::int32_t after(const msgbuf *mb, std::int32_t index)
+static std::int32_t msgbuf_index_after(const msgbuf *mb, std::int32_t index)
 {
     index++;
     return index > 0 && index < mb->mb_size ? index : 0;
@@ -44,7 +44,7 @@ static void drop_oldest_line(msgbuf *mb)
 {
     for (std::int32_t i = 0; i < mb->mb_size; i++) {
         char c = mb->mb_text[mb->mb_read];
-        mb->mb_read = after(mb, mb->mb_read);
+        mb->mb_read = msgbuf_index_after(mb, mb->mb_read);
         if (c == '\n')
             break;
     }
@@ -57,7 +57,7 @@ void logputchar(int c)
     if (msgbuf_usable()) {
         msgbuf *mb = msgbufp;
         mb->mb_text[mb->mb_write] = static_cast<char>(c);
-        mb->mb_write = after(mb, mb->mb_write);
+        mb->mb_write = msgbuf_index_after(mb, mb->mb_write);
         if (mb->mb_write == mb->mb_read)
             drop_oldest_line(mb);
     }
@@ -78,7 +78,7 @@ std::size_t msgbuf_take(char *to, std::size_t size)
 
     while (taken < size && mb->mb_read != mb->mb_write) {
         to[taken++] = mb->mb_text[mb->mb_read];
-        mb->mb_read = after(mb, mb->mb_read);
+        mb->mb_read = msgbuf_index_after(mb, mb->mb_read);
     }
     return taken;
 }

@@ -90,7 +90,7 @@ static void enter_proc_lock(proc *p)
 }
 
 /* What the process has that needs no lock to be given back. */
-static void release_belongings(lwp *l)
+static void proc_release_belongings(lwp *l)
 {
     proc *p = l->l_proc;
 
@@ -200,7 +200,7 @@ static bool notify_parent(proc *p)
 }
 
 /* With proc_lock held: nothing is left to do for it but to switch away. */
-static void become_zombie(lwp *l)
+static void proc_become_zombie(lwp *l)
 {
     proc *p = l->l_proc;
 
@@ -245,7 +245,7 @@ void exit1(lwp *l, int exitcode, int signo)
 
     /* Once those who look at the process are gone, it can be taken apart. */
     rw_enter(&p->p_reflock, RW_WRITER);
-    release_belongings(l);
+    proc_release_belongings(l);
     p->p_xexit = exitcode;
     p->p_xsig = signo;
     if (p->p_emul && p->p_emul->e_proc_exit)
@@ -272,7 +272,7 @@ void exit1(lwp *l, int exitcode, int signo)
 
     callout_destroy(&l->l_timeout_ch);
     pcu_discard_all(l);
-    become_zombie(l);
+    proc_become_zombie(l);
     rw_exit(&p->p_reflock);
     cv_broadcast(&p->p_pptr->p_waitcv);
     mutex_exit(&proc_lock);

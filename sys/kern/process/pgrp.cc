@@ -128,7 +128,7 @@ static void remove_guardian(pgrp *group)
         orphanpg(group);
 }
 
-static bool is_counted(const proc *p)
+static bool counts_for_jobs(const proc *p)
 {
     return p->p_stat != SDEAD && p->p_stat != SZOMB;
 }
@@ -146,7 +146,7 @@ static void fixjobc(proc *p, pgrp *group, bool entering)
     if (guards(p->p_pptr->p_pgrp, group))
         count(p, group);
     for (proc &child : p->p_children)
-        if (is_counted(&child) && guards(group, child.p_pgrp))
+        if (counts_for_jobs(&child) && guards(group, child.p_pgrp))
             count(&child, child.p_pgrp);
 }
 
@@ -169,7 +169,7 @@ void pg_member_reparented(proc *p, const proc *old_parent)
     const bool before = guards(old_parent->p_pgrp, p->p_pgrp);
     const bool now = guards(p->p_pptr->p_pgrp, p->p_pgrp);
 
-    if (before == now || !is_counted(p))
+    if (before == now || !counts_for_jobs(p))
         return;
     if (now)
         add_guardian(p, p->p_pgrp);

@@ -35,7 +35,7 @@ static constinit unsigned last_free_pt = 0;
 static constinit unsigned pid_alloc_cnt = 0;
 static constinit unsigned pid_alloc_lim = 0; /* the table doubles when it is reached */
 
-static inline slot_tag tag_of(std::uintptr_t word)
+static inline slot_tag slot_tag_of(std::uintptr_t word)
 {
     /* A free slot's word uses the second bit for its number. */
     return word & TAG_FREE ? TAG_FREE : slot_tag(word & TAG_MASK);
@@ -48,24 +48,24 @@ static inline unsigned link_of(std::uintptr_t word)
 {
     return word >> 1;
 }
-static inline std::uintptr_t word_of(lwp *l)
+static inline std::uintptr_t slot_word_of(lwp *l)
 {
     return reinterpret_cast<std::uintptr_t>(l) | TAG_LWP;
 }
-static inline std::uintptr_t word_of(proc *p)
+static inline std::uintptr_t slot_word_of(proc *p)
 {
     return reinterpret_cast<std::uintptr_t>(p) | TAG_PROC;
 }
 static inline lwp *lwp_of(std::uintptr_t word)
 {
-    return tag_of(word) == TAG_LWP ? reinterpret_cast<lwp *>(word) : nullptr;
+    return slot_tag_of(word) == TAG_LWP ? reinterpret_cast<lwp *>(word) : nullptr;
 }
 static inline proc *proc_of(std::uintptr_t word)
 {
-    return tag_of(word) == TAG_PROC ? reinterpret_cast<proc *>(word & ~TAG_MASK) : nullptr;
+    return slot_tag_of(word) == TAG_PROC ? reinterpret_cast<proc *>(word & ~TAG_MASK) : nullptr;
 }
 
-static inline pid_slot *slot_of(unsigned id)
+static inline pid_slot *pid_slot_of(unsigned id)
 {
     return &pid_table[id & pid_tbl_mask];
 }
@@ -73,7 +73,7 @@ static inline pid_slot *slot_of(unsigned id)
 void pid_table_enter_first(proc *p, lwp *l, pgrp *group)
 {
     KASSERT(p->p_pid == 0 && l->l_lid == 0);
-    pid_table[0] = {word_of(l), group, 0};
+    pid_table[0] = {slot_word_of(l), group, 0};
 }
 
 /*
@@ -86,7 +86,7 @@ static void spread(const pid_slot &old, unsigned index, unsigned old_size, pid_s
     pid_slot copy = old;
     unsigned id = old.pt_pid;
 
-    if (tag_of(old.pt_slot) == TAG_FREE) {
+    if (slot_tag_of(old.pt_slot) == TAG_FREE) {
         if (old.pt_pgrp) {
             id = old.pt_pgrp->pg_id;
             copy.pt_slot = free_word(id & ~mask);
@@ -154,13 +154,13 @@ static pid_t alloc_slot(std::uintptr_t word, bool for_proc0)
 
         /* The first process gets number 1, however many threads process 0 has. */
         if (pid_table[1].pt_slot == RESERVED && !for_proc0) {
-            KASSERT(tag_of(word) == TAG_PROC);
+            KASSERT(slot_tag_of(word) == TAG_PROC);
             pid_table[1].pt_slot = word;
             return 1;
         }
 
         pid_slot *slot = &pid_table[next_free_pt];
-        if (tag_of(slot->pt_slot) != TAG_FREE || slot->pt_pgrp)
+        if (slot_tag_of(slot->pt_slot) != TAG_FREE || slot->pt_pgrp)
             panic("proc_alloc: slot busy");
         const unsigned link = link_of(slot->pt_slot);
         if ((link & pid_tbl_mask) == 0) { /* the queue is never left empty */
@@ -209,12 +209,12 @@ static void append_free(pid_slot *slot)
     pid_alloc_cnt--;
 }
 
-static void free_slot(unsigned id, slot_tag tag)
+static void pid_free_slot(unsigned id, slot_tag tag)
 {
-    pid_slot *slot = slot_of(id);
+    pid_slot *slot = pid_slot_of(id);
 
     KASSERT(mutex_owned(&proc_lock));
-    KASSERT(tag_of(slot->pt_slot) == tag);
+    KASSERT(slot_tag_of(slot->pt_slot) == tag);
     KASSERT(slot->pt_pid == pid_t(id));
     slot->pt_pid = 0;
     slot->pt_slot = free_word(id & ~pid_tbl_mask);
@@ -224,28 +224,28 @@ static void free_slot(unsigned id, slot_tag tag)
 
 pid_t proc_alloc_pid(proc *p)
 {
-    return p->p_pid = alloc_slot(word_of(p), p == &proc0);
+    return p->p_pid = alloc_slot(slot_word_of(p), p == &proc0);
 }
 
 void proc_free_pid(pid_t pid)
 {
-    free_slot(pid, TAG_PROC);
+    pid_free_slot(pid, TAG_PROC);
 }
 
 int proc_alloc_lwpid(proc *p, lwp *l)
 {
     mutex_guard guard(proc_lock);
-    pid_slot *slot = slot_of(p->p_pid);
+    pid_slot *slot = pid_slot_of(p->p_pid);
 
     /* Lookups without the lock must see all of a thread that they find. */
-    if (slot->pt_slot == word_of(p)) {
+    if (slot->pt_slot == slot_word_of(p)) {
         KASSERT(slot->pt_pid == p->p_pid);
         l->l_lid = p->p_pid;
         membar_producer();
-        slot->pt_slot = word_of(l);
+        slot->pt_slot = slot_word_of(l);
     } else {
         membar_producer();
-        l->l_lid = alloc_slot(word_of(l), p == &proc0);
+        l->l_lid = alloc_slot(slot_word_of(l), p == &proc0);
     }
     return l->l_lid;
 }
@@ -253,12 +253,12 @@ int proc_alloc_lwpid(proc *p, lwp *l)
 void proc_free_lwpid(proc *p, lwpid_t lid)
 {
     if (lid != p->p_pid) {
-        free_slot(lid, TAG_LWP);
+        pid_free_slot(lid, TAG_LWP);
         return;
     }
-    pid_slot *slot = slot_of(lid);
-    KASSERT(tag_of(slot->pt_slot) == TAG_LWP && slot->pt_pid == lid);
-    slot->pt_slot = word_of(p);
+    pid_slot *slot = pid_slot_of(lid);
+    KASSERT(slot_tag_of(slot->pt_slot) == TAG_LWP && slot->pt_pid == lid);
+    slot->pt_slot = slot_word_of(p);
 }
 
 /* The process that the number belongs to, or that a thread of the number belongs to. */
@@ -266,7 +266,7 @@ static proc *find_process(pid_t id, bool any_thread)
 {
     if (id < 0)
         return nullptr;
-    const pid_slot *slot = slot_of(id);
+    const pid_slot *slot = pid_slot_of(id);
 
     if (proc *p = proc_of(slot->pt_slot))
         return p->p_pid == id ? p : nullptr;
@@ -355,12 +355,12 @@ lwp *proc_find_lwp_acquire_proc(lwpid_t lid, proc **owner)
 pgrp *pid_table_group(pid_t id)
 {
     KASSERT(mutex_owned(&proc_lock));
-    return id < 0 ? nullptr : slot_of(id)->pt_pgrp;
+    return id < 0 ? nullptr : pid_slot_of(id)->pt_pgrp;
 }
 
 void pid_table_set_group(pid_t id, pgrp *group)
 {
-    pid_slot *slot = slot_of(id);
+    pid_slot *slot = pid_slot_of(id);
 
     if (slot->pt_pgrp)
         panic("enterpgrp: pgrp table slot in use");
@@ -375,11 +375,11 @@ pgrp *pgrp_find(pid_t id)
 
 void pg_remove(pid_t id)
 {
-    pid_slot *slot = slot_of(id);
+    pid_slot *slot = pid_slot_of(id);
 
     KASSERT(mutex_owned(&proc_lock));
     slot->pt_pgrp = nullptr;
-    if (tag_of(slot->pt_slot) == TAG_FREE)
+    if (slot_tag_of(slot->pt_slot) == TAG_FREE)
         append_free(slot);
 }
 
@@ -402,7 +402,7 @@ void pidtbl_dump()
               next_free_pt, last_free_pt);
     for (unsigned i = 0; i <= pid_tbl_mask; i++) {
         const pid_slot &slot = pid_table[i];
-        const bool is_free = tag_of(slot.pt_slot) == TAG_FREE;
+        const bool is_free = slot_tag_of(slot.pt_slot) == TAG_FREE;
         if (is_free && !slot.pt_pgrp)
             continue;
         db_printf("  id %x: ", i);

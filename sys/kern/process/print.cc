@@ -15,7 +15,7 @@ void lwp_whatis(vaddr_t address, void (*print)(const char *, ...))
     }
 }
 
-static const char *queue_of(const lwp &l)
+static const char *lwp_queue_name(const lwp &l)
 {
     return l.l_stat == LSRUN ? "RQ" : l.l_stat == LSSLEEP ? "SQ" : "-";
 }
@@ -41,7 +41,8 @@ void sched_print_runqueue(void (*print)(const char *, ...))
         print(" /- %d (%s)\n", p.p_pid, p.p_comm);
         for (lwp &l : p.p_lwps)
             print(" | %5d %4u %4u 0x%8.8x %3s %18p %4u %4d %u\n", l.l_lid, l.l_priority,
-                  lwp_eprio(&l), l.l_flag, queue_of(l), (void *)&l, l.l_cpu->ci_data.cpu_index,
+                  lwp_eprio(&l), l.l_flag, lwp_queue_name(l), (void *)&l,
+                  l.l_cpu->ci_data.cpu_index,
                   l.l_target_cpu ? int(l.l_target_cpu->ci_data.cpu_index) : -1,
                   getticks() - l.l_rticks);
     }

@@ -108,7 +108,7 @@ static std::uint64_t share_of(std::uint64_t time, std::uint64_t ticks, std::uint
     return time / all * ticks + time % all * ticks / all;
 }
 
-static timeval from_microseconds(std::uint64_t time)
+static timeval timeval_of_usage(std::uint64_t time)
 {
     return {time_t(time / 1000000), suseconds_t(time % 1000000)};
 }
@@ -148,14 +148,14 @@ void calcru(proc *p, timeval *user, timeval *system, timeval *interrupt, timeval
 
     if (system) {
         p->p_xstime = stime;
-        *system = from_microseconds(stime);
+        *system = timeval_of_usage(stime);
     }
     if (user) {
         p->p_xutime = utime;
-        *user = from_microseconds(utime);
+        *user = timeval_of_usage(utime);
     }
     if (interrupt)
-        *interrupt = from_microseconds(iticks ? share_of(time, iticks, ticks) : 0);
+        *interrupt = timeval_of_usage(iticks ? share_of(time, iticks, ticks) : 0);
     if (total)
         *total = ran_decimal;
 }

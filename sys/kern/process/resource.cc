@@ -194,8 +194,9 @@ static int sysctl_proc_paxflags(const sysctl_request *r, const sysctlnode *node)
     return sysctl_lookup(r, &copy);
 }
 
-static const sysctlnode *create(const sysctlnode *parent, int number, std::uint32_t type,
-                                const char *name, sysctl_handler *handler, std::size_t size = 0)
+static const sysctlnode *create_proc_node(const sysctlnode *parent, int number, std::uint32_t type,
+                                          const char *name, sysctl_handler *handler,
+                                          std::size_t size = 0)
 {
     const sysctlnode *created = nullptr;
     const std::uint32_t write = type == CTLTYPE_NODE || handler == sysctl_proc_paxflags
@@ -229,18 +230,20 @@ static void create_nodes()
                     .flags = CTLFLAG_PERMANENT | CTLFLAG_ANYNUMBER});
     if (!process)
         return;
-    create(process, PROC_PID_CORENAME, CTLTYPE_STRING, "corename", sysctl_proc_corename,
-           CORENAME_MAX);
-    const sysctlnode *limits = create(process, PROC_PID_LIMIT, CTLTYPE_NODE, "rlimit", nullptr);
+    create_proc_node(process, PROC_PID_CORENAME, CTLTYPE_STRING, "corename", sysctl_proc_corename,
+                     CORENAME_MAX);
+    const sysctlnode *limits =
+        create_proc_node(process, PROC_PID_LIMIT, CTLTYPE_NODE, "rlimit", nullptr);
     for (int i = 0; limits && i < RLIM_NLIMITS; i++) {
-        const sysctlnode *pair = create(limits, i + 1, CTLTYPE_NODE, resources[i], nullptr);
-        create(pair, PROC_PID_LIMIT_SOFT, CTLTYPE_QUAD, "soft", sysctl_proc_plimit);
-        create(pair, PROC_PID_LIMIT_HARD, CTLTYPE_QUAD, "hard", sysctl_proc_plimit);
+        const sysctlnode *pair =
+            create_proc_node(limits, i + 1, CTLTYPE_NODE, resources[i], nullptr);
+        create_proc_node(pair, PROC_PID_LIMIT_SOFT, CTLTYPE_QUAD, "soft", sysctl_proc_plimit);
+        create_proc_node(pair, PROC_PID_LIMIT_HARD, CTLTYPE_QUAD, "hard", sysctl_proc_plimit);
     }
-    create(process, PROC_PID_STOPFORK, CTLTYPE_INT, "stopfork", sysctl_proc_stop);
-    create(process, PROC_PID_STOPEXEC, CTLTYPE_INT, "stopexec", sysctl_proc_stop);
-    create(process, PROC_PID_STOPEXIT, CTLTYPE_INT, "stopexit", sysctl_proc_stop);
-    create(process, PROC_PID_PAXFLAGS, CTLTYPE_INT, "paxflags", sysctl_proc_paxflags);
+    create_proc_node(process, PROC_PID_STOPFORK, CTLTYPE_INT, "stopfork", sysctl_proc_stop);
+    create_proc_node(process, PROC_PID_STOPEXEC, CTLTYPE_INT, "stopexec", sysctl_proc_stop);
+    create_proc_node(process, PROC_PID_STOPEXIT, CTLTYPE_INT, "stopexit", sysctl_proc_stop);
+    create_proc_node(process, PROC_PID_PAXFLAGS, CTLTYPE_INT, "paxflags", sysctl_proc_paxflags);
 }
 
 void resource_init()

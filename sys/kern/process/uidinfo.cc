@@ -14,7 +14,7 @@
 static constinit uidinfo **uihashtbl = nullptr;
 static constinit unsigned long uihash = 0;
 
-static uidinfo *search(uidinfo *chain, uid_t uid)
+static uidinfo *uidinfo_search(uidinfo *chain, uid_t uid)
 {
     while (chain && chain->ui_uid != uid)
         chain = chain->ui_hash;
@@ -29,7 +29,7 @@ static uidinfo *search(uidinfo *chain, uid_t uid)
     fresh->ui_uid = uid;
     for (;;) {
         uidinfo *head = *const_cast<uidinfo *volatile *>(chain);
-        if (uidinfo *found = search(head, uid)) {
+        if (uidinfo *found = uidinfo_search(head, uid)) {
             kmem_delete(fresh);
             return found;
         }
@@ -43,7 +43,7 @@ static uidinfo *search(uidinfo *chain, uid_t uid)
 uidinfo *uid_find(uid_t uid)
 {
     uidinfo **chain = &uihashtbl[uid & uihash];
-    uidinfo *found = search(*chain, uid);
+    uidinfo *found = uidinfo_search(*chain, uid);
 
     return found ? found : insert(chain, uid);
 }

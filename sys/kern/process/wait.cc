@@ -24,7 +24,7 @@ struct wait_request {
 
 enum class match { no, yes, only }; /* `only`: no other child can match */
 
-static match matches(const proc *p, const wait_request &r)
+static match wait_matches(const proc *p, const wait_request &r)
 {
     bool same;
 
@@ -102,7 +102,7 @@ struct found_child {
 
 static found_child look_at(proc *parent, proc *child, const wait_request &r)
 {
-    const match how = matches(child, r);
+    const match how = wait_matches(child, r);
 
     if (how == match::no || !wants_exit_signal(child, r.options))
         return {};
@@ -120,12 +120,12 @@ static bool is_lent(const proc *parent, const wait_request &r)
     for (auto *processes : {&allproc, &zombproc})
         for (const proc &p : *processes)
             if (p.p_opptr == parent && p.p_stat != SIDL && (p.p_flag & PK_MARKER) == 0 &&
-                matches(&p, r) != match::no)
+                wait_matches(&p, r) != match::no)
                 return true;
     return false;
 }
 
-static found_child search(proc *parent, const wait_request &r)
+static found_child wait_search_children(proc *parent, const wait_request &r)
 {
     found_child result = {};
 
@@ -151,10 +151,10 @@ static found_child search(proc *parent, const wait_request &r)
 }
 
 /* With proc_lock held, which is given up while it sleeps. No error and no child: WNOHANG. */
-static int find_child(proc *parent, const wait_request &r, found_child *found)
+static int wait_find_child(proc *parent, const wait_request &r, found_child *found)
 {
     for (;;) {
-        *found = search(parent, r);
+        *found = wait_search_children(parent, r);
         if (found->child)
             return 0;
         if (!found->exist)
@@ -223,7 +223,7 @@ int do_sys_waitid(int idtype, int id, int *pid, int *status, int options, wrusag
         idtype = P_PGID;
         id = parent->p_pgrp->pg_id;
     }
-    const int error = find_child(parent, {idtype, id, options}, &found);
+    const int error = wait_find_child(parent, {idtype, id, options}, &found);
     proc *child = found.child;
     if (!child) {
         mutex_exit(&proc_lock);

@@ -24,7 +24,7 @@ static constexpr int BITMAP_BITS = 1 << BITMAP_SHIFT;
 using run_queue = tailq<lwp, &lwp::l_runq>;
 static_assert(sizeof(run_queue) == sizeof(run_queue_head));
 
-static inline run_queue &queue_of(schedstate_percpu *spc, int priority)
+static inline run_queue &run_queue_of(schedstate_percpu *spc, int priority)
 {
     return reinterpret_cast<run_queue &>(spc->spc_queue[priority]);
 }
@@ -66,7 +66,7 @@ void sched_cpuattach(cpu_info *ci)
     spc->spc_queue = kmem_alloc_array<run_queue_head>(PRI_COUNT);
     spc->spc_mutex = mutex_obj_alloc(MUTEX_DEFAULT, IPL_SCHED);
     for (int priority = 0; priority < PRI_COUNT; priority++)
-        queue_of(spc, priority).init();
+        run_queue_of(spc, priority).init();
 }
 
 /* Who is switched away from against its will keeps its turn, as far as its class says so. */
@@ -94,7 +94,7 @@ void sched_enqueue(lwp *l)
     KASSERT_TEXT(lwp_locked(l, spc->spc_mutex), "lwp_locked(l, l->l_cpu->ci_schedstate.spc_mutex)");
     KASSERT_TEXT(priority < PRI_COUNT, "prio < PRI_COUNT");
 
-    run_queue &queue = queue_of(spc, priority);
+    run_queue &queue = run_queue_of(spc, priority);
     std::uint32_t &word = spc->spc_bitmap[priority >> BITMAP_SHIFT];
     if (queue.empty()) {
         KASSERT((word & bit_of(priority)) == 0);
@@ -141,7 +141,7 @@ void sched_dequeue(lwp *l)
     if ((l->l_pflag & LP_BOUND) == 0)
         spc->spc_mcount = spc->spc_mcount - 1;
 
-    run_queue &queue = queue_of(spc, priority);
+    run_queue &queue = run_queue_of(spc, priority);
     queue.remove(l);
     if (!queue.empty())
         return;
@@ -161,7 +161,7 @@ lwp *sched_nextlwp()
     if (spc->spc_migrating || spc->spc_count == 0)
         return nullptr;
 
-    lwp *next = queue_of(spc, spc->spc_maxpriority).first();
+    lwp *next = run_queue_of(spc, spc->spc_maxpriority).first();
     KASSERT_TEXT(next, "l != NULL");
     sched_oncpu(next);
     next->l_rticks = now;

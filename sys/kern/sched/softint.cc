@@ -71,7 +71,7 @@ static inline softcpu *area_of(const cpu_info *ci)
     return static_cast<softcpu *>(ci->ci_data.cpu_softcpu);
 }
 
-static inline softhand *slot_of(const cpu_info *ci, void *cookie)
+static inline softhand *softint_slot_of(const cpu_info *ci, void *cookie)
 {
     const auto offset = reinterpret_cast<std::uintptr_t>(cookie);
 
@@ -147,7 +147,7 @@ void softint_init(cpu_info *ci)
         copy_handlers(sc);
 }
 
-static softhand *free_slot(softcpu *sc)
+static softhand *softint_free_slot(softcpu *sc)
 {
     for (unsigned i = 1; i < softint_max; i++)
         if (!sc->sc_hand[i].sh_func)
@@ -164,7 +164,7 @@ void *softint_establish(unsigned flags, void (*function)(void *), void *argument
     KASSERT((flags & SOFTINT_IMPMASK) == 0);
 
     mutex_guard guard(softint_lock);
-    softhand *sh = free_slot(sc);
+    softhand *sh = softint_free_slot(sc);
     if (!sh) {
         printf("WARNING: softint_establish: table full, increase softint_bytes\n");
         return nullptr;
@@ -187,7 +187,7 @@ void *softint_establish(unsigned flags, void (*function)(void *), void *argument
 
 void softint_disestablish(void *cookie)
 {
-    softhand *sh = slot_of(curcpu(), cookie);
+    softhand *sh = softint_slot_of(curcpu(), cookie);
 
     if (sh->sh_ipi)
         ipi_unregister(sh->sh_ipi);
@@ -202,7 +202,7 @@ void softint_disestablish(void *cookie)
 
 void softint_schedule(void *cookie)
 {
-    softhand *sh = slot_of(curcpu(), cookie);
+    softhand *sh = softint_slot_of(curcpu(), cookie);
 
     KASSERT(kpreempt_disabled());
     if (sh->sh_flags & SOFTINT_PENDING)
@@ -227,7 +227,7 @@ void softint_schedule_cpu(void *cookie, cpu_info *ci)
         softint_schedule(cookie);
         return;
     }
-    const softhand *sh = slot_of(ci, cookie);
+    const softhand *sh = softint_slot_of(ci, cookie);
     KASSERT((sh->sh_flags & SOFTINT_RCPU) != 0);
     ipi_trigger(sh->sh_ipi, ci);
 }

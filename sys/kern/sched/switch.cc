@@ -56,7 +56,7 @@ static void requeue(lwp *l, schedstate_percpu *spc)
 }
 
 /* Take the best thread off the run queue, or the idle thread. */
-static lwp *choose(cpu_info *ci)
+static lwp *choose_next_lwp(cpu_info *ci)
 {
     schedstate_percpu *spc = &ci->ci_schedstate;
     const int best = spc->spc_maxpriority;
@@ -176,7 +176,7 @@ void mi_switch(lwp *l)
     if (l->l_stat == LSONPROC && l != next)
         requeue(l, spc);
     if (!next)
-        next = choose(ci);
+        next = choose_next_lwp(ci);
 
     if (!returning) {
         updatertime(l, &now);

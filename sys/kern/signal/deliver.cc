@@ -29,7 +29,7 @@ static int sigchecktrace()
 }
 
 /* The lowest signal that is pending and may be taken, and where. */
-static int choose(lwp *l, sigpend **from)
+static int choose_signal(lwp *l, sigpend **from)
 {
     const proc *p = l->l_proc;
 
@@ -123,7 +123,7 @@ enum class verdict { act, drop, stopped };
     return prop & SIGP_IGNORE ? verdict::drop : verdict::act;
 }
 
-static verdict judge(lwp *l, int sig, sigpend *from)
+static verdict judge_signal(lwp *l, int sig, sigpend *from)
 {
     const sigact_sigdesc &action = action_of(l->l_proc, sig);
 
@@ -159,7 +159,7 @@ int issignal(lwp *l)
             continue;
         }
         int sig = sigchecktrace();
-        if (sig == 0 && (sig = choose(l, &from)) == 0) {
+        if (sig == 0 && (sig = choose_signal(l, &from)) == 0) {
             lwp_lock(l);
             l->l_flag &= ~LW_PENDSIG;
             lwp_unlock(l);
@@ -179,7 +179,7 @@ int issignal(lwp *l)
                 continue;
             from = nullptr;
         }
-        switch (judge(l, sig, from)) {
+        switch (judge_signal(l, sig, from)) {
         case verdict::act:
             l->l_sigpendset = from;
             return sig;

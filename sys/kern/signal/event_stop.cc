@@ -34,7 +34,7 @@ static may ask_to_stop(lwp *l, bool both)
     return may::retry;
 }
 
-static void report(lwp *l, const ksiginfo &ksi, bool proc_lock_held)
+static void report_event(lwp *l, const ksiginfo &ksi, bool proc_lock_held)
 {
     proc *p = l->l_proc;
 
@@ -76,7 +76,7 @@ void eventswitch(int code, int event, int entity)
     info._code = code;
     info._reason._ptrace_state._pe_report_event = event;
     info._reason._ptrace_state._pe_other_pid = entity;
-    report(l, ksi, true);
+    report_event(l, ksi, true);
 
     if (code == TRAP_CHLD) {
         mutex_guard guard(proc_lock);
@@ -135,6 +135,6 @@ void proc_stoptrace(int trap, int call, const register_t *arguments, const regis
         if (answer == may::stop)
             break;
     }
-    report(l, ksi, false);
+    report_event(l, ksi, false);
     trace_own_signal(l, &ksi);
 }

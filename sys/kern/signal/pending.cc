@@ -15,7 +15,7 @@ constinit pool_cache_of<ksiginfo> *ksiginfo_cache = nullptr;
 static constexpr int QUEUE_LIMIT = 32;
 
 /* The record of a thread or process holds the bare words, which need no constructor. */
-static ksiginfo_queue &queue_of(sigpend *sp)
+static ksiginfo_queue &siginfo_queue_of(sigpend *sp)
 {
     static_assert(sizeof(ksiginfo_queue) == 2 * sizeof(void *));
     return *reinterpret_cast<ksiginfo_queue *>(&sp->sp_info_first);
@@ -57,7 +57,7 @@ int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
     KASSERT((ksi->ksi_flags & KSI_FROMPOOL) != 0);
     KASSERT((ksi->ksi_flags & KSI_QUEUED) == 0);
 
-    for (ksiginfo &other : queue_of(sp)) {
+    for (ksiginfo &other : siginfo_queue_of(sp)) {
         queued++;
         if (other.ksi_info._signo == sig && sig < SIGRTMIN) {
             other.ksi_info = ksi->ksi_info;
@@ -69,13 +69,13 @@ int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
         return EAGAIN;
     }
     ksi->ksi_flags |= KSI_QUEUED;
-    queue_of(sp).push_back(ksi);
+    siginfo_queue_of(sp).push_back(ksi);
     return 0;
 }
 
 const ksiginfo *sigpeek(sigpend *sp, int sig)
 {
-    for (ksiginfo &ksi : queue_of(sp))
+    for (ksiginfo &ksi : siginfo_queue_of(sp))
         if (ksi.ksi_info._signo == sig)
             return &ksi;
     return nullptr;
@@ -86,13 +86,13 @@ static bool take_info(sigpend *sp, ksiginfo *info, int sig)
 {
     ksiginfo *first = nullptr;
 
-    for (ksiginfo &ksi : queue_of(sp)) {
+    for (ksiginfo &ksi : siginfo_queue_of(sp)) {
         if (ksi.ksi_info._signo != sig)
             continue;
         if (first)
             return true;
         first = &ksi;
-        queue_of(sp).remove(first);
+        siginfo_queue_of(sp).remove(first);
         first->ksi_flags &= ~KSI_QUEUED;
         if (info) {
             copy_words<sizeof(*info) / 4>(info, first);
@@ -126,10 +126,10 @@ void sigclear(sigpend *sp, const sigset_t *mask, ksiginfo_queue *dead)
         sigminusset(mask, &sp->sp_set);
     else
         sigemptyset(&sp->sp_set);
-    for (ksiginfo &ksi : queue_of(sp)) {
+    for (ksiginfo &ksi : siginfo_queue_of(sp)) {
         if (mask && !sigismember(mask, ksi.ksi_info._signo))
             continue;
-        queue_of(sp).remove(&ksi);
+        siginfo_queue_of(sp).remove(&ksi);
         dead->push_back(&ksi);
     }
 }

@@ -45,8 +45,8 @@ static void note_child_options(proc *p, const struct sigaction &action)
         p->p_flag |= PK_CLDSIGIGN;
 }
 
-static void install(proc *p, int sig, const struct sigaction *wanted, vaddr_t trampoline,
-                    int version, ksiginfo_queue *dead)
+static void install_sigaction(proc *p, int sig, const struct sigaction *wanted, vaddr_t trampoline,
+                              int version, ksiginfo_queue *dead)
 {
     const std::uint32_t prop = sigprop[sig];
     sigctx &context = p->p_sigctx;
@@ -100,7 +100,7 @@ int sigaction1(lwp *l, int sig, const struct sigaction *wanted, struct sigaction
             return 0;
         if ((wanted->sa_flags & ~0xff) || (sigprop[sig] & SIGP_CANTMASK))
             return EINVAL;
-        install(p, sig, wanted, trampoline, version, &dead);
+        install_sigaction(p, sig, wanted, trampoline, version, &dead);
         look_for_signals(l);
     }
     ksiginfo_queue_drain(&dead);

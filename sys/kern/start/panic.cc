@@ -46,7 +46,7 @@ static void print_flags(const char *format, ...)
     FORWARD(kprintf, format, KPR_CONS | KPR_LOG, nullptr, nullptr);
 }
 
-static void report(const char *format, va_list args)
+static void panic_report(const char *format, va_list args)
 {
     message whole;
 
@@ -71,7 +71,7 @@ void vpanic(const char *format, va_list args)
 
     if (msgbuf_usable())
         panicstart = msgbufp->mb_write;
-    report(format, args);
+    panic_report(format, args);
     if (msgbuf_usable())
         panicend = msgbufp->mb_write;
 

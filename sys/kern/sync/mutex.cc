@@ -22,12 +22,12 @@ static inline bool is_spin(const kmutex *mtx)
     return mtx->mtx_owner & MTX_SPIN;
 }
 
-static inline lwp *owner_of(std::uint32_t word)
+static inline lwp *mutex_word_owner(std::uint32_t word)
 {
     return reinterpret_cast<lwp *>(word & MTX_THREAD);
 }
 
-static inline std::uint32_t word_of(const lwp *l)
+static inline std::uint32_t mutex_word_of(const lwp *l)
 {
     return reinterpret_cast<std::uint32_t>(l);
 }
@@ -78,7 +78,7 @@ void mutex_destroy(kmutex *mtx)
     if (is_spin(mtx)) {
         MUTEX_ASSERT(mtx, !mtx->mtx_lock, "!MUTEX_SPINBIT_LOCKED_P(mtx)");
     } else {
-        MUTEX_ASSERT(mtx, !owner_of(mtx->mtx_owner), "!MUTEX_OWNED(owner)");
+        MUTEX_ASSERT(mtx, !mutex_word_owner(mtx->mtx_owner), "!MUTEX_OWNED(owner)");
         MUTEX_ASSERT(mtx, !(mtx->mtx_owner & MTX_WAITERS), "!MUTEX_HAS_WAITERS(mtx)");
     }
     mtx->mtx_owner = MTX_DESTROYED;
@@ -113,7 +113,7 @@ void mutex_spin_retry(kmutex *mtx)
 
 static void wait_and_take(kmutex *mtx, const void *caller)
 {
-    const std::uint32_t self = word_of(curlwp);
+    const std::uint32_t self = mutex_word_of(curlwp);
     std::uint32_t word = mtx->mtx_owner;
 
     for (;;) {
@@ -170,7 +170,7 @@ void mutex_vector_enter(kmutex *mtx)
 
 [[gnu::noinline]] static void exit_adaptive(kmutex *mtx)
 {
-    MUTEX_ASSERT_IN("mutex_vector_exit", mtx, owner_of(mtx->mtx_owner) == curlwp,
+    MUTEX_ASSERT_IN("mutex_vector_exit", mtx, mutex_word_owner(mtx->mtx_owner) == curlwp,
                     "MUTEX_OWNER(mtx->mtx_owner) == curthread");
 
     turnstile *ts = turnstile_lookup(mtx);
@@ -208,7 +208,7 @@ int mutex_tryenter(kmutex *mtx)
         }
     } else {
         MUTEX_ASSERT(mtx, curlwp, "curthread != 0");
-        if (atomic_cas_uint(&mtx->mtx_owner, 0, word_of(curlwp)) != 0)
+        if (atomic_cas_uint(&mtx->mtx_owner, 0, mutex_word_of(curlwp)) != 0)
             return 0;
     }
     membar_enter();
@@ -220,7 +220,7 @@ lwp *mutex_owner(const void *lock)
     auto mtx = static_cast<const kmutex *>(lock);
 
     MUTEX_ASSERT(mtx, !is_spin(mtx), "MUTEX_ADAPTIVE_P(mtx->mtx_owner)");
-    return owner_of(mtx->mtx_owner);
+    return mutex_word_owner(mtx->mtx_owner);
 }
 
 bool mutex_owner_running(const kmutex *mtx)

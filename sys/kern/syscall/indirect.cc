@@ -5,7 +5,7 @@
 #include "kern/sched/preempt.h"
 #include "kern/syscall/syscalls.h"
 
-static int call(lwp *l, unsigned code, const void *arguments, register_t *results)
+static int call_by_number(lwp *l, unsigned code, const void *arguments, register_t *results)
 {
     proc *p = l->l_proc;
     code %= SYS_NSYSENT;
@@ -30,13 +30,13 @@ static int call(lwp *l, unsigned code, const void *arguments, register_t *result
 int sys_syscall(lwp *l, const void *arguments, register_t *results)
 {
     auto words = static_cast<const std::uint32_t *>(arguments);
-    return call(l, words[0], words + 1, results);
+    return call_by_number(l, words[0], words + 1, results);
 }
 
 int sys___syscall(lwp *l, const void *arguments, register_t *results)
 {
     auto words = static_cast<const std::uint32_t *>(arguments);
-    return call(l, words[1], words + 2, results);
+    return call_by_number(l, words[1], words + 2, results);
 }
 
 void sys_syscall_biglockcheck(proc *p, int code)

@@ -14,7 +14,7 @@ extern "C" {
 /* Cannot be called at compile time, so that reaching it stops the compiler. */
 void not_a_call(const char *why);
 
-static consteval struct sysent describe(std::string_view arguments, sy_call_t *handler)
+static consteval struct sysent sysent_entry(std::string_view arguments, sy_call_t *handler)
 {
     struct sysent entry = {.sy_call = handler};
     bool wide = false;
@@ -49,9 +49,9 @@ static consteval auto all_calls()
 {
     std::array<struct sysent, SYS_NSYSENT> table;
 
-    table.fill(describe("", sys_nosys));
-#define CALL(number, name, handler, arguments) table[number] = describe(arguments, handler);
-#define SLOT(number, name, arguments)          table[number] = describe(arguments, sys_nomodule);
+    table.fill(sysent_entry("", sys_nosys));
+#define CALL(number, name, handler, arguments) table[number] = sysent_entry(arguments, handler);
+#define SLOT(number, name, arguments)          table[number] = sysent_entry(arguments, sys_nomodule);
 #include "abi/syscalls.def"
 #undef CALL
 #undef SLOT

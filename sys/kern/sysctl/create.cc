@@ -131,7 +131,7 @@ static int check_collisions(const sysctlnode *parent, const sysctlnode *wanted,
     return 0;
 }
 
-static int check_flags(const sysctl_request *r, const sysctlnode *wanted)
+static int sysctl_check_flags(const sysctl_request *r, const sysctlnode *wanted)
 {
     std::uint32_t flags = wanted->sysctl_flags & SYSCTL_FLAGMASK;
     if (r->l && (wanted->sysctl_func || (flags & ~SYSCTL_USERFLAGS)))
@@ -288,7 +288,7 @@ static int choose_number(const sysctlnode *parent)
     }
 }
 
-static sysctlnode *insert(sysctlnode *parent, const sysctlnode *wanted)
+static sysctlnode *sysctl_insert_node(sysctlnode *parent, const sysctlnode *wanted)
 {
     if (!parent->sysctl_child)
         set_slots(parent, wanted->sysctl_flags & CTLFLAG_ANYNUMBER ? 1 : FIRST_SLOTS);
@@ -333,7 +333,7 @@ int sysctl_create(const sysctl_request *r, const sysctlnode *node)
     }
     if (!sysctl_stamp_fits(wanted.sysctl_ver, node))
         return EINVAL;
-    if (int error = check_flags(r, &wanted))
+    if (int error = sysctl_check_flags(r, &wanted))
         return error;
     if (int error = settle_value(r, &wanted))
         return error;
@@ -344,7 +344,7 @@ int sysctl_create(const sysctl_request *r, const sysctlnode *node)
     wanted.sysctl_flags &= ~CTLFLAG_OWNDESC;
     wanted.sysctl_desc = nullptr;
     wanted.sysctl_reserved = 0;
-    sysctlnode *created = insert(parent, &wanted);
+    sysctlnode *created = sysctl_insert_node(parent, &wanted);
     restamp(created);
     return sysctl_return_record(r, created);
 }

@@ -26,7 +26,8 @@ void hashstat_register(const char *name, hashstat_func *func)
 }
 
 /* One record for each table, or only for the one of that name. */
-static int report(const sysctl_request *r, const char *only, bool fill, std::size_t *written)
+static int report_hashstat(const sysctl_request *r, const char *only, bool fill,
+                           std::size_t *written)
 {
     rw_read_guard guard(hashstat_lock);
     for (hashstat &hs : hashstat_list) {
@@ -78,7 +79,7 @@ static int hashstat_sysctl(const sysctl_request *r, const sysctlnode *)
     /* Tables are counted under their own locks, which may be held for long. */
     std::size_t written = 0;
     sysctl_unlock();
-    int error = report(r, only, fill, &written);
+    int error = report_hashstat(r, only, fill, &written);
     sysctl_relock();
     *r->oldlenp = written;
     return error;

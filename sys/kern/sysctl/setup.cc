@@ -31,7 +31,7 @@ static sysctl_request kernel_request(const int *operation, void *old, std::size_
 }
 
 /* The log's array is used from its end, so that the newest entry is the first one found. */
-static bool make_room(sysctllog *log, int needed)
+static bool sysctllog_make_room(sysctllog *log, int needed)
 {
     while (log->log_left < needed) {
         auto *larger = kmem_zalloc_array<int>(2 * log->log_size, KM_NOSLEEP);
@@ -85,7 +85,7 @@ static void record_node(sysctllog **logp, const sysctlnode *node)
     int length = 0;
     for (const sysctlnode *up = node; !(up->sysctl_flags & CTLFLAG_ROOT); up = up->sysctl_parent)
         length++;
-    if (!make_room(log, length + 3))
+    if (!sysctllog_make_room(log, length + 3))
         return;
     std::uint32_t type = SYSCTL_TYPE(node->sysctl_flags);
     std::uint32_t stamp = type == CTLTYPE_NODE ? 0 : node->sysctl_ver;

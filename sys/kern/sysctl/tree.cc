@@ -121,7 +121,7 @@ int sysctl_return_record(const sysctl_request *r, const sysctlnode *record)
     return error;
 }
 
-static const sysctlnode *find_child(const sysctlnode *parent, int number)
+static const sysctlnode *sysctl_find_child(const sysctlnode *parent, int number)
 {
     constexpr unsigned most_aliases = 4;
     std::span<sysctlnode> children = sysctl_children(parent);
@@ -168,7 +168,7 @@ int sysctl_locate(lwp *l, const int *name, unsigned namelen, const sysctlnode **
             if (int error = sysctl_authorize(l, KAUTH_REQ_SYSTEM_SYSCTL_PRVT))
                 return error;
         }
-        at = find_child(at, name[ni]);
+        at = sysctl_find_child(at, name[ni]);
         if (!at)
             return ENOENT;
         *node = at;

@@ -125,12 +125,12 @@ void lwp_update_creds(lwp *l)
 }
 
 /* Threads beside a process's first one are counted for its user. */
-static bool is_counted(const proc *p)
+static bool lwps_are_counted(const proc *p)
 {
     return p != &proc0 && p->p_nlwps != 0;
 }
 
-static int count_thread(lwp *creator, proc *p)
+static int count_new_lwp(lwp *creator, proc *p)
 {
     const uid_t uid = kauth_cred_getuid(p->p_cred);
     const int count = chglwpcnt(uid, 1);
@@ -149,8 +149,8 @@ static int count_thread(lwp *creator, proc *p)
 static int get_record(lwp *creator, proc *p, lwp **record)
 {
     mutex_enter(p->p_lock);
-    if (is_counted(p)) {
-        if (int error = count_thread(creator, p)) {
+    if (lwps_are_counted(p)) {
+        if (int error = count_new_lwp(creator, p)) {
             mutex_exit(p->p_lock);
             return error;
         }

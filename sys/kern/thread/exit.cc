@@ -34,7 +34,7 @@ void lwp_thread_cleanup(lwp *l)
 }
 
 /* What the thread has that needs no lock to be given back. */
-static void release_belongings(lwp *l)
+static void lwp_release_belongings(lwp *l)
 {
     tell_belongings(&belonging::lwp_exit, l);
     tell_belongings(&belonging::lwp_dtor, l);
@@ -78,7 +78,7 @@ static void pass_on_signals(lwp *l)
     }
 }
 
-static void become_zombie(lwp *l)
+static void lwp_become_zombie(lwp *l)
 {
     proc *p = l->l_proc;
 
@@ -125,7 +125,7 @@ void lwp_exit(lwp *l)
     lwp_thread_cleanup(l); /* releases the lock */
     if (p->p_emul && p->p_emul->e_lwp_exit)
         p->p_emul->e_lwp_exit(l);
-    release_belongings(l);
+    lwp_release_belongings(l);
 
     mutex_enter(&proc_lock);
     if (__builtin_expect(p->p_slflag & PSL_TRACED, 0))
@@ -136,7 +136,7 @@ void lwp_exit(lwp *l)
     mutex_enter(p->p_lock);
     become_spare(l);
     pass_on_signals(l);
-    become_zombie(l); /* releases the lock */
+    lwp_become_zombie(l); /* releases the lock */
     cpu_lwp_free(l, 0);
     if (!current)
         return;

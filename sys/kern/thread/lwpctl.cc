@@ -75,7 +75,7 @@ static int map_region(proc *p, lcproc *lp)
     return 0;
 }
 
-static int add_page(lcproc *lp)
+static int lwpctl_add_page(lcproc *lp)
 {
     if (lp->lp_cur == LWPCTL_UAREA_SZ)
         return ENOMEM;
@@ -154,7 +154,7 @@ int lwp_ctl_alloc(vaddr_t *user)
     }
     lcpage *page = page_with_room(lp);
     if (!page) {
-        if (int error = add_page(lp))
+        if (int error = lwpctl_add_page(lp))
             return error;
         page = lp->lp_pages.first();
     }

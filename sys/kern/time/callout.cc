@@ -31,7 +31,7 @@ static bool is_empty(const callout_link *head)
     return head->next == head;
 }
 
-static void append(callout_link *head, callout *c)
+static void callout_append(callout_link *head, callout *c)
 {
     callout_link *link = &c->c_list;
 
@@ -84,7 +84,7 @@ bool callout_cpu_tick(callout_cpu *cc)
 static void put_on_wheel(callout_cpu *cc, callout *c, unsigned delay)
 {
     const unsigned wheel = delay <= 1u << 8 ? 0 : delay <= 1u << 16 ? 1 : delay <= 1u << 24 ? 2 : 3;
-    append(bucket(cc, wheel, c->c_time), c);
+    callout_append(bucket(cc, wheel, c->c_time), c);
 }
 
 /* Running. */
@@ -210,7 +210,7 @@ static void schedule_locked(callout_cpu *cc, callout *c, int to_ticks)
         unlink(c);
     }
     c->c_flags |= CALLOUT_PENDING;
-    append(&cc->cc_todo, c);
+    callout_append(&cc->cc_todo, c);
 }
 
 void callout_setfunc(callout *c, void (*func)(void *), void *argument)

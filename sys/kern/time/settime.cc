@@ -74,7 +74,7 @@ static std::int64_t to_microseconds(const timeval &delta)
     return delta.tv_sec * 1000000 + usec;
 }
 
-static timeval from_microseconds(std::int64_t delta)
+static timeval timeval_of_delta(std::int64_t delta)
 {
     timeval result = {delta / 1000000, suseconds_t(delta % 1000000)};
 
@@ -90,7 +90,7 @@ void adjtime1(const timeval *delta, timeval *old_delta, proc *)
     mutex_spin_guard guard(timecounter_lock);
 
     if (old_delta)
-        *old_delta = from_microseconds(time_adjtime);
+        *old_delta = timeval_of_delta(time_adjtime);
     if (delta)
         time_adjtime = to_microseconds(*delta);
 }

@@ -79,8 +79,8 @@ static void set_all_children(const subtree &t, bool free)
 
 /* Hand every child that a range touches its share of the range. */
 template <class Visit>
-static void split(const subtree &t, std::uint32_t first, std::uint32_t count, const char *complaint,
-                  Visit visit)
+static void blist_split(const subtree &t, std::uint32_t first, std::uint32_t count,
+                        const char *complaint, Visit visit)
 {
     std::uint32_t radix = t.radix / CHILDREN;
     for (unsigned i = (first - t.first) / radix; count != 0; i++) {
@@ -231,12 +231,12 @@ static void subtree_free(const subtree &t, std::uint32_t first, std::uint32_t co
         node->bm_bighint = avail;
         return;
     }
-    split(t, first, count, "blst_meta_free: freeing unexpected range",
-          [node](const subtree &below, std::uint32_t start, std::uint32_t share) {
-              subtree_free(below, start, share);
-              if (node->bm_bighint < below.node->bm_bighint)
-                  node->bm_bighint = below.node->bm_bighint;
-          });
+    blist_split(t, first, count, "blst_meta_free: freeing unexpected range",
+                [node](const subtree &below, std::uint32_t start, std::uint32_t share) {
+                    subtree_free(below, start, share);
+                    if (node->bm_bighint < below.node->bm_bighint)
+                        node->bm_bighint = below.node->bm_bighint;
+                });
 }
 
 void blist_free(blist *bl, std::uint32_t first, std::uint32_t count)
@@ -267,10 +267,10 @@ static std::uint32_t subtree_fill(const subtree &t, std::uint32_t first, std::ui
         set_all_children(t, true);
 
     std::uint32_t taken = 0;
-    split(t, first, count, "blst_meta_fill: filling unexpected range",
-          [&taken](const subtree &below, std::uint32_t start, std::uint32_t share) {
-              taken += subtree_fill(below, start, share);
-          });
+    blist_split(t, first, count, "blst_meta_fill: filling unexpected range",
+                [&taken](const subtree &below, std::uint32_t start, std::uint32_t share) {
+                    taken += subtree_fill(below, start, share);
+                });
     node->bmu_avail -= taken;
     return taken;
 }

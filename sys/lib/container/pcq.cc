@@ -21,7 +21,7 @@ struct pcq_ends {
     bool empty() const { return produce == consume; }
 };
 
-static unsigned advance(const pcq *q, unsigned end)
+static unsigned pcq_advance(const pcq *q, unsigned end)
 {
     return end + 1 == q->pcq_nitems ? 0 : end + 1;
 }
@@ -59,7 +59,7 @@ bool pcq_put(pcq *q, void *item)
         unsigned seen = q->pcq_pc;
         pcq_ends ends(seen);
         unsigned slot = ends.produce;
-        ends.produce = advance(q, slot);
+        ends.produce = pcq_advance(q, slot);
         if (ends.empty())
             return false;
         if (atomic_cas_uint(&q->pcq_pc, seen, ends.word()) == seen) {
@@ -83,7 +83,7 @@ void *pcq_get(pcq *q)
     for (;;) {
         unsigned seen = q->pcq_pc;
         ends = pcq_ends(seen);
-        ends.consume = advance(q, ends.consume);
+        ends.consume = pcq_advance(q, ends.consume);
         if (atomic_cas_uint(&q->pcq_pc, seen, ends.word()) == seen)
             return item;
     }

@@ -122,7 +122,7 @@ void *specificdata_getspecific(specificdata_domain *sd, specificdata_reference *
 }
 
 /* False when there is no slot for the key yet. The reference is locked. */
-static bool store(specificdata_reference *ref, specificdata_key_t key, void *data)
+static bool specificdata_store(specificdata_reference *ref, specificdata_key_t key, void *data)
 {
     specificdata_container *sc = ref->specdataref_container;
     if (!sc || key >= sc->sc_nkey)
@@ -146,7 +146,7 @@ static void store_in_larger(specificdata_domain *sd, specificdata_reference *ref
 
         /* Another thread may have made room since the reference was unlocked. */
         mutex_guard reference_guard(ref->specdataref_lock);
-        if (store(ref, key, data)) {
+        if (specificdata_store(ref, key, data)) {
             unused = larger;
         } else {
             unused = ref->specdataref_container;
@@ -168,7 +168,7 @@ void specificdata_setspecific(specificdata_domain *sd, specificdata_reference *r
                               specificdata_key_t key, void *data)
 {
     mutex_enter(&ref->specdataref_lock);
-    bool stored = store(ref, key, data);
+    bool stored = specificdata_store(ref, key, data);
     mutex_exit(&ref->specdataref_lock);
     if (!stored)
         store_in_larger(sd, ref, key, data);

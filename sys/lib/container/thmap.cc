@@ -87,7 +87,7 @@ static thmap_ptr gc_alloc(const thmap *map, std::size_t length)
     return offset + sizeof(thmap_gc_header);
 }
 
-static thmap_gc_header *header_of(const thmap *map, thmap_ptr offset, std::size_t length)
+static thmap_gc_header *gc_header_of(const thmap *map, thmap_ptr offset, std::size_t length)
 {
     auto *header = map->at<thmap_gc_header>(offset) - 1;
     KASSERTMSG_TEXT(header->len == length, "gc->len == len",
@@ -97,7 +97,7 @@ static thmap_gc_header *header_of(const thmap *map, thmap_ptr offset, std::size_
     return header;
 }
 
-static void free_block(const thmap *map, thmap_gc_header *header)
+static void gc_free_block(const thmap *map, thmap_gc_header *header)
 {
     map->ops->free(map->offset_of(header), header->len + sizeof(*header));
 }
@@ -105,12 +105,12 @@ static void free_block(const thmap *map, thmap_gc_header *header)
 /* At once: for what no reader ever saw. */
 static void gc_free(const thmap *map, thmap_ptr offset, std::size_t length)
 {
-    free_block(map, header_of(map, offset, length));
+    gc_free_block(map, gc_header_of(map, offset, length));
 }
 
 static void stage_mem_gc(thmap *map, thmap_ptr offset, std::size_t length)
 {
-    thmap_gc_header *header = header_of(map, offset, length);
+    thmap_gc_header *header = gc_header_of(map, offset, length);
     void *head = map->gc_list;
     for (;;) {
         header->next = static_cast<thmap_gc_header *>(head);
@@ -131,7 +131,7 @@ void thmap_gc(thmap *map, void *staged)
 {
     for (auto *header = static_cast<thmap_gc_header *>(staged); header;) {
         thmap_gc_header *next = header->next;
-        free_block(map, header);
+        gc_free_block(map, header);
         header = next;
     }
 }
@@ -427,8 +427,8 @@ static root_result root_try_put(thmap *map, thmap_query *query, thmap_ptr leaf)
  * Two keys met in one slot: push the one that is there down, level by level, until they
  * part. The node is locked, and so is the one that comes back; false without memory.
  */
-static bool split(thmap *map, thmap_query *query, thmap_inode **nodep, unsigned slot,
-                  thmap_ptr new_leaf)
+static bool thmap_split_leaf(thmap *map, thmap_query *query, thmap_inode **nodep, unsigned slot,
+                             thmap_ptr new_leaf)
 {
     thmap_inode *node = *nodep;
     thmap_ptr other = node->slots[slot];
@@ -485,7 +485,7 @@ void *thmap_put(thmap *map, const void *key, std::size_t length, void *value)
     } else if (thmap_leaf *same = matching_leaf(map, present, key, length)) {
         value = same->val;
         leaf_free(map, leaf);
-    } else if (!split(map, &query, &node, slot, entry)) {
+    } else if (!thmap_split_leaf(map, &query, &node, slot, entry)) {
         value = nullptr;
         leaf_free(map, leaf);
     }

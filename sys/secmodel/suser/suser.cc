@@ -136,8 +136,8 @@ static constexpr requests device_requests[] = {
 };
 
 template <std::size_t N>
-static inline int decide(const requests (&allowed)[N], const kauth_cred *cred, std::uint64_t action,
-                         const void *argument)
+static inline int suser_decide(const requests (&allowed)[N], const kauth_cred *cred,
+                               std::uint64_t action, const void *argument)
 {
     if (action >= N || kauth_cred_geteuid(cred) != 0)
         return KAUTH_RESULT_DEFER;
@@ -151,37 +151,37 @@ static inline int decide(const requests (&allowed)[N], const kauth_cred *cred, s
 static int secmodel_suser_generic_cb(kauth_cred *cred, std::uint64_t action, void *, void *arg0,
                                      void *, void *, void *)
 {
-    return decide(generic_requests, cred, action, arg0);
+    return suser_decide(generic_requests, cred, action, arg0);
 }
 
 static int secmodel_suser_system_cb(kauth_cred *cred, std::uint64_t action, void *, void *arg0,
                                     void *, void *, void *)
 {
-    return decide(system_requests, cred, action, arg0);
+    return suser_decide(system_requests, cred, action, arg0);
 }
 
 static int secmodel_suser_process_cb(kauth_cred *cred, std::uint64_t action, void *, void *,
                                      void *arg1, void *, void *)
 {
-    return decide(process_requests, cred, action, arg1);
+    return suser_decide(process_requests, cred, action, arg1);
 }
 
 static int secmodel_suser_network_cb(kauth_cred *cred, std::uint64_t action, void *, void *arg0,
                                      void *, void *, void *)
 {
-    return decide(network_requests, cred, action, arg0);
+    return suser_decide(network_requests, cred, action, arg0);
 }
 
 static int secmodel_suser_machdep_cb(kauth_cred *cred, std::uint64_t action, void *, void *arg0,
                                      void *, void *, void *)
 {
-    return decide(machdep_requests, cred, action, arg0);
+    return suser_decide(machdep_requests, cred, action, arg0);
 }
 
 static int secmodel_suser_device_cb(kauth_cred *cred, std::uint64_t action, void *, void *arg0,
                                     void *, void *, void *)
 {
-    return decide(device_requests, cred, action, arg0);
+    return suser_decide(device_requests, cred, action, arg0);
 }
 
 /* A file that nobody may execute is not a program, not even for the superuser. */

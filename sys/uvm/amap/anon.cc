@@ -65,7 +65,7 @@ static void return_loan(vm_anon *anon, vm_page *pg)
 }
 
 /* False: somebody is reading or writing the page, and will free it and the anon. */
-static bool free_page(vm_anon *anon)
+static bool anon_free_page(vm_anon *anon)
 {
     vm_page *pg = anon->an_page;
 
@@ -95,7 +95,7 @@ void uvm_anfree(vm_anon *anon)
     KASSERT(anon->an_lock == NULL || rw_write_held(anon->an_lock));
 
     if (anon->an_page) {
-        if (!free_page(anon))
+        if (!anon_free_page(anon))
             return;
     } else if (anon->an_swslot > 0) {
         KASSERT(uvmexp.swpgonly > 0);

@@ -31,7 +31,7 @@ static void move_slots(vm_amap *amap, vm_anon **arrays, int capacity, slot_move 
  * The only entry of the amap, so what lies outside it is nobody's; afterwards the amap ends
  * with it, and nobody need count pages.
  */
-static void prepare(vm_amap *amap, int first, int nslots)
+static void amap_prepare_slots(vm_amap *amap, int first, int nslots)
 {
     if (amap->am_pagerefs == PAGEREFS_OFF) {
         amap_wiperange(amap, 0, first);
@@ -69,7 +69,7 @@ int amap_extend(vm_map_entry *entry, vsize_t addsize, int flags)
     KASSERT(amap_refs(amap) == 1);
     {
         rw_write_guard guard(*amap->am_lock);
-        prepare(amap, first, nslots);
+        amap_prepare_slots(amap, first, nslots);
         if (!forward && added <= first) {
             entry->aref.ar_pageoff -= added;
             amap->am_nslot = first + nslots;

@@ -96,7 +96,7 @@ static int copy_range(const extraction &ex, entry_chain *chain)
 }
 
 /* The destination's lock is held for writing; the reservation gives way to the copies. */
-static int install(const extraction &ex, vm_map *dstmap, entry_chain *chain)
+static int install_extraction(const extraction &ex, vm_map *dstmap, entry_chain *chain)
 {
     vm_map_entry *reserved = nullptr;
 
@@ -123,7 +123,7 @@ static int move_over(const extraction &ex, vm_map *dstmap, entry_chain *chain, v
     int error;
 
     if (same || vm_map_lock_try(dstmap)) {
-        error = install(ex, dstmap, chain);
+        error = install_extraction(ex, dstmap, chain);
         if (!error)
             finish_source(ex, dead);
         if (!same)
@@ -135,12 +135,12 @@ static int move_over(const extraction &ex, vm_map *dstmap, entry_chain *chain, v
     finish_source(ex, dead);
     vm_map_unlock(srcmap);
     vm_map_lock(dstmap);
-    error = install(ex, dstmap, chain);
+    error = install_extraction(ex, dstmap, chain);
     vm_map_unlock(dstmap);
     return error;
 }
 
-static int reserve(vm_map *map, vaddr_t start, vsize_t len, vaddr_t *address)
+static int reserve_addresses(vm_map *map, vaddr_t start, vsize_t len, vaddr_t *address)
 {
     *address = vm_map_min(map);
     int error = uvm_map(map, address, len, nullptr, UVM_UNKNOWN_OFFSET,
@@ -161,7 +161,7 @@ int uvm_map_extract(vm_map *srcmap, vaddr_t start, vsize_t len, vm_map *dstmap, 
     KASSERT((flags & UVM_EXTRACT_REMOVE) == 0 ||
             (flags & (UVM_EXTRACT_CONTIG | UVM_EXTRACT_QREF)) == 0);
     if (!(flags & UVM_EXTRACT_PRERESERVED)) {
-        if (int error = reserve(dstmap, start, len, &ex.dstaddr))
+        if (int error = reserve_addresses(dstmap, start, len, &ex.dstaddr))
             return error;
         KASSERT_TEXT((atop(start ^ ex.dstaddr) & uvmexp.colormask) == 0,
                      "(atop(start ^ dstaddr) & uvmexp.colormask) == 0");

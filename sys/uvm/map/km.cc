@@ -53,7 +53,7 @@ int kmeminit_nkmempages()
 }
 
 /* Part of the kernel map that the map itself never gives out. */
-static int reserve(vaddr_t start, vaddr_t end, vm_map_entry *entry)
+static int reserve_kernel_range(vaddr_t start, vaddr_t end, vm_map_entry *entry)
 {
     uvm_map_args args;
     const uvm_flag_t flags =
@@ -76,10 +76,10 @@ void uvm_km_bootstrap(vaddr_t start, vaddr_t end)
 
     uvm_map_setup(&kernel_map_store, base, end, VM_MAP_PAGEABLE);
     kernel_map_store.pmap = pmap_kernel();
-    if (start > base && reserve(base, start, &kernel_image_mapent_store) != 0)
+    if (start > base && reserve_kernel_range(base, start, &kernel_image_mapent_store) != 0)
         panic("uvm_km_bootstrap: could not reserve space for kernel");
     kmembase = start > base ? start : base;
-    if (reserve(kmembase, kmembase + kmemsize, &kernel_kmem_mapent_store) != 0)
+    if (reserve_kernel_range(kmembase, kmembase + kmemsize, &kernel_kmem_mapent_store) != 0)
         panic("uvm_km_bootstrap: could not reserve kernel kmem");
     kernel_map = &kernel_map_store;
 
@@ -137,7 +137,7 @@ vm_map *uvm_km_suballoc(vm_map *map, vaddr_t *min, vaddr_t *max, vsize_t size, i
 }
 
 /* Back a range with pages, entered as the kernel's own. False: some are missing. */
-static bool wire_pages(vaddr_t start, vsize_t size, vm_prot_t prot, uvm_flag_t flags)
+static bool km_wire_pages(vaddr_t start, vsize_t size, vm_prot_t prot, uvm_flag_t flags)
 {
     const unsigned request = (flags & UVM_FLAG_NOWAIT ? unsigned{PGA_USE_RESERVE} : 0u) |
                              (flags & UVM_KMF_ZEROED ? unsigned{PGA_ZERO} : 0u) |
@@ -184,7 +184,7 @@ vaddr_t uvm_km_alloc(vm_map *map, vsize_t size, vsize_t align, uvm_flag_t flags)
     if (uvm_map(map, &va, size, object, UVM_UNKNOWN_OFFSET, align,
                 UVM_MAPFLAG(prot, VM_PROT_ALL, UVM_INHERIT_NONE, UVM_ADVICE_RANDOM, passed)) != 0)
         return 0;
-    if ((flags & UVM_KMF_WIRED) && !wire_pages(va, size, prot, flags)) {
+    if ((flags & UVM_KMF_WIRED) && !km_wire_pages(va, size, prot, flags)) {
         uvm_km_free(map, va, size, UVM_KMF_WIRED);
         return 0;
     }

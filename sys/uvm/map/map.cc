@@ -96,7 +96,7 @@ int uvm_map_prepare(vm_map *map, vaddr_t start, vsize_t size, uvm_object *uobj, 
     return 0;
 }
 
-static std::uint8_t type_of(const uvm_map_args *args)
+static std::uint8_t entry_type_of(const uvm_map_args *args)
 {
     std::uint8_t type = args->uma_uobj ? UVM_ET_OBJECT : 0;
     if (args->uma_flags & UVM_FLAG_COW) {
@@ -107,13 +107,13 @@ static std::uint8_t type_of(const uvm_map_args *args)
     return type;
 }
 
-static void describe(vm_map_entry *entry, const uvm_map_args *args)
+static void entry_from_args(vm_map_entry *entry, const uvm_map_args *args)
 {
     entry->start = args->uma_start;
     entry->end = args->uma_start + args->uma_size;
     entry->object.uvm_obj = args->uma_uobj;
     entry->offset = args->uma_uoffset;
-    entry->entry_type = type_of(args);
+    entry->entry_type = entry_type_of(args);
     entry->protection = args->uma_flags & VM_PROT_ALL;
     entry->max_protection = args->uma_flags >> 8 & VM_PROT_ALL;
     entry->inheritance = args->uma_flags >> 4 & 0x3;
@@ -123,9 +123,9 @@ static void describe(vm_map_entry *entry, const uvm_map_args *args)
 }
 
 /* Whether a neighbour differs from the new range in nothing but its place. */
-static bool alike(const vm_map *map, const vm_map_entry *entry, const uvm_map_args *args)
+static bool entry_like_args(const vm_map *map, const vm_map_entry *entry, const uvm_map_args *args)
 {
-    return entry != &map->header && entry->entry_type == type_of(args) &&
+    return entry != &map->header && entry->entry_type == entry_type_of(args) &&
            (entry->flags & UVM_MAP_NOJOIN) == 0 && entry->object.uvm_obj == args->uma_uobj &&
            entry->protection == vm_prot_t(args->uma_flags & VM_PROT_ALL) &&
            entry->max_protection == vm_prot_t(args->uma_flags >> 8 & VM_PROT_ALL) &&
@@ -169,7 +169,7 @@ static void join_both(vm_map *map, vm_map_entry *prev, vm_map_entry *next, int a
 }
 
 /* Make the new range a part of the entries next to it; false: it needs one of its own. */
-static bool join(vm_map *map, const uvm_map_args *args)
+static bool join_neighbours(vm_map *map, const uvm_map_args *args)
 {
     vm_map_entry *prev = args->uma_prev;
     vm_map_entry *next = prev->next;
@@ -178,7 +178,7 @@ static bool join(vm_map *map, const uvm_map_args *args)
     const int amapflags = args->uma_flags & UVM_FLAG_NOWAIT ? int{AMAPEXT_NOSLEEP} : 0;
     bool joined = false;
 
-    if (prev->end == args->uma_start && alike(map, prev, args) &&
+    if (prev->end == args->uma_start && entry_like_args(map, prev, args) &&
         (!object || prev->offset + entry_size(prev) == args->uma_uoffset) &&
         (!prev->aref.ar_amap || amap_refs(prev->aref.ar_amap) == 1)) {
         if (!grow_amap(prev, args->uma_size, amapflags | AMAPEXT_FORWARD))
@@ -189,7 +189,7 @@ static bool join(vm_map *map, const uvm_map_args *args)
         joined = true;
     }
 
-    if (next->start != end || !alike(map, next, args) ||
+    if (next->start != end || !entry_like_args(map, next, args) ||
         (object && next->offset != args->uma_uoffset + voff_t(args->uma_size)))
         return joined;
     if (joined) {
@@ -207,7 +207,7 @@ static bool join(vm_map *map, const uvm_map_args *args)
     return true;
 }
 
-static int insert(vm_map *map, const uvm_map_args *args, vm_map_entry *entry)
+static int map_insert_entry(vm_map *map, const uvm_map_args *args, vm_map_entry *entry)
 {
     vm_map_entry *prev = args->uma_prev;
     const uvm_flag_t flags = args->uma_flags;
@@ -225,7 +225,7 @@ static int insert(vm_map *map, const uvm_map_args *args, vm_map_entry *entry)
     }
     if (flags & UVM_FLAG_NOJOIN)
         entry->flags |= UVM_MAP_NOJOIN;
-    describe(entry, args);
+    entry_from_args(entry, args);
     entry->aref.ar_amap = amap;
     uvm_map_entry_link(map, prev, entry);
     if (map->first_free == prev && prev->end >= entry->start)
@@ -248,11 +248,11 @@ int uvm_map_enter(vm_map *map, const uvm_map_args *args, vm_map_entry *new_entry
         uvm_unmap_remove(map, args->uma_start, args->uma_start + args->uma_size, &dead, 0);
         map->hint = args->uma_prev;
     }
-    if ((flags & UVM_FLAG_NOJOIN) == 0 && join(map, args)) {
+    if ((flags & UVM_FLAG_NOJOIN) == 0 && join_neighbours(map, args)) {
         if (new_entry)
             uvm_mapent_free(new_entry);
     } else {
-        error = insert(map, args, new_entry);
+        error = map_insert_entry(map, args, new_entry);
     }
     if (!error)
         map->size += args->uma_size;

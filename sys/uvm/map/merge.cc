@@ -4,7 +4,7 @@
 #include "uvm/map/impl.h"
 
 /* Two neighbours, the lower one first, that differ in nothing but their place. */
-static bool alike(const vm_map_entry *lower, const vm_map_entry *upper, bool copying)
+static bool entries_alike(const vm_map_entry *lower, const vm_map_entry *upper, bool copying)
 {
     const int ignored = copying ? UVM_ET_NEEDSCOPY : 0;
 
@@ -31,7 +31,8 @@ static bool take_amap(vm_map_entry *entry, vm_map_entry *neighbour, bool copying
            amap_extend(neighbour, entry_size(entry), direction | AMAPEXT_NOSLEEP) == 0;
 }
 
-static void absorb(vm_map *map, vm_map_entry *entry, vm_map_entry *neighbour, bool copying)
+static void absorb_neighbour(vm_map *map, vm_map_entry *entry, vm_map_entry *neighbour,
+                             bool copying)
 {
     if (entry->entry_type & UVM_ET_OBJECT)
         entry->object.uvm_obj->pgops->pgo_detach(entry->object.uvm_obj);
@@ -57,20 +58,21 @@ int uvm_mapent_trymerge(vm_map *map, vm_map_entry *entry, int flags)
         return 0;
 
     vm_map_entry *next = entry->next;
-    if (next != &map->header && alike(entry, next, copying) && take_amap(entry, next, copying, 0)) {
+    if (next != &map->header && entries_alike(entry, next, copying) &&
+        take_amap(entry, next, copying, 0)) {
         const vaddr_t end = next->end;
-        absorb(map, entry, next, copying);
+        absorb_neighbour(map, entry, next, copying);
         entry->end = end;
         uvm_map_gap_changed(map, entry);
         merged++;
     }
 
     vm_map_entry *prev = entry->prev;
-    if (prev != &map->header && (!copying || merged == 0) && alike(prev, entry, copying) &&
+    if (prev != &map->header && (!copying || merged == 0) && entries_alike(prev, entry, copying) &&
         take_amap(entry, prev, copying, AMAPEXT_FORWARD)) {
         const vaddr_t start = prev->start;
         const voff_t offset = prev->offset;
-        absorb(map, entry, prev, copying);
+        absorb_neighbour(map, entry, prev, copying);
         entry->start = start;
         entry->offset = offset;
         uvm_map_gap_changed(map, entry->prev);

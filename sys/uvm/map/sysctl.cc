@@ -55,7 +55,7 @@ static std::uint32_t flags_of(const vm_map *map, const vm_map_entry *entry)
     return flags;
 }
 
-static void describe(const vm_map *map, const vm_map_entry *entry, described_entry *described)
+static void describe_entry(const vm_map *map, const vm_map_entry *entry, described_entry *described)
 {
     kinfo_vmentry *kve = &described->record;
 
@@ -102,7 +102,7 @@ static void list_entries(vm_map *map, unsigned wanted, listing *list)
     }
     for (vm_map_entry *entry = map->header.next; entry != &map->header; entry = entry->next) {
         if (list->count < list->capacity)
-            describe(map, entry, &list->entries[list->count++]);
+            describe_entry(map, entry, &list->entries[list->count++]);
         list->entries_of_map++;
     }
     vm_map_unlock_read(map);
@@ -139,7 +139,7 @@ static int find_space(pid_t pid, vmspace **vm)
     return error;
 }
 
-static int report(const sysctl_request *r, pid_t pid, int element)
+static int report_vmmap(const sysctl_request *r, pid_t pid, int element)
 {
     const std::size_t room = r->oldp ? *r->oldlenp : 0;
     listing list = {};
@@ -176,7 +176,7 @@ static int sysctl_vmproc(const sysctl_request *r, const sysctlnode *node)
 
     /* To look at a map may take long. */
     sysctl_unlock();
-    int error = report(r, r->name[1], r->name[2]);
+    int error = report_vmmap(r, r->name[1], r->name[2]);
     sysctl_relock();
     return error;
 }

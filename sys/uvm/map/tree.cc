@@ -90,7 +90,7 @@ void uvm_map_gap_changed(vm_map *map, vm_map_entry *entry)
     fix_up(map, &entry->rb_node_);
 }
 
-static int order(const vm_map_entry *a, const vm_map_entry *b)
+static int entry_order(const vm_map_entry *a, const vm_map_entry *b)
 {
     KASSERT_TEXT(a->start < b->start || a->start >= b->end,
                  "eparent->start < ekey->start || eparent->start >= ekey->end");
@@ -111,7 +111,8 @@ void uvm_map_entry_link(vm_map *map, vm_map_entry *after, vm_map_entry *entry)
     if (after != &map->header)
         after->gap = gap_behind(after);
     rb_node *node = &entry->rb_node_;
-    if (rb_insert(&map->tree, node, [&](rb_node *n) { return order(entry_of(n), entry); }) != node)
+    if (rb_insert(&map->tree, node, [&](rb_node *n) { return entry_order(entry_of(n), entry); }) !=
+        node)
         panic("uvm_rb_insert: map %p: duplicate entry %p", (void *)map, (void *)entry);
 
     /* Of two neighbours one is above the other. */
@@ -215,7 +216,7 @@ bool uvm_map_lookup_entry(vm_map *map, vaddr_t address, vm_map_entry **result)
 }
 
 /* Divide the entry at an address; `piece`, a copy of it, becomes the lower or the upper part. */
-static void split(vm_map_entry *lower, vm_map_entry *upper, vaddr_t at)
+static void split_entry(vm_map_entry *lower, vm_map_entry *upper, vaddr_t at)
 {
     KASSERT_TEXT(lower->start < at, "entry1->start < splitat");
     KASSERT_TEXT(at < lower->end, "splitat < entry1->end");
@@ -237,14 +238,14 @@ static void split(vm_map_entry *lower, vm_map_entry *upper, vaddr_t at)
 void uvm_map_clip_start(vm_map *map, vm_map_entry *entry, vaddr_t at)
 {
     vm_map_entry *lower = uvm_mapent_copy(entry);
-    split(lower, entry, at);
+    split_entry(lower, entry, at);
     uvm_map_entry_link(map, entry->prev, lower);
 }
 
 void uvm_map_clip_end(vm_map *map, vm_map_entry *entry, vaddr_t at)
 {
     vm_map_entry *upper = uvm_mapent_copy(entry);
-    split(entry, upper, at);
+    split_entry(entry, upper, at);
     uvm_map_entry_link(map, entry, upper);
 }
 

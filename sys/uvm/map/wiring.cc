@@ -45,7 +45,8 @@ static bool counted(const vm_map_entry *entry, bool all)
  * The second step, for entries from `first` to `end` that were counted. With `all`, those
  * without any protection were not. After an error nothing is wired that was not before.
  */
-static int wire_pages(vm_map *map, vm_map_entry *first, vaddr_t end, bool all, const char *stale)
+static int wire_entry_pages(vm_map *map, vm_map_entry *first, vaddr_t end, bool all,
+                            const char *stale)
 {
     const unsigned version = map->version;
     int error = 0;
@@ -123,7 +124,7 @@ static int wire_range(vm_map *map, vm_map_entry *first, vaddr_t start, vaddr_t e
         }
         entry->wired_count++;
     }
-    return wire_pages(map, first, end, false, "uvm_map_pageable");
+    return wire_entry_pages(map, first, end, false, "uvm_map_pageable");
 }
 
 static int wire_or_unwire(vm_map *map, vaddr_t start, vaddr_t end, bool unwire)
@@ -171,7 +172,7 @@ static int wire_all(vm_map *map)
         own_amap(map, entry, entry->start, entry->end);
         entry->wired_count++;
     }
-    return wire_pages(map, map->header.next, vm_map_max(map), true, "uvm_map_pageable_all");
+    return wire_entry_pages(map, map->header.next, vm_map_max(map), true, "uvm_map_pageable_all");
 }
 
 int uvm_map_pageable_all(vm_map *map, int flags, std::uint64_t limit)

@@ -103,14 +103,14 @@ void uao_reference(uvm_object *uobj)
         atomic_inc_uint(&uobj->uo_refs);
 }
 
-static void free_page(vm_page *pg)
+static void aobj_free_page(vm_page *pg)
 {
     pmap_page_protect(pg, VM_PROT_NONE);
     uao_dropswap(pg->uobject, atop(pg->offset));
     uvm_pagefree(pg);
 }
 
-static void destroy(aobj *ao)
+static void aobj_destroy(aobj *ao)
 {
     uvm_object *uobj = &ao->u_obj;
     uvm_page_array pages;
@@ -126,7 +126,7 @@ static void destroy(aobj *ao)
             rw_enter(uobj->vmobjlock, RW_WRITER);
             continue;
         }
-        free_page(pg);
+        aobj_free_page(pg);
     }
     uvm_page_array_fini(&pages);
     uao_dropswap_range(uobj, 0, 0);
@@ -150,7 +150,7 @@ void uao_detach(uvm_object *uobj)
         mutex_guard guard(uao_list_lock);
         uao_list.remove(uao_of(uobj));
     }
-    destroy(uao_of(uobj));
+    aobj_destroy(uao_of(uobj));
 }
 
 /* What is resident and not busy, without sleeping. */
@@ -189,7 +189,7 @@ static vm_page *alloc_page(uvm_object *uobj, voff_t offset, bool zero)
 }
 
 /* Fill a new page, which is busy, from its slot. After an error the page is gone. */
-static int read_page(uvm_object *uobj, vm_page *pg, int slot)
+static int aobj_read_page(uvm_object *uobj, vm_page *pg, int slot)
 {
     const std::uint64_t index = atop(pg->offset);
 
@@ -209,7 +209,7 @@ static int read_page(uvm_object *uobj, vm_page *pg, int slot)
  * One page, busy. Null without an error: the object was unlocked for a while, and the page has
  * to be looked for again.
  */
-static int get_page(uvm_object *uobj, voff_t offset, int flags, vm_page **result)
+static int aobj_get_page(uvm_object *uobj, voff_t offset, int flags, vm_page **result)
 {
     *result = nullptr;
     if (vm_page *pg = uvm_pagelookup(uobj, offset)) {
@@ -235,7 +235,7 @@ static int get_page(uvm_object *uobj, voff_t offset, int flags, vm_page **result
         return 0;
     }
     if (slot != 0) {
-        if (int error = read_page(uobj, pg, slot))
+        if (int error = aobj_read_page(uobj, pg, slot))
             return error;
     }
     uvm_pagemarkdirty(pg,
@@ -263,7 +263,7 @@ static int uao_get(uvm_object *uobj, voff_t offset, vm_page **pgs, int *npages, 
     }
     for (int i = 0; i < *npages;) {
         vm_page *pg;
-        if (int error = get_page(uobj, offset + voff_t(ptoa(i)), flags, &pg)) {
+        if (int error = aobj_get_page(uobj, offset + voff_t(ptoa(i)), flags, &pg)) {
             uvm_page_unbusy(pgs, i);
             rw_exit(uobj->vmobjlock);
             for (int j = 0; j < *npages; j++)
@@ -282,7 +282,7 @@ static void put_page(uvm_object *uobj, vm_page *pg, int flags)
     switch (flags & (PGO_CLEANIT | PGO_FREE | PGO_DEACTIVATE)) {
     case PGO_FREE:
         if (uobj->uo_refs == 1) {
-            free_page(pg);
+            aobj_free_page(pg);
             return;
         }
         break;

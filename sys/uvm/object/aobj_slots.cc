@@ -135,7 +135,7 @@ void uao_dropswap(uvm_object *uobj, std::uint64_t page)
 }
 
 /* True: there was one. An unusable slot is only forgotten. */
-static bool give_back(int *slot)
+static bool aobj_free_slot(int *slot)
 {
     int old = *slot;
     *slot = 0;
@@ -161,7 +161,7 @@ static unsigned drop_cluster(aobj *ao, uao_swhash_elt *elt, std::uint64_t start,
         KASSERT_TEXT(!uvm_pagelookup(&ao->u_obj, voff_t(ptoa(page))),
                      "uvm_pagelookup(&aobj->u_obj, (UAO_SWHASH_ELT_PAGEIDX_BASE(elt) + j) << "
                      "PAGE_SHIFT) == NULL");
-        freed += give_back(&elt->clslots[i]);
+        freed += aobj_free_slot(&elt->clslots[i]);
         drop_slot(elt);
     }
     return freed;
@@ -177,7 +177,7 @@ void uao_dropswap_range(uvm_object *uobj, std::uint64_t start, std::uint64_t end
         end = ao->u_pagecount;
     if (has_array(ao)) {
         for (std::uint64_t page = start; page < end; page++)
-            freed += give_back(&ao->u_slotarray[page]);
+            freed += aobj_free_slot(&ao->u_slotarray[page]);
     } else {
         for (unsigned long i = 0; i <= ao->u_slothashmask; i++)
             for (uao_swhash_elt &elt : ao->u_slothash[i])

@@ -94,7 +94,7 @@ bool uvm_voaddr_acquire(vm_map *map, vaddr_t va, uvm_voaddr *voaddr)
     return found;
 }
 
-static std::uintptr_t type_of(const uvm_voaddr *voaddr)
+static std::uintptr_t voaddr_type_of(const uvm_voaddr *voaddr)
 {
     return voaddr->object & UVM_VOADDR_TYPE_MASK;
 }
@@ -115,7 +115,7 @@ void uvm_voaddr_release(uvm_voaddr *voaddr)
 {
     const std::uintptr_t address = voaddr->object & ~UVM_VOADDR_TYPE_MASK;
 
-    switch (type_of(voaddr)) {
+    switch (voaddr_type_of(voaddr)) {
     case UVM_VOADDR_TYPE_UOBJ: {
         auto *uobj = reinterpret_cast<uvm_object *>(address);
         KASSERT(uobj->pgops->pgo_detach != NULL);
@@ -132,20 +132,20 @@ void uvm_voaddr_release(uvm_voaddr *voaddr)
 }
 
 template <class T>
-static int order(T a, T b)
+static int voaddr_order(T a, T b)
 {
     return a < b ? -1 : a > b;
 }
 
 int uvm_voaddr_compare(const uvm_voaddr *a, const uvm_voaddr *b)
 {
-    const std::uintptr_t type1 = type_of(a), type2 = type_of(b);
+    const std::uintptr_t type1 = voaddr_type_of(a), type2 = voaddr_type_of(b);
 
     KASSERT(type1 == UVM_VOADDR_TYPE_UOBJ || type1 == UVM_VOADDR_TYPE_ANON);
     KASSERT(type2 == UVM_VOADDR_TYPE_UOBJ || type2 == UVM_VOADDR_TYPE_ANON);
     if (type1 != type2)
-        return order(type1, type2);
+        return voaddr_order(type1, type2);
     if (a->object != b->object)
-        return order(a->object, b->object);
-    return order(a->offset, b->offset);
+        return voaddr_order(a->object, b->object);
+    return voaddr_order(a->offset, b->offset);
 }

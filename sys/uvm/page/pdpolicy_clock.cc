@@ -308,7 +308,7 @@ static evcnt *protected_kind(const vm_page *pg)
  * Move the marker past the next page of the queue and return that page with its interlock
  * held. Pages with a request come first to where they belong. Null at the end.
  */
-static vm_page *advance(page_queue &queue, vm_page *marker)
+static vm_page *advance_marker(page_queue &queue, vm_page *marker)
 {
     while (vm_page *pg = page_queue::next(marker)) {
         KASSERT((pg->flags & PG_MARKER) == 0);
@@ -343,7 +343,7 @@ vm_page *uvmpdpol_selectvictim(krwlock **owner_lock)
 {
     mutex_guard guard(pdpol_state.lock);
 
-    while (vm_page *pg = advance(pdpol_state.inactive, &pdpol_scanstate.marker)) {
+    while (vm_page *pg = advance_marker(pdpol_state.inactive, &pdpol_scanstate.marker)) {
         uvmexp.scans++;
         if (evcnt *kept = protected_kind(pg)) {
             activate_locked(pg);
@@ -379,7 +379,7 @@ void uvmpdpol_balancequeue(int swap_shortage)
         int inactive_shortage = pdpol_state.s_inactarg - pdpol_state.s_inactive;
         if (inactive_shortage <= 0 && swap_shortage <= 0)
             break;
-        vm_page *pg = advance(pdpol_state.active, &marker);
+        vm_page *pg = advance_marker(pdpol_state.active, &marker);
         if (!pg)
             break;
         krwlock *lock = lock_owner(pg);

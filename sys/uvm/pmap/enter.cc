@@ -93,8 +93,8 @@ static void note_access(vm_page_md *md, unsigned flags)
 }
 
 /* False: no memory, and nothing has changed. */
-static bool enter(pmap *map, vaddr_t va, uvm_paddr_t pa, vm_prot_t prot, unsigned flags,
-                  pv_spares &spares)
+static bool pmap_enter_page(pmap *map, vaddr_t va, uvm_paddr_t pa, vm_prot_t prot, unsigned flags,
+                            pv_spares &spares)
 {
     const bool kernel = map == pmap_kernel();
     vm_page *pg = uvm_phys_to_vm_page(pa & ~PA_ATTRIBUTES);
@@ -151,7 +151,7 @@ int pmap_enter(pmap *map, vaddr_t va, uvm_paddr_t pa, vm_prot_t prot, unsigned f
         {
             pv_spares spares;
             kpreempt_guard guard;
-            if (__builtin_expect(enter(map, va, pa, prot, flags, spares), 1))
+            if (__builtin_expect(pmap_enter_page(map, va, pa, prot, flags, spares), 1))
                 return 0;
         }
         if (flags & PMAP_CANFAIL)

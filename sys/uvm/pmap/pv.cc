@@ -28,7 +28,7 @@ void pv_spares::release()
         pool_cache_put(&pmap_pv_cache, take());
 }
 
-static bool matches(const pv_entry *pv, const pmap *map, vaddr_t va)
+static bool pv_matches(const pv_entry *pv, const pmap *map, vaddr_t va)
 {
     return pv->pv_pmap == map && trunc_page(pv->pv_va) == va;
 }
@@ -45,7 +45,7 @@ static void remove_first(pv_entry *first, pv_spares &spares)
 }
 
 /* Kernel mappings stand in front, but for the embedded entry. */
-static void insert(pv_entry *first, pv_entry *pv)
+static void pv_insert(pv_entry *first, pv_entry *pv)
 {
     pv_entry *before = first;
 
@@ -76,7 +76,7 @@ void pmap_enter_pv(pmap *map, vaddr_t va, vm_page *pg, pt_entry_t *pte, vaddr_t 
     if (__builtin_expect(pmap_md_cache_aliases(), 0))
         pmap_md_vca_add(md, va, pte);
     for (pv_entry *pv = first; pv; pv = pv->pv_next) {
-        if (matches(pv, map, va)) {
+        if (pv_matches(pv, map, va)) {
             pmap_count(pmap_event::remappings);
             return;
         }
@@ -84,7 +84,7 @@ void pmap_enter_pv(pmap *map, vaddr_t va, vm_page *pg, pt_entry_t *pte, vaddr_t 
     pv_entry *pv = spares.take();
     pv->pv_pmap = map;
     pv->pv_va = va | flags;
-    insert(first, pv);
+    pv_insert(first, pv);
     pmap_count(pmap_event::mappings);
 }
 
@@ -92,14 +92,14 @@ static void forget_mapping(pmap *map, vaddr_t va, pv_entry *first, pv_spares &sp
 {
     mutex_spin_guard guard(pmap_pvlist_mutex);
 
-    if (matches(first, map, va)) {
+    if (pv_matches(first, map, va)) {
         pmap_count(pmap_event::remove_pv_first);
         remove_first(first, spares);
         return;
     }
     for (pv_entry *before = first, *pv; (pv = before->pv_next); before = pv) {
         pmap_count(pmap_event::remove_pv_search);
-        if (matches(pv, map, va)) {
+        if (pv_matches(pv, map, va)) {
             before->pv_next = pv->pv_next;
             spares.put(pv);
             return;

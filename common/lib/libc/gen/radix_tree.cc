@@ -249,7 +249,7 @@ static void update_tags(const radix_tree_path *path, unsigned depth)
 }
 
 /* Put levels on top of the tree. */
-static int grow(radix_tree *t, unsigned height)
+static int radix_tree_grow(radix_tree *t, unsigned height)
 {
     if (!t->t_root) {
         t->t_height = height;
@@ -281,7 +281,7 @@ int radix_tree_insert_node(radix_tree *t, std::uint64_t index, void *p)
     KASSERT_TEXT(!entry_tagmask(p), "entry_tagmask(entry_compose(p, 0)) == 0");
 
     if (unsigned height = height_for(index); height > t->t_height) {
-        if (int error = grow(t, height))
+        if (int error = radix_tree_grow(t, height))
             return error;
     }
 

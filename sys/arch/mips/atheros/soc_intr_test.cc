@@ -1,4 +1,5 @@
 #include "arch/mips/atheros/platform.h"
+#include "arch/mips/cpu/cp0.h"
 #include "kern/test/ktest.h"
 #include "machine/ipl.h"
 
@@ -8,19 +9,27 @@ namespace
 constexpr int SOURCE = 20;
 constexpr std::uint32_t MISC_LINE = 0x4000;
 
-/* The misc controller's registers, made of memory. */
-volatile std::uint32_t misc_status;
-volatile std::uint32_t misc_mask;
+/* The misc controller's registers, made of memory that is seen past the cache, as registers are. */
+struct alignas(128) misc_registers {
+    volatile std::uint32_t status, mask;
+};
+misc_registers registers_in_cache;
+
+misc_registers &misc()
+{
+    const auto address = reinterpret_cast<std::uintptr_t>(&registers_in_cache);
+    return *reinterpret_cast<misc_registers *>(MIPS_KSEG1_START | address);
+}
 
 class fake_controller
 {
 public:
     fake_controller() : real_(platformsw), fake_(*platformsw)
     {
-        misc_status = 0;
-        misc_mask = 0;
-        fake_.apsw_misc_intstat = reinterpret_cast<std::uintptr_t>(&misc_status);
-        fake_.apsw_misc_intmask = reinterpret_cast<std::uintptr_t>(&misc_mask);
+        misc().status = 0;
+        misc().mask = 0;
+        fake_.apsw_misc_intstat = reinterpret_cast<std::uintptr_t>(&misc().status);
+        fake_.apsw_misc_intmask = reinterpret_cast<std::uintptr_t>(&misc().mask);
         platformsw = &fake_;
     }
     ~fake_controller() { platformsw = real_; }
@@ -42,7 +51,7 @@ int run_as(void *digit)
 void pend(std::uint32_t status)
 {
     order = 0;
-    misc_status = status;
+    misc().status = status;
     platformsw->apsw_intrsw->aisw_iointr(IPL_VM, 0, MISC_LINE);
 }
 
@@ -57,20 +66,20 @@ KTEST(misc_sources_are_open_while_they_have_handlers)
     void *first = sw->aisw_misc_establish(SOURCE, run_as, &one);
     void *second = sw->aisw_misc_establish(SOURCE, run_as, &two);
     void *lower = sw->aisw_misc_establish(SOURCE - 1, run_as, &three);
-    KCHECK_EQ(misc_mask, 3 << (SOURCE - 1));
+    KCHECK_EQ(misc().mask, 3 << (SOURCE - 1));
 
     /* Lowest source first, newest handler first; a source that is closed stays pending. */
     pend(3 << (SOURCE - 1) | 1);
     KCHECK_EQ(order, 321);
-    KCHECK_EQ(misc_status, ~(3u << (SOURCE - 1))); /* zeroes clear */
+    KCHECK_EQ(misc().status, ~(3u << (SOURCE - 1))); /* zeroes clear */
 
     sw->aisw_misc_disestablish(second);
-    KCHECK_EQ(misc_mask, 3 << (SOURCE - 1));
+    KCHECK_EQ(misc().mask, 3 << (SOURCE - 1));
     pend(1 << SOURCE);
     KCHECK_EQ(order, 1);
     sw->aisw_misc_disestablish(first);
     sw->aisw_misc_disestablish(lower);
-    KCHECK_EQ(misc_mask, 0);
+    KCHECK_EQ(misc().mask, 0);
     pend(1 << SOURCE);
     KCHECK_EQ(order, 0);
 }

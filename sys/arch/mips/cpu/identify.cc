@@ -176,7 +176,7 @@ static void drop_userlocal_from_switch()
 }
 
 template <unsigned Slots>
-static void fill(stub_target (&table)[Slots], const stub_target *from)
+static void fill_stubs(stub_target (&table)[Slots], const stub_target *from)
 {
     memcpy(table, from, sizeof table);
 }
@@ -184,14 +184,14 @@ static void fill(stub_target (&table)[Slots], const stub_target *from)
 void mips_vector_init(const stub_target *splsw, bool)
 {
     identify_cpu();
-    fill(mips_splsw, splsw ? splsw : std_splsw);
+    fill_stubs(mips_splsw, splsw ? splsw : std_splsw);
     mips_config_cache();
     if (mips_options.mips_cpu_arch != CPU_ARCH_MIPS32R2) {
         printf("cpu_arch 0x%x: not supported\n", unsigned(mips_options.mips_cpu_arch));
         cpu_reboot(HOWTO_HALT, nullptr);
     }
 
-    fill(mips_locore_jumpvec, mips32r2_locore_vec);
+    fill_stubs(mips_locore_jumpvec, mips32r2_locore_vec);
     init_tlb();
     install_vectors();
     find_extensions();
@@ -205,7 +205,7 @@ void mips_vector_init(const stub_target *splsw, bool)
     mips_cp0_status_write(mips_cp0_status_read() & ~MIPS_SR_BEV);
 
     curcpu()->ci_cpuwatch_count = cpuwatch_discover();
-    fill(mips_locoresw, mips32r2_locoresw);
+    fill_stubs(mips_locoresw, mips32r2_locoresw);
     mips_fixup_stubs(kernel_text, etext);
     if ((mips_options.mips_cpu_flags & (CPU_MIPS_USE_WAIT | CPU_MIPS_NO_WAIT)) == CPU_MIPS_USE_WAIT)
         mips_locoresw[LOCORESW_CPU_IDLE] = mips_wait_idle;

@@ -34,7 +34,7 @@ static constexpr std::uint64_t round_down(std::uint64_t address)
     return address & ~std::uint64_t{PAGE_MASK};
 }
 
-static void add(range piece, int freelist)
+static void add_free_range(range piece, int freelist)
 {
     if (piece.empty())
         return;
@@ -44,15 +44,15 @@ static void add(range piece, int freelist)
 }
 
 /* Everything but the kernel's pages: what lies below them, and what lies above. */
-static void add_around(range piece, range kernel, int freelist)
+static void add_around_kernel(range piece, range kernel, int freelist)
 {
     if (piece.end <= kernel.start || piece.start >= kernel.end) {
-        add(piece, freelist);
+        add_free_range(piece, freelist);
     } else if (piece.start >= kernel.start && piece.end <= kernel.end) {
         printf("skipping %#llx @ %#llx (kernel)\n", piece.size(), piece.start);
     } else {
-        add({piece.start, kernel.start}, freelist);
-        add({kernel.end, piece.end}, freelist);
+        add_free_range({piece.start, kernel.start}, freelist);
+        add_free_range({kernel.end, piece.end}, freelist);
     }
 }
 
@@ -62,7 +62,7 @@ static constexpr mips_page_freelist reachable_first[] = {
     {512 * MiB, 4096 * MiB, VM_FREELIST_FIRST4G},
 };
 
-static void load(range segment, range kernel, std::span<const mips_page_freelist> lists)
+static void add_segment(range segment, range kernel, std::span<const mips_page_freelist> lists)
 {
     for (const mips_page_freelist &list : lists) {
         if (segment.start < list.mf_start || segment.start >= list.mf_end)
@@ -70,11 +70,11 @@ static void load(range segment, range kernel, std::span<const mips_page_freelist
         range part = segment;
         if (part.end > list.mf_end)
             part.end = list.mf_end;
-        add_around(part, kernel, list.mf_list);
+        add_around_kernel(part, kernel, list.mf_list);
         segment.start = part.end;
     }
     if (!segment.empty())
-        add_around(segment, kernel, VM_FREELIST_DEFAULT);
+        add_around_kernel(segment, kernel, VM_FREELIST_DEFAULT);
 }
 
 static std::span<const mips_page_freelist> lists_for(std::span<const phys_ram_seg_t> clusters)
@@ -115,7 +115,7 @@ void mips_page_physload(vaddr_t kernel_start, vaddr_t kernel_end, const phys_ram
                 continue;
             segment.start = PAGE_SIZE;
         }
-        load(segment, kernel, lists);
+        add_segment(segment, kernel, lists);
     }
 }
 
