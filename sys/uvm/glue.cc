@@ -12,7 +12,6 @@
 #include "lib/libkern/minmax.h"
 #include "machine/pmap_md.h"
 #include "machine/thread.h"
-#include "uvm/fault/fault.h"
 #include "uvm/map/km.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
@@ -146,17 +145,19 @@ void uvm_init_limits(proc *p)
     limits[RLIMIT_RSS].rlim_cur = min(ptoa(uvm_availmem(false)), 2048 * MIB);
 }
 
-int uvm_vslock(vmspace *vm, void *address, std::size_t length, vm_prot_t access)
+void uvm_lwp_fork(lwp *parent, lwp *child, const lwp_entry &entry)
 {
-    const auto start = reinterpret_cast<vaddr_t>(address);
-    return uvm_fault_wire(&vm->vm_map_, trunc_page(start), round_page(start + length), access,
-                          false);
+    cpu_lwp_fork(parent, child, entry);
 }
 
-void uvm_vsunlock(vmspace *vm, void *address, std::size_t length)
+void *uvm_lwp_getuarea(const lwp *l)
 {
-    const auto start = reinterpret_cast<vaddr_t>(address);
-    uvm_fault_unwire(&vm->vm_map_, trunc_page(start), round_page(start + length));
+    return l->l_addr;
+}
+
+void uvm_lwp_setuarea(lwp *l, void *uarea)
+{
+    l->l_addr = uarea;
 }
 
 void uvm_idle()
@@ -166,6 +167,8 @@ void uvm_idle()
     KASSERT(kpreempt_disabled());
     if (ci->ci_want_resched == 0)
         uvmpdpol_idle(ci->ci_data.cpu_uvm);
+    while (ci->ci_want_resched == 0 && uvm_page_clear_one(ci->ci_data.cpu_uvm))
+        ;
 }
 
 void uvm_scheduler()

@@ -5,6 +5,7 @@
 
 struct cpu_info;
 struct lwp;
+struct lwp_entry;
 struct proc;
 struct vmspace;
 
@@ -16,7 +17,10 @@ void uvm_uarea_system_free(void *);
 void *uvm_uarea_alloc(); /* for threads that run programs */
 void uvm_uarea_free(void *);
 
+void uvm_lwp_fork(lwp *parent, lwp *child, const lwp_entry &);
 void uvm_lwp_exit(lwp *); /* gives its stack back */
+void *uvm_lwp_getuarea(const lwp *);
+void uvm_lwp_setuarea(lwp *, void *);
 
 /* Memory for a child: its parent's, or a copy of it. And none for who exits, but the kernel's. */
 void uvm_proc_fork(proc *parent, proc *child, bool share);
@@ -26,7 +30,10 @@ void uvm_init_limits(proc *);
 /* Count an address as stack, within the limit. False: it is none. The pages come by fault. */
 bool uvm_grow(proc *, vaddr_t);
 
-/* Keep a user's buffer in memory while something is done with its pages. */
+/*
+ * Keep a user's buffer in memory while something is done with its pages. To unlock, name the
+ * same range.
+ */
 int uvm_vslock(vmspace *, void *address, std::size_t length, vm_prot_t access);
 void uvm_vsunlock(vmspace *, void *address, std::size_t length);
 

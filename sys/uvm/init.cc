@@ -36,4 +36,5 @@ void uvm_init()
     uvmpdpol_reinit();
     uvm_anon_init();
     uvm_uarea_init();
+    uvmexp.wired_max = uvmexp.npages / 3; /* until the page daemon knows better */
 }

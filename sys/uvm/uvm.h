@@ -42,6 +42,8 @@ extern struct uvm uvm;
 
 extern int maxslp; /* seconds; who sleeps longer counts as asleep for long */
 
+extern int user_va0_disable; /* programs get no page at address 0 */
+
 /* Never mapped, below the main stack and below those of other threads; in bytes. */
 extern unsigned user_stack_guard_size;
 extern unsigned user_thread_stack_guard_size;

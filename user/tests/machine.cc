@@ -9,13 +9,83 @@
 #include <initializer_list>
 #include <signal.h>
 #include <sys/wait.h>
+#include <time.h>
 #include <unistd.h>
 
 extern "C" {
 int getcontext(ucontext_t *);
 int setcontext(const ucontext_t *);
+int rasctl(const void *address, unsigned length, int operation);
 int sysarch(int operation, void *argument);
+
+/*
+ * Load every register that a program has from its word in the row, with hi and lo at 26 and 27,
+ * count at down to 0, and store them all in the next row.
+ */
+void hold_registers(unsigned (*rows)[32]);
+
+/*
+ * An atomic sequence, from its first label to the second. It takes many rounds to get through,
+ * unless it begins a second time. Returns how often it began.
+ */
+int run_sequence(unsigned rounds);
+extern const char sequence[], sequence_end[];
 }
+
+asm(R"(
+    .pushsection .text.hold_registers, "ax", @progbits
+    .set    push
+    .set    noreorder
+    .set    noat
+hold_registers:
+    addiu   $sp, $sp, -40
+    .irp    n, 16, 17, 18, 19, 20, 21, 22, 23
+    sw      $\n, (\n - 16) * 4($sp)
+    .endr
+    sw      $30, 32($sp)
+    sw      $31, 36($sp)
+    sw      $sp, 0($4)
+    move    $sp, $4
+    lw      $2, 26 * 4($sp)
+    lw      $3, 27 * 4($sp)
+    mthi    $2
+    mtlo    $3
+    .irp    n, 1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16,17,18,19,20,21,22,23,24,25,28,30,31
+    lw      $\n, \n * 4($sp)
+    .endr
+1:  bnez    $1, 1b
+    addiu   $1, $1, -1
+    .irp    n, 2,3,4,5,6,7,8,9,10,11,12,13,14,15,16,17,18,19,20,21,22,23,24,25,28,30,31
+    sw      $\n, 128 + \n * 4($sp)
+    .endr
+    mfhi    $2
+    mflo    $3
+    sw      $2, 128 + 26 * 4($sp)
+    sw      $3, 128 + 27 * 4($sp)
+    lw      $sp, 0($sp)
+    .irp    n, 16, 17, 18, 19, 20, 21, 22, 23
+    lw      $\n, (\n - 16) * 4($sp)
+    .endr
+    lw      $30, 32($sp)
+    lw      $31, 36($sp)
+    jr      $ra
+    addiu   $sp, $sp, 40
+
+run_sequence:
+    move    $2, $0
+sequence:
+    addiu   $2, $2, 1
+1:  sltiu   $3, $2, 2
+    beqz    $3, sequence_end
+    addiu   $4, $4, -1
+    bnez    $4, 1b
+    nop
+sequence_end:
+    jr      $ra
+    nop
+    .set    pop
+    .popsection
+)");
 
 struct call_result {
     unsigned value, failed;
@@ -255,6 +325,50 @@ static void keep_accumulators()
     CHECK(accumulator_is(5));
 }
 
+constexpr unsigned LONG_TIME = 40000000; /* rounds of two instructions: some tenths of a second */
+
+static bool registers_stay(unsigned pattern, unsigned rounds)
+{
+    static unsigned rows[2][32];
+
+    for (unsigned n = 2; n < 32; n++)
+        rows[0][n] = pattern * n;
+    rows[0][1] = rounds;
+    hold_registers(rows);
+    for (unsigned n = 2; n < 32; n++)
+        if (n != 29 && rows[1][n] != pattern * n)
+            return false;
+    return true;
+}
+
+/* Take the processor away from whoever computes, again and again, and use all registers. */
+[[noreturn]] static void interfere()
+{
+    for (unsigned pattern = 1;; pattern++) {
+        const timespec moment = {0, 1000000};
+        nanosleep(&moment, nullptr);
+        registers_stay(~pattern, 100);
+    }
+}
+
+static void compute_beside_others()
+{
+    const pid_t pid = fork();
+    if (pid == 0)
+        interfere();
+
+    CHECK(registers_stay(0x12345679, LONG_TIME));
+
+    CHECK(run_sequence(1000) == 1);
+    CHECK(rasctl(sequence, sequence_end - sequence, 0) == 0);
+    CHECK(run_sequence(LONG_TIME) == 2);
+    CHECK(rasctl(sequence, sequence_end - sequence, 1) == 0);
+    CHECK(run_sequence(LONG_TIME) == 1);
+
+    CHECK(kill(pid, SIGKILL) == 0);
+    CHECK(waitpid(pid, nullptr, 0) == pid);
+}
+
 static void flush_caches()
 {
     struct {
@@ -284,6 +398,7 @@ int main()
     ask_for_kernel_mode();
     use_bad_stacks();
     keep_accumulators();
+    compute_beside_others();
     flush_caches();
     print("done");
     return failed_checks != 0;

@@ -58,7 +58,9 @@ static int read_all(int *name, unsigned length)
     return values;
 }
 
-static int create(unsigned type, const void *value, std::size_t size)
+/* The program's node, or one of the same number below the path that is given. */
+template <class... Number>
+static int create(unsigned type, const void *value, std::size_t size, Number... above)
 {
     sysctlnode node = {};
     node.sysctl_flags = SYSCTL_VERSION | type;
@@ -66,15 +68,16 @@ static int create(unsigned type, const void *value, std::size_t size)
     memcpy(node.sysctl_name, "own", 4);
     node.sysctl_size = size;
     node.sysctl_data = const_cast<void *>(value);
-    return request(nullptr, 0, &node, sizeof(node), CTL_VENDOR, CTL_CREATE);
+    return request(nullptr, 0, &node, sizeof(node), CTL_VENDOR, above..., CTL_CREATE);
 }
 
-static int destroy()
+template <class... Number>
+static int destroy(Number... above)
 {
     sysctlnode node = {};
     node.sysctl_flags = SYSCTL_VERSION;
     node.sysctl_num = OWN;
-    return request(nullptr, 0, &node, sizeof(node), CTL_VENDOR, CTL_DESTROY);
+    return request(nullptr, 0, &node, sizeof(node), CTL_VENDOR, above..., CTL_DESTROY);
 }
 
 /* Without a copy of its own, a node's value lies where the program says it does. */
@@ -120,6 +123,27 @@ static void ask_without_privileges()
     CHECK(destroy() == 0);
 }
 
+/* What lies below a private node is as private, whatever it says itself. */
+static void pass_through_private_node()
+{
+    const int value = 7;
+    CHECK(create(CTLTYPE_NODE | CTLFLAG_READWRITE | CTLFLAG_PRIVATE, nullptr, 0) == 0);
+    CHECK(create(CTLTYPE_INT | CTLFLAG_OWNDATA, &value, sizeof(value), OWN) == 0);
+    for (const uid_t uid : {0, 1000}) {
+        const pid_t pid = fork();
+        if (pid == 0) {
+            int now = 0;
+            setuid(uid);
+            _exit(request(&now, sizeof(now), nullptr, 0, CTL_VENDOR, OWN, OWN));
+        }
+        int status = -1;
+        CHECK(waitpid(pid, &status, 0) == pid && WIFEXITED(status));
+        CHECK(WEXITSTATUS(status) == (uid == 0 ? 0 : EPERM));
+    }
+    CHECK(destroy(OWN) == 0);
+    CHECK(destroy() == 0);
+}
+
 int main()
 {
     int name[CTL_MAXNAME + 1];
@@ -127,6 +151,7 @@ int main()
     name_bad_addresses();
     write_half_a_value();
     ask_without_privileges();
+    pass_through_private_node();
 
     /* The kernel's own part of the tree is closed. */
     sysctlnode node = {};

@@ -127,6 +127,21 @@ KTEST(all_memory_comes_back_after_exhaustion)
     pool_inactive_time = 10;
 }
 
+/* What was freed lies in the arena's caches, a size each: nothing larger fits until they give way.
+ */
+KTEST(freed_addresses_serve_other_sizes)
+{
+    void *last = nullptr;
+
+    KCHECK(exhaust(2 * PAGE_SIZE, &last) > 100);
+    while (last) {
+        void *block = last;
+        last = *static_cast<void **>(block);
+        kmem_free(block, 2 * PAGE_SIZE);
+    }
+    kmem_free(kmem_alloc(64 * PAGE_SIZE, KM_SLEEP), 64 * PAGE_SIZE);
+}
+
 static constinit bool scarce = false;
 static constinit void *awaited = nullptr;
 

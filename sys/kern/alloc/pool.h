@@ -249,6 +249,8 @@ void pool_sethardlimit(pool *, int items, const char *warning, int ratecap);
 void pool_set_drain_hook(pool *, void (*)(void *, unsigned), void *argument);
 bool pool_reclaim(pool *);
 bool pool_drain(pool **);
+/* Before anybody goes without memory: all pools, also what they used a moment ago. */
+bool pool_drain_all();
 unsigned pool_totalpages(); /* held by all pools, in pages of the system */
 unsigned pool_totalpages_locked();
 std::uint64_t pool_nget(pool *);

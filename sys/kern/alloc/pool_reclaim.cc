@@ -69,7 +69,8 @@ std::uint64_t pool_nput(pool *pp)
     return pp->pr_nput;
 }
 
-bool pool_reclaim(pool *pp)
+/* Give back the pages that nobody has used for some seconds. */
+static bool reclaim_idle(pool *pp, unsigned seconds)
 {
     KASSERT(!cpu_intr_p() && !cpu_softintr_p());
     if (pp->pr_drain_hook)
@@ -86,7 +87,7 @@ bool pool_reclaim(pool *pp)
         if (pp->pr_npages <= pp->pr_minpages ||
             pp->pr_nitems - pp->pr_itemsperpage < pp->pr_minitems)
             break;
-        if (now - ph.ph_time >= pool_inactive_time)
+        if (now - ph.ph_time >= seconds)
             pool_remove_page(pp, &ph, &removed);
     }
     mutex_exit(&pp->pr_lock);
@@ -94,6 +95,11 @@ bool pool_reclaim(pool *pp)
     bool any = !removed.empty();
     pool_free_pages(pp, &removed);
     return any;
+}
+
+bool pool_reclaim(pool *pp)
+{
+    return reclaim_idle(pp, pool_inactive_time);
 }
 
 static pool *pool_after(const pool *pp)
@@ -142,6 +148,24 @@ bool pool_drain(pool **drained)
     pp->pr_refcnt--;
     cv_broadcast(&pool_busy);
     mutex_exit(&pool_head_lock);
+    return any;
+}
+
+bool pool_drain_all()
+{
+    bool any = false;
+
+    mutex_guard guard(pool_head_lock);
+    for (pool *pp = pool_head.first(); pp; pp = pool_head.next(pp)) {
+        if (pp->pr_npages == 0)
+            continue;
+        pp->pr_refcnt++; /* keeps it on the list */
+        mutex_exit(&pool_head_lock);
+        any |= reclaim_idle(pp, 0);
+        mutex_enter(&pool_head_lock);
+        pp->pr_refcnt--;
+        cv_broadcast(&pool_busy);
+    }
     return any;
 }
 

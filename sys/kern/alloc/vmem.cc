@@ -1,6 +1,7 @@
 /* Allocating from resource arenas, and giving ranges back. */
 #include "abi/errno.h"
 #include "kern/alloc/vmem_impl.h"
+#include "kern/time/ticks.h"
 #include "uvm/page/pdaemon.h"
 #include <bit>
 
@@ -163,6 +164,23 @@ static int vmem_import(vmem *vm, const placement &want, unsigned flags)
     return error;
 }
 
+/*
+ * Free ranges may lie in the quantum caches of the arenas that import from this one, or of this
+ * one itself, and nobody tells when they get there.
+ */
+static void take_back_cached(vmem *vm, const placement &want)
+{
+    vmem_addr_t somewhere;
+
+    mutex_exit(&vm->vm_lock);
+    const bool any = pool_drain_all();
+    mutex_enter(&vm->vm_lock);
+    if (any || find_best(vm, want, &somewhere))
+        return;
+    uvm_kick_pdaemon();
+    cv_timedwait(&vm->vm_cv, &vm->vm_lock, hz / 10);
+}
+
 /* Nothing fits: get or await more. An error means that there is no point in looking again. */
 static int await_space(vmem *vm, const placement &want, unsigned flags)
 {
@@ -180,8 +198,7 @@ static int await_space(vmem *vm, const placement &want, unsigned flags)
     }
     if (flags & VM_NOSLEEP)
         return ENOMEM;
-    uvm_kick_pdaemon();
-    cv_wait(&vm->vm_cv, &vm->vm_lock);
+    take_back_cached(vm, want);
     return 0;
 }
 

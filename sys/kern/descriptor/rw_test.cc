@@ -2,9 +2,11 @@
 #include "abi/ioctl.h"
 #include "arch/mips/mmu/user_page.h"
 #include "kern/descriptor/syscalls.h"
+#include "kern/signal/sigset.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"
 #include "kern/test/open_files.h"
+#include "kern/test/processes.h"
 #include "lib/libkern/string.h"
 
 static vaddr_t address(const void *p)
@@ -236,4 +238,39 @@ KTEST(ioctl_knows_what_all_files_have)
     fp->f_flag = 0;
     KCHECK_EQ(control(FIOCLEX), EBADF);
     fd_putfile(fd);
+}
+
+/* Which signal a transfer that fails with EPIPE brings; it stays pending. */
+static int signal_of_transfer(unsigned file_flags, bool write)
+{
+    static memory_file memory;
+    proc *p = curlwp->l_proc;
+    register_t moved;
+    char byte = 0;
+
+    const int fd = open_test_file(&memory, &memory_fileops, FREAD | FWRITE | file_flags);
+    memory.error = EPIPE;
+    KCHECK_EQ(write ? call_write(fd, &byte, 1, &moved) : call_read(fd, &byte, 1, &moved), EPIPE);
+    memory.error = 0;
+    KCHECK_EQ(close_fd(fd), 0);
+
+    mutex_guard guard(*p->p_lock);
+    const int sig = firstsig(&p->p_sigpend.sp_set);
+    p->p_sigpend.sp_set = {};
+    return sig;
+}
+
+static void break_pipes()
+{
+    sigset_t set = {};
+    sigaddset(&set, SIGPIPE);
+    curlwp->l_sigmask = set;
+    KCHECK_EQ(signal_of_transfer(0, true), SIGPIPE);
+    KCHECK_EQ(signal_of_transfer(FNOSIGPIPE, true), 0);
+    KCHECK_EQ(signal_of_transfer(0, false), 0);
+}
+
+KTEST(who_writes_to_a_broken_pipe_is_told)
+{
+    run_process(break_pipes);
 }

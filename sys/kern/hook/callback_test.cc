@@ -2,7 +2,9 @@
 #include "kern/hook/callback.h"
 #include "kern/hook/simplehook.h"
 #include "kern/test/ktest.h"
+#include "kern/test/threads.h"
 #include "machine/ipl.h"
+#include <initializer_list>
 
 static constinit int ran = 0; /* the decimal digits tell who, in order */
 
@@ -76,4 +78,54 @@ KTEST(hooks_may_change_the_running_list)
     KCHECK(ran_are(3));
     KCHECK(simplehook_has_hooks(hooks));
     simplehook_destroy(hooks);
+}
+
+static constinit volatile bool may_end = false, is_gone = false;
+static constinit kmutex own_lock = {};
+
+static void run_hooks(void *)
+{
+    simplehook_dohooks(hooks);
+    kthread_exit(0);
+}
+
+template <bool Locked>
+static void take_hook_away(void *)
+{
+    if (Locked)
+        mutex_enter(&own_lock);
+    simplehook_disestablish(hooks, first, Locked ? &own_lock : nullptr);
+    is_gone = true;
+    if (Locked)
+        mutex_exit(&own_lock);
+    kthread_exit(0);
+}
+
+/* What a hook uses may go away as soon as the hook is taken off, so that waits for its end. */
+KTEST(a_running_hook_is_not_taken_away)
+{
+    for (auto *take_away : {take_hook_away<false>, take_hook_away<true>}) {
+        test_threads threads;
+        may_end = false;
+        is_gone = false;
+        hooks = simplehook_create(IPL_NONE, "test");
+        first = simplehook_establish(
+            hooks,
+            [](void *) {
+                KCHECK(wait_until([] { return bool(may_end); }));
+                KCHECK(!is_gone);
+                return 0;
+            },
+            nullptr);
+
+        threads.start(run_hooks, nullptr);
+        KCHECK(wait_until([] { return hooks->hl_running == first; }));
+        threads.start(take_away, nullptr);
+        kpause("test", false, 3, nullptr);
+        may_end = true;
+        threads.join();
+        KCHECK(is_gone);
+        KCHECK(!simplehook_has_hooks(hooks));
+        simplehook_destroy(hooks);
+    }
 }

@@ -1,4 +1,4 @@
-#include "kern/auth/cred.h"
+#include "kern/auth/kauth.h"
 #include "kern/process/identity.h"
 #include "kern/process/uidinfo.h"
 #include "kern/test/processes.h"
@@ -85,4 +85,30 @@ static void change_identity()
 KTEST(ids_change_to_those_that_the_process_has)
 {
     run_process(change_identity);
+}
+
+static int see(int what, const proc *of)
+{
+    return kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_SEE, const_cast<proc *>(of),
+                                   KAUTH_ARG(what), nullptr, nullptr);
+}
+
+/* Passwords are found in there. */
+static void look_at_environments()
+{
+    const proc *self = curlwp->l_proc;
+
+    KCHECK_EQ(see(KAUTH_REQ_PROCESS_SEE_ENV, &proc0), 0);
+    become({100, 100, 100});
+    KCHECK_EQ(see(KAUTH_REQ_PROCESS_SEE_ENV, self), 0);
+    KCHECK_EQ(see(KAUTH_REQ_PROCESS_SEE_ENV, &proc0), EPERM);
+    KCHECK_EQ(see(KAUTH_REQ_PROCESS_SEE_ARGS, &proc0), 0);
+    become({100, 100, 0}); /* a set-id program */
+    KCHECK_EQ(see(KAUTH_REQ_PROCESS_SEE_ENV, self), EPERM);
+    become({0, 0, 0});
+}
+
+KTEST(environments_are_private)
+{
+    run_process(look_at_environments);
 }

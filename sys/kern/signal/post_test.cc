@@ -302,6 +302,25 @@ KTEST(terminals_stop_no_orphans)
     run_process(stop_from_terminal);
 }
 
+/* Process 1 ends with the system, not before. */
+static void signal_everybody()
+{
+    const pid_t pid = start_process(idle);
+    const proc *child = find(pid), *first = find(1);
+    KREQUIRE(wait_until([child] { return is_asleep(child); }));
+
+    KCHECK_EQ(send(-1, SIGTERM), 0);
+    KCHECK_EQ(status_of(pid, WEXITED), SIGTERM);
+    KCHECK_EQ(firstsig(&first->p_sigpend.sp_set), 0);
+    KCHECK_EQ(firstsig(&curlwp->l_proc->p_sigpend.sp_set), 0);
+    KCHECK_EQ(send(-1, SIGTERM), ESRCH);
+}
+
+KTEST(signals_to_everybody_spare_the_first_process)
+{
+    run_process(signal_everybody);
+}
+
 static void deaf_to_realtime(void *)
 {
     block(SIG_BLOCK, {40});

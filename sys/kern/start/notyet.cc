@@ -256,7 +256,7 @@ void uvm_pageout(void *)
 {
     for (;;) {
         tsleep(&uvm.pagedaemon, PVM, "pgdaemon", 0);
-        pool_drain(nullptr);
+        pool_drain_all();
     }
 }
 

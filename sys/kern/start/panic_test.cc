@@ -2,7 +2,9 @@
 #include "kern/base/system.h"
 #include "kern/hook/hooks.h"
 #include "kern/print/kprintf.h"
+#include "kern/start/start.h"
 #include "kern/test/ktest.h"
+#include "kern/test/threads.h"
 
 static constinit console_putc *console = nullptr;
 
@@ -28,4 +30,22 @@ KTEST_PANICS(a_panic_reports_its_cause_from_anywhere,
     console = v_putc;
     v_putc = panic_in_message;
     printf("x");
+}
+
+/* The thread that was about to reboot never runs again. */
+KTEST_PANICS(a_panic_takes_over_from_an_orderly_reboot, "panic: meanwhile.*resetting board")
+{
+    static constinit volatile bool rebooting = false;
+    test_threads threads;
+
+    shutdownhook_establish(
+        [](void *) {
+            rebooting = true;
+            while (!panicstr)
+                kpause("reboot", false, 1, nullptr);
+        },
+        nullptr);
+    threads.start([](void *) { kern_reboot(0, nullptr); }, nullptr);
+    KCHECK(wait_until([] { return bool(rebooting); }));
+    panic("meanwhile");
 }

@@ -345,11 +345,6 @@ bool rw_read_held(const krwlock *rw)
     return rw && (rw->rw_owner & RW_WRITE_LOCKED) == 0 && (rw->rw_owner & RW_THREAD) != 0;
 }
 
-bool rw_lock_held(const krwlock *rw)
-{
-    return rw && (rw->rw_owner & RW_THREAD) != 0;
-}
-
 krw_t rw_lock_op(const krwlock *rw)
 {
     RW_ASSERT(rw, rw_lock_held(rw), "rw_lock_held(rw)");

@@ -53,7 +53,6 @@ void rw_downgrade(krwlock *);
 int rw_tryupgrade(krwlock *); /* 1 when the only reader became the writer */
 
 bool rw_read_held(const krwlock *); /* by anybody */
-bool rw_lock_held(const krwlock *);
 krw_t rw_lock_op(const krwlock *);
 lwp *rw_owner(const void *);
 bool rw_owner_running(const krwlock *);
@@ -67,7 +66,13 @@ bool rw_obj_free(krwlock *);
 unsigned rw_obj_refcnt(krwlock *);
 }
 
-/* By the current thread. Inline for the many assertions that ask. */
+/* By anybody, in any way. Inline for the many assertions that ask, as is the next one. */
+inline bool rw_lock_held(const krwlock *rw)
+{
+    return rw && (rw->rw_owner & RW_THREAD) != 0;
+}
+
+/* By the current thread. */
 inline bool rw_write_held(const krwlock *rw)
 {
     return rw && (rw->rw_owner & (RW_THREAD | RW_WRITE_LOCKED)) ==

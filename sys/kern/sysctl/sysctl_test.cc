@@ -73,7 +73,8 @@ KTEST(nodes_come_and_go)
     create_test_node(&log);
 
     for (unsigned step = 0; step < 3000; step++) {
-        unsigned i = ktest_random() % INNER, j = ktest_random() % LEAVES;
+        /* Every other inner node has few leaves, and so goes often while its neighbours stay. */
+        unsigned i = ktest_random() % INNER, j = ktest_random() % (i % 2 ? 2 : LEAVES);
         int a = 10 + i * 5 % INNER, b = j * 7 % LEAVES;
         char name[3] = {'n', char('a' + j), 0};
         bool empty = true;

@@ -20,6 +20,7 @@
 #include "kern/thread/specific.h"
 #include "lib/libkern/string.h"
 #include "machine/thread.h"
+#include "uvm/glue.h"
 #include "uvm/pmap/pmap.h"
 
 constinit pool_cache_of<lwp> *lwp_cache = nullptr;
@@ -250,7 +251,7 @@ int lwp_create(lwp *creator, proc *p, const lwp_setup &setup, lwp **created)
     pcu_save_all(creator);
     l->l_pcu_valid = creator->l_pcu_valid;
     l->l_addr = setup.uarea;
-    cpu_lwp_fork(creator, l, setup.entry);
+    uvm_lwp_fork(creator, l, setup.entry);
 
     join_process(l, creator, setup);
     if (p->p_emul && p->p_emul->e_lwp_fork)

@@ -171,7 +171,7 @@ static void replace_anon(vm_amap *amap, int slot, vm_anon *anon)
 
     KASSERT_TEXT(old, "oanon != NULL");
     if (old->an_page && (amap->am_flags & AMAP_ISSHARED))
-        pmap_page_protect(old->an_page, VM_PROT_NONE);
+        uvm_page_unmap(old->an_page);
     amap->am_anon[slot] = anon;
 }
 

@@ -37,6 +37,7 @@ vm_anon *uvm_analloc()
         KASSERT(anon->an_lock == NULL);
         KASSERT(anon->an_page == NULL);
         KASSERT(anon->an_swslot == 0);
+        KASSERT(anon->an_holds == 0);
         anon->an_ref = 1;
     }
     return anon;
@@ -55,11 +56,12 @@ static void return_loan(vm_anon *anon, vm_page *pg)
 {
     krwlock *object_lock = pg->uobject->vmobjlock;
 
-    uvm_pagelock(pg);
-    KASSERT(pg->loan_count > 0);
-    pg->loan_count--;
-    pg->uanon = nullptr;
-    uvm_pageunlock(pg);
+    {
+        page_guard guard(pg);
+        KASSERT(pg->loan_count > 0);
+        pg->loan_count--;
+        pg->uanon = nullptr;
+    }
     anon->an_page = nullptr;
     rw_exit(object_lock);
 }
@@ -89,11 +91,23 @@ static bool anon_free_page(vm_anon *anon)
     return true;
 }
 
+/* The last reference is gone, but somebody still works with the page. */
+static bool is_in_use(const vm_anon *anon)
+{
+    return anon->an_holds != 0 && anon->an_page && !anon->an_page->uobject &&
+           anon->an_page->wire_count != 0;
+}
+
 void uvm_anfree(vm_anon *anon)
 {
     KASSERT(anon->an_ref == 0);
     KASSERT(anon->an_lock == NULL || rw_write_held(anon->an_lock));
 
+    if (is_in_use(anon)) {
+        pmap_page_protect(anon->an_page, VM_PROT_NONE);
+        uvm_anon_dropswap(anon);
+        return;
+    }
     if (anon->an_page) {
         if (!anon_free_page(anon))
             return;
@@ -101,31 +115,52 @@ void uvm_anfree(vm_anon *anon)
         KASSERT(uvmexp.swpgonly > 0);
         atomic_dec_uint(reinterpret_cast<volatile unsigned *>(&uvmexp.swpgonly));
     }
-    anon->an_lock = nullptr;
     uvm_anon_dropswap(anon);
+    if (anon->an_holds != 0)
+        return;
+    anon->an_lock = nullptr;
     uvmpdpol_anfree(anon);
     pool_cache_put(uvm_anon_cache, anon);
 }
 
+void uvm_anon_hold(vm_anon *anon)
+{
+    KASSERT(rw_write_held(anon->an_lock));
+    rw_obj_hold(anon->an_lock);
+    anon->an_holds++;
+}
+
+void uvm_anon_let_go(vm_anon *anon)
+{
+    krwlock *lock = anon->an_lock;
+    {
+        rw_write_guard guard(*lock);
+        KASSERT(anon->an_holds > 0);
+        /* A page that was released while it was busy takes the anon along. */
+        if (--anon->an_holds == 0 && anon->an_ref == 0 &&
+            !(anon->an_page && (anon->an_page->flags & PG_RELEASED)))
+            uvm_anfree(anon);
+    }
+    rw_obj_free(lock);
+}
+
 enum class loan { settled, lender_busy };
 
-/* The page's interlock is held, and released. */
+/* Lock the page's lender, or make the page the anon's own if there is none any more. */
 static loan settle_loan(vm_page *pg)
 {
-    loan result = loan::settled;
+    page_guard guard(pg);
 
-    if (pg->uobject) {
-        if (!rw_tryenter(pg->uobject->vmobjlock, RW_WRITER))
-            result = loan::lender_busy;
-    } else if (!(pg->flags & PG_ANON)) {
+    if (pg->uobject)
+        return rw_tryenter(pg->uobject->vmobjlock, RW_WRITER) ? loan::settled : loan::lender_busy;
+    if (!(pg->flags & PG_ANON)) {
         /* The lender is gone. What was borrowed is ours now. */
         KASSERT(pg->loan_count > 0);
         pg->flags |= PG_ANON;
         pg->loan_count--;
         cpu_count(uvm_page_counter(pg, pg->flags & (PG_CLEAN | PG_DIRTY)), 1);
     }
-    uvm_pageunlock(pg);
-    return result;
+    return loan::settled;
 }
 
 vm_page *uvm_anon_lockloanpg(vm_anon *anon)
@@ -137,7 +172,6 @@ vm_page *uvm_anon_lockloanpg(vm_anon *anon)
         vm_page *pg = anon->an_page;
         if (!pg || pg->loan_count == 0)
             return pg;
-        uvm_pagelock(pg);
         if (settle_loan(pg) == loan::settled)
             return pg;
 
@@ -154,7 +188,8 @@ bool uvm_anon_pagein(vm_amap *amap, vm_anon *anon)
     KASSERT(anon->an_lock == amap->am_lock);
     KASSERT(rw_write_held(anon->an_lock));
 
-    switch (uvmfault_anonget(nullptr, amap, anon)) {
+    fault_lookup found(anon->an_lock);
+    switch (uvmfault_anonget(&found, anon)) {
     case 0:
         KASSERT(rw_write_held(anon->an_lock));
         break;
@@ -169,18 +204,12 @@ bool uvm_anon_pagein(vm_amap *amap, vm_anon *anon)
     }
 
     vm_page *pg = anon->an_page;
-    uvm_object *uobj = pg->uobject;
     if (anon->an_swslot > 0)
         uvm_swap_free(anon->an_swslot, 1);
     anon->an_swslot = 0;
 
     uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
-    uvm_pagelock(pg);
-    uvm_pagedeactivate(pg);
-    uvm_pageunlock(pg);
-    rw_exit(anon->an_lock);
-    if (uobj)
-        rw_exit(uobj->vmobjlock);
+    with_page_locked(pg, uvm_pagedeactivate);
     return false;
 }
 

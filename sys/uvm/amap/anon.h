@@ -3,6 +3,9 @@
  *
  * `an_lock` is the lock of the amaps that the anon is in, and guards the page too. A free
  * anon has neither lock, page nor slot.
+ *
+ * Who only wants to know an anon again, or to keep its wired page, holds it. That is no
+ * reference: the page is not shared, and is written without a copy.
  */
 #pragma once
 
@@ -16,6 +19,7 @@ struct vm_anon {
     int an_ref; /* slots of amaps that hold it */
     vm_page *an_page;
     int an_swslot; /* 0: none; SWSLOT_BAD: cannot be read */
+    int an_holds;
 };
 
 inline constexpr int SWSLOT_BAD = -1;
@@ -26,6 +30,13 @@ void uvm_anon_init();
 /* With one reference and no lock yet. Null when there is no memory: never sleeps. */
 vm_anon *uvm_analloc();
 void uvm_anfree(vm_anon *); /* without references; its lock, if any, is held for writing */
+
+/*
+ * Without references a held anon stays, and so does its page while that is wired. It is locked
+ * to be held, and not to be let go.
+ */
+void uvm_anon_hold(vm_anon *);
+void uvm_anon_let_go(vm_anon *);
 
 void uvm_anon_dropswap(vm_anon *);
 

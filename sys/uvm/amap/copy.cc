@@ -138,9 +138,7 @@ static cow_result own_copy(vm_amap *amap, int slot)
     anon->an_ref--;
     KASSERT(anon->an_ref > 0);
     amap->am_anon[slot] = copy;
-    uvm_pagelock(copy_pg);
-    uvm_pageactivate(copy_pg);
-    uvm_pageunlock(copy_pg);
+    with_page_locked(copy_pg, uvm_pageactivate);
     copy_pg->flags &= ~(PG_BUSY | PG_FAKE);
     return cow_result::done;
 }

@@ -10,87 +10,57 @@
 #include "uvm/pmap/pmap.h"
 #include "uvm/swap/swap.h"
 
-static void unlock(fault_lookup *ufi, vm_amap *amap)
+/* Sleep until whoever has the page busy is done with it. Unlocks everything. */
+static void wait_for_page(fault_lookup *ufi, vm_page *pg)
 {
-    if (amap)
-        rw_exit(amap->am_lock);
-    if (ufi)
-        uvmfault_unlockmaps(ufi, false);
-}
-
-/* Sleep until whoever has the page busy is done with it. */
-static void wait_for_page(fault_lookup *ufi, vm_amap *amap, vm_anon *anon)
-{
-    vm_page *pg = anon->an_page;
+    const bool borrowed = pg->uobject;
+    krwlock *lock = fault_release(borrowed ? &ufi->object_lock : &ufi->amap_lock);
 
     cpu_count(CPU_COUNT_PGWAIT, 1);
-    if (pg->uobject) {
-        krwlock *lock = pg->uobject->vmobjlock;
-        rw_exit(amap ? amap->am_lock : anon->an_lock);
-        if (ufi)
-            uvmfault_unlockmaps(ufi, false);
-        uvm_pagewait(pg, lock, "anonget1");
-    } else {
-        if (ufi)
-            uvmfault_unlockmaps(ufi, false);
-        uvm_pagewait(pg, anon->an_lock, "anonget2");
-    }
+    uvmfault_unlockall(ufi);
+    uvm_pagewait(pg, lock, borrowed ? "anonget1" : "anonget2");
 }
 
 /*
  * With the anon locked for writing and its page, which is ours, read or not. 0: the page is
- * there for all. Else the anon and the map, if it was locked again, are unlocked.
+ * there for all.
  */
-static int finish_read(fault_lookup *ufi, vm_anon *anon, vm_page *pg, int error)
+static int finish_read(fault_lookup *ufi, vm_anon *anon, int error)
 {
+    vm_page *pg = anon->an_page;
+
     if (error) {
         if (anon->an_swslot > 0)
             uvm_swap_markbad(anon->an_swslot, 1);
         anon->an_swslot = SWSLOT_BAD;
     }
     if (pg->flags & PG_RELEASED) {
-        /* The last reference went meanwhile, and the rest was left to us. */
+        /* The last reference went meanwhile, and the rest was left to us, also the lock. */
         KASSERT(anon->an_ref == 0);
-        if (ufi)
-            uvmfault_unlockmaps(ufi, false);
+        if (!error)
+            uvm_anon_dropswap(anon); /* which no longer has the only copy */
+        ufi->amap_lock = nullptr;
         uvm_anon_release(anon);
         return error ? error : ERESTART;
     }
     if (error) {
-        krwlock *lock = anon->an_lock;
         uvm_pagefree(pg);
-        if (ufi)
-            uvmfault_unlockmaps(ufi, false);
-        rw_exit(lock);
         return error;
     }
-    uvm_pagelock(pg);
-    uvm_pageactivate(pg);
-    uvm_pagewakeup(pg);
-    uvm_pageunlock(pg);
+    {
+        page_guard guard(pg);
+        uvm_pageactivate(pg);
+        uvm_pagewakeup(pg);
+    }
     pg->flags &= ~(PG_BUSY | PG_FAKE);
     uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_UNKNOWN);
     return 0;
 }
 
-/* As uvmfault_anonget(), for a page that is not there; ours says that this thread reads it. */
-static int read_page(fault_lookup *ufi, vm_amap *amap, vm_anon *anon, bool *ours, int *error)
+static vm_page *allocate_for_read(const fault_lookup *ufi, vm_anon *anon)
 {
-    vm_page *pg = ufi ? uvm_pagealloc(nullptr, ufi->orig_rvaddr, anon, UVM_FLAG_COLORMATCH)
-                      : uvm_pagealloc(nullptr, 0, anon, 0);
-    if (!pg) {
-        unlock(ufi, amap);
-        cpu_count(CPU_COUNT_NORAM, 1);
-        if (!uvm_reclaimable())
-            return ENOMEM;
-        uvm_wait("flt_noram1");
-        return 0;
-    }
-    *ours = true;
-    unlock(ufi, amap);
-    cpu_count(CPU_COUNT_PAGEINS, 1);
-    *error = uvm_swap_get(pg, anon->an_swslot, PGO_SYNCIO);
-    return 0;
+    return ufi->map ? uvm_pagealloc(nullptr, ufi->orig_rvaddr, anon, UVM_FLAG_COLORMATCH)
+                    : uvm_pagealloc(nullptr, 0, anon, 0);
 }
 
 /*
@@ -98,45 +68,46 @@ static int read_page(fault_lookup *ufi, vm_amap *amap, vm_anon *anon, bool *ours
  * While nothing is locked the anon may go, unless its page is ours. Only a map that is still
  * as it was vouches for it.
  */
-static int make_resident(fault_lookup *ufi, vm_amap *amap, vm_anon *anon)
+static int make_resident(fault_lookup *ufi, vm_anon *anon)
 {
-    krwlock *lock = anon->an_lock;
-    krw_t mode = rw_lock_op(lock);
+    krwlock *lock = ufi->amap_lock;
+    const krw_t mode = rw_lock_op(lock);
     bool ours = false;
     int error = 0;
 
-    if (anon->an_page)
-        wait_for_page(ufi, amap, anon);
-    else if (mode == RW_READER)
+    if (anon->an_page) {
+        wait_for_page(ufi, anon->an_page);
+    } else if (mode == RW_READER) {
         return ENOLCK;
-    else if (int failed = read_page(ufi, amap, anon, &ours, &error))
-        return failed;
+    } else if (vm_page *pg = allocate_for_read(ufi, anon)) {
+        ours = true;
+        uvmfault_unlockall(ufi);
+        cpu_count(CPU_COUNT_PAGEINS, 1);
+        error = uvm_swap_get(pg, anon->an_swslot, PGO_SYNCIO);
+    } else {
+        cpu_count(CPU_COUNT_NORAM, 1);
+        if (uvm_fault_wait(ufi, "flt_noram1") == ENOMEM)
+            return ENOMEM;
+    }
 
-    const bool relocked = !ufi || uvmfault_relock(ufi);
-    if (!ours && (!ufi || !relocked))
+    const bool relocked = uvmfault_relock(ufi);
+    if (!ours && (!ufi->map || !relocked))
         return ERESTART;
-    rw_enter(lock, mode);
+    uvmfault_lock_amap(ufi, lock, mode);
     if (ours) {
         KASSERT_TEXT(mode == RW_WRITER, "lock_type == RW_WRITER");
-        error = finish_read(ufi && relocked ? ufi : nullptr, anon, anon->an_page, error);
-        if (error)
-            return error;
+        if (int failed = finish_read(ufi, anon, error))
+            return failed;
     }
-    if (!relocked) {
-        rw_exit(lock);
+    if (!relocked || (ufi->map && amap_lookup(&ufi->entry->aref, uvm_fault_offset(ufi)) != anon))
         return ERESTART;
-    }
-    if (ufi && amap_lookup(&ufi->entry->aref, uvm_fault_offset(ufi)) != anon) {
-        unlock(ufi, amap);
-        return ERESTART;
-    }
     return 0;
 }
 
-int uvmfault_anonget(fault_lookup *ufi, vm_amap *amap, vm_anon *anon)
+int uvmfault_anonget(fault_lookup *ufi, vm_anon *anon)
 {
     KASSERT(rw_lock_held(anon->an_lock));
-    KASSERT_TEXT(!amap || anon->an_lock == amap->am_lock, "anon->an_lock == amap->am_lock");
+    KASSERT_TEXT(anon->an_lock == ufi->amap_lock, "anon->an_lock == amap->am_lock");
 
     cpu_count(CPU_COUNT_ANGET, 1);
     if (anon->an_page)
@@ -146,11 +117,14 @@ int uvmfault_anonget(fault_lookup *ufi, vm_amap *amap, vm_anon *anon)
 
     for (;;) {
         vm_page *pg = anon->an_page;
-        if (pg && pg->loan_count != 0)
+        if (pg && pg->loan_count != 0) {
             pg = uvm_anon_lockloanpg(anon);
+            if (pg && pg->uobject)
+                ufi->object_lock = pg->uobject->vmobjlock;
+        }
         if (pg && !(pg->flags & PG_BUSY))
             return 0;
-        if (int error = make_resident(ufi, amap, anon))
+        if (int error = make_resident(ufi, anon))
             return error;
         cpu_count(CPU_COUNT_ANGET_RETRY, 1);
     }
@@ -163,16 +137,10 @@ static vm_anon *take_anon(vm_anon **spare)
     return anon ? anon : uvm_analloc();
 }
 
-static int no_memory(fault_lookup *ufi, vm_amap *amap, uvm_object *uobj)
+static int wait_to_promote(fault_lookup *ufi)
 {
-    uvmfault_unlockall(ufi, amap, uobj);
-    if (!uvm_reclaimable()) {
-        cpu_count(CPU_COUNT_NOANON, 1);
-        return ENOMEM;
-    }
-    cpu_count(CPU_COUNT_NORAM, 1);
-    uvm_wait("flt_noram5");
-    return ERESTART;
+    cpu_count(uvm_reclaimable() ? CPU_COUNT_NORAM : CPU_COUNT_NOANON, 1);
+    return uvm_fault_wait(ufi, "flt_noram5");
 }
 
 int uvmfault_promote(fault_lookup *ufi, vm_anon *oanon, vm_page *uobjpage, vm_anon **nanon,
@@ -202,7 +170,7 @@ int uvmfault_promote(fault_lookup *ufi, vm_anon *oanon, vm_page *uobjpage, vm_an
             anon->an_lock = nullptr;
             *spare = anon;
         }
-        return no_memory(ufi, amap, uobj);
+        return wait_to_promote(ufi);
     }
 
     if (source) {

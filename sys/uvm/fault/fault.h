@@ -5,8 +5,12 @@
  * each held by an anon. Below lies the entry's object, or nothing, which reads as zeroes. A
  * page of the upper layer hides the one below.
  *
- * The locks: the map for reading, the amap, the object, a page. What has to sleep drops them
- * all, and answers ERESTART afterwards: the fault then starts over with a look at the map.
+ * The locks: the map for reading, the amap, the object, a page. All but the page's belong to the
+ * look-up record, and go with it. What has to sleep drops them, and answers ERESTART afterwards:
+ * the fault then starts over with a look at the map.
+ *
+ * lookup.cc holds the locks, fault.cc looks at the map and picks the layer, upper.cc and lower.cc
+ * are the layers, anon.cc fetches and makes private pages, enter.cc maps what was found.
  */
 #pragma once
 
@@ -26,14 +30,32 @@ enum : int {
     FAULT_FLAG_USE_MAXPROT = 0x2, /* what counts is what the entry may ever allow */
 };
 
-/* Where a fault was taken, and what the map says there. */
+/*
+ * Where a fault was taken, what the map says there, and the locks that are held for it. They go
+ * with the record at the latest, so whoever fails only returns. A lock that something else
+ * releases, such as uvm_pagewait(), is taken out of the record before.
+ *
+ * Of an anon that was not found through a map, a record only has the lock.
+ */
 struct fault_lookup {
-    vm_map *orig_map;
-    vaddr_t orig_rvaddr;
-    vsize_t orig_size;
-    vm_map *map; /* `orig_map` or a submap of it; locked while the entry is used */
-    unsigned map_version;
-    vm_map_entry *entry;
+    vm_map *orig_map = nullptr;
+    vaddr_t orig_rvaddr = 0;
+    vsize_t orig_size = 0;
+    vm_map *map = nullptr; /* `orig_map` or a submap of it; locked while the entry is used */
+    unsigned map_version = 0;
+    vm_map_entry *entry = nullptr;
+    krwlock *map_lock = nullptr; /* null: not held, as with the next two */
+    krwlock *amap_lock = nullptr;
+    krwlock *object_lock = nullptr;
+
+    fault_lookup(vm_map *faulting, vaddr_t page, vsize_t size)
+        : orig_map(faulting), orig_rvaddr(page), orig_size(size)
+    {
+    }
+    explicit fault_lookup(krwlock *of_anon) : amap_lock(of_anon) {}
+    inline ~fault_lookup();
+    fault_lookup(const fault_lookup &) = delete;
+    fault_lookup &operator=(const fault_lookup &) = delete;
 };
 
 /* What one fault wants and has found out. It lives through restarts. */
@@ -66,23 +88,39 @@ int uvm_fault_wire(vm_map *, vaddr_t start, vaddr_t end, vm_prot_t access, bool 
 void uvm_fault_unwire(vm_map *, vaddr_t start, vaddr_t end);
 void uvm_fault_unwire_locked(vm_map *, vaddr_t start, vaddr_t end);
 
-/* For pagers that resolve faults themselves. */
-void uvmfault_update_stats(fault_lookup *);
-void uvmfault_unlockmaps(fault_lookup *, bool write_locked);
-void uvmfault_unlockall(fault_lookup *, vm_amap *, uvm_object *); /* those that are not null */
+/* For all who work with the record, also pagers that resolve faults themselves. */
+bool uvmfault_lookup(fault_lookup *, krw_t map_lock); /* false: there is no entry */
+void uvmfault_unlockall(fault_lookup *);              /* what is locked */
 bool uvmfault_relock(fault_lookup *); /* false: the map has changed, and is not locked */
+void uvmfault_update_stats(fault_lookup *);
 
 /*
- * Make an anon's page resident and not busy. 0: all is still locked, and so is the object that
- * lent the page. ENOLCK: the same, but the anon has to be locked for writing. Else nothing is
- * locked any more. Without a lookup only the anon was.
+ * Make the page of a locked anon resident and not busy. 0: all is still locked, and so is the
+ * object that lent the page. ENOLCK: the same, but the anon has to be locked for writing.
  */
-int uvmfault_anonget(fault_lookup *, vm_amap *, vm_anon *);
+int uvmfault_anonget(fault_lookup *, vm_anon *);
 
 /*
  * Give the faulting slot an anon of its own, with a copy of the old anon's page or of the
- * object's, or with zeroes for PGO_DONTCARE. ERESTART and ENOMEM unlock everything.
+ * object's, or with zeroes for PGO_DONTCARE. ERESTART, ENOMEM.
  */
 int uvmfault_promote(fault_lookup *, vm_anon *old, vm_page *object_page, vm_anon **result,
                      vm_anon **spare);
+}
+
+inline fault_lookup::~fault_lookup()
+{
+    uvmfault_unlockall(this);
+}
+
+inline void uvmfault_lock_amap(fault_lookup *ufi, krwlock *lock, krw_t mode)
+{
+    rw_enter(lock, mode);
+    ufi->amap_lock = lock;
+}
+
+inline void uvmfault_lock_object(fault_lookup *ufi, krwlock *lock, krw_t mode)
+{
+    rw_enter(lock, mode);
+    ufi->object_lock = lock;
 }

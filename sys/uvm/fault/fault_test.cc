@@ -1,4 +1,5 @@
 #include "abi/errno.h"
+#include "kern/alloc/kmem.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
@@ -167,6 +168,28 @@ KTEST(out_of_memory_and_back)
     uvmspace_free(vm);
 }
 
+/* What pools only keep for later is there for programs. */
+KTEST(pools_give_way_to_programs)
+{
+    static constexpr int PAGES = 64;
+    void *blocks[PAGES];
+    vmspace *vm = new_space();
+    map_pages(vm, BASE, PAGES);
+    KCHECK(user_store(vm, BASE, 1));
+
+    for (void *&block : blocks)
+        block = kmem_alloc(PAGE_SIZE / 2, KM_SLEEP);
+    for (void *block : blocks)
+        kmem_free(block, PAGE_SIZE / 2);
+    pglist taken;
+    while (vm_page *pg = uvm_pagealloc(nullptr, 0, nullptr, 0))
+        taken.push_back(pg);
+    for (int i = 1; i < PAGES / 4; i++)
+        KCHECK(user_store(vm, BASE + vaddr_t(i) * PAGE_SIZE, 1));
+    uvm_pglistfree(&taken);
+    uvmspace_free(vm);
+}
+
 /* The kernel's process stands in for one that runs programs. */
 KTEST(a_new_program_finds_an_empty_space)
 {
@@ -289,6 +312,81 @@ KTEST(faults_on_a_busy_page)
         KCHECK_EQ(fault_result, unmapped ? int{EFAULT} : 0);
         uvmspace_free(vm);
     }
+    KCHECK_EQ(count_anon_pages(), before);
+}
+
+/* Who gives up a page that he shares since a fork must not see what the other writes there. */
+KTEST(a_page_given_up_is_gone)
+{
+    vmspace *parent = new_space();
+    map_pages(parent, BASE, 2);
+    KCHECK(user_store(parent, BASE, 1));
+    vmspace *child = uvmspace_fork(parent);
+    KCHECK(user_store(parent, BASE + PAGE_SIZE, 1)); /* with its own amap from now on */
+    KCHECK(user_store(child, BASE + PAGE_SIZE, 1));
+    KCHECK_EQ(user_load(parent, BASE), 1);
+
+    KCHECK_EQ(uvm_map_clean(&parent->vm_map_, BASE, BASE + PAGE_SIZE, PGO_FREE), 0);
+    KCHECK(user_store(child, BASE, 7));
+    KCHECK_EQ(user_load(parent, BASE), 0);
+    uvmspace_free(child);
+    uvmspace_free(parent);
+}
+
+/* Who reads in sequence has the pages behind put aside, but does not wait for those in use. */
+KTEST(a_busy_page_behind_is_left_alone)
+{
+    static constexpr int PAGES = 24;
+    uvm_object *uobj = uao_create(PAGES * PAGE_SIZE, 0);
+    vmspace *vm = new_space();
+    map_pages(vm, BASE, PAGES, uobj, RW, UVM_ADVICE_SEQUENTIAL);
+    for (int i = 0; i < PAGES; i++)
+        KCHECK(user_store(vm, BASE + vaddr_t(i) * PAGE_SIZE, 1));
+    pmap_remove(vm->vm_map_.pmap, BASE, BASE + PAGES * PAGE_SIZE);
+    vm_page *pg;
+    {
+        rw_write_guard guard(*uobj->vmobjlock);
+        pg = uvm_pagelookup(uobj, 5 * PAGE_SIZE);
+        pg->flags |= PG_BUSY;
+    }
+    KCHECK_EQ(user_load(vm, BASE + 10 * PAGE_SIZE), 1);
+    {
+        rw_write_guard guard(*uobj->vmobjlock);
+        uvm_page_unbusy(&pg, 1);
+    }
+    uvmspace_free(vm);
+    uao_detach(uobj);
+}
+
+/* Threads that wait for a word of private memory are found again after a write to it. */
+KTEST(an_identity_outlives_a_write)
+{
+    const int before = count_anon_pages();
+    vmspace *vm = new_space();
+    uvm_voaddr a, b;
+
+    map_pages(vm, BASE, 1);
+    KCHECK(user_store(vm, BASE, 1));
+    KREQUIRE(uvm_voaddr_acquire(&vm->vm_map_, BASE, &a));
+    pmap_protect(vm->vm_map_.pmap, BASE, BASE + PAGE_SIZE,
+                 VM_PROT_READ); /* the next write faults */
+    KCHECK(user_store(vm, BASE, 2));
+    KREQUIRE(uvm_voaddr_acquire(&vm->vm_map_, BASE, &b));
+    KCHECK_EQ(uvm_voaddr_compare(&a, &b), 0);
+    uvm_voaddr_release(&b);
+    uvmspace_free(vm);
+
+    /* Nobody else gets it while it is held. */
+    vm = new_space();
+    map_pages(vm, BASE, 4);
+    for (int i = 0; i < 4; i++) {
+        KCHECK(user_store(vm, BASE + vaddr_t(i) * PAGE_SIZE, 1));
+        KREQUIRE(uvm_voaddr_acquire(&vm->vm_map_, BASE + vaddr_t(i) * PAGE_SIZE, &b));
+        KCHECK(uvm_voaddr_compare(&a, &b) != 0);
+        uvm_voaddr_release(&b);
+    }
+    uvm_voaddr_release(&a);
+    uvmspace_free(vm);
     KCHECK_EQ(count_anon_pages(), before);
 }
 

@@ -1,48 +1,71 @@
-/* What the two layers of the fault handler share. */
+/* What the files of the fault handler share. */
 #pragma once
 
 #include "uvm/amap/amap.h"
 #include "uvm/fault/fault.h"
+#include "uvm/pmap/pmap.h"
 
 /* Pages around a fault that are looked at. */
 inline constexpr int UVM_MAXRANGE = 16;
 
-/* The page is not hidden by an anon, and the object has no fault routine of its own. */
-int uvm_fault_lower(fault_lookup *, fault_ctx *);
+/* The layers. With the map and the amap locked; 0, ERESTART, or why the fault fails. */
+int uvm_fault_upper(fault_lookup *, fault_ctx *, vm_anon *);
+int uvm_fault_lower(fault_lookup *, fault_ctx *); /* no anon hides the page */
 
-/* For uvm_fault_upgrade(). */
-bool uvm_fault_take_writer(fault_lookup *, krw_t *lock_type, krwlock *, vm_amap *, uvm_object *);
+/* Map the pages of the upper layer that are in memory anyway; the anons are those around. */
+void uvm_fault_map_neighbours(const fault_lookup *, const fault_ctx *, vm_anon *const *anons);
 
-/* Lock a layer for writing. False: everything is unlocked, and the fault has to start over. */
-inline bool uvm_fault_upgrade(fault_lookup *ufi, krw_t *lock_type, krwlock *lock, vm_amap *amap,
-                              uvm_object *uobj)
-{
-    return __builtin_expect(*lock_type == RW_WRITER, 1) ||
-           uvm_fault_take_writer(ufi, lock_type, lock, amap, uobj);
-}
+/*
+ * Enter the page at the address of the fault, and keep it in memory if it is to be wired. The
+ * page is the anon's, if there is one. ERESTART, ENOMEM; the message tells what waits.
+ */
+int uvm_fault_enter(fault_lookup *, const fault_ctx *, vm_anon *, vm_page *, const char *wmesg);
 
-/* After pmap_enter() failed, with nothing locked: ERESTART when there is memory again. */
-int uvm_fault_wait(const char *wmesg);
+/* Map a page that is in memory anyway. Whether it works does not matter. */
+void uvm_fault_enter_neighbour(const fault_lookup *, vaddr_t, vm_page *, vm_prot_t);
 
 /* Is the page wired because it is mapped at this address already? */
 bool uvm_fault_is_wired(const fault_lookup *, const fault_ctx *, const vm_page *);
 
-/*
- * Before the page is entered: is it to be wired? A wired entry counts once for each page that it
- * maps, however often that one faults.
- */
-inline bool uvm_fault_wires_page(const fault_lookup *ufi, const fault_ctx *flt, const vm_page *pg)
-{
-    return __builtin_expect(flt->page_wired, 0) && !uvm_fault_is_wired(ufi, flt, pg);
-}
+/* Unlock everything and wait. ERESTART; or ENOMEM when no memory can be had. */
+int uvm_fault_wait(fault_lookup *, const char *wmesg);
+/* The same for whatever answered EAGAIN: half a second, then ERESTART. */
+int uvm_fault_pause(fault_lookup *, const char *wmesg);
 
 /* For a pager: the pages that anons hide are of no use. */
 void uvm_fault_mark_hidden(const fault_lookup *, const fault_ctx *, vm_page **pages);
+
+/* For uvm_fault_upgrade(). */
+bool uvm_fault_take_writer(krw_t *lock_type, krwlock *);
+
+/* Lock a layer for writing. False: the fault has to start over. */
+inline bool uvm_fault_upgrade(krw_t *lock_type, krwlock *lock)
+{
+    return __builtin_expect(*lock_type == RW_WRITER, 1) || uvm_fault_take_writer(lock_type, lock);
+}
+
+/* Take a lock out of the record, for whoever releases it. */
+inline krwlock *fault_release(krwlock **held)
+{
+    krwlock *lock = *held;
+    *held = nullptr;
+    return lock;
+}
 
 /* Where a fault's page lies in its entry. */
 inline vsize_t uvm_fault_offset(const fault_lookup *ufi)
 {
     return ufi->orig_rvaddr - ufi->entry->start;
+}
+
+/* The pages around the fault that are not mapped yet, a bit each; the faulting one is left out. */
+inline std::uint32_t uvm_fault_unmapped(const fault_lookup *ufi, const fault_ctx *flt)
+{
+    if (flt->npages == 1)
+        return 0;
+    const std::uint32_t mapped =
+        pmap_mapped_pages(ufi->orig_map->pmap, flt->startva, flt->npages) | 1u << flt->center_index;
+    return ~mapped & ((1u << flt->npages) - 1);
 }
 
 /* The anons of the pages around the fault, while the amap is locked. */

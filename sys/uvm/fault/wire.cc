@@ -6,45 +6,22 @@
 #include "uvm/page/page.h"
 #include "uvm/pmap/pmap.h"
 
-int uvm_fault_wire(vm_map *map, vaddr_t start, vaddr_t end, vm_prot_t access, bool maxprot)
-{
-    const int flags = FAULT_FLAG_WIRE | (maxprot ? int{FAULT_FLAG_USE_MAXPROT} : 0);
+/* The mapping too, or does the entry keep it? */
+enum class mapping { unwired, as_the_entry };
 
-    if (start > end)
-        return EFAULT;
-    for (vaddr_t va = start; va < end; va += PAGE_SIZE) {
-        if (int error = uvm_fault_internal(map, va, access, flags)) {
-            if (va > start)
-                uvm_fault_unwire(map, start, va);
-            return error;
-        }
-    }
-    return 0;
-}
-
-void uvm_fault_unwire(vm_map *map, vaddr_t start, vaddr_t end)
-{
-    vm_map_lock_read(map);
-    uvm_fault_unwire_locked(map, start, end);
-    vm_map_unlock_read(map);
-}
-
-static void unwire_page(pmap *pm, const vm_map_entry *entry, vaddr_t va)
+static void unwire_page(pmap *pm, const vm_map_entry *entry, vaddr_t va, mapping which)
 {
     uvm_paddr_t pa;
 
     if (!pmap_extract(pm, va, &pa))
         return;
-    if (!VM_MAPENT_ISWIRED(entry))
+    if (which == mapping::unwired || !VM_MAPENT_ISWIRED(entry))
         pmap_unwire(pm, va);
-    if (vm_page *pg = uvm_phys_to_vm_page(trunc_page(vaddr_t(pa)))) {
-        uvm_pagelock(pg);
-        uvm_pageunwire(pg);
-        uvm_pageunlock(pg);
-    }
+    if (vm_page *pg = uvm_phys_to_vm_page(trunc_page(vaddr_t(pa))))
+        with_page_locked(pg, uvm_pageunwire);
 }
 
-void uvm_fault_unwire_locked(vm_map *map, vaddr_t start, vaddr_t end)
+static void unwire_pages(vm_map *map, vaddr_t start, vaddr_t end, mapping which)
 {
     vm_map_entry *entry;
 
@@ -60,7 +37,35 @@ void uvm_fault_unwire_locked(vm_map *map, vaddr_t start, vaddr_t end)
             entry = entry->next;
             uvm_map_lock_entry(entry, RW_WRITER);
         }
-        unwire_page(map->pmap, entry, va);
+        unwire_page(map->pmap, entry, va, which);
     }
     uvm_map_unlock_entry(entry);
+}
+
+void uvm_fault_unwire_locked(vm_map *map, vaddr_t start, vaddr_t end)
+{
+    unwire_pages(map, start, end, mapping::as_the_entry);
+}
+
+void uvm_fault_unwire(vm_map *map, vaddr_t start, vaddr_t end)
+{
+    map_read_guard guard(map);
+    uvm_fault_unwire_locked(map, start, end);
+}
+
+int uvm_fault_wire(vm_map *map, vaddr_t start, vaddr_t end, vm_prot_t access, bool maxprot)
+{
+    const int flags = FAULT_FLAG_WIRE | (maxprot ? int{FAULT_FLAG_USE_MAXPROT} : 0);
+
+    if (start > end)
+        return EFAULT;
+    for (vaddr_t va = start; va < end; va += PAGE_SIZE) {
+        if (int error = uvm_fault_internal(map, va, access, flags)) {
+            map_read_guard guard(map);
+            if (va > start)
+                unwire_pages(map, start, va, mapping::unwired);
+            return error;
+        }
+    }
+    return 0;
 }

@@ -69,9 +69,10 @@ static void enter_protection(vm_map *map, vm_map_entry *entry)
     /* The pages lose their mappings, and are wired again with the next ones. */
     if (VM_MAPENT_ISWIRED(entry) && prot == VM_PROT_NONE)
         uvm_fault_unwire_locked(map, entry->start, entry->end);
-    uvm_map_lock_entry(entry, RW_WRITER);
-    pmap_protect(map->pmap, entry->start, entry->end, prot);
-    uvm_map_unlock_entry(entry);
+    {
+        entry_guard guard(entry);
+        pmap_protect(map->pmap, entry->start, entry->end, prot);
+    }
     if ((entry->protection & VM_PROT_EXECUTE) && backed_by_vnode(entry))
         uvn_markexec(entry->object.uvm_obj);
 }
@@ -121,10 +122,8 @@ static int protect_range(vm_map *map, vaddr_t start, vaddr_t end, vm_prot_t prot
 
 int uvm_map_protect(vm_map *map, vaddr_t start, vaddr_t end, vm_prot_t prot, bool set_max)
 {
-    vm_map_lock(map);
-    int error = protect_range(map, start, end, prot, set_max);
-    vm_map_unlock(map);
-    return error;
+    map_guard guard(map);
+    return protect_range(map, start, end, prot, set_max);
 }
 
 int uvm_map_protect_user(lwp *l, vaddr_t start, vaddr_t end, vm_prot_t prot)
@@ -144,39 +143,33 @@ int uvm_map_inherit(vm_map *map, vaddr_t start, vaddr_t end, int inheritance)
         return EINVAL;
     }
 
-    vm_map_lock(map);
+    map_guard guard(map);
     uvm_map_clamp_range(map, &start, &end);
     for (vm_map_entry *entry = clip_first(map, start); entry != &map->header && entry->start < end;
          entry = entry->next) {
         clip_last(map, entry, end);
         entry->inheritance = inheritance;
     }
-    vm_map_unlock(map);
     return 0;
 }
 
 int uvm_map_advice(vm_map *map, vaddr_t start, vaddr_t end, int advice)
 {
-    int error = 0;
-
-    vm_map_lock(map);
+    map_guard guard(map);
     uvm_map_clamp_range(map, &start, &end);
     for (vm_map_entry *entry = clip_first(map, start); entry != &map->header && entry->start < end;
          entry = entry->next) {
         clip_last(map, entry, end);
-        if (unsigned(advice) > UVM_ADVICE_SEQUENTIAL) {
-            error = EINVAL;
-            break;
-        }
+        if (unsigned(advice) > UVM_ADVICE_SEQUENTIAL)
+            return EINVAL;
         entry->advice = std::uint8_t(advice);
     }
-    vm_map_unlock(map);
-    return error;
+    return 0;
 }
 
 int uvm_map_willneed(vm_map *map, vaddr_t start, vaddr_t end)
 {
-    vm_map_lock_read(map);
+    map_read_guard guard(map);
     uvm_map_clamp_range(map, &start, &end);
     for (vm_map_entry *entry = uvm_map_first_in_range(map, start);
          entry != &map->header && entry->start < end; entry = entry->next) {
@@ -188,7 +181,6 @@ int uvm_map_willneed(vm_map *map, vaddr_t start, vaddr_t end)
         uvm_readahead(entry->object.uvm_obj, entry->offset + voff_t(from - entry->start),
                       to - from);
     }
-    vm_map_unlock_read(map);
     return 0;
 }
 
@@ -210,8 +202,6 @@ bool uvm_kernacc(vaddr_t address, std::size_t length, vm_prot_t prot)
 
     if (end < address)
         return false;
-    vm_map_lock_read(kernel_map);
-    bool good = uvm_map_checkprot(kernel_map, trunc_page(address), end, prot);
-    vm_map_unlock_read(kernel_map);
-    return good;
+    map_read_guard guard(kernel_map);
+    return uvm_map_checkprot(kernel_map, trunc_page(address), end, prot);
 }

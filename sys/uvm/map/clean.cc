@@ -4,6 +4,7 @@
 #include "kern/thread/lwp.h"
 #include "uvm/amap/amap.h"
 #include "uvm/page/page.h"
+#include "uvm/pmap/pmap.h"
 
 static int check_range(vm_map *map, vaddr_t start, vaddr_t end, int flags, vm_map_entry **first)
 {
@@ -22,8 +23,9 @@ static int check_range(vm_map *map, vaddr_t start, vaddr_t end, int flags, vm_ma
     return 0;
 }
 
-static void clean_anon(const vm_aref *aref, vsize_t offset, int flags)
+static void clean_anon(vm_map *map, const vm_map_entry *entry, vsize_t offset, int flags)
 {
+    const vm_aref *aref = &entry->aref;
     vm_amap *amap = aref->ar_amap;
     vm_anon *anon = amap_lookup(aref, offset);
     if (!anon)
@@ -39,23 +41,28 @@ static void clean_anon(const vm_aref *aref, vsize_t offset, int flags)
     if (!give_up) {
         if (pg->loan_count != 0 || pg->wire_count != 0)
             return;
-        uvm_pagelock(pg);
-        uvm_pagedeactivate(pg);
-        uvm_pageunlock(pg);
+        with_page_locked(pg, uvm_pagedeactivate);
     } else if (pg->wire_count == 0) {
         amap_unadd(aref, offset);
-        if (--anon->an_ref == 0)
+        if (--anon->an_ref == 0) {
             uvm_anfree(anon);
+        } else {
+            /* What others write there from now on is not for this map to see. */
+            const vaddr_t va = entry->start + offset;
+            pmap_remove(map->pmap, va, va + PAGE_SIZE);
+            pmap_update(map->pmap);
+        }
     }
 }
 
-static void clean_amap(const vm_aref *aref, vsize_t start, vsize_t end, int flags)
+static void clean_amap(vm_map *map, const vm_map_entry *entry, vsize_t start, vsize_t end,
+                       int flags)
 {
-    if (!aref->ar_amap || !(flags & (PGO_DEACTIVATE | PGO_FREE)))
+    if (!entry->aref.ar_amap || !(flags & (PGO_DEACTIVATE | PGO_FREE)))
         return;
-    rw_write_guard guard(*aref->ar_amap->am_lock);
+    rw_write_guard guard(*entry->aref.ar_amap->am_lock);
     for (vsize_t offset = start; offset < end; offset += PAGE_SIZE)
-        clean_anon(aref, offset, flags);
+        clean_anon(map, entry, offset, flags);
 }
 
 static int clean_object(uvm_object *uobj, voff_t start, voff_t end, int flags)
@@ -88,7 +95,7 @@ int uvm_map_clean(vm_map *map, vaddr_t start, vaddr_t end, int flags)
         const vaddr_t stop = end < entry->end ? end : entry->end;
         const vsize_t from = start - entry->start, to = stop - entry->start;
 
-        clean_amap(&entry->aref, from, to, flags);
+        clean_amap(map, entry, from, to, flags);
         int error =
             clean_object(entry->object.uvm_obj, entry->offset + from, entry->offset + to, flags);
         if (!result)

@@ -148,9 +148,12 @@ static bool km_wire_pages(vaddr_t start, vsize_t size, vm_prot_t prot, uvm_flag_
                         "!pmap_extract(pmap_kernel(), loopva, NULL)", "loopva=%#x", unsigned(va));
         vm_page *pg;
         while (!(pg = uvm_pagealloc(nullptr, va, nullptr, request))) {
-            if ((flags & UVM_FLAG_NOWAIT) || ((flags & UVM_KMF_NOSTALL) && !uvm_reclaimable()))
+            if (flags & UVM_FLAG_NOWAIT)
                 return false;
-            uvm_wait("km_getwait2");
+            if (!(flags & UVM_KMF_NOSTALL) || uvm_reclaimable())
+                uvm_wait("km_getwait2");
+            else if (!pool_drain_all())
+                return false;
         }
         pg->flags &= ~PG_BUSY;
         pmap_kenter_pa(va, uvm_vm_page_to_phys(pg), prot, PMAP_KMPAGE);

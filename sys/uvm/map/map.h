@@ -245,6 +245,47 @@ void uvmspace_exec(lwp *, vaddr_t start, vaddr_t end, bool topdown);
 void uvmspace_spawn(lwp *, vaddr_t start, vaddr_t end, bool topdown);
 }
 
+/* Hold a map's lock for a scope. */
+class map_guard
+{
+public:
+    explicit map_guard(vm_map *map) : map_(map) { vm_map_lock(map); }
+    ~map_guard() { vm_map_unlock(map_); }
+    map_guard(const map_guard &) = delete;
+    map_guard &operator=(const map_guard &) = delete;
+
+private:
+    vm_map *const map_;
+};
+
+class map_read_guard
+{
+public:
+    explicit map_read_guard(vm_map *map) : map_(map) { vm_map_lock_read(map); }
+    ~map_read_guard() { vm_map_unlock_read(map_); }
+    map_read_guard(const map_read_guard &) = delete;
+    map_read_guard &operator=(const map_read_guard &) = delete;
+
+private:
+    vm_map *const map_;
+};
+
+/* Hold the locks of an entry's amap and object for a scope, for writing. */
+class entry_guard
+{
+public:
+    explicit entry_guard(vm_map_entry *entry) : entry_(entry)
+    {
+        uvm_map_lock_entry(entry, RW_WRITER);
+    }
+    ~entry_guard() { uvm_map_unlock_entry(entry_); }
+    entry_guard(const entry_guard &) = delete;
+    entry_guard &operator=(const entry_guard &) = delete;
+
+private:
+    vm_map_entry *const entry_;
+};
+
 /* The part of a range that lies in the map; empty if it was turned around. */
 void uvm_map_clamp_range(const vm_map *, vaddr_t *start, vaddr_t *end);
 /* The entry that holds the address, or the next one; the header at the end. */

@@ -1,19 +1,25 @@
-/* vm.proc.map: the mappings of a process, for its owner to see. */
+/* The mappings of a process, for its owner to see, and whether programs may have address 0. */
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "abi/errno.h"
 #include "abi/vmentry.h"
 #include "kern/alloc/kmem.h"
+#include "kern/auth/actions.h"
+#include "kern/auth/cred.h"
+#include "kern/auth/kauth.h"
 #include "kern/process/proc.h"
 #include "uvm/map/map.h"
 #include "uvm/object/aobj.h"
 #include "uvm/pager/device.h"
 #include "uvm/pager/vnode.h"
+#include "uvm/uvm.h"
 
 static constexpr int VM_PROC = 16;
 static constexpr int VM_PROC_MAP = 1;
 static constexpr unsigned MAX_ELEMENT = 2 * sizeof(kinfo_vmentry);
 static constexpr std::size_t MAX_BUFFER = 10 << 20;
+
+constinit int user_va0_disable = 1;
 
 namespace
 {
@@ -181,10 +187,34 @@ static int sysctl_vmproc(const sysctl_request *r, const sysctlnode *node)
     return error;
 }
 
+/* Whoever has a page there turns the kernel's null pointers into his own data. */
+static int sysctl_user_va0_disable(const sysctl_request *r, const sysctlnode *rnode)
+{
+    sysctlnode node = *rnode;
+    int disable = user_va0_disable;
+
+    node.sysctl_data = &disable;
+    int error = sysctl_lookup(r, &node);
+    if (error || !r->newp)
+        return error;
+    if (user_va0_disable && !disable && r->l &&
+        kauth_authorize_system(r->l->l_cred, KAUTH_SYSTEM_MAP_VA_ZERO, 0, nullptr, nullptr,
+                               nullptr) != 0)
+        return EPERM;
+    user_va0_disable = disable != 0;
+    return 0;
+}
+
 void sysctl_uvmmap_setup(sysctllog **)
 {
     static constexpr sysctl_item items[] = {
         {.number = VM_PROC, .name = "proc", .type = CTLTYPE_STRUCT, .handler = sysctl_vmproc},
+        {.number = CTL_CREATE,
+         .name = "user_va0_disable",
+         .type = CTLTYPE_INT,
+         .flags = CTLFLAG_READWRITE,
+         .size = sizeof(int),
+         .handler = sysctl_user_va0_disable},
     };
     sysctl_create_items(CTL_VM, items);
 }

@@ -22,14 +22,13 @@ static void remove_translations(vm_map *map, vm_map_entry *entry)
     if ((entry->entry_type & UVM_ET_OBJECT) == 0 && !entry->aref.ar_amap)
         return; /* nothing was ever touched */
 
-    uvm_map_lock_entry(entry, RW_WRITER);
+    entry_guard guard(entry);
     pmap_remove(map->pmap, entry->start, entry->end);
     /* A map that nobody runs on any more has no translations in the TLB. */
     if (map->flags & VM_MAP_DYING)
         KASSERT_TEXT(map->pmap != pmap_kernel(), "vm_map_pmap(map) != pmap_kernel()");
     else
         pmap_update(map->pmap);
-    uvm_map_unlock_entry(entry);
 }
 
 /* The pages are not wired any more, and not mapped. */
@@ -133,9 +132,10 @@ void uvm_unmap1(vm_map *map, vaddr_t start, vaddr_t end, int flags)
 
     KASSERTMSG(start < end, "%s: map %p: start %#x < end %#x", "uvm_unmap1", (void *)map,
                unsigned(start), unsigned(end));
-    vm_map_lock(map);
-    uvm_unmap_remove(map, start, end, &dead, flags);
-    vm_map_unlock(map);
+    {
+        map_guard guard(map);
+        uvm_unmap_remove(map, start, end, &dead, flags);
+    }
     if (dead)
         uvm_unmap_detach(dead, 0);
 }
@@ -212,25 +212,21 @@ int uvm_map_replace(vm_map *map, vaddr_t start, vaddr_t end, vm_map_entry *chain
 int uvm_map_submap(vm_map *map, vaddr_t start, vaddr_t end, vm_map *submap)
 {
     vm_map_entry *entry;
-    int error = EINVAL;
 
-    vm_map_lock(map);
+    map_guard guard(map);
     uvm_map_clamp_range(map, &start, &end);
-    if (uvm_map_lookup_entry(map, start, &entry)) {
-        if (entry->start < start)
-            uvm_map_clip_start(map, entry, start);
-        if (entry->end > end)
-            uvm_map_clip_end(map, entry, end);
-        if (entry->start == start && entry->end == end && !entry->object.uvm_obj &&
-            !entry->aref.ar_amap &&
-            (entry->entry_type & (UVM_ET_COPYONWRITE | UVM_ET_NEEDSCOPY)) == 0) {
-            entry->entry_type |= UVM_ET_SUBMAP;
-            entry->object.submap = submap;
-            entry->offset = 0;
-            uvm_map_reference(submap);
-            error = 0;
-        }
-    }
-    vm_map_unlock(map);
-    return error;
+    if (!uvm_map_lookup_entry(map, start, &entry))
+        return EINVAL;
+    if (entry->start < start)
+        uvm_map_clip_start(map, entry, start);
+    if (entry->end > end)
+        uvm_map_clip_end(map, entry, end);
+    if (entry->start != start || entry->end != end || entry->object.uvm_obj ||
+        entry->aref.ar_amap || (entry->entry_type & (UVM_ET_COPYONWRITE | UVM_ET_NEEDSCOPY)))
+        return EINVAL;
+    entry->entry_type |= UVM_ET_SUBMAP;
+    entry->object.submap = submap;
+    entry->offset = 0;
+    uvm_map_reference(submap);
+    return 0;
 }

@@ -55,10 +55,11 @@ static void unmap_all(vm_map *map)
     vm_map_entry *dead = nullptr;
     int flags = pmap_remove_all(map->pmap) ? int{UVM_FLAG_NOPAGES} : 0;
 
-    vm_map_lock(map);
-    map->flags |= VM_MAP_DYING;
-    uvm_unmap_all(map, &dead, flags);
-    vm_map_unlock(map);
+    {
+        map_guard guard(map);
+        map->flags |= VM_MAP_DYING;
+        uvm_unmap_all(map, &dead, flags);
+    }
     KASSERT(map->nentries == 0);
     KASSERT(map->size == 0);
     if (dead)
@@ -111,9 +112,8 @@ static void write_protect(vm_map *parent, vm_map_entry *old)
     if (old->entry_type & UVM_ET_NEEDSCOPY)
         return;
     if (old->max_protection & VM_PROT_WRITE) {
-        uvm_map_lock_entry(old, RW_WRITER);
+        entry_guard guard(old);
         pmap_protect(parent->pmap, old->start, old->end, old->protection & ~VM_PROT_WRITE);
-        uvm_map_unlock_entry(old);
     }
     old->entry_type |= UVM_ET_NEEDSCOPY;
 }
@@ -156,7 +156,7 @@ vmspace *uvmspace_fork(vmspace *vm1)
 {
     vm_map *parent = &vm1->vm_map_;
 
-    vm_map_lock(parent);
+    map_guard guard(parent);
     vmspace *vm2 =
         uvmspace_alloc(vm_map_min(parent), vm_map_max(parent), parent->flags & VM_MAP_DOWNWARD);
     vm_map *child = &vm2->vm_map_;
@@ -193,7 +193,6 @@ vmspace *uvmspace_fork(vmspace *vm1)
         child->size += entry_size(old);
     }
     pmap_update(parent->pmap);
-    vm_map_unlock(parent);
     return vm2;
 }
 

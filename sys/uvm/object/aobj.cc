@@ -293,9 +293,7 @@ static void put_page(uvm_object *uobj, vm_page *pg, int flags)
     default:
         panic("%s: impossible", "uao_put");
     }
-    uvm_pagelock(pg);
-    uvm_pagedeactivate(pg);
-    uvm_pageunlock(pg);
+    with_page_locked(pg, uvm_pagedeactivate);
 }
 
 /* Nothing is written: who needs the memory pages it out. */
@@ -355,10 +353,11 @@ static bool uao_pagein_page(uvm_object *uobj, std::uint64_t index)
 
     KASSERT((pg->flags & PG_RELEASED) == 0);
     uao_dropswap(uobj, index);
-    uvm_pagelock(pg);
-    uvm_pageenqueue(pg);
-    uvm_pagewakeup(pg);
-    uvm_pageunlock(pg);
+    {
+        page_guard guard(pg);
+        uvm_pageenqueue(pg);
+        uvm_pagewakeup(pg);
+    }
     pg->flags &= ~(PG_BUSY | PG_FAKE);
     uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
     return false;

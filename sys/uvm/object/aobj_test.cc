@@ -77,9 +77,7 @@ static void write_pages(uvm_object *uobj, int first, int count)
             reinterpret_cast<unsigned char *>(pmap_md_pool_phystov(uvm_vm_page_to_phys(pages[i])));
         KCHECK_EQ(data[PAGE_SIZE - 1], 0);
         data[PAGE_SIZE - 1] = 1;
-        uvm_pagelock(pages[i]);
-        uvm_pageactivate(pages[i]);
-        uvm_pageunlock(pages[i]);
+        with_page_locked(pages[i], uvm_pageactivate);
     }
     uvm_page_unbusy(pages, count);
     rw_exit(uobj->vmobjlock);

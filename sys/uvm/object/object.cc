@@ -64,9 +64,7 @@ static void wire_batch(uvm_object *uo, vm_page **pgs, int npages, pglist *list)
             uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
             uao_dropswap(uo, atop(pg->offset));
         }
-        uvm_pagelock(pg);
-        uvm_pagewire(pg);
-        uvm_pageunlock(pg);
+        with_page_locked(pg, uvm_pagewire);
         if (list)
             list->push_back(pg);
     }
@@ -107,9 +105,7 @@ void uvm_obj_unwirepages(uvm_object *uo, voff_t start, voff_t end)
         vm_page *pg = uvm_pagelookup(uo, offset);
         KASSERT(pg != NULL);
         KASSERT_TEXT(!(pg->flags & PG_RELEASED), "!(pgs[i]->flags & PG_RELEASED)");
-        uvm_pagelock(pg);
-        uvm_pageunwire(pg);
-        uvm_pageunlock(pg);
+        with_page_locked(pg, uvm_pageunwire);
     }
 }
 

@@ -21,7 +21,7 @@ struct uvm_pagerops {
     void (*pgo_init)();
     void (*pgo_reference)(uvm_object *);
     void (*pgo_detach)(uvm_object *);
-    /* Resolves a fault itself; releases the map and the object in any case. */
+    /* Resolves a fault itself. The object is locked; what is locked goes with the record. */
     int (*pgo_fault)(fault_lookup *, vaddr_t, vm_page **, int npages, int center, vm_prot_t,
                      int flags);
     int (*pgo_get)(uvm_object *, voff_t, vm_page **, int *npages, int center, vm_prot_t, int advice,

@@ -55,9 +55,7 @@ static bool hold(vm_map_entry *entry, vaddr_t va, uvm_voaddr *voaddr)
             KASSERT_TEXT(anon->an_lock == amap->am_lock,
                          "anon->an_lock == entry->aref.ar_amap->am_lock");
             KASSERT((reinterpret_cast<std::uintptr_t>(anon) & UVM_VOADDR_TYPE_MASK) == 0);
-            rw_obj_hold(anon->an_lock);
-            anon->an_ref++;
-            KASSERT(anon->an_ref != 0);
+            uvm_anon_hold(anon);
             voaddr->object = reinterpret_cast<std::uintptr_t>(anon) | UVM_VOADDR_TYPE_ANON;
             voaddr->offset = va & PAGE_MASK;
             return true;
@@ -78,37 +76,21 @@ bool uvm_voaddr_acquire(vm_map *map, vaddr_t va, uvm_voaddr *voaddr)
     vm_map_entry *entry;
 
     *voaddr = {};
-    vm_map_lock_read(map);
-    bool found = find_entry(map, va, &entry);
-    if (!found || !(copy_is_due(entry) || anon_is_missing(entry, va))) {
-        found = found && hold(entry, va, voaddr);
-        vm_map_unlock_read(map);
-        return found;
+    {
+        map_read_guard guard(map);
+        if (!find_entry(map, va, &entry))
+            return false;
+        if (!copy_is_due(entry) && !anon_is_missing(entry, va))
+            return hold(entry, va, voaddr);
     }
-    vm_map_unlock_read(map);
-
-    vm_map_lock(map);
-    found = find_entry(map, va, &entry) && settle_page(map, entry, va) &&
-            find_entry(map, va, &entry) && hold(entry, va, voaddr);
-    vm_map_unlock(map);
-    return found;
+    map_guard guard(map);
+    return find_entry(map, va, &entry) && settle_page(map, entry, va) &&
+           find_entry(map, va, &entry) && hold(entry, va, voaddr);
 }
 
 static std::uintptr_t voaddr_type_of(const uvm_voaddr *voaddr)
 {
     return voaddr->object & UVM_VOADDR_TYPE_MASK;
-}
-
-static void release_anon(vm_anon *anon)
-{
-    krwlock *lock = anon->an_lock;
-
-    rw_enter(lock, RW_WRITER);
-    KASSERT(anon->an_ref > 0);
-    if (--anon->an_ref == 0)
-        uvm_anfree(anon);
-    rw_exit(lock);
-    rw_obj_free(lock);
 }
 
 void uvm_voaddr_release(uvm_voaddr *voaddr)
@@ -123,7 +105,7 @@ void uvm_voaddr_release(uvm_voaddr *voaddr)
         break;
     }
     case UVM_VOADDR_TYPE_ANON:
-        release_anon(reinterpret_cast<vm_anon *>(address));
+        uvm_anon_let_go(reinterpret_cast<vm_anon *>(address));
         break;
     default:
         panic("uvm_voaddr_release: bad type");

@@ -165,9 +165,7 @@ void uvm_page_unbusy(vm_page **pgs, int npgs)
         } else {
             KASSERT((pg->flags & PG_FAKE) == 0);
             pg->flags &= ~PG_BUSY;
-            uvm_pagelock(pg);
-            uvm_pagewakeup(pg);
-            uvm_pageunlock(pg);
+            with_page_locked(pg, uvm_pagewakeup);
         }
     }
     if (pageouts > 0)
@@ -301,6 +299,15 @@ void uvm_pageunwire(vm_page *pg)
         KASSERT(uvmexp.wired != 0);
         atomic_dec_uint(reinterpret_cast<volatile unsigned *>(&uvmexp.wired));
     }
+}
+
+void uvm_page_unmap(vm_page *pg)
+{
+    unsigned wirings = pg->wire_count == 0 ? 0 : pmap_page_wired_mappings(pg);
+
+    pmap_page_protect(pg, VM_PROT_NONE);
+    for (; wirings > 0; wirings--)
+        with_page_locked(pg, uvm_pageunwire);
 }
 
 void uvm_pagezero(vm_page *pg)

@@ -43,7 +43,7 @@ static vm_page *uvm_pagealloc_pgb(int free_list, unsigned bucket, unsigned *colo
             return nullptr;
     }
     vm_page *pg = pgb->pgb_colors[c].first();
-    uvm_pgfl_take(pgb, pg, PG_BUSY | PG_CLEAN | PG_FAKE);
+    uvm_pgfl_take(pgb, pg, PG_BUSY | PG_CLEAN | PG_FAKE | (pg->flags & PG_ZERO));
 
     cpu_count_bound(c == *color ? CPU_COUNT_COLORHIT : CPU_COUNT_COLORMISS, 1);
     cpu_count_bound(CPU_COUNT_CPUMISS, 1);
@@ -151,8 +151,10 @@ vm_page *uvm_pagealloc_strat(uvm_object *obj, voff_t off, vm_anon *anon, unsigne
     if (flags & PGA_ZERO) {
         if (obj)
             uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
-        pmap_zero_page(uvm_vm_page_to_phys(pg));
+        if (!(pg->flags & PG_ZERO))
+            pmap_zero_page(uvm_vm_page_to_phys(pg));
     }
+    pg->flags &= ~PG_ZERO; /* not for long */
     return pg;
 }
 
@@ -176,7 +178,7 @@ static void leave_anon(vm_page *pg)
 static bool release_loaned(vm_page *pg)
 {
     KASSERT(pg->wire_count == 0);
-    uvm_pagelock(pg);
+    page_guard guard(pg);
     if (pg->uobject)
         uvm_pageremove_object(pg->uobject, pg);
     else if (pg->uanon)
@@ -185,16 +187,14 @@ static bool release_loaned(vm_page *pg)
     pg->flags &= ~(PG_BUSY | PG_RELEASED | PG_PAGER1);
     KASSERT((pg->flags & PG_STAT) == 0);
 
-    bool lives_on = pg->loan_count != 0;
     if (!pg->uanon)
         uvm_pagedequeue(pg);
-    uvm_pageunlock(pg);
-    return !lives_on;
+    return pg->loan_count == 0;
 }
 
 static void release_owned(vm_page *pg)
 {
-    uvm_pagelock(pg);
+    page_guard guard(pg);
     if (pg->uobject)
         uvm_pageremove_object(pg->uobject, pg);
     else if (pg->uanon)
@@ -205,7 +205,6 @@ static void release_owned(vm_page *pg)
     }
     uvm_pagewakeup(pg);
     uvm_pagedequeue(pg);
-    uvm_pageunlock(pg);
 }
 
 void uvm_pagefree(vm_page *pg)
@@ -229,10 +228,7 @@ void uvm_pagefree(vm_page *pg)
     pgfl_bucket *pgb = uvm_page_get_pgfl(pg);
     mutex_spin_guard guard(uvm_freelist_locks[uvm_page_get_bucket(pg)].lock);
     /* Under the lock: who holds all of them may trust the flags of every page. */
-    pg->flags = PG_FREE;
-    pgb->pgb_colors[VM_PGCOLOR(pg)].push_front(pg);
-    pgb->pgb_nfree++;
-    cpu_count_bound(CPU_COUNT_FREEPAGES, 1);
+    uvm_pgfl_put(pgb, pg, PG_FREE);
 }
 
 void uvm_pgfl_lock()

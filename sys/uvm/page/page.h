@@ -13,6 +13,7 @@
 #include "uvm/object/object.h"
 #include "uvm/pmap/mdpage.h"
 
+struct uvm_cpu;
 struct vm_anon;
 
 struct vm_page {
@@ -96,6 +97,7 @@ vm_page *uvm_pagealloc_strat(uvm_object *, voff_t, vm_anon *, unsigned flags, in
                              int free_list);
 void uvm_pagefree(vm_page *);
 int uvm_availmem(bool cached);
+bool uvm_page_clear_one(const uvm_cpu *); /* a free one, for later; false: there are enough */
 vm_page *uvm_phys_to_vm_page(uvm_paddr_t);
 bool uvm_pageismanaged(uvm_paddr_t);
 int uvm_page_lookup_freelist(vm_page *);
@@ -133,6 +135,8 @@ void uvm_pageenqueue(vm_page *);
 void uvm_pagedequeue(vm_page *);
 void uvm_pagewire(vm_page *);
 void uvm_pageunwire(vm_page *);
+/* Take the page out of all maps. Who has it wired there wires the next one when he faults. */
+void uvm_page_unmap(vm_page *);
 void uvm_pagezero(vm_page *);
 void uvm_pagecopy(vm_page *from, vm_page *to);
 bool uvm_page_owner_locked_p(vm_page *, bool exclusive);
@@ -146,6 +150,26 @@ unsigned uvm_page_counter(const vm_page *, unsigned status); /* which counts pag
 void uvm_page_printit(vm_page *, bool full, void (*print)(const char *, ...));
 void uvm_page_printall(void (*print)(const char *, ...));
 void uvm_page_print_freelists(void (*print)(const char *, ...));
+}
+
+/* Hold a page's lock for a scope. */
+class page_guard
+{
+public:
+    explicit page_guard(vm_page *pg) : page_(pg) { uvm_pagelock(pg); }
+    ~page_guard() { uvm_pageunlock(page_); }
+    page_guard(const page_guard &) = delete;
+    page_guard &operator=(const page_guard &) = delete;
+
+private:
+    vm_page *const page_;
+};
+
+/* One of the calls that need the page's lock: with_page_locked(pg, uvm_pageactivate). */
+inline void with_page_locked(vm_page *pg, void (*call)(vm_page *))
+{
+    page_guard guard(pg);
+    call(pg);
 }
 
 inline uvm_paddr_t uvm_vm_page_to_phys(const vm_page *pg)

@@ -1,9 +1,13 @@
 #include "abi/errno.h"
+#include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "kern/test/pages.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/string.h"
+#include "machine/pmap_md.h"
 #include "uvm/map/map.h"
 #include "uvm/page/page.h"
+#include "uvm/pmap/pmap.h"
 #include "uvm/uvm.h"
 
 static void take_all(pglist *list)
@@ -33,6 +37,33 @@ KTEST(exhausted_memory_leaves_the_reserves_and_comes_back)
 
     uvm_pglistfree(&pages);
     KCHECK_EQ(settled_free_pages(), available);
+}
+
+/* So that programs find them ready. */
+KTEST(free_pages_are_cleared_while_nothing_runs)
+{
+    static constexpr unsigned PAGES = 16;
+    vm_page *pages[PAGES];
+
+    for (vm_page *&pg : pages) {
+        pg = uvm_pagealloc(nullptr, 0, nullptr, 0);
+        memset(reinterpret_cast<void *>(pmap_md_pool_phystov(uvm_vm_page_to_phys(pg))), 0xff,
+               PAGE_SIZE);
+    }
+    for (vm_page *pg : pages)
+        uvm_pagefree(pg);
+    kpause("idle", false, 2, nullptr);
+    for (const vm_page *pg : pages)
+        KCHECK(pg->flags & PG_ZERO);
+    for (vm_page *&pg : pages) {
+        pg = uvm_pagealloc(nullptr, 0, nullptr, PGA_ZERO);
+        const auto *words =
+            reinterpret_cast<const int *>(pmap_md_pool_phystov(uvm_vm_page_to_phys(pg)));
+        for (unsigned i = 0; i < PAGE_SIZE / sizeof(int); i++)
+            KREQUIRE(words[i] == 0);
+    }
+    for (vm_page *pg : pages)
+        uvm_pagefree(pg);
 }
 
 KTEST(pages_come_in_the_colour_of_their_offset)

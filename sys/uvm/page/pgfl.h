@@ -2,8 +2,8 @@
  * The lists of free pages: for every free list and bucket, one list a colour.
  *
  * All buckets of one number share a spin lock. Under it a page leaves or enters its list,
- * and its flags are exactly PG_FREE while it is on one. Where several are taken, it is in
- * ascending order.
+ * and its flags are exactly PG_FREE while it is on one, or PG_FREE and PG_ZERO if it holds
+ * nothing but zeroes. Where several locks are taken, it is in ascending order.
  */
 #pragma once
 
@@ -36,9 +36,17 @@ inline unsigned VM_PGCOLOR(const vm_page *pg)
 /* A free page leaves its list, whose lock is held. */
 inline void uvm_pgfl_take(pgfl_bucket *pgb, vm_page *pg, unsigned flags)
 {
-    KASSERT(pg->flags == PG_FREE);
+    KASSERT((pg->flags & ~PG_ZERO) == PG_FREE);
     list<vm_page, &vm_page::freeq>::remove(pg);
     pg->flags = flags;
     pgb->pgb_nfree--;
     cpu_count_bound(CPU_COUNT_FREEPAGES, -1);
+}
+
+inline void uvm_pgfl_put(pgfl_bucket *pgb, vm_page *pg, unsigned flags)
+{
+    pg->flags = flags;
+    pgb->pgb_colors[VM_PGCOLOR(pg)].push_front(pg);
+    pgb->pgb_nfree++;
+    cpu_count_bound(CPU_COUNT_FREEPAGES, 1);
 }

@@ -30,9 +30,7 @@ static bool keep_dirty(vm_page *pg)
 
     pg->flags &= ~PG_PAGEOUT;
     uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
-    uvm_pagelock(pg);
-    uvm_pageactivate(pg);
-    uvm_pageunlock(pg);
+    with_page_locked(pg, uvm_pageactivate);
     return was_pageout;
 }
 
@@ -50,9 +48,7 @@ static bool finish_object_page(vm_page *pg, bool write, int error)
         KASSERT(!write);
         pg->flags &= ~PG_FAKE;
         KASSERT(uvm_pagegetdirty(pg) == UVM_PAGE_STATUS_CLEAN);
-        uvm_pagelock(pg);
-        uvm_pageenqueue(pg);
-        uvm_pageunlock(pg);
+        with_page_locked(pg, uvm_pageenqueue);
     }
     /* No memory for the transfer: the next try may succeed. */
     return error == ENOMEM && keep_dirty(pg);
@@ -118,8 +114,11 @@ static void finish_swap_pages(vm_page **pgs, int npages, int error)
     int kept = 0;
 
     KASSERT_TEXT(!error || first_slot != 0, "swslot");
-    /* Before the pages are let go: whoever reads one back counts it out again. */
-    if (!error)
+    /*
+     * Before the pages are let go: whoever reads one back counts it out again, as does
+     * uvm_swap_markbad() with those that could not be written.
+     */
+    if (error != ENOMEM)
         atomic_add_int(reinterpret_cast<volatile unsigned *>(&uvmexp.swpgonly), npages);
     for (int i = 0; i < npages; i++)
         kept += finish_swap_page(pgs[i], first_slot + i, error);

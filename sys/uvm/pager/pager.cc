@@ -159,16 +159,15 @@ void uvm_pagermapout(vaddr_t kva, int npages)
         return;
     }
 
-    vm_map_lock(pager_map);
-    uvm_unmap_remove(pager_map, kva, kva + size, &entries, 0);
     {
+        map_guard map(pager_map);
+        uvm_unmap_remove(pager_map, kva, kva + size, &entries, 0);
         mutex_guard guard(pager_map_wanted_lock);
         if (pager_map_wanted) {
             pager_map_wanted = false;
             wakeup(pager_map);
         }
     }
-    vm_map_unlock(pager_map);
     if (entries)
         uvm_unmap_detach(entries, 0);
 }

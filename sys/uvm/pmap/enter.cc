@@ -305,14 +305,20 @@ bool pmap_extract(pmap *map, vaddr_t va, uvm_paddr_t *pa)
 
 std::uint32_t pmap_mapped_pages(pmap *map, vaddr_t va, int npages)
 {
-    const pt_entry_t *ptep = pmap_pte_find(map, va);
     std::uint32_t mapped = 0;
 
-    for (int i = 0; i < npages; i++, va += PAGE_SIZE) {
-        if (i > 0 && (va & (NBSEG - 1)) == 0)
-            ptep = pmap_pte_find(map, va);
-        if (ptep && (*ptep++ & PTE_V))
-            mapped |= 1u << i;
+    for (int i = 0; i < npages;) {
+        /* As far as one page table reaches. */
+        const int left = int(atop(NBSEG - (va & (NBSEG - 1))));
+        const int end = npages - i < left ? npages : i + left;
+        const pt_entry_t *ptep = pmap_pte_find(map, va);
+        va += ptoa(end - i);
+        if (!ptep) {
+            i = end;
+            continue;
+        }
+        for (; i < end; i++)
+            mapped |= (*ptep++ / PTE_V & 1u) << i;
     }
     return mapped;
 }

@@ -123,6 +123,7 @@ void pmap_zero_page(uvm_paddr_t);
 void pmap_copy_page(uvm_paddr_t from, uvm_paddr_t to);
 
 void pmap_page_protect(vm_page *, vm_prot_t);
+unsigned pmap_page_wired_mappings(vm_page *);
 bool pmap_clear_modify(vm_page *);
 bool pmap_clear_reference(vm_page *);
 bool pmap_is_modified(vm_page *);

@@ -191,6 +191,20 @@ static void write_protect_page(vm_page *pg)
     }
 }
 
+unsigned pmap_page_wired_mappings(vm_page *pg)
+{
+    unsigned count = 0;
+
+    kpreempt_guard preempt_guard;
+    mutex_spin_guard guard(pmap_pvlist_mutex);
+    if (!pg->mdpage.mdpg_first.pv_pmap)
+        return 0;
+    for (pv_entry *pv = &pg->mdpage.mdpg_first; pv; pv = pv->pv_next)
+        if (!(pv->pv_va & PV_KENTER))
+            count += pte_wired(*entry_of(pv));
+    return count;
+}
+
 void pmap_page_protect(vm_page *pg, vm_prot_t prot)
 {
     constexpr vm_prot_t READ_WRITE = VM_PROT_READ | VM_PROT_WRITE;

@@ -132,6 +132,7 @@ pt_entry_t *pmap_pte_reserve(pmap *map, vaddr_t va, unsigned flags)
     if (!table)
         return nullptr;
     map->pm_segtab->seg_tab[va >> SEGSHIFT & 127] = table;
+    page_of(table)->offset = va & -NBSEG; /* so that its place is found again */
     return pmap_pte_find(map, va);
 }
 
@@ -164,9 +165,8 @@ void pmap_segtab_destroy(pmap *map)
     KASSERT_TEXT(map != pmap_kernel(), "pmap != pmap_kernel()");
     if (!table)
         return;
-    for (pt_entry_t *&entries : table->seg_tab) {
-        if (!entries)
-            continue;
+    while (const vm_page *first = map->pm_ppg_list.first()) {
+        pt_entry_t *&entries = table->seg_tab[first->offset >> SEGSHIFT & 127];
         if (vaddr_t(entries) & PAGE_MASK)
             panic("%s: pte entry at %p not page aligned", "pmap_segtab_release",
                   static_cast<void *>(entries));

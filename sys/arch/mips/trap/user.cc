@@ -58,10 +58,8 @@ static bool is_mapped(vm_map *map, vaddr_t vaddr)
 {
     vm_map_entry *entry;
 
-    vm_map_lock_read(map);
-    bool mapped = uvm_map_lookup_entry(map, vaddr, &entry);
-    vm_map_unlock_read(map);
-    return mapped;
+    map_read_guard guard(map);
+    return uvm_map_lookup_entry(map, vaddr, &entry);
 }
 
 [[gnu::noinline]] static offence refused_page(lwp *l, vaddr_t vaddr, int error)

@@ -1,0 +1,81 @@
+/* The end of a fault: entering what was found into the map's page tables. */
+#include "abi/errno.h"
+#include "kern/alloc/pool.h"
+#include "kern/base/assert.h"
+#include "kern/sched/switch.h"
+#include "kern/time/ticks.h"
+#include "uvm/fault/impl.h"
+#include "uvm/object/aobj.h"
+#include "uvm/page/page.h"
+#include "uvm/page/pdaemon.h"
+#include "uvm/page/pdpolicy.h"
+#include "uvm/pmap/pmap.h"
+
+int uvm_fault_wait(fault_lookup *ufi, const char *wmesg)
+{
+    uvmfault_unlockall(ufi);
+    if (uvm_reclaimable())
+        uvm_wait(wmesg);
+    else if (!pool_drain_all())
+        return ENOMEM;
+    return ERESTART;
+}
+
+int uvm_fault_pause(fault_lookup *ufi, const char *wmesg)
+{
+    uvmfault_unlockall(ufi);
+    kpause(wmesg, false, hz / 2, nullptr);
+    return ERESTART;
+}
+
+bool uvm_fault_is_wired(const fault_lookup *ufi, const fault_ctx *flt, const vm_page *pg)
+{
+    uvm_paddr_t pa;
+
+    return !flt->wire_anew && pmap_extract(ufi->orig_map->pmap, ufi->orig_rvaddr, &pa) &&
+           pa == uvm_vm_page_to_phys(pg);
+}
+
+/* The page stays in memory, so a copy in swap only takes up space. */
+static void wire_page(vm_anon *anon, vm_page *pg)
+{
+    with_page_locked(pg, uvm_pagewire);
+    if (anon) {
+        uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
+        uvm_anon_dropswap(anon);
+    } else if (pg->flags & PG_AOBJ) {
+        KASSERT(rw_write_held(pg->uobject->vmobjlock));
+        uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
+        uao_dropswap(pg->uobject, atop(pg->offset));
+    }
+}
+
+int uvm_fault_enter(fault_lookup *ufi, const fault_ctx *flt, vm_anon *anon, vm_page *pg,
+                    const char *wmesg)
+{
+    pmap *map = ufi->orig_map->pmap;
+    /* A wired entry counts once for each page that it maps, however often that one faults. */
+    const bool wire = __builtin_expect(flt->page_wired, 0) && !uvm_fault_is_wired(ufi, flt, pg);
+    const unsigned flags =
+        unsigned(flt->access_type) | PMAP_CANFAIL | (flt->map_wired ? unsigned(PMAP_WIRED) : 0u);
+
+    if (pmap_enter(map, ufi->orig_rvaddr, uvm_vm_page_to_phys(pg), flt->enter_prot, flags) != 0) {
+        /* An anon's page may be new, and then no queue has it yet. */
+        if (anon)
+            with_page_locked(pg, uvm_pageenqueue);
+        return uvm_fault_wait(ufi, wmesg);
+    }
+    if (wire)
+        wire_page(anon, pg);
+    else if (!flt->page_wired && uvmpdpol_pageactivate_p(pg))
+        with_page_locked(pg, uvm_pageactivate);
+    pmap_update(map);
+    return 0;
+}
+
+void uvm_fault_enter_neighbour(const fault_lookup *ufi, vaddr_t va, vm_page *pg, vm_prot_t prot)
+{
+    if (!uvmpdpol_pageisqueued_p(pg) && pg->wire_count == 0)
+        with_page_locked(pg, uvm_pageenqueue);
+    pmap_enter(ufi->orig_map->pmap, va, uvm_vm_page_to_phys(pg), prot, PMAP_CANFAIL);
+}

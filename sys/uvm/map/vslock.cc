@@ -1,0 +1,177 @@
+/*
+ * Buffers of programs that stay where they are while something is done with their pages, mostly
+ * by a device.
+ *
+ * Other threads of the program may change the map meanwhile: the range may be unmapped, or get
+ * other pages after a fork. So it is the pages themselves that are remembered, and who owns
+ * them: an anon or an object, which is held too.
+ */
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
+#include "kern/base/assert.h"
+#include "kern/thread/lwp.h"
+#include "uvm/amap/amap.h"
+#include "uvm/fault/fault.h"
+#include "uvm/glue.h"
+#include "uvm/page/page.h"
+#include "uvm/pmap/pmap.h"
+
+namespace
+{
+
+struct locked_page {
+    vm_page *page; /* null: none of ours, such as a device's registers */
+    vm_anon *anon;
+    uvm_object *uobj; /* if no anon has it */
+};
+
+struct locked_buffer {
+    list_link<locked_buffer> link;
+    const vmspace *space;
+    vaddr_t start;
+    unsigned npages;
+    const lwp *locker;
+    locked_page *pages;
+};
+
+constinit kmutex buffers_lock = {};
+constinit list<locked_buffer, &locked_buffer::link> buffers;
+
+/* Will a store to the page reach the program, and nobody else? */
+bool can_be_written(const vm_map_entry *entry, const vm_page *pg)
+{
+    if (entry->entry_type & UVM_ET_NEEDSCOPY)
+        return false;
+    return pg->uobject ? !(entry->entry_type & UVM_ET_COPYONWRITE) : pg->uanon->an_ref == 1;
+}
+
+/* With the map locked. False: the page has changed since it was faulted in. */
+bool lock_page(vm_map *map, vaddr_t va, vm_prot_t access, locked_page *locked)
+{
+    vm_map_entry *entry;
+    uvm_paddr_t pa;
+
+    if (!uvm_map_lookup_entry(map, va, &entry))
+        return false;
+    {
+        entry_guard guard(entry);
+        if (!pmap_extract(map->pmap, va, &pa))
+            return false;
+        vm_page *pg = uvm_phys_to_vm_page(trunc_page(vaddr_t(pa)));
+        *locked = {pg, nullptr, nullptr};
+        if (!pg)
+            return true;
+        if ((pg->flags & PG_BUSY) || ((access & VM_PROT_WRITE) && !can_be_written(entry, pg)))
+            return false;
+        with_page_locked(pg, uvm_pagewire);
+        if (!pg->uobject) {
+            locked->anon = pg->uanon;
+            uvm_anon_hold(pg->uanon);
+            return true;
+        }
+    }
+    /* Its mapping keeps the object while the map is locked. */
+    locked->uobj = locked->page->uobject;
+    locked->uobj->pgops->pgo_reference(locked->uobj);
+    return true;
+}
+
+void unlock_page(const locked_page &locked)
+{
+    vm_page *pg = locked.page;
+
+    if (!pg)
+        return;
+    {
+        rw_write_guard guard(locked.anon ? *locked.anon->an_lock : *locked.uobj->vmobjlock);
+        /* A file that was cut off has given up its pages, wired or not. */
+        if (locked.anon || (pg->uobject == locked.uobj && pg->wire_count != 0))
+            with_page_locked(pg, uvm_pageunwire);
+    }
+    if (locked.anon)
+        uvm_anon_let_go(locked.anon);
+    else
+        locked.uobj->pgops->pgo_detach(locked.uobj);
+}
+
+int lock_pages(vm_map *map, locked_buffer *buffer, vm_prot_t access)
+{
+    for (unsigned i = 0; i < buffer->npages; i++) {
+        const vaddr_t va = buffer->start + ptoa(i);
+        for (bool locked = false; !locked;) {
+            if (int error = uvm_fault_internal(map, va, access, 0)) {
+                while (i > 0)
+                    unlock_page(buffer->pages[--i]);
+                return error;
+            }
+            map_read_guard guard(map);
+            locked = lock_page(map, va, access, &buffer->pages[i]);
+        }
+    }
+    return 0;
+}
+
+void free_buffer(locked_buffer *buffer)
+{
+    kmem_free_array(buffer->pages, buffer->npages);
+    kmem_delete(buffer);
+}
+
+/* Several threads may have locked the same range, at times when it had other pages. */
+locked_buffer *take_buffer(const vmspace *vm, vaddr_t start, unsigned npages)
+{
+    locked_buffer *found = nullptr;
+
+    mutex_guard guard(buffers_lock);
+    for (locked_buffer &buffer : buffers) {
+        if (buffer.space != vm || buffer.start != start || buffer.npages != npages)
+            continue;
+        if (!found || buffer.locker == curlwp)
+            found = &buffer;
+    }
+    KASSERT(found != NULL);
+    buffers.remove(found);
+    return found;
+}
+
+} // namespace
+
+int uvm_vslock(vmspace *vm, void *address, std::size_t length, vm_prot_t access)
+{
+    const auto first = reinterpret_cast<vaddr_t>(address);
+    const vaddr_t start = trunc_page(first);
+
+    if (first + length < first || round_page(first + length) < start)
+        return EFAULT;
+    const unsigned npages = unsigned(atop(round_page(first + length) - start));
+    if (npages == 0)
+        return 0;
+
+    auto *buffer = kmem_new<locked_buffer>();
+    *buffer = {.space = vm,
+               .start = start,
+               .npages = npages,
+               .locker = curlwp,
+               .pages = kmem_alloc_array<locked_page>(npages)};
+    if (int error = lock_pages(&vm->vm_map_, buffer, access)) {
+        free_buffer(buffer);
+        return error;
+    }
+    mutex_guard guard(buffers_lock);
+    buffers.push_front(buffer);
+    return 0;
+}
+
+void uvm_vsunlock(vmspace *vm, void *address, std::size_t length)
+{
+    const auto first = reinterpret_cast<vaddr_t>(address);
+    const vaddr_t start = trunc_page(first);
+    const unsigned npages = unsigned(atop(round_page(first + length) - start));
+
+    if (npages == 0)
+        return;
+    locked_buffer *buffer = take_buffer(vm, start, npages);
+    for (unsigned i = 0; i < npages; i++)
+        unlock_page(buffer->pages[i]);
+    free_buffer(buffer);
+}

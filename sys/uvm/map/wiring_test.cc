@@ -1,0 +1,126 @@
+#include "abi/errno.h"
+#include "abi/mman.h"
+#include "kern/alloc/pool.h"
+#include "kern/test/ktest.h"
+#include "kern/test/user_memory.h"
+#include "uvm/glue.h"
+#include "uvm/page/page.h"
+
+static constexpr vaddr_t BASE = 0x10000000;
+static constexpr vm_prot_t RW = VM_PROT_READ | VM_PROT_WRITE;
+
+static vmspace *new_space(int pages, int inherit = UVM_INHERIT_COPY)
+{
+    vmspace *vm = uvmspace_alloc(PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+    vaddr_t va = BASE;
+    KCHECK_EQ(uvm_map(&vm->vm_map_, &va, ptoa(pages), nullptr, UVM_UNKNOWN_OFFSET, 0,
+                      UVM_MAPFLAG(RW, VM_PROT_ALL, inherit, UVM_ADVICE_NORMAL,
+                                  UVM_FLAG_FIXED | UVM_FLAG_COW)),
+              0);
+    return vm;
+}
+
+static void *const buffer = reinterpret_cast<void *>(BASE + 100);
+static constexpr std::size_t SIZE = PAGE_SIZE; /* on two pages */
+
+/* A buffer stays where a device writes to it, whatever other threads do to the map meanwhile. */
+KTEST(a_buffer_is_locked_while_the_map_changes)
+{
+    const int wired = uvmexp.wired, pages = count_anon_pages();
+
+    for (int change = 0; change < 4; change++) {
+        vmspace *vm = new_space(2), *child = nullptr;
+        KREQUIRE(uvm_vslock(vm, buffer, SIZE, RW) == 0);
+        KCHECK_EQ(uvmexp.wired, wired + 2);
+        uvm_paddr_t pa = 0;
+        KREQUIRE(pmap_extract(vm->vm_map_.pmap, BASE, &pa));
+        vm_page *pg = uvm_phys_to_vm_page(pa);
+        switch (change) {
+        case 0:
+            child = uvmspace_fork(vm);
+            KCHECK(user_store(vm, BASE, 1));
+            break;
+        case 1:
+            uvm_unmap1(&vm->vm_map_, BASE, BASE + PAGE_SIZE, 0);
+            break;
+        case 2:
+            KCHECK_EQ(uvm_map_protect(&vm->vm_map_, BASE, BASE + PAGE_SIZE, VM_PROT_NONE, false),
+                      0);
+            break;
+        case 3:
+            KCHECK_EQ(uvm_map_pageable(&vm->vm_map_, BASE, BASE + PAGE_SIZE, false, 0), 0);
+            KCHECK_EQ(uvm_map_pageable(&vm->vm_map_, BASE, BASE + PAGE_SIZE, true, 0), 0);
+            break;
+        }
+        KCHECK(!(pg->flags & PG_FREE));
+        KCHECK_EQ(uvmexp.wired, wired + 2);
+        uvm_vsunlock(vm, buffer, SIZE);
+        KCHECK_EQ(uvmexp.wired, wired);
+        if (child)
+            uvmspace_free(child);
+        uvmspace_free(vm);
+        KCHECK_EQ(count_anon_pages(), pages);
+    }
+}
+
+KTEST(a_buffer_must_not_wrap)
+{
+    vmspace *vm = new_space(1);
+    KCHECK_EQ(uvm_vslock(vm, buffer, SIZE_MAX, RW), EFAULT);
+    KCHECK_EQ(uvm_vslock(vm, buffer, SIZE_MAX - BASE, RW), EFAULT);
+    uvmspace_free(vm);
+}
+
+KTEST(all_of_a_program_can_be_locked)
+{
+    const int wired = uvmexp.wired;
+    vmspace *vm = new_space(5);
+    KCHECK_EQ(uvm_map_pageable_all(&vm->vm_map_, MCL_CURRENT, 0), 0);
+    KCHECK_EQ(uvmexp.wired, wired + 5);
+    KCHECK_EQ(uvm_map_pageable_all(&vm->vm_map_, 0, 0), 0);
+    KCHECK_EQ(uvmexp.wired, wired);
+    uvmspace_free(vm);
+}
+
+/* The limit on locked memory goes by this count. */
+KTEST(what_could_not_be_locked_does_not_count)
+{
+    vmspace *vm = new_space(64);
+    vm_map *map = &vm->vm_map_;
+    pglist taken;
+
+    for (int i = 0; i < 4; i++)
+        KCHECK(user_store(vm, BASE + ptoa(i), 1));
+    pool_drain_all();
+    while (vm_page *pg = uvm_pagealloc(nullptr, 0, nullptr, 0))
+        taken.push_back(pg);
+    const int wired = uvmexp.wired;
+    KCHECK_EQ(uvm_map_pageable(map, BASE, BASE + ptoa(64), false, 0), ENOMEM);
+    KCHECK_EQ(uvmexp.wired, wired);
+    KCHECK_EQ(pmap_wired_count(map->pmap), 0);
+    uvm_pglistfree(&taken);
+    uvmspace_free(vm);
+}
+
+/* Two programs share memory, and one of them has it locked when the other one gets a new page. */
+KTEST(a_page_replaced_under_a_lock_is_let_go)
+{
+    const int wired = uvmexp.wired;
+    vmspace *one = new_space(1, UVM_INHERIT_SHARE);
+    KCHECK(user_store(one, BASE, 1));
+    vmspace *other = uvmspace_fork(one);
+    KCHECK_EQ(uvm_map_inherit(&other->vm_map_, BASE, BASE + PAGE_SIZE, UVM_INHERIT_COPY), 0);
+    KCHECK_EQ(uvm_map_pageable(&one->vm_map_, BASE, BASE + PAGE_SIZE, false, 0), 0);
+    vmspace *copy = uvmspace_fork(other);
+    KCHECK(user_store(other, BASE, 2));
+
+    KCHECK_EQ(user_load(one, BASE), 2);
+    KCHECK_EQ(user_load(copy, BASE), 1);
+    KCHECK_EQ(uvmexp.wired, wired + 1);
+    KCHECK_EQ(uvm_map_pageable(&one->vm_map_, BASE, BASE + PAGE_SIZE, true, 0), 0);
+    KCHECK_EQ(uvmexp.wired, wired);
+    uvmspace_free(copy);
+    uvmspace_free(other);
+    uvmspace_free(one);
+    KCHECK_EQ(uvmexp.wired, wired);
+}
