@@ -30,8 +30,9 @@ Options:
                           what goes wrong with the N-th such command, and how often:
                           io-error, stall, stalled-status, phase-error, short-status,
                           wrong-signature, wrong-tag, short-data, no-data, empty-sense,
-                          hang, no-answer, unplug, write-protected or no-medium. Or with the USB
-                          controller: controller-reset, controller-error; on the RI120
+                          hang, no-answer, unplug, write-protected or no-medium. Only
+                          command=3 strikes the REQUEST SENSE after a failure. Or with the
+                          USB controller: controller-reset, controller-error; on the RI120
                           controller-start, on the RB433UAH controller-firmware and
                           controller-stray
   --power-cut write=N|end[,disk=N][,seed=N][,keep=all|none|3+5+6]

@@ -5,10 +5,10 @@
 #pragma once
 
 #include "cpu/cache.h"
-#include "machine/random.h"
 #include "cpu/code.h"
 #include "cpu/processor.h"
 #include "cpu/tlb.h"
+#include "machine/random.h"
 
 #include <array>
 #include <set>

@@ -76,7 +76,7 @@ power_cut_option parse_power_cut(std::string_view text)
             fields.refuse("unknown part");
     }
     if (!cut.write != cut.at_end)
-        fields.refuse("no write given at which the power fails");
+        fields.refuse("the power fails at a write or at the end: give one of them");
     return cut;
 }
 

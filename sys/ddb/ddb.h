@@ -5,7 +5,7 @@
 #include <cstdint>
 
 extern "C" {
-extern int db_active; /* the debugger runs, and takes no locks */
+extern int db_active;      /* the debugger runs, and takes no locks */
 extern int db_fromconsole; /* may be entered from the console */
 extern int db_tee_msgbuf;  /* its output goes to the message buffer too */
 
@@ -13,6 +13,13 @@ void cpu_Debugger(); /* enters the debugger through a breakpoint */
 void db_panic();     /* enters the debugger if a panic shall */
 void db_putchar(int c);
 void db_read_bytes(std::uintptr_t address, std::size_t size, char *to);
+
+/* What a person at the console asks for. Refused unless the debugger may be entered there. */
+inline void console_debugger()
+{
+    if (db_fromconsole)
+        cpu_Debugger();
+}
 
 /* Prints the calls that led to pc and sp, the first with these arguments. */
 void stacktrace_subr(std::uint32_t a0, std::uint32_t a1, std::uint32_t a2, std::uint32_t a3,

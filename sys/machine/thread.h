@@ -7,7 +7,6 @@
 
 #include "machine/md.h"
 
-
 struct cpu_info;
 struct proc;
 struct exec_image;

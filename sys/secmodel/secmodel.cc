@@ -1,5 +1,5 @@
-#include "kern/auth/kauth.h"
 #include "secmodel/secmodel.h"
+#include "kern/auth/kauth.h"
 
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"

@@ -1,10 +1,10 @@
 /* The nodes below `vm`. */
-#include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/process/proc.h"
 #include "kern/sched/usage.h"
+#include "kern/sysctl/functions.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdpolicy.h"
 #include "uvm/stat.h"

@@ -49,7 +49,10 @@ static int read_all(int *name, unsigned length)
         }
         std::size_t room = sizeof(value);
         const bool done = __sysctl(name, length + 1, value, &room, nullptr, 0) == 0;
-        if (done ? room == 0 : errno != EINVAL) { /* some want more numbers behind their own */
+        const unsigned type = children[i].sysctl_flags & SYSCTL_TYPEMASK;
+        const bool list = type == CTLTYPE_STRING || type == CTLTYPE_STRUCT;
+        /* Lists may be empty, and some values want more numbers behind their own. */
+        if (done ? room == 0 && !list : errno != EINVAL) {
             print(children[i].sysctl_name, ": error ", errno);
             CHECK(!"every value can be read");
         }

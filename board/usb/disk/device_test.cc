@@ -201,6 +201,13 @@ TEST_F(disk_test, news_come_first_and_only_once)
     EXPECT_EQ(ready(disk), disk_result::failed);
     EXPECT_EQ(disk.sense(), std::pair(6u, 0x2800u));
     EXPECT_EQ(ready(disk), disk_result::passed);
+
+    /* Whoever prevented it is gone after a reset. */
+    EXPECT_EQ(disk.run({0x1e, 0, 0, 0, 1, 0}).end, disk_result::passed);
+    host_->reset_port();
+    EXPECT_FALSE(host_->enumerate(1).empty());
+    EXPECT_EQ(ready(disk), disk_result::failed);
+    EXPECT_EQ(move_medium(disk, 2), disk_result::passed);
 }
 
 TEST_F(disk_test, sense_names_the_bad_sector_or_does_not_come)

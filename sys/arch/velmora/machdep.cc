@@ -2,7 +2,6 @@
  * The board's part of start-up and shutdown: from the first C++ code of the kernel to
  * main(), and later whatever main() and the reboot call ask of the machine.
  */
-#include "kern/base/system.h"
 #include "machine/machdep.h"
 #include "arch/mips/atheros/platform.h"
 #include "arch/mips/cpu/cp0.h"
@@ -11,14 +10,16 @@
 #include "arch/mips/mmu/bootmem.h"
 #include "arch/mips/mmu/cache.h"
 #include "arch/mips/trap/intr.h"
+#include "kern/base/system.h"
 #include "kern/cpu/model.h"
+#include "kern/device/autoconf.h"
 #include "kern/device/cons.h"
-#include "kern/device/device.h"
 #include "kern/print/printf.h"
 #include "kern/start/start.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
 #include "lib/libkern/string.h"
+#include "machine/autoconf.h"
 #include "uvm/page/page.h"
 #include "uvm/pmap/pmap.h"
 

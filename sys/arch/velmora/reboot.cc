@@ -4,6 +4,7 @@
 #include "arch/mips/mmu/cache.h"
 #include "kern/base/system.h"
 #include "kern/device/cons.h"
+#include "kern/device/pmf.h"
 #include "kern/hook/hooks.h"
 #include "kern/print/printf.h"
 #include "kern/start/steps.h"

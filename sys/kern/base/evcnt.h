@@ -26,6 +26,9 @@ struct evcnt {
 };
 
 extern "C" {
+void evcnt_init();
+void evcnt_attach_static(evcnt *); /* all is filled in but the lengths */
+void evcnt_detach(evcnt *);
 void evcnt_attach_dynamic(evcnt *, int type, evcnt *parent, const char *group, const char *name);
 void evcnt_attach_dynamic_nozero(evcnt *, int type, evcnt *parent, const char *group,
                                  const char *name);

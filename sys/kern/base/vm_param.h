@@ -9,6 +9,7 @@ inline constexpr vsize_t PAGE_MASK = PAGE_SIZE - 1;
 
 inline constexpr vaddr_t VM_MIN_ADDRESS = 0;
 inline constexpr vaddr_t VM_MAXUSER_ADDRESS = 0x80000000;
+inline constexpr vaddr_t USER_STACK_TOP = 0x7fff8000;
 inline constexpr vaddr_t VM_MIN_KERNEL_ADDRESS = 0xc0000000;
 inline constexpr vaddr_t VM_MAX_KERNEL_ADDRESS = 0xffffc000;
 
@@ -42,6 +43,7 @@ enum : vm_prot_t {
 /* Physical addresses travel in 64 bits, page frames too. */
 using uvm_paddr_t = std::uint64_t;
 using uvm_pfn_t = std::uint64_t;
+using pt_entry_t = std::uint32_t; /* of a page table */
 using voff_t = std::int64_t;
 inline constexpr voff_t UVM_UNKNOWN_OFFSET = -1;
 

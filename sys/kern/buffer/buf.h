@@ -13,6 +13,7 @@
 #include "lib/libkern/list.h"
 
 struct proc;
+struct uio;
 struct vnode;
 
 struct buf {
@@ -68,9 +69,60 @@ enum : unsigned {
     BO_DONE = 0x200,
 };
 
+enum : int {
+    BPRIO_NONCRITICAL = 0,
+    BPRIO_TIMELIMITED = 1,  /* unless somebody says otherwise */
+    BPRIO_TIMECRITICAL = 2, /* a thread waits for it */
+};
+
+enum : int { B_MODIFY = 0x1 }; /* bread(): the block is going to be changed */
+
 extern "C" {
+extern kmutex bufcache_lock; /* before `b_objlock` */
+extern kmutex buffer_lock;   /* the `b_objlock` of buffers without a vnode */
+
+/*
+ * Blocks of a vnode. A buffer comes busy, so that it is the caller's alone, and goes back with
+ * one of the writes or with brelse(). On an error there is none.
+ */
+int bread(vnode *, daddr_t block, int size, int flags, buf **);
+int breadn(vnode *, daddr_t block, int size, const daddr_t *ahead, const int *ahead_sizes,
+           int count, int flags, buf **);
+buf *getblk(vnode *, daddr_t block, int size, int slpflag, int slptimeo); /* to be overwritten */
+buf *geteblk(int size); /* memory without a block */
+int bwrite(buf *);      /* and wait, unless B_ASYNC */
+void bawrite(buf *);
+void bdwrite(buf *); /* later */
+void brelse(buf *, unsigned set);
+void brelsel(buf *, unsigned set); /* with bufcache_lock held */
+int allocbuf(buf *, int size, int preserve);
+buf *incore(vnode *, daddr_t block); /* with bufcache_lock held */
+void binvalbuf(vnode *, daddr_t block);
+/* 0, EPASSTHROUGH: it slept, look again; or the sleep's error. With bufcache_lock held. */
+int bbusy(buf *, bool interruptible, int timeout, kmutex *interlock);
+void bremfree(buf *);
+int buf_drain(int bytes);
+int vn_bwrite(void *arguments);
+
+/* Transfers. Whoever carries one out ends it with biodone(), also from an interrupt. */
+void biodone(buf *);
+extern void (*biodone_vfs)(buf *); /* the same, for those below the buffer cache */
+int biowait(buf *);
+buf *getiobuf(vnode *, bool wait); /* a buffer that is never cached */
+void putiobuf(buf *);
+void buf_init(buf *);
+void buf_destroy(buf *);
+
+/* One transfer as several: each piece accounts for itself to the master. */
+void nestiobuf_setup(buf *master, buf *piece, int offset, std::size_t size);
+void nestiobuf_iodone(buf *piece);
+void nestiobuf_done(buf *master, int done, int error);
+
+/* A read or write of a raw device, straight from and to the caller's memory. */
+int physio(void (*strategy)(buf *), buf *, dev_t, int flags, void (*minphys)(buf *), uio *);
+void minphys(buf *);
+
 int buf_setvalimit(vsize_t); /* kernel addresses for buffers. EINVAL: too few */
 unsigned long buf_memcalc(); /* bytes that all buffers together may take */
-void putiobuf(buf *);
-void vwakeup(buf *); /* one write to the buffer's vnode less is on its way */
+void vwakeup(buf *);         /* one write to the buffer's vnode less is on its way */
 }

@@ -4,6 +4,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/default_entries.h"
 #include "kern/cpu/cpu.h"
+#include "kern/device/devsw.h"
 #include "kern/thread/lwp.h"
 
 static int no_older_requests(lwp *, unsigned long, void *)
@@ -77,3 +78,17 @@ int cpuctl_ioctl(dev_t, unsigned long command, void *data, int, lwp *l)
         return compat_cpuctl_ioctl(l, command, data);
     }
 }
+
+constinit const cdevsw cpuctl_cdevsw = {
+    .d_open = null_entry,
+    .d_close = null_entry,
+    .d_read = null_entry,
+    .d_write = null_entry,
+    .d_ioctl = cpuctl_ioctl,
+    .d_stop = nostop,
+    .d_poll = seltrue,
+    .d_mmap = nommap,
+    .d_kqfilter = seltrue_kqfilter,
+    .d_discard = no_entry,
+    .d_flag = D_OTHER | D_MPSAFE,
+};

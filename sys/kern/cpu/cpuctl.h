@@ -9,6 +9,7 @@ using cpuctl_hook = int(lwp *, unsigned long command, void *data);
 
 extern "C" {
 void cpuctlattach(int count);
+extern const struct cdevsw cpuctl_cdevsw;
 int cpuctl_ioctl(dev_t, unsigned long command, void *data, int flag, lwp *);
 
 /* For requests that the device does not know: those of older programs. ENOSYS without them. */

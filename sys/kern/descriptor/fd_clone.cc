@@ -2,7 +2,8 @@
 #include "abi/errno.h"
 #include "abi/fcntl.h"
 #include "kern/descriptor/fd_impl.h"
-#include "kern/device/device.h"
+#include "kern/device/devsw.h"
+#include "kern/device/number.h"
 
 int fd_clone(file *fp, unsigned fd, int flags, const fileops *operations, void *data)
 {
@@ -38,3 +39,17 @@ int fd_dupopen(int old, bool moveit, int flags, int *fd)
         fp.close();
     return 0;
 }
+
+constinit const cdevsw filedesc_cdevsw = {
+    .d_open = filedescopen,
+    .d_close = no_entry,
+    .d_read = no_entry,
+    .d_write = no_entry,
+    .d_ioctl = no_entry,
+    .d_stop = nostop,
+    .d_poll = seltrue,
+    .d_mmap = nommap,
+    .d_kqfilter = seltrue_kqfilter,
+    .d_discard = no_entry,
+    .d_flag = D_OTHER | D_MPSAFE,
+};

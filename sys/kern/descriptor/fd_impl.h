@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kern/descriptor/filedesc.h"
+#include "kern/process/curproc.h"
 #include "kern/process/proc.h"
 
 extern pool_cache_of<fdfile> *fdfile_cache;
@@ -37,9 +38,3 @@ constexpr bool fd_own_maps(unsigned nfiles)
 /* A file without references, opened by the current thread; null when there are too many. */
 file *file_alloc();
 void file_cache_init();
-
-/* The calling process; the kernel itself has one too. */
-inline proc *curproc()
-{
-    return curlwp->l_proc;
-}

@@ -120,6 +120,7 @@ void fd_closeexec();
  */
 int fd_clone(file *, unsigned fd, int flags, const fileops *, void *data);
 int fd_dupopen(int old, bool moveit, int flags, int *fd);
+extern const struct cdevsw filedesc_cdevsw; /* the device /dev/fd */
 int filedescopen(dev_t, int flags, int mode, lwp *);
 
 /* Take off what event queues have hung on a descriptor. */

@@ -1,42 +1,71 @@
-/* Devices that autoconfiguration found. */
+/*
+ * A device that autoconfiguration found: one record for each, from the moment its driver begins
+ * to attach until it has detached and nobody refers to it any more.
+ *
+ * Drivers know devices by these functions alone; what a driver keeps for an instance is its
+ * private area, which comes zeroed with the device. None of the accessors takes a lock.
+ */
 #pragma once
 
 #include "abi/types.h"
 
+struct cfattach;
+struct cfdata;
+struct cfdriver;
 struct device;
+struct device_lock;
+struct devhandle_impl;
 struct prop_dictionary;
 
+enum devclass : std::uint32_t {
+    DV_DULL = 0, /* nothing that anybody asks for by kind */
+    DV_DISK = 2,
+    DV_IFNET = 3,
+    DV_TTY = 5,
+};
+
+/* What a description of the platform says the device is, and a way to call its methods. */
+struct devhandle {
+    const devhandle_impl *impl;
+    union {
+        int integer;
+        void *pointer;
+        std::uintptr_t uintptr;
+    };
+};
+
 extern "C" {
-/* Attach the root of the device tree, and with it all devices. Null: no driver wants it. */
-device *config_rootfound(const char *name, void *aux);
-
-/* The machine adds what it knows of a device before the driver sees it. */
-void device_register(device *, void *aux);
-
-const char *device_xname(device *);             /* driver and unit: "com0" */
-bool device_is_a(device *, const char *driver); /* false for a null device */
-device *device_parent(device *);
+const char *device_xname(device *); /* driver and unit: "com0" */
+int device_unit(device *);
+devclass device_class(device *);
+device *device_parent(device *);           /* null for the root and pseudo-devices */
+void *device_private(device *);            /* null for a null device */
+void device_set_private(device *, void *); /* once, for attachments without a private size */
 prop_dictionary *device_properties(device *);
+int device_locator(device *, unsigned);
+cfdata *device_cfdata(device *);
+cfdriver *device_cfdriver(device *);
+cfattach *device_cfattach(device *);
+device_lock *device_getlock(device *);
 
-/* Where the root file system is. */
-extern device *root_device;
-extern dev_t rootdev;
+bool device_is_a(device *, const char *driver); /* false for a null device */
+bool device_attached_to_iattr(device *, const char *attribute);
+bool device_is_active(device *);  /* enabled, and not suspended on any level */
+bool device_is_enabled(device *); /* its driver still wants to use it */
+bool device_has_power(device *);
 
-/* Chooses them, asking on the console when the boot flags say so. */
-void setroot(device *booted, int partition);
+/* Null: there is none. The private area is valid for as long as the caller knows why. */
+device *device_lookup(cfdriver *, int unit);
+void *device_lookup_private(cfdriver *, int unit);
+device *device_find_by_driver_unit(const char *driver, int unit);
+device *device_find_by_xname(const char *name);
 
-/* The part of a disk that covers exactly these blocks and is a device of its own, or null. */
-device *dkwedge_find_partition(device *disk, daddr_t start, std::uint64_t blocks);
-}
+/* With a reference, after waiting for the end of an attach or detach. Sleeps. */
+device *device_lookup_acquire(cfdriver *, int unit);
+void device_release(device *);
 
-/* Of the 20 bits of a minor number 8 stand below the major number and 12 above it. */
-constexpr unsigned minor(dev_t dev)
-{
-    return (dev >> 12 & 0xfff00) | (dev & 0xff);
-}
-
-/* The low bits of a disk's minor number. */
-constexpr int DISKPART(dev_t dev)
-{
-    return static_cast<int>(dev % 16);
+devhandle device_handle(device *);
+void device_set_handle(device *, devhandle);
+bool devhandle_is_valid(devhandle);
+devhandle devhandle_invalid();
 }

@@ -11,6 +11,7 @@
 struct percpu;
 
 enum : std::uint32_t {
+    RND_TYPE_UNKNOWN = 0,
     RND_TYPE_SKEW = 6, /* one clock measured with another */
 
     RND_FLAG_HASCB = 0x800,       /* can be asked for samples */

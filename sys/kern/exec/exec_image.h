@@ -16,7 +16,6 @@ struct elf32_header;
 struct ps_strings;
 
 inline constexpr vaddr_t NO_ADDRESS = ~vaddr_t{0};
-inline constexpr vaddr_t USER_STACK_TOP = 0x7fff8000;
 inline constexpr vsize_t MAXSSIZ = 0x2000000;
 inline constexpr vsize_t ARG_MAX = 0x40000; /* of all arguments and the environment */
 

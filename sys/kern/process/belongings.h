@@ -13,7 +13,7 @@ struct proc;
 
 struct belonging {
     void (*fork)(proc *parent, proc *child, int flags); /* by the parent; FORK_ flags */
-    void (*lwp_fork)(lwp *);    /* another thread of the same process */
+    void (*lwp_fork)(lwp *);                            /* another thread of the same process */
     void (*lwp_cleanup)(lwp *); /* it leaves its program, whose memory is still there */
     void (*lwp_exit)(lwp *);    /* its share of what the threads of a process have together */
     void (*exit)(proc *);       /* of the last thread: what the process has */

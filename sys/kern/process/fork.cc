@@ -71,15 +71,13 @@ static int reserve_place(lwp *l, uid_t uid)
     return 0;
 }
 
-/* The plain part of the record. What stands between the marks of `proc` is zeroed or copied. */
+/* The plain part of the record. */
 static void inherit_record(proc *child, const proc *parent, int flags)
 {
-    constexpr std::size_t zero = offsetof(proc, p_nlwps), copy = offsetof(proc, p_sigctx),
-                          end = offsetof(proc, p_xsig);
     constexpr unsigned inherited = PK_SUGID | PK_NOCLDWAIT | PK_CLDSIGIGN | PK_32;
 
-    memset(&child->p_nlwps, 0, copy - zero);
-    memcpy(&child->p_sigctx, &parent->p_sigctx, end - copy);
+    static_cast<proc_fresh &>(*child) = {};
+    static_cast<proc_inherited &>(*child) = *parent;
     child->p_sigpend.sp_info_last = &child->p_sigpend.sp_info_first;
     child->p_flag = parent->p_flag & inherited;
     if (flags & FORK_SYSTEM)
@@ -327,9 +325,8 @@ void child_return(void *)
         eventswitchchild(p, TRAP_CHLD, p->p_lflag & PL_PPWAIT ? PTRACE_VFORK : PTRACE_FORK);
     md_child_return(l);
     if (__builtin_expect(ktrace_on, 0)) {
-        constexpr int fork_number = 2;
         const register_t result[2] = {};
-        ktracer->sysret(fork_number, 0, result);
+        ktracer->sysret(SYS_fork, 0, result);
     }
 }
 

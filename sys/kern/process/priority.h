@@ -3,8 +3,6 @@
 
 #include "kern/process/proc.h"
 
-inline constexpr int NZERO = 20;
-
 struct sys_getpriority_args {
     std::int32_t which;
     std::int32_t who;

@@ -85,6 +85,8 @@ enum : unsigned {
 
 enum : unsigned { PST_PROFIL = 0x20 };
 
+inline constexpr int NZERO = 20; /* the neutral `p_nice` */
+
 /* Which signals a process ignores, catches and lets through to itself while it is traced. */
 struct sigctx {
     /* What its debugger sees of the signal that it stopped for. */
@@ -97,7 +99,8 @@ struct sigctx {
     sigset_t ps_sigcatch;
 };
 
-struct proc {
+/* What each process has of its own: fork sets it up field by field. */
+struct proc_own {
     list_link<proc> p_list; /* all processes, or all zombies */
     kmutex *p_lock;
     kcondvar p_waitcv; /* waits for its children */
@@ -123,12 +126,22 @@ struct proc {
     pid_t p_pid;
     list_link<proc> p_pglist;
     proc *p_pptr;
+    pid_t p_ppid;
     list_link<proc> p_sibling;
-    list<proc, &proc::p_sibling> p_children;
+    list<proc, &proc_own::p_sibling> p_children;
     list<lwp, &lwp::l_sibling> p_lwps;
     ras *p_raslist;
+    std::uint16_t p_xsig;
+    std::uint16_t p_acflag;
+    proc_md p_md;
+    vaddr_t p_stackbase;
+    kmutex p_auxlock;
+    kmutex p_stmutex;
+    krwlock p_reflock;
+};
 
-    /* Zeroed at fork, down to the next mark. */
+/* Zeroes in a new process. */
+struct proc_fresh {
     int p_nlwps;
     int p_nzlwps;
     int p_nrlwps; /* running or sleeping, not stopped */
@@ -161,26 +174,22 @@ struct proc {
     list<lwp, &lwp::l_sigwaiter> p_sigwaiters;
     sigpend p_sigpend;
     lcproc *p_lwpctl;
-    pid_t p_ppid;
     pid_t p_oppid;
     char *p_path;
+};
 
-    /* Copied from the parent at fork, down to the next mark. */
+/* Taken over from the parent. */
+struct proc_inherited {
     sigctx p_sigctx;
-    std::uint8_t p_nice; /* 20 is neutral */
+    std::uint8_t p_nice;
     char p_comm[17];
     pgrp *p_pgrp;
     vaddr_t p_psstrp;
     unsigned p_pax;
     int p_xexit;
+};
 
-    std::uint16_t p_xsig;
-    std::uint16_t p_acflag;
-    proc_md p_md;
-    vaddr_t p_stackbase;
-    kmutex p_auxlock;
-    kmutex p_stmutex;
-    krwlock p_reflock;
+struct proc : proc_own, proc_fresh, proc_inherited {
 };
 
 /* Has its exit begun? */

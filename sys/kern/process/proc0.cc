@@ -28,32 +28,26 @@ static constinit pstats pstats0 = {};
 constinit plimit limit0 = {};
 
 constinit proc proc0 = {
-    .p_stats = &pstats0,
-    .p_limit = &limit0,
-    .p_vmspace = &vmspace0,
-    .p_flag = PK_SYSTEM | PK_NOCLDWAIT,
-    .p_stat = SACTIVE,
-    .p_nlwps = 1,
-    .p_nrlwps = 1,
-    .p_emul = &emul_quarix,
-    .p_nice = 20,
-    .p_comm = "system",
-    .p_pgrp = &pgrp0,
+    {.p_stats = &pstats0,
+     .p_limit = &limit0,
+     .p_vmspace = &vmspace0,
+     .p_flag = PK_SYSTEM | PK_NOCLDWAIT,
+     .p_stat = SACTIVE},
+    {.p_nlwps = 1, .p_nrlwps = 1, .p_emul = &emul_quarix},
+    {.p_nice = NZERO, .p_comm = "system", .p_pgrp = &pgrp0},
 };
 
 alignas(LWP_ALIGNMENT) constinit lwp lwp0 = {
-    .l_cpu = &cpu_info_store,
-    .l_ts = &turnstile0,
-    .l_stat = LSONPROC,
-    .l_flag = LW_SYSTEM,
-    .l_kpribase = PRI_KERNEL,
-    .l_priority = PRI_KERNEL - 1,
-    .l_inheritedprio = -1,
-    .l_protectprio = -1,
-    .l_auxprio = -1,
-    .l_syncobj = &sched_syncobj,
-    .l_proc = &proc0,
-    .l_name = lwp0_name,
+    {.l_cpu = &cpu_info_store, .l_ts = &turnstile0, .l_stat = LSONPROC},
+    {.l_flag = LW_SYSTEM,
+     .l_kpribase = PRI_KERNEL,
+     .l_priority = PRI_USER_BEST,
+     .l_inheritedprio = -1,
+     .l_protectprio = -1,
+     .l_auxprio = -1,
+     .l_syncobj = &sched_syncobj,
+     .l_proc = &proc0,
+     .l_name = lwp0_name},
 };
 
 constinit proc *initproc = nullptr;

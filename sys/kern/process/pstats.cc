@@ -16,11 +16,12 @@ void pstats_init()
 
 pstats *pstatscopy(const pstats *from)
 {
-    constexpr std::size_t first = offsetof(pstats, p_timer), end = offsetof(pstats, p_start);
     pstats *copy = pool_cache_get(pstats_cache, PR_WAITOK);
 
-    memset(copy, 0, first);
-    memcpy(&copy->p_timer, &from->p_timer, end - first);
+    copy->p_ru = {};
+    copy->p_cru = {};
+    copy->p_timer = from->p_timer;
+    copy->p_prof = from->p_prof;
     return copy;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "abi/resource.h"
+#include <array>
 
 struct lwp;
 struct proc;
@@ -9,8 +10,7 @@ struct proc;
 struct pstats {
     rusage p_ru;
     rusage p_cru; /* of its children that were collected */
-    /* From here to the next mark copied by fork. */
-    itimerval p_timer[3];
+    std::array<itimerval, 3> p_timer;
     struct {
         vaddr_t pr_base; /* buffer of counters */
         std::uint32_t pr_size;

@@ -6,7 +6,7 @@ static constinit proc process = {};
 
 static void prepare()
 {
-    process = {.p_stat = SDEAD};
+    process = {{.p_stat = SDEAD}};
     mutex_init(&process.p_stmutex, MUTEX_DEFAULT, IPL_HIGH);
 }
 

@@ -8,7 +8,7 @@ struct proc;
 
 struct process_watcher {
     void (*forked)(proc *parent, proc *child);
-    void (*exited)(proc *);            /* with p_lock held */
+    void (*exited)(proc *);             /* with p_lock held */
     void (*signalled)(proc *, int sig); /* the same; it was sent, whatever becomes of it */
 };
 

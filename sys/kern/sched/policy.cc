@@ -15,8 +15,6 @@ static constexpr unsigned ESTCPU_SHIFT = 11;
 static constexpr unsigned ESTCPU_TICK = 1024;
 static constexpr unsigned ESTCPU_MAX = 18 << ESTCPU_SHIFT;
 
-static constexpr int BEST_USER_PRIORITY = PRI_KERNEL - 1;
-
 /* What a switch is asked for with: politely, or at any price. */
 static constexpr int PRI_SHARE = 127;
 static constexpr int PRI_FORCE = PRI_COUNT - 1;
@@ -61,7 +59,7 @@ void resetpriority(lwp *l)
     if (l->l_class != SCHED_OTHER)
         return;
 
-    int priority = BEST_USER_PRIORITY - int(l->l_estcpu >> ESTCPU_SHIFT) - l->l_proc->p_nice;
+    int priority = PRI_USER_BEST - int(l->l_estcpu >> ESTCPU_SHIFT) - l->l_proc->p_nice;
     if (priority < 0)
         priority = 0;
     if (priority == l->l_priority)

@@ -23,12 +23,10 @@ static void prepare(int sched_class)
     cpu.ci_schedstate.spc_flags = SPCF_1STCLASS;
     cpu.ci_schedstate.spc_curpriority = 0;
     process.p_nice = 20;
-    thread = {.l_cpu = &cpu,
-              .l_mutex = cpu.ci_schedstate.spc_lwplock,
-              .l_stat = LSSLEEP,
-              .l_class = sched_class,
-              .l_syncobj = &sched_syncobj,
-              .l_proc = &process};
+    thread = {
+        {.l_cpu = &cpu, .l_mutex = cpu.ci_schedstate.spc_lwplock, .l_stat = LSSLEEP},
+        {.l_class = sched_class, .l_syncobj = &sched_syncobj, .l_proc = &process},
+    };
 }
 
 KTEST(priority_is_what_use_and_niceness_leave)

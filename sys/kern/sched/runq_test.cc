@@ -22,13 +22,10 @@ static void make_threads()
         sched_cpuattach(&cpu);
     count = 0;
     for (lwp &l : threads)
-        l = {.l_cpu = &cpu,
-             .l_mutex = cpu.ci_schedstate.spc_mutex,
-             .l_stat = LSRUN,
-             .l_flag = LW_SYSTEM,
-             .l_inheritedprio = -1,
-             .l_protectprio = -1,
-             .l_auxprio = -1};
+        l = {
+            {.l_cpu = &cpu, .l_mutex = cpu.ci_schedstate.spc_mutex, .l_stat = LSRUN},
+            {.l_flag = LW_SYSTEM, .l_inheritedprio = -1, .l_protectprio = -1, .l_auxprio = -1},
+        };
 }
 
 static void model_remove(unsigned at)

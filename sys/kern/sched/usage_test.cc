@@ -16,12 +16,12 @@ static void prepare()
     mutex_init(&process_lock, MUTEX_DEFAULT, IPL_NONE);
     for (rlimit &limit : limits.pl_rlimit)
         limit = {RLIM_INFINITY, RLIM_INFINITY};
-    process = {.p_lock = &process_lock, .p_limit = &limits, .p_stat = SACTIVE, .p_comm = "test"};
-    thread = {.l_cpu = curcpu(),
-              .l_mutex = curcpu()->ci_schedstate.spc_lwplock,
-              .l_stat = LSONPROC,
-              .l_syncobj = &sched_syncobj,
-              .l_proc = &process};
+    process = {
+        {.p_lock = &process_lock, .p_limit = &limits, .p_stat = SACTIVE}, {}, {.p_comm = "test"}};
+    thread = {
+        {.l_cpu = curcpu(), .l_mutex = curcpu()->ci_schedstate.spc_lwplock, .l_stat = LSONPROC},
+        {.l_syncobj = &sched_syncobj, .l_proc = &process},
+    };
     process.p_lwps.push_front(&thread);
 }
 

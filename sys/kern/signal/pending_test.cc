@@ -69,7 +69,7 @@ struct model {
 } // namespace
 
 static constinit model expected = {};
-static constinit proc receiver = {.p_pid = 77, .p_comm = "receiver"};
+static constinit proc receiver = {{.p_pid = 77}, {}, {.p_comm = "receiver"}};
 
 static int post(sigpend *sp, int sig, int value)
 {

@@ -16,9 +16,6 @@
 #include "kern/thread/life.h"
 #include "machine/atomic.h"
 
-static constexpr int NZERO = 20;
-static constexpr int PRI_USER_BEST = PRI_KERNEL - 1;
-
 void signotify(lwp *l)
 {
     KASSERT(lwp_locked(l, NULL));

@@ -52,3 +52,14 @@ struct mbuf : m_hdr {
     };
 };
 static_assert(sizeof(mbuf) == msize);
+
+/* `m_flags` */
+enum : int {
+    M_EXT = 0x1,    /* the data is not in the mbuf itself */
+    M_PKTHDR = 0x2, /* begins a packet */
+};
+
+extern "C" {
+void m_copydata(mbuf *, int offset, int length, void *to);
+void m_copyback(mbuf *, int offset, int length, const void *from);
+}

@@ -17,8 +17,7 @@
 static constexpr const char *initpaths[] = {"/sbin/init", "/sbin/oinit", "/sbin/init.bak",
                                             "/rescue/init", nullptr};
 
-static constexpr vaddr_t STACK_TOP = 0x7fff8000;
-static constexpr vaddr_t ARGUMENT_PAGE = STACK_TOP - PAGE_SIZE;
+static constexpr vaddr_t ARGUMENT_PAGE = USER_STACK_TOP - PAGE_SIZE;
 
 void release_init()
 {
@@ -107,7 +106,7 @@ static void put_arguments(const void *from, vaddr_t to, std::size_t length)
 /* Builds the argument vector at the top of the stack and starts the program. */
 static int execute(const char *path)
 {
-    vaddr_t top = STACK_TOP;
+    vaddr_t top = USER_STACK_TOP;
     vaddr_t flags = 0;
 
     if (boothowto & HOWTO_SINGLE) {

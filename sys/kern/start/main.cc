@@ -7,6 +7,7 @@
 #include "kern/alloc/extent.h"
 #include "kern/alloc/vmem.h"
 #include "kern/auth/kauth.h"
+#include "kern/base/evcnt.h"
 #include "kern/base/system.h"
 #include "kern/base/vm_param.h"
 #include "kern/cpu/cpu.h"
@@ -14,7 +15,14 @@
 #include "kern/cpu/ipi.h"
 #include "kern/descriptor/filedesc.h"
 #include "kern/device/device.h"
+#include "kern/device/devsw.h"
+#include "kern/device/iostat.h"
+#include "kern/device/pmf.h"
+#include "kern/device/root.h"
+#include "kern/device/startup.h"
+#include "kern/disk/disklabel.h"
 #include "kern/hook/hooks.h"
+#include "kern/module/hook.h"
 #include "kern/module/module.h"
 #include "kern/print/kprintf.h"
 #include "kern/print/msgbuf.h"
@@ -257,6 +265,18 @@ static void mount_root()
     mountroothook_destroy();
 }
 
+/* The images for tests ask nobody: without a setting they have no root. */
+static void find_root()
+{
+#ifdef KERNEL_TESTS
+    if (!rootspec)
+        return;
+#endif
+    cpu_rootconf();
+    cpu_dumpconf();
+    mount_root();
+}
+
 /* Only now is it known what time it is; until here everything ran at a time of its own. */
 static void reset_start_times()
 {
@@ -305,9 +325,7 @@ void main()
     module_builtin_require_force();
     config_finalize();
     sysctl_finalize();
-    cpu_rootconf();
-    cpu_dumpconf();
-    mount_root();
+    find_root();
     config_create_mountrootthreads();
     yield();
     inittodr(rootfstime);

@@ -18,6 +18,10 @@
 #include "kern/buffer/buf.h"
 #include "kern/cpu/cpu.h"
 #include "kern/descriptor/filedesc.h"
+#include "kern/device/autoconf.h"
+#include "kern/device/devsw.h"
+#include "kern/device/root.h"
+#include "kern/disk/wedge.h"
 #include "kern/device/device.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/rndsource.h"
@@ -38,7 +42,11 @@
 #include "kern/time/todr.h"
 #include "kern/trace/ktrace.h"
 #include "kern/tty/tty.h"
+#include "kern/vfs/fstrans.h"
+#include "kern/socket/mbuf.h"
+#include "kern/vfs/mount.h"
 #include "kern/vfs/mountroot.h"
+#include "kern/vfs/sync.h"
 #include "kern/vfs/namei.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/entpool/entpool.h"
@@ -72,10 +80,6 @@ void cpufreq_init() {}
 void time_init() {}
 void ntp_init() {}
 void ksyms_init() {}
-void module_init() {}
-void module_hook_init() {}
-void module_start_unload_thread() {}
-void module_builtin_require_force() {}
 
 /* Memory. */
 void ubc_init() {}
@@ -96,24 +100,12 @@ void exec_init(int) {}
 void veriexec_init() {}
 
 /* Devices, disks and terminals. */
-void devsw_init() {}
-void evcnt_init() {}
-void iostat_init() {}
-void config_init_mi() {}
 void tty_init() { mutex_init(&tty_lock, MUTEX_DEFAULT, IPL_VM); }
 void ttyldisc_init() {}
 void dkwedge_init() {}
-void config_twiddle_init() {}
-void config_twiddle_fn(void *) {}
-void pmf_init() {}
-bool pmf_system_shutdown(int) { return true; }
 void cpu_dumpconf() {}
 void dumpsys() {}
 void mm_init() {}
-void config_create_interruptthreads() {}
-void config_finalize() {}
-void config_create_mountrootthreads() {}
-void config_finalize_mountroot() {}
 void rnd_init_softint() {}
 void cprng_fast_init() {}
 
@@ -156,23 +148,6 @@ void cprng_init()
         panic("NIST Hash_DRBG failed self-test");
 }
 
-/* Without a framework for modules, those that others rely on start by themselves. */
-void module_init_class(modclass modules)
-{
-    static constexpr const modinfo *builtins[] = {
-        &suser_modinfo,   &secmodel_orq44_modinfo, &aes_modinfo,
-        &aes_ccm_modinfo, &chacha_modinfo,         &blake2s_modinfo,
-    };
-    for (const modinfo *module : builtins) {
-        bool security = module->mi_class == MODULE_CLASS_SECMODEL;
-        if (modules != (security ? MODULE_CLASS_SECMODEL : MODULE_CLASS_ANY))
-            continue;
-        if (int error = module->mi_modcmd(MODULE_CMD_INIT, nullptr))
-            printf("built-in module %s failed its MODULE_CMD_INIT, error %d\n", module->mi_name,
-                   error);
-    }
-}
-
 /*
  * The console and the debugger. The early console stays, and panics go on without a debugger.
  */
@@ -199,30 +174,21 @@ void stacktrace_subr(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
     print("no stack trace\n");
 }
 
+/* Packets: there are none. */
+void m_copydata(mbuf *, int, int, void *) { panic("m_copydata"); }
+void m_copyback(mbuf *, int, int, const void *) { panic("m_copyback"); }
+
 /* Terminals: none takes output, and no process has one. */
 int ttywait(tty *) { panic("ttywait"); }
 int tputchar(int, int, tty *) { return -1; }
 int ttycheckoutq(tty *, int) { return 0; }
 
-/* Devices. Any device tree will do while no driver exists. */
-constinit device *root_device = nullptr;
-constinit dev_t rootdev = NODEV;
+/* Disks: none is divided into wedges. */
+device *dkwedge_find_by_wname(const char *) { return nullptr; }
+void dkwedge_print_wnames() {}
+bool dkwedge_is_swap(device *) { return false; }
 constinit time_t rootfstime = 0;
-void setroot(device *, int) {}
-const char *device_xname(device *) { panic("device_xname"); }
-bool device_is_a(device *, const char *) { return false; }
-device *device_parent(device *) { panic("device_parent"); }
-prop_dictionary *device_properties(device *) { panic("device_properties"); }
 device *dkwedge_find_partition(device *, daddr_t, std::uint64_t) { return nullptr; }
-device *config_rootfound(const char *, void *)
-{
-    static char nothing;
-    return reinterpret_cast<device *>(&nothing);
-}
-
-/* Nobody can list the counters; their owners count all the same. */
-void evcnt_attach_dynamic(evcnt *, int, evcnt *, const char *, const char *) {}
-void evcnt_attach_dynamic_nozero(evcnt *, int, evcnt *, const char *, const char *) {}
 
 /* Files: there are none, so nobody gets a vnode to use most of these on. */
 int namei_simple_kernel(const char *, namei_simple_flags, vnode **) { return ENOENT; }
@@ -230,6 +196,15 @@ vnode *opendisk(device *) { return nullptr; }
 void vput(vnode *) { panic("vput"); }
 void vwakeup(buf *) { panic("vwakeup"); }
 void putiobuf(buf *) { panic("putiobuf"); }
+static void nobody_waits(buf *) { panic("biodone"); }
+constinit decltype(biodone_vfs) biodone_vfs = nobody_waits;
+int seltrue_kqfilter(dev_t, knote *) { return EOPNOTSUPP; }
+void do_sys_sync(lwp *) {}
+int vfs_syncwait() { return 0; }
+constinit list<vfsops, &vfsops::vfs_list> vfs_list;
+constinit kmutex vfs_list_lock = {};
+vfsops *vfs_getopsbyname(const char *) { return nullptr; }
+void vfs_delref(vfsops *) { panic("vfs_delref"); }
 int VOP_IOCTL(vnode *, unsigned long, void *, int, kauth_cred *) { return ENODEV; }
 int VOP_CLOSE(vnode *, int, kauth_cred *) { return ENODEV; }
 int VOP_ADVLOCK(vnode *, void *, int, flock *, int) { return EOPNOTSUPP; }
@@ -241,7 +216,7 @@ void vn_describe(const vnode *, bool, kinfo_file *) { panic("vn_describe"); }
 void vref(vnode *) { panic("vref"); }
 void vrele(vnode *) { panic("vrele"); }
 int vn_lock(vnode *, int) { panic("vn_lock"); }
-void VOP_UNLOCK(vnode *) { panic("VOP_UNLOCK"); }
+int VOP_UNLOCK(vnode *) { panic("VOP_UNLOCK"); }
 int vn_marktext(vnode *) { panic("vn_marktext"); }
 int vn_rdwr(const vn_transfer &, std::size_t *, lwp *) { panic("vn_rdwr"); }
 #endif
@@ -372,7 +347,7 @@ asm(".irp call, "
     "rmdir, __futex, __futex_set_robust_list, __futex_get_robust_list, pread, pwrite, ntp_adjtime, "
     "timerfd_create, timerfd_settime, timerfd_gettime, pathconf, fpathconf, getsockopt2, mmap, "
     "lseek, truncate, ftruncate, mlock, munlock, undelete, poll, timer_create, timer_delete, "
-    "timer_getoverrun, fdatasync, mlockall, munlockall, modctl, eventfd, __posix_rename, swapctl, "
+    "timer_getoverrun, fdatasync, mlockall, munlockall, eventfd, __posix_rename, swapctl, "
     "minherit, lchmod, lchown, __msync13, __posix_chown, __posix_fchown, __posix_lchown, fktrace, "
     "preadv, pwritev, __getcwd, fchroot, lchflags, utrace, _lwp_create, _lwp_exit, _lwp_self, "
     "_lwp_wait, _lwp_suspend, _lwp_continue, _lwp_wakeup, _lwp_getprivate, _lwp_setprivate, "

@@ -1,7 +1,8 @@
 /* The choice of the root device from where the loader found the kernel. */
 #include "abi/disklabel.h"
 #include "kern/base/assert.h"
-#include "kern/device/device.h"
+#include "kern/device/root.h"
+#include "kern/disk/wedge.h"
 #include "kern/start/start.h"
 #include "kern/vfs/vnode.h"
 

@@ -9,14 +9,10 @@
 struct cpu_info;
 
 extern "C" {
-void devsw_init();
-void evcnt_init();
 void ksyms_init();
 
 void spec_init();
 void bpf_setops();
-void module_init();
-void module_hook_init();
 
 void bufinit();
 void soinit();
@@ -31,9 +27,6 @@ void selsysinit(cpu_info *); /* of a CPU that is attached, as the next one */
 void cache_cpu_init(cpu_info *);
 void time_init();
 void mbinit();
-void iostat_init();
-void module_start_unload_thread();
-void config_init_mi();
 
 void fstrans_init();
 void vfsinit();
@@ -49,15 +42,11 @@ void pfil_init();
 void ifinit1();
 void soinit1();
 void bufq_init();
-void config_twiddle_init();
-void pmf_init();
 
 void rnd_init_softint();
 void cprng_fast_init();
 void ubc_init();
 void mm_init();
-void config_twiddle_fn(void *);
-void config_create_interruptthreads();
 void futex_sys_init();
 void exec_init(int first);
 void veriexec_init();
@@ -71,17 +60,11 @@ void acct_init();
 void pipe_init();
 void ktrinit();
 
-void module_builtin_require_force();
-void config_finalize();
-void config_create_mountrootthreads();
-
 void uvm_swap_init();
-void config_finalize_mountroot();
 
 /* And the steps back, in cpu_reboot(). */
 void vfs_shutdown();
 void dumpsys();
-bool pmf_system_shutdown(int howto);
 
 /* What goes on for ever after it: two threads. */
 void uvm_pageout(void *);

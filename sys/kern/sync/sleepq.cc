@@ -1,7 +1,7 @@
 /* Falling asleep, and being made runnable again. */
-#include "kern/hook/tracer.h"
 #include "kern/sync/sleepq.h"
 #include "abi/errno.h"
+#include "kern/hook/tracer.h"
 #include "kern/process/proc.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"

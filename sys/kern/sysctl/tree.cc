@@ -1,6 +1,6 @@
 /* Finding a node by its path, and whoever answers for it. */
-#include "kern/hook/tracer.h"
 #include "kern/sysctl/tree.h"
+#include "kern/hook/tracer.h"
 
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"

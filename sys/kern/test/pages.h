@@ -25,19 +25,13 @@ private:
 /* Free pages, after the pools have given back what they only keep for later. */
 inline int settled_free_pages()
 {
+    /* What one pool gives back may empty another, so that it has a page to give next time. */
+    constexpr int TWICE_ALL_POOLS = 250;
     const int inactive = pool_inactive_time;
-    pool *first, *pp;
 
     pool_inactive_time = 0;
-    /* What one pool gives back may empty another, so that it has a page to give next time. */
-    for (int quiet = 0; quiet < 2; quiet++) {
-        bool any = pool_drain(&first);
-        do {
-            any |= pool_drain(&pp);
-        } while (pp != first);
-        if (any)
-            quiet = -1;
-    }
+    for (int fruitless = 0; fruitless < TWICE_ALL_POOLS;)
+        fruitless = pool_drain(nullptr) ? 0 : fruitless + 1;
     pool_inactive_time = inactive;
     return uvm_availmem(false);
 }

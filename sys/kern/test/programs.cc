@@ -25,7 +25,10 @@ vnode *vnode_of(const program *p)
 /* Nobody writes to a program or takes it away, so there is nothing to count or to lock. */
 void vref(vnode *) {}
 void vrele(vnode *) {}
-void VOP_UNLOCK(vnode *) {}
+int VOP_UNLOCK(vnode *)
+{
+    return 0;
+}
 
 int vn_lock(vnode *, int)
 {

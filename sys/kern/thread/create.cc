@@ -30,9 +30,6 @@ constinit list<lwp, &lwp::l_list> alllwp;
 static constexpr int LWP_ID_LIMIT = 65535;
 static constexpr int MAXLWP_LEAST = 4096;
 
-/* What a reader without a lock may look at even after the thread is gone. */
-static constexpr std::size_t STABLE_PART = offsetof(lwp, l_stat) + sizeof(lwp::l_stat);
-
 static int lwp_ctor(void *, void *object, unsigned flags)
 {
     auto l = static_cast<lwp *>(object);
@@ -168,7 +165,7 @@ static int get_record(lwp *creator, proc *p, lwp **record)
         mutex_exit(p->p_lock);
         l = pool_cache_get(lwp_cache, PR_WAITOK);
     }
-    memset(reinterpret_cast<char *>(l) + STABLE_PART, 0, sizeof(lwp) - STABLE_PART);
+    static_cast<lwp_fresh &>(*l) = {};
     *record = l;
     return 0;
 }

@@ -61,7 +61,7 @@ int kthread_create(const kthread_setup &setup, lwp **created, const char *name, 
     }
     int priority = setup.priority;
     if (priority == PRI_NONE)
-        priority = time_sharing ? PRI_KERNEL - 1 : PRI_KTHREAD;
+        priority = time_sharing ? PRI_USER_BEST : PRI_KTHREAD;
 
     mutex_guard guard(*proc0.p_lock);
     lwp_lock(l);

@@ -6,7 +6,7 @@
  * the run queue, the lock of its sleep queue or turnstile while it sleeps. Lock order:
  * `proc_lock`, the process's `p_lock`, the thread's lock.
  *
- * The first four fields stay valid after the record is freed: a reader without a lock may
+ * What is in `lwp_lasting` stays valid after the record is freed: a reader without a lock may
  * still lock a thread that is gone, and finds it idle.
  */
 #pragma once
@@ -70,6 +70,7 @@ enum : unsigned {
 
 /* `l_pflag`, changed by the thread itself or under the scheduler's locks. */
 enum : unsigned {
+    LP_OWEUPC = 0x10, /* a profiling tick is to be charged */
     LP_MPSAFE = 0x20,
     LP_INTR = 0x40,        /* soft-interrupt thread */
     LP_SYSCTLWRITE = 0x80, /* has the sysctl tree locked as writer */
@@ -106,6 +107,7 @@ inline constexpr int schedppq = 1; /* to a run queue */
 enum : int {
     PRI_IDLE = 0,
     PRI_USER = 0,
+    PRI_USER_BEST = 63,
     PRI_KERNEL = 64,
     PRI_KTHREAD = 96,
     PRI_XCALL = 127,
@@ -115,13 +117,15 @@ enum : int {
     PRI_SOFTSERIAL = 223,
 };
 
-struct lwp {
+struct lwp_lasting {
     cpu_info *l_cpu;
     kmutex *volatile l_mutex;
     turnstile *l_ts; /* lent to the lock it blocks on */
     int l_stat;
-    /* Everything below is zeroed when the record is used again. */
+};
 
+/* Zeroes when a new thread gets the record. */
+struct lwp_fresh {
     /* Scheduler. */
     void *l_addr; /* uarea: kernel stack and saved registers */
     tailq_link<lwp> l_runq;
@@ -220,6 +224,9 @@ struct lwp {
     bool l_selrec;
 
     lwp_md l_md;
+};
+
+struct lwp : lwp_lasting, lwp_fresh {
 };
 
 static_assert(offsetof(lwp, l_cpu) == 0);

@@ -77,7 +77,7 @@ static cpu_state charge(const clockframe *frame, proc *p)
     if (frame->sr & cpu_clkf_usermode_mask()) {
         KASSERT(p != NULL);
         p->p_uticks++;
-        return p->p_nice > 20 ? CP_NICE : CP_USER;
+        return p->p_nice > NZERO ? CP_NICE : CP_USER;
     }
     if (frame->intr || (curlwp->l_pflag & LP_INTR)) {
         if (p)

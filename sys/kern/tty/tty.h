@@ -1,10 +1,14 @@
 /* Terminals, as far as those who print on them need them. */
 #pragma once
 
+#include "abi/types.h"
+#include "kern/sync/mutex.h"
+
 struct pgrp;
 struct session;
 
 struct tty {
+    dev_t t_dev;
     pgrp *t_pgrp;       /* in the foreground, or null */
     session *t_session; /* that it controls, or null; holds a reference to it */
 };

@@ -35,7 +35,7 @@ constinit const modinfo secmodel_orq44_modinfo = {
     .mi_class = MODULE_CLASS_SECMODEL,
     .mi_modcmd = secmodel_orq44_modcmd,
     .mi_name = "secmodel_orq44",
-    .mi_required = "suser,securelevel,extensions",
+    .mi_required = "suser",
 };
 
 void sysctl_security_orq44_setup(sysctllog **)

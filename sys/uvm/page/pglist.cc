@@ -6,6 +6,7 @@
  * Each segment remembers where the last search ended, and the next one goes on from there.
  */
 #include "abi/errno.h"
+#include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/page/pgfl.h"
@@ -253,6 +254,8 @@ int hunt(request &req)
 int allocate_run(request &req, bool waitok)
 {
     int error = allocate(search_run, req, req.num);
+    if (error == EAGAIN && waitok && pool_drain_all())
+        error = allocate(search_run, req, req.num);
     if (error != EAGAIN)
         return error;
     if (waitok)

@@ -1,4 +1,5 @@
 #include "abi/errno.h"
+#include "kern/alloc/kmem.h"
 #include "kern/test/ktest.h"
 #include "uvm/page/page.h"
 #include "uvm/uvm.h"
@@ -134,5 +135,23 @@ KTEST(impossible_lists_are_refused_even_to_who_would_wait)
         KCHECK_EQ(uvm_pglistalloc(r.size, r.low, r.high, 0, 0, &list, r.nsegs, true), r.error);
     KCHECK_EQ(uvm_pglistalloc(1, start, end, 4096, 0, &list, 1, false), 0);
     KCHECK(list.first() == list.last());
+    uvm_pglistfree(&list);
+}
+
+/* A device may need its buffer when pools have spread over all of memory. */
+KTEST(pools_make_room_for_a_run)
+{
+    void *last = nullptr;
+    pglist list;
+
+    while (void *block = kmem_alloc(PAGE_SIZE / 2, KM_NOSLEEP)) {
+        *static_cast<void **>(block) = last;
+        last = block;
+    }
+    while (void *block = last) {
+        last = *static_cast<void **>(block);
+        kmem_free(block, PAGE_SIZE / 2);
+    }
+    KREQUIRE(uvm_pglistalloc(ptoa(256), 0, ~uvm_paddr_t{0}, 0, 0, &list, 1, true) == 0);
     uvm_pglistfree(&list);
 }

@@ -13,7 +13,6 @@
 
 struct lwp;
 
-using pt_entry_t = std::uint32_t;
 using pmap_printer = void (*)(const char *, ...);
 
 /* A segment table: 128 pages of entries, 16 MiB each. */

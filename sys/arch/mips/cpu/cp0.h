@@ -10,11 +10,14 @@ inline constexpr std::uint32_t MIPS_SR_EXL = 0x2;
 inline constexpr std::uint32_t MIPS_SR_KSU_USER = 0x10;
 inline constexpr std::uint32_t MIPS_SR_BEV = 0x400000; /* exceptions go to the boot ROM */
 
+inline constexpr std::uint32_t CAUSE_BD = 0x80000000; /* the exception was in a delay slot */
+
 /* The address windows that need no TLB. */
 inline constexpr std::uint32_t MIPS_KSEG0_START = 0x80000000; /* cached */
 inline constexpr std::uint32_t MIPS_KSEG1_START = 0xa0000000; /* uncached */
 inline constexpr std::uint32_t MIPS_KSEG2_START = 0xc0000000; /* end of the two */
 inline constexpr std::uint32_t MIPS_PHYS_MASK = 0x1fffffff;
+inline constexpr std::uint64_t DIRECT_MAP_SIZE = std::uint64_t{MIPS_PHYS_MASK} + 1;
 
 #define CP0_READER(name, reg, select)                                                              \
     inline std::uint32_t name()                                                                    \

@@ -4,8 +4,6 @@
 #include "uvm/map/km.h"
 #include "uvm/pmap/impl.h"
 
-static constexpr uvm_paddr_t DIRECT_MAP_SIZE = uvm_paddr_t{MIPS_PHYS_MASK} + 1;
-
 static vsize_t window_size()
 {
     const struct mips_cache_info &info = mips_cache_info;

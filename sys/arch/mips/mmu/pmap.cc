@@ -13,8 +13,6 @@
 #include "uvm/pmap/tlb.h"
 #include "uvm/uvm.h"
 
-static constexpr uvm_paddr_t DIRECT_MAP_SIZE = uvm_paddr_t{MIPS_PHYS_MASK} + 1;
-
 /* Kernel addresses, in bytes and in pages, beyond those that others name. */
 static constexpr vsize_t OTHER_SUBMAPS = 0x480000;
 static constexpr std::size_t OTHER_PAGES = 20000;

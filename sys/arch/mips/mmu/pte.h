@@ -5,8 +5,7 @@
 #pragma once
 
 #include "arch/mips/cpu/options.h"
-
-using pt_entry_t = std::uint32_t;
+#include "kern/base/vm_param.h"
 
 inline constexpr pt_entry_t PTE_G = 0x1; /* for every address space: so are all of the kernel's */
 inline constexpr pt_entry_t PTE_V = 0x2;
@@ -17,6 +16,11 @@ inline constexpr pt_entry_t PTE_FRAME = 0x3fffffc0; /* in units of 4 KiB */
 inline constexpr pt_entry_t PTE_RO = 0x40000000;    /* a store is an error, not the first one */
 inline constexpr pt_entry_t PTE_WIRED = 0x80000000;
 
+/* What of it goes into the TLB. */
+constexpr pt_entry_t pte_for_tlb(pt_entry_t pte)
+{
+    return pte & ~(PTE_RO | PTE_WIRED);
+}
 constexpr pt_entry_t pte_frame(std::uint64_t pa)
 {
     return pt_entry_t(pa >> 6) & PTE_FRAME;

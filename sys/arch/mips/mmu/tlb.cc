@@ -3,15 +3,13 @@
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/options.h"
 #include "arch/mips/cpu/routines.h"
+#include "arch/mips/mmu/pte.h"
 #include "arch/mips/trap/interrupts_off.h"
 
 namespace
 {
 
-constexpr std::uint32_t ASID_MASK = 0xff;
 constexpr std::uint32_t VPN_MASK = ~std::uint32_t{0x1fff};
-constexpr std::uint32_t LO_GLOBAL = 0x1;
-constexpr std::uint32_t LO_MASK = 0x3fffffff; /* what the hardware keeps of a page-table entry */
 constexpr std::uint32_t NEXT_FRAME = 0x40;
 
 std::uint32_t read_entryhi()
@@ -123,7 +121,7 @@ bool mips32r2_tlb_update_addr(vaddr_t va, std::uint32_t asid, std::uint32_t pte,
     int index = probe((va & VPN_MASK) | (asid & ASID_MASK));
     if (index < 0 && !insert)
         return false;
-    write_entrylos(pte & LO_MASK, (pte & LO_MASK) + NEXT_FRAME);
+    write_entrylos(pte_for_tlb(pte), pte_for_tlb(pte) + NEXT_FRAME);
     if (index >= 0)
         write_selected();
     else
@@ -148,7 +146,7 @@ void mips32r2_tlb_invalidate_asids(std::uint32_t low, std::uint32_t high)
         select(index);
         read_selected();
         std::uint32_t asid = read_entryhi() & ASID_MASK;
-        if (!(read_entrylo1() & LO_GLOBAL) && asid >= low && asid <= high) {
+        if (!(read_entrylo1() & PTE_G) && asid >= low && asid <= high) {
             mips3_cp0_pg_mask_write(0);
             invalidate(index);
         }
@@ -178,7 +176,7 @@ unsigned mips32r2_tlb_record_asids(std::uint32_t *bitmap, std::uint32_t maximum)
         select(index);
         read_selected();
         std::uint32_t asid = read_entryhi() & ASID_MASK;
-        if ((read_entrylo1() & LO_GLOBAL) || asid > maximum)
+        if ((read_entrylo1() & PTE_G) || asid > maximum)
             continue;
         std::uint32_t &word = bitmap[asid >> 5];
         std::uint32_t bit = std::uint32_t{1} << (asid & 31);

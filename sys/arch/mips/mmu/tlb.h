@@ -7,6 +7,8 @@
 
 #include "abi/types.h"
 
+inline constexpr std::uint32_t ASID_MASK = 0xff; /* of `tlb_hi` */
+
 struct tlbmask {
     std::uint32_t tlb_hi;
     std::uint32_t tlb_lo0;

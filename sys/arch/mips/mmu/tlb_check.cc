@@ -2,8 +2,6 @@
 #include "kern/base/assert.h"
 #include "uvm/pmap/impl.h"
 
-static constexpr std::uint32_t ASID_MASK = 0xff;
-
 void tlb_walk(void *context, bool (*function)(void *, vaddr_t, std::uint32_t, pt_entry_t))
 {
     kpreempt_guard guard;
@@ -32,7 +30,7 @@ bool pmap_md_tlb_check_entry(void *context, vaddr_t va, std::uint32_t asid, pt_e
     }
     const pt_entry_t *ptep = pmap_pte_lookup(map, va);
     KASSERTMSG(ptep != NULL, "va %#x asid %u pte %#x", unsigned(va), asid, pte);
-    pt_entry_t real = *ptep & ~(PTE_RO | PTE_WIRED);
+    pt_entry_t real = pte_for_tlb(*ptep);
     KASSERTMSG_TEXT(pte == real, "pte == xpte",
                     "pmap=%p va=%#x asid=%u: TLB pte (%#x) != real pte (%#x/%#x) @ %p", context,
                     unsigned(va), asid, pte, real, *ptep, static_cast<const void *>(ptep));

@@ -1,6 +1,7 @@
 /* New threads and their kernel stacks. */
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/stubs.h"
+#include "arch/mips/mmu/pte.h"
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
 #include "lib/libkern/string.h"
@@ -8,13 +9,6 @@
 #include "uvm/page/page.h"
 #include "uvm/page/physseg.h"
 #include "uvm/pmap/pmap.h"
-
-static constexpr uvm_paddr_t DIRECT_MAPPED_END = 512 << 20;
-
-/* In a kernel page-table entry. */
-static constexpr pt_entry_t PTE_GLOBAL = 0x1;
-static constexpr pt_entry_t PTE_VALID = 0x2;
-static constexpr pt_entry_t PTE_SOFTWARE_BITS = 0xc0000000;
 
 static bool direct_mapped(const void *uarea)
 {
@@ -26,8 +20,8 @@ static pt_entry_t wired_entry(const void *uarea)
 {
     const pt_entry_t *pte = pmap_pte_lookup(pmap_kernel(), vaddr_t(uarea));
 
-    KASSERT(pte && (*pte & PTE_VALID) && (*pte & PTE_GLOBAL));
-    return *pte & ~PTE_SOFTWARE_BITS;
+    KASSERT(pte && (*pte & PTE_V) && (*pte & PTE_G));
+    return pte_for_tlb(*pte);
 }
 
 void cpu_lwp_fork(lwp *parent, lwp *child, const lwp_entry &entry)
@@ -75,10 +69,10 @@ void *cpu_uarea_alloc(bool system)
     uvm_paddr_t high = ptoa(uvm_physseg_get_highest_frame());
     pglist pages;
 
-    if (high > DIRECT_MAPPED_END) {
+    if (high > DIRECT_MAP_SIZE) {
         if (!system)
             return nullptr;
-        high = DIRECT_MAPPED_END;
+        high = DIRECT_MAP_SIZE;
     }
 
     int error = uvm_pglistalloc(USPACE, low, high, USPACE, 0, &pages, 1, true);

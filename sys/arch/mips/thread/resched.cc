@@ -4,8 +4,6 @@
 #include "kern/thread/lwp.h"
 #include "machine/thread.h"
 
-static constexpr unsigned LP_OWEUPC = 0x10; /* a profiling tick is to be charged */
-
 void cpu_need_resched(cpu_info *, lwp *l, unsigned flags)
 {
     KASSERT(kpreempt_disabled());

@@ -26,7 +26,7 @@ static int rounds;
 static void prepare(void (*start)())
 {
     tester = curlwp;
-    other = {.l_cpu = curcpu(), .l_addr = uarea, .l_proc = &proc0};
+    other = {{.l_cpu = curcpu()}, {.l_addr = uarea, .l_proc = &proc0}};
     cpu_lwp_fork(tester, &other, {});
 
     std::uint32_t *context = reinterpret_cast<pcb *>(uarea)->pcb_context.val;

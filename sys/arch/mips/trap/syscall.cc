@@ -3,6 +3,7 @@
  * stack from sp + 16; results go to v0 and v1, and a3 tells whether v0 is an error.
  */
 #include "abi/errno.h"
+#include "arch/mips/cpu/cp0.h"
 #include "arch/mips/trap/branch.h"
 #include "arch/mips/trap/userret.h"
 #include "kern/process/emul.h"
@@ -11,7 +12,6 @@
 #include "machine/copy.h"
 #include "machine/thread.h"
 
-static constexpr std::uint32_t CAUSE_BD = 0x80000000; /* the exception was in a delay slot */
 static constexpr vsize_t STACK_ARGUMENTS = 16;
 
 /* The caller's registers as arguments, and those from the stack behind them. */

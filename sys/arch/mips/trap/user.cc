@@ -4,6 +4,7 @@
  */
 #include "abi/errno.h"
 #include "abi/siginfo.h"
+#include "arch/mips/cpu/cp0.h"
 #include "arch/mips/thread/fpu_dsp.h"
 #include "arch/mips/trap/branch.h"
 #include "arch/mips/trap/copy.h"
@@ -17,8 +18,6 @@
 #include "uvm/fault/fault.h"
 #include "uvm/glue.h"
 #include "uvm/map/map.h"
-
-static constexpr std::uint32_t CAUSE_BD = 0x80000000;
 
 namespace
 {

@@ -1,0 +1,3 @@
+#pragma once
+
+extern struct cfattach wdog_ca;

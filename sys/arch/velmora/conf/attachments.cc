@@ -1,0 +1,27 @@
+/* The drivers that are built, the ways in which they attach, and devices without hardware. */
+#include "arch/mips/atheros/arbus.h"
+#include "arch/mips/atheros/wdog.h"
+#include "arch/mips/cpu/device.h"
+#include "arch/velmora/conf/conf.h"
+#include "arch/velmora/mainbus.h"
+#include "kern/cpu/cpuctl.h"
+
+constinit cfdriver *const cfdriver_list_initial[] = {
+    &mainbus_cd, &cpu_cd, &wdog_cd, &arbus_cd, nullptr,
+};
+
+template <cfattach *...Attachments>
+static constexpr cfattach *const attachments[] = {Attachments..., nullptr};
+
+constinit const cfattachinit_entry cfattachinit[] = {
+    {"mainbus", attachments<&mainbus_ca>},
+    {"cpu", attachments<&cpu_ca>},
+    {"wdog", attachments<&wdog_ca>},
+    {"arbus", attachments<&arbus_ca>},
+    {},
+};
+
+constinit const pdevinit_entry pdevinit[] = {
+    {cpuctlattach, 1},
+    {},
+};

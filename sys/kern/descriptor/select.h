@@ -1,0 +1,32 @@
+/*
+ * Waiting for objects: every object that can be polled embeds a `selinfo`.
+ *
+ * Its poll routine tells what is ready and, where nothing is, leaves the caller's name with
+ * selrecord(). When its state changes, it calls selnotify(), which wakes the caller and tells
+ * the event queues that watch the object. The object's own lock is held around all of these.
+ */
+#pragma once
+
+#include "abi/poll.h"
+#include "kern/descriptor/event.h"
+
+struct lwp;
+
+struct selinfo {
+    std::uint64_t sel_collision; /* clusters of CPUs that had a second waiter here */
+    klist sel_klist;
+    void *sel_cluster; /* the one of the waiter that is named */
+    lwp *sel_lwp;
+    std::uintptr_t sel_fdinfo; /* what it was looking at */
+    list_link<selinfo> sel_chain;
+};
+
+extern "C" {
+void selinit(selinfo *);
+void seldestroy(selinfo *);
+void selrecord(lwp *selector, selinfo *);
+/* `events`: what has become ready; 0: unknown. The hint is for knote_post(). */
+void selnotify(selinfo *, int events, long hint);
+void selrecord_knote(selinfo *, knote *);
+bool selremove_knote(selinfo *, knote *);
+}

@@ -1,0 +1,55 @@
+#include "kern/device/twiddle.h"
+#include "kern/base/system.h"
+#include "kern/device/device_impl.h"
+#include "kern/device/startup.h"
+#include "kern/print/kprintf.h"
+#include "kern/print/printf.h"
+#include "kern/start/start.h"
+#include "kern/start/steps.h"
+#include "kern/time/callout.h"
+#include "kern/time/ticks.h"
+
+static constinit callout config_twiddle_ch = {};
+static constinit bool config_do_twiddle = false;
+
+void config_twiddle_setup()
+{
+    callout_init(&config_twiddle_ch, CALLOUT_MPSAFE);
+}
+
+void config_twiddle_init()
+{
+    config_do_twiddle = (boothowto & (HOWTO_SILENT | HOWTO_VERBOSE)) == HOWTO_SILENT;
+    callout_setfunc(&config_twiddle_ch, config_twiddle_fn, nullptr);
+}
+
+void config_twiddle()
+{
+    if (config_do_twiddle && cold)
+        twiddle();
+}
+
+bool config_twiddles()
+{
+    return config_do_twiddle && cold;
+}
+
+void config_twiddle_fn(void *)
+{
+    mutex_guard guard(config_misc_lock);
+    if (config_do_twiddle) {
+        twiddle();
+        callout_schedule(&config_twiddle_ch, mstohz(100));
+    }
+}
+
+void config_twiddle_end()
+{
+    if ((boothowto & (HOWTO_QUIET | HOWTO_SILENT)) == 0 || (boothowto & HOWTO_VERBOSE))
+        return;
+    mutex_guard guard(config_misc_lock);
+    if (config_do_twiddle) {
+        config_do_twiddle = false;
+        printf_nolog(" done.\n");
+    }
+}

@@ -1,0 +1,35 @@
+/* What the files of the module framework share. All of it belongs to the configuration lock. */
+#pragma once
+
+#include "abi/types.h"
+#include "kern/module/hook.h"
+#include "kern/module/module.h"
+#include <span>
+
+using module_queue = tailq<module, &module::mod_chain>;
+
+extern const std::span<const modinfo *const> builtin_modules;
+extern module_queue module_list;     /* loaded, the newest first */
+extern module_queue module_builtins; /* registered only */
+extern unsigned module_count;
+extern unsigned module_gen; /* rises with each load and unload */
+
+/* Lists modules in an older form. */
+extern module_hook<int(int command, vaddr_t)> compat_modstat_80_hook;
+
+extern "C" {
+extern bool module_verbose_on;
+extern bool module_autoload_on;
+extern bool module_autounload_unsafe;
+extern int module_autotime; /* seconds that a module which came by itself stays unused */
+extern char module_base[64];
+}
+
+module *find_module(const module_queue &, const char *name);
+int module_do_builtin(const module *parent, const char *name, module **, prop_dictionary *);
+int module_do_unload(const char *name, bool require_force);
+void module_tell_loaded(module *);
+void module_thread_kick();
+
+void module_error(const char *format, ...) __attribute__((format(printf, 1, 2)));
+void module_print(const char *format, ...) __attribute__((format(printf, 1, 2))); /* verbose */

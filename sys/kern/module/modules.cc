@@ -1,0 +1,17 @@
+/* The modules of this kernel, in the order in which those of one class are initialised. */
+#include "kern/module/module_impl.h"
+
+#include "crypto/aes/aes.h"
+#include "crypto/aes/aes_ccm.h"
+#include "crypto/blake2/blake2s.h"
+#include "crypto/chacha/chacha.h"
+#include "dev/sysmon/sysmon.h"
+#include "secmodel/orq44/orq44.h"
+#include "secmodel/suser/suser.h"
+
+static constinit const modinfo *const modules[] = {
+    &aes_ccm_modinfo, &aes_modinfo,         &chacha_modinfo, &blake2s_modinfo,
+    &sysmon_modinfo,  &sysmon_wdog_modinfo, &suser_modinfo,  &secmodel_orq44_modinfo,
+};
+
+constinit const std::span<const modinfo *const> builtin_modules = modules;
