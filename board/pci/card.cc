@@ -10,7 +10,7 @@ namespace
 {
 
 constexpr std::uint32_t vendor = 0x1209;
-constexpr std::uint8_t product_id = 3;
+constexpr std::uint8_t product_id = 3, fixed_product_id = 4;
 constexpr std::uint32_t several_functions = 0x00800000;
 constexpr std::uint32_t has_capabilities = 0x00100000;
 constexpr std::uint32_t unclassified = 0xff000001; /* revision 1 */
@@ -31,7 +31,7 @@ constexpr std::uint32_t capability(std::uint8_t id, unsigned next, std::uint32_t
 }
 
 /* Two images without a program in them: one for a PC, one for everybody. */
-std::vector<std::uint8_t> rom()
+std::vector<std::uint8_t> rom(std::uint8_t product_id)
 {
     constexpr std::size_t image_size = 512;
     std::vector<std::uint8_t> bytes(64 << 10, 0xff);
@@ -91,7 +91,7 @@ pci_card_function::pci_card_function(clock &clock, pci_card_faults faults)
     define(0x3c, {.value = 0x0100, .writable = 0xff});
     add_memory(0x10, 1 << 20);
     add_memory(0x1c, 4096);
-    add_rom(rom());
+    add_rom(0x30, rom(product_id), 0x30, 0x1);
 
     /* All power states; what the function knows survives them. */
     define(power, {.value = capability(0x01, interrupts, 0x0603)});
@@ -146,7 +146,7 @@ pci_fixed_function::pci_fixed_function()
     constexpr unsigned allocation = 0x40;
     constexpr std::uint32_t enabled = 0x80000000, writable = 0x40000000;
 
-    define(0x00, {.value = 0x0004 << 16 | vendor});
+    define(0x00, {.value = fixed_product_id << 16 | vendor});
     define(0x04, {.value = has_capabilities, .writable = 0x407, .events = 0xf9000000});
     define(0x08, {.value = unclassified});
     define(0x0c, {.value = several_functions, .writable = 0xffff});
@@ -165,6 +165,9 @@ pci_fixed_function::pci_fixed_function()
     define(allocation + 36, {.value = writable | 0xff0000 | 8 << 4 | 2, .writable = enabled});
     define(allocation + 40, {.value = 0x12200000});
     define(allocation + 44, {.value = 0x0000fffc});
+    add_memory(allocation + 8, 1 << 20);
+    add_memory(allocation + 28, 4096);
+    add_rom(allocation + 40, rom(fixed_product_id), allocation + 36, enabled);
 }
 
 } // namespace board

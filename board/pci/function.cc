@@ -5,7 +5,6 @@ namespace board
 
 static constexpr unsigned command_register = 0x04;
 static constexpr std::uint32_t decodes_memory = 0x2;
-static constexpr std::uint32_t rom_enabled = 0x1;
 
 void pci_function::write(unsigned at, std::uint32_t value)
 {
@@ -24,8 +23,7 @@ std::span<std::uint8_t> pci_function::memory_at(std::uint32_t address, unsigned 
     if (!(read(command_register) & decodes_memory))
         return {};
     for (memory &m : memories_) {
-        const bool is_rom = m.address_register == rom_register;
-        if (is_rom && (to_write || !(read(rom_register) & rom_enabled)))
+        if (m.switch_bit && (to_write || !(read(m.switch_register) & m.switch_bit)))
             continue;
         const std::uint32_t offset = address - (read(m.address_register) & -m.bytes.size());
         if (offset < m.bytes.size())

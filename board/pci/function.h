@@ -40,18 +40,19 @@ protected:
     {
         memories_.push_back({address_register, std::vector<std::uint8_t>(size)});
     }
-    /* Behind the register for it, which has a switch of its own. */
-    void add_rom(std::vector<std::uint8_t> bytes)
+    /* Some bit of a register switches it on. */
+    void add_rom(unsigned address_register, std::vector<std::uint8_t> bytes,
+                 unsigned switch_register, std::uint32_t switch_bit)
     {
-        memories_.push_back({rom_register, std::move(bytes)});
+        memories_.push_back({address_register, std::move(bytes), switch_register, switch_bit});
     }
 
 private:
-    static constexpr unsigned rom_register = 0x30;
-
     struct memory {
         unsigned address_register;
         std::vector<std::uint8_t> bytes;
+        unsigned switch_register = 0;
+        std::uint32_t switch_bit = 0; /* of a ROM */
     };
 
     std::array<word, 64> words_, initial_;

@@ -187,6 +187,13 @@ TEST_F(pci_test, capabilities_can_be_used)
         entry += 4 + 4 * (first & 7);
     }
 
+    std::uint32_t value;
+    write(0x04, 2, 1);
+    EXPECT_TRUE(board_->memory.device_write(0x12000000, 4, 1));
+    EXPECT_TRUE(board_->memory.device_write(0x12100ffc, 4, 1));
+    EXPECT_TRUE(board_->memory.device_read(0x12200000, 2, value));
+    EXPECT_EQ(value, 0x55aau);
+
     /* The reset register's pulse brings everything back. */
     board_->memory.device_write(0x18060024, 4, 1);
     board_->memory.device_write(0x18060024, 4, 0);

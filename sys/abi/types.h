@@ -39,6 +39,10 @@ struct timeval {
     suseconds_t tv_usec;
     std::int32_t tv_zero;
 };
+struct timezone { /* always zero: programs know better where they are */
+    std::int32_t tz_minuteswest;
+    std::int32_t tz_dsttime;
+};
 
 struct itimerval {
     timeval it_interval;

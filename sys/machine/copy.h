@@ -4,40 +4,42 @@
  */
 #pragma once
 
-#include <cstddef>
+#include "kern/base/user_ptr.h"
 #include <cstdint>
+#include <type_traits>
 
 extern "C" {
-int copyin(const void *user, void *kernel, std::size_t length);
-int copyout(const void *kernel, void *user, std::size_t length);
+int copyin(user_ptr<const void>, void *kernel, std::size_t length);
+int copyout(const void *kernel, user_ptr<void>, std::size_t length);
 
 /* With the terminating NUL counted in *done. ENAMETOOLONG when none lies within the maximum. */
-int copyinstr(const void *user, void *kernel, std::size_t maximum, std::size_t *done);
-int copyoutstr(const void *kernel, void *user, std::size_t maximum, std::size_t *done);
+int copyinstr(user_ptr<const char>, void *kernel, std::size_t maximum, std::size_t *done);
+int copyoutstr(const void *kernel, user_ptr<char>, std::size_t maximum, std::size_t *done);
 
 /* Kernel to kernel, where either side may be unmapped. */
 int kcopy(const void *from, void *to, std::size_t length);
 
 /* Single words, at an aligned address. 0 or EFAULT. */
-int _ufetch_8(const std::uint8_t *user, std::uint8_t *value);
-int _ufetch_16(const std::uint16_t *user, std::uint16_t *value);
-int _ufetch_32(const std::uint32_t *user, std::uint32_t *value);
-int _ustore_8(std::uint8_t *user, std::uint8_t);
-int _ustore_16(std::uint16_t *user, std::uint16_t);
-int _ustore_32(std::uint32_t *user, std::uint32_t);
-int __ucas_32(volatile std::uint32_t *user, std::uint32_t expected, std::uint32_t wanted,
+int _ufetch_8(user_ptr<const std::uint8_t>, std::uint8_t *value);
+int _ufetch_16(user_ptr<const std::uint16_t>, std::uint16_t *value);
+int _ufetch_32(user_ptr<const std::uint32_t>, std::uint32_t *value);
+int _ustore_8(user_ptr<std::uint8_t>, std::uint8_t);
+int _ustore_16(user_ptr<std::uint16_t>, std::uint16_t);
+int _ustore_32(user_ptr<std::uint32_t>, std::uint32_t);
+int __ucas_32(user_ptr<std::uint32_t>, std::uint32_t expected, std::uint32_t wanted,
               std::uint32_t *found);
 }
 
-/* A whole record, at an address that a program gave. */
+/* A whole record. */
 template <class T>
-int copyin(std::uint32_t user, T *record)
+int copyin(user_ptr<T> user, std::remove_const_t<T> *record)
 {
-    return copyin(reinterpret_cast<const void *>(user), record, sizeof(T));
+    static_assert(!std::is_void_v<T>);
+    return copyin(user, record, sizeof(T));
 }
 
 template <class T>
-int copyout(const T &record, std::uint32_t user)
+int copyout(const std::type_identity_t<T> &record, user_ptr<T> user)
 {
-    return copyout(&record, reinterpret_cast<void *>(user), sizeof(T));
+    return copyout(&record, user, sizeof(T));
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "abi/ucontext.h"
+#include "kern/base/user_ptr.h"
 
 struct ksiginfo;
 struct lwp;
@@ -18,7 +19,7 @@ void sendsig_siginfo(const ksiginfo *, const sigset_t *mask);
 void cpu_getmcontext(lwp *, mcontext_t *, unsigned *flags);
 int cpu_setmcontext(lwp *, const mcontext_t *, unsigned flags);
 /* Only what the context's flags name is read or written. */
-int copyin_ucontext(vaddr_t user, ucontext_t *);
-int copyout_ucontext(const ucontext_t *, vaddr_t user);
+int copyin_ucontext(user_ptr<const ucontext_t>, ucontext_t *);
+int copyout_ucontext(const ucontext_t *, user_ptr<ucontext_t>);
 int cpu_mcontext_validate(lwp *, const mcontext_t *);
 }

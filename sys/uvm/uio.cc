@@ -13,14 +13,14 @@ static inline bool is_kernel(const vmspace *vm)
 }
 
 /* The address space is neither the kernel's nor the current one. */
-[[gnu::noinline]] static int copy_foreign(vmspace *vm, void *kernel, const void *user,
+[[gnu::noinline]] static int copy_foreign(vmspace *vm, void *kernel, user_ptr<const void> user,
                                           std::size_t length, uio_rw direction)
 {
-    iovec segment = {kernel, length};
+    iovec segment = {as_user_ptr(kernel), length};
     uio uio = {
         .uio_iov = &segment,
         .uio_iovcnt = 1,
-        .uio_offset = off_t(reinterpret_cast<vaddr_t>(user)),
+        .uio_offset = off_t(user.address()),
         .uio_resid = length,
         .uio_rw = direction,
         .uio_vmspace = &vmspace0,
@@ -31,23 +31,23 @@ static inline bool is_kernel(const vmspace *vm)
     return uio.uio_resid == 0 ? 0 : EFAULT;
 }
 
-int copyin_vmspace(vmspace *vm, const void *user, void *kernel, std::size_t length)
+int copyin_vmspace(vmspace *vm, user_ptr<const void> user, void *kernel, std::size_t length)
 {
     if (length == 0)
         return 0;
     if (is_kernel(vm))
-        return kcopy(user, kernel, length);
+        return kcopy(user.pointer(), kernel, length);
     if (__builtin_expect(vm == curlwp->l_proc->p_vmspace, 1))
         return copyin(user, kernel, length);
     return copy_foreign(vm, kernel, user, length, UIO_READ);
 }
 
-int copyout_vmspace(vmspace *vm, const void *kernel, void *user, std::size_t length)
+int copyout_vmspace(vmspace *vm, const void *kernel, user_ptr<void> user, std::size_t length)
 {
     if (length == 0)
         return 0;
     if (is_kernel(vm))
-        return kcopy(kernel, user, length);
+        return kcopy(kernel, user.pointer(), length);
     if (__builtin_expect(vm == curlwp->l_proc->p_vmspace, 1))
         return copyout(kernel, user, length);
     return copy_foreign(vm, const_cast<void *>(kernel), user, length, UIO_WRITE);
@@ -79,7 +79,7 @@ int uiomove(void *buffer, std::size_t n, uio *uio)
         if (error)
             return error;
 
-        iov->iov_base = static_cast<char *>(iov->iov_base) + piece;
+        iov->iov_base = iov->iov_base.as<char>() + piece;
         iov->iov_len -= piece;
         uio->uio_offset += piece;
         uio->uio_resid -= piece;
@@ -111,9 +111,9 @@ int ureadc(int c, uio *uio)
     }
 
     iovec *iov = uio->uio_iov;
-    const auto to = static_cast<unsigned char *>(iov->iov_base);
+    const auto to = iov->iov_base.as<unsigned char>();
     if (is_kernel(uio->uio_vmspace))
-        *to = c;
+        *to.pointer() = c;
     else if (int error = ustore_char(to, c))
         return error;
 
@@ -129,24 +129,20 @@ void uio_setup_sysspace(uio *uio)
     uio->uio_vmspace = &vmspace0;
 }
 
-int copyin_proc(proc *p, const void *user, void *kernel, std::size_t length)
+int copyin_proc(proc *p, user_ptr<const void> user, void *kernel, std::size_t length)
 {
-    vmspace *vm;
-    if (int error = proc_vmspace_getref(p, &vm))
+    vmspace_guard vm;
+    if (int error = proc_vmspace_getref(p, vm.place()))
         return error;
-    const int error = copyin_vmspace(vm, user, kernel, length);
-    uvmspace_free(vm);
-    return error;
+    return copyin_vmspace(vm, user, kernel, length);
 }
 
-int copyout_proc(proc *p, const void *kernel, void *user, std::size_t length)
+int copyout_proc(proc *p, const void *kernel, user_ptr<void> user, std::size_t length)
 {
-    vmspace *vm;
-    if (int error = proc_vmspace_getref(p, &vm))
+    vmspace_guard vm;
+    if (int error = proc_vmspace_getref(p, vm.place()))
         return error;
-    const int error = copyout_vmspace(vm, kernel, user, length);
-    uvmspace_free(vm);
-    return error;
+    return copyout_vmspace(vm, kernel, user, length);
 }
 
 static int get_vmspace(pid_t pid, vmspace **vm)
@@ -159,22 +155,20 @@ static int get_vmspace(pid_t pid, vmspace **vm)
     return proc_vmspace_getref(p, vm);
 }
 
-int copyin_pid(pid_t pid, const void *user, void *kernel, std::size_t length)
+int copyin_pid(pid_t pid, user_ptr<const void> user, void *kernel, std::size_t length)
 {
-    vmspace *vm;
-    if (int error = get_vmspace(pid, &vm))
+    vmspace_guard vm;
+    if (int error = get_vmspace(pid, vm.place()))
         return error;
-    const int error = copyin_vmspace(vm, user, kernel, length);
-    uvmspace_free(vm);
-    return error;
+    return copyin_vmspace(vm, user, kernel, length);
 }
 
-int ioctl_copyin(int ioctlflags, const void *from, void *to, std::size_t length)
+int ioctl_copyin(int ioctlflags, user_ptr<const void> from, void *to, std::size_t length)
 {
-    return ioctlflags & FKIOCTL ? kcopy(from, to, length) : copyin(from, to, length);
+    return ioctlflags & FKIOCTL ? kcopy(from.pointer(), to, length) : copyin(from, to, length);
 }
 
-int ioctl_copyout(int ioctlflags, const void *from, void *to, std::size_t length)
+int ioctl_copyout(int ioctlflags, const void *from, user_ptr<void> to, std::size_t length)
 {
-    return ioctlflags & FKIOCTL ? kcopy(from, to, length) : copyout(from, to, length);
+    return ioctlflags & FKIOCTL ? kcopy(from, to.pointer(), length) : copyout(from, to, length);
 }

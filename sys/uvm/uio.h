@@ -4,10 +4,20 @@
  */
 #pragma once
 
-#include "abi/uio.h"
+#include "kern/base/user_ptr.h"
 
 struct proc;
 struct vmspace;
+
+/*
+ * One piece. Programs have the same record with a plain pointer in it; here `uio_vmspace` tells
+ * whose memory the address is in.
+ */
+struct iovec {
+    user_ptr<void> iov_base;
+    std::uint32_t iov_len;
+};
+static_assert(sizeof(iovec) == 8);
 
 enum uio_rw : int {
     UIO_READ = 0,  /* into the pieces */
@@ -40,39 +50,39 @@ int uiomove_frombuf(void *buffer, std::size_t size, uio *);
 int ureadc(int c, uio *);
 void uio_setup_sysspace(uio *);
 
-int copyin_vmspace(vmspace *, const void *user, void *kernel, std::size_t length);
-int copyout_vmspace(vmspace *, const void *kernel, void *user, std::size_t length);
-int copyin_proc(proc *, const void *user, void *kernel, std::size_t length);
-int copyout_proc(proc *, const void *kernel, void *user, std::size_t length);
-int copyin_pid(pid_t, const void *user, void *kernel, std::size_t length);
-int ioctl_copyin(int ioctlflags, const void *from, void *to, std::size_t length);
-int ioctl_copyout(int ioctlflags, const void *from, void *to, std::size_t length);
+int copyin_vmspace(vmspace *, user_ptr<const void>, void *kernel, std::size_t length);
+int copyout_vmspace(vmspace *, const void *kernel, user_ptr<void>, std::size_t length);
+int copyin_proc(proc *, user_ptr<const void>, void *kernel, std::size_t length);
+int copyout_proc(proc *, const void *kernel, user_ptr<void>, std::size_t length);
+int copyin_pid(pid_t, user_ptr<const void>, void *kernel, std::size_t length);
+int ioctl_copyin(int ioctlflags, user_ptr<const void> from, void *to, std::size_t length);
+int ioctl_copyout(int ioctlflags, const void *from, user_ptr<void> to, std::size_t length);
 
 /*
  * Single words of the current process's memory; EFAULT also for an address that is not
  * aligned. ucas_32() stores the new word if it finds the old one, and always tells what it
  * found.
  */
-int ufetch_8(const std::uint8_t *, std::uint8_t *);
-int ufetch_16(const std::uint16_t *, std::uint16_t *);
-int ufetch_32(const std::uint32_t *, std::uint32_t *);
-int ustore_8(std::uint8_t *, std::uint8_t);
-int ustore_16(std::uint16_t *, std::uint16_t);
-int ustore_32(std::uint32_t *, std::uint32_t);
-int ucas_32(volatile std::uint32_t *, std::uint32_t old, std::uint32_t wanted,
-            std::uint32_t *found);
+int ufetch_8(user_ptr<const std::uint8_t>, std::uint8_t *);
+int ufetch_16(user_ptr<const std::uint16_t>, std::uint16_t *);
+int ufetch_32(user_ptr<const std::uint32_t>, std::uint32_t *);
+int ustore_8(user_ptr<std::uint8_t>, std::uint8_t);
+int ustore_16(user_ptr<std::uint16_t>, std::uint16_t);
+int ustore_32(user_ptr<std::uint32_t>, std::uint32_t);
+int ucas_32(user_ptr<std::uint32_t>, std::uint32_t old, std::uint32_t wanted, std::uint32_t *found);
 
 /* The same ones, by the types that callers have. */
-int ufetch_char(const unsigned char *, unsigned char *);
-int ufetch_short(const unsigned short *, unsigned short *);
-int ufetch_int(const unsigned *, unsigned *);
-int ufetch_long(const unsigned long *, unsigned long *);
-int ufetch_ptr(const void *const *, void **);
-int ustore_char(unsigned char *, unsigned char);
-int ustore_short(unsigned short *, unsigned short);
-int ustore_int(unsigned *, unsigned);
-int ustore_long(unsigned long *, unsigned long);
-int ustore_ptr(void **, void *);
-int ucas_int(volatile unsigned *, unsigned old, unsigned wanted, unsigned *found);
-int ucas_ptr(volatile void *, void *old, void *wanted, void *found);
+int ufetch_char(user_ptr<const unsigned char>, unsigned char *);
+int ufetch_short(user_ptr<const unsigned short>, unsigned short *);
+int ufetch_int(user_ptr<const unsigned>, unsigned *);
+int ufetch_long(user_ptr<const unsigned long>, unsigned long *);
+int ufetch_ptr(user_ptr<const user_ptr<void>>, user_ptr<void> *);
+int ustore_char(user_ptr<unsigned char>, unsigned char);
+int ustore_short(user_ptr<unsigned short>, unsigned short);
+int ustore_int(user_ptr<unsigned>, unsigned);
+int ustore_long(user_ptr<unsigned long>, unsigned long);
+int ustore_ptr(user_ptr<user_ptr<void>>, user_ptr<void>);
+int ucas_int(user_ptr<unsigned>, unsigned old, unsigned wanted, unsigned *found);
+int ucas_ptr(user_ptr<user_ptr<void>>, user_ptr<void> old, user_ptr<void> wanted,
+             user_ptr<void> *found);
 }

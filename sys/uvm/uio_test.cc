@@ -20,7 +20,7 @@ static uio kernel_uio(iovec *iov, int count, uio_rw direction)
 KTEST(empty_pieces_are_skipped)
 {
     char a[5], b[3];
-    iovec iov[] = {{nullptr, 0}, {a, 5}, {nullptr, 0}, {b, 3}};
+    iovec iov[] = {{nullptr, 0}, {as_user_ptr(a), 5}, {nullptr, 0}, {as_user_ptr(b), 3}};
     uio uio = kernel_uio(iov, 4, UIO_READ);
 
     KCHECK_EQ(uiomove(const_cast<char *>("hello, world"), 8, &uio), 0);
@@ -36,7 +36,9 @@ KTEST(a_transfer_goes_on_where_the_last_one_ended)
 {
     static char text[] = "the quick brown fox";
     char got[sizeof(text)] = {};
-    iovec iov[] = {{text, 6}, {text + 6, 1}, {text + 7, sizeof(text) - 7}};
+    iovec iov[] = {{as_user_ptr(text), 6},
+                   {as_user_ptr(text + 6), 1},
+                   {as_user_ptr(text + 7), sizeof(text) - 7}};
     uio uio = kernel_uio(iov, 3, UIO_WRITE);
 
     for (std::size_t done = 0; done < sizeof(text); done += 4)
@@ -47,7 +49,7 @@ KTEST(a_transfer_goes_on_where_the_last_one_ended)
 KTEST(a_fault_leaves_what_was_moved)
 {
     char buffer[8] = {}, from[16] = "0123456789abcde";
-    iovec iov[] = {{buffer, 8}, {reinterpret_cast<void *>(0x00400000), 8}};
+    iovec iov[] = {{as_user_ptr(buffer), 8}, {user_ptr<void>(0x00400000), 8}};
     uio uio = kernel_uio(iov, 2, UIO_READ);
 
     KCHECK_EQ(uiomove(from, 16, &uio), EFAULT);
@@ -68,7 +70,7 @@ KTEST(reads_from_a_buffer_know_its_end)
     char from[10] = "012345678", to[12];
 
     for (auto &c : cases) {
-        iovec iov = {to, sizeof(to)};
+        iovec iov = {as_user_ptr(to), sizeof(to)};
         uio uio = kernel_uio(&iov, 1, UIO_READ);
         uio.uio_offset = c.offset;
         KCHECK_EQ(uiomove_frombuf(from, sizeof(from), &uio), c.error);
@@ -80,7 +82,7 @@ KTEST(reads_from_a_buffer_know_its_end)
 KTEST(single_bytes)
 {
     char to[4] = "xyz";
-    iovec iov[] = {{to, 1}, {nullptr, 0}, {to + 2, 1}};
+    iovec iov[] = {{as_user_ptr(to), 1}, {nullptr, 0}, {as_user_ptr(to + 2), 1}};
     uio uio = kernel_uio(iov, 3, UIO_READ);
 
     KCHECK_EQ(ureadc('a', &uio), 0);
@@ -94,7 +96,7 @@ KTEST(what_is_not_moved_is_a_fault)
 {
     static vmspace other = {};
     char buffer[4] = "abc";
-    auto above = reinterpret_cast<void *>(0x80000000);
+    auto above = user_ptr<void>(0x80000000);
 
     KCHECK_EQ(copyin_vmspace(&other, above, buffer, 4), EFAULT);
     KCHECK_EQ(copyout_vmspace(&other, buffer, above, 4), EFAULT);
@@ -109,11 +111,11 @@ KTEST(words_are_aligned)
     std::uint16_t half = 7;
 
     for (std::uintptr_t address : {0x00400002, 0x00400001}) {
-        KCHECK_EQ(ufetch_32(reinterpret_cast<std::uint32_t *>(address), &word), EFAULT);
-        KCHECK_EQ(ustore_32(reinterpret_cast<std::uint32_t *>(address), 1), EFAULT);
-        KCHECK_EQ(ucas_32(reinterpret_cast<std::uint32_t *>(address), 1, 2, &word), EFAULT);
+        KCHECK_EQ(ufetch_32(user_ptr<const std::uint32_t>(address), &word), EFAULT);
+        KCHECK_EQ(ustore_32(user_ptr<std::uint32_t>(address), 1), EFAULT);
+        KCHECK_EQ(ucas_32(user_ptr<std::uint32_t>(address), 1, 2, &word), EFAULT);
     }
-    KCHECK_EQ(ufetch_16(reinterpret_cast<std::uint16_t *>(0x00400001), &half), EFAULT);
+    KCHECK_EQ(ufetch_16(user_ptr<const std::uint16_t>(0x00400001), &half), EFAULT);
     KCHECK_EQ(word, 7);
     KCHECK_EQ(half, 7);
 }
@@ -132,7 +134,7 @@ static void touch_pages()
 static void reach_into_parent(void *)
 {
     proc *parent = curlwp->l_proc->p_pptr;
-    auto text = reinterpret_cast<char *>(TEXT);
+    auto text = user_ptr<char>(TEXT);
     char got[8];
 
     touch_pages();
@@ -144,9 +146,9 @@ static void reach_into_parent(void *)
     KCHECK_EQ(strcmp(got, "child"), 0);
 
     /* What is not there, and what no program can have. */
-    KCHECK(copyin_proc(parent, reinterpret_cast<char *>(BASE + 2 * PAGE_SIZE - 4), got, 8) != 0);
-    KCHECK_EQ(copyin_proc(parent, reinterpret_cast<char *>(0x80000000), got, 8), EFAULT);
-    KCHECK_EQ(copyout_proc(parent, got, reinterpret_cast<char *>(0x80000000), 8), EFAULT);
+    KCHECK(copyin_proc(parent, user_ptr<char>(BASE + 2 * PAGE_SIZE - 4), got, 8) != 0);
+    KCHECK_EQ(copyin_proc(parent, user_ptr<char>(0x80000000), got, 8), EFAULT);
+    KCHECK_EQ(copyout_proc(parent, got, user_ptr<char>(0x80000000), 8), EFAULT);
     end_process(0);
 }
 
@@ -163,15 +165,14 @@ KTEST(memory_of_programs)
 
         touch_pages();
         char text[] = "parent?", got[8] = {};
-        iovec iov[] = {{reinterpret_cast<void *>(TEXT), 3},
-                       {reinterpret_cast<void *>(TEXT + 3), 4}};
+        iovec iov[] = {{user_ptr<void>(TEXT), 3}, {user_ptr<void>(TEXT + 3), 4}};
         uio uio = {
             .uio_iov = iov, .uio_iovcnt = 2, .uio_resid = 7, .uio_rw = UIO_READ, .uio_vmspace = vm};
         text[6] = 0;
         KCHECK_EQ(uiomove(text, 7, &uio), 0);
 
         KCHECK_EQ(wait_for(P_PID, start_process(reach_into_parent)).status, 0);
-        KCHECK_EQ(copyin(reinterpret_cast<void *>(TEXT), got, 8), 0);
+        KCHECK_EQ(copyin(user_ptr<void>(TEXT), got, 8), 0);
         KCHECK_EQ(strcmp(got, "CHANGED"), 0);
     });
 }

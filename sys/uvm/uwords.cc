@@ -4,42 +4,42 @@
 #include "uvm/uio.h"
 
 template <class T>
-static inline bool is_aligned(const volatile T *user)
+static inline bool is_aligned(user_ptr<T> user)
 {
-    return reinterpret_cast<std::uintptr_t>(user) % sizeof(T) == 0;
+    return user.address() % sizeof(T) == 0;
 }
 
-int ufetch_8(const std::uint8_t *user, std::uint8_t *value)
+int ufetch_8(user_ptr<const std::uint8_t> user, std::uint8_t *value)
 {
     return _ufetch_8(user, value);
 }
 
-int ufetch_16(const std::uint16_t *user, std::uint16_t *value)
+int ufetch_16(user_ptr<const std::uint16_t> user, std::uint16_t *value)
 {
     return is_aligned(user) ? _ufetch_16(user, value) : EFAULT;
 }
 
-int ufetch_32(const std::uint32_t *user, std::uint32_t *value)
+int ufetch_32(user_ptr<const std::uint32_t> user, std::uint32_t *value)
 {
     return is_aligned(user) ? _ufetch_32(user, value) : EFAULT;
 }
 
-int ustore_8(std::uint8_t *user, std::uint8_t value)
+int ustore_8(user_ptr<std::uint8_t> user, std::uint8_t value)
 {
     return _ustore_8(user, value);
 }
 
-int ustore_16(std::uint16_t *user, std::uint16_t value)
+int ustore_16(user_ptr<std::uint16_t> user, std::uint16_t value)
 {
     return is_aligned(user) ? _ustore_16(user, value) : EFAULT;
 }
 
-int ustore_32(std::uint32_t *user, std::uint32_t value)
+int ustore_32(user_ptr<std::uint32_t> user, std::uint32_t value)
 {
     return is_aligned(user) ? _ustore_32(user, value) : EFAULT;
 }
 
-int ucas_32(volatile std::uint32_t *user, std::uint32_t old, std::uint32_t wanted,
+int ucas_32(user_ptr<std::uint32_t> user, std::uint32_t old, std::uint32_t wanted,
             std::uint32_t *found)
 {
     return is_aligned(user) ? __ucas_32(user, old, wanted, found) : EFAULT;
@@ -49,15 +49,16 @@ int ucas_32(volatile std::uint32_t *user, std::uint32_t old, std::uint32_t wante
 #pragma GCC diagnostic ignored "-Wattribute-alias"
 #define SAME_AS(routine) __attribute__((alias(#routine)))
 
-int ufetch_char(const unsigned char *, unsigned char *) SAME_AS(ufetch_8);
-int ufetch_short(const unsigned short *, unsigned short *) SAME_AS(ufetch_16);
-int ufetch_int(const unsigned *, unsigned *) SAME_AS(ufetch_32);
-int ufetch_long(const unsigned long *, unsigned long *) SAME_AS(ufetch_32);
-int ufetch_ptr(const void *const *, void **) SAME_AS(ufetch_32);
-int ustore_char(unsigned char *, unsigned char) SAME_AS(ustore_8);
-int ustore_short(unsigned short *, unsigned short) SAME_AS(ustore_16);
-int ustore_int(unsigned *, unsigned) SAME_AS(ustore_32);
-int ustore_long(unsigned long *, unsigned long) SAME_AS(ustore_32);
-int ustore_ptr(void **, void *) SAME_AS(ustore_32);
-int ucas_int(volatile unsigned *, unsigned, unsigned, unsigned *) SAME_AS(ucas_32);
-int ucas_ptr(volatile void *, void *, void *, void *) SAME_AS(ucas_32);
+int ufetch_char(user_ptr<const unsigned char>, unsigned char *) SAME_AS(ufetch_8);
+int ufetch_short(user_ptr<const unsigned short>, unsigned short *) SAME_AS(ufetch_16);
+int ufetch_int(user_ptr<const unsigned>, unsigned *) SAME_AS(ufetch_32);
+int ufetch_long(user_ptr<const unsigned long>, unsigned long *) SAME_AS(ufetch_32);
+int ufetch_ptr(user_ptr<const user_ptr<void>>, user_ptr<void> *) SAME_AS(ufetch_32);
+int ustore_char(user_ptr<unsigned char>, unsigned char) SAME_AS(ustore_8);
+int ustore_short(user_ptr<unsigned short>, unsigned short) SAME_AS(ustore_16);
+int ustore_int(user_ptr<unsigned>, unsigned) SAME_AS(ustore_32);
+int ustore_long(user_ptr<unsigned long>, unsigned long) SAME_AS(ustore_32);
+int ustore_ptr(user_ptr<user_ptr<void>>, user_ptr<void>) SAME_AS(ustore_32);
+int ucas_int(user_ptr<unsigned>, unsigned, unsigned, unsigned *) SAME_AS(ucas_32);
+int ucas_ptr(user_ptr<user_ptr<void>>, user_ptr<void>, user_ptr<void>, user_ptr<void> *)
+    SAME_AS(ucas_32);

@@ -243,8 +243,8 @@ static int list_watchdogs(wdog_conf *wc)
             break;
         char name[WDOG_NAMESIZE] = {};
         strlcpy(name, smw.smw_name, sizeof(name));
-        if (int error = copyout(name, reinterpret_cast<void *>(wc->wc_names + done * sizeof(name)),
-                                sizeof(name)))
+        if (int error =
+                copyout(name, user_ptr<void>(wc->wc_names + done * sizeof(name)), sizeof(name)))
             return error;
         done++;
     }

@@ -53,7 +53,7 @@ int kauth_cred_setgroups(kauth_cred *cred, const gid_t *groups, std::size_t coun
     if (segment == UIO_SYSSPACE)
         memcpy(cred->cr_groups, groups, count * sizeof(gid_t));
     else if (count > 0)
-        error = copyin(groups, cred->cr_groups, count * sizeof(gid_t));
+        error = copyin(as_user_ptr(groups), cred->cr_groups, count * sizeof(gid_t));
 
     cred->cr_ngroups = error ? 0 : count;
     for (unsigned i = cred->cr_ngroups; i < NGROUPS; i++)
@@ -67,7 +67,7 @@ int kauth_cred_getgroups(const kauth_cred *cred, gid_t *groups, std::size_t coun
     if (count > cred->cr_ngroups)
         return EINVAL;
     if (segment == UIO_USERSPACE)
-        return copyout(cred->cr_groups, groups, count * sizeof(gid_t));
+        return copyout(cred->cr_groups, as_user_ptr(groups), count * sizeof(gid_t));
     memcpy(groups, cred->cr_groups, count * sizeof(gid_t));
     return 0;
 }

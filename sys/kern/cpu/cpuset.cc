@@ -146,13 +146,13 @@ void kcpuset_unuse(kcpuset *kcp, kcpuset **list)
     }
 }
 
-int kcpuset_copyin(const void *user, kcpuset *kcp, std::size_t length)
+int kcpuset_copyin(user_ptr<const void> user, kcpuset *kcp, std::size_t length)
 {
     check_live(kcp);
     return length > sizeof(kcpuset) ? EINVAL : copyin(user, kcp, length);
 }
 
-int kcpuset_copyout(const kcpuset *kcp, void *user, std::size_t length)
+int kcpuset_copyout(const kcpuset *kcp, user_ptr<void> user, std::size_t length)
 {
     check_live(kcp);
     return length > sizeof(kcpuset) ? EINVAL : copyout(kcp, user, length);

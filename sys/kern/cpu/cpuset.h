@@ -11,6 +11,7 @@
  */
 #pragma once
 
+#include "kern/base/user_ptr.h"
 #include <cstddef>
 #include <cstdint>
 
@@ -33,8 +34,8 @@ void kcpuset_use(kcpuset *);
 void kcpuset_unuse(kcpuset *, kcpuset **list);
 
 /* Lengths in bytes. EINVAL for more than a set has, EFAULT. */
-int kcpuset_copyin(const void *user, kcpuset *, std::size_t length);
-int kcpuset_copyout(const kcpuset *, void *user, std::size_t length);
+int kcpuset_copyin(user_ptr<const void> user, kcpuset *, std::size_t length);
+int kcpuset_copyout(const kcpuset *, user_ptr<void> user, std::size_t length);
 void kcpuset_export_u32(const kcpuset *, std::uint32_t *, std::size_t length);
 
 void kcpuset_zero(kcpuset *);

@@ -81,7 +81,7 @@ KTEST(copies_no_more_than_there_is)
 {
     kcpuset *kcp = set_of(0);
     std::uint32_t outside[2] = {};
-    KCHECK_EQ(kcpuset_copyin(outside, kcp, sizeof(outside)), EINVAL);
-    KCHECK_EQ(kcpuset_copyout(kcp, outside, sizeof(outside)), EINVAL);
+    KCHECK_EQ(kcpuset_copyin(as_user_ptr(outside), kcp, sizeof(outside)), EINVAL);
+    KCHECK_EQ(kcpuset_copyout(kcp, as_user_ptr(outside), sizeof(outside)), EINVAL);
     kcpuset_destroy(kcp);
 }

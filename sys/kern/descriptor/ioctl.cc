@@ -45,7 +45,7 @@ static void set_flag(file *fp, unsigned flag, const void *data)
  * The file gets a buffer of the kernel whatever the command is: one that it does not know may
  * reach code that looks at the argument before it looks at the command.
  */
-static int ioctl_prepare(std::uint32_t command, void *user, std::size_t size, void *buffer,
+static int ioctl_prepare(std::uint32_t command, user_ptr<void> user, std::size_t size, void *buffer,
                          std::size_t room)
 {
     if ((command & IOC_IN) && size > 0) {
@@ -54,12 +54,12 @@ static int ioctl_prepare(std::uint32_t command, void *user, std::size_t size, vo
     }
     memset(buffer, 0, size > 0 ? room : SMALL);
     if (size == 0 || !(command & (IOC_IN | IOC_OUT)))
-        *static_cast<void **>(buffer) = user; /* a number */
+        *static_cast<user_ptr<void> *>(buffer) = user; /* a number */
     return 0;
 }
 
-static int with_buffer(int fd, file *fp, std::uint32_t asked, std::uint32_t command, void *user,
-                       void *buffer)
+static int with_buffer(int fd, file *fp, std::uint32_t asked, std::uint32_t command,
+                       user_ptr<void> user, void *buffer)
 {
     const std::size_t size = IOCPARM_LEN(asked);
 
@@ -81,7 +81,7 @@ static int with_buffer(int fd, file *fp, std::uint32_t asked, std::uint32_t comm
     return error;
 }
 
-static int control(int fd, file *fp, std::uint32_t asked, void *user)
+static int control(int fd, file *fp, std::uint32_t asked, user_ptr<void> user)
 {
     const std::uint32_t command = current_command(asked);
     const std::size_t room = IOCPARM_LEN(command);
@@ -113,7 +113,7 @@ int sys_ioctl(lwp *l, const sys_ioctl_args *args, register_t *)
         return 0;
     }
 
-    const int error = control(fd, fp, args->com, reinterpret_cast<void *>(args->data));
+    const int error = control(fd, fp, args->com, args->data);
     if (error == -1)
         complain(args->com);
     return error == -1 || error == EPASSTHROUGH ? ENOTTY : error;

@@ -1,6 +1,7 @@
 /* Reading and writing by descriptor. */
 #include "abi/errno.h"
 #include "abi/fcntl.h"
+#include "abi/limits.h"
 #include "abi/signal.h"
 #include "kern/alloc/kmem.h"
 #include "kern/descriptor/fd_impl.h"
@@ -40,8 +41,8 @@ static inline int file_transfer(file *fp, uio *uio, off_t *offset, int flags, re
     return error;
 }
 
-static inline int transfer_one(int fd, file *fp, void *buffer, std::size_t count, off_t *offset,
-                               int flags, register_t *result, uio_rw direction)
+static inline int transfer_one(int fd, file *fp, user_ptr<void> buffer, std::size_t count,
+                               off_t *offset, int flags, register_t *result, uio_rw direction)
 {
     fd_guard guard(fd, fp);
     if (__builtin_expect(count > LONGEST, 0))
@@ -61,17 +62,16 @@ static inline int transfer_one(int fd, file *fp, void *buffer, std::size_t count
     return error;
 }
 
-int dofileread(int fd, file *fp, void *buffer, std::size_t count, off_t *offset, int flags,
+int dofileread(int fd, file *fp, user_ptr<void> buffer, std::size_t count, off_t *offset, int flags,
                register_t *result)
 {
     return transfer_one(fd, fp, buffer, count, offset, flags, result, UIO_READ);
 }
 
-int dofilewrite(int fd, file *fp, const void *buffer, std::size_t count, off_t *offset, int flags,
-                register_t *result)
+int dofilewrite(int fd, file *fp, user_ptr<const void> buffer, std::size_t count, off_t *offset,
+                int flags, register_t *result)
 {
-    return transfer_one(fd, fp, const_cast<void *>(buffer), count, offset, flags, result,
-                        UIO_WRITE);
+    return transfer_one(fd, fp, buffer.as<void>(), count, offset, flags, result, UIO_WRITE);
 }
 
 /* Null unless the descriptor is open for this. */
@@ -86,8 +86,8 @@ int sys_read(lwp *, const sys_read_args *args, register_t *result)
     file *fp = get_open_for(args->fd, FREAD);
     if (!fp)
         return EBADF;
-    return dofileread(args->fd, fp, reinterpret_cast<void *>(args->buf), args->nbyte, &fp->f_offset,
-                      FOF_UPDATE_OFFSET, result);
+    return dofileread(args->fd, fp, args->buf, args->nbyte, &fp->f_offset, FOF_UPDATE_OFFSET,
+                      result);
 }
 
 int sys_write(lwp *, const sys_write_args *args, register_t *result)
@@ -95,8 +95,8 @@ int sys_write(lwp *, const sys_write_args *args, register_t *result)
     file *fp = get_open_for(args->fd, FWRITE);
     if (!fp)
         return EBADF;
-    return dofilewrite(args->fd, fp, reinterpret_cast<void *>(args->buf), args->nbyte,
-                       &fp->f_offset, FOF_UPDATE_OFFSET, result);
+    return dofilewrite(args->fd, fp, args->buf, args->nbyte, &fp->f_offset, FOF_UPDATE_OFFSET,
+                       result);
 }
 
 /* The segments of a call: where they are, or a copy, on the stack if they are few. */
@@ -112,10 +112,10 @@ public:
     segments(const segments &) = delete;
     segments &operator=(const segments &) = delete;
 
-    int get(const iovec *iovp, int count, bool system)
+    int get(user_ptr<const iovec> iovp, int count, bool system)
     {
         if (system) {
-            first = const_cast<iovec *>(iovp);
+            first = const_cast<iovec *>(iovp.pointer());
             return 0;
         }
         if (count < 0 || count > IOV_MAX)
@@ -189,7 +189,7 @@ static int transfer_many(int fd, file *fp, const iovec *iovp, int count, off_t *
 
     if (int error = choose_offset(fp, &offset))
         return error;
-    if (int error = iov.get(iovp, count, flags & FOF_IOV_SYSSPACE))
+    if (int error = iov.get(as_user_ptr(iovp), count, flags & FOF_IOV_SYSSPACE))
         return error;
     if (int error = add_up(iov.first, count, &total))
         return error;
@@ -225,12 +225,12 @@ int do_filewritev(int fd, const iovec *iovp, int count, off_t *offset, int flags
 
 int sys_readv(lwp *, const sys_readv_args *args, register_t *result)
 {
-    return do_filereadv(args->fd, reinterpret_cast<const iovec *>(args->iovp), args->iovcnt,
-                        nullptr, FOF_UPDATE_OFFSET, result);
+    return do_filereadv(args->fd, args->iovp.pointer(), args->iovcnt, nullptr, FOF_UPDATE_OFFSET,
+                        result);
 }
 
 int sys_writev(lwp *, const sys_writev_args *args, register_t *result)
 {
-    return do_filewritev(args->fd, reinterpret_cast<const iovec *>(args->iovp), args->iovcnt,
-                         nullptr, FOF_UPDATE_OFFSET, result);
+    return do_filewritev(args->fd, args->iovp.pointer(), args->iovcnt, nullptr, FOF_UPDATE_OFFSET,
+                         result);
 }

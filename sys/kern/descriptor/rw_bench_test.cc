@@ -29,7 +29,7 @@ KTEST(paths_of_every_call)
     register_t moved = 0;
 
     const int fd = open_test_file(&memory);
-    const sys_read_args args = {fd, reinterpret_cast<vaddr_t>(to), sizeof(to)};
+    const sys_read_args args = {fd, as_user_ptr(to), sizeof(to)};
     measure("look a descriptor up", [&] {
         fd_getfile(fd);
         fd_putfile(fd);

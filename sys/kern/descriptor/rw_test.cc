@@ -1,5 +1,6 @@
 #include "abi/fcntl.h"
 #include "abi/ioctl.h"
+#include "abi/limits.h"
 #include "arch/mips/mmu/user_page.h"
 #include "kern/descriptor/syscalls.h"
 #include "kern/signal/sigset.h"
@@ -8,21 +9,17 @@
 #include "kern/test/open_files.h"
 #include "kern/test/processes.h"
 #include "lib/libkern/string.h"
-
-static vaddr_t address(const void *p)
-{
-    return reinterpret_cast<vaddr_t>(p);
-}
+#include "uvm/uio.h"
 
 static int call_read(int fd, void *to, std::uint32_t count, register_t *result)
 {
-    const sys_read_args args = {fd, address(to), count};
+    const sys_read_args args = {fd, as_user_ptr(to), count};
     return sys_read(curlwp, &args, result);
 }
 
 static int call_write(int fd, const void *from, std::uint32_t count, register_t *result)
 {
-    const sys_write_args args = {fd, address(from), count};
+    const sys_write_args args = {fd, as_user_ptr(from), count};
     return sys_write(curlwp, &args, result);
 }
 
@@ -95,14 +92,14 @@ KTEST(segments)
     register_t moved;
     const int fd = open_test_file(&memory);
     auto write = [&](vaddr_t iov, int count) {
-        const sys_writev_args args = {fd, iov, count};
+        const sys_writev_args args = {fd, user_ptr<const iovec>(iov), count};
         return sys_writev(curlwp, &args, &moved);
     };
 
     char text[] = "0123456789";
     memset(page, 0, sizeof(page));
     for (int i = 0; i < 10; i++)
-        many[i] = {text + 9 - i, 1};
+        many[i] = {as_user_ptr(text + 9 - i), 1};
     KCHECK_EQ(write(UVA, 10), 0);
     KCHECK_EQ(moved, 10);
     KCHECK_EQ(write(UVA, 3), 0);
@@ -163,7 +160,7 @@ KTEST(ioctl_moves_arguments)
     own_table table;
     const int fd = open_test_file(nullptr, &device_fileops);
     auto control = [&](std::uint32_t command, vaddr_t argument = UVA) {
-        const sys_ioctl_args args = {fd, command, argument};
+        const sys_ioctl_args args = {fd, command, user_ptr<void>(argument)};
         return sys_ioctl(curlwp, &args, nullptr);
     };
     auto command = [](std::uint32_t direction, std::size_t size, char group, int number) {
@@ -220,7 +217,7 @@ KTEST(ioctl_knows_what_all_files_have)
     file *fp = fd_getfile(fd);
     int &on = *reinterpret_cast<int *>(page);
     auto control = [&](std::uint32_t command) {
-        const sys_ioctl_args args = {fd, command, UVA};
+        const sys_ioctl_args args = {fd, command, user_ptr<void>(UVA)};
         return sys_ioctl(curlwp, &args, nullptr);
     };
 

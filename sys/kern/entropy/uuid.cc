@@ -2,6 +2,7 @@
 
 #include "abi/errno.h"
 #include "kern/entropy/cprng.h"
+#include "kern/entropy/syscalls.h"
 #include "kern/print/printf.h"
 #include "lib/libkern/byteorder.h"
 #include "lib/libkern/string.h"
@@ -23,11 +24,10 @@ int sys_uuidgen(lwp *, const sys_uuidgen_args *args, register_t *)
     if (args->count < 1 || args->count > most)
         return EINVAL;
 
-    auto *store = reinterpret_cast<uuid *>(args->store);
     for (int i = 0; i < args->count; i++) {
         uuid fresh;
         uuidgen(&fresh, 1);
-        if (int error = copyout(&fresh, store + i, sizeof(fresh)))
+        if (int error = copyout(fresh, args->store + i))
             return error;
     }
     return 0;

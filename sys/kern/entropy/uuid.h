@@ -6,14 +6,8 @@
 
 struct lwp;
 
-struct sys_uuidgen_args {
-    vaddr_t store;
-    std::int32_t count;
-};
-
 extern "C" {
 int uuidgen(uuid *, int count); /* 0 */
-int sys_uuidgen(lwp *, const sys_uuidgen_args *, register_t *);
 
 int uuid_snprintf(char *, std::size_t size, const uuid *);
 int uuid_printf(const uuid *); /* 0 */

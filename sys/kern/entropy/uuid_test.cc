@@ -1,3 +1,4 @@
+#include "kern/entropy/syscalls.h"
 #include "kern/entropy/uuid.h"
 
 #include "abi/errno.h"
@@ -46,7 +47,7 @@ KTEST(new_ones_say_that_they_are_random)
 
     constexpr int refused[] = {0, -1, 2049};
     for (int count : refused) {
-        sys_uuidgen_args args = {0, count};
+        sys_uuidgen_args args = {nullptr, count};
         KCHECK_EQ(sys_uuidgen(nullptr, &args, nullptr), EINVAL);
     }
 }

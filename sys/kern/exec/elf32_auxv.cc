@@ -37,12 +37,12 @@ static int elf32_populate_auxv(lwp *l, exec_image *epp, vaddr_t *stack)
             const std::size_t length = strlen(p->p_path) + 1;
             const vaddr_t path = *stack + (used + 2) * sizeof(elf32_auxiliary);
             add(AT_EXECPATH, path);
-            if (int error = copyout(p->p_path, reinterpret_cast<void *>(path), length))
+            if (int error = copyout(p->p_path, user_ptr<void>(path), length))
                 return error;
         }
     }
     add(AT_NULL, 0);
-    return copyout(vector, reinterpret_cast<void *>(*stack), used * sizeof(elf32_auxiliary));
+    return copyout(vector, user_ptr<void>(*stack), used * sizeof(elf32_auxiliary));
 }
 
 int elf32_copyargs(lwp *l, exec_image *epp, ps_strings *arginfo, vaddr_t *stack,

@@ -67,7 +67,7 @@ int exec_size_stack(execve_data *data)
 
 static int put_word(vaddr_t word, vaddr_t *to)
 {
-    int error = copyout(&word, reinterpret_cast<void *>(*to), sizeof(word));
+    int error = copyout(word, user_ptr<vaddr_t>(*to));
     *to += sizeof(word);
     return error;
 }
@@ -79,7 +79,7 @@ static int put_strings(int count, const char **from, vaddr_t *array, vaddr_t *st
         std::size_t length;
         if (int error = put_word(*strings, array))
             return error;
-        if (int error = copyoutstr(*from, reinterpret_cast<void *>(*strings), ARG_MAX, &length))
+        if (int error = copyoutstr(*from, user_ptr<char>(*strings), ARG_MAX, &length))
             return error;
         *from += length;
         *strings += length;
@@ -111,5 +111,5 @@ int exec_copy_arguments(lwp *l, execve_data *data, vaddr_t *stack)
         return error;
 
     p->p_psstrp = epp->ep_minsaddr - sizeof(ps_strings);
-    return copyout(&data->ed_arginfo, reinterpret_cast<void *>(p->p_psstrp), sizeof(ps_strings));
+    return copyout(data->ed_arginfo, user_ptr<ps_strings>(p->p_psstrp));
 }

@@ -4,6 +4,7 @@
  */
 #pragma once
 
+#include "kern/base/user_ptr.h"
 #include "kern/sync/mutex.h"
 #include <cstddef>
 #include <cstdint>
@@ -43,7 +44,8 @@ struct tracer {
 
     /* A sysctl request: its name, and the data that went out (0) or came in (1). */
     void (*mib)(const int *name, unsigned namelen);
-    void (*mibio)(int descriptor, int direction, const void *user, std::size_t length, int error);
+    void (*mibio)(int descriptor, int direction, user_ptr<const void>, std::size_t length,
+                  int error);
 };
 
 extern "C" {

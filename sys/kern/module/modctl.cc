@@ -1,6 +1,5 @@
 #include "abi/errno.h"
 #include "abi/module.h"
-#include "abi/uio.h"
 #include "kern/alloc/kmem.h"
 #include "kern/module/module_impl.h"
 #include "kern/module/syscalls.h"
@@ -9,13 +8,15 @@
 #include "lib/libkern/string.h"
 #include "libprop/prop.h"
 #include "machine/copy.h"
+#include "uvm/uio.h"
 
-constinit module_hook<int(int, vaddr_t)> compat_modstat_80_hook = {};
+constinit module_hook<int(int, user_ptr<void>)> compat_modstat_80_hook = {};
 
 static constexpr std::size_t PROPERTIES_MAX = 4096;
 
 /* Null without properties. */
-static int copy_properties(vaddr_t from, std::size_t length, prop_dictionary **properties)
+static int copy_properties(user_ptr<const char> from, std::size_t length,
+                           prop_dictionary **properties)
 {
     *properties = nullptr;
     if (length == 0)
@@ -23,27 +24,27 @@ static int copy_properties(vaddr_t from, std::size_t length, prop_dictionary **p
     if (length > PROPERTIES_MAX)
         return ENOMEM;
     auto *text = kmem_alloc_array<char>(length + 1);
-    int error = copyinstr(reinterpret_cast<const void *>(from), text, length + 1, nullptr);
+    int error = copyinstr(from, text, length + 1, nullptr);
     if (error == 0 && !(*properties = prop_dictionary_internalize(text)))
         error = EINVAL;
     kmem_free_array(text, length + 1);
     return error;
 }
 
-static int load(vaddr_t argument)
+static int load(user_ptr<const modctl_load> argument)
 {
     modctl_load request;
-    if (int error = copyin(reinterpret_cast<const void *>(argument), &request, sizeof(request)))
+    if (int error = copyin(argument, &request))
         return error;
     if ((request.ml_props == 0) != (request.ml_propslen == 0))
         return EINVAL;
 
     auto *name = kmem_alloc_array<char>(MAXPATHLEN);
     prop_dictionary *properties = nullptr;
-    int error =
-        copyinstr(reinterpret_cast<const void *>(request.ml_filename), name, MAXPATHLEN, nullptr);
+    int error = copyinstr(user_ptr<const char>(request.ml_filename), name, MAXPATHLEN, nullptr);
     if (error == 0)
-        error = copy_properties(request.ml_props, request.ml_propslen, &properties);
+        error = copy_properties(user_ptr<const char>(request.ml_props), request.ml_propslen,
+                                &properties);
     if (error == 0)
         error = module_load(name, request.ml_flags, properties, MODULE_CLASS_ANY);
     if (properties)
@@ -52,11 +53,10 @@ static int load(vaddr_t argument)
     return error;
 }
 
-static int unload(vaddr_t argument)
+static int unload(user_ptr<const char> argument)
 {
     char name[MAXMODNAME];
-    if (int error =
-            copyinstr(reinterpret_cast<const void *>(argument), name, sizeof(name), nullptr))
+    if (int error = copyinstr(argument, name, sizeof(name), nullptr))
         return error;
     return module_unload(name);
 }
@@ -121,10 +121,10 @@ private:
 
 } // namespace
 
-static int status(vaddr_t argument)
+static int status(user_ptr<iovec> argument)
 {
     iovec iov;
-    if (int error = copyin(reinterpret_cast<const void *>(argument), &iov, sizeof(iov)))
+    if (int error = copyin(argument, &iov))
         return error;
 
     listing reply;
@@ -137,31 +137,31 @@ static int status(vaddr_t argument)
         {reply.records, reply.count * sizeof(modstat)},
         {reply.names, reply.names_size},
     };
-    char *to = static_cast<char *>(iov.iov_base);
+    auto to = iov.iov_base.as<char>();
     std::size_t room = iov.iov_len, needed = 0;
     for (const auto &part : parts) {
         const std::size_t size = min(part.size, room);
         if (int error = copyout(part.data, to, size))
             return error;
-        to += size;
+        to = to + size;
         room -= size;
         needed += part.size;
     }
     iov.iov_len = needed;
-    return copyout(&iov, reinterpret_cast<void *>(argument), sizeof(iov));
+    return copyout(iov, argument);
 }
 
 int sys_modctl(lwp *, const sys_modctl_args *args, register_t *)
 {
     switch (args->cmd) {
     case MODCTL_LOAD:
-        return load(args->arg);
+        return load(args->arg.as<const modctl_load>());
     case MODCTL_UNLOAD:
-        return unload(args->arg);
+        return unload(args->arg.as<const char>());
     case MODCTL_EXISTS:
         return ENOSYS;
     case MODCTL_STAT:
-        return status(args->arg);
+        return status(args->arg.as<iovec>());
     default:
         /* An older form, for whoever knows it. */
         module_autoload("compat_80", MODULE_CLASS_EXEC);

@@ -1,7 +1,7 @@
 /* What the files of the module framework share. All of it belongs to the configuration lock. */
 #pragma once
 
-#include "abi/types.h"
+#include "kern/base/user_ptr.h"
 #include "kern/module/hook.h"
 #include "kern/module/module.h"
 #include <span>
@@ -15,7 +15,7 @@ extern unsigned module_count;
 extern unsigned module_gen; /* rises with each load and unload */
 
 /* Lists modules in an older form. */
-extern module_hook<int(int command, vaddr_t)> compat_modstat_80_hook;
+extern module_hook<int(int command, user_ptr<void>)> compat_modstat_80_hook;
 
 extern "C" {
 extern bool module_verbose_on;

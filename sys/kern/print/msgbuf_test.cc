@@ -136,7 +136,7 @@ KTEST(sysctl_shows_the_ring_from_its_oldest_text)
 
 static int read_log(char *to, std::size_t size, std::size_t *left, int flags)
 {
-    iovec where = {to, size};
+    iovec where = {as_user_ptr(to), size};
     uio transfer = {.uio_iov = &where, .uio_iovcnt = 1, .uio_resid = size, .uio_rw = UIO_READ};
 
     uio_setup_sysspace(&transfer);

@@ -11,6 +11,7 @@
 #include "kern/process/proc.h"
 #include "kern/process/pstats.h"
 #include "kern/process/specific.h"
+#include "kern/process/syscalls.h"
 #include "kern/process/watcher.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"

@@ -11,26 +11,6 @@ struct ksiginfo;
 struct lwp;
 struct proc;
 
-struct sys_exit_args {
-    std::int32_t rval;
-};
-
-struct sys___wait450_args {
-    pid_t pid;
-    vaddr_t status;
-    std::int32_t options;
-    vaddr_t rusage;
-};
-
-struct sys_wait6_args {
-    std::int32_t idtype;
-    std::int32_t id;
-    vaddr_t status;
-    std::int32_t options;
-    vaddr_t wru;
-    vaddr_t info;
-};
-
 extern "C" {
 /* By its last thread or the one that ends the others, with p_lock held. */
 [[noreturn]] void exit1(lwp *, int code, int sig);
@@ -45,10 +25,6 @@ int do_sys_wait(int *pid, int *status, int options, rusage *);
 /* With proc_lock held; the second also with the child's p_lock, to give it to a debugger. */
 void proc_reparent(proc *child, proc *parent);
 void proc_changeparent(proc *child, proc *debugger);
-
-int sys_exit(lwp *, const sys_exit_args *, register_t *);
-int sys___wait450(lwp *, const sys___wait450_args *, register_t *);
-int sys_wait6(lwp *, const sys_wait6_args *, register_t *);
 }
 
 /* Tell the parent, with proc_lock held, that the process has ended. */

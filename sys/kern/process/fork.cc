@@ -17,6 +17,7 @@
 #include "kern/process/proc.h"
 #include "kern/process/pstats.h"
 #include "kern/process/specific.h"
+#include "kern/process/syscalls.h"
 #include "kern/process/uidinfo.h"
 #include "kern/process/watcher.h"
 #include "kern/sched/preempt.h"
@@ -365,8 +366,6 @@ int sys___clone(lwp *l, const sys___clone_args *uap, register_t *retval)
         if (asked & flag.asked)
             meant |= flag.meant;
     return fork1(l,
-                 {.flags = meant,
-                  .exit_signal = signal,
-                  .entry = {.stack = reinterpret_cast<void *>(uap->stack)}},
+                 {.flags = meant, .exit_signal = signal, .entry = {.stack = uap->stack.pointer()}},
                  retval);
 }

@@ -22,18 +22,8 @@ struct fork_setup {
     lwp_entry entry = {}; /* of the first thread. Without a function it goes to user mode at once */
 };
 
-struct sys___clone_args {
-    std::int32_t flags; /* CLONE_ flags; the lowest byte is the exit signal */
-    vaddr_t stack;
-};
-
 extern "C" {
 /* `result` may be null. EAGAIN, ENOMEM. */
 int fork1(lwp *parent, const fork_setup &, register_t *result);
 void child_return(void *);
-
-int sys_fork(lwp *, const void *, register_t *);
-int sys_vfork(lwp *, const void *, register_t *);
-int sys___vfork14(lwp *, const void *, register_t *);
-int sys___clone(lwp *, const sys___clone_args *, register_t *);
 }

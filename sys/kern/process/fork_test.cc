@@ -2,6 +2,7 @@
 #include "kern/process/limits.h"
 #include "kern/process/pidtable.h"
 #include "kern/process/pstats.h"
+#include "kern/process/syscalls.h"
 #include "kern/process/uidinfo.h"
 #include "kern/sched/switch.h"
 #include "kern/test/processes.h"
@@ -359,7 +360,7 @@ static void clone_arguments()
         {0xff, EINVAL},
     };
     for (auto &r : refused) {
-        const sys___clone_args arguments = {r.flags, 0};
+        const sys___clone_args arguments = {r.flags, nullptr};
         register_t result[2];
         KCHECK_EQ(sys___clone(curlwp, &arguments, result), r.error);
     }

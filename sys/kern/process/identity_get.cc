@@ -1,8 +1,8 @@
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
-#include "kern/process/identity.h"
 #include "kern/process/pgrp.h"
 #include "kern/process/pidtable.h"
+#include "kern/process/syscalls.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
@@ -118,8 +118,7 @@ int sys_getgroups(lwp *l, const sys_getgroups_args *uap, register_t *retval)
         return 0;
     if (uap->gidsetsize < int(count))
         return EINVAL;
-    return kauth_cred_getgroups(l->l_cred, reinterpret_cast<gid_t *>(uap->gidset), count,
-                                UIO_USERSPACE);
+    return kauth_cred_getgroups(l->l_cred, uap->gidset.pointer(), count, UIO_USERSPACE);
 }
 
 int sys_issetugid(lwp *l, const void *, register_t *retval)
@@ -136,5 +135,5 @@ int sys___getlogin(lwp *l, const sys___getlogin_args *uap, register_t *)
     mutex_enter(&proc_lock);
     memcpy(name, l->l_proc->p_pgrp->pg_session->s_login, sizeof(name));
     mutex_exit(&proc_lock);
-    return copyout(name, reinterpret_cast<void *>(uap->namebuf), length);
+    return copyout(name, uap->namebuf, length);
 }

@@ -1,8 +1,8 @@
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
 #include "kern/print/printf.h"
-#include "kern/process/identity.h"
 #include "kern/process/pgrp.h"
+#include "kern/process/syscalls.h"
 #include "kern/process/uidinfo.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
@@ -166,8 +166,8 @@ int sys_setregid(lwp *l, const sys_setregid_args *uap, register_t *)
 int sys_setgroups(lwp *l, const sys_setgroups_args *uap, register_t *)
 {
     cred_guard fresh(kauth_cred_alloc());
-    if (int error = kauth_cred_setgroups(fresh, reinterpret_cast<gid_t *>(uap->gidset),
-                                         unsigned(uap->gidsetsize), UNCHANGED, UIO_USERSPACE))
+    if (int error = kauth_cred_setgroups(fresh, uap->gidset.pointer(), unsigned(uap->gidsetsize),
+                                         UNCHANGED, UIO_USERSPACE))
         return error;
     return kauth_proc_setgroups(l, fresh.keep());
 }
@@ -180,7 +180,7 @@ int sys___setlogin(lwp *l, const sys___setlogin_args *uap, register_t *)
     if (int error = kauth_authorize_process(l->l_cred, KAUTH_PROCESS_SETID, l->l_proc, nullptr,
                                             nullptr, nullptr))
         return error;
-    if (int error = copyinstr(reinterpret_cast<void *>(uap->namebuf), name, sizeof(name), nullptr))
+    if (int error = copyinstr(uap->namebuf, name, sizeof(name), nullptr))
         return error == ENAMETOOLONG ? EINVAL : error;
 
     mutex_guard guard(proc_lock);

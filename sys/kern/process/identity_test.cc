@@ -1,5 +1,5 @@
 #include "kern/auth/kauth.h"
-#include "kern/process/identity.h"
+#include "kern/process/syscalls.h"
 #include "kern/process/uidinfo.h"
 #include "kern/test/processes.h"
 

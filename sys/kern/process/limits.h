@@ -25,16 +25,6 @@ struct plimit {
 inline constexpr std::uint64_t maxdmap = 0x20000000;
 inline constexpr std::uint64_t maxsmap = 0x2000000;
 
-struct sys_getrlimit_args {
-    std::int32_t which;
-    vaddr_t rlp;
-};
-
-struct sys_setrlimit_args {
-    std::int32_t which;
-    vaddr_t rlp;
-};
-
 extern "C" {
 extern unsigned maxfiles; /* of all processes */
 extern char defcorename[];
@@ -52,9 +42,6 @@ void lim_setcorename(proc *, char *name, std::size_t length);
 
 /* May lower the limits that are asked for. EINVAL, EPERM. */
 int dosetrlimit(lwp *, proc *, int which, rlimit *);
-
-int sys_getrlimit(lwp *, const sys_getrlimit_args *, register_t *);
-int sys_setrlimit(lwp *, const sys_setrlimit_args *, register_t *);
 }
 
 void limits_init();

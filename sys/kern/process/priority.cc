@@ -3,6 +3,7 @@
 #include "abi/resource.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/pidtable.h"
+#include "kern/process/syscalls.h"
 #include "kern/sched/sched.h"
 
 int donice(lwp *l, proc *p, int n)

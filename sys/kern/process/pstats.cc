@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/pool.h"
 #include "kern/process/proc.h"
+#include "kern/process/syscalls.h"
 #include "kern/time/timecounter.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"

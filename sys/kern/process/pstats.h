@@ -23,11 +23,6 @@ struct pstats {
     timeval p_start;
 };
 
-struct sys___getrusage50_args {
-    std::int32_t who;
-    vaddr_t rusage;
-};
-
 extern "C" {
 pstats *pstatscopy(const pstats *); /* for a child: nothing used yet */
 void pstatsfree(pstats *);
@@ -44,7 +39,6 @@ void rulwps(proc *, rusage *); /* add that of its threads; with p_lock held */
 void ruspace(proc *);          /* its sizes, from the address space */
 
 int getrusage1(proc *, int who, rusage *); /* EINVAL */
-int sys___getrusage50(lwp *, const sys___getrusage50_args *, register_t *);
 }
 
 void pstats_init();

@@ -9,6 +9,7 @@
 #include "kern/process/exit.h"
 #include "kern/process/pidtable.h"
 #include "kern/process/pstats.h"
+#include "kern/process/syscalls.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include <initializer_list>

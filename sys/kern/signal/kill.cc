@@ -103,6 +103,6 @@ int sys_sigqueueinfo(lwp *l, const sys_sigqueueinfo_args *uap, register_t *)
 {
     ksiginfo ksi = {};
 
-    int error = copyin(reinterpret_cast<void *>(uap->info), &ksi.ksi_info, sizeof(ksi.ksi_info));
+    int error = copyin(uap->info, &ksi.ksi_info);
     return error ? error : kill1(l, uap->pid, &ksi);
 }

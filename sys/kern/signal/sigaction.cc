@@ -112,12 +112,12 @@ int sys___sigaction_sigtramp(lwp *l, const sys___sigaction_sigtramp_args *uap, r
     struct sigaction wanted, old = {};
 
     if (uap->nsa)
-        if (int error = copyin(reinterpret_cast<void *>(uap->nsa), &wanted, sizeof(wanted)))
+        if (int error = copyin(uap->nsa, &wanted))
             return error;
     int error = sigaction1(l, uap->signum, uap->nsa ? &wanted : nullptr, uap->osa ? &old : nullptr,
-                           uap->tramp, uap->vers);
+                           uap->tramp.address(), uap->vers);
     if (!error && uap->osa)
-        error = copyout(&old, reinterpret_cast<void *>(uap->osa), sizeof(old));
+        error = copyout(old, uap->osa);
     return error;
 }
 
@@ -153,13 +153,13 @@ int sys___sigprocmask14(lwp *l, const sys___sigprocmask14_args *uap, register_t 
     sigset_t set, old;
 
     if (uap->set)
-        if (int error = copyin(reinterpret_cast<void *>(uap->set), &set, sizeof(set)))
+        if (int error = copyin(uap->set, &set))
             return error;
     mutex_enter(l->l_proc->p_lock);
     int error = sigprocmask1(l, uap->how, uap->set ? &set : nullptr, &old);
     mutex_exit(l->l_proc->p_lock);
     if (!error && uap->oset)
-        error = copyout(&old, reinterpret_cast<void *>(uap->oset), sizeof(old));
+        error = copyout(old, uap->oset);
     return error;
 }
 
@@ -175,7 +175,7 @@ int sys___sigpending14(lwp *l, const sys___sigpending14_args *uap, register_t *)
     sigset_t set;
 
     sigpending1(l, &set);
-    return copyout(&set, reinterpret_cast<void *>(uap->set), sizeof(set));
+    return copyout(set, uap->set);
 }
 
 int sigaltstack1(lwp *l, const stack_t *wanted, stack_t *old)
@@ -203,10 +203,10 @@ int sys___sigaltstack14(lwp *l, const sys___sigaltstack14_args *uap, register_t 
     stack_t wanted, old;
 
     if (uap->nss)
-        if (int error = copyin(reinterpret_cast<void *>(uap->nss), &wanted, sizeof(wanted)))
+        if (int error = copyin(uap->nss, &wanted))
             return error;
     int error = sigaltstack1(l, uap->nss ? &wanted : nullptr, &old);
     if (!error && uap->oss)
-        error = copyout(&old, reinterpret_cast<void *>(uap->oss), sizeof(old));
+        error = copyout(old, uap->oss);
     return error;
 }

@@ -48,7 +48,7 @@ int sys___sigsuspend14(lwp *l, const sys___sigsuspend14_args *uap, register_t *)
     sigset_t set;
 
     if (uap->set)
-        if (int error = copyin(reinterpret_cast<void *>(uap->set), &set, sizeof(set)))
+        if (int error = copyin(uap->set, &set))
             return error;
     return sigsuspend1(l, uap->set ? &set : nullptr);
 }
@@ -97,7 +97,7 @@ int sigtimedwait1(lwp *l, const sys_____sigtimedwait50_args *uap, register_t *re
                   copy_in_t *fetch_set, copy_out_t *store_info, copy_in_t *fetch_timeout,
                   copy_out_t *store_timeout)
 {
-    auto *user_timeout = reinterpret_cast<void *>(uap->timeout);
+    const user_ptr<timespec> user_timeout = uap->timeout;
     timespec limit, start;
     ksiginfo ksi = {};
     int ticks = 0;
@@ -113,8 +113,7 @@ int sigtimedwait1(lwp *l, const sys_____sigtimedwait50_args *uap, register_t *re
             ticks = 1;
         getnanouptime(&start);
     }
-    if (int error = fetch_set(reinterpret_cast<void *>(uap->set), &l->l_sigwaitset,
-                              sizeof(l->l_sigwaitset)))
+    if (int error = fetch_set(uap->set, &l->l_sigwaitset, sizeof(l->l_sigwaitset)))
         return error;
     sigminusset(&sigcantmask, &l->l_sigwaitset);
 
@@ -130,7 +129,7 @@ int sigtimedwait1(lwp *l, const sys_____sigtimedwait50_args *uap, register_t *re
     *retval = ksi.ksi_info._signo;
     if (!uap->info)
         return 0;
-    return store_info(&ksi.ksi_info, reinterpret_cast<void *>(uap->info), sizeof(ksi.ksi_info));
+    return store_info(&ksi.ksi_info, uap->info, sizeof(ksi.ksi_info));
 }
 
 int sys_____sigtimedwait50(lwp *l, const sys_____sigtimedwait50_args *uap, register_t *retval)

@@ -9,15 +9,17 @@
 #include "kern/test/threads.h"
 #include "kern/thread/life.h"
 
-static int copy(const void *from, void *to, std::size_t length)
+/* The thread that waits has its arguments in the kernel. */
+static int fetch(user_ptr<const void> from, void *to, std::size_t length)
 {
-    memcpy(to, from, length);
+    memcpy(to, from.pointer(), length);
     return 0;
 }
 
-static vaddr_t address(const void *what)
+static int store(const void *from, user_ptr<void> to, std::size_t length)
 {
-    return reinterpret_cast<vaddr_t>(what);
+    memcpy(to.pointer(), from, length);
+    return 0;
 }
 
 namespace
@@ -82,9 +84,9 @@ static void wait_as_told(void *which)
         kpause("before", false, 5, nullptr);
 
     const bool limited = c->limit.tv_sec != NO_LIMIT.tv_sec;
-    const sys_____sigtimedwait50_args arguments = {address(&wanted), address(&report.info),
-                                                   limited ? address(&report.limit) : 0};
-    report.error = sigtimedwait1(l, &arguments, &report.signal, copy, copy, copy, copy);
+    const sys_____sigtimedwait50_args arguments = {as_user_ptr(&wanted), as_user_ptr(&report.info),
+                                                   limited ? as_user_ptr(&report.limit) : nullptr};
+    report.error = sigtimedwait1(l, &arguments, &report.signal, fetch, store, fetch, store);
     report.done = true;
     KCHECK(!l->l_sigwaited);
     KCHECK(l->l_proc->p_sigwaiters.empty());

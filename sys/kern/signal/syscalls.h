@@ -3,6 +3,7 @@
 
 #include "abi/siginfo.h"
 #include "abi/ucontext.h"
+#include "kern/base/user_ptr.h"
 
 struct ksiginfo;
 struct lwp;
@@ -13,40 +14,40 @@ struct sys_kill_args {
 };
 struct sys_sigqueueinfo_args {
     pid_t pid;
-    vaddr_t info;
+    user_ptr<const siginfo_data> info;
 };
 struct sys___sigaltstack14_args {
-    vaddr_t nss;
-    vaddr_t oss;
+    user_ptr<const stack_t> nss;
+    user_ptr<stack_t> oss;
 };
 struct sys___sigpending14_args {
-    vaddr_t set;
+    user_ptr<sigset_t> set;
 };
 struct sys___sigprocmask14_args {
     std::int32_t how;
-    vaddr_t set;
-    vaddr_t oset;
+    user_ptr<const sigset_t> set;
+    user_ptr<sigset_t> oset;
 };
 struct sys___sigsuspend14_args {
-    vaddr_t set;
+    user_ptr<const sigset_t> set;
 };
 struct sys_getcontext_args {
-    vaddr_t ucp;
+    user_ptr<ucontext_t> ucp;
 };
 struct sys_setcontext_args {
-    vaddr_t ucp;
+    user_ptr<const ucontext_t> ucp;
 };
 struct sys___sigaction_sigtramp_args {
     std::int32_t signum;
-    vaddr_t nsa;
-    vaddr_t osa;
-    vaddr_t tramp;
+    user_ptr<const struct sigaction> nsa;
+    user_ptr<struct sigaction> osa;
+    user_ptr<const void> tramp;
     std::int32_t vers;
 };
 struct sys_____sigtimedwait50_args {
-    vaddr_t set;
-    vaddr_t info;
-    vaddr_t timeout;
+    user_ptr<const sigset_t> set;
+    user_ptr<siginfo_data> info;
+    user_ptr<timespec> timeout;
 };
 
 extern "C" {
@@ -77,8 +78,8 @@ void sigsuspendteardown(lwp *);
 int sigsuspend1(lwp *, const sigset_t *); /* EINTR */
 
 /* How the arguments are copied, for calls whose records look different. */
-using copy_in_t = int(const void *user, void *kernel, std::size_t);
-using copy_out_t = int(const void *kernel, void *user, std::size_t);
+using copy_in_t = int(user_ptr<const void>, void *kernel, std::size_t);
+using copy_out_t = int(const void *kernel, user_ptr<void>, std::size_t);
 int sigtimedwait1(lwp *, const sys_____sigtimedwait50_args *, register_t *, copy_in_t *fetch_set,
                   copy_out_t *store_info, copy_in_t *fetch_timeout, copy_out_t *store_timeout);
 

@@ -52,26 +52,31 @@ int setucontext(lwp *l, const ucontext_t *ucp)
 static constexpr vsize_t ALWAYS = offsetof(ucontext_t, uc_mcontext.__fpregs);
 static constexpr vsize_t TLSBASE = offsetof(ucontext_t, uc_mcontext._mc_tlsbase);
 
-int copyin_ucontext(vaddr_t user, ucontext_t *context)
+static user_ptr<decltype(mcontext_t::__fpregs)> fpregs_of(user_ptr<const ucontext_t> user)
 {
-    int error = copyin(reinterpret_cast<const void *>(user), context, ALWAYS);
+    return user_ptr<decltype(mcontext_t::__fpregs)>(user.address() + ALWAYS);
+}
+
+int copyin_ucontext(user_ptr<const ucontext_t> user, ucontext_t *context)
+{
+    int error = copyin(user, context, ALWAYS);
 
     if (!error && (context->uc_flags & _UC_FPU))
-        error = copyin(user + ALWAYS, &context->uc_mcontext.__fpregs);
+        error = copyin(fpregs_of(user), &context->uc_mcontext.__fpregs);
     if (!error && (context->uc_flags & _UC_TLSBASE))
-        error = _ufetch_32(reinterpret_cast<const std::uint32_t *>(user + TLSBASE),
+        error = _ufetch_32(user_ptr<const std::uint32_t>(user.address() + TLSBASE),
                            &context->uc_mcontext._mc_tlsbase);
     return error;
 }
 
-int copyout_ucontext(const ucontext_t *context, vaddr_t user)
+int copyout_ucontext(const ucontext_t *context, user_ptr<ucontext_t> user)
 {
-    int error = copyout(context, reinterpret_cast<void *>(user), ALWAYS);
+    int error = copyout(context, user, ALWAYS);
 
     if (!error && (context->uc_flags & _UC_FPU))
-        error = copyout(context->uc_mcontext.__fpregs, user + ALWAYS);
+        error = copyout(context->uc_mcontext.__fpregs, fpregs_of(user));
     if (!error && (context->uc_flags & _UC_TLSBASE))
-        error = _ustore_32(reinterpret_cast<std::uint32_t *>(user + TLSBASE),
+        error = _ustore_32(user_ptr<std::uint32_t>(user.address() + TLSBASE),
                            context->uc_mcontext._mc_tlsbase);
     return error;
 }

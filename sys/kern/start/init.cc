@@ -3,7 +3,7 @@
 #include "ddb/ddb.h"
 #include "kern/base/system.h"
 #include "kern/device/cons.h"
-#include "kern/exec/exec.h"
+#include "kern/exec/syscalls.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
@@ -99,7 +99,7 @@ static const char *default_path(int *next)
 
 static void put_arguments(const void *from, vaddr_t to, std::size_t length)
 {
-    if (int error = copyout(from, reinterpret_cast<void *>(to), length))
+    if (int error = copyout(from, user_ptr<void>(to), length))
         panic("copyout %d", error);
 }
 
@@ -123,7 +123,8 @@ static int execute(const char *path)
     vaddr_t user_vector = (user_path & ~vaddr_t{7}) - sizeof(vector);
     put_arguments(vector, user_vector, sizeof(vector));
 
-    const sys_execve_args arguments{user_path, user_vector, 0};
+    const sys_execve_args arguments{user_ptr<const char>(user_path),
+                                    user_ptr<const user_ptr<const char>>(user_vector), nullptr};
     register_t result[2];
     return sys_execve(curlwp, &arguments, result);
 }

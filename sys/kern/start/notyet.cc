@@ -27,6 +27,7 @@
 #include "kern/entropy/rndsource.h"
 #include "kern/exec/elf32.h"
 #include "kern/exec/exec.h"
+#include "kern/exec/syscalls.h"
 #include "kern/ksyms/ksyms.h"
 #include "kern/process/accounting.h"
 #include "kern/process/pgrp.h"
@@ -274,7 +275,7 @@ void uvn_describe(uvm_object *, lwp *, kinfo_vmentry *) { panic("uvn_describe");
 
 /* Tracing, events and accounting: nobody asks for any. */
 bool ktr_point(unsigned) { return false; }
-void ktr_genio(int, int, const void *, std::size_t, int) {}
+void ktr_genio(int, int, user_ptr<const void>, std::size_t, int) {}
 void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
 void knote_fdclose(unsigned) { panic("knote_fdclose"); }
 int acct_process(lwp *) { return 0; }
@@ -327,47 +328,16 @@ void mips_emul_inst(std::uint32_t, std::uint32_t cause, vaddr_t pc, trapframe *)
     trapsignal(curlwp, &ksi);
 }
 
-/*
- * System calls of missing subsystems answer like numbers without a call. Whoever builds one
- * deletes its name here; until then the kernel does not link.
- */
+/* System calls of missing subsystems answer like numbers without a call. */
 extern "C" {
-[[gnu::used]] static int missing_call(lwp *l, const void *arguments, register_t *results)
+[[gnu::used]] static int missing_call(lwp *l, const not_built *, register_t *results)
 {
-    return sys_nosys(l, arguments, results);
-}
+    return sys_nosys(l, nullptr, results);
 }
 
-asm(".irp call, "
-    "open, close, link, unlink, chdir, fchdir, chmod, chown, obreak, unmount, recvmsg, sendmsg, "
-    "recvfrom, accept, getpeername, getsockname, access, chflags, fchflags, sync, dup, pipe, "
-    "profil, ktrace, acct, revoke, symlink, readlink, umask, chroot, ovadvise, munmap, mprotect, "
-    "madvise, mincore, dup2, getrandom, fcntl, fsync, connect, bind, setsockopt, listen, "
-    "getsockopt, fchown, fchmod, rename, flock, mkfifo, sendto, shutdown, socketpair, mkdir, "
-    "rmdir, __futex, __futex_set_robust_list, __futex_get_robust_list, pread, pwrite, ntp_adjtime, "
-    "timerfd_create, timerfd_settime, timerfd_gettime, pathconf, fpathconf, getsockopt2, mmap, "
-    "lseek, truncate, ftruncate, mlock, munlock, undelete, poll, timer_create, timer_delete, "
-    "timer_getoverrun, fdatasync, mlockall, munlockall, eventfd, __posix_rename, swapctl, "
-    "minherit, lchmod, lchown, __msync13, __posix_chown, __posix_fchown, __posix_lchown, fktrace, "
-    "preadv, pwritev, __getcwd, fchroot, lchflags, utrace, _lwp_create, _lwp_exit, _lwp_self, "
-    "_lwp_wait, _lwp_suspend, _lwp_continue, _lwp_wakeup, _lwp_getprivate, _lwp_setprivate, "
-    "_lwp_kill, _lwp_detach, _lwp_unpark, _lwp_unpark_all, _lwp_setname, _lwp_getname, _lwp_ctl, "
-    "kqueue, _sched_setparam, _sched_getparam, _sched_setaffinity, _sched_getaffinity, "
-    "sched_yield, _sched_protect, fsync_range, extattrctl, extattr_set_file, extattr_get_file, "
-    "extattr_delete_file, extattr_set_fd, extattr_get_fd, extattr_delete_fd, extattr_set_link, "
-    "extattr_get_link, extattr_delete_link, extattr_list_fd, extattr_list_file, extattr_list_link, "
-    "setxattr, lsetxattr, fsetxattr, getxattr, lgetxattr, fgetxattr, listxattr, llistxattr, "
-    "flistxattr, removexattr, lremovexattr, fremovexattr, __getdents30, __socket30, __getfh30, "
-    "__fhopen40, __mount50, mremap, pset_create, pset_destroy, pset_assign, _pset_bind, "
-    "__posix_fadvise50, __select50, __utimes50, __futimes50, __lutimes50, __setitimer50, "
-    "__getitimer50, __kevent50, __pselect50, __pollts50, __stat50, __fstat50, __lstat50, "
-    "__timer_settime50, __timer_gettime50, __ntp_gettime50, __mknod50, __fhstat50, pipe2, dup3, "
-    "kqueue1, paccept, linkat, renameat, mkfifoat, mknodat, mkdirat, faccessat, fchmodat, "
-    "fchownat, fexecve, fstatat, utimensat, openat, readlinkat, symlinkat, unlinkat, futimens, "
-    "__quotactl, posix_spawn, recvmmsg, sendmmsg, ___lwp_park60, posix_fallocate, fdiscard, "
-    "__getvfsstat90, __statvfs190, __fstatvfs190, __fhstatvfs190, __acl_get_link, __acl_set_link, "
-    "__acl_delete_link, __acl_aclcheck_link, __acl_get_file, __acl_set_file, __acl_get_fd, "
-    "__acl_set_fd, __acl_delete_file, __acl_delete_fd, __acl_aclcheck_file, __acl_aclcheck_fd, "
-    "lpathconf"
-    "\n.globl sys_\\call\n.set sys_\\call, missing_call\n.endr");
+#define NOT_BUILT(call)                                                                            \
+    int sys_##call(lwp *, const not_built *, register_t *) __attribute__((alias("missing_call")));
+#include "kern/start/notyet_calls.def"
+#undef NOT_BUILT
+}
 /* clang-format on */

@@ -36,8 +36,7 @@ int sys_reboot(lwp *l, const sys_reboot_args *args, register_t *)
 
     char text[128];
     char *bootstr = nullptr;
-    if ((args->opt & HOWTO_STRING) &&
-        copyinstr(reinterpret_cast<const void *>(args->bootstr), text, sizeof(text), nullptr) == 0)
+    if ((args->opt & HOWTO_STRING) && copyinstr(args->bootstr, text, sizeof(text), nullptr) == 0)
         bootstr = text;
     kern_reboot(args->opt, bootstr);
 }

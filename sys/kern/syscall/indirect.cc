@@ -4,6 +4,7 @@
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/syscall/syscalls.h"
+#include "kern/syscall/sysent.h"
 
 static int call_by_number(lwp *l, unsigned code, const void *arguments, register_t *results)
 {
@@ -27,16 +28,14 @@ static int call_by_number(lwp *l, unsigned code, const void *arguments, register
     return error;
 }
 
-int sys_syscall(lwp *l, const void *arguments, register_t *results)
+int sys_syscall(lwp *l, const sys_syscall_args *uap, register_t *results)
 {
-    auto words = static_cast<const std::uint32_t *>(arguments);
-    return call_by_number(l, words[0], words + 1, results);
+    return call_by_number(l, uap->code, uap->args, results);
 }
 
-int sys___syscall(lwp *l, const void *arguments, register_t *results)
+int sys___syscall(lwp *l, const sys___syscall_args *uap, register_t *results)
 {
-    auto words = static_cast<const std::uint32_t *>(arguments);
-    return call_by_number(l, words[1], words + 2, results);
+    return call_by_number(l, std::uint32_t(uap->code), uap->args, results);
 }
 
 void sys_syscall_biglockcheck(proc *p, int code)

@@ -1,57 +1,69 @@
 #include "kern/syscall/sysent.h"
+#include "kern/descriptor/syscalls.h"
+#include "kern/entropy/syscalls.h"
+#include "kern/exec/syscalls.h"
+#include "kern/module/syscalls.h"
+#include "kern/process/syscalls.h"
+#include "kern/signal/syscalls.h"
+#include "kern/start/syscalls.h"
+#include "kern/syscall/record.h"
+#include "kern/syscall/syscalls.h"
+#include "kern/sysctl/syscalls.h"
+#include "kern/thread/syscalls.h"
+#include "kern/time/syscalls.h"
+#include "machine/syscalls.h"
 #include <array>
-#include <string_view>
 
-/* The handlers have records of arguments of their own; here they all look the same. */
+/* A misspelt handler, or one that no `syscalls.h` declares, must not build. */
 extern "C" {
-#define CALL(number, name, handler, arguments) sy_call_t handler;
+#define NOT_BUILT(call) int sys_##call(lwp *, const not_built *, register_t *);
+#include "kern/start/notyet_calls.def"
+#undef NOT_BUILT
+
+/* The same functions once more, as the table has them: without the types of their arguments. */
+#define CALL(number, name, handler, arguments) sy_call_t entry_of_##handler asm(#handler);
 #define SLOT(number, name, arguments)
 #include "abi/syscalls.def"
 #undef CALL
 #undef SLOT
 }
 
-/* Cannot be called at compile time, so that reaching it stops the compiler. */
-void not_a_call(const char *why);
-
-static consteval struct sysent sysent_entry(std::string_view arguments, sy_call_t *handler)
+static consteval struct sysent sysent_entry(const call_arguments &arguments, sy_call_t *handler)
 {
-    struct sysent entry = {.sy_call = handler};
-    bool wide = false;
+    struct sysent entry = {
+        .sy_narg = std::uint16_t(arguments.words),
+        .sy_argsize = std::uint16_t(arguments.words * 4),
+        .sy_call = handler,
+    };
 
-    for (unsigned i = 0; !arguments.empty(); i++) {
-        std::size_t end = arguments.find(", ");
-        std::string_view argument = arguments.substr(0, end);
-        arguments.remove_prefix(end == arguments.npos ? arguments.size() : end + 2);
-
-        if (argument.ends_with("[8]"))
-            entry.sy_narg += 7;
-        if (argument.starts_with('*'))
+    for (unsigned i = 0; i < arguments.count; i++) {
+        if (arguments.kinds[i] == call_arguments::ADDRESS)
             entry.sy_flags |= SYCALL_ARG_PTR;
-        if (argument.ends_with(":64")) {
-            wide = true;
-            if (entry.sy_narg++ % 2 != 0)
-                not_a_call("a 64-bit argument needs a word of padding before it");
+        if (arguments.kinds[i] == call_arguments::WIDE) {
             entry.sy_flags += SYCALL_NARGS64;
             entry.sy_flags |= SYCALL_ARG0_64 << i;
         }
-        entry.sy_narg++;
     }
-    if (wide) /* a record with one is aligned to it */
-        entry.sy_narg += entry.sy_narg % 2;
-    if (entry.sy_narg > SYS_MAXARGS)
-        not_a_call("too many arguments");
-    entry.sy_argsize = entry.sy_narg * 4;
     return entry;
 }
+
+/* What each handler takes is what the list says. */
+#define CALL(number, name, handler, arguments)                                                     \
+    static_assert(takes<call_arguments(arguments)>(handler),                                       \
+                  #handler " does not take what abi/syscalls.def says");
+#define SLOT(number, name, arguments)
+#include "abi/syscalls.def"
+#undef CALL
+#undef SLOT
 
 static consteval auto all_calls()
 {
     std::array<struct sysent, SYS_NSYSENT> table;
 
-    table.fill(sysent_entry("", sys_nosys));
-#define CALL(number, name, handler, arguments) table[number] = sysent_entry(arguments, handler);
-#define SLOT(number, name, arguments)          table[number] = sysent_entry(arguments, sys_nomodule);
+    table.fill(sysent_entry({""}, sys_nosys));
+#define CALL(number, name, handler, arguments)                                                     \
+    table[number] = sysent_entry({arguments}, entry_of_##handler);
+#define SLOT(number, name, arguments) table[number] = sysent_entry({arguments}, sys_nomodule);
 #include "abi/syscalls.def"
 #undef CALL
 #undef SLOT

@@ -2,7 +2,9 @@
 #include "kern/process/emul.h"
 #include "kern/process/proc.h"
 #include "kern/sync/kernconfig.h"
+#include "kern/syscall/record.h"
 #include "kern/syscall/syscalls.h"
+#include "kern/syscall/sysent.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 
@@ -38,6 +40,28 @@ static constinit kmutex inside_lock = {};
 static constinit kcondvar inside_cv = {};
 static constinit bool may_leave = false;
 
+/* The build finds records of arguments that differ from the list of calls. */
+namespace
+{
+struct address_first {
+    user_ptr<const char> path;
+    std::int32_t flags;
+};
+struct wide_last {
+    std::int32_t fd, pad;
+    std::int64_t offset;
+};
+} // namespace
+
+static_assert(takes<call_arguments("*path, flags"), address_first>(nullptr));
+static_assert(!takes<call_arguments("path, flags"), address_first>(nullptr));
+static_assert(!takes<call_arguments("*path, *flags"), address_first>(nullptr));
+static_assert(!takes<call_arguments("*path"), address_first>(nullptr));
+static_assert(!takes<call_arguments("*path, flags, mode"), address_first>(nullptr));
+static_assert(!takes<call_arguments("*path, flags"), void>(nullptr));
+static_assert(takes<call_arguments("fd, pad, offset:64"), wide_last>(nullptr));
+static_assert(!takes<call_arguments("fd, pad, high, low"), wide_last>(nullptr));
+
 static int sleeping_call(lwp *, const void *, register_t *)
 {
     mutex_guard guard(inside_lock);
@@ -48,10 +72,10 @@ static int sleeping_call(lwp *, const void *, register_t *)
 
 static void make_sleeping_call(void *)
 {
-    static constexpr std::int32_t arguments[] = {ABSENT};
+    static constexpr sys_syscall_args arguments = {ABSENT, {}};
     register_t results[2];
 
-    sys_syscall(curlwp, arguments, results);
+    sys_syscall(curlwp, &arguments, results);
     kthread_exit(0);
 }
 
@@ -100,18 +124,18 @@ KTEST(packages_come_and_go)
 KTEST(indirect_calls)
 {
     static constexpr syscall_patch package[] = {{SYS_ptrace, 0, adding_call}, {}};
-    static constexpr std::int32_t narrow[] = {SYS_ptrace + SYS_NSYSENT, 30, 12};
-    static constexpr std::int32_t wide[] = {0, SYS_ptrace, 40, 2};
-    static constexpr std::int32_t itself[] = {SYS_syscall}, other[] = {0, SYS_syscall};
+    static constexpr sys_syscall_args narrow = {SYS_ptrace + SYS_NSYSENT, {30, 12}};
+    static constexpr sys_syscall_args itself = {SYS_syscall, {}};
+    static constexpr sys___syscall_args wide = {SYS_ptrace, {40, 2}}, other = {SYS_syscall, {}};
     register_t results[2] = {};
     kernconfig_guard guard;
 
     KREQUIRE(syscall_establish(nullptr, package) == 0);
-    KCHECK_EQ(sys_syscall(curlwp, narrow, results), 0);
+    KCHECK_EQ(sys_syscall(curlwp, &narrow, results), 0);
     KCHECK_EQ(results[0], 42);
-    KCHECK_EQ(sys___syscall(curlwp, wide, results), 0);
+    KCHECK_EQ(sys___syscall(curlwp, &wide, results), 0);
     KCHECK_EQ(results[0], 42);
-    KCHECK_EQ(sys_syscall(curlwp, itself, results), ENOSYS);
-    KCHECK_EQ(sys___syscall(curlwp, other, results), ENOSYS);
+    KCHECK_EQ(sys_syscall(curlwp, &itself, results), ENOSYS);
+    KCHECK_EQ(sys___syscall(curlwp, &other, results), ENOSYS);
     KCHECK_EQ(syscall_disestablish(nullptr, package), 0);
 }

@@ -1,16 +1,16 @@
 /* The system call behind all of sysctl. */
 #pragma once
 
-#include "abi/types.h"
+#include "kern/base/user_ptr.h"
 
 struct lwp;
 
 struct sys___sysctl_args {
-    vaddr_t name;
+    user_ptr<const int> name;
     std::uint32_t namelen;
-    vaddr_t oldv;
-    vaddr_t oldlenp;
-    vaddr_t newv;
+    user_ptr<void> oldv;
+    user_ptr<std::uint32_t> oldlenp;
+    user_ptr<const void> newv;
     std::uint32_t newlen;
 };
 

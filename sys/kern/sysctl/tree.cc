@@ -46,14 +46,14 @@ void sysctl_unlock()
 static void trace_transfer(int direction, const void *user, std::size_t length, int error)
 {
     if (__builtin_expect(ktrace_on, 0))
-        ktracer->mibio(-1, direction, user, length, error);
+        ktracer->mibio(-1, direction, as_user_ptr(user), length, error);
 }
 
 int sysctl_copyin(lwp *l, const void *from, void *to, std::size_t length)
 {
     if (!l)
         return kcopy(from, to, length);
-    int error = copyin(from, to, length);
+    int error = copyin(as_user_ptr(from), to, length);
     trace_transfer(1, from, length, error);
     return error;
 }
@@ -62,7 +62,7 @@ int sysctl_copyout(lwp *l, const void *from, void *to, std::size_t length)
 {
     if (!l)
         return kcopy(from, to, length);
-    int error = copyout(from, to, length);
+    int error = copyout(from, as_user_ptr(to), length);
     trace_transfer(0, to, length, error);
     return error;
 }
@@ -70,7 +70,7 @@ int sysctl_copyout(lwp *l, const void *from, void *to, std::size_t length)
 int sysctl_copyinstr(lwp *l, const void *from, void *to, std::size_t length, std::size_t *done)
 {
     if (l) {
-        int error = copyinstr(from, to, length, done);
+        int error = copyinstr(as_user_ptr(static_cast<const char *>(from)), to, length, done);
         if (!error)
             trace_transfer(1, from, *done, 0);
         return error;
@@ -274,26 +274,25 @@ int sys___sysctl(lwp *l, const sys___sysctl_args *args, register_t *)
 {
     int name[CTL_MAXNAME];
     std::uint32_t length = 0;
-    auto *oldlenp = reinterpret_cast<void *>(args->oldlenp);
 
-    if (oldlenp) {
-        if (int error = copyin(oldlenp, &length, sizeof(length)))
+    if (args->oldlenp) {
+        if (int error = copyin(args->oldlenp, &length))
             return error;
     }
     if (args->namelen == 0 || args->namelen > CTL_MAXNAME)
         return EINVAL;
-    if (int error = copyin(reinterpret_cast<void *>(args->name), name, args->namelen * sizeof(int)))
+    if (int error = copyin(args->name, name, args->namelen * sizeof(int)))
         return error;
     if (__builtin_expect(ktrace_on, 0))
         ktracer->mib(name, args->namelen);
 
     std::size_t needed = length;
-    int error = old_sysctl(name, args->namelen, reinterpret_cast<void *>(args->oldv), &needed,
-                           reinterpret_cast<void *>(args->newv), args->newlen, l);
-    if (oldlenp) {
+    int error = old_sysctl(name, args->namelen, args->oldv.pointer(), &needed, args->newv.pointer(),
+                           args->newlen, l);
+    if (args->oldlenp) {
         /* The length also tells who has too little room how much it takes. */
         length = needed;
-        int copy_error = copyout(&length, oldlenp, sizeof(length));
+        int copy_error = copyout(length, args->oldlenp);
         if (!error)
             error = copy_error;
     }

@@ -13,6 +13,7 @@
 #include "kern/base/system.h"
 #include "kern/cpu/info.h"
 #include "kern/print/printf.h"
+#include "machine/copy.h"
 #include <cstdint>
 
 using shadow_t = std::int8_t;
@@ -173,8 +174,8 @@ void *unchecked_memcpy(void *, const void *, std::size_t);
 void *unchecked_memmove(void *, const void *, std::size_t);
 void *unchecked_memset(void *, int, std::size_t);
 int unchecked_memcmp(const void *, const void *, std::size_t);
-int unchecked_copyin(const void *user, void *kernel, std::size_t length);
-int unchecked_copyout(const void *kernel, void *user, std::size_t length);
+int unchecked_copyin(user_ptr<const void> user, void *kernel, std::size_t length);
+int unchecked_copyout(const void *kernel, user_ptr<void> user, std::size_t length);
 
 void *memcpy(void *to, const void *from, std::size_t size)
 {
@@ -204,7 +205,7 @@ int memcmp(const void *a, const void *b, std::size_t size)
 }
 
 /* Checked afterwards: what a program asks for in vain may be larger than the buffer. */
-int copyin(const void *user, void *kernel, std::size_t length)
+int copyin(user_ptr<const void> user, void *kernel, std::size_t length)
 {
     int error = unchecked_copyin(user, kernel, length);
     if (error == 0)
@@ -212,7 +213,7 @@ int copyin(const void *user, void *kernel, std::size_t length)
     return error;
 }
 
-int copyout(const void *kernel, void *user, std::size_t length)
+int copyout(const void *kernel, user_ptr<void> user, std::size_t length)
 {
     int error = unchecked_copyout(kernel, user, length);
     if (error == 0)

@@ -13,7 +13,7 @@ KTEST(output_has_any_length)
     for (char &c : text)
         c = &c - text == 299 ? '\n' : '.';
     for (int fd = 0; fd < 3; fd++) {
-        const sys_write_args args = {fd, reinterpret_cast<vaddr_t>(text), sizeof(text)};
+        const sys_write_args args = {fd, as_user_ptr(text), sizeof(text)};
         KCHECK_EQ(sys_write(curlwp, &args, &written), 0);
         KCHECK_EQ(written, 300);
         KCHECK_EQ(close_fd(fd), 0);

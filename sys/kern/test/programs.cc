@@ -52,7 +52,7 @@ int vn_rdwr(const vn_transfer &t, std::size_t *rest, lwp *)
     else if (count < t.length)
         return EIO;
     if (t.segment == UIO_USERSPACE)
-        return copyout(from, t.base, count);
+        return copyout(from, as_user_ptr(t.base), count);
     memcpy(t.base, from, count);
     return 0;
 }

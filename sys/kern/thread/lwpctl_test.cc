@@ -38,11 +38,11 @@ static void use_all_blocks(void *)
     /* The program sees what the kernel writes, and the other way round. */
     KCHECK_EQ(uvm_fault_internal(&p->p_vmspace->vm_map_, trunc_page(first), VM_PROT_READ, 0), 0);
     curlwp->l_lwpctl->lc_pctr = 4711;
-    KCHECK_EQ(copyin(first, &block), 0);
+    KCHECK_EQ(copyin(user_ptr<lwpctl>(first), &block), 0);
     KCHECK_EQ(block.lc_curcpu, 0);
     KCHECK_EQ(block.lc_pctr, 4711u);
     kpause("test", false, 1, nullptr);
-    KCHECK_EQ(copyin(first, &block), 0);
+    KCHECK_EQ(copyin(user_ptr<lwpctl>(first), &block), 0);
     KCHECK_EQ(block.lc_pctr, 4712u);
 
     for (unsigned i = 1; i < BLOCKS; i++) {

@@ -5,6 +5,7 @@
 #include "kern/cpu/cpu.h"
 #include "kern/cpu/xcall.h"
 #include "kern/sched/preempt.h"
+#include "kern/thread/syscalls.h"
 #include <utility>
 
 struct ras {
@@ -118,9 +119,9 @@ int sys_rasctl(lwp *l, const sys_rasctl_args *uap, register_t *)
 {
     switch (uap->op) {
     case RAS_INSTALL:
-        return ras_install(l->l_proc, uap->addr, uap->len);
+        return ras_install(l->l_proc, uap->addr.address(), uap->len);
     case RAS_PURGE:
-        return ras_purge(l->l_proc, uap->addr, uap->len);
+        return ras_purge(l->l_proc, uap->addr.address(), uap->len);
     case RAS_PURGE_ALL:
         return ras_purgeall();
     default:

@@ -12,18 +12,10 @@
 
 inline constexpr vaddr_t RAS_NOWHERE = ~vaddr_t{0};
 
-struct sys_rasctl_args {
-    vaddr_t addr;
-    vsize_t len;
-    std::int32_t op;
-};
-
 extern "C" {
 /* Where a thread interrupted at the address has to go on; RAS_NOWHERE: right there. */
 vaddr_t ras_lookup(proc *, vaddr_t);
 
 int ras_fork(proc *parent, proc *child);
 int ras_purgeall(); /* of the current process */
-
-int sys_rasctl(lwp *, const sys_rasctl_args *, register_t *);
 }

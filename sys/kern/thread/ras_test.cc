@@ -1,9 +1,10 @@
 #include "kern/test/processes.h"
 #include "kern/thread/ras.h"
+#include "kern/thread/syscalls.h"
 
 static int rasctl(vaddr_t address, vsize_t length, int operation)
 {
-    const sys_rasctl_args arguments = {address, length, operation};
+    const sys_rasctl_args arguments = {user_ptr<void>(address), length, operation};
     return sys_rasctl(curlwp, &arguments, nullptr);
 }
 

@@ -52,7 +52,7 @@ int settimeofday1(const timeval *time, bool user, const void *time_zone, lwp *l,
         return 0;
     if (!user)
         wanted = *time;
-    else if (int error = copyin(time, &wanted, sizeof(wanted)))
+    else if (int error = copyin(as_user_ptr(time), &wanted))
         return error;
     if (std::uint32_t(wanted.tv_usec) >= 1000000)
         return EINVAL;

@@ -21,16 +21,14 @@ int sys___gettimeofday50(lwp *, const sys___gettimeofday50_args *uap, register_t
             return error;
     }
     if (uap->tzp) {
-        const std::int32_t no_zone[2] = {};
-        return copyout(no_zone, uap->tzp);
+        return copyout(timezone{}, uap->tzp);
     }
     return 0;
 }
 
 int sys___settimeofday50(lwp *l, const sys___settimeofday50_args *uap, register_t *)
 {
-    return settimeofday1(reinterpret_cast<const timeval *>(uap->tp), true,
-                         reinterpret_cast<const void *>(uap->tzp), l, true);
+    return settimeofday1(uap->tp.pointer(), true, uap->tzp.pointer(), l, true);
 }
 
 int sys___adjtime50(lwp *l, const sys___adjtime50_args *uap, register_t *)
@@ -85,7 +83,8 @@ int sys___clock_getres50(lwp *, const sys___clock_getres50_args *uap, register_t
 }
 
 /* Sleep, and tell what is left to who wants to know. */
-static int sleep_for_user(lwp *l, clockid_t clock, int flags, vaddr_t rqtp, vaddr_t rmtp)
+static int sleep_for_user(lwp *l, clockid_t clock, int flags, user_ptr<const timespec> rqtp,
+                          user_ptr<timespec> rmtp)
 {
     timespec wanted, rest = {};
 
@@ -106,7 +105,7 @@ int sys___nanosleep50(lwp *l, const sys___nanosleep50_args *uap, register_t *)
 /* The error is the result: the call itself always succeeds. */
 int sys_clock_nanosleep(lwp *l, const sys_clock_nanosleep_args *uap, register_t *retval)
 {
-    const vaddr_t rmtp = uap->flags & TIMER_ABSTIME ? 0 : uap->rmtp;
+    const user_ptr<timespec> rmtp = uap->flags & TIMER_ABSTIME ? nullptr : uap->rmtp;
 
     *retval = sleep_for_user(l, uap->clock_id, uap->flags, uap->rqtp, rmtp);
     return 0;

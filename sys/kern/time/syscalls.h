@@ -1,44 +1,52 @@
 /* The system calls that read, set and adjust the clocks and sleep on them. */
 #pragma once
 
-#include "abi/types.h"
+#include "kern/base/user_ptr.h"
 
 struct lwp;
 
 struct sys___gettimeofday50_args {
-    vaddr_t tp;
-    vaddr_t tzp;
+    user_ptr<timeval> tp;
+    user_ptr<timezone> tzp;
 };
-using sys___settimeofday50_args = sys___gettimeofday50_args;
+
+struct sys___settimeofday50_args {
+    user_ptr<const timeval> tp;
+    user_ptr<const timezone> tzp;
+};
 
 struct sys___adjtime50_args {
-    vaddr_t delta;
-    vaddr_t olddelta;
+    user_ptr<const timeval> delta;
+    user_ptr<timeval> olddelta;
 };
 
 struct sys___clock_gettime50_args {
     clockid_t clock_id;
-    vaddr_t tp;
+    user_ptr<timespec> tp;
 };
-using sys___clock_settime50_args = sys___clock_gettime50_args;
 using sys___clock_getres50_args = sys___clock_gettime50_args;
 
+struct sys___clock_settime50_args {
+    clockid_t clock_id;
+    user_ptr<const timespec> tp;
+};
+
 struct sys___nanosleep50_args {
-    vaddr_t rqtp;
-    vaddr_t rmtp;
+    user_ptr<const timespec> rqtp;
+    user_ptr<timespec> rmtp;
 };
 
 struct sys_clock_nanosleep_args {
     clockid_t clock_id;
     std::int32_t flags;
-    vaddr_t rqtp;
-    vaddr_t rmtp;
+    user_ptr<const timespec> rqtp;
+    user_ptr<timespec> rmtp;
 };
 
 struct sys_clock_getcpuclockid2_args {
     std::int32_t idtype;
     std::int32_t id;
-    vaddr_t clock_id;
+    user_ptr<clockid_t> clock_id;
 };
 
 extern "C" {

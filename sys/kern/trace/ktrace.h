@@ -10,6 +10,6 @@ extern "C" {
 bool ktr_point(unsigned facilities);
 
 /* Data that went to (0) or came from (1) the current process by a descriptor. */
-void ktr_genio(int descriptor, int direction, const void *user, std::size_t length, int error);
+void ktr_genio(int descriptor, int direction, user_ptr<const void>, std::size_t length, int error);
 void ktr_geniov(int descriptor, int direction, const iovec *, std::size_t length, int error);
 }

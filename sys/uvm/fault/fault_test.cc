@@ -422,7 +422,7 @@ KTEST(shared_memory_has_one_identity)
 
 static int transfer(vmspace *vm, vaddr_t va, void *buffer, std::size_t size, uio_rw direction)
 {
-    iovec iov = {buffer, size};
+    iovec iov = {as_user_ptr(buffer), size};
     uio uio = {&iov, 1, off_t(va), size, direction, nullptr};
 
     uio_setup_sysspace(&uio);

@@ -286,6 +286,27 @@ private:
     vm_map_entry *const entry_;
 };
 
+/* A reference to an address space, for a scope. Whoever looks the space up puts it here. */
+class vmspace_guard
+{
+public:
+    vmspace_guard() = default;
+    ~vmspace_guard()
+    {
+        if (held_)
+            uvmspace_free(held_);
+    }
+    vmspace_guard(const vmspace_guard &) = delete;
+    vmspace_guard &operator=(const vmspace_guard &) = delete;
+
+    vmspace **place() { return &held_; }
+    operator vmspace *() const { return held_; }
+    vmspace *operator->() const { return held_; }
+
+private:
+    vmspace *held_ = nullptr;
+};
+
 /* The part of a range that lies in the map; empty if it was turned around. */
 void uvm_map_clamp_range(const vm_map *, vaddr_t *start, vaddr_t *end);
 /* The entry that holds the address, or the next one; the header at the end. */

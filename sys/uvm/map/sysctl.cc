@@ -1,5 +1,4 @@
 /* The mappings of a process, for its owner to see, and whether programs may have address 0. */
-#include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "abi/errno.h"
 #include "abi/vmentry.h"
@@ -8,6 +7,7 @@
 #include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/proc.h"
+#include "kern/sysctl/functions.h"
 #include "uvm/map/map.h"
 #include "uvm/object/aobj.h"
 #include "uvm/pager/device.h"
@@ -132,14 +132,13 @@ static int copy_out(const sysctl_request *r, unsigned element, listing *list)
     return error;
 }
 
-/* With a reference, which the caller drops. */
-static int find_space(pid_t pid, vmspace **vm)
+static int find_space(pid_t pid, vmspace_guard *vm)
 {
     proc *p;
 
     if (int error = proc_find_locked(curlwp, &p, pid))
         return error;
-    int error = proc_vmspace_getref(p, vm);
+    int error = proc_vmspace_getref(p, vm->place());
     if (pid != -1)
         mutex_exit(p->p_lock);
     return error;
@@ -149,7 +148,6 @@ static int report_vmmap(const sysctl_request *r, pid_t pid, int element)
 {
     const std::size_t room = r->oldp ? *r->oldlenp : 0;
     listing list = {};
-    vmspace *vm;
 
     if (element <= 0 || unsigned(element) > MAX_ELEMENT)
         return EINVAL;
@@ -159,10 +157,12 @@ static int report_vmmap(const sysctl_request *r, pid_t pid, int element)
         if (room < unsigned(element))
             return ENOMEM;
     }
-    if (int error = find_space(pid, &vm))
-        return error;
-    list_entries(&vm->vm_map_, unsigned(room / unsigned(element)), &list);
-    uvmspace_free(vm);
+    {
+        vmspace_guard vm;
+        if (int error = find_space(pid, &vm))
+            return error;
+        list_entries(&vm->vm_map_, unsigned(room / unsigned(element)), &list);
+    }
 
     int error = copy_out(r, unsigned(element), &list);
     if (list.entries)

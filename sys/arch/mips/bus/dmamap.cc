@@ -6,9 +6,9 @@
 #include "arch/mips/cpu/options.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
+#include "kern/base/system.h"
 #include "kern/process/proc.h"
 #include "kern/socket/mbuf.h"
-#include "kern/base/system.h"
 #include "lib/libkern/minmax.h"
 #include "machine/direct_map.h"
 #include "uvm/map/map.h"
@@ -310,7 +310,7 @@ int _bus_dmamap_load_uio(bus_dma_tag *t, bus_dmamap *map, uio *uio, int flags)
     bus_size_t left = length;
     for (int i = 0; i < uio->uio_iovcnt && left > 0; i++) {
         const bus_size_t piece = min<bus_size_t>(left, uio->uio_iov[i].iov_len);
-        if (int error = load.add(vaddr_t(uio->uio_iov[i].iov_base), piece))
+        if (int error = load.add(uio->uio_iov[i].iov_base.address(), piece))
             return may_bounce(map) ? load_bounce(t, map, uio, length, _BUS_DMA_BUFTYPE_UIO, flags)
                                    : error;
         left -= piece;

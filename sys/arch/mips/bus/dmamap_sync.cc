@@ -46,7 +46,7 @@ static void copy_uio(const uio *uio, char *bounce, bus_size_t offset, bus_size_t
             continue;
         }
         const std::size_t count = min<bus_size_t>(piece.iov_len - offset, length);
-        char *address = static_cast<char *>(piece.iov_base) + offset;
+        const user_ptr<char> address = piece.iov_base.as<char>() + offset;
         if (uio->uio_vmspace != proc0.p_vmspace)
             preempt_point();
         const int error = to_bounce ? copyin_vmspace(uio->uio_vmspace, address, bounce, count)

@@ -129,7 +129,7 @@ KTEST(interrupted_user_compare_and_swap_sees_the_change)
         std::uint32_t seen;
         page[0] = 1;
         int error = interrupted(instruction(lock_ras_start + 0x4c, i), page, 3, [&] {
-            return ras_ucas_32(reinterpret_cast<std::uint32_t *>(UVA), 1, 2, &seen);
+            return ras_ucas_32(user_ptr<std::uint32_t>(UVA), 1, 2, &seen);
         });
         KCHECK_EQ(error, 0);
         KCHECK_EQ(seen, 3u);
@@ -178,9 +178,9 @@ KTEST(user_compare_and_swap_refuses_kernel_and_unmapped_addresses)
 {
     std::uint32_t seen = 77, word = 1;
 
-    KCHECK_EQ(ras_ucas_32(&word, 1, 2, &seen), EFAULT);
-    KCHECK_EQ(ras_ucas_32(reinterpret_cast<std::uint32_t *>(0x1000), 1, 2, &seen), EFAULT);
-    KCHECK_EQ(ras_ucas_32(reinterpret_cast<std::uint32_t *>(0x1002), 1, 2, &seen), EFAULT);
+    KCHECK_EQ(ras_ucas_32(as_user_ptr(&word), 1, 2, &seen), EFAULT);
+    KCHECK_EQ(ras_ucas_32(user_ptr<std::uint32_t>(0x1000), 1, 2, &seen), EFAULT);
+    KCHECK_EQ(ras_ucas_32(user_ptr<std::uint32_t>(0x1002), 1, 2, &seen), EFAULT);
     KCHECK_EQ(word, 1u);
     KCHECK_EQ(seen, 77u);
     KCHECK_EQ(static_cast<pcb *>(curlwp->l_addr)->pcb_onfault, nullptr);

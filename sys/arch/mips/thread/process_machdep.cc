@@ -7,6 +7,7 @@
 #include "kern/process/proc.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
+#include "machine/syscalls.h"
 #include "machine/thread.h"
 
 /* User mode, with everything open once the exception is left. */
@@ -103,7 +104,7 @@ int sys_sysarch(lwp *, const sys_sysarch_args *uap, register_t *)
 
     if (uap->op != MIPS_CACHEFLUSH && uap->op != MIPS_CACHECTL)
         return ENOSYS;
-    if (int error = copyin(reinterpret_cast<void *>(uap->parms), &request, sizeof(request)))
+    if (int error = copyin(uap->parms, &request, sizeof(request)))
         return error;
     if (uap->op == MIPS_CACHEFLUSH)
         return flush(request.how);

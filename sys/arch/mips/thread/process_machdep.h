@@ -14,11 +14,6 @@ struct fpreg {
     std::uint32_t r_regs[33];
 };
 
-struct sys_sysarch_args {
-    std::int32_t op;
-    vaddr_t parms;
-};
-
 extern "C" {
 int process_read_regs(lwp *, reg *);
 int process_write_regs(lwp *, const reg *);
@@ -26,6 +21,4 @@ int process_read_fpregs(lwp *, fpreg *, std::size_t *size);
 int process_write_fpregs(lwp *, const fpreg *, std::size_t size);
 int process_sstep(lwp *, int on);
 int process_set_pc(lwp *, vaddr_t);
-
-int sys_sysarch(lwp *, const sys_sysarch_args *, register_t *);
 }

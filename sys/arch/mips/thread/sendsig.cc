@@ -38,7 +38,7 @@ static vaddr_t getframe(lwp *l, int sig, bool *onstack)
     context.uc_pad = 0;
     cpu_getmcontext(l, &context.uc_mcontext, &flags);
     context.uc_flags = flags;
-    return copyout_ucontext(&context, where);
+    return copyout_ucontext(&context, user_ptr<ucontext_t>(where));
 }
 
 void sendsig_siginfo(const ksiginfo *ksi, const sigset_t *mask)
@@ -61,7 +61,7 @@ void sendsig_siginfo(const ksiginfo *ksi, const sigset_t *mask)
     mutex_exit(p->p_lock);
     int error = store_context(l, mask, flags, context);
     if (!error)
-        error = copyout(ksi->ksi_info, info);
+        error = copyout(ksi->ksi_info, user_ptr<siginfo_data>(info));
     mutex_enter(p->p_lock);
     if (error)
         sigexit(l, SIGILL);

@@ -5,14 +5,14 @@
 std::uint32_t mips_ufetch32(vaddr_t user)
 {
     std::uint32_t instruction;
-    if (_ufetch_32(reinterpret_cast<const std::uint32_t *>(user), &instruction))
+    if (_ufetch_32(user_ptr<const std::uint32_t>(user), &instruction))
         return ~std::uint32_t{0};
     return instruction;
 }
 
 int mips_ustore32_isync(vaddr_t user, std::uint32_t instruction)
 {
-    if (_ustore_32(reinterpret_cast<std::uint32_t *>(user), instruction))
+    if (_ustore_32(user_ptr<std::uint32_t>(user), instruction))
         return -1;
     mips_cache_ops.icache_sync_range(user, sizeof instruction);
     return 0;

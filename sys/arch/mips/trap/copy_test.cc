@@ -15,9 +15,9 @@ constexpr vaddr_t LAST_PAGE = VM_MAXUSER_ADDRESS - PAGE_SIZE;
 
 alignas(PAGE_SIZE) char page[PAGE_SIZE];
 
-char *user(vaddr_t address)
+user_ptr<char> user(vaddr_t address)
 {
-    return reinterpret_cast<char *>(address);
+    return user_ptr<char>(address);
 }
 
 void *&onfault()
@@ -76,7 +76,7 @@ KTEST(a_fault_in_the_middle_is_an_error)
     /* Inside a routine that expects faults itself. */
     void *outer = buffer;
     onfault() = outer;
-    int failed = kcopy(user(UVA + PAGE_SIZE), buffer, 4);
+    int failed = kcopy(user(UVA + PAGE_SIZE).pointer(), buffer, 4);
     void *after_fault = onfault();
     int copied = kcopy(page, buffer, 4);
     void *after_copy = onfault();
@@ -139,18 +139,18 @@ KTEST(single_words)
     std::uint16_t half;
     std::uint32_t word = 77;
 
-    KCHECK_EQ(_ustore_32(reinterpret_cast<std::uint32_t *>(UVA + 4), 0x81828384), 0);
-    KCHECK_EQ(_ufetch_8(reinterpret_cast<std::uint8_t *>(UVA + 5), &byte), 0);
+    KCHECK_EQ(_ustore_32(user_ptr<std::uint32_t>(UVA + 4), 0x81828384), 0);
+    KCHECK_EQ(_ufetch_8(user_ptr<const std::uint8_t>(UVA + 5), &byte), 0);
     KCHECK_EQ(byte, 0x82);
-    KCHECK_EQ(_ustore_16(reinterpret_cast<std::uint16_t *>(UVA + 4), 0xf1f2), 0);
-    KCHECK_EQ(_ustore_8(reinterpret_cast<std::uint8_t *>(UVA + 7), 0xff), 0);
-    KCHECK_EQ(_ufetch_16(reinterpret_cast<std::uint16_t *>(UVA + 4), &half), 0);
+    KCHECK_EQ(_ustore_16(user_ptr<std::uint16_t>(UVA + 4), 0xf1f2), 0);
+    KCHECK_EQ(_ustore_8(user_ptr<std::uint8_t>(UVA + 7), 0xff), 0);
+    KCHECK_EQ(_ufetch_16(user_ptr<const std::uint16_t>(UVA + 4), &half), 0);
     KCHECK_EQ(half, 0xf1f2);
     KCHECK_EQ(mips_ufetch32(UVA + 4), 0xf1f283ff);
 
     for (vaddr_t bad : {UVA + 5, UVA + PAGE_SIZE, VM_MAXUSER_ADDRESS, vaddr_t(page)}) {
-        KCHECK_EQ(_ufetch_32(reinterpret_cast<std::uint32_t *>(bad), &word), EFAULT);
-        KCHECK_EQ(_ustore_32(reinterpret_cast<std::uint32_t *>(bad), 0), EFAULT);
+        KCHECK_EQ(_ufetch_32(user_ptr<const std::uint32_t>(bad), &word), EFAULT);
+        KCHECK_EQ(_ustore_32(user_ptr<std::uint32_t>(bad), 0), EFAULT);
         KCHECK_EQ(mips_ufetch32(bad), 0xffffffff);
         KCHECK_EQ(mips_ustore32_isync(bad, 0), -1);
     }
@@ -168,7 +168,7 @@ KTEST(probing_for_devices)
     for (int size : {1, 2, 4}) {
         KCHECK_EQ(badaddr(page, size), 0);
         KCHECK_EQ(badaddr(reinterpret_cast<void *>(NOBODY), size), -1);
-        KCHECK_EQ(badaddr(user(UVA), size), -1);
+        KCHECK_EQ(badaddr(user(UVA).pointer(), size), -1);
     }
     KCHECK_EQ(kfetch_32(NOBODY, 0x12345678), 0x12345678);
     KCHECK_EQ(onfault(), nullptr);

@@ -22,7 +22,7 @@ static int gather(const trapframe *tf, unsigned first, unsigned count, std::uint
     KASSERT(count <= SYS_MAXARGS);
     for (unsigned i = 0; i < in_registers; i++)
         arguments[i] = tf->tf_regs[first + i];
-    return copyin(reinterpret_cast<const void *>(tf->tf_regs[TF_SP] + STACK_ARGUMENTS),
+    return copyin(user_ptr<const void>(tf->tf_regs[TF_SP] + STACK_ARGUMENTS),
                   arguments + in_registers, (count - in_registers) * sizeof(*arguments));
 }
 
@@ -47,7 +47,7 @@ int any_syscall(lwp *l, std::uint32_t, std::uint32_t cause, vaddr_t pc)
         &p->p_emul->e_sysent[number < unsigned(p->p_emul->e_nsysent) ? number : p->p_emul->e_nosys];
     const void *arguments = &tf->tf_regs[first];
     auto *results = reinterpret_cast<register_t *>(&tf->tf_regs[TF_V0]);
-    std::uint32_t copied[SYS_MAXARGS];
+    alignas(8) std::uint32_t copied[SYS_MAXARGS];
 
     l->l_cpu->ci_data.cpu_nsyscall++;
     tf->tf_regs[TF_ZERO] = v0;

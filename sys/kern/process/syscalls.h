@@ -1,12 +1,66 @@
 /*
- * The system calls that tell and change who a process is. Those that give two results serve the
- * callers of one, too.
+ * The system calls that make and end processes, and that tell and change who they are, how much
+ * they may use and what they have used. Calls for ids that give two results serve the callers of
+ * one, too.
  */
 #pragma once
 
-#include "abi/types.h"
+#include "abi/resource.h"
+#include "abi/siginfo.h"
+#include "kern/base/user_ptr.h"
 
 struct lwp;
+
+struct sys_exit_args {
+    std::int32_t rval;
+};
+
+struct sys___wait450_args {
+    pid_t pid;
+    user_ptr<int> status;
+    std::int32_t options;
+    user_ptr<::rusage> rusage;
+};
+
+struct sys_wait6_args {
+    std::int32_t idtype;
+    std::int32_t id;
+    user_ptr<int> status;
+    std::int32_t options;
+    user_ptr<wrusage> wru;
+    user_ptr<siginfo_t> info;
+};
+
+struct sys___clone_args {
+    std::int32_t flags; /* CLONE_ flags; the lowest byte is the exit signal */
+    user_ptr<void> stack;
+};
+
+struct sys_getrlimit_args {
+    std::int32_t which;
+    user_ptr<rlimit> rlp;
+};
+
+struct sys_setrlimit_args {
+    std::int32_t which;
+    user_ptr<const rlimit> rlp;
+};
+
+struct sys_getpriority_args {
+    std::int32_t which;
+    std::int32_t who;
+};
+
+struct sys_setpriority_args {
+    std::int32_t which;
+    std::int32_t who;
+    std::int32_t prio;
+};
+
+struct sys___getrusage50_args {
+    std::int32_t who;
+    user_ptr<::rusage> rusage;
+};
 
 struct sys_getpgid_args {
     pid_t pid;
@@ -40,20 +94,41 @@ struct sys_setregid_args {
 
 struct sys_getgroups_args {
     std::int32_t gidsetsize;
-    vaddr_t gidset;
+    user_ptr<gid_t> gidset;
 };
-using sys_setgroups_args = sys_getgroups_args;
+
+struct sys_setgroups_args {
+    std::int32_t gidsetsize;
+    user_ptr<const gid_t> gidset;
+};
 
 struct sys___getlogin_args {
-    vaddr_t namebuf;
+    user_ptr<char> namebuf;
     std::uint32_t namelen;
 };
 
 struct sys___setlogin_args {
-    vaddr_t namebuf;
+    user_ptr<const char> namebuf;
 };
 
 extern "C" {
+int sys_exit(lwp *, const sys_exit_args *, register_t *);
+int sys___wait450(lwp *, const sys___wait450_args *, register_t *);
+int sys_wait6(lwp *, const sys_wait6_args *, register_t *);
+
+int sys_fork(lwp *, const void *, register_t *);
+int sys_vfork(lwp *, const void *, register_t *);
+int sys___vfork14(lwp *, const void *, register_t *);
+int sys___clone(lwp *, const sys___clone_args *, register_t *);
+
+int sys_getrlimit(lwp *, const sys_getrlimit_args *, register_t *);
+int sys_setrlimit(lwp *, const sys_setrlimit_args *, register_t *);
+
+int sys_getpriority(lwp *, const sys_getpriority_args *, register_t *);
+int sys_setpriority(lwp *, const sys_setpriority_args *, register_t *);
+
+int sys___getrusage50(lwp *, const sys___getrusage50_args *, register_t *);
+
 int sys_getpid(lwp *, const void *, register_t *);
 int sys_getpid_with_ppid(lwp *, const void *, register_t *);
 int sys_getppid(lwp *, const void *, register_t *);
