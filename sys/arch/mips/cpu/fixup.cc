@@ -5,6 +5,7 @@
  * known registers are tracked, so it does not matter how a stub is written.
  */
 #include "arch/mips/cpu/cp0.h"
+#include "arch/mips/cpu/instruction.h"
 #include "arch/mips/cpu/stubs.h"
 #include "arch/mips/mmu/cache.h"
 #include "kern/base/assert.h"
@@ -14,24 +15,6 @@ static constexpr bool MIPS_KSEG0_P(const void *address)
 {
     return vaddr_t(address) >> 29 == MIPS_KSEG0_START >> 29;
 }
-
-enum opcode : std::uint32_t {
-    OP_SPECIAL = 0,
-    OP_J = 2,
-    OP_JAL = 3,
-    OP_ORI = 13,
-    OP_LUI = 15,
-    OP_COP0 = 16,
-    OP_LW = 35,
-    OP_SW = 43,
-};
-
-enum function : std::uint32_t {
-    FN_SLL = 0,
-    FN_JR = 8,
-    FN_JALR = 9,
-    FN_AND = 36,
-};
 
 enum gpr : std::uint32_t { R_A0 = 4, R_A3 = 7, R_SP = 29, R_RA = 31 };
 

@@ -1,27 +1,8 @@
 #include "arch/mips/trap/branch.h"
+#include "arch/mips/cpu/instruction.h"
 #include "arch/mips/trap/copy.h"
 
-namespace
-{
-enum opcode : std::uint32_t {
-    OP_SPECIAL = 0,
-    OP_REGIMM = 1,
-    OP_J = 2,
-    OP_JAL = 3,
-    OP_BEQ = 4,
-    OP_BNE = 5,
-    OP_BLEZ = 6,
-    OP_BGTZ = 7,
-    OP_COP1 = 17,
-    OP_BEQL = 20,
-    OP_BNEL = 21,
-    OP_BLEZL = 22,
-    OP_BGTZL = 23,
-};
-
-constexpr std::uint32_t FUNCTION_JR = 8, FUNCTION_JALR = 9;
-constexpr std::uint32_t FCSR_CONDITION = 1u << 23;
-} // namespace
+static constexpr std::uint32_t FCSR_CONDITION = 1u << 23;
 
 vaddr_t mips_emul_branch(const trapframe *tf, vaddr_t pc, std::uint32_t fcsr)
 {
@@ -33,7 +14,7 @@ vaddr_t mips_emul_branch(const trapframe *tf, vaddr_t pc, std::uint32_t fcsr)
 
     switch (word >> 26) {
     case OP_SPECIAL:
-        if ((word & 63) == FUNCTION_JR || (word & 63) == FUNCTION_JALR)
+        if ((word & 63) == FN_JR || (word & 63) == FN_JALR)
             return rs;
         return pc + 4;
     case OP_J:
