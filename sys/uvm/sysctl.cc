@@ -5,6 +5,7 @@
 #include "kern/process/proc.h"
 #include "kern/sched/usage.h"
 #include "kern/sysctl/functions.h"
+#include "kern/thread/lwp.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdpolicy.h"
 #include "uvm/stat.h"

@@ -3,6 +3,7 @@
 #include "abi/errno.h"
 #include "kern/process/pidtable.h"
 #include "kern/sched/switch.h"
+#include "kern/thread/head.h"
 #include "machine/copy.h"
 #include "uvm/map/map.h"
 #include "uvm/pmap/pmap.h"
@@ -37,7 +38,7 @@ int copyin_vmspace(vmspace *vm, user_ptr<const void> user, void *kernel, std::si
         return 0;
     if (is_kernel(vm))
         return kcopy(user.pointer(), kernel, length);
-    if (__builtin_expect(vm == curlwp->l_proc->p_vmspace, 1))
+    if (__builtin_expect(vm == curproc()->p_vmspace, 1))
         return copyin(user, kernel, length);
     return copy_foreign(vm, kernel, user, length, UIO_READ);
 }
@@ -48,7 +49,7 @@ int copyout_vmspace(vmspace *vm, const void *kernel, user_ptr<void> user, std::s
         return 0;
     if (is_kernel(vm))
         return kcopy(kernel, user.pointer(), length);
-    if (__builtin_expect(vm == curlwp->l_proc->p_vmspace, 1))
+    if (__builtin_expect(vm == curproc()->p_vmspace, 1))
         return copyout(kernel, user, length);
     return copy_foreign(vm, const_cast<void *>(kernel), user, length, UIO_WRITE);
 }

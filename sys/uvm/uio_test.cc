@@ -2,6 +2,7 @@
 #include "kern/process/pidtable.h"
 #include "kern/test/processes.h"
 #include "kern/test/user_memory.h"
+#include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/map/map.h"
@@ -126,14 +127,14 @@ static constexpr vaddr_t BASE = 0x10000000, TEXT = BASE + PAGE_SIZE - 5;
 /* Have this process's pages in memory, so that the copies need no faults. */
 static void touch_pages()
 {
-    vmspace *vm = curlwp->l_proc->p_vmspace;
+    vmspace *vm = curproc()->p_vmspace;
     for (vaddr_t page : {BASE, BASE + PAGE_SIZE})
         KCHECK(user_store(vm, page, 0));
 }
 
 static void reach_into_parent(void *)
 {
-    proc *parent = curlwp->l_proc->p_pptr;
+    proc *parent = curproc()->p_pptr;
     auto text = user_ptr<char>(TEXT);
     char got[8];
 
@@ -142,7 +143,7 @@ static void reach_into_parent(void *)
     KCHECK_EQ(copyin_pid(parent->p_pid, text, got, sizeof(got)), 0);
     KCHECK_EQ(strcmp(got, "parent"), 0);
     KCHECK_EQ(copyout_proc(parent, "CHANGED", text, 8), 0);
-    KCHECK_EQ(copyin_vmspace(curlwp->l_proc->p_vmspace, text, got, sizeof(got)), 0);
+    KCHECK_EQ(copyin_vmspace(curproc()->p_vmspace, text, got, sizeof(got)), 0);
     KCHECK_EQ(strcmp(got, "child"), 0);
 
     /* What is not there, and what no program can have. */
@@ -155,7 +156,7 @@ static void reach_into_parent(void *)
 KTEST(memory_of_programs)
 {
     run_process([] {
-        vmspace *vm = curlwp->l_proc->p_vmspace;
+        vmspace *vm = curproc()->p_vmspace;
         vaddr_t start = BASE;
         constexpr vm_prot_t RW = VM_PROT_READ | VM_PROT_WRITE;
         KCHECK_EQ(uvm_map(&vm->vm_map_, &start, 2 * PAGE_SIZE, nullptr, UVM_UNKNOWN_OFFSET, 0,

@@ -6,6 +6,7 @@
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sync/condvar.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/callout.h"
 #include "kern/time/ticks.h"
 #include "lib/libkern/string.h"

@@ -4,7 +4,7 @@
  */
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/vmem_impl.h"
-#include "kern/thread/lwp.h"
+#include "kern/sched/priorities.h"
 #include "kern/thread/workqueue.h"
 #include "kern/time/callout.h"
 #include "kern/time/ticks.h"

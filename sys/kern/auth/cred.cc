@@ -4,7 +4,9 @@
 #include "kern/auth/cred_check.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/proc.h"
+#include "kern/thread/head.h"
 #include "lib/libkern/string.h"
+#include "machine/atomic.h"
 
 struct kauth_key {
     const char *ks_name;
@@ -62,7 +64,7 @@ void kauth_cred_free(kauth_cred *cred)
 
 kauth_cred *kauth_cred_get()
 {
-    return curlwp->l_cred;
+    return cred_of(curlwp);
 }
 
 unsigned kauth_cred_getrefcnt(const kauth_cred *cred)
@@ -116,9 +118,9 @@ kauth_cred *kauth_cred_copy(kauth_cred *cred)
 int kauth_proc_setgroups(lwp *l, kauth_cred *changed)
 {
     proc_crmod_enter();
-    kauth_cred *cred = l->l_proc->p_cred;
+    kauth_cred *cred = proc_of(l)->p_cred;
     clone(cred, changed, false);
-    if (int error = kauth_authorize_process(cred, KAUTH_PROCESS_SETID, l->l_proc, nullptr, nullptr,
+    if (int error = kauth_authorize_process(cred, KAUTH_PROCESS_SETID, proc_of(l), nullptr, nullptr,
                                             nullptr)) {
         proc_crmod_leave(cred, changed, false);
         return error;

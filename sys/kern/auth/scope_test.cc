@@ -2,6 +2,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
+#include "kern/thread/lwp.h"
 
 static unsigned calls;
 static std::uint64_t last_action;

@@ -5,11 +5,11 @@
 #include "kern/cpu/cpuset.h"
 #include "kern/cpu/pcu.h"
 #include "kern/cpu/xcall.h"
+#include "kern/hook/moments.h"
 #include "kern/print/printf.h"
 #include "kern/sched/idle.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/softint.h"
-#include "kern/start/steps.h"
 #include "kern/sync/percpu.h"
 #include "kern/thread/life.h"
 #include "kern/time/callout.h"
@@ -60,8 +60,7 @@ int mi_cpu_attach(cpu_info *ci)
     callout_init_cpu(ci);
     xc_init_cpu(ci);
     pool_cache_cpu_init(ci);
-    for (cpu_attach_step *const *step = cpu_attach_steps; *step; step++)
-        (*step)(ci);
+    call_all(at_cpu_attach, ci);
 
     ncpu++;
     ncpuonline++;

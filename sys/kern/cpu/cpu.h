@@ -9,10 +9,6 @@
 
 struct kcpuset;
 
-/* What higher rooms set up for every CPU that is attached; the last one is null. */
-using cpu_attach_step = void(cpu_info *);
-extern cpu_attach_step *const cpu_attach_steps[];
-
 extern "C" {
 extern int ncpu;       /* attached */
 extern int ncpuonline; /* taking threads */

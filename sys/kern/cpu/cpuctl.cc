@@ -5,7 +5,7 @@
 #include "kern/base/default_entries.h"
 #include "kern/cpu/cpu.h"
 #include "kern/device/devsw.h"
-#include "kern/thread/lwp.h"
+#include "kern/thread/head.h"
 
 static int no_older_requests(lwp *, unsigned long, void *)
 {
@@ -27,7 +27,7 @@ static cpu_info *find(unsigned index)
 
 static int set_state(lwp *l, cpustate *state)
 {
-    if (int error = kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_CPU,
+    if (int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_CPU,
                                            KAUTH_REQ_SYSTEM_CPU_SETSTATE, state, nullptr, nullptr))
         return error;
     cpu_info *ci = find(state->cs_id);

@@ -3,7 +3,6 @@
 #include "kern/cpu/cpu.h"
 #include "kern/cpu/cpuctl.h"
 #include "kern/test/ktest.h"
-#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>
 

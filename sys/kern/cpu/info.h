@@ -6,7 +6,7 @@
 #pragma once
 
 #include "kern/cpu/data.h"
-#include "machine/curlwp.h"
+#include "kern/thread/head.h"
 #include "machine/md.h"
 
 struct cpu_info : cpu_md {
@@ -20,7 +20,7 @@ extern cpu_info cpu_info_store;
 
 inline cpu_info *curcpu()
 {
-    return *reinterpret_cast<cpu_info *volatile *>(curlwp);
+    return *const_cast<cpu_info *volatile *>(&head_of(curlwp)->l_cpu);
 }
 
 /* Is this an interrupt handler? */

@@ -6,9 +6,13 @@
 
 #include "kern/base/evcnt.h"
 #include "kern/base/system.h"
+#include "kern/cpu/info.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/softint.h"
+#include "kern/sync/condvar.h"
+#include "kern/sync/mutex.h"
 #include "kern/thread/kthread.h"
+#include "machine/ipl.h"
 
 /* The calls of one priority, one after the other. */
 struct xc_state {

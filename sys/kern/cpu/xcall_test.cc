@@ -3,6 +3,7 @@
 #include "kern/sched/softint.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
+#include "kern/thread/lwp.h"
 #include <initializer_list>
 
 struct calls {

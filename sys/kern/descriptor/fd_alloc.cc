@@ -7,6 +7,7 @@
 #include "kern/descriptor/fd_impl.h"
 #include "kern/process/limits.h"
 #include "kern/sched/switch.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"

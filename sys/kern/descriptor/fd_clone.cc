@@ -4,6 +4,7 @@
 #include "kern/descriptor/fd_impl.h"
 #include "kern/device/devsw.h"
 #include "kern/device/number.h"
+#include "kern/thread/lwp.h"
 
 int fd_clone(file *fp, unsigned fd, int flags, const fileops *operations, void *data)
 {

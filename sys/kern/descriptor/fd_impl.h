@@ -2,8 +2,8 @@
 #pragma once
 
 #include "kern/descriptor/filedesc.h"
-#include "kern/process/curproc.h"
 #include "kern/process/proc.h"
+#include "kern/thread/head.h"
 
 extern pool_cache_of<fdfile> *fdfile_cache;
 

@@ -1,6 +1,7 @@
 /* Using a descriptor, and closing it while others may use it. */
 #include "abi/errno.h"
 #include "kern/descriptor/fd_impl.h"
+#include "kern/thread/lwp.h"
 #include "kern/vfs/vnode.h"
 #include "machine/atomic.h"
 

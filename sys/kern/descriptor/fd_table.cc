@@ -1,8 +1,8 @@
 /* Whole tables: how processes get, share and leave them. */
 #include "kern/alloc/pool.h"
 #include "kern/descriptor/fd_impl.h"
-#include "kern/process/belongings.h"
 #include "kern/process/fork.h"
+#include "kern/thread/lwp.h"
 #include "lib/container/hash_table.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
@@ -247,7 +247,7 @@ void fd_closeexec()
     }
 }
 
-static void open_files_fork(proc *, proc *child, int flags)
+void fd_fork(proc *, proc *child, int flags)
 {
     if (flags & FORK_SHAREFILES)
         fd_share(child);
@@ -255,13 +255,7 @@ static void open_files_fork(proc *, proc *child, int flags)
         child->p_fd = flags & FORK_CLEANFILES ? fd_init(nullptr) : fd_copy();
 }
 
-static void open_files_exit(lwp *)
+void fd_lwp_exit(lwp *)
 {
     fd_free();
 }
-
-constinit const belonging open_files = {
-    .fork = open_files_fork,
-    .lwp_fork = fd_hold,
-    .lwp_exit = open_files_exit,
-};

@@ -8,6 +8,7 @@
 #include "kern/descriptor/fd_impl.h"
 #include "kern/print/printf.h"
 #include "kern/process/limits.h"
+#include "kern/thread/lwp.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"

@@ -5,6 +5,7 @@
 #include "kern/descriptor/fd_impl.h"
 #include "kern/process/hold.h"
 #include "kern/sysctl/sysctl.h"
+#include "kern/thread/head.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -142,7 +143,7 @@ static int list_process(listing &ls, const proc *p)
 static bool may_see_files(proc *p)
 {
     mutex_guard guard(*p->p_lock);
-    return kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_SEE, p,
+    return kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_SEE, p,
                                    KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_OPENFILES), nullptr,
                                    nullptr) == 0;
 }

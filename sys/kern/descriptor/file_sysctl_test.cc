@@ -3,6 +3,7 @@
 #include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"
 #include "kern/test/open_files.h"
+#include "kern/thread/head.h"
 
 static constexpr int ANY_NUMBER = 1000;
 
@@ -17,14 +18,14 @@ static int list_files(int operation, int argument, int element, int count, void 
 class unprivileged
 {
 public:
-    unprivileged() : before_(curlwp->l_cred), user_(kauth_cred_alloc())
+    unprivileged() : before_(cred_of(curlwp)), user_(kauth_cred_alloc())
     {
         kauth_cred_seteuid(user_, 100);
-        curlwp->l_cred = user_;
+        head_of(curlwp)->l_cred = user_;
     }
     ~unprivileged()
     {
-        curlwp->l_cred = before_;
+        head_of(curlwp)->l_cred = before_;
         kauth_cred_free(user_);
     }
 

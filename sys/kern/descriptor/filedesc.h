@@ -18,7 +18,6 @@
 #include "machine/cache_line.h"
 #include <utility>
 
-struct belonging;
 struct lwp;
 struct proc;
 struct socket;
@@ -113,6 +112,8 @@ void fd_share(proc *);
 void fd_hold(lwp *);
 void fd_free(); /* the current thread's hold; the last one closes everything */
 void fd_closeexec();
+void fd_fork(proc *parent, proc *child, int flags); /* one of the three, by the FORK_ flags */
+void fd_lwp_exit(lwp *);                            /* fd_free() */
 
 /*
  * A device's open may leave a descriptor in place of a device: EMOVEFD says that the new
@@ -128,8 +129,6 @@ void knote_fdclose(unsigned fd);
 
 extern filedesc filedesc0; /* the kernel's */
 }
-
-extern const belonging open_files;
 
 /* The open file of a descriptor of the current thread, for a scope. Null: there is none. */
 class fd_guard

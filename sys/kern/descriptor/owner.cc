@@ -1,11 +1,13 @@
 /* Who is told by a signal that something happened to a file. */
 #include "abi/errno.h"
 #include "abi/ioctl.h"
+#include "kern/cpu/info.h"
 #include "kern/descriptor/file.h"
 #include "kern/descriptor/filedesc.h"
 #include "kern/process/hold.h"
 #include "kern/process/pidtable.h"
 #include "kern/signal/signal.h"
+#include "kern/thread/head.h"
 #include "machine/ipl.h"
 #include <climits>
 
@@ -23,7 +25,7 @@ int fsetown(pid_t *owner, unsigned long command, const void *data)
         if (!proc_find(wanted))
             return ESRCH;
     } else if (wanted < 0) {
-        if (int error = pgid_in_session(curlwp->l_proc, -wanted))
+        if (int error = pgid_in_session(curproc(), -wanted))
             return error;
     }
     *owner = wanted;

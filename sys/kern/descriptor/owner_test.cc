@@ -1,13 +1,14 @@
 #include "abi/ioctl.h"
 #include "kern/descriptor/file.h"
 #include "kern/test/processes.h"
+#include "kern/thread/head.h"
 #include <climits>
 
 /* The process that a test runs in belongs to the group and session of process 0. */
 KTEST(owners_exist)
 {
     run_process([] {
-        const pid_t self = curlwp->l_proc->p_pid, group = curlwp->l_proc->p_pgrp->pg_id;
+        const pid_t self = curproc()->p_pid, group = curproc()->p_pgrp->pg_id;
         const struct {
             std::uint32_t command;
             pid_t wanted;

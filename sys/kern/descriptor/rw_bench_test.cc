@@ -7,6 +7,7 @@
 #include "kern/print/printf.h"
 #include "kern/test/ktest.h"
 #include "kern/test/open_files.h"
+#include "kern/thread/lwp.h"
 #include "machine/cpu_counter.h"
 
 template <class Body>

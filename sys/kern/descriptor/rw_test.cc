@@ -8,6 +8,7 @@
 #include "kern/test/ktest.h"
 #include "kern/test/open_files.h"
 #include "kern/test/processes.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
 

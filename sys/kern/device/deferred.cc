@@ -11,8 +11,6 @@
 #include "kern/device/twiddle.h"
 #include "kern/print/kprintf.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
-#include "kern/start/steps.h"
 #include "kern/thread/kthread.h"
 #include "kern/time/ticks.h"
 

@@ -6,7 +6,6 @@
 #include "kern/device/devmon.h"
 #include "kern/device/startup.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
 #include "lib/libkern/string.h"
 #include "machine/curlwp.h"
 

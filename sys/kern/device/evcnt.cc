@@ -3,10 +3,10 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/process/curproc.h"
 #include "kern/process/proc.h"
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
+#include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 
 static constinit tailq<evcnt, &evcnt::ev_list> allevents;

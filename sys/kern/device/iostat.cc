@@ -2,7 +2,6 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/start/steps.h"
 #include "kern/sync/rwlock.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/time/timecounter.h"

@@ -4,7 +4,6 @@
 #include "kern/device/device_impl.h"
 #include "kern/device/pmf.h"
 #include "kern/device/pmf_debug.h"
-#include "kern/start/steps.h"
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/kthread.h"

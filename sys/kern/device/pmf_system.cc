@@ -4,8 +4,6 @@
 #include "kern/device/deviter.h"
 #include "kern/device/pmf.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
-#include "kern/start/steps.h"
 #include "kern/thread/lwp.h"
 #include "kern/vfs/sync.h"
 

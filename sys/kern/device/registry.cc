@@ -7,7 +7,6 @@
 #include "kern/device/twiddle.h"
 #include "kern/entropy/rndsource.h"
 #include "kern/print/printf.h"
-#include "kern/start/steps.h"
 #include "kern/sysctl/sysctl.h"
 #include "lib/libkern/string.h"
 

@@ -8,7 +8,6 @@
 #include "kern/disk/disklabel.h"
 #include "kern/disk/wedge.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
 #include "lib/libkern/string.h"
 
 static constexpr std::size_t NAME_SIZE = 16; /* of a device, with the NUL */

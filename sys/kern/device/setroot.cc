@@ -10,7 +10,6 @@
 #include "kern/disk/wedge.h"
 #include "kern/print/printf.h"
 #include "kern/sched/switch.h"
-#include "kern/start/start.h"
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"
 #include "kern/vfs/mount.h"

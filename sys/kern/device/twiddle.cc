@@ -4,8 +4,6 @@
 #include "kern/device/startup.h"
 #include "kern/print/kprintf.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
-#include "kern/start/steps.h"
 #include "kern/time/callout.h"
 #include "kern/time/ticks.h"
 

@@ -3,6 +3,7 @@
 #include "kern/auth/cred.h"
 #include "kern/exec/elf32.h"
 #include "kern/process/proc.h"
+#include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 
@@ -14,7 +15,7 @@ static bool has_path(const proc *p)
 /* The vector, then the path that it points to. */
 static int elf32_populate_auxv(lwp *l, exec_image *epp, vaddr_t *stack)
 {
-    const proc *p = l->l_proc;
+    const proc *p = proc_of(l);
     elf32_auxiliary vector[15] = {};
     unsigned used = 0;
     auto add = [&](std::uint32_t type, std::uint32_t value) { vector[used++] = {type, value}; };
@@ -27,10 +28,10 @@ static int elf32_populate_auxv(lwp *l, exec_image *epp, vaddr_t *stack)
         add(AT_BASE, ap->arg_interp);
         add(AT_FLAGS, 0);
         add(AT_ENTRY, ap->arg_entry);
-        add(AT_EUID, kauth_cred_geteuid(l->l_cred));
-        add(AT_RUID, kauth_cred_getuid(l->l_cred));
-        add(AT_EGID, kauth_cred_getegid(l->l_cred));
-        add(AT_RGID, kauth_cred_getgid(l->l_cred));
+        add(AT_EUID, kauth_cred_geteuid(cred_of(l)));
+        add(AT_RUID, kauth_cred_getuid(cred_of(l)));
+        add(AT_EGID, kauth_cred_getegid(cred_of(l)));
+        add(AT_RGID, kauth_cred_getgid(cred_of(l)));
         add(AT_STACKBASE, p->p_stackbase);
         exec_free_emul_arg(epp);
         if (has_path(p)) {

@@ -1,6 +1,8 @@
 /* Running programs. */
 #pragma once
 
-struct belonging;
+struct proc;
 
-extern const belonging text_file;
+/* The file of its program is a process's for as long as it has a record. */
+void text_file_fork(proc *parent, proc *child, int flags);
+void text_file_free(proc *);

@@ -2,6 +2,7 @@
 #include "kern/base/assert.h"
 #include "kern/exec/exec_image.h"
 #include "kern/process/proc.h"
+#include "kern/thread/head.h"
 #include "kern/vfs/vnode.h"
 #include "uvm/map/map.h"
 #include "uvm/uio.h"
@@ -10,7 +11,7 @@ int exec_read(lwp *l, vnode *vp, off_t offset, void *buffer, std::size_t size, i
 {
     std::size_t rest;
 
-    if (int error = vn_rdwr(UIO_READ, vp, buffer, size, offset, UIO_SYSSPACE, ioflags, l->l_cred,
+    if (int error = vn_rdwr(UIO_READ, vp, buffer, size, offset, UIO_SYSSPACE, ioflags, cred_of(l),
                             &rest, nullptr))
         return error;
     return rest != 0 ? ENOEXEC : 0;
@@ -32,7 +33,7 @@ void exec_replace_space(lwp *l, const exec_image *epp, bool spawn)
 {
     (spawn ? uvmspace_spawn : uvmspace_exec)(l, epp->ep_vm_minaddr, epp->ep_vm_maxaddr,
                                              epp->ep_flags & EXEC_TOPDOWN);
-    vmspace *vm = l->l_proc->p_vmspace;
+    vmspace *vm = proc_of(l)->p_vmspace;
     vm->vm_textaddr = epp->ep_taddr;
     vm->vm_textpages = atop(round_page(epp->ep_tsize));
     vm->vm_dataaddr = epp->ep_daddr;

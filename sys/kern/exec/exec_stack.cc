@@ -3,6 +3,7 @@
 #include "kern/exec/exec_image.h"
 #include "kern/process/limits.h"
 #include "kern/process/proc.h"
+#include "kern/thread/head.h"
 #include "machine/copy.h"
 
 /* Below the largest stack, so that one that grows too far hits nothing else. */
@@ -14,7 +15,7 @@ static constinit vsize_t user_stack_guard_size = 0x100000;
  */
 int exec_setup_stack(lwp *l, exec_image *epp)
 {
-    proc *p = l->l_proc;
+    proc *p = proc_of(l);
     const std::uint64_t limit = p->p_limit->pl_rlimit[RLIMIT_STACK].rlim_cur;
     const vsize_t accessible = limit < MAXSSIZ ? round_page(vsize_t(limit)) : MAXSSIZ;
     constexpr vm_prot_t rw = VM_PROT_READ | VM_PROT_WRITE;
@@ -103,7 +104,7 @@ int copyargs(lwp *, exec_image *epp, ps_strings *arginfo, vaddr_t *stack, const 
 int exec_copy_arguments(lwp *l, execve_data *data, vaddr_t *stack)
 {
     exec_image *epp = &data->ed_image;
-    proc *p = l->l_proc;
+    proc *p = proc_of(l);
 
     *stack = epp->ep_minsaddr - epp->ep_ssize;
     vaddr_t place = *stack;

@@ -4,6 +4,7 @@
 #include "kern/base/assert.h"
 #include "kern/base/evcnt.h"
 #include "kern/process/proc.h"
+#include "kern/thread/head.h"
 #include "kern/vfs/namei.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
@@ -64,7 +65,8 @@ static int map_zeros(lwp *l, const vmcmd *command, vm_prot_t prot, uvm_flag_t fl
     vaddr_t address = trunc_page(command->ev_addr);
     vsize_t length = round_page(command->ev_len + (command->ev_addr - address));
 
-    return uvm_map(&l->l_proc->p_vmspace->vm_map_, &address, length, nullptr, UVM_UNKNOWN_OFFSET, 0,
+    return uvm_map(&proc_of(l)->p_vmspace->vm_map_, &address, length, nullptr, UVM_UNKNOWN_OFFSET,
+                   0,
                    UVM_MAPFLAG(prot, VM_PROT_ALL, UVM_INHERIT_COPY, UVM_ADVICE_NORMAL,
                                UVM_FLAG_FIXED | UVM_FLAG_COW | flags));
 }
@@ -74,7 +76,7 @@ int vmcmd_map_zero(lwp *l, vmcmd *command)
     if (command->ev_len == 0)
         return 0;
     if (command->ev_flags & VMCMD_STACK)
-        l->l_proc->p_vmspace->vm_istackpages += atop(round_page(command->ev_len));
+        proc_of(l)->p_vmspace->vm_istackpages += atop(round_page(command->ev_len));
     return map_zeros(l, command, command->ev_prot & VM_PROT_ALL, 0);
 }
 
@@ -89,13 +91,13 @@ int vmcmd_map_readvn(lwp *l, vmcmd *command)
 
 int vmcmd_readvn(lwp *l, vmcmd *command)
 {
-    proc *p = l->l_proc;
+    proc *p = proc_of(l);
     const vaddr_t start = command->ev_addr, end = start + command->ev_len;
     const vm_prot_t prot = command->ev_prot & VM_PROT_ALL;
 
     if (int error =
             vn_rdwr(UIO_READ, command->ev_vp, reinterpret_cast<void *>(start), command->ev_len,
-                    command->ev_offset, UIO_USERSPACE, IO_UNIT, l->l_cred, nullptr, l))
+                    command->ev_offset, UIO_USERSPACE, IO_UNIT, cred_of(l), nullptr, l))
         return error;
     if (prot & VM_PROT_EXECUTE)
         pmap_procwr(p, start, command->ev_len);

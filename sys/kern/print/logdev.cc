@@ -1,12 +1,14 @@
 /* Who reads the message buffer, and how readers learn of new text. */
 #include "abi/errno.h"
 #include "abi/ioctl.h"
+#include "abi/signal.h"
 #include "kern/base/system.h"
 #include "kern/descriptor/file.h"
 #include "kern/print/msgbuf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/softint.h"
 #include "kern/sysctl/sysctl.h"
+#include "kern/thread/head.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/minmax.h"
 #include "uvm/uio.h"
@@ -120,7 +122,7 @@ int logopen(dev_t, int, int, lwp *l)
     if (!msgbuf_usable())
         return ENXIO;
     log_open = 1;
-    log_pgid = l->l_proc->p_pid;
+    log_pgid = proc_of(l)->p_pid;
     return 0;
 }
 

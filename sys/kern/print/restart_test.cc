@@ -2,7 +2,6 @@
 #include "kern/base/system.h"
 #include "kern/print/msgbuf.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
 

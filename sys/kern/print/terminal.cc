@@ -3,6 +3,7 @@
 #include "kern/print/message.h"
 #include "kern/print/msgbuf.h"
 #include "kern/process/proc.h"
+#include "kern/thread/head.h"
 #include "kern/tty/tty.h"
 
 /* The terminal that controls the process; null without one. */
@@ -26,12 +27,12 @@ void ttyprintf(tty *tp, const char *format, ...)
 void uprintf(const char *format, ...)
 {
     mutex_guard guard(proc_lock);
-    FORWARD(vttyprintf, controlling_tty(curlwp->l_proc), format);
+    FORWARD(vttyprintf, controlling_tty(curproc()), format);
 }
 
 void uprintf_locked(const char *format, ...)
 {
-    FORWARD(vttyprintf, controlling_tty(curlwp->l_proc), format);
+    FORWARD(vttyprintf, controlling_tty(curproc()), format);
 }
 
 session *tprintf_open(proc *p)

@@ -1,5 +1,6 @@
 /* Which of two processes a terminal's status line tells of. */
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 
 static bool runs(const proc *p)
 {

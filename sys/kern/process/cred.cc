@@ -4,6 +4,7 @@
 #include "kern/process/limits.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "uvm/map/map.h"
 
 /* Kernel addresses in what programs see: 0 none, 1 to who may read kernel memory, 2 all. */

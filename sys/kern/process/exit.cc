@@ -2,9 +2,9 @@
 #include "kern/auth/kauth.h"
 #include "kern/cpu/pcu.h"
 #include "kern/hook/hooks.h"
+#include "kern/hook/moments.h"
 #include "kern/hook/tracer.h"
 #include "kern/process/accounting.h"
-#include "kern/process/belongings.h"
 #include "kern/process/emul.h"
 #include "kern/process/pgrp.h"
 #include "kern/process/pidtable.h"
@@ -98,8 +98,8 @@ static void proc_release_belongings(lwp *l)
     if (p->p_timers)
         ptimers_free(p, TIMERS_ALL);
     ras_purgeall();
-    tell_belongings(&belonging::lwp_exit, l);
-    tell_belongings(&belonging::exit, p);
+    call_all(at_lwp_exit, l);
+    call_all(at_exit, p);
     doexithooks(p);
     sigactsfree(p->p_sigacts);
     p->p_sigacts = nullptr;
@@ -252,7 +252,7 @@ void exit1(lwp *l, int exitcode, int signo)
     if (p->p_emul && p->p_emul->e_proc_exit)
         p->p_emul->e_proc_exit(p);
     release_memory(p);
-    tell_belongings(&belonging::lwp_dtor, l);
+    call_all(at_lwp_dtor, l);
     lwp_finispecific(l);
     proc_finispecific(p);
 

@@ -5,10 +5,10 @@
 #include "kern/auth/kauth.h"
 #include "kern/cpu/count.h"
 #include "kern/hook/hooks.h"
+#include "kern/hook/moments.h"
 #include "kern/hook/tracer.h"
 #include "kern/print/printf.h"
 #include "kern/process/accounting.h"
-#include "kern/process/belongings.h"
 #include "kern/process/emul.h"
 #include "kern/process/exit.h"
 #include "kern/process/limits.h"
@@ -27,11 +27,11 @@
 #include "kern/signal/signal.h"
 #include "kern/syscall/sysent.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "kern/thread/ras.h"
 #include "kern/time/profclock.h"
 #include "kern/time/ratecheck.h"
 #include "kern/time/timecounter.h"
-#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"
@@ -124,7 +124,7 @@ static void inherit_belongings(proc *child, proc *parent, int flags)
     kauth_proc_fork(parent, child);
     ras_fork(parent, child);
 
-    tell_belongings(&belonging::fork, parent, child, flags);
+    call_all(at_fork, parent, child, flags);
 
     plimit *limits = parent->p_limit;
     if (limits->pl_writeable) {

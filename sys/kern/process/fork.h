@@ -1,6 +1,7 @@
 /* Creating processes. */
 #pragma once
 
+#include "abi/signal.h"
 #include "kern/process/proc.h"
 #include "machine/thread.h"
 

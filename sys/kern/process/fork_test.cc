@@ -1,4 +1,5 @@
 #include "abi/clone.h"
+#include "abi/signal.h"
 #include "kern/process/limits.h"
 #include "kern/process/pidtable.h"
 #include "kern/process/pstats.h"
@@ -7,6 +8,7 @@
 #include "kern/sched/switch.h"
 #include "kern/test/processes.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "uvm/glue.h"
 #include "uvm/page/page.h"
 

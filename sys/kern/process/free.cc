@@ -1,7 +1,7 @@
 /* The last of a process: its record, and what its parent gets to know and to pay for. */
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
-#include "kern/process/belongings.h"
+#include "kern/hook/moments.h"
 #include "kern/process/exit.h"
 #include "kern/process/limits.h"
 #include "kern/process/pgrp.h"
@@ -11,7 +11,7 @@
 #include "kern/process/uidinfo.h"
 #include "kern/sched/sched.h"
 #include "kern/thread/life.h"
-#include "kern/vfs/vnode.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include <utility>
@@ -57,7 +57,7 @@ static void release_rest(proc *p, lwp *l)
     pstatsfree(p->p_stats);
     kauth_cred_free(p->p_cred);
     kauth_cred_free(cached);
-    tell_belongings(&belonging::free, p);
+    call_all(at_process_free, p);
     if (p->p_path)
         kmem_strfree(p->p_path);
 

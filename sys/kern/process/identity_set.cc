@@ -4,6 +4,7 @@
 #include "kern/process/pgrp.h"
 #include "kern/process/syscalls.h"
 #include "kern/process/uidinfo.h"
+#include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
@@ -29,7 +30,8 @@ static int check_change(lwp *l, kauth_cred *cred, const three_ids &now, const th
     if (allowed(wanted.effective, now, flags) && allowed(wanted.real, now, flags >> 4) &&
         allowed(wanted.saved, now, flags >> 8))
         return 0;
-    return kauth_authorize_process(cred, KAUTH_PROCESS_SETID, l->l_proc, nullptr, nullptr, nullptr);
+    return kauth_authorize_process(cred, KAUTH_PROCESS_SETID, proc_of(l), nullptr, nullptr,
+                                   nullptr);
 }
 
 static bool changes(const three_ids &now, const three_ids &wanted)
@@ -88,7 +90,7 @@ static int change_ids(lwp *l, const id_kind &kind, const three_ids &wanted, unsi
     kauth_cred *fresh = kauth_cred_alloc();
 
     proc_crmod_enter();
-    kauth_cred *cred = l->l_proc->p_cred;
+    kauth_cred *cred = proc_of(l)->p_cred;
     const three_ids now = {kind.real(cred), kind.effective(cred), kind.saved(cred)};
     const int error = check_change(l, cred, now, wanted, flags);
     if (error || !changes(now, wanted)) {
@@ -99,7 +101,7 @@ static int change_ids(lwp *l, const id_kind &kind, const three_ids &wanted, unsi
     kauth_cred_clone(cred, fresh);
     if (wanted.real != UNCHANGED) {
         if (kind.is_counted && wanted.real != now.real)
-            move_counts(l->l_proc, now.real, wanted.real);
+            move_counts(proc_of(l), now.real, wanted.real);
         kind.set_real(fresh, wanted.real);
     }
     if (wanted.saved != UNCHANGED)
@@ -114,12 +116,12 @@ static int change_ids(lwp *l, const id_kind &kind, const three_ids &wanted, unsi
 static int change_real_and_effective(lwp *l, const id_kind &kind, std::uint32_t real,
                                      std::uint32_t effective)
 {
-    const std::uint32_t now = kind.real(l->l_cred);
+    const std::uint32_t now = kind.real(cred_of(l));
 
     if (real == UNCHANGED)
         real = now;
     if (effective == UNCHANGED)
-        effective = kind.effective(l->l_cred);
+        effective = kind.effective(cred_of(l));
     return change_ids(l, kind, {real, effective, real == now ? UNCHANGED : effective}, 0x737);
 }
 
@@ -175,9 +177,9 @@ int sys_setgroups(lwp *l, const sys_setgroups_args *uap, register_t *)
 int sys___setlogin(lwp *l, const sys___setlogin_args *uap, register_t *)
 {
     char name[sizeof(session::s_login) + 1] = {};
-    const proc *p = l->l_proc;
+    const proc *p = proc_of(l);
 
-    if (int error = kauth_authorize_process(l->l_cred, KAUTH_PROCESS_SETID, l->l_proc, nullptr,
+    if (int error = kauth_authorize_process(cred_of(l), KAUTH_PROCESS_SETID, proc_of(l), nullptr,
                                             nullptr, nullptr))
         return error;
     if (int error = copyinstr(uap->namebuf, name, sizeof(name), nullptr))

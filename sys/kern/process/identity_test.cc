@@ -2,6 +2,8 @@
 #include "kern/process/syscalls.h"
 #include "kern/process/uidinfo.h"
 #include "kern/test/processes.h"
+#include "kern/thread/head.h"
+#include "kern/thread/lwp.h"
 
 struct ids {
     int real, effective, saved;
@@ -10,7 +12,7 @@ struct ids {
 
 static ids present()
 {
-    const kauth_cred *cred = curlwp->l_cred;
+    const kauth_cred *cred = cred_of(curlwp);
     return {int(kauth_cred_getuid(cred)), int(kauth_cred_geteuid(cred)),
             int(kauth_cred_getsvuid(cred))};
 }
@@ -19,7 +21,7 @@ static ids present()
 static void become(const ids &wanted)
 {
     kauth_cred *cred = kauth_cred_alloc();
-    kauth_cred *old = curlwp->l_proc->p_cred;
+    kauth_cred *old = curproc()->p_cred;
 
     kauth_cred_clone(old, cred);
     kauth_cred_setuid(cred, wanted.real);
@@ -72,14 +74,14 @@ static void change_identity()
 
     for (auto &c : cases) {
         become(c.before);
-        curlwp->l_proc->p_flag &= ~PK_SUGID;
+        curproc()->p_flag &= ~PK_SUGID;
         KCHECK_EQ(c.call(c.wanted), c.error);
         KCHECK(present() == c.after);
         KCHECK_EQ(chgproccnt(c.after.real, 0), 1 + (c.after.real == 0) * int(nprocs - 1));
-        KCHECK_EQ((curlwp->l_proc->p_flag & PK_SUGID) != 0, !(c.before == c.after));
+        KCHECK_EQ((curproc()->p_flag & PK_SUGID) != 0, !(c.before == c.after));
     }
     become({0, 0, 0});
-    curlwp->l_proc->p_flag &= ~PK_SUGID;
+    curproc()->p_flag &= ~PK_SUGID;
 }
 
 KTEST(ids_change_to_those_that_the_process_has)

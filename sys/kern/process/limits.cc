@@ -4,6 +4,7 @@
 #include "kern/alloc/pool.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/syscalls.h"
+#include "kern/thread/head.h"
 #include "kern/thread/life.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
@@ -155,7 +156,7 @@ int dosetrlimit(lwp *l, proc *p, int which, rlimit *wanted)
     const rlimit old = p->p_limit->pl_rlimit[which];
     if (wanted->rlim_cur == old.rlim_cur && wanted->rlim_max == old.rlim_max)
         return 0;
-    if (int error = kauth_authorize_process(l->l_cred, KAUTH_PROCESS_RLIMIT, p,
+    if (int error = kauth_authorize_process(cred_of(l), KAUTH_PROCESS_RLIMIT, p,
                                             KAUTH_ARG(KAUTH_REQ_PROCESS_RLIMIT_SET), wanted,
                                             KAUTH_ARG(which)))
         return error;
@@ -187,7 +188,7 @@ int dosetrlimit(lwp *l, proc *p, int which, rlimit *wanted)
 
 int sys_getrlimit(lwp *l, const sys_getrlimit_args *uap, register_t *)
 {
-    proc *p = l->l_proc;
+    proc *p = proc_of(l);
 
     if (unsigned(uap->which) >= RLIM_NLIMITS)
         return EINVAL;
@@ -203,5 +204,5 @@ int sys_setrlimit(lwp *l, const sys_setrlimit_args *uap, register_t *)
 
     if (int error = copyin(uap->rlp, &limit))
         return error;
-    return dosetrlimit(l, l->l_proc, uap->which, &limit);
+    return dosetrlimit(l, proc_of(l), uap->which, &limit);
 }

@@ -2,6 +2,7 @@
 #include "kern/process/uidinfo.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/test/processes.h"
+#include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 
 static constexpr std::uint64_t MIB = 1 << 20;
@@ -9,20 +10,20 @@ static constexpr std::uint64_t MIB = 1 << 20;
 static int set(int which, std::uint64_t soft, std::uint64_t hard)
 {
     rlimit limit = {soft, hard};
-    return dosetrlimit(curlwp, curlwp->l_proc, which, &limit);
+    return dosetrlimit(curlwp, curproc(), which, &limit);
 }
 
 static void check_own_copy(void *parents)
 {
-    KCHECK(curlwp->l_proc->p_limit != parents);
-    KCHECK_EQ(curlwp->l_proc->p_limit->pl_rlimit[RLIMIT_DATA].rlim_cur, 64 * MIB);
-    KCHECK_EQ(strcmp(curlwp->l_proc->p_limit->pl_corename, "/x/core"), 0);
+    KCHECK(curproc()->p_limit != parents);
+    KCHECK_EQ(curproc()->p_limit->pl_rlimit[RLIMIT_DATA].rlim_cur, 64 * MIB);
+    KCHECK_EQ(strcmp(curproc()->p_limit->pl_corename, "/x/core"), 0);
     end_process(0);
 }
 
 static void change_limits()
 {
-    proc *p = curlwp->l_proc;
+    proc *p = curproc();
     static constexpr struct {
         int which;
         std::uint64_t soft, hard;

@@ -2,6 +2,7 @@
 #include "kern/process/pidtable.h"
 #include "kern/sched/switch.h"
 #include "kern/test/processes.h"
+#include "kern/thread/head.h"
 
 /*
  * A family of processes that do what the test makes them do: they only sleep until they are to
@@ -171,7 +172,7 @@ KTEST(counts_follow_a_family_that_forks_moves_and_dies)
 
 static void refuse()
 {
-    proc *self = curlwp->l_proc;
+    proc *self = curproc();
     const pid_t pid = self->p_pid, group = self->p_pgrp->pg_id;
 
     members[0] = {.next = order::none};

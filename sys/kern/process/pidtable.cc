@@ -2,6 +2,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/print/printf.h"
 #include "kern/sync/pserialize.h"
+#include "kern/thread/lwp.h"
 #include "machine/atomic.h"
 
 /*

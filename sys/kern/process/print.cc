@@ -3,6 +3,7 @@
 #include "kern/print/printf.h"
 #include "kern/sched/sched.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
 
 void lwp_whatis(vaddr_t address, void (*print)(const char *, ...))

@@ -5,10 +5,11 @@
 #include "kern/process/pidtable.h"
 #include "kern/process/syscalls.h"
 #include "kern/sched/sched.h"
+#include "kern/thread/head.h"
 
 int donice(lwp *l, proc *p, int n)
 {
-    kauth_cred *cred = l->l_cred;
+    kauth_cred *cred = cred_of(l);
 
     KASSERT_TEXT(mutex_owned(p->p_lock), "mutex_owned(chgp->p_lock)");
     const uid_t target = kauth_cred_geteuid(p->p_cred);
@@ -34,11 +35,11 @@ static int for_each_meant(lwp *l, int which, int who, Function function)
 
     switch (which) {
     case PRIO_PROCESS: {
-        proc *p = who == 0 ? l->l_proc : proc_find(who);
+        proc *p = who == 0 ? proc_of(l) : proc_find(who);
         return p ? function(p) : ESRCH;
     }
     case PRIO_PGRP: {
-        const pgrp *group = who == 0 ? l->l_proc->p_pgrp : pgrp_find(who);
+        const pgrp *group = who == 0 ? proc_of(l)->p_pgrp : pgrp_find(who);
         if (!group)
             return ESRCH;
         for (proc &p : group->pg_members)
@@ -47,7 +48,7 @@ static int for_each_meant(lwp *l, int which, int who, Function function)
         return error;
     }
     case PRIO_USER: {
-        const uid_t uid = who == 0 ? kauth_cred_geteuid(l->l_cred) : uid_t(who);
+        const uid_t uid = who == 0 ? kauth_cred_geteuid(cred_of(l)) : uid_t(who);
         for (proc &p : allproc) {
             if (p.p_flag & PK_MARKER)
                 continue;

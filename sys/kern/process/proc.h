@@ -8,16 +8,26 @@
 #pragma once
 
 #include "abi/siginfo.h"
+#include "kern/signal/sigpend.h"
+#include "kern/sync/condvar.h"
+#include "kern/sync/mutex.h"
 #include "kern/sync/rwlock.h"
-#include "kern/thread/lwp.h"
+#include "kern/thread/head.h"
+#include "kern/time/bintime.h"
+#include "lib/container/specificdata.h"
+#include "lib/libkern/list.h"
+#include "machine/md.h"
 
 struct aioproc;
 struct cwdinfo;
 struct emul;
+struct filedesc;
 struct execsw;
 struct itimers;
+struct kauth_cred;
 struct ktrace_file;
 struct lcproc;
+struct lwp;
 struct pgrp;
 struct plimit;
 struct pstats;
@@ -129,7 +139,7 @@ struct proc_own {
     pid_t p_ppid;
     list_link<proc> p_sibling;
     list<proc, &proc_own::p_sibling> p_children;
-    list<lwp, &lwp::l_sibling> p_lwps;
+    list<lwp, lwp_link::sibling> p_lwps;
     ras *p_raslist;
     std::uint16_t p_xsig;
     std::uint16_t p_acflag;
@@ -171,7 +181,7 @@ struct proc_fresh {
     const emul *p_emul;
     const execsw *p_execsw;
     void *p_klist;
-    list<lwp, &lwp::l_sigwaiter> p_sigwaiters;
+    list<lwp, lwp_link::sigwaiter> p_sigwaiters;
     sigpend p_sigpend;
     lcproc *p_lwpctl;
     pid_t p_oppid;
@@ -263,4 +273,3 @@ int proclist_foreach_call(list<proc, &proc::p_list> *, int (*)(proc *, void *), 
 
 extern list<proc, &proc::p_list> allproc;
 extern list<proc, &proc::p_list> zombproc;
-extern list<lwp, &lwp::l_list> alllwp;

@@ -13,6 +13,7 @@
 #include "kern/sync/pserialize.h"
 #include "kern/sync/turnstile.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "uvm/glue.h"
@@ -38,7 +39,7 @@ constinit proc proc0 = {
 };
 
 alignas(LWP_ALIGNMENT) constinit lwp lwp0 = {
-    {.l_cpu = &cpu_info_store, .l_ts = &turnstile0, .l_stat = LSONPROC},
+    {{.l_cpu = &cpu_info_store, .l_ts = &turnstile0, .l_stat = LSONPROC}, {.l_proc = &proc0}},
     {.l_flag = LW_SYSTEM,
      .l_kpribase = PRI_KERNEL,
      .l_priority = PRI_USER_BEST,
@@ -46,7 +47,6 @@ alignas(LWP_ALIGNMENT) constinit lwp lwp0 = {
      .l_protectprio = -1,
      .l_auxprio = -1,
      .l_syncobj = &sched_syncobj,
-     .l_proc = &proc0,
      .l_name = lwp0_name},
 };
 

@@ -1,5 +1,6 @@
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/lwp.h"
 
 struct state {
     proc_state process;

@@ -2,6 +2,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 
 int proclist_foreach_call(list<proc, &proc::p_list> *processes, int (*callback)(proc *, void *),
                           void *argument)

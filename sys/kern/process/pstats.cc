@@ -3,6 +3,7 @@
 #include "kern/alloc/pool.h"
 #include "kern/process/proc.h"
 #include "kern/process/syscalls.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/timecounter.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"

@@ -11,6 +11,7 @@
 #include "kern/process/pidtable.h"
 #include "kern/process/pstats.h"
 #include "kern/sysctl/sysctl.h"
+#include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 
 static constexpr int PROC_CURPROC = 0x7fffffff;
@@ -30,7 +31,7 @@ enum : int {
 
 static bool may_set_limit(kauth_cred *cred, const proc *p, const rlimit *wanted, int which)
 {
-    return (p == curlwp->l_proc || proc_uidmatch(cred, p->p_cred) == 0) &&
+    return (p == curproc() || proc_uidmatch(cred, p->p_cred) == 0) &&
            wanted->rlim_max <= p->p_limit->pl_rlimit[which].rlim_max;
 }
 
@@ -63,13 +64,13 @@ static int hold_process(const sysctl_request *r, process_hold *held)
         return EINVAL;
     {
         mutex_guard guard(proc_lock);
-        proc *p = pid == PROC_CURPROC ? curlwp->l_proc : proc_find(pid);
+        proc *p = pid == PROC_CURPROC ? curproc() : proc_find(pid);
         if (!p)
             return ESRCH;
         if (!held->take(p))
             return EBUSY;
     }
-    return kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_SEE, *held,
+    return kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_SEE, *held,
                                    KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_ENTRY), nullptr, nullptr);
 }
 
@@ -85,7 +86,7 @@ static bool is_good_corename(const char *name)
 
 static int set_corename(proc *p, const char *name)
 {
-    if (int error = kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_CORENAME, p,
+    if (int error = kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_CORENAME, p,
                                             KAUTH_ARG(KAUTH_REQ_PROCESS_CORENAME_SET),
                                             const_cast<char *>(name), nullptr))
         return error;
@@ -105,7 +106,7 @@ static int corename(const sysctl_request *r, const sysctlnode *node, proc *p, ch
     sysctlnode copy = *node;
 
     if (int error =
-            kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_CORENAME, p,
+            kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_CORENAME, p,
                                     KAUTH_ARG(KAUTH_REQ_PROCESS_CORENAME_GET), nullptr, nullptr))
         return error;
     mutex_enter(&p->p_limit->pl_lock);
@@ -134,7 +135,7 @@ static int plimit_value(const sysctl_request *r, const sysctlnode *node, proc *p
     rlimit limit = p->p_limit->pl_rlimit[which];
     sysctlnode copy = *node;
 
-    if (int error = kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_RLIMIT, p,
+    if (int error = kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_RLIMIT, p,
                                             KAUTH_ARG(KAUTH_REQ_PROCESS_RLIMIT_GET), &limit,
                                             KAUTH_ARG(which)))
         return error;
@@ -163,7 +164,7 @@ static int stop_value(const sysctl_request *r, const sysctlnode *node, proc *p)
     copy.sysctl_data = &on;
     if (int error = sysctl_lookup(r, &copy); error || !r->newp)
         return error;
-    if (int error = kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_STOPFLAG, p,
+    if (int error = kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_STOPFLAG, p,
                                             KAUTH_ARG(flag), nullptr, nullptr))
         return error;
     mutex_guard guard(*p->p_lock);

@@ -6,7 +6,7 @@
 #include "kern/cpu/cpu.h"
 #include "kern/sysctl/hashstat.h"
 #include "kern/sysctl/sysctl.h"
-#include "kern/thread/lwp.h"
+#include "kern/thread/head.h"
 #include "lib/container/hash_table.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
@@ -101,7 +101,7 @@ static int sysctl_kern_uidinfo_cnt(const sysctl_request *r, const sysctlnode *no
     for (auto &leaf : leaves) {
         if (strcmp(leaf.name, node->sysctl_name) != 0)
             continue;
-        std::uint64_t count = uid_find(kauth_cred_geteuid(curlwp->l_cred))->*leaf.counter;
+        std::uint64_t count = uid_find(kauth_cred_geteuid(cred_of(curlwp)))->*leaf.counter;
         sysctlnode copy = *node;
         copy.sysctl_data = &count;
         return sysctl_lookup(r, &copy);

@@ -10,6 +10,7 @@
 #include "kern/process/pidtable.h"
 #include "kern/process/pstats.h"
 #include "kern/process/syscalls.h"
+#include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include <initializer_list>
@@ -207,7 +208,7 @@ static int status_of(const proc *p, int code)
 int do_sys_waitid(int idtype, int id, int *pid, int *status, int options, wrusage *wru,
                   siginfo_t *si)
 {
-    proc *parent = curlwp->l_proc;
+    proc *parent = curproc();
     found_child found;
 
     *pid = 0;

@@ -5,6 +5,7 @@
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/kthread.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/timecounter.h"
 #include "machine/thread.h"
 #include "uvm/glue.h"

@@ -7,6 +7,7 @@
 #include "kern/sched/sched.h"
 #include "kern/sched/usage.h"
 #include "kern/thread/kthread.h"
+#include "kern/thread/lwp.h"
 
 constinit int sched_rrticks = 0;
 

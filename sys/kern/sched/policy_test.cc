@@ -5,6 +5,7 @@
 #include "kern/sched/usage.h"
 #include "kern/test/ktest.h"
 #include "kern/thread/kthread.h"
+#include "kern/thread/lwp.h"
 #include "machine/thread.h"
 #include <initializer_list>
 
@@ -24,8 +25,9 @@ static void prepare(int sched_class)
     cpu.ci_schedstate.spc_curpriority = 0;
     process.p_nice = 20;
     thread = {
-        {.l_cpu = &cpu, .l_mutex = cpu.ci_schedstate.spc_lwplock, .l_stat = LSSLEEP},
-        {.l_class = sched_class, .l_syncobj = &sched_syncobj, .l_proc = &process},
+        {{.l_cpu = &cpu, .l_mutex = cpu.ci_schedstate.spc_lwplock, .l_stat = LSSLEEP},
+         {.l_proc = &process}},
+        {.l_class = sched_class, .l_syncobj = &sched_syncobj},
     };
 }
 

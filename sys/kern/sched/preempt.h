@@ -5,7 +5,8 @@
 #pragma once
 
 #include "kern/base/assert.h"
-#include "kern/thread/lwp.h"
+#include "kern/thread/head.h"
+#include <cstdint>
 
 extern "C" {
 /* Take a preemption that became due; true when it was dealt with other than by a switch. */
@@ -15,13 +16,13 @@ bool kpreempt_disabled();
 
 inline void kpreempt_disable()
 {
-    curlwp->l_nopreempt++;
+    head_of(curlwp)->l_nopreempt++;
     asm volatile("" ::: "memory");
 }
 
 inline void kpreempt_enable()
 {
-    lwp *l = curlwp;
+    lwp_head *l = head_of(curlwp);
 
     KASSERT(l->l_nopreempt > 0);
     asm volatile("" ::: "memory");

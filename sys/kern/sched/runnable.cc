@@ -4,10 +4,12 @@
  */
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
+#include "kern/sched/priorities.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 
 constinit const syncobj sched_syncobj = {
     .sobj_flag = SOBJ_SLEEPQ_SORTED,

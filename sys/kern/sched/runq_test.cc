@@ -2,6 +2,7 @@
 #include "kern/sched/sched.h"
 #include "kern/test/ktest.h"
 #include "kern/thread/kthread.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
 #include <initializer_list>
 #include <span>
@@ -23,7 +24,7 @@ static void make_threads()
     count = 0;
     for (lwp &l : threads)
         l = {
-            {.l_cpu = &cpu, .l_mutex = cpu.ci_schedstate.spc_mutex, .l_stat = LSRUN},
+            {{.l_cpu = &cpu, .l_mutex = cpu.ci_schedstate.spc_mutex, .l_stat = LSRUN}, {}},
             {.l_flag = LW_SYSTEM, .l_inheritedprio = -1, .l_protectprio = -1, .l_auxprio = -1},
         };
 }

@@ -9,6 +9,8 @@
 #include "kern/signal/syscalls.h"
 #include "kern/test/processes.h"
 #include "kern/thread/kthread.h"
+#include "kern/thread/lwp.h"
+#include "kern/time/callout.h"
 #include "kern/time/ticks.h"
 #include "machine/cpu_counter.h"
 #include "machine/thread.h"

@@ -4,6 +4,7 @@
 #include "kern/process/proc.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
+#include "kern/thread/lwp.h"
 
 constinit const syncobj sleep_syncobj = {
     .sobj_flag = SOBJ_SLEEPQ_SORTED,

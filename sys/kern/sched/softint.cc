@@ -9,6 +9,7 @@
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/kthread.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/timecounter.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"

@@ -1,3 +1,4 @@
+#include "kern/cpu/info.h"
 #include "kern/sched/softint.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"

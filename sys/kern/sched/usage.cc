@@ -4,6 +4,7 @@
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
 #include "machine/atomic.h"
 

@@ -1,8 +1,11 @@
+#include "abi/signal.h"
+#include "kern/cpu/info.h"
 #include "kern/process/limits.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/sched/usage.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
 #include <initializer_list>
 
@@ -19,8 +22,9 @@ static void prepare()
     process = {
         {.p_lock = &process_lock, .p_limit = &limits, .p_stat = SACTIVE}, {}, {.p_comm = "test"}};
     thread = {
-        {.l_cpu = curcpu(), .l_mutex = curcpu()->ci_schedstate.spc_lwplock, .l_stat = LSONPROC},
-        {.l_syncobj = &sched_syncobj, .l_proc = &process},
+        {{.l_cpu = curcpu(), .l_mutex = curcpu()->ci_schedstate.spc_lwplock, .l_stat = LSONPROC},
+         {.l_proc = &process}},
+        {.l_syncobj = &sched_syncobj},
     };
     process.p_lwps.push_front(&thread);
 }

@@ -9,6 +9,7 @@
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "machine/signal.h"
 #include <utility>
 

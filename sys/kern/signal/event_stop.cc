@@ -4,6 +4,7 @@
 #include "kern/signal/signal_impl.h"
 #include "kern/syscall/sysent.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 
 namespace
 {

@@ -6,12 +6,13 @@
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/signal/syscalls.h"
+#include "kern/thread/head.h"
 #include "lib/libkern/words.h"
 #include "machine/copy.h"
 
 static int may_signal(lwp *l, proc *p, int sig)
 {
-    return kauth_authorize_process(l->l_cred, KAUTH_PROCESS_SIGNAL, p, KAUTH_ARG(sig), nullptr,
+    return kauth_authorize_process(cred_of(l), KAUTH_PROCESS_SIGNAL, p, KAUTH_ARG(sig), nullptr,
                                    nullptr);
 }
 
@@ -30,7 +31,7 @@ static bool send_if_allowed(lwp *l, proc *p, ksiginfo *ksi, bool group)
 
 static int killpg1(lwp *l, ksiginfo *ksi, pid_t pgid, bool all)
 {
-    proc *caller = l->l_proc;
+    proc *caller = proc_of(l);
     bool found = false;
 
     ksi->ksi_lid = 0;
@@ -53,8 +54,8 @@ static int killpg1(lwp *l, ksiginfo *ksi, pid_t pgid, bool all)
 /* A process may say what it likes to itself, but to others only who it is. */
 static bool is_honest(lwp *l, const siginfo_data &info)
 {
-    return info._reason._rt._pid == l->l_proc->p_pid &&
-           info._reason._rt._uid == kauth_cred_geteuid(l->l_cred) &&
+    return info._reason._rt._pid == proc_of(l)->p_pid &&
+           info._reason._rt._uid == kauth_cred_geteuid(cred_of(l)) &&
            (info._code == SI_USER || info._code == SI_QUEUE);
 }
 
@@ -78,7 +79,7 @@ int kill1(lwp *l, pid_t pid, ksiginfo *ksi)
 {
     if (unsigned(ksi->ksi_info._signo) >= NSIG)
         return EINVAL;
-    if (pid != l->l_proc->p_pid && !is_honest(l, ksi->ksi_info))
+    if (pid != proc_of(l)->p_pid && !is_honest(l, ksi->ksi_info))
         return EPERM;
     if (pid > 0)
         return kill_process(l, pid, ksi);
@@ -94,8 +95,8 @@ int sys_kill(lwp *l, const sys_kill_args *uap, register_t *)
     clear_words<sizeof(ksi) / 4>(&ksi);
     ksi.ksi_info._signo = uap->signum;
     ksi.ksi_info._code = SI_USER;
-    ksi.ksi_info._reason._rt._pid = l->l_proc->p_pid;
-    ksi.ksi_info._reason._rt._uid = kauth_cred_geteuid(l->l_cred);
+    ksi.ksi_info._reason._rt._pid = proc_of(l)->p_pid;
+    ksi.ksi_info._reason._rt._uid = kauth_cred_geteuid(cred_of(l));
     return kill1(l, uap->pid, &ksi);
 }
 

@@ -6,6 +6,7 @@
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/signal/sigset.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/words.h"
 #include "machine/atomic.h"
 

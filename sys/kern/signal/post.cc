@@ -6,14 +6,17 @@
  * and continuing, and the end by SIGKILL, also change the process's state right here.
  */
 #include "abi/errno.h"
+#include "kern/cpu/info.h"
 #include "kern/print/printf.h"
 #include "kern/process/pgrp.h"
 #include "kern/process/watcher.h"
+#include "kern/sched/priorities.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/sync/sleepq.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "machine/atomic.h"
 
 void signotify(lwp *l)

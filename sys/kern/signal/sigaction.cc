@@ -4,6 +4,7 @@
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/signal/syscalls.h"
+#include "kern/thread/lwp.h"
 #include "machine/copy.h"
 
 static constexpr std::uint32_t MINSIGSTKSZ = 8192;

@@ -7,6 +7,7 @@
 #include "kern/signal/syscalls.h"
 #include "kern/test/processes.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 
 static constexpr vaddr_t DEFAULT = 0, IGNORE = 1, HANDLER = 0x1000, TRAMPOLINE = 0x2000;
 

@@ -9,6 +9,7 @@
 #include "kern/signal/signal_impl.h"
 #include "kern/sync/biglock.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 
 constinit int kern_logsigexit = 0;
 constinit coredump_hook_t *coredump_hook = nullptr;

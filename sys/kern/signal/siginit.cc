@@ -7,6 +7,7 @@
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/callout.h"
 #include "machine/atomic.h"
 

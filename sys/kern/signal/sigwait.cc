@@ -5,6 +5,7 @@
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/signal/syscalls.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/timecounter.h"
 #include "kern/time/timeout.h"
 #include "machine/copy.h"

@@ -10,6 +10,7 @@
 #include "kern/signal/signal_impl.h"
 #include "kern/sync/biglock.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/callout.h"
 #include "machine/atomic.h"
 

@@ -3,6 +3,7 @@
 #include "kern/process/proc.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/signal/syscalls.h"
+#include "kern/thread/lwp.h"
 #include "machine/copy.h"
 #include "machine/signal.h"
 #include "uvm/map/map.h"

@@ -7,7 +7,7 @@
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
-#include "kern/start/start.h"
+#include "kern/thread/head.h"
 #include "kern/vfs/namei.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
@@ -131,7 +131,7 @@ static int execute(const char *path)
 
 void start_init(void *)
 {
-    proc *p = curlwp->l_proc;
+    proc *p = curproc();
     char line[128];
     int next = 0;
 

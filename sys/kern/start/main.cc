@@ -51,6 +51,7 @@
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/callout.h"
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"

@@ -19,10 +19,10 @@
 #include "kern/cpu/cpu.h"
 #include "kern/descriptor/filedesc.h"
 #include "kern/device/autoconf.h"
+#include "kern/device/device.h"
 #include "kern/device/devsw.h"
 #include "kern/device/root.h"
 #include "kern/disk/wedge.h"
-#include "kern/device/device.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/rndsource.h"
 #include "kern/exec/elf32.h"
@@ -33,8 +33,10 @@
 #include "kern/process/pgrp.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
+#include "kern/socket/mbuf.h"
 #include "kern/start/steps.h"
 #include "kern/syscall/sysent.h"
+#include "kern/thread/head.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwpctl.h"
 #include "kern/time/ntp.h"
@@ -44,11 +46,10 @@
 #include "kern/trace/ktrace.h"
 #include "kern/tty/tty.h"
 #include "kern/vfs/fstrans.h"
-#include "kern/socket/mbuf.h"
 #include "kern/vfs/mount.h"
 #include "kern/vfs/mountroot.h"
-#include "kern/vfs/sync.h"
 #include "kern/vfs/namei.h"
+#include "kern/vfs/sync.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/entpool/entpool.h"
 #include "machine/machdep.h"
@@ -283,7 +284,7 @@ int acct_process(lwp *) { return 0; }
 /* Its own process is all that a thread may look into. */
 int proc_find_locked(lwp *l, proc **p, pid_t pid)
 {
-    *p = l->l_proc;
+    *p = proc_of(l);
     return pid == -1 ? 0 : int{ESRCH};
 }
 

@@ -2,7 +2,6 @@
 #include "kern/base/system.h"
 #include "kern/hook/hooks.h"
 #include "kern/print/kprintf.h"
-#include "kern/start/start.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 

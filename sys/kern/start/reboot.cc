@@ -2,9 +2,8 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/system.h"
 #include "kern/sched/switch.h"
-#include "kern/start/start.h"
 #include "kern/start/syscalls.h"
-#include "kern/thread/lwp.h"
+#include "kern/thread/head.h"
 #include "machine/atomic.h"
 #include "machine/copy.h"
 #include "machine/machdep.h"
@@ -30,7 +29,7 @@ void kern_reboot(int howto, char *bootstr)
 int sys_reboot(lwp *l, const sys_reboot_args *args, register_t *)
 {
     int error =
-        kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_REBOOT, 0, nullptr, nullptr, nullptr);
+        kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_REBOOT, 0, nullptr, nullptr, nullptr);
     if (error)
         return error;
 

@@ -20,7 +20,4 @@ extern int dumponpanic;
 void rootconf();
 /* `pct` percent of memory, at most `va_pct` percent of `vasz` unless that is 0; in bytes. */
 vsize_t calc_cache_size(vsize_t vasz, int pct, int va_pct);
-
-/* Stops the system in order. `howto` as for reboot(); the boot string may be null. */
-[[noreturn]] void kern_reboot(int howto, char *bootstr);
 }

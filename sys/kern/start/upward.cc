@@ -1,18 +1,14 @@
-/* What the core calls in the rooms above it, each list in the order of the calls. */
-#include "kern/cpu/cpu.h"
+/* What the core calls in the rooms above it. */
 #include "kern/descriptor/filedesc.h"
 #include "kern/exec/exec.h"
-#include "kern/process/belongings.h"
+#include "kern/hook/moments.h"
 #include "kern/start/steps.h"
 
-constinit const belonging *const belongings[] = {
-    &open_files,
-    &text_file,
-    nullptr,
-};
-
-constinit cpu_attach_step *const cpu_attach_steps[] = {
-    selsysinit,
-    cache_cpu_init,
-    nullptr,
-};
+constinit fork_call *const at_fork[] = {fd_fork, text_file_fork, nullptr};
+constinit thread_call *const at_lwp_fork[] = {fd_hold, nullptr};
+constinit thread_call *const at_lwp_cleanup[] = {nullptr};
+constinit thread_call *const at_lwp_exit[] = {fd_lwp_exit, nullptr};
+constinit process_call *const at_exit[] = {nullptr};
+constinit thread_call *const at_lwp_dtor[] = {nullptr};
+constinit process_call *const at_process_free[] = {text_file_free, nullptr};
+constinit cpu_call *const at_cpu_attach[] = {selsysinit, cache_cpu_init, nullptr};

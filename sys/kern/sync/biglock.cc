@@ -1,8 +1,11 @@
 #include "kern/sync/biglock.h"
+#include "kern/cpu/info.h"
 #include "kern/sched/preempt.h"
 #include "kern/sync/lockdebug.h"
+#include "kern/thread/lwp.h"
 #include "machine/atomic.h"
 #include "machine/cache_line.h"
+#include "machine/ipl.h"
 
 static constinit struct alignas(COHERENCY_UNIT) {
     volatile std::uint32_t held;

@@ -3,6 +3,8 @@
 #include "kern/sync/condvar.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
+#include "kern/thread/lwp.h"
+#include "kern/time/bintime.h"
 #include "kern/time/ticks.h"
 
 /* A small buffer between producers and consumers: a lost wake-up stops them all. */

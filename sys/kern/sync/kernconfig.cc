@@ -1,5 +1,8 @@
 #include "kern/sync/kernconfig.h"
-#include "kern/thread/lwp.h"
+#include "kern/base/assert.h"
+#include "kern/cpu/info.h"
+#include "kern/sync/mutex.h"
+#include "machine/ipl.h"
 
 static constinit kmutex kernconfig_mutex;
 static constinit lwp *kernconfig_lwp = nullptr;

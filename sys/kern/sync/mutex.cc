@@ -1,5 +1,6 @@
 /* The slow paths of mutexes; the common ones are the processor's own short sequences. */
 #include "kern/sync/mutex.h"
+#include "kern/cpu/info.h"
 #include "kern/sched/preempt.h"
 #include "kern/sync/lockdebug.h"
 #include "kern/sync/turnstile.h"

@@ -6,6 +6,7 @@
 #include "kern/sync/psref.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
+#include "kern/thread/lwp.h"
 
 KTEST(read_sections_nest_and_hold_off_soft_interrupts)
 {

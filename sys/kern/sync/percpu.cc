@@ -4,8 +4,11 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/vmem.h"
 #include "kern/base/system.h"
+#include "kern/cpu/info.h"
 #include "kern/cpu/xcall.h"
 #include "kern/sched/preempt.h"
+#include "kern/sync/condvar.h"
+#include "kern/sync/mutex.h"
 #include "kern/sync/rwlock.h"
 #include "lib/libkern/string.h"
 

@@ -2,8 +2,11 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/evcnt.h"
 #include "kern/base/system.h"
+#include "kern/cpu/info.h"
 #include "kern/cpu/xcall.h"
 #include "kern/sched/preempt.h"
+#include "kern/sync/mutex.h"
+#include "machine/ipl.h"
 
 /* A handle has no state: all readers of a CPU are waited for at once. */
 struct pserialize {

@@ -1,10 +1,12 @@
 #include "kern/sync/psref.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/system.h"
+#include "kern/cpu/info.h"
 #include "kern/cpu/xcall.h"
 #include "kern/sched/preempt.h"
 #include "kern/sync/condvar.h"
 #include "kern/sync/percpu.h"
+#include "kern/thread/lwp.h"
 
 struct psref_class {
     kmutex prc_lock;

@@ -1,6 +1,7 @@
 /* Reader/writer locks. Every state is one word; hand-over happens under the turnstile's lock. */
 #include "kern/sync/rwlock.h"
 #include "kern/base/system.h"
+#include "kern/cpu/info.h"
 #include "kern/sched/preempt.h"
 #include "kern/sync/lockdebug.h"
 #include "kern/sync/turnstile.h"

@@ -6,6 +6,8 @@
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
+#include "kern/thread/lwp.h"
+#include "kern/time/callout.h"
 #include "kern/time/ticks.h"
 
 constinit sleepq sleeptab[SLEEPTAB_SIZE];

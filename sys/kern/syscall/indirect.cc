@@ -1,10 +1,12 @@
 /* System calls whose first argument says which call is meant. */
 #include "abi/errno.h"
+#include "kern/cpu/info.h"
 #include "kern/process/emul.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/syscall/syscalls.h"
 #include "kern/syscall/sysent.h"
+#include "kern/thread/lwp.h"
 
 static int call_by_number(lwp *l, unsigned code, const void *arguments, register_t *results)
 {

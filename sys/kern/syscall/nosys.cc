@@ -2,11 +2,12 @@
 #include "kern/process/proc.h"
 #include "kern/signal/signal.h"
 #include "kern/syscall/sysent.h"
+#include "kern/thread/head.h"
 
 int sys_nosys(lwp *l, const void *, register_t *)
 {
     mutex_guard guard(proc_lock);
-    psignal(l->l_proc, SIGSYS);
+    psignal(proc_of(l), SIGSYS);
     return ENOSYS;
 }
 

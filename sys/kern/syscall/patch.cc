@@ -5,6 +5,7 @@
 #include "kern/process/proc.h"
 #include "kern/sync/kernconfig.h"
 #include "kern/syscall/sysent.h"
+#include "kern/thread/lwp.h"
 
 static const emul &native_unless_given(const emul *em)
 {

@@ -4,6 +4,7 @@
 #include "kern/process/proc.h"
 #include "kern/signal/signal.h"
 #include "kern/syscall/sysent.h"
+#include "kern/thread/head.h"
 
 bool trace_is_enabled(const proc *p)
 {
@@ -17,7 +18,7 @@ static bool stops_at_calls(const proc *p)
 
 int trace_enter(int code, const struct sysent *entry, const void *arguments)
 {
-    proc *p = curlwp->l_proc;
+    proc *p = curproc();
 
     if (ktrace_on)
         ktracer->syscall(code, static_cast<const register_t *>(arguments), entry->sy_narg);
@@ -30,7 +31,7 @@ int trace_enter(int code, const struct sysent *entry, const void *arguments)
 void trace_exit(int code, const struct sysent *, const void *arguments, const register_t *results,
                 int error)
 {
-    proc *p = curlwp->l_proc;
+    proc *p = curproc();
 
     if (ktrace_on)
         ktracer->sysret(code, error, results);

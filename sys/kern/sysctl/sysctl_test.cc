@@ -2,7 +2,6 @@
 #include "kern/sysctl/base.h"
 #include "kern/sysctl/tree.h"
 #include "kern/test/ktest.h"
-#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 
 namespace

@@ -4,6 +4,7 @@
 #include "abi/errno.h"
 #include "kern/descriptor/fd_impl.h"
 #include "kern/process/limits.h"
+#include "kern/thread/lwp.h"
 #include "uvm/uio.h"
 
 /*

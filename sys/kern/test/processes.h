@@ -8,11 +8,13 @@
 #pragma once
 
 #include "abi/errno.h"
+#include "abi/signal.h"
 #include "abi/wait.h"
 #include "kern/process/exit.h"
 #include "kern/process/fork.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/head.h"
 
 inline pid_t start_process(void (*body)(void *), void *argument = nullptr, int flags = 0,
                            int exit_signal = SIGCHLD)
@@ -30,7 +32,7 @@ inline pid_t start_process(void (*body)(void *), void *argument = nullptr, int f
 
 [[noreturn]] inline void end_process(int code, int signal = 0)
 {
-    mutex_enter(curlwp->l_proc->p_lock);
+    mutex_enter(curproc()->p_lock);
     exit1(curlwp, code, signal);
 }
 
@@ -58,7 +60,7 @@ inline void run_process(void (*body)())
     const pid_t pid = start_process(
         [](void *function) {
             init = initproc;
-            initproc = curlwp->l_proc;
+            initproc = curproc();
             reinterpret_cast<void (*)()>(function)();
             initproc = init;
             end_process(0);

@@ -6,6 +6,7 @@
 #include "kern/test/console_file.h"
 #include "kern/test/processes.h"
 #include "kern/test/programs.h"
+#include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 
 struct program_start {
@@ -28,7 +29,7 @@ static int load_program(lwp *l, execve_data *data, const program_start *start)
 {
     exec_image *epp = &data->ed_image;
     auto area = kmem_alloc_array<char>(PAGE_SIZE);
-    proc *p = l->l_proc;
+    proc *p = proc_of(l);
     vaddr_t stack;
 
     *epp = {.ep_kname = start->what->name,

@@ -1,5 +1,6 @@
 #include "kern/test/runner.h"
 #include "kern/base/assert.h"
+#include "kern/base/system.h"
 #include "kern/device/cons.h"
 #include "kern/print/printf.h"
 #include "kern/start/start.h"
@@ -7,6 +8,7 @@
 #include "kern/test/processes.h"
 #include "kern/test/programs.h"
 #include "kern/test/usage.h"
+#include "kern/thread/head.h"
 #include "kern/thread/kthread.h"
 #include "lib/libkern/string.h"
 #include "machine/reset_remains.h"
@@ -119,7 +121,7 @@ static bool run_as_test(const program *named)
         round = number;
         before.take();
         run_process([] {
-            curlwp->l_proc->p_flag |= PK_SYSTEM; /* a program may signal everybody */
+            curproc()->p_flag |= PK_SYSTEM; /* a program may signal everybody */
             const char *const arguments[] = {to_run->name, round, "two words", "", nullptr};
             status |= run_program(to_run, arguments, environment);
             while (wait_for(P_ALL, 0).error == 0) {

@@ -5,9 +5,9 @@
 #pragma once
 
 #include "kern/base/assert.h"
+#include "kern/cpu/info.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/kthread.h"
-#include "kern/thread/lwp.h"
 
 class test_threads
 {
@@ -43,6 +43,8 @@ private:
     unsigned count_ = 0;
 };
 
+bool is_asleep_on(const lwp *, const void *wait_channel);
+
 /*
  * Has a mutex held by a thread of its own for a scope, or until release(). Who waits for the
  * mutex then lends its priority to that thread, and the test goes on like any other.
@@ -53,8 +55,8 @@ public:
     explicit mutex_held_elsewhere(kmutex &mutex) : mutex_(mutex)
     {
         cv_init(&released_, "held");
-        thread_ = threads_.start(hold, this);
-        while (thread_->l_wchan != &released_)
+        lwp *holder = threads_.start(hold, this);
+        while (!is_asleep_on(holder, &released_))
             yield();
     }
     ~mutex_held_elsewhere() { release(); }
@@ -84,7 +86,6 @@ private:
     kmutex lock_ = {};
     kcondvar released_;
     bool release_ = false;
-    lwp *thread_;
     test_threads threads_;
 };
 
@@ -102,5 +103,5 @@ bool wait_until(Condition condition)
 
 inline bool wait_until_asleep_on(const lwp *l, const void *wait_channel)
 {
-    return wait_until([=] { return l->l_wchan == wait_channel; });
+    return wait_until([=] { return is_asleep_on(l, wait_channel); });
 }

@@ -5,7 +5,7 @@
 #include "kern/base/system.h"
 #include "kern/cpu/cpuset.h"
 #include "kern/cpu/pcu.h"
-#include "kern/process/belongings.h"
+#include "kern/hook/moments.h"
 #include "kern/process/emul.h"
 #include "kern/process/limits.h"
 #include "kern/process/pidtable.h"
@@ -165,6 +165,7 @@ static int get_record(lwp *creator, proc *p, lwp **record)
         mutex_exit(p->p_lock);
         l = pool_cache_get(lwp_cache, PR_WAITOK);
     }
+    static_cast<lwp_common &>(*l) = {};
     static_cast<lwp_fresh &>(*l) = {};
     *record = l;
     return 0;
@@ -190,7 +191,7 @@ static void inherit(lwp *l, lwp *creator, unsigned flags)
     KASSERT((p->p_nlwps != 0) == (creator->l_proc == p));
     l->l_fd = p->p_fd;
     if (p->p_nlwps != 0)
-        tell_belongings(&belonging::lwp_fork, l);
+        call_all(at_lwp_fork, l);
     if (p->p_flag & PK_SYSTEM)
         l->l_flag |= LW_SYSTEM;
 

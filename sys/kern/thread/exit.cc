@@ -9,7 +9,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/cpu/cpuset.h"
 #include "kern/cpu/pcu.h"
-#include "kern/process/belongings.h"
+#include "kern/hook/moments.h"
 #include "kern/process/emul.h"
 #include "kern/process/pidtable.h"
 #include "kern/process/pstats.h"
@@ -30,14 +30,14 @@ void lwp_thread_cleanup(lwp *l)
 {
     KASSERT(mutex_owned(l->l_proc->p_lock));
     mutex_exit(l->l_proc->p_lock);
-    tell_belongings(&belonging::lwp_cleanup, l);
+    call_all(at_lwp_cleanup, l);
 }
 
 /* What the thread has that needs no lock to be given back. */
 static void lwp_release_belongings(lwp *l)
 {
-    tell_belongings(&belonging::lwp_exit, l);
-    tell_belongings(&belonging::lwp_dtor, l);
+    call_all(at_lwp_exit, l);
+    call_all(at_lwp_dtor, l);
     lwp_finispecific(l);
     kauth_cred_free(l->l_cred);
     callout_destroy(&l->l_timeout_ch);

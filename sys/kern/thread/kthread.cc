@@ -1,9 +1,11 @@
 #include "kern/thread/kthread.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
+#include "kern/cpu/info.h"
 #include "kern/print/printf.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "uvm/glue.h"
 
 static constinit kmutex kthread_lock = {};

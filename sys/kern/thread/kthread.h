@@ -1,7 +1,7 @@
 /* Kernel threads: threads of process 0 that run a function of the kernel. */
 #pragma once
 
-#include "kern/thread/lwp.h"
+#include "kern/sched/priorities.h"
 
 enum : int {
     KTHREAD_IDLE = 0x1, /* not runnable yet */
@@ -12,6 +12,9 @@ enum : int {
 };
 
 inline constexpr int PRI_NONE = -1;
+
+struct cpu_info;
+struct lwp;
 
 struct kthread_setup {
     void (*function)(void *);

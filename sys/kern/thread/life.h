@@ -5,7 +5,10 @@
  */
 #pragma once
 
+#include "abi/signal.h"
 #include "kern/process/proc.h"
+#include "kern/sched/priorities.h"
+#include "kern/thread/lwp.h"
 #include "machine/thread.h"
 
 inline constexpr unsigned LWP_NAME_SIZE = 16;

@@ -14,9 +14,11 @@
 #include "abi/resource.h"
 #include "abi/signal.h"
 #include "kern/cpu/info.h"
+#include "kern/sched/priorities.h"
 #include "kern/signal/sigpend.h"
 #include "kern/sync/condvar.h"
 #include "kern/sync/mutex.h"
+#include "kern/thread/head.h"
 #include "kern/time/bintime.h"
 #include "kern/time/callout.h"
 #include "lib/container/specificdata.h"
@@ -95,35 +97,6 @@ enum : unsigned {
     LWP_VFORK = 0x80000000,
 };
 
-/* Scheduling classes. */
-enum : int {
-    SCHED_OTHER = 0,
-    SCHED_FIFO = 1,
-    SCHED_RR = 2,
-};
-
-/* Priorities: larger is more urgent. */
-inline constexpr int schedppq = 1; /* to a run queue */
-enum : int {
-    PRI_IDLE = 0,
-    PRI_USER = 0,
-    PRI_USER_BEST = 63,
-    PRI_KERNEL = 64,
-    PRI_KTHREAD = 96,
-    PRI_XCALL = 127,
-    PRI_SOFTCLOCK = 220,
-    PRI_SOFTBIO = 221,
-    PRI_SOFTNET = 222,
-    PRI_SOFTSERIAL = 223,
-};
-
-struct lwp_lasting {
-    cpu_info *l_cpu;
-    kmutex *volatile l_mutex;
-    turnstile *l_ts; /* lent to the lock it blocks on */
-    int l_stat;
-};
-
 /* Zeroes when a new thread gets the record. */
 struct lwp_fresh {
     /* Scheduler. */
@@ -154,8 +127,6 @@ struct lwp_fresh {
     kcpuset *l_affinity;
     std::uint64_t l_ncsw;
     std::uint64_t l_nivcsw;
-    int l_nopreempt;
-    volatile unsigned l_dopreempt;
     volatile unsigned l_tcgen; /* reads the time: removals of timecounters before it began */
     /* One word, looked at on every return to user mode. */
     bool l_kpriority;     /* slept in the kernel: runs at kernel priority */
@@ -175,7 +146,6 @@ struct lwp_fresh {
 
     /* Identity and life. */
     lwpid_t l_lid;
-    proc *l_proc;
     list_link<lwp> l_list;    /* all threads */
     list_link<lwp> l_sibling; /* of its process */
     char *l_name;
@@ -204,7 +174,6 @@ struct lwp_fresh {
     list_link<lwp> l_sigwaiter;
 
     /* What it uses. */
-    kauth_cred *l_cred;
     filedesc *l_fd;
     void *l_private; /* the program's thread pointer */
     vaddr_t l_robust_head;
@@ -226,10 +195,16 @@ struct lwp_fresh {
     lwp_md l_md;
 };
 
-struct lwp : lwp_lasting, lwp_fresh {
+struct lwp : lwp_head, lwp_fresh {
 };
 
-static_assert(offsetof(lwp, l_cpu) == 0);
+static_assert(offsetof(lwp, l_cpu) == 0 && offsetof(lwp, l_cred) == offsetof(lwp_head, l_cred));
+
+inline list_link<lwp> &link_by(const lwp *l, lwp_link link)
+{
+    auto thread = const_cast<lwp *>(l);
+    return link == lwp_link::sibling ? thread->l_sibling : thread->l_sigwaiter;
+}
 
 /* Lock words keep flags in the low bits of a thread's address. */
 inline constexpr std::size_t LWP_ALIGNMENT = 128;
@@ -270,3 +245,5 @@ inline kmutex *lwp_setlock(lwp *l, kmutex *lock)
     l->l_mutex = lock;
     return old;
 }
+
+extern list<lwp, &lwp::l_list> alllwp;

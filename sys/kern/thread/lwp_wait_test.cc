@@ -3,6 +3,7 @@
 #include "kern/test/ktest.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "uvm/glue.h"
 
 /* A thread that somebody has to collect; it starts later than its creator goes on. */

@@ -2,6 +2,7 @@
 #include "kern/process/emul.h"
 #include "kern/sched/switch.h"
 #include "kern/test/processes.h"
+#include "kern/thread/lwp.h"
 #include "kern/thread/lwpctl.h"
 #include "machine/copy.h"
 #include "uvm/fault/fault.h"

@@ -5,7 +5,9 @@
 #include "kern/cpu/cpu.h"
 #include "kern/cpu/xcall.h"
 #include "kern/sched/preempt.h"
+#include "kern/thread/head.h"
 #include "kern/thread/syscalls.h"
+#include "machine/atomic.h"
 #include <utility>
 
 struct ras {
@@ -34,7 +36,7 @@ vaddr_t ras_lookup(proc *p, vaddr_t address)
 /* Wait until nobody can be looking at the list as it was. */
 static void ras_sync()
 {
-    if (curlwp->l_proc->p_nlwps > 1 && ncpu > 1)
+    if (curproc()->p_nlwps > 1 && ncpu > 1)
         xc_barrier(0);
 }
 
@@ -54,7 +56,7 @@ int ras_fork(proc *parent, proc *child)
 
 int ras_purgeall()
 {
-    proc *p = curlwp->l_proc;
+    proc *p = curproc();
 
     if (!p->p_raslist)
         return 0;
@@ -119,9 +121,9 @@ int sys_rasctl(lwp *l, const sys_rasctl_args *uap, register_t *)
 {
     switch (uap->op) {
     case RAS_INSTALL:
-        return ras_install(l->l_proc, uap->addr.address(), uap->len);
+        return ras_install(proc_of(l), uap->addr.address(), uap->len);
     case RAS_PURGE:
-        return ras_purge(l->l_proc, uap->addr.address(), uap->len);
+        return ras_purge(proc_of(l), uap->addr.address(), uap->len);
     case RAS_PURGE_ALL:
         return ras_purgeall();
     default:

@@ -1,4 +1,5 @@
 #include "kern/test/processes.h"
+#include "kern/thread/head.h"
 #include "kern/thread/ras.h"
 #include "kern/thread/syscalls.h"
 
@@ -10,7 +11,7 @@ static int rasctl(vaddr_t address, vsize_t length, int operation)
 
 static vaddr_t restart(vaddr_t address)
 {
-    return ras_lookup(curlwp->l_proc, address);
+    return ras_lookup(curproc(), address);
 }
 
 static void look_up_and_purge(void *)

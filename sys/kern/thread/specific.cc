@@ -1,6 +1,7 @@
 #include "kern/thread/specific.h"
 
 #include "kern/base/assert.h"
+#include "kern/thread/lwp.h"
 
 constinit specificdata_domain *lwp_specificdata_domain = nullptr;
 

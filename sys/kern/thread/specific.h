@@ -1,7 +1,9 @@
 /* Specific data of threads. A thread's own data is read without a lock. */
 #pragma once
 
-#include "kern/thread/lwp.h"
+#include "lib/container/specificdata.h"
+
+struct lwp;
 
 extern "C" {
 extern specificdata_domain *lwp_specificdata_domain;

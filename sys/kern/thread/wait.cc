@@ -3,6 +3,7 @@
 #include "kern/process/pidtable.h"
 #include "kern/sched/sched.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 
 bool lwp_alive(const lwp *l)
 {

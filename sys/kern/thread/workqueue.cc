@@ -2,6 +2,9 @@
 #include "kern/thread/workqueue.h"
 
 #include "kern/alloc/kmem.h"
+#include "kern/cpu/info.h"
+#include "kern/sync/condvar.h"
+#include "kern/sync/mutex.h"
 #include "kern/thread/kthread.h"
 #include "lib/libkern/string.h"
 

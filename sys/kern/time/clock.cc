@@ -6,6 +6,7 @@
 #include "kern/process/proc.h"
 #include "kern/sched/sched.h"
 #include "kern/sysctl/sysctl.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/callout.h"
 #include "kern/time/profclock.h"
 #include "kern/time/ptimer.h"

@@ -5,6 +5,7 @@
 #include "kern/process/pidtable.h"
 #include "kern/process/proc.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"
 #include "kern/time/timeout.h"

@@ -1,8 +1,10 @@
 /* Whom the ticks are charged to. */
+#include "kern/cpu/info.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"
+#include "kern/time/callout.h"
 #include "kern/time/ticks.h"
 
 static void work_for(unsigned ticks)

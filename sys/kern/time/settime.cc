@@ -4,6 +4,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
+#include "kern/thread/head.h"
 #include "kern/time/ntp.h"
 #include "kern/time/ptimer.h"
 #include "kern/time/timecounter.h"
@@ -20,7 +21,7 @@ static int set_clock(const timespec &wanted, bool check_kauth)
     nanotime(&now);
     timespec delta = wanted - now;
     if (check_kauth &&
-        kauth_authorize_system(curlwp->l_cred, KAUTH_SYSTEM_TIME, KAUTH_REQ_SYSTEM_TIME_SYSTEM,
+        kauth_authorize_system(cred_of(curlwp), KAUTH_SYSTEM_TIME, KAUTH_REQ_SYSTEM_TIME_SYSTEM,
                                const_cast<timespec *>(&wanted), &delta, nullptr))
         return EPERM;
     tc_setclock(&wanted);
@@ -47,7 +48,7 @@ int settimeofday1(const timeval *time, bool user, const void *time_zone, lwp *l,
 
     if (time_zone)
         log(LOG_WARNING, "pid %d attempted to set the (obsolete) kernel time zone\n",
-            l->l_proc->p_pid);
+            proc_of(l)->p_pid);
     if (!time)
         return 0;
     if (!user)

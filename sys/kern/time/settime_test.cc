@@ -1,7 +1,6 @@
 #include "abi/clock.h"
 #include "abi/errno.h"
 #include "kern/test/ktest.h"
-#include "kern/thread/lwp.h"
 #include "kern/time/nanosleep.h"
 #include "kern/time/ntp.h"
 #include "kern/time/settime.h"

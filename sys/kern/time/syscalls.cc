@@ -4,6 +4,7 @@
 #include "abi/wait.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/nanosleep.h"
 #include "kern/time/settime.h"
 #include "kern/time/tc.h"

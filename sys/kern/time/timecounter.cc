@@ -14,6 +14,7 @@
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/ntp.h"
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter_list.h"

@@ -4,7 +4,7 @@
 #include "kern/print/printf.h"
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
-#include "kern/thread/lwp.h"
+#include "kern/thread/head.h"
 #include "kern/time/timecounter.h"
 #include "kern/time/timecounter_list.h"
 #include "lib/libkern/string.h"
@@ -23,7 +23,7 @@ static int sysctl_timecounter_hardware(const sysctl_request *r, const sysctlnode
     if (error || !r->newp || strncmp(name, timecounter_used->tc_name, sizeof(name)) == 0)
         return error;
     if (r->l)
-        error = kauth_authorize_system(r->l->l_cred, KAUTH_SYSTEM_TIME,
+        error = kauth_authorize_system(cred_of(r->l), KAUTH_SYSTEM_TIME,
                                        KAUTH_REQ_SYSTEM_TIME_TIMECOUNTERS, name, nullptr, nullptr);
     if (error)
         return error;

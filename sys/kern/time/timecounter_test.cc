@@ -2,6 +2,7 @@
 #include "kern/sysctl/tree.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
+#include "kern/time/callout.h"
 #include "kern/time/tc.h"
 #include "kern/time/timecounter.h"
 #include "kern/time/timespec.h"

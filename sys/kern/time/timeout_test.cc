@@ -2,7 +2,6 @@
 #include "abi/errno.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
-#include "kern/thread/lwp.h"
 #include "kern/time/ratecheck.h"
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"

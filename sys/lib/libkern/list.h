@@ -18,6 +18,7 @@
 #include "lib/libkern/member.h"
 #include <cstdint>
 #include <source_location>
+#include <type_traits>
 
 #define LIST_CHECK(good, format, ...)                                                              \
     do {                                                                                           \
@@ -42,6 +43,19 @@ struct simpleq_link {
     T *next;
 };
 
+/*
+ * An element's link. `Link` is a member; or, where a list is declared before the record of its
+ * elements, a constant for which that record comes with a function link_by().
+ */
+template <auto Link, class T>
+constexpr auto &link_of(T *element)
+{
+    if constexpr (std::is_member_pointer_v<decltype(Link)>)
+        return element->*Link;
+    else
+        return link_by(element, Link);
+}
+
 /* Walks by a link that the element carries; the next element is read before the body runs. */
 template <class T, auto Link>
 struct list_iterator {
@@ -49,7 +63,7 @@ struct list_iterator {
     T *after;
 
     explicit constexpr list_iterator(T *element)
-        : at(element), after(element ? (element->*Link).next : nullptr)
+        : at(element), after(element ? link_of<Link>(element).next : nullptr)
     {
     }
     T &operator*() const { return *at; }
@@ -65,36 +79,37 @@ class list
 public:
     bool empty() const { return first_ == nullptr; }
     T *first() const { return first_; }
-    static T *next(const T *element) { return (element->*Link).next; }
+    static T *next(const T *element) { return link_of<Link>(element).next; }
 
     void push_front(T *element, here where = here::current())
     {
-        LIST_CHECK(!first_ || (first_->*Link).prev == &first_, "LIST_INSERT_HEAD %p", (void *)this);
-        auto &link = element->*Link;
+        LIST_CHECK(!first_ || link_of<Link>(first_).prev == &first_, "LIST_INSERT_HEAD %p",
+                   (void *)this);
+        auto &link = link_of<Link>(element);
         link.next = first_;
         link.prev = &first_;
         if (first_)
-            (first_->*Link).prev = &link.next;
+            link_of<Link>(first_).prev = &link.next;
         first_ = element;
     }
 
     static void insert_after(T *before, T *element, here where = here::current())
     {
-        auto &link = element->*Link;
-        auto &left = before->*Link;
-        LIST_CHECK(!left.next || (left.next->*Link).prev == &left.next, "LIST_* forw %p",
+        auto &link = link_of<Link>(element);
+        auto &left = link_of<Link>(before);
+        LIST_CHECK(!left.next || link_of<Link>(left.next).prev == &left.next, "LIST_* forw %p",
                    (void *)before);
         link.next = left.next;
         link.prev = &left.next;
         if (left.next)
-            (left.next->*Link).prev = &link.next;
+            link_of<Link>(left.next).prev = &link.next;
         left.next = element;
     }
 
     static void insert_before(T *after, T *element, here where = here::current())
     {
-        auto &link = element->*Link;
-        auto &right = after->*Link;
+        auto &link = link_of<Link>(element);
+        auto &right = link_of<Link>(after);
         LIST_CHECK(*right.prev == after, "LIST_* back %p", (void *)after);
         link.next = after;
         link.prev = right.prev;
@@ -105,12 +120,12 @@ public:
     /* Needs no head: an element knows the word that points to it. */
     static void remove(T *element, here where = here::current())
     {
-        auto &link = element->*Link;
-        LIST_CHECK(!link.next || (link.next->*Link).prev == &link.next, "LIST_* forw %p",
+        auto &link = link_of<Link>(element);
+        LIST_CHECK(!link.next || link_of<Link>(link.next).prev == &link.next, "LIST_* forw %p",
                    (void *)element);
         LIST_CHECK(*link.prev == element, "LIST_* back %p", (void *)element);
         if (link.next)
-            (link.next->*Link).prev = link.prev;
+            link_of<Link>(link.next).prev = link.prev;
         *link.prev = link.next;
         link.next = reinterpret_cast<T *>(1);
         link.prev = reinterpret_cast<T **>(1);

@@ -2,6 +2,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/head.h"
 #include "secmodel/secmodel.h"
 #include "secmodel/suser/suser.h"
 
@@ -12,7 +13,7 @@ static int ask_system(kauth_cred *c, int action, int request)
 
 static int ask_process(kauth_cred *c, int action, int request)
 {
-    return kauth_authorize_process(c, action, curlwp->l_proc, KAUTH_ARG(request), nullptr, nullptr);
+    return kauth_authorize_process(c, action, curproc(), KAUTH_ARG(request), nullptr, nullptr);
 }
 
 static int ask_network(kauth_cred *c, int action, int request)

@@ -4,6 +4,7 @@
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/test/user_memory.h"
+#include "kern/thread/lwp.h"
 #include "uvm/amap/anon.h"
 #include "uvm/fault/fault.h"
 #include "uvm/object/aobj.h"

@@ -2,6 +2,7 @@
 #include "kern/base/assert.h"
 #include "kern/cpu/count.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 #include "uvm/fault/impl.h"
 #include "uvm/pmap/pmap.h"
 

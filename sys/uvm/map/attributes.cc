@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
+#include "kern/thread/head.h"
 #include "uvm/fault/fault.h"
 #include "uvm/map/map.h"
 #include "uvm/pager/readahead.h"
@@ -128,7 +129,7 @@ int uvm_map_protect(vm_map *map, vaddr_t start, vaddr_t end, vm_prot_t prot, boo
 
 int uvm_map_protect_user(lwp *l, vaddr_t start, vaddr_t end, vm_prot_t prot)
 {
-    return uvm_map_protect(&l->l_proc->p_vmspace->vm_map_, start, end, prot, false);
+    return uvm_map_protect(&proc_of(l)->p_vmspace->vm_map_, start, end, prot, false);
 }
 
 int uvm_map_inherit(vm_map *map, vaddr_t start, vaddr_t end, int inheritance)

@@ -1,7 +1,6 @@
 /* Writing out, putting aside or giving up the pages behind a range of a map. */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "kern/thread/lwp.h"
 #include "uvm/amap/amap.h"
 #include "uvm/page/page.h"
 #include "uvm/pmap/pmap.h"

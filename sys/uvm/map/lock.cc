@@ -1,6 +1,5 @@
 /* Locks of maps and of their entries; see uvm_map.h. */
 #include "kern/base/assert.h"
-#include "kern/thread/lwp.h"
 #include "machine/atomic.h"
 #include "uvm/amap/amap.h"
 #include "uvm/map/impl.h"

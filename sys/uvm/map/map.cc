@@ -5,7 +5,6 @@
 #include "uvm/map/map.h"
 #include "abi/errno.h"
 #include "kern/base/system.h"
-#include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
 #include "uvm/amap/amap.h"
 #include "uvm/map/impl.h"

@@ -8,6 +8,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/process/proc.h"
 #include "kern/sysctl/functions.h"
+#include "kern/thread/lwp.h"
 #include "uvm/map/map.h"
 #include "uvm/object/aobj.h"
 #include "uvm/pager/device.h"

@@ -8,6 +8,7 @@
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
+#include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "uvm/amap/amap.h"
@@ -201,7 +202,7 @@ void uvmspace_switch(lwp *l, vmspace *vm)
     /* The CPU must never run on a map that is gone. */
     kpreempt_guard guard;
     pmap_deactivate(l);
-    l->l_proc->p_vmspace = vm;
+    proc_of(l)->p_vmspace = vm;
     pmap_activate(l);
 }
 
@@ -222,9 +223,9 @@ static bool claim(proc *p, bool topdown)
 
 static void replace(lwp *l, vmspace *vm)
 {
-    vmspace *old = l->l_proc->p_vmspace;
+    vmspace *old = proc_of(l)->p_vmspace;
     {
-        mutex_guard guard(*l->l_proc->p_lock);
+        mutex_guard guard(*proc_of(l)->p_lock);
         uvmspace_switch(l, vm);
     }
     uvmspace_free(old);
@@ -232,10 +233,10 @@ static void replace(lwp *l, vmspace *vm)
 
 void uvmspace_exec(lwp *l, vaddr_t start, vaddr_t end, bool topdown)
 {
-    vmspace *ovm = l->l_proc->p_vmspace;
+    vmspace *ovm = proc_of(l)->p_vmspace;
 
     KASSERT(ovm != NULL);
-    if (!claim(l->l_proc, topdown)) {
+    if (!claim(proc_of(l), topdown)) {
         replace(l, uvmspace_alloc(start, end, topdown));
         return;
     }

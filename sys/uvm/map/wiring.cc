@@ -7,7 +7,6 @@
 #include "abi/errno.h"
 #include "abi/mman.h"
 #include "kern/base/assert.h"
-#include "kern/thread/lwp.h"
 #include "uvm/amap/amap.h"
 #include "uvm/fault/fault.h"
 #include "uvm/pmap/pmap.h"

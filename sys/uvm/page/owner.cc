@@ -3,7 +3,6 @@
 #include "kern/base/assert.h"
 #include "kern/cpu/count.h"
 #include "kern/sched/switch.h"
-#include "kern/thread/lwp.h"
 #include "machine/atomic.h"
 #include "uvm/amap/anon.h"
 #include "uvm/object/aobj.h"

@@ -52,7 +52,7 @@ KTEST(free_pages_are_cleared_while_nothing_runs)
     }
     for (vm_page *pg : pages)
         uvm_pagefree(pg);
-    kpause("idle", false, 2, nullptr);
+    kpause("idle", false, 20, nullptr); /* others may come first */
     for (const vm_page *pg : pages)
         KCHECK(pg->flags & PG_ZERO);
     for (vm_page *&pg : pages) {

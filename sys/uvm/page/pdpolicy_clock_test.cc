@@ -1,5 +1,5 @@
+#include "kern/cpu/info.h"
 #include "kern/test/ktest.h"
-#include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
 #include "uvm/object/aobj.h"
 #include "uvm/page/page.h"

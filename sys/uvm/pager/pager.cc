@@ -1,7 +1,6 @@
 #include "uvm/pager/pager.h"
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
-#include "kern/thread/lwp.h"
 #include "uvm/map/km.h"
 #include "uvm/object/aobj.h"
 #include "uvm/page/page.h"

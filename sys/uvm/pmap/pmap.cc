@@ -2,7 +2,9 @@
 #include "uvm/pmap/pmap.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
+#include "kern/cpu/info.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 #include "machine/atomic.h"
 #include "uvm/map/map.h"
 #include "uvm/pmap/impl.h"
@@ -101,7 +103,7 @@ void pmap_destroy(pmap *map)
 /* Null while a process has no memory of its own, and for the kernel's threads. */
 static inline pmap *user_map_of(const lwp *l)
 {
-    const vmspace *space = l->l_proc->p_vmspace;
+    const vmspace *space = proc_of(l)->p_vmspace;
     pmap *map = space ? space->vm_map_.pmap : nullptr;
     return map == pmap_kernel() ? nullptr : map;
 }

@@ -6,6 +6,7 @@
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/head.h"
 #include "machine/cpu_counter.h"
 #include "uvm/map/map.h"
 #include "uvm/pmap/impl.h"
@@ -43,7 +44,7 @@ static void measure_refill()
 KTEST(mappings)
 {
     static constinit vmspace space = {};
-    proc *p = curlwp->l_proc;
+    proc *p = curproc();
     vmspace *own = p->p_vmspace;
     pmap *map = pmap_create(), *other = pmap_create();
     vm_page *pg = uvm_pagealloc(nullptr, 0, nullptr, PGA_ZERO);

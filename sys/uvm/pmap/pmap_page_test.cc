@@ -1,5 +1,6 @@
 #include "abi/errno.h"
 #include "arch/mips/trap/trap.h"
+#include "kern/cpu/info.h"
 #include "kern/test/ktest.h"
 #include "uvm/pmap/pv_entries.h"
 #include "uvm/uvm.h"

@@ -4,8 +4,10 @@
  * taken from one map and given to the next all the time.
  */
 #include "arch/mips/trap/trap.h"
+#include "kern/cpu/info.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/head.h"
 #include "uvm/map/map.h"
 #include "uvm/pmap/pv_entries.h"
 #include "uvm/pmap/tlb.h"
@@ -280,7 +282,7 @@ void limit_asids(std::uint32_t maximum)
 
 KTEST(random_operations_agree_with_a_model)
 {
-    proc *p = curlwp->l_proc;
+    proc *p = curproc();
     vmspace *own = p->p_vmspace;
     unsigned pv_entries = pv_entries_out();
 

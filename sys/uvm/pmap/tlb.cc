@@ -1,5 +1,6 @@
 #include "uvm/pmap/tlb.h"
 #include "kern/base/assert.h"
+#include "kern/cpu/info.h"
 #include "kern/print/printf.h"
 #include "uvm/map/map.h"
 #include <bit>

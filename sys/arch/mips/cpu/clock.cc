@@ -8,7 +8,7 @@
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/options.h"
 #include "arch/mips/trap/intr.h"
-#include "kern/thread/lwp.h"
+#include "kern/cpu/info.h"
 #include "kern/time/tc.h"
 #include "kern/time/ticks.h"
 #include "machine/machdep.h"

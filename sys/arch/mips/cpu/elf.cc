@@ -3,6 +3,7 @@
 #include "arch/mips/cpu/options.h"
 #include "kern/exec/elf32.h"
 #include "kern/process/proc.h"
+#include "kern/thread/head.h"
 #include <array>
 
 enum : std::uint32_t {
@@ -28,6 +29,6 @@ int mips_quarix_elf32_probe(lwp *l, exec_image *, const elf32_header *eh, char *
         return ENOEXEC;
     if ((eh->e_flags & (EF_MIPS_ABI | EF_MIPS_ABI2)) != EF_MIPS_ABI_O32)
         return ENOEXEC;
-    l->l_proc->p_md.md_abi = ABI_O32;
+    proc_of(l)->p_md.md_abi = ABI_O32;
     return 0;
 }

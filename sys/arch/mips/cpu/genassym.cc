@@ -9,6 +9,7 @@
 #include "kern/process/proc.h"
 #include "kern/sync/mutex.h"
 #include "kern/syscall/sysent.h"
+#include "kern/thread/lwp.h"
 #include "machine/ipl.h"
 
 #define CONSTANT(name, value)     asm volatile("@@ " #name " %0 @@" ::"i"(value))

@@ -1,8 +1,8 @@
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/routines.h"
 #include "arch/mips/cpu/stubs.h"
+#include "kern/cpu/info.h"
 #include "kern/test/ktest.h"
-#include "kern/thread/lwp.h"
 
 /* No call in the kernel still goes through a stub, whatever the stub. */
 KTEST(no_call_reaches_a_stub)

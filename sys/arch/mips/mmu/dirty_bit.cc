@@ -6,13 +6,14 @@
 #include "arch/mips/trap/trap.h"
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
+#include "kern/thread/head.h"
 #include "uvm/map/map.h"
 #include "uvm/pmap/impl.h"
 
 bool emulate_dirty_bit(vaddr_t va, bool kernel_mode)
 {
     pmap *map = kernel_mode && va >= VM_MAXUSER_ADDRESS ? pmap_kernel()
-                                                        : curlwp->l_proc->p_vmspace->vm_map_.pmap;
+                                                        : curproc()->p_vmspace->vm_map_.pmap;
     kpreempt_guard guard;
     pt_entry_t *ptep = pmap_pte_lookup(map, va);
 

@@ -1,6 +1,8 @@
 /* Reaching a page for a moment: to fill it, to copy it, to bring the caches in order. */
 #include "arch/mips/cpu/primitives.h"
 #include "kern/base/assert.h"
+#include "kern/cpu/info.h"
+#include "kern/thread/head.h"
 #include "uvm/map/km.h"
 #include "uvm/pmap/impl.h"
 
@@ -148,7 +150,7 @@ void pmap_md_page_syncicache(vm_page_md *md)
 
 void pmap_procwr(proc *p, vaddr_t va, vsize_t length)
 {
-    if (p == curlwp->l_proc && mips_cache_info.mci_pdcache_way_mask < PAGE_SIZE)
+    if (p == curproc() && mips_cache_info.mci_pdcache_way_mask < PAGE_SIZE)
         mips_cache_ops.icache_sync_range(va, length);
     else
         mips_cache_ops.icache_sync_range_index(va, length);

@@ -4,6 +4,7 @@
 #include "kern/base/assert.h"
 #include "kern/base/system.h"
 #include "kern/buffer/buf.h"
+#include "kern/cpu/info.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "uvm/map/km.h"

@@ -4,6 +4,7 @@
 #include "arch/mips/mmu/pte.h"
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/thread.h"
 #include "uvm/page/page.h"

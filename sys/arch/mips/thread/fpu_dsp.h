@@ -7,7 +7,7 @@
  */
 #pragma once
 
-#include "kern/thread/lwp.h"
+struct lwp;
 
 extern "C" {
 extern const struct pcu_ops mips_fpu_ops, mips_dsp_ops;

@@ -2,6 +2,7 @@
 #include "kern/process/proc.h"
 #include "kern/signal/sigacts.h"
 #include "kern/signal/signal.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "machine/signal.h"

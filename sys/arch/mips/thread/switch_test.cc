@@ -7,8 +7,10 @@
 #include "arch/mips/mmu/cache.h"
 #include "arch/mips/mmu/tlb.h"
 #include "arch/mips/trap/intr.h"
+#include "kern/cpu/info.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/thread.h"
 
@@ -26,7 +28,7 @@ static int rounds;
 static void prepare(void (*start)())
 {
     tester = curlwp;
-    other = {{.l_cpu = curcpu()}, {.l_addr = uarea, .l_proc = &proc0}};
+    other = {{{.l_cpu = curcpu()}, {.l_proc = &proc0}}, {.l_addr = uarea}};
     cpu_lwp_fork(tester, &other, {});
 
     std::uint32_t *context = reinterpret_cast<pcb *>(uarea)->pcb_context.val;

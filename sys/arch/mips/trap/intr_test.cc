@@ -1,8 +1,8 @@
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/primitives.h"
 #include "arch/mips/trap/intr.h"
+#include "kern/cpu/info.h"
 #include "kern/test/ktest.h"
-#include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
 #include "machine/machdep.h"
 

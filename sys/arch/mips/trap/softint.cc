@@ -5,7 +5,7 @@
 #include "kern/sched/softint.h"
 #include "arch/mips/trap/intr.h"
 #include "kern/base/assert.h"
-#include "kern/thread/lwp.h"
+#include "kern/cpu/info.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"
 
