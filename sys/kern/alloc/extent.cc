@@ -328,46 +328,51 @@ static bool find_subregion(extent *ex, const subregion &want, bool first_fit, pl
     }
 }
 
-static void check_subregion(const extent *ex, unsigned long substart, unsigned long subend,
-                            unsigned long size, unsigned long alignment, unsigned long boundary)
+static void check_subregion(const extent *ex, const extent_request &want)
 {
     static constexpr char function[] = "extent_alloc_subregion";
 
     if (!ex)
         panic("%s: NULL extent", function);
-    if (substart < ex->ex_start || subend > ex->ex_end || substart > subend) {
+    if (want.substart < ex->ex_start || want.subend > ex->ex_end || want.substart > want.subend) {
         printf("%s: extent `%s', ex_start 0x%lx, ex_end 0x%lx\n", function, ex->ex_name,
                ex->ex_start, ex->ex_end);
-        printf("%s: substart 0x%lx, subend 0x%lx\n", function, substart, subend);
+        printf("%s: substart 0x%lx, subend 0x%lx\n", function, want.substart, want.subend);
         panic("%s: bad subregion", function);
     }
-    if (size == 0 || size - 1 > subend - substart) {
-        printf("%s: extent `%s', size 0x%lx\n", function, ex->ex_name, size);
-        printf("%s: substart 0x%lx, subend 0x%lx\n", function, substart, subend);
+    if (want.size == 0 || want.size - 1 > want.subend - want.substart) {
+        printf("%s: extent `%s', size 0x%lx\n", function, ex->ex_name, want.size);
+        printf("%s: substart 0x%lx, subend 0x%lx\n", function, want.substart, want.subend);
         panic("%s: bad size", function);
     }
-    if (alignment == 0)
+    if (want.alignment == 0)
         panic("%s: bad alignment", function);
-    if (boundary != 0 && boundary < size) {
-        printf("%s: extent `%s', size 0x%lx, boundary 0x%lx\n", function, ex->ex_name, size,
-               boundary);
+    if (want.boundary != 0 && want.boundary < want.size) {
+        printf("%s: extent `%s', size 0x%lx, boundary 0x%lx\n", function, ex->ex_name, want.size,
+               want.boundary);
         panic("%s: bad boundary", function);
     }
 }
 
-int extent_alloc_subregion1(extent *ex, unsigned long substart, unsigned long subend,
-                            unsigned long size, unsigned long alignment, unsigned long skew,
-                            unsigned long boundary, int flags, unsigned long *result)
+int extent_alloc_subregion(extent *ex, const extent_request &request, int flags,
+                           unsigned long *result)
 {
-    check_subregion(ex, substart, subend, size, alignment, boundary);
+    check_subregion(ex, request);
     if (!result)
         panic("extent_alloc_subregion: NULL result pointer");
 
-    wide origin = flags & EX_BOUNDZERO ? 0 : ex->ex_start;
-    const subregion want = {substart, subend, size, alignment, skew, boundary, origin};
-    return extent_allocate(ex, size, flags, "extent_alloc_subregion", result, [&](place *where) {
-        return find_subregion(ex, want, flags & EX_FAST, where);
-    });
+    const subregion want = {
+        .start = request.substart,
+        .end = request.subend,
+        .size = request.size,
+        .alignment = request.alignment,
+        .skew = request.skew,
+        .boundary = request.boundary,
+        .origin = flags & EX_BOUNDZERO ? 0 : ex->ex_start,
+    };
+    return extent_allocate(
+        ex, request.size, flags, "extent_alloc_subregion", result,
+        [&](place *where) { return find_subregion(ex, want, flags & EX_FAST, where); });
 }
 
 static extent_region *find_holder(extent *ex, unsigned long start, unsigned long end)

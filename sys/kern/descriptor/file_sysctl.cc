@@ -35,7 +35,7 @@ struct listing {
     bool expose;         /* kernel addresses */
     bool once;           /* a file in several tables */
     pid_t only;          /* one process; 0: all */
-    char *to;
+    user_ptr<char> to;
     std::size_t room;
     int count;          /* records that the caller wants */
     std::size_t needed; /* for all that there are */
@@ -207,12 +207,12 @@ static int write_images(const sysctl_request *r)
         .element = sizeof(file),
         .expose = expose,
         .once = true,
-        .to = static_cast<char *>(r->oldp) + sizeof(head),
+        .to = r->oldp + sizeof(head),
         .room = size - sizeof(head),
         .count = INT_MAX,
     };
     const int error = list_once(ls);
-    *r->oldlenp = ls.to - static_cast<char *>(r->oldp);
+    *r->oldlenp = ls.to.address() - r->oldp.address();
     return !error && ls.needed > size - sizeof(head) ? ENOMEM : error;
 }
 
@@ -252,7 +252,7 @@ static int sysctl_kern_file2(const sysctl_request *r, const sysctlnode *node)
         .expose = get_expose_address(curproc()) != 0,
         .once = operation == KERN_FILE_BYFILE,
         .only = argument,
-        .to = static_cast<char *>(r->oldp),
+        .to = r->oldp,
         .room = r->oldp ? *r->oldlenp : 0,
         .count = count,
     };

@@ -27,7 +27,15 @@ static int check_path(sysctl_path path)
 static sysctl_request kernel_request(const int *operation, void *old, std::size_t *oldlen,
                                      const sysctlnode *record)
 {
-    return {operation, 1, old, oldlen, record, sizeof(*record), operation, nullptr};
+    return {
+        .name = operation,
+        .namelen = 1,
+        .oldp = as_user_ptr(old).as<char>(),
+        .oldlenp = oldlen,
+        .newp = as_user_ptr(record).as<const char>(),
+        .newlen = sizeof(*record),
+        .oname = operation,
+    };
 }
 
 /* The log's array is used from its end, so that the newest entry is the first one found. */

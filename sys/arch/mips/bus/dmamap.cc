@@ -72,8 +72,8 @@ static int alloc_bounce_buffer(bus_dma_tag *t, bus_dmamap *map, int flags)
 
 static int create_cookie(bus_dma_tag *t, bus_dmamap *map, unsigned cookie_flags, int flags)
 {
-    auto *cookie = static_cast<bus_dma_cookie *>(
-        kmem_intr_zalloc(cookie_size(map->_dm_segcnt), sleeping(flags)));
+    auto *cookie =
+        kmem_intr_new_sized<bus_dma_cookie>(cookie_size(map->_dm_segcnt), sleeping(flags));
     if (!cookie)
         return ENOMEM;
     cookie->id_flags = cookie_flags;
@@ -86,7 +86,7 @@ int _bus_dmamap_create(bus_dma_tag *t, bus_size_t size, int nsegments, bus_size_
                        bus_size_t boundary, int flags, bus_dmamap **result)
 {
     KASSERT(nsegments > 0);
-    auto *map = static_cast<bus_dmamap *>(kmem_intr_zalloc(map_size(nsegments), sleeping(flags)));
+    auto *map = kmem_intr_new_sized<bus_dmamap>(map_size(nsegments), sleeping(flags));
     if (!map)
         return ENOMEM;
     map->_dm_size = size;
