@@ -219,7 +219,7 @@ void vrele(vnode *) { panic("vrele"); }
 int vn_lock(vnode *, int) { panic("vn_lock"); }
 int VOP_UNLOCK(vnode *) { panic("VOP_UNLOCK"); }
 int vn_marktext(vnode *) { panic("vn_marktext"); }
-int vn_rdwr(uio_rw, vnode *, void *, std::size_t, off_t, uio_seg, int, kauth_cred *, std::size_t *, lwp *) { panic("vn_rdwr"); }
+int vn_rdwr(const vn_transfer &, std::size_t *, lwp *) { panic("vn_rdwr"); }
 #endif
 
 /* Programs: they are copied into memory, and are complete. */

@@ -139,7 +139,7 @@ static int build_record(sysctlnode *record, const sysctl_node_setup &setup, std:
     }
 }
 
-/* Somebody else, or an earlier call, may have created the very same node. */
+/* Another subsystem, or an earlier call, may have created the very same node. */
 static bool same_node(const sysctlnode *existing, const sysctlnode *wanted)
 {
     return strcmp(existing->sysctl_name, wanted->sysctl_name) == 0 &&

@@ -47,7 +47,7 @@ struct sysctllog {
  * last number, the node gets a number of its own.
  */
 struct sysctl_node_setup {
-    sysctllog **log = nullptr;            /* who will remove the node again */
+    sysctllog **log = nullptr;            /* the log by which the node is removed again */
     const sysctlnode **parent = nullptr;  /* null: the root */
     const sysctlnode **created = nullptr; /* may be the same variable */
     std::initializer_list<int> path;

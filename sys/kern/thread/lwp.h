@@ -83,7 +83,7 @@ enum : unsigned {
     LP_MUSTJOIN = 0x100,   /* kernel thread whose end somebody waits for */
     LP_TIMEINTR = 0x10000,
     LP_PREEMPTING = 0x20000, /* the current switch is involuntary */
-    LP_RUNNING = 0x20000000, /* its registers are live on a CPU */
+    LP_RUNNING = 0x20000000, /* the thread's registers are live on a CPU */
     LP_BOUND = 0x80000000,
 };
 
@@ -177,7 +177,7 @@ struct lwp_fresh {
     ksiginfo *l_sigwaited;
     list_link<lwp> l_sigwaiter;
 
-    /* What it uses. */
+    /* What the thread uses. */
     filedesc *l_fd;
     void *l_private; /* the program's thread pointer */
     vaddr_t l_robust_head;
