@@ -14,6 +14,7 @@ struct kcpuset;
 struct lwp;
 struct nchcpu;
 struct cpu_info;
+struct selcluster;
 struct uvm_cpu;
 
 inline constexpr int PRI_COUNT = 224;
@@ -64,6 +65,7 @@ struct cpu_data {
     lwp *cpu_pcu_curlwp[2]; /* whose state is live in each per-CPU unit */
     nchcpu *cpu_nch;        /* counts of the name cache */
     uvm_cpu *cpu_uvm;       /* what virtual memory keeps for each CPU */
+    selcluster *cpu_selcluster;
     cpu_neighbours cpu_topology;
     std::uint64_t cpu_nintr;
     std::uint64_t cpu_nsyscall;

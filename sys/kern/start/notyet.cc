@@ -94,7 +94,6 @@ void uvm_swap_shutdown(lwp *) {}
 /* Processes and descriptors. */
 void kqueue_init() {}
 void futex_sys_init() {}
-void selsysinit(cpu_info *) {}
 void acct_init() {}
 void pipe_init() {}
 void ktrinit() {}

@@ -21,7 +21,6 @@ void threadpools_init();
 void sched_init();
 void psets_init();
 void cpufreq_init();
-void selsysinit(cpu_info *); /* of a CPU that is attached */
 void time_init();
 void mbinit();
 
