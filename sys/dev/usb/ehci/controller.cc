@@ -55,8 +55,10 @@ static int handle_status(ehci_softc *sc)
         softint_schedule(sc->sc_doorbell_si);
     if (enabled & (EHCI_STS_INT | EHCI_STS_ERRINT))
         usb_schedsoftintr(&sc->sc_bus);
-    if (enabled & EHCI_STS_HSE)
+    if (enabled & EHCI_STS_HSE) {
+        sc->sc_halted = true;
         printf("%s: unrecoverable error, controller halted\n", device_xname(sc->sc_dev));
+    }
     if (enabled & EHCI_STS_PCD)
         softint_schedule(sc->sc_pcd_si);
 

@@ -105,6 +105,7 @@ struct ehci_softc {
     std::uint32_t sc_eintrs;
     callout sc_tmo_intrlist;
     device *sc_child;
+    bool sc_halted; /* by an error: no transfer ends any more */
     bool sc_dying;
 };
 

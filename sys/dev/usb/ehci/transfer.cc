@@ -203,7 +203,7 @@ static usbd_status ehci_device_data_start(usbd_xfer *xfer)
     KASSERT(is_locked(sc));
     KASSERT_TEXT(!(xfer->ux_rqflags & URQ_REQUEST), "!(xfer->ux_rqflags & URQ_REQUEST)");
     KASSERT(xfer->ux_length <= xfer->ux_bufsize);
-    if (sc->sc_dying)
+    if (sc->sc_dying || sc->sc_halted)
         return USBD_IOERROR;
 
     const bool isread = usbd_xfer_isread(xfer);
@@ -220,7 +220,7 @@ static usbd_status ehci_device_ctrl_start(usbd_xfer *xfer)
     const usb_dma &reqdma = pipe_of(ex)->reqdma;
     KASSERT(is_locked(sc));
     KASSERT_TEXT(xfer->ux_rqflags & URQ_REQUEST, "xfer->ux_rqflags & URQ_REQUEST");
-    if (sc->sc_dying)
+    if (sc->sc_dying || sc->sc_halted)
         return USBD_IOERROR;
 
     const bool isread = usbd_xfer_isread(xfer);

@@ -133,6 +133,8 @@ static void umass_bbb_state(usbd_xfer *xfer, void *argument, usbd_status err)
     case TSTATE_BBB_STATUS1:
         if (!err)
             return handle_status(sc);
+        if (err == USBD_SHORT_XFER)
+            return umass_reset(sc); /* it was a status, and there will be no other */
         sc->transfer_state = TSTATE_BBB_SCLEAR;
         return umass_clear_endpoint_stall(sc, UMASS_BULKIN, XFER_BBB_SCLEAR);
 
