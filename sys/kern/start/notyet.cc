@@ -12,6 +12,7 @@
 #include "crypto/chacha/chacha.h"
 #include "crypto/nist_hash_drbg/nist_hash_drbg.h"
 #include "ddb/ddb.h"
+#include "dev/scsi/scsipi.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/default_entries.h"
 #include "kern/base/system.h"
@@ -178,6 +179,17 @@ device *dkwedge_find_by_wname(const char *) { return nullptr; }
 void dkwedge_print_wnames() {}
 bool dkwedge_is_swap(device *) { return false; }
 device *dkwedge_find_partition(device *, daddr_t, std::uint64_t) { return nullptr; }
+
+/* The SCSI layer: mass-storage devices are found, and nobody uses them. */
+constinit const scsipi_bustype scsi_bustype = {};
+void scsipi_done(scsipi_xfer *) { panic("scsipi_done"); }
+int scsiprint(void *, const char *parent)
+{
+    if (parent)
+        printf("scsibus at %s", parent);
+    return UNCONF;
+}
+void minphys(buf *) { panic("minphys"); }
 
 /* Files: none has a fingerprint, and pages come and go only in file systems, which are missing. */
 int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }
