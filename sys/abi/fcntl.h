@@ -34,6 +34,22 @@ enum : int {
 /* In place of a descriptor: where the process is. */
 inline constexpr int AT_FDCWD = -100;
 
+/* Flags of the calls that take a directory. */
+enum : int {
+    AT_EACCESS = 0x100, /* by the effective ids */
+    AT_SYMLINK_NOFOLLOW = 0x200,
+    AT_SYMLINK_FOLLOW = 0x400,
+    AT_REMOVEDIR = 0x800,
+};
+
+/* What access() asks for; nothing: is it there? */
+enum : int {
+    F_OK = 0,
+    X_OK = 1,
+    W_OK = 2,
+    R_OK = 4,
+};
+
 /* Commands of fcntl(). */
 enum : unsigned {
     F_SETFL = 4,

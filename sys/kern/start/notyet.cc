@@ -193,6 +193,8 @@ void minphys(buf *) { panic("minphys"); }
 
 /* Files: none has a fingerprint, and pages come and go only in file systems, which are missing. */
 int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }
+int veriexec_removechk(lwp *, vnode *, const char *) { return 0; }
+int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { return 0; }
 int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = false; return 0; }
 vnode *opendisk(device *) { return nullptr; }
 int seltrue_kqfilter(dev_t, knote *) { return EOPNOTSUPP; }
