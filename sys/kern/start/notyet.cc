@@ -105,7 +105,6 @@ void ttyldisc_init() {}
 void dkwedge_init() {}
 void cpu_dumpconf() {}
 void dumpsys() {}
-void mm_init() {}
 void rnd_init_softint() {}
 void cprng_fast_init() {}
 
