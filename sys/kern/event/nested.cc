@@ -2,9 +2,8 @@
  * Queues that watch queues.
  *
  * An event passes upwards with the locks of all queues on its way held, so there must be no ring,
- * and not too many levels. Each queue knows how many levels it has below it, at least; a ring
- * would have no end of them. Queues that watch each other are of one descriptor table, whose
- * lock is held here.
+ * and not too many levels. Each queue knows how many levels it has below it, or had once. Queues
+ * that watch each other are of one descriptor table, whose lock is held here.
  */
 #include "abi/errno.h"
 #include "kern/event/queue.h"
@@ -16,14 +15,17 @@ static kqueue *watched_queue(const knote *kn)
     return static_cast<kqueue *>(kn->kn_fp->f_data);
 }
 
-static bool may_be_deeper(const kqueue *kq, unsigned depth)
+/* May it, and those above it, have so many levels below, with another queue there? */
+static bool may_be_deeper(const kqueue *kq, unsigned depth, const kqueue *below)
 {
+    if (kq == below)
+        return false;
     if (kq->kq_depth >= depth)
-        return true; /* and so have those above it */
+        return true; /* and so have those above it, and `below` is none of them */
     if (depth > MAX_DEPTH)
         return false;
     for (const knote &kn : kq->kq_sel.sel_klist)
-        if (!may_be_deeper(kn.kn_kq, depth + 1))
+        if (!may_be_deeper(kn.kn_kq, depth + 1, below))
             return false;
     return true;
 }
@@ -71,7 +73,7 @@ int kqueue_kqfilter(file *fp, knote *kn)
     kqueue *watcher = kn->kn_kq;
 
     KASSERT(mutex_owned(&watcher->kq_fdp->fd_lock));
-    if (kn->kn_kevent.filter != EVFILT_READ || !may_be_deeper(watcher, kq->kq_depth + 1))
+    if (kn->kn_kevent.filter != EVFILT_READ || !may_be_deeper(watcher, kq->kq_depth + 1, kq))
         return EINVAL;
     make_deeper(watcher, kq->kq_depth + 1);
     kn->kn_fop = &kqread_filtops;

@@ -66,7 +66,6 @@ struct kfilter {
     std::uint32_t filter;
     volatile unsigned refcnt; /* notes */
     const filterops *filtops;
-    std::size_t namelen;
 };
 
 /* Does it watch a descriptor? Objects may have put other operations into the note. */

@@ -8,7 +8,7 @@ constinit krwlock kqueue_filter_lock = {};
 
 #define SYSTEM_FILTER(name, operations)                                                            \
     {                                                                                              \
-#name, name, 0, operations, sizeof(#name)                                                  \
+#name, name, 0, operations                                                                 \
     }
 static constinit kfilter sys_kfilters[EVFILT_SYSCOUNT] = {
     SYSTEM_FILTER(EVFILT_READ, &file_filtops),   SYSTEM_FILTER(EVFILT_WRITE, &file_filtops),
@@ -79,7 +79,7 @@ int kfilter_register(const char *name, const filterops *operations, int *filter)
     auto *copy = kmem_new<filterops>();
     *copy = *operations;
     entry->filtops = copy;
-    entry->name = kmem_strdupsize(name, &entry->namelen, KM_SLEEP);
+    entry->name = kmem_strdupsize(name, nullptr, KM_SLEEP);
     if (filter)
         *filter = entry->filter;
     rw_exit(&kqueue_filter_lock);
@@ -96,7 +96,7 @@ static int unregister(const char *name)
         return EINVAL;
     if (entry->refcnt != 0)
         return EBUSY;
-    kmem_free(const_cast<char *>(entry->name), entry->namelen);
+    kmem_strfree(const_cast<char *>(entry->name));
     kmem_delete(const_cast<filterops *>(entry->filtops));
     entry->name = nullptr;
     entry->filtops = nullptr;

@@ -38,6 +38,7 @@ static int filt_timercompute(struct kevent *kev, int *ticks)
     if (kev->fflags & ~(NOTE_TIMER_UNITMASK | NOTE_ABSTIME))
         return EINVAL;
     const bool once = kev->flags & EV_ONESHOT || kev->fflags & NOTE_ABSTIME;
+    kev->flags |= EV_CLEAR;
     timespec when = in_unit(kev->data, kev->fflags & NOTE_TIMER_UNITMASK);
 
     if (kev->fflags & NOTE_ABSTIME) {
@@ -49,10 +50,8 @@ static int filt_timercompute(struct kevent *kev, int *ticks)
             return 0;
         }
         when = when - now;
-    } else {
-        if (kev->data <= 0)
-            return EINVAL;
-        kev->flags |= EV_CLEAR;
+    } else if (kev->data <= 0) {
+        return EINVAL;
     }
 
     *ticks = tstohz(&when);
