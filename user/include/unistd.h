@@ -21,6 +21,7 @@ ssize_t readlink(const char *path, char *, std::size_t);
 int rmdir(const char *path);
 int symlink(const char *target, const char *link);
 int unlink(const char *path);
+int pipe2(int *fds, int flags);
 
 pid_t fork();
 pid_t getpid();
@@ -32,6 +33,12 @@ pid_t setsid();
 
 uid_t getuid();
 int setuid(uid_t);
+}
+
+/* The call itself gives both descriptors as results. */
+inline int pipe(int *fds)
+{
+    return pipe2(fds, 0);
 }
 
 /* Until a signal has been handled. */

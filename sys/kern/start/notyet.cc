@@ -91,10 +91,8 @@ void uvm_swap_init() {}
 void uvm_swap_shutdown(lwp *) {}
 
 /* Processes and descriptors. */
-void kqueue_init() {}
 void futex_sys_init() {}
 void acct_init() {}
-void pipe_init() {}
 void ktrinit() {}
 void exec_init(int) {}
 void veriexec_init() {}
@@ -194,7 +192,6 @@ int veriexec_removechk(lwp *, vnode *, const char *) { return 0; }
 int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { return 0; }
 int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = false; return 0; }
 vnode *opendisk(device *) { return nullptr; }
-int seltrue_kqfilter(dev_t, knote *) { return EOPNOTSUPP; }
 
 
 /* Programs: they are copied into memory, and are complete. */
@@ -242,17 +239,11 @@ uvm_object *udv_attach(dev_t, vm_prot_t, voff_t, vsize_t) { return nullptr; }
 constinit const uvm_pagerops ubc_pager = {};
 void ubc_purge(uvm_object *) { panic("ubc_purge"); }
 
-/* Tracing, events and accounting: nobody asks for any. */
+/* Tracing and accounting: nobody asks for any. Mounts do not come or go. */
+extern constinit const filterops fs_filtops = {.f_attach = [](knote *) { return int{EOPNOTSUPP}; }};
 bool ktr_point(unsigned) { return false; }
 void ktr_genio(int, int, user_ptr<const void>, std::size_t, int) {}
 void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
-void knote_fdclose(unsigned) { panic("knote_fdclose"); }
-void klist_init(klist *) {}
-void klist_fini(klist *) {}
-void klist_insert(klist *, knote *) { panic("klist_insert"); }
-bool klist_remove(klist *, knote *) { panic("klist_remove"); }
-void knote_post(klist *, long) {}
-void knote_set_eof(knote *, std::uint32_t) { panic("knote_set_eof"); }
 int acct_process(lwp *) { return 0; }
 
 /* Its own process is all that a thread may look into. */

@@ -4,6 +4,7 @@
 
 extern "C" {
 int stat(const char *path, struct stat *) asm("__stat50");
+int fstat(int fd, struct stat *);
 int lstat(const char *path, struct stat *) asm("__lstat50");
 int chmod(const char *path, mode_t);
 int mkdir(const char *path, mode_t);
@@ -22,4 +23,8 @@ inline bool S_ISREG(mode_t mode)
 inline bool S_ISLNK(mode_t mode)
 {
     return (mode & S_IFMT) == S_IFLNK;
+}
+inline bool S_ISFIFO(mode_t mode)
+{
+    return (mode & S_IFMT) == S_IFIFO;
 }
