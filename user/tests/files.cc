@@ -97,6 +97,9 @@ static const char *random_path(char (&path)[64])
             if (depth < 1)
                 path[i] = '\0', length = i;
         }
+    /* Which error a change of "x/", "x/." or "x/.." ends in, differs as well. */
+    while (length > 0 && (path[length - 1] == '.' || path[length - 1] == '/'))
+        path[--length] = '\0';
     if (length == 0)
         strcpy(path, "a");
     return path;
@@ -156,7 +159,7 @@ static void change_tree_at_random(int steps)
             break;
         case 3:
         case 4:
-            note(outcome(rename(path, other)));
+            note(rename(path, other) == 0); /* of two wrong paths, either may give the error */
             break;
         case 5:
             note(outcome(linkat(AT_FDCWD, path, AT_FDCWD, other, 0)));

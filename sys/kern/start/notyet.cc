@@ -240,7 +240,6 @@ constinit const uvm_pagerops ubc_pager = {};
 void ubc_purge(uvm_object *) { panic("ubc_purge"); }
 
 /* Tracing and accounting: nobody asks for any. Mounts do not come or go. */
-extern constinit const filterops fs_filtops = {.f_attach = [](knote *) { return int{EOPNOTSUPP}; }};
 bool ktr_point(unsigned) { return false; }
 void ktr_genio(int, int, user_ptr<const void>, std::size_t, int) {}
 void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
