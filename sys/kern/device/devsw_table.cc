@@ -1,4 +1,6 @@
 #include "kern/device/devsw_table.h"
+#include "dev/ic/com.h"
+#include "dev/pty/pty.h"
 #include "dev/sysmon/sysmon.h"
 #include "dev/usb/bus/usbdev.h"
 #include "kern/cpu/cpuctl.h"
@@ -7,7 +9,10 @@
 /* Drivers that are missing leave their slots empty. */
 constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     std::array<const cdevsw *, SYS_CDEVSWS> by_major = {};
+    by_major[4] = &pts_cdevsw;
+    by_major[5] = &ptc_cdevsw;
     by_major[10] = &filedesc_cdevsw;
+    by_major[26] = &com_cdevsw;
     by_major[45] = &usb_cdevsw;
     by_major[74] = &sysmon_cdevsw;
     by_major[188] = &cpuctl_cdevsw;
