@@ -1,5 +1,6 @@
 #include "kern/device/devsw_table.h"
 #include "dev/ic/com.h"
+#include "dev/mem.h"
 #include "dev/pty/pty.h"
 #include "dev/sysmon/sysmon.h"
 #include "dev/usb/bus/usbdev.h"
@@ -9,6 +10,7 @@
 /* Drivers that are missing leave their slots empty. */
 constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     std::array<const cdevsw *, SYS_CDEVSWS> by_major = {};
+    by_major[2] = &mem_cdevsw;
     by_major[4] = &pts_cdevsw;
     by_major[5] = &ptc_cdevsw;
     by_major[10] = &filedesc_cdevsw;

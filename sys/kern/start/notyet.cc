@@ -104,7 +104,6 @@ void veriexec_init() {}
 void dkwedge_init() {}
 void cpu_dumpconf() {}
 void dumpsys() {}
-void mm_init() {}
 void rnd_init_softint() {}
 void cprng_fast_init() {}
 
