@@ -13,7 +13,7 @@
  */
 struct read_clock {
     bool runs = false;
-    unsigned since; /* in ticks */
+    unsigned since = 0; /* in ticks */
     int seen = 0;   /* characters, when it was started */
 };
 
