@@ -42,7 +42,6 @@
 #include "kern/thread/lwpctl.h"
 #include "kern/time/ntp.h"
 #include "kern/time/profclock.h"
-#include "kern/time/ptimer.h"
 #include "kern/time/todr.h"
 #include "kern/trace/ktrace.h"
 #include "kern/vfs/fstrans.h"
@@ -79,7 +78,6 @@ void threadpools_init() {}
 void sched_init() {}
 void psets_init() {}
 void cpufreq_init() {}
-void time_init() {}
 void ntp_init() {}
 void ksyms_init() {}
 
@@ -292,12 +290,9 @@ int proc_find_locked(lwp *l, proc **p, pid_t pid)
     return pid == -1 ? 0 : int{ESRCH};
 }
 
-/* The clock runs as fast as its counter says, and no program has timers or a profile. */
+/* The clock runs as fast as its counter says, and no program has a profile. */
 constinit std::int64_t time_adjtime = 0;
 void ntp_update_second(std::int64_t *, time_t *) {}
-void itimers_realtime_changed() {}
-void ptimer_tick(lwp *, bool) {}
-void ptimers_free(proc *, int) { panic("ptimers_free"); }
 void addupc_intr(lwp *, vaddr_t) { panic("addupc_intr"); }
 
 /* Numbers that only look random: nothing feeds them yet, and every start repeats them. */
