@@ -59,6 +59,7 @@
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"
 #include "kern/time/todr.h"
+#include "kern/tty/ldisc.h"
 #include "kern/buffer/buf.h"
 #include "kern/vfs/advlock.h"
 #include "kern/vfs/name/cwd.h"

@@ -24,8 +24,6 @@ void cpufreq_init();
 void mbinit();
 
 void ntp_init();
-void tty_init();
-void ttyldisc_init();
 void dkwedge_init();
 void pfil_init();
 void ifinit1();

@@ -2,6 +2,7 @@
 
 #include "abi/errno.h"
 #include "abi/ioctl.h"
+#include "abi/ttycom.h"
 #include "abi/signal.h"
 #include "abi/stat.h"
 #include "kern/auth/cred.h"
