@@ -32,8 +32,6 @@ void lf_init();
 void cwd_sys_init();
 void kqueue_init();
 void ntp_init();
-void tty_init();
-void ttyldisc_init();
 void bufinit2();
 void dkwedge_init();
 void pfil_init();
