@@ -63,6 +63,7 @@
 #include "secmodel/secmodel.h"
 #include "uvm/glue.h"
 #include "uvm/page/page.h"
+#include "uvm/page/pdaemon.h"
 #include "uvm/uvm.h"
 #ifdef KERNEL_TESTS
 #include "kern/test/runner.h"

@@ -228,33 +228,14 @@ int sys_execve(lwp *, const sys_execve_args *, register_t *) { return ENOSYS; }
 int vmcmd_map_pagedvn(lwp *, vmcmd *) { return ENODEV; }
 int elf32_load_interp(lwp *, exec_image *, const char *, elf_exec_args *, vaddr_t) { return ENOENT; }
 
-/* Memory: nothing is paged out or written back, but pools give back what they do not need. */
-void uvm_pageout(void *)
-{
-    for (;;) {
-        tsleep(&uvm.pagedaemon, PVM, "pgdaemon", 0);
-        pool_drain_all();
-    }
-}
-
-void uvm_wait(const char *wmesg)
-{
-    if (cold)
-        panic("out of memory before the pagedaemon thread exists");
-    wakeup(&uvm.pagedaemon);
-    kpause(wmesg, false, 1, nullptr);
-}
-
 void sched_sync(void *) { kthread_exit(0); }
-constinit volatile unsigned uvm_extrapages = 0;
-void uvm_kick_pdaemon() {}
-bool uvm_reclaimable() { return false; }
-void uvm_pageout_done(int) { panic("uvm_pageout_done"); }
-krwlock *uvmpd_trylockowner(vm_page *) { panic("uvmpd_trylockowner"); }
-bool uvmpd_dropswap(vm_page *) { panic("uvmpd_dropswap"); }
+constinit kmutex bufcache_lock = {};
+int buf_drain(int) { return 0; }
 
 /* There is no swap, and no page is lent. */
 bool uvm_swapisfull() { return true; }
+int uvm_swap_alloc(int *, bool) { return 0; }
+int uvm_swap_put(int, vm_page **, int, int) { panic("uvm_swap_put"); }
 int uvm_swap_get(vm_page *, int, int) { return EIO; }
 void uvm_swap_free(int, int) { panic("uvm_swap_free"); }
 void uvm_swap_markbad(int, int) { panic("uvm_swap_markbad"); }

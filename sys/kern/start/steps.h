@@ -66,7 +66,6 @@ void uvm_swap_init();
 void vfs_shutdown();
 void dumpsys();
 
-/* What goes on for ever after it: two threads. */
-void uvm_pageout(void *);
+/* What goes on for ever after it. */
 void sched_sync(void *);
 }
