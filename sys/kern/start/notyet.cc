@@ -59,7 +59,6 @@
 #include "uvm/page/pdaemon.h"
 #include "uvm/pager/device.h"
 #include "uvm/pager/readahead.h"
-#include "uvm/pager/ubc.h"
 #include "uvm/pager/vnode.h"
 #include "uvm/swap/swap.h"
 #include "uvm/uvm.h"
@@ -84,9 +83,6 @@ void ntp_init() {}
 void ksyms_init() {}
 
 /* Memory. */
-void ubc_init() {}
-constinit int ubc_nwins = 0;
-constinit int ubc_winshift = 0;
 unsigned long buf_memcalc() { return 0; }
 int buf_setvalimit(vsize_t) { return 0; }
 void uvm_swap_init() {}
@@ -246,8 +242,6 @@ int uvm_loanbreak_anon(vm_anon *, uvm_object *) { panic("uvm_loanbreak_anon"); }
 /* Files and devices are not mapped: these pagers have no objects. */
 constinit const uvm_pagerops uvm_vnodeops = {};
 constinit const uvm_pagerops uvm_deviceops = {};
-constinit const uvm_pagerops ubc_pager = {};
-void ubc_purge(uvm_object *) { panic("ubc_purge"); }
 int uvm_readahead(uvm_object *, voff_t, std::size_t) { return 0; }
 bool uvn_text_p(uvm_object *) { panic("uvn_text_p"); }
 void uvn_has_pages(uvm_object *, bool) { panic("uvn_has_pages"); }

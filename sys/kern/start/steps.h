@@ -45,7 +45,6 @@ void bufq_init();
 
 void rnd_init_softint();
 void cprng_fast_init();
-void ubc_init();
 void mm_init();
 void futex_sys_init();
 void exec_init(int first);

@@ -39,8 +39,8 @@ static void uvmpd_tune()
     const int share = min(max(uvmexp.npages / 200, 16), 128) * ncpu;
 
     uvmexp.freemin = max(share, uvmexp.resv_kernel + 1);
-    uvmexp.free_target = max(4 * uvmexp.freemin / 3, uvmexp.freemin + 1) +
-                         int(atomic_swap_uint(&uvm_extrapages, 0));
+    uvmexp.free_target =
+        max(4 * uvmexp.freemin / 3, uvmexp.freemin + 1) + int(atomic_swap_uint(&uvm_extrapages, 0));
     uvmexp.wired_max = uvmexp.npages / 3;
 }
 
@@ -130,8 +130,8 @@ void uvm_kick_pdaemon()
     if (!uvm.pagedaemon_lwp)
         return;
     const int coming = uvm_availmem(false) + uvmexp.paging;
-    if (coming >= uvmexp.freemin &&
-        (coming >= uvmexp.free_target || !uvmpdpol_needsscan_p()) && !uvm_km_va_starved_p())
+    if (coming >= uvmexp.freemin && (coming >= uvmexp.free_target || !uvmpdpol_needsscan_p()) &&
+        !uvm_km_va_starved_p())
         return;
     mutex_spin_guard guard(uvmpd_lock);
     wakeup(&uvm.pagedaemon);
@@ -164,8 +164,7 @@ bool uvm_reclaimable()
         return true;
     uvmpdpol_estimatepageable(&active, &inactive);
     cpu_count_sync(false);
-    const std::int64_t pages = cpu_counts[CPU_COUNT_FILEUNKNOWN] +
-                               cpu_counts[CPU_COUNT_FILECLEAN] +
+    const std::int64_t pages = cpu_counts[CPU_COUNT_FILEUNKNOWN] + cpu_counts[CPU_COUNT_FILECLEAN] +
                                cpu_counts[CPU_COUNT_FILEDIRTY] - uvmexp.wired;
     return pages > 0 && pages >= min((active + inactive) / FILE_SHARE, FILE_PAGES);
 }
