@@ -90,7 +90,6 @@ void uvm_swap_init() {}
 /* Processes and descriptors. */
 void kqueue_init() {}
 void futex_sys_init() {}
-void selsysinit(cpu_info *) {}
 void acct_init() {}
 void pipe_init() {}
 void ktrinit() {}
@@ -254,6 +253,8 @@ bool ktr_point(unsigned) { return false; }
 void ktr_genio(int, int, user_ptr<const void>, std::size_t, int) {}
 void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
 void knote_fdclose(unsigned) { panic("knote_fdclose"); }
+void knote_post(klist *, long) { panic("knote"); }
+void klist_fini(klist *) {}
 int acct_process(lwp *) { return 0; }
 
 /* Its own process is all that a thread may look into. */
