@@ -1,12 +1,16 @@
 #include "kern/device/devsw_table.h"
+#include "dev/mem.h"
 #include "dev/sysmon/sysmon.h"
+#include "dev/usb/bus/usbdev.h"
 #include "kern/cpu/cpuctl.h"
 #include "kern/descriptor/filedesc.h"
 
 /* Drivers that are missing leave their slots empty. */
 constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     std::array<const cdevsw *, SYS_CDEVSWS> by_major = {};
+    by_major[2] = &mem_cdevsw;
     by_major[10] = &filedesc_cdevsw;
+    by_major[45] = &usb_cdevsw;
     by_major[74] = &sysmon_cdevsw;
     by_major[188] = &cpuctl_cdevsw;
     return by_major;

@@ -12,6 +12,7 @@
 #include "crypto/chacha/chacha.h"
 #include "crypto/nist_hash_drbg/nist_hash_drbg.h"
 #include "ddb/ddb.h"
+#include "dev/scsi/scsipi.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/default_entries.h"
 #include "kern/base/system.h"
@@ -102,7 +103,6 @@ void ttyldisc_init() {}
 void dkwedge_init() {}
 void cpu_dumpconf() {}
 void dumpsys() {}
-void mm_init() {}
 void rnd_init_softint() {}
 void cprng_fast_init() {}
 
@@ -186,6 +186,17 @@ void dkwedge_print_wnames() {}
 bool dkwedge_is_swap(device *) { return false; }
 constinit time_t rootfstime = 0;
 device *dkwedge_find_partition(device *, daddr_t, std::uint64_t) { return nullptr; }
+
+/* The SCSI layer: mass-storage devices are found, and nobody uses them. */
+constinit const scsipi_bustype scsi_bustype = {};
+void scsipi_done(scsipi_xfer *) { panic("scsipi_done"); }
+int scsiprint(void *, const char *parent)
+{
+    if (parent)
+        printf("scsibus at %s", parent);
+    return UNCONF;
+}
+void minphys(buf *) { panic("minphys"); }
 
 /* Files: there are none, so nobody gets a vnode to use most of these on. */
 int namei_simple_kernel(const char *, namei_simple_flags, vnode **) { return ENOENT; }
