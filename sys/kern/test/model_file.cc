@@ -50,6 +50,15 @@ struct model_pager {
         return pages[center] ? 0 : int{EBUSY};
     }
 
+    /* Most transfers are short. */
+    static void take_time(const model_file *file)
+    {
+        if ((file->reads + file->writes) % 8 == 0)
+            kpause("model", false, 1, nullptr);
+        else
+            yield();
+    }
+
     /* A busy page with the right contents; null: the object was unlocked, look again. */
     static int get_page(uvm_object *uobj, voff_t offset, bool overwrite, vm_page **result)
     {
@@ -77,7 +86,7 @@ struct model_pager {
         count_as_file_page(1);
         if (!overwrite) {
             rw_exit(uobj->vmobjlock);
-            kpause("modelread", false, 1, nullptr);
+            take_time(file);
             const bool readable = int(atop(offset)) != file->unreadable;
             memcpy(contents(pg), file->stored_ + offset, PAGE_SIZE);
             file->reads++;
@@ -133,7 +142,7 @@ struct model_pager {
     static void store_page(model_file *file, vm_page *pg)
     {
         memcpy(file->stored_ + pg->offset, contents(pg), PAGE_SIZE);
-        kpause("modelwrite", false, 1, nullptr);
+        take_time(file);
         file->writes++;
     }
 
