@@ -1,6 +1,7 @@
 /* What the calls cost that programs make most, in instructions. */
 #include "check.h"
 #include <signal.h>
+#include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -30,6 +31,17 @@ int main()
 {
     measure("null call", 1000, [](int) { getppid(); });
     measure("zero-filled page of 8 KiB", PAGES - 1, [](int i) { memory[i * PAGE] = 1; });
+    measure("mapping and unmapping 1 MiB", 500, [](int) {
+        void *mapped =
+            mmap(nullptr, 1 << 20, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0);
+        munmap(mapped, 1 << 20);
+    });
+    measure("the same with a page touched", 500, [](int) {
+        void *mapped =
+            mmap(nullptr, 1 << 20, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0);
+        *static_cast<volatile char *>(mapped) = 1;
+        munmap(mapped, 1 << 20);
+    });
     static int caught = 0;
     static const pid_t me = getpid();
     signal(SIGUSR1, [](int) { caught++; });

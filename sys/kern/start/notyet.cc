@@ -56,7 +56,6 @@
 #include "secmodel/suser/suser.h"
 #include "uvm/page/loan.h"
 #include "uvm/page/pdaemon.h"
-#include "uvm/pager/device.h"
 #include "uvm/pager/readahead.h"
 #include "uvm/pager/vnode.h"
 #include "uvm/swap/swap.h"
@@ -241,7 +240,6 @@ int uvm_loanbreak_anon(vm_anon *, uvm_object *) { panic("uvm_loanbreak_anon"); }
 
 /* Files and devices are not mapped: these pagers have no objects. */
 constinit const uvm_pagerops uvm_vnodeops = {};
-constinit const uvm_pagerops uvm_deviceops = {};
 int uvm_readahead(uvm_object *, voff_t, std::size_t) { return 0; }
 bool uvn_text_p(uvm_object *) { panic("uvn_text_p"); }
 void uvn_has_pages(uvm_object *, bool) { panic("uvn_has_pages"); }

@@ -12,6 +12,7 @@
 #include "kern/thread/syscalls.h"
 #include "kern/time/syscalls.h"
 #include "machine/syscalls.h"
+#include "uvm/mman/syscalls.h"
 #include <array>
 
 /* A misspelt handler, or one that no `syscalls.h` declares, must not build. */
