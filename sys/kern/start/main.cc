@@ -74,6 +74,8 @@
 #include "secmodel/secmodel.h"
 #include "uvm/glue.h"
 #include "uvm/page/page.h"
+#include "uvm/page/pdaemon.h"
+#include "uvm/pager/ubc.h"
 #include "uvm/uvm.h"
 #ifdef KERNEL_TESTS
 #include "kern/test/memfs.h"

@@ -57,9 +57,7 @@
 #include "secmodel/suser/suser.h"
 #include "uvm/page/loan.h"
 #include "uvm/page/pdaemon.h"
-#include "uvm/pager/device.h"
 #include "uvm/pager/readahead.h"
-#include "uvm/pager/ubc.h"
 #include "uvm/pager/vnode.h"
 #include "uvm/swap/swap.h"
 #include "uvm/uvm.h"
@@ -84,9 +82,6 @@ void ntp_init() {}
 void ksyms_init() {}
 
 /* Memory. */
-void ubc_init() {}
-constinit int ubc_nwins = 0;
-constinit int ubc_winshift = 0;
 void uvm_swap_init() {}
 void uvm_swap_shutdown(lwp *) {}
 
@@ -190,33 +185,14 @@ int sys_execve(lwp *, const sys_execve_args *, register_t *) { return ENOSYS; }
 int vmcmd_map_pagedvn(lwp *, vmcmd *) { return ENODEV; }
 int elf32_load_interp(lwp *, exec_image *, const char *, elf_exec_args *, vaddr_t) { return ENOENT; }
 
-/* Memory: nothing is paged out or written back, but pools give back what they do not need. */
-void uvm_pageout(void *)
-{
-    for (;;) {
-        tsleep(&uvm.pagedaemon, PVM, "pgdaemon", 0);
-        pool_drain_all();
-    }
-}
-
-void uvm_wait(const char *wmesg)
-{
-    if (cold)
-        panic("out of memory before the pagedaemon thread exists");
-    wakeup(&uvm.pagedaemon);
-    kpause(wmesg, false, 1, nullptr);
-}
-
-constinit volatile unsigned uvm_extrapages = 0;
-void uvm_kick_pdaemon() {}
-bool uvm_reclaimable() { return false; }
 void uvm_pageout_start(int) { panic("uvm_pageout_start"); }
-void uvm_pageout_done(int) { panic("uvm_pageout_done"); }
-krwlock *uvmpd_trylockowner(vm_page *) { panic("uvmpd_trylockowner"); }
-bool uvmpd_dropswap(vm_page *) { panic("uvmpd_dropswap"); }
+constinit kmutex bufcache_lock = {};
+int buf_drain(int) { return 0; }
 
 /* There is no swap, and no page is lent. */
 bool uvm_swapisfull() { return true; }
+int uvm_swap_alloc(int *, bool) { return 0; }
+int uvm_swap_put(int, vm_page **, int, int) { panic("uvm_swap_put"); }
 int uvm_swap_get(vm_page *, int, int) { return EIO; }
 void uvm_swap_free(int, int) { panic("uvm_swap_free"); }
 void uvm_swap_markbad(int, int) { panic("uvm_swap_markbad"); }
@@ -225,10 +201,7 @@ vm_page *uvm_loanbreak(vm_page *) { panic("uvm_loanbreak"); }
 int uvm_loanbreak_anon(vm_anon *, uvm_object *) { panic("uvm_loanbreak_anon"); }
 
 /* Files and devices are not mapped: these pagers have no objects. */
-constinit const uvm_pagerops uvm_deviceops = {};
 uvm_object *udv_attach(dev_t, vm_prot_t, voff_t, vsize_t) { return nullptr; }
-constinit const uvm_pagerops ubc_pager = {};
-void ubc_purge(uvm_object *) { panic("ubc_purge"); }
 
 /* Tracing and accounting: nobody asks for any. Mounts do not come or go. */
 bool ktr_point(unsigned) { return false; }

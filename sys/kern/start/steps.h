@@ -32,7 +32,6 @@ void bufq_init();
 
 void rnd_init_softint();
 void cprng_fast_init();
-void ubc_init();
 void mm_init();
 void futex_sys_init();
 void exec_init(int first);
@@ -52,5 +51,4 @@ void uvm_swap_init();
 void dumpsys();
 
 /* What goes on for ever after it. */
-void uvm_pageout(void *);
 }

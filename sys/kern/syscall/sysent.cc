@@ -14,6 +14,7 @@
 #include "kern/time/syscalls.h"
 #include "kern/vfs/calls/syscalls.h"
 #include "machine/syscalls.h"
+#include "uvm/mman/syscalls.h"
 #include <array>
 
 /* A misspelt handler, or one that no `syscalls.h` declares, must not build. */
