@@ -201,7 +201,6 @@ vm_page *uvm_loanbreak(vm_page *) { panic("uvm_loanbreak"); }
 int uvm_loanbreak_anon(vm_anon *, uvm_object *) { panic("uvm_loanbreak_anon"); }
 
 /* Files and devices are not mapped: these pagers have no objects. */
-uvm_object *udv_attach(dev_t, vm_prot_t, voff_t, vsize_t) { return nullptr; }
 
 /* Tracing and accounting: nobody asks for any. Mounts do not come or go. */
 bool ktr_point(unsigned) { return false; }

@@ -233,7 +233,7 @@ static void tell(vnode *vp, long what)
 {
     mutex_guard guard(*vp->v_interlock);
     if (vp->v_klist->vk_interest & std::uint32_t(what))
-        knote(&vp->v_klist->vk_klist, what);
+        knote_post(&vp->v_klist->vk_klist, what);
 }
 
 /* Two names of one file: the first one goes. */

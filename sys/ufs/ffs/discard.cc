@@ -6,7 +6,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/print/printf.h"
-#include "kern/sched/priority.h"
+#include "kern/sched/priorities.h"
 #include "kern/thread/workqueue.h"
 #include "kern/vfs/journal.h"
 #include "lib/libkern/minmax.h"
@@ -68,7 +68,7 @@ discard_state *ffs_discard_init(ufsmount *ump)
     if (workqueue_create(&state->ds_wq, {.name = "trimwq",
                                          .function = ffs_discardcb,
                                          .argument = state,
-                                         .priority = PRI_NONE,
+                                         .priority = PRI_KTHREAD,
                                          .flags = WQ_MPSAFE})) {
         kmem_delete(state);
         return nullptr;
@@ -96,7 +96,7 @@ void ffs_discard(ufsmount *ump, std::int64_t address, int size)
         state->ds_pending->size = size;
     }
     if (complete)
-        workqueue_enqueue(state->ds_wq, &complete->item);
+        workqueue_enqueue(state->ds_wq, &complete->item, nullptr);
 }
 
 void ffs_discard_finish(ufsmount *ump)

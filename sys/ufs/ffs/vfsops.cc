@@ -188,7 +188,7 @@ static void describe(mount *mp, ufsmount *ump)
     const fs *fs = ump->um_fs;
     mp->mnt_data = ump;
     mp->mnt_stat.f_fsidx = {int(ump->um_dev), int(makefstype("ffs"))};
-    mp->mnt_stat.f_fsid = mp->mnt_stat.f_fsidx.__fsid_val[0];
+    mp->mnt_stat.f_fsid = std::uint32_t(mp->mnt_stat.f_fsidx.val[0]);
     mp->mnt_stat.f_namemax = KERNEL_NAME_MAX;
     mp->mnt_stat.f_iosize = fs->fs_bsize;
     mp->mnt_fs_bshift = fs->fs_bshift;
@@ -407,7 +407,7 @@ static int ffs_vfs_fsync(vnode *devvp, int flags)
         return error;
     if (flags & FSYNC_CACHE) {
         int force = 1;
-        VOP_IOCTL(devvp, DIOCCACHESYNC, &force, FWRITE, FSCRED);
+        VOP_IOCTL(devvp, DIO_SYNCCACHE, &force, FWRITE, FSCRED);
     }
     return 0;
 }
@@ -753,7 +753,11 @@ constinit vfsops ffs_vfsops = {
     .vfs_done = ufs_done,
     .vfs_mountroot = ffs_mountroot,
     .vfs_snapshot = [](mount *, vnode *, timespec *) -> int { return EOPNOTSUPP; },
-    .vfs_extattrctl = vfs_stdextattrctl,
+    .vfs_extattrctl = [](mount *, int, vnode *vp, int, const char *) -> int {
+        if (vp)
+            VOP_UNLOCK(vp);
+        return EOPNOTSUPP;
+    },
     .vfs_suspendctl = genfs_suspendctl,
     .vfs_renamelock_enter = genfs_renamelock_enter,
     .vfs_renamelock_exit = genfs_renamelock_exit,

@@ -14,7 +14,7 @@
 static int flush_disk_cache(inode *ip)
 {
     int force = 1;
-    VOP_IOCTL(ip->i_ump->um_devvp, DIOCCACHESYNC, &force, FWRITE, FSCRED);
+    VOP_IOCTL(ip->i_ump->um_devvp, DIO_SYNCCACHE, &force, FWRITE, FSCRED);
     return 0;
 }
 
@@ -140,7 +140,7 @@ static constexpr vnodeopv_entry_desc fifo_entries[] = {
 };
 
 static constinit const auto ffs_vnodeop_entries = vop_join(file_entries, common_entries);
-static constinit const auto device_node_entries = vop_join(device_entries, common_entries);
+static constexpr auto device_node_entries = vop_join(device_entries, common_entries);
 static constinit const auto ffs_specop_entries =
     vop_join(specop_entries, device_node_entries.list);
 static constinit const auto ffs_fifoop_entries = vop_join(fifo_entries, common_entries);

@@ -23,7 +23,7 @@
 int ufs_open(vop_open_args *ap)
 {
     const bool appends_only = VTOI(ap->a_vp)->i_din.flags & APPEND;
-    return appends_only && (ap->a_mode & (FWRITE | O_APPEND)) == FWRITE ? int{EPERM} : 0;
+    return appends_only && ap->a_mode & FWRITE && !(ap->a_mode & O_APPEND) ? int{EPERM} : 0;
 }
 
 /* While others have it open, the times of what was done until now do not wait for the last one. */

@@ -11,7 +11,6 @@
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "uvm/uio.h"
-#include <algorithm>
 
 static bool has_types(const inode *ip)
 {
@@ -269,7 +268,7 @@ int ufs_readdir(vop_readdir_args *ap)
         off_t *handed = nullptr;
         if (error == 0 && count > 0) {
             handed = kmem_alloc_array<off_t>(count);
-            std::copy_n(cookies, count, handed);
+            memcpy(handed, cookies, count * sizeof(off_t));
         }
         kmem_free_array(cookies, most_cookies);
         *ap->a_cookies = handed;
