@@ -115,7 +115,6 @@ void cprng_fast_init() {}
 void spec_init() {}
 void bufinit() {}
 void bufinit2() {}
-void bufq_init() {}
 void fstrans_init() {}
 void vfsinit() {}
 void lf_init() {}
@@ -190,6 +189,12 @@ device *dkwedge_find_by_wname(const char *) { return nullptr; }
 void dkwedge_print_wnames() {}
 bool dkwedge_is_swap(device *) { return false; }
 constinit time_t rootfstime = 0;
+int dkwedge_add(dkwedge_info *) { return ENOTTY; }
+int dkwedge_del(dkwedge_info *) { return ESRCH; }
+void dkwedge_delall(disk *) {}
+void dkwedge_delidle(disk *) {}
+void dkwedge_discover(disk *) {}
+int dkwedge_list(disk *, dkwedge_listbuf *list, lwp *) { list->nwedges = list->ncopied = 0; return 0; }
 device *dkwedge_find_partition(device *, daddr_t, std::uint64_t) { return nullptr; }
 
 /* Files: there are none, so nobody gets a vnode to use most of these on. */
@@ -314,6 +319,7 @@ std::size_t cprng_strong(cprng_strong_t *, void *to, std::size_t length, int)
 void rnd_add_data(rndsource *, const void *, std::uint32_t, std::uint32_t) {}
 void rnd_add_uint32(rndsource *, std::uint32_t) {}
 void rnd_attach_source(rndsource *, const char *, std::uint32_t, std::uint32_t) {}
+void rnd_detach_source(rndsource *) {}
 void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
 
 /* No instruction is carried out for a processor that cannot: the program has made a mistake. */

@@ -37,11 +37,9 @@ void ntp_init();
 void tty_init();
 void ttyldisc_init();
 void bufinit2();
-void dkwedge_init();
 void pfil_init();
 void ifinit1();
 void soinit1();
-void bufq_init();
 
 void rnd_init_softint();
 void cprng_fast_init();
