@@ -1,4 +1,6 @@
 #include "kern/device/devsw_table.h"
+#include "dev/scsi/bus.h"
+#include "dev/scsi/sd.h"
 #include "dev/sysmon/sysmon.h"
 #include "kern/cpu/cpuctl.h"
 #include "kern/descriptor/filedesc.h"
@@ -6,13 +8,19 @@
 /* Drivers that are missing leave their slots empty. */
 constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     std::array<const cdevsw *, SYS_CDEVSWS> by_major = {};
+    by_major[8] = &sd_cdevsw;
     by_major[10] = &filedesc_cdevsw;
+    by_major[42] = &scsibus_cdevsw;
     by_major[74] = &sysmon_cdevsw;
     by_major[188] = &cpuctl_cdevsw;
     return by_major;
 }();
 
-constinit std::array<const bdevsw *, SYS_BDEVSWS> bdevsw0 = {};
+constinit std::array<const bdevsw *, SYS_BDEVSWS> bdevsw0 = [] {
+    std::array<const bdevsw *, SYS_BDEVSWS> by_major = {};
+    by_major[8] = &sd_bdevsw;
+    return by_major;
+}();
 
 /*
  * A name keeps its majors, whether the driver is there or not: device nodes on disks refer to

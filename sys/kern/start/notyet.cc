@@ -11,6 +11,7 @@
 #include "crypto/blake2/blake2s.h"
 #include "crypto/chacha/chacha.h"
 #include "crypto/nist_hash_drbg/nist_hash_drbg.h"
+#include "dev/scsi/passthrough.h"
 #include "ddb/ddb.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/default_entries.h"
@@ -196,6 +197,10 @@ void dkwedge_delidle(disk *) {}
 void dkwedge_discover(disk *) {}
 int dkwedge_list(disk *, dkwedge_listbuf *list, lwp *) { list->nwedges = list->ncopied = 0; return 0; }
 device *dkwedge_find_partition(device *, daddr_t, std::uint64_t) { return nullptr; }
+
+/* Programs send no commands of their own to disks. */
+int scsipi_do_ioctl(scsipi_periph *, dev_t, unsigned long, void *, int, lwp *) { return ENOTTY; }
+void scsipi_user_done(scsipi_xfer *) { panic("scsipi_user_done"); }
 
 /* Files: there are none, so nobody gets a vnode to use most of these on. */
 int namei_simple_kernel(const char *, namei_simple_flags, vnode **) { return ENOENT; }

@@ -4,10 +4,12 @@
 #include "arch/mips/cpu/device.h"
 #include "arch/velmora/conf/conf.h"
 #include "arch/velmora/mainbus.h"
+#include "dev/scsi/bus.h"
+#include "dev/scsi/sd.h"
 #include "kern/cpu/cpuctl.h"
 
 constinit cfdriver *const cfdriver_list_initial[] = {
-    &mainbus_cd, &cpu_cd, &wdog_cd, &arbus_cd, nullptr,
+    &mainbus_cd, &cpu_cd, &wdog_cd, &arbus_cd, &scsibus_cd, &sd_cd, nullptr,
 };
 
 template <cfattach *...Attachments>
@@ -18,6 +20,8 @@ constinit const cfattachinit_entry cfattachinit[] = {
     {"cpu", attachments<&cpu_ca>},
     {"wdog", attachments<&wdog_ca>},
     {"arbus", attachments<&arbus_ca>},
+    {"scsibus", attachments<&scsibus_ca>},
+    {"sd", attachments<&sd_ca>},
     {},
 };
 
