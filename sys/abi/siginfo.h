@@ -71,7 +71,7 @@ enum : std::int32_t {
     FPE_FLTOVF = 4,
 
     SEGV_MAPERR = 1, /* nothing is there */
-    SEGV_ACCERR = 2, /* it does not allow the access */
+    SEGV_ACCERR = 2, /* the mapping does not allow the access */
 
     BUS_ADRALN = 1,
     BUS_ADRERR = 2,

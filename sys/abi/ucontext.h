@@ -39,7 +39,7 @@ enum : unsigned {
     _UC_STACK = 0x2,
     _UC_CPU = 0x4,
     _UC_FPU = 0x8,
-    _UC_SETSTACK = 0x10000, /* it runs on the signal stack, or ... */
+    _UC_SETSTACK = 0x10000, /* the thread runs on the signal stack, or ... */
     _UC_CLRSTACK = 0x20000, /* ... does not */
     _UC_TLSBASE = 0x40000,
 };

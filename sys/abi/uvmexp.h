@@ -31,7 +31,7 @@ struct uvmexp {
     int swpages;
     int swpgavail;
     int swpginuse;
-    int swpgonly; /* whose data is nowhere else */
+    int swpgonly; /* pages whose data is nowhere but in swap */
     int nswget;
     int faults;
     int traps;

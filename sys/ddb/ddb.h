@@ -7,7 +7,7 @@
 extern "C" {
 extern int db_active;      /* the debugger runs, and takes no locks */
 extern int db_fromconsole; /* may be entered from the console */
-extern int db_tee_msgbuf;  /* its output goes to the message buffer too */
+extern int db_tee_msgbuf;  /* the debugger's output goes to the message buffer too */
 
 void cpu_Debugger(); /* enters the debugger through a breakpoint */
 void db_panic();     /* enters the debugger if a panic shall */

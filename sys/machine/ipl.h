@@ -17,7 +17,7 @@ enum : int {
 };
 
 extern "C" {
-/* Each raises to its level, if that is higher, and returns the level before. */
+/* Each function raises to its level, if that is higher, and returns the level before. */
 int splsoftclock();
 int splsoftbio();
 int splsoftnet();

@@ -6,7 +6,7 @@
 
 static constexpr std::uint32_t GROWTH = 16;
 
-static prop_entry retain(prop_entry entry)
+static prop_entry container_retain(prop_entry entry)
 {
     if (entry.pe_key)
         prop_object_retain(entry.pe_key);
@@ -14,7 +14,7 @@ static prop_entry retain(prop_entry entry)
     return entry;
 }
 
-static bool expand(prop_container *container, std::uint32_t capacity)
+static bool container_expand(prop_container *container, std::uint32_t capacity)
 {
     if (capacity > SIZE_MAX / sizeof(prop_entry))
         return false;
@@ -36,7 +36,7 @@ prop_container *prop_container_create(const prop_kind *kind, std::uint32_t capac
     if (!container)
         return nullptr;
     rw_init(&container->pc_lock);
-    if (capacity > 0 && !expand(container, capacity)) {
+    if (capacity > 0 && !container_expand(container, capacity)) {
         prop_container_free(container);
         return nullptr;
     }
@@ -60,7 +60,7 @@ prop_container *prop_container_copy(prop_container *container, bool immutable)
     if (!copy)
         return nullptr;
     for (; copy->pc_count < container->pc_count; copy->pc_count++)
-        copy->pc_entries[copy->pc_count] = retain(container->pc_entries[copy->pc_count]);
+        copy->pc_entries[copy->pc_count] = container_retain(container->pc_entries[copy->pc_count]);
     copy->pc_immutable = immutable && container->pc_immutable;
     return copy;
 }
@@ -102,18 +102,18 @@ bool prop_container_ensure_capacity(prop_container *container, std::uint32_t cap
     if (!container)
         return false;
     rw_write_guard guard(container->pc_lock);
-    return capacity <= container->pc_capacity || expand(container, capacity);
+    return capacity <= container->pc_capacity || container_expand(container, capacity);
 }
 
 bool prop_container_insert(prop_container *container, std::uint32_t index, prop_entry entry)
 {
     KASSERT(index <= container->pc_count);
     if (container->pc_count == container->pc_capacity &&
-        !expand(container, container->pc_count + GROWTH))
+        !container_expand(container, container->pc_count + GROWTH))
         return false;
     prop_entry *place = container->pc_entries + index;
     memmove(place + 1, place, (container->pc_count - index) * sizeof(prop_entry));
-    *place = retain(entry);
+    *place = container_retain(entry);
     container->pc_count++;
     container->pc_version++;
     return true;

@@ -56,7 +56,7 @@ static prop_data *prop_data_make(const void *bytes, std::size_t size, std::uint3
     return data;
 }
 
-static void *duplicate(const void *bytes, std::size_t size)
+static void *data_duplicate(const void *bytes, std::size_t size)
 {
     void *copy = kern_malloc(size, 0);
     return copy ? memcpy(copy, bytes, size) : nullptr;
@@ -66,7 +66,7 @@ static prop_data *create_copy(const void *bytes, std::size_t size, std::uint32_t
 {
     if (!bytes || size == 0)
         return prop_data_make(nullptr, 0, flags);
-    void *copy = duplicate(bytes, size);
+    void *copy = data_duplicate(bytes, size);
     return copy ? prop_data_make(copy, size, flags) : nullptr;
 }
 
@@ -127,7 +127,7 @@ const void *prop_data_data_nocopy(prop_object *data)
 void *prop_data_data(prop_object *data)
 {
     const void *bytes = prop_data_value(data);
-    return bytes ? duplicate(bytes, prop_data_size(data)) : nullptr;
+    return bytes ? data_duplicate(bytes, prop_data_size(data)) : nullptr;
 }
 
 bool prop_data_copy_value(prop_object *data, void *buffer, std::size_t size)

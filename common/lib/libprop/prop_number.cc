@@ -156,7 +156,7 @@ int prop_number_size(prop_object *object)
 }
 
 template <class T>
-static bool get(prop_object *object, T *result)
+static bool number_get(prop_object *object, T *result)
 {
     auto *number = prop_as<prop_number>(object);
     if (!number || !fits<T>(number->pn_value))
@@ -168,7 +168,7 @@ static bool get(prop_object *object, T *result)
 #define DEFINE(name, type)                                                                         \
     bool prop_number_##name##_value(prop_object *number, type *value)                              \
     {                                                                                              \
-        return get(number, value);                                                                 \
+        return number_get(number, value);                                                          \
     }
 PROP_SIGNED_TYPES(DEFINE)
 PROP_UNSIGNED_TYPES(DEFINE)
@@ -181,7 +181,7 @@ bool prop_number_equals(prop_object *a, prop_object *b)
 bool prop_number_equals_signed(prop_object *number, std::int64_t value)
 {
     std::int64_t own;
-    return get(number, &own) && own == value;
+    return number_get(number, &own) && own == value;
 }
 
 bool prop_number_equals_integer(prop_object *number, std::int64_t value)
@@ -192,7 +192,7 @@ bool prop_number_equals_integer(prop_object *number, std::int64_t value)
 bool prop_number_equals_unsigned(prop_object *number, std::uint64_t value)
 {
     std::uint64_t own;
-    return get(number, &own) && own == value;
+    return number_get(number, &own) && own == value;
 }
 
 bool prop_number_equals_unsigned_integer(prop_object *number, std::uint64_t value)

@@ -32,7 +32,7 @@ void prop_object_retain(prop_object *object)
 }
 
 /* Gives back one reference. A container that loses its last one is only put aside. */
-static void drop(prop_object *object, prop_container **dead)
+static void object_drop(prop_object *object, prop_container **dead)
 {
     const prop_kind *kind = object->po_type;
     if (kind->lock)
@@ -58,14 +58,14 @@ void prop_object_release(prop_object *object)
 {
     KASSERT_TEXT(object, "obj");
     prop_container *dead = nullptr;
-    drop(object, &dead);
+    object_drop(object, &dead);
     while (prop_container *container = dead) {
         dead = container->pc_next;
         while (container->pc_count > 0) {
             prop_entry entry = container->pc_entries[--container->pc_count];
             if (entry.pe_key)
-                drop(entry.pe_key, &dead);
-            drop(entry.pe_value, &dead);
+                object_drop(entry.pe_key, &dead);
+            object_drop(entry.pe_value, &dead);
         }
         prop_container_free(container);
     }

@@ -38,7 +38,7 @@ static void free_string(prop_string *string)
 }
 
 /* Takes the text over, even when there is no memory for the object. */
-static prop_string *alloc(char *text, std::size_t length, bool is_mutable)
+static prop_string *string_alloc(char *text, std::size_t length, bool is_mutable)
 {
     auto *string = prop_object_alloc<prop_string>();
     if (!string) {
@@ -82,7 +82,7 @@ constinit const prop_kind _prop_object_type_string = {
 /* For a text that nobody had a string of a moment ago. */
 static prop_string *string_insert(char *text, std::size_t length)
 {
-    prop_string *string = alloc(text, length, false);
+    prop_string *string = string_alloc(text, length, false);
     if (!string)
         return nullptr;
     prop_string *found = _prop_string_tree.insert(string);
@@ -102,7 +102,7 @@ prop_string *_prop_string_instantiate(char *text, std::size_t length)
 
 prop_string *prop_string_create()
 {
-    return alloc(nullptr, 0, true);
+    return string_alloc(nullptr, 0, true);
 }
 
 prop_string *prop_string_create_cstring(const char *text)
@@ -110,7 +110,7 @@ prop_string *prop_string_create_cstring(const char *text)
     KASSERT_TEXT(text, "str != ((void *)0)");
     std::size_t length = strlen(text);
     char *copy = string_join(text, length, "", 0);
-    return copy ? alloc(copy, length, true) : nullptr;
+    return copy ? string_alloc(copy, length, true) : nullptr;
 }
 
 prop_string *prop_string_create_copy(const char *text)

@@ -112,7 +112,7 @@ void aes_md_init(const struct aes_impl *impl)
     aes_md_impl = impl;
 }
 
-static bool select(const struct aes_impl *impl)
+static bool aes_select(const struct aes_impl *impl)
 {
     if (aes_selftest(impl)) {
         aprint_error("aes: self-test failed: %s\n", impl->ai_name);
@@ -129,7 +129,7 @@ int aes_modcmd(modcmd_t command, void *)
         KASSERT(aes_impl == NULL);
         if (aes_keysched_selftest())
             panic("AES is busted");
-        if (!(aes_md_impl && select(aes_md_impl)) && !select(&aes_bear_impl))
+        if (!(aes_md_impl && aes_select(aes_md_impl)) && !aes_select(&aes_bear_impl))
             panic("AES self-tests failed");
         aprint_debug("aes: %s\n", aes_impl->ai_name);
         return 0;

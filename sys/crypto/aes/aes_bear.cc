@@ -173,8 +173,8 @@ static aes_block aes_block_doubled(const aes_block &t)
 
 template <void (aes_schedule::*crypt_one)(aes_block &),
           void (aes_schedule::*crypt_two)(aes_block &, aes_block &)>
-static inline void xts(const std::uint32_t *key, const std::uint8_t *in, std::uint8_t *out,
-                       std::size_t nbytes, std::uint8_t tweak[16], std::uint32_t rounds)
+static inline void aes_xts(const std::uint32_t *key, const std::uint8_t *in, std::uint8_t *out,
+                           std::size_t nbytes, std::uint8_t tweak[16], std::uint32_t rounds)
 {
     KASSERT(nbytes % 16 == 0);
     if (nbytes == 0)
@@ -211,15 +211,15 @@ static inline void xts(const std::uint32_t *key, const std::uint8_t *in, std::ui
 static void aesbear_xts_enc(const aes_enc_key *enc, const std::uint8_t *in, std::uint8_t *out,
                             std::size_t nbytes, std::uint8_t tweak[16], std::uint32_t rounds)
 {
-    xts<&aes_schedule::encrypt, &aes_schedule::encrypt>(enc->aese_key, in, out, nbytes, tweak,
-                                                        rounds);
+    aes_xts<&aes_schedule::encrypt, &aes_schedule::encrypt>(enc->aese_key, in, out, nbytes, tweak,
+                                                            rounds);
 }
 
 static void aesbear_xts_dec(const aes_dec_key *dec, const std::uint8_t *in, std::uint8_t *out,
                             std::size_t nbytes, std::uint8_t tweak[16], std::uint32_t rounds)
 {
-    xts<&aes_schedule::decrypt, &aes_schedule::decrypt>(dec->aesd_key, in, out, nbytes, tweak,
-                                                        rounds);
+    aes_xts<&aes_schedule::decrypt, &aes_schedule::decrypt>(dec->aesd_key, in, out, nbytes, tweak,
+                                                            rounds);
 }
 
 static void aesbear_cbcmac_update1(const aes_enc_key *enc, const std::uint8_t *in,

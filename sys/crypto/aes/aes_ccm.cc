@@ -112,8 +112,8 @@ static void crypt_part(struct aes_ccm *C, const std::uint8_t *in, std::uint8_t *
 }
 
 template <direction way>
-static void crypt(struct aes_ccm *C, const char *caller, const std::uint8_t *in, std::uint8_t *out,
-                  std::size_t nbytes)
+static void ccm_crypt(struct aes_ccm *C, const char *caller, const std::uint8_t *in,
+                      std::uint8_t *out, std::size_t nbytes)
 {
     KASSERTMSG(C->i != COMPLETE, "%s not allowed after message complete", caller);
     KASSERTMSG(nbytes <= C->mleft, "message too long: promised %zu bytes, processing >=%zu",
@@ -148,14 +148,14 @@ static void crypt(struct aes_ccm *C, const char *caller, const std::uint8_t *in,
 
 void aes_ccm_enc(struct aes_ccm *C, const void *in, void *out, std::size_t nbytes)
 {
-    crypt<ENCRYPT>(C, __func__, static_cast<const std::uint8_t *>(in),
-                   static_cast<std::uint8_t *>(out), nbytes);
+    ccm_crypt<ENCRYPT>(C, __func__, static_cast<const std::uint8_t *>(in),
+                       static_cast<std::uint8_t *>(out), nbytes);
 }
 
 void aes_ccm_dec(struct aes_ccm *C, const void *in, void *out, std::size_t nbytes)
 {
-    crypt<DECRYPT>(C, __func__, static_cast<const std::uint8_t *>(in),
-                   static_cast<std::uint8_t *>(out), nbytes);
+    ccm_crypt<DECRYPT>(C, __func__, static_cast<const std::uint8_t *>(in),
+                       static_cast<std::uint8_t *>(out), nbytes);
 }
 
 void aes_ccm_tag(struct aes_ccm *C, void *tag)

@@ -34,9 +34,9 @@ struct chacha_state {
     std::uint32_t first[16], x[16];
 };
 
-static inline void permute(chacha_state *s, const std::uint8_t input[16],
-                           const std::uint8_t key[32], const std::uint8_t constant[16],
-                           unsigned rounds)
+static inline void chacha_permute(chacha_state *s, const std::uint8_t input[16],
+                                  const std::uint8_t key[32], const std::uint8_t constant[16],
+                                  unsigned rounds)
 {
     load(s->first, constant, 4);
     load(s->first + 4, key, 8);
@@ -64,7 +64,7 @@ static void chacha_core_ref(std::uint8_t output[64], const std::uint8_t input[16
                             unsigned rounds)
 {
     chacha_state s;
-    permute(&s, input, key, constant, rounds);
+    chacha_permute(&s, input, key, constant, rounds);
     for (unsigned i = 0; i < 16; i++)
         s.x[i] = reordered<std::endian::little>(s.x[i] + s.first[i]);
     memcpy(output, s.x, sizeof(s.x));
@@ -76,7 +76,7 @@ static void hchacha_ref(std::uint8_t output[32], const std::uint8_t input[16],
                         unsigned rounds)
 {
     chacha_state s;
-    permute(&s, input, key, constant, rounds);
+    chacha_permute(&s, input, key, constant, rounds);
     for (std::uint32_t &word : s.x)
         word = reordered<std::endian::little>(word);
     memcpy(output, s.x, 16);
@@ -145,7 +145,8 @@ struct xchacha_key {
     std::uint8_t nonce[12];
 };
 
-static xchacha_key derive(const std::uint8_t nonce[24], const std::uint8_t key[32], unsigned rounds)
+static xchacha_key chacha_derive(const std::uint8_t nonce[24], const std::uint8_t key[32],
+                                 unsigned rounds)
 {
     xchacha_key derived = {};
     hchacha_ref(derived.key, nonce, key, chacha_const32, rounds);
@@ -157,7 +158,7 @@ static void xchacha_stream_ref(std::uint8_t *output, std::size_t length, std::ui
                                const std::uint8_t nonce[24], const std::uint8_t key[32],
                                unsigned rounds)
 {
-    xchacha_key derived = derive(nonce, key, rounds);
+    xchacha_key derived = chacha_derive(nonce, key, rounds);
     chacha_stream_ref(output, length, block, derived.nonce, derived.key, rounds);
     explicit_memset(&derived, 0, sizeof(derived));
 }
@@ -167,7 +168,7 @@ static void xchacha_stream_xor_ref(std::uint8_t *output, const std::uint8_t *inp
                                    const std::uint8_t nonce[24], const std::uint8_t key[32],
                                    unsigned rounds)
 {
-    xchacha_key derived = derive(nonce, key, rounds);
+    xchacha_key derived = chacha_derive(nonce, key, rounds);
     chacha_stream_xor_ref(output, input, length, block, derived.nonce, derived.key, rounds);
     explicit_memset(&derived, 0, sizeof(derived));
 }

@@ -27,7 +27,7 @@ static bytes input(const void *data, std::size_t length)
     return {static_cast<const std::uint8_t *>(data), length};
 }
 
-static void hash(std::uint8_t digest[HASH_LENGTH], std::initializer_list<bytes> pieces)
+static void drbg_hash(std::uint8_t digest[HASH_LENGTH], std::initializer_list<bytes> pieces)
 {
     sha256_context context;
     SHA256_Init(&context);
@@ -100,11 +100,11 @@ static void hashgen(const nist_hash_drbg *d, std::uint8_t *output, std::size_t l
 
     memcpy(data, d->V, sizeof(data));
     for (; length >= HASH_LENGTH; output += HASH_LENGTH, length -= HASH_LENGTH) {
-        hash(output, {data});
+        drbg_hash(output, {data});
         drbg_add(data, one);
     }
     if (length > 0) {
-        hash(block, {data});
+        drbg_hash(block, {data});
         memcpy(output, block, length);
         explicit_memset(block, 0, sizeof(block));
     }
@@ -120,14 +120,14 @@ int nist_sha256_hash_drbg_generate(nist_hash_drbg *d, void *output, std::size_t 
 
     std::uint8_t digest[HASH_LENGTH];
     if (additionallen > 0) {
-        hash(digest, {prefix(2), d->V, input(additional, additionallen)});
+        drbg_hash(digest, {prefix(2), d->V, input(additional, additionallen)});
         drbg_add(d->V, digest);
     }
 
     hashgen(d, static_cast<std::uint8_t *>(output), outputlen);
 
     be32 counter = d->reseed_counter++;
-    hash(digest, {prefix(3), d->V});
+    drbg_hash(digest, {prefix(3), d->V});
     drbg_add(d->V, digest);
     drbg_add(d->V, d->C);
     drbg_add(d->V, input(&counter, sizeof(counter)));

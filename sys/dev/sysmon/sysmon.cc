@@ -18,7 +18,7 @@ int sysmon_attach_minor(sysmon_minor service, const sysmon_opvec *operations)
     return 0;
 }
 
-static const sysmon_opvec *find(dev_t dev)
+static const sysmon_opvec *sysmon_find(dev_t dev)
 {
     return minor(dev) < SYSMON_MINORS ? sysmon_opvec_table[minor(dev)] : nullptr;
 }
@@ -45,7 +45,7 @@ static int sysmonopen(dev_t dev, int flags, int mode, lwp *l)
 
 static int sysmonclose(dev_t dev, int flags, int mode, lwp *l)
 {
-    const sysmon_opvec *operations = find(dev);
+    const sysmon_opvec *operations = sysmon_find(dev);
     if (!operations)
         return ENODEV;
     int error = operations->so_close(dev, flags, mode, l);
@@ -59,14 +59,14 @@ static int sysmonclose(dev_t dev, int flags, int mode, lwp *l)
 
 static int sysmonioctl(dev_t dev, unsigned long command, void *data, int flags, lwp *l)
 {
-    const sysmon_opvec *operations = find(dev);
+    const sysmon_opvec *operations = sysmon_find(dev);
     return operations ? operations->so_ioctl(dev, command, data, flags, l) : int{ENODEV};
 }
 
 /* Only power events can be read and waited for. */
 static const sysmon_opvec *find_power(dev_t dev)
 {
-    return minor(dev) == SYSMON_MINOR_POWER ? find(dev) : nullptr;
+    return minor(dev) == SYSMON_MINOR_POWER ? sysmon_find(dev) : nullptr;
 }
 
 static int sysmonread(dev_t dev, uio *uio, int flags)
@@ -85,7 +85,7 @@ static int sysmonkqfilter(dev_t dev, knote *kn)
 {
     if (minor(dev) != SYSMON_MINOR_POWER)
         return 1;
-    const sysmon_opvec *operations = find(dev);
+    const sysmon_opvec *operations = sysmon_find(dev);
     return operations ? operations->so_filter(dev, kn) : int{ENODEV};
 }
 

@@ -18,7 +18,7 @@ void extent_init()
     pool_init(&expool, {.name = "extent", .ipl = IPL_VM});
 }
 
-static void lock(extent *ex)
+static void extent_lock(extent *ex)
 {
     if (!(ex->ex_flags & EXF_EARLY))
         mutex_enter(&ex->ex_lock);
@@ -114,7 +114,7 @@ static extent_region *take_fixed_descriptor(extent *ex, int flags)
 static extent_region *alloc_descriptor(extent *ex, int flags)
 {
     if (ex->ex_flags & EXF_FIXED) {
-        lock(ex);
+        extent_lock(ex);
         extent_region *region = take_fixed_descriptor(ex, flags);
         extent_unlock(ex);
         if (region || !(flags & EX_MALLOCOK))
@@ -217,7 +217,7 @@ static int extent_allocate(extent *ex, unsigned long size, int flags, const char
     }
     place where = {};
     int error = 0;
-    lock(ex);
+    extent_lock(ex);
     while (!search(&where)) {
         error = flags & EX_WAITSPACE ? wait_for_change(ex, flags) : EAGAIN;
         if (error != 0)
@@ -285,7 +285,7 @@ static wide extent_align_up(wide x, wide alignment, wide skew)
 }
 
 /* The first good start from `from` on, with the range ending by `limit`. */
-static bool fit(const subregion &want, wide from, wide limit, wide *start)
+static bool extent_fit(const subregion &want, wide from, wide limit, wide *start)
 {
     wide at = extent_align_up(from, want.alignment, want.skew);
     if (want.boundary != 0) {
@@ -311,7 +311,7 @@ static bool find_subregion(extent *ex, const subregion &want, bool first_fit, pl
         wide free_end = next ? wide{next->er_start} : wide{ex->ex_end} + 1;
         wide limit = free_end - 1 < want.end ? free_end - 1 : want.end;
         wide start;
-        if (free_end > from && fit(want, from, limit, &start)) {
+        if (free_end > from && extent_fit(want, from, limit, &start)) {
             wide rest = free_end - start - want.size;
             if (rest < best_rest) {
                 best_rest = rest;
@@ -328,46 +328,51 @@ static bool find_subregion(extent *ex, const subregion &want, bool first_fit, pl
     }
 }
 
-static void check_subregion(const extent *ex, unsigned long substart, unsigned long subend,
-                            unsigned long size, unsigned long alignment, unsigned long boundary)
+static void check_subregion(const extent *ex, const extent_request &want)
 {
     static constexpr char function[] = "extent_alloc_subregion";
 
     if (!ex)
         panic("%s: NULL extent", function);
-    if (substart < ex->ex_start || subend > ex->ex_end || substart > subend) {
+    if (want.substart < ex->ex_start || want.subend > ex->ex_end || want.substart > want.subend) {
         printf("%s: extent `%s', ex_start 0x%lx, ex_end 0x%lx\n", function, ex->ex_name,
                ex->ex_start, ex->ex_end);
-        printf("%s: substart 0x%lx, subend 0x%lx\n", function, substart, subend);
+        printf("%s: substart 0x%lx, subend 0x%lx\n", function, want.substart, want.subend);
         panic("%s: bad subregion", function);
     }
-    if (size == 0 || size - 1 > subend - substart) {
-        printf("%s: extent `%s', size 0x%lx\n", function, ex->ex_name, size);
-        printf("%s: substart 0x%lx, subend 0x%lx\n", function, substart, subend);
+    if (want.size == 0 || want.size - 1 > want.subend - want.substart) {
+        printf("%s: extent `%s', size 0x%lx\n", function, ex->ex_name, want.size);
+        printf("%s: substart 0x%lx, subend 0x%lx\n", function, want.substart, want.subend);
         panic("%s: bad size", function);
     }
-    if (alignment == 0)
+    if (want.alignment == 0)
         panic("%s: bad alignment", function);
-    if (boundary != 0 && boundary < size) {
-        printf("%s: extent `%s', size 0x%lx, boundary 0x%lx\n", function, ex->ex_name, size,
-               boundary);
+    if (want.boundary != 0 && want.boundary < want.size) {
+        printf("%s: extent `%s', size 0x%lx, boundary 0x%lx\n", function, ex->ex_name, want.size,
+               want.boundary);
         panic("%s: bad boundary", function);
     }
 }
 
-int extent_alloc_subregion1(extent *ex, unsigned long substart, unsigned long subend,
-                            unsigned long size, unsigned long alignment, unsigned long skew,
-                            unsigned long boundary, int flags, unsigned long *result)
+int extent_alloc_subregion(extent *ex, const extent_request &request, int flags,
+                           unsigned long *result)
 {
-    check_subregion(ex, substart, subend, size, alignment, boundary);
+    check_subregion(ex, request);
     if (!result)
         panic("extent_alloc_subregion: NULL result pointer");
 
-    wide origin = flags & EX_BOUNDZERO ? 0 : ex->ex_start;
-    const subregion want = {substart, subend, size, alignment, skew, boundary, origin};
-    return extent_allocate(ex, size, flags, "extent_alloc_subregion", result, [&](place *where) {
-        return find_subregion(ex, want, flags & EX_FAST, where);
-    });
+    const subregion want = {
+        .start = request.substart,
+        .end = request.subend,
+        .size = request.size,
+        .alignment = request.alignment,
+        .skew = request.skew,
+        .boundary = request.boundary,
+        .origin = flags & EX_BOUNDZERO ? 0 : ex->ex_start,
+    };
+    return extent_allocate(
+        ex, request.size, flags, "extent_alloc_subregion", result,
+        [&](place *where) { return find_subregion(ex, want, flags & EX_FAST, where); });
 }
 
 static extent_region *find_holder(extent *ex, unsigned long start, unsigned long end)
@@ -382,8 +387,8 @@ static extent_region *find_holder(extent *ex, unsigned long start, unsigned long
 }
 
 /* Cut [start, end] out of a region that holds it; `rest` is for what a split leaves behind it. */
-static void cut(extent *ex, extent_region *region, unsigned long start, unsigned long end,
-                extent_region *rest)
+static void extent_cut(extent *ex, extent_region *region, unsigned long start, unsigned long end,
+                       extent_region *rest)
 {
     if (region->er_start == start && region->er_end == end) {
         region_list::remove(region);
@@ -415,7 +420,7 @@ int extent_free(extent *ex, unsigned long start, unsigned long size, int flags)
     }
     /* Only a split takes a descriptor, so a full extent can always be emptied. */
     extent_region *spare = nullptr;
-    lock(ex);
+    extent_lock(ex);
     for (;;) {
         extent_region *region = find_holder(ex, start, end);
         bool at_start = region && region->er_start == start;
@@ -424,7 +429,7 @@ int extent_free(extent *ex, unsigned long start, unsigned long size, int flags)
             break;
         if (spare || at_start || at_end) {
             bool splits = !at_start && !at_end;
-            cut(ex, region, start, end, spare);
+            extent_cut(ex, region, start, end, spare);
             free_descriptor(ex, splits ? nullptr : spare);
             if (!(ex->ex_flags & EXF_EARLY))
                 cv_broadcast(&ex->ex_cv);
@@ -435,7 +440,7 @@ int extent_free(extent *ex, unsigned long start, unsigned long size, int flags)
         spare = alloc_descriptor(ex, flags);
         if (!spare)
             return ENOMEM;
-        lock(ex);
+        extent_lock(ex);
     }
     extent_unlock(ex);
     extent_print(ex);
@@ -447,7 +452,7 @@ void extent_print(extent *ex)
 {
     if (!ex)
         panic("extent_print: NULL extent");
-    lock(ex);
+    extent_lock(ex);
     printf("extent `%s' (0x%lx - 0x%lx), flags = 0x%x\n", ex->ex_name, ex->ex_start, ex->ex_end,
            unsigned(ex->ex_flags));
     for (extent_region &region : ex->ex_regions)

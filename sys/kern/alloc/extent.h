@@ -67,6 +67,15 @@ constexpr std::size_t EXTENT_FIXED_STORAGE_SIZE(std::size_t regions)
 
 static_assert(sizeof(extent) == 44 && sizeof(extent_fixed) == 56 && EXTENT_DESCRIPTOR_SIZE == 24);
 
+struct extent_request {
+    unsigned long size;
+    unsigned long alignment = 1;
+    unsigned long skew = 0;     /* how far above a multiple of the alignment */
+    unsigned long boundary = 0; /* none of its multiples is crossed; 0: all may be */
+    unsigned long substart = 0;
+    unsigned long subend = 0; /* the last address */
+};
+
 extern "C" {
 void extent_init();
 
@@ -77,35 +86,16 @@ void extent_destroy(extent *);
 /* Exactly this range. EAGAIN: it is taken. ENOMEM: no descriptor. */
 int extent_alloc_region(extent *, unsigned long start, unsigned long size, int flags);
 
-/*
- * A free range within [substart, subend] that is `skew` above a multiple of `alignment` and,
- * unless `boundary` is 0, does not cross a multiple of it.
- */
-int extent_alloc_subregion1(extent *, unsigned long substart, unsigned long subend,
-                            unsigned long size, unsigned long alignment, unsigned long skew,
-                            unsigned long boundary, int flags, unsigned long *result);
+/* A free range as it was asked for, within [substart, subend]. */
+int extent_alloc_subregion(extent *, const extent_request &, int flags, unsigned long *result);
 int extent_free(extent *, unsigned long start, unsigned long size, int flags);
 void extent_print(extent *);
 }
 
-inline int extent_alloc_subregion(extent *ex, unsigned long substart, unsigned long subend,
-                                  unsigned long size, unsigned long alignment,
-                                  unsigned long boundary, int flags, unsigned long *result)
+/* The same anywhere in the extent. */
+inline int extent_alloc(extent *ex, extent_request request, int flags, unsigned long *result)
 {
-    return extent_alloc_subregion1(ex, substart, subend, size, alignment, 0, boundary, flags,
-                                   result);
-}
-
-inline int extent_alloc1(extent *ex, unsigned long size, unsigned long alignment,
-                         unsigned long skew, unsigned long boundary, int flags,
-                         unsigned long *result)
-{
-    return extent_alloc_subregion1(ex, ex->ex_start, ex->ex_end, size, alignment, skew, boundary,
-                                   flags, result);
-}
-
-inline int extent_alloc(extent *ex, unsigned long size, unsigned long alignment,
-                        unsigned long boundary, int flags, unsigned long *result)
-{
-    return extent_alloc1(ex, size, alignment, 0, boundary, flags, result);
+    request.substart = ex->ex_start;
+    request.subend = ex->ex_end;
+    return extent_alloc_subregion(ex, request, flags, result);
 }

@@ -55,8 +55,14 @@ static void allocate_somewhere(extent *ex)
     r.high = r.low + r.size - 1 + ktest_random() % (SPACE - r.low - r.size + 1);
     int fast = ktest_random() % 2 ? EX_FAST : 0;
     unsigned long result;
-    int error = extent_alloc_subregion1(ex, BASE + r.low, BASE + r.high, r.size, r.alignment,
-                                        r.skew, r.boundary, fast, &result);
+    int error = extent_alloc_subregion(ex,
+                                       {.size = r.size,
+                                        .alignment = r.alignment,
+                                        .skew = r.skew,
+                                        .boundary = r.boundary,
+                                        .substart = BASE + r.low,
+                                        .subend = BASE + r.high},
+                                       fast, &result);
     if (error == 0) {
         unsigned long first = result - BASE;
         KCHECK(allows(r, first) && all(false, first, r.size));
@@ -109,7 +115,7 @@ KTEST(search_takes_the_tightest_gap_or_the_first)
             if (busy[1])
                 KCHECK_EQ(extent_alloc_region(ex, busy[0], busy[1], 0), 0);
         unsigned long result = 1;
-        KCHECK_EQ(extent_alloc1(ex, c.size, c.alignment, c.skew, c.boundary, c.flags, &result), 0);
+        KCHECK_EQ(extent_alloc(ex, {c.size, c.alignment, c.skew, c.boundary}, c.flags, &result), 0);
         KCHECK_EQ(result, c.result);
         extent_destroy(ex);
     }

@@ -75,6 +75,14 @@ T *kmem_new_sized(std::size_t size, unsigned flags = KM_SLEEP)
     return static_cast<T *>(memory);
 }
 
+/* The same for interrupt handlers, too. Freed with kmem_intr_free(). */
+template <class T>
+T *kmem_intr_new_sized(std::size_t size, unsigned flags)
+{
+    static_assert(kmem_aligns<T> && std::is_trivially_default_constructible_v<T>);
+    return static_cast<T *>(kmem_intr_zalloc(size, flags));
+}
+
 template <class T>
 void kmem_delete(T *object)
 {

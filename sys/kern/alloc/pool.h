@@ -122,7 +122,7 @@ struct pool {
     unsigned pr_nitems; /* free */
     unsigned pr_nout;
     unsigned pr_hardlimit;
-    unsigned pr_refcnt; /* who looks at it without its lock */
+    unsigned pr_refcnt; /* threads that look at the pool without its lock */
     pool_allocator *pr_alloc;
     list_link<pool> pr_alloc_list;
     void (*pr_drain_hook)(void *, unsigned flags); /* frees what is kept elsewhere */

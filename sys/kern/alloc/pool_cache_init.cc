@@ -114,7 +114,7 @@ pool_cache *pool_cache_init(std::size_t size, const pool_cache_setup &setup)
     return pc;
 }
 
-static void destruct(pool_cache *pc, void *object)
+static void pool_cache_destruct(pool_cache *pc, void *object)
 {
     pool_mark_allocated(&pc->pc_pool, object);
     if (pc->pc_dtor)
@@ -127,7 +127,7 @@ void pool_cache_destruct_object(pool_cache *pc, void *object)
 {
     if (pc->pc_roflags & PR_PSERIALIZE)
         xc_barrier(0);
-    destruct(pc, object);
+    pool_cache_destruct(pc, object);
 }
 
 /* A chain of groups, with all that is in them. Returns how many there were. */
@@ -138,7 +138,7 @@ static unsigned destroy_groups(pool_cache *pc, pool_cache_group *group)
         xc_barrier(0);
     for (; group; count++) {
         while (group->pcg_avail > 0)
-            destruct(pc, group->pcg_objects[--group->pcg_avail]);
+            pool_cache_destruct(pc, group->pcg_objects[--group->pcg_avail]);
         KASSERT_TEXT(group->pcg_size == PCG_NOBJECTS_NORMAL ||
                          group->pcg_size == PCG_NOBJECTS_LARGE,
                      "pcg->pcg_size == PCG_NOBJECTS_NORMAL");

@@ -158,7 +158,7 @@ void pool_init(pool *pp, std::size_t size, const pool_setup &setup)
 }
 
 /* Out of every list, once nobody looks at it any more. */
-static void forget(pool *pp)
+static void pool_forget(pool *pp)
 {
     {
         mutex_guard guard(pool_head_lock);
@@ -181,7 +181,7 @@ void pool_destroy(pool *pp)
 {
     pool_page_list removed;
 
-    forget(pp);
+    pool_forget(pp);
     mutex_enter(&pp->pr_lock);
     KASSERT(pp->pr_cache == NULL);
     KASSERTMSG(pp->pr_nout == 0, "%s: [%s] pool busy: still out: %u", __func__, pp->pr_wchan,

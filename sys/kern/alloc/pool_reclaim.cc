@@ -5,7 +5,7 @@
 
 constinit unsigned pool_inactive_time = 10;
 
-static constinit pool *drainpp = nullptr; /* whose turn it is */
+static constinit pool *drainpp = nullptr; /* the pool whose turn it is */
 
 void pool_setlowat(pool *pp, int items)
 {
@@ -78,7 +78,7 @@ static bool reclaim_idle(pool *pp, unsigned seconds)
     if (pp->pr_cache)
         pool_cache_invalidate(pp->pr_cache);
 
-    /* Who holds the lock uses the pool, and then its pages are of use. */
+    /* A pool whose lock is held is in use, and so are its pages. */
     if (!mutex_tryenter(&pp->pr_lock))
         return false;
     pool_page_list removed;

@@ -203,8 +203,8 @@ static int await_space(vmem *vm, const placement &want, unsigned flags)
 }
 
 /* Make [start, start + size) of a free range busy; the tags that are not needed stay set. */
-static void carve(vmem *vm, vmem_btag *bt, vmem_addr_t start, vmem_size_t size, vmem_btag **before,
-                  vmem_btag **busy)
+static void vmem_carve(vmem *vm, vmem_btag *bt, vmem_addr_t start, vmem_size_t size,
+                       vmem_btag **before, vmem_btag **busy)
 {
     KASSERT(bt->bt_type == BT_TYPE_FREE);
     KASSERT(bt->bt_size >= size);
@@ -253,7 +253,7 @@ static int vmem_allocate(vmem *vm, const placement &want, unsigned flags, vmem_a
             error = await_space(vm, want, flags);
     }
     if (bt)
-        carve(vm, bt, start, want.size, &before, &busy);
+        vmem_carve(vm, bt, start, want.size, &before, &busy);
     if (before)
         bt_free(vm, before);
     if (busy)
@@ -333,7 +333,7 @@ int vmem_alloc(vmem *vm, vmem_size_t size, unsigned flags, vmem_addr_t *address)
     return error;
 }
 
-static void merge(vmem *vm, vmem_btag *bt, vmem_btag *neighbour)
+static void vmem_merge(vmem *vm, vmem_btag *bt, vmem_btag *neighbour)
 {
     vmem_btag_list::remove(neighbour);
     vm->vm_seglist.remove(neighbour);
@@ -354,10 +354,10 @@ static void free_busy(vmem *vm, vmem_btag *bt)
 
     vmem_btag *next = vm->vm_seglist.next(bt);
     if (next && next->bt_type == BT_TYPE_FREE)
-        merge(vm, bt, next);
+        vmem_merge(vm, bt, next);
     vmem_btag *before = vm->vm_seglist.prev(bt);
     if (before->bt_type == BT_TYPE_FREE) {
-        merge(vm, bt, before);
+        vmem_merge(vm, bt, before);
         before = vm->vm_seglist.prev(bt);
     }
     KASSERT_TEXT(before->bt_type != BT_TYPE_FREE, "BT_ISSPAN_P(t) || t->bt_type == BT_TYPE_BUSY");

@@ -81,7 +81,7 @@ static void destroy_qcaches(vmem *vm)
 }
 
 /* What is left of an arena that nobody can find any more. */
-static void dismantle(vmem *vm)
+static void vmem_dismantle(vmem *vm)
 {
     destroy_qcaches(vm);
     mutex_enter(&vm->vm_lock);
@@ -105,11 +105,11 @@ void vmem_destroy(vmem *vm)
     mutex_enter(&vmem_list_lock);
     vmem_list.remove(vm);
     mutex_exit(&vmem_list_lock);
-    dismantle(vm);
+    vmem_dismantle(vm);
     kmem_delete(vm);
 }
 
-static void bootstrap()
+static void vmem_bootstrap_arena()
 {
     if (vmem_bootstrapped)
         return;
@@ -127,7 +127,7 @@ vmem *vmem_init(vmem *store, const vmem_setup &setup)
                  "(flags & (VM_SLEEP|VM_NOSLEEP)) != 0");
     KASSERT(quantum > 0);
     KASSERT_TEXT(std::has_single_bit(quantum), "ORDER2SIZE(vm->vm_quantum_shift) == quantum");
-    bootstrap();
+    vmem_bootstrap_arena();
 
     vmem *vm = store ? new (store) vmem{} : kmem_new<vmem>(flags & (VM_SLEEP | VM_NOSLEEP));
     if (!vm)
@@ -146,7 +146,7 @@ vmem *vmem_init(vmem *store, const vmem_setup &setup)
     create_qcaches(vm, setup.qcache_max, setup.ipl);
 
     if (setup.size != 0 && vmem_add(vm, setup.base, setup.size, flags) != 0) {
-        dismantle(vm);
+        vmem_dismantle(vm);
         if (!store)
             kmem_delete(vm);
         return nullptr;

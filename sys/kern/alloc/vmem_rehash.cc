@@ -27,7 +27,7 @@ static unsigned decayed_peak(const vmem *vm)
     return decayed > vm->vm_nbusytag ? decayed : vm->vm_nbusytag;
 }
 
-static void rehash(vmem *vm, unsigned size)
+static void vmem_rehash_arena(vmem *vm, unsigned size)
 {
     auto *table = kmem_zalloc_array<vmem_btag_list>(size, KM_NOSLEEP);
     if (!table)
@@ -57,7 +57,7 @@ void vmem_rehash_arenas()
         if (desired > VMEM_HASHSIZE_MAX)
             desired = VMEM_HASHSIZE_MAX;
         if (desired > vm.vm_hashsize * 2 || desired * 2 < vm.vm_hashsize)
-            rehash(&vm, 1u << std::bit_width(desired));
+            vmem_rehash_arena(&vm, 1u << std::bit_width(desired));
     }
 }
 

@@ -73,7 +73,7 @@ unsigned kauth_cred_getrefcnt(const kauth_cred *cred)
     return cred->cr_refcnt;
 }
 
-static void clone(kauth_cred *from, kauth_cred *to, bool groups)
+static void cred_clone(kauth_cred *from, kauth_cred *to, bool groups)
 {
     CHECK_CRED(from);
     CHECK_CRED(to);
@@ -94,14 +94,14 @@ static void clone(kauth_cred *from, kauth_cred *to, bool groups)
 
 void kauth_cred_clone(kauth_cred *from, kauth_cred *to)
 {
-    clone(from, to, true);
+    cred_clone(from, to, true);
 }
 
 kauth_cred *kauth_cred_dup(kauth_cred *cred)
 {
     CHECK_CRED(cred);
     kauth_cred *copy = kauth_cred_alloc();
-    clone(cred, copy, true);
+    cred_clone(cred, copy, true);
     return copy;
 }
 
@@ -119,7 +119,7 @@ int kauth_proc_setgroups(lwp *l, kauth_cred *changed)
 {
     proc_crmod_enter();
     kauth_cred *cred = proc_of(l)->p_cred;
-    clone(cred, changed, false);
+    cred_clone(cred, changed, false);
     if (int error = kauth_authorize_process(cred, KAUTH_PROCESS_SETID, proc_of(l), nullptr, nullptr,
                                             nullptr)) {
         proc_crmod_leave(cred, changed, false);

@@ -53,7 +53,7 @@ kauth_cred *kauth_cred_get(); /* the current thread's; not a reference of its ow
 unsigned kauth_cred_getrefcnt(const kauth_cred *);
 
 kauth_cred *kauth_cred_dup(kauth_cred *);
-kauth_cred *kauth_cred_copy(kauth_cred *); /* one to change, for the caller's reference */
+kauth_cred *kauth_cred_copy(kauth_cred *); /* a copy to change, for the caller's reference */
 void kauth_cred_clone(kauth_cred *from, kauth_cred *to);
 
 uid_t kauth_cred_getuid(const kauth_cred *);

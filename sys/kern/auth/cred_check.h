@@ -3,7 +3,7 @@
 
 #include "kern/base/assert.h"
 
-/* One that has an identity. */
+/* A credential that has an identity. */
 #define CHECK_CRED(cred)                                                                           \
     do {                                                                                           \
         KASSERT_TEXT(cred, #cred " != NULL");                                                      \
@@ -11,7 +11,7 @@
         KASSERT_TEXT(cred != FSCRED, #cred " != FSCRED");                                          \
     } while (0)
 
-/* One that nobody else can see. */
+/* A credential that nobody else can see. */
 #define CHECK_PRIVATE(cred)                                                                        \
     do {                                                                                           \
         CHECK_CRED(cred);                                                                          \

@@ -26,7 +26,7 @@ struct kauth_scope {
     const char *identifier;
     void *cookie;
     kauth_listener *volatile first;
-    kauth_listener own; /* the one given when the scope was registered */
+    kauth_listener own; /* the listener given when the scope was registered */
     tailq_link<kauth_scope> link;
     volatile unsigned side;
     volatile unsigned walks[2];
@@ -166,7 +166,7 @@ void kauth_unlisten_scope(kauth_listener *listener)
         return;
     {
         rw_write_guard guard(kauth_lock);
-        /* It keeps its own link: walks that are in it go on from there. */
+        /* The listener keeps its own link: walks that stand on it go on from there. */
         *find_link(listener->scope, listener) = listener->next;
         wait_for_walks(listener->scope);
     }

@@ -36,6 +36,7 @@ public:
     {
         return user_ptr(address_ + count * sizeof(T));
     }
+    constexpr user_ptr &operator+=(std::size_t count) { return *this = *this + count; }
 
 private:
     vaddr_t address_;

@@ -15,13 +15,13 @@ extern int ncpuonline; /* taking threads */
 extern unsigned maxcpus;
 extern kmutex cpu_lock; /* changes of state, and the device's requests */
 extern kcpuset *kcpuset_attached;
-extern kcpuset *kcpuset_running; /* whose idle loop has started */
+extern kcpuset *kcpuset_running; /* CPUs whose idle loop has started */
 
 void mi_cpu_init();
 int mi_cpu_attach(cpu_info *);
 cpu_info *cpu_lookup(unsigned index); /* at most `maxcpus`; null: no such CPU */
 
-/* Both with cpu_lock held. EBUSY: it is the last one, or a thread cannot leave it. */
+/* Both with cpu_lock held. EBUSY: the CPU is the last one, or a thread cannot leave it. */
 int cpu_setstate(cpu_info *, bool online);
 int cpu_setintr(cpu_info *, bool enable);
 unsigned cpu_intr_count(cpu_info *);

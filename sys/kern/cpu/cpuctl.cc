@@ -20,7 +20,7 @@ void cpuctlattach(int)
 }
 
 /* The index comes from a program. */
-static cpu_info *find(unsigned index)
+static cpu_info *cpuctl_find(unsigned index)
 {
     return index < maxcpus ? cpu_lookup(index) : nullptr;
 }
@@ -30,14 +30,14 @@ static int set_state(lwp *l, cpustate *state)
     if (int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_CPU,
                                            KAUTH_REQ_SYSTEM_CPU_SETSTATE, state, nullptr, nullptr))
         return error;
-    cpu_info *ci = find(state->cs_id);
+    cpu_info *ci = cpuctl_find(state->cs_id);
     return ci ? cpu_setstate(ci, state->cs_online) : ESRCH;
 }
 
 static int get_state(cpustate *state)
 {
     *state = {.cs_id = state->cs_id};
-    cpu_info *ci = find(state->cs_id);
+    cpu_info *ci = cpuctl_find(state->cs_id);
     if (!ci)
         return ESRCH;
 
@@ -53,7 +53,7 @@ static int get_state(cpustate *state)
 
 static int map_id(int *number)
 {
-    cpu_info *ci = find(*number);
+    cpu_info *ci = cpuctl_find(*number);
     if (!ci)
         return ESRCH;
     *number = ci->ci_data.cpu_index;

@@ -13,6 +13,7 @@ struct callout_cpu;
 struct kcpuset;
 struct lwp;
 struct cpu_info;
+struct selcluster;
 struct uvm_cpu;
 
 inline constexpr int PRI_COUNT = 224;
@@ -62,6 +63,7 @@ struct cpu_data {
     kcondvar cpu_xcall;     /* its cross-call thread waits here */
     lwp *cpu_pcu_curlwp[2]; /* whose state is live in each per-CPU unit */
     uvm_cpu *cpu_uvm;       /* what virtual memory keeps for each CPU */
+    selcluster *cpu_selcluster;
     cpu_neighbours cpu_topology;
     std::uint64_t cpu_nintr;
     std::uint64_t cpu_nsyscall;

@@ -16,7 +16,7 @@ inline constexpr unsigned PCU_UNIT_COUNT = 2;
 /* For pcu_state_load(). */
 enum : unsigned {
     PCU_VALID = 0x1,    /* the thread has saved registers; otherwise the unit starts afresh */
-    PCU_REENABLE = 0x2, /* they are still in the unit, which only has to be switched on */
+    PCU_REENABLE = 0x2, /* the registers are still in the unit, which only has to be switched on */
 };
 
 struct pcu_ops {

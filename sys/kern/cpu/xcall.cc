@@ -44,7 +44,7 @@ static void xc__highpri_intr(void *)
 {
     xc_state *xc = &xc_high_pri;
 
-    /* They stay as they are while the call is in flight. */
+    /* Function and arguments stay as they are while the call is in flight. */
     xcfunc_t func = xc->xc_func;
     KASSERTMSG(!cpu_intr_p(), "high priority xcall for function %p", (void *)func);
     KASSERT(func != NULL);

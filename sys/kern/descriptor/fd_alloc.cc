@@ -200,7 +200,7 @@ void fd_tryexpand(proc *p)
     mutex_enter(&fdp->fd_lock);
     fdtab *old = fdp->fd_dt;
     if (old->dt_nfiles != from) {
-        mutex_exit(&fdp->fd_lock); /* somebody else made it grow */
+        mutex_exit(&fdp->fd_lock); /* another thread made the table grow */
         if (maps)
             fd_free_maps(maps, to);
         fd_free_arrays(larger);
@@ -210,7 +210,7 @@ void fd_tryexpand(proc *p)
     memcpy(larger->dt_ff, old->dt_ff, from * sizeof(fdfile *));
     const bool shared = fdp->fd_refcnt > 1;
     if (shared)
-        larger->dt_link = old; /* somebody may be reading it */
+        larger->dt_link = old; /* another thread may be reading the old table */
     if (maps)
         replace_maps(fdp, maps, from, to);
     membar_producer();

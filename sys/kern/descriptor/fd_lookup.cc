@@ -5,7 +5,7 @@
 #include "kern/vfs/vnode.h"
 #include "machine/atomic.h"
 
-/* Who closes clears the file, then reads the count; this is the other way round. */
+/* fd_close() clears the file, then reads the count; this is the other way round. */
 [[gnu::noinline]] static file *get_shared(fdfile *ff, unsigned fd)
 {
     atomic_inc_uint(&ff->ff_refcnt);

@@ -31,7 +31,7 @@ static fdtab *builtin_array(filedesc *fdp)
 }
 
 /* An empty table on the arrays that it has built in. */
-static void reset(filedesc *fdp)
+static void filedesc_reset(filedesc *fdp)
 {
     fdp->fd_dtbuiltin = {.dt_nfiles = NDFILE};
     for (unsigned i = 0; i < NDFDFILE; i++)
@@ -55,7 +55,7 @@ static int filedesc_ctor(void *, void *object, unsigned)
     mutex_init(&fdp->fd_lock, MUTEX_DEFAULT, IPL_NONE);
     for (fdfile &ff : fdp->fd_dfdfile)
         fdfile_ctor(nullptr, &ff, 0);
-    reset(fdp);
+    filedesc_reset(fdp);
     return 0;
 }
 
@@ -207,7 +207,7 @@ static void filedesc_destroy(filedesc *fdp)
         fdp->fd_knhash = nullptr;
         fdp->fd_knhashmask = 0;
     }
-    reset(fdp);
+    filedesc_reset(fdp);
     pool_cache_put(filedesc_cache, fdp);
 }
 

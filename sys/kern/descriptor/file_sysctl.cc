@@ -35,7 +35,7 @@ struct listing {
     bool expose;         /* kernel addresses */
     bool once;           /* a file in several tables */
     pid_t only;          /* one process; 0: all */
-    char *to;
+    user_ptr<char> to;
     std::size_t room;
     int count;          /* records that the caller wants */
     std::size_t needed; /* for all that there are */
@@ -43,7 +43,7 @@ struct listing {
 
 /* Kernel addresses as who may not see them gets them: different, and always the same. */
 template <class Word, class T>
-static void show(const listing &ls, Word &to, T *pointer)
+static void show_address(const listing &ls, Word &to, T *pointer)
 {
     const Word value = reinterpret_cast<std::uintptr_t>(pointer);
     if (ls.expose)
@@ -64,10 +64,10 @@ static void describe_image(const listing &ls, const proc *, unsigned, const fdfi
     memset(static_cast<void *>(&image->f_lock), 0, sizeof(image->f_lock));
     if (ls.expose)
         return;
-    show(ls, word(offsetof(file, f_cred)), fp->f_cred);
-    show(ls, word(offsetof(file, f_ops)), fp->f_ops);
-    show(ls, word(offsetof(file, f_data)), fp->f_data);
-    show(ls, word(offsetof(file, f_unplist)), fp->f_unplist);
+    show_address(ls, word(offsetof(file, f_cred)), fp->f_cred);
+    show_address(ls, word(offsetof(file, f_ops)), fp->f_ops);
+    show_address(ls, word(offsetof(file, f_data)), fp->f_data);
+    show_address(ls, word(offsetof(file, f_unplist)), fp->f_unplist);
     hash_value(&image->f_list, sizeof(image->f_list), &fp->f_list, sizeof(fp->f_list));
 }
 
@@ -76,18 +76,18 @@ static void describe_info(const listing &ls, const proc *p, unsigned fd, const f
 {
     auto info = static_cast<kinfo_file *>(record);
 
-    show(ls, info->ki_fileaddr, fp);
+    show_address(ls, info->ki_fileaddr, fp);
     info->ki_flag = fp->f_flag;
     info->ki_ftype = fp->f_type;
     info->ki_count = fp->f_count;
     info->ki_msgcount = fp->f_msgcount;
     info->ki_usecount = ff->ff_refcnt;
-    show(ls, info->ki_fucred, fp->f_cred);
+    show_address(ls, info->ki_fucred, fp->f_cred);
     info->ki_fuid = kauth_cred_geteuid(fp->f_cred);
     info->ki_fgid = kauth_cred_getegid(fp->f_cred);
-    show(ls, info->ki_fops, fp->f_ops);
+    show_address(ls, info->ki_fops, fp->f_ops);
     info->ki_foffset = fp->f_offset;
-    show(ls, info->ki_fdata, fp->f_data);
+    show_address(ls, info->ki_fdata, fp->f_data);
     if (fp->f_type == DTYPE_VNODE)
         vn_describe(static_cast<const vnode *>(fp->f_data), ls.expose, info);
     info->ki_pid = p->p_pid;
@@ -207,12 +207,12 @@ static int write_images(const sysctl_request *r)
         .element = sizeof(file),
         .expose = expose,
         .once = true,
-        .to = static_cast<char *>(r->oldp) + sizeof(head),
+        .to = r->oldp + sizeof(head),
         .room = size - sizeof(head),
         .count = INT_MAX,
     };
     const int error = list_once(ls);
-    *r->oldlenp = ls.to - static_cast<char *>(r->oldp);
+    *r->oldlenp = ls.to.address() - r->oldp.address();
     return !error && ls.needed > size - sizeof(head) ? ENOMEM : error;
 }
 
@@ -252,7 +252,7 @@ static int sysctl_kern_file2(const sysctl_request *r, const sysctlnode *node)
         .expose = get_expose_address(curproc()) != 0,
         .once = operation == KERN_FILE_BYFILE,
         .only = argument,
-        .to = static_cast<char *>(r->oldp),
+        .to = r->oldp,
         .room = r->oldp ? *r->oldlenp : 0,
         .count = count,
     };

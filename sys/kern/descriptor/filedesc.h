@@ -44,7 +44,7 @@ using fdfile_t = fdfile;
 
 struct fdtab {
     unsigned dt_nfiles;
-    fdtab *dt_link; /* one that this replaced: somebody may still be reading it */
+    fdtab *dt_link; /* the table that this one replaced: another thread may still be reading it */
     fdfile *dt_ff[];
 };
 
@@ -62,7 +62,7 @@ struct filedesc {
     volatile unsigned fd_refcnt;
     unsigned long fd_knhashmask;
     unsigned fd_freefile; /* all below are in use */
-    bool fd_exclose;      /* one may be to be closed at exec */
+    bool fd_exclose;      /* some descriptor may have to be closed at exec */
     struct {
         unsigned dt_nfiles;
         fdtab *dt_link;

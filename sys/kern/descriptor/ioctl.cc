@@ -81,7 +81,7 @@ static int with_buffer(int fd, file *fp, std::uint32_t asked, std::uint32_t comm
     return error;
 }
 
-static int control(int fd, file *fp, std::uint32_t asked, user_ptr<void> user)
+static int ioctl_descriptor(int fd, file *fp, std::uint32_t asked, user_ptr<void> user)
 {
     const std::uint32_t command = current_command(asked);
     const std::size_t room = IOCPARM_LEN(command);
@@ -113,7 +113,7 @@ int sys_ioctl(lwp *l, const sys_ioctl_args *args, register_t *)
         return 0;
     }
 
-    const int error = control(fd, fp, args->com, args->data);
+    const int error = ioctl_descriptor(fd, fp, args->com, args->data);
     if (error == -1)
         complain(args->com);
     return error == -1 || error == EPASSTHROUGH ? ENOTTY : error;

@@ -4,22 +4,33 @@
  * Its poll routine tells what is ready and, where nothing is, leaves the caller's name with
  * selrecord(). When its state changes, it calls selnotify(), which wakes the caller and tells
  * the event queues that watch the object. The object's own lock is held around all of these.
+ *
+ * An object names one waiter. Of any others it only remembers the cluster of CPUs that they wait
+ * in, and the next notification wakes all waiters of that cluster, who then look again.
  */
 #pragma once
 
 #include "abi/poll.h"
 #include "kern/descriptor/event.h"
 
+struct cpu_info;
 struct lwp;
+struct selcluster;
+enum class selinfo_link;
 
 struct selinfo {
     std::uint64_t sel_collision; /* clusters of CPUs that had a second waiter here */
     klist sel_klist;
-    void *sel_cluster; /* the one of the waiter that is named */
-    lwp *sel_lwp;
+    selcluster *sel_cluster; /* the one of the waiter that is named */
+    lwp *volatile sel_lwp;
     std::uintptr_t sel_fdinfo; /* what it was looking at */
     list_link<selinfo> sel_chain;
 };
+
+inline list_link<selinfo> &link_by(const selinfo *sip, selinfo_link)
+{
+    return const_cast<selinfo *>(sip)->sel_chain;
+}
 
 extern "C" {
 void selinit(selinfo *);
@@ -29,4 +40,7 @@ void selrecord(lwp *selector, selinfo *);
 void selnotify(selinfo *, int events, long hint);
 void selrecord_knote(selinfo *, knote *);
 bool selremove_knote(selinfo *, knote *);
+
+/* Of a CPU that is attached. */
+void selsysinit(cpu_info *);
 }

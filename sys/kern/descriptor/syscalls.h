@@ -1,6 +1,7 @@
-/* Read, write and ioctl calls, and what other calls share with them. */
+/* The calls that use descriptors, and what other calls share with them. */
 #pragma once
 
+#include "abi/poll.h"
 #include "kern/base/user_ptr.h"
 
 struct file;
@@ -32,6 +33,37 @@ struct sys_ioctl_args {
     user_ptr<void> data;
 };
 
+/* The sets are bits, the lowest one of each word first. */
+struct sys___select50_args {
+    std::int32_t nd;
+    user_ptr<std::uint32_t> in;
+    user_ptr<std::uint32_t> ou;
+    user_ptr<std::uint32_t> ex;
+    user_ptr<const timeval> tv;
+};
+
+struct sys___pselect50_args {
+    std::int32_t nd;
+    user_ptr<std::uint32_t> in;
+    user_ptr<std::uint32_t> ou;
+    user_ptr<std::uint32_t> ex;
+    user_ptr<const timespec> ts;
+    user_ptr<const sigset_t> mask;
+};
+
+struct sys_poll_args {
+    user_ptr<pollfd> fds;
+    std::uint32_t nfds;
+    std::int32_t timeout; /* in milliseconds, or INFTIM */
+};
+
+struct sys___pollts50_args {
+    user_ptr<pollfd> fds;
+    std::uint32_t nfds;
+    user_ptr<const timespec> ts;
+    user_ptr<const sigset_t> mask;
+};
+
 extern "C" {
 int sys_read(lwp *, const sys_read_args *, register_t *);
 int sys_write(lwp *, const sys_write_args *, register_t *);
@@ -47,4 +79,15 @@ int dofilewrite(int fd, file *, user_ptr<const void>, std::size_t, off_t *offset
 /* At the file's own offset when none is given; ESPIPE when it has none. */
 int do_filereadv(int fd, const iovec *, int iovcnt, off_t *offset, int flags, register_t *);
 int do_filewritev(int fd, const iovec *, int iovcnt, off_t *offset, int flags, register_t *);
+
+/* How many are ready goes to the result. A null time limit: for ever; a null mask: as it is. */
+int selcommon(register_t *, int nd, user_ptr<std::uint32_t> in, user_ptr<std::uint32_t> ou,
+              user_ptr<std::uint32_t> ex, timespec *limit, const sigset_t *mask);
+int pollcommon(register_t *, user_ptr<pollfd>, unsigned nfds, timespec *limit,
+               const sigset_t *mask);
+
+int sys___select50(lwp *, const sys___select50_args *, register_t *);
+int sys___pselect50(lwp *, const sys___pselect50_args *, register_t *);
+int sys_poll(lwp *, const sys_poll_args *, register_t *);
+int sys___pollts50(lwp *, const sys___pollts50_args *, register_t *);
 }

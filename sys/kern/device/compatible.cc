@@ -24,7 +24,7 @@ static int strarray_pmatch(const char **names, int count, const char *pattern)
 
 /* The first entry that any name fits, and how well. */
 template <class Score>
-static const entry *find(const entry *table, int *score, Score score_of)
+static const entry *find_compatible(const entry *table, int *score, Score score_of)
 {
     for (; table && table->compat; table++)
         if ((*score = score_of(table->compat)) != 0)
@@ -39,7 +39,7 @@ static const entry *find_in_array(const char **names, int count, const entry *ta
     *score = 0;
     if (!names || count == 0)
         return nullptr;
-    return find(table, score, [=](const char *s) { return match(names, count, s); });
+    return find_compatible(table, score, [=](const char *s) { return match(names, count, s); });
 }
 
 static const entry *find_in_strlist(const char *names, std::size_t size, const entry *table,
@@ -49,7 +49,7 @@ static const entry *find_in_strlist(const char *names, std::size_t size, const e
     *score = 0;
     if (!names || size == 0)
         return nullptr;
-    return find(table, score, [=](const char *s) { return match(names, size, s); });
+    return find_compatible(table, score, [=](const char *s) { return match(names, size, s); });
 }
 
 int device_compatible_match(const char **names, int count, const entry *table)

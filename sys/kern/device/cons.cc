@@ -44,7 +44,7 @@ void cnpollc(int on)
         cn_tab->cn_pollc(cn_tab->cn_dev, on);
 }
 
-static void ring()
+static void cons_ring_bell()
 {
     printf_nostamp("\a");
 }
@@ -56,7 +56,7 @@ int cngetsn(char *line, int size)
     cnpollc(1);
     for (;;) {
         while (!cn_tab)
-            ring();
+            cons_ring_bell();
         int c = cngetc();
         switch (c) {
         case '\n':
@@ -80,7 +80,7 @@ int cngetsn(char *line, int size)
             break;
         default:
             if (length + 1 >= size || c < ' ') {
-                ring();
+                cons_ring_bell();
                 break;
             }
             printf_nostamp("%c", c);

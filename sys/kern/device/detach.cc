@@ -82,7 +82,7 @@ static void release_entries(const device *dev)
 }
 
 /* The end of a detach, successful or not: stop counting as one who may delete. */
-static void finish(device *dev, bool detached)
+static void finish_detach(device *dev, bool detached)
 {
     device_list garbage;
     {
@@ -128,7 +128,7 @@ int config_detach(device *dev, int flags)
         if (flags & DETACH_FORCE)
             panic("config_detach: forced detach of %s failed (%d)", device_xname(dev), error);
         detach_exit(dev);
-        finish(dev, false);
+        finish_detach(dev, false);
         return error;
     }
 
@@ -144,7 +144,7 @@ int config_detach(device *dev, int flags)
     if (cf && !(flags & DETACH_QUIET))
         aprint_normal_dev(dev, "detached\n");
     detach_exit(dev);
-    finish(dev, true);
+    finish_detach(dev, true);
     return 0;
 }
 

@@ -12,7 +12,7 @@ constinit int alldevs_nwrite = 0;
 static constinit int alldevs_nread = 0;
 static constinit bool alldevs_garbage = false;
 
-static bool is_writer(const deviter *di)
+static bool deviter_is_writer(const deviter *di)
 {
     return di->di_flags & DEVITER_F_RW;
 }
@@ -24,7 +24,7 @@ static bool is_visible(const deviter *di, const device *dev)
 
 static void rewind(deviter *di)
 {
-    di->di_prev = is_writer(di) ? alldevs.last() : alldevs.first();
+    di->di_prev = deviter_is_writer(di) ? alldevs.last() : alldevs.first();
 }
 
 static device *next_in_list(deviter *di)
@@ -33,7 +33,7 @@ static device *next_in_list(deviter *di)
         device *dev = di->di_prev;
         if (!dev)
             return nullptr;
-        di->di_prev = is_writer(di) ? alldevs.prev(dev) : alldevs.next(dev);
+        di->di_prev = deviter_is_writer(di) ? alldevs.prev(dev) : alldevs.next(dev);
         if (is_visible(di, dev))
             return dev;
     }
@@ -97,7 +97,7 @@ device *deviter_first(deviter *di, int flags)
 void deviter_release(deviter *di)
 {
     mutex_guard guard(alldevs_lock);
-    if (is_writer(di))
+    if (deviter_is_writer(di))
         alldevs_nwrite--;
     else
         alldevs_nread--;

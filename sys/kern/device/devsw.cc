@@ -107,7 +107,7 @@ static devsw_conv *find_conversion(Function fits)
 }
 
 template <class Switch>
-static const char *name_of(const switch_table<Switch> &table, int major)
+static const char *devsw_name_of(const switch_table<Switch> &table, int major)
 {
     if (major < 0)
         return nullptr;
@@ -119,12 +119,12 @@ static const char *name_of(const switch_table<Switch> &table, int major)
 
 const char *cdevsw_getname(int major)
 {
-    return name_of(cdevs, major);
+    return devsw_name_of(cdevs, major);
 }
 
 const char *bdevsw_getname(int major)
 {
-    return name_of(bdevs, major);
+    return devsw_name_of(bdevs, major);
 }
 
 const char *devsw_blk2name(int major)

@@ -132,7 +132,7 @@ static void fill(evcnt_record *record, const evcnt &ev, bool expose)
 static int walk(const sysctl_request *r, const filter &wanted, evcnt_record *record, bool expose,
                 std::size_t *needed)
 {
-    char *to = static_cast<char *>(r->oldp);
+    user_ptr<char> to = r->oldp;
     std::size_t room = to ? *r->oldlenp : 0;
     *needed = 0;
 

@@ -134,7 +134,7 @@ static int list_names(const sysctl_request *r, bool disks_only)
         return EINVAL;
 
     rw_read_guard guard(iostatlist_lock);
-    char *to = static_cast<char *>(r->oldp);
+    const user_ptr<char> to = r->oldp;
     std::size_t room = to ? *r->oldlenp : 0;
     std::size_t length = 0;
     for (const io_stats &stats : iostatlist) {
@@ -249,8 +249,7 @@ static int sysctl_hw_iostats(const sysctl_request *r, const sysctlnode *)
         if (room - done < element)
             break;
         const io_sysctl record = describe(stats);
-        if (int error = sysctl_copyout(r->l, &record, static_cast<char *>(r->oldp) + done,
-                                       min(element, sizeof(record))))
+        if (int error = sysctl_copyout(r->l, &record, r->oldp + done, min(element, sizeof(record))))
             return error;
         done += element;
     }
@@ -264,7 +263,10 @@ void iostat_init()
     static constexpr sysctl_item items[] = {
         {.number = 8, .name = "disknames", .type = CTLTYPE_STRING, .handler = sysctl_hw_disknames},
         {.number = 9, .name = "iostats", .type = CTLTYPE_STRUCT, .handler = sysctl_hw_iostats},
-        {.number = 15, .name = "iostatnames", .type = CTLTYPE_STRING, .handler = sysctl_hw_iostatnames},
+        {.number = 15,
+         .name = "iostatnames",
+         .type = CTLTYPE_STRING,
+         .handler = sysctl_hw_iostatnames},
     };
     sysctl_create_items(CTL_HW, items);
 }

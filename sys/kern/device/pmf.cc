@@ -183,14 +183,14 @@ bool device_pmf_bus_resume(device *dev, const pmf_qual *pq)
     return resume_level(dev, levels[2], pq);
 }
 
-static const char *name_of(const device_suspensor *ds)
+static const char *suspensor_name_of(const device_suspensor *ds)
 {
     return ds ? ds->ds_name : "<none>";
 }
 
 static const char *delegator_of(const device_suspensor *ds)
 {
-    return name_of(ds ? ds->ds_delegator : nullptr);
+    return suspensor_name_of(ds ? ds->ds_delegator : nullptr);
 }
 
 /* Does it act for the other, or is it that one? */
@@ -213,12 +213,12 @@ static bool add_suspensor(device *dev, const power_level &l, const device_suspen
         }
         if (holder == ds) {
             pmf_debug(suspensor, "%s: %s-suspended by %s (delegator %s) already\n",
-                      device_xname(dev), l.name, name_of(ds), delegator_of(ds));
+                      device_xname(dev), l.name, suspensor_name_of(ds), delegator_of(ds));
             return true;
         }
         if (acts_for(holder, ds)) {
             pmf_debug(suspensor, "%s: %s assumes %s-suspension by %s (delegator %s)\n",
-                      device_xname(dev), name_of(ds), l.name, name_of(holder),
+                      device_xname(dev), suspensor_name_of(ds), l.name, suspensor_name_of(holder),
                       delegator_of(holder));
             holder = ds;
             return true;
@@ -227,7 +227,7 @@ static bool add_suspensor(device *dev, const power_level &l, const device_suspen
     if (!free_slot)
         return false;
     pmf_debug(suspensor, "%s: newly %s-suspended by %s (delegator %s)\n", device_xname(dev), l.name,
-              name_of(ds), delegator_of(ds));
+              suspensor_name_of(ds), delegator_of(ds));
     *free_slot = ds;
     return true;
 }
@@ -237,8 +237,8 @@ static bool remove_suspensor(device *dev, const power_level &l, const device_sus
     for (const device_suspensor *&holder : dev->*l.holders)
         if (acts_for(holder, ds)) {
             pmf_debug(suspensor, "%s: %s suspension %s (delegator %s) removed by %s\n",
-                      device_xname(dev), l.name, name_of(holder), delegator_of(holder),
-                      name_of(ds));
+                      device_xname(dev), l.name, suspensor_name_of(holder), delegator_of(holder),
+                      suspensor_name_of(ds));
             holder = nullptr;
             return true;
         }
@@ -258,7 +258,7 @@ static bool any_suspensor(device *dev, const power_level &l)
     for (const device_suspensor *holder : dev->*l.holders)
         if (holder) {
             pmf_debug(suspensor, "%s: %s is suspended by %s (delegator %s)\n", device_xname(dev),
-                      l.name, name_of(holder), delegator_of(holder));
+                      l.name, suspensor_name_of(holder), delegator_of(holder));
             found = true;
         }
     return found;

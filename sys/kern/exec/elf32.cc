@@ -190,7 +190,7 @@ static int load_segments(exec_image *epp, elf32_segments &segments, std::uint32_
 
 static void elf32_free_emul_arg(void *ap)
 {
-    KASSERT(ap != nullptr);
+    KASSERT(ap != NULL);
     kmem_delete(static_cast<elf_exec_args *>(ap));
 }
 

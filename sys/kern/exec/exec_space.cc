@@ -11,7 +11,14 @@ int exec_read(lwp *l, vnode *vp, off_t offset, void *buffer, std::size_t size, i
 {
     std::size_t rest;
 
-    if (int error = vn_rdwr(UIO_READ, vp, buffer, size, offset, UIO_SYSSPACE, ioflags, cred_of(l),
+    if (int error = vn_rdwr({.rw = UIO_READ,
+                             .vp = vp,
+                             .base = buffer,
+                             .length = size,
+                             .offset = offset,
+                             .segment = UIO_SYSSPACE,
+                             .flags = ioflags,
+                             .cred = cred_of(l)},
                             &rest, nullptr))
         return error;
     return rest != 0 ? ENOEXEC : 0;

@@ -95,9 +95,15 @@ int vmcmd_readvn(lwp *l, vmcmd *command)
     const vaddr_t start = command->ev_addr, end = start + command->ev_len;
     const vm_prot_t prot = command->ev_prot & VM_PROT_ALL;
 
-    if (int error =
-            vn_rdwr(UIO_READ, command->ev_vp, reinterpret_cast<void *>(start), command->ev_len,
-                    command->ev_offset, UIO_USERSPACE, IO_UNIT, cred_of(l), nullptr, l))
+    if (int error = vn_rdwr({.rw = UIO_READ,
+                             .vp = command->ev_vp,
+                             .base = reinterpret_cast<void *>(start),
+                             .length = command->ev_len,
+                             .offset = command->ev_offset,
+                             .segment = UIO_USERSPACE,
+                             .flags = IO_UNIT,
+                             .cred = cred_of(l)},
+                            nullptr, l))
         return error;
     if (prot & VM_PROT_EXECUTE)
         pmap_procwr(p, start, command->ev_len);

@@ -21,7 +21,7 @@ static constinit hook_list forkhook_list;
 static constinit hook_list critpollhook_list;
 
 template <class Function>
-static hook_entry *establish(hook_list &hooks, Function *function, void *argument)
+static hook_entry *hook_list_establish(hook_list &hooks, Function *function, void *argument)
 {
     auto *hook = kern_new<hook_entry>(MALLOC_NOWAIT);
     if (!hook)
@@ -32,7 +32,7 @@ static hook_entry *establish(hook_list &hooks, Function *function, void *argumen
     return hook;
 }
 
-static void disestablish(hook_list &hooks, hook_entry *hook)
+static void hook_list_disestablish(hook_list &hooks, hook_entry *hook)
 {
     for (hook_entry &other : hooks)
         if (&other == hook) {
@@ -51,12 +51,12 @@ static void call_hook(const hook_entry &hook, Arguments... arguments)
 
 hook_entry *shutdownhook_establish(void (*function)(void *), void *argument)
 {
-    return establish(shutdownhook_list, function, argument);
+    return hook_list_establish(shutdownhook_list, function, argument);
 }
 
 void shutdownhook_disestablish(hook_entry *hook)
 {
-    disestablish(shutdownhook_list, hook);
+    hook_list_disestablish(shutdownhook_list, hook);
 }
 
 void doshutdownhooks()
@@ -68,12 +68,12 @@ void doshutdownhooks()
 
 hook_entry *mountroothook_establish(void (*function)(device *), device *dev)
 {
-    return establish(mountroothook_list, function, dev);
+    return hook_list_establish(mountroothook_list, function, dev);
 }
 
 void mountroothook_disestablish(hook_entry *hook)
 {
-    disestablish(mountroothook_list, hook);
+    hook_list_disestablish(mountroothook_list, hook);
 }
 
 void domountroothook(device *dev)
@@ -91,12 +91,12 @@ void mountroothook_destroy()
 
 hook_entry *exechook_establish(void (*function)(proc *, void *), void *argument)
 {
-    return establish(exechook_list, function, argument);
+    return hook_list_establish(exechook_list, function, argument);
 }
 
 void exechook_disestablish(hook_entry *hook)
 {
-    disestablish(exechook_list, hook);
+    hook_list_disestablish(exechook_list, hook);
 }
 
 void doexechooks(proc *p)
@@ -108,13 +108,13 @@ void doexechooks(proc *p)
 hook_entry *exithook_establish(void (*function)(proc *, void *), void *argument)
 {
     rw_write_guard guard(exec_lock);
-    return establish(exithook_list, function, argument);
+    return hook_list_establish(exithook_list, function, argument);
 }
 
 void exithook_disestablish(hook_entry *hook)
 {
     rw_write_guard guard(exec_lock);
-    disestablish(exithook_list, hook);
+    hook_list_disestablish(exithook_list, hook);
 }
 
 void doexithooks(proc *p)
@@ -125,12 +125,12 @@ void doexithooks(proc *p)
 
 hook_entry *forkhook_establish(void (*function)(proc *, proc *))
 {
-    return establish(forkhook_list, function, nullptr);
+    return hook_list_establish(forkhook_list, function, nullptr);
 }
 
 void forkhook_disestablish(hook_entry *hook)
 {
-    disestablish(forkhook_list, hook);
+    hook_list_disestablish(forkhook_list, hook);
 }
 
 void doforkhooks(proc *parent, proc *child)
@@ -141,12 +141,12 @@ void doforkhooks(proc *parent, proc *child)
 
 hook_entry *critpollhook_establish(void (*function)(void *), void *argument)
 {
-    return establish(critpollhook_list, function, argument);
+    return hook_list_establish(critpollhook_list, function, argument);
 }
 
 void critpollhook_disestablish(hook_entry *hook)
 {
-    disestablish(critpollhook_list, hook);
+    hook_list_disestablish(critpollhook_list, hook);
 }
 
 void docritpollhooks()

@@ -421,7 +421,7 @@ static int sysctl_module_autotime(const sysctl_request *r, const sysctlnode *nod
     return 0;
 }
 
-static void create_nodes()
+static void create_module_nodes()
 {
     constexpr std::uint32_t RW = CTLFLAG_PERMANENT | CTLFLAG_READWRITE;
     const sysctlnode *node = nullptr;
@@ -472,7 +472,7 @@ void module_init()
     for (const modinfo *const &info : builtin_modules)
         if (int error = module_builtin_add(&info, 1, false))
             module_error("builtin %s failed: %d\n", info->mi_name, error);
-    create_nodes();
+    create_module_nodes();
     module_quarix = new_module(&module_quarix_modinfo);
     module_quarix->mod_refcnt = 1;
 }

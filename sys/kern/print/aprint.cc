@@ -28,7 +28,7 @@ static int debug_sinks()
     return boothowto & HOWTO_DEBUG ? KPR_CONS | KPR_LOG : 0;
 }
 
-static void say(int sinks, const char *format, ...)
+static void aprint_say(int sinks, const char *format, ...)
 {
     FORWARD(kprintf, format, sinks, nullptr, nullptr);
 }
@@ -39,7 +39,7 @@ static void aprint_report(int sinks, const char *name, const char *format, va_li
         return;
     message whole;
     if (name)
-        say(sinks, "%s: ", name);
+        aprint_say(sinks, "%s: ", name);
     kprintf(format, sinks, nullptr, nullptr, args);
 }
 
@@ -49,12 +49,12 @@ static void report_error(const char *name, const char *format, va_list args)
     message whole;
     aprint_error_count++;
     if (name)
-        say(sinks, "%s: ", name);
-    say(KPR_LOG, "autoconfiguration error: ");
+        aprint_say(sinks, "%s: ", name);
+    aprint_say(KPR_LOG, "autoconfiguration error: ");
     kprintf(format, sinks, nullptr, nullptr, args);
 }
 
-static const char *name_of(device *dv)
+static const char *aprint_name_of(device *dv)
 {
     KASSERT(dv != NULL);
     return device_xname(dv);
@@ -68,7 +68,7 @@ void aprint_normal(const char *format, ...)
 
 void aprint_normal_dev(device *dv, const char *format, ...)
 {
-    FORWARD(aprint_report, normal_sinks(), name_of(dv), format);
+    FORWARD(aprint_report, normal_sinks(), aprint_name_of(dv), format);
     wake_log_readers();
 }
 
@@ -80,7 +80,7 @@ void aprint_error(const char *format, ...)
 
 void aprint_error_dev(device *dv, const char *format, ...)
 {
-    FORWARD(report_error, name_of(dv), format);
+    FORWARD(report_error, aprint_name_of(dv), format);
     wake_log_readers();
 }
 
@@ -92,7 +92,7 @@ void aprint_verbose(const char *format, ...)
 
 void aprint_verbose_dev(device *dv, const char *format, ...)
 {
-    FORWARD(aprint_report, verbose_sinks(), name_of(dv), format);
+    FORWARD(aprint_report, verbose_sinks(), aprint_name_of(dv), format);
     wake_log_readers();
 }
 
@@ -103,7 +103,7 @@ void aprint_naive(const char *format, ...)
 
 void aprint_naive_dev(device *dv, const char *format, ...)
 {
-    FORWARD(aprint_report, naive_sinks(), name_of(dv), format);
+    FORWARD(aprint_report, naive_sinks(), aprint_name_of(dv), format);
 }
 
 void aprint_debug(const char *format, ...)
@@ -113,7 +113,7 @@ void aprint_debug(const char *format, ...)
 
 void aprint_debug_dev(device *dv, const char *format, ...)
 {
-    FORWARD(aprint_report, debug_sinks(), name_of(dv), format);
+    FORWARD(aprint_report, debug_sinks(), aprint_name_of(dv), format);
 }
 
 int aprint_get_error_count()

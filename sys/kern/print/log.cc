@@ -16,7 +16,7 @@ void logpri(int priority)
 }
 
 /* While nobody reads the log device, the console shows what would be missed. */
-static void record(const char *format, va_list args)
+static void log_record(const char *format, va_list args)
 {
     kprintf(format, KPR_LOG, nullptr, nullptr, args);
     if (!log_open)
@@ -28,7 +28,7 @@ void vlog(int priority, const char *format, va_list args)
     {
         message whole;
         klogpri(priority);
-        record(format, args);
+        log_record(format, args);
     }
     logwakeup();
 }
@@ -42,7 +42,7 @@ void addlog(const char *format, ...)
 {
     {
         message whole;
-        FORWARD(record, format);
+        FORWARD(log_record, format);
     }
     logwakeup();
 }

@@ -39,7 +39,7 @@ static std::int32_t write_position()
 /* The whole ring, oldest text first; what is unread stays unread. */
 static int copy_ring(const sysctl_request *r, std::size_t size)
 {
-    auto *to = static_cast<char *>(r->oldp);
+    user_ptr<char> to = r->oldp;
     std::size_t ring = msgbufp->mb_size;
     std::size_t from = write_position();
 

@@ -158,7 +158,7 @@ int proc_vmspace_getref(proc *p, vmspace **result)
 {
     vmspace *vm = p->p_vmspace;
 
-    /* One that was just created may have no space yet; one that starts a program empties its. */
+    /* A process that was just created may have no space yet; exec empties the old one. */
     if ((p != curlwp->l_proc && (p->p_sflag & PS_WEXIT)) || !vm || vm->vm_refcnt == 0 ||
         (vm->vm_map_.flags & VM_MAP_DYING))
         return EFAULT;

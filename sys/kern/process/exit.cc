@@ -66,7 +66,7 @@ static void enter_proc_lock(proc *p)
     mutex_enter(p->p_lock);
 }
 
-/* Somebody wants to look at it before it is gone. */
+/* The node `stopexit` asks for a look at the process before it is gone. */
 [[gnu::noinline]] static void stop_before_exit(lwp *l)
 {
     proc *p = l->l_proc;
@@ -132,7 +132,7 @@ static void wake_vfork_parent(lwp *l)
     cv_broadcast(&parent->l_waitcv);
 }
 
-/* Its children that debuggers have do not come back to it. */
+/* Children that the process lent to debuggers do not come back to it. */
 static void forget_lent_children(const proc *p)
 {
     for (auto *processes : {&allproc, &zombproc})

@@ -165,7 +165,7 @@ static lwp *create_first_thread(lwp *l, proc *child, void *uarea, const fork_set
          .flags = setup.flags & FORK_PPWAIT ? unsigned{LWP_VFORK} : 0,
          .sched_class = l->l_class},
         &first);
-    KASSERT(error == 0); /* there is a place for it, and it is not counted */
+    KASSERT(error == 0); /* there is a place for the first thread, which is not counted */
     first->l_private = l->l_private;
     return first;
 }
@@ -297,7 +297,7 @@ int fork1(lwp *l, const fork_setup &setup, register_t *result)
         mutex_enter(&proc_lock);
     }
 
-    /* It may be gone as soon as it runs and the lock is released. */
+    /* The child may be gone as soon as it runs and the lock is released. */
     const pid_t pid = child->p_pid;
     start_child(child, first);
     if (result) {

@@ -31,7 +31,7 @@
     mutex_exit(&proc_lock);
 }
 
-/* What it and its children used counts as used by its parent's children. */
+/* What a process and its children used counts as used by its parent's children. */
 static void settle_usage(proc *p, const lwp *l, wrusage *wru)
 {
     pstats *used = p->p_stats;

@@ -112,7 +112,7 @@ static int change_ids(lwp *l, const id_kind &kind, const three_ids &wanted, unsi
     return 0;
 }
 
-/* Who gives up the real id for good, gives up the saved one too. */
+/* A process that gives up its real id for good gives up the saved one too. */
 static int change_real_and_effective(lwp *l, const id_kind &kind, std::uint32_t real,
                                      std::uint32_t effective)
 {

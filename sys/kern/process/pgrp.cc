@@ -50,8 +50,8 @@ static int check_other(proc *caller, proc *p, const pgrp *group, bool new_sessio
 }
 
 /* 0: go on. */
-static int check_entry(proc *caller, proc *p, pid_t pid, pid_t pgid, const pgrp *group,
-                       bool new_session)
+static int pgrp_check_entry(proc *caller, proc *p, pid_t pid, pid_t pgid, const pgrp *group,
+                            bool new_session)
 {
     if (p != caller) {
         if (int error = check_other(caller, p, group, new_session))
@@ -110,7 +110,7 @@ static void orphanpg(pgrp *group)
 }
 
 /* Would a process of the first group guard its children in the second? */
-static bool guards(const pgrp *parents, const pgrp *group)
+static bool guards_group(const pgrp *parents, const pgrp *group)
 {
     return parents != group && parents->pg_session == group->pg_session;
 }
@@ -143,31 +143,31 @@ static void fixjobc(proc *p, pgrp *group, bool entering)
             remove_guardian(members_group);
     };
 
-    if (guards(p->p_pptr->p_pgrp, group))
+    if (guards_group(p->p_pptr->p_pgrp, group))
         count(p, group);
     for (proc &child : p->p_children)
-        if (counts_for_jobs(&child) && guards(group, child.p_pgrp))
+        if (counts_for_jobs(&child) && guards_group(group, child.p_pgrp))
             count(&child, child.p_pgrp);
 }
 
 void pg_member_begins(proc *p)
 {
     KASSERT(mutex_owned(&proc_lock));
-    if (guards(p->p_pptr->p_pgrp, p->p_pgrp))
+    if (guards_group(p->p_pptr->p_pgrp, p->p_pgrp))
         add_guardian(p, p->p_pgrp);
 }
 
 void pg_member_ends(proc *p)
 {
     KASSERT(mutex_owned(&proc_lock));
-    if (guards(p->p_pptr->p_pgrp, p->p_pgrp))
+    if (guards_group(p->p_pptr->p_pgrp, p->p_pgrp))
         remove_guardian(p->p_pgrp);
 }
 
 void pg_member_reparented(proc *p, const proc *old_parent)
 {
-    const bool before = guards(old_parent->p_pgrp, p->p_pgrp);
-    const bool now = guards(p->p_pptr->p_pgrp, p->p_pgrp);
+    const bool before = guards_group(old_parent->p_pgrp, p->p_pgrp);
+    const bool now = guards_group(p->p_pptr->p_pgrp, p->p_pgrp);
 
     if (before == now || !counts_for_jobs(p))
         return;
@@ -210,7 +210,7 @@ int proc_enterpgrp(proc *caller, pid_t pid, pid_t pgid, bool new_session)
     proc *p = pid == caller->p_pid ? caller : proc_find(pid);
     int error = group && group->pg_id != pgid
                     ? EPERM
-                    : check_entry(caller, p, pid, pgid, group, new_session);
+                    : pgrp_check_entry(caller, p, pid, pgid, group, new_session);
     if (error || (group && p->p_pgrp == group)) {
         mutex_exit(&proc_lock);
         return error;

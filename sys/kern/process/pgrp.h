@@ -16,7 +16,7 @@ enum : unsigned { S_LOGIN_SET = 0x1 };
 
 /* What the core tells the terminal of a session; terminals fill it in. */
 struct session_terminal_ops {
-    void (*forget_group)(tty *, const pgrp *); /* it has no members; with tty_lock held */
+    void (*forget_group)(tty *, const pgrp *); /* the group has no members; with tty_lock held */
     void (*leader_ends)(session *); /* with proc_lock held, which it gives up for a while */
 };
 

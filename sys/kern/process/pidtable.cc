@@ -113,7 +113,7 @@ static void expand_pid_table()
     auto table = kmem_alloc_array<pid_slot>(2 * old_size);
     mutex_enter(&proc_lock);
     if (pid_tbl_mask + 1 != old_size) {
-        /* Somebody else was faster. */
+        /* Another thread was faster. */
         mutex_exit(&proc_lock);
         kmem_free_array(table, 2 * old_size);
         mutex_enter(&proc_lock);

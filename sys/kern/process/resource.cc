@@ -215,7 +215,7 @@ static const sysctlnode *create_proc_node(const sysctlnode *parent, int number, 
     return created;
 }
 
-static void create_nodes()
+static void create_proc_nodes()
 {
     static constexpr const char *resources[RLIM_NLIMITS] = {
         "cputime",      "filesize", "datasize",    "stacksize", "coredumpsize", "memoryuse",
@@ -252,5 +252,5 @@ void resource_init()
     limits_init();
     pstats_init();
     kauth_listen_scope("org.quarix.kauth.process", resource_listener_cb, nullptr);
-    create_nodes();
+    create_proc_nodes();
 }

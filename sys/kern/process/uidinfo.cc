@@ -48,28 +48,28 @@ uidinfo *uid_find(uid_t uid)
     return found ? found : insert(chain, uid);
 }
 
-static long change(uid_t uid, volatile unsigned uidinfo::*counter, int difference)
+static long uidinfo_change(uid_t uid, volatile unsigned uidinfo::*counter, int difference)
 {
     return int(atomic_add_int_nv(&(uid_find(uid)->*counter), difference));
 }
 
 int chgproccnt(uid_t uid, int diff)
 {
-    const long proccnt = change(uid, &uidinfo::ui_proccnt, diff);
+    const long proccnt = uidinfo_change(uid, &uidinfo::ui_proccnt, diff);
     KASSERTMSG(proccnt >= 0, "uid=%d diff=%d proccnt=%ld", int(uid), diff, proccnt);
     return proccnt;
 }
 
 int chglwpcnt(uid_t uid, int diff)
 {
-    const long lwpcnt = change(uid, &uidinfo::ui_lwpcnt, diff);
+    const long lwpcnt = uidinfo_change(uid, &uidinfo::ui_lwpcnt, diff);
     KASSERTMSG(lwpcnt >= 0, "uid=%d diff=%d lwpcnt=%ld", int(uid), diff, lwpcnt);
     return lwpcnt;
 }
 
 int chgsemcnt(uid_t uid, int diff)
 {
-    const long semcnt = change(uid, &uidinfo::ui_semcnt, diff);
+    const long semcnt = uidinfo_change(uid, &uidinfo::ui_semcnt, diff);
     KASSERTMSG(semcnt >= 0, "uid=%d diff=%d semcnt=%ld", int(uid), diff, semcnt);
     return semcnt;
 }

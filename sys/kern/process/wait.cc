@@ -70,7 +70,7 @@ static void count_as_told(proc *parent, proc *child)
     parent->p_nstopchild--;
 }
 
-/* What a child has to tell that it is asked for: a code, or 0. */
+/* The news of a child that the options ask for: a code, or 0. */
 static int news_of(proc *parent, proc *child, int options)
 {
     const bool keep = options & WNOWAIT;
@@ -142,7 +142,7 @@ static found_child wait_search_children(proc *parent, const wait_request &r)
                 return found;
             result.exist |= found.exist;
             result.dying |= found.dying;
-            /* Nobody has anything to tell: one that exists is enough to know. */
+            /* No child has news: that one exists is enough to know. */
             if (result.exist && parent->p_nstopchild == 0 && (r.options & WCONTINUED) == 0)
                 break;
         }

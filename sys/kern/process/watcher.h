@@ -9,7 +9,7 @@ struct proc;
 struct process_watcher {
     void (*forked)(proc *parent, proc *child);
     void (*exited)(proc *);             /* with p_lock held */
-    void (*signalled)(proc *, int sig); /* the same; it was sent, whatever becomes of it */
+    void (*signalled)(proc *, int sig); /* the same; the signal was sent, whatever becomes of it */
 };
 
 extern const process_watcher *proc_watcher; /* set before the first note */

@@ -27,7 +27,8 @@ static void wait_for_work(cpu_info *ci)
         cpu_idle();
 }
 
-/* It is LSIDL all the time; that it has the CPU shows in LP_RUNNING and `cpu_onproc`. */
+/* An idle thread is LSIDL all the time; that it has the CPU shows in LP_RUNNING and `cpu_onproc`.
+ */
 static void idle_loop(void *)
 {
     lwp *l = curlwp;
@@ -68,7 +69,7 @@ int create_idle_lwp(cpu_info *ci)
 {
     lwp *l;
 
-    KASSERT(ci->ci_data.cpu_idlelwp == nullptr);
+    KASSERT(ci->ci_data.cpu_idlelwp == NULL);
     int error = kthread_create({.function = idle_loop,
                                 .priority = PRI_IDLE,
                                 .flags = KTHREAD_IDLE | KTHREAD_MPSAFE,

@@ -20,13 +20,13 @@ static constexpr unsigned ESTCPU_MAX = 18 << ESTCPU_SHIFT;
 static constexpr int PRI_SHARE = 127;
 static constexpr int PRI_FORCE = PRI_COUNT - 1;
 
-static unsigned cap(unsigned estcpu)
+static unsigned cap_estcpu(unsigned estcpu)
 {
     return estcpu < ESTCPU_MAX ? estcpu : ESTCPU_MAX;
 }
 
-/* One second's worth; the load factor is twice the load average. */
-static unsigned decay(unsigned loadfac, unsigned estcpu)
+/* One second's decay of the CPU use; the load factor is twice the load average. */
+static unsigned decay_estcpu(unsigned loadfac, unsigned estcpu)
 {
     constexpr unsigned FITS = ~0u / ESTCPU_MAX; /* products of larger factors need 64 bits */
 
@@ -43,7 +43,7 @@ static unsigned decay_seconds(unsigned loadfac, unsigned estcpu, unsigned second
     if (seconds != 0 && std::uint64_t{seconds} << FSHIFT >= std::uint64_t{7} * loadfac)
         return 0;
     while (estcpu != 0 && seconds > 1) {
-        estcpu = decay(loadfac, estcpu);
+        estcpu = decay_estcpu(loadfac, estcpu);
         seconds--;
     }
     return estcpu;
@@ -74,7 +74,7 @@ void sched_schedclock(lwp *l)
     if (l->l_class != SCHED_OTHER)
         return;
     KASSERT_TEXT(curcpu()->ci_data.cpu_onproc != curcpu()->ci_data.cpu_idlelwp, "!CURCPU_IDLE_P()");
-    l->l_estcpu = cap(l->l_estcpu + ESTCPU_TICK);
+    l->l_estcpu = cap_estcpu(l->l_estcpu + ESTCPU_TICK);
     lwp_lock(l);
     resetpriority(l);
     lwp_unlock(l);
@@ -123,7 +123,7 @@ void sched_pstats_hook(lwp *l, bool)
     /* A long sleep is made up for when it ends. */
     if (l->l_slptime > 1)
         return;
-    l->l_estcpu = decay(load_factor(), l->l_estcpu);
+    l->l_estcpu = decay_estcpu(load_factor(), l->l_estcpu);
     resetpriority(l);
 }
 
@@ -166,7 +166,7 @@ void sched_proc_exit(proc *parent, proc *child)
     if (used <= expected)
         return;
     lwp_lock(payer);
-    payer->l_estcpu = cap(payer->l_estcpu + used - expected);
+    payer->l_estcpu = cap_estcpu(payer->l_estcpu + used - expected);
     lwp_unlock(payer);
 }
 

@@ -49,7 +49,7 @@ bool kpreempt_disabled()
 }
 
 /* Once for each request. */
-static void count(evcnt &event, unsigned request)
+static void count_preemption(evcnt &event, unsigned request)
 {
     if ((request & DOPREEMPT_COUNTED) == 0)
         event.ev_count++;
@@ -58,7 +58,7 @@ static void count(evcnt &event, unsigned request)
 static bool may_switch(lwp *l, unsigned request, std::uintptr_t where, int level)
 {
     if (l->l_blcnt != 0 || l->l_cpu->ci_data.cpu_biglock_wanted) {
-        count(kpreempt_ev_klock, request);
+        count_preemption(kpreempt_ev_klock, request);
         return false;
     }
     return cpu_kpreempt_enter(where, level);
@@ -81,7 +81,7 @@ bool kpreempt(std::uintptr_t where)
         KASSERT((l->l_flag & LW_IDLE) == 0);
 
         if (l->l_nopreempt != 0) {
-            count(kpreempt_ev_crit, request);
+            count_preemption(kpreempt_ev_crit, request);
             break;
         }
         int level = splsched();
@@ -90,7 +90,7 @@ bool kpreempt(std::uintptr_t where)
             break;
         }
 
-        count(kpreempt_ev_immed, request);
+        count_preemption(kpreempt_ev_immed, request);
         lwp_lock(l);
         l->l_pflag |= LP_PREEMPTING;
         mutex_spin_enter(l->l_cpu->ci_schedstate.spc_mutex);
@@ -102,7 +102,7 @@ bool kpreempt(std::uintptr_t where)
         l->l_nopreempt--;
     }
 
-    /* It stays pending until the next switch. */
+    /* The request stays pending until the next switch. */
     atomic_or_uint(&l->l_dopreempt, DOPREEMPT_COUNTED);
     return true;
 }

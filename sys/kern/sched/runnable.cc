@@ -27,7 +27,7 @@ void sched_unsleep(lwp *l, bool)
 
 /* Change what the effective priority is made of, where the thread stands by it. */
 template <class Change>
-static void reprioritise(lwp *l, Change change)
+static void runq_reprioritise(lwp *l, Change change)
 {
     cpu_info *ci = l->l_cpu;
     schedstate_percpu *spc = &ci->ci_schedstate;
@@ -52,12 +52,12 @@ static void reprioritise(lwp *l, Change change)
 
 void sched_changepri(lwp *l, int priority)
 {
-    reprioritise(l, [=] { l->l_priority = priority; });
+    runq_reprioritise(l, [=] { l->l_priority = priority; });
 }
 
 void sched_lendpri(lwp *l, int priority)
 {
-    reprioritise(l, [=] {
+    runq_reprioritise(l, [=] {
         l->l_inheritedprio = priority;
         l->l_auxprio = l->l_protectprio > priority ? l->l_protectprio : priority;
     });
@@ -103,7 +103,7 @@ void setrunnable(lwp *l)
         return;
     }
 
-    /* It has not left the CPU yet. */
+    /* The thread has not left the CPU yet. */
     if (l->l_pflag & LP_RUNNING) {
         l->l_slptime = 0;
         l->l_stat = LSONPROC;
@@ -123,7 +123,7 @@ void setrunnable(lwp *l)
     mutex_spin_exit(old_lock);
 }
 
-/* It suspends itself when it next tries to return to user mode. */
+/* The thread suspends itself when it next tries to return to user mode. */
 static void suspend_for_reboot(lwp *l)
 {
     lwp_lock(l);
@@ -161,7 +161,7 @@ void suspendsched()
                 suspend_process(p);
     }
 
-    /* Whoever is in user mode has to come into the kernel. */
+    /* Threads in user mode have to come into the kernel. */
     kpreempt_disable();
     cpu_info *ci = curcpu();
     mutex_spin_enter(ci->ci_schedstate.spc_mutex);

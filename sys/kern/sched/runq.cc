@@ -71,7 +71,8 @@ void sched_cpuattach(cpu_info *ci)
         run_queue_of(spc, priority).init();
 }
 
-/* Who is switched away from against its will keeps its turn, as far as its class says so. */
+/* A thread that is switched away from against its will keeps its turn, as far as its class says so.
+ */
 static bool goes_first(const lwp *l)
 {
     if ((l->l_pflag & LP_PREEMPTING) == 0)

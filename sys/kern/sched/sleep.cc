@@ -34,7 +34,7 @@ static inline bool dont_sleep()
 }
 
 /* On the channel's queue, which stays locked until sleepq_block() has switched away. */
-static void enqueue(const void *wait_channel, const char *wmesg, bool catch_signals)
+static void sleep_enqueue(const void *wait_channel, const char *wmesg, bool catch_signals)
 {
     lwp *l = curlwp;
 
@@ -55,7 +55,7 @@ int tsleep(const void *wait_channel, int priority, const char *wmesg, int ticks)
 
     if (dont_sleep())
         return sleepq_abort(nullptr, 0);
-    enqueue(wait_channel, wmesg, catch_signals);
+    sleep_enqueue(wait_channel, wmesg, catch_signals);
     return sleepq_block(ticks, catch_signals, &sleep_syncobj);
 }
 
@@ -65,7 +65,7 @@ int mtsleep(const void *wait_channel, int priority, const char *wmesg, int ticks
 
     if (dont_sleep())
         return sleepq_abort(mtx, priority & PNORELOCK);
-    enqueue(wait_channel, wmesg, catch_signals);
+    sleep_enqueue(wait_channel, wmesg, catch_signals);
     mutex_exit(mtx);
     int error = sleepq_block(ticks, catch_signals, &sleep_syncobj);
     if ((priority & PNORELOCK) == 0)

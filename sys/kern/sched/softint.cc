@@ -52,7 +52,7 @@ struct softcpu {
 constinit unsigned softint_bytes = 32768;
 constinit unsigned softint_max = 0;
 constinit int softint_timing = 0;
-static constinit kmutex softint_lock = {}; /* who establishes or removes handlers */
+static constinit kmutex softint_lock = {}; /* held while handlers are established or removed */
 static constinit cpu_info *first_cpu = nullptr;
 
 static constexpr struct {

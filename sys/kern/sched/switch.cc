@@ -34,7 +34,7 @@ void switch_finish(lwp *previous)
     kmutex *lock = previous->l_mutex;
 
     KASSERT((previous->l_pflag & LP_RUNNING) != 0);
-    /* Whoever waits to free a zombie may do so as soon as the flag is gone. */
+    /* The thread that waits to free a zombie may do so as soon as the flag is gone. */
     if (previous->l_stat == LSZOMB)
         membar_release();
     previous->l_pflag &= ~LP_RUNNING;
@@ -42,7 +42,7 @@ void switch_finish(lwp *previous)
 }
 
 /* From the CPU to its run queue. */
-static void requeue(lwp *l, schedstate_percpu *spc)
+static void switch_requeue(lwp *l, schedstate_percpu *spc)
 {
     KASSERT((l->l_flag & LW_IDLE) == 0);
     KASSERT(lwp_locked(l, spc->spc_lwplock));
@@ -174,7 +174,7 @@ void mi_switch(lwp *l)
     }
 
     if (l->l_stat == LSONPROC && l != next)
-        requeue(l, spc);
+        switch_requeue(l, spc);
     if (!next)
         next = choose_next_lwp(ci);
 

@@ -89,7 +89,7 @@ static void show_debugger(lwp *l, sigpend *from, int sig)
     }
 }
 
-/* Nobody would continue it. Whoever moves a process to another group holds this lock, too. */
+/* No parent would continue the process. A process changes its group under this lock, too. */
 static bool is_orphaned(const proc *p)
 {
     mutex_guard guard(tty_lock);
@@ -202,7 +202,7 @@ static void get_info(lwp *l, int sig, ksiginfo *ksi)
         sigget(l->l_sigpendset, ksi, sig, nullptr);
         return;
     }
-    /* It came from the debugger: perhaps what the kernel itself had stopped for. */
+    /* The debugger chose this signal: perhaps the one that the process had stopped for. */
     ksi_without_info(ksi, sig);
     if (context.ps_info._signo == sig) {
         ksi->ksi_info = context.ps_info;
@@ -282,7 +282,7 @@ void sendsig(const ksiginfo *ksi, const sigset_t *mask)
     }
 }
 
-/* It cannot be put off: a blocked or ignored one ends the process. */
+/* A forced signal cannot be put off: a blocked or ignored one ends the process. */
 static void force_default(lwp *l, int sig)
 {
     proc *p = l->l_proc;

@@ -67,7 +67,7 @@ static int kill_process(lwp *l, pid_t pid, ksiginfo *ksi)
     if (!p)
         return ESRCH;
     if (p->p_stat != SACTIVE && p->p_stat != SSTOP)
-        return 0; /* it is there, and has ended */
+        return 0; /* the process has ended, but is still there */
     mutex_guard process_guard(*p->p_lock);
     int error = may_signal(l, p, ksi->ksi_info._signo);
     if (!error && ksi->ksi_info._signo != 0)

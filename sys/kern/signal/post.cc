@@ -46,7 +46,7 @@ static bool wake_for_signal(lwp *l, std::uint32_t prop, bool taken)
     case LSSTOP:
         if (prop & SIGP_STOP)
             break;
-        /* It sleeps on, unless there is a handler to run. */
+        /* The thread sleeps on, unless there is a handler to run. */
         if ((prop & SIGP_CONT) && l->l_wchan && !(taken && (l->l_flag & LW_SINTR))) {
             l->l_stat = LSSLEEP;
             l->l_proc->p_nrlwps++;
@@ -82,7 +82,7 @@ bool sigpost(lwp *l, bool by_default, std::uint32_t prop, int sig)
         lwp_unlock(l);
         return false;
     }
-    /* Its end should not have to wait for others. */
+    /* The end of the process should not have to wait for others. */
     if ((prop & SIGP_KILL) && by_default && l->l_class == SCHED_OTHER &&
         l->l_priority < PRI_USER_BEST)
         l->l_syncobj->sobj_changepri(l, PRI_USER_BEST);
@@ -109,7 +109,7 @@ static bool give_to_waiter(proc *p, const ksiginfo *ksi, lwpid_t lid)
 
 static void offer_to_all(proc *p, bool by_default, std::uint32_t prop, int sig)
 {
-    membar_producer(); /* it is pending before any thread is told to look */
+    membar_producer(); /* the signal is pending before any thread is told to look */
     for (lwp &l : p->p_lwps)
         if (sigpost(&l, by_default, prop, sig) && (prop & SIGP_TOALL) == 0)
             break;
@@ -144,7 +144,7 @@ static next_step change_stopped_process(proc *p, bool traced, bool by_default, s
             child_psignal(p, 0);
             cv_broadcast(&p->p_pptr->p_waitcv);
             if (P_ZOMBIE(p))
-                return next_step::nothing; /* its lock was given up for the parent's */
+                return next_step::nothing; /* the process's lock was given up for the parent's */
             if (by_default)
                 return next_step::offer;
         }
@@ -160,7 +160,7 @@ static next_step for_process(proc *p, bool traced, bool by_default, std::uint32_
     if (traced)
         return next_step::offer; /* pending already */
     if ((prop & SIGP_CONT) && by_default)
-        return next_step::nothing; /* it is running */
+        return next_step::nothing; /* the process is running */
     return next_step::pend_and_offer;
 }
 
@@ -191,7 +191,7 @@ int kpsignal2(proc *p, ksiginfo *ksi)
         if (sigismember(&p->p_sigctx.ps_sigignore, sig))
             return 0;
         if (by_default && (prop & SIGP_TTYSTOP) && p->p_pgrp->pg_jobc == 0)
-            return 0; /* nobody would continue it */
+            return 0; /* no parent would continue the process */
         if (by_default && (prop & SIGP_KILL) && p->p_nice > NZERO)
             p->p_nice = NZERO;
     }

@@ -13,7 +13,7 @@ struct proc;
 struct sigact_sigdesc {
     struct sigaction sd_sigact;
     vaddr_t sd_tramp; /* where the handler returns to */
-    int sd_vers;      /* what it finds on its stack */
+    int sd_vers;      /* the form of what the handler finds on its stack */
 };
 
 struct sigacts {

@@ -84,7 +84,7 @@ void kpgsignal(pgrp *, ksiginfo *, void *data, int checkctty); /* with proc_lock
 void proc_unstop(proc *);                                      /* and p_lock */
 
 void signal_init();
-void execsigs(proc *); /* it runs a new program */
+void execsigs(proc *); /* the process runs a new program */
 
 /* Whether a system call that this signal interrupts is run again. */
 bool sig_restarts(proc *, int sig);

@@ -77,7 +77,7 @@ static int wait_for_signal(lwp *l, ksiginfo *ksi, int ticks)
 }
 
 /* The call may start again: it must not wait its full time then. */
-static int shorten(timespec *limit, const timespec *start)
+static int shorten_wait(timespec *limit, const timespec *start)
 {
     timespec now;
 
@@ -120,7 +120,7 @@ int sigtimedwait1(lwp *l, const sys_____sigtimedwait50_args *uap, register_t *re
 
     int error = wait_for_signal(l, &ksi, ticks);
     if (user_timeout && (error == ERESTART || error == ECANCELED)) {
-        if (int late = shorten(&limit, &start))
+        if (int late = shorten_wait(&limit, &start))
             return late;
         if (int fault = store_timeout(&limit, user_timeout, sizeof(limit)))
             return fault;

@@ -82,7 +82,7 @@ void proc_stop_callout(void *)
                 continue;
             proc_stop_lwps(&p);
             if (p.p_nrlwps == 0) {
-                /* Its lock is given up for the parent's: the list may have changed. */
+                /* The child's lock is given up for the parent's: the list may have changed. */
                 proc_stop_done(&p, PS_NOCLDSTOP);
                 again = true;
                 break;
@@ -147,7 +147,7 @@ void sigswitch(unsigned ppmask, int sig, bool proc_lock_held)
             mutex_enter(&proc_lock);
             mutex_enter(p->p_lock);
         }
-        /* Somebody may have continued the process meanwhile. */
+        /* A signal may have continued the process meanwhile. */
         if (p->p_nrlwps == 1 && (p->p_sflag & PS_STOPPING))
             proc_stop_done(p, ppmask);
         mutex_exit(&proc_lock);

@@ -90,7 +90,7 @@ static const char *default_path(int *next)
     if (path) {
         ++*next;
     } else {
-        /* None of them runs; somebody has to help. */
+        /* None of the programs runs: ask at the console. */
         *next = 0;
         boothowto |= HOWTO_ASKNAME;
     }
@@ -104,7 +104,7 @@ static void put_arguments(const void *from, vaddr_t to, std::size_t length)
 }
 
 /* Builds the argument vector at the top of the stack and starts the program. */
-static int execute(const char *path)
+static int execute_init(const char *path)
 {
     vaddr_t top = USER_STACK_TOP;
     vaddr_t flags = 0;
@@ -147,7 +147,7 @@ void start_init(void *)
             continue;
         if (asked || path != initpaths[0])
             printf("init: trying %s\n", path);
-        int error = execute(path);
+        int error = execute_init(path);
         if (error == 0 || error == EJUSTRETURN)
             return;
         printf("exec %s: error %d\n", path, error);

@@ -1,7 +1,7 @@
 /* Process 1, until it executes the first user program. */
 #pragma once
 
-/* Its body. Returns into the program, once one could be started. */
+/* The body of the first process. Returns into the program, once one could be started. */
 void start_init(void *);
 
 /* Lets it go: everything that user programs need is there. */

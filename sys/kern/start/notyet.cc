@@ -95,7 +95,6 @@ void uvm_swap_init() {}
 /* Processes and descriptors. */
 void kqueue_init() {}
 void futex_sys_init() {}
-void selsysinit(cpu_info *) {}
 void acct_init() {}
 void pipe_init() {}
 void ktrinit() {}
@@ -230,7 +229,7 @@ void vrele(vnode *) { panic("vrele"); }
 int vn_lock(vnode *, int) { panic("vn_lock"); }
 int VOP_UNLOCK(vnode *) { panic("VOP_UNLOCK"); }
 int vn_marktext(vnode *) { panic("vn_marktext"); }
-int vn_rdwr(uio_rw, vnode *, void *, std::size_t, off_t, uio_seg, int, kauth_cred *, std::size_t *, lwp *) { panic("vn_rdwr"); }
+int vn_rdwr(const vn_transfer &, std::size_t *, lwp *) { panic("vn_rdwr"); }
 #endif
 
 /* Programs: they are copied into memory, and are complete. */
@@ -289,6 +288,8 @@ bool ktr_point(unsigned) { return false; }
 void ktr_genio(int, int, user_ptr<const void>, std::size_t, int) {}
 void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
 void knote_fdclose(unsigned) { panic("knote_fdclose"); }
+void knote_post(klist *, long) { panic("knote"); }
+void klist_fini(klist *) {}
 int acct_process(lwp *) { return 0; }
 
 /* Its own process is all that a thread may look into. */

@@ -23,7 +23,6 @@ void threadpools_init();
 void sched_init();
 void psets_init();
 void cpufreq_init();
-void selsysinit(cpu_info *); /* of a CPU that is attached, as the next one */
 void cache_cpu_init(cpu_info *);
 void time_init();
 void mbinit();

@@ -1,5 +1,6 @@
 /* What the core calls in the rooms above it. */
 #include "kern/descriptor/filedesc.h"
+#include "kern/descriptor/select.h"
 #include "kern/exec/exec.h"
 #include "kern/hook/moments.h"
 #include "kern/start/steps.h"

@@ -26,7 +26,7 @@ static void _kernel_lock_dump(const volatile void *, lock_printer print)
 
 constinit const lockops _kernel_lock_ops = {"Kernel lock", LOCKOPS_SPIN, _kernel_lock_dump};
 
-static inline bool take(int holds)
+static inline bool biglock_take(int holds)
 {
     if (atomic_cas_uint(&kernel_lock.held, 0, 1) != 0)
         return false;
@@ -50,7 +50,7 @@ static inline bool take(int holds)
         while (kernel_lock.held) {
         }
         splvm();
-    } while (!take(holds));
+    } while (!biglock_take(holds));
     splx(level);
 
     atomic_swap_ptr(&cpu.cpu_biglock_wanted, wanted_before);
@@ -66,7 +66,7 @@ void _kernel_lock(int holds)
         cpu.cpu_biglock_count += holds;
         curlwp->l_blcnt += holds;
         splx(level);
-    } else if (take(holds)) {
+    } else if (biglock_take(holds)) {
         splx(level);
     } else {
         wait_and_take(holds, level, std::uintptr_t(__builtin_return_address(0)));

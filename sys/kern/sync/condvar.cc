@@ -57,7 +57,7 @@ static int cv_block(kcondvar *cv, kmutex *mtx, int ticks, bool catch_signals)
     lwp_unlock_to(l, queue_lock);
     sleepq_enqueue(&cv->cv_sleepq, cv, cv->cv_wmesg, &cv_syncobj, catch_signals);
 
-    /* Whoever signals under the mutex from now on finds this thread on the queue. */
+    /* A signaller that takes the mutex from now on finds this thread on the queue. */
     mutex_exit(mtx);
     KASSERT(cv_has_waiters(cv));
 
@@ -150,7 +150,7 @@ static void cv_wakeup(kcondvar *cv, bool all)
         KASSERT_TEXT(l->l_mutex == queue_lock, "l->l_mutex == mp");
         KASSERT(l->l_wchan == cv);
 
-        /* One that signals can end may leave with an error and not use the wake-up. */
+        /* A sleep that signals can end may leave with an error and not use the wake-up. */
         const bool uses_it = (l->l_flag & LW_SINTR) == 0;
         sleepq_remove(sq, l);
         if (uses_it && !all)

@@ -55,7 +55,7 @@ static constexpr std::uint32_t RW_OBJ_MAGIC = 0x85d3c85d;
 using mutex_obj = lock_obj<kmutex, MUTEX_OBJ_MAGIC>;
 using rw_obj = lock_obj<krwlock, RW_OBJ_MAGIC>;
 
-static mutex_obj *checked(const char *operation, kmutex *lock)
+static mutex_obj *lock_obj_checked(const char *operation, kmutex *lock)
 {
     mutex_obj *mo = mutex_obj::of(lock);
 
@@ -92,12 +92,12 @@ kmutex *mutex_obj_tryalloc(int type, int ipl)
 
 void mutex_obj_hold(kmutex *lock)
 {
-    atomic_inc_uint(&checked(__func__, lock)->lo_refcnt);
+    atomic_inc_uint(&lock_obj_checked(__func__, lock)->lo_refcnt);
 }
 
 bool mutex_obj_free(kmutex *lock)
 {
-    mutex_obj *mo = checked(__func__, lock);
+    mutex_obj *mo = lock_obj_checked(__func__, lock);
 
     if (!mo->drop())
         return false;
@@ -111,7 +111,7 @@ unsigned mutex_obj_refcnt(kmutex *lock)
     return mutex_obj::of(lock)->lo_refcnt;
 }
 
-static rw_obj *checked(krwlock *lock)
+static rw_obj *lock_obj_checked(krwlock *lock)
 {
     rw_obj *ro = rw_obj::of(lock);
 
@@ -145,12 +145,12 @@ krwlock *rw_obj_tryalloc()
 
 void rw_obj_hold(krwlock *lock)
 {
-    atomic_inc_uint(&checked(lock)->lo_refcnt);
+    atomic_inc_uint(&lock_obj_checked(lock)->lo_refcnt);
 }
 
 bool rw_obj_free(krwlock *lock)
 {
-    rw_obj *ro = checked(lock);
+    rw_obj *ro = lock_obj_checked(lock);
 
     if (!ro->drop())
         return false;

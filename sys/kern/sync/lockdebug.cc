@@ -52,17 +52,17 @@ void lockdebug_lock_print(void *lock, lock_printer print)
           word & 7);
 }
 
-static void refuse(lock_printer print)
+static void lockdebug_refuse(lock_printer print)
 {
     print("Sorry, kernel not built with the LOCKDEBUG option.\n");
 }
 
 void lockdebug_show_all_locks(lock_printer print, const char *)
 {
-    refuse(print);
+    lockdebug_refuse(print);
 }
 
 void lockdebug_show_lockstats(lock_printer print, const char *)
 {
-    refuse(print);
+    lockdebug_refuse(print);
 }

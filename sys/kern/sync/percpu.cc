@@ -19,7 +19,7 @@ static constinit struct {
     kmutex lock;
     unsigned nextoff; /* handed to the arena so far */
     list<percpu, &percpu::pc_list> ctor_list;
-    lwp *busy; /* who runs constructors */
+    lwp *busy; /* the thread that runs constructors */
     kcondvar cv;
 } percpu_allocation{};
 

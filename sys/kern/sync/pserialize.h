@@ -17,7 +17,7 @@ void pserialize_init();
 pserialize *pserialize_create();
 void pserialize_destroy(pserialize *);
 
-int pserialize_read_enter(); /* its result goes to the exit */
+int pserialize_read_enter(); /* the result goes to pserialize_read_exit() */
 void pserialize_read_exit(int level);
 
 /* Returns once every read section that was open has ended. Writers exclude each other. */

@@ -222,6 +222,6 @@ void psref_target_destroy(psref_target *target, psref_class *prc)
         cv_timedwait(&prc->prc_cv, &prc->prc_lock, 1);
     }
 
-    /* Whoever acquires it now fails the check of its class. */
+    /* A thread that acquires the target now fails the check of its class. */
     target->prt_class = nullptr;
 }

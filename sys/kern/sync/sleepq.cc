@@ -176,14 +176,14 @@ void sleepq_remove(sleepq *sq, lwp *l)
 
     schedstate_percpu *spc = &l->l_cpu->ci_schedstate;
 
-    /* Who stopped it in its sleep also starts it again. */
+    /* A thread that was stopped in its sleep stays stopped until it is continued. */
     if (l->l_stat != LSSLEEP) {
         KASSERT(l->l_stat == LSSTOP || l->l_stat == LSSUSPENDED);
         lwp_setlock(l, spc->spc_lwplock);
         return;
     }
 
-    /* It has not left the CPU yet: the switch it is about to make finds it runnable. */
+    /* The thread has not left the CPU yet: the switch it is about to make finds it runnable. */
     if (l->l_pflag & LP_RUNNING) {
         l->l_slptime = 0;
         l->l_stat = LSONPROC;

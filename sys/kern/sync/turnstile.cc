@@ -49,7 +49,7 @@ void turnstile_exit(const volatile void *lock)
     mutex_spin_exit(&turnstile_locks[chain_of(lock)].lock);
 }
 
-static void lend(lwp *l, int priority)
+static void turnstile_lend(lwp *l, int priority)
 {
     KASSERT(mutex_owned(l->l_mutex));
     l->l_syncobj->sobj_lendpri(l, priority);
@@ -95,10 +95,10 @@ static void turnstile_lendpri(lwp *cur)
             ts->ts_eprio = priority;
             ts->ts_lender = owner->l_pi_lenders;
             owner->l_pi_lenders = ts;
-            lend(owner, priority);
+            turnstile_lend(owner, priority);
         } else if (priority > ts->ts_eprio) {
             ts->ts_eprio = priority;
-            lend(owner, priority);
+            turnstile_lend(owner, priority);
         }
         if (other_lock)
             lwp_unlock(l);
@@ -137,7 +137,7 @@ static void turnstile_unlendpri(turnstile *ts)
             link = &lender->ts_lender;
         }
     }
-    lend(l, priority);
+    turnstile_lend(l, priority);
 
     if (dolock)
         lwp_unlock(l);
@@ -179,7 +179,7 @@ void turnstile_block(turnstile *ts, int queue, const volatile void *lock, const 
     lwp_lock(l);
     lwp_unlock_to(l, chain_lock);
 
-    /* Who waits for a lock is in the kernel and soon needs it back. */
+    /* A thread that waits for a lock is in the kernel and soon needs it back. */
     const int kpribase = l->l_kpribase;
     l->l_kpriority = true;
     if (l->l_kpribase < PRI_KTHREAD)

@@ -152,7 +152,7 @@ static int measure_string(lwp *l, const char *text, std::size_t *size)
     std::size_t start = 0, done = 0;
 
     while (error == ENAMETOOLONG) {
-        error = sysctl_copyinstr(l, text + start, page, PAGE_SIZE, &done);
+        error = sysctl_copyinstr(l, as_user_ptr(text + start), page, PAGE_SIZE, &done);
         if (error == ENAMETOOLONG) {
             if (start >= most_pages * PAGE_SIZE)
                 error = ERANGE;
@@ -230,7 +230,8 @@ static int resolve_symbol(const sysctl_request *r, sysctlnode *wanted)
     std::size_t length;
     unsigned long value;
 
-    if (int error = sysctl_copyinstr(r->l, wanted->sysctl_data, name, sizeof(name), &length))
+    if (int error = sysctl_copyinstr(r->l, as_user_ptr(wanted->sysctl_data.low).as<const char>(),
+                                     name, sizeof(name), &length))
         return error;
     if (int error = ksyms_getval(nullptr, name, &value, KSYMS_GLOBAL))
         return error;
@@ -244,7 +245,8 @@ static int copy_owned_data(const sysctl_request *r, sysctlnode *wanted)
     if (!data)
         return ENOMEM;
     if (wanted->sysctl_data) {
-        if (int error = sysctl_copyin(r->l, wanted->sysctl_data, data, wanted->sysctl_size)) {
+        if (int error = sysctl_copyin(r->l, as_user_ptr(wanted->sysctl_data.low), data,
+                                      wanted->sysctl_size)) {
             kmem_free(data, wanted->sysctl_size);
             return error;
         }

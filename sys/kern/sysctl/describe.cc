@@ -64,7 +64,8 @@ static int set_description(const sysctl_request *r, const sysctlnode *parent,
         return 0;
     }
     std::size_t length;
-    if (int error = sysctl_copyinstr(r->l, record->sysctl_desc, work, WORK_SIZE, &length))
+    if (int error =
+            sysctl_copyinstr(r->l, as_user_ptr(record->sysctl_desc.low), work, WORK_SIZE, &length))
         return error;
     sysctl_set_description(child, work, true);
     return 0;
@@ -90,7 +91,7 @@ static std::size_t fill_record(const sysctlnode *node, void *work)
 static int list_descriptions(const sysctl_request *r, const sysctlnode *parent,
                              const sysctlnode *only, char *work)
 {
-    auto *out = static_cast<char *>(r->oldp);
+    user_ptr<char> out = r->oldp;
     std::size_t room = out ? *r->oldlenp : 0;
     std::size_t total = 0;
 

@@ -20,6 +20,7 @@ static sysctl_setup_function *const functions[] = {
     sysctl_hash_setup,
     sysctl_security_suser_setup,
     sysctl_security_orq44_setup,
+    sysctl_select_setup,
 };
 /* clang-format on */
 

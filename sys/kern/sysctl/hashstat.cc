@@ -38,8 +38,7 @@ static int report_hashstat(const sysctl_request *r, const char *only, bool fill,
             return ENOMEM;
         if (int error = hs.hs_func(&record, fill))
             return error;
-        if (int error = sysctl_copyout(r->l, &record, static_cast<char *>(r->oldp) + *written,
-                                       sizeof(record)))
+        if (int error = sysctl_copyout(r->l, &record, r->oldp + *written, sizeof(record)))
             return error;
         *written += sizeof(record);
     }

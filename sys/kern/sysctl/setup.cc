@@ -27,7 +27,15 @@ static int check_path(sysctl_path path)
 static sysctl_request kernel_request(const int *operation, void *old, std::size_t *oldlen,
                                      const sysctlnode *record)
 {
-    return {operation, 1, old, oldlen, record, sizeof(*record), operation, nullptr};
+    return {
+        .name = operation,
+        .namelen = 1,
+        .oldp = as_user_ptr(old).as<char>(),
+        .oldlenp = oldlen,
+        .newp = as_user_ptr(record).as<const char>(),
+        .newlen = sizeof(*record),
+        .oname = operation,
+    };
 }
 
 /* The log's array is used from its end, so that the newest entry is the first one found. */
@@ -131,7 +139,7 @@ static int build_record(sysctlnode *record, const sysctl_node_setup &setup, std:
     }
 }
 
-/* Somebody else, or an earlier call, may have created the very same node. */
+/* Another subsystem, or an earlier call, may have created the very same node. */
 static bool same_node(const sysctlnode *existing, const sysctlnode *wanted)
 {
     return strcmp(existing->sysctl_name, wanted->sysctl_name) == 0 &&

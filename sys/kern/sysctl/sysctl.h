@@ -13,6 +13,7 @@
 #pragma once
 
 #include "abi/sysctl.h"
+#include "kern/base/user_ptr.h"
 #include "kern/sync/mutex.h"
 #include "kern/sync/rwlock.h"
 #include <initializer_list>
@@ -25,9 +26,9 @@
 struct sysctl_request {
     const int *name; /* the numbers behind the node's own */
     unsigned namelen;
-    void *oldp; /* where the value goes; may be null */
+    user_ptr<char> oldp; /* where the value goes; may be null */
     std::size_t *oldlenp;
-    const void *newp; /* a new value, or null */
+    user_ptr<const char> newp; /* a new value, or null */
     std::size_t newlen;
     const int *oname; /* the whole path, as the caller gave it */
     lwp *l;           /* whose memory the buffers are in; null: the kernel's */
@@ -46,7 +47,7 @@ struct sysctllog {
  * last number, the node gets a number of its own.
  */
 struct sysctl_node_setup {
-    sysctllog **log = nullptr;            /* who will remove the node again */
+    sysctllog **log = nullptr;            /* the log by which the node is removed again */
     const sysctlnode **parent = nullptr;  /* null: the root */
     const sysctlnode **created = nullptr; /* may be the same variable */
     std::initializer_list<int> path;
@@ -102,9 +103,10 @@ sysctl_handler sysctl_notavail; /* exists, but is not available in this kernel *
 sysctl_handler sysctl_null;
 
 /* To and from the requester's memory. */
-int sysctl_copyin(lwp *, const void *from, void *to, std::size_t length);
-int sysctl_copyout(lwp *, const void *from, void *to, std::size_t length);
-int sysctl_copyinstr(lwp *, const void *from, void *to, std::size_t length, std::size_t *done);
+int sysctl_copyin(lwp *, user_ptr<const void> from, void *to, std::size_t length);
+int sysctl_copyout(lwp *, const void *from, user_ptr<void> to, std::size_t length);
+int sysctl_copyinstr(lwp *, user_ptr<const char> from, void *to, std::size_t length,
+                     std::size_t *done);
 
 /* Translate flag words by a table of pairs {source bits, result bits}, ended by a 0. */
 std::uint32_t sysctl_map_flags(const std::uint32_t *table, std::uint32_t word);

@@ -43,39 +43,40 @@ void sysctl_unlock()
     rw_exit(&sysctl_treelock);
 }
 
-static void trace_transfer(int direction, const void *user, std::size_t length, int error)
+static void trace_transfer(int direction, user_ptr<const void> user, std::size_t length, int error)
 {
     if (__builtin_expect(ktrace_on, 0))
-        ktracer->mibio(-1, direction, as_user_ptr(user), length, error);
+        ktracer->mibio(-1, direction, user, length, error);
 }
 
-int sysctl_copyin(lwp *l, const void *from, void *to, std::size_t length)
+int sysctl_copyin(lwp *l, user_ptr<const void> from, void *to, std::size_t length)
 {
     if (!l)
-        return kcopy(from, to, length);
-    int error = copyin(as_user_ptr(from), to, length);
+        return kcopy(from.pointer(), to, length);
+    int error = copyin(from, to, length);
     trace_transfer(1, from, length, error);
     return error;
 }
 
-int sysctl_copyout(lwp *l, const void *from, void *to, std::size_t length)
+int sysctl_copyout(lwp *l, const void *from, user_ptr<void> to, std::size_t length)
 {
     if (!l)
-        return kcopy(from, to, length);
-    int error = copyout(from, as_user_ptr(to), length);
+        return kcopy(from, to.pointer(), length);
+    int error = copyout(from, to, length);
     trace_transfer(0, to, length, error);
     return error;
 }
 
-int sysctl_copyinstr(lwp *l, const void *from, void *to, std::size_t length, std::size_t *done)
+int sysctl_copyinstr(lwp *l, user_ptr<const char> from, void *to, std::size_t length,
+                     std::size_t *done)
 {
     if (l) {
-        int error = copyinstr(as_user_ptr(static_cast<const char *>(from)), to, length, done);
+        int error = copyinstr(from, to, length, done);
         if (!error)
             trace_transfer(1, from, *done, 0);
         return error;
     }
-    auto *source = static_cast<const char *>(from);
+    const char *source = from.pointer();
     auto *target = static_cast<char *>(to);
     for (std::size_t i = 0; i < length; i++) {
         if (int error = kcopy(source + i, target + i, 1))
@@ -259,7 +260,16 @@ int old_sysctl(const int *name, unsigned namelen, void *oldp, std::size_t *oldle
 {
     std::size_t length = oldlenp ? *oldlenp : 0;
     std::size_t room = length;
-    const sysctl_request request = {name, namelen, oldp, &length, newp, newlen, name, l};
+    const sysctl_request request = {
+        .name = name,
+        .namelen = namelen,
+        .oldp = as_user_ptr(oldp).as<char>(),
+        .oldlenp = &length,
+        .newp = as_user_ptr(newp).as<const char>(),
+        .newlen = newlen,
+        .oname = name,
+        .l = l,
+    };
 
     sysctl_lock(newp != nullptr);
     int error = sysctl_dispatch(&request, nullptr);

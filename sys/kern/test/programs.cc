@@ -40,20 +40,19 @@ int vn_marktext(vnode *)
     return 0;
 }
 
-int vn_rdwr(uio_rw, vnode *vp, void *to, std::size_t length, off_t offset, uio_seg segment, int,
-            kauth_cred *, std::size_t *rest, lwp *)
+int vn_rdwr(const vn_transfer &t, std::size_t *rest, lwp *)
 {
-    auto file = reinterpret_cast<const program *>(vp);
-    const std::size_t available = offset < file->size ? file->size - offset : 0;
-    const std::size_t count = length < available ? length : available;
-    const char *from = file->contents + offset;
+    auto file = reinterpret_cast<const program *>(t.vp);
+    const std::size_t available = t.offset < file->size ? file->size - t.offset : 0;
+    const std::size_t count = t.length < available ? t.length : available;
+    const char *from = file->contents + t.offset;
 
     if (rest)
-        *rest = length - count;
-    else if (count < length)
+        *rest = t.length - count;
+    else if (count < t.length)
         return EIO;
-    if (segment == UIO_USERSPACE)
-        return copyout(from, as_user_ptr(to), count);
-    memcpy(to, from, count);
+    if (t.segment == UIO_USERSPACE)
+        return copyout(from, as_user_ptr(t.base), count);
+    memcpy(t.base, from, count);
     return 0;
 }

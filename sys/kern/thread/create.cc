@@ -171,8 +171,8 @@ static int get_record(lwp *creator, proc *p, lwp **record)
     return 0;
 }
 
-/* What it takes over from the thread that creates it. */
-static void inherit(lwp *l, lwp *creator, unsigned flags)
+/* What a new thread takes over from the thread that creates it. */
+static void lwp_inherit(lwp *l, lwp *creator, unsigned flags)
 {
     proc *p = l->l_proc;
 
@@ -243,7 +243,7 @@ int lwp_create(lwp *creator, proc *p, const lwp_setup &setup, lwp **created)
     l->l_proc = p;
     l->l_class = setup.sched_class;
     proc_alloc_lwpid(p, l);
-    inherit(l, creator, setup.flags);
+    lwp_inherit(l, creator, setup.flags);
     *created = l;
 
     pcu_save_all(creator);
@@ -294,6 +294,7 @@ void lwp_startup(lwp *previous, lwp *l)
     ci->ci_mtx_count = 0;
     if (l->l_proc->p_vmspace)
         pmap_activate(l);
-    pcu_switchpoint(l); /* what it has inherited is in memory; the units are its creator's */
+    pcu_switchpoint(l); /* the registers that the new thread inherits are in memory; the units are
+                           its creator's */
     spl0();
 }

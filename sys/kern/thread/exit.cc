@@ -43,7 +43,7 @@ static void lwp_release_belongings(lwp *l)
     callout_destroy(&l->l_timeout_ch);
 }
 
-/* Nobody will wait for it: it takes the place of the one that ended before it. */
+/* No thread will wait for this one: it takes the place of the one that ended before. */
 static void become_spare(lwp *l)
 {
     proc *p = l->l_proc;
@@ -145,7 +145,7 @@ void lwp_exit(lwp *l)
     panic("lwp_exit");
 }
 
-/* Its use of the machine counts for its process from now on. */
+/* The thread's use of the machine counts for its process from now on. */
 static void leave_usage(lwp *l)
 {
     proc *p = l->l_proc;
@@ -184,12 +184,12 @@ void lwp_free(lwp *l, bool recycle, bool last)
     if (p != &proc0 && p->p_nlwps != 1)
         chglwpcnt(kauth_cred_getuid(p->p_cred), -1);
 
-    /* It may still be on its way off another CPU. */
+    /* The thread may still be on its way off another CPU. */
     while (*const_cast<volatile unsigned *>(&l->l_pflag) & LP_RUNNING)
         continue;
     membar_acquire();
 
-    /* Whoever still finds it by its number sees an idle thread. */
+    /* A search that still finds the thread by its number sees an idle one. */
     lwp_lock(l);
     l->l_stat = LSIDL;
     l->l_cpu = curcpu();

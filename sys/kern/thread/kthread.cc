@@ -10,7 +10,7 @@
 
 static constinit kmutex kthread_lock = {};
 static constinit kcondvar kthread_cv = {};       /* joins wait here */
-static constinit lwp *kthread_jtarget = nullptr; /* who is being joined */
+static constinit lwp *kthread_jtarget = nullptr; /* the thread that is being joined */
 
 void kthread_sysinit()
 {
@@ -20,7 +20,7 @@ void kthread_sysinit()
 }
 
 /* To its own CPU for good. The thread is locked, before and after. */
-static void bind(lwp *l, cpu_info *ci)
+static void kthread_bind(lwp *l, cpu_info *ci)
 {
     if (ci != l->l_cpu) {
         lwp_unlock_to(l, ci->ci_schedstate.spc_lwplock);
@@ -70,7 +70,7 @@ int kthread_create(const kthread_setup &setup, lwp **created, const char *name, 
     if (priority != l->l_priority)
         l->l_syncobj->sobj_changepri(l, priority);
     if (ci)
-        bind(l, ci);
+        kthread_bind(l, ci);
     if (flags & KTHREAD_MUSTJOIN) {
         KASSERT_TEXT(created, "lp != NULL");
         l->l_pflag |= LP_MUSTJOIN;
@@ -101,7 +101,8 @@ void kthread_exit(int code)
 
     if (l->l_pflag & LP_MUSTJOIN) {
         mutex_guard guard(kthread_lock);
-        /* Each on its own, or a crowd that ends would wake up as a whole for every join. */
+        /* One wait channel a thread, or a crowd that ends would wake up as a whole for every join.
+         */
         cv_init(&l->l_waitcv, "kthrwait");
         while (kthread_jtarget != l)
             cv_wait(&l->l_waitcv, &kthread_lock);

@@ -21,7 +21,7 @@ struct kthread_setup {
     void *argument = nullptr; /* null: the thread itself */
     int priority = PRI_NONE;
     int flags = 0;
-    cpu_info *cpu = nullptr; /* it stays there; null: anywhere */
+    cpu_info *cpu = nullptr; /* the thread stays there; null: anywhere */
 };
 
 extern "C" {

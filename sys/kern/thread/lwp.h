@@ -31,12 +31,16 @@ struct ksiginfo;
 struct lcpage;
 struct lwpctl;
 struct proc;
+struct selcluster;
+struct selinfo;
 struct sleepq;
 struct syncobj;
 struct sysent;
 struct turnstile;
 template <class T>
 struct pool_cache_of;
+
+enum class selinfo_link { waiter };
 
 enum lwp_state : int {
     LSIDL = 1, /* being created or freed; the idle thread */
@@ -79,7 +83,7 @@ enum : unsigned {
     LP_MUSTJOIN = 0x100,   /* kernel thread whose end somebody waits for */
     LP_TIMEINTR = 0x10000,
     LP_PREEMPTING = 0x20000, /* the current switch is involuntary */
-    LP_RUNNING = 0x20000000, /* its registers are live on a CPU */
+    LP_RUNNING = 0x20000000, /* the thread's registers are live on a CPU */
     LP_BOUND = 0x80000000,
 };
 
@@ -173,7 +177,7 @@ struct lwp_fresh {
     ksiginfo *l_sigwaited;
     list_link<lwp> l_sigwaiter;
 
-    /* What it uses. */
+    /* What the thread uses. */
     filedesc *l_fd;
     void *l_private; /* the program's thread pointer */
     vaddr_t l_robust_head;
@@ -184,13 +188,13 @@ struct lwp_fresh {
     rusage l_ru;
 
     /* Select and poll. */
-    void *l_selcluster;
-    void *l_selwait_first;
-    void *l_selbits;
-    int l_selni;
-    int l_selret;
+    selcluster *l_selcluster;
+    list<selinfo, selinfo_link::waiter> l_selwait; /* the objects that name the thread */
+    std::uint32_t *l_selbits;                      /* where select wants its results; null: poll */
+    unsigned l_selni;                              /* bytes of a set there */
+    int l_selret;                                  /* events that notifications brought directly */
     int l_selflag;
-    bool l_selrec;
+    std::uintptr_t l_selrec; /* what it looks at: a descriptor, or an entry of poll's */
 
     lwp_md l_md;
 };

@@ -140,7 +140,7 @@ int lwp_ctl_alloc(vaddr_t *user)
     lwp *l = curlwp;
     proc *p = l->l_proc;
 
-    /* It uses its parent's. */
+    /* A vforked child uses its parent's address space. */
     if (p->p_lflag & PL_PPWAIT)
         return EBUSY;
     if (l->l_lcpage) {

@@ -17,7 +17,7 @@ int lwp_suspend(lwp *current, lwp *l)
     KASSERT_TEXT(mutex_owned(l->l_proc->p_lock), "mutex_owned(t->l_proc->p_lock)");
     KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(t, NULL)");
 
-    /* Who must go itself cannot wait for others to stop. */
+    /* A thread that must go itself cannot wait for others to stop. */
     if (current->l_flag & (LW_WEXIT | LW_WCORE)) {
         lwp_unlock(l);
         return EDEADLK;

@@ -73,11 +73,11 @@ enum class look {
     collected, /* and p_lock is held again */
     nobody,
     alive,
-    deadlock, /* it waits for the caller */
+    deadlock, /* the thread waits for the caller */
 };
 
 /* Take the zombie away. Releases p_lock for a while. */
-static void collect(lwp *l, lwp *zombie, lwpid_t *departed)
+static void lwp_collect(lwp *l, lwp *zombie, lwpid_t *departed)
 {
     proc *p = l->l_proc;
 
@@ -109,7 +109,7 @@ static look look_for(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting)
         }
         found = look::alive;
 
-        /* Whoever asked for this very thread first gets it. */
+        /* The first waiter that asked for this very thread gets it. */
         if (lid != 0) {
             if (other.l_waiter == 0)
                 other.l_waiter = l->l_lid;
@@ -119,7 +119,7 @@ static look look_for(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting)
             continue;
         }
         if (other.l_stat == LSZOMB) {
-            collect(l, &other, departed);
+            lwp_collect(l, &other, departed);
             return look::collected;
         }
     }
@@ -193,7 +193,7 @@ int lwp_wait(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting)
     if (error == 0)
         return 0;
 
-    /* Somebody else may have it. */
+    /* Another waiter may collect the thread from now on. */
     if (lid != 0) {
         for (lwp &other : p->p_lwps)
             if (other.l_lid == lid && other.l_waiter == l->l_lid)

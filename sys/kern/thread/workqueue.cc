@@ -145,7 +145,7 @@ void workqueue_wait(workqueue *wq, const work *item)
     while (is_pending(wq, item))
         cv_wait(&wq->q_cv, &wq->q_mutex);
 
-    /* It may be in the batch that is worked on. */
+    /* The work may be in the batch that is being done. */
     const std::uint64_t batch = wq->q_gen;
     while ((batch & 1) && wq->q_gen == batch)
         cv_wait(&wq->q_cv, &wq->q_mutex);

@@ -41,7 +41,7 @@ static void callout_append(callout_link *head, callout *c)
     head->prev = link;
 }
 
-static void unlink(callout *c)
+static void callout_unlink(callout *c)
 {
     callout_link *link = &c->c_list;
 
@@ -64,7 +64,7 @@ static void move_all(callout_link *to, callout_link *from)
 
 /* The wheel. */
 
-static callout_link *bucket(callout_cpu *cc, unsigned wheel, unsigned ticks)
+static callout_link *callout_bucket(callout_cpu *cc, unsigned wheel, unsigned ticks)
 {
     return &cc->cc_wheel[wheel * CALLOUT_BUCKETS + (ticks >> 8 * wheel) % CALLOUT_BUCKETS];
 }
@@ -75,22 +75,22 @@ bool callout_cpu_tick(callout_cpu *cc)
     const unsigned ticks = ++cc->cc_ticks;
 
     /* A wheel moves on when the one below has gone round. */
-    move_all(&cc->cc_todo, bucket(cc, 0, ticks));
+    move_all(&cc->cc_todo, callout_bucket(cc, 0, ticks));
     for (unsigned wheel = 1; wheel < CALLOUT_WHEELS && ticks << (32 - 8 * wheel) == 0; wheel++)
-        move_all(&cc->cc_todo, bucket(cc, wheel, ticks));
+        move_all(&cc->cc_todo, callout_bucket(cc, wheel, ticks));
     return !is_empty(&cc->cc_todo);
 }
 
 static void put_on_wheel(callout_cpu *cc, callout *c, unsigned delay)
 {
     const unsigned wheel = delay <= 1u << 8 ? 0 : delay <= 1u << 16 ? 1 : delay <= 1u << 24 ? 2 : 3;
-    callout_append(bucket(cc, wheel, c->c_time), c);
+    callout_append(callout_bucket(cc, wheel, c->c_time), c);
 }
 
 /* Running. */
 
 /* With the lock held, which is dropped around the handler. */
-static void fire(callout_cpu *cc, callout *c)
+static void callout_fire(callout_cpu *cc, callout *c)
 {
     c->c_flags = (c->c_flags & ~CALLOUT_PENDING) | CALLOUT_FIRED | CALLOUT_INVOKING;
     void (*function)(void *) = c->c_func;
@@ -125,7 +125,7 @@ void callout_cpu_run(callout_cpu *cc)
         KASSERT(c->c_cpu == cc);
         KASSERT((c->c_flags & CALLOUT_PENDING) != 0);
         KASSERT((c->c_flags & CALLOUT_FIRED) == 0);
-        unlink(c);
+        callout_unlink(c);
 
         const int delay = int(unsigned(c->c_time) - cc->cc_ticks);
         if (delay > 0) {
@@ -134,7 +134,7 @@ void callout_cpu_run(callout_cpu *cc)
         }
         if (delay < 0)
             cc->cc_ev_late.ev_count++;
-        fire(cc, c);
+        callout_fire(cc, c);
     }
     cc->cc_lwp = nullptr;
 }
@@ -168,7 +168,7 @@ void callout_init(callout *c, unsigned flags)
     c->c_magic = CALLOUT_MAGIC;
 }
 
-/* Its handler runs, and not because the current thread is the one that runs it. */
+/* Whether the callout's handler runs in a thread other than the current one. */
 static bool callout_running_somewhere_else(const callout *c, const callout_cpu *cc)
 {
     KASSERT(c->c_cpu == cc);
@@ -207,7 +207,7 @@ static void schedule_locked(callout_cpu *cc, callout *c, int to_ticks)
         /* Put off, it is found in its old place in time, and moves on from there. */
         if (int(when - before) >= 0)
             return;
-        unlink(c);
+        callout_unlink(c);
     }
     c->c_flags |= CALLOUT_PENDING;
     callout_append(&cc->cc_todo, c);
@@ -243,12 +243,12 @@ void callout_schedule(callout *c, int ticks)
 }
 
 /* With the lock held. */
-static bool cancel(callout *c)
+static bool callout_cancel(callout *c)
 {
     const bool fired = c->c_flags & CALLOUT_FIRED;
 
     if (c->c_flags & CALLOUT_PENDING)
-        unlink(c);
+        callout_unlink(c);
     c->c_flags &= ~(CALLOUT_PENDING | CALLOUT_FIRED);
     return fired;
 }
@@ -258,7 +258,7 @@ bool callout_stop(callout *c)
     check_magic(c);
 
     mutex_spin_guard guard(c->c_cpu->cc_lock);
-    return cancel(c);
+    return callout_cancel(c);
 }
 
 /* Sleep until the running handler, whichever it is, returns. Releases the lock. */
@@ -280,7 +280,7 @@ static void wait_for_handler(callout_cpu *cc)
 static void relock_and_cancel(callout_cpu *cc, callout *c)
 {
     mutex_spin_enter(&cc->cc_lock);
-    cancel(c);
+    callout_cancel(c);
 }
 
 /* Entered with the callout's lock held, and left without it. */
@@ -311,7 +311,7 @@ bool callout_halt(callout *c, kmutex *interlock)
 
     callout_cpu *cc = c->c_cpu;
     mutex_spin_enter(&cc->cc_lock);
-    cancel(c);
+    callout_cancel(c);
     if (__builtin_expect(callout_running_somewhere_else(c, cc), 0)) {
         callout_wait(c, interlock);
         return true;

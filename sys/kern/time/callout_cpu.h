@@ -26,11 +26,11 @@ enum : unsigned {
 
 struct callout_cpu {
     kmutex cc_lock;    /* of all callouts that it owns; the clock interrupt takes it */
-    sleepq cc_sleepq;  /* who waits for a running handler */
+    sleepq cc_sleepq;  /* threads that wait for a running handler */
     unsigned cc_nwait; /* of these */
     unsigned cc_ticks;
     lwp *cc_lwp;        /* runs handlers at the moment, or null */
-    callout *cc_active; /* whose handler it runs; may be freed already */
+    callout *cc_active; /* the callout whose handler runs; may be freed already */
     evcnt cc_ev_late;
     evcnt cc_ev_block;
     callout_link cc_todo;

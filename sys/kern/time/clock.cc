@@ -73,7 +73,7 @@ static inline void clockrnd_sample(clockrnd *from)
 /* Statistics. */
 
 /* Where the tick found the CPU, and whom it is charged to. */
-static cpu_state charge(const clockframe *frame, proc *p)
+static cpu_state charge_tick(const clockframe *frame, proc *p)
 {
     if (frame->sr & cpu_clkf_usermode_mask()) {
         KASSERT(p != NULL);
@@ -96,7 +96,7 @@ static void statclock(const clockframe *frame, lwp *l)
     std::uint64_t *cp_time = curcpu()->ci_schedstate.spc_cp_time;
 
     if (l->l_flag & LW_IDLE) {
-        cp_time[charge(frame, nullptr)]++;
+        cp_time[charge_tick(frame, nullptr)]++;
         return;
     }
     proc *p = l->l_proc;
@@ -105,7 +105,7 @@ static void statclock(const clockframe *frame, lwp *l)
         bool user = frame->sr & cpu_clkf_usermode_mask();
         addupc_intr(l, user ? frame->pc : cpu_lwp_pc(l));
     }
-    cp_time[charge(frame, p)]++;
+    cp_time[charge_tick(frame, p)]++;
     atomic_inc_uint(&l->l_cpticks);
 }
 

@@ -69,7 +69,7 @@ static int sysctl_timecounter_choice(const sysctl_request *r, const sysctlnode *
             break;
 
         mutex_spin_exit(&timecounter_lock);
-        error = sysctl_copyout(r->l, text, static_cast<char *>(r->oldp) + used, length + 1);
+        error = sysctl_copyout(r->l, text, r->oldp + used, length + 1);
         mutex_spin_enter(&timecounter_lock);
 
         if (mods == timecounter_mods) {

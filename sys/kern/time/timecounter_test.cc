@@ -91,8 +91,15 @@ static int request(const char *name, void *old, std::size_t *length, const char 
                 if (strcmp(node.sysctl_name, name) != 0)
                     continue;
                 const int path[] = {CTL_KERN, tc.sysctl_num, node.sysctl_num};
-                sysctl_request r = {path, 3,      old, length, fresh, fresh ? strlen(fresh) + 1 : 0,
-                                    path, nullptr};
+                sysctl_request r = {
+                    .name = path,
+                    .namelen = 3,
+                    .oldp = as_user_ptr(old).as<char>(),
+                    .oldlenp = length,
+                    .newp = as_user_ptr(fresh),
+                    .newlen = fresh ? strlen(fresh) + 1 : 0,
+                    .oname = path,
+                };
                 error = sysctl_dispatch(&r, nullptr);
             }
         }

@@ -153,6 +153,18 @@ enum : int {
 enum : int { REVOKEALL = 0x1 };
 enum : int { VDEAD_NOWAIT = 0x1 };
 
+/* One transfer between a file and memory, with the rights of `cred`. */
+struct vn_transfer {
+    uio_rw rw;
+    vnode *vp;
+    void *base;
+    std::size_t length;
+    off_t offset;
+    uio_seg segment; /* whose memory */
+    int flags;
+    kauth_cred *cred;
+};
+
 extern "C" {
 /* References. vref() wants that the caller has one already. */
 void vref(vnode *);
@@ -194,13 +206,12 @@ int vn_open(vnode *directory, pathbuf *, int nameflags, int openflags, int mode,
 int vn_close(vnode *, int openflags, kauth_cred *);
 int vn_openchk(vnode *, kauth_cred *, int openflags);
 int vn_writechk(vnode *);
-int vn_marktext(vnode *); /* it is run as a program. ETXTBSY: somebody writes to it */
+int vn_marktext(vnode *); /* the file is run as a program. ETXTBSY: it is open for writing */
 void vn_markexec(vnode *);
 int vn_stat(vnode *, struct stat *);
 
-/* One transfer. Without a place for what is left over, a short one is an error. */
-int vn_rdwr(uio_rw, vnode *, void *, std::size_t length, off_t, uio_seg, int flags, kauth_cred *,
-            std::size_t *rest, lwp *);
+/* Without a place for what is left over, a short transfer is an error. */
+int vn_rdwr(const vn_transfer &, std::size_t *rest, lwp *);
 
 int vn_bdev_open(dev_t, vnode **, lwp *);
 int vn_bdev_openpath(pathbuf *, vnode **, lwp *);

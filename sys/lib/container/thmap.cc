@@ -345,7 +345,7 @@ static thmap_inode *find_edge_node_locked(const thmap *map, thmap_query *query, 
         if (!(node->state & NODE_DELETED) && !is_node(node->slots[*slot]))
             return node;
 
-        /* It went, or a child came between, before we had the lock. */
+        /* The node went, or a child came between, before we had the lock. */
         bool deleted = node->state & NODE_DELETED;
         unlock_node(node);
         query->level = 0;
@@ -494,7 +494,7 @@ void *thmap_put(thmap *map, const void *key, std::size_t length, void *value)
 }
 
 /* Take out nodes that became empty, upwards; the last one looked at is still locked. */
-static thmap_inode *collapse(thmap *map, thmap_query *query, thmap_inode *node)
+static thmap_inode *thmap_collapse(thmap *map, thmap_query *query, thmap_inode *node)
 {
     while (query->level != 0 && (node->state & NODE_COUNT) == 0) {
         KASSERT(node->state == NODE_LOCKED);
@@ -530,7 +530,7 @@ void *thmap_del(thmap *map, const void *key, std::size_t length)
     }
 
     node_remove(node, slot);
-    node = collapse(map, &query, node);
+    node = thmap_collapse(map, &query, node);
     if ((node->state & NODE_COUNT) == 0) {
         KASSERT(query.level == 0 && node->parent == THMAP_NULL);
         thmap_ptr nptr = map->offset_of(node);

@@ -79,7 +79,7 @@ ALIAS(atomic_or_ulong, atomic_or_uint)
 ALIAS(atomic_and_32, atomic_and_uint)
 ALIAS(atomic_and_ulong, atomic_and_uint)
 
-/* Who does not want the new value ignores it. */
+/* Callers that do not want the new value ignore it. */
 ALIAS(atomic_add_32, atomic_add_int_nv)
 ALIAS(atomic_add_int, atomic_add_int_nv)
 ALIAS(atomic_add_long, atomic_add_int_nv)

@@ -61,7 +61,7 @@ vm_anon **amap_arrays_alloc(int capacity, bool wait)
 {
     std::size_t size = capacity * BYTES_PER_SLOT;
     auto *arrays = static_cast<vm_anon **>(kmem_alloc(size, wait ? KM_SLEEP : KM_NOSLEEP));
-    /* Whoever did not wait will, and try again. */
+    /* A caller that did not wait for memory comes back when there is some. */
     if (!arrays)
         atomic_add_int(&uvm_extrapages, int(size / PAGE_SIZE));
     return arrays;

@@ -83,7 +83,7 @@ void amap_copy(vm_map *map, vm_map_entry *entry, int flags, vaddr_t start, vaddr
         first_amap(map, entry, flags, start, end);
         return;
     }
-    /* Nobody else can add a reference: the entry's map is locked. */
+    /* No other thread can add a reference: the entry's map is locked. */
     if (source->am_ref > 1) {
         vm_amap *amap = amap_alloc1(nslots, 0, wait_flag(flags), source->am_lock);
         if (!amap)

@@ -30,7 +30,7 @@ static bool page_in(vm_amap *amap, int start, int end)
         rw_enter(amap->am_lock, RW_WRITER);
         amap->am_flags &= ~AMAP_SWAPOFF;
         if (amap_refs(amap) == 0) {
-            /* Whoever let go of it left it to us. */
+            /* The thread that dropped the last reference left the amap to us. */
             amap_wipeout(amap);
             return false;
         }

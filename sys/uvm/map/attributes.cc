@@ -94,7 +94,7 @@ static int protect_entry(vm_map *map, vm_map_entry *entry, vm_prot_t prot, bool 
 
     if (!(map->flags & VM_MAP_WIREALL) || VM_MAPENT_ISWIRED(entry) || old != VM_PROT_NONE)
         return 0;
-    /* It was not wired with all others, because nobody could use it. */
+    /* Wiring the whole map left the range out while it allowed no access. */
     pmap_update(map->pmap);
     int error = uvm_map_pageable(map, entry->start, entry->end, false, UVM_LK_IN | UVM_LK_OUT);
     return error ? int{ENOMEM} : 0;

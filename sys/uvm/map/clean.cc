@@ -34,7 +34,7 @@ static void clean_anon(vm_map *map, const vm_map_entry *entry, vsize_t offset, i
     if (!pg || (pg->flags & PG_BUSY))
         return;
 
-    /* Who gives memory up for good means only his own. */
+    /* A process can give up for good only memory of its own. */
     const bool give_up =
         (flags & (PGO_CLEANIT | PGO_FREE | PGO_DEACTIVATE)) == PGO_FREE && amap_refs(amap) == 1;
     if (!give_up) {

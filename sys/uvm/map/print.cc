@@ -54,7 +54,7 @@ int _uvm_map_sanity(vm_map *map)
         if ((e = e->next) == &map->header)
             break;
     }
-    /* It may stand before the free space, never behind it. */
+    /* The map's `first_free` may stand before the free space, never behind it. */
     bool before = !first_free;
     for (vm_map_entry *e = first_free; e && !before; e = e->prev) {
         before = e == map->first_free;

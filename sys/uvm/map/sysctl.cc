@@ -118,7 +118,7 @@ static void list_entries(vm_map *map, unsigned wanted, listing *list)
 static int copy_out(const sysctl_request *r, unsigned element, listing *list)
 {
     const std::size_t size = element < sizeof(kinfo_vmentry) ? element : sizeof(kinfo_vmentry);
-    auto *to = static_cast<char *>(r->oldp);
+    user_ptr<char> to = r->oldp;
     int error = 0;
 
     for (unsigned i = 0; i < list->count; i++, to += element) {

@@ -58,7 +58,7 @@ static vsize_t gap_behind(const vm_map_entry *entry)
     return entry->next->start - entry->end;
 }
 
-static void refresh(rb_node *node)
+static void refresh_gap(rb_node *node)
 {
     vm_map_entry *entry = entry_of(node);
     vsize_t most = entry->gap;
@@ -77,8 +77,8 @@ static void fix_up(vm_map *map, rb_node *node)
     for (; node != above_root(map); node = parent_of(node)) {
         for (rb_node *child : node->rb_nodes)
             if (child)
-                refresh(child);
-        refresh(node);
+                refresh_gap(child);
+        refresh_gap(node);
     }
 }
 

@@ -101,7 +101,7 @@ static vm_map_entry *uvm_mapent_clone(vm_map *child, const vm_map_entry *old, in
 
 static void fork_shared(vm_map *parent, vm_map *child, vm_map_entry *old)
 {
-    /* It has to be the parent's own before it can be the child's too. */
+    /* An amap has to be the parent's own before it can be the child's too. */
     if (old->entry_type & UVM_ET_NEEDSCOPY)
         amap_copy(parent, old, AMAPCOPY_WHOLE | AMAPCOPY_NOMERGE, 0, 0);
     uvm_mapent_clone(child, old, AMAP_ISSHARED);
@@ -128,7 +128,7 @@ static void fork_copied(vm_map *parent, vm_map *child, vm_map_entry *old)
     if (!amap)
         return;
     if (VM_MAPENT_ISWIRED(old)) {
-        /* Who uses wired memory does not expect its first write to fault. */
+        /* A program with wired memory does not expect its first write to fault. */
         amap_copy(child, entry, AMAPCOPY_WHOLE, 0, 0);
         amap_cow_now(child, entry);
     } else if ((amap->am_flags & AMAP_ISSHARED) || !(old->entry_type & UVM_ET_COPYONWRITE)) {
@@ -210,7 +210,7 @@ void uvmspace_switch(lwp *l, vmspace *vm)
  * Whether a process can have its own space back, empty. From then on nobody else can refer to
  * it: that takes the process's lock.
  */
-static bool claim(proc *p, bool topdown)
+static bool vmspace_claim(proc *p, bool topdown)
 {
     mutex_guard guard(*p->p_lock);
     vmspace *vm = p->p_vmspace;
@@ -221,7 +221,7 @@ static bool claim(proc *p, bool topdown)
     return true;
 }
 
-static void replace(lwp *l, vmspace *vm)
+static void vmspace_replace(lwp *l, vmspace *vm)
 {
     vmspace *old = proc_of(l)->p_vmspace;
     {
@@ -236,8 +236,8 @@ void uvmspace_exec(lwp *l, vaddr_t start, vaddr_t end, bool topdown)
     vmspace *ovm = proc_of(l)->p_vmspace;
 
     KASSERT(ovm != NULL);
-    if (!claim(proc_of(l), topdown)) {
-        replace(l, uvmspace_alloc(start, end, topdown));
+    if (!vmspace_claim(proc_of(l), topdown)) {
+        vmspace_replace(l, uvmspace_alloc(start, end, topdown));
         return;
     }
 

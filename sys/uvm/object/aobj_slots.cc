@@ -184,7 +184,7 @@ void uao_dropswap_range(uvm_object *uobj, std::uint64_t start, std::uint64_t end
                 freed += drop_cluster(ao, &elt, start, end);
     }
     if (freed > 0) {
-        /* These pages were nowhere but in swap. */
+        /* The freed slots held pages that were nowhere but in swap. */
         KASSERT_TEXT(unsigned(uvmexp.swpgonly) >= freed, "uvmexp.swpgonly >= swpgonlydelta");
         atomic_add_int(reinterpret_cast<volatile unsigned *>(&uvmexp.swpgonly), -int(freed));
     }

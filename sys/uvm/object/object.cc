@@ -59,7 +59,7 @@ static void wire_batch(uvm_object *uo, vm_page **pgs, int npages, pglist *list)
         KASSERT(!(pgs[i]->flags & PG_RELEASED));
         vm_page *pg = pgs[i] = break_loans(uo, pgs[i]);
 
-        /* It will not go to swap, so a copy there only takes up space. */
+        /* A wired page will not go to swap, so a copy there only takes up space. */
         if (pg->flags & PG_AOBJ) {
             uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
             uao_dropswap(uo, atop(pg->offset));

@@ -9,7 +9,7 @@
 struct vm_map;
 
 struct uvm_voaddr {
-    std::uintptr_t object; /* its address, with the type in the low bits */
+    std::uintptr_t object; /* the address of the anon or object, with its type in the low bits */
     voff_t offset;
 };
 

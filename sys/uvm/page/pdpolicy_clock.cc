@@ -176,7 +176,7 @@ void uvmpdpol_anfree(vm_anon *) {}
  * Carry out all requests of this CPU. A page leaves the queue before its interlock is waited
  * for: meanwhile other threads of this CPU may add more.
  */
-static void drain(uvm_cpu *ucpu)
+static void pdpol_drain(uvm_cpu *ucpu)
 {
     mutex_guard guard(pdpol_state.lock);
     while (ucpu->pdqcount > 0) {
@@ -192,7 +192,7 @@ void uvmpdpol_pagerealize(vm_page *pg)
     kpreempt_disable();
     uvm_cpu *ucpu = curcpu()->ci_data.cpu_uvm;
     while (__builtin_expect(ucpu->pdqcount == PDQ_SIZE, 0))
-        drain(ucpu);
+        pdpol_drain(ucpu);
     ucpu->pdq[ucpu->pdqcount++] = pg;
     kpreempt_enable();
 }

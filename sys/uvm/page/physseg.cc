@@ -259,7 +259,7 @@ vm_page *uvm_physseg_seg_alloc_from_slab(uvm_physseg_t upm, std::size_t count)
         seg.ext = vm_physmem[upmp].ext;
         KASSERT_TEXT(seg.ext, "seg->ext != NULL");
     }
-    if (extent_alloc(seg.ext, count * sizeof(vm_page), 1, 0, EX_BOUNDZERO, &pages) != 0)
+    if (extent_alloc(seg.ext, {.size = count * sizeof(vm_page)}, EX_BOUNDZERO, &pages) != 0)
         panic("no room for the descriptors of %zu pages", count);
     return reinterpret_cast<vm_page *>(pages);
 }

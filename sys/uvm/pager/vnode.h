@@ -10,8 +10,8 @@ extern "C" {
 extern const uvm_pagerops uvm_vnodeops;
 
 bool uvn_text_p(uvm_object *);   /* mapped as program text */
-void uvn_markexec(uvm_object *); /* it is now */
-bool uvn_noexec_p(uvm_object *); /* its file system allows no programs */
+void uvn_markexec(uvm_object *); /* the file is run as a program from now on */
+bool uvn_noexec_p(uvm_object *); /* the object's file system allows no programs */
 
 /* What a listing of mappings says about the file, as far as the thread may know. May sleep. */
 void uvn_describe(uvm_object *, lwp *, kinfo_vmentry *);

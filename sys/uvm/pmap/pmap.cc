@@ -69,7 +69,7 @@ static bool is_loaded(const pmap *map)
     return curcpu()->ci_pmap_user_segtab == map->pm_segtab;
 }
 
-static void unload(pmap *map)
+static void pmap_unload(pmap *map)
 {
     pmap_tlb_asid_deactivate(map);
     curcpu()->ci_pmap_user_segtab = &pmap_empty_segtab;
@@ -89,7 +89,7 @@ void pmap_destroy(pmap *map)
     {
         kpreempt_guard guard;
         if (is_loaded(map))
-            unload(map);
+            pmap_unload(map);
         pmap_tlb_asid_release_all(map);
         pmap_segtab_destroy(map);
     }
@@ -127,7 +127,7 @@ void pmap_deactivate(lwp *l)
     if (!map)
         return;
     KASSERT(l == curlwp || l->l_cpu == curlwp->l_cpu);
-    unload(map);
+    pmap_unload(map);
 }
 
 /*
@@ -139,7 +139,7 @@ bool pmap_remove_all(pmap *map)
     KASSERT_TEXT(map != pmap_kernel(), "pmap != pmap_kernel()");
     kpreempt_guard guard;
     if (is_loaded(map)) {
-        unload(map);
+        pmap_unload(map);
         map->pm_flags |= PMAP_DEFERRED_ACTIVATE;
     }
     pmap_tlb_asid_release_all(map);

@@ -133,7 +133,7 @@ static pt_entry_t *entry_of(const pv_entry *pv)
     return ptep;
 }
 
-static void unmap(const pv_entry *pv)
+static void pv_unmap(const pv_entry *pv)
 {
     pt_entry_t *ptep = entry_of(pv);
     if (*ptep & PTE_V)
@@ -159,12 +159,12 @@ static void remove_page(vm_page *pg)
                 link = &pv->pv_next;
                 continue;
             }
-            unmap(pv);
+            pv_unmap(pv);
             *link = pv->pv_next;
             spares.put(pv);
         }
         if (!(first->pv_va & PV_KENTER)) {
-            unmap(first);
+            pv_unmap(first);
             remove_first(first, spares);
         }
     }

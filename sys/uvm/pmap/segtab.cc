@@ -30,7 +30,7 @@ static constinit kmutex pmap_segtab_lock = {};
 
 static constexpr unsigned MAX_FREE_ENTRIES = 8; /* pages; segment tables are never given back */
 
-static void *pop(table_stack &stack)
+static void *segtab_pop(table_stack &stack)
 {
     mutex_spin_guard guard(pmap_segtab_lock);
     void **table = stack.top;
@@ -43,7 +43,7 @@ static void *pop(table_stack &stack)
 }
 
 /* False: there are enough. */
-static bool push(table_stack &stack, void *table, unsigned limit)
+static bool segtab_push(table_stack &stack, void *table, unsigned limit)
 {
     mutex_spin_guard guard(pmap_segtab_lock);
     if (stack.count == limit)
@@ -91,7 +91,7 @@ static vm_page *detach_page(pmap *map, const void *table, pglist &list)
 /* Null: no page is free. */
 static void *alloc_table(pmap *map, pglist &list, table_stack &recycled)
 {
-    if (void *table = pop(recycled)) {
+    if (void *table = segtab_pop(recycled)) {
         attach_page(map, page_of(table), list);
         return table;
     }
@@ -172,13 +172,13 @@ void pmap_segtab_destroy(pmap *map)
                   static_cast<void *>(entries));
         /* Nothing is mapped any more, so it is all zeroes. */
         vm_page *pg = detach_page(map, entries, map->pm_ppg_list);
-        if (!push(pmap_segtab_info.free_entries, entries, MAX_FREE_ENTRIES))
+        if (!segtab_push(pmap_segtab_info.free_entries, entries, MAX_FREE_ENTRIES))
             uvm_pagefree(pg);
         entries = nullptr;
     }
     detach_page(map, table, map->pm_segtab_pglist);
     map->pm_segtab = nullptr;
-    push(pmap_segtab_info.free_segtab, table, ~0u);
+    segtab_push(pmap_segtab_info.free_segtab, table, ~0u);
 }
 
 vaddr_t pmap_growkernel(vaddr_t maximum)

@@ -45,7 +45,7 @@ static void forget_all_asids(pmap_tlb_info *ti)
     ti->ti_asid_hint = KERNEL_PID + 1;
 }
 
-/* Who has entries in the TLB keeps its number, unless that would leave too few. */
+/* Address spaces with entries in the TLB keep their numbers, unless that would leave too few. */
 static void reinit_asids(pmap_tlb_info *ti)
 {
     ti->ti_evcnt_asid_reinits.ev_count++;

@@ -21,7 +21,7 @@ struct pmap_tlb_info {
     std::uint32_t ti_wired; /* entries that are never replaced */
     std::uint32_t ti_asid_hint;
     std::uint32_t ti_asid_max;
-    list<pmap_asid_info, &pmap_asid_info::pai_link> ti_pais; /* who has a number */
+    list<pmap_asid_info, &pmap_asid_info::pai_link> ti_pais; /* address spaces that have a number */
     evcnt ti_evcnt_asid_reinits;
     std::uint32_t ti_asid_bitmap[ASID_LIMIT / 32]; /* may have entries in the TLB */
 };

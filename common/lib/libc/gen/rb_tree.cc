@@ -28,7 +28,7 @@ static void set_father(rb_node *node, rb_node *parent, unsigned side)
  * The child on that side takes its father's place, and the father goes below it on the
  * other side. Colours stay with the places, so the two exchange theirs.
  */
-static void rotate(rb_node *old_father, unsigned which)
+static void rb_rotate(rb_node *old_father, unsigned which)
 {
     unsigned other = which ^ RB_DIR_OTHER;
     rb_node *old_child = old_father->rb_nodes[which];
@@ -75,8 +75,8 @@ static void insert_rebalance(rb_tree *tree, rb_node *self)
     }
 
     if (position(self) != which)
-        rotate(parent, which ^ RB_DIR_OTHER);
-    rotate(grandpa, which);
+        rb_rotate(parent, which ^ RB_DIR_OTHER);
+    rb_rotate(grandpa, which);
 }
 
 void rb_link(rb_tree *tree, rb_node *parent, unsigned where, rb_node *self)
@@ -106,18 +106,18 @@ static void remove_rebalance(rb_tree *tree, rb_node *parent, unsigned which)
         rb_node *brother = parent->rb_nodes[other];
         KASSERT_TEXT(brother, "!RB_SENTINEL_P(brother)");
         if (red(brother)) {
-            rotate(parent, other);
+            rb_rotate(parent, other);
             brother = parent->rb_nodes[other];
         }
 
         if (red(brother->rb_nodes[RB_DIR_LEFT]) || red(brother->rb_nodes[RB_DIR_RIGHT])) {
             /* A red nephew becomes the black node that is missing. */
             if (!red(brother->rb_nodes[other])) {
-                rotate(brother, which);
+                rb_rotate(brother, which);
                 brother = parent->rb_nodes[other];
             }
             brother->rb_nodes[other]->rb_info &= ~RB_FLAG_RED;
-            rotate(parent, other);
+            rb_rotate(parent, other);
             return;
         }
 

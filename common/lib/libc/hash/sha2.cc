@@ -79,7 +79,7 @@ template <class Word>
 }
 
 template <class Word>
-static inline void transform(Word state[8], const Word block[16])
+static inline void sha2_transform(Word state[8], const Word block[16])
 {
     constexpr const sha2_numbers &n = numbers<Word>;
     Word w[16];
@@ -119,7 +119,7 @@ static inline void transform(Word state[8], const Word block[16])
 
 int SHA256_Transform(std::uint32_t state[8], const std::uint32_t block[16])
 {
-    transform(state, block);
+    sha2_transform(state, block);
     return 1;
 }
 
@@ -130,7 +130,7 @@ int SHA224_Transform(std::uint32_t state[8], const std::uint32_t block[16])
 
 int SHA512_Transform(std::uint64_t state[8], const std::uint64_t block[16])
 {
-    transform(state, block);
+    sha2_transform(state, block);
     return 1;
 }
 
@@ -141,7 +141,7 @@ int SHA384_Transform(std::uint64_t state[8], const std::uint64_t block[16])
 
 /* A context in its first state: from that half of the roots which `shift` selects. */
 template <class Context>
-static int init(Context *context, const std::uint64_t (&roots)[8], unsigned shift)
+static int sha2_init(Context *context, const std::uint64_t (&roots)[8], unsigned shift)
 {
     if (!context)
         return 1;
@@ -153,22 +153,22 @@ static int init(Context *context, const std::uint64_t (&roots)[8], unsigned shif
 
 int SHA224_Init(sha224_context *context)
 {
-    return init(context, square_roots[1], 0);
+    return sha2_init(context, square_roots[1], 0);
 }
 
 int SHA256_Init(sha256_context *context)
 {
-    return init(context, square_roots[0], 32);
+    return sha2_init(context, square_roots[0], 32);
 }
 
 int SHA384_Init(sha384_context *context)
 {
-    return init(context, square_roots[1], 0);
+    return sha2_init(context, square_roots[1], 0);
 }
 
 int SHA512_Init(sha512_context *context)
 {
-    return init(context, square_roots[0], 0);
+    return sha2_init(context, square_roots[0], 0);
 }
 
 int SHA256_Update(sha256_context *context, const void *data, std::size_t length)
@@ -243,7 +243,7 @@ int SHA512_Last(sha512_context *context)
     return 1;
 }
 
-static int finish(std::uint8_t *digest, sha512_context *context, std::size_t length)
+static int sha2_finish(std::uint8_t *digest, sha512_context *context, std::size_t length)
 {
     if (digest) {
         SHA512_Last(context);
@@ -255,10 +255,10 @@ static int finish(std::uint8_t *digest, sha512_context *context, std::size_t len
 
 int SHA384_Final(std::uint8_t digest[48], sha384_context *context)
 {
-    return finish(digest, context, 48);
+    return sha2_finish(digest, context, 48);
 }
 
 int SHA512_Final(std::uint8_t digest[64], sha512_context *context)
 {
-    return finish(digest, context, 64);
+    return sha2_finish(digest, context, 64);
 }

@@ -72,8 +72,8 @@ static int alloc_bounce_buffer(bus_dma_tag *t, bus_dmamap *map, int flags)
 
 static int create_cookie(bus_dma_tag *t, bus_dmamap *map, unsigned cookie_flags, int flags)
 {
-    auto *cookie = static_cast<bus_dma_cookie *>(
-        kmem_intr_zalloc(cookie_size(map->_dm_segcnt), sleeping(flags)));
+    auto *cookie =
+        kmem_intr_new_sized<bus_dma_cookie>(cookie_size(map->_dm_segcnt), sleeping(flags));
     if (!cookie)
         return ENOMEM;
     cookie->id_flags = cookie_flags;
@@ -86,7 +86,7 @@ int _bus_dmamap_create(bus_dma_tag *t, bus_size_t size, int nsegments, bus_size_
                        bus_size_t boundary, int flags, bus_dmamap **result)
 {
     KASSERT(nsegments > 0);
-    auto *map = static_cast<bus_dmamap *>(kmem_intr_zalloc(map_size(nsegments), sleeping(flags)));
+    auto *map = kmem_intr_new_sized<bus_dmamap>(map_size(nsegments), sleeping(flags));
     if (!map)
         return ENOMEM;
     map->_dm_size = size;
@@ -225,7 +225,7 @@ int loading::add(vaddr_t va, bus_size_t length)
 
 } // namespace
 
-static void finish(const loading &load, bus_size_t size, bool coherent)
+static void dmamap_finish(const loading &load, bus_size_t size, bool coherent)
 {
     bus_dmamap *map = load.map;
     map->dm_mapsize = size;
@@ -252,7 +252,7 @@ static int load_bounce(bus_dma_tag *t, bus_dmamap *map, void *buffer, bus_size_t
     loading load = {t, map, nullptr};
     if (int error = load.add(vaddr_t(cookie->id_bouncebuf), length))
         return error;
-    finish(load, length, caches_are_coherent());
+    dmamap_finish(load, length, caches_are_coherent());
     cookie->id_flags |= _BUS_DMA_IS_BOUNCING;
     dma_events.bounced_loads.ev_count++;
     return 0;
@@ -275,7 +275,7 @@ int _bus_dmamap_load(bus_dma_tag *t, bus_dmamap *map, void *buffer, bus_size_t l
         return may_bounce(map) ? load_bounce(t, map, buffer, length, _BUS_DMA_BUFTYPE_LINEAR, flags)
                                : error;
     const bool uncached = va >= MIPS_KSEG1_START && va < MIPS_KSEG2_START;
-    finish(load, length, uncached || caches_are_coherent());
+    dmamap_finish(load, length, uncached || caches_are_coherent());
     dma_events.loads.ev_count++;
     return 0;
 }
@@ -295,7 +295,7 @@ int _bus_dmamap_load_mbuf(bus_dma_tag *t, bus_dmamap *map, mbuf *m0, int flags)
                 return may_bounce(map)
                            ? load_bounce(t, map, m0, length, _BUS_DMA_BUFTYPE_MBUF, flags)
                            : error;
-    finish(load, length, caches_are_coherent());
+    dmamap_finish(load, length, caches_are_coherent());
     dma_events.loads.ev_count++;
     return 0;
 }
@@ -315,7 +315,7 @@ int _bus_dmamap_load_uio(bus_dma_tag *t, bus_dmamap *map, uio *uio, int flags)
                                    : error;
         left -= piece;
     }
-    finish(load, length, caches_are_coherent());
+    dmamap_finish(load, length, caches_are_coherent());
     dma_events.loads.ev_count++;
     return 0;
 }
@@ -337,7 +337,7 @@ int _bus_dmamap_load_raw(bus_dma_tag *t, bus_dmamap *map, bus_dma_segment *segs,
             return error;
         total += segs[i].ds_len;
     }
-    finish(load, total, caches_are_coherent());
+    dmamap_finish(load, total, caches_are_coherent());
     dma_events.loads.ev_count++;
     return 0;
 }

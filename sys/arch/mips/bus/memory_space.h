@@ -135,7 +135,12 @@ struct memory_space {
         if (!account)
             return EOPNOTSUPP;
         unsigned long found;
-        if (int error = extent_alloc_subregion(account, start, end, size, alignment, boundary,
+        if (int error = extent_alloc_subregion(account,
+                                               {.size = vsize_t(size),
+                                                .alignment = vsize_t(alignment),
+                                                .boundary = vsize_t(boundary),
+                                                .substart = vaddr_t(start),
+                                                .subend = vaddr_t(end)},
                                                EXTENT_FLAGS | EX_FAST, &found))
             return error;
         if (!in_window(found, size)) {

@@ -106,7 +106,7 @@ struct ways_text {
 
 } // namespace
 
-static void print_caches(device *self)
+static void cpu_print_caches(device *self)
 {
     const struct mips_cache_info &info = mips_cache_info;
     constexpr unsigned KB = 1024;
@@ -128,7 +128,7 @@ void cpu_identify(device *self)
 {
     print_processor();
     print_tlb(self);
-    print_caches(self);
+    cpu_print_caches(self);
 }
 
 void cpu_attach_common(device *self, cpu_info *ci)

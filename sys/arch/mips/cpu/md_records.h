@@ -90,6 +90,11 @@ struct pcb {
     std::uint32_t pcb_dspregs[7]; /* accumulators 1 to 3 as LO, HI; then the control word */
 };
 
+inline pcb *uarea_pcb(void *uarea)
+{
+    return static_cast<pcb *>(uarea);
+}
+
 /* A hardware watchpoint. */
 struct cpu_watchpoint {
     vaddr_t cw_addr;

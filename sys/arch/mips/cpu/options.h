@@ -14,7 +14,8 @@ enum : std::uint32_t {
     CPU_MIPS_R4K_MMU = 0x1,
     CPU_MIPS_NO_LLSC = 0x2,
     CPU_MIPS_CAUSE_IV = 0x4,
-    CPU_MIPS_HAVE_SPECIAL_CCA = 0x8, /* its own attribute of cached mappings, in bits 4 to 6 */
+    CPU_MIPS_HAVE_SPECIAL_CCA =
+        0x8, /* cached mappings have an attribute of their own, in bits 4 to 6 */
     CPU_MIPS_CACHED_CCA_SHIFT = 4,
     CPU_MIPS_CACHED_CCA_MASK = 0x70,
     CPU_MIPS_DOUBLE_COUNT = 0x80, /* Count moves every other cycle */

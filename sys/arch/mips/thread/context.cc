@@ -17,11 +17,6 @@
 #include "machine/signal.h"
 #include "machine/thread.h"
 
-static pcb *pcb_of(lwp *l)
-{
-    return static_cast<pcb *>(l->l_addr);
-}
-
 void cpu_getmcontext(lwp *l, mcontext_t *mc, unsigned *flags)
 {
     const trapframe *tf = l->l_md.md_utf;
@@ -45,7 +40,7 @@ void cpu_getmcontext(lwp *l, mcontext_t *mc, unsigned *flags)
 
     if (fpu_used_p(l)) {
         fpu_save(l);
-        memcpy(mc->__fpregs, pcb_of(l)->pcb_fpregs, sizeof(mc->__fpregs));
+        memcpy(mc->__fpregs, uarea_pcb(l->l_addr)->pcb_fpregs, sizeof(mc->__fpregs));
         *flags |= _UC_FPU;
     }
 }
@@ -70,9 +65,9 @@ int cpu_setmcontext(lwp *l, const mcontext_t *mc, unsigned flags)
     if (flags & _UC_TLSBASE)
         lwp_setprivate(l, reinterpret_cast<void *>(mc->_mc_tlsbase));
     if (flags & _UC_FPU) {
-        /* It counts as a user of the registers from now on. */
+        /* The thread counts as a user of the registers from now on. */
         fpu_load();
-        memcpy(pcb_of(l)->pcb_fpregs, mc->__fpregs, sizeof(mc->__fpregs));
+        memcpy(uarea_pcb(l->l_addr)->pcb_fpregs, mc->__fpregs, sizeof(mc->__fpregs));
     }
 
     unsigned stack = l->l_sigstk.ss_flags; /* changed by nobody but the thread itself */

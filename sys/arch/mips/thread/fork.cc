@@ -27,12 +27,12 @@ static pt_entry_t wired_entry(const void *uarea)
 
 void cpu_lwp_fork(lwp *parent, lwp *child, const lwp_entry &entry)
 {
-    auto *child_pcb = static_cast<pcb *>(child->l_addr);
+    auto *child_pcb = uarea_pcb(child->l_addr);
     trapframe *tf = uarea_trapframe(child->l_addr);
 
     KASSERT_TEXT(parent == curlwp || parent == &lwp0, "l1 == curlwp || l1 == &lwp0");
 
-    *child_pcb = *static_cast<pcb *>(parent->l_addr);
+    *child_pcb = *uarea_pcb(parent->l_addr);
     *tf = *parent->l_md.md_utf;
     if (entry.stack)
         tf->tf_regs[TF_SP] = vaddr_t(entry.stack) + entry.stack_size;

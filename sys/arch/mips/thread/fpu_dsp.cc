@@ -12,11 +12,6 @@ static std::uint32_t &user_status(lwp *l)
     return l->l_md.md_utf->tf_regs[TF_SR];
 }
 
-static pcb *pcb_of(lwp *l)
-{
-    return static_cast<pcb *>(l->l_addr);
-}
-
 /*
  * Floating point. The registers are always in memory, so nothing is ever loaded or saved;
  * having used them is what the framework keeps for us.
@@ -26,7 +21,7 @@ static void fpu_state_save(lwp *) {}
 static void fpu_state_load(lwp *l, unsigned flags)
 {
     if ((flags & PCU_VALID) == 0)
-        memset(pcb_of(l)->pcb_fpregs, 0, sizeof(pcb::pcb_fpregs));
+        memset(uarea_pcb(l->l_addr)->pcb_fpregs, 0, sizeof(pcb::pcb_fpregs));
 }
 
 static void fpu_state_release(lwp *) {}
@@ -56,7 +51,7 @@ bool fpu_used_p(lwp *l)
 void fpu_forget(lwp *l)
 {
     pcu_discard(&mips_fpu_ops, l, false);
-    memset(pcb_of(l)->pcb_fpregs, 0, sizeof(pcb::pcb_fpregs));
+    memset(uarea_pcb(l->l_addr)->pcb_fpregs, 0, sizeof(pcb::pcb_fpregs));
 }
 
 /* The extension, switched on for a scope. */
@@ -79,7 +74,7 @@ static void dsp_state_save(lwp *l)
 {
     if ((user_status(l) & SR_MX) == 0)
         return;
-    std::uint32_t *regs = pcb_of(l)->pcb_dspregs;
+    std::uint32_t *regs = uarea_pcb(l->l_addr)->pcb_dspregs;
     dsp_enabled on;
     DSP_ASM("mflo %0, $ac1; mfhi %1, $ac1", : "=r"(regs[0]), "=r"(regs[1]));
     DSP_ASM("mflo %0, $ac2; mfhi %1, $ac2", : "=r"(regs[2]), "=r"(regs[3]));
@@ -89,7 +84,7 @@ static void dsp_state_save(lwp *l)
 
 static void dsp_state_load(lwp *l, unsigned flags)
 {
-    std::uint32_t *regs = pcb_of(l)->pcb_dspregs;
+    std::uint32_t *regs = uarea_pcb(l->l_addr)->pcb_dspregs;
 
     user_status(l) |= SR_MX;
     if (flags & PCU_REENABLE)

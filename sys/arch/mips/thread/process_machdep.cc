@@ -40,7 +40,7 @@ int process_write_regs(lwp *l, const reg *regs)
 {
     trapframe *tf = l->l_md.md_utf;
     const std::uint32_t status = tf->tf_regs[TF_SR];
-    const std::uint32_t call = tf->tf_regs[TF_ZERO]; /* it may have to begin again */
+    const std::uint32_t call = tf->tf_regs[TF_ZERO]; /* the system call may have to begin again */
 
     memcpy(tf, regs, sizeof(*regs));
     tf->tf_regs[TF_SR] = status;
@@ -53,7 +53,7 @@ int process_read_fpregs(lwp *l, fpreg *regs, std::size_t *size)
 {
     KASSERT_TEXT(*size == sizeof(*regs), "*regslen == sizeof(struct fpreg_oabi)");
     fpu_save(l);
-    memcpy(regs, static_cast<pcb *>(l->l_addr)->pcb_fpregs, sizeof(*regs));
+    memcpy(regs, uarea_pcb(l->l_addr)->pcb_fpregs, sizeof(*regs));
     return 0;
 }
 
@@ -61,7 +61,7 @@ int process_write_fpregs(lwp *l, const fpreg *regs, [[maybe_unused]] std::size_t
 {
     KASSERT_TEXT(size == sizeof(*regs), "regslen == sizeof(struct fpreg_oabi)");
     fpu_discard(l);
-    memcpy(static_cast<pcb *>(l->l_addr)->pcb_fpregs, regs, sizeof(*regs));
+    memcpy(uarea_pcb(l->l_addr)->pcb_fpregs, regs, sizeof(*regs));
     return 0;
 }
 
@@ -89,7 +89,7 @@ struct cache_request {
 };
 } // namespace
 
-static int flush(int which)
+static int flush_pcu_state(int which)
 {
     if (which < 1 || which > 3) /* instructions, data, both */
         return EINVAL;
@@ -107,6 +107,6 @@ int sys_sysarch(lwp *, const sys_sysarch_args *uap, register_t *)
     if (int error = copyin(uap->parms, &request, sizeof(request)))
         return error;
     if (uap->op == MIPS_CACHEFLUSH)
-        return flush(request.how);
+        return flush_pcu_state(request.how);
     return request.how == 0 || request.how == 1 ? EOPNOTSUPP : EINVAL; /* no page is uncached */
 }

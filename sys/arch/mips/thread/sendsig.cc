@@ -48,7 +48,7 @@ void sendsig_siginfo(const ksiginfo *ksi, const sigset_t *mask)
     proc *p = l->l_proc;
     trapframe *tf = l->l_md.md_utf;
     const int sig = ksi->ksi_info._signo;
-    const sigact_sigdesc action = p->p_sigacts->sa_sigdesc[sig]; /* it may be reset below */
+    const sigact_sigdesc action = p->p_sigacts->sa_sigdesc[sig]; /* the action may be reset below */
     const unsigned flags =
         _UC_SIGMASK | (l->l_sigstk.ss_flags & SS_ONSTACK ? _UC_SETSTACK : _UC_CLRSTACK);
     bool onstack;

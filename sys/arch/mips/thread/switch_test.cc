@@ -20,7 +20,7 @@ extern const char user_program[], user_program_end[];
 }
 
 alignas(USPACE) static char uarea[USPACE];
-alignas(LWP_ALIGNMENT) static lwp other;
+alignas(LWP_ALIGNMENT) static constinit lwp other = {};
 static lwp *tester;
 static int rounds;
 

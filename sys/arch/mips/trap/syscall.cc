@@ -15,7 +15,8 @@
 static constexpr vsize_t STACK_ARGUMENTS = 16;
 
 /* The caller's registers as arguments, and those from the stack behind them. */
-static int gather(const trapframe *tf, unsigned first, unsigned count, std::uint32_t *arguments)
+static int gather_arguments(const trapframe *tf, unsigned first, unsigned count,
+                            std::uint32_t *arguments)
 {
     const unsigned in_registers = TF_A3 + 1 - first;
 
@@ -53,7 +54,7 @@ int any_syscall(lwp *l, std::uint32_t, std::uint32_t cause, vaddr_t pc)
     tf->tf_regs[TF_ZERO] = v0;
     tf->tf_regs[TF_PC] = cause & CAUSE_BD ? mips_emul_branch(tf, pc, 0) : pc + 4;
     if (entry->sy_narg > TF_A3 + 1 - first) {
-        int error = gather(tf, first, entry->sy_narg, copied);
+        int error = gather_arguments(tf, first, entry->sy_narg, copied);
         if (error)
             return error;
         arguments = copied;

@@ -99,7 +99,7 @@ void trap_fatal(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_
 }
 
 /* Go on where the interrupted routine wants to learn of the error, if it does. */
-static bool recover(trapframe *tf, int error)
+static bool recover_from_fault(trapframe *tf, int error)
 {
     void *onfault = curpcb()->pcb_onfault;
 
@@ -149,15 +149,15 @@ static bool trap_from_kernel(unsigned code, vaddr_t vaddr, trapframe *tf)
         if (emulate_dirty_bit(vaddr, true))
             return true;
         error = kernel_page_fault(vaddr, VM_PROT_WRITE);
-        return error == 0 || recover(tf, error);
+        return error == 0 || recover_from_fault(tf, error);
     case T_TLB_LD_MISS:
     case T_TLB_ST_MISS:
         error = kernel_page_fault(vaddr, code == T_TLB_ST_MISS ? VM_PROT_WRITE : VM_PROT_READ);
-        return error == 0 || recover(tf, error);
+        return error == 0 || recover_from_fault(tf, error);
     case T_ADDR_ERR_LD:
     case T_ADDR_ERR_ST:
     case T_BUS_ERR_LD_ST:
-        return recover(tf, EFAULT);
+        return recover_from_fault(tf, EFAULT);
     case T_BREAK:
     case T_WATCH:
         return kdb_trap(code, tf) != 0;

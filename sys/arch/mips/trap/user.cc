@@ -29,7 +29,7 @@ struct offence {
 };
 } // namespace
 
-static void send(lwp *l, unsigned trap, const offence &what)
+static void send_trap_signal(lwp *l, unsigned trap, const offence &what)
 {
     ksiginfo ksi = {};
 
@@ -109,7 +109,7 @@ static bool is_check(std::uint32_t code, offence *what, trapframe *tf)
     return true;
 }
 
-static offence breakpoint(lwp *l, vaddr_t pc, trapframe *tf)
+static offence user_breakpoint(lwp *l, vaddr_t pc, trapframe *tf)
 {
     const std::uint32_t word = mips_ufetch32(pc);
     offence what = {SIGTRAP, TRAP_TRACE, pc};
@@ -127,7 +127,7 @@ static offence breakpoint(lwp *l, vaddr_t pc, trapframe *tf)
     return what;
 }
 
-static offence arithmetic(vaddr_t pc, trapframe *tf)
+static offence user_arithmetic(vaddr_t pc, trapframe *tf)
 {
     const std::uint32_t word = mips_ufetch32(pc);
     offence what = {SIGFPE, FPE_FLTOVF, pc};
@@ -172,11 +172,11 @@ void trap_from_user(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, va
         what = bad_address(vaddr, BUS_OBJERR);
         break;
     case T_BREAK:
-        what = breakpoint(l, at, tf);
+        what = user_breakpoint(l, at, tf);
         break;
     case T_OVFLOW:
     case T_TRAP:
-        what = arithmetic(at, tf);
+        what = user_arithmetic(at, tf);
         break;
     case T_DSP:
         if (dsp_present()) {
@@ -197,6 +197,6 @@ void trap_from_user(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, va
 
     tf->tf_regs[TF_CAUSE] = cause;
     tf->tf_regs[TF_BADVADDR] = vaddr;
-    send(l, code, what);
+    send_trap_signal(l, code, what);
     userret(l);
 }

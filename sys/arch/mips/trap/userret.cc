@@ -19,7 +19,7 @@ void userret_work(lwp *l)
         if (l->l_flag & LW_USERRET)
             lwp_userret(l);
     }
-    /* It slept in the kernel, and was urgent for that: no longer. */
+    /* The thread slept in the kernel, and was urgent for that: no longer. */
     kpreempt_disable();
     l->l_kpriority = false;
     ci->ci_schedstate.spc_curpriority = lwp_eprio(l);

@@ -11,7 +11,7 @@ static constexpr unsigned RATE = 168;
 /* The last byte of the rate takes no samples and gives no output: it marks what was erased. */
 static constexpr unsigned FULL = RATE - 1;
 
-static void stir(entpool *P)
+static void entpool_permute(entpool *P)
 {
     for (std::uint64_t &lane : P->s.u64)
         lane = reordered<std::endian::little>(lane);
@@ -24,7 +24,7 @@ static void stir(entpool *P)
 static void enter_byte(entpool *P, std::uint8_t byte)
 {
     if (P->i == FULL)
-        stir(P);
+        entpool_permute(P);
     P->s.u8[P->i++] ^= byte;
 }
 
@@ -32,7 +32,7 @@ void entpool_stir(entpool *P)
 {
     KASSERT_TEXT(P->i <= FULL, "P->i <= RATE-1");
     if (P->i == FULL)
-        stir(P);
+        entpool_permute(P);
     KASSERT_TEXT(P->i < FULL, "P->i < RATE-1");
 }
 
@@ -74,7 +74,7 @@ void entpool_extract(entpool *P, void *buffer, std::size_t length)
 {
     KASSERT_TEXT(P->i <= FULL, "P->i <= RATE-1");
     if (P->i != 0)
-        stir(P);
+        entpool_permute(P);
 
     auto *to = static_cast<std::uint8_t *>(buffer);
     while (length != 0) {
@@ -82,7 +82,7 @@ void entpool_extract(entpool *P, void *buffer, std::size_t length)
         memcpy(to, P->s.u8, part);
         memset(P->s.u8, 0, FULL);
         P->s.u8[FULL] ^= 0x80;
-        stir(P);
+        entpool_permute(P);
         to += part;
         length -= part;
     }
