@@ -2,7 +2,6 @@
 #include "dev/scsi/bus.h"
 #include "dev/scsi/scsipi_impl.h"
 #include "kern/print/printf.h"
-#include <algorithm>
 
 /* Old devices find the unit's number in the command. */
 static void scsi_scsipi_cmd(scsipi_xfer *xs)

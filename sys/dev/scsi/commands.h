@@ -5,6 +5,7 @@
 #pragma once
 
 #include "dev/scsi/scsipi.h"
+#include <array>
 
 /* INQUIRY: who a device is. Its texts are filled up with blanks, not terminated. */
 struct scsipi_inquiry_data {
@@ -92,6 +93,9 @@ enum : std::uint8_t {
     SMS_SP = 0x01,  /* which outlast power */
 };
 
+using scsi_sense_printer = int(scsipi_xfer *, int verbosity);
+using scsi_sense_data_printer = void(const scsi_sense_data *, int verbosity);
+
 extern "C" {
 int scsipi_test_unit_ready(scsipi_periph *, unsigned control);
 int scsipi_inquire(scsipi_periph *, scsipi_inquiry_data *, unsigned control);
@@ -115,7 +119,7 @@ const void *scsipi_inqmatch(const scsipi_inquiry_pattern *, const void *table, i
                             std::size_t row_size, int *priority);
 
 /* Whoever knows all codes by name can be put in their place. 0: it has printed nothing. */
-extern int (*scsipi_print_sense)(scsipi_xfer *, int verbosity);
-extern void (*scsipi_print_sense_data)(const scsi_sense_data *, int verbosity);
+extern scsi_sense_printer *scsipi_print_sense;
+extern scsi_sense_data_printer *scsipi_print_sense_data;
 void scsipi_print_cdb(const std::uint8_t *command);
 }

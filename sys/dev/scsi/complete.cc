@@ -34,7 +34,7 @@ static void mark_done(scsipi_xfer *xs)
 {
     scsipi_periph *periph = xs->xs_periph;
 
-    xs->xs_status |= XS_STS_DONE;
+    xs->xs_status = xs->xs_status | XS_STS_DONE;
     if ((xs->xs_control & XS_CTL_ASYNC) && (xs->xs_control & XS_CTL_POLL))
         panic("scsipi_done: ASYNC and POLL");
     if (xs->error != XS_NOERROR)
@@ -242,7 +242,7 @@ static int restart(scsipi_xfer *xs)
     xs->error = XS_NOERROR;
     xs->status = SCSI_OK;
     xs->resid = xs->datalen;
-    xs->xs_status &= ~XS_STS_DONE;
+    xs->xs_status = xs->xs_status & ~XS_STS_DONE;
     xs->xs_requeuecnt++;
     if (int error = scsipi_enqueue(xs))
         return error;

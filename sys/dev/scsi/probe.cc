@@ -10,6 +10,7 @@
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "lib/libkern/text.h"
+#include <array>
 
 static constexpr std::uint8_t REPORT_LUNS = 0xa0;
 static constexpr std::size_t LUN_ENTRY = 8;

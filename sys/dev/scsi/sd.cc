@@ -13,6 +13,7 @@
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/humanize.h"
 #include "lib/libkern/string.h"
+#include <new>
 
 /* Types of drives, as labels name them. */
 enum : int {

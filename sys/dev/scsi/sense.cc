@@ -29,9 +29,8 @@ static void scsipi_print_sense_data_stub(const scsi_sense_data *sense, int verbo
         scsipi_print_sense_data(sense, verbosity);
 }
 
-constinit int (*scsipi_print_sense)(scsipi_xfer *, int) = scsipi_print_sense_stub;
-constinit void (*scsipi_print_sense_data)(const scsi_sense_data *,
-                                          int) = scsipi_print_sense_data_stub;
+constinit scsi_sense_printer *scsipi_print_sense = scsipi_print_sense_stub;
+constinit scsi_sense_data_printer *scsipi_print_sense_data = scsipi_print_sense_data_stub;
 
 namespace
 {

@@ -343,7 +343,7 @@ int scsipi_execute_xs(scsipi_xfer *xs)
     KASSERT(!cold);
     stretch_timeout(xs);
     chan->chan_bustype->bustype_cmd(xs);
-    xs->xs_status &= ~XS_STS_DONE;
+    xs->xs_status = xs->xs_status & ~XS_STS_DONE;
     xs->error = XS_NOERROR;
     xs->resid = xs->datalen;
     xs->status = SCSI_OK;

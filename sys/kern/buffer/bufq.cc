@@ -144,7 +144,7 @@ static int sysctl_kern_bufq_strategies(const sysctl_request *r, const sysctlnode
 {
     if (r->newp)
         return EPERM;
-    char *to = static_cast<char *>(r->oldp);
+    const auto to = r->oldp.as<char>();
     const std::size_t room = to ? *r->oldlenp : 0;
     std::size_t length = 0;
     int error = 0;

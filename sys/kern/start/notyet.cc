@@ -204,6 +204,7 @@ void scsipi_user_done(scsipi_xfer *) { panic("scsipi_user_done"); }
 /* Files: there are none, so nobody gets a vnode to use most of these on. */
 int namei_simple_kernel(const char *, namei_simple_flags, vnode **) { return ENOENT; }
 vnode *opendisk(device *) { return nullptr; }
+void vdevgone(int, int, int, vtype) {}
 void vput(vnode *) { panic("vput"); }
 void vwakeup(buf *) { panic("vwakeup"); }
 void putiobuf(buf *) { panic("putiobuf"); }
