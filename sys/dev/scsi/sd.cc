@@ -288,6 +288,9 @@ static int sd_lastclose(device *dev)
     sd_softc *sd = softc_of(dev);
     scsipi_periph *periph = sd->sc_periph;
 
+    /* A disk that is pulled out is closed, and then its open files are. */
+    if (!(periph->periph_flags & PERIPH_OPEN))
+        return 0;
     flush_if_dirty(sd, 0);
     scsipi_wait_drain(periph);
     if (is_removable(sd))

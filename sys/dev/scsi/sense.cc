@@ -101,10 +101,13 @@ static verdict unit_attention(scsipi_xfer *xs)
 
 static verdict judge(scsipi_xfer *xs)
 {
+    const bool nothing_moved = xs->datalen != 0 && xs->resid == xs->datalen;
     switch (sense_key(xs->sense)) {
     case SKEY_NO_SENSE:
+        /* It failed, and does not say why: there are no data. */
+        return {nothing_moved ? retry(xs) : 0};
     case SKEY_RECOVERED_ERROR:
-        if (xs->resid == xs->datalen)
+        if (nothing_moved)
             xs->resid = 0;
         return {0};
     case SKEY_NOT_READY:

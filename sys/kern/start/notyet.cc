@@ -207,7 +207,6 @@ vnode *opendisk(device *) { return nullptr; }
 void vdevgone(int, int, int, vtype) {}
 void vput(vnode *) { panic("vput"); }
 void vwakeup(buf *) { panic("vwakeup"); }
-void putiobuf(buf *) { panic("putiobuf"); }
 static void nobody_waits(buf *) { panic("biodone"); }
 constinit decltype(biodone_vfs) biodone_vfs = nobody_waits;
 int seltrue_kqfilter(dev_t, knote *) { return EOPNOTSUPP; }
