@@ -1,4 +1,5 @@
 #include "kern/device/devsw_table.h"
+#include "dev/dkwedge/dkwedge.h"
 #include "dev/scsi/bus.h"
 #include "dev/scsi/sd.h"
 #include "dev/sysmon/sysmon.h"
@@ -12,6 +13,7 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     by_major[10] = &filedesc_cdevsw;
     by_major[42] = &scsibus_cdevsw;
     by_major[74] = &sysmon_cdevsw;
+    by_major[168] = &dk_cdevsw;
     by_major[188] = &cpuctl_cdevsw;
     return by_major;
 }();
@@ -19,6 +21,7 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
 constinit std::array<const bdevsw *, SYS_BDEVSWS> bdevsw0 = [] {
     std::array<const bdevsw *, SYS_BDEVSWS> by_major = {};
     by_major[8] = &sd_bdevsw;
+    by_major[168] = &dk_bdevsw;
     return by_major;
 }();
 

@@ -25,6 +25,9 @@ void dkwedge_discover(disk *); /* those that the disk itself describes */
 /* The one that covers exactly these blocks of the disk, or null. */
 device *dkwedge_find_partition(device *disk, daddr_t start, std::uint64_t blocks);
 device *dkwedge_find_by_wname(const char *);
+/* From a unit on; the number tells which one it is. */
+device *dkwedge_find_by_parent(const char *disk, std::size_t *unit);
+const char *dkwedge_get_parent_name(dev_t); /* null: that is no wedge */
 void dkwedge_print_wnames(); /* each behind a blank */
 bool dkwedge_is_swap(device *wedge);
 }

@@ -104,7 +104,6 @@ void veriexec_init() {}
 /* Devices, disks and terminals. */
 void tty_init() { mutex_init(&tty_lock, MUTEX_DEFAULT, IPL_VM); }
 void ttyldisc_init() {}
-void dkwedge_init() {}
 void cpu_dumpconf() {}
 void dumpsys() {}
 void mm_init() {}
@@ -184,18 +183,7 @@ int ttywait(tty *) { panic("ttywait"); }
 int tputchar(int, int, tty *) { return -1; }
 int ttycheckoutq(tty *, int) { return 0; }
 
-/* Disks: none is divided into wedges. */
-device *dkwedge_find_by_wname(const char *) { return nullptr; }
-void dkwedge_print_wnames() {}
-bool dkwedge_is_swap(device *) { return false; }
 constinit time_t rootfstime = 0;
-int dkwedge_add(dkwedge_info *) { return ENOTTY; }
-int dkwedge_del(dkwedge_info *) { return ESRCH; }
-void dkwedge_delall(disk *) {}
-void dkwedge_delidle(disk *) {}
-void dkwedge_discover(disk *) {}
-int dkwedge_list(disk *, dkwedge_listbuf *list, lwp *) { list->nwedges = list->ncopied = 0; return 0; }
-device *dkwedge_find_partition(device *, daddr_t, std::uint64_t) { return nullptr; }
 
 /* Programs send no commands of their own to disks. */
 int scsipi_do_ioctl(scsipi_periph *, dev_t, unsigned long, void *, int, lwp *) { return ENOTTY; }
