@@ -27,10 +27,10 @@ enum : std::uint32_t {
     DIO_DELIDLEWEDGES = 0x40046486, /* those that are not open */
 
     /* The drive. */
-    DIO_EJECT = 0x80046470,     /* int: even if others use it */
+    DIO_EJECT = 0x80046470, /* int: even if others use it */
     DIO_OLD_EJECT = 0x20006470,
-    DIO_LOCK = 0x80046471,      /* int: keep the medium in, or let it go */
-    DIO_GETCACHE = 0x40046474,  /* DISK_CACHE_* */
+    DIO_LOCK = 0x80046471,     /* int: keep the medium in, or let it go */
+    DIO_GETCACHE = 0x40046474, /* DISK_CACHE_* */
     DIO_SETCACHE = 0x80046475,
     DIO_SYNCCACHE = 0x80046476, /* int: even if nothing was written */
     DIO_GETSTRATEGY = 0x4028647d,

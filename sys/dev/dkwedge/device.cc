@@ -294,8 +294,7 @@ static int dkioctl(dev_t dev, unsigned long command, void *data, int flags, lwp 
 {
     dkwedge_softc *sc = open_wedge(dev);
     const auto ask_parent = [&] {
-        return VOP_IOCTL(sc->sc_parent->dk_rawvp, command, data, flags,
-                         l ? cred_of(l) : NOCRED);
+        return VOP_IOCTL(sc->sc_parent->dk_rawvp, command, data, flags, l ? cred_of(l) : NOCRED);
     };
 
     /* The label and the wedges of a disk are not to be had from a part of it. */

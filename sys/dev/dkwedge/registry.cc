@@ -6,8 +6,8 @@
 #include "kern/buffer/bufq.h"
 #include "kern/device/pmf.h"
 #include "kern/print/printf.h"
-#include "kern/sched/switch.h"
 #include "kern/process/proc.h"
+#include "kern/sched/switch.h"
 #include "kern/thread/head.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
@@ -76,11 +76,10 @@ static void dk_set_geometry(dkwedge_softc *sc, const disk *parent)
 
 static void announce(dkwedge_softc *sc, dkwedge_info *info)
 {
-    aprint_normal("%s at %s: \"%s\", %llu blocks at %lld, type: %s\n", device_xname(sc->sc_dev),
-                  sc->sc_parent->dk_name, sc->sc_wname,
-                  static_cast<unsigned long long>(sc->sc_size),
-                  static_cast<long long>(sc->sc_offset),
-                  sc->sc_ptype[0] ? sc->sc_ptype : "<unknown>");
+    aprint_normal(
+        "%s at %s: \"%s\", %llu blocks at %lld, type: %s\n", device_xname(sc->sc_dev),
+        sc->sc_parent->dk_name, sc->sc_wname, static_cast<unsigned long long>(sc->sc_size),
+        static_cast<long long>(sc->sc_offset), sc->sc_ptype[0] ? sc->sc_ptype : "<unknown>");
     strlcpy(info->devname, device_xname(sc->sc_dev), sizeof(info->devname));
 }
 
@@ -372,8 +371,8 @@ static void delete_wedges(disk *parent, bool idle_only)
             mutex_guard raw_guard(parent->dk_rawlock);
             mutex_guard guard(parent->dk_openlock);
             dkwedge_softc *sc = parent->dk_wedges.first();
-            while (sc && (sc->sc_state != DKW_STATE_RUNNING ||
-                          (idle_only && sc->sc_dk.dk_openmask != 0)))
+            while (sc &&
+                   (sc->sc_state != DKW_STATE_RUNNING || (idle_only && sc->sc_dk.dk_openmask != 0)))
                 sc = wedge_list::next(sc);
             if (!sc)
                 return;

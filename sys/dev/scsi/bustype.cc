@@ -133,7 +133,7 @@ static void scsi_fc_sas_async_event_xfer_mode(scsipi_channel *chan, void *argume
 
 static constexpr scsipi_bustype bustype(unsigned type, void (*event)(scsipi_channel *, void *))
 {
-    return {type,  scsi_scsipi_cmd, scsipi_interpret_sense, scsi_print_addr, scsi_kill_pending,
+    return {type, scsi_scsipi_cmd, scsipi_interpret_sense, scsi_print_addr, scsi_kill_pending,
             event};
 }
 

@@ -17,10 +17,9 @@ int scsipi_channel_init(scsipi_channel *chan)
     for (auto &bucket : chan->chan_periphtab)
         bucket = {};
 
-    if (kthread_create({.function = scsipi_completion_thread,
-                        .argument = chan,
-                        .flags = KTHREAD_MPSAFE},
-                       &chan->chan_thread, "%s", chan->chan_name) != 0) {
+    if (kthread_create(
+            {.function = scsipi_completion_thread, .argument = chan, .flags = KTHREAD_MPSAFE},
+            &chan->chan_thread, "%s", chan->chan_name) != 0) {
         aprint_error_dev(chan->chan_adapter->adapt_dev,
                          "unable to create completion thread for channel %d\n", chan->chan_channel);
         panic("scsipi_channel_init");
@@ -351,8 +350,7 @@ void scsipi_adapter_request(scsipi_channel *chan, scsipi_adapter_req_t request, 
     chan->chan_adapter->adapt_request(chan, request, argument);
 }
 
-int scsipi_adapter_ioctl(scsipi_channel *chan, unsigned long command, void *data, int flag,
-                         proc *p)
+int scsipi_adapter_ioctl(scsipi_channel *chan, unsigned long command, void *data, int flag, proc *p)
 {
     const scsipi_adapter *adapt = chan->chan_adapter;
     return adapt->adapt_ioctl ? adapt->adapt_ioctl(chan, command, data, flag, p) : int{ENOTTY};

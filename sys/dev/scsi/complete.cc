@@ -124,9 +124,9 @@ static void request_sense(scsipi_xfer *xs)
         mutex_guard guard(*chan_mtx(periph->periph_channel));
         periph->periph_flags |= PERIPH_SENSE;
     }
-    const int error =
-        scsipi_command(periph, command, sizeof(command), reinterpret_cast<std::uint8_t *>(&xs->sense),
-                       sizeof(xs->sense), 0, 1000, nullptr, control);
+    const int error = scsipi_command(periph, command, sizeof(command),
+                                     reinterpret_cast<std::uint8_t *>(&xs->sense),
+                                     sizeof(xs->sense), 0, 1000, nullptr, control);
     {
         mutex_guard guard(*chan_mtx(periph->periph_channel));
         periph->periph_flags &= ~PERIPH_SENSE;

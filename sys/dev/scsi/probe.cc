@@ -175,9 +175,12 @@ static unsigned capabilities(const scsipi_inquiry_data &inquiry, int version, un
         unsigned capability;
         unsigned unless;
     } by_flag[] = {
-        {0x02, PERIPH_CAP_TQING, PQUIRK_NOTAG},   {0x08, PERIPH_CAP_LINKCMDS, 0},
-        {0x10, PERIPH_CAP_SYNC, PQUIRK_NOSYNC},   {0x20, PERIPH_CAP_WIDE16, PQUIRK_NOWIDE},
-        {0x40, PERIPH_CAP_WIDE32, PQUIRK_NOWIDE}, {0x01, PERIPH_CAP_SFTRESET, 0},
+        {0x02, PERIPH_CAP_TQING, PQUIRK_NOTAG},
+        {0x08, PERIPH_CAP_LINKCMDS, 0},
+        {0x10, PERIPH_CAP_SYNC, PQUIRK_NOSYNC},
+        {0x20, PERIPH_CAP_WIDE16, PQUIRK_NOWIDE},
+        {0x40, PERIPH_CAP_WIDE32, PQUIRK_NOWIDE},
+        {0x01, PERIPH_CAP_SFTRESET, 0},
         {0x80, PERIPH_CAP_RELADR, 0},
     };
     unsigned cap = 0;

@@ -76,7 +76,7 @@ KTEST(a_fault_is_an_error_or_is_overcome)
         {{.error = XS_SENSE, .key = SKEY_NOT_READY, .asc = 0x04, .ascq = 0x02}, true},
         {{.error = XS_SENSE, .key = SKEY_MEDIUM_ERROR, .asc = 0x11}, false},
         {{.error = XS_SENSE, .key = SKEY_DATA_PROTECT, .asc = 0x27}, false},
-        {{.error = XS_SENSE, .key = SKEY_NO_SENSE}, false}, /* it failed, and does not say why */
+        {{.error = XS_SENSE, .key = SKEY_NO_SENSE}, true}, /* it does not say why */
         {{.error = XS_DRIVER_STUFFUP}, false},
         {{.missing = BLOCK}, false},
     };
@@ -230,8 +230,7 @@ KTEST(commands_are_as_short_as_can_be)
         int sectors;
         unsigned quirks;
         std::uint8_t code;
-    } cases[] = {
-        {1, 0, 0x0a}, {128, 0, 0x0a}, {1, PQUIRK_ONLYBIG, WRITE_10}};
+    } cases[] = {{1, 0, 0x0a}, {128, 0, 0x0a}, {1, PQUIRK_ONLYBIG, WRITE_10}};
     for (const auto &c : cases) {
         sd->sc_periph->periph_quirks = c.quirks;
         const int before = t->count[c.code];

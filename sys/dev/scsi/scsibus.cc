@@ -112,8 +112,8 @@ static void scsibusattach(device *, device *self, void *aux)
                   chan->chan_ntargets == 1 ? "" : "s", chan->chan_nluns,
                   chan->chan_nluns == 1 ? "" : "s");
 
-    int &most = chan->chan_flags & SCSIPI_CHAN_OPENINGS ? chan->chan_max_periph
-                                                        : adapt->adapt_max_periph;
+    int &most =
+        chan->chan_flags & SCSIPI_CHAN_OPENINGS ? chan->chan_max_periph : adapt->adapt_max_periph;
     most = min(most, int{MOST_OPENINGS});
     if (atomic_inc_uint_nv(&adapt->adapt_running) == 1)
         mutex_init(chan_mtx(chan), MUTEX_DEFAULT, IPL_VM);
@@ -139,9 +139,9 @@ static void scsibusattach(device *, device *self, void *aux)
         end_discovery(sc);
         return;
     }
-    if (kthread_create({.function = scsibus_discover_thread, .argument = sc,
-                        .flags = KTHREAD_MPSAFE},
-                       &chan->chan_dthread, "%s-d", chan->chan_name) != 0) {
+    if (kthread_create(
+            {.function = scsibus_discover_thread, .argument = sc, .flags = KTHREAD_MPSAFE},
+            &chan->chan_dthread, "%s-d", chan->chan_name) != 0) {
         aprint_error_dev(self, "unable to create discovery thread for channel %d\n",
                          chan->chan_channel);
         end_discovery(sc);
@@ -169,7 +169,8 @@ static int scsibusdetach(device *self, int flags)
 
 static int scsibusrescan(device *self, const char *interface, const int *locators)
 {
-    KASSERT_TEXT(interface && strcmp(interface, "scsibus") == 0, "ifattr && !strcmp(ifattr, \"scsibus\")");
+    KASSERT_TEXT(interface && strcmp(interface, "scsibus") == 0,
+                 "ifattr && !strcmp(ifattr, \"scsibus\")");
     KASSERT(locators);
     return scsi_probe_bus(static_cast<scsibus_softc *>(device_private(self)),
                           locators[SCSIBUSCF_TARGET], locators[SCSIBUSCF_LUN]);

@@ -14,7 +14,7 @@ struct scsipi_opcodes {
 
 extern "C" {
 void scsipi_run_queue(scsipi_channel *);
-int scsipi_enqueue(scsipi_xfer *);         /* with `chan_mtx`. EAGAIN: it polls, and others wait */
+int scsipi_enqueue(scsipi_xfer *); /* with `chan_mtx`. EAGAIN: it polls, and others wait */
 void scsipi_completion_thread(void *channel);
 
 /*

@@ -411,9 +411,9 @@ static int restart_pack(const sd_softc *sd)
         mutex_guard guard(mtx);
         periph->periph_flags |= PERIPH_RECOVERING;
     }
-    const int error = scsipi_start(periph, SSS_START,
-                                   XS_CTL_URGENT | XS_CTL_HEAD_TAG | XS_CTL_THAW_PERIPH |
-                                       XS_CTL_FREEZE_PERIPH);
+    const int error =
+        scsipi_start(periph, SSS_START,
+                     XS_CTL_URGENT | XS_CTL_HEAD_TAG | XS_CTL_THAW_PERIPH | XS_CTL_FREEZE_PERIPH);
     if (error != 0)
         aprint_error_dev(sd->sc_dksc.sc_dev, "unable to restart pack\n");
     mutex_guard guard(mtx);

@@ -22,8 +22,8 @@ static int get_cache(sd_softc *sd, std::uint32_t *bits)
     if (sd->sc_periph->periph_version < 2)
         return EOPNOTSUPP;
     sd_mode_page answer;
-    if (int error = sd_mode_sense(sd, SMS_DBD, &answer, CACHING_PAGE_SIZE, CACHING_PAGE,
-                                  XS_CTL_SILENT))
+    if (int error =
+            sd_mode_sense(sd, SMS_DBD, &answer, CACHING_PAGE_SIZE, CACHING_PAGE, XS_CTL_SILENT))
         return error;
     const std::uint8_t *page = answer.page(CACHING_PAGE_SIZE);
     if (!page)
@@ -36,8 +36,7 @@ static int get_cache(sd_softc *sd, std::uint32_t *bits)
         *bits |= DISK_CACHE_WRITE;
     if (page[0] & CAN_BE_SAVED)
         *bits |= DISK_CACHE_SAVE;
-    if ((answer.device_specific() & FUA_AND_DPO) &&
-        !(sd->sc_periph->periph_quirks & PQUIRK_NOFUA))
+    if ((answer.device_specific() & FUA_AND_DPO) && !(sd->sc_periph->periph_quirks & PQUIRK_NOFUA))
         *bits |= DISK_CACHE_FUA | DISK_CACHE_DPO;
 
     if (sd_mode_sense(sd, SMS_DBD, &answer, CACHING_PAGE_SIZE, CACHING_PAGE | CHANGEABLE,

@@ -68,8 +68,8 @@ int sd_mode_sense(sd_softc *sd, std::uint8_t byte2, sd_mode_page *answer, int si
 {
     scsipi_periph *periph = sd->sc_periph;
     *answer = {};
-    answer->big = (periph->periph_quirks & (PQUIRK_ONLYBIG | PQUIRK_NOBIGMODESENSE)) ==
-                  PQUIRK_ONLYBIG;
+    answer->big =
+        (periph->periph_quirks & (PQUIRK_ONLYBIG | PQUIRK_NOBIGMODESENSE)) == PQUIRK_ONLYBIG;
     size += int(answer->header());
     return answer->big ? scsipi_mode_sense_big(periph, byte2, page, answer->data, size, control,
                                                SDRETRIES, SD_MODE_TIMEOUT)

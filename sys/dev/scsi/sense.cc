@@ -155,20 +155,13 @@ static void print_info(const scsipi_xfer *xs)
 static void report(scsipi_xfer *xs)
 {
     static constexpr const char *error_mes[] = {
-        "soft error (corrected)",
-        "not ready",
-        "medium error",
-        "non-media hardware failure",
-        "illegal request",
-        "unit attention",
-        "readonly device",
-        "no data found",
-        "vendor unique",
-        "copy aborted",
-        "command aborted",
-        "search returned equal",
-        "volume overflow",
-        "verify miscompare",
+        "soft error (corrected)", "not ready",
+        "medium error",           "non-media hardware failure",
+        "illegal request",        "unit attention",
+        "readonly device",        "no data found",
+        "vendor unique",          "copy aborted",
+        "command aborted",        "search returned equal",
+        "volume overflow",        "verify miscompare",
         "unknown error key",
     };
     const scsi_sense_data &sense = xs->sense;

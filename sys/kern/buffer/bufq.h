@@ -32,8 +32,8 @@ void bufq_init();
 int bufq_alloc(bufq **, const char *strategy, int flags);
 void bufq_free(bufq *); /* an empty one */
 void bufq_put(bufq *, buf *);
-buf *bufq_get(bufq *);  /* takes it off */
-buf *bufq_peek(bufq *); /* the same one, left there */
+buf *bufq_get(bufq *);           /* takes it off */
+buf *bufq_peek(bufq *);          /* the same one, left there */
 buf *bufq_cancel(bufq *, buf *); /* null: it is not there */
 void bufq_drain(bufq *);         /* every one fails with EIO */
 void bufq_move(bufq *to, bufq *from);

@@ -125,8 +125,7 @@ static buf *bufq_priocscan_get(bufq *queue, bool remove)
 static buf *bufq_priocscan_cancel(bufq *queue, buf *wanted)
 {
     for (cscan_queue &q : classes_of(queue)) {
-        for (void *bp = first_of(q); bp;
-             bp = rb_tree_iterate(&q.cq_buffers, bp, RB_DIR_RIGHT)) {
+        for (void *bp = first_of(q); bp; bp = rb_tree_iterate(&q.cq_buffers, bp, RB_DIR_RIGHT)) {
             if (bp != wanted)
                 continue;
             rb_tree_remove_node(&q.cq_buffers, wanted);

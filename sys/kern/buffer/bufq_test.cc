@@ -43,10 +43,10 @@ struct model {
             if (2 - bp->b_iopri != c)
                 continue;
             const buf *other = best >= 0 ? waiting[best] : nullptr;
-            if (!other || (ahead(bp) != ahead(other) ? ahead(bp)
-                           : bp->b_rawblkno != other->b_rawblkno
-                               ? bp->b_rawblkno < other->b_rawblkno
-                               : bp < other))
+            if (!other ||
+                (ahead(bp) != ahead(other)             ? ahead(bp)
+                 : bp->b_rawblkno != other->b_rawblkno ? bp->b_rawblkno < other->b_rawblkno
+                                                       : bp < other))
                 best = i;
         }
         return best;

@@ -39,8 +39,7 @@ static int raw(const memory_disk *md, uio_rw direction, off_t offset, vaddr_t at
                .uio_rw = direction,
                .uio_vmspace = curproc()->p_vmspace};
     const dev_t dev = md->number(RAW_PART);
-    const int error =
-        direction == UIO_READ ? cdev_read(dev, &uio, 0) : cdev_write(dev, &uio, 0);
+    const int error = direction == UIO_READ ? cdev_read(dev, &uio, 0) : cdev_write(dev, &uio, 0);
     return error != 0 ? -error : int(uio.uio_resid);
 }
 

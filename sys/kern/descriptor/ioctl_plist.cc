@@ -15,9 +15,9 @@ static int map_new_memory(vsize_t size, user_ptr<void> *address)
     constexpr vm_prot_t access = VM_PROT_READ | VM_PROT_WRITE;
     vaddr_t at = vm_map_max(map);
 
-    int error = uvm_map(map, &at, round_page(size), nullptr, UVM_UNKNOWN_OFFSET, 0,
-                        UVM_MAPFLAG(access, VM_PROT_ALL, UVM_INHERIT_COPY, UVM_ADVICE_NORMAL,
-                                    UVM_FLAG_COW));
+    int error = uvm_map(
+        map, &at, round_page(size), nullptr, UVM_UNKNOWN_OFFSET, 0,
+        UVM_MAPFLAG(access, VM_PROT_ALL, UVM_INHERIT_COPY, UVM_ADVICE_NORMAL, UVM_FLAG_COW));
     *address = user_ptr<void>(at);
     return error;
 }

@@ -111,9 +111,8 @@ void dk_getdefaultlabel(dk_softc *sc, disklabel *label)
     const disk_geom &dg = dk->dk_geom;
 
     *label = {};
-    label->d_secperunit = dg.dg_secperunit > std::int64_t{0xffffffff}
-                              ? 0xffffffff
-                              : std::uint32_t(dg.dg_secperunit);
+    label->d_secperunit =
+        dg.dg_secperunit > std::int64_t{0xffffffff} ? 0xffffffff : std::uint32_t(dg.dg_secperunit);
     label->d_secsize = dg.dg_secsize;
     label->d_nsectors = dg.dg_nsectors;
     label->d_ntracks = dg.dg_ntracks;

@@ -32,8 +32,7 @@ int disk_read_sectors(disk_routine strategy, const disklabel *label, buf *bp, un
                       int count)
 {
     const std::uint64_t bytes = std::uint64_t{label->d_secsize} * unsigned(count);
-    if (label->d_secsize < DEV_BSIZE || label->d_secpercyl == 0 ||
-        bytes > unsigned(bp->b_bufsize))
+    if (label->d_secsize < DEV_BSIZE || label->d_secpercyl == 0 || bytes > unsigned(bp->b_bufsize))
         return EINVAL;
     return transfer(strategy, bp, B_READ, std::uint64_t{sector} * label->d_secsize / DEV_BSIZE,
                     std::uint32_t(bytes), sector / label->d_secpercyl);

@@ -1,9 +1,9 @@
-#include "kern/disk/label.h"
 #include "abi/errno.h"
 #include "abi/stat.h"
 #include "kern/buffer/buf.h"
 #include "kern/descriptor/open_flags.h"
 #include "kern/device/devsw.h"
+#include "kern/disk/label.h"
 #include "kern/test/ktest.h"
 #include "kern/test/memory_disk.h"
 #include "lib/libkern/dkcksum.h"
@@ -32,8 +32,7 @@ static int ask(const memory_disk *md, unsigned long command, void *data)
 static void seal(disklabel *label)
 {
     label->d_checksum = 0;
-    label->d_checksum =
-        dkcksum_sized(label, label->d_npartitions < 16 ? label->d_npartitions : 16);
+    label->d_checksum = dkcksum_sized(label, label->d_npartitions < 16 ? label->d_npartitions : 16);
 }
 
 /* With a partition a of 1000 sectors behind the first 100, and b behind that. */
@@ -129,8 +128,12 @@ KTEST(the_whole_disk_always_is_a_partition)
         {8, {.p_size = 50, .p_offset = 0}, {}, true, nullptr, 0},
         {8, {.p_size = 50, .p_offset = 7}, {.p_size = 2000}, true, nullptr, 7},
         {8, {.p_size = 50, .p_offset = 7}, {}, false, nullptr, 7},
-        {16, {.p_size = 50, .p_offset = 7}, {}, false,
-         "no raw partition and partition table is full", 0},
+        {16,
+         {.p_size = 50, .p_offset = 7},
+         {},
+         false,
+         "no raw partition and partition table is full",
+         0},
     };
     memory_disk *md = create_memory_disk(SECTORS, 512);
     for (const auto &c : cases) {

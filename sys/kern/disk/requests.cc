@@ -23,8 +23,8 @@ static int set_label(dk_softc *sc, dev_t dev, disklabel *wanted, bool write)
 static int set_flag(dk_softc *sc, std::uint32_t flag, const void *data)
 {
     mutex_guard guard(sc->sc_dkdev.dk_openlock);
-    sc->sc_flags = *static_cast<const int *>(data) != 0 ? sc->sc_flags | flag
-                                                        : sc->sc_flags & ~flag;
+    sc->sc_flags =
+        *static_cast<const int *>(data) != 0 ? sc->sc_flags | flag : sc->sc_flags & ~flag;
     return 0;
 }
 

@@ -28,6 +28,6 @@ device *dkwedge_find_by_wname(const char *);
 /* From a unit on; the number tells which one it is. */
 device *dkwedge_find_by_parent(const char *disk, std::size_t *unit);
 const char *dkwedge_get_parent_name(dev_t); /* null: that is no wedge */
-void dkwedge_print_wnames(); /* each behind a blank */
+void dkwedge_print_wnames();                /* each behind a blank */
 bool dkwedge_is_swap(device *wedge);
 }

@@ -217,8 +217,8 @@ static int register_driver()
     int character_major = major_number;
     config_cfdriver_attach(&tdisk_cd);
     config_cfattach_attach("tdisk", &tdisk_ca);
-    const int error = devsw_attach("tdisk", &tdisk_bdevsw, &major_number, &tdisk_cdevsw,
-                                   &character_major);
+    const int error =
+        devsw_attach("tdisk", &tdisk_bdevsw, &major_number, &tdisk_cdevsw, &character_major);
     KASSERT(error == 0 && character_major == major_number);
     return error;
 }
@@ -234,10 +234,8 @@ memory_disk *create_memory_disk(std::int64_t sectors, std::uint32_t secsize)
     memory_disk *md = disk_of(dev);
     md->size = std::size_t(sectors) * secsize;
     md->bytes = kmem_zalloc_array<std::uint8_t>(md->size);
-    md->dk.sc_dkdev.dk_geom = {.dg_secperunit = sectors,
-                               .dg_secsize = secsize,
-                               .dg_nsectors = 8,
-                               .dg_ntracks = 2};
+    md->dk.sc_dkdev.dk_geom = {
+        .dg_secperunit = sectors, .dg_secsize = secsize, .dg_nsectors = 8, .dg_ntracks = 2};
     disk_set_info(dev, &md->dk.sc_dkdev, "memory");
     return md;
 }

@@ -45,5 +45,5 @@ struct scsi_target {
 /* With so many units. Returns when the kernel has looked at all of them. */
 scsi_target *create_scsi_target(std::uint32_t sectors, std::uint32_t secsize, int luns = 1,
                                 bool removable = false);
-void remove_scsi_target(scsi_target *); /* like a plug that is pulled */
+void remove_scsi_target(scsi_target *);            /* like a plug that is pulled */
 sd_softc *sd_of(const scsi_target *, int lun = 0); /* null: there is none */
