@@ -7,6 +7,7 @@
 #include "kern/base/system.h"
 #include "kern/device/conf.h"
 #include "kern/device/device_impl.h"
+#include "kern/device/root.h"
 #include "kern/device/startup.h"
 #include "kern/device/twiddle.h"
 #include "kern/print/kprintf.h"
@@ -33,7 +34,7 @@ static constinit deferred_queue mountroot_config_queue;
 static constinit tailq<device, &device::dv_pending_list> config_pending;
 static constinit tailq<finalize_hook, &finalize_hook::f_list> config_finalize_list;
 static constinit bool config_finalize_done = false;
-static constinit bool root_is_mounted = false;
+constinit bool root_is_mounted = false;
 
 static constexpr int INTERRUPT_THREADS = 8;
 static constexpr int MOUNTROOT_THREADS = 2;

@@ -3,6 +3,7 @@
 #include "dev/scsi/bus.h"
 #include "dev/scsi/sd.h"
 #include "dev/sysmon/sysmon.h"
+#include "dev/usb/bus/usbdev.h"
 #include "kern/cpu/cpuctl.h"
 #include "kern/descriptor/filedesc.h"
 
@@ -12,6 +13,7 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     by_major[8] = &sd_cdevsw;
     by_major[10] = &filedesc_cdevsw;
     by_major[42] = &scsibus_cdevsw;
+    by_major[45] = &usb_cdevsw;
     by_major[74] = &sysmon_cdevsw;
     by_major[168] = &dk_cdevsw;
     by_major[188] = &cpuctl_cdevsw;
