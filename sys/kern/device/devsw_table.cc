@@ -2,6 +2,7 @@
 #include "dev/dkwedge/dkwedge.h"
 #include "dev/scsi/bus.h"
 #include "dev/scsi/sd.h"
+#include "dev/mem.h"
 #include "dev/sysmon/sysmon.h"
 #include "dev/usb/bus/usbdev.h"
 #include "kern/cpu/cpuctl.h"
@@ -10,6 +11,7 @@
 /* Drivers that are missing leave their slots empty. */
 constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     std::array<const cdevsw *, SYS_CDEVSWS> by_major = {};
+    by_major[2] = &mem_cdevsw;
     by_major[8] = &sd_cdevsw;
     by_major[10] = &filedesc_cdevsw;
     by_major[42] = &scsibus_cdevsw;

@@ -1,6 +1,6 @@
 /* Requests that all disks answer alike. */
 #include "abi/errno.h"
-#include "kern/descriptor/ioctl_plist.h"
+#include "kern/descriptor/prop_copy.h"
 #include "kern/descriptor/open_flags.h"
 #include "kern/disk/disk.h"
 #include "kern/disk/wedge.h"

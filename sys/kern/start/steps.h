@@ -21,7 +21,6 @@ void threadpools_init();
 void sched_init();
 void psets_init();
 void cpufreq_init();
-void time_init();
 void mbinit();
 
 void kqueue_init();
