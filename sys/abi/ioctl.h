@@ -34,7 +34,6 @@ enum : std::uint32_t {
     FIONSPACE = 0x40046678,   /* int: room for writing */
     FIOGETBMAP = 0xc008667a,  /* 64 bits: a block of the file; where that is on the device */
     OFIOGETBMAP = 0xc004667a, /* the same in 32 bits */
-    TIOCSCTTY = 0x20007461,   /* become the session's terminal */
     TIOCSPGRP = 0x80047476, /* int: the owner, a process group */
     TIOCGPGRP = 0x40047477,
 };

@@ -2,7 +2,9 @@
 #include "dev/dkwedge/dkwedge.h"
 #include "dev/scsi/bus.h"
 #include "dev/scsi/sd.h"
+#include "dev/ic/com.h"
 #include "dev/mem.h"
+#include "dev/pty/pty.h"
 #include "dev/sysmon/sysmon.h"
 #include "dev/usb/bus/usbdev.h"
 #include "kern/cpu/cpuctl.h"
@@ -15,6 +17,10 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     by_major[8] = &sd_cdevsw;
     by_major[10] = &filedesc_cdevsw;
     by_major[42] = &scsibus_cdevsw;
+    by_major[4] = &pts_cdevsw;
+    by_major[5] = &ptc_cdevsw;
+    by_major[10] = &filedesc_cdevsw;
+    by_major[26] = &com_cdevsw;
     by_major[45] = &usb_cdevsw;
     by_major[74] = &sysmon_cdevsw;
     by_major[168] = &dk_cdevsw;

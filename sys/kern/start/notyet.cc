@@ -4,7 +4,6 @@
  * cannot. This file only ever shrinks.
  */
 #include "abi/errno.h"
-#include "arch/mips/atheros/platform.h"
 #include "arch/mips/trap/trap.h"
 #include "crypto/aes/aes.h"
 #include "crypto/aes/aes_ccm.h"
@@ -12,6 +11,7 @@
 #include "crypto/chacha/chacha.h"
 #include "crypto/nist_hash_drbg/nist_hash_drbg.h"
 #include "ddb/ddb.h"
+#include "dev/pty/ptm.h"
 #include "dev/scsi/passthrough.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/default_entries.h"
@@ -91,17 +91,13 @@ void uvm_swap_init() {}
 void uvm_swap_shutdown(lwp *) {}
 
 /* Processes and descriptors. */
-void kqueue_init() {}
 void futex_sys_init() {}
 void acct_init() {}
-void pipe_init() {}
 void ktrinit() {}
 void exec_init(int) {}
 void veriexec_init() {}
 
 /* Devices, disks and terminals. */
-void tty_init() { mutex_init(&tty_lock, MUTEX_DEFAULT, IPL_VM); }
-void ttyldisc_init() {}
 void cpu_dumpconf() {}
 void dumpsys() {}
 void rnd_init_softint() {}
@@ -134,11 +130,7 @@ void cprng_init()
         panic("NIST Hash_DRBG failed self-test");
 }
 
-/*
- * The console and the debugger. The early console stays, and panics go on without a debugger.
- */
-int com_arbus_cnattach(std::uint64_t, std::uint32_t) { return ENXIO; }
-
+/* The debugger: panics go on without it. */
 constinit int db_active = 0;
 constinit int db_fromconsole = 0;
 constinit int db_tee_msgbuf = 0;
@@ -164,19 +156,17 @@ void stacktrace_subr(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
 void m_copydata(mbuf *, int, int, void *) { panic("m_copydata"); }
 void m_copyback(mbuf *, int, int, const void *) { panic("m_copyback"); }
 
-/* Terminals: none takes output, and no process has one. */
-int ttywait(tty *) { panic("ttywait"); }
-int tputchar(int, int, tty *) { return -1; }
-int ttycheckoutq(tty *, int) { return 0; }
-
 /* Programs send no commands of their own to disks. */
 int scsipi_do_ioctl(scsipi_periph *, dev_t, unsigned long, void *, int, lwp *) { return ENOTTY; }
 void scsipi_user_done(scsipi_xfer *) { panic("scsipi_user_done"); }
 
 /* Files: none has a fingerprint, and pages come and go only in file systems, which are missing. */
 int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }
+int veriexec_removechk(lwp *, vnode *, const char *) { return 0; }
+int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { return 0; }
 int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = false; return 0; }
-int seltrue_kqfilter(dev_t, knote *) { return EOPNOTSUPP; }
+int pty_grant(lwp *, dev_t) { return ENODEV; }
+constinit const ptm_pty ptm_orqpty = {nullptr, pty_makename, nullptr, [](lwp *, mount **mp) { *mp = nullptr; return 0; }};
 
 
 /* Programs: they are copied into memory, and are complete. */
@@ -224,17 +214,10 @@ uvm_object *udv_attach(dev_t, vm_prot_t, voff_t, vsize_t) { return nullptr; }
 constinit const uvm_pagerops ubc_pager = {};
 void ubc_purge(uvm_object *) { panic("ubc_purge"); }
 
-/* Tracing, events and accounting: nobody asks for any. */
+/* Tracing and accounting: nobody asks for any. Mounts do not come or go. */
 bool ktr_point(unsigned) { return false; }
 void ktr_genio(int, int, user_ptr<const void>, std::size_t, int) {}
 void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
-void knote_fdclose(unsigned) { panic("knote_fdclose"); }
-void klist_init(klist *) {}
-void klist_fini(klist *) {}
-void klist_insert(klist *, knote *) { panic("klist_insert"); }
-bool klist_remove(klist *, knote *) { panic("klist_remove"); }
-void knote_post(klist *, long) {}
-void knote_set_eof(knote *, std::uint32_t) { panic("knote_set_eof"); }
 int acct_process(lwp *) { return 0; }
 
 /* Its own process is all that a thread may look into. */

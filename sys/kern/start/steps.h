@@ -23,10 +23,7 @@ void psets_init();
 void cpufreq_init();
 void mbinit();
 
-void kqueue_init();
 void ntp_init();
-void tty_init();
-void ttyldisc_init();
 void pfil_init();
 void ifinit1();
 void soinit1();
@@ -45,7 +42,6 @@ void domaininit(bool attach);
 void ifinit_post();
 void if_attachdomain();
 void acct_init();
-void pipe_init();
 void ktrinit();
 
 void uvm_swap_init();

@@ -229,6 +229,8 @@ static int memfs_lookup(vop_lookup_args *ap)
         return 0;
     }
 
+    if (node_of(dvp)->attributes.va_nlink == 0) /* removed: nothing comes into it any more */
+        return ENOENT;
     memfs_node *child;
     if (find_child(dvp, cnp, &child) != 0) {
         if (changes && cnp->cn_nameiop != DELETE) {
@@ -366,9 +368,13 @@ static int memfs_write(vop_write_args *ap)
         uio->uio_offset = node->attributes.va_size;
     if (uio->uio_offset < 0)
         return EINVAL;
+    if (uio->uio_resid == 0)
+        return 0;
     const std::uint64_t end = uio->uio_offset + uio->uio_resid, old = node->attributes.va_size;
+    if (end > 64 * 1024 * 1024)
+        return EFBIG;
     if (end > old)
-        if (int error = set_size(vp, std::size_t(min(end, std::uint64_t{~0u}))))
+        if (int error = set_size(vp, end))
             return error;
     const int error = uiomove(node->data + uio->uio_offset, uio->uio_resid, uio);
     if (error && std::uint64_t(uio->uio_offset) < end && end > old)

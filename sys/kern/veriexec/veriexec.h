@@ -16,4 +16,7 @@ extern "C" {
 /* 0 or EPERM. `found`: whether there is a fingerprint; may be null. */
 int veriexec_verify(lwp *, vnode *, const char *name, int access, bool *found);
 int veriexec_openchk(lwp *, vnode *, const char *path, int openflags); /* the vnode may be null */
+int veriexec_removechk(lwp *, vnode *, const char *path);
+/* The target may be null. */
+int veriexec_renamechk(lwp *, vnode *, const char *from, vnode *target, const char *to);
 }

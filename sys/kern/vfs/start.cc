@@ -98,4 +98,5 @@ void vfsinit()
     vfs_hooks_init();
     kauth_listen_scope("org.quarix.kauth.system", mount_listener_cb, nullptr);
     module_init_class(MODULE_CLASS_VFS);
+    vfs_evfilt_fs_init();
 }

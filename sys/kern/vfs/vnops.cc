@@ -2,6 +2,7 @@
 
 #include "abi/errno.h"
 #include "abi/ioctl.h"
+#include "abi/ttycom.h"
 #include "abi/signal.h"
 #include "abi/stat.h"
 #include "kern/auth/cred.h"
@@ -13,6 +14,7 @@
 #include "kern/vfs/journal.h"
 #include "kern/vfs/mount/mount.h"
 #include "kern/vfs/vnode_impl.h"
+#include "kern/vfs/vnode_lock.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
@@ -29,23 +31,6 @@ static vnode *vnode_of(const file *fp)
 {
     return static_cast<vnode *>(fp->f_data);
 }
-
-namespace
-{
-
-class vnode_lock_guard
-{
-public:
-    vnode_lock_guard(vnode *vp, int how) : vp_(vp) { vn_lock(vp, how); }
-    ~vnode_lock_guard() { VOP_UNLOCK(vp_); }
-    vnode_lock_guard(const vnode_lock_guard &) = delete;
-    vnode_lock_guard &operator=(const vnode_lock_guard &) = delete;
-
-private:
-    vnode *vp_;
-};
-
-} // namespace
 
 /* Directories are read with their lock shared, so that their offsets have the file's lock. */
 static off_t offset_of(file *fp, const off_t *offset, int flags)
@@ -75,7 +60,7 @@ static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flag
     if ((fp->f_flag & (FFSYNC | FRSYNC)) == (FFSYNC | FRSYNC))
         ioflag |= IO_SYNC;
     const bool moves = offset == &fp->f_offset && flags & FOF_UPDATE_OFFSET;
-    vnode_lock_guard guard(vp, moves ? EXCLUSIVE : SHARED);
+    vnode_lock_guard guard(vp, moves ? LK_EXCLUSIVE : LK_SHARED);
     uio->uio_offset = offset_of(fp, offset, flags);
     const std::size_t count = uio->uio_resid;
     const int error = VOP_READ(vp, uio, ioflag, cred);
@@ -95,7 +80,7 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
     else if (fp->f_flag & FDSYNC)
         ioflag |= IO_DSYNC;
 
-    vnode_lock_guard guard(vp, EXCLUSIVE);
+    vnode_lock_guard guard(vp);
     uio->uio_offset = *offset;
     const std::size_t count = uio->uio_resid;
     if (int error = enforce_rlimit_fsize(vp, uio, ioflag))
@@ -176,7 +161,7 @@ int vn_readdir(file *fp, char *buffer, uio_seg seg, unsigned count, int *done, l
         }
         int eof, error;
         {
-            vnode_lock_guard guard(vp, SHARED);
+            vnode_lock_guard guard(vp, LK_SHARED);
             mutex_enter(&fp->f_lock);
             uio.uio_offset = fp->f_offset;
             mutex_exit(&fp->f_lock);
@@ -241,7 +226,7 @@ int vn_stat(vnode *vp, struct stat *sb)
 
 static int vn_statfile(file *fp, struct stat *sb)
 {
-    vnode_lock_guard guard(vnode_of(fp), EXCLUSIVE);
+    vnode_lock_guard guard(vnode_of(fp));
     return vn_stat(vnode_of(fp), sb);
 }
 
@@ -259,7 +244,7 @@ static int vn_seek(file *fp, off_t delta, int whence, off_t *newoffset, int flag
     vnode *vp = vnode_of(fp);
     if (vp->v_type == VFIFO)
         return ESPIPE;
-    vnode_lock_guard guard(vp, flags & FOF_UPDATE_OFFSET ? EXCLUSIVE : SHARED);
+    vnode_lock_guard guard(vp, flags & FOF_UPDATE_OFFSET ? LK_EXCLUSIVE : LK_SHARED);
     const off_t old = offset_of(fp, &fp->f_offset, flags);
     off_t offset;
     switch (whence) {
@@ -292,7 +277,7 @@ static int vn_seek(file *fp, off_t delta, int whence, off_t *newoffset, int flag
 static int bytes_left(file *fp, int *left)
 {
     vnode *vp = vnode_of(fp);
-    vnode_lock_guard guard(vp, SHARED);
+    vnode_lock_guard guard(vp, LK_SHARED);
     vattr va;
     if (int error = VOP_GETATTR(vp, &va, curlwp->l_cred))
         return error;
@@ -306,7 +291,7 @@ static int map_block(file *fp, Block *block)
 {
     if (*block < 0)
         return EINVAL;
-    vnode_lock_guard guard(vnode_of(fp), SHARED);
+    vnode_lock_guard guard(vnode_of(fp), LK_SHARED);
     daddr_t on_device;
     const int error = VOP_BMAP(vnode_of(fp), *block, nullptr, &on_device, nullptr);
     *block = Block(on_device);

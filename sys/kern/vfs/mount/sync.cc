@@ -6,7 +6,7 @@
 #include "kern/thread/head.h"
 #include "kern/time/ticks.h"
 #include "kern/vfs/mount/walk.h"
-#include "kern/vfs/syscalls.h"
+#include "kern/vfs/calls/syscalls.h"
 #include "lib/libkern/minmax.h"
 
 void do_sys_sync(lwp *l)

@@ -13,7 +13,7 @@
 #include "kern/vfs/name/cwd.h"
 #include "kern/vfs/name/namecache.h"
 #include "kern/vfs/name/namei.h"
-#include "kern/vfs/syscalls.h"
+#include "kern/vfs/calls/syscalls.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"

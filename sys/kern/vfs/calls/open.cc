@@ -5,7 +5,7 @@
 #include "kern/thread/head.h"
 #include "kern/vfs/name/cwd.h"
 #include "kern/vfs/name/namei.h"
-#include "kern/vfs/syscalls.h"
+#include "kern/vfs/calls/syscalls.h"
 #include "kern/vfs/vnops.h"
 #include "machine/atomic.h"
 
