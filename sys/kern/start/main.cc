@@ -55,6 +55,7 @@
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/callout.h"
+#include "kern/time/itimer.h"
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"
 #include "kern/time/todr.h"

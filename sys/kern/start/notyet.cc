@@ -42,7 +42,6 @@
 #include "kern/thread/lwpctl.h"
 #include "kern/time/ntp.h"
 #include "kern/time/profclock.h"
-#include "kern/time/ptimer.h"
 #include "kern/time/todr.h"
 #include "kern/trace/ktrace.h"
 #include "kern/tty/tty.h"
@@ -80,7 +79,6 @@ void threadpools_init() {}
 void sched_init() {}
 void psets_init() {}
 void cpufreq_init() {}
-void time_init() {}
 void ntp_init() {}
 void ksyms_init() {}
 
@@ -105,7 +103,6 @@ void ttyldisc_init() {}
 void dkwedge_init() {}
 void cpu_dumpconf() {}
 void dumpsys() {}
-void mm_init() {}
 void rnd_init_softint() {}
 void cprng_fast_init() {}
 
@@ -296,12 +293,9 @@ int proc_find_locked(lwp *l, proc **p, pid_t pid)
     return pid == -1 ? 0 : int{ESRCH};
 }
 
-/* The clock runs as fast as its counter says, and no program has timers or a profile. */
+/* The clock runs as fast as its counter says, and no program has a profile. */
 constinit std::int64_t time_adjtime = 0;
 void ntp_update_second(std::int64_t *, time_t *) {}
-void itimers_realtime_changed() {}
-void ptimer_tick(lwp *, bool) {}
-void ptimers_free(proc *, int) { panic("ptimers_free"); }
 void addupc_intr(lwp *, vaddr_t) { panic("addupc_intr"); }
 
 /* Numbers that only look random: nothing feeds them yet, and every start repeats them. */

@@ -24,7 +24,6 @@ void sched_init();
 void psets_init();
 void cpufreq_init();
 void cache_cpu_init(cpu_info *);
-void time_init();
 void mbinit();
 
 void fstrans_init();

@@ -6,10 +6,12 @@
 
 /* clang-format off */
 static sysctl_setup_function *const functions[] = {
+    sysctl_machdep_setup,
     sysctl_kern_crypto_aes_setup,
     sysctl_kern_crypto_chacha_setup,
     sysctl_uvmmap_setup,
     sysctl_vm_setup,
+    sysctl_kern_device_setup,
     sysctl_hwbase_setup,
     sysctl_kernbase_setup,
     sysctl_pmf_setup,

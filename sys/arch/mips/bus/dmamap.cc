@@ -10,7 +10,7 @@
 #include "kern/process/proc.h"
 #include "kern/socket/mbuf.h"
 #include "lib/libkern/minmax.h"
-#include "machine/direct_map.h"
+#include "machine/physical.h"
 #include "uvm/map/map.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uio.h"
@@ -170,11 +170,10 @@ private:
 
 uvm_paddr_t loading::physical(vaddr_t va) const
 {
-    if (va >= MIPS_KSEG0_START && va < MIPS_KSEG2_START)
-        return va & MIPS_PHYS_MASK;
-    pmap *pm = space ? space->vm_map_.pmap : pmap_kernel();
+    if (!space)
+        return kvtophys(va);
     uvm_paddr_t pa;
-    if (!pmap_extract(pm, va, &pa))
+    if (!pmap_extract(space->vm_map_.pmap, va, &pa))
         panic("_bus_dmamap_load: no page at %#x", unsigned(va));
     return pa;
 }
