@@ -59,6 +59,7 @@
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"
 #include "kern/time/todr.h"
+#include "kern/tty/ldisc.h"
 #include "kern/vfs/mountroot.h"
 #include "libc/gen/radix_tree.h"
 #include "libprop/prop.h"

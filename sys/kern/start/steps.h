@@ -31,8 +31,6 @@ void vfsinit();
 void lf_init();
 void cwd_sys_init();
 void ntp_init();
-void tty_init();
-void ttyldisc_init();
 void bufinit2();
 void dkwedge_init();
 void pfil_init();
