@@ -62,6 +62,7 @@ static_assert(sizeof(siginfo_t) == 128);
 enum : std::int32_t {
     SI_USER = 0,
     SI_QUEUE = -1,
+    SI_TIMER = -2,
     SI_NOINFO = 32767,
 
     ILL_ILLOPC = 1,

@@ -1,5 +1,7 @@
 #include "kern/device/devsw_table.h"
+#include "dev/ic/com.h"
 #include "dev/mem.h"
+#include "dev/pty/pty.h"
 #include "dev/sysmon/sysmon.h"
 #include "dev/usb/bus/usbdev.h"
 #include "kern/cpu/cpuctl.h"
@@ -9,7 +11,10 @@
 constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     std::array<const cdevsw *, SYS_CDEVSWS> by_major = {};
     by_major[2] = &mem_cdevsw;
+    by_major[4] = &pts_cdevsw;
+    by_major[5] = &ptc_cdevsw;
     by_major[10] = &filedesc_cdevsw;
+    by_major[26] = &com_cdevsw;
     by_major[45] = &usb_cdevsw;
     by_major[74] = &sysmon_cdevsw;
     by_major[188] = &cpuctl_cdevsw;

@@ -4,7 +4,6 @@
  * cannot. This file only ever shrinks.
  */
 #include "abi/errno.h"
-#include "arch/mips/atheros/platform.h"
 #include "arch/mips/trap/trap.h"
 #include "crypto/aes/aes.h"
 #include "crypto/aes/aes_ccm.h"
@@ -12,6 +11,7 @@
 #include "crypto/chacha/chacha.h"
 #include "crypto/nist_hash_drbg/nist_hash_drbg.h"
 #include "ddb/ddb.h"
+#include "dev/pty/ptm.h"
 #include "dev/scsi/scsipi.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/default_entries.h"
@@ -42,10 +42,8 @@
 #include "kern/thread/lwpctl.h"
 #include "kern/time/ntp.h"
 #include "kern/time/profclock.h"
-#include "kern/time/ptimer.h"
 #include "kern/time/todr.h"
 #include "kern/trace/ktrace.h"
-#include "kern/tty/tty.h"
 #include "kern/vfs/fstrans.h"
 #include "kern/vfs/mount.h"
 #include "kern/vfs/mountroot.h"
@@ -80,7 +78,6 @@ void threadpools_init() {}
 void sched_init() {}
 void psets_init() {}
 void cpufreq_init() {}
-void time_init() {}
 void ntp_init() {}
 void ksyms_init() {}
 
@@ -102,8 +99,6 @@ void exec_init(int) {}
 void veriexec_init() {}
 
 /* Devices, disks and terminals. */
-void tty_init() { mutex_init(&tty_lock, MUTEX_DEFAULT, IPL_VM); }
-void ttyldisc_init() {}
 void dkwedge_init() {}
 void cpu_dumpconf() {}
 void dumpsys() {}
@@ -149,11 +144,7 @@ void cprng_init()
         panic("NIST Hash_DRBG failed self-test");
 }
 
-/*
- * The console and the debugger. The early console stays, and panics go on without a debugger.
- */
-int com_arbus_cnattach(std::uint64_t, std::uint32_t) { return ENXIO; }
-
+/* The debugger: panics go on without it. */
 constinit int db_active = 0;
 constinit int db_fromconsole = 0;
 constinit int db_tee_msgbuf = 0;
@@ -178,11 +169,6 @@ void stacktrace_subr(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
 /* Packets: there are none. */
 void m_copydata(mbuf *, int, int, void *) { panic("m_copydata"); }
 void m_copyback(mbuf *, int, int, const void *) { panic("m_copyback"); }
-
-/* Terminals: none takes output, and no process has one. */
-int ttywait(tty *) { panic("ttywait"); }
-int tputchar(int, int, tty *) { return -1; }
-int ttycheckoutq(tty *, int) { return 0; }
 
 /* Disks: none is divided into wedges. */
 device *dkwedge_find_by_wname(const char *) { return nullptr; }
@@ -219,8 +205,12 @@ vfsops *vfs_getopsbyname(const char *) { return nullptr; }
 void vfs_delref(vfsops *) { panic("vfs_delref"); }
 int VOP_IOCTL(vnode *, unsigned long, void *, int, kauth_cred *) { return ENODEV; }
 int VOP_CLOSE(vnode *, int, kauth_cred *) { return ENODEV; }
+int VOP_ACCESS(vnode *, int, kauth_cred *) { panic("VOP_ACCESS"); }
 int VOP_ADVLOCK(vnode *, void *, int, flock *, int) { return EOPNOTSUPP; }
 int VOP_REVOKE(vnode *, int) { panic("VOP_REVOKE"); }
+int pty_grant(lwp *, dev_t) { return ENODEV; }
+constinit const ptm_pty ptm_orqpty = {nullptr, pty_makename, nullptr, [](lwp *, mount **mp) { *mp = nullptr; return 0; }};
+void vdevgone(int, int, int, vtype) {}
 bool vn_is_revoked(const vnode *) { panic("vn_is_revoked"); }
 void vn_describe(const vnode *, bool, kinfo_file *) { panic("vn_describe"); }
 
@@ -300,12 +290,9 @@ int proc_find_locked(lwp *l, proc **p, pid_t pid)
     return pid == -1 ? 0 : int{ESRCH};
 }
 
-/* The clock runs as fast as its counter says, and no program has timers or a profile. */
+/* The clock runs as fast as its counter says, and no program has a profile. */
 constinit std::int64_t time_adjtime = 0;
 void ntp_update_second(std::int64_t *, time_t *) {}
-void itimers_realtime_changed() {}
-void ptimer_tick(lwp *, bool) {}
-void ptimers_free(proc *, int) { panic("ptimers_free"); }
 void addupc_intr(lwp *, vaddr_t) { panic("addupc_intr"); }
 
 /* Numbers that only look random: nothing feeds them yet, and every start repeats them. */

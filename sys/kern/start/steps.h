@@ -24,7 +24,6 @@ void sched_init();
 void psets_init();
 void cpufreq_init();
 void cache_cpu_init(cpu_info *);
-void time_init();
 void mbinit();
 
 void fstrans_init();
@@ -33,8 +32,6 @@ void lf_init();
 void cwd_sys_init();
 void kqueue_init();
 void ntp_init();
-void tty_init();
-void ttyldisc_init();
 void bufinit2();
 void dkwedge_init();
 void pfil_init();

@@ -217,6 +217,7 @@ int vn_bdev_open(dev_t, vnode **, lwp *);
 int vn_bdev_openpath(pathbuf *, vnode **, lwp *);
 int bdevvp(dev_t, vnode **); /* a vnode for a device that no node names */
 int cdevvp(dev_t, vnode **);
+void vdevgone(int major, int first, int last, vtype); /* revoke all of these devices */
 int vn_fifo_bypass(void *arguments);
 
 void vn_knote_attach(vnode *, knote *);

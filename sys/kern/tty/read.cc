@@ -1,0 +1,181 @@
+/* Programs read from a terminal. */
+#include "abi/errno.h"
+#include "kern/signal/signal.h"
+#include "kern/time/ticks.h"
+#include "kern/tty/impl.h"
+#include "kern/vfs/vnode.h"
+#include "lib/libkern/minmax.h"
+#include "uvm/uio.h"
+
+/*
+ * VMIN and VTIME. The clock of a read starts when the read does, or with VMIN when there is a
+ * first character, and then again with every other.
+ */
+struct read_clock {
+    bool runs = false;
+    unsigned since = 0; /* in ticks */
+    int seen = 0;   /* characters, when it was started */
+};
+
+/* A background process is stopped until it is in the foreground. */
+static int wait_for_foreground(tty *tp)
+{
+    lwp *l = curlwp;
+    const proc *p = proc_of(l);
+
+    while (isbackground(p, tp)) {
+        if (sigismasked(l, SIGTTIN) || (p->p_lflag & PL_PPWAIT) || p->p_pgrp->pg_jobc == 0)
+            return EIO;
+        if (int error = tty_signal_background(tp, SIGTTIN))
+            return error;
+    }
+    return 0;
+}
+
+/* Ticks until a read without ICANON takes what there is; 0: without end; negative: now. */
+static int ticks_to_wait(const tty *tp, read_clock &clock)
+{
+    const int count = tp->t_rawq.c_count;
+    const int wanted = tp->t_termios.c_cc[VMIN], time = tp->t_termios.c_cc[VTIME];
+
+    if (count >= max(wanted, 1) || (wanted == 0 && time == 0))
+        return -1;
+    if (time == 0 || (wanted > 0 && count == 0))
+        return 0;
+    if (!clock.runs || count > clock.seen) {
+        clock.runs = true;
+        clock.since = getticks();
+        clock.seen = count;
+    }
+    const int left = (time * hz + 9) / 10 - int(getticks() - clock.since);
+    return left > 0 ? left : -1;
+}
+
+/* Until there is something to read, for the caller. With tty_lock held. `found`: nothing: end. */
+static int wait_for_input(tty *tp, int flags, bool *found)
+{
+    read_clock clock;
+
+    *found = true;
+    for (;;) {
+        if (tp->t_termios.c_lflag & PENDIN)
+            ttypend(tp);
+        if (int error = wait_for_foreground(tp))
+            return error;
+
+        int ticks = 0;
+        if (tp->t_termios.c_lflag & ICANON) {
+            if (tp->t_canq.c_count > 0)
+                return 0;
+        } else if ((ticks = ticks_to_wait(tp, clock)) < 0) {
+            return 0;
+        }
+        if (!ttyconnected(tp) && (tp->t_state & TS_ISOPEN)) {
+            *found = false;
+            return 0;
+        }
+        if (ticks == 0 && (flags & IO_NDELAY))
+            return EWOULDBLOCK;
+        const int error = ttysleep(tp, &tp->t_rawcv, true, ticks);
+        if (error != 0 && error != EWOULDBLOCK)
+            return error;
+    }
+}
+
+namespace
+{
+
+enum class ending { none, line, suspend };
+
+struct taken {
+    int count;
+    ending end; /* of the read */
+};
+
+} // namespace
+
+/* Characters up to one that ends the read. */
+static taken take_characters(tty *tp, std::uint8_t *to, int room)
+{
+    const std::uint32_t lflag = tp->t_termios.c_lflag;
+    const bool canonical = lflag & ICANON;
+    const bool suspends = (lflag & (IEXTEN | ISIG)) == (IEXTEN | ISIG) &&
+                          tp->t_termios.c_cc[VDSUSP] != _POSIX_VDISABLE;
+    clist *q = canonical ? &tp->t_canq : &tp->t_rawq;
+
+    if (!canonical && !suspends)
+        return {q_to_b(q, to, room), ending::none};
+
+    int count = 0, c;
+    while (count < room && (c = getc(q)) != -1) {
+        if (suspends && is_cc(tp, VDSUSP, c))
+            return {count, ending::suspend};
+        if (canonical && is_cc(tp, VEOF, c))
+            return {count, ending::line};
+        to[count++] = c;
+        if (canonical && ends_line(tp, c))
+            return {count, ending::line};
+    }
+    return {count, ending::none};
+}
+
+/* A VEOF right behind what fills the buffer ended that, and is not an end of file of its own. */
+static void drop_end_of_line(tty *tp)
+{
+    int next;
+
+    if ((tp->t_termios.c_lflag & ICANON) && firstc(&tp->t_canq, &next) && is_cc(tp, VEOF, next))
+        getc(&tp->t_canq);
+}
+
+int ttread(tty *tp, uio *uio, int flags)
+{
+    const std::size_t wanted = uio->uio_resid;
+    std::uint8_t chars[100];
+    bool found;
+
+    if (wanted == 0)
+        return 0;
+    mutex_spin_enter(&tty_lock);
+again:
+    int error = wait_for_input(tp, flags, &found);
+    while (error == 0 && found && uio->uio_resid > 0) {
+        const taken t = take_characters(tp, chars, min(uio->uio_resid, sizeof(chars)));
+        if (t.count > 0) {
+            mutex_spin_exit(&tty_lock);
+            error = uiomove(chars, t.count, uio);
+            mutex_spin_enter(&tty_lock);
+        }
+        if (t.end == ending::suspend) {
+            ttysig(tp, TTYSIG_PG1, SIGTSTP);
+            if (uio->uio_resid == wanted) {
+                if ((error = ttypause(tp, hz)) != 0)
+                    break;
+                goto again;
+            }
+        }
+        if (t.end != ending::none || t.count == 0)
+            break;
+        if (uio->uio_resid == 0)
+            drop_end_of_line(tp);
+    }
+    tty_unblock_input(tp);
+    mutex_spin_exit(&tty_lock);
+    return error;
+}
+
+int ttnread(tty *tp)
+{
+    const termios &t = tp->t_termios;
+
+    KASSERT(mutex_owned(&tty_lock));
+    if (t.c_lflag & PENDIN)
+        ttypend(tp);
+    int count = tp->t_canq.c_count;
+    if (!(t.c_lflag & ICANON)) {
+        count += tp->t_rawq.c_count;
+        if (count < t.c_cc[VMIN] && t.c_cc[VTIME] == 0)
+            count = 0;
+    }
+    return count;
+}
