@@ -2,13 +2,17 @@
  * What programs are told of devices: drivers, event counters, I/O statistics. The kernel's test
  * of the statistics runs this one, and has made up some of what it finds.
  */
+#include "abi/module.h"
 #include "abi/sysctl.h"
 #include "check.h"
 #include <errno.h>
 #include <string.h>
 
-extern "C" int __sysctl(const int *name, unsigned namelen, void *old, std::size_t *oldlen,
-                        const void *fresh, std::size_t length);
+extern "C" {
+int __sysctl(const int *name, unsigned namelen, void *old, std::size_t *oldlen, const void *fresh,
+             std::size_t length);
+int modctl(int command, void *argument);
+}
 
 alignas(8) static char answer[32768];
 
@@ -137,10 +141,74 @@ static void read_drivers()
     CHECK(llsc == 1);
 }
 
+static int control(int command, void *argument)
+{
+    return modctl(command, argument) ? errno : 0;
+}
+
+static const modstat *find_module(const char *name, int count)
+{
+    auto *records = reinterpret_cast<const modstat *>(answer + 4);
+    for (int i = 0; i < count; i++)
+        if (strcmp(records[i].ms_name, name) == 0)
+            return &records[i];
+    return nullptr;
+}
+
+static void list_modules()
+{
+    struct {
+        void *base;
+        unsigned length;
+    } buffer = {answer, 0};
+    CHECK(control(MODCTL_STAT, &buffer) == 0);
+    const unsigned all = buffer.length;
+    buffer.length = all;
+    CHECK(control(MODCTL_STAT, &buffer) == 0 && buffer.length == all);
+
+    int count;
+    memcpy(&count, answer, sizeof(count));
+    const modstat *ground = find_module("sysmon", count), *user = find_module("sysmon_wdog", count);
+    CHECK(ground && ground->ms_refcnt == 1 && ground->ms_reqoffset == 0);
+    CHECK(user && user->ms_refcnt == 0 && user->ms_class == 3);
+    const char *required = answer + 4 + count * sizeof(modstat);
+    CHECK(user && strcmp(required + user->ms_reqoffset, "sysmon") == 0);
+
+    memset(answer, '#', sizeof(answer));
+    buffer.length = 4;
+    CHECK(control(MODCTL_STAT, &buffer) == 0 && buffer.length == all && answer[4] == '#');
+}
+
+static void control_modules()
+{
+    char name[40] = "sysmon";
+    const auto address = [](const void *p) {
+        return unsigned(reinterpret_cast<std::uintptr_t>(p));
+    };
+    modctl_load load = {address(name), 0, 0, 0};
+
+    CHECK(control(MODCTL_LOAD, &load) == EEXIST);
+    CHECK(control(MODCTL_UNLOAD, name) == EBUSY);
+    load.ml_propslen = 5;
+    CHECK(control(MODCTL_LOAD, &load) == EINVAL);
+    load = {address(name), 0, address(name), 4097};
+    CHECK(control(MODCTL_LOAD, &load) == ENOMEM);
+    load.ml_propslen = 10;
+    CHECK(control(MODCTL_LOAD, &load) == EINVAL); /* no property list */
+    load = {0x80001000, 0, 0, 0};
+    CHECK(control(MODCTL_LOAD, &load) == EFAULT);
+    memset(name, 'x', sizeof(name) - 1);
+    CHECK(control(MODCTL_UNLOAD, name) == ENAMETOOLONG);
+    CHECK(control(MODCTL_EXISTS, nullptr) == ENOSYS);
+    CHECK(control(7, nullptr) == EINVAL);
+}
+
 int main()
 {
     read_counters();
     read_statistics();
     read_drivers();
+    list_modules();
+    control_modules();
     return failed_checks != 0;
 }

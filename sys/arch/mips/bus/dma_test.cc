@@ -15,6 +15,8 @@
 #include "machine/physical.h"
 #include "uvm/map/km.h"
 #include "uvm/pmap/pmap.h"
+#include "uvm/uio.h"
+#include <array>
 
 static constexpr std::size_t SIZE = 6 * PAGE_SIZE;
 
@@ -84,6 +86,7 @@ public:
     {
         return bus_dmamap_load(tag_, map_, buffer, length, nullptr, 0);
     }
+    int load(uio *uio) { return tag_->_dmamap_load_uio(tag_, map_, uio, 0); }
     void sync(std::size_t offset, std::size_t length, int operation)
     {
         bus_dmamap_sync(tag_, map_, offset, length, operation);
@@ -223,6 +226,68 @@ KTEST(what_a_device_cannot_reach_bounces)
 
     KCHECK_EQ(all->_dmatag_subregion(all, 0, UINT32_MAX, &below, 0), 0);
     KCHECK_EQ(below, all);
+}
+
+/* Pieces of different sizes, copied to a place that the device reaches and back. */
+KTEST(scattered_pieces_bounce_too)
+{
+    static constexpr std::uint32_t SIZES[] = {5, 0, 1000, 31, PAGE_SIZE};
+    bus_dma_tag *all = arbus_get_bus_dma_tag(), *below;
+    dma_memory memory(all);
+    iovec pieces[std::size(SIZES)];
+    uio uio = {.uio_iov = pieces, .uio_iovcnt = std::size(SIZES), .uio_rw = UIO_READ};
+    uio_setup_sysspace(&uio);
+    std::uint8_t *at = memory.data() + 3;
+    for (std::size_t i = 0; i < std::size(SIZES); i++) {
+        pieces[i] = {as_user_ptr(at), SIZES[i]};
+        uio.uio_resid += SIZES[i];
+        at += SIZES[i] + 50;
+    }
+    KCHECK_EQ(all->_dmatag_subregion(all, 0, memory.physical() - 1, &below, 0), 0);
+    {
+        dma_map map(below, 20, SIZE, 0);
+        KCHECK_EQ(map.load(&uio), 0);
+        for (std::size_t i = 0; i < SIZE; i++)
+            memory.data()[i] = std::uint8_t(i * 7 / 5);
+        map.sync(0, uio.uio_resid, BUS_DMASYNC_PREWRITE);
+        std::size_t offset = 0;
+        for (const iovec &piece : pieces)
+            for (std::uint32_t i = 0; i < piece.iov_len; i++, offset++)
+                KCHECK_EQ(map.device_byte(offset),
+                          static_cast<std::uint8_t *>(piece.iov_base.pointer())[i]);
+
+        /* What comes in lies across two pieces, and nothing beside them changes. */
+        map.sync(1000, 10, BUS_DMASYNC_PREREAD);
+        for (int i = 0; i < 10; i++)
+            map.device_byte(1000 + i) = std::uint8_t(200 + i);
+        map.sync(1000, 10, BUS_DMASYNC_POSTREAD);
+        const std::uint8_t *third = memory.data() + 3 + 5 + 50 + 50, *fourth = third + 1050;
+        KCHECK_EQ(third[994], std::uint8_t((3 + 105 + 994) * 7 / 5));
+        KCHECK_EQ(third[995], 200);
+        KCHECK_EQ(third[999], 204);
+        KCHECK_EQ(third[1000], std::uint8_t((3 + 105 + 1000) * 7 / 5));
+        KCHECK_EQ(fourth[0], 205);
+        KCHECK_EQ(fourth[4], 209);
+    }
+    below->_dmatag_destroy(below);
+}
+
+/* Neighbours in memory whose addresses do not follow each other: the caches are told both. */
+KTEST(pieces_that_only_memory_joins_stay_apart)
+{
+    scattered_memory memory;
+    std::uint8_t *end = memory.data() + SIZE - 64;
+    vaddr_t next;
+    KREQUIRE(mm_md_direct_mapped_phys(kvtophys(vaddr_t(end)) + 64, &next));
+    iovec pieces[] = {{as_user_ptr(end), 64}, {user_ptr<void>(next), 64}};
+    uio uio = {.uio_iov = pieces, .uio_iovcnt = 2, .uio_resid = 128, .uio_rw = UIO_WRITE};
+    uio_setup_sysspace(&uio);
+
+    dma_map map(arbus_get_bus_dma_tag(), 4, SIZE, 0);
+    KCHECK_EQ(map.load(&uio), 0);
+    KCHECK_EQ(map->dm_nsegs, 2);
+    KCHECK_EQ(map->dm_segs[1].ds_addr, map->dm_segs[0].ds_addr + 64);
+    map.sync(0, 128, BUS_DMASYNC_PREWRITE);
 }
 
 KTEST(uncached_memory_keeps_what_is_written)
