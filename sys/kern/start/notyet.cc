@@ -169,9 +169,6 @@ int sys_execve(lwp *, const sys_execve_args *, register_t *) { return ENOSYS; }
 int vmcmd_map_pagedvn(lwp *, vmcmd *) { return ENODEV; }
 int elf32_load_interp(lwp *, exec_image *, const char *, elf_exec_args *, vaddr_t) { return ENOENT; }
 
-void uvm_pageout_start(int) { panic("uvm_pageout_start"); }
-constinit kmutex bufcache_lock = {};
-int buf_drain(int) { return 0; }
 
 /* There is no swap, and no page is lent. */
 bool uvm_swapisfull() { return true; }
@@ -238,3 +235,5 @@ extern "C" {
 #undef NOT_BUILT
 }
 /* clang-format on */
+
+int vn_fifo_bypass(void *) { return EOPNOTSUPP; }

@@ -3,6 +3,9 @@
 
 #include "ufs/ufs/inode.h"
 
+struct modinfo;
+
+extern const modinfo ffs_modinfo;
 extern vfsops ffs_vfsops;
 
 void ffs_free_old_parts(ufsmount *);

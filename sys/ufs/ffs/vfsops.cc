@@ -1,4 +1,5 @@
 /* Volumes are mounted, written back and unmounted. */
+#include "abi/disk.h"
 #include "abi/errno.h"
 #include "abi/ufs.h"
 #include "kern/alloc/kmem.h"
