@@ -2,4 +2,4 @@
 
 #include "abi/poll.h"
 
-extern "C" int poll(pollfd *, unsigned count, int milliseconds);
+extern "C" int poll(struct pollfd *, unsigned count, int milliseconds);

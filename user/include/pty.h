@@ -1,11 +1,20 @@
 #pragma once
 
+#include <errno.h>
+#include <fcntl.h>
 #include <termios.h>
+#include <unistd.h>
 
-/* A program that the tests run has a pseudo-terminal behind these descriptors from the start. */
-inline int openpty(int *master, int *slave, char *, const termios *, const winsize *)
+inline int openpty(int *master, int *slave, char *name, const termios *modes, const winsize *size)
 {
-    *master = 3;
-    *slave = 4;
+    static ptmget pair;
+    const int multiplexer = open("/dev/ptm", O_RDWR);
+    const int error = ioctl(multiplexer, TIOCPTMGET, &pair);
+
+    close(multiplexer);
+    if (error == -1 || name || modes || size)
+        return -1;
+    *master = pair.cfd;
+    *slave = pair.sfd;
     return 0;
 }

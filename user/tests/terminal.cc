@@ -129,7 +129,7 @@ static void lines()
         {"carriage return", "a\r", 3},
         {"without echo", "ab\177c\n", 0, ECHO},
         {"only newlines echoed", "ab\n", 2, ECHO, ECHONL},
-        {"flushed by an interrupt", "ab\003c\n", 6},
+        {"flushed by an interrupt", "ab\003c\n", 4},
         {"not flushed", "ab\003c\n", 6, 0, NOFLSH},
         {"no signals", "a\003b\n", 5, ISIG},
     };

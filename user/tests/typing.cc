@@ -1,15 +1,15 @@
 /*
- * Reads what a person types at the console, whose terminal is behind descriptor 3, and tells what
- * came. A script plays the person.
+ * Reads what a person types at the console, and tells what came. A script plays the person.
  */
 #include "check.h"
+#include <fcntl.h>
 #include <signal.h>
 #include <string.h>
 #include <termios.h>
 #include <time.h>
 #include <unistd.h>
 
-static constexpr int console = 3;
+static int console;
 
 static void say(const char *text)
 {
@@ -27,6 +27,7 @@ int main()
     char line[2000];
 
     CHECK(setsid() == getpid());
+    console = open("/dev/console", O_RDWR);
     CHECK(ioctl(console, TIOCSCTTY, 0) == 0);
     signal(SIGINT, tell_signal);
     signal(SIGINFO, tell_signal);

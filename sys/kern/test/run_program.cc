@@ -1,12 +1,10 @@
 #include "abi/errno.h"
-#include "dev/pty/ptm.h"
 #include "kern/alloc/kmem.h"
-#include "kern/device/cons.h"
 #include "kern/exec/exec_image.h"
 #include "kern/process/emul.h"
 #include "kern/process/proc.h"
 #include "kern/test/console_file.h"
-#include "kern/test/device_file.h"
+#include "kern/test/memfs.h"
 #include "kern/test/processes.h"
 #include "kern/test/programs.h"
 #include "kern/thread/head.h"
@@ -35,10 +33,12 @@ static int load_program(lwp *l, execve_data *data, const program_start *start)
     proc *p = proc_of(l);
     vaddr_t stack;
 
+    vnode *vp = memfs_file(start->what->contents, start->what->size);
+
     *epp = {.ep_kname = start->what->name,
             .ep_hdr = start->what->contents,
             .ep_hdrvalid = start->what->size,
-            .ep_vp = vnode_of(start->what),
+            .ep_vp = vp,
             .ep_vm_minaddr = PAGE_SIZE,
             .ep_vm_maxaddr = VM_MAXUSER_ADDRESS,
             .ep_flags = EXEC_TOPDOWN,
@@ -57,6 +57,7 @@ static int load_program(lwp *l, execve_data *data, const program_start *start)
     if (error == 0)
         error = exec_copy_arguments(l, data, &stack);
     kmem_free_array(area, PAGE_SIZE);
+    vrele(vp);
     if (error != 0)
         return error;
 
@@ -68,28 +69,12 @@ static int load_program(lwp *l, execve_data *data, const program_start *start)
     return 0;
 }
 
-/* What programs about terminals find behind their first descriptors; see user/include/pty.h. */
-static int open_terminals(const program *what)
-{
-    int fd;
-
-    if (strcmp(what->name, "typing") == 0)
-        return open_device(cn_tab->cn_dev, &fd);
-    if (strcmp(what->name, "terminal") != 0)
-        return 0;
-    if (int error = open_device(pty_makedev('p', 0), &fd))
-        return error;
-    return open_device(pty_makedev('t', 0), &fd);
-}
-
 static void start_program(void *argument)
 {
     auto start = static_cast<program_start *>(argument);
     auto data = kmem_new<execve_data>();
 
     start->error = open_console_files();
-    if (start->error == 0)
-        start->error = open_terminals(start->what);
     if (start->error == 0)
         start->error = load_program(curlwp, data, start);
     kmem_delete(data);
