@@ -76,7 +76,11 @@ enum : std::int32_t {
 
     FPE_INTDIV = 1,
     FPE_INTOVF = 2,
+    FPE_FLTDIV = 3,
     FPE_FLTOVF = 4,
+    FPE_FLTUND = 5,
+    FPE_FLTRES = 6,
+    FPE_FLTINV = 7,
 
     SEGV_MAPERR = 1, /* nothing is there */
     SEGV_ACCERR = 2, /* the mapping does not allow the access */

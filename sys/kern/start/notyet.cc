@@ -265,19 +265,6 @@ void rnd_add_uint32(rndsource *, std::uint32_t) {}
 void rnd_attach_source(rndsource *, const char *, std::uint32_t, std::uint32_t) {}
 void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
 
-/* No instruction is carried out for a processor that cannot: the program has made a mistake. */
-void mips_emul_inst(std::uint32_t, std::uint32_t cause, vaddr_t pc, trapframe *)
-{
-    ksiginfo ksi = {};
-
-    ksi.ksi_flags = KSI_TRAP;
-    ksi.ksi_info._signo = SIGILL;
-    ksi.ksi_info._code = ILL_ILLOPC;
-    ksi.ksi_info._reason._fault._addr = pc;
-    ksi.ksi_info._reason._fault._trap = trap_code(cause);
-    trapsignal(curlwp, &ksi);
-}
-
 /* System calls of missing subsystems answer like numbers without a call. */
 extern "C" {
 [[gnu::used]] static int missing_call(lwp *l, const not_built *, register_t *results)
