@@ -1,6 +1,7 @@
 /* Terminals, as POSIX has them, from both ends of a pseudo-terminal. */
 #include "check.h"
 #include <errno.h>
+#include <fcntl.h>
 #include <initializer_list>
 #include <poll.h>
 #include <pty.h>
@@ -378,6 +379,15 @@ static void job_control()
     CHECK(tcsetpgrp(slave, 1) == -1 && errno == EPERM);
     signal(SIGTTOU, SIG_IGN);
 
+    const int own = open("/dev/tty", O_RDWR);
+    CHECK(write(own, "own", 3) == 3);
+    CHECK(tcgetpgrp(own) == getpid());
+    print_screen(3);
+    type("x\n");
+    char c[2];
+    CHECK(read(own, c, 2) == 2 && c[0] == 'x');
+    CHECK(close(own) == 0);
+
     termios t = plain_modes();
     t.c_lflag &= ~ECHO;
     set_modes(t);
@@ -460,8 +470,7 @@ static void job_control()
     close(master);
     for (int i = 0; i < 100 && caught != SIGHUP; i++)
         sleep_ms(10);
-    char c;
-    print("hung up: ", caught == SIGHUP, ", end of file: ", read(slave, &c, 1) <= 0,
+    print("hung up: ", caught == SIGHUP, ", end of file: ", read(slave, c, 1) <= 0,
           ", written: ", int(write(slave, "x", 1)));
     _exit(failed_checks);
 }
