@@ -15,6 +15,7 @@ struct test_chip {
     std::uint8_t error; /* of the next one */
     std::uint8_t ier, mcr, msr;
     bool transmitter_cause;
+    bool full; /* the transmitter, when its status is read */
     unsigned sent;
 
     bool has_data() const { return to_receive > 0; }
@@ -39,7 +40,8 @@ std::uint8_t chip_read(const com_regs *, unsigned which)
         }
         return IIR_NOPEND;
     case COM_REG_LSR:
-        value = LSR_TXRDY | LSR_TSRE | (chip.has_data() ? LSR_RXRDY | chip.error : 0);
+        value = chip.full ? 0 : LSR_TXRDY | LSR_TSRE;
+        value |= chip.has_data() ? LSR_RXRDY | chip.error : 0;
         chip.error = 0;
         return value;
     case COM_REG_MSR:
@@ -198,6 +200,25 @@ KTEST(errors_reach_the_terminal)
     KCHECK(callout_pending(&p.sc.sc_diag_callout)); /* it will be reported */
     comdiag(&p.sc);
     KCHECK_EQ(p.sc.sc_overflows, 0);
+}
+
+KTEST(nothing_is_written_into_a_full_fifo)
+{
+    port p(CS8 | CREAD | CLOCAL);
+    const std::uint8_t text[] = {'a', 'b', 'c'};
+
+    chip.full = true; /* the kernel has just printed something */
+    {
+        mutex_spin_guard guard(tty_lock);
+        b_to_q(text, sizeof(text), &p.sc.sc_tty->t_outq);
+        ttstart(p.sc.sc_tty);
+    }
+    KCHECK_EQ(chip.sent, 0);
+    /* It becomes empty after its status was read, and says so only once. */
+    chip.to_receive = 1;
+    chip.transmitter_cause = true;
+    KCHECK_EQ(comintr(&p.sc), 1);
+    KCHECK_EQ(chip.sent, 3);
 }
 
 KTEST(output_stops_and_goes_on_with_the_line)

@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "kern/test/ktest.h"
 #include "kern/test/pseudo_terminal.h"
+#include "kern/test/sysctl_path.h"
 #include "kern/tty/ldisc.h"
 #include <initializer_list>
 
@@ -56,6 +57,25 @@ KTEST(queues_change_their_size)
     KCHECK_EQ(size, 4096);
     for (int bad : {0, -1, 500, 200000})
         KCHECK_EQ(pty.control(pty.slave, TIOCSQSIZE, &bad), EINVAL);
+}
+
+KTEST(new_terminals_get_the_size_that_is_set)
+{
+    int path[3] = {CTL_KERN};
+    int size = 3000;
+    std::size_t length = sizeof(size);
+
+    path[1] = sysctl_child_number(path, 1, "tty");
+    path[2] = sysctl_child_number(path, 2, "qsize");
+    KCHECK_EQ(old_sysctl(path, 3, nullptr, nullptr, &size, sizeof(size), nullptr), 0);
+    size = 500;
+    KCHECK_EQ(old_sysctl(path, 3, nullptr, nullptr, &size, sizeof(size), nullptr), EINVAL);
+    KCHECK_EQ(old_sysctl(path, 3, &size, &length, nullptr, 0, nullptr), 0);
+    KCHECK_EQ(size, 2048);
+    KCHECK_EQ(pseudo_terminal().terminal()->t_qsize, 2048);
+    size = 1024;
+    KCHECK_EQ(old_sysctl(path, 3, nullptr, nullptr, &size, sizeof(size), nullptr), 0);
+    KCHECK_EQ(pseudo_terminal().terminal()->t_qsize, 1024);
 }
 
 KTEST(marks_follow_the_speed)
