@@ -12,6 +12,7 @@
 #include <sys/eventfd.h>
 #include <sys/select.h>
 #include <sys/stat.h>
+#include <sys/timerfd.h>
 #include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
@@ -491,6 +492,64 @@ static void event_counters()
     close_all();
 }
 
+static itimerspec in_milliseconds(int value, int interval)
+{
+    return {{interval / 1000, interval % 1000 * 1000000}, {value / 1000, value % 1000 * 1000000}};
+}
+
+static int milliseconds(const timespec &time)
+{
+    return time.tv_sec * 1000 + time.tv_nsec / 1000000;
+}
+
+static void timer_descriptors()
+{
+    const int timer = timerfd_create(CLOCK_MONOTONIC, TFD_NONBLOCK);
+    itimerspec value = in_milliseconds(60, 0), old = {};
+    pollfd entry = {timer, POLLIN, 0};
+
+    CHECK(timerfd_create(CLOCK_MONOTONIC, 1) == -1 && errno == EINVAL);
+    CHECK(timerfd_gettime(0, &old) == -1 && errno == EINVAL);
+    CHECK(timerfd_gettime(77, &old) == -1 && errno == EBADF);
+    CHECK(timerfd_settime(timer, 64, &value, nullptr) == -1 && errno == EINVAL);
+    for (const itimerspec &wrong :
+         {itimerspec{{0, 0}, {0, 1000000000}}, itimerspec{{0, -1}, {1, 0}},
+          itimerspec{{-1, 0}, {1, 0}}, itimerspec{{0, 0}, {-1, 0}}})
+        CHECK(timerfd_settime(timer, 0, &wrong, nullptr) == -1 && errno == EINVAL);
+
+    CHECK(timerfd_settime(timer, 0, &value, nullptr) == 0);
+    const long long early = take(timer);
+    CHECK(poll(&entry, 1, 10000) == 1);
+    show("once:", {early, take(timer), take(timer)});
+
+    /* What is left of it, also while it is set anew. */
+    value = in_milliseconds(5000, 70);
+    CHECK(timerfd_settime(timer, 0, &value, nullptr) == 0);
+    CHECK(timerfd_gettime(timer, &old) == 0);
+    CHECK(milliseconds(old.it_value) > 4900 && milliseconds(old.it_value) <= 5000);
+    value = in_milliseconds(50, 50);
+    CHECK(timerfd_settime(timer, 0, &value, &old) == 0);
+    CHECK(milliseconds(old.it_value) > 4900 && milliseconds(old.it_interval) == 70);
+    sleep_a_moment(275);
+    const long long often = take(timer);
+    CHECK(often >= 4 && often <= 5);
+
+    /* A time on the clock that is past, and a process that waits in a read. */
+    const int other = timerfd_create(CLOCK_REALTIME, 0);
+    value = in_milliseconds(1000, 0);
+    CHECK(timerfd_settime(other, TFD_TIMER_ABSTIME, &value, nullptr) == 0);
+    const long long past = take(other);
+    value = in_milliseconds(50, 0);
+    CHECK(timerfd_settime(other, 0, &value, nullptr) == 0);
+    child_process reader([&] { return take(other); });
+    show("past, in a child:", {past, reader.end()});
+
+    value = {};
+    CHECK(timerfd_settime(timer, 0, &value, nullptr) == 0);
+    show("never:", {take(timer), poll(&entry, 1, 120)});
+    close_all();
+}
+
 int main()
 {
     close_all();
@@ -501,5 +560,6 @@ int main()
     a_long_stream();
     limits_of_waiting();
     event_counters();
+    timer_descriptors();
     return failed_checks != 0;
 }

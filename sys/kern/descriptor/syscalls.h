@@ -71,6 +71,23 @@ struct sys_eventfd_args {
     std::int32_t flags;
 };
 
+struct sys_timerfd_create_args {
+    clockid_t clock_id;
+    std::int32_t flags;
+};
+
+struct sys_timerfd_settime_args {
+    std::int32_t fd;
+    std::int32_t flags;
+    user_ptr<const itimerspec> new_value;
+    user_ptr<itimerspec> old_value;
+};
+
+struct sys_timerfd_gettime_args {
+    std::int32_t fd;
+    user_ptr<itimerspec> curr_value;
+};
+
 /* The sets are bits, the lowest one of each word first. */
 struct sys___select50_args {
     std::int32_t nd;
@@ -136,6 +153,14 @@ int sys_pipe(lwp *, const void *, register_t *); /* both descriptors are results
 int sys_pipe2(lwp *, const sys_pipe2_args *, register_t *);
 int sys_eventfd(lwp *, const sys_eventfd_args *, register_t *);
 int do_eventfd(lwp *, unsigned value, int flags, register_t *);
+
+int sys_timerfd_create(lwp *, const sys_timerfd_create_args *, register_t *);
+int sys_timerfd_settime(lwp *, const sys_timerfd_settime_args *, register_t *);
+int sys_timerfd_gettime(lwp *, const sys_timerfd_gettime_args *, register_t *);
+int do_timerfd_create(lwp *, clockid_t, int flags, register_t *);
+int do_timerfd_settime(lwp *, int fd, int flags, const itimerspec *value, itimerspec *old,
+                       register_t *); /* `old` may be null */
+int do_timerfd_gettime(lwp *, int fd, itimerspec *);
 
 int sys___select50(lwp *, const sys___select50_args *, register_t *);
 int sys___pselect50(lwp *, const sys___pselect50_args *, register_t *);

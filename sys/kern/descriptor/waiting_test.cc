@@ -2,6 +2,7 @@
  * A descriptor is closed while a thread waits in its file, which lives on: the thread leaves at
  * once, and those that come later by another descriptor wait as ever.
  */
+#include "abi/clock.h"
 #include "abi/fcntl.h"
 #include "kern/descriptor/syscalls.h"
 #include "kern/event/queue.h"
@@ -122,6 +123,17 @@ static constexpr struct {
      [](int fd, int) { call_write(fd); }},
     {"a full counter", [](int *) { return full_counter(); }, call_write,
      [](int fd, int) { call_read(fd); }},
+    {"a timer that is not set",
+     [](int *) {
+         int fd = -1;
+         KCHECK_EQ(do_timerfd_create(curlwp, CLOCK_MONOTONIC, 0, &fd), 0);
+         return fd;
+     },
+     call_read,
+     [](int fd, int) {
+         const itimerspec moment = {{}, {0, 1000000}};
+         KCHECK_EQ(do_timerfd_settime(curlwp, fd, 0, &moment, nullptr, nullptr), 0);
+     }},
     {"a queue without events",
      [](int *) {
          int fd = -1;
