@@ -173,6 +173,12 @@ void usbd_xfer_cancel_timeout_async(usbd_xfer *);
 void usbd_xfer_forget_timeout(usbd_xfer *); /* and wait until nothing of it runs */
 void usbd_xfer_timeout(void *xfer);
 void usbd_xfer_timeout_task(void *xfer);
+
+/* The debugger's commands "show usbxfer" and "show usbxferlist"; they ignore the last two. */
+void db_show_usbxfer(std::uint32_t address, bool have_address, std::uint32_t count,
+                     const char *modifier);
+void db_show_usbxferlist(std::uint32_t address, bool have_address, std::uint32_t count,
+                         const char *modifier);
 }
 
 /* A request to the device on its default pipe, and its data. */

@@ -18,6 +18,7 @@
 static constexpr std::uint8_t REQUEST_SENSE = 0x03;
 static constexpr int SENSE_SCSI2 = 18; /* what older devices have to say */
 static constexpr int SENSE_LEAST = 8;  /* below that, it says nothing */
+static constexpr std::uint8_t SENSE_KEY = 0x0f;
 static constexpr unsigned SECTORS_720K = 1440, SECTORS_1440K = 2880;
 
 struct umass_scsipi_softc {
@@ -25,6 +26,7 @@ struct umass_scsipi_softc {
     scsipi_adapter sc_adapter;
     scsipi_channel sc_channel;
     std::uint8_t sc_sense_cmd[UMASS_CBI_COMMAND_SIZE];
+    bool sc_undetermined; /* the command that the sense data are about may have gone well */
     scsipi_xfer *sc_polled; /* somebody waits for it; under the device's lock */
     kcondvar sc_polled_cv;
 };
@@ -32,14 +34,15 @@ struct umass_scsipi_softc {
 static void end_command(umass_softc *sc, scsipi_xfer *xs, scsipi_xfer_result result)
 {
     umass_scsipi_softc *scbus = sc->bus;
+    const bool polled = xs->xs_control & XS_CTL_POLL;
     xs->error = result;
     scsipi_done(xs);
+    if (!polled)
+        return; /* and the bus may be gone by now */
 
     mutex_guard guard(sc->sc_lock);
-    if (scbus->sc_polled == xs) {
-        scbus->sc_polled = nullptr;
-        cv_broadcast(&scbus->sc_polled_cv);
-    }
+    scbus->sc_polled = nullptr;
+    cv_broadcast(&scbus->sc_polled_cv);
 }
 
 static void umass_scsipi_sense_cb(umass_softc *sc, void *argument, int residue, umass_status status)
@@ -49,6 +52,8 @@ static void umass_scsipi_sense_cb(umass_softc *sc, void *argument, int residue, 
     const bool good =
         (status == STATUS_CMD_OK || status == STATUS_CMD_UNKNOWN) && received >= SENSE_LEAST;
     sc->sc_sense = false;
+    if (good && sc->bus->sc_undetermined && (xs->sense.flags & SENSE_KEY) == 0)
+        return end_command(sc, xs, XS_NOERROR);
     end_command(sc, xs,
                 !good                    ? XS_DRIVER_STUFFUP
                 : residue <= SENSE_SCSI2 ? XS_SENSE
@@ -88,6 +93,7 @@ static void umass_scsipi_cb(umass_softc *sc, void *argument, int residue, umass_
         return end_command(sc, xs, XS_NOERROR);
     case STATUS_CMD_UNKNOWN:
     case STATUS_CMD_FAILED:
+        sc->bus->sc_undetermined = status == STATUS_CMD_UNKNOWN;
         return ask_for_sense(sc, xs);
     case STATUS_WIRE_FAILED:
         return end_command(sc, xs, XS_RESET);
@@ -113,24 +119,38 @@ static void start(umass_softc *sc, scsipi_xfer *xs)
                                    .argument = xs});
 }
 
-/* Nothing can sleep: look at the controller until the command has ended, or took too long. */
-static void run_busily(umass_softc *sc, scsipi_xfer *xs)
+/* Look at the controller all the time, until the condition holds or it took too long. */
+template <class Condition>
+static void poll_until(umass_softc *sc, unsigned ms, Condition condition)
 {
     constexpr unsigned STEP = 100; /* microseconds */
-    constexpr unsigned RECOVERY = 20000;
-    umass_scsipi_softc *scbus = sc->bus;
-
-    usbd_set_polling(sc->sc_udev, true);
-    start(sc, xs);
-    std::uint64_t left = (std::uint64_t(xs->timeout) + RECOVERY) * (1000 / STEP);
-    while (scbus->sc_polled && left-- > 0) {
+    for (std::uint64_t left = std::uint64_t{ms} * (1000 / STEP); !condition() && left > 0; left--) {
         usbd_dopoll(sc->sc_iface);
         delay(STEP);
     }
-    if (scbus->sc_polled)
-        for (usbd_pipe *pipe :
-             {sc->sc_pipe[UMASS_BULKIN], sc->sc_pipe[UMASS_BULKOUT], sc->sc_udev->ud_pipe0})
-            usbd_abort_pipe(pipe);
+}
+
+static void abort_command(umass_softc *sc)
+{
+    for (usbd_pipe *pipe :
+         {sc->sc_pipe[UMASS_BULKIN], sc->sc_pipe[UMASS_BULKOUT], sc->sc_udev->ud_pipe0})
+        usbd_abort_pipe(pipe);
+}
+
+/* Nothing can sleep, and when the system has panicked another command may be under way. */
+static void run_busily(umass_softc *sc, scsipi_xfer *xs)
+{
+    constexpr unsigned RECOVERY = 20000; /* ms */
+    const auto is_idle = [sc] { return sc->transfer_state == TSTATE_IDLE; };
+
+    usbd_set_polling(sc->sc_udev, true);
+    poll_until(sc, RECOVERY, is_idle);
+    if (!is_idle())
+        abort_command(sc);
+    start(sc, xs);
+    poll_until(sc, unsigned(xs->timeout) + RECOVERY, [sc] { return !sc->bus->sc_polled; });
+    if (sc->bus->sc_polled)
+        abort_command(sc);
     usbd_set_polling(sc->sc_udev, false);
 }
 
@@ -146,7 +166,7 @@ static void run_polled(umass_softc *sc, scsipi_xfer *xs)
         return run_busily(sc, xs);
     start(sc, xs);
     mutex_guard guard(sc->sc_lock);
-    while (scbus->sc_polled == xs)
+    while (scbus->sc_polled)
         cv_wait(&scbus->sc_polled_cv, &sc->sc_lock);
 }
 
