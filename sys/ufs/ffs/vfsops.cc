@@ -202,7 +202,7 @@ static void describe(mount *mp, ufsmount *ump)
 
 static int set_up(ufsmount *ump, mount *mp)
 {
-    std::int64_t location;
+    std::int64_t location = 0;
     if (int error = find_superblock(ump, &location))
         return error;
     fs *fs = ump->um_fs;
