@@ -5,6 +5,8 @@
 
 enum : clockid_t {
     CLOCK_REALTIME = 0,
+    CLOCK_VIRTUAL = 1, /* the time that a process computes; for timers only, like the next */
+    CLOCK_PROF = 2,    /* and that the kernel works for it, too */
     CLOCK_MONOTONIC = 3,
 
     /* The CPU time of a process or a thread, whose number is the rest; 0: the caller's. */

@@ -8,6 +8,13 @@ union sigval {
     vaddr_t sival_ptr;
 };
 
+/* `_code` of SIGIO */
+enum : int {
+    POLL_IN = 1,
+    POLL_OUT = 2,
+    POLL_HUP = 6,
+};
+
 /* The part that has a meaning; the rest of the record is room to grow. */
 struct siginfo_data {
     std::int32_t _signo;
@@ -62,13 +69,18 @@ static_assert(sizeof(siginfo_t) == 128);
 enum : std::int32_t {
     SI_USER = 0,
     SI_QUEUE = -1,
+    SI_TIMER = -2,
     SI_NOINFO = 32767,
 
     ILL_ILLOPC = 1,
 
     FPE_INTDIV = 1,
     FPE_INTOVF = 2,
+    FPE_FLTDIV = 3,
     FPE_FLTOVF = 4,
+    FPE_FLTUND = 5,
+    FPE_FLTRES = 6,
+    FPE_FLTINV = 7,
 
     SEGV_MAPERR = 1, /* nothing is there */
     SEGV_ACCERR = 2, /* the mapping does not allow the access */

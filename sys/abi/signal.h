@@ -77,6 +77,7 @@ enum : int {
     SA_NODEFER = 0x10,   /* the handler may be interrupted by its own signal */
     SA_NOCLDWAIT = 0x20, /* children leave nothing to wait for */
     SA_SIGINFO = 0x40,
+    SA_NOKERNINFO = 0x80, /* of SIGINFO: the terminal prints no status line */
 };
 
 /* How sigprocmask() changes what is blocked. */

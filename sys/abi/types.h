@@ -18,6 +18,7 @@ using daddr_t = std::int64_t;
 using time_t = std::int64_t;
 using suseconds_t = std::int32_t;
 using clockid_t = int;
+using timer_t = int;
 
 using vaddr_t = std::uint32_t;
 using vsize_t = std::uint32_t;

@@ -136,3 +136,10 @@ inline void bus_dmamem_unmap(bus_dma_tag *t, void *address, std::size_t size)
 {
     t->_dmamem_unmap(t, address, size);
 }
+
+/* A tag for the bus's memory between two addresses; it may be the same one. */
+inline int bus_dmatag_subregion(bus_dma_tag *t, bus_addr_t min, bus_addr_t max,
+                                bus_dma_tag **result, int flags)
+{
+    return t->_dmatag_subregion(t, min, max, result, flags);
+}

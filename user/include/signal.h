@@ -6,9 +6,10 @@
 #define SIG_DFL (reinterpret_cast<void (*)(int)>(0))
 #define SIG_IGN (reinterpret_cast<void (*)(int)>(1))
 
-#define si_code _info._code
-#define si_pid  _info._reason._child._pid
-#define si_addr _info._reason._fault._addr
+#define si_code  _info._code
+#define si_pid   _info._reason._child._pid
+#define si_addr  _info._reason._fault._addr
+#define si_value _info._reason._rt._value
 
 extern "C" {
 int kill(int pid, int signal);

@@ -1,9 +1,16 @@
 #pragma once
 
 #include "abi/clock.h"
+#include "abi/sigevent.h"
 #include "abi/types.h"
 
 extern "C" {
 int clock_gettime(clockid_t, timespec *);
 int nanosleep(const timespec *, timespec *rest);
+
+int timer_create(clockid_t, sigevent *, timer_t *);
+int timer_delete(timer_t);
+int timer_getoverrun(timer_t);
+int timer_gettime(timer_t, itimerspec *);
+int timer_settime(timer_t, int flags, const itimerspec *, itimerspec *old);
 }

@@ -169,11 +169,14 @@ static void step_over(int signal, siginfo_t *info, void *context)
     [] {                                                                                           \
         register unsigned t0 asm("$8") = value;                                                    \
         asm volatile(".set push; .set noreorder; .set noat\n"                                      \
-                     "la $15, 2f\n1: " instruction "\n nop\n2: .set pop"                           \
+                     "la $15, 2f\n" instruction "\n nop\n2: .set pop"                              \
                      : "+r"(t0)                                                                    \
                      :                                                                             \
                      : "$9", "$15", "memory");                                                     \
     }
+
+#define FP_TRAPS(instruction, value)                                                               \
+    TRAPS(".set hardfloat; .set fp=32\n1: " instruction "\n .set softfloat\n", value)
 
 static const int constant = 1;
 
@@ -194,11 +197,20 @@ static void take_traps()
         {"break for division by 0", TRAPS("break 7", 0), SIGFPE, FPE_INTDIV},
         {"break for overflow", TRAPS("break 6", 0), SIGFPE, FPE_INTOVF},
         {"break", TRAPS("break 5", 0), SIGTRAP, TRAP_TRACE},
+        {"no instruction", TRAPS(".word 0x7c00003c", 0), SIGILL, ILL_ILLOPC},
+        {"floating point of later processors", FP_TRAPS("madd.s $f2, $f4, $f6, $f8", 0), SIGILL,
+         ILL_ILLOPC},
+        {"a second condition", FP_TRAPS("bc1t $fcc1, 2f", 0), SIGILL, ILL_ILLOPC},
+        {"floating load from page 0", FP_TRAPS("lwc1 $f2, 0($8)", 8), SIGSEGV, SEGV_MAPERR},
+        {"misaligned floating load", FP_TRAPS("ldc1 $f2, 0($8)", unsigned(&constant) | 4), SIGSEGV,
+         SEGV_MAPERR},
+        {"floating store to a constant", FP_TRAPS("swc1 $f2, 0($8)", unsigned(&constant)), SIGSEGV,
+         SEGV_MAPERR},
     };
 
     struct sigaction action = {};
     action.sa_sigaction = step_over;
-    for (int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGTRAP})
+    for (int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGTRAP, SIGILL})
         CHECK(sigaction(signal, &action, nullptr) == 0);
     for (const auto &trap : traps) {
         last_signal = 0;

@@ -4,6 +4,7 @@
  */
 #include "machine/machdep.h"
 #include "arch/mips/atheros/platform.h"
+#include "arch/mips/bus/dma_events.h"
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/options.h"
 #include "arch/mips/cpu/startup.h"
@@ -92,6 +93,7 @@ void cpu_configure()
 {
     velmora_intr_init();
     splhigh();
+    bus_dma_attach_events();
     if (!config_rootfound("mainbus", nullptr))
         panic("no mainbus found");
 }

@@ -133,6 +133,7 @@ static void copy_locators(device *dev, const int *locators)
         find_iattr(dev->dv_parent->dv_cfdriver, dev->dv_cfdata->cf_pspec->cfp_iattr);
     if (ci->ci_loclen == 0)
         return;
+    dev->dv_nlocators = ci->ci_loclen;
     dev->dv_locators = kmem_alloc_array<int>(ci->ci_loclen);
     memcpy(dev->dv_locators, locators, ci->ci_loclen * sizeof(int));
 }

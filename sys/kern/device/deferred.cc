@@ -7,6 +7,7 @@
 #include "kern/base/system.h"
 #include "kern/device/conf.h"
 #include "kern/device/device_impl.h"
+#include "kern/device/root.h"
 #include "kern/device/startup.h"
 #include "kern/device/twiddle.h"
 #include "kern/print/kprintf.h"
@@ -33,19 +34,24 @@ static constinit deferred_queue mountroot_config_queue;
 static constinit tailq<device, &device::dv_pending_list> config_pending;
 static constinit tailq<finalize_hook, &finalize_hook::f_list> config_finalize_list;
 static constinit bool config_finalize_done = false;
-static constinit bool root_is_mounted = false;
+constinit bool root_is_mounted = false;
 
 static constexpr int INTERRUPT_THREADS = 8;
 static constexpr int MOUNTROOT_THREADS = 2;
 static constinit lwp *mountroot_config_lwpids[MOUNTROOT_THREADS] = {};
 
-void config_pending_incr(device *dev)
+static void hold(device *dev)
 {
-    mutex_guard guard(config_misc_lock);
     KASSERTMSG_TEXT(dev->dv_pending < INT32_MAX, "dev->dv_pending < INT_MAX",
                     "%s: excess config_pending_incr", device_xname(dev));
     if (dev->dv_pending++ == 0)
         config_pending.push_back(dev);
+}
+
+void config_pending_incr(device *dev)
+{
+    mutex_guard guard(config_misc_lock);
+    hold(dev);
 }
 
 void config_pending_decr(device *dev)
@@ -98,16 +104,42 @@ void config_mountroot(device *dev, void (*function)(device *))
         defer(mountroot_config_queue, dev, function, "config_mountroot");
 }
 
-/* The first of the parent's children that waits here; null: there is none. */
+static deferred_config *find_child_of(deferred_queue &queue, const device *parent)
+{
+    for (deferred_config &dc : queue)
+        if (!parent || dc.dc_dev->dv_parent == parent)
+            return &dc;
+    return nullptr;
+}
+
+/* The first of the parent's children that waits here, with a hold; null: there is none. */
 static deferred_config *take_child_of(deferred_queue &queue, const device *parent)
 {
     mutex_guard guard(config_misc_lock);
-    for (deferred_config &dc : queue)
-        if (!parent || dc.dc_dev->dv_parent == parent) {
-            queue.remove(&dc);
-            return &dc;
+    while (deferred_config *dc = find_child_of(queue, parent)) {
+        /* Who detaches the device knows soon whether it stays. */
+        if (dc->dc_dev->dv_detaching) {
+            cv_wait(&config_misc_cv, &config_misc_lock);
+            continue;
         }
+        queue.remove(dc);
+        if (&queue == &mountroot_config_queue)
+            hold(dc->dc_dev);
+        return dc;
+    }
     return nullptr;
+}
+
+/* Nothing else is left of a device that goes: what waits for the parent or for interrupts holds. */
+void config_forget_deferred(device *dev)
+{
+    mutex_guard guard(config_misc_lock);
+    for (deferred_config &dc : mountroot_config_queue)
+        if (dc.dc_dev == dev) {
+            mountroot_config_queue.remove(&dc);
+            kmem_delete(&dc);
+            return;
+        }
 }
 
 /* Whatever runs may defer more, or take back what waits: begin anew each time. */
@@ -115,8 +147,7 @@ static void process(deferred_queue &queue, const device *parent)
 {
     while (deferred_config *dc = take_child_of(queue, parent)) {
         dc->dc_func(dc->dc_dev);
-        if (&queue != &mountroot_config_queue)
-            config_pending_decr(dc->dc_dev);
+        config_pending_decr(dc->dc_dev);
         kmem_delete(dc);
     }
 }

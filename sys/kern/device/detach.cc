@@ -81,17 +81,19 @@ static void release_entries(const device *dev)
     });
 }
 
-/* The end of a detach, successful or not: stop counting as one who may delete. */
-static void finish_detach(device *dev, bool detached)
+/*
+ * The end of a detach: let others have the device, and stop counting as one who may delete. From
+ * then on the device is gone if it was deleted.
+ */
+static void finish_detach(device *dev)
 {
+    detach_exit(dev);
     device_list garbage;
     {
         mutex_guard guard(alldevs_lock);
         KASSERT(alldevs_nwrite != 0);
         alldevs_nwrite--;
         config_collect_garbage(&garbage);
-        if (detached)
-            config_devdelete(dev, &garbage);
     }
     config_dump_garbage(&garbage);
 }
@@ -127,8 +129,7 @@ int config_detach(device *dev, int flags)
                   error);
         if (flags & DETACH_FORCE)
             panic("config_detach: forced detach of %s failed (%d)", device_xname(dev), error);
-        detach_exit(dev);
-        finish_detach(dev, false);
+        finish_detach(dev);
         return error;
     }
 
@@ -143,8 +144,10 @@ int config_detach(device *dev, int flags)
     release_entries(dev);
     if (cf && !(flags & DETACH_QUIET))
         aprint_normal_dev(dev, "detached\n");
-    detach_exit(dev);
-    finish_detach(dev, true);
+    config_forget_deferred(dev);
+    /* Before another thread that waits to detach it takes its turn. */
+    config_devdelete(dev);
+    finish_detach(dev);
     return 0;
 }
 

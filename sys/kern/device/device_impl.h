@@ -2,8 +2,8 @@
  * The record of a device, and what the files of autoconfiguration share.
  *
  * A device is attaching while `dv_attaching` is set, detaching while `dv_detaching` is, and
- * linked in `alldevs` from its attach until it is deleted. It is deleted at once when nobody
- * walks the list; else it is marked by `dv_del_gen`, and whoever comes by later frees it.
+ * linked in `alldevs` from its attach until it is freed. When it has detached it is only marked,
+ * by `dv_del_gen`; whoever comes by once nobody walks the list frees all that are marked.
  *
  * `alldevs_lock` guards the list, the generations and the drivers' arrays of units.
  * `config_misc_lock` guards who attaches and detaches, the holds and all deferred work;
@@ -45,6 +45,7 @@ struct device {
     int dv_flags;
     void *dv_private;
     int *dv_locators;
+    int dv_nlocators;
     prop_dictionary *dv_properties;
     localcount *dv_localcount; /* of device_lookup_acquire() */
 
@@ -137,11 +138,12 @@ void config_dump_garbage(device_list *garbage);
 device *config_devalloc(device *parent, cfdata *, const cfargs *);
 void config_devlink(device *);
 void config_devfree(device *);
-void config_devdelete(device *, device_list *garbage); /* now, or marked; with alldevs_lock */
+void config_devdelete(device *); /* by who counts in `alldevs_nwrite` */
 cfdata *config_rootsearch(const char *name, void *aux);
 
 void config_process_deferred_children(device *parent); /* of its attach */
 void config_deferred(device *parent);                  /* of everything that waits */
+void config_forget_deferred(device *);                 /* it is gone */
 
 enum device_event : bool { DEVICE_DETACHED, DEVICE_ATTACHED };
 void devmon_report_device(device *, device_event);

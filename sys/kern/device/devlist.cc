@@ -198,16 +198,12 @@ static void unlink_device(device *dev, device_list *garbage)
     driver->cd_ndevs = 0;
 }
 
-void config_devdelete(device *dev, device_list *garbage)
+void config_devdelete(device *dev)
 {
-    if (device_is_deleted(dev))
-        return;
-    if (alldevs_nread == 0 && alldevs_nwrite == 0) {
-        unlink_device(dev, garbage);
-    } else {
-        dev->dv_del_gen = alldevs_gen;
-        alldevs_garbage = true;
-    }
+    mutex_guard guard(alldevs_lock);
+    KASSERT(alldevs_nwrite != 0);
+    dev->dv_del_gen = alldevs_gen;
+    alldevs_garbage = true;
 }
 
 void config_collect_garbage(device_list *garbage)
@@ -234,9 +230,7 @@ void config_dump_garbage(device_list *garbage)
         if (dev->dv_activity_handlers)
             panic("%s with registered handlers", "config_devdelete");
         if (dev->dv_locators)
-            kmem_free_array(dev->dv_locators, find_iattr(dev->dv_parent->dv_cfdriver,
-                                                         dev->dv_cfdata->cf_pspec->cfp_iattr)
-                                                  ->ci_loclen);
+            kmem_free_array(dev->dv_locators, dev->dv_nlocators);
         config_devfree(dev);
     }
 }

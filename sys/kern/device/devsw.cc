@@ -96,6 +96,18 @@ int bdevsw_lookup_major(const bdevsw *sw)
     return major_of(bdevs, sw);
 }
 
+int devsw_conversions()
+{
+    mutex_guard guard(device_lock);
+    return max_devsw_convs;
+}
+
+devsw_conv devsw_conversion(int index)
+{
+    mutex_guard guard(device_lock);
+    return conversions[index];
+}
+
 /* The first row for which the function is true. With device_lock. */
 template <class Function>
 static devsw_conv *find_conversion(Function fits)

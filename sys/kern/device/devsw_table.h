@@ -18,3 +18,7 @@ extern std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0;
 extern std::array<const bdevsw *, SYS_BDEVSWS> bdevsw0;
 extern devsw_conv devsw_conv0[];
 extern const int sys_devsw_convs;
+
+/* All rows that there are now. They are never taken away. */
+int devsw_conversions();
+devsw_conv devsw_conversion(int index);

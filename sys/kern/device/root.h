@@ -12,6 +12,7 @@ extern const char *bootspec;
 extern const char *dumpspec; /* "none": no dumps */
 
 extern device *root_device;
+extern bool root_is_mounted;
 extern dev_t rootdev;
 extern dev_t dumpdev;
 extern dev_t dumpcdev;

@@ -3,6 +3,7 @@
 #include "kern/syscall/sysent.h"
 #include "machine/signal.h"
 #include "machine/thread.h"
+#include "uvm/map/mmap.h"
 
 static constexpr std::size_t UCONTEXT_SIZE = 392;
 
@@ -17,6 +18,7 @@ constinit const emul emul_quarix = {
     .e_trapsignal = trapsignal,
     .e_setregs = setregs,
     .e_syscall_intern = syscall_intern,
+    .e_vm_default_addr = uvm_default_mapaddr,
     .e_ucsize = sizeof(ucontext_t),
     .e_startlwp = startlwp,
 };

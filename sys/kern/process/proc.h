@@ -23,7 +23,6 @@ struct cwdinfo;
 struct emul;
 struct filedesc;
 struct execsw;
-struct itimers;
 struct kauth_cred;
 struct ktrace_file;
 struct lcproc;
@@ -31,6 +30,7 @@ struct lwp;
 struct pgrp;
 struct plimit;
 struct pstats;
+struct ptimers;
 struct ras;
 struct session;
 struct sigacts;
@@ -168,7 +168,7 @@ struct proc_fresh {
     std::uint32_t p_pctcpu;
     std::uint64_t p_xcputime; /* run time, in seconds, at which the next SIGXCPU is due */
     proc *p_opptr;
-    itimers *p_timers;
+    ptimers *p_timers;
     bintime p_rtime;
     std::uint64_t p_uticks;
     std::uint64_t p_sticks;

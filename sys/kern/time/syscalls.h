@@ -4,6 +4,7 @@
 #include "kern/base/user_ptr.h"
 
 struct lwp;
+struct sigevent;
 
 struct sys___gettimeofday50_args {
     user_ptr<timeval> tp;
@@ -49,6 +50,41 @@ struct sys_clock_getcpuclockid2_args {
     user_ptr<clockid_t> clock_id;
 };
 
+/* `which` timer of a process: the number of its clock. */
+struct sys___setitimer50_args {
+    std::int32_t which;
+    user_ptr<const itimerval> itv;
+    user_ptr<itimerval> oitv;
+};
+
+struct sys___getitimer50_args {
+    std::int32_t which;
+    user_ptr<itimerval> itv;
+};
+
+struct sys_timer_create_args {
+    clockid_t clock_id;
+    user_ptr<const sigevent> evp;
+    user_ptr<timer_t> timerid;
+};
+
+struct sys_timer_delete_args {
+    timer_t timerid;
+};
+using sys_timer_getoverrun_args = sys_timer_delete_args;
+
+struct sys___timer_settime50_args {
+    timer_t timerid;
+    std::int32_t flags;
+    user_ptr<const itimerspec> value;
+    user_ptr<itimerspec> ovalue;
+};
+
+struct sys___timer_gettime50_args {
+    timer_t timerid;
+    user_ptr<itimerspec> value;
+};
+
 extern "C" {
 int clock_getres1(clockid_t, timespec *); /* EINVAL */
 
@@ -61,4 +97,12 @@ int sys___clock_getres50(lwp *, const sys___clock_getres50_args *, register_t *)
 int sys___nanosleep50(lwp *, const sys___nanosleep50_args *, register_t *);
 int sys_clock_nanosleep(lwp *, const sys_clock_nanosleep_args *, register_t *);
 int sys_clock_getcpuclockid2(lwp *, const sys_clock_getcpuclockid2_args *, register_t *);
+
+int sys___setitimer50(lwp *, const sys___setitimer50_args *, register_t *);
+int sys___getitimer50(lwp *, const sys___getitimer50_args *, register_t *);
+int sys_timer_create(lwp *, const sys_timer_create_args *, register_t *);
+int sys_timer_delete(lwp *, const sys_timer_delete_args *, register_t *);
+int sys_timer_getoverrun(lwp *, const sys_timer_getoverrun_args *, register_t *);
+int sys___timer_settime50(lwp *, const sys___timer_settime50_args *, register_t *);
+int sys___timer_gettime50(lwp *, const sys___timer_gettime50_args *, register_t *);
 }

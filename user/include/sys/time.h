@@ -2,4 +2,14 @@
 
 #include "abi/types.h"
 
-extern "C" int gettimeofday(timeval *, void *zone);
+extern "C" {
+int gettimeofday(timeval *, void *zone);
+int getitimer(int which, itimerval *);
+int setitimer(int which, const itimerval *, itimerval *old);
+}
+
+enum : int {
+    ITIMER_REAL = 0,
+    ITIMER_VIRTUAL = 1,
+    ITIMER_PROF = 2,
+};

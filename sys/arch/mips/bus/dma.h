@@ -62,6 +62,9 @@ int _bus_dmatag_subregion(bus_dma_tag *, bus_addr_t min, bus_addr_t max, bus_dma
 void _bus_dmatag_destroy(bus_dma_tag *);
 }
 
+/* Nothing of the memory stays in the caches. */
+void bus_dma_flush_caches(vaddr_t, vsize_t);
+
 /* The operations for a bus that sees all of memory as it stands. */
 inline constexpr bus_dma_tag mips_bus_dma_operations = {
     ._dmamap_create = _bus_dmamap_create,

@@ -10,7 +10,7 @@
 #include "kern/process/proc.h"
 #include "kern/socket/mbuf.h"
 #include "lib/libkern/minmax.h"
-#include "machine/direct_map.h"
+#include "machine/physical.h"
 #include "uvm/map/map.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uio.h"
@@ -170,11 +170,10 @@ private:
 
 uvm_paddr_t loading::physical(vaddr_t va) const
 {
-    if (va >= MIPS_KSEG0_START && va < MIPS_KSEG2_START)
-        return va & MIPS_PHYS_MASK;
-    pmap *pm = space ? space->vm_map_.pmap : pmap_kernel();
+    if (!space)
+        return kvtophys(va);
     uvm_paddr_t pa;
-    if (!pmap_extract(pm, va, &pa))
+    if (!pmap_extract(space->vm_map_.pmap, va, &pa))
         panic("_bus_dmamap_load: no page at %#x", unsigned(va));
     return pa;
 }
@@ -205,11 +204,16 @@ int loading::add_piece(vaddr_t va, uvm_paddr_t pa, bus_size_t size)
 
 int loading::add(vaddr_t va, bus_size_t length)
 {
+    /* What is seen without a map is one piece, for a device that reaches all of it. */
+    const bool in_pages =
+        space || va < MIPS_KSEG0_START || va >= MIPS_KSEG2_START || tag->_bounce_alloc_hi != 0;
     while (length > 0) {
         const uvm_paddr_t pa = physical(va);
         if (pa < tag->_bounce_alloc_lo || (tag->_bounce_alloc_hi && pa >= tag->_bounce_alloc_hi))
             return EINVAL;
-        bus_size_t size = min<bus_size_t>(PAGE_SIZE - (va & PAGE_MASK), length);
+        bus_size_t size = length;
+        if (in_pages)
+            size = min<bus_size_t>(PAGE_SIZE - (va & PAGE_MASK), length);
         size = min(size, map->dm_maxsegsz);
         if (map->_dm_boundary) {
             const bus_addr_t address = pa - tag->_bounce_alloc_lo + tag->_wbase;

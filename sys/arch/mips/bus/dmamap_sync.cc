@@ -98,7 +98,7 @@ static void writeback(vaddr_t va, vsize_t size)
         mips_cache_ops.sdcache_wb_range(va, size);
 }
 
-static void writeback_invalidate(vaddr_t va, vsize_t size)
+void bus_dma_flush_caches(vaddr_t va, vsize_t size)
 {
     mips_cache_ops.pdcache_wbinv_range(va, size);
     if (mips_cache_ops.sdcache_wbinv_range)
@@ -118,7 +118,7 @@ static void invalidate(vaddr_t va, vsize_t size)
     const vsize_t mask = mips_cache_info.mci_dcache_align_mask;
     const vsize_t line = mips_cache_info.mci_dcache_align;
     if (const vsize_t start = va & mask) {
-        writeback_invalidate(va & ~mask, line);
+        bus_dma_flush_caches(va & ~mask, line);
         const vsize_t rest = line - start;
         if (size <= rest)
             return;
@@ -127,7 +127,7 @@ static void invalidate(vaddr_t va, vsize_t size)
     }
     if (const vsize_t end = size & mask) {
         size -= end;
-        writeback_invalidate(va + size, line);
+        bus_dma_flush_caches(va + size, line);
     }
     if (size == 0)
         return;
@@ -152,7 +152,7 @@ static void sync_caches(const bus_dmamap *map, bus_addr_t offset, bus_size_t len
         else if (ops == BUS_DMASYNC_PREREAD)
             invalidate(va, size);
         else
-            writeback_invalidate(va, size);
+            bus_dma_flush_caches(va, size);
         offset = 0;
         length -= size;
     }

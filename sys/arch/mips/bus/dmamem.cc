@@ -8,6 +8,7 @@
 #include "kern/print/printf.h"
 #include "kern/start/start.h"
 #include "lib/libkern/minmax.h"
+#include "machine/physical.h"
 #include "uvm/map/km.h"
 #include "uvm/pmap/pmap.h"
 
@@ -57,12 +58,24 @@ void _bus_dmamem_free(bus_dma_tag *, bus_dma_segment *segs, int nsegs)
     uvm_pglistfree(&pages);
 }
 
+/* What the last owner wrote would be written back over what the device and we put there. */
+static void flush_segments(const bus_dma_segment *segs, int nsegs)
+{
+    for_each_page(segs, nsegs, [](uvm_paddr_t pa) {
+        vaddr_t va;
+        if (mm_md_direct_mapped_phys(pa, &va))
+            bus_dma_flush_caches(va, PAGE_SIZE);
+    });
+}
+
 int _bus_dmamem_map(bus_dma_tag *, bus_dma_segment *segs, int nsegs, std::size_t size,
                     void **result, int flags)
 {
     size = round_page(size);
     const bool uncached =
         (flags & BUS_DMA_COHERENT) && !(mips_options.mips_cpu_flags & CPU_MIPS_D_CACHE_COHERENT);
+    if (uncached)
+        flush_segments(segs, nsegs);
     if (nsegs == 1 && segs[0].ds_addr + segs[0].ds_len <= MIPS_PHYS_MASK + 1ull) {
         const vaddr_t window = uncached ? MIPS_KSEG1_START : MIPS_KSEG0_START;
         *result = reinterpret_cast<void *>(window | vaddr_t(segs[0].ds_addr));

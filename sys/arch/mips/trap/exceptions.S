@@ -296,7 +296,7 @@ ENTRY(user_exception)
     move    $t1, $a2
     mfc0    $a2, C0_BADVADDR
     enter_kernel_mode
-    jal     trap
+    jal     trap_from_user
     move    $a1, $t1
     b       user_return
     nop

@@ -171,9 +171,6 @@ static bool trap_from_kernel(unsigned code, vaddr_t vaddr, trapframe *tf)
 void trap(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_t pc, trapframe *tf)
 {
     curcpu()->ci_data.cpu_ntrap++;
-
-    if (status & MIPS_SR_KSU_USER)
-        trap_from_user(status, cause, vaddr, pc, curlwp->l_md.md_utf);
-    else if (!trap_from_kernel(trap_code(cause), vaddr, tf))
+    if (!trap_from_kernel(trap_code(cause), vaddr, tf))
         trap_fatal(status, cause, vaddr, pc, tf);
 }

@@ -37,8 +37,10 @@ constexpr unsigned trap_code(std::uint32_t cause)
 extern "C" {
 extern const char *const trap_names[32];
 
-/* The frame is given for exceptions in kernel mode; a user's is the thread's own. */
 void trap(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_t pc, trapframe *);
+
+/* The same from user mode, where the frame is the thread's own; no trap stays unanswered. */
+void trap_from_user(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_t pc);
 void ast();
 
 /* Do what the processor could not, or send the signal that it deserves. */
@@ -47,10 +49,6 @@ void mips_emul_inst(std::uint32_t status, std::uint32_t cause, vaddr_t pc, trapf
 /* Into the debugger. Returns 0 when it does not take the trap. */
 int kdb_trap(unsigned type, trapframe *);
 }
-
-/* Everything from user mode; never returns with the trap unanswered. */
-void trap_from_user(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_t pc,
-                    trapframe *);
 
 /* Bring in a page of the current process for the kernel. 0 or an error number. */
 int user_page_fault(vaddr_t vaddr, vm_prot_t access);

@@ -137,8 +137,8 @@ static offence user_arithmetic(vaddr_t pc, trapframe *tf)
     return what;
 }
 
-void trap_from_user(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_t pc,
-                    trapframe *tf)
+[[gnu::noinline]] static void answer_trap(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr,
+                                          vaddr_t pc, trapframe *tf)
 {
     const unsigned code = trap_code(cause);
     const vaddr_t at = cause & CAUSE_BD ? pc + 4 : pc;
@@ -147,19 +147,15 @@ void trap_from_user(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, va
 
     switch (code) {
     case T_TLB_MOD:
-        if (emulate_dirty_bit(vaddr, false)) {
-            userret(l);
+        if (emulate_dirty_bit(vaddr, false))
             return;
-        }
         [[fallthrough]];
     case T_TLB_ST_MISS:
     case T_TLB_LD_MISS: {
         const vm_prot_t access = code == T_TLB_LD_MISS ? VM_PROT_READ : VM_PROT_WRITE;
         int error = user_page_fault(vaddr, access);
-        if (__builtin_expect(error == 0, 1)) {
-            userret(l);
+        if (__builtin_expect(error == 0, 1))
             return;
-        }
         what = refused_page(l, vaddr, error);
         break;
     }
@@ -181,15 +177,12 @@ void trap_from_user(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, va
     case T_DSP:
         if (dsp_present()) {
             dsp_load();
-            userret(l);
             return;
         }
         [[fallthrough]];
     case T_RES_INST:
-    case T_COP_UNUSABLE:
     case T_FPE:
         mips_emul_inst(status, cause, pc, tf);
-        userret(l);
         return;
     default:
         trap_fatal(status, cause, vaddr, pc, tf);
@@ -198,5 +191,16 @@ void trap_from_user(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, va
     tf->tf_regs[TF_CAUSE] = cause;
     tf->tf_regs[TF_BADVADDR] = vaddr;
     send_trap_signal(l, code, what);
+}
+
+void trap_from_user(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_t pc)
+{
+    lwp *l = curlwp;
+
+    curcpu()->ci_data.cpu_ntrap++;
+    if (trap_code(cause) == T_COP_UNUSABLE) /* every floating-point instruction */
+        mips_emul_inst(status, cause, pc, l->l_md.md_utf);
+    else
+        answer_trap(status, cause, vaddr, pc, l->l_md.md_utf);
     userret(l);
 }

@@ -1,27 +1,33 @@
 /* The drivers that are built, the ways in which they attach, and devices without hardware. */
 #include "arch/mips/atheros/arbus.h"
+#include "arch/mips/atheros/com_arbus.h"
+#include "arch/mips/atheros/ehci_arbus.h"
 #include "arch/mips/atheros/wdog.h"
 #include "arch/mips/cpu/device.h"
 #include "arch/velmora/conf/conf.h"
 #include "arch/velmora/mainbus.h"
+#include "dev/pty/pty.h"
+#include "dev/usb/usb.h"
 #include "kern/cpu/cpuctl.h"
 
 constinit cfdriver *const cfdriver_list_initial[] = {
-    &mainbus_cd, &cpu_cd, &wdog_cd, &arbus_cd, nullptr,
+    &mainbus_cd, &cpu_cd, &wdog_cd, &arbus_cd, &com_cd,
+    &ehci_cd,    &usb_cd, &uhub_cd, &umass_cd, nullptr,
 };
 
 template <cfattach *...Attachments>
 static constexpr cfattach *const attachments[] = {Attachments..., nullptr};
 
 constinit const cfattachinit_entry cfattachinit[] = {
-    {"mainbus", attachments<&mainbus_ca>},
-    {"cpu", attachments<&cpu_ca>},
-    {"wdog", attachments<&wdog_ca>},
-    {"arbus", attachments<&arbus_ca>},
-    {},
+    {"mainbus", attachments<&mainbus_ca>}, {"cpu", attachments<&cpu_ca>},
+    {"wdog", attachments<&wdog_ca>},       {"arbus", attachments<&arbus_ca>},
+    {"com", attachments<&com_arbus_ca>},   {"ehci", attachments<&ehci_arbus_ca>},
+    {"usb", attachments<&usb_ca>},         {"uhub", attachments<&uhub_ca, &uroothub_ca>},
+    {"umass", attachments<&umass_ca>},     {},
 };
 
 constinit const pdevinit_entry pdevinit[] = {
     {cpuctlattach, 1},
+    {ptyattach, 1},
     {},
 };

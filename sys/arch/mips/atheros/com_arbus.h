@@ -1,0 +1,5 @@
+#pragma once
+
+struct cfattach;
+
+extern cfattach com_arbus_ca;

@@ -1,0 +1,56 @@
+/* What the files of the serial driver share. */
+#pragma once
+
+#include "dev/console/magic.h"
+#include "dev/ic/com.h"
+
+inline constexpr unsigned COM_DIALOUT_MASK = 0x80000; /* of a minor: the port for calling out */
+
+struct comcons_state {
+    com_regs regs;
+    int rate;
+    int frequency;
+    com_type type;
+    std::uint32_t cflag;
+};
+
+extern comcons_state comcons_info;
+extern bool comconsattached;
+extern cnm_state com_cnm_state;
+
+inline std::uint8_t com_read(const com_regs *r, com_register which)
+{
+    return r->cr_read(r, which);
+}
+inline void com_write(const com_regs *r, com_register which, std::uint8_t value)
+{
+    r->cr_write(r, which, value);
+}
+
+/* -1: the clock cannot make it. */
+int comspeed(int speed, int frequency, com_type);
+std::uint8_t cflag2lcr(std::uint32_t cflag);
+
+bool com_usable(const com_softc *);
+void com_config(com_softc *);
+
+/* With sc_lock held. */
+void com_loadchannelregs(com_softc *);
+void com_apply(com_softc *); /* the same, when the transmitter is empty */
+void com_iflush(com_softc *);
+void com_hwiflow(com_softc *);
+void com_schedrx(com_softc *);     /* what the terminal refused is offered again */
+void com_write_burst(com_softc *); /* as much as fits into the empty FIFO */
+
+/* Hooks of the terminal. */
+void comstart(tty *);
+int comparam(tty *, termios *);
+int comhwiflow(tty *, int block);
+
+void comsoft(void *);
+void com_intr_poll(void *);
+void comdiag(void *);
+
+/* The console's characters that have come already, before the chip is reset. */
+void com_save_input(const com_regs *);
+void com_console_detached();

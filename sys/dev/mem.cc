@@ -1,0 +1,188 @@
+#include "dev/mem.h"
+#include "abi/ioctl.h"
+#include "abi/ttycom.h"
+#include "kern/base/assert.h"
+#include "kern/process/proc.h"
+#include "kern/start/steps.h"
+#include "kern/sync/mutex.h"
+#include "kern/thread/lwp.h"
+#include "lib/libkern/minmax.h"
+#include "machine/physical.h"
+#include "uvm/map/km.h"
+#include "uvm/pmap/pmap.h"
+#include "uvm/uio.h"
+
+static constinit char *dev_zero_page = nullptr; /* read-only, for everybody who reads zeroes */
+static constinit kmutex dev_mem_lock = {};      /* one page at a time is mapped for a while */
+
+void mm_init()
+{
+    mutex_init(&dev_mem_lock, MUTEX_DEFAULT, IPL_NONE);
+    const vaddr_t pg = uvm_km_alloc(kernel_map, PAGE_SIZE, 0, UVM_KMF_WIRED | UVM_KMF_ZEROED);
+    KASSERT(pg != 0);
+    pmap_protect(pmap_kernel(), pg, pg + PAGE_SIZE, VM_PROT_READ);
+    pmap_update(pmap_kernel());
+    dev_zero_page = reinterpret_cast<char *>(pg);
+}
+
+static int mm_open(dev_t, int, int, lwp *l)
+{
+    proc *p = l->l_proc;
+    mutex_guard guard(*p->p_lock);
+    p->p_flag |= PK_KMEM;
+    return 0;
+}
+
+static vm_prot_t access_of(const uio *uio)
+{
+    return uio->uio_rw == UIO_READ ? VM_PROT_READ : VM_PROT_WRITE;
+}
+
+static std::size_t rest_of_page(const uio *uio)
+{
+    return min(uio->uio_resid, std::size_t(PAGE_SIZE - (vaddr_t(uio->uio_offset) & PAGE_MASK)));
+}
+
+/* A page that the direct map does not show, or not in the lines where its contents are. */
+static int move_through_mapping(uvm_paddr_t page, unsigned color, std::size_t length, uio *uio)
+{
+    const vm_prot_t access = access_of(uio);
+    const vaddr_t va = uvm_km_alloc(kernel_map, PAGE_SIZE, color,
+                                    UVM_KMF_VAONLY | UVM_KMF_WAITVA | unsigned{UVM_KMF_COLORMATCH});
+    int error;
+    {
+        mutex_guard guard(dev_mem_lock);
+        pmap_kenter_pa(va, page, access, 0);
+        pmap_update(pmap_kernel());
+        const vaddr_t offset = vaddr_t(uio->uio_offset) & PAGE_MASK;
+        error = uiomove(reinterpret_cast<void *>(va + offset), length, uio);
+        pmap_kremove(va, PAGE_SIZE);
+        pmap_update(pmap_kernel());
+    }
+    uvm_km_free(kernel_map, va, PAGE_SIZE, UVM_KMF_VAONLY);
+    return error;
+}
+
+static bool has_address(const uio *uio)
+{
+    return std::uint64_t(uio->uio_offset) <= UINT32_MAX;
+}
+
+static int move_physical(uio *uio)
+{
+    if (!has_address(uio))
+        return EFAULT;
+    const uvm_paddr_t page = trunc_page(vaddr_t(uio->uio_offset));
+    if (int error = mm_md_physacc(page, access_of(uio)))
+        return error;
+
+    const std::size_t length = rest_of_page(uio);
+    unsigned color;
+    vaddr_t va;
+    if (!mm_md_page_color(page, &color) || !mm_md_direct_mapped_phys(page, &va))
+        return move_through_mapping(page, color, length, uio);
+    va += vaddr_t(uio->uio_offset) & PAGE_MASK;
+    return uiomove(reinterpret_cast<void *>(va), length, uio);
+}
+
+static int move_kernel(uio *uio)
+{
+    if (!has_address(uio))
+        return EFAULT;
+    const vaddr_t va = vaddr_t(uio->uio_offset);
+    const std::size_t length = rest_of_page(uio);
+    bool handled;
+    if (int error = mm_md_kernacc(va, access_of(uio), &handled))
+        return error;
+    if (!handled && !uvm_kernacc(va, length, access_of(uio)))
+        return EFAULT;
+    return uiomove(reinterpret_cast<void *>(va), length, uio);
+}
+
+static int read_zeroes(uio *uio)
+{
+    return uiomove(dev_zero_page, min(std::size_t(uio->uio_iov->iov_len), std::size_t{PAGE_SIZE}),
+                   uio);
+}
+
+static int swallow(uio *uio)
+{
+    uio->uio_resid = 0;
+    return 0;
+}
+
+/* One step, which ends at the end of a page or of a piece. */
+static int mm_move(unsigned which, uio *uio)
+{
+    const bool write = uio->uio_rw == UIO_WRITE;
+    switch (which) {
+    case DEV_MEM:
+        return move_physical(uio);
+    case DEV_KMEM:
+        return move_kernel(uio);
+    case DEV_FULL:
+        return write ? int{ENOSPC} : read_zeroes(uio);
+    case DEV_ZERO:
+        return write ? swallow(uio) : read_zeroes(uio);
+    case DEV_NULL:
+        return swallow(uio);
+    default:
+        return ENXIO;
+    }
+}
+
+static int mm_readwrite(dev_t dev, uio *uio, int)
+{
+    if (minor(dev) == DEV_NULL && uio->uio_rw == UIO_READ)
+        return 0;
+    while (uio->uio_resid > 0) {
+        if (uio->uio_iov->iov_len == 0) {
+            uio->uio_iov++;
+            uio->uio_iovcnt--;
+            KASSERT(uio->uio_iovcnt >= 0);
+            continue;
+        }
+        if (int error = mm_move(minor(dev), uio))
+            return error;
+    }
+    return 0;
+}
+
+static std::int64_t mm_mmap(dev_t dev, off_t offset, int protection)
+{
+    if (minor(dev) != DEV_MEM || mm_md_physacc(uvm_paddr_t(offset), protection & VM_PROT_ALL) != 0)
+        return -1;
+    return std::int64_t(atop(std::uint64_t(offset)));
+}
+
+static int mm_ioctl(dev_t, unsigned long command, void *data, int, lwp *)
+{
+    switch (command) {
+    case FIONBIO:
+        return 0;
+    case FIOASYNC:
+        return *static_cast<int *>(data) == 0 ? 0 : int{EOPNOTSUPP};
+    case FIOSETOWN:
+    case FIOGETOWN:
+    case TIOCSPGRP:
+    case TIOCGPGRP:
+    case TIOCGETA: /* asked by those who want to know whether it is a terminal */
+        return ENOTTY;
+    default:
+        return EOPNOTSUPP;
+    }
+}
+
+constinit const cdevsw mem_cdevsw = {
+    .d_open = mm_open,
+    .d_close = null_entry,
+    .d_read = mm_readwrite,
+    .d_write = mm_readwrite,
+    .d_ioctl = mm_ioctl,
+    .d_stop = nostop,
+    .d_poll = seltrue,
+    .d_mmap = mm_mmap,
+    .d_kqfilter = seltrue_kqfilter,
+    .d_discard = no_entry,
+    .d_flag = D_OTHER | D_MPSAFE,
+};

@@ -1,0 +1,407 @@
+/* The master: the program that is the slave's line. */
+#include "abi/errno.h"
+#include "dev/pty/pty.h"
+#include "kern/tty/ldisc.h"
+#include "kern/vfs/vnode.h"
+#include "lib/libkern/minmax.h"
+#include "lib/libkern/string.h"
+#include "uvm/uio.h"
+#include <utility>
+
+static constexpr std::size_t PIECE = 100;
+
+static int ptcopen(dev_t dev, int, int, lwp *)
+{
+    if (int error = pty_check(minor(dev)))
+        return error;
+    pt_softc *pti = pty_of(dev);
+    tty *tp = pti->pt_tty;
+    {
+        mutex_spin_guard guard(tty_lock);
+        if (tp->t_oproc)
+            return EIO;
+        if (!(tp->t_state & TS_ISOPEN)) /* a slave that waits for its master has its own */
+            tp->t_dev = dev;
+        tp->t_oproc = ptsstart;
+    }
+    tp->t_ldisc->l_modem(tp, 1);
+
+    mutex_spin_guard guard(tty_lock);
+    tp->t_termios.c_lflag &= ~EXTPROC;
+    pti->pt_flags = 0;
+    pti->pt_send = pti->pt_ucntl = 0;
+    return 0;
+}
+
+static int ptcclose(dev_t dev, int, int, lwp *)
+{
+    tty *tp = ptytty(dev);
+
+    tp->t_ldisc->l_modem(tp, 0);
+    mutex_spin_guard guard(tty_lock);
+    tp->t_oproc = nullptr;
+    tp->t_state &= ~TS_CARR_ON;
+    ttwakeup(tp); /* with CLOCAL nobody else has told those who poll the slave */
+    return 0;
+}
+
+static bool is_dead(const tty *tp)
+{
+    return !(tp->t_state & TS_ISOPEN);
+}
+
+/* Copy with tty_lock given up. EIO: the slave was closed meanwhile. */
+static int copy_unlocked(const tty *tp, void *buffer, std::size_t size, uio *uio)
+{
+    mutex_spin_exit(&tty_lock);
+    int error = uiomove(buffer, size, uio);
+    mutex_spin_enter(&tty_lock);
+    return error == 0 && is_dead(tp) ? int{EIO} : error;
+}
+
+/* A status byte, and what it announces. With tty_lock held. */
+static int tell_status(pt_softc *pti, std::uint8_t status, uio *uio)
+{
+    struct {
+        std::uint8_t status;
+        std::uint8_t modes[sizeof(termios)];
+    } message;
+    std::size_t size = 1;
+
+    message.status = status;
+    if ((pti->pt_flags & PF_PKT) && (status & TIOCPKT_IOCTL)) {
+        memcpy(message.modes, &pti->pt_tty->t_termios, sizeof(message.modes));
+        size = min(uio->uio_resid, sizeof(message));
+    }
+    mutex_spin_exit(&tty_lock);
+    const int error = uiomove(&message, size, uio);
+    mutex_spin_enter(&tty_lock);
+    return error;
+}
+
+static bool has_output(const tty *tp)
+{
+    return tp->t_outq.c_count > 0 && !(tp->t_state & TS_TTSTOP);
+}
+
+/* With tty_lock held. */
+static int pass_output(pt_softc *pti, uio *uio)
+{
+    tty *tp = pti->pt_tty;
+    std::uint8_t piece[PIECE];
+    int error = 0;
+
+    if (pti->pt_flags & (PF_PKT | PF_UCNTL)) {
+        piece[0] = 0;
+        error = copy_unlocked(tp, piece, 1, uio);
+    }
+    while (error == 0 && uio->uio_resid > 0) {
+        const int count = q_to_b(&tp->t_outq, piece, min(uio->uio_resid, PIECE));
+        if (count == 0)
+            break;
+        error = copy_unlocked(tp, piece, count, uio);
+    }
+    ttypull(tp);
+    return error;
+}
+
+static int ptcread(dev_t dev, uio *uio, int flags)
+{
+    pt_softc *pti = pty_of(dev);
+    tty *tp = pti->pt_tty;
+
+    if (uio->uio_resid == 0)
+        return EINVAL;
+    mutex_spin_guard guard(tty_lock);
+    for (;;) {
+        if (!is_dead(tp)) {
+            if ((pti->pt_flags & PF_PKT) && pti->pt_send != 0)
+                return tell_status(pti, std::exchange(pti->pt_send, 0), uio);
+            if ((pti->pt_flags & PF_UCNTL) && pti->pt_ucntl != 0)
+                return tell_status(pti, std::exchange(pti->pt_ucntl, 0), uio);
+            if (has_output(tp))
+                return pass_output(pti, uio);
+        }
+        if (!(tp->t_state & TS_CARR_ON))
+            return 0;
+        if (flags & IO_NDELAY)
+            return EWOULDBLOCK;
+        if (int error = cv_wait_sig(&tp->t_outcvf, &tty_lock))
+            return error;
+    }
+}
+
+namespace
+{
+
+/* What a writer has handed over, and the slave has not taken yet. */
+struct input {
+    std::uint8_t chars[PIECE];
+    const std::uint8_t *at;
+    int left;
+    int delivered;
+};
+
+enum class step { done, block, failed };
+
+} // namespace
+
+static int fetch(const tty *tp, input &in, std::size_t limit, uio *uio)
+{
+    const int size = min(uio->uio_resid, min(limit, PIECE));
+    const int error = copy_unlocked(tp, in.chars, size, uio);
+    if (error == 0 || error == EIO) { /* given back if the slave is gone */
+        in.at = in.chars;
+        in.left = size;
+    }
+    return error;
+}
+
+/* One block into the line queue, with a 0 to mark its end. */
+static step write_remote(tty *tp, input &in, uio *uio, int *error)
+{
+    if (tp->t_canq.c_count > 0)
+        return step::block;
+    while ((uio->uio_resid > 0 || in.left > 0) && tp->t_canq.c_count < tp->t_qsize) {
+        if (in.left == 0 && (*error = fetch(tp, in, tp->t_qsize - tp->t_canq.c_count, uio)) != 0)
+            return step::failed;
+        const int stored = in.left - b_to_q(in.at, in.left, &tp->t_canq);
+        in.at += stored;
+        in.left -= stored;
+        in.delivered += stored;
+        if (in.left > 0)
+            return step::block;
+    }
+    putc(0, &tp->t_canq);
+    ttwakeup(tp);
+    cv_broadcast(&tp->t_cancv);
+    return step::done;
+}
+
+/* How much the slave takes before it has to read. */
+static int room_for_input(const tty *tp)
+{
+    const bool canonical = tp->t_termios.c_lflag & ICANON;
+    const int held = tp->t_rawq.c_count + tp->t_canq.c_count;
+    const int room = tp->t_qsize - (canonical ? 1 : 0) - held;
+
+    if (room > 0)
+        return room;
+    /* A line that is too long can still be ended, or erased. */
+    return canonical && tp->t_canq.c_count == 0 ? 1 : 0;
+}
+
+static step write_typed(tty *tp, input &in, uio *uio, int *error)
+{
+    while (uio->uio_resid > 0 || in.left > 0) {
+        if (in.left == 0 && (*error = fetch(tp, in, PIECE, uio)) != 0)
+            return step::failed;
+        while (in.left > 0) {
+            const int room = room_for_input(tp);
+            if (room == 0) {
+                cv_broadcast(&tp->t_rawcv);
+                return step::block;
+            }
+            int taken = 0;
+            if (in.left > 1 && tp->t_ldisc->l_rint_run)
+                taken = tp->t_ldisc->l_rint_run(tp, in.at, min(in.left, room));
+            if (taken == 0) {
+                const std::uint8_t c = *in.at;
+                mutex_spin_exit(&tty_lock);
+                tp->t_ldisc->l_rint(c, tp);
+                mutex_spin_enter(&tty_lock);
+                taken = 1;
+            }
+            in.at += taken;
+            in.left -= taken;
+            in.delivered += taken;
+        }
+    }
+    return step::done;
+}
+
+static int ptcwrite(dev_t dev, uio *uio, int flags)
+{
+    pt_softc *pti = pty_of(dev);
+    tty *tp = pti->pt_tty;
+    input in;
+    int error = 0;
+
+    in.left = in.delivered = 0;
+    mutex_spin_guard guard(tty_lock);
+    for (;;) {
+        step next = step::block;
+        if (!is_dead(tp))
+            next = pti->pt_flags & PF_REMOTE ? write_remote(tp, in, uio, &error)
+                                             : write_typed(tp, in, uio, &error);
+        if (next != step::block)
+            break;
+        if (!(tp->t_state & TS_CARR_ON))
+            error = EIO;
+        else if (flags & IO_NDELAY)
+            error = in.delivered > 0 ? 0 : int{EWOULDBLOCK};
+        else if ((error = cv_wait_sig(&tp->t_rawcvf, &tty_lock)) == 0)
+            continue;
+        break;
+    }
+    uio->uio_resid += in.left;
+    return error;
+}
+
+/* Waiting for the master. */
+
+static bool has_status(const pt_softc *pti)
+{
+    return ((pti->pt_flags & PF_PKT) && pti->pt_send != 0) ||
+           ((pti->pt_flags & PF_UCNTL) && pti->pt_ucntl != 0);
+}
+
+static bool is_readable(const pt_softc *pti)
+{
+    return !is_dead(pti->pt_tty) && (has_output(pti->pt_tty) || has_status(pti));
+}
+
+static bool is_writable(const pt_softc *pti)
+{
+    const tty *tp = pti->pt_tty;
+
+    if (is_dead(tp))
+        return false;
+    if (pti->pt_flags & PF_REMOTE)
+        return tp->t_canq.c_count == 0;
+    return tp->t_rawq.c_count + tp->t_canq.c_count < tp->t_qsize - 2 ||
+           (tp->t_canq.c_count == 0 && (tp->t_termios.c_lflag & ICANON));
+}
+
+static int ptcpoll(dev_t dev, int events, lwp *l)
+{
+    pt_softc *pti = pty_of(dev);
+    mutex_spin_guard guard(tty_lock);
+    int ready = 0;
+
+    if (is_readable(pti))
+        ready |= events & (POLLIN | POLLRDNORM);
+    if (is_writable(pti))
+        ready |= events & POLLOUT;
+    if (!(pti->pt_tty->t_state & TS_CARR_ON))
+        ready |= POLLHUP;
+    if (ready != 0)
+        return ready;
+    if (events & (POLLIN | POLLRDNORM | POLLHUP))
+        selrecord(l, &pti->pt_selr);
+    if (events & POLLOUT)
+        selrecord(l, &pti->pt_selw);
+    return 0;
+}
+
+namespace
+{
+
+/* Who tells of an event holds tty_lock already. */
+template <class Body>
+int with_lock(long hint, Body body)
+{
+    if (hint & NOTE_SUBMIT)
+        return body();
+    mutex_spin_guard guard(tty_lock);
+    return body();
+}
+
+} // namespace
+
+static pt_softc *pty_of(const knote *kn)
+{
+    return static_cast<pt_softc *>(kn->kn_hook);
+}
+
+static void ptc_detach_reader(knote *kn)
+{
+    mutex_spin_guard guard(tty_lock);
+    selremove_knote(&pty_of(kn)->pt_selr, kn);
+}
+
+static int ptc_output_event(knote *kn, long hint)
+{
+    return with_lock(hint, [kn] {
+        const pt_softc *pti = pty_of(kn);
+        kn->kn_kevent.data = 0;
+        if (is_readable(pti))
+            kn->kn_kevent.data = pti->pt_tty->t_outq.c_count + has_status(pti);
+        if (!(pti->pt_tty->t_state & TS_CARR_ON)) {
+            kn->kn_kevent.flags |= EV_EOF;
+            return 1;
+        }
+        return int(kn->kn_kevent.data > 0);
+    });
+}
+
+static void ptc_detach_writer(knote *kn)
+{
+    mutex_spin_guard guard(tty_lock);
+    selremove_knote(&pty_of(kn)->pt_selw, kn);
+}
+
+static int ptc_input_event(knote *kn, long hint)
+{
+    return with_lock(hint, [kn] {
+        const pt_softc *pti = pty_of(kn);
+        const tty *tp = pti->pt_tty;
+        kn->kn_kevent.data = tp->t_canq.c_size;
+        if (!(pti->pt_flags & PF_REMOTE))
+            kn->kn_kevent.data -= tp->t_rawq.c_count + tp->t_canq.c_count;
+        return int(is_writable(pti));
+    });
+}
+
+static constexpr filterops ptcread_filtops = {
+    .f_flags = FILTEROP_ISFD | FILTEROP_MPSAFE,
+    .f_attach = nullptr,
+    .f_detach = ptc_detach_reader,
+    .f_event = ptc_output_event,
+    .f_touch = nullptr,
+};
+static constexpr filterops ptcwrite_filtops = {
+    .f_flags = FILTEROP_ISFD | FILTEROP_MPSAFE,
+    .f_attach = nullptr,
+    .f_detach = ptc_detach_writer,
+    .f_event = ptc_input_event,
+    .f_touch = nullptr,
+};
+
+static int ptckqfilter(dev_t dev, knote *kn)
+{
+    pt_softc *pti = pty_of(dev);
+    selinfo *sip;
+
+    switch (kn->kn_kevent.filter) {
+    case EVFILT_READ:
+        sip = &pti->pt_selr;
+        kn->kn_fop = &ptcread_filtops;
+        break;
+    case EVFILT_WRITE:
+        sip = &pti->pt_selw;
+        kn->kn_fop = &ptcwrite_filtops;
+        break;
+    default:
+        return EINVAL;
+    }
+    kn->kn_hook = pti;
+    mutex_spin_guard guard(tty_lock);
+    selrecord_knote(sip, kn);
+    return 0;
+}
+
+constinit const cdevsw ptc_cdevsw = {
+    .d_open = ptcopen,
+    .d_close = ptcclose,
+    .d_read = ptcread,
+    .d_write = ptcwrite,
+    .d_ioctl = ptyioctl,
+    .d_stop = nostop,
+    .d_tty = ptytty,
+    .d_poll = ptcpoll,
+    .d_mmap = nommap,
+    .d_kqfilter = ptckqfilter,
+    .d_discard = no_entry,
+    .d_flag = D_TTY,
+};

@@ -1,0 +1,141 @@
+#include "abi/errno.h"
+#include "kern/test/ktest.h"
+#include "kern/test/pseudo_terminal.h"
+#include "kern/test/threads.h"
+
+static int set(pseudo_terminal &pty, std::uint32_t command, int value)
+{
+    return pty.control(pty.master, command, &value);
+}
+
+KTEST(packets_tell_what_happens)
+{
+    pseudo_terminal pty;
+    const char *packet;
+
+    KCHECK_EQ(set(pty, TIOCPKT, 1), 0);
+    KCHECK_EQ(set(pty, TIOCUCNTL, 1), EINVAL);
+    pty.print("text");
+    packet = pty.screen();
+    KCHECK(packet[0] == 0 && strcmp(packet + 1, "text") == 0);
+    pty.type("\023"); /* ^S */
+    KCHECK_EQ(pty.screen()[0], TIOCPKT_STOP);
+    pty.type("\021");
+    KCHECK_EQ(pty.screen()[0], TIOCPKT_START);
+
+    termios t = pty.modes();
+    t.c_iflag &= ~IXON;
+    KCHECK_EQ(pty.set_modes(t), 0);
+    KCHECK_EQ(pty.screen()[0], TIOCPKT_NOSTOP);
+
+    /* With the editing done elsewhere, the other end has to know the modes. */
+    KCHECK_EQ(set(pty, TIOCEXT, 1), 0);
+    KCHECK_EQ(pty.screen()[0], TIOCPKT_IOCTL);
+    t.c_iflag |= IXON;
+    KCHECK_EQ(pty.set_modes(t), 0);
+    packet = pty.screen();
+    KCHECK_EQ(packet[0], TIOCPKT_IOCTL | TIOCPKT_DOSTOP);
+    t = pty.modes();
+    KCHECK(memcmp(packet + 1, &t, sizeof(t)) == 0);
+}
+
+KTEST(blocks_pass_unedited)
+{
+    pseudo_terminal pty;
+
+    KCHECK_EQ(set(pty, TIOCREMOTE, 1), 0);
+    KCHECK_EQ(pty.type("a\177\n\003b"), 5);
+    KCHECK_EQ(pty.type("c"), -EWOULDBLOCK);
+    KCHECK(strcmp(pty.line(), "a\177\n\003b") == 0);
+    KCHECK(strcmp(pty.screen(), "") == 0);
+    KCHECK_EQ(pty.type("c"), 1);
+    KCHECK(strcmp(pty.line(), "c") == 0);
+}
+
+KTEST(either_end_can_go)
+{
+    pseudo_terminal pty(1);
+    char c;
+
+    KCHECK_EQ(cdev_open(pty.master, pty.OPEN, 0, curlwp), EIO);
+    pty.print("rest");
+    pty.close_slave();
+    KCHECK_EQ(pty.transfer(pty.master, UIO_READ, &c, 1), 0);
+    KCHECK_EQ(pty.transfer(pty.master, UIO_WRITE, &c, 1), -EIO);
+    KCHECK_EQ(pty.transfer(pty.master, UIO_READ, &c, 0), -EINVAL);
+
+    /* A new slave, and then no master. */
+    const dev_t slave = pty_makedev('t', 1);
+    KCHECK_EQ(cdev_open(slave, pty.OPEN, 0, curlwp), 0);
+    KCHECK_EQ(pty.transfer(pty.master, UIO_READ, &c, 1), -EWOULDBLOCK);
+    KCHECK_EQ(cdev_close(pty.master, pty.OPEN, 0, curlwp), 0);
+    pty.master = NODEV;
+    KCHECK_EQ(pty.transfer(slave, UIO_READ, &c, 1), 0);
+    KCHECK_EQ(pty.transfer(slave, UIO_WRITE, &c, 1), -EIO);
+    KCHECK_EQ(cdev_poll(slave, POLLIN, curlwp), POLLHUP);
+    KCHECK_EQ(cdev_close(slave, pty.OPEN, 0, curlwp), 0);
+}
+
+KTEST(pairs_are_made_on_demand)
+{
+    {
+        pseudo_terminal far(20);
+        KCHECK_EQ(npty, 32);
+        KCHECK(strcmp(far.type("x\n") == 2 ? far.line() : "", "x\n") == 0);
+    }
+    const int limit = pty_maxptys(0, 0);
+    KCHECK_EQ(pty_maxptys(31, 1), 0);
+    KCHECK_EQ(pty_maxptys(32, 1), 32);
+    KCHECK_EQ(pty_check(32), ENXIO);
+    KCHECK_EQ(pty_maxptys(limit, 1), limit);
+}
+
+KTEST(names_of_pairs)
+{
+    static constexpr struct {
+        int number;
+        const char *master, *slave;
+    } cases[] = {{0, "/dev/ptyp0", "/dev/ttyp0"},
+                 {16, "/dev/ptyq0", "/dev/ttyq0"},
+                 {255, "/dev/ptyTf", "/dev/ttyTf"},
+                 {256, "/dev/ptypg", "/dev/ttypg"},
+                 {991, "/dev/ptyTZ", "/dev/ttyTZ"}};
+    static constinit ptmget names;
+
+    for (const auto &c : cases) {
+        KCHECK_EQ(pty_names(curlwp, pty_makedev('p', c.number), &names), 0);
+        KCHECK(strcmp(names.cn, c.master) == 0 && strcmp(names.sn, c.slave) == 0);
+        KCHECK_EQ(names.cfd, c.number);
+    }
+    KCHECK_EQ(pty_names(curlwp, pty_makedev('p', 992), &names), EINVAL);
+}
+
+/* A long text through a slave that reads slowly; nothing is lost, and everybody sleeps and wakes.
+ */
+KTEST(a_writer_waits_for_its_reader)
+{
+    static constexpr int LINES = 300, LINE = 40;
+    static constinit char text[LINES * LINE];
+    static constinit dev_t master;
+    pseudo_terminal pty;
+    test_threads threads;
+    char line[100];
+
+    termios t = pty.modes();
+    t.c_lflag &= ~ECHO;
+    pty.set_modes(t);
+    for (int i = 0; i < LINES * LINE; i++)
+        text[i] = i % LINE == LINE - 1 ? '\n' : 'a' + i / LINE % 26;
+    master = pty.master;
+    threads.start(
+        [](void *) {
+            KCHECK_EQ(pseudo_terminal::transfer(master, UIO_WRITE, text, sizeof(text), 0),
+                      sizeof(text));
+            kthread_exit(0);
+        },
+        nullptr);
+    for (int i = 0; i < LINES; i++) {
+        KREQUIRE(pty.transfer(pty.slave, UIO_READ, line, sizeof(line), 0) == LINE);
+        KCHECK(memcmp(line, text + i * LINE, LINE) == 0);
+    }
+}

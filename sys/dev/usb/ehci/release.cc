@@ -1,0 +1,68 @@
+/*
+ * Getting queue heads back from the controller. It may work from copies for a while after they
+ * were unlinked: of those in the ring until it answers the doorbell, of those in the tree until
+ * two frames have begun.
+ */
+#include "dev/usb/ehci/ehci.h"
+#include "kern/print/printf.h"
+#include "kern/time/ticks.h"
+#include "machine/machdep.h"
+
+static void ring_doorbell(ehci_softc *sc)
+{
+    ehci_write(sc, EHCI_USBCMD, ehci_read(sc, EHCI_USBCMD) | EHCI_CMD_IAAD);
+}
+
+/* For a moment in which nothing can sleep. */
+static void poll_doorbell(ehci_softc *sc)
+{
+    ring_doorbell(sc);
+    for (int ms = 0; ms < 1000 && (ehci_read(sc, EHCI_USBCMD) & EHCI_CMD_IAAD); ms++)
+        delay(1000);
+}
+
+void ehci_sync_hc(ehci_softc *sc)
+{
+    KASSERT(mutex_owned(&sc->sc_lock) || sc->sc_bus.ub_usepolling);
+    if (sc->sc_dying || ehci_has_halted(sc))
+        return;
+    if (sc->sc_bus.ub_usepolling)
+        return poll_doorbell(sc);
+
+    const unsigned start = getticks();
+    while (sc->sc_doorbelllwp)
+        cv_wait(&sc->sc_doorbell, &sc->sc_lock);
+    sc->sc_doorbelllwp = curlwp;
+    ring_doorbell(sc);
+    while (sc->sc_doorbelllwp == curlwp) {
+        const int left = int(start + hz - getticks());
+        if (left > 0 && cv_timedwait(&sc->sc_doorbell, &sc->sc_lock, left) == 0)
+            continue;
+        if (sc->sc_doorbelllwp != curlwp)
+            break;
+        sc->sc_doorbelllwp = nullptr;
+        cv_broadcast(&sc->sc_doorbell);
+        printf("ehci_sync_hc: timed out\n");
+    }
+}
+
+void ehci_doorbell(void *softc)
+{
+    auto *sc = static_cast<ehci_softc *>(softc);
+    mutex_guard guard(sc->sc_lock);
+    sc->sc_doorbelllwp = nullptr;
+    cv_broadcast(&sc->sc_doorbell);
+}
+
+void ehci_wait_for_frames(ehci_softc *sc)
+{
+    constexpr unsigned FRAMES = 0x7ff; /* then the number starts again */
+    const unsigned start = ehci_read(sc, EHCI_FRINDEX) >> 3;
+    for (int tries = 0; tries < 100; tries++) {
+        if (sc->sc_dying || ehci_has_halted(sc))
+            return;
+        if ((((ehci_read(sc, EHCI_FRINDEX) >> 3) - start) & FRAMES) >= 2)
+            return;
+        usb_delay_ms_locked(&sc->sc_bus, 2, &sc->sc_lock);
+    }
+}

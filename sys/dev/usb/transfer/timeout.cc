@@ -1,0 +1,118 @@
+/*
+ * Time-outs of transfers. A callout only queues a task: to take a transfer away from a controller
+ * one has to sleep. Both look again whether there is still something to end, so that neither has
+ * to be stopped when the transfer ends by itself, and a transfer that starts again meanwhile only
+ * asks them to begin anew.
+ */
+#include "dev/usb/bus/bus.h"
+#include "kern/time/ticks.h"
+
+static int ticks_of(std::uint32_t ms)
+{
+    return ms < 0x20000 ? int(ms * hz / 1000) : int(ms / 1000 * hz);
+}
+
+static void arm(usbd_xfer *xfer)
+{
+    KASSERT(!callout_pending(&xfer->ux_callout));
+    callout_schedule(&xfer->ux_callout, ticks_of(xfer->ux_timeout));
+}
+
+void usbd_xfer_schedule_timeout(usbd_xfer *xfer)
+{
+    if (xfer->ux_timeout_set) {
+        xfer->ux_timeout_reset = true;
+    } else if (xfer->ux_timeout != USBD_NO_TIMEOUT && !xfer->ux_bus->ub_usepolling) {
+        arm(xfer);
+        xfer->ux_timeout_set = true;
+    }
+}
+
+/* Whether the transfer is to be ended now. Also does what else the moment asks for. */
+static bool is_overdue(usbd_xfer *xfer)
+{
+    usbd_bus *bus = xfer->ux_bus;
+    KASSERT(xfer->ux_timeout_set);
+    KASSERT(!callout_pending(&xfer->ux_callout));
+    KASSERT(!usb_task_pending(&xfer->ux_aborttask));
+
+    if (bus->ub_methods->ubm_dying(bus)) {
+        xfer->ux_timeout_reset = false;
+    } else if (xfer->ux_timeout_reset) {
+        xfer->ux_timeout_reset = false;
+        if (xfer->ux_timeout != USBD_NO_TIMEOUT && !bus->ub_usepolling) {
+            arm(xfer);
+            return false;
+        }
+    } else if (xfer->ux_status == USBD_IN_PROGRESS) {
+        return true;
+    }
+    xfer->ux_timeout_set = false;
+    return false;
+}
+
+void usbd_xfer_timeout(void *argument)
+{
+    auto *xfer = static_cast<usbd_xfer *>(argument);
+    mutex_guard guard(*xfer->ux_bus->ub_lock);
+    if (is_overdue(xfer))
+        usb_add_task(&xfer->ux_aborttask, USB_TASKQ_HC);
+    callout_ack(&xfer->ux_callout);
+}
+
+void usbd_xfer_timeout_task(void *argument)
+{
+    auto *xfer = static_cast<usbd_xfer *>(argument);
+    usbd_bus *bus = xfer->ux_bus;
+    mutex_guard guard(*bus->ub_lock);
+    if (!is_overdue(xfer))
+        return;
+    KASSERT(!xfer->ux_timeout_reset);
+    xfer->ux_timeout_set = false;
+    xfer->ux_status = USBD_TIMEOUT;
+    bus->ub_methods->ubm_abortx(xfer);
+    usb_transfer_complete(xfer);
+}
+
+void usbd_xfer_cancel_timeout_async(usbd_xfer *xfer)
+{
+    if (!xfer->ux_timeout_set)
+        return;
+    xfer->ux_timeout_reset = false;
+    if (!callout_stop(&xfer->ux_callout)) {
+        xfer->ux_timeout_set = false;
+        return;
+    }
+    /* It has fired. Unless its function or the task still runs, nobody else clears the flag. */
+    if (!callout_invoking(&xfer->ux_callout) && usb_rem_task(&xfer->ux_aborttask))
+        xfer->ux_timeout_set = false;
+}
+
+void usbd_xfer_forget_timeout(usbd_xfer *xfer)
+{
+    kmutex *lock = xfer->ux_bus->ub_lock;
+    mutex_guard guard(*lock);
+    xfer->ux_timeout_reset = false;
+    callout_halt(&xfer->ux_callout, lock);
+    usb_rem_task_wait(&xfer->ux_aborttask, USB_TASKQ_HC, lock);
+}
+
+bool usbd_xfer_trycomplete(usbd_xfer *xfer)
+{
+    if (xfer->ux_status != USBD_IN_PROGRESS)
+        return false;
+    usbd_xfer_cancel_timeout_async(xfer);
+    return true;
+}
+
+void usbd_xfer_abort(usbd_xfer *xfer)
+{
+    usbd_bus *bus = xfer->ux_bus;
+    KASSERT_TEXT(mutex_owned(bus->ub_lock), "mutex_owned(bus->ub_lock)");
+    if (xfer->ux_status != USBD_IN_PROGRESS)
+        return;
+    usbd_xfer_cancel_timeout_async(xfer);
+    xfer->ux_status = USBD_CANCELLED;
+    bus->ub_methods->ubm_abortx(xfer);
+    usb_transfer_complete(xfer);
+}

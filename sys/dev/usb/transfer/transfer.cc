@@ -1,0 +1,346 @@
+/* The way of a transfer from its creation to its callback. */
+#include "abi/errno.h"
+#include "dev/usb/device/device.h"
+#include "dev/usb/device/quirk.h"
+#include "kern/alloc/kmem.h"
+#include "lib/libkern/string.h"
+
+static usbd_xfer *create_empty(usbd_pipe *pipe, unsigned frames)
+{
+    usbd_bus *bus = pipe->up_dev->ud_bus;
+    usbd_xfer *xfer = bus->ub_methods->ubm_allocx(bus, frames);
+    if (!xfer)
+        return nullptr;
+    xfer->ux_bus = bus;
+    callout_init(&xfer->ux_callout, CALLOUT_MPSAFE);
+    callout_setfunc(&xfer->ux_callout, usbd_xfer_timeout, xfer);
+    cv_init(&xfer->ux_cv, "usbxfer");
+    usb_init_task(&xfer->ux_aborttask, usbd_xfer_timeout_task, xfer);
+    return xfer;
+}
+
+static int allocate_buffer(usbd_xfer *xfer, std::size_t length)
+{
+    const usbd_bus *bus = xfer->ux_bus;
+    KASSERT_TEXT(xfer->ux_buf == nullptr, "xfer->ux_buf == NULL");
+    KASSERT_TEXT(length != 0, "size != 0");
+
+    if (bus->ub_usedma) {
+        KASSERT((bus->ub_dmaflags & USBMALLOC_COHERENT) == 0);
+        if (usb_allocmem(bus->ub_dmatag, length, 0, bus->ub_dmaflags, &xfer->ux_dmabuf))
+            return ENOMEM;
+        xfer->ux_buf = xfer->ux_dmabuf.address();
+    } else {
+        xfer->ux_buf = kmem_alloc(length, KM_SLEEP);
+    }
+    xfer->ux_bufsize = length;
+    return 0;
+}
+
+static void free_buffer(usbd_xfer *xfer)
+{
+    KASSERT(xfer->ux_bufsize != 0);
+    if (xfer->ux_bus->ub_usedma)
+        usb_freemem(&xfer->ux_dmabuf);
+    else
+        kmem_free(xfer->ux_buf, xfer->ux_bufsize);
+    xfer->ux_buf = nullptr;
+    xfer->ux_bufsize = 0;
+}
+
+static void destroy_empty(usbd_xfer *xfer)
+{
+    usbd_bus *bus = xfer->ux_bus;
+    if (xfer->ux_buf)
+        free_buffer(xfer);
+    usbd_xfer_forget_timeout(xfer);
+    cv_destroy(&xfer->ux_cv);
+    callout_destroy(&xfer->ux_callout);
+    bus->ub_methods->ubm_freex(bus, xfer);
+}
+
+int usbd_create_xfer(usbd_pipe *pipe, std::size_t length, unsigned flags, unsigned frames,
+                     usbd_xfer **result)
+{
+    usbd_xfer *xfer = create_empty(pipe, frames);
+    if (!xfer)
+        return ENOMEM;
+    xfer->ux_pipe = pipe;
+    xfer->ux_flags = flags;
+    xfer->ux_nframes = frames;
+    xfer->ux_methods = pipe->up_methods;
+
+    int error = length > 0 ? allocate_buffer(xfer, length) : 0;
+    if (!error && xfer->ux_methods->upm_init)
+        error = xfer->ux_methods->upm_init(xfer);
+    if (error) {
+        destroy_empty(xfer);
+        return error;
+    }
+    *result = xfer;
+    return 0;
+}
+
+void usbd_destroy_xfer(usbd_xfer *xfer)
+{
+    if (xfer->ux_methods->upm_fini)
+        xfer->ux_methods->upm_fini(xfer);
+    destroy_empty(xfer);
+}
+
+void usbd_setup_xfer(usbd_xfer *xfer, void *argument, void *buffer, std::uint32_t length,
+                     unsigned flags, std::uint32_t timeout, usbd_callback callback)
+{
+    xfer->ux_priv = argument;
+    xfer->ux_buffer = buffer;
+    xfer->ux_length = length;
+    xfer->ux_actlen = 0;
+    xfer->ux_flags = flags;
+    xfer->ux_timeout = timeout;
+    xfer->ux_status = USBD_NOT_STARTED;
+    xfer->ux_callback = callback;
+    xfer->ux_rqflags &= ~URQ_REQUEST;
+    xfer->ux_nframes = 0;
+}
+
+void usbd_setup_default_xfer(usbd_xfer *xfer, [[maybe_unused]] usbd_device *dev,
+                             const usbd_request_setup &what)
+{
+    KASSERT(xfer->ux_pipe == dev->ud_pipe0);
+    usbd_setup_xfer(xfer, what.argument, what.buffer, what.length, what.flags, what.timeout,
+                    what.callback);
+    xfer->ux_request = what.request;
+    xfer->ux_rqflags |= URQ_REQUEST;
+}
+
+void usbd_setup_isoc_xfer(usbd_xfer *xfer, void *argument, std::uint16_t *lengths, unsigned frames,
+                          unsigned flags, usbd_callback callback)
+{
+    std::uint32_t total = 0;
+    for (unsigned i = 0; i < frames; i++)
+        total += lengths[i];
+    usbd_setup_xfer(xfer, argument, nullptr, total, flags, USBD_NO_TIMEOUT, callback);
+    xfer->ux_frlengths = lengths;
+    xfer->ux_nframes = frames;
+}
+
+void usbd_get_xfer_status(usbd_xfer *xfer, void **argument, void **buffer, std::uint32_t *length,
+                          usbd_status *status)
+{
+    if (argument)
+        *argument = xfer->ux_priv;
+    if (buffer)
+        *buffer = xfer->ux_buffer;
+    if (length)
+        *length = xfer->ux_actlen;
+    if (status)
+        *status = xfer->ux_status;
+}
+
+bool usbd_xfer_isread(const usbd_xfer *xfer)
+{
+    if (xfer->ux_rqflags & URQ_REQUEST)
+        return xfer->ux_request.bmRequestType & UT_READ;
+    return xfer->ux_pipe->up_endpoint->ue_edesc->bEndpointAddress & UE_DIR_IN;
+}
+
+/* Whether data have to be copied between the driver's buffer and the transfer's own. */
+static bool has_foreign_buffer(const usbd_xfer *xfer)
+{
+    return xfer->ux_length > 0 && xfer->ux_buffer != xfer->ux_buf;
+}
+
+/* Serialised pipes: hand the next transfer to the controller. With the bus's lock. */
+static void start_next(usbd_pipe *pipe)
+{
+    KASSERT_TEXT(pipe->up_methods != nullptr, "pipe->up_methods != NULL");
+    KASSERT_TEXT(pipe->up_methods->upm_start != nullptr, "pipe->up_methods->upm_start != NULL");
+    KASSERT(pipe->up_serialise == true);
+
+    usbd_xfer *xfer = pipe->up_queue.first();
+    if (!xfer || pipe->up_methods->upm_start(xfer) != USBD_IN_PROGRESS)
+        pipe->up_running = false;
+}
+
+static void take_off_queue(usbd_pipe *pipe, usbd_xfer *xfer)
+{
+    xfer->ux_state = XFER_BUSY;
+    pipe->up_queue.remove(xfer);
+    /* Whoever ends all transfers of the pipe may be waiting for this one. */
+    if (pipe->up_abortlwp)
+        cv_broadcast(&pipe->up_callingcv);
+}
+
+/* Queue it, and give it to the controller if that is free. With the bus's lock. */
+static usbd_status enqueue(usbd_pipe *pipe, usbd_xfer *xfer)
+{
+    if (pipe->up_aborting)
+        return USBD_CANCELLED;
+    KASSERT(xfer->ux_state == XFER_BUSY);
+    pipe->up_queue.push_back(xfer);
+    xfer->ux_state = XFER_ONQU;
+    if (pipe->up_running && pipe->up_serialise)
+        return USBD_IN_PROGRESS;
+
+    pipe->up_running = true;
+    const usbd_status err = pipe->up_methods->upm_transfer(xfer);
+    if (err != USBD_NORMAL_COMPLETION && err != USBD_IN_PROGRESS) {
+        take_off_queue(pipe, xfer);
+        if (pipe->up_serialise)
+            start_next(pipe);
+    }
+    return err;
+}
+
+/* A signal has come. The transfer may be behind others, with the controller, or ending. */
+static void give_up(usbd_pipe *pipe, usbd_xfer *xfer)
+{
+    if (xfer->ux_status == USBD_NOT_STARTED) {
+        take_off_queue(pipe, xfer);
+        xfer->ux_status = USBD_CANCELLED;
+        xfer->ux_done = true;
+        return;
+    }
+    pipe->up_methods->upm_abort(xfer);
+    while (!xfer->ux_done)
+        cv_wait(&xfer->ux_cv, pipe->up_dev->ud_bus->ub_lock);
+}
+
+static usbd_status wait_for(usbd_pipe *pipe, usbd_xfer *xfer)
+{
+    const usbd_bus *bus = pipe->up_dev->ud_bus;
+
+    pipe->up_sleepers++;
+    while (!xfer->ux_done) {
+        if (bus->ub_usepolling)
+            panic("usbd_transfer: not done");
+        if (!(xfer->ux_flags & USBD_SYNC_INTR))
+            cv_wait(&xfer->ux_cv, bus->ub_lock);
+        else if (cv_wait_sig(&xfer->ux_cv, bus->ub_lock) && !xfer->ux_done)
+            give_up(pipe, xfer);
+    }
+    if (--pipe->up_sleepers == 0)
+        cv_broadcast(&pipe->up_callingcv);
+    return xfer->ux_status;
+}
+
+usbd_status usbd_transfer(usbd_xfer *xfer)
+{
+    usbd_pipe *pipe = xfer->ux_pipe;
+    KASSERT(xfer->ux_status == USBD_NOT_STARTED);
+
+    xfer->ux_done = false;
+    if (xfer->ux_length > 0) {
+        KASSERT_TEXT(xfer->ux_buf != nullptr, "xfer->ux_length == 0 || xfer->ux_buf != NULL");
+        if (!xfer->ux_buffer)
+            xfer->ux_buffer = xfer->ux_buf;
+        if (has_foreign_buffer(xfer) && !usbd_xfer_isread(xfer))
+            memcpy(xfer->ux_buf, xfer->ux_buffer, xfer->ux_length);
+    }
+
+    mutex_guard guard(*pipe->up_dev->ud_bus->ub_lock);
+    const usbd_status err = enqueue(pipe, xfer);
+    if (err != USBD_NORMAL_COMPLETION && err != USBD_IN_PROGRESS)
+        return err;
+    if (!(xfer->ux_flags & USBD_SYNC_XFER)) {
+        KASSERTMSG(err != USBD_NORMAL_COMPLETION, "asynchronous xfer %p completed synchronously",
+                   static_cast<void *>(xfer));
+        return USBD_IN_PROGRESS;
+    }
+    return wait_for(pipe, xfer);
+}
+
+usbd_status usbd_sync_transfer(usbd_xfer *xfer)
+{
+    xfer->ux_flags |= USBD_SYNC_XFER;
+    return usbd_transfer(xfer);
+}
+
+usbd_status usbd_sync_transfer_sig(usbd_xfer *xfer)
+{
+    xfer->ux_flags |= USBD_SYNC_XFER | USBD_SYNC_INTR;
+    return usbd_transfer(xfer);
+}
+
+static void call_back(usbd_pipe *pipe, usbd_xfer *xfer, bool polling)
+{
+    if (polling) {
+        xfer->ux_callback(xfer, xfer->ux_priv, xfer->ux_status);
+        return;
+    }
+    kmutex *lock = xfer->ux_bus->ub_lock;
+    KASSERT_TEXT(pipe->up_callingxfer == nullptr, "pipe->up_callingxfer == NULL");
+    pipe->up_callingxfer = xfer;
+    mutex_exit(lock);
+    xfer->ux_callback(xfer, xfer->ux_priv, xfer->ux_status);
+    mutex_enter(lock);
+    KASSERT(pipe->up_callingxfer == xfer);
+    pipe->up_callingxfer = nullptr;
+    cv_broadcast(&pipe->up_callingcv);
+}
+
+/* How much moved decides whether a transfer that went well did. */
+static void settle_status(usbd_xfer *xfer)
+{
+    const usbd_pipe *pipe = xfer->ux_pipe;
+    if (xfer->ux_status == USBD_TIMEOUT && !usbd_xfer_isread(xfer) &&
+        (pipe->up_dev->ud_quirks->uq_flags & USBQ_OUT_TIMEOUT_OK)) {
+        xfer->ux_status = USBD_NORMAL_COMPLETION;
+        xfer->ux_actlen = xfer->ux_length;
+    }
+    if (xfer->ux_status == USBD_NORMAL_COMPLETION && xfer->ux_actlen < xfer->ux_length &&
+        !(xfer->ux_flags & USBD_SHORT_OK))
+        xfer->ux_status = USBD_SHORT_XFER;
+}
+
+void usb_transfer_complete(usbd_xfer *xfer)
+{
+    usbd_pipe *pipe = xfer->ux_pipe;
+    usbd_bus *bus = xfer->ux_bus;
+    const bool polling = bus->ub_usepolling;
+    const bool repeat = pipe->up_repeat;
+    KASSERT_TEXT(polling || mutex_owned(bus->ub_lock), "polling || mutex_owned(bus->ub_lock)");
+    KASSERTMSG(xfer->ux_state == XFER_ONQU, "xfer %p state is %x", static_cast<void *>(xfer),
+               xfer->ux_state);
+
+    settle_status(xfer);
+    const bool erred = xfer->ux_status == USBD_CANCELLED || xfer->ux_status == USBD_TIMEOUT;
+    if (!repeat) {
+        KASSERTMSG_TEXT(!pipe->up_queue.empty(), "!SIMPLEQ_EMPTY(&pipe->up_queue)",
+                        "pipe %p is empty, but xfer %p wants to complete",
+                        static_cast<void *>(pipe), static_cast<void *>(xfer));
+        KASSERTMSG_TEXT(xfer == pipe->up_queue.first(), "xfer == SIMPLEQ_FIRST(&pipe->up_queue)",
+                        "xfer %p is not start of queue (%p is at start)", static_cast<void *>(xfer),
+                        static_cast<void *>(pipe->up_queue.first()));
+        take_off_queue(pipe, xfer);
+    }
+    bus->ub_stats[pipe->up_endpoint->ue_edesc->bmAttributes & UE_XFERTYPE]++;
+
+    pipe->up_methods->upm_done(xfer);
+    if (has_foreign_buffer(xfer) && xfer->ux_actlen > 0 && usbd_xfer_isread(xfer))
+        memcpy(xfer->ux_buffer, xfer->ux_buf, xfer->ux_actlen);
+
+    /*
+     * From here on the driver may set the transfer up again in its callback, and a thread that
+     * waits for it may free it.
+     */
+    const bool synchronous = xfer->ux_flags & USBD_SYNC_XFER;
+    xfer->ux_done = !synchronous;
+    if (xfer->ux_callback)
+        call_back(pipe, xfer, polling);
+    if (synchronous) {
+        xfer->ux_done = true;
+        if (!polling)
+            cv_broadcast(&xfer->ux_cv);
+    }
+
+    if (repeat) {
+        xfer->ux_actlen = 0;
+        xfer->ux_status = USBD_NOT_STARTED;
+    } else if (erred && pipe->up_iface) {
+        pipe->up_running = false; /* the driver looks first what has happened */
+        return;
+    }
+    if (pipe->up_running && pipe->up_serialise)
+        start_next(pipe);
+}

@@ -1,0 +1,361 @@
+/*
+ * Transfers with a real device: disk 1 of the board, which a driver of these tests takes. It
+ * speaks Bulk-Only by hand, so every stage of a command can be got wrong.
+ */
+#include "abi/errno.h"
+#include "dev/usb/bus/event.h"
+#include "dev/usb/device/attach_args.h"
+#include "dev/usb/device/enumerate.h"
+#include "dev/usb/device/request.h"
+#include "dev/usb/umass/umass.h"
+#include "dev/usb/usb.h"
+#include "kern/alloc/kmem.h"
+#include "kern/device/conf.h"
+#include "kern/print/printf.h"
+#include "kern/test/ktest.h"
+#include "kern/test/threads.h"
+#include "kern/test/usage.h"
+#include "lib/libkern/string.h"
+#include <initializer_list>
+
+namespace
+{
+
+constexpr std::size_t SECTOR = 512;
+constexpr std::uint32_t PATIENCE = 2000; /* ms */
+
+struct utest_softc {
+    usbd_device *dev;
+    usbd_pipe *in, *out;
+    usbd_xfer *in_xfer, *out_xfer;
+    std::uint32_t tag;
+};
+
+constinit utest_softc *disk = nullptr; /* while it is plugged in */
+constinit kmutex disk_lock = {};       /* who uses it; the driver detaches with it */
+
+int utest_match(device *, cfdata *, void *aux)
+{
+    return static_cast<const usb_ifattach_args *>(aux)->uiaa_class == UICLASS_MASS ? 100 : 0;
+}
+
+void utest_attach(device *, device *self, void *aux)
+{
+    const auto *uiaa = static_cast<const usb_ifattach_args *>(aux);
+    auto *sc = static_cast<utest_softc *>(device_private(self));
+    aprint_normal("\n");
+    sc->dev = uiaa->uiaa_device;
+    for (unsigned i = 0; i < uiaa->uiaa_iface->ui_idesc->bNumEndpoints; i++) {
+        const std::uint8_t address =
+            usbd_interface2endpoint_descriptor(uiaa->uiaa_iface, i)->bEndpointAddress;
+        usbd_pipe **pipe = address & UE_DIR_IN ? &sc->in : &sc->out;
+        usbd_status err = usbd_open_pipe(uiaa->uiaa_iface, address, USBD_EXCLUSIVE, pipe);
+        KASSERT(!err);
+    }
+    usbd_create_xfer(sc->in, UMASS_MAX_TRANSFER_SIZE, 0, 0, &sc->in_xfer);
+    usbd_create_xfer(sc->out, UMASS_MAX_TRANSFER_SIZE, 0, 0, &sc->out_xfer);
+    disk = sc;
+}
+
+int utest_detach(device *self, int)
+{
+    auto *sc = static_cast<utest_softc *>(device_private(self));
+    usbd_suspend_pipe(sc->in); /* whoever uses them hears it, and gives up the lock */
+    usbd_suspend_pipe(sc->out);
+    mutex_guard guard(disk_lock);
+    disk = nullptr;
+    usbd_destroy_xfer(sc->in_xfer);
+    usbd_destroy_xfer(sc->out_xfer);
+    usbd_close_pipe(sc->in);
+    usbd_close_pipe(sc->out);
+    return 0;
+}
+
+constinit cfdriver utest_cd = {.cd_name = "utest", .cd_class = DV_DULL};
+constinit cfattach utest_ca = {
+    .ca_name = "utest",
+    .ca_devsize = sizeof(utest_softc),
+    .ca_flags = DVF_PRIV_ALLOC,
+    .ca_match = utest_match,
+    .ca_attach = utest_attach,
+    .ca_detach = utest_detach,
+};
+constexpr int anywhere[] = {-1, -1, -1, -1, -1, -1};
+constexpr cfparent at_uhub = {"usbifif", "uhub", DVUNIT_ANY};
+constinit cfdriver *const utest_drivers[] = {&utest_cd, nullptr};
+constinit cfattach *const utest_attachments[] = {&utest_ca, nullptr};
+constinit const cfattachinit_entry utest_attachinit[] = {{"utest", utest_attachments}, {}};
+constinit cfdata utest_cfdata[] = {{"utest", "utest", 0, FSTATE_STAR, anywhere, 0, &at_uhub}, {}};
+
+usbd_bus *bus()
+{
+    return static_cast<usb_softc *>(device_private(device_find_by_xname("usb0")))->sc_bus;
+}
+
+/* The first device that is no hub. */
+usbd_device *find_disk()
+{
+    mutex_guard guard(bus()->ub_explore_lock);
+    for (usbd_device *dev : bus()->ub_devices)
+        if (dev && !dev->ud_hub)
+            return dev;
+    return nullptr;
+}
+
+template <class Condition>
+bool wait_long_for(Condition condition)
+{
+    for (int tries = 0; tries < 20; tries++)
+        if (wait_until(condition))
+            return true;
+    return false;
+}
+
+/* From now on our driver has the disk. */
+bool take_disk()
+{
+    static constinit bool registered = false;
+    if (!registered)
+        registered = config_init_component(utest_drivers, utest_attachinit, utest_cfdata) == 0;
+    if (disk)
+        return true;
+    if (usbd_device *dev = find_disk())
+        usb_needs_reattach(dev);
+    return wait_long_for([] { return disk != nullptr; });
+}
+
+struct moved {
+    usbd_status status;
+    std::uint32_t bytes;
+    bool operator==(const moved &) const = default;
+};
+
+moved send(const void *data, std::uint32_t length)
+{
+    const usbd_status err = usbd_bulk_transfer(disk->out_xfer, disk->out, 0, PATIENCE,
+                                               const_cast<void *>(data), &length);
+    return {err, length};
+}
+
+moved receive(void *data, std::uint32_t length, std::uint32_t timeout = PATIENCE)
+{
+    const usbd_status err =
+        usbd_bulk_transfer(disk->in_xfer, disk->in, USBD_SHORT_OK, timeout, data, &length);
+    return {err, length};
+}
+
+moved send_command(std::initializer_list<unsigned> bytes, std::uint32_t length, bool in)
+{
+    umass_bbb_cbw cbw = {};
+    cbw.dCBWSignature = CBWSIGNATURE;
+    cbw.dCBWTag = ++disk->tag;
+    cbw.dCBWDataTransferLength = length;
+    cbw.bCBWFlags = in ? 0x80 : 0;
+    for (unsigned byte : bytes)
+        cbw.CBWCB[cbw.bCBWCBLength++] = std::uint8_t(byte);
+    return send(&cbw, sizeof(cbw));
+}
+
+/* 0 or 1 as the disk says; -1: it is no status. */
+int read_status()
+{
+    umass_bbb_csw csw = {};
+    const moved got = receive(&csw, sizeof(csw));
+    if (got.status || got.bytes != sizeof(csw) || csw.dCSWSignature != CSWSIGNATURE ||
+        csw.dCSWTag != disk->tag)
+        return -1;
+    return csw.bCSWStatus;
+}
+
+int move_sectors(bool in, unsigned first, unsigned count, void *data)
+{
+    const std::uint32_t length = count * SECTOR;
+    send_command({in ? 0x28u : 0x2au, 0, 0, 0, first >> 8, first & 0xff, 0, 0, count, 0}, length,
+                 in);
+    const moved done = in ? receive(data, length) : send(data, length);
+    if (done != moved{USBD_NORMAL_COMPLETION, length})
+        return -1;
+    return read_status();
+}
+
+/* The first command after a reset fails, and says so. */
+bool wake_disk()
+{
+    for (int tries = 0; tries < 3; tries++) {
+        send_command({0, 0, 0, 0, 0, 0}, 0, false);
+        if (read_status() == 0)
+            return true;
+        char sense[18];
+        send_command({3, 0, 0, 0, sizeof(sense), 0}, sizeof(sense), true);
+        receive(sense, sizeof(sense));
+        read_status();
+    }
+    return false;
+}
+
+} // namespace
+
+KTEST(a_short_packet_ends_the_data)
+{
+    KREQUIRE(take_disk() && wake_disk());
+    char *data = kmem_alloc_array<char>(UMASS_MAX_TRANSFER_SIZE);
+
+    /* Asked for 64 KiB, of which the disk has 36 bytes: the status is not to follow them there. */
+    for (int times = 0; times < 3; times++) {
+        memset(data, 'x', UMASS_MAX_TRANSFER_SIZE);
+        send_command({0x12, 0, 0, 0, 255, 0}, UMASS_MAX_TRANSFER_SIZE, true);
+        const moved got = receive(data, UMASS_MAX_TRANSFER_SIZE);
+        KCHECK_EQ(got.status, USBD_NORMAL_COMPLETION);
+        KCHECK_EQ(got.bytes, 36);
+        KCHECK_EQ(data[36], 'x');
+        KCHECK_EQ(read_status(), 0);
+    }
+    kmem_free_array(data, UMASS_MAX_TRANSFER_SIZE);
+}
+
+KTEST(data_of_any_length_arrive_where_they_should)
+{
+    constexpr unsigned SECTORS = 128;
+    KREQUIRE(take_disk() && wake_disk());
+    auto *written = kmem_alloc_array<std::uint32_t>(SECTORS * SECTOR / 4);
+    char *read = kmem_alloc_array<char>(SECTORS * SECTOR + 4);
+
+    for (unsigned i = 0; i < SECTORS * SECTOR / 4; i++)
+        written[i] = ktest_random();
+    for (unsigned done = 0, count; done < SECTORS; done += count) {
+        count = ktest_random() % (SECTORS - done) + 1;
+        KCHECK_EQ(move_sectors(false, done, count, written + done * SECTOR / 4), 0);
+    }
+    for (int times = 0; times < 12; times++) {
+        const unsigned first = ktest_random() % SECTORS;
+        const unsigned count =
+            times == 0 ? SECTORS - first : ktest_random() % (SECTORS - first) + 1;
+        const std::size_t size = count * SECTOR;
+        char *to = read + ktest_random() % 4;
+        KCHECK_EQ(move_sectors(true, first, count, to), 0);
+        KCHECK(memcmp(to, written + first * SECTOR / 4, size) == 0);
+    }
+    kmem_free_array(written, SECTORS * SECTOR / 4);
+    kmem_free_array(read, SECTORS * SECTOR + 4);
+}
+
+KTEST(a_transfer_that_never_ends_is_ended)
+{
+    static constinit usbd_status ended = USBD_IN_PROGRESS;
+    KREQUIRE(take_disk() && wake_disk());
+    char data[64];
+
+    /* The disk has nothing to say. Afterwards both sides must agree on the next packet. */
+    KCHECK_EQ(receive(data, sizeof(data), 50).status, USBD_TIMEOUT);
+    KCHECK(wake_disk());
+
+    usbd_setup_xfer(disk->in_xfer, nullptr, nullptr, sizeof(data), 0, USBD_NO_TIMEOUT,
+                    [](usbd_xfer *, void *, usbd_status status) { ended = status; });
+    KCHECK_EQ(usbd_transfer(disk->in_xfer), USBD_IN_PROGRESS);
+    kpause("test", false, 2, nullptr);
+    KCHECK_EQ(ended, USBD_IN_PROGRESS);
+    usbd_abort_pipe(disk->in);
+    KCHECK_EQ(ended, USBD_CANCELLED);
+    KCHECK(wake_disk());
+}
+
+/* The disk takes one of two packets, and the next command is to follow that one. */
+KTEST(a_transfer_that_is_cut_keeps_its_place)
+{
+    KREQUIRE(take_disk() && wake_disk());
+    send_command({0x2a, 0, 0, 0, 0, 0, 0, 0, 1, 0}, SECTOR, false);
+    usbd_setup_xfer(disk->out_xfer, nullptr, nullptr, 2 * SECTOR, 0, 50, nullptr);
+    KCHECK_EQ(usbd_sync_transfer(disk->out_xfer), USBD_TIMEOUT);
+    KCHECK_EQ(read_status(), 0);
+    KCHECK(wake_disk());
+}
+
+KTEST(a_refused_request_leaves_the_device_usable)
+{
+    KREQUIRE(take_disk());
+    char data[64];
+    usb_device_descriptor desc;
+    for (int times = 0; times < 2; times++) {
+        KCHECK_EQ(usbd_get_desc(disk->dev, 99, 0, sizeof(data), data), USBD_STALLED);
+        KCHECK_EQ(usbd_get_device_desc(disk->dev, &desc), USBD_NORMAL_COMPLETION);
+        KCHECK_EQ(desc.idVendor, 0x1209);
+    }
+    /* More than there is. */
+    KCHECK_EQ(usbd_get_desc(disk->dev, UDESC_DEVICE, 0, sizeof(data), data), USBD_SHORT_XFER);
+}
+
+/* The second request waits for the first when the pipe is emptied, and must not wait for ever. */
+KTEST(a_request_that_was_never_sent_returns)
+{
+    static constinit usb_port_status status;
+    static constinit int returned = 0;
+    auto ask = [](void *) {
+        usbd_get_port_status(bus()->ub_roothub, 1, &status);
+        returned++;
+        kthread_exit(0);
+    };
+    auto reset = [](void *) {
+        usbd_set_port_feature(bus()->ub_roothub, 2, UHF_PORT_RESET);
+        returned++;
+        kthread_exit(0);
+    };
+    test_threads threads;
+    usbd_pipe *pipe = bus()->ub_roothub->ud_pipe0;
+    threads.start(reset, nullptr);
+    KCHECK(wait_until([] { return bus()->ub_rhxfer != nullptr; }));
+    threads.start(ask, nullptr);
+    KCHECK(wait_until([=] { return pipe->up_sleepers == 1; }));
+    usbd_abort_pipe(pipe);
+    threads.join();
+    KCHECK_EQ(returned, 2);
+}
+
+/* A thread that reads all the time, until the disk is gone. */
+static void load(void *)
+{
+    char *data = kmem_alloc_array<char>(UMASS_MAX_TRANSFER_SIZE);
+    for (bool good = true; good;) {
+        mutex_guard guard(disk_lock);
+        good = disk && move_sectors(true, 0, 128, data) >= 0;
+    }
+    kmem_free_array(data, UMASS_MAX_TRANSFER_SIZE);
+    kthread_exit(0);
+}
+
+/* Reads the events of all that came and went. Returns how many there were. */
+static int read_events()
+{
+    auto *event = kmem_new<usb_event>();
+    int count = 0;
+    while (usb_wait_event(event, true) == 0)
+        count++;
+    kmem_delete(event);
+    return count;
+}
+
+/* The board's script pulls and plugs when it reads these lines. */
+KTEST(a_disk_comes_and_goes_without_a_trace)
+{
+    constexpr int ROUNDS = 100, WARM_UP = 50;
+    usage_count before, after;
+    KREQUIRE(take_disk());
+
+    for (int round = 0; round < ROUNDS; round++) {
+        if (round == WARM_UP) {
+            read_events();
+            before.take();
+        }
+        test_threads threads;
+        KREQUIRE(wake_disk());
+        threads.start(load, nullptr);
+        kpause("test", false, 1 + int(ktest_random() % 4), nullptr);
+        printf_nostamp("pull the plug\n");
+        KREQUIRE(wait_long_for([] { return disk == nullptr; }));
+        threads.join();
+        printf_nostamp("plug it in\n");
+        KREQUIRE(wait_long_for([] { return disk != nullptr; }));
+    }
+    KCHECK_EQ(read_events(), 99); /* the latest */
+    after.take();
+    KCHECK(after.same_as(before));
+}

@@ -1,0 +1,43 @@
+/*
+ * Transactions of file systems. Whatever works in a file system does so between fstrans_start()
+ * and fstrans_done(); locking a vnode and having a mount busy include that. Suspending a file
+ * system waits until everybody has left, and keeps others out until it resumes.
+ *
+ * They nest. Entering a file system that is not suspended takes no lock: each thread keeps its
+ * own records (`l_fstrans`), and the state is read under passive serialisation.
+ */
+#pragma once
+
+struct buf;
+struct lwp;
+struct mount;
+
+enum fstrans_state : int {
+    FSTRANS_NORMAL = 0,
+    FSTRANS_SUSPENDED = 1,
+    FSTRANS_SUSPENDING = 2, /* lazy transactions may still begin */
+};
+
+extern "C" {
+void fstrans_init();
+void fstrans_start(mount *);       /* waits while it is suspended */
+void fstrans_start_lazy(mount *);  /* for writing back: allowed while it is being suspended */
+int fstrans_start_nowait(mount *); /* EBUSY */
+void fstrans_done(mount *);
+bool fstrans_held(mount *);
+bool fstrans_is_owner(mount *);
+int fstrans_setstate(mount *, fstrans_state);
+fstrans_state fstrans_getstate(mount *);
+
+int fstrans_mount(mount *);
+void fstrans_unmount(mount *);
+void fstrans_lwp_dtor(lwp *);
+
+int vfs_suspend(mount *, int nowait);
+void vfs_resume(mount *);
+
+/* Called before a block that a snapshot may want is overwritten. */
+int fscow_establish(mount *, int (*)(void *, buf *, bool data_valid), void *);
+int fscow_disestablish(mount *, int (*)(void *, buf *, bool), void *);
+int fscow_run(buf *, bool data_valid);
+}

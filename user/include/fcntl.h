@@ -1,0 +1,8 @@
+#pragma once
+
+#include "abi/fcntl.h"
+
+extern "C" {
+int fcntl(int fd, int command, ...);
+int open(const char *path, int flags, ...);
+}
