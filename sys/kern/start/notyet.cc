@@ -11,7 +11,6 @@
 #include "crypto/chacha/chacha.h"
 #include "crypto/nist_hash_drbg/nist_hash_drbg.h"
 #include "ddb/ddb.h"
-#include "dev/pty/ptm.h"
 #include "dev/scsi/passthrough.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/default_entries.h"
@@ -165,8 +164,6 @@ int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }
 int veriexec_removechk(lwp *, vnode *, const char *) { return 0; }
 int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { return 0; }
 int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = false; return 0; }
-int pty_grant(lwp *, dev_t) { return ENODEV; }
-constinit const ptm_pty ptm_orqpty = {nullptr, pty_makename, nullptr, [](lwp *, mount **mp) { *mp = nullptr; return 0; }};
 
 
 /* Programs: they are copied into memory, and are complete. */

@@ -732,6 +732,19 @@ static void fix_contents(memfs_node *node, const void *contents, std::size_t siz
     node->attributes.va_size = size;
 }
 
+static void add_devices(mount *mp, memfs_node *directory)
+{
+    static constexpr struct {
+        const char *name;
+        unsigned major, minor;
+    } devices[] = {
+        {"console", 0, 0}, {"tty", 1, 0},   {"ptmx", 165, 0}, {"ptm", 165, 1},
+        {"ptyp0", 5, 0},   {"ttyp0", 4, 0}, {"ptyp1", 5, 1},  {"ttyp1", 4, 1},
+    };
+    for (const auto &d : devices)
+        add(mp, directory, d.name, VCHR, 0666)->attributes.va_rdev = makedev(d.major, d.minor);
+}
+
 void mount_test_root()
 {
     mount *mp;
@@ -744,7 +757,7 @@ void mount_test_root()
     for (const program &p : all_programs())
         fix_contents(add(mp, bin, p.name, VREG, 0555), p.contents, p.size);
     add(mp, root, "tmp", VDIR, 01777);
-    add(mp, root, "dev", VDIR, 0755);
+    add_devices(mp, add(mp, root, "dev", VDIR, 0755));
     mountlist_append(mp);
     vfs_unbusy(mp);
     vfs_enter_root();
