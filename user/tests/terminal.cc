@@ -372,6 +372,7 @@ static void note_signal(int signal)
 /* The leader of the terminal's session. */
 static void job_control()
 {
+    CHECK(ioctl(slave, TIOCSCTTY, 0) == -1 && errno == EPERM);
     CHECK(setsid() == getpid());
     CHECK(tcgetpgrp(slave) == -1 && errno == ENOTTY);
     CHECK(ioctl(slave, TIOCSCTTY, 0) == 0);
