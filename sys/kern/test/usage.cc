@@ -7,20 +7,8 @@
 #include "uvm/page/page.h"
 #include "uvm/pmap/impl.h"
 
-/* Blocks of disks that are not mounted any more. */
-static void empty_buffer_cache()
-{
-    mutex_guard guard(bufcache_lock);
-    const unsigned lowater = bufmem_lowater;
-    bufmem_lowater = 0;
-    while (buf_drain(1) > 0)
-        ;
-    bufmem_lowater = lowater;
-}
-
 void usage_count::take()
 {
-    empty_buffer_cache();
     const unsigned inactive_time = pool_inactive_time;
 
     {
