@@ -1,13 +1,26 @@
 #include "kern/test/usage.h"
 #include "kern/alloc/pool_impl.h"
 #include "kern/base/assert.h"
+#include "kern/buffer/buf_impl.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "uvm/page/page.h"
 #include "uvm/pmap/impl.h"
+#include <climits>
+#include <utility>
+
+/* Blocks that are only kept in case somebody wants them again. */
+static void forget_blocks()
+{
+    mutex_guard guard(bufcache_lock);
+    const unsigned lowater = std::exchange(bufmem_lowater, 0);
+    buf_drain(INT_MAX);
+    bufmem_lowater = lowater;
+}
 
 void usage_count::take()
 {
+    forget_blocks();
     const unsigned inactive_time = pool_inactive_time;
 
     pool_inactive_time = 0;
