@@ -1,6 +1,7 @@
 /*
  * Disks as files: random ranges written to the raw and to the block device, against the bytes
- * that should be there. In the end it prints a checksum of each disk, for whoever has them.
+ * that should be there. In the end it prints a checksum of each disk, for whoever has them, and how
+ * many calls failed: a disk may fail, but what it is told to have and what it says it has is right.
  */
 #include "abi/disk.h"
 #include "check.h"
@@ -16,6 +17,7 @@ static constexpr unsigned LONGEST = 200 * 1024;
 static constexpr int SEEK_START = 0;
 
 static unsigned char wanted[LARGEST], data[LONGEST + 64];
+static int errors;
 
 static unsigned random_state = 1;
 
@@ -42,9 +44,23 @@ static int whole(Call call, int fd, unsigned at, Byte *bytes, unsigned length)
     return int(done);
 }
 
+/* After a write that failed anything may be there. It can take some time to be read again. */
+static void look_again(int fd, unsigned at, unsigned length)
+{
+    errors++;
+    for (int tries = 0; whole(read, fd, at, wanted + at, length) != int(length); tries++) {
+        if (tries == 5) {
+            print("the disk is gone");
+            _exit(3);
+        }
+    }
+}
+
+/* What the block device has taken may fail later. Then fsync() says so. */
 static void change(int fd, unsigned size, unsigned unit, int rounds)
 {
     const unsigned units = size / unit;
+    int wrong = 0;
     for (int round = 0; round < rounds; round++) {
         const unsigned first = random_below(units);
         unsigned count = 1 + random_below(LONGEST / unit);
@@ -56,13 +72,20 @@ static void change(int fd, unsigned size, unsigned unit, int rounds)
         if (random_below(2)) {
             for (unsigned i = 0; i < length; i += 1 + random_below(300))
                 bytes[i] = random_below(256);
-            CHECK(whole(write, fd, at, bytes, length) == int(length));
-            memcpy(wanted + at, bytes, length);
+            if (whole(write, fd, at, bytes, length) == int(length))
+                memcpy(wanted + at, bytes, length);
+            else
+                look_again(fd, at, length);
+        } else if (whole(read, fd, at, bytes, length) == int(length)) {
+            wrong += memcmp(bytes, wanted + at, length) != 0;
         } else {
-            CHECK(whole(read, fd, at, bytes, length) == int(length));
-            CHECK(memcmp(bytes, wanted + at, length) == 0);
+            errors++;
         }
     }
+    if (fsync(fd) != 0)
+        look_again(fd, 0, size);
+    else
+        CHECK(wrong == 0);
 }
 
 static void try_disk(int unit)
@@ -80,7 +103,8 @@ static void try_disk(int unit)
     CHECK(ioctl(fd, DIO_GETMEDIASIZE, &size) == 0);
     CHECK(ioctl(fd, DIO_GETSECTORSIZE, &sector) == 0);
     CHECK(size <= LARGEST && sector >= 512);
-    CHECK(whole(read, fd, 0, wanted, size) == int(size));
+    if (whole(read, fd, 0, wanted, size) != int(size))
+        look_again(fd, 0, size);
     change(fd, size, sector, 60);
 
     /* Beyond the end there is nothing, and parts of sectors cannot be had. */
@@ -97,15 +121,17 @@ static void try_disk(int unit)
     fd = open(raw, O_RDONLY);
     for (unsigned at = 0; at < size; at += LONGEST) {
         const unsigned length = size - at < LONGEST ? size - at : LONGEST;
-        CHECK(whole(read, fd, at, data, length) == int(length));
-        CHECK(memcmp(data, wanted + at, length) == 0);
+        if (whole(read, fd, at, data, length) == int(length))
+            CHECK(memcmp(data, wanted + at, length) == 0);
+        else
+            errors++;
     }
     CHECK(close(fd) == 0);
 
     unsigned sum = 0;
     for (unsigned i = 0; i < size; i++)
         sum = sum * 31 + wanted[i];
-    print("disk ", unit, ": ", sum);
+    print("disk ", unit, ": ", sum, ", errors: ", errors);
     CHECK(unlink(raw) == 0);
     CHECK(unlink(cooked) == 0);
 }
