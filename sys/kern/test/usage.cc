@@ -23,6 +23,13 @@ void usage_count::take()
     forget_blocks();
     const unsigned inactive_time = pool_inactive_time;
 
+    {
+        mutex_guard guard(bufcache_lock);
+        const auto lowater = bufmem_lowater;
+        bufmem_lowater = 0;
+        buf_drain(INT32_MAX);
+        bufmem_lowater = lowater;
+    }
     pool_inactive_time = 0;
     for (unsigned round = 0; round < 2 * MAXPOOLS; round++)
         pool_drain(nullptr);
