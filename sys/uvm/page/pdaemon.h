@@ -17,6 +17,7 @@ void uvm_kick_pdaemon(); /* wakes it if memory is short */
 bool uvm_reclaimable();  /* false: waiting is hopeless */
 
 /* Pages that were on their way to backing store. */
+void uvm_pageout_start(int npages); /* they will be free when they have been written */
 void uvm_pageout_done(int npages);
 
 /*

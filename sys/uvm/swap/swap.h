@@ -3,9 +3,11 @@
 
 #include "kern/base/vm_param.h"
 
+struct lwp;
 struct vm_page;
 
 extern "C" {
+void uvm_swap_shutdown(lwp *); /* nothing is written out any more */
 bool uvm_swapisfull(); /* nothing more can be written out; also without any swap */
 int uvm_swap_get(vm_page *, int slot, int flags); /* read a page; PGO_SYNCIO */
 void uvm_swap_free(int first_slot, int nslots);
