@@ -78,18 +78,20 @@ struct shared_descriptors {
             EV_DELETE, EV_DELETE,         EV_DISABLE,          EV_ENABLE};
         struct kevent kev = {.flags = flags[one_of(std::size(flags))]};
 
-        switch (one_of(4)) {
+        switch (one_of(6)) {
         case 0:
             kev.ident = one_of(4);
             kev.filter = EVFILT_TIMER;
             kev.data = 1 + one_of(30);
             break;
         case 1:
-            kev.ident = one_of(4);
+        case 2:
+        case 3:
+            kev.ident = one_of(20);
             kev.filter = EVFILT_USER;
             kev.fflags = NOTE_TRIGGER;
             break;
-        case 2:
+        case 4:
             kev.ident = queues[one_of(QUEUES)];
             kev.filter = EVFILT_READ;
             break;
@@ -102,7 +104,7 @@ struct shared_descriptors {
         call(&kev, 1, 0, {});
     }
 
-    void wait_for_events() { call(nullptr, 0, 5, {0, one_of(3) * 10000000}); }
+    void wait_for_events() { call(nullptr, 0, 1 + one_of(30), {0, one_of(3) * 10000000}); }
 
     void transfer()
     {
@@ -139,12 +141,12 @@ struct shared_descriptors {
         auto shared = static_cast<shared_descriptors *>(self);
 
         for (int step = 0; step < STEPS; step++) {
-            const int what = one_of(20);
-            if (what < 8)
+            const int what = one_of(100);
+            if (what < 50)
                 shared->change();
-            else if (what < 12)
+            else if (what < 65)
                 shared->wait_for_events();
-            else if (what < 19)
+            else if (what < 98)
                 shared->transfer();
             else
                 shared->reopen();
