@@ -115,7 +115,8 @@ static int grow(memfs_node *node, std::size_t size)
         return 0;
     if (size > 16 * 1024 * 1024)
         return EFBIG;
-    const std::size_t capacity = max(size, 2 * node->capacity);
+    /* Large files get little room to grow: the kernel's address space is for all of them. */
+    const std::size_t capacity = max(size, node->capacity + min(node->capacity, 256u * 1024));
     char *data = kmem_zalloc_array<char>(capacity);
     if (node->attributes.va_size > 0)
         memcpy(data, node->data, node->attributes.va_size);
@@ -262,7 +263,7 @@ static int make_entry(vnode *dvp, vnode **vpp, componentname *cnp, vattr *vap,
         node->attributes.va_nlink = 2;
     if (target) {
         const std::size_t length = strlen(target);
-        grow(node, length);
+        grow(node, length + 1);
         memcpy(node->data, target, length);
         node->attributes.va_size = length;
     }
