@@ -428,6 +428,11 @@ struct sys___fhstatvfs190_args {
     std::int32_t flags;
 };
 
+struct sys___quotactl_args {
+    user_ptr<const char> path;
+    user_ptr<void> args;
+};
+
 struct sys_extattrctl_args {
     user_ptr<const char> path;
     std::int32_t cmd;
@@ -558,6 +563,7 @@ int sys___fhopen40(lwp *, const sys___fhopen40_args *, register_t *);
 int sys___fhstat50(lwp *, const sys___fhstat50_args *, register_t *);
 int sys___fhstatvfs190(lwp *, const sys___fhstatvfs190_args *, register_t *);
 
+int sys___quotactl(lwp *, const sys___quotactl_args *, register_t *);
 int sys_extattrctl(lwp *, const sys_extattrctl_args *, register_t *);
 int sys_extattr_set_file(lwp *, const sys_extattr_set_file_args *, register_t *);
 int sys_extattr_get_file(lwp *, const sys_extattr_set_file_args *, register_t *);
