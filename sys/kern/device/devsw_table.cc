@@ -3,7 +3,7 @@
 #include "dev/dkwedge/dkwedge.h"
 #include "dev/ic/com.h"
 #include "dev/mem.h"
-#include "kern/entropy/pool.h"
+#include "dev/random/random.h"
 #include "dev/pty/ptm.h"
 #include "dev/pty/pty.h"
 #include "dev/scsi/bus.h"
