@@ -18,6 +18,7 @@
 #include "kern/descriptor/filedesc.h"
 #include "kern/device/device.h"
 #include "kern/device/devsw.h"
+#include "dev/random/random.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/pool.h"
 #include "kern/device/iostat.h"
