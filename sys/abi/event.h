@@ -43,6 +43,48 @@ enum : std::uint32_t {
     EV_EOF = 0x8000,
 };
 
+/* `fflags` of timers: the unit of `data` */
+enum : std::uint32_t {
+    NOTE_MSECONDS = 0,
+    NOTE_SECONDS = 1,
+    NOTE_USECONDS = 2,
+    NOTE_NSECONDS = 3,
+    NOTE_TIMER_UNITMASK = 3,
+    NOTE_ABSTIME = 0x10, /* a time of day */
+};
+
+/* `fflags` of a program's own events: what to do with its flags, which are the low 24 bits */
+enum : std::uint32_t {
+    NOTE_FFNOP = 0,
+    NOTE_FFAND = 0x40000000,
+    NOTE_FFOR = 0x80000000,
+    NOTE_FFCOPY = 0xc0000000,
+    NOTE_FFCTRLMASK = 0xc0000000,
+    NOTE_FFLAGSMASK = 0x00ffffff,
+    NOTE_TRIGGER = 0x01000000, /* here it is */
+};
+
+/* `fflags` of processes */
+enum : std::uint32_t {
+    NOTE_EXIT = 0x80000000, /* `data` is the status that wait() tells */
+    NOTE_FORK = 0x40000000,
+    NOTE_EXEC = 0x20000000,
+    NOTE_TRACK = 0x1,    /* watch its children, too */
+    NOTE_TRACKERR = 0x2, /* one could not be watched */
+    NOTE_CHILD = 0x4,    /* here is one; `data` is its parent */
+};
+
+/* The names and numbers of filters, by ioctl() */
+struct kfilter_mapping {
+    std::uint32_t name; /* where it stands, or goes to */
+    std::uint32_t len;  /* room for it */
+    std::uint32_t filter;
+};
+enum : std::uint32_t {
+    KFILTER_BYFILTER = 0xc00c6b00,
+    KFILTER_BYNAME = 0xc00c6b01,
+};
+
 /* `fflags` of vnodes */
 enum : std::uint32_t {
     NOTE_DELETE = 0x1,

@@ -15,8 +15,36 @@ enum : int {
 
 /* Commands of fcntl(). */
 enum : unsigned {
+    F_DUPFD = 0,
+    F_GETFD = 1,
+    F_SETFD = 2,
+    F_GETFL = 3,
     F_SETFL = 4,
+    F_GETOWN = 5,
+    F_SETOWN = 6,
+    F_GETLK = 7,
+    F_SETLK = 8,
+    F_SETLKW = 9,
+    F_CLOSEM = 10, /* this descriptor and all above it */
+    F_MAXFD = 11,
+    F_DUPFD_CLOEXEC = 12,
+    F_GETNOSIGPIPE = 13,
+    F_SETNOSIGPIPE = 14,
+    F_GETPATH = 15,
+
+    /* The commands of file systems say how large their argument is, and which way it goes. */
+    FSC_CONTROL = 0x80000000,
+    FSC_VOID = 0x40000000,
+    FSC_OUT = 0x20000000,
+    FSC_IN = 0x10000000,
 };
+
+constexpr unsigned FSCPARM_LEN(unsigned command)
+{
+    return command >> 16 & 0xfff;
+}
+
+inline constexpr int FD_CLOEXEC = 1;
 
 /* `l_type`; also what is asked of a file's lock operation. */
 enum : std::int16_t {

@@ -8,6 +8,13 @@ union sigval {
     vaddr_t sival_ptr;
 };
 
+/* `_code` of SIGIO */
+enum : int {
+    POLL_IN = 1,
+    POLL_OUT = 2,
+    POLL_HUP = 6,
+};
+
 /* The part that has a meaning; the rest of the record is room to grow. */
 struct siginfo_data {
     std::int32_t _signo;

@@ -29,8 +29,6 @@ enum : std::uint32_t {
     TIOCGWINSZ = 0x40087468,
     TIOCSWINSZ = 0x80087467,
 
-    FIONWRITE = 0x40046679, /* what is still to go out */
-    FIONSPACE = 0x40046678, /* room in the output queue */
     TIOCOUTQ = 0x40047473,
     TIOCFLUSH = 0x80047410, /* FREAD, FWRITE or 0 for both */
     TIOCDRAIN = 0x2000745e,

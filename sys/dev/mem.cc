@@ -1,5 +1,6 @@
 #include "dev/mem.h"
 #include "abi/ioctl.h"
+#include "abi/ttycom.h"
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
 #include "kern/start/steps.h"
@@ -156,8 +157,6 @@ static std::int64_t mm_mmap(dev_t dev, off_t offset, int protection)
 
 static int mm_ioctl(dev_t, unsigned long command, void *data, int, lwp *)
 {
-    constexpr std::uint32_t TIOCGETA = 0x402c7413;
-
     switch (command) {
     case FIONBIO:
         return 0;

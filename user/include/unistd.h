@@ -9,6 +9,7 @@ ssize_t write(int fd, const void *, std::size_t);
 int close(int fd);
 int dup(int fd);
 int dup2(int fd, int to);
+int pipe2(int *fds, int flags);
 
 pid_t fork();
 pid_t getpid();
@@ -20,6 +21,12 @@ pid_t setsid();
 
 uid_t getuid();
 int setuid(uid_t);
+}
+
+/* The call itself gives both descriptors as results. */
+inline int pipe(int *fds)
+{
+    return pipe2(fds, 0);
 }
 
 /* Until a signal has been handled. */

@@ -1,7 +1,10 @@
 /* What the calls cost that programs make most, in instructions. */
 #include "check.h"
+#include <fcntl.h>
+#include <poll.h>
 #include <signal.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -25,6 +28,53 @@ static void measure(const char *what, int rounds, Deed deed)
     for (int i = 1; i <= rounds; i++)
         deed(i);
     print(what, ": ", (instructions() - start) / rounds);
+}
+
+/* A byte goes to another process, and one comes back. */
+static void measure_pipes()
+{
+    int there[2], back[2];
+    char byte = 0;
+
+    pipe(there);
+    pipe(back);
+    if (fork() == 0) {
+        close(there[1]);
+        while (read(there[0], &byte, 1) == 1)
+            write(back[1], &byte, 1);
+        _exit(0);
+    }
+    measure("two bytes through pipes between two processes", 500, [&](int) {
+        write(there[1], &byte, 1);
+        read(back[0], &byte, 1);
+    });
+    close(there[1]);
+    wait(nullptr);
+    measure("write and read a byte in one process", 500, [&](int) {
+        write(back[1], &byte, 1);
+        read(back[0], &byte, 1);
+    });
+    measure("write and read 8 KiB", 100, [&](int) {
+        write(back[1], const_cast<char *>(memory), PAGE);
+        read(back[0], const_cast<char *>(memory), PAGE);
+    });
+}
+
+static void measure_poll()
+{
+    constexpr int PIPES = 64;
+    pollfd entries[PIPES];
+    rlimit limit;
+
+    getrlimit(RLIMIT_NOFILE, &limit);
+    limit.rlim_cur = 2 * PIPES + 10;
+    setrlimit(RLIMIT_NOFILE, &limit);
+    for (pollfd &entry : entries) {
+        int ends[2];
+        CHECK(pipe(ends) == 0);
+        entry = {ends[0], POLLIN, 0};
+    }
+    measure("poll 64 idle pipes", 100, [&](int) { poll(entries, PIPES, 0); });
 }
 
 int main()
@@ -52,5 +102,7 @@ int main()
             _exit(0);
         wait(nullptr);
     });
+    measure_pipes();
+    measure_poll();
     return failed_checks != 0;
 }

@@ -60,6 +60,8 @@ struct knote {
 using klist = list<knote, &knote::kn_selnext>;
 
 extern "C" {
+void kqueue_init();
+
 void klist_init(klist *);
 void klist_fini(klist *); /* the object goes; its notes stay in their queues */
 void klist_insert(klist *, knote *);
@@ -68,7 +70,11 @@ void knote_post(klist *, long hint) asm("knote");
 void knote_set_eof(knote *, std::uint32_t flags);
 void knote_clear_eof(knote *);
 
+/* The process runs another program. */
+void knote_proc_exec(proc *);
+
 extern const filterops seltrue_filtops; /* always ready */
+extern const filterops fs_filtops;      /* mounts come and go */
 int kfilter_register(const char *name, const filterops *, int *filter);
 int kfilter_unregister(const char *name);
 }

@@ -195,8 +195,10 @@ static void filedesc_destroy(filedesc *fdp)
         if (!ff)
             continue;
         close_at_end(curproc(), ff, fd);
-        if (fd >= NDFDFILE)
+        if (fd >= NDFDFILE) {
+            dt->dt_ff[fd] = nullptr; /* an event queue that is closed after it looks at all */
             pool_cache_put(fdfile_cache, ff);
+        }
     }
 
     if (fdp->fd_lomap != fdp->fd_dlomap)

@@ -103,6 +103,7 @@ void fd_abort(proc *, file *, unsigned fd);
 
 int fd_dup(file *, int minimum, int *fd, bool exclose);
 int fd_dup2(file *, unsigned fd, int flags);
+bool fd_within_limits(unsigned fd); /* the process's soft one, and the system's */
 void fd_set_exclose(lwp *, unsigned fd, bool);
 
 /* Tables. A new process gets a new one, a copy of the current process's, or that one itself. */
@@ -172,7 +173,8 @@ public:
     new_file &operator=(const new_file &) = delete;
 
     int allocate() { return fd_allocfile(&file_, &fd_); } /* ENFILE, EMFILE */
-    int publish();                                        /* returns the descriptor */
+    void set_exclose(bool exclose) { fd_set_exclose(curlwp, fd_, exclose); }
+    int publish(); /* returns the descriptor */
     file *operator->() const { return file_; }
 
 private:

@@ -60,7 +60,8 @@ void fownsignal(pid_t owner, int signal, int code, int band, void *object)
 
 /*
  * The lowest descriptor of a process for an open file, known by its private data; -1: there is
- * none, or the process is on its way out.
+ * none, the process is on its way out, or its table is busy. Who watches a process has the table
+ * locked and wants the process's lock, which is held here.
  */
 static int open_file_of_object(proc *p, const void *data)
 {
@@ -69,15 +70,18 @@ static int open_file_of_object(proc *p, const void *data)
         return -1;
 
     filedesc *fdp = p->p_fd;
-    mutex_guard guard(fdp->fd_lock); /* nothing is closed or replaced meanwhile */
+    if (!mutex_tryenter(&fdp->fd_lock))
+        return -1;
+    int found = -1;
     const fdtab *table = fdp->fd_dt;
-    for (unsigned fd = 0; fd < table->dt_nfiles; fd++) {
+    for (unsigned fd = 0; fd < table->dt_nfiles && found < 0; fd++) {
         const fdfile *ff = table->dt_ff[fd];
         const file *fp = ff ? ff->ff_file : nullptr;
         if (fp && fp->f_data == data)
-            return fd;
+            found = fd;
     }
-    return -1;
+    mutex_exit(&fdp->fd_lock);
+    return found;
 }
 
 constinit descriptor_finder *const descriptor_of_object = open_file_of_object;

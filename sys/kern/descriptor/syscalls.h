@@ -7,6 +7,7 @@
 struct file;
 struct iovec;
 struct lwp;
+struct stat;
 
 struct sys_read_args {
     std::int32_t fd;
@@ -31,6 +32,60 @@ struct sys_ioctl_args {
     std::int32_t fd;
     std::uint32_t com;
     user_ptr<void> data;
+};
+
+struct sys_dup_args {
+    std::int32_t fd;
+};
+using sys_close_args = sys_dup_args;
+
+struct sys_dup2_args {
+    std::int32_t from;
+    std::int32_t to;
+};
+
+struct sys_dup3_args {
+    std::int32_t from;
+    std::int32_t to;
+    std::int32_t flags;
+};
+
+struct sys_pipe2_args {
+    user_ptr<int> fildes;
+    std::int32_t flags;
+};
+
+struct sys_fcntl_args {
+    std::int32_t fd;
+    std::uint32_t cmd;
+    user_ptr<void> arg; /* or a number */
+};
+
+struct sys___fstat50_args {
+    std::int32_t fd;
+    user_ptr<struct stat> sb;
+};
+
+struct sys_eventfd_args {
+    std::uint32_t val;
+    std::int32_t flags;
+};
+
+struct sys_timerfd_create_args {
+    clockid_t clock_id;
+    std::int32_t flags;
+};
+
+struct sys_timerfd_settime_args {
+    std::int32_t fd;
+    std::int32_t flags;
+    user_ptr<const itimerspec> new_value;
+    user_ptr<itimerspec> old_value;
+};
+
+struct sys_timerfd_gettime_args {
+    std::int32_t fd;
+    user_ptr<itimerspec> curr_value;
 };
 
 /* The sets are bits, the lowest one of each word first. */
@@ -85,6 +140,27 @@ int selcommon(register_t *, int nd, user_ptr<std::uint32_t> in, user_ptr<std::ui
               user_ptr<std::uint32_t> ex, timespec *limit, const sigset_t *mask);
 int pollcommon(register_t *, user_ptr<pollfd>, unsigned nfds, timespec *limit,
                const sigset_t *mask);
+
+int sys_dup(lwp *, const sys_dup_args *, register_t *);
+int sys_dup2(lwp *, const sys_dup2_args *, register_t *);
+int sys_dup3(lwp *, const sys_dup3_args *, register_t *);
+int dodup(lwp *, int from, int to, int flags, register_t *);
+int sys_close(lwp *, const sys_close_args *, register_t *);
+int sys_fcntl(lwp *, const sys_fcntl_args *, register_t *);
+int sys___fstat50(lwp *, const sys___fstat50_args *, register_t *);
+int do_sys_fstat(int fd, struct stat *);
+int sys_pipe(lwp *, const void *, register_t *); /* both descriptors are results */
+int sys_pipe2(lwp *, const sys_pipe2_args *, register_t *);
+int sys_eventfd(lwp *, const sys_eventfd_args *, register_t *);
+int do_eventfd(lwp *, unsigned value, int flags, register_t *);
+
+int sys_timerfd_create(lwp *, const sys_timerfd_create_args *, register_t *);
+int sys_timerfd_settime(lwp *, const sys_timerfd_settime_args *, register_t *);
+int sys_timerfd_gettime(lwp *, const sys_timerfd_gettime_args *, register_t *);
+int do_timerfd_create(lwp *, clockid_t, int flags, register_t *);
+int do_timerfd_settime(lwp *, int fd, int flags, const itimerspec *value, itimerspec *old,
+                       register_t *); /* `old` may be null */
+int do_timerfd_gettime(lwp *, int fd, itimerspec *);
 
 int sys___select50(lwp *, const sys___select50_args *, register_t *);
 int sys___pselect50(lwp *, const sys___pselect50_args *, register_t *);

@@ -138,19 +138,22 @@ KTEST(a_device_is_detached_once)
     detaches = 0;
     on_detach = [](device *, int) {
         detaches++;
-        kpause("test", false, 3, nullptr);
+        kpause("test", false, 8, nullptr);
         return 0;
     };
     all_devices walk; /* which keeps the record for the others */
     {
         test_threads threads;
-        for (int &result : results)
+        /* Those that wait get the processor as soon as they can have the device. */
+        for (int &result : results) {
             threads.start(
                 [](void *to) {
                     *static_cast<int *>(to) = config_detach(card, DETACH_QUIET);
                     kthread_exit(0);
                 },
-                &result);
+                &result, &result == results ? PRI_KTHREAD : PRI_KTHREAD + 10);
+            kpause("test", false, 1, nullptr);
+        }
         /* Whoever asks for the device meanwhile waits for the end, and gets none. */
         kpause("test", false, 1, nullptr);
         KCHECK_EQ(detaches, 1);

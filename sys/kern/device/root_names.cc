@@ -3,6 +3,7 @@
 #include "ddb/ddb.h"
 #include "kern/base/assert.h"
 #include "kern/base/system.h"
+#include "kern/device/autoconf.h"
 #include "kern/device/deviter.h"
 #include "kern/device/devsw.h"
 #include "kern/disk/disklabel.h"
@@ -12,9 +13,15 @@
 
 static constexpr std::size_t NAME_SIZE = 16; /* of a device, with the NUL */
 
+/* Wedges and flash memory: each unit is one piece, and the whole minor number is the unit. */
+static bool has_whole_units(const char *driver)
+{
+    return strcmp(driver, "dk") == 0 || strcmp(driver, "flash") == 0;
+}
+
 bool uses_partitions(device *dev)
 {
-    return device_class(dev) == DV_DISK && !device_is_a(dev, "dk") && !device_is_a(dev, "flash");
+    return device_class(dev) == DV_DISK && !has_whole_units(device_cfdriver(dev)->cd_name);
 }
 
 int disk_number(device *dev, int partition, dev_t *number)
@@ -51,8 +58,8 @@ device *finddevice_of(dev_t number)
         return nullptr;
     }
     char name[NAME_SIZE];
-    snprintf(name, sizeof(name), "%s%llu", driver,
-             static_cast<unsigned long long>(DISKUNIT(number)));
+    const auto unit = has_whole_units(driver) ? minor(number) : unsigned(DISKUNIT(number));
+    snprintf(name, sizeof(name), "%s%u", driver, unit);
     device *dev = finddevice(name);
     if (!dev)
         printf("device %s (0x%llx) not configured\n", name,

@@ -36,10 +36,7 @@ static int module_do_load(const char *name, int flags, prop_dictionary *properti
                 module_error("use -f to reinstate builtin module `%s'", name);
             return EPERM;
         }
-        if (int error = module_do_builtin(mod, name, &mod, properties))
-            return error;
-        module_tell_loaded(mod);
-        return 0;
+        return module_do_builtin(mod, name, nullptr, properties);
     }
     if (find_module(module_list, name)) {
         module_print("%s module `%s' already loaded", "requested", name);

@@ -223,6 +223,8 @@ static void enqueue(module *mod)
         mod->mod_required[i]->mod_refcnt++;
     module_count++;
     module_gen++;
+    for (module_callbacks &callbacks : modcblist)
+        callbacks.modcb_load(mod);
 }
 
 int module_do_builtin(const module *parent, const char *name, module **result,
@@ -342,12 +344,6 @@ int module_do_unload(const char *name, bool require_force)
     module_builtins.push_back(mod);
     module_gen++;
     return 0;
-}
-
-void module_tell_loaded(module *mod)
-{
-    for (module_callbacks &callbacks : modcblist)
-        callbacks.modcb_load(mod);
 }
 
 module_callbacks *module_register_callbacks(void (*load)(module *), void (*unload)(module *))

@@ -85,10 +85,8 @@ int buf_setvalimit(vsize_t) { return 0; }
 void uvm_swap_init() {}
 
 /* Processes and descriptors. */
-void kqueue_init() {}
 void futex_sys_init() {}
 void acct_init() {}
-void pipe_init() {}
 void ktrinit() {}
 void exec_init(int) {}
 void veriexec_init() {}
@@ -191,7 +189,6 @@ void vwakeup(buf *) { panic("vwakeup"); }
 void putiobuf(buf *) { panic("putiobuf"); }
 static void nobody_waits(buf *) { panic("biodone"); }
 constinit decltype(biodone_vfs) biodone_vfs = nobody_waits;
-int seltrue_kqfilter(dev_t, knote *) { return EOPNOTSUPP; }
 void do_sys_sync(lwp *) {}
 int vfs_syncwait() { return 0; }
 constinit list<vfsops, &vfsops::vfs_list> vfs_list;
@@ -247,13 +244,11 @@ void uvn_markexec(uvm_object *) { panic("uvn_markexec"); }
 bool uvn_noexec_p(uvm_object *) { panic("uvn_noexec_p"); }
 void uvn_describe(uvm_object *, lwp *, kinfo_vmentry *) { panic("uvn_describe"); }
 
-/* Tracing, events and accounting: nobody asks for any. */
+/* Tracing and accounting: nobody asks for any. Mounts do not come or go. */
+extern constinit const filterops fs_filtops = {.f_attach = [](knote *) { return int{EOPNOTSUPP}; }};
 bool ktr_point(unsigned) { return false; }
 void ktr_genio(int, int, user_ptr<const void>, std::size_t, int) {}
 void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
-void knote_fdclose(unsigned) { panic("knote_fdclose"); }
-void knote_post(klist *, long) { panic("knote"); }
-void klist_fini(klist *) {}
 int acct_process(lwp *) { return 0; }
 
 /* Its own process is all that a thread may look into. */

@@ -30,7 +30,6 @@ void fstrans_init();
 void vfsinit();
 void lf_init();
 void cwd_sys_init();
-void kqueue_init();
 void ntp_init();
 void bufinit2();
 void dkwedge_init();
@@ -52,7 +51,6 @@ void domaininit(bool attach);
 void ifinit_post();
 void if_attachdomain();
 void acct_init();
-void pipe_init();
 void ktrinit();
 
 void uvm_swap_init();

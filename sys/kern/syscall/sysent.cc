@@ -1,6 +1,7 @@
 #include "kern/syscall/sysent.h"
 #include "kern/descriptor/syscalls.h"
 #include "kern/entropy/syscalls.h"
+#include "kern/event/syscalls.h"
 #include "kern/exec/syscalls.h"
 #include "kern/module/syscalls.h"
 #include "kern/process/syscalls.h"

@@ -25,6 +25,7 @@ static sysctl_setup_function *const functions[] = {
     sysctl_security_suser_setup,
     sysctl_security_orq44_setup,
     sysctl_select_setup,
+    sysctl_kern_pipe_setup,
 };
 /* clang-format on */
 

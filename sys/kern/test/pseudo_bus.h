@@ -9,6 +9,7 @@
 #include "kern/device/device_impl.h"
 #include "kern/device/pmf.h"
 #include "kern/print/printf.h"
+#include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 
@@ -36,6 +37,8 @@ inline bool suspend(device *dev, const pmf_qual *)
 {
     KCHECK_EQ(of(dev)->state, ALIVE);
     KCHECK_EQ(of(dev)->suspended++, 0);
+    yield(); /* the device stays until this is done */
+    KCHECK_EQ(of(dev)->state, ALIVE);
     return true;
 }
 
@@ -100,13 +103,17 @@ inline constinit cfdata table[] = {
     {},
 };
 
-/* The drivers, for a scope, and nothing on the console about what attaches. */
+/*
+ * The drivers, for a scope, and nothing on the console about what attaches. Meanwhile a more
+ * urgent thread gets the processor at once, even in the kernel.
+ */
 class drivers_present
 {
 public:
-    drivers_present() : howto_(boothowto)
+    drivers_present() : howto_(boothowto), preemption_(sched_kpreempt_pri)
     {
         boothowto |= HOWTO_SILENT;
+        sched_kpreempt_pri = 0;
         on_detach = nullptr;
         KCHECK_EQ(config_init_component(drivers, attachments, table), 0);
     }
@@ -116,12 +123,13 @@ public:
         KCHECK_EQ(bus_cd.cd_devs, nullptr);
         KCHECK_EQ(card_cd.cd_devs, nullptr);
         boothowto = howto_;
+        sched_kpreempt_pri = preemption_;
     }
     drivers_present(const drivers_present &) = delete;
     drivers_present &operator=(const drivers_present &) = delete;
 
 private:
-    const int howto_;
+    const int howto_, preemption_;
 };
 
 inline device *new_bus()

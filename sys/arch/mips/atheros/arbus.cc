@@ -36,7 +36,7 @@ struct arbus_intrhand {
 } // namespace
 
 static constinit const bus_space_tag arbus_mbst = memory_space<big_endian_registers>::tag(nullptr);
-static constinit const bus_space_tag arbus_mbst_le =
+constinit const bus_space_tag arbus_mbst_le =
     memory_space<little_endian_registers>::tag(nullptr);
 static constinit bus_dma_tag arbus_mdt = mips_bus_dma_operations;
 

@@ -21,6 +21,7 @@ struct arbus_attach_args {
 };
 
 extern cfattach arbus_ca;
+extern const bus_space_tag arbus_mbst_le; /* `aa_bst_le` of all of them */
 
 extern "C" {
 const bus_space_tag *arbus_get_bus_space_tag();

@@ -1,0 +1,126 @@
+/* The board's watchdog, by way of the device that programs use. */
+#include "abi/wdog.h"
+#include "dev/sysmon/sysmon.h"
+#include "dev/sysmon/wdog.h"
+#include "kern/descriptor/open_flags.h"
+#include "kern/process/proc.h"
+#include "kern/sched/switch.h"
+#include "kern/test/ktest.h"
+#include "kern/thread/lwp.h"
+#include "kern/time/ticks.h"
+#include "lib/libkern/string.h"
+#include "machine/curlwp.h"
+
+static const dev_t watchdogs = makedev(74, SYSMON_MINOR_WDOG);
+
+static int request(std::uint32_t command, void *data, int flags = FREAD | FWRITE)
+{
+    return cdev_ioctl(watchdogs, command, data, flags, curlwp);
+}
+
+static wdog_mode mode(int how, unsigned period, const char *name = "wdog0")
+{
+    wdog_mode wm = {.wm_mode = how, .wm_period = period};
+    strlcpy(wm.wm_name, name, sizeof(wm.wm_name));
+    return wm;
+}
+
+static int set_mode(wdog_mode wm)
+{
+    return request(WDOGIOC_SMODE, &wm);
+}
+
+static void pass(int seconds)
+{
+    kpause("test", false, seconds * hz, nullptr);
+}
+
+KTEST_PANICS(a_forgotten_watchdog_resets_the_board, "the watchdog reset the board")
+{
+    KCHECK_EQ(cdev_open(watchdogs, FREAD | FWRITE, 0, curlwp), 0);
+    KCHECK_EQ(set_mode(mode(WDOG_MODE_UTICKLE, 1)), 0);
+    pass(2);
+}
+
+/* Nobody gives the kernel time to tickle it. */
+KTEST_PANICS(a_kernel_that_hangs_is_reset, "the watchdog reset the board")
+{
+    KCHECK_EQ(set_mode(mode(WDOG_MODE_KTICKLE, 1)), 0);
+    splhigh();
+    for (;;) {
+    }
+}
+
+KTEST(the_kernel_tickles_in_time)
+{
+    KCHECK_EQ(set_mode(mode(WDOG_MODE_KTICKLE, 1)), 0);
+    pass(3);
+    KCHECK_EQ(set_mode(mode(WDOG_MODE_DISARMED, 1)), 0);
+    pass(2);
+}
+
+KTEST(a_program_tickles_until_it_closes_the_device)
+{
+    pid_t tickler;
+    KCHECK_EQ(request(WDOGIOC_TICKLE, nullptr), ESRCH);
+    KCHECK_EQ(cdev_open(watchdogs, FREAD | FWRITE, 0, curlwp), 0);
+    KCHECK_EQ(set_mode(mode(WDOG_MODE_UTICKLE, 1)), 0);
+    for (int i = 0; i < 4; i++) {
+        kpause("test", false, hz / 2, nullptr);
+        KCHECK_EQ(request(WDOGIOC_TICKLE, nullptr), 0);
+    }
+    KCHECK_EQ(request(WDOGIOC_TICKLE, nullptr, FREAD), EPERM);
+    KCHECK_EQ(request(WDOGIOC_GTICKLER, &tickler), 0);
+    KCHECK_EQ(tickler, curlwp->l_proc->p_pid);
+    KCHECK_EQ(cdev_close(watchdogs, FREAD | FWRITE, 0, curlwp), 0);
+    pass(2);
+    KCHECK_EQ(request(WDOGIOC_GTICKLER, &tickler), ESRCH);
+}
+
+/* A second one, which only counts. */
+static int told = 0;
+static sysmon_wdog other = {
+    .smw_name = "other",
+    .smw_setmode = [](sysmon_wdog *) { return told++, 0; },
+    .smw_tickle = [](sysmon_wdog *) { return told++, 0; },
+    .smw_period = 7,
+};
+
+KTEST(requests_are_checked)
+{
+    KCHECK_EQ(sysmon_wdog_register(&other), 0);
+    KCHECK_EQ(sysmon_wdog_register(&other), EEXIST);
+
+    static constexpr struct {
+        const char *name;
+        int mode;
+        unsigned period;
+        int error;
+    } cases[] = {
+        {"nobody", WDOG_MODE_KTICKLE, 5, ESRCH},
+        {"wdog0", 4, 5, EINVAL},
+        {"wdog0", WDOG_MODE_DISARMED, 5, EINVAL}, /* it is not armed */
+        {"wdog0", WDOG_MODE_KTICKLE, 0, EOPNOTSUPP},
+        {"wdog0", WDOG_MODE_KTICKLE, 1000, EOPNOTSUPP},
+        {"wdog0", WDOG_MODE_ETICKLE | WDOG_FEATURE_ALARM, WDOG_PERIOD_DEFAULT, 0},
+        {"wdog0", WDOG_MODE_ETICKLE, 5, EBUSY},
+        {"other", WDOG_MODE_ETICKLE, 5, EBUSY}, /* one at a time */
+        {"wdog0", WDOG_MODE_DISARMED, 5, 0},
+        {"other", WDOG_MODE_ETICKLE, 5, 0},
+        {"other", WDOG_MODE_DISARMED, 5, 0},
+    };
+    for (const auto &c : cases) {
+        KCHECK_EQ(set_mode(mode(c.mode, c.period, c.name)), c.error);
+        wdog_mode now = {};
+        if (request(WDOGIOC_WHICH, &now) == 0) {
+            KCHECK_EQ(now.wm_period, 5u);
+            KCHECK_EQ(now.wm_mode & WDOG_MODE_MASK, WDOG_MODE_ETICKLE);
+        }
+    }
+    KCHECK_EQ(told, 2);
+
+    wdog_conf list = {};
+    KCHECK_EQ(request(WDOGIOC_GWDOGS, &list), 0);
+    KCHECK_EQ(list.wc_count, 2);
+    KCHECK_EQ(sysmon_wdog_unregister(&other), 0);
+}

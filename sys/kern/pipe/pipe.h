@@ -1,0 +1,85 @@
+/*
+ * Pipes: a stream of bytes from one descriptor to another.
+ *
+ * A pipe is a pair of ends that know each other. Only the reading end has a buffer, and writers
+ * put their bytes there. Both ends share one mutex, which guards everything in them. It is not
+ * held while bytes are copied: then the copying thread has the reading end to itself by
+ * PIPE_LOCKFL, and others wait for their turn in pipelock().
+ *
+ * An end that closes marks itself and its peer with PIPE_EOF, waits until no thread is inside
+ * it, and cuts the link. The objects are cached, the reading ends with their buffers.
+ */
+#pragma once
+
+#include "kern/descriptor/select.h"
+#include "kern/sync/condvar.h"
+
+struct file;
+struct kauth_cred;
+struct uio;
+
+enum : unsigned {
+    PIPE_ASYNC = 0x1, /* signal the owner when something happens */
+    PIPE_EOF = 0x10,
+    PIPE_SIGNALR = 0x20, /* writers may wait for room: tell them after the next read */
+    PIPE_LOCKFL = 0x100,
+    PIPE_RESTART = 0x400, /* a descriptor closes: who sleeps here leaves and comes again */
+};
+
+inline constexpr unsigned PIPE_SIZE = 16384;
+inline constexpr unsigned BIG_PIPE_SIZE = 65536;
+inline constexpr unsigned PIPE_BUF = 512; /* no write up to this size is divided */
+inline constexpr unsigned MINPIPESIZE =
+    PIPE_SIZE / 3; /* fewer bytes than this: writers may go on */
+
+/* A ring; empty, its indices are 0. */
+struct pipebuf {
+    unsigned cnt;
+    unsigned in;
+    unsigned out;
+    unsigned size;
+    char *buffer;
+
+    unsigned space() const { return size - cnt; }
+};
+
+struct pipe {
+    kmutex *pipe_lock;
+    kcondvar pipe_rcv; /* for bytes */
+    kcondvar pipe_wcv; /* for room */
+    kcondvar pipe_draincv;
+    kcondvar pipe_lkcv;
+    pipebuf pipe_buffer;
+    selinfo pipe_sel;
+    timespec pipe_atime;
+    timespec pipe_mtime;
+    timespec pipe_btime;
+    pid_t pipe_pgid; /* who gets its signals; a group is negative */
+    unsigned pipe_waiters;
+    pipe *pipe_peer;
+    unsigned pipe_state;
+    unsigned pipe_busy; /* threads inside a read or a write */
+    vaddr_t pipe_kmem;  /* the buffer that stays with a reading end */
+};
+
+extern "C" {
+void pipe_init();
+
+/* The reading end's descriptor, then the writing end's. Flags: O_NONBLOCK, O_CLOEXEC, O_NOSIGPIPE
+ */
+int pipe1(lwp *, int *fildes, int flags);
+
+int pipe_read(file *, off_t *, uio *, kauth_cred *, int flags);
+int pipe_write(file *, off_t *, uio *, kauth_cred *, int flags);
+void pipe_restart(file *);
+}
+
+/* With the mutex held: exchange the buffer for another one. ENOMEM: it stays. */
+int pipe_install_buffer(pipe *, unsigned size);
+bool pipe_grow(pipe *); /* to BIG_PIPE_SIZE, unless there are too many of those */
+
+/* Tell who polls or watches one end, and the owner of the other. `code`: POLL_IN and its like. */
+void pipeselwakeup(pipe *selp, pipe *sigp, int code);
+
+int pipelock(pipe *, bool catch_signals);
+void pipeunlock(pipe *);

@@ -1,0 +1,5 @@
+#pragma once
+
+#include "abi/fcntl.h"
+
+extern "C" int fcntl(int fd, int command, ...);
