@@ -259,6 +259,17 @@ KTEST(a_transfer_that_never_ends_is_ended)
     KCHECK(wake_disk());
 }
 
+/* The disk takes one of two packets, and the next command is to follow that one. */
+KTEST(a_transfer_that_is_cut_keeps_its_place)
+{
+    KREQUIRE(take_disk() && wake_disk());
+    send_command({0x2a, 0, 0, 0, 0, 0, 0, 0, 1, 0}, SECTOR, false);
+    usbd_setup_xfer(disk->out_xfer, nullptr, nullptr, 2 * SECTOR, 0, 50, nullptr);
+    KCHECK_EQ(usbd_sync_transfer(disk->out_xfer), USBD_TIMEOUT);
+    KCHECK_EQ(read_status(), 0);
+    KCHECK(wake_disk());
+}
+
 KTEST(a_refused_request_leaves_the_device_usable)
 {
     KREQUIRE(take_disk());
