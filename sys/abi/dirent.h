@@ -28,4 +28,5 @@ enum : std::uint8_t {
     DT_REG = 8,
     DT_LNK = 10,
     DT_SOCK = 12,
+    DT_WHT = 14,
 };

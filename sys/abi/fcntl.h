@@ -7,10 +7,47 @@ enum : int {
     O_RDONLY = 0x0,
     O_WRONLY = 0x1,
     O_RDWR = 0x2,
+    O_ACCMODE = 0x3,
     O_NONBLOCK = 0x4,
     O_APPEND = 0x8,
+    O_SHLOCK = 0x10, /* with a lock on the whole file, shared or */
+    O_EXLOCK = 0x20, /* exclusive */
+    O_ASYNC = 0x40,
+    O_SYNC = 0x80,
+    O_NOFOLLOW = 0x100, /* a symbolic link is an error */
+    O_CREAT = 0x200,
+    O_TRUNC = 0x400,
+    O_EXCL = 0x800,
+    O_NOCTTY = 0x8000,
+    O_DSYNC = 0x10000,
+    O_RSYNC = 0x20000,
+    O_ALT_IO = 0x40000,
+    O_DIRECT = 0x80000,
+    O_DIRECTORY = 0x200000, /* or an error, as the next but one */
     O_CLOEXEC = 0x400000,
+    O_SEARCH = 0x800000,
     O_NOSIGPIPE = 0x1000000,
+    O_REGULAR = 0x2000000,
+    O_EXEC = 0x4000000,
+};
+
+/* In place of a descriptor: where the process is. */
+inline constexpr int AT_FDCWD = -100;
+
+/* Flags of the calls that take a directory. */
+enum : int {
+    AT_EACCESS = 0x100, /* by the effective ids */
+    AT_SYMLINK_NOFOLLOW = 0x200,
+    AT_SYMLINK_FOLLOW = 0x400,
+    AT_REMOVEDIR = 0x800,
+};
+
+/* What access() asks for; nothing: is it there? */
+enum : int {
+    F_OK = 0,
+    X_OK = 1,
+    W_OK = 2,
+    R_OK = 4,
 };
 
 /* Commands of fcntl(). */

@@ -42,6 +42,12 @@ enum : mode_t {
     ALLPERMS = 07777,
 };
 
+/* In place of nanoseconds: the current time, and the time as it is. */
+enum : std::int32_t {
+    UTIME_NOW = 0x3fffffff,
+    UTIME_OMIT = 0x3ffffffe,
+};
+
 /* `st_flags`: the upper half is the system's. */
 enum : std::uint32_t {
     UF_NODUMP = 0x1,

@@ -7,6 +7,7 @@
 #include "uvm/page/page.h"
 #include "uvm/page/pdpolicy.h"
 #include "uvm/pager/pager.h"
+#include "uvm/pager/readahead.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm.h"
 
@@ -34,6 +35,7 @@ void uvm_init()
     rw_obj_init();
     uao_create(VM_MAX_KERNEL_ADDRESS - VM_MIN_KERNEL_ADDRESS, UAO_FLAG_KERNSWAPINIT);
     uvmpdpol_reinit();
+    uvm_ra_init();
     uvm_anon_init();
     uvm_uarea_init();
     uvmexp.wired_max = uvmexp.npages / 3; /* until the page daemon knows better */

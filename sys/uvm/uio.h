@@ -30,6 +30,9 @@ enum uio_seg : int {
     UIO_SYSSPACE = 1,
 };
 
+struct uio;
+extern "C" void uio_setup_sysspace(uio *);
+
 struct uio {
     iovec *uio_iov; /* the current piece */
     int uio_iovcnt; /* how many are left with it */
@@ -37,6 +40,20 @@ struct uio {
     std::size_t uio_resid; /* bytes to go: the sum of the pieces */
     ::uio_rw uio_rw;
     vmspace *uio_vmspace;
+};
+
+/* A transfer of one buffer, which is the kernel's unless the caller sets `uio_vmspace`. */
+struct buffer_uio : uio {
+    buffer_uio(::uio_rw direction, void *buffer, std::size_t length, off_t offset)
+        : uio{&piece, 1, offset, length, direction, nullptr},
+          piece{as_user_ptr(buffer), std::uint32_t(length)}
+    {
+        uio_setup_sysspace(this);
+    }
+    buffer_uio(const buffer_uio &) = delete;
+    buffer_uio &operator=(const buffer_uio &) = delete;
+
+    iovec piece;
 };
 
 /* The ioctl comes from the kernel, and so does its buffer. */
@@ -48,7 +65,6 @@ int uiomove(void *buffer, std::size_t n, uio *);
 /* Serve a read from the whole of a buffer, of which uio_offset is a place. EINVAL. */
 int uiomove_frombuf(void *buffer, std::size_t size, uio *);
 int ureadc(int c, uio *);
-void uio_setup_sysspace(uio *);
 
 int copyin_vmspace(vmspace *, user_ptr<const void>, void *kernel, std::size_t length);
 int copyout_vmspace(vmspace *, const void *kernel, user_ptr<void>, std::size_t length);

@@ -2,4 +2,7 @@
 
 #include "abi/fcntl.h"
 
-extern "C" int fcntl(int fd, int command, ...);
+extern "C" {
+int fcntl(int fd, int command, ...);
+int open(const char *path, int flags, ...);
+}

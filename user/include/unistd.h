@@ -9,6 +9,18 @@ ssize_t write(int fd, const void *, std::size_t);
 int close(int fd);
 int dup(int fd);
 int dup2(int fd, int to);
+off_t lseek(int fd, off_t, int whence);
+int ftruncate(int fd, off_t);
+int truncate(const char *path, off_t);
+
+int access(const char *path, int mode);
+int chdir(const char *path);
+int chroot(const char *path);
+int linkat(int fd1, const char *path, int fd2, const char *link, int flags);
+ssize_t readlink(const char *path, char *, std::size_t);
+int rmdir(const char *path);
+int symlink(const char *target, const char *link);
+int unlink(const char *path);
 int pipe2(int *fds, int flags);
 
 pid_t fork();

@@ -12,6 +12,7 @@
 #include "kern/time/todr.h"
 #include "machine/ipl.h"
 #include "machine/machdep.h"
+#include "kern/vfs/mount/mounting.h"
 
 static constinit bool attempted = false; /* a second reboot does not sync disks again */
 

@@ -15,6 +15,7 @@
 #include "dev/ic/comreg.h"
 #include "kern/sync/mutex.h"
 #include "kern/time/callout.h"
+#include "kern/time/pps.h"
 #include "machine/bus_space.h"
 
 struct cdevsw;
@@ -132,6 +133,7 @@ struct com_softc {
     int (*sc_enable)(com_softc *); /* or null, as the next: power */
     void (*sc_disable)(com_softc *);
     bool sc_enabled;
+    pps_state sc_pps_state; /* under timecounter_lock */
     kmutex sc_lock;
 };
 

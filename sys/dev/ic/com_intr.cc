@@ -5,6 +5,7 @@
 #include "kern/print/printf.h"
 #include "kern/sched/softint.h"
 #include "kern/time/ticks.h"
+#include "kern/time/timecounter.h"
 #include "kern/tty/ldisc.h"
 #include "lib/libkern/minmax.h"
 
@@ -59,12 +60,26 @@ static std::uint8_t receive_characters(com_softc *sc, std::uint8_t lsr)
     return lsr;
 }
 
+/* A clock may be connected to the carrier line. */
+static void note_pulse(com_softc *sc)
+{
+    pps_state *pps = &sc->sc_pps_state;
+
+    mutex_spin_guard guard(timecounter_lock);
+    if (!(pps->ppsparam.mode & (PPS_CAPTUREASSERT | PPS_CAPTURECLEAR)))
+        return;
+    pps_capture(pps);
+    pps_event(pps, sc->sc_msr & MSR_DCD ? PPS_CAPTUREASSERT : PPS_CAPTURECLEAR);
+}
+
 static void note_modem_status(com_softc *sc)
 {
     const std::uint8_t msr = com_read(&sc->sc_regs, COM_REG_MSR);
     const std::uint8_t changed = msr ^ sc->sc_msr;
 
     sc->sc_msr = msr;
+    if (changed & MSR_DCD)
+        note_pulse(sc);
     if (!(changed & sc->sc_msr_mask))
         return;
     sc->sc_msr_delta |= changed;

@@ -384,6 +384,9 @@ static int open_first(dev_t dev, com_softc *sc, tty *tp)
             sc->sc_ier |= IER_EMSC;
         com_write(&sc->sc_regs, COM_REG_IER, sc->sc_ier);
         sc->sc_msr = com_read(&sc->sc_regs, COM_REG_MSR);
+        mutex_spin_guard pps_guard(timecounter_lock);
+        sc->sc_pps_state = {.ppscap = PPS_CAPTUREASSERT | PPS_CAPTURECLEAR};
+        pps_init(&sc->sc_pps_state);
     }
 
     termios t = initial_settings(sc);
@@ -502,6 +505,18 @@ static void set_lines(com_softc *sc, std::uint32_t command, int lines)
     com_apply(sc);
 }
 
+/* A clock on the carrier line. */
+static int pulse_ioctl(com_softc *sc, std::uint32_t command, void *data)
+{
+    mutex_spin_guard guard(timecounter_lock);
+
+    if (command != TIOCDCDTIMESTAMP)
+        return pps_ioctl(command, data, &sc->sc_pps_state);
+    const timespec &stamp = sc->sc_pps_state.ppsinfo.assert_timestamp;
+    *static_cast<timeval *>(data) = {stamp.tv_sec, stamp.tv_nsec / 1000, 0};
+    return 0;
+}
+
 static int comioctl(dev_t dev, unsigned long command, void *data, int flags, lwp *l)
 {
     com_softc *sc = softc_of(dev);
@@ -546,7 +561,7 @@ static int comioctl(dev_t dev, unsigned long command, void *data, int flags, lwp
         *number = com_to_tiocm(sc);
         return 0;
     default:
-        return EPASSTHROUGH;
+        return pulse_ioctl(sc, command, data);
     }
 }
 

@@ -104,6 +104,15 @@ bool pty_isfree(int number, int lock)
     return !ptys[number] || !ptys[number]->pt_tty->t_oproc;
 }
 
+int pty_find_free()
+{
+    mutex_guard guard(pt_softc_mutex);
+    int number = 0;
+    while (number < npty && !pty_isfree(number, 0))
+        number++;
+    return number;
+}
+
 int pty_maxptys(int wanted, int set)
 {
     if (!set)

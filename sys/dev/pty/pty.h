@@ -39,6 +39,7 @@ extern "C" {
 void ptyattach(int count);
 int pty_check(int number); /* there is such a pair from now on. ENXIO: there cannot be */
 bool pty_isfree(int number, int lock);
+int pty_find_free(); /* the lowest one, which may be the first that is not there yet */
 int pty_maxptys(int wanted, int set); /* 0: it cannot be set to that */
 }
 

@@ -4,7 +4,6 @@
 #include "kern/auth/kauth.h"
 #include "kern/signal/pending.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/ticks.h"
 #include "kern/tty/ldisc.h"
 #include "kern/vfs/vnode.h"
 #include "uvm/uio.h"
@@ -133,8 +132,7 @@ static int wait_for_foreground(tty *tp)
     while (isbackground(p, tp)) {
         if (sigismasked(l, SIGTTIN) || p->p_pgrp->pg_jobc == 0 || (p->p_lflag & PL_PPWAIT))
             return EIO;
-        ttysig(tp, TTYSIG_PG1, SIGTTIN);
-        if (int error = ttypause(tp, hz))
+        if (int error = tty_signal_background(tp, SIGTTIN))
             return error;
     }
     return 0;

@@ -17,7 +17,10 @@ struct uio;
 struct vnode;
 
 struct buf {
-    void *b_qlink[3]; /* the driver's queue */
+    union {
+        void *b_qlink[3]; /* the driver's queue; then that of finished ones */
+        tailq_link<buf> b_actq;
+    };
     void (*b_iodone)(buf *);
     int b_error;
     int b_resid; /* bytes not transferred */
@@ -46,6 +49,9 @@ struct buf {
     unsigned b_oflags;
     kmutex *b_objlock;
 };
+
+/* In `b_vnlink`: the buffer is on neither list of its vnode. */
+inline buf *const NOLIST = reinterpret_cast<buf *>(0x87654321);
 
 /* The three words share no bit. */
 enum : unsigned {
@@ -78,6 +84,9 @@ enum : int {
 enum : int { B_MODIFY = 0x1 }; /* bread(): the block is going to be changed */
 
 extern "C" {
+void bufinit();
+void bufinit2(); /* once there are soft interrupts */
+
 extern kmutex bufcache_lock; /* before `b_objlock` */
 extern kmutex buffer_lock;   /* the `b_objlock` of buffers without a vnode */
 
@@ -88,7 +97,8 @@ extern kmutex buffer_lock;   /* the `b_objlock` of buffers without a vnode */
 int bread(vnode *, daddr_t block, int size, int flags, buf **);
 int breadn(vnode *, daddr_t block, int size, const daddr_t *ahead, const int *ahead_sizes,
            int count, int flags, buf **);
-buf *getblk(vnode *, daddr_t block, int size, int slpflag, int slptimeo); /* to be overwritten */
+/* To be overwritten. Null: the wait for it was ended (with PCATCH), or took too long. */
+buf *getblk(vnode *, daddr_t block, int size, int slpflag, int slptimeo);
 buf *geteblk(int size); /* memory without a block */
 int bwrite(buf *);      /* and wait, unless B_ASYNC */
 void bawrite(buf *);
@@ -101,7 +111,7 @@ void binvalbuf(vnode *, daddr_t block);
 /* 0, EPASSTHROUGH: it slept, look again; or the sleep's error. With bufcache_lock held. */
 int bbusy(buf *, bool interruptible, int timeout, kmutex *interlock);
 void bremfree(buf *);
-int buf_drain(int bytes);
+int buf_drain(int bytes); /* with bufcache_lock held; how many have gone */
 int vn_bwrite(void *arguments);
 
 /* Transfers. Whoever carries one out ends it with biodone(), also from an interrupt. */
@@ -122,6 +132,9 @@ void nestiobuf_done(buf *master, int done, int error);
 int physio(void (*strategy)(buf *), buf *, dev_t, int flags, void (*minphys)(buf *), uio *);
 void minphys(buf *);
 
+unsigned buf_nbuf(); /* for which the hash table was made */
+/* `pct` percent of memory, at most `va_pct` percent of `vasz` unless that is 0; in bytes. */
+vsize_t calc_cache_size(vsize_t vasz, int pct, int va_pct);
 int buf_setvalimit(vsize_t); /* kernel addresses for buffers. EINVAL: too few */
 unsigned long buf_memcalc(); /* bytes that all buffers together may take */
 void vwakeup(buf *);         /* one write to the buffer's vnode less is on its way */

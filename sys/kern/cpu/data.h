@@ -12,6 +12,7 @@
 struct callout_cpu;
 struct kcpuset;
 struct lwp;
+struct nchcpu;
 struct cpu_info;
 struct selcluster;
 struct uvm_cpu;
@@ -62,6 +63,7 @@ struct cpu_data {
     int cpu_xcall_pending;
     kcondvar cpu_xcall;     /* its cross-call thread waits here */
     lwp *cpu_pcu_curlwp[2]; /* whose state is live in each per-CPU unit */
+    nchcpu *cpu_nch;        /* counts of the name cache */
     uvm_cpu *cpu_uvm;       /* what virtual memory keeps for each CPU */
     selcluster *cpu_selcluster;
     cpu_neighbours cpu_topology;

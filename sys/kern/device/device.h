@@ -22,6 +22,7 @@ enum devclass : std::uint32_t {
     DV_DISK = 2,
     DV_IFNET = 3,
     DV_TTY = 5,
+    DV_VIRTUAL = 9,
 };
 
 /* What a description of the platform says the device is, and a way to call its methods. */

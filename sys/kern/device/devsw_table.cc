@@ -1,15 +1,20 @@
 #include "kern/device/devsw_table.h"
+#include "dev/console/consdev.h"
 #include "dev/ic/com.h"
 #include "dev/mem.h"
+#include "dev/pty/ptm.h"
 #include "dev/pty/pty.h"
 #include "dev/sysmon/sysmon.h"
 #include "dev/usb/bus/usbdev.h"
 #include "kern/cpu/cpuctl.h"
 #include "kern/descriptor/filedesc.h"
+#include "kern/tty/ctty.h"
 
 /* Drivers that are missing leave their slots empty. */
 constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     std::array<const cdevsw *, SYS_CDEVSWS> by_major = {};
+    by_major[0] = &cons_cdevsw;
+    by_major[1] = &ctty_cdevsw;
     by_major[2] = &mem_cdevsw;
     by_major[4] = &pts_cdevsw;
     by_major[5] = &ptc_cdevsw;
@@ -17,6 +22,7 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     by_major[26] = &com_cdevsw;
     by_major[45] = &usb_cdevsw;
     by_major[74] = &sysmon_cdevsw;
+    by_major[165] = &ptm_cdevsw;
     by_major[188] = &cpuctl_cdevsw;
     return by_major;
 }();

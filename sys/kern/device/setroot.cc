@@ -12,7 +12,7 @@
 #include "kern/sched/switch.h"
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"
-#include "kern/vfs/mount.h"
+#include "kern/vfs/mount/mount.h"
 #include "lib/libkern/string.h"
 
 #ifndef ROOTSPEC

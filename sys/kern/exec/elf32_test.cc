@@ -4,7 +4,7 @@
 #include "kern/process/limits.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
-#include "kern/test/programs.h"
+#include "kern/test/memfs.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>
 
@@ -39,17 +39,18 @@ static constexpr test_file good_file = {
 
 static int load(exec_image *image, const test_file *file)
 {
-    const program contents = {"test", reinterpret_cast<const char *>(file), sizeof(*file)};
+    vnode *vp = memfs_file(file, sizeof(*file));
 
     *image = {.ep_kname = "test",
               .ep_hdr = file,
               .ep_hdrvalid = sizeof(elf32_header),
-              .ep_vp = vnode_of(&contents),
+              .ep_vp = vp,
               .ep_vm_minaddr = PAGE_SIZE,
               .ep_vm_maxaddr = VM_MAXUSER_ADDRESS,
               .ep_flags = EXEC_TOPDOWN,
               .ep_esch = &exec_elf32_execsw};
     int error = exec_elf32_makecmds(curlwp, image);
+    vrele(vp);
     if (error == 0)
         exec_free_emul_arg(image);
     else

@@ -5,7 +5,7 @@
 #include "kern/base/evcnt.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
-#include "kern/vfs/namei.h"
+#include "kern/vfs/name/namei.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/pmap_md.h"

@@ -3,7 +3,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/module/module_impl.h"
 #include "kern/module/syscalls.h"
-#include "kern/vfs/namei.h"
+#include "kern/vfs/name/namei.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "libprop/prop.h"

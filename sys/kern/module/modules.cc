@@ -5,12 +5,13 @@
 #include "crypto/aes/aes_ccm.h"
 #include "crypto/blake2/blake2s.h"
 #include "crypto/chacha/chacha.h"
+#include "dev/console/consdev.h"
 #include "dev/sysmon/sysmon.h"
 #include "secmodel/orq44/orq44.h"
 #include "secmodel/suser/suser.h"
 
 static constinit const modinfo *const modules[] = {
-    &aes_ccm_modinfo, &aes_modinfo,         &chacha_modinfo, &blake2s_modinfo,
+    &aes_ccm_modinfo, &aes_modinfo,         &chacha_modinfo, &blake2s_modinfo,        &cons_modinfo,
     &sysmon_modinfo,  &sysmon_wdog_modinfo, &suser_modinfo,  &secmodel_orq44_modinfo,
 };
 

@@ -74,6 +74,13 @@ int chgsemcnt(uid_t uid, int diff)
     return semcnt;
 }
 
+int chglockcnt(uid_t uid, int diff)
+{
+    const long semcnt = uidinfo_change(uid, &uidinfo::ui_lockcnt, diff);
+    KASSERTMSG(semcnt >= 0, "uid=%d diff=%d semcnt=%ld", int(uid), diff, semcnt);
+    return semcnt;
+}
+
 int chgsbsize(uidinfo *user, unsigned long *high_water, unsigned long to, std::uint64_t limit)
 {
     const int difference = int(to - *high_water);

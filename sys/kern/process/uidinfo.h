@@ -25,6 +25,7 @@ uidinfo *uid_find(uid_t); /* may sleep */
 int chgproccnt(uid_t, int change);
 int chglwpcnt(uid_t, int change);
 int chgsemcnt(uid_t, int change);
+int chglockcnt(uid_t, int change);
 
 /* A buffer's size changes from *high_water to `to`; 0: the user would have more than the limit. */
 int chgsbsize(uidinfo *, unsigned long *high_water, unsigned long to, std::uint64_t limit);

@@ -8,7 +8,7 @@
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/head.h"
-#include "kern/vfs/namei.h"
+#include "kern/vfs/name/namei.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"

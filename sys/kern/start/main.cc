@@ -60,7 +60,14 @@
 #include "kern/time/timecounter.h"
 #include "kern/time/todr.h"
 #include "kern/tty/ldisc.h"
-#include "kern/vfs/mountroot.h"
+#include "kern/buffer/buf.h"
+#include "kern/vfs/advlock.h"
+#include "kern/vfs/name/cwd.h"
+#include "kern/vfs/spec.h"
+#include "kern/vfs/syncer.h"
+#include "kern/vfs/vnode.h"
+#include "kern/vfs/mount/fstrans.h"
+#include "kern/vfs/mount/root.h"
 #include "libc/gen/radix_tree.h"
 #include "libprop/prop.h"
 #include "machine/machdep.h"
@@ -71,21 +78,9 @@
 #include "uvm/pager/ubc.h"
 #include "uvm/uvm.h"
 #ifdef KERNEL_TESTS
+#include "kern/test/memfs.h"
 #include "kern/test/runner.h"
 #endif
-
-constinit int desiredvnodes = 778;
-
-vsize_t calc_cache_size(vsize_t vasz, int pct, int va_pct)
-{
-    std::uint64_t size = ptoa(physmem * pct / 100);
-    if (vasz != 0) {
-        std::uint64_t limit = std::uint64_t{vasz} * va_pct / 100;
-        if (size > limit)
-            size = limit;
-    }
-    return static_cast<vsize_t>(size);
-}
 
 static void set_limits()
 {
@@ -272,12 +267,14 @@ static void mount_root()
     mountroothook_destroy();
 }
 
-/* The images for tests ask nobody: without a setting they have no root. */
+/* The images for tests ask nobody: without a setting their root is in memory. */
 static void find_root()
 {
 #ifdef KERNEL_TESTS
-    if (!rootspec)
+    if (!rootspec) {
+        mount_test_root();
         return;
+    }
 #endif
     cpu_rootconf();
     cpu_dumpconf();

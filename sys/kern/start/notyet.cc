@@ -11,7 +11,6 @@
 #include "crypto/chacha/chacha.h"
 #include "crypto/nist_hash_drbg/nist_hash_drbg.h"
 #include "ddb/ddb.h"
-#include "dev/pty/ptm.h"
 #include "dev/scsi/scsipi.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/default_entries.h"
@@ -44,10 +43,11 @@
 #include "kern/time/profclock.h"
 #include "kern/time/todr.h"
 #include "kern/trace/ktrace.h"
-#include "kern/vfs/fstrans.h"
-#include "kern/vfs/mount.h"
-#include "kern/vfs/mountroot.h"
-#include "kern/vfs/namei.h"
+#include "kern/tty/tty.h"
+#include "kern/vfs/mount/fstrans.h"
+#include "kern/vfs/mount/mount.h"
+#include "kern/vfs/mount/root.h"
+#include "kern/vfs/name/namei.h"
 #include "kern/vfs/sync.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/entpool/entpool.h"
@@ -60,6 +60,7 @@
 #include "uvm/pager/vnode.h"
 #include "uvm/swap/swap.h"
 #include "uvm/uvm.h"
+#include "kern/veriexec/veriexec.h"
 
 /* clang-format off */
 
@@ -80,9 +81,8 @@ void ntp_init() {}
 void ksyms_init() {}
 
 /* Memory. */
-unsigned long buf_memcalc() { return 0; }
-int buf_setvalimit(vsize_t) { return 0; }
 void uvm_swap_init() {}
+void uvm_swap_shutdown(lwp *) {}
 
 /* Processes and descriptors. */
 void futex_sys_init() {}
@@ -98,18 +98,7 @@ void dumpsys() {}
 void rnd_init_softint() {}
 void cprng_fast_init() {}
 
-/* File systems. */
-void spec_init() {}
-void bufinit() {}
-void bufinit2() {}
 void bufq_init() {}
-void fstrans_init() {}
-void vfsinit() {}
-void lf_init() {}
-void cwd_sys_init() {}
-void cache_cpu_init(cpu_info *) {}
-int vfs_mountroot() { return 0; }
-void vfs_shutdown() {}
 
 /* The network. */
 void bpf_setops() {}
@@ -167,7 +156,6 @@ void m_copyback(mbuf *, int, int, const void *) { panic("m_copyback"); }
 device *dkwedge_find_by_wname(const char *) { return nullptr; }
 void dkwedge_print_wnames() {}
 bool dkwedge_is_swap(device *) { return false; }
-constinit time_t rootfstime = 0;
 device *dkwedge_find_partition(device *, daddr_t, std::uint64_t) { return nullptr; }
 
 /* The SCSI layer: mass-storage devices are found, and nobody uses them. */
@@ -181,48 +169,17 @@ int scsiprint(void *, const char *parent)
 }
 void minphys(buf *) { panic("minphys"); }
 
-/* Files: there are none, so nobody gets a vnode to use most of these on. */
-int namei_simple_kernel(const char *, namei_simple_flags, vnode **) { return ENOENT; }
+/* Files: none has a fingerprint, and pages come and go only in file systems, which are missing. */
+int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }
+int veriexec_removechk(lwp *, vnode *, const char *) { return 0; }
+int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { return 0; }
+int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = false; return 0; }
 vnode *opendisk(device *) { return nullptr; }
-void vput(vnode *) { panic("vput"); }
-void vwakeup(buf *) { panic("vwakeup"); }
-void putiobuf(buf *) { panic("putiobuf"); }
-static void nobody_waits(buf *) { panic("biodone"); }
-constinit decltype(biodone_vfs) biodone_vfs = nobody_waits;
-void do_sys_sync(lwp *) {}
-int vfs_syncwait() { return 0; }
-constinit list<vfsops, &vfsops::vfs_list> vfs_list;
-constinit kmutex vfs_list_lock = {};
-vfsops *vfs_getopsbyname(const char *) { return nullptr; }
-void vfs_delref(vfsops *) { panic("vfs_delref"); }
-int VOP_IOCTL(vnode *, unsigned long, void *, int, kauth_cred *) { return ENODEV; }
-int VOP_CLOSE(vnode *, int, kauth_cred *) { return ENODEV; }
-int VOP_ACCESS(vnode *, int, kauth_cred *) { panic("VOP_ACCESS"); }
-int VOP_ADVLOCK(vnode *, void *, int, flock *, int) { return EOPNOTSUPP; }
-int VOP_REVOKE(vnode *, int) { panic("VOP_REVOKE"); }
-int pty_grant(lwp *, dev_t) { return ENODEV; }
-constinit const ptm_pty ptm_orqpty = {nullptr, pty_makename, nullptr, [](lwp *, mount **mp) { *mp = nullptr; return 0; }};
-void vdevgone(int, int, int, vtype) {}
-bool vn_is_revoked(const vnode *) { panic("vn_is_revoked"); }
-void vn_describe(const vnode *, bool, kinfo_file *) { panic("vn_describe"); }
-
-#ifndef KERNEL_TESTS /* which bring programs of their own, and these with them */
-void vref(vnode *) { panic("vref"); }
-void vrele(vnode *) { panic("vrele"); }
-int vn_lock(vnode *, int) { panic("vn_lock"); }
-int VOP_UNLOCK(vnode *) { panic("VOP_UNLOCK"); }
-int vn_marktext(vnode *) { panic("vn_marktext"); }
-int vn_rdwr(const vn_transfer &, std::size_t *, lwp *) { panic("vn_rdwr"); }
-#endif
 
 /* Programs: they are copied into memory, and are complete. */
 int sys_execve(lwp *, const sys_execve_args *, register_t *) { return ENOSYS; }
 int vmcmd_map_pagedvn(lwp *, vmcmd *) { return ENODEV; }
 int elf32_load_interp(lwp *, exec_image *, const char *, elf_exec_args *, vaddr_t) { return ENOENT; }
-
-void sched_sync(void *) { kthread_exit(0); }
-constinit kmutex bufcache_lock = {};
-int buf_drain(int) { return 0; }
 
 /* There is no swap, and no page is lent. */
 bool uvm_swapisfull() { return true; }
@@ -235,17 +192,7 @@ void uvm_swap_undo_encryption(int, vaddr_t, int) { panic("uvm_swap_undo_encrypti
 vm_page *uvm_loanbreak(vm_page *) { panic("uvm_loanbreak"); }
 int uvm_loanbreak_anon(vm_anon *, uvm_object *) { panic("uvm_loanbreak_anon"); }
 
-/* Files and devices are not mapped: these pagers have no objects. */
-constinit const uvm_pagerops uvm_vnodeops = {};
-int uvm_readahead(uvm_object *, voff_t, std::size_t) { return 0; }
-bool uvn_text_p(uvm_object *) { panic("uvn_text_p"); }
-void uvn_has_pages(uvm_object *, bool) { panic("uvn_has_pages"); }
-void uvn_markexec(uvm_object *) { panic("uvn_markexec"); }
-bool uvn_noexec_p(uvm_object *) { panic("uvn_noexec_p"); }
-void uvn_describe(uvm_object *, lwp *, kinfo_vmentry *) { panic("uvn_describe"); }
-
 /* Tracing and accounting: nobody asks for any. Mounts do not come or go. */
-extern constinit const filterops fs_filtops = {.f_attach = [](knote *) { return int{EOPNOTSUPP}; }};
 bool ktr_point(unsigned) { return false; }
 void ktr_genio(int, int, user_ptr<const void>, std::size_t, int) {}
 void ktr_geniov(int, int, const iovec *, std::size_t, int) {}

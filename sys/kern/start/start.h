@@ -6,7 +6,6 @@
 struct device;
 
 extern "C" {
-extern int desiredvnodes;
 
 /* Where the loader found the kernel, as far as it said so; no blocks: it did not say. */
 extern device *booted_device;
@@ -18,6 +17,4 @@ extern int dumponpanic;
 
 [[noreturn]] void main();
 void rootconf();
-/* `pct` percent of memory, at most `va_pct` percent of `vasz` unless that is 0; in bytes. */
-vsize_t calc_cache_size(vsize_t vasz, int pct, int va_pct);
 }

@@ -11,10 +11,8 @@ struct cpu_info;
 extern "C" {
 void ksyms_init();
 
-void spec_init();
 void bpf_setops();
 
-void bufinit();
 void soinit();
 void rnd_init();
 void cprng_init();
@@ -23,15 +21,9 @@ void threadpools_init();
 void sched_init();
 void psets_init();
 void cpufreq_init();
-void cache_cpu_init(cpu_info *);
 void mbinit();
 
-void fstrans_init();
-void vfsinit();
-void lf_init();
-void cwd_sys_init();
 void ntp_init();
-void bufinit2();
 void dkwedge_init();
 void pfil_init();
 void ifinit1();
@@ -56,9 +48,5 @@ void ktrinit();
 void uvm_swap_init();
 
 /* And the steps back, in cpu_reboot(). */
-void vfs_shutdown();
 void dumpsys();
-
-/* What goes on for ever after it. */
-void sched_sync(void *);
 }

@@ -4,12 +4,15 @@
 #include "kern/exec/exec.h"
 #include "kern/hook/moments.h"
 #include "kern/start/steps.h"
+#include "kern/vfs/name/namecache.h"
+#include "kern/vfs/mount/fstrans.h"
+#include "kern/vfs/name/cwd.h"
 
-constinit fork_call *const at_fork[] = {fd_fork, text_file_fork, nullptr};
+constinit fork_call *const at_fork[] = {fd_fork, cwd_fork, text_file_fork, nullptr};
 constinit thread_call *const at_lwp_fork[] = {fd_hold, nullptr};
 constinit thread_call *const at_lwp_cleanup[] = {nullptr};
 constinit thread_call *const at_lwp_exit[] = {fd_lwp_exit, nullptr};
-constinit process_call *const at_exit[] = {nullptr};
-constinit thread_call *const at_lwp_dtor[] = {nullptr};
+constinit process_call *const at_exit[] = {cwd_exit, nullptr};
+constinit thread_call *const at_lwp_dtor[] = {fstrans_lwp_dtor, nullptr};
 constinit process_call *const at_process_free[] = {text_file_free, nullptr};
 constinit cpu_call *const at_cpu_attach[] = {selsysinit, cache_cpu_init, nullptr};

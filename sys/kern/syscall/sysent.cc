@@ -12,6 +12,7 @@
 #include "kern/sysctl/syscalls.h"
 #include "kern/thread/syscalls.h"
 #include "kern/time/syscalls.h"
+#include "kern/vfs/calls/syscalls.h"
 #include "machine/syscalls.h"
 #include "uvm/mman/syscalls.h"
 #include <array>

@@ -1,7 +1,4 @@
-/*
- * User programs that the test images carry in their own data: files in memory, with as much
- * of a vnode behind them as running a program takes.
- */
+/* User programs that the test images carry in their own data; the root file system has them in /bin. */
 #pragma once
 
 #ifdef __ASSEMBLER__
@@ -20,8 +17,7 @@
 #else
 
 #include <cstdint>
-
-struct vnode;
+#include <span>
 
 struct program {
     const char *name;
@@ -30,7 +26,7 @@ struct program {
 };
 
 const program *find_program(const char *name); /* null: there is none */
-vnode *vnode_of(const program *);
+std::span<const program> all_programs();
 
 /*
  * Run a program with the console as its descriptors 0 to 2 until it ends; arguments and

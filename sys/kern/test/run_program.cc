@@ -4,6 +4,7 @@
 #include "kern/process/emul.h"
 #include "kern/process/proc.h"
 #include "kern/test/console_file.h"
+#include "kern/test/memfs.h"
 #include "kern/test/processes.h"
 #include "kern/test/programs.h"
 #include "kern/thread/head.h"
@@ -32,10 +33,12 @@ static int load_program(lwp *l, execve_data *data, const program_start *start)
     proc *p = proc_of(l);
     vaddr_t stack;
 
+    vnode *vp = memfs_file(start->what->contents, start->what->size);
+
     *epp = {.ep_kname = start->what->name,
             .ep_hdr = start->what->contents,
             .ep_hdrvalid = start->what->size,
-            .ep_vp = vnode_of(start->what),
+            .ep_vp = vp,
             .ep_vm_minaddr = PAGE_SIZE,
             .ep_vm_maxaddr = VM_MAXUSER_ADDRESS,
             .ep_flags = EXEC_TOPDOWN,
@@ -54,6 +57,7 @@ static int load_program(lwp *l, execve_data *data, const program_start *start)
     if (error == 0)
         error = exec_copy_arguments(l, data, &stack);
     kmem_free_array(area, PAGE_SIZE);
+    vrele(vp);
     if (error != 0)
         return error;
 

@@ -18,21 +18,8 @@
 #include "kern/time/ntp.h"
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter_list.h"
+#include "kern/time/timehands.h"
 #include "machine/atomic.h"
-
-struct time_snapshot {
-    timecounter *th_counter;
-    std::int64_t th_adjustment;    /* ns/s * 2^32 */
-    std::uint64_t th_scale;        /* 2^-64 s for each count */
-    std::uint32_t th_offset_count; /* what the counter said */
-    bintime th_offset;             /* uptime */
-    timeval th_microtime;          /* time of day */
-    timespec th_nanotime;
-};
-
-struct timehands : time_snapshot {
-    volatile unsigned th_generation; /* 0: being written */
-};
 
 /* Until there is a real one: time goes on with every look at it. */
 static std::uint32_t dummy_get_timecount(timecounter *)
@@ -97,20 +84,14 @@ static inline void read_time(Read read)
     } while (generation == 0 || generation != from->th_generation);
 }
 
-static std::uint32_t counts_since(const time_snapshot &then)
+const timehands *current_timehands()
 {
-    timecounter *tc = then.th_counter;
-    return (tc->tc_get_timecount(tc) - then.th_offset_count) & tc->tc_counter_mask;
+    return current;
 }
 
-/* Whole seconds too: ticks may have stayed away for a while. */
-static inline void add_counts(bintime *to, std::uint64_t scale, std::uint32_t counts)
+bintime time_of_boot()
 {
-    const std::uint64_t low = (scale & 0xffffffff) * counts;
-    const std::uint64_t high = (scale >> 32) * counts + (low >> 32);
-
-    bintime_addx(to, high << 32 | (low & 0xffffffff));
-    to->sec += high >> 32;
+    return timebasebin;
 }
 
 /* From the counter: uptime, or time of day. */

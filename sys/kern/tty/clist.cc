@@ -222,9 +222,28 @@ std::uint8_t *nextc(clist *q, std::uint8_t *place, int *c)
     return place;
 }
 
+bool maybe_quoted(const clist *q, int count)
+{
+    if (!q->c_quote || count == 0)
+        return false;
+    const unsigned first = q->c_first - q->c_start;
+    for (unsigned i = first / 8; i <= (first + count - 1) / 8; i++)
+        if (q->c_quote[i] != 0)
+            return true;
+    return false;
+}
+
 void catq(clist *from, clist *to)
 {
-    int c;
-    while ((c = getc(from)) != -1)
-        putc(c, to);
+    while (from->c_count > 0) {
+        int piece = ndqb(from, 0);
+        if (maybe_quoted(from, piece)) {
+            while (piece-- > 0)
+                putc(getc(from), to);
+            continue;
+        }
+        b_to_q(from->c_first, piece, to);
+        memset(from->c_first, 0, piece);
+        ndflush(from, piece);
+    }
 }

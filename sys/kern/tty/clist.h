@@ -37,5 +37,8 @@ int unputc(clist *);                                  /* take back the last one 
 std::uint8_t *firstc(clist *, int *c);
 std::uint8_t *nextc(clist *, std::uint8_t *, int *c);
 
+/* Is one of these first characters quoted, which lie in one piece? A neighbour may be meant. */
+bool maybe_quoted(const clist *, int count);
+
 void catq(clist *from, clist *to); /* what does not fit is lost */
 }

@@ -34,11 +34,6 @@ void ttypend(tty *);
 
 void tty_unblock_input(tty *); /* the other end may go on, if there is room */
 
-/*
- * The caller does what only the foreground may do: it is sent the signal, and the pause has
- * passed. Gives up tty_lock meanwhile.
- */
-int tty_signal_background(tty *, int signal);
 /* Job control's commands; EPASSTHROUGH for any other. Called without the lock. */
 int tty_jobcontrol_ioctl(tty *, unsigned long command, void *data, lwp *);
 

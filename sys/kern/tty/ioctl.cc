@@ -7,7 +7,7 @@
 #include "kern/thread/lwp.h"
 #include "kern/tty/impl.h"
 #include "kern/tty/ldisc.h"
-#include "kern/vfs/namei.h"
+#include "kern/vfs/name/namei.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"

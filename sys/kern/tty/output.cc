@@ -199,7 +199,8 @@ int ttycheckoutq_wlock(tty *tp, int wait)
         ttstart(tp);
         if (!wait)
             return 0;
-        if (ttysleep(tp, &tp->t_outcv, true, hz) == EINTR)
+        const int error = ttysleep(tp, &tp->t_outcv, true, hz);
+        if (error != 0 && error != EWOULDBLOCK)
             wait = 0;
     }
     return 1;

@@ -6,6 +6,7 @@
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/minmax.h"
 #include "uvm/uio.h"
+#include <initializer_list>
 
 /*
  * VMIN and VTIME. The clock of a read starts when the read does, or with VMIN when there is a
@@ -14,7 +15,7 @@
 struct read_clock {
     bool runs = false;
     unsigned since = 0; /* in ticks */
-    int seen = 0;   /* characters, when it was started */
+    int seen = 0;       /* characters, when it was started */
 };
 
 /* A background process is stopped until it is in the foreground. */
@@ -92,23 +93,62 @@ struct taken {
     ending end; /* of the read */
 };
 
+/* What a read does not pass over. */
+class stops
+{
+public:
+    explicit stops(const tty *tp)
+    {
+        const termios &t = tp->t_termios;
+        const std::uint32_t delayed = IEXTEN | ISIG;
+
+        if (t.c_lflag & ICANON) {
+            add('\n');
+            for (int which : {VEOF, VEOL, VEOL2})
+                add(t.c_cc[which]);
+        }
+        suspends_ = (t.c_lflag & delayed) == delayed && t.c_cc[VDSUSP] != _POSIX_VDISABLE;
+        if (suspends_)
+            add(t.c_cc[VDSUSP]);
+    }
+
+    bool suspends() const { return suspends_; }
+
+    /* How many characters stand before the first of them. */
+    int before(const std::uint8_t *chars, int limit) const
+    {
+        int n = 0;
+        while (n < limit && !(set_[chars[n] / 32] >> chars[n] % 32 & 1))
+            n++;
+        return n;
+    }
+
+private:
+    void add(std::uint8_t c) { set_[c / 32] |= 1u << c % 32; }
+
+    std::uint32_t set_[8] = {};
+    bool suspends_;
+};
+
 } // namespace
 
 /* Characters up to one that ends the read. */
 static taken take_characters(tty *tp, std::uint8_t *to, int room)
 {
-    const std::uint32_t lflag = tp->t_termios.c_lflag;
-    const bool canonical = lflag & ICANON;
-    const bool suspends = (lflag & (IEXTEN | ISIG)) == (IEXTEN | ISIG) &&
-                          tp->t_termios.c_cc[VDSUSP] != _POSIX_VDISABLE;
+    const bool canonical = tp->t_termios.c_lflag & ICANON;
+    const stops stops(tp);
     clist *q = canonical ? &tp->t_canq : &tp->t_rawq;
+    int count = 0;
 
-    if (!canonical && !suspends)
-        return {q_to_b(q, to, room), ending::none};
-
-    int count = 0, c;
-    while (count < room && (c = getc(q)) != -1) {
-        if (suspends && is_cc(tp, VDSUSP, c))
+    while (count < room && q->c_count > 0) {
+        const int piece = min(room - count, ndqb(q, 0));
+        const int run = maybe_quoted(q, piece) ? 0 : stops.before(q->c_first, piece);
+        if (run > 0) {
+            count += q_to_b(q, to + count, run);
+            continue;
+        }
+        const int c = getc(q);
+        if (stops.suspends() && is_cc(tp, VDSUSP, c))
             return {count, ending::suspend};
         if (canonical && is_cc(tp, VEOF, c))
             return {count, ending::line};

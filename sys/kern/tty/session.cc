@@ -3,6 +3,7 @@
 #include "kern/signal/signal.h"
 #include "kern/sync/mutex.h"
 #include "kern/tty/tty.h"
+#include "kern/vfs/mount/fstrans.h"
 #include "kern/vfs/vnode.h"
 #include <utility>
 
@@ -54,6 +55,7 @@ static void terminal_leader_ends(session *s)
         if (detached)
             VOP_REVOKE(terminal, REVOKEALL);
         vrele(terminal);
+        fstrans_lwp_dtor(curlwp); /* the leader's thread had left all file systems before */
     }
     mutex_enter(&proc_lock);
 }

@@ -178,6 +178,11 @@ int ttnread(tty *);
 void ttysig(tty *, ttysigtype, int signal);
 int ttysleep(tty *, kcondvar *, bool interruptible, int ticks); /* a null one: a pause */
 int ttypause(tty *, int ticks);
+/*
+ * The caller does what only the foreground may do: its group is sent the signal, and a pause has
+ * passed. Gives up tty_lock meanwhile. EINTR, ERESTART.
+ */
+int tty_signal_background(tty *, int signal);
 
 /*
  * The characters at the beginning that need no editing, under one lock for all of them. How many

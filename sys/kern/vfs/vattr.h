@@ -50,4 +50,6 @@ extern "C" {
 void vattr_null(vattr *); /* nothing is set */
 int vtype2dt(vtype);
 void vfs_timestamp(timespec *); /* the time for files, as exact as is wanted */
+/* The finer rights as the plain ones. EPERM: those that have no like. */
+int vfs_unixify_accmode(int *accmode);
 }

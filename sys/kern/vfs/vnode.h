@@ -137,7 +137,20 @@ enum : int {
     VWRITE = 0x80,
     VREAD = 0x100,
     VADMIN = 0x1000, /* what only the owner may do */
-    VAPPEND = 0x4000,
+    VAPPEND = 0x4000, /* only together with VWRITE */
+
+    /* The finer rights of VOP_ACCESSX(). */
+    VEXPLICIT_DENY = 0x8000, /* is it forbidden, rather than not allowed? */
+    VREAD_NAMED_ATTRS = 0x10000,
+    VWRITE_NAMED_ATTRS = 0x20000,
+    VDELETE_CHILD = 0x40000,
+    VREAD_ATTRIBUTES = 0x80000,
+    VWRITE_ATTRIBUTES = 0x100000,
+    VDELETE = 0x200000,
+    VREAD_ACL = 0x400000,
+    VWRITE_ACL = 0x800000,
+    VWRITE_OWNER = 0x1000000,
+    VSYNCHRONIZE = 0x2000000,
 };
 
 /* Flags of VOP_FSYNC(). */
@@ -166,6 +179,8 @@ struct vn_transfer {
 };
 
 extern "C" {
+extern int desiredvnodes; /* that may be in memory */
+
 /* References. vref() wants that the caller has one already. */
 void vref(vnode *);
 void vrele(vnode *);       /* the vnode is unlocked; may sleep */
@@ -217,7 +232,9 @@ int vn_bdev_open(dev_t, vnode **, lwp *);
 int vn_bdev_openpath(pathbuf *, vnode **, lwp *);
 int bdevvp(dev_t, vnode **); /* a vnode for a device that no node names */
 int cdevvp(dev_t, vnode **);
-void vdevgone(int major, int first, int last, vtype); /* revoke all of these devices */
+bool vfinddev(dev_t, vtype, vnode **); /* one that lives, with a reference */
+/* A driver gives up these minor numbers: revokes every vnode of them. */
+void vdevgone(int major, int first, int last, vtype);
 int vn_fifo_bypass(void *arguments);
 
 void vn_knote_attach(vnode *, knote *);
@@ -229,10 +246,11 @@ void vn_describe(const vnode *, bool expose, kinfo_file *);
 /* A disk's whole-disk partition, opened for reading and locked. Null: it cannot be. */
 vnode *opendisk(device *);
 
-/* Write dirty buffers out and forget all of them; or only those from a block on. */
+/* Forget all buffers and pages, with V_SAVE only after writing them; or those from a block on. */
+enum : int { V_SAVE = 0x1 };
 int vinvalbuf(vnode *, int flags, kauth_cred *, lwp *, bool catch_signals, int timeout);
 int vtruncbuf(vnode *, daddr_t from, bool catch_signals, int timeout);
-int vflushbuf(vnode *, int flags);
+int vflushbuf(vnode *, int flags); /* FSYNC_WAIT, FSYNC_LAZY */
 void bgetvp(vnode *, buf *); /* a buffer belongs to a vnode, with the interlock held */
 void brelvp(buf *);
 void reassignbuf(buf *, vnode *);

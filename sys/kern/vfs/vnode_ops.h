@@ -544,6 +544,24 @@ inline constexpr vnodeopv_entry_desc vop_with = {&Arguments::desc, Routine};
 template <vnodeop_t Routine>
 inline constexpr vnodeopv_entry_desc vop_default = {&vop_default_desc, Routine};
 
+/* Several such lists as one, for operations that file systems have in common; the last word holds. */
+template <std::size_t Size>
+struct vop_list {
+    vnodeopv_entry_desc list[Size];
+};
+
+template <std::size_t A, std::size_t B>
+consteval vop_list<A + B - 1> vop_join(const vnodeopv_entry_desc (&common)[A],
+                                       const vnodeopv_entry_desc (&own)[B])
+{
+    vop_list<A + B - 1> joined = {};
+    for (std::size_t i = 0; i < A - 1; i++)
+        joined.list[i] = common[i];
+    for (std::size_t i = 0; i < B; i++)
+        joined.list[A - 1 + i] = own[i];
+    return joined;
+}
+
 extern "C" {
 int VOP_BWRITE(vnode *vp, buf *bp);
 int VOP_PARSEPATH(vnode *dvp, const char *name, std::size_t *retval);

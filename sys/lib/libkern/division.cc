@@ -1,17 +1,22 @@
 /*
- * 64-bit division and bit counting for a processor that divides 32 bits by 32. The
+ * 64-bit division, shifts by a variable and bit counting for a processor that divides 32 bits by 32. The
  * compiler calls these by name; the tool chain's own versions use the register that holds
  * the current thread.
  */
 #include <bit>
 #include <cstdint>
 
+using std::int32_t;
 using std::int64_t;
 using std::uint32_t;
 using std::uint64_t;
 
 namespace
 {
+
+struct halves {
+    uint32_t high, low;
+};
 
 /* high:low / divisor, where high < divisor, so that the quotient has 32 bits. */
 uint32_t divide_wide(uint32_t high, uint32_t low, uint32_t divisor, uint32_t &remainder)
@@ -168,5 +173,36 @@ int __ctzdi2(uint64_t x)
 int __ffsdi2(uint64_t x)
 {
     return x ? __ctzdi2(x) + 1 : 0;
+}
+
+/* By 0 to 63. Written in halves: the compiler would call these for a shift of the whole. */
+static uint64_t joined(uint32_t high, uint32_t low)
+{
+    return __builtin_bit_cast(uint64_t, halves{high, low});
+}
+
+uint64_t __ashldi3(uint64_t x, int by)
+{
+    const uint32_t high = uint32_t(x >> 32), low = uint32_t(x);
+    if (by >= 32)
+        return joined(low << (by - 32), 0);
+    return by == 0 ? x : joined(high << by | low >> (32 - by), low << by);
+}
+
+uint64_t __lshrdi3(uint64_t x, int by)
+{
+    const uint32_t high = uint32_t(x >> 32), low = uint32_t(x);
+    if (by >= 32)
+        return joined(0, high >> (by - 32));
+    return by == 0 ? x : joined(high >> by, low >> by | high << (32 - by));
+}
+
+int64_t __ashrdi3(int64_t x, int by)
+{
+    const int32_t high = int32_t(x >> 32);
+    const uint32_t low = uint32_t(x);
+    if (by >= 32)
+        return int64_t(joined(uint32_t(high >> 31), uint32_t(high >> (by - 32))));
+    return by == 0 ? x : int64_t(joined(uint32_t(high >> by), low >> by | uint32_t(high) << (32 - by)));
 }
 }

@@ -1,4 +1,4 @@
-/* The smaller and the larger of two numbers of one type. */
+/* The smaller and the larger of two numbers of one type; the nearest in a range. */
 #pragma once
 
 template <class T>
@@ -11,4 +11,10 @@ template <class T>
 constexpr T max(T a, T b)
 {
     return a < b ? b : a;
+}
+
+template <class T>
+constexpr T clamp(T value, T least, T most)
+{
+    return min(max(value, least), most);
 }

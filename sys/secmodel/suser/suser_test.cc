@@ -33,14 +33,14 @@ KTEST(the_effective_user_is_what_counts)
         int action, request;
         int superuser; /* what it gets */
     } cases[] = {
-        {ask_system, 8, 4, 0},       {ask_system, 8, 3, EPERM},    {ask_system, 8, 38, 0},
+        {ask_system, 8, 5, 0},       {ask_system, 8, 3, EPERM},    {ask_system, 8, 6, 0},
         {ask_system, 14, 16, EPERM}, {ask_system, 14, 17, 0},      {ask_system, 14, 21, 0},
         {ask_system, 14, 22, EPERM}, {ask_system, 10, 77, 0},      {ask_system, 5, 1, EPERM},
         {ask_system, 28, 0, 0},      {ask_system, 29, 0, EPERM},   {ask_process, 9, 13, 0},
         {ask_process, 9, 14, EPERM}, {ask_process, 15, 9, 0},      {ask_process, 17, 0, EPERM},
         {ask_network, 18, 45, 0},    {ask_network, 18, 46, EPERM}, {ask_network, 11, 30, EPERM},
-        {ask_network, 2, 43, 0},     {ask_network, 2, 109, EPERM}, {ask_device, 4, 1, EPERM},
-        {ask_device, 11, 5, 0},      {ask_device, 11, 6, EPERM},   {ask_device, 16, 0, 0},
+        {ask_network, 2, 43, 0},     {ask_network, 2, 109, EPERM}, {ask_device, 11, 5, 0},
+        {ask_device, 11, 6, EPERM},  {ask_device, 16, 0, 0},
     };
     kauth_cred *root = kauth_cred_alloc();
     kauth_cred *user = kauth_cred_alloc();

@@ -37,11 +37,16 @@ enum : int {
     PGO_DEACTIVATE = 0x0004,
     PGO_FREE = 0x0008,
     PGO_EVERYPAGE = 0x0010, /* put: the whole object; fault: every page of the window */
+    PGO_JOURNALHELD = 0x0020, /* put, get: inside a transaction of the journal */
     PGO_LOCKED = 0x0040,    /* get: only what is resident, without sleeping */
+    PGO_FAILBUSY = 0x0080,  /* put: EDEADLK at a page that is being given up */
     PGO_WILLOVERWRITE = 0x0200,
     PGO_BEYONDEOF = 0x0400,
     PGO_NOBLKALLOC = 0x0800,
     PGO_NOTIMES = 0x1000,
+    PGO_RECLAIM = 0x2000, /* the vnode is losing its file */
+    PGO_NODELOCKHELD = 0x4000,
+    PGO_LAZY = 0x8000,    /* there is time */
 };
 
 /* A slot of a page array that the caller does not want filled. */

@@ -1,5 +1,5 @@
 #pragma once
 
-#include "abi/ioctl.h"
+#include "abi/ttycom.h"
 
 extern "C" int ioctl(int fd, unsigned long command, ...);

@@ -2,6 +2,29 @@
 
 #include "abi/stat.h"
 
-#define S_ISFIFO(mode) (((mode)&S_IFMT) == S_IFIFO)
+extern "C" {
+int stat(const char *path, struct stat *) asm("__stat50");
+int fstat(int fd, struct stat *);
+int lstat(const char *path, struct stat *) asm("__lstat50");
+int chmod(const char *path, mode_t);
+int mkdir(const char *path, mode_t);
+int mkfifo(const char *path, mode_t);
+mode_t umask(mode_t);
+}
 
-extern "C" int fstat(int fd, struct stat *);
+inline bool S_ISDIR(mode_t mode)
+{
+    return (mode & S_IFMT) == S_IFDIR;
+}
+inline bool S_ISREG(mode_t mode)
+{
+    return (mode & S_IFMT) == S_IFREG;
+}
+inline bool S_ISLNK(mode_t mode)
+{
+    return (mode & S_IFMT) == S_IFLNK;
+}
+inline bool S_ISFIFO(mode_t mode)
+{
+    return (mode & S_IFMT) == S_IFIFO;
+}

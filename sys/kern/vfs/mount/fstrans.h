@@ -19,8 +19,9 @@ enum fstrans_state : int {
 };
 
 extern "C" {
-void fstrans_start(mount *);      /* waits while it is suspended */
-void fstrans_start_lazy(mount *); /* for writing back: allowed while it is being suspended */
+void fstrans_init();
+void fstrans_start(mount *);       /* waits while it is suspended */
+void fstrans_start_lazy(mount *);  /* for writing back: allowed while it is being suspended */
 int fstrans_start_nowait(mount *); /* EBUSY */
 void fstrans_done(mount *);
 bool fstrans_held(mount *);

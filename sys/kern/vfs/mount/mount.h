@@ -10,6 +10,7 @@
 #pragma once
 
 #include "abi/statvfs.h"
+#include "kern/base/user_ptr.h"
 #include "kern/sync/mutex.h"
 #include "kern/vfs/vnode.h"
 #include "lib/container/specificdata.h"
@@ -65,6 +66,13 @@ enum : int {
     MNT_LAZY = 3,
 };
 
+/* Flags of vflush() */
+enum : int {
+    SKIPSYSTEM = 0x1,
+    FORCECLOSE = 0x2, /* also those in use */
+    WRITECLOSE = 0x4, /* only files that are written to or have no name */
+};
+
 enum : int {
     SUSPEND_SUSPEND = 1,
     SUSPEND_RESUME = 2,
@@ -74,7 +82,7 @@ enum : int {
 struct vfsops {
     const char *vfs_name;
     std::size_t vfs_min_mount_data;
-    int (*vfs_mount)(mount *, const char *path, void *data, std::size_t *length);
+    int (*vfs_mount)(mount *, user_ptr<const char> path, void *data, std::size_t *length);
     int (*vfs_start)(mount *, int flags);
     int (*vfs_unmount)(mount *, int flags);
     int (*vfs_root)(mount *, int lktype, vnode **);
@@ -108,13 +116,15 @@ extern list<vfsops, &vfsops::vfs_list> vfs_list; /* all types, the newest first 
 
 extern "C" {
 extern kmutex vfs_list_lock;
-extern mount *dead_rootmount; /* where vnodes without a file system belong */
+extern std::uint64_t mountgen; /* of the next mount */
+extern mount *dead_rootmount;  /* where vnodes without a file system belong */
 extern vnode *rootvnode;
 
-int vfs_attach(vfsops *); /* EEXIST */
-int vfs_detach(vfsops *); /* EBUSY, ESRCH */
+int vfs_attach(vfsops *);               /* EEXIST */
+int vfs_detach(vfsops *);               /* EBUSY, ESRCH */
 vfsops *vfs_getopsbyname(const char *); /* with a reference; null: there is none */
 void vfs_delref(vfsops *);
+void vfs_reinit(); /* there may be more vnodes, or fewer, from now on */
 
 mount *vfs_mountalloc(vfsops *, vnode *covered);
 int vfs_rootmountalloc(const char *type, const char *device, mount **);
@@ -124,14 +134,32 @@ void vfs_rele(mount *);
 int vfs_busy(mount *); /* ENOENT: it is being unmounted */
 int vfs_trybusy(mount *);
 void vfs_unbusy(mount *);
+int vfs_set_lowermount(mount *, mount *lower); /* ENOENT: it is being unmounted; null: none */
+mount *vfs_getvfs(const fsid_t *);             /* with a reference */
+std::uint32_t makefstype(const char *);
+
+/* Rid the mount of its vnodes. EBUSY: some are in use. */
 int vflush(mount *, vnode *skip, int flags);
-int set_statvfs_info(const char *on, int onspace, const char *from, int fromspace,
-                     const char *type, mount *, lwp *);
+
+int vfs_mountedon(vnode *); /* a block device. ENOTBLK; EBUSY: a file system is */
+/* The same for a disk's raw device; `block` is the one with the file system. EINVAL: no disk. */
+int rawdev_mounted(vnode *, vnode **block);
+int usermount_common_policy(mount *, unsigned long flags); /* EPERM: not for ordinary users */
+int set_statvfs_info(const char *on, int onspace, const char *from, int fromspace, const char *type,
+                     mount *, lwp *);
 void copy_statvfs_info(statvfs *, mount *);
 
+/* The mount's operations. The first one takes the path from the program that mounts. */
+int VFS_MOUNT(mount *, user_ptr<const char> path, void *data, std::size_t *length);
 int VFS_START(mount *, int flags);
 int VFS_UNMOUNT(mount *, int flags);
 int VFS_ROOT(mount *, int lktype, vnode **);
+int VFS_QUOTACTL(mount *, quotactl_args *);
 int VFS_STATVFS(mount *, statvfs *);
 int VFS_SYNC(mount *, int waitfor, kauth_cred *);
+int VFS_FHTOVP(mount *, fid *, int lktype, vnode **);
+int VFS_VPTOFH(vnode *, fid *, std::size_t *size);
+int VFS_SNAPSHOT(mount *, vnode *, timespec *);
+int VFS_EXTATTRCTL(mount *, int command, vnode *, int attrnamespace, const char *name);
+int VFS_SUSPENDCTL(mount *, int command);
 }

@@ -14,6 +14,8 @@
 
 #include "abi/types.h"
 
+#include "kern/base/user_ptr.h"
+
 struct kauth_cred;
 struct vnode;
 
@@ -71,7 +73,7 @@ struct nameidata {
     char *ni_pnbuf;
     vnode *ni_rootdir;
     vnode *ni_erootdir;
-    vnode *ni_vp;  /* out, as the next */
+    vnode *ni_vp; /* out, as the next */
     vnode *ni_dvp;
     std::size_t ni_pathlen;
     const char *ni_next;
@@ -80,6 +82,24 @@ struct nameidata {
 
     /* With the rights of the current thread. */
     nameidata(nameiop operation, std::uint32_t flags, pathbuf *path, vnode *directory = nullptr);
+};
+
+/* A path that is needed for a scope. */
+class path_guard
+{
+public:
+    explicit path_guard(pathbuf *path) : path_(path) {}
+    explicit path_guard(user_ptr<const char> path);
+    ~path_guard();
+    path_guard(const path_guard &) = delete;
+    path_guard &operator=(const path_guard &) = delete;
+
+    int error() const { return error_; } /* of copying it in */
+    operator pathbuf *() const { return path_; }
+
+private:
+    pathbuf *path_ = nullptr;
+    int error_ = 0;
 };
 
 /* How namei_simple_*() treat a final symbolic link, and the root of an emulated system. */
@@ -97,8 +117,16 @@ int relookup(vnode *directory, vnode **, componentname *, int unused);
 /* The vnode comes back referenced and unlocked. */
 int namei_simple_kernel(const char *path, namei_simple_flags, vnode **);
 int nameiat_simple_kernel(vnode *directory, const char *path, namei_simple_flags, vnode **);
+int namei_simple_user(user_ptr<const char> path, namei_simple_flags, vnode **);
+int nameiat_simple_user(vnode *directory, user_ptr<const char> path, namei_simple_flags, vnode **);
 
-pathbuf *pathbuf_create(const char *path); /* null: no memory */
+/* For the server of remote files: from a directory, below the true root. */
+int lookup_for_nfsd(nameidata *, vnode *directory, bool never_follow);
+int lookup_for_nfsd_index(nameidata *, vnode *directory); /* a single name */
+
+pathbuf *pathbuf_create(const char *path);                 /* null: no memory */
+int pathbuf_copyin(user_ptr<const char> path, pathbuf **); /* ENAMETOOLONG, EFAULT, ENOMEM */
+pathbuf *pathbuf_assimilate(char *buffer); /* of MAXPATHLEN bytes, from `pnbuf_cache` */
 void pathbuf_destroy(pathbuf *);
 void pathbuf_copystring(const pathbuf *, char *, std::size_t);
 const char *pathbuf_stringcopy_get(pathbuf *);
@@ -111,6 +139,9 @@ void cache_enter(vnode *directory, vnode *, const char *name, std::size_t length
                  std::uint32_t flags);
 bool cache_lookup(vnode *directory, const char *name, std::size_t length, std::uint32_t operation,
                   std::uint32_t flags, int *iswhiteout, vnode **);
+/* The same, but the cache stays as it is, whatever the flags say. */
+bool cache_lookup_raw(vnode *directory, const char *name, std::size_t length, std::uint32_t flags,
+                      int *iswhiteout, vnode **);
 void cache_purge(vnode *);
 void cache_purge1(vnode *, const char *name, std::size_t length, int flags);
 void cache_purgevfs(struct mount *);

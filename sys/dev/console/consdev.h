@@ -1,0 +1,11 @@
+/*
+ * The device /dev/console: whatever is the console. Its first minor follows a redirection by a
+ * terminal, for all but reading; the second one does not.
+ */
+#pragma once
+
+#include "kern/device/devsw.h"
+#include "kern/module/module.h"
+
+extern const cdevsw cons_cdevsw;
+extern const modinfo cons_modinfo;

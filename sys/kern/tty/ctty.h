@@ -1,0 +1,5 @@
+#pragma once
+
+#include "kern/device/devsw.h"
+
+extern const cdevsw ctty_cdevsw;

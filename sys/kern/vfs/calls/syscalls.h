@@ -1,0 +1,404 @@
+/*
+ * System calls for files by name and for the names themselves. A call whose arguments are those of
+ * another one shares its record.
+ */
+#pragma once
+
+#include "abi/stat.h"
+#include "abi/statvfs.h"
+#include "kern/base/user_ptr.h"
+#include "uvm/uio.h"
+
+struct file;
+struct kauth_cred;
+struct lwp;
+struct mount;
+struct pathbuf;
+struct vnode;
+
+struct sys_open_args {
+    user_ptr<const char> path;
+    std::int32_t flags;
+    std::int32_t mode;
+};
+
+struct sys_openat_args {
+    std::int32_t fd;
+    user_ptr<const char> path;
+    std::int32_t oflags;
+    std::int32_t mode;
+};
+
+struct sys___getcwd_args {
+    user_ptr<char> bufp;
+    std::uint32_t length;
+};
+
+struct sys___mknod50_args {
+    user_ptr<const char> path;
+    mode_t mode;
+    dev_t dev;
+};
+
+struct sys_mknodat_args {
+    std::int32_t fd;
+    user_ptr<const char> path;
+    mode_t mode;
+    std::int32_t pad;
+    dev_t dev;
+};
+
+struct sys_mkfifo_args {
+    user_ptr<const char> path;
+    mode_t mode;
+};
+using sys_mkdir_args = sys_mkfifo_args;
+using sys_chmod_args = sys_mkfifo_args;
+
+struct sys_mkfifoat_args {
+    std::int32_t fd;
+    user_ptr<const char> path;
+    mode_t mode;
+};
+
+struct sys_link_args {
+    user_ptr<const char> path;
+    user_ptr<const char> link;
+};
+using sys_symlink_args = sys_link_args;
+
+struct sys_linkat_args {
+    std::int32_t fd1;
+    user_ptr<const char> name1;
+    std::int32_t fd2;
+    user_ptr<const char> name2;
+    std::int32_t flags;
+};
+
+struct sys_symlinkat_args {
+    user_ptr<const char> path1;
+    std::int32_t fd;
+    user_ptr<const char> path2;
+};
+
+/* Only a path. */
+struct sys_unlink_args {
+    user_ptr<const char> path;
+};
+
+struct sys_unlinkat_args {
+    std::int32_t fd;
+    user_ptr<const char> path;
+    std::int32_t flag;
+};
+
+struct sys_rename_args {
+    user_ptr<const char> from;
+    user_ptr<const char> to;
+};
+
+struct sys_renameat_args {
+    std::int32_t fromfd;
+    user_ptr<const char> from;
+    std::int32_t tofd;
+    user_ptr<const char> to;
+};
+
+struct sys___stat50_args {
+    user_ptr<const char> path;
+    user_ptr<struct stat> ub;
+};
+
+struct sys_fstatat_args {
+    std::int32_t fd;
+    user_ptr<const char> path;
+    user_ptr<struct stat> buf;
+    std::int32_t flag;
+};
+
+struct sys_access_args {
+    user_ptr<const char> path;
+    std::int32_t flags;
+};
+
+struct sys_faccessat_args {
+    std::int32_t fd;
+    user_ptr<const char> path;
+    std::int32_t amode;
+    std::int32_t flag;
+};
+
+struct sys_fchmod_args {
+    std::int32_t fd;
+    mode_t mode;
+};
+
+struct sys_fchmodat_args {
+    std::int32_t fd;
+    user_ptr<const char> path;
+    mode_t mode;
+    std::int32_t flag;
+};
+
+struct sys_chown_args {
+    user_ptr<const char> path;
+    uid_t uid;
+    gid_t gid;
+};
+
+struct sys_fchown_args {
+    std::int32_t fd;
+    uid_t uid;
+    gid_t gid;
+};
+
+struct sys_fchownat_args {
+    std::int32_t fd;
+    user_ptr<const char> path;
+    uid_t owner;
+    gid_t group;
+    std::int32_t flag;
+};
+
+struct sys_chflags_args {
+    user_ptr<const char> path;
+    std::uint32_t flags;
+};
+
+struct sys_fchflags_args {
+    std::int32_t fd;
+    std::uint32_t flags;
+};
+
+struct sys___utimes50_args {
+    user_ptr<const char> path;
+    user_ptr<const timeval> tptr; /* two of them, as below */
+};
+
+struct sys___futimes50_args {
+    std::int32_t fd;
+    user_ptr<const timeval> tptr;
+};
+
+struct sys_utimensat_args {
+    std::int32_t fd;
+    user_ptr<const char> path;
+    user_ptr<const timespec> tptr;
+    std::int32_t flag;
+};
+
+struct sys_futimens_args {
+    std::int32_t fd;
+    user_ptr<const timespec> tptr;
+};
+
+struct sys_readlink_args {
+    user_ptr<const char> path;
+    user_ptr<char> buf;
+    std::uint32_t count;
+};
+
+struct sys_readlinkat_args {
+    std::int32_t fd;
+    user_ptr<const char> path;
+    user_ptr<char> buf;
+    std::uint32_t bufsize;
+};
+
+struct sys_pathconf_args {
+    user_ptr<const char> path;
+    std::int32_t name;
+};
+
+struct sys_umask_args {
+    mode_t newmask;
+};
+
+struct sys_lseek_args {
+    std::int32_t fd;
+    std::int32_t pad;
+    off_t offset;
+    std::int32_t whence;
+};
+
+struct sys_pread_args {
+    std::int32_t fd;
+    user_ptr<void> buf;
+    std::uint32_t nbyte;
+    std::int32_t pad;
+    off_t offset;
+};
+
+struct sys_pwrite_args {
+    std::int32_t fd;
+    user_ptr<const void> buf;
+    std::uint32_t nbyte;
+    std::int32_t pad;
+    off_t offset;
+};
+
+struct sys_preadv_args {
+    std::int32_t fd;
+    user_ptr<const iovec> iovp;
+    std::int32_t iovcnt;
+    std::int32_t pad;
+    off_t offset;
+};
+
+struct sys_truncate_args {
+    user_ptr<const char> path;
+    std::int32_t pad;
+    off_t length;
+};
+
+struct sys_ftruncate_args {
+    std::int32_t fd;
+    std::int32_t pad;
+    off_t length;
+};
+
+/* Only a descriptor. */
+struct sys_fsync_args {
+    std::int32_t fd;
+};
+
+struct sys_fsync_range_args {
+    std::int32_t fd;
+    std::int32_t flags;
+    off_t start;
+    off_t length;
+};
+
+struct sys_fdiscard_args {
+    std::int32_t fd;
+    std::int32_t pad;
+    off_t pos;
+    off_t len;
+};
+
+struct sys___getdents30_args {
+    std::int32_t fd;
+    user_ptr<char> buf;
+    std::uint32_t count;
+};
+
+struct sys___statvfs190_args {
+    user_ptr<const char> path;
+    user_ptr<statvfs> buf;
+    std::int32_t flags;
+};
+
+struct sys___fstatvfs190_args {
+    std::int32_t fd;
+    user_ptr<statvfs> buf;
+    std::int32_t flags;
+};
+
+struct sys___getvfsstat90_args {
+    user_ptr<statvfs> buf;
+    std::uint32_t bufsize;
+    std::int32_t flags;
+};
+
+struct sys___mount50_args {
+    user_ptr<const char> type;
+    user_ptr<const char> path;
+    std::int32_t flags;
+    user_ptr<void> data;
+    std::uint32_t data_len;
+};
+
+struct sys_unmount_args {
+    user_ptr<const char> path;
+    std::int32_t flags;
+};
+
+extern "C" {
+int sys_open(lwp *, const sys_open_args *, register_t *);
+int sys_openat(lwp *, const sys_openat_args *, register_t *);
+int sys_sync(lwp *, const void *, register_t *);
+int sys___getcwd(lwp *, const sys___getcwd_args *, register_t *);
+
+int sys___mknod50(lwp *, const sys___mknod50_args *, register_t *);
+int sys_mknodat(lwp *, const sys_mknodat_args *, register_t *);
+int sys_mkfifo(lwp *, const sys_mkfifo_args *, register_t *);
+int sys_mkfifoat(lwp *, const sys_mkfifoat_args *, register_t *);
+int sys_link(lwp *, const sys_link_args *, register_t *);
+int sys_linkat(lwp *, const sys_linkat_args *, register_t *);
+int sys_symlink(lwp *, const sys_symlink_args *, register_t *);
+int sys_symlinkat(lwp *, const sys_symlinkat_args *, register_t *);
+int sys_unlink(lwp *, const sys_unlink_args *, register_t *);
+int sys_unlinkat(lwp *, const sys_unlinkat_args *, register_t *);
+int sys_rmdir(lwp *, const sys_unlink_args *, register_t *);
+int sys_mkdir(lwp *, const sys_mkdir_args *, register_t *);
+int sys_mkdirat(lwp *, const sys_mkfifoat_args *, register_t *);
+int sys_undelete(lwp *, const sys_unlink_args *, register_t *);
+int sys_rename(lwp *, const sys_rename_args *, register_t *);
+int sys___posix_rename(lwp *, const sys_rename_args *, register_t *);
+int sys_renameat(lwp *, const sys_renameat_args *, register_t *);
+
+int sys___stat50(lwp *, const sys___stat50_args *, register_t *);
+int sys___lstat50(lwp *, const sys___stat50_args *, register_t *);
+int sys_fstatat(lwp *, const sys_fstatat_args *, register_t *);
+int sys_access(lwp *, const sys_access_args *, register_t *);
+int sys_faccessat(lwp *, const sys_faccessat_args *, register_t *);
+int sys_chmod(lwp *, const sys_chmod_args *, register_t *);
+int sys_lchmod(lwp *, const sys_chmod_args *, register_t *);
+int sys_fchmod(lwp *, const sys_fchmod_args *, register_t *);
+int sys_fchmodat(lwp *, const sys_fchmodat_args *, register_t *);
+int sys_chown(lwp *, const sys_chown_args *, register_t *);
+int sys_lchown(lwp *, const sys_chown_args *, register_t *);
+int sys_fchown(lwp *, const sys_fchown_args *, register_t *);
+int sys_fchownat(lwp *, const sys_fchownat_args *, register_t *);
+int sys___posix_chown(lwp *, const sys_chown_args *, register_t *);
+int sys___posix_lchown(lwp *, const sys_chown_args *, register_t *);
+int sys___posix_fchown(lwp *, const sys_fchown_args *, register_t *);
+int sys_chflags(lwp *, const sys_chflags_args *, register_t *);
+int sys_lchflags(lwp *, const sys_chflags_args *, register_t *);
+int sys_fchflags(lwp *, const sys_fchflags_args *, register_t *);
+int sys___utimes50(lwp *, const sys___utimes50_args *, register_t *);
+int sys___lutimes50(lwp *, const sys___utimes50_args *, register_t *);
+int sys___futimes50(lwp *, const sys___futimes50_args *, register_t *);
+int sys_utimensat(lwp *, const sys_utimensat_args *, register_t *);
+int sys_futimens(lwp *, const sys_futimens_args *, register_t *);
+int sys_readlink(lwp *, const sys_readlink_args *, register_t *);
+int sys_readlinkat(lwp *, const sys_readlinkat_args *, register_t *);
+int sys_pathconf(lwp *, const sys_pathconf_args *, register_t *);
+int sys_lpathconf(lwp *, const sys_pathconf_args *, register_t *);
+int sys_umask(lwp *, const sys_umask_args *, register_t *);
+
+int sys_lseek(lwp *, const sys_lseek_args *, register_t *);
+int sys_pread(lwp *, const sys_pread_args *, register_t *);
+int sys_pwrite(lwp *, const sys_pwrite_args *, register_t *);
+int sys_preadv(lwp *, const sys_preadv_args *, register_t *);
+int sys_pwritev(lwp *, const sys_preadv_args *, register_t *);
+int sys_truncate(lwp *, const sys_truncate_args *, register_t *);
+int sys_ftruncate(lwp *, const sys_ftruncate_args *, register_t *);
+int sys_fsync(lwp *, const sys_fsync_args *, register_t *);
+int sys_fdatasync(lwp *, const sys_fsync_args *, register_t *);
+int sys_fsync_range(lwp *, const sys_fsync_range_args *, register_t *);
+int sys_posix_fallocate(lwp *, const sys_fdiscard_args *, register_t *);
+int sys_fdiscard(lwp *, const sys_fdiscard_args *, register_t *);
+int sys_revoke(lwp *, const sys_unlink_args *, register_t *);
+int sys___getdents30(lwp *, const sys___getdents30_args *, register_t *);
+
+int sys_chdir(lwp *, const sys_unlink_args *, register_t *);
+int sys_fchdir(lwp *, const sys_fsync_args *, register_t *);
+int sys_chroot(lwp *, const sys_unlink_args *, register_t *);
+int sys_fchroot(lwp *, const sys_fsync_args *, register_t *);
+int sys___statvfs190(lwp *, const sys___statvfs190_args *, register_t *);
+int sys___fstatvfs190(lwp *, const sys___fstatvfs190_args *, register_t *);
+int sys___getvfsstat90(lwp *, const sys___getvfsstat90_args *, register_t *);
+int sys___mount50(lwp *, const sys___mount50_args *, register_t *);
+int sys_unmount(lwp *, const sys_unmount_args *, register_t *);
+
+/* Open a file as a new descriptor of the current process. The directory may be null. */
+int do_open(lwp *, vnode *directory, pathbuf *, int flags, int mode, int *fd);
+int fd_open(const char *path, int flags, int mode, int *fd);
+/* Put an opened and locked vnode into a new file; on an error, everything is given back. */
+int open_setfp(lwp *, file *, vnode *, int fd, int flags);
+
+int dorevoke(vnode *, kauth_cred *); /* EPERM: neither the owner nor allowed to */
+/* A mount as the thread sees it. EPERM: outside its root, unless it may be shown as "/". */
+int dostatvfs(mount *, statvfs *, lwp *, int mode, bool show_outside);
+}

@@ -1,0 +1,43 @@
+/*
+ * What a mount's journal does for the buffer cache and for vnodes. A mount without one has null
+ * in `mnt_wapbl`, and then in `mnt_wapbl_replay` unless it is being read back.
+ */
+#pragma once
+
+#include "kern/vfs/mount/mount.h"
+#include "kern/vfs/spec.h"
+
+struct wapbl_ops {
+    void (*wo_wapbl_discard)(wapbl *);
+    bool (*wo_wapbl_replay_isopen)(wapbl_replay *);
+    bool (*wo_wapbl_replay_can_read)(wapbl_replay *, daddr_t, long length);
+    int (*wo_wapbl_replay_read)(wapbl_replay *, void *, daddr_t, long length);
+    void (*wo_wapbl_add_buf)(wapbl *, buf *);
+    void (*wo_wapbl_remove_buf)(wapbl *, buf *);
+    void (*wo_wapbl_resize_buf)(wapbl *, buf *, long old_size, long old_count);
+    int (*wo_wapbl_begin)(wapbl *, const char *file, int line);
+    void (*wo_wapbl_end)(wapbl *);
+    void (*wo_wapbl_junlock_assert)(wapbl *);
+    void (*wo_wapbl_jlock_assert)(wapbl *);
+    void (*wo_wapbl_biodone)(buf *);
+};
+
+/* The file system that a vnode's blocks belong to: of a block device, the one mounted from it. */
+inline mount *mount_of_blocks(vnode *vp)
+{
+    return vp->v_type == VBLK ? spec_node_getmountedfs(vp) : vp->v_mount;
+}
+
+/* Null: its blocks go to the disk without a journal. */
+inline mount *journalled_mount(vnode *vp)
+{
+    mount *mp = vp ? mount_of_blocks(vp) : nullptr;
+    return mp && mp->mnt_wapbl ? mp : nullptr;
+}
+
+/* What waits in the journal for the vnode's file system is lost. */
+inline void journal_discard(vnode *vp)
+{
+    if (mount *mp = journalled_mount(vp))
+        mp->mnt_wapbl_op->wo_wapbl_discard(mp->mnt_wapbl);
+}

@@ -1,0 +1,116 @@
+/* The private part of a vnode: its place in the cache, and what the name cache keeps with it. */
+#pragma once
+
+#include "kern/sync/rwlock.h"
+#include "kern/vfs/mount/mount.h"
+#include "kern/vfs/name/namecache_entry.h"
+#include "kern/vfs/vnode.h"
+#include "machine/cache_line.h"
+
+enum vnode_state : int {
+    VS_ACTIVE = 0, /* in assertions only: loaded or blocked, and in use */
+    VS_MARKER = 1,
+    VS_LOADING = 2,
+    VS_LOADED = 3, /* the only one in which it can be had without waiting */
+    VS_BLOCKED = 4,
+    VS_RECLAIMING = 5,
+    VS_RECLAIMED = 6,
+};
+
+/* Parts of `v_usecount`. */
+inline constexpr unsigned VUSECOUNT_MASK = 0x3fffffff;
+inline constexpr unsigned VUSECOUNT_VGET = 0x40000000; /* somebody came through the gate */
+inline constexpr unsigned VUSECOUNT_GATE = 0x80000000; /* references may be had without a lock */
+
+struct vcache_key {
+    mount *vk_mount;
+    const void *vk_key; /* belongs to the file system's node */
+    std::size_t vk_key_len;
+};
+
+struct vnode_impl : vnode {
+    vcache_key vi_key;
+    vnode_klist vi_klist;
+    struct vnode_lru *vi_lrulisthd;
+    tailq_link<vnode_impl> vi_lrulist;
+    int vi_synclist_slot;
+    unsigned vi_lrulisttm;
+    tailq_link<vnode_impl> vi_synclist;
+    list_link<vnode_impl> vi_hash;
+    vnode_state vi_state;
+    int vi_write_error; /* of a write that nobody has been told about; see vflushbuf() */
+
+    /* The names in a directory, and the names of a vnode. */
+    alignas(COHERENCY_UNIT) name_tree vi_nc_tree;
+    name_list vi_nc_list;
+    mode_t vi_nc_mode; /* VNOVAL: not known */
+    uid_t vi_nc_uid;
+    gid_t vi_nc_gid;
+    alignas(COHERENCY_UNIT) krwlock vi_lock;
+    krwlock vi_nc_lock;
+    krwlock vi_nc_listlock;
+};
+
+inline vnode_impl *VNODE_TO_VIMPL(vnode *vp)
+{
+    return static_cast<vnode_impl *>(vp);
+}
+inline const vnode_impl *VNODE_TO_VIMPL(const vnode *vp)
+{
+    return static_cast<const vnode_impl *>(vp);
+}
+
+extern "C" {
+const char *vstate_name(vnode_state);
+void _vstate_assert(vnode *, vnode_state, const char *function, int line, bool has_lock);
+vnode_state vstate_get(vnode *); /* with the interlock, as the next two */
+void vstate_wait_stable(vnode *);
+void vstate_change(vnode *, vnode_state from, vnode_state to);
+
+vnode *vnalloc_marker(mount *);
+void vnfree_marker(vnode *);
+bool vnis_marker(const vnode *);
+
+/* The way out for references; with the interlock, which it gives up. */
+enum : int { VRELEL_DEFER = 0x1 };
+void vrelel(vnode *, int flags, int lktype);
+bool vtryrele(vnode *); /* if it is not the last */
+void vcache_reclaim(vnode *);
+void vcache_free(vnode_impl *);
+void vrele_flush(mount *);
+int vfs_drainvnodes();
+void vdrain_init();
+
+void vfs_insmntque(vnode *, mount *);
+void vfs_vnode_sysinit();
+}
+
+#define VSTATE_ASSERT(vp, state)          _vstate_assert(vp, state, __func__, __LINE__, true)
+#define VSTATE_ASSERT_UNLOCKED(vp, state) _vstate_assert(vp, state, __func__, __LINE__, false)
+
+/* Vnodes that nobody uses, the oldest first. */
+struct vnode_lru {
+    tailq<vnode_impl, &vnode_impl::vi_lrulist> queue;
+};
+enum lru_index : int {
+    LRU_VRELE = 0, /* whose last release waits for the drain thread */
+    LRU_FREE = 1,
+    LRU_HOLD = 2,
+    LRU_COUNT = 3,
+};
+extern vnode_lru lru_list[LRU_COUNT];
+
+extern "C" {
+extern kmutex vcache_lock; /* the table, and who leaves VS_LOADING */
+extern kmutex vdrain_lock; /* the lists, and the number */
+extern kcondvar vdrain_cv;
+extern unsigned numvnodes;
+void lru_requeue(vnode *, vnode_lru *);
+vnode_lru *lru_which(vnode *);
+
+/* Of the table, by key; with vcache_lock. */
+std::uint32_t vcache_hash(const vcache_key &);
+vnode_impl *vcache_hash_lookup(const vcache_key &, std::uint32_t hash);
+void vcache_hash_remove(vnode_impl *, std::uint32_t hash);
+int vcache_rehash();
+}

@@ -1,0 +1,44 @@
+/*
+ * Operations that many file systems have alike: they put these into their lists instead of writing
+ * their own.
+ */
+#pragma once
+
+#include "kern/vfs/mount/mount.h"
+
+extern "C" {
+/* For any operation. */
+int genfs_badop(void *);  /* panics: it must never come here */
+int genfs_nullop(void *); /* 0 */
+int genfs_einval(void *);
+int genfs_ebadf(void *);
+int genfs_enoioctl(void *);   /* EPASSTHROUGH */
+int genfs_eopnotsupp(void *); /* also lets go of the vnodes, as the operation would have */
+
+int genfs_lock(vop_lock_args *);
+int genfs_unlock(vop_unlock_args *);
+int genfs_islocked(vop_islocked_args *);
+int genfs_deadlock(vop_lock_args *); /* of vnodes without a file system: ENOENT unless LK_RETRY */
+int genfs_deadunlock(vop_unlock_args *);
+
+/* A file system has one of these two itself, and the other one from here. */
+int genfs_access(vop_access_args *);
+int genfs_accessx(vop_accessx_args *);
+
+int genfs_abortop(vop_abortop_args *);
+int genfs_erofs_link(vop_link_args *);
+int genfs_fcntl(vop_fcntl_args *);
+int genfs_kqfilter(vop_kqfilter_args *);
+int genfs_mmap(vop_mmap_args *);
+int genfs_null_putpages(vop_putpages_args *); /* of vnodes that never have pages */
+int genfs_parsepath(vop_parsepath_args *);
+int genfs_pathconf(vop_pathconf_args *);
+int genfs_poll(vop_poll_args *); /* always ready */
+int genfs_revoke(vop_revoke_args *);
+int genfs_seek(vop_seek_args *);
+
+int genfs_statvfs(mount *, statvfs *);
+int genfs_renamelock_enter(mount *);
+void genfs_renamelock_exit(mount *);
+int genfs_suspendctl(mount *, int command);
+}

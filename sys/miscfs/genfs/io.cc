@@ -1,0 +1,125 @@
+/*
+ * Transfers between pages and the blocks of a file. One master buffer stands for the whole range;
+ * each run of blocks that lie together on the device is a piece of it.
+ */
+#include "abi/errno.h"
+#include "kern/base/assert.h"
+#include "kern/buffer/buf.h"
+#include "kern/thread/lwp.h"
+#include "kern/vfs/mount/mount.h"
+#include "lib/libkern/minmax.h"
+#include "lib/libkern/string.h"
+#include "machine/ipl.h"
+#include "miscfs/genfs/node.h"
+#include "miscfs/genfs/pages.h"
+#include "miscfs/genfs/runs.h"
+#include "uvm/pager/pager.h"
+#include "uvm/uio.h"
+#include "uvm/uvm.h"
+
+block_shifts genfs_block_shifts(const vnode *vp)
+{
+    if (vp->v_type == VBLK)
+        return {9, 9};
+    return {vp->v_mount->mnt_fs_bshift, vp->v_mount->mnt_dev_bshift};
+}
+
+int genfs_next_run(vnode *vp, off_t offset, std::size_t most, block_run *run)
+{
+    const block_shifts shifts = genfs_block_shifts(vp);
+    const daddr_t lbn = offset >> shifts.fs;
+    daddr_t block;
+    int more;
+    if (int error = VOP_BMAP(vp, lbn, &run->devvp, &block, &more))
+        return error;
+    const off_t end = (lbn + 1 + more) << shifts.fs;
+    run->length = std::size_t(min(end - offset, off_t(most)));
+    run->is_hole = block == -1;
+    run->blkno = block + ((offset - (lbn << shifts.fs)) >> shifts.dev);
+    return 0;
+}
+
+void genfs_start_run(buf *master, std::size_t from, const block_run &run)
+{
+    buf *bp = master;
+    if (from != 0 || run.length != std::size_t(master->b_bcount)) {
+        bp = getiobuf(master->b_vp, true);
+        nestiobuf_setup(master, bp, int(from), run.length);
+    }
+    bp->b_lblkno = 0;
+    bp->b_blkno = run.blkno;
+    VOP_STRATEGY(run.devvp, bp);
+}
+
+/* Everything that lies on the device; the rest counts as done. */
+static void start_runs(vnode *vp, buf *master, off_t start, uio_rw direction)
+{
+    std::size_t done = 0, skipped = 0;
+    const std::size_t bytes = master->b_bcount;
+    int error = 0;
+    while (done < bytes) {
+        block_run run;
+        if ((error = genfs_next_run(vp, start + done, bytes - done, &run))) {
+            skipped += bytes - done;
+            break;
+        }
+        if (run.is_hole) {
+            if (direction == UIO_READ)
+                memset(static_cast<char *>(master->b_data) + done, 0, run.length);
+            skipped += run.length;
+        } else {
+            genfs_start_run(master, done, run);
+        }
+        done += run.length;
+    }
+    nestiobuf_done(master, int(skipped), error);
+}
+
+static int priority_of(int flags)
+{
+    if (curlwp == uvm.pagedaemon_lwp)
+        return BPRIO_TIMELIMITED;
+    return (flags & (PGO_SYNCIO | PGO_LAZY)) == (PGO_SYNCIO | PGO_LAZY) ? int{BPRIO_TIMECRITICAL}
+                                                                        : int{BPRIO_NONCRITICAL};
+}
+
+int genfs_do_io(vnode *vp, off_t offset, vaddr_t address, std::size_t length, int flags,
+                uio_rw direction, void (*done)(buf *))
+{
+    const bool async = !(flags & PGO_SYNCIO);
+    KASSERT(vp->v_size <= vp->v_writesize);
+    off_t eof;
+    VTOG(vp)->g_op->gop_size(vp, vp->v_writesize, &eof, 0);
+    const std::size_t bytes = std::size_t(min(off_t(length), eof - offset));
+    KASSERT(bytes != 0);
+
+    if (direction == UIO_WRITE) {
+        /* One for the transfer, and one until the pages have been told. */
+        mutex_guard guard(*vp->v_interlock);
+        vp->v_numoutput += 2;
+    }
+    buf *master = getiobuf(vp, true);
+    master->b_bufsize = int(length);
+    master->b_data = reinterpret_cast<void *>(address);
+    master->b_bcount = master->b_resid = int(bytes);
+    master->b_cflags |= BC_BUSY | BC_AGE;
+    master->b_flags =
+        (direction == UIO_READ ? unsigned{B_READ} : 0) | (async ? unsigned{B_ASYNC} : 0);
+    master->b_iodone = async ? done : nullptr;
+    master->b_iopri = priority_of(flags);
+    start_runs(vp, master, offset, direction);
+    if (async)
+        return 0;
+    const int error = biowait(master);
+    const int s = splvm();
+    done(master);
+    splx(s);
+    return error;
+}
+
+int genfs_gop_write(vnode *vp, vm_page **pages, int npages, int flags)
+{
+    const vaddr_t address = uvm_pagermapin(pages, npages, PAGERMAP_WAITOK);
+    return genfs_do_io(vp, pages[0]->offset, address, std::size_t(npages) * PAGE_SIZE, flags,
+                       UIO_WRITE, uvm_aio_aiodone);
+}

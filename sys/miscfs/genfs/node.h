@@ -1,0 +1,55 @@
+/*
+ * What the common ways of reading and writing pages know of a file. A file system's own record of a
+ * file begins with this one, and its operations tell where the file ends and how blocks are had.
+ *
+ * `g_lock` keeps readers of pages out while blocks come and go. Lock order: a transaction of the
+ * file system, one of the journal, `g_lock`, the lock of the pages, the vnode's interlock.
+ */
+#pragma once
+
+#include "kern/sync/rwlock.h"
+#include "kern/vfs/vnode.h"
+
+struct vm_page;
+
+enum : int {
+    GOP_SIZE_CACHED = 0x4, /* as far as pages may exist */
+
+    GOP_MARK_ACCESSED = 1,
+    GOP_MARK_MODIFIED = 2,
+};
+
+struct genfs_ops {
+    /* Where the storage for a file of that size ends. */
+    void (*gop_size)(vnode *, off_t size, off_t *end, int flags);
+    int (*gop_alloc)(vnode *, off_t, off_t length, int flags, kauth_cred *);
+    int (*gop_write)(vnode *, vm_page **, int npages, int flags); /* and unbusy them in the end */
+    void (*gop_markupdate)(vnode *, int flags);                   /* or null */
+    /* What may be written together with that page; `high` of 0: whatever follows. */
+    void (*gop_putrange)(vnode *, off_t, off_t *low, off_t *high);
+};
+
+struct genfs_node {
+    const genfs_ops *g_op;
+    krwlock g_lock;
+};
+
+inline genfs_node *VTOG(vnode *vp)
+{
+    return static_cast<genfs_node *>(vp->v_data);
+}
+
+extern "C" {
+void genfs_node_init(vnode *, const genfs_ops *);
+void genfs_node_destroy(vnode *);
+void genfs_node_wrlock(vnode *);
+void genfs_node_rdlock(vnode *);
+int genfs_node_rdtrylock(vnode *);
+void genfs_node_unlock(vnode *);
+int genfs_node_wrlocked(vnode *);
+
+/* For the table above. */
+void genfs_size(vnode *, off_t size, off_t *end, int flags);
+int genfs_gop_write(vnode *, vm_page **, int npages, int flags);
+void genfs_gop_putrange(vnode *, off_t, off_t *low, off_t *high);
+}

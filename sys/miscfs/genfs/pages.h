@@ -1,0 +1,28 @@
+/* Pages of files that lie in blocks on a device: how they come into memory and go back. */
+#pragma once
+
+#include "kern/vfs/vnode_ops.h"
+#include "uvm/page/page.h"
+
+enum uio_rw : int;
+
+extern "C" {
+int genfs_getpages(vop_getpages_args *);
+int genfs_putpages(vop_putpages_args *);
+
+/* The same; a busy page that is in the way is told. */
+int genfs_do_putpages(vnode *, off_t start, off_t end, int flags, vm_page **busy);
+
+/* Transfer a part of a file from or to kernel addresses. An asynchronous one ends in `done`. */
+int genfs_do_io(vnode *, off_t, vaddr_t, std::size_t length, int flags, uio_rw,
+                void (*done)(buf *));
+
+void genfs_rel_pages(vm_page **, unsigned npages); /* of a read that failed */
+}
+
+/* Of a file's blocks and of its device's, as powers of two. */
+struct block_shifts {
+    int fs;
+    int dev;
+};
+block_shifts genfs_block_shifts(const vnode *);

@@ -1,0 +1,328 @@
+#include "abi/errno.h"
+#include "kern/base/assert.h"
+#include "kern/sched/switch.h"
+#include "kern/thread/lwp.h"
+#include "kern/vfs/journal.h"
+#include "kern/vfs/mount/fstrans.h"
+#include "kern/vfs/pages.h"
+#include "kern/vfs/syncer.h"
+#include "lib/libkern/minmax.h"
+#include "lib/libkern/string.h"
+#include "miscfs/genfs/node.h"
+#include "miscfs/genfs/pages.h"
+#include "uvm/page/pdaemon.h"
+#include "uvm/pager/pager.h"
+#include "uvm/pmap/pmap.h"
+#include "uvm/uvm.h"
+
+static constexpr int CLUSTER = MAXPHYS / PAGE_SIZE;
+static constexpr off_t LAST = off_t{0x7fffffffffffffff} & ~off_t{PAGE_MASK};
+
+namespace
+{
+
+/* One call: a walk over the object's pages, with the object's lock given up now and then. */
+class page_writer
+{
+public:
+    page_writer(vnode *vp, off_t start, off_t end, int flags, vm_page **busy)
+        : vp_(vp), uobj_(&vp->v_uobj), ops_(VTOG(vp) ? VTOG(vp)->g_op : nullptr), start_(start),
+          end_(end == 0 || flags & PGO_EVERYPAGE ? LAST : end), flags_(flags), busy_(busy),
+          pagedaemon_(curlwp == uvm.pagedaemon_lwp), async_(!(flags & PGO_SYNCIO)),
+          dirtyonly_(!(flags & (PGO_FREE | PGO_DEACTIVATE)))
+    {
+    }
+    ~page_writer()
+    {
+        if (journal_)
+            journal_->mnt_wapbl_op->wo_wapbl_end(journal_->mnt_wapbl);
+        if (transaction_)
+            fstrans_done(transaction_);
+    }
+    page_writer(const page_writer &) = delete;
+    page_writer &operator=(const page_writer &) = delete;
+
+    int run();
+
+private:
+    enum step { NEXT, STOP };
+
+    void lock_object() { rw_enter(uobj_->vmobjlock, RW_WRITER); }
+    void unlock_object() { rw_exit(uobj_->vmobjlock); }
+    void leave_worklist();
+    int begin(bool *again);
+    int scan();
+    step visit(vm_page *);
+    step visit_busy(vm_page *);
+    bool protect(vm_page *);
+    int gather(vm_page *, int *before);
+    void treat(vm_page *, bool being_written);
+    bool finish();
+
+    vnode *vp_;
+    uvm_object *uobj_;
+    const genfs_ops *ops_;
+    const off_t start_, end_;
+    const int flags_;
+    vm_page **busy_;
+    const bool pagedaemon_, async_, dirtyonly_;
+
+    mount *transaction_ = nullptr;
+    mount *journal_ = nullptr;
+    uvm_page_array array_;
+    int working_ = 0; /* the flags, without cleaning where nothing is dirty */
+    off_t next_ = 0;
+    bool wasclean_ = false, cleanall_ = false, modified_ = false;
+    int error_ = 0;
+    vm_page *cluster_[CLUSTER];
+};
+
+} // namespace
+
+/* With the interlock. */
+void page_writer::leave_worklist()
+{
+    if (vp_->v_iflag & VI_ONWORKLST && vp_->v_dirtyblkhd.empty())
+        vn_syncer_remove_from_worklist(vp_);
+}
+
+/* The object's lock comes before neither transaction, so it is given up for them. */
+int page_writer::begin(bool *again)
+{
+    *again = false;
+    if (transaction_ || !(flags_ & PGO_CLEANIT))
+        return 0;
+    mount *mp = vp_->v_mount;
+    if (pagedaemon_) {
+        if (int error = fstrans_start_nowait(mp))
+            return error;
+        transaction_ = mp;
+        return 0;
+    }
+    unlock_object();
+    *again = true;
+    fstrans_start(mp);
+    if (vp_->v_mount != mp) {
+        fstrans_done(mp);
+    } else {
+        transaction_ = mp;
+        if (mp->mnt_wapbl && !(flags_ & PGO_JOURNALHELD)) {
+            if (int error = mp->mnt_wapbl_op->wo_wapbl_begin(mp->mnt_wapbl, __FILE__, __LINE__)) {
+                lock_object();
+                return error;
+            }
+            journal_ = mp;
+        }
+    }
+    lock_object();
+    return 0;
+}
+
+page_writer::step page_writer::visit_busy(vm_page *pg)
+{
+    if (flags_ & PGO_FAILBUSY && pg->flags & (PG_RELEASED | PG_PAGEOUT)) {
+        error_ = EDEADLK;
+        if (busy_)
+            *busy_ = pg;
+        return STOP;
+    }
+    if (pagedaemon_)
+        return STOP;
+    if (async_ && !(flags_ & (PGO_FREE | PGO_RECLAIM))) {
+        /* Somebody works on it; the next flush will find it. */
+        next_ = pg->offset + PAGE_SIZE;
+        uvm_page_array_advance(&array_);
+        return NEXT;
+    }
+    next_ = pg->offset;
+    uvm_pagewait(pg, uobj_->vmobjlock, "genput");
+    uvm_page_array_clear(&array_);
+    lock_object();
+    return NEXT;
+}
+
+/* Take away what would let the page change while it is written. Is it protected now? */
+bool page_writer::protect(vm_page *pg)
+{
+    if (working_ & PGO_FREE) {
+        pmap_page_protect(pg, VM_PROT_NONE);
+        return true;
+    }
+    if (!(working_ & PGO_CLEANIT) || !cleanall_ || !wasclean_)
+        return false;
+    if (pg->wire_count > 0) {
+        cleanall_ = false;
+        return false;
+    }
+    pmap_page_protect(pg, VM_PROT_READ | VM_PROT_EXECUTE);
+    return true;
+}
+
+/* The dirty pages around one, which are written together. Their number. */
+int page_writer::gather(vm_page *pg, int *before)
+{
+    constexpr unsigned how = UFP_NOWAIT | UFP_NOALLOC | UFP_DIRTYPAGES;
+    const off_t offset = pg->offset;
+    memset(cluster_, 0, sizeof(cluster_));
+    pg->flags |= PG_BUSY;
+    off_t low = 0, high = 0;
+    if (ops_ && ops_->gop_putrange)
+        ops_->gop_putrange(vp_, offset, &low, &high);
+    constexpr off_t half = MAXPHYS / 2;
+    low = max(low, offset > half ? (offset - half) & ~off_t{PAGE_MASK} : off_t{0});
+
+    const unsigned room = unsigned((offset - low) / PAGE_SIZE);
+    unsigned back = room;
+    if (room > 0) {
+        uvn_findpages(uobj_, offset - PAGE_SIZE, &back, cluster_, nullptr, how | UFP_DESCENDING);
+        memmove(cluster_, &cluster_[room - back], back * sizeof(*cluster_));
+        memset(&cluster_[back], 0, (room - back) * sizeof(*cluster_));
+    }
+    cluster_[back] = pg;
+    unsigned forward = CLUSTER - back - 1;
+    if (high != 0)
+        forward = unsigned(min(off_t{forward}, (high - offset - 1) / PAGE_SIZE));
+    if (forward > 0)
+        uvn_findpages(uobj_, offset + PAGE_SIZE, &forward, &cluster_[back + 1], &array_, how);
+    *before = int(back);
+    return int(back + 1 + forward);
+}
+
+/* Free or deactivate it, as asked; a page that is being written goes when that has ended. */
+void page_writer::treat(vm_page *pg, bool being_written)
+{
+    if (pg->offset < start_ || pg->offset >= end_)
+        return;
+    if (working_ & PGO_DEACTIVATE) {
+        if (pg->wire_count == 0)
+            with_page_locked(pg, uvm_pagedeactivate);
+    } else if (working_ & PGO_FREE) {
+        pmap_page_protect(pg, VM_PROT_NONE);
+        if (being_written) {
+            pg->flags |= pagedaemon_ ? PG_PAGEOUT : PG_RELEASED;
+            if (pagedaemon_) {
+                uvm_pageout_start(1);
+                with_page_locked(pg, uvm_pagedequeue);
+            }
+        } else {
+            uvm_pagefree(pg);
+            if (pagedaemon_)
+                uvmexp.freed++;
+        }
+    }
+}
+
+page_writer::step page_writer::visit(vm_page *pg)
+{
+    if (preempt_needed()) {
+        next_ = pg->offset;
+        unlock_object();
+        preempt();
+        uvm_page_array_clear(&array_);
+        lock_object();
+        return NEXT;
+    }
+    if (pg->flags & PG_BUSY)
+        return visit_busy(pg);
+    next_ = pg->offset + PAGE_SIZE;
+    uvm_page_array_advance(&array_);
+
+    const bool is_protected = protect(pg);
+    if (!(working_ & PGO_CLEANIT) || !uvm_pagecheckdirty(pg, is_protected)) {
+        treat(pg, false);
+        return NEXT;
+    }
+    wasclean_ = false;
+    modified_ = true;
+    int before;
+    const int npages = gather(pg, &before);
+    for (int i = 0; i < npages; i++) {
+        uvm_obj_page_set_writeback(cluster_[i]);
+        treat(cluster_[i], true);
+    }
+    next_ = pg->offset + off_t{npages - before} * PAGE_SIZE;
+    unlock_object();
+    error_ = ops_->gop_write(vp_, cluster_, npages, working_);
+    uvm_page_array_clear(&array_);
+    lock_object();
+    return error_ ? STOP : NEXT;
+}
+
+int page_writer::scan()
+{
+    uvm_page_array_init(&array_, uobj_,
+                        dirtyonly_ ? UVM_PAGE_ARRAY_FILL_DIRTY |
+                                         (async_ ? 0 : int{UVM_PAGE_ARRAY_FILL_WRITEBACK})
+                                   : 0);
+    next_ = start_;
+    error_ = 0;
+    cleanall_ = true;
+    modified_ = false;
+    step result = NEXT;
+    while (result == NEXT) {
+        vm_page *pg = uvm_page_array_fill_and_peek(&array_, next_, 0);
+        if (!pg || pg->offset >= end_)
+            break;
+        result = visit(pg);
+    }
+    uvm_page_array_fini(&array_);
+    return error_;
+}
+
+/* The object is unlocked. True: the vnode has still to be written, and that must not be. */
+bool page_writer::finish()
+{
+    mutex_guard guard(*vp_->v_interlock);
+    if (modified_ && vp_->v_iflag & VI_WRMAP && ops_ && ops_->gop_markupdate &&
+        !(vp_->v_type == VBLK && vp_->v_mount->mnt_flag & MNT_NODEVMTIME))
+        ops_->gop_markupdate(vp_, GOP_MARK_MODIFIED);
+    if (uvm_obj_clean_p(uobj_))
+        leave_worklist();
+    unlock_object();
+    if (!wasclean_ && !async_)
+        while (vp_->v_numoutput != 0)
+            cv_wait(&vp_->v_cv, vp_->v_interlock);
+    return flags_ & PGO_RECLAIM && vp_->v_iflag & VI_ONWORKLST;
+}
+
+int page_writer::run()
+{
+    for (;;) {
+        const bool nodirty = uvm_obj_clean_p(uobj_);
+        if (uobj_->uo_npages == 0 || (dirtyonly_ && nodirty)) {
+            {
+                mutex_guard guard(*vp_->v_interlock);
+                leave_worklist();
+            }
+            unlock_object();
+            return 0;
+        }
+        bool again;
+        if (int error = begin(&again)) {
+            unlock_object();
+            return error;
+        }
+        if (again)
+            continue;
+        wasclean_ = uvm_obj_nowriteback_p(uobj_);
+        working_ = nodirty ? flags_ & ~PGO_CLEANIT : flags_;
+        const int error = scan();
+        if (!finish() || error)
+            return error;
+        lock_object();
+    }
+}
+
+int genfs_do_putpages(vnode *vp, off_t start, off_t end, int flags, vm_page **busy)
+{
+    KASSERT(((start | end) & PAGE_MASK) == 0);
+    KASSERT(start < end || end == 0);
+    KASSERT((flags & (PGO_CLEANIT | PGO_FREE | PGO_DEACTIVATE)) != 0);
+    KASSERT(rw_write_held(vp->v_uobj.vmobjlock));
+    return page_writer(vp, start, end, flags, busy).run();
+}
+
+int genfs_putpages(vop_putpages_args *ap)
+{
+    return genfs_do_putpages(ap->a_vp, ap->a_offlo, ap->a_offhi, ap->a_flags, nullptr);
+}

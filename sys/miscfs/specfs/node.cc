@@ -1,0 +1,272 @@
+/* The table of device vnodes. */
+#include "abi/disk.h"
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
+#include "kern/auth/kauth.h"
+#include "kern/base/assert.h"
+#include "kern/device/devsw.h"
+#include "kern/thread/lwp.h"
+#include "kern/vfs/mount/mount.h"
+#include "kern/vfs/vnode_impl.h"
+#include "lib/libkern/string.h"
+#include "machine/atomic.h"
+#include "miscfs/specfs/specfs.h"
+#include <utility>
+
+static constexpr unsigned SPECHSZ = 64;
+static constinit vnode *specfs_hash[SPECHSZ] = {};
+constinit kmutex specfs_lock = {};
+constinit kcondvar specfs_iocv = {};
+
+static vnode *&bucket_of(dev_t dev)
+{
+    const std::uint32_t low = dev;
+    return specfs_hash[(low + low / 32) & (SPECHSZ - 1)];
+}
+
+/* Whoever can open the node may use the device; what else it takes, drivers know. */
+static int rawio_listener_cb(kauth_cred *, std::uint64_t action, void *, void *, void *, void *,
+                             void *)
+{
+    return action == KAUTH_DEVICE_RAWIO_SPEC || action == KAUTH_DEVICE_RAWIO_PASSTHRU
+               ? KAUTH_RESULT_ALLOW
+               : KAUTH_RESULT_DEFER;
+}
+
+void spec_init()
+{
+    mutex_init(&specfs_lock, MUTEX_DEFAULT, IPL_NONE);
+    cv_init(&specfs_iocv, "specio");
+    kauth_listen_scope("org.quarix.kauth.device", rawio_listener_cb, nullptr);
+}
+
+/* With the lock. */
+static vnode *find(vtype type, dev_t dev, vnode *from)
+{
+    for (vnode *vp = from; vp; vp = vp->v_specnode->sn_hashnext) {
+        KASSERT_TEXT(vp->v_specnode, "vp->v_specnode != NULL");
+        if (vp->v_type == type && vp->v_specnode->sn_rdevno == dev)
+            return vp;
+    }
+    return nullptr;
+}
+
+void spec_node_init(vnode *vp, dev_t dev)
+{
+    KASSERT(vp->v_type == VBLK || vp->v_type == VCHR);
+    KASSERT_TEXT(!vp->v_specnode, "vp->v_specnode == NULL");
+    auto *sn = kmem_new<specnode>();
+    auto *spare = kmem_new<specdev>();
+    {
+        mutex_guard guard(specfs_lock);
+        if (vnode *other = find(vp->v_type, dev, bucket_of(dev))) {
+            sn->sn_dev = other->v_specnode->sn_dev;
+        } else {
+            sn->sn_dev = std::exchange(spare, nullptr);
+            sn->sn_dev->sd_rdevno = dev;
+        }
+        sn->sn_dev->sd_refs++;
+        sn->sn_rdevno = dev;
+        sn->sn_hashnext = bucket_of(dev);
+        vp->v_specnode = sn;
+        bucket_of(dev) = vp;
+    }
+    if (spare)
+        kmem_delete(spare);
+}
+
+int spec_node_lookup_by_dev(vtype type, dev_t dev, int flags, vnode **vpp)
+{
+    for (;;) {
+        mutex_enter(&specfs_lock);
+        vnode *vp = find(type, dev, bucket_of(dev));
+        int dead = 0;
+        for (; vp; vp = find(type, dev, vp->v_specnode->sn_hashnext)) {
+            mutex_enter(vp->v_interlock);
+            dead = vdead_check(vp, VDEAD_NOWAIT);
+            if (dead == 0 || !(flags & VDEAD_NOWAIT))
+                break;
+            mutex_exit(vp->v_interlock);
+        }
+        if (!vp) {
+            mutex_exit(&specfs_lock);
+            return ENOENT;
+        }
+        if (dead) {
+            /* Look again when it has gone for good. */
+            mutex_exit(&specfs_lock);
+            [[maybe_unused]] const int error = vcache_vget(vp);
+            KASSERT(error != 0);
+            continue;
+        }
+        if (vnode *open = vp->v_specnode->sn_dev->sd_bdevvp; open && open != vp) {
+            mutex_exit(vp->v_interlock);
+            vp = open;
+            mutex_enter(vp->v_interlock);
+        }
+        mutex_exit(&specfs_lock);
+        const int error = vcache_vget(vp);
+        if (error == 0)
+            *vpp = vp;
+        return error;
+    }
+}
+
+int spec_node_lookup_by_mount(mount *mp, vnode **vpp)
+{
+    mutex_enter(&specfs_lock);
+    for (vnode *first : specfs_hash)
+        for (vnode *vp = first; vp; vp = vp->v_specnode->sn_hashnext) {
+            const specdev *sd = vp->v_specnode->sn_dev;
+            if (vp->v_type != VBLK || !sd->sd_bdevvp || sd->sd_mountpoint != mp)
+                continue;
+            vp = sd->sd_bdevvp;
+            mutex_enter(vp->v_interlock);
+            mutex_exit(&specfs_lock);
+            if (int error = vcache_vget(vp))
+                return error;
+            *vpp = vp;
+            return 0;
+        }
+    mutex_exit(&specfs_lock);
+    return ENOENT;
+}
+
+mount *spec_node_getmountedfs(vnode *vp)
+{
+    KASSERT(vp->v_type == VBLK);
+    return vp->v_specnode->sn_dev->sd_mountpoint;
+}
+
+/* A wedge's name says more to people than its number. */
+static void label_mount(mount *mp, dev_t dev)
+{
+    dkwedge_info info;
+    if (bdev_ioctl(dev, DIO_GETWEDGEINFO, &info, FREAD, curlwp) == 0)
+        strlcpy(mp->mnt_stat.f_mntfromlabel, info.dkw_wname, sizeof(mp->mnt_stat.f_mntfromlabel));
+}
+
+void spec_node_setmountedfs(vnode *vp, mount *mp)
+{
+    KASSERT(vp->v_type == VBLK);
+    spec_io_guard driver(vp);
+    if (driver.error())
+        return;
+    [[maybe_unused]] specnode *sn = vp->v_specnode;
+    KASSERT_TEXT(!sn->sn_dev->sd_mountpoint || !mp,
+                 "sn->sn_dev->sd_mountpoint == NULL || mp == NULL");
+    sn->sn_dev->sd_mountpoint = mp;
+    if (mp)
+        label_mount(mp, driver.dev());
+}
+
+int spec_io_enter(vnode *vp, specnode **snp, dev_t *dev)
+{
+    mutex_guard guard(*vp->v_interlock);
+    specnode *sn = vp->v_specnode;
+    if (vdead_check(vp, VDEAD_NOWAIT) || !sn || sn->sn_rdevno == NODEV)
+        return ENXIO;
+    specdev *sd = sn->sn_dev;
+    for (unsigned count = sd->sd_iocnt;;) {
+        if (count == ~0u)
+            return EBUSY;
+        const unsigned found = atomic_cas_uint(&sd->sd_iocnt, count, count + 1);
+        if (found == count)
+            break;
+        count = found;
+    }
+    *snp = sn;
+    *dev = sn->sn_rdevno;
+    return 0;
+}
+
+void spec_io_exit([[maybe_unused]] vnode *vp, specnode *sn)
+{
+    specdev *sd = sn->sn_dev;
+    KASSERT_TEXT(vp->v_specnode == sn, "vp->v_specnode == sn");
+    KASSERT(sd->sd_iocnt > 0);
+    for (unsigned count = sd->sd_iocnt; count > 1;) {
+        const unsigned found = atomic_cas_uint(&sd->sd_iocnt, count, count - 1);
+        if (found == count)
+            return;
+        count = found;
+    }
+    mutex_guard guard(specfs_lock);
+    if (atomic_dec_uint_nv(&sd->sd_iocnt) == 0)
+        cv_broadcast(&specfs_iocv);
+}
+
+void spec_io_drain(specdev *sd)
+{
+    if (sd->sd_iocnt == 0)
+        return;
+    mutex_guard guard(specfs_lock);
+    while (sd->sd_iocnt != 0)
+        cv_wait(&specfs_iocv, &specfs_lock);
+}
+
+static void unlink(vnode *vp)
+{
+    specnode *sn = vp->v_specnode;
+    vnode **link = &bucket_of(sn->sn_rdevno);
+    while (*link != vp)
+        link = &(*link)->v_specnode->sn_hashnext;
+    *link = std::exchange(sn->sn_hashnext, nullptr);
+}
+
+void spec_node_revoke(vnode *vp)
+{
+    specnode *sn = vp->v_specnode;
+    specdev *sd = sn->sn_dev;
+    KASSERT(vp->v_type == VBLK || vp->v_type == VCHR);
+    KASSERT_TEXT(sn, "vp->v_specnode != NULL");
+
+    mutex_guard guard(specfs_lock);
+    KASSERT(!sn->sn_gone);
+    sn->sn_gone = true;
+    if (sn->sn_opencnt > 0) {
+        /* One close for all. */
+        sd->sd_opencnt -= sn->sn_opencnt - 1;
+        sn->sn_opencnt = 1;
+        mutex_exit(&specfs_lock);
+        VOP_CLOSE(vp, FNONBLOCK, NOCRED);
+        mutex_enter(&specfs_lock);
+        KASSERT(sn->sn_opencnt == 0);
+    }
+    while (sd->sd_closing)
+        cv_wait(&specfs_iocv, &specfs_lock);
+    unlink(vp);
+}
+
+void spec_node_destroy(vnode *vp)
+{
+    KASSERT(vp->v_type == VBLK || vp->v_type == VCHR);
+    specnode *sn = std::exchange(vp->v_specnode, nullptr);
+    KASSERT_TEXT(sn, "vp->v_specnode != NULL");
+    KASSERT(sn->sn_opencnt == 0);
+    specdev *sd = sn->sn_dev;
+    bool last;
+    {
+        mutex_guard guard(specfs_lock);
+        KASSERT(sd->sd_refs > 0);
+        last = --sd->sd_refs == 0;
+    }
+    if (last) {
+        KASSERT(sd->sd_iocnt == 0);
+        KASSERT(sd->sd_opencnt == 0);
+        KASSERT_TEXT(!sd->sd_bdevvp, "sd->sd_bdevvp == NULL");
+        kmem_delete(sd);
+    }
+    kmem_delete(sn);
+}
+
+bool iskmemdev(dev_t dev)
+{
+    const unsigned what = minor(dev);
+    return major(dev) == major(zerodev) && (what < 2 || what == 14);
+}
+
+bool iskmemvp(vnode *vp)
+{
+    return vp->v_type == VCHR && iskmemdev(spec_node_dev(vp));
+}

@@ -1,0 +1,568 @@
+/* What is done with a device's vnode goes to its driver. */
+#include "abi/disk.h"
+#include "abi/errno.h"
+#include "abi/pathconf.h"
+#include "abi/poll.h"
+#include "abi/stat.h"
+#include "kern/auth/kauth.h"
+#include "kern/base/assert.h"
+#include "kern/device/devsw.h"
+#include "kern/module/module.h"
+#include "kern/print/printf.h"
+#include "kern/process/pgrp.h"
+#include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
+#include "kern/tty/tty.h"
+#include "kern/vfs/advlock.h"
+#include "kern/vfs/mount/fstrans.h"
+#include "kern/vfs/pages.h"
+#include "lib/libkern/minmax.h"
+#include "miscfs/genfs/genfs.h"
+#include "miscfs/genfs/pages.h"
+#include "miscfs/specfs/specfs.h"
+#include "miscfs/specfs/specops.h"
+#include "uvm/pager/vnode.h"
+#include "uvm/uio.h"
+#include <utility>
+
+constinit vnodeop_t *spec_vnodeop_p = nullptr;
+
+/* The two kinds of drivers, which differ in nothing else here. */
+struct driver_calls {
+    int (*open)(dev_t, int flags, int mode, lwp *);
+    int (*cancel)(dev_t, int flags, int mode, lwp *);
+    int (*close)(dev_t, int flags, int mode, lwp *);
+    int (*ioctl)(dev_t, unsigned long command, void *data, int flags, lwp *);
+    int (*discard)(dev_t, off_t position, off_t length);
+    int (*type)(dev_t);
+    int mode;
+};
+static constinit const driver_calls cdev_calls = {cdev_open,    cdev_cancel, cdev_close, cdev_ioctl,
+                                                  cdev_discard, cdev_type,   S_IFCHR};
+static constinit const driver_calls bdev_calls = {bdev_open,    bdev_cancel, bdev_close, bdev_ioctl,
+                                                  bdev_discard, bdev_type,   S_IFBLK};
+
+static const driver_calls &calls_of(const vnode *vp)
+{
+    if (vp->v_type == VCHR)
+        return cdev_calls;
+    if (vp->v_type != VBLK)
+        panic("invalid specfs vnode type: %d", vp->v_type);
+    return bdev_calls;
+}
+
+static void check_open_block([[maybe_unused]] const vnode *vp)
+{
+    KASSERT(vp->v_type != VBLK || vp == vp->v_specnode->sn_dev->sd_bdevvp);
+}
+
+static bool driver_exists(const vnode *vp, dev_t dev)
+{
+    return vp->v_type == VCHR ? cdevsw_lookup(dev) != nullptr : bdevsw_lookup(dev) != nullptr;
+}
+
+int spec_lookup(vop_lookup_args *ap)
+{
+    *ap->a_vpp = nullptr;
+    return ENOTDIR;
+}
+
+/* Count the opener, before the driver is asked. */
+static int claim(vnode *vp)
+{
+    specnode *sn = vp->v_specnode;
+    specdev *sd = sn->sn_dev;
+    mutex_guard guard(specfs_lock);
+    KASSERT(!sn->sn_gone);
+    if (vp->v_type == VBLK) {
+        if (sd->sd_opencnt != 0 || sd->sd_mountpoint || sd->sd_closing)
+            return EBUSY;
+        sn->sn_opencnt = sd->sd_opencnt = 1;
+        sd->sd_bdevvp = vp;
+        return 0;
+    }
+    while (sd->sd_closing)
+        if (int error = cv_wait_sig(&specfs_iocv, &specfs_lock))
+            return error;
+    sd->sd_opencnt++;
+    sn->sn_opencnt++;
+    KASSERTMSG(sn->sn_opencnt <= sd->sd_opencnt, "sn_opencnt=%u > sd_opencnt=%u", sn->sn_opencnt,
+               sd->sd_opencnt);
+    return 0;
+}
+
+/* ENXIO of a driver that is not there: perhaps a module brings it. */
+static int open_driver(vnode *vp, dev_t dev, int flags)
+{
+    const driver_calls &driver = calls_of(vp);
+    for (;;) {
+        const int error = driver.open(dev, flags, driver.mode, curlwp);
+        if (error != ENXIO || driver_exists(vp, dev))
+            return error;
+        const char *name =
+            vp->v_type == VCHR ? cdevsw_getname(major(dev)) : bdevsw_getname(major(dev));
+        if (!name || module_autoload(name, MODULE_CLASS_DRIVER) != 0)
+            return ENXIO;
+    }
+}
+
+/* With the vnode locked again. */
+static int finish_open(vnode *vp, int error)
+{
+    specnode *sn = vp->v_specnode;
+    specdev *sd = sn->sn_dev;
+    bool close = false;
+    {
+        mutex_guard guard(specfs_lock);
+        if (sn->sn_gone)
+            return error ? error : int{EBADF};
+        if (error == 0) {
+            sd->sd_opened = true;
+            return 0;
+        }
+        if (sd->sd_opencnt == 1 && sd->sd_opened) {
+            /* Others had it open and closed it meanwhile: that close is ours now. */
+            close = true;
+        } else {
+            sd->sd_opencnt--;
+            sn->sn_opencnt--;
+            if (vp->v_type == VBLK)
+                sd->sd_bdevvp = nullptr;
+        }
+    }
+    if (close)
+        VOP_CLOSE(vp, FNONBLOCK, NOCRED);
+    return error;
+}
+
+int spec_open(vop_open_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    KASSERT(VOP_ISLOCKED(vp) == LK_EXCLUSIVE);
+    if (vp->v_mount && vp->v_mount->mnt_flag & MNT_NODEV)
+        return ENXIO;
+    const int access = (ap->a_mode & (FREAD | FWRITE)) == (FREAD | FWRITE)
+                           ? KAUTH_REQ_DEVICE_RAWIO_SPEC_RW
+                       : ap->a_mode & FWRITE ? KAUTH_REQ_DEVICE_RAWIO_SPEC_WRITE
+                                             : KAUTH_REQ_DEVICE_RAWIO_SPEC_READ;
+    if (int error = kauth_authorize_device_spec(ap->a_cred, access, vp))
+        return error;
+    if (int error = claim(vp))
+        return error;
+    const dev_t dev = spec_node_dev(vp);
+    const driver_calls &driver = calls_of(vp);
+    if (vp->v_type == VCHR && cdev_type(dev) == D_TTY)
+        vp->v_vflag |= VV_ISTTY;
+
+    /* The driver may wait for ever, for instance for a line. */
+    VOP_UNLOCK(vp);
+    int error;
+    {
+        spec_io_guard inside(vp);
+        error = inside.error() ? inside.error() : open_driver(vp, dev, ap->a_mode);
+    }
+    vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+    if ((error = finish_open(vp, error)))
+        return error;
+
+    disk_partinfo info;
+    if (driver.type(dev) == D_DISK && driver.ioctl(dev, DIO_GETPARTINFO, &info, FREAD, curlwp) == 0)
+        uvm_vnp_setsize(vp, info.pi_secsize * info.pi_size);
+    return 0;
+}
+
+/* The last close of a session's terminal takes it from the session. */
+static void release_terminal(vnode *vp)
+{
+    mutex_enter(&proc_lock);
+    session *s = curlwp->l_proc->p_pgrp->pg_session;
+    if (vp->v_specnode->sn_opencnt != 1 || s->s_ttyvp != vp) {
+        mutex_exit(&proc_lock);
+        return;
+    }
+    s->s_ttyvp = nullptr;
+    mutex_spin_enter(&tty_lock);
+    tty *tp = s->s_ttyp;
+    if (tp && tp->t_session) {
+        tp->t_pgrp = nullptr;
+        tp->t_session = nullptr;
+        mutex_spin_exit(&tty_lock);
+        proc_sessrele(s);
+    } else {
+        if (tp && tp->t_pgrp)
+            panic("spec_close: spurious pgrp ref");
+        mutex_spin_exit(&tty_lock);
+        mutex_exit(&proc_lock);
+    }
+    vrele(vp);
+}
+
+/* One opener less. Was it the device's last? Then it is closing. */
+static bool unclaim(vnode *vp)
+{
+    specnode *sn = vp->v_specnode;
+    specdev *sd = sn->sn_dev;
+    mutex_guard guard(specfs_lock);
+    KASSERT(sn->sn_opencnt > 0);
+    KASSERT(sd->sd_opencnt >= sn->sn_opencnt);
+    sn->sn_opencnt--;
+    sd->sd_opencnt--;
+    if (vp->v_type == VBLK) {
+        KASSERT(sd->sd_opencnt == 0);
+        sd->sd_bdevvp = nullptr;
+    }
+    if (sd->sd_opencnt > 0)
+        return false;
+    KASSERT(!sd->sd_closing);
+    sd->sd_opened = false;
+    sd->sd_closing = true;
+    return true;
+}
+
+int spec_close(vop_close_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    specdev *sd = vp->v_specnode->sn_dev;
+    const dev_t dev = spec_node_dev(vp);
+    const driver_calls &driver = calls_of(vp);
+    int flags = ap->a_fflag;
+    KASSERT(VOP_ISLOCKED(vp) == LK_EXCLUSIVE);
+    {
+        mutex_guard guard(*vp->v_interlock);
+        if (vdead_check(vp, VDEAD_NOWAIT))
+            flags |= FNONBLOCK; /* it is being revoked */
+    }
+
+    int flush_error = 0;
+    if (vp->v_type == VCHR) {
+        release_terminal(vp);
+    } else {
+        check_open_block(vp);
+        flush_error = vinvalbuf(vp, V_SAVE, ap->a_cred, curlwp, false, 0);
+        /* What cannot be written is lost, but the device must not stay open for that. */
+        if (flush_error)
+            vinvalbuf(vp, 0, ap->a_cred, curlwp, false, 0);
+    }
+    if (!unclaim(vp))
+        return flush_error;
+
+    if (!(flags & FNONBLOCK))
+        VOP_UNLOCK(vp);
+    const int cancelled = driver.cancel(dev, flags, driver.mode, curlwp);
+    if (cancelled == 0)
+        spec_io_drain(sd);
+    else
+        KASSERTMSG(cancelled == ENODEV || cancelled == ENXIO, "cancel dev=0x%lx failed with %d",
+                   static_cast<unsigned long>(dev), cancelled);
+    const int error = driver.close(dev, flags, driver.mode, curlwp);
+    spec_io_drain(sd);
+    {
+        mutex_guard guard(specfs_lock);
+        KASSERT(!sd->sd_opened);
+        sd->sd_closing = false;
+        cv_broadcast(&specfs_iocv);
+    }
+    if (!(flags & FNONBLOCK))
+        vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+    return flush_error ? flush_error : error;
+}
+
+namespace
+{
+
+/* How a block device is read and written: in the blocks of its partition. */
+struct block_geometry {
+    explicit block_geometry(vnode *vp)
+    {
+        disk_partinfo info;
+        if (bdev_ioctl(spec_node_dev(vp), DIO_GETPARTINFO, &info, FREAD, curlwp) == 0)
+            size = info.pi_bsize < 512 ? 512 : info.pi_bsize > 65536 ? 65536 : info.pi_bsize;
+    }
+    daddr_t block_of(off_t offset) const { return offset / size * (size / 512); }
+    int within(off_t offset) const { return int(offset % size); }
+
+    int size = 2048;
+};
+
+} // namespace
+
+/* Blocks to read ahead at a time. */
+static constexpr int AHEAD = 32;
+
+/* The blocks from the second one on are asked for when the first one is. */
+static int read_block(vnode *vp, const block_geometry &geometry, daddr_t block, daddr_t last,
+                      int *ahead, buf **bp)
+{
+    if (*ahead > 0 || block >= last) {
+        if (*ahead > 0)
+            --*ahead;
+        return bread(vp, block, geometry.size, 0, bp);
+    }
+    daddr_t blocks[AHEAD];
+    int sizes[AHEAD], count = 0;
+    for (daddr_t next = block + geometry.size / 512; next <= last && count < AHEAD;
+         next += geometry.size / 512) {
+        blocks[count] = next;
+        sizes[count++] = geometry.size;
+    }
+    *ahead = count;
+    return breadn(vp, block, geometry.size, blocks, sizes, count, 0, bp);
+}
+
+static int read_blocks(vnode *vp, uio *uio)
+{
+    check_open_block(vp);
+    if (uio->uio_offset < 0)
+        return EINVAL;
+    const block_geometry geometry(vp);
+    const daddr_t last = geometry.block_of(uio->uio_offset + uio->uio_resid - 1);
+    int ahead = 0;
+    while (uio->uio_resid > 0) {
+        const int from = geometry.within(uio->uio_offset);
+        buf *bp;
+        if (int error =
+                read_block(vp, geometry, geometry.block_of(uio->uio_offset), last, &ahead, &bp))
+            return error;
+        /* At the end of the medium there is less than a block. */
+        const int valid = bp->b_bcount - bp->b_resid;
+        int error = 0;
+        if (valid > from)
+            error = uiomove(static_cast<char *>(bp->b_data) + from,
+                            min(std::size_t(valid - from), uio->uio_resid), uio);
+        brelse(bp, 0);
+        if (error || valid <= from)
+            return error;
+    }
+    return 0;
+}
+
+static int write_blocks(vnode *vp, uio *uio)
+{
+    check_open_block(vp);
+    if (uio->uio_offset < 0)
+        return EINVAL;
+    const block_geometry geometry(vp);
+    while (uio->uio_resid > 0) {
+        /* A disk has told where it ends. */
+        if (vp->v_size > 0 && uio->uio_offset >= vp->v_size)
+            return 0;
+        const daddr_t block = geometry.block_of(uio->uio_offset);
+        const int from = geometry.within(uio->uio_offset);
+        std::size_t n = min(std::size_t(geometry.size - from), uio->uio_resid);
+        if (vp->v_size > 0)
+            n = min(n, std::size_t(min(vp->v_size - uio->uio_offset, off_t{geometry.size})));
+        buf *bp;
+        if (n == std::size_t(geometry.size))
+            bp = getblk(vp, block, geometry.size, 0, 0);
+        else if (int error = bread(vp, block, geometry.size, B_MODIFY, &bp))
+            return error;
+        const int valid = bp->b_bcount - bp->b_resid;
+        if (valid <= from) {
+            brelse(bp, 0);
+            return 0;
+        }
+        n = min(n, std::size_t(valid - from));
+        const bool dirty = bp->b_oflags & BO_DELWRI;
+        if (int error = uiomove(static_cast<char *>(bp->b_data) + from, n, uio)) {
+            /* Half of it has been copied; what is on the disk is still whole. */
+            brelse(bp, dirty ? 0 : int{BC_INVAL});
+            return error;
+        }
+        if (from + n == std::size_t(geometry.size))
+            bawrite(bp);
+        else
+            bdwrite(bp);
+    }
+    return 0;
+}
+
+/* A character device's transfer may last, so the vnode is unlocked meanwhile. */
+static int transfer(vnode *vp, uio *uio, int flags, int (*call)(dev_t, ::uio *, int), int lktype)
+{
+    VOP_UNLOCK(vp);
+    int error;
+    {
+        spec_io_guard inside(vp);
+        error = inside.error() ? inside.error() : call(inside.dev(), uio, flags);
+    }
+    vn_lock(vp, lktype | LK_RETRY);
+    return error;
+}
+
+int spec_read(vop_read_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    KASSERT(ap->a_uio->uio_rw == UIO_READ);
+    if (ap->a_uio->uio_resid == 0)
+        return 0;
+    if (vp->v_type == VCHR)
+        return transfer(vp, ap->a_uio, ap->a_ioflag, cdev_read, LK_SHARED);
+    return read_blocks(vp, ap->a_uio);
+}
+
+int spec_write(vop_write_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    KASSERT(ap->a_uio->uio_rw == UIO_WRITE);
+    if (vp->v_type == VCHR)
+        return transfer(vp, ap->a_uio, ap->a_ioflag, cdev_write, LK_EXCLUSIVE);
+    return write_blocks(vp, ap->a_uio);
+}
+
+int spec_fdiscard(vop_fdiscard_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    KASSERT(VOP_ISLOCKED(vp) == LK_EXCLUSIVE);
+    check_open_block(vp);
+    return calls_of(vp).discard(spec_node_dev(vp), ap->a_pos, ap->a_len);
+}
+
+int spec_ioctl(vop_ioctl_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    spec_io_guard inside(vp);
+    if (inside.error())
+        return inside.error();
+    check_open_block(vp);
+    return calls_of(vp).ioctl(inside.dev(), ap->a_command, ap->a_data, ap->a_fflag, curlwp);
+}
+
+int spec_poll(vop_poll_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    spec_io_guard inside(vp);
+    if (inside.error())
+        return POLLERR;
+    return vp->v_type == VCHR ? cdev_poll(inside.dev(), ap->a_events, curlwp) : genfs_poll(ap);
+}
+
+int spec_kqfilter(vop_kqfilter_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    spec_io_guard inside(vp);
+    if (inside.error())
+        return inside.error();
+    return vp->v_type == VCHR ? cdev_kqfilter(inside.dev(), ap->a_kn) : int{EOPNOTSUPP};
+}
+
+int spec_mmap(vop_mmap_args *ap)
+{
+    KASSERT(ap->a_vp->v_type == VBLK);
+    return spec_io_guard(ap->a_vp).error();
+}
+
+int spec_fsync(vop_fsync_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    if (vp->v_type != VBLK)
+        return 0;
+    if (mount *mp = spec_node_getmountedfs(vp))
+        if (int error = mp->mnt_op->vfs_fsync(vp, ap->a_flags); error != EOPNOTSUPP)
+            return error;
+    return vflushbuf(vp, ap->a_flags);
+}
+
+static int fail_transfer(buf *bp, int error)
+{
+    bp->b_error = error;
+    bp->b_resid = bp->b_bcount;
+    biodone(bp);
+    return error;
+}
+
+static void check_writable(const buf *bp)
+{
+    const vnode *vp = bp->b_vp;
+    if (!vp || vp->v_type != VBLK)
+        return;
+    const mount *mp = vp->v_specnode->sn_dev->sd_mountpoint;
+    if (mp && mp->mnt_flag & MNT_RDONLY)
+        printf("%s blk %lld written while ro!\n", mp->mnt_stat.f_mntonname, bp->b_blkno);
+}
+
+int spec_strategy(vop_strategy_args *ap)
+{
+    buf *bp = ap->a_bp;
+    spec_io_guard inside(ap->a_vp);
+    if (inside.error())
+        return fail_transfer(bp, inside.error());
+    bp->b_dev = inside.dev();
+    if (!(bp->b_flags & B_READ)) {
+        check_writable(bp);
+        if (int error = fscow_run(bp, false))
+            return fail_transfer(bp, error);
+    }
+    bdev_strategy(bp);
+    return 0;
+}
+
+int spec_bmap(vop_bmap_args *ap)
+{
+    if (ap->a_vpp)
+        *ap->a_vpp = ap->a_vp;
+    if (ap->a_bnp)
+        *ap->a_bnp = ap->a_bn;
+    if (ap->a_runp)
+        *ap->a_runp = 65536 / 512 - 1;
+    return 0;
+}
+
+int spec_inactive(vop_inactive_args *ap)
+{
+    KASSERT(ap->a_vp->v_mount == dead_rootmount);
+    *ap->a_recycle = true;
+    return 0;
+}
+
+int spec_reclaim(vop_reclaim_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    KASSERT(vp->v_specnode->sn_opencnt == 0);
+    VOP_UNLOCK(vp);
+    KASSERT(vp->v_mount == dead_rootmount);
+    return 0;
+}
+
+int spec_print(vop_print_args *ap)
+{
+    const dev_t dev = spec_node_dev(ap->a_vp);
+    printf("dev %llu, %llu\n", std::uint64_t{major(dev)}, std::uint64_t{minor(dev)});
+    return 0;
+}
+
+int spec_pathconf(vop_pathconf_args *ap)
+{
+    static constexpr struct {
+        int name;
+        int value;
+    } values[] = {{PC_LINK_MAX, 32767}, {PC_MAX_CANON, 255}, {PC_MAX_INPUT, 255},
+                  {PC_VDISABLE, 255},   {PC_PIPE_BUF, 512},  {PC_CHOWN_RESTRICTED, 1},
+                  {PC_SYNC_IO, 1}};
+    for (const auto &[name, value] : values)
+        if (name == ap->a_name) {
+            *ap->a_retval = value;
+            return 0;
+        }
+    return genfs_pathconf(ap);
+}
+
+int spec_advlock(vop_advlock_args *ap)
+{
+    return lf_advlock(ap, &ap->a_vp->v_specnode->sn_dev->sd_locklist, 0);
+}
+
+/* Those of devices that belong to no file system. */
+static constexpr vnodeopv_entry_desc anonymous_entries[] = {
+    vop_with<vop_access_args, genfs_ebadf>,
+    vop_with<vop_accessx_args, genfs_ebadf>,
+    vop_with<vop_getattr_args, genfs_ebadf>,
+    vop_with<vop_setattr_args, genfs_ebadf>,
+    vop<spec_inactive>,
+    vop<spec_reclaim>,
+    vop<genfs_lock>,
+    vop<genfs_unlock>,
+    vop<genfs_islocked>,
+    {},
+};
+static constinit const auto spec_vnodeop_entries = vop_join(specop_entries, anonymous_entries);
+constinit const vnodeopv_desc spec_vnodeop_opv_desc = {&spec_vnodeop_p, spec_vnodeop_entries.list};

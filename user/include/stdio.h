@@ -1,0 +1,3 @@
+#pragma once
+
+extern "C" int rename(const char *from, const char *to) asm("__posix_rename");
