@@ -5,11 +5,14 @@
 #include "kern/descriptor/open_flags.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
-#include "kern/test/ktest.h"
+#include "kern/test/processes.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
 #include "lib/libkern/string.h"
+#include "machine/copy.h"
 #include "machine/curlwp.h"
+#include "uvm/map/mmap.h"
+#include <initializer_list>
 
 static const dev_t watchdogs = makedev(74, SYSMON_MINOR_WDOG);
 
@@ -122,5 +125,29 @@ KTEST(requests_are_checked)
     wdog_conf list = {};
     KCHECK_EQ(request(WDOGIOC_GWDOGS, &list), 0);
     KCHECK_EQ(list.wc_count, 2);
+    KCHECK_EQ(sysmon_wdog_unregister(&other), 0);
+}
+
+KTEST(names_fit_into_the_array_of_the_caller)
+{
+    KCHECK_EQ(sysmon_wdog_register(&other), 0);
+    run_process([] {
+        vaddr_t names = 0;
+        char copy[2 * WDOG_NAMESIZE];
+        memset(copy, '#', sizeof(copy));
+        KCHECK_EQ(uvm_mmap_anon(curproc(), &names, sizeof(copy)), 0);
+        KCHECK_EQ(copyout(copy, user_ptr<void>(names), sizeof(copy)), 0);
+
+        for (int room : {-1, 0, 1, 5}) {
+            wdog_conf list = {std::uint32_t(names), room};
+            KCHECK_EQ(request(WDOGIOC_GWDOGS, &list), 0);
+            KCHECK_EQ(list.wc_count, room < 0 ? 0 : room > 2 ? 2 : room);
+            KCHECK_EQ(copyin(user_ptr<const void>(names), copy, sizeof(copy)), 0);
+            KCHECK_EQ(copy[0], room > 0 ? 'o' : '#');
+            KCHECK_EQ(copy[WDOG_NAMESIZE], room > 1 ? 'w' : '#');
+        }
+        wdog_conf nowhere = {0x80001000, 2};
+        KCHECK_EQ(request(WDOGIOC_GWDOGS, &nowhere), EFAULT);
+    });
     KCHECK_EQ(sysmon_wdog_unregister(&other), 0);
 }

@@ -128,17 +128,18 @@ static int segments_needed(const std::uint8_t *buffer, std::size_t length, std::
 
 KTEST(segments_are_what_the_buffer_is_in_memory)
 {
-    scattered_memory memory;
     bus_dma_tag *tag = arbus_get_bus_dma_tag();
+    scattered_memory scattered;
+    dma_memory whole(tag);
 
-    for (int round = 0; round < 150; round++) {
+    for (int round = 0; round < 200; round++) {
         const std::size_t start = ktest_random() % (SIZE - 1);
         const std::size_t length = 1 + ktest_random() % (SIZE - start);
         /* Pages are cut into whole pieces, so that the model can be that simple. */
         const std::size_t largest = ktest_random() % 2 ? SIZE : PAGE_SIZE;
         const std::size_t boundary = ktest_random() % 2 ? 0 : 1024u << ktest_random() % 6;
         const int room = 1 + int(ktest_random() % 20);
-        std::uint8_t *buffer = memory.data() + start;
+        std::uint8_t *buffer = (ktest_random() % 2 ? scattered.data() : whole.data()) + start;
         dma_map map(tag, room, largest, boundary);
 
         const int error = map.load(buffer, length);
@@ -163,7 +164,7 @@ KTEST(segments_are_what_the_buffer_is_in_memory)
         KCHECK_EQ(done, length);
     }
     dma_map map(tag, 1, SIZE, 0);
-    KCHECK_EQ(map.load(memory.data(), SIZE + 1), EINVAL);
+    KCHECK_EQ(map.load(whole.data(), SIZE + 1), EINVAL);
 }
 
 /* Parts of one buffer go out and come in, at any alignment, while the rest is in use. */

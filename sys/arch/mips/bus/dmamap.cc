@@ -204,11 +204,16 @@ int loading::add_piece(vaddr_t va, uvm_paddr_t pa, bus_size_t size)
 
 int loading::add(vaddr_t va, bus_size_t length)
 {
+    /* What is seen without a map is one piece, for a device that reaches all of it. */
+    const bool in_pages =
+        space || va < MIPS_KSEG0_START || va >= MIPS_KSEG2_START || tag->_bounce_alloc_hi != 0;
     while (length > 0) {
         const uvm_paddr_t pa = physical(va);
         if (pa < tag->_bounce_alloc_lo || (tag->_bounce_alloc_hi && pa >= tag->_bounce_alloc_hi))
             return EINVAL;
-        bus_size_t size = min<bus_size_t>(PAGE_SIZE - (va & PAGE_MASK), length);
+        bus_size_t size = length;
+        if (in_pages)
+            size = min<bus_size_t>(PAGE_SIZE - (va & PAGE_MASK), length);
         size = min(size, map->dm_maxsegsz);
         if (map->_dm_boundary) {
             const bus_addr_t address = pa - tag->_bounce_alloc_lo + tag->_wbase;
