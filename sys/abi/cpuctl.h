@@ -4,10 +4,10 @@
 #include <cstdint>
 
 struct cpustate {
-    std::uint32_t cs_id; /* index of the CPU */
-    bool cs_online;
-    bool cs_intr; /* takes device interrupts */
-    bool cs_unused[2];
+    std::uint32_t cs_id;    /* index of the CPU */
+    std::uint8_t cs_online; /* 0: no */
+    std::uint8_t cs_intr;   /* takes device interrupts */
+    std::uint8_t cs_unused[2];
     std::int32_t cs_lastmod; /* last change, in seconds: the low half */
     char cs_name[16];        /* not used */
     std::int32_t cs_lastmodhi;

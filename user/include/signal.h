@@ -16,6 +16,7 @@ int kill(int pid, int signal);
 int sigprocmask(int how, const sigset_t *, sigset_t *old);
 int sigpending(sigset_t *);
 int sigsuspend(const sigset_t *mask);
+int sigtimedwait(const sigset_t *, siginfo_t *, const timespec *limit);
 int sigaltstack(const stack_t *, stack_t *old);
 
 /* The call itself also takes where a handler returns to, and what it finds there. */

@@ -4,8 +4,11 @@
 #include "abi/sigevent.h"
 #include "abi/types.h"
 
+#define CLOCK_PROCESS_CPUTIME_ID CLOCK_PROCESS_CPUTIME_BIT
+
 extern "C" {
 int clock_gettime(clockid_t, timespec *);
+int clock_getres(clockid_t, timespec *);
 int nanosleep(const timespec *, timespec *rest);
 
 int timer_create(clockid_t, sigevent *, timer_t *);

@@ -3,11 +3,13 @@
  * which registers are theirs to keep.
  */
 #include "check.h"
+#include <abi/clone.h>
 #include <abi/syscall.h>
 #include <abi/ucontext.h>
 #include <errno.h>
 #include <initializer_list>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
@@ -381,6 +383,110 @@ static void compute_beside_others()
     CHECK(waitpid(pid, nullptr, 0) == pid);
 }
 
+static char memory[64][8192]; /* a page each */
+
+/* What the kernel uses for itself, and a program can look at all the same. */
+#define LEFT_BY(instruction)                                                                       \
+    [](unsigned address) {                                                                         \
+        register unsigned a0 asm("$4") = address;                                                  \
+        unsigned k0, k1;                                                                           \
+        asm volatile(".set push; .set noreorder; .set noat\n" instruction                          \
+                     "\n move %0, $26; move %1, $27; .set pop"                                     \
+                     : "=&r"(k0), "=&r"(k1), "+r"(a0)                                              \
+                     :                                                                             \
+                     : "$2", "$3", "$5", "$6", "$7", "$8", "memory");                              \
+        return k0 > k1 ? k0 : k1;                                                                  \
+    }
+
+static void look_for_kernel_addresses()
+{
+    static constexpr struct {
+        const char *after;
+        unsigned (*left)(unsigned address);
+    } ways[] = {
+        {"a page fault or TLB refill", LEFT_BY("sb $0, 0($4)")},
+        {"a system call", LEFT_BY("li $2, 20; syscall")},
+        {"reading the thread pointer", LEFT_BY("rdhwr $3, $29")},
+        {"floating point", LEFT_BY(".set hardfloat; mfc1 $3, $f0; .set softfloat")},
+        {"interrupts", LEFT_BY("li $8, 200000; 1: bnez $8, 1b; addiu $8, $8, -1")},
+    };
+
+    for (const auto &way : ways)
+        for (int round = 0; round < 2; round++)
+            for (auto &page : memory) {
+                const unsigned left = way.left(unsigned(page));
+                if (left >= 0x80000000) {
+                    print("after ", way.after, ": ", left);
+                    failed_checks++;
+                    return;
+                }
+            }
+}
+
+extern "C" int clone_to(int flags, void *stack, void (*function)()) asm("clone_to");
+asm(R"(
+    .pushsection .text.clone_to, "ax", @progbits
+    .set    push
+    .set    noreorder
+clone_to:
+    li      $2, 287
+    syscall
+    bnez    $2, 1f
+    nop
+    jalr    $6
+    nop
+    li      $2, 1
+    syscall
+1:  jr      $ra
+    nop
+    .set    pop
+    .popsection
+)");
+
+/* What one process decides about a signal holds for all that share its actions. */
+static void share_actions()
+{
+    alignas(8) static char stack[8192];
+    int status = -1;
+
+    signal(SIGSEGV, SIG_IGN);
+    const pid_t pid = clone_to(CLONE_VM | CLONE_SIGHAND | SIGCHLD, stack + sizeof(stack) - 64, [] {
+        const timespec moment = {0, 50000000};
+        nanosleep(&moment, nullptr);
+        asm volatile("sw $0, 16($0)");
+    });
+    CHECK(pid > 0);
+    signal(SIGSEGV, SIG_DFL);
+    CHECK(waitpid(pid, &status, 0) == pid && status == SIGSEGV);
+}
+
+/* Short sleeps do not make up for a low priority. Returns the share in percent. */
+static int share_of_sleeper()
+{
+    const timespec length = {2, 0}, moment = {0, 1000};
+    pid_t rival = fork();
+    if (rival == 0)
+        for (;;)
+            asm volatile("");
+    const pid_t sleeper = fork();
+    if (sleeper == 0) {
+        CHECK(setpriority(0, 0, 20) == 0);
+        for (;;) {
+            nanosleep(&moment, nullptr);
+            for (int i = 0; i < 300000; i++)
+                asm volatile("");
+        }
+    }
+    nanosleep(&length, nullptr);
+    timespec used = {};
+    CHECK(clock_gettime(CLOCK_PROCESS_CPUTIME_BIT + sleeper, &used) == 0);
+    for (pid_t pid : {rival, sleeper}) {
+        kill(pid, SIGKILL);
+        CHECK(waitpid(pid, nullptr, 0) == pid);
+    }
+    return (used.tv_sec * 1000 + used.tv_nsec / 1000000) / 20;
+}
+
 static void flush_caches()
 {
     struct {
@@ -412,6 +518,13 @@ int main()
     keep_accumulators();
     compute_beside_others();
     flush_caches();
+    look_for_kernel_addresses();
+    share_actions();
+    const int share = share_of_sleeper();
+    if (share > 25) {
+        print("a process of low priority got ", share, " percent of the time");
+        failed_checks++;
+    }
     print("done");
     return failed_checks != 0;
 }

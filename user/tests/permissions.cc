@@ -147,6 +147,12 @@ static constexpr struct {
     {"signal one's other process", [] { return error_of(kill(sibling, SIGUSR1)); }, 0, 0},
     {"signal a stranger", [] { return error_of(kill(stranger, SIGUSR1)); }, 0, EPERM},
     {"signal process 1", [] { return error_of(kill(1, 0)); }, 0, EPERM},
+    {"read its own processor time",
+     [] {
+         timespec used;
+         return error_of(clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &used));
+     },
+     0, 0},
     {"continue a stranger in the session", [] { return error_of(kill(stranger, SIGCONT)); }, 0, 0},
     {"continue a stranger in another session", [] { return error_of(kill(outsider, SIGCONT)); }, 0,
      EPERM},

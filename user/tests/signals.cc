@@ -246,9 +246,65 @@ static void interrupted_calls()
     CHECK(waitpid(pid, nullptr, 0) == pid);
 }
 
+/* A signal that does nothing by itself can be waited for, once it is blocked. */
+static void wait_for_signals()
+{
+    const timespec moment = {0, 30000000}, limit = {2, 0};
+
+    for (int signal : {SIGCHLD, SIGCONT}) {
+        sigset_t set, old;
+        siginfo_t info;
+
+        sigemptyset(&set);
+        sigaddset(&set, signal);
+        CHECK(sigprocmask(SIG_BLOCK, &set, &old) == 0);
+        const pid_t pid = fork();
+        if (pid == 0) {
+            if (signal == SIGCONT)
+                kill(getppid(), SIGCONT);
+            _exit(0);
+        }
+        nanosleep(&moment, nullptr);
+        print(name_of(sigtimedwait(&set, &info, &limit)), " has come");
+        CHECK(waitpid(pid, nullptr, 0) == pid);
+        CHECK(sigprocmask(SIG_SETMASK, &old, nullptr) == 0);
+    }
+}
+
+/* While a handler runs on a stack, that one cannot be exchanged. */
+static void exchange_stacks()
+{
+    alignas(8) static char stacks[2][16384];
+    static bool refused;
+    const auto stack = [](int i) {
+        stack_t result = {};
+        result.ss_sp = decltype(result.ss_sp)(stacks[i]);
+        result.ss_size = sizeof(stacks[i]);
+        return result;
+    };
+    static stack_t other;
+    const stack_t first = stack(0);
+    other = stack(1);
+
+    CHECK(sigaltstack(&first, nullptr) == 0);
+    handle(
+        SIGUSR1,
+        [](int, siginfo_t *, void *) {
+            refused = sigaltstack(&other, nullptr) == -1 && errno == EPERM;
+        },
+        SA_ONSTACK);
+    CHECK(kill(getpid(), SIGUSR1) == 0);
+    CHECK(refused);
+    CHECK(sigaltstack(&other, nullptr) == 0);
+    other.ss_flags = SS_DISABLE;
+    CHECK(sigaltstack(&other, nullptr) == 0);
+}
+
 int main()
 {
     catch_and_block();
+    wait_for_signals();
+    exchange_stacks();
     fatal_signals();
     survive_overrun();
     stop_and_continue();

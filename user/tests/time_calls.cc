@@ -38,8 +38,12 @@ int main()
     const long long apart = now(CLOCK_REALTIME) / 1000 - (time.tv_sec * 1000000ll + time.tv_usec);
     CHECK(apart >= 0 && apart < 1000000);
 
-    const timespec wrong = {0, 1000000000};
-    CHECK(nanosleep(&wrong, nullptr) == -1 && errno == EINVAL);
+    for (const timespec wrong : {timespec{0, 1000000000}, timespec{-1, 0}, timespec{-1, 5}})
+        CHECK(nanosleep(&wrong, nullptr) == -1 && errno == EINVAL);
+    for (clockid_t clock : {CLOCK_REALTIME, CLOCK_MONOTONIC, CLOCK_PROCESS_CPUTIME_ID}) {
+        timespec step = {};
+        CHECK(clock_getres(clock, &step) == 0 && step.tv_sec == 0 && step.tv_nsec > 0);
+    }
     CHECK(clock_gettime(clockid_t(12345), reinterpret_cast<timespec *>(&time)) == -1);
     print("errno is ", errno == EINVAL ? "EINVAL" : "another one");
     return failed_checks != 0;

@@ -8,4 +8,5 @@ constinit bool start_init_exec = false;
 
 constinit const char *panicstr = nullptr;
 constinit int doing_shutdown = 0;
+constinit int fatal_trap = 0;
 constinit int shutting_down = 0;

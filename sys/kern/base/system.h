@@ -34,6 +34,7 @@ extern bool start_init_exec;  /* user programs may run; changes under proc_lock,
 
 extern const char *panicstr; /* the first panic's message; null while all is well */
 extern int doing_shutdown;   /* since the first panic */
+extern int fatal_trap;       /* since the report of one, which comes before the panic */
 extern int shutting_down;    /* since the last reboot began */
 
 /* Stops the system in order. `howto` as for reboot(); the boot string may be null. */

@@ -31,7 +31,7 @@ static int set_state(lwp *l, cpustate *state)
                                            KAUTH_REQ_SYSTEM_CPU_SETSTATE, state, nullptr, nullptr))
         return error;
     cpu_info *ci = cpuctl_find(state->cs_id);
-    return ci ? cpu_setstate(ci, state->cs_online) : ESRCH;
+    return ci ? cpu_setstate(ci, state->cs_online != 0) : ESRCH;
 }
 
 static int get_state(cpustate *state)

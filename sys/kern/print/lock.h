@@ -5,12 +5,12 @@
 #include "kern/sync/mutex.h"
 
 /*
- * False when this CPU holds the lock already and is panicking: the fault lies in what the
+ * False when this CPU holds the lock already and is about to stop: the fault lies in what the
  * lock protects, and its message matters more than the lock.
  */
 inline bool output_lock(kmutex &mutex)
 {
-    if (__builtin_expect(doing_shutdown, 0) && mutex_owned(&mutex))
+    if (__builtin_expect(doing_shutdown | fatal_trap, 0) && mutex_owned(&mutex))
         return false;
     mutex_spin_enter(&mutex);
     return true;

@@ -275,6 +275,11 @@ int fork1(lwp *l, const fork_setup &setup, register_t *result)
     inherit_record(child, parent, flags);
     create_locks(child, parent, flags);
     inherit_belongings(child, parent, flags);
+    if (const uid_t owner = kauth_cred_getuid(child->p_cred); owner != uid) {
+        /* Another thread has changed the user, and the child is the new one's. */
+        chgproccnt(uid, -1);
+        chgproccnt(owner, 1);
+    }
     if (flags & FORK_PPWAIT)
         child->p_vforklwp = l;
     l->l_vforkwaiting = flags & FORK_PPWAIT;

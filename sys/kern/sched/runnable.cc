@@ -39,11 +39,13 @@ static void runq_reprioritise(lwp *l, Change change)
         change();
         sched_enqueue(l);
         sched_resched_lwp(l, false);
-    } else if (l->l_stat == LSONPROC && l->l_class != SCHED_OTHER) {
+    } else if (l->l_stat == LSONPROC) {
         KASSERT_TEXT(lwp_locked(l, spc->spc_lwplock),
                      "lwp_locked(l, ci->ci_schedstate.spc_lwplock)");
         change();
         mutex_spin_enter(spc->spc_mutex);
+        if (l == ci->ci_data.cpu_onproc)
+            spc->spc_curpriority = lwp_eprio(l);
         sched_resched_cpu(ci, spc->spc_maxpriority, true);
     } else {
         change();

@@ -332,6 +332,7 @@ void trapsignal(lwp *l, ksiginfo *ksi)
         return;
     }
 
+    follow_shared_action(p, sig);
     const bool caught = sigismember(&p->p_sigctx.ps_sigcatch, sig);
     const bool blocked = sigismember(&l->l_sigmask, sig);
     if (caught && !blocked) {

@@ -7,6 +7,7 @@
 #include "kern/signal/signal_impl.h"
 #include "kern/signal/sigset.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/ratecheck.h"
 #include "lib/libkern/words.h"
 #include "machine/atomic.h"
 
@@ -66,7 +67,10 @@ int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
         }
     }
     if (queued >= QUEUE_LIMIT) {
-        printf("%s(%d): Signal queue is full signal=%d\n", p->p_comm, p->p_pid, sig);
+        static constexpr timeval interval = {10, 0};
+        static constinit timeval last_complaint = {};
+        if (ratecheck(&last_complaint, &interval))
+            printf("%s(%d): Signal queue is full signal=%d\n", p->p_comm, p->p_pid, sig);
         return EAGAIN;
     }
     ksi->ksi_flags |= KSI_QUEUED;

@@ -164,6 +164,18 @@ static next_step for_process(proc *p, bool traced, bool by_default, std::uint32_
     return next_step::pend_and_offer;
 }
 
+/*
+ * Whether no thread would take the signal now. Then one that does nothing by default waits all the
+ * same: the process may be about to wait for it.
+ */
+static bool is_blocked(const proc *p, int sig, lwpid_t lid)
+{
+    for (const lwp &l : p->p_lwps)
+        if ((lid == 0 || l.l_lid == lid) && !sigismember(&l.l_sigmask, sig))
+            return false;
+    return true;
+}
+
 int kpsignal2(proc *p, ksiginfo *ksi)
 {
     const int sig = ksi->ksi_info._signo;
@@ -183,12 +195,15 @@ int kpsignal2(proc *p, ksiginfo *ksi)
     if (__builtin_expect(p->p_klist != nullptr, 0))
         proc_watcher->signalled(p, sig);
 
+    follow_shared_action(p, sig);
     const lwpid_t lid = prop & SIGP_TOALL ? 0 : ksi->ksi_lid;
     const bool traced = (p->p_slflag & PSL_TRACED) && !sigismember(&p->p_sigctx.ps_sigpass, sig);
     const bool by_default = traced || !sigismember(&p->p_sigctx.ps_sigcatch, sig);
+    const bool ignored = sigismember(&p->p_sigctx.ps_sigignore, sig);
+    const bool blocked = (ignored || (prop & SIGP_CONT)) && is_blocked(p, sig, lid);
 
     if (!traced) {
-        if (sigismember(&p->p_sigctx.ps_sigignore, sig))
+        if (ignored && !(blocked && sig_is_default(action_of(p, sig))))
             return 0;
         if (by_default && (prop & SIGP_TTYSTOP) && p->p_pgrp->pg_jobc == 0)
             return 0; /* no parent would continue the process */
@@ -220,7 +235,7 @@ int kpsignal2(proc *p, ksiginfo *ksi)
     } else {
         if (traced)
             error = sigput(&p->p_sigpend, p, sig, record);
-        const next_step step = for_process(p, traced, by_default, prop, sig);
+        const next_step step = for_process(p, traced, by_default && !blocked, prop, sig);
         if (step == next_step::pend_and_offer)
             error = sigput(&p->p_sigpend, p, sig, record);
         if (step != next_step::nothing)

@@ -46,11 +46,27 @@ static void note_child_options(proc *p, const struct sigaction &action)
         p->p_flag |= PK_CLDSIGIGN;
 }
 
+void note_action(proc *p, int sig)
+{
+    const sigact_sigdesc &action = action_of(p, sig);
+    const bool by_default = sig_is_default(action);
+    const bool ignored = sig_is_ignored(action) || (by_default && (sigprop[sig] & SIGP_IGNORE));
+    sigctx &context = p->p_sigctx;
+
+    if (ignored && sig != SIGCONT)
+        sigaddset(&context.ps_sigignore, sig);
+    else
+        sigdelset(&context.ps_sigignore, sig);
+    if (ignored || by_default)
+        sigdelset(&context.ps_sigcatch, sig);
+    else
+        sigaddset(&context.ps_sigcatch, sig);
+}
+
 static void install_sigaction(proc *p, int sig, const struct sigaction *wanted, vaddr_t trampoline,
                               int version, ksiginfo_queue *dead)
 {
     const std::uint32_t prop = sigprop[sig];
-    sigctx &context = p->p_sigctx;
     sigact_sigdesc &slot = p->p_sigacts->sa_sigdesc[sig];
     mutex_spin_guard guard(p->p_sigacts->sa_mutex);
 
@@ -70,16 +86,8 @@ static void install_sigaction(proc *p, int sig, const struct sigaction *wanted, 
         sigset_t only = {};
         sigaddset(&only, sig);
         sigclearall(p, &only, dead);
-        if (sig != SIGCONT)
-            sigaddset(&context.ps_sigignore, sig);
-        sigdelset(&context.ps_sigcatch, sig);
-    } else {
-        sigdelset(&context.ps_sigignore, sig);
-        if (sig_is_default(slot))
-            sigdelset(&context.ps_sigcatch, sig);
-        else
-            sigaddset(&context.ps_sigcatch, sig);
     }
+    note_action(p, sig);
 }
 
 int sigaction1(lwp *l, int sig, const struct sigaction *wanted, struct sigaction *old,
@@ -189,6 +197,9 @@ int sigaltstack1(lwp *l, const stack_t *wanted, stack_t *old)
         return 0;
     if (wanted->ss_flags & ~(SS_ONSTACK | SS_DISABLE))
         return EINVAL;
+    /* The next handler would start at the top of it, over the frames that are in use. */
+    if ((l->l_sigstk.ss_flags & SS_ONSTACK) && (wanted->ss_flags & SS_DISABLE) == 0)
+        return EPERM;
     if (wanted->ss_flags & SS_DISABLE) {
         if (l->l_sigstk.ss_flags & SS_ONSTACK)
             return EINVAL;

@@ -156,7 +156,11 @@ static void start_program(void *)
     KCHECK(p->p_sigacts != parents_actions);
     KCHECK(!action_now(SIGURG).sa_handler);
     KCHECK(!is_pending(SIGURG));
-    post_to_self(SIGURG); /* ignored by default */
+    post_to_self(SIGURG); /* ignored by default, but not while it is blocked */
+    KCHECK(is_pending(SIGURG));
+    KCHECK_EQ(act(SIGURG, DEFAULT), 0);
+    sigdelset(&l->l_sigmask, SIGURG);
+    post_to_self(SIGURG);
     KCHECK(!is_pending(SIGURG));
     KCHECK_EQ(reinterpret_cast<vaddr_t>(action_now(SIGUSR1).sa_handler), IGNORE);
     KCHECK(sigismember(&l->l_sigmask, SIGUSR2));

@@ -33,6 +33,16 @@ inline bool in_vfork(const proc *p)
     return p->p_lflag & PL_PPWAIT;
 }
 
+/* Bring what the process remembers of the action up to date; under p_lock. */
+void note_action(proc *, int sig);
+
+/* Another process that shares the actions may have changed them. */
+inline void follow_shared_action(proc *p, int sig)
+{
+    if (__builtin_expect(p->p_sigacts->sa_refcnt != 1, 0))
+        note_action(p, sig);
+}
+
 /* A debugger sees what happens to the process before it does; but not in its parent's memory. */
 inline bool stops_for_debugger(const proc *p)
 {

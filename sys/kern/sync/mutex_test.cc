@@ -208,7 +208,7 @@ static void take_and_release(void *argument)
 KTEST(owner_keeps_the_best_of_what_it_still_owes)
 {
     static kmutex mutexes[3];
-    static constexpr int priorities[] = {115, 125, 110};
+    static constexpr int priorities[] = {115, 125, 118};
 
     test_threads threads;
     for (int i = 0; i < 3; i++) {
@@ -218,7 +218,7 @@ KTEST(owner_keeps_the_best_of_what_it_still_owes)
     }
     KCHECK_EQ(curlwp->l_inheritedprio, 125);
     mutex_exit(&mutexes[1]);
-    KCHECK_EQ(curlwp->l_inheritedprio, 115);
+    KCHECK_EQ(curlwp->l_inheritedprio, 118); /* from who came when there was enough */
     mutex_exit(&mutexes[2]);
     KCHECK_EQ(curlwp->l_inheritedprio, 115);
     mutex_exit(&mutexes[0]);

@@ -1,7 +1,9 @@
+#include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/sync/rwlock.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
+#include "kern/thread/lwp.h"
 
 /* One thread against a model of what it holds, with only the operations that never wait. */
 KTEST(operations_that_do_not_wait_follow_the_model)
@@ -211,4 +213,38 @@ KTEST(lock_goes_to_the_other_side_when_both_wait)
             KCHECK_EQ(trail[i], c.order[i]);
         KCHECK_EQ(lock.rw_owner, 0);
     }
+}
+
+/* Who is given the lock while a more urgent thread waits for it has to hurry. */
+KTEST(a_lock_is_handed_over_with_its_debts)
+{
+    static krwlock lock;
+    static int priority_of_writer, priority_after;
+
+    rw_init(&lock);
+    rw_enter(&lock, RW_READER);
+    test_threads threads;
+    lwp *writer = threads.start(
+        [](void *) {
+            rw_enter(&lock, RW_WRITER);
+            priority_of_writer = lwp_eprio(curlwp);
+            rw_exit(&lock);
+            priority_after = curlwp->l_inheritedprio;
+            kthread_exit(0);
+        },
+        nullptr, 100);
+    KREQUIRE(wait_until_asleep_on(writer, &lock));
+    lwp *reader = threads.start(
+        [](void *) {
+            rw_enter(&lock, RW_READER);
+            rw_exit(&lock);
+            kthread_exit(0);
+        },
+        nullptr, 125);
+    KREQUIRE(wait_until_asleep_on(reader, &lock));
+    rw_exit(&lock);
+    threads.join();
+    KCHECK_EQ(priority_of_writer, 125);
+    KCHECK_EQ(priority_after, -1);
+    rw_destroy(&lock);
 }

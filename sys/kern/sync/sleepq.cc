@@ -34,6 +34,11 @@ void sleeptab_init(sleepq *table)
     again = true;
 }
 
+lwp *sleepq_next(lwp *l)
+{
+    return sleepers::next(l);
+}
+
 void sleepq_init(sleepq *sq)
 {
     sq->sq_first = nullptr;

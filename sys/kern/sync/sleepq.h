@@ -50,6 +50,7 @@ extern padded_mutex sleepq_locks[SLEEPTAB_SIZE];
 
 void sleeptab_init(sleepq *table);
 void sleepq_init(sleepq *);
+lwp *sleepq_next(lwp *); /* on its queue, or null */
 
 /* For the current thread, under the queue's lock; `catch_signals` makes the sleep interruptible. */
 void sleepq_enqueue(sleepq *, const void *wait_channel, const char *message, const syncobj *,

@@ -57,6 +57,25 @@ static void turnstile_lend(lwp *l, int priority)
 }
 
 /*
+ * The owner of the lock, which is locked itself, owes its waiters this much. That counts also when
+ * it is urgent enough just now: it may give back another loan, or what it has for having slept.
+ */
+static void turnstile_record_loan(turnstile *ts, lwp *owner, int priority)
+{
+    KASSERT(ts->ts_inheritor == owner || ts->ts_inheritor == NULL);
+    if (!ts->ts_inheritor) {
+        ts->ts_inheritor = owner;
+        ts->ts_eprio = priority;
+        ts->ts_lender = owner->l_pi_lenders;
+        owner->l_pi_lenders = ts;
+    } else if (priority > ts->ts_eprio) {
+        ts->ts_eprio = priority;
+    }
+    if (priority > owner->l_inheritedprio)
+        turnstile_lend(owner, priority);
+}
+
+/*
  * Lend the current thread's priority to the owner of the lock it is queued on, and on to
  * whom that one waits for, until somebody runs, waits for nobody, or is urgent enough.
  *
@@ -82,23 +101,12 @@ static void turnstile_lendpri(lwp *cur)
             priority = lwp_eprio(l);
             continue;
         }
-        if (priority <= lwp_eprio(owner)) {
+        const bool enough = priority <= lwp_eprio(owner);
+        turnstile_record_loan(l->l_ts, owner, priority);
+        if (enough) {
             if (other_lock)
                 lwp_unlock(owner);
             break;
-        }
-
-        turnstile *ts = l->l_ts;
-        KASSERT(ts->ts_inheritor == owner || ts->ts_inheritor == NULL);
-        if (!ts->ts_inheritor) {
-            ts->ts_inheritor = owner;
-            ts->ts_eprio = priority;
-            ts->ts_lender = owner->l_pi_lenders;
-            owner->l_pi_lenders = ts;
-            turnstile_lend(owner, priority);
-        } else if (priority > ts->ts_eprio) {
-            ts->ts_eprio = priority;
-            turnstile_lend(owner, priority);
         }
         if (other_lock)
             lwp_unlock(l);
@@ -211,6 +219,23 @@ static void release_sleeper(turnstile *ts, int queue, lwp *l)
     sleepq_remove(&ts->ts_sleepq[queue], l);
 }
 
+/* A sleeper gets the lock, and with it the debt to those who go on waiting. */
+static void turnstile_pass_loan(turnstile *ts, lwp *owner)
+{
+    int priority = -1;
+
+    for (const sleepq &queue : ts->ts_sleepq) {
+        /* They stand in the order of their priorities. */
+        lwp *first = queue.sq_first;
+        if (first == owner)
+            first = sleepq_next(first);
+        if (first && lwp_eprio(first) > priority)
+            priority = lwp_eprio(first);
+    }
+    if (priority >= 0)
+        turnstile_record_loan(ts, owner, priority);
+}
+
 void turnstile_wakeup(turnstile *ts, int queue, unsigned count, lwp *only)
 {
     kmutex *chain_lock = &turnstile_locks[chain_of(ts->ts_obj)].lock;
@@ -225,6 +250,7 @@ void turnstile_wakeup(turnstile *ts, int queue, unsigned count, lwp *only)
         turnstile_unlendpri(ts);
 
     if (only) {
+        turnstile_pass_loan(ts, only);
         release_sleeper(ts, queue, only);
     } else {
         while (count-- > 0) {

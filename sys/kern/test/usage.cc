@@ -4,6 +4,7 @@
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "uvm/page/page.h"
+#include "uvm/pmap/impl.h"
 
 void usage_count::take()
 {
@@ -20,7 +21,7 @@ void usage_count::take()
         out_[pools_++] = {&p, p.pr_nout};
     }
     processes_ = nprocs;
-    pages_ = uvm_availmem(false) + pool_totalpages();
+    pages_ = uvm_availmem(false) + pool_totalpages() + pmap_segtab_kept();
 }
 
 static bool same(const char *what, unsigned now, unsigned before)

@@ -128,9 +128,10 @@ static bool lwps_are_counted(const proc *p)
     return p != &proc0 && p->p_nlwps != 0;
 }
 
-static int count_new_lwp(lwp *creator, proc *p)
+static constexpr uid_t NOT_COUNTED = ~0u;
+
+static int count_new_lwp(lwp *creator, proc *p, uid_t uid)
 {
-    const uid_t uid = kauth_cred_getuid(p->p_cred);
     const int count = chglwpcnt(uid, 1);
     rlimit *limit = &p->p_limit->pl_rlimit[RLIMIT_NTHR];
 
@@ -144,11 +145,13 @@ static int count_new_lwp(lwp *creator, proc *p)
 }
 
 /* A record for the thread: that of one that is gone and that nobody will ask for, or a new one. */
-static int get_record(lwp *creator, proc *p, lwp **record)
+static int get_record(lwp *creator, proc *p, lwp **record, uid_t *counted_for)
 {
     mutex_enter(p->p_lock);
+    *counted_for = NOT_COUNTED;
     if (lwps_are_counted(p)) {
-        if (int error = count_new_lwp(creator, p)) {
+        *counted_for = kauth_cred_getuid(p->p_cred);
+        if (int error = count_new_lwp(creator, p, *counted_for)) {
             mutex_exit(p->p_lock);
             return error;
         }
@@ -202,12 +205,24 @@ static void lwp_inherit(lwp *l, lwp *creator, unsigned flags)
     l->l_syncobj = &sched_syncobj;
 }
 
+/* Another thread may have changed the process's user since: it has not taken this one along. */
+static void recount_new_lwp(const proc *p, uid_t counted_for)
+{
+    const uid_t uid = kauth_cred_getuid(p->p_cred);
+
+    if (counted_for == NOT_COUNTED || counted_for == uid)
+        return;
+    chglwpcnt(counted_for, -1);
+    chglwpcnt(uid, 1);
+}
+
 /* From here on others can find it. */
-static void join_process(lwp *l, lwp *creator, const lwp_setup &setup)
+static void join_process(lwp *l, lwp *creator, const lwp_setup &setup, uid_t counted_for)
 {
     proc *p = l->l_proc;
     {
         mutex_guard guard(*p->p_lock);
+        recount_new_lwp(p, counted_for);
         if (setup.flags & LWP_DETACHED) {
             l->l_prflag = LPR_DETACHED;
             p->p_ndlwps++;
@@ -237,8 +252,9 @@ static void join_process(lwp *l, lwp *creator, const lwp_setup &setup)
 int lwp_create(lwp *creator, proc *p, const lwp_setup &setup, lwp **created)
 {
     lwp *l;
+    uid_t counted_for;
 
-    if (int error = get_record(creator, p, &l))
+    if (int error = get_record(creator, p, &l, &counted_for))
         return error;
     l->l_proc = p;
     l->l_class = setup.sched_class;
@@ -251,7 +267,7 @@ int lwp_create(lwp *creator, proc *p, const lwp_setup &setup, lwp **created)
     l->l_addr = setup.uarea;
     uvm_lwp_fork(creator, l, setup.entry);
 
-    join_process(l, creator, setup);
+    join_process(l, creator, setup, counted_for);
     if (p->p_emul && p->p_emul->e_lwp_fork)
         p->p_emul->e_lwp_fork(creator, l);
     return 0;

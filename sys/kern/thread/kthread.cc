@@ -11,6 +11,7 @@
 static constinit kmutex kthread_lock = {};
 static constinit kcondvar kthread_cv = {};       /* joins wait here */
 static constinit lwp *kthread_jtarget = nullptr; /* the thread that is being joined */
+static constinit unsigned kthread_joined = 0;    /* how often that was done */
 
 void kthread_sysinit()
 {
@@ -107,6 +108,7 @@ void kthread_exit(int code)
         while (kthread_jtarget != l)
             cv_wait(&l->l_waitcv, &kthread_lock);
         kthread_jtarget = nullptr;
+        kthread_joined++;
         cv_broadcast(&kthread_cv);
     }
     lwp_exit(l);
@@ -123,7 +125,8 @@ int kthread_join(lwp *l)
         cv_wait(&kthread_cv, &kthread_lock);
     kthread_jtarget = l;
     cv_signal(&l->l_waitcv);
-    while (kthread_jtarget == l)
+    /* Another thread may get the same record, and be waited for, before this one here wakes. */
+    for (const unsigned before = kthread_joined; kthread_joined == before;)
         cv_wait(&kthread_cv, &kthread_lock);
     return 0;
 }

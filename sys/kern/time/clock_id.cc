@@ -25,6 +25,8 @@ static int process_time(pid_t pid, timespec *used)
         ticks = p->p_uticks + p->p_sticks + p->p_iticks;
     }
     *used = {time_t(ticks / hz), std::int32_t(ticks % hz * NS_PER_SECOND / hz)};
+    if (p == curlwp->l_proc)
+        return 0;
     return kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_TRACE, p,
                                    KAUTH_ARG(KAUTH_REQ_PROCESS_CPUTIME), nullptr, nullptr);
 }

@@ -16,12 +16,17 @@ static timespec remaining(int flags, const timespec &wanted, const timespec &sta
     return elapsed < wanted ? wanted - elapsed : none;
 }
 
+constinit const char time_of_day_sleepers = 0;
+
 int nanosleep1(lwp *, clockid_t clock, int flags, timespec *wanted, timespec *rest)
 {
     const timespec asked = *wanted;
     timespec start, now;
     int ticks;
 
+    const bool time_of_day = clock == CLOCK_REALTIME && (flags & TIMER_ABSTIME);
+    if ((flags & TIMER_ABSTIME) == 0 && wanted->tv_sec < 0)
+        return EINVAL;
     int error = ts2timo(clock, flags, wanted, &ticks, &start);
     if (error) {
         if (error != ETIMEDOUT)
@@ -32,7 +37,10 @@ int nanosleep1(lwp *, clockid_t clock, int flags, timespec *wanted, timespec *re
     }
 
     for (;;) {
-        error = kpause("nanoslp", true, ticks > 0 ? ticks : 1, nullptr);
+        if (ticks <= 0)
+            ticks = 1;
+        error = time_of_day ? tsleep(&time_of_day_sleepers, PCATCH, "nanoslp", ticks)
+                            : kpause("nanoslp", true, ticks, nullptr);
         if (error == EWOULDBLOCK)
             error = 0;
         if (error && !rest)

@@ -4,9 +4,12 @@
 #include "kern/auth/kauth.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
+#include "kern/sched/switch.h"
 #include "kern/thread/head.h"
 #include "kern/time/itimer.h"
+#include "kern/time/nanosleep.h"
 #include "kern/time/ntp.h"
+#include "kern/time/ratecheck.h"
 #include "kern/time/timecounter.h"
 #include "kern/time/timespec.h"
 #include "kern/time/todr.h"
@@ -27,6 +30,7 @@ static int set_clock(const timespec &wanted, bool check_kauth)
     tc_setclock(&wanted);
     resettodr();
     itimers_realtime_changed();
+    wakeup(&time_of_day_sleepers);
     return 0;
 }
 
@@ -46,7 +50,10 @@ int settimeofday1(const timeval *time, bool user, const void *time_zone, lwp *l,
 {
     timeval wanted;
 
-    if (time_zone)
+    static constexpr timeval interval = {10, 0};
+    static constinit timeval last_complaint = {};
+
+    if (time_zone && ratecheck(&last_complaint, &interval))
         log(LOG_WARNING, "pid %d attempted to set the (obsolete) kernel time zone\n",
             proc_of(l)->p_pid);
     if (!time)

@@ -1,6 +1,7 @@
 #include "abi/clock.h"
 #include "abi/errno.h"
 #include "kern/test/ktest.h"
+#include "kern/test/threads.h"
 #include "kern/time/nanosleep.h"
 #include "kern/time/ntp.h"
 #include "kern/time/settime.h"
@@ -8,6 +9,7 @@
 #include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"
 #include "kern/time/timespec.h"
+#include <initializer_list>
 
 KTEST(only_a_time_that_exists_is_set)
 {
@@ -90,4 +92,36 @@ KTEST(a_sleep_lasts_as_long_as_asked)
             KCHECK(c.time <= slept);
         KCHECK(slept < (timespec{0, 3 * tick * 1000} + c.time));
     }
+}
+
+/* Who sleeps until a time of day wakes when the clock is set past it, and not before. */
+KTEST(a_sleeper_hears_that_the_clock_is_set)
+{
+    static volatile int error;
+    timespec now;
+
+    error = -1;
+    nanotime(&now);
+    now.tv_sec += 1000;
+    KCHECK_EQ(clock_settime1(nullptr, CLOCK_REALTIME, &now, false), 0);
+    test_threads threads;
+    threads.start(
+        [](void *) {
+            timespec when;
+            nanotime(&when);
+            when.tv_sec += 1000;
+            error = nanosleep1(curlwp, CLOCK_REALTIME, TIMER_ABSTIME, &when, nullptr);
+            kthread_exit(0);
+        },
+        nullptr);
+    for (const time_t step : {-500, 1000, 600}) {
+        kpause("test", false, 3, nullptr);
+        KCHECK_EQ(error, -1);
+        nanotime(&now);
+        now.tv_sec += step;
+        KCHECK_EQ(clock_settime1(nullptr, CLOCK_REALTIME, &now, false), 0);
+    }
+    KCHECK(wait_until([] { return error == 0; }));
+    now.tv_sec -= 2100;
+    KCHECK_EQ(clock_settime1(nullptr, CLOCK_REALTIME, &now, false), 0);
 }

@@ -8,6 +8,7 @@
 #include "kern/time/nanosleep.h"
 #include "kern/time/settime.h"
 #include "kern/time/tc.h"
+#include "kern/time/ticks.h"
 #include "kern/time/timecounter.h"
 #include "kern/time/timeout.h"
 #include "kern/time/timespec.h"
@@ -67,7 +68,12 @@ int sys___clock_settime50(lwp *l, const sys___clock_settime50_args *uap, registe
 
 int clock_getres1(clockid_t clock, timespec *resolution)
 {
-    if (clock != CLOCK_REALTIME && clock != CLOCK_MONOTONIC)
+    if (clock & CLOCK_PROCESS_CPUTIME_BIT) { /* counted in ticks */
+        *resolution = {0, tick * 1000};
+        return 0;
+    }
+    if ((clock & CLOCK_THREAD_CPUTIME_BIT) == 0 && clock != CLOCK_REALTIME &&
+        clock != CLOCK_MONOTONIC)
         return EINVAL;
     const std::uint64_t frequency = tc_getfrequency();
     *resolution = {0, frequency > NS_PER_SECOND ? 1 : std::int32_t(NS_PER_SECOND / frequency)};

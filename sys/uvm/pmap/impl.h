@@ -65,6 +65,7 @@ using pte_callback_t = void (*)(pmap *, vaddr_t start, vaddr_t end, pt_entry_t *
 void pmap_pte_process(pmap *, vaddr_t start, vaddr_t end, pte_callback_t, void *argument);
 void pmap_segtab_init(pmap *);
 void pmap_segtab_destroy(pmap *);
+unsigned pmap_segtab_kept(); /* pages that wait for the next maps */
 
 /* The TLB. With preemption off. */
 void pmap_tlb_asid_acquire(pmap *, lwp *);

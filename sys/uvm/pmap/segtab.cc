@@ -55,6 +55,11 @@ static bool segtab_push(table_stack &stack, void *table, unsigned limit)
     return true;
 }
 
+unsigned pmap_segtab_kept()
+{
+    return pmap_segtab_info.free_segtab.count + pmap_segtab_info.free_entries.count;
+}
+
 static void attach_page(pmap *map, vm_page *pg, pglist &list)
 {
     rw_write_guard guard(map->pm_obj_lock);

@@ -53,6 +53,8 @@ ENTRY(exception_vectors)
  * TLB refill: two loads from the segment table's root to the page-table entry. One entry
  * maps a page of 8 KiB as two frames of 4 KiB. An invalid page-table entry is loaded as it
  * is; using it then faults again and reaches trap().
+ *
+ * Programs can read k0 and k1: here as on every way out, no kernel address stays in them.
  */
 ENTRY(tlb_refill_vector)
     mfc0    $k0, C0_BADVADDR
@@ -66,11 +68,11 @@ root_found:
     srl     $k0, $k0, 21
     beqz    $k1, general_exception_vector   /* no page-table page */
     ins     $k1, $k0, 2, 11
-    lw      $k0, 0($k1)
-    ins     $k0, $zero, 30, 2               /* software bits */
-    mtc0    $k0, C0_ENTRYLO0
-    addiu   $k0, $k0, 0x40
-    mtc0    $k0, C0_ENTRYLO1
+    lw      $k1, 0($k1)
+    ins     $k1, $zero, 30, 2               /* software bits */
+    mtc0    $k1, C0_ENTRYLO0
+    addiu   $k1, $k1, 0x40
+    mtc0    $k1, C0_ENTRYLO1
     ehb
     tlbwr
     eret
@@ -392,11 +394,11 @@ ENTRY(user_return)
     restore UTF, $sp, 16, 17, 18, 19, 20, 21, 22, 23, 30
 user_interrupt_return:                      /* with LO in t0 */
     lw      $t1, UTF + TF_HI($sp)
-    lw      $t2, UTF + TF_PC($sp)
+    lw      $k0, UTF + TF_PC($sp)
     lw      $k1, UTF + TF_SR($sp)           /* with EXL, which keeps interrupts out until eret */
     mtlo    $t0
     mthi    $t1
-    mtc0    $t2, C0_EPC
+    mtc0    $k0, C0_EPC
     restore UTF, $sp, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 24, 25, 28, 31, 29
     mtc0    $k1, C0_STATUS
     ehb
@@ -468,6 +470,7 @@ ENTRY(user_reserved_instruction)
     addiu   $k0, $k0, 4
     mtc0    $k0, C0_EPC
     lw      $v1, L_PRIVATE($k1)
+    move    $k1, $zero
     ehb
     eret
 1:  lui     $k1, %hi(cpu_info_store + CI_CURLWP)

@@ -3,6 +3,7 @@
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/stubs.h"
 #include "kern/base/assert.h"
+#include "kern/base/system.h"
 #include "kern/cpu/info.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
@@ -75,6 +76,7 @@ void trap_fatal(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_
     report r;
 
     splhigh();
+    fatal_trap = 1;
     r.length = 0;
     r.add("pid %d(%s): ", p ? p->p_pid : 0, p ? p->p_comm : "");
     r.add("trap: cpu%d, %s in %s mode\n", 0, trap_names[code], user ? "user" : "kernel");

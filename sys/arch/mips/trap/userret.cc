@@ -9,21 +9,36 @@
 #include "machine/signal.h"
 #include "machine/thread.h"
 
+/*
+ * The thread slept in the kernel, and was urgent for that: no longer. True when somebody who waits
+ * is more urgent now.
+ */
+static bool give_up_kernel_priority(lwp *l)
+{
+    schedstate_percpu *spc = &l->l_cpu->ci_schedstate;
+
+    kpreempt_disable();
+    l->l_kpriority = false;
+    spc->spc_curpriority = lwp_eprio(l);
+    const bool outranked = spc->spc_maxpriority > spc->spc_curpriority;
+    kpreempt_enable();
+    return outranked;
+}
+
 void userret_work(lwp *l)
 {
     cpu_info *ci = l->l_cpu;
 
-    while (ci->ci_want_resched || (l->l_flag & LW_USERRET)) {
-        if (ci->ci_want_resched)
+    do {
+        while (ci->ci_want_resched || (l->l_flag & LW_USERRET)) {
+            if (ci->ci_want_resched)
+                preempt();
+            if (l->l_flag & LW_USERRET)
+                lwp_userret(l);
+        }
+        if (give_up_kernel_priority(l))
             preempt();
-        if (l->l_flag & LW_USERRET)
-            lwp_userret(l);
-    }
-    /* The thread slept in the kernel, and was urgent for that: no longer. */
-    kpreempt_disable();
-    l->l_kpriority = false;
-    ci->ci_schedstate.spc_curpriority = lwp_eprio(l);
-    kpreempt_enable();
+    } while (ci->ci_want_resched || (l->l_flag & LW_USERRET) || l->l_kpriority);
 
     /* Nothing that the kernel holds may come along. */
     KASSERT((l->l_blcnt | l->l_psrefs | ci->ci_mtx_count) == 0);
