@@ -7,6 +7,15 @@
 inline constexpr std::uint32_t DISKMAGIC = 0x82564557;
 inline constexpr int MAXPARTITIONS = 16;
 
+/* `p_fstype`, as far as the kernel cares. */
+enum : std::uint8_t {
+    FS_UNUSED = 0,
+    FS_SWAP = 1,
+    FS_FFS = 7,
+};
+
+inline constexpr std::uint32_t D_BADSECT = 0x4; /* the last track has a list of bad sectors */
+
 struct partition {
     std::uint32_t p_size;   /* in sectors */
     std::uint32_t p_offset; /* from the start of the disk */
@@ -45,5 +54,3 @@ struct disklabel {
 
 static_assert(offsetof(disklabel, d_flags) == 88 && offsetof(disklabel, d_npartitions) == 138);
 static_assert(offsetof(disklabel, d_partitions) == 148 && sizeof(disklabel) == 408);
-
-inline constexpr std::uint32_t DIOCGDINFO = 0x41986465; /* reads the label */

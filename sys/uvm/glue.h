@@ -37,6 +37,12 @@ bool uvm_grow(proc *, vaddr_t);
 int uvm_vslock(vmspace *, void *address, std::size_t length, vm_prot_t access);
 void uvm_vsunlock(vmspace *, void *address, std::size_t length);
 
+/*
+ * The pages that the current thread has locked also appear at a free address of the kernel,
+ * whatever the program has in their place by now. False: some are no memory, and none appears.
+ */
+bool uvm_vslock_kenter(vmspace *, void *address, std::size_t length, vaddr_t kernel);
+
 void uvm_uarea_init();
 [[noreturn]] void uvm_scheduler(); /* where the thread that ran main() stays */
 void uvm_idle();                   /* work for a CPU that has nothing else to do */

@@ -10,16 +10,21 @@
 #include "abi/types.h"
 #include "kern/sync/condvar.h"
 #include "kern/sync/mutex.h"
+#include "kern/thread/workqueue.h"
 #include "lib/libkern/list.h"
+#include "libc/gen/rb_tree.h"
 
 struct proc;
 struct uio;
 struct vnode;
 
+inline constexpr int DEV_BSIZE = 512; /* what block numbers count */
+
 struct buf {
-    union {
-        void *b_qlink[3]; /* the driver's queue; then that of finished ones */
+    union { /* the driver's queue, of whatever kind */
         tailq_link<buf> b_actq;
+        rb_node b_node;
+        work b_work;
     };
     void (*b_iodone)(buf *);
     int b_error;
@@ -30,7 +35,7 @@ struct buf {
     int b_bcount;  /* valid ones */
     dev_t b_dev;
     void *b_data;
-    daddr_t b_blkno;    /* in the partition, in units of 512 bytes */
+    daddr_t b_blkno;    /* in the partition, in units of DEV_BSIZE */
     daddr_t b_rawblkno; /* on the disk */
     proc *b_uproc;
     void *b_saveaddr;

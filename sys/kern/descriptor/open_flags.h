@@ -19,6 +19,7 @@ enum : int {
     FSCAN = 0x100000, /* seen by the collector of descriptors in transit */
     FNOSIGPIPE = 0x1000000,
     FEXEC = 0x4000000,
+    FSILENT = 0x40000000, /* the kernel looks whether a device is there */
 
     FMASK = 0x050f00cf,      /* what stays of the flags of an open */
     FCNTLFLAGS = 0x010f00cc, /* what fcntl() may change */

@@ -12,12 +12,14 @@ struct percpu;
 
 enum : std::uint32_t {
     RND_TYPE_UNKNOWN = 0,
+    RND_TYPE_DISK = 1,
     RND_TYPE_SKEW = 6, /* one clock measured with another */
 
     RND_FLAG_HASCB = 0x800,       /* can be asked for samples */
     RND_FLAG_TAKE_TIME = 0x1000,  /* when an event came tells something */
     RND_FLAG_TAKE_VALUE = 0x2000, /* what it brought does */
     RND_FLAG_COUNT_TIME = 0x4000, /* times count as entropy */
+    RND_FLAG_DEFAULT = 0x7000,
 };
 
 struct rndsource {
@@ -37,6 +39,7 @@ extern "C" {
 /* How to ask for samples; before the source is attached with RND_FLAG_HASCB. */
 void rndsource_setcb(rndsource *, void (*get)(std::size_t bytes, void *), void *argument);
 void rnd_attach_source(rndsource *, const char *name, std::uint32_t type, std::uint32_t flags);
+void rnd_detach_source(rndsource *);
 
 /* Without a source, data goes straight into the pool: not from a hardware interrupt. */
 void rnd_add_data(rndsource *, const void *data, std::uint32_t length, std::uint32_t entropybits);

@@ -11,7 +11,7 @@
 #include "crypto/chacha/chacha.h"
 #include "crypto/nist_hash_drbg/nist_hash_drbg.h"
 #include "ddb/ddb.h"
-#include "dev/scsi/scsipi.h"
+#include "dev/scsi/passthrough.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/default_entries.h"
 #include "kern/base/system.h"
@@ -92,13 +92,11 @@ void exec_init(int) {}
 void veriexec_init() {}
 
 /* Devices, disks and terminals. */
-void dkwedge_init() {}
 void cpu_dumpconf() {}
 void dumpsys() {}
 void rnd_init_softint() {}
 void cprng_fast_init() {}
 
-void bufq_init() {}
 
 /* The network. */
 void bpf_setops() {}
@@ -152,29 +150,15 @@ void stacktrace_subr(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
 void m_copydata(mbuf *, int, int, void *) { panic("m_copydata"); }
 void m_copyback(mbuf *, int, int, const void *) { panic("m_copyback"); }
 
-/* Disks: none is divided into wedges. */
-device *dkwedge_find_by_wname(const char *) { return nullptr; }
-void dkwedge_print_wnames() {}
-bool dkwedge_is_swap(device *) { return false; }
-device *dkwedge_find_partition(device *, daddr_t, std::uint64_t) { return nullptr; }
-
-/* The SCSI layer: mass-storage devices are found, and nobody uses them. */
-constinit const scsipi_bustype scsi_bustype = {};
-void scsipi_done(scsipi_xfer *) { panic("scsipi_done"); }
-int scsiprint(void *, const char *parent)
-{
-    if (parent)
-        printf("scsibus at %s", parent);
-    return UNCONF;
-}
-void minphys(buf *) { panic("minphys"); }
+/* Programs send no commands of their own to disks. */
+int scsipi_do_ioctl(scsipi_periph *, dev_t, unsigned long, void *, int, lwp *) { return ENOTTY; }
+void scsipi_user_done(scsipi_xfer *) { panic("scsipi_user_done"); }
 
 /* Files: none has a fingerprint, and pages come and go only in file systems, which are missing. */
 int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }
 int veriexec_removechk(lwp *, vnode *, const char *) { return 0; }
 int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { return 0; }
 int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = false; return 0; }
-vnode *opendisk(device *) { return nullptr; }
 
 /* Programs: they are copied into memory, and are complete. */
 int sys_execve(lwp *, const sys_execve_args *, register_t *) { return ENOSYS; }
@@ -228,6 +212,7 @@ std::size_t cprng_strong(cprng_strong_t *, void *to, std::size_t length, int)
 void rnd_add_data(rndsource *, const void *, std::uint32_t, std::uint32_t) {}
 void rnd_add_uint32(rndsource *, std::uint32_t) {}
 void rnd_attach_source(rndsource *, const char *, std::uint32_t, std::uint32_t) {}
+void rnd_detach_source(rndsource *) {}
 void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
 
 /* System calls of missing subsystems answer like numbers without a call. */

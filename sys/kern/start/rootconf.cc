@@ -1,5 +1,5 @@
 /* The choice of the root device from where the loader found the kernel. */
-#include "abi/disklabel.h"
+#include "abi/disk.h"
 #include "kern/base/assert.h"
 #include "kern/device/root.h"
 #include "kern/disk/wedge.h"
@@ -14,7 +14,7 @@ constinit std::uint64_t booted_nblks = 0;
 static int read_label(vnode *vp, disklabel *label)
 {
     VOP_UNLOCK(vp);
-    int error = VOP_IOCTL(vp, DIOCGDINFO, label, FREAD, nullptr);
+    int error = VOP_IOCTL(vp, DIO_GETLABEL, label, FREAD, nullptr);
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
     VOP_CLOSE(vp, FREAD, nullptr);
     vput(vp);

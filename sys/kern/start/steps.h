@@ -24,11 +24,9 @@ void cpufreq_init();
 void mbinit();
 
 void ntp_init();
-void dkwedge_init();
 void pfil_init();
 void ifinit1();
 void soinit1();
-void bufq_init();
 
 void rnd_init_softint();
 void cprng_fast_init();

@@ -143,7 +143,7 @@ static void label_mount(mount *mp, dev_t dev)
 {
     dkwedge_info info;
     if (bdev_ioctl(dev, DIO_GETWEDGEINFO, &info, FREAD, curlwp) == 0)
-        strlcpy(mp->mnt_stat.f_mntfromlabel, info.dkw_wname, sizeof(mp->mnt_stat.f_mntfromlabel));
+        strlcpy(mp->mnt_stat.f_mntfromlabel, info.wname, sizeof(mp->mnt_stat.f_mntfromlabel));
 }
 
 void spec_node_setmountedfs(vnode *vp, mount *mp)

@@ -94,10 +94,11 @@ struct csum_total {
  * place means nothing. Fields called `kept` are written as they were read.
  */
 struct fs {
-    std::uint8_t fs_kept1[12];
-    disk_i32 fs_cblkno; /* where a group has its header and its inodes, in fragments */
-    disk_i32 fs_iblkno;
-    std::uint8_t fs_kept2[4];
+    std::uint8_t fs_kept1[8];
+    disk_i32 fs_sblkno; /* where a group has its copy of the superblock, its header, ... */
+    disk_i32 fs_cblkno;
+    disk_i32 fs_iblkno; /* ... its inodes, and the data behind them; in fragments */
+    disk_i32 fs_dblkno;
     disk_i32 fs_old_cgoffset;
     disk_i32 fs_old_cgmask;
     disk_i32 fs_old_time;

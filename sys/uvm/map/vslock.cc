@@ -162,6 +162,27 @@ int uvm_vslock(vmspace *vm, void *address, std::size_t length, vm_prot_t access)
     return 0;
 }
 
+bool uvm_vslock_kenter(vmspace *vm, void *address, std::size_t length, vaddr_t kernel)
+{
+    const auto first = reinterpret_cast<vaddr_t>(address);
+    const vaddr_t start = trunc_page(first);
+    const unsigned npages = unsigned(atop(round_page(first + length) - start));
+
+    mutex_guard guard(buffers_lock);
+    const locked_buffer *mine = buffers.first();
+    while (mine && (mine->locker != curlwp || mine->space != vm || mine->start != start ||
+                    mine->npages != npages))
+        mine = buffers.next(mine);
+    KASSERT_TEXT(mine != nullptr, "mine != NULL");
+    for (unsigned i = 0; i < npages; i++)
+        if (!mine->pages[i].page)
+            return false;
+    for (unsigned i = 0; i < npages; i++)
+        pmap_kenter_pa(kernel + ptoa(i), uvm_vm_page_to_phys(mine->pages[i].page),
+                       VM_PROT_READ | VM_PROT_WRITE, PMAP_WIRED);
+    return true;
+}
+
 void uvm_vsunlock(vmspace *vm, void *address, std::size_t length)
 {
     const auto first = reinterpret_cast<vaddr_t>(address);

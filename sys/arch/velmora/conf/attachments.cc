@@ -7,12 +7,14 @@
 #include "arch/velmora/conf/conf.h"
 #include "arch/velmora/mainbus.h"
 #include "dev/pty/pty.h"
+#include "dev/scsi/bus.h"
+#include "dev/scsi/sd.h"
 #include "dev/usb/usb.h"
 #include "kern/cpu/cpuctl.h"
 
 constinit cfdriver *const cfdriver_list_initial[] = {
-    &mainbus_cd, &cpu_cd, &wdog_cd, &arbus_cd, &com_cd,
-    &ehci_cd,    &usb_cd, &uhub_cd, &umass_cd, nullptr,
+    &mainbus_cd, &cpu_cd,  &wdog_cd,  &arbus_cd,   &com_cd, &ehci_cd,
+    &usb_cd,     &uhub_cd, &umass_cd, &scsibus_cd, &sd_cd,  nullptr,
 };
 
 template <cfattach *...Attachments>
@@ -23,7 +25,8 @@ constinit const cfattachinit_entry cfattachinit[] = {
     {"wdog", attachments<&wdog_ca>},       {"arbus", attachments<&arbus_ca>},
     {"com", attachments<&com_arbus_ca>},   {"ehci", attachments<&ehci_arbus_ca>},
     {"usb", attachments<&usb_ca>},         {"uhub", attachments<&uhub_ca, &uroothub_ca>},
-    {"umass", attachments<&umass_ca>},     {},
+    {"umass", attachments<&umass_ca>},     {"scsibus", attachments<&scsibus_ca>},
+    {"sd", attachments<&sd_ca>},           {},
 };
 
 constinit const pdevinit_entry pdevinit[] = {

@@ -7,7 +7,7 @@
 #include "kern/device/conf.h"
 #include <array>
 
-extern cfdriver com_cd, ehci_cd, ohci_cd, mainbus_cd, cpu_cd, wdog_cd, arbus_cd, scsibus_cd, sd_cd,
+extern cfdriver com_cd, ehci_cd, ohci_cd, mainbus_cd, cpu_cd, wdog_cd, arbus_cd,
     usb_cd, uhub_cd, umass_cd;
 
 /* Where an entry may sit: an interface, and the driver that offers it there. */

@@ -1,0 +1,246 @@
+#include "abi/errno.h"
+#include "abi/stat.h"
+#include "kern/alloc/kmem.h"
+#include "kern/descriptor/open_flags.h"
+#include "kern/test/ktest.h"
+#include "kern/test/scsi_target.h"
+#include "kern/test/threads.h"
+#include "lib/libkern/string.h"
+#include "uvm/map/map.h"
+#include "uvm/uio.h"
+#include <initializer_list>
+
+static constexpr int BLOCK = 512;
+static constexpr std::uint8_t WRITE_10 = 0x2a, SYNCHRONIZE_CACHE = 0x35;
+
+static dev_t number_of(const sd_softc *sd, int part = RAW_PART)
+{
+    return MAKEDISKDEV(8, device_unit(sd->sc_dksc.sc_dev), part);
+}
+
+static int open(const sd_softc *sd)
+{
+    return cdev_open(number_of(sd), FREAD | FWRITE, S_IFCHR, curlwp);
+}
+
+static int close(const sd_softc *sd)
+{
+    return cdev_close(number_of(sd), FREAD | FWRITE, S_IFCHR, curlwp);
+}
+
+static int raw(dev_t dev, uio_rw direction, int block, void *data, int length)
+{
+    iovec piece = {as_user_ptr(data), std::uint32_t(length)};
+    uio uio = {.uio_iov = &piece,
+               .uio_iovcnt = 1,
+               .uio_offset = off_t{block} * BLOCK,
+               .uio_resid = std::size_t(length),
+               .uio_rw = direction,
+               .uio_vmspace = &vmspace0};
+    const int error = direction == UIO_READ ? cdev_read(dev, &uio, 0) : cdev_write(dev, &uio, 0);
+    return error == 0 && uio.uio_resid != 0 ? -1 : error;
+}
+
+/* Nothing is left over of any command. */
+static void check_idle(const scsi_target *t, const sd_softc *sd)
+{
+    const scsipi_periph *periph = sd->sc_periph;
+    KCHECK_EQ(t->channel.chan_openings, 1);
+    KCHECK(t->channel.chan_queue.empty() && t->channel.chan_complete.empty());
+    KCHECK_EQ(t->channel.chan_qfreeze, 0);
+    KCHECK_EQ(periph->periph_qfreeze, 0);
+    KCHECK_EQ(periph->periph_active, 0);
+    KCHECK_EQ(periph->periph_sent, 0);
+    KCHECK_EQ(periph->periph_flags & (PERIPH_SENSE | PERIPH_RECOVERING | PERIPH_UNTAG |
+                                      PERIPH_RECOVERY_ACTIVE | PERIPH_WAITING),
+              0);
+}
+
+/* Whatever happens to a command: the program gets an error, or the right data. */
+KTEST(a_fault_is_an_error_or_is_overcome)
+{
+    static constexpr struct {
+        scsi_outcome outcome;
+        bool overcome; /* one that passes */
+    } faults[] = {
+        {{.error = XS_TIMEOUT}, true},
+        {{.error = XS_SELTIMEOUT}, true},
+        {{.error = XS_RESET}, true},
+        {{.error = XS_REQUEUE}, true},
+        {{.error = XS_RESOURCE_SHORTAGE}, true},
+        {{.error = XS_BUSY, .status = 0x08}, true},
+        {{.error = XS_BUSY, .status = SCSI_QUEUE_FULL}, true},
+        {{.error = XS_BUSY, .status = SCSI_CHECK, .key = SKEY_ABORTED_COMMAND}, true},
+        {{.error = XS_BUSY, .status = SCSI_CHECK, .key = SKEY_MEDIUM_ERROR, .asc = 0x11}, false},
+        {{.error = XS_SENSE, .key = SKEY_UNIT_ATTENTION, .asc = 0x28}, true},
+        {{.error = XS_SENSE, .key = SKEY_NOT_READY, .asc = 0x04, .ascq = 0x02}, true},
+        {{.error = XS_SENSE, .key = SKEY_MEDIUM_ERROR, .asc = 0x11}, false},
+        {{.error = XS_SENSE, .key = SKEY_DATA_PROTECT, .asc = 0x27}, false},
+        {{.error = XS_SENSE, .key = SKEY_NO_SENSE}, true}, /* it does not say why */
+        {{.error = XS_DRIVER_STUFFUP}, false},
+        {{.missing = BLOCK}, false},
+    };
+    static std::uint8_t data[8 * BLOCK], copy[8 * BLOCK];
+    scsi_target *t = create_scsi_target(1000, BLOCK);
+    sd_softc *sd = sd_of(t);
+    KREQUIRE(sd);
+    const dev_t dev = number_of(sd);
+    KCHECK_EQ(open(sd), 0);
+
+    for (const auto &f : faults) {
+        for (const uio_rw direction : {UIO_READ, UIO_WRITE}) {
+            for (const int times : {1, 1000}) {
+                /* Each try takes a second. */
+                if (times > 1 && (f.outcome.error == XS_RESOURCE_SHORTAGE ||
+                                  (f.outcome.status == 0x08 && direction == UIO_WRITE)))
+                    continue;
+                memset(data, int(ktest_random()), sizeof(data));
+                KCHECK_EQ(raw(dev, UIO_WRITE, 100, data, sizeof(data)), 0);
+                memcpy(copy, data, sizeof(data));
+                memset(data, direction == UIO_READ ? 0 : 0x77, sizeof(data));
+
+                if (f.outcome.error == XS_REQUEUE || f.outcome.status == SCSI_QUEUE_FULL ||
+                    f.outcome.ascq == 0x02)
+                    t->fail(f.outcome, 0xff, 0, 1); /* such ones do not count */
+                else
+                    t->fail(f.outcome, 0xff, 0, times);
+                const int error = raw(dev, direction, 100, data, sizeof(data));
+                const bool passes = f.overcome && t->fault_times == 0;
+                t->fault_times = 0;
+                KCHECK_EQ(error == 0, passes);
+                if (error == 0 && direction == UIO_READ)
+                    KCHECK(memcmp(data, copy, sizeof(data)) == 0);
+                if (error == 0 && direction == UIO_WRITE)
+                    KCHECK(memcmp(t->bytes + 100 * BLOCK, data, sizeof(data)) == 0);
+                KCHECK(wait_until([&] { return sd->sc_periph->periph_qfreeze == 0; }));
+                check_idle(t, sd);
+            }
+        }
+    }
+    KCHECK_EQ(close(sd), 0);
+    remove_scsi_target(t);
+}
+
+/* The disk's cache counts as clean only when it is. */
+KTEST(what_is_written_is_flushed)
+{
+    static std::uint8_t data[BLOCK];
+    static constexpr scsi_outcome silent = {.error = XS_SENSE, .key = SKEY_NO_SENSE};
+    static constexpr scsi_outcome medium_error = {.error = XS_SENSE, .key = SKEY_MEDIUM_ERROR};
+    scsi_target *t = create_scsi_target(100, BLOCK);
+    sd_softc *sd = sd_of(t);
+    const dev_t dev = number_of(sd);
+    int &flushes = t->count[SYNCHRONIZE_CACHE];
+    int no = 0;
+    const auto flush = [&] { return cdev_ioctl(dev, DIO_SYNCCACHE, &no, FWRITE, curlwp); };
+
+    KCHECK_EQ(open(sd), 0);
+    KCHECK_EQ(raw(dev, UIO_READ, 0, data, BLOCK), 0);
+    KCHECK_EQ(flush(), 0);
+    KCHECK_EQ(flushes, 0); /* nothing was written */
+    KCHECK_EQ(raw(dev, UIO_WRITE, 0, data, BLOCK), 0);
+    for (const scsi_outcome &fault : {medium_error, silent}) {
+        t->fail(fault, SYNCHRONIZE_CACHE, 0, 100);
+        KCHECK_EQ(flush(), EIO);
+        t->fault_times = 0;
+        KCHECK(sd->flags & SDF_DIRTY);
+    }
+
+    /* Something is written while the flush runs. */
+    t->hook = [](scsi_target *target, std::uint8_t code) {
+        if (code == SYNCHRONIZE_CACHE)
+            sd_of(target)->flags |= SDF_DIRTY; /* as sd_diskstart() does for a write */
+    };
+    KCHECK_EQ(flush(), 0);
+    KCHECK(sd->flags & SDF_DIRTY);
+    t->hook = nullptr;
+    const int before = flushes;
+    KCHECK_EQ(close(sd), 0);
+    KCHECK_EQ(flushes, before + 1);
+    KCHECK(!(sd->flags & SDF_DIRTY));
+    KCHECK_EQ(open(sd), 0);
+    KCHECK_EQ(close(sd), 0);
+    KCHECK_EQ(flushes, before + 1);
+    remove_scsi_target(t);
+}
+
+KTEST(all_units_of_a_card_reader_are_found)
+{
+    scsi_target *t = create_scsi_target(100, BLOCK, 9, true);
+    for (int lun = 0; lun < 16; lun++)
+        KCHECK_EQ(sd_of(t, lun) != nullptr, lun < 9);
+    remove_scsi_target(t);
+}
+
+/* The adapter's reference and the lock on the door go when no partition could be opened. */
+KTEST(a_failed_open_leaves_nothing_behind)
+{
+    scsi_target *t = create_scsi_target(100, BLOCK, 1, true);
+    sd_softc *sd = sd_of(t);
+    const unsigned references = t->adapter.adapt_refcnt;
+    const int door = t->count[0x1e];
+    KCHECK_EQ(cdev_open(number_of(sd, 5), FREAD, S_IFCHR, curlwp), ENXIO);
+    KCHECK_EQ(t->adapter.adapt_refcnt, references);
+    KCHECK_EQ(t->count[0x1e], door + 2);
+    KCHECK(!(sd->sc_periph->periph_flags & PERIPH_OPEN));
+
+    /* A device that always has news never does anything. */
+    t->news = 1000000;
+    KCHECK(open(sd) != 0);
+    KCHECK_EQ(t->adapter.adapt_refcnt, references);
+    t->news = 0;
+    remove_scsi_target(t);
+}
+
+/* Transfers in the adapter, in the disk's queue and yet to come all end when the disk goes. */
+KTEST(a_disk_may_go_at_any_time)
+{
+    static int ended, failed;
+    ended = failed = 0;
+    scsi_target *t = create_scsi_target(1000, BLOCK);
+    sd_softc *sd = sd_of(t);
+    static dev_t dev;
+    dev = number_of(sd);
+    KCHECK_EQ(open(sd), 0);
+    t->holds = true;
+    test_threads threads;
+    for (int i = 0; i < 6; i++)
+        threads.start(
+            [](void *) {
+                auto *data = kmem_alloc_array<std::uint8_t>(BLOCK);
+                failed += raw(dev, UIO_READ, 10, data, BLOCK) != 0;
+                ended++;
+                kmem_free_array(data, BLOCK);
+                kthread_exit(0);
+            },
+            nullptr);
+    KCHECK(wait_until([&] { return sd->sc_dksc.sc_dkdev.dk_stats && t->held; }));
+    kpause("test", false, 2, nullptr);
+    KCHECK_EQ(ended, 0);
+    remove_scsi_target(t);
+    threads.join();
+    KCHECK_EQ(ended, 6);
+    KCHECK_EQ(failed, 6);
+}
+
+/* The shortest command that can say where and how much. */
+KTEST(commands_are_as_short_as_can_be)
+{
+    static std::uint8_t data[0x100 * BLOCK];
+    scsi_target *t = create_scsi_target(5000, BLOCK);
+    sd_softc *sd = sd_of(t);
+    KCHECK_EQ(open(sd), 0);
+    static constexpr struct {
+        int sectors;
+        unsigned quirks;
+        std::uint8_t code;
+    } cases[] = {{1, 0, 0x0a}, {128, 0, 0x0a}, {1, PQUIRK_ONLYBIG, WRITE_10}};
+    for (const auto &c : cases) {
+        sd->sc_periph->periph_quirks = c.quirks;
+        const int before = t->count[c.code];
+        KCHECK_EQ(raw(number_of(sd), UIO_WRITE, 4000, data, c.sectors * BLOCK), 0);
+        KCHECK_EQ(t->count[c.code], before + 1);
+    }
+    KCHECK_EQ(close(sd), 0);
+    remove_scsi_target(t);
+}

@@ -1,0 +1,26 @@
+#include "check.h"
+
+#include "check_directories.h"
+#include "check_files.h"
+#include "check_groups.h"
+#include "check_superblock.h"
+
+namespace volume
+{
+
+/* What stands on damaged ground is not looked at. */
+std::vector<std::string> check_volume(std::span<std::uint8_t> disk)
+{
+    fault_list faults;
+    if (auto sb = find_superblock(disk, faults)) {
+        check_headers(disk, *sb, faults);
+        if (faults.empty()) {
+            found_files files = find_files(disk, *sb, faults);
+            check_directories(disk, *sb, files, faults);
+            check_maps(disk, *sb, files, faults);
+        }
+    }
+    return faults.take();
+}
+
+} // namespace volume

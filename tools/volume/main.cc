@@ -1,0 +1,140 @@
+/* The program `volume`: makes disk images with a volume on them, and checks them. */
+#include <cstdio>
+#include <cstring>
+#include <stdexcept>
+#include <vector>
+
+#include "check.h"
+#include "image.h"
+#include "machine/option_fields.h"
+#include "make.h"
+
+namespace
+{
+
+const char help_text[] = R"(Usage: volume make [OPTION]... FOLDER IMAGE
+       volume check IMAGE
+
+`make` writes a disk image with the contents of a folder. Its label calls the volume
+partition a: for the kernel, the first such disk is sd0a. `check` prints what is wrong
+with a volume, line by line, and then fails.
+
+Options:
+  --version 1|2         of the format, normally 2
+  --block BYTES         4096 to 65536, normally 8192
+  --fragment BYTES      an eighth of a block or more, normally 1024
+  --size BYTES          of the volume, such as 64M; normally what the files need, and more
+  --inodes N            at least so many
+  --groups N            at least so many cylinder groups
+  --keep-owners         files belong to whom they belong here, and not to root
+  --device PATH,char|block,major=N,minor=N[,mode=N]
+                        a device node in the volume
+  --journal BYTES       leave room for a journal behind the volume, in its partition
+  --swap BYTES          partition b, to swap to
+)";
+
+using board::option_field;
+using board::option_fields;
+
+volume::device_node parse_device(std::string_view text)
+{
+    option_fields fields(text);
+    volume::device_node device{.path = std::string(fields.next().name),
+                               .block = false,
+                               .major = 0,
+                               .minor = 0,
+                               .mode = 0600};
+    while (!fields.done()) {
+        option_field f = fields.next();
+        if ((f.name == "char" || f.name == "block") && f.value.empty())
+            device.block = f.name == "block";
+        else if (f.name == "major")
+            device.major = static_cast<unsigned>(fields.number(f, 0, 0xfff));
+        else if (f.name == "minor")
+            device.minor = static_cast<unsigned>(fields.number(f, 0, 0xfffff));
+        else if (f.name == "mode")
+            device.mode = static_cast<unsigned>(std::stoul(std::string(f.value), nullptr, 8));
+        else
+            fields.refuse("unknown part");
+    }
+    return device;
+}
+
+int make(std::span<char *> arguments)
+{
+    volume::wishes wishes;
+    std::vector<std::string> names;
+    for (std::size_t i = 0; i < arguments.size(); i++) {
+        std::string_view option = arguments[i];
+        if (!option.starts_with("--")) {
+            names.emplace_back(option);
+            continue;
+        }
+        if (option == "--keep-owners") {
+            wishes.keep_owners = true;
+            continue;
+        }
+        if (++i == arguments.size())
+            throw std::runtime_error(std::string(option) + " needs a value");
+        option_fields fields(arguments[i]);
+        option_field whole{option, arguments[i]};
+        auto size = [&] { return fields.size(whole); };
+        if (option == "--version")
+            wishes.layout.version = static_cast<int>(fields.number(whole, 1, 2));
+        else if (option == "--block")
+            wishes.layout.block = static_cast<std::uint32_t>(size());
+        else if (option == "--fragment")
+            wishes.layout.fragment = static_cast<std::uint32_t>(size());
+        else if (option == "--size")
+            wishes.layout.size = size();
+        else if (option == "--inodes")
+            wishes.layout.inodes = static_cast<std::uint32_t>(size());
+        else if (option == "--groups")
+            wishes.layout.groups = static_cast<std::uint32_t>(fields.number(whole, 1, 1 << 20));
+        else if (option == "--device")
+            wishes.devices.push_back(parse_device(arguments[i]));
+        else if (option == "--journal")
+            wishes.journal_room = size();
+        else if (option == "--swap")
+            wishes.swap = size();
+        else
+            throw std::runtime_error("unknown option " + std::string(option));
+    }
+    if (names.size() != 2)
+        throw std::runtime_error("make needs a folder and an image");
+    volume::make_volume(names[0], names[1], wishes);
+    return 0;
+}
+
+int check(std::span<char *> arguments)
+{
+    if (arguments.size() != 1)
+        throw std::runtime_error("check needs an image");
+    volume::image image(arguments[0]);
+    std::vector<std::string> faults = volume::check_volume(image.bytes());
+    for (const std::string &fault : faults)
+        std::puts(fault.c_str());
+    return faults.empty() ? 0 : 1;
+}
+
+} // namespace
+
+int main(int count, char **arguments)
+{
+    std::string_view command = count > 1 ? arguments[1] : "--help";
+    std::span<char *> rest(arguments + std::min(count, 2), arguments + count);
+
+    try {
+        if (command == "make")
+            return make(rest);
+        if (command == "check")
+            return check(rest);
+        if (command != "--help" && command != "-h")
+            throw std::runtime_error("unknown command " + std::string(command));
+        std::fputs(help_text, stdout);
+        return 0;
+    } catch (const std::exception &error) {
+        std::fprintf(stderr, "volume: %s\n", error.what());
+        return 2;
+    }
+}
