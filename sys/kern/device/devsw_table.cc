@@ -12,6 +12,7 @@
 #include "kern/cpu/cpuctl.h"
 #include "kern/descriptor/filedesc.h"
 #include "kern/tty/ctty.h"
+#include "uvm/swap/driver.h"
 
 /* Drivers that are missing leave their slots empty. */
 constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
@@ -19,6 +20,7 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     by_major[0] = &cons_cdevsw;
     by_major[1] = &ctty_cdevsw;
     by_major[2] = &mem_cdevsw;
+    by_major[3] = &swap_cdevsw;
     by_major[4] = &pts_cdevsw;
     by_major[5] = &ptc_cdevsw;
     by_major[8] = &sd_cdevsw;
@@ -35,6 +37,7 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
 
 constinit std::array<const bdevsw *, SYS_BDEVSWS> bdevsw0 = [] {
     std::array<const bdevsw *, SYS_BDEVSWS> by_major = {};
+    by_major[1] = &swap_bdevsw;
     by_major[8] = &sd_bdevsw;
     by_major[168] = &dk_bdevsw;
     return by_major;

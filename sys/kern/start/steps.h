@@ -43,7 +43,6 @@ void if_attachdomain();
 void acct_init();
 void ktrinit();
 
-void uvm_swap_init();
 
 /* And the steps back, in cpu_reboot(). */
 void dumpsys();
