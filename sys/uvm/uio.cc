@@ -1,6 +1,7 @@
 #include "uvm/uio.h"
 
 #include "abi/errno.h"
+#include "kern/cpu/info.h"
 #include "kern/process/pidtable.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/head.h"
@@ -54,7 +55,17 @@ int copyout_vmspace(vmspace *vm, const void *kernel, user_ptr<void> user, std::s
     return copy_foreign(vm, const_cast<void *>(kernel), user, length, UIO_WRITE);
 }
 
-int uiomove(void *buffer, std::size_t n, uio *uio)
+static inline void advance(uio *uio, std::size_t moved)
+{
+    iovec *iov = uio->uio_iov;
+
+    iov->iov_base = iov->iov_base.as<char>() + moved;
+    iov->iov_len -= moved;
+    uio->uio_offset += moved;
+    uio->uio_resid -= moved;
+}
+
+[[gnu::noinline]] static int move_pieces(void *buffer, std::size_t n, uio *uio)
 {
     vmspace *vm = uio->uio_vmspace;
     const bool user = !is_kernel(vm);
@@ -80,14 +91,27 @@ int uiomove(void *buffer, std::size_t n, uio *uio)
         if (error)
             return error;
 
-        iov->iov_base = iov->iov_base.as<char>() + piece;
-        iov->iov_len -= piece;
-        uio->uio_offset += piece;
-        uio->uio_resid -= piece;
+        advance(uio, piece);
         at += piece;
         n -= piece;
     }
     return 0;
+}
+
+/* Nearly always, one piece of the current process's memory takes it all. */
+int uiomove(void *buffer, std::size_t n, uio *uio)
+{
+    const iovec *iov = uio->uio_iov;
+
+    if (__builtin_expect(n > iov->iov_len || uio->uio_vmspace != curproc()->p_vmspace ||
+                             uio->uio_vmspace == &vmspace0 || curcpu()->ci_want_resched,
+                         0))
+        return move_pieces(buffer, n, uio);
+    const int error = uio->uio_rw == UIO_READ ? copyout(buffer, iov->iov_base, n)
+                                              : copyin(iov->iov_base, buffer, n);
+    if (error == 0)
+        advance(uio, n);
+    return error;
 }
 
 int uiomove_frombuf(void *buffer, std::size_t size, uio *uio)

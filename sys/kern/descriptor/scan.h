@@ -16,6 +16,7 @@
 
 #include "abi/poll.h"
 #include "kern/sync/sleepq.h"
+#include "kern/thread/lwp.h"
 #include "machine/cache_line.h"
 
 enum sel_state : int {
@@ -42,6 +43,12 @@ inline constexpr int sel_flag[SEL_SETS] = {
 
 /* Notifications write results directly, where they can. */
 extern int direct_select;
+
+/* Does the current thread leave its name with what is not ready? It may only want to look. */
+inline bool sel_records()
+{
+    return curlwp->l_selflag != SEL_RESET;
+}
 
 /* Take the current thread's name off all objects. */
 void selclear();

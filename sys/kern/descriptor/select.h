@@ -32,6 +32,12 @@ inline list_link<selinfo> &link_by(const selinfo *sip, selinfo_link)
     return const_cast<selinfo *>(sip)->sel_chain;
 }
 
+/* Would a notification reach anybody? The object's lock is held. */
+inline bool is_watched(const selinfo &sip)
+{
+    return sip.sel_lwp || !sip.sel_klist.empty() || sip.sel_collision != 0;
+}
+
 extern "C" {
 void selinit(selinfo *);
 void seldestroy(selinfo *);

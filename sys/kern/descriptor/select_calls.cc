@@ -136,23 +136,40 @@ static int look_at_sets(lwp *l, const question &q, int *ready)
     return 0;
 }
 
+/* What an entry asks for; POLLNVAL: there is no such descriptor. */
+static inline int look_at_file(lwp *l, pollfd *entry, file *fp)
+{
+    if (__builtin_expect(!fp, 0))
+        return POLLNVAL;
+    l->l_selrec = reinterpret_cast<std::uintptr_t>(entry);
+    return fp->f_ops->fo_poll(fp, entry->events | POLLERR | POLLHUP);
+}
+
+static int look_at_shared(lwp *l, pollfd *entry)
+{
+    const fd_guard fp(entry->fd);
+    return look_at_file(l, entry, fp);
+}
+
 static int look_at_entries(lwp *l, const question &q)
 {
     const pollfd *end = q.entries + q.count;
+    const fdtab *dt = l->l_fd->fd_dt;
+    /* Nobody else can close anything meanwhile: there is no need to count each use. */
+    const bool alone = l->l_fd->fd_refcnt == 1;
     int ready = 0;
 
     for (pollfd *entry = q.entries; entry != end; entry++) {
+        const unsigned fd = entry->fd;
+        int found;
+
         entry->revents = 0;
         if (entry->fd < 0)
             continue;
-        const fd_guard fp(entry->fd);
-        if (__builtin_expect(!fp, 0)) {
-            entry->revents = POLLNVAL;
-            ready++;
-            continue;
-        }
-        l->l_selrec = reinterpret_cast<std::uintptr_t>(entry);
-        const int found = fp->f_ops->fo_poll(fp, entry->events | POLLERR | POLLHUP);
+        if (__builtin_expect(alone && fd < dt->dt_nfiles && dt->dt_ff[fd], 1))
+            found = look_at_file(l, entry, dt->dt_ff[fd]->ff_file);
+        else
+            found = look_at_shared(l, entry);
         if (found == 0)
             continue;
         if (direct_select) {

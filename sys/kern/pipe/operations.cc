@@ -7,10 +7,10 @@
 #include "abi/signal.h"
 #include "abi/stat.h"
 #include "kern/auth/cred.h"
+#include "kern/descriptor/scan.h"
 #include "kern/pipe/pipe.h"
-#include "kern/thread/head.h"
 
-void pipeselwakeup(pipe *selp, pipe *sigp, int code)
+void pipe_tell(pipe *selp, pipe *sigp, int code)
 {
     const int band = code == POLL_IN    ? POLLIN | POLLRDNORM
                      : code == POLL_OUT ? int{POLLOUT}
@@ -31,7 +31,7 @@ static bool is_open(const pipe *end)
     return end && !(end->pipe_state & PIPE_EOF);
 }
 
-static int pipe_poll(file *fp, int events)
+[[gnu::noinline]] static int poll_locked(file *fp, int events)
 {
     pipe *own = pipe_of(fp), *peer;
     const int input = events & (POLLIN | POLLRDNORM), output = events & POLLOUT;
@@ -54,6 +54,17 @@ static int pipe_poll(file *fp, int events)
     if (input || !output)
         selrecord(curlwp, &own->pipe_sel);
     return 0;
+}
+
+static int pipe_poll(file *fp, int events)
+{
+    const pipe *own = pipe_of(fp);
+
+    /* Who will not wait needs no lock to see that there is nothing to read. */
+    if (!sel_records() && !(events & POLLOUT) && own->pipe_buffer.cnt == 0 &&
+        !(own->pipe_state & PIPE_EOF))
+        return 0;
+    return poll_locked(fp, events);
 }
 
 static int pipe_ioctl(file *fp, unsigned long command, void *data)

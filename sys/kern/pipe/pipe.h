@@ -79,7 +79,10 @@ int pipe_install_buffer(pipe *, unsigned size);
 bool pipe_grow(pipe *); /* to BIG_PIPE_SIZE, unless there are too many of those */
 
 /* Tell who polls or watches one end, and the owner of the other. `code`: POLL_IN and its like. */
-void pipeselwakeup(pipe *selp, pipe *sigp, int code);
+void pipe_tell(pipe *selp, pipe *sigp, int code);
 
-int pipelock(pipe *, bool catch_signals);
-void pipeunlock(pipe *);
+inline void pipeselwakeup(pipe *selp, pipe *sigp, int code)
+{
+    if (is_watched(selp->pipe_sel) || (sigp && (sigp->pipe_state & PIPE_ASYNC)))
+        pipe_tell(selp, sigp, code);
+}
