@@ -32,7 +32,8 @@ using buf_chain = list<buf, &buf::b_hashlink>;
 constinit kmutex bufcache_lock = {};
 constinit kmutex buffer_lock = {};
 constinit kcondvar needbuffer_cv = {};
-constinit bufqueue bufqueues[BQ_COUNT];
+/* Without the braces the compiler leaves the heads zero. */
+constinit bufqueue bufqueues[BQ_COUNT] = {};
 constinit unsigned bufmem = 0;
 constinit unsigned bufmem_hiwater = 0;
 constinit unsigned bufmem_lowater = 0;

@@ -24,7 +24,7 @@ static constexpr int syncer_last = syncer_maxdelay + 2;
 using syncer_slot = tailq<vnode_impl, &vnode_impl::vi_synclist>;
 
 static constinit kmutex syncer_data_lock = {}; /* after a vnode's interlock */
-static constinit syncer_slot syncer_workitem_pending[syncer_last];
+static constinit syncer_slot syncer_workitem_pending[syncer_last] = {};
 static constinit int syncer_delayno = 0; /* the slot whose turn is next */
 
 void vntblinit()

@@ -27,7 +27,7 @@ constinit kmutex vdrain_lock = {};
 constinit kcondvar vdrain_cv = {};
 constinit unsigned numvnodes = 0;
 constinit int desiredvnodes = 778;
-constinit vnode_lru lru_list[LRU_COUNT];
+constinit vnode_lru lru_list[LRU_COUNT] = {};
 constinit mount *dead_rootmount = nullptr;
 
 static constinit kcondvar vcache_cv = {};
