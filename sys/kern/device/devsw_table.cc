@@ -11,6 +11,7 @@
 #include "dev/usb/bus/usbdev.h"
 #include "kern/cpu/cpuctl.h"
 #include "kern/descriptor/filedesc.h"
+#include "kern/print/msgbuf.h"
 #include "kern/tty/ctty.h"
 #include "uvm/swap/driver.h"
 
@@ -23,6 +24,7 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     by_major[3] = &swap_cdevsw;
     by_major[4] = &pts_cdevsw;
     by_major[5] = &ptc_cdevsw;
+    by_major[6] = &log_cdevsw;
     by_major[8] = &sd_cdevsw;
     by_major[10] = &filedesc_cdevsw;
     by_major[26] = &com_cdevsw;
