@@ -10,7 +10,7 @@
 #include "kern/thread/head.h"
 #include "lib/libkern/minmax.h"
 #include "uvm/amap/amap.h"
-#include "uvm/map/mmap.h"
+#include "uvm/mman/mmap.h"
 #include "uvm/mman/syscalls.h"
 #include "uvm/uvm.h"
 #include <limits>

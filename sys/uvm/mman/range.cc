@@ -7,7 +7,7 @@
 #include "lib/libkern/minmax.h"
 #include "machine/copy.h"
 #include "uvm/amap/amap.h"
-#include "uvm/map/mmap.h"
+#include "uvm/mman/mmap.h"
 #include "uvm/mman/syscalls.h"
 #include "uvm/page/page.h"
 #include "uvm/pager/device.h"

@@ -8,7 +8,7 @@
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "lib/libkern/minmax.h"
-#include "uvm/map/mmap.h"
+#include "uvm/mman/mmap.h"
 #include "uvm/mman/syscalls.h"
 
 /* The length in whole pages, from the page that holds the position on. */

@@ -1,4 +1,4 @@
-#include "uvm/map/mmap.h"
+#include "uvm/mman/mmap.h"
 #include "abi/errno.h"
 #include "abi/mman.h"
 #include "kern/process/emul.h"
