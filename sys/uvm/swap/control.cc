@@ -56,6 +56,7 @@ void uvm_swap_init()
     if (!swapmap)
         panic("%s: vmem_create failed", "uvm_swap_init");
     sw_reg_init();
+    swap_reserve_buffer(true);
     uvm_swap_init_done = true;
 }
 

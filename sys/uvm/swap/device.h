@@ -77,6 +77,9 @@ void swaplist_trim();
 int swap_add_device(vnode *, const char *path, int priority, lwp *);
 int swap_remove_device(vnode *, lwp *);
 
+/* Have a buffer for the page daemon, whatever becomes of memory. */
+void swap_reserve_buffer(bool wait);
+
 /* A transfer to or from a file that is used as a device, at a block of 512 bytes. */
 void sw_reg_strategy(swapdev *, buf *, daddr_t block);
 void sw_reg_attach(swapdev *);

@@ -15,6 +15,7 @@
 #include "kern/vfs/spec.h"
 #include "lib/libkern/member.h"
 #include "lib/libkern/minmax.h"
+#include "uvm/pager/pager.h"
 #include "uvm/swap/device.h"
 #include <new>
 
@@ -44,6 +45,9 @@ void sw_reg_init()
 {
     pool_init(&vndxfer_pool, {.name = "swp vnx", .ipl = IPL_VM});
     pool_init(&vndbuf_pool, {.name = "swp vnd", .ipl = IPL_VM});
+    /* Enough for one transfer when there is no memory. */
+    pool_setlowat(&vndxfer_pool, 1);
+    pool_setlowat(&vndbuf_pool, MAXPHYS / PAGE_SIZE);
 }
 
 static void put_part(vndbuf *part)
@@ -184,7 +188,7 @@ void sw_reg_strategy(swapdev *device, buf *bp, daddr_t block)
 
 void sw_reg_attach(swapdev *device)
 {
-    device->swd_fsbsize = int(device->swd_vp->v_mount->mnt_stat.f_bsize);
+    device->swd_fsbsize = 1 << device->swd_vp->v_mount->mnt_fs_bshift;
     device->swd_maxio = device->swd_vp->v_tag == VT_NFS ? 2 : 8;
     if (sw_reg_count++ > 0)
         return;

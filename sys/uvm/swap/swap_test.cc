@@ -1,7 +1,9 @@
 /* Memory that goes to a disk and comes back, with all that may happen to it there. */
 #include "abi/errno.h"
+#include "kern/auth/cred.h"
 #include "kern/disk/label.h"
 #include "kern/test/ktest.h"
+#include "kern/test/memfs.h"
 #include "kern/test/memory_disk.h"
 #include "kern/test/pages.h"
 #include "kern/test/threads.h"
@@ -50,26 +52,28 @@ public:
 
     int use(int priority = 0)
     {
-        return locked([=, this] { return swap_add_device(vp_, "/dev/test", priority, curlwp); });
+        return locked(vp_,
+                      [=, this] { return swap_add_device(vp_, "/dev/test", priority, curlwp); });
     }
     int stop_using()
     {
-        return locked([this] { return swap_remove_device(vp_, curlwp); });
+        return locked(vp_, [this] { return swap_remove_device(vp_, curlwp); });
     }
 
-    memory_disk *const disk;
-
-private:
     template <class Deed>
-    int locked(Deed deed)
+    static int locked(vnode *vp, Deed deed)
     {
         rw_write_guard guard(swap_syscall_lock);
-        vn_lock(vp_, LK_EXCLUSIVE | LK_RETRY);
+        vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
         const int error = deed();
-        VOP_UNLOCK(vp_);
+        VOP_UNLOCK(vp);
         return error;
     }
 
+    vnode *vp() const { return vp_; }
+    memory_disk *const disk;
+
+private:
     vnode *vp_;
 };
 
@@ -202,6 +206,60 @@ KTEST(memory_is_encrypted_and_a_bad_sector_costs_none)
         KCHECK(program.is_whole());
     }
     KCHECK_EQ(uvmexp.swpginuse, 0);
+}
+
+/* The file's blocks lie on the disk in pieces of 4 KiB, each two of them in the wrong order. */
+static constinit vnode *disk_of_file = nullptr;
+
+static int map_block(void *arguments)
+{
+    constexpr daddr_t RUN = 8;
+    auto *ap = static_cast<vop_bmap_args *>(arguments);
+
+    *ap->a_vpp = disk_of_file;
+    *ap->a_bnp = (ap->a_bn / RUN ^ 1) * RUN + ap->a_bn % RUN;
+    *ap->a_runp = int(RUN - 1 - ap->a_bn % RUN);
+    return 0;
+}
+
+KTEST(a_file_serves_as_swap)
+{
+    swap_disk swap;
+    static constinit vnodeop_t operations[VNODE_OPS_COUNT] = {};
+
+    disk_of_file = swap.vp();
+    vn_lock(disk_of_file, LK_EXCLUSIVE | LK_RETRY);
+    KREQUIRE(VOP_OPEN(disk_of_file, FREAD | FWRITE, NOCRED) == 0);
+    VOP_UNLOCK(disk_of_file);
+
+    vnode *file = memfs_file(nullptr, ptoa(DISK_PAGES));
+    vnodeop_t *const usual = file->v_op;
+    memcpy(operations, usual, sizeof(operations));
+    operations[vop_bmap_args::desc.vdesc_offset] = map_block;
+    file->v_op = operations;
+
+    uvm_swap_encrypt = false;
+    KREQUIRE(swap_disk::locked(file, [=] { return swap_add_device(file, "file", 0, curlwp); }) ==
+             0);
+    KCHECK_EQ(uvmexp.swpages, DISK_PAGES);
+    {
+        signing_program program(MANY_PAGES);
+        {
+            page_hog hog(FREE_PAGES);
+            program.write();
+            KCHECK(uvmexp.swpgonly > MANY_PAGES / 2);
+            KCHECK(program.is_whole());
+        }
+        KCHECK_EQ(swap_disk::locked(file, [=] { return swap_remove_device(file, curlwp); }), 0);
+        KCHECK(program.is_whole());
+    }
+    uvm_swap_encrypt = true;
+    file->v_op = usual;
+    vrele(file);
+
+    vn_lock(disk_of_file, LK_EXCLUSIVE | LK_RETRY);
+    KCHECK_EQ(VOP_CLOSE(disk_of_file, FREAD | FWRITE, NOCRED), 0);
+    VOP_UNLOCK(disk_of_file);
 }
 
 KTEST(slots_come_from_the_first_priority_and_in_turns)

@@ -104,6 +104,29 @@ void uvm_swap_undo_encryption(int startslot, vaddr_t kva, int npages)
     }
 }
 
+/*
+ * Writing pages out must not take memory that only comes from writing pages out: one buffer is
+ * always kept for the page daemon.
+ */
+static constinit buf *volatile reserved_buffer = nullptr;
+
+void swap_reserve_buffer(bool wait)
+{
+    if (reserved_buffer)
+        return;
+    buf *fresh = getiobuf(swapdev_vp, wait);
+    if (fresh && atomic_cas_ptr(&reserved_buffer, nullptr, fresh))
+        putiobuf(fresh);
+}
+
+static buf *get_buffer(bool wait)
+{
+    swap_reserve_buffer(false);
+    if (buf *bp = getiobuf(swapdev_vp, wait))
+        return bp;
+    return static_cast<buf *>(atomic_swap_ptr(&reserved_buffer, nullptr));
+}
+
 static int uvm_swap_io(vm_page **pps, int startslot, int npages, unsigned flags)
 {
     const bool write = !(flags & B_READ), async = flags & B_ASYNC;
@@ -112,7 +135,7 @@ static int uvm_swap_io(vm_page **pps, int startslot, int npages, unsigned flags)
 
     KASSERT_TEXT(!pagedaemon || (write && async),
                  "curlwp != uvm.pagedaemon_lwp || (write && async)");
-    buf *bp = getiobuf(swapdev_vp, !pagedaemon);
+    buf *bp = get_buffer(!pagedaemon);
     if (!bp) {
         uvm_aio_aiodone_pages(pps, npages, true, ENOMEM);
         return ENOMEM;
