@@ -26,6 +26,7 @@ void nchinit();
 void dirhash_init();
 void vfs_evfilt_fs_init();
 
+int sysctl_kern_maxvnodes(const sysctl_request *, const sysctlnode *);
 int sysctl_kern_vnode(const sysctl_request *, const sysctlnode *);
 int sysctl_vfs_generic_fstypes(const sysctl_request *, const sysctlnode *);
 }

@@ -12,6 +12,7 @@
 #include "kern/thread/kthread.h"
 #include "kern/time/ticks.h"
 #include "kern/vfs/dead.h"
+#include "kern/vfs/fifo.h"
 #include "kern/vfs/journal.h"
 #include "kern/vfs/mount/fstrans.h"
 #include "kern/vfs/name/namecache.h"
@@ -316,6 +317,8 @@ void vcache_reclaim(vnode *vp)
     flush_and_forget(vp);
     if (vp->v_type == VBLK || vp->v_type == VCHR)
         spec_node_revoke(vp);
+    else if (vp->v_type == VFIFO)
+        fifo_revoke(vp);
 
     bool recycle;
     VOP_INACTIVE(vp, &recycle);
