@@ -706,23 +706,29 @@ static int memfs_root(mount *mp, int lktype, vnode **vpp)
     return 0;
 }
 
+static constexpr auto unsupported = [](auto...) -> int { return EOPNOTSUPP; };
+
 constinit vfsops memfs_vfsops = {
     .vfs_name = "memfs",
     .vfs_mount = memfs_mount_op,
     .vfs_start = [](mount *, int) { return 0; },
     .vfs_unmount = memfs_unmount,
     .vfs_root = memfs_root,
-    .vfs_quotactl = [](mount *, quotactl_args *) -> int { return EOPNOTSUPP; },
+    .vfs_quotactl = unsupported,
     .vfs_statvfs = genfs_statvfs,
     .vfs_sync = [](mount *, int, kauth_cred *) { return 0; },
+    .vfs_vget = unsupported,
     .vfs_loadvnode = memfs_loadvnode,
+    .vfs_fhtovp = unsupported,
+    .vfs_vptofh = unsupported,
     .vfs_init = [] {},
     .vfs_done = [] {},
-    .vfs_extattrctl = [](mount *, int, vnode *, int, const char *) -> int { return EOPNOTSUPP; },
+    .vfs_snapshot = unsupported,
+    .vfs_extattrctl = unsupported,
     .vfs_suspendctl = genfs_suspendctl,
     .vfs_renamelock_enter = genfs_renamelock_enter,
     .vfs_renamelock_exit = genfs_renamelock_exit,
-    .vfs_fsync = [](vnode *, int) -> int { return EOPNOTSUPP; },
+    .vfs_fsync = unsupported,
     .vfs_opv_descs = memfs_opv_descs,
 };
 
