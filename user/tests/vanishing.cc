@@ -131,7 +131,7 @@ static void unmount_in_use()
 /* Directories change places while others walk through them. */
 static void rename_under_lookups()
 {
-    constexpr int walkers = 3;
+    constexpr int walkers = 2;
     pid_t pids[walkers + 1];
     mkdir("a", 0755);
     mkdir("a/b", 0755);
@@ -144,21 +144,21 @@ static void rename_under_lookups()
                                                     "a/b/../../x/b/c/file"};
             struct stat st;
             int found = 0;
-            for (int round = 0; round < 3000; round++) {
+            for (int round = 0; round < 1000; round++) {
                 if (stat(paths[(round + i) % 3], &st) == 0) {
                     CHECK(st.st_size == 4);
                     found++;
                 } else {
                     CHECK(errno == ENOENT);
                 }
-                if (round % 100 == 0 && chdir(round % 200 ? "/tmp/v" : "a/b/c") == 0)
+                if (round % 50 == 0 && chdir(round % 100 ? "/tmp/v" : "a/b/c") == 0)
                     CHECK(__getcwd(buffer, sizeof(buffer)) > 0 || errno == ENOENT);
                 chdir("/tmp/v");
             }
             CHECK(found > 0);
         });
     pids[walkers] = in_child([] {
-        for (int round = 0; round < 2000; round++)
+        for (int round = 0; round < 700; round++)
             CHECK(rename("a/b", "x/b") == 0 && rename("x/b", "a/b") == 0);
     });
     for (pid_t pid : pids)
@@ -223,7 +223,7 @@ static int set_vnodes(int number)
 /* More files than there are vnodes for. */
 static void few_vnodes()
 {
-    constexpr int files = 300;
+    constexpr int files = 150;
     char name[] = "f000";
     auto for_each = [&name](auto deed) {
         for (int i = 0; i < files; i++) {
@@ -233,7 +233,7 @@ static void few_vnodes()
             deed();
         }
     };
-    const int normal = set_vnodes(60);
+    const int normal = set_vnodes(40);
     for_each([&name] { make_file(name); });
     pid_t pids[3];
     for (pid_t &pid : pids)

@@ -231,8 +231,19 @@ bool vrele_locked(vnode *vp)
     membar_acquire();
     KASSERT(vp->v_writecount == 0);
     held_locks held = {vp, LK_EXCLUSIVE};
-    if (!deactivate(held) || !drop_reference(vp))
-        vrelel(vp, 0, held.lktype);
+    if (!deactivate(held)) {
+        vrelel(vp, 0, LK_EXCLUSIVE);
+        return true;
+    }
+    use = vp->v_usecount;
+    if (use == (VUSECOUNT_GATE | 1) &&
+        atomic_cas_uint(&vp->v_usecount, use, VUSECOUNT_GATE) == use) {
+        membar_acquire();
+        lru_requeue(vp, lru_which(vp));
+        mutex_exit(vp->v_interlock);
+    } else if (!drop_reference(vp)) {
+        vrelel(vp, 0, LK_NONE);
+    }
     return true;
 }
 

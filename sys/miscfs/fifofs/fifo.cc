@@ -8,6 +8,7 @@
  * Whoever may sleep gives up the vnode's lock before. The file may then be taken away from the
  * vnode, so the vnode, calls and notes each count as a user, and the last one frees the pipe.
  */
+#include "kern/vfs/fifo.h"
 #include "abi/errno.h"
 #include "abi/ioctl.h"
 #include "abi/pathconf.h"
@@ -17,7 +18,6 @@
 #include "kern/pipe/operations.h"
 #include "kern/pipe/pipe.h"
 #include "kern/print/printf.h"
-#include "kern/vfs/fifo.h"
 #include "miscfs/genfs/genfs.h"
 #include "uvm/uio.h"
 
@@ -158,9 +158,9 @@ static int fifo_open(vop_open_args *ap)
         error = wait_for_peer(vp, fi, &fi->fi_rcv,
                               [fi] { return fi->fi_writers > 0 || fi->readable(); });
     if (error == 0 && mode & FWRITE && fi->fi_readers == 0)
-        error = mode & FNONBLOCK ? int{ENXIO}
-                                 : wait_for_peer(vp, fi, &fi->fi_wcv,
-                                                 [fi] { return fi->fi_readers > 0; });
+        error = mode & FNONBLOCK
+                    ? int{ENXIO}
+                    : wait_for_peer(vp, fi, &fi->fi_wcv, [fi] { return fi->fi_readers > 0; });
     if (error)
         VOP_CLOSE(vp, mode, ap->a_cred); /* which does nothing to a revoked file */
     return error;
