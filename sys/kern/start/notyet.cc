@@ -178,4 +178,3 @@ extern "C" {
 }
 /* clang-format on */
 
-int vn_fifo_bypass(void *) { return EOPNOTSUPP; }

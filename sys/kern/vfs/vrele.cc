@@ -12,6 +12,7 @@
 #include "kern/thread/kthread.h"
 #include "kern/time/ticks.h"
 #include "kern/vfs/dead.h"
+#include "kern/vfs/fifo.h"
 #include "kern/vfs/journal.h"
 #include "kern/vfs/mount/fstrans.h"
 #include "kern/vfs/name/namecache.h"
@@ -230,8 +231,19 @@ bool vrele_locked(vnode *vp)
     membar_acquire();
     KASSERT(vp->v_writecount == 0);
     held_locks held = {vp, LK_EXCLUSIVE};
-    if (!deactivate(held) || !drop_reference(vp))
-        vrelel(vp, 0, held.lktype);
+    if (!deactivate(held)) {
+        vrelel(vp, 0, LK_EXCLUSIVE);
+        return true;
+    }
+    use = vp->v_usecount;
+    if (use == (VUSECOUNT_GATE | 1) &&
+        atomic_cas_uint(&vp->v_usecount, use, VUSECOUNT_GATE) == use) {
+        membar_acquire();
+        lru_requeue(vp, lru_which(vp));
+        mutex_exit(vp->v_interlock);
+    } else if (!drop_reference(vp)) {
+        vrelel(vp, 0, LK_NONE);
+    }
     return true;
 }
 
@@ -316,6 +328,8 @@ void vcache_reclaim(vnode *vp)
     flush_and_forget(vp);
     if (vp->v_type == VBLK || vp->v_type == VCHR)
         spec_node_revoke(vp);
+    else if (vp->v_type == VFIFO)
+        fifo_revoke(vp);
 
     bool recycle;
     VOP_INACTIVE(vp, &recycle);
