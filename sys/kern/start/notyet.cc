@@ -87,9 +87,6 @@ void ktrinit() {}
 void exec_init(int) {}
 void veriexec_init() {}
 
-/* Devices, disks and terminals. */
-void cpu_dumpconf() {}
-void dumpsys() {}
 
 /* The network. */
 void bpf_setops() {}
