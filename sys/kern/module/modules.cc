@@ -6,6 +6,7 @@
 #include "crypto/blake2/blake2s.h"
 #include "crypto/chacha/chacha.h"
 #include "dev/console/consdev.h"
+#include "dev/scsi/bus.h"
 #include "dev/sysmon/sysmon.h"
 #include "kern/buffer/bufq.h"
 #include "kern/disk/driver.h"
@@ -13,10 +14,11 @@
 #include "secmodel/suser/suser.h"
 
 static constinit const modinfo *const modules[] = {
-    &aes_ccm_modinfo,        &aes_modinfo,           &chacha_modinfo,      &blake2s_modinfo,
-    &cons_modinfo,           &sysmon_modinfo,        &sysmon_wdog_modinfo, &suser_modinfo,
-    &secmodel_orq44_modinfo, &bufq_disksort_modinfo, &bufq_fcfs_modinfo,   &bufq_priocscan_modinfo,
-    &dk_subr_modinfo,
+    &aes_ccm_modinfo,        &aes_modinfo,           &chacha_modinfo,
+    &blake2s_modinfo,        &cons_modinfo,          &scsi_subr_modinfo,
+    &sysmon_modinfo,         &sysmon_wdog_modinfo,   &suser_modinfo,
+    &secmodel_orq44_modinfo, &bufq_disksort_modinfo, &bufq_fcfs_modinfo,
+    &bufq_priocscan_modinfo, &dk_subr_modinfo,
 };
 
 constinit const std::span<const modinfo *const> builtin_modules = modules;
