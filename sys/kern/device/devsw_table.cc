@@ -1,4 +1,5 @@
 #include "kern/device/devsw_table.h"
+#include "dev/clockctl.h"
 #include "dev/console/consdev.h"
 #include "dev/dkwedge/dkwedge.h"
 #include "dev/ic/com.h"
@@ -30,6 +31,7 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     by_major[39] = &rnd_cdevsw;
     by_major[42] = &scsibus_cdevsw;
     by_major[45] = &usb_cdevsw;
+    by_major[69] = &clockctl_cdevsw;
     by_major[74] = &sysmon_cdevsw;
     by_major[165] = &ptm_cdevsw;
     by_major[168] = &dk_cdevsw;
