@@ -38,6 +38,7 @@
 #include "kern/process/pstats.h"
 #include "kern/process/uidinfo.h"
 #include "kern/sched/preempt.h"
+#include "kern/sched/pset.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
@@ -220,7 +221,6 @@ static void start_hardware()
     config_twiddle_fn(nullptr);
     config_create_interruptthreads();
     ipi_percpu_init();
-    futex_sys_init();
 
     kpreempt_enable();
     yield();

@@ -76,8 +76,6 @@ void todr_init() {}
 void inittodr(time_t) {}
 void resettodr() {}
 void threadpools_init() {}
-void sched_init() {}
-void psets_init() {}
 void cpufreq_init() {}
 void ntp_init() {}
 void ksyms_init() {}
@@ -90,7 +88,6 @@ void uvm_swap_init() {}
 void uvm_swap_shutdown(lwp *) {}
 
 /* Processes and descriptors. */
-void futex_sys_init() {}
 void acct_init() {}
 void ktrinit() {}
 void exec_init(int) {}

@@ -18,8 +18,6 @@ void rnd_init();
 void cprng_init();
 void threadpools_init();
 
-void sched_init();
-void psets_init();
 void cpufreq_init();
 void mbinit();
 
@@ -32,7 +30,6 @@ void rnd_init_softint();
 void cprng_fast_init();
 void ubc_init();
 void mm_init();
-void futex_sys_init();
 void exec_init(int first);
 void veriexec_init();
 

@@ -1,0 +1,5 @@
+#pragma once
+
+#include "abi/sched.h"
+
+extern "C" int sched_yield();
