@@ -13,6 +13,8 @@ enum : int {
     PC_VDISABLE = 9,
     PC_SYNC_IO = 10,
     PC_FILESIZEBITS = 11,
+    PC_SYMLINK_MAX = 12,
+    PC_2_SYMLINKS = 13,
     PC_ACL_EXTENDED = 14,
     PC_ACL_NFS4 = 17,
 };

@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <signal.h>
 #include <sys/resource.h>
+#include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -80,6 +81,17 @@ int main()
 {
     measure("null call", 1000, [](int) { getppid(); });
     measure("zero-filled page of 8 KiB", PAGES - 1, [](int i) { memory[i * PAGE] = 1; });
+    measure("mapping and unmapping 1 MiB", 500, [](int) {
+        void *mapped =
+            mmap(nullptr, 1 << 20, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0);
+        munmap(mapped, 1 << 20);
+    });
+    measure("the same with a page touched", 500, [](int) {
+        void *mapped =
+            mmap(nullptr, 1 << 20, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0);
+        *static_cast<volatile char *>(mapped) = 1;
+        munmap(mapped, 1 << 20);
+    });
     static int caught = 0;
     static const pid_t me = getpid();
     signal(SIGUSR1, [](int) { caught++; });

@@ -11,7 +11,7 @@
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "machine/curlwp.h"
-#include "uvm/map/mmap.h"
+#include "uvm/mman/mmap.h"
 #include <initializer_list>
 
 static const dev_t watchdogs = makedev(74, SYSMON_MINOR_WDOG);

@@ -7,7 +7,7 @@
 #include "lib/libkern/string.h"
 #include "libprop/prop.h"
 #include "machine/copy.h"
-#include "uvm/map/mmap.h"
+#include "uvm/mman/mmap.h"
 
 constinit std::uint32_t prop_object_copyin_limit = 128 * 1024;
 

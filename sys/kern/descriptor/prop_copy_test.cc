@@ -7,7 +7,7 @@
 #include "libprop/prop.h"
 #include "machine/copy.h"
 #include "uvm/map/map.h"
-#include "uvm/map/mmap.h"
+#include "uvm/mman/mmap.h"
 #include <initializer_list>
 
 /* A text in the program's memory, without a NUL behind it. */

@@ -76,6 +76,7 @@ void module_init();
 void module_init_class(modclass);
 void module_builtin_require_force(); /* whatever has not been initialised by now */
 void module_start_unload_thread();
+void module_thread_kick();   /* memory is short: unload what nobody uses, now */
 void module_load_vfs_init(); /* there are files now */
 
 int module_builtin_add(const modinfo *const *, std::size_t count, bool init);

@@ -11,12 +11,25 @@
 #include "kern/disk/driver.h"
 #include "secmodel/orq44/orq44.h"
 #include "secmodel/suser/suser.h"
+#include "ufs/ffs/mount.h"
 
 static constinit const modinfo *const modules[] = {
-    &aes_ccm_modinfo,        &aes_modinfo,           &chacha_modinfo,      &blake2s_modinfo,
-    &cons_modinfo,           &sysmon_modinfo,        &sysmon_wdog_modinfo, &suser_modinfo,
-    &secmodel_orq44_modinfo, &bufq_disksort_modinfo, &bufq_fcfs_modinfo,   &bufq_priocscan_modinfo,
+    /* clang-format off */
+    &aes_ccm_modinfo,
+    &aes_modinfo,
+    &chacha_modinfo,
+    &blake2s_modinfo,
+    &cons_modinfo,
+    &sysmon_modinfo,
+    &sysmon_wdog_modinfo,
+    &suser_modinfo,
+    &secmodel_orq44_modinfo,
+    &bufq_disksort_modinfo,
+    &bufq_fcfs_modinfo,
+    &bufq_priocscan_modinfo,
     &dk_subr_modinfo,
+    &ffs_modinfo,
+    /* clang-format on */
 };
 
 constinit const std::span<const modinfo *const> builtin_modules = modules;

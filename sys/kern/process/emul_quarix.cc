@@ -3,7 +3,7 @@
 #include "kern/syscall/sysent.h"
 #include "machine/signal.h"
 #include "machine/thread.h"
-#include "uvm/map/mmap.h"
+#include "uvm/mman/mmap.h"
 
 static constexpr std::size_t UCONTEXT_SIZE = 392;
 

@@ -56,9 +56,7 @@
 #include "secmodel/suser/suser.h"
 #include "uvm/page/loan.h"
 #include "uvm/page/pdaemon.h"
-#include "uvm/pager/device.h"
 #include "uvm/pager/readahead.h"
-#include "uvm/pager/ubc.h"
 #include "uvm/pager/vnode.h"
 #include "uvm/swap/swap.h"
 #include "uvm/uvm.h"
@@ -81,9 +79,6 @@ void ntp_init() {}
 void ksyms_init() {}
 
 /* Memory. */
-void ubc_init() {}
-constinit int ubc_nwins = 0;
-constinit int ubc_winshift = 0;
 void uvm_swap_init() {}
 void uvm_swap_shutdown(lwp *) {}
 
@@ -96,8 +91,6 @@ void veriexec_init() {}
 /* Devices, disks and terminals. */
 void cpu_dumpconf() {}
 void dumpsys() {}
-void rnd_init_softint() {}
-void cprng_fast_init() {}
 
 
 /* The network. */
@@ -112,19 +105,6 @@ void lltableinit() {}
 void ifinit_post() {}
 void if_attachdomain() {}
 void domaininit(bool) {}
-
-/* There is no pool and no generator yet, but what they are made of proves itself. */
-void rnd_init()
-{
-    if (entpool_selftest())
-        panic("entropy pool crypto self-test failed");
-}
-
-void cprng_init()
-{
-    if (nist_sha256_hash_drbg_initialize())
-        panic("NIST Hash_DRBG failed self-test");
-}
 
 /* The debugger: panics go on without it. */
 constinit int db_active = 0;
@@ -168,33 +148,11 @@ int sys_execve(lwp *, const sys_execve_args *, register_t *) { return ENOSYS; }
 int vmcmd_map_pagedvn(lwp *, vmcmd *) { return ENODEV; }
 int elf32_load_interp(lwp *, exec_image *, const char *, elf_exec_args *, vaddr_t) { return ENOENT; }
 
-/* Memory: nothing is paged out or written back, but pools give back what they do not need. */
-void uvm_pageout(void *)
-{
-    for (;;) {
-        tsleep(&uvm.pagedaemon, PVM, "pgdaemon", 0);
-        pool_drain_all();
-    }
-}
-
-void uvm_wait(const char *wmesg)
-{
-    if (cold)
-        panic("out of memory before the pagedaemon thread exists");
-    wakeup(&uvm.pagedaemon);
-    kpause(wmesg, false, 1, nullptr);
-}
-
-constinit volatile unsigned uvm_extrapages = 0;
-void uvm_kick_pdaemon() {}
-bool uvm_reclaimable() { return false; }
-void uvm_pageout_start(int) { panic("uvm_pageout_start"); }
-void uvm_pageout_done(int) { panic("uvm_pageout_done"); }
-krwlock *uvmpd_trylockowner(vm_page *) { panic("uvmpd_trylockowner"); }
-bool uvmpd_dropswap(vm_page *) { panic("uvmpd_dropswap"); }
 
 /* There is no swap, and no page is lent. */
 bool uvm_swapisfull() { return true; }
+int uvm_swap_alloc(int *, bool) { return 0; }
+int uvm_swap_put(int, vm_page **, int, int) { panic("uvm_swap_put"); }
 int uvm_swap_get(vm_page *, int, int) { return EIO; }
 void uvm_swap_free(int, int) { panic("uvm_swap_free"); }
 void uvm_swap_markbad(int, int) { panic("uvm_swap_markbad"); }
@@ -203,10 +161,6 @@ vm_page *uvm_loanbreak(vm_page *) { panic("uvm_loanbreak"); }
 int uvm_loanbreak_anon(vm_anon *, uvm_object *) { panic("uvm_loanbreak_anon"); }
 
 /* Files and devices are not mapped: these pagers have no objects. */
-constinit const uvm_pagerops uvm_deviceops = {};
-uvm_object *udv_attach(dev_t, vm_prot_t, voff_t, vsize_t) { return nullptr; }
-constinit const uvm_pagerops ubc_pager = {};
-void ubc_purge(uvm_object *) { panic("ubc_purge"); }
 
 /* Tracing and accounting: nobody asks for any. Mounts do not come or go. */
 bool ktr_point(unsigned) { return false; }
@@ -226,27 +180,6 @@ constinit std::int64_t time_adjtime = 0;
 void ntp_update_second(std::int64_t *, time_t *) {}
 void addupc_intr(lwp *, vaddr_t) { panic("addupc_intr"); }
 
-/* Numbers that only look random: nothing feeds them yet, and every start repeats them. */
-constinit cprng_strong_t *kern_cprng = nullptr;
-std::size_t cprng_fast(void *to, std::size_t length)
-{
-    static constinit std::uint32_t state = 1;
-    for (std::size_t i = 0; i < length; i++) {
-        state = state * 1664525 + 1013904223;
-        static_cast<std::uint8_t *>(to)[i] = state >> 24;
-    }
-    return length;
-}
-std::size_t cprng_strong(cprng_strong_t *, void *to, std::size_t length, int)
-{
-    return cprng_fast(to, length);
-}
-void rnd_add_data(rndsource *, const void *, std::uint32_t, std::uint32_t) {}
-void rnd_add_uint32(rndsource *, std::uint32_t) {}
-void rnd_attach_source(rndsource *, const char *, std::uint32_t, std::uint32_t) {}
-void rnd_detach_source(rndsource *) {}
-void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
-
 /* System calls of missing subsystems answer like numbers without a call. */
 extern "C" {
 [[gnu::used]] static int missing_call(lwp *l, const not_built *, register_t *results)
@@ -260,3 +193,5 @@ extern "C" {
 #undef NOT_BUILT
 }
 /* clang-format on */
+
+int vn_fifo_bypass(void *) { return EOPNOTSUPP; }

@@ -14,8 +14,6 @@ void ksyms_init();
 void bpf_setops();
 
 void soinit();
-void rnd_init();
-void cprng_init();
 void threadpools_init();
 
 void cpufreq_init();
@@ -26,9 +24,6 @@ void pfil_init();
 void ifinit1();
 void soinit1();
 
-void rnd_init_softint();
-void cprng_fast_init();
-void ubc_init();
 void mm_init();
 void exec_init(int first);
 void veriexec_init();
@@ -47,5 +42,4 @@ void uvm_swap_init();
 void dumpsys();
 
 /* What goes on for ever after it. */
-void uvm_pageout(void *);
 }

@@ -4,6 +4,7 @@
 #include "kern/base/assert.h"
 #include "kern/cpu/count.h"
 #include "kern/cpu/cpu.h"
+#include "kern/sched/preempt.h"
 #include "uvm/fault/fault.h"
 #include "uvm/map/map.h"
 #include "uvm/pmap/impl.h"
@@ -11,42 +12,45 @@
 #include "uvm/uvm.h"
 
 /*
- * The byte at an address, for one load or store. What the page tables refuse is a fault, as it
- * would be on the processor; null when the fault handler refuses it too.
+ * One load or store of the byte at an address. What the page tables refuse is a fault, as it would
+ * be on the processor; false when the fault handler refuses it too.
  */
-inline std::uint8_t *user_byte(vmspace *vm, vaddr_t va, vm_prot_t access)
+template <class Deed>
+bool user_access(vmspace *vm, vaddr_t va, vm_prot_t access, Deed deed)
 {
     pmap *map = vm->vm_map_.pmap;
 
-    for (int faults = 0; faults < 2; faults++) {
-        const pt_entry_t *pte = pmap_pte_lookup(map, va);
-        if (pte && (*pte & PTE_V) && !((access & VM_PROT_WRITE) && (*pte & PTE_RO))) {
-            uvm_paddr_t pa = 0;
-            pmap_extract(map, va, &pa);
-            if (access & VM_PROT_WRITE)
-                pmap_set_modified(pa & ~uvm_paddr_t{PAGE_MASK});
-            vaddr_t page = pmap_md_pool_phystov(pa & ~uvm_paddr_t{PAGE_MASK});
-            return reinterpret_cast<std::uint8_t *>(page | (va & PAGE_MASK));
+    for (int faults = 0; faults < 1000; faults++) {
+        {
+            kpreempt_guard guard; /* nobody takes the page away meanwhile */
+            const pt_entry_t *pte = pmap_pte_lookup(map, va);
+            if (pte && (*pte & PTE_V) && !((access & VM_PROT_WRITE) && (*pte & PTE_RO))) {
+                uvm_paddr_t pa = 0;
+                pmap_extract(map, va, &pa);
+                if (access & VM_PROT_WRITE)
+                    pmap_set_modified(pa & ~uvm_paddr_t{PAGE_MASK});
+                vaddr_t page = pmap_md_pool_phystov(pa & ~uvm_paddr_t{PAGE_MASK});
+                deed(*reinterpret_cast<std::uint8_t *>(page | (va & PAGE_MASK)));
+                return true;
+            }
         }
         if (uvm_fault_internal(&vm->vm_map_, va, access, 0) != 0)
-            return nullptr;
+            return false;
     }
-    panic("the fault at %#x was resolved, and yet the access is refused", unsigned(va));
+    panic("faults at %#x are resolved, and yet the access is refused", unsigned(va));
 }
 
 inline bool user_store(vmspace *vm, vaddr_t va, std::uint8_t value)
 {
-    std::uint8_t *byte = user_byte(vm, va, VM_PROT_WRITE);
-    if (byte)
-        *byte = value;
-    return byte;
+    return user_access(vm, va, VM_PROT_WRITE, [=](std::uint8_t &byte) { byte = value; });
 }
 
 /* -1: refused. */
 inline int user_load(vmspace *vm, vaddr_t va)
 {
-    const std::uint8_t *byte = user_byte(vm, va, VM_PROT_READ);
-    return byte ? *byte : -1;
+    int value = -1;
+    user_access(vm, va, VM_PROT_READ, [&](const std::uint8_t &byte) { value = byte; });
+    return value;
 }
 
 /* Pages that anons hold, in all of the system. */

@@ -41,3 +41,32 @@ inline void journal_discard(vnode *vp)
     if (mount *mp = journalled_mount(vp))
         mp->mnt_wapbl_op->wo_wapbl_discard(mp->mnt_wapbl);
 }
+
+/*
+ * A change of a file system's metadata, which reaches the disk whole or not at all. Without a
+ * journal it is only a scope.
+ */
+class journal_transaction
+{
+public:
+    explicit journal_transaction(mount *mp, const char *file = __builtin_FILE(),
+                                 int line = __builtin_LINE())
+        : mp_(mp->mnt_wapbl ? mp : nullptr)
+    {
+        if (mp_ && (error_ = mp->mnt_wapbl_op->wo_wapbl_begin(mp->mnt_wapbl, file, line)))
+            mp_ = nullptr;
+    }
+    ~journal_transaction()
+    {
+        if (mp_)
+            mp_->mnt_wapbl_op->wo_wapbl_end(mp_->mnt_wapbl);
+    }
+    journal_transaction(const journal_transaction &) = delete;
+    journal_transaction &operator=(const journal_transaction &) = delete;
+
+    int error() const { return error_; } /* of beginning it */
+
+private:
+    mount *mp_;
+    int error_ = 0;
+};

@@ -129,6 +129,8 @@ enum : int {
     IO_SYNC = 0x240,
     IO_ALTSEMANTICS = 0x400,
     IO_DIRECT = 0x2000,
+    IO_EXT = 0x1000, /* extended attributes, too */
+    IO_JOURNALLOCKED = 0x4000, /* inside a transaction of the journal */
 };
 
 /* What VOP_ACCESS() is asked for. */

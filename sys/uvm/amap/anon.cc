@@ -144,6 +144,17 @@ void uvm_anon_let_go(vm_anon *anon)
     rw_obj_free(lock);
 }
 
+void uvm_anon_inherit_page(vm_page *pg)
+{
+    KASSERT(mutex_owned(&pg->interlock));
+    if (pg->uobject || (pg->flags & PG_ANON))
+        return;
+    KASSERT(pg->loan_count > 0);
+    pg->flags |= PG_ANON;
+    pg->loan_count--;
+    cpu_count(uvm_page_counter(pg, pg->flags & (PG_CLEAN | PG_DIRTY)), 1);
+}
+
 enum class loan { settled, lender_busy };
 
 /* Lock the page's lender, or make the page the anon's own if there is none any more. */
@@ -153,13 +164,7 @@ static loan settle_loan(vm_page *pg)
 
     if (pg->uobject)
         return rw_tryenter(pg->uobject->vmobjlock, RW_WRITER) ? loan::settled : loan::lender_busy;
-    if (!(pg->flags & PG_ANON)) {
-        /* The lender is gone. What was borrowed is ours now. */
-        KASSERT(pg->loan_count > 0);
-        pg->flags |= PG_ANON;
-        pg->loan_count--;
-        cpu_count(uvm_page_counter(pg, pg->flags & (PG_CLEAN | PG_DIRTY)), 1);
-    }
+    uvm_anon_inherit_page(pg);
     return loan::settled;
 }
 

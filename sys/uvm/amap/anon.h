@@ -42,6 +42,8 @@ void uvm_anon_dropswap(vm_anon *);
 
 /* The page; if it was lent by an object, that object is locked for writing too. */
 vm_page *uvm_anon_lockloanpg(vm_anon *);
+/* If the object that lent the page is gone, what was borrowed belongs to the anon from now on. */
+void uvm_anon_inherit_page(vm_page *);
 
 /* Bring the data back from swap for good, and unlock. True: they cannot be read. */
 bool uvm_anon_pagein(vm_amap *, vm_anon *);

@@ -4,6 +4,7 @@
 #include "uvm/fault/fault.h"
 #include "uvm/map/map.h"
 #include "uvm/page/page.h"
+#include "uvm/pager/device.h"
 #include "uvm/pmap/pmap.h"
 
 /* The mapping too, or does the entry keep it? */
@@ -17,6 +18,10 @@ static void unwire_page(pmap *pm, const vm_map_entry *entry, vaddr_t va, mapping
         return;
     if (which == mapping::unwired || !VM_MAPENT_ISWIRED(entry))
         pmap_unwire(pm, va);
+    /* What a device shows was never counted, even if it is main memory. */
+    const uvm_object *uobj = entry->object.uvm_obj;
+    if (uobj && uobj->pgops == &uvm_deviceops)
+        return;
     if (vm_page *pg = uvm_phys_to_vm_page(trunc_page(vaddr_t(pa))))
         with_page_locked(pg, uvm_pageunwire);
 }

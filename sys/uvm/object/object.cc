@@ -15,7 +15,7 @@ void uvm_obj_init(uvm_object *uo, const uvm_pagerops *ops, bool alock, unsigned 
     uo->pgops = ops;
     uo->uo_npages = 0;
     uo->uo_refs = refs;
-    uo->uo_ubc = nullptr;
+    uo->uo_ubc = {};
     radix_tree_init_tree(&uo->uo_pages);
 }
 
@@ -23,7 +23,7 @@ void uvm_obj_destroy(uvm_object *uo, bool dlock)
 {
     KASSERT(radix_tree_empty_tree_p(&uo->uo_pages));
 
-    if (uo->uo_ubc)
+    if (!uo->uo_ubc.empty())
         ubc_purge(uo);
     if (dlock)
         rw_obj_free(uo->vmobjlock);

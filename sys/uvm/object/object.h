@@ -55,13 +55,17 @@ inline vm_page *const PGO_DONTCARE = reinterpret_cast<vm_page *>(~std::uintptr_t
 /* A reference count that never falls: the object belongs to the kernel. */
 inline constexpr unsigned UVM_OBJ_KERN = 0xfffffffe;
 
+/* The link by which an object keeps its windows. */
+enum class ubc_link { of_object };
+using ubc_windows = list<ubc_map, ubc_link::of_object>;
+
 struct uvm_object {
     krwlock *vmobjlock;
     const uvm_pagerops *pgops;
     int uo_npages;
     unsigned uo_refs;
     radix_tree uo_pages; /* by page index */
-    ubc_map *uo_ubc;     /* windows of the buffer cache that map it */
+    ubc_windows uo_ubc;  /* of the buffer cache, that map it */
 };
 
 inline constexpr unsigned UVM_PAGE_DIRTY_TAG = 1;

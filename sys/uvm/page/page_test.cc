@@ -29,10 +29,11 @@ KTEST(exhausted_memory_leaves_the_reserves_and_comes_back)
     take_all(&pages);
     KCHECK_EQ(uvm_availmem(false), uvmexp.resv_pg);
     KCHECK_EQ(uvm_pglistalloc(PAGE_SIZE, 0, ~uvm_paddr_t{0}, 0, 0, &more, 1, false), ENOMEM);
+    lwp *const daemon = uvm.pagedaemon_lwp;
     uvm.pagedaemon_lwp = curlwp;
     take_all(&pages);
     KCHECK_EQ(uvm_availmem(false), 0);
-    uvm.pagedaemon_lwp = nullptr;
+    uvm.pagedaemon_lwp = daemon;
     curlwp->l_flag = flags;
 
     uvm_pglistfree(&pages);

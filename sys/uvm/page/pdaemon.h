@@ -10,6 +10,8 @@
 struct vm_page;
 
 extern "C" {
+void uvm_pageout(void *); /* what the daemon's thread runs, for ever */
+
 extern volatile unsigned uvm_extrapages; /* to free beside the usual target; atomically */
 
 void uvm_wait(const char *wmesg);
@@ -27,3 +29,10 @@ void uvm_pageout_done(int npages);
 krwlock *uvmpd_trylockowner(vm_page *);
 bool uvmpd_dropswap(vm_page *); /* true: there was a swap slot */
 }
+
+/* One sweep over what is used least. */
+void uvmpd_scan();
+
+/* The thread that has pools and the buffer cache give back what they only keep. */
+void uvmpd_start_pool_drain();
+void uvmpd_drain_pools(); /* tells it to begin */

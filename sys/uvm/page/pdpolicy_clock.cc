@@ -274,6 +274,9 @@ void uvmpdpol_scaninit()
     /* If everything were to stay, nothing would be found. */
     if (filereact && execreact && (anonreact || uvm_swapisfull()))
         anonreact = filereact = execreact = false;
+    /* Where no page can go, all that a look at it does is to take its mappings away. */
+    if (uvmexp.swpages == 0)
+        anonreact = true;
 
     pdpol_scanstate.anonreact = anonreact;
     pdpol_scanstate.filereact = filereact;

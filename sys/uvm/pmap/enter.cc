@@ -26,12 +26,21 @@ void pmap_pte_unmap(pmap *map, vaddr_t va, pt_entry_t *ptep)
     pmap_tlb_invalidate_addr(map, va);
 }
 
-static void remove_entries(pmap *map, vaddr_t va, vaddr_t end, pt_entry_t *ptep, void *spares)
+/* Most of a large range is empty, so what it takes to pass an entry counts. */
+static pt_entry_t *next_valid(pt_entry_t *ptep, const pt_entry_t *end)
 {
-    for (; va < end; va += PAGE_SIZE, ptep++) {
-        pt_entry_t pte = *ptep;
-        if (!(pte & PTE_V))
-            continue;
+    while (ptep != end && !(*ptep & PTE_V))
+        ptep++;
+    return ptep;
+}
+
+static void remove_entries(pmap *map, vaddr_t start, vaddr_t end, pt_entry_t *first, void *spares)
+{
+    pt_entry_t *const last = first + ((end - start) >> PAGE_SHIFT);
+
+    for (pt_entry_t *ptep = first; (ptep = next_valid(ptep, last)) != last; ptep++) {
+        const pt_entry_t pte = *ptep;
+        const vaddr_t va = start + (vaddr_t(ptep - first) << PAGE_SHIFT);
         pmap_pte_unmap(map, va, ptep);
         if (vm_page *pg = uvm_phys_to_vm_page(pte_to_paddr(pte)))
             pmap_remove_pv(map, va, pg, pte & PTE_D, *static_cast<pv_spares *>(spares));

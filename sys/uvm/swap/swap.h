@@ -9,6 +9,11 @@ struct vm_page;
 extern "C" {
 void uvm_swap_shutdown(lwp *); /* nothing is written out any more */
 bool uvm_swapisfull(); /* nothing more can be written out; also without any swap */
+
+/* Consecutive slots, as many as asked for, or with `less_ok` fewer. 0: there are none. */
+int uvm_swap_alloc(int *nslots, bool less_ok);
+/* Write busy pages; without PGO_SYNCIO they are let go when that has ended. 0, ENOMEM. */
+int uvm_swap_put(int first_slot, vm_page **, int npages, int flags);
 int uvm_swap_get(vm_page *, int slot, int flags); /* read a page; PGO_SYNCIO */
 void uvm_swap_free(int first_slot, int nslots);
 void uvm_swap_markbad(int first_slot, int nslots); /* never used again */

@@ -8,6 +8,7 @@ int fstat(int fd, struct stat *);
 int lstat(const char *path, struct stat *) asm("__lstat50");
 int chmod(const char *path, mode_t);
 int mkdir(const char *path, mode_t);
+int mknod(const char *path, mode_t, dev_t);
 int mkfifo(const char *path, mode_t);
 int mknod(const char *path, mode_t, dev_t);
 mode_t umask(mode_t);

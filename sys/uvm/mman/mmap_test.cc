@@ -3,7 +3,7 @@
 #include "kern/test/processes.h"
 #include "machine/copy.h"
 #include "uvm/map/map.h"
-#include "uvm/map/mmap.h"
+#include "uvm/mman/mmap.h"
 #include "uvm/pmap/pmap.h"
 
 static int map_anon(vaddr_t *address, vsize_t length)

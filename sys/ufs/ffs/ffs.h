@@ -1,0 +1,67 @@
+/*
+ * What the parts of the Fast File System offer each other. Addresses on the volume are counted in
+ * fragments; 0 is none.
+ */
+#pragma once
+
+#include "ufs/ufs/inode.h"
+
+struct kauth_cred;
+struct uio;
+
+/*
+ * Space. Whoever allocates gets it at `preferred` or, failing that, as near as there is any;
+ * ENOSPC is also told to the user. `size` is in bytes, whole fragments of one block.
+ */
+int ffs_alloc(inode *, std::int64_t preferred, int size, int flags, kauth_cred *, std::int64_t *);
+/* A block's last fragments become more: where they are, or elsewhere. */
+int ffs_realloccg(inode *, std::int64_t old_address, std::int64_t preferred, int old_size, int size,
+                  int flags, kauth_cred *, std::int64_t *);
+/* The best place for a block that follows `previous` in its inode or indirect block. */
+std::int64_t ffs_blkpref(inode *, daddr_t lbn, int index, std::int64_t previous, int flags);
+int ffs_blkalloc(ufsmount *, std::int64_t address, int size); /* exactly these. EBUSY */
+void ffs_blkfree(ufsmount *, std::int64_t address, int size, ino_t owner);
+/* The same for a file's block: it is free once the change that gives it up is on the disk. */
+void ffs_release(inode *, std::int64_t address, int size);
+
+int ffs_valloc(vnode *directory, mode_t, kauth_cred *, ino_t *);
+int ffs_vfree(ufsmount *, ino_t, mode_t);
+
+/* The user's terminal and the log get to know that the volume is full. */
+void ffs_fserr(const fs *, kauth_cred *, const char *message);
+/* Something on the disk cannot be. Says so; the answer is EIO. */
+int ffs_damaged(const ufsmount *, const char *format, ...) __attribute__((format(printf, 2, 3)));
+
+/* Files' blocks. */
+int ffs_balloc(vnode *, off_t, int size, kauth_cred *, int flags, buf **);
+int ffs_read_indirect(inode *, daddr_t lbn, std::int64_t address, int flags, buf **);
+int ffs_getblk(vnode *, daddr_t lbn, std::int64_t address, int size, bool clear, buf **);
+int ffs_truncate(vnode *, std::uint64_t length, int ioflag, kauth_cred *);
+
+void ffs_itimes(inode *, const timespec *access, const timespec *modification);
+int ffs_update(vnode *, const timespec *access, const timespec *modification, int flags);
+int ffs_log_update(vnode *, int flags); /* only on a mount with a journal */
+
+/* Contents: of regular files, and of directories and symbolic links, which are in buffers. */
+int ffs_read(vop_read_args *);
+int ffs_write(vop_write_args *);
+int ffs_bufrd(vnode *, uio *);
+int ffs_bufwr(vnode *, uio *, int ioflag, kauth_cred *);
+int ufs_balloc_range(vnode *, off_t, off_t length, kauth_cred *, int flags);
+extern const genfs_ops ffs_genfsops;
+
+/* The superblock and the summary. */
+bool ffs_superblock_validate(const fs *);
+void ffs_oldfscompat_read(fs *, ufsmount *, std::int64_t location);
+int ffs_sbupdate(ufsmount *, int waitfor);
+int ffs_cgupdate(ufsmount *, int waitfor);
+
+/* Free blocks that the disk is told of, in runs. */
+discard_state *ffs_discard_init(ufsmount *);
+void ffs_discard_finish(ufsmount *);
+void ffs_discard(ufsmount *, std::int64_t address, int size);
+void ffs_blkfree_cg(ufsmount *, std::int64_t address, int size);
+
+extern vnodeop_t *ffs_vnodeop_p, *ffs_specop_p, *ffs_fifoop_p;
+extern const vnodeopv_desc *const ffs_vnodeopv_descs[];
+extern int ffs_log_changeopt;

@@ -1,0 +1,61 @@
+/* Blocks and inodes go back to their groups. */
+#include "abi/errno.h"
+#include "kern/base/assert.h"
+#include "ufs/ffs/group.h"
+
+static bool is_on_volume(const fs *fs, std::int64_t address, int size)
+{
+    return address > 0 && address + ffs_numfrags(fs, size) <= fs->fs_size && size <= fs->fs_bsize &&
+           ffs_fragoff(fs, size) == 0 &&
+           ffs_fragnum(fs, address) + ffs_numfrags(fs, size) <= fs->fs_frag;
+}
+
+void ffs_blkfree_cg(ufsmount *ump, std::int64_t address, int size)
+{
+    const fs *fs = ump->um_fs;
+    cylinder_group group(ump, ffs_dtog(fs, address));
+    if (group.error())
+        return;
+    const std::int32_t at = ffs_dtogd(fs, address);
+    const int count = int(ffs_numfrags(fs, size));
+    if (!group.all_are(at, count, false)) {
+        ffs_damaged(ump, "block %lld is already free", address);
+        return;
+    }
+    mutex_guard guard(ump->um_lock);
+    group.change(at, count, true);
+}
+
+void ffs_blkfree(ufsmount *ump, std::int64_t address, int size, ino_t owner)
+{
+    if (!is_on_volume(ump->um_fs, address, size))
+        ffs_damaged(ump, "inode %llu has block %lld", owner, address);
+    else if (ump->um_discarddata)
+        ffs_discard(ump, address, size);
+    else
+        ffs_blkfree_cg(ump, address, size);
+}
+
+void ffs_release(inode *ip, std::int64_t address, int size)
+{
+    ffs_blkfree(ip->i_ump, address, size, ip->i_number);
+}
+
+int ffs_vfree(ufsmount *ump, ino_t number, mode_t mode)
+{
+    const fs *fs = ump->um_fs;
+    const std::uint32_t ino = std::uint32_t(number), ipg = fs->fs_ipg;
+    cylinder_group group(ump, ffs_ino_to_cg(fs, ino));
+    if (group.error())
+        return group.error();
+    const std::int32_t index = std::int32_t(ino % ipg);
+    std::uint8_t &byte = group.inodes_used()[index / 8];
+    if (!(byte >> index % 8 & 1))
+        return ffs_damaged(ump, "inode %u is already free", ino);
+    byte &= ~(1 << index % 8);
+    if (index < group->cg_irotor)
+        group->cg_irotor = index;
+    mutex_guard guard(ump->um_lock);
+    group.count_inodes(+1, (mode & S_IFMT) == S_IFDIR ? -1 : 0);
+    return 0;
+}

@@ -1,0 +1,255 @@
+#include "ufs/ffs/group.h"
+
+#include <array>
+#include <bit>
+
+#include "abi/errno.h"
+#include "kern/base/assert.h"
+#include "kern/time/timecounter.h"
+#include "lib/libkern/bytes.h"
+#include "lib/libkern/minmax.h"
+
+/* Bit k - 1: the byte of a map has a run of exactly k free fragments inside one block. */
+using run_table = std::array<std::uint8_t, 256>;
+
+static consteval run_table make_run_table(unsigned frag)
+{
+    run_table table = {};
+    for (unsigned byte = 0; byte < 256; byte++)
+        for (unsigned at = 0, run = 0; at < 8; at++) {
+            run = byte >> at & 1 ? run + 1 : 0;
+            const bool ends = at % frag == frag - 1 || !(byte >> (at + 1) & 1);
+            if (run > 0 && ends)
+                table[byte] |= 1 << (run - 1);
+            if (ends)
+                run = 0;
+        }
+    return table;
+}
+static constexpr run_table run_tables[] = {make_run_table(1), make_run_table(2), make_run_table(4),
+                                           make_run_table(8)}; /* by fs_fragshift */
+
+static bool is_inside(const fs *fs, std::int64_t offset, std::int64_t bits)
+{
+    return offset >= std::int64_t{offsetof(cg, cg_maps)} && offset + (bits + 7) / 8 <= fs->fs_cgsize;
+}
+
+/* Everything that is used as an index later on. */
+static bool is_sound(const fs *fs, const cg *cgp, std::uint32_t index)
+{
+    if (!cg_chkmagic(cgp) || std::uint32_t(cgp->cg_index) != index)
+        return false;
+    cg *header = const_cast<cg *>(cgp);
+    const std::uint32_t fpg = fs->fs_fpg, ipg = fs->fs_ipg;
+    if (std::uint32_t(cgp->cg_rotor) >= fpg || std::uint32_t(cgp->cg_frotor) >= fpg ||
+        std::uint32_t(cgp->cg_irotor) >= ipg)
+        return false;
+    auto reserved_inodes_used = [&] { return index > 0 || (cg_inosused(header)[0] & 7) == 7; };
+    if (cg_is_old(cgp))
+        return reserved_inodes_used() && ipg <= 8 * sizeof(ocg::cg_iused) && fs->fs_contigsumsize <= 0 &&
+               std::int64_t{offsetof(ocg, cg_free)} + (fpg + 7) / 8 <= fs->fs_cgsize;
+    if (!is_inside(fs, cgp->cg_iusedoff, ipg) || !is_inside(fs, cgp->cg_freeoff, fpg) ||
+        !reserved_inodes_used())
+        return false;
+    if (fs->fs_magic == FS_UFS2_MAGIC &&
+        (std::uint32_t(cgp->cg_initediblk) > ipg || std::uint32_t(cgp->cg_ninodes) > ipg ||
+         cgp->cg_initediblk % fs->fs_inopb != 0))
+        return false;
+    return fs->fs_contigsumsize <= 0 ||
+           (std::uint32_t(cgp->cg_nclusters) <= fpg >> fs->fs_fragshift &&
+            is_inside(fs, cgp->cg_clusteroff, cgp->cg_nclusters) && cgp->cg_clustersumoff % 4 == 0 &&
+            is_inside(fs, cgp->cg_clustersumoff, 32ll * (fs->fs_contigsumsize + 1)));
+}
+
+cylinder_group::cylinder_group(ufsmount *ump, std::uint32_t index) : ump_(ump), fs_(ump->um_fs)
+{
+    error_ = bread(ump->um_devvp, ffs_fragtodb(fs_, ffs_cgtod(fs_, index)), fs_->fs_cgsize,
+                   B_MODIFY, &bp_);
+    if (error_)
+        return;
+    cgp_ = static_cast<cg *>(bp_->b_data);
+    if (!is_sound(fs_, cgp_, index)) {
+        brelse(bp_, 0);
+        bp_ = nullptr;
+        error_ = ffs_damaged(ump, "cylinder group %u", index);
+    }
+}
+
+cylinder_group::~cylinder_group()
+{
+    if (!bp_)
+        return;
+    if (changed_)
+        bdwrite(bp_);
+    else
+        brelse(bp_, 0);
+}
+
+int cylinder_group::write()
+{
+    buf *bp = bp_;
+    bp_ = nullptr;
+    return bwrite(bp);
+}
+
+void cylinder_group::set_changed()
+{
+    changed_ = true;
+    cgp_->cg_old_time = std::int32_t(time_second);
+    if (!cg_is_old(cgp_) && (fs_->fs_magic != FS_UFS1_MAGIC || fs_->fs_old_flags & FS_FLAGS_UPDATED))
+        cgp_->cg_time = time_second;
+}
+
+bool cylinder_group::all_are(std::int32_t from, int count, bool free) const
+{
+    const unsigned wanted = (1u << count) - 1;
+    const unsigned bits = free_map()[from / 8] >> from % 8 & wanted;
+    return bits == (free ? wanted : 0);
+}
+
+void cylinder_group::change(std::int32_t from, int count, bool become_free)
+{
+    KASSERT(mutex_owned(&ump_->um_lock));
+    KASSERT(all_are(from, count, !become_free));
+    const std::int32_t block = from & ~(fs_->fs_frag - 1);
+    std::uint8_t &byte = free_map()[from / 8];
+    count_run(block, ffs_block_bits(fs_, free_map(), block), -1);
+    byte ^= ((1u << count) - 1) << from % 8;
+    count_run(block, ffs_block_bits(fs_, free_map(), block), +1);
+    fs_->fs_fmod = 1;
+    set_changed();
+}
+
+/* The block has these free fragments, or has them no more. */
+void cylinder_group::count_run(std::int32_t block, unsigned bits, int by)
+{
+    csum &summary = fs_->fs_csp[cgp_->cg_index];
+    if (bits == ffs_block_mask(fs_)) {
+        cgp_->cg_cs.cs_nbfree += by;
+        summary.cs_nbfree += by;
+        fs_->fs_cstotal.cs_nbfree += by;
+        count_cluster(block >> fs_->fs_fragshift, by);
+        count_rotation(block, by);
+        return;
+    }
+    const int fragments = by * std::popcount(bits);
+    cgp_->cg_cs.cs_nffree += fragments;
+    summary.cs_nffree += fragments;
+    fs_->fs_cstotal.cs_nffree += fragments;
+    for (int run = 0; bits != 0 || run > 0; bits >>= 1) {
+        if (bits & 1) {
+            run++;
+        } else {
+            if (run > 0)
+                cgp_->cg_frsum[run] += by;
+            run = 0;
+        }
+    }
+}
+
+/* A whole block joins the runs on both its sides, or parts them. */
+void cylinder_group::count_cluster(std::int32_t block, int by)
+{
+    const int longest = fs_->fs_contigsumsize;
+    if (longest <= 0 || block >= cgp_->cg_nclusters)
+        return;
+    std::uint8_t *map = cg_clustersfree(cgp_);
+    disk_i32 *runs = cg_clustersum(cgp_);
+    auto is_free = [map](std::int32_t at) { return map[at / 8] >> at % 8 & 1; };
+    map[block / 8] ^= 1 << block % 8;
+
+    int behind = 0, before = 0;
+    while (behind < longest && block + 1 + behind < cgp_->cg_nclusters && is_free(block + 1 + behind))
+        behind++;
+    while (before < longest && block - 1 - before >= 0 && is_free(block - 1 - before))
+        before++;
+    runs[min(before + 1 + behind, longest)] += by;
+    if (before > 0)
+        runs[before] -= by;
+    if (behind > 0)
+        runs[behind] -= by;
+
+    int most = longest;
+    while (most > 0 && runs[most] == 0)
+        most--;
+    fs_->fs_maxcluster[cgp_->cg_index] = most;
+}
+
+/* The oldest volumes also count free blocks by where they pass under the disk's heads. */
+void cylinder_group::count_rotation(std::int32_t at, int by)
+{
+    if (fs_->fs_magic != FS_UFS1_MAGIC || fs_->fs_old_flags & FS_FLAGS_UPDATED ||
+        fs_->fs_old_spc <= 0)
+        return;
+    const std::int64_t sector = ffs_fragtodb(fs_, at);
+    const std::int32_t cylinder = std::int32_t(sector / fs_->fs_old_spc);
+    const int positions = fs_->fs_old_nrpos;
+    int position = 0;
+    if (positions > 1 && fs_->fs_old_nsect > 0 && fs_->fs_old_npsect > 0) {
+        const std::int64_t s = sector % fs_->fs_old_spc, per_track = fs_->fs_old_nsect;
+        position = int((s % per_track * fs_->fs_old_interleave +
+                        s / per_track * fs_->fs_old_trackskew) %
+                       per_track * positions / fs_->fs_old_npsect);
+    }
+    if (position < 0 || position >= max(positions, 1))
+        return;
+    if (cg_is_old(cgp_)) {
+        auto *old = reinterpret_cast<ocg *>(cgp_);
+        if (cylinder < std::int32_t(std::size(old->cg_btot)) && position < 8) {
+            old->cg_btot[cylinder] += by;
+            old->cg_b[cylinder][position] += by;
+        }
+        return;
+    }
+    const std::int64_t total = cgp_->cg_old_btotoff + 4ll * cylinder;
+    const std::int64_t count =
+        cgp_->cg_old_boff + 2 * (std::int64_t{cylinder} * max(positions, 1) + position);
+    if (total % 4 || count % 2 || !is_inside(fs_, total, 32) || !is_inside(fs_, count, 16))
+        return;
+    char *header = reinterpret_cast<char *>(cgp_);
+    *reinterpret_cast<disk_i32 *>(header + total) += by;
+    *reinterpret_cast<disk_i16 *>(header + count) += by;
+}
+
+void cylinder_group::count_inodes(int free, int directories)
+{
+    KASSERT(mutex_owned(&ump_->um_lock));
+    csum &summary = fs_->fs_csp[cgp_->cg_index];
+    cgp_->cg_cs.cs_nifree += free;
+    summary.cs_nifree += free;
+    fs_->fs_cstotal.cs_nifree += free;
+    cgp_->cg_cs.cs_ndir += directories;
+    summary.cs_ndir += directories;
+    fs_->fs_cstotal.cs_ndir += directories;
+    fs_->fs_fmod = 1;
+    set_changed();
+}
+
+std::int32_t cylinder_group::find_run(std::int32_t from, int length)
+{
+    const std::uint8_t *map = free_map(), *table = run_tables[fs_->fs_fragshift].data();
+    const unsigned bytes = (fs_->fs_fpg + 7) / 8, start = from / 8;
+    const int wanted = 1 << (length - 1);
+    unsigned at = bytes - unsigned(scanc(bytes - start, map + start, table, wanted));
+    if (at == bytes) {
+        const unsigned before = min(start + 1, bytes);
+        at = before - unsigned(scanc(before, map, table, wanted));
+        if (at == before)
+            return -1;
+    }
+    cgp_->cg_frotor = std::int32_t(at * 8);
+
+    /* The first such run of the byte's blocks. */
+    for (int block = 0; block < 8; block += fs_->fs_frag) {
+        unsigned bits = ffs_block_bits(fs_, map, std::int32_t(at * 8) + block);
+        for (int position = 0; bits != 0;) {
+            const int gap = std::countr_zero(bits), run = std::countr_one(bits >> gap);
+            position += gap;
+            if (run == length)
+                return std::int32_t(at * 8) + block + position;
+            position += run;
+            bits = gap + run < 32 ? bits >> (gap + run) : 0;
+        }
+    }
+    return -1;
+}

@@ -1,0 +1,85 @@
+/*
+ * The header of a cylinder group, while somebody changes it.
+ *
+ * Free space is one bit for each fragment. The counters say the same once more: how many blocks
+ * are free, how many fragments outside of them, how many runs of each length; in the group's
+ * header, in the summary, and in the totals. change() keeps all of them true.
+ */
+#pragma once
+
+#include "kern/buffer/buf.h"
+#include "kern/sync/mutex.h"
+#include "ufs/ffs/ffs.h"
+
+/* The bits of one block: 1 is a free fragment. `at` is the block's first one, in the group. */
+inline unsigned ffs_block_mask(const fs *fs)
+{
+    return (1u << fs->fs_frag) - 1;
+}
+inline unsigned ffs_block_bits(const fs *fs, const std::uint8_t *map, std::int32_t at)
+{
+    return map[at / 8] >> at % 8 & ffs_block_mask(fs);
+}
+
+class cylinder_group
+{
+public:
+    /* Reads the header, and looks whether it can be one. */
+    cylinder_group(ufsmount *, std::uint32_t index);
+    ~cylinder_group(); /* what was changed is written later */
+    cylinder_group(const cylinder_group &) = delete;
+    cylinder_group &operator=(const cylinder_group &) = delete;
+
+    int error() const { return error_; }
+    cg *operator->() const { return cgp_; }
+    cg *header() const { return cgp_; }
+    std::uint8_t *inodes_used() const { return cg_inosused(cgp_); }
+    std::uint8_t *free_map() const { return cg_blksfree(cgp_); }
+
+    void set_changed(); /* before a change */
+    int write();        /* at once */
+
+    /* Fragments of one block are taken or become free, as the group counts them. With um_lock. */
+    void change(std::int32_t from, int count, bool become_free);
+    bool all_are(std::int32_t from, int count, bool free) const;
+    void count_inodes(int free, int directories);
+
+    /* The next run of exactly so many free fragments; a whole block is one, too. -1: none. */
+    std::int32_t find_run(std::int32_t from, int length);
+
+private:
+    void count_run(std::int32_t block, unsigned bits, int by);
+    void count_cluster(std::int32_t block, int by);
+    void count_rotation(std::int32_t at, int by);
+
+    ufsmount *const ump_;
+    fs *const fs_;
+    buf *bp_ = nullptr;
+    cg *cgp_ = nullptr;
+    int error_ = 0;
+    bool changed_ = false;
+};
+
+/*
+ * Tries groups until one has what is wanted: the preferred one, then ever farther ones, then all.
+ * Only the first is told a preferred place.
+ */
+template <class Try>
+std::int64_t ffs_hashalloc(const fs *fs, std::uint32_t preferred, std::int64_t place,
+                           bool nowhere_else, Try try_group)
+{
+    if (std::int64_t found = try_group(preferred, place); found || nowhere_else)
+        return found;
+    const std::uint32_t groups = fs->fs_ncg;
+    std::uint32_t group = preferred;
+    for (std::uint32_t step = 1; step < groups; step *= 2) {
+        group = (group + step) % groups;
+        if (std::int64_t found = try_group(group, 0))
+            return found;
+    }
+    group = preferred + 1;
+    for (std::uint32_t i = 2; i < groups; i++)
+        if (std::int64_t found = try_group(++group % groups, 0))
+            return found;
+    return 0;
+}

@@ -1,0 +1,347 @@
+/*
+ * The contents of files. Regular ones go through their pages, which the generic page I/O reads and
+ * writes; directories and long symbolic links through buffers.
+ */
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
+#include "kern/auth/kauth.h"
+#include "kern/base/assert.h"
+#include "kern/thread/lwp.h"
+#include "kern/vfs/journal.h"
+#include "kern/vfs/pages.h"
+#include "lib/libkern/minmax.h"
+#include "ufs/ffs/ffs.h"
+#include "uvm/page/page.h"
+#include "uvm/pager/pager.h"
+#include "uvm/pager/ubc.h"
+#include "uvm/uio.h"
+
+static off_t page_down(off_t offset)
+{
+    return offset & ~off_t{PAGE_MASK};
+}
+static off_t page_up(off_t offset)
+{
+    return page_down(offset + PAGE_MASK);
+}
+
+static int put_pages(vnode *vp, off_t from, off_t to, int flags)
+{
+    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+    return VOP_PUTPAGES(vp, from, to, flags | PGO_CLEANIT | PGO_JOURNALHELD);
+}
+
+/* What gets its storage in one step: a block, or a page with several. */
+static int step_of(const fs *fs)
+{
+    return max(int{fs->fs_bsize}, int(PAGE_SIZE));
+}
+
+static void has_been_read(vnode *vp)
+{
+    if (!(vp->v_mount->mnt_flag & (MNT_NOATIME | MNT_RDONLY)))
+        VTOI(vp)->i_state |= IN_ATIME_DUE;
+}
+
+int ffs_read(vop_read_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    inode *ip = VTOI(vp);
+    uio *uio = ap->a_uio;
+    if (vp->v_type == VDIR)
+        return ffs_bufrd(vp, uio);
+    if (std::uint64_t(uio->uio_offset) > ip->i_ump->um_maxfilesize)
+        return EFBIG;
+    const int advice = ap->a_ioflag & IO_ADV_MASK;
+    int error = 0;
+    while (uio->uio_resid > 0 && std::uint64_t(uio->uio_offset) < ip->i_din.size && error == 0) {
+        const std::uint64_t left = ip->i_din.size - uio->uio_offset;
+        const vsize_t count = left < uio->uio_resid ? vsize_t(left) : uio->uio_resid;
+        error = ubc_uiomove(&vp->v_uobj, uio, count, advice, UBC_READ | UBC_STOPONERR);
+    }
+    has_been_read(vp);
+    if ((ap->a_ioflag & IO_SYNC) == IO_SYNC && error == 0) {
+        journal_transaction transaction(vp->v_mount);
+        error = transaction.error() ? transaction.error()
+                                    : ffs_update(vp, nullptr, nullptr, UPD_WAIT);
+    }
+    return error;
+}
+
+int ffs_bufrd(vnode *vp, uio *uio)
+{
+    inode *ip = VTOI(vp);
+    const fs *fs = ip->fs();
+    const std::uint64_t size = ip->i_din.size;
+    if (std::uint64_t(uio->uio_offset) > ip->i_ump->um_maxfilesize)
+        return EFBIG;
+    int error = 0;
+    while (uio->uio_resid > 0 && std::uint64_t(uio->uio_offset) < size && error == 0) {
+        const daddr_t lbn = ffs_lblkno(fs, uio->uio_offset);
+        const int at = ffs_blkoff(fs, uio->uio_offset), length = ffs_blksize(fs, size, lbn);
+        buf *bp;
+        if (std::uint64_t(ffs_lblktosize(fs, lbn + 1)) >= size) {
+            error = bread(vp, lbn, length, 0, &bp);
+        } else {
+            const daddr_t next = lbn + 1;
+            const int next_length = ffs_blksize(fs, size, next);
+            error = breadn(vp, lbn, length, &next, &next_length, 1, 0, &bp);
+        }
+        if (error)
+            break;
+        const std::uint64_t left = size - uio->uio_offset;
+        std::size_t count = min(std::size_t(length - at), uio->uio_resid);
+        count = left < count ? std::size_t(left) : count;
+        if (bp->b_resid >= length - at) {
+            brelse(bp, 0);
+            break;
+        }
+        error = uiomove(static_cast<char *>(bp->b_data) + at,
+                        min(count, std::size_t(length - at - bp->b_resid)), uio);
+        brelse(bp, 0);
+    }
+    has_been_read(vp);
+    return error;
+}
+
+/* Whoever writes a program without being allowed to make it privileged takes that from it. */
+static void drop_privileges(vnode *vp, kauth_cred *cred)
+{
+    inode *ip = VTOI(vp);
+    mode_t mode = ip->i_din.mode;
+    if (mode & S_ISUID && kauth_authorize_vnode(cred, KAUTH_VNODE_RETAIN_SUID, vp, nullptr, EPERM))
+        mode &= ~S_ISUID;
+    if (mode & S_ISGID && kauth_authorize_vnode(cred, KAUTH_VNODE_RETAIN_SGID, vp, nullptr, EPERM))
+        mode &= ~S_ISGID;
+    ip->i_din.mode = mode;
+}
+
+/* A write that failed has not happened: the file is as long as before, and so is the request. */
+static int finish_write(vnode *vp, uio *uio, int ioflag, kauth_cred *cred, std::uint64_t old_size,
+                        std::size_t old_resid, int error)
+{
+    inode *ip = VTOI(vp);
+    ip->i_state |= IN_CHANGED;
+    if (vp->v_mount->mnt_flag & MNT_RELATIME)
+        ip->i_state |= IN_ATIME_DUE;
+    const std::size_t written = old_resid - uio->uio_resid;
+    if (written > 0 && cred != NOCRED && ip->i_din.mode & (S_ISUID | S_ISGID))
+        drop_privileges(vp, cred);
+    if (error) {
+        ffs_truncate(vp, old_size, ioflag & IO_SYNC, cred);
+        uio->uio_offset -= written;
+        uio->uio_resid = old_resid;
+        return error;
+    }
+    if (written > 0 && (ioflag & IO_SYNC) == IO_SYNC)
+        return ffs_update(vp, nullptr, nullptr, UPD_WAIT);
+    return ffs_log_update(vp, 0);
+}
+
+static int write_pages(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
+{
+    inode *ip = VTOI(vp);
+    const fs *fs = ip->fs();
+    const int flags = ioflag & IO_SYNC ? int{BA_SYNC} : 0, advice = ioflag & IO_ADV_MASK;
+    const off_t start = uio->uio_offset, old_size = off_t(ip->i_din.size);
+    const off_t end = max(old_size, start + off_t(uio->uio_resid));
+
+    /* Fragments cannot stay in the middle of a file. */
+    if (end > old_size && ffs_lblkno(fs, old_size) < UFS_NDADDR &&
+        ffs_lblkno(fs, old_size) != ffs_lblkno(fs, end) && ffs_blkoff(fs, old_size) != 0) {
+        const off_t whole = ffs_blkroundup(fs, old_size);
+        uvm_vnp_setwritesize(vp, whole);
+        if (int error = ufs_balloc_range(vp, old_size, whole - old_size, cred, flags))
+            return error;
+        if (ioflag & IO_SYNC)
+            if (int error = put_pages(vp, page_down(old_size & fs->fs_bmask), page_up(whole),
+                                      PGO_SYNCIO))
+                return error;
+    }
+
+    /* What is new and written whole needs neither be read nor be cleared. */
+    const off_t step = step_of(fs);
+    const off_t new_from = (max(old_size, start) + step - 1) & -step, new_to = end & -step;
+    while (uio->uio_resid > 0) {
+        const off_t from = uio->uio_offset;
+        const vsize_t count = min(vsize_t(step - (from & (step - 1))), uio->uio_resid);
+        const off_t to = from + off_t(count);
+        const bool is_new = new_from <= from && from < new_to;
+        if (vp->v_size < to)
+            uvm_vnp_setwritesize(vp, to);
+        int error;
+        if (is_new) {
+            genfs_node_wrlock(vp);
+            error = ffs_genfsops.gop_alloc(vp, from, off_t(count), flags, cred);
+            genfs_node_unlock(vp);
+        } else {
+            error = ufs_balloc_range(vp, from, off_t(count), cred, flags);
+        }
+        if (error)
+            return error;
+        error = ubc_uiomove(&vp->v_uobj, uio, count, advice,
+                            UBC_WRITE | (is_new ? int{UBC_BUSYPAGES} : 0));
+        if (vp->v_size < to)
+            uvm_vnp_setsize(vp, to);
+        if (error)
+            return error;
+
+        /* What is complete begins its way to the disk. */
+        const off_t complete = uio->uio_offset & ~off_t{MAXPHYS - 1};
+        if (!(vp->v_mount->mnt_flag & MNT_ASYNC) && (from & ~off_t{MAXPHYS - 1}) != complete)
+            if (int failed = put_pages(vp, from & ~off_t{MAXPHYS - 1}, complete, PGO_LAZY))
+                return failed;
+    }
+    if (ioflag & IO_SYNC)
+        return put_pages(vp, page_down(start & fs->fs_bmask),
+                         page_up(ffs_blkroundup(fs, uio->uio_offset)), PGO_SYNCIO);
+    return 0;
+}
+
+int ffs_write(vop_write_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    inode *ip = VTOI(vp);
+    uio *uio = ap->a_uio;
+    const std::uint64_t size = ip->i_din.size;
+    KASSERT(vp->v_type == VREG && vp->v_size == off_t(size));
+    if (ap->a_ioflag & IO_APPEND)
+        uio->uio_offset = off_t(size);
+    if (ip->i_din.flags & APPEND && uio->uio_offset != off_t(size))
+        return EPERM;
+    if (uio->uio_offset < 0 ||
+        std::uint64_t(uio->uio_offset) + uio->uio_resid > ip->i_ump->um_maxfilesize)
+        return EFBIG;
+    if (uio->uio_resid == 0)
+        return 0;
+    const std::size_t resid = uio->uio_resid;
+    journal_transaction transaction(vp->v_mount);
+    if (transaction.error())
+        return transaction.error();
+    const int error = write_pages(vp, uio, ap->a_ioflag, ap->a_cred);
+    return finish_write(vp, uio, ap->a_ioflag, ap->a_cred, size, resid, error);
+}
+
+int ffs_bufwr(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
+{
+    inode *ip = VTOI(vp);
+    const fs *fs = ip->fs();
+    const std::uint64_t old_size = ip->i_din.size;
+    const std::size_t resid = uio->uio_resid;
+    if (uio->uio_offset < 0 ||
+        std::uint64_t(uio->uio_offset) + uio->uio_resid > ip->i_ump->um_maxfilesize)
+        return EFBIG;
+    int error = 0;
+    while (uio->uio_resid > 0 && error == 0) {
+        const int at = ffs_blkoff(fs, uio->uio_offset);
+        const int count = int(min(std::size_t(fs->fs_bsize - at), uio->uio_resid));
+        const off_t end = uio->uio_offset + count;
+        buf *bp;
+        error = ffs_balloc(vp, uio->uio_offset, count, cred,
+                           (ioflag & IO_SYNC ? int{BA_SYNC} : 0) |
+                               (count < fs->fs_bsize ? int{BA_CLRBUF} : 0),
+                           &bp);
+        if (error)
+            break;
+        if (std::uint64_t(end) > ip->i_din.size) {
+            ip->i_din.size = end;
+            uvm_vnp_setsize(vp, end);
+        }
+        error = uiomove(static_cast<char *>(bp->b_data) + at, count, uio);
+        if (error) {
+            brelse(bp, BC_INVAL);
+        } else if (ioflag & IO_SYNC) {
+            error = bwrite(bp);
+        } else {
+            bdwrite(bp);
+        }
+    }
+    return finish_write(vp, uio, ioflag, cred, old_size, resid, error);
+}
+
+/*
+ * Storage for a part of a file, within one step of it. Its pages are held meanwhile: nobody sees old
+ * data in new blocks. A page gets all that it misses, since it can only be written to as a whole.
+ */
+int ufs_balloc_range(vnode *vp, off_t offset, off_t length, kauth_cred *cred, int flags)
+{
+    const fs *fs = VTOI(vp)->fs();
+    const off_t step = step_of(fs), start = offset & -step;
+    const off_t size = max(vp->v_size, offset + length);
+    off_t storage_end;
+    ffs_genfsops.gop_size(vp, size, &storage_end, 0);
+    int npages = int(min(step, page_up(storage_end) - start) / off_t{PAGE_SIZE});
+    vm_page *pages[MAXBSIZE / PAGE_SIZE] = {};
+
+    genfs_node_wrlock(vp);
+    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+    const int wanted = npages;
+    int error = VOP_GETPAGES(vp, start, pages, &npages, 0, VM_PROT_WRITE, 0,
+                             PGO_SYNCIO | PGO_BEYONDEOF | PGO_NOBLKALLOC | PGO_NOTIMES |
+                                 PGO_NODELOCKHELD);
+    if (error) {
+        genfs_node_unlock(vp);
+        return error;
+    }
+    const off_t end = fs->fs_bsize < int(PAGE_SIZE) ? min(page_up(offset + length), size)
+                                                    : offset + length;
+    error = ffs_genfsops.gop_alloc(vp, start, end - start, flags, cred);
+    genfs_node_unlock(vp);
+    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+    for (int i = 0; i < wanted; i++) {
+        vm_page *pg = pages[i];
+        if (!pg)
+            continue;
+        if (error == 0) {
+            pg->flags &= ~PG_RDONLY;
+            uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
+        }
+        uvm_pagelock(pg);
+        uvm_pageactivate(pg);
+        uvm_pageunlock(pg);
+    }
+    uvm_page_unbusy(pages, wanted);
+    rw_exit(vp->v_uobj.vmobjlock);
+    return error;
+}
+
+static void ffs_gop_size(vnode *vp, off_t size, off_t *end, int)
+{
+    const inode *ip = VTOI(vp);
+    const fs *fs = ip->fs();
+    const daddr_t last = ffs_lblkno(fs, size);
+    *end = last < UFS_NDADDR && ffs_lblkno(fs, ip->i_din.size) <= last ? ffs_fragroundup(fs, size)
+                                                                       : ffs_blkroundup(fs, size);
+}
+
+static int ufs_gop_alloc(vnode *vp, off_t offset, off_t length, int flags, kauth_cred *cred)
+{
+    inode *ip = VTOI(vp);
+    const int block = ip->fs()->fs_bsize, before = ffs_blkoff(ip->fs(), offset);
+    const off_t end = offset + length;
+    for (off_t at = offset - before; at < end; at += block) {
+        const int count = int(min(off_t{block}, end - at));
+        if (int error = ffs_balloc(vp, at, count, cred, flags, nullptr))
+            return error;
+        if (ip->i_din.size < std::uint64_t(at + count))
+            ip->i_din.size = at + count;
+    }
+    return ffs_log_update(vp, 0);
+}
+
+static void ufs_gop_markupdate(vnode *vp, int what)
+{
+    std::uint32_t &state = VTOI(vp)->i_state;
+    if (what & GOP_MARK_ACCESSED)
+        state |= IN_ATIME_DUE;
+    if (what & GOP_MARK_MODIFIED)
+        state |= vp->v_type == VREG ? IN_CHANGED : IN_LAZY_MODIFY;
+}
+
+constinit const genfs_ops ffs_genfsops = {
+    .gop_size = ffs_gop_size,
+    .gop_alloc = ufs_gop_alloc,
+    .gop_write = genfs_gop_write,
+    .gop_markupdate = ufs_gop_markupdate,
+    .gop_putrange = genfs_gop_putrange,
+};

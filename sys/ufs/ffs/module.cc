@@ -1,0 +1,54 @@
+/* The Fast File System as a part of the kernel, with its settings. */
+#include "abi/errno.h"
+#include "kern/module/module.h"
+#include "kern/sysctl/sysctl.h"
+#include "ufs/ffs/ffs.h"
+#include "ufs/ffs/mount.h"
+
+static constinit sysctllog *ffs_sysctl_log = nullptr;
+
+enum : int { VFS_FFS = 1, FFS_LOG_CHANGEOPT = 5 };
+
+static void ffs_sysctl_setup()
+{
+    const sysctlnode *ffs = nullptr;
+    sysctl_createv({.log = &ffs_sysctl_log,
+                    .created = &ffs,
+                    .path = {CTL_VFS, VFS_FFS},
+                    .name = "ffs",
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
+    sysctl_createv({.log = &ffs_sysctl_log,
+                    .parent = &ffs,
+                    .path = {FFS_LOG_CHANGEOPT},
+                    .name = "log_changeopt",
+                    .type = CTLTYPE_INT,
+                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
+                    .data = &ffs_log_changeopt});
+}
+
+static int ffs_modcmd(modcmd_t command, void *)
+{
+    switch (command) {
+    case MODULE_CMD_INIT:
+        if (int error = vfs_attach(&ffs_vfsops))
+            return error;
+        ffs_sysctl_setup();
+        return 0;
+    case MODULE_CMD_FINI:
+        if (int error = vfs_detach(&ffs_vfsops))
+            return error;
+        sysctl_teardown(&ffs_sysctl_log);
+        return 0;
+    default:
+        return ENOTTY;
+    }
+}
+
+constinit const modinfo ffs_modinfo = {
+    .mi_version = MODULE_VERSION,
+    .mi_class = MODULE_CLASS_VFS,
+    .mi_modcmd = ffs_modcmd,
+    .mi_name = "ffs",
+    .mi_required = nullptr,
+};

@@ -1,0 +1,291 @@
+/*
+ * A file gets another length.
+ *
+ * What is cut off is first taken out of the inode or the indirect block, and that is on the disk
+ * before the blocks are free: nobody else can get a block that a file still names. When it cannot
+ * be written, the file keeps its blocks.
+ */
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
+#include "kern/base/assert.h"
+#include "kern/vfs/journal.h"
+#include "kern/vfs/pages.h"
+#include "lib/libkern/minmax.h"
+#include "lib/libkern/string.h"
+#include "ufs/ffs/ffs.h"
+#include "ufs/ffs/record.h"
+#include "ufs/ufs/bmap.h"
+#include "uvm/pager/ubc.h"
+
+static off_t page_down(off_t offset)
+{
+    return offset & ~off_t{PAGE_MASK};
+}
+static off_t page_up(off_t offset)
+{
+    return page_down(offset + PAGE_MASK);
+}
+
+static int put_pages(vnode *vp, off_t from, off_t to, int flags)
+{
+    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+    return VOP_PUTPAGES(vp, from, to, flags | PGO_CLEANIT | PGO_JOURNALHELD);
+}
+
+/* A block of a branch, with everything below it. */
+static void free_branch(inode *ip, daddr_t lbn, std::int64_t address, int level)
+{
+    const fs *fs = ip->fs();
+    buf *bp;
+    if (ffs_read_indirect(ip, lbn, address, 0, &bp) != 0)
+        return; /* a check of the volume will find these blocks */
+    const std::int64_t each = std::int64_t{1} << (ip->i_ump->um_lognindir * level);
+    for (int i = fs->fs_nindir - 1; i >= 0; i--) {
+        const std::int64_t below = ufs_pointer(ip->i_ump, bp, i);
+        if (below == 0)
+            continue;
+        if (level > 0) {
+            free_branch(ip, lbn + 1 - i * each, below, level - 1);
+        } else {
+            ffs_release(ip, below, fs->fs_bsize);
+            ip->i_din.blocks -= ffs_btodb(fs->fs_bsize);
+        }
+    }
+    brelse(bp, BC_INVAL);
+    ffs_release(ip, address, fs->fs_bsize);
+    ip->i_din.blocks -= ffs_btodb(fs->fs_bsize);
+}
+
+/* Of a branch, the first `keep` data blocks stay. */
+static int cut_branch(inode *ip, daddr_t lbn, std::int64_t address, int level, std::int64_t keep)
+{
+    const ufsmount *ump = ip->i_ump;
+    const fs *fs = ump->um_fs;
+    const int shift = ump->um_lognindir * level;
+    const std::int64_t each = std::int64_t{1} << shift;
+    const int whole = int(keep >> shift), first_to_go = int((keep + each - 1) >> shift);
+    buf *bp;
+    if (int error = ffs_read_indirect(ip, lbn, address, B_MODIFY, &bp))
+        return error;
+    const std::int64_t parted = whole < first_to_go ? ufs_pointer(ump, bp, whole) : 0;
+
+    int last = fs->fs_nindir - 1;
+    while (last >= first_to_go && ufs_pointer(ump, bp, last) == 0)
+        last--;
+    if (last >= first_to_go) {
+        const int count = last + 1 - first_to_go;
+        auto *gone = kmem_alloc_array<std::int64_t>(count);
+        for (int i = 0; i < count; i++) {
+            gone[i] = ufs_pointer(ump, bp, first_to_go + i);
+            ufs_set_pointer(ump, bp, first_to_go + i, 0);
+        }
+        const int error = bwrite(bp);
+        for (int i = count - 1; i >= 0 && error == 0; i--) {
+            if (gone[i] == 0)
+                continue;
+            if (level > 0) {
+                free_branch(ip, lbn + 1 - (first_to_go + i) * each, gone[i], level - 1);
+            } else {
+                ffs_release(ip, gone[i], fs->fs_bsize);
+                ip->i_din.blocks -= ffs_btodb(fs->fs_bsize);
+            }
+        }
+        kmem_free_array(gone, count);
+        if (error)
+            return error;
+    } else {
+        brelse(bp, 0);
+    }
+    return parted ? cut_branch(ip, lbn + 1 - whole * each, parted, level - 1, keep & (each - 1)) : 0;
+}
+
+/* How many data blocks a branch keeps of a file with so many in all. */
+static std::int64_t kept_in_branch(const fs *fs, int level, std::int64_t blocks)
+{
+    const std::int64_t first = -ufs_indirect_lbn(fs, level) - level;
+    return max(blocks - first, std::int64_t{0});
+}
+
+/* Its end must not be written any more once others may have the fragments. */
+static int shorten_buffer(vnode *vp, daddr_t lbn, int size, int new_size)
+{
+    buf *bp;
+    if (int error = bread(vp, lbn, size, B_MODIFY, &bp))
+        return error;
+    allocbuf(bp, new_size, 1);
+    return bwrite(bp);
+}
+
+static int shrink(inode *ip, std::uint64_t length)
+{
+    vnode *vp = ITOV(ip);
+    const fs *fs = ip->fs();
+    ufs2_dinode &din = ip->i_din;
+    const ufs2_dinode old = din;
+    const std::int64_t blocks = ffs_lblkno(fs, length + fs->fs_bsize - 1);
+
+    bool changed = false;
+    auto drop = [&changed](disk_i64 &pointer) {
+        changed |= pointer != 0;
+        pointer = 0;
+    };
+    for (std::int64_t i = min(blocks, std::int64_t{UFS_NDADDR}); i < UFS_NDADDR; i++)
+        drop(din.db[i]);
+    for (int level = 0; level < UFS_NIADDR; level++)
+        if (kept_in_branch(fs, level, blocks) == 0)
+            drop(din.ib[level]);
+    din.size = length;
+    uvm_vnp_setsize(vp, length);
+    ip->i_state |= IN_CHANGED;
+
+    /* The last block may keep fewer fragments: those go, too, and the size must say so before. */
+    const daddr_t last = blocks - 1;
+    const int had = last >= 0 && last < UFS_NDADDR ? ffs_blksize(fs, old.size, last) : 0;
+    const int has = had ? ffs_blksize(fs, length, last) : 0;
+    int error = had > has && vp->v_type != VREG ? shorten_buffer(vp, last, had, has) : 0;
+    if (error == 0 && (changed || had > has))
+        error = ffs_update(vp, nullptr, nullptr, UPD_WAIT);
+    if (error) {
+        din = old;
+        uvm_vnp_setsize(vp, old.size);
+        return error;
+    }
+    error = vtruncbuf(vp, blocks, false, 0);
+
+    for (int level = UFS_NIADDR - 1; level >= 0; level--) {
+        if (old.ib[level] == 0)
+            continue;
+        const daddr_t lbn = ufs_indirect_lbn(fs, level);
+        if (din.ib[level] == 0)
+            free_branch(ip, lbn, old.ib[level], level);
+        else if (int failed =
+                     cut_branch(ip, lbn, old.ib[level], level, kept_in_branch(fs, level, blocks)))
+            error = error ? error : failed;
+    }
+    auto release = [&](std::int64_t address, int size) {
+        ffs_release(ip, address, size);
+        din.blocks -= ffs_btodb(size);
+    };
+    for (int i = UFS_NDADDR - 1; i > last; i--)
+        if (old.db[i])
+            release(old.db[i], ffs_blksize(fs, old.size, i));
+    if (had > has && din.db[last])
+        release(din.db[last] + ffs_numfrags(fs, has), had - has);
+    ip->i_state |= IN_CHANGED;
+    return error;
+}
+
+/* The rest of the last page and block must read as zeros when the file grows again. */
+static int clear_tail(inode *ip, std::uint64_t length, int ioflag, kauth_cred *cred)
+{
+    vnode *vp = ITOV(ip);
+    const fs *fs = ip->fs();
+    const off_t end = off_t(length), size = off_t(ip->i_din.size);
+    if (vp->v_type != VREG || (ffs_blkoff(fs, end) == 0 && page_down(end) == end))
+        return 0;
+    if (ffs_blkoff(fs, end) != 0)
+        if (int error = ufs_balloc_range(vp, end - 1, 1, cred, ioflag & IO_SYNC ? int{BA_SYNC} : 0))
+            return error;
+    const daddr_t lbn = ffs_lblkno(fs, end);
+    const off_t zeros =
+        min(max(ffs_lblktosize(fs, lbn) + ffs_blksize(fs, ip->i_din.size, lbn), page_up(end)), size);
+    if (int error = ubc_zerorange(&vp->v_uobj, end, vsize_t(zeros - end), 0))
+        return error;
+    if (page_up(zeros) <= page_up(end))
+        return 0;
+    return put_pages(vp, page_up(end), page_up(zeros),
+                     PGO_DEACTIVATE | (ioflag & IO_SYNC ? int{PGO_SYNCIO} : 0));
+}
+
+/* Only the new last byte gets storage, but fragments cannot stay in the middle of a file. */
+static int grow(inode *ip, std::uint64_t length, int ioflag, kauth_cred *cred)
+{
+    vnode *vp = ITOV(ip);
+    const fs *fs = ip->fs();
+    const std::uint64_t size = ip->i_din.size;
+    const int flags = ioflag & IO_SYNC ? int{BA_SYNC} : 0;
+    const daddr_t last = ffs_lblkno(fs, size);
+    int error = 0;
+    if (last < UFS_NDADDR && last != ffs_lblkno(fs, length) && ffs_blkoff(fs, size) != 0) {
+        const off_t end = ffs_blkroundup(fs, size);
+        uvm_vnp_setwritesize(vp, end);
+        error = ufs_balloc_range(vp, size, end - off_t(size), cred, flags);
+        if (error == 0 && ioflag & IO_SYNC)
+            error = put_pages(vp, page_down(size & fs->fs_bmask), page_up(end), PGO_SYNCIO);
+    }
+    if (error == 0) {
+        uvm_vnp_setwritesize(vp, length);
+        error = ufs_balloc_range(vp, length - 1, 1, cred, flags);
+    }
+    if (error) {
+        ffs_truncate(vp, size, ioflag & IO_SYNC, cred);
+        return error;
+    }
+    uvm_vnp_setsize(vp, length);
+    ip->i_state |= IN_CHANGED;
+    KASSERT(vp->v_size == off_t(ip->i_din.size));
+    return ffs_update(vp, nullptr, nullptr, 0);
+}
+
+static int drop_attributes(inode *ip)
+{
+    ufs2_dinode &din = ip->i_din;
+    const fs *fs = ip->fs();
+    const ufs2_dinode old = din;
+    din.extsize = 0;
+    for (disk_i64 &pointer : din.extblk)
+        pointer = 0;
+    ip->i_state |= IN_CTIME_DUE;
+    if (int error = ffs_update(ITOV(ip), nullptr, nullptr, UPD_WAIT)) {
+        din = old;
+        return error;
+    }
+    for (int i = 0; i < UFS_NXADDR; i++)
+        if (old.extblk[i]) {
+            const int size = ffs_blksize(fs, old.extsize, i);
+            ffs_release(ip, old.extblk[i], size);
+            din.blocks -= ffs_btodb(size);
+        }
+    ip->i_state |= IN_CHANGED;
+    return 0;
+}
+
+int ffs_truncate(vnode *vp, std::uint64_t length, int ioflag, kauth_cred *cred)
+{
+    inode *ip = VTOI(vp);
+    ufs2_dinode &din = ip->i_din;
+    if (vp->v_type == VBLK || vp->v_type == VCHR || vp->v_type == VFIFO || vp->v_type == VSOCK)
+        return 0;
+    if (std::int64_t(length) < 0)
+        return EINVAL;
+    if (length > ip->i_ump->um_maxfilesize && length > din.size)
+        return EFBIG;
+    if (ioflag & IO_EXT && din.extsize > 0)
+        if (int error = drop_attributes(ip))
+            return error;
+
+    if (ufs_is_short_link(ip->i_ump, din)) {
+        if (length != 0)
+            return EINVAL;
+        memset(din.db, 0, sizeof(din.db) + sizeof(din.ib));
+        din.size = 0;
+        uvm_vnp_setsize(vp, 0);
+        ip->i_state |= IN_CHANGED;
+        return ffs_update(vp, nullptr, nullptr, 0);
+    }
+    if (length > din.size)
+        return grow(ip, length, ioflag, cred);
+    if (length == din.size) {
+        uvm_vnp_setsize(vp, length); /* pages may exist behind it, from a write that failed */
+        ip->i_state |= IN_CHANGED;
+        return ffs_update(vp, nullptr, nullptr, 0);
+    }
+    if (int error = clear_tail(ip, length, ioflag, cred))
+        return error;
+    genfs_node_wrlock(vp);
+    int error = shrink(ip, length);
+    genfs_node_unlock(vp);
+    if (int failed = ffs_update(vp, nullptr, nullptr, 0); error == 0)
+        error = failed;
+    return error;
+}

@@ -1,0 +1,73 @@
+/* An inode's record, as it goes back to the disk. */
+#include "abi/errno.h"
+#include "kern/base/assert.h"
+#include "kern/vfs/journal.h"
+#include "lib/libkern/string.h"
+#include "ufs/ffs/ffs.h"
+#include "ufs/ffs/record.h"
+
+void ffs_itimes(inode *ip, const timespec *access, const timespec *modification)
+{
+    const std::uint32_t state = ip->i_state;
+    if (!(state & IN_TIMES_DUE))
+        return;
+    timespec now;
+    vfs_timestamp(&now);
+    ufs2_dinode &din = ip->i_din;
+    if (state & IN_ATIME_DUE) {
+        const timespec &time = access ? *access : now;
+        din.atime = time.tv_sec;
+        din.atimensec = time.tv_nsec;
+    }
+    if (state & (IN_MTIME_DUE | IN_LAZY_MODIFY)) {
+        const timespec &time = modification ? *modification : now;
+        din.mtime = time.tv_sec;
+        din.mtimensec = time.tv_nsec;
+        ip->i_revision++;
+    }
+    if (state & (IN_CTIME_DUE | IN_LAZY_MODIFY)) {
+        din.ctime = now.tv_sec;
+        din.ctimensec = now.tv_nsec;
+    }
+    ip->i_state = (state & ~IN_TIMES_DUE) |
+                  (state & (IN_ATIME_DUE | IN_LAZY_MODIFY) ? IN_LAZY_DIRTY : 0u) |
+                  (state & IN_CHANGED ? IN_DIRTY : 0u);
+}
+
+int ffs_update(vnode *vp, const timespec *access, const timespec *modification, int flags)
+{
+    inode *ip = VTOI(vp);
+    ufsmount *ump = ip->i_ump;
+    const fs *fs = ump->um_fs;
+    const mount *mp = vp->v_mount;
+    if (mp->mnt_flag & MNT_RDONLY)
+        return 0;
+    ffs_itimes(ip, access, modification);
+    const std::uint32_t dirty =
+        ip->i_state & (flags & UPD_CLOSE ? IN_DIRTY | IN_LAZY_DIRTY : std::uint32_t{IN_DIRTY});
+    if (dirty == 0)
+        return 0;
+
+    const std::uint32_t ino = std::uint32_t(ip->i_number);
+    buf *bp;
+    if (int error = bread(ump->um_devvp, ffs_fragtodb(fs, ffs_ino_to_fsba(fs, ino)), fs->fs_bsize,
+                          B_MODIFY, &bp))
+        return error;
+    ip->i_state &= ~(IN_DIRTY | IN_LAZY_DIRTY);
+    ffs_store_record(ump, ip->i_din, bp, ffs_ino_to_fsbo(fs, ino));
+    const bool wait = dirty & IN_DIRTY && !(mp->mnt_flag & MNT_ASYNC) &&
+                      flags & (UPD_WAIT | UPD_DIROP);
+    if (!wait) {
+        bdwrite(bp);
+        return 0;
+    }
+    const int error = bwrite(bp);
+    if (error)
+        ip->i_state |= dirty;
+    return error;
+}
+
+int ffs_log_update(vnode *vp, int flags)
+{
+    return vp->v_mount->mnt_wapbl ? ffs_update(vp, nullptr, nullptr, flags) : 0;
+}

@@ -1,0 +1,767 @@
+/* Volumes are mounted, written back and unmounted. */
+#include "abi/disk.h"
+#include "abi/errno.h"
+#include "abi/ufs.h"
+#include "kern/alloc/kmem.h"
+#include "kern/auth/cred.h"
+#include "kern/auth/kauth.h"
+#include "kern/base/assert.h"
+#include "kern/device/device.h"
+#include "kern/device/devsw.h"
+#include "kern/device/root.h"
+#include "kern/print/printf.h"
+#include "kern/process/proc.h"
+#include "kern/sysctl/sysctl.h"
+#include "kern/thread/lwp.h"
+#include "kern/time/timecounter.h"
+#include "kern/vfs/journal.h"
+#include "kern/vfs/mount/fstrans.h"
+#include "kern/vfs/mount/root.h"
+#include "kern/vfs/mount/walk.h"
+#include "kern/vfs/name/namei.h"
+#include "lib/libkern/string.h"
+#include "miscfs/genfs/genfs.h"
+#include "ufs/ffs/ffs.h"
+#include "ufs/ffs/mount.h"
+#include "ufs/ufs/lifecycle.h"
+#include "uvm/uio.h"
+#include <bit>
+
+static constexpr int SUPERBLOCK_MAGICS[] = {FS_UFS1_MAGIC, FS_UFS2_MAGIC, FS_UFS2EA_MAGIC};
+
+/* The superblock at a place, if it is one and not a copy. */
+static fs *superblock_in(const buf *bp, int location, bool *ea)
+{
+    const auto *found = static_cast<const fs *>(bp->b_data);
+    const std::int32_t magic = found->fs_magic;
+    bool known = false;
+    for (int m : SUPERBLOCK_MAGICS)
+        known |= magic == m;
+    if (!known || found->fs_sbsize < std::int32_t(sizeof(fs)) || found->fs_sbsize > SBLOCKSIZE)
+        return nullptr;
+    const bool old = magic == FS_UFS1_MAGIC && !(found->fs_old_flags & FS_FLAGS_UPDATED);
+    if (old ? location == SBLOCK_UFS2 : found->fs_sblockloc != location)
+        return nullptr;
+    auto *fs = static_cast<::fs *>(kmem_alloc(found->fs_sbsize, KM_SLEEP));
+    memcpy(fs, found, found->fs_sbsize);
+    fs->fs_flags &= ~FS_INTERNAL;
+    *ea = magic == FS_UFS2EA_MAGIC;
+    if (*ea)
+        fs->fs_magic = FS_UFS2_MAGIC;
+    if (ffs_superblock_validate(fs))
+        return fs;
+    kmem_free(fs, fs->fs_sbsize);
+    return nullptr;
+}
+
+static int find_superblock(ufsmount *ump, std::int64_t *location)
+{
+    for (int place : sblock_try) {
+        if (place < 0)
+            break;
+        buf *bp;
+        if (int error = bread(ump->um_devvp, ffs_btodb(place), SBLOCKSIZE, 0, &bp))
+            return error;
+        ump->um_fs = bp->b_resid == 0 ? superblock_in(bp, place, &ump->um_ea) : nullptr;
+        brelse(bp, BC_INVAL | BC_NOCACHE);
+        *location = place;
+        if (ump->um_fs)
+            return 0;
+    }
+    return EINVAL;
+}
+
+static int read_summary(ufsmount *ump)
+{
+    const fs *fs = ump->um_fs;
+    int error = 0;
+    ffs_each_summary_piece(fs, [&](std::int64_t address, int offset, int size) {
+        buf *bp;
+        if (error || (error = bread(ump->um_devvp, ffs_fragtodb(fs, address), size, 0, &bp)))
+            return;
+        const int left = fs->fs_cssize - offset;
+        memcpy(reinterpret_cast<char *>(fs->fs_csp) + offset, bp->b_data, left < size ? left : size);
+        brelse(bp, 0);
+    });
+    return error;
+}
+
+/* The summary, then for each group the longest run of free blocks and the directories in a row. */
+static std::size_t summary_size(const fs *fs)
+{
+    return fs->fs_cssize + fs->fs_ncg * (sizeof(std::int32_t) + 1);
+}
+
+static int load_summary(ufsmount *ump)
+{
+    fs *fs = ump->um_fs;
+    char *memory = static_cast<char *>(kmem_zalloc(summary_size(fs), KM_SLEEP));
+    fs->fs_csp = reinterpret_cast<csum *>(memory);
+    fs->fs_maxcluster = reinterpret_cast<std::int32_t *>(memory + (fs->fs_cssize & -4));
+    fs->fs_contigdirs = reinterpret_cast<std::uint8_t *>(fs->fs_maxcluster + fs->fs_ncg);
+    fs->fs_active = nullptr;
+    for (std::uint32_t i = 0; i < fs->fs_ncg; i++)
+        fs->fs_maxcluster[i] = fs->fs_contigsumsize;
+    return read_summary(ump);
+}
+
+static int check_flags(const mount *mp, const fs *fs)
+{
+    const bool forced = mp->mnt_flag & MNT_FORCE;
+    const char *name = mp->mnt_stat.f_mntonname;
+    const std::uint32_t unknown = fs->fs_flags & ~(FS_KNOWN_FLAGS | FS_INTERNAL);
+    if (unknown)
+        printf("%s: unknown ufs flags: 0x%08x%s\n", name, std::uint32_t{fs->fs_flags},
+               forced ? "" : ", not mounting");
+    return unknown && !forced ? int{EINVAL} : 0;
+}
+
+static int check_acls(mount *mp, const ufsmount *ump)
+{
+    const fs *fs = ump->um_fs;
+    const char *name = mp->mnt_stat.f_mntonname;
+    const std::uint32_t asked = mp->mnt_flag & (MNT_POSIX1EACLS | MNT_NFS4ACLS);
+    const std::uint32_t has = fs->fs_flags & (FS_POSIX1EACLS | FS_NFS4ACLS);
+    if ((asked || has) && !ump->um_ufs1 && !ump->um_ea) {
+        printf("%s: ACLs requested but not supported by this fs\n", name);
+        return EINVAL;
+    }
+    if (has & FS_POSIX1EACLS)
+        printf("WARNING: %s: POSIX.1e ACLs flag on fs but no ACLs support\n", name);
+    if (has & FS_NFS4ACLS)
+        printf("WARNING: %s: NFSv4 ACLs flag on fs but no ACLs support\n", name);
+    if (asked == (MNT_POSIX1EACLS | MNT_NFS4ACLS)) {
+        printf("%s: \"posix1eacls\" and \"nfsv4acls\" options are mutually exclusive\n", name);
+        return EINVAL;
+    }
+    constexpr std::uint32_t lookups = IMNT_SHRLOOKUP | IMNT_NCLOOKUP;
+    if (asked)
+        mp->mnt_iflag &= ~lookups;
+    else
+        mp->mnt_iflag |= lookups;
+    return 0;
+}
+
+/* A journal that was not finished may hold anything; there is nothing yet that reads it. */
+static int check_journal(const mount *mp, const fs *fs)
+{
+    if (!(fs->fs_flags & FS_DOWAPBL) || fs->fs_journal_version == 0 ||
+        fs->fs_journal_location == UFS_WAPBL_JOURNALLOC_NONE || fs->fs_clean & FS_ISCLEAN ||
+        mp->mnt_flag & MNT_FORCE)
+        return 0;
+    printf("%s: the journal cannot be replayed\n", mp->mnt_stat.f_mntonname);
+    return EFTYPE;
+}
+
+static void begin_writing(fs *fs)
+{
+    fs->fs_ronly = 0;
+    fs->fs_fmod = 1;
+    fs->fs_clean = fs->fs_clean == FS_ISCLEAN ? std::uint8_t{FS_WASCLEAN} : 0;
+}
+
+/* The end of the volume is on the disk. */
+static int check_end(const ufsmount *ump)
+{
+    const fs *fs = ump->um_fs;
+    buf *bp;
+    if (int error = bread(ump->um_devvp, ffs_fragtodb(fs, fs->fs_size - 1), fs->fs_fsize, 0, &bp))
+        return error;
+    const bool whole = bp->b_resid == 0;
+    brelse(bp, BC_INVAL);
+    return whole ? 0 : int{EINVAL};
+}
+
+static void free_mount(ufsmount *ump)
+{
+    if (fs *fs = ump->um_fs) {
+        if (fs->fs_csp)
+            kmem_free(fs->fs_csp, summary_size(fs));
+        kmem_free(fs, fs->fs_sbsize);
+    }
+    ffs_free_old_parts(ump);
+    mutex_destroy(&ump->um_lock);
+    kmem_delete(ump);
+}
+
+static void describe(mount *mp, ufsmount *ump)
+{
+    const fs *fs = ump->um_fs;
+    mp->mnt_data = ump;
+    mp->mnt_stat.f_fsidx = {int(ump->um_dev), int(makefstype("ffs"))};
+    mp->mnt_stat.f_fsid = std::uint32_t(mp->mnt_stat.f_fsidx.val[0]);
+    mp->mnt_stat.f_namemax = KERNEL_NAME_MAX;
+    mp->mnt_stat.f_iosize = fs->fs_bsize;
+    mp->mnt_fs_bshift = fs->fs_bshift;
+    mp->mnt_dev_bshift = 9;
+    mp->mnt_flag |= MNT_LOCAL;
+    mp->mnt_iflag |= IMNT_MPSAFE | IMNT_CAN_RWTORO;
+    if (fs->fs_maxsymlinklen > 0)
+        mp->mnt_iflag |= IMNT_DTYPE;
+}
+
+static int set_up(ufsmount *ump, mount *mp)
+{
+    std::int64_t location = 0;
+    if (int error = find_superblock(ump, &location))
+        return error;
+    fs *fs = ump->um_fs;
+    fs->fs_csp = nullptr;
+    ffs_oldfscompat_read(fs, ump, location);
+    if (int error = check_flags(mp, fs))
+        return error;
+    if (int error = check_journal(mp, fs))
+        return error;
+    const bool read_only = mp->mnt_flag & MNT_RDONLY;
+    fs->fs_fmod = 0;
+    fs->fs_pendingblocks = 0;
+    fs->fs_pendinginodes = 0;
+    fs->fs_avgfilesize = fs->fs_avgfilesize ? std::uint32_t{fs->fs_avgfilesize} : FS_AVFILESIZE;
+    fs->fs_avgfpdir = fs->fs_avgfpdir ? std::uint32_t{fs->fs_avgfpdir} : FS_AFPDIR;
+    ump->um_ufs1 = fs->fs_magic == FS_UFS1_MAGIC;
+    ump->um_maxfilesize = fs->fs_maxfilesize;
+    ump->um_lognindir = std::countr_zero(unsigned(fs->fs_nindir));
+    if (!read_only) {
+        if (fs->fs_flags & FS_DOQUOTA2 && !(mp->mnt_flag & MNT_FORCE)) {
+            printf("%s: options QUOTA2 not enabled, not mounting\n", mp->mnt_stat.f_mntonname);
+            return EINVAL;
+        }
+        if (int error = check_end(ump))
+            return error;
+    }
+    if (int error = load_summary(ump))
+        return error;
+    if (int error = check_acls(mp, ump))
+        return error;
+    fs->fs_ronly = 1;
+    if (!read_only)
+        begin_writing(fs);
+    return 0;
+}
+
+static int ffs_mountfs(vnode *devvp, mount *mp)
+{
+    vn_lock(devvp, LK_EXCLUSIVE | LK_RETRY);
+    const int flushed = vinvalbuf(devvp, V_SAVE, curlwp->l_cred, curlwp, false, 0);
+    VOP_UNLOCK(devvp);
+    if (flushed)
+        return flushed;
+    auto *ump = kmem_new<ufsmount>();
+    ump->um_mountp = mp;
+    ump->um_devvp = devvp;
+    ump->um_dev = spec_node_dev(devvp);
+    mutex_init(&ump->um_lock, MUTEX_DEFAULT, IPL_NONE);
+    if (int error = set_up(ump, mp)) {
+        free_mount(ump);
+        return error;
+    }
+    describe(mp, ump);
+    spec_node_setmountedfs(devvp, mp);
+    if (mp->mnt_flag & MNT_DISCARD && !(mp->mnt_flag & MNT_RDONLY))
+        ump->um_discarddata = ffs_discard_init(ump);
+    return 0;
+}
+
+static int ffs_statvfs(mount *mp, statvfs *sbp)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    const fs *fs = ump->um_fs;
+    {
+        mutex_guard guard(ump->um_lock);
+        const std::int64_t free = ffs_blkstofrags(fs, fs->fs_cstotal.cs_nbfree) +
+                                  fs->fs_cstotal.cs_nffree +
+                                  ffs_dbtofrag(fs, fs->fs_pendingblocks);
+        const std::int64_t reserved = fs->fs_dsize * fs->fs_minfree / 100;
+        sbp->f_bsize = sbp->f_iosize = fs->fs_bsize;
+        sbp->f_frsize = fs->fs_fsize;
+        sbp->f_blocks = fs->fs_dsize;
+        sbp->f_bfree = free;
+        sbp->f_bresvd = reserved;
+        sbp->f_bavail = free > reserved ? free - reserved : 0;
+        sbp->f_files = std::uint64_t{fs->fs_ncg} * fs->fs_ipg - UFS_ROOTINO;
+        sbp->f_ffree = sbp->f_favail = fs->fs_cstotal.cs_nifree + fs->fs_pendinginodes;
+        sbp->f_fresvd = 0;
+    }
+    copy_statvfs_info(sbp, mp);
+    return 0;
+}
+
+/* The volume as a whole is on the disk, and says so. */
+static int write_clean(ufsmount *ump)
+{
+    fs *fs = ump->um_fs;
+    journal_transaction transaction(ump->um_mountp);
+    if (int error = transaction.error() ? transaction.error() : ffs_cgupdate(ump, MNT_WAIT))
+        return error;
+    if (!(fs->fs_clean & FS_WASCLEAN))
+        return 0;
+    fs->fs_clean = FS_ISCLEAN;
+    fs->fs_fmod = 0;
+    const int error = ffs_sbupdate(ump, MNT_WAIT);
+    if (error)
+        fs->fs_clean = FS_WASCLEAN;
+    return error;
+}
+
+static int ffs_flushfiles(mount *mp, int flags)
+{
+    if (int error = vflush(mp, nullptr, flags))
+        return error;
+    vnode *devvp = VFSTOUFS(mp)->um_devvp;
+    vn_lock(devvp, LK_EXCLUSIVE | LK_RETRY);
+    const int error = VOP_FSYNC(devvp, FSCRED, FSYNC_WAIT, 0, 0);
+    VOP_UNLOCK(devvp);
+    return flags & FORCECLOSE ? 0 : error;
+}
+
+static void close_device(vnode *devvp, bool read_only)
+{
+    vn_lock(devvp, LK_EXCLUSIVE | LK_RETRY);
+    VOP_CLOSE(devvp, read_only ? int{FREAD} : FREAD | FWRITE, NOCRED);
+    vput(devvp);
+}
+
+static int ffs_unmount(mount *mp, int flags)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    ffs_discard_finish(ump);
+    const bool forced = flags & MNT_FORCE;
+    if (int error = ffs_flushfiles(mp, forced ? int{FORCECLOSE} : 0))
+        return error;
+    const bool read_only = ump->um_fs->fs_ronly;
+    if (!read_only)
+        if (int error = write_clean(ump); error && !forced)
+            return error;
+    vnode *devvp = ump->um_devvp;
+    if (devvp->v_type != VBAD)
+        spec_node_setmountedfs(devvp, nullptr);
+    close_device(devvp, read_only);
+    free_mount(ump);
+    mp->mnt_data = nullptr;
+    mp->mnt_flag &= ~MNT_LOCAL;
+    return 0;
+}
+
+/* Whether a vnode has anything to write, as far as the kind of sync goes. */
+static bool ffs_sync_selector(void *context, vnode *vp)
+{
+    const int waitfor = *static_cast<int *>(context);
+    if (!vp->v_data || vp->v_type == VNON)
+        return false;
+    return VTOI(vp)->i_state & IN_TO_WRITE ||
+           (waitfor != MNT_LAZY && (!vp->v_dirtyblkhd.empty() || vp->v_iflag & VI_ONWORKLST));
+}
+
+static int sync_vnode(vnode *vp, int waitfor, kauth_cred *cred)
+{
+    if (vn_lock(vp, LK_EXCLUSIVE | (waitfor == MNT_LAZY ? int{LK_NOWAIT} : 0)))
+        return 0;
+    int error;
+    if (waitfor == MNT_LAZY) {
+        journal_transaction transaction(vp->v_mount);
+        error = transaction.error() ? transaction.error()
+                                    : ffs_update(vp, nullptr, nullptr, UPD_CLOSE);
+    } else {
+        error = VOP_FSYNC(vp, cred, FSYNC_NOLOG | (waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0), 0, 0);
+    }
+    VOP_UNLOCK(vp);
+    return error;
+}
+
+static int ffs_sync(mount *mp, int waitfor, kauth_cred *cred)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    fs *fs = ump->um_fs;
+    KASSERT_TEXT(!fs->fs_fmod || !fs->fs_ronly, "ffs_sync: rofs mod");
+    int error = 0;
+    {
+        vnode_walk walk(mp);
+        while (vnode *vp = walk.next(ffs_sync_selector, &waitfor)) {
+            if (int failed = sync_vnode(vp, waitfor, cred))
+                error = failed;
+            vrele(vp);
+        }
+    }
+    vnode *devvp = ump->um_devvp;
+    if (waitfor != MNT_LAZY && (devvp->v_numoutput > 0 || !devvp->v_dirtyblkhd.empty())) {
+        vn_lock(devvp, LK_EXCLUSIVE | LK_RETRY);
+        if (int failed = VOP_FSYNC(devvp, cred,
+                                   FSYNC_NOLOG | (waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0), 0, 0))
+            error = failed;
+        VOP_UNLOCK(devvp);
+    }
+    if (fs->fs_fmod) {
+        journal_transaction transaction(mp);
+        fs->fs_fmod = 0;
+        fs->fs_time = time_second;
+        if (int failed = transaction.error() ? transaction.error() : ffs_cgupdate(ump, waitfor)) {
+            fs->fs_fmod = 1;
+            error = failed;
+        }
+    }
+    return error;
+}
+
+static int ffs_vfs_fsync(vnode *devvp, int flags)
+{
+    if (int error = vflushbuf(devvp, flags))
+        return error;
+    if (flags & FSYNC_CACHE) {
+        int force = 1;
+        VOP_IOCTL(devvp, DIO_SYNCCACHE, &force, FWRITE, FSCRED);
+    }
+    return 0;
+}
+
+/* The block device that a path names; on an update it has to be the one that is mounted. */
+static int find_device(mount *mp, const ufs_mount_args *args, vnode **devvp)
+{
+    const ufsmount *ump = VFSTOUFS(mp);
+    const bool update = mp->mnt_flag & MNT_UPDATE;
+    if (!args->fspec) {
+        if (!update)
+            return EINVAL;
+        vref(*devvp = ump->um_devvp);
+        return 0;
+    }
+    vnode *vp;
+    if (int error = namei_simple_user(args->fspec, NSM_FOLLOW_NOEMULROOT, &vp))
+        return error;
+    int error = vp->v_type != VBLK                     ? int{ENOTBLK}
+                : !bdevsw_lookup(spec_node_dev(vp))     ? int{ENXIO}
+                : update && spec_node_dev(vp) != ump->um_dev ? int{EINVAL}
+                                                       : 0;
+    if (error || update) {
+        vrele(vp);
+        if (error)
+            return error;
+        vref(vp = ump->um_devvp);
+    }
+    *devvp = vp;
+    return 0;
+}
+
+static int may_use(mount *mp, vnode *devvp)
+{
+    int accmode = VREAD;
+    const bool update = mp->mnt_flag & MNT_UPDATE;
+    if (update ? mp->mnt_iflag & IMNT_WANTRDWR : !(mp->mnt_flag & MNT_RDONLY))
+        accmode |= VWRITE;
+    vn_lock(devvp, LK_EXCLUSIVE | LK_RETRY);
+    const int error = kauth_authorize_system(curlwp->l_cred, KAUTH_SYSTEM_MOUNT,
+                                             KAUTH_REQ_SYSTEM_MOUNT_DEVICE, mp, devvp,
+                                             reinterpret_cast<void *>(accmode));
+    VOP_UNLOCK(devvp);
+    return error;
+}
+
+static int mount_new(mount *mp, vnode *devvp)
+{
+    const bool read_only = mp->mnt_flag & MNT_RDONLY;
+    vn_lock(devvp, LK_EXCLUSIVE | LK_RETRY);
+    int error = VOP_OPEN(devvp, read_only ? int{FREAD} : FREAD | FWRITE, FSCRED);
+    VOP_UNLOCK(devvp);
+    if (error) {
+        vrele(devvp);
+        return error;
+    }
+    if ((error = ffs_mountfs(devvp, mp)))
+        close_device(devvp, read_only);
+    return error;
+}
+
+static int become_read_only(mount *mp)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    const int flags = WRITECLOSE | (mp->mnt_flag & MNT_FORCE ? int{FORCECLOSE} : 0);
+    if (int error = ffs_flushfiles(mp, flags))
+        return error;
+    if (int error = write_clean(ump))
+        return error;
+    ffs_discard_finish(ump);
+    ump->um_fs->fs_fmod = 0;
+    ump->um_fs->fs_ronly = 1;
+    return 0;
+}
+
+/* Somebody, a check most likely, has changed a volume that is mounted for reading. */
+static int ffs_reload(mount *mp)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    fs *fs = ump->um_fs;
+    if (!(mp->mnt_flag & MNT_RDONLY))
+        return EINVAL;
+    vn_lock(ump->um_devvp, LK_EXCLUSIVE | LK_RETRY);
+    int error = vinvalbuf(ump->um_devvp, 0, curlwp->l_cred, curlwp, false, 0);
+    VOP_UNLOCK(ump->um_devvp);
+    if (error)
+        return error;
+
+    buf *bp;
+    if ((error = bread(ump->um_devvp, ffs_btodb(fs->fs_sblockloc), SBLOCKSIZE, 0, &bp)))
+        return error;
+    bool ea = false;
+    ::fs *fresh = superblock_in(bp, int(fs->fs_sblockloc), &ea);
+    brelse(bp, BC_INVAL | BC_NOCACHE);
+    if (!fresh)
+        return EIO;
+    const bool same = ea == ump->um_ea && fresh->fs_magic == fs->fs_magic &&
+                      fresh->fs_sbsize == fs->fs_sbsize && fresh->fs_cssize == fs->fs_cssize &&
+                      fresh->fs_ncg == fs->fs_ncg &&
+                      fresh->fs_contigsumsize == fs->fs_contigsumsize;
+    if (same) {
+        mutex_guard guard(ump->um_lock);
+        fresh->fs_csp = fs->fs_csp;
+        fresh->fs_maxcluster = fs->fs_maxcluster;
+        fresh->fs_contigdirs = fs->fs_contigdirs;
+        fresh->fs_active = fs->fs_active;
+        fresh->fs_ronly = fs->fs_ronly;
+        fresh->fs_fmod = 0;
+        const std::int64_t location = fs->fs_sblockloc;
+        memcpy(fs, fresh, fs->fs_sbsize);
+        ffs_oldfscompat_read(fs, ump, location);
+        ump->um_maxfilesize = fs->fs_maxfilesize;
+    }
+    kmem_free(fresh, fresh->fs_sbsize);
+    if (!same)
+        return EINVAL;
+    if ((error = check_flags(mp, fs)) || (error = read_summary(ump)))
+        return error;
+
+    vnode_walk walk(mp);
+    while (vnode *vp = walk.next()) {
+        if (vrecycle(vp))
+            continue;
+        if (vn_lock(vp, LK_EXCLUSIVE) == 0) {
+            if (error == 0)
+                error = vinvalbuf(vp, 0, curlwp->l_cred, curlwp, false, 0);
+            if (error == 0)
+                error = ffs_reload_inode(VTOI(vp));
+            VOP_UNLOCK(vp);
+        }
+        vrele(vp);
+    }
+    return error;
+}
+
+static int become_writable(mount *mp)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    fs *fs = ump->um_fs;
+    if (fs->fs_flags & FS_DOQUOTA2) {
+        printf("%s: options QUOTA2 not enabled%s\n", mp->mnt_stat.f_mntonname,
+               mp->mnt_flag & MNT_FORCE ? "" : ", not mounting");
+        return EINVAL;
+    }
+    if (int error = check_journal(mp, fs))
+        return error;
+    vn_lock(ump->um_devvp, LK_EXCLUSIVE | LK_RETRY);
+    int error = VOP_OPEN(ump->um_devvp, FREAD | FWRITE, FSCRED);
+    if (error == 0)
+        VOP_CLOSE(ump->um_devvp, FREAD, FSCRED);
+    VOP_UNLOCK(ump->um_devvp);
+    if (error)
+        return error;
+    begin_writing(fs);
+    if (mp->mnt_flag & MNT_DISCARD && !ump->um_discarddata)
+        ump->um_discarddata = ffs_discard_init(ump);
+    return 0;
+}
+
+static int update_mount(mount *mp)
+{
+    const ufsmount *ump = VFSTOUFS(mp);
+    if (!ump->um_fs->fs_ronly && mp->mnt_flag & MNT_RDONLY)
+        if (int error = become_read_only(mp))
+            return error;
+    if (int error = check_acls(mp, ump))
+        return error;
+    if (mp->mnt_flag & MNT_RELOAD)
+        if (int error = ffs_reload(mp))
+            return error;
+    return ump->um_fs->fs_ronly && mp->mnt_iflag & IMNT_WANTRDWR ? become_writable(mp) : 0;
+}
+
+/* What the superblock says from now on, and what the user should know. */
+static int finish_mount(mount *mp)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    fs *fs = ump->um_fs;
+    const char *device = mp->mnt_stat.f_mntfromname;
+    memset(fs->fs_fsmnt, 0, sizeof(fs->fs_fsmnt));
+    strlcpy(fs->fs_fsmnt, mp->mnt_stat.f_mntonname, sizeof(fs->fs_fsmnt));
+    fs->fs_flags &= ~FS_DOSOFTDEP;
+    if (!(fs->fs_clean & (fs->fs_ronly ? FS_ISCLEAN : FS_WASCLEAN)))
+        printf("%s: file system not clean (fs_clean=%#x); please fsck(8)\n", device,
+               unsigned{fs->fs_clean});
+    if (mp->mnt_flag & MNT_SOFTDEP) {
+        printf("%s: `-o softdep' is no longer supported, consider `-o log'\n", device);
+        mp->mnt_flag &= ~MNT_SOFTDEP;
+    }
+    if (!fs->fs_fmod)
+        return 0;
+    journal_transaction transaction(mp);
+    if (transaction.error())
+        return transaction.error();
+    if (fs->fs_clean & FS_WASCLEAN)
+        fs->fs_time = time_second;
+    fs->fs_fmod = 0;
+    ffs_cgupdate(ump, MNT_WAIT);
+    return 0;
+}
+
+static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size_t *length)
+{
+    auto *args = static_cast<ufs_mount_args *>(data);
+    if (!args || *length < sizeof(*args))
+        return EINVAL;
+    if (mp->mnt_flag & (MNT_UPDATE | MNT_GETARGS) && !VFSTOUFS(mp))
+        return EIO;
+    if (mp->mnt_flag & MNT_GETARGS) {
+        args->fspec = nullptr;
+        *length = sizeof(*args);
+        return 0;
+    }
+    vnode *devvp;
+    if (int error = find_device(mp, args, &devvp))
+        return error;
+    int error = may_use(mp, devvp);
+    if (error == 0)
+        error = args->fspec
+                    ? set_statvfs_info(path.pointer(), UIO_USERSPACE, args->fspec.pointer(),
+                                       UIO_USERSPACE, mp->mnt_op->vfs_name, mp, curlwp)
+                    : 0;
+    if (error) {
+        vrele(devvp);
+        return error;
+    }
+    if (mp->mnt_flag & MNT_UPDATE) {
+        vrele(devvp);
+        error = update_mount(mp);
+    } else {
+        error = mount_new(mp, devvp);
+    }
+    return error ? error : finish_mount(mp);
+}
+
+static int ffs_mountroot()
+{
+    if (device_class(root_device) != DV_DISK)
+        return ENODEV;
+    mount *mp;
+    if (int error = vfs_rootmountalloc("ffs", "root_device", &mp)) {
+        vrele(rootvp);
+        return error;
+    }
+    /* It must come up, whatever state it is in; a check follows. */
+    mp->mnt_flag |= MNT_FORCE;
+    const int error = ffs_mountfs(rootvp, mp);
+    mp->mnt_flag &= ~MNT_FORCE;
+    if (error) {
+        vfs_unbusy(mp);
+        vfs_rele(mp);
+        return error;
+    }
+    mountlist_append(mp);
+    fs *fs = VFSTOUFS(mp)->um_fs;
+    memset(fs->fs_fsmnt, 0, sizeof(fs->fs_fsmnt));
+    strlcpy(fs->fs_fsmnt, mp->mnt_stat.f_mntonname, sizeof(fs->fs_fsmnt));
+    ffs_statvfs(mp, &mp->mnt_stat);
+    vfs_unbusy(mp);
+    setrootfstime(fs->fs_time);
+    return 0;
+}
+
+static int ufs_vget(mount *mp, ino_t number, int lktype, vnode **vpp)
+{
+    int error = vcache_get(mp, &number, sizeof(number), vpp);
+    if (error == 0 && lktype != LK_NONE && (error = vn_lock(*vpp, lktype)))
+        vrele(*vpp);
+    if (error)
+        *vpp = nullptr;
+    return error;
+}
+
+static int ufs_root(mount *mp, int lktype, vnode **vpp)
+{
+    return ufs_vget(mp, UFS_ROOTINO, lktype, vpp);
+}
+
+/* What stands for a file outside of the kernel, for longer than it is open. */
+struct ufs_file_handle {
+    std::uint16_t length;
+    std::uint16_t padding;
+    std::uint32_t generation;
+    ino_t number;
+};
+static_assert(sizeof(ufs_file_handle) == 16);
+
+static int ffs_vptofh(vnode *vp, fid *out, std::size_t *size)
+{
+    if (*size < sizeof(ufs_file_handle)) {
+        *size = sizeof(ufs_file_handle);
+        return E2BIG;
+    }
+    const inode *ip = VTOI(vp);
+    const ufs_file_handle handle = {sizeof(handle), 0, ip->i_din.gen, ip->i_number};
+    memcpy(out, &handle, sizeof(handle));
+    *size = sizeof(handle);
+    return 0;
+}
+
+static int ffs_fhtovp(mount *mp, fid *in, int lktype, vnode **vpp)
+{
+    ufs_file_handle handle;
+    memcpy(&handle, in, sizeof(handle));
+    *vpp = nullptr;
+    if (handle.length != sizeof(handle))
+        return EINVAL;
+    const fs *fs = VFSTOUFS(mp)->um_fs;
+    if (handle.number < UFS_ROOTINO || handle.number >= std::uint64_t{fs->fs_ncg} * fs->fs_ipg)
+        return ESTALE;
+    /* An inode that was never written has the generation 0, or what was on the disk before. */
+    vnode *vp;
+    if (int error = ufs_vget(mp, handle.number, lktype, &vp))
+        return error == ENOENT || error == EIO ? int{ESTALE} : error;
+    const inode *ip = VTOI(vp);
+    if (ip->i_din.mode == 0 || ip->i_din.gen != handle.generation ||
+        (vp->v_type == VDIR && ip->i_din.size == 0)) {
+        if (lktype != LK_NONE)
+            VOP_UNLOCK(vp);
+        vrele(vp);
+        return ESTALE;
+    }
+    *vpp = vp;
+    return 0;
+}
+
+constinit vfsops ffs_vfsops = {
+    .vfs_name = "ffs",
+    .vfs_min_mount_data = sizeof(ufs_mount_args),
+    .vfs_mount = ffs_mount,
+    .vfs_start = [](mount *, int) { return 0; },
+    .vfs_unmount = ffs_unmount,
+    .vfs_root = ufs_root,
+    .vfs_quotactl = [](mount *, quotactl_args *) -> int { return EOPNOTSUPP; },
+    .vfs_statvfs = ffs_statvfs,
+    .vfs_sync = ffs_sync,
+    .vfs_vget = ufs_vget,
+    .vfs_loadvnode = ffs_loadvnode,
+    .vfs_newvnode = ffs_newvnode,
+    .vfs_fhtovp = ffs_fhtovp,
+    .vfs_vptofh = ffs_vptofh,
+    .vfs_init = ufs_init,
+    .vfs_done = ufs_done,
+    .vfs_mountroot = ffs_mountroot,
+    .vfs_snapshot = [](mount *, vnode *, timespec *) -> int { return EOPNOTSUPP; },
+    .vfs_extattrctl = [](mount *, int, vnode *vp, int, const char *) -> int {
+        if (vp)
+            VOP_UNLOCK(vp);
+        return EOPNOTSUPP;
+    },
+    .vfs_suspendctl = genfs_suspendctl,
+    .vfs_renamelock_enter = genfs_renamelock_enter,
+    .vfs_renamelock_exit = genfs_renamelock_exit,
+    .vfs_fsync = ffs_vfs_fsync,
+    .vfs_opv_descs = ffs_vnodeopv_descs,
+};

@@ -1,0 +1,153 @@
+/* The operations of a volume's files, and how a file is written back whole. */
+#include "abi/disk.h"
+#include "abi/errno.h"
+#include "kern/auth/cred.h"
+#include "kern/base/assert.h"
+#include "kern/vfs/journal.h"
+#include "miscfs/specfs/specops.h"
+#include "ufs/ffs/ffs.h"
+#include "ufs/ufs/bmap.h"
+#include "ufs/ufs/directory.h"
+#include "ufs/ufs/lifecycle.h"
+#include "ufs/ufs/vnops.h"
+
+static int flush_disk_cache(inode *ip)
+{
+    int force = 1;
+    VOP_IOCTL(ip->i_ump->um_devvp, DIO_SYNCCACHE, &force, FWRITE, FSCRED);
+    return 0;
+}
+
+/* The inode's record goes into the journal, and the journal to the disk; or only the record. */
+static int write_inode(vnode *vp, int flags)
+{
+    inode *ip = VTOI(vp);
+    const int update = UPD_CLOSE | (flags & FSYNC_WAIT ? int{UPD_WAIT} : 0);
+    if (!vp->v_mount->mnt_wapbl)
+        return ffs_update(vp, nullptr, nullptr, update);
+    if (flags & FSYNC_LAZY || !(ip->i_state & IN_TO_WRITE))
+        return 0;
+    journal_transaction transaction(vp->v_mount);
+    return transaction.error() ? transaction.error() : ffs_update(vp, nullptr, nullptr, update);
+}
+
+static int put_pages(vnode *vp, off_t from, off_t to, int flags)
+{
+    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+    return VOP_PUTPAGES(vp, from, to,
+                        PGO_CLEANIT | (flags & FSYNC_WAIT ? int{PGO_SYNCIO} : 0) |
+                            (flags & FSYNC_LAZY ? int{PGO_LAZY} : 0));
+}
+
+static int ffs_full_fsync(vnode *vp, int flags)
+{
+    if (int error = vflushbuf(vp, flags))
+        return error;
+    if (int error = write_inode(vp, flags))
+        return error;
+    return flags & FSYNC_CACHE ? flush_disk_cache(VTOI(vp)) : 0;
+}
+
+/* A part of a file, and of what leads to it. */
+static int fsync_range(vop_fsync_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    const off_t from = ap->a_offlo & ~off_t{PAGE_MASK};
+    const off_t to = (ap->a_offhi + off_t{PAGE_MASK}) & ~off_t{PAGE_MASK};
+    if (int error = put_pages(vp, from, to, ap->a_flags))
+        return error;
+    /* Pages are not in buffers: all of these are indirect blocks, and few. */
+    return ffs_full_fsync(vp, ap->a_flags);
+}
+
+static int ffs_fsync(vop_fsync_args *ap)
+{
+    const bool whole = (ap->a_offlo == 0 && ap->a_offhi == 0) || ap->a_vp->v_type != VREG;
+    return whole ? ffs_full_fsync(ap->a_vp, ap->a_flags) : fsync_range(ap);
+}
+
+static int ffs_spec_fsync(vop_fsync_args *ap)
+{
+    if (int error = spec_fsync(ap))
+        return error;
+    return write_inode(ap->a_vp, ap->a_flags);
+}
+
+constinit vnodeop_t *ffs_vnodeop_p = nullptr, *ffs_specop_p = nullptr, *ffs_fifoop_p = nullptr;
+
+/* Of all of them, whatever they are. */
+static constexpr vnodeopv_entry_desc common_entries[] = {
+    vop<genfs_access>,    vop<ufs_accessx>,    vop<ufs_getattr>,
+    vop<ufs_setattr>,     vop<genfs_fcntl>,    vop<ufs_inactive>,
+    vop<ffs_reclaim>,     vop<genfs_lock>,     vop<genfs_unlock>,
+    vop<genfs_islocked>,  vop<ufs_print>,      vop_with<vop_bwrite_args, vn_bwrite>,
+    {},
+};
+
+static constexpr vnodeopv_entry_desc file_entries[] = {
+    vop_default<vn_default_error>,
+    vop<genfs_parsepath>,
+    vop<ufs_lookup>,
+    vop<ufs_create>,
+    vop<ufs_whiteout>,
+    vop<ufs_mknod>,
+    vop<ufs_open>,
+    vop<ufs_close>,
+    vop<ffs_read>,
+    vop<ffs_write>,
+    vop_with<vop_fallocate_args, genfs_eopnotsupp>,
+    vop_with<vop_fdiscard_args, genfs_eopnotsupp>,
+    vop_with<vop_ioctl_args, genfs_enoioctl>,
+    vop<genfs_poll>,
+    vop<genfs_kqfilter>,
+    vop<genfs_revoke>,
+    vop<genfs_mmap>,
+    vop<ffs_fsync>,
+    vop<genfs_seek>,
+    vop<ufs_remove>,
+    vop<ufs_link>,
+    vop<ufs_rename>,
+    vop<ufs_mkdir>,
+    vop<ufs_rmdir>,
+    vop<ufs_symlink>,
+    vop<ufs_readdir>,
+    vop<ufs_readlink>,
+    vop<genfs_abortop>,
+    vop<ufs_bmap>,
+    vop<ufs_strategy>,
+    vop<ufs_pathconf>,
+    vop<ufs_advlock>,
+    vop<genfs_getpages>,
+    vop<genfs_putpages>,
+    {},
+};
+
+static constexpr vnodeopv_entry_desc device_entries[] = {
+    vop<ufsspec_close>,
+    vop<ufsspec_read>,
+    vop<ufsspec_write>,
+    vop<ffs_spec_fsync>,
+    {},
+};
+
+static constexpr vnodeopv_entry_desc fifo_entries[] = {
+    vop_default<vn_fifo_bypass>,
+    vop<ufs_bmap>,
+    vop<ufs_pathconf>,
+    vop<ffs_fsync>,
+    vop<ufs_strategy>,
+    {},
+};
+
+static constinit const auto ffs_vnodeop_entries = vop_join(file_entries, common_entries);
+static constexpr auto device_node_entries = vop_join(device_entries, common_entries);
+static constinit const auto ffs_specop_entries =
+    vop_join(specop_entries, device_node_entries.list);
+static constinit const auto ffs_fifoop_entries = vop_join(fifo_entries, common_entries);
+
+static constinit const vnodeopv_desc ffs_vnodeop_opv_desc = {&ffs_vnodeop_p,
+                                                             ffs_vnodeop_entries.list};
+static constinit const vnodeopv_desc ffs_specop_opv_desc = {&ffs_specop_p, ffs_specop_entries.list};
+static constinit const vnodeopv_desc ffs_fifoop_opv_desc = {&ffs_fifoop_p, ffs_fifoop_entries.list};
+constinit const vnodeopv_desc *const ffs_vnodeopv_descs[] = {
+    &ffs_vnodeop_opv_desc, &ffs_specop_opv_desc, &ffs_fifoop_opv_desc, nullptr};

@@ -1,0 +1,278 @@
+/* Changes of a directory's entries, and reading them. */
+#include "ufs/ufs/directory.h"
+
+#include "abi/dirent.h"
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
+#include "kern/base/assert.h"
+#include "kern/vfs/name/namei.h"
+#include "kern/vfs/pages.h"
+#include "lib/libkern/minmax.h"
+#include "lib/libkern/string.h"
+#include "ufs/ffs/ffs.h"
+#include "uvm/uio.h"
+
+static bool has_types(const inode *ip)
+{
+    return ip->fs()->fs_maxsymlinklen > 0;
+}
+
+int ufs_change_links(inode *ip, int by, int update_flags)
+{
+    ip->i_din.nlink += by;
+    ip->i_state |= IN_CTIME_DUE;
+    return update_flags ? ffs_update(ITOV(ip), nullptr, nullptr, update_flags)
+                        : ffs_log_update(ITOV(ip), 0);
+}
+
+void ufs_makedirentry(const inode *ip, const componentname *cnp, direct *entry)
+{
+    const unsigned length = unsigned(cnp->cn_namelen);
+    *entry = {};
+    entry->ino = std::uint32_t(ip->i_number);
+    entry->reclen = std::uint16_t(ufs_dirsiz(length));
+    entry->namlen = std::uint8_t(length);
+    entry->type = has_types(ip) ? ip->i_din.mode >> 12 : 0;
+    memcpy(entry->name, cnp->cn_nameptr, length);
+}
+
+/* A new chunk at the directory's end, with nothing but this entry. */
+static int append_chunk(vnode *dvp, off_t offset, direct *entry, const componentname *cnp)
+{
+    inode *dp = VTOI(dvp);
+    const unsigned size = ufs_dirsiz(entry->namlen);
+    buf *bp;
+    if (int error =
+            ffs_balloc(dvp, offset, UFS_DIRBLKSIZ, cnp->cn_cred, BA_CLRBUF | BA_SYNC, &bp))
+        return error;
+    dp->i_din.size = offset + UFS_DIRBLKSIZ;
+    dp->i_state |= IN_CHANGED;
+    uvm_vnp_setsize(dvp, dp->i_din.size);
+    entry->reclen = UFS_DIRBLKSIZ;
+    memcpy(static_cast<char *>(bp->b_data) + ffs_blkoff(dp->fs(), offset), entry, size);
+    const int error = VOP_BWRITE(dvp, bp);
+    const int update_error = ffs_update(dvp, nullptr, nullptr, UPD_DIROP);
+    return error ? error : update_error;
+}
+
+/*
+ * The entries of a region move together, and what is free is all behind them. Returns the place for
+ * the new one, whose length it sets; null: the region is not what it was. `place` is the region's
+ * offset in the directory.
+ */
+static direct *make_room(char *region, int place, int size, direct *entry)
+{
+    auto at = [region](int offset) { return reinterpret_cast<direct *>(region + offset); };
+    const int needed = int(ufs_dirsiz(entry->namlen));
+    int end = 0; /* of what has moved */
+    direct *last = nullptr;
+    for (int from = 0; from < size;) {
+        const direct *next = at(from);
+        const int length = next->reclen;
+        if (ufs_dirbadentry(next, place + from) || from + length > size)
+            return nullptr;
+        const bool replaced = next->ino == UFS_WINO && next->namlen == entry->namlen &&
+                              memcmp(next->name, entry->name, next->namlen) == 0;
+        if (next->ino && !replaced) {
+            const int used = int(ufs_dirsiz(next->namlen));
+            last = at(end);
+            memmove(last, next, used);
+            last->reclen = std::uint16_t(used);
+            end += used;
+        }
+        from += length;
+    }
+    if (size - end < needed)
+        return nullptr;
+    entry->reclen = std::uint16_t(size - end);
+    return at(end);
+}
+
+int ufs_direnter(vnode *dvp, const ufs_lookup_results &place, direct *entry,
+                 const componentname *cnp)
+{
+    inode *dp = VTOI(dvp);
+    if (place.ulr_count == 0)
+        return append_chunk(dvp, place.ulr_offset, entry, cnp);
+    direct *region;
+    buf *bp;
+    if (int error = ufs_blkatoff(dvp, place.ulr_offset, &region, &bp, B_MODIFY))
+        return error;
+    const unsigned size = ufs_dirsiz(entry->namlen);
+    direct *to = make_room(reinterpret_cast<char *>(region), place.ulr_offset,
+                           place.ulr_count, entry);
+    if (!to) {
+        brelse(bp, BC_INVAL);
+        return ufs_dirbad(dp, place.ulr_offset, "no room where there was some");
+    }
+    memcpy(to, entry, size);
+    dp->i_state |= IN_CHANGED;
+    if (int error = VOP_BWRITE(dvp, bp))
+        return error;
+    if (place.ulr_useful_end > 0 && std::uint64_t(place.ulr_useful_end) < dp->i_din.size)
+        ffs_truncate(dvp, place.ulr_useful_end, IO_SYNC, cnp->cn_cred);
+    return ffs_log_update(dvp, UPD_DIROP);
+}
+
+int ufs_dirremove(vnode *dvp, const ufs_lookup_results &place, inode *loser, std::uint32_t name_flags)
+{
+    inode *dp = VTOI(dvp);
+    direct *entry;
+    buf *bp;
+    const bool hide = name_flags & DOWHITEOUT;
+    const off_t offset = hide ? place.ulr_offset : place.ulr_offset - place.ulr_count;
+    if (int error = ufs_blkatoff(dvp, offset, &entry, &bp, B_MODIFY))
+        return error;
+    if (hide) {
+        entry->ino = UFS_WINO;
+        entry->type = DT_WHT;
+    } else if (place.ulr_count == 0) {
+        entry->ino = 0;
+    } else {
+        entry->reclen += std::uint16_t(place.ulr_reclen);
+    }
+    dp->i_state |= IN_CHANGED;
+    int error = VOP_BWRITE(dvp, bp);
+    if (error)
+        return error;
+    if (loser)
+        error = ufs_change_links(loser, -1, 0);
+    const int update_error = ffs_log_update(dvp, 0);
+    return error ? error : update_error;
+}
+
+int ufs_dirrewrite(inode *dp, off_t offset, inode *loser, std::uint32_t number, std::uint8_t type,
+                   std::uint32_t state)
+{
+    vnode *dvp = ITOV(dp);
+    direct *entry;
+    buf *bp;
+    if (int error = ufs_blkatoff(dvp, offset, &entry, &bp, B_MODIFY))
+        return error;
+    entry->ino = number;
+    if (has_types(dp))
+        entry->type = type;
+    dp->i_state |= state;
+    int error = VOP_BWRITE(dvp, bp);
+    if (error)
+        return error;
+    error = ufs_change_links(loser, -1, 0);
+    const int update_error = ffs_log_update(dvp, UPD_DIROP);
+    return error ? error : update_error;
+}
+
+/* Calls `visit(entry, offset)` for each entry until it answers false. */
+template <class Visit>
+static int each_entry(inode *dp, off_t from, Visit visit)
+{
+    vnode *dvp = ITOV(dp);
+    const off_t end = off_t(dp->i_din.size);
+    const int block = dp->fs()->fs_bsize;
+    for (off_t offset = from; offset < end;) {
+        direct *entry;
+        buf *bp;
+        if (int error = ufs_blkatoff(dvp, offset, &entry, &bp, 0))
+            return error;
+        const off_t block_end = min((offset & -off_t{block}) + block, end);
+        while (offset < block_end) {
+            if (const char *message = ufs_dirbadentry(entry, int(offset % UFS_DIRBLKSIZ))) {
+                brelse(bp, 0);
+                return ufs_dirbad(dp, offset, message);
+            }
+            if (!visit(*entry, offset)) {
+                brelse(bp, 0);
+                return 0;
+            }
+            const int length = entry->reclen;
+            offset += length;
+            entry = reinterpret_cast<direct *>(reinterpret_cast<char *>(entry) + length);
+        }
+        brelse(bp, 0);
+    }
+    return 0;
+}
+
+bool ufs_dirempty(inode *ip, ino_t parent)
+{
+    bool empty = true;
+    const int error = each_entry(ip, 0, [&](const direct &entry, off_t) {
+        if (entry.ino == 0 || entry.ino == UFS_WINO)
+            return true;
+        const bool itself = entry.namlen == 1 && entry.name[0] == '.' && entry.ino == ip->i_number;
+        const bool above = entry.namlen == 2 && entry.name[0] == '.' && entry.name[1] == '.' &&
+                           entry.ino == parent;
+        return empty = itself || above;
+    });
+    return error == 0 && empty;
+}
+
+static std::size_t fill_dirent(dirent *out, const direct &entry)
+{
+    const std::size_t length = DIRENT_SIZE(entry.namlen);
+    memset(out, 0, length);
+    out->d_fileno = entry.ino;
+    out->d_reclen = std::uint16_t(length);
+    out->d_namlen = entry.namlen;
+    out->d_type = entry.type;
+    memcpy(out->d_name, entry.name, entry.namlen);
+    return length;
+}
+
+int ufs_readdir(vop_readdir_args *ap)
+{
+    inode *dp = VTOI(ap->a_vp);
+    uio *uio = ap->a_uio;
+    const off_t start = uio->uio_offset;
+    const std::size_t room = min(uio->uio_resid, std::size_t{MAXBSIZE});
+    if (room < DIRENT_SIZE(1) || start < 0)
+        return EINVAL;
+    const std::size_t most_cookies = ap->a_ncookies ? room / DIRENT_SIZE(1) : 0;
+    off_t *cookies = most_cookies ? kmem_alloc_array<off_t>(most_cookies) : nullptr;
+    char *records = static_cast<char *>(kmem_alloc(room, KM_SLEEP));
+
+    /* An entry is only known to begin somewhere when its chunk is read from the start. */
+    std::size_t filled = 0;
+    int count = 0;
+    off_t next = start;
+    bool inside = false;
+    int error = each_entry(dp, start & -off_t{UFS_DIRBLKSIZ}, [&](const direct &entry, off_t offset) {
+        if (offset < start) {
+            inside = offset + entry.reclen > start;
+            return !inside;
+        }
+        if (entry.ino) {
+            if (filled + DIRENT_SIZE(entry.namlen) > room)
+                return false;
+            filled += fill_dirent(reinterpret_cast<dirent *>(records + filled), entry);
+            if (cookies)
+                cookies[count] = offset + entry.reclen;
+            count++;
+        }
+        next = offset + entry.reclen;
+        return true;
+    });
+    if (error == 0 && (inside || (filled == 0 && next < off_t(dp->i_din.size))))
+        error = EINVAL;
+    if (error == 0)
+        error = uiomove(records, filled, uio);
+    kmem_free(records, room);
+    if (error == 0) {
+        uio->uio_offset = next;
+        dp->i_state |= ap->a_vp->v_mount->mnt_flag & (MNT_NOATIME | MNT_RDONLY)
+                           ? 0u
+                           : std::uint32_t{IN_ATIME_DUE};
+        if (ap->a_eofflag)
+            *ap->a_eofflag = next >= off_t(dp->i_din.size);
+    }
+    if (ap->a_ncookies) {
+        off_t *handed = nullptr;
+        if (error == 0 && count > 0) {
+            handed = kmem_alloc_array<off_t>(count);
+            memcpy(handed, cookies, count * sizeof(off_t));
+        }
+        kmem_free_array(cookies, most_cookies);
+        *ap->a_cookies = handed;
+        *ap->a_ncookies = error ? 0 : count;
+    }
+    return error;
+}

@@ -1,0 +1,41 @@
+/*
+ * The entries of directories.
+ *
+ * ufs_lookup() leaves in the directory's inode where a name is, or where there is room for it, and
+ * the change that follows works there. Entries come from a disk: none is used before it was found
+ * to be whole. What is damaged is reported, and the rest of its chunk left alone.
+ */
+#pragma once
+
+#include "ufs/ufs/dir.h"
+#include "ufs/ufs/inode.h"
+
+struct componentname;
+
+int ufs_lookup(vop_lookup_args *);
+int ufs_readdir(vop_readdir_args *);
+
+/* Its message, or null when an entry is whole; `at` is its place in its block. */
+const char *ufs_dirbadentry(const direct *, int at);
+int ufs_dirbad(inode *, off_t, const char *message); /* EIO */
+
+/* The directory's block at an offset, and the entry there. */
+int ufs_blkatoff(vnode *, off_t, direct **, buf **, int flags);
+
+/* Changes, inside a transaction of the journal. The last two also take a link from a file. */
+void ufs_makedirentry(const inode *, const componentname *, direct *);
+int ufs_direnter(vnode *directory, const ufs_lookup_results &, direct *, const componentname *);
+int ufs_dirremove(vnode *directory, const ufs_lookup_results &, inode *loser,
+                  std::uint32_t name_flags);
+int ufs_dirrewrite(inode *directory, off_t, inode *loser, std::uint32_t number, std::uint8_t type,
+                   std::uint32_t state);
+bool ufs_dirempty(inode *, ino_t parent);
+
+/* Removed: it has lost its entries, but somebody still has it open. */
+inline bool ufs_rmdired_p(const vnode *vp)
+{
+    return VTOI(vp)->i_din.size == 0;
+}
+
+/* A file gets or loses names. The record is written before an entry can name it. */
+int ufs_change_links(inode *, int by, int update_flags);

@@ -1,0 +1,109 @@
+/*
+ * Files of a volume while they are in memory.
+ *
+ * An inode's record is kept in the form of the format's second version, whatever the volume has;
+ * `i_din` is what the file is, and there is no other copy of its size, mode or links.
+ *
+ * The vnode's lock guards an inode. Its times are only marked as due when something happens, and
+ * stamped when somebody asks for them or the inode is written.
+ */
+#pragma once
+
+#include "abi/stat.h"
+#include "kern/vfs/mount/mount.h"
+#include "miscfs/genfs/node.h"
+#include "ufs/ffs/fs.h"
+
+struct discard_state;
+struct lockf;
+struct old_superblock_parts;
+
+/* `i_state` */
+enum : std::uint32_t {
+    IN_ATIME_DUE = 0x1,
+    IN_CTIME_DUE = 0x2,
+    IN_MTIME_DUE = 0x4,
+    IN_DIRTY = 0x8,
+    IN_LAZY_DIRTY = 0x10,    /* only times have changed: written when the file is closed */
+    IN_LAZY_MODIFY = 0x2000, /* a device, a FIFO: change and modification, for a lazy write */
+
+    IN_CHANGED = IN_CTIME_DUE | IN_MTIME_DUE,
+    IN_TIMES_DUE = IN_ATIME_DUE | IN_CHANGED | IN_LAZY_MODIFY,
+    IN_TO_WRITE = IN_TIMES_DUE | IN_DIRTY | IN_LAZY_DIRTY,
+};
+
+/*
+ * Where the last lookup in a directory found a name or room for one. The change that follows uses
+ * it; the directory stays locked in between.
+ */
+struct ufs_lookup_results {
+    std::int32_t ulr_offset; /* of the entry, or of the free region */
+    std::int32_t ulr_count;  /* size of the region, 0: append; or back to the entry before, 0: none */
+    std::uint32_t ulr_reclen;    /* of the entry */
+    std::int32_t ulr_useful_end; /* nothing but free space from here on; 0: not known */
+    std::int32_t ulr_start_hint; /* chunk of the last name that was found, for the next one */
+};
+
+struct ufsmount {
+    mount *um_mountp;
+    vnode *um_devvp;
+    dev_t um_dev;
+    fs *um_fs;
+    kmutex um_lock; /* the counters of the superblock and the summary */
+    bool um_ufs1;   /* the format's first version */
+    bool um_ea;     /* the second one, with extended attributes */
+    int um_lognindir;
+    std::uint64_t um_maxfilesize;
+    old_superblock_parts *um_oldfscompat; /* what the oldest volumes have in their superblock */
+    discard_state *um_discarddata;        /* null: the disk is not told of free blocks */
+};
+
+struct inode {
+    genfs_node i_genfs; /* first: the generic page I/O looks for it there */
+    vnode *i_vnode;
+    ufsmount *i_ump;
+    ino_t i_number;
+    std::uint32_t i_state;
+    mode_t i_freed_mode; /* of a removed file whose inode is not free yet */
+    std::uint64_t i_revision; /* grows with every modification */
+    lockf *i_locks;
+    ufs_lookup_results i_lookup;
+    std::int64_t i_first_data_blk; /* of a file that must lie in one piece, as its indirect blocks */
+    std::int64_t i_first_indir_blk;
+    ufs2_dinode i_din;
+
+    ::fs *fs() const { return i_ump->um_fs; }
+    std::uint32_t group() const { return ffs_ino_to_cg(fs(), std::uint32_t(i_number)); }
+};
+
+inline inode *VTOI(const vnode *vp)
+{
+    return static_cast<inode *>(vp->v_data);
+}
+inline vnode *ITOV(inode *ip)
+{
+    return ip->i_vnode;
+}
+inline ufsmount *VFSTOUFS(const mount *mp)
+{
+    return static_cast<ufsmount *>(mp->mnt_data);
+}
+
+/* ffs_update() */
+enum : int {
+    UPD_WAIT = 0x1,
+    UPD_DIROP = 0x2, /* a name will point to it: write it before that */
+    UPD_CLOSE = 0x4, /* also when only times have changed */
+};
+
+/* ffs_balloc(), and all allocation of blocks */
+enum : int {
+    BA_CLRBUF = 0x1, /* the caller needs what is in the block */
+    BA_SYNC = 0x2,   /* write changed indirect blocks at once */
+    BA_CONTIG = 0x8, /* at the place that the inode says, or nowhere */
+};
+
+/* A directory's inode: what may be done with its entries and itself. */
+inline constexpr std::uint32_t IMMUTABLE = UF_IMMUTABLE | SF_IMMUTABLE;
+inline constexpr std::uint32_t APPEND = UF_APPEND | SF_APPEND;
+inline constexpr int UFS_LINK_MAX = 32767;

@@ -1,0 +1,272 @@
+#include "ufs/ufs/lifecycle.h"
+
+#include "abi/errno.h"
+#include "kern/alloc/pool.h"
+#include "kern/auth/cred.h"
+#include "kern/base/assert.h"
+#include "kern/print/printf.h"
+#include "kern/time/timecounter.h"
+#include "kern/vfs/journal.h"
+#include "kern/vfs/name/namei.h"
+#include "kern/vfs/pages.h"
+#include "kern/vfs/spec.h"
+#include "lib/libkern/string.h"
+#include "ufs/ffs/ffs.h"
+#include "ufs/ffs/record.h"
+#include "ufs/ufs/dir.h"
+#include "ufs/ufs/vnops.h"
+
+static constinit pool_cache_of<inode> *inode_cache = nullptr;
+
+void ufs_init()
+{
+    inode_cache = pool_cache_init<inode>({.name = "ffsino"});
+}
+
+void ufs_done()
+{
+    pool_cache_destroy(inode_cache);
+}
+
+void ufs_enter_id(vnode *vp)
+{
+    const ufs2_dinode &din = VTOI(vp)->i_din;
+    cache_enter_id(vp, din.mode & ALLPERMS, din.uid, din.gid, din.extsize == 0);
+}
+
+static int read_record(inode *ip)
+{
+    const ufsmount *ump = ip->i_ump;
+    const fs *fs = ump->um_fs;
+    const std::uint32_t ino = std::uint32_t(ip->i_number);
+    buf *bp;
+    if (int error = bread(ump->um_devvp, ffs_fragtodb(fs, ffs_ino_to_fsba(fs, ino)), fs->fs_bsize, 0,
+                          &bp))
+        return error;
+    ffs_load_record(ump, ip->i_din, bp, ffs_ino_to_fsbo(fs, ino));
+    brelse(bp, 0);
+    return 0;
+}
+
+static constexpr vtype type_of(mode_t mode)
+{
+    switch (mode & S_IFMT) {
+    case S_IFIFO:
+        return VFIFO;
+    case S_IFCHR:
+        return VCHR;
+    case S_IFDIR:
+        return VDIR;
+    case S_IFBLK:
+        return VBLK;
+    case S_IFREG:
+        return VREG;
+    case S_IFLNK:
+        return VLNK;
+    case S_IFSOCK:
+        return VSOCK;
+    default:
+        return VNON;
+    }
+}
+
+static mode_t format_of(vtype type)
+{
+    static constexpr mode_t formats[] = {0,       S_IFREG, S_IFDIR,  S_IFBLK,
+                                         S_IFCHR, S_IFLNK, S_IFSOCK, S_IFIFO};
+    return formats[type];
+}
+
+static inode *attach(mount *mp, vnode *vp, ino_t number)
+{
+    inode *ip = pool_cache_get(inode_cache, PR_WAITOK);
+    *ip = {};
+    ip->i_vnode = vp;
+    ip->i_ump = VFSTOUFS(mp);
+    ip->i_number = number;
+    vp->v_tag = VT_UFS;
+    vp->v_op = ffs_vnodeop_p;
+    vp->v_data = ip;
+    genfs_node_init(vp, &ffs_genfsops);
+    return ip;
+}
+
+static void detach(vnode *vp)
+{
+    inode *ip = VTOI(vp);
+    genfs_node_destroy(vp);
+    {
+        mutex_guard guard(*vp->v_interlock);
+        vp->v_data = nullptr;
+    }
+    pool_cache_put(inode_cache, ip);
+}
+
+/* The record is there: the vnode becomes what it says. */
+static void set_up(vnode *vp)
+{
+    inode *ip = VTOI(vp);
+    vp->v_type = type_of(ip->i_din.mode);
+    if (vp->v_type == VBLK || vp->v_type == VCHR) {
+        vp->v_op = ffs_specop_p;
+        spec_node_init(vp, ufs_rdev(ip));
+    } else if (vp->v_type == VFIFO) {
+        vp->v_op = ffs_fifoop_p;
+    }
+    if (ip->i_number == UFS_ROOTINO)
+        vp->v_vflag |= VV_ROOT;
+    timespec now;
+    getnanouptime(&now);
+    ip->i_revision = std::uint64_t(now.tv_sec) << 32 | std::uint32_t(now.tv_nsec) << 2;
+    uvm_vnp_setsize(vp, off_t(ip->i_din.size));
+    ufs_enter_id(vp);
+}
+
+/* What the rest of the kernel relies on, in a record that may come from anywhere. */
+static bool is_sound(const inode *ip)
+{
+    const ufs2_dinode &din = ip->i_din;
+    const vtype type = type_of(din.mode);
+    if (type == VNON || din.size > ip->i_ump->um_maxfilesize)
+        return false;
+    if (type == VDIR)
+        return din.size % UFS_DIRBLKSIZ == 0 && din.size < 1u << 31;
+    return type == VREG || type == VLNK || din.size == 0;
+}
+
+int ffs_loadvnode(mount *mp, vnode *vp, const void *key, std::size_t length, const void **new_key)
+{
+    ino_t number;
+    KASSERT(length == sizeof(number));
+    memcpy(&number, key, sizeof(number));
+    inode *ip = attach(mp, vp, number);
+    int error = read_record(ip);
+    if (error == 0 && ip->i_din.mode == 0)
+        error = ENOENT;
+    else if (error == 0 && !is_sound(ip))
+        error = ffs_damaged(ip->i_ump, "inode %llu", number);
+    if (error) {
+        detach(vp);
+        return error;
+    }
+    set_up(vp);
+    *new_key = &ip->i_number;
+    return 0;
+}
+
+int ffs_reload_inode(inode *ip)
+{
+    if (int error = read_record(ip))
+        return error;
+    uvm_vnp_setsize(ITOV(ip), off_t(ip->i_din.size));
+    return 0;
+}
+
+int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred, void *,
+                 std::size_t *key_length, const void **new_key)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    const mode_t mode = format_of(vap->va_type) | vap->va_mode;
+    ino_t number;
+    if (int error = ffs_valloc(dvp, mode, cred, &number))
+        return error;
+    inode *ip = attach(mp, vp, number);
+    ufs2_dinode &din = ip->i_din;
+    int error = read_record(ip);
+    if (error == 0 && din.mode != 0)
+        error = ffs_damaged(ump, "inode %llu is in use, but its group does not know", number);
+    if (error) {
+        /* It stays allocated: a file has it, or nothing can be written there. */
+        detach(vp);
+        return error;
+    }
+    if (din.size != 0 || din.blocks != 0)
+        ffs_damaged(ump, "free inode %llu has blocks", number);
+    const std::uint32_t generation = din.gen;
+    din = {};
+    din.gen = generation + 1;
+    din.mode = mode;
+    const bool kernel = cred == NOCRED || cred == FSCRED;
+    din.uid = kernel ? 0 : kauth_cred_geteuid(cred);
+    din.gid = kernel ? gid_t{0} : gid_t{VTOI(dvp)->i_din.gid};
+    if (vap->va_rdev != dev_t(VNOVAL))
+        din.db[0] = std::int64_t(vap->va_rdev);
+    if (!ump->um_ufs1) {
+        timespec now;
+        vfs_timestamp(&now);
+        din.birthtime = now.tv_sec;
+        din.birthnsec = now.tv_nsec;
+    }
+    set_up(vp);
+    *key_length = sizeof(ip->i_number);
+    *new_key = &ip->i_number;
+    return 0;
+}
+
+int ufs_truncate_retry(vnode *vp, int ioflag, std::uint64_t length, kauth_cred *cred)
+{
+    constexpr std::uint64_t piece = 32 << 20; /* whose indirect blocks fit into any journal */
+    inode *ip = VTOI(vp);
+    for (;;) {
+        const std::uint64_t size = ip->i_din.size;
+        const bool in_pieces = vp->v_mount->mnt_wapbl && size > length + piece;
+        const std::uint64_t next = in_pieces ? size - piece : length;
+        journal_transaction transaction(vp->v_mount);
+        if (transaction.error())
+            return transaction.error();
+        if (int error = ffs_truncate(vp, next, ioflag, cred))
+            return error;
+        if (next == length)
+            return 0;
+    }
+}
+
+int ufs_inactive(vop_inactive_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    inode *ip = VTOI(vp);
+    ufs2_dinode &din = ip->i_din;
+    int error = 0;
+    if (din.mode != 0 && din.nlink <= 0 && !(vp->v_mount->mnt_flag & MNT_RDONLY)) {
+        if (din.size + din.extsize > 0)
+            error = ufs_truncate_retry(vp, IO_EXT, 0, NOCRED);
+        if (error) {
+            /* The blocks are still the file's. A check of the volume frees them. */
+            ffs_damaged(ip->i_ump, "removed inode %llu keeps its blocks", ip->i_number);
+        } else {
+            ip->i_freed_mode = din.mode;
+            din.mode = 0;
+            din.db[0] = 0;
+            ip->i_state |= IN_CHANGED;
+        }
+    }
+    if (ip->i_state & (IN_CHANGED | IN_DIRTY)) {
+        journal_transaction transaction(vp->v_mount);
+        if (int failed =
+                transaction.error() ? transaction.error() : ffs_update(vp, nullptr, nullptr, 0);
+            error == 0)
+            error = failed;
+    }
+    *ap->a_recycle = din.mode == 0;
+    return error;
+}
+
+/* Cannot fail: what cannot be written any more is lost, and a check of the volume finds it. */
+int ffs_reclaim(vop_reclaim_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    inode *ip = VTOI(vp);
+    VOP_UNLOCK(vp);
+    {
+        journal_transaction transaction(vp->v_mount);
+        int error = transaction.error();
+        if (error == 0)
+            error = ffs_update(vp, nullptr, nullptr, UPD_CLOSE);
+        if (error == 0 && ip->i_freed_mode && !(vp->v_mount->mnt_flag & MNT_RDONLY))
+            error = ffs_vfree(ip->i_ump, ip->i_number, ip->i_freed_mode);
+        if (error)
+            printf("%s: inode %llu not written, error %d\n", ip->fs()->fs_fsmnt, ip->i_number, error);
+    }
+    detach(vp);
+    return 0;
+}

@@ -1,0 +1,324 @@
+/* Finding a name in a directory, or a place for it. */
+#include "abi/dirent.h"
+#include "abi/errno.h"
+#include "kern/auth/kauth.h"
+#include "kern/base/assert.h"
+#include "kern/sched/switch.h"
+#include "kern/vfs/access.h"
+#include "kern/vfs/name/namecache.h"
+#include "lib/libkern/minmax.h"
+#include "lib/libkern/string.h"
+#include "ufs/ffs/ffs.h"
+#include "ufs/ufs/directory.h"
+
+const char *ufs_dirbadentry(const direct *entry, int at)
+{
+    const unsigned length = entry->reclen;
+    if (length % 4 != 0 || length < ufs_dirsiz(1) ||
+        length > unsigned(UFS_DIRBLKSIZ - at % UFS_DIRBLKSIZ))
+        return "bad record length";
+    if (entry->ino == 0)
+        return nullptr;
+    if (entry->namlen == 0 || length < ufs_dirsiz(entry->namlen))
+        return "bad name length";
+    return entry->name[entry->namlen] != '\0' ? "missing NUL in name" : nullptr;
+}
+
+int ufs_dirbad(inode *ip, off_t offset, const char *message)
+{
+    return ffs_damaged(ip->i_ump, "bad dir ino %llu at offset %lld: %s", ip->i_number, offset,
+                       message);
+}
+
+int ufs_blkatoff(vnode *vp, off_t offset, direct **entry, buf **bpp, int flags)
+{
+    const inode *ip = VTOI(vp);
+    const fs *fs = ip->fs();
+    const daddr_t lbn = ffs_lblkno(fs, offset);
+    if (int error = bread(vp, lbn, ffs_blksize(fs, ip->i_din.size, lbn), flags, bpp))
+        return error;
+    if (entry)
+        *entry = reinterpret_cast<direct *>(static_cast<char *>((*bpp)->b_data) +
+                                            ffs_blkoff(fs, offset));
+    return 0;
+}
+
+namespace
+{
+
+/* A walk over a directory's entries, block by block. */
+class directory_scan
+{
+public:
+    directory_scan(vnode *vp, componentname *cnp)
+        : vp_(vp), ip_(VTOI(vp)), cnp_(cnp), needed_(int(ufs_dirsiz(unsigned(cnp->cn_namelen))))
+    {
+    }
+    ~directory_scan() { release(); }
+    directory_scan(const directory_scan &) = delete;
+    directory_scan &operator=(const directory_scan &) = delete;
+
+    void want_slot() { slot_ = NONE; }
+    int run(std::int32_t from, std::int32_t end); /* 0: see found(). Or an error */
+
+    bool found() const { return number_ != 0; }
+    std::uint32_t number() const { return number_; }
+    std::int32_t offset() const { return offset_; }
+    std::uint32_t reclen() const { return reclen_; }
+    /* Back to the entry before in the same chunk; 0: it is the first. */
+    std::int32_t distance() const
+    {
+        return offset_ % UFS_DIRBLKSIZ == 0 ? 0 : offset_ - previous_;
+    }
+    void place(ufs_lookup_results &) const;
+
+private:
+    /* Room for a new entry: none yet; in several entries, which have to move; in one. */
+    enum slot_state { NONE, COMPACT, FOUND };
+
+    void release()
+    {
+        if (bp_)
+            brelse(bp_, 0);
+        bp_ = nullptr;
+    }
+    void look_for_room(const direct *);
+    bool is_it(const direct *) const;
+
+    vnode *const vp_;
+    inode *const ip_;
+    componentname *const cnp_;
+    const int needed_;
+    buf *bp_ = nullptr;
+    std::uint32_t number_ = 0, reclen_ = 0;
+    std::int32_t offset_ = 0, previous_ = 0, useful_ = 0;
+    slot_state slot_ = FOUND;
+    std::int32_t slot_offset_ = -1, slot_size_ = 0, slot_free_ = 0;
+};
+
+} // namespace
+
+bool directory_scan::is_it(const direct *entry) const
+{
+    return entry->namlen == cnp_->cn_namelen && entry->name[0] == cnp_->cn_nameptr[0] &&
+           memcmp(entry->name, cnp_->cn_nameptr, entry->namlen) == 0;
+}
+
+void directory_scan::look_for_room(const direct *entry)
+{
+    const int length = entry->reclen;
+    const int free = entry->ino ? length - int(ufs_dirsiz(entry->namlen)) : length;
+    if (free >= needed_) {
+        slot_ = FOUND;
+        slot_offset_ = offset_;
+        slot_size_ = length;
+    } else if (free > 0 && slot_ == NONE) {
+        if (slot_offset_ < 0)
+            slot_offset_ = offset_;
+        slot_free_ += free;
+        if (slot_free_ >= needed_) {
+            slot_ = COMPACT;
+            slot_size_ = offset_ + length - slot_offset_;
+        }
+    }
+}
+
+int directory_scan::run(std::int32_t from, std::int32_t end)
+{
+    const int block_mask = ip_->fs()->fs_bsize - 1;
+    const char *data = nullptr;
+    for (offset_ = previous_ = from; offset_ < end;) {
+        if (!bp_ || (offset_ & block_mask) == 0) {
+            preempt_point();
+            release();
+            if (int error = ufs_blkatoff(vp_, offset_, nullptr, &bp_, 0))
+                return error;
+            data = static_cast<const char *>(bp_->b_data);
+        }
+        if (offset_ % UFS_DIRBLKSIZ == 0 && slot_ == NONE) {
+            slot_offset_ = -1;
+            slot_free_ = 0;
+        }
+        const int at = offset_ & block_mask;
+        const auto *entry = reinterpret_cast<const direct *>(data + at);
+        if (const char *message = ufs_dirbadentry(entry, at)) {
+            ufs_dirbad(ip_, offset_, message);
+            offset_ = (offset_ & -UFS_DIRBLKSIZ) + UFS_DIRBLKSIZ;
+            useful_ = previous_ = offset_;
+            continue;
+        }
+        if (slot_ != FOUND)
+            look_for_room(entry);
+        if (entry->ino && is_it(entry)) {
+            reclen_ = entry->reclen;
+            if (entry->ino != UFS_WINO) {
+                number_ = entry->ino;
+                return 0;
+            }
+            /* Hidden here; a new entry replaces it. */
+            slot_ = FOUND;
+            slot_offset_ = offset_;
+            slot_size_ = std::int32_t(reclen_);
+            useful_ = end;
+            cnp_->cn_flags |= ISWHITEOUT;
+            return 0;
+        }
+        previous_ = offset_;
+        offset_ += entry->reclen;
+        if (entry->ino)
+            useful_ = offset_;
+    }
+    return 0;
+}
+
+void directory_scan::place(ufs_lookup_results &results) const
+{
+    auto whole_chunks = [](std::int32_t size) {
+        return (size + UFS_DIRBLKSIZ - 1) & -UFS_DIRBLKSIZ;
+    };
+    std::int32_t useful = useful_;
+    if (slot_ == NONE) {
+        results.ulr_offset = useful = whole_chunks(std::int32_t(ip_->i_din.size));
+        results.ulr_count = 0;
+    } else if (cnp_->cn_nameiop == DELETE) {
+        results.ulr_offset = slot_offset_;
+        results.ulr_count = distance();
+        results.ulr_reclen = reclen_;
+    } else {
+        results.ulr_offset = slot_offset_;
+        results.ulr_count = slot_size_;
+        useful = max(useful, slot_offset_ + slot_size_);
+    }
+    results.ulr_useful_end = whole_chunks(useful);
+}
+
+static int get_vnode(vnode *dvp, std::uint32_t number, vnode **vpp)
+{
+    const inode *dp = VTOI(dvp);
+    if (number == dp->i_number) {
+        vref(dvp);
+        *vpp = dvp;
+        return 0;
+    }
+    const fs *fs = dp->fs();
+    if (number < UFS_ROOTINO || number >= std::uint64_t{fs->fs_ncg} * fs->fs_ipg)
+        return ffs_damaged(dp->i_ump, "directory %llu names inode %u", dp->i_number, number);
+    const ino_t key = number;
+    return vcache_get(dvp->v_mount, &key, sizeof(key), vpp);
+}
+
+/* The name is not there. EJUSTRETURN: whoever asks may make it. */
+static int not_found(vnode *dvp, componentname *cnp, const directory_scan &scan)
+{
+    inode *dp = VTOI(dvp);
+    const bool last = cnp->cn_flags & ISLASTCN;
+    const std::uint32_t whiteout = DOWHITEOUT | ISWHITEOUT;
+    const bool will_come =
+        cnp->cn_nameiop == CREATE || cnp->cn_nameiop == RENAME ||
+        (cnp->cn_nameiop == DELETE && (cnp->cn_flags & whiteout) == whiteout);
+    if (will_come && last && dp->i_din.nlink > 0) {
+        const int error = cnp->cn_flags & WILLBEDIR ? VOP_ACCESSX(dvp, VWRITE | VAPPEND, cnp->cn_cred)
+                                                    : VOP_ACCESS(dvp, VWRITE, cnp->cn_cred);
+        if (error)
+            return error;
+        scan.place(dp->i_lookup);
+        return EJUSTRETURN;
+    }
+    if (cnp->cn_nameiop != CREATE)
+        cache_enter(dvp, nullptr, cnp->cn_nameptr, cnp->cn_namelen, cnp->cn_flags);
+    return ENOENT;
+}
+
+static int may_delete(vnode *dvp, vnode *vp, kauth_cred *cred)
+{
+    const inode *dp = VTOI(dvp);
+    if (int error = VOP_ACCESS(dvp, VWRITE, cred))
+        return error;
+    if (!(dp->i_din.mode & S_ISVTX))
+        return 0;
+    const int decision = genfs_can_sticky(vp, cred, dp->i_din.uid, VTOI(vp)->i_din.uid);
+    return kauth_authorize_vnode(cred, KAUTH_VNODE_DELETE, vp, dvp, decision) ? int{EPERM} : 0;
+}
+
+/* The directory's name for something that is going to be removed or replaced. */
+static int found_for_change(vnode *dvp, componentname *cnp, const directory_scan &scan, vnode **vpp)
+{
+    inode *dp = VTOI(dvp);
+    dp->i_lookup.ulr_offset = scan.offset();
+    dp->i_lookup.ulr_reclen = scan.reclen();
+    dp->i_lookup.ulr_count = scan.distance();
+    if (cnp->cn_nameiop == RENAME) {
+        const int error = cnp->cn_flags & WILLBEDIR ? VOP_ACCESSX(dvp, VWRITE | VAPPEND, cnp->cn_cred)
+                                                    : VOP_ACCESS(dvp, VWRITE, cnp->cn_cred);
+        if (error)
+            return error;
+        if (scan.number() == dp->i_number)
+            return EISDIR;
+        return get_vnode(dvp, scan.number(), vpp);
+    }
+    if (int error = get_vnode(dvp, scan.number(), vpp))
+        return error;
+    if (int error = may_delete(dvp, *vpp, cnp->cn_cred)) {
+        vrele(*vpp);
+        *vpp = nullptr;
+        return error;
+    }
+    return 0;
+}
+
+int ufs_lookup(vop_lookup_args *ap)
+{
+    vnode *dvp = ap->a_dvp;
+    componentname *cnp = ap->a_cnp;
+    inode *dp = VTOI(dvp);
+    const std::uint32_t operation = cnp->cn_nameiop;
+    const bool last = cnp->cn_flags & ISLASTCN;
+    *ap->a_vpp = nullptr;
+    if (int error = VOP_ACCESS(dvp, VEXEC, cnp->cn_cred))
+        return error;
+    if (last && dvp->v_mount->mnt_flag & MNT_RDONLY && (operation == DELETE || operation == RENAME))
+        return EROFS;
+
+    int is_whiteout = 0;
+    if (cache_lookup(dvp, cnp->cn_nameptr, cnp->cn_namelen, operation, cnp->cn_flags, &is_whiteout,
+                     ap->a_vpp)) {
+        if (is_whiteout)
+            cnp->cn_flags |= ISWHITEOUT;
+        return *ap->a_vpp ? 0 : int{ENOENT};
+    }
+    if (VOP_ISLOCKED(dvp) != LK_EXCLUSIVE)
+        return ENOLCK;
+    if (is_whiteout)
+        cnp->cn_flags |= ISWHITEOUT;
+
+    /* Whoever looks up one name after another finds the next one near the last. */
+    directory_scan scan(dvp, cnp);
+    if (last && (operation == CREATE || operation == RENAME))
+        scan.want_slot();
+    const std::int32_t end =
+        std::int32_t((dp->i_din.size + UFS_DIRBLKSIZ - 1) & ~std::uint64_t{UFS_DIRBLKSIZ - 1});
+    const std::int32_t hint = operation == LOOKUP && dp->i_lookup.ulr_start_hint < end
+                                  ? dp->i_lookup.ulr_start_hint
+                                  : 0;
+    if (int error = scan.run(hint, end))
+        return error;
+    if (hint > 0) {
+        namecache_count_2passes();
+        if (!scan.found() && !(cnp->cn_flags & ISWHITEOUT)) {
+            if (int error = scan.run(0, hint))
+                return error;
+            if (scan.found())
+                namecache_count_pass2();
+        }
+    }
+    if (!scan.found())
+        return not_found(dvp, cnp, scan);
+    if (last && (operation == DELETE || operation == RENAME))
+        return found_for_change(dvp, cnp, scan, ap->a_vpp);
+    if (last && operation == LOOKUP)
+        dp->i_lookup.ulr_start_hint = scan.offset() & -UFS_DIRBLKSIZ;
+    if (int error = get_vnode(dvp, scan.number(), ap->a_vpp))
+        return error;
+    cache_enter(dvp, *ap->a_vpp, cnp->cn_nameptr, cnp->cn_namelen, cnp->cn_flags);
+    return 0;
+}

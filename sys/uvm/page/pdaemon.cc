@@ -1,0 +1,170 @@
+/*
+ * The page daemon's life: it sleeps until memory is short or somebody waits for some, and then
+ * sweeps over the pages, has pools drained, and lets those who wait try again.
+ */
+#include "uvm/page/pdaemon.h"
+#include "kern/base/assert.h"
+#include "kern/cpu/count.h"
+#include "kern/print/printf.h"
+#include "kern/sched/switch.h"
+#include "kern/time/ticks.h"
+#include "lib/libkern/minmax.h"
+#include "machine/atomic.h"
+#include "uvm/map/km.h"
+#include "uvm/page/page.h"
+#include "uvm/page/pdpolicy.h"
+#include "uvm/swap/swap.h"
+#include "uvm/uvm.h"
+
+/* Pages of files that are worth waiting for: 5 MiB, or a part of what can be paged if less. */
+static constexpr int FILE_PAGES = 5 * 1024 * 1024 / PAGE_SIZE;
+static constexpr int FILE_SHARE = 16;
+
+constinit volatile unsigned uvm_extrapages = 0;
+
+/*
+ * Between the daemon's look at who waits and its sleep nobody may begin to wait. Who waits sleeps
+ * on `uvmexp.free`, the daemon on `uvm.pagedaemon`.
+ */
+static constinit kmutex uvmpd_lock = {};
+static constinit int uvm_pagedaemon_waiters = 0;
+
+static void add_to(int *counter, int delta)
+{
+    atomic_add_int(reinterpret_cast<volatile unsigned *>(counter), delta);
+}
+
+static void uvmpd_tune()
+{
+    const int share = min(max(uvmexp.npages / 200, 16), 128) * ncpu;
+
+    uvmexp.freemin = max(share, uvmexp.resv_kernel + 1);
+    uvmexp.free_target =
+        max(4 * uvmexp.freemin / 3, uvmexp.freemin + 1) + int(atomic_swap_uint(&uvm_extrapages, 0));
+    uvmexp.wired_max = uvmexp.npages / 3;
+}
+
+/* With uvmpd_lock held. */
+static void wake_waiters()
+{
+    if (uvm_pagedaemon_waiters == 0)
+        return;
+    uvm_pagedaemon_waiters = 0;
+    wakeup(&uvmexp.free);
+}
+
+static void await_work()
+{
+    /* Only others can give kernel addresses back, so they get a moment to do it. */
+    const int ticks = uvm_km_va_starved_p() ? 1 : 0;
+
+    mutex_enter(&uvmpd_lock);
+    if (uvm_pagedaemon_waiters != 0 && uvmexp.paging == 0) {
+        mutex_exit(&uvmpd_lock);
+        return;
+    }
+    mtsleep(&uvm.pagedaemon, PVM | PNORELOCK, "pgdaemon", ticks, &uvmpd_lock);
+    uvmexp.woke++;
+}
+
+static void let_waiters_try()
+{
+    if (uvm_availmem(false) <= uvmexp.resv_kernel) {
+        if (uvmexp.paging > 0)
+            return; /* uvm_pageout_done() does it */
+        /*
+         * Nothing was found. Whoever waits would fail at once and be back, and those who run at
+         * lower priorities, and may have memory to give back, would never come to it.
+         */
+        kpause("pgdaemon", false, 1, nullptr);
+    }
+    mutex_spin_guard guard(uvmpd_lock);
+    wake_waiters();
+}
+
+void uvm_pageout(void *)
+{
+    int npages = uvmexp.npages;
+
+    mutex_init(&uvmpd_lock, MUTEX_DEFAULT, IPL_VM);
+    uvmpd_start_pool_drain();
+    uvm.pagedaemon_lwp = curlwp;
+    uvmpd_tune();
+
+    for (;;) {
+        await_work();
+        if (npages != uvmexp.npages || uvm_extrapages != 0) {
+            npages = uvmexp.npages;
+            uvmpd_tune();
+        }
+        uvmpdpol_tune();
+
+        const bool needsfree = uvm_availmem(false) + uvmexp.paging < uvmexp.free_target;
+        if (needsfree || uvmpdpol_needsscan_p())
+            uvmpd_scan();
+        if (needsfree || uvm_km_va_starved_p())
+            uvmpd_drain_pools();
+        let_waiters_try();
+    }
+}
+
+void uvm_wait(const char *wmesg)
+{
+    int ticks = 0;
+
+    if (!uvm.pagedaemon_lwp)
+        panic("out of memory before the pagedaemon thread exists");
+    mutex_enter(&uvmpd_lock);
+    if (curlwp == uvm.pagedaemon_lwp && uvmexp.paging == 0) {
+        /* Nobody would ever wake it. */
+        printf("pagedaemon: deadlock detected!\n");
+        ticks = hz / 8;
+    }
+    uvm_pagedaemon_waiters++;
+    wakeup(&uvm.pagedaemon);
+    mtsleep(&uvmexp.free, PVM | PNORELOCK, wmesg, ticks, &uvmpd_lock);
+}
+
+void uvm_kick_pdaemon()
+{
+    if (!uvm.pagedaemon_lwp)
+        return;
+    const int coming = uvm_availmem(false) + uvmexp.paging;
+    if (coming >= uvmexp.freemin && (coming >= uvmexp.free_target || !uvmpdpol_needsscan_p()) &&
+        !uvm_km_va_starved_p())
+        return;
+    mutex_spin_guard guard(uvmpd_lock);
+    wakeup(&uvm.pagedaemon);
+}
+
+void uvm_pageout_start(int npages)
+{
+    add_to(&uvmexp.paging, npages);
+}
+
+void uvm_pageout_done(int npages)
+{
+    KASSERT(uvmexp.paging >= npages);
+    if (npages == 0)
+        return;
+    add_to(&uvmexp.paging, -npages);
+
+    mutex_spin_guard guard(uvmpd_lock);
+    if (uvm_availmem(false) > uvmexp.resv_kernel)
+        wake_waiters();
+    else
+        wakeup(&uvm.pagedaemon);
+}
+
+bool uvm_reclaimable()
+{
+    int active, inactive;
+
+    if (!uvm_swapisfull())
+        return true;
+    uvmpdpol_estimatepageable(&active, &inactive);
+    cpu_count_sync(false);
+    const std::int64_t pages = cpu_counts[CPU_COUNT_FILEUNKNOWN] + cpu_counts[CPU_COUNT_FILECLEAN] +
+                               cpu_counts[CPU_COUNT_FILEDIRTY] - uvmexp.wired;
+    return pages > 0 && pages >= min((active + inactive) / FILE_SHARE, FILE_PAGES);
+}

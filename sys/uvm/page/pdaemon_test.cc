@@ -1,0 +1,137 @@
+/*
+ * Programs that together use more memory than there is: files are written back and read again, and
+ * everybody finds what he has written.
+ */
+#include "kern/print/printf.h"
+#include "kern/test/ktest.h"
+#include "kern/test/model_file.h"
+#include "kern/test/pages.h"
+#include "kern/test/threads.h"
+#include "kern/test/user_memory.h"
+#include "uvm/page/pdaemon.h"
+
+static constexpr int PROGRAMS = 6;
+static constexpr int FILE_PAGES = 300;
+static constexpr int OWN_PAGES = 16;
+static constexpr int FREE_PAGES = 400;
+static constexpr int STEPS = 1500;
+
+/* Where each program has its own memory, the file as all see it, and a part of the file copied. */
+static constexpr vaddr_t OWN = 0x400000, SHARED = 0x1000000, COPIED = 0x2000000;
+
+namespace
+{
+
+struct pressed_program {
+    int number;
+    model_file *file;
+    vmspace *vm;
+    std::uint8_t own[OWN_PAGES];
+    std::uint8_t shared[FILE_PAGES]; /* the program's own byte of each page */
+    std::uint8_t copied[OWN_PAGES];
+    int wrong;
+
+    void map(vaddr_t va, int pages, uvm_object *object, uvm_flag_t flags, int inherit)
+    {
+        const int error =
+            uvm_map(&vm->vm_map_, &va, ptoa(pages), object, object ? 0 : UVM_UNKNOWN_OFFSET, 0,
+                    UVM_MAPFLAG(VM_PROT_READ | VM_PROT_WRITE, VM_PROT_ALL, inherit,
+                                UVM_ADVICE_NORMAL, UVM_FLAG_FIXED | flags));
+        KASSERT(error == 0);
+    }
+
+    vaddr_t byte_of(vaddr_t area, int page) const
+    {
+        return area + ptoa(page) + vaddr_t(number) * 64;
+    }
+
+    void use(vmspace *space, vaddr_t area, int page, std::uint8_t *value)
+    {
+        wrong += user_load(space, byte_of(area, page)) != *value;
+        if (ktest_random() % 2) {
+            const auto next = std::uint8_t(ktest_random());
+            wrong += !user_store(space, byte_of(area, page), next);
+            *value = next;
+        }
+    }
+
+    /* A child has the same memory, and what it writes to its copy is not the parent's. */
+    void fork()
+    {
+        vmspace *child = uvmspace_fork(vm);
+        for (int page = 0; page < OWN_PAGES; page += 3) {
+            std::uint8_t value = own[page];
+            use(child, OWN, page, &value);
+            use(child, OWN, page, &value);
+        }
+        uvmspace_free(child);
+    }
+
+    void keep_some(bool unwire)
+    {
+        const vaddr_t start = SHARED + ptoa(number * 20);
+        wrong += uvm_map_pageable(&vm->vm_map_, start, start + ptoa(3), unwire, 0) != 0;
+    }
+
+    void run()
+    {
+        vm = uvmspace_alloc(PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+        map(OWN, OWN_PAGES, nullptr, UVM_FLAG_COW, UVM_INHERIT_COPY);
+        map(SHARED, FILE_PAGES, file->reference(), 0, UVM_INHERIT_SHARE);
+        map(COPIED, OWN_PAGES, file->reference(), UVM_FLAG_COW, UVM_INHERIT_COPY);
+        /* Whatever the others write there: a page that was written to is one's own. */
+        for (int page = 0; page < OWN_PAGES; page++)
+            wrong += !user_store(vm, byte_of(COPIED, page), 0);
+
+        for (int step = 0; step < STEPS; step++) {
+            const int page = int(ktest_random() % FILE_PAGES);
+            use(vm, SHARED, page, &shared[page]);
+            use(vm, OWN, page % OWN_PAGES, &own[page % OWN_PAGES]);
+            use(vm, COPIED, page % OWN_PAGES, &copied[page % OWN_PAGES]);
+            if (step % 256 == 100)
+                fork();
+            if (step % 256 == 20 || step % 256 == 200)
+                keep_some(step % 256 == 200);
+        }
+        for (int page = 0; page < FILE_PAGES; page++)
+            wrong += user_load(vm, byte_of(SHARED, page)) != shared[page];
+        uvmspace_free(vm);
+    }
+};
+
+constinit pressed_program programs[PROGRAMS] = {};
+
+} // namespace
+
+KTEST(memory_that_is_short_goes_round)
+{
+    model_file file(FILE_PAGES);
+    const int anon_pages = count_anon_pages();
+    const int wired = uvmexp.wired;
+    {
+        page_hog hog(FREE_PAGES);
+        test_threads threads;
+        for (int i = 0; i < PROGRAMS; i++) {
+            programs[i] = {.number = i, .file = &file};
+            threads.start(
+                [](void *program) {
+                    static_cast<pressed_program *>(program)->run();
+                    kthread_exit(0);
+                },
+                &programs[i]);
+        }
+    }
+    printf("%d reads, %d writes, %d scans\n", file.reads, file.writes, uvmexp.revs);
+    KCHECK(file.reads > 2 * FILE_PAGES);
+    KCHECK(file.writes > FILE_PAGES);
+    KCHECK_EQ(uvmexp.paging, 0);
+    KCHECK_EQ(uvmexp.wired, wired);
+    KCHECK_EQ(count_anon_pages(), anon_pages);
+
+    file.flush();
+    for (const pressed_program &program : programs) {
+        KCHECK_EQ(program.wrong, 0);
+        for (int page = 0; page < FILE_PAGES; page++)
+            KREQUIRE(std::uint8_t(file.stored()[program.byte_of(0, page)]) == program.shared[page]);
+    }
+}

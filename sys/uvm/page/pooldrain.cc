@@ -1,0 +1,82 @@
+/*
+ * A thread that has pools and the buffer cache give back what they only keep for later. It goes
+ * round all pools, a part of a round at a time, and begins no two rounds in one clock tick.
+ */
+#include "kern/alloc/pool.h"
+#include "kern/base/assert.h"
+#include "kern/buffer/buf.h"
+#include "kern/sched/switch.h"
+#include "kern/thread/kthread.h"
+#include "kern/time/ticks.h"
+#include "lib/libkern/minmax.h"
+#include "uvm/page/pdaemon.h"
+#include "uvm/page/pgflcache.h"
+#include "uvm/uvm.h"
+
+static constinit kmutex drain_lock = {};
+static constinit kcondvar uvmpd_pool_drain_cv = {};
+static constinit bool uvmpd_pool_drain_run = false;
+
+void uvmpd_drain_pools()
+{
+    mutex_guard guard(drain_lock);
+    uvmpd_pool_drain_run = true;
+    cv_signal(&uvmpd_pool_drain_cv);
+}
+
+/* True: it took long enough for a new round. */
+static bool await_request()
+{
+    const unsigned before = getticks();
+
+    mutex_guard guard(drain_lock);
+    while (!uvmpd_pool_drain_run)
+        cv_wait(&uvmpd_pool_drain_cv, &drain_lock);
+    uvmpd_pool_drain_run = false;
+    return getticks() != before;
+}
+
+/* From the buffer cache what is missing, and from the next pool what it can do without. */
+static pool *drain_next()
+{
+    pool *drained;
+
+    uvm_pgflcache_pause();
+    {
+        mutex_guard guard(bufcache_lock);
+        buf_drain(int(ptoa(max(uvmexp.free_target - uvm_availmem(false), 0))));
+    }
+    pool_drain(&drained);
+    KASSERT_TEXT(drained, "curpool != NULL");
+    uvm_pgflcache_resume();
+    return drained;
+}
+
+static void uvmpd_pool_drain_thread(void *)
+{
+    const pool *first = nullptr;
+    bool cycled = true;
+
+    for (;;) {
+        const bool later = await_request();
+        if (!later && cycled)
+            kpause("uvmpdlmt", false, 1, nullptr);
+        const pool *drained = drain_next();
+        if (later || cycled) {
+            first = drained;
+            cycled = false;
+        } else {
+            cycled = drained == first;
+        }
+    }
+}
+
+void uvmpd_start_pool_drain()
+{
+    cv_init(&uvmpd_pool_drain_cv, "pooldrain");
+    if (kthread_create({.function = uvmpd_pool_drain_thread,
+                        .priority = PRI_XCALL - 2 * schedppq,
+                        .flags = KTHREAD_MPSAFE},
+                       nullptr, "pooldrain"))
+        panic("fork pooldrain");
+}

@@ -1,0 +1,522 @@
+#include "uvm/pager/ubc.h"
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
+#include "kern/base/assert.h"
+#include "kern/sched/preempt.h"
+#include "kern/sched/switch.h"
+#include "kern/sysctl/hashstat.h"
+#include "kern/time/ticks.h"
+#include "lib/container/hash_table.h"
+#include "lib/libkern/minmax.h"
+#include "lib/libkern/string.h"
+#include "machine/copy.h"
+#include "uvm/fault/fault.h"
+#include "uvm/map/map.h"
+#include "uvm/page/loan.h"
+#include "uvm/page/page.h"
+#include "uvm/page/pdaemon.h"
+#include "uvm/page/pdpolicy.h"
+#include "uvm/pmap/pmap.h"
+#include "uvm/uio.h"
+
+constinit int ubc_nwins = 1024;
+constinit int ubc_winshift = 14;
+
+static constexpr vsize_t WINDOW = 16 * 1024;
+static constexpr int WINDOW_PAGES = WINDOW / PAGE_SIZE;
+
+enum : int {
+    UMAP_PAGES_LOCKED = 0x1,   /* mapped and busy, for the only user */
+    UMAP_MAPPING_CACHED = 0x2, /* nobody uses the window, but some of it may be mapped */
+};
+
+struct ubc_map {
+    uvm_object *uobj; /* null: free */
+    voff_t offset;
+    vsize_t writeoff; /* of what is being written, in the window */
+    vsize_t writelen; /* 0: nothing is */
+    int refcount;
+    int flags;
+    int advice;
+    list_link<ubc_map> hash;
+    tailq_link<ubc_map> inactive;
+    list_link<ubc_map> of_object;
+};
+
+inline list_link<ubc_map> &link_by(const ubc_map *umap, ubc_link)
+{
+    return const_cast<ubc_map *>(umap)->of_object;
+}
+
+using ubc_bucket = list<ubc_map, &ubc_map::hash>;
+
+/* Its lock guards the windows and comes before those of the objects that they show. */
+static constinit struct {
+    uvm_object uobj;
+    char *kva;
+    ubc_map *umap;
+    ubc_bucket *hash;
+    unsigned long hashmask;
+    tailq<ubc_map, &ubc_map::inactive> inactive; /* first the one to take next */
+} ubc_object = {};
+
+static vaddr_t address_of(const ubc_map *umap)
+{
+    return vaddr_t(ubc_object.kva) + vsize_t(umap - ubc_object.umap) * WINDOW;
+}
+
+static ubc_map *window_at(vaddr_t va)
+{
+    return &ubc_object.umap[(va - vaddr_t(ubc_object.kva)) / WINDOW];
+}
+
+static ubc_bucket &bucket_of(const uvm_object *uobj, voff_t offset)
+{
+    const unsigned long hash = (vaddr_t(uobj) >> 8) + (std::uint32_t(offset) >> PAGE_SHIFT);
+    return ubc_object.hash[hash & ubc_object.hashmask];
+}
+
+static int ubchash_stats(hashstat_record *record, bool fill)
+{
+    strlcpy(record->hash_name, "ubchash", sizeof(record->hash_name));
+    strlcpy(record->hash_desc, "ubc object hash", sizeof(record->hash_desc));
+    if (!fill)
+        return 0;
+    record->hash_size = ubc_object.hashmask + 1;
+    for (unsigned long i = 0; i <= ubc_object.hashmask; i++) {
+        std::uint64_t length = 0;
+        {
+            rw_read_guard guard(*ubc_object.uobj.vmobjlock);
+            for ([[maybe_unused]] const ubc_map &umap : ubc_object.hash[i])
+                length++;
+        }
+        record->hash_used += length > 0;
+        record->hash_items += length;
+        record->hash_maxchain = max(record->hash_maxchain, length);
+        preempt_point();
+    }
+    return 0;
+}
+
+void ubc_init()
+{
+    static_assert(WINDOW_PAGES * PAGE_SIZE == WINDOW);
+    KASSERT(vsize_t{1} << ubc_winshift == WINDOW);
+
+    uvm_obj_init(&ubc_object.uobj, &ubc_pager, true, UVM_OBJ_KERN);
+    ubc_object.umap = kmem_zalloc_array<ubc_map>(ubc_nwins);
+    if (!ubc_object.umap)
+        panic("ubc_init: failed to allocate ubc_map");
+    for (int i = 0; i < ubc_nwins; i++)
+        ubc_object.inactive.push_back(&ubc_object.umap[i]);
+    ubc_object.hash = hashinit<ubc_bucket>(ubc_nwins, HASH_LIST, true, &ubc_object.hashmask);
+
+    vaddr_t va = vm_map_min(kernel_map);
+    if (uvm_map(kernel_map, &va, ubc_nwins * WINDOW, &ubc_object.uobj, 0, 1,
+                UVM_MAPFLAG(VM_PROT_READ | VM_PROT_WRITE, VM_PROT_READ | VM_PROT_WRITE,
+                            UVM_INHERIT_NONE, UVM_ADVICE_RANDOM, UVM_FLAG_NOJOIN)) != 0)
+        panic("ubc_init: failed to map ubc_object");
+    ubc_object.kva = reinterpret_cast<char *>(va);
+    hashstat_register("ubchash", ubchash_stats);
+}
+
+/* The object is locked for writing. */
+static void unmap_window(ubc_map *umap)
+{
+    const vaddr_t va = address_of(umap);
+
+    umap->flags &= ~UMAP_MAPPING_CACHED;
+    pmap_remove(pmap_kernel(), va, va + WINDOW);
+    pmap_update(pmap_kernel());
+}
+
+/* The windows are locked; no mapping is left. */
+static void forget_object(ubc_map *umap)
+{
+    ubc_bucket::remove(umap);
+    ubc_windows::remove(umap);
+    umap->uobj = nullptr;
+}
+
+static ubc_map *find_window(const uvm_object *uobj, voff_t offset)
+{
+    for (ubc_map &umap : bucket_of(uobj, offset))
+        if (umap.uobj == uobj && umap.offset == offset)
+            return &umap;
+    return nullptr;
+}
+
+/* With the windows locked. Null: all are in use. */
+static ubc_map *take_window(uvm_object *uobj, voff_t offset)
+{
+    ubc_map *umap = ubc_object.inactive.first();
+    if (!umap)
+        return nullptr;
+
+    if (uvm_object *old = umap->uobj) {
+        if (umap->flags & UMAP_MAPPING_CACHED) {
+            rw_write_guard guard(*old->vmobjlock);
+            unmap_window(umap);
+        }
+        forget_object(umap);
+    } else {
+        KASSERT((umap->flags & UMAP_MAPPING_CACHED) == 0);
+    }
+    umap->uobj = uobj;
+    umap->offset = offset;
+    bucket_of(uobj, offset).push_front(umap);
+    uobj->uo_ubc.push_front(umap);
+    return umap;
+}
+
+/* False: no memory, and the object was unlocked to wait for some. */
+static bool break_loans(uvm_object *uobj, ubc_map *umap, vm_page **pages, int npages)
+{
+    for (int i = 0; i < npages; i++) {
+        KASSERT(pages[i]->uobject == uobj);
+        if (pages[i]->loan_count == 0)
+            continue;
+        vm_page *own = uvm_loanbreak(pages[i]);
+        if (!own) {
+            unmap_window(umap);
+            uvm_page_unbusy(pages, npages);
+            rw_exit(uobj->vmobjlock);
+            uvm_wait("ubc_alloc");
+            return false;
+        }
+        pages[i] = own;
+    }
+    return true;
+}
+
+/*
+ * Get the pages that will be overwritten, and map them while they are busy. False: the pager
+ * refused, and whoever touches the window will hear why.
+ */
+static bool lock_pages(ubc_map *umap, vsize_t start, int npages, vm_page **pages)
+{
+    uvm_object *uobj = umap->uobj;
+    int count;
+
+    KASSERT(umap->refcount == 1);
+    do {
+        rw_enter(uobj->vmobjlock, RW_WRITER);
+        if (umap->flags & UMAP_MAPPING_CACHED)
+            unmap_window(umap);
+        memset(pages, 0, npages * sizeof(*pages));
+        count = npages;
+        if (uobj->pgops->pgo_get(uobj, umap->offset + voff_t(start), pages, &count, 0,
+                                 VM_PROT_READ | VM_PROT_WRITE, umap->advice,
+                                 PGO_SYNCIO | PGO_WILLOVERWRITE | PGO_BEYONDEOF | PGO_NOBLKALLOC |
+                                     PGO_NOTIMES) != 0)
+            return false;
+        rw_enter(uobj->vmobjlock, RW_WRITER);
+    } while (!break_loans(uobj, umap, pages, npages));
+    rw_exit(uobj->vmobjlock);
+
+    const vaddr_t va = address_of(umap) + start;
+    for (int i = 0; i < npages; i++)
+        pmap_kenter_pa(va + ptoa(i), uvm_vm_page_to_phys(pages[i]), VM_PROT_READ | VM_PROT_WRITE,
+                       0);
+    pmap_update(pmap_kernel());
+    umap->flags |= UMAP_PAGES_LOCKED;
+    return true;
+}
+
+vaddr_t ubc_alloc(uvm_object *uobj, voff_t offset, vsize_t *length, int advice, int flags,
+                  vm_page **pages, int *npages)
+{
+    KASSERT(*length > 0);
+    const vsize_t start = vsize_t(offset) & (WINDOW - 1);
+    const voff_t window_offset = offset - voff_t(start);
+    krwlock *const lock = ubc_object.uobj.vmobjlock;
+    ubc_map *umap;
+
+    *length = min(*length, WINDOW - start);
+    for (;;) {
+        rw_enter(lock, RW_WRITER);
+        umap = find_window(uobj, window_offset);
+        if (!umap)
+            umap = take_window(uobj, window_offset);
+        if (__builtin_expect(umap != nullptr, 1))
+            break;
+        rw_exit(lock);
+        kpause("ubc_alloc", false, hz / 4, nullptr);
+    }
+    if (umap->refcount++ == 0)
+        ubc_object.inactive.remove(umap);
+    if (flags & UBC_WRITE) {
+        KASSERTMSG_TEXT(umap->writeoff == 0 && umap->writelen == 0,
+                        "umap->writeoff == 0 && umap->writelen == 0",
+                        "ubc_alloc: concurrent writes to uobj %p", static_cast<void *>(uobj));
+        umap->writeoff = start;
+        umap->writelen = *length;
+    }
+    umap->advice = advice;
+    rw_exit(lock);
+
+    if (flags & UBC_BUSYPAGES) {
+        const vsize_t first = trunc_page(start);
+        const int count = int(atop(round_page(start + *length) - first));
+        KASSERT(count <= *npages);
+        *npages = lock_pages(umap, first, count, pages) ? count : 0;
+    } else {
+        KASSERT((umap->flags & UMAP_PAGES_LOCKED) == 0);
+    }
+    return address_of(umap) + start;
+}
+
+/* The pages were overwritten: they are valid now, and anybody's again. */
+static void unlock_pages(ubc_map *umap, vm_page **pages, int npages)
+{
+    uvm_object *uobj = umap->uobj;
+    const vaddr_t va = address_of(umap);
+    const vsize_t end = umap->writeoff + umap->writelen;
+    const vaddr_t first = va + trunc_page(umap->writeoff);
+
+    KASSERT(npages == int(atop(round_page(end) - trunc_page(umap->writeoff))));
+    KASSERT((umap->flags & UMAP_MAPPING_CACHED) == 0);
+    memset(reinterpret_cast<void *>(va + end), 0, round_page(end) - end);
+    umap->flags &= ~UMAP_PAGES_LOCKED;
+
+    rw_write_guard guard(*uobj->vmobjlock);
+    for (int i = 0; i < npages; i++) {
+        vm_page *pg = pages[i];
+        pg->flags &= ~PG_FAKE;
+        KASSERTMSG_TEXT(uvm_pagegetdirty(pg) == UVM_PAGE_STATUS_DIRTY,
+                        "uvm_pagegetdirty(pgs[i]) == UVM_PAGE_STATUS_DIRTY", "page %p not dirty",
+                        static_cast<void *>(pg));
+        KASSERT(pg->loan_count == 0);
+        if (uvmpdpol_pageactivate_p(pg))
+            with_page_locked(pg, uvm_pageactivate);
+    }
+    pmap_kremove(first, ptoa(npages));
+    pmap_update(pmap_kernel());
+    uvm_page_unbusy(pages, npages);
+}
+
+void ubc_release(vaddr_t va, int flags, vm_page **pages, int npages)
+{
+    ubc_map *umap = window_at(va);
+    const bool unmapped = umap->flags & UMAP_PAGES_LOCKED;
+
+    KASSERT(umap->uobj != NULL);
+    if (unmapped)
+        unlock_pages(umap, pages, npages);
+
+    rw_write_guard guard(*ubc_object.uobj.vmobjlock);
+    umap->writeoff = umap->writelen = 0;
+    if (--umap->refcount > 0)
+        return;
+    if (flags & UBC_DROPMAP) {
+        {
+            rw_write_guard object_guard(*umap->uobj->vmobjlock);
+            unmap_window(umap);
+        }
+        forget_object(umap);
+        ubc_object.inactive.push_front(umap);
+        return;
+    }
+    if (!unmapped)
+        umap->flags |= UMAP_MAPPING_CACHED;
+    ubc_object.inactive.push_back(umap);
+}
+
+void ubc_purge(uvm_object *uobj)
+{
+    KASSERT(uobj->uo_npages == 0);
+    if (uobj->uo_ubc.empty())
+        return;
+    rw_write_guard guard(*ubc_object.uobj.vmobjlock);
+    while (ubc_map *umap = uobj->uo_ubc.first()) {
+        KASSERT(umap->refcount == 0);
+        umap->flags &= ~UMAP_MAPPING_CACHED; /* its pages took their mappings along */
+        forget_object(umap);
+    }
+}
+
+/* Which pages a fault wants: what is being written, or the rest of the window. */
+static int pages_wanted(const ubc_map *umap, vsize_t at)
+{
+    if (umap->writelen == 0)
+        return int(atop(WINDOW - at));
+    const vsize_t end = umap->writeoff + umap->writelen;
+    KASSERTMSG_TEXT(
+        at >= trunc_page(umap->writeoff), "slot_offset >= trunc_page((vaddr_t)umap->writeoff)",
+        "out of range write: slot=%#x off=%#jx", unsigned(at), std::uintmax_t(umap->writeoff));
+    KASSERTMSG_TEXT(at < end, "slot_offset < umap->writeoff + umap->writelen",
+                    "out of range write: slot=%#x off=%#jx len=%#x", unsigned(at),
+                    std::uintmax_t(umap->writeoff), unsigned(umap->writelen));
+    return int(atop(round_page(end) - at));
+}
+
+/*
+ * Enter a page that the pager has returned busy, and let it go. With the object locked. False:
+ * there was no memory for it, and whoever needs the page will fault again.
+ */
+static bool enter_page(const ubc_map *umap, pmap *map, vaddr_t va, vm_page *pg, vm_prot_t access)
+{
+    vm_prot_t prot = VM_PROT_READ | VM_PROT_WRITE;
+
+    KASSERT(rw_write_held(pg->uobject->vmobjlock));
+    KASSERT((pg->flags & PG_FAKE) == 0);
+    if (pg->flags & PG_RELEASED) {
+        uvm_pagefree(pg);
+        return true;
+    }
+    if (pg->loan_count != 0) {
+        if (!(access & VM_PROT_WRITE)) {
+            prot &= ~VM_PROT_WRITE;
+        } else if (vm_page *own = uvm_loanbreak(pg)) {
+            pg = own;
+        } else {
+            uvm_page_unbusy(&pg, 1);
+            return false;
+        }
+    }
+    if (uvm_pagereadonly_p(pg)) {
+        KASSERT((access & VM_PROT_WRITE) == 0 ||
+                pg->offset < umap->offset + voff_t(umap->writeoff) ||
+                pg->offset + voff_t(PAGE_SIZE) >
+                    umap->offset + voff_t(umap->writeoff + umap->writelen));
+        prot &= ~VM_PROT_WRITE;
+        access &= ~VM_PROT_WRITE;
+    }
+    const int error =
+        pmap_enter(map, va, uvm_vm_page_to_phys(pg), prot, PMAP_CANFAIL | unsigned(access));
+    {
+        page_guard guard(pg);
+        uvm_pageactivate(pg);
+        uvm_pagewakeup(pg);
+    }
+    pg->flags &= ~PG_BUSY;
+    return error == 0;
+}
+
+static int ubc_fault(fault_lookup *ufi, vaddr_t, vm_page **, int, int, vm_prot_t, int flags)
+{
+    const vaddr_t va = ufi->orig_rvaddr;
+    pmap *const map = ufi->orig_map->pmap;
+
+    uvmfault_unlockall(ufi);
+    ubc_map *umap = window_at(va);
+    KASSERT(umap->refcount != 0);
+    KASSERT((umap->flags & UMAP_PAGES_LOCKED) == 0);
+
+    uvm_object *uobj = umap->uobj;
+    const vsize_t at = va - address_of(umap);
+    const bool write = umap->writelen != 0;
+    const vm_prot_t access = write ? VM_PROT_WRITE : VM_PROT_READ;
+    const int get_flags =
+        (flags & ~PGO_LOCKED) | PGO_NOBLKALLOC | PGO_NOTIMES | (write ? int{PGO_BEYONDEOF} : 0);
+    vm_page *pages[WINDOW_PAGES];
+    int npages;
+
+    for (;;) {
+        memset(pages, 0, sizeof(pages));
+        npages = pages_wanted(umap, at);
+        rw_enter(uobj->vmobjlock, RW_WRITER);
+        int error = uobj->pgops->pgo_get(uobj, umap->offset + voff_t(at), pages, &npages, 0, access,
+                                         umap->advice, get_flags);
+        if (error == 0)
+            break;
+        if (error != EAGAIN)
+            return error;
+        kpause("ubc_fault", false, hz / 4, nullptr);
+    }
+
+    rw_enter(uobj->vmobjlock, RW_WRITER);
+    for (int i = 0; i < npages; i++) {
+        if (!pages[i] || pages[i] == PGO_DONTCARE)
+            continue;
+        if (enter_page(umap, map, va + ptoa(i), pages[i], access))
+            continue;
+        pmap_update(map);
+        rw_exit(uobj->vmobjlock);
+        uvm_wait("ubc_fault");
+        rw_enter(uobj->vmobjlock, RW_WRITER);
+    }
+    pmap_update(map);
+    rw_exit(uobj->vmobjlock);
+    return 0;
+}
+
+constinit const uvm_pagerops ubc_pager = {.pgo_fault = ubc_fault};
+
+/*
+ * Pages that were made to be overwritten hold anything, and must not keep it. What was in memory
+ * before is a file's data.
+ */
+static void clear_new_pages(vaddr_t va, vsize_t length, vm_page **pages, int npages)
+{
+    const vaddr_t end = va + length;
+
+    for (int i = 0; i < npages; i++) {
+        const vaddr_t next = min(trunc_page(va) + PAGE_SIZE, end);
+        if (pages[i]->flags & PG_FAKE)
+            memset(reinterpret_cast<void *>(va), 0, next - va);
+        va = next;
+    }
+}
+
+int ubc_uiomove(uvm_object *uobj, uio *uio, vsize_t todo, int advice, int flags)
+{
+    voff_t offset = uio->uio_offset;
+    int error = 0;
+
+    KASSERT(todo <= uio->uio_resid);
+    KASSERT(((flags & UBC_WRITE) != 0 && uio->uio_rw == UIO_WRITE) ||
+            ((flags & UBC_READ) != 0 && uio->uio_rw == UIO_READ));
+    while (todo > 0) {
+        vm_page *pages[WINDOW_PAGES];
+        int npages = WINDOW_PAGES;
+        vsize_t length = todo;
+        const vaddr_t window = ubc_alloc(uobj, offset, &length, advice, flags, pages, &npages);
+
+        if (error == 0)
+            error = uiomove(reinterpret_cast<void *>(window), length, uio);
+        if (error != 0 && (flags & UBC_BUSYPAGES))
+            clear_new_pages(window, length, pages, npages);
+        ubc_release(window, flags, pages, npages);
+        offset += voff_t(length);
+        todo -= length;
+        if (error != 0 && (flags & UBC_STOPONERR))
+            break;
+    }
+    return error;
+}
+
+/* Unlike memset(), this survives a page that cannot be read. */
+static int clear_window(vaddr_t va, vsize_t length)
+{
+    static constexpr char zeroes[1024] = {};
+
+    while (length > 0) {
+        const vsize_t piece = min(length, vsize_t{sizeof(zeroes)});
+        if (int error = kcopy(zeroes, reinterpret_cast<void *>(va), piece))
+            return error;
+        va += piece;
+        length -= piece;
+    }
+    return 0;
+}
+
+int ubc_zerorange(uvm_object *uobj, voff_t offset, vsize_t todo, int flags)
+{
+    int result = 0;
+
+    while (todo > 0) {
+        vm_page *pages[WINDOW_PAGES];
+        int npages = WINDOW_PAGES;
+        vsize_t length = todo;
+        const vaddr_t window =
+            ubc_alloc(uobj, offset, &length, UVM_ADVICE_NORMAL, flags | UBC_WRITE, pages, &npages);
+
+        if (int error = clear_window(window, length))
+            result = result ? result : error;
+        ubc_release(window, flags, pages, npages);
+        offset += voff_t(length);
+        todo -= length;
+    }
+    return result;
+}

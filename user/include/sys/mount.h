@@ -1,0 +1,9 @@
+#pragma once
+
+#include "abi/statvfs.h"
+#include "abi/ufs.h"
+
+extern "C" {
+int mount(const char *type, const char *path, int flags, void *data, std::size_t length) asm("__mount50");
+int unmount(const char *path, int flags);
+}
