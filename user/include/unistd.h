@@ -27,7 +27,6 @@ int unlink(const char *path);
 int pipe2(int *fds, int flags);
 
 pid_t fork();
-[[gnu::returns_twice]] pid_t vfork() asm("__vfork14"); /* in the caller's memory */
 pid_t getpid();
 pid_t getppid();
 pid_t getpgrp();

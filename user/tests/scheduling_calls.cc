@@ -1,4 +1,5 @@
 /* Scheduling parameters, affinities, ceilings and processor sets: who may set what. */
+#include "abi/pset.h"
 #include "abi/sysctl.h"
 #include "check.h"
 #include "threads.h"

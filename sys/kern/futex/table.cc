@@ -3,6 +3,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/futex/futex_impl.h"
 #include "kern/process/proc.h"
+#include "kern/start/steps.h"
 #include "machine/atomic.h"
 #include "uvm/map/map.h"
 #include <utility>
@@ -21,6 +22,11 @@ static constinit struct {
     kmutex lock;
     sorted_tree<futex, &futex::fx_node, futex_order> places;
 } futex_tab = {};
+
+void futex_sys_init()
+{
+    mutex_init(&futex_tab.lock, MUTEX_DEFAULT, IPL_NONE);
+}
 
 /* Address spaces are aligned, so a private place has none of the types that shared ones have. */
 static bool is_shared(const uvm_voaddr &place)

@@ -1,7 +1,7 @@
 /* How urgent threads are. */
 #pragma once
 
-#include "abi/sched.h"
+#include "abi/sched_class.h"
 
 /* Priorities: larger is more urgent. */
 inline constexpr int schedppq = 1; /* to a run queue */

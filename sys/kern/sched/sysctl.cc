@@ -1,5 +1,5 @@
 /* kern.sched: what can be tuned, and what the policy tells about itself. */
-#include "abi/sched.h"
+#include "abi/sched_class.h"
 #include "kern/sched/sched.h"
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/tree.h"

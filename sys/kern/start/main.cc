@@ -228,6 +228,7 @@ static void start_hardware()
     config_twiddle_fn(nullptr);
     config_create_interruptthreads();
     ipi_percpu_init();
+    futex_sys_init();
 
     kpreempt_enable();
     yield();

@@ -25,6 +25,7 @@ void ifinit1();
 void soinit1();
 
 void mm_init();
+void futex_sys_init();
 void exec_init(int first);
 void veriexec_init();
 
