@@ -3,7 +3,6 @@
 #include "kern/alloc/kmem.h"
 #include "kern/futex/futex_impl.h"
 #include "kern/process/proc.h"
-#include "kern/start/steps.h"
 #include "machine/atomic.h"
 #include "uvm/map/map.h"
 #include <utility>
