@@ -73,14 +73,11 @@ void todr_init() {}
 void inittodr(time_t) {}
 void resettodr() {}
 void threadpools_init() {}
-void sched_init() {}
-void psets_init() {}
 void cpufreq_init() {}
 void ntp_init() {}
 void ksyms_init() {}
 
 /* Processes and descriptors. */
-void futex_sys_init() {}
 void acct_init() {}
 void ktrinit() {}
 void exec_init(int) {}
