@@ -264,8 +264,9 @@ static int make_entry(vnode *dvp, vnode **vpp, componentname *cnp, vattr *vap,
         node->attributes.va_nlink = 2;
     if (target) {
         const std::size_t length = strlen(target);
-        grow(node, length + 1);
-        memcpy(node->data, target, length);
+        grow(node, length);
+        if (length > 0)
+            memcpy(node->data, target, length);
         node->attributes.va_size = length;
     }
     add_entry(node_of(dvp), cnp->cn_nameptr, cnp->cn_namelen, node);
