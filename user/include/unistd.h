@@ -23,7 +23,10 @@ int symlink(const char *target, const char *link);
 int unlink(const char *path);
 int pipe2(int *fds, int flags);
 
+int execve(const char *path, const char *const *arguments, const char *const *environment);
+int fexecve(int fd, const char *const *arguments, const char *const *environment);
 pid_t fork();
+pid_t vfork() asm("__vfork14") __attribute__((returns_twice));
 pid_t getpid();
 pid_t getppid();
 pid_t getpgrp();
@@ -32,6 +35,7 @@ pid_t setsid();
 [[noreturn]] void _exit(int status) asm("exit");
 
 uid_t getuid();
+uid_t geteuid();
 int setuid(uid_t);
 }
 

@@ -25,9 +25,6 @@
 #include "kern/disk/wedge.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/rndsource.h"
-#include "kern/exec/elf32.h"
-#include "kern/exec/exec.h"
-#include "kern/exec/syscalls.h"
 #include "kern/ksyms/ksyms.h"
 #include "kern/process/accounting.h"
 #include "kern/process/pgrp.h"
@@ -88,7 +85,6 @@ void uvm_swap_shutdown(lwp *) {}
 void futex_sys_init() {}
 void acct_init() {}
 void ktrinit() {}
-void exec_init(int) {}
 void veriexec_init() {}
 
 /* Devices, disks and terminals. */
@@ -161,11 +157,6 @@ int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { re
 int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = false; return 0; }
 
 
-/* Programs: they are copied into memory, and are complete. */
-int sys_execve(lwp *, const sys_execve_args *, register_t *) { return ENOSYS; }
-int vmcmd_map_pagedvn(lwp *, vmcmd *) { return ENODEV; }
-int elf32_load_interp(lwp *, exec_image *, const char *, elf_exec_args *, vaddr_t) { return ENOENT; }
-
 
 /* There is no swap, and no page is lent. */
 bool uvm_swapisfull() { return true; }
@@ -184,6 +175,8 @@ int uvm_loanbreak_anon(vm_anon *, uvm_object *) { panic("uvm_loanbreak_anon"); }
 bool ktr_point(unsigned) { return false; }
 void ktr_genio(int, int, user_ptr<const void>, std::size_t, int) {}
 void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
+void ktr_execarg(const char *, std::size_t, bool) {}
+void ktr_execfd(int, unsigned) {}
 int acct_process(lwp *) { return 0; }
 
 /* Its own process is all that a thread may look into. */

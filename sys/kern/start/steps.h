@@ -32,7 +32,6 @@ void rnd_init_softint();
 void cprng_fast_init();
 void mm_init();
 void futex_sys_init();
-void exec_init(int first);
 void veriexec_init();
 
 void ifinit();

@@ -738,8 +738,8 @@ static void add_devices(mount *mp, memfs_node *directory)
         const char *name;
         unsigned major, minor;
     } devices[] = {
-        {"console", 0, 0}, {"tty", 1, 0},   {"ptmx", 165, 0}, {"ptm", 165, 1},
-        {"ptyp0", 5, 0},   {"ttyp0", 4, 0}, {"ptyp1", 5, 1},  {"ttyp1", 4, 1},
+        {"console", 0, 0}, {"null", 2, 2},  {"tty", 1, 0},   {"ptmx", 165, 0}, {"ptm", 165, 1},
+        {"ptyp0", 5, 0},   {"ttyp0", 4, 0}, {"ptyp1", 5, 1}, {"ttyp1", 4, 1},
     };
     for (const auto &d : devices)
         add(mp, directory, d.name, VCHR, 0666)->attributes.va_rdev = makedev(d.major, d.minor);
