@@ -1,6 +1,7 @@
 /* Volumes are mounted, written back and unmounted. */
 #include "abi/disk.h"
 #include "abi/errno.h"
+#include "abi/stat.h"
 #include "abi/ufs.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
@@ -555,12 +556,8 @@ static int become_writable(mount *mp)
     }
     if (int error = check_journal(mp, fs))
         return error;
-    vn_lock(ump->um_devvp, LK_EXCLUSIVE | LK_RETRY);
-    int error = VOP_OPEN(ump->um_devvp, FREAD | FWRITE, FSCRED);
-    if (error == 0)
-        VOP_CLOSE(ump->um_devvp, FREAD, FSCRED);
-    VOP_UNLOCK(ump->um_devvp);
-    if (error)
+    /* The vnode is open, and nobody can open it twice; but the driver has to agree to writing. */
+    if (int error = bdev_open(ump->um_dev, FREAD | FWRITE, S_IFBLK, curlwp))
         return error;
     begin_writing(fs);
     if (mp->mnt_flag & MNT_DISCARD && !ump->um_discarddata)
