@@ -7,6 +7,7 @@
 #include <fcntl.h>
 #include <initializer_list>
 #include <signal.h>
+#include <spawn.h>
 #include <string.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
@@ -386,6 +387,68 @@ static int wait_for_signal()
     return sigtimedwait(&user, &info, nullptr) == SIGUSR1 ? 0 : 1;
 }
 
+static int spawned(const char *what, const posix_spawn_file_actions_t *actions,
+                   const posix_spawnattr_t *attributes)
+{
+    const char *const arguments[] = {self, what, nullptr};
+    pid_t child = 0;
+    int status;
+
+    if (const int error = posix_spawn(&child, what ? self : "/none", actions, attributes,
+                                      arguments, no_environment)) {
+        CHECK(child == 0);
+        return -error;
+    }
+    CHECK(waitpid(child, &status, 0) == child);
+    return status;
+}
+
+/* The actions reach the child's descriptors and directory, and only those. */
+static void spawn_programs()
+{
+    using entry = posix_spawn_file_actions_entry;
+    const entry entries[] = {
+        {FAE_CHDIR, 0, {.fae_path = vaddr_t("/tmp")}},
+        {FAE_OPEN, 30, {.fae_path = vaddr_t("spawned")}, O_WRONLY | O_CREAT, 0600},
+        {FAE_DUP2, 30, {.fae_newfildes = 1}},
+        {FAE_CLOSE, 30},
+    };
+    const posix_spawn_file_actions_t actions = {4, 4, vaddr_t(entries)};
+    unlink("/tmp/spawned");
+    CHECK(spawned("spawned", &actions, nullptr) == 0);
+    CHECK(read_file("/tmp/spawned") == 8 && memcmp(buffer, "spawned\n", 8) == 0);
+    CHECK(unlink("/tmp/spawned") == 0);
+
+    const entry bad[] = {{FAE_CLOSE, 40}};
+    const posix_spawn_file_actions_t bad_actions = {1, 1, vaddr_t(bad)};
+    const posix_spawn_file_actions_t many_actions = {1, 1 << 30, vaddr_t(bad)};
+    posix_spawnattr_t attributes = {.sa_flags = POSIX_SPAWN_RETURNERROR};
+    CHECK(spawned("nothing", &bad_actions, nullptr) == 127 << 8);
+    CHECK(spawned("nothing", &bad_actions, &attributes) == -EBADF);
+    CHECK(spawned("nothing", &many_actions, nullptr) == -EINVAL);
+    CHECK(spawned(nullptr, nullptr, nullptr) == -ENOENT);
+    while (waitpid(-1, nullptr, 0) > 0) {
+    } /* the one whose error was returned */
+
+    attributes.sa_flags = POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK;
+    sigfillset(&attributes.sa_sigdefault);
+    sigaddset(&attributes.sa_sigmask, SIGHUP);
+    signal(SIGUSR2, SIG_IGN);
+    CHECK(spawned("attributes", nullptr, &attributes) == 0);
+    signal(SIGUSR2, SIG_DFL);
+}
+
+static int look_at_attributes()
+{
+    struct sigaction action;
+    sigset_t mask;
+
+    sigaction(SIGUSR2, nullptr, &action);
+    sigprocmask(SIG_BLOCK, nullptr, &mask);
+    return getpgrp() == getpid() && action.sa_handler == SIG_DFL && sigismember(&mask, SIGHUP) ? 0
+                                                                                              : 1;
+}
+
 int main(int, char **argv, char **environment)
 {
     const char *what = argv[1];
@@ -402,6 +465,12 @@ int main(int, char **argv, char **environment)
         return look_at_state();
     if (is("rights"))
         return look_at_rights();
+    if (is("spawned")) {
+        print(what);
+        return 0;
+    }
+    if (is("attributes"))
+        return look_at_attributes();
     if (is("wait"))
         return wait_for_signal();
     if (strncmp(what, "script-", 7) == 0)
@@ -416,5 +485,6 @@ int main(int, char **argv, char **environment)
     run_scripts();
     lend_rights();
     change_files_that_run();
+    spawn_programs();
     return failed_checks != 0;
 }

@@ -28,6 +28,7 @@
 #include "kern/ksyms/ksyms.h"
 #include "kern/process/accounting.h"
 #include "kern/process/pgrp.h"
+#include "kern/sched/param.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/socket/mbuf.h"
@@ -178,6 +179,9 @@ void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
 void ktr_execarg(const char *, std::size_t, bool) {}
 void ktr_execfd(int, unsigned) {}
 int acct_process(lwp *) { return 0; }
+
+/* Threads keep the priorities that they find. */
+int do_sched_setparam(pid_t, lwpid_t, int, const sched_param *) { return ENOSYS; }
 
 /* Its own process is all that a thread may look into. */
 int proc_find_locked(lwp *l, proc **p, pid_t pid)
