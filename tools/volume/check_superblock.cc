@@ -49,6 +49,8 @@ void check_limits(const fs &sb, fault_list &faults)
     };
     bool first = sb.fs_magic == FS_UFS1_MAGIC;
     expect("fs_sbsize", sb.fs_sbsize, sizeof(fs), SBLOCKSIZE);
+    if (sb.fs_sbsize % 512 != 0)
+        faults.add("superblock: fs_sbsize is no whole sector");
     expect("fs_maxbsize", sb.fs_maxbsize, sb.fs_bsize, MAXBSIZE);
     expect("fs_minfree", sb.fs_minfree, 0, 99);
     expect("fs_optim", sb.fs_optim, FS_OPTTIME, FS_OPTSPACE);
@@ -59,6 +61,10 @@ void check_limits(const fs &sb, fault_list &faults)
            first ? UFS1_MAXSYMLINKLEN : UFS2_MAXSYMLINKLEN);
     expect("fs_maxfilesize", std::int64_t(std::uint64_t(sb.fs_maxfilesize)), sb.fs_bsize,
            static_cast<std::int64_t>(largest_file(sb)));
+    if (first && (!(sb.fs_old_flags & FS_FLAGS_UPDATED) || sb.fs_old_inodefmt < FS_OLDINODEFMT))
+        faults.add("superblock: older than what can be checked");
+    if (sb.fs_snapinum[0] != 0)
+        faults.add("superblock: there are snapshots, which cannot be checked");
     if (sb.fs_flags & ~FS_KNOWN_FLAGS)
         faults.add("superblock: unknown fs_flags ", std::uint32_t(sb.fs_flags));
 }

@@ -48,7 +48,7 @@ void set_sizes(fs &sb, const geometry &wanted)
     sb.fs_nindir = block / (first ? sizeof(*ufs1_dinode::db) : sizeof(*ufs2_dinode::db));
     sb.fs_inopb = block / (first ? sizeof(ufs1_dinode) : sizeof(ufs2_dinode));
     sb.fs_maxsymlinklen = first ? UFS1_MAXSYMLINKLEN : UFS2_MAXSYMLINKLEN;
-    sb.fs_sbsize = round_up(sizeof(fs), fragment);
+    sb.fs_sbsize = std::min<std::uint64_t>(round_up(sizeof(fs), fragment), SBLOCKSIZE);
     sb.fs_maxfilesize = largest_file(sb);
 }
 

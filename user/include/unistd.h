@@ -10,6 +10,7 @@ int close(int fd);
 int dup(int fd);
 int dup2(int fd, int to);
 off_t lseek(int fd, off_t, int whence);
+int fsync(int fd);
 int ftruncate(int fd, off_t);
 int truncate(const char *path, off_t);
 

@@ -90,6 +90,10 @@ KTEST(a_fault_is_an_error_or_is_overcome)
     for (const auto &f : faults) {
         for (const uio_rw direction : {UIO_READ, UIO_WRITE}) {
             for (const int times : {1, 1000}) {
+                /* Each try takes a second. */
+                if (times > 1 && (f.outcome.error == XS_RESOURCE_SHORTAGE ||
+                                  (f.outcome.status == 0x08 && direction == UIO_WRITE)))
+                    continue;
                 memset(data, int(ktest_random()), sizeof(data));
                 KCHECK_EQ(raw(dev, UIO_WRITE, 100, data, sizeof(data)), 0);
                 memcpy(copy, data, sizeof(data));

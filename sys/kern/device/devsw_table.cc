@@ -1,12 +1,12 @@
 #include "kern/device/devsw_table.h"
-#include "dev/dkwedge/dkwedge.h"
-#include "dev/scsi/bus.h"
-#include "dev/scsi/sd.h"
 #include "dev/console/consdev.h"
+#include "dev/dkwedge/dkwedge.h"
 #include "dev/ic/com.h"
 #include "dev/mem.h"
 #include "dev/pty/ptm.h"
 #include "dev/pty/pty.h"
+#include "dev/scsi/bus.h"
+#include "dev/scsi/sd.h"
 #include "dev/sysmon/sysmon.h"
 #include "dev/usb/bus/usbdev.h"
 #include "kern/cpu/cpuctl.h"
@@ -19,16 +19,16 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     by_major[0] = &cons_cdevsw;
     by_major[1] = &ctty_cdevsw;
     by_major[2] = &mem_cdevsw;
-    by_major[8] = &sd_cdevsw;
-    by_major[42] = &scsibus_cdevsw;
     by_major[4] = &pts_cdevsw;
     by_major[5] = &ptc_cdevsw;
+    by_major[8] = &sd_cdevsw;
     by_major[10] = &filedesc_cdevsw;
     by_major[26] = &com_cdevsw;
+    by_major[42] = &scsibus_cdevsw;
     by_major[45] = &usb_cdevsw;
     by_major[74] = &sysmon_cdevsw;
-    by_major[168] = &dk_cdevsw;
     by_major[165] = &ptm_cdevsw;
+    by_major[168] = &dk_cdevsw;
     by_major[188] = &cpuctl_cdevsw;
     return by_major;
 }();

@@ -36,7 +36,7 @@ int ffs_getblk(vnode *vp, daddr_t lbn, std::int64_t address, int size, bool clea
 static int grow_buffer(vnode *vp, daddr_t lbn, std::int64_t address, int old_size, int size, buf **bpp)
 {
     buf *bp;
-    if (int error = bread(vp, lbn, old_size, 0, &bp))
+    if (int error = bread(vp, lbn, old_size, B_MODIFY, &bp))
         return error;
     bp->b_blkno = ffs_fragtodb(VTOI(vp)->fs(), address);
     if (size > old_size) {
@@ -225,7 +225,7 @@ static int balloc_indirect(inode *ip, daddr_t lbn, kauth_cred *cred, int flags, 
         if (parent)
             brelse(parent, 0);
         parent = nullptr;
-        if (int error = ffs_read_indirect(ip, path.steps[depth].lbn, address, &parent))
+        if (int error = ffs_read_indirect(ip, path.steps[depth].lbn, address, B_MODIFY, &parent))
             return error;
         address = ufs_pointer(ip->i_ump, parent, path.steps[depth].index);
         depth++;

@@ -34,7 +34,7 @@ int ffs_damaged(const ufsmount *, const char *format, ...) __attribute__((format
 
 /* Files' blocks. */
 int ffs_balloc(vnode *, off_t, int size, kauth_cred *, int flags, buf **);
-int ffs_read_indirect(inode *, daddr_t lbn, std::int64_t address, buf **);
+int ffs_read_indirect(inode *, daddr_t lbn, std::int64_t address, int flags, buf **);
 int ffs_getblk(vnode *, daddr_t lbn, std::int64_t address, int size, bool clear, buf **);
 int ffs_truncate(vnode *, std::uint64_t length, int ioflag, kauth_cred *);
 

@@ -289,7 +289,7 @@ int ufs_balloc_range(vnode *vp, off_t offset, off_t length, kauth_cred *cred, in
             continue;
         const off_t at = start + off_t{i} * PAGE_SIZE;
         if (error == 0) {
-            if (offset <= at && at + off_t{PAGE_SIZE} <= has_storage)
+            if (from <= at && at + off_t{PAGE_SIZE} <= has_storage)
                 pg->flags &= ~PG_RDONLY;
             uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
         }

@@ -37,7 +37,7 @@ static void free_branch(inode *ip, daddr_t lbn, std::int64_t address, int level)
 {
     const fs *fs = ip->fs();
     buf *bp;
-    if (ffs_read_indirect(ip, lbn, address, &bp) != 0)
+    if (ffs_read_indirect(ip, lbn, address, 0, &bp) != 0)
         return; /* a check of the volume will find these blocks */
     const std::int64_t each = std::int64_t{1} << (ip->i_ump->um_lognindir * level);
     for (int i = fs->fs_nindir - 1; i >= 0; i--) {
@@ -65,7 +65,7 @@ static int cut_branch(inode *ip, daddr_t lbn, std::int64_t address, int level, s
     const std::int64_t each = std::int64_t{1} << shift;
     const int whole = int(keep >> shift), first_to_go = int((keep + each - 1) >> shift);
     buf *bp;
-    if (int error = ffs_read_indirect(ip, lbn, address, &bp))
+    if (int error = ffs_read_indirect(ip, lbn, address, B_MODIFY, &bp))
         return error;
     const std::int64_t parted = whole < first_to_go ? ufs_pointer(ump, bp, whole) : 0;
 

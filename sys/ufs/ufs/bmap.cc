@@ -2,6 +2,7 @@
 
 #include "abi/errno.h"
 #include "kern/base/assert.h"
+#include "kern/vfs/mount/fstrans.h"
 #include "ufs/ffs/ffs.h"
 #include "uvm/pager/pager.h"
 
@@ -34,7 +35,7 @@ int ufs_getlbns(const ufsmount *ump, daddr_t lbn, indirect_path *path)
     return 0;
 }
 
-int ffs_read_indirect(inode *ip, daddr_t lbn, std::int64_t address, buf **bpp)
+int ffs_read_indirect(inode *ip, daddr_t lbn, std::int64_t address, int flags, buf **bpp)
 {
     vnode *vp = ITOV(ip);
     const fs *fs = ip->fs();
@@ -55,6 +56,11 @@ int ffs_read_indirect(inode *ip, daddr_t lbn, std::int64_t address, buf **bpp)
             return error;
         }
     }
+    if (flags & B_MODIFY)
+        if (int error = fscow_run(bp, true)) {
+            brelse(bp, 0);
+            return error;
+        }
     *bpp = bp;
     return 0;
 }
@@ -88,7 +94,7 @@ int ufs_bmaparray(vnode *vp, daddr_t lbn, daddr_t *blkno, int *run)
         address = ip->i_din.ib[path.level];
         for (int i = 0; i < path.count() && address != 0; i++) {
             buf *bp;
-            if (int error = ffs_read_indirect(ip, path.steps[i].lbn, address, &bp))
+            if (int error = ffs_read_indirect(ip, path.steps[i].lbn, address, 0, &bp))
                 return error;
             const int index = path.steps[i].index;
             address = ufs_pointer(ump, bp, index);

@@ -1,0 +1,24 @@
+/* Runs a test on the volume of the first disk. */
+#pragma once
+
+#include "check.h"
+#include <errno.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+inline int run_on_disk(int (*test)())
+{
+    if (mkdir("/mnt", 0755) == 0)
+        CHECK(mknod("/dev/sd0a", S_IFBLK | 0600, 8 << 8) == 0);
+    ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
+    if (mount("ffs", "/mnt", 0, &args, sizeof(args)) != 0) {
+        print("no volume: ", errno);
+        return 1;
+    }
+    CHECK(chdir("/mnt") == 0);
+    const int status = test();
+    CHECK(chdir("/") == 0);
+    CHECK(unmount("/mnt", 0) == 0);
+    return status || failed_checks;
+}
