@@ -311,7 +311,10 @@ static void run_scripts()
               chdir("/tmp");
               execve("script", none, sent_environment);
           }) == 0);
-    CHECK(in_child([] { execve("tmp/../bin/exec", sent_arguments, sent_environment); }) == 0);
+    CHECK(in_child([] {
+              chdir("/");
+              execve("tmp/../bin/exec", sent_arguments, sent_environment);
+          }) == 0);
     unlink("/tmp/script");
     unlink("/tmp/script2");
 }
@@ -394,8 +397,8 @@ static int spawned(const char *what, const posix_spawn_file_actions_t *actions,
     pid_t child = 0;
     int status;
 
-    if (const int error = posix_spawn(&child, what ? self : "/none", actions, attributes,
-                                      arguments, no_environment)) {
+    if (const int error = posix_spawn(&child, what ? self : "/none", actions, attributes, arguments,
+                                      no_environment)) {
         CHECK(child == 0);
         return -error;
     }
@@ -446,7 +449,22 @@ static int look_at_attributes()
     sigaction(SIGUSR2, nullptr, &action);
     sigprocmask(SIG_BLOCK, nullptr, &mask);
     return getpgrp() == getpid() && action.sa_handler == SIG_DFL && sigismember(&mask, SIGHUP) ? 0
-                                                                                              : 1;
+                                                                                               : 1;
+}
+
+static int try_everything()
+{
+    pass_arguments();
+    pass_as_much_as_possible();
+    refuse_what_is_no_program();
+    keep_what_belongs_to_the_process();
+    run_from_a_descriptor();
+    share_memory_until_exec();
+    run_scripts();
+    lend_rights();
+    change_files_that_run();
+    spawn_programs();
+    return failed_checks != 0;
 }
 
 int main(int, char **argv, char **environment)
@@ -476,15 +494,5 @@ int main(int, char **argv, char **environment)
     if (strncmp(what, "script-", 7) == 0)
         return look_at_script(argv);
 
-    pass_arguments();
-    pass_as_much_as_possible();
-    refuse_what_is_no_program();
-    keep_what_belongs_to_the_process();
-    run_from_a_descriptor();
-    share_memory_until_exec();
-    run_scripts();
-    lend_rights();
-    change_files_that_run();
-    spawn_programs();
-    return failed_checks != 0;
+    return try_everything();
 }
