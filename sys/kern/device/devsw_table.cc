@@ -3,6 +3,7 @@
 #include "dev/dkwedge/dkwedge.h"
 #include "dev/ic/com.h"
 #include "dev/mem.h"
+#include "dev/random/random.h"
 #include "dev/pty/ptm.h"
 #include "dev/pty/pty.h"
 #include "dev/scsi/bus.h"
@@ -11,6 +12,7 @@
 #include "dev/usb/bus/usbdev.h"
 #include "kern/cpu/cpuctl.h"
 #include "kern/descriptor/filedesc.h"
+#include "kern/print/msgbuf.h"
 #include "kern/tty/ctty.h"
 
 /* Drivers that are missing leave their slots empty. */
@@ -21,9 +23,11 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     by_major[2] = &mem_cdevsw;
     by_major[4] = &pts_cdevsw;
     by_major[5] = &ptc_cdevsw;
+    by_major[6] = &log_cdevsw;
     by_major[8] = &sd_cdevsw;
     by_major[10] = &filedesc_cdevsw;
     by_major[26] = &com_cdevsw;
+    by_major[39] = &rnd_cdevsw;
     by_major[42] = &scsibus_cdevsw;
     by_major[45] = &usb_cdevsw;
     by_major[74] = &sysmon_cdevsw;
