@@ -1,10 +1,14 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
+#include "arch/mips/cpu/md_records.h"
+#include "kern/exec/core.h"
 #include "kern/exec/elf32.h"
 #include "kern/process/limits.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
+#include "kern/sync/kernconfig.h"
 #include "kern/test/memfs.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>
 
@@ -154,4 +158,39 @@ KTEST(moved_program)
         kill_vmcmds(&image.ep_vmcmds);
     }
     kmem_delete(file);
+}
+
+/* The registers, as a core file in the older form has them; sizes and places are known outside. */
+KTEST(registers_in_a_core_file)
+{
+    static constinit char written[400] = {};
+    static constinit std::size_t length = 0;
+    elf32_header eh = {};
+    core_header header = {.c_nseg = 2};
+    auto file = &header; /* any cookie will do */
+
+    proc0.p_md.md_abi = 1;
+    coredump_elf32_setup(curlwp, &eh);
+    KCHECK_EQ(eh.e_flags, 0x70001000);
+    KCHECK_EQ(cpu_coredump(curlwp, nullptr, &header), 0);
+    KCHECK_EQ(header.c_midmag, 0x008e0147);
+    KCHECK_EQ(header.c_cpusize, 292);
+    KCHECK_EQ(header.c_nseg, 3);
+    KCHECK_EQ(cpu_coredump(curlwp, file, &header), ENOSYS);
+
+    kernconfig_guard guard;
+    coredump_write_hook.set([](void *, uio_seg, const void *data, std::size_t size) {
+        memcpy(written + length, data, size);
+        length += size;
+        return 0;
+    });
+    curlwp->l_md.md_utf->tf_regs[TF_SP] = 0x7fff0123;
+    KCHECK_EQ(cpu_coredump(curlwp, file, &header), 0);
+    coredump_write_hook.unset();
+    KCHECK_EQ(length, 16 + 292);
+    std::uint32_t magic, stack;
+    memcpy(&magic, written, sizeof(magic));
+    memcpy(&stack, written + 16 + 4 * TF_SP, sizeof(stack));
+    KCHECK_EQ(magic, 0x048e0148);
+    KCHECK_EQ(stack, 0x7fff0123);
 }
