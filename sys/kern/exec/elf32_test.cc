@@ -1,12 +1,12 @@
 #include "abi/errno.h"
-#include "kern/alloc/kmem.h"
 #include "arch/mips/cpu/md_records.h"
+#include "kern/alloc/kmem.h"
 #include "kern/exec/core.h"
 #include "kern/exec/elf32.h"
 #include "kern/process/limits.h"
 #include "kern/process/proc.h"
-#include "kern/test/ktest.h"
 #include "kern/sync/kernconfig.h"
+#include "kern/test/ktest.h"
 #include "kern/test/memfs.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
@@ -81,10 +81,10 @@ KTEST(images_that_do_not_load)
         {"no note", [](test_file &f) { f.segments[2].p_type = 0; }, ENOEXEC},
         {"long note name", [](test_file &f) { f.note.header.n_namesz = 0xfffffffd; }, ENOEXEC},
         {"other system", [](test_file &f) { f.note.name[0] = 'q'; }, ENOEXEC},
-        {"more on disk than in memory", [](test_file &f) { f.segments[1].p_memsz = 1; }, EINVAL},
-        {"in the kernel", [](test_file &f) { f.segments[1].p_vaddr = 0x80000000; }, EINVAL},
-        {"into the kernel", [](test_file &f) { f.segments[1].p_memsz = 0x70000001; }, EINVAL},
-        {"around the end", [](test_file &f) { f.segments[1].p_memsz = 0xf0000100; }, EINVAL},
+        {"more on disk than in memory", [](test_file &f) { f.segments[1].p_memsz = 1; }, ENOEXEC},
+        {"in the kernel", [](test_file &f) { f.segments[1].p_vaddr = 0x80000000; }, ENOEXEC},
+        {"into the kernel", [](test_file &f) { f.segments[1].p_memsz = 0x70000001; }, ENOEXEC},
+        {"around the end", [](test_file &f) { f.segments[1].p_memsz = 0xf0000100; }, ENOEXEC},
         {"odd alignment", [](test_file &f) { f.segments[1].p_align = 0x1001; }, EINVAL},
         {"before the file", [](test_file &f) { f.segments[1].p_vaddr += 0x10; }, EINVAL},
     };

@@ -1,6 +1,6 @@
 /* Threads of a process that all want another program, and the list of program formats. */
-#include "kern/exec/exec.h"
 #include "abi/errno.h"
+#include "kern/exec/exec.h"
 #include "kern/exec/exec_image.h"
 #include "kern/exec/syscalls.h"
 #include "kern/process/emul.h"

@@ -42,10 +42,14 @@ static std::uint32_t architecture_flags()
         std::uint32_t level;
         std::uint32_t flags;
     } architectures[] = {
-        {CPU_ARCH_MIPS64R2, 0x80000000}, {CPU_ARCH_MIPS64, 0x60000000},
-        {CPU_ARCH_MIPS32R2, 0x70000000}, {CPU_ARCH_MIPS32, 0x50000000},
-        {0x10, 0x40000000},              {8, 0x30000000},
-        {4, 0x20000000},                 {2, 0x10000000},
+        {CPU_ARCH_MIPS64R2, 0x80000000},
+        {CPU_ARCH_MIPS64, 0x60000000},
+        {CPU_ARCH_MIPS32R2, 0x70000000},
+        {CPU_ARCH_MIPS32, 0x50000000},
+        {0x10, 0x40000000},
+        {8, 0x30000000},
+        {4, 0x20000000},
+        {2, 0x10000000},
     };
 
     for (const auto &architecture : architectures)
