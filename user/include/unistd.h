@@ -40,6 +40,7 @@ pid_t setsid();
 
 uid_t getuid();
 uid_t geteuid();
+int issetugid();
 int setuid(uid_t);
 }
 

@@ -135,7 +135,7 @@ static int look_at_state()
 static int look_at_rights()
 {
     int wrong = 0;
-    if (getuid() != 100 || geteuid() != 0)
+    if (getuid() != 100 || geteuid() != 0 || !issetugid())
         wrong |= 1;
     for (int fd = 0; fd < 3; fd++)
         if (fcntl(fd, F_GETFD) < 0)
@@ -326,19 +326,21 @@ static int look_at_script(strings arguments)
     return equal(arguments, arguments[1][7] == '0' ? none : rest) ? 0 : 1;
 }
 
+static int run_as_somebody(const char *path, const char *what)
+{
+    return in_child([=] {
+        setuid(100);
+        close(0);
+        close(2);
+        const char *const arguments[] = {path, what, nullptr};
+        execve(path, arguments, no_environment);
+    });
+}
+
 static void lend_rights()
 {
-    auto as_somebody = [](const char *path, const char *what) {
-        return in_child([=] {
-            setuid(100);
-            close(0);
-            close(2);
-            const char *const arguments[] = {path, what, nullptr};
-            execve(path, arguments, no_environment);
-        });
-    };
     copy_self("/tmp/privileged", 04755);
-    CHECK(as_somebody("/tmp/privileged", "rights") == 0);
+    CHECK(run_as_somebody("/tmp/privileged", "rights") == 0);
     /* Nobody can be told what it is called. */
     CHECK(in_child([] {
               setuid(100);
@@ -346,7 +348,7 @@ static void lend_rights()
           }) == 1000 + SIGABRT);
     /* A script lends none. */
     write_file("/tmp/script", "#!/bin/exec rights\n", 19, 04755);
-    CHECK(as_somebody("/tmp/script", "x") == 3);
+    CHECK(run_as_somebody("/tmp/script", "x") == 3);
     unlink("/tmp/script");
     unlink("/tmp/privileged");
 }
