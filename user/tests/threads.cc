@@ -230,6 +230,29 @@ static void end_process(int status)
     _exit(status);
 }
 
+static void read_user(int)
+{
+    wait_for_stage(1);
+    results[0] = thread_call(SYS_getuid);
+}
+
+/* Whom a process runs for is true of all its threads. */
+static void identity()
+{
+    int status;
+
+    const pid_t pid = fork();
+    if (pid == 0) {
+        stage = 0;
+        start_thread(&first, read_user, 0);
+        CHECK(setuid(1000) == 0);
+        store(stage, 1);
+        CHECK(join_thread(&first) == 0 && results[0] == 1000);
+        _exit(failed_checks);
+    }
+    CHECK(waitpid(pid, &status, 0) == pid && status == 0);
+}
+
 /* A process lives as long as it has a thread, and takes all along when one ends it. */
 static void ends_of_processes()
 {
@@ -271,6 +294,7 @@ int main()
     CHECK(start_thread(&first, control_blocks, 0) == 0 && join_thread(&first) == 0);
     waking_up();
     signals_for_one_thread();
+    identity();
     ends_of_processes();
     return failed_checks;
 }
