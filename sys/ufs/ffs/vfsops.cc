@@ -1,6 +1,7 @@
 /* Volumes are mounted, written back and unmounted. */
 #include "abi/disk.h"
 #include "abi/errno.h"
+#include "abi/stat.h"
 #include "abi/ufs.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
@@ -578,11 +579,8 @@ static int become_writable(mount *mp)
         printf("%s: log corrupted; replay cancelled\n", mp->mnt_stat.f_mntonname);
         return EFTYPE;
     }
-    vn_lock(ump->um_devvp, LK_EXCLUSIVE | LK_RETRY);
-    int error = VOP_OPEN(ump->um_devvp, FREAD | FWRITE, FSCRED);
-    if (error == 0)
-        VOP_CLOSE(ump->um_devvp, FREAD, FSCRED);
-    VOP_UNLOCK(ump->um_devvp);
+    /* The vnode is open, and nobody can open it twice; but the driver has to agree to writing. */
+    int error = bdev_open(ump->um_dev, FREAD | FWRITE, S_IFBLK, curlwp);
     if (error)
         return error;
     if (mp->mnt_wapbl_replay) {
