@@ -27,7 +27,6 @@
 #include "kern/ksyms/ksyms.h"
 #include "kern/process/accounting.h"
 #include "kern/process/pgrp.h"
-#include "kern/sched/param.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/socket/mbuf.h"
@@ -139,7 +138,6 @@ void ktr_execfd(int, unsigned) {}
 int acct_process(lwp *) { return 0; }
 
 /* Threads keep the priorities that they find. */
-int do_sched_setparam(pid_t, lwpid_t, int, const sched_param *) { return ENOSYS; }
 
 /* Its own process is all that a thread may look into. */
 int proc_find_locked(lwp *l, proc **p, pid_t pid)
