@@ -17,6 +17,7 @@ int truncate(const char *path, off_t);
 int access(const char *path, int mode);
 int chdir(const char *path);
 int chroot(const char *path);
+int fchroot(int fd);
 int linkat(int fd1, const char *path, int fd2, const char *link, int flags);
 ssize_t readlink(const char *path, char *, std::size_t);
 int rmdir(const char *path);

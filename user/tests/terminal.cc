@@ -372,6 +372,7 @@ static void note_signal(int signal)
 /* The leader of the terminal's session. */
 static void job_control()
 {
+    CHECK(ioctl(slave, TIOCSCTTY, 0) == -1 && errno == EPERM);
     CHECK(setsid() == getpid());
     CHECK(tcgetpgrp(slave) == -1 && errno == ENOTTY);
     CHECK(ioctl(slave, TIOCSCTTY, 0) == 0);
@@ -475,6 +476,34 @@ static void job_control()
     _exit(failed_checks);
 }
 
+/* Whoever is in the foreground when the session's leader ends learns of it. */
+static void leader_ends()
+{
+    int ends[2];
+    char c;
+
+    CHECK(pipe(ends) == 0);
+    const pid_t leader = fork();
+    if (leader == 0) {
+        CHECK(setsid() == getpid() && ioctl(slave, TIOCSCTTY, 0) == 0);
+        signal(SIGTTOU, SIG_IGN);
+        start_job(
+            [] {
+                signal(SIGHUP, [](int) {
+                    print("the leader is gone");
+                    _exit(0);
+                });
+                sleep_long();
+            },
+            true);
+        sleep_ms(100);
+        _exit(failed_checks);
+    }
+    wait_for(leader);
+    close(ends[1]);
+    CHECK(read(ends[0], &c, 1) == 0); /* when the job has ended, too */
+}
+
 int main()
 {
     CHECK(openpty(&master, &slave, nullptr, nullptr, nullptr) == 0);
@@ -489,5 +518,8 @@ int main()
         job_control();
     close(master);
     wait_for(leader);
+
+    CHECK(openpty(&master, &slave, nullptr, nullptr, nullptr) == 0);
+    leader_ends();
     return failed_checks;
 }

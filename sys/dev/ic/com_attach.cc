@@ -142,7 +142,7 @@ void com_attach_subr(com_softc *sc)
     if (force_console || com_is_console(sc->sc_regs.cr_iot, sc->sc_regs.cr_iobase, nullptr))
         attach_console(sc, force_console);
     const char *name = detect_chip(sc);
-    /* The FIFO is off now; a polled console does without it, but not without the speed. */
+    /* Its FIFO stays off until somebody opens the port. */
     delay(10);
     announce_chip(sc, name);
     make_terminal(sc);

@@ -116,7 +116,7 @@ KTEST(a_writer_waits_for_its_reader)
 {
     static constexpr int LINES = 300, LINE = 40;
     static constinit char text[LINES * LINE];
-    static constinit dev_t master;
+    static constinit dev_t end;
     pseudo_terminal pty;
     test_threads threads;
     char line[100];
@@ -126,10 +126,10 @@ KTEST(a_writer_waits_for_its_reader)
     pty.set_modes(t);
     for (int i = 0; i < LINES * LINE; i++)
         text[i] = i % LINE == LINE - 1 ? '\n' : 'a' + i / LINE % 26;
-    master = pty.master;
+    end = pty.master;
     threads.start(
         [](void *) {
-            KCHECK_EQ(pseudo_terminal::transfer(master, UIO_WRITE, text, sizeof(text), 0),
+            KCHECK_EQ(pseudo_terminal::transfer(end, UIO_WRITE, text, sizeof(text), 0),
                       sizeof(text));
             kthread_exit(0);
         },
@@ -138,4 +138,42 @@ KTEST(a_writer_waits_for_its_reader)
         KREQUIRE(pty.transfer(pty.slave, UIO_READ, line, sizeof(line), 0) == LINE);
         KCHECK(memcmp(line, text + i * LINE, LINE) == 0);
     }
+    threads.join();
+
+    /* And the other way: what the slave prints, with a carriage return in each line. */
+    end = pty.slave;
+    threads.start(
+        [](void *) {
+            KCHECK_EQ(pseudo_terminal::transfer(end, UIO_WRITE, text, sizeof(text), 0),
+                      sizeof(text));
+            kthread_exit(0);
+        },
+        nullptr);
+    for (int left = LINES * (LINE + 1); left > 0;) {
+        const int length = pty.transfer(pty.master, UIO_READ, line, sizeof(line), 0);
+        KREQUIRE(length > 0);
+        left -= length;
+    }
+}
+
+/* Whoever sleeps in a terminal leaves it when it is closed. */
+KTEST(a_close_ends_reads)
+{
+    static constinit dev_t slave;
+    static constinit int result;
+    pseudo_terminal pty;
+    test_threads threads;
+
+    slave = pty.slave;
+    const lwp *reader = threads.start(
+        [](void *) {
+            char c;
+            result = pseudo_terminal::transfer(slave, UIO_READ, &c, 1, 0);
+            kthread_exit(0);
+        },
+        nullptr);
+    KCHECK(wait_until_asleep_on(reader, &pty.terminal()->t_rawcv));
+    pty.close_slave();
+    threads.join();
+    KCHECK_EQ(result, -ERESTART);
 }

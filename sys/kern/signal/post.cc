@@ -39,7 +39,8 @@ static bool wake_for_signal(lwp *l, std::uint32_t prop, bool taken)
         setrunnable(l); /* unlocks it */
         return true;
     case LSSUSPENDED:
-        if ((prop & SIGP_KILL) == 0 || (l->l_flag & LW_WCORE) == 0)
+        /* There may be no other thread to end the process. */
+        if ((prop & SIGP_KILL) == 0 || ((prop & SIGP_CANTMASK) == 0 && (l->l_flag & LW_WCORE) == 0))
             break;
         lwp_continue(l); /* unlocks it */
         return true;

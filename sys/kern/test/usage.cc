@@ -1,6 +1,7 @@
 #include "kern/test/usage.h"
 #include "kern/alloc/pool_impl.h"
 #include "kern/base/assert.h"
+#include "kern/buffer/buf_impl.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "uvm/page/page.h"
@@ -10,6 +11,13 @@ void usage_count::take()
 {
     const unsigned inactive_time = pool_inactive_time;
 
+    {
+        mutex_guard guard(bufcache_lock);
+        const auto lowater = bufmem_lowater;
+        bufmem_lowater = 0;
+        buf_drain(INT32_MAX);
+        bufmem_lowater = lowater;
+    }
     pool_inactive_time = 0;
     for (unsigned round = 0; round < 2 * MAXPOOLS; round++)
         pool_drain(nullptr);

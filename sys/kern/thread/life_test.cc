@@ -74,6 +74,10 @@ static void suspend_and_go_on()
         go_on(l);
         KCHECK(wait_until([before] { return rounds > before; }));
     }
+    /* No thread has to go on before the process can be ended. */
+    KCHECK(reaches(l, LSSLEEP));
+    KCHECK_EQ(suspend(l), 0);
+    KCHECK(reaches(l, LSSUSPENDED));
     signal_process(p, SIGKILL);
     KCHECK_EQ(wait_for(P_PID, pid).status, SIGKILL);
 }

@@ -196,6 +196,23 @@ KTEST(timers_for_ever)
     }
 }
 
+/* Between a timer's end and its signal there is time enough to delete it. */
+KTEST(a_timer_is_deleted_that_has_just_fired)
+{
+    timer_t id;
+
+    KCHECK_EQ(timer_create1(CLOCK_REALTIME, nullptr, &id), 0);
+    {
+        mutex_guard nobody_is_signalled(proc_lock);
+        itimer_lock();
+        itimer *it = &ptimer_find(id)->pt_itimer;
+        it->it_ops->ito_fire(it);
+        ptimer_free(curproc()->p_timers, id);
+    }
+    kpause("test", false, 2, nullptr);
+    ptimers_free(curproc(), TIMERS_ALL);
+}
+
 /* A table that is full loses nothing, and a new program keeps the timers of setitimer() alone. */
 KTEST(timers_of_a_process)
 {

@@ -52,7 +52,7 @@ static int ticks_to_wait(const tty *tp, read_clock &clock)
     return left > 0 ? left : -1;
 }
 
-/* Until there is something to read, for the caller. With tty_lock held. `found`: nothing: end. */
+/* Until the caller can read; `found` is false at the end of the file. With tty_lock held. */
 static int wait_for_input(tty *tp, int flags, bool *found)
 {
     read_clock clock;
@@ -94,10 +94,10 @@ struct taken {
 };
 
 /* What a read does not pass over. */
-class stops
+class stop_characters
 {
 public:
-    explicit stops(const tty *tp)
+    explicit stop_characters(const tty *tp)
     {
         const termios &t = tp->t_termios;
         const std::uint32_t delayed = IEXTEN | ISIG;
@@ -136,7 +136,7 @@ private:
 static taken take_characters(tty *tp, std::uint8_t *to, int room)
 {
     const bool canonical = tp->t_termios.c_lflag & ICANON;
-    const stops stops(tp);
+    const stop_characters stops(tp);
     clist *q = canonical ? &tp->t_canq : &tp->t_rawq;
     int count = 0;
 

@@ -20,6 +20,7 @@ static void fpu_state_save(lwp *) {}
 
 static void fpu_state_load(lwp *l, unsigned flags)
 {
+    l->l_cpu->ci_ev_fpu_loads.ev_count++;
     if ((flags & PCU_VALID) == 0)
         memset(uarea_pcb(l->l_addr)->pcb_fpregs, 0, sizeof(pcb::pcb_fpregs));
 }
@@ -74,6 +75,7 @@ static void dsp_state_save(lwp *l)
 {
     if ((user_status(l) & SR_MX) == 0)
         return;
+    l->l_cpu->ci_ev_dsp_saves.ev_count++;
     std::uint32_t *regs = uarea_pcb(l->l_addr)->pcb_dspregs;
     dsp_enabled on;
     DSP_ASM("mflo %0, $ac1; mfhi %1, $ac1", : "=r"(regs[0]), "=r"(regs[1]));
@@ -89,6 +91,7 @@ static void dsp_state_load(lwp *l, unsigned flags)
     user_status(l) |= SR_MX;
     if (flags & PCU_REENABLE)
         return;
+    l->l_cpu->ci_ev_dsp_loads.ev_count++;
     if ((flags & PCU_VALID) == 0)
         memset(regs, 0, sizeof(pcb::pcb_dspregs));
     dsp_enabled on;

@@ -26,7 +26,7 @@ struct umass_scsipi_softc {
     scsipi_adapter sc_adapter;
     scsipi_channel sc_channel;
     std::uint8_t sc_sense_cmd[UMASS_CBI_COMMAND_SIZE];
-    bool sc_undetermined; /* the command that the sense data are about may have gone well */
+    bool sc_undetermined;   /* the command that the sense data are about may have gone well */
     scsipi_xfer *sc_polled; /* somebody waits for it; under the device's lock */
     kcondvar sc_polled_cv;
 };

@@ -1,0 +1,88 @@
+/*
+ * A disk that fails: whatever goes wrong on the way, a read either gives what was written or an
+ * error. The board is told what shall go wrong, and how often; after that the disk works again.
+ */
+#include "abi/errno.h"
+#include "dev/scsi/sd.h"
+#include "kern/alloc/kmem.h"
+#include "kern/base/system.h"
+#include "kern/buffer/buf.h"
+#include "kern/descriptor/open_flags.h"
+#include "kern/device/devsw.h"
+#include "kern/disk/disk.h"
+#include "kern/disk/disklabel.h"
+#include "kern/print/printf.h"
+#include "kern/test/ktest.h"
+#include "kern/test/threads.h"
+#include "kern/thread/lwp.h"
+#include "lib/libkern/string.h"
+
+static constexpr dev_t DISK = MAKEDISKDEV(8, 0, RAW_PART);
+static constexpr int SIZE = 20 * 1024; /* of a transfer */
+
+/* 0 when all of it moved. */
+static int transfer(unsigned flags, daddr_t block, void *data)
+{
+    buf *bp = getiobuf(nullptr, true);
+    bp->b_flags = flags;
+    bp->b_dev = DISK;
+    bp->b_blkno = block;
+    bp->b_data = data;
+    bp->b_bcount = bp->b_bufsize = SIZE;
+    bp->b_cflags = BC_BUSY;
+    bdev_strategy(bp);
+    int error = biowait(bp);
+    if (!error && bp->b_resid)
+        error = EIO;
+    putiobuf(bp);
+    return error;
+}
+
+KTEST(a_failing_disk_never_lies)
+{
+    constexpr int ROUNDS = 10;
+    char *written = kmem_alloc_array<char>(SIZE), *read = kmem_alloc_array<char>(SIZE);
+    int failures = 0, error = 0;
+
+    for (int round = 0; round < ROUNDS; round++) {
+        const int opened = bdev_open(DISK, FREAD | FWRITE, 0, curlwp);
+        memset(written, round + 1, SIZE);
+        memset(read, 0xee, SIZE);
+        error = opened;
+        if (!error)
+            error = transfer(0, round * 64, written);
+        if (!error)
+            error = transfer(B_READ, round * 64, read);
+        if (!error)
+            KCHECK(memcmp(read, written, SIZE) == 0);
+        failures += error != 0;
+        if (error && wait_until([] { return !device_lookup(&sd_cd, 0); }))
+            break; /* it was pulled out */
+        if (!opened)
+            bdev_close(DISK, FREAD | FWRITE, 0, curlwp);
+    }
+    printf("%d failures\n", failures);
+    kmem_free_array(written, SIZE);
+    kmem_free_array(read, SIZE);
+}
+
+/* As after a panic: no interrupt comes, and nobody can sleep. */
+KTEST(a_dump_reaches_the_disk)
+{
+    constexpr int BLOCK = 1000;
+    char *written = kmem_alloc_array<char>(SIZE), *read = kmem_alloc_array<char>(SIZE);
+    memset(written, 'd', SIZE);
+    KREQUIRE(bdev_open(DISK, FREAD | FWRITE, 0, curlwp) == 0);
+    const dkdriver *driver = disk_find("sd0")->dk_driver;
+    {
+        spl_guard closed(IPL_HIGH);
+        panicstr = "test";
+        KCHECK_EQ(driver->d_dumpblocks(device_lookup(&sd_cd, 0), written, BLOCK, SIZE / 512), 0);
+        panicstr = nullptr;
+    }
+    KCHECK_EQ(transfer(B_READ, BLOCK, read), 0);
+    KCHECK(memcmp(read, written, SIZE) == 0);
+    bdev_close(DISK, FREAD | FWRITE, 0, curlwp);
+    kmem_free_array(written, SIZE);
+    kmem_free_array(read, SIZE);
+}
