@@ -1,0 +1,60 @@
+/*
+ * The first process. It makes the root writable, keeps a shell running on the console, and collects
+ * every process whose parent has ended. It never ends itself.
+ */
+#include <err.h>
+#include <errno.h>
+#include <fcntl.h>
+#include <stdio.h>
+#include <sys/ioctl.h>
+#include <sys/mount.h>
+#include <sys/wait.h>
+#include <time.h>
+#include <unistd.h>
+
+static void open_console()
+{
+    int fd = open("/dev/console", O_RDWR);
+    while (fd != -1 && fd < 2)
+        fd = dup(fd);
+}
+
+static pid_t start_shell()
+{
+    const pid_t child = fork();
+    if (child != 0)
+        return child;
+
+    /* A session of its own, so that ^C and ^Z work. */
+    setsid();
+    ioctl(0, TIOCSCTTY, 0);
+    static constexpr const char *arguments[] = {"sh", nullptr};
+    static constexpr const char *environment[] = {"PATH=/bin:/sbin", "HOME=/", nullptr};
+    execve("/bin/sh", arguments, environment);
+    err(1, "/bin/sh");
+}
+
+int main()
+{
+    open_console();
+    ufs_mount_args arguments = {};
+    if (mount("ffs", "/", MNT_UPDATE, &arguments, sizeof(arguments)) != 0)
+        warn("the root stays read-only");
+
+    for (;;) {
+        const pid_t shell = start_shell();
+        if (shell == -1)
+            warn("fork");
+        int status = 0;
+        for (pid_t child = 0; child != shell || shell == -1;) {
+            child = wait(&status);
+            if (child == -1 && errno == ECHILD)
+                break;
+        }
+        /* A shell that cannot even start must not keep the system busy. */
+        if (shell == -1 || status != 0) {
+            const timespec pause = {.tv_sec = 1};
+            nanosleep(&pause, nullptr);
+        }
+    }
+}
