@@ -100,6 +100,7 @@ static bool list(const char *path)
 int main(int count, char **paths)
 {
     bool all = true;
+    const char *before = "";
 
     while (paths[1] && paths[1][0] == '-') {
         paths++;
@@ -118,11 +119,12 @@ int main(int count, char **paths)
             all = false;
         } else if (S_ISDIR(status.st_mode)) {
             if (count > 2)
-                printf("%s:\n", *paths);
+                printf("%s%s:\n", before, *paths);
             all = list(*paths) && all;
         } else {
             all = print(*paths, *paths) && all;
         }
+        before = "\n";
     }
     return !all;
 }

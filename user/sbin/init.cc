@@ -12,11 +12,15 @@
 #include <time.h>
 #include <unistd.h>
 
+/* Anew for each shell: when the one before ended, its terminal was taken from all who had it open. */
 static void open_console()
 {
-    int fd = open("/dev/console", O_RDWR);
-    while (fd != -1 && fd < 2)
-        fd = dup(fd);
+    for (int fd = 0; fd <= 2; fd++)
+        close(fd);
+    if (open("/dev/console", O_RDWR | O_NOCTTY) == 0) {
+        dup(0);
+        dup(0);
+    }
 }
 
 static pid_t start_shell()
@@ -41,18 +45,19 @@ int main()
     if (mount("ffs", "/", MNT_UPDATE, &arguments, sizeof(arguments)) != 0)
         warn("the root stays read-only");
 
-    for (;;) {
+    for (;; open_console()) {
+        timespec start, end;
+        clock_gettime(CLOCK_MONOTONIC, &start);
         const pid_t shell = start_shell();
         if (shell == -1)
             warn("fork");
-        int status = 0;
-        for (pid_t child = 0; child != shell || shell == -1;) {
-            child = wait(&status);
-            if (child == -1 && errno == ECHILD)
+        for (pid_t child = 0; child != shell;)
+            if ((child = wait(nullptr)) == -1 && errno == ECHILD)
                 break;
-        }
-        /* A shell that cannot even start must not keep the system busy. */
-        if (shell == -1 || status != 0) {
+
+        /* A shell that ends at once must not keep the system busy. */
+        clock_gettime(CLOCK_MONOTONIC, &end);
+        if (end.tv_sec - start.tv_sec < 2) {
             const timespec pause = {.tv_sec = 1};
             nanosleep(&pause, nullptr);
         }

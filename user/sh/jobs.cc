@@ -142,9 +142,10 @@ static void note_change(pid_t child, int status)
                 j->members[i] = 0; /* its number may come again */
                 j->live--;
             }
-            if (child == j->last)
-                j->status = WIFEXITED(status) ? WEXITSTATUS(status)
-                                              : 128 + (stops ? WSTOPSIG(status) : WTERMSIG(status));
+            if (child == j->last) {
+                j->signal = stops ? WSTOPSIG(status) : WIFEXITED(status) ? 0 : WTERMSIG(status);
+                j->status = j->signal != 0 ? 128 + j->signal : WEXITSTATUS(status);
+            }
             return;
         }
 }
@@ -174,9 +175,11 @@ int wait_for(job *j)
         print_job(j, "stopped");
         return status;
     }
-    if (status > 128 && interactive) {
-        interrupted = status == 128 + SIGINT;
-        fprintf(stderr, "%s\n", interrupted ? "" : strsignal(status - 128));
+    if (j->signal == SIGINT && interactive) {
+        interrupted = true;
+        fprintf(stderr, "\n");
+    } else if (j->signal != 0 && j->signal != SIGINT && j->signal != SIGPIPE) {
+        fprintf(stderr, "%s\n", strsignal(j->signal));
     }
     forget_job(j);
     return status;

@@ -52,7 +52,7 @@ int main(int count, char **words)
         return run_all(in);
     }
     start_jobs();
-    source in(0, true, true);
+    source in(0, false, true); /* a terminal gives one line at a time */
     const int status = run_all(in);
     fprintf(stderr, "\n");
     return status;

@@ -71,7 +71,7 @@ struct job {
     int live;    /* processes that have not ended */
     bool stopped;
     pid_t last; /* it gives the status */
-    int status;
+    int status, signal; /* the latter is what ended or stopped it; 0: nothing did */
     char *text;
     int count;
     pid_t members[16];
