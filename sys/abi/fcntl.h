@@ -83,6 +83,24 @@ constexpr unsigned FSCPARM_LEN(unsigned command)
 
 inline constexpr int FD_CLOEXEC = 1;
 
+/* What flock() is asked for. */
+enum : int {
+    LOCK_SH = 1,
+    LOCK_EX = 2,
+    LOCK_NB = 4, /* do not wait */
+    LOCK_UN = 8,
+};
+
+/* How a part of a file will be used. */
+enum : int {
+    POSIX_FADV_NORMAL = 0,
+    POSIX_FADV_RANDOM = 1,
+    POSIX_FADV_SEQUENTIAL = 2,
+    POSIX_FADV_WILLNEED = 3,
+    POSIX_FADV_DONTNEED = 4,
+    POSIX_FADV_NOREUSE = 5,
+};
+
 /* `l_type`; also what is asked of a file's lock operation. */
 enum : std::int16_t {
     F_RDLCK = 1,

@@ -4,6 +4,7 @@
 #include "check_files.h"
 #include "check_groups.h"
 #include "check_superblock.h"
+#include "journal.h"
 
 namespace volume
 {
@@ -12,13 +13,19 @@ namespace volume
 std::vector<std::string> check_volume(std::span<std::uint8_t> disk)
 {
     fault_list faults;
-    if (auto sb = find_superblock(disk, faults)) {
+    std::set<std::uint32_t> unnamed;
+    auto sb = find_superblock(disk, faults);
+    if (sb) {
+        unnamed = replay_journal(disk, *sb, faults);
+        if (faults.empty())
+            sb = find_superblock(disk, faults);
+    }
+    if (faults.empty())
         check_headers(disk, *sb, faults);
-        if (faults.empty()) {
-            found_files files = find_files(disk, *sb, faults);
-            check_directories(disk, *sb, files, faults);
-            check_maps(disk, *sb, files, faults);
-        }
+    if (faults.empty()) {
+        found_files files = find_files(disk, *sb, faults);
+        check_directories(disk, *sb, files, unnamed, faults);
+        check_maps(disk, *sb, files, unnamed, faults);
     }
     return faults.take();
 }

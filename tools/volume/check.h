@@ -1,6 +1,7 @@
 /*
  * Looks for what is wrong with a volume: its geometry, maps against inodes, sizes, directories,
- * link counts, counters. The volume may be arbitrary bytes.
+ * link counts, counters. The volume may be arbitrary bytes. What its journal has for it is written
+ * into these bytes first.
  */
 #pragma once
 

@@ -22,9 +22,9 @@ class directory_check
 {
 public:
     directory_check(std::span<std::uint8_t> disk, const fs &sb, const found_files &found,
-                    fault_list &faults)
-        : disk_(disk), sb_(sb), found_(found), faults_(faults), names_(found.by_inode.size()),
-          parents_(found.by_inode.size())
+                    const std::set<std::uint32_t> &unnamed, fault_list &faults)
+        : disk_(disk), sb_(sb), found_(found), unnamed_(unnamed), faults_(faults),
+          names_(found.by_inode.size()), parents_(found.by_inode.size())
     {
     }
 
@@ -121,6 +121,8 @@ private:
         if (sb_.fs_journal_location == UFS_WAPBL_JOURNALLOC_IN_FILESYSTEM &&
             sb_.fs_journallocs[3] == inode)
             names++;
+        if (names == 0 && file.links == 0 && unnamed_.contains(inode))
+            return;
         if (names == 0)
             faults_.add("inode ", inode, " is in use, but has no name");
         else if (names != file.links)
@@ -130,6 +132,7 @@ private:
     std::span<std::uint8_t> disk_;
     const fs &sb_;
     const found_files &found_;
+    const std::set<std::uint32_t> &unnamed_;
     fault_list &faults_;
     std::vector<std::int32_t> names_;
     std::vector<std::uint32_t> parents_; /* of directories that were reached */
@@ -139,9 +142,9 @@ private:
 } // namespace
 
 void check_directories(std::span<std::uint8_t> disk, const fs &sb, const found_files &found,
-                       fault_list &faults)
+                       const std::set<std::uint32_t> &unnamed, fault_list &faults)
 {
-    directory_check(disk, sb, found, faults).run();
+    directory_check(disk, sb, found, unnamed, faults).run();
 }
 
 } // namespace volume

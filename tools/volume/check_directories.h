@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
 #include <span>
 
 #include "check_files.h"
@@ -9,6 +10,8 @@
 namespace volume
 {
 
-void check_directories(std::span<std::uint8_t> disk, const fs &, const found_files &, fault_list &);
+/* The files in `unnamed` may be without a name. */
+void check_directories(std::span<std::uint8_t> disk, const fs &, const found_files &,
+                       const std::set<std::uint32_t> &unnamed, fault_list &);
 
 } // namespace volume

@@ -49,8 +49,8 @@ class map_check
 {
 public:
     map_check(std::span<std::uint8_t> disk, const fs &sb, const found_files &found,
-              fault_list &faults, std::uint32_t group)
-        : sb_(sb), found_(found), faults_(faults), group_(group),
+              const std::set<std::uint32_t> &unnamed, fault_list &faults, std::uint32_t group)
+        : sb_(sb), found_(found), unnamed_(unnamed), faults_(faults), group_(group),
           header_(*header_of(disk, sb, group)),
           summary_(record_at<csum>(disk, sb.fs_csaddr << sb.fs_fshift)[group])
     {
@@ -85,8 +85,9 @@ private:
         for (std::uint32_t i = 0; i < per_group; i++) {
             std::uint32_t number = group_ * per_group + i;
             std::uint16_t mode = found_.by_inode[number].mode;
-            bool used = mode != 0 || number < UFS_ROOTINO;
-            if (bit(cg_inosused(&header_), i) != used)
+            bool marked = bit(cg_inosused(&header_), i);
+            bool used = mode != 0 || number < UFS_ROOTINO || (marked && unnamed_.contains(number));
+            if (marked != used)
                 faults_.add("group ", group_, ": inode ", number, " is marked ",
                             used ? "free, but in use" : "used, but free");
             free += !used;
@@ -135,6 +136,7 @@ private:
 
     const fs &sb_;
     const found_files &found_;
+    const std::set<std::uint32_t> &unnamed_;
     fault_list &faults_;
     std::uint32_t group_;
     cg &header_;
@@ -177,11 +179,11 @@ void check_headers(std::span<std::uint8_t> disk, const fs &sb, fault_list &fault
 }
 
 void check_maps(std::span<std::uint8_t> disk, const fs &sb, const found_files &found,
-                fault_list &faults)
+                const std::set<std::uint32_t> &unnamed, fault_list &faults)
 {
     csum_total total{};
     for (std::uint32_t group = 0; group < sb.fs_ncg; group++)
-        map_check(disk, sb, found, faults, group).run(total);
+        map_check(disk, sb, found, unnamed, faults, group).run(total);
 
     auto expect = [&](const char *field, std::int64_t is, std::int64_t should) {
         if (is != should)

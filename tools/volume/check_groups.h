@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
 #include <span>
 
 #include "check_files.h"
@@ -10,6 +11,8 @@ namespace volume
 {
 
 void check_headers(std::span<std::uint8_t> disk, const fs &, fault_list &);
-void check_maps(std::span<std::uint8_t> disk, const fs &, const found_files &, fault_list &);
+/* An inode in `unnamed` may be in use before it is a file. */
+void check_maps(std::span<std::uint8_t> disk, const fs &, const found_files &,
+                const std::set<std::uint32_t> &unnamed, fault_list &);
 
 } // namespace volume

@@ -15,6 +15,7 @@ int dup2(int fd, int to);
 off_t lseek(int fd, off_t, int whence);
 int fsync(int fd);
 int ftruncate(int fd, off_t);
+int fsync(int fd);
 int truncate(const char *path, off_t);
 
 int access(const char *path, int mode);

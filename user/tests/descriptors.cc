@@ -359,6 +359,22 @@ static void many_writers()
     print("mixed: ", mixed);
 }
 
+/* A small write goes in whole or not at all, and nothing is done about a copy onto itself. */
+static void all_or_nothing()
+{
+    char bytes[512];
+    int fds[2], room = 0;
+
+    CHECK(pipe2(fds, O_NONBLOCK | O_CLOEXEC) == 0);
+    while (write(fds[1], bytes, sizeof(bytes)) == int(sizeof(bytes)))
+        room++;
+    CHECK(errno == EAGAIN && room >= 32);
+    CHECK(read(fds[0], bytes, 100) == 100);
+    CHECK(write(fds[1], bytes, 200) == -1 && errno == EAGAIN);
+    CHECK(dup2(fds[0], fds[0]) == fds[0] && fcntl(fds[0], F_GETFD) == 1);
+    close_all();
+}
+
 /* Pieces of all sizes, and in between the reader only waits until there is something. */
 static void a_long_stream()
 {
@@ -415,6 +431,7 @@ static void limits_of_waiting()
     timeval wrong = {0, -1}, moment = {0, 30000};
     CHECK(select(fds[0] + 1, &set, nullptr, nullptr, &wrong) == -1 && errno == EINVAL);
     CHECK(select(-1, &set, nullptr, nullptr, &moment) == -1 && errno == EINVAL);
+    FD_SET(29, &set); /* is not open, and not asked about */
     CHECK(select(fds[0] + 1, &set, nullptr, nullptr, &moment) == 0 && !FD_ISSET(fds[0], &set));
 
     /* A signal ends the wait, even with a handler after which other calls go on. */
@@ -557,6 +574,7 @@ int main()
     random_calls();
     one_end_closes();
     many_writers();
+    all_or_nothing();
     a_long_stream();
     limits_of_waiting();
     event_counters();

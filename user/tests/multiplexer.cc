@@ -5,6 +5,7 @@
 #include <string.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 static ptmget pair, second;
@@ -51,6 +52,35 @@ static void masters_by_opening()
     CHECK(close(master) == 0);
 }
 
+/* Typing for somebody else is for the superuser, and for who reads the terminal that he controls.
+ */
+static void simulated_input()
+{
+    const int master = open("/dev/ptmx", O_RDWR);
+    char text[4], c = 'x', end = '\n';
+
+    CHECK(ioctl(master, TIOCPTSNAME, &pair) == 0);
+    CHECK(chmod(pair.sn, 0666) == 0);
+    const int slave = open(pair.sn, O_RDWR);
+    CHECK(ioctl(slave, TIOCSTI, &c) == 0 && ioctl(slave, TIOCSTI, &end) == 0);
+    CHECK(read(slave, text, sizeof(text)) == 2 && text[0] == 'x');
+
+    int status;
+    const pid_t pid = fork();
+    if (pid == 0) {
+        CHECK(setuid(1000) == 0);
+        CHECK(ioctl(slave, TIOCSTI, &c) == -1 && errno == EACCES);
+        const int writer = open(pair.sn, O_WRONLY);
+        CHECK(ioctl(writer, TIOCSTI, &c) == -1 && errno == EPERM);
+        CHECK(setsid() == getpid() && ioctl(slave, TIOCSCTTY, 0) == 0);
+        CHECK(ioctl(slave, TIOCSTI, &c) == 0);
+        CHECK(read(master, text, sizeof(text)) > 0); /* the echo, which its end would wait for */
+        _exit(failed_checks);
+    }
+    CHECK(waitpid(pid, &status, 0) == pid && status == 0);
+    CHECK(close(slave) == 0 && close(master) == 0);
+}
+
 /* Below another root the slave's name can stand for anything. */
 static void names_that_mislead()
 {
@@ -74,6 +104,7 @@ int main()
 {
     pairs_by_command();
     masters_by_opening();
+    simulated_input();
     names_that_mislead();
     return failed_checks;
 }

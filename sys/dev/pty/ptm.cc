@@ -4,7 +4,6 @@
 #include "dev/pty/pty.h"
 #include "kern/auth/cred.h"
 #include "kern/descriptor/filedesc.h"
-#include "kern/module/hook.h"
 #include "kern/thread/lwp.h"
 #include "kern/vfs/mount/mount.h"
 #include "kern/vfs/name/namei.h"

@@ -6,6 +6,7 @@
 
 #include "abi/ttycom.h"
 #include "abi/types.h"
+#include "kern/module/hook.h"
 
 struct cdevsw;
 struct lwp;
@@ -23,6 +24,9 @@ struct ptm_pty {
 
 extern const cdevsw ptm_cdevsw;
 extern const ptm_pty ptm_orqpty;
+
+/* Commands that older programs have. */
+extern module_hook<int(dev_t, unsigned long, void *, int, lwp *)> tty_ptmioctl_60_hook;
 
 extern "C" {
 void ptmattach(int count);

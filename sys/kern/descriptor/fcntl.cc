@@ -8,6 +8,7 @@
 #include "kern/descriptor/syscalls.h"
 #include "kern/process/limits.h"
 #include "kern/thread/lwp.h"
+#include "kern/vfs/name/cwd.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "machine/copy.h"
@@ -97,6 +98,31 @@ static int control_file_system(file *fp, std::uint32_t command, user_ptr<void> u
     return error;
 }
 
+static int tell_path(lwp *l, file *fp, user_ptr<void> user)
+{
+    constexpr std::size_t LONGEST = 1024;
+
+    if (fp->f_type != DTYPE_VNODE)
+        return EOPNOTSUPP;
+    auto *path = kmem_alloc_array<char>(LONGEST);
+    int error = vnode_to_path(path, LONGEST, static_cast<vnode *>(fp->f_data), l, l->l_proc);
+    if (error == 0)
+        error = copyoutstr(path, user.as<char>(), LONGEST, nullptr);
+    kmem_free_array(path, LONGEST);
+    return error;
+}
+
+static int lock_part(int fd, std::uint32_t command, user_ptr<flock> user)
+{
+    flock lock;
+
+    if (int error = copyin(user, &lock))
+        return error;
+    if (int error = do_fcntl_lock(fd, command, &lock))
+        return error;
+    return command == F_GETLK ? copyout(lock, user) : 0;
+}
+
 static int control_descriptor(lwp *l, int fd, file *fp, std::uint32_t command, user_ptr<void> user,
                               register_t *result)
 {
@@ -131,6 +157,8 @@ static int control_descriptor(lwp *l, int fd, file *fp, std::uint32_t command, u
             atomic_and_uint(&fp->f_flag, ~FNOSIGPIPE);
         *result = 0;
         return 0;
+    case F_GETPATH:
+        return tell_path(l, fp, user);
     }
     return command & FSC_CONTROL ? control_file_system(fp, command, user) : int{EINVAL};
 }
@@ -145,6 +173,10 @@ int sys_fcntl(lwp *l, const sys_fcntl_args *uap, register_t *result)
     case F_MAXFD:
         *result = l->l_fd->fd_lastfile;
         return 0;
+    case F_GETLK:
+    case F_SETLK:
+    case F_SETLKW:
+        return lock_part(uap->fd, command, uap->arg.as<flock>());
     }
     const fd_guard fp(uap->fd);
     return fp ? control_descriptor(l, uap->fd, fp, command, uap->arg, result) : EBADF;

@@ -5,6 +5,7 @@
 #include "kern/base/user_ptr.h"
 
 struct file;
+struct flock;
 struct iovec;
 struct lwp;
 struct stat;
@@ -64,6 +65,24 @@ struct sys_fcntl_args {
 struct sys___fstat50_args {
     std::int32_t fd;
     user_ptr<struct stat> sb;
+};
+
+struct sys_fpathconf_args {
+    std::int32_t fd;
+    std::int32_t name;
+};
+
+struct sys_flock_args {
+    std::int32_t fd;
+    std::int32_t how;
+};
+
+struct sys___posix_fadvise50_args {
+    std::int32_t fd;
+    std::int32_t pad;
+    off_t offset;
+    off_t len;
+    std::int32_t advice;
 };
 
 struct sys_eventfd_args {
@@ -149,6 +168,11 @@ int sys_close(lwp *, const sys_close_args *, register_t *);
 int sys_fcntl(lwp *, const sys_fcntl_args *, register_t *);
 int sys___fstat50(lwp *, const sys___fstat50_args *, register_t *);
 int do_sys_fstat(int fd, struct stat *);
+int sys_fpathconf(lwp *, const sys_fpathconf_args *, register_t *);
+int sys_flock(lwp *, const sys_flock_args *, register_t *);
+int do_fcntl_lock(int fd, unsigned command, flock *); /* F_GETLK changes it */
+int sys___posix_fadvise50(lwp *, const sys___posix_fadvise50_args *, register_t *);
+int do_posix_fadvise(int fd, off_t offset, off_t length, int advice);
 int sys_pipe(lwp *, const void *, register_t *); /* both descriptors are results */
 int sys_pipe2(lwp *, const sys_pipe2_args *, register_t *);
 int sys_eventfd(lwp *, const sys_eventfd_args *, register_t *);

@@ -86,6 +86,3 @@ inline void pipeselwakeup(pipe *selp, pipe *sigp, int code)
     if (is_watched(selp->pipe_sel) || (sigp && (sigp->pipe_state & PIPE_ASYNC)))
         pipe_tell(selp, sigp, code);
 }
-
-int pipelock(pipe *, bool catch_signals);
-void pipeunlock(pipe *);

@@ -16,6 +16,7 @@ static inline void wake_all(kcondvar *cv)
 
 [[gnu::noinline]] static int wait_for_turn(pipe *end, bool catch_signals)
 {
+    KASSERT_TEXT(mutex_owned(end->pipe_lock), "mutex_owned(pipe->pipe_lock)");
     while (end->pipe_state & PIPE_LOCKFL) {
         int error = 0;
         end->pipe_waiters++;
@@ -31,16 +32,16 @@ static inline void wake_all(kcondvar *cv)
     return 0;
 }
 
-inline int pipelock(pipe *end, bool catch_signals)
+/* With the mutex held: the turn to copy bytes in or out. */
+static inline int pipelock(pipe *end, bool catch_signals)
 {
-    KASSERT_TEXT(mutex_owned(end->pipe_lock), "mutex_owned(pipe->pipe_lock)");
     if (__builtin_expect(end->pipe_state & PIPE_LOCKFL, 0))
         return wait_for_turn(end, catch_signals);
     end->pipe_state |= PIPE_LOCKFL;
     return 0;
 }
 
-inline void pipeunlock(pipe *end)
+static inline void pipeunlock(pipe *end)
 {
     KASSERT_TEXT(end->pipe_state & PIPE_LOCKFL, "pipe->pipe_state & PIPE_LOCKFL");
     end->pipe_state &= ~PIPE_LOCKFL;

@@ -127,30 +127,35 @@ static int best_priority(const schedstate_percpu *spc, int last)
     return 0;
 }
 
+/* One less; it was the last one of its priority if the queue is empty now. */
+static inline void thread_left(schedstate_percpu *spc, const lwp *l, const run_queue &queue,
+                               int priority)
+{
+    spc->spc_count--;
+    if ((l->l_pflag & LP_BOUND) == 0)
+        spc->spc_mcount = spc->spc_mcount - 1;
+    if (!queue.empty())
+        return;
+    spc->spc_bitmap[priority >> BITMAP_SHIFT] &= ~bit_of(priority);
+    if (priority == spc->spc_maxpriority)
+        spc->spc_maxpriority = spc->spc_count == 0 ? 0 : best_priority(spc, priority);
+}
+
 void sched_dequeue(lwp *l)
 {
     schedstate_percpu *spc = &l->l_cpu->ci_schedstate;
     const int priority = lwp_eprio(l);
-    std::uint32_t &word = spc->spc_bitmap[priority >> BITMAP_SHIFT];
 
     KASSERT(lwp_locked(l, spc->spc_mutex));
     KASSERT_TEXT(priority <= spc->spc_maxpriority, "eprio <= spc->spc_maxpriority");
-    KASSERT((word & bit_of(priority)) != 0);
+    KASSERT((spc->spc_bitmap[priority >> BITMAP_SHIFT] & bit_of(priority)) != 0);
     KASSERT(spc->spc_count > 0);
 
     if (spc->spc_migrating == l)
         spc->spc_migrating = nullptr;
-    spc->spc_count--;
-    if ((l->l_pflag & LP_BOUND) == 0)
-        spc->spc_mcount = spc->spc_mcount - 1;
-
     run_queue &queue = run_queue_of(spc, priority);
     queue.remove(l);
-    if (!queue.empty())
-        return;
-    word &= ~bit_of(priority);
-    if (priority == spc->spc_maxpriority)
-        spc->spc_maxpriority = best_priority(spc, priority);
+    thread_left(spc, l, queue, priority);
 }
 
 lwp *sched_nextlwp()
@@ -164,8 +169,11 @@ lwp *sched_nextlwp()
     if (spc->spc_migrating || spc->spc_count == 0)
         return nullptr;
 
-    lwp *next = run_queue_of(spc, spc->spc_maxpriority).first();
+    const int priority = spc->spc_maxpriority;
+    run_queue &queue = run_queue_of(spc, priority);
+    lwp *next = queue.pop_front();
     KASSERT_TEXT(next, "l != NULL");
+    thread_left(spc, next, queue, priority);
     sched_oncpu(next);
     next->l_rticks = now;
     return next;

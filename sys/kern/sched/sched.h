@@ -29,7 +29,7 @@ void sched_cpuattach(cpu_info *);
 
 void sched_enqueue(lwp *);
 void sched_dequeue(lwp *);
-lwp *sched_nextlwp(); /* stays on the queue */
+lwp *sched_nextlwp(); /* takes the best one off the queue; null: there is none */
 bool sched_curcpu_runnable_p();
 cpu_info *sched_takecpu(lwp *); /* where a waking thread is queued */
 

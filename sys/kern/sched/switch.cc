@@ -63,7 +63,6 @@ static lwp *choose_next_lwp(cpu_info *ci)
     lwp *next = sched_nextlwp();
 
     if (next) {
-        sched_dequeue(next);
         KASSERT(next->l_cpu == ci);
         next->l_pflag |= LP_RUNNING;
         next->l_stat = LSONPROC;

@@ -6,9 +6,21 @@
 #include "kern/process/proc.h"
 #include "uvm/page/page.h"
 #include "uvm/pmap/impl.h"
+#include <climits>
+#include <utility>
+
+/* Blocks that are only kept in case somebody wants them again. */
+static void forget_blocks()
+{
+    mutex_guard guard(bufcache_lock);
+    const unsigned lowater = std::exchange(bufmem_lowater, 0);
+    buf_drain(INT_MAX);
+    bufmem_lowater = lowater;
+}
 
 void usage_count::take()
 {
+    forget_blocks();
     const unsigned inactive_time = pool_inactive_time;
 
     {

@@ -2,6 +2,7 @@
 #include "kern/process/pgrp.h"
 #include "kern/signal/signal.h"
 #include "kern/sync/mutex.h"
+#include "kern/time/ticks.h"
 #include "kern/tty/tty.h"
 #include "kern/vfs/mount/fstrans.h"
 #include "kern/vfs/vnode.h"
@@ -30,7 +31,8 @@ static bool detach_terminal(session *s)
     if (foreground)
         pgsignal(foreground, SIGHUP, 1);
     mutex_exit(&proc_lock);
-    ttywait(tp);
+    /* No signal reaches the leader any more, so it cannot wait for ever. */
+    ttywait_timo(tp, 5 * hz);
     mutex_enter(&proc_lock);
     return true;
 }

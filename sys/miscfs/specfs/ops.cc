@@ -14,6 +14,7 @@
 #include "kern/thread/lwp.h"
 #include "kern/tty/tty.h"
 #include "kern/vfs/advlock.h"
+#include "kern/vfs/journal.h"
 #include "kern/vfs/mount/fstrans.h"
 #include "kern/vfs/pages.h"
 #include "lib/libkern/minmax.h"
@@ -480,6 +481,50 @@ static void check_writable(const buf *bp)
         printf("%s blk %lld written while ro!\n", mp->mnt_stat.f_mntonname, bp->b_blkno);
 }
 
+/* Null: the disk has the newest contents of the block. */
+static mount *newer_in_journal(vnode *vp, const buf *bp)
+{
+    if (!(bp->b_flags & B_READ) || vp->v_type != VBLK)
+        return nullptr;
+    mount *mp = spec_node_getmountedfs(vp);
+    if (!mp || !mp->mnt_wapbl_replay)
+        return nullptr;
+    const wapbl_ops *ops = mp->mnt_wapbl_op;
+    wapbl_replay *wr = mp->mnt_wapbl_replay;
+    return ops->wo_wapbl_replay_isopen(wr) &&
+                   ops->wo_wapbl_replay_can_read(wr, bp->b_blkno, bp->b_bcount)
+               ? mp
+               : nullptr;
+}
+
+/*
+ * Nobody may see the block before it is complete, and reading the journal takes waiting, which
+ * the end of a transfer cannot do. So both reads are over before this one ends.
+ */
+static int read_with_journal(mount *mp, buf *bp)
+{
+    buf *below = getiobuf(nullptr, true);
+    below->b_flags = B_READ;
+    below->b_cflags = BC_BUSY;
+    below->b_dev = bp->b_dev;
+    below->b_data = bp->b_data;
+    below->b_bufsize = below->b_bcount = below->b_resid = bp->b_bcount;
+    below->b_blkno = bp->b_blkno;
+    below->b_iopri = bp->b_iopri;
+    bdev_strategy(below);
+    int error = biowait(below);
+    const int missing = below->b_resid;
+    putiobuf(below);
+    if (error == 0)
+        error = mp->mnt_wapbl_op->wo_wapbl_replay_read(mp->mnt_wapbl_replay, bp->b_data,
+                                                       bp->b_blkno, bp->b_bcount);
+    if (error)
+        return fail_transfer(bp, error);
+    bp->b_resid = missing;
+    biodone(bp);
+    return 0;
+}
+
 int spec_strategy(vop_strategy_args *ap)
 {
     buf *bp = ap->a_bp;
@@ -487,6 +532,8 @@ int spec_strategy(vop_strategy_args *ap)
     if (inside.error())
         return fail_transfer(bp, inside.error());
     bp->b_dev = inside.dev();
+    if (mount *mp = newer_in_journal(ap->a_vp, bp))
+        return read_with_journal(mp, bp);
     if (!(bp->b_flags & B_READ)) {
         check_writable(bp);
         if (int error = fscow_run(bp, false))

@@ -10,6 +10,7 @@ int chmod(const char *path, mode_t);
 int mkdir(const char *path, mode_t);
 int mknod(const char *path, mode_t, dev_t);
 int mkfifo(const char *path, mode_t);
+int mknod(const char *path, mode_t, dev_t);
 mode_t umask(mode_t);
 }
 

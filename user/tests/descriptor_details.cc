@@ -1,0 +1,114 @@
+/* What only this system does with descriptors and pipes, or only this way. */
+#include "abi/pathconf.h"
+#include "check.h"
+#include <errno.h>
+#include <fcntl.h>
+#include <initializer_list>
+#include <signal.h>
+#include <string.h>
+#include <sys/event.h>
+#include <sys/file.h>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+extern "C" {
+long long two_results() asm("pipe"); /* both registers */
+int fpathconf(int fd, int name);
+int posix_fadvise(int fd, int pad, long long offset, long long length, int advice);
+}
+
+static int size_of_buffer(int fd)
+{
+    struct stat status;
+    CHECK(fstat(fd, &status) == 0 && S_ISFIFO(status.st_mode));
+    return status.st_blksize;
+}
+
+static int number(int fd, unsigned long command)
+{
+    int value = -1;
+    CHECK(ioctl(fd, command, &value) == 0);
+    return value;
+}
+
+static void pipes()
+{
+    static char bytes[20000];
+    const long long ends = two_results();
+    const int input = ends >> 32, output = int(ends);
+
+    CHECK(input >= 3 && output == input + 1);
+    CHECK(number(output, FIONSPACE) == 16384 && number(output, FIONREAD) == 0);
+    CHECK(write(output, bytes, 5) == 5 && number(input, FIONREAD) == 5);
+    CHECK(number(output, FIONWRITE) == 5 && size_of_buffer(output) == 16384);
+    CHECK(read(input, bytes, 100) == 5);
+    /* A large write makes it grow. */
+    CHECK(write(output, bytes, sizeof(bytes)) == int(sizeof(bytes)));
+    CHECK(size_of_buffer(input) == 65536 && number(input, FIONREAD) == int(sizeof(bytes)));
+    CHECK(fpathconf(input, PC_PIPE_BUF) == 512);
+    CHECK(fpathconf(input, PC_NAME_MAX) == -1 && errno == EINVAL);
+    CHECK(posix_fadvise(input, 0, 0, 0, POSIX_FADV_NORMAL) == ESPIPE);
+
+    CHECK(flock(input, LOCK_EX) == -1 && errno == EOPNOTSUPP);
+
+    int fds[2];
+    CHECK(pipe2(fds, O_APPEND) == -1 && errno == EINVAL);
+    const int before = fcntl(0, F_MAXFD);
+    CHECK(pipe2(reinterpret_cast<int *>(16), 0) == -1 && errno == EFAULT);
+    CHECK(fcntl(0, F_MAXFD) == before);
+
+    /* Nobody reads: a signal, unless it is not wanted. */
+    signal(SIGPIPE, SIG_DFL);
+    CHECK(fcntl(output, F_SETNOSIGPIPE, 1) == 0 && fcntl(output, F_GETNOSIGPIPE) == 1);
+    close(input);
+    CHECK(write(output, bytes, 1) == -1 && errno == EPIPE);
+}
+
+static void owners()
+{
+    static int signals = 0;
+    int fds[2];
+
+    CHECK(pipe(fds) == 0);
+    signal(SIGIO, [](int) { signals++; });
+    CHECK(fcntl(fds[0], F_SETOWN, getpid()) == 0 && fcntl(fds[0], F_GETOWN) == getpid());
+    CHECK(fcntl(fds[0], F_SETFL, O_ASYNC) == 0 && (fcntl(fds[0], F_GETFL) & O_ASYNC));
+    write(fds[1], "x", 1);
+    CHECK(signals == 1);
+    CHECK(fcntl(fds[0], F_SETFL, 0) == 0);
+    write(fds[1], "x", 1);
+    CHECK(signals == 1);
+}
+
+static void files()
+{
+    const int fd = open("details.test", O_RDWR | O_CREAT, 0600), queue = kqueue();
+    char path[1024];
+
+    CHECK(fcntl(fd, F_GETPATH, path) == 0 && path[0] == '/');
+    const unsigned length = strlen(path);
+    CHECK(length > 12 && strcmp(path + length - 12, "details.test") == 0);
+    CHECK(fcntl(queue, F_GETPATH, path) == -1 && errno == EOPNOTSUPP);
+    CHECK(fpathconf(fd, PC_PATH_MAX) == 1024);
+    CHECK(fpathconf(queue, PC_PIPE_BUF) == -1 && errno == EINVAL);
+    for (int advice : {POSIX_FADV_NORMAL, POSIX_FADV_RANDOM, POSIX_FADV_SEQUENTIAL,
+                       POSIX_FADV_DONTNEED, POSIX_FADV_NOREUSE})
+        CHECK(posix_fadvise(fd, 0, 0, 0, advice) == 0);
+    CHECK(posix_fadvise(fd, 0, 100, 50, POSIX_FADV_DONTNEED) == 0);
+    CHECK(posix_fadvise(fd, 0, 0, 0, 6) == EINVAL);
+    CHECK(posix_fadvise(fd, 0, -1, 0, 0) == EINVAL && posix_fadvise(fd, 0, 1, -1, 0) == EINVAL);
+    CHECK(posix_fadvise(fd, 0, 1, 0x7fffffffffffffffll, 0) == EINVAL);
+    CHECK(posix_fadvise(77, 0, 0, 0, 0) == EBADF);
+    CHECK(unlink("details.test") == 0);
+}
+
+int main()
+{
+    pipes();
+    owners();
+    files();
+    CHECK(fcntl(-1, F_CLOSEM) == -1 && errno == EBADF);
+    CHECK(fcntl(3, F_CLOSEM) == 0 && fcntl(0, F_MAXFD) == 2);
+    return failed_checks != 0;
+}
