@@ -1,6 +1,6 @@
 /* cp FILE... TARGET */
-#include <fcntl.h>
 #include "target.h"
+#include <fcntl.h>
 #include <unistd.h>
 
 static char buffer[64 * 1024];

@@ -1,7 +1,7 @@
 /* grep [-cv] TEXT [FILE]...: the lines that have the text in them. */
+#include "lines.h"
 #include <err.h>
 #include <fcntl.h>
-#include "lines.h"
 #include <stdio.h>
 
 static const char *wanted;

@@ -23,8 +23,7 @@ static block *new_block(std::size_t size)
 {
     if (size > left) {
         const std::size_t length = size > PIECE ? size : PIECE;
-        void *memory =
-            mmap(nullptr, length, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANON, -1, 0);
+        void *memory = mmap(nullptr, length, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANON, -1, 0);
         if (memory == MAP_FAILED)
             return nullptr;
         piece = static_cast<char *>(memory);

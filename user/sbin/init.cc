@@ -12,7 +12,8 @@
 #include <time.h>
 #include <unistd.h>
 
-/* Anew for each shell: when the one before ended, its terminal was taken from all who had it open. */
+/* Anew for each shell: when the one before ended, its terminal was taken from all who had it open.
+ */
 static void open_console()
 {
     for (int fd = 0; fd <= 2; fd++)

@@ -13,8 +13,8 @@ struct operation {
 
 /* Longer signs stand before those that they begin with. */
 constexpr operation operations[] = {
-    {"||", 1}, {"&&", 2}, {"==", 3}, {"!=", 3}, {"<=", 4}, {">=", 4},
-    {"<", 4},  {">", 4},  {"+", 5},  {"-", 5},  {"*", 6},  {"/", 6}, {"%", 6},
+    {"||", 1}, {"&&", 2}, {"==", 3}, {"!=", 3}, {"<=", 4}, {">=", 4}, {"<", 4},
+    {">", 4},  {"+", 5},  {"-", 5},  {"*", 6},  {"/", 6},  {"%", 6},
 };
 
 class calculation
@@ -74,7 +74,8 @@ long long calculation::operand()
 /* In unsigned numbers, which may overflow. */
 long long calculation::apply(const operation &op, long long a, long long b)
 {
-    const auto left = static_cast<unsigned long long>(a), right = static_cast<unsigned long long>(b);
+    const auto left = static_cast<unsigned long long>(a),
+               right = static_cast<unsigned long long>(b);
 
     switch (op.sign[0]) {
     case '|':

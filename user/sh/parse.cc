@@ -79,9 +79,8 @@ void parser::fail(const char *near)
 
 void parser::unexpected()
 {
-    static constexpr const char *names[] = {"the end", "the end of the line", "", "a redirection",
-                                            ";",       "&",                   "|", "&&",
-                                            "||",      "(",                   ")"};
+    static constexpr const char *names[] = {
+        "the end", "the end of the line", "", "a redirection", ";", "&", "|", "&&", "||", "(", ")"};
     fail(token_ == word ? text_ : names[token_]);
 }
 
@@ -89,7 +88,10 @@ void parser::read_redirection(int fd)
 {
     const int c = in_.next();
 
-    redirection_ = {nullptr, fd != -1 ? fd : c == '<' ? 0 : 1,
+    redirection_ = {nullptr,
+                    fd != -1   ? fd
+                    : c == '<' ? 0
+                               : 1,
                     c == '<' ? redirection::in : redirection::out, nullptr};
     if (c == '>' && in_.peek() == '>') {
         in_.next();

@@ -70,7 +70,7 @@ struct job {
     pid_t group; /* 0: the shell's own */
     int live;    /* processes that have not ended */
     bool stopped;
-    pid_t last; /* it gives the status */
+    pid_t last;         /* it gives the status */
     int status, signal; /* the latter is what ended or stopped it; 0: nothing did */
     char *text;
     int count;
