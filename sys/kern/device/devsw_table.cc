@@ -11,6 +11,7 @@
 #include "dev/usb/bus/usbdev.h"
 #include "kern/cpu/cpuctl.h"
 #include "kern/descriptor/filedesc.h"
+#include "kern/print/msgbuf.h"
 #include "kern/tty/ctty.h"
 
 /* Drivers that are missing leave their slots empty. */
@@ -21,6 +22,7 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     by_major[2] = &mem_cdevsw;
     by_major[4] = &pts_cdevsw;
     by_major[5] = &ptc_cdevsw;
+    by_major[6] = &log_cdevsw;
     by_major[8] = &sd_cdevsw;
     by_major[10] = &filedesc_cdevsw;
     by_major[26] = &com_cdevsw;
