@@ -55,6 +55,8 @@ static void read_at_random(int fd)
 int main()
 {
     static char name[] = "data0";
+    for (name[4] = '0'; name[4] < '5'; name[4]++)
+        unlink(name);
     for (int step = 1; step <= 1500; step++) {
         name[4] = '0' + random_number(5);
         const int fd = open(name, O_RDWR | O_CREAT, 0644);

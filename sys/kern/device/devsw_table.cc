@@ -3,6 +3,7 @@
 #include "dev/dkwedge/dkwedge.h"
 #include "dev/ic/com.h"
 #include "dev/mem.h"
+#include "dev/random/random.h"
 #include "dev/pty/ptm.h"
 #include "dev/pty/pty.h"
 #include "dev/scsi/bus.h"
@@ -26,6 +27,7 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     by_major[8] = &sd_cdevsw;
     by_major[10] = &filedesc_cdevsw;
     by_major[26] = &com_cdevsw;
+    by_major[39] = &rnd_cdevsw;
     by_major[42] = &scsibus_cdevsw;
     by_major[45] = &usb_cdevsw;
     by_major[74] = &sysmon_cdevsw;

@@ -13,13 +13,31 @@ struct percpu;
 enum : std::uint32_t {
     RND_TYPE_UNKNOWN = 0,
     RND_TYPE_DISK = 1,
+    RND_TYPE_NETWORK = 2,
     RND_TYPE_SKEW = 6, /* one clock measured with another */
 
+    RND_FLAG_ESTIMATE_OFF = 0x100, /* samples are worth nothing */
+    RND_FLAG_COLLECT_OFF = 0x200,
     RND_FLAG_HASCB = 0x800,       /* can be asked for samples */
     RND_FLAG_TAKE_TIME = 0x1000,  /* when an event came tells something */
     RND_FLAG_TAKE_VALUE = 0x2000, /* what it brought does */
     RND_FLAG_COUNT_TIME = 0x4000, /* times count as entropy */
     RND_FLAG_DEFAULT = 0x7000,
+};
+
+/* The last time of a sample, and what was before it. */
+struct time_estimator {
+    std::uint64_t last;
+    std::uint64_t last_delta;
+    std::uint64_t last_delta2;
+};
+
+/* What a source has brought on one CPU. */
+struct rndsource_cpu_stats {
+    std::uint32_t st_bits;
+    std::uint32_t st_time_samples;
+    std::uint32_t st_value_samples;
+    time_estimator st_delta;
 };
 
 struct rndsource {

@@ -18,6 +18,9 @@
 #include "kern/descriptor/filedesc.h"
 #include "kern/device/device.h"
 #include "kern/device/devsw.h"
+#include "dev/random/random.h"
+#include "kern/entropy/cprng.h"
+#include "kern/entropy/pool.h"
 #include "kern/device/iostat.h"
 #include "kern/device/pmf.h"
 #include "kern/device/root.h"
@@ -205,6 +208,7 @@ static void start_hardware()
     cpu_configure();
     rnd_init_softint();
     cprng_fast_init();
+    random_device_init();
     ubc_init();
     mm_init();
     cpu_topology_init();

@@ -91,8 +91,6 @@ void veriexec_init() {}
 /* Devices, disks and terminals. */
 void cpu_dumpconf() {}
 void dumpsys() {}
-void rnd_init_softint() {}
-void cprng_fast_init() {}
 
 
 /* The network. */
@@ -107,19 +105,6 @@ void lltableinit() {}
 void ifinit_post() {}
 void if_attachdomain() {}
 void domaininit(bool) {}
-
-/* There is no pool and no generator yet, but what they are made of proves itself. */
-void rnd_init()
-{
-    if (entpool_selftest())
-        panic("entropy pool crypto self-test failed");
-}
-
-void cprng_init()
-{
-    if (nist_sha256_hash_drbg_initialize())
-        panic("NIST Hash_DRBG failed self-test");
-}
 
 /* The debugger: panics go on without it. */
 constinit int db_active = 0;
@@ -194,27 +179,6 @@ int proc_find_locked(lwp *l, proc **p, pid_t pid)
 constinit std::int64_t time_adjtime = 0;
 void ntp_update_second(std::int64_t *, time_t *) {}
 void addupc_intr(lwp *, vaddr_t) { panic("addupc_intr"); }
-
-/* Numbers that only look random: nothing feeds them yet, and every start repeats them. */
-constinit cprng_strong_t *kern_cprng = nullptr;
-std::size_t cprng_fast(void *to, std::size_t length)
-{
-    static constinit std::uint32_t state = 1;
-    for (std::size_t i = 0; i < length; i++) {
-        state = state * 1664525 + 1013904223;
-        static_cast<std::uint8_t *>(to)[i] = state >> 24;
-    }
-    return length;
-}
-std::size_t cprng_strong(cprng_strong_t *, void *to, std::size_t length, int)
-{
-    return cprng_fast(to, length);
-}
-void rnd_add_data(rndsource *, const void *, std::uint32_t, std::uint32_t) {}
-void rnd_add_uint32(rndsource *, std::uint32_t) {}
-void rnd_attach_source(rndsource *, const char *, std::uint32_t, std::uint32_t) {}
-void rnd_detach_source(rndsource *) {}
-void rndsource_setcb(rndsource *, void (*)(std::size_t, void *), void *) {}
 
 /* System calls of missing subsystems answer like numbers without a call. */
 extern "C" {

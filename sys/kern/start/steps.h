@@ -14,8 +14,6 @@ void ksyms_init();
 void bpf_setops();
 
 void soinit();
-void rnd_init();
-void cprng_init();
 void threadpools_init();
 
 void sched_init();
@@ -28,8 +26,6 @@ void pfil_init();
 void ifinit1();
 void soinit1();
 
-void rnd_init_softint();
-void cprng_fast_init();
 void mm_init();
 void futex_sys_init();
 void veriexec_init();

@@ -64,7 +64,8 @@ static void percpu_cpu_swap(void *cpu, void *block)
     {
         /* Handlers use their copies too. */
         spl_guard closed(IPL_HIGH);
-        memcpy(fresh->pcc_data, old.pcc_data, old.pcc_size);
+        if (old.pcc_size > 0)
+            memcpy(fresh->pcc_data, old.pcc_data, old.pcc_size);
         current->pcc_data = fresh->pcc_data;
     }
     current->pcc_size = fresh->pcc_size;

@@ -1,5 +1,6 @@
 #include "kern/syscall/sysent.h"
 #include "kern/descriptor/syscalls.h"
+#include "dev/random/syscalls.h"
 #include "kern/entropy/syscalls.h"
 #include "kern/event/syscalls.h"
 #include "kern/exec/syscalls.h"

@@ -31,6 +31,12 @@ static int put_pages(vnode *vp, off_t from, off_t to, int flags)
     return VOP_PUTPAGES(vp, from, to, flags | PGO_CLEANIT | PGO_JOURNALHELD);
 }
 
+/* What gets its storage in one step: a block, or a page with several. */
+static int step_of(const fs *fs)
+{
+    return max(int{fs->fs_bsize}, int(PAGE_SIZE));
+}
+
 static void has_been_read(vnode *vp)
 {
     if (!(vp->v_mount->mnt_flag & (MNT_NOATIME | MNT_RDONLY)))
@@ -153,13 +159,12 @@ static int write_pages(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
                 return error;
     }
 
-    /* Blocks that are new and written whole need neither be read nor be cleared. */
-    const off_t new_from = page_up(ffs_blkroundup(fs, max(old_size, start)));
-    const off_t new_to = end - ffs_blkoff(fs, end);
+    /* What is new and written whole needs neither be read nor be cleared. */
+    const off_t step = step_of(fs);
+    const off_t new_from = (max(old_size, start) + step - 1) & -step, new_to = end & -step;
     while (uio->uio_resid > 0) {
         const off_t from = uio->uio_offset;
-        const int in_block = fs->fs_bsize - ffs_blkoff(fs, from);
-        const vsize_t count = min(vsize_t(in_block), uio->uio_resid);
+        const vsize_t count = min(vsize_t(step - (from & (step - 1))), uio->uio_resid);
         const off_t to = from + off_t(count);
         const bool is_new = new_from <= from && from < new_to;
         if (vp->v_size < to)
@@ -254,16 +259,18 @@ int ffs_bufwr(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
     return finish_write(vp, uio, ioflag, cred, old_size, resid, error);
 }
 
-/* Storage for a part of a file, while its pages are held: nobody sees old data in new blocks. */
+/*
+ * Storage for a part of a file, within one step of it. Its pages are held meanwhile: nobody sees old
+ * data in new blocks. A page gets all that it misses, since it can only be written to as a whole.
+ */
 int ufs_balloc_range(vnode *vp, off_t offset, off_t length, kauth_cred *cred, int flags)
 {
     const fs *fs = VTOI(vp)->fs();
-    const off_t end = offset + length;
-    off_t whole_end;
-    ffs_genfsops.gop_size(vp, max(vp->v_size, end), &whole_end, 0);
-    const off_t start = page_down(offset & fs->fs_bmask);
-    const int most = max(fs->fs_bsize / int(PAGE_SIZE), 1);
-    int npages = int(min(off_t{most}, (page_up(whole_end) - start) / off_t{PAGE_SIZE}));
+    const off_t step = step_of(fs), start = offset & -step;
+    const off_t size = max(vp->v_size, offset + length);
+    off_t storage_end;
+    ffs_genfsops.gop_size(vp, size, &storage_end, 0);
+    int npages = int(min(step, page_up(storage_end) - start) / off_t{PAGE_SIZE});
     vm_page *pages[MAXBSIZE / PAGE_SIZE] = {};
 
     genfs_node_wrlock(vp);
@@ -276,21 +283,17 @@ int ufs_balloc_range(vnode *vp, off_t offset, off_t length, kauth_cred *cred, in
         genfs_node_unlock(vp);
         return error;
     }
-    const off_t from = offset & fs->fs_bmask;
-    error = ffs_genfsops.gop_alloc(vp, from, end - from, flags, cred);
+    const off_t end = fs->fs_bsize < int(PAGE_SIZE) ? min(page_up(offset + length), size)
+                                                    : offset + length;
+    error = ffs_genfsops.gop_alloc(vp, start, end - start, flags, cred);
     genfs_node_unlock(vp);
-
-    off_t has_storage;
-    ffs_genfsops.gop_size(vp, end, &has_storage, 0);
     rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
     for (int i = 0; i < wanted; i++) {
         vm_page *pg = pages[i];
         if (!pg)
             continue;
-        const off_t at = start + off_t{i} * PAGE_SIZE;
         if (error == 0) {
-            if (from <= at && at + off_t{PAGE_SIZE} <= has_storage)
-                pg->flags &= ~PG_RDONLY;
+            pg->flags &= ~PG_RDONLY;
             uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
         }
         uvm_pagelock(pg);
