@@ -3,13 +3,12 @@
 #include "abi/procinfo.h"
 #include "kern/auth/cred.h"
 #include "kern/process/emul.h"
-#include "kern/process/proc.h"
+#include "kern/process/pgrp.h"
 #include "kern/process/pstats.h"
 #include "kern/sched/sched.h"
 #include "kern/signal/sigset.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/lwp.h"
-#include "kern/tty/tty.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "uvm/map/map.h"
@@ -172,10 +171,10 @@ void description::job()
         to_->kp_tdev = std::uint32_t(NODEV);
         return;
     }
-    const tty *tp = s->s_ttyp;
-    to_->kp_tdev = tp->t_dev;
-    to_->kp_tpgid = tp->t_pgrp ? tp->t_pgrp->pg_id : -1;
-    address(&kproc2::kp_tsess, tp->t_session);
+    const terminal_facts terminal = session_terminal.describe(s->s_ttyp);
+    to_->kp_tdev = terminal.device;
+    to_->kp_tpgid = terminal.foreground;
+    address(&kproc2::kp_tsess, terminal.controls);
 }
 
 void description::usage()

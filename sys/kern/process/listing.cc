@@ -6,9 +6,9 @@
 #include "kern/auth/kauth.h"
 #include "kern/process/describe.h"
 #include "kern/process/hold.h"
+#include "kern/process/pgrp.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/head.h"
-#include "kern/tty/tty.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 
@@ -35,7 +35,8 @@ static bool is_on_terminal(const proc *p, int which)
         return !has_controlling_terminal(p);
     if (which == KERN_PROC_TTY_REVOKED)
         return has_controlling_terminal(p) && !s->s_ttyvp;
-    return has_controlling_terminal(p) && s->s_ttyp->t_dev == dev_t(std::int64_t{which});
+    return has_controlling_terminal(p) &&
+           session_terminal.describe(s->s_ttyp).device == dev_t(which);
 }
 
 static bool is_wanted(const process_listing &ls, const proc *p)
