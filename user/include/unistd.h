@@ -31,6 +31,7 @@ int symlink(const char *target, const char *link);
 int unlink(const char *path);
 int pipe2(int *fds, int flags);
 
+int reboot(int how, const char *boot);
 int execve(const char *path, const char *const *arguments, const char *const *environment);
 int fexecve(int fd, const char *const *arguments, const char *const *environment);
 pid_t fork();
@@ -46,6 +47,7 @@ void sync();
 
 uid_t getuid();
 uid_t geteuid();
+int issetugid();
 int setuid(uid_t);
 }
 

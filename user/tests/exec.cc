@@ -135,7 +135,7 @@ static int look_at_state()
 static int look_at_rights()
 {
     int wrong = 0;
-    if (getuid() != 100 || geteuid() != 0)
+    if (getuid() != 100 || geteuid() != 0 || !issetugid())
         wrong |= 1;
     for (int fd = 0; fd < 3; fd++)
         if (fcntl(fd, F_GETFD) < 0)
@@ -311,7 +311,10 @@ static void run_scripts()
               chdir("/tmp");
               execve("script", none, sent_environment);
           }) == 0);
-    CHECK(in_child([] { execve("tmp/../bin/exec", sent_arguments, sent_environment); }) == 0);
+    CHECK(in_child([] {
+              chdir("/");
+              execve("tmp/../bin/exec", sent_arguments, sent_environment);
+          }) == 0);
     unlink("/tmp/script");
     unlink("/tmp/script2");
 }
@@ -323,19 +326,21 @@ static int look_at_script(strings arguments)
     return equal(arguments, arguments[1][7] == '0' ? none : rest) ? 0 : 1;
 }
 
+static int run_as_somebody(const char *path, const char *what)
+{
+    return in_child([=] {
+        setuid(100);
+        close(0);
+        close(2);
+        const char *const arguments[] = {path, what, nullptr};
+        execve(path, arguments, no_environment);
+    });
+}
+
 static void lend_rights()
 {
-    auto as_somebody = [](const char *path, const char *what) {
-        return in_child([=] {
-            setuid(100);
-            close(0);
-            close(2);
-            const char *const arguments[] = {path, what, nullptr};
-            execve(path, arguments, no_environment);
-        });
-    };
     copy_self("/tmp/privileged", 04755);
-    CHECK(as_somebody("/tmp/privileged", "rights") == 0);
+    CHECK(run_as_somebody("/tmp/privileged", "rights") == 0);
     /* Nobody can be told what it is called. */
     CHECK(in_child([] {
               setuid(100);
@@ -343,7 +348,7 @@ static void lend_rights()
           }) == 1000 + SIGABRT);
     /* A script lends none. */
     write_file("/tmp/script", "#!/bin/exec rights\n", 19, 04755);
-    CHECK(as_somebody("/tmp/script", "x") == 3);
+    CHECK(run_as_somebody("/tmp/script", "x") == 3);
     unlink("/tmp/script");
     unlink("/tmp/privileged");
 }
@@ -394,8 +399,8 @@ static int spawned(const char *what, const posix_spawn_file_actions_t *actions,
     pid_t child = 0;
     int status;
 
-    if (const int error = posix_spawn(&child, what ? self : "/none", actions, attributes,
-                                      arguments, no_environment)) {
+    if (const int error = posix_spawn(&child, what ? self : "/none", actions, attributes, arguments,
+                                      no_environment)) {
         CHECK(child == 0);
         return -error;
     }
@@ -446,7 +451,22 @@ static int look_at_attributes()
     sigaction(SIGUSR2, nullptr, &action);
     sigprocmask(SIG_BLOCK, nullptr, &mask);
     return getpgrp() == getpid() && action.sa_handler == SIG_DFL && sigismember(&mask, SIGHUP) ? 0
-                                                                                              : 1;
+                                                                                               : 1;
+}
+
+static int try_everything()
+{
+    pass_arguments();
+    pass_as_much_as_possible();
+    refuse_what_is_no_program();
+    keep_what_belongs_to_the_process();
+    run_from_a_descriptor();
+    share_memory_until_exec();
+    run_scripts();
+    lend_rights();
+    change_files_that_run();
+    spawn_programs();
+    return failed_checks != 0;
 }
 
 int main(int, char **argv, char **environment)
@@ -476,15 +496,5 @@ int main(int, char **argv, char **environment)
     if (strncmp(what, "script-", 7) == 0)
         return look_at_script(argv);
 
-    pass_arguments();
-    pass_as_much_as_possible();
-    refuse_what_is_no_program();
-    keep_what_belongs_to_the_process();
-    run_from_a_descriptor();
-    share_memory_until_exec();
-    run_scripts();
-    lend_rights();
-    change_files_that_run();
-    spawn_programs();
-    return failed_checks != 0;
+    return try_everything();
 }

@@ -3,9 +3,9 @@
  * both of them with every field damaged in turn. Whatever is in a file, running it ends in an error
  * or with the end of the process.
  */
-#include "check.h"
 #include "abi/elf.h"
 #include "abi/syscall.h"
+#include "check.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <string.h>
@@ -174,8 +174,8 @@ static void damage(const char *path, void (*build_good)())
             build_good();
             auto &field = reinterpret_cast<std::uint32_t *>(image)[word];
             const std::uint32_t old = field;
-            const std::uint32_t values[] = {0,          1,          0x7fffffff, 0x80000000,
-                                            0xffffffff, 0xffffe001, old + 1,    old ^ 0x2000,
+            const std::uint32_t values[] = {0,          1,          0x7fffffff,  0x80000000,
+                                            0xffffffff, 0xffffe001, old + 1,     old ^ 0x2000,
                                             old << 16,  0x7fff0000, old + 0x800, 0x7ffffe00};
             field = values[kind];
             if (field == old)

@@ -64,9 +64,11 @@ int elf32_load_psection(vmcmd_set *set, vnode *vp, const elf32_segment *ph, vadd
     const vm_prot_t prot = protection(ph);
     vaddr_t start = *address == NO_ADDRESS ? ph->p_vaddr : *address;
 
-    if (!std::has_single_bit(align) || ph->p_filesz > ph->p_memsz)
-        return EINVAL;
+    if (ph->p_filesz > ph->p_memsz || ph->p_offset > ~std::uint32_t{0} - ph->p_filesz)
+        return ENOEXEC;
     if (ph->p_memsz > VM_MAXUSER_ADDRESS || start > VM_MAXUSER_ADDRESS - ph->p_memsz)
+        return ENOEXEC;
+    if (!std::has_single_bit(align))
         return EINVAL;
 
     /* The segment keeps its place within its pages, and what stands before it comes along. */

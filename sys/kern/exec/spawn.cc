@@ -4,8 +4,8 @@
  * descriptors and attributes, and then the second half.
  *
  * Both have the spawn_exec_data until they are done with it. The parent sleeps until the child can
- * do without the parent's hold on `exec_lock`, or, where the caller wants to know how it went, until
- * the new program is there.
+ * do without the parent's hold on `exec_lock`, or, where the caller wants to know how it went,
+ * until the new program is there.
  */
 #include "abi/errno.h"
 #include "abi/fcntl.h"
@@ -104,8 +104,8 @@ static int apply_attributes(lwp *l, const posix_spawnattr_t &attributes, proc *p
     const pid_t pid = l->l_proc->p_pid;
 
     if (flags & POSIX_SPAWN_SETPGROUP)
-        if (int error = proc_enterpgrp(
-                parent, pid, attributes.sa_pgroup ? attributes.sa_pgroup : pid, false))
+        if (int error = proc_enterpgrp(parent, pid,
+                                       attributes.sa_pgroup ? attributes.sa_pgroup : pid, false))
             return error;
     if (flags & (POSIX_SPAWN_SETSCHEDULER | POSIX_SPAWN_SETSCHEDPARAM)) {
         const int policy = flags & POSIX_SPAWN_SETSCHEDULER ? attributes.sa_schedpolicy : -1;
@@ -310,9 +310,9 @@ static int do_posix_spawn(lwp *l, const exec_request &request, spawn_exec_data *
         return error;
     data->sed_parent = p;
     data->sed_refcnt = 2;
-    if (int error = fork1(
-            l, {.flags = FORK_SPAWN, .entry = {.function = spawn_return, .argument = data}},
-            child)) {
+    if (int error =
+            fork1(l, {.flags = FORK_SPAWN, .entry = {.function = spawn_return, .argument = data}},
+                  child)) {
         data->sed_refcnt = 1;
         execve_free_data(&data->sed_exec);
         release_exec(p);
@@ -343,8 +343,8 @@ static int spawn(lwp *l, const sys_posix_spawn_args *uap, spawn_exec_data *data)
             return error;
         data->sed_has_attributes = true;
     }
-    if (int error = do_posix_spawn(
-            l, {.path = uap->path, .argv = uap->argv, .envp = uap->envp}, data, &pid))
+    if (int error = do_posix_spawn(l, {.path = uap->path, .argv = uap->argv, .envp = uap->envp},
+                                   data, &pid))
         return error;
     return uap->pid ? copyout(pid, uap->pid) : 0;
 }

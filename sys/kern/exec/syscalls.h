@@ -30,5 +30,6 @@ struct sys_posix_spawn_args {
 extern "C" {
 int sys_execve(lwp *, const sys_execve_args *, register_t *);
 int sys_fexecve(lwp *, const sys_fexecve_args *, register_t *);
-int sys_posix_spawn(lwp *, const sys_posix_spawn_args *, register_t *); /* the error is its result */
+int sys_posix_spawn(lwp *, const sys_posix_spawn_args *,
+                    register_t *); /* the error is its result */
 }
