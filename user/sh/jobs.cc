@@ -175,12 +175,10 @@ int wait_for(job *j)
         print_job(j, "stopped");
         return status;
     }
-    if (j->signal == SIGINT && interactive) {
-        interrupted = true;
-        fprintf(stderr, "\n");
-    } else if (j->signal != 0 && j->signal != SIGINT && j->signal != SIGPIPE) {
+    if (j->signal == SIGINT)
+        interrupted = interactive;
+    else if (j->signal != 0 && j->signal != SIGPIPE)
         fprintf(stderr, "%s\n", strsignal(j->signal));
-    }
     forget_job(j);
     return status;
 }

@@ -366,6 +366,8 @@ int run_all(source &in)
         parser line(in);
 
         if (in.prompts()) {
+            if (interrupted)
+                fprintf(stderr, "\n");
             interrupted = false;
             tell_of_jobs();
         }

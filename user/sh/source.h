@@ -29,7 +29,7 @@ public:
     bool prompts() const { return prompts_; }
 
     /* The next line that is read begins a command, and does not go on with one. */
-    void expect_command() { in_command_ = false; }
+    void expect_command() { in_command_ = ended_ = false; }
 
     /* Forget what was typed. */
     void discard_line() { at_ = end_; }
@@ -41,5 +41,6 @@ private:
     const char *at_ = nullptr, *end_ = nullptr;
     int fd_ = -1, step_ = 0;
     bool prompts_ = false, in_command_ = false;
+    bool ended_ = false; /* a terminal would go on after ^D or ^C */
     char buffer_[SIZE];
 };
