@@ -67,7 +67,7 @@ static bool has_signs(const char *pattern)
     for (; *pattern; pattern++) {
         if (*pattern == '\\')
             pattern++;
-        else if (strchr("*?[", *pattern))
+        else if (*pattern == '*' || *pattern == '?' || (*pattern == '[' && strchr(pattern, ']')))
             return true;
     }
     return false;
@@ -115,6 +115,8 @@ bool find_files(const char *pattern, growing<char *> &fields)
 {
     growing<char *> found;
 
+    if (!has_signs(pattern))
+        return false;
     find_below({}, pattern, found);
     if (found.count() == 0)
         return false;
