@@ -7,12 +7,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-inline int run_on_disk(int (*test)(), const char *where = "/mnt")
+inline int run_on_disk(int (*test)(), const char *where = "/mnt", int flags = 0)
 {
     mkdir(where, 0755);
     CHECK(mknod("/dev/sd0a", S_IFBLK | 0600, 8 << 8) == 0 || errno == EEXIST);
     ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
-    if (mount("ffs", where, 0, &args, sizeof(args)) != 0) {
+    if (mount("ffs", where, flags, &args, sizeof(args)) != 0) {
         print("no volume: ", errno);
         return 1;
     }

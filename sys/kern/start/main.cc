@@ -82,6 +82,7 @@
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/pager/ubc.h"
+#include "uvm/swap/swap.h"
 #include "uvm/uvm.h"
 #ifdef KERNEL_TESTS
 #include "kern/test/memfs.h"

@@ -78,10 +78,6 @@ void cpufreq_init() {}
 void ntp_init() {}
 void ksyms_init() {}
 
-/* Memory. */
-void uvm_swap_init() {}
-void uvm_swap_shutdown(lwp *) {}
-
 /* Processes and descriptors. */
 void futex_sys_init() {}
 void acct_init() {}
@@ -91,7 +87,6 @@ void veriexec_init() {}
 /* Devices, disks and terminals. */
 void cpu_dumpconf() {}
 void dumpsys() {}
-
 
 /* The network. */
 void bpf_setops() {}
@@ -142,20 +137,9 @@ int veriexec_removechk(lwp *, vnode *, const char *) { return 0; }
 int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { return 0; }
 int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = false; return 0; }
 
-
-
-/* There is no swap, and no page is lent. */
-bool uvm_swapisfull() { return true; }
-int uvm_swap_alloc(int *, bool) { return 0; }
-int uvm_swap_put(int, vm_page **, int, int) { panic("uvm_swap_put"); }
-int uvm_swap_get(vm_page *, int, int) { return EIO; }
-void uvm_swap_free(int, int) { panic("uvm_swap_free"); }
-void uvm_swap_markbad(int, int) { panic("uvm_swap_markbad"); }
-void uvm_swap_undo_encryption(int, vaddr_t, int) { panic("uvm_swap_undo_encryption"); }
+/* No page is lent. */
 vm_page *uvm_loanbreak(vm_page *) { panic("uvm_loanbreak"); }
 int uvm_loanbreak_anon(vm_anon *, uvm_object *) { panic("uvm_loanbreak_anon"); }
-
-/* Files and devices are not mapped: these pagers have no objects. */
 
 /* Tracing and accounting: nobody asks for any. Mounts do not come or go. */
 bool ktr_point(unsigned) { return false; }

@@ -16,6 +16,7 @@
 #include "kern/vfs/calls/syscalls.h"
 #include "machine/syscalls.h"
 #include "uvm/mman/syscalls.h"
+#include "uvm/swap/syscalls.h"
 #include <array>
 
 /* A misspelt handler, or one that no `syscalls.h` declares, must not build. */
