@@ -17,8 +17,13 @@
 #include "kern/vfs/spec.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "machine/pmap_md.h"
 #include "miscfs/genfs/genfs.h"
+#include "miscfs/genfs/node.h"
+#include "miscfs/genfs/pages.h"
 #include "miscfs/specfs/specops.h"
+#include "uvm/page/page.h"
+#include "uvm/pmap/pmap.h"
 #include "uvm/uio.h"
 #include <utility>
 
@@ -35,7 +40,7 @@ struct memfs_entry {
     char name[KERNEL_NAME_MAX];
 };
 
-struct memfs_node {
+struct memfs_node : genfs_node {
     list_link<memfs_node> link; /* of the mount */
     vattr attributes;
     lockf *locks;
@@ -124,6 +129,53 @@ static int grow(memfs_node *node, std::size_t size)
     node->data = data;
     node->capacity = capacity;
     return 0;
+}
+
+/* Pages are copies of the contents, and only read. New contents get new ones. */
+static int memfs_getpages(vop_getpages_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    memfs_node *node = node_of(vp);
+    unsigned count = *ap->a_count;
+    if (ap->a_flags & PGO_LOCKED) {
+        uvn_findpages(&vp->v_uobj, ap->a_offset, &count, ap->a_m, nullptr,
+                      UFP_NOWAIT | UFP_NOALLOC | UFP_NOBUSY);
+        return ap->a_access_type & VM_PROT_WRITE || !ap->a_m[ap->a_centeridx] ? int{EBUSY} : 0;
+    }
+    const off_t size = off_t(node->attributes.va_size);
+    const off_t rest = size - ap->a_offset;
+    int error = 0;
+    if (ap->a_access_type & VM_PROT_WRITE)
+        error = EACCES;
+    else if (rest <= off_t{ap->a_centeridx} * PAGE_SIZE)
+        error = EINVAL;
+    else if (ap->a_flags & PGO_SYNCIO) {
+        count = unsigned(min(off_t{count}, (rest + PAGE_MASK) / PAGE_SIZE));
+        uvn_findpages(&vp->v_uobj, ap->a_offset, &count, ap->a_m, nullptr, 0);
+    } else {
+        count = 0; /* ahead of time there is nothing to gain */
+    }
+    for (unsigned i = 0; error == 0 && i < count; i++) {
+        vm_page *pg = ap->a_m[i];
+        if (!(pg->flags & PG_FAKE))
+            continue;
+        char *page = reinterpret_cast<char *>(pmap_md_pool_phystov(uvm_vm_page_to_phys(pg)));
+        const std::size_t length = std::size_t(min(size - pg->offset, off_t{PAGE_SIZE}));
+        memcpy(page, node->data + pg->offset, length);
+        memset(page + length, 0, PAGE_SIZE - length);
+        pg->flags &= ~PG_FAKE;
+    }
+    rw_exit(vp->v_uobj.vmobjlock);
+    return error;
+}
+
+static void forget_pages(vnode *vp, off_t start, off_t end)
+{
+    if (vp->v_uobj.uo_npages == 0)
+        return;
+    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+    VOP_PUTPAGES(vp, start & ~off_t{PAGE_MASK}, (end + PAGE_MASK) & ~off_t{PAGE_MASK},
+                 PGO_FREE | PGO_SYNCIO);
 }
 
 static int set_size(vnode *vp, std::size_t size)
@@ -376,7 +428,9 @@ static int memfs_write(vop_write_args *ap)
     if (end > old)
         if (int error = set_size(vp, end))
             return error;
+    const off_t start = uio->uio_offset;
     const int error = uiomove(node->data + uio->uio_offset, uio->uio_resid, uio);
+    forget_pages(vp, start, off_t(end));
     if (error && std::uint64_t(uio->uio_offset) < end && end > old)
         set_size(vp, max(old, std::uint64_t(uio->uio_offset)));
     vfs_timestamp(&node->attributes.va_mtime);
@@ -612,7 +666,8 @@ static constinit const vnodeopv_entry_desc memfs_vnodeop_entries[] = {
     vop<genfs_pathconf>,
     vop<memfs_advlock>,
     vop_with<vop_bwrite_args, vn_bwrite>,
-    vop<genfs_null_putpages>,
+    vop<memfs_getpages>,
+    vop<genfs_putpages>,
     {},
 };
 static constinit const auto memfs_specop_entries = vop_join(specop_entries, common_entries);
@@ -738,8 +793,8 @@ static void add_devices(mount *mp, memfs_node *directory)
         const char *name;
         unsigned major, minor;
     } devices[] = {
-        {"console", 0, 0}, {"tty", 1, 0},   {"ptmx", 165, 0}, {"ptm", 165, 1},
-        {"ptyp0", 5, 0},   {"ttyp0", 4, 0}, {"ptyp1", 5, 1},  {"ttyp1", 4, 1},
+        {"console", 0, 0}, {"null", 2, 2},  {"tty", 1, 0},   {"ptmx", 165, 0}, {"ptm", 165, 1},
+        {"ptyp0", 5, 0},   {"ttyp0", 4, 0}, {"ptyp1", 5, 1}, {"ttyp1", 4, 1},
     };
     for (const auto &d : devices)
         add(mp, directory, d.name, VCHR, 0666)->attributes.va_rdev = makedev(d.major, d.minor);

@@ -1,6 +1,7 @@
 /* Volumes are mounted, written back and unmounted. */
 #include "abi/disk.h"
 #include "abi/errno.h"
+#include "abi/stat.h"
 #include "abi/ufs.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
@@ -578,15 +579,11 @@ static int become_writable(mount *mp)
         printf("%s: log corrupted; replay cancelled\n", mp->mnt_stat.f_mntonname);
         return EFTYPE;
     }
-    vn_lock(ump->um_devvp, LK_EXCLUSIVE | LK_RETRY);
-    int error = VOP_OPEN(ump->um_devvp, FREAD | FWRITE, FSCRED);
-    if (error == 0)
-        VOP_CLOSE(ump->um_devvp, FREAD, FSCRED);
-    VOP_UNLOCK(ump->um_devvp);
-    if (error)
+    /* The vnode is open, and nobody can open it twice; but the driver has to agree to writing. */
+    if (int error = bdev_open(ump->um_dev, FREAD | FWRITE, S_IFBLK, curlwp))
         return error;
     if (mp->mnt_wapbl_replay) {
-        if ((error = ffs_wapbl_replay_write(mp, ump->um_devvp)))
+        if (int error = ffs_wapbl_replay_write(mp, ump->um_devvp))
             return error;
         fs->fs_clean = FS_ISCLEAN;
         ffs_wapbl_replay_finish(mp);
