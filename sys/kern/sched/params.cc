@@ -1,5 +1,4 @@
 /* Class, priority and ceilings of threads, as programs set and read them. */
-#include "kern/sched/param.h"
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
 #include "kern/sched/priorities.h"
