@@ -8,7 +8,8 @@
 #include "kern/process/hold.h"
 #include "kern/process/pgrp.h"
 #include "kern/sysctl/sysctl.h"
-#include "kern/thread/head.h"
+#include "kern/process/pidtable.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 
@@ -153,4 +154,25 @@ int sysctl_doeproc(const sysctl_request *r, const sysctlnode *node)
     }
     *r->oldlenp = size - ls.room;
     return *r->oldlenp < ls.needed ? ENOMEM : 0;
+}
+
+int proc_find_locked(lwp *l, proc **result, pid_t pid)
+{
+    proc *p = l->l_proc;
+
+    if (pid != -1) {
+        mutex_guard guard(proc_lock);
+        if (!(p = proc_find(pid)))
+            return ESRCH;
+        mutex_enter(p->p_lock);
+    }
+    if (int error = kauth_authorize_process(l->l_cred, KAUTH_PROCESS_SEE, p,
+                                            KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_ENTRY), nullptr,
+                                            nullptr)) {
+        if (pid != -1)
+            mutex_exit(p->p_lock);
+        return error;
+    }
+    *result = p;
+    return 0;
 }

@@ -580,11 +580,10 @@ static int become_writable(mount *mp)
         return EFTYPE;
     }
     /* The vnode is open, and nobody can open it twice; but the driver has to agree to writing. */
-    int error = bdev_open(ump->um_dev, FREAD | FWRITE, S_IFBLK, curlwp);
-    if (error)
+    if (int error = bdev_open(ump->um_dev, FREAD | FWRITE, S_IFBLK, curlwp))
         return error;
     if (mp->mnt_wapbl_replay) {
-        if ((error = ffs_wapbl_replay_write(mp, ump->um_devvp)))
+        if (int error = ffs_wapbl_replay_write(mp, ump->um_devvp))
             return error;
         fs->fs_clean = FS_ISCLEAN;
         ffs_wapbl_replay_finish(mp);
