@@ -128,7 +128,7 @@ static int finish_write(vnode *vp, uio *uio, int ioflag, kauth_cred *cred, std::
     if (written > 0 && cred != NOCRED && ip->i_din.mode & (S_ISUID | S_ISGID))
         drop_privileges(vp, cred);
     if (error) {
-        ffs_truncate(vp, old_size, ioflag & IO_SYNC, cred);
+        ffs_take_back(vp, old_size, ioflag, cred);
         uio->uio_offset -= written;
         uio->uio_resid = old_resid;
         return error;
@@ -318,7 +318,8 @@ static int ufs_gop_alloc(vnode *vp, off_t offset, off_t length, int flags, kauth
 {
     inode *ip = VTOI(vp);
     const int block = ip->fs()->fs_bsize, before = ffs_blkoff(ip->fs(), offset);
-    const off_t end = offset + length;
+    /* Whoever wants whole pages gets no more than the file has, or is about to have. */
+    const off_t end = min(offset + length, vp->v_writesize);
     for (off_t at = offset - before; at < end; at += block) {
         const int count = int(min(off_t{block}, end - at));
         if (int error = ffs_balloc(vp, at, count, cred, flags, nullptr))

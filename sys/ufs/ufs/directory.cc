@@ -50,9 +50,12 @@ static int append_chunk(vnode *dvp, off_t offset, direct *entry, const component
     uvm_vnp_setsize(dvp, dp->i_din.size);
     entry->reclen = UFS_DIRBLKSIZ;
     memcpy(static_cast<char *>(bp->b_data) + ffs_blkoff(dp->fs(), offset), entry, size);
-    const int error = VOP_BWRITE(dvp, bp);
-    const int update_error = ffs_update(dvp, nullptr, nullptr, UPD_DIROP);
-    return error ? error : update_error;
+    int error = VOP_BWRITE(dvp, bp);
+    if (error == 0)
+        error = ffs_update(dvp, nullptr, nullptr, UPD_DIROP);
+    if (error)
+        ffs_take_back(dvp, offset, IO_SYNC, cnp->cn_cred);
+    return error;
 }
 
 /*
