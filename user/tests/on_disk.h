@@ -7,12 +7,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-inline int run_on_disk(int (*test)())
+inline int run_on_disk(int (*test)(), int flags = 0)
 {
     if (mkdir("/mnt", 0755) == 0)
         CHECK(mknod("/dev/sd0a", S_IFBLK | 0600, 8 << 8) == 0);
     ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
-    if (mount("ffs", "/mnt", 0, &args, sizeof(args)) != 0) {
+    if (mount("ffs", "/mnt", flags, &args, sizeof(args)) != 0) {
         print("no volume: ", errno);
         return 1;
     }

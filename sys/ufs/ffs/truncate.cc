@@ -16,6 +16,7 @@
 #include "ufs/ffs/record.h"
 #include "ufs/ufs/bmap.h"
 #include "uvm/pager/ubc.h"
+#include <span>
 
 static off_t page_down(off_t offset)
 {
@@ -56,6 +57,18 @@ static void free_branch(inode *ip, daddr_t lbn, std::int64_t address, int level)
     ip->i_din.blocks -= ffs_btodb(fs->fs_bsize);
 }
 
+/* The write that should have taken them out has failed, or will happen only later. */
+static void put_back(inode *ip, daddr_t lbn, std::int64_t address, int first,
+                     std::span<const std::int64_t> pointers)
+{
+    buf *bp;
+    if (ffs_read_indirect(ip, lbn, address, B_MODIFY, &bp))
+        return;
+    for (std::size_t i = 0; i < pointers.size(); i++)
+        ufs_set_pointer(ip->i_ump, bp, first + int(i), pointers[i]);
+    bdwrite(bp);
+}
+
 /* Of a branch, the first `keep` data blocks stay. */
 static int cut_branch(inode *ip, daddr_t lbn, std::int64_t address, int level, std::int64_t keep)
 {
@@ -80,6 +93,8 @@ static int cut_branch(inode *ip, daddr_t lbn, std::int64_t address, int level, s
             ufs_set_pointer(ump, bp, first_to_go + i, 0);
         }
         const int error = bwrite(bp);
+        if (error)
+            put_back(ip, lbn, address, first_to_go, {gone, std::size_t(count)});
         for (int i = count - 1; i >= 0 && error == 0; i--) {
             if (gone[i] == 0)
                 continue;
