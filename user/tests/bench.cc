@@ -1,34 +1,17 @@
 /* What the calls cost that programs make most, in instructions. */
-#include "check.h"
+#include "measure.h"
 #include <fcntl.h>
 #include <poll.h>
 #include <signal.h>
-#include <sys/resource.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
-
-/* The board's counter moves with every second instruction. */
-static unsigned instructions()
-{
-    unsigned count;
-    asm volatile("rdhwr %0, $2" : "=r"(count));
-    return count * 2;
-}
 
 constexpr int PAGE = 8192;
 constexpr int PAGES = 200;
 static volatile char memory[PAGES * PAGE];
-
-template <class Deed>
-static void measure(const char *what, int rounds, Deed deed)
-{
-    deed(0); /* what is done only once */
-    const unsigned start = instructions();
-    for (int i = 1; i <= rounds; i++)
-        deed(i);
-    print(what, ": ", (instructions() - start) / rounds);
-}
 
 /* A byte goes to another process, and one comes back. */
 static void measure_pipes()
@@ -77,6 +60,18 @@ static void measure_poll()
     measure("poll 64 idle pipes", 100, [&](int) { poll(entries, PIPES, 0); });
 }
 
+static void measure_names()
+{
+    struct stat st;
+    CHECK(mkdir("/tmp/a", 0755) == 0 && mkdir("/tmp/a/b", 0755) == 0 && chdir("/tmp/a/b") == 0);
+    CHECK(close(open("file", O_CREAT | O_RDWR, 0644)) == 0);
+    measure("stat", 500, [&](int) { stat("file", &st); });
+    measure("stat of a path with five names", 500, [&](int) { stat("/tmp/a/b/../b/file", &st); });
+    measure("open and close", 500, [](int) { close(open("file", O_RDONLY)); });
+    unlink("file");
+    CHECK(chdir("/") == 0 && rmdir("/tmp/a/b") == 0 && rmdir("/tmp/a") == 0);
+}
+
 int main()
 {
     measure("null call", 1000, [](int) { getppid(); });
@@ -104,5 +99,6 @@ int main()
     });
     measure_pipes();
     measure_poll();
+    measure_names();
     return failed_checks != 0;
 }

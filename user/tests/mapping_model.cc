@@ -111,10 +111,11 @@ static void store_some(int first, int end)
 /* Another size in place, if that is possible, or another place for all of it. */
 static void resize(int first, int end)
 {
-    const int size = 1 + int(random_below(PAGES - first));
+    const int size = 1 + int(random_below(end - first + 3));
     const int new_end = first + size;
 
-    if (!all_are(first, end, is_mapped) || (new_end > end && !all_are(end, new_end, is_free)))
+    if (!all_are(first, end, is_mapped) || new_end > PAGES ||
+        (new_end > end && !all_are(end, new_end, is_free)))
         return;
     void *result = mremap(at(first), (end - first) * PAGE, at(first), size * PAGE, MAP_FIXED);
     CHECK(result == at(first));
@@ -194,13 +195,15 @@ static bool agrees()
 static void one_call()
 {
     const int first = int(random_below(PAGES));
-    const int end = first + 1 + int(random_below(PAGES - first));
+    const int left = PAGES - first;
+    const int end = first + 1 + int(random_below(left < 7 ? left : 7));
 
-    switch (random_below(12)) {
+    switch (random_below(13)) {
     case 0:
     case 1:
         return map_some(first, end);
     case 2:
+    case 12:
         return unmap_some(first, end);
     case 3:
         return protect_some(first, end);

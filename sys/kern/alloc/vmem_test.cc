@@ -249,16 +249,16 @@ static void collect(const char *format, ...)
 KTEST(debugger_finds_the_range_of_an_address)
 {
     vmem *vm = vmem_create({.name = "numbers",
-                            .base = 0x7000000,
+                            .base = 0x90000000,
                             .size = 0x10000,
                             .quantum = QUANTUM,
                             .flags = VM_SLEEP});
     vmem_addr_t address;
     KREQUIRE(vmem_alloc(vm, 2 * QUANTUM, VM_SLEEP | VM_INSTANTFIT, &address) == 0);
     vmem_whatis(address + 0x1234, collect);
-    vmem_whatis(0x700ffff, collect);
-    KCHECK_EQ(strcmp(printed, "0x7001234 is 0x7000000+4660 in VMEM 'numbers' (allocated)\n"
-                              "0x700ffff is 0x7002000+57343 in VMEM 'numbers' (free)\n"),
+    vmem_whatis(0x9000ffff, collect);
+    KCHECK_EQ(strcmp(printed, "0x90001234 is 0x90000000+4660 in VMEM 'numbers' (allocated)\n"
+                              "0x9000ffff is 0x90002000+57343 in VMEM 'numbers' (free)\n"),
               0);
     vmem_free(vm, address, 2 * QUANTUM);
     vmem_destroy(vm);

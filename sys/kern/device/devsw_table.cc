@@ -1,9 +1,10 @@
 #include "kern/device/devsw_table.h"
+#include "dev/clockctl.h"
 #include "dev/console/consdev.h"
 #include "dev/dkwedge/dkwedge.h"
 #include "dev/ic/com.h"
 #include "dev/mem.h"
-#include "kern/entropy/pool.h"
+#include "dev/random/random.h"
 #include "dev/pty/ptm.h"
 #include "dev/pty/pty.h"
 #include "dev/scsi/bus.h"
@@ -12,7 +13,9 @@
 #include "dev/usb/bus/usbdev.h"
 #include "kern/cpu/cpuctl.h"
 #include "kern/descriptor/filedesc.h"
+#include "kern/print/msgbuf.h"
 #include "kern/tty/ctty.h"
+#include "uvm/swap/driver.h"
 
 /* Drivers that are missing leave their slots empty. */
 constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
@@ -20,14 +23,17 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     by_major[0] = &cons_cdevsw;
     by_major[1] = &ctty_cdevsw;
     by_major[2] = &mem_cdevsw;
+    by_major[3] = &swap_cdevsw;
     by_major[4] = &pts_cdevsw;
     by_major[5] = &ptc_cdevsw;
+    by_major[6] = &log_cdevsw;
     by_major[8] = &sd_cdevsw;
     by_major[10] = &filedesc_cdevsw;
     by_major[26] = &com_cdevsw;
     by_major[39] = &rnd_cdevsw;
     by_major[42] = &scsibus_cdevsw;
     by_major[45] = &usb_cdevsw;
+    by_major[69] = &clockctl_cdevsw;
     by_major[74] = &sysmon_cdevsw;
     by_major[165] = &ptm_cdevsw;
     by_major[168] = &dk_cdevsw;
@@ -37,6 +43,7 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
 
 constinit std::array<const bdevsw *, SYS_BDEVSWS> bdevsw0 = [] {
     std::array<const bdevsw *, SYS_BDEVSWS> by_major = {};
+    by_major[1] = &swap_bdevsw;
     by_major[8] = &sd_bdevsw;
     by_major[168] = &dk_bdevsw;
     return by_major;

@@ -1,7 +1,6 @@
 #include "kern/entropy/pool_impl.h"
 
 #include "abi/errno.h"
-#include "abi/poll.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/base/evcnt.h"
@@ -26,6 +25,7 @@
 constinit entropy_state entropy_global = {};
 constinit bool entropy_collection = true;
 constinit bool entropy_depletion = false;
+constinit decltype(entropy_tell_readers) entropy_tell_readers = nullptr;
 
 namespace
 {
@@ -114,7 +114,8 @@ void entropy_notify()
         e.epoch = e.epoch >= NO_EPOCH - 1 ? 1 : e.epoch + 1;
     if (!cold) {
         cv_broadcast(&e.notify_cv);
-        selnotify(&e.readers, POLLIN | POLLRDNORM, NOTE_SUBMIT);
+        if (entropy_tell_readers)
+            entropy_tell_readers();
     }
     notify_evcnt.ev_count++;
 }
@@ -481,12 +482,10 @@ void rnd_init()
     KASSERT(cold);
     if (entpool_selftest())
         panic("entropy pool crypto self-test failed");
-    entropy_create_settings();
     count_events();
     mutex_init(&e.lock, MUTEX_DEFAULT, IPL_SOFTSERIAL);
     cv_init(&e.notify_cv, "entropy");
     cv_init(&e.sourcelock_cv, "entsrclock");
-    selinit(&e.readers);
     attach_seed_rndsource();
     if (!e.seed_claimed)
         aprint_debug("entropy: no seed from bootloader\n");

@@ -22,17 +22,11 @@ enum : int {
     ENTROPY_EXTRACT_NOFILL = 4, /* on an error: leave the buffer alone */
 };
 
-extern const struct cdevsw rnd_cdevsw; /* /dev/random, /dev/urandom */
-
 extern "C" {
 void rnd_init();         /* before there are threads */
 void rnd_init_softint(); /* when they can be made */
-void random_device_init();
 
 /* EWOULDBLOCK, EINTR, ERESTART: the bytes come from a pool that is not full. */
-/* As for getrandom(). */
-int dogetrandom(struct uio *, unsigned flags);
-
 int entropy_extract(void *, std::size_t length, int flags);
 std::uint32_t entropy_epoch(); /* never 0 */
 bool entropy_ready();          /* full */

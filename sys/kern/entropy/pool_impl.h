@@ -1,7 +1,6 @@
 /* What the sources of the entropy pool share. */
 #pragma once
 
-#include "kern/descriptor/select.h"
 #include "kern/entropy/pool.h"
 #include "kern/entropy/rndsource.h"
 #include "kern/sync/condvar.h"
@@ -26,7 +25,6 @@ struct entropy_state {
     std::uint32_t last_consolidation = 0; /* uptime, in seconds */
     volatile std::uint32_t epoch = NO_EPOCH;
     kcondvar notify_cv;
-    selinfo readers;
     lwp *sourcelock = nullptr;
     kcondvar sourcelock_cv;
     list<rndsource, &rndsource::link> source_list; /* the newest first */
@@ -54,11 +52,9 @@ void entropy_forget(); /* what has been counted until now */
 
 void attach_seed_rndsource();
 void rnd_count_samples(rndsource *); /* from now on for each CPU */
-void entropy_create_settings();
 
-int entropy_ioctl(unsigned long command, void *data);
-int entropy_poll(int events);
-int entropy_kqfilter(knote *);
+/* Tells those who poll the devices; null: there are none yet. With `lock`. */
+extern void (*entropy_tell_readers)();
 
 inline bool pool_is_empty()
 {

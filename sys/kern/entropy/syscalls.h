@@ -1,4 +1,4 @@
-/* The system calls for random bytes and unique identifiers. */
+/* The system call that makes unique identifiers. */
 #pragma once
 
 #include "abi/uuid.h"
@@ -12,11 +12,3 @@ struct sys_uuidgen_args {
 };
 
 extern "C" int sys_uuidgen(lwp *, const sys_uuidgen_args *, register_t *);
-
-struct sys_getrandom_args {
-    user_ptr<void> buffer;
-    std::uint32_t length;
-    std::uint32_t flags;
-};
-
-extern "C" int sys_getrandom(lwp *, const sys_getrandom_args *, register_t *);

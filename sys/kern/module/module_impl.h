@@ -28,7 +28,6 @@ extern char module_base[64];
 module *find_module(const module_queue &, const char *name);
 int module_do_builtin(const module *parent, const char *name, module **, prop_dictionary *);
 int module_do_unload(const char *name, bool require_force);
-void module_tell_loaded(module *);
 
 void module_error(const char *format, ...) __attribute__((format(printf, 1, 2)));
 void module_print(const char *format, ...) __attribute__((format(printf, 1, 2))); /* verbose */

@@ -5,6 +5,7 @@
 #include "crypto/aes/aes_ccm.h"
 #include "crypto/blake2/blake2s.h"
 #include "crypto/chacha/chacha.h"
+#include "dev/clockctl.h"
 #include "dev/console/consdev.h"
 #include "dev/sysmon/sysmon.h"
 #include "kern/buffer/bufq.h"
@@ -19,6 +20,7 @@ static constinit const modinfo *const modules[] = {
     &aes_modinfo,
     &chacha_modinfo,
     &blake2s_modinfo,
+    &clockctl_modinfo,
     &cons_modinfo,
     &sysmon_modinfo,
     &sysmon_wdog_modinfo,

@@ -99,29 +99,32 @@ static int wait_for_bytes(pipe *end, unsigned *woken_by)
     return error;
 }
 
+/* There is nothing to read yet, but there may be. */
+static inline bool must_wait(const pipe *end, const uio *uio)
+{
+    return end->pipe_buffer.cnt == 0 && uio->uio_resid > 0 && !(end->pipe_state & PIPE_EOF);
+}
+
 static inline int read_bytes(file *fp, pipe *end, uio *uio)
 {
-    const std::size_t asked = uio->uio_resid;
-
     for (unsigned woken_by = 0;;) {
+        while (must_wait(end, uio)) {
+            if (fp->f_flag & FNONBLOCK)
+                return EAGAIN;
+            if (int error = wait_for_bytes(end, &woken_by))
+                return error;
+        }
         if (int error = pipelock(end, true))
             return error;
-        int error = take_bytes(end, uio);
-        const bool nothing = error == 0 && asked > 0 && uio->uio_resid == asked;
-        if (nothing && !(end->pipe_state & PIPE_EOF)) {
-            if (!(fp->f_flag & FNONBLOCK)) {
-                pipeunlock(end);
-                if ((error = wait_for_bytes(end, &woken_by)))
-                    return error;
-                continue;
-            }
-            error = EAGAIN;
-        }
-        if (error == 0)
-            getnanotime(&end->pipe_atime);
-        pipeunlock(end);
-        return error;
+        if (!must_wait(end, uio))
+            break;
+        pipeunlock(end); /* whoever had the turn before took everything */
     }
+    const int error = take_bytes(end, uio);
+    if (error == 0)
+        getnanotime(&end->pipe_atime);
+    pipeunlock(end);
+    return error;
 }
 
 int pipe_read(file *fp, off_t *, uio *uio, kauth_cred *, int)

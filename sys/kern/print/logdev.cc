@@ -4,6 +4,8 @@
 #include "abi/signal.h"
 #include "kern/base/system.h"
 #include "kern/descriptor/file.h"
+#include "kern/descriptor/select.h"
+#include "kern/device/devsw.h"
 #include "kern/print/msgbuf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/softint.h"
@@ -24,6 +26,7 @@ constinit int log_open = 0;
 static constinit pid_t log_pgid = 0; /* who gets SIGIO; a group is negative, 0 is nobody */
 static constinit bool log_async = false;
 static constinit void *log_sih = nullptr;
+static constinit selinfo log_selp = {};
 
 enum : int {
     KERN_MSGBUFSIZE = 31,
@@ -99,6 +102,7 @@ void loginit()
 
     mutex_init(&log_lock, MUTEX_DEFAULT, IPL_HIGH);
     cv_init(&log_cv, "klog");
+    selinit(&log_selp);
     log_sih = softint_establish(SOFTINT_CLOCK | SOFTINT_MPSAFE, logsoftintr, nullptr);
     sysctl_create_items(CTL_KERN, items);
 }
@@ -108,6 +112,7 @@ void logwakeup()
     if (cold || !log_open)
         return;
     mutex_spin_guard guard(log_lock);
+    selnotify(&log_selp, 0, NOTE_SUBMIT);
     if (log_async)
         softint_schedule(log_sih);
     cv_broadcast(&log_cv);
@@ -190,3 +195,65 @@ int logioctl(dev_t, unsigned long command, void *data, int, lwp *)
         return EPASSTHROUGH;
     }
 }
+
+int logpoll(dev_t, int events, lwp *l)
+{
+    mutex_spin_guard guard(log_lock);
+
+    events &= POLLIN | POLLRDNORM;
+    if (events == 0 || msgbuf_unread() > 0)
+        return events;
+    selrecord(l, &log_selp);
+    return 0;
+}
+
+static void filt_logrdetach(knote *kn)
+{
+    mutex_spin_guard guard(log_lock);
+    selremove_knote(&log_selp, kn);
+}
+
+/* Who posts new text holds the lock. */
+static int filt_logread(knote *kn, long hint)
+{
+    const bool locked = hint & NOTE_SUBMIT;
+
+    if (!locked)
+        mutex_spin_enter(&log_lock);
+    const std::size_t unread = msgbuf_unread();
+    if (!locked)
+        mutex_spin_exit(&log_lock);
+    if (unread > 0)
+        kn->kn_kevent.data = unread;
+    return unread > 0;
+}
+
+static constexpr filterops logread_filtops = {
+    .f_flags = FILTEROP_ISFD | FILTEROP_MPSAFE,
+    .f_detach = filt_logrdetach,
+    .f_event = filt_logread,
+};
+
+int logkqfilter(dev_t, knote *kn)
+{
+    if (kn->kn_kevent.filter != EVFILT_READ)
+        return EINVAL;
+    mutex_spin_guard guard(log_lock);
+    kn->kn_fop = &logread_filtops;
+    selrecord_knote(&log_selp, kn);
+    return 0;
+}
+
+constinit const cdevsw log_cdevsw = {
+    .d_open = logopen,
+    .d_close = logclose,
+    .d_read = logread,
+    .d_write = no_entry,
+    .d_ioctl = logioctl,
+    .d_stop = nostop,
+    .d_poll = logpoll,
+    .d_mmap = nommap,
+    .d_kqfilter = logkqfilter,
+    .d_discard = no_entry,
+    .d_flag = D_OTHER | D_MPSAFE,
+};

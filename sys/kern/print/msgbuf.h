@@ -13,6 +13,7 @@
 #include <cstddef>
 #include <cstdint>
 
+struct knote;
 struct lwp;
 struct uio;
 
@@ -46,6 +47,9 @@ int logopen(dev_t, int flags, int mode, lwp *);
 int logclose(dev_t, int flags, int mode, lwp *);
 int logread(dev_t, uio *, int flags);
 int logioctl(dev_t, unsigned long command, void *data, int flags, lwp *);
+int logpoll(dev_t, int events, lwp *);
+int logkqfilter(dev_t, knote *);
+extern const struct cdevsw log_cdevsw;
 }
 
 /* Whether there is a buffer and it is sound. */

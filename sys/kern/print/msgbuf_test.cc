@@ -1,5 +1,7 @@
 #include "abi/errno.h"
 #include "abi/ioctl.h"
+#include "kern/cpu/info.h"
+#include "kern/descriptor/scan.h"
 #include "kern/print/msgbuf.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
@@ -175,6 +177,17 @@ KTEST(one_reader_takes_the_text_and_waits_for_more)
     KCHECK_EQ(read_log(got, sizeof(got), &left, 0), 0);
     KCHECK(left == sizeof(got) - 5 && memcmp(got, "line\n", 5) == 0);
     KCHECK_EQ(read_log(got, sizeof(got), &left, IO_NDELAY), EWOULDBLOCK);
+
+    /* Who polls hears of new text. */
+    curlwp->l_selcluster = curcpu()->ci_data.cpu_selcluster;
+    curlwp->l_selflag = SEL_SCANNING;
+    KCHECK_EQ(logpoll(0, POLLIN | POLLOUT, curlwp), 0);
+    put("more\n");
+    logwakeup();
+    KCHECK_EQ(curlwp->l_selflag, SEL_RESET);
+    selclear();
+    KCHECK_EQ(logpoll(0, POLLIN | POLLOUT, curlwp), POLLIN);
+    KCHECK_EQ(read_log(got, sizeof(got), &left, 0), 0);
 
     KREQUIRE(
         kthread_create({.function = print_later, .priority = PRI_KTHREAD, .flags = KTHREAD_MPSAFE},

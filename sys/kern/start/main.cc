@@ -18,6 +18,7 @@
 #include "kern/descriptor/filedesc.h"
 #include "kern/device/device.h"
 #include "kern/device/devsw.h"
+#include "dev/random/random.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/pool.h"
 #include "kern/device/iostat.h"
@@ -80,6 +81,7 @@
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/pager/ubc.h"
+#include "uvm/swap/swap.h"
 #include "uvm/uvm.h"
 #ifdef KERNEL_TESTS
 #include "kern/test/memfs.h"

@@ -80,10 +80,6 @@ void cpufreq_init() {}
 void ntp_init() {}
 void ksyms_init() {}
 
-/* Memory. */
-void uvm_swap_init() {}
-void uvm_swap_shutdown(lwp *) {}
-
 /* Processes and descriptors. */
 void futex_sys_init() {}
 void acct_init() {}
@@ -94,7 +90,6 @@ void veriexec_init() {}
 /* Devices, disks and terminals. */
 void cpu_dumpconf() {}
 void dumpsys() {}
-
 
 /* The network. */
 void bpf_setops() {}
@@ -145,25 +140,14 @@ int veriexec_removechk(lwp *, vnode *, const char *) { return 0; }
 int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { return 0; }
 int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = false; return 0; }
 
-
 /* Programs: they are copied into memory, and are complete. */
 int sys_execve(lwp *, const sys_execve_args *, register_t *) { return ENOSYS; }
 int vmcmd_map_pagedvn(lwp *, vmcmd *) { return ENODEV; }
 int elf32_load_interp(lwp *, exec_image *, const char *, elf_exec_args *, vaddr_t) { return ENOENT; }
 
-
-/* There is no swap, and no page is lent. */
-bool uvm_swapisfull() { return true; }
-int uvm_swap_alloc(int *, bool) { return 0; }
-int uvm_swap_put(int, vm_page **, int, int) { panic("uvm_swap_put"); }
-int uvm_swap_get(vm_page *, int, int) { return EIO; }
-void uvm_swap_free(int, int) { panic("uvm_swap_free"); }
-void uvm_swap_markbad(int, int) { panic("uvm_swap_markbad"); }
-void uvm_swap_undo_encryption(int, vaddr_t, int) { panic("uvm_swap_undo_encryption"); }
+/* No page is lent. */
 vm_page *uvm_loanbreak(vm_page *) { panic("uvm_loanbreak"); }
 int uvm_loanbreak_anon(vm_anon *, uvm_object *) { panic("uvm_loanbreak_anon"); }
-
-/* Files and devices are not mapped: these pagers have no objects. */
 
 /* Tracing and accounting: nobody asks for any. Mounts do not come or go. */
 bool ktr_point(unsigned) { return false; }

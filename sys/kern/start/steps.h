@@ -39,10 +39,6 @@ void if_attachdomain();
 void acct_init();
 void ktrinit();
 
-void uvm_swap_init();
-
 /* And the steps back, in cpu_reboot(). */
 void dumpsys();
-
-/* What goes on for ever after it. */
 }

@@ -1,5 +1,6 @@
 #include "kern/syscall/sysent.h"
 #include "kern/descriptor/syscalls.h"
+#include "dev/random/syscalls.h"
 #include "kern/entropy/syscalls.h"
 #include "kern/event/syscalls.h"
 #include "kern/exec/syscalls.h"
@@ -15,6 +16,7 @@
 #include "kern/vfs/calls/syscalls.h"
 #include "machine/syscalls.h"
 #include "uvm/mman/syscalls.h"
+#include "uvm/swap/syscalls.h"
 #include <array>
 
 /* A misspelt handler, or one that no `syscalls.h` declares, must not build. */

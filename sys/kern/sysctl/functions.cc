@@ -11,6 +11,7 @@ static sysctl_setup_function *const functions[] = {
     sysctl_kern_crypto_chacha_setup,
     sysctl_uvmmap_setup,
     sysctl_vm_setup,
+    sysctl_uvmswap_setup,
     sysctl_kern_device_setup,
     sysctl_hwbase_setup,
     sysctl_cnmagic_setup,

@@ -5,6 +5,7 @@
 #include "uvm/page/page.h"
 
 enum uio_rw : int;
+struct uio;
 
 extern "C" {
 int genfs_getpages(vop_getpages_args *);
@@ -16,6 +17,10 @@ int genfs_do_putpages(vnode *, off_t start, off_t end, int flags, vm_page **busy
 /* Transfer a part of a file from or to kernel addresses. An asynchronous one ends in `done`. */
 int genfs_do_io(vnode *, off_t, vaddr_t, std::size_t length, int flags, uio_rw,
                 void (*done)(buf *));
+
+/* As much of a request as can go straight to or from the program's memory. */
+void genfs_directio(vnode *, uio *, int ioflag);
+extern int genfs_maxdio; /* bytes of one such transfer */
 
 void genfs_rel_pages(vm_page **, unsigned npages); /* of a read that failed */
 }

@@ -11,6 +11,7 @@
 #include "kern/vfs/pages.h"
 #include "lib/libkern/minmax.h"
 #include "ufs/ffs/ffs.h"
+#include "miscfs/genfs/pages.h"
 #include "uvm/page/page.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pager/ubc.h"
@@ -55,6 +56,11 @@ int ffs_read(vop_read_args *ap)
     const int advice = ap->a_ioflag & IO_ADV_MASK;
     int error = 0;
     while (uio->uio_resid > 0 && std::uint64_t(uio->uio_offset) < ip->i_din.size && error == 0) {
+        if (ap->a_ioflag & IO_DIRECT) {
+            genfs_directio(vp, uio, ap->a_ioflag);
+            if (uio->uio_resid == 0 || std::uint64_t(uio->uio_offset) >= ip->i_din.size)
+                break;
+        }
         const std::uint64_t left = ip->i_din.size - uio->uio_offset;
         const vsize_t count = left < uio->uio_resid ? vsize_t(left) : uio->uio_resid;
         error = ubc_uiomove(&vp->v_uobj, uio, count, advice, UBC_READ | UBC_STOPONERR);
@@ -163,6 +169,11 @@ static int write_pages(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
     const off_t step = step_of(fs);
     const off_t new_from = (max(old_size, start) + step - 1) & -step, new_to = end & -step;
     while (uio->uio_resid > 0) {
+        if (ioflag & IO_DIRECT) {
+            genfs_directio(vp, uio, ioflag | IO_JOURNALLOCKED);
+            if (uio->uio_resid == 0)
+                break;
+        }
         const off_t from = uio->uio_offset;
         const vsize_t count = min(vsize_t(step - (from & (step - 1))), uio->uio_resid);
         const off_t to = from + off_t(count);

@@ -1,6 +1,5 @@
 /* The end of a fault: entering what was found into the map's page tables. */
 #include "abi/errno.h"
-#include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
 #include "kern/time/ticks.h"
@@ -10,36 +9,11 @@
 #include "uvm/page/pdaemon.h"
 #include "uvm/page/pdpolicy.h"
 #include "uvm/pmap/pmap.h"
-#include "uvm/uvm.h"
-
-/* Who holds more than this part of memory is the first to go without. */
-static constexpr int LARGE_SHARE = 16;
-static constexpr int PATIENCE = 5; /* of all others, in seconds */
-
-/*
- * Nothing can be had back, so somebody has to end. Programs with little memory leave that to a
- * large one, which will soon need another page, too. True: there is memory again.
- */
-static bool outlast_others(const fault_lookup *ufi)
-{
-    if (!ufi->orig_map || pmap_resident_count(ufi->orig_map->pmap) > uvmexp.npages / LARGE_SHARE)
-        return false;
-    for (int ticks = PATIENCE * hz; ticks > 0; ticks--) {
-        kpause("nomemory", false, 1, nullptr);
-        if (uvm_availmem(false) > uvmexp.resv_kernel)
-            return true;
-    }
-    return false;
-}
 
 int uvm_fault_wait(fault_lookup *ufi, const char *wmesg)
 {
     uvmfault_unlockall(ufi);
-    if (uvm_reclaimable())
-        uvm_wait(wmesg);
-    else if (!pool_drain_all() && !outlast_others(ufi))
-        return ENOMEM;
-    return ERESTART;
+    return uvm_await_page(wmesg) == 0 ? int{ERESTART} : int{ENOMEM};
 }
 
 int uvm_fault_pause(fault_lookup *ufi, const char *wmesg)

@@ -230,9 +230,9 @@ static int aobj_get_page(uvm_object *uobj, voff_t offset, int flags, vm_page **r
     vm_page *pg = alloc_page(uobj, offset, slot == 0 && !(flags & PGO_WILLOVERWRITE));
     if (!pg) {
         rw_exit(uobj->vmobjlock);
-        uvm_wait("uao_getpage");
+        const int error = uvm_await_page("uao_getpage");
         rw_enter(uobj->vmobjlock, RW_WRITER);
-        return 0;
+        return error;
     }
     if (slot != 0) {
         if (int error = aobj_read_page(uobj, pg, slot))

@@ -3,9 +3,12 @@
  * sweeps over the pages, has pools drained, and lets those who wait try again.
  */
 #include "uvm/page/pdaemon.h"
+#include "abi/errno.h"
+#include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
 #include "kern/cpu/count.h"
 #include "kern/print/printf.h"
+#include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/time/ticks.h"
 #include "lib/libkern/minmax.h"
@@ -13,12 +16,20 @@
 #include "uvm/map/km.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdpolicy.h"
+#include "uvm/pmap/pmap.h"
 #include "uvm/swap/swap.h"
 #include "uvm/uvm.h"
 
 /* Pages of files that are worth waiting for: 5 MiB, or a part of what can be paged if less. */
 static constexpr int FILE_PAGES = 5 * 1024 * 1024 / PAGE_SIZE;
 static constexpr int FILE_SHARE = 16;
+
+/* Who holds more than this part of memory is the first to go without. */
+static constexpr int LARGE_SHARE = 16;
+static constexpr int PATIENCE = 5; /* of all others, in seconds */
+
+/* It takes one to find out which pages are not in use, and the next one to free them. */
+static constexpr int SWEEPS = 3;
 
 constinit volatile unsigned uvm_extrapages = 0;
 
@@ -67,14 +78,23 @@ static void await_work()
     uvmexp.woke++;
 }
 
-static void let_waiters_try()
+static void let_waiters_try(bool needsfree)
 {
-    if (uvm_availmem(false) <= uvmexp.resv_kernel) {
-        if (uvmexp.paging > 0)
-            return; /* uvm_pageout_done() does it */
+    static constinit int fruitless = 0;
+
+    if (uvm_availmem(false) > uvmexp.resv_kernel) {
+        fruitless = 0;
+        /* Who waits though there is memory needs certain pages, which others have to give back. */
+        if (!needsfree && uvm_pagedaemon_waiters != 0)
+            kpause("pgdaemon", false, 1, nullptr);
+    } else if (uvmexp.paging > 0) {
+        return; /* uvm_pageout_done() does it */
+    } else if (++fruitless < SWEEPS) {
+        return;
+    } else {
         /*
-         * Nothing was found. Whoever waits would fail at once and be back, and those who run at
-         * lower priorities, and may have memory to give back, would never come to it.
+         * Nothing is to be found. Whoever waits would fail at once and be back, and those who run
+         * at lower priorities, and may have memory to give back, would never come to it.
          */
         kpause("pgdaemon", false, 1, nullptr);
     }
@@ -104,7 +124,7 @@ void uvm_pageout(void *)
             uvmpd_scan();
         if (needsfree || uvm_km_va_starved_p())
             uvmpd_drain_pools();
-        let_waiters_try();
+        let_waiters_try(needsfree);
     }
 }
 
@@ -167,4 +187,31 @@ bool uvm_reclaimable()
     const std::int64_t pages = cpu_counts[CPU_COUNT_FILEUNKNOWN] + cpu_counts[CPU_COUNT_FILECLEAN] +
                                cpu_counts[CPU_COUNT_FILEDIRTY] - uvmexp.wired;
     return pages > 0 && pages >= min((active + inactive) / FILE_SHARE, FILE_PAGES);
+}
+
+/*
+ * Nothing can be had back, so some program has to end. Those with little memory leave that to a
+ * large one, which will soon need another page, too. True: there is memory again.
+ */
+static bool outlast_others()
+{
+    const pmap *map = curproc()->p_vmspace->vm_map_.pmap;
+
+    if (map != pmap_kernel() && pmap_resident_count(map) > uvmexp.npages / LARGE_SHARE)
+        return false;
+    for (int ticks = PATIENCE * hz; ticks > 0; ticks--) {
+        kpause("nomemory", false, 1, nullptr);
+        if (uvm_availmem(false) > uvmexp.resv_kernel)
+            return true;
+    }
+    return false;
+}
+
+int uvm_await_page(const char *wmesg)
+{
+    if (uvm_reclaimable()) {
+        uvm_wait(wmesg);
+        return 0;
+    }
+    return pool_drain_all() || outlast_others() ? 0 : int{ENOMEM};
 }

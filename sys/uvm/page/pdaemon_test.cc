@@ -103,6 +103,27 @@ constinit pressed_program programs[PROGRAMS] = {};
 
 } // namespace
 
+/* Nobody else is there to wake it when the pages that it waits for have been written. */
+KTEST(a_lone_program_gets_its_own_pages_back)
+{
+    constexpr int PAGES = 120;
+    model_file file(PAGES);
+    vmspace *vm = uvmspace_alloc(PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+    vaddr_t va = SHARED;
+    KREQUIRE(uvm_map(&vm->vm_map_, &va, ptoa(PAGES), file.reference(), 0, 0,
+                     UVM_MAPFLAG(VM_PROT_READ | VM_PROT_WRITE, VM_PROT_ALL, UVM_INHERIT_SHARE,
+                                 UVM_ADVICE_NORMAL, UVM_FLAG_FIXED)) == 0);
+    {
+        page_hog hog(PAGES / 2);
+        for (int round = 0; round < 3; round++)
+            for (int page = 0; page < PAGES; page++)
+                KREQUIRE(user_store(vm, va + ptoa(page), std::uint8_t(page + round)));
+    }
+    for (int page = 0; page < PAGES; page++)
+        KCHECK_EQ(user_load(vm, va + ptoa(page)), std::uint8_t(page + 2));
+    uvmspace_free(vm);
+}
+
 KTEST(memory_that_is_short_goes_round)
 {
     model_file file(FILE_PAGES);

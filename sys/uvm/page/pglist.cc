@@ -173,7 +173,8 @@ int allocate_any(request &req, bool waitok)
             uvm_kick_pdaemon();
         if (error != EAGAIN || !waitok)
             return error;
-        uvm_wait("pglalloc");
+        if (!pool_drain_all())
+            uvm_wait("pglalloc");
     }
 }
 

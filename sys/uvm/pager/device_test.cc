@@ -121,6 +121,40 @@ KTEST(a_device_refuses_what_it_does_not_have)
     KCHECK_EQ(udv_attach(makedev(4000, 0), VM_PROT_READ, 0, PAGE_SIZE), nullptr);
 }
 
+/* A thread has found the object and is about to count itself when the last reference goes. */
+KTEST(a_device_that_is_being_taken_is_not_freed)
+{
+    static constinit uvm_object *object = nullptr, *taken = nullptr;
+    static constinit dev_t dev = 0;
+    memory_device device;
+
+    dev = device.dev;
+    object = udv_attach(dev, VM_PROT_READ, 0, PAGE_SIZE);
+    krwlock *const lock = object->vmobjlock;
+    {
+        test_threads threads;
+        rw_enter(lock, RW_WRITER);
+        threads.start(
+            [](void *) {
+                object->pgops->pgo_detach(object);
+                kthread_exit(0);
+            },
+            nullptr);
+        kpause("test", false, 2, nullptr);
+        threads.start(
+            [](void *) {
+                taken = udv_attach(dev, VM_PROT_READ, 0, PAGE_SIZE);
+                kthread_exit(0);
+            },
+            nullptr);
+        kpause("test", false, 2, nullptr);
+        rw_exit(lock);
+    }
+    KREQUIRE(taken != nullptr);
+    KCHECK_EQ(taken->uo_refs, 1);
+    taken->pgops->pgo_detach(taken);
+}
+
 /* The last one to let go frees the object, while others are about to take it. */
 KTEST(devices_come_and_go_under_many_hands)
 {

@@ -7,8 +7,9 @@ struct lwp;
 struct vm_page;
 
 extern "C" {
+void uvm_swap_init();          /* before the page daemon */
 void uvm_swap_shutdown(lwp *); /* nothing is written out any more */
-bool uvm_swapisfull(); /* nothing more can be written out; also without any swap */
+bool uvm_swapisfull();         /* nothing more can be written out; also without any swap */
 
 /* Consecutive slots, as many as asked for, or with `less_ok` fewer. 0: there are none. */
 int uvm_swap_alloc(int *nslots, bool less_ok);

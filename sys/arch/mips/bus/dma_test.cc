@@ -207,11 +207,28 @@ KTEST(device_and_processor_see_the_same)
     transfer_at_random(arbus_get_bus_dma_tag(), memory.data() + start, SIZE - 200);
 }
 
+/* Memory with some more below it, which is free. */
+class high_memory
+{
+public:
+    explicit high_memory(bus_dma_tag *tag) : below_(new (storage_) dma_memory(tag)), memory_(tag)
+    {
+        below_->~dma_memory();
+    }
+    operator dma_memory &() { return memory_; }
+
+private:
+    alignas(dma_memory) char storage_[sizeof(dma_memory)];
+    dma_memory *below_;
+    dma_memory memory_;
+};
+
 /* A device that reaches only the memory below the buffer. */
 KTEST(what_a_device_cannot_reach_bounces)
 {
     bus_dma_tag *all = arbus_get_bus_dma_tag(), *below;
-    dma_memory memory(all);
+    high_memory high(all);
+    dma_memory &memory = high;
     const bus_addr_t limit = memory.physical() - 1;
 
     KCHECK_EQ(all->_dmatag_subregion(all, 0, limit, &below, 0), 0);
@@ -234,7 +251,8 @@ KTEST(scattered_pieces_bounce_too)
 {
     static constexpr std::uint32_t SIZES[] = {5, 0, 1000, 31, PAGE_SIZE};
     bus_dma_tag *all = arbus_get_bus_dma_tag(), *below;
-    dma_memory memory(all);
+    high_memory high(all);
+    dma_memory &memory = high;
     iovec pieces[std::size(SIZES)];
     uio uio = {.uio_iov = pieces, .uio_iovcnt = std::size(SIZES), .uio_rw = UIO_READ};
     uio_setup_sysspace(&uio);

@@ -29,6 +29,8 @@ static void prepare(void (*start)())
 {
     tester = curlwp;
     other = {{{.l_cpu = curcpu()}, {.l_proc = &proc0}}, {.l_addr = uarea}};
+    other.l_stat = LSONPROC; /* soft interrupts may come while it runs */
+    other.l_pflag = LP_RUNNING;
     cpu_lwp_fork(tester, &other, {});
 
     std::uint32_t *context = reinterpret_cast<pcb *>(uarea)->pcb_context.val;

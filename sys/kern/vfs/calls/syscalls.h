@@ -402,3 +402,204 @@ int dorevoke(vnode *, kauth_cred *); /* EPERM: neither the owner nor allowed to 
 /* A mount as the thread sees it. EPERM: outside its root, unless it may be shown as "/". */
 int dostatvfs(mount *, statvfs *, lwp *, int mode, bool show_outside);
 }
+
+struct sys___getfh30_args {
+    user_ptr<const char> fname;
+    user_ptr<void> fhp;
+    user_ptr<std::uint32_t> fh_size;
+};
+
+struct sys___fhopen40_args {
+    user_ptr<const void> fhp;
+    std::uint32_t fh_size;
+    std::int32_t flags;
+};
+
+struct sys___fhstat50_args {
+    user_ptr<const void> fhp;
+    std::uint32_t fh_size;
+    user_ptr<struct stat> sb;
+};
+
+struct sys___fhstatvfs190_args {
+    user_ptr<const void> fhp;
+    std::uint32_t fh_size;
+    user_ptr<statvfs> buf;
+    std::int32_t flags;
+};
+
+struct sys___quotactl_args {
+    user_ptr<const char> path;
+    user_ptr<void> args;
+};
+
+struct sys_extattrctl_args {
+    user_ptr<const char> path;
+    std::int32_t cmd;
+    user_ptr<const char> filename;
+    std::int32_t attrnamespace;
+    user_ptr<const char> attrname;
+};
+
+struct sys_extattr_set_file_args {
+    user_ptr<const char> path;
+    std::int32_t attrnamespace;
+    user_ptr<const char> attrname;
+    user_ptr<void> data;
+    std::uint32_t nbytes;
+};
+
+struct sys_extattr_delete_file_args {
+    user_ptr<const char> path;
+    std::int32_t attrnamespace;
+    user_ptr<const char> attrname;
+};
+
+struct sys_extattr_list_file_args {
+    user_ptr<const char> path;
+    std::int32_t attrnamespace;
+    user_ptr<void> data;
+    std::uint32_t nbytes;
+};
+
+struct sys_extattr_set_fd_args {
+    std::int32_t fd;
+    std::int32_t attrnamespace;
+    user_ptr<const char> attrname;
+    user_ptr<void> data;
+    std::uint32_t nbytes;
+};
+
+struct sys_extattr_delete_fd_args {
+    std::int32_t fd;
+    std::int32_t attrnamespace;
+    user_ptr<const char> attrname;
+};
+
+struct sys_extattr_list_fd_args {
+    std::int32_t fd;
+    std::int32_t attrnamespace;
+    user_ptr<void> data;
+    std::uint32_t nbytes;
+};
+
+struct sys_setxattr_args {
+    user_ptr<const char> path;
+    user_ptr<const char> name;
+    user_ptr<void> value;
+    std::uint32_t size;
+    std::int32_t flags;
+};
+
+struct sys_getxattr_args {
+    user_ptr<const char> path;
+    user_ptr<const char> name;
+    user_ptr<void> value;
+    std::uint32_t size;
+};
+
+struct sys_listxattr_args {
+    user_ptr<const char> path;
+    user_ptr<void> list;
+    std::uint32_t size;
+};
+
+struct sys_removexattr_args {
+    user_ptr<const char> path;
+    user_ptr<const char> name;
+};
+
+struct sys_fsetxattr_args {
+    std::int32_t fd;
+    user_ptr<const char> name;
+    user_ptr<void> value;
+    std::uint32_t size;
+    std::int32_t flags;
+};
+
+struct sys_fgetxattr_args {
+    std::int32_t fd;
+    user_ptr<const char> name;
+    user_ptr<void> value;
+    std::uint32_t size;
+};
+
+struct sys_flistxattr_args {
+    std::int32_t fd;
+    user_ptr<void> list;
+    std::uint32_t size;
+};
+
+struct sys_fremovexattr_args {
+    std::int32_t fd;
+    user_ptr<const char> name;
+};
+
+struct sys___acl_get_file_args {
+    user_ptr<const char> path;
+    std::int32_t type;
+    user_ptr<void> aclp;
+};
+
+struct sys___acl_delete_file_args {
+    user_ptr<const char> path;
+    std::int32_t type;
+};
+
+struct sys___acl_get_fd_args {
+    std::int32_t fd;
+    std::int32_t type;
+    user_ptr<void> aclp;
+};
+
+struct sys___acl_delete_fd_args {
+    std::int32_t fd;
+    std::int32_t type;
+};
+
+extern "C" {
+int sys___getfh30(lwp *, const sys___getfh30_args *, register_t *);
+int sys___fhopen40(lwp *, const sys___fhopen40_args *, register_t *);
+int sys___fhstat50(lwp *, const sys___fhstat50_args *, register_t *);
+int sys___fhstatvfs190(lwp *, const sys___fhstatvfs190_args *, register_t *);
+
+int sys___quotactl(lwp *, const sys___quotactl_args *, register_t *);
+int sys_extattrctl(lwp *, const sys_extattrctl_args *, register_t *);
+int sys_extattr_set_file(lwp *, const sys_extattr_set_file_args *, register_t *);
+int sys_extattr_get_file(lwp *, const sys_extattr_set_file_args *, register_t *);
+int sys_extattr_delete_file(lwp *, const sys_extattr_delete_file_args *, register_t *);
+int sys_extattr_list_file(lwp *, const sys_extattr_list_file_args *, register_t *);
+int sys_extattr_set_link(lwp *, const sys_extattr_set_file_args *, register_t *);
+int sys_extattr_get_link(lwp *, const sys_extattr_set_file_args *, register_t *);
+int sys_extattr_delete_link(lwp *, const sys_extattr_delete_file_args *, register_t *);
+int sys_extattr_list_link(lwp *, const sys_extattr_list_file_args *, register_t *);
+int sys_extattr_set_fd(lwp *, const sys_extattr_set_fd_args *, register_t *);
+int sys_extattr_get_fd(lwp *, const sys_extattr_set_fd_args *, register_t *);
+int sys_extattr_delete_fd(lwp *, const sys_extattr_delete_fd_args *, register_t *);
+int sys_extattr_list_fd(lwp *, const sys_extattr_list_fd_args *, register_t *);
+int sys_setxattr(lwp *, const sys_setxattr_args *, register_t *);
+int sys_getxattr(lwp *, const sys_getxattr_args *, register_t *);
+int sys_listxattr(lwp *, const sys_listxattr_args *, register_t *);
+int sys_removexattr(lwp *, const sys_removexattr_args *, register_t *);
+int sys_lsetxattr(lwp *, const sys_setxattr_args *, register_t *);
+int sys_lgetxattr(lwp *, const sys_getxattr_args *, register_t *);
+int sys_llistxattr(lwp *, const sys_listxattr_args *, register_t *);
+int sys_lremovexattr(lwp *, const sys_removexattr_args *, register_t *);
+int sys_fsetxattr(lwp *, const sys_fsetxattr_args *, register_t *);
+int sys_fgetxattr(lwp *, const sys_fgetxattr_args *, register_t *);
+int sys_flistxattr(lwp *, const sys_flistxattr_args *, register_t *);
+int sys_fremovexattr(lwp *, const sys_fremovexattr_args *, register_t *);
+
+int sys___acl_get_file(lwp *, const sys___acl_get_file_args *, register_t *);
+int sys___acl_set_file(lwp *, const sys___acl_get_file_args *, register_t *);
+int sys___acl_delete_file(lwp *, const sys___acl_delete_file_args *, register_t *);
+int sys___acl_aclcheck_file(lwp *, const sys___acl_get_file_args *, register_t *);
+int sys___acl_get_link(lwp *, const sys___acl_get_file_args *, register_t *);
+int sys___acl_set_link(lwp *, const sys___acl_get_file_args *, register_t *);
+int sys___acl_delete_link(lwp *, const sys___acl_delete_file_args *, register_t *);
+int sys___acl_aclcheck_link(lwp *, const sys___acl_get_file_args *, register_t *);
+int sys___acl_get_fd(lwp *, const sys___acl_get_fd_args *, register_t *);
+int sys___acl_set_fd(lwp *, const sys___acl_get_fd_args *, register_t *);
+int sys___acl_delete_fd(lwp *, const sys___acl_delete_fd_args *, register_t *);
+int sys___acl_aclcheck_fd(lwp *, const sys___acl_get_fd_args *, register_t *);
+}

@@ -2,6 +2,8 @@
 #include "abi/errno.h"
 #include "abi/ioctl.h"
 #include "abi/random.h"
+#include "dev/random/random.h"
+#include "dev/random/syscalls.h"
 #include "crypto/nist_hash_drbg/nist_hash_drbg.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
@@ -10,7 +12,6 @@
 #include "kern/device/devsw.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/pool_impl.h"
-#include "kern/entropy/syscalls.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
@@ -143,6 +144,7 @@ static constinit rndsource user_rndsource = {};
 
 void random_device_init()
 {
+    entropy_control_init();
     rnd_attach_source(&user_rndsource, "/dev/random", RND_TYPE_UNKNOWN, RND_FLAG_TAKE_VALUE);
 }
 

@@ -1,14 +1,19 @@
 /* The pool as those see it who look after it, or wait for it. */
-#include "kern/entropy/pool_impl.h"
+#include "dev/random/random.h"
 
 #include "abi/errno.h"
 #include "abi/rndio.h"
 #include "kern/auth/kauth.h"
+#include "kern/descriptor/select.h"
+#include "kern/entropy/pool_impl.h"
 #include "kern/sync/percpu.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+
+/* Who waits for entropy; under the pool's lock. */
+static constinit selinfo readers = {};
 
 static constexpr int PATIENTLY = ENTROPY_EXTRACT_WAIT | ENTROPY_EXTRACT_INTR;
 
@@ -224,7 +229,7 @@ int entropy_poll(int events)
     mutex_guard guard(e.lock);
     if (!pool_is_empty())
         return ready | reads;
-    selrecord(curlwp, &e.readers);
+    selrecord(curlwp, &readers);
     return ready;
 }
 
@@ -247,7 +252,7 @@ static constinit const filterops entropy_read_filtops = {
     .f_detach =
         [](knote *kn) {
             mutex_guard guard(entropy_global.lock);
-            selremove_knote(&entropy_global.readers, kn);
+            selremove_knote(&readers, kn);
         },
     .f_event = filt_entropy_read,
 };
@@ -258,7 +263,7 @@ int entropy_kqfilter(knote *kn)
     case EVFILT_READ: {
         kn->kn_fop = &entropy_read_filtops;
         mutex_guard guard(entropy_global.lock);
-        selrecord_knote(&entropy_global.readers, kn);
+        selrecord_knote(&readers, kn);
         return 0;
     }
     case EVFILT_WRITE:
@@ -289,7 +294,7 @@ static void gather()
     entropy_request(ENTROPY_BATCH, PATIENTLY);
 }
 
-void entropy_create_settings()
+static void create_settings()
 {
     const sysctlnode *parent = nullptr;
     sysctl_createv({.created = &parent,
@@ -320,4 +325,11 @@ void entropy_create_settings()
     show("samplesneeded", &e.samplesneeded);
     show("samplespending", &e.samplespending);
     show("epoch", &e.epoch);
+}
+
+void entropy_control_init()
+{
+    selinit(&readers);
+    entropy_tell_readers = [] { selnotify(&readers, POLLIN | POLLRDNORM, NOTE_SUBMIT); };
+    create_settings();
 }

@@ -1,0 +1,136 @@
+/*
+ * Who may open this device may set the time, whoever it is: a daemon that keeps the clock right needs
+ * no other privilege.
+ */
+#include "dev/clockctl.h"
+#include "abi/errno.h"
+#include "kern/auth/kauth.h"
+#include "kern/device/devsw.h"
+#include "kern/module/module.h"
+#include "kern/sync/mutex.h"
+#include "kern/thread/head.h"
+#include "kern/time/settime.h"
+#include "machine/copy.h"
+
+enum : unsigned long {
+    CLOCKCTL_SETTIMEOFDAY = 0x80084305,
+    CLOCKCTL_ADJTIME = 0xc0084306,
+    CLOCKCTL_CLOCK_SETTIME = 0x80084307,
+};
+
+struct clockctl_settimeofday {
+    user_ptr<const timeval> tv;
+    user_ptr<const void> tzp;
+};
+
+struct clockctl_adjtime {
+    user_ptr<const timeval> delta;
+    user_ptr<timeval> olddelta;
+};
+
+struct clockctl_clock_settime {
+    clockid_t clock_id;
+    user_ptr<const timespec> tp;
+};
+
+static constinit kmutex clockctl_mtx = {};
+static constinit int clockctl_refcnt = 0;
+static constinit kauth_listener *clockctl_listener = nullptr;
+
+/* The functions below say which device they act for. */
+static int clockctl_listener_cb(kauth_cred *, std::uint64_t action, void *, void *request, void *,
+                                void *, void *device)
+{
+    const bool ours = action == KAUTH_SYSTEM_TIME && device &&
+                      reinterpret_cast<std::uintptr_t>(request) == KAUTH_REQ_SYSTEM_TIME_SYSTEM;
+    return ours ? KAUTH_RESULT_ALLOW : KAUTH_RESULT_DEFER;
+}
+
+static int clockctlopen(dev_t, int, int, lwp *)
+{
+    mutex_guard guard(clockctl_mtx);
+    clockctl_refcnt++;
+    return 0;
+}
+
+static int clockctlclose(dev_t, int, int, lwp *)
+{
+    mutex_guard guard(clockctl_mtx);
+    clockctl_refcnt--;
+    return 0;
+}
+
+static int adjust(const clockctl_adjtime *args, proc *p)
+{
+    timeval delta, old = {};
+    if (args->delta)
+        if (int error = copyin(args->delta, &delta))
+            return error;
+    adjtime1(args->delta ? &delta : nullptr, args->olddelta ? &old : nullptr, p);
+    return args->olddelta ? copyout(old, args->olddelta) : 0;
+}
+
+static int clockctlioctl(dev_t, unsigned long command, void *data, int, lwp *l)
+{
+    switch (command) {
+    case CLOCKCTL_SETTIMEOFDAY: {
+        const auto *args = static_cast<const clockctl_settimeofday *>(data);
+        return settimeofday1(args->tv.pointer(), true, args->tzp.pointer(), l, false);
+    }
+    case CLOCKCTL_ADJTIME:
+        return adjust(static_cast<const clockctl_adjtime *>(data), proc_of(l));
+    case CLOCKCTL_CLOCK_SETTIME: {
+        const auto *args = static_cast<const clockctl_clock_settime *>(data);
+        timespec time;
+        const int error = copyin(args->tp, &time);
+        return error ? error : clock_settime1(proc_of(l), args->clock_id, &time, false);
+    }
+    default:
+        return ENOTTY;
+    }
+}
+
+constinit const cdevsw clockctl_cdevsw = {
+    .d_open = clockctlopen,
+    .d_close = clockctlclose,
+    .d_read = no_entry,
+    .d_write = no_entry,
+    .d_ioctl = clockctlioctl,
+    .d_stop = nostop,
+    .d_poll = seltrue,
+    .d_mmap = nommap,
+    .d_kqfilter = seltrue_kqfilter,
+    .d_discard = no_entry,
+    .d_flag = D_OTHER,
+};
+
+static int clockctl_modcmd(modcmd_t command, void *)
+{
+    switch (command) {
+    case MODULE_CMD_INIT:
+        mutex_init(&clockctl_mtx, MUTEX_DEFAULT, IPL_NONE);
+        clockctl_listener =
+            kauth_listen_scope("org.quarix.kauth.system", clockctl_listener_cb, nullptr);
+        return 0;
+    case MODULE_CMD_FINI: {
+        {
+            mutex_guard guard(clockctl_mtx);
+            if (clockctl_refcnt > 0)
+                return EBUSY;
+        }
+        kauth_unlisten_scope(clockctl_listener);
+        mutex_destroy(&clockctl_mtx);
+        return 0;
+    }
+    default:
+        return ENOTTY;
+    }
+}
+
+constinit const modinfo clockctl_modinfo = {
+    .mi_version = MODULE_VERSION,
+    .mi_class = MODULE_CLASS_DRIVER,
+    .mi_modcmd = clockctl_modcmd,
+    .mi_name = "clockctl",
+    .mi_required = nullptr,
+};

@@ -1,0 +1,18 @@
+/* The random devices, and what the entropy pool answers to them. */
+#pragma once
+
+struct cdevsw;
+struct knote;
+struct uio;
+
+extern const cdevsw rnd_cdevsw; /* minor 0 waits for entropy, 1 never */
+
+extern "C" {
+void random_device_init();
+int dogetrandom(uio *, unsigned flags); /* the bytes for getrandom() */
+}
+
+int entropy_ioctl(unsigned long command, void *data);
+int entropy_poll(int events);
+int entropy_kqfilter(knote *);
+void entropy_control_init();

@@ -1,0 +1,87 @@
+/*
+ * The devices that swap consists of, and the drum: all of them, laid end to end. A slot is a page
+ * of the drum, and so lies on one device.
+ *
+ * A device is SWD_FAKE from the moment it is listed until it has a place on the drum. SWD_ENABLED
+ * is cleared first when it goes, while what it holds is read back.
+ *
+ * `swap_syscall_lock` is held by whoever changes which devices there are, and may sleep meanwhile.
+ * `uvm_swap_data_lock`, taken second, guards the lists, the counts and the flags.
+ */
+#pragma once
+
+#include "abi/swap.h"
+#include "crypto/aes/aes.h"
+#include "kern/sync/mutex.h"
+#include "kern/sync/rwlock.h"
+#include "lib/libkern/list.h"
+
+struct blist;
+struct buf;
+struct bufq;
+struct lwp;
+struct vnode;
+
+struct swapdev {
+    dev_t swd_dev; /* NODEV: a file */
+    int swd_flags;
+    int swd_priority;
+    int swd_nblocks;
+    char *swd_path;
+    int swd_pathlen; /* with the NUL */
+    int swd_npages;  /* slots that can be used */
+    int swd_npginuse;
+    int swd_npgbad; /* of these, given up */
+    int swd_drumoffset;
+    int swd_drumsize;
+    blist *swd_blist;
+    vnode *swd_vp;
+    tailq_link<swapdev> swd_next;
+
+    /* Of files: transfers go block by block, so many at once. */
+    int swd_fsbsize;
+    int swd_maxio;
+    int swd_nio;
+    bufq *swd_bufq;
+
+    /* Which slots are encrypted, and with what: a key that exists only here. */
+    std::uint32_t *swd_encbits;
+    aes_enc_key swd_encsched;
+    aes_dec_key swd_decsched;
+    bool swd_keyready;
+};
+
+struct swapprio {
+    list_link<swapprio> sp_swapprio;
+    int sp_priority;
+    tailq<swapdev, &swapdev::swd_next> sp_swapdev; /* the next to be used first */
+};
+
+inline constexpr int AES_256_ROUNDS = 14;
+inline constexpr int PAGE_BLOCKS = 16; /* of 512 bytes */
+
+extern list<swapprio, &swapprio::sp_swapprio> swap_priority; /* the smallest number first */
+extern krwlock swap_syscall_lock;
+extern kmutex uvm_swap_data_lock;
+extern bool uvm_swap_encrypt;
+extern vnode *swapdev_vp; /* the drum */
+
+/* With `uvm_swap_data_lock` held. */
+swapdev *swapdrum_getsdp(int slot);                             /* null: no device has it */
+void swaplist_insert(swapdev *, int priority, swapprio *fresh); /* frees the record if need be */
+swapdev *swaplist_find(const vnode *, bool remove);
+void swaplist_remove(swapdev *);
+void swaplist_trim();
+
+/* With `swap_syscall_lock` held, and the vnode locked. */
+int swap_add_device(vnode *, const char *path, int priority, lwp *);
+int swap_remove_device(vnode *, lwp *);
+
+/* Have a buffer for the page daemon, whatever becomes of memory. */
+void swap_reserve_buffer(bool wait);
+
+/* A transfer to or from a file that is used as a device, at a block of 512 bytes. */
+void sw_reg_strategy(swapdev *, buf *, daddr_t block);
+void sw_reg_attach(swapdev *);
+void sw_reg_detach(swapdev *);
+void sw_reg_init();

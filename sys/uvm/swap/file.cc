@@ -1,0 +1,211 @@
+/*
+ * Files as swap. A transfer to the drum becomes several on the disk below the file, each as long as
+ * the file's blocks there are contiguous, and ends with the last of them.
+ *
+ * `sw_reg_lock` guards the transfers and the queues of the devices. Parts end in an interrupt, and
+ * a thread of the work queue does the rest.
+ */
+#include "abi/errno.h"
+#include "kern/alloc/pool.h"
+#include "kern/base/assert.h"
+#include "kern/buffer/bufq.h"
+#include "kern/sched/priorities.h"
+#include "kern/thread/workqueue.h"
+#include "kern/vfs/mount/mount.h"
+#include "kern/vfs/spec.h"
+#include "lib/libkern/member.h"
+#include "lib/libkern/minmax.h"
+#include "uvm/pager/pager.h"
+#include "uvm/swap/device.h"
+#include <new>
+
+static constexpr int BLOCK = 512;
+
+struct vndxfer {
+    buf *vx_bp; /* the transfer to the drum */
+    swapdev *vx_sdp;
+    int vx_error; /* the first one */
+    int vx_pending;
+    bool vx_issuing; /* more parts may come */
+};
+
+struct vndbuf {
+    work vb_work; /* first: a part is found from it */
+    buf vb_buf;
+    vndxfer *vb_xfer;
+};
+
+static constinit pool_of<vndxfer> vndxfer_pool = {};
+static constinit pool_of<vndbuf> vndbuf_pool = {};
+static constinit kmutex sw_reg_lock = {};
+static constinit int sw_reg_count = 0; /* files in use */
+static constinit workqueue *sw_reg_workqueue = nullptr;
+
+void sw_reg_init()
+{
+    pool_init(&vndxfer_pool, {.name = "swp vnx", .ipl = IPL_VM});
+    pool_init(&vndbuf_pool, {.name = "swp vnd", .ipl = IPL_VM});
+    /* Enough for one transfer when there is no memory. */
+    pool_setlowat(&vndxfer_pool, 1);
+    pool_setlowat(&vndbuf_pool, MAXPHYS / PAGE_SIZE);
+}
+
+static void put_part(vndbuf *part)
+{
+    buf_destroy(&part->vb_buf);
+    pool_put(&vndbuf_pool, part);
+}
+
+/* Give the disk as much at once as it may have. The lock is given up meanwhile. */
+static void sw_reg_start(swapdev *device)
+{
+    while (device->swd_nio < device->swd_maxio) {
+        buf *bp = bufq_get(device->swd_bufq);
+        if (!bp)
+            return;
+        device->swd_nio++;
+        mutex_exit(&sw_reg_lock);
+        if (!(bp->b_flags & B_READ)) {
+            mutex_guard guard(*bp->b_objlock);
+            bp->b_vp->v_numoutput++;
+        }
+        VOP_STRATEGY(bp->b_vp, bp);
+        mutex_enter(&sw_reg_lock);
+    }
+}
+
+/* No part is left, and no more will come. */
+static void end_transfer(vndxfer *xfer)
+{
+    buf *bp = xfer->vx_bp;
+
+    bp->b_error = xfer->vx_error ? xfer->vx_error : bp->b_resid != 0 ? int{EIO} : 0;
+    pool_put(&vndxfer_pool, xfer);
+    biodone(bp);
+}
+
+static void sw_reg_iodone(work *wk, void *)
+{
+    auto *part = reinterpret_cast<vndbuf *>(wk);
+    vndxfer *xfer = part->vb_xfer;
+    swapdev *device = xfer->vx_sdp;
+
+    mutex_enter(&sw_reg_lock);
+    xfer->vx_bp->b_resid -= part->vb_buf.b_bcount - part->vb_buf.b_resid;
+    if (xfer->vx_error == 0)
+        xfer->vx_error = part->vb_buf.b_error;
+    put_part(part);
+    const bool last = --xfer->vx_pending == 0 && !xfer->vx_issuing;
+    device->swd_nio--;
+    sw_reg_start(device);
+    mutex_exit(&sw_reg_lock);
+    if (last)
+        end_transfer(xfer);
+}
+
+static void sw_reg_biodone(buf *bp)
+{
+    auto *part = const_cast<vndbuf *>(record_of<vndbuf, &vndbuf::vb_buf>(bp));
+    workqueue_enqueue(sw_reg_workqueue, &part->vb_work, nullptr);
+}
+
+/* Where some bytes of the file lie, and how many of them in one piece. */
+struct file_piece {
+    vnode *vp;
+    daddr_t block;
+    int length;
+};
+
+static int find_piece(const swapdev *device, off_t offset, int left, file_piece *piece)
+{
+    const int size = device->swd_fsbsize, within = int(offset % size);
+    int ahead = 0;
+
+    if (int error = VOP_BMAP(device->swd_vp, offset / size, &piece->vp, &piece->block, &ahead))
+        return error;
+    if (piece->block == -1)
+        panic("%s: swap to sparse file", "sw_reg_strategy");
+    piece->block += within / BLOCK;
+    piece->length = int(min(off_t{1 + ahead} * size - within, off_t{left}));
+    return 0;
+}
+
+static vndbuf *make_part(vndxfer *xfer, const file_piece &piece, char *data)
+{
+    auto *part = new (pool_get(&vndbuf_pool, PR_WAITOK)) vndbuf{};
+    buf *bp = &part->vb_buf;
+
+    part->vb_xfer = xfer;
+    buf_init(bp);
+    bp->b_flags = xfer->vx_bp->b_flags & (B_READ | B_ASYNC);
+    bp->b_cflags = BC_BUSY;
+    bp->b_bcount = bp->b_bufsize = bp->b_resid = piece.length;
+    bp->b_data = data;
+    bp->b_blkno = bp->b_rawblkno = piece.block;
+    bp->b_iodone = sw_reg_biodone;
+    bp->b_vp = piece.vp;
+    bp->b_objlock = piece.vp->v_interlock;
+    if (piece.vp->v_type == VBLK)
+        bp->b_dev = spec_node_dev(piece.vp);
+    return part;
+}
+
+void sw_reg_strategy(swapdev *device, buf *bp, daddr_t block)
+{
+    auto *xfer = pool_get(&vndxfer_pool, PR_WAITOK);
+    auto *data = static_cast<char *>(bp->b_data);
+    off_t offset = block * BLOCK;
+
+    *xfer = {.vx_bp = bp, .vx_sdp = device, .vx_issuing = true};
+    bp->b_resid = bp->b_bcount;
+    for (int left = bp->b_bcount; left > 0;) {
+        file_piece piece;
+        const int error = find_piece(device, offset, left, &piece);
+        vndbuf *part = error == 0 ? make_part(xfer, piece, data) : nullptr;
+
+        mutex_guard guard(sw_reg_lock);
+        if (error && xfer->vx_error == 0)
+            xfer->vx_error = error;
+        if (xfer->vx_error) {
+            if (part)
+                put_part(part);
+            break;
+        }
+        xfer->vx_pending++;
+        bufq_put(device->swd_bufq, &part->vb_buf);
+        sw_reg_start(device);
+        offset += piece.length;
+        data += piece.length;
+        left -= piece.length;
+    }
+    mutex_enter(&sw_reg_lock);
+    xfer->vx_issuing = false;
+    const bool last = xfer->vx_pending == 0;
+    mutex_exit(&sw_reg_lock);
+    if (last)
+        end_transfer(xfer);
+}
+
+void sw_reg_attach(swapdev *device)
+{
+    device->swd_fsbsize = 1 << device->swd_vp->v_mount->mnt_fs_bshift;
+    device->swd_maxio = device->swd_vp->v_tag == VT_NFS ? 2 : 8;
+    if (sw_reg_count++ > 0)
+        return;
+    if (workqueue_create(&sw_reg_workqueue, {.name = "swapiod",
+                                             .function = sw_reg_iodone,
+                                             .priority = PRI_KERNEL + 16,
+                                             .ipl = IPL_VM,
+                                             .flags = WQ_MPSAFE}) != 0)
+        panic("%s: workqueue_create failed", "swap_on");
+}
+
+void sw_reg_detach(swapdev *)
+{
+    KASSERT(sw_reg_count > 0);
+    KASSERT(sw_reg_workqueue != NULL);
+    if (--sw_reg_count > 0)
+        return;
+    workqueue_destroy(sw_reg_workqueue);
+    sw_reg_workqueue = nullptr;
+}

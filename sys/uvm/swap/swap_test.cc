@@ -1,0 +1,290 @@
+/* Memory that goes to a disk and comes back, with all that may happen to it there. */
+#include "abi/errno.h"
+#include "kern/auth/cred.h"
+#include "kern/disk/label.h"
+#include "kern/test/ktest.h"
+#include "kern/test/memfs.h"
+#include "kern/test/memory_disk.h"
+#include "kern/test/pages.h"
+#include "kern/test/threads.h"
+#include "kern/test/user_memory.h"
+#include "kern/vfs/vnode.h"
+#include "lib/libkern/dkcksum.h"
+#include "lib/libkern/string.h"
+#include "uvm/object/aobj.h"
+#include "uvm/page/pdaemon.h"
+#include "uvm/swap/device.h"
+#include "uvm/swap/swap.h"
+
+static constexpr int DISK_PAGES = 1024;
+static constexpr int FREE_PAGES = 350;
+
+/* Pages of anonymous memory, and as many of an object. The cipher takes its time. */
+static constexpr int MANY_PAGES = 500, FEW_PAGES = 12;
+static constexpr vaddr_t ANON = 0x400000, OBJECT = 0x2000000;
+
+namespace
+{
+
+/* A disk in memory whose second partition, all but the first page, is used as swap. */
+class swap_disk
+{
+public:
+    swap_disk() : disk(create_memory_disk((DISK_PAGES + 1) * PAGE_BLOCKS, 512))
+    {
+        disklabel label;
+        dk_getdefaultlabel(&disk->dk, &label);
+        label.d_partitions[1] = {
+            .p_size = DISK_PAGES * PAGE_BLOCKS, .p_offset = PAGE_BLOCKS, .p_fstype = FS_SWAP};
+        label.d_checksum = 0;
+        label.d_checksum = dkcksum(&label);
+        memcpy(disk->bytes + 64, &label, sizeof(label));
+        const int error = bdevvp(disk->number(1), &vp_);
+        KASSERT(error == 0);
+    }
+    ~swap_disk()
+    {
+        vrele(vp_);
+        remove_memory_disk(disk);
+    }
+    swap_disk(const swap_disk &) = delete;
+    swap_disk &operator=(const swap_disk &) = delete;
+
+    int use(int priority = 0)
+    {
+        return locked(vp_,
+                      [=, this] { return swap_add_device(vp_, "/dev/test", priority, curlwp); });
+    }
+    int stop_using()
+    {
+        return locked(vp_, [this] { return swap_remove_device(vp_, curlwp); });
+    }
+
+    template <class Deed>
+    static int locked(vnode *vp, Deed deed)
+    {
+        rw_write_guard guard(swap_syscall_lock);
+        vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+        const int error = deed();
+        VOP_UNLOCK(vp);
+        return error;
+    }
+
+    vnode *vp() const { return vp_; }
+    memory_disk *const disk;
+
+private:
+    vnode *vp_;
+};
+
+/* A program that writes a sign into each of its pages. */
+class signing_program
+{
+public:
+    explicit signing_program(int pages)
+        : pages_(pages), vm_(uvmspace_alloc(PAGE_SIZE, VM_MAXUSER_ADDRESS, false))
+    {
+        map(ANON, nullptr, UVM_FLAG_COW);
+        map(OBJECT, uao_create(ptoa(pages), 0), 0);
+    }
+    ~signing_program() { uvmspace_free(vm_); }
+    signing_program(const signing_program &) = delete;
+    signing_program &operator=(const signing_program &) = delete;
+
+    static std::uint8_t sign(int page, int byte) { return std::uint8_t(page * 7 + byte * 3 + 1); }
+
+    void write()
+    {
+        for (int page = 0; page < pages_; page++) {
+            for (int byte = 0; byte < 8; byte++) {
+                KREQUIRE(user_store(vm_, ANON + ptoa(page) + byte, sign(page, byte)));
+                KREQUIRE(user_store(vm_, OBJECT + ptoa(page) + byte, sign(page, byte + 9)));
+            }
+        }
+    }
+
+    bool is_whole()
+    {
+        for (int page = 0; page < pages_; page++)
+            for (int byte = 0; byte < 8; byte++)
+                if (user_load(vm_, ANON + ptoa(page) + byte) != sign(page, byte) ||
+                    user_load(vm_, OBJECT + ptoa(page) + byte) != sign(page, byte + 9))
+                    return false;
+        return true;
+    }
+
+private:
+    void map(vaddr_t va, uvm_object *uobj, uvm_flag_t flags)
+    {
+        const int error =
+            uvm_map(&vm_->vm_map_, &va, ptoa(pages_), uobj, uobj ? 0 : UVM_UNKNOWN_OFFSET, 0,
+                    UVM_MAPFLAG(VM_PROT_READ | VM_PROT_WRITE, VM_PROT_ALL, UVM_INHERIT_COPY,
+                                UVM_ADVICE_NORMAL, UVM_FLAG_FIXED | flags));
+        KASSERT(error == 0);
+    }
+
+    const int pages_;
+    vmspace *const vm_;
+};
+
+/* Pages on the disk that can be read by anybody. */
+int count_readable(const memory_disk *disk)
+{
+    int readable = 0;
+    for (int slot = 0; slot < DISK_PAGES; slot++) {
+        const std::uint8_t *bytes = disk->bytes + ptoa(slot + 1);
+        for (int page = 0; page < MANY_PAGES; page++)
+            readable += bytes[0] == signing_program::sign(page, 0) &&
+                        bytes[1] == signing_program::sign(page, 1) &&
+                        bytes[2] == signing_program::sign(page, 2) &&
+                        bytes[3] == signing_program::sign(page, 3) && bytes[4] != 0;
+    }
+    return readable;
+}
+
+} // namespace
+
+KTEST(memory_goes_to_a_disk_and_comes_back)
+{
+    const int anon_pages = count_anon_pages();
+    swap_disk swap;
+
+    KREQUIRE(swap.use() == 0);
+    KCHECK_EQ(swap.use(), EBUSY);
+    KCHECK_EQ(uvmexp.swpages, DISK_PAGES - 1);
+    uvm_swap_encrypt = false;
+    {
+        signing_program program(MANY_PAGES);
+        {
+            page_hog hog(FREE_PAGES);
+            program.write();
+            KCHECK(uvmexp.swpgonly > MANY_PAGES / 2);
+            KCHECK(count_readable(swap.disk) > 0);
+            KCHECK(program.is_whole());
+            KCHECK_EQ(swap.stop_using(), ENOMEM); /* there is no room for it all */
+            KCHECK(program.is_whole());
+        }
+        KCHECK_EQ(swap.stop_using(), 0);
+        KCHECK_EQ(swap.stop_using(), ENXIO);
+        KCHECK(program.is_whole());
+    }
+    uvm_swap_encrypt = true;
+    KCHECK_EQ(uvmexp.swpages, 0);
+    KCHECK_EQ(uvmexp.swpginuse, 0);
+    KCHECK_EQ(uvmexp.swpgonly, 0);
+    KCHECK_EQ(uvmexp.paging, 0);
+    KCHECK_EQ(uvmexp.pending, 0);
+    KCHECK_EQ(count_anon_pages(), anon_pages);
+}
+
+/*
+ * Nobody else can read what is on the disk. What cannot be written there stays in memory as it was,
+ * and its place is not used again.
+ */
+KTEST(memory_is_encrypted_and_a_bad_sector_costs_none)
+{
+    swap_disk swap;
+
+    memset(swap.disk->bytes + PAGE_SIZE, 0, ptoa(DISK_PAGES));
+    swap.disk->bad_sector = 5 * PAGE_BLOCKS;
+    KREQUIRE(swap.use() == 0);
+    {
+        signing_program program(FEW_PAGES);
+        {
+            page_hog hog(60);
+            program.write();
+            KCHECK(wait_until([] {
+                uvm_kick_pdaemon();
+                return uvmexp.swpgonly > 0;
+            }));
+            KCHECK_EQ(count_readable(swap.disk), 0);
+            uvm_swap_encrypt = false; /* matters to later writes only */
+            KCHECK(program.is_whole());
+            uvm_swap_encrypt = true;
+        }
+        KCHECK_EQ(swap.stop_using(), 0);
+        KCHECK(program.is_whole());
+    }
+    KCHECK_EQ(uvmexp.swpginuse, 0);
+}
+
+/* The file's blocks lie on the disk in pieces of 4 KiB, each two of them in the wrong order. */
+static constinit vnode *disk_of_file = nullptr;
+
+static int map_block(void *arguments)
+{
+    constexpr daddr_t RUN = 8;
+    auto *ap = static_cast<vop_bmap_args *>(arguments);
+
+    *ap->a_vpp = disk_of_file;
+    *ap->a_bnp = (ap->a_bn / RUN ^ 1) * RUN + ap->a_bn % RUN;
+    *ap->a_runp = int(RUN - 1 - ap->a_bn % RUN);
+    return 0;
+}
+
+KTEST(a_file_serves_as_swap)
+{
+    swap_disk swap;
+    static constinit vnodeop_t operations[VNODE_OPS_COUNT] = {};
+
+    disk_of_file = swap.vp();
+    vn_lock(disk_of_file, LK_EXCLUSIVE | LK_RETRY);
+    KREQUIRE(VOP_OPEN(disk_of_file, FREAD | FWRITE, NOCRED) == 0);
+    VOP_UNLOCK(disk_of_file);
+
+    vnode *file = memfs_file(nullptr, ptoa(DISK_PAGES));
+    vnodeop_t *const usual = file->v_op;
+    memcpy(operations, usual, sizeof(operations));
+    operations[vop_bmap_args::desc.vdesc_offset] = map_block;
+    file->v_op = operations;
+
+    uvm_swap_encrypt = false;
+    KREQUIRE(swap_disk::locked(file, [=] { return swap_add_device(file, "file", 0, curlwp); }) ==
+             0);
+    KCHECK_EQ(uvmexp.swpages, DISK_PAGES);
+    {
+        signing_program program(MANY_PAGES);
+        {
+            page_hog hog(FREE_PAGES);
+            program.write();
+            KCHECK(uvmexp.swpgonly > MANY_PAGES / 2);
+            KCHECK(program.is_whole());
+        }
+        KCHECK_EQ(swap_disk::locked(file, [=] { return swap_remove_device(file, curlwp); }), 0);
+        KCHECK(program.is_whole());
+    }
+    uvm_swap_encrypt = true;
+    file->v_op = usual;
+    vrele(file);
+
+    vn_lock(disk_of_file, LK_EXCLUSIVE | LK_RETRY);
+    KCHECK_EQ(VOP_CLOSE(disk_of_file, FREAD | FWRITE, NOCRED), 0);
+    VOP_UNLOCK(disk_of_file);
+}
+
+KTEST(slots_come_from_the_first_priority_and_in_turns)
+{
+    swap_disk first, second, later;
+    int slots[3], count;
+
+    KREQUIRE(first.use(1) == 0 && second.use(1) == 0 && later.use(2) == 0);
+    for (int &slot : slots) {
+        count = 40;
+        slot = uvm_swap_alloc(&count, true);
+        KCHECK_EQ(count, 32);
+    }
+    KCHECK(slots[0] / DISK_PAGES != slots[1] / DISK_PAGES);
+    KCHECK_EQ(slots[0] / DISK_PAGES, slots[2] / DISK_PAGES);
+    count = 40;
+    KCHECK_EQ(uvm_swap_alloc(&count, false), 0);
+    KCHECK_EQ(first.stop_using(), EBUSY);
+    for (int slot : slots)
+        uvm_swap_free(slot, 32);
+    KCHECK_EQ(first.stop_using(), 0);
+    KCHECK_EQ(second.stop_using(), 0);
+    count = 1;
+    int last = uvm_swap_alloc(&count, false);
+    KCHECK(last != 0);
+    uvm_swap_free(last, 1);
+    KCHECK_EQ(later.stop_using(), 0);
+}

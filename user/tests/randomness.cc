@@ -1,0 +1,98 @@
+/* Random bytes: how many come for which flags, and that nobody gets the same ones twice. */
+#include "check.h"
+#include <errno.h>
+#include <fcntl.h>
+#include <initializer_list>
+#include <string.h>
+#include <sys/random.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+static unsigned char bytes[100000];
+
+static void try_flags()
+{
+    static constexpr struct {
+        unsigned flags;
+        unsigned length;
+        int result; /* or -errno */
+    } cases[] = {
+        {0, 16, 16},
+        {0, 0, 0},
+        {GRND_NONBLOCK, 16, 16},
+        {GRND_NONBLOCK, 512, 512},
+        {GRND_NONBLOCK, 513, 513},
+        {GRND_INSECURE, 300, 300},
+        {GRND_RANDOM, 100, 32},
+        {GRND_RANDOM, 7, 7},
+        {0, sizeof(bytes), sizeof(bytes)},
+        {GRND_RANDOM | GRND_INSECURE, 16, -EINVAL},
+        {8, 16, -EINVAL},
+    };
+    for (const auto &[flags, length, result] : cases) {
+        errno = 0;
+        const int got = static_cast<int>(getrandom(bytes, length, flags));
+        if ((got < 0 ? -errno : got) != result)
+            print("flags ", flags, ", ", length, " bytes: ", got, ", errno ", errno);
+        CHECK((got < 0 ? -errno : got) == result);
+    }
+    CHECK(getrandom(nullptr, 16, 0) == -1 && errno == EFAULT);
+}
+
+/* Of a hundred thousand bytes each value comes about 390 times. */
+static void count_values()
+{
+    unsigned counts[256] = {};
+    CHECK(getrandom(bytes, sizeof(bytes), 0) == sizeof(bytes));
+    for (unsigned char byte : bytes)
+        counts[byte]++;
+    for (unsigned count : counts)
+        CHECK(count > 270 && count < 510);
+}
+
+static void compare_with_child()
+{
+    int fds[2];
+    unsigned char mine[32], others[32];
+    CHECK(pipe2(fds, 0) == 0);
+    const pid_t pid = fork();
+    if (pid == 0) {
+        getrandom(others, sizeof(others), 0);
+        _exit(write(fds[1], others, sizeof(others)) != sizeof(others));
+    }
+    CHECK(getrandom(mine, sizeof(mine), 0) == sizeof(mine));
+    CHECK(read(fds[0], others, sizeof(others)) == sizeof(others));
+    CHECK(memcmp(mine, others, sizeof(mine)) != 0);
+    int status;
+    CHECK(waitpid(pid, &status, 0) == pid && status == 0);
+    close(fds[0]);
+    close(fds[1]);
+}
+
+static void use_devices()
+{
+    constexpr int RANDOM = 39 << 8;
+    for (int minor : {0, 1, 2}) {
+        unlink("/dev/chance");
+        CHECK(mknod("/dev/chance", S_IFCHR | 0600, RANDOM + minor) == 0);
+        const int fd = open("/dev/chance", O_RDWR);
+        if (minor == 2) {
+            CHECK(fd == -1 && errno == ENXIO);
+            break;
+        }
+        CHECK(read(fd, bytes, 100) == (minor == 0 ? 32 : 100));
+        CHECK(write(fd, bytes, 600) == 600);
+        CHECK(close(fd) == 0);
+    }
+    unlink("/dev/chance");
+}
+
+int main()
+{
+    try_flags();
+    count_values();
+    compare_with_child();
+    use_devices();
+    return failed_checks != 0;
+}
