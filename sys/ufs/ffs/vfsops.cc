@@ -581,12 +581,7 @@ static int become_writable(mount *mp)
     }
     if (int error = check_journal(mp, fs))
         return error;
-    vn_lock(ump->um_devvp, LK_EXCLUSIVE | LK_RETRY);
-    int error = VOP_OPEN(ump->um_devvp, FREAD | FWRITE, FSCRED);
-    if (error == 0)
-        VOP_CLOSE(ump->um_devvp, FREAD, FSCRED);
-    VOP_UNLOCK(ump->um_devvp);
-    if (error)
+    if (int error = check_end(ump))
         return error;
     begin_writing(fs);
     if (mp->mnt_flag & MNT_DISCARD && !ump->um_discarddata)
@@ -597,7 +592,7 @@ static int become_writable(mount *mp)
 static int update_mount(mount *mp)
 {
     const ufsmount *ump = VFSTOUFS(mp);
-    if (!ump->um_fs->fs_ronly && mp->mnt_flag & MNT_RDONLY)
+    if (!ump->um_fs->fs_ronly && mp->mnt_iflag & IMNT_WANTRDONLY)
         if (int error = become_read_only(mp))
             return error;
     if (int error = check_acls(mp, ump))
