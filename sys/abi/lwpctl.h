@@ -10,5 +10,11 @@ struct lwpctl {
 
 static_assert(sizeof(lwpctl) == 8);
 
+/* What of it a program asks for. */
+enum : std::int32_t {
+    LWPCTL_FEATURE_CURCPU = 0x1,
+    LWPCTL_FEATURE_PCTR = 0x2,
+};
+
 inline constexpr std::int32_t LWPCTL_CPU_NONE = -1;
 inline constexpr std::int32_t LWPCTL_CPU_EXITED = -2;

@@ -70,6 +70,7 @@ enum : std::int32_t {
     SI_USER = 0,
     SI_QUEUE = -1,
     SI_TIMER = -2,
+    SI_LWP = -5, /* for one thread, by another one of its process */
     SI_NOINFO = 32767,
 
     ILL_ILLOPC = 1,

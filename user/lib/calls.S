@@ -34,6 +34,18 @@ ENTRY(call_failed)
     li      $v1, -1
 END(call_failed)
 
+/* syscall() for threads, which share errno: an error is its number as a negative result. */
+    .section .text.thread_call, "ax", @progbits
+ENTRY(thread_call)
+    li      $v0, 0
+    syscall
+    bnezl   $a3, 1f
+    subu    $v0, $zero, $v0
+1:
+    jr      $ra
+    nop
+END(thread_call)
+
 /* Where a signal handler returns to: the stack pointer is at the signal's frame. */
     .section .text.return_from_handler, "ax", @progbits
 ENTRY(return_from_handler)

@@ -99,6 +99,7 @@ static bool is_left_out(int number, bool privileged)
     case SYS___syscall:
         return true;
     case SYS_exit:
+    case SYS__lwp_exit:
     case SYS_settimeofday: /* prints a message */
     case SYS___setlogin:
         return random_below(50) != 0;
@@ -106,10 +107,12 @@ static bool is_left_out(int number, bool privileged)
     case SYS_vfork:
     case SYS___vfork14:
     case SYS___clone:
+    case SYS__lwp_create: /* a thread that does what it likes, and takes the others' signals */
         return random_below(20) != 0;
     case SYS_reboot:
     case SYS_kill:
     case SYS_sigqueueinfo:
+    case SYS__sched_setparam: /* nobody gets past a real-time thread that never sleeps */
         return privileged;
     case SYS_setuid:
     case SYS_seteuid:

@@ -9,6 +9,8 @@
 #include "kern/device/autoconf.h"
 #include "kern/device/devsw.h"
 
+struct modinfo;
+
 /* What a peripheral's driver is offered. */
 struct scsipibus_attach_args {
     scsipi_periph *sa_periph;
@@ -29,6 +31,7 @@ struct scsibus_softc {
     unsigned sc_flags;
 };
 
+extern const modinfo scsi_subr_modinfo;
 extern cfattach scsibus_ca;
 extern cfdriver scsibus_cd;
 extern const cdevsw scsibus_cdevsw;

@@ -1,6 +1,8 @@
 /* What the SCSI layer does differently on different kinds of buses. */
+#include "abi/errno.h"
 #include "dev/scsi/bus.h"
 #include "dev/scsi/scsipi_impl.h"
+#include "kern/module/module.h"
 #include "kern/print/printf.h"
 
 /* Old devices find the unit's number in the command. */
@@ -141,3 +143,14 @@ constinit const scsipi_bustype scsi_bustype = bustype(0x000, scsi_async_event_xf
 constinit const scsipi_bustype scsi_fc_bustype = bustype(0x100, scsi_fc_sas_async_event_xfer_mode);
 constinit const scsipi_bustype scsi_sas_bustype = bustype(0x200, scsi_fc_sas_async_event_xfer_mode);
 constinit const scsipi_bustype scsi_usb_bustype = bustype(0x300, nullptr);
+
+static int scsi_subr_modcmd(modcmd_t command, void *)
+{
+    return command == MODULE_CMD_INIT || command == MODULE_CMD_FINI ? 0 : int{ENOTTY};
+}
+
+constinit const modinfo scsi_subr_modinfo = {.mi_version = MODULE_VERSION,
+                                             .mi_class = MODULE_CLASS_EXEC,
+                                             .mi_modcmd = scsi_subr_modcmd,
+                                             .mi_name = "scsi_subr",
+                                             .mi_required = nullptr};

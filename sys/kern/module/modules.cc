@@ -7,6 +7,7 @@
 #include "crypto/chacha/chacha.h"
 #include "dev/clockctl.h"
 #include "dev/console/consdev.h"
+#include "dev/scsi/bus.h"
 #include "dev/sysmon/sysmon.h"
 #include "kern/buffer/bufq.h"
 #include "kern/disk/driver.h"
@@ -22,6 +23,7 @@ static constinit const modinfo *const modules[] = {
     &blake2s_modinfo,
     &clockctl_modinfo,
     &cons_modinfo,
+    &scsi_subr_modinfo,
     &sysmon_modinfo,
     &sysmon_wdog_modinfo,
     &suser_modinfo,

@@ -1,12 +1,7 @@
 /* How urgent threads are. */
 #pragma once
 
-/* Scheduling classes. */
-enum : int {
-    SCHED_OTHER = 0,
-    SCHED_FIFO = 1,
-    SCHED_RR = 2,
-};
+#include "abi/sched_class.h"
 
 /* Priorities: larger is more urgent. */
 inline constexpr int schedppq = 1; /* to a run queue */
@@ -17,6 +12,7 @@ enum : int {
     PRI_KERNEL = 64,
     PRI_KTHREAD = 96,
     PRI_XCALL = 127,
+    PRI_REALTIME = 128, /* and above it what programs ask for in the real-time classes */
     PRI_SOFTCLOCK = 220,
     PRI_SOFTBIO = 221,
     PRI_SOFTNET = 222,

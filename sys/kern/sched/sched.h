@@ -26,6 +26,7 @@ extern int softint_timing;                         /* account the run time of so
 
 void runq_init();
 void sched_cpuattach(cpu_info *);
+void sched_init(); /* who may change how threads are scheduled */
 
 void sched_enqueue(lwp *);
 void sched_dequeue(lwp *);

@@ -1,4 +1,5 @@
 /* kern.sched: what can be tuned, and what the policy tells about itself. */
+#include "abi/sched_class.h"
 #include "kern/sched/sched.h"
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/tree.h"
@@ -45,6 +46,29 @@ void sysctl_sched_setup(sysctllog **log)
                         .flags = TUNABLE,
                         .data = tunable.value,
                         .size = sizeof(int)});
+
+    /* Constants of the standard. */
+    static constinit const struct {
+        const char *name;
+        int value;
+    } constants[] = {
+        {"pri_min", SCHED_PRI_MIN},
+        {"pri_max", SCHED_PRI_MAX},
+    };
+    for (const auto &constant : constants)
+        sysctl_createv({.log = log,
+                        .parent = &node,
+                        .path = {CTL_CREATE},
+                        .name = constant.name,
+                        .type = CTLTYPE_INT,
+                        .flags = PERMANENT | CTLFLAG_IMMEDIATE,
+                        .value = std::uint64_t(constant.value)});
+    sysctl_createv({.log = log,
+                    .path = {CTL_KERN, CTL_CREATE},
+                    .name = "posix_sched",
+                    .type = CTLTYPE_INT,
+                    .flags = PERMANENT | CTLFLAG_IMMEDIATE,
+                    .value = 200112});
 }
 
 /* The time slice in milliseconds. */

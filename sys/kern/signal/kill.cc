@@ -1,4 +1,4 @@
-/* Sending signals to other processes. */
+/* Sending signals to other processes, and to one thread of the same. */
 #include "abi/errno.h"
 #include "kern/auth/actions.h"
 #include "kern/auth/kauth.h"
@@ -7,6 +7,8 @@
 #include "kern/signal/signal_impl.h"
 #include "kern/signal/syscalls.h"
 #include "kern/thread/head.h"
+#include "kern/thread/life.h"
+#include "kern/thread/syscalls.h"
 #include "lib/libkern/words.h"
 #include "machine/copy.h"
 
@@ -106,4 +108,24 @@ int sys_sigqueueinfo(lwp *l, const sys_sigqueueinfo_args *uap, register_t *)
 
     int error = copyin(uap->info, &ksi.ksi_info);
     return error ? error : kill1(l, uap->pid, &ksi);
+}
+
+int sys__lwp_kill(lwp *l, const sys__lwp_kill_args *uap, register_t *)
+{
+    proc *p = proc_of(l);
+    ksiginfo ksi = {};
+
+    if (unsigned(uap->signo) >= NSIG)
+        return EINVAL;
+    ksi.ksi_info._signo = uap->signo;
+    ksi.ksi_info._code = SI_LWP;
+    ksi.ksi_info._reason._rt._pid = p->p_pid;
+    ksi.ksi_info._reason._rt._uid = kauth_cred_geteuid(cred_of(l));
+    ksi.ksi_lid = uap->target;
+
+    mutex_guard guard(proc_lock);
+    mutex_guard process_guard(*p->p_lock);
+    if (!lwp_find(p, uap->target))
+        return ESRCH;
+    return uap->signo == 0 ? 0 : kpsignal2(p, &ksi);
 }

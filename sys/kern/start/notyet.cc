@@ -11,7 +11,6 @@
 #include "crypto/chacha/chacha.h"
 #include "crypto/nist_hash_drbg/nist_hash_drbg.h"
 #include "ddb/ddb.h"
-#include "dev/scsi/passthrough.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/default_entries.h"
 #include "kern/base/system.h"
@@ -74,22 +73,16 @@ void todr_init() {}
 void inittodr(time_t) {}
 void resettodr() {}
 void threadpools_init() {}
-void sched_init() {}
-void psets_init() {}
 void cpufreq_init() {}
 void ntp_init() {}
 void ksyms_init() {}
 
 /* Processes and descriptors. */
-void futex_sys_init() {}
 void acct_init() {}
 void ktrinit() {}
 void exec_init(int) {}
 void veriexec_init() {}
 
-/* Devices, disks and terminals. */
-void cpu_dumpconf() {}
-void dumpsys() {}
 
 /* The network. */
 void bpf_setops() {}
@@ -129,10 +122,6 @@ void stacktrace_subr(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
 /* Packets: there are none. */
 void m_copydata(mbuf *, int, int, void *) { panic("m_copydata"); }
 void m_copyback(mbuf *, int, int, const void *) { panic("m_copyback"); }
-
-/* Programs send no commands of their own to disks. */
-int scsipi_do_ioctl(scsipi_periph *, dev_t, unsigned long, void *, int, lwp *) { return ENOTTY; }
-void scsipi_user_done(scsipi_xfer *) { panic("scsipi_user_done"); }
 
 /* Files: none has a fingerprint, and pages come and go only in file systems, which are missing. */
 int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }

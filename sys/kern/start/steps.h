@@ -16,8 +16,6 @@ void bpf_setops();
 void soinit();
 void threadpools_init();
 
-void sched_init();
-void psets_init();
 void cpufreq_init();
 void mbinit();
 

@@ -2,15 +2,16 @@
 #include "kern/descriptor/filedesc.h"
 #include "kern/descriptor/select.h"
 #include "kern/exec/exec.h"
+#include "kern/futex/futex.h"
 #include "kern/hook/moments.h"
 #include "kern/start/steps.h"
-#include "kern/vfs/name/namecache.h"
 #include "kern/vfs/mount/fstrans.h"
 #include "kern/vfs/name/cwd.h"
+#include "kern/vfs/name/namecache.h"
 
 constinit fork_call *const at_fork[] = {fd_fork, cwd_fork, text_file_fork, nullptr};
 constinit thread_call *const at_lwp_fork[] = {fd_hold, nullptr};
-constinit thread_call *const at_lwp_cleanup[] = {nullptr};
+constinit thread_call *const at_lwp_cleanup[] = {futex_release_all_lwp, nullptr};
 constinit thread_call *const at_lwp_exit[] = {fd_lwp_exit, nullptr};
 constinit process_call *const at_exit[] = {cwd_exit, nullptr};
 constinit thread_call *const at_lwp_dtor[] = {fstrans_lwp_dtor, nullptr};

@@ -96,8 +96,13 @@ static constexpr unsigned LW_ENDS_SLEEP = LW_WCORE | LW_WEXIT | LW_CANCELLED;
 /* How a sleep ends that was open to signals and did not time out. */
 static int sleepq_interruption(lwp *l)
 {
-    if (l->l_flag & LW_ENDS_SLEEP)
+    if (l->l_flag & LW_ENDS_SLEEP) {
+        /* A request to leave is for one sleep. */
+        lwp_lock(l);
+        l->l_flag &= ~LW_CANCELLED;
+        lwp_unlock(l);
         return EINTR;
+    }
     if ((l->l_flag & LW_PENDSIG) == 0)
         return 0;
 

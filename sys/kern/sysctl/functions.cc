@@ -27,6 +27,7 @@ static sysctl_setup_function *const functions[] = {
     sysctl_security_orq44_setup,
     sysctl_select_setup,
     sysctl_kern_pipe_setup,
+    sysctl_pset_setup,
 };
 /* clang-format on */
 

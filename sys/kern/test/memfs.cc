@@ -263,7 +263,8 @@ static int make_entry(vnode *dvp, vnode **vpp, componentname *cnp, vattr *vap,
     if (target) {
         const std::size_t length = strlen(target);
         grow(node, length);
-        memcpy(node->data, target, length);
+        if (length > 0)
+            memcpy(node->data, target, length);
         node->attributes.va_size = length;
     }
     add_entry(node_of(dvp), cnp->cn_nameptr, cnp->cn_namelen, node);
@@ -707,9 +708,13 @@ constinit vfsops memfs_vfsops = {
     .vfs_quotactl = [](mount *, quotactl_args *) -> int { return EOPNOTSUPP; },
     .vfs_statvfs = genfs_statvfs,
     .vfs_sync = [](mount *, int, kauth_cred *) { return 0; },
+    .vfs_vget = [](mount *, ino_t, int, vnode **) -> int { return EOPNOTSUPP; },
     .vfs_loadvnode = memfs_loadvnode,
+    .vfs_fhtovp = [](mount *, fid *, int, vnode **) -> int { return EOPNOTSUPP; },
+    .vfs_vptofh = [](vnode *, fid *, std::size_t *) -> int { return EOPNOTSUPP; },
     .vfs_init = [] {},
     .vfs_done = [] {},
+    .vfs_snapshot = [](mount *, vnode *, timespec *) -> int { return EOPNOTSUPP; },
     .vfs_extattrctl = [](mount *, int, vnode *, int, const char *) -> int { return EOPNOTSUPP; },
     .vfs_suspendctl = genfs_suspendctl,
     .vfs_renamelock_enter = genfs_renamelock_enter,

@@ -11,6 +11,7 @@
  */
 #pragma once
 
+#include "abi/lwp.h"
 #include "abi/resource.h"
 #include "abi/signal.h"
 #include "kern/cpu/info.h"
@@ -68,7 +69,8 @@ enum : unsigned {
     LW_WCORE = 0x80000,
     LW_WEXIT = 0x100000,
     LW_PENDSIG = 0x1000000,
-    LW_CANCELLED = 0x2000000,
+    LW_CANCELLED = 0x2000000, /* somebody wants it out of its sleep, or of the next one */
+    LW_UNPARKED = 0x4000000,  /* its next park ends at once */
     LW_WREBOOT = 0x8000000,
 
     LW_USERRET = 0x091a0002, /* what sends a thread through lwp_userret() */
@@ -94,12 +96,8 @@ enum : unsigned {
     LPR_DRAINING = 0x80000000,
 };
 
-/* Flags of lwp_create(). */
-enum : unsigned {
-    LWP_DETACHED = 0x40,
-    LWP_SUSPENDED = 0x80,
-    LWP_VFORK = 0x80000000,
-};
+/* Flag of lwp_create(), beside those that programs know. */
+inline constexpr unsigned LWP_VFORK = 0x80000000;
 
 /* Zeroes when a new thread gets the record. */
 struct lwp_fresh {

@@ -7,6 +7,7 @@
 #include "kern/vfs/dead.h"
 #include "kern/vfs/mount/hooks.h"
 #include "kern/vfs/mount/root.h"
+#include "kern/vfs/name/dirhash.h"
 #include "kern/vfs/spec.h"
 #include "kern/vfs/vfs_impl.h"
 #include "kern/vfs/vnode.h"
@@ -95,6 +96,7 @@ void vfsinit()
     vntblinit();
     nchinit();
     vfs_opv_init(vfs_special_vnodeopv_descs);
+    dirhash_init();
     vfs_hooks_init();
     kauth_listen_scope("org.quarix.kauth.system", mount_listener_cb, nullptr);
     module_init_class(MODULE_CLASS_VFS);

@@ -23,7 +23,6 @@ void vfs_opv_free(const vnodeopv_desc *const *);
 void vntblinit();
 void vfs_mount_sysinit();
 void nchinit();
-void dirhash_init();
 void vfs_evfilt_fs_init();
 
 int sysctl_kern_vnode(const sysctl_request *, const sysctlnode *);

@@ -10,6 +10,11 @@ extern vfsops ffs_vfsops;
 
 void ffs_free_old_parts(ufsmount *);
 
+/* What stands in the journal: opened for reading, brought home, and done with. */
+int ffs_wapbl_replay_start(mount *, const fs *, vnode *devvp);
+int ffs_wapbl_replay_write(mount *, vnode *devvp);
+void ffs_wapbl_replay_finish(mount *);
+
 /* The summary lies in blocks, the last of which may be shorter. */
 template <class Visit>
 void ffs_each_summary_piece(const fs *fs, Visit visit)

@@ -153,15 +153,28 @@ static int check_acls(mount *mp, const ufsmount *ump)
     return 0;
 }
 
-/* A journal that was not finished may hold anything; there is nothing yet that reads it. */
-static int check_journal(const mount *mp, const fs *fs)
+/*
+ * What was on its way when the system stopped goes home first. On a volume that is only read, it stays
+ * in the log, and readers of the device get it from there. The superblock may be among it.
+ */
+static int replay_journal(ufsmount *ump, mount *mp, std::int64_t *location)
 {
-    if (!(fs->fs_flags & FS_DOWAPBL) || fs->fs_journal_version == 0 ||
-        fs->fs_journal_location == UFS_WAPBL_JOURNALLOC_NONE || fs->fs_clean & FS_ISCLEAN ||
-        mp->mnt_flag & MNT_FORCE)
+    vnode *devvp = ump->um_devvp;
+    if (!(ump->um_fs->fs_flags & FS_DOWAPBL))
         return 0;
-    printf("%s: the journal cannot be replayed\n", mp->mnt_stat.f_mntonname);
-    return EFTYPE;
+    if (int error = ffs_wapbl_replay_start(mp, ump->um_fs, devvp))
+        return mp->mnt_flag & MNT_FORCE ? 0 : error;
+    if (mp->mnt_flag & MNT_RDONLY)
+        printf("%s: replaying log to memory\n", mp->mnt_stat.f_mntonname);
+    else if (int error = ffs_wapbl_replay_write(mp, devvp))
+        return error;
+    spec_node_setmountedfs(devvp, mp);
+    kmem_free(ump->um_fs, ump->um_fs->fs_sbsize);
+    ump->um_fs = nullptr;
+    if (int error = find_superblock(ump, location))
+        return error;
+    ump->um_fs->fs_clean = FS_ISCLEAN;
+    return 0;
 }
 
 /* What the kernel itself needs to know of a superblock, or makes of it. */
@@ -177,11 +190,13 @@ static void derive(ufsmount *ump)
     ump->um_maxfilesize = min(std::uint64_t{fs->fs_maxfilesize}, (blocks << fs->fs_bshift) - 1);
 }
 
+/* From here on without a journal: what it says later would be wrong. */
 static void begin_writing(fs *fs)
 {
     fs->fs_ronly = 0;
     fs->fs_fmod = 1;
     fs->fs_clean = fs->fs_clean == FS_ISCLEAN ? std::uint8_t{FS_WASCLEAN} : 0;
+    fs->fs_flags &= ~FS_DOWAPBL;
 }
 
 /* The end of the volume is on the disk. */
@@ -229,12 +244,13 @@ static int set_up(ufsmount *ump, mount *mp)
     std::int64_t location = 0;
     if (int error = find_superblock(ump, &location))
         return error;
+    ump->um_fs->fs_csp = nullptr;
+    if (int error = replay_journal(ump, mp, &location))
+        return error;
     fs *fs = ump->um_fs;
     fs->fs_csp = nullptr;
     ffs_oldfscompat_read(fs, ump, location);
     if (int error = check_flags(mp, fs))
-        return error;
-    if (int error = check_journal(mp, fs))
         return error;
     const bool read_only = mp->mnt_flag & MNT_RDONLY;
     fs->fs_fmod = 0;
@@ -272,11 +288,15 @@ static int ffs_mountfs(vnode *devvp, mount *mp)
     ump->um_dev = spec_node_dev(devvp);
     mutex_init(&ump->um_lock, MUTEX_DEFAULT, IPL_NONE);
     if (int error = set_up(ump, mp)) {
+        ffs_wapbl_replay_finish(mp);
+        spec_node_setmountedfs(devvp, nullptr);
         free_mount(ump);
         return error;
     }
     describe(mp, ump);
     spec_node_setmountedfs(devvp, mp);
+    if (!(mp->mnt_flag & MNT_RDONLY))
+        ffs_wapbl_replay_finish(mp);
     if (mp->mnt_flag & MNT_DISCARD && !(mp->mnt_flag & MNT_RDONLY))
         ump->um_discarddata = ffs_discard_init(ump);
     return 0;
@@ -354,6 +374,7 @@ static int ffs_unmount(mount *mp, int flags)
     if (!read_only)
         if (int error = write_clean(ump); error && !forced)
             return error;
+    ffs_wapbl_replay_finish(mp);
     vnode *devvp = ump->um_devvp;
     if (devvp->v_type != VBAD)
         spec_node_setmountedfs(devvp, nullptr);
@@ -579,10 +600,18 @@ static int become_writable(mount *mp)
                mp->mnt_flag & MNT_FORCE ? "" : ", not mounting");
         return EINVAL;
     }
-    if (int error = check_journal(mp, fs))
-        return error;
+    if (fs->fs_flags & FS_DOWAPBL && !mp->mnt_wapbl_replay) {
+        printf("%s: log corrupted; replay cancelled\n", mp->mnt_stat.f_mntonname);
+        return EFTYPE;
+    }
     if (int error = check_end(ump))
         return error;
+    if (mp->mnt_wapbl_replay) {
+        if (int error = ffs_wapbl_replay_write(mp, ump->um_devvp))
+            return error;
+        fs->fs_clean = FS_ISCLEAN;
+        ffs_wapbl_replay_finish(mp);
+    }
     begin_writing(fs);
     if (mp->mnt_flag & MNT_DISCARD && !ump->um_discarddata)
         ump->um_discarddata = ffs_discard_init(ump);

@@ -145,7 +145,7 @@ KTEST(memory_that_is_short_goes_round)
     printf("%d reads, %d writes, %d scans\n", file.reads, file.writes, uvmexp.revs);
     KCHECK(file.reads > 2 * FILE_PAGES);
     KCHECK(file.writes > FILE_PAGES);
-    KCHECK_EQ(uvmexp.paging, 0);
+    KCHECK(wait_until([] { return uvmexp.paging == 0; })); /* some are still on their way */
     KCHECK_EQ(uvmexp.wired, wired);
     KCHECK_EQ(count_anon_pages(), anon_pages);
 

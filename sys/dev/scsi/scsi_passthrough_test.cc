@@ -1,0 +1,66 @@
+#include "abi/errno.h"
+#include "abi/scsi.h"
+#include "abi/stat.h"
+#include "kern/descriptor/open_flags.h"
+#include "kern/test/ktest.h"
+#include "kern/test/scsi_target.h"
+#include "lib/libkern/string.h"
+#include "uvm/uio.h"
+
+static constexpr std::uint8_t TEST_UNIT_READY = 0x00, INQUIRY = 0x12;
+
+/* What a program sends reaches the device, and what the device says the program. */
+KTEST(programs_send_commands)
+{
+    static std::uint8_t data[128];
+    scsi_target *t = create_scsi_target(100, 512);
+    const dev_t dev = MAKEDISKDEV(8, device_unit(sd_of(t)->sc_dksc.sc_dev), RAW_PART);
+    KCHECK_EQ(cdev_open(dev, FREAD | FWRITE, S_IFCHR, curlwp), 0);
+    const auto send = [=](scsi_request &request, int flags) {
+        return cdev_ioctl(dev, SCIOC_COMMAND, &request, flags | FKIOCTL, curlwp);
+    };
+
+    scsi_request inquiry = {.flags = SCSI_REQUEST_READ,
+                            .timeout = 1000,
+                            .cmd = {INQUIRY, 0, 0, 0, 36},
+                            .cmdlen = 6,
+                            .databuf = as_user_ptr(data).address(),
+                            .datalen = 64};
+    scsi_request request = inquiry;
+    KCHECK_EQ(send(request, FREAD), 0);
+    KCHECK_EQ(request.retsts, SCSI_REQUEST_OK);
+    KCHECK_EQ(request.datalen_used, 36);
+    KCHECK(memcmp(data + 8, "Quarix  Test disk", 17) == 0);
+
+    scsi_request ready = {.timeout = 1000, .cmd = {TEST_UNIT_READY}, .cmdlen = 6};
+    KCHECK_EQ(send(ready, FREAD), EBADF);
+    KCHECK_EQ(send(ready, FWRITE), 0);
+    KCHECK_EQ(ready.retsts, SCSI_REQUEST_OK);
+    t->fail({.error = XS_SENSE, .key = SKEY_UNIT_ATTENTION, .asc = 0x28}, TEST_UNIT_READY);
+    KCHECK_EQ(send(ready, FWRITE), 0);
+    KCHECK_EQ(ready.retsts, SCSI_REQUEST_SENSE);
+    KCHECK_EQ(ready.sense[12], 0x28);
+    t->fail({.error = XS_TIMEOUT}, TEST_UNIT_READY);
+    KCHECK_EQ(send(ready, FWRITE), 0);
+    KCHECK_EQ(ready.retsts, SCSI_REQUEST_TIMEOUT);
+    KCHECK_EQ(sd_of(t)->sc_periph->periph_qfreeze, 0);
+
+    request = inquiry;
+    request.timeout = 0;
+    KCHECK_EQ(send(request, FREAD), EINVAL);
+    request = inquiry;
+    request.cmdlen = 17;
+    KCHECK_EQ(send(request, FREAD), EFAULT);
+    request = inquiry;
+    request.databuf = 0;
+    KCHECK_EQ(send(request, FREAD), EINVAL);
+    request = inquiry;
+    request.datalen = 0x20000; /* more than one transfer can move */
+    KCHECK_EQ(send(request, FREAD), EIO);
+
+    scsi_address address;
+    KCHECK_EQ(cdev_ioctl(dev, SCIOC_IDENTIFY, &address, FREAD, curlwp), 0);
+    KCHECK_EQ(address.type + address.target + address.lun, 0);
+    KCHECK_EQ(cdev_close(dev, FREAD | FWRITE, S_IFCHR, curlwp), 0);
+    remove_scsi_target(t);
+}

@@ -1,0 +1,189 @@
+/* Class, priority and ceilings of threads, as programs set and read them. */
+#include "abi/errno.h"
+#include "kern/auth/kauth.h"
+#include "kern/sched/priorities.h"
+#include "kern/sched/sched.h"
+#include "kern/sched/switch.h"
+#include "kern/sched/syscalls.h"
+#include "kern/sched/target.h"
+#include "kern/thread/life.h"
+#include "machine/copy.h"
+
+static bool is_realtime(int sched_class)
+{
+    return sched_class == SCHED_FIFO || sched_class == SCHED_RR;
+}
+
+/* The priority that a thread gets with a class when the request does not say. */
+static int priority_in_class(const lwp *l, int sched_class)
+{
+    if (is_realtime(sched_class) == is_realtime(l->l_class))
+        return l->l_priority;
+    return is_realtime(sched_class) ? int{PRI_REALTIME} : l->l_priority - PRI_REALTIME;
+}
+
+/* With p_lock held, which keeps the class. */
+static int set_params(proc *p, lwp *l, int policy, int priority)
+{
+    const int sched_class = policy == SCHED_NONE ? l->l_class : policy;
+
+    if (sched_class == SCHED_OTHER && priority != SCHED_PRI_NONE)
+        return EINVAL;
+    const int wanted =
+        priority != SCHED_PRI_NONE ? PRI_REALTIME + priority : priority_in_class(l, sched_class);
+    /* Listeners may sleep, so the thread is not locked yet. */
+    if (int error = kauth_authorize_process(kauth_cred_get(), KAUTH_PROCESS_SETSCHED, p, l,
+                                            KAUTH_ARG(sched_class), KAUTH_ARG(wanted)))
+        return error;
+
+    lwp_lock(l);
+    /* Threads that share by use have a priority that changes all the time. */
+    if (sched_class != SCHED_OTHER || l->l_class != SCHED_OTHER) {
+        l->l_class = sched_class;
+        if (l->l_priority != wanted)
+            l->l_syncobj->sobj_changepri(l, wanted);
+    }
+    lwp_unlock(l);
+    return 0;
+}
+
+int set_sched_params(pid_t pid, lwpid_t lid, int policy, const sched_param *params)
+{
+    const int priority = params->sched_priority;
+    sched_target target;
+
+    if (priority == SCHED_PRI_NONE && policy == SCHED_NONE)
+        return 0;
+    if (policy < SCHED_NONE || policy > SCHED_RR || priority < SCHED_PRI_NONE ||
+        priority > SCHED_PRI_MAX)
+        return EINVAL;
+    if (int error = target.find(pid))
+        return error;
+    return target.for_each_lwp(lid,
+                               [&](lwp *l) { return set_params(target, l, policy, priority); });
+}
+
+int get_sched_params(pid_t pid, lwpid_t lid, int *policy, sched_param *params)
+{
+    if (pid < 0 || lid < 0)
+        return EINVAL;
+    lwp *l = lwp_find2(pid, lid); /* takes p_lock */
+    if (!l)
+        return ESRCH;
+
+    proc *p = l->l_proc;
+    int error = kauth_authorize_process(kauth_cred_get(), KAUTH_PROCESS_GETSCHED, p, nullptr,
+                                        nullptr, nullptr);
+    lwp_lock(l);
+    const int sched_class = l->l_class, priority = l->l_priority;
+    lwp_unlock(l);
+    mutex_exit(p->p_lock);
+    if (error)
+        return error;
+    if (policy)
+        *policy = sched_class;
+    if (params)
+        params->sched_priority = is_realtime(sched_class) ? priority - PRI_REALTIME : priority;
+    return 0;
+}
+
+int sys__sched_setparam(lwp *, const sys__sched_setparam_args *uap, register_t *)
+{
+    sched_param params;
+
+    if (int error = copyin(uap->params, &params))
+        return error;
+    return set_sched_params(uap->pid, uap->lid, uap->policy, &params);
+}
+
+int sys__sched_getparam(lwp *, const sys__sched_getparam_args *uap, register_t *)
+{
+    sched_param params;
+    int policy;
+
+    if (int error = get_sched_params(uap->pid, uap->lid, &policy, &params))
+        return error;
+    if (int error = copyout(params, uap->params))
+        return error;
+    return uap->policy ? copyout(policy, uap->policy) : 0;
+}
+
+int sys_sched_yield(lwp *, const void *, register_t *)
+{
+    yield();
+    return 0;
+}
+
+/* The locks that a program holds with a ceiling nest; with the last one the ceiling goes. */
+static int leave_ceiling(lwp *l)
+{
+    if (l->l_protectdepth == 0)
+        return EINVAL;
+    if (--l->l_protectdepth == 0)
+        l->l_protectprio = l->l_auxprio = -1;
+    return 0;
+}
+
+static int enter_ceiling(lwp *l, int priority)
+{
+    if (priority > SCHED_PRI_MAX || PRI_REALTIME + priority < l->l_priority)
+        return EPERM;
+    l->l_protectdepth++;
+    if (l->l_class != SCHED_OTHER && PRI_REALTIME + priority > l->l_protectprio)
+        l->l_protectprio = l->l_auxprio = PRI_REALTIME + priority;
+    return 0;
+}
+
+static int query_ceiling(const lwp *l, register_t *priority)
+{
+    if (l->l_protectprio == -1)
+        return ENOENT;
+    *priority = l->l_protectprio - PRI_REALTIME;
+    return 0;
+}
+
+int sys__sched_protect(lwp *l, const sys__sched_protect_args *uap, register_t *retval)
+{
+    const int priority = uap->priority;
+
+    KASSERT(l->l_inheritedprio == -1);
+    KASSERT(l->l_auxprio == -1 || l->l_auxprio == l->l_protectprio);
+    lwp_lock(l);
+    const int error = priority == -1  ? leave_ceiling(l)
+                      : priority < -1 ? query_ceiling(l, retval)
+                                      : enter_ceiling(l, priority);
+    lwp_unlock(l);
+    return error;
+}
+
+/*
+ * Users may look at their own threads, and make them less urgent or leave the real-time classes.
+ * Anybody may ask where a thread runs.
+ */
+static int sched_listener_cb(kauth_cred *cred, std::uint64_t action, void *, void *process,
+                             void *thread, void *policy, void *priority)
+{
+    const auto *p = static_cast<const proc *>(process);
+    const auto *l = static_cast<const lwp *>(thread);
+    const int wanted = reinterpret_cast<std::intptr_t>(policy);
+
+    switch (action) {
+    case KAUTH_PROCESS_GETAFFINITY:
+        return KAUTH_RESULT_ALLOW;
+    case KAUTH_PROCESS_GETSCHED:
+        return kauth_cred_uidmatch(cred, p->p_cred) ? KAUTH_RESULT_ALLOW : KAUTH_RESULT_DEFER;
+    case KAUTH_PROCESS_SETSCHED:
+        if (kauth_cred_uidmatch(cred, p->p_cred) &&
+            (wanted == l->l_class || !is_realtime(wanted)) &&
+            reinterpret_cast<std::intptr_t>(priority) <= l->l_priority)
+            return KAUTH_RESULT_ALLOW;
+        return KAUTH_RESULT_DEFER;
+    default:
+        return KAUTH_RESULT_DEFER;
+    }
+}
+
+void sched_init()
+{
+    kauth_listen_scope("org.quarix.kauth.process", sched_listener_cb, nullptr);
+}

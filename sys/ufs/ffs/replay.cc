@@ -1,0 +1,72 @@
+/* A volume whose journal was in use when the system stopped. */
+#include "abi/errno.h"
+#include "kern/base/assert.h"
+#include "kern/journal/replay.h"
+#include "kern/print/printf.h"
+#include "kern/vfs/journal.h"
+#include "ufs/ffs/ffs.h"
+#include "ufs/ffs/mount.h"
+
+static constinit const wapbl_ops replay_ops = {
+    .wo_wapbl_replay_isopen = wapbl_replay_isopen1,
+    .wo_wapbl_replay_can_read = wapbl_replay_can_read,
+    .wo_wapbl_replay_read = wapbl_replay_read,
+};
+
+int ffs_wapbl_replay_start(mount *mp, const fs *fs, vnode *devvp)
+{
+    const bool known = fs->fs_journal_version == UFS_WAPBL_VERSION &&
+                       (fs->fs_journal_location == UFS_WAPBL_JOURNALLOC_END_PARTITION ||
+                        fs->fs_journal_location == UFS_WAPBL_JOURNALLOC_IN_FILESYSTEM);
+    if (!known) {
+        printf("%s: %s: unknown journal type %d\n", "wapbl_log_position", mp->mnt_stat.f_mntonname,
+               int{fs->fs_journal_location});
+        return EINVAL;
+    }
+    const disk_u64 *at = fs->fs_journallocs;
+    if (int error = wapbl_replay_start(&mp->mnt_wapbl_replay, devvp, daddr_t(at[0]),
+                                       std::size_t(at[1]), std::size_t(at[2])))
+        return error;
+    mp->mnt_wapbl_op = &replay_ops;
+    return 0;
+}
+
+int ffs_wapbl_replay_write(mount *mp, vnode *devvp)
+{
+    printf("%s: replaying log to disk\n", mp->mnt_stat.f_mntonname);
+    const int error = wapbl_replay_write(mp->mnt_wapbl_replay, devvp);
+    if (error == 0)
+        wapbl_replay_stop(mp->mnt_wapbl_replay);
+    return error;
+}
+
+/* A file that had lost its last name, but was still open. */
+static void drop_unnamed(mount *mp, const replay_inode &unnamed)
+{
+    vnode *vp;
+    const ino_t number = unnamed.wr_inumber;
+    const int error = mp->mnt_op->vfs_vget(mp, number, LK_EXCLUSIVE, &vp);
+    if (error == ENOENT) { /* not even a mode had reached the disk */
+        journal_transaction transaction(mp);
+        ffs_vfree(VFSTOUFS(mp), number, unnamed.wr_imode);
+    } else if (error) {
+        printf("%s: %s: unable to cleanup inode %llu\n", "ffs_wapbl_replay_finish",
+               mp->mnt_stat.f_mntonname, number);
+    } else {
+        vput(vp); /* with its last reference it goes */
+    }
+}
+
+void ffs_wapbl_replay_finish(mount *mp)
+{
+    wapbl_replay *wr = mp->mnt_wapbl_replay;
+    if (!wr)
+        return;
+    if (!(mp->mnt_flag & MNT_RDONLY) && mp->mnt_data)
+        for (int i = 0; i < wr->wr_inodescnt; i++)
+            drop_unnamed(mp, wr->wr_inodes[i]);
+    if (wapbl_replay_isopen1(wr))
+        wapbl_replay_stop(wr);
+    wapbl_replay_free(wr);
+    mp->mnt_wapbl_replay = nullptr;
+}

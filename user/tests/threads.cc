@@ -1,0 +1,276 @@
+/* Threads: how they begin, end, stop, and are told apart. */
+#include "threads.h"
+#include "abi/lwpctl.h"
+#include "check.h"
+#include <errno.h>
+#include <initializer_list>
+#include <signal.h>
+#include <string.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+static thread threads[6];
+static thread &first = threads[0], &second = threads[1];
+static int stage;
+
+static int self()
+{
+    return thread_call(SYS__lwp_self);
+}
+
+static bool is_gone(const thread &t)
+{
+    return thread_call(SYS__lwp_kill, t.id, 0) == -ESRCH;
+}
+
+static void nothing(int) {}
+
+static void wait_for_stage(int wanted)
+{
+    while (load(stage) != wanted)
+        sleep_milliseconds(10);
+}
+
+static void check_pointer(int number)
+{
+    for (int i = 0; i < 100; i++) {
+        CHECK(this_thread() == &threads[number] && this_thread()->id == self());
+        give_way();
+    }
+    CHECK(thread_call(SYS__lwp_getprivate) == int(&threads[number]));
+    CHECK(thread_call(SYS__lwp_setprivate, &stage) == 0);
+    CHECK(this_thread() == reinterpret_cast<thread *>(&stage));
+}
+
+static void every_thread_has_its_pointer()
+{
+    int number = 0, departed;
+
+    for (thread &t : threads)
+        CHECK(start_thread(&t, check_pointer, number++) == 0);
+    for (int i = 0; i < number; i++)
+        CHECK(thread_call(SYS__lwp_wait, 0, &departed) == 0 && departed != self());
+    CHECK(thread_call(SYS__lwp_wait, 0, &departed) == -ESRCH);
+}
+
+/* Nothing is left of a thread whose creator could not be told its number. */
+static void failed_creation()
+{
+    ucontext_t context = {};
+
+    CHECK(thread_call(SYS__lwp_create, &context, 0, &first.id) == -EINVAL);
+    CHECK(thread_call(SYS__lwp_create, 16, 0, &first.id) == -EFAULT);
+    context.uc_flags = _UC_CPU;
+    for (int i = 0; i < 5; i++)
+        CHECK(thread_call(SYS__lwp_create, &context, 0, 16) == -EFAULT);
+    CHECK(thread_call(SYS__lwp_wait, 0, nullptr) == -ESRCH);
+}
+
+static void waiting_and_detaching()
+{
+    CHECK(thread_call(SYS__lwp_wait, self(), nullptr) == -EDEADLK);
+    CHECK(thread_call(SYS__lwp_wait, 99999, nullptr) == -ESRCH);
+    CHECK(thread_call(SYS__lwp_wait, -1, nullptr) == -ESRCH);
+    CHECK(thread_call(SYS__lwp_detach, 99999) == -ESRCH);
+
+    store(stage, 0);
+    CHECK(start_thread(&first, wait_for_stage, 1, LWP_DETACHED) == 0);
+    CHECK(thread_call(SYS__lwp_wait, first.id, nullptr) == -EINVAL);
+    CHECK(thread_call(SYS__lwp_detach, first.id) == -EINVAL);
+    CHECK(start_thread(&second, wait_for_stage, 1) == 0);
+    CHECK(thread_call(SYS__lwp_detach, second.id) == 0);
+    CHECK(thread_call(SYS__lwp_detach, second.id) == -EINVAL);
+    store(stage, 1);
+    CHECK(becomes_true([] { return is_gone(first) && is_gone(second); }));
+
+    /* One that has ended already. */
+    CHECK(start_thread(&first, nothing, 0) == 0);
+    CHECK(becomes_true([] { return is_gone(first); }));
+    CHECK(thread_call(SYS__lwp_detach, first.id) == 0);
+    CHECK(thread_call(SYS__lwp_wait, first.id, nullptr) == -ESRCH);
+}
+
+static int steps;
+
+static void count_steps(int)
+{
+    while (load(stage) == 0) {
+        __atomic_add_fetch(&steps, 1, __ATOMIC_SEQ_CST);
+        give_way();
+    }
+}
+
+static void suspend_itself(int)
+{
+    CHECK(thread_call(SYS__lwp_suspend, self()) == 0);
+    store(stage, 1);
+}
+
+static void suspending()
+{
+    CHECK(thread_call(SYS__lwp_suspend, self()) == -EDEADLK);
+    CHECK(thread_call(SYS__lwp_suspend, 99999) == -ESRCH);
+    CHECK(thread_call(SYS__lwp_continue, 99999) == -ESRCH);
+
+    store(stage, 0);
+    store(steps, 0);
+    CHECK(start_thread(&first, count_steps, 0, LWP_SUSPENDED) == 0);
+    sleep_milliseconds(50);
+    CHECK(load(steps) == 0);
+    for (int i = 0; i < 3; i++) {
+        const int before = load(steps);
+        CHECK(thread_call(SYS__lwp_continue, first.id) == 0);
+        CHECK(becomes_true([before] { return load(steps) > before; }));
+        CHECK(thread_call(SYS__lwp_suspend, first.id) == 0);
+        CHECK(thread_call(SYS__lwp_suspend, first.id) == 0); /* once more is no harm */
+        const int now = load(steps);
+        sleep_milliseconds(50);
+        CHECK(load(steps) == now);
+    }
+    store(stage, 1);
+    CHECK(thread_call(SYS__lwp_continue, first.id) == 0 && join_thread(&first) == 0);
+
+    store(stage, 0);
+    CHECK(start_thread(&first, suspend_itself, 0) == 0);
+    sleep_milliseconds(50);
+    CHECK(load(stage) == 0);
+    CHECK(thread_call(SYS__lwp_continue, first.id) == 0 && join_thread(&first) == 0);
+    CHECK(load(stage) == 1);
+}
+
+static void names()
+{
+    char name[20] = "old";
+
+    CHECK(thread_call(SYS__lwp_getname, 0, name, sizeof(name)) == 0 && name[0] == '\0');
+    CHECK(thread_call(SYS__lwp_setname, 0, "a name of twenty-two c") == 0);
+    CHECK(thread_call(SYS__lwp_getname, self(), name, sizeof(name)) == 0);
+    CHECK(strcmp(name, "a name of twent") == 0);
+    CHECK(thread_call(SYS__lwp_getname, self(), name, 4) == -ENAMETOOLONG);
+    CHECK(thread_call(SYS__lwp_setname, self(), "short") == 0);
+    CHECK(thread_call(SYS__lwp_getname, 0, name, 6) == 0 && strcmp(name, "short") == 0);
+    CHECK(thread_call(SYS__lwp_setname, 99999, "short") == -ESRCH);
+    CHECK(thread_call(SYS__lwp_setname, 0, 16) == -EFAULT);
+}
+
+static void control_blocks(int)
+{
+    const volatile lwpctl *block, *again;
+
+    CHECK(thread_call(SYS__lwp_ctl, 4, &block) == -ENODEV);
+    CHECK(thread_call(SYS__lwp_ctl, LWPCTL_FEATURE_CURCPU | LWPCTL_FEATURE_PCTR, &block) == 0);
+    CHECK(thread_call(SYS__lwp_ctl, LWPCTL_FEATURE_CURCPU, &again) == 0 && again == block);
+    CHECK(block->lc_curcpu == 0);
+    const unsigned before = block->lc_pctr;
+    sleep_milliseconds(10);
+    CHECK(block->lc_pctr != before && block->lc_curcpu == 0);
+}
+
+static int results[2];
+
+static void sleep_and_park(int)
+{
+    const timespec time = {100, 0};
+    const int rounds = 2;
+
+    store(stage, 1);
+    results[0] = thread_call(SYS_nanosleep, &time, nullptr);
+    for (int i = 0; i < rounds; i++)
+        results[1] = thread_call(SYS_park, 3, 0, nullptr, 0, nullptr, nullptr);
+}
+
+static void waking_up()
+{
+    store(stage, 0);
+    CHECK(start_thread(&first, sleep_and_park, 0) == 0);
+    wait_for_stage(1);
+    sleep_milliseconds(20);
+    /* Out of its sleep, and past the next time that it parks. Then out of that. */
+    CHECK(thread_call(SYS__lwp_wakeup, first.id) == 0);
+    sleep_milliseconds(20);
+    CHECK(results[0] == -EINTR && results[1] == -EALREADY);
+    CHECK(thread_call(SYS__lwp_wakeup, first.id) == 0);
+    CHECK(join_thread(&first) == 0 && results[1] == -EINTR);
+
+    CHECK(thread_call(SYS__lwp_wakeup, 99999) == -ESRCH);
+    CHECK(thread_call(SYS__lwp_wakeup, self()) == -ENODEV);
+    CHECK(thread_call(SYS_park, 3, 0, nullptr, 0, nullptr, nullptr) == -EALREADY);
+}
+
+static thread *volatile handled_by;
+
+static void wait_for_signal(int number)
+{
+    while (handled_by == nullptr || load(stage) < number)
+        sleep_milliseconds(10);
+}
+
+static void signals_for_one_thread()
+{
+    signal(SIGUSR1, [](int) { handled_by = this_thread(); });
+    store(stage, 0);
+    for (thread &t : threads)
+        CHECK(start_thread(&t, wait_for_signal, 1) == 0);
+    for (thread &t : threads) {
+        handled_by = nullptr;
+        CHECK(thread_call(SYS__lwp_kill, t.id, SIGUSR1) == 0);
+        CHECK(becomes_true([&t] { return handled_by == &t; }));
+    }
+    for (int wrong : {64, -1, -64})
+        CHECK(thread_call(SYS__lwp_kill, first.id, wrong) == -EINVAL);
+    store(stage, 1);
+    for (thread &t : threads)
+        CHECK(join_thread(&t) == 0);
+    CHECK(thread_call(SYS__lwp_kill, first.id, SIGUSR1) == -ESRCH);
+}
+
+static void end_process(int status)
+{
+    sleep_milliseconds(20);
+    _exit(status);
+}
+
+/* A process lives as long as it has a thread, and takes all along when one ends it. */
+static void ends_of_processes()
+{
+    int status;
+
+    pid_t pid = fork();
+    if (pid == 0) {
+        start_thread(&first, end_process, 7);
+        thread_call(SYS__lwp_exit);
+    }
+    CHECK(waitpid(pid, &status, 0) == pid && WIFEXITED(status) && WEXITSTATUS(status) == 7);
+
+    pid = fork();
+    if (pid == 0) {
+        stage = 0;
+        for (thread &t : threads)
+            start_thread(&t, wait_for_stage, 1, &t == &second ? unsigned{LWP_SUSPENDED} : 0);
+        sleep_milliseconds(20);
+        _exit(8);
+    }
+    CHECK(waitpid(pid, &status, 0) == pid && WIFEXITED(status) && WEXITSTATUS(status) == 8);
+
+    pid = fork();
+    if (pid == 0) {
+        start_thread(&first, nothing, 0);
+        thread_call(SYS__lwp_exit);
+    }
+    CHECK(waitpid(pid, &status, 0) == pid && status == 0);
+}
+
+int main()
+{
+    every_thread_has_its_pointer();
+    failed_creation();
+    waiting_and_detaching();
+    suspending();
+    names();
+    control_blocks(0);
+    CHECK(start_thread(&first, control_blocks, 0) == 0 && join_thread(&first) == 0);
+    waking_up();
+    signals_for_one_thread();
+    ends_of_processes();
+    return failed_checks;
+}
