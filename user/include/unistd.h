@@ -26,7 +26,11 @@ int symlink(const char *target, const char *link);
 int unlink(const char *path);
 int pipe2(int *fds, int flags);
 
+int reboot(int how, const char *boot);
+int execve(const char *path, const char *const *arguments, const char *const *environment);
+int fexecve(int fd, const char *const *arguments, const char *const *environment);
 pid_t fork();
+pid_t vfork() asm("__vfork14") __attribute__((returns_twice));
 pid_t getpid();
 pid_t getppid();
 pid_t getpgrp();
@@ -35,6 +39,8 @@ pid_t setsid();
 [[noreturn]] void _exit(int status) asm("exit");
 
 uid_t getuid();
+uid_t geteuid();
+int issetugid();
 int setuid(uid_t);
 }
 

@@ -97,6 +97,12 @@ int main()
             _exit(0);
         wait(nullptr);
     });
+    measure("fork, exec, exit, wait", 50, [](int) {
+        static constexpr const char *arguments[] = {"exec", "nothing", nullptr};
+        if (fork() == 0)
+            execve("/bin/exec", arguments, arguments + 2);
+        wait(nullptr);
+    });
     measure_pipes();
     measure_poll();
     measure_names();

@@ -3,12 +3,12 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/process/emul.h"
+#include "kern/vfs/name/namei.h"
 #include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include <bit>
 
 static constexpr unsigned MAXSHNUM = 32768;
-static constexpr std::size_t MAXPATHLEN = 1024;
 
 /* Room for the auxiliary vector and the program's path. */
 static constexpr std::size_t AUXILIARY_SIZE = 15 * sizeof(elf32_auxiliary) + MAXPATHLEN + 8;
@@ -64,9 +64,11 @@ int elf32_load_psection(vmcmd_set *set, vnode *vp, const elf32_segment *ph, vadd
     const vm_prot_t prot = protection(ph);
     vaddr_t start = *address == NO_ADDRESS ? ph->p_vaddr : *address;
 
-    if (!std::has_single_bit(align) || ph->p_filesz > ph->p_memsz)
-        return EINVAL;
+    if (ph->p_filesz > ph->p_memsz || ph->p_offset > ~std::uint32_t{0} - ph->p_filesz)
+        return ENOEXEC;
     if (ph->p_memsz > VM_MAXUSER_ADDRESS || start > VM_MAXUSER_ADDRESS - ph->p_memsz)
+        return ENOEXEC;
+    if (!std::has_single_bit(align))
         return EINVAL;
 
     /* The segment keeps its place within its pages, and what stands before it comes along. */
@@ -162,6 +164,8 @@ static int load_segments(exec_image *epp, elf32_segments &segments, std::uint32_
         if (int error =
                 elf32_load_psection(&epp->ep_vmcmds, epp->ep_vp, &ph, &address, &size, VMCMD_FIXED))
             return error;
+        if (address < epp->ep_vm_minaddr)
+            return ENOEXEC;
         if (ph.p_flags & PF_X) {
             if (epp->ep_taddr == NO_ADDRESS || size > epp->ep_tsize) {
                 epp->ep_taddr = address;
@@ -194,17 +198,19 @@ static void elf32_free_emul_arg(void *ap)
     kmem_delete(static_cast<elf_exec_args *>(ap));
 }
 
-static int elf32_describe(lwp *l, exec_image *epp, const elf32_header *eh, char *interpreter)
+/* With the vnode locked. The interpreter's path is empty when the program needs none. */
+static int elf32_describe(lwp *l, exec_image *epp, const elf32_header *eh, char *interpreter,
+                          vaddr_t *where)
 {
     elf32_segments segments;
-    vaddr_t where = NO_ADDRESS, headers;
+    vaddr_t headers;
 
     if (int error = segments.read(l, epp->ep_vp, eh))
         return error;
     if (int error = find_interpreter(l, epp->ep_vp, segments, interpreter))
         return error;
     if (epp->ep_esch->es_probe)
-        if (int error = epp->ep_esch->es_probe(l, epp, eh, interpreter, &where))
+        if (int error = epp->ep_esch->es_probe(l, epp, eh, interpreter, where))
             return error;
 
     epp->ep_entryoffset = 0;
@@ -221,7 +227,7 @@ static int elf32_describe(lwp *l, exec_image *epp, const elf32_header *eh, char 
     *arguments = {epp->ep_entry, 0, headers, eh->e_phentsize, eh->e_phnum};
     epp->ep_emul_arg = arguments;
     epp->ep_emul_arg_free = elf32_free_emul_arg;
-    return interpreter[0] ? elf32_load_interp(l, epp, interpreter, arguments, where) : 0;
+    return 0;
 }
 
 int exec_elf32_makecmds(lwp *l, exec_image *epp)
@@ -236,11 +242,16 @@ int exec_elf32_makecmds(lwp *l, exec_image *epp)
         return ENOEXEC;
 
     auto interpreter = kmem_alloc_array<char>(MAXPATHLEN);
+    vaddr_t where = NO_ADDRESS;
     vn_lock(epp->ep_vp, LK_EXCLUSIVE | LK_RETRY);
     int error = vn_marktext(epp->ep_vp);
     if (error == 0)
-        error = elf32_describe(l, epp, eh, interpreter);
+        error = elf32_describe(l, epp, eh, interpreter, &where);
     VOP_UNLOCK(epp->ep_vp);
+    /* Which may be the same file. */
+    if (error == 0 && interpreter[0] != '\0')
+        error = elf32_load_interp(l, epp, interpreter,
+                                  static_cast<elf_exec_args *>(epp->ep_emul_arg), where);
     kmem_free_array(interpreter, MAXPATHLEN);
 
     if (error == 0)

@@ -29,7 +29,11 @@ int elf32_check_header(const elf32_header *); /* 0, ENOEXEC */
 int elf32_load_psection(vmcmd_set *, vnode *, const elf32_segment *, vaddr_t *address,
                         vsize_t *size, unsigned flags);
 
-/* The program's interpreter, into the same address space; its entry becomes the first one. */
+/*
+ * The program's interpreter, into the same address space; its entry becomes the first one. It goes
+ * where it was linked for, to an address, or where there is room, which is NO_ADDRESS.
+ */
+inline constexpr vaddr_t LINK_ADDRESS = ~vaddr_t{0} - 1;
 int elf32_load_interp(lwp *, exec_image *, const char *path, elf_exec_args *, vaddr_t where);
 
 int elf32_copyargs(lwp *, exec_image *, ps_strings *, vaddr_t *stack, const char *strings);

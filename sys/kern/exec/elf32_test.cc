@@ -1,10 +1,14 @@
 #include "abi/errno.h"
+#include "arch/mips/cpu/md_records.h"
 #include "kern/alloc/kmem.h"
+#include "kern/exec/core.h"
 #include "kern/exec/elf32.h"
 #include "kern/process/limits.h"
 #include "kern/process/proc.h"
+#include "kern/sync/kernconfig.h"
 #include "kern/test/ktest.h"
 #include "kern/test/memfs.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>
 
@@ -77,10 +81,10 @@ KTEST(images_that_do_not_load)
         {"no note", [](test_file &f) { f.segments[2].p_type = 0; }, ENOEXEC},
         {"long note name", [](test_file &f) { f.note.header.n_namesz = 0xfffffffd; }, ENOEXEC},
         {"other system", [](test_file &f) { f.note.name[0] = 'q'; }, ENOEXEC},
-        {"more on disk than in memory", [](test_file &f) { f.segments[1].p_memsz = 1; }, EINVAL},
-        {"in the kernel", [](test_file &f) { f.segments[1].p_vaddr = 0x80000000; }, EINVAL},
-        {"into the kernel", [](test_file &f) { f.segments[1].p_memsz = 0x70000001; }, EINVAL},
-        {"around the end", [](test_file &f) { f.segments[1].p_memsz = 0xf0000100; }, EINVAL},
+        {"more on disk than in memory", [](test_file &f) { f.segments[1].p_memsz = 1; }, ENOEXEC},
+        {"in the kernel", [](test_file &f) { f.segments[1].p_vaddr = 0x80000000; }, ENOEXEC},
+        {"into the kernel", [](test_file &f) { f.segments[1].p_memsz = 0x70000001; }, ENOEXEC},
+        {"around the end", [](test_file &f) { f.segments[1].p_memsz = 0xf0000100; }, ENOEXEC},
         {"odd alignment", [](test_file &f) { f.segments[1].p_align = 0x1001; }, EINVAL},
         {"before the file", [](test_file &f) { f.segments[1].p_vaddr += 0x10; }, EINVAL},
     };
@@ -154,4 +158,39 @@ KTEST(moved_program)
         kill_vmcmds(&image.ep_vmcmds);
     }
     kmem_delete(file);
+}
+
+/* The registers, as a core file in the older form has them; sizes and places are known outside. */
+KTEST(registers_in_a_core_file)
+{
+    static constinit char written[400] = {};
+    static constinit std::size_t length = 0;
+    elf32_header eh = {};
+    core_header header = {.c_nseg = 2};
+    auto file = &header; /* any cookie will do */
+
+    proc0.p_md.md_abi = 1;
+    coredump_elf32_setup(curlwp, &eh);
+    KCHECK_EQ(eh.e_flags, 0x70001000);
+    KCHECK_EQ(cpu_coredump(curlwp, nullptr, &header), 0);
+    KCHECK_EQ(header.c_midmag, 0x008e0147);
+    KCHECK_EQ(header.c_cpusize, 292);
+    KCHECK_EQ(header.c_nseg, 3);
+    KCHECK_EQ(cpu_coredump(curlwp, file, &header), ENOSYS);
+
+    kernconfig_guard guard;
+    coredump_write_hook.set([](void *, uio_seg, const void *data, std::size_t size) {
+        memcpy(written + length, data, size);
+        length += size;
+        return 0;
+    });
+    curlwp->l_md.md_utf->tf_regs[TF_SP] = 0x7fff0123;
+    KCHECK_EQ(cpu_coredump(curlwp, file, &header), 0);
+    coredump_write_hook.unset();
+    KCHECK_EQ(length, 16 + 292);
+    std::uint32_t magic, stack;
+    memcpy(&magic, written, sizeof(magic));
+    memcpy(&stack, written + 16 + 4 * TF_SP, sizeof(stack));
+    KCHECK_EQ(magic, 0x048e0148);
+    KCHECK_EQ(stack, 0x7fff0123);
 }

@@ -1,7 +1,64 @@
-/* Running programs. */
+/*
+ * Running programs, in two halves. The first one prepares everything that can fail while the old
+ * program is still there; the second one replaces it, and there is no way back from that.
+ *
+ * In between the process's `p_reflock` is held for writing, which keeps debuggers out, and
+ * `exec_lock` for reading, which keeps the formats as they are. Lock order: `p_reflock`,
+ * `exec_lock`.
+ */
 #pragma once
 
+#include "kern/base/user_ptr.h"
+
+struct execsw;
+struct execve_data;
+struct krwlock;
+struct lwp;
+struct modinfo;
 struct proc;
+
+struct exec_request {
+    bool has_path = true;
+    user_ptr<const char> path = nullptr;
+    int fd = -1; /* the program is this file, when there is no path */
+    user_ptr<const user_ptr<const char>> argv;
+    user_ptr<const user_ptr<const char>> envp; /* null: no environment */
+};
+
+extern "C" {
+/* The limit of all arguments and of how many programs can be starting at once. */
+inline constexpr int maxexec = 16;
+
+void exec_init(int first);
+
+/* Formats come and go in groups. EEXIST; EBUSY: a program of that format runs. */
+int exec_add(const execsw *, int count);
+int exec_remove(const execsw *, int count);
+
+int execve1(lwp *, const exec_request &); /* EJUSTRETURN: the new program can begin */
+
+/* The first half. On success both locks are held, and go with the second one. */
+int execve_loadvm(lwp *, const exec_request &, execve_data *);
+/*
+ * The second half, by the process's only thread. EJUSTRETURN: the new program can begin; an error:
+ * there is none, and the process must end. `no_local_exec_lock`: somebody else has it for us.
+ */
+int execve_runproc(lwp *, execve_data *, bool no_local_exec_lock, bool is_spawn);
+void execve_free_data(execve_data *); /* instead of the second half; the locks stay */
+
+/* Descriptors 0 to 2 are open from now on: on /dev/null, if there was nothing. */
+int fd_checkstd();
+}
+
+extern const modinfo exec_elf32_modinfo, exec_script_modinfo;
+
+/* The formats, those to be asked first at the front; guarded by `exec_lock`. */
+extern const execsw **exec_formats; /* null ends them */
+extern std::size_t exec_maxhdrsz;   /* what they need to see of a file */
+
+/* Room for the strings of one program: ARG_MAX bytes. May sleep until another one has begun. */
+char *exec_get_arguments();
+void exec_put_arguments(char *);
 
 /* The file of its program is a process's for as long as it has a record. */
 void text_file_fork(proc *parent, proc *child, int flags);

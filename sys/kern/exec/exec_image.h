@@ -9,11 +9,14 @@
 #pragma once
 
 #include "kern/exec/vmcmd.h"
+#include "kern/vfs/vattr.h"
 
 struct emul;
 struct exec_image;
 struct elf32_header;
+struct pathbuf;
 struct ps_strings;
+enum uio_seg : int;
 
 inline constexpr vaddr_t NO_ADDRESS = ~vaddr_t{0};
 inline constexpr vsize_t MAXSSIZ = 0x2000000;
@@ -39,13 +42,21 @@ struct execsw {
     int (*es_setup_stack)(lwp *, exec_image *);
 };
 
+/* What an interpreter is told before the caller's own arguments. */
+struct exec_prefix_args {
+    char *fa_args[3]; /* null: no more */
+};
+
 struct exec_image {
-    const char *ep_kname; /* as it was asked for */
-    const void *ep_hdr;   /* the start of the file */
+    const char *ep_kname;  /* as it was asked for */
+    char *ep_resolvedname; /* where the file was found, in a buffer of MAXPATHLEN bytes */
+    int ep_xfd;            /* the file is that of a descriptor; -1: it was named */
+    const void *ep_hdr;    /* the start of the file */
     std::size_t ep_hdrlen;
     std::size_t ep_hdrvalid; /* bytes that the file has of it */
     vmcmd_set ep_vmcmds;
     vnode *ep_vp; /* referenced, and open for reading */
+    vattr *ep_vap;
     vaddr_t ep_taddr;
     vsize_t ep_tsize;
     vaddr_t ep_daddr;
@@ -58,16 +69,22 @@ struct exec_image {
     vaddr_t ep_vm_minaddr;
     vaddr_t ep_vm_maxaddr;
     unsigned ep_flags;
+    exec_prefix_args ep_prefix_args;
     void *ep_emul_arg; /* the format's own, until the arguments are copied */
     void (*ep_emul_arg_free)(void *);
     const execsw *ep_esch;
+    vnode *ep_emul_root;      /* where an emulated system's files are; referenced, as is the next */
+    vnode *ep_interp;         /* the file of the program's interpreter, once it is found */
     int ep_osversion;         /* of the system it was built for */
     char ep_machine_arch[12]; /* the processor it names, or empty */
 };
 
 /* `ep_flags`. */
 enum : unsigned {
-    EXEC_FORCE_AUXV = 0x40, /* tell a program about itself even without an interpreter */
+    EXEC_INDIRECT = 0x1,          /* the file is run by the interpreter that it names */
+    EXEC_SKIP_ARGV0 = 0x8,        /* others have taken the place of the caller's first argument */
+    EXEC_HEADER_CLOBBERED = 0x10, /* a format has dealt with the file; no other one is to try */
+    EXEC_FORCE_AUXV = 0x40,       /* tell a program about itself even without an interpreter */
     EXEC_TOPDOWN = 0x80,
 };
 
@@ -84,19 +101,34 @@ static_assert(sizeof(ps_strings) == 16);
 /* One request to run a program. */
 struct execve_data {
     exec_image ed_image;
+    vattr ed_attributes;
     ps_strings ed_arginfo;  /* first only how many there are */
-    const char *ed_argp;    /* the strings, arguments first, each with its NUL */
+    char *ed_argp;          /* the strings, arguments first, each with its NUL */
     std::size_t ed_strings; /* their length */
+    pathbuf *ed_pathbuf;
 };
 
 extern "C" {
-extern const execsw exec_elf32_execsw;
+extern const execsw exec_elf32_execsw, exec_script_execsw;
+
+/*
+ * Find a file, see whether it may be run, and let the formats describe it. Without a path it is
+ * that of `ep_xfd`. On success it is open, and the image has it.
+ */
+int check_exec(lwp *, exec_image *, pathbuf *);
+
+/* A path as it can be looked up from anywhere. `offset`: where the given one begins in it. */
+int exec_makepathbuf(lwp *, const char *path, uio_seg, pathbuf **, std::size_t *offset);
 
 /* Exactly that many bytes of a file. ENOEXEC: it ends before. */
 int exec_read(lwp *, vnode *, off_t, void *, std::size_t, int ioflags);
 
 int exec_setup_stack(lwp *, exec_image *);
 void exec_free_emul_arg(exec_image *);
+
+/* The vnode of a program's interpreter, or of the root of its emulated system, into the image. */
+int emul_find_interp(lwp *, exec_image *, const char *path);
+int emul_find_root(lwp *, exec_image *);
 
 /*
  * Copy as many arguments and environment strings to the new stack as the record counts, and

@@ -6,7 +6,7 @@
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "kern/vfs/name/namei.h"
-#include "kern/vfs/vnode.h"
+#include "kern/vfs/vnode_lock.h"
 #include "lib/libkern/string.h"
 #include "machine/pmap_md.h"
 #include "uvm/map/map.h"
@@ -39,6 +39,8 @@ void vmcmdset_extend(vmcmd_set *set)
 
 void new_vmcmd(vmcmd_set *set, const vmcmd &command)
 {
+    KASSERT_TEXT(command.ev_proc != vmcmd_map_pagedvn || (command.ev_vp->v_iflag & VI_TEXT),
+                 "proc != vmcmd_map_pagedvn || (vp->v_iflag & VI_TEXT)");
     vmcmd_ev_calls.ev_count++;
     if (set->evs_used >= set->evs_cnt)
         vmcmdset_extend(set);
@@ -78,6 +80,34 @@ int vmcmd_map_zero(lwp *l, vmcmd *command)
     if (command->ev_flags & VMCMD_STACK)
         proc_of(l)->p_vmspace->vm_istackpages += atop(round_page(command->ev_len));
     return map_zeros(l, command, command->ev_prot & VM_PROT_ALL, 0);
+}
+
+int vmcmd_map_pagedvn(lwp *l, vmcmd *command)
+{
+    vnode *vp = command->ev_vp;
+    const vm_prot_t prot = command->ev_prot & VM_PROT_ALL;
+    vaddr_t address = command->ev_addr;
+
+    KASSERT(vp->v_iflag & VI_TEXT);
+    if (command->ev_len == 0)
+        return 0;
+    if ((command->ev_offset | command->ev_addr | command->ev_len) & PAGE_MASK)
+        return EINVAL;
+    if (int error = VOP_MMAP(vp, prot, cred_of(l)))
+        return error;
+    if (!(vp->v_vflag & VV_MAPPED)) {
+        vnode_lock_guard guard(vp);
+        vp->v_vflag |= VV_MAPPED;
+    }
+
+    vref(vp); /* the mapping's */
+    const int error = uvm_map(&proc_of(l)->p_vmspace->vm_map_, &address, command->ev_len,
+                              &vp->v_uobj, command->ev_offset, 0,
+                              UVM_MAPFLAG(prot, VM_PROT_ALL, UVM_INHERIT_COPY, UVM_ADVICE_NORMAL,
+                                          UVM_FLAG_COW | UVM_FLAG_FIXED));
+    if (error)
+        vrele(vp);
+    return error;
 }
 
 int vmcmd_map_readvn(lwp *l, vmcmd *command)

@@ -22,6 +22,7 @@ enum : unsigned {
     KTR_EMUL = 0x80,
     KTR_EMUL_PENDING = 0x10000000, /* its personality is to be told */
     KTR_INHERIT = 0x40000000,      /* children are traced too */
+    KTR_PERSISTENT = 0x80000000,   /* also when it runs a program with other rights */
 };
 
 struct tracer {

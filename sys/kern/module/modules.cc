@@ -11,6 +11,7 @@
 #include "dev/sysmon/sysmon.h"
 #include "kern/buffer/bufq.h"
 #include "kern/disk/driver.h"
+#include "kern/exec/exec.h"
 #include "secmodel/orq44/orq44.h"
 #include "secmodel/suser/suser.h"
 #include "ufs/ffs/mount.h"
@@ -33,6 +34,8 @@ static constinit const modinfo *const modules[] = {
     &bufq_priocscan_modinfo,
     &dk_subr_modinfo,
     &ffs_modinfo,
+    &exec_elf32_modinfo,
+    &exec_script_modinfo,
     /* clang-format on */
 };
 

@@ -56,6 +56,28 @@ static void tell_to_exit(lwp *l)
     } while (p->p_nlwps > 1);
 }
 
+bool exit_other_lwps(lwp *l)
+{
+    proc *p = l->l_proc;
+    mutex_guard guard(*p->p_lock);
+
+    for (;;) {
+        if (p->p_sflag & (PS_WEXIT | PS_WCORE))
+            return false;
+        if (p->p_nlwps == 1)
+            return true;
+        if (lwp *spare = std::exchange(p->p_zomblwp, nullptr)) {
+            lwp_free(spare, false, false); /* releases the lock */
+            mutex_enter(p->p_lock);
+            continue;
+        }
+        for (lwp &other : p->p_lwps)
+            if (&other != l)
+                tell_to_exit(&other);
+        lwp_wait(l, 0, nullptr, true);
+    }
+}
+
 /* proc_lock comes before p_lock, which is held and may be given up for a moment. */
 static void enter_proc_lock(proc *p)
 {
@@ -66,8 +88,7 @@ static void enter_proc_lock(proc *p)
     mutex_enter(p->p_lock);
 }
 
-/* The node `stopexit` asks for a look at the process before it is gone. */
-[[gnu::noinline]] static void stop_before_exit(lwp *l)
+void stop_for_a_look(lwp *l)
 {
     proc *p = l->l_proc;
     ksiginfo_queue continuations;
@@ -120,8 +141,7 @@ static void release_memory(proc *p)
     }
 }
 
-/* The memory that a vfork child ran in is its parent's alone again. */
-static void wake_vfork_parent(lwp *l)
+void wake_vfork_parent(lwp *l)
 {
     proc *p = l->l_proc;
 
@@ -234,7 +254,7 @@ void exit1(lwp *l, int exitcode, int signo)
     if (p->p_nlwps > 1)
         exit_lwps(l);
     if (__builtin_expect(p->p_sflag & PS_STOPEXIT, 0))
-        stop_before_exit(l);
+        stop_for_a_look(l); /* as the node `stopexit` asks */
 
     /* From here on no signal comes any more, and none interrupts a sleep. */
     p->p_sigctx.ps_sigignore = {{~0u, ~0u, ~0u, ~0u}};

@@ -30,6 +30,18 @@ void proc_changeparent(proc *child, proc *debugger);
 /* Tell the parent, with proc_lock held, that the process has ended. */
 void exit_psignal(proc *);
 
+/*
+ * The thread is to be the only one of its process. False: somebody else ends the whole process, and
+ * the thread has to go on to its own end, without any lock.
+ */
+bool exit_other_lwps(lwp *);
+
+/* With proc_lock held: the parent of a vfork child goes on, and its memory is its own again. */
+void wake_vfork_parent(lwp *child);
+
+/* Stop the current process, which somebody wants to look at; with p_lock held, also afterwards. */
+void stop_for_a_look(lwp *);
+
 /* How it ended: the code and the status of a SIGCHLD. */
 void describe_exit(const proc *, siginfo_data *);
 

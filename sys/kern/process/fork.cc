@@ -148,7 +148,12 @@ static void inherit_belongings(proc *child, proc *parent, int flags)
         child->p_sflag |= parent->p_sflag & (PS_STOPFORK | PS_STOPEXEC | PS_NOCLDSTOP);
         sched_proc_fork(parent, child);
     }
-    uvm_proc_fork(parent, child, flags & FORK_SHAREVM);
+    if (flags & FORK_SPAWN) {
+        child->p_vmspace = proc0.p_vmspace;
+        cpu_proc_fork(parent, child);
+    } else {
+        uvm_proc_fork(parent, child, flags & FORK_SHAREVM);
+    }
 }
 
 static lwp *create_first_thread(lwp *l, proc *child, void *uarea, const fork_setup &setup)
@@ -173,7 +178,9 @@ static lwp *create_first_thread(lwp *l, proc *child, void *uarea, const fork_set
 /* Does the debugger of the parent want to have the child too? */
 static bool is_traced(const proc *parent, int flags)
 {
-    const unsigned wanted = PSL_TRACED | (flags & FORK_PPWAIT ? PSL_TRACEVFORK : PSL_TRACEFORK);
+    const unsigned wanted = PSL_TRACED | (flags & FORK_SPAWN    ? PSL_TRACESPAWN
+                                          : flags & FORK_PPWAIT ? PSL_TRACEVFORK
+                                                                : PSL_TRACEFORK);
 
     return __builtin_expect((parent->p_slflag & wanted) == wanted, 0);
 }
@@ -309,7 +316,7 @@ int fork1(lwp *l, const fork_setup &setup, register_t *result)
         result[0] = pid;
         result[1] = 0;
     }
-    if (traced)
+    if (traced && !(flags & FORK_SPAWN)) /* which waits until there is a program */
         report_to_debugger(parent, flags & FORK_PPWAIT ? PTRACE_VFORK : PTRACE_FORK, pid);
 
     while (__builtin_expect(l->l_vforkwaiting, 0))

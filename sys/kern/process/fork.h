@@ -15,6 +15,7 @@ enum : int {
     FORK_NOWAIT = 0x20,     /* process 1 is to collect it */
     FORK_CLEANFILES = 0x40, /* no open files */
     FORK_SYSTEM = 0x80,
+    FORK_SPAWN = 0x100, /* no program: its first thread brings one, and the memory for it */
 };
 
 struct fork_setup {

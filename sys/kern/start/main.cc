@@ -27,6 +27,7 @@
 #include "kern/device/startup.h"
 #include "kern/disk/disklabel.h"
 #include "kern/disk/wedge.h"
+#include "kern/exec/exec.h"
 #include "kern/hook/hooks.h"
 #include "kern/module/hook.h"
 #include "kern/module/module.h"

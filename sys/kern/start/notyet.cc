@@ -24,12 +24,10 @@
 #include "kern/disk/wedge.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/rndsource.h"
-#include "kern/exec/elf32.h"
-#include "kern/exec/exec.h"
-#include "kern/exec/syscalls.h"
 #include "kern/ksyms/ksyms.h"
 #include "kern/process/accounting.h"
 #include "kern/process/pgrp.h"
+#include "kern/sched/param.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/socket/mbuf.h"
@@ -80,7 +78,6 @@ void ksyms_init() {}
 /* Processes and descriptors. */
 void acct_init() {}
 void ktrinit() {}
-void exec_init(int) {}
 void veriexec_init() {}
 
 
@@ -129,11 +126,6 @@ int veriexec_removechk(lwp *, vnode *, const char *) { return 0; }
 int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { return 0; }
 int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = false; return 0; }
 
-/* Programs: they are copied into memory, and are complete. */
-int sys_execve(lwp *, const sys_execve_args *, register_t *) { return ENOSYS; }
-int vmcmd_map_pagedvn(lwp *, vmcmd *) { return ENODEV; }
-int elf32_load_interp(lwp *, exec_image *, const char *, elf_exec_args *, vaddr_t) { return ENOENT; }
-
 /* No page is lent. */
 vm_page *uvm_loanbreak(vm_page *) { panic("uvm_loanbreak"); }
 int uvm_loanbreak_anon(vm_anon *, uvm_object *) { panic("uvm_loanbreak_anon"); }
@@ -142,7 +134,12 @@ int uvm_loanbreak_anon(vm_anon *, uvm_object *) { panic("uvm_loanbreak_anon"); }
 bool ktr_point(unsigned) { return false; }
 void ktr_genio(int, int, user_ptr<const void>, std::size_t, int) {}
 void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
+void ktr_execarg(const char *, std::size_t, bool) {}
+void ktr_execfd(int, unsigned) {}
 int acct_process(lwp *) { return 0; }
+
+/* Threads keep the priorities that they find. */
+int do_sched_setparam(pid_t, lwpid_t, int, const sched_param *) { return ENOSYS; }
 
 /* Its own process is all that a thread may look into. */
 int proc_find_locked(lwp *l, proc **p, pid_t pid)
@@ -170,4 +167,3 @@ extern "C" {
 }
 /* clang-format on */
 
-int vn_fifo_bypass(void *) { return EOPNOTSUPP; }

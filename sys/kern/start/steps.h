@@ -26,7 +26,6 @@ void soinit1();
 
 void mm_init();
 void futex_sys_init();
-void exec_init(int first);
 void veriexec_init();
 
 void ifinit();

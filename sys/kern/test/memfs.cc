@@ -17,8 +17,13 @@
 #include "kern/vfs/spec.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "machine/pmap_md.h"
 #include "miscfs/genfs/genfs.h"
+#include "miscfs/genfs/node.h"
+#include "miscfs/genfs/pages.h"
 #include "miscfs/specfs/specops.h"
+#include "uvm/page/page.h"
+#include "uvm/pmap/pmap.h"
 #include "uvm/uio.h"
 #include <utility>
 
@@ -35,7 +40,7 @@ struct memfs_entry {
     char name[KERNEL_NAME_MAX];
 };
 
-struct memfs_node {
+struct memfs_node : genfs_node {
     list_link<memfs_node> link; /* of the mount */
     vattr attributes;
     lockf *locks;
@@ -60,6 +65,7 @@ static constinit kmutex memfs_lock = {}; /* all directories, and the lists of no
 static constinit unsigned nodes_in_all = 0;
 static constinit vnodeop_t *memfs_vnodeop_p = nullptr;
 static constinit vnodeop_t *memfs_specop_p = nullptr;
+static constinit vnodeop_t *memfs_fifoop_p = nullptr;
 
 static memfs_node *node_of(vnode *vp)
 {
@@ -115,7 +121,8 @@ static int grow(memfs_node *node, std::size_t size)
         return 0;
     if (size > 16 * 1024 * 1024)
         return EFBIG;
-    const std::size_t capacity = max(size, 2 * node->capacity);
+    /* Large files get little room to grow: the kernel's address space is for all of them. */
+    const std::size_t capacity = max(size, node->capacity + min(node->capacity, 256u * 1024));
     char *data = kmem_zalloc_array<char>(capacity);
     if (node->attributes.va_size > 0)
         memcpy(data, node->data, node->attributes.va_size);
@@ -124,6 +131,53 @@ static int grow(memfs_node *node, std::size_t size)
     node->data = data;
     node->capacity = capacity;
     return 0;
+}
+
+/* Pages are copies of the contents, and only read. New contents get new ones. */
+static int memfs_getpages(vop_getpages_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    memfs_node *node = node_of(vp);
+    unsigned count = *ap->a_count;
+    if (ap->a_flags & PGO_LOCKED) {
+        uvn_findpages(&vp->v_uobj, ap->a_offset, &count, ap->a_m, nullptr,
+                      UFP_NOWAIT | UFP_NOALLOC | UFP_NOBUSY);
+        return ap->a_access_type & VM_PROT_WRITE || !ap->a_m[ap->a_centeridx] ? int{EBUSY} : 0;
+    }
+    const off_t size = off_t(node->attributes.va_size);
+    const off_t rest = size - ap->a_offset;
+    int error = 0;
+    if (ap->a_access_type & VM_PROT_WRITE)
+        error = EACCES;
+    else if (rest <= off_t{ap->a_centeridx} * PAGE_SIZE)
+        error = EINVAL;
+    else if (ap->a_flags & PGO_SYNCIO) {
+        count = unsigned(min(off_t{count}, (rest + PAGE_MASK) / PAGE_SIZE));
+        uvn_findpages(&vp->v_uobj, ap->a_offset, &count, ap->a_m, nullptr, 0);
+    } else {
+        count = 0; /* ahead of time there is nothing to gain */
+    }
+    for (unsigned i = 0; error == 0 && i < count; i++) {
+        vm_page *pg = ap->a_m[i];
+        if (!(pg->flags & PG_FAKE))
+            continue;
+        char *page = reinterpret_cast<char *>(pmap_md_pool_phystov(uvm_vm_page_to_phys(pg)));
+        const std::size_t length = std::size_t(min(size - pg->offset, off_t{PAGE_SIZE}));
+        memcpy(page, node->data + pg->offset, length);
+        memset(page + length, 0, PAGE_SIZE - length);
+        pg->flags &= ~PG_FAKE;
+    }
+    rw_exit(vp->v_uobj.vmobjlock);
+    return error;
+}
+
+static void forget_pages(vnode *vp, off_t start, off_t end)
+{
+    if (vp->v_uobj.uo_npages == 0)
+        return;
+    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+    VOP_PUTPAGES(vp, start & ~off_t{PAGE_MASK}, (end + PAGE_MASK) & ~off_t{PAGE_MASK},
+                 PGO_FREE | PGO_SYNCIO);
 }
 
 static int set_size(vnode *vp, std::size_t size)
@@ -377,7 +431,9 @@ static int memfs_write(vop_write_args *ap)
     if (end > old)
         if (int error = set_size(vp, end))
             return error;
+    const off_t start = uio->uio_offset;
     const int error = uiomove(node->data + uio->uio_offset, uio->uio_resid, uio);
+    forget_pages(vp, start, off_t(end));
     if (error && std::uint64_t(uio->uio_offset) < end && end > old)
         set_size(vp, max(old, std::uint64_t(uio->uio_offset)));
     vfs_timestamp(&node->attributes.va_mtime);
@@ -613,16 +669,21 @@ static constinit const vnodeopv_entry_desc memfs_vnodeop_entries[] = {
     vop<genfs_pathconf>,
     vop<memfs_advlock>,
     vop_with<vop_bwrite_args, vn_bwrite>,
-    vop<genfs_null_putpages>,
+    vop<memfs_getpages>,
+    vop<genfs_putpages>,
     {},
 };
 static constinit const auto memfs_specop_entries = vop_join(specop_entries, common_entries);
+static constexpr vnodeopv_entry_desc fifo_entries[] = {vop_default<vn_fifo_bypass>, {}};
+static constinit const auto memfs_fifoop_entries = vop_join(fifo_entries, common_entries);
 static constinit const vnodeopv_desc memfs_vnodeop_opv_desc = {&memfs_vnodeop_p,
                                                                memfs_vnodeop_entries};
 static constinit const vnodeopv_desc memfs_specop_opv_desc = {&memfs_specop_p,
                                                               memfs_specop_entries.list};
-static constinit const vnodeopv_desc *const memfs_opv_descs[] = {&memfs_vnodeop_opv_desc,
-                                                                 &memfs_specop_opv_desc, nullptr};
+static constinit const vnodeopv_desc memfs_fifoop_opv_desc = {&memfs_fifoop_p,
+                                                              memfs_fifoop_entries.list};
+static constinit const vnodeopv_desc *const memfs_opv_descs[] = {
+    &memfs_vnodeop_opv_desc, &memfs_specop_opv_desc, &memfs_fifoop_opv_desc, nullptr};
 
 static int memfs_loadvnode(mount *mp, vnode *vp, const void *key, std::size_t, const void **new_key)
 {
@@ -647,6 +708,8 @@ static int memfs_loadvnode(mount *mp, vnode *vp, const void *key, std::size_t, c
     if (va.va_type == VBLK || va.va_type == VCHR) {
         vp->v_op = memfs_specop_p;
         spec_node_init(vp, va.va_rdev);
+    } else if (va.va_type == VFIFO) {
+        vp->v_op = memfs_fifoop_p;
     }
     uvm_vnp_setsize(vp, va.va_size);
     cache_enter_id(vp, va.va_mode, va.va_uid, va.va_gid, true);
@@ -699,27 +762,29 @@ static int memfs_root(mount *mp, int lktype, vnode **vpp)
     return 0;
 }
 
+static constexpr auto unsupported = [](auto...) -> int { return EOPNOTSUPP; };
+
 constinit vfsops memfs_vfsops = {
     .vfs_name = "memfs",
     .vfs_mount = memfs_mount_op,
     .vfs_start = [](mount *, int) { return 0; },
     .vfs_unmount = memfs_unmount,
     .vfs_root = memfs_root,
-    .vfs_quotactl = [](mount *, quotactl_args *) -> int { return EOPNOTSUPP; },
+    .vfs_quotactl = unsupported,
     .vfs_statvfs = genfs_statvfs,
     .vfs_sync = [](mount *, int, kauth_cred *) { return 0; },
-    .vfs_vget = [](mount *, ino_t, int, vnode **) -> int { return EOPNOTSUPP; },
+    .vfs_vget = unsupported,
     .vfs_loadvnode = memfs_loadvnode,
-    .vfs_fhtovp = [](mount *, fid *, int, vnode **) -> int { return EOPNOTSUPP; },
-    .vfs_vptofh = [](vnode *, fid *, std::size_t *) -> int { return EOPNOTSUPP; },
+    .vfs_fhtovp = unsupported,
+    .vfs_vptofh = unsupported,
     .vfs_init = [] {},
     .vfs_done = [] {},
-    .vfs_snapshot = [](mount *, vnode *, timespec *) -> int { return EOPNOTSUPP; },
-    .vfs_extattrctl = [](mount *, int, vnode *, int, const char *) -> int { return EOPNOTSUPP; },
+    .vfs_snapshot = unsupported,
+    .vfs_extattrctl = unsupported,
     .vfs_suspendctl = genfs_suspendctl,
     .vfs_renamelock_enter = genfs_renamelock_enter,
     .vfs_renamelock_exit = genfs_renamelock_exit,
-    .vfs_fsync = [](vnode *, int) -> int { return EOPNOTSUPP; },
+    .vfs_fsync = unsupported,
     .vfs_opv_descs = memfs_opv_descs,
 };
 
@@ -743,8 +808,8 @@ static void add_devices(mount *mp, memfs_node *directory)
         const char *name;
         unsigned major, minor;
     } devices[] = {
-        {"console", 0, 0}, {"tty", 1, 0},   {"ptmx", 165, 0}, {"ptm", 165, 1},
-        {"ptyp0", 5, 0},   {"ttyp0", 4, 0}, {"ptyp1", 5, 1},  {"ttyp1", 4, 1},
+        {"console", 0, 0}, {"null", 2, 2},  {"tty", 1, 0},   {"ptmx", 165, 0}, {"ptm", 165, 1},
+        {"ptyp0", 5, 0},   {"ttyp0", 4, 0}, {"ptyp1", 5, 1}, {"ttyp1", 4, 1},
     };
     for (const auto &d : devices)
         add(mp, directory, d.name, VCHR, 0666)->attributes.va_rdev = makedev(d.major, d.minor);

@@ -1,14 +1,15 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
-#include "kern/exec/exec_image.h"
-#include "kern/process/emul.h"
+#include "kern/base/assert.h"
+#include "kern/exec/exec.h"
+#include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/test/console_file.h"
-#include "kern/test/memfs.h"
 #include "kern/test/processes.h"
 #include "kern/test/programs.h"
-#include "kern/thread/head.h"
 #include "lib/libkern/string.h"
+#include "machine/copy.h"
+#include "uvm/map/map.h"
 
 struct program_start {
     const program *what;
@@ -17,68 +18,67 @@ struct program_start {
     int error;
 };
 
-static std::int32_t collect(const char *const *strings, char *area, std::size_t *used)
-{
-    std::int32_t count = 0;
-    for (; strings[count]; count++)
-        *used += strlcpy(area + *used, strings[count], ARG_MAX - *used) + 1;
-    return count;
-}
+/* What a program would have in its memory to start another one. */
+struct request_page {
+    static constexpr vaddr_t ADDRESS = 0x10000000;
 
-/* From a file to a process that only has to return to user mode. */
-static int load_program(lwp *l, execve_data *data, const program_start *start)
-{
-    exec_image *epp = &data->ed_image;
-    auto area = kmem_alloc_array<char>(PAGE_SIZE);
-    proc *p = proc_of(l);
-    vaddr_t stack;
+    vaddr_t argv[16];
+    vaddr_t envp[16];
+    char text[1024];
+    std::size_t used;
 
-    vnode *vp = memfs_file(start->what->contents, start->what->size);
-
-    *epp = {.ep_kname = start->what->name,
-            .ep_hdr = start->what->contents,
-            .ep_hdrvalid = start->what->size,
-            .ep_vp = vp,
-            .ep_vm_minaddr = PAGE_SIZE,
-            .ep_vm_maxaddr = VM_MAXUSER_ADDRESS,
-            .ep_flags = EXEC_TOPDOWN,
-            .ep_esch = &exec_elf32_execsw};
-    data->ed_argp = area;
-    data->ed_arginfo = {.ps_nargvstr = collect(start->argv, area, &data->ed_strings)};
-    data->ed_arginfo.ps_nenvstr = collect(start->envp, area, &data->ed_strings);
-
-    int error = epp->ep_esch->es_makecmds(l, epp);
-    if (error == 0)
-        error = exec_size_stack(data);
-    if (error == 0) {
-        exec_replace_space(l, epp, false);
-        error = exec_run_vmcmds(l, epp);
+    vaddr_t add(const char *string)
+    {
+        const vaddr_t place = ADDRESS + offsetof(request_page, text) + used;
+        used += strlcpy(text + used, string, sizeof(text) - used) + 1;
+        KASSERT(used <= sizeof(text));
+        return place;
     }
-    if (error == 0)
-        error = exec_copy_arguments(l, data, &stack);
-    kmem_free_array(area, PAGE_SIZE);
-    vrele(vp);
-    if (error != 0)
-        return error;
+    void add(const char *const *strings, vaddr_t (&array)[16])
+    {
+        for (unsigned i = 0; strings[i]; i++) {
+            KASSERT(i < 15);
+            array[i] = add(strings[i]);
+        }
+    }
+};
+static_assert(sizeof(request_page) <= PAGE_SIZE);
 
-    strlcpy(p->p_comm, start->what->name, sizeof(p->p_comm));
-    p->p_execsw = epp->ep_esch;
-    p->p_emul = epp->ep_esch->es_emul;
-    p->p_emul->e_setregs(l, epp, stack);
-    p->p_emul->e_syscall_intern(p);
-    return 0;
+static int exec_program(const program_start *start)
+{
+    constexpr vm_prot_t rw = VM_PROT_READ | VM_PROT_WRITE;
+    using array = user_ptr<const user_ptr<const char>>;
+    vaddr_t address = request_page::ADDRESS;
+    char path[64];
+
+    if (int error = uvm_map(&curproc()->p_vmspace->vm_map_, &address, PAGE_SIZE, nullptr, 0, 0,
+                            UVM_MAPFLAG(rw, rw, UVM_INHERIT_COPY, UVM_ADVICE_NORMAL,
+                                        UVM_FLAG_FIXED | UVM_FLAG_COW)))
+        return error;
+    auto page = kmem_new<request_page>();
+    snprintf(path, sizeof(path), "/bin/%s", start->what->name);
+    page->add(start->argv, page->argv);
+    page->add(start->envp, page->envp);
+    const user_ptr<const char> user_path(page->add(path));
+    const int error = copyout(*page, user_ptr<request_page>(address));
+    kmem_delete(page);
+    if (error)
+        return error;
+    return execve1(curlwp, {.path = user_path,
+                            .argv = array(address + offsetof(request_page, argv)),
+                            .envp = array(address + offsetof(request_page, envp))});
 }
 
 static void start_program(void *argument)
 {
     auto start = static_cast<program_start *>(argument);
-    auto data = kmem_new<execve_data>();
 
     start->error = open_console_files();
     if (start->error == 0)
-        start->error = load_program(curlwp, data, start);
-    kmem_delete(data);
-    if (start->error != 0)
+        start->error = exec_program(start);
+    if (start->error == EJUSTRETURN)
+        start->error = 0;
+    else
         end_process(127);
 }
 

@@ -12,4 +12,8 @@ bool ktr_point(unsigned facilities);
 /* Data that went to (0) or came from (1) the current process by a descriptor. */
 void ktr_genio(int descriptor, int direction, user_ptr<const void>, std::size_t length, int error);
 void ktr_geniov(int descriptor, int direction, const iovec *, std::size_t length, int error);
+
+/* The current process runs a new program: a string of its arguments or its environment. */
+void ktr_execarg(const char *, std::size_t length, bool environment);
+void ktr_execfd(int descriptor, unsigned type); /* a descriptor that stays open, and its file's */
 }

@@ -1,6 +1,7 @@
 /* Volumes are mounted, written back and unmounted. */
 #include "abi/disk.h"
 #include "abi/errno.h"
+#include "abi/stat.h"
 #include "abi/ufs.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
@@ -605,6 +606,9 @@ static int become_writable(mount *mp)
         return EFTYPE;
     }
     if (int error = check_end(ump))
+        return error;
+    /* The vnode is open, and nobody can open it twice; but the driver has to agree to writing. */
+    if (int error = bdev_open(ump->um_dev, FREAD | FWRITE, S_IFBLK, curlwp))
         return error;
     if (mp->mnt_wapbl_replay) {
         if (int error = ffs_wapbl_replay_write(mp, ump->um_devvp))

@@ -14,7 +14,6 @@ int syscall(lwp *, std::uint32_t status, std::uint32_t cause, vaddr_t pc);
 int any_syscall(lwp *, std::uint32_t status, std::uint32_t cause, vaddr_t pc);
 void syscall_error(lwp *, int error, vaddr_t pc); /* tell the program, or begin again at pc */
 void mi_userret(lwp *);                           /* what every way back does */
-void cpu_spawn_return(lwp *);
 int mips_singlestep(lwp *); /* stop at the next instruction; EFAULT */
 }
 

@@ -15,12 +15,9 @@
 #include <utility>
 
 /* A directory that the process may enter: with a reference, unlocked. */
-static int chdir_lookup(user_ptr<const char> path, vnode **vpp, lwp *l)
+static int chdir_lookup(pathbuf *path, vnode **vpp, lwp *l)
 {
-    path_guard copy(path);
-    if (copy.error())
-        return copy.error();
-    nameidata nd(LOOKUP, FOLLOW | LOCKSHARED | LOCKLEAF | TRYEMULROOT, copy);
+    nameidata nd(LOOKUP, FOLLOW | LOCKSHARED | LOCKLEAF | TRYEMULROOT, path);
     if (int error = namei(&nd))
         return error;
     vnode *vp = nd.ni_vp;
@@ -33,10 +30,10 @@ static int chdir_lookup(user_ptr<const char> path, vnode **vpp, lwp *l)
     return 0;
 }
 
-int sys_chdir(lwp *l, const sys_unlink_args *uap, register_t *)
+int do_sys_chdir(lwp *l, pathbuf *path)
 {
     vnode *vp;
-    if (int error = chdir_lookup(uap->path, &vp, l))
+    if (int error = chdir_lookup(path, &vp, l))
         return error;
     cwdinfo *cwdi = l->l_proc->p_cwdi;
     {
@@ -45,6 +42,12 @@ int sys_chdir(lwp *l, const sys_unlink_args *uap, register_t *)
     }
     vrele(vp);
     return 0;
+}
+
+int sys_chdir(lwp *l, const sys_unlink_args *uap, register_t *)
+{
+    path_guard path(uap->path);
+    return path.error() ? path.error() : do_sys_chdir(l, path);
 }
 
 /* From a covered directory to the root that one sees there. Both are locked and referenced. */
@@ -135,8 +138,11 @@ int sys_chroot(lwp *l, const sys_unlink_args *uap, register_t *)
 {
     if (int error = ask_chroot(l, KAUTH_REQ_SYSTEM_CHROOT_CHROOT))
         return error;
+    path_guard path(uap->path);
+    if (path.error())
+        return path.error();
     vnode *vp;
-    if (int error = chdir_lookup(uap->path, &vp, l))
+    if (int error = chdir_lookup(path, &vp, l))
         return error;
     change_root(vp);
     return 0;
@@ -169,7 +175,7 @@ static int rewrite_mountpoint(statvfs *sp, cwdinfo *cwdi, lwp *l, bool show_outs
     int error;
     {
         rw_read_guard guard(cwdi->cwdi_lock);
-        error = getcwd_common(cwdi->cwdi_rdir, rootvnode, &at, buffer->text, 512, 0, l);
+        error = getcwd_common(cwdi->cwdi_rdir, rootvnode, &at, buffer->text, GETCWD_NO_LIMIT, 0, l);
     }
     const std::size_t length = end - 1 - at;
     if (error == 0 && length > 1) {

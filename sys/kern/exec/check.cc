@@ -1,0 +1,229 @@
+/* From a name to a file that can be run, and to the format that knows it. */
+#include "abi/errno.h"
+#include "abi/stat.h"
+#include "kern/alloc/kmem.h"
+#include "kern/base/assert.h"
+#include "kern/descriptor/filedesc.h"
+#include "kern/exec/exec.h"
+#include "kern/exec/exec_image.h"
+#include "kern/print/printf.h"
+#include "kern/process/emul.h"
+#include "kern/process/limits.h"
+#include "kern/process/proc.h"
+#include "kern/thread/head.h"
+#include "kern/veriexec/veriexec.h"
+#include "kern/vfs/mount/mount.h"
+#include "kern/vfs/name/cwd.h"
+#include "kern/vfs/name/namei.h"
+#include "lib/libkern/string.h"
+#include "machine/copy.h"
+#include "uvm/uio.h"
+#include "uvm/uvm.h"
+#include <utility>
+
+static constexpr std::uint64_t MAXTSIZ = 128 << 20;
+
+static int copy_path(const char *path, uio_seg segment, char *to, std::size_t *length)
+{
+    if (segment == UIO_USERSPACE)
+        return copyinstr(as_user_ptr(path), to, MAXPATHLEN, length);
+    *length = strlcpy(to, path, MAXPATHLEN) + 1;
+    return *length > MAXPATHLEN ? int{ENAMETOOLONG} : 0;
+}
+
+/*
+ * Put the current directory in front of a path. Where its name cannot be had, because it is too
+ * long or somebody may not know it, the path stays as it is: it leads to the file all the same.
+ */
+static int prepend_directory(lwp *l, char *path, std::size_t length, std::size_t *offset)
+{
+    if (length + 1 >= MAXPATHLEN)
+        return ENAMETOOLONG;
+    char *end = path + MAXPATHLEN, *name = end - length, *at = name;
+    memmove(name, path, length);
+    *--at = '/';
+
+    cwdinfo *cwdi = proc_of(l)->p_cwdi;
+    int error;
+    {
+        rw_read_guard guard(cwdi->cwdi_lock);
+        error = getcwd_common(cwdi->cwdi_cdir, nullptr, &at, path, MAXPATHLEN / 2,
+                              GETCWD_CHECK_ACCESS, l);
+    }
+    if (error)
+        at = name;
+    else if (at[1] == '/') /* the root, which ends with a slash itself */
+        at++;
+    *offset = name - at;
+    memmove(path, at, end - at);
+    return 0;
+}
+
+int exec_makepathbuf(lwp *l, const char *path, uio_seg segment, pathbuf **result,
+                     std::size_t *offset)
+{
+    pathbuf *pb = pathbuf_create("");
+    std::size_t length;
+
+    *offset = 0;
+    int error = copy_path(path, segment, pb->pb_path, &length);
+    if (error == 0 && pb->pb_path[0] != '/' && pb->pb_path[0] != '\0')
+        error = prepend_directory(l, pb->pb_path, length, offset);
+    if (error) {
+        pathbuf_destroy(pb);
+        return error;
+    }
+    *result = pb;
+    return 0;
+}
+
+/* Both find the file, referenced and locked, and enter its whole name. */
+static int find_by_path(exec_image *epp, pathbuf *path, vnode **vpp)
+{
+    pathbuf_copystring(path, epp->ep_resolvedname, MAXPATHLEN);
+    nameidata nd(LOOKUP, FOLLOW | LOCKLEAF | TRYEMULROOT, path);
+    int error = namei(&nd);
+    *vpp = nd.ni_vp;
+    return error;
+}
+
+static int find_by_descriptor(lwp *l, exec_image *epp, vnode **vpp)
+{
+    file *fp;
+
+    if (int error = fd_getvnode(epp->ep_xfd, &fp))
+        return error;
+    vnode *vp = static_cast<vnode *>(fp->f_data);
+    vref(vp);
+    fd_putfile(epp->ep_xfd);
+    if (int error = vnode_to_path(epp->ep_resolvedname, MAXPATHLEN, vp, l, proc_of(l))) {
+        vrele(vp);
+        return error;
+    }
+    const char *slash = strrchr(epp->ep_resolvedname, '/');
+    epp->ep_kname = slash ? slash + 1 : epp->ep_resolvedname;
+    vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+    *vpp = vp;
+    return 0;
+}
+
+/* With the vnode locked. */
+static int open_program(lwp *l, vnode *vp, vattr *va)
+{
+    if (vp->v_type != VREG)
+        return EACCES;
+    if (int error = VOP_ACCESS(vp, VEXEC, cred_of(l)))
+        return error;
+    if (int error = VOP_GETATTR(vp, va, cred_of(l)))
+        return error;
+    if (vp->v_mount->mnt_flag & MNT_NOEXEC)
+        return EACCES;
+    if (vp->v_mount->mnt_flag & MNT_NOSUID)
+        va->va_mode &= ~(S_ISUID | S_ISGID);
+    return VOP_OPEN(vp, FREAD, cred_of(l));
+}
+
+static int check_size(const char *what, std::uint64_t size, std::uint64_t limit)
+{
+    if (size <= limit)
+        return 0;
+    printf("%s: rejecting due to %s limit (%ju > %ju)\n", "check_exec", what, std::uintmax_t(size),
+           std::uintmax_t(limit));
+    return ENOMEM;
+}
+
+/* What a format has accepted can still be out of bounds. */
+static int check_image(const lwp *l, const exec_image *epp)
+{
+    auto pointer = [](vaddr_t address) { return reinterpret_cast<void *>(address); };
+
+    if (epp->ep_entry >= epp->ep_vm_maxaddr) {
+        printf("%s: rejecting %p due to too high entry address (>= %p)\n", "check_exec",
+               pointer(epp->ep_entry), pointer(epp->ep_vm_maxaddr));
+        return ENOEXEC;
+    }
+    if (epp->ep_entry < epp->ep_vm_minaddr) {
+        printf("%s: rejecting %p due to too low entry address (< %p)\n", "check_exec",
+               pointer(epp->ep_entry), pointer(epp->ep_vm_minaddr));
+        return ENOEXEC;
+    }
+    if (int error = check_size("text", epp->ep_tsize, MAXTSIZ))
+        return error;
+    return check_size("data", epp->ep_dsize, proc_of(l)->p_limit->pl_rlimit[RLIMIT_DATA].rlim_cur);
+}
+
+static void release_lookups(exec_image *epp)
+{
+    for (vnode **vpp : {&epp->ep_emul_root, &epp->ep_interp})
+        if (vnode *vp = std::exchange(*vpp, nullptr))
+            vrele(vp);
+}
+
+/* The first answer that says more than that a format does not know the file is the result. */
+static int try_formats(lwp *l, exec_image *epp)
+{
+    int result = ENOEXEC;
+
+    for (const execsw **format = exec_formats; *format; format++) {
+        epp->ep_esch = *format;
+        const int error = (*format)->es_makecmds(l, epp);
+        if (error == 0)
+            return check_image(l, epp);
+        KASSERT(epp->ep_emul_arg == NULL);
+        release_lookups(epp);
+        if (result == ENOEXEC)
+            result = error;
+        if (epp->ep_flags & EXEC_HEADER_CLOBBERED)
+            break;
+    }
+    return result;
+}
+
+/* With the program open, and unlocked. */
+static int describe_program(lwp *l, exec_image *epp)
+{
+    const bool indirect = epp->ep_flags & EXEC_INDIRECT;
+    bool has_fingerprint;
+
+    if (int error =
+            veriexec_verify(l, epp->ep_vp, epp->ep_resolvedname,
+                            indirect ? VERIEXEC_INDIRECT : VERIEXEC_DIRECT, &has_fingerprint))
+        return error;
+    epp->ep_vm_maxaddr = VM_MAXUSER_ADDRESS;
+    epp->ep_vm_minaddr = user_va0_disable ? PAGE_SIZE : 0;
+    return try_formats(l, epp);
+}
+
+int check_exec(lwp *l, exec_image *epp, pathbuf *path)
+{
+    vnode *vp;
+
+    if (int error = path ? find_by_path(epp, path, &vp) : find_by_descriptor(l, epp, &vp))
+        return error;
+    if (int error = open_program(l, vp, epp->ep_vap)) {
+        vput(vp);
+        return error;
+    }
+    epp->ep_vp = vp;
+    std::size_t rest = 0;
+    int error = vn_rdwr({.rw = UIO_READ,
+                         .vp = vp,
+                         .base = const_cast<void *>(epp->ep_hdr),
+                         .length = epp->ep_hdrlen,
+                         .offset = 0,
+                         .segment = UIO_SYSSPACE,
+                         .flags = IO_NODELOCKED,
+                         .cred = cred_of(l)},
+                        &rest, nullptr);
+    VOP_UNLOCK(vp);
+    epp->ep_hdrvalid = epp->ep_hdrlen - rest;
+    if (error == 0)
+        error = describe_program(l, epp);
+    if (error == 0)
+        return 0;
+
+    kill_vmcmds(&epp->ep_vmcmds);
+    if (vnode *program = std::exchange(epp->ep_vp, nullptr))
+        vn_close(program, FREAD, cred_of(l));
+    return error;
+}

@@ -1,0 +1,233 @@
+/* The first half of an exec: the program is found and described, its arguments are copied. */
+#include "abi/errno.h"
+#include "abi/signal.h"
+#include "kern/alloc/kmem.h"
+#include "kern/auth/kauth.h"
+#include "kern/exec/exec.h"
+#include "kern/exec/exec_image.h"
+#include "kern/exec/syscalls.h"
+#include "kern/hook/hooks.h"
+#include "kern/process/exit.h"
+#include "kern/process/limits.h"
+#include "kern/process/proc.h"
+#include "kern/process/uidinfo.h"
+#include "kern/sched/switch.h"
+#include "kern/thread/head.h"
+#include "kern/trace/ktrace.h"
+#include "kern/vfs/name/namei.h"
+#include "kern/vfs/vnode.h"
+#include "lib/libkern/string.h"
+#include "machine/copy.h"
+#include "uvm/uio.h"
+#include <utility>
+
+/* Who became somebody else does not start programs beyond that user's limit. */
+static int check_process_limit(lwp *l)
+{
+    proc *p = proc_of(l);
+
+    if (__builtin_expect((p->p_flag & PK_SUGID) == 0, 1))
+        return 0;
+    rlimit *limit = &p->p_limit->pl_rlimit[RLIMIT_NPROC];
+    if (unsigned(chgproccnt(kauth_cred_getuid(cred_of(l)), 0)) <= limit->rlim_cur)
+        return 0;
+    return kauth_authorize_process(cred_of(l), KAUTH_PROCESS_RLIMIT, p,
+                                   KAUTH_ARG(KAUTH_REQ_PROCESS_RLIMIT_EXCEED), limit,
+                                   KAUTH_ARG(RLIMIT_NPROC))
+               ? int{EAGAIN}
+               : 0;
+}
+
+/*
+ * Keep debuggers and other threads of the process out. Another thread that got here first is about
+ * to end this one, so the wait must be one that ends then.
+ */
+static int enter_process(proc *p)
+{
+    while (!rw_tryenter(&p->p_reflock, RW_WRITER))
+        if (int error = kpause("execref", true, 1, nullptr); error && error != EWOULDBLOCK)
+            return error;
+    return 0;
+}
+
+static int execve_fetch_element(user_ptr<const user_ptr<const char>> array, std::size_t index,
+                                user_ptr<const char> *element)
+{
+    return copyin(array + index, element);
+}
+
+/* One string behind the others. */
+template <class Copy>
+static int add_string(execve_data *data, std::int32_t *count, Copy copy)
+{
+    const std::size_t left = ARG_MAX - data->ed_strings;
+    char *string = data->ed_argp + data->ed_strings;
+    std::size_t length;
+
+    if (left == 0)
+        return E2BIG;
+    if (int error = copy(string, left, &length))
+        return error == ENAMETOOLONG ? int{E2BIG} : error;
+    if (__builtin_expect(ktrace_on, 0))
+        ktr_execarg(string, length - 1, count == &data->ed_arginfo.ps_nenvstr);
+    data->ed_strings += length;
+    ++*count;
+    return 0;
+}
+
+static int copyinargstrs(execve_data *data, user_ptr<const user_ptr<const char>> array,
+                         std::size_t index, std::int32_t *count)
+{
+    for (;; index++) {
+        user_ptr<const char> from;
+        if (int error = execve_fetch_element(array, index, &from))
+            return error;
+        if (!from)
+            return 0;
+        if (int error =
+                add_string(data, count, [=](char *to, std::size_t left, std::size_t *length) {
+                    return copyinstr(from, to, left, length);
+                }))
+            return error;
+    }
+}
+
+/* Those that stand in front of the caller's, for an interpreter. */
+static int copy_prefix_args(execve_data *data)
+{
+    for (const char *from : data->ed_image.ep_prefix_args.fa_args) {
+        if (!from)
+            break;
+        if (int error = add_string(data, &data->ed_arginfo.ps_nargvstr,
+                                   [=](char *to, std::size_t left, std::size_t *length) {
+                                       *length = strlcpy(to, from, left) + 1;
+                                       return *length > left ? int{ENAMETOOLONG} : 0;
+                                   }))
+            return error;
+    }
+    return 0;
+}
+
+static int copy_arguments(const exec_request &request, execve_data *data)
+{
+    ps_strings *count = &data->ed_arginfo;
+
+    data->ed_argp = exec_get_arguments();
+    if (int error = copy_prefix_args(data))
+        return error;
+    if (!request.argv)
+        return EINVAL;
+    std::size_t first = 0;
+    if (data->ed_image.ep_flags & EXEC_SKIP_ARGV0) {
+        /* There need not be one. */
+        user_ptr<const char> skipped;
+        if (int error = execve_fetch_element(request.argv, 0, &skipped))
+            return error;
+        first = skipped ? 1 : 0;
+    }
+    if (int error = copyinargstrs(data, request.argv, first, &count->ps_nargvstr))
+        return error;
+    return request.envp ? copyinargstrs(data, request.envp, 0, &count->ps_nenvstr) : 0;
+}
+
+static int prepare(lwp *l, const exec_request &request, execve_data *data)
+{
+    exec_image *epp = &data->ed_image;
+    std::size_t offset;
+
+    epp->ep_xfd = request.fd;
+    epp->ep_vap = &data->ed_attributes;
+    epp->ep_flags = EXEC_TOPDOWN;
+    epp->ep_resolvedname = kmem_alloc_array<char>(MAXPATHLEN);
+    epp->ep_hdrlen = exec_maxhdrsz;
+    epp->ep_hdr = kmem_alloc_array<char>(exec_maxhdrsz);
+    epp->ep_kname = "*fexecve*";
+    if (request.has_path) {
+        if (int error = exec_makepathbuf(l, request.path.pointer(), UIO_USERSPACE,
+                                         &data->ed_pathbuf, &offset))
+            return error;
+        epp->ep_kname = epp->ep_resolvedname + offset;
+    }
+    if (int error = check_exec(l, epp, data->ed_pathbuf))
+        return error;
+    if (int error = copy_arguments(request, data))
+        return error;
+    return exec_size_stack(data);
+}
+
+int execve_loadvm(lwp *l, const exec_request &request, execve_data *data)
+{
+    proc *p = proc_of(l);
+
+    KASSERT(data != NULL);
+    if (int error = check_process_limit(l))
+        return error;
+    if (int error = enter_process(p))
+        return error;
+    rw_enter(&exec_lock, RW_READER);
+    const int error = prepare(l, request, data);
+    if (error) {
+        execve_free_data(data);
+        rw_exit(&exec_lock);
+        rw_exit(&p->p_reflock);
+    }
+    return error;
+}
+
+void execve_free_data(execve_data *data)
+{
+    exec_image *epp = &data->ed_image;
+
+    kill_vmcmds(&epp->ep_vmcmds);
+    exec_free_emul_arg(epp);
+    if (vnode *vp = std::exchange(epp->ep_vp, nullptr))
+        vn_close(vp, FREAD, cred_of(curlwp));
+    for (vnode **vpp : {&epp->ep_emul_root, &epp->ep_interp})
+        if (vnode *vp = std::exchange(*vpp, nullptr))
+            vrele(vp);
+    for (char *&argument : epp->ep_prefix_args.fa_args)
+        kmem_strfree(std::exchange(argument, nullptr));
+    if (char *strings = std::exchange(data->ed_argp, nullptr))
+        exec_put_arguments(strings);
+    if (const void *header = std::exchange(epp->ep_hdr, nullptr))
+        kmem_free(const_cast<void *>(header), epp->ep_hdrlen);
+    if (char *name = std::exchange(epp->ep_resolvedname, nullptr))
+        kmem_free_array(name, MAXPATHLEN);
+    if (pathbuf *path = std::exchange(data->ed_pathbuf, nullptr))
+        pathbuf_destroy(path);
+}
+
+int execve1(lwp *l, const exec_request &request)
+{
+    proc *p = proc_of(l);
+    auto data = kmem_new<execve_data>();
+    int error = execve_loadvm(l, request, data);
+
+    if (error == 0 && p->p_nlwps > 1 && !exit_other_lwps(l)) {
+        execve_free_data(data);
+        rw_exit(&exec_lock);
+        rw_exit(&p->p_reflock);
+        error = EINTR; /* which nobody will see */
+    }
+    if (error) {
+        kmem_delete(data);
+        return error;
+    }
+    error = execve_runproc(l, data, false, false);
+    kmem_delete(data);
+    if (error != EJUSTRETURN) {
+        mutex_enter(p->p_lock);
+        exit1(l, error, SIGABRT);
+    }
+    return EJUSTRETURN;
+}
+
+int sys_execve(lwp *l, const sys_execve_args *uap, register_t *)
+{
+    return execve1(l, {.path = uap->path, .argv = uap->argp, .envp = uap->envp});
+}
+
+int sys_fexecve(lwp *l, const sys_fexecve_args *uap, register_t *)
+{
+    return execve1(l, {.has_path = false, .fd = uap->fd, .argv = uap->argp, .envp = uap->envp});
+}

@@ -1,0 +1,268 @@
+/*
+ * The second half of an exec: the new program takes the place of the old one. A process that
+ * fails here has neither, and has to end.
+ */
+#include "abi/errno.h"
+#include "abi/siginfo.h"
+#include "abi/stat.h"
+#include "kern/alloc/kmem.h"
+#include "kern/auth/cred.h"
+#include "kern/base/assert.h"
+#include "kern/cpu/pcu.h"
+#include "kern/descriptor/event.h"
+#include "kern/descriptor/filedesc.h"
+#include "kern/exec/exec.h"
+#include "kern/exec/exec_image.h"
+#include "kern/hook/hooks.h"
+#include "kern/hook/moments.h"
+#include "kern/process/accounting.h"
+#include "kern/process/emul.h"
+#include "kern/process/exit.h"
+#include "kern/process/proc.h"
+#include "kern/sched/sched.h"
+#include "kern/signal/signal.h"
+#include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
+#include "kern/thread/lwpctl.h"
+#include "kern/thread/ras.h"
+#include "kern/time/profclock.h"
+#include "kern/time/ptimer.h"
+#include "kern/trace/ktrace.h"
+#include "kern/vfs/name/cwd.h"
+#include "kern/vfs/vnode.h"
+#include "lib/libkern/string.h"
+#include "uvm/map/map.h"
+#include <utility>
+
+/* What belongs to the old program's memory. */
+static void leave_old_program(lwp *l)
+{
+    proc *p = l->l_proc;
+
+    call_all(at_lwp_cleanup, l);
+    if (p->p_lwpctl)
+        lwp_ctl_exit();
+    if (p->p_timers)
+        ptimers_free(p, TIMERS_POSIX);
+}
+
+static void trace_descriptors(const filedesc *fdp)
+{
+    for (int fd = 0; fd <= fdp->fd_lastfile; fd++) {
+        const fdfile *ff = fdp->fd_dt->dt_ff[fd];
+        if (const file *fp = ff ? ff->ff_file : nullptr)
+            ktr_execfd(fd, fp->f_type);
+    }
+}
+
+/* What the process keeps, but not as it was. */
+static void reset_process(lwp *l)
+{
+    proc *p = l->l_proc;
+
+    cwdexec(p);
+    fd_closeexec();
+    if (__builtin_expect(ktrace_on, 0))
+        trace_descriptors(p->p_fd);
+    execsigs(p);
+
+    mutex_guard guard(*p->p_lock);
+    l->l_ctxlink = 0;
+    p->p_acflag &= ~AFORK;
+    p->p_flag |= PK_EXEC;
+}
+
+/* Does the file lend its owner's or its group's rights? Not to those whom a debugger controls. */
+static bool changes_identity(const lwp *l, const vattr *va)
+{
+    if (l->l_proc->p_slflag & PSL_TRACED)
+        return false;
+    return ((va->va_mode & S_ISUID) && kauth_cred_geteuid(l->l_cred) != va->va_uid) ||
+           ((va->va_mode & S_ISGID) && kauth_cred_getegid(l->l_cred) != va->va_gid);
+}
+
+static int take_identity(lwp *l, const execve_data *data)
+{
+    proc *p = l->l_proc;
+    const vattr *va = data->ed_image.ep_vap;
+
+    /* Nobody may look into the process from here on, however long the rest takes. */
+    proc_crmod_enter();
+    proc_crmod_leave(nullptr, nullptr, true);
+    if (data->ed_arginfo.ps_nargvstr == 0)
+        return EINVAL;
+    if (int error = fd_checkstd())
+        return error;
+    if (__builtin_expect(p->p_tracep != nullptr, 0)) {
+        mutex_guard guard(ktrace_lock);
+        if (p->p_tracep && !(unsigned(p->p_traceflag) & KTR_PERSISTENT))
+            ktracer->release(p);
+    }
+    l->l_cred = kauth_cred_copy(l->l_cred);
+    if (va->va_mode & S_ISUID)
+        kauth_cred_seteuid(l->l_cred, va->va_uid);
+    if (va->va_mode & S_ISGID)
+        kauth_cred_setegid(l->l_cred, va->va_gid);
+    return 0;
+}
+
+static int settle_identity(lwp *l, const execve_data *data)
+{
+    proc *p = l->l_proc;
+
+    if (l->l_prflag & LPR_CRMOD)
+        lwp_update_creds(l); /* of a thread that is gone now */
+    if (__builtin_expect(changes_identity(l, data->ed_image.ep_vap), 0)) {
+        if (int error = take_identity(l, data))
+            return error;
+    } else if (kauth_cred_geteuid(l->l_cred) == kauth_cred_getuid(l->l_cred) &&
+               kauth_cred_getegid(l->l_cred) == kauth_cred_getgid(l->l_cred)) {
+        mutex_guard guard(*p->p_lock);
+        p->p_flag &= ~PK_SUGID;
+    }
+
+    const uid_t uid = kauth_cred_geteuid(l->l_cred);
+    const gid_t gid = kauth_cred_getegid(l->l_cred);
+    if (uid != kauth_cred_getsvuid(l->l_cred) || gid != kauth_cred_getsvgid(l->l_cred)) {
+        l->l_cred = kauth_cred_copy(l->l_cred);
+        kauth_cred_setsvuid(l->l_cred, uid);
+        kauth_cred_setsvgid(l->l_cred, gid);
+    }
+    if (l->l_cred != p->p_cred) {
+        kauth_cred_hold(l->l_cred);
+        mutex_enter(p->p_lock);
+        kauth_cred *old = std::exchange(p->p_cred, l->l_cred);
+        mutex_exit(p->p_lock);
+        kauth_cred_free(old);
+    }
+    return 0;
+}
+
+static void release_vfork_parent(lwp *l)
+{
+    mutex_guard guard(proc_lock);
+    const bool same_cpu = l->l_proc->p_vforklwp->l_cpu == l->l_cpu;
+    wake_vfork_parent(l);
+    sched_vforkexec(l, same_cpu);
+}
+
+/* The program's memory, and the file that it is mapped from. */
+static int load_image(lwp *l, exec_image *epp)
+{
+    vnode *vp = epp->ep_vp;
+
+    vref(vp);
+    if (vnode *old = std::exchange(l->l_proc->p_textvp, vp))
+        vrele(old);
+    const int error = exec_run_vmcmds(l, epp);
+    epp->ep_vp = nullptr;
+    vn_close(vp, FREAD, l->l_cred);
+    return error;
+}
+
+static void name_process(proc *p, const char *path)
+{
+    const char *slash = strrchr(path, '/');
+    char *name = kmem_strdupsize(path, nullptr, KM_SLEEP);
+
+    strlcpy(p->p_comm, slash ? slash + 1 : path, sizeof(p->p_comm));
+    kmem_strfree(std::exchange(p->p_path, name));
+}
+
+static void change_personality(proc *p, exec_image *epp)
+{
+    const emul *old = p->p_emul, *fresh = epp->ep_esch->es_emul;
+
+    if (vnode *root = std::exchange(epp->ep_emul_root, nullptr)) {
+        rw_write_guard guard(p->p_cwdi->cwdi_lock);
+        p->p_cwdi->cwdi_edir = root;
+    }
+    if (old && old != fresh && old->e_proc_exit)
+        old->e_proc_exit(p);
+    if (fresh->e_proc_exec)
+        fresh->e_proc_exec(p, epp);
+    p->p_emul = fresh;
+    p->p_execsw = epp->ep_esch;
+    fresh->e_syscall_intern(p);
+    if (__builtin_expect(ktrace_on, 0) && ktr_point(KTR_EMUL))
+        p->p_traceflag |= KTR_EMUL_PENDING;
+}
+
+/* Everything between the old program's end and the new one's first instruction. */
+static int replace_program(lwp *l, execve_data *data, bool is_spawn)
+{
+    proc *p = l->l_proc;
+    exec_image *epp = &data->ed_image;
+    vaddr_t stack;
+
+    leave_old_program(l);
+    exec_replace_space(l, epp, is_spawn);
+    reset_process(l);
+    if (int error = settle_identity(l, data))
+        return error;
+    ras_purgeall();
+    if (__builtin_expect(p->p_stflag & PST_PROFIL, 0)) {
+        mutex_spin_guard guard(p->p_stmutex);
+        stopprofclock(p);
+    }
+    if (p->p_lflag & PL_PPWAIT) {
+        KASSERT(!is_spawn);
+        release_vfork_parent(l);
+    }
+
+    if (int error = load_image(l, epp))
+        return error;
+    name_process(p, epp->ep_resolvedname);
+    if (int error = exec_copy_arguments(l, data, &stack))
+        return error;
+    doexechooks(p);
+    epp->ep_esch->es_emul->e_setregs(l, epp, stack);
+    if (epp->ep_esch->es_setregs)
+        epp->ep_esch->es_setregs(l, epp, stack);
+    l->l_private = nullptr;
+    pcu_discard_all(l);
+    if (p->p_klist)
+        knote_proc_exec(p);
+    if (epp->ep_esch->es_emul->e_path)
+        emul_find_root(l, epp);
+    change_personality(p, epp);
+    return 0;
+}
+
+/* Its debugger, or whoever asked for it, sees the process before its first instruction. */
+[[gnu::noinline]] static void show_process(lwp *l, bool is_spawn)
+{
+    proc *p = l->l_proc;
+
+    if (!is_spawn && (p->p_slflag & PSL_TRACED)) {
+        mutex_enter(&proc_lock);
+        mutex_enter(p->p_lock);
+        eventswitch(TRAP_EXEC, 0, 0); /* releases both */
+    }
+    mutex_guard guard(*p->p_lock);
+    if (p->p_sflag & PS_STOPEXEC)
+        stop_for_a_look(l);
+}
+
+int execve_runproc(lwp *l, execve_data *data, bool no_local_exec_lock, bool is_spawn)
+{
+    proc *p = l->l_proc;
+
+    KASSERT(no_local_exec_lock || rw_lock_held(&exec_lock));
+    KASSERT(!no_local_exec_lock || is_spawn);
+    KASSERT(data != NULL);
+
+    KASSERT(p->p_nlwps == 1);
+    const int error = replace_program(l, data, is_spawn);
+    execve_free_data(data);
+    rw_exit(&p->p_reflock);
+    if (!no_local_exec_lock)
+        rw_exit(&exec_lock);
+    if (__builtin_expect(error, 0)) {
+        uvm_deallocate(&p->p_vmspace->vm_map_, 0, VM_MAXUSER_ADDRESS);
+        return error;
+    }
+    if (__builtin_expect((p->p_slflag & PSL_TRACED) || (p->p_sflag & PS_STOPEXEC), 0))
+        show_process(l, is_spawn);
+    return EJUSTRETURN;
+}

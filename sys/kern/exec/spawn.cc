@@ -1,0 +1,362 @@
+/*
+ * posix_spawn(): a child that never was a copy of its parent. The parent does the first half of an
+ * exec for it, and makes a process without a program; the child does what it is told to do with its
+ * descriptors and attributes, and then the second half.
+ *
+ * Both have the spawn_exec_data until they are done with it. The parent sleeps until the child can
+ * do without the parent's hold on `exec_lock`, or, where the caller wants to know how it went,
+ * until the new program is there.
+ */
+#include "abi/errno.h"
+#include "abi/fcntl.h"
+#include "abi/siginfo.h"
+#include "kern/alloc/kmem.h"
+#include "kern/auth/cred.h"
+#include "kern/descriptor/filedesc.h"
+#include "kern/descriptor/syscalls.h"
+#include "kern/exec/exec.h"
+#include "kern/exec/exec_image.h"
+#include "kern/exec/syscalls.h"
+#include "kern/hook/hooks.h"
+#include "kern/process/exit.h"
+#include "kern/process/fork.h"
+#include "kern/process/limits.h"
+#include "kern/process/pgrp.h"
+#include "kern/process/syscalls.h"
+#include "kern/sched/param.h"
+#include "kern/signal/signal.h"
+#include "kern/signal/sigset.h"
+#include "kern/signal/syscalls.h"
+#include "kern/thread/lwp.h"
+#include "kern/vfs/calls/syscalls.h"
+#include "kern/vfs/name/namei.h"
+#include "lib/libkern/minmax.h"
+#include "machine/atomic.h"
+#include "machine/copy.h"
+#include <utility>
+
+namespace
+{
+
+/* A file action, with its path in the kernel. */
+struct file_action : posix_spawn_file_actions_entry {
+    char *path;
+};
+
+struct spawn_exec_data {
+    execve_data sed_exec;
+    file_action *sed_actions;
+    unsigned sed_nactions;
+    bool sed_has_attributes;
+    posix_spawnattr_t sed_attributes;
+    proc *sed_parent;
+    kmutex sed_mtx_child;
+    kcondvar sed_cv_child_ready;
+    bool sed_reported; /* the child has; and what: */
+    int sed_error;
+    volatile unsigned sed_refcnt;
+};
+
+} // namespace
+
+static void spawn_exec_data_release(spawn_exec_data *data)
+{
+    membar_release();
+    if (atomic_dec_uint_nv(&data->sed_refcnt) != 0)
+        return;
+    membar_acquire();
+    cv_destroy(&data->sed_cv_child_ready);
+    mutex_destroy(&data->sed_mtx_child);
+    if (data->sed_actions) {
+        for (unsigned i = 0; i < data->sed_nactions; i++)
+            kmem_strfree(data->sed_actions[i].path);
+        kmem_free_array(data->sed_actions, data->sed_nactions);
+    }
+    kmem_delete(data);
+}
+
+static void report_to_parent(spawn_exec_data *data, int error)
+{
+    mutex_guard guard(data->sed_mtx_child);
+    data->sed_error = error;
+    data->sed_reported = true;
+    cv_signal(&data->sed_cv_child_ready);
+}
+
+/* --- The child. --- */
+
+static int reset_signals(lwp *l, const sigset_t &wanted)
+{
+    constexpr struct sigaction by_default = {};
+
+    for (int sig = 1; sig < NSIG; sig++) {
+        if (!sigismember(&wanted, sig) || (sigprop[sig] & SIGP_CANTMASK))
+            continue;
+        if (int error = sigaction1(l, sig, &by_default, nullptr, 0, 0))
+            return error;
+    }
+    return 0;
+}
+
+static int apply_attributes(lwp *l, const posix_spawnattr_t &attributes, proc *parent)
+{
+    const unsigned flags = attributes.sa_flags;
+    const pid_t pid = l->l_proc->p_pid;
+
+    if (flags & POSIX_SPAWN_SETPGROUP)
+        if (int error = proc_enterpgrp(parent, pid,
+                                       attributes.sa_pgroup ? attributes.sa_pgroup : pid, false))
+            return error;
+    if (flags & (POSIX_SPAWN_SETSCHEDULER | POSIX_SPAWN_SETSCHEDPARAM)) {
+        const int policy = flags & POSIX_SPAWN_SETSCHEDULER ? attributes.sa_schedpolicy : -1;
+        if (int error = do_sched_setparam(pid, 0, policy, &attributes.sa_schedparam))
+            return error;
+    }
+    if (flags & POSIX_SPAWN_RESETIDS) {
+        constexpr unsigned effective_from_real = 0x006;
+        if (int error = do_setresgid(l, gid_t(-1), kauth_cred_getgid(l->l_cred), gid_t(-1),
+                                     effective_from_real))
+            return error;
+        if (int error = do_setresuid(l, uid_t(-1), kauth_cred_getuid(l->l_cred), uid_t(-1),
+                                     effective_from_real))
+            return error;
+    }
+    if (flags & POSIX_SPAWN_SETSIGMASK) {
+        mutex_guard guard(*l->l_proc->p_lock);
+        sigprocmask1(l, SIG_SETMASK, &attributes.sa_sigmask, nullptr);
+    }
+    return flags & POSIX_SPAWN_SETSIGDEF ? reset_signals(l, attributes.sa_sigdefault) : 0;
+}
+
+static int close_descriptor(int fd)
+{
+    fd_guard fp(fd);
+    return fp ? fp.close() : int{EBADF};
+}
+
+static int move_descriptor(lwp *l, int from, int to)
+{
+    register_t result;
+
+    if (int error = dodup(l, from, to, 0, &result))
+        return error;
+    if (from == to)
+        fd_set_exclose(l, to, false);
+    return 0;
+}
+
+static int open_as(lwp *l, const file_action &action)
+{
+    int fd;
+
+    close_descriptor(action.fae_fildes); /* if there is any */
+    if (int error = fd_open(action.path, action.fae_oflag, int(action.fae_mode), &fd))
+        return error;
+    if (fd == action.fae_fildes)
+        return 0;
+    const int flags = action.fae_oflag & O_CLOEXEC;
+    register_t result;
+    const int error = dodup(l, fd, action.fae_fildes, flags, &result);
+    close_descriptor(fd);
+    return error;
+}
+
+static int apply_file_action(lwp *l, const file_action &action)
+{
+    switch (action.fae_action) {
+    case FAE_OPEN:
+        return open_as(l, action);
+    case FAE_DUP2:
+        return move_descriptor(l, action.fae_fildes, action.fae_newfildes);
+    case FAE_CLOSE:
+        return close_descriptor(action.fae_fildes);
+    case FAE_CHDIR: {
+        path_guard path(pathbuf_create(action.path));
+        return do_sys_chdir(l, path);
+    }
+    case FAE_FCHDIR: {
+        const sys_fsync_args arguments = {action.fae_fildes};
+        return sys_fchdir(l, &arguments, nullptr);
+    }
+    default:
+        return EINVAL;
+    }
+}
+
+static int prepare_child(lwp *l, const spawn_exec_data *data)
+{
+    if (data->sed_has_attributes)
+        if (int error = apply_attributes(l, data->sed_attributes, data->sed_parent))
+            return error;
+    for (unsigned i = 0; i < data->sed_nactions; i++)
+        if (int error = apply_file_action(l, data->sed_actions[i]))
+            return error;
+    return 0;
+}
+
+/* Then the caller is not kept waiting for the disk. */
+static bool can_release_parent(const spawn_exec_data *data)
+{
+    constexpr unsigned waits = POSIX_SPAWN_RETURNERROR | POSIX_SPAWN_SETPGROUP;
+    if (data->sed_has_attributes && (data->sed_attributes.sa_flags & waits))
+        return false;
+    return rw_tryenter(&exec_lock, RW_READER);
+}
+
+/* The first thing that the child does. It returns to user mode, into the new program. */
+static void spawn_return(void *argument)
+{
+    auto data = static_cast<spawn_exec_data *>(argument);
+    lwp *l = curlwp;
+    proc *p = l->l_proc;
+
+    const bool parent_is_waiting = !can_release_parent(data);
+    if (!parent_is_waiting)
+        report_to_parent(data, 0);
+
+    rw_enter(&p->p_reflock, RW_WRITER);
+    int error = prepare_child(l, data);
+    if (error == 0) {
+        error = execve_runproc(l, &data->sed_exec, parent_is_waiting, true);
+    } else {
+        execve_free_data(&data->sed_exec);
+        rw_exit(&p->p_reflock);
+        if (!parent_is_waiting)
+            rw_exit(&exec_lock);
+    }
+    if (error == EJUSTRETURN)
+        error = 0;
+    if (parent_is_waiting)
+        report_to_parent(data, error);
+    spawn_exec_data_release(data);
+    if (error) {
+        mutex_enter(p->p_lock);
+        exit1(l, 127, 0);
+    }
+
+    constexpr unsigned born_traced = PSL_TRACED | PSL_TRACEDCHILD;
+    if (__builtin_expect((p->p_slflag & born_traced) == born_traced, 0))
+        eventswitchchild(p, TRAP_CHLD, PTRACE_POSIX_SPAWN);
+    cpu_spawn_return(l);
+}
+
+/* --- The parent. --- */
+
+static int copy_action(user_ptr<const posix_spawn_file_actions_entry> from, char *buffer,
+                       file_action *to)
+{
+    posix_spawn_file_actions_entry entry;
+
+    if (int error = copyin(from, &entry))
+        return error;
+    static_cast<posix_spawn_file_actions_entry &>(*to) = entry;
+    if (entry.fae_action != FAE_OPEN && entry.fae_action != FAE_CHDIR)
+        return 0;
+    if (int error = copyinstr(user_ptr<const char>(entry.fae_path), buffer, MAXPATHLEN, nullptr))
+        return error;
+    to->path = kmem_strdupsize(buffer, nullptr, KM_SLEEP);
+    return 0;
+}
+
+static int copy_actions(const proc *p, user_ptr<const posix_spawn_file_actions_t> from,
+                        spawn_exec_data *data)
+{
+    posix_spawn_file_actions_t actions;
+
+    if (int error = copyin(from, &actions))
+        return error;
+    const std::uint64_t descriptors =
+        min(p->p_limit->pl_rlimit[RLIMIT_NOFILE].rlim_cur, std::uint64_t{maxfiles});
+    if (actions.len > 2 * descriptors)
+        return EINVAL;
+    if (actions.len == 0)
+        return 0;
+
+    data->sed_actions = kmem_zalloc_array<file_action>(actions.len);
+    data->sed_nactions = actions.len;
+    char *buffer = kmem_alloc_array<char>(MAXPATHLEN);
+    const user_ptr<const posix_spawn_file_actions_entry> entries(actions.fae);
+    int error = 0;
+    for (unsigned i = 0; i < actions.len && error == 0; i++)
+        error = copy_action(entries + i, buffer, &data->sed_actions[i]);
+    kmem_free_array(buffer, MAXPATHLEN);
+    return error;
+}
+
+static void release_exec(proc *p)
+{
+    rw_exit(&exec_lock);
+    rw_exit(&p->p_reflock);
+}
+
+/* The parent's debugger learns of the child once it has a program. */
+[[gnu::noinline]] static void report_to_debugger(proc *p, pid_t child)
+{
+    mutex_enter(&proc_lock);
+    if ((p->p_slflag & (PSL_TRACED | PSL_TRACESPAWN)) != (PSL_TRACED | PSL_TRACESPAWN)) {
+        mutex_exit(&proc_lock);
+        return;
+    }
+    mutex_enter(p->p_lock);
+    eventswitch(TRAP_CHLD, PTRACE_POSIX_SPAWN, child); /* releases both locks */
+}
+
+static int do_posix_spawn(lwp *l, const exec_request &request, spawn_exec_data *data, pid_t *pid)
+{
+    proc *p = l->l_proc;
+    register_t child[2];
+
+    if (int error = execve_loadvm(l, request, &data->sed_exec))
+        return error;
+    data->sed_parent = p;
+    data->sed_refcnt = 2;
+    if (int error =
+            fork1(l, {.flags = FORK_SPAWN, .entry = {.function = spawn_return, .argument = data}},
+                  child)) {
+        data->sed_refcnt = 1;
+        execve_free_data(&data->sed_exec);
+        release_exec(p);
+        return error;
+    }
+
+    mutex_enter(&data->sed_mtx_child);
+    while (!data->sed_reported)
+        cv_wait(&data->sed_cv_child_ready, &data->sed_mtx_child);
+    const int error = data->sed_error;
+    mutex_exit(&data->sed_mtx_child);
+    release_exec(p);
+    *pid = child[0];
+    if (error == 0 && __builtin_expect(p->p_slflag & PSL_TRACED, 0))
+        report_to_debugger(p, *pid);
+    return error;
+}
+
+static int spawn(lwp *l, const sys_posix_spawn_args *uap, spawn_exec_data *data)
+{
+    pid_t pid;
+
+    if (uap->file_actions)
+        if (int error = copy_actions(l->l_proc, uap->file_actions, data))
+            return error;
+    if (uap->attrp) {
+        if (int error = copyin(uap->attrp, &data->sed_attributes))
+            return error;
+        data->sed_has_attributes = true;
+    }
+    if (int error = do_posix_spawn(l, {.path = uap->path, .argv = uap->argv, .envp = uap->envp},
+                                   data, &pid))
+        return error;
+    return uap->pid ? copyout(pid, uap->pid) : 0;
+}
+
+int sys_posix_spawn(lwp *l, const sys_posix_spawn_args *uap, register_t *retval)
+{
+    auto data = kmem_new<spawn_exec_data>();
+
+    data->sed_refcnt = 1;
+    mutex_init(&data->sed_mtx_child, MUTEX_DEFAULT, IPL_NONE);
+    cv_init(&data->sed_cv_child_ready, "pspawn");
+    *retval = spawn(l, uap, data);
+    spawn_exec_data_release(data);
+    return 0;
+}
