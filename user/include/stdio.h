@@ -1,3 +1,25 @@
+/* Output with a format. Nothing is kept back: when a function returns, the text is written. */
 #pragma once
 
-extern "C" int rename(const char *from, const char *to) asm("__posix_rename");
+#include <cstdarg>
+#include <cstddef>
+
+struct FILE;
+
+/* Nothing but descriptors. */
+#define stdout (reinterpret_cast<FILE *>(1))
+#define stderr (reinterpret_cast<FILE *>(2))
+
+extern "C" {
+int printf(const char *format, ...) __attribute__((format(printf, 1, 2)));
+int fprintf(FILE *, const char *format, ...) __attribute__((format(printf, 2, 3)));
+int vfprintf(FILE *, const char *format, va_list) __attribute__((format(printf, 2, 0)));
+int snprintf(char *, std::size_t, const char *format, ...) __attribute__((format(printf, 3, 4)));
+
+int rename(const char *from, const char *to) asm("__posix_rename");
+}
+
+inline int fflush(FILE *)
+{
+    return 0;
+}

@@ -8,6 +8,7 @@
 
 extern "C" {
 int clock_gettime(clockid_t, timespec *);
+int clock_settime(clockid_t, const timespec *);
 int clock_getres(clockid_t, timespec *);
 int nanosleep(const timespec *, timespec *rest);
 

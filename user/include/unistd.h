@@ -2,8 +2,11 @@
 
 #include "abi/types.h"
 #include <signal.h>
+#include <termios.h>
 
 extern "C" {
+extern char **environ;
+
 ssize_t read(int fd, void *, std::size_t);
 ssize_t write(int fd, const void *, std::size_t);
 int close(int fd);
@@ -19,6 +22,8 @@ int access(const char *path, int mode);
 int chdir(const char *path);
 int chroot(const char *path);
 int fchroot(int fd);
+int get_directory(char *, std::size_t) asm("__getcwd");
+int link(const char *path, const char *link);
 int linkat(int fd1, const char *path, int fd2, const char *link, int flags);
 ssize_t readlink(const char *path, char *, std::size_t);
 int rmdir(const char *path);
@@ -38,6 +43,8 @@ int setpgid(pid_t, pid_t group);
 pid_t setsid();
 [[noreturn]] void _exit(int status) asm("exit");
 
+void sync();
+
 uid_t getuid();
 uid_t geteuid();
 int issetugid();
@@ -48,6 +55,17 @@ int setuid(uid_t);
 inline int pipe(int *fds)
 {
     return pipe2(fds, 0);
+}
+
+inline char *getcwd(char *path, std::size_t size)
+{
+    return get_directory(path, size) == -1 ? nullptr : path;
+}
+
+inline int isatty(int fd)
+{
+    termios modes;
+    return tcgetattr(fd, &modes) == 0;
 }
 
 /* Until a signal has been handled. */

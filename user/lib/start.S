@@ -17,8 +17,12 @@ ENTRY(__start)
     addiu   $a1, $t0, 4
     sll     $a2, $a0, 2
     addu    $a2, $a2, $a1
-    jal     main
     addiu   $a2, $a2, 4
+    lui     $t0, %hi(program_arguments)
+    sw      $a1, %lo(program_arguments)($t0)
+    lui     $t0, %hi(environ)
+    jal     main
+    sw      $a2, %lo(environ)($t0)
     j       exit
     move    $a0, $v0
 END(__start)
@@ -28,3 +32,11 @@ END(__start)
     .asciz  "Quarix"
     .balign 4
     .long   1000000000          /* the version of the system it was built for */
+
+    .bss
+    .globl  program_arguments, environ
+    .balign 4
+program_arguments:
+    .space  4
+environ:
+    .space  4

@@ -373,6 +373,7 @@ static int sd_dumpblocks(device *dev, void *address, daddr_t block, int count)
     *reinterpret_cast<be16 *>(dump.cmd + 7) = std::uint16_t(count);
     dump.data = static_cast<std::uint8_t *>(address);
     dump.datalen = dump.resid = count * int(sd->params.blksize);
+    sd->flags |= SDF_DIRTY;
     sd->sc_periph->periph_sent++;
     openings_of(chan)--;
     scsipi_adapter_request(chan, ADAPTER_REQ_RUN_XFER, &dump);

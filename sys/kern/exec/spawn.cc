@@ -23,7 +23,7 @@
 #include "kern/process/limits.h"
 #include "kern/process/pgrp.h"
 #include "kern/process/syscalls.h"
-#include "kern/sched/param.h"
+#include "kern/sched/syscalls.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/sigset.h"
 #include "kern/signal/syscalls.h"

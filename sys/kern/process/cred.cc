@@ -1,6 +1,7 @@
 #include "kern/process/cred.h"
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
+#include "kern/process/describe.h"
 #include "kern/process/limits.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/life.h"
@@ -93,6 +94,8 @@ static int sysctl_kern_expose_address(const sysctl_request *r, const sysctlnode 
     return 0;
 }
 
+static constexpr int KERN_PROC2 = 47;
+
 void procinit_sysctl()
 {
     const sysctl_item items[] = {
@@ -101,6 +104,7 @@ void procinit_sysctl()
          .type = CTLTYPE_INT,
          .flags = CTLFLAG_READWRITE,
          .handler = sysctl_kern_expose_address},
+        {.number = KERN_PROC2, .name = "proc2", .type = CTLTYPE_STRUCT, .handler = sysctl_doeproc},
     };
     sysctl_create_items(CTL_KERN, items);
 }

@@ -14,10 +14,18 @@
 
 enum : unsigned { S_LOGIN_SET = 0x1 };
 
-/* What the core tells the terminal of a session; terminals fill it in. */
+/* What a listing of processes tells of a terminal. */
+struct terminal_facts {
+    dev_t device;
+    pid_t foreground; /* group; -1: none */
+    const session *controls;
+};
+
+/* How the core talks to the terminal of a session; terminals fill it in. */
 struct session_terminal_ops {
     void (*forget_group)(tty *, const pgrp *); /* the group has no members; with tty_lock held */
     void (*leader_ends)(session *); /* with proc_lock held, which it gives up for a while */
+    terminal_facts (*describe)(const tty *);
 };
 
 extern const session_terminal_ops session_terminal;

@@ -47,7 +47,7 @@ static int set_params(proc *p, lwp *l, int policy, int priority)
     return 0;
 }
 
-int set_sched_params(pid_t pid, lwpid_t lid, int policy, const sched_param *params)
+int do_sched_setparam(pid_t pid, lwpid_t lid, int policy, const sched_param *params)
 {
     const int priority = params->sched_priority;
     sched_target target;
@@ -63,7 +63,7 @@ int set_sched_params(pid_t pid, lwpid_t lid, int policy, const sched_param *para
                                [&](lwp *l) { return set_params(target, l, policy, priority); });
 }
 
-int get_sched_params(pid_t pid, lwpid_t lid, int *policy, sched_param *params)
+int do_sched_getparam(pid_t pid, lwpid_t lid, int *policy, sched_param *params)
 {
     if (pid < 0 || lid < 0)
         return EINVAL;
@@ -93,7 +93,7 @@ int sys__sched_setparam(lwp *, const sys__sched_setparam_args *uap, register_t *
 
     if (int error = copyin(uap->params, &params))
         return error;
-    return set_sched_params(uap->pid, uap->lid, uap->policy, &params);
+    return do_sched_setparam(uap->pid, uap->lid, uap->policy, &params);
 }
 
 int sys__sched_getparam(lwp *, const sys__sched_getparam_args *uap, register_t *)
@@ -101,7 +101,7 @@ int sys__sched_getparam(lwp *, const sys__sched_getparam_args *uap, register_t *
     sched_param params;
     int policy;
 
-    if (int error = get_sched_params(uap->pid, uap->lid, &policy, &params))
+    if (int error = do_sched_getparam(uap->pid, uap->lid, &policy, &params))
         return error;
     if (int error = copyout(params, uap->params))
         return error;

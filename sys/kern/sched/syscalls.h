@@ -69,6 +69,6 @@ int sys__pset_bind(lwp *, const sys__pset_bind_args *, register_t *);
  * Class and priority of a process's thread, or with 0 as its number of all. As process 0 stands the
  * caller's. EINVAL, ESRCH, EPERM; threads before one that is refused keep what they were given.
  */
-int set_sched_params(pid_t, lwpid_t, int policy, const sched_param *);
-int get_sched_params(pid_t, lwpid_t, int *policy, sched_param *); /* either may be null */
+int do_sched_setparam(pid_t, lwpid_t, int policy, const sched_param *);
+int do_sched_getparam(pid_t, lwpid_t, int *policy, sched_param *); /* either may be null */
 }

@@ -27,7 +27,6 @@
 #include "kern/ksyms/ksyms.h"
 #include "kern/process/accounting.h"
 #include "kern/process/pgrp.h"
-#include "kern/sched/param.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/socket/mbuf.h"
@@ -80,7 +79,6 @@ void acct_init() {}
 void ktrinit() {}
 void veriexec_init() {}
 
-
 /* The network. */
 void bpf_setops() {}
 void soinit() {}
@@ -120,7 +118,7 @@ void stacktrace_subr(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
 void m_copydata(mbuf *, int, int, void *) { panic("m_copydata"); }
 void m_copyback(mbuf *, int, int, const void *) { panic("m_copyback"); }
 
-/* Files: none has a fingerprint, and pages come and go only in file systems, which are missing. */
+/* Files: none has a fingerprint. */
 int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }
 int veriexec_removechk(lwp *, vnode *, const char *) { return 0; }
 int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { return 0; }
@@ -130,23 +128,13 @@ int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = f
 vm_page *uvm_loanbreak(vm_page *) { panic("uvm_loanbreak"); }
 int uvm_loanbreak_anon(vm_anon *, uvm_object *) { panic("uvm_loanbreak_anon"); }
 
-/* Tracing and accounting: nobody asks for any. Mounts do not come or go. */
+/* Tracing and accounting: nobody asks for any. */
 bool ktr_point(unsigned) { return false; }
 void ktr_genio(int, int, user_ptr<const void>, std::size_t, int) {}
 void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
 void ktr_execarg(const char *, std::size_t, bool) {}
 void ktr_execfd(int, unsigned) {}
 int acct_process(lwp *) { return 0; }
-
-/* Threads keep the priorities that they find. */
-int do_sched_setparam(pid_t, lwpid_t, int, const sched_param *) { return ENOSYS; }
-
-/* Its own process is all that a thread may look into. */
-int proc_find_locked(lwp *l, proc **p, pid_t pid)
-{
-    *p = proc_of(l);
-    return pid == -1 ? 0 : int{ESRCH};
-}
 
 /* The clock runs as fast as its counter says, and no program has a profile. */
 constinit std::int64_t time_adjtime = 0;
@@ -167,4 +155,3 @@ extern "C" {
 }
 /* clang-format on */
 
-int vn_fifo_bypass(void *) { return EOPNOTSUPP; }

@@ -62,7 +62,13 @@ static void terminal_leader_ends(session *s)
     mutex_enter(&proc_lock);
 }
 
+static terminal_facts describe_terminal(const tty *tp)
+{
+    return {tp->t_dev, tp->t_pgrp ? tp->t_pgrp->pg_id : -1, tp->t_session};
+}
+
 constinit const session_terminal_ops session_terminal = {
     .forget_group = terminal_forget_group,
     .leader_ends = terminal_leader_ends,
+    .describe = describe_terminal,
 };

@@ -1,0 +1,36 @@
+# What the shell's language means: every shell prints the same.
+x=hello y="a  b"
+echo $x "$y" $y '$x' "${x}s" a'b'"c" $x$y
+e=; echo "[$e]" [$e] $e # nothing is no word, unless it is quoted
+echo "two
+lines" con\
+tinued a#b "$(echo "in $(echo deeper)")"
+
+for i in 1 2 3; do echo -n "$i "; done; echo
+i=0
+while [ $i -lt 5 ]; do
+    i=$((i+1))
+    if [ $i = 2 ]; then continue; elif [ $i -eq 4 ]; then break; fi
+    echo i=$i
+done
+until [ $i = 0 ]; do i=$((i - 1)); done; echo $i
+for i in a b; do for j in 1 2 3; do [ $j = 2 ] && continue 2; echo $i$j; done; done
+echo $((1+2*3)) $(( (1+2)*3 )) $((7%4-10/3)) $((1<2 && 3>=3)) $((-5/2)) $((2-3-4))
+
+false || echo or; true && echo and; ! true; echo $?
+(x=inner; exit 3); echo $? $x
+false; echo $?; x=$(false); echo $?; nosuchcommand 2>/dev/null; echo $?
+{ echo b; echo a; } | while read -r line; do echo "<$line>"; done
+sh -c 'exit 5'; echo $?; sh -c 'echo $# "$1" $0' name "two words" 3
+export E=5; F=6 sh -c 'echo $E $F'; echo "[$F]"
+sh -c 'for f in "$@"; do echo "[$f]"; done; shift; echo "$*"' name 1 "2  3" "" 4
+sh -c 'kill -9 $$'; echo $?
+
+mkdir d; cd d; : > b; : > a; : > 'c d'; : > .h
+echo *; echo ? [!a]; echo "*" \* zz* .h*; v='a*'; echo $v "$v"; cd ..; echo d/*; echo */[a-b]
+a=$(echo "x  y"; echo z); echo "$a"; echo $a
+echo out > f; echo more >> f; cat < f; while read a b; do echo "$b-$a"; done < f
+{ echo error >&2; } 2>&1 | cat; { echo lost; } >/dev/null; cat nosuchfile 2>/dev/null; echo $?
+exec 5>g; echo five >&5; exec 5>&-; cat g
+sleep 0 & wait; echo $?; sleep 1 & kill $!; wait $!; echo $?
+rm -r d f g

@@ -1,0 +1,16 @@
+/* Does the same to every path that the program was given. */
+#pragma once
+
+#include <err.h>
+
+template <class Deed>
+int do_to_each(char **paths, Deed deed)
+{
+    bool all = true;
+    while (*++paths)
+        if (deed(*paths) != 0) {
+            warn("%s", *paths);
+            all = false;
+        }
+    return !all;
+}

@@ -1,0 +1,41 @@
+/* mount: what is mounted; mount [-ru] DEVICE FOLDER, read-only, or to change how it is mounted */
+#include <err.h>
+#include <stdio.h>
+#include <string.h>
+#include <sys/mount.h>
+
+static int list()
+{
+    static statvfs mounted[32];
+    const int count = getvfsstat(mounted, sizeof(mounted), MNT_WAIT);
+
+    if (count == -1)
+        err(1, "the list of volumes");
+    for (int i = 0; i < count; i++) {
+        const statvfs &fs = mounted[i];
+        printf("%s on %s, %s%s: %llu of %llu KiB free\n", fs.f_mntfromname, fs.f_mntonname,
+               fs.f_fstypename, fs.f_flag & MNT_RDONLY ? ", read-only" : "",
+               fs.f_bfree * fs.f_frsize / 1024, fs.f_blocks * fs.f_frsize / 1024);
+    }
+    return 0;
+}
+
+int main(int count, char **words)
+{
+    int flags = 0;
+
+    if (count == 1)
+        return list();
+    while (*++words && words[0][0] == '-') {
+        if (strchr(*words, 'r'))
+            flags |= MNT_RDONLY;
+        if (strchr(*words, 'u'))
+            flags |= MNT_UPDATE;
+    }
+    if (!words[0] || !words[1])
+        errx(2, "usage: mount [-ru] DEVICE FOLDER");
+    ufs_mount_args arguments = {as_user_ptr<const char>(words[0])};
+    if (mount("ffs", words[1], flags, &arguments, sizeof(arguments)) != 0)
+        err(1, "%s on %s", words[0], words[1]);
+    return 0;
+}

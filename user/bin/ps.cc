@@ -1,0 +1,40 @@
+/* ps: all processes, what they wait for, the time that they have computed, and their memory. */
+#include "abi/procinfo.h"
+#include <err.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+#include <sys/sysctl.h>
+
+int main()
+{
+    static constexpr const char *states[] = {"",     "new",  "runs",   "sleeps",   "stopped",
+                                             "dead", "dead", "on CPU", "suspended"};
+    int path[CTL_MAXNAME];
+    sysctlnode node;
+    const int length = find_setting("kern.proc2", path, &node);
+    if (length == -1)
+        err(1, "kern.proc2");
+    const int request[] = {KERN_PROC_ALL, 0, sizeof(kproc2), 1 << 20};
+    memcpy(path + length, request, sizeof(request));
+
+    std::size_t size = 0;
+    if (sysctl(path, length + 4, nullptr, &size, nullptr, 0) != 0)
+        err(1, "kern.proc2");
+    auto *all = static_cast<kproc2 *>(malloc(size));
+    if (!all || sysctl(path, length + 4, all, &size, nullptr, 0) != 0)
+        err(1, "kern.proc2");
+
+    const unsigned count = size / sizeof(kproc2);
+    qsort(all, count, sizeof(kproc2), [](const void *a, const void *b) {
+        return static_cast<const kproc2 *>(a)->kp_pid - static_cast<const kproc2 *>(b)->kp_pid;
+    });
+    printf("  PID  PPID GROUP  USER STATE     WAITS       TIME    KiB NAME\n");
+    for (const kproc2 *p = all; p != all + count; p++) {
+        const unsigned state = p->kp_stat;
+        printf("%5d %5d %5d %5u %-9s %-8.8s %4u.%02u %6d %s\n", p->kp_pid, p->kp_ppid, p->kp_pgid,
+               p->kp_uid, state < 9 ? states[state] : "?", p->kp_wmesg, p->kp_rtime_sec,
+               p->kp_rtime_usec / 10000, p->kp_vm_rssize * 8, p->kp_comm);
+    }
+    return 0;
+}

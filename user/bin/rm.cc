@@ -1,0 +1,58 @@
+/* rm [-r] PATH... */
+#include <dirent.h>
+#include <err.h>
+#include <stdio.h>
+#include <string.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+static bool remove_all(const char *path);
+
+/* The folder is read anew after each pass: removing entries while it is read may hide others. */
+static bool remove_contents(const char *path)
+{
+    for (bool found = true; found;) {
+        found = false;
+        DIR *dir = opendir(path);
+        if (!dir)
+            return false;
+        while (const dirent *entry = readdir(dir)) {
+            if (strcmp(entry->d_name, ".") == 0 || strcmp(entry->d_name, "..") == 0)
+                continue;
+            char inside[2048];
+            snprintf(inside, sizeof(inside), "%s/%s", path, entry->d_name);
+            if (!remove_all(inside)) {
+                closedir(dir);
+                return false;
+            }
+            found = true;
+        }
+        closedir(dir);
+    }
+    return true;
+}
+
+static bool remove_all(const char *path)
+{
+    struct stat status;
+    if (lstat(path, &status) != 0)
+        return false;
+    if (!S_ISDIR(status.st_mode))
+        return unlink(path) == 0;
+    return remove_contents(path) && rmdir(path) == 0;
+}
+
+int main(int, char **paths)
+{
+    const bool folders = paths[1] && strcmp(paths[1], "-r") == 0;
+    bool all = true;
+
+    if (folders)
+        paths++;
+    while (*++paths)
+        if (folders ? !remove_all(*paths) : unlink(*paths) != 0) {
+            warn("%s", *paths);
+            all = false;
+        }
+    return !all;
+}

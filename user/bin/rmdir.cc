@@ -1,0 +1,8 @@
+/* rmdir PATH... */
+#include "each.h"
+#include <unistd.h>
+
+int main(int, char **paths)
+{
+    return do_to_each(paths, rmdir);
+}

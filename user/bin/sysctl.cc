@@ -1,0 +1,98 @@
+/* sysctl [NAME[=VALUE]]...: settings of the kernel, all of them or all below a name */
+#include <err.h>
+#include <errno.h>
+#include <stdio.h>
+#include <string.h>
+#include <sys/sysctl.h>
+
+static void print_value(const int *path, unsigned length, const sysctlnode &node, const char *name)
+{
+    static union {
+        char text[4096];
+        int number;
+        long long large;
+        bool truth;
+    } value;
+    std::size_t size = sizeof(value) - 1;
+
+    if (sysctl(path, length, &value, &size, nullptr, 0) != 0)
+        return;
+    switch (node.sysctl_flags & SYSCTL_TYPEMASK) {
+    case CTLTYPE_INT:
+        printf(node.sysctl_flags & CTLFLAG_HEX ? "%s = %#x\n" : "%s = %d\n", name, value.number);
+        break;
+    case CTLTYPE_QUAD:
+        printf("%s = %lld\n", name, value.large);
+        break;
+    case CTLTYPE_BOOL:
+        printf("%s = %d\n", name, value.truth);
+        break;
+    case CTLTYPE_STRING:
+        value.text[size] = '\0';
+        printf("%s = %s\n", name, value.text);
+        break;
+    default:
+        printf("%s: a record of %u bytes\n", name, unsigned(size));
+    }
+}
+
+static void print_all(int *path, unsigned length, const char *name)
+{
+    /* One record is 96 bytes, and the tree is not deep. */
+    sysctlnode children[128];
+    const int count = list_settings(path, length, children, 128);
+
+    for (int i = 0; i < count; i++) {
+        char whole[256];
+        snprintf(whole, sizeof(whole), "%s%s%s", name, name[0] ? "." : "", children[i].sysctl_name);
+        path[length] = children[i].sysctl_num;
+        if ((children[i].sysctl_flags & SYSCTL_TYPEMASK) == CTLTYPE_NODE)
+            print_all(path, length + 1, whole);
+        else
+            print_value(path, length + 1, children[i], whole);
+    }
+}
+
+static int set(const int *path, unsigned length, const sysctlnode &node, const char *text)
+{
+    const long long number = strtoll(text, nullptr, 0);
+    const int word = number;
+    const bool truth = number;
+
+    switch (node.sysctl_flags & SYSCTL_TYPEMASK) {
+    case CTLTYPE_INT:
+        return sysctl(path, length, nullptr, nullptr, &word, sizeof(word));
+    case CTLTYPE_QUAD:
+        return sysctl(path, length, nullptr, nullptr, &number, sizeof(number));
+    case CTLTYPE_BOOL:
+        return sysctl(path, length, nullptr, nullptr, &truth, sizeof(truth));
+    case CTLTYPE_STRING:
+        return sysctl(path, length, nullptr, nullptr, text, strlen(text) + 1);
+    }
+    errno = EINVAL;
+    return -1;
+}
+
+int main(int, char **names)
+{
+    int path[CTL_MAXNAME], status = 0;
+    sysctlnode node;
+
+    if (!names[1])
+        print_all(path, 0, "");
+    while (char *name = *++names) {
+        char *const value = strchr(name, '=');
+        if (value)
+            *value = '\0';
+        const int length = find_setting(name, path, &node);
+        if (length == -1 || (value && set(path, length, node, value + 1) != 0)) {
+            warn("%s", name);
+            status = 1;
+        } else if ((node.sysctl_flags & SYSCTL_TYPEMASK) == CTLTYPE_NODE) {
+            print_all(path, length, name);
+        } else {
+            print_value(path, length, node, name);
+        }
+    }
+    return status;
+}

@@ -1,0 +1,79 @@
+/* wc [-clw] [FILE]...: lines, words and bytes. */
+#include <err.h>
+#include <fcntl.h>
+#include <stdio.h>
+#include <string.h>
+#include <unistd.h>
+
+struct counts {
+    unsigned long long lines, words, bytes;
+};
+
+static bool shown[3];
+static char buffer[16 * 1024];
+
+static counts count(int fd)
+{
+    counts all = {};
+    bool in_word = false;
+
+    for (ssize_t size; (size = read(fd, buffer, sizeof(buffer))) > 0; all.bytes += size)
+        for (ssize_t i = 0; i < size; i++) {
+            const char c = buffer[i];
+            const bool blank = c == ' ' || (c >= '\t' && c <= '\r');
+            all.lines += c == '\n';
+            all.words += !blank && !in_word;
+            in_word = !blank;
+        }
+    return all;
+}
+
+static void print(const counts &all, const char *name)
+{
+    const unsigned long long numbers[] = {all.lines, all.words, all.bytes};
+    const char *before = "";
+
+    for (int i = 0; i < 3; i++)
+        if (shown[i]) {
+            printf("%s%llu", before, numbers[i]);
+            before = " ";
+        }
+    printf("%s%s\n", name[0] ? " " : "", name);
+}
+
+int main(int, char **words)
+{
+    static constexpr char letters[] = "lwc";
+    bool any = false;
+    counts total = {};
+    int files = 0;
+
+    while (*++words && words[0][0] == '-')
+        for (int i = 0; i < 3; i++)
+            if (strchr(*words, letters[i]))
+                any = shown[i] = true;
+    for (bool &column : shown)
+        column = column || !any;
+
+    if (!*words) {
+        print(count(0), "");
+        return 0;
+    }
+    int status = 0;
+    for (; *words; words++) {
+        const int fd = open(*words, O_RDONLY);
+        if (fd == -1) {
+            warn("%s", *words);
+            status = 1;
+            continue;
+        }
+        const counts all = count(fd);
+        close(fd);
+        print(all, *words);
+        total = {total.lines + all.lines, total.words + all.words, total.bytes + all.bytes};
+        files++;
+    }
+    if (files > 1)
+        print(total, "total");
+    return status;
+}

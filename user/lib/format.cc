@@ -1,0 +1,31 @@
+/*
+ * The kernel's formatter serves programs too: it hands each character to putchar(), which belongs
+ * to the kernel there and to this file here.
+ */
+#include "format.h"
+#include "kern/print/kprintf.h"
+#include <unistd.h>
+
+/* Only the kernel's console has one. */
+constinit console_flush *v_flush = nullptr;
+
+void putchar(int c, int, tty *sink)
+{
+    reinterpret_cast<written_text *>(sink)->add(c);
+}
+
+int written_text::format(const char *format, va_list args)
+{
+    return kprintf(format, KPR_TTY, this, nullptr, args);
+}
+
+void written_text::flush()
+{
+    for (unsigned done = 0; done < length_;) {
+        const ssize_t count = write(fd_, text_ + done, length_ - done);
+        if (count <= 0)
+            break;
+        done += count;
+    }
+    length_ = 0;
+}

@@ -1,0 +1,42 @@
+#include <errno.h>
+#include <string.h>
+#include <sys/sysctl.h>
+
+int list_settings(const int *path, unsigned length, sysctlnode *children, unsigned room)
+{
+    int query[CTL_MAXNAME];
+    sysctlnode version = {};
+    std::size_t size = room * sizeof(sysctlnode);
+
+    if (length + 1 > CTL_MAXNAME)
+        return -1;
+    memcpy(query, path, length * sizeof(int));
+    query[length] = CTL_QUERY;
+    version.sysctl_flags = SYSCTL_VERSION;
+    if (sysctl(query, length + 1, children, &size, &version, sizeof(version)) != 0)
+        return -1;
+    return size / sizeof(sysctlnode);
+}
+
+int find_setting(const char *name, int *path, sysctlnode *found)
+{
+    static sysctlnode children[128];
+
+    for (unsigned length = 0; length < CTL_MAXNAME - 1;) {
+        const std::size_t part = strcspn(name, ".");
+        const int count = list_settings(path, length, children, 128);
+        int i = 0;
+        while (i < count && (strncmp(children[i].sysctl_name, name, part) != 0 ||
+                             children[i].sysctl_name[part] != '\0'))
+            i++;
+        if (i >= count)
+            break;
+        path[length++] = children[i].sysctl_num;
+        *found = children[i];
+        if (name[part] == '\0')
+            return length;
+        name += part + 1;
+    }
+    errno = ENOENT;
+    return -1;
+}

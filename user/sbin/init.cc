@@ -1,0 +1,66 @@
+/*
+ * The first process. It makes the root writable, keeps a shell running on the console, and collects
+ * every process whose parent has ended. It never ends itself.
+ */
+#include <err.h>
+#include <errno.h>
+#include <fcntl.h>
+#include <stdio.h>
+#include <sys/ioctl.h>
+#include <sys/mount.h>
+#include <sys/wait.h>
+#include <time.h>
+#include <unistd.h>
+
+/* Anew for each shell: when the one before ended, its terminal was taken from all who had it open.
+ */
+static void open_console()
+{
+    for (int fd = 0; fd <= 2; fd++)
+        close(fd);
+    if (open("/dev/console", O_RDWR | O_NOCTTY) == 0) {
+        dup(0);
+        dup(0);
+    }
+}
+
+static pid_t start_shell()
+{
+    const pid_t child = fork();
+    if (child != 0)
+        return child;
+
+    /* A session of its own, so that ^C and ^Z work. */
+    setsid();
+    ioctl(0, TIOCSCTTY, 0);
+    static constexpr const char *arguments[] = {"sh", nullptr};
+    static constexpr const char *environment[] = {"PATH=/bin:/sbin", "HOME=/", nullptr};
+    execve("/bin/sh", arguments, environment);
+    err(1, "/bin/sh");
+}
+
+int main()
+{
+    open_console();
+    ufs_mount_args arguments = {};
+    if (mount("ffs", "/", MNT_UPDATE, &arguments, sizeof(arguments)) != 0)
+        warn("the root stays read-only");
+
+    for (;; open_console()) {
+        timespec start, end;
+        clock_gettime(CLOCK_MONOTONIC, &start);
+        const pid_t shell = start_shell();
+        if (shell == -1)
+            warn("fork");
+        for (pid_t child = 0; child != shell;)
+            if ((child = wait(nullptr)) == -1 && errno == ECHILD)
+                break;
+
+        /* A shell that ends at once must not keep the system busy. */
+        clock_gettime(CLOCK_MONOTONIC, &end);
+        if (end.tv_sec - start.tv_sec < 2) {
+            const timespec pause = {.tv_sec = 1};
+            nanosleep(&pause, nullptr);
+        }
+    }
+}

@@ -1,0 +1,129 @@
+/* Patterns of file names. */
+#include "shell.h"
+#include <dirent.h>
+#include <stdlib.h>
+#include <sys/stat.h>
+
+/* [a-z], [!a-z]: past it, or null when it is not one. */
+static const char *match_set(const char *set, char c, bool *matches)
+{
+    const bool inverted = *set == '!';
+    bool found = false;
+
+    if (inverted)
+        set++;
+    for (bool first = true; *set != ']' || first; first = false) {
+        if (*set == '\\')
+            set++;
+        const unsigned char from = *set;
+        if (from == '\0')
+            return nullptr;
+        unsigned char to = from;
+        set++;
+        if (set[0] == '-' && set[1] != ']' && set[1] != '\0') {
+            set += set[1] == '\\' ? 2 : 1;
+            to = *set++;
+        }
+        const unsigned char wanted = c;
+        found = found || (wanted >= from && wanted <= to);
+    }
+    *matches = found != inverted;
+    return set + 1;
+}
+
+static bool matches(const char *pattern, const char *name)
+{
+    for (; *pattern; name++) {
+        if (*pattern == '*') {
+            for (pattern++;; name++) {
+                if (matches(pattern, name))
+                    return true;
+                if (!*name)
+                    return false;
+            }
+        }
+        if (!*name)
+            return false;
+        bool in_set;
+        const char *behind = *pattern == '[' ? match_set(pattern + 1, *name, &in_set) : nullptr;
+        if (behind) {
+            if (!in_set)
+                return false;
+            pattern = behind;
+        } else if (*pattern == '?') {
+            pattern++;
+        } else {
+            if (*pattern == '\\')
+                pattern++;
+            if (*pattern++ != *name)
+                return false;
+        }
+    }
+    return !*name;
+}
+
+static bool has_signs(const char *pattern)
+{
+    for (; *pattern; pattern++) {
+        if (*pattern == '\\')
+            pattern++;
+        else if (*pattern == '*' || *pattern == '?' || (*pattern == '[' && strchr(pattern, ']')))
+            return true;
+    }
+    return false;
+}
+
+/* Name by name: `path` is what was found so far. */
+static void find_below(growing<char> path, const char *pattern, growing<char *> &found)
+{
+    while (*pattern == '/')
+        path.add(*pattern++);
+
+    growing<char> name;
+    while (*pattern && *pattern != '/')
+        name.add(*pattern++);
+    const char *wanted = name.terminated();
+
+    auto add = [&](const char *entry, bool escaped) {
+        growing<char> longer;
+        for (char c : path)
+            longer.add(c);
+        for (; *entry; entry++) {
+            if (escaped && *entry == '\\')
+                entry++;
+            longer.add(*entry);
+        }
+        struct stat status;
+        if (*pattern)
+            find_below(longer, pattern, found);
+        else if (lstat(longer.terminated(), &status) == 0)
+            found.add(longer.terminated());
+    };
+    if (!has_signs(wanted))
+        return add(wanted, true);
+
+    DIR *dir = opendir(path.count() != 0 ? path.terminated() : ".");
+    if (!dir)
+        return;
+    while (const dirent *entry = readdir(dir))
+        if ((entry->d_name[0] != '.' || wanted[0] == '.') && matches(wanted, entry->d_name))
+            add(entry->d_name, false);
+    closedir(dir);
+}
+
+bool find_files(const char *pattern, growing<char *> &fields)
+{
+    growing<char *> found;
+
+    if (!has_signs(pattern))
+        return false;
+    find_below({}, pattern, found);
+    if (found.count() == 0)
+        return false;
+    qsort(found.begin(), found.count(), sizeof(char *), [](const void *a, const void *b) {
+        return strcmp(*static_cast<char *const *>(a), *static_cast<char *const *>(b));
+    });
+    for (char *name : found)
+        fields.add(name);
+    return true;
+}

@@ -1,0 +1,226 @@
+#include "shell.h"
+#include <array>
+#include <err.h>
+#include <errno.h>
+#include <fcntl.h>
+#include <signal.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <sys/wait.h>
+#include <termios.h>
+#include <unistd.h>
+
+job *jobs;
+pid_t last_background;
+bool interactive;
+
+static int terminal; /* while interactive */
+
+/* What ^C, ^\ and ^Z send is for jobs; the last two come when a job of the background prints. */
+static constexpr int terminal_signals[] = {SIGINT, SIGQUIT, SIGTSTP, SIGTTIN, SIGTTOU};
+
+void start_jobs()
+{
+    interactive = true;
+    terminal = fcntl(0, F_DUPFD_CLOEXEC, 10);
+    for (int s : terminal_signals)
+        signal(s, SIG_IGN);
+
+    /* A read at the prompt ends. */
+    struct sigaction action = {};
+    action.sa_handler = [](int) { interrupted = true; };
+    sigaction(SIGINT, &action, nullptr);
+
+    setpgid(0, 0);
+    tcsetpgrp(terminal, getpgrp());
+}
+
+void become_child()
+{
+    if (interactive)
+        for (int s : terminal_signals)
+            signal(s, SIG_DFL);
+    interactive = false;
+    jobs = nullptr;
+}
+
+/* Roughly as it was typed. */
+static void describe(const command *c, growing<char> &text)
+{
+    if (!c)
+        return;
+    if (c->what != command::simple) {
+        describe(c->left, text);
+        if (c->what == command::pipeline)
+            add_text(text, "| ");
+        describe(c->right, text);
+        return;
+    }
+    for (const char *const *word = c->words; *word; word++) {
+        add_text(text, *word);
+        text.add(' ');
+    }
+}
+
+job *new_job(const command *c)
+{
+    growing<char> text;
+    if (interactive)
+        describe(c, text);
+
+    int number = 1;
+    for (const job *other = jobs; other; other = other->next)
+        if (other->number >= number)
+            number = other->number + 1;
+    auto *j = static_cast<job *>(malloc(sizeof(job)));
+    if (!j)
+        errx(2, "out of memory");
+    *j = {};
+    j->next = jobs;
+    j->number = number;
+    j->text = strdup(text.terminated());
+    jobs = j;
+    return j;
+}
+
+static void forget_job(job *gone)
+{
+    for (job **j = &jobs; *j; j = &(*j)->next)
+        if (*j == gone) {
+            *j = gone->next;
+            free(gone->text);
+            free(gone);
+            return;
+        }
+}
+
+bool fork_into(job *j, bool foreground)
+{
+    fflush(stdout);
+    if (j->count == int(std::size(j->members))) {
+        warnx("more than %d commands in a pipeline", j->count);
+        return true;
+    }
+    const pid_t child = fork();
+    if (child == -1) {
+        warn("fork");
+        j->status = 126;
+        return true;
+    }
+    if (interactive) {
+        /* Both do it, since either may be the first to need it. */
+        if (j->group == 0)
+            j->group = child != 0 ? child : getpid();
+        setpgid(child, j->group);
+        if (foreground)
+            tcsetpgrp(terminal, j->group);
+    }
+    if (child == 0) {
+        const bool ignores = !interactive && !foreground;
+        become_child();
+        if (ignores) {
+            signal(SIGINT, SIG_IGN);
+            signal(SIGQUIT, SIG_IGN);
+        }
+        return false;
+    }
+    j->members[j->count++] = j->last = child;
+    j->live++;
+    return true;
+}
+
+static void note_change(pid_t child, int status)
+{
+    for (job *j = jobs; j; j = j->next)
+        for (int i = 0; i < j->count; i++) {
+            if (j->members[i] != child)
+                continue;
+            const bool stops = WIFSTOPPED(status);
+            if (stops) {
+                j->stopped = true;
+            } else {
+                j->members[i] = 0; /* its number may come again */
+                j->live--;
+            }
+            if (child == j->last) {
+                j->signal = stops ? WSTOPSIG(status) : WIFEXITED(status) ? 0 : WTERMSIG(status);
+                j->status = j->signal != 0 ? 128 + j->signal : WEXITSTATUS(status);
+            }
+            return;
+        }
+}
+
+static void print_job(const job *j, const char *state)
+{
+    fprintf(stderr, "[%d] %s  %s\n", j->number, state, j->text);
+}
+
+int wait_for(job *j)
+{
+    while (j->live != 0 && !j->stopped) {
+        int status;
+        const pid_t child = waitpid(-1, &status, interactive ? WUNTRACED : 0);
+        if (child > 0)
+            note_change(child, status);
+        else if (errno != EINTR)
+            break;
+        else if (interrupted)
+            return 128 + SIGINT;
+    }
+    if (interactive)
+        tcsetpgrp(terminal, getpgrp());
+    const int status = j->status;
+    if (j->stopped) {
+        fprintf(stderr, "\n");
+        print_job(j, "stopped");
+        return status;
+    }
+    if (j->signal == SIGINT)
+        interrupted = interactive;
+    else if (j->signal != 0 && j->signal != SIGPIPE)
+        fprintf(stderr, "%s\n", strsignal(j->signal));
+    forget_job(j);
+    return status;
+}
+
+void leave_in_background(job *j)
+{
+    last_background = j->last;
+    if (interactive)
+        fprintf(stderr, "[%d] %d\n", j->number, j->last);
+}
+
+void tell_of_jobs()
+{
+    int status;
+    for (pid_t child; (child = waitpid(-1, &status, WNOHANG | WUNTRACED)) > 0;)
+        note_change(child, status);
+    for (job *j = jobs, *next; j; j = next) {
+        next = j->next;
+        if (j->live == 0) {
+            print_job(j, "done");
+            forget_job(j);
+        }
+    }
+}
+
+job *find_job(const char *name)
+{
+    if (!name)
+        return jobs;
+    const int number = strtoll(*name == '%' ? name + 1 : name, nullptr, 10);
+    for (job *j = jobs; j; j = j->next)
+        if (*name == '%' ? j->number == number : j->last == number)
+            return j;
+    return nullptr;
+}
+
+int continue_job(job *j, bool foreground)
+{
+    print_job(j, foreground ? "continues" : "continues in the background");
+    if (foreground)
+        tcsetpgrp(terminal, j->group);
+    j->stopped = false;
+    kill(-j->group, SIGCONT);
+    return foreground ? wait_for(j) : 0;
+}

@@ -1,0 +1,386 @@
+#include "shell.h"
+#include <err.h>
+#include <stdio.h>
+
+static constexpr char word_ends[] = " \t\n;&|()<>";
+
+static bool ends_word(int c)
+{
+    return c == source::END || c == '\0' || strchr(word_ends, c);
+}
+
+/* Up to the bracket that closes; its opening one has been read. */
+static bool read_nested(source &in, growing<char> &to, int closing)
+{
+    for (;;) {
+        const int c = in.peek();
+        if (c == source::END)
+            return false;
+        if (c == closing) {
+            to.add(in.next());
+            return true;
+        }
+        if (c == '(' && closing == ')') {
+            to.add(in.next());
+            if (!read_nested(in, to, ')'))
+                return false;
+        } else if (!read_part(in, to, false)) {
+            return false;
+        }
+    }
+}
+
+bool read_part(source &in, growing<char> &to, bool quoted)
+{
+    const int c = in.next();
+
+    if (c == source::END)
+        return false;
+    if (c == '\\') {
+        const int escaped = in.next();
+        if (escaped == '\n')
+            return true;
+        to.add(c);
+        if (escaped != source::END)
+            to.add(escaped);
+        return escaped != source::END;
+    }
+    to.add(c);
+    if (c == '\'' && !quoted) {
+        for (;;) {
+            const int inner = in.next();
+            if (inner == source::END)
+                return false;
+            to.add(inner);
+            if (inner == '\'')
+                return true;
+        }
+    }
+    if (c == '"' && !quoted) {
+        while (in.peek() != '"')
+            if (!read_part(in, to, true))
+                return false;
+        to.add(in.next());
+    }
+    if (c == '$' && (in.peek() == '(' || in.peek() == '{')) {
+        const int opening = in.next();
+        to.add(opening);
+        return read_nested(in, to, opening == '(' ? ')' : '}');
+    }
+    return true;
+}
+
+void parser::fail(const char *near)
+{
+    if (!failed_ && !interrupted)
+        warnx("syntax error at %s", near);
+    failed_ = true;
+}
+
+void parser::unexpected()
+{
+    static constexpr const char *names[] = {
+        "the end", "the end of the line", "", "a redirection", ";", "&", "|", "&&", "||", "(", ")"};
+    fail(token_ == word ? text_ : names[token_]);
+}
+
+void parser::read_redirection(int fd)
+{
+    const int c = in_.next();
+
+    redirection_ = {nullptr,
+                    fd != -1   ? fd
+                    : c == '<' ? 0
+                               : 1,
+                    c == '<' ? redirection::in : redirection::out, nullptr};
+    if (c == '>' && in_.peek() == '>') {
+        in_.next();
+        redirection_.how = redirection::append;
+    } else if (in_.peek() == '&') {
+        in_.next();
+        redirection_.how = redirection::duplicate;
+    }
+    token_ = redirect;
+}
+
+void parser::read_word()
+{
+    growing<char> text;
+    bool digits = true;
+
+    while (!ends_word(in_.peek())) {
+        digits = digits && in_.peek() >= '0' && in_.peek() <= '9';
+        if (!read_part(in_, text, false)) {
+            token_ = end;
+            return fail("a quote that never ends");
+        }
+    }
+    if (digits && text.count() == 1 && (in_.peek() == '<' || in_.peek() == '>'))
+        return read_redirection(text[0] - '0');
+    text_ = text.terminated();
+    token_ = word;
+}
+
+void parser::advance()
+{
+    while (in_.peek() == ' ' || in_.peek() == '\t')
+        in_.next();
+    if (in_.peek() == '#')
+        while (in_.peek() != '\n' && in_.peek() != source::END)
+            in_.next();
+
+    const int c = in_.peek();
+    if (c == '<' || c == '>')
+        return read_redirection(-1);
+    if (!ends_word(c))
+        return read_word();
+
+    auto one_or_two = [&](token one, token two) {
+        in_.next();
+        if (in_.peek() != c)
+            return one;
+        in_.next();
+        return two;
+    };
+    switch (c) {
+    case '&':
+        token_ = one_or_two(ampersand, two_ampersands);
+        return;
+    case '|':
+        token_ = one_or_two(bar, two_bars);
+        return;
+    case '\n':
+        token_ = newline;
+        break;
+    case ';':
+        token_ = semicolon;
+        break;
+    case '(':
+        token_ = open;
+        break;
+    case ')':
+        token_ = close;
+        break;
+    default:
+        token_ = end;
+        return;
+    }
+    in_.next();
+}
+
+bool parser::at(const char *reserved) const
+{
+    return token_ == word && strcmp(text_, reserved) == 0;
+}
+
+void parser::expect(const char *reserved)
+{
+    if (!at(reserved))
+        unexpected();
+    else
+        advance();
+}
+
+void parser::skip_newlines()
+{
+    while (token_ == newline)
+        advance();
+}
+
+static command *make(command::kind what, command *left = nullptr, command *right = nullptr)
+{
+    auto *made = static_cast<command *>(take_scratch(sizeof(command)));
+    *made = {};
+    made->what = what;
+    made->left = left;
+    made->right = right;
+    return made;
+}
+
+command *parser::next_line()
+{
+    in_.expect_command();
+    advance();
+    command *all = list(true);
+    if (token_ != newline && token_ != end)
+        unexpected();
+    return failed_ ? nullptr : all;
+}
+
+/* What closes the list that stands before it. */
+static bool is_closing(const char *text)
+{
+    for (const char *word : {"then", "elif", "else", "fi", "do", "done", "}"})
+        if (strcmp(text, word) == 0)
+            return true;
+    return false;
+}
+
+command *parser::list(bool one_line)
+{
+    command *first = nullptr, **next = &first;
+
+    while (!failed_) {
+        if (!one_line)
+            skip_newlines();
+        if (token_ == end || token_ == newline || token_ == close ||
+            (token_ == word && is_closing(text_)))
+            break;
+        command *item = and_or();
+        if (token_ == ampersand)
+            item = make(command::background, item);
+        /* A list is a chain of pairs, the last of which has no second part. */
+        *next = make(command::sequence, item);
+        next = &(*next)->right;
+        if (token_ == newline ? one_line : token_ != semicolon && token_ != ampersand)
+            break;
+        advance();
+    }
+    return first;
+}
+
+command *parser::and_or()
+{
+    command *all = pipeline();
+    while (!failed_ && (token_ == two_ampersands || token_ == two_bars)) {
+        const auto kind = token_ == two_bars ? command::either : command::both;
+        advance();
+        skip_newlines();
+        all = make(kind, all, pipeline());
+    }
+    return all;
+}
+
+command *parser::pipeline()
+{
+    if (at("!")) {
+        advance();
+        return make(command::negation, pipeline());
+    }
+    command *first = element();
+    if (failed_ || token_ != bar)
+        return first;
+    advance();
+    skip_newlines();
+    return make(command::pipeline, first, pipeline());
+}
+
+command *parser::element()
+{
+    command *made = nullptr;
+
+    if (token_ == open) {
+        advance();
+        made = make(command::subshell, list(false));
+        if (token_ != close)
+            unexpected();
+        else
+            advance();
+    } else if (at("{")) {
+        advance();
+        made = make(command::group, list(false));
+        expect("}");
+    } else if (at("if")) {
+        made = rest_of_if();
+        expect("fi");
+    } else if (at("while") || at("until")) {
+        made = loop(at("until"));
+    } else if (at("for")) {
+        made = for_each();
+    } else {
+        return simple();
+    }
+    while (!failed_ && token_ == redirect)
+        redirections(made);
+    return made;
+}
+
+void parser::redirections(command *c)
+{
+    auto *made = static_cast<redirection *>(take_scratch(sizeof(redirection)));
+    *made = redirection_;
+    advance();
+    if (token_ != word)
+        return unexpected();
+    made->word = text_;
+    advance();
+
+    redirection **last = &c->redirections;
+    while (*last)
+        last = &(*last)->next;
+    *last = made;
+}
+
+command *parser::simple()
+{
+    command *made = make(command::simple);
+    growing<const char *> words;
+
+    while (!failed_) {
+        if (token_ == word) {
+            words.add(text_);
+            advance();
+        } else if (token_ == redirect) {
+            redirections(made);
+        } else {
+            break;
+        }
+    }
+    if (words.count() == 0 && !made->redirections)
+        unexpected();
+    made->words = words.terminated();
+    return made;
+}
+
+command *parser::rest_of_if()
+{
+    advance();
+    command *made = make(command::conditional, list(false));
+    expect("then");
+    made->right = list(false);
+    if (at("elif")) {
+        made->otherwise = rest_of_if();
+    } else if (at("else")) {
+        advance();
+        made->otherwise = list(false);
+    }
+    return made;
+}
+
+command *parser::loop(bool until)
+{
+    advance();
+    command *made = make(command::repetition, list(false));
+    made->until = until;
+    expect("do");
+    made->right = list(false);
+    expect("done");
+    return made;
+}
+
+command *parser::for_each()
+{
+    growing<const char *> words;
+    command *made = make(command::each);
+
+    advance();
+    if (token_ != word) {
+        unexpected();
+        return made;
+    }
+    made->name = text_;
+    advance();
+    skip_newlines();
+    made->all_arguments = !at("in");
+    if (at("in"))
+        for (advance(); token_ == word; advance())
+            words.add(text_);
+    made->words = words.terminated();
+    if (token_ == semicolon)
+        advance();
+    skip_newlines();
+    expect("do");
+    made->left = list(false);
+    expect("done");
+    return made;
+}

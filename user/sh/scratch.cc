@@ -1,0 +1,42 @@
+#include "scratch.h"
+#include <err.h>
+#include <stdlib.h>
+
+struct chunk {
+    chunk *below;
+    std::size_t size; /* of the memory behind this record */
+};
+
+static constexpr std::size_t USUAL_SIZE = 8192 - 2 * sizeof(chunk);
+
+static chunk *top;
+static std::size_t used;
+
+void *take_scratch(std::size_t size)
+{
+    size = (size + 7) & ~std::size_t{7};
+    if (!top || size > top->size - used) {
+        const std::size_t room = size > USUAL_SIZE ? size : USUAL_SIZE;
+        auto *next = static_cast<chunk *>(malloc(sizeof(chunk) + room));
+        if (!next)
+            errx(2, "out of memory");
+        *next = {top, room};
+        top = next;
+        used = 0;
+    }
+    void *taken = reinterpret_cast<char *>(top + 1) + used;
+    used += size;
+    return taken;
+}
+
+scratch_scope::scratch_scope() : top_(top), used_(used) {}
+
+scratch_scope::~scratch_scope()
+{
+    while (top != top_) {
+        chunk *below = top->below;
+        free(top);
+        top = below;
+    }
+    used = used_;
+}

@@ -1,0 +1,95 @@
+/* The state of the shell, and what its parts do for each other. */
+#pragma once
+
+#include "command.h"
+#include <sys/types.h>
+
+/* --- Variables. --- */
+
+struct variable {
+    variable *next;
+    char *name, *value;
+    bool exported;
+};
+extern variable *variables;
+
+const char *get_variable(const char *name); /* null: there is none */
+variable *set_variable(const char *name, const char *value);
+void unset_variable(const char *name);
+std::size_t name_length(const char *text); /* of the name that it begins with; 0: none */
+
+/* NAME=VALUE: where the value begins; otherwise null. */
+const char *assigned_value(const char *word);
+void assign(const char *word);
+
+/* --- Words. --- */
+
+extern char **arguments; /* $0, $1 ... */
+extern int argument_count;
+extern pid_t shell_pid;
+extern int last_status;        /* $? */
+extern int substituted_status; /* of the latest $(...) */
+
+/* To fields: any number of them, with names of files in place of patterns. */
+void expand(const char *word, growing<char *> &fields);
+/* To one text. */
+char *expand_whole(const char *word);
+
+/* `text` has no more variables with a $ in it; names alone are variables, too. */
+long long calculate(const char *text);
+
+/* Adds the files that match, in order. In a pattern, a backslash stands before what is no sign. */
+bool find_files(const char *pattern, growing<char *> &fields);
+
+/* --- Running. --- */
+
+int run(const command *);
+int run_all(source &); /* the last status */
+
+/* Set by ^C: what runs comes to its end. */
+extern volatile bool interrupted;
+
+extern int loops; /* that are running, one in another */
+/* Of them, those to be left now; the outermost of these may go on with its next round. */
+extern int leaving_loops;
+extern bool next_round;
+
+/* Runs the program in place of the shell. */
+[[noreturn]] void execute(char *const *words);
+
+using builtin = int(int count, char **words);
+builtin *find_builtin(const char *name);
+builtin test;
+
+/* --- Jobs. --- */
+
+/* The processes of a pipeline. */
+struct job {
+    job *next;
+    int number;
+    pid_t group; /* 0: the shell's own */
+    int live;    /* processes that have not ended */
+    bool stopped;
+    pid_t last;         /* it gives the status */
+    int status, signal; /* the latter is what ended or stopped it; 0: nothing did */
+    char *text;
+    int count;
+    pid_t members[16];
+};
+
+/* At a terminal, jobs have process groups of their own. */
+extern bool interactive;
+
+void start_jobs();
+void become_child(); /* after a fork: jobs are the parent's */
+
+job *new_job(const command *);
+/* Forks. False in the child, which is in its group then. */
+bool fork_into(job *, bool foreground);
+int wait_for(job *);
+void leave_in_background(job *);
+void tell_of_jobs();
+job *find_job(const char *name); /* null: the latest */
+int continue_job(job *, bool foreground);
+extern job *jobs;
+extern pid_t last_background; /* $! */

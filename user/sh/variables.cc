@@ -1,0 +1,77 @@
+#include "shell.h"
+#include <err.h>
+#include <stdlib.h>
+
+variable *variables;
+
+static variable *find(const char *name)
+{
+    for (variable *v = variables; v; v = v->next)
+        if (strcmp(v->name, name) == 0)
+            return v;
+    return nullptr;
+}
+
+const char *get_variable(const char *name)
+{
+    const variable *v = find(name);
+    return v ? v->value : nullptr;
+}
+
+variable *set_variable(const char *name, const char *value)
+{
+    variable *v = find(name);
+    if (!v) {
+        v = static_cast<variable *>(malloc(sizeof(variable)));
+        if (!v)
+            errx(2, "out of memory");
+        *v = {variables, strdup(name), nullptr, false};
+        variables = v;
+    }
+    char *copy = strdup(value);
+    if (!copy || !v->name)
+        errx(2, "out of memory");
+    free(v->value);
+    v->value = copy;
+    return v;
+}
+
+void unset_variable(const char *name)
+{
+    for (variable **v = &variables; *v; v = &(*v)->next)
+        if (strcmp((*v)->name, name) == 0) {
+            variable *gone = *v;
+            *v = gone->next;
+            free(gone->name);
+            free(gone->value);
+            free(gone);
+            return;
+        }
+}
+
+std::size_t name_length(const char *text)
+{
+    std::size_t length = 0;
+    for (;; length++) {
+        const char c = text[length];
+        const bool letter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
+        if (!letter && (length == 0 || c < '0' || c > '9'))
+            return length;
+    }
+}
+
+const char *assigned_value(const char *word)
+{
+    const std::size_t length = name_length(word);
+    return length != 0 && word[length] == '=' ? word + length + 1 : nullptr;
+}
+
+void assign(const char *word)
+{
+    const std::size_t length = name_length(word);
+    auto *name = static_cast<char *>(take_scratch(length + 1));
+
+    memcpy(name, word, length);
+    name[length] = '\0';
+    set_variable(name, expand_whole(word + length + 1));
+}
