@@ -193,12 +193,15 @@ int main(int, char **argv)
             state = 0x9e3779b9u * (processes + 1);
             make_calls(processes % 8 == 0);
         }
-        processes++;
+        if (++processes % 50 == 0)
+            print("still alive after ", processes, " processes");
         for (int i = 0; i < WAKEUPS; i++) {
             sleep_milliseconds(100);
             kill(pid, SIGUSR1);
         }
         collect_all();
+        if (processes % 50 == 0)
+            print(processes, " processes"); /* the board stops a kernel that says nothing */
         clock_gettime(CLOCK_MONOTONIC, &now);
     } while (now.tv_sec - start.tv_sec < minutes * 60);
     CHECK(unmount("/tmp", MNT_FORCE) == 0);
