@@ -37,5 +37,5 @@ static int measure_files()
 
 int main()
 {
-    return run_on_disk(measure_files, "/mnt", MNT_ASYNC); /* without waiting for the disk */
+    return run_on_disk(measure_files, MNT_ASYNC); /* without waiting for the disk */
 }

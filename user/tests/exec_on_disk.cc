@@ -22,6 +22,6 @@ static int distrust_programs()
 
 int main()
 {
-    const int status = run_on_disk(try_everything, "/tmp");
-    return status || run_on_disk(distrust_programs, "/tmp");
+    const int status = run_on_disk(try_everything, 0, "/tmp");
+    return status || run_on_disk(distrust_programs, 0, "/tmp");
 }

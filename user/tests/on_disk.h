@@ -7,7 +7,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-inline int run_on_disk(int (*test)(), const char *where = "/mnt", int flags = 0)
+inline int run_on_disk(int (*test)(), int flags = 0, const char *where = "/mnt")
 {
     mkdir(where, 0755);
     CHECK(mknod("/dev/sd0a", S_IFBLK | 0600, 8 << 8) == 0 || errno == EEXIST);

@@ -11,6 +11,7 @@
 #include <initializer_list>
 #include <signal.h>
 #include <string.h>
+#include <sys/mount.h>
 #include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
@@ -128,7 +129,7 @@ static bool is_left_out(int number, bool privileged)
     signal(SIGUSR1, [](int) {}); /* gets the process out of a call that waits */
     for (int fd : {0, 1, 2})
         close(fd);
-    if (!privileged && setuid(1000) != 0)
+    if (chroot("/tmp") != 0 || (!privileged && setuid(1000) != 0))
         _exit(1);
 
     static bool absent[SYS_NSYSENT + 8];
@@ -183,6 +184,7 @@ int main(int, char **argv)
     int processes = 0;
 
     fill_process_table();
+    CHECK(mount("memfs", "/tmp", 0, nullptr, 0) == 0); /* goes with all files that are made */
     clock_gettime(CLOCK_MONOTONIC, &start);
     do {
         const pid_t pid = fork();
@@ -199,6 +201,7 @@ int main(int, char **argv)
         collect_all();
         clock_gettime(CLOCK_MONOTONIC, &now);
     } while (now.tv_sec - start.tv_sec < minutes * 60);
+    CHECK(unmount("/tmp", MNT_FORCE) == 0);
     print(processes, " processes");
     return failed_checks != 0;
 }

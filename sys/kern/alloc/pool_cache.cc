@@ -8,6 +8,7 @@
  */
 #include "kern/alloc/pool_impl.h"
 #include "kern/cpu/info.h"
+#include "kern/thread/lwp.h"
 #include "machine/atomic.h"
 #include "machine/direct_map.h"
 #include <utility>
@@ -154,13 +155,19 @@ static bool take_full_group(pool_cache *pc, pool_cache_cpu *cc)
     return object;
 }
 
+/* Pools of threads are closed to interrupt handlers. */
+static inline bool may_use(const pool *pp)
+{
+    return pp->pr_ipl != IPL_NONE || (!cpu_intr_p() && !(curlwp->l_pflag & LP_INTR));
+}
+
 /*
  * Without calls, so that no register is saved on the way of most. A red zone is as it was
  * when the object came in: it was checked then, and nobody may have touched it since.
  */
 void *pool_cache_get_paddr(pool_cache *pc, unsigned flags, std::uint64_t *paddr)
 {
-    bool plain = pc->pc_pool.pr_ipl != IPL_NONE && (flags == PR_WAITOK || flags == PR_NOWAIT);
+    bool plain = (flags == PR_WAITOK || flags == PR_NOWAIT) && may_use(&pc->pc_pool);
     if (__builtin_expect(plain && !paddr, 1)) {
         void *object = get_from_group(pc);
         if (__builtin_expect(object != nullptr, 1)) {

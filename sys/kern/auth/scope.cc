@@ -173,9 +173,12 @@ void kauth_unlisten_scope(kauth_listener *listener)
     kmem_delete(listener);
 }
 
-/* Every listener is asked, whatever the others say. */
-static kauth_result ask_listeners(kauth_scope *scope, kauth_cred *cred, std::uint64_t action,
-                                  void *arg0, void *arg1, void *arg2, void *arg3)
+/* Every listener is asked, whatever the others say. Part of its callers, who know most arguments.
+ */
+[[gnu::always_inline]] static inline kauth_result ask_listeners(kauth_scope *scope,
+                                                                kauth_cred *cred,
+                                                                std::uint64_t action, void *arg0,
+                                                                void *arg1, void *arg2, void *arg3)
 {
     volatile unsigned *walks = &scope->walks[scope->side];
     bool allowed = false;
@@ -194,8 +197,9 @@ static kauth_result ask_listeners(kauth_scope *scope, kauth_cred *cred, std::uin
     return denied ? KAUTH_RESULT_DENY : allowed ? KAUTH_RESULT_ALLOW : KAUTH_RESULT_DEFER;
 }
 
-static inline kauth_result scope_decide(kauth_scope *scope, kauth_cred *cred, std::uint64_t action,
-                                        void *arg0, void *arg1, void *arg2, void *arg3)
+[[gnu::always_inline]] static inline kauth_result scope_decide(kauth_scope *scope, kauth_cred *cred,
+                                                               std::uint64_t action, void *arg0,
+                                                               void *arg1, void *arg2, void *arg3)
 {
     KASSERT(cred != NULL);
     KASSERT(action != 0);

@@ -94,7 +94,7 @@ static unsigned descriptor_limit(const proc *p)
 }
 
 /* A free descriptor below `last`; -1: none. */
-static int find_free(const filedesc *fdp, unsigned want, unsigned last)
+[[gnu::noinline]] static int find_free(const filedesc *fdp, unsigned want, unsigned last)
 {
     for (unsigned i = max(want, fdp->fd_freefile); i < last;) {
         const int word = fd_next_zero(fdp->fd_himap, i / NDENTRIES, fd_lowords(last));
@@ -117,8 +117,11 @@ int fd_alloc(proc *p, int want, int *result)
     mutex_guard guard(fdp->fd_lock);
 
     fdtab *dt = fdp->fd_dt;
-    const unsigned limit = descriptor_limit(p);
-    const int fd = find_free(fdp, want, min(dt->dt_nfiles, limit));
+    const unsigned limit = descriptor_limit(p), last = min(dt->dt_nfiles, limit);
+    const unsigned lowest = fdp->fd_freefile;
+    const int fd = unsigned(want) <= lowest && lowest < last && !fd_isused(fdp, lowest)
+                       ? int(lowest)
+                       : find_free(fdp, want, last);
     if (fd < 0)
         return dt->dt_nfiles < limit ? ENOSPC : EMFILE;
 

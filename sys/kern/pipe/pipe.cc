@@ -201,6 +201,24 @@ private:
     }
 };
 
+int pipe_create(pipe **reading, pipe **writing)
+{
+    pipe_pair ends;
+    if (int error = ends.create())
+        return error;
+    ends.reading->pipe_peer = ends.writing;
+    ends.writing->pipe_peer = ends.reading;
+    *reading = std::exchange(ends.reading, nullptr);
+    *writing = std::exchange(ends.writing, nullptr);
+    return 0;
+}
+
+void pipe_destroy(pipe *reading, pipe *writing)
+{
+    pipeclose(writing);
+    pipeclose(reading);
+}
+
 static void set_up_file(new_file &fp, pipe *end, unsigned mode, int flags)
 {
     fp->f_flag = mode | (flags & ~O_CLOEXEC);

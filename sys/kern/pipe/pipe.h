@@ -69,6 +69,10 @@ void pipe_init();
  */
 int pipe1(lwp *, int *fildes, int flags);
 
+/* Both ends without descriptors, for whoever gives them to its own files. ENOMEM. */
+int pipe_create(pipe **reading, pipe **writing);
+void pipe_destroy(pipe *reading, pipe *writing);
+
 int pipe_read(file *, off_t *, uio *, kauth_cred *, int flags);
 int pipe_write(file *, off_t *, uio *, kauth_cred *, int flags);
 void pipe_restart(file *);

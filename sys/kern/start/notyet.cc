@@ -155,4 +155,3 @@ extern "C" {
 }
 /* clang-format on */
 
-int vn_fifo_bypass(void *) { return EOPNOTSUPP; }

@@ -150,22 +150,10 @@ void rw_destroy(krwlock *rw)
     RW_CHECK_HELD("rw_vector_enter", rw, op);
 }
 
-void rw_vector_enter(krwlock *rw, krw_t op)
+[[gnu::noinline]] static int rw_tryenter_slowly(krwlock *rw, krw_t op)
 {
-    const std::uint32_t owner = rw->rw_owner;
-    const rw_request want = request_for(op);
-
-    if ((owner & (want.need_wait | RW_WRITE_WANTED)) == 0 && !cpu_intr_p() &&
-        atomic_cas_uint(&rw->rw_owner, owner, owner + want.increment) == owner)
-        membar_enter();
-    else
-        rw_enter_slowly(rw, op);
-}
-
-int rw_vector_tryenter(krwlock *rw, krw_t op)
-{
-    RW_ASSERT(rw, curlwp, "curthread != 0");
-    RW_ASSERT(rw, op == RW_READER || op == RW_WRITER, "op == RW_WRITER");
+    RW_ASSERT_IN("rw_vector_tryenter", rw, curlwp, "curthread != 0");
+    RW_ASSERT_IN("rw_vector_tryenter", rw, op == RW_READER || op == RW_WRITER, "op == RW_WRITER");
 
     const rw_request want = request_for(op);
     std::uint32_t owner = rw->rw_owner;
@@ -178,9 +166,31 @@ int rw_vector_tryenter(krwlock *rw, krw_t op)
             break;
         owner = found;
     }
-    RW_CHECK_HELD(__func__, rw, op);
+    RW_CHECK_HELD("rw_vector_tryenter", rw, op);
     membar_enter();
     return 1;
+}
+
+/* Mostly nobody has the lock: then it becomes this. */
+static inline bool take_free(krwlock *rw, krw_t op)
+{
+    const std::uint32_t taken =
+        op == RW_READER ? std::uint32_t{RW_READ_INCR} : current_thread() | RW_WRITE_LOCKED;
+    if (__builtin_expect(cpu_intr_p() || atomic_cas_uint(&rw->rw_owner, 0, taken) != 0, 0))
+        return false;
+    membar_enter();
+    return true;
+}
+
+void rw_vector_enter(krwlock *rw, krw_t op)
+{
+    if (!take_free(rw, op))
+        rw_enter_slowly(rw, op);
+}
+
+int rw_vector_tryenter(krwlock *rw, krw_t op)
+{
+    return take_free(rw, op) || rw_tryenter_slowly(rw, op);
 }
 
 /* Under the chain lock nobody else changes a word that has waiters and no other holder. */
@@ -261,13 +271,10 @@ static void rw_swap(krwlock *rw, std::uint32_t old, std::uint32_t next)
 void rw_vector_exit(krwlock *rw)
 {
     const std::uint32_t owner = rw->rw_owner;
-    const std::uint32_t held = holding(owner);
-    const bool ours =
-        owner & RW_WRITE_LOCKED ? (owner & RW_THREAD) == current_thread() : owner >= held;
+    const bool alone = owner == RW_READ_INCR || owner == (current_thread() | RW_WRITE_LOCKED);
 
     membar_exit();
-    if (!ours || (owner & RW_HAS_WAITERS) ||
-        atomic_cas_uint(&rw->rw_owner, owner, owner - held) != owner)
+    if (__builtin_expect(!alone || atomic_cas_uint(&rw->rw_owner, owner, 0) != owner, 0))
         rw_exit_slowly(rw);
 }
 

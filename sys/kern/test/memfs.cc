@@ -65,6 +65,7 @@ static constinit kmutex memfs_lock = {}; /* all directories, and the lists of no
 static constinit unsigned nodes_in_all = 0;
 static constinit vnodeop_t *memfs_vnodeop_p = nullptr;
 static constinit vnodeop_t *memfs_specop_p = nullptr;
+static constinit vnodeop_t *memfs_fifoop_p = nullptr;
 
 static memfs_node *node_of(vnode *vp)
 {
@@ -120,7 +121,8 @@ static int grow(memfs_node *node, std::size_t size)
         return 0;
     if (size > 16 * 1024 * 1024)
         return EFBIG;
-    const std::size_t capacity = max(size, 2 * node->capacity);
+    /* Large files get little room to grow: the kernel's address space is for all of them. */
+    const std::size_t capacity = max(size, node->capacity + min(node->capacity, 256u * 1024));
     char *data = kmem_zalloc_array<char>(capacity);
     if (node->attributes.va_size > 0)
         memcpy(data, node->data, node->attributes.va_size);
@@ -672,12 +674,16 @@ static constinit const vnodeopv_entry_desc memfs_vnodeop_entries[] = {
     {},
 };
 static constinit const auto memfs_specop_entries = vop_join(specop_entries, common_entries);
+static constexpr vnodeopv_entry_desc fifo_entries[] = {vop_default<vn_fifo_bypass>, {}};
+static constinit const auto memfs_fifoop_entries = vop_join(fifo_entries, common_entries);
 static constinit const vnodeopv_desc memfs_vnodeop_opv_desc = {&memfs_vnodeop_p,
                                                                memfs_vnodeop_entries};
 static constinit const vnodeopv_desc memfs_specop_opv_desc = {&memfs_specop_p,
                                                               memfs_specop_entries.list};
-static constinit const vnodeopv_desc *const memfs_opv_descs[] = {&memfs_vnodeop_opv_desc,
-                                                                 &memfs_specop_opv_desc, nullptr};
+static constinit const vnodeopv_desc memfs_fifoop_opv_desc = {&memfs_fifoop_p,
+                                                              memfs_fifoop_entries.list};
+static constinit const vnodeopv_desc *const memfs_opv_descs[] = {
+    &memfs_vnodeop_opv_desc, &memfs_specop_opv_desc, &memfs_fifoop_opv_desc, nullptr};
 
 static int memfs_loadvnode(mount *mp, vnode *vp, const void *key, std::size_t, const void **new_key)
 {
@@ -702,6 +708,8 @@ static int memfs_loadvnode(mount *mp, vnode *vp, const void *key, std::size_t, c
     if (va.va_type == VBLK || va.va_type == VCHR) {
         vp->v_op = memfs_specop_p;
         spec_node_init(vp, va.va_rdev);
+    } else if (va.va_type == VFIFO) {
+        vp->v_op = memfs_fifoop_p;
     }
     uvm_vnp_setsize(vp, va.va_size);
     cache_enter_id(vp, va.va_mode, va.va_uid, va.va_gid, true);
@@ -754,27 +762,29 @@ static int memfs_root(mount *mp, int lktype, vnode **vpp)
     return 0;
 }
 
+static constexpr auto unsupported = [](auto...) -> int { return EOPNOTSUPP; };
+
 constinit vfsops memfs_vfsops = {
     .vfs_name = "memfs",
     .vfs_mount = memfs_mount_op,
     .vfs_start = [](mount *, int) { return 0; },
     .vfs_unmount = memfs_unmount,
     .vfs_root = memfs_root,
-    .vfs_quotactl = [](mount *, quotactl_args *) -> int { return EOPNOTSUPP; },
+    .vfs_quotactl = unsupported,
     .vfs_statvfs = genfs_statvfs,
     .vfs_sync = [](mount *, int, kauth_cred *) { return 0; },
-    .vfs_vget = [](mount *, ino_t, int, vnode **) -> int { return EOPNOTSUPP; },
+    .vfs_vget = unsupported,
     .vfs_loadvnode = memfs_loadvnode,
-    .vfs_fhtovp = [](mount *, fid *, int, vnode **) -> int { return EOPNOTSUPP; },
-    .vfs_vptofh = [](vnode *, fid *, std::size_t *) -> int { return EOPNOTSUPP; },
+    .vfs_fhtovp = unsupported,
+    .vfs_vptofh = unsupported,
     .vfs_init = [] {},
     .vfs_done = [] {},
-    .vfs_snapshot = [](mount *, vnode *, timespec *) -> int { return EOPNOTSUPP; },
-    .vfs_extattrctl = [](mount *, int, vnode *, int, const char *) -> int { return EOPNOTSUPP; },
+    .vfs_snapshot = unsupported,
+    .vfs_extattrctl = unsupported,
     .vfs_suspendctl = genfs_suspendctl,
     .vfs_renamelock_enter = genfs_renamelock_enter,
     .vfs_renamelock_exit = genfs_renamelock_exit,
-    .vfs_fsync = [](vnode *, int) -> int { return EOPNOTSUPP; },
+    .vfs_fsync = unsupported,
     .vfs_opv_descs = memfs_opv_descs,
 };
 

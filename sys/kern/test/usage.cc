@@ -4,6 +4,9 @@
 #include "kern/buffer/buf_impl.h"
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
+#include "kern/vfs/mount/walk.h"
+#include "kern/vfs/name/namei.h"
+#include "kern/vfs/vnode_impl.h"
 #include "uvm/page/page.h"
 #include "uvm/pmap/impl.h"
 #include <climits>
@@ -18,19 +21,24 @@ static void forget_blocks()
     bufmem_lowater = lowater;
 }
 
+/* Files and names that nobody uses: those that are left are held by somebody. */
+static void forget_files()
+{
+    {
+        mount_walk mounts;
+        while (mount *mp = mounts.next())
+            cache_purgevfs(mp);
+    }
+    const int desired = std::exchange(desiredvnodes, 0);
+    vfs_drainvnodes();
+    desiredvnodes = desired;
+}
+
 void usage_count::take()
 {
+    forget_files();
     forget_blocks();
-    const unsigned inactive_time = pool_inactive_time;
-
-    {
-        mutex_guard guard(bufcache_lock);
-        const auto lowater = bufmem_lowater;
-        bufmem_lowater = 0;
-        buf_drain(INT32_MAX);
-        bufmem_lowater = lowater;
-    }
-    pool_inactive_time = 0;
+    const unsigned inactive_time = std::exchange(pool_inactive_time, 0);
     for (unsigned round = 0; round < 2 * MAXPOOLS; round++)
         pool_drain(nullptr);
     pool_inactive_time = inactive_time;

@@ -5,6 +5,7 @@
 #include "kern/module/module.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/vfs/dead.h"
+#include "kern/vfs/fifo.h"
 #include "kern/vfs/mount/hooks.h"
 #include "kern/vfs/mount/root.h"
 #include "kern/vfs/name/dirhash.h"
@@ -20,9 +21,11 @@ static constinit sysctllog *vfs_sysctllog = nullptr;
 
 /* Vectors that belong to no type of file system. */
 static constinit const vnodeopv_desc *const vfs_special_vnodeopv_descs[] = {
-    &dead_vnodeop_opv_desc, &spec_vnodeop_opv_desc, nullptr};
+    &dead_vnodeop_opv_desc, &spec_vnodeop_opv_desc, &fifo_vnodeop_opv_desc, nullptr};
 
 enum : int {
+    KERN_MAXVNODES = 5,
+    KERN_VNODE = 13,
     VFS_GENERIC = 0,
     VFS_MAGICLINKS = 4,
     VFS_TIMESTAMP_PRECISION = 5,
@@ -30,6 +33,19 @@ enum : int {
 
 static void create_settings()
 {
+    const sysctl_item kern[] = {
+        {.number = KERN_MAXVNODES,
+         .name = "maxvnodes",
+         .type = CTLTYPE_INT,
+         .flags = CTLFLAG_READWRITE,
+         .data = &desiredvnodes,
+         .handler = sysctl_kern_maxvnodes},
+        {.number = KERN_VNODE,
+         .name = "vnode",
+         .type = CTLTYPE_STRUCT,
+         .handler = sysctl_kern_vnode},
+    };
+    sysctl_create_items(CTL_KERN, kern);
     const sysctlnode *generic = nullptr;
     sysctl_createv({.log = &vfs_sysctllog,
                     .created = &generic,

@@ -2,12 +2,16 @@
 #include "kern/sysctl/sysctl.h"
 #include "abi/errno.h"
 #include "abi/fileinfo.h"
+#include "kern/alloc/vmem.h"
+#include "kern/buffer/buf.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 #include "kern/vfs/mount/walk.h"
 #include "kern/vfs/vfs_impl.h"
 #include "kern/vfs/vnode_impl.h"
+#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "uvm/map/km.h"
 
 namespace
 {
@@ -57,6 +61,29 @@ int sysctl_vfs_generic_fstypes(const sysctl_request *r, const sysctlnode *)
     });
     *r->oldlenp = done;
     return error;
+}
+
+int sysctl_kern_maxvnodes(const sysctl_request *r, const sysctlnode *node)
+{
+    constexpr vsize_t cost = 2048; /* of a vnode, with what file systems keep for it */
+    int wanted = desiredvnodes;
+    sysctlnode copy = *node;
+    copy.sysctl_data = &wanted;
+    if (int error = sysctl_lookup(r, &copy); error || !r->newp)
+        return error;
+    if (wanted < 1)
+        return EINVAL;
+    const vsize_t memory = vmem_size(kmem_arena, VMEM_ALLOC | VMEM_FREE);
+    const int old = desiredvnodes;
+    desiredvnodes = min(wanted, int(calc_cache_size(memory, 75, 75) / cost));
+
+    tree_unlocked open;
+    if (int error = vfs_drainvnodes()) {
+        desiredvnodes = old;
+        return error;
+    }
+    vfs_reinit();
+    return 0;
 }
 
 /* As programs get it: the address, and the front part of the record. */

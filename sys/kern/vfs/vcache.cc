@@ -64,16 +64,11 @@ void vstate_wait_stable(vnode *vp)
 
 void _vstate_assert(vnode *vp, vnode_state state, const char *function, int line, bool has_lock)
 {
-    auto fits = [=] {
-        const vnode_state now = VNODE_TO_VIMPL(vp)->vi_state;
-        return state == VS_ACTIVE ? (now == VS_LOADED || now == VS_BLOCKED) && vrefcnt(vp) > 0
-                                  : now == state;
-    };
-    if (__builtin_expect(fits(), 1))
+    if (vstate_fits(vp, state))
         return;
     if (!has_lock) {
         mutex_guard guard(*vp->v_interlock);
-        if (fits())
+        if (vstate_fits(vp, state))
             return;
     }
     panic("state is %s, usecount %d, expected %s at %s:%d",
@@ -203,17 +198,6 @@ int vcache_rehash()
     }
     hashdone(old, HASH_LIST, oldmask);
     return 0;
-}
-
-unsigned vrefcnt(const vnode *vp)
-{
-    return vp->v_usecount & VUSECOUNT_MASK;
-}
-
-vnode_lru *lru_which(vnode *vp)
-{
-    KASSERT(mutex_owned(vp->v_interlock));
-    return &lru_list[vp->v_holdcnt > 0 ? LRU_HOLD : LRU_FREE];
 }
 
 void lru_requeue(vnode *vp, vnode_lru *target)
@@ -591,6 +575,8 @@ void vput(vnode *vp)
     } else {
         lktype = VOP_ISLOCKED(vp);
         KASSERT(lktype != LK_NONE);
+        if (lktype == LK_EXCLUSIVE && vrele_locked(vp))
+            return;
     }
     mutex_enter(vp->v_interlock);
     vrelel(vp, 0, lktype);

@@ -25,6 +25,7 @@ void vfs_mount_sysinit();
 void nchinit();
 void vfs_evfilt_fs_init();
 
+int sysctl_kern_maxvnodes(const sysctl_request *, const sysctlnode *);
 int sysctl_kern_vnode(const sysctl_request *, const sysctlnode *);
 int sysctl_vfs_generic_fstypes(const sysctl_request *, const sysctlnode *);
 }

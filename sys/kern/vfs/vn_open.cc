@@ -38,7 +38,7 @@ int vn_openchk(vnode *vp, kauth_cred *cred, int flags)
 }
 
 /* What a lookup for creating brought is not going to be used. */
-static void abandon_parent(vnode *parent, vnode *found, componentname *cnp)
+[[gnu::noinline]] static void abandon_parent(vnode *parent, vnode *found, componentname *cnp)
 {
     if (!parent)
         return;
@@ -68,7 +68,7 @@ static int create(nameidata &nd, int flags, int mode)
     return error;
 }
 
-static int truncate(vnode *vp, kauth_cred *cred)
+[[gnu::noinline]] static int truncate(vnode *vp, kauth_cred *cred)
 {
     vattr va;
     vattr_null(&va);
@@ -98,21 +98,9 @@ static int open_found(vnode *vp, int flags, bool created, kauth_cred *cred)
     return 0;
 }
 
-/* Find the file, or make it. It comes back locked. */
-static int find_or_create(nameidata &nd, const char *path, int *flags, int mode, bool *created)
+/* What a lookup for creating has brought: the file, or only the place for it. */
+[[gnu::noinline]] static int use_or_create(nameidata &nd, int *flags, int mode, bool *created)
 {
-    lwp *l = curlwp;
-    *created = false;
-    if (int error = namei(&nd))
-        return error;
-    if (int error = veriexec_openchk(l, nd.ni_vp, path, *flags)) {
-        abandon_parent(nd.ni_dvp, nd.ni_vp, &nd.ni_cnd);
-        if (nd.ni_vp)
-            vput(nd.ni_vp);
-        return error;
-    }
-    if (!(*flags & O_CREAT))
-        return 0;
     if (!nd.ni_vp) {
         const int error = create(nd, *flags, mode);
         *flags &= ~O_TRUNC;
@@ -127,6 +115,21 @@ static int find_or_create(nameidata &nd, const char *path, int *flags, int mode,
     }
     *flags &= ~O_CREAT;
     return 0;
+}
+
+/* Find the file, or make it. It comes back locked. */
+static inline int find_or_create(nameidata &nd, int *flags, int mode, bool *created)
+{
+    *created = false;
+    if (int error = namei(&nd))
+        return error;
+    if (int error = veriexec_openchk(curlwp, nd.ni_vp, pathbuf_as_given(nd.ni_pathbuf), *flags)) {
+        abandon_parent(nd.ni_dvp, nd.ni_vp, &nd.ni_cnd);
+        if (nd.ni_vp)
+            vput(nd.ni_vp);
+        return error;
+    }
+    return *flags & O_CREAT ? use_or_create(nd, flags, mode, created) : 0;
 }
 
 /* The open of a device that stands for a descriptor: that is the result, if the caller can. */
@@ -160,17 +163,15 @@ int vn_open(vnode *directory, pathbuf *pb, int nameflags, int flags, int mode, v
     if (!(flags & O_NOFOLLOW) && (flags & (O_CREAT | O_EXCL)) != (O_CREAT | O_EXCL))
         nd.ni_cnd.cn_flags |= FOLLOW;
 
-    const char *path = pathbuf_stringcopy_get(pb);
-    if (!path)
-        return ENOMEM;
+    pathbuf_keep(pb);
     l->l_dupfd = 0;
     bool created;
-    int error = find_or_create(nd, path, &flags, mode, &created);
+    int error = find_or_create(nd, &flags, mode, &created);
     if (error == 0 && (error = open_found(nd.ni_vp, flags, created, l->l_cred)))
         vput(nd.ni_vp);
     else if (error == 0)
         *vpp = nd.ni_vp;
-    pathbuf_stringcopy_put(pb, path);
+    pathbuf_unkeep(pb);
     if (error == EDUPFD || error == EMOVEFD)
         error = take_descriptor(error, domove, fd);
     l->l_dupfd = 0;

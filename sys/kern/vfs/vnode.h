@@ -61,6 +61,9 @@ enum : int {
 
 inline constexpr off_t VSIZENOTSET = -1;
 
+/* `v_usecount` without the marks that it has beside the number. */
+inline constexpr unsigned VUSECOUNT_MASK = 0x3fffffff;
+
 struct vnode_klist {
     klist vk_klist;
     std::uint32_t vk_interest; /* all that any of the notes wants to know */
@@ -129,7 +132,7 @@ enum : int {
     IO_SYNC = 0x240,
     IO_ALTSEMANTICS = 0x400,
     IO_DIRECT = 0x2000,
-    IO_EXT = 0x1000, /* extended attributes, too */
+    IO_EXT = 0x1000,           /* extended attributes, too */
     IO_JOURNALLOCKED = 0x4000, /* inside a transaction of the journal */
 };
 
@@ -138,7 +141,7 @@ enum : int {
     VEXEC = 0x40, /* or search a directory */
     VWRITE = 0x80,
     VREAD = 0x100,
-    VADMIN = 0x1000, /* what only the owner may do */
+    VADMIN = 0x1000,  /* what only the owner may do */
     VAPPEND = 0x4000, /* only together with VWRITE */
 
     /* The finer rights of VOP_ACCESSX(). */
@@ -188,7 +191,10 @@ void vref(vnode *);
 void vrele(vnode *);       /* the vnode is unlocked; may sleep */
 void vrele_async(vnode *); /* does not */
 void vput(vnode *);        /* unlocks and releases */
-unsigned vrefcnt(const vnode *);
+inline unsigned vrefcnt(const vnode *vp)
+{
+    return vp->v_usecount & VUSECOUNT_MASK;
+}
 void vhold(vnode *);
 void vholdl(vnode *); /* with the interlock held, like the other ones that end with l */
 void holdrele(vnode *);
@@ -253,7 +259,7 @@ enum : int { V_SAVE = 0x1 };
 int vinvalbuf(vnode *, int flags, kauth_cred *, lwp *, bool catch_signals, int timeout);
 int vtruncbuf(vnode *, daddr_t from, bool catch_signals, int timeout);
 int vflushbuf(vnode *, int flags); /* FSYNC_WAIT, FSYNC_LAZY */
-void bgetvp(vnode *, buf *); /* a buffer belongs to a vnode, with the interlock held */
+void bgetvp(vnode *, buf *);       /* a buffer belongs to a vnode, with the interlock held */
 void brelvp(buf *);
 void reassignbuf(buf *, vnode *);
 }

@@ -4,6 +4,7 @@
  */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
+#include "kern/sched/switch.h"
 #include "kern/sync/mutex.h"
 #include "kern/vfs/print.h"
 #include "kern/vfs/spec.h"
@@ -197,5 +198,6 @@ int vflushbuf(vnode *vp, int flags)
         if (error || vp->v_dirtyblkhd.empty())
             return error;
         vprint("vflushbuf: dirty", vp);
+        kpause("flushbuf", false, 1, nullptr); /* somebody else is busy with them, and needs time */
     }
 }

@@ -17,8 +17,7 @@ enum vnode_state : int {
     VS_RECLAIMED = 6,
 };
 
-/* Parts of `v_usecount`. */
-inline constexpr unsigned VUSECOUNT_MASK = 0x3fffffff;
+/* The marks in `v_usecount`. */
 inline constexpr unsigned VUSECOUNT_VGET = 0x40000000; /* somebody came through the gate */
 inline constexpr unsigned VUSECOUNT_GATE = 0x80000000; /* references may be had without a lock */
 
@@ -75,6 +74,11 @@ bool vnis_marker(const vnode *);
 enum : int { VRELEL_DEFER = 0x1 };
 void vrelel(vnode *, int flags, int lktype);
 bool vtryrele(vnode *); /* if it is not the last */
+/*
+ * The usual end of the last one, with the vnode locked exclusively, which keeps its state: it stays
+ * in the cache. False: it is a case for vrelel().
+ */
+bool vrele_locked(vnode *);
 void vcache_reclaim(vnode *);
 void vcache_free(vnode_impl *);
 void vrele_flush(mount *);
@@ -85,8 +89,19 @@ void vfs_insmntque(vnode *, mount *);
 void vfs_vnode_sysinit();
 }
 
-#define VSTATE_ASSERT(vp, state)          _vstate_assert(vp, state, __func__, __LINE__, true)
-#define VSTATE_ASSERT_UNLOCKED(vp, state) _vstate_assert(vp, state, __func__, __LINE__, false)
+inline bool vstate_fits(const vnode *vp, vnode_state wanted)
+{
+    const vnode_state now = VNODE_TO_VIMPL(vp)->vi_state;
+    return wanted == VS_ACTIVE ? (now == VS_LOADED || now == VS_BLOCKED) && vrefcnt(vp) > 0
+                               : now == wanted;
+}
+
+#define VSTATE_ASSERT(vp, state)          VSTATE_ASSERT_WITH(vp, state, true)
+#define VSTATE_ASSERT_UNLOCKED(vp, state) VSTATE_ASSERT_WITH(vp, state, false)
+#define VSTATE_ASSERT_WITH(vp, state, has_lock)                                                    \
+    (__builtin_expect(vstate_fits(vp, state), 1)                                                   \
+         ? (void)0                                                                                 \
+         : _vstate_assert(vp, state, __func__, __LINE__, has_lock))
 
 /* Vnodes that nobody uses, the oldest first. */
 struct vnode_lru {
@@ -106,7 +121,12 @@ extern kmutex vdrain_lock; /* the lists, and the number */
 extern kcondvar vdrain_cv;
 extern unsigned numvnodes;
 void lru_requeue(vnode *, vnode_lru *);
-vnode_lru *lru_which(vnode *);
+
+/* Where one that nobody uses belongs; with the interlock. */
+inline vnode_lru *lru_which(const vnode *vp)
+{
+    return &lru_list[vp->v_holdcnt > 0 ? LRU_HOLD : LRU_FREE];
+}
 
 /* Of the table, by key; with vcache_lock. */
 std::uint32_t vcache_hash(const vcache_key &);

@@ -2,9 +2,9 @@
 
 #include "abi/errno.h"
 #include "abi/ioctl.h"
-#include "abi/ttycom.h"
 #include "abi/signal.h"
 #include "abi/stat.h"
+#include "abi/ttycom.h"
 #include "kern/auth/cred.h"
 #include "kern/base/assert.h"
 #include "kern/process/limits.h"
@@ -131,18 +131,25 @@ int vn_rdwr(const vn_transfer &transfer, std::size_t *rest, lwp *l)
     return error;
 }
 
+/* Whoever is inside a transaction of the journal must not wait for a vnode. */
+[[gnu::noinline]] static void check_journal(const vnode *vp)
+{
+    if (const mount *mp = vp->v_mount; vp->v_type == VREG || vp->v_type == VDIR)
+        mp->mnt_wapbl_op->wo_wapbl_junlock_assert(mp->mnt_wapbl);
+}
+
 int vn_lock(vnode *vp, int flags)
 {
     KASSERT(vrefcnt(vp) > 0);
     KASSERT((flags &
              ~(LK_SHARED | LK_EXCLUSIVE | LK_NOWAIT | LK_RETRY | LK_UPGRADE | LK_DOWNGRADE)) == 0);
     KASSERT((flags & LK_NOWAIT) != 0 || !mutex_owned(vp->v_interlock));
-    if (mount *mp = vp->v_type == VREG || vp->v_type == VDIR ? vp->v_mount : nullptr;
-        mp && mp->mnt_wapbl)
-        mp->mnt_wapbl_op->wo_wapbl_junlock_assert(mp->mnt_wapbl);
+    if (const mount *mp = vp->v_mount; __builtin_expect(mp && mp->mnt_wapbl, 0))
+        check_journal(vp);
     const int error = VOP_LOCK(vp, flags);
-    KASSERT(error == 0 || (error == ENOENT && !(flags & LK_RETRY)) ||
-            (error == EBUSY && flags & LK_NOWAIT));
+    if (__builtin_expect(error == 0, 1))
+        return 0;
+    KASSERT((error == ENOENT && !(flags & LK_RETRY)) || (error == EBUSY && flags & LK_NOWAIT));
     return error;
 }
 
@@ -200,27 +207,32 @@ int vn_stat(vnode *vp, struct stat *sb)
 {
     static constexpr mode_t type_bits[] = {0,       S_IFREG,  S_IFDIR, S_IFBLK, S_IFCHR,
                                            S_IFLNK, S_IFSOCK, S_IFIFO, 0};
-    vattr va = {};
+    vattr va;
     if (int error = VOP_GETATTR(vp, &va, curlwp->l_cred))
         return error;
-    *sb = {};
     if (unsigned(va.va_type) >= std::size(type_bits) || !type_bits[va.va_type])
         return EBADF;
+    /* Every field, in their order: that is quicker than clearing the record first. */
     sb->st_dev = va.va_fsid;
-    sb->st_ino = va.va_fileid;
     sb->st_mode = va.va_mode | type_bits[va.va_type];
+    sb->st_zero = 0;
+    sb->st_ino = va.va_fileid;
     sb->st_nlink = va.va_nlink;
     sb->st_uid = va.va_uid;
     sb->st_gid = va.va_gid;
+    sb->st_nil = 0;
     sb->st_rdev = va.va_rdev;
-    sb->st_size = va.va_size;
     sb->st_atim = va.va_atime;
     sb->st_mtim = va.va_mtime;
     sb->st_ctim = va.va_ctime;
     sb->st_birthtim = va.va_birthtime;
+    sb->st_size = va.va_size;
+    sb->st_blocks = va.va_bytes / 512;
     sb->st_blksize = va.va_blocksize;
     sb->st_flags = va.va_flags;
-    sb->st_blocks = va.va_bytes / 512;
+    sb->st_gen = 0;
+    for (std::uint32_t &spare : sb->st_spare)
+        spare = 0;
     return 0;
 }
 

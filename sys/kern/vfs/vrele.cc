@@ -12,6 +12,7 @@
 #include "kern/thread/kthread.h"
 #include "kern/time/ticks.h"
 #include "kern/vfs/dead.h"
+#include "kern/vfs/fifo.h"
 #include "kern/vfs/journal.h"
 #include "kern/vfs/mount/fstrans.h"
 #include "kern/vfs/name/namecache.h"
@@ -94,12 +95,18 @@ static bool is_last(held_locks &held)
     return true;
 }
 
+static constexpr int MAPPED = VI_TEXT | VI_EXECMAP | VI_WRMAP;
+
+static inline bool is_mapped(const vnode *vp)
+{
+    return vp->v_iflag & MAPPED || vp->v_vflag & VV_MAPPED;
+}
+
 /* It is no program any more, and nobody has it mapped. False: begin again, with more locks. */
 static bool forget_mappings(held_locks &held)
 {
     vnode *vp = held.vp;
-    constexpr int MAPPED = VI_TEXT | VI_EXECMAP | VI_WRMAP;
-    if (!(vp->v_iflag & MAPPED) && !(vp->v_vflag & VV_MAPPED))
+    if (!is_mapped(vp))
         return true;
     krwlock *objlock = vp->v_uobj.vmobjlock;
     if (!held.objlock && !rw_tryenter(objlock, RW_WRITER)) {
@@ -140,7 +147,7 @@ static bool drop_reference(vnode *vp)
         return true;
     }
     membar_acquire();
-    if (vstate_get(vp) == VS_RECLAIMED && vp->v_holdcnt == 0) {
+    if (VNODE_TO_VIMPL(vp)->vi_state == VS_RECLAIMED && vp->v_holdcnt == 0) {
         vcache_free(VNODE_TO_VIMPL(vp));
         return true;
     }
@@ -149,24 +156,25 @@ static bool drop_reference(vnode *vp)
     return true;
 }
 
-/* Tell the file system, which may want to have the vnode gone. True: it is. */
-static bool deactivate(held_locks &held, bool *retry)
+/*
+ * Tell the file system, which may want to have the vnode gone. Comes back with the interlock.
+ * False: somebody wants it after all, and it is still locked.
+ */
+static inline bool deactivate(held_locks &held)
 {
     vnode *vp = held.vp;
     bool recycle = false;
-    mutex_exit(vp->v_interlock);
     VOP_INACTIVE(vp, &recycle);
     if (!recycle) {
         VOP_UNLOCK(vp);
         held.lktype = LK_NONE;
         mutex_enter(vp->v_interlock);
-        return false;
+        return true;
     }
     mutex_enter(vp->v_interlock);
     vstate_change(vp, VS_LOADED, VS_BLOCKED);
     if (vp->v_usecount & VUSECOUNT_VGET) {
         vstate_change(vp, VS_BLOCKED, VS_LOADED);
-        *retry = true;
         return false;
     }
     vcache_reclaim(vp);
@@ -179,13 +187,13 @@ void vrelel(vnode *vp, int flags, int lktype)
     held_locks held = {vp, lktype};
     for (;;) {
         KASSERT(mutex_owned(vp->v_interlock));
-        if (vp->v_op == dead_vnodeop_p && vstate_get(vp) != VS_RECLAIMED)
+        if (vp->v_op == dead_vnodeop_p && VNODE_TO_VIMPL(vp)->vi_state != VS_RECLAIMED)
             panic("dead but not clean");
         if (!is_last(held))
             return;
         check_counts(vp);
 
-        if (vstate_get(vp) == VS_RECLAIMED) {
+        if (VNODE_TO_VIMPL(vp)->vi_state == VS_RECLAIMED) {
             held.release();
         } else {
             const bool defer = (flags & VRELEL_DEFER) || curlwp == uvm.pagedaemon_lwp;
@@ -201,9 +209,8 @@ void vrelel(vnode *vp, int flags, int lktype)
                 rw_exit(vp->v_uobj.vmobjlock);
                 held.objlock = false;
             }
-            bool retry = false;
-            deactivate(held, &retry);
-            if (retry)
+            mutex_exit(vp->v_interlock);
+            if (!deactivate(held))
                 continue;
         }
         KASSERT(vrefcnt(vp) > 0);
@@ -211,6 +218,33 @@ void vrelel(vnode *vp, int flags, int lktype)
         if (drop_reference(vp))
             return;
     }
+}
+
+bool vrele_locked(vnode *vp)
+{
+    unsigned use = vp->v_usecount;
+    if ((use & ~VUSECOUNT_VGET) != (VUSECOUNT_GATE | 1) || is_mapped(vp) ||
+        curlwp == uvm.pagedaemon_lwp)
+        return false;
+    if (use & VUSECOUNT_VGET && atomic_cas_uint(&vp->v_usecount, use, use & ~VUSECOUNT_VGET) != use)
+        return false;
+    membar_acquire();
+    KASSERT(vp->v_writecount == 0);
+    held_locks held = {vp, LK_EXCLUSIVE};
+    if (!deactivate(held)) {
+        vrelel(vp, 0, LK_EXCLUSIVE);
+        return true;
+    }
+    use = vp->v_usecount;
+    if (use == (VUSECOUNT_GATE | 1) &&
+        atomic_cas_uint(&vp->v_usecount, use, VUSECOUNT_GATE) == use) {
+        membar_acquire();
+        lru_requeue(vp, lru_which(vp));
+        mutex_exit(vp->v_interlock);
+    } else if (!drop_reference(vp)) {
+        vrelel(vp, 0, LK_NONE);
+    }
+    return true;
 }
 
 /* The node that has the key's bytes is about to go: keep a copy. */
@@ -294,6 +328,8 @@ void vcache_reclaim(vnode *vp)
     flush_and_forget(vp);
     if (vp->v_type == VBLK || vp->v_type == VCHR)
         spec_node_revoke(vp);
+    else if (vp->v_type == VFIFO)
+        fifo_revoke(vp);
 
     bool recycle;
     VOP_INACTIVE(vp, &recycle);

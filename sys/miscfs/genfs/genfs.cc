@@ -66,7 +66,7 @@ int genfs_eopnotsupp(void *record)
     return EOPNOTSUPP;
 }
 
-static int take_lock(krwlock *lock, int flags)
+[[gnu::noinline]] static int take_lock_otherwise(krwlock *lock, int flags)
 {
     if (flags & (LK_SHARED | LK_EXCLUSIVE)) {
         const krw_t how = flags & LK_EXCLUSIVE ? RW_WRITER : RW_READER;
@@ -81,6 +81,14 @@ static int take_lock(krwlock *lock, int flags)
         if (!rw_tryupgrade(lock))
             return EBUSY;
     }
+    return 0;
+}
+
+static inline int take_lock(krwlock *lock, int flags)
+{
+    if (__builtin_expect((flags & ~LK_RETRY) != LK_EXCLUSIVE, 0))
+        return take_lock_otherwise(lock, flags);
+    rw_enter(lock, RW_WRITER);
     return 0;
 }
 

@@ -175,7 +175,7 @@ static int rewrite_mountpoint(statvfs *sp, cwdinfo *cwdi, lwp *l, bool show_outs
     int error;
     {
         rw_read_guard guard(cwdi->cwdi_lock);
-        error = getcwd_common(cwdi->cwdi_rdir, rootvnode, &at, buffer->text, 512, 0, l);
+        error = getcwd_common(cwdi->cwdi_rdir, rootvnode, &at, buffer->text, GETCWD_NO_LIMIT, 0, l);
     }
     const std::size_t length = end - 1 - at;
     if (error == 0 && length > 1) {

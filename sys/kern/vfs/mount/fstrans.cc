@@ -340,25 +340,43 @@ int fstrans_start_nowait(mount *mp)
     return start(mp, FSTRANS_SHARED, false);
 }
 
-void fstrans_done(mount *mp)
+/* The thread has left while somebody waits for that, or while mounts are gone. */
+[[gnu::noinline]] static void done_with_news(const fstrans_mount_info *fmi)
 {
-    fstrans_lwp_info *fli = get_record(mp, false);
-    if (__builtin_expect(!fli, 0))
-        return;
-    KASSERT(fli->fli_trans_cnt > 0);
-    if (fli->fli_trans_cnt > 1) {
-        fli->fli_trans_cnt = fli->fli_trans_cnt - 1;
-        return;
-    }
-    fstrans_mount_info *fmi = fli->fli_mountinfo;
-    fli->fli_trans_cnt = 0;
-    asm volatile("" ::: "memory");
-    if (__builtin_expect(fmi->fmi_state != FSTRANS_NORMAL, 0)) {
+    if (fmi->fmi_state != FSTRANS_NORMAL) {
         mutex_guard guard(fstrans_lock);
         cv_signal(&fstrans_count_cv);
     }
-    if (__builtin_expect(fstrans_gone_count > 0, 0))
+    if (fstrans_gone_count > 0)
         forget_gone_mounts();
+}
+
+static inline void leave(fstrans_lwp_info *fli)
+{
+    const int count = fli->fli_trans_cnt;
+    KASSERT(count > 0);
+    fli->fli_trans_cnt = count - 1;
+    if (count > 1)
+        return;
+    asm volatile("" ::: "memory");
+    const fstrans_mount_info *fmi = fli->fli_mountinfo;
+    if (__builtin_expect(fmi->fmi_state != FSTRANS_NORMAL || fstrans_gone_count > 0, 0))
+        done_with_news(fmi);
+}
+
+[[gnu::noinline]] static void done_elsewhere(mount *mp)
+{
+    if (fstrans_lwp_info *fli = find_record(mp, false))
+        leave(fli);
+}
+
+void fstrans_done(mount *mp)
+{
+    fstrans_lwp_info *fli = first_record();
+    if (__builtin_expect(fli && fli->fli_mount == mp && !fli->fli_alias, 1))
+        leave(fli);
+    else
+        done_elsewhere(mp);
 }
 
 bool fstrans_is_owner(mount *mp)

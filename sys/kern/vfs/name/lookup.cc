@@ -46,9 +46,7 @@ static bool cache_may_answer(const namei_state &state, const vnode *directory)
 {
     const componentname *cnp = state.cnp;
     if (cnp->cn_flags & ISDOTDOT) {
-        if (directory->v_vflag & VV_ROOT && cnp->cn_flags & NOCROSSMOUNT)
-            return false;
-        if (state.ndp->ni_rootdir != rootvnode)
+        if (directory->v_vflag & VV_ROOT || state.ndp->ni_rootdir != rootvnode)
             return false;
     }
     return !(cnp->cn_flags & ISLASTCN) ||

@@ -228,21 +228,16 @@ static bool may_search(vnode *dvp, kauth_cred *cred, int accmode)
 {
     vnode_impl *dvi = VNODE_TO_VIMPL(dvp);
     KASSERT(dvi->vi_nc_uid != uid_t(VNOVAL) && dvi->vi_nc_gid != gid_t(VNOVAL));
-    return kauth_authorize_vnode(cred, kauth_accmode_to_action(VEXEC), dvp, nullptr,
+    return kauth_authorize_vnode(cred, KAUTH_VNODE_EXECUTE, dvp, nullptr,
                                  genfs_can_access(dvp, cred, dvi->vi_nc_uid, dvi->vi_nc_gid,
                                                   dvi->vi_nc_mode & 07777, nullptr, accmode)) == 0;
 }
 
-bool cache_lookup_linked(vnode *dvp, const char *name, std::size_t length, vnode **vpp,
-                         krwlock **plock, kauth_cred *cred)
+[[gnu::always_inline]] static inline bool
+lookup_linked(vnode *dvp, const name_key &wanted, vnode **vpp, krwlock **plock, kauth_cred *cred)
 {
     if (!(dvp->v_mount->mnt_iflag & IMNT_NCLOOKUP))
         return false;
-    if (length > cache_maxlen) {
-        count(NCS_LONG);
-        return false;
-    }
-    const name_key wanted = {cache_key(name, length), name, std::uint16_t(length)};
     vnode_impl *dvi = VNODE_TO_VIMPL(dvp);
     krwlock *lock = &dvi->vi_nc_lock;
     const bool kept = *plock == lock; /* "." */
@@ -271,6 +266,86 @@ bool cache_lookup_linked(vnode *dvp, const char *name, std::size_t length, vnode
         rw_exit(*plock);
     *plock = lock;
     return true;
+}
+
+bool cache_lookup_linked(vnode *dvp, const char *name, std::size_t length, vnode **vpp,
+                         krwlock **plock, kauth_cred *cred)
+{
+    if (length > cache_maxlen) {
+        count(NCS_LONG);
+        return false;
+    }
+    const name_key wanted = {cache_key(name, length), name, std::uint16_t(length)};
+    return lookup_linked(dvp, wanted, vpp, plock, cred);
+}
+
+/* The component that a path begins with, and its hash in the same pass. */
+static inline name_key first_component(const char *path)
+{
+    std::uint32_t hash = 5381;
+    const char *end = path;
+    for (; *end != '/' && *end != '\0'; end++)
+        hash = hash * 257 + static_cast<std::uint8_t>(*end);
+    return {std::uint64_t{hash * 257} << 32 | std::uint32_t(end - path), path,
+            std::uint16_t(end - path)};
+}
+
+static inline const char *skip_slashes(const char *path)
+{
+    while (*path == '/')
+        path++;
+    return path;
+}
+
+/* As cache_lookup_path(), with the lock of the last directory's entries held in the end. */
+static inline int walk_path(vnode *directory, const char *path, bool may_go_up, bool follow,
+                            kauth_cred *cred, krwlock **lock, vnode **vpp)
+{
+    path = skip_slashes(path);
+    while (*path != '\0') {
+        const name_key name = first_component(path);
+        const char *const end = path + name.length, *const next = skip_slashes(end);
+        const bool last = *next == '\0';
+        if (path[0] == '.') {
+            if (name.length == 1 && !last) {
+                path = next;
+                continue;
+            }
+            if (name.length == 2 && path[1] == '.' && (!may_go_up || directory->v_vflag & VV_ROOT))
+                return EOPNOTSUPP;
+        }
+        vnode *found;
+        if (name.length > KERNEL_NAME_MAX || !lookup_linked(directory, name, &found, lock, cred))
+            return EOPNOTSUPP;
+        if (!found)
+            return directory->v_vflag & VV_ROOT && directory->v_mount->mnt_flag & MNT_UNION
+                       ? int{EOPNOTSUPP}
+                       : int{ENOENT};
+        if (found->v_type == VDIR) {
+            while (found->v_mountedhere)
+                if (!cache_cross_mount(&found, lock))
+                    return EOPNOTSUPP;
+        } else if (next != end || (found->v_type == VLNK && follow)) {
+            return EOPNOTSUPP;
+        }
+        if (last) {
+            *vpp = found;
+            return vcache_tryvget(found) == 0 ? 0 : int{EOPNOTSUPP};
+        }
+        directory = found;
+        path = next;
+    }
+    return EOPNOTSUPP;
+}
+
+int cache_lookup_path(vnode *directory, const char *path, bool may_go_up, bool follow,
+                      kauth_cred *cred, vnode **vpp)
+{
+    krwlock *lock = nullptr;
+    const int error = walk_path(directory, path, may_go_up, follow, cred, &lock, vpp);
+    if (lock)
+        rw_exit(lock);
+    return error;
 }
 
 static bool is_dot(const namecache *ncp)

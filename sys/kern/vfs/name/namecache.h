@@ -34,6 +34,13 @@ bool cache_lookup_linked(vnode *directory, const char *name, std::size_t length,
                          krwlock **plock, kauth_cred *);
 bool cache_cross_mount(vnode **directory, krwlock **plock);
 
+/*
+ * A whole path from a directory that the caller keeps. The vnode comes with a reference. ENOENT:
+ * it is known that there is none; EOPNOTSUPP: the cache does not know all of the way.
+ */
+int cache_lookup_path(vnode *directory, const char *path, bool may_go_up, bool follow, kauth_cred *,
+                      vnode **);
+
 /* The root of the file system that is mounted on a directory; with a reference. */
 void cache_enter_mount(vnode *covered, vnode *root);
 bool cache_lookup_mount(vnode *covered, vnode **root);

@@ -9,6 +9,7 @@
 #include "kern/thread/lwp.h"
 #include "kern/vfs/mount/mount.h"
 #include "kern/vfs/name/cwd.h"
+#include "kern/vfs/name/namecache.h"
 #include "kern/vfs/name/namei_impl.h"
 #include "lib/libkern/string.h"
 #include <span>
@@ -318,8 +319,42 @@ static int finish(namei_state &state, int error)
     return error;
 }
 
+/*
+ * What most lookups need: everything is in the name cache, and only the leaf is wanted. The lock
+ * keeps the directory where it begins. EOPNOTSUPP: the long way is left.
+ */
+static int from_cache(nameidata *ndp)
+{
+    const componentname &cn = ndp->ni_cnd;
+    if (cn.cn_nameiop != LOOKUP ||
+        cn.cn_flags & (LOCKPARENT | EMULROOTSET | NOCROSSMOUNT | NOCHROOT))
+        return EOPNOTSUPP;
+    const char *path = ndp->ni_pathbuf->pb_path;
+    cwdinfo *cwdi = curlwp->l_proc->p_cwdi;
+    vnode *found;
+    {
+        rw_read_guard guard(cwdi->cwdi_lock);
+        vnode *start = path[0] == '/'  ? (cwdi->cwdi_rdir ? cwdi->cwdi_rdir : rootvnode)
+                       : ndp->ni_atdir ? ndp->ni_atdir
+                                       : cwdi->cwdi_cdir;
+        if (!start || start->v_type != VDIR || (cwdi->cwdi_edir && cn.cn_flags & TRYEMULROOT))
+            return EOPNOTSUPP;
+        const bool may_go_up = !cwdi->cwdi_rdir || cwdi->cwdi_rdir == rootvnode;
+        if (int error =
+                cache_lookup_path(start, path, may_go_up, cn.cn_flags & FOLLOW, cn.cn_cred, &found))
+            return error;
+    }
+    if (cn.cn_flags & LOCKLEAF)
+        vn_lock(found, (cn.cn_flags & LOCKSHARED ? LK_SHARED : LK_EXCLUSIVE) | LK_RETRY);
+    ndp->ni_vp = found;
+    return 0;
+}
+
 int namei(nameidata *ndp)
 {
+    ndp->ni_vp = ndp->ni_dvp = nullptr;
+    if (int error = from_cache(ndp); error != EOPNOTSUPP)
+        return error;
     namei_state state;
     init(state, ndp);
     /* Nearly nobody has another root to try first, and then the path need not be saved. */

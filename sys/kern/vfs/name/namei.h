@@ -57,6 +57,7 @@ struct pathbuf {
     char *pb_path;
     char *pb_pathcopy; /* as it was, for those who want to tell it */
     unsigned pb_pathcopyuses;
+    bool pb_keep; /* whoever rewrites the path makes that copy first */
 };
 
 struct componentname {
@@ -84,7 +85,7 @@ struct nameidata {
     nameidata(nameiop operation, std::uint32_t flags, pathbuf *path, vnode *directory = nullptr);
 };
 
-/* A path that is needed for a scope. */
+/* A path that is needed for a scope. A path from a program needs no memory but its text's. */
 class path_guard
 {
 public:
@@ -98,6 +99,7 @@ public:
     operator pathbuf *() const { return path_; }
 
 private:
+    pathbuf own_ = {};
     pathbuf *path_ = nullptr;
     int error_ = 0;
 };
@@ -131,6 +133,12 @@ void pathbuf_destroy(pathbuf *);
 void pathbuf_copystring(const pathbuf *, char *, std::size_t);
 const char *pathbuf_stringcopy_get(pathbuf *);
 void pathbuf_stringcopy_put(pathbuf *, const char *);
+
+/* Between these two the path can be told as it was given, though a lookup may rewrite it. */
+void pathbuf_keep(pathbuf *);
+void pathbuf_unkeep(pathbuf *);
+const char *pathbuf_as_given(const pathbuf *);
+void pathbuf_rewrite(pathbuf *); /* comes before every change */
 
 std::uint32_t namei_hash(const char *name, const char **end);
 

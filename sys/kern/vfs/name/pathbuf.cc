@@ -27,11 +27,16 @@ static pathbuf *pathbuf_create_raw()
     return buffer ? pathbuf_assimilate(buffer->text) : nullptr;
 }
 
-void pathbuf_destroy(pathbuf *pb)
+static void free_text(pathbuf *pb)
 {
     KASSERT(pb->pb_pathcopyuses == 0);
     KASSERT_TEXT(!pb->pb_pathcopy, "pb->pb_pathcopy == NULL");
     pool_cache_put(pnbuf_cache, buffer_of(pb->pb_path));
+}
+
+void pathbuf_destroy(pathbuf *pb)
+{
+    free_text(pb);
     kmem_delete(pb);
 }
 
@@ -79,10 +84,45 @@ void pathbuf_stringcopy_put(pathbuf *pb, const char *string)
         pool_cache_put(pnbuf_cache, buffer_of(std::exchange(pb->pb_pathcopy, nullptr)));
 }
 
-path_guard::path_guard(user_ptr<const char> path) : error_(pathbuf_copyin(path, &path_)) {}
+void pathbuf_keep(pathbuf *pb)
+{
+    pb->pb_keep = true;
+}
+
+void pathbuf_rewrite(pathbuf *pb)
+{
+    if (!pb->pb_keep)
+        return;
+    pb->pb_keep = false;
+    pathbuf_stringcopy_get(pb);
+}
+
+const char *pathbuf_as_given(const pathbuf *pb)
+{
+    return pb->pb_pathcopy ? pb->pb_pathcopy : pb->pb_path;
+}
+
+void pathbuf_unkeep(pathbuf *pb)
+{
+    if (!std::exchange(pb->pb_keep, false))
+        pathbuf_stringcopy_put(pb, pb->pb_pathcopy);
+}
+
+path_guard::path_guard(user_ptr<const char> path)
+{
+    path_buffer *buffer = pool_cache_get(pnbuf_cache, PR_WAITOK);
+    if ((error_ = copyinstr(path, buffer->text, MAXPATHLEN, nullptr))) {
+        pool_cache_put(pnbuf_cache, buffer);
+        return;
+    }
+    own_.pb_path = buffer->text;
+    path_ = &own_;
+}
 
 path_guard::~path_guard()
 {
-    if (path_)
+    if (path_ == &own_)
+        free_text(path_);
+    else if (path_)
         pathbuf_destroy(path_);
 }

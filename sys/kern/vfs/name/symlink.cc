@@ -152,6 +152,7 @@ int namei_follow(namei_state &state, search_directory &dir, vnode *link)
     if (length + ndp->ni_pathlen >= MAXPATHLEN)
         return ENAMETOOLONG;
 
+    pathbuf_rewrite(ndp->ni_pathbuf);
     /* The rest lies in the buffer that is overwritten now. */
     memmove(ndp->ni_pnbuf + length, ndp->ni_next, ndp->ni_pathlen);
     memcpy(ndp->ni_pnbuf, text, length);
