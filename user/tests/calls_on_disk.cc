@@ -7,5 +7,5 @@
 
 int main()
 {
-    return run_on_disk(file_calls, "/mnt", MNT_ASYNC);
+    return run_on_disk(file_calls, MNT_ASYNC); /* without waiting for the disk */
 }
