@@ -10,7 +10,7 @@
 #include "kern/descriptor/event.h"
 #include "kern/vfs/dead.h"
 #include "kern/vfs/mount/fstrans.h"
-#include "kern/vfs/vnode.h"
+#include "kern/vfs/vnode_impl.h"
 #include "uvm/uio.h"
 #include <span>
 
@@ -372,6 +372,17 @@ int VOP_RMDIR(vnode *dvp, vnode *vp, componentname *cnp)
     return error;
 }
 
+/* Once it is clear what the vnode has become, and in which mount. */
+[[gnu::noinline]] static int lock_reclaimed(vnode *vp, int flags)
+{
+    if (flags & LK_NOWAIT)
+        return EBUSY;
+    mutex_enter(vp->v_interlock);
+    vstate_wait_stable(vp);
+    mutex_exit(vp->v_interlock);
+    return VOP_LOCK(vp, flags);
+}
+
 int VOP_LOCK(vnode *vp, int flags)
 {
     if ((flags & (LK_SHARED | LK_EXCLUSIVE)) == 0)
@@ -386,9 +397,11 @@ int VOP_LOCK(vnode *vp, int flags)
     if (error)
         return error;
     error = call<vop_lock_args>(vp, flags);
-    if (__builtin_expect(error, 0))
+    if (__builtin_expect(error, 0)) {
         fstrans_done(mp);
-    return error;
+        return error == ERESTART ? lock_reclaimed(vp, flags) : error;
+    }
+    return 0;
 }
 
 int VOP_UNLOCK(vnode *vp)
