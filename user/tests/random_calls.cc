@@ -238,6 +238,8 @@ int main(int, char **argv)
             kill(pid, SIGUSR1);
         }
         collect_all();
+        if (processes % 50 == 0)
+            print(processes, " processes"); /* the board stops a kernel that says nothing */
         clock_gettime(CLOCK_MONOTONIC, &now);
     } while (now.tv_sec - start.tv_sec < minutes * 60);
     CHECK(unmount("/tmp", MNT_FORCE) == 0);

@@ -3,7 +3,7 @@
  *
  * Every copy is made of the same steps: bring the destination to a word boundary with one
  * store of part of a word, move 32 bytes a round, then 16, 8 and 4, and end with one store
- * of part of a word. lwl/lwr and swl/swr make the partial accesses; they stay within the
+ * of part of a word. Long copies, which files are read with, begin with rounds of 128 bytes. lwl/lwr and swl/swr make the partial accesses; they stay within the
  * words that the buffer touches, so no access leaves its pages. Source and destination that
  * lie differently in their words need two loads a word, and are otherwise the same code.
  *
@@ -24,6 +24,26 @@
 
     .macro load_aligned register, offset, base
     lw      \register, \offset(\base)
+    .endm
+
+/* 32 aligned bytes. */
+    .macro copy_line offset
+    lw      $t0, \offset + 0($a1)
+    lw      $t1, \offset + 4($a1)
+    lw      $t2, \offset + 8($a1)
+    lw      $t3, \offset + 12($a1)
+    lw      $t4, \offset + 16($a1)
+    lw      $t5, \offset + 20($a1)
+    lw      $t6, \offset + 24($a1)
+    lw      $t7, \offset + 28($a1)
+    sw      $t0, \offset + 0($a0)
+    sw      $t1, \offset + 4($a0)
+    sw      $t2, \offset + 8($a0)
+    sw      $t3, \offset + 12($a0)
+    sw      $t4, \offset + 16($a0)
+    sw      $t5, \offset + 20($a0)
+    sw      $t6, \offset + 24($a0)
+    sw      $t7, \offset + 28($a0)
     .endm
 
 /* Copy a2 bytes from a1 to a0, which is aligned, upwards, and return. */
@@ -155,8 +175,19 @@ ENTRY(memcpy)
     addu    $a0, $a0, $t2
 1:  andi    $t1, $t1, 3
     bnez    $t1, .Lcopy_up_unaligned
-    nop
-    copy_up load_aligned
+    srl     $t0, $a2, 7
+    beqz    $t0, 3f
+    sll     $t0, $t0, 7
+    addu    $a3, $a1, $t0
+2:  copy_line 0
+    copy_line 32
+    copy_line 64
+    copy_line 96
+    addiu   $a1, $a1, 128
+    bne     $a1, $a3, 2b
+    addiu   $a0, $a0, 128
+    andi    $a2, $a2, 127
+3:  copy_up load_aligned
 .Lcopy_up_unaligned:
     copy_up load_any
 END(memcpy)
