@@ -821,11 +821,7 @@ constinit vfsops ffs_vfsops = {
     .vfs_done = ufs_done,
     .vfs_mountroot = ffs_mountroot,
     .vfs_snapshot = [](mount *, vnode *, timespec *) -> int { return EOPNOTSUPP; },
-    .vfs_extattrctl = [](mount *, int, vnode *vp, int, const char *) -> int {
-        if (vp)
-            VOP_UNLOCK(vp);
-        return EOPNOTSUPP;
-    },
+    .vfs_extattrctl = vfs_stdextattrctl,
     .vfs_suspendctl = genfs_suspendctl,
     .vfs_renamelock_enter = genfs_renamelock_enter,
     .vfs_renamelock_exit = genfs_renamelock_exit,
