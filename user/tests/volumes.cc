@@ -153,6 +153,7 @@ static void use_crafted()
     }
     close(fd);
     wrong += !worked(unlink("/mnt/loop"));
+    print("crafted files are done");
 }
 
 static void use()

@@ -295,7 +295,8 @@ static int ffs_mountfs(vnode *devvp, mount *mp)
         return error;
     }
     describe(mp, ump);
-    spec_node_setmountedfs(devvp, mp);
+    if (!spec_node_getmountedfs(devvp)) /* a journal has needed it earlier */
+        spec_node_setmountedfs(devvp, mp);
     if (!(mp->mnt_flag & MNT_RDONLY))
         ffs_wapbl_replay_finish(mp);
     if (mp->mnt_flag & MNT_DISCARD && !(mp->mnt_flag & MNT_RDONLY))
