@@ -28,6 +28,7 @@ struct buf {
     };
     void (*b_iodone)(buf *);
     int b_error;
+    int b_failures; /* of writes of the same delayed change */
     int b_resid; /* bytes not transferred */
     unsigned b_flags;
     int b_iopri;
@@ -77,6 +78,7 @@ enum : unsigned {
     BC_VFLUSH = 0x4000000,
 
     BO_DELWRI = 0x80, /* changed, and not written yet */
+    BO_OWED = 0x100,  /* such changes are on their way */
     BO_DONE = 0x200,
 };
 

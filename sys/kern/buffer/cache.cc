@@ -325,7 +325,7 @@ static void forget_identity(buf *bp)
     bp->b_dev = NODEV;
     bp->b_blkno = bp->b_lblkno = bp->b_rawblkno = 0;
     bp->b_iodone = nullptr;
-    bp->b_error = bp->b_resid = bp->b_bcount = 0;
+    bp->b_error = bp->b_failures = bp->b_resid = bp->b_bcount = 0;
     checkout(bp);
     if (vnode *vp = bp->b_vp) {
         kmutex *interlock = vp->v_interlock; /* brelvp() may let go of the vnode */
@@ -593,6 +593,26 @@ static void release_invalid(buf *bp)
         put_on_queue(bp, BQ_AGE, true);
 }
 
+/*
+ * Changes that were to be written some day have been, or not. Then the buffer keeps them: several
+ * files may have theirs in it, and who made them is not there to make them again. But if the disk
+ * never takes them, the memory is needed.
+ */
+static void end_delayed_write(buf *bp)
+{
+    constexpr int most_failures = 4;
+    mutex_guard guard(*bp->b_objlock);
+    bp->b_oflags &= ~BO_OWED;
+    if (bp->b_error == 0 || bp->b_cflags & (BC_INVAL | BC_NOCACHE) ||
+        ++bp->b_failures == most_failures) {
+        bp->b_failures = 0;
+        return;
+    }
+    bp->b_error = 0;
+    bp->b_oflags = (bp->b_oflags & ~BO_DONE) | BO_DELWRI;
+    reassignbuf(bp, bp->b_vp);
+}
+
 void brelsel(buf *bp, unsigned set)
 {
     KASSERT(mutex_owned(&bufcache_lock));
@@ -600,6 +620,8 @@ void brelsel(buf *bp, unsigned set)
     KASSERT(!cv_has_waiters(&bp->b_done));
     KASSERT_TEXT(!bp->b_iodone, "bp->b_iodone == NULL");
     bp->b_cflags |= set;
+    if (bp->b_oflags & BO_OWED)
+        end_delayed_write(bp);
     cv_signal(&needbuffer_cv);
     if (bp->b_cflags & BC_WANTED)
         bp->b_cflags &= ~(BC_WANTED | BC_AGE);

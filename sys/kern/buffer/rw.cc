@@ -88,7 +88,7 @@ static void begin_write(buf *bp)
     if (bp->b_oflags & BO_DELWRI) {
         mutex_guard cache_guard(bufcache_lock);
         mutex_guard guard(*bp->b_objlock);
-        bp->b_oflags &= ~(BO_DONE | BO_DELWRI);
+        bp->b_oflags = (bp->b_oflags & ~(BO_DONE | BO_DELWRI)) | BO_OWED;
         reassignbuf(bp, vp);
         cv_broadcast(&bp->b_busycv);
         vp->v_numoutput++;

@@ -28,6 +28,7 @@ int ffs_damaged(const ufsmount *ump, const char *format, ...)
     vsnprintf(text, sizeof(text), format, arguments);
     va_end(arguments);
     printf("%s: damaged file system: %s\n", ump->um_fs->fs_fsmnt, text);
+    ump->um_fs->fs_clean = 0; /* until it has been checked */
     return EIO;
 }
 
@@ -199,7 +200,6 @@ int ffs_realloccg(inode *ip, std::int64_t old_address, std::int64_t preferred, i
         ffs_blkfree_cg(ump, found + ffs_numfrags(fs, size), request - size);
     if (found == 0)
         return no_space(fs, cred);
-    ffs_release(ip, old_address, old_size);
     *address = found;
     count_blocks(ip, size - old_size);
     return 0;

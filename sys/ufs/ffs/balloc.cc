@@ -32,19 +32,22 @@ int ffs_getblk(vnode *vp, daddr_t lbn, std::int64_t address, int size, bool clea
     return 0;
 }
 
-/* A block of which a part may not be there yet: its buffer grows, with zeros. */
-static int grow_buffer(vnode *vp, daddr_t lbn, std::int64_t address, int old_size, int size, buf **bpp)
+/*
+ * What was in a block's old fragments is written to the new ones before others can have those: if
+ * that fails, the file still has them.
+ */
+static int move_fragments(inode *ip, daddr_t lbn, std::int64_t to, int old_size, int size, buf **bpp)
 {
-    buf *bp;
-    if (int error = bread(vp, lbn, old_size, B_MODIFY, &bp))
-        return error;
-    bp->b_blkno = ffs_fragtodb(VTOI(vp)->fs(), address);
-    if (size > old_size) {
-        allocbuf(bp, size, 1);
-        memset(static_cast<char *>(bp->b_data) + old_size, 0, size - old_size);
-    }
-    *bpp = bp;
-    return 0;
+    vnode *vp = ITOV(ip);
+    int error = bwrite(*bpp);
+    if (error == 0)
+        error = bread(vp, lbn, size, B_MODIFY, bpp);
+    if (error == 0)
+        return 0;
+    binvalbuf(vp, lbn);
+    ffs_release(ip, to, size);
+    ip->i_din.blocks -= ffs_btodb(size - old_size);
+    return error;
 }
 
 /* The last fragments of a file become `size` bytes. What is in them moves along in the buffer. */
@@ -55,21 +58,28 @@ static int grow_fragments(inode *ip, daddr_t lbn, int old_size, int size, kauth_
     const std::int64_t old_address = ip->i_din.db[lbn];
     buf *bp = nullptr;
     if (bpp)
-        if (int error = grow_buffer(vp, lbn, old_address, old_size, size, &bp))
+        if (int error = bread(vp, lbn, old_size, B_MODIFY, &bp))
             return error;
     const std::int64_t preferred =
         ffs_blkpref(ip, lbn, int(lbn), lbn > 0 ? std::int64_t{ip->i_din.db[lbn - 1]} : 0, flags);
     std::int64_t address;
     if (int error = ffs_realloccg(ip, old_address, preferred, old_size, size, flags, cred, &address)) {
         if (bp)
-            brelse(bp, BC_INVAL);
+            brelse(bp, 0);
         return error;
     }
-    ip->i_din.db[lbn] = address;
     if (bp) {
+        allocbuf(bp, size, 1);
+        memset(static_cast<char *>(bp->b_data) + old_size, 0, size - old_size);
         bp->b_blkno = ffs_fragtodb(ip->fs(), address);
+        if (address != old_address)
+            if (int error = move_fragments(ip, lbn, address, old_size, size, &bp))
+                return error;
         *bpp = bp;
     }
+    ip->i_din.db[lbn] = address;
+    if (address != old_address)
+        ffs_release(ip, old_address, old_size);
     return 0;
 }
 
@@ -109,7 +119,7 @@ static int balloc_direct(inode *ip, daddr_t lbn, int size, kauth_cred *cred, int
     if (!ufs_is_address(fs, address))
         return ffs_damaged(ip->i_ump, "inode %llu has block %lld", ip->i_number, address);
     if (address && wanted <= has)
-        return bpp ? grow_buffer(vp, lbn, address, has, has, bpp) : 0;
+        return bpp ? bread(vp, lbn, has, B_MODIFY, bpp) : 0;
     if (address && has > 0)
         return grow_fragments(ip, lbn, has, wanted, cred, flags, bpp);
 

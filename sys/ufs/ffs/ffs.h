@@ -14,7 +14,10 @@ struct uio;
  * ENOSPC is also told to the user. `size` is in bytes, whole fragments of one block.
  */
 int ffs_alloc(inode *, std::int64_t preferred, int size, int flags, kauth_cred *, std::int64_t *);
-/* A block's last fragments become more: where they are, or elsewhere. */
+/*
+ * A block's last fragments become more: where they are, or elsewhere. Then the caller releases the
+ * old ones.
+ */
 int ffs_realloccg(inode *, std::int64_t old_address, std::int64_t preferred, int old_size, int size,
                   int flags, kauth_cred *, std::int64_t *);
 /* The best place for a block that follows `previous` in its inode or indirect block. */
@@ -37,6 +40,11 @@ int ffs_balloc(vnode *, off_t, int size, kauth_cred *, int flags, buf **);
 int ffs_read_indirect(inode *, daddr_t lbn, std::int64_t address, int flags, buf **);
 int ffs_getblk(vnode *, daddr_t lbn, std::int64_t address, int size, bool clear, buf **);
 int ffs_truncate(vnode *, std::uint64_t length, int ioflag, kauth_cred *);
+/*
+ * What was added before something failed goes again. If not even that is possible, its blocks are
+ * behind the file's end, where a check of the volume finds them.
+ */
+void ffs_take_back(vnode *, std::uint64_t size, int ioflag, kauth_cred *);
 
 void ffs_itimes(inode *, const timespec *access, const timespec *modification);
 int ffs_update(vnode *, const timespec *access, const timespec *modification, int flags);

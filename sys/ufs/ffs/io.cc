@@ -11,6 +11,7 @@
 #include "kern/vfs/pages.h"
 #include "lib/libkern/minmax.h"
 #include "ufs/ffs/ffs.h"
+#include "ufs/ufs/bmap.h"
 #include "miscfs/genfs/pages.h"
 #include "uvm/page/page.h"
 #include "uvm/pager/pager.h"
@@ -134,7 +135,7 @@ static int finish_write(vnode *vp, uio *uio, int ioflag, kauth_cred *cred, std::
     if (written > 0 && cred != NOCRED && ip->i_din.mode & (S_ISUID | S_ISGID))
         drop_privileges(vp, cred);
     if (error) {
-        ffs_truncate(vp, old_size, ioflag & IO_SYNC, cred);
+        ffs_take_back(vp, old_size, ioflag, cred);
         uio->uio_offset -= written;
         uio->uio_resid = old_resid;
         return error;
@@ -142,6 +143,20 @@ static int finish_write(vnode *vp, uio *uio, int ioflag, kauth_cred *cred, std::
     if (written > 0 && (ioflag & IO_SYNC) == IO_SYNC)
         return ffs_update(vp, nullptr, nullptr, UPD_WAIT);
     return ffs_log_update(vp, 0);
+}
+
+/* Whether all of a part of a file is on the disk already, without holes. */
+static bool has_storage(vnode *vp, off_t from, off_t to)
+{
+    const inode *ip = VTOI(vp);
+    const daddr_t end = ffs_lblkno(ip->fs(), to - 1) + 1;
+    for (daddr_t lbn = ffs_lblkno(ip->fs(), from); lbn < end; lbn++) {
+        daddr_t block;
+        if (lbn < UFS_NDADDR ? ip->i_din.db[lbn] == 0
+                             : ufs_bmaparray(vp, lbn, &block, nullptr) || block == -1)
+            return false;
+    }
+    return true;
 }
 
 static int write_pages(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
@@ -180,8 +195,10 @@ static int write_pages(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
         const bool is_new = new_from <= from && from < new_to;
         if (vp->v_size < to)
             uvm_vnp_setwritesize(vp, to);
-        int error;
-        if (is_new) {
+        int error = 0;
+        if (to <= old_size && has_storage(vp, from & -step, min((to + step - 1) & -step, old_size))) {
+            /* Nothing to do but to copy. */
+        } else if (is_new) {
             genfs_node_wrlock(vp);
             error = ffs_genfsops.gop_alloc(vp, from, off_t(count), flags, cred);
             genfs_node_unlock(vp);
@@ -329,7 +346,8 @@ static int ufs_gop_alloc(vnode *vp, off_t offset, off_t length, int flags, kauth
 {
     inode *ip = VTOI(vp);
     const int block = ip->fs()->fs_bsize, before = ffs_blkoff(ip->fs(), offset);
-    const off_t end = offset + length;
+    /* Whoever wants whole pages gets no more than the file has, or is about to have. */
+    const off_t end = min(offset + length, vp->v_writesize);
     for (off_t at = offset - before; at < end; at += block) {
         const int count = int(min(off_t{block}, end - at));
         if (int error = ffs_balloc(vp, at, count, cred, flags, nullptr))

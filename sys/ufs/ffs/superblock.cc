@@ -41,10 +41,15 @@ static bool has_sound_sizes(const fs *fs)
            fs->fs_nindir == block / (first ? 4 : 8);
 }
 
+static bool is_old(const fs *fs)
+{
+    return fs->fs_magic == FS_UFS1_MAGIC && !(fs->fs_old_flags & FS_FLAGS_UPDATED);
+}
+
 /* With these in bounds, every address that is calculated from an inode or a group is on the volume. */
 static bool has_sound_groups(const fs *fs)
 {
-    const std::int64_t size = fs->fs_size ? fs->fs_size : disk_i64(fs->fs_old_size);
+    const std::int64_t size = is_old(fs) ? std::int64_t{fs->fs_old_size} : std::int64_t{fs->fs_size};
     const std::int64_t fpg = fs->fs_fpg, groups = fs->fs_ncg;
     if (size <= 0 || size > std::int64_t{1} << 48 || fpg <= 0 || fpg % fs->fs_frag != 0 ||
         fpg > 8ll * fs->fs_bsize || groups <= 0 || groups > (size + fpg - 1) / fpg ||
@@ -63,23 +68,20 @@ static bool has_sound_groups(const fs *fs)
            fs->fs_minfree >= 0 && fs->fs_minfree < 100;
 }
 
-static bool is_old(const fs *fs)
-{
-    return fs->fs_magic == FS_UFS1_MAGIC && !(fs->fs_old_flags & FS_FLAGS_UPDATED);
-}
-
 bool ffs_superblock_validate(const fs *fs)
 {
     if (!has_sound_sizes(fs) || !has_sound_groups(fs))
         return false;
-    if (is_old(fs))
-        return true; /* the other fields are calculated */
-    const bool first = fs->fs_magic == FS_UFS1_MAGIC;
-    return fs->fs_contigsumsize >= 0 && fs->fs_contigsumsize <= fs->fs_bsize / 8 &&
-           fs->fs_maxsymlinklen >= 0 &&
-           fs->fs_maxsymlinklen <= int(first ? UFS1_MAXSYMLINKLEN : UFS2_MAXSYMLINKLEN) &&
-           fs->fs_csaddr > 0 && fs->fs_csaddr + ffs_numfrags(fs, fs->fs_cssize) <= fs->fs_size &&
-           fs->fs_qbmask == fs->fs_bsize - 1 && fs->fs_qfmask == fs->fs_fsize - 1;
+    const bool first = fs->fs_magic == FS_UFS1_MAGIC, old = is_old(fs);
+    const std::int64_t size = old ? std::int64_t{fs->fs_old_size} : std::int64_t{fs->fs_size};
+    const std::int64_t data = old ? std::int64_t{fs->fs_old_dsize} : std::int64_t{fs->fs_dsize};
+    const std::int64_t summary = old ? std::int64_t{fs->fs_old_csaddr} : std::int64_t{fs->fs_csaddr};
+    return fs->fs_contigsumsize <= fs->fs_bsize / 8 &&
+           fs->fs_maxsymlinklen >= 0 && fs->fs_maxsymlinklen <= int(first ? UFS1_MAXSYMLINKLEN : UFS2_MAXSYMLINKLEN) &&
+           data >= 0 && data <= size && summary > 0 && summary <= size - ffs_numfrags(fs, fs->fs_cssize) &&
+           (old || fs->fs_contigsumsize >= 0) &&
+           ((old && fs->fs_old_inodefmt < FS_OLDINODEFMT) ||
+            (fs->fs_qbmask == fs->fs_bsize - 1 && fs->fs_qfmask == fs->fs_fsize - 1));
 }
 
 void ffs_oldfscompat_read(fs *fs, ufsmount *ump, std::int64_t location)

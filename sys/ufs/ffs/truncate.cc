@@ -16,6 +16,7 @@
 #include "ufs/ffs/record.h"
 #include "ufs/ufs/bmap.h"
 #include "uvm/pager/ubc.h"
+#include <span>
 
 static off_t page_down(off_t offset)
 {
@@ -56,6 +57,18 @@ static void free_branch(inode *ip, daddr_t lbn, std::int64_t address, int level)
     ip->i_din.blocks -= ffs_btodb(fs->fs_bsize);
 }
 
+/* The write that should have taken them out has failed, or will happen only later. */
+static void put_back(inode *ip, daddr_t lbn, std::int64_t address, int first,
+                     std::span<const std::int64_t> pointers)
+{
+    buf *bp;
+    if (ffs_read_indirect(ip, lbn, address, B_MODIFY, &bp))
+        return;
+    for (std::size_t i = 0; i < pointers.size(); i++)
+        ufs_set_pointer(ip->i_ump, bp, first + int(i), pointers[i]);
+    bdwrite(bp);
+}
+
 /* Of a branch, the first `keep` data blocks stay. */
 static int cut_branch(inode *ip, daddr_t lbn, std::int64_t address, int level, std::int64_t keep)
 {
@@ -80,6 +93,8 @@ static int cut_branch(inode *ip, daddr_t lbn, std::int64_t address, int level, s
             ufs_set_pointer(ump, bp, first_to_go + i, 0);
         }
         const int error = bwrite(bp);
+        if (error)
+            put_back(ip, lbn, address, first_to_go, {gone, std::size_t(count)});
         for (int i = count - 1; i >= 0 && error == 0; i--) {
             if (gone[i] == 0)
                 continue;
@@ -99,11 +114,15 @@ static int cut_branch(inode *ip, daddr_t lbn, std::int64_t address, int level, s
     return parted ? cut_branch(ip, lbn + 1 - whole * each, parted, level - 1, keep & (each - 1)) : 0;
 }
 
-/* How many data blocks a branch keeps of a file with so many in all. */
+/* How many data blocks a branch keeps of a file with so many in all, and how many it can have. */
 static std::int64_t kept_in_branch(const fs *fs, int level, std::int64_t blocks)
 {
     const std::int64_t first = -ufs_indirect_lbn(fs, level) - level;
     return max(blocks - first, std::int64_t{0});
+}
+static std::int64_t most_in_branch(const ufsmount *ump, int level)
+{
+    return std::int64_t{1} << (ump->um_lognindir * (level + 1));
 }
 
 /* Its end must not be written any more once others may have the fragments. */
@@ -135,7 +154,6 @@ static int shrink(inode *ip, std::uint64_t length)
         if (kept_in_branch(fs, level, blocks) == 0)
             drop(din.ib[level]);
     din.size = length;
-    uvm_vnp_setsize(vp, length);
     ip->i_state |= IN_CHANGED;
 
     /* The last block may keep fewer fragments: those go, too, and the size must say so before. */
@@ -147,19 +165,21 @@ static int shrink(inode *ip, std::uint64_t length)
         error = ffs_update(vp, nullptr, nullptr, UPD_WAIT);
     if (error) {
         din = old;
-        uvm_vnp_setsize(vp, old.size);
+        if (had > has && vp->v_type != VREG)
+            binvalbuf(vp, last); /* it may be short already */
         return error;
     }
+    uvm_vnp_setsize(vp, length);
     error = vtruncbuf(vp, blocks, false, 0);
 
     for (int level = UFS_NIADDR - 1; level >= 0; level--) {
-        if (old.ib[level] == 0)
+        const std::int64_t kept = kept_in_branch(fs, level, blocks);
+        if (old.ib[level] == 0 || kept >= most_in_branch(ip->i_ump, level))
             continue;
         const daddr_t lbn = ufs_indirect_lbn(fs, level);
         if (din.ib[level] == 0)
             free_branch(ip, lbn, old.ib[level], level);
-        else if (int failed =
-                     cut_branch(ip, lbn, old.ib[level], level, kept_in_branch(fs, level, blocks)))
+        else if (int failed = cut_branch(ip, lbn, old.ib[level], level, kept))
             error = error ? error : failed;
     }
     auto release = [&](std::int64_t address, int size) {
@@ -218,7 +238,7 @@ static int grow(inode *ip, std::uint64_t length, int ioflag, kauth_cred *cred)
         error = ufs_balloc_range(vp, length - 1, 1, cred, flags);
     }
     if (error) {
-        ffs_truncate(vp, size, ioflag & IO_SYNC, cred);
+        ffs_take_back(vp, size, ioflag, cred);
         return error;
     }
     uvm_vnp_setsize(vp, length);
@@ -288,4 +308,14 @@ int ffs_truncate(vnode *vp, std::uint64_t length, int ioflag, kauth_cred *cred)
     if (int failed = ffs_update(vp, nullptr, nullptr, 0); error == 0)
         error = failed;
     return error;
+}
+
+void ffs_take_back(vnode *vp, std::uint64_t size, int ioflag, kauth_cred *cred)
+{
+    inode *ip = VTOI(vp);
+    if (ffs_truncate(vp, size, ioflag & IO_SYNC, cred) == 0)
+        return;
+    ip->i_din.size = size;
+    uvm_vnp_setsize(vp, off_t(size));
+    ip->i_state |= IN_CHANGED;
 }

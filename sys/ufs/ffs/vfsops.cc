@@ -20,6 +20,7 @@
 #include "kern/vfs/mount/root.h"
 #include "kern/vfs/mount/walk.h"
 #include "kern/vfs/name/namei.h"
+#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "miscfs/genfs/genfs.h"
 #include "ufs/ffs/ffs.h"
@@ -72,9 +73,10 @@ static int find_superblock(ufsmount *ump, std::int64_t *location)
     return EINVAL;
 }
 
+/* The totals are not taken from the disk: they must agree with what the groups have. */
 static int read_summary(ufsmount *ump)
 {
-    const fs *fs = ump->um_fs;
+    fs *fs = ump->um_fs;
     int error = 0;
     ffs_each_summary_piece(fs, [&](std::int64_t address, int offset, int size) {
         buf *bp;
@@ -84,6 +86,15 @@ static int read_summary(ufsmount *ump)
         memcpy(reinterpret_cast<char *>(fs->fs_csp) + offset, bp->b_data, left < size ? left : size);
         brelse(bp, 0);
     });
+    fs->fs_cstotal.cs_ndir = fs->fs_cstotal.cs_nbfree = 0;
+    fs->fs_cstotal.cs_nifree = fs->fs_cstotal.cs_nffree = 0;
+    for (std::uint32_t i = 0; i < fs->fs_ncg; i++) {
+        const csum &group = fs->fs_csp[i];
+        fs->fs_cstotal.cs_ndir += group.cs_ndir;
+        fs->fs_cstotal.cs_nbfree += group.cs_nbfree;
+        fs->fs_cstotal.cs_nifree += group.cs_nifree;
+        fs->fs_cstotal.cs_nffree += group.cs_nffree;
+    }
     return error;
 }
 
@@ -167,6 +178,19 @@ static int replay_journal(ufsmount *ump, mount *mp, std::int64_t *location)
     return 0;
 }
 
+/* What the kernel itself needs to know of a superblock, or makes of it. */
+static void derive(ufsmount *ump)
+{
+    fs *fs = ump->um_fs;
+    const std::uint32_t size = fs->fs_avgfilesize, files = fs->fs_avgfpdir;
+    fs->fs_avgfilesize = size > 0 && size <= 1u << 30 ? size : FS_AVFILESIZE;
+    fs->fs_avgfpdir = files > 0 && files <= 1u << 16 ? files : FS_AFPDIR;
+    ump->um_ufs1 = fs->fs_magic == FS_UFS1_MAGIC;
+    ump->um_lognindir = std::countr_zero(unsigned(fs->fs_nindir));
+    const std::uint64_t n = fs->fs_nindir, blocks = UFS_NDADDR + n + n * n + n * n * n;
+    ump->um_maxfilesize = min(std::uint64_t{fs->fs_maxfilesize}, (blocks << fs->fs_bshift) - 1);
+}
+
 /* From here on without a journal: what it says later would be wrong. */
 static void begin_writing(fs *fs)
 {
@@ -233,11 +257,7 @@ static int set_up(ufsmount *ump, mount *mp)
     fs->fs_fmod = 0;
     fs->fs_pendingblocks = 0;
     fs->fs_pendinginodes = 0;
-    fs->fs_avgfilesize = fs->fs_avgfilesize ? std::uint32_t{fs->fs_avgfilesize} : FS_AVFILESIZE;
-    fs->fs_avgfpdir = fs->fs_avgfpdir ? std::uint32_t{fs->fs_avgfpdir} : FS_AFPDIR;
-    ump->um_ufs1 = fs->fs_magic == FS_UFS1_MAGIC;
-    ump->um_maxfilesize = fs->fs_maxfilesize;
-    ump->um_lognindir = std::countr_zero(unsigned(fs->fs_nindir));
+    derive(ump);
     if (!read_only) {
         if (fs->fs_flags & FS_DOQUOTA2 && !(mp->mnt_flag & MNT_FORCE)) {
             printf("%s: options QUOTA2 not enabled, not mounting\n", mp->mnt_stat.f_mntonname);
@@ -332,6 +352,8 @@ static int ffs_flushfiles(mount *mp, int flags)
     vn_lock(devvp, LK_EXCLUSIVE | LK_RETRY);
     const int error = VOP_FSYNC(devvp, FSCRED, FSYNC_WAIT, 0, 0);
     VOP_UNLOCK(devvp);
+    if (error)
+        VFSTOUFS(mp)->um_fs->fs_clean = 0; /* until it has been checked */
     return flags & FORCECLOSE ? 0 : error;
 }
 
@@ -496,11 +518,15 @@ static int become_read_only(mount *mp)
 {
     ufsmount *ump = VFSTOUFS(mp);
     const int flags = WRITECLOSE | (mp->mnt_flag & MNT_FORCE ? int{FORCECLOSE} : 0);
-    if (int error = ffs_flushfiles(mp, flags))
+    ffs_discard_finish(ump); /* which changes the groups */
+    int error = ffs_flushfiles(mp, flags);
+    if (error == 0)
+        error = write_clean(ump);
+    if (error) {
+        if (mp->mnt_flag & MNT_DISCARD)
+            ump->um_discarddata = ffs_discard_init(ump);
         return error;
-    if (int error = write_clean(ump))
-        return error;
-    ffs_discard_finish(ump);
+    }
     ump->um_fs->fs_fmod = 0;
     ump->um_fs->fs_ronly = 1;
     return 0;
@@ -542,7 +568,7 @@ static int ffs_reload(mount *mp)
         const std::int64_t location = fs->fs_sblockloc;
         memcpy(fs, fresh, fs->fs_sbsize);
         ffs_oldfscompat_read(fs, ump, location);
-        ump->um_maxfilesize = fs->fs_maxfilesize;
+        derive(ump);
     }
     kmem_free(fresh, fresh->fs_sbsize);
     if (!same)
@@ -579,6 +605,8 @@ static int become_writable(mount *mp)
         printf("%s: log corrupted; replay cancelled\n", mp->mnt_stat.f_mntonname);
         return EFTYPE;
     }
+    if (int error = check_end(ump))
+        return error;
     /* The vnode is open, and nobody can open it twice; but the driver has to agree to writing. */
     if (int error = bdev_open(ump->um_dev, FREAD | FWRITE, S_IFBLK, curlwp))
         return error;
@@ -597,7 +625,7 @@ static int become_writable(mount *mp)
 static int update_mount(mount *mp)
 {
     const ufsmount *ump = VFSTOUFS(mp);
-    if (!ump->um_fs->fs_ronly && mp->mnt_flag & MNT_RDONLY)
+    if (!ump->um_fs->fs_ronly && mp->mnt_iflag & IMNT_WANTRDONLY)
         if (int error = become_read_only(mp))
             return error;
     if (int error = check_acls(mp, ump))

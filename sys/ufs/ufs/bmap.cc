@@ -76,7 +76,7 @@ int ufs_bmaparray(vnode *vp, daddr_t lbn, daddr_t *blkno, int *run)
     inode *ip = VTOI(vp);
     const ufsmount *ump = ip->i_ump;
     const fs *fs = ump->um_fs;
-    const int most = int(MAXPHYS) / fs->fs_bsize - 1;
+    const int most = run ? int(MAXPHYS) / fs->fs_bsize - 1 : 0;
     std::int64_t address;
     int following = 0;
     if (lbn < 0)

@@ -36,6 +36,38 @@ void ufs_makedirentry(const inode *ip, const componentname *cnp, direct *entry)
     memcpy(entry->name, cnp->cn_nameptr, length);
 }
 
+/*
+ * Where the entry at an offset is that stands for an inode, as the disk has it now: a write that
+ * failed may have changed it all the same. ENOENT: it is not there.
+ */
+static int look_again(vnode *dvp, off_t offset, std::uint32_t number, ufs_lookup_results *place)
+{
+    const int wanted = int(offset % UFS_DIRBLKSIZ);
+    direct *first;
+    buf *bp;
+    if (int error = ufs_blkatoff(dvp, offset - wanted, &first, &bp, 0))
+        return error;
+    int at = 0, previous = 0, error = ENOENT;
+    while (at <= wanted) {
+        const auto *entry = reinterpret_cast<direct *>(reinterpret_cast<char *>(first) + at);
+        if (ufs_dirbadentry(entry, at)) {
+            error = EIO;
+            break;
+        }
+        if (at == wanted && entry->ino == number) {
+            *place = {.ulr_offset = std::int32_t(offset),
+                      .ulr_count = at - previous,
+                      .ulr_reclen = entry->reclen};
+            error = 0;
+            break;
+        }
+        previous = at;
+        at += entry->reclen;
+    }
+    brelse(bp, 0);
+    return error;
+}
+
 /* A new chunk at the directory's end, with nothing but this entry. */
 static int append_chunk(vnode *dvp, off_t offset, direct *entry, const componentname *cnp)
 {
@@ -50,9 +82,12 @@ static int append_chunk(vnode *dvp, off_t offset, direct *entry, const component
     uvm_vnp_setsize(dvp, dp->i_din.size);
     entry->reclen = UFS_DIRBLKSIZ;
     memcpy(static_cast<char *>(bp->b_data) + ffs_blkoff(dp->fs(), offset), entry, size);
-    const int error = VOP_BWRITE(dvp, bp);
-    const int update_error = ffs_update(dvp, nullptr, nullptr, UPD_DIROP);
-    return error ? error : update_error;
+    int error = VOP_BWRITE(dvp, bp);
+    if (error == 0)
+        error = ffs_update(dvp, nullptr, nullptr, UPD_DIROP);
+    if (error)
+        ffs_take_back(dvp, offset, IO_SYNC, cnp->cn_cred);
+    return error;
 }
 
 /*
@@ -107,8 +142,14 @@ int ufs_direnter(vnode *dvp, const ufs_lookup_results &place, direct *entry,
     }
     memcpy(to, entry, size);
     dp->i_state |= IN_CHANGED;
-    if (int error = VOP_BWRITE(dvp, bp))
+    const off_t offset =
+        place.ulr_offset + (reinterpret_cast<char *>(to) - reinterpret_cast<char *>(region));
+    if (int error = VOP_BWRITE(dvp, bp)) {
+        ufs_lookup_results written;
+        if (look_again(dvp, offset, entry->ino, &written) == 0)
+            ufs_dirremove(dvp, written, nullptr, 0);
         return error;
+    }
     if (place.ulr_useful_end > 0 && std::uint64_t(place.ulr_useful_end) < dp->i_din.size)
         ffs_truncate(dvp, place.ulr_useful_end, IO_SYNC, cnp->cn_cred);
     return ffs_log_update(dvp, UPD_DIROP);
@@ -123,6 +164,7 @@ int ufs_dirremove(vnode *dvp, const ufs_lookup_results &place, inode *loser, std
     const off_t offset = hide ? place.ulr_offset : place.ulr_offset - place.ulr_count;
     if (int error = ufs_blkatoff(dvp, offset, &entry, &bp, B_MODIFY))
         return error;
+    const std::uint32_t number = loser ? std::uint32_t(loser->i_number) : 0;
     if (hide) {
         entry->ino = UFS_WINO;
         entry->type = DT_WHT;
@@ -133,8 +175,10 @@ int ufs_dirremove(vnode *dvp, const ufs_lookup_results &place, inode *loser, std
     }
     dp->i_state |= IN_CHANGED;
     int error = VOP_BWRITE(dvp, bp);
-    if (error)
+    ufs_lookup_results left;
+    if (error && (!loser || look_again(dvp, place.ulr_offset, number, &left) != ENOENT))
         return error;
+    error = 0;
     if (loser)
         error = ufs_change_links(loser, -1, 0);
     const int update_error = ffs_log_update(dvp, 0);
@@ -154,7 +198,8 @@ int ufs_dirrewrite(inode *dp, off_t offset, inode *loser, std::uint32_t number, 
         entry->type = type;
     dp->i_state |= state;
     int error = VOP_BWRITE(dvp, bp);
-    if (error)
+    ufs_lookup_results written;
+    if (error && look_again(dvp, offset, number, &written))
         return error;
     error = ufs_change_links(loser, -1, 0);
     const int update_error = ffs_log_update(dvp, UPD_DIROP);

@@ -237,6 +237,7 @@ int ufs_inactive(vop_inactive_args *ap)
             ip->i_freed_mode = din.mode;
             din.mode = 0;
             din.db[0] = 0;
+            din.blocks = 0; /* some may be lost, if what leads to them cannot be read */
             ip->i_state |= IN_CHANGED;
         }
     }

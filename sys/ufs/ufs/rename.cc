@@ -175,6 +175,8 @@ struct rename_work {
     bool moves() const { return fdvp != tdvp; }
     int add_name();
     int replace_name(kauth_cred *);
+    int remove_old_name();
+    void remove_new_name(bool has_new_parent);
     int run(kauth_cred *);
 };
 
@@ -219,6 +221,43 @@ int rename_work::replace_name(kauth_cred *cred)
     return 0;
 }
 
+int rename_work::remove_old_name()
+{
+    inode *ip = VTOI(fvp);
+    int error = 0;
+    bool has_new_parent = false;
+    if (is_directory() && moves()) {
+        error = ufs_dirrewrite(ip, ufs_dirsiz(1), VTOI(fdvp), std::uint32_t(VTOI(tdvp)->i_number),
+                               S_IFDIR >> 12, IN_CTIME_DUE);
+        has_new_parent = error == 0;
+        cache_purge(fdvp);
+    }
+    if (error == 0 && !moves() && !tvp)
+        error = find_again(fdvp, fcnp, ip, from);
+    if (error == 0)
+        error = ufs_dirremove(fdvp, *from, ip, fcnp->cn_flags);
+    if (error && is_directory() && !tvp && find_again(fdvp, fcnp, ip, from) == 0)
+        remove_new_name(has_new_parent);
+    return error;
+}
+
+/* A file may keep both names when the old one cannot be removed, but not a directory. */
+void rename_work::remove_new_name(bool has_new_parent)
+{
+    inode *ip = VTOI(fvp), *fdp = VTOI(fdvp), *tdp = VTOI(tdvp);
+    ufs_lookup_results place = *to;
+    if (find_again(tdvp, tcnp, ip, &place) || ufs_dirremove(tdvp, place, ip, 0))
+        return;
+    cache_purge(tdvp);
+    if (!moves())
+        return;
+    if (!has_new_parent)
+        ufs_change_links(tdp, -1, 0);
+    else if (ufs_dirrewrite(ip, ufs_dirsiz(1), tdp, std::uint32_t(fdp->i_number), S_IFDIR >> 12,
+                            IN_CTIME_DUE) == 0)
+        ufs_change_links(fdp, +1, 0);
+}
+
 int rename_work::run(kauth_cred *cred)
 {
     inode *ip = VTOI(fvp);
@@ -231,17 +270,8 @@ int rename_work::run(kauth_cred *cred)
         ufs_change_links(ip, -1, 0);
         return error;
     }
-    /* From here on the new name stands: what fails leaves both, and the links count both. */
-    if (is_directory() && moves()) {
-        if ((error = ufs_dirrewrite(ip, ufs_dirsiz(1), VTOI(fdvp), std::uint32_t(VTOI(tdvp)->i_number),
-                                    S_IFDIR >> 12, IN_CTIME_DUE)))
-            return error;
-        cache_purge(fdvp);
-    }
-    if (!moves() && !tvp)
-        if ((error = find_again(fdvp, fcnp, ip, from)))
-            return error;
-    return ufs_dirremove(fdvp, *from, ip, fcnp->cn_flags);
+    /* From here on the new name stands, and the links count both. */
+    return remove_old_name();
 }
 
 static int ufs_gro_rename(mount *mp, kauth_cred *cred, vnode *fdvp, componentname *fcnp, void *fde,

@@ -1,0 +1,183 @@
+/*
+ * What a volume has at its limits: files through all levels of indirect blocks, no space and no
+ * inodes left with several processes at work, and mounts that change or end while files are open.
+ */
+#include "check.h"
+#include "on_disk.h"
+#include <fcntl.h>
+#include <initializer_list>
+#include <string.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+static char data[32768];
+
+static int number_of(char *text, int n)
+{
+    text[0] = char('0' + n / 100);
+    text[1] = char('0' + n / 10 % 10);
+    text[2] = char('0' + n % 10);
+    text[3] = '\0';
+    return n;
+}
+
+static bool has(int fd, off_t offset, char byte)
+{
+    char found = 'x';
+    return lseek(fd, offset, 0) == offset && read(fd, &found, 1) == 1 && found == byte;
+}
+
+/* Bytes around the places where another level begins, then cuts at such places. */
+static void try_levels()
+{
+    constexpr off_t block = 4096;
+    const int fd = open("deep", O_RDWR | O_CREAT, 0644);
+    CHECK(fd >= 0);
+    for (const off_t pointers : {512, 1024}) {
+        const off_t single = 12, two = single + pointers, three = two + pointers * pointers;
+        const off_t places[] = {0, single, two, two + pointers, three - pointers - 1, three,
+                                three + 5 * pointers + 3};
+        constexpr int count = sizeof(places) / sizeof(*places);
+        for (int cut = 0; cut < count; cut++) {
+            for (const off_t place : places)
+                for (const off_t at : {place * block, place * block + block + 1}) {
+                    lseek(fd, at, 0);
+                    CHECK(write(fd, "y", 1) == 1);
+                }
+            const off_t length = places[cut] * block + (cut % 2 ? 1 : 0);
+            CHECK(ftruncate(fd, length) == 0);
+            CHECK(ftruncate(fd, length + 10 * pointers * block) == 0);
+            for (int i = 0; i < count; i++) {
+                const off_t first = places[i] * block, second = first + block + 1;
+                if (first < length + 10 * pointers * block)
+                    CHECK(has(fd, first, first < length ? 'y' : '\0'));
+                if (second < length + 10 * pointers * block)
+                    CHECK(has(fd, second, second < length ? 'y' : '\0'));
+            }
+            CHECK(ftruncate(fd, 0) == 0);
+        }
+    }
+    CHECK(close(fd) == 0);
+    CHECK(unlink("deep") == 0);
+}
+
+/* Until nothing fits any more; what was written is there, and half of it goes. */
+static int fill(int who)
+{
+    char name[] = "p0-000";
+    name[1] = char('0' + who);
+    int sizes[400] = {}, failures = 0;
+    for (int round = 0; round < 3; round++) {
+        failures = 0;
+        for (int i = 0; i < 400 && failures < 5; i++) {
+            if (sizes[i])
+                continue;
+            number_of(name + 3, i);
+            const int size = 1 + (i * 7919 + who * 331) % int(sizeof(data));
+            memset(data, i + who, size);
+            const int fd = open(name, O_RDWR | O_CREAT | O_TRUNC, 0644);
+            if (fd < 0) {
+                CHECK(errno == ENOSPC);
+                failures++;
+                continue;
+            }
+            const int written = write(fd, data, size);
+            CHECK(written == size || (written == -1 && errno == ENOSPC));
+            close(fd);
+            if (written == size) {
+                sizes[i] = size;
+            } else {
+                failures++;
+                CHECK(unlink(name) == 0);
+            }
+        }
+        for (int i = 0; i < 400; i++) {
+            if (!sizes[i])
+                continue;
+            number_of(name + 3, i);
+            const int fd = open(name, O_RDWR);
+            CHECK(fd >= 0);
+            CHECK(read(fd, data, sizeof(data)) == sizes[i]);
+            CHECK(data[0] == char(i + who) && data[sizes[i] - 1] == char(i + who));
+            if (i % 3 == round)
+                CHECK(ftruncate(fd, sizes[i] / 2) == 0 || errno == ENOSPC);
+            close(fd);
+            if (i % 2 == round % 2 || i % 3 == round || round == 2) {
+                CHECK(unlink(name) == 0);
+                sizes[i] = 0;
+            }
+        }
+    }
+    return failed_checks != 0;
+}
+
+static void try_crowd()
+{
+    constexpr int PROCESSES = 4;
+    for (int i = 0; i < PROCESSES; i++)
+        if (fork() == 0)
+            _exit(fill(i));
+    for (int i = 0; i < PROCESSES; i++) {
+        int status = 1;
+        CHECK(wait(&status) > 0);
+        CHECK(status == 0);
+    }
+}
+
+static int update(int flags)
+{
+    ufs_mount_args args = {};
+    return mount("ffs", "/mnt", MNT_UPDATE | flags, &args, sizeof(args));
+}
+
+static void try_updates()
+{
+    int fd = open("kept", O_RDWR | O_CREAT, 0644);
+    CHECK(write(fd, data, 5000) == 5000);
+    CHECK(update(MNT_RDONLY) == -1 && errno == EBUSY);
+    CHECK(write(fd, data, 5000) == 5000);
+    CHECK(close(fd) == 0);
+    CHECK(update(MNT_RDONLY) == 0);
+    CHECK(open("new", O_RDWR | O_CREAT, 0644) == -1 && errno == EROFS);
+    fd = open("kept", O_RDONLY);
+    CHECK(read(fd, data, sizeof(data)) == 10000);
+    CHECK(close(fd) == 0);
+    CHECK(update(0) == 0);
+    fd = open("kept", O_RDWR);
+    CHECK(write(fd, data, 20000) == 20000);
+    CHECK(update(MNT_RDONLY | MNT_FORCE) == 0);
+    CHECK(write(fd, data, 100) == -1);
+    CHECK(close(fd) == 0);
+    CHECK(update(0) == 0);
+    CHECK(unlink("kept") == 0);
+}
+
+static int volume_limits()
+{
+    try_levels();
+    try_crowd();
+    try_updates();
+
+    /* Files that are open, one of them removed, when the volume goes. */
+    const int fd = open("open", O_RDWR | O_CREAT, 0644), gone = open("gone", O_RDWR | O_CREAT, 0644);
+    CHECK(write(fd, data, 30000) == 30000);
+    CHECK(write(gone, data, 30000) == 30000);
+    CHECK(unlink("gone") == 0);
+    CHECK(chdir("/") == 0);
+    CHECK(unmount("/mnt", 0) == -1 && errno == EBUSY);
+    CHECK(unmount("/mnt", MNT_FORCE) == 0);
+    CHECK(write(fd, data, 100) == -1);
+    CHECK(read(gone, data, 100) <= 0);
+    CHECK(close(fd) == 0);
+    CHECK(close(gone) == 0);
+    ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
+    CHECK(mount("ffs", "/mnt", 0, &args, sizeof(args)) == 0);
+    CHECK(chdir("/mnt") == 0);
+    CHECK(unlink("open") == 0);
+    return 0;
+}
+
+int main()
+{
+    return run_on_disk(volume_limits);
+}

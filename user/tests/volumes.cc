@@ -1,0 +1,221 @@
+/*
+ * Volumes from the second disk, one after the other: each is copied to the first disk, mounted, used
+ * and copied back. They may be damaged, and the disk may fail: then calls fail, but whatever was
+ * said to be on the volume is on it afterwards. The files in /kept nobody touches.
+ */
+#include "abi/disk.h"
+#include "check.h"
+#include <errno.h>
+#include <fcntl.h>
+#include <initializer_list>
+#include <stdio.h>
+#include <string.h>
+#include <sys/ioctl.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <time.h>
+#include <unistd.h>
+
+static constexpr int KEPT = 6;
+static constexpr int PIECE = 64 * 1024;
+static char data[PIECE];
+static int errors, wrong;
+
+static bool worked(int result)
+{
+    errors += result < 0;
+    return result >= 0;
+}
+
+static char byte_of(int file, unsigned offset)
+{
+    return char(offset * 7 + file * 13 + (offset >> 8));
+}
+
+/* "/mnt/", a letter and two digits. */
+class path
+{
+public:
+    path(const char *folder, char kind, int number)
+    {
+        char *to = text_;
+        for (const char *from : {"/mnt/", folder})
+            while (*from)
+                *to++ = *from++;
+        *to++ = kind;
+        *to++ = char('0' + number / 10);
+        *to++ = char('0' + number % 10);
+        *to = '\0';
+    }
+    operator const char *() const { return text_; }
+
+private:
+    char text_[80];
+};
+
+/* True when all of it is on the disk. */
+static bool write_file(const char *name, int file, unsigned size, unsigned from = 0)
+{
+    const int fd = open(name, O_RDWR | O_CREAT, 0644);
+    if (!worked(fd))
+        return false;
+    lseek(fd, from, 0);
+    bool good = true;
+    for (unsigned at = from; at < size && good;) {
+        const unsigned count = size - at < 10000 ? size - at : 10000;
+        for (unsigned i = 0; i < count; i++)
+            data[i] = byte_of(file, at + i);
+        good = worked(write(fd, data, count));
+        at += count;
+    }
+    good = worked(fsync(fd)) && good;
+    close(fd);
+    return good;
+}
+
+/* What cannot be read is an error, and what is read has to be right. */
+static void verify(const char *name, int file, unsigned size, unsigned hole = 0)
+{
+    const int fd = open(name, O_RDONLY);
+    if (!worked(fd)) {
+        if (errno == ENOENT) {
+            print(name, " is gone");
+            wrong++;
+        }
+        return;
+    }
+    unsigned at = 0;
+    for (;;) {
+        const int count = read(fd, data, PIECE);
+        if (!worked(count))
+            break;
+        for (int i = 0; i < count; i++)
+            if (data[i] != (at + i < hole ? '\0' : byte_of(file, at + i))) {
+                print(name, " is wrong at ", at + i);
+                wrong++;
+                break;
+            }
+        at += count;
+        if (count == 0) {
+            if (at != size) {
+                print(name, " has ", at, " bytes, not ", size);
+                wrong++;
+            }
+            break;
+        }
+    }
+    close(fd);
+}
+
+static void verify_kept()
+{
+    for (int i = 0; i < KEPT; i++)
+        verify(path("kept/", 'f', i), i, i * i * i * 997);
+}
+
+static bool mount_it(int flags)
+{
+    ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
+    return worked(mount("ffs", "/mnt", flags, &args, sizeof(args)));
+}
+
+static void unmount_it()
+{
+    for (int tries = 0; tries < 3; tries++)
+        if (worked(unmount("/mnt", 0)))
+            return;
+    worked(unmount("/mnt", MNT_FORCE));
+}
+
+static void use()
+{
+    constexpr int FILES = 30;
+    if (!mount_it(0))
+        return;
+    verify_kept();
+    worked(mkdir("/mnt/one", 0755));
+    worked(mkdir("/mnt/two", 0755));
+    bool sure[FILES] = {};
+    for (int i = 0; i < FILES; i++)
+        sure[i] = write_file(path("one/with-a-name-that-fills-directories-", 'f', i), i, i % 5 * 1777);
+    for (int i = 0; i < FILES; i += 3) {
+        const path from("one/with-a-name-that-fills-directories-", 'f', i), to("two/", 'f', i);
+        if (i % 2)
+            worked(rename(from, to));
+        else
+            worked(unlink(from));
+    }
+    worked(symlink("one", "/mnt/link"));
+    worked(mkdir("/mnt/one/below", 0755));
+    worked(rename("/mnt/one/below", "/mnt/two/below"));
+    worked(rmdir("/mnt/two/below"));
+
+    bool large = write_file("/mnt/large", 40, 150000);
+    if (worked(truncate("/mnt/large", 70001)))
+        large = write_file("/mnt/large", 40, 90000, 70001) && large;
+    else
+        large = false;
+    const bool sparse = write_file("/mnt/sparse", 41, 6000100, 6000000);
+    const bool shorter = worked(truncate("/mnt/sparse", 5000000));
+    write_file("/mnt/gone", 42, 60000);
+    worked(unlink("/mnt/gone"));
+    unmount_it();
+
+    if (!mount_it(MNT_RDONLY) && !mount_it(MNT_RDONLY))
+        return;
+    verify_kept();
+    for (int i = 0; i < FILES; i++)
+        if (sure[i] && i % 3)
+            verify(path("one/with-a-name-that-fills-directories-", 'f', i), i, i % 5 * 1777);
+    if (large)
+        verify("/mnt/large", 40, 90000);
+    if (sparse && shorter)
+        verify("/mnt/sparse", 41, 5000000, 5000000);
+    unmount_it();
+}
+
+static void copy(int from, off_t from_offset, int to, off_t to_offset, off_t size)
+{
+    for (off_t at = 0; at < size;) {
+        const int count = int(size - at < PIECE ? size - at : PIECE);
+        lseek(from, from_offset + at, 0);
+        lseek(to, to_offset + at, 0);
+        if (read(from, data, count) == count && write(to, data, count) == count)
+            at += count;
+    }
+}
+
+static int open_disk(int unit, off_t *size)
+{
+    const char name[] = {'r', char('0' + unit), '\0'};
+    constexpr unsigned SD = 8, WHOLE_DISK = 2;
+    mknod(name, S_IFCHR | 0600, SD << 8 | (unit * MAXPARTITIONS + WHOLE_DISK));
+    const int fd = open(name, O_RDWR);
+    CHECK(fd >= 0);
+    CHECK(ioctl(fd, DIO_GETMEDIASIZE, size) == 0);
+    return fd;
+}
+
+int main()
+{
+    off_t size = 0, all = 0;
+    if (mkdir("/mnt", 0755) == 0)
+        CHECK(mknod("/dev/sd0a", S_IFBLK | 0600, 8 << 8) == 0);
+    const int work = open_disk(0, &size), store = open_disk(1, &all);
+    int total = 0;
+    for (off_t at = 0; at + size <= all; at += size) {
+        copy(store, at, work, 0, size);
+        errors = wrong = 0;
+        print("volume ", at / size, " begins");
+        const timespec moment = {0, 50000000}; /* for who listens to the console */
+        nanosleep(&moment, nullptr);
+        use();
+        print("volume ", at / size, " ends: ", errors, " errors, ", wrong, " wrong");
+        total += wrong;
+        copy(work, 0, store, at, size);
+    }
+    print("wrong in all: ", total);
+    CHECK(close(work) == 0);
+    CHECK(close(store) == 0);
+    return failed_checks != 0;
+}
