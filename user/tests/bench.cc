@@ -1,5 +1,6 @@
 /* What the calls cost that programs make most, in instructions. */
 #include "measure.h"
+#include "threads.h"
 #include <fcntl.h>
 #include <poll.h>
 #include <signal.h>
@@ -72,6 +73,57 @@ static void measure_names()
     CHECK(chdir("/") == 0 && rmdir("/tmp/a/b") == 0 && rmdir("/tmp/a") == 0);
 }
 
+static thread partner;
+static int turn;
+
+static void answer(int)
+{
+    while (turn >= 0) {
+        futex(&turn, FUTEX_WAIT | FUTEX_PRIVATE_FLAG, 0);
+        if (turn == 1) {
+            turn = 0;
+            futex(&turn, FUTEX_WAKE | FUTEX_PRIVATE_FLAG, 1);
+        }
+    }
+}
+
+static void answer_parked(int first)
+{
+    while (turn == 0)
+        thread_call(SYS_park, 3, 0, nullptr, first, nullptr, nullptr);
+}
+
+static void measure_threads()
+{
+    static const int self = thread_call(SYS__lwp_self);
+
+    measure("start and join a thread", 100, [](int) {
+        start_thread(
+            &partner, [](int) {}, 0);
+        join_thread(&partner);
+    });
+    measure("wake nobody", 500, [](int) { futex(&turn, FUTEX_WAKE | FUTEX_PRIVATE_FLAG, 1); });
+
+    start_thread(&partner, answer, 0);
+    measure("a word there and back by futexes", 500, [](int) {
+        turn = 1;
+        futex(&turn, FUTEX_WAKE | FUTEX_PRIVATE_FLAG, 1);
+        while (turn == 1)
+            futex(&turn, FUTEX_WAIT | FUTEX_PRIVATE_FLAG, 1);
+    });
+    turn = -1;
+    futex(&turn, FUTEX_WAKE | FUTEX_PRIVATE_FLAG, 1);
+    join_thread(&partner);
+
+    turn = 0;
+    start_thread(&partner, answer_parked, self);
+    measure("unpark and park there and back", 500,
+            [](int) { thread_call(SYS_park, 3, 0, nullptr, partner.id, nullptr, nullptr); });
+    turn = -1;
+    thread_call(SYS__lwp_unpark, partner.id, nullptr);
+    join_thread(&partner);
+}
+
 int main()
 {
     measure("null call", 1000, [](int) { getppid(); });
@@ -105,6 +157,7 @@ int main()
     });
     measure_pipes();
     measure_poll();
+    measure_threads();
     measure_names();
     return failed_checks != 0;
 }

@@ -3,9 +3,11 @@
  * ends with 0 when all is as it should be.
  */
 #include "check.h"
+#include "threads.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
+#include <sched.h>
 #include <signal.h>
 #include <spawn.h>
 #include <string.h>
@@ -435,7 +437,10 @@ static void spawn_programs()
     while (waitpid(-1, nullptr, 0) > 0) {
     } /* the one whose error was returned */
 
-    attributes.sa_flags = POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK;
+    attributes.sa_flags = POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK |
+                          POSIX_SPAWN_SETSCHEDULER;
+    attributes.sa_schedpolicy = SCHED_RR;
+    attributes.sa_schedparam = {12};
     sigfillset(&attributes.sa_sigdefault);
     sigaddset(&attributes.sa_sigmask, SIGHUP);
     signal(SIGUSR2, SIG_IGN);
@@ -443,8 +448,52 @@ static void spawn_programs()
     signal(SIGUSR2, SIG_DFL);
 }
 
+/* Whichever thread runs the new program, it is the only one there. */
+static void leave_threads_behind()
+{
+    static thread threads[4];
+    static constexpr const char *arguments[] = {self, "threads", nullptr};
+    static const auto exec = [](int) { execve(self, arguments, no_environment); };
+    static const auto sleep = [](int) { sleep_milliseconds(100000); };
+    static const auto compute = [](int) {
+        for (;;)
+            give_way();
+    };
+
+    for (bool by_first : {true, false}) {
+        const int ended = in_child([=] {
+            start_thread(&threads[0], sleep, 0);
+            start_thread(&threads[1], compute, 0);
+            start_thread(&threads[2], compute, 0, LWP_SUSPENDED);
+            sleep_milliseconds(20);
+            if (by_first)
+                exec(0);
+            start_thread(&threads[3], exec, 0);
+            sleep(0);
+        });
+        if (ended != 0)
+            print(by_first ? "the first" : "another", " thread's program: ", ended);
+        CHECK(ended == 0);
+    }
+}
+
+static int look_for_threads()
+{
+    const int left = thread_call(SYS__lwp_wait, 0, nullptr);
+    return left == -ESRCH && thread_call(SYS__lwp_kill, thread_call(SYS__lwp_self), 0) == 0 &&
+                   !this_thread()
+               ? 0
+               : 1;
+}
+
 static int look_at_attributes()
 {
+    int policy;
+    sched_param parameters;
+
+    if (thread_call(SYS__sched_getparam, 0, 0, &policy, &parameters) != 0 || policy != SCHED_RR ||
+        parameters.sched_priority != 12)
+        return 2;
     struct sigaction action;
     sigset_t mask;
 
@@ -466,6 +515,7 @@ static int try_everything()
     lend_rights();
     change_files_that_run();
     spawn_programs();
+    leave_threads_behind();
     return failed_checks != 0;
 }
 
@@ -491,6 +541,8 @@ int main(int, char **argv, char **environment)
     }
     if (is("attributes"))
         return look_at_attributes();
+    if (is("threads"))
+        return look_for_threads();
     if (is("wait"))
         return wait_for_signal();
     if (strncmp(what, "script-", 7) == 0)

@@ -6,6 +6,7 @@
 #include <limits.h>
 #include <sched.h>
 #include <signal.h>
+#include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -422,6 +423,49 @@ static void dead_owners()
     }
 }
 
+/* The same word at another address, or in another process, is the same to both. */
+static void shared_memory()
+{
+    auto *word = static_cast<int *>(
+        mmap(nullptr, 8192, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
+    int status;
+
+    const pid_t pid = fork();
+    if (pid == 0) {
+        CHECK(futex(word, FUTEX_WAIT, 0) == 0 && *word == 1);
+        _exit(failed_checks);
+    }
+    sleep_milliseconds(50);
+    CHECK(futex(word, FUTEX_WAKE | FUTEX_PRIVATE_FLAG, 1) == 0);
+    store(*word, 1);
+    CHECK(futex(word, FUTEX_WAKE, INT_MAX) == 1);
+    CHECK(waitpid(pid, &status, 0) == pid && status == 0);
+
+    /* And it still is when its owner is killed. */
+    *word = 0;
+    const pid_t owner = fork();
+    if (owner == 0) {
+        held_list = {{unsigned(&held_list)}, 0, unsigned(word)};
+        thread_call(SYS___futex_set_robust_list, &held_list, sizeof(held_list));
+        store(*word, int(thread_call(SYS__lwp_self) | FUTEX_WAITERS));
+        for (;;)
+            pause();
+    }
+    CHECK(becomes_true([word] { return load(*word) != 0; }));
+    CHECK(start_thread(
+              &threads[0],
+              [](int address) {
+                  auto *left = reinterpret_cast<int *>(address);
+                  CHECK(futex(left, FUTEX_WAIT, load(*left)) == 0);
+              },
+              int(word)) == 0);
+    sleep_milliseconds(20);
+    CHECK(kill(owner, SIGKILL) == 0 && waitpid(owner, &status, 0) == owner);
+    CHECK(join_thread(&threads[0]) == 0);
+    CHECK(*word == int(owner | FUTEX_WAITERS | FUTEX_OWNER_DIED));
+    CHECK(munmap(word, 8192) == 0);
+}
+
 int main()
 {
     refusals();
@@ -430,6 +474,7 @@ int main()
     time_limits();
     signals();
     dead_owners();
+    shared_memory();
     locks_under_contention();
     return failed_checks;
 }

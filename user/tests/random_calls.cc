@@ -193,7 +193,8 @@ int main(int, char **argv)
             state = 0x9e3779b9u * (processes + 1);
             make_calls(processes % 8 == 0);
         }
-        processes++;
+        if (++processes % 50 == 0)
+            print("still alive after ", processes, " processes");
         for (int i = 0; i < WAKEUPS; i++) {
             sleep_milliseconds(100);
             kill(pid, SIGUSR1);

@@ -170,11 +170,12 @@ static int results[2];
 
 static void sleep_and_park(int)
 {
-    const timespec time = {100, 0};
+    const timespec time = {100, 0}, moment = {0, 1000000};
     const int rounds = 2;
 
     store(stage, 1);
     results[0] = thread_call(SYS_nanosleep, &time, nullptr);
+    CHECK(thread_call(SYS_nanosleep, &moment, nullptr) == 0); /* one wake-up ends one sleep */
     for (int i = 0; i < rounds; i++)
         results[1] = thread_call(SYS_park, 3, 0, nullptr, 0, nullptr, nullptr);
 }
@@ -187,7 +188,7 @@ static void waking_up()
     sleep_milliseconds(20);
     /* Out of its sleep, and past the next time that it parks. Then out of that. */
     CHECK(thread_call(SYS__lwp_wakeup, first.id) == 0);
-    sleep_milliseconds(20);
+    sleep_milliseconds(50);
     CHECK(results[0] == -EINTR && results[1] == -EALREADY);
     CHECK(thread_call(SYS__lwp_wakeup, first.id) == 0);
     CHECK(join_thread(&first) == 0 && results[1] == -EINTR);
@@ -228,6 +229,29 @@ static void end_process(int status)
 {
     sleep_milliseconds(20);
     _exit(status);
+}
+
+static void read_user(int)
+{
+    wait_for_stage(1);
+    results[0] = thread_call(SYS_getuid);
+}
+
+/* Whom a process runs for is true of all its threads. */
+static void identity()
+{
+    int status;
+
+    const pid_t pid = fork();
+    if (pid == 0) {
+        stage = 0;
+        start_thread(&first, read_user, 0);
+        CHECK(setuid(1000) == 0);
+        store(stage, 1);
+        CHECK(join_thread(&first) == 0 && results[0] == 1000);
+        _exit(failed_checks);
+    }
+    CHECK(waitpid(pid, &status, 0) == pid && status == 0);
 }
 
 /* A process lives as long as it has a thread, and takes all along when one ends it. */
@@ -271,6 +295,7 @@ int main()
     CHECK(start_thread(&first, control_blocks, 0) == 0 && join_thread(&first) == 0);
     waking_up();
     signals_for_one_thread();
+    identity();
     ends_of_processes();
     return failed_checks;
 }

@@ -146,7 +146,6 @@ void kauth_proc_chroot(kauth_cred *cred, cwdinfo *cwdi)
 
 /* clang-format off */
 uid_t kauth_cred_getuid(const kauth_cred *cred) { CHECK_CRED(cred); return cred->cr_uid; }
-uid_t kauth_cred_geteuid(const kauth_cred *cred) { CHECK_CRED(cred); return cred->cr_euid; }
 uid_t kauth_cred_getsvuid(const kauth_cred *cred) { CHECK_CRED(cred); return cred->cr_svuid; }
 gid_t kauth_cred_getgid(const kauth_cred *cred) { CHECK_CRED(cred); return cred->cr_gid; }
 gid_t kauth_cred_getegid(const kauth_cred *cred) { CHECK_CRED(cred); return cred->cr_egid; }

@@ -13,6 +13,7 @@
 
 #include "abi/types.h"
 #include "abi/ucred.h"
+#include "kern/base/assert.h"
 #include "lib/container/specificdata.h"
 #include "machine/cache_line.h"
 #include <utility>
@@ -57,7 +58,13 @@ kauth_cred *kauth_cred_copy(kauth_cred *); /* a copy to change, for the caller's
 void kauth_cred_clone(kauth_cred *from, kauth_cred *to);
 
 uid_t kauth_cred_getuid(const kauth_cred *);
-uid_t kauth_cred_geteuid(const kauth_cred *);
+inline uid_t kauth_cred_geteuid(const kauth_cred *cred) /* asked for at every step of a path */
+{
+    KASSERT(cred != NULL);
+    KASSERT(cred != NOCRED);
+    KASSERT(cred != FSCRED);
+    return cred->cr_euid;
+}
 uid_t kauth_cred_getsvuid(const kauth_cred *);
 gid_t kauth_cred_getgid(const kauth_cred *);
 gid_t kauth_cred_getegid(const kauth_cred *);

@@ -173,28 +173,39 @@ void kauth_unlisten_scope(kauth_listener *listener)
     kmem_delete(listener);
 }
 
-/* Every listener is asked, whatever the others say. Part of its callers, who know most arguments.
- */
+/* Every listener is asked, whatever the others say. */
+[[gnu::noinline]] static kauth_result ask_all(const kauth_scope *scope, kauth_cred *cred,
+                                              std::uint64_t action, void *arg0, void *arg1,
+                                              void *arg2, void *arg3)
+{
+    bool allowed = false;
+    bool denied = false;
+
+    for (const kauth_listener *l = scope->first; l; l = l->next) {
+        const int answer = l->callback(cred, action, scope->cookie, arg0, arg1, arg2, arg3);
+        allowed |= answer == KAUTH_RESULT_ALLOW;
+        denied |= answer == KAUTH_RESULT_DENY;
+    }
+    return denied ? KAUTH_RESULT_DENY : allowed ? KAUTH_RESULT_ALLOW : KAUTH_RESULT_DEFER;
+}
+
+/* Most scopes have one listener. Part of its callers, who know most arguments. */
 [[gnu::always_inline]] static inline kauth_result ask_listeners(kauth_scope *scope,
                                                                 kauth_cred *cred,
                                                                 std::uint64_t action, void *arg0,
                                                                 void *arg1, void *arg2, void *arg3)
 {
     volatile unsigned *walks = &scope->walks[scope->side];
-    bool allowed = false;
-    bool denied = false;
 
     atomic_inc_uint(walks);
     membar_enter();
-    for (const kauth_listener *l = scope->first; l; l = l->next) {
-        const int answer = l->callback(cred, action, scope->cookie, arg0, arg1, arg2, arg3);
-        allowed |= answer == KAUTH_RESULT_ALLOW;
-        denied |= answer == KAUTH_RESULT_DENY;
-    }
+    const kauth_listener *l = scope->first;
+    const int answer = l && !l->next
+                           ? l->callback(cred, action, scope->cookie, arg0, arg1, arg2, arg3)
+                           : int{ask_all(scope, cred, action, arg0, arg1, arg2, arg3)};
     membar_exit();
     atomic_dec_uint(walks);
-
-    return denied ? KAUTH_RESULT_DENY : allowed ? KAUTH_RESULT_ALLOW : KAUTH_RESULT_DEFER;
+    return kauth_result(answer);
 }
 
 [[gnu::always_inline]] static inline kauth_result scope_decide(kauth_scope *scope, kauth_cred *cred,

@@ -21,7 +21,7 @@ bool fd_isused(filedesc *fdp, unsigned fd)
     return fdp->fd_lomap[fd / NDENTRIES] >> fd % NDENTRIES & 1;
 }
 
-void fd_mark(filedesc *fdp, unsigned fd)
+[[gnu::always_inline]] static inline void mark(filedesc *fdp, unsigned fd)
 {
     const unsigned word = fd / NDENTRIES;
 
@@ -33,7 +33,12 @@ void fd_mark(filedesc *fdp, unsigned fd)
         fdp->fd_lastfile = fd;
 }
 
-void fd_used(filedesc *fdp, unsigned fd)
+void fd_mark(filedesc *fdp, unsigned fd)
+{
+    mark(fdp, fd);
+}
+
+[[gnu::always_inline]] static inline void use(filedesc *fdp, unsigned fd)
 {
     fdfile *ff = fdp->fd_dt->dt_ff[fd];
 
@@ -42,7 +47,12 @@ void fd_used(filedesc *fdp, unsigned fd)
     KASSERT(ff->ff_file == NULL);
     KASSERT(!ff->ff_allocated);
     ff->ff_allocated = true;
-    fd_mark(fdp, fd);
+    mark(fdp, fd);
+}
+
+void fd_used(filedesc *fdp, unsigned fd)
+{
+    use(fdp, fd);
 }
 
 /* The highest descriptor below `fd` that is in use; -1: none. */
@@ -127,7 +137,7 @@ int fd_alloc(proc *p, int want, int *result)
 
     if (!dt->dt_ff[fd])
         dt->dt_ff[fd] = pool_cache_get(fdfile_cache, PR_WAITOK);
-    fd_used(fdp, fd);
+    use(fdp, fd);
     if (unsigned(want) <= fdp->fd_freefile)
         fdp->fd_freefile = fd;
     *result = fd;

@@ -219,7 +219,7 @@ static int replace_program(lwp *l, execve_data *data, bool is_spawn)
     epp->ep_esch->es_emul->e_setregs(l, epp, stack);
     if (epp->ep_esch->es_setregs)
         epp->ep_esch->es_setregs(l, epp, stack);
-    l->l_private = nullptr;
+    lwp_setprivate(l, nullptr);
     pcu_discard_all(l);
     if (p->p_klist)
         knote_proc_exec(p);

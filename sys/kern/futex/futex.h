@@ -12,6 +12,8 @@
 struct lwp;
 
 extern "C" {
+void futex_sys_init();
+
 /* The thread leaves its program: the words that it holds tell so, and who waits for them hears. */
 void futex_release_all_lwp(lwp *);
 }

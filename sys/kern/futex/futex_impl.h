@@ -80,7 +80,6 @@ private:
     futex *futex_ = nullptr;
 };
 
-extern "C" void futex_sys_init(); /* once, before the first */
 void futex_rele(futex *);
 
 /* With the queue locked: wake up to `count` waiters that have one of the bits. How many it were. */

@@ -1,6 +1,7 @@
 /* Finding the record of a word. */
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
+#include "kern/futex/futex.h"
 #include "kern/futex/futex_impl.h"
 #include "kern/process/proc.h"
 #include "machine/atomic.h"

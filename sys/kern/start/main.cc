@@ -28,6 +28,7 @@
 #include "kern/disk/disklabel.h"
 #include "kern/disk/wedge.h"
 #include "kern/exec/exec.h"
+#include "kern/futex/futex.h"
 #include "kern/hook/hooks.h"
 #include "kern/module/hook.h"
 #include "kern/module/module.h"

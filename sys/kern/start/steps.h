@@ -25,7 +25,6 @@ void ifinit1();
 void soinit1();
 
 void mm_init();
-void futex_sys_init();
 void veriexec_init();
 
 void ifinit();

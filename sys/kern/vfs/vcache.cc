@@ -200,14 +200,10 @@ int vcache_rehash()
     return 0;
 }
 
-void lru_requeue(vnode *vp, vnode_lru *target)
+void lru_move(vnode *vp, vnode_lru *target)
 {
     vnode_impl *vip = VNODE_TO_VIMPL(vp);
     KASSERT(mutex_owned(vp->v_interlock));
-    /* A vnode that goes to and fro stays where it is for a second. */
-    if (target && target == vip->vi_lrulisthd && getticks() - vip->vi_lrulisttm < unsigned(hz))
-        return;
-
     mutex_guard guard(vdrain_lock);
     int more = 0;
     if (vip->vi_lrulisthd)

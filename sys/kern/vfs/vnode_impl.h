@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kern/sync/rwlock.h"
+#include "kern/time/ticks.h"
 #include "kern/vfs/mount/mount.h"
 #include "kern/vfs/name/namecache_entry.h"
 #include "kern/vfs/vnode.h"
@@ -120,12 +121,20 @@ extern kmutex vcache_lock; /* the table, and who leaves VS_LOADING */
 extern kmutex vdrain_lock; /* the lists, and the number */
 extern kcondvar vdrain_cv;
 extern unsigned numvnodes;
-void lru_requeue(vnode *, vnode_lru *);
+void lru_move(vnode *, vnode_lru *);
 
 /* Where one that nobody uses belongs; with the interlock. */
 inline vnode_lru *lru_which(const vnode *vp)
 {
     return &lru_list[vp->v_holdcnt > 0 ? LRU_HOLD : LRU_FREE];
+}
+
+/* With the interlock. A vnode that goes to and fro stays where it is for a second. */
+inline void lru_requeue(vnode *vp, vnode_lru *target)
+{
+    const vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    if (!target || target != vip->vi_lrulisthd || getticks() - vip->vi_lrulisttm >= unsigned(hz))
+        lru_move(vp, target);
 }
 
 /* Of the table, by key; with vcache_lock. */

@@ -9,6 +9,7 @@
 #include "kern/base/assert.h"
 #include "kern/descriptor/event.h"
 #include "kern/vfs/dead.h"
+#include "kern/vfs/journal.h"
 #include "kern/vfs/mount/fstrans.h"
 #include "kern/vfs/vnode.h"
 #include "uvm/uio.h"
@@ -372,13 +373,13 @@ int VOP_RMDIR(vnode *dvp, vnode *vp, componentname *cnp)
     return error;
 }
 
-int VOP_LOCK(vnode *vp, int flags)
+[[gnu::noinline]] static int lock_otherwise(vnode *vp, int flags)
 {
     if ((flags & (LK_SHARED | LK_EXCLUSIVE)) == 0)
         return call<vop_lock_args>(vp, flags);
     mount *mp;
     int error = start_transaction(vp, &mp, [flags](mount *it) {
-        if (__builtin_expect(flags & LK_NOWAIT, 0))
+        if (flags & LK_NOWAIT)
             return fstrans_start_nowait(it);
         fstrans_start(it);
         return 0;
@@ -386,8 +387,53 @@ int VOP_LOCK(vnode *vp, int flags)
     if (error)
         return error;
     error = call<vop_lock_args>(vp, flags);
+    if (error)
+        fstrans_done(mp);
+    return error;
+}
+
+/* Mostly the caller waits, and the vnode stays in its file system meanwhile. */
+[[gnu::always_inline]] static inline int lock_vnode(vnode *vp, int flags)
+{
+    const bool waits = flags & (LK_SHARED | LK_EXCLUSIVE) && !(flags & LK_NOWAIT);
+    if (__builtin_expect(!waits, 0))
+        return lock_otherwise(vp, flags);
+    mount *mp = vp->v_mount;
+    fstrans_start(mp);
+    if (__builtin_expect(mp != vp->v_mount, 0)) {
+        fstrans_done(mp);
+        return lock_otherwise(vp, flags);
+    }
+    const int error = call<vop_lock_args>(vp, flags);
     if (__builtin_expect(error, 0))
         fstrans_done(mp);
+    return error;
+}
+
+int VOP_LOCK(vnode *vp, int flags)
+{
+    return lock_vnode(vp, flags);
+}
+
+/* Whoever is inside a transaction of the journal must not wait for a vnode. */
+[[gnu::noinline]] static void check_journal(const vnode *vp)
+{
+    if (const mount *mp = vp->v_mount; vp->v_type == VREG || vp->v_type == VDIR)
+        mp->mnt_wapbl_op->wo_wapbl_junlock_assert(mp->mnt_wapbl);
+}
+
+int vn_lock(vnode *vp, int flags)
+{
+    KASSERT(vrefcnt(vp) > 0);
+    KASSERT((flags &
+             ~(LK_SHARED | LK_EXCLUSIVE | LK_NOWAIT | LK_RETRY | LK_UPGRADE | LK_DOWNGRADE)) == 0);
+    KASSERT((flags & LK_NOWAIT) != 0 || !mutex_owned(vp->v_interlock));
+    if (const mount *mp = vp->v_mount; __builtin_expect(mp && mp->mnt_wapbl, 0))
+        check_journal(vp);
+    const int error = lock_vnode(vp, flags);
+    if (__builtin_expect(error == 0, 1))
+        return 0;
+    KASSERT((error == ENOENT && !(flags & LK_RETRY)) || (error == EBUSY && flags & LK_NOWAIT));
     return error;
 }
 

@@ -11,7 +11,6 @@
 #include "kern/process/proc.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
-#include "kern/vfs/journal.h"
 #include "kern/vfs/mount/mount.h"
 #include "kern/vfs/vnode_impl.h"
 #include "kern/vfs/vnode_lock.h"
@@ -128,28 +127,6 @@ int vn_rdwr(const vn_transfer &transfer, std::size_t *rest, lwp *l)
         error = EIO;
     if (lock)
         VOP_UNLOCK(vp);
-    return error;
-}
-
-/* Whoever is inside a transaction of the journal must not wait for a vnode. */
-[[gnu::noinline]] static void check_journal(const vnode *vp)
-{
-    if (const mount *mp = vp->v_mount; vp->v_type == VREG || vp->v_type == VDIR)
-        mp->mnt_wapbl_op->wo_wapbl_junlock_assert(mp->mnt_wapbl);
-}
-
-int vn_lock(vnode *vp, int flags)
-{
-    KASSERT(vrefcnt(vp) > 0);
-    KASSERT((flags &
-             ~(LK_SHARED | LK_EXCLUSIVE | LK_NOWAIT | LK_RETRY | LK_UPGRADE | LK_DOWNGRADE)) == 0);
-    KASSERT((flags & LK_NOWAIT) != 0 || !mutex_owned(vp->v_interlock));
-    if (const mount *mp = vp->v_mount; __builtin_expect(mp && mp->mnt_wapbl, 0))
-        check_journal(vp);
-    const int error = VOP_LOCK(vp, flags);
-    if (__builtin_expect(error == 0, 1))
-        return 0;
-    KASSERT((error == ENOENT && !(flags & LK_RETRY)) || (error == EBUSY && flags & LK_NOWAIT));
     return error;
 }
 

@@ -106,7 +106,7 @@ static void move_to(namecache *ncp, lru_id list)
     cache_lru.count[list]++;
 }
 
-static void activate(namecache *ncp)
+[[gnu::noinline]] static void activate(namecache *ncp)
 {
     mutex_guard guard(cache_lru_lock);
     move_to(ncp, LRU_ACTIVE);
@@ -129,7 +129,7 @@ static void deactivate()
 }
 
 /* With the directory's lock. */
-static namecache *find(vnode *dvp, const name_key &wanted)
+[[gnu::always_inline]] static inline namecache *find(vnode *dvp, const name_key &wanted)
 {
     KASSERT_TEXT(rw_lock_held(&VNODE_TO_VIMPL(dvp)->vi_nc_lock), "rw_lock_held(&dvi->vi_nc_lock)");
     namecache *ncp = entries_of(dvp).find(wanted);

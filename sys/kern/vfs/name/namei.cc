@@ -16,13 +16,6 @@
 
 static constexpr std::uint32_t OPMASK = 3;
 
-nameidata::nameidata(nameiop operation, std::uint32_t flags, pathbuf *path, vnode *directory)
-    : ni_atdir(directory), ni_pathbuf(path), ni_pnbuf(nullptr), ni_rootdir(nullptr),
-      ni_erootdir(nullptr), ni_vp(nullptr), ni_dvp(nullptr), ni_pathlen(0), ni_next(nullptr),
-      ni_loopcnt(0), ni_cnd{operation, flags, curlwp->l_cred, nullptr, 0}
-{
-}
-
 std::uint32_t namei_hash(const char *name, const char **end)
 {
     std::uint32_t hash = 5381;

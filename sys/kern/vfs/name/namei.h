@@ -15,6 +15,7 @@
 #include "abi/types.h"
 
 #include "kern/base/user_ptr.h"
+#include "kern/thread/lwp.h"
 
 struct kauth_cred;
 struct vnode;
@@ -57,7 +58,8 @@ struct pathbuf {
     char *pb_path;
     char *pb_pathcopy; /* as it was, for those who want to tell it */
     unsigned pb_pathcopyuses;
-    bool pb_keep; /* whoever rewrites the path makes that copy first */
+    bool pb_keep;  /* whoever rewrites the path makes that copy first */
+    bool pb_short; /* the text stands where there is no room for a longer one */
 };
 
 struct componentname {
@@ -82,10 +84,15 @@ struct nameidata {
     componentname ni_cnd;
 
     /* With the rights of the current thread. */
-    nameidata(nameiop operation, std::uint32_t flags, pathbuf *path, vnode *directory = nullptr);
+    nameidata(nameiop operation, std::uint32_t flags, pathbuf *path, vnode *directory = nullptr)
+        : ni_atdir(directory), ni_pathbuf(path), ni_pnbuf(nullptr), ni_rootdir(nullptr),
+          ni_erootdir(nullptr), ni_vp(nullptr), ni_dvp(nullptr), ni_pathlen(0), ni_next(nullptr),
+          ni_loopcnt(0), ni_cnd{operation, flags, curlwp->l_cred, nullptr, 0}
+    {
+    }
 };
 
-/* A path that is needed for a scope. A path from a program needs no memory but its text's. */
+/* A path that is needed for a scope. Short ones from programs need no memory but this. */
 class path_guard
 {
 public:
@@ -99,7 +106,8 @@ public:
     operator pathbuf *() const { return path_; }
 
 private:
-    pathbuf own_ = {};
+    char short_[48];
+    pathbuf own_;
     pathbuf *path_ = nullptr;
     int error_ = 0;
 };
@@ -134,11 +142,7 @@ void pathbuf_copystring(const pathbuf *, char *, std::size_t);
 const char *pathbuf_stringcopy_get(pathbuf *);
 void pathbuf_stringcopy_put(pathbuf *, const char *);
 
-/* Between these two the path can be told as it was given, though a lookup may rewrite it. */
-void pathbuf_keep(pathbuf *);
-void pathbuf_unkeep(pathbuf *);
-const char *pathbuf_as_given(const pathbuf *);
-void pathbuf_rewrite(pathbuf *); /* comes before every change */
+void pathbuf_rewrite(pathbuf *); /* comes before every change, and may move the text */
 
 std::uint32_t namei_hash(const char *name, const char **end);
 
@@ -154,4 +158,20 @@ void cache_purge(vnode *);
 void cache_purge1(vnode *, const char *name, std::size_t length, int flags);
 void cache_purgevfs(struct mount *);
 void cache_enter_id(vnode *, mode_t, uid_t, gid_t, bool valid);
+}
+
+/* Between these two the path can be told as it was given, though a lookup may rewrite it. */
+inline void pathbuf_keep(pathbuf *pb)
+{
+    pb->pb_keep = true;
+}
+inline void pathbuf_unkeep(pathbuf *pb)
+{
+    if (!pb->pb_keep)
+        pathbuf_stringcopy_put(pb, pb->pb_pathcopy);
+    pb->pb_keep = false;
+}
+inline const char *pathbuf_as_given(const pathbuf *pb)
+{
+    return pb->pb_pathcopy ? pb->pb_pathcopy : pb->pb_path;
 }

@@ -31,7 +31,8 @@ static void free_text(pathbuf *pb)
 {
     KASSERT(pb->pb_pathcopyuses == 0);
     KASSERT_TEXT(!pb->pb_pathcopy, "pb->pb_pathcopy == NULL");
-    pool_cache_put(pnbuf_cache, buffer_of(pb->pb_path));
+    if (!pb->pb_short)
+        pool_cache_put(pnbuf_cache, buffer_of(pb->pb_path));
 }
 
 void pathbuf_destroy(pathbuf *pb)
@@ -84,39 +85,32 @@ void pathbuf_stringcopy_put(pathbuf *pb, const char *string)
         pool_cache_put(pnbuf_cache, buffer_of(std::exchange(pb->pb_pathcopy, nullptr)));
 }
 
-void pathbuf_keep(pathbuf *pb)
-{
-    pb->pb_keep = true;
-}
-
 void pathbuf_rewrite(pathbuf *pb)
 {
-    if (!pb->pb_keep)
-        return;
-    pb->pb_keep = false;
-    pathbuf_stringcopy_get(pb);
-}
-
-const char *pathbuf_as_given(const pathbuf *pb)
-{
-    return pb->pb_pathcopy ? pb->pb_pathcopy : pb->pb_path;
-}
-
-void pathbuf_unkeep(pathbuf *pb)
-{
-    if (!std::exchange(pb->pb_keep, false))
-        pathbuf_stringcopy_put(pb, pb->pb_pathcopy);
+    if (pb->pb_keep) {
+        pb->pb_keep = false;
+        pathbuf_stringcopy_get(pb);
+    }
+    if (pb->pb_short) {
+        path_buffer *buffer = pool_cache_get(pnbuf_cache, PR_WAITOK);
+        strlcpy(buffer->text, pb->pb_path, MAXPATHLEN);
+        pb->pb_path = buffer->text;
+        pb->pb_short = false;
+    }
 }
 
 path_guard::path_guard(user_ptr<const char> path)
 {
-    path_buffer *buffer = pool_cache_get(pnbuf_cache, PR_WAITOK);
-    if ((error_ = copyinstr(path, buffer->text, MAXPATHLEN, nullptr))) {
-        pool_cache_put(pnbuf_cache, buffer);
-        return;
+    own_ = {.pb_path = short_, .pb_short = true};
+    error_ = copyinstr(path, short_, sizeof(short_), nullptr);
+    if (__builtin_expect(error_ == ENAMETOOLONG, 0)) {
+        path_buffer *buffer = pool_cache_get(pnbuf_cache, PR_WAITOK);
+        own_ = {.pb_path = buffer->text};
+        if ((error_ = copyinstr(path, buffer->text, MAXPATHLEN, nullptr)))
+            pool_cache_put(pnbuf_cache, buffer);
     }
-    own_.pb_path = buffer->text;
-    path_ = &own_;
+    if (error_ == 0)
+        path_ = &own_;
 }
 
 path_guard::~path_guard()

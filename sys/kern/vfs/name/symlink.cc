@@ -152,7 +152,10 @@ int namei_follow(namei_state &state, search_directory &dir, vnode *link)
     if (length + ndp->ni_pathlen >= MAXPATHLEN)
         return ENAMETOOLONG;
 
+    const std::size_t followed = ndp->ni_next - ndp->ni_pnbuf;
     pathbuf_rewrite(ndp->ni_pathbuf);
+    ndp->ni_pnbuf = ndp->ni_pathbuf->pb_path;
+    ndp->ni_next = ndp->ni_pnbuf + followed;
     /* The rest lies in the buffer that is overwritten now. */
     memmove(ndp->ni_pnbuf + length, ndp->ni_next, ndp->ni_pathlen);
     memcpy(ndp->ni_pnbuf, text, length);
