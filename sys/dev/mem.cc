@@ -6,7 +6,10 @@
 #include "kern/start/steps.h"
 #include "kern/sync/mutex.h"
 #include "kern/thread/lwp.h"
+#include "kern/vfs/dead.h"
+#include "kern/vfs/vnops.h"
 #include "lib/libkern/minmax.h"
+#include "machine/copy.h"
 #include "machine/physical.h"
 #include "uvm/map/km.h"
 #include "uvm/pmap/pmap.h"
@@ -14,16 +17,6 @@
 
 static constinit char *dev_zero_page = nullptr; /* read-only, for everybody who reads zeroes */
 static constinit kmutex dev_mem_lock = {};      /* one page at a time is mapped for a while */
-
-void mm_init()
-{
-    mutex_init(&dev_mem_lock, MUTEX_DEFAULT, IPL_NONE);
-    const vaddr_t pg = uvm_km_alloc(kernel_map, PAGE_SIZE, 0, UVM_KMF_WIRED | UVM_KMF_ZEROED);
-    KASSERT(pg != 0);
-    pmap_protect(pmap_kernel(), pg, pg + PAGE_SIZE, VM_PROT_READ);
-    pmap_update(pmap_kernel());
-    dev_zero_page = reinterpret_cast<char *>(pg);
-}
 
 static int mm_open(dev_t, int, int, lwp *l)
 {
@@ -131,6 +124,76 @@ static int mm_move(unsigned which, uio *uio)
     }
 }
 
+/*
+ * Files of null and zero pass by the vnode: there is no place to keep, and nobody to wait for. A
+ * revoked vnode answers for itself.
+ */
+static constinit fileops null_fileops, zero_fileops;
+
+static bool is_revoked(const file *fp)
+{
+    return __builtin_expect(static_cast<const vnode *>(fp->f_data)->v_op == dead_vnodeop_p, 0);
+}
+
+static int swallow_file(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
+{
+    if (is_revoked(fp))
+        return vnops.fo_write(fp, offset, uio, cred, flags);
+    return swallow(uio);
+}
+
+static int read_null_file(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
+{
+    return is_revoked(fp) ? vnops.fo_read(fp, offset, uio, cred, flags) : 0;
+}
+
+static int read_zero_file(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
+{
+    const std::size_t length = uio->uio_resid;
+    if (__builtin_expect(is_revoked(fp) || length > PAGE_SIZE || uio->uio_iovcnt != 1 ||
+                             uio->uio_vmspace == &vmspace0,
+                         0))
+        return vnops.fo_read(fp, offset, uio, cred, flags);
+    KASSERT(uio->uio_vmspace == curproc()->p_vmspace);
+    const user_ptr<void> to = uio->uio_iov->iov_base;
+    const int error =
+        length == 1 ? ustore_char(to.as<unsigned char>(), 0) : copyout(dev_zero_page, to, length);
+    if (error == 0)
+        uio->uio_resid = 0;
+    return error;
+}
+
+static void set_up_fileops()
+{
+    null_fileops = zero_fileops = vnops;
+    null_fileops.fo_read = read_null_file;
+    zero_fileops.fo_read = read_zero_file;
+    null_fileops.fo_write = zero_fileops.fo_write = swallow_file;
+}
+
+void mm_init()
+{
+    set_up_fileops();
+    mutex_init(&dev_mem_lock, MUTEX_DEFAULT, IPL_NONE);
+    const vaddr_t pg = uvm_km_alloc(kernel_map, PAGE_SIZE, 0, UVM_KMF_WIRED | UVM_KMF_ZEROED);
+    KASSERT(pg != 0);
+    pmap_protect(pmap_kernel(), pg, pg + PAGE_SIZE, VM_PROT_READ);
+    pmap_update(pmap_kernel());
+    dev_zero_page = reinterpret_cast<char *>(pg);
+}
+
+static const fileops *mm_fileops(dev_t dev)
+{
+    switch (minor(dev)) {
+    case DEV_NULL:
+        return &null_fileops;
+    case DEV_ZERO:
+        return &zero_fileops;
+    default:
+        return &vnops;
+    }
+}
+
 static int mm_readwrite(dev_t dev, uio *uio, int)
 {
     if (minor(dev) == DEV_NULL && uio->uio_rw == UIO_READ)
@@ -184,5 +247,6 @@ constinit const cdevsw mem_cdevsw = {
     .d_mmap = mm_mmap,
     .d_kqfilter = seltrue_kqfilter,
     .d_discard = no_entry,
+    .d_fileops = mm_fileops,
     .d_flag = D_OTHER | D_MPSAFE,
 };

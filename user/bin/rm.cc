@@ -1,6 +1,7 @@
 /* rm [-r] PATH... */
 #include <dirent.h>
 #include <err.h>
+#include <errno.h>
 #include <stdio.h>
 #include <string.h>
 #include <sys/stat.h>
@@ -42,6 +43,23 @@ static bool remove_all(const char *path)
     return remove_contents(path) && rmdir(path) == 0;
 }
 
+/* Not the root, nor the folder where somebody is or the one above: nobody means that. */
+static bool may_remove_all(const char *path)
+{
+    std::size_t end = strlen(path);
+
+    while (end > 0 && path[end - 1] == '/')
+        end--;
+    std::size_t dots = 0;
+    while (dots < end && path[end - 1 - dots] == '.')
+        dots++;
+    /* Nothing but slashes, or a last name of one or two dots. */
+    if (end != 0 && (dots == 0 || dots > 2 || (dots != end && path[end - 1 - dots] != '/')))
+        return true;
+    errno = EINVAL;
+    return false;
+}
+
 int main(int, char **paths)
 {
     const bool folders = paths[1] && strcmp(paths[1], "-r") == 0;
@@ -50,7 +68,7 @@ int main(int, char **paths)
     if (folders)
         paths++;
     while (*++paths)
-        if (folders ? !remove_all(*paths) : unlink(*paths) != 0) {
+        if (folders ? !may_remove_all(*paths) || !remove_all(*paths) : unlink(*paths) != 0) {
             warn("%s", *paths);
             all = false;
         }

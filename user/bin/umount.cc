@@ -1,8 +1,13 @@
-/* umount FOLDER... */
+/* umount [-f] FOLDER...; -f also where files are in use or the disk is gone */
 #include "each.h"
+#include <string.h>
 #include <sys/mount.h>
 
 int main(int, char **paths)
 {
-    return do_to_each(paths, [](const char *path) { return unmount(path, 0); });
+    const bool force = paths[1] && strcmp(paths[1], "-f") == 0;
+    if (force)
+        paths++;
+    return do_to_each(
+        paths, [force](const char *path) { return unmount(path, force ? int{MNT_FORCE} : 0); });
 }

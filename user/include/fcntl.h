@@ -5,4 +5,5 @@
 extern "C" {
 int fcntl(int fd, int command, ...);
 int open(const char *path, int flags, ...);
+int openat(int fd, const char *path, int flags, ...);
 }

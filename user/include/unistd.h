@@ -14,12 +14,19 @@ int dup(int fd);
 int dup2(int fd, int to);
 off_t lseek(int fd, off_t, int whence);
 int fsync(int fd);
+int fdatasync(int fd);
+ssize_t pread(int fd, void *, std::size_t, off_t);
+ssize_t pwrite(int fd, const void *, std::size_t, off_t);
 int ftruncate(int fd, off_t);
-int fsync(int fd);
 int truncate(const char *path, off_t);
 
 int access(const char *path, int mode);
+int faccessat(int fd, const char *path, int mode, int flags);
 int chdir(const char *path);
+int fchdir(int fd);
+int chown(const char *path, uid_t, gid_t);
+int lchown(const char *path, uid_t, gid_t);
+int fchown(int fd, uid_t, gid_t);
 int chroot(const char *path);
 int fchroot(int fd);
 int get_directory(char *, std::size_t) asm("__getcwd");
@@ -29,6 +36,7 @@ ssize_t readlink(const char *path, char *, std::size_t);
 int rmdir(const char *path);
 int symlink(const char *target, const char *link);
 int unlink(const char *path);
+int unlinkat(int fd, const char *path, int flags);
 int pipe2(int *fds, int flags);
 
 int reboot(int how, const char *boot);
@@ -49,6 +57,7 @@ uid_t getuid();
 uid_t geteuid();
 int issetugid();
 int setuid(uid_t);
+int setgid(gid_t);
 }
 
 /* The call itself gives both descriptors as results. */

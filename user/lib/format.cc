@@ -4,10 +4,13 @@
  */
 #include "format.h"
 #include "kern/print/kprintf.h"
+#include <errno.h>
 #include <unistd.h>
 
 /* Only the kernel's console has one. */
 constinit console_flush *v_flush = nullptr;
+
+constinit int output_error = 0;
 
 void putchar(int c, int, tty *sink)
 {
@@ -23,8 +26,11 @@ void written_text::flush()
 {
     for (unsigned done = 0; done < length_;) {
         const ssize_t count = write(fd_, text_ + done, length_ - done);
-        if (count <= 0)
+        if (count <= 0) {
+            if (fd_ == 1 && count == -1)
+                output_error = errno;
             break;
+        }
         done += count;
     }
     length_ = 0;

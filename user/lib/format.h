@@ -1,8 +1,14 @@
-/* Text on its way to a descriptor; all of it is there when this record's scope ends. */
 #pragma once
 
 #include <cstdarg>
 
+/* Why text for the standard output got lost, or 0. */
+extern int output_error;
+
+/* What a program ends with that meant to end with `status`; complains if output got lost. */
+extern "C" int status_with_output(int status);
+
+/* Text on its way to a descriptor; all of it is there when this record's scope ends. */
 class written_text
 {
 public:

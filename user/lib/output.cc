@@ -69,6 +69,15 @@ void warnx(const char *format, ...)
     COMPLAIN(nullptr);
 }
 
+int status_with_output(int status)
+{
+    if (output_error == 0)
+        return status;
+    errno = output_error;
+    warn("standard output");
+    return status != 0 ? status : 1;
+}
+
 void err(int status, const char *format, ...)
 {
     COMPLAIN(strerror(errno));

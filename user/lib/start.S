@@ -23,9 +23,19 @@ ENTRY(__start)
     lui     $t0, %hi(environ)
     jal     main
     sw      $a2, %lo(environ)($t0)
-    j       exit
+    /* A program that printed something fails if that got lost. The others lack the function. */
+    lui     $t9, %hi(status_with_output)
+    addiu   $t9, $t9, %lo(status_with_output)
+    beqz    $t9, 1f
     move    $a0, $v0
+    jalr    $t9
+    nop
+    move    $a0, $v0
+1:  j       exit
+    nop
 END(__start)
+
+    .weak   status_with_output
 
     .section .note.quarix.ident, "a", @note
     .long   7, 4, 1

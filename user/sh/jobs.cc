@@ -185,6 +185,11 @@ int wait_for(job *j)
 
 void leave_in_background(job *j)
 {
+    /* Not one process could be made. `kill $!` must not find 0, the shell's own group. */
+    if (j->last == 0) {
+        forget_job(j);
+        return;
+    }
     last_background = j->last;
     if (interactive)
         fprintf(stderr, "[%d] %d\n", j->number, j->last);

@@ -44,6 +44,22 @@ static void measure_pipes()
     });
 }
 
+/* What a call costs that does nothing but to find its file and its device. */
+static void measure_devices()
+{
+    char byte = 0;
+    CHECK(mknod("/tmp/null", S_IFCHR | 0666, 0x202) == 0);
+    CHECK(mknod("/tmp/zero", S_IFCHR | 0666, 0x20c) == 0);
+    const int null = open("/tmp/null", O_RDWR), zero = open("/tmp/zero", O_RDWR);
+    measure("read a zero", 1000, [&](int) { read(zero, &byte, 1); });
+    measure("write a byte to null", 1000, [&](int) { write(null, &byte, 1); });
+    measure("lseek", 1000, [&](int) { lseek(zero, 0, SEEK_SET); });
+    close(null);
+    close(zero);
+    unlink("/tmp/null");
+    unlink("/tmp/zero");
+}
+
 static void measure_poll()
 {
     constexpr int PIPES = 64;
@@ -156,6 +172,7 @@ int main()
         wait(nullptr);
     });
     measure_pipes();
+    measure_devices();
     measure_poll();
     measure_threads();
     measure_names();

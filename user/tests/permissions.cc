@@ -6,6 +6,7 @@
 #include "abi/sysctl.h"
 #include "check.h"
 #include <errno.h>
+#include <grp.h>
 #include <initializer_list>
 #include <signal.h>
 #include <sys/resource.h>
@@ -22,8 +23,6 @@ int adjtime(const timeval *delta, timeval *old);
 int clock_settime(clockid_t, const timespec *);
 int reboot(int how, const char *boot);
 int setegid(gid_t);
-int setgid(gid_t);
-int setgroups(int count, const gid_t *);
 int seteuid(uid_t);
 int setpriority(int which, int who, int priority);
 int settimeofday(const timeval *, const void *zone);

@@ -38,11 +38,19 @@ static unsigned random_below(unsigned limit)
 
 alignas(PAGE) static unsigned char buffers[4 * PAGE];
 
+/* Of files that the calls may do anything with. */
+static char paths[][24] = {
+    "a", "b",  "c",  "dir", "dir/a",    "dir/b",    "dir/dir", "dir/dir/a", "link",    "link/a",
+    ".", "..", "a/", "",    "dir/../a", "dir/link", "./dir",   "user.x",    "system.x"};
+static bool has_files = false;
+
 /* An address: good ones, ends of memory, the kernel's, and what is not aligned. */
 static unsigned random_address()
 {
     const unsigned buffer = unsigned(&buffers[random_below(sizeof(buffers) / 4) * 4]);
 
+    if (has_files && random_below(2))
+        return unsigned(paths[random_below(sizeof(paths) / sizeof(paths[0]))]);
     switch (random_below(12)) {
     case 0:
         return 0;
@@ -78,6 +86,8 @@ static unsigned random_argument()
     case 2:
         return random_address();
     default:
+        if (has_files && random_below(2))
+            return random_address();
         return random_below(3) == 0 ? random_number() : random_below(8);
     }
 }
@@ -92,9 +102,36 @@ static void fill_buffers()
         memcpy(&buffers[random_below(sizeof(buffers) / 16) * 16], word, sizeof(word));
 }
 
+/* The calls that take names, attributes, handles and places in files. */
+static bool is_of_files(int number)
+{
+    static constexpr struct {
+        int first, last;
+    } ranges[] = {{SYS_read, SYS_close},
+                  {SYS_link, SYS_unlink},
+                  {SYS_chdir, SYS_fchdir},
+                  {SYS_chown, SYS_chown},
+                  {SYS_access, SYS_fchflags},
+                  {SYS_revoke, SYS_chroot},
+                  {SYS_readv, SYS_fchmod},
+                  {SYS_rename, SYS_rename},
+                  {SYS_mkfifo, SYS_mkfifo},
+                  {SYS_mkdir, SYS_rmdir},
+                  {SYS_pread, SYS_pwrite},
+                  {SYS_lseek, SYS_ftruncate},
+                  {SYS_extattrctl, SYS_fremovexattr},
+                  {SYS_linkat, SYS_futimens}};
+    for (const auto &[first, last] : ranges)
+        if (number >= first && number <= last)
+            return true;
+    return false;
+}
+
 /* Calls that would end the test and not show a fault. */
 static bool is_left_out(int number, bool privileged)
 {
+    if (has_files && !is_of_files(number) && random_below(20) != 0)
+        return true;
     switch (number) {
     case SYS_syscall: /* would get around what follows */
     case SYS___syscall:
@@ -190,7 +227,8 @@ int main(int, char **argv)
         const pid_t pid = fork();
         CHECK(pid >= 0);
         if (pid == 0) {
-            state = 0x9e3779b9u * (processes + 1);
+            /* When the test begins depends on the board's seed. */
+            state = 0x9e3779b9u * (processes + 1) ^ unsigned(start.tv_nsec) ?: 1;
             make_calls(processes % 8 == 0);
         }
         if (++processes % 50 == 0)

@@ -1,11 +1,15 @@
 /* Random bytes: how many come for which flags, and that nobody gets the same ones twice. */
+#include "abi/rndio.h"
 #include "check.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
+#include <signal.h>
 #include <string.h>
+#include <sys/ioctl.h>
 #include <sys/random.h>
 #include <sys/stat.h>
+#include <sys/time.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -88,11 +92,51 @@ static void use_devices()
     unlink("/dev/chance");
 }
 
+static unsigned bits_in_pool(int fd)
+{
+    unsigned bits = 0;
+    CHECK(ioctl(fd, RNDIOC_ENTCOUNT, &bits) == 0);
+    return bits;
+}
+
+/* A saved seed fills the pool once. Whoever gives it a second time may be known to have used it. */
+static void use_seed_twice()
+{
+    static rnd_user_add seed = {};
+    unlink("/dev/chance");
+    CHECK(mknod("/dev/chance", S_IFCHR | 0600, 39 << 8) == 0);
+    const int fd = open("/dev/chance", O_RDWR);
+    seed.len = 16;
+    seed.entropy = 1000;
+    if (bits_in_pool(fd) == 0) { /* the first time since the start */
+        for (int time = 0; time < 2; time++) {
+            CHECK(ioctl(fd, RNDIOC_ADDDATA, &seed) == 0);
+            CHECK(bits_in_pool(fd) == 128);
+        }
+    }
+    seed.len = sizeof(seed.data) + 1;
+    CHECK(ioctl(fd, RNDIOC_ADDDATA, &seed) == -1 && errno == EINVAL);
+    close(fd);
+    unlink("/dev/chance");
+}
+
+/* What was made before the signal is not lost. */
+static void interrupt_long_request()
+{
+    const itimerval soon = {{0, 0}, {0, 10000}};
+    signal(SIGALRM, [](int) {});
+    CHECK(setitimer(ITIMER_REAL, &soon, nullptr) == 0);
+    const int got = static_cast<int>(getrandom(bytes, sizeof(bytes), 0));
+    CHECK(got > 0 && got < int(sizeof(bytes)) && got % 512 == 0);
+}
+
 int main()
 {
+    use_seed_twice();
     try_flags();
     count_values();
     compare_with_child();
+    interrupt_long_request();
     use_devices();
     return failed_checks != 0;
 }

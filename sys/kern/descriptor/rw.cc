@@ -7,6 +7,7 @@
 #include "kern/descriptor/fd_impl.h"
 #include "kern/descriptor/syscalls.h"
 #include "kern/signal/signal.h"
+#include "kern/thread/lwp.h"
 #include "kern/trace/ktrace.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
@@ -41,10 +42,10 @@ static inline int file_transfer(file *fp, uio *uio, off_t *offset, int flags, re
     return error;
 }
 
+/* With the descriptor held. */
 static inline int transfer_one(int fd, file *fp, user_ptr<void> buffer, std::size_t count,
                                off_t *offset, int flags, register_t *result, uio_rw direction)
 {
-    fd_guard guard(fd, fp);
     if (__builtin_expect(count > LONGEST, 0))
         return EINVAL;
 
@@ -65,12 +66,14 @@ static inline int transfer_one(int fd, file *fp, user_ptr<void> buffer, std::siz
 int dofileread(int fd, file *fp, user_ptr<void> buffer, std::size_t count, off_t *offset, int flags,
                register_t *result)
 {
+    fd_guard guard(fd, fp);
     return transfer_one(fd, fp, buffer, count, offset, flags, result, UIO_READ);
 }
 
 int dofilewrite(int fd, file *fp, user_ptr<const void> buffer, std::size_t count, off_t *offset,
                 int flags, register_t *result)
 {
+    fd_guard guard(fd, fp);
     return transfer_one(fd, fp, buffer.as<void>(), count, offset, flags, result, UIO_WRITE);
 }
 
@@ -81,22 +84,63 @@ static inline file *get_open_for(int fd, unsigned mode)
     return __builtin_expect(fp && (fp->f_flag & mode), 1) ? fp.keep() : nullptr;
 }
 
+/*
+ * The calls that programs make most. A process with one thread need not hold the descriptor: who
+ * could close it is busy here, and only that thread could start another one. The call's record
+ * keeps what is needed after the transfer, since each value in a register must be saved.
+ */
+[[gnu::noinline]] static int slow_call(int fd, unsigned mode, user_ptr<void> buffer,
+                                       std::size_t count, register_t *result)
+{
+    fd_guard fp(fd, get_open_for(fd, mode));
+    return fp ? transfer_one(fd, fp, buffer, count, &fp->f_offset, FOF_UPDATE_OFFSET, result,
+                             mode == FREAD ? UIO_READ : UIO_WRITE)
+              : int{EBADF};
+}
+
+/* The descriptor, while nobody shares the table and it is open for this. */
+static inline file *find_own(unsigned fd, unsigned mode)
+{
+    const filedesc *fdp = curlwp->l_fd;
+    const fdtab *dt = fdp->fd_dt;
+    if (fd >= dt->dt_nfiles || fdp->fd_refcnt != 1 || !dt->dt_ff[fd])
+        return nullptr;
+    file *fp = dt->dt_ff[fd]->ff_file;
+    return fp && fp->f_flag & mode ? fp : nullptr;
+}
+
+template <uio_rw direction, class Arguments>
+static inline int quick_call(const Arguments *args, register_t *result)
+{
+    constexpr unsigned mode = direction == UIO_READ ? FREAD : FWRITE;
+    file *fp = find_own(args->fd, mode);
+    if (__builtin_expect(!fp || args->nbyte > LONGEST || ktrace_on, 0))
+        return slow_call(args->fd, mode, args->buf.template as<void>(), args->nbyte, result);
+
+    iovec segment = {args->buf.template as<void>(), args->nbyte};
+    uio uio = {
+        .uio_iov = &segment,
+        .uio_iovcnt = 1,
+        .uio_resid = segment.iov_len,
+        .uio_rw = direction,
+        .uio_vmspace = curproc()->p_vmspace,
+    };
+    const auto operation = direction == UIO_READ ? fp->f_ops->fo_read : fp->f_ops->fo_write;
+    int error = operation(fp, &fp->f_offset, &uio, fp->f_cred, FOF_UPDATE_OFFSET);
+    *result = args->nbyte - uio.uio_resid;
+    if (__builtin_expect(error != 0, 0))
+        error = after_failure(fp, error, direction, *result != 0);
+    return error;
+}
+
 int sys_read(lwp *, const sys_read_args *args, register_t *result)
 {
-    file *fp = get_open_for(args->fd, FREAD);
-    if (!fp)
-        return EBADF;
-    return dofileread(args->fd, fp, args->buf, args->nbyte, &fp->f_offset, FOF_UPDATE_OFFSET,
-                      result);
+    return quick_call<UIO_READ>(args, result);
 }
 
 int sys_write(lwp *, const sys_write_args *args, register_t *result)
 {
-    file *fp = get_open_for(args->fd, FWRITE);
-    if (!fp)
-        return EBADF;
-    return dofilewrite(args->fd, fp, args->buf, args->nbyte, &fp->f_offset, FOF_UPDATE_OFFSET,
-                       result);
+    return quick_call<UIO_WRITE>(args, result);
 }
 
 /* The segments of a call: where they are, or a copy, on the stack if they are few. */

@@ -13,6 +13,7 @@
 struct buf;
 struct cfdriver;
 struct device;
+struct fileops;
 struct knote;
 struct lwp;
 struct tty;
@@ -43,6 +44,7 @@ struct cdevsw {
     int (*d_discard)(dev_t, off_t position, off_t length);
     int (*d_devtounit)(dev_t); /* or null; -1: none */
     cfdriver *d_cfdriver;      /* which it is a unit of */
+    const fileops *(*d_fileops)(dev_t); /* or null: files of the device do as other vnodes do */
     int d_flag;
 };
 

@@ -25,10 +25,9 @@ struct exec_request {
     user_ptr<const user_ptr<const char>> envp; /* null: no environment */
 };
 
-extern "C" {
-/* The limit of all arguments and of how many programs can be starting at once. */
-inline constexpr int maxexec = 16;
+inline constexpr int maxexec = 16; /* programs that can be starting at once; others wait */
 
+extern "C" {
 void exec_init(int first);
 
 /* Formats come and go in groups. EEXIST; EBUSY: a program of that format runs. */

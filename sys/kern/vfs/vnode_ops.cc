@@ -11,7 +11,7 @@
 #include "kern/vfs/dead.h"
 #include "kern/vfs/journal.h"
 #include "kern/vfs/mount/fstrans.h"
-#include "kern/vfs/vnode.h"
+#include "kern/vfs/vnode_impl.h"
 #include "uvm/uio.h"
 #include <span>
 
@@ -373,6 +373,20 @@ int VOP_RMDIR(vnode *dvp, vnode *vp, componentname *cnp)
     return error;
 }
 
+/*
+ * The vnode was reclaimed while the thread waited for it, or is on the way there. Once it is clear
+ * what has become of it, the thread enters the mount where it ends up.
+ */
+[[gnu::noinline]] static int lock_reclaimed(vnode *vp, int flags)
+{
+    if (flags & LK_NOWAIT)
+        return EBUSY;
+    mutex_enter(vp->v_interlock);
+    vstate_wait_stable(vp);
+    mutex_exit(vp->v_interlock);
+    return VOP_LOCK(vp, flags);
+}
+
 [[gnu::noinline]] static int lock_otherwise(vnode *vp, int flags)
 {
     if ((flags & (LK_SHARED | LK_EXCLUSIVE)) == 0)
@@ -389,7 +403,7 @@ int VOP_RMDIR(vnode *dvp, vnode *vp, componentname *cnp)
     error = call<vop_lock_args>(vp, flags);
     if (error)
         fstrans_done(mp);
-    return error;
+    return error == ERESTART ? lock_reclaimed(vp, flags) : error;
 }
 
 /* Mostly the caller waits, and the vnode stays in its file system meanwhile. */
@@ -405,9 +419,10 @@ int VOP_RMDIR(vnode *dvp, vnode *vp, componentname *cnp)
         return lock_otherwise(vp, flags);
     }
     const int error = call<vop_lock_args>(vp, flags);
-    if (__builtin_expect(error, 0))
-        fstrans_done(mp);
-    return error;
+    if (__builtin_expect(error == 0, 1))
+        return 0;
+    fstrans_done(mp);
+    return error == ERESTART ? lock_reclaimed(vp, flags) : error;
 }
 
 int VOP_LOCK(vnode *vp, int flags)

@@ -346,7 +346,6 @@ void vcache_reclaim(vnode *vp)
 
     mutex_enter(vp->v_interlock);
     vp->v_op = dead_vnodeop_p;
-    vstate_change(vp, VS_RECLAIMING, VS_RECLAIMED);
     vp->v_tag = VT_NON;
     mutex_exit(vp->v_interlock);
 
@@ -355,7 +354,9 @@ void vcache_reclaim(vnode *vp)
     vfs_ref(dead_rootmount);
     vfs_insmntque(vp, dead_rootmount);
 
+    /* And last of all the state: whoever locks the vnode from now on stays in one mount. */
     mutex_enter(vp->v_interlock);
+    vstate_change(vp, VS_RECLAIMING, VS_RECLAIMED);
     fstrans_done(mp);
     KASSERT((vp->v_iflag & VI_ONWORKLST) == 0);
 }

@@ -92,12 +92,21 @@ static inline int take_lock(krwlock *lock, int flags)
     return 0;
 }
 
+/* ERESTART: the vnode was reclaimed while the thread waited, or is on the way there. */
+static inline int lock_in_state(vop_lock_args *ap, vnode_state state)
+{
+    krwlock *lock = &VNODE_TO_VIMPL(ap->a_vp)->vi_lock;
+    if (int error = take_lock(lock, ap->a_flags))
+        return error;
+    if (__builtin_expect(vstate_fits(ap->a_vp, state), 1))
+        return 0;
+    rw_exit(lock);
+    return ERESTART;
+}
+
 int genfs_lock(vop_lock_args *ap)
 {
-    if (int error = take_lock(&VNODE_TO_VIMPL(ap->a_vp)->vi_lock, ap->a_flags))
-        return error;
-    VSTATE_ASSERT_UNLOCKED(ap->a_vp, VS_ACTIVE);
-    return 0;
+    return lock_in_state(ap, VS_ACTIVE);
 }
 
 int genfs_unlock(vop_unlock_args *ap)
@@ -118,10 +127,7 @@ int genfs_deadlock(vop_lock_args *ap)
 {
     if (!(ap->a_flags & LK_RETRY))
         return ENOENT;
-    if (int error = take_lock(&VNODE_TO_VIMPL(ap->a_vp)->vi_lock, ap->a_flags))
-        return error;
-    VSTATE_ASSERT_UNLOCKED(ap->a_vp, VS_RECLAIMED);
-    return 0;
+    return lock_in_state(ap, VS_RECLAIMED);
 }
 
 int genfs_deadunlock(vop_unlock_args *ap)

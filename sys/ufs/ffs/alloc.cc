@@ -85,7 +85,7 @@ static std::int64_t alloc_in_group(ufsmount *ump, std::uint32_t index, std::int6
         return 0;
     cylinder_group group(ump, index);
     if (group.error())
-        return 0;
+        return -group.error();
     const int count = int(ffs_numfrags(fs, size));
     const std::int32_t at =
         whole ? group->cg_cs.cs_nbfree > 0 ? find_block(fs, group, preferred, flags) : -1
@@ -97,6 +97,7 @@ static std::int64_t alloc_in_group(ufsmount *ump, std::uint32_t index, std::int6
     return ffs_cgbase(fs, index) + at;
 }
 
+/* An address, 0 for none, or an error as a negative number. */
 static std::int64_t alloc_anywhere(inode *ip, std::int64_t preferred, int size, int flags)
 {
     const fs *fs = ip->fs();
@@ -128,10 +129,14 @@ int ffs_alloc(inode *ip, std::int64_t preferred, int size, int flags, kauth_cred
     KASSERT_TEXT(cred != NOCRED, "missing credential");
     KASSERT(size > 0 && size <= fs->fs_bsize && ffs_fragoff(fs, size) == 0);
     *address = 0;
+    std::int64_t found = 0;
     if ((size < fs->fs_bsize || fs->fs_cstotal.cs_nbfree > 0) &&
         (free_space(fs, fs->fs_minfree) > 0 || may_use_reserve(cred)))
-        *address = alloc_anywhere(ip, preferred, size, flags);
-    if (*address) {
+        found = alloc_anywhere(ip, preferred, size, flags);
+    if (found < 0)
+        return int(-found);
+    if (found > 0) {
+        *address = found;
         count_blocks(ip, size);
         return 0;
     }
@@ -194,12 +199,12 @@ int ffs_realloccg(inode *ip, std::int64_t old_address, std::int64_t preferred, i
     }
     const int request = wants_whole_block(ump) ? int{fs->fs_bsize} : size;
     std::int64_t found = alloc_anywhere(ip, preferred, request, flags);
-    if (found == 0 && request > size)
+    if (found <= 0 && request > size)
         found = alloc_anywhere(ip, preferred, size, flags);
-    else if (request > size && found)
+    else if (request > size && found > 0)
         ffs_blkfree_cg(ump, found + ffs_numfrags(fs, size), request - size);
-    if (found == 0)
-        return no_space(fs, cred);
+    if (found <= 0)
+        return found < 0 ? int(-found) : no_space(fs, cred);
     *address = found;
     count_blocks(ip, size - old_size);
     return 0;

@@ -62,24 +62,32 @@ private:
 
 /*
  * Tries groups until one has what is wanted: the preferred one, then ever farther ones, then all.
- * Only the first is told a preferred place.
+ * Only the first is told a preferred place. A group that cannot be read gives its error as a negative
+ * number, which is the answer if no other group has anything.
  */
 template <class Try>
 std::int64_t ffs_hashalloc(const fs *fs, std::uint32_t preferred, std::int64_t place,
                            bool nowhere_else, Try try_group)
 {
-    if (std::int64_t found = try_group(preferred, place); found || nowhere_else)
+    std::int64_t found = try_group(preferred, place), failure = found;
+    if (found > 0 || nowhere_else)
         return found;
+    auto has_it = [&](std::uint32_t group) {
+        found = try_group(group, 0);
+        failure = found < 0 ? found : failure;
+        return found > 0;
+    };
+
     const std::uint32_t groups = fs->fs_ncg;
     std::uint32_t group = preferred;
     for (std::uint32_t step = 1; step < groups; step *= 2) {
         group = (group + step) % groups;
-        if (std::int64_t found = try_group(group, 0))
+        if (has_it(group))
             return found;
     }
     group = preferred + 1;
     for (std::uint32_t i = 2; i < groups; i++)
-        if (std::int64_t found = try_group(++group % groups, 0))
+        if (has_it(++group % groups))
             return found;
-    return 0;
+    return failure;
 }

@@ -124,7 +124,9 @@ static std::int64_t inode_in_group(ufsmount *ump, std::uint32_t index, std::int6
     if (fs->fs_csp[index].cs_nifree == 0)
         return 0;
     cylinder_group group(ump, index);
-    if (group.error() || group->cg_cs.cs_nifree <= 0)
+    if (group.error())
+        return -group.error();
+    if (group->cg_cs.cs_nifree <= 0)
         return 0;
     std::int32_t end = fs->fs_ipg;
     if (!ump->um_ufs1) {
@@ -155,6 +157,7 @@ int ffs_valloc(vnode *directory, mode_t mode, kauth_cred *cred, ino_t *number)
     const inode *parent = VTOI(directory);
     ufsmount *ump = parent->i_ump;
     fs *fs = ump->um_fs;
+    std::int64_t found;
     {
         journal_transaction transaction(ump->um_mountp);
         if (transaction.error())
@@ -172,12 +175,15 @@ int ffs_valloc(vnode *directory, mode_t mode, kauth_cred *cred, ino_t *number)
                 in_a_row--;
         }
         const std::int64_t place = is_directory ? 0 : std::int64_t(parent->i_number);
-        *number = ino_t(ffs_hashalloc(fs, group, place, false,
-                                      [&](std::uint32_t index, std::int64_t preferred) {
-                                          return inode_in_group(ump, index, preferred, mode);
-                                      }));
+        found = ffs_hashalloc(fs, group, place, false,
+                              [&](std::uint32_t index, std::int64_t preferred) {
+                                  return inode_in_group(ump, index, preferred, mode);
+                              });
     }
-    if (*number)
+    if (found < 0)
+        return int(-found);
+    *number = ino_t(found);
+    if (found > 0)
         return 0;
     ffs_fserr(fs, cred, "out of inodes");
     uprintf("\n%s: create/symlink failed, no inodes free\n", fs->fs_fsmnt);

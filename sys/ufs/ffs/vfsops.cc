@@ -327,6 +327,17 @@ static int ffs_statvfs(mount *mp, statvfs *sbp)
     return 0;
 }
 
+/*
+ * A disk writes what is in its own cache in any order, and power may fail meanwhile. A volume must
+ * not say that it is clean before all of it is written, nor still say so when it begins to change.
+ * A disk without a cache refuses, which is as good.
+ */
+static void flush_disk(const ufsmount *ump)
+{
+    int force = 1;
+    VOP_IOCTL(ump->um_devvp, DIO_SYNCCACHE, &force, FWRITE, FSCRED);
+}
+
 /* The volume as a whole is on the disk, and says so. */
 static int write_clean(ufsmount *ump)
 {
@@ -336,6 +347,7 @@ static int write_clean(ufsmount *ump)
         return error;
     if (!(fs->fs_clean & FS_WASCLEAN))
         return 0;
+    flush_disk(ump);
     fs->fs_clean = FS_ISCLEAN;
     fs->fs_fmod = 0;
     const int error = ffs_sbupdate(ump, MNT_WAIT);
@@ -661,6 +673,7 @@ static int finish_mount(mount *mp)
         fs->fs_time = time_second;
     fs->fs_fmod = 0;
     ffs_cgupdate(ump, MNT_WAIT);
+    flush_disk(ump);
     return 0;
 }
 
@@ -808,11 +821,7 @@ constinit vfsops ffs_vfsops = {
     .vfs_done = ufs_done,
     .vfs_mountroot = ffs_mountroot,
     .vfs_snapshot = [](mount *, vnode *, timespec *) -> int { return EOPNOTSUPP; },
-    .vfs_extattrctl = [](mount *, int, vnode *vp, int, const char *) -> int {
-        if (vp)
-            VOP_UNLOCK(vp);
-        return EOPNOTSUPP;
-    },
+    .vfs_extattrctl = vfs_stdextattrctl,
     .vfs_suspendctl = genfs_suspendctl,
     .vfs_renamelock_enter = genfs_renamelock_enter,
     .vfs_renamelock_exit = genfs_renamelock_exit,

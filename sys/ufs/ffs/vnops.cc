@@ -132,6 +132,7 @@ static constexpr vnodeopv_entry_desc device_entries[] = {
 
 static constexpr vnodeopv_entry_desc fifo_entries[] = {
     vop_default<vn_fifo_bypass>,
+    vop<genfs_null_putpages>,
     vop<ufs_bmap>,
     vop<ufs_pathconf>,
     vop<ffs_fsync>,

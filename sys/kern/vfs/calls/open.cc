@@ -1,11 +1,13 @@
 #include "abi/errno.h"
 #include "abi/stat.h"
 #include "kern/descriptor/filedesc.h"
+#include "kern/device/devsw.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
+#include "kern/vfs/calls/syscalls.h"
 #include "kern/vfs/name/cwd.h"
 #include "kern/vfs/name/namei.h"
-#include "kern/vfs/calls/syscalls.h"
+#include "kern/vfs/spec.h"
 #include "kern/vfs/vnops.h"
 #include "machine/atomic.h"
 
@@ -24,11 +26,20 @@ static int lock_whole_file(file *fp, vnode *vp, int flags)
     return 0;
 }
 
+static const fileops *operations_of(vnode *vp)
+{
+    if (vp->v_type != VCHR)
+        return &vnops;
+    const dev_t dev = spec_node_dev(vp);
+    const cdevsw *sw = cdevsw_lookup(dev);
+    return sw && sw->d_fileops ? sw->d_fileops(dev) : &vnops;
+}
+
 int open_setfp(lwp *l, file *fp, vnode *vp, int fd, int flags)
 {
     fp->f_flag = flags & FMASK;
     fp->f_type = DTYPE_VNODE;
-    fp->f_ops = &vnops;
+    fp->f_ops = operations_of(vp);
     fp->f_data = vp;
     if (flags & (O_EXLOCK | O_SHLOCK))
         if (int error = lock_whole_file(fp, vp, flags)) {

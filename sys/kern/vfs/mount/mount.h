@@ -161,5 +161,7 @@ int VFS_FHTOVP(mount *, fid *, int lktype, vnode **);
 int VFS_VPTOFH(vnode *, fid *, std::size_t *size);
 int VFS_SNAPSHOT(mount *, vnode *, timespec *);
 int VFS_EXTATTRCTL(mount *, int command, vnode *, int attrnamespace, const char *name);
+/* Of file systems that have nothing to control. */
+int vfs_stdextattrctl(mount *, int, vnode *, int, const char *);
 int VFS_SUSPENDCTL(mount *, int command);
 }

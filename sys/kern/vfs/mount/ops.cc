@@ -127,6 +127,12 @@ int VFS_EXTATTRCTL(mount *mp, int command, vnode *vp, int attrnamespace, const c
 {
     return mp->mnt_op->vfs_extattrctl(mp, command, vp, attrnamespace, name);
 }
+int vfs_stdextattrctl(mount *, int, vnode *vp, int, const char *)
+{
+    if (vp)
+        VOP_UNLOCK(vp);
+    return EOPNOTSUPP;
+}
 int VFS_SUSPENDCTL(mount *mp, int command)
 {
     return mp->mnt_op->vfs_suspendctl(mp, command);
