@@ -127,12 +127,41 @@ static void unmount_it()
     worked(unmount("/mnt", MNT_FORCE));
 }
 
+/*
+ * One file has blocks behind its end, with something in them that must not come back when it grows;
+ * the indirect blocks of another lead back to themselves, and still it has to go.
+ */
+static void use_crafted()
+{
+    constexpr int LONGER = 900000;
+    const int fd = open("/mnt/short", O_RDWR);
+    if (fd < 0)
+        return;
+    const off_t end = lseek(fd, 0, SEEK_END);
+    if (worked(ftruncate(fd, LONGER))) {
+        lseek(fd, end, SEEK_SET);
+        int count, all = 0, old = 0;
+        for (; (count = read(fd, data, PIECE)) > 0; all += count)
+            for (int i = 0; i < count; i++)
+                old += data[i] != 0;
+        if (old || end + all != LONGER) {
+            print("after ", end, " there are ", all, " bytes, ", old, " of them old");
+            wrong++;
+        }
+    } else {
+        wrong++;
+    }
+    close(fd);
+    wrong += !worked(unlink("/mnt/loop"));
+}
+
 static void use()
 {
     constexpr int FILES = 30;
     if (!mount_it(0))
         return;
     verify_kept();
+    use_crafted();
     worked(mkdir("/mnt/one", 0755));
     worked(mkdir("/mnt/two", 0755));
     bool sure[FILES] = {};

@@ -23,9 +23,10 @@ int ffs_realloccg(inode *, std::int64_t old_address, std::int64_t preferred, int
 /* The best place for a block that follows `previous` in its inode or indirect block. */
 std::int64_t ffs_blkpref(inode *, daddr_t lbn, int index, std::int64_t previous, int flags);
 int ffs_blkalloc(ufsmount *, std::int64_t address, int size); /* exactly these. EBUSY */
-void ffs_blkfree(ufsmount *, std::int64_t address, int size, ino_t owner);
+/* EIO: it cannot be a block in use. */
+int ffs_blkfree(ufsmount *, std::int64_t address, int size, ino_t owner);
 /* The same for a file's block: it is free once the change that gives it up is on the disk. */
-void ffs_release(inode *, std::int64_t address, int size);
+int ffs_release(inode *, std::int64_t address, int size);
 
 int ffs_valloc(vnode *directory, mode_t, kauth_cred *, ino_t *);
 int ffs_vfree(ufsmount *, ino_t, mode_t);
@@ -41,8 +42,13 @@ int ffs_read_indirect(inode *, daddr_t lbn, std::int64_t address, int flags, buf
 int ffs_getblk(vnode *, daddr_t lbn, std::int64_t address, int size, bool clear, buf **);
 int ffs_truncate(vnode *, std::uint64_t length, int ioflag, kauth_cred *);
 /*
- * What was added before something failed goes again. If not even that is possible, its blocks are
- * behind the file's end, where a check of the volume finds them.
+ * A cut that failed, or a system that stopped, can leave blocks behind a file's end. They go before
+ * the file grows over them: what is in them must not be seen again.
+ */
+int ffs_clean_end(vnode *);
+/*
+ * What was added before something failed goes again. If not even that is possible, a check of the
+ * volume finds its blocks.
  */
 void ffs_take_back(vnode *, std::uint64_t size, int ioflag, kauth_cred *);
 
@@ -68,7 +74,7 @@ int ffs_cgupdate(ufsmount *, int waitfor);
 discard_state *ffs_discard_init(ufsmount *);
 void ffs_discard_finish(ufsmount *);
 void ffs_discard(ufsmount *, std::int64_t address, int size);
-void ffs_blkfree_cg(ufsmount *, std::int64_t address, int size);
+int ffs_blkfree_cg(ufsmount *, std::int64_t address, int size);
 
 extern vnodeop_t *ffs_vnodeop_p, *ffs_specop_p, *ffs_fifoop_p;
 extern const vnodeopv_desc *const ffs_vnodeopv_descs[];

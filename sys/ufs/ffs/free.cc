@@ -10,35 +10,35 @@ static bool is_on_volume(const fs *fs, std::int64_t address, int size)
            ffs_fragnum(fs, address) + ffs_numfrags(fs, size) <= fs->fs_frag;
 }
 
-void ffs_blkfree_cg(ufsmount *ump, std::int64_t address, int size)
+/* With a group that cannot be read, the block stays in use until the volume is checked. */
+int ffs_blkfree_cg(ufsmount *ump, std::int64_t address, int size)
 {
     const fs *fs = ump->um_fs;
     cylinder_group group(ump, ffs_dtog(fs, address));
     if (group.error())
-        return;
+        return 0;
     const std::int32_t at = ffs_dtogd(fs, address);
     const int count = int(ffs_numfrags(fs, size));
-    if (!group.all_are(at, count, false)) {
-        ffs_damaged(ump, "block %lld is already free", address);
-        return;
-    }
+    if (!group.all_are(at, count, false))
+        return ffs_damaged(ump, "block %lld is already free", address);
     mutex_guard guard(ump->um_lock);
     group.change(at, count, true);
+    return 0;
 }
 
-void ffs_blkfree(ufsmount *ump, std::int64_t address, int size, ino_t owner)
+int ffs_blkfree(ufsmount *ump, std::int64_t address, int size, ino_t owner)
 {
     if (!is_on_volume(ump->um_fs, address, size))
-        ffs_damaged(ump, "inode %llu has block %lld", owner, address);
-    else if (ump->um_discarddata)
-        ffs_discard(ump, address, size);
-    else
-        ffs_blkfree_cg(ump, address, size);
+        return ffs_damaged(ump, "inode %llu has block %lld", owner, address);
+    if (!ump->um_discarddata)
+        return ffs_blkfree_cg(ump, address, size);
+    ffs_discard(ump, address, size);
+    return 0;
 }
 
-void ffs_release(inode *ip, std::int64_t address, int size)
+int ffs_release(inode *ip, std::int64_t address, int size)
 {
-    ffs_blkfree(ip->i_ump, address, size, ip->i_number);
+    return ffs_blkfree(ip->i_ump, address, size, ip->i_number);
 }
 
 int ffs_vfree(ufsmount *ump, ino_t number, mode_t mode)

@@ -246,6 +246,9 @@ int ffs_write(vop_write_args *ap)
     journal_transaction transaction(vp->v_mount);
     if (transaction.error())
         return transaction.error();
+    if (std::uint64_t(uio->uio_offset) + resid > size)
+        if (int error = ffs_clean_end(vp))
+            return error;
     const int error = write_pages(vp, uio, ap->a_ioflag, ap->a_cred);
     return finish_write(vp, uio, ap->a_ioflag, ap->a_cred, size, resid, error);
 }

@@ -33,28 +33,40 @@ static int put_pages(vnode *vp, off_t from, off_t to, int flags)
     return VOP_PUTPAGES(vp, from, to, flags | PGO_CLEANIT | PGO_JOURNALHELD);
 }
 
-/* A block of a branch, with everything below it. */
-static void free_branch(inode *ip, daddr_t lbn, std::int64_t address, int level)
+/* Blocks that a file gives up. */
+struct block_cut {
+    inode *ip;
+    std::int64_t most; /* more than the volume has are a branch that leads back into itself */
+};
+
+static int release_block(const block_cut &cut, std::int64_t address)
 {
-    const fs *fs = ip->fs();
+    const int size = cut.ip->fs()->fs_bsize;
+    cut.ip->i_din.blocks -= ffs_btodb(size);
+    return ffs_release(cut.ip, address, size);
+}
+
+/*
+ * An indirect block with everything below it, or at level -1 a data block. Ends at a block that is
+ * free already: nothing more that is found there can be trusted.
+ */
+static int free_branch(block_cut &cut, daddr_t lbn, std::int64_t address, int level)
+{
+    inode *ip = cut.ip;
+    if (cut.most-- == 0)
+        return ffs_damaged(ip->i_ump, "inode %llu has too many blocks", ip->i_number);
+    if (level < 0)
+        return release_block(cut, address);
     buf *bp;
     if (ffs_read_indirect(ip, lbn, address, 0, &bp) != 0)
-        return; /* a check of the volume will find these blocks */
+        return 0; /* a check of the volume will find these blocks */
     const std::int64_t each = std::int64_t{1} << (ip->i_ump->um_lognindir * level);
-    for (int i = fs->fs_nindir - 1; i >= 0; i--) {
-        const std::int64_t below = ufs_pointer(ip->i_ump, bp, i);
-        if (below == 0)
-            continue;
-        if (level > 0) {
-            free_branch(ip, lbn + 1 - i * each, below, level - 1);
-        } else {
-            ffs_release(ip, below, fs->fs_bsize);
-            ip->i_din.blocks -= ffs_btodb(fs->fs_bsize);
-        }
-    }
+    int error = 0;
+    for (int i = ip->fs()->fs_nindir - 1; i >= 0 && error == 0; i--)
+        if (std::int64_t below = ufs_pointer(ip->i_ump, bp, i))
+            error = free_branch(cut, lbn + 1 - i * each, below, level - 1);
     brelse(bp, BC_INVAL);
-    ffs_release(ip, address, fs->fs_bsize);
-    ip->i_din.blocks -= ffs_btodb(fs->fs_bsize);
+    return error ? error : release_block(cut, address);
 }
 
 /* The write that should have taken them out has failed, or will happen only later. */
@@ -70,8 +82,10 @@ static void put_back(inode *ip, daddr_t lbn, std::int64_t address, int first,
 }
 
 /* Of a branch, the first `keep` data blocks stay. */
-static int cut_branch(inode *ip, daddr_t lbn, std::int64_t address, int level, std::int64_t keep)
+static int cut_branch(block_cut &cut, daddr_t lbn, std::int64_t address, int level,
+                      std::int64_t keep)
 {
+    inode *ip = cut.ip;
     const ufsmount *ump = ip->i_ump;
     const fs *fs = ump->um_fs;
     const int shift = ump->um_lognindir * level;
@@ -92,26 +106,21 @@ static int cut_branch(inode *ip, daddr_t lbn, std::int64_t address, int level, s
             gone[i] = ufs_pointer(ump, bp, first_to_go + i);
             ufs_set_pointer(ump, bp, first_to_go + i, 0);
         }
-        const int error = bwrite(bp);
+        int error = bwrite(bp);
         if (error)
             put_back(ip, lbn, address, first_to_go, {gone, std::size_t(count)});
-        for (int i = count - 1; i >= 0 && error == 0; i--) {
-            if (gone[i] == 0)
-                continue;
-            if (level > 0) {
-                free_branch(ip, lbn + 1 - (first_to_go + i) * each, gone[i], level - 1);
-            } else {
-                ffs_release(ip, gone[i], fs->fs_bsize);
-                ip->i_din.blocks -= ffs_btodb(fs->fs_bsize);
-            }
-        }
+        for (int i = count - 1; i >= 0 && error == 0; i--)
+            if (gone[i])
+                error = free_branch(cut, lbn + 1 - (first_to_go + i) * each, gone[i], level - 1);
         kmem_free_array(gone, count);
         if (error)
             return error;
     } else {
         brelse(bp, 0);
     }
-    return parted ? cut_branch(ip, lbn + 1 - whole * each, parted, level - 1, keep & (each - 1)) : 0;
+    if (parted == 0)
+        return 0;
+    return cut_branch(cut, lbn + 1 - whole * each, parted, level - 1, keep & (each - 1));
 }
 
 /* How many data blocks a branch keeps of a file with so many in all, and how many it can have. */
@@ -135,6 +144,7 @@ static int shorten_buffer(vnode *vp, daddr_t lbn, int size, int new_size)
     return bwrite(bp);
 }
 
+/* What lies behind the new end goes, also when the file is not longer than that already. */
 static int shrink(inode *ip, std::uint64_t length)
 {
     vnode *vp = ITOV(ip);
@@ -142,7 +152,9 @@ static int shrink(inode *ip, std::uint64_t length)
     ufs2_dinode &din = ip->i_din;
     const ufs2_dinode old = din;
     const std::int64_t blocks = ffs_lblkno(fs, length + fs->fs_bsize - 1);
+    const std::int64_t old_blocks = ffs_lblkno(fs, old.size + fs->fs_bsize - 1);
 
+    ip->i_state &= ~IN_END_CLEAN;
     bool changed = false;
     auto drop = [&changed](disk_i64 &pointer) {
         changed |= pointer != 0;
@@ -172,26 +184,40 @@ static int shrink(inode *ip, std::uint64_t length)
     uvm_vnp_setsize(vp, length);
     error = vtruncbuf(vp, blocks, false, 0);
 
+    block_cut cut = {ip, ffs_fragstoblks(fs, fs->fs_size)};
     for (int level = UFS_NIADDR - 1; level >= 0; level--) {
         const std::int64_t kept = kept_in_branch(fs, level, blocks);
         if (old.ib[level] == 0 || kept >= most_in_branch(ip->i_ump, level))
             continue;
         const daddr_t lbn = ufs_indirect_lbn(fs, level);
-        if (din.ib[level] == 0)
-            free_branch(ip, lbn, old.ib[level], level);
-        else if (int failed = cut_branch(ip, lbn, old.ib[level], level, kept))
-            error = error ? error : failed;
+        const int failed = din.ib[level] == 0 ? free_branch(cut, lbn, old.ib[level], level)
+                                              : cut_branch(cut, lbn, old.ib[level], level, kept);
+        error = error ? error : failed;
     }
     auto release = [&](std::int64_t address, int size) {
         ffs_release(ip, address, size);
         din.blocks -= ffs_btodb(size);
     };
-    for (int i = UFS_NDADDR - 1; i > last; i--)
+    /* How many fragments a block has that was behind the end already, only a check can tell. */
+    for (std::int64_t i = min(old_blocks, std::int64_t{UFS_NDADDR}) - 1; i > last; i--)
         if (old.db[i])
             release(old.db[i], ffs_blksize(fs, old.size, i));
     if (had > has && din.db[last])
         release(din.db[last] + ffs_numfrags(fs, has), had - has);
     ip->i_state |= IN_CHANGED;
+    if (error == 0)
+        ip->i_state |= IN_END_CLEAN;
+    return error;
+}
+
+int ffs_clean_end(vnode *vp)
+{
+    inode *ip = VTOI(vp);
+    if (ip->i_state & IN_END_CLEAN)
+        return 0;
+    genfs_node_wrlock(vp);
+    const int error = shrink(ip, ip->i_din.size);
+    genfs_node_unlock(vp);
     return error;
 }
 
@@ -225,7 +251,9 @@ static int grow(inode *ip, std::uint64_t length, int ioflag, kauth_cred *cred)
     const std::uint64_t size = ip->i_din.size;
     const int flags = ioflag & IO_SYNC ? int{BA_SYNC} : 0;
     const daddr_t last = ffs_lblkno(fs, size);
-    int error = 0;
+    int error = ffs_clean_end(vp);
+    if (error)
+        return error;
     if (last < UFS_NDADDR && last != ffs_lblkno(fs, length) && ffs_blkoff(fs, size) != 0) {
         const off_t end = ffs_blkroundup(fs, size);
         uvm_vnp_setwritesize(vp, end);
@@ -298,7 +326,9 @@ int ffs_truncate(vnode *vp, std::uint64_t length, int ioflag, kauth_cred *cred)
     if (length == din.size) {
         uvm_vnp_setsize(vp, length); /* pages may exist behind it, from a write that failed */
         ip->i_state |= IN_CHANGED;
-        return ffs_update(vp, nullptr, nullptr, 0);
+        const int error = ffs_clean_end(vp);
+        const int failed = ffs_update(vp, nullptr, nullptr, 0);
+        return error ? error : failed;
     }
     if (int error = clear_tail(ip, length, ioflag, cred))
         return error;
@@ -313,9 +343,19 @@ int ffs_truncate(vnode *vp, std::uint64_t length, int ioflag, kauth_cred *cred)
 void ffs_take_back(vnode *vp, std::uint64_t size, int ioflag, kauth_cred *cred)
 {
     inode *ip = VTOI(vp);
+    ip->i_state &= ~IN_END_CLEAN;
     if (ffs_truncate(vp, size, ioflag & IO_SYNC, cred) == 0)
         return;
-    ip->i_din.size = size;
+
+    /* Without the size nobody knows how many fragments a direct block has: these are lost now. */
+    const fs *fs = ip->fs();
+    ufs2_dinode &din = ip->i_din;
+    for (std::int64_t i = ffs_lblkno(fs, size + fs->fs_bsize - 1); i < UFS_NDADDR; i++) {
+        if (din.db[i])
+            din.blocks -= ffs_btodb(ffs_blksize(fs, din.size, i));
+        din.db[i] = 0;
+    }
+    din.size = size;
     uvm_vnp_setsize(vp, off_t(size));
     ip->i_state |= IN_CHANGED;
 }

@@ -186,6 +186,7 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
     din = {};
     din.gen = generation + 1;
     din.mode = mode;
+    ip->i_state |= IN_END_CLEAN;
     const bool kernel = cred == NOCRED || cred == FSCRED;
     din.uid = kernel ? 0 : kauth_cred_geteuid(cred);
     din.gid = kernel ? gid_t{0} : gid_t{VTOI(dvp)->i_din.gid};
