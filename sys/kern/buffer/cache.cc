@@ -435,7 +435,7 @@ buf *getblk(vnode *vp, daddr_t block, int size, int slpflag, int slptimeo)
 
     if (bp->b_flags & B_LOCKED) {
         KASSERT(bp->b_bufsize >= size);
-    } else if (allocbuf(bp, size, preserve)) {
+    } else if (bp->b_bcount != size && allocbuf(bp, size, preserve)) {
         mutex_guard guard(bufcache_lock);
         brelsel(bp, BC_INVAL);
         return nullptr;
