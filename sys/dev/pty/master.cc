@@ -42,6 +42,7 @@ static int ptcclose(dev_t dev, int, int, lwp *)
     tp->t_oproc = nullptr;
     tp->t_state &= ~TS_CARR_ON;
     ttwakeup(tp); /* with CLOCAL nobody else has told those who poll the slave */
+    cv_broadcast(&tp->t_cancv);
     return 0;
 }
 

@@ -2,6 +2,7 @@
 #include "kern/test/ktest.h"
 #include "kern/test/pseudo_terminal.h"
 #include "kern/test/threads.h"
+#include <initializer_list>
 
 static int set(pseudo_terminal &pty, std::uint32_t command, int value)
 {
@@ -50,6 +51,12 @@ KTEST(blocks_pass_unedited)
     KCHECK(strcmp(pty.screen(), "") == 0);
     KCHECK_EQ(pty.type("c"), 1);
     KCHECK(strcmp(pty.line(), "c") == 0);
+
+    char c;
+    KCHECK_EQ(pty.transfer(pty.slave, UIO_READ, &c, 1), -EWOULDBLOCK);
+    KCHECK_EQ(cdev_close(pty.master, pty.OPEN, 0, curlwp), 0);
+    pty.master = NODEV;
+    KCHECK_EQ(pty.transfer(pty.slave, UIO_READ, &c, 1), 0);
 }
 
 KTEST(either_end_can_go)
@@ -161,19 +168,24 @@ KTEST(a_close_ends_reads)
 {
     static constinit dev_t slave;
     static constinit int result;
-    pseudo_terminal pty;
-    test_threads threads;
 
-    slave = pty.slave;
-    const lwp *reader = threads.start(
-        [](void *) {
-            char c;
-            result = pseudo_terminal::transfer(slave, UIO_READ, &c, 1, 0);
-            kthread_exit(0);
-        },
-        nullptr);
-    KCHECK(wait_until_asleep_on(reader, &pty.terminal()->t_rawcv));
-    pty.close_slave();
-    threads.join();
-    KCHECK_EQ(result, -ERESTART);
+    for (const bool remote : {false, true}) {
+        pseudo_terminal pty;
+        test_threads threads;
+
+        KCHECK_EQ(set(pty, TIOCREMOTE, remote), 0);
+        slave = pty.slave;
+        const lwp *reader = threads.start(
+            [](void *) {
+                char c;
+                result = pseudo_terminal::transfer(slave, UIO_READ, &c, 1, 0);
+                kthread_exit(0);
+            },
+            nullptr);
+        tty *tp = pty.terminal();
+        KCHECK(wait_until_asleep_on(reader, remote ? &tp->t_cancv : &tp->t_rawcv));
+        pty.close_slave();
+        threads.join();
+        KCHECK_EQ(result, -ERESTART);
+    }
 }

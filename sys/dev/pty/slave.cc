@@ -149,6 +149,8 @@ static int read_block(tty *tp, uio *uio, int flags)
             return error;
         if (tp->t_canq.c_count > 0)
             break;
+        if (!tp->t_oproc)
+            return 0; /* without a master there will be no other block */
         if (flags & IO_NDELAY)
             return EWOULDBLOCK;
         error = ttysleep(tp, &tp->t_cancv, true, 0);

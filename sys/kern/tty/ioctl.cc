@@ -179,9 +179,11 @@ static int simulate_input(tty *tp, std::uint8_t c, int flags, lwp *l)
     if (int error = kauth_authorize_device_tty(l->l_cred, KAUTH_DEVICE_TTY_STI, tp)) {
         if (!(flags & FREAD))
             return EPERM;
-        if (!isctty(proc_of(l), tp))
+        mutex_guard guard(proc_lock); /* the leader may be ending, and the terminal be closed */
+        const proc *p = proc_of(l);
+        if (!isctty(p, tp))
             return EACCES;
-        const proc *leader = tp->t_session->s_leader;
+        const proc *leader = p->p_pgrp->pg_session->s_leader;
         if (!leader || l->l_cred != leader->p_cred)
             return error;
     }

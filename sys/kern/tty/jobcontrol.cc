@@ -79,7 +79,8 @@ int tty_jobcontrol_ioctl(tty *tp, unsigned long command, void *data, lwp *l)
     case TIOCGSID:
         if (!isctty(p, tp))
             return ENOTTY;
-        *number = tp->t_session->s_sid;
+        /* The same session, but the terminal may be closed at any moment. */
+        *number = p->p_pgrp->pg_session->s_sid;
         return 0;
     case FIOSETOWN:
         return set_owner(tp, *number, p);

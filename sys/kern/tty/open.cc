@@ -73,6 +73,7 @@ int ttyclose(tty *tp)
     tp->t_pgrp = nullptr;
     tp->t_state = 0;
     tp->t_gen++;
+    cv_broadcast(&tp->t_cancv); /* flushing has woken all others */
     while (tp->t_refcnt > 0)
         cv_wait(&ttyref_cv, &tty_lock);
     mutex_spin_exit(&tty_lock);
