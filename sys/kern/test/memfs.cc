@@ -153,7 +153,12 @@ static int memfs_getpages(vop_getpages_args *ap)
         error = EINVAL;
     else if (ap->a_flags & PGO_SYNCIO) {
         count = unsigned(min(off_t{count}, (rest + PAGE_MASK) / PAGE_SIZE));
-        uvn_findpages(&vp->v_uobj, ap->a_offset, &count, ap->a_m, nullptr, 0);
+        const unsigned wanted = count;
+        if (unsigned(uvn_findpages(&vp->v_uobj, ap->a_offset, &count, ap->a_m, nullptr, 0)) <
+            wanted) {
+            genfs_rel_pages(ap->a_m, wanted);
+            error = ENOMEM;
+        }
     } else {
         count = 0; /* ahead of time there is nothing to gain */
     }

@@ -144,7 +144,7 @@ struct page_search {
 
 } // namespace
 
-/* Null: there is no memory, and nobody may wait for it. EAGAIN: look again. */
+/* ENOMEM: there is no memory, and none will come or nobody may wait for it. EAGAIN: look again. */
 static int make_page(page_search &search, voff_t offset, vm_page **slot)
 {
     if (search.flags & UFP_NOALLOC)
@@ -159,9 +159,10 @@ static int make_page(page_search &search, voff_t offset, vm_page **slot)
     if (search.flags & UFP_NOWAIT)
         return ENOMEM;
     rw_exit(search.uobj->vmobjlock);
-    uvm_wait("uvnfp1");
+    /* Were everybody to wait for a page of a file, nobody would end and give any back. */
+    const int error = uvm_await_page("uvnfp1");
     search.relock();
-    return EAGAIN;
+    return error ? error : int{EAGAIN};
 }
 
 static int take_page(page_search &search, vm_page *pg, vm_page **slot)

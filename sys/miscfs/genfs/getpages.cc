@@ -233,7 +233,7 @@ int page_reader::begin()
     return 0;
 }
 
-/* With the object locked. EBUSY: somebody has one, and we may not wait. */
+/* With the object locked. EBUSY: somebody has one, and we may not wait. ENOMEM. */
 int page_reader::find(unsigned first, off_t offset, unsigned count)
 {
     unsigned found = count;
@@ -241,7 +241,7 @@ int page_reader::find(unsigned first, off_t offset, unsigned count)
                                async_ ? unsigned{UFP_NOWAIT} : 0)) == count)
         return 0;
     genfs_rel_pages(&pages_[first], count);
-    return EBUSY;
+    return async_ ? int{EBUSY} : int{ENOMEM};
 }
 
 bool page_reader::all_there() const

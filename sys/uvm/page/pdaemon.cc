@@ -78,7 +78,8 @@ static void await_work()
     uvmexp.woke++;
 }
 
-static void let_waiters_try(bool needsfree)
+/* `busy`: ticks that the sweep has taken. */
+static void let_waiters_try(bool needsfree, int busy)
 {
     static constinit int fruitless = 0;
 
@@ -94,9 +95,10 @@ static void let_waiters_try(bool needsfree)
     } else {
         /*
          * Nothing is to be found. Whoever waits would fail at once and be back, and those who run
-         * at lower priorities, and may have memory to give back, would never come to it.
+         * at lower priorities, and may have memory to give back, would never come to it: they get
+         * as much time as the sweep, and a whole tick at least.
          */
-        kpause("pgdaemon", false, 1, nullptr);
+        kpause("pgdaemon", false, busy + 2, nullptr);
     }
     mutex_spin_guard guard(uvmpd_lock);
     wake_waiters();
@@ -119,12 +121,13 @@ void uvm_pageout(void *)
         }
         uvmpdpol_tune();
 
+        const unsigned began = getticks();
         const bool needsfree = uvm_availmem(false) + uvmexp.paging < uvmexp.free_target;
         if (needsfree || uvmpdpol_needsscan_p())
             uvmpd_scan();
         if (needsfree || uvm_km_va_starved_p())
             uvmpd_drain_pools();
-        let_waiters_try(needsfree);
+        let_waiters_try(needsfree, int(getticks() - began));
     }
 }
 
