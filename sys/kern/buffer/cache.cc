@@ -406,9 +406,16 @@ buf *getblk(vnode *vp, daddr_t block, int size, int slpflag, int slptimeo)
                     brelsel(bp, BC_INVAL);
                     continue;
                 }
+                if (bp->b_flags & B_LOCKED) {
+                    /* The journal alone may write it, and may be waiting for this thread. */
+                    brelsel(bp, 0);
+                    mutex_exit(&bufcache_lock);
+                    return nullptr;
+                }
+                /* Started here, awaited above: a write that waits may be put off, and then lost. */
                 bp->b_cflags |= BC_NOCACHE;
                 mutex_exit(&bufcache_lock);
-                bwrite(bp);
+                bawrite(bp);
                 mutex_enter(&bufcache_lock);
                 continue;
             }

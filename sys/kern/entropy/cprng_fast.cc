@@ -58,6 +58,8 @@ static bool too_early(void *buffer, std::size_t length)
 
 [[gnu::noinline]] static void rekey()
 {
+    /* Read first: what the pool gets while the key is drawn asks for the next one. */
+    const std::uint32_t epoch = entropy_epoch();
     std::uint8_t key[32];
     cprng_strong(kern_cprng, key, sizeof(key), 0);
     auto *cprng = static_cast<fast_generator *>(percpu_getref(cprng_fast_percpu));
@@ -67,7 +69,7 @@ static bool too_early(void *buffer, std::size_t length)
         memcpy(cprng->key, key, sizeof(key));
         memset(cprng->nonce, 0, sizeof(cprng->nonce));
         cprng->i = sizeof(cprng->buf);
-        cprng->epoch = entropy_epoch();
+        cprng->epoch = epoch;
         cprng->reseed_evcnt->ev_count++;
     }
     percpu_putref(cprng_fast_percpu);

@@ -357,6 +357,8 @@ static int write_blocks(vnode *vp, uio *uio)
             bp = getblk(vp, block, geometry.size, 0, 0);
         else if (int error = bread(vp, block, geometry.size, B_MODIFY, &bp))
             return error;
+        if (!bp)
+            return ENOMEM;
         const int valid = bp->b_bcount - bp->b_resid;
         if (valid <= from) {
             brelse(bp, 0);
