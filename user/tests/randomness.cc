@@ -9,6 +9,7 @@
 #include <sys/ioctl.h>
 #include <sys/random.h>
 #include <sys/stat.h>
+#include <sys/sysctl.h>
 #include <sys/time.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -120,6 +121,47 @@ static void use_seed_twice()
     unlink("/dev/chance");
 }
 
+/* How often all strong generators have drawn a key from the pool. */
+static unsigned keys_drawn()
+{
+    struct counter {
+        std::uint64_t count, address, parent;
+        std::uint8_t type, group_length, name_length, length; /* in words of 8 bytes */
+        char text[];
+    };
+    alignas(8) static char records[65536];
+    const int name[] = {1, 84, -1, 0}; /* kern.evcnt, of all types, also those that are 0 */
+    std::size_t size = sizeof(records);
+    CHECK(sysctl(name, 4, records, &size, nullptr, 0) == 0);
+    unsigned drawn = 0;
+    for (std::size_t at = 0; at < size;) {
+        auto *one = reinterpret_cast<const counter *>(records + at);
+        if (strcmp(one->text + one->group_length + 1, "cprng_strong reseed") == 0)
+            drawn += unsigned(one->count);
+        at += one->length * 8u;
+    }
+    return drawn;
+}
+
+/* When the pool has got something, and not for each request. */
+static void draw_new_keys()
+{
+    static rnd_user_add more = {16, 0, {1}};
+    mknod("/dev/chance", S_IFCHR | 0600, 39 << 8);
+    const int fd = open("/dev/chance", O_RDWR);
+    for (int time = 0; time < 3; time++) {
+        unsigned before = keys_drawn();
+        for (int i = 0; i < 20; i++)
+            CHECK(getrandom(bytes, 16, GRND_INSECURE) == 16);
+        CHECK(keys_drawn() - before < 10);
+        before = keys_drawn();
+        CHECK(ioctl(fd, RNDIOC_ADDDATA, &more) == 0);
+        CHECK(getrandom(bytes, 16, GRND_INSECURE) == 16 && keys_drawn() > before);
+    }
+    close(fd);
+    unlink("/dev/chance");
+}
+
 /* What was made before the signal is not lost. */
 static void interrupt_long_request()
 {
@@ -133,6 +175,7 @@ static void interrupt_long_request()
 int main()
 {
     use_seed_twice();
+    draw_new_keys();
     try_flags();
     count_values();
     compare_with_child();

@@ -1,0 +1,152 @@
+/* A file that several processes write through memory and by calls, and cut, against a byte model.
+ */
+#include "check.h"
+#include <fcntl.h>
+#include <signal.h>
+#include <string.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+static constexpr unsigned PAGE = 8192, MOST = 9 * PAGE, PROCESSES = 3;
+
+struct model {
+    unsigned state, size;
+    unsigned char bytes[MOST];
+};
+
+static model *wanted;
+static unsigned char *mapped; /* shared, as long as the file ever gets */
+static int fd;
+
+static unsigned below(unsigned limit)
+{
+    unsigned &s = wanted->state;
+    s ^= s << 13;
+    s ^= s >> 17;
+    s ^= s << 5;
+    return s % limit;
+}
+
+static void resize(unsigned size)
+{
+    CHECK(ftruncate(fd, size) == 0);
+    if (size < wanted->size)
+        memset(wanted->bytes + size, 0, MOST - size);
+    wanted->size = size;
+}
+
+static void change()
+{
+    unsigned char data[3000];
+    const unsigned at = below(MOST - sizeof(data)), length = 1 + below(sizeof(data));
+    memset(data, int(below(256)), length);
+    switch (below(4)) {
+    case 0:
+        resize(below(MOST));
+        return;
+    case 1:
+        CHECK(pwrite(fd, data, length, at) == int(length));
+        if (at + length > wanted->size)
+            wanted->size = at + length;
+        break;
+    default:
+        if (at + length > wanted->size)
+            return;
+        memcpy(mapped + at, data, length);
+    }
+    memcpy(wanted->bytes + at, data, length);
+}
+
+static void compare()
+{
+    static unsigned char read_back[MOST];
+    CHECK(pread(fd, read_back, MOST, 0) == int(wanted->size));
+    CHECK(memcmp(read_back, wanted->bytes, wanted->size) == 0);
+    CHECK(memcmp(mapped, wanted->bytes, wanted->size) == 0);
+}
+
+static void take_turns()
+{
+    for (int turn = 0; turn < 60; turn++) {
+        const pid_t pid = fork();
+        for (int i = 0; i < 8; i++)
+            if (pid == 0)
+                change();
+        if (pid == 0) {
+            compare();
+            _exit(failed_checks != 0);
+        }
+        int status;
+        CHECK(wait(&status) == pid && status == 0);
+        change();
+        compare();
+    }
+}
+
+/* Each has every third byte: whoever wrote back more than its own would harm the others. */
+static void write_together()
+{
+    resize(MOST);
+    for (unsigned self = 0; self < PROCESSES; self++)
+        if (fork() == 0) {
+            for (unsigned at = self; at < MOST; at += PROCESSES) {
+                const unsigned char byte = static_cast<unsigned char>(at * 7 + self);
+                if (at / 512 % 2)
+                    mapped[at] = byte;
+                else
+                    CHECK(pwrite(fd, &byte, 1, at) == 1);
+            }
+            _exit(failed_checks != 0);
+        }
+    int status;
+    while (wait(&status) > 0)
+        CHECK(status == 0);
+    for (unsigned at = 0; at < MOST; at++)
+        wanted->bytes[at] = static_cast<unsigned char>(at * 7 + at % PROCESSES);
+    compare();
+}
+
+static void keep_private()
+{
+    void *at = mmap(nullptr, MOST, PROT_READ | PROT_WRITE, MAP_PRIVATE, fd, 0);
+    auto *own = static_cast<unsigned char *>(at);
+    for (unsigned i = 0; i < MOST; i += PAGE)
+        own[i] = static_cast<unsigned char>(~wanted->bytes[i]);
+    compare();
+    for (unsigned i = 0; i < MOST; i += PAGE)
+        mapped[i] = wanted->bytes[i] = 5;
+    for (unsigned i = 0; i < MOST; i += PAGE)
+        CHECK(own[i] == static_cast<unsigned char>(~((i * 7 + i % PROCESSES) & 0xff)));
+    CHECK(munmap(own, MOST) == 0);
+}
+
+static void read_behind_the_end()
+{
+    resize(PAGE);
+    if (fork() == 0) {
+        signal(SIGBUS, [](int) { _exit(7); });
+        _exit(static_cast<volatile unsigned char *>(mapped)[2 * PAGE]);
+    }
+    int status;
+    wait(&status);
+    print("behind the end: ", WEXITSTATUS(status));
+}
+
+int main()
+{
+    fd = open("mapped", O_CREAT | O_TRUNC | O_RDWR, 0644);
+    wanted = static_cast<model *>(
+        mmap(nullptr, sizeof(model), PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
+    wanted->state = 12345;
+    mapped = static_cast<unsigned char *>(
+        mmap(nullptr, MOST, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    take_turns();
+    write_together();
+    keep_private();
+    read_behind_the_end();
+    compare();
+    CHECK(munmap(mapped, MOST) == 0 && munmap(wanted, sizeof(model)) == 0);
+    close(fd);
+    return failed_checks != 0;
+}
