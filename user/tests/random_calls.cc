@@ -151,6 +151,7 @@ static bool is_left_out(int number, bool privileged)
     case SYS_kill:
     case SYS_sigqueueinfo:
     case SYS__sched_setparam: /* nobody gets past a real-time thread that never sleeps */
+    case SYS_unmount:         /* of the volume that all of this happens on */
         return privileged;
     case SYS_setuid:
     case SYS_seteuid:
@@ -231,15 +232,13 @@ int main(int, char **argv)
             state = 0x9e3779b9u * (processes + 1) ^ unsigned(start.tv_nsec) ?: 1;
             make_calls(processes % 8 == 0);
         }
-        if (++processes % 50 == 0)
+        if (++processes % 50 == 0) /* the board stops a kernel that says nothing */
             print("still alive after ", processes, " processes");
         for (int i = 0; i < WAKEUPS; i++) {
             sleep_milliseconds(100);
             kill(pid, SIGUSR1);
         }
         collect_all();
-        if (processes % 50 == 0)
-            print(processes, " processes"); /* the board stops a kernel that says nothing */
         clock_gettime(CLOCK_MONOTONIC, &now);
     } while (now.tv_sec - start.tv_sec < minutes * 60);
     CHECK(unmount("/tmp", MNT_FORCE) == 0);
