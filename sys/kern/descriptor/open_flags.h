@@ -25,11 +25,12 @@ enum : int {
     FCNTLFLAGS = 0x010f00cc, /* what fcntl() may change */
 };
 
+/* Programs pass any value, also the largest. */
 constexpr int FFLAGS(int user_flags)
 {
-    return user_flags + 1;
+    return int(unsigned(user_flags) + 1);
 }
 constexpr int OFLAGS(int kernel_flags)
 {
-    return kernel_flags - 1;
+    return int(unsigned(kernel_flags) - 1);
 }
