@@ -133,6 +133,21 @@ static void read_behind_the_end()
     print("behind the end: ", WEXITSTATUS(status));
 }
 
+/* Its last page can be written already when the file gets a hole there. What stays is the file. */
+static void store_into_hole()
+{
+    const int grown = open("grown", O_CREAT | O_TRUNC | O_RDWR, 0644);
+    auto *at = static_cast<unsigned char *>(
+        mmap(nullptr, 3 * PAGE, PROT_READ | PROT_WRITE, MAP_SHARED, grown, 0));
+    CHECK(ftruncate(grown, 1000) == 0);
+    at[999] = 1;
+    CHECK(ftruncate(grown, 3 * PAGE) == 0);
+    at[PAGE - 1000] = 2;
+    at[PAGE + 1000] = 3;
+    CHECK(munmap(at, 3 * PAGE) == 0);
+    close(grown);
+}
+
 int main()
 {
     fd = open("mapped", O_CREAT | O_TRUNC | O_RDWR, 0644);
@@ -146,6 +161,7 @@ int main()
     keep_private();
     read_behind_the_end();
     compare();
+    store_into_hole();
     CHECK(munmap(mapped, MOST) == 0 && munmap(wanted, sizeof(model)) == 0);
     close(fd);
     return failed_checks != 0;

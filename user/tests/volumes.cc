@@ -1,10 +1,11 @@
 /*
- * Volumes from the second disk, one after the other: each is copied to the first disk, mounted, used
- * and copied back. They may be damaged, and the disk may fail: then calls fail, but whatever was
- * said to be on the volume is on it afterwards. The files in /kept nobody touches.
+ * Volumes from the second disk, one after the other: each is copied to the first disk, mounted,
+ * used and copied back. They may be damaged, and the disk may fail: then calls fail, but whatever
+ * was said to be on the volume is on it afterwards. The files in /kept nobody touches.
  */
 #include "abi/disk.h"
 #include "check.h"
+#include <dirent.h>
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
@@ -96,7 +97,7 @@ static void verify(const char *name, int file, unsigned size, unsigned hole = 0)
                 break;
             }
         at += count;
-        if (count == 0) {
+        if (count == 0 || at > size + PIECE) {
             if (at != size) {
                 print(name, " has ", at, " bytes, not ", size);
                 wrong++;
@@ -156,6 +157,58 @@ static void use_crafted()
     print("crafted files are done");
 }
 
+/* Whatever the file may be by now. */
+static void use_file(const char *path)
+{
+    const int fd = open(path, O_RDWR | O_NONBLOCK);
+    if (!worked(fd))
+        return;
+    for (int pieces = 0; pieces < 5 && worked(read(fd, data, PIECE)); pieces++)
+        ;
+    const off_t end = lseek(fd, 0, SEEK_END);
+    worked(pwrite(fd, data, 3000, end / 2));
+    worked(pwrite(fd, data, 12000, end));
+    worked(ftruncate(fd, end / 3));
+    close(fd);
+}
+
+/* The damage may have made the tree endless. */
+static int names_left;
+
+/* Uses, renames and removes all below the folder. `path` has room for more. */
+static void use_up(char *path, unsigned length, int depth)
+{
+    constexpr unsigned ROOM = 600;
+    DIR *folder = opendir(path);
+    if (!worked(folder ? 0 : -1))
+        return;
+    while (dirent *entry = names_left > 0 ? readdir(folder) : nullptr) {
+        const unsigned more = strlen(entry->d_name);
+        struct stat status;
+        if (strcmp(entry->d_name, ".") == 0 || strcmp(entry->d_name, "..") == 0 ||
+            length + more + 2 > ROOM)
+            continue;
+        names_left--;
+        path[length] = '/';
+        strcpy(path + length + 1, entry->d_name);
+        if (worked(lstat(path, &status))) {
+            if (S_ISDIR(status.st_mode) && depth > 0)
+                use_up(path, length + 1 + more, depth - 1);
+            else if (S_ISREG(status.st_mode))
+                use_file(path);
+            else if (S_ISLNK(status.st_mode))
+                worked(readlink(path, data, PIECE));
+        }
+        const char *other = "/mnt/others/a/renamed";
+        if (names_left % 2 && worked(rename(path, other)))
+            worked(unlink(other) == 0 ? 0 : rmdir(other));
+        else
+            worked(unlink(path) == 0 ? 0 : rmdir(path));
+        path[length] = '\0';
+    }
+    closedir(folder);
+}
+
 static void use()
 {
     constexpr int FILES = 30;
@@ -163,11 +216,15 @@ static void use()
         return;
     verify_kept();
     use_crafted();
+    char others[640] = "/mnt/others";
+    names_left = 80;
+    use_up(others, strlen(others), 5);
     worked(mkdir("/mnt/one", 0755));
     worked(mkdir("/mnt/two", 0755));
     bool sure[FILES] = {};
     for (int i = 0; i < FILES; i++)
-        sure[i] = write_file(path("one/with-a-name-that-fills-directories-", 'f', i), i, i % 5 * 1777);
+        sure[i] =
+            write_file(path("one/with-a-name-that-fills-directories-", 'f', i), i, i % 5 * 1777);
     for (int i = 0; i < FILES; i += 3) {
         const path from("one/with-a-name-that-fills-directories-", 'f', i), to("two/", 'f', i);
         if (i % 2)

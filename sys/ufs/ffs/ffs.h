@@ -62,6 +62,11 @@ int ffs_write(vop_write_args *);
 int ffs_bufrd(vnode *, uio *);
 int ffs_bufwr(vnode *, uio *, int ioflag, kauth_cred *);
 int ufs_balloc_range(vnode *, off_t, off_t length, kauth_cred *, int flags);
+/*
+ * How far a file that grows needs storage first, from its old end on: fragments cannot stay in its
+ * middle, nor can its last page, which programs may be writing to already, get a hole.
+ */
+off_t ffs_complete_end(const fs *, off_t size, off_t new_size);
 extern const genfs_ops ffs_genfsops;
 
 /* The superblock and the summary. */

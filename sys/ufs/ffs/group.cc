@@ -37,6 +37,9 @@ static bool is_inside(const fs *fs, std::int64_t offset, std::int64_t bits)
 /* Everything that is used as an index later on. */
 static bool is_sound(const fs *fs, const cg *cgp, std::uint32_t index)
 {
+    /* The oldest format has its magic number further back, where a short header has ended. */
+    if (cg_is_old(cgp) && fs->fs_cgsize < std::int32_t(offsetof(ocg, cg_free)))
+        return false;
     if (!cg_chkmagic(cgp) || std::uint32_t(cgp->cg_index) != index)
         return false;
     cg *header = const_cast<cg *>(cgp);

@@ -39,6 +39,15 @@ static int step_of(const fs *fs)
     return max(int{fs->fs_bsize}, int(PAGE_SIZE));
 }
 
+off_t ffs_complete_end(const fs *fs, off_t size, off_t new_size)
+{
+    const off_t step = step_of(fs), end = (size + step - 1) & -step;
+    const bool may_miss_some = ffs_lblkno(fs, size) < UFS_NDADDR || step > fs->fs_bsize;
+    if (new_size <= size || !may_miss_some || ffs_lblkno(fs, size) == ffs_lblkno(fs, new_size))
+        return size;
+    return min(end, new_size);
+}
+
 static void has_been_read(vnode *vp)
 {
     if (!(vp->v_mount->mnt_flag & (MNT_NOATIME | MNT_RDONLY)))
@@ -167,10 +176,7 @@ static int write_pages(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
     const off_t start = uio->uio_offset, old_size = off_t(ip->i_din.size);
     const off_t end = max(old_size, start + off_t(uio->uio_resid));
 
-    /* Fragments cannot stay in the middle of a file. */
-    if (end > old_size && ffs_lblkno(fs, old_size) < UFS_NDADDR &&
-        ffs_lblkno(fs, old_size) != ffs_lblkno(fs, end) && ffs_blkoff(fs, old_size) != 0) {
-        const off_t whole = ffs_blkroundup(fs, old_size);
+    if (const off_t whole = ffs_complete_end(fs, old_size, end); whole > old_size) {
         uvm_vnp_setwritesize(vp, whole);
         if (int error = ufs_balloc_range(vp, old_size, whole - old_size, cred, flags))
             return error;

@@ -243,19 +243,17 @@ static int clear_tail(inode *ip, std::uint64_t length, int ioflag, kauth_cred *c
                      PGO_DEACTIVATE | (ioflag & IO_SYNC ? int{PGO_SYNCIO} : 0));
 }
 
-/* Only the new last byte gets storage, but fragments cannot stay in the middle of a file. */
+/* Only the new last byte gets storage, and what the old end misses. */
 static int grow(inode *ip, std::uint64_t length, int ioflag, kauth_cred *cred)
 {
     vnode *vp = ITOV(ip);
     const fs *fs = ip->fs();
     const std::uint64_t size = ip->i_din.size;
     const int flags = ioflag & IO_SYNC ? int{BA_SYNC} : 0;
-    const daddr_t last = ffs_lblkno(fs, size);
     int error = ffs_clean_end(vp);
     if (error)
         return error;
-    if (last < UFS_NDADDR && last != ffs_lblkno(fs, length) && ffs_blkoff(fs, size) != 0) {
-        const off_t end = ffs_blkroundup(fs, size);
+    if (const off_t end = ffs_complete_end(fs, off_t(size), off_t(length)); end > off_t(size)) {
         uvm_vnp_setwritesize(vp, end);
         error = ufs_balloc_range(vp, size, end - off_t(size), cred, flags);
         if (error == 0 && ioflag & IO_SYNC)
@@ -344,7 +342,17 @@ void ffs_take_back(vnode *vp, std::uint64_t size, int ioflag, kauth_cred *cred)
 {
     inode *ip = VTOI(vp);
     ip->i_state &= ~IN_END_CLEAN;
-    if (ffs_truncate(vp, size, ioflag & IO_SYNC, cred) == 0)
+    int error = ffs_truncate(vp, size, ioflag & IO_SYNC, cred);
+    if (error == ENOSPC) {
+        /*
+         * Clearing the end of the last page would need a block for a hole in it. Nothing was written
+         * to such a page, so there is nothing to clear.
+         */
+        genfs_node_wrlock(vp);
+        error = shrink(ip, size);
+        genfs_node_unlock(vp);
+    }
+    if (error == 0)
         return;
 
     /* Without the size nobody knows how many fragments a direct block has: these are lost now. */
