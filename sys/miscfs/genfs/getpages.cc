@@ -353,12 +353,17 @@ int page_reader::read()
 
     if (error == 0 && sawhole && blockalloc_) {
         error = ops_->gop_alloc(vp_, start_, total, 0, curlwp->l_cred);
-        if (error == 0) {
-            rw_write_guard guard(*uobj_->vmobjlock);
-            for (unsigned i = 0; i < npages_; i++) {
-                pages_[i]->flags &= ~PG_RDONLY;
-                uvm_pagemarkdirty(pages_[i], UVM_PAGE_STATUS_DIRTY);
+        rw_write_guard guard(*uobj_->vmobjlock);
+        for (unsigned i = 0; i < npages_; i++) {
+            vm_page *pg = pages_[i];
+            if (error == 0) {
+                pg->flags &= ~PG_RDONLY;
+            } else {
+                /* Some holes may have got blocks, with old data until these pages are written. */
+                pg->flags = (pg->flags & ~PG_FAKE) | PG_RDONLY;
+                with_page_locked(pg, uvm_pageenqueue);
             }
+            uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
         }
     }
     return error;

@@ -329,10 +329,10 @@ int ufs_balloc_range(vnode *vp, off_t offset, off_t length, kauth_cred *cred, in
         vm_page *pg = pages[i];
         if (!pg)
             continue;
-        if (error == 0) {
+        if (error == 0)
             pg->flags &= ~PG_RDONLY;
-            uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
-        }
+        /* Also after an error: a hole may have got a block, with old data until this is written. */
+        uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
         uvm_pagelock(pg);
         uvm_pageactivate(pg);
         uvm_pageunlock(pg);
