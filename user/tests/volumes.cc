@@ -199,7 +199,7 @@ static void use_up(char *path, unsigned length, int depth)
             else if (S_ISLNK(status.st_mode))
                 worked(readlink(path, data, PIECE));
         }
-        const char *other = "/mnt/others/a/renamed";
+        const char *other = "/mnt/renamed";
         if (names_left % 2 && worked(rename(path, other)))
             worked(unlink(other) == 0 ? 0 : rmdir(other));
         else
