@@ -5,7 +5,7 @@
 
 static bool is_on_volume(const fs *fs, std::int64_t address, int size)
 {
-    return address > 0 && address + ffs_numfrags(fs, size) <= fs->fs_size && size <= fs->fs_bsize &&
+    return address > 0 && address <= fs->fs_size - ffs_numfrags(fs, size) && size <= fs->fs_bsize &&
            ffs_fragoff(fs, size) == 0 &&
            ffs_fragnum(fs, address) + ffs_numfrags(fs, size) <= fs->fs_frag;
 }

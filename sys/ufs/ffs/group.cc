@@ -29,6 +29,12 @@ static consteval run_table make_run_table(unsigned frag)
 static constexpr run_table run_tables[] = {make_run_table(1), make_run_table(2), make_run_table(4),
                                            make_run_table(8)}; /* by fs_fragshift */
 
+/* What a damaged volume counts may be anywhere, and goes round then. A check sets it right. */
+static void add(disk_i32 &counter, int by)
+{
+    counter = std::int32_t(std::uint32_t(counter) + std::uint32_t(by));
+}
+
 static bool is_inside(const fs *fs, std::int64_t offset, std::int64_t bits)
 {
     return offset >= std::int64_t{offsetof(cg, cg_maps)} && offset + (bits + 7) / 8 <= fs->fs_cgsize;
@@ -128,23 +134,23 @@ void cylinder_group::count_run(std::int32_t block, unsigned bits, int by)
 {
     csum &summary = fs_->fs_csp[cgp_->cg_index];
     if (bits == ffs_block_mask(fs_)) {
-        cgp_->cg_cs.cs_nbfree += by;
-        summary.cs_nbfree += by;
+        add(cgp_->cg_cs.cs_nbfree, by);
+        add(summary.cs_nbfree, by);
         fs_->fs_cstotal.cs_nbfree += by;
         count_cluster(block >> fs_->fs_fragshift, by);
         count_rotation(block, by);
         return;
     }
     const int fragments = by * std::popcount(bits);
-    cgp_->cg_cs.cs_nffree += fragments;
-    summary.cs_nffree += fragments;
+    add(cgp_->cg_cs.cs_nffree, fragments);
+    add(summary.cs_nffree, fragments);
     fs_->fs_cstotal.cs_nffree += fragments;
     for (int run = 0; bits != 0 || run > 0; bits >>= 1) {
         if (bits & 1) {
             run++;
         } else {
             if (run > 0)
-                cgp_->cg_frsum[run] += by;
+                add(cgp_->cg_frsum[run], by);
             run = 0;
         }
     }
@@ -166,11 +172,11 @@ void cylinder_group::count_cluster(std::int32_t block, int by)
         behind++;
     while (before < longest && block - 1 - before >= 0 && is_free(block - 1 - before))
         before++;
-    runs[min(before + 1 + behind, longest)] += by;
+    add(runs[min(before + 1 + behind, longest)], by);
     if (before > 0)
-        runs[before] -= by;
+        add(runs[before], -by);
     if (behind > 0)
-        runs[behind] -= by;
+        add(runs[behind], -by);
 
     int most = longest;
     while (most > 0 && runs[most] == 0)
@@ -199,7 +205,7 @@ void cylinder_group::count_rotation(std::int32_t at, int by)
     if (cg_is_old(cgp_)) {
         auto *old = reinterpret_cast<ocg *>(cgp_);
         if (cylinder < std::int32_t(std::size(old->cg_btot)) && position < 8) {
-            old->cg_btot[cylinder] += by;
+            add(old->cg_btot[cylinder], by);
             old->cg_b[cylinder][position] += by;
         }
         return;
@@ -210,7 +216,7 @@ void cylinder_group::count_rotation(std::int32_t at, int by)
     if (total % 4 || count % 2 || !is_inside(fs_, total, 32) || !is_inside(fs_, count, 16))
         return;
     char *header = reinterpret_cast<char *>(cgp_);
-    *reinterpret_cast<disk_i32 *>(header + total) += by;
+    add(*reinterpret_cast<disk_i32 *>(header + total), by);
     *reinterpret_cast<disk_i16 *>(header + count) += by;
 }
 
@@ -218,11 +224,11 @@ void cylinder_group::count_inodes(int free, int directories)
 {
     KASSERT(mutex_owned(&ump_->um_lock));
     csum &summary = fs_->fs_csp[cgp_->cg_index];
-    cgp_->cg_cs.cs_nifree += free;
-    summary.cs_nifree += free;
+    add(cgp_->cg_cs.cs_nifree, free);
+    add(summary.cs_nifree, free);
     fs_->fs_cstotal.cs_nifree += free;
-    cgp_->cg_cs.cs_ndir += directories;
-    summary.cs_ndir += directories;
+    add(cgp_->cg_cs.cs_ndir, directories);
+    add(summary.cs_ndir, directories);
     fs_->fs_cstotal.cs_ndir += directories;
     fs_->fs_fmod = 1;
     set_changed();

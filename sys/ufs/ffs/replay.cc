@@ -33,6 +33,8 @@ int ffs_wapbl_replay_start(mount *mp, const fs *fs, vnode *devvp)
 
 int ffs_wapbl_replay_write(mount *mp, vnode *devvp)
 {
+    if (!wapbl_replay_isopen1(mp->mnt_wapbl_replay))
+        return 0; /* an earlier attempt to mount it for writing has got that far */
     printf("%s: replaying log to disk\n", mp->mnt_stat.f_mntonname);
     const int error = wapbl_replay_write(mp->mnt_wapbl_replay, devvp);
     if (error == 0)

@@ -212,6 +212,34 @@ static int check_end(const ufsmount *ump)
     return whole ? 0 : int{EINVAL};
 }
 
+/*
+ * A disk writes what is in its own cache in any order, and power may fail meanwhile. A volume must
+ * not say that it is clean before all of it is written, nor still say so when it begins to change.
+ * A disk without a cache refuses, which is as good.
+ */
+static void flush_disk(const ufsmount *ump)
+{
+    int force = 1;
+    VOP_IOCTL(ump->um_devvp, DIO_SYNCCACHE, &force, FWRITE, FSCRED);
+}
+
+/*
+ * What the log had is at home. The superblock gives the log up before anything else changes, such as
+ * files without a name that go now: replayed once more, the log would bring back half of them.
+ */
+static int give_up_log(ufsmount *ump)
+{
+    /* Half a superblock may get written: first it says that the volume is not clean, then this. */
+    for (const int log : {int{FS_DOWAPBL}, 0}) {
+        ump->um_fs->fs_flags = (ump->um_fs->fs_flags & ~FS_DOWAPBL) | log;
+        flush_disk(ump);
+        if (int error = ffs_sbupdate(ump, MNT_WAIT))
+            return error;
+    }
+    flush_disk(ump);
+    return 0;
+}
+
 static void free_mount(ufsmount *ump)
 {
     if (fs *fs = ump->um_fs) {
@@ -271,9 +299,10 @@ static int set_up(ufsmount *ump, mount *mp)
     if (int error = check_acls(mp, ump))
         return error;
     fs->fs_ronly = 1;
-    if (!read_only)
-        begin_writing(fs);
-    return 0;
+    if (read_only)
+        return 0;
+    begin_writing(fs);
+    return mp->mnt_wapbl_replay ? give_up_log(ump) : 0;
 }
 
 static int ffs_mountfs(vnode *devvp, mount *mp)
@@ -326,17 +355,6 @@ static int ffs_statvfs(mount *mp, statvfs *sbp)
     }
     copy_statvfs_info(sbp, mp);
     return 0;
-}
-
-/*
- * A disk writes what is in its own cache in any order, and power may fail meanwhile. A volume must
- * not say that it is clean before all of it is written, nor still say so when it begins to change.
- * A disk without a cache refuses, which is as good.
- */
-static void flush_disk(const ufsmount *ump)
-{
-    int force = 1;
-    VOP_IOCTL(ump->um_devvp, DIO_SYNCCACHE, &force, FWRITE, FSCRED);
 }
 
 /* The volume as a whole is on the disk, and says so. */
@@ -627,9 +645,17 @@ static int become_writable(mount *mp)
         if (int error = ffs_wapbl_replay_write(mp, ump->um_devvp))
             return error;
         fs->fs_clean = FS_ISCLEAN;
+        begin_writing(fs);
+        if (int error = give_up_log(ump)) {
+            fs->fs_flags |= FS_DOWAPBL;
+            fs->fs_fmod = 0;
+            fs->fs_ronly = 1;
+            return error;
+        }
         ffs_wapbl_replay_finish(mp);
+    } else {
+        begin_writing(fs);
     }
-    begin_writing(fs);
     if (mp->mnt_flag & MNT_DISCARD && !ump->um_discarddata)
         ump->um_discarddata = ffs_discard_init(ump);
     return 0;
