@@ -3,12 +3,12 @@
  * have, is there afterwards, and nothing else; and who may do it.
  */
 #include "abi/extattr.h"
+#include "as_user.h"
 #include "on_disk.h"
 #include <fcntl.h>
 #include <initializer_list>
 #include <stdio.h>
 #include <string.h>
-#include <sys/wait.h>
 
 extern "C" {
 int extattr_set_link(const char *path, int space, const char *name, const void *, std::size_t);
@@ -242,15 +242,7 @@ static void ask_as(uid_t uid)
         }
         CHECK(chmod("secret", 0600) == 0 && chown("mine", USER, USER) == 0);
         CHECK(mknod("device", S_IFCHR | 0666, 2 << 8 | 2) == 0);
-        const pid_t pid = fork();
-        if (pid == 0)
-            _exit(setuid(uid) != 0 ? 255 : ask() < 0 ? errno : 0);
-        int status = -1;
-        CHECK(waitpid(pid, &status, 0) == pid);
-        if (!WIFEXITED(status) || WEXITSTATUS(status) != (uid ? user : superuser)) {
-            print("user ", uid, ", ", what, ": status ", status);
-            failed_checks++;
-        }
+        expect_error(uid, what, ask, uid ? user : superuser);
         CHECK(chflags("mine", 0) == 0);
         for (const char *path : {"readable", "secret", "mine", "device"})
             CHECK(unlink(path) == 0);
