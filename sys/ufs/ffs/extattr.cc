@@ -118,7 +118,7 @@ static void release_blocks(inode *ip, const disk_i64 *blocks, std::uint32_t size
             ffs_release(ip, blocks[i], ffs_blksize(fs, size, i));
 }
 
-/* They are for blocks, and of sizes, that are the file's no more. */
+/* What is in memory of an area's blocks, which are about to be others, of other sizes. */
 static void forget_buffers(vnode *vp)
 {
     for (int i = 0; i < UFS_NXADDR; i++)
@@ -153,7 +153,9 @@ int ffs_replace_attributes(inode *ip, const char *bytes, std::uint32_t size, kau
     const fs *fs = ip->fs();
     ufs2_dinode &din = ip->i_din;
     genfs_node_wrlock(vp); /* a mapped file may get blocks at any time */
-    const std::uint32_t old_size = din.extsize, modified = ip->i_state & IN_MTIME_DUE;
+    const std::uint32_t old_size = din.extsize;
+    /* New blocks mean that the contents have changed, but here they have not. */
+    const std::uint32_t modified = ip->i_state & IN_MTIME_DUE;
     const std::uint64_t held = din.blocks;
     const mode_t mode = din.mode;
     disk_i64 blocks[UFS_NXADDR] = {};
@@ -194,7 +196,7 @@ static int authorize(vnode *vp, int space, kauth_cred *cred, int accmode)
     return extattr_check_cred(vp, space, cred, accmode);
 }
 
-/* Changes that belong together have failed from now on. */
+/* A change has failed, and with it those that belong together with it. */
 static int remember(vnode *vp, int error)
 {
     inode *ip = VTOI(vp);
@@ -221,6 +223,8 @@ static int fill_record(extattr *record, std::size_t length, int space, const cha
 static int change_attribute(vnode *vp, int space, const char *name, uio *value, kauth_cred *cred)
 {
     inode *ip = VTOI(vp);
+    if (int error = authorize(vp, space, cred, VWRITE))
+        return remember(vp, error);
     const current_attributes old(ip);
     if (old.error())
         return old.error();
@@ -269,8 +273,6 @@ int ffs_setextattr(vop_setextattr_args *ap)
         return EROFS;
     if (ap->a_uio->uio_resid > largest_area(ip->fs()) || strlen(ap->a_name) > UINT8_MAX)
         return EINVAL;
-    if (int error = authorize(vp, ap->a_attrnamespace, ap->a_cred, VWRITE))
-        return remember(vp, error);
     return change_attribute(vp, ap->a_attrnamespace, ap->a_name, ap->a_uio, ap->a_cred);
 }
 
@@ -283,8 +285,6 @@ int ffs_deleteextattr(vop_deleteextattr_args *ap)
         return EINVAL;
     if (vp->v_mount->mnt_flag & MNT_RDONLY)
         return EROFS;
-    if (int error = authorize(vp, ap->a_attrnamespace, ap->a_cred, VWRITE))
-        return remember(vp, error);
     return change_attribute(vp, ap->a_attrnamespace, ap->a_name, nullptr, ap->a_cred);
 }
 
