@@ -249,6 +249,29 @@ static void ask_as(uid_t uid)
     }
 }
 
+/* A new value that finds no room leaves the old one, even if that is not on the disk yet. */
+static int try_full_volume()
+{
+    CHECK(close(open("file", O_RDWR | O_CREAT, 0644)) == 0);
+    memset(data, 'x', 5000);
+    CHECK(setxattr("file", "a", data, 5000, 0) == 0);
+    int fillers[40];
+    for (int i = 0; i < 40; i++) { /* the first takes the blocks, and the others what is left */
+        fillers[i] = open("filler", O_RDWR | O_CREAT, 0644);
+        CHECK(unlink("filler") == 0);
+        while (write(fillers[i], data, i ? 1000 : 8192) > 0) {
+        }
+    }
+    CHECK(setxattr("file", "a", data, 5001, 0) == -1 && errno == ENOSPC);
+    CHECK(setxattr("file", "b", data, 5000, 0) == -1 && errno == ENOSPC);
+    CHECK(getxattr("file", "a", text, sizeof(text)) == 5000 && memcmp(text, data, 5000) == 0);
+    CHECK(removexattr("file", "a") == 0);
+    for (const int fd : fillers)
+        CHECK(close(fd) == 0);
+    CHECK(setxattr("file", "a", data, 5001, 0) == 0 && unlink("file") == 0);
+    return 0;
+}
+
 static int attributes()
 {
     make_files();
@@ -265,5 +288,5 @@ static int attributes()
 
 int main()
 {
-    return run_on_disk(attributes);
+    return run_on_disk(attributes) || run_on_disk(try_full_volume, MNT_ASYNC);
 }

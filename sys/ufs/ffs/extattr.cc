@@ -25,7 +25,6 @@
 #include "ufs/ufs/lifecycle.h"
 #include "ufs/ufs/vnops.h"
 #include "uvm/uio.h"
-#include <utility>
 
 /* An area's blocks are in the buffer cache, too, under numbers that no data can have. */
 static constexpr daddr_t lbn_of_block(int i)
@@ -125,20 +124,34 @@ static void forget_buffers(vnode *vp)
         binvalbuf(vp, lbn_of_block(i));
 }
 
-/* An area's bytes go to new blocks. What the file has is not changed. */
-static int write_area(inode *ip, const char *bytes, std::uint32_t size, kauth_cred *cred,
-                      disk_i64 *blocks)
+/* Blocks for a new area. The file has what it had; its contents do not change either. */
+static int find_blocks(inode *ip, std::uint32_t size, kauth_cred *cred, disk_i64 *blocks)
 {
     const fs *fs = ip->fs();
-    for (std::uint32_t at = 0; at < size; at += fs->fs_bsize) {
-        const int i = int(at >> fs->fs_bshift), block = ffs_blksize(fs, size, i);
-        const std::int64_t previous = i > 0 ? std::int64_t{blocks[i - 1]} : 0;
-        std::int64_t address;
-        if (int error = ffs_alloc(ip, ffs_blkpref(ip, i, i, previous, 0), block, 0, cred, &address))
-            return error;
+    const std::uint64_t held = ip->i_din.blocks;
+    const std::uint32_t modified = ip->i_state & IN_MTIME_DUE;
+    std::int64_t address = 0;
+    int error = 0;
+    for (int i = 0; error == 0 && i < UFS_NXADDR && size > std::uint32_t(i) << fs->fs_bshift; i++) {
+        error = ffs_alloc(ip, ffs_blkpref(ip, i, i, address, 0), ffs_blksize(fs, size, i), 0, cred,
+                          &address);
         blocks[i] = address;
+    }
+    ip->i_din.blocks = held;
+    ip->i_state = (ip->i_state & ~IN_MTIME_DUE) | modified;
+    if (error)
+        release_blocks(ip, blocks, size);
+    return error;
+}
+
+static int write_area(inode *ip, const char *bytes, std::uint32_t size, const disk_i64 *blocks)
+{
+    const fs *fs = ip->fs();
+    for (int i = 0; i < UFS_NXADDR && blocks[i]; i++) {
+        const std::uint32_t at = std::uint32_t(i) << fs->fs_bshift;
+        const int block = ffs_blksize(fs, size, i);
         buf *bp;
-        if (int error = ffs_getblk(ITOV(ip), lbn_of_block(i), address, block, true, &bp))
+        if (int error = ffs_getblk(ITOV(ip), lbn_of_block(i), blocks[i], block, true, &bp))
             return error;
         memcpy(bp->b_data, bytes + at, min(size - at, std::uint32_t(block)));
         if (int error = bwrite(bp))
@@ -147,41 +160,42 @@ static int write_area(inode *ip, const char *bytes, std::uint32_t size, kauth_cr
     return 0;
 }
 
+/* From here on the file has the new attributes, if its inode can be written. */
+static int point_to_area(inode *ip, std::uint32_t size, const disk_i64 *blocks)
+{
+    ufs2_dinode &din = ip->i_din;
+    din.blocks = din.blocks - ffs_units_of_attributes(ip->fs(), din.extsize) +
+                 ffs_units_of_attributes(ip->fs(), size);
+    din.extsize = std::int32_t(size);
+    for (int i = 0; i < UFS_NXADDR; i++)
+        din.extblk[i] = blocks[i];
+    if (size > 0)
+        din.mode = din.mode & ~(S_ISUID | S_ISGID);
+    ip->i_state |= IN_CTIME_DUE;
+    return ffs_update(ITOV(ip), nullptr, nullptr, UPD_WAIT);
+}
+
 int ffs_replace_attributes(inode *ip, const char *bytes, std::uint32_t size, kauth_cred *cred)
 {
     vnode *vp = ITOV(ip);
-    const fs *fs = ip->fs();
-    ufs2_dinode &din = ip->i_din;
     genfs_node_wrlock(vp); /* a mapped file may get blocks at any time */
-    const std::uint32_t old_size = din.extsize;
-    /* New blocks mean that the contents have changed, but here they have not. */
-    const std::uint32_t modified = ip->i_state & IN_MTIME_DUE;
-    const std::uint64_t held = din.blocks;
-    const mode_t mode = din.mode;
+    const ufs2_dinode old = ip->i_din;
     disk_i64 blocks[UFS_NXADDR] = {};
-    forget_buffers(vp);
-    int error = write_area(ip, bytes, size, cred, blocks);
-    din.blocks = held;
-    ip->i_state = (ip->i_state & ~IN_MTIME_DUE) | modified | IN_CTIME_DUE;
+    int error = find_blocks(ip, size, cred, blocks);
     if (error == 0) {
-        std::swap(din.extblk, blocks);
-        din.extsize = std::int32_t(size);
-        din.blocks =
-            held - ffs_units_of_attributes(fs, old_size) + ffs_units_of_attributes(fs, size);
-        if (size > 0)
-            din.mode = mode & ~(S_ISUID | S_ISGID);
-        error = ffs_update(vp, nullptr, nullptr, UPD_WAIT);
+        forget_buffers(vp);
+        error = write_area(ip, bytes, size, blocks);
+        if (error == 0)
+            error = point_to_area(ip, size, blocks);
         if (error) {
-            std::swap(din.extblk, blocks);
-            din.extsize = std::int32_t(old_size);
-            din.blocks = held;
-            din.mode = mode;
+            ip->i_din = old;
             ip->i_state |= IN_CTIME_DUE;
+            forget_buffers(vp);
+            release_blocks(ip, blocks, size);
+        } else {
+            release_blocks(ip, old.extblk, old.extsize);
         }
     }
-    release_blocks(ip, blocks, error ? size : old_size);
-    if (error)
-        forget_buffers(vp);
     genfs_node_unlock(vp);
     return error;
 }
