@@ -515,10 +515,6 @@ bool cache_cross_mount(vnode **dvpp, krwlock **plock)
 void cache_vnode_init(vnode *vp)
 {
     vnode_impl *vip = VNODE_TO_VIMPL(vp);
-    rw_init(&vip->vi_nc_lock);
-    rw_init(&vip->vi_nc_listlock);
-    new (&vip->vi_nc_tree) name_tree();
-    new (&vip->vi_nc_list) name_list();
     vip->vi_nc_mode = VNOVAL;
     vip->vi_nc_uid = VNOVAL;
     vip->vi_nc_gid = VNOVAL;
@@ -529,8 +525,7 @@ void cache_vnode_fini(vnode *vp)
     vnode_impl *vip = VNODE_TO_VIMPL(vp);
     KASSERT_TEXT(!entries_of(vp).first(), "RB_TREE_MIN(&vi->vi_nc_tree) == NULL");
     KASSERT_TEXT(names_of(vp).empty(), "TAILQ_EMPTY(&vi->vi_nc_list)");
-    rw_destroy(&vip->vi_nc_lock);
-    rw_destroy(&vip->vi_nc_listlock);
+    KASSERT(!rw_lock_held(&vip->vi_nc_lock) && !rw_lock_held(&vip->vi_nc_listlock));
 }
 
 static void purge_children(vnode *dvp)
@@ -581,9 +576,23 @@ void cache_purge1(vnode *vp, const char *name, std::size_t length, int flags)
         cache_remove(ncp);
 }
 
+/*
+ * The lists come before the locks: whoever took the last entry out holds a lock until it does not
+ * need the vnode any more.
+ */
+static inline bool has_names(vnode *vp)
+{
+    const vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    if (!vip->vi_nc_list.empty() || !vip->vi_nc_tree.empty())
+        return true;
+    membar_acquire();
+    return rw_lock_held(&vip->vi_nc_listlock) || rw_lock_held(&vip->vi_nc_lock);
+}
+
 void cache_purge(vnode *vp)
 {
-    cache_purge1(vp, nullptr, 0, PURGE_PARENTS | PURGE_CHILDREN);
+    if (has_names(vp))
+        cache_purge1(vp, nullptr, 0, PURGE_PARENTS | PURGE_CHILDREN);
 }
 
 void cache_purgevfs(mount *mp)
