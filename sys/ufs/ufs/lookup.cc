@@ -10,6 +10,8 @@
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/directory.h"
+#include "ufs/ufs/vnops.h"
+#include <utility>
 
 const char *ufs_dirbadentry(const direct *entry, int at)
 {
@@ -66,10 +68,7 @@ public:
     std::int32_t offset() const { return offset_; }
     std::uint32_t reclen() const { return reclen_; }
     /* Back to the entry before in the same chunk; 0: it is the first. */
-    std::int32_t distance() const
-    {
-        return offset_ % UFS_DIRBLKSIZ == 0 ? 0 : offset_ - previous_;
-    }
+    std::int32_t distance() const { return offset_ % UFS_DIRBLKSIZ == 0 ? 0 : offset_ - previous_; }
     void place(ufs_lookup_results &) const;
 
 private:
@@ -192,9 +191,14 @@ void directory_scan::place(ufs_lookup_results &results) const
     results.ulr_useful_end = whole_chunks(useful);
 }
 
-static int get_vnode(vnode *dvp, std::uint32_t number, vnode **vpp)
+/* `known` is what the name cache had for the name, if anything: nearly always the right one. */
+static int get_vnode(vnode *dvp, std::uint32_t number, vnode **known, vnode **vpp)
 {
     const inode *dp = VTOI(dvp);
+    if (*known && VTOI(*known)->i_number == number) {
+        *vpp = std::exchange(*known, nullptr);
+        return 0;
+    }
     if (number == dp->i_number) {
         vref(dvp);
         *vpp = dvp;
@@ -207,20 +211,35 @@ static int get_vnode(vnode *dvp, std::uint32_t number, vnode **vpp)
     return vcache_get(dvp->v_mount, &key, sizeof(key), vpp);
 }
 
+/* What it takes to make, remove or replace the name. */
+static int rights_to_change(const componentname *cnp)
+{
+    return cnp->cn_flags & WILLBEDIR && cnp->cn_nameiop != DELETE ? VWRITE | VAPPEND : int{VWRITE};
+}
+
+/*
+ * May the directory be searched? Who is going to change it will have to ask for that, too, and
+ * mostly may do both: then one question is enough.
+ */
+static int may_search(vnode *dvp, const componentname *cnp, bool *may_change)
+{
+    *may_change = cnp->cn_flags & ISLASTCN && cnp->cn_nameiop != LOOKUP &&
+                  ufs_access(dvp, VEXEC | rights_to_change(cnp), cnp->cn_cred) == 0;
+    return *may_change ? 0 : ufs_access(dvp, VEXEC, cnp->cn_cred);
+}
+
 /* The name is not there. EJUSTRETURN: whoever asks may make it. */
-static int not_found(vnode *dvp, componentname *cnp, const directory_scan &scan)
+static int not_found(vnode *dvp, componentname *cnp, const directory_scan &scan, bool may_change)
 {
     inode *dp = VTOI(dvp);
     const bool last = cnp->cn_flags & ISLASTCN;
     const std::uint32_t whiteout = DOWHITEOUT | ISWHITEOUT;
-    const bool will_come =
-        cnp->cn_nameiop == CREATE || cnp->cn_nameiop == RENAME ||
-        (cnp->cn_nameiop == DELETE && (cnp->cn_flags & whiteout) == whiteout);
+    const bool will_come = cnp->cn_nameiop == CREATE || cnp->cn_nameiop == RENAME ||
+                           (cnp->cn_nameiop == DELETE && (cnp->cn_flags & whiteout) == whiteout);
     if (will_come && last && dp->i_din.nlink > 0) {
-        const int error = cnp->cn_flags & WILLBEDIR ? VOP_ACCESSX(dvp, VWRITE | VAPPEND, cnp->cn_cred)
-                                                    : VOP_ACCESS(dvp, VWRITE, cnp->cn_cred);
-        if (error)
-            return error;
+        if (!may_change)
+            if (int error = ufs_access(dvp, rights_to_change(cnp), cnp->cn_cred))
+                return error;
         scan.place(dp->i_lookup);
         return EJUSTRETURN;
     }
@@ -229,11 +248,10 @@ static int not_found(vnode *dvp, componentname *cnp, const directory_scan &scan)
     return ENOENT;
 }
 
+/* In a sticky directory, everybody has to leave the files of others alone. */
 static int may_delete(vnode *dvp, vnode *vp, kauth_cred *cred)
 {
     const inode *dp = VTOI(dvp);
-    if (int error = VOP_ACCESS(dvp, VWRITE, cred))
-        return error;
     if (!(dp->i_din.mode & S_ISVTX))
         return 0;
     const int decision = genfs_can_sticky(vp, cred, dp->i_din.uid, VTOI(vp)->i_din.uid);
@@ -241,55 +259,33 @@ static int may_delete(vnode *dvp, vnode *vp, kauth_cred *cred)
 }
 
 /* The directory's name for something that is going to be removed or replaced. */
-static int found_for_change(vnode *dvp, componentname *cnp, const directory_scan &scan, vnode **vpp)
+static int found_for_change(vnode *dvp, componentname *cnp, const directory_scan &scan,
+                            bool may_change, vnode **known, vnode **vpp)
 {
     inode *dp = VTOI(dvp);
     dp->i_lookup.ulr_offset = scan.offset();
     dp->i_lookup.ulr_reclen = scan.reclen();
     dp->i_lookup.ulr_count = scan.distance();
-    if (cnp->cn_nameiop == RENAME) {
-        const int error = cnp->cn_flags & WILLBEDIR ? VOP_ACCESSX(dvp, VWRITE | VAPPEND, cnp->cn_cred)
-                                                    : VOP_ACCESS(dvp, VWRITE, cnp->cn_cred);
-        if (error)
+    if (!may_change)
+        if (int error = ufs_access(dvp, rights_to_change(cnp), cnp->cn_cred))
             return error;
-        if (scan.number() == dp->i_number)
-            return EISDIR;
-        return get_vnode(dvp, scan.number(), vpp);
-    }
-    if (int error = get_vnode(dvp, scan.number(), vpp))
+    if (cnp->cn_nameiop == RENAME)
+        return scan.number() == dp->i_number ? int{EISDIR}
+                                             : get_vnode(dvp, scan.number(), known, vpp);
+    if (int error = get_vnode(dvp, scan.number(), known, vpp))
         return error;
-    if (int error = may_delete(dvp, *vpp, cnp->cn_cred)) {
-        vrele(*vpp);
-        *vpp = nullptr;
-        return error;
-    }
-    return 0;
+    const int error = may_delete(dvp, *vpp, cnp->cn_cred);
+    if (error)
+        vrele(std::exchange(*vpp, nullptr));
+    return error;
 }
 
-int ufs_lookup(vop_lookup_args *ap)
+/* Through the entries, with the directory locked exclusively. */
+static int search(vnode *dvp, componentname *cnp, bool may_change, vnode **known, vnode **vpp)
 {
-    vnode *dvp = ap->a_dvp;
-    componentname *cnp = ap->a_cnp;
     inode *dp = VTOI(dvp);
     const std::uint32_t operation = cnp->cn_nameiop;
     const bool last = cnp->cn_flags & ISLASTCN;
-    *ap->a_vpp = nullptr;
-    if (int error = VOP_ACCESS(dvp, VEXEC, cnp->cn_cred))
-        return error;
-    if (last && dvp->v_mount->mnt_flag & MNT_RDONLY && (operation == DELETE || operation == RENAME))
-        return EROFS;
-
-    int is_whiteout = 0;
-    if (cache_lookup(dvp, cnp->cn_nameptr, cnp->cn_namelen, operation, cnp->cn_flags, &is_whiteout,
-                     ap->a_vpp)) {
-        if (is_whiteout)
-            cnp->cn_flags |= ISWHITEOUT;
-        return *ap->a_vpp ? 0 : int{ENOENT};
-    }
-    if (VOP_ISLOCKED(dvp) != LK_EXCLUSIVE)
-        return ENOLCK;
-    if (is_whiteout)
-        cnp->cn_flags |= ISWHITEOUT;
 
     /* Whoever looks up one name after another finds the next one near the last. */
     directory_scan scan(dvp, cnp);
@@ -297,9 +293,8 @@ int ufs_lookup(vop_lookup_args *ap)
         scan.want_slot();
     const std::int32_t end =
         std::int32_t((dp->i_din.size + UFS_DIRBLKSIZ - 1) & ~std::uint64_t{UFS_DIRBLKSIZ - 1});
-    const std::int32_t hint = operation == LOOKUP && dp->i_lookup.ulr_start_hint < end
-                                  ? dp->i_lookup.ulr_start_hint
-                                  : 0;
+    const std::int32_t hint =
+        operation == LOOKUP && dp->i_lookup.ulr_start_hint < end ? dp->i_lookup.ulr_start_hint : 0;
     if (int error = scan.run(hint, end))
         return error;
     if (hint > 0) {
@@ -312,13 +307,46 @@ int ufs_lookup(vop_lookup_args *ap)
         }
     }
     if (!scan.found())
-        return not_found(dvp, cnp, scan);
+        return not_found(dvp, cnp, scan, may_change);
     if (last && (operation == DELETE || operation == RENAME))
-        return found_for_change(dvp, cnp, scan, ap->a_vpp);
+        return found_for_change(dvp, cnp, scan, may_change, known, vpp);
     if (last && operation == LOOKUP)
         dp->i_lookup.ulr_start_hint = scan.offset() & -UFS_DIRBLKSIZ;
-    if (int error = get_vnode(dvp, scan.number(), ap->a_vpp))
+    if (int error = get_vnode(dvp, scan.number(), known, vpp))
         return error;
-    cache_enter(dvp, *ap->a_vpp, cnp->cn_nameptr, cnp->cn_namelen, cnp->cn_flags);
+    cache_enter(dvp, *vpp, cnp->cn_nameptr, cnp->cn_namelen, cnp->cn_flags);
     return 0;
+}
+
+int ufs_lookup(vop_lookup_args *ap)
+{
+    vnode *dvp = ap->a_dvp;
+    componentname *cnp = ap->a_cnp;
+    const std::uint32_t operation = cnp->cn_nameiop;
+    const bool last = cnp->cn_flags & ISLASTCN;
+    *ap->a_vpp = nullptr;
+    bool may_change;
+    if (int error = may_search(dvp, cnp, &may_change))
+        return error;
+    if (last && dvp->v_mount->mnt_flag & MNT_RDONLY && (operation == DELETE || operation == RENAME))
+        return EROFS;
+
+    vnode *known = nullptr;
+    if (!(cnp->cn_flags & MAKEENTRY)) {
+        known = cache_withdraw(dvp, cnp->cn_nameptr, cnp->cn_namelen);
+    } else {
+        int is_whiteout = 0;
+        const bool hit = cache_lookup(dvp, cnp->cn_nameptr, cnp->cn_namelen, operation,
+                                      cnp->cn_flags, &is_whiteout, ap->a_vpp);
+        if (is_whiteout)
+            cnp->cn_flags |= ISWHITEOUT;
+        if (hit)
+            return *ap->a_vpp ? 0 : int{ENOENT};
+    }
+    const int error = VOP_ISLOCKED(dvp) != LK_EXCLUSIVE
+                          ? int{ENOLCK}
+                          : search(dvp, cnp, may_change, &known, ap->a_vpp);
+    if (known)
+        vrele(known);
+    return error;
 }

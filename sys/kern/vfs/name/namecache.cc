@@ -217,6 +217,23 @@ bool cache_lookup(vnode *dvp, const char *name, std::size_t length, std::uint32_
     return true;
 }
 
+vnode *cache_withdraw(vnode *dvp, const char *name, std::size_t length)
+{
+    if (length > cache_maxlen) {
+        count(NCS_LONG);
+        return nullptr;
+    }
+    const name_key wanted = {cache_key(name, length), name, std::uint16_t(length)};
+    rw_write_guard guard(VNODE_TO_VIMPL(dvp)->vi_nc_lock);
+    namecache *ncp = entries_of(dvp).find(wanted);
+    count(ncp ? NCS_BADHITS : NCS_MISS);
+    if (!ncp)
+        return nullptr;
+    vnode *vp = ncp->nc_vp && vcache_tryvget(ncp->nc_vp) == 0 ? ncp->nc_vp : nullptr;
+    cache_remove(ncp);
+    return vp;
+}
+
 bool cache_lookup_raw(vnode *dvp, const char *name, std::size_t length, std::uint32_t flags,
                       int *iswhiteout, vnode **vpp)
 {
@@ -297,15 +314,31 @@ static inline const char *skip_slashes(const char *path)
     return path;
 }
 
-/* As cache_lookup_path(), with the lock of the last directory's entries held in the end. */
-static inline int walk_path(vnode *directory, const char *path, bool may_go_up, bool follow,
-                            kauth_cred *cred, krwlock **lock, vnode **vpp)
+static bool is_dots(const name_key &name)
+{
+    return name.name[0] == '.' && (name.length == 1 || (name.length == 2 && name.name[1] == '.'));
+}
+
+/*
+ * As cache_lookup_path(), with the lock of the last directory's entries held in the end. With
+ * `leaf`, which then becomes the last name, only as far as to its directory.
+ */
+[[gnu::always_inline]] static inline int walk_path(vnode *directory, const char *path,
+                                                   bool may_go_up, bool follow, kauth_cred *cred,
+                                                   krwlock **lock, vnode **vpp, name_key *leaf)
 {
     path = skip_slashes(path);
     while (*path != '\0') {
         const name_key name = first_component(path);
         const char *const end = path + name.length, *const next = skip_slashes(end);
         const bool last = *next == '\0';
+        if (leaf && last) {
+            if (next != end || name.length > KERNEL_NAME_MAX || is_dots(name))
+                return EOPNOTSUPP;
+            *leaf = name;
+            *vpp = directory;
+            return vcache_tryvget(directory) == 0 ? 0 : int{EOPNOTSUPP};
+        }
         if (path[0] == '.') {
             if (name.length == 1 && !last) {
                 path = next;
@@ -342,10 +375,25 @@ int cache_lookup_path(vnode *directory, const char *path, bool may_go_up, bool f
                       kauth_cred *cred, vnode **vpp)
 {
     krwlock *lock = nullptr;
-    const int error = walk_path(directory, path, may_go_up, follow, cred, &lock, vpp);
+    const int error = walk_path(directory, path, may_go_up, follow, cred, &lock, vpp, nullptr);
     if (lock)
         rw_exit(lock);
     return error;
+}
+
+int cache_lookup_parent(vnode *directory, const char *path, bool may_go_up, kauth_cred *cred,
+                        vnode **dvpp, const char **name, std::size_t *length)
+{
+    krwlock *lock = nullptr;
+    name_key leaf;
+    const int error = walk_path(directory, path, may_go_up, false, cred, &lock, dvpp, &leaf);
+    if (lock)
+        rw_exit(lock);
+    if (error)
+        return error;
+    *name = leaf.name;
+    *length = leaf.length;
+    return 0;
 }
 
 static bool is_dot(const namecache *ncp)
