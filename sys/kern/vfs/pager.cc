@@ -251,12 +251,6 @@ static void check_size([[maybe_unused]] const vnode *vp, [[maybe_unused]] voff_t
 
 void uvm_vnp_setsize(vnode *vp, voff_t size)
 {
-    /* Nobody else has a vnode yet whose size was never told. */
-    if (vp->v_size == VSIZENOTSET) {
-        KASSERT(size >= 0);
-        vp->v_size = vp->v_writesize = size;
-        return;
-    }
     krwlock *lock = vp->v_uobj.vmobjlock;
     rw_enter(lock, RW_WRITER);
     check_size(vp, size);

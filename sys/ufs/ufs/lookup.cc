@@ -13,6 +13,14 @@
 #include "ufs/ufs/vnops.h"
 #include <utility>
 
+/* The usual entry: whole, and used. */
+static inline bool is_whole(const direct *entry, unsigned at)
+{
+    const unsigned length = entry->reclen, namlen = entry->namlen;
+    return length % 4 == 0 && length <= UFS_DIRBLKSIZ - at % UFS_DIRBLKSIZ && namlen != 0 &&
+           length >= ufs_dirsiz(namlen) && entry->name[namlen] == '\0';
+}
+
 const char *ufs_dirbadentry(const direct *entry, int at)
 {
     const unsigned length = entry->reclen;
@@ -81,8 +89,8 @@ private:
             brelse(bp_, 0);
         bp_ = nullptr;
     }
-    void look_for_room(const direct *);
-    bool is_it(const direct *) const;
+    int next_block(std::int32_t offset, const char **data);
+    void look_for_room(std::int32_t offset, int length, int free);
 
     vnode *const vp_;
     inode *const ip_;
@@ -97,76 +105,84 @@ private:
 
 } // namespace
 
-bool directory_scan::is_it(const direct *entry) const
+void directory_scan::look_for_room(std::int32_t offset, int length, int free)
 {
-    return entry->namlen == cnp_->cn_namelen && entry->name[0] == cnp_->cn_nameptr[0] &&
-           memcmp(entry->name, cnp_->cn_nameptr, entry->namlen) == 0;
-}
-
-void directory_scan::look_for_room(const direct *entry)
-{
-    const int length = entry->reclen;
-    const int free = entry->ino ? length - int(ufs_dirsiz(entry->namlen)) : length;
     if (free >= needed_) {
         slot_ = FOUND;
-        slot_offset_ = offset_;
+        slot_offset_ = offset;
         slot_size_ = length;
-    } else if (free > 0 && slot_ == NONE) {
+    } else if (slot_ == NONE) {
         if (slot_offset_ < 0)
-            slot_offset_ = offset_;
+            slot_offset_ = offset;
         slot_free_ += free;
         if (slot_free_ >= needed_) {
             slot_ = COMPACT;
-            slot_size_ = offset_ + length - slot_offset_;
+            slot_size_ = offset + length - slot_offset_;
         }
     }
+}
+
+int directory_scan::next_block(std::int32_t offset, const char **data)
+{
+    preempt_point();
+    release();
+    const int error = ufs_blkatoff(vp_, offset, nullptr, &bp_, 0);
+    if (error == 0)
+        *data = static_cast<const char *>(bp_->b_data);
+    return error;
 }
 
 int directory_scan::run(std::int32_t from, std::int32_t end)
 {
-    const int block_mask = ip_->fs()->fs_bsize - 1;
+    const unsigned block_mask = ip_->fs()->fs_bsize - 1;
+    const char *const name = cnp_->cn_nameptr;
+    const unsigned namlen = unsigned(cnp_->cn_namelen);
     const char *data = nullptr;
-    for (offset_ = previous_ = from; offset_ < end;) {
-        if (!bp_ || (offset_ & block_mask) == 0) {
-            preempt_point();
-            release();
-            if (int error = ufs_blkatoff(vp_, offset_, nullptr, &bp_, 0))
+    std::int32_t offset = from, previous = from, useful = useful_;
+    for (; offset < end;) {
+        const unsigned at = offset & block_mask;
+        if (!bp_ || at == 0)
+            if (int error = next_block(offset, &data))
                 return error;
-            data = static_cast<const char *>(bp_->b_data);
-        }
-        if (offset_ % UFS_DIRBLKSIZ == 0 && slot_ == NONE) {
+        if (at % UFS_DIRBLKSIZ == 0 && slot_ == NONE) {
             slot_offset_ = -1;
             slot_free_ = 0;
         }
-        const int at = offset_ & block_mask;
         const auto *entry = reinterpret_cast<const direct *>(data + at);
-        if (const char *message = ufs_dirbadentry(entry, at)) {
-            ufs_dirbad(ip_, offset_, message);
-            offset_ = (offset_ & -UFS_DIRBLKSIZ) + UFS_DIRBLKSIZ;
-            useful_ = previous_ = offset_;
-            continue;
-        }
-        if (slot_ != FOUND)
-            look_for_room(entry);
-        if (entry->ino && is_it(entry)) {
-            reclen_ = entry->reclen;
+        if (__builtin_expect(!is_whole(entry, at), 0))
+            if (const char *message = ufs_dirbadentry(entry, int(at))) {
+                ufs_dirbad(ip_, offset, message);
+                useful = previous = offset = (offset & -UFS_DIRBLKSIZ) + UFS_DIRBLKSIZ;
+                continue;
+            }
+        const int length = entry->reclen;
+        const bool used = entry->ino != 0;
+        const int free = used ? length - int(ufs_dirsiz(entry->namlen)) : length;
+        if (slot_ != FOUND && free > 0)
+            look_for_room(offset, length, free);
+        if (used && entry->namlen == namlen && entry->name[0] == name[0] &&
+            memcmp(entry->name, name, namlen) == 0) {
+            reclen_ = length;
             if (entry->ino != UFS_WINO) {
                 number_ = entry->ino;
-                return 0;
+                break;
             }
             /* Hidden here; a new entry replaces it. */
             slot_ = FOUND;
-            slot_offset_ = offset_;
-            slot_size_ = std::int32_t(reclen_);
-            useful_ = end;
+            slot_offset_ = offset;
+            slot_size_ = length;
+            useful = end;
             cnp_->cn_flags |= ISWHITEOUT;
-            return 0;
+            break;
         }
-        previous_ = offset_;
-        offset_ += entry->reclen;
-        if (entry->ino)
-            useful_ = offset_;
+        previous = offset;
+        offset += length;
+        if (used)
+            useful = offset;
     }
+    offset_ = offset;
+    previous_ = previous;
+    useful_ = useful;
     return 0;
 }
 
