@@ -60,8 +60,10 @@ namespace
 class directory_scan
 {
 public:
-    directory_scan(vnode *vp, componentname *cnp)
-        : vp_(vp), ip_(VTOI(vp)), cnp_(cnp), needed_(int(ufs_dirsiz(unsigned(cnp->cn_namelen))))
+    /* `flags` as for bread(). */
+    directory_scan(vnode *vp, componentname *cnp, int flags = 0)
+        : vp_(vp), ip_(VTOI(vp)), cnp_(cnp), flags_(flags),
+          needed_(int(ufs_dirsiz(unsigned(cnp->cn_namelen))))
     {
     }
     ~directory_scan() { release(); }
@@ -74,10 +76,17 @@ public:
     bool found() const { return number_ != 0; }
     std::uint32_t number() const { return number_; }
     std::int32_t offset() const { return offset_; }
-    std::uint32_t reclen() const { return reclen_; }
     /* Back to the entry before in the same chunk; 0: it is the first. */
     std::int32_t distance() const { return offset_ % UFS_DIRBLKSIZ == 0 ? 0 : offset_ - previous_; }
     void place(ufs_lookup_results &) const;
+    void place_of_entry(ufs_lookup_results &results) const
+    {
+        results.ulr_offset = offset_;
+        results.ulr_count = distance();
+        results.ulr_reclen = reclen_;
+    }
+    /* The block where the scan has ended, which the caller releases. */
+    buf *take_block() { return std::exchange(bp_, nullptr); }
 
 private:
     /* Room for a new entry: none yet; in several entries, which have to move; in one. */
@@ -95,7 +104,7 @@ private:
     vnode *const vp_;
     inode *const ip_;
     componentname *const cnp_;
-    const int needed_;
+    const int flags_, needed_;
     buf *bp_ = nullptr;
     std::uint32_t number_ = 0, reclen_ = 0;
     std::int32_t offset_ = 0, previous_ = 0, useful_ = 0;
@@ -126,7 +135,7 @@ int directory_scan::next_block(std::int32_t offset, const char **data)
 {
     preempt_point();
     release();
-    const int error = ufs_blkatoff(vp_, offset, nullptr, &bp_, 0);
+    const int error = ufs_blkatoff(vp_, offset, nullptr, &bp_, flags_);
     if (error == 0)
         *data = static_cast<const char *>(bp_->b_data);
     return error;
@@ -274,26 +283,57 @@ static int may_delete(vnode *dvp, vnode *vp, kauth_cred *cred)
     return kauth_authorize_vnode(cred, KAUTH_VNODE_DELETE, vp, dvp, decision) ? int{EPERM} : 0;
 }
 
-/* The directory's name for something that is going to be removed or replaced. */
-static int found_for_change(vnode *dvp, componentname *cnp, const directory_scan &scan,
-                            bool may_change, vnode **known, vnode **vpp)
+/* The directory has the name, for something that is going to be removed or replaced. */
+static int found_for_change(vnode *dvp, componentname *cnp, std::uint32_t number, bool may_change,
+                            vnode **known, vnode **vpp)
 {
-    inode *dp = VTOI(dvp);
-    dp->i_lookup.ulr_offset = scan.offset();
-    dp->i_lookup.ulr_reclen = scan.reclen();
-    dp->i_lookup.ulr_count = scan.distance();
     if (!may_change)
         if (int error = ufs_access(dvp, rights_to_change(cnp), cnp->cn_cred))
             return error;
-    if (cnp->cn_nameiop == RENAME)
-        return scan.number() == dp->i_number ? int{EISDIR}
-                                             : get_vnode(dvp, scan.number(), known, vpp);
-    if (int error = get_vnode(dvp, scan.number(), known, vpp))
+    if (cnp->cn_nameiop == RENAME && number == VTOI(dvp)->i_number)
+        return EISDIR;
+    if (int error = get_vnode(dvp, number, known, vpp))
         return error;
-    const int error = may_delete(dvp, *vpp, cnp->cn_cred);
+    const int error = cnp->cn_nameiop == DELETE ? may_delete(dvp, *vpp, cnp->cn_cred) : 0;
     if (error)
         vrele(std::exchange(*vpp, nullptr));
     return error;
+}
+
+static std::int32_t end_of(const inode *dp)
+{
+    return std::int32_t((dp->i_din.size + UFS_DIRBLKSIZ - 1) & ~std::uint64_t{UFS_DIRBLKSIZ - 1});
+}
+
+/* The entry has not been looked for. */
+static constexpr std::int32_t NO_PLACE_YET = -1;
+
+int ufs_find_place(vnode *dvp, componentname *cnp)
+{
+    inode *dp = VTOI(dvp);
+    if (dp->i_lookup.ulr_offset != NO_PLACE_YET)
+        return 0;
+    directory_scan scan(dvp, cnp);
+    if (int error = scan.run(0, end_of(dp)))
+        return error;
+    if (!scan.found())
+        return ENOENT;
+    scan.place_of_entry(dp->i_lookup);
+    return 0;
+}
+
+int ufs_remove_name(vnode *dvp, componentname *cnp, inode *loser)
+{
+    inode *dp = VTOI(dvp);
+    if (dp->i_lookup.ulr_offset != NO_PLACE_YET)
+        return ufs_dirremove(dvp, dp->i_lookup, loser, cnp->cn_flags);
+    directory_scan scan(dvp, cnp, B_MODIFY);
+    if (int error = scan.run(0, end_of(dp)))
+        return error;
+    if (scan.number() != loser->i_number)
+        return ENOENT;
+    scan.place_of_entry(dp->i_lookup);
+    return ufs_remove_entry(dvp, scan.take_block(), dp->i_lookup, loser, cnp->cn_flags);
 }
 
 /* Through the entries, with the directory locked exclusively. */
@@ -302,13 +342,17 @@ static int search(vnode *dvp, componentname *cnp, bool may_change, vnode **known
     inode *dp = VTOI(dvp);
     const std::uint32_t operation = cnp->cn_nameiop;
     const bool last = cnp->cn_flags & ISLASTCN;
+    if (last && operation == DELETE && *known && (*known)->v_type != VDIR) {
+        dp->i_lookup.ulr_offset = NO_PLACE_YET;
+        return found_for_change(dvp, cnp, std::uint32_t(VTOI(*known)->i_number), may_change, known,
+                                vpp);
+    }
 
     /* Whoever looks up one name after another finds the next one near the last. */
     directory_scan scan(dvp, cnp);
     if (last && (operation == CREATE || operation == RENAME))
         scan.want_slot();
-    const std::int32_t end =
-        std::int32_t((dp->i_din.size + UFS_DIRBLKSIZ - 1) & ~std::uint64_t{UFS_DIRBLKSIZ - 1});
+    const std::int32_t end = end_of(dp);
     const std::int32_t hint =
         operation == LOOKUP && dp->i_lookup.ulr_start_hint < end ? dp->i_lookup.ulr_start_hint : 0;
     if (int error = scan.run(hint, end))
@@ -324,8 +368,10 @@ static int search(vnode *dvp, componentname *cnp, bool may_change, vnode **known
     }
     if (!scan.found())
         return not_found(dvp, cnp, scan, may_change);
-    if (last && (operation == DELETE || operation == RENAME))
-        return found_for_change(dvp, cnp, scan, may_change, known, vpp);
+    if (last && (operation == DELETE || operation == RENAME)) {
+        scan.place_of_entry(dp->i_lookup);
+        return found_for_change(dvp, cnp, scan.number(), may_change, known, vpp);
+    }
     if (last && operation == LOOKUP)
         dp->i_lookup.ulr_start_hint = scan.offset() & -UFS_DIRBLKSIZ;
     if (int error = get_vnode(dvp, scan.number(), known, vpp))
