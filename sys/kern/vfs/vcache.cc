@@ -153,10 +153,13 @@ void vfs_vnode_sysinit()
     vdrain_init();
 }
 
-static std::uint32_t hash_bytes(std::uint32_t h, const void *data, std::size_t length)
+[[gnu::always_inline]] static inline std::uint32_t hash_bytes(std::uint32_t h, const void *data,
+                                                              std::size_t length)
 {
-    for (auto *p = static_cast<const std::uint8_t *>(data); length > 0; length--)
-        h = h * 257 + *p++;
+    auto *p = static_cast<const std::uint8_t *>(data);
+#pragma GCC unroll 8
+    for (std::size_t i = 0; i < length; i++)
+        h = h * 257 + p[i];
     return h * 257;
 }
 
@@ -164,7 +167,9 @@ std::uint32_t vcache_hash(const vcache_key &key)
 {
     KASSERT_TEXT(key.vk_key_len > 0, "key->vk_key_len > 0");
     const std::uint32_t h = hash_bytes(5381, &key.vk_mount, sizeof(key.vk_mount));
-    return hash_bytes(h, key.vk_key, key.vk_key_len);
+    constexpr std::size_t usual = sizeof(ino_t);
+    return key.vk_key_len == usual ? hash_bytes(h, key.vk_key, usual)
+                                   : hash_bytes(h, key.vk_key, key.vk_key_len);
 }
 
 vnode_impl *vcache_hash_lookup(const vcache_key &key, std::uint32_t hash)

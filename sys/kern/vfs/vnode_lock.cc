@@ -61,12 +61,17 @@ int genfs_unlock(vop_unlock_args *ap)
     return 0;
 }
 
-int genfs_islocked(vop_islocked_args *ap)
+static inline int state_of_lock(const vnode *vp)
 {
-    const krwlock *lock = &VNODE_TO_VIMPL(ap->a_vp)->vi_lock;
+    const krwlock *lock = &VNODE_TO_VIMPL(vp)->vi_lock;
     if (rw_write_held(lock))
         return LK_EXCLUSIVE;
     return rw_read_held(lock) ? int{LK_SHARED} : int{LK_NONE};
+}
+
+int genfs_islocked(vop_islocked_args *ap)
+{
+    return state_of_lock(ap->a_vp);
 }
 
 int genfs_deadlock(vop_lock_args *ap)
@@ -183,5 +188,5 @@ int VOP_UNLOCK(vnode *vp)
 
 int VOP_ISLOCKED(vnode *vp)
 {
-    return call<vop_islocked_args>(vp);
+    return has_own_lock(vp) ? state_of_lock(vp) : call<vop_islocked_args>(vp);
 }
