@@ -193,9 +193,9 @@ static void try_paths()
     static char long_name[300], long_path[1100];
     static constexpr struct {
         const char *path;
-    } cases[] = {{""},      {"."},        {"file"},   {"file/"},   {"file/x"},  {"file/."},
-                 {"none"},  {"none/x"},   {"sub"},    {"sub/"},    {"sub//.."}, {"to-file"},
-                 {"to-sub"}, {"to-sub/"}, {"to-none"}, {"loop"},   {"loop/x"},  {"to-sub/../file"}};
+    } cases[] = {{""},       {"."},       {"file"},    {"file/"}, {"file/x"},  {"file/."},
+                 {"none"},   {"none/x"},  {"sub"},     {"sub/"},  {"sub//.."}, {"to-file"},
+                 {"to-sub"}, {"to-sub/"}, {"to-none"}, {"loop"},  {"loop/x"},  {"to-sub/../file"}};
     CHECK(close(open("file", O_CREAT | O_WRONLY, 0644)) == 0);
     CHECK(mkdir("sub", 0755) == 0);
     CHECK(symlink("file", "to-file") == 0 && symlink("sub", "to-sub") == 0);
@@ -245,6 +245,29 @@ static void lose_names()
     }
     int status;
     CHECK(waitpid(pid, &status, 0) == pid && status == 0);
+}
+
+/* The names of one file fill a large directory. Each goes alone, and in any order. */
+static void lose_one_name_of_many()
+{
+    constexpr int NAMES = 60;
+    char name[64] = "";
+    auto name_of = [&name](int i) {
+        memset(name, 'n', sizeof(name) - 1);
+        name[30] = char('0' + i / 10);
+        name[31] = char('0' + i % 10);
+        return name;
+    };
+    struct stat st;
+    CHECK(mkdir("many", 0755) == 0 && chdir("many") == 0);
+    CHECK(close(open("file", O_CREAT | O_WRONLY, 0644)) == 0);
+    for (int i = 0; i < NAMES; i++)
+        CHECK(link("file", name_of(i)) == 0 && stat(name, &st) == 0);
+    for (int i = 0; i < NAMES; i++)
+        CHECK(unlink(name_of(i * 37 % NAMES)) == 0 && stat(name, &st) == -1);
+    CHECK(stat("file", &st) == 0);
+    print("names left: ", int(st.st_nlink));
+    CHECK(unlink("file") == 0 && chdir("..") == 0 && rmdir("many") == 0);
 }
 
 /* Several processes in one tree: no count may be wrong in the end. */
@@ -298,6 +321,7 @@ int main()
     CHECK(chdir("files.test") == 0);
     try_paths();
     lose_names();
+    lose_one_name_of_many();
     change_tree_at_random(4000);
     change_tree_together();
     for (const char *name : {"a", "b", "c", "dir", "link"})
