@@ -112,13 +112,8 @@ static void move_to(namecache *ncp, lru_id list)
     move_to(ncp, LRU_ACTIVE);
 }
 
-/* Keep the lists about equally long, a little each time. */
-static void deactivate()
+[[gnu::noinline]] static void deactivate_some()
 {
-    KASSERT(mutex_owned(&cache_lru_lock));
-    const unsigned active = cache_lru.count[LRU_ACTIVE], inactive = cache_lru.count[LRU_INACTIVE];
-    if (active + inactive < unsigned(desiredvnodes) / 2 || active < inactive)
-        return;
     for (int i = 0; i < cache_lru_maxdeact; i++) {
         namecache *ncp = cache_lru.list[LRU_ACTIVE].first();
         if (!ncp)
@@ -126,6 +121,15 @@ static void deactivate()
         KASSERT_TEXT(ncp->nc_lrulist == LRU_ACTIVE, "ncp->nc_lrulist == LRU_ACTIVE");
         move_to(ncp, LRU_INACTIVE);
     }
+}
+
+/* Keep the lists about equally long, a little each time. */
+static inline void deactivate()
+{
+    KASSERT(mutex_owned(&cache_lru_lock));
+    const unsigned active = cache_lru.count[LRU_ACTIVE], inactive = cache_lru.count[LRU_INACTIVE];
+    if (active + inactive >= unsigned(desiredvnodes) / 2 && active >= inactive)
+        deactivate_some();
 }
 
 /* With the directory's lock. */
@@ -245,9 +249,12 @@ static bool may_search(vnode *dvp, kauth_cred *cred, int accmode)
 {
     vnode_impl *dvi = VNODE_TO_VIMPL(dvp);
     KASSERT(dvi->vi_nc_uid != uid_t(VNOVAL) && dvi->vi_nc_gid != gid_t(VNOVAL));
-    return kauth_authorize_vnode(cred, KAUTH_VNODE_EXECUTE, dvp, nullptr,
-                                 genfs_can_access(dvp, cred, dvi->vi_nc_uid, dvi->vi_nc_gid,
-                                                  dvi->vi_nc_mode & 07777, nullptr, accmode)) == 0;
+    /* Most directories are open to everybody, so that it does not matter who asks. */
+    const bool open = accmode == VEXEC && (dvi->vi_nc_mode & 0111) == 0111;
+    const int decision = open ? 0
+                              : genfs_can_access(dvp, cred, dvi->vi_nc_uid, dvi->vi_nc_gid,
+                                                 dvi->vi_nc_mode & 07777, nullptr, accmode);
+    return kauth_authorize_vnode(cred, KAUTH_VNODE_EXECUTE, dvp, nullptr, decision) == 0;
 }
 
 [[gnu::always_inline]] static inline bool
