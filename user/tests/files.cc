@@ -2,7 +2,7 @@
  * Files by their names: random changes of a small tree, through every kind of path, and what each
  * call answers.
  */
-#include "check.h"
+#include "children.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
@@ -243,8 +243,7 @@ static void lose_names()
         print("in a removed directory: ", outcome(open("x", O_CREAT | O_WRONLY, 0644)));
         _exit(failed_checks);
     }
-    int status;
-    CHECK(waitpid(pid, &status, 0) == pid && status == 0);
+    expect_success(pid);
 }
 
 /* The names of one file fill a large directory. Each goes alone, and in any order. */
