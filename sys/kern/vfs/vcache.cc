@@ -474,18 +474,25 @@ static void insert_new(vnode_impl *vip)
     mutex_exit(&vcache_lock);
 }
 
+/*
+ * Whoever makes something in a directory has that locked, which keeps its mount as being busy does;
+ * others come without one.
+ */
 int vcache_new(mount *mp, vnode *dvp, vattr *vap, kauth_cred *cred, void *extra, vnode **vpp)
 {
     *vpp = nullptr;
-    if (int error = vfs_busy(mp))
-        return error;
+    const bool kept = dvp && dvp->v_mount == mp;
+    if (!kept)
+        if (int error = vfs_busy(mp))
+            return error;
     vnode_impl *vip = vcache_alloc({mp, nullptr, 0});
     int error = mp->mnt_op->vfs_newvnode(mp, dvp, vip, vap, cred, extra, &vip->vi_key.vk_key_len,
                                          &vip->vi_key.vk_key);
     if (error) {
         mutex_enter(&vcache_lock);
         vcache_dealloc(vip);
-        vfs_unbusy(mp);
+        if (!kept)
+            vfs_unbusy(mp);
         return error;
     }
     KASSERT_TEXT(vip->v_op, "vp->v_op != NULL");
@@ -493,7 +500,8 @@ int vcache_new(mount *mp, vnode *dvp, vattr *vap, kauth_cred *cred, void *extra,
     if (vip->vi_key.vk_key_len > 0)
         insert_new(vip);
     enter_mount(vip, mp);
-    vfs_unbusy(mp);
+    if (!kept)
+        vfs_unbusy(mp);
 
     mutex_guard guard(vcache_lock);
     set_loaded(vip);

@@ -125,20 +125,6 @@ static inline bool has_own_lock(const vnode *vp)
     return error == ERESTART ? lock_reclaimed(vp, flags) : error;
 }
 
-/* The common way: the caller waits, and the vnode has a file. False: nothing has happened. */
-static inline bool lock_plainly(vnode *vp, krw_t how)
-{
-    mount *mp = vp->v_mount;
-    krwlock *lock = &VNODE_TO_VIMPL(vp)->vi_lock;
-    fstrans_start(mp);
-    rw_enter(lock, how);
-    if (__builtin_expect(vstate_fits(vp, VS_ACTIVE) && mp == vp->v_mount, 1))
-        return true;
-    rw_exit(lock);
-    fstrans_done(mp);
-    return false;
-}
-
 int VOP_LOCK(vnode *vp, int flags)
 {
     return lock_otherwise(vp, flags);
@@ -161,17 +147,31 @@ int VOP_LOCK(vnode *vp, int flags)
     return error;
 }
 
+/* The vnode has lost its file, or is losing it, or has moved to another mount. */
+[[gnu::noinline]] static int lock_again(vnode *vp, mount *mp, int flags)
+{
+    rw_exit(&VNODE_TO_VIMPL(vp)->vi_lock);
+    fstrans_done(mp);
+    return vn_lock_otherwise(vp, flags);
+}
+
+/* Nearly always the caller waits, and the vnode has a file. */
 int vn_lock(vnode *vp, int flags)
 {
     KASSERT(vrefcnt(vp) > 0);
     KASSERT((flags & LK_NOWAIT) != 0 || !mutex_owned(vp->v_interlock));
-    if (const mount *mp = vp->v_mount; __builtin_expect(mp && mp->mnt_wapbl, 0))
+    mount *mp = vp->v_mount;
+    if (__builtin_expect(mp && mp->mnt_wapbl, 0))
         check_journal(vp);
     const int how = flags & ~LK_RETRY;
-    const bool plain = (how == LK_EXCLUSIVE || how == LK_SHARED) && has_own_lock(vp);
-    if (__builtin_expect(plain && lock_plainly(vp, how == LK_SHARED ? RW_READER : RW_WRITER), 1))
-        return 0;
-    return vn_lock_otherwise(vp, flags);
+    if (__builtin_expect((how != LK_EXCLUSIVE && how != LK_SHARED) || !has_own_lock(vp), 0))
+        return vn_lock_otherwise(vp, flags);
+
+    fstrans_start(mp);
+    rw_enter(&VNODE_TO_VIMPL(vp)->vi_lock, how == LK_SHARED ? RW_READER : RW_WRITER);
+    const vnode_state state = VNODE_TO_VIMPL(vp)->vi_state;
+    const bool there = (state == VS_LOADED || state == VS_BLOCKED) && mp == vp->v_mount;
+    return __builtin_expect(there, 1) ? 0 : lock_again(vp, mp, flags);
 }
 
 int VOP_UNLOCK(vnode *vp)

@@ -42,10 +42,14 @@ int ufs_dirbad(inode *ip, off_t offset, const char *message)
 
 int ufs_blkatoff(vnode *vp, off_t offset, direct **entry, buf **bpp, int flags)
 {
+    /* Directories are shorter than 2 GiB. */
     const inode *ip = VTOI(vp);
     const fs *fs = ip->fs();
-    const daddr_t lbn = ffs_lblkno(fs, offset);
-    if (int error = bread(vp, lbn, ffs_blksize(fs, ip->i_din.size, lbn), flags, bpp))
+    const std::uint32_t size = std::uint32_t(ip->i_din.size), block_size = fs->fs_bsize;
+    const std::uint32_t lbn = std::uint32_t(offset) >> fs->fs_bshift;
+    const bool is_whole = lbn >= UFS_NDADDR || size >> fs->fs_bshift > lbn;
+    const std::uint32_t end = ((size & (block_size - 1)) + fs->fs_fsize - 1) & -fs->fs_fsize;
+    if (int error = bread(vp, lbn, int(is_whole ? block_size : end), flags, bpp))
         return error;
     if (entry)
         *entry = reinterpret_cast<direct *>(static_cast<char *>((*bpp)->b_data) +
