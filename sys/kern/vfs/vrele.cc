@@ -310,10 +310,17 @@ static void flush_and_forget(vnode *vp)
 /* It is no program any more; and who brings pages in for another reference looks at the mark. */
 static void forget_program(vnode *vp)
 {
+    const bool alone = vrefcnt(vp) == 1 && vp->v_uobj.uo_npages == 0;
+    if (!alone)
+        rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+    mutex_enter(vp->v_interlock);
     if (vp->v_iflag & VI_EXECMAP)
         cpu_count(CPU_COUNT_EXECPAGES, -vp->v_uobj.uo_npages);
     vp->v_iflag &= ~(VI_TEXT | VI_EXECMAP);
     vp->v_iflag |= VI_DEADCHECK;
+    mutex_exit(vp->v_interlock);
+    if (!alone)
+        rw_exit(vp->v_uobj.vmobjlock);
 }
 
 void vcache_reclaim(vnode *vp, bool inactive)
@@ -327,16 +334,9 @@ void vcache_reclaim(vnode *vp, bool inactive)
     if (!vp->v_klist->vk_klist.empty())
         knote_post(&vp->v_klist->vk_klist, NOTE_REVOKE);
     vp->v_klist = &vip->vi_klist;
-    if (vrefcnt(vp) == 1 && vp->v_uobj.uo_npages == 0) {
-        forget_program(vp);
-        mutex_exit(vp->v_interlock);
-    } else {
-        mutex_exit(vp->v_interlock);
-        rw_write_guard object_guard(*vp->v_uobj.vmobjlock);
-        mutex_guard guard(*vp->v_interlock);
-        forget_program(vp);
-    }
+    mutex_exit(vp->v_interlock);
 
+    forget_program(vp);
     cache_purge(vp);
     private_key key(vip);
 

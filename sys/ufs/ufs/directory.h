@@ -27,8 +27,8 @@ void ufs_makedirentry(const inode *, const componentname *, direct *);
 int ufs_direnter(vnode *directory, const ufs_lookup_results &, direct *, const componentname *);
 int ufs_dirremove(vnode *directory, const ufs_lookup_results &, inode *loser,
                   std::uint32_t name_flags);
-int ufs_remove_entry(vnode *directory, buf *, const ufs_lookup_results &, inode *loser,
-                     std::uint32_t name_flags); /* with its block, which it releases */
+/* The same with the entry's block, which goes with it; to hide a name is to make it a whiteout. */
+int ufs_remove_entry(inode *directory, buf *, const ufs_lookup_results &, inode *loser, bool hide);
 
 /*
  * A lookup for removing a file that is in the name cache leaves the directory alone: its entry is

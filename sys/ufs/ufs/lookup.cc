@@ -337,7 +337,7 @@ int ufs_remove_name(vnode *dvp, componentname *cnp, inode *loser)
     if (scan.number() != loser->i_number)
         return ENOENT;
     scan.place_of_entry(dp->i_lookup);
-    return ufs_remove_entry(dvp, scan.take_block(), dp->i_lookup, loser, cnp->cn_flags);
+    return ufs_remove_entry(dp, scan.take_block(), dp->i_lookup, loser, cnp->cn_flags & DOWHITEOUT);
 }
 
 /* Through the entries, with the directory locked exclusively. */

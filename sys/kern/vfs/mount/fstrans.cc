@@ -308,8 +308,11 @@ static bool grant(const fstrans_mount_info *fmi, transaction_kind kind)
     return 0;
 }
 
-static inline int enter(fstrans_lwp_info *fli, transaction_kind kind, bool wait)
+static inline int start(mount *mp, transaction_kind kind, bool wait)
 {
+    fstrans_lwp_info *fli = get_record(mp, true);
+    if (__builtin_expect(!fli, 0))
+        return 0;
     if (fli->fli_trans_cnt > 0) {
         fli->fli_trans_cnt = fli->fli_trans_cnt + 1;
         return 0;
@@ -322,24 +325,9 @@ static inline int enter(fstrans_lwp_info *fli, transaction_kind kind, bool wait)
     return start_suspended(fli, kind, wait);
 }
 
-static int start(mount *mp, transaction_kind kind, bool wait)
-{
-    fstrans_lwp_info *fli = get_record(mp, true);
-    return fli ? enter(fli, kind, wait) : 0;
-}
-
-[[gnu::noinline]] static void start_elsewhere(mount *mp)
-{
-    start(mp, FSTRANS_SHARED, true);
-}
-
 void fstrans_start(mount *mp)
 {
-    fstrans_lwp_info *fli = first_record();
-    if (__builtin_expect(fli && fli->fli_mount == mp && !fli->fli_alias, 1))
-        enter(fli, FSTRANS_SHARED, true);
-    else
-        start_elsewhere(mp);
+    start(mp, FSTRANS_SHARED, true);
 }
 
 void fstrans_start_lazy(mount *mp)
