@@ -260,10 +260,7 @@ public:
             return;
         bytes_ = length_ <= sizeof(small_) ? small_ : kmem_alloc_array<char>(length_);
         mutex_guard guard(vcache_lock);
-        if (length_ == sizeof(ino_t))
-            memcpy(bytes_, vip->vi_key.vk_key, sizeof(ino_t));
-        else
-            memcpy(bytes_, vip->vi_key.vk_key, length_);
+        memcpy(bytes_, vip->vi_key.vk_key, length_);
         vip->vi_key.vk_key = bytes_;
     }
     /* Nobody can find the vnode from here on. */

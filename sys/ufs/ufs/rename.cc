@@ -2,12 +2,12 @@
  * Renaming, as the generic way of it needs it. Links are counted before the entries that they are
  * for exist, and until after those are gone: at no moment has the disk fewer than there are names.
  */
-#include "miscfs/genfs/rename.h"
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "kern/vfs/journal.h"
 #include "kern/vfs/name/namei.h"
 #include "lib/libkern/string.h"
+#include "miscfs/genfs/rename.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/directory.h"
 #include "ufs/ufs/vnops.h"
@@ -62,9 +62,9 @@ static int ufs_gro_rename_check_possible(mount *, vnode *fdvp, vnode *fvp, vnode
 static int ufs_gro_rename_check_permitted(mount *, kauth_cred *cred, vnode *fdvp, vnode *fvp,
                                           vnode *tdvp, vnode *tvp)
 {
-    return genfs_ufslike_rename_check_permitted(cred, fdvp, VTOI(fdvp)->i_din.mode, owner_of(fdvp),
-                                                fvp, owner_of(fvp), tdvp, VTOI(tdvp)->i_din.mode,
-                                                owner_of(tdvp), tvp, owner_of(tvp));
+    return genfs_ufslike_rename_check_permitted(
+        cred, fdvp, VTOI(fdvp)->i_din.mode, owner_of(fdvp), fvp, owner_of(fvp), tdvp,
+        VTOI(tdvp)->i_din.mode, owner_of(tdvp), tvp, owner_of(tvp));
 }
 
 static int ufs_gro_remove_check_possible(mount *, vnode *dvp, vnode *vp)
@@ -92,8 +92,7 @@ static int parent_of(vnode *vp, std::uint32_t *number)
     return good ? 0 : int{ENOTDIR};
 }
 
-static int ufs_gro_genealogy(mount *mp, kauth_cred *, vnode *fdvp, vnode *tdvp,
-                             vnode **intermediate)
+static int ufs_gro_genealogy(mount *mp, kauth_cred *, vnode *fdvp, vnode *tdvp, vnode **intermediate)
 {
     const fs *fs = VFSTOUFS(mp)->um_fs;
     const std::uint64_t inodes = std::uint64_t{fs->fs_ncg} * fs->fs_ipg;
@@ -137,8 +136,7 @@ static int ufs_gro_genealogy(mount *mp, kauth_cred *, vnode *fdvp, vnode *tdvp,
  * A new entry in the same directory may have moved the old one down within its chunk. Where it is
  * now; or an error, before a wrong one is removed.
  */
-static int find_again(vnode *dvp, const componentname *cnp, const inode *ip,
-                      ufs_lookup_results *place)
+static int find_again(vnode *dvp, const componentname *cnp, const inode *ip, ufs_lookup_results *place)
 {
     const int chunk = place->ulr_offset & -UFS_DIRBLKSIZ;
     direct *first;
@@ -284,21 +282,15 @@ static int ufs_gro_rename(mount *mp, kauth_cred *cred, vnode *fdvp, componentnam
     journal_transaction transaction(mp);
     if (transaction.error())
         return transaction.error();
-    rename_work work = {fdvp,
-                        fvp,
-                        tdvp,
-                        tvp,
-                        fcnp,
-                        tcnp,
-                        static_cast<ufs_lookup_results *>(fde),
+    rename_work work = {fdvp, fvp, tdvp, tvp, fcnp, tcnp, static_cast<ufs_lookup_results *>(fde),
                         static_cast<ufs_lookup_results *>(tde)};
     const int error = work.run(cred);
     *nlink = tvp ? VTOI(tvp)->i_din.nlink : 0;
     return error;
 }
 
-static int ufs_gro_remove(mount *mp, kauth_cred *, vnode *dvp, componentname *cnp, void *de,
-                          vnode *vp, int *nlink)
+static int ufs_gro_remove(mount *mp, kauth_cred *, vnode *dvp, componentname *cnp, void *de, vnode *vp,
+                          int *nlink)
 {
     journal_transaction transaction(mp);
     if (transaction.error())

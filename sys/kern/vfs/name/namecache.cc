@@ -321,9 +321,10 @@ static inline const char *skip_slashes(const char *path)
     return path;
 }
 
-static bool is_dots(const name_key &name)
+/* "." or "..", which are not a vnode's true names. */
+static bool is_dots(const char *name, std::size_t length)
 {
-    return name.name[0] == '.' && (name.length == 1 || (name.length == 2 && name.name[1] == '.'));
+    return name[0] == '.' && (length == 1 || (length == 2 && name[1] == '.'));
 }
 
 /*
@@ -340,7 +341,7 @@ static bool is_dots(const name_key &name)
         const char *const end = path + name.length, *const next = skip_slashes(end);
         const bool last = *next == '\0';
         if (leaf && last) {
-            if (next != end || name.length > KERNEL_NAME_MAX || is_dots(name))
+            if (next != end || name.length > KERNEL_NAME_MAX || is_dots(path, name.length))
                 return EOPNOTSUPP;
             *leaf = name;
             *vpp = directory;
@@ -388,25 +389,20 @@ int cache_lookup_path(vnode *directory, const char *path, bool may_go_up, bool f
     return error;
 }
 
-int cache_lookup_parent(vnode *directory, const char *path, bool may_go_up, kauth_cred *cred,
-                        vnode **dvpp, const char **name, std::size_t *length)
+int cache_lookup_parent(vnode *directory, const char *path, bool may_go_up, componentname *last,
+                        vnode **dvpp)
 {
     krwlock *lock = nullptr;
     name_key leaf;
-    const int error = walk_path(directory, path, may_go_up, false, cred, &lock, dvpp, &leaf);
+    const int error =
+        walk_path(directory, path, may_go_up, false, last->cn_cred, &lock, dvpp, &leaf);
     if (lock)
         rw_exit(lock);
     if (error)
         return error;
-    *name = leaf.name;
-    *length = leaf.length;
+    last->cn_nameptr = leaf.name;
+    last->cn_namelen = leaf.length;
     return 0;
-}
-
-static bool is_dot(const namecache *ncp)
-{
-    return ncp->nc_name[0] == '.' &&
-           (ncp->nc_nlen == 1 || (ncp->nc_nlen == 2 && ncp->nc_name[1] == '.'));
 }
 
 /* A true name of the vnode: those stand first. */
@@ -417,7 +413,7 @@ static namecache *first_name(vnode *vp)
         KASSERT_TEXT(ncp.nc_dvp, "ncp->nc_dvp != NULL");
         if (ncp.nc_nlen == cache_mp_nlen)
             continue;
-        return is_dot(&ncp) ? nullptr : &ncp;
+        return is_dots(ncp.nc_name, ncp.nc_nlen) ? nullptr : &ncp;
     }
     return nullptr;
 }
@@ -520,7 +516,7 @@ void cache_enter(vnode *dvp, vnode *vp, const char *name, std::size_t length, st
     if (!vp)
         return;
     rw_write_guard list_guard(VNODE_TO_VIMPL(vp)->vi_nc_listlock);
-    if (is_dot(ncp))
+    if (is_dots(ncp->nc_name, ncp->nc_nlen))
         names_of(vp).push_back(ncp);
     else
         names_of(vp).push_front(ncp);

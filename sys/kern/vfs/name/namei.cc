@@ -367,8 +367,7 @@ static int from_parent(nameidata *ndp)
     if (!(flags & LOCKPARENT) || flags & RDONLY)
         return EOPNOTSUPP;
     if (int error = from_start(ndp, [&](vnode *start, const char *path, bool may_go_up) {
-            return cache_lookup_parent(start, path, may_go_up, cn.cn_cred, &dvp, &cn.cn_nameptr,
-                                       &cn.cn_namelen);
+            return cache_lookup_parent(start, path, may_go_up, &cn, &dvp);
         }))
         return error;
     if (__builtin_expect(dvp->v_vflag & VV_ROOT && dvp->v_mount->mnt_flag & MNT_UNION, 0)) {
