@@ -158,12 +158,19 @@ int ufs_direnter(vnode *dvp, const ufs_lookup_results &place, direct *entry,
 int ufs_dirremove(vnode *dvp, const ufs_lookup_results &place, inode *loser, std::uint32_t name_flags)
 {
     inode *dp = VTOI(dvp);
-    direct *entry;
     buf *bp;
     const bool hide = name_flags & DOWHITEOUT;
     const off_t offset = hide ? place.ulr_offset : place.ulr_offset - place.ulr_count;
-    if (int error = ufs_blkatoff(dvp, offset, &entry, &bp, B_MODIFY))
+    if (int error = ufs_blkatoff(dvp, offset, nullptr, &bp, B_MODIFY))
         return error;
+    return ufs_remove_entry(dp, bp, place, loser, hide);
+}
+
+int ufs_remove_entry(inode *dp, buf *bp, const ufs_lookup_results &place, inode *loser, bool hide)
+{
+    vnode *dvp = ITOV(dp);
+    const int at = ffs_blkoff(dp->fs(), place.ulr_offset) - (hide ? 0 : place.ulr_count);
+    auto *entry = reinterpret_cast<direct *>(static_cast<char *>(bp->b_data) + at);
     const std::uint32_t number = loser ? std::uint32_t(loser->i_number) : 0;
     if (hide) {
         entry->ino = UFS_WINO;

@@ -165,7 +165,7 @@ int ufs_remove(vop_remove_args *ap)
         journal_transaction transaction(dvp->v_mount);
         error = transaction.error();
         if (error == 0)
-            error = ufs_dirremove(dvp, VTOI(dvp)->i_lookup, ip, ap->a_cnp->cn_flags);
+            error = ufs_remove_name(dvp, ap->a_cnp, ip);
         ap->a_nlink = ip->i_din.nlink;
     }
     let_go(dvp, vp);
