@@ -199,15 +199,20 @@ void bufinit()
     buf_create_nodes();
 }
 
+static inline buf *find_block(vnode *vp, daddr_t block)
+{
+    for (buf &bp : chain_of(vp, block))
+        if (bp.b_lblkno == block && bp.b_vp == vp && !(bp.b_cflags & BC_INVAL))
+            return &bp;
+    return nullptr;
+}
+
 buf *incore(vnode *vp, daddr_t block)
 {
     KASSERT(mutex_owned(&bufcache_lock));
-    for (buf &bp : chain_of(vp, block))
-        if (bp.b_lblkno == block && bp.b_vp == vp && !(bp.b_cflags & BC_INVAL)) {
-            KASSERT(bp.b_objlock == vp->v_interlock);
-            return &bp;
-        }
-    return nullptr;
+    buf *bp = find_block(vp, block);
+    KASSERT(!bp || bp->b_objlock == vp->v_interlock);
+    return bp;
 }
 
 /* The page daemon must not wait for what others may wait for it to free. */
@@ -225,7 +230,7 @@ static void checkout(buf *bp)
     bp->b_hashlink = {};
 }
 
-static void put_on_queue(buf *bp, bufqueue_id id, bool front = false)
+static inline void put_on_queue(buf *bp, bufqueue_id id, bool front = false)
 {
     bufqueue &queue = bufqueues[id];
     if (bp->b_freelistindex != -1)
@@ -239,17 +244,22 @@ static void put_on_queue(buf *bp, bufqueue_id id, bool front = false)
         queue.bq_head.push_back(bp);
 }
 
-void bremfree(buf *bp)
+static inline void take_off_queue(buf *bp)
 {
-    KASSERT(mutex_owned(&bufcache_lock));
     KASSERT(bp->b_freelistindex != -1);
     bufqueue &queue = bufqueues[bp->b_freelistindex];
-    KASSERT(queue.bq_bytes >= std::uint64_t(bp->b_bufsize));
+    KASSERT(queue.bq_bytes >= vsize_t(bp->b_bufsize));
     queue.bq_head.remove(bp);
     queue.bq_bytes -= bp->b_bufsize;
     if (queue.bq_cursor == bp)
         queue.bq_cursor = nullptr;
     bp->b_freelistindex = -1;
+}
+
+void bremfree(buf *bp)
+{
+    KASSERT(mutex_owned(&bufcache_lock));
+    take_off_queue(bp);
 }
 
 int bbusy(buf *bp, bool interruptible, int timeout, kmutex *interlock)
@@ -381,8 +391,37 @@ static buf *getnewbuf(int slpflag, int slptimeo, bool from_queue)
     }
 }
 
+/* The common case: the block is there, valid and free. Null: it is not. */
+static inline buf *take_cached(vnode *vp, daddr_t block, int size)
+{
+    mutex_guard guard(bufcache_lock);
+    buf *bp = find_block(vp, block);
+    if (!bp || bp->b_cflags & BC_BUSY || !(bp->b_oflags & (BO_DONE | BO_DELWRI)) ||
+        bp->b_bcount != size)
+        return nullptr;
+    bp->b_cflags |= BC_BUSY;
+    take_off_queue(bp);
+    return bp;
+}
+
+int bread(vnode *vp, daddr_t block, int size, int flags, buf **bpp)
+{
+    buf *bp = take_cached(vp, block, size);
+    if (!bp)
+        return read_block(vp, block, size, flags, bpp);
+    count_transfer(vp, &statvfs::f_syncreads, &statvfs::f_asyncreads, false);
+    if (flags & B_MODIFY) {
+        if (!(flags & B_KEEPS_SOUND))
+            bp->b_flags &= ~B_SOUND;
+        if (!(bp->b_flags & B_COWDONE))
+            return finish_read(bp, flags, bpp);
+    }
+    *bpp = bp;
+    return 0;
+}
+
 /* The block as it was, in a buffer of the wanted size; or an empty one for it. */
-buf *getblk(vnode *vp, daddr_t block, int size, int slpflag, int slptimeo)
+static buf *getblk_slowly(vnode *vp, daddr_t block, int size, int slpflag, int slptimeo)
 {
     buf *bp;
     bool preserve;
@@ -448,6 +487,16 @@ buf *getblk(vnode *vp, daddr_t block, int size, int slpflag, int slptimeo)
         return nullptr;
     }
     bp->b_iopri = BPRIO_TIMELIMITED;
+    return bp;
+}
+
+buf *getblk(vnode *vp, daddr_t block, int size, int slpflag, int slptimeo)
+{
+    buf *bp = take_cached(vp, block, size);
+    if (!bp)
+        bp = getblk_slowly(vp, block, size, slpflag, slptimeo);
+    if (bp)
+        bp->b_flags &= ~B_SOUND;
     return bp;
 }
 
@@ -571,12 +620,6 @@ int allocbuf(buf *bp, int size, int preserve)
     return 0;
 }
 
-void brelse(buf *bp, unsigned set)
-{
-    mutex_guard guard(bufcache_lock);
-    brelsel(bp, set);
-}
-
 /* It has nothing worth keeping. */
 static void release_invalid(buf *bp)
 {
@@ -667,6 +710,28 @@ void brelsel(buf *bp, unsigned set)
     buf_destroy(bp);
     bufs_out--;
     pool_cache_put(buf_cache, bp);
+}
+
+/* A valid block that only goes back to its queue, with nobody waiting for that. */
+static bool needs_nothing(const buf *bp)
+{
+    return bp->b_cflags == BC_BUSY && !(bp->b_flags & (B_LOCKED | B_ASYNC)) &&
+           !(bp->b_oflags & BO_OWED) && bp->b_error == 0 && bp->b_bufsize > 0 &&
+           !cv_has_waiters(&bp->b_busycv) && !cv_has_waiters(&needbuffer_cv);
+}
+
+void brelse(buf *bp, unsigned set)
+{
+    mutex_guard guard(bufcache_lock);
+    if (set != 0 || !needs_nothing(bp)) {
+        brelsel(bp, set);
+        return;
+    }
+    KASSERT_TEXT(!bp->b_iodone, "bp->b_iodone == NULL");
+    if (!(bp->b_oflags & BO_DELWRI))
+        bp->b_flags &= ~B_COWDONE;
+    put_on_queue(bp, BQ_LRU);
+    bp->b_cflags = 0;
 }
 
 void binvalbuf(vnode *vp, daddr_t block)
