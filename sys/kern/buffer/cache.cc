@@ -1,8 +1,10 @@
 /*
  * The buffer cache: which blocks are in memory, and which of them make room for others.
  *
- * A buffer is busy, and then belongs to one thread, or stands on one of three queues. Memory comes
- * in powers of two; a buffer without any is given back.
+ * A buffer is busy, and then belongs to one thread, or stands on one of three queues. One that is
+ * busy only for a moment keeps its place on the LRU queue, marked as used, and takes its new one at
+ * the end when somebody looks for a buffer to reuse. Memory comes in powers of two; a buffer
+ * without any is given back.
  */
 #include "abi/errno.h"
 #include "kern/alloc/pool.h"
@@ -308,6 +310,18 @@ static buf *new_buffer()
     return bp;
 }
 
+static void requeue_used()
+{
+    const auto &queue = bufqueues[BQ_LRU].bq_head;
+    while (buf *bp = queue.first()) {
+        if (!(bp->b_cflags & BC_USED))
+            return;
+        bp->b_cflags &= ~BC_USED;
+        take_off_queue(bp);
+        put_on_queue(bp, BQ_LRU);
+    }
+}
+
 /* A buffer to take: one that is clean, or whose file system is not suspended (`*mp`, if dirty). */
 static buf *find_victim(mount **mp)
 {
@@ -315,7 +329,10 @@ static buf *find_victim(mount **mp)
         KASSERT((bp->b_oflags & BO_DELWRI) == 0);
         return bp;
     }
+    requeue_used();
     for (buf &bp : bufqueues[BQ_LRU].bq_head) {
+        if ((bp.b_cflags & (BC_BUSY | BC_VFLUSH)) == BC_BUSY)
+            continue;
         if (bp.b_cflags & BC_VFLUSH || !(bp.b_oflags & BO_DELWRI))
             return &bp;
         mount *owner = bp.b_vp->v_mount;
@@ -400,7 +417,8 @@ static inline buf *take_cached(vnode *vp, daddr_t block, int size)
         bp->b_bcount != size)
         return nullptr;
     bp->b_cflags |= BC_BUSY;
-    take_off_queue(bp);
+    if (bp->b_freelistindex != BQ_LRU)
+        take_off_queue(bp);
     return bp;
 }
 
@@ -601,6 +619,12 @@ int allocbuf(buf *bp, int size, int preserve)
             bp->b_bcount = old_count;
             return ENOMEM;
         }
+        {
+            /* Its queue knows how much memory it has. */
+            mutex_guard guard(bufcache_lock);
+            if (bp->b_freelistindex != -1)
+                take_off_queue(bp);
+        }
         if (old > 0) {
             if (preserve)
                 memcpy(data, bp->b_data, min(old, wanted));
@@ -670,6 +694,8 @@ void brelsel(buf *bp, unsigned set)
     KASSERT(!cv_has_waiters(&bp->b_done));
     KASSERT_TEXT(!bp->b_iodone, "bp->b_iodone == NULL");
     bp->b_cflags |= set;
+    if (bp->b_freelistindex != -1 && !(bp->b_cflags & BC_VFLUSH))
+        take_off_queue(bp);
     if (bp->b_oflags & BO_OWED)
         end_delayed_write(bp);
     cv_signal(&needbuffer_cv);
@@ -699,7 +725,7 @@ void brelsel(buf *bp, unsigned set)
                          : bp->b_cflags & BC_AGE ? BQ_AGE
                                                  : BQ_LRU);
 
-    bp->b_cflags &= ~(BC_AGE | BC_BUSY | BC_NOCACHE);
+    bp->b_cflags &= ~(BC_AGE | BC_USED | BC_BUSY | BC_NOCACHE);
     bp->b_flags &= ~B_ASYNC;
     if (bp->b_bufsize > 0) {
         cv_signal(&bp->b_busycv);
@@ -715,7 +741,7 @@ void brelsel(buf *bp, unsigned set)
 /* A valid block that only goes back to its queue, with nobody waiting for that. */
 static bool needs_nothing(const buf *bp)
 {
-    return bp->b_cflags == BC_BUSY && !(bp->b_flags & (B_LOCKED | B_ASYNC)) &&
+    return (bp->b_cflags & ~BC_USED) == BC_BUSY && !(bp->b_flags & (B_LOCKED | B_ASYNC)) &&
            !(bp->b_oflags & BO_OWED) && bp->b_error == 0 && bp->b_bufsize > 0 &&
            !cv_has_waiters(&bp->b_busycv) && !cv_has_waiters(&needbuffer_cv);
 }
@@ -730,8 +756,9 @@ void brelse(buf *bp, unsigned set)
     KASSERT_TEXT(!bp->b_iodone, "bp->b_iodone == NULL");
     if (!(bp->b_oflags & BO_DELWRI))
         bp->b_flags &= ~B_COWDONE;
-    put_on_queue(bp, BQ_LRU);
-    bp->b_cflags = 0;
+    if (bp->b_freelistindex == -1)
+        put_on_queue(bp, BQ_LRU);
+    bp->b_cflags = BC_USED;
 }
 
 void binvalbuf(vnode *vp, daddr_t block)

@@ -101,7 +101,7 @@ int bwrite(buf *bp)
     KASSERT(bp->b_objlock == vp->v_interlock);
     const bool async = bp->b_flags & B_ASYNC;
     const mount *mp = mount_of_blocks(vp);
-    if (journal_of(bp) || (!async && mp && mp->mnt_flag & MNT_ASYNC)) {
+    if ((!async && mp && mp->mnt_flag & MNT_ASYNC) || journal_of(bp)) {
         bdwrite(bp);
         return 0;
     }

@@ -127,14 +127,15 @@ again:
 static bool has_nothing_cached(const vnode *vp)
 {
     return vp->v_uobj.uo_npages == 0 && vp->v_cleanblkhd.empty() && vp->v_dirtyblkhd.empty() &&
-           vp->v_numoutput == 0 && !(vp->v_iflag & VI_ONWORKLST);
+           vp->v_numoutput == 0 && !(vp->v_iflag & VI_ONWORKLST) &&
+           VNODE_TO_VIMPL(vp)->vi_write_error == 0;
 }
 
 int vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *, bool catch_signals, int timeout)
 {
     const bool save = flags & V_SAVE;
     if (has_nothing_cached(vp))
-        return save ? VOP_FSYNC(vp, cred, FSYNC_WAIT | FSYNC_RECLAIM, 0, 0) : 0;
+        return 0;
     constexpr int free_all = PGO_FREE | PGO_SYNCIO | PGO_EVERYPAGE;
     if (int error = put_pages(vp, 0, free_all | (save ? PGO_CLEANIT | PGO_RECLAIM : 0)))
         return error;
@@ -195,7 +196,7 @@ static int wait_for_writes(vnode *vp)
 int vflushbuf(vnode *vp, int flags)
 {
     const bool wait = flags & FSYNC_WAIT;
-    if (has_nothing_cached(vp) && VNODE_TO_VIMPL(vp)->vi_write_error == 0)
+    if (has_nothing_cached(vp))
         return 0;
     int error = put_pages(vp, 0,
                           PGO_CLEANIT | PGO_EVERYPAGE | (wait ? PGO_SYNCIO : 0) |

@@ -227,9 +227,11 @@ void cylinder_group::count_inodes(int free, int directories)
     cgp_->cg_cs.cs_nifree += free;
     summary.cs_nifree += free;
     fs_->fs_cstotal.cs_nifree += free;
-    cgp_->cg_cs.cs_ndir += directories;
-    summary.cs_ndir += directories;
-    fs_->fs_cstotal.cs_ndir += directories;
+    if (directories != 0) {
+        cgp_->cg_cs.cs_ndir += directories;
+        summary.cs_ndir += directories;
+        fs_->fs_cstotal.cs_ndir += directories;
+    }
     fs_->fs_fmod = 1;
     set_changed();
 }

@@ -110,7 +110,8 @@ static direct *make_room(char *region, int place, int size, direct *entry)
         if (next->ino && !replaced) {
             const int used = int(ufs_dirsiz(next->namlen));
             last = at(end);
-            memmove(last, next, used);
+            if (last != next)
+                memmove(last, next, used);
             last->reclen = std::uint16_t(used);
             end += used;
         }

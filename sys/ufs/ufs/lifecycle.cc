@@ -125,9 +125,9 @@ static void set_up(vnode *vp)
     }
     if (ip->i_number == UFS_ROOTINO)
         vp->v_vflag |= VV_ROOT;
-    timespec now;
-    getnanouptime(&now);
-    ip->i_revision = std::uint64_t(now.tv_sec) << 32 | std::uint32_t(now.tv_nsec) << 2;
+    bintime now;
+    getbinuptime(&now);
+    ip->i_revision = std::uint64_t(now.sec) << 32 | now.frac >> 32;
     vp->v_size = vp->v_writesize = off_t(ip->i_din.size); /* nobody else has the vnode yet */
     ufs_enter_id(vp);
 }
