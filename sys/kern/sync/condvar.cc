@@ -32,11 +32,6 @@ void cv_destroy(kcondvar *cv)
     cv->cv_wmesg = deadcv;
 }
 
-bool cv_has_waiters(kcondvar *cv)
-{
-    return !cv->cv_sleepq.empty();
-}
-
 bool cv_is_valid(kcondvar *cv)
 {
     return cv->cv_wmesg && cv->cv_wmesg != deadcv;

@@ -27,12 +27,12 @@ int ufs_change_links(inode *ip, int by, int update_flags)
 
 void ufs_makedirentry(const inode *ip, const componentname *cnp, direct *entry)
 {
-    const unsigned length = unsigned(cnp->cn_namelen);
-    *entry = {};
+    const unsigned length = unsigned(cnp->cn_namelen), last_word = length & ~3u;
     entry->ino = std::uint32_t(ip->i_number);
     entry->reclen = std::uint16_t(ufs_dirsiz(length));
     entry->namlen = std::uint8_t(length);
     entry->type = has_types(ip) ? ip->i_din.mode >> 12 : 0;
+    memset(entry->name + last_word, 0, 4);
     memcpy(entry->name, cnp->cn_nameptr, length);
 }
 
@@ -74,15 +74,14 @@ static int append_chunk(vnode *dvp, off_t offset, direct *entry, const component
     inode *dp = VTOI(dvp);
     const unsigned size = ufs_dirsiz(entry->namlen);
     buf *bp;
-    if (int error =
-            ffs_balloc(dvp, offset, UFS_DIRBLKSIZ, cnp->cn_cred, BA_CLRBUF | BA_SYNC, &bp))
+    if (int error = ffs_balloc(dvp, offset, UFS_DIRBLKSIZ, cnp->cn_cred, BA_CLRBUF | BA_SYNC, &bp))
         return error;
     dp->i_din.size = offset + UFS_DIRBLKSIZ;
     dp->i_state |= IN_CHANGED;
     uvm_vnp_setsize(dvp, dp->i_din.size);
     entry->reclen = UFS_DIRBLKSIZ;
     memcpy(static_cast<char *>(bp->b_data) + ffs_blkoff(dp->fs(), offset), entry, size);
-    int error = VOP_BWRITE(dvp, bp);
+    int error = bwrite(bp);
     if (error == 0)
         error = ffs_update(dvp, nullptr, nullptr, UPD_DIROP);
     if (error)
@@ -111,7 +110,8 @@ static direct *make_room(char *region, int place, int size, direct *entry)
         if (next->ino && !replaced) {
             const int used = int(ufs_dirsiz(next->namlen));
             last = at(end);
-            memmove(last, next, used);
+            if (last != next)
+                memmove(last, next, used);
             last->reclen = std::uint16_t(used);
             end += used;
         }
@@ -134,8 +134,8 @@ int ufs_direnter(vnode *dvp, const ufs_lookup_results &place, direct *entry,
     if (int error = ufs_blkatoff(dvp, place.ulr_offset, &region, &bp, B_MODIFY))
         return error;
     const unsigned size = ufs_dirsiz(entry->namlen);
-    direct *to = make_room(reinterpret_cast<char *>(region), place.ulr_offset,
-                           place.ulr_count, entry);
+    direct *to =
+        make_room(reinterpret_cast<char *>(region), place.ulr_offset, place.ulr_count, entry);
     if (!to) {
         brelse(bp, BC_INVAL);
         return ufs_dirbad(dp, place.ulr_offset, "no room where there was some");
@@ -144,7 +144,7 @@ int ufs_direnter(vnode *dvp, const ufs_lookup_results &place, direct *entry,
     dp->i_state |= IN_CHANGED;
     const off_t offset =
         place.ulr_offset + (reinterpret_cast<char *>(to) - reinterpret_cast<char *>(region));
-    if (int error = VOP_BWRITE(dvp, bp)) {
+    if (int error = bwrite(bp)) {
         ufs_lookup_results written;
         if (look_again(dvp, offset, entry->ino, &written) == 0)
             ufs_dirremove(dvp, written, nullptr, 0);
@@ -155,7 +155,8 @@ int ufs_direnter(vnode *dvp, const ufs_lookup_results &place, direct *entry,
     return ffs_log_update(dvp, UPD_DIROP);
 }
 
-int ufs_dirremove(vnode *dvp, const ufs_lookup_results &place, inode *loser, std::uint32_t name_flags)
+int ufs_dirremove(vnode *dvp, const ufs_lookup_results &place, inode *loser,
+                  std::uint32_t name_flags)
 {
     inode *dp = VTOI(dvp);
     buf *bp;
@@ -181,7 +182,7 @@ int ufs_remove_entry(inode *dp, buf *bp, const ufs_lookup_results &place, inode 
         entry->reclen += std::uint16_t(place.ulr_reclen);
     }
     dp->i_state |= IN_CHANGED;
-    int error = VOP_BWRITE(dvp, bp);
+    int error = bwrite(bp);
     ufs_lookup_results left;
     if (error && (!loser || look_again(dvp, place.ulr_offset, number, &left) != ENOENT))
         return error;
@@ -204,7 +205,7 @@ int ufs_dirrewrite(inode *dp, off_t offset, inode *loser, std::uint32_t number, 
     if (has_types(dp))
         entry->type = type;
     dp->i_state |= state;
-    int error = VOP_BWRITE(dvp, bp);
+    int error = bwrite(bp);
     ufs_lookup_results written;
     if (error && look_again(dvp, offset, number, &written))
         return error;
@@ -287,22 +288,23 @@ int ufs_readdir(vop_readdir_args *ap)
     int count = 0;
     off_t next = start;
     bool inside = false;
-    int error = each_entry(dp, start & -off_t{UFS_DIRBLKSIZ}, [&](const direct &entry, off_t offset) {
-        if (offset < start) {
-            inside = offset + entry.reclen > start;
-            return !inside;
-        }
-        if (entry.ino) {
-            if (filled + DIRENT_SIZE(entry.namlen) > room)
-                return false;
-            filled += fill_dirent(reinterpret_cast<dirent *>(records + filled), entry);
-            if (cookies)
-                cookies[count] = offset + entry.reclen;
-            count++;
-        }
-        next = offset + entry.reclen;
-        return true;
-    });
+    int error =
+        each_entry(dp, start & -off_t{UFS_DIRBLKSIZ}, [&](const direct &entry, off_t offset) {
+            if (offset < start) {
+                inside = offset + entry.reclen > start;
+                return !inside;
+            }
+            if (entry.ino) {
+                if (filled + DIRENT_SIZE(entry.namlen) > room)
+                    return false;
+                filled += fill_dirent(reinterpret_cast<dirent *>(records + filled), entry);
+                if (cookies)
+                    cookies[count] = offset + entry.reclen;
+                count++;
+            }
+            next = offset + entry.reclen;
+            return true;
+        });
     if (error == 0 && (inside || (filled == 0 && next < off_t(dp->i_din.size))))
         error = EINVAL;
     if (error == 0)

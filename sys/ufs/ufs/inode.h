@@ -39,7 +39,8 @@ enum : std::uint32_t {
  */
 struct ufs_lookup_results {
     std::int32_t ulr_offset; /* of the entry, or of the free region */
-    std::int32_t ulr_count;  /* size of the region, 0: append; or back to the entry before, 0: none */
+    std::int32_t
+        ulr_count; /* size of the region, 0: append; or back to the entry before, 0: none */
     std::uint32_t ulr_reclen;    /* of the entry */
     std::int32_t ulr_useful_end; /* nothing but free space from here on; 0: not known */
     std::int32_t ulr_start_hint; /* chunk of the last name that was found, for the next one */
@@ -64,8 +65,10 @@ struct inode {
     vnode *i_vnode;
     ufsmount *i_ump;
     ino_t i_number;
+    daddr_t i_block; /* of the device, which has the inode's record */
+    int i_slot;      /* of the block */
     std::uint32_t i_state;
-    mode_t i_freed_mode; /* of a removed file whose inode is not free yet */
+    mode_t i_freed_mode;      /* of a removed file whose inode is not free yet */
     std::uint64_t i_revision; /* grows with every modification */
     lockf *i_locks;
     ufs_lookup_results i_lookup;
@@ -73,7 +76,7 @@ struct inode {
     std::int64_t i_first_indir_blk;
     int i_ea_opens; /* changes of attributes that belong together, */
     int i_ea_error; /* and what the first of them that failed had */
-    ufs2_dinode i_din;
+    ufs2_dinode i_din; /* last */
 
     ::fs *fs() const { return i_ump->um_fs; }
     std::uint32_t group() const { return ffs_ino_to_cg(fs(), std::uint32_t(i_number)); }
