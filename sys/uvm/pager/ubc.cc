@@ -2,6 +2,8 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
+#include "kern/cpu/info.h"
+#include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/switch.h"
 #include "kern/sysctl/hashstat.h"
@@ -10,6 +12,7 @@
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
+#include "machine/pmap_md.h"
 #include "uvm/fault/fault.h"
 #include "uvm/map/map.h"
 #include "uvm/page/loan.h"
@@ -459,15 +462,13 @@ static void clear_new_pages(vaddr_t va, vsize_t length, vm_page **pages, int npa
     }
 }
 
-int ubc_uiomove(uvm_object *uobj, uio *uio, vsize_t todo, int advice, int flags)
+/* After an error, pages that were made to be overwritten are still seen to. */
+static int move_by_window(uvm_object *uobj, uio *uio, vsize_t todo, int advice, int flags)
 {
     voff_t offset = uio->uio_offset;
     int error = 0;
 
-    KASSERT(todo <= uio->uio_resid);
-    KASSERT(((flags & UBC_WRITE) != 0 && uio->uio_rw == UIO_WRITE) ||
-            ((flags & UBC_READ) != 0 && uio->uio_rw == UIO_READ));
-    while (todo > 0) {
+    do {
         vm_page *pages[WINDOW_PAGES];
         int npages = WINDOW_PAGES;
         vsize_t length = todo;
@@ -480,10 +481,79 @@ int ubc_uiomove(uvm_object *uobj, uio *uio, vsize_t todo, int advice, int flags)
         ubc_release(window, flags, pages, npages);
         offset += voff_t(length);
         todo -= length;
-        if (error != 0 && (flags & UBC_STOPONERR))
-            break;
-    }
+    } while (error != 0 && todo > 0 && !(flags & UBC_STOPONERR));
     return error;
+}
+
+/*
+ * May the page be used as it is, without its pager? Who reads a page for the first time asks the
+ * pager all the same, which then reads ahead. Code that was run is written through a mapping:
+ * that is how the instruction cache gets to know.
+ */
+static inline bool is_ready(vm_page *pg, bool write)
+{
+    if (!pg || pg->flags & (PG_BUSY | PG_FAKE))
+        return false;
+    const unsigned attributes = pg->mdpage.mdpg_attrs;
+    if (__builtin_expect(!(attributes & VM_PAGEMD_REFERENCED), 0)) {
+        pmap_set_referenced(pg);
+        return false;
+    }
+    if (!write)
+        return true;
+    if (pg->flags & PG_RDONLY || pg->loan_count != 0 || attributes & VM_PAGEMD_EXECPAGE)
+        return false;
+    if (!(pg->flags & PG_DIRTY))
+        uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
+    return true;
+}
+
+/*
+ * Copy what is in memory on both sides, without a window: the pages stay what they are while the
+ * object is locked, and nothing here sleeps. Ends early where somebody has to bring a page.
+ */
+static inline void move_present(uvm_object *uobj, uio *uio, vsize_t todo, bool write)
+{
+    do {
+        iovec *iov = uio->uio_iov;
+        const vsize_t at = vsize_t(uio->uio_offset) & PAGE_MASK;
+        const vsize_t length = min(min(todo, PAGE_SIZE - at), vsize_t{iov->iov_len});
+        if (length == 0 || uio->uio_vmspace != curproc()->p_vmspace)
+            return;
+
+        rw_write_guard guard(*uobj->vmobjlock);
+        vm_page *pg = uvm_pagelookup(uobj, uio->uio_offset);
+        if (!is_ready(pg, write))
+            return;
+        const vaddr_t page = pmap_md_direct_address(uvm_vm_page_to_phys(pg));
+        if (page == 0)
+            return;
+        auto *data = reinterpret_cast<void *>(page + at);
+        if (write ? copyin_now(iov->iov_base, data, length)
+                  : copyout_now(data, iov->iov_base, length))
+            return;
+        uio_advance(uio, length);
+        todo -= length;
+    } while (todo > 0 && !curcpu()->ci_want_resched);
+}
+
+int ubc_uiomove(uvm_object *uobj, uio *uio, vsize_t todo, int advice, int flags)
+{
+    const std::size_t rest = uio->uio_resid - todo;
+
+    KASSERT(todo <= uio->uio_resid);
+    KASSERT(((flags & UBC_WRITE) != 0 && uio->uio_rw == UIO_WRITE) ||
+            ((flags & UBC_READ) != 0 && uio->uio_rw == UIO_READ));
+    while (uio->uio_resid > rest) {
+        if (!(flags & UBC_BUSYPAGES)) {
+            move_present(uobj, uio, uio->uio_resid - rest, flags & UBC_WRITE);
+            if (__builtin_expect(uio->uio_resid == rest, 1))
+                return 0;
+        }
+        if (int error = move_by_window(uobj, uio, uio->uio_resid - rest, advice, flags))
+            return error;
+    }
+    return 0;
 }
 
 /* Unlike memset(), this survives a page that cannot be read. */
