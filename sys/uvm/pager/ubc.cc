@@ -12,13 +12,13 @@
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
-#include "machine/pmap_md.h"
 #include "uvm/fault/fault.h"
 #include "uvm/map/map.h"
 #include "uvm/page/loan.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/page/pdpolicy.h"
+#include "uvm/pager/resident.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uio.h"
 
@@ -485,56 +485,20 @@ static int move_by_window(uvm_object *uobj, uio *uio, vsize_t todo, int advice, 
     return error;
 }
 
-/*
- * May the page be used as it is, without its pager? Who reads a page for the first time asks the
- * pager all the same, which then reads ahead. Code that was run is written through a mapping:
- * that is how the instruction cache gets to know.
- */
-static inline bool is_ready(vm_page *pg, bool write)
+/* Copy what is in memory on both sides, without a window. */
+template <bool Write>
+static void move_without_window(uvm_object *uobj, uio *uio, vsize_t todo)
 {
-    if (!pg || pg->flags & (PG_BUSY | PG_FAKE))
-        return false;
-    const unsigned attributes = pg->mdpage.mdpg_attrs;
-    if (__builtin_expect(!(attributes & VM_PAGEMD_REFERENCED), 0)) {
-        pmap_set_referenced(pg);
-        return false;
-    }
-    if (!write)
-        return true;
-    if (pg->flags & PG_RDONLY || pg->loan_count != 0 || attributes & VM_PAGEMD_EXECPAGE)
-        return false;
-    if (!(pg->flags & PG_DIRTY))
-        uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
-    return true;
-}
-
-/*
- * Copy what is in memory on both sides, without a window: the pages stay what they are while the
- * object is locked, and nothing here sleeps. Ends early where somebody has to bring a page.
- */
-static inline void move_present(uvm_object *uobj, uio *uio, vsize_t todo, bool write)
-{
-    do {
-        iovec *iov = uio->uio_iov;
-        const vsize_t at = vsize_t(uio->uio_offset) & PAGE_MASK;
-        const vsize_t length = min(min(todo, PAGE_SIZE - at), vsize_t{iov->iov_len});
-        if (length == 0 || uio->uio_vmspace != curproc()->p_vmspace)
-            return;
-
-        rw_write_guard guard(*uobj->vmobjlock);
-        vm_page *pg = uvm_pagelookup(uobj, uio->uio_offset);
-        if (!is_ready(pg, write))
-            return;
-        const vaddr_t page = pmap_md_direct_address(uvm_vm_page_to_phys(pg));
-        if (page == 0)
-            return;
-        auto *data = reinterpret_cast<void *>(page + at);
-        if (write ? copyin_now(iov->iov_base, data, length)
-                  : copyout_now(data, iov->iov_base, length))
+    rw_write_guard guard(*uobj->vmobjlock);
+    while (todo > 0 && !curcpu()->ci_want_resched) {
+        const iovec *iov = uio->uio_iov;
+        const vsize_t length = min(length_in_page(uio->uio_offset, todo), vsize_t{iov->iov_len});
+        char *data = length > 0 ? find_resident<Write>(uobj, uio->uio_offset) : nullptr;
+        if (!data || !move_resident<Write>(data, iov->iov_base, length))
             return;
         uio_advance(uio, length);
         todo -= length;
-    } while (todo > 0 && !curcpu()->ci_want_resched);
+    }
 }
 
 int ubc_uiomove(uvm_object *uobj, uio *uio, vsize_t todo, int advice, int flags)
@@ -545,8 +509,11 @@ int ubc_uiomove(uvm_object *uobj, uio *uio, vsize_t todo, int advice, int flags)
     KASSERT(((flags & UBC_WRITE) != 0 && uio->uio_rw == UIO_WRITE) ||
             ((flags & UBC_READ) != 0 && uio->uio_rw == UIO_READ));
     while (uio->uio_resid > rest) {
-        if (!(flags & UBC_BUSYPAGES)) {
-            move_present(uobj, uio, uio->uio_resid - rest, flags & UBC_WRITE);
+        if (!(flags & UBC_BUSYPAGES) && uio->uio_vmspace == curproc()->p_vmspace) {
+            if (flags & UBC_WRITE)
+                move_without_window<true>(uobj, uio, uio->uio_resid - rest);
+            else
+                move_without_window<false>(uobj, uio, uio->uio_resid - rest);
             if (__builtin_expect(uio->uio_resid == rest, 1))
                 return 0;
         }

@@ -4,7 +4,7 @@
  * Every copy is made of the same steps: bring the destination to a word boundary with one
  * store of part of a word, move 32 bytes a round, then 16, 8 and 4, and end with one store
  * of part of a word. Long copies, which files are read and written with, begin with rounds of
- * 512 and of 128 bytes. lwl/lwr and swl/swr make the partial accesses; they stay within the
+ * 1024 and of 128 bytes. lwl/lwr and swl/swr make the partial accesses; they stay within the
  * words that the buffer touches, so no access leaves its pages. Source and destination that
  * lie differently in their words need two loads a word, and are otherwise the same code.
  *
@@ -195,8 +195,8 @@ ENTRY(memcpy)
     bnez    $t1, .Lcopy_up_unaligned
     srl     $t0, $a2, 7
     beqz    $t0, .Lcopy_up_rest
-    srl     $t0, $a2, 9
-    copy_rounds 9
+    srl     $t0, $a2, 10
+    copy_rounds 10
     beqz    $a2, .Lcopied
     srl     $t0, $a2, 7
     copy_rounds 7
