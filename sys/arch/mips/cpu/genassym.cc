@@ -24,6 +24,7 @@ void constants();
 void constants()
 {
     CONSTANT(ASM_EFAULT, EFAULT);
+    CONSTANT(ASM_ONFAULT_NOW, ONFAULT_NOW);
     CONSTANT(ASM_ENAMETOOLONG, ENAMETOOLONG);
     CONSTANT(ASM_IPL_HIGH, IPL_HIGH);
     CONSTANT(ASM_IPL_SCHED, IPL_SCHED);
@@ -60,7 +61,10 @@ void constants()
     OFFSET(E_NSYSENT, emul, e_nsysent);
     OFFSET(E_SYSENT, emul, e_sysent);
     OFFSET(SY_NARG, struct sysent, sy_narg);
+    OFFSET(SY_FLAGS, struct sysent, sy_flags);
     OFFSET(SY_CALL, struct sysent, sy_call);
+    CONSTANT(ASM_SYCALL_INDIRECT, SYCALL_INDIRECT);
+    CONSTANT(ASM_SYS_MAXARGS, SYS_MAXARGS);
     static_assert(sizeof(struct sysent) == 5 * 4);
 
     OFFSET(MTX_OWNER, kmutex, mtx_owner);
