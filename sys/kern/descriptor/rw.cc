@@ -10,6 +10,7 @@
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "kern/trace/ktrace.h"
+#include "kern/vfs/resident.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
@@ -110,7 +111,7 @@ static inline int call_any(int fd, unsigned mode, user_ptr<void> buffer, std::si
  * keeps what is needed after the transfer, since each value in a register must be saved.
  */
 template <uio_rw direction, class Arguments>
-[[gnu::noinline]] static int call_own(file *fp, const Arguments *args, register_t *result)
+static inline int call_own(file *fp, const Arguments *args, register_t *result)
 {
     iovec segment = {args->buf.template as<void>(), args->nbyte};
     uio uio = {
@@ -128,6 +129,16 @@ template <uio_rw direction, class Arguments>
     return error;
 }
 
+[[gnu::noinline]] int read_own(file *fp, const sys_read_args *args, register_t *result)
+{
+    return call_own<UIO_READ>(fp, args, result);
+}
+
+[[gnu::noinline]] int write_own(file *fp, const sys_write_args *args, register_t *result)
+{
+    return call_own<UIO_WRITE>(fp, args, result);
+}
+
 /* Null unless the descriptor is open for this, too. */
 static inline file *find_own(unsigned fd, unsigned mode)
 {
@@ -138,21 +149,22 @@ static inline file *find_own(unsigned fd, unsigned mode)
 int sys_read(lwp *l, const sys_read_args *args, register_t *result)
 {
     file *fp = find_own(args->fd, FREAD);
-    if (__builtin_expect(!fp || ktrace_on, 0))
+    if (__builtin_expect(!fp || args->nbyte > LONGEST || ktrace_on, 0))
         return read_any(l, args, result);
-    if (args->nbyte <= PIPE_BUF && fp->f_type == DTYPE_PIPE)
+    if (fp->f_type == DTYPE_PIPE && args->nbyte <= PIPE_BUF)
         return pipe_read_few(fp, args, result);
-    return args->nbyte <= LONGEST ? call_own<UIO_READ>(fp, args, result) : int{EINVAL};
+    return fp->f_type == DTYPE_VNODE ? vn_read_call(fp, args, result) : read_own(fp, args, result);
 }
 
 int sys_write(lwp *l, const sys_write_args *args, register_t *result)
 {
     file *fp = find_own(args->fd, FWRITE);
-    if (__builtin_expect(!fp || ktrace_on, 0))
+    if (__builtin_expect(!fp || args->nbyte > LONGEST || ktrace_on, 0))
         return write_any(l, args, result);
-    if (args->nbyte <= PIPE_BUF && fp->f_type == DTYPE_PIPE)
+    if (fp->f_type == DTYPE_PIPE && args->nbyte <= PIPE_BUF)
         return pipe_write_few(fp, args, result);
-    return args->nbyte <= LONGEST ? call_own<UIO_WRITE>(fp, args, result) : int{EINVAL};
+    return fp->f_type == DTYPE_VNODE ? vn_write_call(fp, args, result)
+                                     : write_own(fp, args, result);
 }
 
 /* The segments of a call: where they are, or a copy, on the stack if they are few. */

@@ -310,6 +310,7 @@ void vcache_reclaim(vnode *vp)
     if (!vp->v_klist->vk_klist.empty())
         knote_post(&vp->v_klist->vk_klist, NOTE_REVOKE);
     vp->v_klist = &vip->vi_klist;
+    vip->vi_resident = nullptr;
     mutex_exit(vp->v_interlock);
 
     rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);

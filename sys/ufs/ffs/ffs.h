@@ -8,6 +8,7 @@
 
 struct kauth_cred;
 struct uio;
+struct vnode_resident_ops;
 
 /*
  * Space. Whoever allocates gets it at `preferred` or, failing that, as near as there is any;
@@ -63,6 +64,7 @@ int ffs_bufrd(vnode *, uio *);
 int ffs_bufwr(vnode *, uio *, int ioflag, kauth_cred *);
 int ufs_balloc_range(vnode *, off_t, off_t length, kauth_cred *, int flags);
 extern const genfs_ops ffs_genfsops;
+extern const vnode_resident_ops ffs_resident_ops;
 
 /* The superblock and the summary. */
 bool ffs_superblock_validate(const fs *);

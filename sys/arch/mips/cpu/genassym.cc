@@ -8,6 +8,7 @@
 #include "kern/process/emul.h"
 #include "kern/process/proc.h"
 #include "kern/sync/mutex.h"
+#include "kern/sync/rwlock.h"
 #include "kern/syscall/sysent.h"
 #include "kern/thread/lwp.h"
 #include "machine/ipl.h"
@@ -31,6 +32,10 @@ void constants()
     CONSTANT(ASM_IPL_VM, IPL_VM);
     CONSTANT(ASM_IPL_SOFTNET, IPL_SOFTNET);
     CONSTANT(ASM_IPL_SOFTCLOCK, IPL_SOFTCLOCK);
+
+    static_assert(RW_READER == 0);
+    CONSTANT(ASM_RW_READ_INCR, RW_READ_INCR);
+    CONSTANT(ASM_RW_WRITE_LOCKED, RW_WRITE_LOCKED);
 
     OFFSET(CI_CURLWP, cpu_info, ci_curlwp);
     OFFSET(CI_CPL, cpu_info, ci_cpl);
