@@ -149,20 +149,24 @@ static inline file *find_own(unsigned fd, unsigned mode)
 int sys_read(lwp *l, const sys_read_args *args, register_t *result)
 {
     file *fp = find_own(args->fd, FREAD);
-    if (__builtin_expect(!fp || args->nbyte > LONGEST || ktrace_on, 0))
+    if (__builtin_expect(!fp || ktrace_on, 0))
         return read_any(l, args, result);
-    if (fp->f_type == DTYPE_PIPE && args->nbyte <= PIPE_BUF)
+    if (args->nbyte <= PIPE_BUF && fp->f_type == DTYPE_PIPE)
         return pipe_read_few(fp, args, result);
+    if (__builtin_expect(args->nbyte > LONGEST, 0))
+        return EINVAL;
     return fp->f_type == DTYPE_VNODE ? vn_read_call(fp, args, result) : read_own(fp, args, result);
 }
 
 int sys_write(lwp *l, const sys_write_args *args, register_t *result)
 {
     file *fp = find_own(args->fd, FWRITE);
-    if (__builtin_expect(!fp || args->nbyte > LONGEST || ktrace_on, 0))
+    if (__builtin_expect(!fp || ktrace_on, 0))
         return write_any(l, args, result);
-    if (fp->f_type == DTYPE_PIPE && args->nbyte <= PIPE_BUF)
+    if (args->nbyte <= PIPE_BUF && fp->f_type == DTYPE_PIPE)
         return pipe_write_few(fp, args, result);
+    if (__builtin_expect(args->nbyte > LONGEST, 0))
+        return EINVAL;
     return fp->f_type == DTYPE_VNODE ? vn_write_call(fp, args, result)
                                      : write_own(fp, args, result);
 }
