@@ -61,13 +61,18 @@ void ast()
     } while (l->l_md.md_astpending);
 }
 
-void md_child_return(lwp *l)
+void md_call_succeeds(lwp *l)
 {
     trapframe *tf = l->l_md.md_utf;
 
     tf->tf_regs[TF_V0] = 0;
-    tf->tf_regs[TF_V1] = 1;
     tf->tf_regs[TF_A3] = 0;
+}
+
+void md_child_return(lwp *l)
+{
+    md_call_succeeds(l);
+    l->l_md.md_utf->tf_regs[TF_V1] = 1;
     userret(l);
 }
 
