@@ -8,6 +8,7 @@
 
 struct kauth_cred;
 struct uio;
+struct vnode_resident_ops;
 
 /*
  * Space. Whoever allocates gets it at `preferred` or, failing that, as near as there is any;
@@ -63,6 +64,17 @@ int ffs_bufrd(vnode *, uio *);
 int ffs_bufwr(vnode *, uio *, int ioflag, kauth_cred *);
 int ufs_balloc_range(vnode *, off_t, off_t length, kauth_cred *, int flags);
 extern const genfs_ops ffs_genfsops;
+extern const vnode_resident_ops ffs_resident_ops;
+
+/* Extended attributes: all of a file's, as its area has them. Or it has those that it had. */
+int ffs_replace_attributes(inode *, const char *area, std::uint32_t size, kauth_cred *);
+int ffs_openextattr(vop_openextattr_args *);
+int ffs_closeextattr(vop_closeextattr_args *);
+int ffs_getextattr(vop_getextattr_args *);
+int ffs_setextattr(vop_setextattr_args *);
+int ffs_listextattr(vop_listextattr_args *);
+int ffs_deleteextattr(vop_deleteextattr_args *);
+int ffsext_strategy(vop_strategy_args *); /* of FIFOs */
 
 /* The superblock and the summary. */
 bool ffs_superblock_validate(const fs *);

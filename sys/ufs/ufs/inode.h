@@ -71,6 +71,8 @@ struct inode {
     ufs_lookup_results i_lookup;
     std::int64_t i_first_data_blk; /* of a file that must lie in one piece, as its indirect blocks */
     std::int64_t i_first_indir_blk;
+    int i_ea_opens; /* changes of attributes that belong together, */
+    int i_ea_error; /* and what the first of them that failed had */
     ufs2_dinode i_din;
 
     ::fs *fs() const { return i_ump->um_fs; }

@@ -10,6 +10,7 @@
 #include "kern/vfs/name/namei.h"
 #include "kern/vfs/pages.h"
 #include "kern/vfs/spec.h"
+#include "kern/vfs/vnode_impl.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/record.h"
@@ -112,6 +113,8 @@ static void set_up(vnode *vp)
         spec_node_init(vp, ufs_rdev(ip));
     } else if (vp->v_type == VFIFO) {
         vp->v_op = ffs_fifoop_p;
+    } else if (vp->v_type == VREG) {
+        VNODE_TO_VIMPL(vp)->vi_resident = &ffs_resident_ops;
     }
     if (ip->i_number == UFS_ROOTINO)
         vp->v_vflag |= VV_ROOT;
