@@ -76,6 +76,18 @@ enum : std::uint32_t {
     TIOCPTSNAME = 0x48087448,
 };
 
+/* Commands of older programs: the kernel knows them only where a module for such programs does. */
+enum : std::uint32_t {
+    OTIOCSETD = 0x80047401,
+    OTIOCSETP = 0x80067409,
+    OTIOCSETN = 0x8006740a,
+    OTIOCSETC = 0x80067411,
+    OTIOCSLTC = 0x80067475,
+    OTIOCLBIS = 0x8004747f,
+    OTIOCLBIC = 0x8004747e,
+    OTIOCLSET = 0x8004747d,
+};
+
 /* What the first byte of a read in packet mode says; 0: data follow. */
 enum : std::uint8_t {
     TIOCPKT_FLUSHREAD = 0x1,

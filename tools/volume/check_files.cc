@@ -6,6 +6,7 @@
 
 #include "geometry.h"
 #include "image.h"
+#include "ufs/ffs/extattr.h"
 
 namespace volume
 {
@@ -70,15 +71,24 @@ private:
     void check_attributes()
     {
         if constexpr (second_version) {
-            if (inode_.extsize < 0 || inode_.extsize > UFS_NXADDR * sb_.fs_bsize)
+            std::int32_t most = sb_.fs_magic == FS_UFS2EA_MAGIC ? UFS_NXADDR * sb_.fs_bsize : 0;
+            if (inode_.extsize < 0 || inode_.extsize > most)
                 return fault("has ", std::int32_t{inode_.extsize}, " bytes of attributes");
+            std::vector<std::uint8_t> area;
             for (int i = 0; i < UFS_NXADDR; i++) {
                 bool expected = inode_.extsize > i * sb_.fs_bsize;
                 if (expected != (inode_.extblk[i] != 0))
                     fault("has not the blocks for its attributes");
-                else if (expected)
-                    claim(inode_.extblk[i], ffs_blksize(&sb_, inode_.extsize, i));
+                else if (std::int32_t size = ffs_blksize(&sb_, inode_.extsize, i);
+                         expected && claim(inode_.extblk[i], size)) {
+                    const std::uint8_t *block =
+                        record_at<std::uint8_t>(disk_, inode_.extblk[i] << sb_.fs_fshift);
+                    area.insert(area.end(), block, block + size);
+                }
             }
+            if (area.size() < std::size_t(inode_.extsize) ||
+                !ffs_has_sound_attributes(area.data(), inode_.extsize))
+                fault("has damaged attributes");
         }
     }
 

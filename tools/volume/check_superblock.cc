@@ -117,10 +117,9 @@ std::optional<fs> find_superblock(std::span<std::uint8_t> disk, fault_list &faul
         if (location < 0 || disk.size() < std::size_t(location) + SBLOCKSIZE)
             continue;
         fs sb = *record_at<fs>(disk, location);
-        if (sb.fs_magic == FS_UFS2EA_MAGIC)
-            sb.fs_magic = FS_UFS2_MAGIC;
         /* Copies say where the original is. */
-        if ((sb.fs_magic != FS_UFS1_MAGIC && sb.fs_magic != FS_UFS2_MAGIC) ||
+        if ((sb.fs_magic != FS_UFS1_MAGIC && sb.fs_magic != FS_UFS2_MAGIC &&
+             sb.fs_magic != FS_UFS2EA_MAGIC) ||
             sb.fs_sblockloc != location)
             continue;
 

@@ -75,13 +75,18 @@ protected:
                                          : pointer(inode<ufs2_dinode>(number)));
     }
 
+    std::uint32_t find(std::uint32_t directory, const char *name)
+    {
+        std::uint64_t at = offset_of_block(directory);
+        const direct *entry;
+        while (entry = record_at<direct>(disk_, at), std::strcmp(entry->name, name) != 0)
+            at += entry->reclen;
+        return entry->ino;
+    }
+
     std::uint64_t offset_of_indirect_block()
     {
-        std::uint64_t at = offset_of_block(UFS_ROOTINO);
-        const direct *entry;
-        while (entry = record_at<direct>(disk_, at), std::strcmp(entry->name, "large") != 0)
-            at += entry->reclen;
-        return offset_of_block(entry->ino, true);
+        return offset_of_block(find(UFS_ROOTINO, "large"), true);
     }
 
     /* What is not in one of the ranges must have the value that it has. */
@@ -100,6 +105,10 @@ protected:
 
     std::vector<std::uint8_t> disk_;
     fs sb_;
+};
+
+class second_version : public damage
+{
 };
 
 #define FROM_TO(record, first, behind)                                                             \
@@ -208,6 +217,30 @@ TEST_P(damage, of_a_directory_is_found)
     expect_found("directory", start, UFS_DIRBLKSIZ, any_value);
 }
 
+/* A small file's contents become its attributes. */
+TEST_P(second_version, damage_of_attributes_is_found)
+{
+    static constexpr char area[] = "\0\0\0\x18\1\3\3new\0\0\0\0\0\0value\0\0\0"
+                                   "\0\0\0\x10\2\7\1n1\0\0\0\0\0\0";
+    constexpr std::size_t size = sizeof(area);
+    auto *file =
+        const_cast<ufs2_dinode *>(&inode<ufs2_dinode>(find(find(UFS_ROOTINO, "inner"), "small")));
+    std::swap(file->extblk[0], file->db[0]);
+    file->extsize = size;
+    file->size = 0;
+    const std::uint64_t start = offset_of(file->extblk[0]);
+    std::memcpy(&disk_[start], area, size);
+    EXPECT_FALSE(check_volume(disk_).empty()) << "attributes on a volume without";
+    record_at<fs>(disk_, SBLOCK_UFS2)->fs_magic = FS_UFS2EA_MAGIC;
+    ASSERT_EQ(check_volume(disk_), std::vector<std::string>{});
+
+    const std::vector<range> spaces = {{4, 5}, {28, 29}}, names_and_values = {{7, 24}, {31, 40}};
+    expect_found("attributes", start, size,
+                 {spaces[0], spaces[1], names_and_values[0], names_and_values[1]});
+    file->extblk[0] = file->extblk[0] + 1;
+    EXPECT_FALSE(check_volume(disk_).empty()) << "blocks of nobody, and of a file but free";
+}
+
 /* The sanitizers would tell. */
 TEST_P(damage, at_random_is_survived)
 {
@@ -231,6 +264,8 @@ TEST_P(damage, at_random_is_survived)
 INSTANTIATE_TEST_SUITE_P(, damage, testing::Values(1, 2), [](const auto &version) {
     return "version_" + std::to_string(version.param);
 });
+
+INSTANTIATE_TEST_SUITE_P(, second_version, testing::Values(2));
 
 } // namespace
 

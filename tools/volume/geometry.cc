@@ -25,6 +25,8 @@ void set_sizes(fs &sb, const geometry &wanted)
 {
     if (wanted.version != 1 && wanted.version != 2)
         throw std::runtime_error("the format has the versions 1 and 2");
+    if (wanted.version == 1 && wanted.attributes)
+        throw std::runtime_error("the first version has no extended attributes");
     if (!std::has_single_bit(wanted.block) || wanted.block < MINBSIZE || wanted.block > MAXBSIZE)
         throw std::runtime_error("a block has 4096 to 65536 bytes, a power of two");
     if (!std::has_single_bit(wanted.fragment) || wanted.fragment < 512 ||
@@ -33,7 +35,7 @@ void set_sizes(fs &sb, const geometry &wanted)
 
     bool first = wanted.version == 1;
     std::uint32_t block = wanted.block, fragment = wanted.fragment;
-    sb.fs_magic = first ? FS_UFS1_MAGIC : FS_UFS2_MAGIC;
+    sb.fs_magic = first ? FS_UFS1_MAGIC : wanted.attributes ? FS_UFS2EA_MAGIC : FS_UFS2_MAGIC;
     sb.fs_sblockloc = first ? SBLOCK_UFS1 : SBLOCK_UFS2;
     sb.fs_bsize = sb.fs_maxbsize = block;
     sb.fs_fsize = fragment;

@@ -8,6 +8,7 @@ namespace volume
 
 struct geometry {
     int version = 2;
+    bool attributes = false; /* files can have extended ones; the second version only */
     std::uint32_t block = 8192;
     std::uint32_t fragment = 1024;
     std::uint64_t size = 0;   /* in bytes */

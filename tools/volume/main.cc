@@ -21,6 +21,7 @@ with a volume, line by line, and then fails.
 
 Options:
   --version 1|2         of the format, normally 2
+  --attributes          files can have extended attributes; only in version 2
   --block BYTES         4096 to 65536, normally 8192
   --fragment BYTES      an eighth of a block or more, normally 1024
   --size BYTES          of the volume, such as 64M; normally what the files need, and more
@@ -72,6 +73,10 @@ int make(std::span<char *> arguments)
         }
         if (option == "--keep-owners") {
             wishes.keep_owners = true;
+            continue;
+        }
+        if (option == "--attributes") {
+            wishes.layout.attributes = true;
             continue;
         }
         if (++i == arguments.size())

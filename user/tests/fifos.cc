@@ -1,5 +1,5 @@
 /* Pipes with names: who waits for whom, what one side learns of the other, and the bytes. */
-#include "check.h"
+#include "children.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <poll.h>
@@ -11,23 +11,6 @@
 
 static constexpr char name[] = "fifo";
 static char buffer[30000];
-
-template <class Deed>
-static pid_t in_child(Deed deed)
-{
-    const pid_t pid = fork();
-    if (pid == 0) {
-        deed();
-        _exit(failed_checks != 0);
-    }
-    return pid;
-}
-
-static void expect_success(pid_t pid)
-{
-    int status = -1;
-    CHECK(waitpid(pid, &status, 0) == pid && status == 0);
-}
 
 static int polled(int fd, int events)
 {

@@ -2,7 +2,7 @@
  * The calls that take files, with arguments that are good, just so, and hostile, made by the
  * superuser and by an ordinary user. Every question finds the same small tree.
  */
-#include "check.h"
+#include "children.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <grp.h>
@@ -363,8 +363,7 @@ static void ask_as(uid_t uid)
                 print(what, ": ", result);
             _exit(failed_checks);
         }
-        int status = -1;
-        CHECK(waitpid(pid, &status, 0) == pid && status == 0);
+        expect_success(pid);
         remove_tree();
     }
 }

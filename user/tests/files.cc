@@ -2,7 +2,7 @@
  * Files by their names: random changes of a small tree, through every kind of path, and what each
  * call answers.
  */
-#include "check.h"
+#include "children.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
@@ -193,9 +193,9 @@ static void try_paths()
     static char long_name[300], long_path[1100];
     static constexpr struct {
         const char *path;
-    } cases[] = {{""},      {"."},        {"file"},   {"file/"},   {"file/x"},  {"file/."},
-                 {"none"},  {"none/x"},   {"sub"},    {"sub/"},    {"sub//.."}, {"to-file"},
-                 {"to-sub"}, {"to-sub/"}, {"to-none"}, {"loop"},   {"loop/x"},  {"to-sub/../file"}};
+    } cases[] = {{""},       {"."},       {"file"},    {"file/"}, {"file/x"},  {"file/."},
+                 {"none"},   {"none/x"},  {"sub"},     {"sub/"},  {"sub//.."}, {"to-file"},
+                 {"to-sub"}, {"to-sub/"}, {"to-none"}, {"loop"},  {"loop/x"},  {"to-sub/../file"}};
     CHECK(close(open("file", O_CREAT | O_WRONLY, 0644)) == 0);
     CHECK(mkdir("sub", 0755) == 0);
     CHECK(symlink("file", "to-file") == 0 && symlink("sub", "to-sub") == 0);
@@ -243,8 +243,7 @@ static void lose_names()
         print("in a removed directory: ", outcome(open("x", O_CREAT | O_WRONLY, 0644)));
         _exit(failed_checks);
     }
-    int status;
-    CHECK(waitpid(pid, &status, 0) == pid && status == 0);
+    expect_success(pid);
 }
 
 /* Several processes in one tree: no count may be wrong in the end. */

@@ -1,5 +1,5 @@
 /* Locks, conditions and barriers made from futexes, and what the calls themselves answer. */
-#include "check.h"
+#include "children.h"
 #include "threads.h"
 #include <errno.h>
 #include <initializer_list>
@@ -405,8 +405,7 @@ static void dead_owners()
         die_with_locks(0);
         _exit(0);
     }
-    int status;
-    CHECK(waitpid(pid, &status, 0) == pid && status == 0);
+    expect_success(pid);
     CHECK(join_thread(&threads[1]) == 0);
     check_left_locks(pid);
 
@@ -419,7 +418,7 @@ static void dead_owners()
             held_list.futex_offset += next == 16 ? 1 : 0;
             _exit(0);
         }
-        CHECK(waitpid(child, &status, 0) == child && status == 0);
+        expect_success(child);
     }
 }
 
@@ -428,7 +427,6 @@ static void shared_memory()
 {
     auto *word = static_cast<int *>(
         mmap(nullptr, 8192, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
-    int status;
 
     const pid_t pid = fork();
     if (pid == 0) {
@@ -439,7 +437,7 @@ static void shared_memory()
     CHECK(futex(word, FUTEX_WAKE | FUTEX_PRIVATE_FLAG, 1) == 0);
     store(*word, 1);
     CHECK(futex(word, FUTEX_WAKE, INT_MAX) == 1);
-    CHECK(waitpid(pid, &status, 0) == pid && status == 0);
+    expect_success(pid);
 
     /* And it still is when its owner is killed. */
     *word = 0;
@@ -460,7 +458,7 @@ static void shared_memory()
               },
               int(word)) == 0);
     sleep_milliseconds(20);
-    CHECK(kill(owner, SIGKILL) == 0 && waitpid(owner, &status, 0) == owner);
+    CHECK(kill(owner, SIGKILL) == 0 && waitpid(owner, nullptr, 0) == owner);
     CHECK(join_thread(&threads[0]) == 0);
     CHECK(*word == int(owner | FUTEX_WAITERS | FUTEX_OWNER_DIED));
     CHECK(munmap(word, 8192) == 0);

@@ -1,5 +1,5 @@
 /* How programs get pseudo-terminals, and who may use them then. */
-#include "check.h"
+#include "children.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <string.h>
@@ -65,7 +65,6 @@ static void simulated_input()
     CHECK(ioctl(slave, TIOCSTI, &c) == 0 && ioctl(slave, TIOCSTI, &end) == 0);
     CHECK(read(slave, text, sizeof(text)) == 2 && text[0] == 'x');
 
-    int status;
     const pid_t pid = fork();
     if (pid == 0) {
         CHECK(setuid(1000) == 0);
@@ -77,7 +76,7 @@ static void simulated_input()
         CHECK(read(master, text, sizeof(text)) > 0); /* the echo, which its end would wait for */
         _exit(failed_checks);
     }
-    CHECK(waitpid(pid, &status, 0) == pid && status == 0);
+    expect_success(pid);
     CHECK(close(slave) == 0 && close(master) == 0);
 }
 

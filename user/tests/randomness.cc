@@ -1,6 +1,6 @@
 /* Random bytes: how many come for which flags, and that nobody gets the same ones twice. */
 #include "abi/rndio.h"
-#include "check.h"
+#include "children.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
@@ -69,8 +69,7 @@ static void compare_with_child()
     CHECK(getrandom(mine, sizeof(mine), 0) == sizeof(mine));
     CHECK(read(fds[0], others, sizeof(others)) == sizeof(others));
     CHECK(memcmp(mine, others, sizeof(mine)) != 0);
-    int status;
-    CHECK(waitpid(pid, &status, 0) == pid && status == 0);
+    expect_success(pid);
     close(fds[0]);
     close(fds[1]);
 }

@@ -1,7 +1,7 @@
 /* Scheduling parameters, affinities, ceilings and processor sets: who may set what. */
 #include "abi/pset.h"
 #include "abi/sysctl.h"
-#include "check.h"
+#include "children.h"
 #include "threads.h"
 #include <errno.h>
 #include <initializer_list>
@@ -247,12 +247,11 @@ int main()
     store(stage, 1);
     CHECK(join_thread(&other) == 0);
 
-    int status;
     const pid_t pid = fork();
     if (pid == 0) {
         without_privileges();
         _exit(failed_checks);
     }
-    CHECK(waitpid(pid, &status, 0) == pid && status == 0);
+    expect_success(pid);
     return failed_checks;
 }

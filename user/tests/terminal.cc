@@ -1,5 +1,5 @@
 /* Terminals, as POSIX has them, from both ends of a pseudo-terminal. */
-#include "check.h"
+#include "children.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
@@ -187,12 +187,6 @@ static pid_t type_later(int first_pause, const char *first, int second_pause = 0
     _exit(failed_checks);
 }
 
-static void wait_for(pid_t pid)
-{
-    int status;
-    CHECK(waitpid(pid, &status, 0) == pid && status == 0);
-}
-
 static void characters()
 {
     int start;
@@ -204,7 +198,7 @@ static void characters()
     typist = type_later(100, "a", 200, "\003\n");
     print_read();
     CHECK(now_ms() - start >= 290);
-    wait_for(typist);
+    expect_success(typist);
 
     print("time, no minimum");
     raw_modes(0, 3);
@@ -213,7 +207,7 @@ static void characters()
     CHECK(now_ms() - start >= 290);
     typist = type_later(50, "x");
     print_read();
-    wait_for(typist);
+    expect_success(typist);
 
     print("both");
     raw_modes(3, 2);
@@ -221,7 +215,7 @@ static void characters()
     typist = type_later(400, "a");
     print_read();
     CHECK(now_ms() - start >= 590);
-    wait_for(typist);
+    expect_success(typist);
     type("abcd");
     sleep_ms(100);
     print_read();
@@ -266,7 +260,7 @@ static void output()
         else
             CHECK(tcflow(slave, TCOON) == 0);
         print_screen(4);
-        wait_for(writer);
+        expect_success(writer);
     }
 }
 
@@ -307,7 +301,7 @@ static void paste()
         good += read(slave, line, sizeof(line)) == LENGTH &&
                 memcmp(line, text + i * LENGTH, LENGTH) == 0;
     print("pasted lines: ", good);
-    wait_for(typist);
+    expect_success(typist);
 }
 
 /* A process in a group of its own, for which the leader waits until it has begun. */
@@ -499,7 +493,7 @@ static void leader_ends()
         sleep_ms(100);
         _exit(failed_checks);
     }
-    wait_for(leader);
+    expect_success(leader);
     close(ends[1]);
     CHECK(read(ends[0], &c, 1) == 0); /* when the job has ended, too */
 }
@@ -517,7 +511,7 @@ int main()
     if (leader == 0)
         job_control();
     close(master);
-    wait_for(leader);
+    expect_success(leader);
 
     CHECK(openpty(&master, &slave, nullptr, nullptr, nullptr) == 0);
     leader_ends();

@@ -1,7 +1,7 @@
 /* Threads: how they begin, end, stop, and are told apart. */
 #include "threads.h"
 #include "abi/lwpctl.h"
-#include "check.h"
+#include "children.h"
 #include <errno.h>
 #include <initializer_list>
 #include <signal.h>
@@ -240,8 +240,6 @@ static void read_user(int)
 /* Whom a process runs for is true of all its threads. */
 static void identity()
 {
-    int status;
-
     const pid_t pid = fork();
     if (pid == 0) {
         stage = 0;
@@ -251,7 +249,7 @@ static void identity()
         CHECK(join_thread(&first) == 0 && results[0] == 1000);
         _exit(failed_checks);
     }
-    CHECK(waitpid(pid, &status, 0) == pid && status == 0);
+    expect_success(pid);
 }
 
 /* A process lives as long as it has a thread, and takes all along when one ends it. */
@@ -281,7 +279,7 @@ static void ends_of_processes()
         start_thread(&first, nothing, 0);
         thread_call(SYS__lwp_exit);
     }
-    CHECK(waitpid(pid, &status, 0) == pid && status == 0);
+    expect_success(pid);
 }
 
 int main()

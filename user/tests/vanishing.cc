@@ -3,7 +3,7 @@
  * users must get an answer, and nothing may be left behind.
  */
 #include "abi/sysctl.h"
-#include "check.h"
+#include "children.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <poll.h>
@@ -24,23 +24,6 @@ int revoke(const char *path);
 }
 
 static char buffer[2000];
-
-template <class Deed>
-static pid_t in_child(Deed deed)
-{
-    const pid_t pid = fork();
-    if (pid == 0) {
-        deed();
-        _exit(failed_checks != 0);
-    }
-    return pid;
-}
-
-static void expect_success(pid_t pid)
-{
-    int status = -1;
-    CHECK(waitpid(pid, &status, 0) == pid && status == 0);
-}
 
 static void sleep_milliseconds(int length)
 {

@@ -1,7 +1,7 @@
 /*
- * Volumes from the second disk, one after the other: each is copied to the first disk, mounted, used
- * and copied back. They may be damaged, and the disk may fail: then calls fail, but whatever was
- * said to be on the volume is on it afterwards. The files in /kept nobody touches.
+ * Volumes from the second disk, one after the other: each is copied to the first disk, mounted,
+ * used and copied back. They may be damaged, and the disk may fail: then calls fail, but whatever
+ * was said to be on the volume is on it afterwards. The files in /kept nobody touches.
  */
 #include "abi/disk.h"
 #include "check.h"
@@ -15,6 +15,13 @@
 #include <sys/stat.h>
 #include <time.h>
 #include <unistd.h>
+
+extern "C" {
+int setxattr(const char *path, const char *name, const void *, std::size_t, int flags);
+int getxattr(const char *path, const char *name, void *, std::size_t);
+int listxattr(const char *path, char *, std::size_t);
+int removexattr(const char *path, const char *name);
+}
 
 static constexpr int KEPT = 6;
 static constexpr int PIECE = 64 * 1024;
@@ -156,6 +163,59 @@ static void use_crafted()
     print("crafted files are done");
 }
 
+/* The volume can have attributes, and the file `named` may have damaged ones. */
+static bool use_named()
+{
+    char names[600], value[600];
+    int size = listxattr("/mnt/named", names, sizeof(names));
+    if (size < 0 && errno == ENOTSUP)
+        return false;
+    worked(size);
+    for (int at = 0; at < size; at += int(strlen(names + at)) + 1) {
+        worked(getxattr("/mnt/named", names + at, value, sizeof(value)));
+        worked(setxattr("/mnt/named", names + at, value, 77, 0));
+    }
+    worked(setxattr("/mnt/named", "new", value, 300, 0));
+    if (size > 0)
+        worked(removexattr("/mnt/named", names));
+    worked(unlink("/mnt/named"));
+    return true;
+}
+
+/* Whatever becomes of a second value, the file has either that or the first one. */
+static constexpr int OWNERS = 10;
+static path owner(int i)
+{
+    return path("two/", 'a', i);
+}
+
+static void set_attributes(bool *sure)
+{
+    for (int i = 0; i < OWNERS; i++) {
+        sure[i] = write_file(owner(i), i, 100);
+        memset(data, 'a' + i, 5000);
+        sure[i] = sure[i] && worked(setxattr(owner(i), "a", data, 400 + i * 500, 0));
+        memset(data, 'A' + i, 5000);
+        worked(setxattr(owner(i), "a", data, 400 + i * 500, 0));
+    }
+}
+
+static void verify_attributes(const bool *sure)
+{
+    for (int i = 0; i < OWNERS; i++) {
+        const int size = sure[i] ? getxattr(owner(i), "a", data, 5000) : -2;
+        if (size == -2 || (!worked(size) && errno != ENOATTR))
+            continue;
+        bool good = size == 400 + i * 500 && (data[0] == 'a' + i || data[0] == 'A' + i);
+        for (int at = 0; at < size; at++)
+            good = good && data[at] == data[0];
+        if (!good) {
+            print("attribute of ", owner(i), " is wrong, ", size, " bytes");
+            wrong++;
+        }
+    }
+}
+
 static void use()
 {
     constexpr int FILES = 30;
@@ -167,7 +227,8 @@ static void use()
     worked(mkdir("/mnt/two", 0755));
     bool sure[FILES] = {};
     for (int i = 0; i < FILES; i++)
-        sure[i] = write_file(path("one/with-a-name-that-fills-directories-", 'f', i), i, i % 5 * 1777);
+        sure[i] =
+            write_file(path("one/with-a-name-that-fills-directories-", 'f', i), i, i % 5 * 1777);
     for (int i = 0; i < FILES; i += 3) {
         const path from("one/with-a-name-that-fills-directories-", 'f', i), to("two/", 'f', i);
         if (i % 2)
@@ -187,6 +248,9 @@ static void use()
         large = false;
     const bool sparse = write_file("/mnt/sparse", 41, 6000100, 6000000);
     const bool shorter = worked(truncate("/mnt/sparse", 5000000));
+    bool sure_of_attributes[OWNERS] = {};
+    if (use_named())
+        set_attributes(sure_of_attributes);
     write_file("/mnt/gone", 42, 60000);
     worked(unlink("/mnt/gone"));
     unmount_it();
@@ -197,6 +261,7 @@ static void use()
     for (int i = 0; i < FILES; i++)
         if (sure[i] && i % 3)
             verify(path("one/with-a-name-that-fills-directories-", 'f', i), i, i % 5 * 1777);
+    verify_attributes(sure_of_attributes);
     if (large)
         verify("/mnt/large", 40, 90000);
     if (sparse && shorter)

@@ -6,17 +6,6 @@
 #include "kern/descriptor/open_flags.h"
 #include "kern/tty/ldisc.h"
 
-/* Older programs' changes of modes. */
-enum : std::uint32_t {
-    OTIOCSETP = 0x80067409,
-    OTIOCSETN = 0x8006740a,
-    OTIOCSETC = 0x80067411,
-    OTIOCSLTC = 0x80067475,
-    OTIOCLBIS = 0x8004747f,
-    OTIOCLBIC = 0x8004747e,
-    OTIOCLSET = 0x8004747d,
-};
-
 static bool sets_modes(std::uint32_t command)
 {
     switch (command) {

@@ -103,11 +103,10 @@ struct schedstate_percpu {
     unsigned spc_flags;
     int spc_schedticks;
     std::uint64_t spc_cp_time[CP_STATES];
-    int spc_ticks; /* left of the time slice */
+    int spc_ticks;       /* left of the time slice */
     int spc_curpriority; /* of the running thread; 0 when idle */
     int spc_maxpriority; /* best on the queue; 0 when empty */
     unsigned spc_count;
-    volatile unsigned spc_mcount; /* of these, not bound to the CPU */
     std::uint32_t spc_bitmap[PRI_COUNT / 32];
     run_queue_head *spc_queue;
 };

@@ -1,6 +1,8 @@
 #include "abi/errno.h"
 #include "kern/device/autoconf.h"
 #include "kern/device/deviter.h"
+#include "kern/test/processes.h"
+#include "kern/test/programs.h"
 #include "kern/test/pseudo_bus.h"
 #include "kern/test/threads.h"
 #include "kern/test/usage.h"
@@ -312,6 +314,25 @@ KTEST(devices_come_and_go_while_others_walk)
         for (int i = 0; i < 2; i++)
             threads.start(use_units, nullptr);
         kpause("test", false, 100, nullptr);
+        enough = true;
+    }
+    KCHECK_EQ(config_detach(busy_bus, DETACH_QUIET), 0);
+}
+
+KTEST(a_program_lists_devices_that_come_and_go)
+{
+    drivers_present drivers;
+
+    busy_bus = new_bus();
+    enough = false;
+    {
+        test_threads threads;
+        for (int slot : {1, 3, 5})
+            threads.start(plug_and_unplug, reinterpret_cast<void *>(slot));
+        run_process([] {
+            static constexpr const char *arguments[] = {"device_tree", "busy", nullptr};
+            KCHECK_EQ(run_program(find_program("device_tree"), arguments, arguments + 2), 0);
+        });
         enough = true;
     }
     KCHECK_EQ(config_detach(busy_bus, DETACH_QUIET), 0);

@@ -13,6 +13,7 @@
 #include "dev/usb/bus/usbdev.h"
 #include "kern/cpu/cpuctl.h"
 #include "kern/descriptor/filedesc.h"
+#include "kern/device/drvctl.h"
 #include "kern/print/msgbuf.h"
 #include "kern/tty/ctty.h"
 #include "uvm/swap/driver.h"
@@ -36,6 +37,7 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     by_major[69] = &clockctl_cdevsw;
     by_major[74] = &sysmon_cdevsw;
     by_major[165] = &ptm_cdevsw;
+    by_major[167] = &drvctl_cdevsw;
     by_major[168] = &dk_cdevsw;
     by_major[188] = &cpuctl_cdevsw;
     return by_major;

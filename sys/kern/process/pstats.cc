@@ -3,6 +3,7 @@
 #include "kern/alloc/pool.h"
 #include "kern/process/proc.h"
 #include "kern/process/syscalls.h"
+#include "kern/sched/run_time.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/timecounter.h"
 #include "lib/libkern/string.h"
@@ -89,14 +90,9 @@ static bintime run_time(proc *p)
 
     for (lwp &l : p->p_lwps) {
         lwp_lock(&l);
-        bintime_add(&total, &l.l_rtime);
-        if ((l.l_pflag & LP_RUNNING) && (l.l_pflag & (LP_INTR | LP_TIMEINTR)) != LP_INTR) {
-            bintime now;
-            binuptime(&now);
-            bintime_add(&total, &now);
-            bintime_sub(&total, &l.l_stime);
-        }
+        const bintime used = lwp_run_time(&l);
         lwp_unlock(&l);
+        bintime_add(&total, &used);
     }
     return total;
 }

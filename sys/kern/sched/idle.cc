@@ -6,7 +6,6 @@
 #include "kern/sched/switch.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/timecounter.h"
 #include "machine/thread.h"
 #include "uvm/glue.h"
 
@@ -38,7 +37,6 @@ static void idle_loop(void *)
     lwp_lock(l);
     KASSERT(lwp_locked(l, spc->spc_lwplock));
     kcpuset_atomic_set(kcpuset_running, ci->ci_data.cpu_index);
-    binuptime(&l->l_stime);
     spc->spc_flags |= SPCF_RUNNING;
     KASSERT((l->l_pflag & LP_RUNNING) != 0);
     l->l_stat = LSIDL;
@@ -57,9 +55,7 @@ static void idle_loop(void *)
 
         KASSERT_TEXT(l->l_mutex == spc->spc_lwplock,
                      "l->l_mutex == l->l_cpu->ci_schedstate.spc_lwplock");
-        lwp_lock(l);
-        mutex_spin_enter(spc->spc_mutex);
-        mi_switch(l);
+        switch_away(l);
         KASSERT(curlwp == l);
         KASSERT(l->l_stat == LSIDL);
     }

@@ -4,6 +4,7 @@
  * is. Its priority is what is left of the best one after its use and its nice value.
  */
 #include "kern/process/proc.h"
+#include "kern/sched/run_time.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/usage.h"
 #include "kern/thread/kthread.h"
@@ -106,6 +107,7 @@ void sched_tick(cpu_info *ci)
     spc->spc_ticks = sched_rrticks;
     if (!l)
         return;
+    updatertime(l, cpu_counter32());
 
     int priority = PRI_SHARE;
     if (l != ci->ci_data.cpu_idlelwp) {

@@ -93,7 +93,6 @@ bool kpreempt(std::uintptr_t where)
         count_preemption(kpreempt_ev_immed, request);
         lwp_lock(l);
         l->l_pflag |= LP_PREEMPTING;
-        mutex_spin_enter(l->l_cpu->ci_schedstate.spc_mutex);
         mi_switch(l);
 
         l->l_nopreempt++;

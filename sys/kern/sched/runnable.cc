@@ -113,15 +113,8 @@ void setrunnable(lwp *l)
         return;
     }
 
-    l->l_cpu = sched_takecpu(l);
-    kmutex *queue_lock = l->l_cpu->ci_schedstate.spc_mutex;
-    mutex_spin_enter(queue_lock);
-    kmutex *old_lock = lwp_setlock(l, queue_lock);
-    sched_setrunnable(l);
-    l->l_slptime = 0;
-    l->l_stat = LSRUN;
-    sched_enqueue(l);
-    sched_resched_lwp(l, true);
+    kmutex *old_lock = l->l_mutex;
+    sched_wake(l);
     mutex_spin_exit(old_lock);
 }
 

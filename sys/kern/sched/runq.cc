@@ -37,15 +37,6 @@ static inline std::uint32_t bit_of(int priority)
     return 0x80000000u >> (priority & (BITMAP_BITS - 1));
 }
 
-int lwp_eprio(lwp *l)
-{
-    int priority = l->l_priority;
-
-    if (l->l_kpriority && priority < PRI_KERNEL && (l->l_flag & LW_SYSTEM) == 0)
-        priority = (priority >> 1) + l->l_kpribase;
-    return priority > l->l_auxprio ? priority : l->l_auxprio;
-}
-
 void runq_init()
 {
     cacheht_time = 10;
@@ -71,15 +62,13 @@ void sched_cpuattach(cpu_info *ci)
         run_queue_of(spc, priority).init();
 }
 
-/* A thread that is switched away from against its will keeps its turn, as far as its class says so.
+/* A real-time thread that is switched away from against its will keeps its turn, or what is left.
  */
-static bool goes_first(const lwp *l)
+[[gnu::noinline]] static bool goes_first(const lwp *l)
 {
     if ((l->l_pflag & LP_PREEMPTING) == 0)
         return false;
     switch (l->l_class) {
-    case SCHED_OTHER:
-        return false;
     case SCHED_FIFO:
         return true;
     case SCHED_RR:
@@ -89,32 +78,28 @@ static bool goes_first(const lwp *l)
     }
 }
 
-void sched_enqueue(lwp *l)
+static inline void enqueue_at(schedstate_percpu *spc, lwp *l, int priority)
 {
-    schedstate_percpu *spc = &l->l_cpu->ci_schedstate;
-    const int priority = lwp_eprio(l);
-
     KASSERT_TEXT(lwp_locked(l, spc->spc_mutex), "lwp_locked(l, l->l_cpu->ci_schedstate.spc_mutex)");
-    KASSERT_TEXT(priority < PRI_COUNT, "prio < PRI_COUNT");
+    KASSERT_TEXT(unsigned(priority) < PRI_COUNT, "prio < PRI_COUNT");
 
     run_queue &queue = run_queue_of(spc, priority);
-    std::uint32_t &word = spc->spc_bitmap[priority >> BITMAP_SHIFT];
     if (queue.empty()) {
-        KASSERT((word & bit_of(priority)) == 0);
-        word |= bit_of(priority);
+        spc->spc_bitmap[priority >> BITMAP_SHIFT] |= bit_of(priority);
+        if (priority > spc->spc_maxpriority)
+            spc->spc_maxpriority = priority;
     }
-    if (goes_first(l))
+    if (__builtin_expect(l->l_class != SCHED_OTHER, 0) && goes_first(l))
         queue.push_front(l);
     else
         queue.push_back(l);
-
-    spc->spc_flags &= ~SPCF_IDLE;
     spc->spc_count++;
-    if ((l->l_pflag & LP_BOUND) == 0)
-        spc->spc_mcount = spc->spc_mcount + 1;
-    if (priority > spc->spc_maxpriority)
-        spc->spc_maxpriority = priority;
     sched_newts(l);
+}
+
+void sched_enqueue(lwp *l)
+{
+    enqueue_at(&l->l_cpu->ci_schedstate, l, lwp_eprio(l));
 }
 
 /* The best priority that has anybody, from the word of the last best one downwards. */
@@ -128,12 +113,9 @@ static int best_priority(const schedstate_percpu *spc, int last)
 }
 
 /* One less; it was the last one of its priority if the queue is empty now. */
-static inline void thread_left(schedstate_percpu *spc, const lwp *l, const run_queue &queue,
-                               int priority)
+static inline void thread_left(schedstate_percpu *spc, const run_queue &queue, int priority)
 {
     spc->spc_count--;
-    if ((l->l_pflag & LP_BOUND) == 0)
-        spc->spc_mcount = spc->spc_mcount - 1;
     if (!queue.empty())
         return;
     spc->spc_bitmap[priority >> BITMAP_SHIFT] &= ~bit_of(priority);
@@ -155,7 +137,7 @@ void sched_dequeue(lwp *l)
         spc->spc_migrating = nullptr;
     run_queue &queue = run_queue_of(spc, priority);
     queue.remove(l);
-    thread_left(spc, l, queue, priority);
+    thread_left(spc, queue, priority);
 }
 
 lwp *sched_nextlwp()
@@ -173,7 +155,7 @@ lwp *sched_nextlwp()
     run_queue &queue = run_queue_of(spc, priority);
     lwp *next = queue.pop_front();
     KASSERT_TEXT(next, "l != NULL");
-    thread_left(spc, next, queue, priority);
+    thread_left(spc, queue, priority);
     sched_oncpu(next);
     next->l_rticks = now;
     return next;
@@ -192,16 +174,10 @@ cpu_info *sched_takecpu(lwp *l)
     return l->l_cpu;
 }
 
-void sched_resched_cpu(cpu_info *ci, int priority, bool unlock)
+/* With the run queue locked, which keeps the word from changing under our hands. */
+static void request_switch(cpu_info *ci, int priority)
 {
-    schedstate_percpu *spc = &ci->ci_schedstate;
     constexpr unsigned PREEMPT = RESCHED_UPREEMPT | RESCHED_KPREEMPT;
-
-    if (priority <= spc->spc_curpriority || !mp_online) {
-        if (unlock)
-            mutex_spin_exit(spc->spc_mutex);
-        return;
-    }
 
     lwp *l = ci->ci_data.cpu_onproc;
     unsigned request = RESCHED_UPREEMPT;
@@ -211,21 +187,26 @@ void sched_resched_cpu(cpu_info *ci, int priority, bool unlock)
         atomic_or_uint(&l->l_dopreempt, DOPREEMPT_ACTIVE);
     if (ci != curcpu())
         request |= RESCHED_REMOTE;
-    if (unlock)
-        mutex_spin_exit(spc->spc_mutex);
 
-    KASSERT(kpreempt_disabled());
-    for (unsigned before = 0;;) {
-        unsigned found = atomic_cas_uint(&ci->ci_want_resched, before, before | request);
-        if (found == before) {
-            if (l != curlwp || cpu_intr_p())
-                cpu_need_resched(ci, l, request);
-            return;
-        }
-        if ((found & PREEMPT) >= (request & PREEMPT))
-            return;
-        before = found;
-    }
+    const unsigned before = ci->ci_want_resched;
+    if ((before & PREEMPT) >= (request & PREEMPT))
+        return;
+    ci->ci_want_resched = before | request;
+    if (l != curlwp || cpu_intr_p())
+        cpu_need_resched(ci, l, request);
+}
+
+static inline void resched_for(cpu_info *ci, int priority)
+{
+    if (priority > ci->ci_schedstate.spc_curpriority && mp_online)
+        request_switch(ci, priority);
+}
+
+void sched_resched_cpu(cpu_info *ci, int priority, bool unlock)
+{
+    resched_for(ci, priority);
+    if (unlock)
+        mutex_spin_exit(ci->ci_schedstate.spc_mutex);
 }
 
 void sched_resched_lwp(lwp *l, bool unlock)
@@ -234,4 +215,20 @@ void sched_resched_lwp(lwp *l, bool unlock)
                  "lwp_locked(l, ci->ci_schedstate.spc_mutex)");
     KASSERT(l->l_stat == LSRUN);
     sched_resched_cpu(l->l_cpu, lwp_eprio(l), unlock);
+}
+
+void sched_wake(lwp *l)
+{
+    cpu_info *ci = l->l_cpu = sched_takecpu(l);
+    schedstate_percpu *spc = &ci->ci_schedstate;
+
+    runq_lock(spc);
+    lwp_setlock(l, spc->spc_mutex);
+    sched_setrunnable(l);
+    l->l_stat = LSRUN;
+    l->l_slptime = 0;
+    const int priority = lwp_eprio(l);
+    enqueue_at(spc, l, priority);
+    resched_for(ci, priority);
+    runq_unlock(spc);
 }

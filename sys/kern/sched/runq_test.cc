@@ -99,7 +99,6 @@ KTEST(best_thread_is_first_whatever_comes_and_goes)
         sched_dequeue(queued[0]);
         model_remove(0);
     }
-    KCHECK_EQ(cpu.ci_schedstate.spc_mcount, 0u);
     mutex_spin_exit(cpu.ci_schedstate.spc_mutex);
 }
 

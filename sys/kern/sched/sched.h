@@ -30,15 +30,14 @@ void sched_init(); /* who may change how threads are scheduled */
 
 void sched_enqueue(lwp *);
 void sched_dequeue(lwp *);
-lwp *sched_nextlwp(); /* takes the best one off the queue; null: there is none */
+void sched_wake(lwp *); /* back to work, with its old lock held and its new one not yet */
+lwp *sched_nextlwp();   /* takes the best one off the queue; null: there is none */
 bool sched_curcpu_runnable_p();
 cpu_info *sched_takecpu(lwp *); /* where a waking thread is queued */
 
 /* Ask for a switch if that priority beats the running thread's; may release `spc_mutex`. */
 void sched_resched_cpu(cpu_info *, int priority, bool unlock);
 void sched_resched_lwp(lwp *, bool unlock);
-
-int lwp_eprio(lwp *); /* with what was lent to it */
 
 /* The policy. */
 void resetpriority(lwp *);
@@ -51,6 +50,22 @@ void sched_proc_exit(proc *parent, proc *child);
 void sched_lwp_fork(lwp *parent, lwp *child);
 void sched_lwp_collect(lwp *);
 void sched_vforkexec(lwp *, bool same_cpu);
+
+/*
+ * The run queue's lock, for who holds another one of its level already: neither the level nor the
+ * CPU's count of locks has to move. Whichever is released last is released the usual way.
+ */
+inline void runq_lock(schedstate_percpu *spc)
+{
+    if (__builtin_expect(spc->spc_mutex->mtx_lock != 0, 0))
+        mutex_spin_retry(spc->spc_mutex);
+    spc->spc_mutex->mtx_lock = 1;
+}
+
+inline void runq_unlock(schedstate_percpu *spc)
+{
+    spc->spc_mutex->mtx_lock = 0;
+}
 
 void sched_print_runqueue(void (*print)(const char *, ...));
 

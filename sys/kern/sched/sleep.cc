@@ -43,8 +43,7 @@ static void sleep_enqueue(const void *wait_channel, const char *wmesg, bool catc
 
     l->l_kpriority = true;
     kmutex *lock = sleepq_hashlock(wait_channel);
-    lwp_lock(l);
-    lwp_unlock_to(l, lock);
+    lwp_lock_with(l, lock);
     sleepq_enqueue(&sleeptab[sleeptab_hash(wait_channel)], wait_channel, wmesg, &sleep_syncobj,
                    catch_signals);
 }

@@ -6,11 +6,11 @@
 #include "kern/cpu/xcall.h"
 #include "kern/print/printf.h"
 #include "kern/sched/preempt.h"
+#include "kern/sched/run_time.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/timecounter.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"
 
@@ -299,7 +299,6 @@ void softint_dispatch(lwp *interrupted, int ipl)
 {
     lwp *l = curlwp;
     const bool timing = softint_timing;
-    bintime now;
 
     if (__builtin_expect((interrupted->l_pflag & LP_RUNNING) == 0 || l->l_stat != LSIDL, 0))
         softint_screwup(interrupted, ipl);
@@ -307,16 +306,14 @@ void softint_dispatch(lwp *interrupted, int ipl)
     l->l_switchto = interrupted; /* where mi_switch() goes when a handler sleeps */
     l->l_stat = LSONPROC;
     if (timing) {
-        binuptime(&l->l_stime);
+        l->l_stime = cpu_counter32();
         membar_producer();
         l->l_pflag |= LP_TIMEINTR;
     }
     l->l_pflag |= LP_RUNNING;
     softint_execute(l, ipl);
     if (timing) {
-        binuptime(&now);
-        updatertime(l, &now);
-        l->l_stime = now; /* mi_switch() may account the rest */
+        updatertime(l, cpu_counter32()); /* mi_switch() may account the rest */
         l->l_pflag &= ~LP_TIMEINTR;
     }
     l->l_stat = LSIDL;

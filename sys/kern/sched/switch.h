@@ -6,8 +6,6 @@
 
 #include "kern/sync/condvar.h"
 
-struct bintime;
-
 /* Flags beside the priority that tsleep() and mtsleep() take. */
 enum : unsigned {
     PCATCH = 0x100,    /* signals end the sleep */
@@ -28,7 +26,7 @@ int mtsleep(const void *wait_channel, int priority, const char *wmesg, int ticks
 int kpause(const char *wmesg, bool interruptible, int ticks, kmutex *);
 void wakeup(const void *wait_channel);
 
-/* With the thread and its CPU's run queue locked; both are released. */
+/* With the thread locked; releases it. */
 void mi_switch(lwp *);
 
 /* For a thread whose state says already that it does not run any more. */
@@ -45,7 +43,6 @@ bool preempt_needed();
 /* A stopped, suspended, sleeping or new thread; under `p_lock`, releases the thread's lock. */
 void setrunnable(lwp *);
 void suspendsched();
-void updatertime(lwp *, const bintime *now);
 
 void sched_changepri(lwp *, int priority);
 void sched_lendpri(lwp *, int priority);

@@ -61,7 +61,7 @@ static std::uint32_t decay_share(std::uint32_t share)
 static std::int64_t visit_thread(lwp *l, unsigned clock, unsigned *runnable)
 {
     lwp_lock(l);
-    const std::int64_t seconds = l->l_rtime.sec;
+    const std::int64_t seconds = l->l_rtime / curcpu()->ci_cctr_freq;
     l->l_swtime++;
     sched_lwp_stats(l);
     *runnable += is_load(l);

@@ -4,12 +4,14 @@
  * The order of the steps is what the subsystems agree on: each may use whatever was set up
  * before it and nothing that comes later.
  */
+#include "dev/random/random.h"
 #include "kern/alloc/extent.h"
 #include "kern/alloc/vmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/evcnt.h"
 #include "kern/base/system.h"
 #include "kern/base/vm_param.h"
+#include "kern/buffer/buf.h"
 #include "kern/buffer/bufq.h"
 #include "kern/cpu/cpu.h"
 #include "kern/cpu/cpuset.h"
@@ -18,15 +20,14 @@
 #include "kern/descriptor/filedesc.h"
 #include "kern/device/device.h"
 #include "kern/device/devsw.h"
-#include "dev/random/random.h"
-#include "kern/entropy/cprng.h"
-#include "kern/entropy/pool.h"
 #include "kern/device/iostat.h"
 #include "kern/device/pmf.h"
 #include "kern/device/root.h"
 #include "kern/device/startup.h"
 #include "kern/disk/disklabel.h"
 #include "kern/disk/wedge.h"
+#include "kern/entropy/cprng.h"
+#include "kern/entropy/pool.h"
 #include "kern/exec/exec.h"
 #include "kern/futex/futex.h"
 #include "kern/hook/hooks.h"
@@ -68,16 +69,16 @@
 #include "kern/time/timecounter.h"
 #include "kern/time/todr.h"
 #include "kern/tty/ldisc.h"
-#include "kern/buffer/buf.h"
 #include "kern/vfs/advlock.h"
+#include "kern/vfs/mount/fstrans.h"
+#include "kern/vfs/mount/root.h"
 #include "kern/vfs/name/cwd.h"
 #include "kern/vfs/spec.h"
 #include "kern/vfs/syncer.h"
 #include "kern/vfs/vnode.h"
-#include "kern/vfs/mount/fstrans.h"
-#include "kern/vfs/mount/root.h"
 #include "libc/gen/radix_tree.h"
 #include "libprop/prop.h"
+#include "machine/cpu_counter.h"
 #include "machine/machdep.h"
 #include "secmodel/secmodel.h"
 #include "uvm/glue.h"
@@ -305,12 +306,12 @@ static void reset_start_times()
             p.p_stats->p_start = {now.tv_sec, now.tv_nsec / 1000};
             for (lwp &l : p.p_lwps) {
                 lwp_lock(&l);
-                l.l_rtime = {};
+                l.l_rtime = 0;
                 lwp_unlock(&l);
             }
         }
     }
-    binuptime(&curlwp->l_stime);
+    curlwp->l_stime = cpu_counter32();
     curcpu()->ci_schedstate.spc_lastmod = time_second;
 }
 

@@ -48,8 +48,7 @@ static int cv_block(kcondvar *cv, kmutex *mtx, int ticks, bool catch_signals)
 
     kmutex *queue_lock = sleepq_hashlock(cv);
     l->l_kpriority = true;
-    lwp_lock(l);
-    lwp_unlock_to(l, queue_lock);
+    lwp_lock_with(l, queue_lock);
     sleepq_enqueue(&cv->cv_sleepq, cv, cv->cv_wmesg, &cv_syncobj, catch_signals);
 
     /* A signaller that takes the mutex from now on finds this thread on the queue. */
@@ -93,13 +92,6 @@ int bintime2timo(const bintime *bt)
     return part > longest - whole ? longest : whole + part;
 }
 
-static bintime ticks_to_bintime(unsigned ticks)
-{
-    unsigned rate = unsigned(hz);
-
-    return {ticks / rate, ((std::uint64_t{ticks % rate} << 32) / rate) << 32};
-}
-
 static int cv_block_for(kcondvar *cv, kmutex *mtx, bintime *remaining, const bintime *epsilon,
                         bool catch_signals)
 {
@@ -114,7 +106,7 @@ static int cv_block_for(kcondvar *cv, kmutex *mtx, bintime *remaining, const bin
 
     const unsigned start = getticks();
     int error = cv_block(cv, mtx, ticks ? ticks : 1, catch_signals);
-    const bintime slept = ticks_to_bintime(getticks() - start);
+    const bintime slept = bintime_of(getticks() - start, hz);
 
     if (remaining->sec < slept.sec ||
         (remaining->sec == slept.sec && remaining->frac <= slept.frac))

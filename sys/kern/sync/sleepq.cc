@@ -44,27 +44,34 @@ void sleepq_init(sleepq *sq)
     sq->sq_first = nullptr;
 }
 
-static void sleepq_insert(sleepq *sq, lwp *l, const syncobj *so)
+/* By priority, and behind those of the same. */
+[[gnu::noinline]] static void insert_sorted(sleepers &queue, lwp *l)
+{
+    const int priority = lwp_eprio(l);
+    lwp *before = nullptr;
+
+    for (lwp &other : queue) {
+        if (lwp_eprio(&other) < priority)
+            break;
+        before = &other;
+    }
+    if (before)
+        sleepers::insert_after(before, l);
+    else
+        queue.push_front(l);
+}
+
+static inline void sleepq_insert(sleepq *sq, lwp *l, const syncobj *so)
 {
     if (so->sobj_flag & SOBJ_SLEEPQ_NULL) {
         KASSERT(sq == NULL);
         return;
     }
     KASSERT(sq != NULL);
-
-    lwp *before = nullptr;
-    if (so->sobj_flag & SOBJ_SLEEPQ_SORTED) {
-        const int priority = lwp_eprio(l);
-        for (lwp &other : sleepers_of(sq)) {
-            if (lwp_eprio(&other) < priority)
-                break;
-            before = &other;
-        }
-    }
-    if (before)
-        sleepers::insert_after(before, l);
-    else
+    if (sq->empty() || (so->sobj_flag & SOBJ_SLEEPQ_SORTED) == 0)
         sleepers_of(sq).push_front(l);
+    else
+        insert_sorted(sleepers_of(sq), l);
 }
 
 void sleepq_enqueue(sleepq *sq, const void *wait_channel, const char *message, const syncobj *so,
@@ -94,8 +101,10 @@ void sleepq_enqueue(sleepq *sq, const void *wait_channel, const char *message, c
 static constexpr unsigned LW_ENDS_SLEEP = LW_WCORE | LW_WEXIT | LW_CANCELLED;
 
 /* How a sleep ends that was open to signals and did not time out. */
-static int sleepq_interruption(lwp *l)
+[[gnu::noinline]] static int sleepq_interruption(lwp *l)
 {
+    if ((l->l_flag & LW_CATCHINTR) == 0)
+        return 0;
     if (l->l_flag & LW_ENDS_SLEEP) {
         /* A request to leave is for one sleep. */
         lwp_lock(l);
@@ -116,7 +125,7 @@ static int sleepq_interruption(lwp *l)
 }
 
 /* An interruption that is there already ends the sleep before it begins. */
-static bool sleepq_cancel(lwp *l, int *error)
+[[gnu::noinline]] static bool sleepq_cancel(lwp *l, int *error)
 {
     bool cancel = false;
 
@@ -127,7 +136,6 @@ static bool sleepq_cancel(lwp *l, int *error)
     } else if ((l->l_flag & LW_PENDSIG) && sigispending(l, 0)) {
         cancel = true;
     }
-    l->l_flag |= LW_CATCHINTR;
     if (cancel)
         lwp_unsleep(l, true);
     return cancel;
@@ -142,17 +150,19 @@ int sleepq_block(int ticks, bool catch_signals, const syncobj *so)
     if (__builtin_expect(ktrace_on, 0))
         ktracer->csw(true, false, so);
 
-    if (catch_signals)
-        cancelled = sleepq_cancel(l, &error);
-    else
+    if (!catch_signals) {
         l->l_flag &= ~LW_CATCHINTR;
+    } else {
+        l->l_flag |= LW_CATCHINTR;
+        if (__builtin_expect(l->l_flag & (LW_ENDS_SLEEP | LW_PENDSIG), 0))
+            cancelled = sleepq_cancel(l, &error);
+    }
 
     if (!cancelled) {
         if (ticks > 0) {
             l->l_flag &= ~LW_STIMO;
             callout_schedule(&l->l_timeout_ch, ticks);
         }
-        mutex_spin_enter(l->l_cpu->ci_schedstate.spc_mutex);
         mi_switch(l);
 
         /* The handler may be about to look at this thread: wait until it is through. */
@@ -162,7 +172,8 @@ int sleepq_block(int ticks, bool catch_signals, const syncobj *so)
                 error = EWOULDBLOCK;
         }
     }
-    if (error == 0 && catch_signals && (l->l_flag & LW_CATCHINTR))
+    if (error == 0 && catch_signals &&
+        __builtin_expect(l->l_flag & (LW_ENDS_SLEEP | LW_PENDSIG), 0))
         error = sleepq_interruption(l);
 
     if (__builtin_expect(ktrace_on, 0))
@@ -184,12 +195,12 @@ void sleepq_remove(sleepq *sq, lwp *l)
     l->l_sleepq = nullptr;
     l->l_flag &= ~LW_SINTR;
 
-    schedstate_percpu *spc = &l->l_cpu->ci_schedstate;
+    kmutex *lwplock = l->l_cpu->ci_schedstate.spc_lwplock;
 
     /* A thread that was stopped in its sleep stays stopped until it is continued. */
     if (l->l_stat != LSSLEEP) {
         KASSERT(l->l_stat == LSSTOP || l->l_stat == LSSUSPENDED);
-        lwp_setlock(l, spc->spc_lwplock);
+        lwp_setlock(l, lwplock);
         return;
     }
 
@@ -197,21 +208,13 @@ void sleepq_remove(sleepq *sq, lwp *l)
     if (l->l_pflag & LP_RUNNING) {
         l->l_slptime = 0;
         l->l_stat = LSONPROC;
-        lwp_setlock(l, spc->spc_lwplock);
+        lwp_setlock(l, lwplock);
         return;
     }
 
     l->l_slpticksum += getticks() - l->l_slpticks;
     sched_wakeup(l);
-    l->l_cpu = sched_takecpu(l);
-    spc = &l->l_cpu->ci_schedstate;
-    mutex_spin_enter(spc->spc_mutex);
-    lwp_setlock(l, spc->spc_mutex);
-    sched_setrunnable(l);
-    l->l_stat = LSRUN;
-    l->l_slptime = 0;
-    sched_enqueue(l);
-    sched_resched_lwp(l, true);
+    sched_wake(l);
 }
 
 void sleepq_wake(sleepq *sq, const void *wait_channel, unsigned expected, kmutex *queue_lock)

@@ -184,8 +184,7 @@ void turnstile_block(turnstile *ts, int queue, const volatile void *lock, const 
     }
     ts->ts_waiters[queue]++;
 
-    lwp_lock(l);
-    lwp_unlock_to(l, chain_lock);
+    lwp_lock_with(l, chain_lock);
 
     /* A thread that waits for a lock is in the kernel and soon needs it back. */
     const int kpribase = l->l_kpribase;

@@ -28,6 +28,7 @@ static sysctl_setup_function *const functions[] = {
     sysctl_select_setup,
     sysctl_kern_pipe_setup,
     sysctl_pset_setup,
+    sysctl_hw_devices_setup,
 };
 /* clang-format on */
 

@@ -300,16 +300,11 @@ void lwp_start(lwp *l, unsigned flags)
 /* The second half of the context switch, for a thread that never made a first one. */
 void lwp_startup(lwp *previous, lwp *l)
 {
-    cpu_info *ci = l->l_cpu;
-
     KASSERT(kpreempt_disabled());
     KASSERTMSG(l == curlwp, "l %p curlwp %p prevlwp %p", (void *)l, (void *)curlwp,
                (void *)previous);
-    KASSERT(ci->ci_mtx_count == -2);
     switch_finish(previous);
-    ci->ci_mtx_count = 0;
-    if (l->l_proc->p_vmspace)
-        pmap_activate(l);
+    pmap_switch(l);
     pcu_switchpoint(l); /* the registers that the new thread inherits are in memory; the units are
                            its creator's */
     spl0();

@@ -15,6 +15,7 @@
 #include "kern/process/pstats.h"
 #include "kern/process/uidinfo.h"
 #include "kern/sched/preempt.h"
+#include "kern/sched/run_time.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
@@ -150,7 +151,8 @@ static void leave_usage(lwp *l)
 {
     proc *p = l->l_proc;
 
-    bintime_add(&p->p_rtime, &l->l_rtime);
+    const bintime used = lwp_run_time(l);
+    bintime_add(&p->p_rtime, &used);
     p->p_pctcpu += l->l_pctcpu;
     l->l_ru.ru_nvcsw += l->l_ncsw - l->l_nivcsw;
     l->l_ru.ru_nivcsw += l->l_nivcsw;

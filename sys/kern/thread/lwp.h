@@ -104,8 +104,8 @@ struct lwp_fresh {
     /* Scheduler. */
     void *l_addr; /* uarea: kernel stack and saved registers */
     tailq_link<lwp> l_runq;
-    bintime l_rtime; /* total run time */
-    bintime l_stime; /* uptime when it was last switched in */
+    std::uint64_t l_rtime; /* total run time: see kern/sched/run_time.h */
+    std::uint32_t l_stime; /* what the CPU's counter showed when it was last charged */
     unsigned l_flag;
     int l_class;
     int l_kpribase;
@@ -246,6 +246,26 @@ inline kmutex *lwp_setlock(lwp *l, kmutex *lock)
     membar_exit();
     l->l_mutex = lock;
     return old;
+}
+
+/*
+ * The current thread goes to sleep: a lock that it holds protects it from now on. There is nobody
+ * to keep out of the old one, as there is one CPU.
+ */
+inline void lwp_lock_with(lwp *l, kmutex *held)
+{
+    KASSERT_TEXT(l->l_mutex->mtx_lock == 0 && held->mtx_lock != 0, "mutex_owned(newmtx)");
+    l->l_mutex = held;
+}
+
+/* The effective priority: with what sleeping in the kernel adds, and what others lent. */
+inline int lwp_eprio(const lwp *l)
+{
+    int priority = l->l_priority;
+
+    if (l->l_kpriority && priority < PRI_KERNEL && (l->l_flag & LW_SYSTEM) == 0)
+        priority = (priority >> 1) + l->l_kpribase;
+    return priority > l->l_auxprio ? priority : l->l_auxprio;
 }
 
 extern list<lwp, &lwp::l_list> alllwp;

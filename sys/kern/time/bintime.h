@@ -30,6 +30,12 @@ inline void bintime_sub(bintime *from, const bintime *less)
     from->sec -= less->sec;
 }
 
+/* So many steps of a clock that makes `rate` in a second. */
+inline bintime bintime_of(std::uint64_t steps, std::uint32_t rate)
+{
+    return {std::int64_t(steps / rate), ((steps % rate << 32) / rate) << 32};
+}
+
 inline timespec bintime2timespec(const bintime *bt)
 {
     return {bt->sec, std::int32_t((1000000000 * (bt->frac >> 32)) >> 32)};

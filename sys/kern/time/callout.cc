@@ -270,8 +270,7 @@ static void wait_for_handler(callout_cpu *cc)
     cc->cc_nwait++;
     cc->cc_ev_block.ev_count++;
     l->l_kpriority = true;
-    lwp_lock(l);
-    lwp_unlock_to(l, &cc->cc_lock);
+    lwp_lock_with(l, &cc->cc_lock);
     sleepq_enqueue(&cc->cc_sleepq, cc, "callout", &sleep_syncobj, false);
     sleepq_block(0, false, &sleep_syncobj);
 }

@@ -25,12 +25,7 @@ constinit int stathz = 0;
 
 static constinit int hardscheddiv =
     6; /* ticks from one call of the scheduler's clock to the next */
-static constinit volatile int hardclock_ticks = 0;
-
-unsigned getticks()
-{
-    return hardclock_ticks;
-}
+constinit volatile int hardclock_ticks = 0;
 
 /* The tick as a counter: for machines that have nothing better. */
 

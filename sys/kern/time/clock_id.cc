@@ -4,6 +4,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/process/pidtable.h"
 #include "kern/process/proc.h"
+#include "kern/sched/run_time.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
@@ -40,13 +41,7 @@ static int thread_time(lwpid_t lid, timespec *used)
     if (!l)
         return ESRCH;
     lwp_lock(l);
-    bintime time = l->l_rtime;
-    if (l->l_pflag & LP_RUNNING) {
-        bintime now;
-        binuptime(&now);
-        bintime_add(&time, &now);
-        bintime_sub(&time, &l->l_stime);
-    }
+    const bintime time = lwp_run_time(l);
     lwp_unlock(l);
     *used = bintime2timespec(&time);
     return 0;

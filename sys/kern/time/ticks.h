@@ -9,13 +9,18 @@ extern "C" {
 extern int hz;
 extern int tick;    /* microseconds */
 extern int tickadj; /* of these, how much a slow correction of the clock may change one */
-extern int stathz;  /* of the statistics clock; 0: it has none of its own */
+extern volatile int hardclock_ticks;
+extern int stathz; /* of the statistics clock; 0: it has none of its own */
 
 void initclocks();
-unsigned getticks();
 
 /* Called by the machine at every tick, at IPL_SCHED. */
 void hardclock(clockframe *);
+}
+
+inline unsigned getticks()
+{
+    return hardclock_ticks;
 }
 
 inline int mstohz(int milliseconds)

@@ -16,18 +16,6 @@
 constinit module_hook<int(tty *, unsigned long, void *, int, lwp *)> tty_ttioctl_60_hook = {};
 constinit module_hook<int(tty *, unsigned long, void *, int, lwp *)> tty_ttioctl_43_hook = {};
 
-/* Commands of older programs, which the hooks know. */
-enum : std::uint32_t {
-    OTIOCSETD = 0x80047401,
-    OTIOCSETP = 0x80067409,
-    OTIOCSETN = 0x8006740a,
-    OTIOCSETC = 0x80067411,
-    OTIOCSLTC = 0x80067475,
-    OTIOCLBIS = 0x8004747f,
-    OTIOCLBIC = 0x8004747e,
-    OTIOCLSET = 0x8004747d,
-};
-
 /* Only the foreground may do these. */
 static bool changes_terminal(std::uint32_t command)
 {

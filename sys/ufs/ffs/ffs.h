@@ -64,6 +64,16 @@ int ffs_bufwr(vnode *, uio *, int ioflag, kauth_cred *);
 int ufs_balloc_range(vnode *, off_t, off_t length, kauth_cred *, int flags);
 extern const genfs_ops ffs_genfsops;
 
+/* Extended attributes: all of a file's, as its area has them. Or it has those that it had. */
+int ffs_replace_attributes(inode *, const char *area, std::uint32_t size, kauth_cred *);
+int ffs_openextattr(vop_openextattr_args *);
+int ffs_closeextattr(vop_closeextattr_args *);
+int ffs_getextattr(vop_getextattr_args *);
+int ffs_setextattr(vop_setextattr_args *);
+int ffs_listextattr(vop_listextattr_args *);
+int ffs_deleteextattr(vop_deleteextattr_args *);
+int ffsext_strategy(vop_strategy_args *); /* of FIFOs */
+
 /* The superblock and the summary. */
 bool ffs_superblock_validate(const fs *);
 void ffs_oldfscompat_read(fs *, ufsmount *, std::int64_t location);

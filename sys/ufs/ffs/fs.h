@@ -409,3 +409,9 @@ constexpr std::int32_t ffs_blksize(const fs *fs, std::uint64_t size, std::int64_
     return static_cast<std::int32_t>(
         ffs_fragroundup(fs, ffs_blkoff(fs, static_cast<std::int64_t>(size))));
 }
+
+/* What an area of extended attributes adds to a file's `blocks`. */
+constexpr std::uint64_t ffs_units_of_attributes(const fs *fs, std::uint32_t size)
+{
+    return static_cast<std::uint64_t>(ffs_btodb(ffs_fragroundup(fs, size)));
+}

@@ -4,9 +4,11 @@
 
 bool ufs_is_short_link(const ufsmount *ump, const ufs2_dinode &din)
 {
-    const std::int32_t longest = ump->um_fs->fs_maxsymlinklen;
+    const fs *fs = ump->um_fs;
+    const std::int32_t longest = fs->fs_maxsymlinklen;
     return (din.mode & S_IFMT) == S_IFLNK &&
-           (din.size < std::uint64_t(longest) || (longest <= 0 && din.blocks == 0));
+           (din.size < std::uint64_t(longest) ||
+            (longest <= 0 && din.blocks == ffs_units_of_attributes(fs, din.extsize)));
 }
 
 /* A device's number has the whole first pointer, and text stays as it is. */

@@ -275,43 +275,19 @@ static int grow(inode *ip, std::uint64_t length, int ioflag, kauth_cred *cred)
     return ffs_update(vp, nullptr, nullptr, 0);
 }
 
-static int drop_attributes(inode *ip)
-{
-    ufs2_dinode &din = ip->i_din;
-    const fs *fs = ip->fs();
-    const ufs2_dinode old = din;
-    din.extsize = 0;
-    for (disk_i64 &pointer : din.extblk)
-        pointer = 0;
-    ip->i_state |= IN_CTIME_DUE;
-    if (int error = ffs_update(ITOV(ip), nullptr, nullptr, UPD_WAIT)) {
-        din = old;
-        return error;
-    }
-    for (int i = 0; i < UFS_NXADDR; i++)
-        if (old.extblk[i]) {
-            const int size = ffs_blksize(fs, old.extsize, i);
-            ffs_release(ip, old.extblk[i], size);
-            din.blocks -= ffs_btodb(size);
-        }
-    ip->i_state |= IN_CHANGED;
-    return 0;
-}
-
 int ffs_truncate(vnode *vp, std::uint64_t length, int ioflag, kauth_cred *cred)
 {
     inode *ip = VTOI(vp);
     ufs2_dinode &din = ip->i_din;
+    if (ioflag & IO_EXT && din.extsize != 0)
+        if (int error = ffs_replace_attributes(ip, nullptr, 0, cred))
+            return error;
     if (vp->v_type == VBLK || vp->v_type == VCHR || vp->v_type == VFIFO || vp->v_type == VSOCK)
         return 0;
     if (std::int64_t(length) < 0)
         return EINVAL;
     if (length > ip->i_ump->um_maxfilesize && length > din.size)
         return EFBIG;
-    if (ioflag & IO_EXT && din.extsize > 0)
-        if (int error = drop_attributes(ip))
-            return error;
-
     if (ufs_is_short_link(ip->i_ump, din)) {
         if (length != 0)
             return EINVAL;

@@ -84,6 +84,13 @@ static constexpr vnodeopv_entry_desc common_entries[] = {
     {},
 };
 
+/* Of all but devices, whose operations have no way to the volume's disk. */
+static constexpr vnodeopv_entry_desc attribute_entries[] = {
+    vop<ffs_openextattr>, vop<ffs_closeextattr>, vop<ffs_getextattr>,
+    vop<ffs_setextattr>,  vop<ffs_listextattr>,  vop<ffs_deleteextattr>,
+    {},
+};
+
 static constexpr vnodeopv_entry_desc file_entries[] = {
     vop_default<vn_default_error>,
     vop<genfs_parsepath>,
@@ -136,15 +143,18 @@ static constexpr vnodeopv_entry_desc fifo_entries[] = {
     vop<ufs_bmap>,
     vop<ufs_pathconf>,
     vop<ffs_fsync>,
-    vop<ufs_strategy>,
+    vop<ffsext_strategy>,
     {},
 };
 
-static constinit const auto ffs_vnodeop_entries = vop_join(file_entries, common_entries);
+static constexpr auto entries_with_attributes = vop_join(attribute_entries, common_entries);
+static constinit const auto ffs_vnodeop_entries =
+    vop_join(file_entries, entries_with_attributes.list);
 static constexpr auto device_node_entries = vop_join(device_entries, common_entries);
 static constinit const auto ffs_specop_entries =
     vop_join(specop_entries, device_node_entries.list);
-static constinit const auto ffs_fifoop_entries = vop_join(fifo_entries, common_entries);
+static constinit const auto ffs_fifoop_entries =
+    vop_join(fifo_entries, entries_with_attributes.list);
 
 static constinit const vnodeopv_desc ffs_vnodeop_opv_desc = {&ffs_vnodeop_p,
                                                              ffs_vnodeop_entries.list};

@@ -79,9 +79,11 @@ int ufs_bmaparray(vnode *vp, daddr_t lbn, daddr_t *blkno, int *run)
     const int most = run ? int(MAXPHYS) / fs->fs_bsize - 1 : 0;
     std::int64_t address;
     int following = 0;
-    if (lbn < 0)
+    if (lbn < -UFS_NXADDR)
         return EINVAL;
-    if (lbn < UFS_NDADDR) {
+    if (lbn < 0) {
+        address = ip->i_din.extblk[-1 - lbn];
+    } else if (lbn < UFS_NDADDR) {
         const disk_i64 *db = ip->i_din.db;
         address = db[lbn];
         while (following < most && lbn + following + 1 < UFS_NDADDR &&

@@ -69,9 +69,9 @@ static bool is_loaded(const pmap *map)
     return curcpu()->ci_pmap_user_segtab == map->pm_segtab;
 }
 
-static void pmap_unload(pmap *map)
+static void pmap_unload()
 {
-    pmap_tlb_asid_deactivate(map);
+    pmap_tlb_asid_deactivate();
     curcpu()->ci_pmap_user_segtab = &pmap_empty_segtab;
 }
 
@@ -89,7 +89,7 @@ void pmap_destroy(pmap *map)
     {
         kpreempt_guard guard;
         if (is_loaded(map))
-            pmap_unload(map);
+            pmap_unload();
         pmap_tlb_asid_release_all(map);
         pmap_segtab_destroy(map);
     }
@@ -127,7 +127,21 @@ void pmap_deactivate(lwp *l)
     if (!map)
         return;
     KASSERT(l == curlwp || l->l_cpu == curlwp->l_cpu);
-    pmap_unload(map);
+    pmap_unload();
+}
+
+/* Threads of one process leave the map where it is; those of the kernel use none. */
+void pmap_switch(lwp *l)
+{
+    const pmap *map = user_map_of(l);
+    const pmap_segtab *wanted = map ? map->pm_segtab : &pmap_empty_segtab;
+
+    if (curcpu()->ci_pmap_user_segtab == wanted)
+        return;
+    if (map)
+        pmap_activate(l);
+    else
+        pmap_unload();
 }
 
 /*
@@ -139,7 +153,7 @@ bool pmap_remove_all(pmap *map)
     KASSERT_TEXT(map != pmap_kernel(), "pmap != pmap_kernel()");
     kpreempt_guard guard;
     if (is_loaded(map)) {
-        pmap_unload(map);
+        pmap_unload();
         map->pm_flags |= PMAP_DEFERRED_ACTIVATE;
     }
     pmap_tlb_asid_release_all(map);

@@ -93,6 +93,7 @@ void pmap_reference(pmap *);
 void pmap_destroy(pmap *);
 void pmap_activate(lwp *);
 void pmap_deactivate(lwp *);
+void pmap_switch(lwp *); /* part of a switch: the CPU goes on with the current thread's map */
 bool pmap_remove_all(pmap *);
 void pmap_update(pmap *);
 

@@ -94,7 +94,6 @@ void pmap_tlb_asid_acquire(pmap *map, lwp *l)
 {
     pmap_asid_info *pai = &map->pm_pai[0];
 
-    KASSERT(kpreempt_disabled());
     if (map == pmap_kernel())
         return;
     if (__builtin_expect(pai->pai_asid == 0, 0))
@@ -108,9 +107,8 @@ void pmap_tlb_asid_acquire(pmap *map, lwp *l)
     tlb_set_asid(pai->pai_asid);
 }
 
-void pmap_tlb_asid_deactivate(pmap *)
+void pmap_tlb_asid_deactivate()
 {
-    KASSERT(kpreempt_disabled());
     curcpu()->ci_pmap_asid_cur = KERNEL_PID;
     tlb_set_asid(KERNEL_PID);
 }
