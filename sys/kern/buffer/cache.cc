@@ -756,9 +756,12 @@ void brelse(buf *bp, unsigned set)
     KASSERT_TEXT(!bp->b_iodone, "bp->b_iodone == NULL");
     if (!(bp->b_oflags & BO_DELWRI))
         bp->b_flags &= ~B_COWDONE;
-    if (bp->b_freelistindex == -1)
-        put_on_queue(bp, BQ_LRU);
-    bp->b_cflags = BC_USED;
+    if (bp->b_freelistindex == BQ_LRU) {
+        bp->b_cflags = BC_USED;
+        return;
+    }
+    put_on_queue(bp, BQ_LRU);
+    bp->b_cflags = 0;
 }
 
 void binvalbuf(vnode *vp, daddr_t block)

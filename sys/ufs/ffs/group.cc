@@ -31,8 +31,7 @@ static constexpr run_table run_tables[] = {make_run_table(1), make_run_table(2),
 
 static bool is_inside(const fs *fs, std::int64_t offset, std::int64_t bits)
 {
-    return offset >= std::int64_t{offsetof(cg, cg_maps)} &&
-           offset + (bits + 7) / 8 <= fs->fs_cgsize;
+    return offset >= std::int64_t{offsetof(cg, cg_maps)} && offset + (bits + 7) / 8 <= fs->fs_cgsize;
 }
 
 /* Everything that is used as an index later on. */
@@ -47,8 +46,7 @@ static bool is_sound(const fs *fs, const cg *cgp, std::uint32_t index)
         return false;
     auto reserved_inodes_used = [&] { return index > 0 || (cg_inosused(header)[0] & 7) == 7; };
     if (cg_is_old(cgp))
-        return reserved_inodes_used() && ipg <= 8 * sizeof(ocg::cg_iused) &&
-               fs->fs_contigsumsize <= 0 &&
+        return reserved_inodes_used() && ipg <= 8 * sizeof(ocg::cg_iused) && fs->fs_contigsumsize <= 0 &&
                std::int64_t{offsetof(ocg, cg_free)} + (fpg + 7) / 8 <= fs->fs_cgsize;
     if (!is_inside(fs, cgp->cg_iusedoff, ipg) || !is_inside(fs, cgp->cg_freeoff, fpg) ||
         !reserved_inodes_used())
@@ -59,8 +57,7 @@ static bool is_sound(const fs *fs, const cg *cgp, std::uint32_t index)
         return false;
     return fs->fs_contigsumsize <= 0 ||
            (std::uint32_t(cgp->cg_nclusters) <= fpg >> fs->fs_fragshift &&
-            is_inside(fs, cgp->cg_clusteroff, cgp->cg_nclusters) &&
-            cgp->cg_clustersumoff % 4 == 0 &&
+            is_inside(fs, cgp->cg_clusteroff, cgp->cg_nclusters) && cgp->cg_clustersumoff % 4 == 0 &&
             is_inside(fs, cgp->cg_clustersumoff, 32ll * (fs->fs_contigsumsize + 1)));
 }
 
@@ -75,11 +72,11 @@ cylinder_group::cylinder_group(ufsmount *ump, std::uint32_t index) : ump_(ump), 
         return;
     if (is_sound(fs_, cgp_, index)) {
         bp_->b_flags |= B_SOUND;
-        return;
+    } else {
+        brelse(bp_, 0);
+        bp_ = nullptr;
+        error_ = ffs_damaged(ump, "cylinder group %u", index);
     }
-    brelse(bp_, 0);
-    bp_ = nullptr;
-    error_ = ffs_damaged(ump, "cylinder group %u", index);
 }
 
 cylinder_group::~cylinder_group()
@@ -103,8 +100,7 @@ void cylinder_group::set_changed()
 {
     changed_ = true;
     cgp_->cg_old_time = std::int32_t(time_second);
-    if (!cg_is_old(cgp_) &&
-        (fs_->fs_magic != FS_UFS1_MAGIC || fs_->fs_old_flags & FS_FLAGS_UPDATED))
+    if (!cg_is_old(cgp_) && (fs_->fs_magic != FS_UFS1_MAGIC || fs_->fs_old_flags & FS_FLAGS_UPDATED))
         cgp_->cg_time = time_second;
 }
 
@@ -167,8 +163,7 @@ void cylinder_group::count_cluster(std::int32_t block, int by)
     map[block / 8] ^= 1 << block % 8;
 
     int behind = 0, before = 0;
-    while (behind < longest && block + 1 + behind < cgp_->cg_nclusters &&
-           is_free(block + 1 + behind))
+    while (behind < longest && block + 1 + behind < cgp_->cg_nclusters && is_free(block + 1 + behind))
         behind++;
     while (before < longest && block - 1 - before >= 0 && is_free(block - 1 - before))
         before++;
@@ -196,9 +191,9 @@ void cylinder_group::count_rotation(std::int32_t at, int by)
     int position = 0;
     if (positions > 1 && fs_->fs_old_nsect > 0 && fs_->fs_old_npsect > 0) {
         const std::int64_t s = sector % fs_->fs_old_spc, per_track = fs_->fs_old_nsect;
-        position =
-            int((s % per_track * fs_->fs_old_interleave + s / per_track * fs_->fs_old_trackskew) %
-                per_track * positions / fs_->fs_old_npsect);
+        position = int((s % per_track * fs_->fs_old_interleave +
+                        s / per_track * fs_->fs_old_trackskew) %
+                       per_track * positions / fs_->fs_old_npsect);
     }
     if (position < 0 || position >= max(positions, 1))
         return;
@@ -227,11 +222,9 @@ void cylinder_group::count_inodes(int free, int directories)
     cgp_->cg_cs.cs_nifree += free;
     summary.cs_nifree += free;
     fs_->fs_cstotal.cs_nifree += free;
-    if (directories != 0) {
-        cgp_->cg_cs.cs_ndir += directories;
-        summary.cs_ndir += directories;
-        fs_->fs_cstotal.cs_ndir += directories;
-    }
+    cgp_->cg_cs.cs_ndir += directories;
+    summary.cs_ndir += directories;
+    fs_->fs_cstotal.cs_ndir += directories;
     fs_->fs_fmod = 1;
     set_changed();
 }

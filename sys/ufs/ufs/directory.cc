@@ -74,7 +74,8 @@ static int append_chunk(vnode *dvp, off_t offset, direct *entry, const component
     inode *dp = VTOI(dvp);
     const unsigned size = ufs_dirsiz(entry->namlen);
     buf *bp;
-    if (int error = ffs_balloc(dvp, offset, UFS_DIRBLKSIZ, cnp->cn_cred, BA_CLRBUF | BA_SYNC, &bp))
+    if (int error =
+            ffs_balloc(dvp, offset, UFS_DIRBLKSIZ, cnp->cn_cred, BA_CLRBUF | BA_SYNC, &bp))
         return error;
     dp->i_din.size = offset + UFS_DIRBLKSIZ;
     dp->i_state |= IN_CHANGED;
@@ -134,8 +135,8 @@ int ufs_direnter(vnode *dvp, const ufs_lookup_results &place, direct *entry,
     if (int error = ufs_blkatoff(dvp, place.ulr_offset, &region, &bp, B_MODIFY))
         return error;
     const unsigned size = ufs_dirsiz(entry->namlen);
-    direct *to =
-        make_room(reinterpret_cast<char *>(region), place.ulr_offset, place.ulr_count, entry);
+    direct *to = make_room(reinterpret_cast<char *>(region), place.ulr_offset,
+                           place.ulr_count, entry);
     if (!to) {
         brelse(bp, BC_INVAL);
         return ufs_dirbad(dp, place.ulr_offset, "no room where there was some");
@@ -155,8 +156,7 @@ int ufs_direnter(vnode *dvp, const ufs_lookup_results &place, direct *entry,
     return ffs_log_update(dvp, UPD_DIROP);
 }
 
-int ufs_dirremove(vnode *dvp, const ufs_lookup_results &place, inode *loser,
-                  std::uint32_t name_flags)
+int ufs_dirremove(vnode *dvp, const ufs_lookup_results &place, inode *loser, std::uint32_t name_flags)
 {
     inode *dp = VTOI(dvp);
     buf *bp;
@@ -288,23 +288,22 @@ int ufs_readdir(vop_readdir_args *ap)
     int count = 0;
     off_t next = start;
     bool inside = false;
-    int error =
-        each_entry(dp, start & -off_t{UFS_DIRBLKSIZ}, [&](const direct &entry, off_t offset) {
-            if (offset < start) {
-                inside = offset + entry.reclen > start;
-                return !inside;
-            }
-            if (entry.ino) {
-                if (filled + DIRENT_SIZE(entry.namlen) > room)
-                    return false;
-                filled += fill_dirent(reinterpret_cast<dirent *>(records + filled), entry);
-                if (cookies)
-                    cookies[count] = offset + entry.reclen;
-                count++;
-            }
-            next = offset + entry.reclen;
-            return true;
-        });
+    int error = each_entry(dp, start & -off_t{UFS_DIRBLKSIZ}, [&](const direct &entry, off_t offset) {
+        if (offset < start) {
+            inside = offset + entry.reclen > start;
+            return !inside;
+        }
+        if (entry.ino) {
+            if (filled + DIRENT_SIZE(entry.namlen) > room)
+                return false;
+            filled += fill_dirent(reinterpret_cast<dirent *>(records + filled), entry);
+            if (cookies)
+                cookies[count] = offset + entry.reclen;
+            count++;
+        }
+        next = offset + entry.reclen;
+        return true;
+    });
     if (error == 0 && (inside || (filled == 0 && next < off_t(dp->i_din.size))))
         error = EINVAL;
     if (error == 0)

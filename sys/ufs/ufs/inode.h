@@ -39,8 +39,7 @@ enum : std::uint32_t {
  */
 struct ufs_lookup_results {
     std::int32_t ulr_offset; /* of the entry, or of the free region */
-    std::int32_t
-        ulr_count; /* size of the region, 0: append; or back to the entry before, 0: none */
+    std::int32_t ulr_count;  /* size of the region, 0: append; or back to the entry before, 0: none */
     std::uint32_t ulr_reclen;    /* of the entry */
     std::int32_t ulr_useful_end; /* nothing but free space from here on; 0: not known */
     std::int32_t ulr_start_hint; /* chunk of the last name that was found, for the next one */
@@ -72,11 +71,11 @@ struct inode {
     std::uint64_t i_revision; /* grows with every modification */
     lockf *i_locks;
     ufs_lookup_results i_lookup;
-    std::int64_t i_first_data_blk; /* of a file that must lie in one piece, as its indirect blocks */
+    std::int64_t i_first_data_blk; /* of a file that must be in one piece, as its indirect blocks */
     std::int64_t i_first_indir_blk;
-    int i_ea_opens; /* changes of attributes that belong together, */
-    int i_ea_error; /* and what the first of them that failed had */
-    ufs2_dinode i_din; /* last */
+    int i_ea_opens;    /* changes of attributes that belong together, */
+    int i_ea_error;    /* and what the first of them that failed had */
+    ufs2_dinode i_din; /* last: what is before it begins as zeros */
 
     ::fs *fs() const { return i_ump->um_fs; }
     std::uint32_t group() const { return ffs_ino_to_cg(fs(), std::uint32_t(i_number)); }
