@@ -328,12 +328,21 @@ ENTRY(user_syscall)
     lw      $t2, L_KPRIORITY($t8)           /* with what is still held: ast() sees to it */
     lw      $t3, %lo(cpu_info_store + CI_MTX_COUNT)($t1)
     lw      $t1, %lo(cpu_info_store + CI_WANT_RESCHED)($t1)
-    or      $t0, $t0, $t2
+    or      $t3, $t0, $t3
+    or      $t1, $t1, $t2
     or      $t1, $t1, $t3
-    or      $t0, $t0, $t1
-    beqz    $t0, user_interrupt_return
+    beqz    $t1, user_interrupt_return
     lw      $t0, UTF + TF_LO($sp)
-    b       user_ast
+    bnez    $t3, user_ast
+
+    /* Only the scheduler wants something: that leaves s0 to s8 alone. */
+    lw      $t0, UTF + TF_SR($sp)
+    ins     $t0, $zero, 1, 4
+    move    $a0, $t8
+    mtc0    $t0, C0_STATUS
+    jal     userret_schedule
+    ehb
+    b       1b
     nop
 
 2:  move    $a0, $t8
