@@ -12,6 +12,13 @@ extern "C" {
 int copyin(user_ptr<const void>, void *kernel, std::size_t length);
 int copyout(const void *kernel, user_ptr<void>, std::size_t length);
 
+/*
+ * The same for who holds a lock: where a page would have to be brought in first, nothing waits for
+ * it, and the result is EFAULT.
+ */
+int copyin_now(user_ptr<const void>, void *kernel, std::size_t length);
+int copyout_now(const void *kernel, user_ptr<void>, std::size_t length);
+
 /* With the terminating NUL counted in *done. ENAMETOOLONG when none lies within the maximum. */
 int copyinstr(user_ptr<const char>, void *kernel, std::size_t maximum, std::size_t *done);
 int copyoutstr(const void *kernel, user_ptr<char>, std::size_t maximum, std::size_t *done);

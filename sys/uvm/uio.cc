@@ -55,16 +55,6 @@ int copyout_vmspace(vmspace *vm, const void *kernel, user_ptr<void> user, std::s
     return copy_foreign(vm, const_cast<void *>(kernel), user, length, UIO_WRITE);
 }
 
-static inline void advance(uio *uio, std::size_t moved)
-{
-    iovec *iov = uio->uio_iov;
-
-    iov->iov_base = iov->iov_base.as<char>() + moved;
-    iov->iov_len -= moved;
-    uio->uio_offset += moved;
-    uio->uio_resid -= moved;
-}
-
 [[gnu::noinline]] static int move_pieces(void *buffer, std::size_t n, uio *uio)
 {
     vmspace *vm = uio->uio_vmspace;
@@ -91,7 +81,7 @@ static inline void advance(uio *uio, std::size_t moved)
         if (error)
             return error;
 
-        advance(uio, piece);
+        uio_advance(uio, piece);
         at += piece;
         n -= piece;
     }
@@ -110,7 +100,7 @@ int uiomove(void *buffer, std::size_t n, uio *uio)
     const int error = uio->uio_rw == UIO_READ ? copyout(buffer, iov->iov_base, n)
                                               : copyin(iov->iov_base, buffer, n);
     if (error == 0)
-        advance(uio, n);
+        uio_advance(uio, n);
     return error;
 }
 

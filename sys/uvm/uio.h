@@ -42,11 +42,22 @@ struct uio {
     vmspace *uio_vmspace;
 };
 
+/* So much of the current piece has been moved. */
+inline void uio_advance(uio *uio, std::size_t moved)
+{
+    iovec *iov = uio->uio_iov;
+
+    iov->iov_base = iov->iov_base.as<char>() + moved;
+    iov->iov_len -= moved;
+    uio->uio_offset += moved;
+    uio->uio_resid -= moved;
+}
+
 /* A transfer of one buffer, which is the kernel's unless the caller sets `uio_vmspace`. */
 struct buffer_uio : uio {
     buffer_uio(::uio_rw direction, void *buffer, std::size_t length, off_t offset)
-        : uio{&piece, 1, offset, length, direction, nullptr},
-          piece{as_user_ptr(buffer), std::uint32_t(length)}
+        : uio{&piece, 1, offset, length, direction, nullptr}, piece{as_user_ptr(buffer),
+                                                                    std::uint32_t(length)}
     {
         uio_setup_sysspace(this);
     }

@@ -107,6 +107,25 @@ static void write_together()
     compare();
 }
 
+/* What is read or written is memory that shows the same file, of which nothing is mapped yet. */
+static void copy_within()
+{
+    CHECK(munmap(mapped, MOST) == 0);
+    mapped = static_cast<unsigned char *>(
+        mmap(nullptr, MOST, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    static constexpr struct {
+        unsigned to, from, length;
+    } copies[] = {{100, 3 * PAGE - 100, 2 * PAGE}, {6 * PAGE + 7, PAGE, PAGE}, {4000, 10, 50}};
+    for (const auto &[to, from, length] : copies) {
+        CHECK(pwrite(fd, mapped + from, length, to) == int(length));
+        memcpy(wanted->bytes + to, wanted->bytes + from, length);
+        CHECK(pread(fd, mapped + from, length, to + 1) == int(length));
+        memcpy(wanted->bytes + from, wanted->bytes + to + 1, length);
+    }
+    CHECK(pwrite(fd, reinterpret_cast<void *>(16), PAGE, 50) == -1);
+    compare();
+}
+
 static void keep_private()
 {
     void *at = mmap(nullptr, MOST, PROT_READ | PROT_WRITE, MAP_PRIVATE, fd, 0);
@@ -159,6 +178,7 @@ int main()
     take_turns();
     write_together();
     keep_private();
+    copy_within();
     read_behind_the_end();
     compare();
     store_into_hole();

@@ -81,6 +81,14 @@ static bool write_file(const char *name, int file, unsigned size, unsigned from 
     return good;
 }
 
+static bool shorten(const char *name, off_t size)
+{
+    const int fd = open(name, O_RDWR);
+    const bool good = worked(fd) && worked(ftruncate(fd, size)) && worked(fsync(fd));
+    close(fd);
+    return good;
+}
+
 /* What cannot be read is an error, and what is read has to be right. */
 static void verify(const char *name, int file, unsigned size, unsigned hole = 0)
 {
@@ -303,7 +311,7 @@ static void use()
     else
         large = false;
     const bool sparse = write_file("/mnt/sparse", 41, 6000100, 6000000);
-    const bool shorter = worked(truncate("/mnt/sparse", 5000000));
+    const bool shorter = shorten("/mnt/sparse", 5000000);
     bool sure_of_attributes[OWNERS] = {};
     if (use_named())
         set_attributes(sure_of_attributes);

@@ -6,9 +6,11 @@
 #include "kern/alloc/kmem.h"
 #include "kern/descriptor/fd_impl.h"
 #include "kern/descriptor/syscalls.h"
+#include "kern/pipe/pipe.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "kern/trace/ktrace.h"
+#include "kern/vfs/resident.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
@@ -84,13 +86,8 @@ static inline file *get_open_for(int fd, unsigned mode)
     return __builtin_expect(fp && (fp->f_flag & mode), 1) ? fp.keep() : nullptr;
 }
 
-/*
- * The calls that programs make most. A process with one thread need not hold the descriptor: who
- * could close it is busy here, and only that thread could start another one. The call's record
- * keeps what is needed after the transfer, since each value in a register must be saved.
- */
-[[gnu::noinline]] static int slow_call(int fd, unsigned mode, user_ptr<void> buffer,
-                                       std::size_t count, register_t *result)
+static inline int call_any(int fd, unsigned mode, user_ptr<void> buffer, std::size_t count,
+                           register_t *result)
 {
     fd_guard fp(fd, get_open_for(fd, mode));
     return fp ? transfer_one(fd, fp, buffer, count, &fp->f_offset, FOF_UPDATE_OFFSET, result,
@@ -98,25 +95,24 @@ static inline file *get_open_for(int fd, unsigned mode)
               : int{EBADF};
 }
 
-/* The descriptor, while nobody shares the table and it is open for this. */
-static inline file *find_own(unsigned fd, unsigned mode)
+[[gnu::noinline]] int read_any(lwp *, const sys_read_args *args, register_t *result)
 {
-    const filedesc *fdp = curlwp->l_fd;
-    const fdtab *dt = fdp->fd_dt;
-    if (fd >= dt->dt_nfiles || fdp->fd_refcnt != 1 || !dt->dt_ff[fd])
-        return nullptr;
-    file *fp = dt->dt_ff[fd]->ff_file;
-    return fp && fp->f_flag & mode ? fp : nullptr;
+    return call_any(args->fd, FREAD, args->buf, args->nbyte, result);
 }
 
-template <uio_rw direction, class Arguments>
-static inline int quick_call(const Arguments *args, register_t *result)
+[[gnu::noinline]] int write_any(lwp *, const sys_write_args *args, register_t *result)
 {
-    constexpr unsigned mode = direction == UIO_READ ? FREAD : FWRITE;
-    file *fp = find_own(args->fd, mode);
-    if (__builtin_expect(!fp || args->nbyte > LONGEST || ktrace_on, 0))
-        return slow_call(args->fd, mode, args->buf.template as<void>(), args->nbyte, result);
+    return call_any(args->fd, FWRITE, args->buf.as<void>(), args->nbyte, result);
+}
 
+/*
+ * The calls that programs make most. A process with one thread need not hold the descriptor: who
+ * could close it is busy here, and only that thread could start another one. The call's record
+ * keeps what is needed after the transfer, since each value in a register must be saved.
+ */
+template <uio_rw direction, class Arguments>
+static inline int call_own(file *fp, const Arguments *args, register_t *result)
+{
     iovec segment = {args->buf.template as<void>(), args->nbyte};
     uio uio = {
         .uio_iov = &segment,
@@ -133,14 +129,46 @@ static inline int quick_call(const Arguments *args, register_t *result)
     return error;
 }
 
-int sys_read(lwp *, const sys_read_args *args, register_t *result)
+[[gnu::noinline]] int read_own(file *fp, const sys_read_args *args, register_t *result)
 {
-    return quick_call<UIO_READ>(args, result);
+    return call_own<UIO_READ>(fp, args, result);
 }
 
-int sys_write(lwp *, const sys_write_args *args, register_t *result)
+[[gnu::noinline]] int write_own(file *fp, const sys_write_args *args, register_t *result)
 {
-    return quick_call<UIO_WRITE>(args, result);
+    return call_own<UIO_WRITE>(fp, args, result);
+}
+
+/* Null unless the descriptor is open for this, too. */
+static inline file *find_own(unsigned fd, unsigned mode)
+{
+    file *fp = fd_find_own(curlwp->l_fd, fd);
+    return fp && fp->f_flag & mode ? fp : nullptr;
+}
+
+int sys_read(lwp *l, const sys_read_args *args, register_t *result)
+{
+    file *fp = find_own(args->fd, FREAD);
+    if (__builtin_expect(!fp || ktrace_on, 0))
+        return read_any(l, args, result);
+    if (args->nbyte <= PIPE_BUF && fp->f_type == DTYPE_PIPE)
+        return pipe_read_few(fp, args, result);
+    if (__builtin_expect(args->nbyte > LONGEST, 0))
+        return EINVAL;
+    return fp->f_type == DTYPE_VNODE ? vn_read_call(fp, args, result) : read_own(fp, args, result);
+}
+
+int sys_write(lwp *l, const sys_write_args *args, register_t *result)
+{
+    file *fp = find_own(args->fd, FWRITE);
+    if (__builtin_expect(!fp || ktrace_on, 0))
+        return write_any(l, args, result);
+    if (args->nbyte <= PIPE_BUF && fp->f_type == DTYPE_PIPE)
+        return pipe_write_few(fp, args, result);
+    if (__builtin_expect(args->nbyte > LONGEST, 0))
+        return EINVAL;
+    return fp->f_type == DTYPE_VNODE ? vn_write_call(fp, args, result)
+                                     : write_own(fp, args, result);
 }
 
 /* The segments of a call: where they are, or a copy, on the stack if they are few. */

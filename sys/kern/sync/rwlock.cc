@@ -278,11 +278,7 @@ void rw_vector_exit(krwlock *rw)
         rw_exit_slowly(rw);
 }
 
-extern "C" {
-void rw_enter(krwlock *, krw_t) __attribute__((alias("rw_vector_enter")));
-void rw_exit(krwlock *) __attribute__((alias("rw_vector_exit")));
-int rw_tryenter(krwlock *, krw_t) __attribute__((alias("rw_vector_tryenter")));
-}
+extern "C" int rw_tryenter(krwlock *, krw_t) __attribute__((alias("rw_vector_tryenter")));
 
 void rw_downgrade(krwlock *rw)
 {

@@ -44,7 +44,10 @@ void rw_enter(krwlock *, krw_t);
 void rw_exit(krwlock *);
 int rw_tryenter(krwlock *, krw_t); /* 1 when taken */
 
-/* The same three; lock reports show them by these names. */
+/*
+ * The same three; lock reports show them by these names. The machine's rw_enter() and rw_exit()
+ * come here when the lock is not simply free, or not simply the caller's.
+ */
 void rw_vector_enter(krwlock *, krw_t);
 void rw_vector_exit(krwlock *);
 int rw_vector_tryenter(krwlock *, krw_t);

@@ -8,6 +8,7 @@
 
 struct kauth_cred;
 struct uio;
+struct vnode_resident_ops;
 
 /*
  * Space. Whoever allocates gets it at `preferred` or, failing that, as near as there is any;
@@ -68,6 +69,7 @@ int ufs_balloc_range(vnode *, off_t, off_t length, kauth_cred *, int flags);
  */
 off_t ffs_complete_end(const fs *, off_t size, off_t new_size);
 extern const genfs_ops ffs_genfsops;
+extern const vnode_resident_ops ffs_resident_ops;
 
 /* Extended attributes: all of a file's, as its area has them. Or it has those that it had. */
 int ffs_replace_attributes(inode *, const char *area, std::uint32_t size, kauth_cred *);

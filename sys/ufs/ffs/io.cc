@@ -9,6 +9,7 @@
 #include "kern/thread/lwp.h"
 #include "kern/vfs/journal.h"
 #include "kern/vfs/pages.h"
+#include "kern/vfs/resident.h"
 #include "lib/libkern/minmax.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/bmap.h"
@@ -132,14 +133,19 @@ static void drop_privileges(vnode *vp, kauth_cred *cred)
     ip->i_din.mode = mode;
 }
 
+static void mark_written(vnode *vp)
+{
+    VTOI(vp)->i_state |= IN_CHANGED;
+    if (vp->v_mount->mnt_flag & MNT_RELATIME)
+        VTOI(vp)->i_state |= IN_ATIME_DUE;
+}
+
 /* A write that failed has not happened: the file is as long as before, and so is the request. */
 static int finish_write(vnode *vp, uio *uio, int ioflag, kauth_cred *cred, std::uint64_t old_size,
                         std::size_t old_resid, int error)
 {
-    inode *ip = VTOI(vp);
-    ip->i_state |= IN_CHANGED;
-    if (vp->v_mount->mnt_flag & MNT_RELATIME)
-        ip->i_state |= IN_ATIME_DUE;
+    const inode *ip = VTOI(vp);
+    mark_written(vp);
     const std::size_t written = old_resid - uio->uio_resid;
     if (written > 0 && cred != NOCRED && ip->i_din.mode & (S_ISUID | S_ISGID))
         drop_privileges(vp, cred);
@@ -167,6 +173,37 @@ static bool has_storage(vnode *vp, off_t from, off_t to)
     }
     return true;
 }
+
+/* The same for a part below 4 GiB. Mostly that is in one of the blocks that the inode names. */
+static inline bool part_has_storage(vnode *vp, std::uint32_t from, std::uint32_t end)
+{
+    const inode *ip = VTOI(vp);
+    const fs *fs = ip->fs();
+    const std::uint32_t lbn = from >> fs->fs_bshift;
+    if (lbn < UFS_NDADDR && lbn == (end - 1) >> fs->fs_bshift && fs->fs_bsize >= int(PAGE_SIZE))
+        return ip->i_din.db[lbn] != 0;
+    const off_t step = step_of(fs);
+    return has_storage(vp, from & -step, min((end + step - 1) & -step, vp->v_size));
+}
+
+/* Nothing but pages and times change, and no part is complete that should go to the disk. */
+static bool may_overwrite(vnode *vp, std::uint32_t from, std::uint32_t end)
+{
+    const inode *ip = VTOI(vp);
+    const mount *mp = vp->v_mount;
+    if (ip->i_din.flags & APPEND || ip->i_din.mode & (S_ISUID | S_ISGID) || mp->mnt_wapbl ||
+        mp->mnt_flag & MNT_SYNCHRONOUS ||
+        (!(mp->mnt_flag & MNT_ASYNC) && (from ^ end) >= MAXPHYS) ||
+        !part_has_storage(vp, from, end))
+        return false;
+    mark_written(vp);
+    return true;
+}
+
+constinit const vnode_resident_ops ffs_resident_ops = {
+    .vro_accessed = has_been_read,
+    .vro_overwrite = may_overwrite,
+};
 
 static int write_pages(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
 {

@@ -2,6 +2,8 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
+#include "kern/cpu/info.h"
+#include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/switch.h"
 #include "kern/sysctl/hashstat.h"
@@ -16,6 +18,7 @@
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/page/pdpolicy.h"
+#include "uvm/pager/resident.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uio.h"
 
@@ -459,15 +462,13 @@ static void clear_new_pages(vaddr_t va, vsize_t length, vm_page **pages, int npa
     }
 }
 
-int ubc_uiomove(uvm_object *uobj, uio *uio, vsize_t todo, int advice, int flags)
+/* After an error, pages that were made to be overwritten are still seen to. */
+static int move_by_window(uvm_object *uobj, uio *uio, vsize_t todo, int advice, int flags)
 {
     voff_t offset = uio->uio_offset;
     int error = 0;
 
-    KASSERT(todo <= uio->uio_resid);
-    KASSERT(((flags & UBC_WRITE) != 0 && uio->uio_rw == UIO_WRITE) ||
-            ((flags & UBC_READ) != 0 && uio->uio_rw == UIO_READ));
-    while (todo > 0) {
+    do {
         vm_page *pages[WINDOW_PAGES];
         int npages = WINDOW_PAGES;
         vsize_t length = todo;
@@ -480,10 +481,46 @@ int ubc_uiomove(uvm_object *uobj, uio *uio, vsize_t todo, int advice, int flags)
         ubc_release(window, flags, pages, npages);
         offset += voff_t(length);
         todo -= length;
-        if (error != 0 && (flags & UBC_STOPONERR))
-            break;
-    }
+    } while (error != 0 && todo > 0 && !(flags & UBC_STOPONERR));
     return error;
+}
+
+/* Copy what is in memory on both sides, without a window. */
+template <bool Write>
+static void move_without_window(uvm_object *uobj, uio *uio, vsize_t todo)
+{
+    rw_write_guard guard(*uobj->vmobjlock);
+    while (todo > 0 && !curcpu()->ci_want_resched) {
+        const iovec *iov = uio->uio_iov;
+        const vsize_t length = min(length_in_page(uio->uio_offset, todo), vsize_t{iov->iov_len});
+        char *data = length > 0 ? find_resident<Write>(uobj, uio->uio_offset) : nullptr;
+        if (!data || !move_resident<Write>(data, iov->iov_base, length))
+            return;
+        uio_advance(uio, length);
+        todo -= length;
+    }
+}
+
+int ubc_uiomove(uvm_object *uobj, uio *uio, vsize_t todo, int advice, int flags)
+{
+    const std::size_t rest = uio->uio_resid - todo;
+
+    KASSERT(todo <= uio->uio_resid);
+    KASSERT(((flags & UBC_WRITE) != 0 && uio->uio_rw == UIO_WRITE) ||
+            ((flags & UBC_READ) != 0 && uio->uio_rw == UIO_READ));
+    while (uio->uio_resid > rest) {
+        if (!(flags & UBC_BUSYPAGES) && uio->uio_vmspace == curproc()->p_vmspace) {
+            if (flags & UBC_WRITE)
+                move_without_window<true>(uobj, uio, uio->uio_resid - rest);
+            else
+                move_without_window<false>(uobj, uio, uio->uio_resid - rest);
+            if (__builtin_expect(uio->uio_resid == rest, 1))
+                return 0;
+        }
+        if (int error = move_by_window(uobj, uio, uio->uio_resid - rest, advice, flags))
+            return error;
+    }
+    return 0;
 }
 
 /* Unlike memset(), this survives a page that cannot be read. */

@@ -8,6 +8,7 @@
 #include "kern/process/emul.h"
 #include "kern/process/proc.h"
 #include "kern/sync/mutex.h"
+#include "kern/sync/rwlock.h"
 #include "kern/syscall/sysent.h"
 #include "kern/thread/lwp.h"
 #include "machine/ipl.h"
@@ -24,12 +25,17 @@ void constants();
 void constants()
 {
     CONSTANT(ASM_EFAULT, EFAULT);
+    CONSTANT(ASM_ONFAULT_NOW, ONFAULT_NOW);
     CONSTANT(ASM_ENAMETOOLONG, ENAMETOOLONG);
     CONSTANT(ASM_IPL_HIGH, IPL_HIGH);
     CONSTANT(ASM_IPL_SCHED, IPL_SCHED);
     CONSTANT(ASM_IPL_VM, IPL_VM);
     CONSTANT(ASM_IPL_SOFTNET, IPL_SOFTNET);
     CONSTANT(ASM_IPL_SOFTCLOCK, IPL_SOFTCLOCK);
+
+    static_assert(RW_READER == 0);
+    CONSTANT(ASM_RW_READ_INCR, RW_READ_INCR);
+    CONSTANT(ASM_RW_WRITE_LOCKED, RW_WRITE_LOCKED);
 
     OFFSET(CI_CURLWP, cpu_info, ci_curlwp);
     OFFSET(CI_CPL, cpu_info, ci_cpl);
@@ -60,7 +66,10 @@ void constants()
     OFFSET(E_NSYSENT, emul, e_nsysent);
     OFFSET(E_SYSENT, emul, e_sysent);
     OFFSET(SY_NARG, struct sysent, sy_narg);
+    OFFSET(SY_FLAGS, struct sysent, sy_flags);
     OFFSET(SY_CALL, struct sysent, sy_call);
+    CONSTANT(ASM_SYCALL_INDIRECT, SYCALL_INDIRECT);
+    CONSTANT(ASM_SYS_MAXARGS, SYS_MAXARGS);
     static_assert(sizeof(struct sysent) == 5 * 4);
 
     OFFSET(MTX_OWNER, kmutex, mtx_owner);

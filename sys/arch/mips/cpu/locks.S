@@ -1,5 +1,5 @@
 /*
- * Compare-and-swap, the uncontended paths of the mutexes, and the idle processor's sleep.
+ * Compare-and-swap, the uncontended paths of the locks, and the idle processor's sleep.
  *
  * There is one processor and no LL/SC: a load, a comparison and a store are atomic because
  * whatever interrupts them makes them start again. Each sequence is a load followed by a
@@ -22,8 +22,8 @@
 #include "arch/mips/cpu/asm.h"
 #include "assym.h"
 
-/* The units that are windows: 1, 3, 5, 7, 9, 11. */
-#define RAS_MASK        0xaaa
+/* The units that are windows: the odd ones. */
+#define RAS_MASK        0xaaaa
 
     .set noreorder
     .set noat
@@ -100,13 +100,42 @@ sleep_unless_wanted:
 1:  jr      $ra
     nop
 
+    .org lock_ras_start + 0xc8
+/* Reader/writer locks. The fast way out is the writer's, who mostly was alone. */
+ENTRY(rw_exit)
+    ori     $t1, $t8, ASM_RW_WRITE_LOCKED
+    lw      $t0, 0($a0)
+    bne     $t0, $t1, rw_exit_contended
+    nop
+    jr      $ra
+    sw      $zero, 0($a0)
+END(rw_exit)
+
+    .org lock_ras_start + 0xe0
+ENTRY(rw_enter)
+    ori     $t1, $t8, ASM_RW_WRITE_LOCKED
+    li      $t2, ASM_RW_READ_INCR
+    movz    $t1, $t2, $a1 /* for a reader */
+    lw      $t0, 0($a0)
+    bnez    $t0, rw_enter_contended
+    nop
+    jr      $ra
+    sw      $t1, 0($a0)
+END(rw_enter)
+    .org lock_ras_start + 0x100
+
 mutex_enter_contended:
     j       mutex_vector_enter
     nop
 mutex_exit_contended:
     j       mutex_vector_exit
     nop
-    .org lock_ras_start + 0x100
+rw_enter_contended:
+    j       rw_vector_enter
+    nop
+rw_exit_contended:
+    j       rw_vector_exit
+    nop
 
 /* a0: where the kernel was interrupted; returns where it resumes. Changes only v0 and at. */
 ENTRY(_restart_lock_ras)

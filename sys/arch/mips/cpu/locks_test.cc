@@ -11,6 +11,7 @@
 #include "arch/mips/mmu/cache.h"
 #include "arch/mips/mmu/user_page.h"
 #include "kern/sched/preempt.h"
+#include "kern/sync/rwlock.h"
 #include "kern/test/ktest.h"
 #include "kern/thread/lwp.h"
 #include <initializer_list>
@@ -119,6 +120,27 @@ KTEST(interrupted_mutex_sequence_looks_again)
     }
 }
 
+/* The interrupt comes in between with a wish to write, which the fast paths do not know. */
+KTEST(interrupted_write_lock_sequence_looks_again)
+{
+    const std::uint32_t held = std::uint32_t(curlwp) | RW_WRITE_LOCKED;
+    for (int i = 0; i <= 5; i++) {
+        krwlock lock = {};
+        interrupted(instruction((void *)rw_enter, 2 + i), &lock.rw_owner, RW_NODEBUG, [&] {
+            rw_enter(&lock, RW_WRITER);
+            return 0;
+        });
+        KCHECK_EQ(lock.rw_owner, held | RW_NODEBUG);
+
+        lock.rw_owner = held;
+        interrupted(instruction((void *)rw_exit, i), &lock.rw_owner, held | RW_NODEBUG, [&] {
+            rw_exit(&lock);
+            return 0;
+        });
+        KCHECK_EQ(lock.rw_owner, RW_NODEBUG);
+    }
+}
+
 KTEST(interrupted_user_compare_and_swap_sees_the_change)
 {
     constexpr vaddr_t UVA = 0x00400000;
@@ -162,7 +184,7 @@ KTEST(every_window_resumes_at_its_load)
 {
     const std::uint32_t start = std::uint32_t(lock_ras_start);
     /* The loads stand four bytes before these. */
-    const std::uint32_t windows[] = {0x10, 0x30, 0x50, 0x70, 0x90, 0xb0};
+    const std::uint32_t windows[] = {0x10, 0x30, 0x50, 0x70, 0x90, 0xb0, 0xd0, 0xf0};
 
     KCHECK_EQ(start & 0xff, 0u);
     for (std::uint32_t offset = 0; offset < 0x100; offset += 4) {

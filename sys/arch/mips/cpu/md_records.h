@@ -82,6 +82,9 @@ enum label_word {
     L_SR = 13,
 };
 
+/* Added to `pcb_onfault`: the access must not wait for a page. */
+inline constexpr std::uintptr_t ONFAULT_NOW = 1;
+
 struct pcb {
     label_t pcb_context;
     void *pcb_onfault; /* where a fault inside a user-memory access resumes; null: nowhere */

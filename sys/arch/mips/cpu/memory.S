@@ -3,7 +3,8 @@
  *
  * Every copy is made of the same steps: bring the destination to a word boundary with one
  * store of part of a word, move 32 bytes a round, then 16, 8 and 4, and end with one store
- * of part of a word. Long copies, which files are read with, begin with rounds of 128 bytes. lwl/lwr and swl/swr make the partial accesses; they stay within the
+ * of part of a word. Long copies, which files are read and written with, begin with rounds of
+ * 1024 and of 128 bytes. lwl/lwr and swl/swr make the partial accesses; they stay within the
  * words that the buffer touches, so no access leaves its pages. Source and destination that
  * lie differently in their words need two loads a word, and are otherwise the same code.
  *
@@ -44,6 +45,23 @@
     sw      $t5, \offset + 20($a0)
     sw      $t6, \offset + 24($a0)
     sw      $t7, \offset + 28($a0)
+    .endm
+
+/* Whole rounds of 1 << `shift` aligned bytes, whose number is in t0, of a2 bytes to go. */
+    .macro copy_rounds shift
+    beqz    $t0, 9f
+    sll     $t0, $t0, \shift
+    addu    $a3, $a1, $t0
+    subu    $a2, $a2, $t0
+8:  .set    copied, 0
+    .rept   (1 << \shift) / 32
+    copy_line copied
+    .set    copied, copied + 32
+    .endr
+    addiu   $a1, $a1, 1 << \shift
+    bne     $a1, $a3, 8b
+    addiu   $a0, $a0, 1 << \shift
+9:
     .endm
 
 /* Copy a2 bytes from a1 to a0, which is aligned, upwards, and return. */
@@ -176,18 +194,17 @@ ENTRY(memcpy)
 1:  andi    $t1, $t1, 3
     bnez    $t1, .Lcopy_up_unaligned
     srl     $t0, $a2, 7
-    beqz    $t0, 3f
-    sll     $t0, $t0, 7
-    addu    $a3, $a1, $t0
-2:  copy_line 0
-    copy_line 32
-    copy_line 64
-    copy_line 96
-    addiu   $a1, $a1, 128
-    bne     $a1, $a3, 2b
-    addiu   $a0, $a0, 128
-    andi    $a2, $a2, 127
-3:  copy_up load_aligned
+    beqz    $t0, .Lcopy_up_rest
+    srl     $t0, $a2, 10
+    copy_rounds 10
+    beqz    $a2, .Lcopied
+    srl     $t0, $a2, 7
+    copy_rounds 7
+.Lcopy_up_rest:
+    copy_up load_aligned
+.Lcopied:
+    jr      $ra
+    nop
 .Lcopy_up_unaligned:
     copy_up load_any
 END(memcpy)

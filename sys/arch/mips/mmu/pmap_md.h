@@ -67,3 +67,9 @@ inline bool pmap_md_cache_aliases()
 {
     return mips_cache_info.mci_cache_virtual_alias;
 }
+
+/* Where a page can be read and written whatever its mappings are; 0: only through one of them. */
+inline vaddr_t pmap_md_direct_address(uvm_paddr_t pa)
+{
+    return pa < DIRECT_MAP_SIZE && !pmap_md_cache_aliases() ? MIPS_KSEG0_START + vaddr_t(pa) : 0;
+}

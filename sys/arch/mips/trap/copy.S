@@ -5,6 +5,8 @@
  * resumes when the fault cannot be repaired, with the error number in v0 and all other
  * registers as they were. User addresses lie below 0x80000000; a range that does not is
  * refused before anything is touched.
+ *
+ * With ONFAULT_NOW added to the address, trap() does not even try to repair the fault.
  */
 #include "arch/mips/cpu/asm.h"
 #include "assym.h"
@@ -52,6 +54,7 @@ ENTRY(kcopy)
 /* memcpy leaves at, v1 and t9 alone. */
 .Lcopy:
     on_fault .Lcopy_failed
+.Lcopy_ready:
     move    $t9, $ra
     move    $t0, $a0
     move    $a0, $a1
@@ -66,6 +69,34 @@ END(kcopy)
 .Lrefuse:
     jr      $ra
     li      $v0, ASM_EFAULT
+
+/* The copies that do not wait. Most are of the one byte that tells somebody to wake up. */
+    .macro copy_now name, user
+ENTRY(\name)
+    xori    $t0, $a2, 1
+    bnez    $t0, 1f
+    lui     $t0, %hi(.Laccess_failed + ASM_ONFAULT_NOW)
+    bltz    \user, .Lrefuse
+    lw      $v1, L_ADDR($t8)
+    addiu   $t0, $t0, %lo(.Laccess_failed + ASM_ONFAULT_NOW)
+    sw      $t0, PCB_ONFAULT($v1)
+    lbu     $t0, 0($a0)
+    sb      $t0, 0($a1)
+    sw      $zero, PCB_ONFAULT($v1)
+    jr      $ra
+    move    $v0, $zero
+1:  check_user_range \user, $a2, .Lrefuse
+    lui     $t0, %hi(.Lcopy_failed + ASM_ONFAULT_NOW)
+    lw      $v1, L_ADDR($t8)
+    addiu   $t0, $t0, %lo(.Lcopy_failed + ASM_ONFAULT_NOW)
+    sw      $t0, PCB_ONFAULT($v1)
+    b       .Lcopy_ready
+    move    $at, $zero
+END(\name)
+    .endm
+
+    copy_now copyin_now, $a0
+    copy_now copyout_now, $a1
 
 ENTRY(copyoutstr)
     b       .Lcopy_string

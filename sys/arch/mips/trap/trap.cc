@@ -107,7 +107,7 @@ static bool recover_from_fault(trapframe *tf, int error)
 
     if (!onfault)
         return false;
-    tf->tf_regs[TF_PC] = vaddr_t(onfault);
+    tf->tf_regs[TF_PC] = vaddr_t(onfault) & ~ONFAULT_NOW;
     tf->tf_regs[TF_V0] = error;
     return true;
 }
@@ -120,6 +120,8 @@ static int kernel_page_fault(vaddr_t vaddr, vm_prot_t access)
     int error;
 
     if (vaddr < VM_MAXUSER_ADDRESS && !onfault)
+        return EFAULT;
+    if (vaddr_t(onfault) & ONFAULT_NOW)
         return EFAULT;
     pcb->pcb_onfault = nullptr;
     if (vaddr < VM_MAXUSER_ADDRESS)

@@ -5,7 +5,7 @@
  * says so in the record and then looks at the state; suspending changes the state and then looks
  * at the records: whoever comes second sees the other. So the common way in takes no lock.
  */
-#include "kern/vfs/mount/fstrans.h"
+#include "kern/vfs/mount/fstrans_record.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
@@ -19,11 +19,6 @@
 
 namespace
 {
-
-enum transaction_kind : int {
-    FSTRANS_LAZY = 0,
-    FSTRANS_SHARED = 1,
-};
 
 struct cow_handler {
     list_link<cow_handler> ch_list;
@@ -45,16 +40,12 @@ struct fstrans_mount_info {
     lwp *fmi_owner;                     /* who suspended it */
 };
 
-struct fstrans_lwp_info {
+struct fstrans_lwp_info : fstrans_lwp_head {
     fstrans_lwp_info *fli_succ; /* of the same thread */
     lwp *fli_self;              /* null: free */
-    mount *fli_mount;
-    fstrans_lwp_info *fli_alias; /* that the transactions are counted in */
     fstrans_mount_info *fli_mountinfo;
-    volatile int fli_trans_cnt;
     int fli_alias_cnt;
     volatile int fli_cow_cnt;
-    transaction_kind fli_lock_type;
     list_link<fstrans_lwp_info> fli_list;
 };
 
@@ -253,6 +244,7 @@ static fstrans_lwp_info *new_record(mount *mp)
     fli->fli_self = curlwp;
     fli->fli_mount = mp;
     fli->fli_mountinfo = fmi;
+    fli->fli_state = &fmi->fmi_state;
     fli->fli_succ = first_record();
     curlwp->l_fstrans = fli;
     if (!bottom)
@@ -284,14 +276,14 @@ static inline fstrans_lwp_info *get_record(mount *mp, bool make)
     return find_record(mp, make);
 }
 
-static bool grant(const fstrans_mount_info *fmi, transaction_kind kind)
+static bool grant(const fstrans_mount_info *fmi, fstrans_kind kind)
 {
     return fmi->fmi_state == FSTRANS_NORMAL || fmi->fmi_owner == curlwp ||
            (fmi->fmi_state == FSTRANS_SUSPENDING && kind == FSTRANS_LAZY);
 }
 
 /* Seen to be in while it may not: step back, and wait. */
-[[gnu::noinline]] static int start_suspended(fstrans_lwp_info *fli, transaction_kind kind,
+[[gnu::noinline]] static int start_suspended(fstrans_lwp_info *fli, fstrans_kind kind,
                                              bool wait)
 {
     fstrans_mount_info *fmi = fli->fli_mountinfo;
@@ -308,7 +300,7 @@ static bool grant(const fstrans_mount_info *fmi, transaction_kind kind)
     return 0;
 }
 
-static inline int start(mount *mp, transaction_kind kind, bool wait)
+static inline int start(mount *mp, fstrans_kind kind, bool wait)
 {
     fstrans_lwp_info *fli = get_record(mp, true);
     if (__builtin_expect(!fli, 0))

@@ -1,0 +1,61 @@
+/* The part of a thread's record of a mount that short transactions use, without any call. */
+#pragma once
+
+#include "kern/thread/lwp.h"
+#include "kern/vfs/mount/fstrans.h"
+
+struct fstrans_lwp_info;
+
+enum fstrans_kind : int {
+    FSTRANS_LAZY = 0,
+    FSTRANS_SHARED = 1,
+};
+
+/* `l_fstrans` points to the one of the mount that the thread was in last. */
+struct fstrans_lwp_head {
+    mount *fli_mount;
+    fstrans_lwp_info *fli_alias; /* that the transactions are counted in */
+    const volatile fstrans_state *fli_state;
+    volatile int fli_trans_cnt;
+    fstrans_kind fli_lock_type;
+};
+
+/*
+ * A transaction of a few moments, for a scope. False: the thread was not in that mount last, is in
+ * it already, or would have to wait.
+ */
+class short_transaction
+{
+public:
+    explicit short_transaction(mount *mp)
+    {
+        auto *record = static_cast<fstrans_lwp_head *>(curlwp->l_fstrans);
+        if (!record || record->fli_mount != mp || record->fli_alias || record->fli_trans_cnt != 0)
+            return;
+        record->fli_lock_type = FSTRANS_SHARED;
+        record->fli_trans_cnt = 1;
+        asm volatile("" ::: "memory");
+        if (*record->fli_state == FSTRANS_NORMAL)
+            record_ = record;
+        else
+            fstrans_done(mp);
+    }
+    ~short_transaction()
+    {
+        if (!record_)
+            return;
+        record_->fli_trans_cnt = 0;
+        asm volatile("" ::: "memory");
+        if (__builtin_expect(*record_->fli_state != FSTRANS_NORMAL, 0)) {
+            record_->fli_trans_cnt = 1; /* whoever waits has to be told */
+            fstrans_done(record_->fli_mount);
+        }
+    }
+    short_transaction(const short_transaction &) = delete;
+    short_transaction &operator=(const short_transaction &) = delete;
+
+    explicit operator bool() const { return record_ != nullptr; }
+
+private:
+    fstrans_lwp_head *record_ = nullptr;
+};

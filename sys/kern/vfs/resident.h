@@ -1,0 +1,33 @@
+/*
+ * Reading and writing regular files while all of it is in memory: the file's pages, the program's,
+ * and what the file system would have to know.
+ *
+ * That is what most calls find, and then they are served in one go, under the usual locks but
+ * without a request that goes from layer to layer. Where anything is missing or out of the
+ * ordinary, the call begins anew and takes the way of all the others: what was copied till then is
+ * copied once more.
+ */
+#pragma once
+
+#include "abi/types.h"
+
+struct file;
+struct sys_read_args;
+struct sys_write_args;
+struct vnode;
+
+/* A file system that allows this for a vnode sets `vi_resident`. The vnode is locked. */
+struct vnode_resident_ops {
+    void (*vro_accessed)(vnode *);
+    /*
+     * A part of the file, which it has already, is written to. False: for that, more is to be done
+     * than to note the time.
+     */
+    bool (*vro_overwrite)(vnode *, std::uint32_t from, std::uint32_t end);
+};
+
+extern "C" {
+/* read() and write() of an open file that nobody else can close. */
+int vn_read_call(file *, const sys_read_args *, register_t *result);
+int vn_write_call(file *, const sys_write_args *, register_t *result);
+}

@@ -1,0 +1,110 @@
+/* Writing to a part of a file that is in memory already is quick, but none of the rules is left
+ * out. */
+#include "on_disk.h"
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/event.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+
+static char data[3 * 8192];
+static int fd;
+
+/* The number of bytes, or the error as a negative number. */
+static int write_at(off_t offset, std::size_t length)
+{
+    lseek(fd, offset, SEEK_SET);
+    const ssize_t written = write(fd, data, length);
+    return written == -1 ? -errno : int(written);
+}
+
+static struct stat status()
+{
+    struct stat st;
+    CHECK(fstat(fd, &st) == 0);
+    return st;
+}
+
+template <class Deed>
+static void in_child(Deed deed)
+{
+    if (fork() == 0) {
+        deed();
+        _exit(failed_checks != 0);
+    }
+    int status;
+    CHECK(wait(&status) > 0 && status == 0);
+}
+
+static void lose_privileges()
+{
+    CHECK(fchmod(fd, 06777) == 0);
+    CHECK(write_at(0, 10) == 10 && (status().st_mode & 07777) == 06777);
+    in_child([] {
+        CHECK(setgid(100) == 0 && setuid(100) == 0 && (fd = open("file", O_RDWR)) >= 0);
+        CHECK(write_at(0, 10) == 10);
+    });
+    CHECK((status().st_mode & 07777) == 0777);
+}
+
+static void keep_to_the_limit()
+{
+    in_child([] {
+        const rlimit limit = {9000, 9000};
+        signal(SIGXFSZ, SIG_IGN);
+        CHECK(setrlimit(RLIMIT_FSIZE, &limit) == 0);
+        CHECK(write_at(1000, 8000) == 8000 && write_at(1001, 8000) == -EFBIG);
+    });
+}
+
+static void tell_who_watches()
+{
+    const timespec now = {};
+    const int queue = kqueue();
+    struct kevent event = {std::uint32_t(fd), EVFILT_VNODE, EV_ADD | EV_CLEAR, NOTE_WRITE};
+    CHECK(kevent(queue, &event, 1, nullptr, 0, &now) == 0);
+    CHECK(kevent(queue, nullptr, 0, &event, 1, &now) == 0);
+    CHECK(write_at(20, 5) == 5);
+    CHECK(kevent(queue, nullptr, 0, &event, 1, &now) == 1 && event.fflags == NOTE_WRITE);
+    CHECK(close(queue) == 0);
+}
+
+static void note_the_times()
+{
+    const timespec old[] = {{1000, 0}, {1000, 0}};
+    CHECK(futimens(fd, old) == 0);
+    CHECK(write_at(0, 100) == 100);
+    CHECK(status().st_mtim.tv_sec != 1000 && status().st_atim.tv_sec == 1000);
+    CHECK(read(fd, data, 100) == 100 && status().st_atim.tv_sec != 1000);
+}
+
+static void find_the_end()
+{
+    const int size = sizeof(data);
+    lseek(fd, size - 10, SEEK_SET);
+    CHECK(read(fd, data, 100) == 10 && read(fd, data, 100) == 0 && read(fd, data, 0) == 0);
+    CHECK(write_at(size - 10, 20) == 20 && status().st_size == size + 10);
+    const int appending = open("file", O_WRONLY | O_APPEND);
+    CHECK(write(appending, data, 5) == 5 && status().st_size == size + 15);
+    CHECK(lseek(appending, 0, SEEK_SET) == 0 && write(appending, data, 5) == 5);
+    CHECK(status().st_size == size + 20 && close(appending) == 0);
+}
+
+static int overwrite()
+{
+    fd = open("file", O_CREAT | O_RDWR, 0600);
+    for (int i = 0; i < 3; i++)
+        CHECK(write_at(0, sizeof(data)) == sizeof(data));
+    lose_privileges();
+    keep_to_the_limit();
+    tell_who_watches();
+    note_the_times();
+    find_the_end();
+    CHECK(close(fd) == 0 && unlink("file") == 0);
+    return 0;
+}
+
+int main()
+{
+    return run_on_disk(overwrite);
+}
