@@ -42,8 +42,9 @@ lwp *cpu_switchto(lwp *from, lwp *to, bool returning);
 void cpu_lwp_fork(lwp *parent, lwp *child, const lwp_entry &);
 void cpu_proc_fork(proc *parent, proc *child);
 void md_child_return(lwp *);           /* to user mode, for the first time: its fork() gives 0 */
+void cpu_spawn_return(lwp *);          /* the same for one that brought its own program */
+void md_call_succeeds(lwp *);          /* its registers are to say already that the call gives 0 */
 int cpu_lwp_setprivate(lwp *, void *); /* the program's thread pointer changes. 0 */
-void cpu_spawn_return(lwp *); /* the same for one that brought its own program */
 /* The registers with which a program starts. And its process's way into system calls. */
 void setregs(lwp *, exec_image *, vaddr_t stack);
 void syscall_intern(proc *);

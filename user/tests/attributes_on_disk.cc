@@ -157,6 +157,9 @@ static void rename_and_remount()
         file.verify();
     CHECK(extattr_set_link("fifo", 1, "new", data, 1) == -1 && errno == EROFS);
     CHECK(extattr_delete_link("file", 1, name_of(0)) == -1 && errno == EROFS);
+    for (int i = 0; i < NAMES; i++) /* these calls follow links */
+        CHECK(getxattr("link", name_of(i), nullptr, 0) ==
+              extattr_get_link("file", EXTATTR_NAMESPACE_USER, name_of(i), nullptr, 0));
     mount_again(0);
     change_at_random(50);
     CHECK(readlink("link", text, 10) == 4 && memcmp(text, "file", 4) == 0);

@@ -65,6 +65,33 @@ static void pipes()
     CHECK(write(output, bytes, 1) == -1 && errno == EPIPE);
 }
 
+/* Few bytes go a short way, which ends where a page is missing; nothing is lost or comes twice. */
+static void missing_pages()
+{
+    alignas(8192) static char untouched[5][8192];
+    char *const nowhere = reinterpret_cast<char *>(16), *const kernel = nowhere - 0x40000000 * 2u;
+    char got[100];
+    int fds[2];
+
+    CHECK(pipe2(fds, O_NONBLOCK) == 0);
+    for (int size : {1, 2, 100}) {
+        for (char *bad : {nowhere, kernel})
+            CHECK(write(fds[1], bad, size) == -1 && errno == EFAULT);
+        CHECK(read(fds[0], got, size) == -1 && errno == EAGAIN);
+        CHECK(write(fds[1], "abc", 3) == 3);
+        for (char *bad : {nowhere, kernel})
+            CHECK(read(fds[0], bad, size) == -1 && errno == EFAULT);
+        CHECK(read(fds[0], got, sizeof(got)) == 3 && memcmp(got, "abc", 3) == 0);
+    }
+    CHECK(write(fds[1], untouched[0], 1) == 1 && write(fds[1], untouched[1], 100) == 100);
+    CHECK(write(fds[1], "de", 2) == 2);
+    CHECK(read(fds[0], untouched[2], 1) == 1 && read(fds[0], untouched[3], 101) == 101);
+    CHECK(read(fds[0], untouched[4], 1) == 1);
+    CHECK(untouched[2][0] == 0 && untouched[3][100] == 'd' && untouched[4][0] == 'e');
+    close(fds[0]);
+    close(fds[1]);
+}
+
 static void owners()
 {
     static int signals = 0;
@@ -106,6 +133,7 @@ static void files()
 int main()
 {
     pipes();
+    missing_pages();
     owners();
     files();
     CHECK(fcntl(-1, F_CLOSEM) == -1 && errno == EBADF);

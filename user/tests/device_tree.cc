@@ -216,12 +216,16 @@ static void look_while_devices_come_and_go(int fd)
         least = listed < least ? listed : least;
         most = listed > most ? listed : most;
         tree seen;
+        int suspended = 0, deactivated = 0;
         for (int i = 0; i < listed; i++) {
             const device_info &dev = devices[i];
+            suspended += dev.dev_state == DEVICE_SUSPENDED;
+            deactivated += dev.dev_state == DEVICE_DEACTIVATED;
             CHECK(!dev.dev_parent[0] || seen.find(dev.dev_parent) >= 0);
             CHECK(seen.find(dev.dev_name) == -1);
             seen.add(dev.dev_name, dev.dev_parent);
         }
+        CHECK(suspended == 1 && deactivated >= 1);
         const device_info &any = devices[listed - 1 - round % 4];
         unsigned count;
         int error = ask(fd, any.dev_name, children, MOST, &count);

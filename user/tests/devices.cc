@@ -195,6 +195,9 @@ static void control_modules()
     CHECK(control(MODCTL_LOAD, &load) == ENOMEM);
     load.ml_propslen = 10;
     CHECK(control(MODCTL_LOAD, &load) == EINVAL); /* no property list */
+    char absent[] = "absent";
+    load = {address(absent), 0, 0, 0};
+    CHECK(control(MODCTL_LOAD, &load) == ENOSYS); /* nothing comes from files */
     load = {0x80001000, 0, 0, 0};
     CHECK(control(MODCTL_LOAD, &load) == EFAULT);
     memset(name, 'x', sizeof(name) - 1);

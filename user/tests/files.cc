@@ -246,6 +246,29 @@ static void lose_names()
     expect_success(pid);
 }
 
+/* The names of one file fill a large directory. Each goes alone, and in any order. */
+static void lose_one_name_of_many()
+{
+    constexpr int NAMES = 60;
+    char name[64] = "";
+    auto name_of = [&name](int i) {
+        memset(name, 'n', sizeof(name) - 1);
+        name[30] = char('0' + i / 10);
+        name[31] = char('0' + i % 10);
+        return name;
+    };
+    struct stat st;
+    CHECK(mkdir("many", 0755) == 0 && chdir("many") == 0);
+    CHECK(close(open("file", O_CREAT | O_WRONLY, 0644)) == 0);
+    for (int i = 0; i < NAMES; i++)
+        CHECK(link("file", name_of(i)) == 0 && stat(name, &st) == 0);
+    for (int i = 0; i < NAMES; i++)
+        CHECK(unlink(name_of(i * 37 % NAMES)) == 0 && stat(name, &st) == -1);
+    CHECK(stat("file", &st) == 0);
+    print("names left: ", int(st.st_nlink));
+    CHECK(unlink("file") == 0 && chdir("..") == 0 && rmdir("many") == 0);
+}
+
 /* Several processes in one tree: no count may be wrong in the end. */
 static void change_tree_together()
 {
@@ -297,6 +320,7 @@ int main()
     CHECK(chdir("files.test") == 0);
     try_paths();
     lose_names();
+    lose_one_name_of_many();
     change_tree_at_random(4000);
     change_tree_together();
     for (const char *name : {"a", "b", "c", "dir", "link"})

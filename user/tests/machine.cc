@@ -125,6 +125,30 @@ static call_result raw_call(unsigned number, unsigned a, unsigned b, unsigned c,
         return way == is_taken;                                                                    \
     }(taken, v0)
 
+/* The last argument of lseek() decides: a bad one is told before a descriptor that is not open. */
+static unsigned seek_error(const void *stack)
+{
+    const call_result r = raw_call(SYS_lseek, 77, 0, 0, 0, static_cast<const unsigned *>(stack));
+    CHECK(r.failed);
+    return r.value;
+}
+
+static void use_stack_arguments()
+{
+    alignas(8192) static char untouched[8192];
+    static char odd[32];
+    unsigned stack[6] = {};
+
+    CHECK(seek_error(stack) == EBADF);
+    stack[4] = 99;
+    CHECK(seek_error(stack) == EINVAL);
+    CHECK(seek_error(untouched) == EBADF);
+    odd[2 + 19] = 99;
+    CHECK(seek_error(odd + 2) == EINVAL);
+    for (unsigned bad : {0x7ffffff0u, 0x80000000u, 0xfffffff0u})
+        CHECK(seek_error(reinterpret_cast<void *>(bad)) == EFAULT);
+}
+
 static void make_calls()
 {
     sigset_t old = {}, set = {{1, 2, 3, 4}};
@@ -139,6 +163,8 @@ static void make_calls()
     CHECK(!r.failed && old.bits[0] == 1 && old.bits[1] == 2);
     set = {};
     CHECK(sigprocmask(SIG_SETMASK, &set, nullptr) == 0);
+
+    use_stack_arguments();
 
     /* Arguments that cannot be read, and a call that does not exist. */
     r = raw_call(SYS___syscall, 0, SYS_sigprocmask, SIG_BLOCK, 0,

@@ -47,6 +47,7 @@ enum : unsigned {
     PR_LARGECACHE = 0x1000,
     PR_USEBMAP = 0x10000,
     PR_PSERIALIZE = 0x20000, /* readers without a lock may still look at freed items */
+    PR_UNLINKED = 0x40000,   /* nobody does that with constructed items in the cache */
 };
 
 /* State. */

@@ -213,7 +213,7 @@ static bool take_empty_group(pool_cache *pc, pool_cache_cpu *cc)
 void pool_cache_put_paddr(pool_cache *pc, void *object, std::uint64_t)
 {
     KASSERT(object != NULL);
-    if (!pc->pc_dtor) /* else it may stay linked to others until it is destroyed */
+    if (!pc->pc_dtor || pc->pc_roflags & PR_UNLINKED) /* others may stay linked until destroyed */
         pool_mark_freed(&pc->pc_pool, object, __builtin_return_address(0));
     pool_cache_return(pc, object);
 }

@@ -54,6 +54,8 @@ void kauth_deregister_scope(kauth_scope *);
 
 /* Null when there is no such scope. */
 kauth_listener *kauth_listen_scope(const char *identifier, kauth_scope_callback *, void *);
+/* The listener promises that, and is not asked about what is allowed anyway. */
+void kauth_never_denies(kauth_listener *);
 /* Returns once nobody is in the listener any more, so it must not be called from one. */
 void kauth_unlisten_scope(kauth_listener *);
 

@@ -20,6 +20,7 @@ struct kauth_listener {
     kauth_scope_callback *callback;
     kauth_scope *scope;
     kauth_listener *volatile next;
+    bool may_deny;
 };
 
 struct kauth_scope {
@@ -30,6 +31,7 @@ struct kauth_scope {
     tailq_link<kauth_scope> link;
     volatile unsigned side;
     volatile unsigned walks[2];
+    volatile unsigned deniers; /* listeners that may deny, under the lock */
 };
 
 static constinit krwlock kauth_lock = {}; /* the lists below and those of the listeners */
@@ -89,8 +91,9 @@ kauth_scope *kauth_register_scope(const char *identifier, kauth_scope_callback *
     scope->identifier = identifier;
     scope->cookie = cookie;
     if (callback) {
-        scope->own = {callback, scope, nullptr};
+        scope->own = {callback, scope, nullptr, true};
         scope->first = &scope->own;
+        scope->deniers = 1;
     }
 
     rw_enter(&kauth_lock, RW_WRITER);
@@ -136,7 +139,8 @@ kauth_listener *kauth_listen_scope(const char *identifier, kauth_scope_callback 
     rw_enter(&kauth_lock, RW_WRITER);
     kauth_scope *scope = kauth_ifindscope(identifier);
     if (scope) {
-        *listener = {callback, scope, nullptr};
+        *listener = {callback, scope, nullptr, true};
+        scope->deniers = scope->deniers + 1;
         membar_producer();
         *find_link(scope, nullptr) = listener;
     }
@@ -147,6 +151,15 @@ kauth_listener *kauth_listen_scope(const char *identifier, kauth_scope_callback 
         return nullptr;
     }
     return listener;
+}
+
+void kauth_never_denies(kauth_listener *listener)
+{
+    rw_write_guard guard(kauth_lock);
+    kauth_scope *scope = listener->scope;
+    if (listener->may_deny)
+        scope->deniers = scope->deniers - 1;
+    listener->may_deny = false;
 }
 
 static void wait_for_walks(kauth_scope *scope)
@@ -169,6 +182,8 @@ void kauth_unlisten_scope(kauth_listener *listener)
         /* The listener keeps its own link: walks that stand on it go on from there. */
         *find_link(listener->scope, listener) = listener->next;
         wait_for_walks(listener->scope);
+        if (listener->may_deny)
+            listener->scope->deniers = listener->scope->deniers - 1;
     }
     kmem_delete(listener);
 }
@@ -236,6 +251,9 @@ int kauth_authorize_action(kauth_scope *scope, kauth_cred *cred, std::uint64_t a
 int kauth_authorize_vnode(kauth_cred *cred, std::uint64_t action, vnode *vp, vnode *directory,
                           int fs_decision)
 {
+    /* What the file system allows already, only a listener that denies could change. */
+    if (fs_decision <= 0 && kauth_builtin_scope_vnode->deniers == 0)
+        return 0;
     switch (
         scope_decide(kauth_builtin_scope_vnode, cred, action, vp, directory, nullptr, nullptr)) {
     case KAUTH_RESULT_ALLOW:

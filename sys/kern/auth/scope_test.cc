@@ -65,6 +65,16 @@ KTEST(file_systems_decide_what_nobody_else_does)
     KCHECK_EQ(ask(0), EACCES);
     KCHECK_EQ(last_action, std::uint64_t{1} << 32);
     kauth_unlisten_scope(listener);
+
+    /* One that never denies has a say only where the file system refuses. */
+    listener = kauth_listen_scope("org.quarix.kauth.vnode", allow, nullptr);
+    kauth_never_denies(listener);
+    calls = 0;
+    KCHECK_EQ(ask(0), 0);
+    KCHECK_EQ(calls, 0);
+    KCHECK_EQ(ask(EROFS), 0);
+    KCHECK_EQ(calls, 1);
+    kauth_unlisten_scope(listener);
     kauth_cred_free(user);
 }
 

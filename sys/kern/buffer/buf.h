@@ -29,7 +29,7 @@ struct buf {
     void (*b_iodone)(buf *);
     int b_error;
     int b_failures; /* of writes of the same delayed change */
-    int b_resid; /* bytes not transferred */
+    int b_resid;    /* bytes not transferred */
     unsigned b_flags;
     int b_iopri;
     int b_bufsize; /* bytes of memory */
@@ -63,6 +63,7 @@ inline buf *const NOLIST = reinterpret_cast<buf *>(0x87654321);
 enum : unsigned {
     B_ASYNC = 0x4,
     B_COWDONE = 0x400,
+    B_SOUND = 0x1000, /* its file system has checked what is in it */
     B_LOCKED = 0x4000,
     B_PHYS = 0x40000,
     B_RAW = 0x80000,
@@ -71,6 +72,7 @@ enum : unsigned {
     B_MEDIA_DPO = 0x10000000,
 
     BC_AGE = 0x1,
+    BC_USED = 0x2, /* since it came to its place on the queue */
     BC_BUSY = 0x10,
     BC_INVAL = 0x2000,
     BC_NOCACHE = 0x8000,
@@ -88,7 +90,11 @@ enum : int {
     BPRIO_TIMECRITICAL = 2, /* a thread waits for it */
 };
 
-enum : int { B_MODIFY = 0x1 }; /* bread(): the block is going to be changed */
+/* bread() */
+enum : int {
+    B_MODIFY = 0x1,      /* the block is going to be changed */
+    B_KEEPS_SOUND = 0x2, /* by those who know what makes it sound: else B_SOUND goes */
+};
 
 extern "C" {
 void bufinit();
@@ -104,7 +110,8 @@ extern kmutex buffer_lock;   /* the `b_objlock` of buffers without a vnode */
 int bread(vnode *, daddr_t block, int size, int flags, buf **);
 int breadn(vnode *, daddr_t block, int size, const daddr_t *ahead, const int *ahead_sizes,
            int count, int flags, buf **);
-/* To be overwritten. Null: the wait for it was ended (with PCATCH), or took too long. */
+/* To be overwritten, so that it is not B_SOUND any more. Null: the wait for it was ended (with
+ * PCATCH), or took too long. */
 buf *getblk(vnode *, daddr_t block, int size, int slpflag, int slptimeo);
 buf *geteblk(int size); /* memory without a block */
 int bwrite(buf *);      /* and wait, unless B_ASYNC */

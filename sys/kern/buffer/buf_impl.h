@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kern/buffer/buf.h"
+#include "kern/vfs/journal.h"
 
 enum bufqueue_id : int {
     BQ_LOCKED = 0, /* the journal has them */
@@ -12,7 +13,7 @@ enum bufqueue_id : int {
 
 struct bufqueue {
     tailq<buf, &buf::b_freelink> bq_head;
-    std::uint64_t bq_bytes;
+    vsize_t bq_bytes;
     buf *bq_cursor; /* where a listing is; null when that one has left */
 };
 
@@ -31,6 +32,18 @@ extern int bufs_out;      /* records that there are */
 void bio_init();
 void buf_set_watermarks(unsigned long memory);
 void buf_create_nodes();
+}
+
+/* Where a block is not in memory, or not free: wait for it, and then as bread() does. */
+int read_block(vnode *, daddr_t block, int size, int flags, buf **);
+int finish_read(buf *, int flags, buf **);
+
+/* A mount counts its transfers, of both kinds each. */
+inline void count_transfer(vnode *vp, std::uint64_t statvfs::*sync, std::uint64_t statvfs::*async,
+                           bool is_async)
+{
+    if (mount *mp = mount_of_blocks(vp))
+        (mp->mnt_stat.*(is_async ? async : sync))++;
 }
 
 /* Call the function for each chain of the hash table, with bufcache_lock, until it returns false.

@@ -1,8 +1,10 @@
 /*
  * The buffer cache: which blocks are in memory, and which of them make room for others.
  *
- * A buffer is busy, and then belongs to one thread, or stands on one of three queues. Memory comes
- * in powers of two; a buffer without any is given back.
+ * A buffer is busy, and then belongs to one thread, or stands on one of three queues. One that is
+ * busy only for a moment keeps its place on the LRU queue, marked as used, and takes its new one at
+ * the end when somebody looks for a buffer to reuse. Memory comes in powers of two; a buffer
+ * without any is given back.
  */
 #include "abi/errno.h"
 #include "kern/alloc/pool.h"
@@ -199,15 +201,20 @@ void bufinit()
     buf_create_nodes();
 }
 
+static inline buf *find_block(vnode *vp, daddr_t block)
+{
+    for (buf &bp : chain_of(vp, block))
+        if (bp.b_lblkno == block && bp.b_vp == vp && !(bp.b_cflags & BC_INVAL))
+            return &bp;
+    return nullptr;
+}
+
 buf *incore(vnode *vp, daddr_t block)
 {
     KASSERT(mutex_owned(&bufcache_lock));
-    for (buf &bp : chain_of(vp, block))
-        if (bp.b_lblkno == block && bp.b_vp == vp && !(bp.b_cflags & BC_INVAL)) {
-            KASSERT(bp.b_objlock == vp->v_interlock);
-            return &bp;
-        }
-    return nullptr;
+    buf *bp = find_block(vp, block);
+    KASSERT(!bp || bp->b_objlock == vp->v_interlock);
+    return bp;
 }
 
 /* The page daemon must not wait for what others may wait for it to free. */
@@ -225,7 +232,7 @@ static void checkout(buf *bp)
     bp->b_hashlink = {};
 }
 
-static void put_on_queue(buf *bp, bufqueue_id id, bool front = false)
+static inline void put_on_queue(buf *bp, bufqueue_id id, bool front = false)
 {
     bufqueue &queue = bufqueues[id];
     if (bp->b_freelistindex != -1)
@@ -239,17 +246,22 @@ static void put_on_queue(buf *bp, bufqueue_id id, bool front = false)
         queue.bq_head.push_back(bp);
 }
 
-void bremfree(buf *bp)
+static inline void take_off_queue(buf *bp)
 {
-    KASSERT(mutex_owned(&bufcache_lock));
     KASSERT(bp->b_freelistindex != -1);
     bufqueue &queue = bufqueues[bp->b_freelistindex];
-    KASSERT(queue.bq_bytes >= std::uint64_t(bp->b_bufsize));
+    KASSERT(queue.bq_bytes >= vsize_t(bp->b_bufsize));
     queue.bq_head.remove(bp);
     queue.bq_bytes -= bp->b_bufsize;
     if (queue.bq_cursor == bp)
         queue.bq_cursor = nullptr;
     bp->b_freelistindex = -1;
+}
+
+void bremfree(buf *bp)
+{
+    KASSERT(mutex_owned(&bufcache_lock));
+    take_off_queue(bp);
 }
 
 int bbusy(buf *bp, bool interruptible, int timeout, kmutex *interlock)
@@ -298,6 +310,18 @@ static buf *new_buffer()
     return bp;
 }
 
+static void requeue_used()
+{
+    const auto &queue = bufqueues[BQ_LRU].bq_head;
+    while (buf *bp = queue.first()) {
+        if (!(bp->b_cflags & BC_USED))
+            return;
+        bp->b_cflags &= ~BC_USED;
+        take_off_queue(bp);
+        put_on_queue(bp, BQ_LRU);
+    }
+}
+
 /* A buffer to take: one that is clean, or whose file system is not suspended (`*mp`, if dirty). */
 static buf *find_victim(mount **mp)
 {
@@ -305,7 +329,10 @@ static buf *find_victim(mount **mp)
         KASSERT((bp->b_oflags & BO_DELWRI) == 0);
         return bp;
     }
+    requeue_used();
     for (buf &bp : bufqueues[BQ_LRU].bq_head) {
+        if ((bp.b_cflags & (BC_BUSY | BC_VFLUSH)) == BC_BUSY)
+            continue;
         if (bp.b_cflags & BC_VFLUSH || !(bp.b_oflags & BO_DELWRI))
             return &bp;
         mount *owner = bp.b_vp->v_mount;
@@ -381,8 +408,38 @@ static buf *getnewbuf(int slpflag, int slptimeo, bool from_queue)
     }
 }
 
+/* The common case: the block is there, valid and free. Null: it is not. */
+static inline buf *take_cached(vnode *vp, daddr_t block, int size)
+{
+    mutex_guard guard(bufcache_lock);
+    buf *bp = find_block(vp, block);
+    if (!bp || bp->b_cflags & BC_BUSY || !(bp->b_oflags & (BO_DONE | BO_DELWRI)) ||
+        bp->b_bcount != size)
+        return nullptr;
+    bp->b_cflags |= BC_BUSY;
+    if (bp->b_freelistindex != BQ_LRU)
+        take_off_queue(bp);
+    return bp;
+}
+
+int bread(vnode *vp, daddr_t block, int size, int flags, buf **bpp)
+{
+    buf *bp = take_cached(vp, block, size);
+    if (!bp)
+        return read_block(vp, block, size, flags, bpp);
+    count_transfer(vp, &statvfs::f_syncreads, &statvfs::f_asyncreads, false);
+    if (flags & B_MODIFY) {
+        if (!(flags & B_KEEPS_SOUND))
+            bp->b_flags &= ~B_SOUND;
+        if (!(bp->b_flags & B_COWDONE))
+            return finish_read(bp, flags, bpp);
+    }
+    *bpp = bp;
+    return 0;
+}
+
 /* The block as it was, in a buffer of the wanted size; or an empty one for it. */
-buf *getblk(vnode *vp, daddr_t block, int size, int slpflag, int slptimeo)
+static buf *getblk_slowly(vnode *vp, daddr_t block, int size, int slpflag, int slptimeo)
 {
     buf *bp;
     bool preserve;
@@ -448,6 +505,16 @@ buf *getblk(vnode *vp, daddr_t block, int size, int slpflag, int slptimeo)
         return nullptr;
     }
     bp->b_iopri = BPRIO_TIMELIMITED;
+    return bp;
+}
+
+buf *getblk(vnode *vp, daddr_t block, int size, int slpflag, int slptimeo)
+{
+    buf *bp = take_cached(vp, block, size);
+    if (!bp)
+        bp = getblk_slowly(vp, block, size, slpflag, slptimeo);
+    if (bp)
+        bp->b_flags &= ~B_SOUND;
     return bp;
 }
 
@@ -552,6 +619,12 @@ int allocbuf(buf *bp, int size, int preserve)
             bp->b_bcount = old_count;
             return ENOMEM;
         }
+        {
+            /* Its queue knows how much memory it has. */
+            mutex_guard guard(bufcache_lock);
+            if (bp->b_freelistindex != -1)
+                take_off_queue(bp);
+        }
         if (old > 0) {
             if (preserve)
                 memcpy(data, bp->b_data, min(old, wanted));
@@ -569,12 +642,6 @@ int allocbuf(buf *bp, int size, int preserve)
     if (mount *mp = journalled_mount(bp->b_vp))
         mp->mnt_wapbl_op->wo_wapbl_resize_buf(mp->mnt_wapbl, bp, old, old_count);
     return 0;
-}
-
-void brelse(buf *bp, unsigned set)
-{
-    mutex_guard guard(bufcache_lock);
-    brelsel(bp, set);
 }
 
 /* It has nothing worth keeping. */
@@ -627,6 +694,8 @@ void brelsel(buf *bp, unsigned set)
     KASSERT(!cv_has_waiters(&bp->b_done));
     KASSERT_TEXT(!bp->b_iodone, "bp->b_iodone == NULL");
     bp->b_cflags |= set;
+    if (bp->b_freelistindex != -1 && !(bp->b_cflags & BC_VFLUSH))
+        take_off_queue(bp);
     if (bp->b_oflags & BO_OWED)
         end_delayed_write(bp);
     cv_signal(&needbuffer_cv);
@@ -656,7 +725,7 @@ void brelsel(buf *bp, unsigned set)
                          : bp->b_cflags & BC_AGE ? BQ_AGE
                                                  : BQ_LRU);
 
-    bp->b_cflags &= ~(BC_AGE | BC_BUSY | BC_NOCACHE);
+    bp->b_cflags &= ~(BC_AGE | BC_USED | BC_BUSY | BC_NOCACHE);
     bp->b_flags &= ~B_ASYNC;
     if (bp->b_bufsize > 0) {
         cv_signal(&bp->b_busycv);
@@ -667,6 +736,32 @@ void brelsel(buf *bp, unsigned set)
     buf_destroy(bp);
     bufs_out--;
     pool_cache_put(buf_cache, bp);
+}
+
+/* A valid block that only goes back to its queue, with nobody waiting for that. */
+static bool needs_nothing(const buf *bp)
+{
+    return (bp->b_cflags & ~BC_USED) == BC_BUSY && !(bp->b_flags & (B_LOCKED | B_ASYNC)) &&
+           !(bp->b_oflags & BO_OWED) && bp->b_error == 0 && bp->b_bufsize > 0 &&
+           !cv_has_waiters(&bp->b_busycv) && !cv_has_waiters(&needbuffer_cv);
+}
+
+void brelse(buf *bp, unsigned set)
+{
+    mutex_guard guard(bufcache_lock);
+    if (set != 0 || !needs_nothing(bp)) {
+        brelsel(bp, set);
+        return;
+    }
+    KASSERT_TEXT(!bp->b_iodone, "bp->b_iodone == NULL");
+    if (!(bp->b_oflags & BO_DELWRI))
+        bp->b_flags &= ~B_COWDONE;
+    if (bp->b_freelistindex == BQ_LRU) {
+        bp->b_cflags = BC_USED;
+        return;
+    }
+    put_on_queue(bp, BQ_LRU);
+    bp->b_cflags = 0;
 }
 
 void binvalbuf(vnode *vp, daddr_t block)

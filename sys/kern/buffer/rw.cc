@@ -1,19 +1,11 @@
 /* Reading and writing blocks by way of the cache. */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "kern/buffer/buf.h"
+#include "kern/buffer/buf_impl.h"
 #include "kern/device/devsw.h"
 #include "kern/thread/lwp.h"
 #include "kern/vfs/journal.h"
 #include "kern/vfs/mount/fstrans.h"
-
-/* A mount counts its transfers, of both kinds each. */
-static void count(vnode *vp, std::uint64_t statvfs::*sync, std::uint64_t statvfs::*async,
-                  bool is_async)
-{
-    if (mount *mp = mount_of_blocks(vp))
-        (mp->mnt_stat.*(is_async ? async : sync))++;
-}
 
 /* Null: only for the page daemon. */
 static buf *bio_doread(vnode *vp, daddr_t block, int size, bool async)
@@ -29,11 +21,11 @@ static buf *bio_doread(vnode *vp, daddr_t block, int size, bool async)
     } else if (async) {
         brelse(bp, 0);
     }
-    count(vp, &statvfs::f_syncreads, &statvfs::f_asyncreads, async);
+    count_transfer(vp, &statvfs::f_syncreads, &statvfs::f_asyncreads, async);
     return bp;
 }
 
-static int finish_read(buf *bp, int flags, buf **bpp)
+int finish_read(buf *bp, int flags, buf **bpp)
 {
     *bpp = nullptr;
     if (!bp)
@@ -49,7 +41,7 @@ static int finish_read(buf *bp, int flags, buf **bpp)
     return 0;
 }
 
-int bread(vnode *vp, daddr_t block, int size, int flags, buf **bpp)
+int read_block(vnode *vp, daddr_t block, int size, int flags, buf **bpp)
 {
     return finish_read(bio_doread(vp, block, size, false), flags, bpp);
 }
@@ -109,11 +101,11 @@ int bwrite(buf *bp)
     KASSERT(bp->b_objlock == vp->v_interlock);
     const bool async = bp->b_flags & B_ASYNC;
     const mount *mp = mount_of_blocks(vp);
-    if (journal_of(bp) || (!async && mp && mp->mnt_flag & MNT_ASYNC)) {
+    if ((!async && mp && mp->mnt_flag & MNT_ASYNC) || journal_of(bp)) {
         bdwrite(bp);
         return 0;
     }
-    count(vp, &statvfs::f_syncwrites, &statvfs::f_asyncwrites, async);
+    count_transfer(vp, &statvfs::f_syncwrites, &statvfs::f_asyncwrites, async);
     bp->b_error = 0;
     bp->b_flags &= ~B_READ;
     begin_write(bp);
@@ -139,28 +131,33 @@ void bawrite(buf *bp)
     VOP_BWRITE(bp->b_vp, bp);
 }
 
+static void mark_dirty(buf *bp)
+{
+    mutex_guard cache_guard(bufcache_lock);
+    mutex_guard guard(*bp->b_objlock);
+    if (!(bp->b_oflags & BO_DELWRI)) {
+        bp->b_oflags |= BO_DELWRI;
+        curlwp->l_ru.ru_oublock++;
+        reassignbuf(bp, bp->b_vp);
+        cv_broadcast(&bp->b_busycv);
+    }
+    bp->b_oflags &= ~BO_DONE;
+}
+
 void bdwrite(buf *bp)
 {
-    vnode *vp = bp->b_vp;
+    [[maybe_unused]] const vnode *vp = bp->b_vp;
     check_busy(bp);
     KASSERT(!vp || vp->v_tag != VT_UFS || vp->v_type == VBLK || bp->b_flags & B_COWDONE);
-    if (bp->b_dev != NODEV && bdev_type(bp->b_dev) == D_TAPE) {
+    /* Most blocks change several times before they are written. */
+    const bool dirty = (bp->b_oflags & (BO_DELWRI | BO_DONE)) == BO_DELWRI;
+    if (!dirty && bp->b_dev != NODEV && bdev_type(bp->b_dev) == D_TAPE) {
         bawrite(bp);
         return;
     }
     if (mount *mp = journal_of(bp))
         mp->mnt_wapbl_op->wo_wapbl_add_buf(mp->mnt_wapbl, bp);
-    if (!(bp->b_oflags & BO_DELWRI)) {
-        mutex_guard cache_guard(bufcache_lock);
-        mutex_guard guard(*bp->b_objlock);
-        bp->b_oflags |= BO_DELWRI;
-        curlwp->l_ru.ru_oublock++;
-        reassignbuf(bp, vp);
-        cv_broadcast(&bp->b_busycv);
-    }
-    {
-        mutex_guard guard(*bp->b_objlock);
-        bp->b_oflags &= ~BO_DONE;
-    }
+    if (!dirty)
+        mark_dirty(bp);
     brelse(bp, 0);
 }

@@ -107,6 +107,7 @@ struct schedstate_percpu {
     int spc_curpriority; /* of the running thread; 0 when idle */
     int spc_maxpriority; /* best on the queue; 0 when empty */
     unsigned spc_count;
+    lwp *spc_lone; /* the only one on the queue, if no list has it; see kern/sched/runq.h */
     std::uint32_t spc_bitmap[PRI_COUNT / 32];
     run_queue_head *spc_queue;
 };

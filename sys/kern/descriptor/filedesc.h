@@ -131,6 +131,18 @@ void knote_fdclose(unsigned fd);
 extern filedesc filedesc0; /* the kernel's */
 }
 
+/*
+ * The file of a descriptor while nobody but the current thread has the table, or null. It need not
+ * be given back: who could close the descriptor is busy with it.
+ */
+inline file *fd_find_own(const filedesc *table, unsigned fd)
+{
+    const fdtab *dt = table->fd_dt;
+    if (fd >= dt->dt_nfiles || table->fd_refcnt != 1 || !dt->dt_ff[fd])
+        return nullptr;
+    return dt->dt_ff[fd]->ff_file;
+}
+
 /* The open file of a descriptor of the current thread, for a scope. Null: there is none. */
 class fd_guard
 {

@@ -6,6 +6,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/descriptor/fd_impl.h"
 #include "kern/descriptor/syscalls.h"
+#include "kern/pipe/pipe.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "kern/trace/ktrace.h"
@@ -94,12 +95,12 @@ static inline int call_any(int fd, unsigned mode, user_ptr<void> buffer, std::si
               : int{EBADF};
 }
 
-int read_any(const sys_read_args *args, register_t *result)
+[[gnu::noinline]] int read_any(lwp *, const sys_read_args *args, register_t *result)
 {
     return call_any(args->fd, FREAD, args->buf, args->nbyte, result);
 }
 
-int write_any(const sys_write_args *args, register_t *result)
+[[gnu::noinline]] int write_any(lwp *, const sys_write_args *args, register_t *result)
 {
     return call_any(args->fd, FWRITE, args->buf.as<void>(), args->nbyte, result);
 }
@@ -138,35 +139,36 @@ static inline int call_own(file *fp, const Arguments *args, register_t *result)
     return call_own<UIO_WRITE>(fp, args, result);
 }
 
-/* The descriptor, while nobody shares the table and it is open for this. */
+/* Null unless the descriptor is open for this, too. */
 static inline file *find_own(unsigned fd, unsigned mode)
 {
-    const filedesc *fdp = curlwp->l_fd;
-    const fdtab *dt = fdp->fd_dt;
-    if (fd >= dt->dt_nfiles || fdp->fd_refcnt != 1 || !dt->dt_ff[fd])
-        return nullptr;
-    file *fp = dt->dt_ff[fd]->ff_file;
+    file *fp = fd_find_own(curlwp->l_fd, fd);
     return fp && fp->f_flag & mode ? fp : nullptr;
 }
 
-int sys_read(lwp *, const sys_read_args *args, register_t *result)
+int sys_read(lwp *l, const sys_read_args *args, register_t *result)
 {
     file *fp = find_own(args->fd, FREAD);
-    if (__builtin_expect(!fp || args->nbyte > LONGEST || ktrace_on, 0))
-        return read_any(args, result);
-    if (fp->f_type == DTYPE_VNODE)
-        return vn_read_call(fp, args, result);
-    return read_own(fp, args, result);
+    if (__builtin_expect(!fp || ktrace_on, 0))
+        return read_any(l, args, result);
+    if (args->nbyte <= PIPE_BUF && fp->f_type == DTYPE_PIPE)
+        return pipe_read_few(fp, args, result);
+    if (__builtin_expect(args->nbyte > LONGEST, 0))
+        return EINVAL;
+    return fp->f_type == DTYPE_VNODE ? vn_read_call(fp, args, result) : read_own(fp, args, result);
 }
 
-int sys_write(lwp *, const sys_write_args *args, register_t *result)
+int sys_write(lwp *l, const sys_write_args *args, register_t *result)
 {
     file *fp = find_own(args->fd, FWRITE);
-    if (__builtin_expect(!fp || args->nbyte > LONGEST || ktrace_on, 0))
-        return write_any(args, result);
-    if (fp->f_type == DTYPE_VNODE)
-        return vn_write_call(fp, args, result);
-    return write_own(fp, args, result);
+    if (__builtin_expect(!fp || ktrace_on, 0))
+        return write_any(l, args, result);
+    if (args->nbyte <= PIPE_BUF && fp->f_type == DTYPE_PIPE)
+        return pipe_write_few(fp, args, result);
+    if (__builtin_expect(args->nbyte > LONGEST, 0))
+        return EINVAL;
+    return fp->f_type == DTYPE_VNODE ? vn_write_call(fp, args, result)
+                                     : write_own(fp, args, result);
 }
 
 /* The segments of a call: where they are, or a copy, on the stack if they are few. */

@@ -32,10 +32,14 @@ inline list_link<selinfo> &link_by(const selinfo *sip, selinfo_link)
     return const_cast<selinfo *>(sip)->sel_chain;
 }
 
-/* Would a notification reach anybody? The object's lock is held. */
-inline bool is_watched(const selinfo &sip)
+/*
+ * Would a notification reach anybody, or somebody who sleeps elsewhere? The object's lock is held.
+ * It is one test for all of them, as nearly always nobody is there.
+ */
+inline bool is_watched(const selinfo &sip, const lwp *sleeper = nullptr)
 {
-    return sip.sel_lwp || !sip.sel_klist.empty() || sip.sel_collision != 0;
+    return (sip.sel_collision | std::uintptr_t(sip.sel_lwp) | std::uintptr_t(sleeper) |
+            std::uintptr_t(sip.sel_klist.first())) != 0;
 }
 
 extern "C" {

@@ -145,9 +145,9 @@ int sys_readv(lwp *, const sys_readv_args *, register_t *);
 int sys_writev(lwp *, const sys_writev_args *, register_t *);
 int sys_ioctl(lwp *, const sys_ioctl_args *, register_t *);
 
-/* What they do where no short way is left. */
-int read_any(const sys_read_args *, register_t *);
-int write_any(const sys_write_args *, register_t *);
+/* The first two where no short way is left. */
+int read_any(lwp *, const sys_read_args *, register_t *);
+int write_any(lwp *, const sys_write_args *, register_t *);
 /* The same when nobody else can close the file. */
 int read_own(file *, const sys_read_args *, register_t *);
 int write_own(file *, const sys_write_args *, register_t *);

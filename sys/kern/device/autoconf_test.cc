@@ -169,6 +169,37 @@ KTEST(a_device_is_detached_once)
     KCHECK_EQ(config_detach(bus, DETACH_QUIET), 0);
 }
 
+/* A detach may wait for those who are about to open the device: they must not wait for it. */
+KTEST(a_device_that_will_go_is_gone_for_others)
+{
+    drivers_present drivers;
+    device *bus = new_bus();
+
+    plug(bus, 0);
+    detaches = 0;
+    on_detach = [](device *dev, int) {
+        config_detach_commit(dev);
+        kpause("test", false, 8, nullptr);
+        detaches++;
+        return 0;
+    };
+    {
+        test_threads threads;
+        threads.start(
+            [](void *parent) {
+                KCHECK_EQ(config_detach_children(static_cast<device *>(parent), DETACH_QUIET), 0);
+                kthread_exit(0);
+            },
+            bus);
+        kpause("test", false, 2, nullptr);
+        KCHECK_EQ(device_lookup_acquire(&card_cd, 2), nullptr);
+        KCHECK_EQ(detaches, 0);
+    }
+    KCHECK_EQ(detaches, 1);
+    on_detach = nullptr;
+    KCHECK_EQ(config_detach(bus, DETACH_QUIET), 0);
+}
+
 KTEST(a_detach_waits_for_holds_and_references)
 {
     static constinit device *bus = nullptr;
@@ -319,11 +350,15 @@ KTEST(devices_come_and_go_while_others_walk)
     KCHECK_EQ(config_detach(busy_bus, DETACH_QUIET), 0);
 }
 
+/* The program "device_tree" knows that one device is suspended and another one deactivated. */
 KTEST(a_program_lists_devices_that_come_and_go)
 {
     drivers_present drivers;
 
     busy_bus = new_bus();
+    device *asleep = plug(busy_bus, 7);
+    KCHECK(pmf_device_suspend(asleep, &PMF_Q_NONE));
+    KCHECK_EQ(config_deactivate(plug(busy_bus, 8)), 0);
     enough = false;
     {
         test_threads threads;
@@ -335,5 +370,6 @@ KTEST(a_program_lists_devices_that_come_and_go)
         });
         enough = true;
     }
+    KCHECK(pmf_device_resume(asleep, &PMF_Q_NONE));
     KCHECK_EQ(config_detach(busy_bus, DETACH_QUIET), 0);
 }

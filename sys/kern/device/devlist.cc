@@ -210,9 +210,8 @@ void config_collect_garbage(device_list *garbage)
 {
     if (alldevs_nread != 0 || alldevs_nwrite != 0 || !alldevs_garbage)
         return;
-    /* The newest first: a device still needs its parent when it is freed. */
-    for (device *dev = alldevs.last(), *older; dev; dev = older) {
-        older = alldevs.prev(dev);
+    for (device *dev = alldevs.first(), *next; dev; dev = next) {
+        next = alldevs.next(dev);
         if (device_is_deleted(dev))
             unlink_device(dev, garbage);
     }

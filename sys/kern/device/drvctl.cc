@@ -2,7 +2,7 @@
 #include "kern/device/drvctl.h"
 #include "abi/drvctl.h"
 #include "kern/descriptor/prop_copy.h"
-#include "kern/device/device_impl.h"
+#include "kern/device/autoconf.h"
 #include "kern/device/deviter.h"
 #include "kern/device/devsw.h"
 #include "kern/sysctl/functions.h"
@@ -42,8 +42,6 @@ static int list_devices(listing *list, const char *parent)
 {
     bool known = !parent || !*parent;
     for (device *dev : all_devices()) {
-        if (device_is_deleted(dev))
-            continue; /* since the walk began */
         const device_info info = describe(dev);
         if (parent) {
             known |= strcmp(info.dev_name, parent) == 0;
@@ -102,19 +100,11 @@ static int get_properties(device_plist *request, unsigned long command)
 {
     if (!is_complete(request->dp_name))
         return EINVAL;
-    prop_dictionary *properties = nullptr;
-    for (device *dev : all_devices()) {
-        if (!device_is_deleted(dev) && strcmp(device_xname(dev), request->dp_name) == 0) {
-            properties = device_properties(dev);
-            prop_object_retain(properties);
-            break;
-        }
-    }
-    if (!properties)
+    all_devices walk; /* until it ends, the device is not freed */
+    device *dev = device_find_by_xname(request->dp_name);
+    if (!dev)
         return ENXIO;
-    const int error = prop_dictionary_copyout_ioctl(&request->dp_properties, command, properties);
-    prop_object_release(properties);
-    return error;
+    return prop_dictionary_copyout_ioctl(&request->dp_properties, command, device_properties(dev));
 }
 
 static int drvctlioctl(dev_t, unsigned long command, void *data, int, lwp *l)

@@ -77,7 +77,7 @@ KTEST(modules_bring_what_they_require)
     /* What was sent away comes back only when it is insisted on. */
     KCHECK_EQ(module_load("test_ground", 0, nullptr, MODULE_CLASS_ANY), EPERM);
     KCHECK_EQ(module_load("test_ground", MODCTL_LOAD_FORCE, nullptr, MODULE_CLASS_ANY), 0);
-    KCHECK_EQ(module_load("absent", 0, nullptr, MODULE_CLASS_ANY) != 0, true);
+    KCHECK_EQ(module_load("absent", 0, nullptr, MODULE_CLASS_ANY), ENOSYS);
     for (const modinfo *info : modules) {
         module_unload(info->mi_name);
         KCHECK_EQ(module_builtin_remove(info, false), 0);

@@ -21,11 +21,6 @@ void pipe_tell(pipe *selp, pipe *sigp, int code)
         fownsignal(sigp->pipe_pgid, SIGIO, code, band, selp);
 }
 
-static pipe *pipe_of(const file *fp)
-{
-    return static_cast<pipe *>(fp->f_data);
-}
-
 static bool is_open(const pipe *end)
 {
     return end && !(end->pipe_state & PIPE_EOF);
@@ -67,21 +62,25 @@ static int pipe_poll(file *fp, int events)
     return poll_locked(fp, events);
 }
 
+static void set_state(pipe *end, unsigned flag, bool on)
+{
+    end->pipe_state = on ? end->pipe_state | flag : end->pipe_state & ~flag;
+}
+
 static int pipe_ioctl(file *fp, unsigned long command, void *data)
 {
     pipe *own = pipe_of(fp);
     auto number = static_cast<int *>(data);
     const mutex_guard guard(*own->pipe_lock);
-    const pipe *peer = own->pipe_peer;
+    pipe *peer = own->pipe_peer;
 
     switch (command) {
     case FIONBIO:
         return 0;
     case FIOASYNC:
-        if (*number)
-            own->pipe_state |= PIPE_ASYNC;
-        else
-            own->pipe_state &= ~PIPE_ASYNC;
+        set_state(own, PIPE_ASYNC, *number != 0);
+        if (peer)
+            set_state(peer, PIPE_PEER_ASYNC, *number != 0);
         return 0;
     case FIONREAD:
         *number = own->pipe_buffer.cnt;

@@ -3,6 +3,13 @@
 
 #include "kern/descriptor/file.h"
 
+struct pipe;
+
+inline pipe *pipe_of(const file *fp)
+{
+    return static_cast<pipe *>(fp->f_data);
+}
+
 int pipe_close(file *);
 
 extern const fileops pipeops;

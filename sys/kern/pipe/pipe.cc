@@ -195,8 +195,9 @@ private:
     {
         pipe *end = pool_cache_get(cache, PR_WAITOK);
         KASSERT_TEXT(end, "pipe != NULL");
-        getnanotime(&end->pipe_btime);
-        end->pipe_atime = end->pipe_mtime = end->pipe_btime;
+        end->pipe_mtime.set_now();
+        end->pipe_atime = end->pipe_mtime;
+        end->pipe_btime = end->pipe_mtime;
         return end;
     }
 };

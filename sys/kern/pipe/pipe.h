@@ -13,9 +13,12 @@
 
 #include "kern/descriptor/select.h"
 #include "kern/sync/condvar.h"
+#include "kern/time/timecounter.h"
 
 struct file;
 struct kauth_cred;
+struct sys_read_args;
+struct sys_write_args;
 struct uio;
 
 enum : unsigned {
@@ -23,7 +26,8 @@ enum : unsigned {
     PIPE_EOF = 0x10,
     PIPE_SIGNALR = 0x20, /* writers may wait for room: tell them after the next read */
     PIPE_LOCKFL = 0x100,
-    PIPE_RESTART = 0x400, /* a descriptor closes: who sleeps here leaves and comes again */
+    PIPE_PEER_ASYNC = 0x200, /* the other end has PIPE_ASYNC */
+    PIPE_RESTART = 0x400,    /* a descriptor closes: who sleeps here leaves and comes again */
 };
 
 inline constexpr unsigned PIPE_SIZE = 16384;
@@ -51,8 +55,8 @@ struct pipe {
     kcondvar pipe_lkcv;
     pipebuf pipe_buffer;
     selinfo pipe_sel;
-    timespec pipe_atime;
-    timespec pipe_mtime;
+    last_time pipe_atime;
+    last_time pipe_mtime;
     timespec pipe_btime;
     pid_t pipe_pgid; /* who gets its signals; a group is negative */
     unsigned pipe_waiters;
@@ -76,11 +80,31 @@ void pipe_destroy(pipe *reading, pipe *writing);
 int pipe_read(file *, off_t *, uio *, kauth_cred *, int flags);
 int pipe_write(file *, off_t *, uio *, kauth_cred *, int flags);
 void pipe_restart(file *);
+
+/* The calls of a program with one thread, for up to PIPE_BUF bytes. */
+int pipe_read_few(file *, const sys_read_args *, register_t *moved);
+int pipe_write_few(file *, const sys_write_args *, register_t *moved);
 }
 
 /* With the mutex held: exchange the buffer for another one. ENOMEM: it stays. */
 int pipe_install_buffer(pipe *, unsigned size);
 bool pipe_grow(pipe *); /* to BIG_PIPE_SIZE, unless there are too many of those */
+
+/*
+ * With the mutex held, which a failure releases: sleep until there is something to read, or never
+ * will be. EAGAIN, EINTR.
+ */
+int pipe_await_bytes(file *, pipe *);
+
+/* With the mutex held, after bytes were moved or might have been. */
+void pipe_tell_readers(pipe *);
+void pipe_tell_writers(pipe *, bool moved);
+
+/* Does anybody sleep for, poll or watch the reading end? */
+inline bool is_awaited(const pipe *end, const kcondvar &sleepers)
+{
+    return is_watched(end->pipe_sel, sleepers.cv_sleepq.sq_first);
+}
 
 /* Tell who polls or watches one end, and the owner of the other. `code`: POLL_IN and its like. */
 void pipe_tell(pipe *selp, pipe *sigp, int code);

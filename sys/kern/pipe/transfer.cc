@@ -1,9 +1,8 @@
 /* Reading and writing. */
 #include "abi/errno.h"
 #include "abi/siginfo.h"
-#include "kern/descriptor/file.h"
+#include "kern/pipe/operations.h"
 #include "kern/pipe/pipe.h"
-#include "kern/time/timecounter.h"
 #include "lib/libkern/minmax.h"
 #include "uvm/uio.h"
 
@@ -84,6 +83,26 @@ static inline int take_bytes(pipe *end, uio *uio)
     return 0;
 }
 
+void pipe_tell_writers(pipe *end, bool moved)
+{
+    const pipebuf &buffer = end->pipe_buffer;
+
+    if (buffer.cnt < MINPIPESIZE)
+        wake_all(&end->pipe_wcv);
+    if (buffer.space() >= PIPE_BUF && (moved || end->pipe_state & PIPE_SIGNALR)) {
+        pipeselwakeup(end, end->pipe_peer, POLL_OUT);
+        end->pipe_state &= ~PIPE_SIGNALR;
+    }
+}
+
+void pipe_tell_readers(pipe *end)
+{
+    if (end->pipe_buffer.cnt == 0)
+        return;
+    wake_all(&end->pipe_rcv);
+    pipeselwakeup(end, end, POLL_IN);
+}
+
 /*
  * Sleep until the writer has done something. A thread that is woken to leave looks once more, and
  * leaves when there is still nothing.
@@ -100,50 +119,68 @@ static int wait_for_bytes(pipe *end, unsigned *woken_by)
 }
 
 /* There is nothing to read yet, but there may be. */
-static inline bool must_wait(const pipe *end, const uio *uio)
+static inline bool must_wait(const pipe *end)
 {
-    return end->pipe_buffer.cnt == 0 && uio->uio_resid > 0 && !(end->pipe_state & PIPE_EOF);
+    return end->pipe_buffer.cnt == 0 && !(end->pipe_state & PIPE_EOF);
+}
+
+static int await_bytes(file *fp, pipe *end, unsigned *woken_by)
+{
+    while (must_wait(end)) {
+        if (fp->f_flag & FNONBLOCK)
+            return EAGAIN;
+        if (int error = wait_for_bytes(end, woken_by))
+            return error;
+    }
+    return 0;
+}
+
+int pipe_await_bytes(file *fp, pipe *end)
+{
+    unsigned woken_by = 0;
+
+    end->pipe_busy++;
+    const int error = await_bytes(fp, end, &woken_by);
+    leave(end);
+    if (error) {
+        pipe_tell_writers(end, false);
+        mutex_exit(end->pipe_lock);
+    }
+    return error;
 }
 
 static inline int read_bytes(file *fp, pipe *end, uio *uio)
 {
+    const bool wanted = uio->uio_resid > 0;
+
     for (unsigned woken_by = 0;;) {
-        while (must_wait(end, uio)) {
-            if (fp->f_flag & FNONBLOCK)
-                return EAGAIN;
-            if (int error = wait_for_bytes(end, &woken_by))
+        if (wanted) {
+            if (int error = await_bytes(fp, end, &woken_by))
                 return error;
         }
         if (int error = pipelock(end, true))
             return error;
-        if (!must_wait(end, uio))
+        if (!wanted || !must_wait(end))
             break;
         pipeunlock(end); /* whoever had the turn before took everything */
     }
     const int error = take_bytes(end, uio);
     if (error == 0)
-        getnanotime(&end->pipe_atime);
+        end->pipe_atime.set_now();
     pipeunlock(end);
     return error;
 }
 
 int pipe_read(file *fp, off_t *, uio *uio, kauth_cred *, int)
 {
-    auto end = static_cast<pipe *>(fp->f_data);
-    const pipebuf &buffer = end->pipe_buffer;
+    pipe *end = pipe_of(fp);
     const mutex_guard guard(*end->pipe_lock);
 
     end->pipe_busy++;
-    const unsigned before = buffer.cnt;
+    const unsigned before = end->pipe_buffer.cnt;
     const int error = read_bytes(fp, end, uio);
     leave(end);
-
-    if (buffer.cnt < MINPIPESIZE)
-        wake_all(&end->pipe_wcv);
-    if (buffer.space() >= PIPE_BUF && (buffer.cnt != before || (end->pipe_state & PIPE_SIGNALR))) {
-        pipeselwakeup(end, end->pipe_peer, POLL_OUT);
-        end->pipe_state &= ~PIPE_SIGNALR;
-    }
+    pipe_tell_writers(end, end->pipe_buffer.cnt != before);
     return error;
 }
 
@@ -214,7 +251,7 @@ static inline int write_bytes(file *fp, pipe *to, uio *uio)
 
 int pipe_write(file *fp, off_t *, uio *uio, kauth_cred *, int)
 {
-    auto own = static_cast<pipe *>(fp->f_data);
+    pipe *own = pipe_of(fp);
     const mutex_guard guard(*own->pipe_lock);
 
     pipe *to = own->pipe_peer;
@@ -232,11 +269,8 @@ int pipe_write(file *fp, off_t *, uio *uio, kauth_cred *, int)
     const int error = write_bytes(fp, to, uio);
     leave(to);
     if (error == 0)
-        getnanotime(&to->pipe_mtime);
-    if (buffer.cnt > 0) {
-        wake_all(&to->pipe_rcv);
-        pipeselwakeup(to, to, POLL_IN);
-    }
+        to->pipe_mtime.set_now();
+    pipe_tell_readers(to);
     to->pipe_state |= PIPE_SIGNALR;
     pipeunlock(to);
     return error;
@@ -245,7 +279,7 @@ int pipe_write(file *fp, off_t *, uio *uio, kauth_cred *, int)
 /* Readers sleep in their own end, writers in their peer's. */
 void pipe_restart(file *fp)
 {
-    auto end = static_cast<pipe *>(fp->f_data);
+    pipe *end = pipe_of(fp);
     const mutex_guard guard(*end->pipe_lock);
 
     if (fp->f_flag & FWRITE)

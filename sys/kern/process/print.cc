@@ -1,7 +1,7 @@
 /* What the debugger shows of processes and threads. It runs alone, so nothing is locked. */
 #include "kern/cpu/info.h"
 #include "kern/print/printf.h"
-#include "kern/sched/sched.h"
+#include "kern/sched/runq.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
@@ -30,9 +30,10 @@ void sched_print_runqueue(void (*print)(const char *, ...))
     print("Run-queue (CPU = %u):\n", ci->ci_data.cpu_index);
     print(" pid.lid = %d.%d, r_count = %u, maxpri = %d, mlwp = %p\n", running->l_proc->p_pid,
           running->l_lid, spc.spc_count, spc.spc_maxpriority, (void *)spc.spc_migrating);
-    for (int i = PRI_COUNT / 32 - 1; i >= 0; i--)
-        print(" bitmap[%d] => [ %d (0x%x) ]\n", i, __builtin_ffs(int(spc.spc_bitmap[i])),
-              spc.spc_bitmap[i]);
+    for (int i = PRI_COUNT / 32 - 1; i >= 0; i--) {
+        const std::uint32_t word = runq_bitmap(&spc, i);
+        print(" bitmap[%d] => [ %d (0x%x) ]\n", i, __builtin_ffs(int(word)), word);
+    }
 
     print("   %5s %4s %4s %10s %3s %18s %4s %4s %s\n", "LID", "PRI", "EPRI", "FL", "ST", "LWP",
           "CPU", "TCI", "LRTICKS");

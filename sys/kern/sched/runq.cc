@@ -1,16 +1,11 @@
-/*
- * The run queue: a first-in-first-out queue for each priority, and a bitmap of those that
- * hold anybody. Everything is constant time but the search for the next best priority.
- */
+/* The run queue when it is not short, and how a CPU is asked to look at it. */
+#include "kern/sched/runq.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/system.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/priorities.h"
-#include "kern/sched/sched.h"
-#include "kern/thread/lwp.h"
 #include "kern/time/ticks.h"
-#include "machine/atomic.h"
 #include "machine/thread.h"
 #include <bit>
 
@@ -62,13 +57,14 @@ void sched_cpuattach(cpu_info *ci)
         run_queue_of(spc, priority).init();
 }
 
-/* A real-time thread that is switched away from against its will keeps its turn, or what is left.
- */
-[[gnu::noinline]] static bool goes_first(const lwp *l)
+/* A thread of a real-time class that is preempted keeps its turn, or what is left of it. */
+static bool goes_first(const lwp *l)
 {
     if ((l->l_pflag & LP_PREEMPTING) == 0)
         return false;
     switch (l->l_class) {
+    case SCHED_OTHER:
+        return false;
     case SCHED_FIFO:
         return true;
     case SCHED_RR:
@@ -78,28 +74,30 @@ void sched_cpuattach(cpu_info *ci)
     }
 }
 
-static inline void enqueue_at(schedstate_percpu *spc, lwp *l, int priority)
+static void runq_link(schedstate_percpu *spc, lwp *l, int priority)
 {
-    KASSERT_TEXT(lwp_locked(l, spc->spc_mutex), "lwp_locked(l, l->l_cpu->ci_schedstate.spc_mutex)");
-    KASSERT_TEXT(unsigned(priority) < PRI_COUNT, "prio < PRI_COUNT");
-
     run_queue &queue = run_queue_of(spc, priority);
+    std::uint32_t &word = spc->spc_bitmap[priority >> BITMAP_SHIFT];
+
     if (queue.empty()) {
-        spc->spc_bitmap[priority >> BITMAP_SHIFT] |= bit_of(priority);
-        if (priority > spc->spc_maxpriority)
-            spc->spc_maxpriority = priority;
+        KASSERT((word & bit_of(priority)) == 0);
+        word |= bit_of(priority);
     }
-    if (__builtin_expect(l->l_class != SCHED_OTHER, 0) && goes_first(l))
+    if (goes_first(l))
         queue.push_front(l);
     else
         queue.push_back(l);
-    spc->spc_count++;
-    sched_newts(l);
+    if (priority > spc->spc_maxpriority)
+        spc->spc_maxpriority = priority;
 }
 
-void sched_enqueue(lwp *l)
+void runq_put_listed(schedstate_percpu *spc, lwp *l, int priority)
 {
-    enqueue_at(&l->l_cpu->ci_schedstate, l, lwp_eprio(l));
+    if (lwp *lone = spc->spc_lone) {
+        spc->spc_lone = nullptr;
+        runq_link(spc, lone, spc->spc_maxpriority);
+    }
+    runq_link(spc, l, priority);
 }
 
 /* The best priority that has anybody, from the word of the last best one downwards. */
@@ -112,15 +110,49 @@ static int best_priority(const schedstate_percpu *spc, int last)
     return 0;
 }
 
-/* One less; it was the last one of its priority if the queue is empty now. */
-static inline void thread_left(schedstate_percpu *spc, const run_queue &queue, int priority)
+static void runq_unlink(schedstate_percpu *spc, lwp *l, int priority)
 {
+    run_queue &queue = run_queue_of(spc, priority);
+
+    queue.remove(l);
     spc->spc_count--;
     if (!queue.empty())
         return;
     spc->spc_bitmap[priority >> BITMAP_SHIFT] &= ~bit_of(priority);
     if (priority == spc->spc_maxpriority)
-        spc->spc_maxpriority = spc->spc_count == 0 ? 0 : best_priority(spc, priority);
+        spc->spc_maxpriority = best_priority(spc, priority);
+}
+
+lwp *runq_take_listed(schedstate_percpu *spc)
+{
+    const int priority = spc->spc_maxpriority;
+    lwp *l = run_queue_of(spc, priority).first();
+
+    KASSERT(l != NULL);
+    runq_unlink(spc, l, priority);
+    return l;
+}
+
+std::uint32_t runq_bitmap(const schedstate_percpu *spc, int word)
+{
+    const int best = spc->spc_maxpriority;
+
+    return spc->spc_lone && best >> BITMAP_SHIFT == word ? bit_of(best) : spc->spc_bitmap[word];
+}
+
+lwp *runq_first(const schedstate_percpu *spc, int priority)
+{
+    return spc->spc_lone && spc->spc_maxpriority == priority ? spc->spc_lone
+                                                             : spc->spc_queue[priority].first;
+}
+
+void sched_enqueue(lwp *l)
+{
+    schedstate_percpu *spc = &l->l_cpu->ci_schedstate;
+
+    KASSERT_TEXT(lwp_locked(l, spc->spc_mutex), "lwp_locked(l, l->l_cpu->ci_schedstate.spc_mutex)");
+    runq_put(spc, l, lwp_eprio(l));
+    sched_newts(l);
 }
 
 void sched_dequeue(lwp *l)
@@ -130,35 +162,14 @@ void sched_dequeue(lwp *l)
 
     KASSERT(lwp_locked(l, spc->spc_mutex));
     KASSERT_TEXT(priority <= spc->spc_maxpriority, "eprio <= spc->spc_maxpriority");
-    KASSERT((spc->spc_bitmap[priority >> BITMAP_SHIFT] & bit_of(priority)) != 0);
     KASSERT(spc->spc_count > 0);
 
     if (spc->spc_migrating == l)
         spc->spc_migrating = nullptr;
-    run_queue &queue = run_queue_of(spc, priority);
-    queue.remove(l);
-    thread_left(spc, queue, priority);
-}
-
-lwp *sched_nextlwp()
-{
-    schedstate_percpu *spc = &curcpu()->ci_schedstate;
-    const unsigned now = getticks();
-
-    curlwp->l_rticksum += now - curlwp->l_rticks;
-
-    /* The idle thread moves it to its new CPU first. */
-    if (spc->spc_migrating || spc->spc_count == 0)
-        return nullptr;
-
-    const int priority = spc->spc_maxpriority;
-    run_queue &queue = run_queue_of(spc, priority);
-    lwp *next = queue.pop_front();
-    KASSERT_TEXT(next, "l != NULL");
-    thread_left(spc, queue, priority);
-    sched_oncpu(next);
-    next->l_rticks = now;
-    return next;
+    if (l == spc->spc_lone)
+        runq_take(spc);
+    else
+        runq_unlink(spc, l, priority);
 }
 
 bool sched_curcpu_runnable_p()
@@ -169,13 +180,8 @@ bool sched_curcpu_runnable_p()
     return runnable;
 }
 
-cpu_info *sched_takecpu(lwp *l)
-{
-    return l->l_cpu;
-}
-
-/* With the run queue locked, which keeps the word from changing under our hands. */
-static void request_switch(cpu_info *ci, int priority)
+/* With the run queue locked: no interrupt changes what is read and written here. */
+static inline void request_switch(cpu_info *ci, int priority)
 {
     constexpr unsigned PREEMPT = RESCHED_UPREEMPT | RESCHED_KPREEMPT;
 
@@ -184,7 +190,7 @@ static void request_switch(cpu_info *ci, int priority)
     if (l == ci->ci_data.cpu_idlelwp)
         request |= RESCHED_IDLE;
     else if (priority >= sched_kpreempt_pri && (l->l_pflag & LP_INTR) == 0)
-        atomic_or_uint(&l->l_dopreempt, DOPREEMPT_ACTIVE);
+        l->l_dopreempt = l->l_dopreempt | DOPREEMPT_ACTIVE;
     if (ci != curcpu())
         request |= RESCHED_REMOTE;
 
@@ -223,12 +229,14 @@ void sched_wake(lwp *l)
     schedstate_percpu *spc = &ci->ci_schedstate;
 
     runq_lock(spc);
-    lwp_setlock(l, spc->spc_mutex);
-    sched_setrunnable(l);
+    l->l_mutex = spc->spc_mutex;
+    if (l->l_slptime > 1)
+        sched_setrunnable(l);
     l->l_stat = LSRUN;
     l->l_slptime = 0;
     const int priority = lwp_eprio(l);
-    enqueue_at(spc, l, priority);
+    runq_put(spc, l, priority);
+    sched_newts(l);
     resched_for(ci, priority);
     runq_unlock(spc);
 }

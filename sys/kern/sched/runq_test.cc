@@ -1,5 +1,5 @@
 /* A run queue of its own, with threads that are no more than records, against a plain search. */
-#include "kern/sched/sched.h"
+#include "kern/sched/runq.h"
 #include "kern/test/ktest.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
@@ -53,7 +53,7 @@ static int model_best()
 
 static lwp *head_of(int priority)
 {
-    return cpu.ci_schedstate.spc_queue[priority].first;
+    return runq_first(&cpu.ci_schedstate, priority);
 }
 
 static void check_against_model()
@@ -68,7 +68,7 @@ static void check_against_model()
             first = queued[i]->l_priority == priority ? queued[i] : nullptr;
         KCHECK_EQ(head_of(priority), first);
         const std::uint32_t bit = 0x80000000u >> priority % 32;
-        KCHECK_EQ((spc.spc_bitmap[priority / 32] & bit) != 0, first != nullptr);
+        KCHECK_EQ((runq_bitmap(&spc, priority / 32) & bit) != 0, first != nullptr);
     }
 }
 

@@ -31,9 +31,13 @@ void sched_init(); /* who may change how threads are scheduled */
 void sched_enqueue(lwp *);
 void sched_dequeue(lwp *);
 void sched_wake(lwp *); /* back to work, with its old lock held and its new one not yet */
-lwp *sched_nextlwp();   /* takes the best one off the queue; null: there is none */
 bool sched_curcpu_runnable_p();
-cpu_info *sched_takecpu(lwp *); /* where a waking thread is queued */
+
+/* Where a waking thread is queued. */
+inline cpu_info *sched_takecpu(const lwp *l)
+{
+    return head_of(l)->l_cpu;
+}
 
 /* Ask for a switch if that priority beats the running thread's; may release `spc_mutex`. */
 void sched_resched_cpu(cpu_info *, int priority, bool unlock);

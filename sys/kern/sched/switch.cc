@@ -15,62 +15,80 @@
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/run_time.h"
-#include "kern/sched/sched.h"
+#include "kern/sched/runq.h"
 #include "kern/sched/softint.h"
+#include "kern/time/ticks.h"
 #include "machine/thread.h"
 #include "uvm/pmap/pmap.h"
 
-void switch_finish(lwp *previous)
+/* Null if there is nobody, or somebody whom the idle thread has to move to another CPU first. */
+static inline lwp *sched_nextlwp(schedstate_percpu *spc)
 {
-    kmutex *lock = previous->l_mutex;
+    const int priority = spc->spc_maxpriority;
+    lwp *next = __builtin_expect(spc->spc_migrating != nullptr, 0) ? nullptr : runq_take(spc);
 
-    KASSERT((previous->l_pflag & LP_RUNNING) != 0);
-    KASSERT(curcpu()->ci_mtx_count == -1);
-    /* The thread that waits to free a zombie may do so as soon as the flag is gone. */
-    membar_release();
-    previous->l_pflag &= ~LP_RUNNING;
-    lock->mtx_lock = 0;
-    curcpu()->ci_mtx_count = 0;
-}
-
-/* From the CPU to its run queue. */
-static inline void switch_requeue(lwp *l, schedstate_percpu *spc)
-{
-    KASSERT((l->l_flag & LW_IDLE) == 0);
-    KASSERT(lwp_locked(l, spc->spc_lwplock));
-
-    l->l_stat = LSRUN;
-    l->l_mutex = spc->spc_mutex;
-    sched_enqueue(l);
-    sched_preempted(l);
-    if (__builtin_expect(l->l_target_cpu != nullptr, 0) && (l->l_pflag & LP_BOUND) == 0)
-        spc->spc_migrating = l;
-}
-
-/* Take the best thread off the run queue, or the idle thread. */
-static inline lwp *choose_next_lwp(cpu_info *ci)
-{
-    schedstate_percpu *spc = &ci->ci_schedstate;
-    const int best = spc->spc_maxpriority;
-    lwp *next = sched_nextlwp();
-
-    if (__builtin_expect(next != nullptr, 1)) {
-        KASSERT(next->l_cpu == ci);
+    if (next) {
         next->l_stat = LSONPROC;
         next->l_mutex = spc->spc_lwplock;
-        spc->spc_curpriority = best;
+        spc->spc_curpriority = priority;
         spc->spc_flags &= ~(SPCF_SEENRR | SPCF_SHOULDYIELD | SPCF_IDLE);
-    } else {
-        next = ci->ci_data.cpu_idlelwp;
-        spc->spc_curpriority = PRI_IDLE;
-        spc->spc_flags = (spc->spc_flags & ~(SPCF_SEENRR | SPCF_SHOULDYIELD)) | SPCF_IDLE;
+        sched_oncpu(next);
     }
+    return next;
+}
+
+static lwp *choose_idle_lwp(cpu_info *ci)
+{
+    schedstate_percpu *spc = &ci->ci_schedstate;
+
+    spc->spc_curpriority = PRI_IDLE;
+    spc->spc_flags = (spc->spc_flags & ~(SPCF_SEENRR | SPCF_SHOULDYIELD)) | SPCF_IDLE;
+    return ci->ci_data.cpu_idlelwp;
+}
+
+static inline lwp *choose_next_lwp(cpu_info *ci)
+{
+    lwp *next = sched_nextlwp(&ci->ci_schedstate);
+
+    if (!next)
+        next = choose_idle_lwp(ci);
     next->l_pflag |= LP_RUNNING;
 
     /* Soft interrupts that wait use the same word to be noticed. */
     if (ci->ci_softints == 0)
         ci->ci_want_resched = 0;
     return next;
+}
+
+/* The thread stays runnable: it goes to the run queue, and may come straight back. */
+[[gnu::noinline]] static lwp *make_way(lwp *l, cpu_info *ci)
+{
+    schedstate_percpu *spc = &ci->ci_schedstate;
+    const int priority = lwp_eprio(l);
+
+    KASSERT(l->l_mutex == spc->spc_lwplock);
+    l->l_stat = LSRUN;
+    l->l_mutex = spc->spc_mutex;
+    if (__builtin_expect(l->l_target_cpu != nullptr, 0) && (l->l_pflag & LP_BOUND) == 0)
+        spc->spc_migrating = l;
+    sched_preempted(l);
+
+    /* A more urgent one leaves the queue first, which is shorter then. */
+    lwp *next = spc->spc_maxpriority > priority ? choose_next_lwp(ci) : nullptr;
+    runq_put(spc, l, priority);
+    return next ? next : choose_next_lwp(ci);
+}
+
+/* The time so far is the current thread's, and what follows the next one's. */
+static inline void switch_time(lwp *l, lwp *next)
+{
+    const std::uint32_t now = cpu_counter32();
+    const unsigned ticks = getticks();
+
+    updatertime(l, now);
+    next->l_stime = now;
+    l->l_rticksum += ticks - l->l_rticks;
+    next->l_rticks = ticks;
 }
 
 /* Whoever wants the mutex next would find it held by a thread that does not run. */
@@ -85,62 +103,82 @@ static inline lwp *choose_next_lwp(cpu_info *ci)
     ci->ci_mtx_count = -1;
 }
 
-/* Both halves, for a thread that does give up the CPU. */
-static inline void switch_to(lwp *l, lwp *next, cpu_info *ci, bool returning)
+/* The end of the first half: of the locks, only the thread's own one stays held. */
+static inline void switch_leave(lwp *l, cpu_info *ci)
 {
     schedstate_percpu *spc = &ci->ci_schedstate;
 
+    if (__builtin_expect(ci->ci_mtx_count != -1, 0))
+        check_held_mutexes(l, ci);
+    KASSERT_TEXT(ci->ci_data.cpu_psz_read_depth == 0, "pserialize_not_in_read_section()");
     ci->ci_data.cpu_nswtch++;
     l->l_ncsw++;
     if (l->l_pflag & LP_PREEMPTING) {
         l->l_nivcsw++;
         l->l_pflag &= ~LP_PREEMPTING;
     }
-    if (__builtin_expect(ci->ci_mtx_count != -1, 0))
-        check_held_mutexes(l, ci);
-    KASSERT_TEXT(ci->ci_data.cpu_psz_read_depth == 0, "pserialize_not_in_read_section()");
-    const int level = ci->ci_mtx_oldspl;
-
     if (l->l_lwpctl)
         l->l_lwpctl->lc_curcpu = l->l_stat == LSZOMB ? LWPCTL_CPU_EXITED : LWPCTL_CPU_NONE;
 
-    /* Only the thread's own lock stays held; and not even that if nobody comes to release it. */
-    if (l->l_mutex == spc->spc_mutex)
-        spc->spc_lwplock->mtx_lock = 0;
-    else
-        runq_unlock(spc);
-    if (returning) {
-        l->l_pflag &= ~LP_RUNNING;
-        l->l_mutex->mtx_lock = 0;
-    }
+    kmutex *other = l->l_mutex == spc->spc_mutex ? spc->spc_lwplock : spc->spc_mutex;
+    other->mtx_lock = 0;
+}
 
-    switch_finish(cpu_switchto(l, next, returning));
-    KASSERTMSG(l == curlwp, "l %p curlwp %p", (void *)l, (void *)curlwp);
-    pmap_switch(l);
+void switch_finish(lwp *previous)
+{
+    cpu_info *ci = curcpu();
+    kmutex *lock = previous->l_mutex;
+
+    KASSERT((previous->l_pflag & LP_RUNNING) != 0);
+    KASSERT(ci->ci_mtx_count == -1);
+    /* The thread that waits to free a zombie may do so as soon as the flag is gone. */
+    membar_release();
+    previous->l_pflag &= ~LP_RUNNING;
+    lock->mtx_lock = 0;
+    ci->ci_mtx_count = 0;
+    pmap_switch(curlwp);
+}
+
+/* The second half, in the thread that goes on, at the level that it had. */
+static inline void switch_resume(lwp *previous, int level)
+{
+    switch_finish(previous);
+
+    lwp *l = curlwp;
     if (l->l_pcu_valid)
         pcu_switchpoint(l);
-
     if (l->l_lwpctl) {
-        l->l_lwpctl->lc_curcpu = ci->ci_data.cpu_index;
+        l->l_lwpctl->lc_curcpu = l->l_cpu->ci_data.cpu_index;
         l->l_lwpctl->lc_pctr++;
     }
     splx(level);
 }
 
-/* A soft interrupt that blocks gives the CPU back to the thread it interrupted. */
+/*
+ * A soft interrupt that blocks gives the CPU back to the thread it interrupted. That one does not
+ * go on in the second half, so nobody would release the lock.
+ */
 [[gnu::noinline]] static void switch_to_interrupted(lwp *l, cpu_info *ci)
 {
     lwp *interrupted = l->l_switchto;
+    const int level = ci->ci_mtx_oldspl;
 
     KASSERT((l->l_pflag & LP_INTR) != 0);
     softint_block(l);
     if (l->l_pflag & LP_TIMEINTR)
         updatertime(l, cpu_counter32());
     l->l_switchto = nullptr;
-    if (l->l_stat == LSONPROC)
-        switch_requeue(l, &ci->ci_schedstate);
+    if (l->l_stat == LSONPROC) {
+        l->l_stat = LSRUN;
+        l->l_mutex = ci->ci_schedstate.spc_mutex;
+        sched_enqueue(l);
+    }
     l->l_dopreempt = 0;
-    switch_to(l, interrupted, ci, true);
+
+    switch_leave(l, ci);
+    l->l_pflag &= ~LP_RUNNING;
+    l->l_mutex->mtx_lock = 0;
+    switch_resume(cpu_switchto(l, interrupted, true), level);
 }
 
 void mi_switch(lwp *l)
@@ -157,26 +195,21 @@ void mi_switch(lwp *l)
         switch_to_interrupted(l, ci);
         return;
     }
-    if (l->l_stat == LSONPROC)
-        switch_requeue(l, spc);
-    lwp *next = choose_next_lwp(ci);
-
-    const std::uint32_t now = cpu_counter32();
-    updatertime(l, now);
-    next->l_stime = now;
+    lwp *next = l->l_stat == LSONPROC ? make_way(l, ci) : choose_next_lwp(ci);
+    switch_time(l, next);
     ci->ci_data.cpu_onproc = next;
     l->l_dopreempt = 0; /* requests are made under `spc_mutex` */
 
-    if (__builtin_expect(l != next, 1)) {
-        switch_to(l, next, ci, false);
-    } else {
+    if (__builtin_expect(l == next, 0)) {
         /* Nothing better to run. */
         runq_unlock(spc);
         l->l_pflag &= ~LP_PREEMPTING;
         lwp_unlock(l);
+        return;
     }
-    KASSERT_TEXT(l->l_stat == LSONPROC || (l->l_flag & LW_IDLE),
-                 "(l->l_flag & LW_IDLE) != 0 || l->l_stat == LSONPROC");
+    const int level = ci->ci_mtx_oldspl;
+    switch_leave(l, ci);
+    switch_resume(cpu_switchto(l, next, false), level);
 }
 
 void switch_away(lwp *l)
@@ -199,13 +232,10 @@ void yield()
 void preempt()
 {
     lwp *l = curlwp;
-    schedstate_percpu *spc = &l->l_cpu->ci_schedstate;
 
-    lwp_lock(l);
-    KASSERT_TEXT(lwp_locked(l, spc->spc_lwplock),
-                 "lwp_locked(l, l->l_cpu->ci_schedstate.spc_lwplock)");
+    mutex_spin_enter(l->l_mutex); /* nobody changes it while the thread runs */
     KASSERT(l->l_stat == LSONPROC);
-    if (spc->spc_flags & SPCF_SHOULDYIELD)
+    if (l->l_cpu->ci_schedstate.spc_flags & SPCF_SHOULDYIELD)
         l->l_kpriority = false;
     l->l_pflag |= LP_PREEMPTING;
     mi_switch(l);

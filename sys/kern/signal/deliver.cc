@@ -11,6 +11,7 @@
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 #include "machine/signal.h"
+#include "machine/thread.h"
 #include <utility>
 
 /* What the debugger said instead of the signal that it was shown; 0: nothing, or not for us. */
@@ -280,6 +281,27 @@ void sendsig(const ksiginfo *ksi, const sigset_t *mask)
         printf("sendsig: bad version %d\n", version);
         sigexit(curlwp, SIGILL);
     }
+}
+
+bool takes_signal_at_once(const lwp *l, int sig)
+{
+    proc *p = l->l_proc;
+
+    if (sig == 0 || p->p_nlwps != 1 || p->p_klist || ktrace_on || is_stopping(p) || in_vfork(p) ||
+        (p->p_slflag & PSL_TRACED) || (sigprop[sig] & (SIGP_STOP | SIGP_CONT)))
+        return false;
+    follow_shared_action(p, sig);
+    return sigismember(&p->p_sigctx.ps_sigcatch, sig) && !sigismember(&l->l_sigmask, sig) &&
+           sigispending(const_cast<lwp *>(l), 0) == 0;
+}
+
+void take_signal_in_call(lwp *l, const ksiginfo *ksi)
+{
+    const sigset_t mask = l->l_sigmask;
+
+    l->l_ru.ru_nsignals++;
+    md_call_succeeds(l);
+    kpsendsig(l, ksi, &mask);
 }
 
 /* A forced signal cannot be put off: a blocked or ignored one ends the process. */

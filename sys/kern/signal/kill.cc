@@ -77,12 +77,31 @@ static int kill_process(lwp *l, pid_t pid, ksiginfo *ksi)
     return error;
 }
 
+/* False: it has to be sent like any other. */
+static bool signal_oneself(lwp *l, const ksiginfo *ksi, int *error)
+{
+    proc *p = proc_of(l);
+    const int sig = ksi->ksi_info._signo;
+
+    mutex_guard guard(*p->p_lock);
+    if (!takes_signal_at_once(l, sig))
+        return false;
+    *error = may_signal(l, p, sig);
+    if (!*error)
+        take_signal_in_call(l, ksi);
+    return true;
+}
+
 int kill1(lwp *l, pid_t pid, ksiginfo *ksi)
 {
+    int error;
+
     if (unsigned(ksi->ksi_info._signo) >= NSIG)
         return EINVAL;
     if (pid != proc_of(l)->p_pid && !is_honest(l, ksi->ksi_info))
         return EPERM;
+    if (pid == proc_of(l)->p_pid && signal_oneself(l, ksi, &error))
+        return error;
     if (pid > 0)
         return kill_process(l, pid, ksi);
     if (pid == -1)

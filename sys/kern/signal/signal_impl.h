@@ -64,6 +64,13 @@ int kpsignal2(proc *, ksiginfo *);
 /* Tell the parent of a stop or of going on. With both locks held; `mask`: flags that forbid it. */
 void child_psignal(proc *, unsigned mask);
 
+/*
+ * A process that signals itself runs its handler when the call returns. If nothing else is in the
+ * way, the signal need not become pending for that. Both with p_lock held.
+ */
+bool takes_signal_at_once(const lwp *, int sig);
+void take_signal_in_call(lwp *, const ksiginfo *);
+
 /* A signal that the current thread has caused was delivered, or shown to the debugger. */
 void trace_own_signal(lwp *, const ksiginfo *);
 

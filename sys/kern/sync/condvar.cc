@@ -32,17 +32,13 @@ void cv_destroy(kcondvar *cv)
     cv->cv_wmesg = deadcv;
 }
 
-bool cv_has_waiters(kcondvar *cv)
-{
-    return !cv->cv_sleepq.empty();
-}
-
 bool cv_is_valid(kcondvar *cv)
 {
     return cv->cv_wmesg && cv->cv_wmesg != deadcv;
 }
 
-static int cv_block(kcondvar *cv, kmutex *mtx, int ticks, bool catch_signals)
+/* Inline, because most waits have no time limit. */
+static inline int cv_block(kcondvar *cv, kmutex *mtx, int ticks, bool catch_signals)
 {
     lwp *l = curlwp;
 
@@ -58,7 +54,6 @@ static int cv_block(kcondvar *cv, kmutex *mtx, int ticks, bool catch_signals)
 
     /* A signaller that takes the mutex from now on finds this thread on the queue. */
     mutex_exit(mtx);
-    KASSERT(cv_has_waiters(cv));
 
     int error = sleepq_block(ticks, catch_signals, &cv_syncobj);
     mutex_enter(mtx);

@@ -35,8 +35,12 @@ int cv_timedwaitbt_sig(kcondvar *, kmutex *, bintime *remaining, const bintime *
 void cv_signal(kcondvar *);
 void cv_broadcast(kcondvar *);
 
-bool cv_has_waiters(kcondvar *);
 bool cv_is_valid(kcondvar *);
 
 int bintime2timo(const bintime *); /* in whole ticks, cut off at half of the largest int */
+}
+
+inline bool cv_has_waiters(const kcondvar *cv)
+{
+    return !cv->cv_sleepq.empty();
 }

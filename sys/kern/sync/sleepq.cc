@@ -78,11 +78,12 @@ void sleepq_enqueue(sleepq *sq, const void *wait_channel, const char *message, c
                     bool catch_signals)
 {
     lwp *l = curlwp;
+    const unsigned flags = l->l_flag;
 
     KASSERT(lwp_locked(l, NULL));
     KASSERT(l->l_stat == LSONPROC);
     KASSERT(l->l_wchan == NULL && l->l_sleepq == NULL);
-    KASSERT((l->l_flag & LW_SINTR) == 0);
+    KASSERT_TEXT((flags & LW_SINTR) == 0, "(l->l_flag & LW_SINTR) == 0");
 
     l->l_syncobj = so;
     l->l_wchan = wait_channel;
@@ -90,12 +91,10 @@ void sleepq_enqueue(sleepq *sq, const void *wait_channel, const char *message, c
     l->l_wmesg = message;
     l->l_slptime = 0;
     l->l_stat = LSSLEEP;
-    if (catch_signals)
-        l->l_flag |= LW_SINTR;
-
-    sleepq_insert(sq, l, so);
+    l->l_flag = catch_signals ? flags | LW_SINTR : flags;
     l->l_slpticks = getticks();
     sched_slept(l);
+    sleepq_insert(sq, l, so);
 }
 
 static constexpr unsigned LW_ENDS_SLEEP = LW_WCORE | LW_WEXIT | LW_CANCELLED;
@@ -141,28 +140,17 @@ static constexpr unsigned LW_ENDS_SLEEP = LW_WCORE | LW_WEXIT | LW_CANCELLED;
     return cancel;
 }
 
-int sleepq_block(int ticks, bool catch_signals, const syncobj *so)
+/* The whole way, for sleeps with a time limit, a signal that waits already, or a trace. */
+[[gnu::noinline]] static int block_with_care(int ticks, bool catch_signals, const syncobj *so)
 {
     lwp *l = curlwp;
     int error = 0;
-    bool cancelled = false;
 
-    if (__builtin_expect(ktrace_on, 0))
+    if (ktrace_on)
         ktracer->csw(true, false, so);
-
-    if (!catch_signals) {
-        l->l_flag &= ~LW_CATCHINTR;
-    } else {
-        l->l_flag |= LW_CATCHINTR;
-        if (__builtin_expect(l->l_flag & (LW_ENDS_SLEEP | LW_PENDSIG), 0))
-            cancelled = sleepq_cancel(l, &error);
-    }
-
-    if (!cancelled) {
-        if (ticks > 0) {
-            l->l_flag &= ~LW_STIMO;
+    if (!catch_signals || !sleepq_cancel(l, &error)) {
+        if (ticks > 0)
             callout_schedule(&l->l_timeout_ch, ticks);
-        }
         mi_switch(l);
 
         /* The handler may be about to look at this thread: wait until it is through. */
@@ -172,13 +160,23 @@ int sleepq_block(int ticks, bool catch_signals, const syncobj *so)
                 error = EWOULDBLOCK;
         }
     }
-    if (error == 0 && catch_signals &&
-        __builtin_expect(l->l_flag & (LW_ENDS_SLEEP | LW_PENDSIG), 0))
+    if (error == 0)
         error = sleepq_interruption(l);
-
-    if (__builtin_expect(ktrace_on, 0))
+    if (ktrace_on)
         ktracer->csw(false, false, so);
     return error;
+}
+
+int sleepq_block(int ticks, bool catch_signals, const syncobj *so)
+{
+    constexpr unsigned INTERRUPTION = LW_ENDS_SLEEP | LW_PENDSIG;
+    lwp *l = curlwp;
+
+    l->l_flag = (l->l_flag & ~(LW_CATCHINTR | LW_STIMO)) | (catch_signals ? LW_CATCHINTR : 0u);
+    if (ticks > 0 || __builtin_expect((l->l_flag & INTERRUPTION) || ktrace_on, 0))
+        return block_with_care(ticks, catch_signals, so);
+    mi_switch(l);
+    return __builtin_expect(l->l_flag & INTERRUPTION, 0) ? sleepq_interruption(l) : 0;
 }
 
 void sleepq_remove(sleepq *sq, lwp *l)

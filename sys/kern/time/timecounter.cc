@@ -63,6 +63,7 @@ static constinit volatile unsigned timecounter_bad = 0; /* reports since the las
 constinit kmutex timecounter_lock = {};
 constinit volatile time_t time_second = 0;
 constinit volatile time_t time_uptime = 0;
+constinit volatile unsigned time_readings = 1;
 /* The time of day when uptime was 0. Whoever changes it takes a new snapshot at once. */
 static constinit bintime timebasebin = {};
 static constinit int tc_tick = 1; /* clock ticks from one snapshot to the next */
@@ -288,6 +289,7 @@ static void tc_windup()
     membar_producer();
     current = next;
     last->th_generation = next_generation(last->th_generation);
+    time_readings = time_readings + 1;
 }
 
 /* Which counter. */

@@ -15,6 +15,9 @@ extern "C" {
 extern volatile time_t time_second; /* time of day */
 extern volatile time_t time_uptime;
 
+/* Moves on when the `get` forms have something new to tell. */
+extern volatile unsigned time_readings;
+
 void inittimecounter();
 
 void binuptime(bintime *);
@@ -39,3 +42,18 @@ extern kmutex timecounter_lock; /* setting the clock, and the choice of its coun
 void tc_setclock(const timespec *);
 void tc_ticktock(); /* a clock tick */
 }
+
+/* When something last happened that happens often, by getnanotime(): mostly it is right already. */
+struct last_time : timespec {
+    void set_now()
+    {
+        const unsigned now = time_readings;
+        if (__builtin_expect(reading != now, 0)) {
+            getnanotime(this);
+            reading = now;
+        }
+    }
+
+private:
+    unsigned reading;
+};

@@ -4,11 +4,23 @@
  */
 #pragma once
 
+#include "kern/base/assert.h"
 #include "kern/device/number.h"
 #include "kern/vfs/vnode.h"
 
 struct lockf;
-struct specdev;
+
+struct specdev {
+    mount *sd_mountpoint; /* mounted from this block device, or null */
+    lockf *sd_locklist;
+    vnode *sd_bdevvp; /* that has the block device open, or null */
+    unsigned sd_opencnt;
+    int sd_refs;
+    dev_t sd_rdevno;
+    volatile unsigned sd_iocnt;
+    bool sd_opened;  /* the driver has let somebody in since the last close */
+    bool sd_closing; /* the driver is closing */
+};
 
 /* What a vnode of a device has of its own. */
 struct specnode {
@@ -26,6 +38,13 @@ inline dev_t spec_node_dev(const vnode *vp)
     return vp->v_specnode->sn_rdevno;
 }
 
+/* Null: none. */
+inline mount *spec_node_getmountedfs(const vnode *vp)
+{
+    KASSERT(vp->v_type == VBLK);
+    return vp->v_specnode->sn_dev->sd_mountpoint;
+}
+
 extern "C" {
 extern vnodeop_t *spec_vnodeop_p;
 extern const vnodeopv_desc spec_vnodeop_opv_desc;
@@ -34,7 +53,6 @@ void spec_init();
 void spec_node_init(vnode *, dev_t);
 int spec_node_lookup_by_dev(vtype, dev_t, int flags, vnode **); /* VDEAD_NOWAIT; ENOENT */
 int spec_node_lookup_by_mount(mount *, vnode **); /* the block device that it is mounted from */
-mount *spec_node_getmountedfs(vnode *);           /* null: none */
 void spec_node_setmountedfs(vnode *, mount *);
 void spec_node_revoke(vnode *);
 void spec_node_destroy(vnode *);

@@ -17,7 +17,8 @@ void setrootfstime(time_t time)
 
 void vattr_null(vattr *vap)
 {
-    *vap = {};
+    /* Every field, in their order: that is quicker than clearing the record first. */
+    vap->va_type = VNON;
     vap->va_mode = VNOVAL;
     vap->va_nlink = VNOVAL;
     vap->va_uid = VNOVAL;
@@ -26,12 +27,14 @@ void vattr_null(vattr *vap)
     vap->va_fileid = VNOVAL;
     vap->va_size = VNOVAL;
     vap->va_blocksize = VNOVAL;
-    for (timespec *time : {&vap->va_atime, &vap->va_mtime, &vap->va_ctime, &vap->va_birthtime})
-        *time = {VNOVAL, VNOVAL};
+    vap->va_atime = vap->va_mtime = vap->va_ctime = vap->va_birthtime = {VNOVAL, VNOVAL};
     vap->va_gen = VNOVAL;
     vap->va_flags = VNOVAL;
     vap->va_rdev = VNOVAL;
     vap->va_bytes = VNOVAL;
+    vap->va_filerev = 0;
+    vap->va_vaflags = 0;
+    vap->va_spare = 0;
 }
 
 int vtype2dt(vtype type)

@@ -24,13 +24,13 @@ using vcache_chain = list<vnode_impl, &vnode_impl::vi_hash>;
 
 constinit kmutex vcache_lock = {};
 constinit kmutex vdrain_lock = {};
+constinit kcondvar vcache_cv = {};
 constinit kcondvar vdrain_cv = {};
 constinit unsigned numvnodes = 0;
 constinit int desiredvnodes = 778;
 constinit vnode_lru lru_list[LRU_COUNT] = {};
 constinit mount *dead_rootmount = nullptr;
 
-static constinit kcondvar vcache_cv = {};
 static constinit vcache_chain *vcache_hashtab = nullptr;
 static constinit unsigned long vcache_hashmask = 0;
 static constinit int vcache_hashsize = 0;
@@ -76,31 +76,14 @@ void _vstate_assert(vnode *vp, vnode_state state, const char *function, int line
           function, line);
 }
 
-void vstate_change(vnode *vp, vnode_state from, vnode_state to)
+void vstate_unexpected(vnode *vp, vnode_state from)
 {
-    vnode_impl *vip = VNODE_TO_VIMPL(vp);
-    KASSERT(mutex_owned(vp->v_interlock));
-    if (from == VS_LOADING)
-        KASSERT(mutex_owned(&vcache_lock));
-    if (vip->vi_state != from)
-        panic("from is %s, expected %s at %s:%d\n", vstate_name(vip->vi_state), vstate_name(from),
-              __func__, __LINE__);
-    const bool gate = vp->v_usecount & VUSECOUNT_GATE;
-    if (gate != (from == VS_LOADED))
-        panic("state is %s, gate %d does not match at %s:%d\n", vstate_name(from), gate, __func__,
-              __LINE__);
-
-    if (to == VS_LOADED) {
-        membar_release();
-        atomic_or_uint(&vp->v_usecount, VUSECOUNT_GATE);
-    } else {
-        atomic_and_uint(&vp->v_usecount, ~VUSECOUNT_GATE);
-    }
-    vip->vi_state = to;
-    if (from == VS_LOADING)
-        cv_broadcast(&vcache_cv);
-    if (to == VS_LOADED || to == VS_RECLAIMED)
-        cv_broadcast(&vp->v_cv);
+    const vnode_state now = VNODE_TO_VIMPL(vp)->vi_state;
+    if (now != from)
+        panic("from is %s, expected %s at %s:%d\n", vstate_name(now), vstate_name(from),
+              "vstate_change", __LINE__);
+    panic("state is %s, gate %d does not match at %s:%d\n", vstate_name(from),
+          (vp->v_usecount & VUSECOUNT_GATE) != 0, "vstate_change", __LINE__);
 }
 
 static int vcache_stats(hashstat_record *record, bool fill)
@@ -128,6 +111,27 @@ static int vcache_stats(hashstat_record *record, bool fill)
     return 0;
 }
 
+/*
+ * What the memory of a vnode keeps while it lies in the pool's cache: its locks, and lists with
+ * nothing in them.
+ */
+static int vnode_ctor(void *, void *object, unsigned)
+{
+    auto *vip = new (object) vnode_impl{};
+    vip->v_interlock = mutex_obj_alloc(MUTEX_DEFAULT, IPL_NONE);
+    uvm_obj_init(&vip->v_uobj, &uvm_vnodeops, true, 1);
+    cv_init(&vip->v_cv, "vnode");
+    return 0;
+}
+
+static void vnode_dtor(void *, void *object)
+{
+    auto *vip = static_cast<vnode_impl *>(object);
+    mutex_obj_free(vip->v_interlock);
+    uvm_obj_destroy(&vip->v_uobj, true);
+    cv_destroy(&vip->v_cv);
+}
+
 void vfs_vnode_sysinit()
 {
     dead_rootmount = vfs_mountalloc(&dead_vfsops, nullptr);
@@ -135,7 +139,11 @@ void vfs_vnode_sysinit()
     dead_rootmount->mnt_iflag |= IMNT_MPSAFE;
 
     mutex_init(&vdrain_lock, MUTEX_DEFAULT, IPL_NONE);
-    vcache_pool = pool_cache_init<vnode_impl>({.name = "vcachepl", .align = COHERENCY_UNIT});
+    vcache_pool = pool_cache_init<vnode_impl>({.name = "vcachepl",
+                                               .align = COHERENCY_UNIT,
+                                               .flags = PR_UNLINKED,
+                                               .ctor = vnode_ctor,
+                                               .dtor = vnode_dtor});
     mutex_init(&vcache_lock, MUTEX_DEFAULT, IPL_NONE);
     cv_init(&vcache_cv, "vcache");
     vcache_hashsize = desiredvnodes;
@@ -145,10 +153,13 @@ void vfs_vnode_sysinit()
     vdrain_init();
 }
 
-static std::uint32_t hash_bytes(std::uint32_t h, const void *data, std::size_t length)
+[[gnu::always_inline]] static inline std::uint32_t hash_bytes(std::uint32_t h, const void *data,
+                                                              std::size_t length)
 {
-    for (auto *p = static_cast<const std::uint8_t *>(data); length > 0; length--)
-        h = h * 257 + *p++;
+    auto *p = static_cast<const std::uint8_t *>(data);
+#pragma GCC unroll 8
+    for (std::size_t i = 0; i < length; i++)
+        h = h * 257 + p[i];
     return h * 257;
 }
 
@@ -156,7 +167,9 @@ std::uint32_t vcache_hash(const vcache_key &key)
 {
     KASSERT_TEXT(key.vk_key_len > 0, "key->vk_key_len > 0");
     const std::uint32_t h = hash_bytes(5381, &key.vk_mount, sizeof(key.vk_mount));
-    return hash_bytes(h, key.vk_key, key.vk_key_len);
+    constexpr std::size_t usual = sizeof(ino_t);
+    return key.vk_key_len == usual ? hash_bytes(h, key.vk_key, usual)
+                                   : hash_bytes(h, key.vk_key, key.vk_key_len);
 }
 
 vnode_impl *vcache_hash_lookup(const vcache_key &key, std::uint32_t hash)
@@ -174,7 +187,7 @@ static void vcache_hash_insert(vnode_impl *vip, std::uint32_t hash)
     vcache_hashtab[hash & vcache_hashmask].push_front(vip);
 }
 
-void vcache_hash_remove(vnode_impl *vip, std::uint32_t)
+void vcache_hash_remove(vnode_impl *vip)
 {
     vcache_chain::remove(vip);
 }
@@ -200,63 +213,80 @@ int vcache_rehash()
     return 0;
 }
 
+/* A vnode counts as long as it is on one of the lists. */
+static void lru_enter(vnode_impl *vip)
+{
+    mutex_guard guard(vdrain_lock);
+    vip->vi_lrulisthd = &lru_list[LRU_FREE];
+    vip->vi_lrulisttm = getticks();
+    lru_list[LRU_FREE].queue.push_back(vip);
+    if (++numvnodes > unsigned(desiredvnodes))
+        cv_signal(&vdrain_cv);
+}
+
+static void lru_leave(vnode_impl *vip)
+{
+    mutex_guard guard(vdrain_lock);
+    vip->vi_lrulisthd->queue.remove(vip);
+    vip->vi_lrulisthd = nullptr;
+    numvnodes--;
+}
+
 void lru_move(vnode *vp, vnode_lru *target)
 {
     vnode_impl *vip = VNODE_TO_VIMPL(vp);
     KASSERT(mutex_owned(vp->v_interlock));
     mutex_guard guard(vdrain_lock);
-    int more = 0;
-    if (vip->vi_lrulisthd)
-        vip->vi_lrulisthd->queue.remove(vip);
-    else
-        more++;
+    vip->vi_lrulisthd->queue.remove(vip);
     vip->vi_lrulisthd = target;
     vip->vi_lrulisttm = getticks();
-    if (target)
-        target->queue.push_back(vip);
-    else
-        more--;
-    numvnodes += more;
-    if ((more > 0 && numvnodes > unsigned(desiredvnodes)) || target == &lru_list[LRU_VRELE])
+    target->queue.push_back(vip);
+    if (target == &lru_list[LRU_VRELE])
         cv_signal(&vdrain_cv);
 }
 
-/* What vnodes and markers have in common. */
-static vnode_impl *new_vnode()
+/* All that the last life in this memory may have left behind. */
+static vnode_impl *new_vnode(vtype type, vnode_state state, unsigned usecount)
 {
-    vnode_impl *vip = new (pool_cache_get(vcache_pool, PR_WAITOK)) vnode_impl{};
-    rw_init(&vip->vi_lock);
-    vip->v_interlock = mutex_obj_alloc(MUTEX_DEFAULT, IPL_NONE);
-    uvm_obj_init(&vip->v_uobj, &uvm_vnodeops, true, 1);
-    klist_init(&vip->vi_klist.vk_klist);
+    vnode_impl *vip = pool_cache_get(vcache_pool, PR_WAITOK);
+    vip->v_size = vip->v_writesize = VSIZENOTSET;
+    vip->v_iflag = vip->v_uflag = vip->v_vflag = 0;
+    vip->v_usecount = usecount;
+    vip->v_mount = nullptr;
+    vip->v_op = nullptr;
+    vip->v_mountedhere = nullptr;
+    vip->v_type = type;
+    vip->v_tag = VT_NON;
+    vip->v_data = nullptr;
     vip->v_klist = &vip->vi_klist;
-    cv_init(&vip->v_cv, "vnode");
+    vip->vi_klist.vk_interest = 0;
+    vip->vi_state = state;
+    vip->vi_write_error = 0;
     return vip;
 }
 
 static vnode_impl *vcache_alloc(const vcache_key &key)
 {
-    vnode_impl *vip = new_vnode();
+    vnode_impl *vip = new_vnode(VNON, VS_LOADING, 1);
     cache_vnode_init(vip);
     vip->vi_key = key;
-    vip->v_type = VNON;
-    vip->v_size = vip->v_writesize = VSIZENOTSET;
-    vip->v_usecount = 1;
-    vip->vi_state = VS_LOADING;
-    mutex_guard guard(*vip->v_interlock);
-    lru_requeue(vip, &lru_list[LRU_FREE]);
+    lru_enter(vip);
     return vip;
 }
 
 static void delete_vnode(vnode_impl *vip)
 {
-    mutex_obj_free(vip->v_interlock);
-    rw_destroy(&vip->vi_lock);
-    uvm_obj_destroy(&vip->v_uobj, true);
     KASSERT(vip->v_klist == &vip->vi_klist);
-    klist_fini(&vip->vi_klist.vk_klist);
-    cv_destroy(&vip->v_cv);
-    pool_cache_put(vcache_pool, vip);
+    KASSERT(vip->v_numoutput == 0 && vip->v_cleanblkhd.empty() && vip->v_dirtyblkhd.empty());
+    KASSERT(!rw_lock_held(&vip->vi_lock));
+    if (!vip->vi_klist.vk_klist.empty())
+        klist_fini(&vip->vi_klist.vk_klist);
+    uvm_obj_clear(&vip->v_uobj);
+    /* Locks that somebody else has, too, do not go to the next vnode. */
+    if (mutex_obj_refcnt(vip->v_interlock) == 1 && rw_obj_refcnt(vip->v_uobj.vmobjlock) == 1)
+        pool_cache_put(vcache_pool, vip);
+    else
+        pool_cache_destruct_object(vcache_pool, vip);
 }
 
 void vcache_free(vnode_impl *vip)
@@ -265,7 +295,7 @@ void vcache_free(vnode_impl *vip)
     KASSERT(vrefcnt(vip) == 0);
     KASSERT(vip->v_holdcnt == 0);
     KASSERT(vip->v_writecount == 0);
-    lru_requeue(vip, nullptr);
+    lru_leave(vip);
     mutex_exit(vip->v_interlock);
 
     vfs_insmntque(vip, nullptr);
@@ -277,10 +307,8 @@ void vcache_free(vnode_impl *vip)
 
 vnode *vnalloc_marker(mount *mp)
 {
-    vnode_impl *vip = new_vnode();
+    vnode_impl *vip = new_vnode(VBAD, VS_MARKER, 0);
     vip->v_mount = mp;
-    vip->v_type = VBAD;
-    vip->vi_state = VS_MARKER;
     return vip;
 }
 
@@ -296,18 +324,11 @@ bool vnis_marker(const vnode *vp)
     return VNODE_TO_VIMPL(vp)->vi_state == VS_MARKER;
 }
 
-/* Make it as if it had been a vnode of a file system and is none any more. */
-static void join_dead_mount(vnode *vp)
-{
-    vfs_ref(dead_rootmount);
-    vfs_insmntque(vp, dead_rootmount);
-}
-
 /* One that was never loaded. With vcache_lock, which it gives up. */
 static void vcache_dealloc(vnode_impl *vip)
 {
     KASSERT(mutex_owned(&vcache_lock));
-    join_dead_mount(vip);
+    vfs_insmntque(vip, dead_rootmount);
     mutex_enter(vip->v_interlock);
     vip->v_op = dead_vnodeop_p;
     vstate_change(vip, VS_LOADING, VS_RECLAIMED);
@@ -356,7 +377,6 @@ int vcache_vget(vnode *vp)
 
 static void enter_mount(vnode_impl *vip, mount *mp)
 {
-    vfs_ref(mp);
     vfs_insmntque(vip, mp);
     if (mp->mnt_iflag & IMNT_MPSAFE)
         vip->v_vflag |= VV_MPSAFE;
@@ -384,12 +404,12 @@ static int use_found(vnode_impl *vip, vnode **vpp)
     return 0;
 }
 
-static int load(vnode_impl *vip, mount *mp, const void *key, std::size_t length, std::uint32_t hash)
+static int load(vnode_impl *vip, mount *mp, const void *key, std::size_t length)
 {
     const void *new_key = nullptr;
     if (int error = mp->mnt_op->vfs_loadvnode(mp, vip, key, length, &new_key)) {
         mutex_enter(&vcache_lock);
-        vcache_hash_remove(vip, hash);
+        vcache_hash_remove(vip);
         vcache_dealloc(vip);
         return error;
     }
@@ -430,7 +450,7 @@ int vcache_get(mount *mp, const void *key, std::size_t length, vnode **vpp)
         }
         vcache_hash_insert(vip, hash);
         mutex_exit(&vcache_lock);
-        int error = load(vip, mp, key, length, hash);
+        int error = load(vip, mp, key, length);
         vfs_unbusy(mp);
         if (error == 0)
             *vpp = vip;
@@ -454,18 +474,25 @@ static void insert_new(vnode_impl *vip)
     mutex_exit(&vcache_lock);
 }
 
+/*
+ * Whoever makes something in a directory has that locked, which keeps its mount as being busy does;
+ * others come without one.
+ */
 int vcache_new(mount *mp, vnode *dvp, vattr *vap, kauth_cred *cred, void *extra, vnode **vpp)
 {
     *vpp = nullptr;
-    if (int error = vfs_busy(mp))
-        return error;
+    const bool kept = dvp && dvp->v_mount == mp;
+    if (!kept)
+        if (int error = vfs_busy(mp))
+            return error;
     vnode_impl *vip = vcache_alloc({mp, nullptr, 0});
     int error = mp->mnt_op->vfs_newvnode(mp, dvp, vip, vap, cred, extra, &vip->vi_key.vk_key_len,
                                          &vip->vi_key.vk_key);
     if (error) {
         mutex_enter(&vcache_lock);
         vcache_dealloc(vip);
-        vfs_unbusy(mp);
+        if (!kept)
+            vfs_unbusy(mp);
         return error;
     }
     KASSERT_TEXT(vip->v_op, "vp->v_op != NULL");
@@ -473,7 +500,8 @@ int vcache_new(mount *mp, vnode *dvp, vattr *vap, kauth_cred *cred, void *extra,
     if (vip->vi_key.vk_key_len > 0)
         insert_new(vip);
     enter_mount(vip, mp);
-    vfs_unbusy(mp);
+    if (!kept)
+        vfs_unbusy(mp);
 
     mutex_guard guard(vcache_lock);
     set_loaded(vip);
@@ -515,10 +543,10 @@ void vcache_rekey_exit(mount *mp, vnode *vp, const void *old_key, std::size_t ol
     vnode_impl *placeholder = vcache_hash_lookup(new_vkey, new_hash);
     KASSERT_TEXT(placeholder, "new_vip != NULL");
     VSTATE_ASSERT_UNLOCKED(placeholder, VS_LOADING);
-    vcache_hash_remove(placeholder, new_hash);
+    vcache_hash_remove(placeholder);
     vip->vi_key = new_vkey;
     if (old_hash != new_hash) {
-        vcache_hash_remove(vip, old_hash);
+        vcache_hash_remove(vip);
         vcache_hash_insert(vip, new_hash);
     }
     vcache_dealloc(placeholder);

@@ -123,9 +123,19 @@ again:
     return 0;
 }
 
+/* Most files that go have been written long ago, or never had anything. */
+static bool has_nothing_cached(const vnode *vp)
+{
+    return vp->v_uobj.uo_npages == 0 && vp->v_cleanblkhd.empty() && vp->v_dirtyblkhd.empty() &&
+           vp->v_numoutput == 0 && !(vp->v_iflag & VI_ONWORKLST) &&
+           VNODE_TO_VIMPL(vp)->vi_write_error == 0;
+}
+
 int vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *, bool catch_signals, int timeout)
 {
     const bool save = flags & V_SAVE;
+    if (has_nothing_cached(vp))
+        return 0;
     constexpr int free_all = PGO_FREE | PGO_SYNCIO | PGO_EVERYPAGE;
     if (int error = put_pages(vp, 0, free_all | (save ? PGO_CLEANIT | PGO_RECLAIM : 0)))
         return error;
@@ -186,6 +196,8 @@ static int wait_for_writes(vnode *vp)
 int vflushbuf(vnode *vp, int flags)
 {
     const bool wait = flags & FSYNC_WAIT;
+    if (has_nothing_cached(vp))
+        return 0;
     int error = put_pages(vp, 0,
                           PGO_CLEANIT | PGO_EVERYPAGE | (wait ? PGO_SYNCIO : 0) |
                               (flags & FSYNC_LAZY ? PGO_LAZY : 0));

@@ -1,11 +1,13 @@
 /* The private part of a vnode: its place in the cache, and what the name cache keeps with it. */
 #pragma once
 
+#include "kern/sync/mutex.h"
 #include "kern/sync/rwlock.h"
 #include "kern/time/ticks.h"
 #include "kern/vfs/mount/mount.h"
 #include "kern/vfs/name/namecache_entry.h"
 #include "kern/vfs/vnode.h"
+#include "machine/atomic.h"
 #include "machine/cache_line.h"
 
 enum vnode_state : int {
@@ -64,9 +66,9 @@ inline const vnode_impl *VNODE_TO_VIMPL(const vnode *vp)
 extern "C" {
 const char *vstate_name(vnode_state);
 void _vstate_assert(vnode *, vnode_state, const char *function, int line, bool has_lock);
-vnode_state vstate_get(vnode *); /* with the interlock, as the next two */
+vnode_state vstate_get(vnode *); /* with the interlock, as the next one */
 void vstate_wait_stable(vnode *);
-void vstate_change(vnode *, vnode_state from, vnode_state to);
+[[noreturn, gnu::cold]] void vstate_unexpected(vnode *, vnode_state from);
 
 vnode *vnalloc_marker(mount *);
 void vnfree_marker(vnode *);
@@ -81,12 +83,17 @@ bool vtryrele(vnode *); /* if it is not the last */
  * in the cache. False: it is a case for vrelel().
  */
 bool vrele_locked(vnode *);
-void vcache_reclaim(vnode *);
+/* `inactive`: the file system has just been told that nobody uses it. */
+void vcache_reclaim(vnode *, bool inactive);
 void vcache_free(vnode_impl *);
 void vrele_flush(mount *);
 int vfs_drainvnodes();
 void vdrain_init();
 
+/*
+ * The vnode belongs to another mount now, and holds a reference to it. Those of `dead_rootmount`
+ * hold none and are on no list: it stays, and nobody asks for all of them.
+ */
 void vfs_insmntque(vnode *, mount *);
 void vfs_vnode_sysinit();
 }
@@ -119,6 +126,7 @@ extern vnode_lru lru_list[LRU_COUNT];
 
 extern "C" {
 extern kmutex vcache_lock; /* the table, and who leaves VS_LOADING */
+extern kcondvar vcache_cv; /* somebody has left it */
 extern kmutex vdrain_lock; /* the lists, and the number */
 extern kcondvar vdrain_cv;
 extern unsigned numvnodes;
@@ -134,13 +142,39 @@ inline vnode_lru *lru_which(const vnode *vp)
 inline void lru_requeue(vnode *vp, vnode_lru *target)
 {
     const vnode_impl *vip = VNODE_TO_VIMPL(vp);
-    if (!target || target != vip->vi_lrulisthd || getticks() - vip->vi_lrulisttm >= unsigned(hz))
+    if (target != vip->vi_lrulisthd || getticks() - vip->vi_lrulisttm >= unsigned(hz))
         lru_move(vp, target);
+}
+
+/*
+ * With the interlock, and from VS_LOADING on with vcache_lock. The gate is open in VS_LOADED, and
+ * only there.
+ */
+[[gnu::always_inline]] inline void vstate_change(vnode *vp, vnode_state from, vnode_state to)
+{
+    vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    KASSERT(mutex_owned(vp->v_interlock));
+    if (from == VS_LOADING)
+        KASSERT(mutex_owned(&vcache_lock));
+    const bool gate = vp->v_usecount & VUSECOUNT_GATE;
+    if (__builtin_expect(vip->vi_state != from || gate != (from == VS_LOADED), 0))
+        vstate_unexpected(vp, from);
+    if (to == VS_LOADED) {
+        membar_release();
+        atomic_or_uint(&vp->v_usecount, VUSECOUNT_GATE);
+    } else if (from == VS_LOADED) {
+        atomic_and_uint(&vp->v_usecount, ~VUSECOUNT_GATE);
+    }
+    vip->vi_state = to;
+    if (from == VS_LOADING)
+        cv_broadcast(&vcache_cv);
+    if (to == VS_LOADED || to == VS_RECLAIMED)
+        cv_broadcast(&vp->v_cv);
 }
 
 /* Of the table, by key; with vcache_lock. */
 std::uint32_t vcache_hash(const vcache_key &);
 vnode_impl *vcache_hash_lookup(const vcache_key &, std::uint32_t hash);
-void vcache_hash_remove(vnode_impl *, std::uint32_t hash);
+void vcache_hash_remove(vnode_impl *);
 int vcache_rehash();
 }

@@ -1,7 +1,15 @@
-/* A vnode's lock, for a scope. */
+/* A vnode's lock: for a scope, and the operations of file systems that leave it to the vnode. */
 #pragma once
 
 #include "kern/vfs/vnode.h"
+
+extern "C" {
+int genfs_lock(vop_lock_args *);
+int genfs_unlock(vop_unlock_args *);
+int genfs_islocked(vop_islocked_args *);
+int genfs_deadlock(vop_lock_args *); /* of vnodes without a file system: ENOENT unless LK_RETRY */
+int genfs_deadunlock(vop_unlock_args *);
+}
 
 class vnode_lock_guard
 {

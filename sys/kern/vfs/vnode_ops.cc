@@ -1,16 +1,15 @@
 /*
  * The operations' descriptors, and the functions that call a file system through them.
  *
- * VOP_LOCK() and VOP_UNLOCK() tie a vnode's lock to a transaction of its file system. Operations
- * that change a vnode tell those who watch it, which costs nothing while nobody does.
+ * Operations that change a vnode tell those who watch it, which costs nothing while nobody does.
+ * Those that lock one are in vnode_lock.cc.
  */
 #include "kern/vfs/vnode_ops.h"
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "kern/descriptor/event.h"
 #include "kern/vfs/dead.h"
-#include "kern/vfs/journal.h"
-#include "kern/vfs/mount/fstrans.h"
+#include "kern/vfs/vnode_call.h"
 #include "kern/vfs/vnode_impl.h"
 #include "uvm/uio.h"
 #include <span>
@@ -83,7 +82,7 @@ OPERATION(31, readlink);
 OPERATION(32, abortop);
 OPERATION(33, inactive);
 OPERATION(34, reclaim);
-OPERATION(35, lock);
+OPERATION(VOP_LOCK_SLOT, lock);
 OPERATION(36, unlock);
 OPERATION(37, bmap);
 OPERATION(38, strategy);
@@ -142,28 +141,6 @@ static_assert([] {
             return false;
     return true;
 }());
-
-/* The vnode that comes first in the record has the vector. */
-template <class Arguments, class... Rest>
-static inline int call(vnode *vp, Rest... rest)
-{
-    Arguments record = {&Arguments::desc, vp, rest...};
-    return vp->v_op[Arguments::desc.vdesc_offset](&record);
-}
-
-/* Begins a transaction of the vnode's file system, which may change until it has begun. */
-template <class Start>
-static inline int start_transaction(vnode *vp, mount **mp, Start start)
-{
-    for (;;) {
-        *mp = vp->v_mount;
-        if (int error = start(*mp))
-            return error;
-        if (__builtin_expect(*mp == vp->v_mount, 1))
-            return 0;
-        fstrans_done(*mp);
-    }
-}
 
 /* For operations that may come with an unlocked vnode. */
 template <class Arguments, class... Rest>
@@ -373,93 +350,6 @@ int VOP_RMDIR(vnode *dvp, vnode *vp, componentname *cnp)
     return error;
 }
 
-/*
- * The vnode was reclaimed while the thread waited for it, or is on the way there. Once it is clear
- * what has become of it, the thread enters the mount where it ends up.
- */
-[[gnu::noinline]] static int lock_reclaimed(vnode *vp, int flags)
-{
-    if (flags & LK_NOWAIT)
-        return EBUSY;
-    mutex_enter(vp->v_interlock);
-    vstate_wait_stable(vp);
-    mutex_exit(vp->v_interlock);
-    return VOP_LOCK(vp, flags);
-}
-
-[[gnu::noinline]] static int lock_otherwise(vnode *vp, int flags)
-{
-    if ((flags & (LK_SHARED | LK_EXCLUSIVE)) == 0)
-        return call<vop_lock_args>(vp, flags);
-    mount *mp;
-    int error = start_transaction(vp, &mp, [flags](mount *it) {
-        if (flags & LK_NOWAIT)
-            return fstrans_start_nowait(it);
-        fstrans_start(it);
-        return 0;
-    });
-    if (error)
-        return error;
-    error = call<vop_lock_args>(vp, flags);
-    if (error)
-        fstrans_done(mp);
-    return error == ERESTART ? lock_reclaimed(vp, flags) : error;
-}
-
-/* Mostly the caller waits, and the vnode stays in its file system meanwhile. */
-[[gnu::always_inline]] static inline int lock_vnode(vnode *vp, int flags)
-{
-    const bool waits = flags & (LK_SHARED | LK_EXCLUSIVE) && !(flags & LK_NOWAIT);
-    if (__builtin_expect(!waits, 0))
-        return lock_otherwise(vp, flags);
-    mount *mp = vp->v_mount;
-    fstrans_start(mp);
-    if (__builtin_expect(mp != vp->v_mount, 0)) {
-        fstrans_done(mp);
-        return lock_otherwise(vp, flags);
-    }
-    const int error = call<vop_lock_args>(vp, flags);
-    if (__builtin_expect(error == 0, 1))
-        return 0;
-    fstrans_done(mp);
-    return error == ERESTART ? lock_reclaimed(vp, flags) : error;
-}
-
-int VOP_LOCK(vnode *vp, int flags)
-{
-    return lock_vnode(vp, flags);
-}
-
-/* Whoever is inside a transaction of the journal must not wait for a vnode. */
-[[gnu::noinline]] static void check_journal(const vnode *vp)
-{
-    if (const mount *mp = vp->v_mount; vp->v_type == VREG || vp->v_type == VDIR)
-        mp->mnt_wapbl_op->wo_wapbl_junlock_assert(mp->mnt_wapbl);
-}
-
-int vn_lock(vnode *vp, int flags)
-{
-    KASSERT(vrefcnt(vp) > 0);
-    KASSERT((flags &
-             ~(LK_SHARED | LK_EXCLUSIVE | LK_NOWAIT | LK_RETRY | LK_UPGRADE | LK_DOWNGRADE)) == 0);
-    KASSERT((flags & LK_NOWAIT) != 0 || !mutex_owned(vp->v_interlock));
-    if (const mount *mp = vp->v_mount; __builtin_expect(mp && mp->mnt_wapbl, 0))
-        check_journal(vp);
-    const int error = lock_vnode(vp, flags);
-    if (__builtin_expect(error == 0, 1))
-        return 0;
-    KASSERT((error == ENOENT && !(flags & LK_RETRY)) || (error == EBUSY && flags & LK_NOWAIT));
-    return error;
-}
-
-int VOP_UNLOCK(vnode *vp)
-{
-    mount *mp = vp->v_mount;
-    const int error = call<vop_unlock_args>(vp);
-    fstrans_done(mp);
-    return error;
-}
-
 /* Operations that only pass on what they are given. */
 int VOP_BWRITE(vnode *vp, buf *bp)
 {
@@ -557,10 +447,6 @@ int VOP_STRATEGY(vnode *vp, buf *bp)
 int VOP_PRINT(vnode *vp)
 {
     return call_in_transaction<vop_print_args>(vp);
-}
-int VOP_ISLOCKED(vnode *vp)
-{
-    return call<vop_islocked_args>(vp);
 }
 int VOP_PATHCONF(vnode *vp, int name, register_t *retval)
 {

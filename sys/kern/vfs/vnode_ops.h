@@ -251,6 +251,7 @@ struct vop_fsync_args {
     static const vnodeop_desc desc;
 };
 
+/* May refuse an offset that is negative, and no other: most calls do not get here. */
 struct vop_seek_args {
     const vnodeop_desc *a_desc;
     vnode *a_vp;
@@ -544,7 +545,8 @@ inline constexpr vnodeopv_entry_desc vop_with = {&Arguments::desc, Routine};
 template <vnodeop_t Routine>
 inline constexpr vnodeopv_entry_desc vop_default = {&vop_default_desc, Routine};
 
-/* Several such lists as one, for operations that file systems have in common; the last word holds. */
+/* Several such lists as one, for operations that file systems have in common; the last word holds.
+ */
 template <std::size_t Size>
 struct vop_list {
     vnodeopv_entry_desc list[Size];

@@ -228,6 +228,18 @@ static off_t add_saturated(off_t from, off_t delta)
     return delta > 0 ? std::numeric_limits<off_t>::max() : std::numeric_limits<off_t>::min();
 }
 
+bool vn_seek_own(file *fp, off_t delta, int whence, off_t *offset)
+{
+    if (fp->f_type != DTYPE_VNODE || fp->f_count != 1 || vnode_of(fp)->v_type == VFIFO ||
+        whence == SEEK_END)
+        return false;
+    const off_t to = whence == SEEK_CUR ? add_saturated(fp->f_offset, delta) : delta;
+    if (to < 0)
+        return false; /* the file system decides */
+    fp->f_offset = *offset = to;
+    return true;
+}
+
 static int vn_seek(file *fp, off_t delta, int whence, off_t *newoffset, int flags)
 {
     vnode *vp = vnode_of(fp);

@@ -24,5 +24,10 @@ int vn_extattr_set(vnode *, int ioflag, int attrnamespace, const char *name, std
 int vn_extattr_rm(vnode *, int ioflag, int attrnamespace, const char *name, lwp *);
 }
 
+/*
+ * Move the offset of a file that nobody else has open, without the vnode. False: that does not do.
+ */
+bool vn_seek_own(file *, off_t delta, int whence, off_t *offset);
+
 int vn_mmap(file *, off_t *offset, std::size_t, int prot, int *flags, int *advice, uvm_object **,
             int *maxprot);

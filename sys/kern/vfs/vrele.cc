@@ -177,7 +177,7 @@ static inline bool deactivate(held_locks &held)
         vstate_change(vp, VS_BLOCKED, VS_LOADED);
         return false;
     }
-    vcache_reclaim(vp);
+    vcache_reclaim(vp, true);
     held.lktype = LK_NONE;
     return true;
 }
@@ -268,12 +268,9 @@ public:
     {
         if (length_ == 0)
             return;
-        const std::uint32_t hash = vcache_hash(vip_->vi_key);
         {
             mutex_guard guard(vcache_lock);
-            KASSERT_TEXT(vip_ == vcache_hash_lookup(vip_->vi_key, hash),
-                         "vip == vcache_hash_lookup(&vip->vi_key, hash)");
-            vcache_hash_remove(vip_, hash);
+            vcache_hash_remove(vip_);
         }
         if (bytes_ != small_)
             kmem_free_array(bytes_, length_);
@@ -288,6 +285,14 @@ private:
 
 } // namespace
 
+/* Most files whose vnode goes have been written long ago, or never had contents. */
+static inline bool has_data(const vnode *vp)
+{
+    return vp->v_uobj.uo_npages > 0 || vp->v_numoutput > 0 || !vp->v_cleanblkhd.empty() ||
+           !vp->v_dirtyblkhd.empty() || vp->v_iflag & (VI_PAGES | VI_ONWORKLST) ||
+           VNODE_TO_VIMPL(vp)->vi_write_error || vp->v_type == VBLK || vp->v_type == VCHR;
+}
+
 static void flush_and_forget(vnode *vp)
 {
     int error = vinvalbuf(vp, V_SAVE, nullptr, curlwp, false, 0);
@@ -299,7 +304,23 @@ static void flush_and_forget(vnode *vp)
     KASSERT((vp->v_iflag & VI_ONWORKLST) == 0);
 }
 
-void vcache_reclaim(vnode *vp)
+/* It is no program any more; and who brings pages in for another reference looks at the mark. */
+static void forget_program(vnode *vp)
+{
+    const bool alone = vrefcnt(vp) == 1 && vp->v_uobj.uo_npages == 0;
+    if (!alone)
+        rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+    mutex_enter(vp->v_interlock);
+    if (vp->v_iflag & VI_EXECMAP)
+        cpu_count(CPU_COUNT_EXECPAGES, -vp->v_uobj.uo_npages);
+    vp->v_iflag &= ~(VI_TEXT | VI_EXECMAP);
+    vp->v_iflag |= VI_DEADCHECK;
+    mutex_exit(vp->v_interlock);
+    if (!alone)
+        rw_exit(vp->v_uobj.vmobjlock);
+}
+
+void vcache_reclaim(vnode *vp, bool inactive)
 {
     vnode_impl *vip = VNODE_TO_VIMPL(vp);
     mount *mp = vp->v_mount;
@@ -313,27 +334,21 @@ void vcache_reclaim(vnode *vp)
     vip->vi_resident = nullptr;
     mutex_exit(vp->v_interlock);
 
-    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
-    mutex_enter(vp->v_interlock);
-    if (vp->v_iflag & VI_EXECMAP)
-        cpu_count(CPU_COUNT_EXECPAGES, -vp->v_uobj.uo_npages);
-    vp->v_iflag &= ~(VI_TEXT | VI_EXECMAP);
-    vp->v_iflag |= VI_DEADCHECK;
-    mutex_exit(vp->v_interlock);
-    rw_exit(vp->v_uobj.vmobjlock);
-
-    cache_purge1(vp, nullptr, 0, PURGE_PARENTS | PURGE_CHILDREN);
+    forget_program(vp);
+    cache_purge(vp);
     private_key key(vip);
 
     fstrans_start(mp);
-    flush_and_forget(vp);
+    if (has_data(vp))
+        flush_and_forget(vp);
     if (vp->v_type == VBLK || vp->v_type == VCHR)
         spec_node_revoke(vp);
     else if (vp->v_type == VFIFO)
         fifo_revoke(vp);
 
     bool recycle;
-    VOP_INACTIVE(vp, &recycle);
+    if (!inactive)
+        VOP_INACTIVE(vp, &recycle);
     KASSERT(VOP_ISLOCKED(vp) == LK_EXCLUSIVE);
     if (VOP_RECLAIM(vp))
         panic("%s: cannot reclaim", __func__);
@@ -352,7 +367,6 @@ void vcache_reclaim(vnode *vp)
 
     /* Only now: who reads the mount first must not find the old operations behind it. */
     vp->v_vflag &= ~VV_ROOT;
-    vfs_ref(dead_rootmount);
     vfs_insmntque(vp, dead_rootmount);
 
     /* And last of all the state: whoever locks the vnode from now on stays in one mount. */
@@ -383,7 +397,7 @@ bool vrecycle(vnode *vp)
         return false;
     }
     KASSERT(vrefcnt(vp) == 1);
-    vcache_reclaim(vp);
+    vcache_reclaim(vp, false);
     vrelel(vp, 0, LK_NONE);
     return true;
 }
@@ -402,7 +416,7 @@ void vgone(vnode *vp)
     vstate_wait_stable(vp);
     if (vstate_get(vp) == VS_LOADED) {
         vstate_change(vp, VS_LOADED, VS_BLOCKED);
-        vcache_reclaim(vp);
+        vcache_reclaim(vp, false);
         lktype = LK_NONE;
     }
     VSTATE_ASSERT(vp, VS_RECLAIMED);
@@ -471,7 +485,7 @@ void vcache_make_anon(vnode *vp)
     {
         mutex_guard guard(vcache_lock);
         KASSERT(vip == vcache_hash_lookup(vip->vi_key, hash));
-        vcache_hash_remove(vip, hash);
+        vcache_hash_remove(vip);
         vip->vi_key = {dead_rootmount, nullptr, 0};
     }
 
@@ -488,7 +502,6 @@ void vcache_make_anon(vnode *vp)
         vp->v_op = spec_vnodeop_p;
         vp->v_vflag |= VV_MPSAFE;
     }
-    vfs_ref(dead_rootmount);
     vfs_insmntque(vp, dead_rootmount);
     vrele(vp);
 }

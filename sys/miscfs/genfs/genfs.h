@@ -5,6 +5,7 @@
 #pragma once
 
 #include "kern/vfs/mount/mount.h"
+#include "kern/vfs/vnode_lock.h"
 
 extern "C" {
 /* For any operation. */
@@ -14,12 +15,6 @@ int genfs_einval(void *);
 int genfs_ebadf(void *);
 int genfs_enoioctl(void *);   /* EPASSTHROUGH */
 int genfs_eopnotsupp(void *); /* also lets go of the vnodes, as the operation would have */
-
-int genfs_lock(vop_lock_args *);
-int genfs_unlock(vop_unlock_args *);
-int genfs_islocked(vop_islocked_args *);
-int genfs_deadlock(vop_lock_args *); /* of vnodes without a file system: ENOENT unless LK_RETRY */
-int genfs_deadunlock(vop_unlock_args *);
 
 /* A file system has one of these two itself, and the other one from here. */
 int genfs_access(vop_access_args *);

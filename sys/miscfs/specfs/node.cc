@@ -132,12 +132,6 @@ int spec_node_lookup_by_mount(mount *mp, vnode **vpp)
     return ENOENT;
 }
 
-mount *spec_node_getmountedfs(vnode *vp)
-{
-    KASSERT(vp->v_type == VBLK);
-    return vp->v_specnode->sn_dev->sd_mountpoint;
-}
-
 /* A wedge's name says more to people than its number. */
 static void label_mount(mount *mp, dev_t dev)
 {

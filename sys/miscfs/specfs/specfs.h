@@ -9,18 +9,6 @@
 #include "kern/sync/condvar.h"
 #include "kern/vfs/spec.h"
 
-struct specdev {
-    mount *sd_mountpoint; /* mounted from this block device, or null */
-    lockf *sd_locklist;
-    vnode *sd_bdevvp; /* that has the block device open, or null */
-    unsigned sd_opencnt;
-    int sd_refs;
-    dev_t sd_rdevno;
-    volatile unsigned sd_iocnt;
-    bool sd_opened;  /* the driver has let somebody in since the last close */
-    bool sd_closing; /* the driver is closing */
-};
-
 extern "C" {
 extern kmutex specfs_lock;
 extern kcondvar specfs_iocv;

@@ -211,8 +211,11 @@ static constinit kauth_listener *installed[std::size(listeners)] = {};
 
 void secmodel_suser_start()
 {
-    for (unsigned i = 0; i < std::size(listeners); i++)
+    for (unsigned i = 0; i < std::size(listeners); i++) {
         installed[i] = kauth_listen_scope(listeners[i].scope, listeners[i].callback, nullptr);
+        if (listeners[i].callback == secmodel_suser_vnode_cb)
+            kauth_never_denies(installed[i]);
+    }
 }
 
 void secmodel_suser_stop()

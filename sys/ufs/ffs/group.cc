@@ -64,11 +64,15 @@ static bool is_sound(const fs *fs, const cg *cgp, std::uint32_t index)
 cylinder_group::cylinder_group(ufsmount *ump, std::uint32_t index) : ump_(ump), fs_(ump->um_fs)
 {
     error_ = bread(ump->um_devvp, ffs_fragtodb(fs_, ffs_cgtod(fs_, index)), fs_->fs_cgsize,
-                   B_MODIFY, &bp_);
+                   B_MODIFY | B_KEEPS_SOUND, &bp_);
     if (error_)
         return;
     cgp_ = static_cast<cg *>(bp_->b_data);
-    if (!is_sound(fs_, cgp_, index)) {
+    if (bp_->b_flags & B_SOUND)
+        return;
+    if (is_sound(fs_, cgp_, index)) {
+        bp_->b_flags |= B_SOUND;
+    } else {
         brelse(bp_, 0);
         bp_ = nullptr;
         error_ = ffs_damaged(ump, "cylinder group %u", index);

@@ -137,7 +137,7 @@ static std::int64_t inode_in_group(ufsmount *ump, std::uint32_t index, std::int6
     }
 
     std::uint8_t *used = group.inodes_used();
-    std::int32_t at = std::int32_t(preferred % fs->fs_ipg);
+    std::int32_t at = std::int32_t(std::uint32_t(preferred) % std::uint32_t(fs->fs_ipg));
     if (preferred == 0 || at >= end || used[at / 8] >> at % 8 & 1) {
         at = free_inode(used, group->cg_irotor < end ? std::int32_t{group->cg_irotor} : 0, end);
         if (at < 0) {

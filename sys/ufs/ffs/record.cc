@@ -85,10 +85,22 @@ void ffs_load_record(const ufsmount *ump, ufs2_dinode &din, const buf *bp, int s
         din = static_cast<const ufs2_dinode *>(bp->b_data)[slot];
 }
 
+template <class Dinode>
+static ffs_old_record look_at(const Dinode &din)
+{
+    return {din.mode, din.size != 0 || din.blocks != 0, din.gen};
+}
+
+ffs_old_record ffs_look_at_record(const ufsmount *ump, const buf *bp, int slot)
+{
+    return ump->um_ufs1 ? look_at(static_cast<const ufs1_dinode *>(bp->b_data)[slot])
+                        : look_at(static_cast<const ufs2_dinode *>(bp->b_data)[slot]);
+}
+
 void ffs_store_record(const ufsmount *ump, const ufs2_dinode &din, buf *bp, int slot)
 {
     if (ump->um_ufs1)
         store_first_version(ump, din, static_cast<ufs1_dinode *>(bp->b_data)[slot]);
     else
-        static_cast<ufs2_dinode *>(bp->b_data)[slot] = din;
+        memcpy(static_cast<ufs2_dinode *>(bp->b_data) + slot, &din, sizeof(din));
 }

@@ -38,9 +38,8 @@ int ffs_update(vnode *vp, const timespec *access, const timespec *modification, 
 {
     inode *ip = VTOI(vp);
     ufsmount *ump = ip->i_ump;
-    const fs *fs = ump->um_fs;
     const mount *mp = vp->v_mount;
-    if (mp->mnt_flag & MNT_RDONLY)
+    if (!(ip->i_state & IN_TO_WRITE) || mp->mnt_flag & MNT_RDONLY)
         return 0;
     ffs_itimes(ip, access, modification);
     const std::uint32_t dirty =
@@ -48,15 +47,13 @@ int ffs_update(vnode *vp, const timespec *access, const timespec *modification, 
     if (dirty == 0)
         return 0;
 
-    const std::uint32_t ino = std::uint32_t(ip->i_number);
     buf *bp;
-    if (int error = bread(ump->um_devvp, ffs_fragtodb(fs, ffs_ino_to_fsba(fs, ino)), fs->fs_bsize,
-                          B_MODIFY, &bp))
+    if (int error = bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, B_MODIFY, &bp))
         return error;
     ip->i_state &= ~(IN_DIRTY | IN_LAZY_DIRTY);
-    ffs_store_record(ump, ip->i_din, bp, ffs_ino_to_fsbo(fs, ino));
-    const bool wait = dirty & IN_DIRTY && !(mp->mnt_flag & MNT_ASYNC) &&
-                      flags & (UPD_WAIT | UPD_DIROP);
+    ffs_store_record(ump, ip->i_din, bp, ip->i_slot);
+    const bool wait =
+        dirty & IN_DIRTY && !(mp->mnt_flag & MNT_ASYNC) && flags & (UPD_WAIT | UPD_DIROP);
     if (!wait) {
         bdwrite(bp);
         return 0;

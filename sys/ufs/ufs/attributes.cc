@@ -61,26 +61,31 @@ int ufsspec_write(vop_write_args *ap)
 
 int ufs_accessx(vop_accessx_args *ap)
 {
-    vnode *vp = ap->a_vp;
+    return ufs_access(ap->a_vp, ap->a_accmode, ap->a_cred);
+}
+
+int ufs_access(vnode *vp, int accmode, kauth_cred *cred)
+{
     const ufs2_dinode &din = VTOI(vp)->i_din;
     constexpr int administers = VADMIN | VWRITE_ATTRIBUTES | VWRITE_ACL | VWRITE_OWNER;
     constexpr int changes = VWRITE | VAPPEND | VWRITE_NAMED_ATTRS | VDELETE_CHILD | VDELETE;
-    int accmode = ap->a_accmode;
+    constexpr int plain = VEXEC | VREAD | VWRITE | VAPPEND | VADMIN;
     const bool on_disk = vp->v_type == VREG || vp->v_type == VDIR || vp->v_type == VLNK;
     if (accmode & (changes | administers) && on_disk && vp->v_mount->mnt_flag & MNT_RDONLY)
         return EROFS;
     if (din.flags & SF_SNAPSHOT || (accmode & changes && din.flags & IMMUTABLE))
         return EPERM;
-    if (int error = vfs_unixify_accmode(&accmode))
-        return error;
+    if (accmode & ~plain)
+        if (int error = vfs_unixify_accmode(&accmode))
+            return error;
     if (accmode == 0)
         return 0;
     const mode_t mode = din.mode & ALLPERMS;
     const std::uint64_t executable =
         vp->v_type == VDIR || mode & 0111 ? std::uint64_t{KAUTH_VNODE_IS_EXEC} : 0;
     return kauth_authorize_vnode(
-        ap->a_cred, kauth_accmode_to_action(accmode) | executable, vp, nullptr,
-        genfs_can_access(vp, ap->a_cred, din.uid, din.gid, mode, nullptr, accmode));
+        cred, kauth_accmode_to_action(accmode) | executable, vp, nullptr,
+        genfs_can_access(vp, cred, din.uid, din.gid, mode, nullptr, accmode));
 }
 
 int ufs_getattr(vop_getattr_args *ap)

@@ -27,12 +27,12 @@ int ufs_change_links(inode *ip, int by, int update_flags)
 
 void ufs_makedirentry(const inode *ip, const componentname *cnp, direct *entry)
 {
-    const unsigned length = unsigned(cnp->cn_namelen);
-    *entry = {};
+    const unsigned length = unsigned(cnp->cn_namelen), last_word = length & ~3u;
     entry->ino = std::uint32_t(ip->i_number);
     entry->reclen = std::uint16_t(ufs_dirsiz(length));
     entry->namlen = std::uint8_t(length);
     entry->type = has_types(ip) ? ip->i_din.mode >> 12 : 0;
+    memset(entry->name + last_word, 0, 4);
     memcpy(entry->name, cnp->cn_nameptr, length);
 }
 
@@ -82,7 +82,7 @@ static int append_chunk(vnode *dvp, off_t offset, direct *entry, const component
     uvm_vnp_setsize(dvp, dp->i_din.size);
     entry->reclen = UFS_DIRBLKSIZ;
     memcpy(static_cast<char *>(bp->b_data) + ffs_blkoff(dp->fs(), offset), entry, size);
-    int error = VOP_BWRITE(dvp, bp);
+    int error = bwrite(bp);
     if (error == 0)
         error = ffs_update(dvp, nullptr, nullptr, UPD_DIROP);
     if (error)
@@ -111,7 +111,8 @@ static direct *make_room(char *region, int place, int size, direct *entry)
         if (next->ino && !replaced) {
             const int used = int(ufs_dirsiz(next->namlen));
             last = at(end);
-            memmove(last, next, used);
+            if (last != next)
+                memmove(last, next, used);
             last->reclen = std::uint16_t(used);
             end += used;
         }
@@ -144,7 +145,7 @@ int ufs_direnter(vnode *dvp, const ufs_lookup_results &place, direct *entry,
     dp->i_state |= IN_CHANGED;
     const off_t offset =
         place.ulr_offset + (reinterpret_cast<char *>(to) - reinterpret_cast<char *>(region));
-    if (int error = VOP_BWRITE(dvp, bp)) {
+    if (int error = bwrite(bp)) {
         ufs_lookup_results written;
         if (look_again(dvp, offset, entry->ino, &written) == 0)
             ufs_dirremove(dvp, written, nullptr, 0);
@@ -158,12 +159,19 @@ int ufs_direnter(vnode *dvp, const ufs_lookup_results &place, direct *entry,
 int ufs_dirremove(vnode *dvp, const ufs_lookup_results &place, inode *loser, std::uint32_t name_flags)
 {
     inode *dp = VTOI(dvp);
-    direct *entry;
     buf *bp;
     const bool hide = name_flags & DOWHITEOUT;
     const off_t offset = hide ? place.ulr_offset : place.ulr_offset - place.ulr_count;
-    if (int error = ufs_blkatoff(dvp, offset, &entry, &bp, B_MODIFY))
+    if (int error = ufs_blkatoff(dvp, offset, nullptr, &bp, B_MODIFY))
         return error;
+    return ufs_remove_entry(dp, bp, place, loser, hide);
+}
+
+int ufs_remove_entry(inode *dp, buf *bp, const ufs_lookup_results &place, inode *loser, bool hide)
+{
+    vnode *dvp = ITOV(dp);
+    const int at = ffs_blkoff(dp->fs(), place.ulr_offset) - (hide ? 0 : place.ulr_count);
+    auto *entry = reinterpret_cast<direct *>(static_cast<char *>(bp->b_data) + at);
     const std::uint32_t number = loser ? std::uint32_t(loser->i_number) : 0;
     if (hide) {
         entry->ino = UFS_WINO;
@@ -174,7 +182,7 @@ int ufs_dirremove(vnode *dvp, const ufs_lookup_results &place, inode *loser, std
         entry->reclen += std::uint16_t(place.ulr_reclen);
     }
     dp->i_state |= IN_CHANGED;
-    int error = VOP_BWRITE(dvp, bp);
+    int error = bwrite(bp);
     ufs_lookup_results left;
     if (error && (!loser || look_again(dvp, place.ulr_offset, number, &left) != ENOENT))
         return error;
@@ -197,7 +205,7 @@ int ufs_dirrewrite(inode *dp, off_t offset, inode *loser, std::uint32_t number, 
     if (has_types(dp))
         entry->type = type;
     dp->i_state |= state;
-    int error = VOP_BWRITE(dvp, bp);
+    int error = bwrite(bp);
     ufs_lookup_results written;
     if (error && look_again(dvp, offset, number, &written))
         return error;

@@ -27,6 +27,15 @@ void ufs_makedirentry(const inode *, const componentname *, direct *);
 int ufs_direnter(vnode *directory, const ufs_lookup_results &, direct *, const componentname *);
 int ufs_dirremove(vnode *directory, const ufs_lookup_results &, inode *loser,
                   std::uint32_t name_flags);
+/* The same with the entry's block, which goes with it; to hide a name is to make it a whiteout. */
+int ufs_remove_entry(inode *directory, buf *, const ufs_lookup_results &, inode *loser, bool hide);
+
+/*
+ * A lookup for removing a file that is in the name cache leaves the directory alone: its entry is
+ * first looked for when it goes. Who needs its place before that asks for it here.
+ */
+int ufs_remove_name(vnode *directory, componentname *, inode *loser);
+int ufs_find_place(vnode *directory, componentname *);
 int ufs_dirrewrite(inode *directory, off_t, inode *loser, std::uint32_t number, std::uint8_t type,
                    std::uint32_t state);
 bool ufs_dirempty(inode *, ino_t parent);

@@ -64,16 +64,18 @@ struct inode {
     vnode *i_vnode;
     ufsmount *i_ump;
     ino_t i_number;
+    daddr_t i_block; /* of the device, which has the inode's record */
+    int i_slot;      /* of the block */
     std::uint32_t i_state;
-    mode_t i_freed_mode; /* of a removed file whose inode is not free yet */
+    mode_t i_freed_mode;      /* of a removed file whose inode is not free yet */
     std::uint64_t i_revision; /* grows with every modification */
     lockf *i_locks;
     ufs_lookup_results i_lookup;
-    std::int64_t i_first_data_blk; /* of a file that must lie in one piece, as its indirect blocks */
+    std::int64_t i_first_data_blk; /* of a file that must be in one piece, as its indirect blocks */
     std::int64_t i_first_indir_blk;
-    int i_ea_opens; /* changes of attributes that belong together, */
-    int i_ea_error; /* and what the first of them that failed had */
-    ufs2_dinode i_din;
+    int i_ea_opens;    /* changes of attributes that belong together, */
+    int i_ea_error;    /* and what the first of them that failed had */
+    ufs2_dinode i_din; /* last: what is before it begins as zeros */
 
     ::fs *fs() const { return i_ump->um_fs; }
     std::uint32_t group() const { return ffs_ino_to_cg(fs(), std::uint32_t(i_number)); }

@@ -37,14 +37,20 @@ void ufs_enter_id(vnode *vp)
 
 static int read_record(inode *ip)
 {
-    const ufsmount *ump = ip->i_ump;
-    const fs *fs = ump->um_fs;
-    const std::uint32_t ino = std::uint32_t(ip->i_number);
     buf *bp;
-    if (int error = bread(ump->um_devvp, ffs_fragtodb(fs, ffs_ino_to_fsba(fs, ino)), fs->fs_bsize, 0,
-                          &bp))
+    if (int error = bread(ip->i_ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, 0, &bp))
         return error;
-    ffs_load_record(ump, ip->i_din, bp, ffs_ino_to_fsbo(fs, ino));
+    ffs_load_record(ip->i_ump, ip->i_din, bp, ip->i_slot);
+    brelse(bp, 0);
+    return 0;
+}
+
+static int read_old_record(const inode *ip, ffs_old_record *old)
+{
+    buf *bp;
+    if (int error = bread(ip->i_ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, 0, &bp))
+        return error;
+    *old = ffs_look_at_record(ip->i_ump, bp, ip->i_slot);
     brelse(bp, 0);
     return 0;
 }
@@ -78,13 +84,17 @@ static mode_t format_of(vtype type)
     return formats[type];
 }
 
+/* The caller fills in its record. */
 static inode *attach(mount *mp, vnode *vp, ino_t number)
 {
     inode *ip = pool_cache_get(inode_cache, PR_WAITOK);
-    *ip = {};
+    memset(static_cast<void *>(ip), 0, offsetof(inode, i_din));
     ip->i_vnode = vp;
     ip->i_ump = VFSTOUFS(mp);
     ip->i_number = number;
+    const fs *fs = ip->fs();
+    ip->i_block = ffs_fragtodb(fs, ffs_ino_to_fsba(fs, std::uint32_t(number)));
+    ip->i_slot = int(ffs_ino_to_fsbo(fs, std::uint32_t(number)));
     vp->v_tag = VT_UFS;
     vp->v_op = ffs_vnodeop_p;
     vp->v_data = ip;
@@ -118,10 +128,10 @@ static void set_up(vnode *vp)
     }
     if (ip->i_number == UFS_ROOTINO)
         vp->v_vflag |= VV_ROOT;
-    timespec now;
-    getnanouptime(&now);
-    ip->i_revision = std::uint64_t(now.tv_sec) << 32 | std::uint32_t(now.tv_nsec) << 2;
-    uvm_vnp_setsize(vp, off_t(ip->i_din.size));
+    bintime now;
+    getbinuptime(&now);
+    ip->i_revision = std::uint64_t(now.sec) << 32 | now.frac >> 32;
+    vp->v_size = vp->v_writesize = off_t(ip->i_din.size); /* nobody else has the vnode yet */
     ufs_enter_id(vp);
 }
 
@@ -174,30 +184,32 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
     if (int error = ffs_valloc(dvp, mode, cred, &number))
         return error;
     inode *ip = attach(mp, vp, number);
-    ufs2_dinode &din = ip->i_din;
-    int error = read_record(ip);
-    if (error == 0 && din.mode != 0)
+    ffs_old_record old;
+    int error = read_old_record(ip, &old);
+    if (error == 0 && old.mode != 0)
         error = ffs_damaged(ump, "inode %llu is in use, but its group does not know", number);
     if (error) {
         /* It stays allocated: a file has it, or nothing can be written there. */
         detach(vp);
         return error;
     }
-    if (din.size != 0 || din.blocks != 0)
+    if (old.has_blocks)
         ffs_damaged(ump, "free inode %llu has blocks", number);
-    const std::uint32_t generation = din.gen;
+    ufs2_dinode &din = ip->i_din;
     din = {};
-    din.gen = generation + 1;
+    din.gen = old.generation + 1;
     din.mode = mode;
-    ip->i_state |= IN_END_CLEAN;
+    ip->i_state = IN_END_CLEAN | IN_DIRTY;
     const bool kernel = cred == NOCRED || cred == FSCRED;
     din.uid = kernel ? 0 : kauth_cred_geteuid(cred);
     din.gid = kernel ? gid_t{0} : gid_t{VTOI(dvp)->i_din.gid};
     if (vap->va_rdev != dev_t(VNOVAL))
         din.db[0] = std::int64_t(vap->va_rdev);
+    timespec now;
+    vfs_timestamp(&now);
+    din.atime = din.mtime = din.ctime = now.tv_sec;
+    din.atimensec = din.mtimensec = din.ctimensec = now.tv_nsec;
     if (!ump->um_ufs1) {
-        timespec now;
-        vfs_timestamp(&now);
         din.birthtime = now.tv_sec;
         din.birthnsec = now.tv_nsec;
     }
@@ -242,7 +254,7 @@ int ufs_inactive(vop_inactive_args *ap)
             din.mode = 0;
             din.db[0] = 0;
             din.blocks = 0; /* some may be lost, if what leads to them cannot be read */
-            ip->i_state |= IN_CHANGED;
+            ip->i_state = (ip->i_state & ~IN_TIMES_DUE) | IN_DIRTY;
         }
     }
     if (ip->i_state & (IN_CHANGED | IN_DIRTY)) {
@@ -270,7 +282,8 @@ int ffs_reclaim(vop_reclaim_args *ap)
         if (error == 0 && ip->i_freed_mode && !(vp->v_mount->mnt_flag & MNT_RDONLY))
             error = ffs_vfree(ip->i_ump, ip->i_number, ip->i_freed_mode);
         if (error)
-            printf("%s: inode %llu not written, error %d\n", ip->fs()->fs_fsmnt, ip->i_number, error);
+            printf("%s: inode %llu not written, error %d\n", ip->fs()->fs_fsmnt, ip->i_number,
+                   error);
     }
     detach(vp);
     return 0;

@@ -10,6 +10,16 @@
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/directory.h"
+#include "ufs/ufs/vnops.h"
+#include <utility>
+
+/* The usual entry: whole, and used. */
+static inline bool is_whole(const direct *entry, unsigned at)
+{
+    const unsigned length = entry->reclen, namlen = entry->namlen;
+    return length % 4 == 0 && length <= UFS_DIRBLKSIZ - at % UFS_DIRBLKSIZ && namlen != 0 &&
+           length >= ufs_dirsiz(namlen) && entry->name[namlen] == '\0';
+}
 
 const char *ufs_dirbadentry(const direct *entry, int at)
 {
@@ -32,10 +42,14 @@ int ufs_dirbad(inode *ip, off_t offset, const char *message)
 
 int ufs_blkatoff(vnode *vp, off_t offset, direct **entry, buf **bpp, int flags)
 {
+    /* Directories are shorter than 2 GiB. */
     const inode *ip = VTOI(vp);
     const fs *fs = ip->fs();
-    const daddr_t lbn = ffs_lblkno(fs, offset);
-    if (int error = bread(vp, lbn, ffs_blksize(fs, ip->i_din.size, lbn), flags, bpp))
+    const std::uint32_t size = std::uint32_t(ip->i_din.size), block_size = fs->fs_bsize;
+    const std::uint32_t lbn = std::uint32_t(offset) >> fs->fs_bshift;
+    const bool is_whole = lbn >= UFS_NDADDR || size >> fs->fs_bshift > lbn;
+    const std::uint32_t end = ((size & (block_size - 1)) + fs->fs_fsize - 1) & -fs->fs_fsize;
+    if (int error = bread(vp, lbn, int(is_whole ? block_size : end), flags, bpp))
         return error;
     if (entry)
         *entry = reinterpret_cast<direct *>(static_cast<char *>((*bpp)->b_data) +
@@ -50,8 +64,10 @@ namespace
 class directory_scan
 {
 public:
-    directory_scan(vnode *vp, componentname *cnp)
-        : vp_(vp), ip_(VTOI(vp)), cnp_(cnp), needed_(int(ufs_dirsiz(unsigned(cnp->cn_namelen))))
+    /* `flags` as for bread(). */
+    directory_scan(vnode *vp, componentname *cnp, int flags = 0)
+        : vp_(vp), ip_(VTOI(vp)), cnp_(cnp), flags_(flags),
+          needed_(int(ufs_dirsiz(unsigned(cnp->cn_namelen))))
     {
     }
     ~directory_scan() { release(); }
@@ -64,13 +80,17 @@ public:
     bool found() const { return number_ != 0; }
     std::uint32_t number() const { return number_; }
     std::int32_t offset() const { return offset_; }
-    std::uint32_t reclen() const { return reclen_; }
     /* Back to the entry before in the same chunk; 0: it is the first. */
-    std::int32_t distance() const
-    {
-        return offset_ % UFS_DIRBLKSIZ == 0 ? 0 : offset_ - previous_;
-    }
+    std::int32_t distance() const { return offset_ % UFS_DIRBLKSIZ == 0 ? 0 : offset_ - previous_; }
     void place(ufs_lookup_results &) const;
+    void place_of_entry(ufs_lookup_results &results) const
+    {
+        results.ulr_offset = offset_;
+        results.ulr_count = distance();
+        results.ulr_reclen = reclen_;
+    }
+    /* The block where the scan has ended, which the caller releases. */
+    buf *take_block() { return std::exchange(bp_, nullptr); }
 
 private:
     /* Room for a new entry: none yet; in several entries, which have to move; in one. */
@@ -82,13 +102,13 @@ private:
             brelse(bp_, 0);
         bp_ = nullptr;
     }
-    void look_for_room(const direct *);
-    bool is_it(const direct *) const;
+    int next_block(std::int32_t offset, const char **data);
+    void look_for_room(std::int32_t offset, int length, int free);
 
     vnode *const vp_;
     inode *const ip_;
     componentname *const cnp_;
-    const int needed_;
+    const int flags_, needed_;
     buf *bp_ = nullptr;
     std::uint32_t number_ = 0, reclen_ = 0;
     std::int32_t offset_ = 0, previous_ = 0, useful_ = 0;
@@ -98,76 +118,84 @@ private:
 
 } // namespace
 
-bool directory_scan::is_it(const direct *entry) const
+void directory_scan::look_for_room(std::int32_t offset, int length, int free)
 {
-    return entry->namlen == cnp_->cn_namelen && entry->name[0] == cnp_->cn_nameptr[0] &&
-           memcmp(entry->name, cnp_->cn_nameptr, entry->namlen) == 0;
-}
-
-void directory_scan::look_for_room(const direct *entry)
-{
-    const int length = entry->reclen;
-    const int free = entry->ino ? length - int(ufs_dirsiz(entry->namlen)) : length;
     if (free >= needed_) {
         slot_ = FOUND;
-        slot_offset_ = offset_;
+        slot_offset_ = offset;
         slot_size_ = length;
-    } else if (free > 0 && slot_ == NONE) {
+    } else if (slot_ == NONE) {
         if (slot_offset_ < 0)
-            slot_offset_ = offset_;
+            slot_offset_ = offset;
         slot_free_ += free;
         if (slot_free_ >= needed_) {
             slot_ = COMPACT;
-            slot_size_ = offset_ + length - slot_offset_;
+            slot_size_ = offset + length - slot_offset_;
         }
     }
+}
+
+int directory_scan::next_block(std::int32_t offset, const char **data)
+{
+    preempt_point();
+    release();
+    const int error = ufs_blkatoff(vp_, offset, nullptr, &bp_, flags_);
+    if (error == 0)
+        *data = static_cast<const char *>(bp_->b_data);
+    return error;
 }
 
 int directory_scan::run(std::int32_t from, std::int32_t end)
 {
-    const int block_mask = ip_->fs()->fs_bsize - 1;
+    const unsigned block_mask = ip_->fs()->fs_bsize - 1;
+    const char *const name = cnp_->cn_nameptr;
+    const unsigned namlen = unsigned(cnp_->cn_namelen);
     const char *data = nullptr;
-    for (offset_ = previous_ = from; offset_ < end;) {
-        if (!bp_ || (offset_ & block_mask) == 0) {
-            preempt_point();
-            release();
-            if (int error = ufs_blkatoff(vp_, offset_, nullptr, &bp_, 0))
+    std::int32_t offset = from, previous = from, useful = useful_;
+    for (; offset < end;) {
+        const unsigned at = offset & block_mask;
+        if (!bp_ || at == 0)
+            if (int error = next_block(offset, &data))
                 return error;
-            data = static_cast<const char *>(bp_->b_data);
-        }
-        if (offset_ % UFS_DIRBLKSIZ == 0 && slot_ == NONE) {
+        if (at % UFS_DIRBLKSIZ == 0 && slot_ == NONE) {
             slot_offset_ = -1;
             slot_free_ = 0;
         }
-        const int at = offset_ & block_mask;
         const auto *entry = reinterpret_cast<const direct *>(data + at);
-        if (const char *message = ufs_dirbadentry(entry, at)) {
-            ufs_dirbad(ip_, offset_, message);
-            offset_ = (offset_ & -UFS_DIRBLKSIZ) + UFS_DIRBLKSIZ;
-            useful_ = previous_ = offset_;
-            continue;
-        }
-        if (slot_ != FOUND)
-            look_for_room(entry);
-        if (entry->ino && is_it(entry)) {
-            reclen_ = entry->reclen;
+        if (__builtin_expect(!is_whole(entry, at), 0))
+            if (const char *message = ufs_dirbadentry(entry, int(at))) {
+                ufs_dirbad(ip_, offset, message);
+                useful = previous = offset = (offset & -UFS_DIRBLKSIZ) + UFS_DIRBLKSIZ;
+                continue;
+            }
+        const int length = entry->reclen;
+        const bool used = entry->ino != 0;
+        const int free = used ? length - int(ufs_dirsiz(entry->namlen)) : length;
+        if (slot_ != FOUND && free > 0)
+            look_for_room(offset, length, free);
+        if (used && entry->namlen == namlen && entry->name[0] == name[0] &&
+            memcmp(entry->name, name, namlen) == 0) {
+            reclen_ = length;
             if (entry->ino != UFS_WINO) {
                 number_ = entry->ino;
-                return 0;
+                break;
             }
             /* Hidden here; a new entry replaces it. */
             slot_ = FOUND;
-            slot_offset_ = offset_;
-            slot_size_ = std::int32_t(reclen_);
-            useful_ = end;
+            slot_offset_ = offset;
+            slot_size_ = length;
+            useful = end;
             cnp_->cn_flags |= ISWHITEOUT;
-            return 0;
+            break;
         }
-        previous_ = offset_;
-        offset_ += entry->reclen;
-        if (entry->ino)
-            useful_ = offset_;
+        previous = offset;
+        offset += length;
+        if (used)
+            useful = offset;
     }
+    offset_ = offset;
+    previous_ = previous;
+    useful_ = useful;
     return 0;
 }
 
@@ -192,9 +220,14 @@ void directory_scan::place(ufs_lookup_results &results) const
     results.ulr_useful_end = whole_chunks(useful);
 }
 
-static int get_vnode(vnode *dvp, std::uint32_t number, vnode **vpp)
+/* `known` is what the name cache had for the name, if anything: nearly always the right one. */
+static int get_vnode(vnode *dvp, std::uint32_t number, vnode **known, vnode **vpp)
 {
     const inode *dp = VTOI(dvp);
+    if (*known && VTOI(*known)->i_number == number) {
+        *vpp = std::exchange(*known, nullptr);
+        return 0;
+    }
     if (number == dp->i_number) {
         vref(dvp);
         *vpp = dvp;
@@ -207,20 +240,35 @@ static int get_vnode(vnode *dvp, std::uint32_t number, vnode **vpp)
     return vcache_get(dvp->v_mount, &key, sizeof(key), vpp);
 }
 
+/* What it takes to make, remove or replace the name. */
+static int rights_to_change(const componentname *cnp)
+{
+    return cnp->cn_flags & WILLBEDIR && cnp->cn_nameiop != DELETE ? VWRITE | VAPPEND : int{VWRITE};
+}
+
+/*
+ * May the directory be searched? Who is going to change it will have to ask for that, too, and
+ * mostly may do both: then one question is enough.
+ */
+static int may_search(vnode *dvp, const componentname *cnp, bool *may_change)
+{
+    *may_change = cnp->cn_flags & ISLASTCN && cnp->cn_nameiop != LOOKUP &&
+                  ufs_access(dvp, VEXEC | rights_to_change(cnp), cnp->cn_cred) == 0;
+    return *may_change ? 0 : ufs_access(dvp, VEXEC, cnp->cn_cred);
+}
+
 /* The name is not there. EJUSTRETURN: whoever asks may make it. */
-static int not_found(vnode *dvp, componentname *cnp, const directory_scan &scan)
+static int not_found(vnode *dvp, componentname *cnp, const directory_scan &scan, bool may_change)
 {
     inode *dp = VTOI(dvp);
     const bool last = cnp->cn_flags & ISLASTCN;
     const std::uint32_t whiteout = DOWHITEOUT | ISWHITEOUT;
-    const bool will_come =
-        cnp->cn_nameiop == CREATE || cnp->cn_nameiop == RENAME ||
-        (cnp->cn_nameiop == DELETE && (cnp->cn_flags & whiteout) == whiteout);
+    const bool will_come = cnp->cn_nameiop == CREATE || cnp->cn_nameiop == RENAME ||
+                           (cnp->cn_nameiop == DELETE && (cnp->cn_flags & whiteout) == whiteout);
     if (will_come && last && dp->i_din.nlink > 0) {
-        const int error = cnp->cn_flags & WILLBEDIR ? VOP_ACCESSX(dvp, VWRITE | VAPPEND, cnp->cn_cred)
-                                                    : VOP_ACCESS(dvp, VWRITE, cnp->cn_cred);
-        if (error)
-            return error;
+        if (!may_change)
+            if (int error = ufs_access(dvp, rights_to_change(cnp), cnp->cn_cred))
+                return error;
         scan.place(dp->i_lookup);
         return EJUSTRETURN;
     }
@@ -229,77 +277,88 @@ static int not_found(vnode *dvp, componentname *cnp, const directory_scan &scan)
     return ENOENT;
 }
 
+/* In a sticky directory, everybody has to leave the files of others alone. */
 static int may_delete(vnode *dvp, vnode *vp, kauth_cred *cred)
 {
     const inode *dp = VTOI(dvp);
-    if (int error = VOP_ACCESS(dvp, VWRITE, cred))
-        return error;
     if (!(dp->i_din.mode & S_ISVTX))
         return 0;
     const int decision = genfs_can_sticky(vp, cred, dp->i_din.uid, VTOI(vp)->i_din.uid);
     return kauth_authorize_vnode(cred, KAUTH_VNODE_DELETE, vp, dvp, decision) ? int{EPERM} : 0;
 }
 
-/* The directory's name for something that is going to be removed or replaced. */
-static int found_for_change(vnode *dvp, componentname *cnp, const directory_scan &scan, vnode **vpp)
+/* The directory has the name, for something that is going to be removed or replaced. */
+static int found_for_change(vnode *dvp, componentname *cnp, std::uint32_t number, bool may_change,
+                            vnode **known, vnode **vpp)
+{
+    if (!may_change)
+        if (int error = ufs_access(dvp, rights_to_change(cnp), cnp->cn_cred))
+            return error;
+    if (cnp->cn_nameiop == RENAME && number == VTOI(dvp)->i_number)
+        return EISDIR;
+    if (int error = get_vnode(dvp, number, known, vpp))
+        return error;
+    const int error = cnp->cn_nameiop == DELETE ? may_delete(dvp, *vpp, cnp->cn_cred) : 0;
+    if (error)
+        vrele(std::exchange(*vpp, nullptr));
+    return error;
+}
+
+static std::int32_t end_of(const inode *dp)
+{
+    return std::int32_t((dp->i_din.size + UFS_DIRBLKSIZ - 1) & ~std::uint64_t{UFS_DIRBLKSIZ - 1});
+}
+
+/* The entry has not been looked for. */
+static constexpr std::int32_t NO_PLACE_YET = -1;
+
+int ufs_find_place(vnode *dvp, componentname *cnp)
 {
     inode *dp = VTOI(dvp);
-    dp->i_lookup.ulr_offset = scan.offset();
-    dp->i_lookup.ulr_reclen = scan.reclen();
-    dp->i_lookup.ulr_count = scan.distance();
-    if (cnp->cn_nameiop == RENAME) {
-        const int error = cnp->cn_flags & WILLBEDIR ? VOP_ACCESSX(dvp, VWRITE | VAPPEND, cnp->cn_cred)
-                                                    : VOP_ACCESS(dvp, VWRITE, cnp->cn_cred);
-        if (error)
-            return error;
-        if (scan.number() == dp->i_number)
-            return EISDIR;
-        return get_vnode(dvp, scan.number(), vpp);
-    }
-    if (int error = get_vnode(dvp, scan.number(), vpp))
+    if (dp->i_lookup.ulr_offset != NO_PLACE_YET)
+        return 0;
+    directory_scan scan(dvp, cnp);
+    if (int error = scan.run(0, end_of(dp)))
         return error;
-    if (int error = may_delete(dvp, *vpp, cnp->cn_cred)) {
-        vrele(*vpp);
-        *vpp = nullptr;
-        return error;
-    }
+    if (!scan.found())
+        return ENOENT;
+    scan.place_of_entry(dp->i_lookup);
     return 0;
 }
 
-int ufs_lookup(vop_lookup_args *ap)
+int ufs_remove_name(vnode *dvp, componentname *cnp, inode *loser)
 {
-    vnode *dvp = ap->a_dvp;
-    componentname *cnp = ap->a_cnp;
+    inode *dp = VTOI(dvp);
+    if (dp->i_lookup.ulr_offset != NO_PLACE_YET)
+        return ufs_dirremove(dvp, dp->i_lookup, loser, cnp->cn_flags);
+    directory_scan scan(dvp, cnp, B_MODIFY);
+    if (int error = scan.run(0, end_of(dp)))
+        return error;
+    if (scan.number() != loser->i_number)
+        return ENOENT;
+    scan.place_of_entry(dp->i_lookup);
+    return ufs_remove_entry(dp, scan.take_block(), dp->i_lookup, loser, cnp->cn_flags & DOWHITEOUT);
+}
+
+/* Through the entries, with the directory locked exclusively. */
+static int search(vnode *dvp, componentname *cnp, bool may_change, vnode **known, vnode **vpp)
+{
     inode *dp = VTOI(dvp);
     const std::uint32_t operation = cnp->cn_nameiop;
     const bool last = cnp->cn_flags & ISLASTCN;
-    *ap->a_vpp = nullptr;
-    if (int error = VOP_ACCESS(dvp, VEXEC, cnp->cn_cred))
-        return error;
-    if (last && dvp->v_mount->mnt_flag & MNT_RDONLY && (operation == DELETE || operation == RENAME))
-        return EROFS;
-
-    int is_whiteout = 0;
-    if (cache_lookup(dvp, cnp->cn_nameptr, cnp->cn_namelen, operation, cnp->cn_flags, &is_whiteout,
-                     ap->a_vpp)) {
-        if (is_whiteout)
-            cnp->cn_flags |= ISWHITEOUT;
-        return *ap->a_vpp ? 0 : int{ENOENT};
+    if (last && operation == DELETE && *known && (*known)->v_type != VDIR) {
+        dp->i_lookup.ulr_offset = NO_PLACE_YET;
+        return found_for_change(dvp, cnp, std::uint32_t(VTOI(*known)->i_number), may_change, known,
+                                vpp);
     }
-    if (VOP_ISLOCKED(dvp) != LK_EXCLUSIVE)
-        return ENOLCK;
-    if (is_whiteout)
-        cnp->cn_flags |= ISWHITEOUT;
 
     /* Whoever looks up one name after another finds the next one near the last. */
     directory_scan scan(dvp, cnp);
     if (last && (operation == CREATE || operation == RENAME))
         scan.want_slot();
-    const std::int32_t end =
-        std::int32_t((dp->i_din.size + UFS_DIRBLKSIZ - 1) & ~std::uint64_t{UFS_DIRBLKSIZ - 1});
-    const std::int32_t hint = operation == LOOKUP && dp->i_lookup.ulr_start_hint < end
-                                  ? dp->i_lookup.ulr_start_hint
-                                  : 0;
+    const std::int32_t end = end_of(dp);
+    const std::int32_t hint =
+        operation == LOOKUP && dp->i_lookup.ulr_start_hint < end ? dp->i_lookup.ulr_start_hint : 0;
     if (int error = scan.run(hint, end))
         return error;
     if (hint > 0) {
@@ -312,13 +371,48 @@ int ufs_lookup(vop_lookup_args *ap)
         }
     }
     if (!scan.found())
-        return not_found(dvp, cnp, scan);
-    if (last && (operation == DELETE || operation == RENAME))
-        return found_for_change(dvp, cnp, scan, ap->a_vpp);
+        return not_found(dvp, cnp, scan, may_change);
+    if (last && (operation == DELETE || operation == RENAME)) {
+        scan.place_of_entry(dp->i_lookup);
+        return found_for_change(dvp, cnp, scan.number(), may_change, known, vpp);
+    }
     if (last && operation == LOOKUP)
         dp->i_lookup.ulr_start_hint = scan.offset() & -UFS_DIRBLKSIZ;
-    if (int error = get_vnode(dvp, scan.number(), ap->a_vpp))
+    if (int error = get_vnode(dvp, scan.number(), known, vpp))
         return error;
-    cache_enter(dvp, *ap->a_vpp, cnp->cn_nameptr, cnp->cn_namelen, cnp->cn_flags);
+    cache_enter(dvp, *vpp, cnp->cn_nameptr, cnp->cn_namelen, cnp->cn_flags);
     return 0;
+}
+
+int ufs_lookup(vop_lookup_args *ap)
+{
+    vnode *dvp = ap->a_dvp;
+    componentname *cnp = ap->a_cnp;
+    const std::uint32_t operation = cnp->cn_nameiop;
+    const bool last = cnp->cn_flags & ISLASTCN;
+    *ap->a_vpp = nullptr;
+    bool may_change;
+    if (int error = may_search(dvp, cnp, &may_change))
+        return error;
+    if (last && dvp->v_mount->mnt_flag & MNT_RDONLY && (operation == DELETE || operation == RENAME))
+        return EROFS;
+
+    vnode *known = nullptr;
+    if (!(cnp->cn_flags & MAKEENTRY)) {
+        known = cache_withdraw(dvp, cnp->cn_nameptr, cnp->cn_namelen);
+    } else {
+        int is_whiteout = 0;
+        const bool hit = cache_lookup(dvp, cnp->cn_nameptr, cnp->cn_namelen, operation,
+                                      cnp->cn_flags, &is_whiteout, ap->a_vpp);
+        if (is_whiteout)
+            cnp->cn_flags |= ISWHITEOUT;
+        if (hit)
+            return *ap->a_vpp ? 0 : int{ENOENT};
+    }
+    const int error = VOP_ISLOCKED(dvp) != LK_EXCLUSIVE
+                          ? int{ENOLCK}
+                          : search(dvp, cnp, may_change, &known, ap->a_vpp);
+    if (known)
+        vrele(known);
+    return error;
 }

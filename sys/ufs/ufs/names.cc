@@ -37,7 +37,6 @@ static int make_inode(vnode *dvp, vattr *vap, componentname *cnp, vnode **vpp, i
         error = transaction.error();
         if (error == 0) {
             ufs2_dinode &din = ip->i_din;
-            ip->i_state |= IN_ATIME_DUE | IN_CHANGED;
             din.nlink = links;
             if (din.mode & S_ISGID &&
                 kauth_authorize_vnode(
@@ -123,7 +122,7 @@ static int fill_directory(vnode *vp, inode *parent, kauth_cred *cred)
     const unsigned size = entry.reclen;
     entry.reclen = std::uint16_t(UFS_DIRBLKSIZ - first);
     memcpy(static_cast<char *>(bp->b_data) + first, &entry, size);
-    return VOP_BWRITE(vp, bp);
+    return bwrite(bp);
 }
 
 int ufs_mkdir(vop_mkdir_args *ap)
@@ -165,7 +164,7 @@ int ufs_remove(vop_remove_args *ap)
         journal_transaction transaction(dvp->v_mount);
         error = transaction.error();
         if (error == 0)
-            error = ufs_dirremove(dvp, VTOI(dvp)->i_lookup, ip, ap->a_cnp->cn_flags);
+            error = ufs_remove_name(dvp, ap->a_cnp, ip);
         ap->a_nlink = ip->i_din.nlink;
     }
     let_go(dvp, vp);

@@ -29,13 +29,14 @@ static int ufs_gro_lookup(mount *, vnode *dvp, componentname *cnp, void *de, vno
     cnp->cn_flags |= LOCKPARENT | LOCKLEAF;
     if (int error = relookup(dvp, &vp, cnp, 0))
         return error;
+    const int error = vp ? ufs_find_place(dvp, cnp) : int{ENOENT};
     *static_cast<ufs_lookup_results *>(de) = VTOI(dvp)->i_lookup;
-    *vpp = vp;
-    if (!vp)
-        return ENOENT;
-    if (vp != dvp)
+    if (vp && vp != dvp)
         VOP_UNLOCK(vp);
-    return 0;
+    if (vp && error)
+        vrele(vp);
+    *vpp = error ? nullptr : vp;
+    return error;
 }
 
 static bool ufs_gro_directory_empty_p(mount *, kauth_cred *, vnode *vp, vnode *dvp)

@@ -16,6 +16,7 @@ int ufs_whiteout(vop_whiteout_args *);
 int ufs_open(vop_open_args *);
 int ufs_close(vop_close_args *);
 int ufs_accessx(vop_accessx_args *);
+int ufs_access(vnode *, int accmode, kauth_cred *); /* the same, for the volume's own use */
 int ufs_getattr(vop_getattr_args *);
 int ufs_setattr(vop_setattr_args *);
 int ufs_readlink(vop_readlink_args *);

@@ -19,12 +19,16 @@ void uvm_obj_init(uvm_object *uo, const uvm_pagerops *ops, bool alock, unsigned 
     radix_tree_init_tree(&uo->uo_pages);
 }
 
-void uvm_obj_destroy(uvm_object *uo, bool dlock)
+void uvm_obj_clear(uvm_object *uo)
 {
-    KASSERT(radix_tree_empty_tree_p(&uo->uo_pages));
-
+    KASSERT(uo->uo_npages == 0 && radix_tree_empty_tree_p(&uo->uo_pages));
     if (!uo->uo_ubc.empty())
         ubc_purge(uo);
+}
+
+void uvm_obj_destroy(uvm_object *uo, bool dlock)
+{
+    uvm_obj_clear(uo);
     if (dlock)
         rw_obj_free(uo->vmobjlock);
     radix_tree_fini_tree(&uo->uo_pages);

@@ -36,17 +36,17 @@ enum : int {
     PGO_SYNCIO = 0x0002,
     PGO_DEACTIVATE = 0x0004,
     PGO_FREE = 0x0008,
-    PGO_EVERYPAGE = 0x0010, /* put: the whole object; fault: every page of the window */
+    PGO_EVERYPAGE = 0x0010,   /* put: the whole object; fault: every page of the window */
     PGO_JOURNALHELD = 0x0020, /* put, get: inside a transaction of the journal */
-    PGO_LOCKED = 0x0040,    /* get: only what is resident, without sleeping */
-    PGO_FAILBUSY = 0x0080,  /* put: EDEADLK at a page that is being given up */
+    PGO_LOCKED = 0x0040,      /* get: only what is resident, without sleeping */
+    PGO_FAILBUSY = 0x0080,    /* put: EDEADLK at a page that is being given up */
     PGO_WILLOVERWRITE = 0x0200,
     PGO_BEYONDEOF = 0x0400,
     PGO_NOBLKALLOC = 0x0800,
     PGO_NOTIMES = 0x1000,
     PGO_RECLAIM = 0x2000, /* the vnode is losing its file */
     PGO_NODELOCKHELD = 0x4000,
-    PGO_LAZY = 0x8000,    /* there is time */
+    PGO_LAZY = 0x8000, /* there is time */
 };
 
 /* A slot of a page array that the caller does not want filled. */
@@ -90,6 +90,7 @@ enum : int {
 extern "C" {
 void uvm_obj_init(uvm_object *, const uvm_pagerops *, bool own_lock, unsigned refs);
 void uvm_obj_destroy(uvm_object *, bool drop_lock);
+void uvm_obj_clear(uvm_object *); /* without pages any more, it is as good as new */
 void uvm_obj_setlock(uvm_object *, krwlock *);
 int uvm_obj_wirepages(uvm_object *, voff_t start, voff_t end, struct pglist *);
 void uvm_obj_unwirepages(uvm_object *, voff_t start, voff_t end);

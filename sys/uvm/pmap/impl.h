@@ -68,8 +68,7 @@ void pmap_segtab_destroy(pmap *);
 unsigned pmap_segtab_kept(); /* pages that wait for the next maps */
 
 /* The TLB. With preemption off. */
-void pmap_tlb_asid_acquire(pmap *, lwp *);
-void pmap_tlb_asid_deactivate();
+void pmap_tlb_asid_assign(pmap_asid_info *); /* a number, to an address space that has none */
 void pmap_tlb_asid_release_all(pmap *);
 int pmap_tlb_update_addr(pmap *, vaddr_t, pt_entry_t, unsigned flags);
 void pmap_tlb_invalidate_addr(pmap *, vaddr_t);

@@ -7,7 +7,7 @@
 #include "kern/thread/lwp.h"
 #include "machine/atomic.h"
 #include "uvm/map/map.h"
-#include "uvm/pmap/impl.h"
+#include "uvm/pmap/tlb.h"
 #include "uvm/uvm.h"
 
 /* Pv entries are also needed when memory is short: so many are always there. */
@@ -69,10 +69,18 @@ static bool is_loaded(const pmap *map)
     return curcpu()->ci_pmap_user_segtab == map->pm_segtab;
 }
 
+static inline void use_map(std::uint32_t asid, pmap_segtab *segtab)
+{
+    cpu_info *ci = curcpu();
+
+    ci->ci_pmap_asid_cur = asid;
+    ci->ci_pmap_user_segtab = segtab;
+    tlb_set_asid(asid);
+}
+
 static void pmap_unload()
 {
-    pmap_tlb_asid_deactivate();
-    curcpu()->ci_pmap_user_segtab = &pmap_empty_segtab;
+    use_map(KERNEL_PID, &pmap_empty_segtab);
 }
 
 void pmap_destroy(pmap *map)
@@ -108,16 +116,20 @@ static inline pmap *user_map_of(const lwp *l)
     return map == pmap_kernel() ? nullptr : map;
 }
 
-/* Part of the switch between threads: preemption is off. */
-void pmap_activate(lwp *l)
+static inline void pmap_load(pmap *map)
 {
     pmap_count(pmap_event::activations);
-    pmap *map = user_map_of(l);
-    if (!map)
-        return;
-    pmap_tlb_asid_acquire(map, l);
-    if (l == curlwp)
-        curcpu()->ci_pmap_user_segtab = map->pm_segtab;
+    if (__builtin_expect(map->pm_pai[0].pai_asid == 0, 0))
+        pmap_tlb_asid_assign(&map->pm_pai[0]);
+    use_map(map->pm_pai[0].pai_asid, map->pm_segtab);
+}
+
+/* With preemption off. */
+void pmap_activate(lwp *l)
+{
+    KASSERT(l == curlwp);
+    if (pmap *map = user_map_of(l))
+        pmap_load(map);
 }
 
 void pmap_deactivate(lwp *l)
@@ -133,15 +145,14 @@ void pmap_deactivate(lwp *l)
 /* Threads of one process leave the map where it is; those of the kernel use none. */
 void pmap_switch(lwp *l)
 {
-    const pmap *map = user_map_of(l);
-    const pmap_segtab *wanted = map ? map->pm_segtab : &pmap_empty_segtab;
+    pmap *map = user_map_of(l);
 
-    if (curcpu()->ci_pmap_user_segtab == wanted)
-        return;
-    if (map)
-        pmap_activate(l);
-    else
-        pmap_unload();
+    if (!map) {
+        if (curcpu()->ci_pmap_user_segtab != &pmap_empty_segtab)
+            pmap_unload();
+    } else if (!is_loaded(map)) {
+        pmap_load(map);
+    }
 }
 
 /*

@@ -1,7 +1,6 @@
 #include "uvm/pmap/tlb.h"
 #include "kern/base/assert.h"
 #include "kern/cpu/info.h"
-#include "kern/print/printf.h"
 #include "uvm/map/map.h"
 #include <bit>
 
@@ -64,8 +63,9 @@ static void reinit_asids(pmap_tlb_info *ti)
     KASSERT(ti->ti_asids_free > 0 && ti->ti_asids_free <= ti->ti_asid_max);
 }
 
-[[gnu::noinline]] static void assign_asid(pmap_tlb_info *ti, pmap_asid_info *pai)
+void pmap_tlb_asid_assign(pmap_asid_info *pai)
 {
+    pmap_tlb_info *ti = &pmap_tlb0_info;
     mutex_spin_guard guard(*ti->ti_lock);
 
     KASSERT_TEXT(!pai->pai_link.prev, "pai->pai_link.le_prev == NULL");
@@ -89,29 +89,6 @@ static void reinit_asids(pmap_tlb_info *ti)
  * There is one CPU, and its interrupt handlers use the kernel's map only. So with preemption
  * off an address space keeps its number, and only handing one out needs the lock.
  */
-
-void pmap_tlb_asid_acquire(pmap *map, lwp *l)
-{
-    pmap_asid_info *pai = &map->pm_pai[0];
-
-    if (map == pmap_kernel())
-        return;
-    if (__builtin_expect(pai->pai_asid == 0, 0))
-        assign_asid(&pmap_tlb0_info, pai);
-    if (l != curlwp) {
-        printf("%s: l (%p) != curlwp %p\n", "pmap_tlb_asid_acquire", static_cast<void *>(l),
-               static_cast<void *>(curlwp));
-        return;
-    }
-    curcpu()->ci_pmap_asid_cur = pai->pai_asid;
-    tlb_set_asid(pai->pai_asid);
-}
-
-void pmap_tlb_asid_deactivate()
-{
-    curcpu()->ci_pmap_asid_cur = KERNEL_PID;
-    tlb_set_asid(KERNEL_PID);
-}
 
 void pmap_tlb_asid_release_all(pmap *map)
 {

@@ -66,7 +66,10 @@ void constants()
     OFFSET(E_NSYSENT, emul, e_nsysent);
     OFFSET(E_SYSENT, emul, e_sysent);
     OFFSET(SY_NARG, struct sysent, sy_narg);
+    OFFSET(SY_FLAGS, struct sysent, sy_flags);
     OFFSET(SY_CALL, struct sysent, sy_call);
+    CONSTANT(ASM_SYCALL_INDIRECT, SYCALL_INDIRECT);
+    CONSTANT(ASM_SYS_MAXARGS, SYS_MAXARGS);
     static_assert(sizeof(struct sysent) == 5 * 4);
 
     OFFSET(MTX_OWNER, kmutex, mtx_owner);

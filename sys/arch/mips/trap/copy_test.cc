@@ -87,6 +87,23 @@ KTEST(a_fault_in_the_middle_is_an_error)
     KCHECK_EQ(after_copy, outer);
 }
 
+KTEST(copies_that_do_not_wait)
+{
+    user_page mapping(page, UVA);
+    char buffer[9] = {};
+
+    for (std::size_t length : {1, 8}) {
+        KCHECK_EQ(copyout_now("abcdefgh", user(UVA + 1), length), 0);
+        KCHECK_EQ(copyin_now(user(UVA + 1), buffer, length), 0);
+        KCHECK_EQ(memcmp(buffer, "abcdefgh", length), 0);
+        for (vaddr_t bad : {UVA + PAGE_SIZE, VM_MAXUSER_ADDRESS, vaddr_t(page)}) {
+            KCHECK_EQ(copyin_now(user(bad), buffer, length), EFAULT);
+            KCHECK_EQ(copyout_now(buffer, user(bad), length), EFAULT);
+        }
+    }
+    KCHECK_EQ(onfault(), nullptr);
+}
+
 KTEST(strings_end_at_their_zero_or_their_limit)
 {
     user_page mapping(page, UVA);

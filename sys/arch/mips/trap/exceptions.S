@@ -328,12 +328,21 @@ ENTRY(user_syscall)
     lw      $t2, L_KPRIORITY($t8)           /* with what is still held: ast() sees to it */
     lw      $t3, %lo(cpu_info_store + CI_MTX_COUNT)($t1)
     lw      $t1, %lo(cpu_info_store + CI_WANT_RESCHED)($t1)
-    or      $t0, $t0, $t2
+    or      $t3, $t0, $t3
+    or      $t1, $t1, $t2
     or      $t1, $t1, $t3
-    or      $t0, $t0, $t1
-    beqz    $t0, user_interrupt_return
+    beqz    $t1, user_interrupt_return
     lw      $t0, UTF + TF_LO($sp)
-    b       user_ast
+    bnez    $t3, user_ast
+
+    /* Only the scheduler wants something: that leaves s0 to s8 alone. */
+    lw      $t0, UTF + TF_SR($sp)
+    ins     $t0, $zero, 1, 4
+    move    $a0, $t8
+    mtc0    $t0, C0_STATUS
+    jal     userret_schedule
+    ehb
+    b       1b
     nop
 
 2:  move    $a0, $t8
@@ -344,10 +353,19 @@ ENTRY(user_syscall)
     nop
 END(user_syscall)
 
+/* What a call with its entry in t0 leaves behind; the stack pointer is `below` its usual place. */
+    .macro note_call below
+    sw      $t2, %lo(cpu_info_store + CI_NSYSCALL_LOW)($t4)
+    sw      $t3, \below + UTF + TF_PC($sp)
+    sw      $v0, \below + UTF($sp)         /* for a call that has to begin again */
+    sw      $zero, \below + UTF + 4 * 2($sp)
+    sw      $t0, L_SYSENT($t8)
+    .endm
+
 /*
- * The usual system call: it has its number in v0, all arguments in registers, and stands in no
- * delay slot. Comes from user_syscall with the thread in a0, Cause in a2, the PC in a3 and the
- * process in t1, and goes on in the handler, which returns there.
+ * The usual system call: it has its number in v0 and stands in no delay slot. Comes from
+ * user_syscall with the thread in a0, Cause in a2, the PC in a3 and the process in t1, and goes on
+ * in the handler, which returns there.
  */
 ENTRY(syscall)
     lw      $t0, P_EMUL($t1)
@@ -360,26 +378,78 @@ ENTRY(syscall)
     addu    $t0, $t0, $v0
     sll     $t0, $t0, 2
     addu    $t0, $t0, $t2                   /* its entry, of five words */
-    lhu     $t1, SY_NARG($t0)
     lw      $t2, %lo(cpu_info_store + CI_NSYSCALL_LOW)($t4)
-    sltiu   $t1, $t1, 5
-    beqz    $t1, 1f
+    lhu     $t5, SY_NARG($t0)
     addiu   $t2, $t2, 1
     beqz    $t2, 1f                         /* time to count on in the upper half */
-    addiu   $t3, $a3, 4
+    sltiu   $t1, $t5, 5
     bltz    $a2, 1f                         /* in a delay slot */
+    addiu   $t3, $a3, 4
+    beqz    $t1, syscall_with_stack
     lw      $t9, SY_CALL($t0)
-    sw      $t2, %lo(cpu_info_store + CI_NSYSCALL_LOW)($t4)
-    sw      $t3, UTF + TF_PC($sp)
-    sw      $v0, UTF($sp)                   /* for a call that has to begin again */
-    sw      $zero, UTF + 4 * 2($sp)
-    sw      $t0, L_SYSENT($t8)
+    note_call 0
     addiu   $a1, $sp, UTF + 4 * 4
     jr      $t9
     addiu   $a2, $sp, UTF + 4 * 2
 1:  j       any_syscall
     nop
 END(syscall)
+
+/*
+ * The same with t5 words of arguments, more than there are registers. The program has word n at
+ * sp + 4n; here they are all brought together. What cannot be read just like that is left to
+ * any_syscall, and so is a call whose arguments name another one.
+ */
+    .set ARGUMENTS, 16                      /* behind the place that any callee may use */
+    .set ARGUMENTS_SIZ, ARGUMENTS + 4 * ASM_SYS_MAXARGS + 8
+
+ENTRY(syscall_with_stack)
+    lw      $t1, SY_FLAGS($t0)
+    lw      $t6, UTF + TF_SP($sp)
+    andi    $t1, $t1, ASM_SYCALL_INDIRECT
+    bnez    $t1, 1f
+    sll     $t5, $t5, 2
+    addu    $t5, $t5, $t6                   /* where they end */
+    addiu   $t7, $t5, -1
+    or      $t7, $t7, $t6
+    bltz    $t7, 1f
+    lui     $t1, %hi(.Lstack_missing + ASM_ONFAULT_NOW)
+    lw      $v1, L_ADDR($t8)
+    addiu   $t1, $t1, %lo(.Lstack_missing + ASM_ONFAULT_NOW)
+    sw      $t1, PCB_ONFAULT($v1)
+    addiu   $sp, $sp, -ARGUMENTS_SIZ
+    addiu   $t5, $t5, -16
+    move    $t7, $sp
+2:  lw      $t1, 16($t6)
+    addiu   $t6, $t6, 4
+    sw      $t1, ARGUMENTS + 16($t7)
+    bne     $t6, $t5, 2b
+    addiu   $t7, $t7, 4
+    sw      $zero, PCB_ONFAULT($v1)
+
+    lw      $t1, ARGUMENTS_SIZ + UTF + 4 * 4($sp)
+    lw      $t5, ARGUMENTS_SIZ + UTF + 4 * 5($sp)
+    lw      $t6, ARGUMENTS_SIZ + UTF + 4 * 6($sp)
+    lw      $t7, ARGUMENTS_SIZ + UTF + 4 * 7($sp)
+    sw      $t1, ARGUMENTS + 0($sp)
+    sw      $t5, ARGUMENTS + 4($sp)
+    sw      $t6, ARGUMENTS + 8($sp)
+    sw      $t7, ARGUMENTS + 12($sp)
+    note_call ARGUMENTS_SIZ
+    sw      $ra, ARGUMENTS_SIZ - 4($sp)
+    addiu   $a1, $sp, ARGUMENTS
+    jalr    $t9
+    addiu   $a2, $sp, ARGUMENTS_SIZ + UTF + 4 * 2
+    lw      $ra, ARGUMENTS_SIZ - 4($sp)
+    jr      $ra
+    addiu   $sp, $sp, ARGUMENTS_SIZ
+
+.Lstack_missing:
+    sw      $zero, PCB_ONFAULT($v1)
+    addiu   $sp, $sp, ARGUMENTS_SIZ
+1:  j       any_syscall
+    nop
+END(syscall_with_stack)
 
 /*
  * Back to user mode, from the bottom of the thread's kernel stack. What is pending for the

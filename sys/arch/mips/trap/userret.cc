@@ -13,16 +13,22 @@
  * The thread slept in the kernel, and was urgent for that: no longer. True when somebody who waits
  * is more urgent now.
  */
-static bool give_up_kernel_priority(lwp *l)
+static inline bool give_up_kernel_priority(lwp *l)
 {
     schedstate_percpu *spc = &l->l_cpu->ci_schedstate;
 
-    kpreempt_disable();
     l->l_kpriority = false;
     spc->spc_curpriority = lwp_eprio(l);
-    const bool outranked = spc->spc_maxpriority > spc->spc_curpriority;
-    kpreempt_enable();
-    return outranked;
+    /* Whoever an interrupt woke before that is on the queue by now. */
+    return const_cast<volatile int &>(spc->spc_maxpriority) > spc->spc_curpriority;
+}
+
+void userret_schedule(lwp *l)
+{
+    if (__builtin_expect((l->l_blcnt | l->l_psrefs) != 0, 0))
+        l->l_md.md_astpending = 1; /* ast() complains */
+    else if (l->l_cpu->ci_want_resched || give_up_kernel_priority(l))
+        preempt();
 }
 
 void userret_work(lwp *l)
@@ -61,13 +67,18 @@ void ast()
     } while (l->l_md.md_astpending);
 }
 
-void md_child_return(lwp *l)
+void md_call_succeeds(lwp *l)
 {
     trapframe *tf = l->l_md.md_utf;
 
     tf->tf_regs[TF_V0] = 0;
-    tf->tf_regs[TF_V1] = 1;
     tf->tf_regs[TF_A3] = 0;
+}
+
+void md_child_return(lwp *l)
+{
+    md_call_succeeds(l);
+    l->l_md.md_utf->tf_regs[TF_V1] = 1;
     userret(l);
 }
 

@@ -14,7 +14,9 @@ int syscall(lwp *, std::uint32_t status, std::uint32_t cause, vaddr_t pc);
 int any_syscall(lwp *, std::uint32_t status, std::uint32_t cause, vaddr_t pc);
 void syscall_error(lwp *, int error, vaddr_t pc); /* tell the program, or begin again at pc */
 void mi_userret(lwp *);                           /* what every way back does */
-int mips_singlestep(lwp *); /* stop at the next instruction; EFAULT */
+void userret_schedule(lwp *);                     /* the end of a system call after which only a
+                                                     better thread or a priority is pending */
+int mips_singlestep(lwp *);                       /* stop at the next instruction; EFAULT */
 }
 
 /*

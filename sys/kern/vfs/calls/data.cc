@@ -13,22 +13,29 @@
 
 static constexpr off_t OFF_T_MAX = std::numeric_limits<off_t>::max();
 
-int sys_lseek(lwp *, const sys_lseek_args *uap, register_t *retval)
+[[gnu::noinline]] static int seek_any(const sys_lseek_args *uap, off_t *offset)
 {
-    if (std::uint32_t(uap->whence) > SEEK_END)
-        return EINVAL;
     fd_guard fp(uap->fd);
     if (!fp)
         return EBADF;
     if (!fp->f_ops->fo_seek)
         return ESPIPE;
+    return fp->f_ops->fo_seek(fp, uap->offset, uap->whence, offset, FOF_UPDATE_OFFSET);
+}
+
+int sys_lseek(lwp *, const sys_lseek_args *uap, register_t *retval)
+{
+    if (std::uint32_t(uap->whence) > SEEK_END)
+        return EINVAL;
     off_t offset;
-    const int error = fp->f_ops->fo_seek(fp, uap->offset, uap->whence, &offset, FOF_UPDATE_OFFSET);
-    if (error == 0) {
-        retval[0] = register_t(offset >> 32);
-        retval[1] = register_t(offset);
+    file *own = fd_find_own(curlwp->l_fd, uap->fd);
+    if (!own || !vn_seek_own(own, uap->offset, uap->whence, &offset)) {
+        if (int error = seek_any(uap, &offset))
+            return error;
     }
-    return error;
+    retval[0] = register_t(offset >> 32);
+    retval[1] = register_t(offset);
+    return 0;
 }
 
 /* The file of a transfer at a place of its own, which leaves the file's offset alone. */

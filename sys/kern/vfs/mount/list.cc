@@ -162,16 +162,18 @@ void vfs_insmntque(vnode *vp, mount *mp)
     KASSERT_TEXT(!mp || (mp->mnt_iflag & IMNT_UNMOUNT) == 0 || vp->v_tag == VT_VFS,
                  "mp == NULL || (mp->mnt_iflag & IMNT_UNMOUNT) == 0 || vp->v_tag == VT_VFS");
     mount *old = vp->v_mount;
-    if (old) {
+    const bool listed = old && old != dead_rootmount;
+    if (listed) {
         mutex_guard guard(*old->mnt_vnodelock);
         old->mnt_vnodelist.remove(vp);
     }
     vp->v_mount = mp;
-    if (mp) {
+    if (mp && mp != dead_rootmount) {
+        vfs_ref(mp);
         mutex_guard guard(*mp->mnt_vnodelock);
         mp->mnt_vnodelist.push_back(vp);
     }
-    if (old)
+    if (listed)
         vfs_rele(old);
 }
 

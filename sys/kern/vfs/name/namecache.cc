@@ -112,13 +112,8 @@ static void move_to(namecache *ncp, lru_id list)
     move_to(ncp, LRU_ACTIVE);
 }
 
-/* Keep the lists about equally long, a little each time. */
-static void deactivate()
+[[gnu::noinline]] static void deactivate_some()
 {
-    KASSERT(mutex_owned(&cache_lru_lock));
-    const unsigned active = cache_lru.count[LRU_ACTIVE], inactive = cache_lru.count[LRU_INACTIVE];
-    if (active + inactive < unsigned(desiredvnodes) / 2 || active < inactive)
-        return;
     for (int i = 0; i < cache_lru_maxdeact; i++) {
         namecache *ncp = cache_lru.list[LRU_ACTIVE].first();
         if (!ncp)
@@ -126,6 +121,15 @@ static void deactivate()
         KASSERT_TEXT(ncp->nc_lrulist == LRU_ACTIVE, "ncp->nc_lrulist == LRU_ACTIVE");
         move_to(ncp, LRU_INACTIVE);
     }
+}
+
+/* Keep the lists about equally long, a little each time. */
+static inline void deactivate()
+{
+    KASSERT(mutex_owned(&cache_lru_lock));
+    const unsigned active = cache_lru.count[LRU_ACTIVE], inactive = cache_lru.count[LRU_INACTIVE];
+    if (active + inactive >= unsigned(desiredvnodes) / 2 && active >= inactive)
+        deactivate_some();
 }
 
 /* With the directory's lock. */
@@ -217,6 +221,23 @@ bool cache_lookup(vnode *dvp, const char *name, std::size_t length, std::uint32_
     return true;
 }
 
+vnode *cache_withdraw(vnode *dvp, const char *name, std::size_t length)
+{
+    if (length > cache_maxlen) {
+        count(NCS_LONG);
+        return nullptr;
+    }
+    const name_key wanted = {cache_key(name, length), name, std::uint16_t(length)};
+    rw_write_guard guard(VNODE_TO_VIMPL(dvp)->vi_nc_lock);
+    namecache *ncp = entries_of(dvp).find(wanted);
+    count(ncp ? NCS_BADHITS : NCS_MISS);
+    if (!ncp)
+        return nullptr;
+    vnode *vp = ncp->nc_vp && vcache_tryvget(ncp->nc_vp) == 0 ? ncp->nc_vp : nullptr;
+    cache_remove(ncp);
+    return vp;
+}
+
 bool cache_lookup_raw(vnode *dvp, const char *name, std::size_t length, std::uint32_t flags,
                       int *iswhiteout, vnode **vpp)
 {
@@ -228,9 +249,12 @@ static bool may_search(vnode *dvp, kauth_cred *cred, int accmode)
 {
     vnode_impl *dvi = VNODE_TO_VIMPL(dvp);
     KASSERT(dvi->vi_nc_uid != uid_t(VNOVAL) && dvi->vi_nc_gid != gid_t(VNOVAL));
-    return kauth_authorize_vnode(cred, KAUTH_VNODE_EXECUTE, dvp, nullptr,
-                                 genfs_can_access(dvp, cred, dvi->vi_nc_uid, dvi->vi_nc_gid,
-                                                  dvi->vi_nc_mode & 07777, nullptr, accmode)) == 0;
+    /* Most directories are open to everybody, so that it does not matter who asks. */
+    const bool open = accmode == VEXEC && (dvi->vi_nc_mode & 0111) == 0111;
+    const int decision = open ? 0
+                              : genfs_can_access(dvp, cred, dvi->vi_nc_uid, dvi->vi_nc_gid,
+                                                 dvi->vi_nc_mode & 07777, nullptr, accmode);
+    return kauth_authorize_vnode(cred, KAUTH_VNODE_EXECUTE, dvp, nullptr, decision) == 0;
 }
 
 [[gnu::always_inline]] static inline bool
@@ -297,15 +321,32 @@ static inline const char *skip_slashes(const char *path)
     return path;
 }
 
-/* As cache_lookup_path(), with the lock of the last directory's entries held in the end. */
-static inline int walk_path(vnode *directory, const char *path, bool may_go_up, bool follow,
-                            kauth_cred *cred, krwlock **lock, vnode **vpp)
+/* "." or "..", which are not a vnode's true names. */
+static bool is_dots(const char *name, std::size_t length)
+{
+    return name[0] == '.' && (length == 1 || (length == 2 && name[1] == '.'));
+}
+
+/*
+ * As cache_lookup_path(), with the lock of the last directory's entries held in the end. With
+ * `leaf`, which then becomes the last name, only as far as to its directory.
+ */
+[[gnu::always_inline]] static inline int walk_path(vnode *directory, const char *path,
+                                                   bool may_go_up, bool follow, kauth_cred *cred,
+                                                   krwlock **lock, vnode **vpp, name_key *leaf)
 {
     path = skip_slashes(path);
     while (*path != '\0') {
         const name_key name = first_component(path);
         const char *const end = path + name.length, *const next = skip_slashes(end);
         const bool last = *next == '\0';
+        if (leaf && last) {
+            if (next != end || name.length > KERNEL_NAME_MAX || is_dots(path, name.length))
+                return EOPNOTSUPP;
+            *leaf = name;
+            *vpp = directory;
+            return vcache_tryvget(directory) == 0 ? 0 : int{EOPNOTSUPP};
+        }
         if (path[0] == '.') {
             if (name.length == 1 && !last) {
                 path = next;
@@ -342,16 +383,26 @@ int cache_lookup_path(vnode *directory, const char *path, bool may_go_up, bool f
                       kauth_cred *cred, vnode **vpp)
 {
     krwlock *lock = nullptr;
-    const int error = walk_path(directory, path, may_go_up, follow, cred, &lock, vpp);
+    const int error = walk_path(directory, path, may_go_up, follow, cred, &lock, vpp, nullptr);
     if (lock)
         rw_exit(lock);
     return error;
 }
 
-static bool is_dot(const namecache *ncp)
+int cache_lookup_parent(vnode *directory, const char *path, bool may_go_up, componentname *last,
+                        vnode **dvpp)
 {
-    return ncp->nc_name[0] == '.' &&
-           (ncp->nc_nlen == 1 || (ncp->nc_nlen == 2 && ncp->nc_name[1] == '.'));
+    krwlock *lock = nullptr;
+    name_key leaf;
+    const int error =
+        walk_path(directory, path, may_go_up, false, last->cn_cred, &lock, dvpp, &leaf);
+    if (lock)
+        rw_exit(lock);
+    if (error)
+        return error;
+    last->cn_nameptr = leaf.name;
+    last->cn_namelen = leaf.length;
+    return 0;
 }
 
 /* A true name of the vnode: those stand first. */
@@ -362,7 +413,7 @@ static namecache *first_name(vnode *vp)
         KASSERT_TEXT(ncp.nc_dvp, "ncp->nc_dvp != NULL");
         if (ncp.nc_nlen == cache_mp_nlen)
             continue;
-        return is_dot(&ncp) ? nullptr : &ncp;
+        return is_dots(ncp.nc_name, ncp.nc_nlen) ? nullptr : &ncp;
     }
     return nullptr;
 }
@@ -465,7 +516,7 @@ void cache_enter(vnode *dvp, vnode *vp, const char *name, std::size_t length, st
     if (!vp)
         return;
     rw_write_guard list_guard(VNODE_TO_VIMPL(vp)->vi_nc_listlock);
-    if (is_dot(ncp))
+    if (is_dots(ncp->nc_name, ncp->nc_nlen))
         names_of(vp).push_back(ncp);
     else
         names_of(vp).push_front(ncp);
@@ -515,10 +566,6 @@ bool cache_cross_mount(vnode **dvpp, krwlock **plock)
 void cache_vnode_init(vnode *vp)
 {
     vnode_impl *vip = VNODE_TO_VIMPL(vp);
-    rw_init(&vip->vi_nc_lock);
-    rw_init(&vip->vi_nc_listlock);
-    new (&vip->vi_nc_tree) name_tree();
-    new (&vip->vi_nc_list) name_list();
     vip->vi_nc_mode = VNOVAL;
     vip->vi_nc_uid = VNOVAL;
     vip->vi_nc_gid = VNOVAL;
@@ -529,8 +576,7 @@ void cache_vnode_fini(vnode *vp)
     vnode_impl *vip = VNODE_TO_VIMPL(vp);
     KASSERT_TEXT(!entries_of(vp).first(), "RB_TREE_MIN(&vi->vi_nc_tree) == NULL");
     KASSERT_TEXT(names_of(vp).empty(), "TAILQ_EMPTY(&vi->vi_nc_list)");
-    rw_destroy(&vip->vi_nc_lock);
-    rw_destroy(&vip->vi_nc_listlock);
+    KASSERT(!rw_lock_held(&vip->vi_nc_lock) && !rw_lock_held(&vip->vi_nc_listlock));
 }
 
 static void purge_children(vnode *dvp)
@@ -581,9 +627,23 @@ void cache_purge1(vnode *vp, const char *name, std::size_t length, int flags)
         cache_remove(ncp);
 }
 
+/*
+ * The lists come before the locks: whoever took the last entry out holds a lock until it does not
+ * need the vnode any more.
+ */
+static inline bool has_names(vnode *vp)
+{
+    const vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    if (!vip->vi_nc_list.empty() || !vip->vi_nc_tree.empty())
+        return true;
+    membar_acquire();
+    return rw_lock_held(&vip->vi_nc_listlock) || rw_lock_held(&vip->vi_nc_lock);
+}
+
 void cache_purge(vnode *vp)
 {
-    cache_purge1(vp, nullptr, 0, PURGE_PARENTS | PURGE_CHILDREN);
+    if (has_names(vp))
+        cache_purge1(vp, nullptr, 0, PURGE_PARENTS | PURGE_CHILDREN);
 }
 
 void cache_purgevfs(mount *mp)

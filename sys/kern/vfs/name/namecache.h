@@ -41,6 +41,14 @@ bool cache_cross_mount(vnode **directory, krwlock **plock);
 int cache_lookup_path(vnode *directory, const char *path, bool may_go_up, bool follow, kauth_cred *,
                       vnode **);
 
+/*
+ * The directory of the last name in a path, with a reference; and that name, for the credentials
+ * that `last` has. EOPNOTSUPP also for names that are special: "." and "..", and those with slashes
+ * behind them.
+ */
+int cache_lookup_parent(vnode *directory, const char *path, bool may_go_up, componentname *last,
+                        vnode **);
+
 /* The root of the file system that is mounted on a directory; with a reference. */
 void cache_enter_mount(vnode *covered, vnode *root);
 bool cache_lookup_mount(vnode *covered, vnode **root);

@@ -313,32 +313,85 @@ static int finish(namei_state &state, int error)
 }
 
 /*
- * What most lookups need: everything is in the name cache, and only the leaf is wanted. The lock
- * keeps the directory where it begins. EOPNOTSUPP: the long way is left.
+ * Where a path begins, for those who go by the name cache; the lock keeps that directory. What is
+ * unusual about the roots is left to choose_start(): EOPNOTSUPP.
  */
-static int from_cache(nameidata *ndp)
+template <class Walk>
+static inline int from_start(const nameidata *ndp, Walk walk_on)
 {
     const componentname &cn = ndp->ni_cnd;
-    if (cn.cn_nameiop != LOOKUP ||
-        cn.cn_flags & (LOCKPARENT | EMULROOTSET | NOCROSSMOUNT | NOCHROOT))
+    if (cn.cn_flags & (EMULROOTSET | NOCROSSMOUNT | NOCHROOT))
         return EOPNOTSUPP;
     const char *path = ndp->ni_pathbuf->pb_path;
     cwdinfo *cwdi = curlwp->l_proc->p_cwdi;
+    rw_read_guard guard(cwdi->cwdi_lock);
+    vnode *start = path[0] == '/'  ? (cwdi->cwdi_rdir ? cwdi->cwdi_rdir : rootvnode)
+                   : ndp->ni_atdir ? ndp->ni_atdir
+                                   : cwdi->cwdi_cdir;
+    if (!start || start->v_type != VDIR || (cwdi->cwdi_edir && cn.cn_flags & TRYEMULROOT))
+        return EOPNOTSUPP;
+    return walk_on(start, path, !cwdi->cwdi_rdir || cwdi->cwdi_rdir == rootvnode);
+}
+
+/* What most lookups need: everything is in the name cache, and only the leaf is wanted. */
+static inline int from_cache(nameidata *ndp)
+{
+    const componentname &cn = ndp->ni_cnd;
     vnode *found;
-    {
-        rw_read_guard guard(cwdi->cwdi_lock);
-        vnode *start = path[0] == '/'  ? (cwdi->cwdi_rdir ? cwdi->cwdi_rdir : rootvnode)
-                       : ndp->ni_atdir ? ndp->ni_atdir
-                                       : cwdi->cwdi_cdir;
-        if (!start || start->v_type != VDIR || (cwdi->cwdi_edir && cn.cn_flags & TRYEMULROOT))
-            return EOPNOTSUPP;
-        const bool may_go_up = !cwdi->cwdi_rdir || cwdi->cwdi_rdir == rootvnode;
-        if (int error =
-                cache_lookup_path(start, path, may_go_up, cn.cn_flags & FOLLOW, cn.cn_cred, &found))
-            return error;
-    }
+    if (int error = from_start(ndp, [&](vnode *start, const char *path, bool may_go_up) {
+            return cache_lookup_path(start, path, may_go_up, cn.cn_flags & FOLLOW, cn.cn_cred,
+                                     &found);
+        }))
+        return error;
     if (cn.cn_flags & LOCKLEAF)
         vn_lock(found, (cn.cn_flags & LOCKSHARED ? LK_SHARED : LK_EXCLUSIVE) | LK_RETRY);
+    ndp->ni_vp = found;
+    return 0;
+}
+
+/* What lies below another mount or behind a link is not in the directory that was asked. */
+static inline bool leads_elsewhere(const vnode *vp, std::uint32_t flags)
+{
+    return (vp->v_type == VDIR && vp->v_mountedhere) || (vp->v_type == VLNK && flags & FOLLOW);
+}
+
+/*
+ * For who is going to change the last name: its directory comes from the name cache, and there the
+ * file system is asked. EOPNOTSUPP: the long way is left, and nothing has happened.
+ */
+static int from_parent(nameidata *ndp)
+{
+    componentname &cn = ndp->ni_cnd;
+    const std::uint32_t flags = cn.cn_flags;
+    vnode *dvp;
+    if (!(flags & LOCKPARENT) || flags & RDONLY)
+        return EOPNOTSUPP;
+    if (int error = from_start(ndp, [&](vnode *start, const char *path, bool may_go_up) {
+            return cache_lookup_parent(start, path, may_go_up, &cn, &dvp);
+        }))
+        return error;
+    if (__builtin_expect(dvp->v_vflag & VV_ROOT && dvp->v_mount->mnt_flag & MNT_UNION, 0)) {
+        vrele(dvp);
+        return EOPNOTSUPP;
+    }
+
+    const bool docache = !(flags & NOCACHE) && cn.cn_nameiop != DELETE;
+    cn.cn_flags = flags | ISLASTCN | (docache ? int{MAKEENTRY} : 0);
+    vn_lock(dvp, LK_EXCLUSIVE | LK_RETRY);
+    vnode *found = nullptr;
+    int error = VOP_LOOKUP(dvp, &found, &cn);
+    if (found && (found == dvp || leads_elsewhere(found, flags))) {
+        vrele(found);
+        cn.cn_flags = flags;
+        error = EOPNOTSUPP;
+    }
+    if (error && error != EJUSTRETURN) {
+        vput(dvp);
+        return error;
+    }
+    if (found && flags & LOCKLEAF)
+        vn_lock(found, (flags & LOCKSHARED ? LK_SHARED : LK_EXCLUSIVE) | LK_RETRY);
+    ndp->ni_dvp = dvp;
     ndp->ni_vp = found;
     return 0;
 }
@@ -346,7 +399,8 @@ static int from_cache(nameidata *ndp)
 int namei(nameidata *ndp)
 {
     ndp->ni_vp = ndp->ni_dvp = nullptr;
-    if (int error = from_cache(ndp); error != EOPNOTSUPP)
+    const bool plain = ndp->ni_cnd.cn_nameiop == LOOKUP && !(ndp->ni_cnd.cn_flags & LOCKPARENT);
+    if (int error = plain ? from_cache(ndp) : from_parent(ndp); error != EOPNOTSUPP)
         return error;
     namei_state state;
     init(state, ndp);

@@ -154,6 +154,8 @@ bool cache_lookup(vnode *directory, const char *name, std::size_t length, std::u
 /* The same, but the cache stays as it is, whatever the flags say. */
 bool cache_lookup_raw(vnode *directory, const char *name, std::size_t length, std::uint32_t flags,
                       int *iswhiteout, vnode **);
+/* The entry of a name that is about to change goes. Its vnode comes with a reference, or null. */
+vnode *cache_withdraw(vnode *directory, const char *name, std::size_t length);
 void cache_purge(vnode *);
 void cache_purge1(vnode *, const char *name, std::size_t length, int flags);
 void cache_purgevfs(struct mount *);

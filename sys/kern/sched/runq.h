@@ -1,0 +1,47 @@
+/*
+ * The run queue of a CPU: a first-in-first-out list for each priority, and a bitmap of those that
+ * hold anybody. Everything is constant time but the search for the next best priority.
+ *
+ * Most of the time one thread waits at most. A thread that finds the queue empty is in no list and
+ * no bitmap, but in `spc_lone`, until a second one comes.
+ */
+#pragma once
+
+#include "kern/sched/sched.h"
+#include "kern/thread/lwp.h"
+
+extern "C" {
+/* For a queue with more than one thread, or with one that is left of them. */
+void runq_put_listed(schedstate_percpu *, lwp *, int priority);
+lwp *runq_take_listed(schedstate_percpu *);
+}
+
+/* With the queue locked. */
+inline void runq_put(schedstate_percpu *spc, lwp *l, int priority)
+{
+    KASSERT_TEXT(unsigned(priority) < PRI_COUNT, "prio < PRI_COUNT");
+
+    if (__builtin_expect(spc->spc_count++ != 0, 0)) {
+        runq_put_listed(spc, l, priority);
+        return;
+    }
+    spc->spc_lone = l;
+    spc->spc_maxpriority = priority;
+}
+
+/* The best thread, which is off the queue then, or null. */
+inline lwp *runq_take(schedstate_percpu *spc)
+{
+    lwp *l = spc->spc_lone;
+
+    if (!l)
+        return spc->spc_count == 0 ? nullptr : runq_take_listed(spc);
+    spc->spc_lone = nullptr;
+    spc->spc_count = 0;
+    spc->spc_maxpriority = 0;
+    return l;
+}
+
+/* Which priorities have anybody, 32 a word; the most urgent of a word is its lowest bit. */
+std::uint32_t runq_bitmap(const schedstate_percpu *, int word);
+lwp *runq_first(const schedstate_percpu *, int priority);

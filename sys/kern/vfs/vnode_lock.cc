@@ -1,0 +1,192 @@
+/*
+ * Locking vnodes. A lock includes a transaction of the vnode's file system, which VOP_LOCK() begins
+ * and VOP_UNLOCK() ends.
+ *
+ * A file system may have locks of its own, but nearly all use the vnode's: for those the common way
+ * is short, and asks nobody.
+ */
+#include "kern/vfs/vnode_lock.h"
+#include "abi/errno.h"
+#include "kern/base/assert.h"
+#include "kern/vfs/journal.h"
+#include "kern/vfs/vnode_call.h"
+#include "kern/vfs/vnode_impl.h"
+
+[[gnu::noinline]] static int take_lock_otherwise(krwlock *lock, int flags)
+{
+    if (flags & (LK_SHARED | LK_EXCLUSIVE)) {
+        const krw_t how = flags & LK_EXCLUSIVE ? RW_WRITER : RW_READER;
+        if (!(flags & LK_NOWAIT))
+            rw_enter(lock, how);
+        else if (!rw_tryenter(lock, how))
+            return EBUSY;
+    } else if (flags & LK_DOWNGRADE) {
+        rw_downgrade(lock);
+    } else if (flags & LK_UPGRADE) {
+        KASSERT_TEXT(flags & LK_NOWAIT, "ISSET(flags, LK_NOWAIT)");
+        if (!rw_tryupgrade(lock))
+            return EBUSY;
+    }
+    return 0;
+}
+
+static inline int take_lock(krwlock *lock, int flags)
+{
+    if (__builtin_expect((flags & ~LK_RETRY) != LK_EXCLUSIVE, 0))
+        return take_lock_otherwise(lock, flags);
+    rw_enter(lock, RW_WRITER);
+    return 0;
+}
+
+/* ERESTART: the vnode was reclaimed while the thread waited, or is on the way there. */
+static inline int lock_in_state(vop_lock_args *ap, vnode_state state)
+{
+    krwlock *lock = &VNODE_TO_VIMPL(ap->a_vp)->vi_lock;
+    if (int error = take_lock(lock, ap->a_flags))
+        return error;
+    if (__builtin_expect(vstate_fits(ap->a_vp, state), 1))
+        return 0;
+    rw_exit(lock);
+    return ERESTART;
+}
+
+int genfs_lock(vop_lock_args *ap)
+{
+    return lock_in_state(ap, VS_ACTIVE);
+}
+
+int genfs_unlock(vop_unlock_args *ap)
+{
+    rw_exit(&VNODE_TO_VIMPL(ap->a_vp)->vi_lock);
+    return 0;
+}
+
+static inline int state_of_lock(const vnode *vp)
+{
+    const krwlock *lock = &VNODE_TO_VIMPL(vp)->vi_lock;
+    if (rw_write_held(lock))
+        return LK_EXCLUSIVE;
+    return rw_read_held(lock) ? int{LK_SHARED} : int{LK_NONE};
+}
+
+int genfs_islocked(vop_islocked_args *ap)
+{
+    return state_of_lock(ap->a_vp);
+}
+
+int genfs_deadlock(vop_lock_args *ap)
+{
+    if (!(ap->a_flags & LK_RETRY))
+        return ENOENT;
+    return lock_in_state(ap, VS_RECLAIMED);
+}
+
+int genfs_deadunlock(vop_unlock_args *ap)
+{
+    return genfs_unlock(ap);
+}
+
+/* The vnode's own lock, as genfs_lock() and its like have it? */
+static inline bool has_own_lock(const vnode *vp)
+{
+    return __builtin_expect(vp->v_op[VOP_LOCK_SLOT] == vnodeop_thunk<genfs_lock>::call, 1);
+}
+
+/*
+ * The vnode was reclaimed while the thread waited for it, or is on the way there. Once it is clear
+ * what has become of it, the thread enters the mount where it ends up.
+ */
+[[gnu::noinline]] static int lock_reclaimed(vnode *vp, int flags)
+{
+    if (flags & LK_NOWAIT)
+        return EBUSY;
+    mutex_enter(vp->v_interlock);
+    vstate_wait_stable(vp);
+    mutex_exit(vp->v_interlock);
+    return VOP_LOCK(vp, flags);
+}
+
+[[gnu::noinline]] static int lock_otherwise(vnode *vp, int flags)
+{
+    if ((flags & (LK_SHARED | LK_EXCLUSIVE)) == 0)
+        return call<vop_lock_args>(vp, flags);
+    mount *mp;
+    int error = start_transaction(vp, &mp, [flags](mount *it) {
+        if (flags & LK_NOWAIT)
+            return fstrans_start_nowait(it);
+        fstrans_start(it);
+        return 0;
+    });
+    if (error)
+        return error;
+    error = call<vop_lock_args>(vp, flags);
+    if (error)
+        fstrans_done(mp);
+    return error == ERESTART ? lock_reclaimed(vp, flags) : error;
+}
+
+int VOP_LOCK(vnode *vp, int flags)
+{
+    return lock_otherwise(vp, flags);
+}
+
+/* Whoever is inside a transaction of the journal must not wait for a vnode. */
+[[gnu::noinline]] static void check_journal(const vnode *vp)
+{
+    if (const mount *mp = vp->v_mount; vp->v_type == VREG || vp->v_type == VDIR)
+        mp->mnt_wapbl_op->wo_wapbl_junlock_assert(mp->mnt_wapbl);
+}
+
+[[gnu::noinline]] static int vn_lock_otherwise(vnode *vp, int flags)
+{
+    KASSERT((flags &
+             ~(LK_SHARED | LK_EXCLUSIVE | LK_NOWAIT | LK_RETRY | LK_UPGRADE | LK_DOWNGRADE)) == 0);
+    const int error = lock_otherwise(vp, flags);
+    KASSERT(error == 0 || (error == ENOENT && !(flags & LK_RETRY)) ||
+            (error == EBUSY && flags & LK_NOWAIT));
+    return error;
+}
+
+/* The vnode has lost its file, or is losing it, or has moved to another mount. */
+[[gnu::noinline]] static int lock_again(vnode *vp, mount *mp, int flags)
+{
+    rw_exit(&VNODE_TO_VIMPL(vp)->vi_lock);
+    fstrans_done(mp);
+    return vn_lock_otherwise(vp, flags);
+}
+
+/* Nearly always the caller waits, and the vnode has a file. */
+int vn_lock(vnode *vp, int flags)
+{
+    KASSERT(vrefcnt(vp) > 0);
+    KASSERT((flags & LK_NOWAIT) != 0 || !mutex_owned(vp->v_interlock));
+    mount *mp = vp->v_mount;
+    if (__builtin_expect(mp && mp->mnt_wapbl, 0))
+        check_journal(vp);
+    const int how = flags & ~LK_RETRY;
+    if (__builtin_expect((how != LK_EXCLUSIVE && how != LK_SHARED) || !has_own_lock(vp), 0))
+        return vn_lock_otherwise(vp, flags);
+
+    fstrans_start(mp);
+    rw_enter(&VNODE_TO_VIMPL(vp)->vi_lock, how == LK_SHARED ? RW_READER : RW_WRITER);
+    const vnode_state state = VNODE_TO_VIMPL(vp)->vi_state;
+    const bool there = (state == VS_LOADED || state == VS_BLOCKED) && mp == vp->v_mount;
+    return __builtin_expect(there, 1) ? 0 : lock_again(vp, mp, flags);
+}
+
+int VOP_UNLOCK(vnode *vp)
+{
+    mount *mp = vp->v_mount;
+    int error = 0;
+    if (has_own_lock(vp))
+        rw_exit(&VNODE_TO_VIMPL(vp)->vi_lock);
+    else
+        error = call<vop_unlock_args>(vp);
+    fstrans_done(mp);
+    return error;
+}
+
+int VOP_ISLOCKED(vnode *vp)
+{
+    return has_own_lock(vp) ? state_of_lock(vp) : call<vop_islocked_args>(vp);
+}
