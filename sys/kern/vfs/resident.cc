@@ -17,10 +17,12 @@ static constexpr std::size_t LONGEST = MAXPHYS;
 static constexpr unsigned SPECIAL = FFSYNC | FDSYNC | FRSYNC | FDIRECT;
 
 template <bool Write>
-static inline bool is_ordinary(const file *fp, const vnode_impl *vp)
+static inline bool is_ordinary(const file *fp, std::size_t length)
 {
     constexpr std::uint32_t news = Write ? NOTE_WRITE | NOTE_EXTEND : int{NOTE_READ};
-    return vp->vi_resident && !(fp->f_flag & (Write ? SPECIAL | FAPPEND : SPECIAL)) &&
+    const vnode_impl *vp = VNODE_TO_VIMPL(static_cast<const vnode *>(fp->f_data));
+    return vp->vi_resident && length <= LONGEST &&
+           !(fp->f_flag & (Write ? SPECIAL | FAPPEND : SPECIAL)) &&
            !(vp->v_klist->vk_interest & news);
 }
 
@@ -29,8 +31,6 @@ template <bool Write>
 static inline std::size_t move(file *fp, user_ptr<void> buffer, std::size_t length)
 {
     vnode_impl *vp = VNODE_TO_VIMPL(static_cast<vnode *>(fp->f_data));
-    if (length > LONGEST || !is_ordinary<Write>(fp, vp))
-        return 0;
     const short_transaction transaction(vp->v_mount);
     if (!transaction)
         return 0;
@@ -68,7 +68,7 @@ static inline std::size_t move(file *fp, user_ptr<void> buffer, std::size_t leng
     return length;
 }
 
-int vn_read_call(file *fp, const sys_read_args *args, register_t *result)
+[[gnu::noinline]] static int read_resident(file *fp, const sys_read_args *args, register_t *result)
 {
     const std::size_t moved = move<false>(fp, args->buf, args->nbyte);
     if (__builtin_expect(moved == 0, 0))
@@ -77,11 +77,25 @@ int vn_read_call(file *fp, const sys_read_args *args, register_t *result)
     return 0;
 }
 
-int vn_write_call(file *fp, const sys_write_args *args, register_t *result)
+[[gnu::noinline]] static int write_resident(file *fp, const sys_write_args *args,
+                                            register_t *result)
 {
     const std::size_t moved = move<true>(fp, args->buf.as<void>(), args->nbyte);
     if (__builtin_expect(moved == 0, 0))
         return write_own(fp, args, result);
     *result = moved;
     return 0;
+}
+
+/* Devices and the like are sorted out before any register is saved. */
+int vn_read_call(file *fp, const sys_read_args *args, register_t *result)
+{
+    return is_ordinary<false>(fp, args->nbyte) ? read_resident(fp, args, result)
+                                               : read_own(fp, args, result);
+}
+
+int vn_write_call(file *fp, const sys_write_args *args, register_t *result)
+{
+    return is_ordinary<true>(fp, args->nbyte) ? write_resident(fp, args, result)
+                                              : write_own(fp, args, result);
 }
