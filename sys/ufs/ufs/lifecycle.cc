@@ -171,6 +171,7 @@ int ffs_reload_inode(inode *ip)
 {
     if (int error = read_record(ip))
         return error;
+    ip->i_newest = {};
     uvm_vnp_setsize(ITOV(ip), off_t(ip->i_din.size));
     return 0;
 }
