@@ -2,6 +2,7 @@
 #include "abi/ioctl.h"
 #include "abi/ttycom.h"
 #include "kern/base/assert.h"
+#include "kern/descriptor/syscalls.h"
 #include "kern/process/proc.h"
 #include "kern/start/steps.h"
 #include "kern/sync/mutex.h"
@@ -128,7 +129,7 @@ static int mm_move(unsigned which, uio *uio)
  * Files of null and zero pass by the vnode: there is no place to keep, and nobody to wait for. A
  * revoked vnode answers for itself.
  */
-static constinit fileops null_fileops, zero_fileops;
+static constinit fileops null_fileops = {}, zero_fileops = {};
 
 static bool is_revoked(const file *fp)
 {
@@ -147,6 +148,13 @@ static int read_null_file(file *fp, off_t *offset, uio *uio, kauth_cred *cred, i
     return is_revoked(fp) ? vnops.fo_read(fp, offset, uio, cred, flags) : 0;
 }
 
+/* Up to a page of them. */
+static int give_zeroes(user_ptr<void> to, std::size_t length)
+{
+    return length == 1 ? ustore_char(to.as<unsigned char>(), 0)
+                       : copyout(dev_zero_page, to, length);
+}
+
 static int read_zero_file(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
 {
     const std::size_t length = uio->uio_resid;
@@ -155,12 +163,26 @@ static int read_zero_file(file *fp, off_t *offset, uio *uio, kauth_cred *cred, i
                          0))
         return vnops.fo_read(fp, offset, uio, cred, flags);
     KASSERT(uio->uio_vmspace == curproc()->p_vmspace);
-    const user_ptr<void> to = uio->uio_iov->iov_base;
-    const int error =
-        length == 1 ? ustore_char(to.as<unsigned char>(), 0) : copyout(dev_zero_page, to, length);
+    const int error = give_zeroes(uio->uio_iov->iov_base, length);
     if (error == 0)
         uio->uio_resid = 0;
     return error;
+}
+
+static int swallow_own(file *fp, const sys_write_args *args, register_t *result)
+{
+    if (is_revoked(fp))
+        return write_own(fp, args, result);
+    *result = args->nbyte;
+    return 0;
+}
+
+static int read_zero_own(file *fp, const sys_read_args *args, register_t *result)
+{
+    if (__builtin_expect(is_revoked(fp) || args->nbyte > PAGE_SIZE, 0))
+        return read_own(fp, args, result);
+    *result = args->nbyte;
+    return give_zeroes(args->buf, args->nbyte);
 }
 
 static void set_up_fileops()
@@ -169,6 +191,9 @@ static void set_up_fileops()
     null_fileops.fo_read = read_null_file;
     zero_fileops.fo_read = read_zero_file;
     null_fileops.fo_write = zero_fileops.fo_write = swallow_file;
+    null_fileops.fo_read_own = read_own;
+    zero_fileops.fo_read_own = read_zero_own;
+    null_fileops.fo_write_own = zero_fileops.fo_write_own = swallow_own;
 }
 
 void mm_init()

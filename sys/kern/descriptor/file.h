@@ -17,6 +17,8 @@ struct file;
 struct kauth_cred;
 struct knote;
 struct stat;
+struct sys_read_args;
+struct sys_write_args;
 struct uio;
 struct uvm_object;
 template <class T>
@@ -40,8 +42,20 @@ enum : int {
     FOF_IOV_SYSSPACE = 0x100, /* for the calls above them: the segments are the kernel's */
 };
 
+extern "C" {
+/* read() and write() of an open file that nobody else can close, for any kind of file. */
+int read_own(file *, const sys_read_args *, register_t *result);
+int write_own(file *, const sys_write_args *, register_t *result);
+}
+
 struct fileops {
     const char *fo_name;
+    /*
+     * The same for kinds that have a shorter way for the usual cases. The number of bytes fits
+     * into the result.
+     */
+    int (*fo_read_own)(file *, const sys_read_args *, register_t *result) = read_own;
+    int (*fo_write_own)(file *, const sys_write_args *, register_t *result) = write_own;
     int (*fo_read)(file *, off_t *offset, uio *, kauth_cred *, int flags);
     int (*fo_write)(file *, off_t *offset, uio *, kauth_cred *, int flags);
     int (*fo_ioctl)(file *, unsigned long command, void *data);

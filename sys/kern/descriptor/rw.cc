@@ -6,11 +6,9 @@
 #include "kern/alloc/kmem.h"
 #include "kern/descriptor/fd_impl.h"
 #include "kern/descriptor/syscalls.h"
-#include "kern/pipe/pipe.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "kern/trace/ktrace.h"
-#include "kern/vfs/resident.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
@@ -151,11 +149,9 @@ int sys_read(lwp *l, const sys_read_args *args, register_t *result)
     file *fp = find_own(args->fd, FREAD);
     if (__builtin_expect(!fp || ktrace_on, 0))
         return read_any(l, args, result);
-    if (args->nbyte <= PIPE_BUF && fp->f_type == DTYPE_PIPE)
-        return pipe_read_few(fp, args, result);
     if (__builtin_expect(args->nbyte > LONGEST, 0))
         return EINVAL;
-    return fp->f_type == DTYPE_VNODE ? vn_read_call(fp, args, result) : read_own(fp, args, result);
+    return fp->f_ops->fo_read_own(fp, args, result);
 }
 
 int sys_write(lwp *l, const sys_write_args *args, register_t *result)
@@ -163,12 +159,9 @@ int sys_write(lwp *l, const sys_write_args *args, register_t *result)
     file *fp = find_own(args->fd, FWRITE);
     if (__builtin_expect(!fp || ktrace_on, 0))
         return write_any(l, args, result);
-    if (args->nbyte <= PIPE_BUF && fp->f_type == DTYPE_PIPE)
-        return pipe_write_few(fp, args, result);
     if (__builtin_expect(args->nbyte > LONGEST, 0))
         return EINVAL;
-    return fp->f_type == DTYPE_VNODE ? vn_write_call(fp, args, result)
-                                     : write_own(fp, args, result);
+    return fp->f_ops->fo_write_own(fp, args, result);
 }
 
 /* The segments of a call: where they are, or a copy, on the stack if they are few. */

@@ -32,8 +32,10 @@ static inline bool put_few(pipe *to, const sys_write_args *args)
     return true;
 }
 
-int pipe_write_few(file *fp, const sys_write_args *args, register_t *moved)
+int pipe_write_own(file *fp, const sys_write_args *args, register_t *moved)
 {
+    if (args->nbyte > PIPE_BUF)
+        return write_own(fp, args, moved);
     pipe *end = pipe_of(fp);
 
     mutex_enter(end->pipe_lock);
@@ -71,8 +73,10 @@ static inline bool take_few(pipe *end, const sys_read_args *args, register_t *mo
     return true;
 }
 
-int pipe_read_few(file *fp, const sys_read_args *args, register_t *moved)
+int pipe_read_own(file *fp, const sys_read_args *args, register_t *moved)
 {
+    if (args->nbyte > PIPE_BUF)
+        return read_own(fp, args, moved);
     pipe *end = pipe_of(fp);
 
     mutex_enter(end->pipe_lock);

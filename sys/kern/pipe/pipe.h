@@ -81,9 +81,9 @@ int pipe_read(file *, off_t *, uio *, kauth_cred *, int flags);
 int pipe_write(file *, off_t *, uio *, kauth_cred *, int flags);
 void pipe_restart(file *);
 
-/* The calls of a program with one thread, for up to PIPE_BUF bytes. */
-int pipe_read_few(file *, const sys_read_args *, register_t *moved);
-int pipe_write_few(file *, const sys_write_args *, register_t *moved);
+/* Up to PIPE_BUF bytes take a short way. */
+int pipe_read_own(file *, const sys_read_args *, register_t *moved);
+int pipe_write_own(file *, const sys_write_args *, register_t *moved);
 }
 
 /* With the mutex held: exchange the buffer for another one. ENOMEM: it stays. */

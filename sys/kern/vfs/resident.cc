@@ -87,14 +87,14 @@ static inline std::size_t move(file *fp, user_ptr<void> buffer, std::size_t leng
     return 0;
 }
 
-/* Devices and the like are sorted out before any register is saved. */
-int vn_read_call(file *fp, const sys_read_args *args, register_t *result)
+/* What is out of the ordinary is sorted out before any register is saved. */
+int vn_read_own(file *fp, const sys_read_args *args, register_t *result)
 {
     return is_ordinary<false>(fp, args->nbyte) ? read_resident(fp, args, result)
                                                : read_own(fp, args, result);
 }
 
-int vn_write_call(file *fp, const sys_write_args *args, register_t *result)
+int vn_write_own(file *fp, const sys_write_args *args, register_t *result)
 {
     return is_ordinary<true>(fp, args->nbyte) ? write_resident(fp, args, result)
                                               : write_own(fp, args, result);

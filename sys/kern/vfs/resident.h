@@ -27,7 +27,6 @@ struct vnode_resident_ops {
 };
 
 extern "C" {
-/* read() and write() of an open file that nobody else can close. */
-int vn_read_call(file *, const sys_read_args *, register_t *result);
-int vn_write_call(file *, const sys_write_args *, register_t *result);
+int vn_read_own(file *, const sys_read_args *, register_t *result);
+int vn_write_own(file *, const sys_write_args *, register_t *result);
 }

@@ -12,6 +12,7 @@
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "kern/vfs/mount/mount.h"
+#include "kern/vfs/resident.h"
 #include "kern/vfs/vnode_impl.h"
 #include "kern/vfs/vnode_lock.h"
 #include "lib/libkern/minmax.h"
@@ -370,6 +371,8 @@ static int vn_closefile(file *fp)
 
 constinit const fileops vnops = {
     .fo_name = "vn",
+    .fo_read_own = vn_read_own,
+    .fo_write_own = vn_write_own,
     .fo_read = vn_read,
     .fo_write = vn_write,
     .fo_ioctl = vn_ioctl,
