@@ -106,8 +106,12 @@ static inline void store_free(const ufs2_dinode &din, Dinode &disk)
     disk.size = 0;
     disk.blocks = 0;
     disk.gen = din.gen;
-    memset(disk.db, 0, sizeof(disk.db));
-    memset(disk.ib, 0, sizeof(disk.ib));
+#pragma GCC unroll 16
+    for (auto &block : disk.db)
+        block = 0;
+#pragma GCC unroll 16
+    for (auto &block : disk.ib)
+        block = 0;
 }
 
 static void store_free_record(const ufsmount *ump, const ufs2_dinode &din, buf *bp, int slot)

@@ -56,14 +56,20 @@ struct ufs_newest_entry {
     std::int32_t distance; /* back to the one before in the same chunk; 0: it is the first */
 };
 
+/* The inode that was freed last, and mostly is the next one in use. Its record is clean. */
+struct ufs_freed_inode {
+    std::uint32_t number, generation; /* 0: not known */
+};
+
 struct ufsmount {
     mount *um_mountp;
     vnode *um_devvp;
     dev_t um_dev;
     fs *um_fs;
-    kmutex um_lock; /* the counters of the superblock and the summary */
-    bool um_ufs1;   /* the format's first version */
-    bool um_ea;     /* the second one, with extended attributes */
+    kmutex um_lock; /* the counters of the superblock and the summary, and this: */
+    ufs_freed_inode um_freed;
+    bool um_ufs1; /* the format's first version */
+    bool um_ea;   /* the second one, with extended attributes */
     int um_lognindir;
     std::uint64_t um_maxfilesize;
     old_superblock_parts *um_oldfscompat; /* what the oldest volumes have in their superblock */
