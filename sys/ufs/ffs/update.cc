@@ -41,7 +41,8 @@ int ffs_update(vnode *vp, const timespec *access, const timespec *modification, 
     const mount *mp = vp->v_mount;
     if (!(ip->i_state & IN_TO_WRITE) || mp->mnt_flag & MNT_RDONLY)
         return 0;
-    ffs_itimes(ip, access, modification);
+    if (ip->i_state & IN_TIMES_DUE)
+        ffs_itimes(ip, access, modification);
     const std::uint32_t dirty =
         ip->i_state & (flags & UPD_CLOSE ? IN_DIRTY | IN_LAZY_DIRTY : std::uint32_t{IN_DIRTY});
     if (dirty == 0)

@@ -81,11 +81,13 @@ int ufs_access(vnode *vp, int accmode, kauth_cred *cred)
     if (accmode == 0)
         return 0;
     const mode_t mode = din.mode & ALLPERMS;
+    const int decision = genfs_can_access(vp, cred, din.uid, din.gid, mode, nullptr, accmode);
+    if (decision == 0 && !kauth_vnode_has_deniers())
+        return 0;
     const std::uint64_t executable =
         vp->v_type == VDIR || mode & 0111 ? std::uint64_t{KAUTH_VNODE_IS_EXEC} : 0;
-    return kauth_authorize_vnode(
-        cred, kauth_accmode_to_action(accmode) | executable, vp, nullptr,
-        genfs_can_access(vp, cred, din.uid, din.gid, mode, nullptr, accmode));
+    return kauth_authorize_vnode(cred, kauth_accmode_to_action(accmode) | executable, vp, nullptr,
+                                 decision);
 }
 
 int ufs_getattr(vop_getattr_args *ap)

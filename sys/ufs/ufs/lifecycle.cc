@@ -97,11 +97,11 @@ static mode_t format_of(vtype type)
     return formats[type];
 }
 
-/* The caller fills in its record. */
-static inode *attach(mount *mp, vnode *vp, ino_t number)
+/* The caller fills in its record, which may be left as it is until then. */
+static inode *attach(mount *mp, vnode *vp, ino_t number, std::size_t zeros = sizeof(inode))
 {
     inode *ip = pool_cache_get(inode_cache, PR_WAITOK);
-    memset(static_cast<void *>(ip), 0, offsetof(inode, i_din));
+    memset(static_cast<void *>(ip), 0, zeros);
     ip->i_vnode = vp;
     ip->i_ump = VFSTOUFS(mp);
     ip->i_number = number;
@@ -165,7 +165,7 @@ int ffs_loadvnode(mount *mp, vnode *vp, const void *key, std::size_t length, con
     ino_t number;
     KASSERT(length == sizeof(number));
     memcpy(&number, key, sizeof(number));
-    inode *ip = attach(mp, vp, number);
+    inode *ip = attach(mp, vp, number, offsetof(inode, i_din));
     int error = read_record(ip);
     if (error == 0 && ip->i_din.mode == 0)
         error = ENOENT;
@@ -205,7 +205,6 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
         return error;
     }
     ufs2_dinode &din = ip->i_din;
-    din = {};
     din.gen = generation + 1;
     din.mode = mode;
     ip->i_state = IN_END_CLEAN | IN_DIRTY;
