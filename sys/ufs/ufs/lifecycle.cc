@@ -46,15 +46,17 @@ static int read_record(inode *ip)
 }
 
 /* What the last file had that was in this inode. EIO: it is still there. */
-static int old_generation(const inode *ip, std::uint32_t *generation)
+static int old_generation(inode *ip, std::uint32_t *generation)
 {
     ufsmount *ump = ip->i_ump;
     {
         mutex_guard guard(ump->um_lock);
         *generation = ump->um_freed.number == ip->i_number ? ump->um_freed.generation : 0;
     }
-    if (*generation != 0)
+    if (*generation != 0) {
+        ip->i_state = IN_NO_POINTERS;
         return 0;
+    }
     buf *bp;
     if (int error = bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, 0, &bp))
         return error;
@@ -145,7 +147,8 @@ static void set_up(vnode *vp)
     getbinuptime(&now);
     ip->i_revision = std::uint64_t(now.sec) << 32 | now.frac >> 32;
     vp->v_size = vp->v_writesize = off_t(ip->i_din.size); /* nobody else has the vnode yet */
-    ufs_enter_id(vp);
+    if (vp->v_type == VDIR)
+        ufs_enter_id(vp);
 }
 
 /* What the rest of the kernel relies on, in a record that may come from anywhere. */
@@ -207,7 +210,7 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
     ufs2_dinode &din = ip->i_din;
     din.gen = generation + 1;
     din.mode = mode;
-    ip->i_state = IN_END_CLEAN | IN_DIRTY;
+    ip->i_state |= IN_END_CLEAN | IN_DIRTY;
     const bool kernel = cred == NOCRED || cred == FSCRED;
     din.uid = kernel ? 0 : kauth_cred_geteuid(cred);
     din.gid = kernel ? gid_t{0} : gid_t{VTOI(dvp)->i_din.gid};
