@@ -78,6 +78,8 @@ int kauth_authorize_device_passthru(kauth_cred *, dev_t, unsigned long bits, voi
  */
 int kauth_authorize_vnode(kauth_cred *, std::uint64_t action, vnode *, vnode *directory,
                           int fs_decision);
+/* False: nobody objects to what a file system allows, and there is no need to ask. */
+bool kauth_vnode_has_deniers();
 
 /* What a file system's access mode means as an action. */
 std::uint64_t kauth_accmode_to_action(unsigned accmode);

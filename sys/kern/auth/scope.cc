@@ -248,6 +248,11 @@ int kauth_authorize_action(kauth_scope *scope, kauth_cred *cred, std::uint64_t a
     }
 }
 
+bool kauth_vnode_has_deniers()
+{
+    return kauth_builtin_scope_vnode->deniers != 0;
+}
+
 int kauth_authorize_vnode(kauth_cred *cred, std::uint64_t action, vnode *vp, vnode *directory,
                           int fs_decision)
 {

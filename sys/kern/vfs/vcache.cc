@@ -298,7 +298,8 @@ void vcache_free(vnode_impl *vip)
     lru_leave(vip);
     mutex_exit(vip->v_interlock);
 
-    vfs_insmntque(vip, nullptr);
+    if (vip->v_mount != dead_rootmount)
+        vfs_insmntque(vip, nullptr);
     if (vip->v_type == VBLK || vip->v_type == VCHR)
         spec_node_destroy(vip);
     cache_vnode_fini(vip);

@@ -9,6 +9,7 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "kern/vfs/journal.h"
+#include "kern/vfs/mount/fstrans_record.h"
 #include "kern/vfs/vnode_call.h"
 #include "kern/vfs/vnode_impl.h"
 
@@ -167,7 +168,7 @@ int vn_lock(vnode *vp, int flags)
     if (__builtin_expect((how != LK_EXCLUSIVE && how != LK_SHARED) || !has_own_lock(vp), 0))
         return vn_lock_otherwise(vp, flags);
 
-    fstrans_start(mp);
+    fstrans_enter(mp);
     rw_enter(&VNODE_TO_VIMPL(vp)->vi_lock, how == LK_SHARED ? RW_READER : RW_WRITER);
     const vnode_state state = VNODE_TO_VIMPL(vp)->vi_state;
     const bool there = (state == VS_LOADED || state == VS_BLOCKED) && mp == vp->v_mount;
@@ -182,7 +183,7 @@ int VOP_UNLOCK(vnode *vp)
         rw_exit(&VNODE_TO_VIMPL(vp)->vi_lock);
     else
         error = call<vop_unlock_args>(vp);
-    fstrans_done(mp);
+    fstrans_leave(mp);
     return error;
 }
 

@@ -14,7 +14,7 @@
 #include "kern/vfs/dead.h"
 #include "kern/vfs/fifo.h"
 #include "kern/vfs/journal.h"
-#include "kern/vfs/mount/fstrans.h"
+#include "kern/vfs/mount/fstrans_record.h"
 #include "kern/vfs/name/namecache.h"
 #include "kern/vfs/spec.h"
 #include "kern/vfs/vnode_impl.h"
@@ -344,7 +344,7 @@ void vcache_reclaim(vnode *vp, bool inactive)
     cache_purge(vp);
     private_key key(vip);
 
-    fstrans_start(mp);
+    fstrans_enter(mp);
     if (has_data(vp))
         flush_and_forget(vp);
     if (vp->v_type == VBLK || vp->v_type == VCHR)
@@ -378,7 +378,7 @@ void vcache_reclaim(vnode *vp, bool inactive)
     /* And last of all the state: whoever locks the vnode from now on stays in one mount. */
     mutex_enter(vp->v_interlock);
     vstate_change(vp, VS_RECLAIMING, VS_RECLAIMED);
-    fstrans_done(mp);
+    fstrans_leave(mp);
     KASSERT((vp->v_iflag & VI_ONWORKLST) == 0);
 }
 

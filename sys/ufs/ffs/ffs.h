@@ -55,7 +55,11 @@ void ffs_take_back(vnode *, std::uint64_t size, int ioflag, kauth_cred *);
 
 void ffs_itimes(inode *, const timespec *access, const timespec *modification);
 int ffs_update(vnode *, const timespec *access, const timespec *modification, int flags);
-int ffs_log_update(vnode *, int flags); /* only on a mount with a journal */
+/* Only on a mount with a journal. */
+inline int ffs_log_update(vnode *vp, int flags)
+{
+    return vp->v_mount->mnt_wapbl ? ffs_update(vp, nullptr, nullptr, flags) : 0;
+}
 
 /* Contents: of regular files, and of directories and symbolic links, which are in buffers. */
 int ffs_read(vop_read_args *);

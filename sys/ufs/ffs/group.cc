@@ -37,7 +37,8 @@ static void add(disk_i32 &counter, int by)
 
 static bool is_inside(const fs *fs, std::int64_t offset, std::int64_t bits)
 {
-    return offset >= std::int64_t{offsetof(cg, cg_maps)} && offset + (bits + 7) / 8 <= fs->fs_cgsize;
+    return offset >= std::int64_t{offsetof(cg, cg_maps)} &&
+           offset + (bits + 7) / 8 <= fs->fs_cgsize;
 }
 
 /* Everything that is used as an index later on. */
@@ -55,7 +56,8 @@ static bool is_sound(const fs *fs, const cg *cgp, std::uint32_t index)
         return false;
     auto reserved_inodes_used = [&] { return index > 0 || (cg_inosused(header)[0] & 7) == 7; };
     if (cg_is_old(cgp))
-        return reserved_inodes_used() && ipg <= 8 * sizeof(ocg::cg_iused) && fs->fs_contigsumsize <= 0 &&
+        return reserved_inodes_used() && ipg <= 8 * sizeof(ocg::cg_iused) &&
+               fs->fs_contigsumsize <= 0 &&
                std::int64_t{offsetof(ocg, cg_free)} + (fpg + 7) / 8 <= fs->fs_cgsize;
     if (!is_inside(fs, cgp->cg_iusedoff, ipg) || !is_inside(fs, cgp->cg_freeoff, fpg) ||
         !reserved_inodes_used())
@@ -66,7 +68,8 @@ static bool is_sound(const fs *fs, const cg *cgp, std::uint32_t index)
         return false;
     return fs->fs_contigsumsize <= 0 ||
            (std::uint32_t(cgp->cg_nclusters) <= fpg >> fs->fs_fragshift &&
-            is_inside(fs, cgp->cg_clusteroff, cgp->cg_nclusters) && cgp->cg_clustersumoff % 4 == 0 &&
+            is_inside(fs, cgp->cg_clusteroff, cgp->cg_nclusters) &&
+            cgp->cg_clustersumoff % 4 == 0 &&
             is_inside(fs, cgp->cg_clustersumoff, 32ll * (fs->fs_contigsumsize + 1)));
 }
 
@@ -109,7 +112,8 @@ void cylinder_group::set_changed()
 {
     changed_ = true;
     cgp_->cg_old_time = std::int32_t(time_second);
-    if (!cg_is_old(cgp_) && (fs_->fs_magic != FS_UFS1_MAGIC || fs_->fs_old_flags & FS_FLAGS_UPDATED))
+    if (!cg_is_old(cgp_) &&
+        (fs_->fs_magic != FS_UFS1_MAGIC || fs_->fs_old_flags & FS_FLAGS_UPDATED))
         cgp_->cg_time = time_second;
 }
 
@@ -172,7 +176,8 @@ void cylinder_group::count_cluster(std::int32_t block, int by)
     map[block / 8] ^= 1 << block % 8;
 
     int behind = 0, before = 0;
-    while (behind < longest && block + 1 + behind < cgp_->cg_nclusters && is_free(block + 1 + behind))
+    while (behind < longest && block + 1 + behind < cgp_->cg_nclusters &&
+           is_free(block + 1 + behind))
         behind++;
     while (before < longest && block - 1 - before >= 0 && is_free(block - 1 - before))
         before++;
@@ -200,9 +205,9 @@ void cylinder_group::count_rotation(std::int32_t at, int by)
     int position = 0;
     if (positions > 1 && fs_->fs_old_nsect > 0 && fs_->fs_old_npsect > 0) {
         const std::int64_t s = sector % fs_->fs_old_spc, per_track = fs_->fs_old_nsect;
-        position = int((s % per_track * fs_->fs_old_interleave +
-                        s / per_track * fs_->fs_old_trackskew) %
-                       per_track * positions / fs_->fs_old_npsect);
+        position =
+            int((s % per_track * fs_->fs_old_interleave + s / per_track * fs_->fs_old_trackskew) %
+                per_track * positions / fs_->fs_old_npsect);
     }
     if (position < 0 || position >= max(positions, 1))
         return;
@@ -231,9 +236,11 @@ void cylinder_group::count_inodes(int free, int directories)
     add(cgp_->cg_cs.cs_nifree, free);
     add(summary.cs_nifree, free);
     fs_->fs_cstotal.cs_nifree += free;
-    add(cgp_->cg_cs.cs_ndir, directories);
-    add(summary.cs_ndir, directories);
-    fs_->fs_cstotal.cs_ndir += directories;
+    if (directories != 0) {
+        add(cgp_->cg_cs.cs_ndir, directories);
+        add(summary.cs_ndir, directories);
+        fs_->fs_cstotal.cs_ndir += directories;
+    }
     fs_->fs_fmod = 1;
     set_changed();
 }

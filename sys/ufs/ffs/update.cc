@@ -41,7 +41,8 @@ int ffs_update(vnode *vp, const timespec *access, const timespec *modification, 
     const mount *mp = vp->v_mount;
     if (!(ip->i_state & IN_TO_WRITE) || mp->mnt_flag & MNT_RDONLY)
         return 0;
-    ffs_itimes(ip, access, modification);
+    if (ip->i_state & IN_TIMES_DUE)
+        ffs_itimes(ip, access, modification);
     const std::uint32_t dirty =
         ip->i_state & (flags & UPD_CLOSE ? IN_DIRTY | IN_LAZY_DIRTY : std::uint32_t{IN_DIRTY});
     if (dirty == 0)
@@ -50,8 +51,10 @@ int ffs_update(vnode *vp, const timespec *access, const timespec *modification, 
     buf *bp;
     if (int error = bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, B_MODIFY, &bp))
         return error;
-    ip->i_state &= ~(IN_DIRTY | IN_LAZY_DIRTY);
-    ffs_store_record(ump, ip->i_din, bp, ip->i_slot);
+    const bool still_empty =
+        ip->i_state & IN_NO_POINTERS && vp->v_type == VREG && ip->i_din.blocks == 0;
+    ip->i_state &= ~(IN_DIRTY | IN_LAZY_DIRTY | IN_NO_POINTERS);
+    ffs_store_record(ump, ip->i_din, bp, ip->i_slot, !still_empty);
     const bool wait =
         dirty & IN_DIRTY && !(mp->mnt_flag & MNT_ASYNC) && flags & (UPD_WAIT | UPD_DIROP);
     if (!wait) {
@@ -62,9 +65,4 @@ int ffs_update(vnode *vp, const timespec *access, const timespec *modification, 
     if (error)
         ip->i_state |= dirty;
     return error;
-}
-
-int ffs_log_update(vnode *vp, int flags)
-{
-    return vp->v_mount->mnt_wapbl ? ffs_update(vp, nullptr, nullptr, flags) : 0;
 }

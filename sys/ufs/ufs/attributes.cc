@@ -64,6 +64,14 @@ int ufs_accessx(vop_accessx_args *ap)
     return ufs_access(ap->a_vp, ap->a_accmode, ap->a_cred);
 }
 
+[[gnu::noinline]] static int ask_listeners(vnode *vp, int accmode, kauth_cred *cred, int decision)
+{
+    const std::uint64_t executable =
+        vp->v_type == VDIR || VTOI(vp)->i_din.mode & 0111 ? std::uint64_t{KAUTH_VNODE_IS_EXEC} : 0;
+    return kauth_authorize_vnode(cred, kauth_accmode_to_action(accmode) | executable, vp, nullptr,
+                                 decision);
+}
+
 int ufs_access(vnode *vp, int accmode, kauth_cred *cred)
 {
     const ufs2_dinode &din = VTOI(vp)->i_din;
@@ -81,11 +89,9 @@ int ufs_access(vnode *vp, int accmode, kauth_cred *cred)
     if (accmode == 0)
         return 0;
     const mode_t mode = din.mode & ALLPERMS;
-    const std::uint64_t executable =
-        vp->v_type == VDIR || mode & 0111 ? std::uint64_t{KAUTH_VNODE_IS_EXEC} : 0;
-    return kauth_authorize_vnode(
-        cred, kauth_accmode_to_action(accmode) | executable, vp, nullptr,
-        genfs_can_access(vp, cred, din.uid, din.gid, mode, nullptr, accmode));
+    const int decision = genfs_can_access(vp, cred, din.uid, din.gid, mode, nullptr, accmode);
+    return decision == 0 && !kauth_vnode_has_deniers() ? 0
+                                                       : ask_listeners(vp, accmode, cred, decision);
 }
 
 int ufs_getattr(vop_getattr_args *ap)

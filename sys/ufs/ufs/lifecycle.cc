@@ -46,15 +46,17 @@ static int read_record(inode *ip)
 }
 
 /* What the last file had that was in this inode. EIO: it is still there. */
-static int old_generation(const inode *ip, std::uint32_t *generation)
+static int old_generation(inode *ip, std::uint32_t *generation)
 {
     ufsmount *ump = ip->i_ump;
     {
         mutex_guard guard(ump->um_lock);
         *generation = ump->um_freed.number == ip->i_number ? ump->um_freed.generation : 0;
     }
-    if (*generation != 0)
+    if (*generation != 0) {
+        ip->i_state = IN_NO_POINTERS;
         return 0;
+    }
     buf *bp;
     if (int error = bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, 0, &bp))
         return error;
@@ -97,11 +99,11 @@ static mode_t format_of(vtype type)
     return formats[type];
 }
 
-/* The caller fills in its record. */
-static inode *attach(mount *mp, vnode *vp, ino_t number)
+/* The caller fills in its record, which may be left as it is until then. */
+static inode *attach(mount *mp, vnode *vp, ino_t number, std::size_t zeros = sizeof(inode))
 {
     inode *ip = pool_cache_get(inode_cache, PR_WAITOK);
-    memset(static_cast<void *>(ip), 0, offsetof(inode, i_din));
+    memset(static_cast<void *>(ip), 0, zeros);
     ip->i_vnode = vp;
     ip->i_ump = VFSTOUFS(mp);
     ip->i_number = number;
@@ -145,7 +147,8 @@ static void set_up(vnode *vp)
     getbinuptime(&now);
     ip->i_revision = std::uint64_t(now.sec) << 32 | now.frac >> 32;
     vp->v_size = vp->v_writesize = off_t(ip->i_din.size); /* nobody else has the vnode yet */
-    ufs_enter_id(vp);
+    if (vp->v_type == VDIR)
+        ufs_enter_id(vp);
 }
 
 /* What the rest of the kernel relies on, in a record that may come from anywhere. */
@@ -165,7 +168,7 @@ int ffs_loadvnode(mount *mp, vnode *vp, const void *key, std::size_t length, con
     ino_t number;
     KASSERT(length == sizeof(number));
     memcpy(&number, key, sizeof(number));
-    inode *ip = attach(mp, vp, number);
+    inode *ip = attach(mp, vp, number, offsetof(inode, i_din));
     int error = read_record(ip);
     if (error == 0 && ip->i_din.mode == 0)
         error = ENOENT;
@@ -205,10 +208,9 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
         return error;
     }
     ufs2_dinode &din = ip->i_din;
-    din = {};
     din.gen = generation + 1;
     din.mode = mode;
-    ip->i_state = IN_END_CLEAN | IN_DIRTY;
+    ip->i_state |= IN_END_CLEAN | IN_DIRTY;
     const bool kernel = cred == NOCRED || cred == FSCRED;
     din.uid = kernel ? 0 : kauth_cred_geteuid(cred);
     din.gid = kernel ? gid_t{0} : gid_t{VTOI(dvp)->i_din.gid};

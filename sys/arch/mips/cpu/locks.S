@@ -133,8 +133,23 @@ mutex_exit_contended:
 rw_enter_contended:
     j       rw_vector_enter
     nop
+/* A reader that is alone, with t0 what was in the lock. There is no window left for it. */
 rw_exit_contended:
-    j       rw_vector_exit
+    li      $t1, ASM_RW_READ_INCR
+    bne     $t0, $t1, 1f
+    nop
+    di      $t2
+    ehb
+    lw      $t0, 0($a0)
+    bne     $t0, $t1, 2f
+    nop
+    sw      $zero, 0($a0)
+    mtc0    $t2, C0_STATUS
+    jr.hb   $ra
+    nop
+2:  mtc0    $t2, C0_STATUS
+    ehb
+1:  j       rw_vector_exit
     nop
 
 /* a0: where the kernel was interrupted; returns where it resumes. Changes only v0 and at. */

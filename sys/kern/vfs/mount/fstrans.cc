@@ -5,7 +5,6 @@
  * says so in the record and then looks at the state; suspending changes the state and then looks
  * at the records: whoever comes second sees the other. So the common way in takes no lock.
  */
-#include "kern/vfs/mount/fstrans_record.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
@@ -13,6 +12,7 @@
 #include "kern/cpu/xcall.h"
 #include "kern/sync/condvar.h"
 #include "kern/thread/lwp.h"
+#include "kern/vfs/mount/fstrans_record.h"
 #include "kern/vfs/mount/mount.h"
 #include "kern/vfs/spec.h"
 #include "lib/container/hash_table.h"
@@ -59,7 +59,7 @@ static constinit pool_cache_of<fstrans_lwp_info> *fstrans_lwp_cache = nullptr;
 static constinit list<fstrans_lwp_info, &fstrans_lwp_info::fli_list> fstrans_fli_head;
 static constinit mount_info_list *fstrans_mount_hashtab = nullptr;
 static constinit unsigned long fstrans_mount_hashmask = 0;
-static constinit volatile unsigned fstrans_gone_count = 0;
+constinit volatile unsigned fstrans_gone_count = 0;
 
 static int fli_ctor(void *, void *object, unsigned)
 {
@@ -283,8 +283,7 @@ static bool grant(const fstrans_mount_info *fmi, fstrans_kind kind)
 }
 
 /* Seen to be in while it may not: step back, and wait. */
-[[gnu::noinline]] static int start_suspended(fstrans_lwp_info *fli, fstrans_kind kind,
-                                             bool wait)
+[[gnu::noinline]] static int start_suspended(fstrans_lwp_info *fli, fstrans_kind kind, bool wait)
 {
     fstrans_mount_info *fmi = fli->fli_mountinfo;
     mutex_guard guard(fstrans_lock);
@@ -332,9 +331,9 @@ int fstrans_start_nowait(mount *mp)
     return start(mp, FSTRANS_SHARED, false);
 }
 
-/* The thread has left while somebody waits for that, or while mounts are gone. */
-[[gnu::noinline]] static void done_with_news(const fstrans_mount_info *fmi)
+void fstrans_left(const fstrans_lwp_head *record)
 {
+    const fstrans_mount_info *fmi = static_cast<const fstrans_lwp_info *>(record)->fli_mountinfo;
     if (fmi->fmi_state != FSTRANS_NORMAL) {
         mutex_guard guard(fstrans_lock);
         cv_signal(&fstrans_count_cv);
@@ -343,7 +342,7 @@ int fstrans_start_nowait(mount *mp)
         forget_gone_mounts();
 }
 
-static inline void leave(fstrans_lwp_info *fli)
+static void leave(fstrans_lwp_info *fli)
 {
     const int count = fli->fli_trans_cnt;
     KASSERT(count > 0);
@@ -351,9 +350,8 @@ static inline void leave(fstrans_lwp_info *fli)
     if (count > 1)
         return;
     asm volatile("" ::: "memory");
-    const fstrans_mount_info *fmi = fli->fli_mountinfo;
-    if (__builtin_expect(fmi->fmi_state != FSTRANS_NORMAL || fstrans_gone_count > 0, 0))
-        done_with_news(fmi);
+    if (fli->fli_mountinfo->fmi_state != FSTRANS_NORMAL || fstrans_gone_count > 0)
+        fstrans_left(fli);
 }
 
 [[gnu::noinline]] static void done_elsewhere(mount *mp)
@@ -364,9 +362,8 @@ static inline void leave(fstrans_lwp_info *fli)
 
 void fstrans_done(mount *mp)
 {
-    fstrans_lwp_info *fli = first_record();
-    if (__builtin_expect(fli && fli->fli_mount == mp && !fli->fli_alias, 1))
-        leave(fli);
+    if (fstrans_last_record(mp))
+        fstrans_leave(mp);
     else
         done_elsewhere(mp);
 }

@@ -1,6 +1,7 @@
 /* The part of a thread's record of a mount that short transactions use, without any call. */
 #pragma once
 
+#include "kern/base/assert.h"
 #include "kern/thread/lwp.h"
 #include "kern/vfs/mount/fstrans.h"
 
@@ -19,6 +20,52 @@ struct fstrans_lwp_head {
     volatile int fli_trans_cnt;
     fstrans_kind fli_lock_type;
 };
+
+extern "C" {
+extern volatile unsigned fstrans_gone_count; /* of mounts that are gone, but not their records */
+void fstrans_left(const fstrans_lwp_head *); /* while somebody waits for that, or mounts are gone */
+}
+
+/* The record, if the mount is the one that the thread was in last. */
+inline fstrans_lwp_head *fstrans_last_record(const mount *mp)
+{
+    auto *record = static_cast<fstrans_lwp_head *>(curlwp->l_fstrans);
+    return __builtin_expect(record && record->fli_mount == mp && !record->fli_alias, 1) ? record
+                                                                                        : nullptr;
+}
+
+/* fstrans_start() and fstrans_done() for those who do nothing more often, as locks of vnodes. */
+inline void fstrans_enter(mount *mp)
+{
+    if (fstrans_lwp_head *record = fstrans_last_record(mp)) {
+        const int count = record->fli_trans_cnt;
+        record->fli_trans_cnt = count + 1;
+        if (count > 0)
+            return;
+        record->fli_lock_type = FSTRANS_SHARED;
+        asm volatile("" ::: "memory");
+        if (__builtin_expect(*record->fli_state == FSTRANS_NORMAL, 1))
+            return;
+        record->fli_trans_cnt = 0; /* begin again, and wait */
+    }
+    fstrans_start(mp);
+}
+
+inline void fstrans_leave(mount *mp)
+{
+    fstrans_lwp_head *record = fstrans_last_record(mp);
+    if (!record) {
+        fstrans_done(mp);
+        return;
+    }
+    const int count = record->fli_trans_cnt;
+    KASSERT(count > 0);
+    record->fli_trans_cnt = count - 1;
+    asm volatile("" ::: "memory");
+    if (count == 1 &&
+        __builtin_expect(*record->fli_state != FSTRANS_NORMAL || fstrans_gone_count > 0, 0))
+        fstrans_left(record);
+}
 
 /*
  * A transaction of a few moments, for a scope. False: the thread was not in that mount last, is in
