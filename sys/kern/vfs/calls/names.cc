@@ -6,6 +6,7 @@
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
+#include "kern/trace/ktrace.h"
 #include "kern/veriexec/veriexec.h"
 #include "kern/vfs/calls/directory.h"
 #include "kern/vfs/calls/syscalls.h"
@@ -223,6 +224,9 @@ static int do_sys_symlinkat(user_ptr<const char> target, int fdat, user_ptr<cons
     path_guard text(target);
     if (text.error())
         return text.error();
+    const char *contents = static_cast<pathbuf *>(text)->pb_path;
+    if (__builtin_expect(ktrace_on, 0))
+        ktr_kuser("symlink-target", contents, strlen(contents));
     name_change name(CREATE, 0, fdat, link);
     if (name.error())
         return name.error();
@@ -230,8 +234,7 @@ static int do_sys_symlinkat(user_ptr<const char> target, int fdat, user_ptr<cons
         return EEXIST;
     vattr va = attributes(VLNK, 0777);
     vnode *made = nullptr;
-    const int error = VOP_SYMLINK(name.directory(), &made, name.component(), &va,
-                                  static_cast<pathbuf *>(text)->pb_path);
+    const int error = VOP_SYMLINK(name.directory(), &made, name.component(), &va, contents);
     return name.finish(error, made);
 }
 
