@@ -106,6 +106,12 @@ static void owners()
     CHECK(fcntl(fds[0], F_SETFL, 0) == 0);
     write(fds[1], "x", 1);
     CHECK(signals == 1);
+
+    /* Who writes hears of the room that a reader makes. */
+    char byte;
+    CHECK(fcntl(fds[1], F_SETOWN, getpid()) == 0 && fcntl(fds[1], F_SETFL, O_ASYNC) == 0);
+    CHECK(read(fds[0], &byte, 1) == 1 && signals == 2);
+    CHECK(fcntl(fds[1], F_SETFL, 0) == 0 && read(fds[0], &byte, 1) == 1 && signals == 2);
 }
 
 static void files()

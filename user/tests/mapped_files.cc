@@ -1,6 +1,7 @@
 /* A file that several processes write through memory and by calls, and cut, against a byte model.
  */
 #include "check.h"
+#include "children.h"
 #include <fcntl.h>
 #include <signal.h>
 #include <string.h>
@@ -167,6 +168,63 @@ static void store_into_hole()
     close(grown);
 }
 
+/*
+ * A pipe's bytes come from memory that the disk has to bring first, and go to such memory. Another
+ * process uses the pipe meanwhile.
+ */
+static void share_pipe_with_slow_process()
+{
+    constexpr int MANY = PAGE + 3000, FEW = 300;
+    const int cold = open("cold", O_CREAT | O_TRUNC | O_RDWR, 0644);
+    auto *at = static_cast<unsigned char *>(
+        mmap(nullptr, 2 * PAGE, PROT_READ | PROT_WRITE, MAP_SHARED, cold, 0));
+    static unsigned char all[MANY + FEW];
+    int fds[2], wrong = 0, length = 0;
+
+    CHECK(pipe(fds) == 0 && ftruncate(cold, 2 * PAGE) == 0);
+    /* All of its buffer is in memory then. */
+    CHECK(write(fds[1], all, sizeof(all)) == int(sizeof(all)));
+    CHECK(read(fds[0], all, sizeof(all)) == int(sizeof(all)));
+    for (int i = 0; i < MANY; i++)
+        at[i] = static_cast<unsigned char>(i % 251 + 1);
+    CHECK(msync(at, 2 * PAGE, MS_SYNC | MS_INVALIDATE) == 0);
+    const pid_t writer = in_child([&] {
+        for (int i = 0; i < FEW; i++) {
+            volatile char byte = '\377'; /* so is this */
+            CHECK(write(fds[1], const_cast<char *>(&byte), 1) == 1);
+        }
+    });
+    CHECK(write(fds[1], at, MANY) == MANY);
+    expect_success(writer);
+    CHECK(read(fds[0], all, sizeof(all)) == int(sizeof(all)));
+    for (unsigned char byte : all)
+        if (byte != 255)
+            wrong += byte != length++ % 251 + 1;
+    CHECK(wrong == 0 && length == MANY);
+
+    /* Each byte gets to one of two readers. */
+    CHECK(write(fds[1], all, sizeof(all)) == int(sizeof(all)) && close(fds[1]) == 0);
+    CHECK(msync(at, 2 * PAGE, MS_SYNC | MS_INVALIDATE) == 0);
+    const pid_t reader = in_child([&] {
+        wanted->size = 0;
+        while (read(fds[0], wanted->bytes + wanted->size, 1) == 1)
+            wanted->size++;
+    });
+    const int got = read(fds[0], at, MANY);
+    expect_success(reader);
+    int sum = 0;
+    for (unsigned char byte : all)
+        sum += byte;
+    for (int i = 0; i < got; i++)
+        sum -= at[i];
+    for (unsigned i = 0; i < wanted->size; i++)
+        sum -= wanted->bytes[i];
+    CHECK(got + wanted->size == sizeof(all) && sum == 0);
+    CHECK(munmap(at, 2 * PAGE) == 0 && unlink("cold") == 0);
+    close(cold);
+    close(fds[0]);
+}
+
 int main()
 {
     fd = open("mapped", O_CREAT | O_TRUNC | O_RDWR, 0644);
@@ -182,6 +240,7 @@ int main()
     read_behind_the_end();
     compare();
     store_into_hole();
+    share_pipe_with_slow_process();
     CHECK(munmap(mapped, MOST) == 0 && munmap(wanted, sizeof(model)) == 0);
     close(fd);
     return failed_checks != 0;

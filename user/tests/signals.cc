@@ -4,6 +4,7 @@
 #include <initializer_list>
 #include <signal.h>
 #include <sys/resource.h>
+#include <sys/select.h>
 #include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
@@ -271,6 +272,35 @@ static void wait_for_signals()
     }
 }
 
+/* The mask of a wait ends with it, also when the process is stopped before it sees the result. */
+static void stop_after_a_wait()
+{
+    int fds[2], status;
+
+    CHECK(pipe(fds) == 0 && write(fds[1], "", 1) == 1);
+    const pid_t pid = fork();
+    if (pid == 0) {
+        sigset_t set, none;
+        fd_set files;
+
+        sigemptyset(&none);
+        sigemptyset(&set);
+        sigaddset(&set, SIGTSTP);
+        CHECK(setpgid(0, 0) == 0 && sigprocmask(SIG_BLOCK, &set, nullptr) == 0);
+        CHECK(kill(getpid(), SIGTSTP) == 0);
+        FD_ZERO(&files);
+        FD_SET(fds[0], &files);
+        CHECK(pselect(fds[0] + 1, &files, nullptr, nullptr, nullptr, &none) == 1);
+        CHECK(sigprocmask(SIG_BLOCK, nullptr, &set) == 0 && sigismember(&set, SIGTSTP));
+        _exit(failed_checks);
+    }
+    while (waitpid(pid, &status, WUNTRACED) == pid && WIFSTOPPED(status))
+        CHECK(kill(pid, SIGCONT) == 0);
+    CHECK(WIFEXITED(status) && WEXITSTATUS(status) == 0);
+    close(fds[0]);
+    close(fds[1]);
+}
+
 /* While a handler runs on a stack, that one cannot be exchanged. */
 static void exchange_stacks()
 {
@@ -305,6 +335,7 @@ int main()
     catch_and_block();
     wait_for_signals();
     exchange_stacks();
+    stop_after_a_wait();
     fatal_signals();
     survive_overrun();
     stop_and_continue();

@@ -198,6 +198,23 @@ static void waking_up()
     CHECK(thread_call(SYS_park, 3, 0, nullptr, 0, nullptr, nullptr) == -EALREADY);
 }
 
+static void read_byte(int fd)
+{
+    char byte;
+    results[0] = thread_call(SYS_read, fd, &byte, 1);
+}
+
+/* The reader finds out, and until then the pipe is there. */
+static void closing_what_another_one_reads()
+{
+    int fds[2];
+
+    CHECK(pipe(fds) == 0 && start_thread(&first, read_byte, fds[0]) == 0);
+    sleep_milliseconds(50);
+    CHECK(close(fds[0]) == 0 && join_thread(&first) == 0 && results[0] == -EBADF);
+    close(fds[1]);
+}
+
 static thread *volatile handled_by;
 
 static void wait_for_signal(int number)
@@ -292,6 +309,7 @@ int main()
     control_blocks(0);
     CHECK(start_thread(&first, control_blocks, 0) == 0 && join_thread(&first) == 0);
     waking_up();
+    closing_what_another_one_reads();
     signals_for_one_thread();
     identity();
     ends_of_processes();

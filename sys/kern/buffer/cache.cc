@@ -746,11 +746,21 @@ static bool needs_nothing(const buf *bp)
            !cv_has_waiters(&bp->b_busycv) && !cv_has_waiters(&needbuffer_cv);
 }
 
-void brelse(buf *bp, unsigned set)
+[[gnu::noinline]] static void brelse_with(buf *bp, unsigned set)
 {
     mutex_guard guard(bufcache_lock);
-    if (set != 0 || !needs_nothing(bp)) {
-        brelsel(bp, set);
+    brelsel(bp, set);
+}
+
+void brelse(buf *bp, unsigned set)
+{
+    if (__builtin_expect(set != 0, 0)) {
+        brelse_with(bp, set);
+        return;
+    }
+    mutex_guard guard(bufcache_lock);
+    if (!needs_nothing(bp)) {
+        brelsel(bp, 0);
         return;
     }
     KASSERT_TEXT(!bp->b_iodone, "bp->b_iodone == NULL");

@@ -92,19 +92,9 @@ static void begin_write(buf *bp)
     vp->v_numoutput++;
 }
 
-int bwrite(buf *bp)
+[[gnu::noinline]] static int write_now(buf *bp, bool async)
 {
     vnode *vp = bp->b_vp;
-    check_busy(bp);
-    if (!vp)
-        panic("bwrite given buffer with null vnode");
-    KASSERT(bp->b_objlock == vp->v_interlock);
-    const bool async = bp->b_flags & B_ASYNC;
-    const mount *mp = mount_of_blocks(vp);
-    if ((!async && mp && mp->mnt_flag & MNT_ASYNC) || journal_of(bp)) {
-        bdwrite(bp);
-        return 0;
-    }
     count_transfer(vp, &statvfs::f_syncwrites, &statvfs::f_asyncwrites, async);
     bp->b_error = 0;
     bp->b_flags &= ~B_READ;
@@ -131,6 +121,21 @@ void bawrite(buf *bp)
     VOP_BWRITE(bp->b_vp, bp);
 }
 
+int bwrite(buf *bp)
+{
+    vnode *vp = bp->b_vp;
+    check_busy(bp);
+    if (!vp)
+        panic("bwrite given buffer with null vnode");
+    KASSERT(bp->b_objlock == vp->v_interlock);
+    const bool async = bp->b_flags & B_ASYNC;
+    const mount *mp = mount_of_blocks(vp);
+    if ((async || !mp || !(mp->mnt_flag & MNT_ASYNC)) && !journal_of(bp))
+        return write_now(bp, async);
+    bdwrite(bp);
+    return 0;
+}
+
 static void mark_dirty(buf *bp)
 {
     mutex_guard cache_guard(bufcache_lock);
@@ -144,13 +149,8 @@ static void mark_dirty(buf *bp)
     bp->b_oflags &= ~BO_DONE;
 }
 
-void bdwrite(buf *bp)
+[[gnu::noinline]] static void bdwrite_otherwise(buf *bp, bool dirty)
 {
-    [[maybe_unused]] const vnode *vp = bp->b_vp;
-    check_busy(bp);
-    KASSERT(!vp || vp->v_tag != VT_UFS || vp->v_type == VBLK || bp->b_flags & B_COWDONE);
-    /* Most blocks change several times before they are written. */
-    const bool dirty = (bp->b_oflags & (BO_DELWRI | BO_DONE)) == BO_DELWRI;
     if (!dirty && bp->b_dev != NODEV && bdev_type(bp->b_dev) == D_TAPE) {
         bawrite(bp);
         return;
@@ -160,4 +160,17 @@ void bdwrite(buf *bp)
     if (!dirty)
         mark_dirty(bp);
     brelse(bp, 0);
+}
+
+/* Most blocks change several times before they are written, and then are dirty already. */
+void bdwrite(buf *bp)
+{
+    vnode *vp = bp->b_vp;
+    check_busy(bp);
+    KASSERT(!vp || vp->v_tag != VT_UFS || vp->v_type == VBLK || bp->b_flags & B_COWDONE);
+    const bool dirty = (bp->b_oflags & (BO_DELWRI | BO_DONE)) == BO_DELWRI;
+    if (__builtin_expect(dirty && !journalled_mount(vp), 1))
+        brelse(bp, 0);
+    else
+        bdwrite_otherwise(bp, dirty);
 }

@@ -9,14 +9,21 @@
 
 static constexpr std::uint32_t MINSIGSTKSZ = 8192;
 
+static bool has_unblocked_signal(const lwp *l)
+{
+    return firstsig_without(&l->l_sigpend.sp_set, &l->l_sigmask) ||
+           firstsig_without(&l->l_proc->p_sigpend.sp_set, &l->l_sigmask);
+}
+
 bool look_for_signals(lwp *l)
 {
-    if (!sigispending(l, 0))
+    if (!has_unblocked_signal(l))
         return false;
     lwp_lock(l);
     signotify(l);
     lwp_unlock(l);
-    return true;
+    /* One that does nothing waited only because it was blocked: it is dropped on the way out. */
+    return sigispending(l, 0) != 0;
 }
 
 static bool has_handler(const struct sigaction *action)

@@ -6,6 +6,7 @@
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
+#include "kern/signal/syscalls.h"
 #include "kern/thread/life.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"
@@ -143,9 +144,14 @@ void lwp_need_userret(lwp *l)
 
 static void take_signals(lwp *l)
 {
-    mutex_guard guard(*l->l_proc->p_lock);
-    while (int sig = issignal(l))
-        postsig(sig);
+    {
+        mutex_guard guard(*l->l_proc->p_lock);
+        while (int sig = issignal(l))
+            postsig(sig);
+    }
+    /* What had ended a wait was for no handler, which would have put the old mask back. */
+    if (l->l_sigrestore)
+        sigsuspendteardown(l);
 }
 
 static void suspend_here(lwp *l)

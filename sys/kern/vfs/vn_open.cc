@@ -62,7 +62,7 @@ static int create(nameidata &nd, int flags, int mode)
     if (flags & O_EXCL)
         va.va_vaflags |= VA_EXCLUSIVE;
     const int error = VOP_CREATE(nd.ni_dvp, &nd.ni_vp, &nd.ni_cnd, &va);
-    if (error == 0)
+    if (error == 0 && VOP_ISLOCKED(nd.ni_vp) != LK_EXCLUSIVE)
         vn_lock(nd.ni_vp, LK_EXCLUSIVE | LK_RETRY);
     vput(nd.ni_dvp);
     return error;

@@ -260,7 +260,10 @@ public:
             return;
         bytes_ = length_ <= sizeof(small_) ? small_ : kmem_alloc_array<char>(length_);
         mutex_guard guard(vcache_lock);
-        memcpy(bytes_, vip->vi_key.vk_key, length_);
+        if (length_ == sizeof(ino_t)) /* without a call */
+            __builtin_memcpy(small_, vip->vi_key.vk_key, sizeof(ino_t));
+        else
+            memcpy(bytes_, vip->vi_key.vk_key, length_);
         vip->vi_key.vk_key = bytes_;
     }
     /* Nobody can find the vnode from here on. */
@@ -280,7 +283,7 @@ private:
     vnode_impl *vip_;
     std::size_t length_;
     char *bytes_ = nullptr;
-    char small_[64];
+    alignas(ino_t) char small_[64];
 };
 
 } // namespace
@@ -304,20 +307,25 @@ static void flush_and_forget(vnode *vp)
     KASSERT((vp->v_iflag & VI_ONWORKLST) == 0);
 }
 
-/* It is no program any more; and who brings pages in for another reference looks at the mark. */
-static void forget_program(vnode *vp)
+/*
+ * It is no program any more; and who brings pages in for another reference looks at the mark, with
+ * the object's lock. Releases the interlock.
+ */
+static inline void forget_program(vnode *vp)
 {
-    const bool alone = vrefcnt(vp) == 1 && vp->v_uobj.uo_npages == 0;
-    if (!alone)
-        rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
-    mutex_enter(vp->v_interlock);
+    krwlock *objlock = nullptr;
+    if (vrefcnt(vp) != 1 || vp->v_uobj.uo_npages != 0) {
+        objlock = vp->v_uobj.vmobjlock;
+        mutex_exit(vp->v_interlock);
+        rw_enter(objlock, RW_WRITER);
+        mutex_enter(vp->v_interlock);
+    }
     if (vp->v_iflag & VI_EXECMAP)
         cpu_count(CPU_COUNT_EXECPAGES, -vp->v_uobj.uo_npages);
-    vp->v_iflag &= ~(VI_TEXT | VI_EXECMAP);
-    vp->v_iflag |= VI_DEADCHECK;
+    vp->v_iflag = (vp->v_iflag & ~(VI_TEXT | VI_EXECMAP)) | VI_DEADCHECK;
     mutex_exit(vp->v_interlock);
-    if (!alone)
-        rw_exit(vp->v_uobj.vmobjlock);
+    if (objlock)
+        rw_exit(objlock);
 }
 
 void vcache_reclaim(vnode *vp, bool inactive)
@@ -332,8 +340,6 @@ void vcache_reclaim(vnode *vp, bool inactive)
         knote_post(&vp->v_klist->vk_klist, NOTE_REVOKE);
     vp->v_klist = &vip->vi_klist;
     vip->vi_resident = nullptr;
-    mutex_exit(vp->v_interlock);
-
     forget_program(vp);
     cache_purge(vp);
     private_key key(vip);

@@ -30,7 +30,7 @@ int ffs_blkfree(ufsmount *, std::int64_t address, int size, ino_t owner);
 int ffs_release(inode *, std::int64_t address, int size);
 
 int ffs_valloc(vnode *directory, mode_t, kauth_cred *, ino_t *);
-int ffs_vfree(ufsmount *, ino_t, mode_t);
+int ffs_vfree(ufsmount *, ino_t, mode_t, std::uint32_t generation = 0);
 
 /* The user's terminal and the log get to know that the volume is full. */
 void ffs_fserr(const fs *, kauth_cred *, const char *message);

@@ -41,7 +41,7 @@ int ffs_release(inode *ip, std::int64_t address, int size)
     return ffs_blkfree(ip->i_ump, address, size, ip->i_number);
 }
 
-int ffs_vfree(ufsmount *ump, ino_t number, mode_t mode)
+int ffs_vfree(ufsmount *ump, ino_t number, mode_t mode, std::uint32_t generation)
 {
     const fs *fs = ump->um_fs;
     const std::uint32_t ino = std::uint32_t(number), ipg = fs->fs_ipg;
@@ -57,5 +57,6 @@ int ffs_vfree(ufsmount *ump, ino_t number, mode_t mode)
         group->cg_irotor = index;
     mutex_guard guard(ump->um_lock);
     group.count_inodes(+1, (mode & S_IFMT) == S_IFDIR ? -1 : 0);
+    ump->um_freed = {ino, generation};
     return 0;
 }

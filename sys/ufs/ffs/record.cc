@@ -97,9 +97,41 @@ ffs_old_record ffs_look_at_record(const ufsmount *ump, const buf *bp, int slot)
                         : look_at(static_cast<const ufs2_dinode *>(bp->b_data)[slot]);
 }
 
+/* Nothing but the generation matters to the next file, and no check of the volume finds a trace. */
+template <class Dinode>
+static inline void store_free(const ufs2_dinode &din, Dinode &disk)
+{
+    disk.mode = 0;
+    disk.nlink = 0;
+    disk.size = 0;
+    disk.blocks = 0;
+    disk.gen = din.gen;
+#pragma GCC unroll 16
+    for (auto &block : disk.db)
+        block = 0;
+#pragma GCC unroll 16
+    for (auto &block : disk.ib)
+        block = 0;
+}
+
+static void store_free_record(const ufsmount *ump, const ufs2_dinode &din, buf *bp, int slot)
+{
+    if (ump->um_ufs1) {
+        store_free(din, static_cast<ufs1_dinode *>(bp->b_data)[slot]);
+        return;
+    }
+    ufs2_dinode &disk = static_cast<ufs2_dinode *>(bp->b_data)[slot];
+    store_free(din, disk);
+    disk.extsize = 0;
+    for (disk_i64 &block : disk.extblk)
+        block = 0;
+}
+
 void ffs_store_record(const ufsmount *ump, const ufs2_dinode &din, buf *bp, int slot)
 {
-    if (ump->um_ufs1)
+    if (din.mode == 0)
+        store_free_record(ump, din, bp, slot);
+    else if (ump->um_ufs1)
         store_first_version(ump, din, static_cast<ufs1_dinode *>(bp->b_data)[slot]);
     else
         memcpy(static_cast<ufs2_dinode *>(bp->b_data) + slot, &din, sizeof(din));

@@ -600,6 +600,7 @@ static int ffs_reload(mount *mp)
         memcpy(fs, fresh, fs->fs_sbsize);
         ffs_oldfscompat_read(fs, ump, location);
         derive(ump);
+        ump->um_freed = {};
     }
     kmem_free(fresh, fresh->fs_sbsize);
     if (!same)

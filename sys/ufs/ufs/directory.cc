@@ -74,8 +74,7 @@ static int append_chunk(vnode *dvp, off_t offset, direct *entry, const component
     inode *dp = VTOI(dvp);
     const unsigned size = ufs_dirsiz(entry->namlen);
     buf *bp;
-    if (int error =
-            ffs_balloc(dvp, offset, UFS_DIRBLKSIZ, cnp->cn_cred, BA_CLRBUF | BA_SYNC, &bp))
+    if (int error = ffs_balloc(dvp, offset, UFS_DIRBLKSIZ, cnp->cn_cred, BA_CLRBUF | BA_SYNC, &bp))
         return error;
     dp->i_din.size = offset + UFS_DIRBLKSIZ;
     dp->i_state |= IN_CHANGED;
@@ -93,9 +92,9 @@ static int append_chunk(vnode *dvp, off_t offset, direct *entry, const component
 /*
  * The entries of a region move together, and what is free is all behind them. Returns the place for
  * the new one, whose length it sets; null: the region is not what it was. `place` is the region's
- * offset in the directory.
+ * offset in the directory, `before` the last entry in front of the new one, if the region has any.
  */
-static direct *make_room(char *region, int place, int size, direct *entry)
+static direct *make_room(char *region, int place, int size, direct *entry, direct **before)
 {
     auto at = [region](int offset) { return reinterpret_cast<direct *>(region + offset); };
     const int needed = int(ufs_dirsiz(entry->namlen));
@@ -120,8 +119,14 @@ static direct *make_room(char *region, int place, int size, direct *entry)
     }
     if (size - end < needed)
         return nullptr;
+    *before = last;
     entry->reclen = std::uint16_t(size - end);
     return at(end);
+}
+
+static std::int32_t distance(const direct *from, const direct *to)
+{
+    return reinterpret_cast<const char *>(to) - reinterpret_cast<const char *>(from);
 }
 
 int ufs_direnter(vnode *dvp, const ufs_lookup_results &place, direct *entry,
@@ -130,33 +135,39 @@ int ufs_direnter(vnode *dvp, const ufs_lookup_results &place, direct *entry,
     inode *dp = VTOI(dvp);
     if (place.ulr_count == 0)
         return append_chunk(dvp, place.ulr_offset, entry, cnp);
+    dp->i_newest.number = 0;
     direct *region;
     buf *bp;
     if (int error = ufs_blkatoff(dvp, place.ulr_offset, &region, &bp, B_MODIFY))
         return error;
     const unsigned size = ufs_dirsiz(entry->namlen);
-    direct *to = make_room(reinterpret_cast<char *>(region), place.ulr_offset,
-                           place.ulr_count, entry);
+    direct *before;
+    direct *to = make_room(reinterpret_cast<char *>(region), place.ulr_offset, place.ulr_count,
+                           entry, &before);
     if (!to) {
         brelse(bp, BC_INVAL);
         return ufs_dirbad(dp, place.ulr_offset, "no room where there was some");
     }
     memcpy(to, entry, size);
     dp->i_state |= IN_CHANGED;
-    const off_t offset =
-        place.ulr_offset + (reinterpret_cast<char *>(to) - reinterpret_cast<char *>(region));
+    const std::int32_t offset = place.ulr_offset + distance(region, to);
+    ufs_newest_entry newest = {};
+    if (before || offset % UFS_DIRBLKSIZ == 0)
+        newest = {entry->ino, offset, before ? distance(before, to) : 0};
     if (int error = bwrite(bp)) {
         ufs_lookup_results written;
         if (look_again(dvp, offset, entry->ino, &written) == 0)
             ufs_dirremove(dvp, written, nullptr, 0);
         return error;
     }
+    dp->i_newest = newest;
     if (place.ulr_useful_end > 0 && std::uint64_t(place.ulr_useful_end) < dp->i_din.size)
         ffs_truncate(dvp, place.ulr_useful_end, IO_SYNC, cnp->cn_cred);
     return ffs_log_update(dvp, UPD_DIROP);
 }
 
-int ufs_dirremove(vnode *dvp, const ufs_lookup_results &place, inode *loser, std::uint32_t name_flags)
+int ufs_dirremove(vnode *dvp, const ufs_lookup_results &place, inode *loser,
+                  std::uint32_t name_flags)
 {
     inode *dp = VTOI(dvp);
     buf *bp;
@@ -181,6 +192,7 @@ int ufs_remove_entry(inode *dp, buf *bp, const ufs_lookup_results &place, inode 
     } else {
         entry->reclen += std::uint16_t(place.ulr_reclen);
     }
+    dp->i_newest.number = 0;
     dp->i_state |= IN_CHANGED;
     int error = bwrite(bp);
     ufs_lookup_results left;
@@ -288,22 +300,23 @@ int ufs_readdir(vop_readdir_args *ap)
     int count = 0;
     off_t next = start;
     bool inside = false;
-    int error = each_entry(dp, start & -off_t{UFS_DIRBLKSIZ}, [&](const direct &entry, off_t offset) {
-        if (offset < start) {
-            inside = offset + entry.reclen > start;
-            return !inside;
-        }
-        if (entry.ino) {
-            if (filled + DIRENT_SIZE(entry.namlen) > room)
-                return false;
-            filled += fill_dirent(reinterpret_cast<dirent *>(records + filled), entry);
-            if (cookies)
-                cookies[count] = offset + entry.reclen;
-            count++;
-        }
-        next = offset + entry.reclen;
-        return true;
-    });
+    int error =
+        each_entry(dp, start & -off_t{UFS_DIRBLKSIZ}, [&](const direct &entry, off_t offset) {
+            if (offset < start) {
+                inside = offset + entry.reclen > start;
+                return !inside;
+            }
+            if (entry.ino) {
+                if (filled + DIRENT_SIZE(entry.namlen) > room)
+                    return false;
+                filled += fill_dirent(reinterpret_cast<dirent *>(records + filled), entry);
+                if (cookies)
+                    cookies[count] = offset + entry.reclen;
+                count++;
+            }
+            next = offset + entry.reclen;
+            return true;
+        });
     if (error == 0 && (inside || (filled == 0 && next < off_t(dp->i_din.size))))
         error = EINVAL;
     if (error == 0)

@@ -45,13 +45,26 @@ static int read_record(inode *ip)
     return 0;
 }
 
-static int read_old_record(const inode *ip, ffs_old_record *old)
+/* What the last file had that was in this inode. EIO: it is still there. */
+static int old_generation(const inode *ip, std::uint32_t *generation)
 {
+    ufsmount *ump = ip->i_ump;
+    {
+        mutex_guard guard(ump->um_lock);
+        *generation = ump->um_freed.number == ip->i_number ? ump->um_freed.generation : 0;
+    }
+    if (*generation != 0)
+        return 0;
     buf *bp;
-    if (int error = bread(ip->i_ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, 0, &bp))
+    if (int error = bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, 0, &bp))
         return error;
-    *old = ffs_look_at_record(ip->i_ump, bp, ip->i_slot);
+    const ffs_old_record old = ffs_look_at_record(ump, bp, ip->i_slot);
     brelse(bp, 0);
+    if (old.mode != 0)
+        return ffs_damaged(ump, "inode %llu is in use, but its group does not know", ip->i_number);
+    if (old.has_blocks)
+        ffs_damaged(ump, "free inode %llu has blocks", ip->i_number);
+    *generation = old.generation;
     return 0;
 }
 
@@ -171,6 +184,7 @@ int ffs_reload_inode(inode *ip)
 {
     if (int error = read_record(ip))
         return error;
+    ip->i_newest = {};
     uvm_vnp_setsize(ITOV(ip), off_t(ip->i_din.size));
     return 0;
 }
@@ -184,20 +198,15 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
     if (int error = ffs_valloc(dvp, mode, cred, &number))
         return error;
     inode *ip = attach(mp, vp, number);
-    ffs_old_record old;
-    int error = read_old_record(ip, &old);
-    if (error == 0 && old.mode != 0)
-        error = ffs_damaged(ump, "inode %llu is in use, but its group does not know", number);
-    if (error) {
+    std::uint32_t generation;
+    if (int error = old_generation(ip, &generation)) {
         /* It stays allocated: a file has it, or nothing can be written there. */
         detach(vp);
         return error;
     }
-    if (old.has_blocks)
-        ffs_damaged(ump, "free inode %llu has blocks", number);
     ufs2_dinode &din = ip->i_din;
     din = {};
-    din.gen = old.generation + 1;
+    din.gen = generation + 1;
     din.mode = mode;
     ip->i_state = IN_END_CLEAN | IN_DIRTY;
     const bool kernel = cred == NOCRED || cred == FSCRED;
@@ -280,7 +289,7 @@ int ffs_reclaim(vop_reclaim_args *ap)
         if (error == 0)
             error = ffs_update(vp, nullptr, nullptr, UPD_CLOSE);
         if (error == 0 && ip->i_freed_mode && !(vp->v_mount->mnt_flag & MNT_RDONLY))
-            error = ffs_vfree(ip->i_ump, ip->i_number, ip->i_freed_mode);
+            error = ffs_vfree(ip->i_ump, ip->i_number, ip->i_freed_mode, ip->i_din.gen);
         if (error)
             printf("%s: inode %llu not written, error %d\n", ip->fs()->fs_fsmnt, ip->i_number,
                    error);

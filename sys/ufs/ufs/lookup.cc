@@ -326,11 +326,34 @@ int ufs_find_place(vnode *dvp, componentname *cnp)
     return 0;
 }
 
+/* The block with the directory's newest entry, if that is the one, which then has its place. */
+static buf *find_newest(vnode *dvp, const componentname *cnp, const inode *file)
+{
+    inode *dp = VTOI(dvp);
+    const ufs_newest_entry &newest = dp->i_newest;
+    direct *entry;
+    buf *bp;
+    if (newest.number != file->i_number ||
+        ufs_blkatoff(dvp, newest.offset, &entry, &bp, B_MODIFY) != 0)
+        return nullptr;
+    if (entry->ino == newest.number && entry->namlen == cnp->cn_namelen &&
+        memcmp(entry->name, cnp->cn_nameptr, cnp->cn_namelen) == 0) {
+        dp->i_lookup.ulr_offset = newest.offset;
+        dp->i_lookup.ulr_count = newest.distance;
+        dp->i_lookup.ulr_reclen = entry->reclen;
+        return bp;
+    }
+    brelse(bp, 0); /* another name of the same file */
+    return nullptr;
+}
+
 int ufs_remove_name(vnode *dvp, componentname *cnp, inode *loser)
 {
     inode *dp = VTOI(dvp);
     if (dp->i_lookup.ulr_offset != NO_PLACE_YET)
         return ufs_dirremove(dvp, dp->i_lookup, loser, cnp->cn_flags);
+    if (buf *bp = find_newest(dvp, cnp, loser))
+        return ufs_remove_entry(dp, bp, dp->i_lookup, loser, cnp->cn_flags & DOWHITEOUT);
     directory_scan scan(dvp, cnp, B_MODIFY);
     if (int error = scan.run(0, end_of(dp)))
         return error;

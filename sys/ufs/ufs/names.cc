@@ -66,7 +66,8 @@ static int make_inode(vnode *dvp, vattr *vap, componentname *cnp, vnode **vpp, i
         return error;
     }
     cache_enter(dvp, vp, cnp->cn_nameptr, cnp->cn_namelen, cnp->cn_flags);
-    VOP_UNLOCK(vp);
+    if (!(cnp->cn_flags & LOCKLEAF))
+        VOP_UNLOCK(vp);
     *vpp = vp;
     return 0;
 }

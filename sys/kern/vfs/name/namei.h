@@ -31,7 +31,7 @@ enum nameiop : std::uint32_t {
 };
 
 enum : std::uint32_t {
-    LOCKLEAF = 0x4,
+    LOCKLEAF = 0x4,   /* when creating, the file system may return the new vnode locked, too */
     LOCKPARENT = 0x8, /* also return the directory, locked */
     TRYEMULROOT = 0x10,
     NOCACHE = 0x20,
