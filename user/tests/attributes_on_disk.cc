@@ -275,6 +275,25 @@ static int try_full_volume()
     return 0;
 }
 
+/* Who has filled all that users may have can still give some of it back. */
+static void give_back_space()
+{
+    for (const char *path : {"mine", "filler"})
+        CHECK(close(open(path, O_RDWR | O_CREAT, 0644)) == 0 && chown(path, USER, USER) == 0);
+    CHECK(setxattr("mine", "a", data, 5000, 0) == 0 && setxattr("mine", "b", data, 5000, 0) == 0);
+    expect_error(
+        USER, "remove one on a full volume",
+        [] {
+            const int fd = open("filler", O_WRONLY);
+            for (int size : {8192, 1024})
+                while (write(fd, data, std::size_t(size)) > 0) {
+                }
+            return setxattr("mine", "a", data, 6000, 0) == 0 ? -1 : removexattr("mine", "a");
+        },
+        0);
+    CHECK(unlink("mine") == 0 && unlink("filler") == 0);
+}
+
 static int attributes()
 {
     make_files();
@@ -283,6 +302,7 @@ static int attributes()
     try_limits();
     ask_as(0);
     ask_as(USER);
+    give_back_space();
     for (const char *path : {"file", "link", "fifo"})
         CHECK(unlink(path) == 0); /* with what they have */
     CHECK(rmdir("dir") == 0);

@@ -10,6 +10,7 @@
 #include <sys/file.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
+#include <time.h>
 #include <unistd.h>
 
 extern "C" {
@@ -92,6 +93,25 @@ static void missing_pages()
     close(fds[1]);
 }
 
+/* Times are those of the last clock tick. */
+static void times()
+{
+    const timespec moment = {0, 50000000};
+    struct stat made, used;
+    int fds[2];
+
+    CHECK(pipe(fds) == 0 && fstat(fds[0], &made) == 0);
+    nanosleep(&moment, nullptr);
+    CHECK(write(fds[1], "x", 1) == 1 && fstat(fds[0], &used) == 0);
+    const auto since = [&](const timespec &time) {
+        return (time.tv_sec - made.st_mtim.tv_sec) * 1000000000ll + time.tv_nsec -
+               made.st_mtim.tv_nsec;
+    };
+    CHECK(since(used.st_mtim) >= 40000000 && since(used.st_atim) == 0);
+    close(fds[0]);
+    close(fds[1]);
+}
+
 static void owners()
 {
     static int signals = 0;
@@ -140,6 +160,7 @@ int main()
 {
     pipes();
     missing_pages();
+    times();
     owners();
     files();
     CHECK(fcntl(-1, F_CLOSEM) == -1 && errno == EBADF);

@@ -7,6 +7,7 @@
 #include <initializer_list>
 #include <sched.h>
 #include <string.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -235,8 +236,52 @@ static void without_privileges()
     CHECK(bind(P_PID, -1, 0, PS_QUERY, &old) == 0 && old == 0);
 }
 
+static void work(int loops)
+{
+    for (int i = 0; i < loops; i++)
+        asm volatile("");
+}
+
+static long long now()
+{
+    timespec time;
+    CHECK(clock_gettime(CLOCK_MONOTONIC, &time) == 0);
+    return time.tv_sec * 1000000000ll + time.tv_nsec;
+}
+
+/* It is urgent as long as it is in the kernel. Back in the program, it does not keep others. */
+static void waking_a_nice_process()
+{
+    constexpr int ROUNDS = 20, LONG = 1000000, SHORT = LONG / 10;
+    long long alone = -now(), together = 0;
+    int fds[2];
+
+    work(LONG);
+    alone += now();
+    CHECK(pipe(fds) == 0);
+    const pid_t pid = in_child([&] {
+        char byte;
+        close(fds[1]);
+        CHECK(setpriority(PRIO_PROCESS, 0, 20) == 0);
+        while (read(fds[0], &byte, 1) == 1)
+            work(LONG);
+    });
+    for (int i = 0; i < ROUNDS; i++) {
+        sleep_milliseconds(50);
+        together -= now();
+        CHECK(write(fds[1], "", 1) == 1);
+        work(SHORT);
+        together += now();
+    }
+    CHECK(together < ROUNDS * alone / 2);
+    close(fds[0]);
+    close(fds[1]);
+    expect_success(pid);
+}
+
 int main()
 {
+    waking_a_nice_process();
     CHECK(start_thread(&other, wait_for_end, 0) == 0);
     parameters();
     ceilings();

@@ -134,6 +134,8 @@ void ktr_genio(int, int, user_ptr<const void>, std::size_t, int) {}
 void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
 void ktr_execarg(const char *, std::size_t, bool) {}
 void ktr_execfd(int, unsigned) {}
+void ktr_kuser(const char *, const void *, std::size_t) {}
+int ktruser(const char *, user_ptr<const void>, std::size_t) { return ENOSYS; }
 int acct_process(lwp *) { return 0; }
 
 /* The clock runs as fast as its counter says, and no program has a profile. */

@@ -10,6 +10,7 @@
 #include "kern/thread/head.h"
 #include "kern/vfs/access.h"
 #include "kern/vfs/advlock.h"
+#include "kern/vfs/mount/handle.h"
 #include "kern/vfs/mount/root.h"
 #include "kern/vfs/mount/walk.h"
 #include "kern/vfs/name/namei.h"
@@ -452,9 +453,14 @@ static int drop_link(memfs_node *node)
     return --node->attributes.va_nlink;
 }
 
+static bool is_immutable(vnode *vp)
+{
+    return node_of(vp)->attributes.va_flags & (UF_IMMUTABLE | SF_IMMUTABLE);
+}
+
 static int memfs_remove(vop_remove_args *ap)
 {
-    int error = ap->a_vp->v_type == VDIR ? int{EPERM} : 0;
+    int error = ap->a_vp->v_type == VDIR || is_immutable(ap->a_vp) ? int{EPERM} : 0;
     if (error == 0) {
         drop_entry(node_of(ap->a_dvp), ap->a_cnp);
         ap->a_nlink = drop_link(node_of(ap->a_vp));
@@ -514,6 +520,8 @@ static int move_entry(vop_rename_args *ap)
             return is_directory ? int{ENOTDIR} : int{EISDIR};
         if (is_directory && !node_of(tvp)->entries.empty())
             return ENOTEMPTY;
+        if (is_immutable(tvp))
+            return EPERM;
         drop_entry(to, ap->a_tcnp);
         node_of(tvp)->attributes.va_nlink = is_directory ? 1 : node_of(tvp)->attributes.va_nlink;
         drop_link(node_of(tvp));
@@ -767,6 +775,18 @@ static int memfs_root(mount *mp, int lktype, vnode **vpp)
     return 0;
 }
 
+static int memfs_vptofh(vnode *vp, fid *id, std::size_t *size)
+{
+    const std::size_t room = *size;
+    const std::uint32_t fileid = std::uint32_t(node_of(vp)->attributes.va_fileid);
+    *size = sizeof(fid) + sizeof(fileid);
+    if (room < *size)
+        return E2BIG;
+    id->fid_len = std::uint16_t(*size);
+    memcpy(id->fid_data, &fileid, sizeof(fileid));
+    return 0;
+}
+
 static constexpr auto unsupported = [](auto...) -> int { return EOPNOTSUPP; };
 
 constinit vfsops memfs_vfsops = {
@@ -781,7 +801,7 @@ constinit vfsops memfs_vfsops = {
     .vfs_vget = unsupported,
     .vfs_loadvnode = memfs_loadvnode,
     .vfs_fhtovp = unsupported,
-    .vfs_vptofh = unsupported,
+    .vfs_vptofh = memfs_vptofh,
     .vfs_init = [] {},
     .vfs_done = [] {},
     .vfs_snapshot = unsupported,

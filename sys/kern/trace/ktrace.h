@@ -16,4 +16,8 @@ void ktr_geniov(int descriptor, int direction, const iovec *, std::size_t length
 /* The current process runs a new program: a string of its arguments or its environment. */
 void ktr_execarg(const char *, std::size_t length, bool environment);
 void ktr_execfd(int descriptor, unsigned type); /* a descriptor that stays open, and its file's */
+
+/* Other data, named by whoever has them recorded. More than 2048 bytes are left out: ENOSPC. */
+void ktr_kuser(const char *name, const void *, std::size_t length);
+int ktruser(const char *name, user_ptr<const void>, std::size_t length);
 }

@@ -129,7 +129,6 @@ static int find_blocks(inode *ip, std::uint32_t size, kauth_cred *cred, disk_i64
 {
     const fs *fs = ip->fs();
     const std::uint64_t held = ip->i_din.blocks;
-    const std::uint32_t modified = ip->i_state & IN_MTIME_DUE;
     std::int64_t address = 0;
     int error = 0;
     for (int i = 0; error == 0 && i < UFS_NXADDR && size > std::uint32_t(i) << fs->fs_bshift; i++) {
@@ -138,7 +137,7 @@ static int find_blocks(inode *ip, std::uint32_t size, kauth_cred *cred, disk_i64
         blocks[i] = address;
     }
     ip->i_din.blocks = held;
-    ip->i_state = (ip->i_state & ~IN_MTIME_DUE) | modified;
+    ip->i_state &= ~IN_CHANGED;
     if (error)
         release_blocks(ip, blocks, size);
     return error;
@@ -178,7 +177,8 @@ static int point_to_area(inode *ip, std::uint32_t size, const disk_i64 *blocks)
 int ffs_replace_attributes(inode *ip, const char *bytes, std::uint32_t size, kauth_cred *cred)
 {
     vnode *vp = ITOV(ip);
-    genfs_node_wrlock(vp); /* a mapped file may get blocks at any time */
+    genfs_node_wrlock(vp);            /* a mapped file may get blocks at any time */
+    ffs_itimes(ip, nullptr, nullptr); /* those of earlier changes stay, whatever fails here */
     const ufs2_dinode old = ip->i_din;
     disk_i64 blocks[UFS_NXADDR] = {};
     int error = find_blocks(ip, size, cred, blocks);
@@ -189,7 +189,7 @@ int ffs_replace_attributes(inode *ip, const char *bytes, std::uint32_t size, kau
             error = point_to_area(ip, size, blocks);
         if (error) {
             ip->i_din = old;
-            ip->i_state |= IN_CTIME_DUE;
+            ip->i_state |= IN_DIRTY;
             forget_buffers(vp);
             release_blocks(ip, blocks, size);
         } else {

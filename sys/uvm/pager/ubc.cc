@@ -396,6 +396,23 @@ static bool enter_page(const ubc_map *umap, pmap *map, vaddr_t va, vm_page *pg, 
     return error == 0;
 }
 
+/*
+ * Storage was asked for before anything is written, but somebody else who wanted more at once and
+ * got only a part of it has left the pages read-only.
+ */
+static bool release_read_only(uvm_object *uobj, vm_page **pages, int npages)
+{
+    bool found = false;
+
+    for (int i = 0; i < npages; i++)
+        found |= pages[i] && pages[i] != PGO_DONTCARE && pages[i]->flags & PG_RDONLY;
+    if (__builtin_expect(!found, 1))
+        return false;
+    rw_write_guard guard(*uobj->vmobjlock);
+    uvm_page_unbusy(pages, npages);
+    return true;
+}
+
 static int ubc_fault(fault_lookup *ufi, vaddr_t, vm_page **, int, int, vm_prot_t, int flags)
 {
     const vaddr_t va = ufi->orig_rvaddr;
@@ -410,7 +427,7 @@ static int ubc_fault(fault_lookup *ufi, vaddr_t, vm_page **, int, int, vm_prot_t
     const vsize_t at = va - address_of(umap);
     const bool write = umap->writelen != 0;
     const vm_prot_t access = write ? VM_PROT_WRITE : VM_PROT_READ;
-    const int get_flags =
+    int get_flags =
         (flags & ~PGO_LOCKED) | PGO_NOBLKALLOC | PGO_NOTIMES | (write ? int{PGO_BEYONDEOF} : 0);
     vm_page *pages[WINDOW_PAGES];
     int npages;
@@ -421,6 +438,10 @@ static int ubc_fault(fault_lookup *ufi, vaddr_t, vm_page **, int, int, vm_prot_t
         rw_enter(uobj->vmobjlock, RW_WRITER);
         int error = uobj->pgops->pgo_get(uobj, umap->offset + voff_t(at), pages, &npages, 0, access,
                                          umap->advice, get_flags);
+        if (error == 0 && write && release_read_only(uobj, pages, npages)) {
+            get_flags = (get_flags & ~PGO_NOBLKALLOC) | PGO_JOURNALHELD;
+            continue;
+        }
         if (error == 0)
             break;
         if (error != EAGAIN)

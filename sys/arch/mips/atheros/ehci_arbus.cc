@@ -3,6 +3,7 @@
 #include "arch/mips/atheros/soc.h"
 #include "arch/mips/trap/copy.h"
 #include "dev/usb/ehci/ehci.h"
+#include "kern/device/autoconf.h"
 #include "kern/device/pmf.h"
 #include "kern/print/printf.h"
 #include "lib/libkern/string.h"
@@ -32,11 +33,9 @@ static int ehci_arbus_match(device *, cfdata *cf, void *aux)
     return badaddr(registers, sizeof(*registers)) == 0;
 }
 
-static void ehci_arbus_attach(device *, device *self, void *aux)
+/* False: the controller is of no use. */
+static bool start_controller(device *self, ehci_softc *sc, const arbus_attach_args *aa)
 {
-    auto *sc = static_cast<ehci_softc *>(device_private(self));
-    const auto *aa = static_cast<const arbus_attach_args *>(aux);
-
     sc->sc_dev = self;
     sc->sc_iot = aa->aa_bst_le;
     sc->sc_size = aa->aa_size;
@@ -45,7 +44,7 @@ static void ehci_arbus_attach(device *, device *self, void *aux)
     sc->sc_vendor_init = ehci_arbus_init;
     if (int error = bus_space_map(aa->aa_bst, aa->aa_addr, aa->aa_size, 0, &sc->sc_ioh)) {
         aprint_error(": failed to map registers: %d\n", error);
-        return;
+        return false;
     }
     soc_register(USB_CONFIG) = USB_CONFIG_HOST;
     delay(1000);
@@ -54,7 +53,7 @@ static void ehci_arbus_attach(device *, device *self, void *aux)
     const std::uint32_t first = bus_space_read_4(aa->aa_bst, sc->sc_ioh, EHCI_CAPLENGTH);
     if (first != EHCI_CAPABILITIES) {
         aprint_error(": error: CAPLENGTH (%#x) != 0x40\n", unsigned(first));
-        return;
+        return false;
     }
     sc->sc_offs = bus_space_read_1(sc->sc_iot, sc->sc_ioh, EHCI_CAPLENGTH);
     aprint_normal("\n");
@@ -67,6 +66,16 @@ static void ehci_arbus_attach(device *, device *self, void *aux)
     if (int error = ehci_init(sc)) {
         aprint_error("%s: init failed, error=%d\n", device_xname(self), error);
         arbus_intr_disestablish(ih);
+        return false;
+    }
+    return true;
+}
+
+static void ehci_arbus_attach(device *, device *self, void *aux)
+{
+    auto *sc = static_cast<ehci_softc *>(device_private(self));
+    if (!start_controller(self, sc, static_cast<const arbus_attach_args *>(aux))) {
+        config_deactivate(self);
         return;
     }
     pmf_device_register1(self, ehci_suspend, ehci_resume, ehci_shutdown);

@@ -224,12 +224,12 @@ static void usb_doattach(device *self)
 
     if (usbd_status err = attach_root_hub(self, sc)) {
         aprint_error("%s: root hub problem, error=%s\n", device_xname(self), usbd_errstr(err));
-        sc->sc_dying = true;
+        config_deactivate(self);
         return;
     }
     if (!bus->ub_roothub) {
         aprint_error("%s: root device is not a hub\n", device_xname(self));
-        sc->sc_dying = true;
+        config_deactivate(self);
         return;
     }
 
@@ -265,7 +265,7 @@ static void usb_attach(device *, device *self, void *aux)
     aprint_normal(": USB revision %s", usbrev_str[bus->ub_revision]);
     if (bus->ub_revision < USBREV_1_0 || bus->ub_revision > USBREV_3_1) {
         aprint_error(", not supported\n");
-        sc->sc_dying = true;
+        config_deactivate(self);
         return;
     }
     aprint_normal("\n");
@@ -273,7 +273,7 @@ static void usb_attach(device *, device *self, void *aux)
     bus->ub_soft = softint_establish(SOFTINT_NET | SOFTINT_MPSAFE, usb_soft_intr, bus);
     if (!bus->ub_soft) {
         aprint_error("%s: can't register softintr\n", device_xname(self));
-        sc->sc_dying = true;
+        config_deactivate(self);
         return;
     }
     bus->ub_methods->ubm_getlock(bus, &bus->ub_lock);

@@ -10,9 +10,11 @@
 KTEST(a_controller_that_fails_to_start_leaves_nothing)
 {
     static constinit usage_count before, after;
-    auto *sc = static_cast<ehci_softc *>(device_private(device_find_by_xname("ehci0")));
+    device *dev = device_find_by_xname("ehci0");
+    auto *sc = static_cast<ehci_softc *>(device_private(dev));
 
     KREQUIRE(sc);
+    KCHECK(!device_is_enabled(dev)); /* programs see that it does nothing */
     KCHECK_EQ(sc->sc_child, nullptr);
     kpause("test", false, 10 * hz, nullptr); /* until the system has settled */
     before.take();

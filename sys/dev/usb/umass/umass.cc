@@ -282,10 +282,13 @@ static void umass_attach(device *, device *self, void *aux)
 
     const umass_quirk *quirk =
         umass_lookup(std::uint16_t(uiaa->uiaa_vendor), std::uint16_t(uiaa->uiaa_product));
-    if (!choose_protocols(sc, quirk) || !find_endpoints(sc) || !ask_for_units(sc))
+    if (!choose_protocols(sc, quirk) || !find_endpoints(sc) || !ask_for_units(sc)) {
+        config_deactivate(self);
         return;
+    }
     if (!open_pipes(sc) || !create_xfers(sc) || !attach_bus(sc)) {
         umass_disco(sc);
+        config_deactivate(self);
         return;
     }
     usbd_add_drv_event(USBEV_DRIVER_ATTACH, sc->sc_udev, self);

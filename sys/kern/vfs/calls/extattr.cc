@@ -7,6 +7,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
+#include "kern/trace/ktrace.h"
 #include "kern/vfs/access.h"
 #include "kern/vfs/calls/directory.h"
 #include "kern/vfs/calls/syscalls.h"
@@ -49,6 +50,18 @@ struct attribute_name {
 
 } // namespace
 
+static void trace_name(const char *name)
+{
+    if (__builtin_expect(ktrace_on, 0))
+        ktr_kuser("xattr-name", name, strlen(name));
+}
+
+static void trace_data(const char *what, user_ptr<const void> data, std::size_t length)
+{
+    if (__builtin_expect(ktrace_on, 0))
+        ktruser(what, data, length);
+}
+
 int extattr_set_vp(vnode *vp, int attrnamespace, const char *name, user_ptr<const void> data,
                    std::size_t length, lwp *l, register_t *retval, int flag)
 {
@@ -66,14 +79,17 @@ int extattr_set_vp(vnode *vp, int attrnamespace, const char *name, user_ptr<cons
     if (length > INT_MAX)
         return EINVAL;
     attribute_uio uio(l, UIO_WRITE, as_user_ptr(const_cast<void *>(data.pointer())), length);
+    trace_name(name);
+    trace_data("xattr-val", data, length);
     const int error = VOP_SETEXTATTR(vp, attrnamespace, name, &uio, cred);
     *retval = uio.done();
     return error;
 }
 
-/* Without a place for it: only its size. */
+/* Without a place for it: only its size. `what`: its name in a trace. */
 template <class Get>
-static int get(lwp *l, user_ptr<void> data, std::size_t length, register_t *retval, Get get_into)
+static int get(const char *what, lwp *l, user_ptr<void> data, std::size_t length,
+               register_t *retval, Get get_into)
 {
     if (!data) {
         std::size_t size = 0;
@@ -86,6 +102,8 @@ static int get(lwp *l, user_ptr<void> data, std::size_t length, register_t *retv
     attribute_uio uio(l, UIO_READ, data, length);
     const int error = get_into(&uio, nullptr);
     *retval = uio.done();
+    if (error == 0)
+        trace_data(what, data, std::size_t(uio.done()));
     return error;
 }
 
@@ -93,7 +111,8 @@ int extattr_get_vp(vnode *vp, int attrnamespace, const char *name, user_ptr<void
                    std::size_t length, lwp *l, register_t *retval)
 {
     vnode_lock_guard guard(vp);
-    return get(l, data, length, retval, [&](uio *uio, std::size_t *size) {
+    return get("xattr-val", l, data, length, retval, [&](uio *uio, std::size_t *size) {
+        trace_name(name);
         return VOP_GETEXTATTR(vp, attrnamespace, name, uio, size, cred_of(l));
     });
 }
@@ -102,7 +121,7 @@ int extattr_list_vp(vnode *vp, int attrnamespace, user_ptr<void> data, std::size
                     lwp *l, register_t *retval)
 {
     vnode_lock_guard guard(vp);
-    return get(l, data, length, retval, [&](uio *uio, std::size_t *size) {
+    return get("xattr-list", l, data, length, retval, [&](uio *uio, std::size_t *size) {
         return VOP_LISTEXTATTR(vp, attrnamespace, uio, size, flag, cred_of(l));
     });
 }
@@ -110,6 +129,7 @@ int extattr_list_vp(vnode *vp, int attrnamespace, user_ptr<void> data, std::size
 int extattr_delete_vp(vnode *vp, int attrnamespace, const char *name, lwp *l)
 {
     vnode_lock_guard guard(vp);
+    trace_name(name);
     const int error = VOP_DELETEEXTATTR(vp, attrnamespace, name, cred_of(l));
     return error == EOPNOTSUPP ? VOP_SETEXTATTR(vp, attrnamespace, name, nullptr, cred_of(l)) : error;
 }

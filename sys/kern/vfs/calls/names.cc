@@ -4,8 +4,10 @@
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
+#include "kern/fileassoc/fileassoc.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
+#include "kern/trace/ktrace.h"
 #include "kern/veriexec/veriexec.h"
 #include "kern/vfs/calls/directory.h"
 #include "kern/vfs/calls/syscalls.h"
@@ -223,6 +225,9 @@ static int do_sys_symlinkat(user_ptr<const char> target, int fdat, user_ptr<cons
     path_guard text(target);
     if (text.error())
         return text.error();
+    const char *contents = static_cast<pathbuf *>(text)->pb_path;
+    if (__builtin_expect(ktrace_on, 0))
+        ktr_kuser("symlink-target", contents, strlen(contents));
     name_change name(CREATE, 0, fdat, link);
     if (name.error())
         return name.error();
@@ -230,8 +235,7 @@ static int do_sys_symlinkat(user_ptr<const char> target, int fdat, user_ptr<cons
         return EEXIST;
     vattr va = attributes(VLNK, 0777);
     vnode *made = nullptr;
-    const int error = VOP_SYMLINK(name.directory(), &made, name.component(), &va,
-                                  static_cast<pathbuf *>(text)->pb_path);
+    const int error = VOP_SYMLINK(name.directory(), &made, name.component(), &va, contents);
     return name.finish(error, made);
 }
 
@@ -258,6 +262,32 @@ static int check_removable(const name_change &name, int flags)
     return flags & AT_REMOVEDIR ? int{ENOTDIR} : 0;
 }
 
+/*
+ * What is associated with a file goes with its last name. Takes the caller's reference, which has
+ * kept the file, and no lock: whoever forgets the file may have to wait for those who use it.
+ */
+static void forget_if_nameless(vnode *vp)
+{
+    vattr va;
+    int error;
+    {
+        vnode_lock_guard guard(vp);
+        error = VOP_GETATTR(vp, &va, curlwp->l_cred);
+    }
+    if (error == 0 && va.va_nlink == 0)
+        fileassoc_file_delete(vp);
+    vrele(vp);
+}
+
+[[gnu::noinline]] static int remove_associated(name_change &name)
+{
+    vnode *vp = name.found();
+    vref(vp);
+    const int error = name.finish(VOP_REMOVE(name.directory(), vp, name.component()));
+    forget_if_nameless(vp);
+    return error;
+}
+
 static int do_sys_unlinkat(lwp *l, int fdat, user_ptr<const char> path, int flags)
 {
     name_change name(DELETE, LOCKLEAF, fdat, path);
@@ -270,6 +300,8 @@ static int do_sys_unlinkat(lwp *l, int fdat, user_ptr<const char> path, int flag
         return name.finish(VOP_RMDIR(name.directory(), vp, name.component()));
     if (int error = veriexec_removechk(l, vp, name.path()->pb_path))
         return error;
+    if (__builtin_expect(fileassoc_files != 0, 0))
+        return remove_associated(name);
     return name.finish(VOP_REMOVE(name.directory(), vp, name.component()));
 }
 
@@ -330,6 +362,7 @@ namespace
 struct renamed {
     nameidata nd;
     bool held = false;
+    vnode *replaced = nullptr; /* with a reference, if it may have associations */
 
     /* After a lookup with the directory locked. */
     void unlock()
@@ -428,6 +461,10 @@ static int rename_locked(lwp *l, renamed &from, renamed &to, bool retain)
         return error;
     }
     from.held = to.held = false;
+    if (__builtin_expect(fileassoc_files != 0, 0) && tvp) {
+        vref(tvp);
+        to.replaced = tvp;
+    }
     return VOP_RENAME(from.nd.ni_dvp, from.nd.ni_vp, &from.nd.ni_cnd, tdvp, tvp, &to.nd.ni_cnd);
 }
 
@@ -472,6 +509,8 @@ static int do_sys_renameat(lwp *l, int fromfd, user_ptr<const char> from_path, i
     to.abort();
     from.abort();
     fstrans_done(mp);
+    if (to.replaced)
+        forget_if_nameless(to.replaced);
     return error == EJUSTRETURN ? 0 : error;
 }
 
