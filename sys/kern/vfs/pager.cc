@@ -1,6 +1,5 @@
 /* The pager of files, which passes everything on to the file system. */
 #include "abi/errno.h"
-#include "abi/stat.h"
 #include "abi/vmentry.h"
 #include "kern/base/assert.h"
 #include "kern/thread/lwp.h"

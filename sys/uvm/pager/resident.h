@@ -38,8 +38,7 @@ inline bool is_page_ready(vm_page *pg)
     return true;
 }
 
-/* Where the kernel finds an object's data, up to the end of the page. Null: only the pager knows.
- */
+/* Where the kernel finds an object's data, up to the page's end. Null: only the pager knows. */
 template <bool Write>
 inline char *find_resident(uvm_object *uobj, voff_t offset)
 {

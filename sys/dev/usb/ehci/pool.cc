@@ -1,5 +1,4 @@
-/* Queue heads and transfer descriptors. They come from uncached memory, which is never given back.
- */
+/* Queue heads and transfer descriptors, from uncached memory that is never given back. */
 #include "dev/usb/ehci/ehci.h"
 #include "lib/libkern/string.h"
 
