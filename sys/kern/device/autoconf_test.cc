@@ -127,6 +127,23 @@ KTEST(neither_a_detach_nor_a_failure_leaves_anything)
     KCHECK_EQ(config_detach(bus, DETACH_QUIET), 0);
 }
 
+KTEST(a_device_that_cannot_be_used_is_listed_and_nothing_else)
+{
+    drivers_present drivers;
+    device *bus = new_bus();
+
+    fails_to_attach = true;
+    device *card = plug(bus, 0);
+    fails_to_attach = false;
+    KCHECK_EQ(of(card)->state, 0); /* the driver's detach has run, and does not run again */
+    KCHECK(!device_is_enabled(card));
+    KCHECK_EQ(device_find_by_xname("tcard2"), card);
+    KCHECK_EQ(device_lookup(&card_cd, 2), nullptr);
+    KCHECK_EQ(device_lookup_acquire(&card_cd, 2), nullptr);
+    KCHECK_EQ(device_unit(plug(bus, 1)), 3);
+    KCHECK_EQ(config_detach(bus, DETACH_QUIET), 0);
+}
+
 static constinit int detaches = 0;
 
 KTEST(a_device_is_detached_once)

@@ -127,7 +127,7 @@ static device *find_unit(const cfdriver *driver, int unit)
     if (unit < 0 || unit >= driver->cd_ndevs)
         return nullptr;
     device *dev = driver->cd_devs[unit];
-    return dev && !device_is_deleted(dev) ? dev : nullptr;
+    return dev && !device_is_deleted(dev) && !dev->dv_attach_failed ? dev : nullptr;
 }
 
 device *device_lookup(cfdriver *driver, int unit)

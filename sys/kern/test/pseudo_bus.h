@@ -27,6 +27,7 @@ struct softc {
 /* What the drivers do beyond the least; a test sets it before it begins. */
 using detach_function = int(device *, int flags);
 inline constinit detach_function *on_detach = nullptr;
+inline constinit bool fails_to_attach = false;
 
 inline softc *of(device *dev)
 {
@@ -56,6 +57,8 @@ inline void attach(device *parent, device *self, void *aux)
     if (parent)
         KCHECK_EQ(device_locator(self, 0), of(self)->slot);
     pmf_device_register(self, suspend, resume);
+    if (fails_to_attach)
+        config_attach_failed(self);
 }
 
 inline int detach(device *self, int flags)
