@@ -75,8 +75,7 @@ static int move_chunk(vnode *vp, uio *uio, std::size_t length)
 static int flush(vnode *vp, off_t offset, std::size_t length, bool forget)
 {
     rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
-    return VOP_PUTPAGES(vp, offset & ~off_t{PAGE_MASK},
-                        (offset + off_t(length) + PAGE_MASK) & ~off_t{PAGE_MASK},
+    return VOP_PUTPAGES(vp, trunc_page(offset), round_page(offset + off_t(length)),
                         PGO_CLEANIT | PGO_SYNCIO | PGO_JOURNALHELD | (forget ? int{PGO_FREE} : 0));
 }
 
