@@ -206,6 +206,19 @@ int ffs_clean_end(vnode *vp)
     return error;
 }
 
+/* Whether nothing of the page around an offset has storage. */
+static bool is_in_hole(vnode *vp, off_t offset)
+{
+    const fs *fs = VTOI(vp)->fs();
+    const daddr_t end = ffs_lblkno(fs, trunc_page(offset) + PAGE_MASK) + 1;
+    for (daddr_t lbn = ffs_lblkno(fs, trunc_page(offset)); lbn < end; lbn++) {
+        daddr_t block;
+        if (ufs_bmaparray(vp, lbn, &block, nullptr) || block != -1)
+            return false;
+    }
+    return true;
+}
+
 /* The rest of the last page and block must read as zeros when the file grows again. */
 static int clear_tail(inode *ip, std::uint64_t length, int ioflag, kauth_cred *cred)
 {
@@ -214,9 +227,15 @@ static int clear_tail(inode *ip, std::uint64_t length, int ioflag, kauth_cred *c
     const off_t end = off_t(length), size = off_t(ip->i_din.size);
     if (vp->v_type != VREG || (ffs_blkoff(fs, end) == 0 && trunc_page(end) == end))
         return 0;
-    if (ffs_blkoff(fs, end) != 0)
-        if (int error = ufs_balloc_range(vp, end - 1, 1, cred, ioflag & IO_SYNC ? int{BA_SYNC} : 0))
+    if (ffs_blkoff(fs, end) != 0) {
+        const bool in_hole = is_in_hole(vp, end);
+        const int error =
+            ufs_balloc_range(vp, end - 1, 1, cred, ioflag & IO_SYNC ? int{BA_SYNC} : 0);
+        if (error == ENOSPC && in_hole)
+            return 0; /* it reads as zeros, and a full volume must be able to get space back */
+        if (error)
             return error;
+    }
     const daddr_t lbn = ffs_lblkno(fs, end);
     const off_t zeros = min(
         max(ffs_lblktosize(fs, lbn) + ffs_blksize(fs, ip->i_din.size, lbn), round_page(end)), size);
