@@ -191,6 +191,7 @@ static bool may_overwrite(vnode *vp, std::uint32_t from, std::uint32_t end)
     return true;
 }
 
+static_assert(VNODE_ACCESSED == IN_ATIME_DUE);
 constinit const vnode_resident_ops ffs_resident_ops = {
     .vro_accessed = has_been_read,
     .vro_overwrite = may_overwrite,
