@@ -1,16 +1,16 @@
 /*
- * Who may open this device may set the time, whoever it is: a daemon that keeps the clock right needs
- * no other privilege.
+ * Who may open this device may set the time, whoever it is: a daemon that keeps the clock right
+ * needs no other privilege.
  */
 #include "dev/clockctl.h"
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
 #include "kern/device/devsw.h"
 #include "kern/module/module.h"
-#include "kern/sync/mutex.h"
 #include "kern/thread/head.h"
 #include "kern/time/settime.h"
 #include "machine/copy.h"
+#include <utility>
 
 enum : unsigned long {
     CLOCKCTL_SETTIMEOFDAY = 0x80084305,
@@ -33,9 +33,9 @@ struct clockctl_clock_settime {
     user_ptr<const timespec> tp;
 };
 
-static constinit kmutex clockctl_mtx = {};
-static constinit int clockctl_refcnt = 0;
-static constinit kauth_listener *clockctl_listener = nullptr;
+/* Guarded by the configuration lock. A driver hears of every open, but of the last close only. */
+static constinit bool clockctl_is_open = false;
+static constinit kauth_listener *clockctl_listener = nullptr; /* null: the module is not loaded */
 
 /* The functions below say which device they act for. */
 static int clockctl_listener_cb(kauth_cred *, std::uint64_t action, void *, void *request, void *,
@@ -48,15 +48,17 @@ static int clockctl_listener_cb(kauth_cred *, std::uint64_t action, void *, void
 
 static int clockctlopen(dev_t, int, int, lwp *)
 {
-    mutex_guard guard(clockctl_mtx);
-    clockctl_refcnt++;
+    kernconfig_guard guard;
+    if (!clockctl_listener)
+        return ENXIO;
+    clockctl_is_open = true;
     return 0;
 }
 
 static int clockctlclose(dev_t, int, int, lwp *)
 {
-    mutex_guard guard(clockctl_mtx);
-    clockctl_refcnt--;
+    kernconfig_guard guard;
+    clockctl_is_open = false;
     return 0;
 }
 
@@ -108,20 +110,14 @@ static int clockctl_modcmd(modcmd_t command, void *)
 {
     switch (command) {
     case MODULE_CMD_INIT:
-        mutex_init(&clockctl_mtx, MUTEX_DEFAULT, IPL_NONE);
         clockctl_listener =
             kauth_listen_scope("org.quarix.kauth.system", clockctl_listener_cb, nullptr);
         return 0;
-    case MODULE_CMD_FINI: {
-        {
-            mutex_guard guard(clockctl_mtx);
-            if (clockctl_refcnt > 0)
-                return EBUSY;
-        }
-        kauth_unlisten_scope(clockctl_listener);
-        mutex_destroy(&clockctl_mtx);
+    case MODULE_CMD_FINI:
+        if (clockctl_is_open)
+            return EBUSY;
+        kauth_unlisten_scope(std::exchange(clockctl_listener, nullptr));
         return 0;
-    }
     default:
         return ENOTTY;
     }

@@ -6,7 +6,10 @@
 #include "abi/sysctl.h"
 #include "check.h"
 #include <errno.h>
+#include <fcntl.h>
 #include <string.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 extern "C" {
 int __sysctl(const int *name, unsigned namelen, void *old, std::size_t *oldlen, const void *fresh,
@@ -189,6 +192,8 @@ static void control_modules()
 
     CHECK(control(MODCTL_LOAD, &load) == EEXIST);
     CHECK(control(MODCTL_UNLOAD, name) == EBUSY);
+    char console[] = "cons";
+    CHECK(control(MODCTL_UNLOAD, console) == EBUSY); /* whoever has it open */
     load.ml_propslen = 5;
     CHECK(control(MODCTL_LOAD, &load) == EINVAL);
     load = {address(name), 0, address(name), 4097};
@@ -206,6 +211,58 @@ static void control_modules()
     CHECK(control(7, nullptr) == EINVAL);
 }
 
+/* Each that may go, and back again. Meanwhile its device is still there, and says no. */
+static void send_modules_away()
+{
+    static constexpr char CLOCK[] = "/dev/clockctl";
+    CHECK(mknod(CLOCK, S_IFCHR | 0600, 69 << 8) == 0);
+    const int once = open(CLOCK, O_RDWR), twice = open(CLOCK, O_RDWR);
+    char clockctl[] = "clockctl";
+    CHECK(once >= 0 && twice >= 0 && control(MODCTL_UNLOAD, clockctl) == EBUSY);
+    close(once);
+    close(twice);
+
+    struct {
+        void *base;
+        unsigned length;
+    } buffer = {answer, sizeof(answer)};
+    CHECK(control(MODCTL_STAT, &buffer) == 0);
+    int count, gone = 0;
+    memcpy(&count, answer, sizeof(count));
+    auto *modules = reinterpret_cast<modstat *>(answer + 4);
+    for (int i = 0; i < count; i++) {
+        char *name = modules[i].ms_name;
+        if (modules[i].ms_refcnt != 0)
+            continue;
+        if (const int error = control(MODCTL_UNLOAD, name)) {
+            CHECK(error == EBUSY || error == EPERM);
+            continue;
+        }
+        gone++;
+        if (strcmp(name, clockctl) == 0)
+            CHECK(open(CLOCK, O_RDWR) == -1 && errno == ENXIO);
+        modctl_load load = {unsigned(reinterpret_cast<std::uintptr_t>(name)), 0, 0, 0};
+        CHECK(control(MODCTL_LOAD, &load) == EPERM);
+        load.ml_flags = MODCTL_LOAD_FORCE;
+        CHECK(control(MODCTL_LOAD, &load) == 0);
+    }
+    CHECK(gone > 5);
+
+    int refusals = 0;
+    char queues[][20] = {"bufq_disksort", "bufq_fcfs", "bufq_priocscan"};
+    for (char *name : queues)
+        refusals += control(MODCTL_UNLOAD, name) == EBUSY;
+    CHECK(refusals >= 1); /* a disk may still come */
+    for (char *name : queues) {
+        modctl_load load = {unsigned(reinterpret_cast<std::uintptr_t>(name)), MODCTL_LOAD_FORCE};
+        control(MODCTL_LOAD, &load);
+    }
+    const int again = open(CLOCK, O_RDWR);
+    CHECK(again >= 0);
+    close(again);
+    unlink(CLOCK);
+}
+
 int main()
 {
     read_counters();
@@ -213,5 +270,6 @@ int main()
     read_drivers();
     list_modules();
     control_modules();
+    send_modules_away();
     return failed_checks != 0;
 }

@@ -229,7 +229,7 @@ static bool use_named()
 {
     char names[600], value[600];
     int size = listxattr("/mnt/named", names, sizeof(names));
-    if (size < 0 && errno == ENOTSUP)
+    if (size < 0 && (errno == ENOTSUP || errno == ENOENT))
         return false;
     worked(size);
     for (int at = 0; at < size; at += int(strlen(names + at)) + 1) {

@@ -173,8 +173,7 @@ static int cons_modcmd(modcmd_t command, void *)
         mutex_init(&cn_lock, MUTEX_DEFAULT, IPL_NONE);
         return 0;
     case MODULE_CMD_FINI:
-        mutex_destroy(&cn_lock);
-        return 0;
+        return EBUSY; /* there is no system without a console */
     default:
         return ENOTTY;
     }

@@ -12,6 +12,7 @@
 #include "kern/vfs/vnode.h"
 #include "libprop/prop.h"
 #include "machine/machdep.h"
+#include <initializer_list>
 
 /* A device's property; `otherwise` if nobody has set it. */
 static bool device_setting(device *dev, const char *name, bool otherwise)
@@ -191,8 +192,10 @@ int com_detach(device *self, int flags)
     tty_detach(sc->sc_tty);
     tty_free(sc->sc_tty);
     softint_disestablish(sc->sc_si);
-    callout_halt(&sc->sc_diag_callout, nullptr);
-    callout_destroy(&sc->sc_diag_callout);
+    for (callout *c : {&sc->sc_diag_callout, &sc->sc_poll_callout}) {
+        callout_halt(c, nullptr);
+        callout_destroy(c);
+    }
     mutex_destroy(&sc->sc_lock);
     return 0;
 }

@@ -1,6 +1,5 @@
 #include "abi/errno.h"
 #include "dev/scsi/bus.h"
-#include "dev/scsi/scsipi_impl.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/descriptor/open_flags.h"
@@ -121,7 +120,7 @@ static void scsibusattach(device *, device *self, void *aux)
     cv_init(&chan->chan_cv_comp, "sccomp");
     cv_init(&chan->chan_cv_xs, "xscmd");
     if (scsipi_adapter_addref(adapt) != 0)
-        return;
+        return config_attach_failed(self);
 
     RUN_ONCE(&scsibus_once, scsibus_init);
     chan->chan_init_cb = nullptr;
@@ -137,7 +136,7 @@ static void scsibusattach(device *, device *self, void *aux)
     if (scsipi_channel_init(chan) != 0) {
         aprint_error_dev(self, "failed to init channel\n");
         end_discovery(sc);
-        return;
+        return config_attach_failed(self);
     }
     if (kthread_create(
             {.function = scsibus_discover_thread, .argument = sc, .flags = KTHREAD_MPSAFE},
@@ -145,6 +144,7 @@ static void scsibusattach(device *, device *self, void *aux)
         aprint_error_dev(self, "unable to create discovery thread for channel %d\n",
                          chan->chan_channel);
         end_discovery(sc);
+        config_attach_failed(self);
     }
 }
 

@@ -1,9 +1,8 @@
 #include "dev/sysmon/sysmon.h"
-#include "kern/base/assert.h"
 #include "kern/sync/mutex.h"
 
 static constinit const sysmon_opvec *sysmon_opvec_table[SYSMON_MINORS] = {};
-static constinit int sysmon_refcnt[SYSMON_MINORS] = {};
+static constinit bool sysmon_is_open[SYSMON_MINORS] = {}; /* only the last close is heard of */
 static constinit kmutex sysmon_minor_mtx = {};
 
 int sysmon_attach_minor(sysmon_minor service, const sysmon_opvec *operations)
@@ -11,10 +10,9 @@ int sysmon_attach_minor(sysmon_minor service, const sysmon_opvec *operations)
     mutex_guard guard(sysmon_minor_mtx);
     if (operations && sysmon_opvec_table[service])
         return EEXIST;
-    if (!operations && sysmon_refcnt[service] != 0)
+    if (!operations && sysmon_is_open[service])
         return EBUSY;
     sysmon_opvec_table[service] = operations;
-    sysmon_refcnt[service] = 0;
     return 0;
 }
 
@@ -39,7 +37,7 @@ static int sysmonopen(dev_t dev, int flags, int mode, lwp *l)
         return ENODEV;
     int error = operations->so_open(dev, flags, mode, l);
     if (error == 0)
-        sysmon_refcnt[service]++;
+        sysmon_is_open[service] = true;
     return error;
 }
 
@@ -51,8 +49,7 @@ static int sysmonclose(dev_t dev, int flags, int mode, lwp *l)
     int error = operations->so_close(dev, flags, mode, l);
     if (error == 0) {
         mutex_guard guard(sysmon_minor_mtx);
-        sysmon_refcnt[minor(dev)]--;
-        KASSERT(sysmon_refcnt[minor(dev)] >= 0);
+        sysmon_is_open[minor(dev)] = false;
     }
     return error;
 }

@@ -129,27 +129,29 @@ static int sysmon_wdog_setmode(sysmon_wdog *smw, int mode, unsigned period)
     return error;
 }
 
-static void kernel_tickle(sysmon_wdog *smw)
+/* The armed watchdog, if it is the kernel that tickles it; null otherwise. */
+static sysmon_wdog *kernel_tickle()
 {
+    sysmon_wdog *smw = sysmon_armed_wdog;
+    if (!smw || (smw->smw_mode & WDOG_MODE_MASK) != WDOG_MODE_KTICKLE)
+        return nullptr;
     if (smw->smw_tickle(smw) != 0)
         printf("WARNING: KERNEL TICKLE OF WATCHDOG %s FAILED!\n", smw->smw_name);
+    return smw;
 }
 
+/* While this waited for the lock, the watchdog may have been given to somebody else. */
 static void sysmon_wdog_ktickle(void *)
 {
     mutex_guard guard(sysmon_wdog_mtx);
-    if (sysmon_wdog *smw = sysmon_armed_wdog) {
-        kernel_tickle(smw);
+    if (const sysmon_wdog *smw = kernel_tickle())
         tickle_in_time(smw);
-    }
 }
 
 /* The system waits without interrupts, and the callout cannot run. */
 static void sysmon_wdog_critpoll(void *)
 {
-    sysmon_wdog *smw = sysmon_armed_wdog;
-    if (smw && (smw->smw_mode & WDOG_MODE_MASK) == WDOG_MODE_KTICKLE)
-        kernel_tickle(smw);
+    kernel_tickle();
 }
 
 static void sysmon_wdog_shutdown(void *)

@@ -5,7 +5,6 @@
 #include "abi/errno.h"
 #include "dev/usb/bus/event.h"
 #include "dev/usb/device/attach_args.h"
-#include "dev/usb/device/enumerate.h"
 #include "dev/usb/device/request.h"
 #include "dev/usb/umass/umass.h"
 #include "dev/usb/usb.h"
@@ -282,6 +281,41 @@ KTEST(a_refused_request_leaves_the_device_usable)
     }
     /* More than there is. */
     KCHECK_EQ(usbd_get_desc(disk->dev, UDESC_DEVICE, 0, sizeof(data), data), USBD_SHORT_XFER);
+}
+
+/* Another driver gets the way out to the disk, but not the way in, and gives back what it has. */
+KTEST(a_driver_that_finds_a_pipe_taken_leaves_nothing)
+{
+    KREQUIRE(take_disk());
+    usbd_device *dev = disk->dev;
+    usbd_interface *iface = &dev->ud_ifaces[0];
+    const usb_interface_descriptor &idesc = *iface->ui_idesc;
+    const std::uint8_t out = disk->out->up_endpoint->ue_edesc->bEndpointAddress;
+    usb_ifattach_args uiaa = {.uiaa_device = dev,
+                              .uiaa_iface = iface,
+                              .uiaa_class = idesc.bInterfaceClass,
+                              .uiaa_subclass = idesc.bInterfaceSubClass,
+                              .uiaa_proto = idesc.bInterfaceProtocol};
+    const cfargs args = {.submatch = [](device *, cfdata *cf, const int *,
+                                        void *) { return int{strcmp(cf->cf_name, "umass") == 0}; },
+                         .iattr = "usbifif"};
+    static constinit usage_count before, after;
+
+    for (int round = 0; round < 5; round++) {
+        if (round == 1)
+            before.take();
+        usbd_destroy_xfer(disk->out_xfer);
+        usbd_close_pipe(disk->out);
+        device *umass = config_found(device_find_by_xname("uhub0"), &uiaa, nullptr, &args);
+        KREQUIRE(umass != nullptr);
+        KCHECK(!device_is_enabled(umass));
+        KCHECK_EQ(usbd_open_pipe(iface, out, USBD_EXCLUSIVE, &disk->out), USBD_NORMAL_COMPLETION);
+        usbd_create_xfer(disk->out, UMASS_MAX_TRANSFER_SIZE, 0, 0, &disk->out_xfer);
+        KCHECK_EQ(config_detach(umass, DETACH_QUIET), 0);
+    }
+    after.take();
+    KCHECK(after.same_as(before));
+    KCHECK(wake_disk());
 }
 
 /* The second request waits for the first when the pipe is emptied, and must not wait for ever. */

@@ -20,7 +20,8 @@ int bufq_register(bufq_strat *strategy)
 int bufq_unregister(bufq_strat *strategy)
 {
     mutex_guard guard(bufq_mutex);
-    if (strategy->strat_refcnt != 0)
+    /* The last one stays for disks that are still to come. */
+    if (strategy->strat_refcnt != 0 || !bufq_strat_list->strat_next)
         return EBUSY;
     bufq_strat **link = &bufq_strat_list;
     while (*link != strategy)

@@ -130,6 +130,11 @@ int config_detach(device *, int flags);
 int config_detach_children(device *parent, int flags);
 int config_deactivate(device *); /* with all below it; the first error */
 void config_detach_commit(device *);
+/*
+ * For a driver that attaches and cannot use the device: its detach routine, if it has one, gives
+ * back what it took. The device stays in the tree, deactivated, where nobody can open it.
+ */
+void config_attach_failed(device *);
 void null_childdetached(device *parent, device *child);
 
 /* Start-up waits for devices that are still being configured. */

@@ -1,6 +1,7 @@
 #include "abi/errno.h"
 #include "kern/device/autoconf.h"
 #include "kern/device/deviter.h"
+#include "kern/device/root.h"
 #include "kern/test/processes.h"
 #include "kern/test/programs.h"
 #include "kern/test/pseudo_bus.h"
@@ -8,6 +9,7 @@
 #include "kern/test/usage.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>
+#include <utility>
 
 using namespace pseudo_bus;
 
@@ -124,6 +126,125 @@ KTEST(neither_a_detach_nor_a_failure_leaves_anything)
     KCHECK_EQ(same_unit.cf_fstate, FSTATE_NOTFOUND);
     after.take();
     KCHECK(after.same_as(before));
+    KCHECK_EQ(config_detach(bus, DETACH_QUIET), 0);
+}
+
+KTEST(a_device_that_cannot_be_used_is_listed_and_nothing_else)
+{
+    drivers_present drivers;
+    device *bus = new_bus();
+
+    on_attach = config_attach_failed;
+    device *card = plug(bus, 0);
+    on_attach = nullptr;
+    KCHECK_EQ(of(card)->state, 0); /* the driver's detach has run, and does not run again */
+    KCHECK(!device_is_enabled(card));
+    KCHECK_EQ(device_find_by_xname("tcard2"), card);
+    KCHECK_EQ(device_lookup(&card_cd, 2), nullptr);
+    KCHECK_EQ(device_lookup_acquire(&card_cd, 2), nullptr);
+    KCHECK_EQ(device_unit(plug(bus, 1)), 3);
+    KCHECK_EQ(config_detach(bus, DETACH_QUIET), 0);
+}
+
+/* Entries for certain slots, each for one card at a time. */
+KTEST(a_slot_may_have_an_entry_of_its_own)
+{
+    static constexpr int third[] = {3}, fourth[] = {4}, fifth[] = {5};
+    static constinit cfdata entries[] = {
+        {"tcard", "tcard", 7, FSTATE_NOTFOUND, third, 0, &in_slot},
+        {"tcard", "tcard", 7, FSTATE_NOTFOUND, fourth, 0, &in_slot}, /* wherever it is */
+        {"tcard", "tcard", 8, FSTATE_DNOTFOUND, fifth, 0, &in_slot},
+        {},
+    };
+    drivers_present drivers;
+    device *bus = new_bus();
+
+    KCHECK_EQ(config_cfdata_attach(entries, false), 0);
+    for (int slot : {3, 4}) {
+        KCHECK_EQ(device_unit(plug(bus, 0)), 2);
+        KCHECK_EQ(device_unit(plug(bus, slot)), 7);
+        for (int other = 3; other <= 5; other++)
+            KCHECK_EQ(device_unit(plug(bus, other)), other);
+        KCHECK_EQ(config_detach_children(bus, DETACH_QUIET), 0);
+    }
+    device *own = plug(bus, 3);
+    KCHECK_EQ(device_lookup(&card_cd, 7), own);
+    plug(bus, 5);
+    KCHECK_EQ(config_cfdata_detach(entries), 0); /* with the devices that it brought */
+    KCHECK_EQ(device_lookup(&card_cd, 7), nullptr);
+    KCHECK(device_lookup(&card_cd, 2) != nullptr);
+    KCHECK_EQ(config_cfdata_detach(entries), EINVAL);
+    KCHECK_EQ(config_detach(bus, DETACH_QUIET), 0);
+}
+
+static constinit bool parent_is_ready = false;
+static constinit int configured = 0;
+
+KTEST(configuration_waits_for_what_it_needs)
+{
+    drivers_present drivers;
+
+    const bool mounted = std::exchange(root_is_mounted, false);
+    parent_is_ready = false;
+    configured = 0;
+    on_attach = [](device *self) {
+        if (device_is_a(self, "tbus")) {
+            plug(self, 0);
+            plug(self, 1);
+            KCHECK_EQ(configured, 0);
+            parent_is_ready = true;
+            return;
+        }
+        config_defer(self, [](device *) {
+            KCHECK(parent_is_ready);
+            configured++;
+        });
+        config_mountroot(self, [](device *card) {
+            KCHECK_EQ(of(card)->slot, 1);
+            configured++;
+        });
+    };
+    device *bus = new_bus();
+    KCHECK_EQ(configured, 2);
+    /* One card goes before there is a root. */
+    KCHECK_EQ(config_detach(device_lookup(&card_cd, 2), DETACH_QUIET), 0);
+    config_deferred(bus);
+    KCHECK_EQ(configured, 3);
+    config_deferred(bus);
+    KCHECK_EQ(configured, 3);
+    root_is_mounted = mounted;
+
+    /* Start-up is over: at once, and until there is nothing left to do. */
+    KCHECK_EQ(config_finalize_register(bus, [](device *) { return int{++configured < 10}; }), 0);
+    KCHECK_EQ(configured, 10);
+    on_attach = nullptr;
+    KCHECK_EQ(config_detach(bus, DETACH_QUIET), 0);
+}
+
+KTEST(whoever_asks_for_a_device_gets_it_attached)
+{
+    drivers_present drivers;
+    device *bus = new_bus();
+
+    configured = 0;
+    on_attach = [](device *) {
+        kpause("test", false, 8, nullptr);
+        configured++;
+    };
+    test_threads threads;
+    threads.start(
+        [](void *parent) {
+            plug(static_cast<device *>(parent), 0);
+            kthread_exit(0);
+        },
+        bus);
+    kpause("test", false, 2, nullptr);
+    device *card = device_lookup_acquire(&card_cd, 2);
+    KCHECK_EQ(configured, 1);
+    KREQUIRE(card != nullptr);
+    device_release(card);
+    threads.join();
+    on_attach = nullptr;
     KCHECK_EQ(config_detach(bus, DETACH_QUIET), 0);
 }
 

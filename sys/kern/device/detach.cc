@@ -44,6 +44,8 @@ void config_detach_commit(device *dev)
 
 static int ask_driver(device *dev, int flags)
 {
+    if (dev->dv_attach_failed)
+        return 0;
     bool offers = detachall || (flags & (DETACH_SHUTDOWN | DETACH_FORCE)) != DETACH_SHUTDOWN ||
                   (dev->dv_flags & DVF_DETACH_SHUTDOWN);
     if (!offers || !dev->dv_cfattach->ca_detach)
@@ -209,4 +211,13 @@ int config_deactivate(device *top)
         }
     }
     return first_error;
+}
+
+void config_attach_failed(device *dev)
+{
+    dev->dv_attach_failed = true;
+    config_deactivate(dev);
+    if (dev->dv_cfattach->ca_detach)
+        if (int error = dev->dv_cfattach->ca_detach(dev, DETACH_FORCE | DETACH_QUIET))
+            panic("%s: neither attaches nor detaches (%d)", device_xname(dev), error);
 }

@@ -53,6 +53,7 @@ struct device {
     tailq_link<device> dv_pending_list;
 
     lwp *dv_attaching;
+    bool dv_attach_failed; /* the driver has nothing to do with it any more */
     lwp *dv_detaching;
     bool dv_detach_committed; /* there is no way back */
     bool dv_detach_done;

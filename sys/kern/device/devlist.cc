@@ -4,7 +4,6 @@
 #include "kern/device/deviter.h"
 #include "lib/libkern/string.h"
 #include "libprop/prop.h"
-#include "machine/curlwp.h"
 
 constinit device_list alldevs;
 constinit std::uint64_t alldevs_gen = 1;
@@ -128,7 +127,7 @@ static device *find_unit(const cfdriver *driver, int unit)
     if (unit < 0 || unit >= driver->cd_ndevs)
         return nullptr;
     device *dev = driver->cd_devs[unit];
-    return dev && !device_is_deleted(dev) ? dev : nullptr;
+    return dev && !device_is_deleted(dev) && !dev->dv_attach_failed ? dev : nullptr;
 }
 
 device *device_lookup(cfdriver *driver, int unit)

@@ -17,6 +17,7 @@
 #include "kern/tty/tty.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
+#include <utility>
 
 static constinit kmutex device_lock = {};
 static constinit kcondvar devsw_cv = {};
@@ -325,13 +326,15 @@ static int clear_slot(switch_table<Switch> &table, const Switch *sw)
 template <class Switch>
 static void drain(switch_table<Switch> &table, int major)
 {
-    if (major < 0 || !table.references || !table.references[major])
+    if (major < 0 || !table.references)
         return;
-    localcount *references = table.references[major];
+    /* The wait gives up the lock, and then another driver may take the slot. */
+    localcount *references = std::exchange(table.references[major], nullptr);
+    if (!references)
+        return;
     localcount_drain(references, &devsw_cv, &device_lock);
     localcount_fini(references);
     kmem_delete(references);
-    table.references[major] = nullptr;
 }
 
 static void detach_locked(const bdevsw *bsw, const cdevsw *csw)

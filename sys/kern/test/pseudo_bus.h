@@ -27,6 +27,8 @@ struct softc {
 /* What the drivers do beyond the least; a test sets it before it begins. */
 using detach_function = int(device *, int flags);
 inline constinit detach_function *on_detach = nullptr;
+using attach_function = void(device *);
+inline constinit attach_function *on_attach = nullptr;
 
 inline softc *of(device *dev)
 {
@@ -56,6 +58,8 @@ inline void attach(device *parent, device *self, void *aux)
     if (parent)
         KCHECK_EQ(device_locator(self, 0), of(self)->slot);
     pmf_device_register(self, suspend, resume);
+    if (on_attach)
+        on_attach(self);
 }
 
 inline int detach(device *self, int flags)
@@ -71,9 +75,10 @@ inline int detach(device *self, int flags)
     return 0;
 }
 
-inline int match(device *, cfdata *, void *)
+/* An entry for one slot goes before those for any. */
+inline int match(device *, cfdata *cf, void *)
 {
-    return 1;
+    return cf->cf_loc && cf->cf_loc[0] != -1 ? 2 : 1;
 }
 
 inline constexpr cflocdesc slots[] = {{"slot", "-1", -1}};
@@ -114,6 +119,7 @@ public:
     {
         boothowto |= HOWTO_SILENT;
         sched_kpreempt_pri = 0;
+        on_attach = nullptr;
         on_detach = nullptr;
         KCHECK_EQ(config_init_component(drivers, attachments, table), 0);
     }

@@ -395,17 +395,11 @@ static void close_device(vnode *devvp, bool read_only)
     vput(devvp);
 }
 
-static int ffs_unmount(mount *mp, int flags)
+/* Nothing is in memory any more that has to be written. */
+static void let_go(mount *mp)
 {
     ufsmount *ump = VFSTOUFS(mp);
-    ffs_discard_finish(ump);
-    const bool forced = flags & MNT_FORCE;
-    if (int error = ffs_flushfiles(mp, forced ? int{FORCECLOSE} : 0))
-        return error;
     const bool read_only = ump->um_fs->fs_ronly;
-    if (!read_only)
-        if (int error = write_clean(ump); error && !forced)
-            return error;
     ffs_wapbl_replay_finish(mp);
     vnode *devvp = ump->um_devvp;
     if (devvp->v_type != VBAD)
@@ -414,6 +408,19 @@ static int ffs_unmount(mount *mp, int flags)
     free_mount(ump);
     mp->mnt_data = nullptr;
     mp->mnt_flag &= ~MNT_LOCAL;
+}
+
+static int ffs_unmount(mount *mp, int flags)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    ffs_discard_finish(ump);
+    const bool forced = flags & MNT_FORCE;
+    if (int error = ffs_flushfiles(mp, forced ? int{FORCECLOSE} : 0))
+        return error;
+    if (!ump->um_fs->fs_ronly)
+        if (int error = write_clean(ump); error && !forced)
+            return error;
+    let_go(mp);
     return 0;
 }
 
@@ -700,9 +707,22 @@ static int finish_mount(mount *mp)
     if (fs->fs_clean & FS_WASCLEAN)
         fs->fs_time = time_second;
     fs->fs_fmod = 0;
-    ffs_cgupdate(ump, MNT_WAIT);
+    const int error = ffs_cgupdate(ump, MNT_WAIT);
+    if (error)
+        fs->fs_fmod = 1;
     flush_disk(ump);
-    return 0;
+    return error;
+}
+
+/* The disk may still say that the volume is clean, so nothing on it may change. */
+static void stay_read_only(ufsmount *ump)
+{
+    fs *fs = ump->um_fs;
+    ffs_discard_finish(ump);
+    if (fs->fs_clean & FS_WASCLEAN)
+        fs->fs_clean = FS_ISCLEAN;
+    fs->fs_fmod = 0;
+    fs->fs_ronly = 1;
 }
 
 static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size_t *length)
@@ -731,12 +751,21 @@ static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size
         return error;
     }
     if (mp->mnt_flag & MNT_UPDATE) {
+        const bool was_read_only = VFSTOUFS(mp)->um_fs->fs_ronly;
         vrele(devvp);
-        error = update_mount(mp);
-    } else {
-        error = mount_new(mp, devvp);
+        if ((error = update_mount(mp)))
+            return error;
+        if ((error = finish_mount(mp)) && was_read_only)
+            stay_read_only(VFSTOUFS(mp));
+        return error;
     }
-    return error ? error : finish_mount(mp);
+    if ((error = mount_new(mp, devvp)))
+        return error;
+    if ((error = finish_mount(mp))) {
+        ffs_discard_finish(VFSTOUFS(mp));
+        let_go(mp);
+    }
+    return error;
 }
 
 static int ffs_mountroot()

@@ -63,7 +63,7 @@ static void com_arbus_attach(device *, device *self, void *aux)
     prop_object *prop = prop_dictionary_get(device_properties(self), "frequency");
     if (!prop) {
         aprint_error(": unable to get frequency property\n");
-        return;
+        return config_attach_failed(self);
     }
     KASSERT(prop_object_type(prop) == PROP_TYPE_NUMBER);
     sc->sc_frequency = std::uint32_t(prop_number_unsigned_value(prop));
@@ -71,11 +71,12 @@ static void com_arbus_attach(device *, device *self, void *aux)
     if (!com_is_console(aa->aa_bst, aa->aa_addr, &handle) &&
         bus_space_map(aa->aa_bst, aa->aa_addr, aa->aa_size, 0, &handle) != 0) {
         aprint_error(": can't map registers\n");
-        return;
+        return config_attach_failed(self);
     }
     com_arbus_init_regs(&sc->sc_regs, aa->aa_bst, handle, aa->aa_addr, aa->aa_size);
     com_attach_subr(sc);
-    arbus_intr_establish(aa->aa_cirq, aa->aa_mirq, comintr, sc);
+    if (!arbus_intr_establish(aa->aa_cirq, aa->aa_mirq, comintr, sc))
+        aprint_error_dev(self, "couldn't establish interrupt\n");
 }
 
 constinit cfattach com_arbus_ca = {

@@ -34,18 +34,8 @@ static int ehci_arbus_match(device *, cfdata *cf, void *aux)
 }
 
 /* False: the controller is of no use. */
-static bool start_controller(device *self, ehci_softc *sc, const arbus_attach_args *aa)
+static bool start_controller(ehci_softc *sc, const arbus_attach_args *aa)
 {
-    sc->sc_dev = self;
-    sc->sc_iot = aa->aa_bst_le;
-    sc->sc_size = aa->aa_size;
-    sc->sc_flags = EHCIF_ETTF;
-    sc->sc_bus.ub_dmatag = aa->aa_dmat;
-    sc->sc_vendor_init = ehci_arbus_init;
-    if (int error = bus_space_map(aa->aa_bst, aa->aa_addr, aa->aa_size, 0, &sc->sc_ioh)) {
-        aprint_error(": failed to map registers: %d\n", error);
-        return false;
-    }
     soc_register(USB_CONFIG) = USB_CONFIG_HOST;
     delay(1000);
 
@@ -61,10 +51,10 @@ static bool start_controller(device *self, ehci_softc *sc, const arbus_attach_ar
     ehci_write(sc, EHCI_USBINTR, 0);
     void *ih = arbus_intr_establish(aa->aa_cirq, aa->aa_mirq, ehci_intr, sc);
     if (!ih)
-        panic("%s: couldn't establish interrupt", device_xname(self));
+        panic("%s: couldn't establish interrupt", device_xname(sc->sc_dev));
     sc->sc_ncomp = 0;
     if (int error = ehci_init(sc)) {
-        aprint_error("%s: init failed, error=%d\n", device_xname(self), error);
+        aprint_error("%s: init failed, error=%d\n", device_xname(sc->sc_dev), error);
         arbus_intr_disestablish(ih);
         return false;
     }
@@ -74,9 +64,21 @@ static bool start_controller(device *self, ehci_softc *sc, const arbus_attach_ar
 static void ehci_arbus_attach(device *, device *self, void *aux)
 {
     auto *sc = static_cast<ehci_softc *>(device_private(self));
-    if (!start_controller(self, sc, static_cast<const arbus_attach_args *>(aux))) {
-        config_deactivate(self);
-        return;
+    const auto *aa = static_cast<const arbus_attach_args *>(aux);
+
+    sc->sc_dev = self;
+    sc->sc_iot = aa->aa_bst_le;
+    sc->sc_size = aa->aa_size;
+    sc->sc_flags = EHCIF_ETTF;
+    sc->sc_bus.ub_dmatag = aa->aa_dmat;
+    sc->sc_vendor_init = ehci_arbus_init;
+    if (int error = bus_space_map(aa->aa_bst, aa->aa_addr, aa->aa_size, 0, &sc->sc_ioh)) {
+        aprint_error(": failed to map registers: %d\n", error);
+        return config_attach_failed(self);
+    }
+    if (!start_controller(sc, aa)) {
+        bus_space_unmap(aa->aa_bst, sc->sc_ioh, aa->aa_size);
+        return config_attach_failed(self);
     }
     pmf_device_register1(self, ehci_suspend, ehci_resume, ehci_shutdown);
     sc->sc_child = config_found(self, &sc->sc_bus, usbctlprint, nullptr);

@@ -58,8 +58,10 @@ static void wdog_attach(device *, device *self, void *)
     sc->sc_smw.smw_setmode = wdog_setmode;
     sc->sc_smw.smw_tickle = wdog_tickle;
     sc->sc_smw.smw_period = DEFAULT_PERIOD;
-    if (sysmon_wdog_register(&sc->sc_smw) != 0)
+    if (sysmon_wdog_register(&sc->sc_smw) != 0) {
         aprint_error_dev(self, "unable to register with sysmon\n");
+        config_attach_failed(self);
+    }
 }
 
 constinit cfattach wdog_ca = {

@@ -19,6 +19,7 @@
 #include "kern/thread/kthread.h"
 #include "kern/time/ticks.h"
 #include "machine/machdep.h"
+#include <utility>
 
 static constexpr int USB_EXPLORE_INTERVAL = 60; /* seconds */
 
@@ -224,13 +225,11 @@ static void usb_doattach(device *self)
 
     if (usbd_status err = attach_root_hub(self, sc)) {
         aprint_error("%s: root hub problem, error=%s\n", device_xname(self), usbd_errstr(err));
-        config_deactivate(self);
-        return;
+        return config_attach_failed(self);
     }
     if (!bus->ub_roothub) {
         aprint_error("%s: root device is not a hub\n", device_xname(self));
-        config_deactivate(self);
-        return;
+        return config_attach_failed(self);
     }
 
     config_pending_incr(self);
@@ -265,16 +264,14 @@ static void usb_attach(device *, device *self, void *aux)
     aprint_normal(": USB revision %s", usbrev_str[bus->ub_revision]);
     if (bus->ub_revision < USBREV_1_0 || bus->ub_revision > USBREV_3_1) {
         aprint_error(", not supported\n");
-        config_deactivate(self);
-        return;
+        return config_attach_failed(self);
     }
     aprint_normal("\n");
 
     bus->ub_soft = softint_establish(SOFTINT_NET | SOFTINT_MPSAFE, usb_soft_intr, bus);
     if (!bus->ub_soft) {
         aprint_error("%s: can't register softintr\n", device_xname(self));
-        config_deactivate(self);
-        return;
+        return config_attach_failed(self);
     }
     bus->ub_methods->ubm_getlock(bus, &bus->ub_lock);
     KASSERT_TEXT(bus->ub_lock != nullptr, "sc->sc_bus->ub_lock != NULL");
@@ -304,9 +301,8 @@ static int usb_detach(device *self, int flags)
             cv_timedwait(&bus->ub_needsexplore_cv, bus->ub_lock, USB_EXPLORE_INTERVAL * hz);
         }
     }
-    if (bus->ub_soft) {
-        softint_disestablish(bus->ub_soft);
-        bus->ub_soft = nullptr;
+    if (void *soft = std::exchange(bus->ub_soft, nullptr)) {
+        softint_disestablish(soft);
         usbd_add_bus_event(USBEV_BUS_DETACH, self);
     }
     cv_destroy(&bus->ub_needsexplore_cv);

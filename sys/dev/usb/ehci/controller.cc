@@ -5,6 +5,7 @@
 #include "kern/print/printf.h"
 #include "kern/sched/softint.h"
 #include "lib/libkern/string.h"
+#include <utility>
 
 static constexpr std::uint8_t XFER_FREE = 0x46;
 static constexpr bus_addr_t FOUR_GIB = bus_addr_t{1} << 32;
@@ -199,13 +200,17 @@ static void setup_bus(ehci_softc *sc)
         aprint_debug_dev(sc->sc_dev, "Using DMA subregion for control data structures\n");
 }
 
-/* A controller that still runs must not be reset. */
+void ehci_halt(ehci_softc *sc)
+{
+    ehci_write(sc, EHCI_USBINTR, 0);
+    ehci_write(sc, EHCI_USBCMD, 0);
+    ehci_wait_status(sc, EHCI_STS_HCH, EHCI_STS_HCH); /* only then it may be reset */
+    ehci_write(sc, EHCI_USBCMD, EHCI_CMD_HCRESET);
+}
+
 static int reset_controller(ehci_softc *sc)
 {
-    ehci_write(sc, EHCI_USBCMD, 0);
-    usb_delay_ms(&sc->sc_bus, 1);
-    ehci_wait_status(sc, EHCI_STS_HCH, EHCI_STS_HCH);
-    ehci_write(sc, EHCI_USBCMD, EHCI_CMD_HCRESET);
+    ehci_halt(sc);
     for (int ms = 0; ms < 100; ms++) {
         usb_delay_ms(&sc->sc_bus, 1);
         if (!(ehci_read(sc, EHCI_USBCMD) & EHCI_CMD_HCRESET)) {
@@ -324,22 +329,37 @@ static int start_controller(ehci_softc *sc)
     return 0;
 }
 
-static void undo_init(ehci_softc *sc)
+static void free_schedules(ehci_softc *sc)
 {
-    if (sc->sc_flist) {
+    {
         mutex_guard guard(sc->sc_lock);
         for (ehci_soft_qh *&sqh : sc->sc_islots)
-            if (sqh)
-                ehci_free_sqh(sc, sqh);
-        if (sc->sc_async_head)
-            ehci_free_sqh(sc, sc->sc_async_head);
-        if (sc->sc_rest)
-            ehci_free_sqtd(sc, sc->sc_rest);
-        usb_freemem(&sc->sc_fldma);
+            if (ehci_soft_qh *node = std::exchange(sqh, nullptr))
+                ehci_free_sqh(sc, node);
+        if (ehci_soft_qh *head = std::exchange(sc->sc_async_head, nullptr))
+            ehci_free_sqh(sc, head);
+        if (ehci_soft_qtd *rest = std::exchange(sc->sc_rest, nullptr))
+            ehci_free_sqtd(sc, rest);
     }
+    ehci_free_pools(sc);
+    if (std::exchange(sc->sc_flist, nullptr))
+        usb_freemem(&sc->sc_fldma);
+}
+
+void ehci_release(ehci_softc *sc)
+{
+    ehci_halt(sc);
+    free_schedules(sc);
     softint_disestablish(sc->sc_doorbell_si);
     softint_disestablish(sc->sc_pcd_si);
+    callout_halt(&sc->sc_tmo_intrlist, nullptr);
     callout_destroy(&sc->sc_tmo_intrlist);
+    if (sc->sc_ncomp > 0) {
+        callout_halt(&sc->sc_compcallout, nullptr);
+        callout_destroy(&sc->sc_compcallout);
+        cv_destroy(&sc->sc_compcv);
+        mutex_destroy(&sc->sc_complock);
+    }
     pool_cache_destroy(sc->sc_xferpool);
     cv_destroy(&sc->sc_doorbell);
     mutex_destroy(&sc->sc_rhlock);
@@ -374,6 +394,6 @@ int ehci_init(ehci_softc *sc)
     if (!error)
         error = start_controller(sc);
     if (error)
-        undo_init(sc);
+        ehci_release(sc);
     return error;
 }

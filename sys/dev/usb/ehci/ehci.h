@@ -142,6 +142,10 @@ extern const usbd_pipe_methods ehci_root_intr_methods, ehci_device_ctrl_methods,
 
 bool ehci_wait_status(ehci_softc *, std::uint32_t bits, std::uint32_t wanted); /* up to 100 ms */
 bool ehci_has_halted(ehci_softc *);
+void ehci_halt(ehci_softc *); /* and forget all: it touches no memory any more */
+
+/* Halts the controller and gives back what ehci_init() took, as far as that got. */
+void ehci_release(ehci_softc *);
 
 /*
  * Wait, with `sc_lock`, until the controller knows nothing of a queue head that was unlinked: from
@@ -156,6 +160,7 @@ ehci_soft_qh *ehci_alloc_sqh(ehci_softc *);
 ehci_soft_qtd *ehci_alloc_sqtd(ehci_softc *);
 void ehci_free_sqh(ehci_softc *, ehci_soft_qh *); /* with `sc_lock`, like the next */
 void ehci_free_sqtd(ehci_softc *, ehci_soft_qtd *);
+void ehci_free_pools(ehci_softc *); /* when all descriptors are back */
 
 void ehci_add_qh(ehci_soft_qh *, ehci_soft_qh *after);
 void ehci_remove_qh(ehci_softc *, ehci_soft_qh *, ehci_soft_qh *head); /* and wait */

@@ -1,5 +1,4 @@
-/* Queue heads and transfer descriptors. They come from uncached memory, which is never given back.
- */
+/* Queue heads and transfer descriptors, in uncached memory that goes only with the controller. */
 #include "dev/usb/ehci/ehci.h"
 #include "lib/libkern/string.h"
 
@@ -86,4 +85,27 @@ void ehci_free_sqtd(ehci_softc *sc, ehci_soft_qtd *sqtd)
 {
     KASSERT(mutex_owned(&sc->sc_lock));
     put(sc->sc_freeqtds, sqtd);
+}
+
+/* The first descriptor of each chunk stands for all of it. */
+template <class Descriptor>
+static void free_chunks(Descriptor *&pool)
+{
+    Descriptor *firsts = nullptr;
+    while (Descriptor *descriptor = pool) {
+        pool = next_free(descriptor);
+        if (descriptor->offs == 0)
+            put(firsts, descriptor);
+    }
+    while (Descriptor *first = firsts) {
+        firsts = next_free(first);
+        usb_dma chunk = first->dma;
+        usb_freemem(&chunk);
+    }
+}
+
+void ehci_free_pools(ehci_softc *sc)
+{
+    free_chunks(sc->sc_freeqhs);
+    free_chunks(sc->sc_freeqtds);
 }

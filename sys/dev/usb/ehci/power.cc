@@ -2,7 +2,6 @@
 #include "abi/errno.h"
 #include "dev/usb/ehci/ehci.h"
 #include "kern/print/printf.h"
-#include "kern/sched/softint.h"
 
 static constexpr std::uint32_t SCHEDULES = EHCI_CMD_ASE | EHCI_CMD_PSE;
 
@@ -70,9 +69,7 @@ bool ehci_shutdown(device *dev, int)
 {
     ehci_softc *sc = softc_of(dev);
     mutex_guard guard(sc->sc_rhlock);
-    ehci_write(sc, EHCI_USBCMD, 0);
-    ehci_wait_status(sc, EHCI_STS_HCH, EHCI_STS_HCH);
-    ehci_write(sc, EHCI_USBCMD, EHCI_CMD_HCRESET);
+    ehci_halt(sc);
     return true;
 }
 
@@ -98,21 +95,11 @@ int ehci_detach(ehci_softc *sc, int flags)
             return error;
 
     if (sc->sc_ncomp > 0) {
-        mutex_enter(&sc->sc_complock);
+        mutex_guard guard(sc->sc_complock);
         while (sc->sc_comp_state == CO_SCHED)
             cv_wait(&sc->sc_compcv, &sc->sc_complock);
-        mutex_exit(&sc->sc_complock);
-        callout_halt(&sc->sc_compcallout, nullptr);
-        callout_destroy(&sc->sc_compcallout);
-        cv_destroy(&sc->sc_compcv);
-        mutex_destroy(&sc->sc_complock);
     }
-    callout_halt(&sc->sc_tmo_intrlist, nullptr);
-    callout_destroy(&sc->sc_tmo_intrlist);
-    softint_disestablish(sc->sc_doorbell_si);
-    softint_disestablish(sc->sc_pcd_si);
-    cv_destroy(&sc->sc_doorbell);
-    pool_cache_destroy(sc->sc_xferpool);
     ehci_write(sc, EHCI_CONFIGFLAG, 0);
+    ehci_release(sc);
     return 0;
 }

@@ -351,7 +351,7 @@ static void uhub_attach(device *parent, device *self, void *aux)
     }
     if (!start_hub(sc)) {
         config_pending_decr(self);
-        return;
+        return config_attach_failed(self);
     }
     sc->sc_first_explore = true;
     sc->sc_running = true;

@@ -282,16 +282,11 @@ static void umass_attach(device *, device *self, void *aux)
 
     const umass_quirk *quirk =
         umass_lookup(std::uint16_t(uiaa->uiaa_vendor), std::uint16_t(uiaa->uiaa_product));
-    if (!choose_protocols(sc, quirk) || !find_endpoints(sc) || !ask_for_units(sc)) {
-        config_deactivate(self);
-        return;
-    }
-    if (!open_pipes(sc) || !create_xfers(sc) || !attach_bus(sc)) {
-        umass_disco(sc);
-        config_deactivate(self);
-        return;
-    }
+    if (!choose_protocols(sc, quirk) || !find_endpoints(sc) || !ask_for_units(sc) ||
+        !open_pipes(sc) || !create_xfers(sc) || !attach_bus(sc))
+        return config_attach_failed(self);
     usbd_add_drv_event(USBEV_DRIVER_ATTACH, sc->sc_udev, self);
+    sc->sc_announced = true;
     if (!pmf_device_register(self, nullptr, nullptr))
         aprint_error_dev(self, "couldn't establish power handler\n");
 }
@@ -314,7 +309,7 @@ static int umass_detach(device *self, int flags)
         if (int error = umass_scsi_detach(sc, flags))
             return error;
     umass_disco(sc);
-    if (sc->sc_udev)
+    if (sc->sc_announced)
         usbd_add_drv_event(USBEV_DRIVER_DETACH, sc->sc_udev, self);
     mutex_destroy(&sc->sc_lock);
     return 0;

@@ -155,7 +155,8 @@ struct umass_softc {
     unsigned sc_busquirks;
     std::uint8_t sc_maxlun;
     volatile bool sc_dying;
-    bool sc_sense; /* the command asks for sense data */
+    bool sc_announced; /* by an event, which another one follows */
+    bool sc_sense;     /* the command asks for sense data */
 
     umass_bbb_cbw cbw;
     umass_bbb_csw csw;
