@@ -55,6 +55,8 @@ int ffs_read(vop_read_args *ap)
         return ffs_bufrd(vp, uio);
     if (std::uint64_t(uio->uio_offset) > ip->i_ump->um_maxfilesize)
         return EFBIG;
+    if (uio->uio_resid == 0)
+        return 0;
     const int advice = ap->a_ioflag & IO_ADV_MASK;
     int error = 0;
     while (uio->uio_resid > 0 && std::uint64_t(uio->uio_offset) < ip->i_din.size && error == 0) {
