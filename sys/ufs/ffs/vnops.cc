@@ -1,6 +1,5 @@
 /* The operations of a volume's files, and how a file is written back whole. */
 #include "ufs/ufs/vnops.h"
-#include "abi/disk.h"
 #include "abi/errno.h"
 #include "kern/auth/cred.h"
 #include "kern/base/assert.h"
@@ -10,13 +9,6 @@
 #include "ufs/ufs/bmap.h"
 #include "ufs/ufs/directory.h"
 #include "ufs/ufs/lifecycle.h"
-
-static int flush_disk_cache(inode *ip)
-{
-    int force = 1;
-    VOP_IOCTL(ip->i_ump->um_devvp, DIO_SYNCCACHE, &force, FWRITE, FSCRED);
-    return 0;
-}
 
 /* The inode's record goes into the journal, and the journal to the disk; or only the record. */
 static int write_inode(vnode *vp, int flags)
@@ -45,7 +37,7 @@ static int ffs_full_fsync(vnode *vp, int flags)
         return error;
     if (int error = write_inode(vp, flags))
         return error;
-    return flags & FSYNC_CACHE ? flush_disk_cache(VTOI(vp)) : 0;
+    return flags & FSYNC_CACHE ? ffs_flush_disk(VTOI(vp)->i_ump->um_devvp) : 0;
 }
 
 /* A part of a file, and of what leads to it. */
