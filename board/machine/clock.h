@@ -52,8 +52,7 @@ public:
     /* The moment of the first event; the processor runs freely up to it. */
     cycles next_event() const { return first_ ? first_->when_ : never; }
 
-    /* Queue an event, or move it when it is queued already. Same moment: first come, first served.
-     */
+    /* Queue an event, or move it when it is queued. Same moment: first come, first served. */
     void at(cycles when, event &e);
     void after(cycles delay, event &e) { at(now_ + delay, e); }
     void cancel(event &e);

@@ -3,7 +3,6 @@
 #include "kern/base/system.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
-#include "machine/curlwp.h"
 #include "machine/physical.h"
 #include "uvm/map/km.h"
 #include "uvm/uio.h"

@@ -19,6 +19,10 @@ int copyout(const void *kernel, user_ptr<void>, std::size_t length);
 int copyin_now(user_ptr<const void>, void *kernel, std::size_t length);
 int copyout_now(const void *kernel, user_ptr<void>, std::size_t length);
 
+/* And for the data of files: the quickest where it is some KiB. */
+int copyin_file_now(user_ptr<const void>, void *kernel, std::size_t length);
+int copyout_file_now(const void *kernel, user_ptr<void>, std::size_t length);
+
 /* With the terminating NUL counted in *done. ENAMETOOLONG when none lies within the maximum. */
 int copyinstr(user_ptr<const char>, void *kernel, std::size_t maximum, std::size_t *done);
 int copyoutstr(const void *kernel, user_ptr<char>, std::size_t maximum, std::size_t *done);

@@ -1,5 +1,4 @@
 #include "abi/errno.h"
-#include "kern/process/pidtable.h"
 #include "kern/test/processes.h"
 #include "kern/test/user_memory.h"
 #include "kern/thread/head.h"

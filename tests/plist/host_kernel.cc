@@ -88,6 +88,10 @@ void rw_enter(krwlock *lock, krw_t operation)
     KASSERT(operation == RW_READER || lock->rw_owner == 0);
     lock->rw_owner = lock->rw_owner + 1;
 }
+void rw_enter_writer(krwlock *lock)
+{
+    rw_enter(lock, RW_WRITER);
+}
 
 void rw_exit(krwlock *lock)
 {

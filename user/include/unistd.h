@@ -15,6 +15,8 @@ int dup2(int fd, int to);
 off_t lseek(int fd, off_t, int whence);
 int fsync(int fd);
 int fdatasync(int fd);
+enum { FDATASYNC = 0x10, FFILESYNC = 0x20, FDISKSYNC = 0x40 };
+int fsync_range(int fd, int what, off_t start, off_t length);
 ssize_t pread(int fd, void *, std::size_t, off_t);
 ssize_t pwrite(int fd, const void *, std::size_t, off_t);
 int ftruncate(int fd, off_t);

@@ -12,8 +12,7 @@
 #include <time.h>
 #include <unistd.h>
 
-/* Anew for each shell: when the one before ended, its terminal was taken from all who had it open.
- */
+/* Anew for each shell: when the last one ended, its terminal was taken from all who had it open. */
 static void open_console()
 {
     for (int fd = 0; fd <= 2; fd++)

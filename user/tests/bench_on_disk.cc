@@ -12,6 +12,13 @@ static int measure_files()
         CHECK(write(fd, buffer, sizeof(buffer)) == sizeof(buffer));
     auto at_start = [fd] { lseek(fd, 0, SEEK_SET); };
     measure("lseek", 500, [&](int) { at_start(); });
+    measure("read a byte", 1000, [&](int) { read(fd, buffer, 1); });
+    at_start();
+    measure("write a byte", 1000, [&](int) { write(fd, buffer, 1); });
+    at_start();
+    measure("read 512 bytes", 100, [&](int) { read(fd, buffer, 512); });
+    at_start();
+    measure("write 512 bytes", 100, [&](int) { write(fd, buffer, 512); });
     measure("read 4 KiB", 500, [&](int i) {
         if (i % 16 == 0)
             at_start();
@@ -25,6 +32,10 @@ static int measure_files()
     measure("lseek and read 64 KiB", 100, [&](int) {
         at_start();
         read(fd, buffer, sizeof(buffer));
+    });
+    measure("lseek and write 64 KiB", 100, [&](int) {
+        at_start();
+        write(fd, buffer, sizeof(buffer));
     });
     close(fd);
     measure("create, close and remove a file", 200, [](int) {

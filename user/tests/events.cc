@@ -2,6 +2,7 @@
 #include "check.h"
 #include <errno.h>
 #include <fcntl.h>
+#include <initializer_list>
 #include <poll.h>
 #include <signal.h>
 #include <sys/event.h>
@@ -270,11 +271,13 @@ static void processes_and_signals()
     CHECK(change(queue, {unsigned(child), EVFILT_PROC, EV_DELETE}) == ENOENT);
     waitpid(child, nullptr, 0);
 
-    signal(SIGUSR1, SIG_IGN);
     CHECK(change(queue, {SIGUSR1, EVFILT_SIGNAL, EV_ADD}) == 0);
-    kill(getpid(), SIGUSR1);
-    kill(getpid(), SIGUSR1);
-    CHECK(next_event(queue).data == 2 && count_events(queue) == 0);
+    for (auto handler : {SIG_IGN, +[](int) {}}) {
+        signal(SIGUSR1, handler);
+        kill(getpid(), SIGUSR1);
+        kill(getpid(), SIGUSR1);
+        CHECK(next_event(queue).data == 2 && count_events(queue) == 0);
+    }
 
     /* Nobody may watch what belongs to others. */
     const pid_t user = fork();

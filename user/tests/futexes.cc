@@ -464,6 +464,22 @@ static void shared_memory()
     CHECK(munmap(word, 8192) == 0);
 }
 
+/* A process that forks writes to copies of its pages from then on. Its threads are still found. */
+static void wait_across_a_fork()
+{
+    start_waiters(2, FUTEX_WAIT);
+    const pid_t pid = fork();
+    if (pid == 0)
+        for (;;)
+            pause();
+    store(words[0], 1);
+    CHECK(futex(words, FUTEX_WAKE, 1) == 1);
+    kill(pid, SIGKILL);
+    CHECK(waitpid(pid, nullptr, 0) == pid);
+    CHECK(futex(words, FUTEX_WAKE, INT_MAX) == 1);
+    join_waiters(2);
+}
+
 int main()
 {
     refusals();
@@ -473,6 +489,7 @@ int main()
     signals();
     dead_owners();
     shared_memory();
+    wait_across_a_fork();
     locks_under_contention();
     return failed_checks;
 }

@@ -275,18 +275,19 @@ static void clobber(int)
 /* A signal in the middle of a computation leaves no trace in it. */
 static void keep_registers()
 {
-    unsigned t1, t9, hi, lo;
+    unsigned t1, t9, hi, lo, failed;
     const unsigned self = getpid();
 
     signal(SIGUSR1, clobber);
     register unsigned v0 asm("$2") = SYS_kill;
     register unsigned a0 asm("$4") = self, a1 asm("$5") = SIGUSR1;
-    asm volatile("li $9, 11; li $25, 12; li $10, 13; mthi $10; li $10, 14; mtlo $10\n syscall\n"
-                 "move %0, $9; move %1, $25; mfhi %2; mflo %3"
-                 : "=&r"(t1), "=&r"(t9), "=&r"(hi), "=&r"(lo), "+r"(v0)
+    asm volatile("li $9, 11; li $25, 12; li $10, 13; mthi $10; li $10, 14; mtlo $10\n"
+                 "li $7, 15; syscall\n"
+                 "move %0, $9; move %1, $25; mfhi %2; mflo %3; move %4, $7"
+                 : "=&r"(t1), "=&r"(t9), "=&r"(hi), "=&r"(lo), "=&r"(failed), "+r"(v0)
                  : "r"(a0), "r"(a1)
                  : "$3", "$7", "$8", "$9", "$10", "$25", "hi", "lo", "memory");
-    CHECK(t1 == 11 && t9 == 12 && hi == 13 && lo == 14);
+    CHECK(t1 == 11 && t9 == 12 && hi == 13 && lo == 14 && failed == 0 && v0 == 0);
 }
 
 /* A context may ask for any mode; the program stays in its own. */

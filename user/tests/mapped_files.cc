@@ -1,5 +1,4 @@
-/* A file that several processes write through memory and by calls, and cut, against a byte model.
- */
+/* A file that processes write through memory and by calls, and cut, against a byte model. */
 #include "check.h"
 #include "children.h"
 #include <fcntl.h>

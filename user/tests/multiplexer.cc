@@ -52,8 +52,7 @@ static void masters_by_opening()
     CHECK(close(master) == 0);
 }
 
-/* Typing for somebody else is for the superuser, and for who reads the terminal that he controls.
- */
+/* Typing for others is for the superuser, and for who reads the terminal that he controls. */
 static void simulated_input()
 {
     const int master = open("/dev/ptmx", O_RDWR);

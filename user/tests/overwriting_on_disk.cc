@@ -75,6 +75,11 @@ static void note_the_times()
     CHECK(futimens(fd, old) == 0);
     CHECK(write_at(0, 100) == 100);
     CHECK(status().st_mtim.tv_sec != 1000 && status().st_atim.tv_sec == 1000);
+    CHECK(read(fd, data, 0) == 0 && status().st_atim.tv_sec == 1000);
+    CHECK(read(fd, data, 100) == 100 && status().st_atim.tv_sec != 1000);
+
+    /* Now the buffer, too, is there and the program's own. */
+    CHECK(futimens(fd, old) == 0 && status().st_atim.tv_sec == 1000);
     CHECK(read(fd, data, 100) == 100 && status().st_atim.tv_sec != 1000);
 }
 

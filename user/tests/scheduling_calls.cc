@@ -84,6 +84,37 @@ static void ceilings()
     CHECK(set(self, SCHED_OTHER, -1) == 0);
 }
 
+static thread urgent;
+static int turns;
+
+static void take_turns(int)
+{
+    for (int i = 0; i < 3; i++) {
+        thread_call(SYS_park, 3, 0, nullptr, 0, nullptr, nullptr);
+        store(turns, i + 1);
+    }
+}
+
+/* A ceiling keeps away those below it, who then come at once. */
+static void under_a_ceiling()
+{
+    const lwpid_t self = thread_call(SYS__lwp_self);
+
+    CHECK(start_thread(&urgent, take_turns, 0) == 0);
+    CHECK(set(self, SCHED_FIFO, 5) == 0 && set(urgent.id, SCHED_FIFO, 10) == 0);
+    sleep_milliseconds(20);
+    for (int i = 0; i < 3; i++) {
+        const int ceiling = i == 1 ? 7 : 20;
+        CHECK(protect(ceiling) == 0);
+        CHECK(thread_call(SYS__lwp_unpark, urgent.id, nullptr) == 0);
+        CHECK(load(turns) == i + (ceiling < 10));
+        CHECK(protect(-1) == 0);
+        CHECK(load(turns) == i + 1);
+    }
+    CHECK(join_thread(&urgent) == 0);
+    CHECK(set(self, SCHED_OTHER, -1) == 0);
+}
+
 static int set_affinity(lwpid_t lid, unsigned cpus, pid_t pid = 0)
 {
     return thread_call(SYS__sched_setaffinity, pid, lid, sizeof(cpus), &cpus);
@@ -285,6 +316,7 @@ int main()
     CHECK(start_thread(&other, wait_for_end, 0) == 0);
     parameters();
     ceilings();
+    under_a_ceiling();
     affinities();
     processor_sets();
     CHECK(read_number(nullptr, "posix_sched") == 200112);

@@ -272,6 +272,24 @@ static void wait_for_signals()
     }
 }
 
+/* Who is to go on need not stop any more. */
+static void continue_before_a_stop()
+{
+    sigset_t set, old;
+
+    handle(SIGTSTP, note_signal);
+    handle(SIGCONT, note_signal);
+    sigemptyset(&set);
+    sigaddset(&set, SIGTSTP);
+    CHECK(sigprocmask(SIG_BLOCK, &set, &old) == 0);
+    const int before = caught;
+    CHECK(kill(getpid(), SIGTSTP) == 0 && kill(getpid(), SIGCONT) == 0);
+    CHECK(sigprocmask(SIG_SETMASK, &old, nullptr) == 0);
+    CHECK(caught == before + 1 && last_signal == SIGCONT);
+    set_default(SIGTSTP);
+    set_default(SIGCONT);
+}
+
 /* The mask of a wait ends with it, also when the process is stopped before it sees the result. */
 static void stop_after_a_wait()
 {
@@ -335,6 +353,7 @@ int main()
     catch_and_block();
     wait_for_signals();
     exchange_stacks();
+    continue_before_a_stop();
     stop_after_a_wait();
     fatal_signals();
     survive_overrun();

@@ -124,6 +124,27 @@ static void try_crowd()
     }
 }
 
+/* A file that ends in a hole from now on gives space back, and needs none. */
+static void try_cut_when_full()
+{
+    constexpr off_t end = 1000001;
+    const int sparse = open("sparse", O_RDWR | O_CREAT, 0644);
+    CHECK(pwrite(sparse, data, sizeof(data), 2 * end) == sizeof(data));
+    const int full = open("full", O_RDWR | O_CREAT, 0644);
+    for (int size = sizeof(data); size >= 512; size /= 2)
+        while (write(full, data, size) == size)
+            ;
+    CHECK(errno == ENOSPC);
+    CHECK(ftruncate(sparse, end) == 0);
+    CHECK(write(full, data, sizeof(data) / 2) == sizeof(data) / 2);
+    CHECK(unlink("full") == 0);
+    CHECK(close(full) == 0);
+    CHECK(ftruncate(sparse, 2 * end + 1) == 0);
+    CHECK(has(sparse, end - 1, '\0') && has(sparse, end, '\0') && has(sparse, 2 * end, '\0'));
+    CHECK(close(sparse) == 0);
+    CHECK(unlink("sparse") == 0);
+}
+
 static int update(int flags)
 {
     ufs_mount_args args = {};
@@ -156,6 +177,7 @@ static int volume_limits()
 {
     try_levels();
     try_crowd();
+    try_cut_when_full();
     try_updates();
 
     /* Files that are open, one of them removed, when the volume goes. */

@@ -28,6 +28,7 @@ static constexpr int KEPT = 6;
 static constexpr int PIECE = 64 * 1024;
 static char data[PIECE];
 static int errors, wrong;
+static int work, store; /* the disks */
 
 static bool worked(int result)
 {
@@ -61,6 +62,12 @@ private:
     char text_[80];
 };
 
+/* Not only in the disk's cache, which it loses when somebody pulls it out. */
+static bool sync_file(int fd)
+{
+    return worked(fsync_range(fd, FFILESYNC | FDISKSYNC, 0, 0));
+}
+
 /* True when all of it is on the disk. */
 static bool write_file(const char *name, int file, unsigned size, unsigned from = 0)
 {
@@ -76,7 +83,7 @@ static bool write_file(const char *name, int file, unsigned size, unsigned from 
         good = worked(write(fd, data, count));
         at += count;
     }
-    good = worked(fsync(fd)) && good;
+    good = sync_file(fd) && good;
     close(fd);
     return good;
 }
@@ -84,7 +91,7 @@ static bool write_file(const char *name, int file, unsigned size, unsigned from 
 static bool shorten(const char *name, off_t size)
 {
     const int fd = open(name, O_RDWR);
-    const bool good = worked(fd) && worked(ftruncate(fd, size)) && worked(fsync(fd));
+    const bool good = worked(fd) && worked(ftruncate(fd, size)) && sync_file(fd);
     close(fd);
     return good;
 }
@@ -127,6 +134,31 @@ static void verify_kept()
 {
     for (int i = 0; i < KEPT; i++)
         verify(path("kept/", 'f', i), i, i * i * i * 997);
+}
+
+static int open_disk(int unit)
+{
+    const char name[] = {'r', char('0' + unit), '\0'};
+    constexpr unsigned SD = 8, WHOLE_DISK = 2;
+    mknod(name, S_IFCHR | 0600, SD << 8 | (unit * MAXPARTITIONS + WHOLE_DISK));
+    return open(name, O_RDWR);
+}
+
+static off_t size_of(int disk)
+{
+    off_t size;
+    return ioctl(disk, DIO_GETMEDIASIZE, &size) == 0 ? size : 0;
+}
+
+/* Somebody may have pulled the first disk out, and puts it back. */
+static void wait_for_disk()
+{
+    if (size_of(work))
+        return;
+    print("plug it in");
+    close(work);
+    for (const timespec moment = {0, 100000000}; (work = open_disk(0)) < 0;)
+        nanosleep(&moment, nullptr);
 }
 
 static bool mount_it(int flags)
@@ -190,6 +222,15 @@ static void use_file(const char *path)
 /* The damage may have made the tree endless. */
 static int names_left;
 
+/* The next name, which the folder may not be able to tell. */
+static dirent *next_entry(DIR *folder)
+{
+    errno = 0;
+    dirent *entry = readdir(folder);
+    worked(errno ? -1 : 0);
+    return entry;
+}
+
 /* Uses, renames and removes all below the folder. `path` has room for more. */
 static void use_up(char *path, unsigned length, int depth)
 {
@@ -197,7 +238,7 @@ static void use_up(char *path, unsigned length, int depth)
     DIR *folder = opendir(path);
     if (!worked(folder ? 0 : -1))
         return;
-    while (dirent *entry = names_left > 0 ? readdir(folder) : nullptr) {
+    while (dirent *entry = names_left > 0 ? next_entry(folder) : nullptr) {
         const unsigned more = strlen(entry->d_name);
         struct stat status;
         if (strcmp(entry->d_name, ".") == 0 || strcmp(entry->d_name, "..") == 0 ||
@@ -229,7 +270,7 @@ static bool use_named()
 {
     char names[600], value[600];
     int size = listxattr("/mnt/named", names, sizeof(names));
-    if (size < 0 && errno == ENOTSUP)
+    if (size < 0 && (errno == ENOTSUP || errno == ENOENT))
         return false;
     worked(size);
     for (int at = 0; at < size; at += int(strlen(names + at)) + 1) {
@@ -319,6 +360,7 @@ static void use()
     worked(unlink("/mnt/gone"));
     unmount_it();
 
+    wait_for_disk();
     if (!mount_it(MNT_RDONLY) && !mount_it(MNT_RDONLY))
         return;
     verify_kept();
@@ -333,7 +375,7 @@ static void use()
     unmount_it();
 }
 
-static void copy(int from, off_t from_offset, int to, off_t to_offset, off_t size)
+static void copy(const int &from, off_t from_offset, const int &to, off_t to_offset, off_t size)
 {
     for (off_t at = 0; at < size;) {
         const int count = int(size - at < PIECE ? size - at : PIECE);
@@ -341,26 +383,21 @@ static void copy(int from, off_t from_offset, int to, off_t to_offset, off_t siz
         lseek(to, to_offset + at, 0);
         if (read(from, data, count) == count && write(to, data, count) == count)
             at += count;
+        else
+            wait_for_disk();
     }
-}
-
-static int open_disk(int unit, off_t *size)
-{
-    const char name[] = {'r', char('0' + unit), '\0'};
-    constexpr unsigned SD = 8, WHOLE_DISK = 2;
-    mknod(name, S_IFCHR | 0600, SD << 8 | (unit * MAXPARTITIONS + WHOLE_DISK));
-    const int fd = open(name, O_RDWR);
-    CHECK(fd >= 0);
-    CHECK(ioctl(fd, DIO_GETMEDIASIZE, size) == 0);
-    return fd;
+    int force = 1;
+    CHECK(ioctl(to, DIO_SYNCCACHE, &force) == 0);
 }
 
 int main()
 {
-    off_t size = 0, all = 0;
     if (mkdir("/mnt", 0755) == 0)
         CHECK(mknod("/dev/sd0a", S_IFBLK | 0600, 8 << 8) == 0);
-    const int work = open_disk(0, &size), store = open_disk(1, &all);
+    work = open_disk(0);
+    store = open_disk(1);
+    const off_t size = size_of(work), all = size_of(store);
+    CHECK(size > 0 && all > 0);
     int total = 0;
     for (off_t at = 0; at + size <= all; at += size) {
         copy(store, at, work, 0, size);

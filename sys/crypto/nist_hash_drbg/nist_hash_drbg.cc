@@ -2,7 +2,6 @@
 
 #include "kern/base/assert.h"
 #include "lib/libkern/byteorder.h"
-#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "libc/hash/sha2.h"
 #include <initializer_list>

@@ -3,8 +3,7 @@
 
 #include <cstdint>
 
-/* Several share an address: what it means depends on the line control, and on reading or writing.
- */
+/* Several share an address: its meaning depends on the line control and on reading or writing. */
 enum com_register : int {
     COM_REG_RXDATA = 0,
     COM_REG_TXDATA = 1,

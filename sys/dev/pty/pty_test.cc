@@ -117,8 +117,7 @@ KTEST(names_of_pairs)
     KCHECK_EQ(pty_names(curlwp, pty_makedev('p', 992), &names), EINVAL);
 }
 
-/* A long text through a slave that reads slowly; nothing is lost, and everybody sleeps and wakes.
- */
+/* A long text through a slave that reads slowly: everybody sleeps and wakes, nothing is lost. */
 KTEST(a_writer_waits_for_its_reader)
 {
     static constexpr int LINES = 300, LINE = 40;

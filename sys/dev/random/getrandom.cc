@@ -2,13 +2,12 @@
 #include "abi/errno.h"
 #include "abi/ioctl.h"
 #include "abi/random.h"
+#include "crypto/nist_hash_drbg/nist_hash_drbg.h"
 #include "dev/random/random.h"
 #include "dev/random/syscalls.h"
-#include "crypto/nist_hash_drbg/nist_hash_drbg.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
-#include "kern/descriptor/open_flags.h"
 #include "kern/device/devsw.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/pool_impl.h"
@@ -16,9 +15,9 @@
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
+#include "kern/vfs/vnode.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
-#include "kern/vfs/vnode.h"
 #include "uvm/uio.h"
 
 static constexpr std::size_t RANDOM_BUFSIZE = 512;
@@ -103,9 +102,8 @@ int dogetrandom(uio *uio, unsigned flags)
     }
 
     request_generator generator;
-    const int patience = flags & (GRND_NONBLOCK | GRND_INSECURE)
-                             ? 0
-                             : ENTROPY_EXTRACT_WAIT | ENTROPY_EXTRACT_INTR;
+    const int patience =
+        flags & (GRND_NONBLOCK | GRND_INSECURE) ? 0 : ENTROPY_EXTRACT_WAIT | ENTROPY_EXTRACT_INTR;
     if (int error = generator.seed(patience | (any_will_do ? 0 : int{ENTROPY_EXTRACT_NOFILL}),
                                    !any_will_do))
         return error;

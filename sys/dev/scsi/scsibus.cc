@@ -1,6 +1,5 @@
 #include "abi/errno.h"
 #include "dev/scsi/bus.h"
-#include "dev/scsi/scsipi_impl.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/descriptor/open_flags.h"

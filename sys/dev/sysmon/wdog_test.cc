@@ -10,7 +10,6 @@
 #include "kern/time/ticks.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
-#include "machine/curlwp.h"
 #include "uvm/mman/mmap.h"
 #include <initializer_list>
 

@@ -5,7 +5,6 @@
 #include "abi/errno.h"
 #include "dev/usb/bus/event.h"
 #include "dev/usb/device/attach_args.h"
-#include "dev/usb/device/enumerate.h"
 #include "dev/usb/device/request.h"
 #include "dev/usb/umass/umass.h"
 #include "dev/usb/usb.h"

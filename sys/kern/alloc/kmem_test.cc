@@ -127,8 +127,7 @@ KTEST(all_memory_comes_back_after_exhaustion)
     pool_inactive_time = 10;
 }
 
-/* What was freed lies in the arena's caches, a size each: nothing larger fits until they give way.
- */
+/* Freed space lies in the arena's caches, a size each: nothing larger fits until they give way. */
 KTEST(freed_addresses_serve_other_sizes)
 {
     void *last = nullptr;

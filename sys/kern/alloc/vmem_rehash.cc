@@ -8,7 +8,6 @@
 #include "kern/thread/workqueue.h"
 #include "kern/time/callout.h"
 #include "kern/time/ticks.h"
-#include "lib/libkern/string.h"
 #include <bit>
 #include <utility>
 

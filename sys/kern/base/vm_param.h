@@ -2,6 +2,7 @@
 #pragma once
 
 #include "abi/types.h"
+#include <concepts>
 
 inline constexpr unsigned PAGE_SHIFT = 13;
 inline constexpr vsize_t PAGE_SIZE = vsize_t{1} << PAGE_SHIFT;
@@ -13,13 +14,16 @@ inline constexpr vaddr_t USER_STACK_TOP = 0x7fff8000;
 inline constexpr vaddr_t VM_MIN_KERNEL_ADDRESS = 0xc0000000;
 inline constexpr vaddr_t VM_MAX_KERNEL_ADDRESS = 0xffffc000;
 
-constexpr vaddr_t trunc_page(vaddr_t address)
+/* Of addresses, and of offsets in files and objects. */
+template <std::integral T>
+constexpr T trunc_page(T address)
 {
-    return address & ~PAGE_MASK;
+    return address & ~T{PAGE_MASK};
 }
-constexpr vaddr_t round_page(vaddr_t address)
+template <std::integral T>
+constexpr T round_page(T address)
 {
-    return (address + PAGE_MASK) & ~PAGE_MASK;
+    return trunc_page<T>(address + T{PAGE_MASK});
 }
 constexpr std::uint64_t atop(std::uint64_t bytes)
 {

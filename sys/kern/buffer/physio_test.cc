@@ -6,7 +6,6 @@
 #include "kern/test/memory_disk.h"
 #include "kern/test/processes.h"
 #include "kern/test/threads.h"
-#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/map/map.h"

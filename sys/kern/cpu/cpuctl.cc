@@ -2,7 +2,6 @@
 #include "abi/cpuctl.h"
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
-#include "kern/base/default_entries.h"
 #include "kern/cpu/cpu.h"
 #include "kern/device/devsw.h"
 #include "kern/thread/head.h"

@@ -43,8 +43,6 @@ static int eventfd_wait(eventfd *efd, const file *fp, kcondvar *cv)
 {
     if (fp->f_flag & FNONBLOCK)
         return EAGAIN;
-    if (efd->efd_restarting)
-        return ERESTART;
     efd->efd_nwaiters++;
     int error = cv_wait_sig(cv, &efd->efd_lock);
     if (efd->efd_restarting && error == 0)

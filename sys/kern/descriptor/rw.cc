@@ -93,12 +93,12 @@ static inline int call_any(int fd, unsigned mode, user_ptr<void> buffer, std::si
               : int{EBADF};
 }
 
-[[gnu::noinline]] int read_any(lwp *, const sys_read_args *args, register_t *result)
+[[gnu::noinline]] int read_any(file *, const sys_read_args *args, register_t *result)
 {
     return call_any(args->fd, FREAD, args->buf, args->nbyte, result);
 }
 
-[[gnu::noinline]] int write_any(lwp *, const sys_write_args *args, register_t *result)
+[[gnu::noinline]] int write_any(file *, const sys_write_args *args, register_t *result)
 {
     return call_any(args->fd, FWRITE, args->buf.as<void>(), args->nbyte, result);
 }
@@ -137,31 +137,25 @@ static inline int call_own(file *fp, const Arguments *args, register_t *result)
     return call_own<UIO_WRITE>(fp, args, result);
 }
 
-/* Null unless the descriptor is open for this, too. */
-static inline file *find_own(unsigned fd, unsigned mode)
+/* The file that the current thread has to itself, unless there is more to do than to use it. */
+static inline file *find_own(unsigned fd, unsigned mode, std::size_t count)
 {
     file *fp = fd_find_own(curlwp->l_fd, fd);
-    return fp && fp->f_flag & mode ? fp : nullptr;
+    return fp && fp->f_flag & mode && count <= LONGEST && !ktrace_on ? fp : nullptr;
 }
 
-int sys_read(lwp *l, const sys_read_args *args, register_t *result)
+int sys_read(lwp *, const sys_read_args *args, register_t *result)
 {
-    file *fp = find_own(args->fd, FREAD);
-    if (__builtin_expect(!fp || ktrace_on, 0))
-        return read_any(l, args, result);
-    if (__builtin_expect(args->nbyte > LONGEST, 0))
-        return EINVAL;
-    return fp->f_ops->fo_read_own(fp, args, result);
+    file *fp = find_own(args->fd, FREAD, args->nbyte);
+    const auto operation = __builtin_expect(fp != nullptr, 1) ? fp->f_ops->fo_read_own : read_any;
+    return operation(fp, args, result);
 }
 
-int sys_write(lwp *l, const sys_write_args *args, register_t *result)
+int sys_write(lwp *, const sys_write_args *args, register_t *result)
 {
-    file *fp = find_own(args->fd, FWRITE);
-    if (__builtin_expect(!fp || ktrace_on, 0))
-        return write_any(l, args, result);
-    if (__builtin_expect(args->nbyte > LONGEST, 0))
-        return EINVAL;
-    return fp->f_ops->fo_write_own(fp, args, result);
+    file *fp = find_own(args->fd, FWRITE, args->nbyte);
+    const auto operation = __builtin_expect(fp != nullptr, 1) ? fp->f_ops->fo_write_own : write_any;
+    return operation(fp, args, result);
 }
 
 /* The segments of a call: where they are, or a copy, on the stack if they are few. */

@@ -56,8 +56,8 @@ static int let_go(vnode *vp, off_t start, off_t end)
 {
     if (start > INT64_MAX - PAGE_MASK)
         return 0;
-    start = (start + PAGE_MASK) & ~off_t{PAGE_MASK};
-    end &= ~off_t{PAGE_MASK};
+    start = round_page(start);
+    end = trunc_page(end);
     if (start >= end)
         return 0;
     rw_enter(vp->v_uobj.vmobjlock, RW_WRITER); /* which comes back released */

@@ -92,8 +92,6 @@ static int timerfd_wait(timerfd *tfd, const file *fp)
 {
     if (fp->f_flag & FNONBLOCK)
         return EAGAIN;
-    if (tfd->tfd_restarting)
-        return ERESTART;
     tfd->tfd_nwaiters++;
     int error = cv_wait_sig(&tfd->tfd_read_wait, &itimer_mutex);
     if (tfd->tfd_restarting && error == 0)

@@ -172,6 +172,43 @@ KTEST(closing_a_descriptor_sends_waiters_away)
     }
 }
 
+struct late_help {
+    const waiting_call *leaving;
+    void (*satisfy)(int fd, int other);
+    int fd, other;
+
+    static void run(void *self)
+    {
+        auto help = static_cast<late_help *>(self);
+        wait_until([help] { return help->leaving->done; });
+        help->satisfy(help->fd, help->other);
+        kthread_exit(0);
+    }
+};
+
+/* A thread that asked again and again would keep less urgent ones from ever leaving. */
+KTEST(who_comes_while_waiters_are_sent_away_sleeps)
+{
+    own_table table;
+
+    for (auto &c : cases) {
+        test_threads threads;
+        int other = -1;
+        const int fd = c.open(&other);
+        waiting_call leaving = {.call = c.call, .fd = fd};
+        late_help help = {&leaving, c.satisfy, fd, other};
+        leaving.thread = threads.start(waiting_call::run, &leaving);
+        KCHECK(leaving.sleeps());
+        threads.start(late_help::run, &help);
+        {
+            fd_guard fp(fd);
+            fp->f_ops->fo_restart(fp);
+        }
+        c.call(fd);
+        KCHECK(leaving.done);
+    }
+}
+
 /* An open in progress has reserved a number and may take long. */
 KTEST(closing_all_from_one_on_passes_by_what_is_reserved)
 {

@@ -2,7 +2,6 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/device/device_impl.h"
-#include "kern/device/devmon.h"
 #include "kern/device/twiddle.h"
 #include "kern/entropy/rndsource.h"
 #include "kern/print/printf.h"

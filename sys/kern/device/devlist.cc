@@ -4,7 +4,6 @@
 #include "kern/device/deviter.h"
 #include "lib/libkern/string.h"
 #include "libprop/prop.h"
-#include "machine/curlwp.h"
 
 constinit device_list alldevs;
 constinit std::uint64_t alldevs_gen = 1;

@@ -5,7 +5,6 @@
 #include "kern/device/deviter.h"
 #include "kern/device/pmf_debug.h"
 #include "kern/print/printf.h"
-#include "lib/libkern/string.h"
 #include <array>
 
 constinit const device_suspensor device_suspensor_system = {nullptr, "system"};

@@ -2,7 +2,6 @@
 #include "kern/base/system.h"
 #include "kern/device/device_impl.h"
 #include "kern/device/startup.h"
-#include "kern/print/kprintf.h"
 #include "kern/print/printf.h"
 #include "kern/time/callout.h"
 #include "kern/time/ticks.h"

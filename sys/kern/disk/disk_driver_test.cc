@@ -6,7 +6,6 @@
 #include "kern/test/ktest.h"
 #include "kern/test/memory_disk.h"
 #include "lib/libkern/string.h"
-#include "machine/curlwp.h"
 #include <initializer_list>
 
 static constexpr int BLOCK = 512;

@@ -2,7 +2,6 @@
 #include "abi/errno.h"
 #include "abi/stat.h"
 #include "kern/disk/driver.h"
-#include "kern/thread/head.h"
 #include "lib/libkern/minmax.h"
 #include "uvm/pager/pager.h"
 #include <climits>

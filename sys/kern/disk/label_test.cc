@@ -8,7 +8,6 @@
 #include "kern/test/memory_disk.h"
 #include "lib/libkern/dkcksum.h"
 #include "lib/libkern/string.h"
-#include "machine/curlwp.h"
 #include <array>
 #include <initializer_list>
 

@@ -9,7 +9,6 @@
 #include "kern/base/system.h"
 #include "kern/cpu/info.h"
 #include "kern/print/printf.h"
-#include "kern/sched/switch.h"
 #include "kern/sync/percpu.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/bytes.h"

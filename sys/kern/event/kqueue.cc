@@ -1,7 +1,6 @@
 /* Queues as files, and their calls. */
 #include "abi/errno.h"
 #include "abi/fcntl.h"
-#include "abi/ioctl.h"
 #include "abi/stat.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"

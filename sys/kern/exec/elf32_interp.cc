@@ -9,7 +9,6 @@
 #include "kern/vfs/name/namei.h"
 #include "kern/vfs/vnode.h"
 #include "uvm/map/map.h"
-#include "uvm/uvm.h"
 #include <bit>
 #include <utility>
 

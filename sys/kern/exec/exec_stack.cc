@@ -1,5 +1,4 @@
 #include "abi/errno.h"
-#include "kern/base/assert.h"
 #include "kern/exec/exec_image.h"
 #include "kern/process/limits.h"
 #include "kern/process/proc.h"

@@ -40,8 +40,8 @@ struct futex {
 
 /*
  * Where a word is: in what the memory consists of, which other processes may see elsewhere; or,
- * for a private one, at an address of the current process. What it names is held until the end of
- * the scope, or by a record that takes it over.
+ * for a private one or in memory that is not shared, at an address of the current process. What
+ * it names is held until the end of the scope, or by a record that takes it over.
  */
 class futex_key
 {

@@ -46,9 +46,11 @@ int futex_key::find(futex_word word, bool shared)
 
     if (word.address() % sizeof(std::uint32_t) != 0)
         return EINVAL;
-    if (shared)
+    if (shared && !uvm_is_private(&vm->vm_map_, word.address()))
         return uvm_voaddr_acquire(&vm->vm_map_, word.address(), &place_) ? 0 : EFAULT;
-    place_ = {reinterpret_cast<std::uintptr_t>(vm), voff_t(word.address())};
+    /* Words are aligned, so an odd offset is free for those that are private by their memory only.
+     */
+    place_ = {reinterpret_cast<std::uintptr_t>(vm), voff_t(word.address() | shared)};
     return 0;
 }
 

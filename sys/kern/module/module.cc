@@ -9,7 +9,6 @@
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
-#include "machine/curlwp.h"
 
 constinit module_queue module_list;
 constinit module_queue module_builtins;

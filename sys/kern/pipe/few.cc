@@ -48,7 +48,7 @@ int pipe_write_own(file *fp, const sys_write_args *args, register_t *moved)
         }
     }
     mutex_exit(end->pipe_lock);
-    return write_any(curlwp, args, moved);
+    return write_any(fp, args, moved);
 }
 
 static inline bool take_few(pipe *end, const sys_read_args *args, register_t *moved)
@@ -89,5 +89,5 @@ int pipe_read_own(file *fp, const sys_read_args *args, register_t *moved)
         return 0;
     }
     mutex_exit(end->pipe_lock);
-    return read_any(curlwp, args, moved);
+    return read_any(fp, args, moved);
 }

@@ -69,8 +69,7 @@ struct pipe {
 extern "C" {
 void pipe_init();
 
-/* The reading end's descriptor, then the writing end's. Flags: O_NONBLOCK, O_CLOEXEC, O_NOSIGPIPE
- */
+/* The reading descriptor, then the writing one. Flags: O_NONBLOCK, O_CLOEXEC, O_NOSIGPIPE. */
 int pipe1(lwp *, int *fildes, int flags);
 
 /* Both ends without descriptors, for whoever gives them to its own files. ENOMEM. */

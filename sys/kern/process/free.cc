@@ -12,7 +12,6 @@
 #include "kern/sched/sched.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
-#include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include <utility>
 

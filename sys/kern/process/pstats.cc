@@ -5,7 +5,6 @@
 #include "kern/process/syscalls.h"
 #include "kern/sched/run_time.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/timecounter.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/map/map.h"

@@ -26,8 +26,7 @@ static void wait_for_work(cpu_info *ci)
         cpu_idle();
 }
 
-/* An idle thread is LSIDL all the time; that it has the CPU shows in LP_RUNNING and `cpu_onproc`.
- */
+/* An idle thread is always LSIDL; that it has the CPU shows in LP_RUNNING and `cpu_onproc`. */
 static void idle_loop(void *)
 {
     lwp *l = curlwp;

@@ -120,7 +120,7 @@ static int leave_ceiling(lwp *l)
     if (l->l_protectdepth == 0)
         return EINVAL;
     if (--l->l_protectdepth == 0)
-        l->l_protectprio = l->l_auxprio = -1;
+        sched_protectpri(l, -1);
     return 0;
 }
 
@@ -130,7 +130,7 @@ static int enter_ceiling(lwp *l, int priority)
         return EPERM;
     l->l_protectdepth++;
     if (l->l_class != SCHED_OTHER && PRI_REALTIME + priority > l->l_protectprio)
-        l->l_protectprio = l->l_auxprio = PRI_REALTIME + priority;
+        sched_protectpri(l, PRI_REALTIME + priority);
     return 0;
 }
 

@@ -65,6 +65,11 @@ void sched_lendpri(lwp *l, int priority)
     });
 }
 
+void sched_protectpri(lwp *l, int priority)
+{
+    runq_reprioritise(l, [=] { l->l_protectprio = l->l_auxprio = priority; });
+}
+
 void setrunnable(lwp *l)
 {
     proc *p = l->l_proc;

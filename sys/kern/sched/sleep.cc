@@ -1,7 +1,6 @@
 /* Sleeping on an address, and sleeping for a time. */
 #include "kern/base/system.h"
 #include "kern/print/printf.h"
-#include "kern/process/proc.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/lwp.h"

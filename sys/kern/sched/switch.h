@@ -46,5 +46,6 @@ void suspendsched();
 
 void sched_changepri(lwp *, int priority);
 void sched_lendpri(lwp *, int priority);
+void sched_protectpri(lwp *, int priority); /* the ceiling of the locks that it holds; -1: none */
 void sched_unsleep(lwp *, bool unlock);
 }

@@ -34,8 +34,7 @@ public:
 
     operator proc *() const { return proc_; }
 
-    /* Call the function for the thread of that number, or for all (0), until a call fails. ESRCH.
-     */
+    /* Call the function for the thread of that number, or for all (0), until one fails. ESRCH. */
     template <class Function>
     int for_each_lwp(lwpid_t lid, Function function) const
     {

@@ -11,8 +11,7 @@ namespace
 enum class may { stop, go_on, retry };
 } // namespace
 
-/* With p_lock held; also proc_lock, when `both`. Either is released unless the answer is to stop.
- */
+/* With p_lock held; also proc_lock, when `both`. They are released unless the answer is to stop. */
 static may ask_to_stop(lwp *l, bool both)
 {
     proc *p = l->l_proc;

@@ -5,7 +5,6 @@
  * look: at its next return to user mode, or at once when its sleep can be interrupted. Stopping
  * and continuing, and the end by SIGKILL, also change the process's state right here.
  */
-#include "abi/errno.h"
 #include "kern/cpu/info.h"
 #include "kern/print/printf.h"
 #include "kern/process/pgrp.h"
@@ -14,7 +13,6 @@
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
-#include "kern/sync/sleepq.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 #include "machine/atomic.h"

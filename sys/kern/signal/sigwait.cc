@@ -2,7 +2,6 @@
 #include "abi/errno.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
-#include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/signal/syscalls.h"
 #include "kern/thread/lwp.h"

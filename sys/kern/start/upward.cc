@@ -4,7 +4,6 @@
 #include "kern/exec/exec.h"
 #include "kern/futex/futex.h"
 #include "kern/hook/moments.h"
-#include "kern/start/steps.h"
 #include "kern/vfs/mount/fstrans.h"
 #include "kern/vfs/name/cwd.h"
 #include "kern/vfs/name/namecache.h"

@@ -1,6 +1,5 @@
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
-#include "kern/sync/condvar.h"
 #include "kern/sync/mutex.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"

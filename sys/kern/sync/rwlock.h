@@ -41,6 +41,7 @@ void _rw_init(krwlock *, std::uintptr_t return_address);
 void rw_destroy(krwlock *);
 
 void rw_enter(krwlock *, krw_t);
+void rw_enter_writer(krwlock *); /* the same as rw_enter(lock, RW_WRITER) */
 void rw_exit(krwlock *);
 int rw_tryenter(krwlock *, krw_t); /* 1 when taken */
 
@@ -87,7 +88,13 @@ template <krw_t Operation>
 class rw_guard
 {
 public:
-    explicit rw_guard(krwlock &lock) : lock_(lock) { rw_enter(&lock_, Operation); }
+    explicit rw_guard(krwlock &lock) : lock_(lock)
+    {
+        if constexpr (Operation == RW_WRITER)
+            rw_enter_writer(&lock_);
+        else
+            rw_enter(&lock_, Operation);
+    }
     ~rw_guard() { rw_exit(&lock_); }
     rw_guard(const rw_guard &) = delete;
     rw_guard &operator=(const rw_guard &) = delete;

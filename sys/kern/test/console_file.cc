@@ -1,7 +1,6 @@
 #include "kern/test/console_file.h"
 #include "abi/fcntl.h"
 #include "kern/descriptor/filedesc.h"
-#include "kern/thread/head.h"
 #include "kern/vfs/calls/syscalls.h"
 #include "kern/vfs/name/namei.h"
 

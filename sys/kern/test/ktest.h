@@ -34,8 +34,7 @@ void ktest_check(bool good, const char *text, const char *file, int line);
 void ktest_check_equal(std::uint64_t got, std::uint64_t wanted, const char *text, const char *file,
                        int line);
 
-/* A repeatable source of test data: a test always gets the same, unless the board's seed differs.
- */
+/* A repeatable source of test data: a test gets the same each time the board's seed is the same. */
 std::uint32_t ktest_random();
 
 #define KTEST(name) KTEST_PANICS(name, nullptr)

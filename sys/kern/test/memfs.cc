@@ -182,8 +182,7 @@ static void forget_pages(vnode *vp, off_t start, off_t end)
     if (vp->v_uobj.uo_npages == 0)
         return;
     rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
-    VOP_PUTPAGES(vp, start & ~off_t{PAGE_MASK}, (end + PAGE_MASK) & ~off_t{PAGE_MASK},
-                 PGO_FREE | PGO_SYNCIO);
+    VOP_PUTPAGES(vp, trunc_page(start), round_page(end), PGO_FREE | PGO_SYNCIO);
 }
 
 static int set_size(vnode *vp, std::size_t size)

@@ -4,7 +4,6 @@
  */
 #include "kern/base/assert.h"
 #include "kern/base/system.h"
-#include "kern/print/printf.h"
 
 /* Every description of a check starts with the place. */
 struct checked_place {

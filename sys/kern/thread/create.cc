@@ -18,7 +18,6 @@
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/life.h"
 #include "kern/thread/specific.h"
-#include "lib/libkern/string.h"
 #include "machine/thread.h"
 #include "uvm/glue.h"
 #include "uvm/pmap/pmap.h"

@@ -102,8 +102,7 @@ void kthread_exit(int code)
 
     if (l->l_pflag & LP_MUSTJOIN) {
         mutex_guard guard(kthread_lock);
-        /* One wait channel a thread, or a crowd that ends would wake up as a whole for every join.
-         */
+        /* A wait channel a thread, or a crowd that ends would wake up as a whole for every join. */
         cv_init(&l->l_waitcv, "kthrwait");
         while (kthread_jtarget != l)
             cv_wait(&l->l_waitcv, &kthread_lock);

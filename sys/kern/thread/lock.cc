@@ -1,7 +1,6 @@
 /* Locking a thread, whose lock changes with what it does, and holding its record. */
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
-#include "machine/atomic.h"
 
 void lwp_lock(lwp *l)
 {

@@ -4,7 +4,6 @@
 #include "kern/print/kprintf.h"
 #include "kern/process/proc.h"
 #include "kern/sync/pserialize.h"
-#include "kern/time/ticks.h"
 #include "kern/tty/impl.h"
 #include "kern/tty/ldisc.h"
 #include "kern/tty/start.h"

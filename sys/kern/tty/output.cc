@@ -7,7 +7,6 @@
 #include "kern/time/ticks.h"
 #include "kern/tty/char_type.h"
 #include "kern/tty/impl.h"
-#include "lib/libkern/minmax.h"
 
 /* Returns whether there was room. What is discarded has room. */
 static bool queue_output(int c, tty *tp)

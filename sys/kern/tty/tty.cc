@@ -5,7 +5,6 @@
 #include "kern/device/devsw.h"
 #include "kern/device/number.h"
 #include "kern/sched/switch.h"
-#include "kern/sync/pserialize.h"
 #include "kern/tty/impl.h"
 #include "kern/tty/ldisc.h"
 #include "lib/libkern/minmax.h"

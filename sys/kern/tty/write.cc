@@ -1,7 +1,5 @@
 /* Programs write to a terminal. */
 #include "abi/errno.h"
-#include "kern/signal/signal.h"
-#include "kern/time/ticks.h"
 #include "kern/tty/char_type.h"
 #include "kern/tty/impl.h"
 #include "kern/vfs/vnode.h"

@@ -1,6 +1,5 @@
 /* The pager of files, which passes everything on to the file system. */
 #include "abi/errno.h"
-#include "abi/stat.h"
 #include "abi/vmentry.h"
 #include "kern/base/assert.h"
 #include "kern/thread/lwp.h"
@@ -256,7 +255,7 @@ void uvm_vnp_setsize(vnode *vp, voff_t size)
     check_size(vp, size);
     KASSERT(vp->v_size == vp->v_writesize || size == vp->v_writesize || size <= vp->v_size);
     /* Pages behind the new end go before anybody can see it. */
-    const voff_t end = (size + PAGE_MASK) & ~voff_t{PAGE_MASK};
+    const voff_t end = round_page(size);
     if (vp->v_writesize > end && vp->v_writesize != VSIZENOTSET && end >= 0) {
         VOP_PUTPAGES(vp, end, 0, PGO_FREE | PGO_SYNCIO);
         rw_enter(lock, RW_WRITER);

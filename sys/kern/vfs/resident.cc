@@ -14,88 +14,102 @@
 static constexpr std::size_t LONGEST = MAXPHYS;
 
 /* Open in a way that makes the file system do more. */
-static constexpr unsigned SPECIAL = FFSYNC | FDSYNC | FRSYNC | FDIRECT;
+template <bool Write>
+static constexpr unsigned SPECIAL = Write ? FFSYNC | FDSYNC | FDIRECT | FAPPEND : FRSYNC | FDIRECT;
 
 template <bool Write>
-static inline bool is_ordinary(const file *fp, std::size_t length)
+static inline bool move_in_page(uvm_object *pages, std::uint32_t at, user_ptr<void> buffer,
+                                std::size_t length)
+{
+    vm_page *pg = find_resident<Write>(pages, at);
+    return __builtin_expect(pg != nullptr, 1) && move_resident<Write>(pg, at, buffer, length);
+}
+
+template <bool Write>
+[[gnu::noinline]] static bool move_pages(uvm_object *pages, std::uint32_t at, user_ptr<void> buffer,
+                                         std::size_t length)
+{
+    if (length > LONGEST)
+        return false;
+    const rw_write_guard guard(*pages->vmobjlock);
+    while (length > 0) {
+        const vsize_t piece = length_in_page(at, length);
+        if (!move_in_page<Write>(pages, at, buffer, piece))
+            return false;
+        buffer = buffer.as<char>() + piece;
+        at += piece;
+        length -= piece;
+    }
+    return true;
+}
+
+/* At the file's position. False: not, or not all of it. */
+template <bool Write, class Arguments>
+static inline bool move_data(const file *fp, uvm_object *pages, const Arguments *args,
+                             std::size_t length)
+{
+    /* Read again behind the lock: that is cheaper than to save a register for each. */
+    const auto at = [fp] { return std::uint32_t(fp->f_offset); };
+    const auto buffer = [args] { return args->buf.template as<void>(); };
+
+    if (__builtin_expect((at() & PAGE_MASK) + length > PAGE_SIZE, 0))
+        return move_pages<Write>(pages, at(), buffer(), length);
+    const rw_write_guard guard(*pages->vmobjlock);
+    return move_in_page<Write>(pages, at(), buffer(), length);
+}
+
+/* How much of a call's data the file has at its position; 0: that is not for here. */
+template <bool Write>
+static inline std::size_t length_there(const file *fp, const vnode *vp, std::size_t wanted)
+{
+    /* Most files are short enough for offsets of one word. */
+    if (__builtin_expect(std::uint64_t(fp->f_offset | vp->v_size) >> 32, 0))
+        return 0;
+    const std::uint32_t at = std::uint32_t(fp->f_offset), size = std::uint32_t(vp->v_size);
+    if (__builtin_expect(at >= size || (Write && wanted > size - at), 0))
+        return 0;
+    return min(wanted, std::size_t{size - at});
+}
+
+static bool may_write(const file *fp, vnode_impl *vp, std::size_t length)
+{
+    const std::uint32_t at = std::uint32_t(fp->f_offset), end = at + length;
+    return end <= curproc()->p_limit->pl_rlimit[RLIMIT_FSIZE].rlim_cur &&
+           vp->vi_resident->vro_overwrite(vp, at, end);
+}
+
+/* False: nothing was moved, or not all of it. */
+template <bool Write, class Arguments>
+static inline bool move(file *fp, const Arguments *args, register_t *result)
 {
     constexpr std::uint32_t news = Write ? NOTE_WRITE | NOTE_EXTEND : int{NOTE_READ};
-    const vnode_impl *vp = VNODE_TO_VIMPL(static_cast<const vnode *>(fp->f_data));
-    return vp->vi_resident && length <= LONGEST &&
-           !(fp->f_flag & (Write ? SPECIAL | FAPPEND : SPECIAL)) &&
-           !(vp->v_klist->vk_interest & news);
-}
-
-/* How much was moved; 0: nothing, or not all of it. */
-template <bool Write>
-static inline std::size_t move(file *fp, user_ptr<void> buffer, std::size_t length)
-{
     vnode_impl *vp = VNODE_TO_VIMPL(static_cast<vnode *>(fp->f_data));
+    if (__builtin_expect((fp->f_flag & SPECIAL<Write>) | (vp->v_klist->vk_interest & news), 0))
+        return false;
     const short_transaction transaction(vp->v_mount);
     if (!transaction)
-        return 0;
+        return false;
     const rw_write_guard guard(vp->vi_lock);
-    const vnode_resident_ops *ops = vp->vi_resident;
-    if (!ops)
-        return 0; /* the vnode lost its file while we waited */
-
-    /* Most files are short enough for offsets of one word. */
-    if (std::uint64_t(fp->f_offset | vp->v_size) >> 32)
-        return 0;
-    std::uint32_t at = std::uint32_t(fp->f_offset);
-    const std::uint32_t size = std::uint32_t(vp->v_size);
-    if (at >= size || length == 0 || (Write && length > size - at))
-        return 0;
-    length = min(length, std::size_t{size - at});
-    const std::uint32_t end = at + length;
-    if (Write && (end > curproc()->p_limit->pl_rlimit[RLIMIT_FSIZE].rlim_cur ||
-                  !ops->vro_overwrite(vp, at, end)))
-        return 0;
-    {
-        const rw_write_guard object_guard(*vp->v_uobj.vmobjlock);
-        do {
-            const vsize_t piece = length_in_page(at, end - at);
-            char *data = find_resident<Write>(&vp->v_uobj, at);
-            if (!data || !move_resident<Write>(data, buffer, piece))
-                return 0;
-            buffer = buffer.as<char>() + piece;
-            at += piece;
-        } while (at != end);
-    }
-    if (!Write)
-        ops->vro_accessed(vp);
-    fp->f_offset = end;
-    return length;
+    if (__builtin_expect(!vp->vi_resident, 0))
+        return false;
+    const std::size_t length = length_there<Write>(fp, vp, args->nbyte);
+    if (__builtin_expect(length == 0 || (Write && !may_write(fp, vp, length)) ||
+                             !move_data<Write>(fp, &vp->v_uobj, args, length),
+                         0))
+        return false;
+    if (!Write && __builtin_expect(!(*vp->vi_due & VNODE_ACCESSED), 0))
+        vp->vi_resident->vro_accessed(vp);
+    fp->f_offset = std::uint32_t(fp->f_offset) + length;
+    *result = length;
+    return true;
 }
 
-[[gnu::noinline]] static int read_resident(file *fp, const sys_read_args *args, register_t *result)
-{
-    const std::size_t moved = move<false>(fp, args->buf, args->nbyte);
-    if (__builtin_expect(moved == 0, 0))
-        return read_own(fp, args, result);
-    *result = moved;
-    return 0;
-}
-
-[[gnu::noinline]] static int write_resident(file *fp, const sys_write_args *args,
-                                            register_t *result)
-{
-    const std::size_t moved = move<true>(fp, args->buf.as<void>(), args->nbyte);
-    if (__builtin_expect(moved == 0, 0))
-        return write_own(fp, args, result);
-    *result = moved;
-    return 0;
-}
-
-/* What is out of the ordinary is sorted out before any register is saved. */
 int vn_read_own(file *fp, const sys_read_args *args, register_t *result)
 {
-    return is_ordinary<false>(fp, args->nbyte) ? read_resident(fp, args, result)
-                                               : read_own(fp, args, result);
+    return move<false>(fp, args, result) ? 0 : read_own(fp, args, result);
 }
 
 int vn_write_own(file *fp, const sys_write_args *args, register_t *result)
 {
-    return is_ordinary<true>(fp, args->nbyte) ? write_resident(fp, args, result)
-                                              : write_own(fp, args, result);
+    return move<true>(fp, args, result) ? 0 : write_own(fp, args, result);
 }

@@ -16,9 +16,13 @@ struct sys_read_args;
 struct sys_write_args;
 struct vnode;
 
-/* A file system that allows this for a vnode sets `vi_resident`. The vnode is locked. */
+/* In `vi_due`: it is noted already that the file was read. */
+inline constexpr std::uint32_t VNODE_ACCESSED = 0x1;
+
+/* A file system that allows this for a vnode sets `vi_resident` and `vi_due`. The vnode is locked.
+ */
 struct vnode_resident_ops {
-    void (*vro_accessed)(vnode *);
+    void (*vro_accessed)(vnode *); /* unless that is noted */
     /*
      * A part of the file, which it has already, is written to. False: for that, more is to be done
      * than to note the time.

@@ -5,7 +5,6 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
-#include "kern/base/system.h"
 #include "kern/print/printf.h"
 #include "kern/sched/switch.h"
 #include "kern/sysctl/hashstat.h"

@@ -153,7 +153,7 @@ int vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *, bool catch_signals,
 
 int vtruncbuf(vnode *vp, daddr_t from, bool catch_signals, int timeout)
 {
-    const off_t offset = ((from << vp->v_mount->mnt_fs_bshift) + PAGE_MASK) & ~off_t{PAGE_MASK};
+    const off_t offset = round_page(from << vp->v_mount->mnt_fs_bshift);
     if (int error = put_pages(vp, offset, PGO_FREE | PGO_SYNCIO))
         return error;
     return invalidate(vp, false, catch_signals, timeout,

@@ -42,6 +42,7 @@ struct vnode_impl : vnode {
     vnode_state vi_state;
     int vi_write_error; /* of a write that nobody has been told about; see vflushbuf() */
     const struct vnode_resident_ops *vi_resident; /* null: all goes through the file system */
+    const std::uint32_t *vi_due; /* with the former: what the file system has noted for later */
 
     /* The names in a directory, and the names of a vnode. */
     alignas(COHERENCY_UNIT) name_tree vi_nc_tree;

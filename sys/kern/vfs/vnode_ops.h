@@ -545,8 +545,7 @@ inline constexpr vnodeopv_entry_desc vop_with = {&Arguments::desc, Routine};
 template <vnodeop_t Routine>
 inline constexpr vnodeopv_entry_desc vop_default = {&vop_default_desc, Routine};
 
-/* Several such lists as one, for operations that file systems have in common; the last word holds.
- */
+/* Several such lists as one, for what file systems have in common; the last word holds. */
 template <std::size_t Size>
 struct vop_list {
     vnodeopv_entry_desc list[Size];

@@ -4,7 +4,6 @@
  */
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
-#include "kern/base/system.h"
 #include "kern/cpu/count.h"
 #include "kern/cpu/cpu.h"
 #include "kern/print/printf.h"

@@ -1,12 +1,11 @@
 /*
- * Large transfers between a program's memory and a file, without a copy. What does not lend itself to
- * that, the caller transfers as usual.
+ * Large transfers between a program's memory and a file, without a copy. What does not lend itself
+ * to that, the caller transfers as usual.
  */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "kern/buffer/buf.h"
 #include "kern/process/proc.h"
-#include "kern/thread/head.h"
 #include "kern/vfs/journal.h"
 #include "lib/libkern/minmax.h"
 #include "miscfs/genfs/pages.h"
@@ -56,8 +55,9 @@ static int move_chunk(vnode *vp, uio *uio, std::size_t length)
     if (int error = uvm_vslock(uio->uio_vmspace, user, length,
                                read ? VM_PROT_READ | VM_PROT_WRITE : int{VM_PROT_READ}))
         return error;
-    const vaddr_t kva = uvm_km_alloc(kernel_map, size, atop(first) & unsigned(uvmexp.colormask),
-                                     UVM_KMF_VAONLY | UVM_KMF_WAITVA | unsigned{UVM_KMF_COLORMATCH});
+    const vaddr_t kva =
+        uvm_km_alloc(kernel_map, size, atop(first) & unsigned(uvmexp.colormask),
+                     UVM_KMF_VAONLY | UVM_KMF_WAITVA | unsigned{UVM_KMF_COLORMATCH});
     int error = EFAULT;
     if (uvm_vslock_kenter(uio->uio_vmspace, user, length, kva)) {
         pmap_update(pmap_kernel());
@@ -75,8 +75,7 @@ static int move_chunk(vnode *vp, uio *uio, std::size_t length)
 static int flush(vnode *vp, off_t offset, std::size_t length, bool forget)
 {
     rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
-    return VOP_PUTPAGES(vp, offset & ~off_t{PAGE_MASK},
-                        (offset + off_t(length) + PAGE_MASK) & ~off_t{PAGE_MASK},
+    return VOP_PUTPAGES(vp, trunc_page(offset), round_page(offset + off_t(length)),
                         PGO_CLEANIT | PGO_SYNCIO | PGO_JOURNALHELD | (forget ? int{PGO_FREE} : 0));
 }
 

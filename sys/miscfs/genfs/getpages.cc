@@ -196,7 +196,7 @@ int page_reader::plan()
     const off_t offset = ap_->a_offset;
     wanted_ =
         unsigned(min(off_t{*ap_->a_count}, round_up(memeof_ - offset, PAGE_SIZE) / PAGE_SIZE));
-    start_ = offset & ~(block - 1) & ~off_t{PAGE_MASK};
+    start_ = trunc_page(offset & ~(block - 1));
     const off_t end = min(round_up(round_up(offset + off_t{wanted_} * PAGE_SIZE, block), PAGE_SIZE),
                           round_up(memeof_, PAGE_SIZE));
     first_ = unsigned((offset - start_) / PAGE_SIZE);

@@ -16,7 +16,7 @@
 #include "uvm/uvm.h"
 
 static constexpr int CLUSTER = MAXPHYS / PAGE_SIZE;
-static constexpr off_t LAST = off_t{0x7fffffffffffffff} & ~off_t{PAGE_MASK};
+static constexpr off_t LAST = trunc_page(off_t{0x7fffffffffffffff});
 
 namespace
 {
@@ -169,7 +169,7 @@ int page_writer::gather(vm_page *pg, int *before)
     if (ops_ && ops_->gop_putrange)
         ops_->gop_putrange(vp_, offset, &low, &high);
     constexpr off_t half = MAXPHYS / 2;
-    low = max(low, offset > half ? (offset - half) & ~off_t{PAGE_MASK} : off_t{0});
+    low = max(low, offset > half ? trunc_page(offset - half) : off_t{0});
 
     const unsigned room = unsigned((offset - low) / PAGE_SIZE);
     unsigned back = room;

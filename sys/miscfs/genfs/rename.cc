@@ -5,7 +5,6 @@
 #include "abi/stat.h"
 #include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
-#include "kern/base/assert.h"
 #include "kern/descriptor/event.h"
 #include "kern/vfs/access.h"
 #include "kern/vfs/mount/mount.h"
@@ -41,8 +40,8 @@ int genfs_ufslike_rename_check_permitted(kauth_cred *cred, vnode *fdvp, mode_t f
     return tvp && tdmode & S_ISVTX ? genfs_can_sticky(tvp, cred, tduid, tuid) : 0;
 }
 
-int genfs_ufslike_remove_check_possible(unsigned directory_flags, unsigned flags, unsigned immutable,
-                                        unsigned append)
+int genfs_ufslike_remove_check_possible(unsigned directory_flags, unsigned flags,
+                                        unsigned immutable, unsigned append)
 {
     return (directory_flags | flags) & (immutable | append) ? int{EPERM} : 0;
 }
@@ -53,7 +52,8 @@ int genfs_ufslike_remove_check_permitted(kauth_cred *cred, vnode *directory, mod
     if (int error = VOP_ACCESS(directory, VWRITE, cred))
         return error;
     const uid_t who = kauth_cred_geteuid(cred);
-    return vp && directory_mode & S_ISVTX && who != directory_owner && who != owner ? int{EPERM} : 0;
+    return vp && directory_mode & S_ISVTX && who != directory_owner && who != owner ? int{EPERM}
+                                                                                    : 0;
 }
 
 int genfs_insane_rename(vop_rename_args *ap, genfs_rename_function *rename)
@@ -65,8 +65,7 @@ int genfs_insane_rename(vop_rename_args *ap, genfs_rename_function *rename)
     vrele(ap->a_fvp);
     if (ap->a_tvp)
         vrele(ap->a_tvp);
-    const int error =
-        rename(fdvp, ap->a_fcnp, tdvp, ap->a_tcnp, ap->a_fcnp->cn_cred, false);
+    const int error = rename(fdvp, ap->a_fcnp, tdvp, ap->a_tcnp, ap->a_fcnp->cn_cred, false);
     vrele(fdvp);
     vrele(tdvp);
     return error;
@@ -209,7 +208,8 @@ int renaming::lock()
     vnode *intermediate;
     if (int error = ops_->gro_genealogy(mp_, cred_, from_.dvp, to_.dvp, &intermediate))
         return error;
-    int error = intermediate ? lock_in_order(from_, to_, EINVAL) : lock_in_order(to_, from_, ENOTEMPTY);
+    int error =
+        intermediate ? lock_in_order(from_, to_, EINVAL) : lock_in_order(to_, from_, ENOTEMPTY);
     if (intermediate) {
         if (error == 0 && from_.vp == intermediate)
             error = EINVAL; /* into itself */
@@ -273,8 +273,8 @@ int renaming::run(bool posix_strict)
     if (int error = kauth_authorize_vnode(cred_, KAUTH_VNODE_RENAME, tvp, to_.dvp, decision))
         return error;
     int nlink = 0;
-    if (int error = ops_->gro_rename(mp_, cred_, from_.dvp, from_.cnp, from_.de, fvp, to_.dvp, to_.cnp,
-                                     to_.de, tvp, &nlink))
+    if (int error = ops_->gro_rename(mp_, cred_, from_.dvp, from_.cnp, from_.de, fvp, to_.dvp,
+                                     to_.cnp, to_.de, tvp, &nlink))
         return error;
     genfs_rename_knote(from_.dvp, fvp, to_.dvp, tvp, nlink);
     return 0;

@@ -22,7 +22,6 @@
 #include "miscfs/genfs/pages.h"
 #include "miscfs/specfs/specfs.h"
 #include "miscfs/specfs/specops.h"
-#include "uvm/pager/vnode.h"
 #include "uvm/uio.h"
 #include <utility>
 

@@ -4,7 +4,6 @@
 #include "kern/test/ktest.h"
 #include "kern/thread/head.h"
 #include "secmodel/secmodel.h"
-#include "secmodel/suser/suser.h"
 
 static int ask_system(kauth_cred *c, int action, int request)
 {

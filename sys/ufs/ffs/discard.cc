@@ -3,7 +3,6 @@
  * their end, so a run grows downwards until something else follows; then the disk is told, and only
  * after that the blocks are free for others.
  */
-#include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/print/printf.h"
 #include "kern/sched/priorities.h"

@@ -17,7 +17,6 @@
 #include "kern/base/assert.h"
 #include "kern/thread/lwp.h"
 #include "kern/vfs/extattr.h"
-#include "kern/vfs/fifo.h"
 #include "kern/vfs/journal.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"

@@ -72,6 +72,8 @@ int ufs_balloc_range(vnode *, off_t, off_t length, kauth_cred *, int flags);
  * middle, nor can its last page, which programs may be writing to already, get a hole.
  */
 off_t ffs_complete_end(const fs *, off_t size, off_t new_size);
+/* Changed pages go to the disk, within a transaction of the caller. */
+int ffs_write_pages(vnode *, off_t from, off_t to, int flags);
 extern const genfs_ops ffs_genfsops;
 extern const vnode_resident_ops ffs_resident_ops;
 
@@ -90,6 +92,12 @@ bool ffs_superblock_validate(const fs *);
 void ffs_oldfscompat_read(fs *, ufsmount *, std::int64_t location);
 int ffs_sbupdate(ufsmount *, int waitfor);
 int ffs_cgupdate(ufsmount *, int waitfor);
+/*
+ * A disk writes what is in its own cache in any order, and power may fail meanwhile. A volume must
+ * not say that it is clean before all of it is written, nor still say so when it begins to change.
+ * A disk without a cache refuses, which is as good.
+ */
+int ffs_flush_disk(vnode *devvp);
 
 /* Free blocks that the disk is told of, in runs. */
 discard_state *ffs_discard_init(ufsmount *);

@@ -11,24 +11,15 @@
 #include "kern/vfs/pages.h"
 #include "kern/vfs/resident.h"
 #include "lib/libkern/minmax.h"
+#include "miscfs/genfs/pages.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/bmap.h"
-#include "miscfs/genfs/pages.h"
 #include "uvm/page/page.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pager/ubc.h"
 #include "uvm/uio.h"
 
-static off_t page_down(off_t offset)
-{
-    return offset & ~off_t{PAGE_MASK};
-}
-static off_t page_up(off_t offset)
-{
-    return page_down(offset + PAGE_MASK);
-}
-
-static int put_pages(vnode *vp, off_t from, off_t to, int flags)
+int ffs_write_pages(vnode *vp, off_t from, off_t to, int flags)
 {
     rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
     return VOP_PUTPAGES(vp, from, to, flags | PGO_CLEANIT | PGO_JOURNALHELD);
@@ -64,6 +55,8 @@ int ffs_read(vop_read_args *ap)
         return ffs_bufrd(vp, uio);
     if (std::uint64_t(uio->uio_offset) > ip->i_ump->um_maxfilesize)
         return EFBIG;
+    if (uio->uio_resid == 0)
+        return 0;
     const int advice = ap->a_ioflag & IO_ADV_MASK;
     int error = 0;
     while (uio->uio_resid > 0 && std::uint64_t(uio->uio_offset) < ip->i_din.size && error == 0) {
@@ -79,8 +72,8 @@ int ffs_read(vop_read_args *ap)
     has_been_read(vp);
     if ((ap->a_ioflag & IO_SYNC) == IO_SYNC && error == 0) {
         journal_transaction transaction(vp->v_mount);
-        error = transaction.error() ? transaction.error()
-                                    : ffs_update(vp, nullptr, nullptr, UPD_WAIT);
+        error =
+            transaction.error() ? transaction.error() : ffs_update(vp, nullptr, nullptr, UPD_WAIT);
     }
     return error;
 }
@@ -200,6 +193,7 @@ static bool may_overwrite(vnode *vp, std::uint32_t from, std::uint32_t end)
     return true;
 }
 
+static_assert(VNODE_ACCESSED == IN_ATIME_DUE);
 constinit const vnode_resident_ops ffs_resident_ops = {
     .vro_accessed = has_been_read,
     .vro_overwrite = may_overwrite,
@@ -218,8 +212,8 @@ static int write_pages(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
         if (int error = ufs_balloc_range(vp, old_size, whole - old_size, cred, flags))
             return error;
         if (ioflag & IO_SYNC)
-            if (int error = put_pages(vp, page_down(old_size & fs->fs_bmask), page_up(whole),
-                                      PGO_SYNCIO))
+            if (int error = ffs_write_pages(vp, trunc_page(old_size & fs->fs_bmask),
+                                            round_page(whole), PGO_SYNCIO))
                 return error;
     }
 
@@ -239,7 +233,8 @@ static int write_pages(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
         if (vp->v_size < to)
             uvm_vnp_setwritesize(vp, to);
         int error = 0;
-        if (to <= old_size && has_storage(vp, from & -step, min((to + step - 1) & -step, old_size))) {
+        if (to <= old_size &&
+            has_storage(vp, from & -step, min((to + step - 1) & -step, old_size))) {
             /* Nothing to do but to copy. */
         } else if (is_new) {
             genfs_node_wrlock(vp);
@@ -260,12 +255,12 @@ static int write_pages(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
         /* What is complete begins its way to the disk. */
         const off_t complete = uio->uio_offset & ~off_t{MAXPHYS - 1};
         if (!(vp->v_mount->mnt_flag & MNT_ASYNC) && (from & ~off_t{MAXPHYS - 1}) != complete)
-            if (int failed = put_pages(vp, from & ~off_t{MAXPHYS - 1}, complete, PGO_LAZY))
+            if (int failed = ffs_write_pages(vp, from & ~off_t{MAXPHYS - 1}, complete, PGO_LAZY))
                 return failed;
     }
     if (ioflag & IO_SYNC)
-        return put_pages(vp, page_down(start & fs->fs_bmask),
-                         page_up(ffs_blkroundup(fs, uio->uio_offset)), PGO_SYNCIO);
+        return ffs_write_pages(vp, trunc_page(start & fs->fs_bmask),
+                               round_page(ffs_blkroundup(fs, uio->uio_offset)), PGO_SYNCIO);
     return 0;
 }
 
@@ -334,8 +329,9 @@ int ffs_bufwr(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
 }
 
 /*
- * Storage for a part of a file, within one step of it. Its pages are held meanwhile: nobody sees old
- * data in new blocks. A page gets all that it misses, since it can only be written to as a whole.
+ * Storage for a part of a file, within one step of it. Its pages are held meanwhile: nobody sees
+ * old data in new blocks. A page gets all that it misses, since it can only be written to as a
+ * whole.
  */
 int ufs_balloc_range(vnode *vp, off_t offset, off_t length, kauth_cred *cred, int flags)
 {
@@ -344,21 +340,21 @@ int ufs_balloc_range(vnode *vp, off_t offset, off_t length, kauth_cred *cred, in
     const off_t size = max(vp->v_size, offset + length);
     off_t storage_end;
     ffs_genfsops.gop_size(vp, size, &storage_end, 0);
-    int npages = int(min(step, page_up(storage_end) - start) / off_t{PAGE_SIZE});
+    int npages = int(min(step, round_page(storage_end) - start) / off_t{PAGE_SIZE});
     vm_page *pages[MAXBSIZE / PAGE_SIZE] = {};
 
     genfs_node_wrlock(vp);
     rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
     const int wanted = npages;
-    int error = VOP_GETPAGES(vp, start, pages, &npages, 0, VM_PROT_WRITE, 0,
-                             PGO_SYNCIO | PGO_BEYONDEOF | PGO_NOBLKALLOC | PGO_NOTIMES |
-                                 PGO_NODELOCKHELD);
+    int error =
+        VOP_GETPAGES(vp, start, pages, &npages, 0, VM_PROT_WRITE, 0,
+                     PGO_SYNCIO | PGO_BEYONDEOF | PGO_NOBLKALLOC | PGO_NOTIMES | PGO_NODELOCKHELD);
     if (error) {
         genfs_node_unlock(vp);
         return error;
     }
-    const off_t end = fs->fs_bsize < int(PAGE_SIZE) ? min(page_up(offset + length), size)
-                                                    : offset + length;
+    const off_t end =
+        fs->fs_bsize < int(PAGE_SIZE) ? min(round_page(offset + length), size) : offset + length;
     error = ffs_genfsops.gop_alloc(vp, start, end - start, flags, cred);
     genfs_node_unlock(vp);
     rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);

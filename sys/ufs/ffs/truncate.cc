@@ -18,21 +18,6 @@
 #include "uvm/pager/ubc.h"
 #include <span>
 
-static off_t page_down(off_t offset)
-{
-    return offset & ~off_t{PAGE_MASK};
-}
-static off_t page_up(off_t offset)
-{
-    return page_down(offset + PAGE_MASK);
-}
-
-static int put_pages(vnode *vp, off_t from, off_t to, int flags)
-{
-    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
-    return VOP_PUTPAGES(vp, from, to, flags | PGO_CLEANIT | PGO_JOURNALHELD);
-}
-
 /* Blocks that a file gives up. */
 struct block_cut {
     inode *ip;
@@ -221,26 +206,45 @@ int ffs_clean_end(vnode *vp)
     return error;
 }
 
+/* Whether nothing of the page around an offset has storage. */
+static bool is_in_hole(vnode *vp, off_t offset)
+{
+    const fs *fs = VTOI(vp)->fs();
+    const daddr_t end = ffs_lblkno(fs, trunc_page(offset) + PAGE_MASK) + 1;
+    for (daddr_t lbn = ffs_lblkno(fs, trunc_page(offset)); lbn < end; lbn++) {
+        daddr_t block;
+        if (ufs_bmaparray(vp, lbn, &block, nullptr) || block != -1)
+            return false;
+    }
+    return true;
+}
+
 /* The rest of the last page and block must read as zeros when the file grows again. */
 static int clear_tail(inode *ip, std::uint64_t length, int ioflag, kauth_cred *cred)
 {
     vnode *vp = ITOV(ip);
     const fs *fs = ip->fs();
     const off_t end = off_t(length), size = off_t(ip->i_din.size);
-    if (vp->v_type != VREG || (ffs_blkoff(fs, end) == 0 && page_down(end) == end))
+    if (vp->v_type != VREG || (ffs_blkoff(fs, end) == 0 && trunc_page(end) == end))
         return 0;
-    if (ffs_blkoff(fs, end) != 0)
-        if (int error = ufs_balloc_range(vp, end - 1, 1, cred, ioflag & IO_SYNC ? int{BA_SYNC} : 0))
+    if (ffs_blkoff(fs, end) != 0) {
+        const bool in_hole = is_in_hole(vp, end);
+        const int error =
+            ufs_balloc_range(vp, end - 1, 1, cred, ioflag & IO_SYNC ? int{BA_SYNC} : 0);
+        if (error == ENOSPC && in_hole)
+            return 0; /* it reads as zeros, and a full volume must be able to get space back */
+        if (error)
             return error;
+    }
     const daddr_t lbn = ffs_lblkno(fs, end);
-    const off_t zeros =
-        min(max(ffs_lblktosize(fs, lbn) + ffs_blksize(fs, ip->i_din.size, lbn), page_up(end)), size);
+    const off_t zeros = min(
+        max(ffs_lblktosize(fs, lbn) + ffs_blksize(fs, ip->i_din.size, lbn), round_page(end)), size);
     if (int error = ubc_zerorange(&vp->v_uobj, end, vsize_t(zeros - end), 0))
         return error;
-    if (page_up(zeros) <= page_up(end))
+    if (round_page(zeros) <= round_page(end))
         return 0;
-    return put_pages(vp, page_up(end), page_up(zeros),
-                     PGO_DEACTIVATE | (ioflag & IO_SYNC ? int{PGO_SYNCIO} : 0));
+    return ffs_write_pages(vp, round_page(end), round_page(zeros),
+                           PGO_DEACTIVATE | (ioflag & IO_SYNC ? int{PGO_SYNCIO} : 0));
 }
 
 /* Only the new last byte gets storage, and what the old end misses. */
@@ -257,7 +261,8 @@ static int grow(inode *ip, std::uint64_t length, int ioflag, kauth_cred *cred)
         uvm_vnp_setwritesize(vp, end);
         error = ufs_balloc_range(vp, size, end - off_t(size), cred, flags);
         if (error == 0 && ioflag & IO_SYNC)
-            error = put_pages(vp, page_down(size & fs->fs_bmask), page_up(end), PGO_SYNCIO);
+            error =
+                ffs_write_pages(vp, trunc_page(size & fs->fs_bmask), round_page(end), PGO_SYNCIO);
     }
     if (error == 0) {
         uvm_vnp_setwritesize(vp, length);
@@ -321,8 +326,8 @@ void ffs_take_back(vnode *vp, std::uint64_t size, int ioflag, kauth_cred *cred)
     int error = ffs_truncate(vp, size, ioflag & IO_SYNC, cred);
     if (error == ENOSPC) {
         /*
-         * Clearing the end of the last page would need a block for a hole in it. Nothing was written
-         * to such a page, so there is nothing to clear.
+         * Clearing the end of the last page would need a block for a hole in it. Nothing was
+         * written to such a page, so there is nothing to clear.
          */
         genfs_node_wrlock(vp);
         error = shrink(ip, size);

@@ -1,8 +1,5 @@
 /* An inode's record, as it goes back to the disk. */
-#include "abi/errno.h"
-#include "kern/base/assert.h"
 #include "kern/vfs/journal.h"
-#include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/record.h"
 

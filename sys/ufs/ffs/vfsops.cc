@@ -83,7 +83,8 @@ static int read_summary(ufsmount *ump)
         if (error || (error = bread(ump->um_devvp, ffs_fragtodb(fs, address), size, 0, &bp)))
             return;
         const int left = fs->fs_cssize - offset;
-        memcpy(reinterpret_cast<char *>(fs->fs_csp) + offset, bp->b_data, left < size ? left : size);
+        memcpy(reinterpret_cast<char *>(fs->fs_csp) + offset, bp->b_data,
+               left < size ? left : size);
         brelse(bp, 0);
     });
     fs->fs_cstotal.cs_ndir = fs->fs_cstotal.cs_nbfree = 0;
@@ -155,8 +156,8 @@ static int check_acls(mount *mp, const ufsmount *ump)
 }
 
 /*
- * What was on its way when the system stopped goes home first. On a volume that is only read, it stays
- * in the log, and readers of the device get it from there. The superblock may be among it.
+ * What was on its way when the system stopped goes home first. On a volume that is only read, it
+ * stays in the log, and readers of the device get it from there. The superblock may be among it.
  */
 static int replay_journal(ufsmount *ump, mount *mp, std::int64_t *location)
 {
@@ -212,32 +213,28 @@ static int check_end(const ufsmount *ump)
     return whole ? 0 : int{EINVAL};
 }
 
-/*
- * A disk writes what is in its own cache in any order, and power may fail meanwhile. A volume must
- * not say that it is clean before all of it is written, nor still say so when it begins to change.
- * A disk without a cache refuses, which is as good.
- */
-static void flush_disk(const ufsmount *ump)
+int ffs_flush_disk(vnode *devvp)
 {
     int force = 1;
-    VOP_IOCTL(ump->um_devvp, DIO_SYNCCACHE, &force, FWRITE, FSCRED);
+    const int error = VOP_IOCTL(devvp, DIO_SYNCCACHE, &force, FWRITE, FSCRED);
+    return error == ENOTTY || error == ENODEV ? 0 : error;
 }
 
 /*
- * What the log had is at home. The superblock gives the log up before anything else changes, such as
- * files without a name that go now: replayed once more, the log would bring back half of them.
+ * What the log had is at home. The superblock gives the log up before anything else changes, such
+ * as files without a name that go now: replayed once more, the log would bring back half of them.
  */
 static int give_up_log(ufsmount *ump)
 {
     /* Half a superblock may get written: first it says that the volume is not clean, then this. */
     for (const int log : {int{FS_DOWAPBL}, 0}) {
         ump->um_fs->fs_flags = (ump->um_fs->fs_flags & ~FS_DOWAPBL) | log;
-        flush_disk(ump);
+        if (int error = ffs_flush_disk(ump->um_devvp))
+            return error;
         if (int error = ffs_sbupdate(ump, MNT_WAIT))
             return error;
     }
-    flush_disk(ump);
-    return 0;
+    return ffs_flush_disk(ump->um_devvp);
 }
 
 static void free_mount(ufsmount *ump)
@@ -340,8 +337,7 @@ static int ffs_statvfs(mount *mp, statvfs *sbp)
     {
         mutex_guard guard(ump->um_lock);
         const std::int64_t free = ffs_blkstofrags(fs, fs->fs_cstotal.cs_nbfree) +
-                                  fs->fs_cstotal.cs_nffree +
-                                  ffs_dbtofrag(fs, fs->fs_pendingblocks);
+                                  fs->fs_cstotal.cs_nffree + ffs_dbtofrag(fs, fs->fs_pendingblocks);
         const std::int64_t reserved = fs->fs_dsize * fs->fs_minfree / 100;
         sbp->f_bsize = sbp->f_iosize = fs->fs_bsize;
         sbp->f_frsize = fs->fs_fsize;
@@ -366,7 +362,8 @@ static int write_clean(ufsmount *ump)
         return error;
     if (!(fs->fs_clean & FS_WASCLEAN))
         return 0;
-    flush_disk(ump);
+    if (int error = ffs_flush_disk(ump->um_devvp))
+        return error;
     fs->fs_clean = FS_ISCLEAN;
     fs->fs_fmod = 0;
     const int error = ffs_sbupdate(ump, MNT_WAIT);
@@ -395,17 +392,11 @@ static void close_device(vnode *devvp, bool read_only)
     vput(devvp);
 }
 
-static int ffs_unmount(mount *mp, int flags)
+/* Nothing is in memory any more that has to be written. */
+static void let_go(mount *mp)
 {
     ufsmount *ump = VFSTOUFS(mp);
-    ffs_discard_finish(ump);
-    const bool forced = flags & MNT_FORCE;
-    if (int error = ffs_flushfiles(mp, forced ? int{FORCECLOSE} : 0))
-        return error;
     const bool read_only = ump->um_fs->fs_ronly;
-    if (!read_only)
-        if (int error = write_clean(ump); error && !forced)
-            return error;
     ffs_wapbl_replay_finish(mp);
     vnode *devvp = ump->um_devvp;
     if (devvp->v_type != VBAD)
@@ -414,6 +405,19 @@ static int ffs_unmount(mount *mp, int flags)
     free_mount(ump);
     mp->mnt_data = nullptr;
     mp->mnt_flag &= ~MNT_LOCAL;
+}
+
+static int ffs_unmount(mount *mp, int flags)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    ffs_discard_finish(ump);
+    const bool forced = flags & MNT_FORCE;
+    if (int error = ffs_flushfiles(mp, forced ? int{FORCECLOSE} : 0))
+        return error;
+    if (!ump->um_fs->fs_ronly)
+        if (int error = write_clean(ump); error && !forced)
+            return error;
+    let_go(mp);
     return 0;
 }
 
@@ -434,10 +438,11 @@ static int sync_vnode(vnode *vp, int waitfor, kauth_cred *cred)
     int error;
     if (waitfor == MNT_LAZY) {
         journal_transaction transaction(vp->v_mount);
-        error = transaction.error() ? transaction.error()
-                                    : ffs_update(vp, nullptr, nullptr, UPD_CLOSE);
+        error =
+            transaction.error() ? transaction.error() : ffs_update(vp, nullptr, nullptr, UPD_CLOSE);
     } else {
-        error = VOP_FSYNC(vp, cred, FSYNC_NOLOG | (waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0), 0, 0);
+        error =
+            VOP_FSYNC(vp, cred, FSYNC_NOLOG | (waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0), 0, 0);
     }
     VOP_UNLOCK(vp);
     return error;
@@ -481,11 +486,7 @@ static int ffs_vfs_fsync(vnode *devvp, int flags)
 {
     if (int error = vflushbuf(devvp, flags))
         return error;
-    if (flags & FSYNC_CACHE) {
-        int force = 1;
-        VOP_IOCTL(devvp, DIO_SYNCCACHE, &force, FWRITE, FSCRED);
-    }
-    return 0;
+    return flags & FSYNC_CACHE ? ffs_flush_disk(devvp) : 0;
 }
 
 /* The block device that a path names; on an update it has to be the one that is mounted. */
@@ -502,10 +503,10 @@ static int find_device(mount *mp, const ufs_mount_args *args, vnode **devvp)
     vnode *vp;
     if (int error = namei_simple_user(args->fspec, NSM_FOLLOW_NOEMULROOT, &vp))
         return error;
-    int error = vp->v_type != VBLK                     ? int{ENOTBLK}
-                : !bdevsw_lookup(spec_node_dev(vp))     ? int{ENXIO}
+    int error = vp->v_type != VBLK                           ? int{ENOTBLK}
+                : !bdevsw_lookup(spec_node_dev(vp))          ? int{ENXIO}
                 : update && spec_node_dev(vp) != ump->um_dev ? int{EINVAL}
-                                                       : 0;
+                                                             : 0;
     if (error || update) {
         vrele(vp);
         if (error)
@@ -523,9 +524,9 @@ static int may_use(mount *mp, vnode *devvp)
     if (update ? mp->mnt_iflag & IMNT_WANTRDWR : !(mp->mnt_flag & MNT_RDONLY))
         accmode |= VWRITE;
     vn_lock(devvp, LK_EXCLUSIVE | LK_RETRY);
-    const int error = kauth_authorize_system(curlwp->l_cred, KAUTH_SYSTEM_MOUNT,
-                                             KAUTH_REQ_SYSTEM_MOUNT_DEVICE, mp, devvp,
-                                             reinterpret_cast<void *>(accmode));
+    const int error =
+        kauth_authorize_system(curlwp->l_cred, KAUTH_SYSTEM_MOUNT, KAUTH_REQ_SYSTEM_MOUNT_DEVICE,
+                               mp, devvp, reinterpret_cast<void *>(accmode));
     VOP_UNLOCK(devvp);
     return error;
 }
@@ -700,9 +701,23 @@ static int finish_mount(mount *mp)
     if (fs->fs_clean & FS_WASCLEAN)
         fs->fs_time = time_second;
     fs->fs_fmod = 0;
-    ffs_cgupdate(ump, MNT_WAIT);
-    flush_disk(ump);
-    return 0;
+    int error = ffs_cgupdate(ump, MNT_WAIT);
+    if (error == 0)
+        error = ffs_flush_disk(ump->um_devvp);
+    if (error)
+        fs->fs_fmod = 1;
+    return error;
+}
+
+/* The disk may still say that the volume is clean, so nothing on it may change. */
+static void stay_read_only(ufsmount *ump)
+{
+    fs *fs = ump->um_fs;
+    ffs_discard_finish(ump);
+    if (fs->fs_clean & FS_WASCLEAN)
+        fs->fs_clean = FS_ISCLEAN;
+    fs->fs_fmod = 0;
+    fs->fs_ronly = 1;
 }
 
 static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size_t *length)
@@ -722,21 +737,29 @@ static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size
         return error;
     int error = may_use(mp, devvp);
     if (error == 0)
-        error = args->fspec
-                    ? set_statvfs_info(path.pointer(), UIO_USERSPACE, args->fspec.pointer(),
-                                       UIO_USERSPACE, mp->mnt_op->vfs_name, mp, curlwp)
-                    : 0;
+        error = args->fspec ? set_statvfs_info(path.pointer(), UIO_USERSPACE, args->fspec.pointer(),
+                                               UIO_USERSPACE, mp->mnt_op->vfs_name, mp, curlwp)
+                            : 0;
     if (error) {
         vrele(devvp);
         return error;
     }
     if (mp->mnt_flag & MNT_UPDATE) {
+        const bool was_read_only = VFSTOUFS(mp)->um_fs->fs_ronly;
         vrele(devvp);
-        error = update_mount(mp);
-    } else {
-        error = mount_new(mp, devvp);
+        if ((error = update_mount(mp)))
+            return error;
+        if ((error = finish_mount(mp)) && was_read_only)
+            stay_read_only(VFSTOUFS(mp));
+        return error;
     }
-    return error ? error : finish_mount(mp);
+    if ((error = mount_new(mp, devvp)))
+        return error;
+    if ((error = finish_mount(mp))) {
+        ffs_discard_finish(VFSTOUFS(mp));
+        let_go(mp);
+    }
+    return error;
 }
 
 static int ffs_mountroot()

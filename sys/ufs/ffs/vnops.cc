@@ -1,5 +1,5 @@
 /* The operations of a volume's files, and how a file is written back whole. */
-#include "abi/disk.h"
+#include "ufs/ufs/vnops.h"
 #include "abi/errno.h"
 #include "kern/auth/cred.h"
 #include "kern/base/assert.h"
@@ -9,14 +9,6 @@
 #include "ufs/ufs/bmap.h"
 #include "ufs/ufs/directory.h"
 #include "ufs/ufs/lifecycle.h"
-#include "ufs/ufs/vnops.h"
-
-static int flush_disk_cache(inode *ip)
-{
-    int force = 1;
-    VOP_IOCTL(ip->i_ump->um_devvp, DIO_SYNCCACHE, &force, FWRITE, FSCRED);
-    return 0;
-}
 
 /* The inode's record goes into the journal, and the journal to the disk; or only the record. */
 static int write_inode(vnode *vp, int flags)
@@ -45,15 +37,15 @@ static int ffs_full_fsync(vnode *vp, int flags)
         return error;
     if (int error = write_inode(vp, flags))
         return error;
-    return flags & FSYNC_CACHE ? flush_disk_cache(VTOI(vp)) : 0;
+    return flags & FSYNC_CACHE ? ffs_flush_disk(VTOI(vp)->i_ump->um_devvp) : 0;
 }
 
 /* A part of a file, and of what leads to it. */
 static int fsync_range(vop_fsync_args *ap)
 {
     vnode *vp = ap->a_vp;
-    const off_t from = ap->a_offlo & ~off_t{PAGE_MASK};
-    const off_t to = (ap->a_offhi + off_t{PAGE_MASK}) & ~off_t{PAGE_MASK};
+    const off_t from = trunc_page(ap->a_offlo);
+    const off_t to = round_page(ap->a_offhi);
     if (int error = put_pages(vp, from, to, ap->a_flags))
         return error;
     /* Pages are not in buffers: all of these are indirect blocks, and few. */
@@ -77,17 +69,29 @@ constinit vnodeop_t *ffs_vnodeop_p = nullptr, *ffs_specop_p = nullptr, *ffs_fifo
 
 /* Of all of them, whatever they are. */
 static constexpr vnodeopv_entry_desc common_entries[] = {
-    vop<genfs_access>,    vop<ufs_accessx>,    vop<ufs_getattr>,
-    vop<ufs_setattr>,     vop<genfs_fcntl>,    vop<ufs_inactive>,
-    vop<ffs_reclaim>,     vop<genfs_lock>,     vop<genfs_unlock>,
-    vop<genfs_islocked>,  vop<ufs_print>,      vop_with<vop_bwrite_args, vn_bwrite>,
+    vop<genfs_access>,
+    vop<ufs_accessx>,
+    vop<ufs_getattr>,
+    vop<ufs_setattr>,
+    vop<genfs_fcntl>,
+    vop<ufs_inactive>,
+    vop<ffs_reclaim>,
+    vop<genfs_lock>,
+    vop<genfs_unlock>,
+    vop<genfs_islocked>,
+    vop<ufs_print>,
+    vop_with<vop_bwrite_args, vn_bwrite>,
     {},
 };
 
 /* Of all but devices, whose operations have no way to the volume's disk. */
 static constexpr vnodeopv_entry_desc attribute_entries[] = {
-    vop<ffs_openextattr>, vop<ffs_closeextattr>, vop<ffs_getextattr>,
-    vop<ffs_setextattr>,  vop<ffs_listextattr>,  vop<ffs_deleteextattr>,
+    vop<ffs_openextattr>,
+    vop<ffs_closeextattr>,
+    vop<ffs_getextattr>,
+    vop<ffs_setextattr>,
+    vop<ffs_listextattr>,
+    vop<ffs_deleteextattr>,
     {},
 };
 
@@ -130,11 +134,7 @@ static constexpr vnodeopv_entry_desc file_entries[] = {
 };
 
 static constexpr vnodeopv_entry_desc device_entries[] = {
-    vop<ufsspec_close>,
-    vop<ufsspec_read>,
-    vop<ufsspec_write>,
-    vop<ffs_spec_fsync>,
-    {},
+    vop<ufsspec_close>, vop<ufsspec_read>, vop<ufsspec_write>, vop<ffs_spec_fsync>, {},
 };
 
 static constexpr vnodeopv_entry_desc fifo_entries[] = {
@@ -151,8 +151,7 @@ static constexpr auto entries_with_attributes = vop_join(attribute_entries, comm
 static constinit const auto ffs_vnodeop_entries =
     vop_join(file_entries, entries_with_attributes.list);
 static constexpr auto device_node_entries = vop_join(device_entries, common_entries);
-static constinit const auto ffs_specop_entries =
-    vop_join(specop_entries, device_node_entries.list);
+static constinit const auto ffs_specop_entries = vop_join(specop_entries, device_node_entries.list);
 static constinit const auto ffs_fifoop_entries =
     vop_join(fifo_entries, entries_with_attributes.list);
 

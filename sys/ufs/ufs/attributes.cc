@@ -10,7 +10,6 @@
 #include "kern/vfs/advlock.h"
 #include "kern/vfs/journal.h"
 #include "kern/vfs/name/namei.h"
-#include "kern/vfs/pages.h"
 #include "kern/vfs/spec.h"
 #include "lib/libkern/string.h"
 #include "miscfs/specfs/specops.h"

@@ -140,6 +140,7 @@ static void set_up(vnode *vp)
         vp->v_op = ffs_fifoop_p;
     } else if (vp->v_type == VREG) {
         VNODE_TO_VIMPL(vp)->vi_resident = &ffs_resident_ops;
+        VNODE_TO_VIMPL(vp)->vi_due = &ip->i_state;
     }
     if (ip->i_number == UFS_ROOTINO)
         vp->v_vflag |= VV_ROOT;

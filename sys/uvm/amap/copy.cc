@@ -1,6 +1,5 @@
 /* Giving an entry its own amap: at its first write, or at once when its pages are wired. */
 #include "kern/base/assert.h"
-#include "kern/sched/switch.h"
 #include "lib/libkern/string.h"
 #include "uvm/amap/impl.h"
 #include "uvm/page/page.h"

@@ -7,7 +7,6 @@
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
-#include "kern/thread/head.h"
 #include "uvm/fault/impl.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"

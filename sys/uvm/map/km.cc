@@ -12,13 +12,11 @@
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem_impl.h"
 #include "kern/base/system.h"
-#include "machine/pmap_md.h"
 #include "uvm/map/impl.h"
 #include "uvm/object/aobj.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/pmap/pmap.h"
-#include "uvm/uvm.h"
 
 constinit vm_map *kernel_map = nullptr;
 constinit uvm_object *uvm_kernel_object = nullptr;

@@ -12,7 +12,6 @@
 #include "uvm/amap/amap.h"
 #include "uvm/mman/mmap.h"
 #include "uvm/mman/syscalls.h"
-#include "uvm/uvm.h"
 #include <limits>
 
 /* Take over from the entry before all but its place and its pages. */

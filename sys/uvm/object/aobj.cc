@@ -307,8 +307,8 @@ static int uao_put(uvm_object *uobj, voff_t start, voff_t end, int flags)
         start = 0;
         end = size;
     } else {
-        start &= ~voff_t{PAGE_MASK};
-        end = end == 0 ? size : (end + voff_t{PAGE_MASK}) & ~voff_t{PAGE_MASK};
+        start = trunc_page(start);
+        end = end == 0 ? size : round_page(end);
         if (end > size) {
             printf("uao_put: strange, got an out of range flush %#jx > %#jx (fixed)\n",
                    std::uintmax_t(end), std::uintmax_t(size));

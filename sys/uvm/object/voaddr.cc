@@ -88,6 +88,15 @@ bool uvm_voaddr_acquire(vm_map *map, vaddr_t va, uvm_voaddr *voaddr)
            find_entry(map, va, &entry) && hold(entry, va, voaddr);
 }
 
+bool uvm_is_private(vm_map *map, vaddr_t va)
+{
+    map_read_guard guard(map);
+    vm_map_entry *entry;
+
+    return find_entry(map, va, &entry) && (entry->entry_type & UVM_ET_COPYONWRITE) &&
+           entry->inheritance != UVM_INHERIT_SHARE;
+}
+
 static std::uintptr_t voaddr_type_of(const uvm_voaddr *voaddr)
 {
     return voaddr->object & UVM_VOADDR_TYPE_MASK;

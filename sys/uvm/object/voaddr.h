@@ -25,3 +25,9 @@ bool uvm_voaddr_acquire(vm_map *, vaddr_t, uvm_voaddr *);
 void uvm_voaddr_release(uvm_voaddr *);
 int uvm_voaddr_compare(const uvm_voaddr *, const uvm_voaddr *); /* -1, 0 or 1 */
 }
+
+/*
+ * Only this map shows what is written at the address: a fork copies it. Which of both sides gets
+ * the copy depends on who writes first, so nothing behind the address identifies it.
+ */
+bool uvm_is_private(vm_map *, vaddr_t);

@@ -6,7 +6,6 @@
  * until others are freed.
  */
 #include "kern/base/assert.h"
-#include "kern/cpu/cpu.h"
 #include "kern/sched/preempt.h"
 #include "uvm/page/pgfl.h"
 #include "uvm/pmap/pmap.h"

@@ -8,7 +8,6 @@
 #include "kern/test/pages.h"
 #include "kern/test/threads.h"
 #include "kern/test/user_memory.h"
-#include "uvm/page/pdaemon.h"
 
 static constexpr int PROGRAMS = 6;
 static constexpr int FILE_PAGES = 300;

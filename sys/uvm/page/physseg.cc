@@ -3,6 +3,7 @@
 #include "kern/alloc/extent.h"
 #include "kern/base/assert.h"
 #include "kern/print/printf.h"
+#include "machine/pmap_md.h"
 #include "uvm/page/page.h"
 #include "uvm/uvm.h"
 
@@ -276,6 +277,8 @@ void uvm_physseg_init_seg(uvm_physseg_t upm, vm_page *pages)
         vm_page *pg = pages + std::size_t(frame - seg.start);
         pg->phys_addr = ptoa(frame) | unsigned(seg.free_list);
         VM_MDPAGE_INIT(&pg->mdpage);
+        if (pmap_md_is_direct(ptoa(frame)))
+            pg->mdpage.mdpg_attrs |= VM_PAGEMD_DIRECT;
         if (frame >= seg.avail_start && frame < seg.avail_end) {
             uvmexp.npages++;
             uvm_pagefree(pg);

@@ -3,7 +3,6 @@
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/test/user_memory.h"
-#include "machine/pmap_md.h"
 #include "uvm/page/page.h"
 #include "uvm/pager/device.h"
 

@@ -47,9 +47,9 @@ static voff_t read_part(uvm_object *uobj, voff_t offset, std::size_t size)
 {
     const voff_t end = offset + size;
     KASSERT(rw_write_held(uobj->vmobjlock));
-    if (uvm_pagelookup(uobj, (end - 1) & ~voff_t{PAGE_MASK}))
+    if (uvm_pagelookup(uobj, trunc_page(end - 1)))
         return end;
-    offset &= ~voff_t{PAGE_MASK};
+    offset = trunc_page(offset);
     while (offset < end) {
         const std::size_t chunk = RA_IOCHUNK - std::size_t(offset & (RA_IOCHUNK - 1));
         int npages = chunk / PAGE_SIZE;

@@ -22,11 +22,11 @@ template <bool Write>
 inline bool is_page_ready(vm_page *pg)
 {
     constexpr unsigned busy = PG_BUSY | PG_FAKE | (Write ? unsigned{PG_RDONLY} : 0);
-    if (!pg || pg->flags & busy)
-        return false;
+    constexpr unsigned usual = VM_PAGEMD_REFERENCED | VM_PAGEMD_DIRECT;
     const unsigned attributes = pg->mdpage.mdpg_attrs;
-    if (__builtin_expect(!(attributes & VM_PAGEMD_REFERENCED), 0)) {
-        pmap_set_referenced(pg);
+    if (__builtin_expect((pg->flags & busy) | (~attributes & usual), 0)) {
+        if (!(pg->flags & busy))
+            pmap_set_referenced(pg);
         return false;
     }
     if constexpr (Write) {
@@ -38,16 +38,15 @@ inline bool is_page_ready(vm_page *pg)
     return true;
 }
 
-/* Where the kernel finds an object's data, up to the end of the page. Null: only the pager knows.
- */
+/* The page with an object's data. Null: only the pager knows. */
 template <bool Write>
-inline char *find_resident(uvm_object *uobj, voff_t offset)
+inline vm_page *find_resident(uvm_object *uobj, voff_t offset)
 {
-    auto *pg = static_cast<vm_page *>(radix_tree_lookup_node(&uobj->uo_pages, atop(offset)));
-    if (!is_page_ready<Write>(pg))
+    const std::uint64_t index = atop(offset);
+    if (index >> 32)
         return nullptr;
-    const vaddr_t page = pmap_md_direct_address(uvm_vm_page_to_phys(pg));
-    return page ? reinterpret_cast<char *>(page + (vsize_t(offset) & PAGE_MASK)) : nullptr;
+    auto *pg = static_cast<vm_page *>(radix_tree_lookup_low(&uobj->uo_pages, std::uint32_t(index)));
+    return pg && is_page_ready<Write>(pg) ? pg : nullptr;
 }
 
 /* How much of it lies in that page. */
@@ -56,9 +55,12 @@ inline vsize_t length_in_page(voff_t offset, vsize_t length)
     return min(length, PAGE_SIZE - (vsize_t(offset) & PAGE_MASK));
 }
 
-/* False: a part of it may have been moved. */
+/* From that offset on. False: a part of it may have been moved. */
 template <bool Write>
-inline bool move_resident(char *data, user_ptr<void> user, vsize_t length)
+inline bool move_resident(const vm_page *pg, voff_t offset, user_ptr<void> user, vsize_t length)
 {
-    return (Write ? copyin_now(user, data, length) : copyout_now(data, user, length)) == 0;
+    const vaddr_t page = pmap_md_direct_address(uvm_vm_page_to_phys(pg));
+    auto *data = reinterpret_cast<char *>(page + (vsize_t(offset) & PAGE_MASK));
+    return (Write ? copyin_file_now(user, data, length) : copyout_file_now(data, user, length)) ==
+           0;
 }

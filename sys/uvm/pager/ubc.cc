@@ -514,8 +514,8 @@ static void move_without_window(uvm_object *uobj, uio *uio, vsize_t todo)
     while (todo > 0 && !curcpu()->ci_want_resched) {
         const iovec *iov = uio->uio_iov;
         const vsize_t length = min(length_in_page(uio->uio_offset, todo), vsize_t{iov->iov_len});
-        char *data = length > 0 ? find_resident<Write>(uobj, uio->uio_offset) : nullptr;
-        if (!data || !move_resident<Write>(data, iov->iov_base, length))
+        vm_page *pg = length > 0 ? find_resident<Write>(uobj, uio->uio_offset) : nullptr;
+        if (!pg || !move_resident<Write>(pg, uio->uio_offset, iov->iov_base, length))
             return;
         uio_advance(uio, length);
         todo -= length;

@@ -6,17 +6,10 @@
 #include "machine/cache_line.h"
 #include "machine/ipl.h"
 
-static constexpr unsigned RADIX_TREE_BITS_PER_HEIGHT = 4;
-static constexpr unsigned RADIX_TREE_PTR_PER_NODE = 1 << RADIX_TREE_BITS_PER_HEIGHT;
 static constexpr unsigned RADIX_TREE_MAX_HEIGHT = 64 / RADIX_TREE_BITS_PER_HEIGHT;
 static constexpr unsigned RADIX_TREE_INVALID_HEIGHT = RADIX_TREE_MAX_HEIGHT + 1;
-static constexpr std::uintptr_t RADIX_TREE_TAG_MASK = 3;
 
-/* Nothing but entries. A node in the pool is all zero, and so is one that just left it. */
-struct radix_tree_node {
-    void *n_ptrs[RADIX_TREE_PTR_PER_NODE];
-};
-
+/* A node in the pool is all zero, and so is one that just left it. */
 constinit pool_cache_of<radix_tree_node> *radix_tree_node_cache = nullptr;
 
 template <class T = void>
@@ -151,20 +144,9 @@ static void **find_slot(radix_tree *t, std::uint64_t index)
 void *radix_tree_lookup_node(const radix_tree *t, std::uint64_t index)
 {
     /* Page faults come here: indices of 32 bits and trees to match need only single words. */
-    unsigned shift = t->t_height * RADIX_TREE_BITS_PER_HEIGHT;
-    auto low = std::uint32_t(index);
-    if (__builtin_expect(index >> 32 || shift >= 32, 0))
+    if (__builtin_expect(index >> 32 || t->t_height * RADIX_TREE_BITS_PER_HEIGHT >= 32, 0))
         return lookup_any(t, index);
-    if (low >> shift)
-        return nullptr;
-
-    void *entry = entry_ptr(t->t_root);
-    while (entry && shift) {
-        shift -= RADIX_TREE_BITS_PER_HEIGHT;
-        auto *n = static_cast<radix_tree_node *>(entry);
-        entry = entry_ptr(n->n_ptrs[(low >> shift) % RADIX_TREE_PTR_PER_NODE]);
-    }
-    return entry;
+    return radix_tree_lookup_low(t, std::uint32_t(index));
 }
 
 void *radix_tree_replace_node(radix_tree *t, std::uint64_t index, void *p)

@@ -12,14 +12,21 @@
 
 #include <cstdint>
 
-struct radix_tree_node;
 template <class T>
 struct pool_cache_of;
 
+/* Nothing but entries: pointers with their tags in the two low bits. */
+inline constexpr unsigned RADIX_TREE_BITS_PER_HEIGHT = 4;
+inline constexpr unsigned RADIX_TREE_PTR_PER_NODE = 1 << RADIX_TREE_BITS_PER_HEIGHT;
+inline constexpr std::uintptr_t RADIX_TREE_TAG_MASK = 3;
+struct radix_tree_node {
+    void *n_ptrs[RADIX_TREE_PTR_PER_NODE];
+};
+
 /* All zero when the tree is empty. */
 struct radix_tree {
-    void *t_root;           /* an entry: a pointer with its tags in the two low bits */
-    std::uint32_t t_height; /* levels of nodes below the root entry, up to 16 */
+    void *t_root;           /* an entry, too */
+    std::uint32_t t_height; /* levels of nodes below the root entry, up to 16; of an empty tree 0 */
 };
 
 /* Tags 1 and 2, or both for "any of the two". */
@@ -64,4 +71,21 @@ void radix_tree_clear_tag(radix_tree *, std::uint64_t index, radix_tree_tagmask)
 
 /* Wait until there is memory for an insertion that failed. */
 void radix_tree_await_memory();
+}
+
+/* Without a call, in a tree of less than eight levels; in a higher one nothing is found. */
+inline void *radix_tree_lookup_low(const radix_tree *t, std::uint32_t index)
+{
+    unsigned shift = t->t_height * RADIX_TREE_BITS_PER_HEIGHT;
+    if (__builtin_expect(shift >= 32 || index >> shift, 0))
+        return nullptr;
+    auto entry = reinterpret_cast<std::uintptr_t>(t->t_root);
+    if (shift)
+        do {
+            shift -= RADIX_TREE_BITS_PER_HEIGHT;
+            auto *n = reinterpret_cast<radix_tree_node *>(entry & ~RADIX_TREE_TAG_MASK);
+            entry = reinterpret_cast<std::uintptr_t>(
+                n->n_ptrs[(index >> shift) % RADIX_TREE_PTR_PER_NODE]);
+        } while (shift && entry);
+    return reinterpret_cast<void *>(entry & ~RADIX_TREE_TAG_MASK);
 }

@@ -7,7 +7,6 @@
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/mmu/cache.h"
 #include "kern/alloc/kmem.h"
-#include "kern/base/system.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"

@@ -6,7 +6,6 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/print/printf.h"
-#include "kern/start/start.h"
 #include "lib/libkern/minmax.h"
 #include "machine/physical.h"
 #include "uvm/map/km.h"

@@ -111,16 +111,18 @@ ENTRY(rw_exit)
     sw      $zero, 0($a0)
 END(rw_exit)
 
-    .org lock_ras_start + 0xe0
+    .org lock_ras_start + 0xe4
 ENTRY(rw_enter)
+    beqz    $a1, rw_enter_reader
+ENTRY(rw_enter_writer)
     ori     $t1, $t8, ASM_RW_WRITE_LOCKED
-    li      $t2, ASM_RW_READ_INCR
-    movz    $t1, $t2, $a1 /* for a reader */
+rw_enter_as:
     lw      $t0, 0($a0)
     bnez    $t0, rw_enter_contended
     nop
     jr      $ra
     sw      $t1, 0($a0)
+END(rw_enter_writer)
 END(rw_enter)
     .org lock_ras_start + 0x100
 
@@ -130,9 +132,13 @@ mutex_enter_contended:
 mutex_exit_contended:
     j       mutex_vector_exit
     nop
+rw_enter_reader:
+    b       rw_enter_as
+    li      $t1, ASM_RW_READ_INCR
 rw_enter_contended:
+    andi    $t1, $t1, ASM_RW_WRITE_LOCKED
     j       rw_vector_enter
-    nop
+    sltu    $a1, $zero, $t1                 /* RW_READER or RW_WRITER */
 /* A reader that is alone, with t0 what was in the lock. There is no window left for it. */
 rw_exit_contended:
     li      $t1, ASM_RW_READ_INCR

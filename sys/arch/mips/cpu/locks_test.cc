@@ -126,7 +126,7 @@ KTEST(interrupted_write_lock_sequence_looks_again)
     const std::uint32_t held = std::uint32_t(curlwp) | RW_WRITE_LOCKED;
     for (int i = 0; i <= 5; i++) {
         krwlock lock = {};
-        interrupted(instruction((void *)rw_enter, 2 + i), &lock.rw_owner, RW_NODEBUG, [&] {
+        interrupted(instruction((void *)rw_enter, 1 + i), &lock.rw_owner, RW_NODEBUG, [&] {
             rw_enter(&lock, RW_WRITER);
             return 0;
         });

@@ -12,6 +12,7 @@
  * uses a0-a3, v0, at and t0-t7 and nothing else, and never moves the stack pointer.
  */
 #include "arch/mips/cpu/asm.h"
+#include "arch/mips/cpu/copy_words.h"
 
     .text
     .set noreorder
@@ -27,37 +28,13 @@
     lw      \register, \offset(\base)
     .endm
 
-/* 32 aligned bytes. */
-    .macro copy_line offset
-    lw      $t0, \offset + 0($a1)
-    lw      $t1, \offset + 4($a1)
-    lw      $t2, \offset + 8($a1)
-    lw      $t3, \offset + 12($a1)
-    lw      $t4, \offset + 16($a1)
-    lw      $t5, \offset + 20($a1)
-    lw      $t6, \offset + 24($a1)
-    lw      $t7, \offset + 28($a1)
-    sw      $t0, \offset + 0($a0)
-    sw      $t1, \offset + 4($a0)
-    sw      $t2, \offset + 8($a0)
-    sw      $t3, \offset + 12($a0)
-    sw      $t4, \offset + 16($a0)
-    sw      $t5, \offset + 20($a0)
-    sw      $t6, \offset + 24($a0)
-    sw      $t7, \offset + 28($a0)
-    .endm
-
 /* Whole rounds of 1 << `shift` aligned bytes, whose number is in t0, of a2 bytes to go. */
     .macro copy_rounds shift
     beqz    $t0, 9f
     sll     $t0, $t0, \shift
     addu    $a3, $a1, $t0
     subu    $a2, $a2, $t0
-8:  .set    copied, 0
-    .rept   (1 << \shift) / 32
-    copy_line copied
-    .set    copied, copied + 32
-    .endr
+8:  copy_words $a1, $a0, 1 << \shift
     addiu   $a1, $a1, 1 << \shift
     bne     $a1, $a3, 8b
     addiu   $a0, $a0, 1 << \shift

@@ -179,8 +179,7 @@ template <class Bits>
     }
 }
 
-/* A branch: its condition field says on what and, for the likely ones, that the slot goes unused.
- */
+/* A branch: its condition field says on what and, for likely ones, that the slot goes unused. */
 [[gnu::noinline]] static void branch(mips_instruction i, trapframe *tf, std::uint32_t cause)
 {
     const bool condition = fp_registers()[FP_STATUS] & FCSR_CONDITION;

@@ -68,8 +68,12 @@ inline bool pmap_md_cache_aliases()
     return mips_cache_info.mci_cache_virtual_alias;
 }
 
-/* Where a page can be read and written whatever its mappings are; 0: only through one of them. */
+/* Can a page be read and written in the direct map, whatever its mappings are? */
+inline bool pmap_md_is_direct(uvm_paddr_t pa)
+{
+    return pa < DIRECT_MAP_SIZE && !pmap_md_cache_aliases();
+}
 inline vaddr_t pmap_md_direct_address(uvm_paddr_t pa)
 {
-    return pa < DIRECT_MAP_SIZE && !pmap_md_cache_aliases() ? MIPS_KSEG0_START + vaddr_t(pa) : 0;
+    return MIPS_KSEG0_START + vaddr_t(pa);
 }

@@ -13,7 +13,6 @@
 #include "kern/thread/ras.h"
 #include "lib/libkern/string.h"
 #include "lib/libkern/words.h"
-#include "machine/copy.h"
 #include "machine/signal.h"
 #include "machine/thread.h"
 

@@ -5,7 +5,6 @@
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
-#include "lib/libkern/string.h"
 #include "machine/thread.h"
 #include "uvm/page/page.h"
 #include "uvm/page/physseg.h"

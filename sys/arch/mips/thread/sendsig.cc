@@ -3,7 +3,6 @@
 #include "kern/signal/sigacts.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
-#include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "machine/signal.h"
 

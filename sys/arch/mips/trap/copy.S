@@ -9,6 +9,7 @@
  * With ONFAULT_NOW added to the address, trap() does not even try to repair the fault.
  */
 #include "arch/mips/cpu/asm.h"
+#include "arch/mips/cpu/copy_words.h"
 #include "assym.h"
 
     .text
@@ -85,7 +86,9 @@ ENTRY(\name)
     sw      $zero, PCB_ONFAULT($v1)
     jr      $ra
     move    $v0, $zero
-1:  check_user_range \user, $a2, .Lrefuse
+1:  /* and the way for all others */
+.L\name\()_any:
+    check_user_range \user, $a2, .Lrefuse
     lui     $t0, %hi(.Lcopy_failed + ASM_ONFAULT_NOW)
     lw      $v1, L_ADDR($t8)
     addiu   $t0, $t0, %lo(.Lcopy_failed + ASM_ONFAULT_NOW)
@@ -97,6 +100,46 @@ END(\name)
 
     copy_now copyin_now, $a0
     copy_now copyout_now, $a1
+
+/*
+ * The same for data of files, which mostly is some KiB between word boundaries: that needs nothing
+ * but the loop. Anything else, bad ranges too, goes the way of all copies.
+ */
+    .macro copy_file_now name, any, user
+ENTRY(\name)
+    or      $t0, $a0, $a1
+    sll     $t0, $t0, 30
+    sll     $t1, $a2, 32 - ROUND_SHIFT
+    or      $t0, $t0, $t1
+    bnez    $t0, \any
+    addiu   $t0, $a2, -1
+    addu    $t1, \user, $t0                /* the last byte */
+    or      $t0, $t0, \user
+    or      $t0, $t0, $t1
+    bgez    $t0, .Lcopy_rounds
+    lui     $t0, %hi(.Laccess_failed + ASM_ONFAULT_NOW)
+    b       \any
+    nop
+END(\name)
+    .endm
+
+    .set    ROUND_SHIFT, 10
+
+    copy_file_now copyin_file_now, .Lcopyin_now_any, $a0
+    copy_file_now copyout_file_now, .Lcopyout_now_any, $a1
+
+.Lcopy_rounds:
+    lw      $v1, L_ADDR($t8)
+    addiu   $t0, $t0, %lo(.Laccess_failed + ASM_ONFAULT_NOW)
+    sw      $t0, PCB_ONFAULT($v1)
+    addu    $a2, $a0, $a2
+    move    $v0, $zero
+1:  copy_words $a0, $a1, 1 << ROUND_SHIFT
+    addiu   $a0, $a0, 1 << ROUND_SHIFT
+    bne     $a0, $a2, 1b
+    addiu   $a1, $a1, 1 << ROUND_SHIFT
+    jr      $ra
+    sw      $zero, PCB_ONFAULT($v1)
 
 ENTRY(copyoutstr)
     b       .Lcopy_string

@@ -104,6 +104,55 @@ KTEST(copies_that_do_not_wait)
     KCHECK_EQ(onfault(), nullptr);
 }
 
+/* Whole rounds of the loop, and all that is nearly one: a length, a word, a page or an end off. */
+KTEST(copies_of_file_data)
+{
+    static constexpr struct {
+        vaddr_t at;
+        std::size_t length;
+        int kernel_offset, error;
+    } cases[] = {
+        {UVA, 1024, 0, 0},
+        {UVA + 4, 3072, 8, 0},
+        {UVA + PAGE_SIZE - 2048, 2048, 0, 0},
+        {UVA, 0, 0, 0},
+        {UVA, 1, 0, 0},
+        {UVA, 1028, 0, 0},
+        {UVA + 1, 1024, 0, 0},
+        {UVA, 1024, 3, 0},
+        {UVA + 2, 2048, 2, 0},
+        {UVA + PAGE_SIZE - 1024, 2048, 0, EFAULT},
+        {UVA + PAGE_SIZE, 1024, 0, EFAULT},
+        {VM_MAXUSER_ADDRESS - 1024, 2048, 0, EFAULT},
+        {VM_MAXUSER_ADDRESS, 1024, 0, EFAULT},
+        {UVA, 0x80000000, 0, EFAULT},
+        {1024, 0xfffffc00, 0, EFAULT}, /* the end wraps around */
+    };
+    alignas(4) static char data[4096];
+    user_page mapping(page, UVA);
+
+    for (auto &c : cases) {
+        char *kernel = data + c.kernel_offset;
+        for (std::size_t i = 0; i < sizeof(data); i++)
+            data[i] = char(i / 4 + i);
+        memset(page, 0, sizeof(page));
+        KCHECK_EQ(copyout_file_now(kernel, user(c.at), c.length), c.error);
+        KCHECK_EQ(onfault(), nullptr);
+        if (c.error == 0) {
+            const char *there = page + (c.at - UVA);
+            KCHECK_EQ(memcmp(there, kernel, c.length), 0);
+            KCHECK(there + c.length == page + PAGE_SIZE || there[c.length] == 0);
+            memset(data, 0, sizeof(data));
+        }
+        KCHECK_EQ(copyin_file_now(user(c.at), kernel, c.length), c.error);
+        KCHECK_EQ(onfault(), nullptr);
+        if (c.error == 0) {
+            KCHECK_EQ(memcmp(page + (c.at - UVA), kernel, c.length), 0);
+            KCHECK_EQ(kernel[c.length], 0);
+        }
+    }
+}
+
 KTEST(strings_end_at_their_zero_or_their_limit)
 {
     user_page mapping(page, UVA);

@@ -3,7 +3,6 @@
 #include "arch/mips/trap/intr.h"
 #include "kern/cpu/info.h"
 #include "kern/test/ktest.h"
-#include "kern/time/ticks.h"
 #include "machine/machdep.h"
 
 static std::uint32_t open_interrupts()

@@ -1,6 +1,5 @@
 /* The root hub answers like any other hub, also to requests that make no sense. */
 #include "dev/usb/device/request.h"
-#include "dev/usb/hub/roothub.h"
 #include "dev/usb/usb.h"
 #include "kern/device/device.h"
 #include "kern/test/ktest.h"

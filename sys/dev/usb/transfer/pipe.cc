@@ -1,6 +1,5 @@
 /* Pipes: opening and closing them, and who uses an interface. */
 #include "dev/usb/transfer/pipe.h"
-#include "abi/limits.h"
 #include "dev/usb/device/device.h"
 #include "dev/usb/device/request.h"
 #include "kern/alloc/kmem.h"

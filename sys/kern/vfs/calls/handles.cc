@@ -2,7 +2,6 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
-#include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "kern/vfs/calls/directory.h"
 #include "kern/vfs/calls/syscalls.h"
@@ -11,7 +10,8 @@
 
 static int may_use_handles(lwp *l)
 {
-    return kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_FILEHANDLE, 0, nullptr, nullptr, nullptr);
+    return kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_FILEHANDLE, 0, nullptr, nullptr,
+                                  nullptr);
 }
 
 int sys___getfh30(lwp *l, const sys___getfh30_args *uap, register_t *)

@@ -74,29 +74,11 @@ inline void fstrans_leave(mount *mp)
 class short_transaction
 {
 public:
-    explicit short_transaction(mount *mp)
-    {
-        auto *record = static_cast<fstrans_lwp_head *>(curlwp->l_fstrans);
-        if (!record || record->fli_mount != mp || record->fli_alias || record->fli_trans_cnt != 0)
-            return;
-        record->fli_lock_type = FSTRANS_SHARED;
-        record->fli_trans_cnt = 1;
-        asm volatile("" ::: "memory");
-        if (*record->fli_state == FSTRANS_NORMAL)
-            record_ = record;
-        else
-            fstrans_done(mp);
-    }
+    explicit short_transaction(mount *mp) : record_(enter(mp)) {}
     ~short_transaction()
     {
-        if (!record_)
-            return;
-        record_->fli_trans_cnt = 0;
-        asm volatile("" ::: "memory");
-        if (__builtin_expect(*record_->fli_state != FSTRANS_NORMAL, 0)) {
-            record_->fli_trans_cnt = 1; /* whoever waits has to be told */
-            fstrans_done(record_->fli_mount);
-        }
+        if (record_)
+            leave(record_);
     }
     short_transaction(const short_transaction &) = delete;
     short_transaction &operator=(const short_transaction &) = delete;
@@ -104,5 +86,28 @@ public:
     explicit operator bool() const { return record_ != nullptr; }
 
 private:
-    fstrans_lwp_head *record_ = nullptr;
+    static fstrans_lwp_head *enter(mount *mp)
+    {
+        fstrans_lwp_head *record = fstrans_last_record(mp);
+        if (__builtin_expect(!record || record->fli_trans_cnt != 0, 0))
+            return nullptr;
+        record->fli_lock_type = FSTRANS_SHARED;
+        record->fli_trans_cnt = 1;
+        asm volatile("" ::: "memory");
+        if (__builtin_expect(*record->fli_state == FSTRANS_NORMAL, 1))
+            return record;
+        fstrans_done(mp);
+        return nullptr;
+    }
+    static void leave(fstrans_lwp_head *record)
+    {
+        record->fli_trans_cnt = 0;
+        asm volatile("" ::: "memory");
+        if (__builtin_expect(*record->fli_state != FSTRANS_NORMAL, 0)) {
+            record->fli_trans_cnt = 1; /* whoever waits has to be told */
+            fstrans_done(record->fli_mount);
+        }
+    }
+
+    fstrans_lwp_head *const record_;
 };

@@ -9,7 +9,6 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/device/devsw.h"
-#include "kern/vfs/dead.h"
 #include "kern/vfs/mount/fstrans.h"
 #include "kern/vfs/mount/specific.h"
 #include "kern/vfs/mount/walk.h"

@@ -10,7 +10,6 @@
 #include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
-#include "kern/vfs/mount/mounting.h"
 #include "kern/vfs/mount/walk.h"
 #include "kern/vfs/name/cwd.h"
 #include "kern/vfs/vfs_impl.h"

@@ -255,7 +255,14 @@ static void lock_leaf(const componentname *cnp, search_directory &dir, vnode *fo
         KASSERT_TEXT(dir.lock != LK_NONE, "searchdir_locked");
         dir.unlock();
     } else if (cnp->cn_flags & LOCKLEAF && (!same || !(cnp->cn_flags & LOCKPARENT))) {
+        /* Whatever is above is locked first, and that is what ".." has found. */
+        const int how = dir.lock;
+        const bool is_above = cnp->cn_flags & ISDOTDOT && how != LK_NONE;
+        if (is_above)
+            dir.unlock();
         vn_lock(found, (cnp->cn_flags & LOCKSHARED ? LK_SHARED : LK_EXCLUSIVE) | LK_RETRY);
+        if (is_above)
+            dir.lock_as(how);
     }
 }
 
