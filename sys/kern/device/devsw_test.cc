@@ -30,6 +30,7 @@ static constinit const cdevsw character = {
     .d_discard = no_entry,
     .d_flag = D_OTHER | D_MPSAFE,
 };
+static constinit const cdevsw successor = character;
 static constinit const bdevsw block = {
     .d_open = null_entry,
     .d_close = null_entry,
@@ -65,6 +66,11 @@ KTEST(majors_belong_to_names)
     wrong = -1;
     KCHECK_EQ(devsw_attach("sysmon", nullptr, &taken, &character, &wrong), EEXIST);
     KCHECK_EQ(devsw_attach(nullptr, nullptr, &taken, &character, &wrong), EINVAL);
+
+    /* The other half of the driver does not stay alone. */
+    int any = -1, of_disks = 8;
+    KCHECK_EQ(devsw_attach("testhalf", &block, &any, &character, &of_disks), EEXIST);
+    KCHECK_EQ(bdevsw_lookup_major(&block), -1);
 }
 
 KTEST(a_driver_comes_and_goes)
@@ -111,4 +117,45 @@ KTEST(a_driver_comes_and_goes)
     KCHECK_EQ(cmajor, first);
     KCHECK_EQ(cdev_open(unit, 0, 0, curlwp), 0);
     devsw_detach(&block, &character);
+}
+
+/* The successor's opens are counted, too, although the count of the first was still in use. */
+KTEST(a_major_has_a_new_driver_while_the_old_one_goes)
+{
+    static constinit int major = -1, gone = 0;
+    const auto attach = [](const cdevsw *sw) {
+        int none = -1;
+        KCHECK_EQ(devsw_attach("testline", nullptr, &none, sw, &major), 0);
+    };
+    const auto open = [](void *) {
+        KCHECK_EQ(cdev_open(makedev(unsigned(major), 0), 0, 0, curlwp), 0);
+        kthread_exit(0);
+    };
+    const auto detach = [](void *) {
+        devsw_detach(nullptr, cdevsw_lookup(makedev(unsigned(major), 0)));
+        gone++;
+        kthread_exit(0);
+    };
+    test_threads threads;
+
+    gone = 0;
+    open_ends = false;
+    attach(&character);
+    for (auto *function : {+open, +detach}) {
+        threads.start(function, nullptr);
+        kpause("test", false, 4, nullptr);
+    }
+    attach(&successor);
+    KCHECK_EQ(gone, 0);
+    open_ends = true;
+    KCHECK(wait_until([] { return gone == 1; }));
+    open_ends = false;
+    for (auto *function : {+open, +detach}) {
+        threads.start(function, nullptr);
+        kpause("test", false, 4, nullptr);
+    }
+    KCHECK_EQ(gone, 1);
+    open_ends = true;
+    threads.join();
+    KCHECK_EQ(gone, 2);
 }

@@ -51,7 +51,9 @@ KTEST(modules_bring_what_they_require)
         module_register_callbacks([](module *) { told++; }, [](module *) { told--; });
     const int before = told;
 
+    /* Start-up goes on without those that fail, which may still come later. */
     refusal = EIO;
+    module_init_class(MODULE_CLASS_MISC);
     KCHECK_EQ(module_load("test_top", 0, nullptr, MODULE_CLASS_ANY), EIO);
     refusal = 0;
     KCHECK(was_asked(""));
