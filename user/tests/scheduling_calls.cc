@@ -5,9 +5,12 @@
 #include "threads.h"
 #include <errno.h>
 #include <initializer_list>
+#include <poll.h>
 #include <sched.h>
 #include <string.h>
+#include <sys/event.h>
 #include <sys/resource.h>
+#include <sys/select.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -310,9 +313,60 @@ static void waking_a_nice_process()
     expect_success(pid);
 }
 
+static thread late;
+static int ends[2], answer;
+using way_to_wait = int (*)();
+
+static constexpr way_to_wait ways_to_wait[] = {
+    [] {
+        pollfd entry = {ends[0], POLLIN, 0};
+        return poll(&entry, 1, 50);
+    },
+    [] {
+        fd_set set;
+        timeval limit = {0, 50000};
+        FD_ZERO(&set);
+        FD_SET(ends[0], &set);
+        return select(ends[0] + 1, &set, nullptr, nullptr, &limit);
+    },
+    [] {
+        const int queue = kqueue();
+        struct kevent event = {unsigned(ends[0]), EVFILT_READ, EV_ADD};
+        const timespec limit = {0, 50000000};
+        const int count = kevent(queue, &event, 1, &event, 1, &limit);
+        close(queue);
+        return count;
+    },
+};
+
+/* Whoever is told in time has not waited in vain, however late he gets the processor. */
+static void told_in_time()
+{
+    const lwpid_t self = thread_call(SYS__lwp_self);
+    char byte;
+
+    CHECK(pipe(ends) == 0 && set(self, SCHED_FIFO, 5) == 0);
+    for (auto way : ways_to_wait) {
+        answer = -1;
+        CHECK(start_thread(
+                  &late, [](int call) { answer = reinterpret_cast<way_to_wait>(call)(); },
+                  int(way)) == 0);
+        sleep_milliseconds(10);
+        CHECK(write(ends[1], "", 1) == 1);
+        for (const long long end = now() + 80000000; now() < end;)
+            continue;
+        CHECK(join_thread(&late) == 0 && answer == 1);
+        CHECK(read(ends[0], &byte, 1) == 1);
+    }
+    CHECK(set(self, SCHED_OTHER, -1) == 0);
+    close(ends[0]);
+    close(ends[1]);
+}
+
 int main()
 {
     waking_a_nice_process();
+    told_in_time();
     CHECK(start_thread(&other, wait_for_end, 0) == 0);
     parameters();
     ceilings();

@@ -193,7 +193,7 @@ static constinit const syncobj select_syncobj = {
 
 enum class after_look { again, done, wait };
 
-/* With the cluster locked: has anything happened since the thread began to look? */
+/* Has anything happened since the thread began to look? Only with the cluster locked it lasts. */
 static after_look what_happened(const lwp *l, unsigned collisions)
 {
     if (l->l_selcluster->sc_ncoll != collisions)
@@ -227,6 +227,9 @@ static after_look wait_for_events(lwp *l, const question &q, unsigned collisions
         *error = sleepq_block(ticks, true, &select_syncobj);
         if (*error)
             return after_look::done;
+        /* It was woken in time, though the time may be up before it runs. */
+        if (const after_look then = what_happened(l, collisions); then != after_look::wait)
+            return then;
     }
 }
 
