@@ -47,7 +47,11 @@ public:
 private:
     enum step { NEXT, STOP };
 
-    void lock_object() { rw_enter(uobj_->vmobjlock, RW_WRITER); }
+    void lock_object()
+    {
+        rw_enter(uobj_->vmobjlock, RW_WRITER);
+        working_ = flags_; /* clean pages may have been written to meanwhile */
+    }
     void unlock_object() { rw_exit(uobj_->vmobjlock); }
     void leave_worklist();
     int begin(bool *again);
@@ -70,7 +74,7 @@ private:
     mount *transaction_ = nullptr;
     mount *journal_ = nullptr;
     uvm_page_array array_;
-    int working_ = 0; /* the flags, without cleaning where nothing is dirty */
+    int working_ = 0; /* the flags, without cleaning as long as nothing is dirty */
     off_t next_ = 0;
     bool wasclean_ = false, cleanall_ = false, modified_ = false;
     int error_ = 0;
