@@ -1,9 +1,13 @@
-/* Writing to a part of a file that is in memory already is quick, but none of the rules is left
- * out. */
+/*
+ * Reading and writing a part of a file that is in memory already is quick, but none of the rules is
+ * left out.
+ */
 #include "on_disk.h"
 #include <fcntl.h>
 #include <signal.h>
+#include <string.h>
 #include <sys/event.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 
@@ -57,16 +61,45 @@ static void keep_to_the_limit()
     });
 }
 
-static void tell_who_watches()
+template <class Deed>
+static void tell_who_watches(unsigned news, Deed deed)
 {
     const timespec now = {};
     const int queue = kqueue();
-    struct kevent event = {std::uint32_t(fd), EVFILT_VNODE, EV_ADD | EV_CLEAR, NOTE_WRITE};
+    struct kevent event = {std::uint32_t(fd), EVFILT_VNODE, EV_ADD | EV_CLEAR, news};
+    for (int i = 0; i < 3; i++)
+        deed(); /* nobody has to know yet */
     CHECK(kevent(queue, &event, 1, nullptr, 0, &now) == 0);
     CHECK(kevent(queue, nullptr, 0, &event, 1, &now) == 0);
-    CHECK(write_at(20, 5) == 5);
-    CHECK(kevent(queue, nullptr, 0, &event, 1, &now) == 1 && event.fflags == NOTE_WRITE);
+    for (int i = 0; i < 3; i++) {
+        deed();
+        CHECK(kevent(queue, nullptr, 0, &event, 1, &now) == 1 && event.fflags == news);
+    }
     CHECK(close(queue) == 0);
+}
+
+/* A page of the buffer that is not there yet, or not at all, shows in the middle of the copy. */
+static void bring_in_the_buffer()
+{
+    constexpr std::size_t PAGE = 8192, HALF = 2048;
+    for (std::size_t i = 0; i < sizeof(data); i++)
+        data[i] = char(i / 4 + i);
+    CHECK(write_at(0, 2 * HALF) == 2 * HALF);
+    auto *pages = static_cast<char *>(
+        mmap(nullptr, 3 * PAGE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0));
+    CHECK(munmap(pages + 2 * PAGE, PAGE) == 0);
+    for (int i = 1; i <= 2; i++) {
+        char *buffer = pages + i * PAGE - HALF;
+        *buffer = 1;
+        lseek(fd, 0, SEEK_SET);
+        const ssize_t count = read(fd, buffer, 2 * HALF);
+        if (i == 1)
+            CHECK(count == 2 * HALF && lseek(fd, 0, SEEK_CUR) == count &&
+                  memcmp(buffer, data, count) == 0);
+        else
+            CHECK(count == -1 && errno == EFAULT);
+    }
+    CHECK(munmap(pages, 2 * PAGE) == 0);
 }
 
 static void note_the_times()
@@ -102,7 +135,9 @@ static int overwrite()
         CHECK(write_at(0, sizeof(data)) == sizeof(data));
     lose_privileges();
     keep_to_the_limit();
-    tell_who_watches();
+    tell_who_watches(NOTE_WRITE, [] { CHECK(write_at(20, 5) == 5); });
+    tell_who_watches(NOTE_READ, [] { CHECK(read(fd, data, 5) == 5); });
+    bring_in_the_buffer();
     note_the_times();
     find_the_end();
     CHECK(close(fd) == 0 && unlink("file") == 0);

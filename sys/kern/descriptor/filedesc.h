@@ -138,7 +138,9 @@ extern filedesc filedesc0; /* the kernel's */
 inline file *fd_find_own(const filedesc *table, unsigned fd)
 {
     const fdtab *dt = table->fd_dt;
-    if (fd >= dt->dt_nfiles || table->fd_refcnt != 1 || !dt->dt_ff[fd])
+    const unsigned in_table = fd < dt->dt_nfiles;
+    /* Never 0, as the current thread holds it: so it is 1, and the table has the descriptor. */
+    if (table->fd_refcnt != in_table || !dt->dt_ff[fd])
         return nullptr;
     return dt->dt_ff[fd]->ff_file;
 }

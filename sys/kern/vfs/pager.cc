@@ -7,6 +7,7 @@
 #include "kern/vfs/name/cwd.h"
 #include "kern/vfs/pages.h"
 #include "kern/vfs/syncer.h"
+#include "kern/vfs/vnode_impl.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/pager/readahead.h"
@@ -264,6 +265,8 @@ void uvm_vnp_setsize(vnode *vp, voff_t size)
         mutex_guard guard(*vp->v_interlock);
         vp->v_size = vp->v_writesize = size;
     }
+    if (size >> 32)
+        VNODE_TO_VIMPL(vp)->vi_reads_matter = true;
     rw_exit(lock);
 }
 

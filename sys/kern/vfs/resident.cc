@@ -97,16 +97,51 @@ static inline bool move(file *fp, const Arguments *args, register_t *result)
                              !move_data<Write>(fp, &vp->v_uobj, args, length),
                          0))
         return false;
-    if (!Write && __builtin_expect(!(*vp->vi_due & VNODE_ACCESSED), 0))
-        vp->vi_resident->vro_accessed(vp);
+    if constexpr (!Write) {
+        if (__builtin_expect(!(*vp->vi_due & VNODE_ACCESSED), 0))
+            vp->vi_resident->vro_accessed(vp);
+        vp->vi_reads_matter = !(*vp->vi_due & VNODE_ACCESSED);
+    }
     fp->f_offset = std::uint32_t(fp->f_offset) + length;
     *result = length;
     return true;
 }
 
-int vn_read_own(file *fp, const sys_read_args *args, register_t *result)
+/*
+ * What most reads want is in one page of a file that nobody is busy with. The thread keeps the
+ * processor until it sleeps, so it is enough to see that the locks are free and no file system is
+ * suspended: nobody will notice that it takes part in neither.
+ */
+static inline bool read_at_once(file *fp, const sys_read_args *args, register_t *result)
+{
+    const std::size_t length = args->nbyte;
+    const std::uint32_t at = std::uint32_t(fp->f_offset), last = at + length - 1;
+    if ((at & PAGE_MASK) + length > PAGE_SIZE)
+        return false;
+    const vnode_impl *vp = VNODE_TO_VIMPL(static_cast<const vnode *>(fp->f_data));
+    const bool beyond_end = last >= std::uint32_t(vp->v_size);
+    if (__builtin_expect(std::uint32_t(fp->f_offset >> 32) | (fp->f_flag & SPECIAL<false>) |
+                             vp->vi_reads_matter | vp->vi_lock.rw_owner | fstrans_suspended_count |
+                             beyond_end,
+                         0))
+        return false;
+    const vm_page *pg = find_resident_now(&vp->v_uobj, at);
+    if (__builtin_expect(!pg || !move_resident<false>(pg, at, args->buf, length), 0))
+        return false;
+    const std::size_t moved = args->nbyte;
+    fp->f_offset = std::uint32_t(fp->f_offset) + moved;
+    *result = moved;
+    return true;
+}
+
+[[gnu::noinline]] static int read_locked(file *fp, const sys_read_args *args, register_t *result)
 {
     return move<false>(fp, args, result) ? 0 : read_own(fp, args, result);
+}
+
+int vn_read_own(file *fp, const sys_read_args *args, register_t *result)
+{
+    return read_at_once(fp, args, result) ? 0 : read_locked(fp, args, result);
 }
 
 int vn_write_own(file *fp, const sys_write_args *args, register_t *result)

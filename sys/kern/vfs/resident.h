@@ -6,6 +6,11 @@
  * without a request that goes from layer to layer. Where anything is missing or out of the
  * ordinary, the call begins anew and takes the way of all the others: what was copied till then is
  * copied once more.
+ *
+ * A read of one page does not even take the locks, if it matters to nobody. `vi_reads_matter` says
+ * whether it may: a read that was served under the locks clears it, when its time is noted already,
+ * nobody waits for NOTE_READ and the file is shorter than 4 GiB. Whoever changes one of these sets
+ * it.
  */
 #pragma once
 

@@ -261,6 +261,7 @@ static vnode_impl *new_vnode(vtype type, vnode_state state, unsigned usecount)
     vip->vi_klist.vk_interest = 0;
     vip->vi_state = state;
     vip->vi_write_error = 0;
+    vip->vi_reads_matter = true;
     return vip;
 }
 

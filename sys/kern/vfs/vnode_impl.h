@@ -43,6 +43,7 @@ struct vnode_impl : vnode {
     int vi_write_error; /* of a write that nobody has been told about; see vflushbuf() */
     const struct vnode_resident_ops *vi_resident; /* null: all goes through the file system */
     const std::uint32_t *vi_due; /* with the former: what the file system has noted for later */
+    bool vi_reads_matter;        /* to somebody who has to know of each; see resident.h */
 
     /* The names in a directory, and the names of a vnode. */
     alignas(COHERENCY_UNIT) name_tree vi_nc_tree;

@@ -435,6 +435,7 @@ static void update_interest(vnode *vp)
             interest |= kn.kn_sfflags;
     }
     vp->v_klist->vk_interest = interest;
+    VNODE_TO_VIMPL(vp)->vi_reads_matter = true;
 }
 
 void vn_knote_attach(vnode *vp, knote *kn)

@@ -339,6 +339,7 @@ void vcache_reclaim(vnode *vp, bool inactive)
         knote_post(&vp->v_klist->vk_klist, NOTE_REVOKE);
     vp->v_klist = &vip->vi_klist;
     vip->vi_resident = nullptr;
+    vip->vi_reads_matter = true;
     forget_program(vp);
     cache_purge(vp);
     private_key key(vip);

@@ -1,5 +1,6 @@
 /* An inode's record, as it goes back to the disk. */
 #include "kern/vfs/journal.h"
+#include "kern/vfs/vnode_impl.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/record.h"
 
@@ -26,6 +27,7 @@ void ffs_itimes(inode *ip, const timespec *access, const timespec *modification)
         din.ctime = now.tv_sec;
         din.ctimensec = now.tv_nsec;
     }
+    VNODE_TO_VIMPL(ITOV(ip))->vi_reads_matter = true;
     ip->i_state = (state & ~IN_TIMES_DUE) |
                   (state & (IN_ATIME_DUE | IN_LAZY_MODIFY) ? IN_LAZY_DIRTY : 0u) |
                   (state & IN_CHANGED ? IN_DIRTY : 0u);

@@ -10,6 +10,7 @@
 #include "lib/libkern/minmax.h"
 #include "libc/gen/radix_tree.h"
 #include "machine/copy.h"
+#include "machine/md.h"
 #include "machine/pmap_md.h"
 #include "uvm/page/page.h"
 #include "uvm/pmap/pmap.h"
@@ -47,6 +48,27 @@ inline vm_page *find_resident(uvm_object *uobj, voff_t offset)
         return nullptr;
     auto *pg = static_cast<vm_page *>(radix_tree_lookup_low(&uobj->uo_pages, std::uint32_t(index)));
     return pg && is_page_ready<Write>(pg) ? pg : nullptr;
+}
+
+/*
+ * The same, to read from, for who does not lock the object and will not sleep before he is done
+ * with the page: till then no other thread gets the processor. Soft interrupts do, and they take
+ * pages out of the tree, but only busy ones.
+ */
+inline vm_page *find_resident_now(const uvm_object *uobj, std::uint32_t offset)
+{
+    const interrupts_off closed;
+    const radix_tree pages = uobj->uo_pages;
+    if (__builtin_expect(uobj->vmobjlock->rw_owner != 0, 0))
+        return nullptr;
+    auto *pg = static_cast<vm_page *>(radix_tree_lookup_low(&pages, offset >> PAGE_SHIFT));
+    if (__builtin_expect(!pg, 0))
+        return nullptr;
+    const unsigned attributes = pg->mdpage.mdpg_attrs;
+    if (__builtin_expect((pg->flags & (PG_BUSY | PG_FAKE)) | (~attributes & VM_PAGEMD_DIRECT), 0))
+        return nullptr;
+    pg->mdpage.mdpg_attrs = attributes | VM_PAGEMD_REFERENCED;
+    return pg;
 }
 
 /* How much of it lies in that page. */

@@ -79,13 +79,14 @@ inline void *radix_tree_lookup_low(const radix_tree *t, std::uint32_t index)
     unsigned shift = t->t_height * RADIX_TREE_BITS_PER_HEIGHT;
     if (__builtin_expect(shift >= 32 || index >> shift, 0))
         return nullptr;
-    auto entry = reinterpret_cast<std::uintptr_t>(t->t_root);
-    if (shift)
-        do {
-            shift -= RADIX_TREE_BITS_PER_HEIGHT;
-            auto *n = reinterpret_cast<radix_tree_node *>(entry & ~RADIX_TREE_TAG_MASK);
-            entry = reinterpret_cast<std::uintptr_t>(
-                n->n_ptrs[(index >> shift) % RADIX_TREE_PTR_PER_NODE]);
-        } while (shift && entry);
-    return reinterpret_cast<void *>(entry & ~RADIX_TREE_TAG_MASK);
+    auto entry = reinterpret_cast<std::uintptr_t>(t->t_root) & ~RADIX_TREE_TAG_MASK;
+    if (shift == 0)
+        return reinterpret_cast<void *>(entry);
+    for (const std::uint32_t place = index * sizeof(void *);;) {
+        shift -= RADIX_TREE_BITS_PER_HEIGHT;
+        entry += place >> shift & (RADIX_TREE_PTR_PER_NODE - 1) * sizeof(void *);
+        entry = *reinterpret_cast<std::uintptr_t *>(entry) & ~RADIX_TREE_TAG_MASK;
+        if (shift == 0 || entry == 0)
+            return reinterpret_cast<void *>(entry);
+    }
 }

@@ -103,21 +103,20 @@ END(\name)
 
 /*
  * The same for data of files, which mostly is some KiB between word boundaries: that needs nothing
- * but the loop. Anything else, bad ranges too, goes the way of all copies.
+ * but the loop. Anything else, bad ranges too, goes the way of all copies. Where the loop stands
+ * tells trap() enough to resume it, so it need not leave word in the PCB.
  */
     .macro copy_file_now name, any, user
 ENTRY(\name)
+    beqz    $a2, \any
     or      $t0, $a0, $a1
-    sll     $t0, $t0, 30
-    sll     $t1, $a2, 32 - ROUND_SHIFT
-    or      $t0, $t0, $t1
+    ins     $t0, $a2, 2, ROUND_SHIFT
+    andi    $t0, $t0, (4 << ROUND_SHIFT) - 1
     bnez    $t0, \any
-    addiu   $t0, $a2, -1
-    addu    $t1, \user, $t0                /* the last byte */
-    or      $t0, $t0, \user
-    or      $t0, $t0, $t1
-    bgez    $t0, .Lcopy_rounds
-    lui     $t0, %hi(.Laccess_failed + ASM_ONFAULT_NOW)
+    addu    $t1, \user, $a2
+    or      $t1, $t1, \user
+    bgez    $t1, copy_rounds
+    addu    $a3, $a0, $a2
     b       \any
     nop
 END(\name)
@@ -128,18 +127,18 @@ END(\name)
     copy_file_now copyin_file_now, .Lcopyin_now_any, $a0
     copy_file_now copyout_file_now, .Lcopyout_now_any, $a1
 
-.Lcopy_rounds:
-    lw      $v1, L_ADDR($t8)
-    addiu   $t0, $t0, %lo(.Laccess_failed + ASM_ONFAULT_NOW)
-    sw      $t0, PCB_ONFAULT($v1)
-    addu    $a2, $a0, $a2
-    move    $v0, $zero
+ENTRY(copy_rounds)
 1:  copy_words $a0, $a1, 1 << ROUND_SHIFT
     addiu   $a0, $a0, 1 << ROUND_SHIFT
-    bne     $a0, $a2, 1b
+    bne     $a0, $a3, 1b
     addiu   $a1, $a1, 1 << ROUND_SHIFT
     jr      $ra
-    sw      $zero, PCB_ONFAULT($v1)
+    move    $v0, $zero
+ENTRY(copy_rounds_failed)                   /* with the error in v0 */
+    jr      $ra
+    nop
+END(copy_rounds_failed)
+END(copy_rounds)
 
 ENTRY(copyoutstr)
     b       .Lcopy_string

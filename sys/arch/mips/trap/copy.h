@@ -14,4 +14,8 @@ std::uint32_t kfetch_32(vaddr_t, std::uint32_t otherwise);
 
 /* 0 when something answers at an address, to an access of 1, 2 or 4 bytes; else -1. */
 int badaddr(void *, std::size_t size);
+
+/* The loop that copies file data, and where it goes on after a fault. */
+void copy_rounds();
+void copy_rounds_failed();
 }

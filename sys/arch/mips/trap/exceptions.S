@@ -91,12 +91,11 @@ END(cache_error_vector)
 
     .org exception_vectors + 0x180
 ENTRY(general_exception_vector)
-    mfc0    $k0, C0_CAUSE
-    mfc0    $k1, C0_STATUS
-    srl     $k1, $k1, SR_USER_BIT
-    ins     $k0, $k1, 7, 1                  /* behind the code, which starts at bit 2 */
+    mfc0    $k0, C0_STATUS
     lui     $k1, %hi(mips32r2_excpt_sw)
-    ins     $k1, $k0, 0, 8
+    ins     $k1, $k0, 7 - SR_USER_BIT, SR_USER_BIT + 1
+    mfc0    $k0, C0_CAUSE
+    ins     $k1, $k0, 0, 7                  /* the code, below the bit for user mode */
     lw      $k0, %lo(mips32r2_excpt_sw)($k1)
     lui     $k1, %hi(cpu_info_store + CI_CURLWP)
     jr      $k0

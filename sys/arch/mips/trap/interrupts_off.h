@@ -9,11 +9,18 @@
 class interrupts_off
 {
 public:
-    interrupts_off() { asm volatile("di %0; ehb" : "=r"(status_)::"memory"); }
+    interrupts_off() : status_(close()) {}
     ~interrupts_off() { asm volatile("mtc0 %0, $12; ehb" ::"r"(status_) : "memory"); }
     interrupts_off(const interrupts_off &) = delete;
     interrupts_off &operator=(const interrupts_off &) = delete;
 
 private:
-    std::uint32_t status_;
+    static std::uint32_t close()
+    {
+        std::uint32_t status;
+        asm volatile("di %0; ehb" : "=r"(status)::"memory");
+        return status;
+    }
+
+    const std::uint32_t status_;
 };

@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/stubs.h"
+#include "arch/mips/trap/copy.h"
 #include "kern/base/assert.h"
 #include "kern/base/system.h"
 #include "kern/cpu/info.h"
@@ -105,6 +106,10 @@ static bool recover_from_fault(trapframe *tf, int error)
 {
     void *onfault = curpcb()->pcb_onfault;
 
+    /* That loop says nothing in advance: it has a fault seldom, and much to copy. */
+    if (!onfault && tf->tf_regs[TF_PC] - vaddr_t(copy_rounds) <
+                        vaddr_t(copy_rounds_failed) - vaddr_t(copy_rounds))
+        onfault = reinterpret_cast<void *>(copy_rounds_failed);
     if (!onfault)
         return false;
     tf->tf_regs[TF_PC] = vaddr_t(onfault) & ~ONFAULT_NOW;

@@ -23,6 +23,7 @@ struct fstrans_lwp_head {
 
 extern "C" {
 extern volatile unsigned fstrans_gone_count; /* of mounts that are gone, but not their records */
+extern volatile unsigned fstrans_suspended_count; /* of mounts in any state but FSTRANS_NORMAL */
 void fstrans_left(const fstrans_lwp_head *); /* while somebody waits for that, or mounts are gone */
 }
 
