@@ -45,7 +45,7 @@ int ffs_vfree(ufsmount *ump, ino_t number, mode_t mode, std::uint32_t generation
 {
     const fs *fs = ump->um_fs;
     const std::uint32_t ino = std::uint32_t(number), ipg = fs->fs_ipg;
-    cylinder_group group(ump, ffs_ino_to_cg(fs, ino));
+    cylinder_group group(ump, ffs_ino_to_cg(fs, ino), true);
     if (group.error())
         return group.error();
     const std::int32_t index = std::int32_t(ino % ipg);
