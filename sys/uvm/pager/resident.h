@@ -10,7 +10,7 @@
 #include "lib/libkern/minmax.h"
 #include "libc/gen/radix_tree.h"
 #include "machine/copy.h"
-#include "machine/md.h"
+#include "machine/interrupts_off.h"
 #include "machine/pmap_md.h"
 #include "uvm/page/page.h"
 #include "uvm/pmap/pmap.h"
