@@ -291,7 +291,7 @@ inline disk_i32 *cg_clustersum(cg *cgp)
  */
 constexpr std::int64_t ffs_fragtodb(const fs *fs, std::int64_t frag)
 {
-    return frag << (fs->fs_fshift - 9);
+    return frag * (static_cast<std::uint32_t>(fs->fs_fsize) >> 9);
 }
 constexpr std::int64_t ffs_dbtofrag(const fs *fs, std::int64_t db)
 {
@@ -318,7 +318,8 @@ constexpr std::int32_t ffs_dtogd(const fs *fs, std::int64_t frag)
 
 constexpr std::int64_t ffs_cgbase(const fs *fs, std::uint32_t group)
 {
-    return std::int64_t{fs->fs_fpg} * group;
+    const std::uint64_t fpg = static_cast<std::uint32_t>(fs->fs_fpg);
+    return static_cast<std::int64_t>(fpg * group);
 }
 /* Where the group's own records begin: on old volumes not all on the same platter. */
 constexpr std::int64_t ffs_cgstart(const fs *fs, std::uint32_t group)
@@ -348,7 +349,7 @@ constexpr std::int64_t ffs_ino_to_fsba(const fs *fs, std::uint32_t ino)
 {
     std::uint32_t in_group = ino % static_cast<std::uint32_t>(fs->fs_ipg);
     return ffs_cgimin(fs, ffs_ino_to_cg(fs, ino)) +
-           (std::int64_t{in_group / static_cast<std::uint32_t>(fs->fs_inopb)} << fs->fs_fragshift);
+           (in_group / static_cast<std::uint32_t>(fs->fs_inopb) << fs->fs_fragshift);
 }
 constexpr std::uint32_t ffs_ino_to_fsbo(const fs *fs, std::uint32_t ino)
 {

@@ -33,13 +33,12 @@ void ffs_itimes(inode *ip, const timespec *access, const timespec *modification)
                   (state & IN_CHANGED ? IN_DIRTY : 0u);
 }
 
-int ffs_update(vnode *vp, const timespec *access, const timespec *modification, int flags)
+[[gnu::noinline]] static int write_record(vnode *vp, const timespec *access,
+                                          const timespec *modification, int flags)
 {
     inode *ip = VTOI(vp);
     ufsmount *ump = ip->i_ump;
     const mount *mp = vp->v_mount;
-    if (!(ip->i_state & IN_TO_WRITE) || mp->mnt_flag & MNT_RDONLY)
-        return 0;
     if (ip->i_state & IN_TIMES_DUE)
         ffs_itimes(ip, access, modification);
     const std::uint32_t dirty =
@@ -64,4 +63,11 @@ int ffs_update(vnode *vp, const timespec *access, const timespec *modification, 
     if (error)
         ip->i_state |= dirty;
     return error;
+}
+
+int ffs_update(vnode *vp, const timespec *access, const timespec *modification, int flags)
+{
+    if (!(VTOI(vp)->i_state & IN_TO_WRITE) || vp->v_mount->mnt_flag & MNT_RDONLY)
+        return 0;
+    return write_record(vp, access, modification, flags);
 }

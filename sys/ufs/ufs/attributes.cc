@@ -78,9 +78,9 @@ int ufs_access(vnode *vp, int accmode, kauth_cred *cred)
     constexpr int changes = VWRITE | VAPPEND | VWRITE_NAMED_ATTRS | VDELETE_CHILD | VDELETE;
     constexpr int plain = VEXEC | VREAD | VWRITE | VAPPEND | VADMIN;
     const bool on_disk = vp->v_type == VREG || vp->v_type == VDIR || vp->v_type == VLNK;
-    if (accmode & (changes | administers) && on_disk && vp->v_mount->mnt_flag & MNT_RDONLY)
+    if (vp->v_mount->mnt_flag & MNT_RDONLY && accmode & (changes | administers) && on_disk)
         return EROFS;
-    if (din.flags & SF_SNAPSHOT || (accmode & changes && din.flags & IMMUTABLE))
+    if (din.flags & (SF_SNAPSHOT | IMMUTABLE) && (accmode & changes || din.flags & SF_SNAPSHOT))
         return EPERM;
     if (accmode & ~plain)
         if (int error = vfs_unixify_accmode(&accmode))
