@@ -4,6 +4,7 @@
 #include "uvm/glue.h"
 #include "uvm/map/km.h"
 #include "uvm/object/aobj.h"
+#include "uvm/page/loan.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdpolicy.h"
 #include "uvm/pager/pager.h"
@@ -37,6 +38,7 @@ void uvm_init()
     uvmpdpol_reinit();
     uvm_ra_init();
     uvm_anon_init();
+    uvm_loan_init();
     uvm_uarea_init();
     uvmexp.wired_max = uvmexp.npages / 3; /* until the page daemon knows better */
 }

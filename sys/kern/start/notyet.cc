@@ -19,7 +19,6 @@
 #include "kern/trace/ktrace.h"
 #include "kern/veriexec/veriexec.h"
 #include "kern/vfs/vnode.h"
-#include "uvm/page/loan.h"
 
 /* clang-format off */
 
@@ -86,10 +85,6 @@ int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }
 int veriexec_removechk(lwp *, vnode *, const char *) { return 0; }
 int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { return 0; }
 int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = false; return 0; }
-
-/* No page is lent. */
-vm_page *uvm_loanbreak(vm_page *) { panic("uvm_loanbreak"); }
-int uvm_loanbreak_anon(vm_anon *, uvm_object *) { panic("uvm_loanbreak_anon"); }
 
 /* Tracing and accounting: nobody asks for any. */
 bool ktr_point(unsigned) { return false; }

@@ -3,6 +3,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
+#include "kern/cpu/count.h"
 #include "kern/cpu/cpu.h"
 #include "kern/sched/switch.h"
 #include "machine/atomic.h"
@@ -150,9 +151,10 @@ void uvm_anon_inherit_page(vm_page *pg)
     if (pg->uobject || (pg->flags & PG_ANON))
         return;
     KASSERT(pg->loan_count > 0);
-    pg->flags |= PG_ANON;
     pg->loan_count--;
-    cpu_count(uvm_page_counter(pg, pg->flags & (PG_CLEAN | PG_DIRTY)), 1);
+    /* The object may have a copy elsewhere, and the anon has none. */
+    pg->flags = (pg->flags & ~(PG_CLEAN | PG_RDONLY)) | PG_DIRTY | PG_ANON;
+    cpu_count(CPU_COUNT_ANONDIRTY, 1);
 }
 
 enum class loan { settled, lender_busy };
@@ -229,7 +231,6 @@ void uvm_anon_release(vm_anon *anon)
     KASSERT((pg->flags & PG_BUSY) != 0);
     KASSERT(pg->uobject == NULL);
     KASSERT(pg->uanon == anon);
-    KASSERT(pg->loan_count == 0);
     KASSERT(anon->an_ref == 0);
 
     if (pg->flags & PG_PAGEOUT) {

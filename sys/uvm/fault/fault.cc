@@ -65,10 +65,13 @@ static void set_window(const fault_lookup *ufi, fault_ctx *flt)
     flt->center_index = nback;
 }
 
-/* A busy one is left to whoever works on it: he may be waiting for our locks. */
+/*
+ * A busy one is left to whoever works on it: he may be waiting for our locks. One on loan may have
+ * an owner that is not locked.
+ */
 static void put_aside(vm_page *pg)
 {
-    if (pg && !(pg->flags & PG_BUSY))
+    if (pg && !(pg->flags & PG_BUSY) && pg->loan_count == 0)
         with_page_locked(pg, uvm_pagedeactivate);
 }
 
@@ -121,7 +124,7 @@ static int check_entry(fault_lookup *ufi, fault_ctx *flt, bool maxprot)
     flt->enter_prot = entry->protection ? entry->protection | VM_PROT_READ : VM_PROT_NONE;
     flt->promote = false;
     if (VM_MAPENT_ISWIRED(entry))
-        flt->map_wired = flt->page_wired = flt->one_page = true;
+        flt->map_wired = flt->page_wired = flt->one_page = flt->own_page = true;
     if (flt->map_wired) {
         flt->access_type = flt->enter_prot;
         flt->cow_now = check_prot & VM_PROT_WRITE;
@@ -214,6 +217,7 @@ int uvm_fault_internal(vm_map *map, vaddr_t va, vm_prot_t access_type, int flags
 
     count_fault(va);
     flt.one_page = flt.map_wired = flt.page_wired = flt.wire_anew = wire;
+    flt.own_page = flags & (FAULT_FLAG_WIRE | FAULT_FLAG_OWN_PAGE);
     flt.anon_spare = nullptr;
     flt.lower_lock_type = flt.upper_lock_type = RW_WRITER;
     do {

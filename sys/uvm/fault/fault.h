@@ -28,6 +28,7 @@ struct vm_page;
 enum : int {
     FAULT_FLAG_WIRE = 0x1,
     FAULT_FLAG_USE_MAXPROT = 0x2, /* what counts is what the entry may ever allow */
+    FAULT_FLAG_OWN_PAGE = 0x4,    /* the page will be wired, so it must not be on loan */
 };
 
 /*
@@ -68,6 +69,7 @@ struct fault_ctx {
     bool map_wired;
     bool page_wired;
     bool wire_anew; /* also a page that is mapped and wired already */
+    bool own_page;  /* break a loan also for a read */
     bool cow_now;   /* something is written at last: no copy can be put off */
     vm_prot_t enter_prot;
     vm_anon *anon_spare; /* from a try that had an anon but no page */

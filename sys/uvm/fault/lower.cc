@@ -144,21 +144,19 @@ static int uvm_fault_lower_enter(fault_lookup *ufi, const fault_ctx *flt, vm_ano
     return uvm_fault_enter(ufi, flt, anon, pg, "flt_pmfail2");
 }
 
-/* Null: there was no memory, and the fault has to start over. */
-static vm_page *break_object_loan(fault_lookup *ufi, fault_ctx *flt, vm_page *pg)
+/* Replace the object's page by a copy that nobody has borrowed. */
+static int break_object_loan(fault_lookup *ufi, fault_ctx *flt, vm_page **pg)
 {
     if (!uvm_fault_upgrade(&flt->lower_lock_type, ufi->object_lock))
-        return nullptr;
-    vm_page *own = uvm_loanbreak(pg);
+        return ERESTART;
+    vm_page *own = uvm_loanbreak(*pg);
     if (!own) {
-        uvmfault_unlockall(ufi);
         cpu_count(CPU_COUNT_NORAM, 1);
-        uvm_wait("flt_noram4");
-        return nullptr;
+        return uvm_fault_wait(ufi, "flt_noram4");
     }
-    with_page_locked(own, uvm_pagewakeup);
-    own->flags &= ~PG_BUSY;
-    return own;
+    own->flags &= ~PG_BUSY; /* nobody has seen it yet */
+    *pg = own;
+    return 0;
 }
 
 /* Map the object's own page. */
@@ -171,10 +169,10 @@ static int map_directly(fault_lookup *ufi, fault_ctx *flt, vm_page *pg)
     if ((entry->entry_type & UVM_ET_COPYONWRITE) || clean_file(pg->uobject))
         flt->enter_prot &= ~VM_PROT_WRITE;
     if (pg->loan_count != 0) {
-        if (!flt->cow_now)
+        if (!flt->cow_now && !flt->own_page)
             flt->enter_prot &= ~VM_PROT_WRITE;
-        else if (!(pg = break_object_loan(ufi, flt, pg)))
-            return ERESTART;
+        else if (int error = break_object_loan(ufi, flt, &pg))
+            return error;
     }
     if (uvm_pagereadonly_p(pg)) {
         KASSERTMSG((flt->access_type & VM_PROT_WRITE) == 0,

@@ -44,7 +44,9 @@ static int uvm_fault_upper_enter(fault_lookup *ufi, const fault_ctx *flt, vm_ano
 {
     KASSERT(rw_lock_op(ufi->amap_lock) == flt->upper_lock_type);
     KASSERT(anon->an_lock == ufi->amap_lock);
-    KASSERT(uvm_pagegetdirty(anon->an_page) != UVM_PAGE_STATUS_CLEAN);
+    KASSERT_TEXT(anon->an_page->uobject ||
+                     uvm_pagegetdirty(anon->an_page) != UVM_PAGE_STATUS_CLEAN,
+                 "uvm_pagegetdirty(pg) != UVM_PAGE_STATUS_CLEAN");
     return uvm_fault_enter(ufi, flt, anon, anon->an_page, "flt_pmfail1");
 }
 
@@ -75,13 +77,10 @@ static int break_anon_loan(fault_lookup *ufi, fault_ctx *flt, vm_anon *anon)
 {
     if (!uvm_fault_upgrade(&flt->upper_lock_type, ufi->amap_lock))
         return ERESTART;
-    if (uvm_loanbreak_anon(anon, anon->an_page->uobject) == 0) {
-        ufi->object_lock = nullptr;
-        return 0;
-    }
-    uvmfault_unlockall(ufi);
-    uvm_wait("flt_noram2");
-    return ERESTART;
+    if (uvm_loanbreak_anon(anon, anon->an_page->uobject) != 0)
+        return uvm_fault_wait(ufi, "flt_noram2");
+    ufi->object_lock = nullptr;
+    return 0;
 }
 
 int uvm_fault_upper(fault_lookup *ufi, fault_ctx *flt, vm_anon *anon)
@@ -97,10 +96,12 @@ int uvm_fault_upper(fault_lookup *ufi, fault_ctx *flt, vm_anon *anon)
         return error == EAGAIN ? uvm_fault_pause(ufi, "fltagain1") : error;
 
     if (anon->an_page->loan_count != 0) {
-        if (!flt->cow_now)
-            flt->enter_prot &= ~VM_PROT_WRITE;
-        else if (anon->an_ref == 1 && (error = break_anon_loan(ufi, flt, anon)) != 0)
+        /* Who writes to a page that others have too gets a copy anyway. */
+        const bool own = flt->cow_now ? anon->an_ref == 1 : flt->own_page;
+        if (own && (error = break_anon_loan(ufi, flt, anon)) != 0)
             return error;
+        if (!own)
+            flt->enter_prot &= ~VM_PROT_WRITE;
     }
     if (anon->an_ref > 1) {
         if (flt->cow_now)

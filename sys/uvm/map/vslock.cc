@@ -61,7 +61,8 @@ bool lock_page(vm_map *map, vaddr_t va, vm_prot_t access, locked_page *locked)
         *locked = {pg, nullptr, nullptr};
         if (!pg)
             return true;
-        if ((pg->flags & PG_BUSY) || ((access & VM_PROT_WRITE) && !can_be_written(entry, pg)))
+        if ((pg->flags & PG_BUSY) || pg->loan_count != 0 ||
+            ((access & VM_PROT_WRITE) && !can_be_written(entry, pg)))
             return false;
         with_page_locked(pg, uvm_pagewire);
         if (!pg->uobject) {
@@ -99,7 +100,7 @@ int lock_pages(vm_map *map, locked_buffer *buffer, vm_prot_t access)
     for (unsigned i = 0; i < buffer->npages; i++) {
         const vaddr_t va = buffer->start + ptoa(i);
         for (bool locked = false; !locked;) {
-            if (int error = uvm_fault_internal(map, va, access, 0)) {
+            if (int error = uvm_fault_internal(map, va, access, FAULT_FLAG_OWN_PAGE)) {
                 while (i > 0)
                     unlock_page(buffer->pages[--i]);
                 return error;

@@ -41,27 +41,12 @@ void uvm_obj_setlock(uvm_object *uo, krwlock *lock)
     uo->vmobjlock = lock ? lock : rw_obj_alloc();
 }
 
-/* A wired page stays where it is, so it must not be shared with borrowers. */
-static vm_page *break_loans(uvm_object *uo, vm_page *pg)
-{
-    while (pg->loan_count > 0) {
-        if (vm_page *own = uvm_loanbreak(pg)) {
-            pg = own;
-            continue;
-        }
-        rw_exit(uo->vmobjlock);
-        uvm_wait("uobjwirepg");
-        rw_enter(uo->vmobjlock, RW_WRITER);
-    }
-    return pg;
-}
-
 static void wire_batch(uvm_object *uo, vm_page **pgs, int npages, pglist *list)
 {
     for (int i = 0; i < npages; i++) {
         KASSERT_TEXT(pgs[i], "pg != NULL");
         KASSERT(!(pgs[i]->flags & PG_RELEASED));
-        vm_page *pg = pgs[i] = break_loans(uo, pgs[i]);
+        vm_page *pg = pgs[i] = uvm_loanbreak_busy(pgs[i], "uobjwirepg");
 
         /* A wired page will not go to swap, so a copy there only takes up space. */
         if (pg->flags & PG_AOBJ) {

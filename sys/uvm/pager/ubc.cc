@@ -172,26 +172,6 @@ static ubc_map *take_window(uvm_object *uobj, voff_t offset)
     return umap;
 }
 
-/* False: no memory, and the object was unlocked to wait for some. */
-static bool break_loans(uvm_object *uobj, ubc_map *umap, vm_page **pages, int npages)
-{
-    for (int i = 0; i < npages; i++) {
-        KASSERT(pages[i]->uobject == uobj);
-        if (pages[i]->loan_count == 0)
-            continue;
-        vm_page *own = uvm_loanbreak(pages[i]);
-        if (!own) {
-            unmap_window(umap);
-            uvm_page_unbusy(pages, npages);
-            rw_exit(uobj->vmobjlock);
-            uvm_wait("ubc_alloc");
-            return false;
-        }
-        pages[i] = own;
-    }
-    return true;
-}
-
 /*
  * Get the pages that will be overwritten, and map them while they are busy. False: the pager
  * refused, and whoever touches the window will hear why.
@@ -199,23 +179,23 @@ static bool break_loans(uvm_object *uobj, ubc_map *umap, vm_page **pages, int np
 static bool lock_pages(ubc_map *umap, vsize_t start, int npages, vm_page **pages)
 {
     uvm_object *uobj = umap->uobj;
-    int count;
+    int count = npages;
 
     KASSERT(umap->refcount == 1);
-    do {
-        rw_enter(uobj->vmobjlock, RW_WRITER);
-        if (umap->flags & UMAP_MAPPING_CACHED)
-            unmap_window(umap);
-        memset(pages, 0, npages * sizeof(*pages));
-        count = npages;
-        if (uobj->pgops->pgo_get(uobj, umap->offset + voff_t(start), pages, &count, 0,
-                                 VM_PROT_READ | VM_PROT_WRITE, umap->advice,
-                                 PGO_SYNCIO | PGO_WILLOVERWRITE | PGO_BEYONDEOF | PGO_NOBLKALLOC |
-                                     PGO_NOTIMES) != 0)
-            return false;
-        rw_enter(uobj->vmobjlock, RW_WRITER);
-    } while (!break_loans(uobj, umap, pages, npages));
-    rw_exit(uobj->vmobjlock);
+    rw_enter(uobj->vmobjlock, RW_WRITER);
+    if (umap->flags & UMAP_MAPPING_CACHED)
+        unmap_window(umap);
+    memset(pages, 0, npages * sizeof(*pages));
+    if (uobj->pgops->pgo_get(uobj, umap->offset + voff_t(start), pages, &count, 0,
+                             VM_PROT_READ | VM_PROT_WRITE, umap->advice,
+                             PGO_SYNCIO | PGO_WILLOVERWRITE | PGO_BEYONDEOF | PGO_NOBLKALLOC |
+                                 PGO_NOTIMES) != 0)
+        return false;
+    {
+        rw_write_guard guard(*uobj->vmobjlock);
+        for (int i = 0; i < npages; i++)
+            pages[i] = uvm_loanbreak_busy(pages[i], "ubc_alloc");
+    }
 
     const vaddr_t va = address_of(umap) + start;
     for (int i = 0; i < npages; i++)
