@@ -372,16 +372,24 @@ static int write_clean(ufsmount *ump)
     return error;
 }
 
+/* What the disk has not taken may be changes of many files: then somebody has to check the volume.
+ */
+static int flush_device(const mount *mp, kauth_cred *cred, int flags)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    vn_lock(ump->um_devvp, LK_EXCLUSIVE | LK_RETRY);
+    const int error = VOP_FSYNC(ump->um_devvp, cred, flags, 0, 0);
+    VOP_UNLOCK(ump->um_devvp);
+    if (error)
+        ump->um_fs->fs_clean = 0;
+    return error;
+}
+
 static int ffs_flushfiles(mount *mp, int flags)
 {
     if (int error = vflush(mp, nullptr, flags))
         return error;
-    vnode *devvp = VFSTOUFS(mp)->um_devvp;
-    vn_lock(devvp, LK_EXCLUSIVE | LK_RETRY);
-    const int error = VOP_FSYNC(devvp, FSCRED, FSYNC_WAIT, 0, 0);
-    VOP_UNLOCK(devvp);
-    if (error)
-        VFSTOUFS(mp)->um_fs->fs_clean = 0; /* until it has been checked */
+    const int error = flush_device(mp, FSCRED, FSYNC_WAIT);
     return flags & FORCECLOSE ? 0 : error;
 }
 
@@ -462,14 +470,11 @@ static int ffs_sync(mount *mp, int waitfor, kauth_cred *cred)
             vrele(vp);
         }
     }
-    vnode *devvp = ump->um_devvp;
-    if (waitfor != MNT_LAZY && (devvp->v_numoutput > 0 || !devvp->v_dirtyblkhd.empty())) {
-        vn_lock(devvp, LK_EXCLUSIVE | LK_RETRY);
-        if (int failed = VOP_FSYNC(devvp, cred,
-                                   FSYNC_NOLOG | (waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0), 0, 0))
+    const vnode *devvp = ump->um_devvp;
+    if (waitfor != MNT_LAZY && (devvp->v_numoutput > 0 || !devvp->v_dirtyblkhd.empty()))
+        if (int failed =
+                flush_device(mp, cred, FSYNC_NOLOG | (waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0)))
             error = failed;
-        VOP_UNLOCK(devvp);
-    }
     if (fs->fs_fmod) {
         journal_transaction transaction(mp);
         fs->fs_fmod = 0;

@@ -293,8 +293,7 @@ int ffs_reclaim(vop_reclaim_args *ap)
         if (error == 0 && ip->i_freed_mode && !(vp->v_mount->mnt_flag & MNT_RDONLY))
             error = ffs_vfree(ip->i_ump, ip->i_number, ip->i_freed_mode, ip->i_din.gen);
         if (error)
-            printf("%s: inode %llu not written, error %d\n", ip->fs()->fs_fsmnt, ip->i_number,
-                   error);
+            ffs_damaged(ip->i_ump, "inode %llu not written, error %d", ip->i_number, error);
     }
     detach(vp);
     return 0;

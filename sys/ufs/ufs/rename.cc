@@ -247,8 +247,10 @@ void rename_work::remove_new_name(bool has_new_parent)
 {
     inode *ip = VTOI(fvp), *fdp = VTOI(fdvp), *tdp = VTOI(tdvp);
     ufs_lookup_results place = *to;
-    if (find_again(tdvp, tcnp, ip, &place) || ufs_dirremove(tdvp, place, ip, 0))
+    if (find_again(tdvp, tcnp, ip, &place) || ufs_dirremove(tdvp, place, ip, 0)) {
+        ffs_damaged(ip->i_ump, "directory %llu keeps two names", ip->i_number);
         return;
+    }
     cache_purge(tdvp);
     if (!moves())
         return;
