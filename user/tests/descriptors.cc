@@ -547,9 +547,12 @@ static void timer_descriptors()
     value = in_milliseconds(50, 50);
     CHECK(timerfd_settime(timer, 0, &value, &old) == 0);
     CHECK(milliseconds(old.it_value) > 4900 && milliseconds(old.it_interval) == 70);
+    timespec before = {}, after = {};
+    clock_gettime(CLOCK_MONOTONIC, &before);
     sleep_a_moment(275);
     const long long often = take(timer);
-    CHECK(often >= 4 && often <= 5);
+    clock_gettime(CLOCK_MONOTONIC, &after);
+    CHECK(often >= 4 && often <= (milliseconds(after) - milliseconds(before)) / 50 + 1);
 
     /* A time on the clock that is past, and a process that waits in a read. */
     const int other = timerfd_create(CLOCK_REALTIME, 0);

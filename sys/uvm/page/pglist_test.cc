@@ -81,10 +81,14 @@ KTEST(lists_are_found_exactly_when_they_exist)
     const int available = uvm_availmem(false);
     pglist held, list;
 
+    /* What was taken while the system started lies here and there at the beginning. */
     pages.start = (vm_physmem[0].avail_start + 100) & ~uvm_pfn_t{15};
+    while (allocate(PAGES, 1, 0, PAGES, &held) != 0) {
+        pages.start += 16;
+        KREQUIRE(pages.start + PAGES <= vm_physmem[0].avail_end);
+    }
     for (bool &each : pages.free)
         each = true;
-    KREQUIRE(allocate(PAGES, 1, 0, PAGES, &held) == 0);
     KREQUIRE(pages.take(held, PAGES));
 
     for (int round = 0; round < 3000; round++) {
