@@ -3,7 +3,9 @@
 #include "on_disk.h"
 #include <fcntl.h>
 #include <signal.h>
+#include <string.h>
 #include <sys/event.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 
@@ -95,6 +97,33 @@ static void find_the_end()
     CHECK(status().st_size == size + 20 && close(appending) == 0);
 }
 
+/* In one call. If that cannot be finished, it has not happened, however far behind the end it was.
+ */
+static void write_much()
+{
+    constexpr int MUCH = 2 * 1024 * 1024, PAGE = 8192;
+    auto *words = static_cast<int *>(
+        mmap(nullptr, MUCH + PAGE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0));
+    CHECK(munmap(reinterpret_cast<char *>(words) + MUCH, PAGE) == 0);
+    for (int i = 0; i < MUCH / 4; i++)
+        words[i] = i * 1999;
+    const struct stat before = status();
+    lseek(fd, 40 * 1024 * 1024 + 100, SEEK_SET);
+    CHECK(write(fd, words, MUCH + 1) == -1 && errno == EFAULT);
+    CHECK(status().st_size == before.st_size && status().st_blocks == before.st_blocks);
+
+    lseek(fd, 5, SEEK_SET);
+    CHECK(write(fd, words, MUCH) == MUCH);
+    memset(words, 0, MUCH);
+    lseek(fd, 5, SEEK_SET);
+    CHECK(read(fd, words, MUCH) == MUCH);
+    int wrong = 0;
+    for (int i = 0; i < MUCH / 4; i++)
+        wrong += words[i] != i * 1999;
+    CHECK(wrong == 0);
+    CHECK(munmap(words, MUCH) == 0);
+}
+
 static int overwrite()
 {
     fd = open("file", O_CREAT | O_RDWR, 0600);
@@ -105,6 +134,7 @@ static int overwrite()
     tell_who_watches();
     note_the_times();
     find_the_end();
+    write_much();
     CHECK(close(fd) == 0 && unlink("file") == 0);
     return 0;
 }

@@ -110,6 +110,15 @@ extern kmutex buffer_lock;   /* the `b_objlock` of buffers without a vnode */
 int bread(vnode *, daddr_t block, int size, int flags, buf **);
 int breadn(vnode *, daddr_t block, int size, const daddr_t *ahead, const int *ahead_sizes,
            int count, int flags, buf **);
+/*
+ * As bread() with B_MODIFY, for a change that waits for nothing until the buffer goes back. If the
+ * block is dirty already, the buffer does not become busy: it comes with bufcache_lock held, which
+ * is released when the buffer goes back in one of the usual ways. Who has to wait after all, or
+ * needs another block, calls bhold() before that.
+ */
+static inline int bread_briefly(vnode *, daddr_t block, int size, int flags, buf **);
+buf *hold_dirty_block(vnode *, int size, daddr_t block); /* null: bread() it */
+void bhold(buf *);
 /* To be overwritten, so that it is not B_SOUND any more. Null: the wait for it was ended (with
  * PCATCH), or took too long. */
 buf *getblk(vnode *, daddr_t block, int size, int slpflag, int slptimeo);
@@ -152,4 +161,10 @@ vsize_t calc_cache_size(vsize_t vasz, int pct, int va_pct);
 int buf_setvalimit(vsize_t); /* kernel addresses for buffers. EINVAL: too few */
 unsigned long buf_memcalc(); /* bytes that all buffers together may take */
 void vwakeup(buf *);         /* one write to the buffer's vnode less is on its way */
+}
+
+static inline int bread_briefly(vnode *vp, daddr_t block, int size, int flags, buf **bpp)
+{
+    *bpp = hold_dirty_block(vp, size, block);
+    return *bpp ? 0 : bread(vp, block, size, flags | B_MODIFY, bpp);
 }

@@ -115,7 +115,7 @@ int vn_bwrite(void *arguments)
 
 void bawrite(buf *bp)
 {
-    KASSERT((bp->b_cflags & BC_BUSY) != 0);
+    bhold(bp);
     KASSERT_TEXT(bp->b_vp, "bp->b_vp != NULL");
     bp->b_flags |= B_ASYNC;
     VOP_BWRITE(bp->b_vp, bp);
@@ -124,16 +124,18 @@ void bawrite(buf *bp)
 int bwrite(buf *bp)
 {
     vnode *vp = bp->b_vp;
-    check_busy(bp);
     if (!vp)
         panic("bwrite given buffer with null vnode");
-    KASSERT(bp->b_objlock == vp->v_interlock);
     const bool async = bp->b_flags & B_ASYNC;
     const mount *mp = mount_of_blocks(vp);
-    if ((async || !mp || !(mp->mnt_flag & MNT_ASYNC)) && !journal_of(bp))
-        return write_now(bp, async);
-    bdwrite(bp);
-    return 0;
+    if ((!async && mp && mp->mnt_flag & MNT_ASYNC) || journal_of(bp)) {
+        bdwrite(bp);
+        return 0;
+    }
+    bhold(bp);
+    check_busy(bp);
+    KASSERT(bp->b_objlock == vp->v_interlock);
+    return write_now(bp, async);
 }
 
 static void mark_dirty(buf *bp)
@@ -166,6 +168,11 @@ static void mark_dirty(buf *bp)
 void bdwrite(buf *bp)
 {
     vnode *vp = bp->b_vp;
+    if (is_held_briefly(bp)) {
+        KASSERT((bp->b_oflags & BO_DELWRI) != 0);
+        mutex_exit(&bufcache_lock);
+        return;
+    }
     check_busy(bp);
     KASSERT(!vp || vp->v_tag != VT_UFS || vp->v_type == VBLK || bp->b_flags & B_COWDONE);
     const bool dirty = (bp->b_oflags & (BO_DELWRI | BO_DONE)) == BO_DELWRI;

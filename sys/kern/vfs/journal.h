@@ -20,6 +20,14 @@ struct wapbl_ops {
     void (*wo_wapbl_junlock_assert)(wapbl *);
     void (*wo_wapbl_jlock_assert)(wapbl *);
     void (*wo_wapbl_biodone)(buf *);
+    /* With `wait`, all that changed is also where it belongs. Not within a transaction. */
+    int (*wo_wapbl_flush)(wapbl *, bool wait);
+    /*
+     * Space of the volume that the transaction gives up, in a device's blocks and in bytes. Until
+     * that is on the disk nobody else may have it, or a crash would show one file's data in
+     * another.
+     */
+    void (*wo_wapbl_release)(wapbl *, daddr_t, long length);
 };
 
 /* The file system that a vnode's blocks belong to: of a block device, the one mounted from it. */
@@ -42,6 +50,11 @@ inline void journal_discard(vnode *vp)
         mp->mnt_wapbl_op->wo_wapbl_discard(mp->mnt_wapbl);
 }
 
+inline int journal_flush(const mount *mp, bool wait)
+{
+    return mp->mnt_wapbl ? mp->mnt_wapbl_op->wo_wapbl_flush(mp->mnt_wapbl, wait) : 0;
+}
+
 /*
  * A change of a file system's metadata, which reaches the disk whole or not at all. Without a
  * journal it is only a scope.
@@ -53,8 +66,8 @@ public:
                                  int line = __builtin_LINE())
         : mp_(mp->mnt_wapbl ? mp : nullptr)
     {
-        if (mp_ && (error_ = mp->mnt_wapbl_op->wo_wapbl_begin(mp->mnt_wapbl, file, line)))
-            mp_ = nullptr;
+        if (mp_)
+            begin(file, line);
     }
     ~journal_transaction()
     {
@@ -66,7 +79,24 @@ public:
 
     int error() const { return error_; } /* of beginning it */
 
+    /* Between two steps of a long change, each of which may stand alone: no journal is endless. */
+    int begin_next(const char *file = __builtin_FILE(), int line = __builtin_LINE())
+    {
+        if (mp_) {
+            mp_->mnt_wapbl_op->wo_wapbl_end(mp_->mnt_wapbl);
+            begin(file, line);
+        }
+        return error_;
+    }
+
 private:
+    void begin(const char *file, int line)
+    {
+        error_ = mp_->mnt_wapbl_op->wo_wapbl_begin(mp_->mnt_wapbl, file, line);
+        if (error_)
+            mp_ = nullptr;
+    }
+
     mount *mp_;
     int error_ = 0;
 };

@@ -6,6 +6,7 @@
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
 #include "kern/sync/mutex.h"
+#include "kern/vfs/journal.h"
 #include "kern/vfs/print.h"
 #include "kern/vfs/spec.h"
 #include "kern/vfs/syncer.h"
@@ -193,21 +194,22 @@ static int wait_for_writes(vnode *vp)
     return std::exchange(VNODE_TO_VIMPL(vp)->vi_write_error, 0);
 }
 
+/* Buffers that a journal has are its own to write: then this is only about pages. */
 int vflushbuf(vnode *vp, int flags)
 {
-    const bool wait = flags & FSYNC_WAIT;
+    const bool wait = flags & FSYNC_WAIT, journalled = journalled_mount(vp);
     if (has_nothing_cached(vp))
         return 0;
     int error = put_pages(vp, 0,
                           PGO_CLEANIT | PGO_EVERYPAGE | (wait ? PGO_SYNCIO : 0) |
                               (flags & FSYNC_LAZY ? PGO_LAZY : 0));
     for (;;) {
-        const int write_error = write_dirty(vp, wait);
+        const int write_error = journalled ? 0 : write_dirty(vp, wait);
         if (!wait)
             return write_error;
         const int earlier = wait_for_writes(vp);
         error = error ? error : write_error ? write_error : earlier;
-        if (error || vp->v_dirtyblkhd.empty())
+        if (error || journalled || vp->v_dirtyblkhd.empty())
             return error;
         vprint("vflushbuf: dirty", vp);
         kpause("flushbuf", false, 1, nullptr); /* somebody else is busy with them, and needs time */

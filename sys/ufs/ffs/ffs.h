@@ -28,6 +28,11 @@ int ffs_blkalloc(ufsmount *, std::int64_t address, int size); /* exactly these. 
 int ffs_blkfree(ufsmount *, std::int64_t address, int size, ino_t owner);
 /* The same for a file's block: it is free once the change that gives it up is on the disk. */
 int ffs_release(inode *, std::int64_t address, int size);
+/*
+ * What the journal was told of then, in its terms, one run for blocks that lie together. It belongs
+ * to the transaction that gives the blocks up, and nobody may begin another before that is written.
+ */
+void ffs_free_released(mount *, daddr_t block, std::int64_t length);
 
 int ffs_valloc(vnode *directory, mode_t, kauth_cred *, ino_t *);
 int ffs_vfree(ufsmount *, ino_t, mode_t, std::uint32_t generation = 0);
@@ -42,6 +47,8 @@ int ffs_balloc(vnode *, off_t, int size, kauth_cred *, int flags, buf **);
 int ffs_read_indirect(inode *, daddr_t lbn, std::int64_t address, int flags, buf **);
 int ffs_getblk(vnode *, daddr_t lbn, std::int64_t address, int size, bool clear, buf **);
 int ffs_truncate(vnode *, std::uint64_t length, int ioflag, kauth_cred *);
+/* Of a file, in one transaction: the indirect blocks of so much fit into any journal. */
+inline constexpr std::uint64_t FFS_MOST_CUT = 32 << 20;
 /*
  * A cut that failed, or a system that stopped, can leave blocks behind a file's end. They go before
  * the file grows over them: what is in them must not be seen again.

@@ -1,6 +1,8 @@
 /* Blocks and inodes go back to their groups. */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
+#include "kern/vfs/journal.h"
+#include "lib/libkern/minmax.h"
 #include "ufs/ffs/group.h"
 
 static bool is_on_volume(const fs *fs, std::int64_t address, int size)
@@ -38,14 +40,31 @@ int ffs_blkfree(ufsmount *ump, std::int64_t address, int size, ino_t owner)
 
 int ffs_release(inode *ip, std::int64_t address, int size)
 {
-    return ffs_blkfree(ip->i_ump, address, size, ip->i_number);
+    ufsmount *ump = ip->i_ump;
+    const mount *mp = ump->um_mountp;
+    if (!mp->mnt_wapbl || !is_on_volume(ump->um_fs, address, size))
+        return ffs_blkfree(ump, address, size, ip->i_number);
+    mp->mnt_wapbl_op->wo_wapbl_release(mp->mnt_wapbl, ffs_fragtodb(ump->um_fs, address), size);
+    return 0;
+}
+
+void ffs_free_released(mount *mp, daddr_t block, std::int64_t length)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    const fs *fs = ump->um_fs;
+    std::int64_t address = ffs_dbtofrag(fs, block);
+    for (std::int64_t left = ffs_numfrags(fs, length), count; left > 0; left -= count) {
+        count = min(left, std::int64_t{fs->fs_frag - ffs_fragnum(fs, address)});
+        ffs_blkfree_cg(ump, address, int(count << fs->fs_fshift));
+        address += count;
+    }
 }
 
 int ffs_vfree(ufsmount *ump, ino_t number, mode_t mode, std::uint32_t generation)
 {
     const fs *fs = ump->um_fs;
     const std::uint32_t ino = std::uint32_t(number), ipg = fs->fs_ipg;
-    cylinder_group group(ump, ffs_ino_to_cg(fs, ino));
+    cylinder_group group(ump, ffs_ino_to_cg(fs, ino), true);
     if (group.error())
         return group.error();
     const std::int32_t index = std::int32_t(ino % ipg);

@@ -73,10 +73,13 @@ static bool is_sound(const fs *fs, const cg *cgp, std::uint32_t index)
             is_inside(fs, cgp->cg_clustersumoff, 32ll * (fs->fs_contigsumsize + 1)));
 }
 
-cylinder_group::cylinder_group(ufsmount *ump, std::uint32_t index) : ump_(ump), fs_(ump->um_fs)
+cylinder_group::cylinder_group(ufsmount *ump, std::uint32_t index, bool briefly)
+    : ump_(ump), fs_(ump->um_fs)
 {
-    error_ = bread(ump->um_devvp, ffs_fragtodb(fs_, ffs_cgtod(fs_, index)), fs_->fs_cgsize,
-                   B_MODIFY | B_KEEPS_SOUND, &bp_);
+    const daddr_t block = ffs_fragtodb(fs_, ffs_cgtod(fs_, index));
+    const int size = fs_->fs_cgsize;
+    error_ = briefly ? bread_briefly(ump->um_devvp, block, size, B_KEEPS_SOUND, &bp_)
+                     : bread(ump->um_devvp, block, size, B_MODIFY | B_KEEPS_SOUND, &bp_);
     if (error_)
         return;
     cgp_ = static_cast<cg *>(bp_->b_data);

@@ -24,8 +24,8 @@ inline unsigned ffs_block_bits(const fs *fs, const std::uint8_t *map, std::int32
 class cylinder_group
 {
 public:
-    /* Reads the header, and looks whether it can be one. */
-    cylinder_group(ufsmount *, std::uint32_t index);
+    /* Reads the header, and looks whether it can be one. `briefly`: see bread_briefly(). */
+    cylinder_group(ufsmount *, std::uint32_t index, bool briefly = false);
     ~cylinder_group(); /* what was changed is written later */
     cylinder_group(const cylinder_group &) = delete;
     cylinder_group &operator=(const cylinder_group &) = delete;
@@ -36,8 +36,9 @@ public:
     std::uint8_t *inodes_used() const { return cg_inosused(cgp_); }
     std::uint8_t *free_map() const { return cg_blksfree(cgp_); }
 
-    void set_changed(); /* before a change */
-    int write();        /* at once */
+    void hold() { bhold(bp_); } /* not so briefly after all */
+    void set_changed();         /* before a change */
+    int write();                /* at once */
 
     /* Fragments of one block are taken or become free, as the group counts them. With um_lock. */
     void change(std::int32_t from, int count, bool become_free);
@@ -62,8 +63,8 @@ private:
 
 /*
  * Tries groups until one has what is wanted: the preferred one, then ever farther ones, then all.
- * Only the first is told a preferred place. A group that cannot be read gives its error as a negative
- * number, which is the answer if no other group has anything.
+ * Only the first is told a preferred place. A group that cannot be read gives its error as a
+ * negative number, which is the answer if no other group has anything.
  */
 template <class Try>
 std::int64_t ffs_hashalloc(const fs *fs, std::uint32_t preferred, std::int64_t place,

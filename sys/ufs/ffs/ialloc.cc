@@ -22,7 +22,8 @@ static std::uint32_t random_number()
 
 /* The first group from one on that is good enough; `otherwise` if none is. */
 template <class Good>
-static std::uint32_t group_from(const fs *fs, std::uint32_t start, std::uint32_t otherwise, Good good)
+static std::uint32_t group_from(const fs *fs, std::uint32_t start, std::uint32_t otherwise,
+                                Good good)
 {
     for (std::uint32_t i = 0; i < fs->fs_ncg; i++) {
         const std::uint32_t group = (start + i) % fs->fs_ncg;
@@ -39,7 +40,8 @@ static std::uint32_t group_below_root(const fs *fs, std::int64_t inodes, std::in
     std::uint32_t best = start;
     std::int32_t fewest = fs->fs_ipg;
     group_from(fs, start, 0, [&](const csum &summary, std::uint32_t group) {
-        if (summary.cs_ndir < fewest && summary.cs_nifree >= inodes && summary.cs_nbfree >= blocks) {
+        if (summary.cs_ndir < fewest && summary.cs_nifree >= inodes &&
+            summary.cs_nbfree >= blocks) {
             fewest = summary.cs_ndir;
             best = group;
         }
@@ -71,9 +73,8 @@ static std::uint32_t group_for_directory(const inode *parent)
     const std::int64_t least_blocks = max(blocks - blocks / 4, std::int64_t{1});
     const std::uint32_t start = ffs_ino_to_cg(fs, std::uint32_t(parent->i_number));
     const std::uint32_t with_inodes =
-        group_from(fs, start, start, [&](const csum &summary, std::uint32_t) {
-            return summary.cs_nifree >= inodes;
-        });
+        group_from(fs, start, start,
+                   [&](const csum &summary, std::uint32_t) { return summary.cs_nifree >= inodes; });
     return group_from(fs, start, with_inodes, [&](const csum &summary, std::uint32_t group) {
         return summary.cs_ndir < most && summary.cs_nifree >= least_inodes &&
                summary.cs_nbfree >= least_blocks && fs->fs_contigdirs[group] < in_a_row;
@@ -104,8 +105,10 @@ static int initialise_inodes(ufsmount *ump, cylinder_group &group)
     const std::int32_t first = group->cg_initediblk;
     const std::int64_t address =
         ffs_ino_to_fsba(fs, std::uint32_t(group->cg_index) * fs->fs_ipg + first);
+    group.hold();
     buf *bp;
-    if (int error = ffs_getblk(ump->um_devvp, ffs_fragtodb(fs, address), 0, fs->fs_bsize, true, &bp))
+    if (int error =
+            ffs_getblk(ump->um_devvp, ffs_fragtodb(fs, address), 0, fs->fs_bsize, true, &bp))
         return error;
     auto *inodes = static_cast<ufs2_dinode *>(bp->b_data);
     for (int i = 0; i < fs->fs_inopb; i++)
@@ -123,7 +126,7 @@ static std::int64_t inode_in_group(ufsmount *ump, std::uint32_t index, std::int6
     const fs *fs = ump->um_fs;
     if (fs->fs_csp[index].cs_nifree == 0)
         return 0;
-    cylinder_group group(ump, index);
+    cylinder_group group(ump, index, true);
     if (group.error())
         return -group.error();
     if (group->cg_cs.cs_nifree <= 0)

@@ -199,7 +199,8 @@ constinit const vnode_resident_ops ffs_resident_ops = {
     .vro_overwrite = may_overwrite,
 };
 
-static int write_pages(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
+static int write_pages(vnode *vp, uio *uio, int ioflag, kauth_cred *cred,
+                       journal_transaction &transaction)
 {
     inode *ip = VTOI(vp);
     const fs *fs = ip->fs();
@@ -254,14 +255,28 @@ static int write_pages(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
 
         /* What is complete begins its way to the disk. */
         const off_t complete = uio->uio_offset & ~off_t{MAXPHYS - 1};
-        if (!(vp->v_mount->mnt_flag & MNT_ASYNC) && (from & ~off_t{MAXPHYS - 1}) != complete)
+        if ((from & ~off_t{MAXPHYS - 1}) == complete)
+            continue;
+        if (!(vp->v_mount->mnt_flag & MNT_ASYNC))
             if (int failed = ffs_write_pages(vp, from & ~off_t{MAXPHYS - 1}, complete, PGO_LAZY))
                 return failed;
+        if (int failed = transaction.begin_next())
+            return failed;
     }
     if (ioflag & IO_SYNC)
         return ffs_write_pages(vp, trunc_page(start & fs->fs_bmask),
                                round_page(ffs_blkroundup(fs, uio->uio_offset)), PGO_SYNCIO);
     return 0;
+}
+
+/* What a long write has added goes in transactions of its own, but for a rest. */
+static void cut_in_steps(vnode *vp, std::uint64_t size, kauth_cred *cred,
+                         journal_transaction &transaction)
+{
+    const inode *ip = VTOI(vp);
+    while (ip->i_din.size > size + FFS_MOST_CUT && transaction.begin_next() == 0)
+        if (ffs_truncate(vp, ip->i_din.size - FFS_MOST_CUT, 0, cred))
+            return;
 }
 
 int ffs_write(vop_write_args *ap)
@@ -287,7 +302,11 @@ int ffs_write(vop_write_args *ap)
     if (std::uint64_t(uio->uio_offset) + resid > size)
         if (int error = ffs_clean_end(vp))
             return error;
-    const int error = write_pages(vp, uio, ap->a_ioflag, ap->a_cred);
+    const int error = write_pages(vp, uio, ap->a_ioflag, ap->a_cred, transaction);
+    if (error && vp->v_mount->mnt_wapbl)
+        cut_in_steps(vp, size, ap->a_cred, transaction);
+    if (transaction.error()) /* nothing can change any more, so what was written stays */
+        return transaction.error();
     return finish_write(vp, uio, ap->a_ioflag, ap->a_cred, size, resid, error);
 }
 

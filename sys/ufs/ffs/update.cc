@@ -46,7 +46,7 @@ int ffs_update(vnode *vp, const timespec *access, const timespec *modification, 
         return 0;
 
     buf *bp;
-    if (int error = bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, B_MODIFY, &bp))
+    if (int error = bread_briefly(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, 0, &bp))
         return error;
     const bool still_empty =
         ip->i_state & IN_NO_POINTERS && vp->v_type == VREG && ip->i_din.blocks == 0;

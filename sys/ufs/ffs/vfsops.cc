@@ -479,13 +479,18 @@ static int ffs_sync(mount *mp, int waitfor, kauth_cred *cred)
             error = failed;
         }
     }
-    return error;
+    const int failed = journal_flush(mp, waitfor == MNT_WAIT);
+    return failed ? failed : error;
 }
 
 static int ffs_vfs_fsync(vnode *devvp, int flags)
 {
     if (int error = vflushbuf(devvp, flags))
         return error;
+    constexpr int later = FSYNC_DATAONLY | FSYNC_LAZY | FSYNC_NOLOG;
+    if (!(flags & later))
+        if (int error = journal_flush(spec_node_getmountedfs(devvp), flags & FSYNC_WAIT))
+            return error;
     return flags & FSYNC_CACHE ? ffs_flush_disk(devvp) : 0;
 }
 

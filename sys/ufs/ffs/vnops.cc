@@ -10,17 +10,22 @@
 #include "ufs/ufs/directory.h"
 #include "ufs/ufs/lifecycle.h"
 
-/* The inode's record goes into the journal, and the journal to the disk; or only the record. */
+/* With a journal, the record goes to the disk with all that was changed before; or much later. */
 static int write_inode(vnode *vp, int flags)
 {
-    inode *ip = VTOI(vp);
+    const mount *mp = vp->v_mount;
     const int update = UPD_CLOSE | (flags & FSYNC_WAIT ? int{UPD_WAIT} : 0);
-    if (!vp->v_mount->mnt_wapbl)
+    if (!mp->mnt_wapbl)
         return ffs_update(vp, nullptr, nullptr, update);
-    if (flags & FSYNC_LAZY || !(ip->i_state & IN_TO_WRITE))
+    if (flags & FSYNC_LAZY)
         return 0;
-    journal_transaction transaction(vp->v_mount);
-    return transaction.error() ? transaction.error() : ffs_update(vp, nullptr, nullptr, update);
+    if (VTOI(vp)->i_state & IN_TO_WRITE) {
+        journal_transaction transaction(vp->v_mount);
+        if (int error = transaction.error() ? transaction.error()
+                                            : ffs_update(vp, nullptr, nullptr, update))
+            return error;
+    }
+    return flags & FSYNC_NOLOG ? 0 : journal_flush(mp, false);
 }
 
 static int put_pages(vnode *vp, off_t from, off_t to, int flags)

@@ -138,7 +138,7 @@ int ufs_direnter(vnode *dvp, const ufs_lookup_results &place, direct *entry,
     dp->i_newest.number = 0;
     direct *region;
     buf *bp;
-    if (int error = ufs_blkatoff(dvp, place.ulr_offset, &region, &bp, B_MODIFY))
+    if (int error = ufs_entry_to_change(dvp, place.ulr_offset, &region, &bp))
         return error;
     const unsigned size = ufs_dirsiz(entry->namlen);
     direct *before;
@@ -170,10 +170,11 @@ int ufs_dirremove(vnode *dvp, const ufs_lookup_results &place, inode *loser,
                   std::uint32_t name_flags)
 {
     inode *dp = VTOI(dvp);
+    direct *entry;
     buf *bp;
     const bool hide = name_flags & DOWHITEOUT;
     const off_t offset = hide ? place.ulr_offset : place.ulr_offset - place.ulr_count;
-    if (int error = ufs_blkatoff(dvp, offset, nullptr, &bp, B_MODIFY))
+    if (int error = ufs_entry_to_change(dvp, offset, &entry, &bp))
         return error;
     return ufs_remove_entry(dp, bp, place, loser, hide);
 }
@@ -211,7 +212,7 @@ int ufs_dirrewrite(inode *dp, off_t offset, inode *loser, std::uint32_t number, 
     vnode *dvp = ITOV(dp);
     direct *entry;
     buf *bp;
-    if (int error = ufs_blkatoff(dvp, offset, &entry, &bp, B_MODIFY))
+    if (int error = ufs_entry_to_change(dvp, offset, &entry, &bp))
         return error;
     entry->ino = number;
     if (has_types(dp))

@@ -233,12 +233,11 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
 
 int ufs_truncate_retry(vnode *vp, int ioflag, std::uint64_t length, kauth_cred *cred)
 {
-    constexpr std::uint64_t piece = 32 << 20; /* whose indirect blocks fit into any journal */
     inode *ip = VTOI(vp);
     for (;;) {
         const std::uint64_t size = ip->i_din.size;
-        const bool in_pieces = vp->v_mount->mnt_wapbl && size > length + piece;
-        const std::uint64_t next = in_pieces ? size - piece : length;
+        const bool in_pieces = vp->v_mount->mnt_wapbl && size > length + FFS_MOST_CUT;
+        const std::uint64_t next = in_pieces ? size - FFS_MOST_CUT : length;
         journal_transaction transaction(vp->v_mount);
         if (transaction.error())
             return transaction.error();

@@ -40,20 +40,45 @@ int ufs_dirbad(inode *ip, off_t offset, const char *message)
                        message);
 }
 
+/* Directories are shorter than 2 GiB. */
+struct directory_block {
+    std::uint32_t number;
+    int size;
+};
+static inline directory_block block_at(const inode *dp, std::uint32_t offset)
+{
+    const fs *fs = dp->fs();
+    const std::uint32_t size = std::uint32_t(dp->i_din.size), block_size = fs->fs_bsize;
+    const std::uint32_t number = offset >> fs->fs_bshift;
+    if (number >= UFS_NDADDR || size >> fs->fs_bshift > number)
+        return {number, int(block_size)};
+    return {number, int(((size & (block_size - 1)) + fs->fs_fsize - 1) & -fs->fs_fsize)};
+}
+
+static inline direct *entry_at(const inode *dp, const buf *bp, off_t offset)
+{
+    return reinterpret_cast<direct *>(static_cast<char *>(bp->b_data) +
+                                      ffs_blkoff(dp->fs(), offset));
+}
+
 int ufs_blkatoff(vnode *vp, off_t offset, direct **entry, buf **bpp, int flags)
 {
-    /* Directories are shorter than 2 GiB. */
-    const inode *ip = VTOI(vp);
-    const fs *fs = ip->fs();
-    const std::uint32_t size = std::uint32_t(ip->i_din.size), block_size = fs->fs_bsize;
-    const std::uint32_t lbn = std::uint32_t(offset) >> fs->fs_bshift;
-    const bool is_whole = lbn >= UFS_NDADDR || size >> fs->fs_bshift > lbn;
-    const std::uint32_t end = ((size & (block_size - 1)) + fs->fs_fsize - 1) & -fs->fs_fsize;
-    if (int error = bread(vp, lbn, int(is_whole ? block_size : end), flags, bpp))
+    const inode *dp = VTOI(vp);
+    const directory_block block = block_at(dp, std::uint32_t(offset));
+    if (int error = bread(vp, block.number, block.size, flags, bpp))
         return error;
     if (entry)
-        *entry = reinterpret_cast<direct *>(static_cast<char *>((*bpp)->b_data) +
-                                            ffs_blkoff(fs, offset));
+        *entry = entry_at(dp, *bpp, offset);
+    return 0;
+}
+
+int ufs_entry_to_change(vnode *vp, off_t offset, direct **entry, buf **bpp)
+{
+    const inode *dp = VTOI(vp);
+    const directory_block block = block_at(dp, std::uint32_t(offset));
+    if (int error = bread_briefly(vp, block.number, block.size, 0, bpp))
+        return error;
+    *entry = entry_at(dp, *bpp, offset);
     return 0;
 }
 
@@ -334,7 +359,7 @@ static buf *find_newest(vnode *dvp, const componentname *cnp, const inode *file)
     direct *entry;
     buf *bp;
     if (newest.number != file->i_number ||
-        ufs_blkatoff(dvp, newest.offset, &entry, &bp, B_MODIFY) != 0)
+        ufs_entry_to_change(dvp, newest.offset, &entry, &bp) != 0)
         return nullptr;
     if (entry->ino == newest.number && entry->namlen == cnp->cn_namelen &&
         memcmp(entry->name, cnp->cn_nameptr, cnp->cn_namelen) == 0) {

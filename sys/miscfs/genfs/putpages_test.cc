@@ -1,0 +1,137 @@
+/* Pages are written back and given up while others use them. */
+#include "abi/errno.h"
+#include "kern/test/ktest.h"
+#include "kern/test/memfs.h"
+#include "kern/test/threads.h"
+#include "miscfs/genfs/node.h"
+#include "miscfs/genfs/pages.h"
+#include "uvm/page/page.h"
+#include "uvm/pager/pager.h"
+#include <initializer_list>
+
+static constexpr int PAGES = 3;
+static constinit int written[PAGES] = {};
+static constinit int write_error = 0;
+
+static int note_written(vnode *, vm_page **pages, int count, int)
+{
+    for (int i = 0; i < count; i++)
+        written[atop(pages[i]->offset)]++;
+    uvm_aio_aiodone_pages(pages, count, true, write_error);
+    return write_error;
+}
+
+static constinit const genfs_ops counting_ops = {.gop_write = note_written};
+
+namespace
+{
+
+/* A file with clean pages, which another thread writes back. */
+class flushed_file
+{
+public:
+    explicit flushed_file(int flags) : vp_(memfs_file("", 1)), flags_(flags)
+    {
+        VTOG(vp_)->g_op = &counting_ops;
+        rw_write_guard guard(*vp_->v_uobj.vmobjlock);
+        for (int i = 0; i < PAGES; i++) {
+            written[i] = 0;
+            pages_[i] = uvm_pagealloc(&vp_->v_uobj, voff_t(ptoa(i)), nullptr, 0);
+            pages_[i]->flags &= ~(PG_FAKE | PG_BUSY);
+        }
+    }
+    ~flushed_file()
+    {
+        rw_enter(vp_->v_uobj.vmobjlock, RW_WRITER);
+        genfs_do_putpages(vp_, 0, 0, PGO_FREE, nullptr);
+        VTOG(vp_)->g_op = nullptr;
+        vrele(vp_);
+    }
+    flushed_file(const flushed_file &) = delete;
+    flushed_file &operator=(const flushed_file &) = delete;
+
+    int resident() const { return vp_->v_uobj.uo_npages; }
+    void change(int page)
+    {
+        rw_write_guard guard(*vp_->v_uobj.vmobjlock);
+        uvm_pagemarkdirty(pages_[page], UVM_PAGE_STATUS_DIRTY);
+    }
+    void hold(int page)
+    {
+        rw_write_guard guard(*vp_->v_uobj.vmobjlock);
+        pages_[page]->flags |= PG_BUSY;
+    }
+    void let_go(int page)
+    {
+        rw_write_guard guard(*vp_->v_uobj.vmobjlock);
+        uvm_page_unbusy(&pages_[page], 1);
+    }
+    lwp *flush(test_threads &threads) { return threads.start(run, this); }
+    bool waits_for(lwp *l, int page) const
+    {
+        return wait_until([=, this] { return done || is_asleep_on(l, pages_[page]); }) && !done;
+    }
+
+    volatile bool done = false;
+    int error = -1;
+
+private:
+    static void run(void *self)
+    {
+        auto *file = static_cast<flushed_file *>(self);
+        rw_enter(file->vp_->v_uobj.vmobjlock, RW_WRITER);
+        file->error = genfs_do_putpages(file->vp_, 0, 0, file->flags_, nullptr);
+        file->done = true;
+        kthread_exit(0);
+    }
+
+    vnode *vp_;
+    const int flags_;
+    vm_page *pages_[PAGES];
+};
+
+} // namespace
+
+/* Nothing was dirty when it began, and then it had to wait. */
+KTEST(what_is_written_to_a_page_about_to_be_given_up_reaches_the_disk)
+{
+    for (int flags : {PGO_CLEANIT | PGO_FREE | PGO_SYNCIO, PGO_CLEANIT | PGO_FREE}) {
+        flushed_file file(flags);
+        test_threads threads;
+        file.hold(0);
+        lwp *flusher = file.flush(threads);
+        KCHECK(file.waits_for(flusher, 0));
+        file.change(1);
+        file.let_go(0);
+        threads.join();
+        KCHECK_EQ(file.error, 0);
+        KCHECK_EQ(written[0], 0);
+        KCHECK_EQ(written[1], 1);
+        KCHECK_EQ(file.resident(), 0);
+    }
+}
+
+/* Whoever wants to know that all is on the disk waits for pages that others have in their hands. */
+KTEST(only_a_flush_that_nobody_waits_for_leaves_busy_pages_out)
+{
+    static constexpr struct {
+        int flags;
+        bool waits;
+    } cases[] = {
+        {PGO_CLEANIT | PGO_SYNCIO, true}, {PGO_CLEANIT, false}, {PGO_CLEANIT | PGO_RECLAIM, true}};
+    for (const auto &[flags, waits] : cases) {
+        flushed_file file(flags);
+        test_threads threads;
+        file.change(0);
+        file.change(2);
+        file.hold(0);
+        lwp *flusher = file.flush(threads);
+        KCHECK_EQ(file.waits_for(flusher, 0), waits);
+        file.let_go(0);
+        threads.join();
+        KCHECK_EQ(file.error, 0);
+        KCHECK_EQ(written[0], waits);
+        KCHECK_EQ(written[2], 1);
+        KCHECK_EQ(file.resident(), PAGES);
+    }
+}
