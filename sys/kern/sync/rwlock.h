@@ -10,7 +10,6 @@
  */
 #pragma once
 
-#include "machine/atomic.h"
 #include "machine/curlwp.h"
 #include <cstdint>
 
@@ -82,26 +81,6 @@ inline bool rw_write_held(const krwlock *rw)
 {
     return rw && (rw->rw_owner & (RW_THREAD | RW_WRITE_LOCKED)) ==
                      (reinterpret_cast<std::uintptr_t>(curlwp) | RW_WRITE_LOCKED);
-}
-
-/* What the lock's word is while the current thread has it, and nobody waits for it. */
-[[gnu::always_inline]] inline std::uint32_t rw_held_alone(krw_t how)
-{
-    return how == RW_READER ? std::uint32_t{RW_READ_INCR}
-                            : reinterpret_cast<std::uintptr_t>(curlwp) | RW_WRITE_LOCKED;
-}
-
-/* The usual rw_enter() and rw_exit(), without a call. False: nothing has happened. */
-[[gnu::always_inline]] inline bool rw_enter_free(krwlock *rw, krw_t how)
-{
-    const std::uint32_t taken = rw_held_alone(how);
-    return atomic_change(&rw->rw_owner, [taken](unsigned old) { return old ? old : taken; }) == 0;
-}
-[[gnu::always_inline]] inline bool rw_exit_alone(krwlock *rw, krw_t how)
-{
-    const std::uint32_t taken = rw_held_alone(how);
-    return atomic_change(&rw->rw_owner, [taken](unsigned old) { return old == taken ? 0 : old; }) ==
-           taken;
 }
 
 /* Hold a lock for a scope. */

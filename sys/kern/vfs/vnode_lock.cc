@@ -8,6 +8,7 @@
 #include "kern/vfs/vnode_lock.h"
 #include "abi/errno.h"
 #include "kern/base/assert.h"
+#include "kern/sync/rwlock_free.h"
 #include "kern/vfs/journal.h"
 #include "kern/vfs/mount/fstrans_record.h"
 #include "kern/vfs/vnode_call.h"
