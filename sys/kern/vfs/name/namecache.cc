@@ -137,12 +137,35 @@ static inline void deactivate()
 {
     KASSERT_TEXT(rw_lock_held(&VNODE_TO_VIMPL(dvp)->vi_nc_lock), "rw_lock_held(&dvi->vi_nc_lock)");
     namecache *ncp = entries_of(dvp).find(wanted);
-    if (!ncp)
+    if (!ncp || (!ncp->nc_vp && ncp->nc_vacant))
         return nullptr;
     KASSERT_TEXT(ncp->nc_dvp == dvp, "ncp->nc_dvp == dvp");
     if (ncp->nc_lrulist != LRU_ACTIVE)
         activate(ncp);
     return ncp;
+}
+
+/* Out of sight of those who come from the vnode; its list may be locked already. */
+static inline void forget_vnode(namecache *ncp, bool list_locked = false)
+{
+    vnode *vp = ncp->nc_vp;
+    if (!vp)
+        return;
+    krwlock &listlock = VNODE_TO_VIMPL(vp)->vi_nc_listlock;
+    if (!list_locked)
+        rw_enter_writer(&listlock);
+    names_of(vp).remove(ncp);
+    if (!list_locked)
+        rw_exit(&listlock);
+}
+
+/* With the directory's lock for writing: the entry stays, and says nothing. */
+static void vacate(namecache *ncp)
+{
+    KASSERT(rw_write_held(&VNODE_TO_VIMPL(ncp->nc_dvp)->vi_nc_lock));
+    forget_vnode(ncp);
+    ncp->nc_vp = nullptr;
+    ncp->nc_vacant = true;
 }
 
 /* With the directory's lock for writing, and with the vnode's list locked if `list_locked`. */
@@ -151,16 +174,7 @@ static void cache_remove(namecache *ncp, bool list_locked = false)
     vnode *dvp = ncp->nc_dvp;
     KASSERT_TEXT(rw_write_held(&VNODE_TO_VIMPL(dvp)->vi_nc_lock),
                  "rw_write_held(&dvi->vi_nc_lock)");
-
-    /* First out of sight of those who come from the vnode. */
-    if (vnode *vp = ncp->nc_vp) {
-        krwlock &listlock = VNODE_TO_VIMPL(vp)->vi_nc_listlock;
-        if (!list_locked)
-            rw_enter(&listlock, RW_WRITER);
-        names_of(vp).remove(ncp);
-        if (!list_locked)
-            rw_exit(&listlock);
-    }
+    forget_vnode(ncp, list_locked);
     entries_of(dvp).remove(ncp);
     {
         mutex_guard guard(cache_lru_lock);
@@ -194,7 +208,7 @@ bool cache_lookup(vnode *dvp, const char *name, std::size_t length, std::uint32_
     }
     if (!(flags & MAKEENTRY) || (!ncp->nc_vp && last && operation == CREATE)) {
         KASSERT_TEXT(last, "(cnflags & ISLASTCN) != 0");
-        cache_remove(ncp);
+        vacate(ncp);
         rw_exit(&dvi->vi_nc_lock);
         count(NCS_BADHITS);
         return false;
@@ -229,12 +243,12 @@ vnode *cache_withdraw(vnode *dvp, const char *name, std::size_t length)
     }
     const name_key wanted = {cache_key(name, length), name, std::uint16_t(length)};
     rw_write_guard guard(VNODE_TO_VIMPL(dvp)->vi_nc_lock);
-    namecache *ncp = entries_of(dvp).find(wanted);
+    namecache *ncp = find(dvp, wanted);
     count(ncp ? NCS_BADHITS : NCS_MISS);
     if (!ncp)
         return nullptr;
     vnode *vp = ncp->nc_vp && vcache_tryvget(ncp->nc_vp) == 0 ? ncp->nc_vp : nullptr;
-    cache_remove(ncp);
+    vacate(ncp);
     return vp;
 }
 
@@ -477,6 +491,32 @@ int cache_revlookup(vnode *vp, vnode **dvpp, char **bpp, char *start, bool check
     mutex_exit(&cache_lru_lock);
 }
 
+/*
+ * A vacant entry for a name that the directory has none for; with its lock for writing. Whoever
+ * waits for memory here has the directory's vnode locked, too, and nobody needs either to free
+ * some.
+ */
+[[gnu::noinline]] static namecache *new_entry(vnode *dvp, const name_key &name)
+{
+    void *memory = name.length <= NAMECACHE_SHORT ? pool_cache_get(cache_pool, PR_WAITOK)
+                                                  : kmem_alloc(entry_size(name.length), KM_SLEEP);
+    auto *ncp = static_cast<namecache *>(memory);
+    ncp->nc_key = name.key;
+    ncp->nc_dvp = dvp;
+    ncp->nc_vp = nullptr;
+    ncp->nc_lrulist = LRU_ACTIVE;
+    ncp->nc_nlen = name.length;
+    memcpy(ncp->nc_name, name.name, name.length);
+    [[maybe_unused]] const namecache *inserted = entries_of(dvp).insert(ncp);
+    KASSERT_TEXT(inserted == ncp, "oncp == ncp");
+
+    mutex_guard lru_guard(cache_lru_lock);
+    cache_lru.list[LRU_ACTIVE].push_back(ncp);
+    cache_lru.count[LRU_ACTIVE]++;
+    deactivate();
+    return ncp;
+}
+
 void cache_enter(vnode *dvp, vnode *vp, const char *name, std::size_t length, std::uint32_t flags)
 {
     KASSERT_TEXT(length != cache_mp_nlen || name == cache_mp_name,
@@ -490,33 +530,21 @@ void cache_enter(vnode *dvp, vnode *vp, const char *name, std::size_t length, st
     if (cache_lru.count[LRU_ACTIVE] + cache_lru.count[LRU_INACTIVE] > unsigned(desiredvnodes))
         reclaim();
 
-    void *memory = length <= NAMECACHE_SHORT ? pool_cache_get(cache_pool, PR_WAITOK)
-                                             : kmem_alloc(entry_size(length), KM_SLEEP);
-    auto *ncp = static_cast<namecache *>(memory);
-    ncp->nc_key = cache_key(name, length);
-    ncp->nc_dvp = dvp;
-    ncp->nc_vp = vp;
-    ncp->nc_lrulist = LRU_ACTIVE;
-    ncp->nc_nlen = length;
-    ncp->nc_whiteout = flags & ISWHITEOUT;
-    memcpy(ncp->nc_name, name, length);
-
+    const name_key wanted = {cache_key(name, length), name, std::uint16_t(length)};
     rw_write_guard guard(VNODE_TO_VIMPL(dvp)->vi_nc_lock);
-    if (namecache *old = entries_of(dvp).insert(ncp); old != ncp) {
-        cache_remove(old);
-        old = entries_of(dvp).insert(ncp);
-        KASSERT_TEXT(old == ncp, "oncp == ncp");
-    }
-    {
-        mutex_guard lru_guard(cache_lru_lock);
-        cache_lru.list[LRU_ACTIVE].push_back(ncp);
-        cache_lru.count[LRU_ACTIVE]++;
-        deactivate();
-    }
+    namecache *ncp = entries_of(dvp).find(wanted);
+    if (!ncp)
+        ncp = new_entry(dvp, wanted);
+    else if (ncp->nc_lrulist != LRU_ACTIVE)
+        activate(ncp);
+    forget_vnode(ncp);
+    ncp->nc_vp = vp;
+    ncp->nc_whiteout = flags & ISWHITEOUT;
+    ncp->nc_vacant = false;
     if (!vp)
         return;
     rw_write_guard list_guard(VNODE_TO_VIMPL(vp)->vi_nc_listlock);
-    if (is_dots(ncp->nc_name, ncp->nc_nlen))
+    if (is_dots(name, length))
         names_of(vp).push_back(ncp);
     else
         names_of(vp).push_front(ncp);
