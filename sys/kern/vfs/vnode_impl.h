@@ -48,6 +48,7 @@ struct vnode_impl : vnode {
     /* The names in a directory, and the names of a vnode. */
     alignas(COHERENCY_UNIT) name_tree vi_nc_tree;
     name_list vi_nc_list;
+    namecache *vi_nc_vacant; /* of the tree, but as if it were not there; null: none */
     mode_t vi_nc_mode; /* VNOVAL: not known */
     uid_t vi_nc_uid;
     gid_t vi_nc_gid;

@@ -137,7 +137,7 @@ static inline void deactivate()
 {
     KASSERT_TEXT(rw_lock_held(&VNODE_TO_VIMPL(dvp)->vi_nc_lock), "rw_lock_held(&dvi->vi_nc_lock)");
     namecache *ncp = entries_of(dvp).find(wanted);
-    if (!ncp || (!ncp->nc_vp && ncp->nc_vacant))
+    if (!ncp || ncp == VNODE_TO_VIMPL(dvp)->vi_nc_vacant)
         return nullptr;
     KASSERT_TEXT(ncp->nc_dvp == dvp, "ncp->nc_dvp == dvp");
     if (ncp->nc_lrulist != LRU_ACTIVE)
@@ -159,29 +159,37 @@ static inline void forget_vnode(namecache *ncp, bool list_locked = false)
         rw_exit(&listlock);
 }
 
-/* With the directory's lock for writing: the entry stays, and says nothing. */
-static void vacate(namecache *ncp)
-{
-    KASSERT(rw_write_held(&VNODE_TO_VIMPL(ncp->nc_dvp)->vi_nc_lock));
-    forget_vnode(ncp);
-    ncp->nc_vp = nullptr;
-    ncp->nc_vacant = true;
-}
-
 /* With the directory's lock for writing, and with the vnode's list locked if `list_locked`. */
 static void cache_remove(namecache *ncp, bool list_locked = false)
 {
     vnode *dvp = ncp->nc_dvp;
-    KASSERT_TEXT(rw_write_held(&VNODE_TO_VIMPL(dvp)->vi_nc_lock),
-                 "rw_write_held(&dvi->vi_nc_lock)");
+    vnode_impl *dvi = VNODE_TO_VIMPL(dvp);
+    KASSERT(rw_write_held(&dvi->vi_nc_lock));
     forget_vnode(ncp, list_locked);
     entries_of(dvp).remove(ncp);
+    if (dvi->vi_nc_vacant == ncp)
+        dvi->vi_nc_vacant = nullptr;
     {
         mutex_guard guard(cache_lru_lock);
         cache_lru.list[ncp->nc_lrulist].remove(ncp);
         cache_lru.count[ncp->nc_lrulist]--;
     }
     free_entry(ncp);
+}
+
+/*
+ * With the directory's lock for writing: nothing is known of the name any more. The entry stays for
+ * the next name that is made there, which is often the same; one of them is enough.
+ */
+static void vacate(namecache *ncp)
+{
+    vnode_impl *dvi = VNODE_TO_VIMPL(ncp->nc_dvp);
+    KASSERT(rw_write_held(&dvi->vi_nc_lock));
+    if (dvi->vi_nc_vacant)
+        cache_remove(dvi->vi_nc_vacant);
+    forget_vnode(ncp);
+    ncp->nc_vp = nullptr;
+    dvi->vi_nc_vacant = ncp;
 }
 
 bool cache_lookup(vnode *dvp, const char *name, std::size_t length, std::uint32_t operation,
@@ -403,8 +411,8 @@ int cache_lookup_path(vnode *directory, const char *path, bool may_go_up, bool f
     return error;
 }
 
-int cache_lookup_parent(vnode *directory, const char *path, bool may_go_up, componentname *last,
-                        vnode **dvpp)
+[[gnu::noinline]] static int walk_to_parent(vnode *directory, const char *path, bool may_go_up,
+                                            componentname *last, vnode **dvpp)
 {
     krwlock *lock = nullptr;
     name_key leaf;
@@ -417,6 +425,25 @@ int cache_lookup_parent(vnode *directory, const char *path, bool may_go_up, comp
     last->cn_nameptr = leaf.name;
     last->cn_namelen = leaf.length;
     return 0;
+}
+
+int cache_lookup_parent(vnode *directory, const char *path, bool may_go_up, componentname *last,
+                        vnode **dvpp)
+{
+    /* Most names are made and removed in the directory where the path begins. */
+    const char *end = path;
+    while (*end != '/' && *end != '\0')
+        end++;
+    const std::size_t length = end - path;
+    if (*end == '\0' && length - 1 < KERNEL_NAME_MAX && !is_dots(path, length)) {
+        if (vcache_tryvget(directory) != 0)
+            return EOPNOTSUPP;
+        last->cn_nameptr = path;
+        last->cn_namelen = length;
+        *dvpp = directory;
+        return 0;
+    }
+    return walk_to_parent(directory, path, may_go_up, last, dvpp);
 }
 
 /* A true name of the vnode: those stand first. */
@@ -492,25 +519,35 @@ int cache_revlookup(vnode *vp, vnode **dvpp, char **bpp, char *start, bool check
 }
 
 /*
- * A vacant entry for a name that the directory has none for; with its lock for writing. Whoever
- * waits for memory here has the directory's vnode locked, too, and nobody needs either to free
- * some.
+ * An entry for a name that the directory has none for, with its lock for writing. Null: for want of
+ * memory the name is not remembered. Waiting could be for somebody who needs the lock.
  */
 [[gnu::noinline]] static namecache *new_entry(vnode *dvp, const name_key &name)
 {
-    void *memory = name.length <= NAMECACHE_SHORT ? pool_cache_get(cache_pool, PR_WAITOK)
-                                                  : kmem_alloc(entry_size(name.length), KM_SLEEP);
-    auto *ncp = static_cast<namecache *>(memory);
+    const bool is_short = name.length <= NAMECACHE_SHORT;
+    namecache *ncp = VNODE_TO_VIMPL(dvp)->vi_nc_vacant;
+    const bool reused = ncp && is_short && ncp->nc_nlen <= NAMECACHE_SHORT;
+    if (reused) {
+        entries_of(dvp).remove(ncp);
+    } else {
+        void *memory = is_short ? pool_cache_get(cache_pool, PR_NOWAIT)
+                                : kmem_alloc(entry_size(name.length), KM_NOSLEEP);
+        if (!memory)
+            return nullptr;
+        ncp = static_cast<namecache *>(memory);
+        ncp->nc_dvp = dvp;
+        ncp->nc_vp = nullptr;
+    }
     ncp->nc_key = name.key;
-    ncp->nc_dvp = dvp;
-    ncp->nc_vp = nullptr;
-    ncp->nc_lrulist = LRU_ACTIVE;
     ncp->nc_nlen = name.length;
     memcpy(ncp->nc_name, name.name, name.length);
     [[maybe_unused]] const namecache *inserted = entries_of(dvp).insert(ncp);
     KASSERT_TEXT(inserted == ncp, "oncp == ncp");
+    if (reused)
+        return ncp;
 
     mutex_guard lru_guard(cache_lru_lock);
+    ncp->nc_lrulist = LRU_ACTIVE;
     cache_lru.list[LRU_ACTIVE].push_back(ncp);
     cache_lru.count[LRU_ACTIVE]++;
     deactivate();
@@ -531,16 +568,18 @@ void cache_enter(vnode *dvp, vnode *vp, const char *name, std::size_t length, st
         reclaim();
 
     const name_key wanted = {cache_key(name, length), name, std::uint16_t(length)};
-    rw_write_guard guard(VNODE_TO_VIMPL(dvp)->vi_nc_lock);
+    vnode_impl *dvi = VNODE_TO_VIMPL(dvp);
+    rw_write_guard guard(dvi->vi_nc_lock);
     namecache *ncp = entries_of(dvp).find(wanted);
-    if (!ncp)
-        ncp = new_entry(dvp, wanted);
-    else if (ncp->nc_lrulist != LRU_ACTIVE)
+    if (!ncp && !(ncp = new_entry(dvp, wanted)))
+        return;
+    if (ncp->nc_lrulist != LRU_ACTIVE)
         activate(ncp);
+    if (ncp == dvi->vi_nc_vacant)
+        dvi->vi_nc_vacant = nullptr;
     forget_vnode(ncp);
     ncp->nc_vp = vp;
     ncp->nc_whiteout = flags & ISWHITEOUT;
-    ncp->nc_vacant = false;
     if (!vp)
         return;
     rw_write_guard list_guard(VNODE_TO_VIMPL(vp)->vi_nc_listlock);

@@ -25,11 +25,10 @@ struct namecache {
     tailq_link<namecache> nc_list; /* of the vnode */
     tailq_link<namecache> nc_lru;
     vnode *nc_dvp;
-    vnode *nc_vp; /* null: there is no such name, unless the entry is vacant */
+    vnode *nc_vp; /* null: there is no such name */
     lru_id nc_lrulist;
     std::uint16_t nc_nlen;
     bool nc_whiteout;
-    bool nc_vacant; /* nothing is known of the name; but names that go mostly come back */
     char nc_name[NAMECACHE_SHORT];
 };
 
