@@ -130,7 +130,8 @@ int fd_alloc(proc *p, int want, int *result)
     fdtab *dt = fdp->fd_dt;
     const unsigned limit = descriptor_limit(p), last = min(dt->dt_nfiles, limit);
     const unsigned lowest = fdp->fd_freefile;
-    const int fd = unsigned(want) <= lowest && lowest < last && !fd_isused(fdp, lowest)
+    const fdfile *first = lowest < last ? dt->dt_ff[lowest] : nullptr;
+    const int fd = first && !first->ff_allocated && unsigned(want) <= lowest
                        ? int(lowest)
                        : find_free(fdp, want, last);
     if (fd < 0)

@@ -193,7 +193,7 @@ vnode_impl *vcache_hash_lookup(const vcache_key &key, std::uint32_t hash)
     return nullptr;
 }
 
-static void vcache_hash_insert(vnode_impl *vip, std::uint32_t hash)
+static inline void vcache_hash_insert(vnode_impl *vip, std::uint32_t hash)
 {
     vcache_hashtab[hash & vcache_hashmask].push_front(vip);
 }
@@ -391,7 +391,7 @@ static void enter_mount(vnode_impl *vip, mount *mp)
         vip->v_vflag |= VV_MPSAFE;
 }
 
-static void set_loaded(vnode_impl *vip)
+[[gnu::always_inline]] static inline void set_loaded(vnode_impl *vip)
 {
     mutex_guard guard(*vip->v_interlock);
     vstate_change(vip, VS_LOADING, VS_LOADED);
@@ -467,11 +467,13 @@ int vcache_get(mount *mp, const void *key, std::size_t length, vnode **vpp)
     }
 }
 
-/* An earlier node of the same name is on its way out: let it go. */
+/*
+ * With vcache_lock, which is given up while an earlier node of the same name is on its way out. Who
+ * walks over the mount's vnodes and waits for the new one could as well have met the earlier.
+ */
 static void insert_new(vnode_impl *vip)
 {
     const std::uint32_t hash = vcache_hash(vip->vi_key);
-    mutex_enter(&vcache_lock);
     while (vnode_impl *old = vcache_hash_lookup(vip->vi_key, hash)) {
         mutex_enter(old->v_interlock);
         mutex_exit(&vcache_lock);
@@ -480,7 +482,6 @@ static void insert_new(vnode_impl *vip)
         mutex_enter(&vcache_lock);
     }
     vcache_hash_insert(vip, hash);
-    mutex_exit(&vcache_lock);
 }
 
 /*
@@ -507,14 +508,15 @@ int vcache_new(mount *mp, vnode *dvp, vattr *vap, kauth_cred *cred, void *extra,
     KASSERT_TEXT(vip->v_op, "vp->v_op != NULL");
     KASSERT((vip->vi_key.vk_key_len == 0) == (mp == dead_rootmount));
     vcache_set_key(vip, vip->vi_key);
-    if (vip->vi_key.vk_key_len > 0)
-        insert_new(vip);
     enter_mount(vip, mp);
+    {
+        mutex_guard guard(vcache_lock);
+        if (vip->vi_key.vk_key_len > 0)
+            insert_new(vip);
+        set_loaded(vip);
+    }
     if (!kept)
         vfs_unbusy(mp);
-
-    mutex_guard guard(vcache_lock);
-    set_loaded(vip);
     *vpp = vip;
     return 0;
 }

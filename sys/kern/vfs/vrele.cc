@@ -157,7 +157,7 @@ static inline bool drop_reference(vnode *vp)
  * Tell the file system, which may want to have the vnode gone. Comes back with the interlock.
  * False: somebody wants it after all, and it is still locked.
  */
-static inline bool deactivate(held_locks &held)
+[[gnu::always_inline]] static inline bool deactivate(held_locks &held)
 {
     vnode *vp = held.vp;
     bool recycle = false;

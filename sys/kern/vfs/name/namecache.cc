@@ -436,12 +436,10 @@ int cache_lookup_parent(vnode *directory, const char *path, bool may_go_up, comp
         end++;
     const std::size_t length = end - path;
     if (*end == '\0' && length - 1 < KERNEL_NAME_MAX && !is_dots(path, length)) {
-        if (vcache_tryvget(directory) != 0)
-            return EOPNOTSUPP;
         last->cn_nameptr = path;
         last->cn_namelen = length;
         *dvpp = directory;
-        return 0;
+        return vcache_tryvget(directory) == 0 ? 0 : int{EOPNOTSUPP};
     }
     return walk_to_parent(directory, path, may_go_up, last, dvpp);
 }
@@ -628,14 +626,6 @@ bool cache_lookup_mount(vnode *covered, vnode **root)
 bool cache_cross_mount(vnode **dvpp, krwlock **plock)
 {
     return cache_lookup_linked(*dvpp, cache_mp_name, cache_mp_nlen, dvpp, plock, FSCRED);
-}
-
-void cache_vnode_init(vnode *vp)
-{
-    vnode_impl *vip = VNODE_TO_VIMPL(vp);
-    vip->vi_nc_mode = VNOVAL;
-    vip->vi_nc_uid = VNOVAL;
-    vip->vi_nc_gid = VNOVAL;
 }
 
 void cache_vnode_fini(vnode *vp)
