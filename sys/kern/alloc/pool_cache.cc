@@ -251,10 +251,18 @@ static bool put_into_group(pool_cache *pc, void *object)
     return true;
 }
 
-void pool_cache_return(pool_cache *pc, void *object)
+/* Says what is wrong. Kept apart, so that pool_cache_return() saves no register. */
+[[gnu::noinline, gnu::cold]] static void reject(pool_cache *pc, void *object)
 {
     pool_redzone_check(&pc->pc_pool, object);
     pool_check_owner(&pc->pc_pool, object, "pool_cache_put_paddr");
+}
+
+void pool_cache_return(pool_cache *pc, void *object)
+{
+    if (__builtin_expect(
+            !pool_redzone_is_intact(&pc->pc_pool, object) || !pool_owns(&pc->pc_pool, object), 0))
+        return reject(pc, object);
     if (__builtin_expect(!put_into_group(pc, object), 0))
         put_elsewhere(pc, object);
 }

@@ -111,14 +111,20 @@ inline void pool_redzone_fill(const pool *pp, void *item)
     at[1] = value;
 }
 
-inline void pool_redzone_check(const pool *pp, const void *item)
+inline bool pool_redzone_is_intact(const pool *pp, const void *item)
 {
     if (!pp->pr_redzone)
+        return true;
+    const std::uint8_t *at = static_cast<const std::uint8_t *>(item) + pp->pr_reqsize;
+    return std::uint32_t(at[0] << 8 | at[1]) == pool_redzone_value(at);
+}
+
+inline void pool_redzone_check(const pool *pp, const void *item)
+{
+    if (__builtin_expect(pool_redzone_is_intact(pp, item), 1))
         return;
     const std::uint8_t *at = static_cast<const std::uint8_t *>(item) + pp->pr_reqsize;
-    std::uint32_t value = pool_redzone_value(at);
-    if (__builtin_expect((at[0] << 8 | at[1]) != int(value), 0))
-        pool_redzone_mismatch(pp, at[0] << 8 | at[1], value);
+    pool_redzone_mismatch(pp, at[0] << 8 | at[1], pool_redzone_value(at));
 }
 
 inline pool_item_header *pool_page_start(const pool *pp, const void *item)
@@ -128,14 +134,18 @@ inline pool_item_header *pool_page_start(const pool *pp, const void *item)
 }
 
 /* An item belongs to its pool. Only known at little cost while the header is in the page. */
-inline void pool_check_owner(const pool *pp, const void *item, const char *function)
+inline bool pool_owns(const pool *pp, const void *item)
 {
     if (pp->pr_phpool || (pp->pr_roflags & PR_NOALIGN))
-        return;
+        return true;
     const pool_item_header *ph = pool_page_start(pp, item);
-    if (__builtin_expect(ph->ph_page != reinterpret_cast<const char *>(ph) ||
-                             item < ph->ph_page + ph->ph_off || ph->ph_poolid != pp->pr_poolid,
-                         0))
+    return ph->ph_page == reinterpret_cast<const char *>(ph) && item >= ph->ph_page + ph->ph_off &&
+           ph->ph_poolid == pp->pr_poolid;
+}
+
+inline void pool_check_owner(const pool *pp, const void *item, const char *function)
+{
+    if (__builtin_expect(!pool_owns(pp, item), 0))
         pool_foreign_item(pp, item, function);
 }
 

@@ -24,10 +24,11 @@ bool fd_isused(filedesc *fdp, unsigned fd)
 [[gnu::always_inline]] static inline void mark(filedesc *fdp, unsigned fd)
 {
     const unsigned word = fd / NDENTRIES;
+    const std::uint32_t before = fdp->fd_lomap[word], now = before | 1u << fd % NDENTRIES;
 
-    KASSERT_TEXT(!fd_isused(fdp, fd), "(fdp->fd_lomap[off] & (1U << (fd & NDENTRYMASK))) == 0");
-    fdp->fd_lomap[word] |= 1u << fd % NDENTRIES;
-    if (fdp->fd_lomap[word] == FULL)
+    KASSERT_TEXT(now != before, "(fdp->fd_lomap[off] & (1U << (fd & NDENTRYMASK))) == 0");
+    fdp->fd_lomap[word] = now;
+    if (now == FULL)
         fdp->fd_himap[word / NDENTRIES] |= 1u << word % NDENTRIES;
     if (int(fd) > fdp->fd_lastfile)
         fdp->fd_lastfile = fd;
@@ -129,7 +130,8 @@ int fd_alloc(proc *p, int want, int *result)
     fdtab *dt = fdp->fd_dt;
     const unsigned limit = descriptor_limit(p), last = min(dt->dt_nfiles, limit);
     const unsigned lowest = fdp->fd_freefile;
-    const int fd = unsigned(want) <= lowest && lowest < last && !fd_isused(fdp, lowest)
+    const fdfile *first = lowest < last ? dt->dt_ff[lowest] : nullptr;
+    const int fd = first && !first->ff_allocated && unsigned(want) <= lowest
                        ? int(lowest)
                        : find_free(fdp, want, last);
     if (fd < 0)
@@ -253,9 +255,12 @@ void fd_affix(proc *p, file *fp, unsigned fd)
 
     KASSERT(ff->ff_allocated);
     KASSERT(ff->ff_file == NULL);
-    mutex_enter(&fp->f_lock);
-    fp->f_count++;
-    mutex_exit(&fp->f_lock);
+    if (fp->f_count == 0) {
+        fp->f_count = 1; /* a new one, which nobody else can have */
+    } else {
+        mutex_guard guard(fp->f_lock);
+        fp->f_count++;
+    }
     membar_producer();
     ff->ff_file = fp;
 }

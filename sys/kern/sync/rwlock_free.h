@@ -23,3 +23,25 @@
     return atomic_change(&rw->rw_owner, [taken](unsigned old) { return old == taken ? 0 : old; }) ==
            taken;
 }
+
+/* rw_guard, for a lock that is nearly always free. */
+template <krw_t Operation>
+class rw_free_guard
+{
+public:
+    explicit rw_free_guard(krwlock &lock) : lock_(lock)
+    {
+        if (__builtin_expect(!rw_enter_free(&lock_, Operation), 0))
+            rw_enter(&lock_, Operation);
+    }
+    ~rw_free_guard()
+    {
+        if (__builtin_expect(!rw_exit_alone(&lock_, Operation), 0))
+            rw_exit(&lock_);
+    }
+    rw_free_guard(const rw_free_guard &) = delete;
+    rw_free_guard &operator=(const rw_free_guard &) = delete;
+
+private:
+    krwlock &lock_;
+};

@@ -152,11 +152,9 @@ void vfs_vnode_sysinit()
     vdrain_init();
 }
 
-[[gnu::always_inline]] static inline std::uint32_t hash_bytes(std::uint32_t h, const void *data,
-                                                              std::size_t length)
+static std::uint32_t hash_bytes(std::uint32_t h, const void *data, std::size_t length)
 {
     auto *p = static_cast<const std::uint8_t *>(data);
-#pragma GCC unroll 8
     for (std::size_t i = 0; i < length; i++)
         h = h * 257 + p[i];
     return h * 257;
@@ -165,10 +163,24 @@ void vfs_vnode_sysinit()
 std::uint32_t vcache_hash(const vcache_key &key)
 {
     KASSERT_TEXT(key.vk_key_len > 0, "key->vk_key_len > 0");
-    const std::uint32_t h = hash_bytes(5381, &key.vk_mount, sizeof(key.vk_mount));
-    constexpr std::size_t usual = sizeof(ino_t);
-    return key.vk_key_len == usual ? hash_bytes(h, key.vk_key, usual)
-                                   : hash_bytes(h, key.vk_key, key.vk_key_len);
+    const auto of_mount = reinterpret_cast<std::uintptr_t>(key.vk_mount) / COHERENCY_UNIT;
+    if (key.vk_key_len == sizeof(ino_t)) {
+        /* Files that are used together mostly have numbers in a row: those never collide. */
+        ino_t inode;
+        __builtin_memcpy(&inode, key.vk_key, sizeof(inode));
+        return std::uint32_t(inode) + (std::uint32_t(inode >> 32) + of_mount) * 257;
+    }
+    return hash_bytes(of_mount, key.vk_key, key.vk_key_len);
+}
+
+/* An inode number is copied, so that it outlives the file system's node. */
+void vcache_set_key(vnode_impl *vip, const vcache_key &key)
+{
+    vip->vi_key = key;
+    if (key.vk_key_len == sizeof(vip->vi_inode_key)) {
+        __builtin_memcpy(&vip->vi_inode_key, key.vk_key, sizeof(vip->vi_inode_key));
+        vip->vi_key.vk_key = &vip->vi_inode_key;
+    }
 }
 
 vnode_impl *vcache_hash_lookup(const vcache_key &key, std::uint32_t hash)
@@ -181,7 +193,7 @@ vnode_impl *vcache_hash_lookup(const vcache_key &key, std::uint32_t hash)
     return nullptr;
 }
 
-static void vcache_hash_insert(vnode_impl *vip, std::uint32_t hash)
+static inline void vcache_hash_insert(vnode_impl *vip, std::uint32_t hash)
 {
     vcache_hashtab[hash & vcache_hashmask].push_front(vip);
 }
@@ -269,7 +281,7 @@ static vnode_impl *vcache_alloc(const vcache_key &key)
 {
     vnode_impl *vip = new_vnode(VNON, VS_LOADING, 1);
     cache_vnode_init(vip);
-    vip->vi_key = key;
+    vcache_set_key(vip, key);
     lru_enter(vip);
     return vip;
 }
@@ -379,7 +391,7 @@ static void enter_mount(vnode_impl *vip, mount *mp)
         vip->v_vflag |= VV_MPSAFE;
 }
 
-static void set_loaded(vnode_impl *vip)
+[[gnu::always_inline]] static inline void set_loaded(vnode_impl *vip)
 {
     mutex_guard guard(*vip->v_interlock);
     vstate_change(vip, VS_LOADING, VS_LOADED);
@@ -416,7 +428,7 @@ static int load(vnode_impl *vip, mount *mp, const void *key, std::size_t length)
     enter_mount(vip, mp);
 
     mutex_guard guard(vcache_lock);
-    vip->vi_key.vk_key = new_key;
+    vcache_set_key(vip, {mp, new_key, length});
     set_loaded(vip);
     return 0;
 }
@@ -455,11 +467,13 @@ int vcache_get(mount *mp, const void *key, std::size_t length, vnode **vpp)
     }
 }
 
-/* An earlier node of the same name is on its way out: let it go. */
+/*
+ * With vcache_lock, which is given up while an earlier node of the same name is on its way out. Who
+ * walks over the mount's vnodes and waits for the new one could as well have met the earlier.
+ */
 static void insert_new(vnode_impl *vip)
 {
     const std::uint32_t hash = vcache_hash(vip->vi_key);
-    mutex_enter(&vcache_lock);
     while (vnode_impl *old = vcache_hash_lookup(vip->vi_key, hash)) {
         mutex_enter(old->v_interlock);
         mutex_exit(&vcache_lock);
@@ -468,7 +482,6 @@ static void insert_new(vnode_impl *vip)
         mutex_enter(&vcache_lock);
     }
     vcache_hash_insert(vip, hash);
-    mutex_exit(&vcache_lock);
 }
 
 /*
@@ -494,14 +507,16 @@ int vcache_new(mount *mp, vnode *dvp, vattr *vap, kauth_cred *cred, void *extra,
     }
     KASSERT_TEXT(vip->v_op, "vp->v_op != NULL");
     KASSERT((vip->vi_key.vk_key_len == 0) == (mp == dead_rootmount));
-    if (vip->vi_key.vk_key_len > 0)
-        insert_new(vip);
+    vcache_set_key(vip, vip->vi_key);
     enter_mount(vip, mp);
+    {
+        mutex_guard guard(vcache_lock);
+        if (vip->vi_key.vk_key_len > 0)
+            insert_new(vip);
+        set_loaded(vip);
+    }
     if (!kept)
         vfs_unbusy(mp);
-
-    mutex_guard guard(vcache_lock);
-    set_loaded(vip);
     *vpp = vip;
     return 0;
 }
@@ -523,7 +538,7 @@ int vcache_rekey_enter(mount *mp, vnode *vp, const void *old_key, std::size_t ol
     vnode_impl *vip = vcache_hash_lookup(old_vkey, old_hash);
     KASSERT_TEXT(vip && vip == vp, "vip != NULL");
     KASSERT(vip->vi_key.vk_key != old_key);
-    vip->vi_key = old_vkey;
+    vcache_set_key(vip, old_vkey);
     mutex_exit(&vcache_lock);
     return 0;
 }
@@ -541,7 +556,7 @@ void vcache_rekey_exit(mount *mp, vnode *vp, const void *old_key, std::size_t ol
     KASSERT_TEXT(placeholder, "new_vip != NULL");
     VSTATE_ASSERT_UNLOCKED(placeholder, VS_LOADING);
     vcache_hash_remove(placeholder);
-    vip->vi_key = new_vkey;
+    vcache_set_key(vip, new_vkey);
     if (old_hash != new_hash) {
         vcache_hash_remove(vip);
         vcache_hash_insert(vip, new_hash);
@@ -588,7 +603,7 @@ void vput(vnode *vp)
         if (vtryrele(vp))
             return;
     } else {
-        lktype = VOP_ISLOCKED(vp);
+        lktype = rw_write_held(&VNODE_TO_VIMPL(vp)->vi_lock) ? int{LK_EXCLUSIVE} : VOP_ISLOCKED(vp);
         KASSERT(lktype != LK_NONE);
         if (lktype == LK_EXCLUSIVE && vrele_locked(vp))
             return;

@@ -26,12 +26,13 @@ inline constexpr unsigned VUSECOUNT_GATE = 0x80000000; /* references may be had 
 
 struct vcache_key {
     mount *vk_mount;
-    const void *vk_key; /* belongs to the file system's node */
+    const void *vk_key; /* longer ones than inode numbers belong to the file system's node */
     std::size_t vk_key_len;
 };
 
 struct vnode_impl : vnode {
-    vcache_key vi_key;
+    vcache_key vi_key; /* see vcache_set_key() */
+    ino_t vi_inode_key;
     vnode_klist vi_klist;
     struct vnode_lru *vi_lrulisthd;
     tailq_link<vnode_impl> vi_lrulist;
@@ -48,7 +49,8 @@ struct vnode_impl : vnode {
     /* The names in a directory, and the names of a vnode. */
     alignas(COHERENCY_UNIT) name_tree vi_nc_tree;
     name_list vi_nc_list;
-    mode_t vi_nc_mode; /* VNOVAL: not known */
+    namecache *vi_nc_vacant; /* of the tree, but as if it were not there; null: none */
+    mode_t vi_nc_mode;       /* VNOVAL: not known */
     uid_t vi_nc_uid;
     gid_t vi_nc_gid;
     alignas(COHERENCY_UNIT) krwlock vi_lock;
@@ -175,6 +177,7 @@ inline void lru_requeue(vnode *vp, vnode_lru *target)
 }
 
 /* Of the table, by key; with vcache_lock. */
+void vcache_set_key(vnode_impl *, const vcache_key &);
 std::uint32_t vcache_hash(const vcache_key &);
 vnode_impl *vcache_hash_lookup(const vcache_key &, std::uint32_t hash);
 void vcache_hash_remove(vnode_impl *);

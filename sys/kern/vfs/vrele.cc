@@ -157,7 +157,7 @@ static inline bool drop_reference(vnode *vp)
  * Tell the file system, which may want to have the vnode gone. Comes back with the interlock.
  * False: somebody wants it after all, and it is still locked.
  */
-static inline bool deactivate(held_locks &held)
+[[gnu::always_inline]] static inline bool deactivate(held_locks &held)
 {
     vnode *vp = held.vp;
     bool recycle = false;
@@ -237,7 +237,7 @@ bool vrele_locked(vnode *vp)
     return true;
 }
 
-/* The node that has the key's bytes is about to go: keep a copy. */
+/* If the key's bytes belong to the node that is about to go: keep a copy. */
 namespace
 {
 
@@ -246,14 +246,11 @@ class private_key
 public:
     explicit private_key(vnode_impl *vip) : vip_(vip), length_(vip->vi_key.vk_key_len)
     {
-        if (length_ == 0)
+        if (length_ == 0 || vip->vi_key.vk_key == &vip->vi_inode_key)
             return;
         bytes_ = length_ <= sizeof(small_) ? small_ : kmem_alloc_array<char>(length_);
         mutex_guard guard(vcache_lock);
-        if (length_ == sizeof(ino_t)) /* without a call */
-            __builtin_memcpy(small_, vip->vi_key.vk_key, sizeof(ino_t));
-        else
-            memcpy(bytes_, vip->vi_key.vk_key, length_);
+        memcpy(bytes_, vip->vi_key.vk_key, length_);
         vip->vi_key.vk_key = bytes_;
     }
     /* Nobody can find the vnode from here on. */
@@ -265,7 +262,7 @@ public:
             mutex_guard guard(vcache_lock);
             vcache_hash_remove(vip_);
         }
-        if (bytes_ != small_)
+        if (bytes_ && bytes_ != small_)
             kmem_free_array(bytes_, length_);
     }
 
@@ -273,7 +270,7 @@ private:
     vnode_impl *vip_;
     std::size_t length_;
     char *bytes_ = nullptr;
-    alignas(ino_t) char small_[64];
+    char small_[64];
 };
 
 } // namespace

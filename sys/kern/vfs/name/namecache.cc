@@ -137,7 +137,7 @@ static inline void deactivate()
 {
     KASSERT_TEXT(rw_lock_held(&VNODE_TO_VIMPL(dvp)->vi_nc_lock), "rw_lock_held(&dvi->vi_nc_lock)");
     namecache *ncp = entries_of(dvp).find(wanted);
-    if (!ncp)
+    if (!ncp || ncp == VNODE_TO_VIMPL(dvp)->vi_nc_vacant)
         return nullptr;
     KASSERT_TEXT(ncp->nc_dvp == dvp, "ncp->nc_dvp == dvp");
     if (ncp->nc_lrulist != LRU_ACTIVE)
@@ -145,29 +145,51 @@ static inline void deactivate()
     return ncp;
 }
 
+/* Out of sight of those who come from the vnode; its list may be locked already. */
+static inline void forget_vnode(namecache *ncp, bool list_locked = false)
+{
+    vnode *vp = ncp->nc_vp;
+    if (!vp)
+        return;
+    krwlock &listlock = VNODE_TO_VIMPL(vp)->vi_nc_listlock;
+    if (!list_locked)
+        rw_enter_writer(&listlock);
+    names_of(vp).remove(ncp);
+    if (!list_locked)
+        rw_exit(&listlock);
+}
+
 /* With the directory's lock for writing, and with the vnode's list locked if `list_locked`. */
 static void cache_remove(namecache *ncp, bool list_locked = false)
 {
     vnode *dvp = ncp->nc_dvp;
-    KASSERT_TEXT(rw_write_held(&VNODE_TO_VIMPL(dvp)->vi_nc_lock),
-                 "rw_write_held(&dvi->vi_nc_lock)");
-
-    /* First out of sight of those who come from the vnode. */
-    if (vnode *vp = ncp->nc_vp) {
-        krwlock &listlock = VNODE_TO_VIMPL(vp)->vi_nc_listlock;
-        if (!list_locked)
-            rw_enter(&listlock, RW_WRITER);
-        names_of(vp).remove(ncp);
-        if (!list_locked)
-            rw_exit(&listlock);
-    }
+    vnode_impl *dvi = VNODE_TO_VIMPL(dvp);
+    KASSERT(rw_write_held(&dvi->vi_nc_lock));
+    forget_vnode(ncp, list_locked);
     entries_of(dvp).remove(ncp);
+    if (dvi->vi_nc_vacant == ncp)
+        dvi->vi_nc_vacant = nullptr;
     {
         mutex_guard guard(cache_lru_lock);
         cache_lru.list[ncp->nc_lrulist].remove(ncp);
         cache_lru.count[ncp->nc_lrulist]--;
     }
     free_entry(ncp);
+}
+
+/*
+ * With the directory's lock for writing: nothing is known of the name any more. The entry stays for
+ * the next name that is made there, which is often the same; one of them is enough.
+ */
+static void vacate(namecache *ncp)
+{
+    vnode_impl *dvi = VNODE_TO_VIMPL(ncp->nc_dvp);
+    KASSERT(rw_write_held(&dvi->vi_nc_lock));
+    if (dvi->vi_nc_vacant)
+        cache_remove(dvi->vi_nc_vacant);
+    forget_vnode(ncp);
+    ncp->nc_vp = nullptr;
+    dvi->vi_nc_vacant = ncp;
 }
 
 bool cache_lookup(vnode *dvp, const char *name, std::size_t length, std::uint32_t operation,
@@ -194,7 +216,7 @@ bool cache_lookup(vnode *dvp, const char *name, std::size_t length, std::uint32_
     }
     if (!(flags & MAKEENTRY) || (!ncp->nc_vp && last && operation == CREATE)) {
         KASSERT_TEXT(last, "(cnflags & ISLASTCN) != 0");
-        cache_remove(ncp);
+        vacate(ncp);
         rw_exit(&dvi->vi_nc_lock);
         count(NCS_BADHITS);
         return false;
@@ -229,12 +251,12 @@ vnode *cache_withdraw(vnode *dvp, const char *name, std::size_t length)
     }
     const name_key wanted = {cache_key(name, length), name, std::uint16_t(length)};
     rw_write_guard guard(VNODE_TO_VIMPL(dvp)->vi_nc_lock);
-    namecache *ncp = entries_of(dvp).find(wanted);
+    namecache *ncp = find(dvp, wanted);
     count(ncp ? NCS_BADHITS : NCS_MISS);
     if (!ncp)
         return nullptr;
     vnode *vp = ncp->nc_vp && vcache_tryvget(ncp->nc_vp) == 0 ? ncp->nc_vp : nullptr;
-    cache_remove(ncp);
+    vacate(ncp);
     return vp;
 }
 
@@ -389,8 +411,8 @@ int cache_lookup_path(vnode *directory, const char *path, bool may_go_up, bool f
     return error;
 }
 
-int cache_lookup_parent(vnode *directory, const char *path, bool may_go_up, componentname *last,
-                        vnode **dvpp)
+[[gnu::noinline]] static int walk_to_parent(vnode *directory, const char *path, bool may_go_up,
+                                            componentname *last, vnode **dvpp)
 {
     krwlock *lock = nullptr;
     name_key leaf;
@@ -403,6 +425,23 @@ int cache_lookup_parent(vnode *directory, const char *path, bool may_go_up, comp
     last->cn_nameptr = leaf.name;
     last->cn_namelen = leaf.length;
     return 0;
+}
+
+int cache_lookup_parent(vnode *directory, const char *path, bool may_go_up, componentname *last,
+                        vnode **dvpp)
+{
+    /* Most names are made and removed in the directory where the path begins. */
+    const char *end = path;
+    while (*end != '/' && *end != '\0')
+        end++;
+    const std::size_t length = end - path;
+    if (*end == '\0' && length - 1 < KERNEL_NAME_MAX && !is_dots(path, length)) {
+        last->cn_nameptr = path;
+        last->cn_namelen = length;
+        *dvpp = directory;
+        return vcache_tryvget(directory) == 0 ? 0 : int{EOPNOTSUPP};
+    }
+    return walk_to_parent(directory, path, may_go_up, last, dvpp);
 }
 
 /* A true name of the vnode: those stand first. */
@@ -477,6 +516,42 @@ int cache_revlookup(vnode *vp, vnode **dvpp, char **bpp, char *start, bool check
     mutex_exit(&cache_lru_lock);
 }
 
+/*
+ * An entry for a name that the directory has none for, with its lock for writing. Null: for want of
+ * memory the name is not remembered. Waiting could be for somebody who needs the lock.
+ */
+[[gnu::noinline]] static namecache *new_entry(vnode *dvp, const name_key &name)
+{
+    const bool is_short = name.length <= NAMECACHE_SHORT;
+    namecache *ncp = VNODE_TO_VIMPL(dvp)->vi_nc_vacant;
+    const bool reused = ncp && is_short && ncp->nc_nlen <= NAMECACHE_SHORT;
+    if (reused) {
+        entries_of(dvp).remove(ncp);
+    } else {
+        void *memory = is_short ? pool_cache_get(cache_pool, PR_NOWAIT)
+                                : kmem_alloc(entry_size(name.length), KM_NOSLEEP);
+        if (!memory)
+            return nullptr;
+        ncp = static_cast<namecache *>(memory);
+        ncp->nc_dvp = dvp;
+        ncp->nc_vp = nullptr;
+    }
+    ncp->nc_key = name.key;
+    ncp->nc_nlen = name.length;
+    memcpy(ncp->nc_name, name.name, name.length);
+    [[maybe_unused]] const namecache *inserted = entries_of(dvp).insert(ncp);
+    KASSERT_TEXT(inserted == ncp, "oncp == ncp");
+    if (reused)
+        return ncp;
+
+    mutex_guard lru_guard(cache_lru_lock);
+    ncp->nc_lrulist = LRU_ACTIVE;
+    cache_lru.list[LRU_ACTIVE].push_back(ncp);
+    cache_lru.count[LRU_ACTIVE]++;
+    deactivate();
+    return ncp;
+}
+
 void cache_enter(vnode *dvp, vnode *vp, const char *name, std::size_t length, std::uint32_t flags)
 {
     KASSERT_TEXT(length != cache_mp_nlen || name == cache_mp_name,
@@ -490,33 +565,23 @@ void cache_enter(vnode *dvp, vnode *vp, const char *name, std::size_t length, st
     if (cache_lru.count[LRU_ACTIVE] + cache_lru.count[LRU_INACTIVE] > unsigned(desiredvnodes))
         reclaim();
 
-    void *memory = length <= NAMECACHE_SHORT ? pool_cache_get(cache_pool, PR_WAITOK)
-                                             : kmem_alloc(entry_size(length), KM_SLEEP);
-    auto *ncp = static_cast<namecache *>(memory);
-    ncp->nc_key = cache_key(name, length);
-    ncp->nc_dvp = dvp;
+    const name_key wanted = {cache_key(name, length), name, std::uint16_t(length)};
+    vnode_impl *dvi = VNODE_TO_VIMPL(dvp);
+    rw_write_guard guard(dvi->vi_nc_lock);
+    namecache *ncp = entries_of(dvp).find(wanted);
+    if (!ncp && !(ncp = new_entry(dvp, wanted)))
+        return;
+    if (ncp->nc_lrulist != LRU_ACTIVE)
+        activate(ncp);
+    if (ncp == dvi->vi_nc_vacant)
+        dvi->vi_nc_vacant = nullptr;
+    forget_vnode(ncp);
     ncp->nc_vp = vp;
-    ncp->nc_lrulist = LRU_ACTIVE;
-    ncp->nc_nlen = length;
     ncp->nc_whiteout = flags & ISWHITEOUT;
-    memcpy(ncp->nc_name, name, length);
-
-    rw_write_guard guard(VNODE_TO_VIMPL(dvp)->vi_nc_lock);
-    if (namecache *old = entries_of(dvp).insert(ncp); old != ncp) {
-        cache_remove(old);
-        old = entries_of(dvp).insert(ncp);
-        KASSERT_TEXT(old == ncp, "oncp == ncp");
-    }
-    {
-        mutex_guard lru_guard(cache_lru_lock);
-        cache_lru.list[LRU_ACTIVE].push_back(ncp);
-        cache_lru.count[LRU_ACTIVE]++;
-        deactivate();
-    }
     if (!vp)
         return;
     rw_write_guard list_guard(VNODE_TO_VIMPL(vp)->vi_nc_listlock);
-    if (is_dots(ncp->nc_name, ncp->nc_nlen))
+    if (is_dots(name, length))
         names_of(vp).push_back(ncp);
     else
         names_of(vp).push_front(ncp);
@@ -561,14 +626,6 @@ bool cache_lookup_mount(vnode *covered, vnode **root)
 bool cache_cross_mount(vnode **dvpp, krwlock **plock)
 {
     return cache_lookup_linked(*dvpp, cache_mp_name, cache_mp_nlen, dvpp, plock, FSCRED);
-}
-
-void cache_vnode_init(vnode *vp)
-{
-    vnode_impl *vip = VNODE_TO_VIMPL(vp);
-    vip->vi_nc_mode = VNOVAL;
-    vip->vi_nc_uid = VNOVAL;
-    vip->vi_nc_gid = VNOVAL;
 }
 
 void cache_vnode_fini(vnode *vp)

@@ -23,7 +23,6 @@ enum : int {
 
 extern "C" {
 void cache_cpu_init(cpu_info *);
-void cache_vnode_init(vnode *);
 void cache_vnode_fini(vnode *);
 
 /*
@@ -60,6 +59,13 @@ bool cache_lookup_mount(vnode *covered, vnode **root);
 int cache_revlookup(vnode *, vnode **directory, char **bpp, char *start, bool check_access,
                     int accmode);
 bool cache_have_id(vnode *);
+inline void cache_vnode_init(vnode *vp)
+{
+    vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    vip->vi_nc_mode = VNOVAL;
+    vip->vi_nc_uid = VNOVAL;
+    vip->vi_nc_gid = VNOVAL;
+}
 
 void namecache_count_pass2();
 void namecache_count_2passes();

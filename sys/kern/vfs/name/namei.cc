@@ -6,6 +6,7 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
+#include "kern/sync/rwlock_free.h"
 #include "kern/thread/lwp.h"
 #include "kern/vfs/mount/mount.h"
 #include "kern/vfs/name/cwd.h"
@@ -331,7 +332,7 @@ static inline int from_start(const nameidata *ndp, Walk walk_on)
         return EOPNOTSUPP;
     const char *path = ndp->ni_pathbuf->pb_path;
     cwdinfo *cwdi = curlwp->l_proc->p_cwdi;
-    rw_read_guard guard(cwdi->cwdi_lock);
+    rw_free_guard<RW_READER> guard(cwdi->cwdi_lock);
     vnode *start = path[0] == '/'  ? (cwdi->cwdi_rdir ? cwdi->cwdi_rdir : rootvnode)
                    : ndp->ni_atdir ? ndp->ni_atdir
                                    : cwdi->cwdi_cdir;

@@ -98,7 +98,11 @@ class path_guard
 public:
     explicit path_guard(pathbuf *path) : path_(path) {}
     explicit path_guard(user_ptr<const char> path);
-    ~path_guard();
+    ~path_guard()
+    {
+        if (path_ && !(path_ == &own_ && own_.pb_short && !own_.pb_pathcopy))
+            release();
+    }
     path_guard(const path_guard &) = delete;
     path_guard &operator=(const path_guard &) = delete;
 
@@ -106,6 +110,8 @@ public:
     operator pathbuf *() const { return path_; }
 
 private:
+    void release();
+
     char short_[48];
     pathbuf own_;
     pathbuf *path_ = nullptr;

@@ -113,10 +113,10 @@ path_guard::path_guard(user_ptr<const char> path)
         path_ = &own_;
 }
 
-path_guard::~path_guard()
+void path_guard::release()
 {
     if (path_ == &own_)
         free_text(path_);
-    else if (path_)
+    else
         pathbuf_destroy(path_);
 }
