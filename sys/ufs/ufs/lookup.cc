@@ -13,14 +13,6 @@
 #include "ufs/ufs/vnops.h"
 #include <utility>
 
-/* The usual entry: whole, and used. */
-static inline bool is_whole(const direct *entry, unsigned at)
-{
-    const unsigned length = entry->reclen, namlen = entry->namlen;
-    return length % 4 == 0 && length <= UFS_DIRBLKSIZ - at % UFS_DIRBLKSIZ && namlen != 0 &&
-           length >= ufs_dirsiz(namlen) && entry->name[namlen] == '\0';
-}
-
 const char *ufs_dirbadentry(const direct *entry, int at)
 {
     const unsigned length = entry->reclen;
@@ -187,7 +179,7 @@ int directory_scan::run(std::int32_t from, std::int32_t end)
             slot_free_ = 0;
         }
         const auto *entry = reinterpret_cast<const direct *>(data + at);
-        if (__builtin_expect(!is_whole(entry, at), 0))
+        if (__builtin_expect(!ufs_is_whole(entry, at), 0))
             if (const char *message = ufs_dirbadentry(entry, int(at))) {
                 ufs_dirbad(ip_, offset, message);
                 useful = previous = offset = (offset & -UFS_DIRBLKSIZ) + UFS_DIRBLKSIZ;
