@@ -117,7 +117,8 @@ int breadn(vnode *, daddr_t block, int size, const daddr_t *ahead, const int *ah
  * needs another block, calls bhold() before that.
  */
 static inline int bread_briefly(vnode *, daddr_t block, int size, int flags, buf **);
-buf *hold_dirty_block(vnode *, int size, daddr_t block); /* null: bread() it */
+static inline buf *hold_dirty_block(vnode *, int size, daddr_t block); /* null: bread() it */
+buf *find_dirty_block(vnode *, int size, daddr_t block); /* with bufcache_lock; null: without */
 void bhold(buf *);
 /* To be overwritten, so that it is not B_SOUND any more. Null: the wait for it was ended (with
  * PCATCH), or took too long. */
@@ -161,6 +162,12 @@ vsize_t calc_cache_size(vsize_t vasz, int pct, int va_pct);
 int buf_setvalimit(vsize_t); /* kernel addresses for buffers. EINVAL: too few */
 unsigned long buf_memcalc(); /* bytes that all buffers together may take */
 void vwakeup(buf *);         /* one write to the buffer's vnode less is on its way */
+}
+
+static inline buf *hold_dirty_block(vnode *vp, int size, daddr_t block)
+{
+    mutex_enter(&bufcache_lock);
+    return find_dirty_block(vp, size, block);
 }
 
 static inline int bread_briefly(vnode *vp, daddr_t block, int size, int flags, buf **bpp)

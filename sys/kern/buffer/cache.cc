@@ -445,9 +445,8 @@ int bread(vnode *vp, daddr_t block, int size, int flags, buf **bpp)
 }
 
 /* BC_USED alone: it is free, and on the LRU queue. A free block with B_COWDONE is dirty. */
-buf *hold_dirty_block(vnode *vp, int size, daddr_t block)
+buf *find_dirty_block(vnode *vp, int size, daddr_t block)
 {
-    mutex_enter(&bufcache_lock);
     buf *bp = find_block(vp, block);
     if (!bp || bp->b_cflags != BC_USED || !(bp->b_flags & B_COWDONE) || bp->b_bcount != size)
         return not_held();

@@ -85,14 +85,19 @@ static std::uint32_t group_for_directory(const inode *parent)
 static std::int32_t free_inode(const std::uint8_t *map, std::int32_t from, std::int32_t end)
 {
     const std::size_t start = from / 8, bytes = (end + 7) / 8;
-    std::size_t left = skpc(0xff, bytes - start, map + start);
-    std::size_t at = bytes - left;
-    if (left == 0) {
-        left = skpc(0xff, start + 1, map);
-        at = start + 1 - left;
+    std::size_t at = start;
+    if (map[at] == 0xff) {
+        std::size_t left = skpc(0xff, bytes - start, map + start);
+        at = bytes - left;
+        if (left == 0) {
+            left = skpc(0xff, start + 1, map);
+            at = start + 1 - left;
+        }
+        if (left == 0)
+            return -1;
     }
     const std::int32_t index = std::int32_t(at * 8) + std::countr_one(map[at]);
-    return left > 0 && index < end ? index : -1;
+    return index < end ? index : -1;
 }
 
 /*
@@ -121,7 +126,7 @@ static int initialise_inodes(ufsmount *ump, cylinder_group &group)
 }
 
 static std::int64_t inode_in_group(ufsmount *ump, std::uint32_t index, std::int64_t preferred,
-                                   mode_t mode)
+                                   mode_t mode, std::uint32_t *generation)
 {
     const fs *fs = ump->um_fs;
     if (fs->fs_csp[index].cs_nifree == 0)
@@ -152,25 +157,28 @@ static std::int64_t inode_in_group(ufsmount *ump, std::uint32_t index, std::int6
     used[at / 8] |= 1 << at % 8;
     mutex_guard guard(ump->um_lock);
     group.count_inodes(-1, (mode & S_IFMT) == S_IFDIR ? 1 : 0);
-    return std::int64_t{index} * fs->fs_ipg + at;
+    const std::int64_t number = std::int64_t{index} * fs->fs_ipg + at;
+    *generation = ump->um_freed.number == number ? ump->um_freed.generation : 0;
+    return number;
 }
 
-int ffs_valloc(vnode *directory, mode_t mode, kauth_cred *cred, ino_t *number)
+int ffs_valloc(vnode *directory, mode_t mode, kauth_cred *cred, ufs_freed_inode *taken)
 {
     const inode *parent = VTOI(directory);
     ufsmount *ump = parent->i_ump;
     fs *fs = ump->um_fs;
     std::int64_t found;
+    std::uint32_t generation = 0;
     {
         journal_transaction transaction(ump->um_mountp);
         if (transaction.error())
             return transaction.error();
         const bool is_directory = (mode & S_IFMT) == S_IFDIR;
-        std::uint32_t group;
-        {
+        std::uint32_t group = parent->group();
+        if (is_directory || fs->fs_contigdirs[group] > 0) {
             mutex_guard guard(ump->um_lock);
-            group = is_directory ? group_for_directory(parent)
-                                 : ffs_ino_to_cg(fs, std::uint32_t(parent->i_number));
+            if (is_directory)
+                group = group_for_directory(parent);
             std::uint8_t &in_a_row = fs->fs_contigdirs[group];
             if (is_directory && in_a_row < 255)
                 in_a_row++;
@@ -180,12 +188,12 @@ int ffs_valloc(vnode *directory, mode_t mode, kauth_cred *cred, ino_t *number)
         const std::int64_t place = is_directory ? 0 : std::int64_t(parent->i_number);
         found = ffs_hashalloc(fs, group, place, false,
                               [&](std::uint32_t index, std::int64_t preferred) {
-                                  return inode_in_group(ump, index, preferred, mode);
+                                  return inode_in_group(ump, index, preferred, mode, &generation);
                               });
     }
     if (found < 0)
         return int(-found);
-    *number = ino_t(found);
+    *taken = {std::uint32_t(found), generation};
     if (found > 0)
         return 0;
     ffs_fserr(fs, cred, "out of inodes");

@@ -71,7 +71,7 @@ int ufs_accessx(vop_accessx_args *ap)
                                  decision);
 }
 
-int ufs_access(vnode *vp, int accmode, kauth_cred *cred)
+[[gnu::noinline]] static int decide_access(vnode *vp, int accmode, kauth_cred *cred)
 {
     const ufs2_dinode &din = VTOI(vp)->i_din;
     constexpr int administers = VADMIN | VWRITE_ATTRIBUTES | VWRITE_ACL | VWRITE_OWNER;
@@ -91,6 +91,20 @@ int ufs_access(vnode *vp, int accmode, kauth_cred *cred)
     const int decision = genfs_can_access(vp, cred, din.uid, din.gid, mode, nullptr, accmode);
     return decision == 0 && !kauth_vnode_has_deniers() ? 0
                                                        : ask_listeners(vp, accmode, cred, decision);
+}
+
+/* Nearly every path goes through directories of those who ask, and their mode decides at once. */
+int ufs_access(vnode *vp, int accmode, kauth_cred *cred)
+{
+    constexpr int by_mode = VEXEC | VWRITE | VREAD;
+    static_assert(VEXEC == 0100 && VWRITE == 0200 && VREAD == 0400);
+    const ufs2_dinode &din = VTOI(vp)->i_din;
+    const bool granted = (accmode & ~(din.mode & by_mode)) == 0 && accmode != 0 &&
+                         kauth_cred_geteuid(cred) == din.uid;
+    const bool changeable =
+        !(din.flags & (SF_SNAPSHOT | IMMUTABLE)) && !(vp->v_mount->mnt_flag & MNT_RDONLY);
+    return granted && changeable && !kauth_vnode_has_deniers() ? 0
+                                                               : decide_access(vp, accmode, cred);
 }
 
 int ufs_getattr(vop_getattr_args *ap)

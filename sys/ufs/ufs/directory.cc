@@ -103,7 +103,8 @@ static direct *make_room(char *region, int place, int size, direct *entry, direc
     for (int from = 0; from < size;) {
         const direct *next = at(from);
         const int length = next->reclen;
-        if (ufs_dirbadentry(next, place + from) || from + length > size)
+        const int offset = place + from;
+        if ((!ufs_is_whole(next, offset) && ufs_dirbadentry(next, offset)) || from + length > size)
             return nullptr;
         const bool replaced = next->ino == UFS_WINO && next->namlen == entry->namlen &&
                               memcmp(next->name, entry->name, next->namlen) == 0;

@@ -15,6 +15,14 @@ struct componentname;
 int ufs_lookup(vop_lookup_args *);
 int ufs_readdir(vop_readdir_args *);
 
+/* The usual entry: whole, and used. */
+inline bool ufs_is_whole(const direct *entry, unsigned at)
+{
+    const unsigned length = entry->reclen, namlen = entry->namlen;
+    return length % 4 == 0 && length <= UFS_DIRBLKSIZ - at % UFS_DIRBLKSIZ && namlen != 0 &&
+           length >= ufs_dirsiz(namlen) && entry->name[namlen] == '\0';
+}
+
 /* Its message, or null when an entry is whole; `at` is its place in its block. */
 const char *ufs_dirbadentry(const direct *, int at);
 int ufs_dirbad(inode *, off_t, const char *message); /* EIO */

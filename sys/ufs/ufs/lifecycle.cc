@@ -45,18 +45,10 @@ static int read_record(inode *ip)
     return 0;
 }
 
-/* What the last file had that was in this inode. EIO: it is still there. */
+/* What the last file had that was in this inode, from the disk. EIO: it is still there. */
 static int old_generation(inode *ip, std::uint32_t *generation)
 {
     ufsmount *ump = ip->i_ump;
-    {
-        mutex_guard guard(ump->um_lock);
-        *generation = ump->um_freed.number == ip->i_number ? ump->um_freed.generation : 0;
-    }
-    if (*generation != 0) {
-        ip->i_state = IN_NO_POINTERS;
-        return 0;
-    }
     buf *bp;
     if (int error = bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, 0, &bp))
         return error;
@@ -198,18 +190,19 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
 {
     ufsmount *ump = VFSTOUFS(mp);
     const mode_t mode = format_of(vap->va_type) | vap->va_mode;
-    ino_t number;
-    if (int error = ffs_valloc(dvp, mode, cred, &number))
+    ufs_freed_inode old;
+    if (int error = ffs_valloc(dvp, mode, cred, &old))
         return error;
-    inode *ip = attach(mp, vp, number);
-    std::uint32_t generation;
-    if (int error = old_generation(ip, &generation)) {
+    inode *ip = attach(mp, vp, old.number);
+    if (old.generation != 0) {
+        ip->i_state = IN_NO_POINTERS;
+    } else if (int error = old_generation(ip, &old.generation)) {
         /* It stays allocated: a file has it, or nothing can be written there. */
         detach(vp);
         return error;
     }
     ufs2_dinode &din = ip->i_din;
-    din.gen = generation + 1;
+    din.gen = old.generation + 1;
     din.mode = mode;
     ip->i_state |= IN_END_CLEAN | IN_DIRTY;
     const bool kernel = cred == NOCRED || cred == FSCRED;

@@ -13,14 +13,6 @@
 #include "ufs/ufs/vnops.h"
 #include <utility>
 
-/* The usual entry: whole, and used. */
-static inline bool is_whole(const direct *entry, unsigned at)
-{
-    const unsigned length = entry->reclen, namlen = entry->namlen;
-    return length % 4 == 0 && length <= UFS_DIRBLKSIZ - at % UFS_DIRBLKSIZ && namlen != 0 &&
-           length >= ufs_dirsiz(namlen) && entry->name[namlen] == '\0';
-}
-
 const char *ufs_dirbadentry(const direct *entry, int at)
 {
     const unsigned length = entry->reclen;
@@ -114,7 +106,7 @@ public:
         results.ulr_count = distance();
         results.ulr_reclen = reclen_;
     }
-    /* The block where the scan has ended, which the caller releases. */
+    /* With B_MODIFY: the block where the scan has ended, which the caller releases. */
     buf *take_block() { return std::exchange(bp_, nullptr); }
 
 private:
@@ -162,12 +154,19 @@ void directory_scan::look_for_room(std::int32_t offset, int length, int free)
 
 int directory_scan::next_block(std::int32_t offset, const char **data)
 {
-    preempt_point();
-    release();
-    const int error = ufs_blkatoff(vp_, offset, nullptr, &bp_, flags_);
-    if (error == 0)
-        *data = static_cast<const char *>(bp_->b_data);
-    return error;
+    if (bp_) {
+        release();
+        preempt_point();
+    }
+    /* A few entries are read in less time than it takes to make their block busy. */
+    const directory_block block = block_at(ip_, std::uint32_t(offset));
+    if (flags_ == 0 && ip_->i_din.size <= UFS_DIRBLKSIZ)
+        bp_ = hold_dirty_block(vp_, block.size, block.number);
+    if (!bp_)
+        if (int error = bread(vp_, block.number, block.size, flags_, &bp_))
+            return error;
+    *data = static_cast<const char *>(bp_->b_data);
+    return 0;
 }
 
 int directory_scan::run(std::int32_t from, std::int32_t end)
@@ -187,8 +186,9 @@ int directory_scan::run(std::int32_t from, std::int32_t end)
             slot_free_ = 0;
         }
         const auto *entry = reinterpret_cast<const direct *>(data + at);
-        if (__builtin_expect(!is_whole(entry, at), 0))
+        if (__builtin_expect(!ufs_is_whole(entry, at), 0))
             if (const char *message = ufs_dirbadentry(entry, int(at))) {
+                bhold(bp_);
                 ufs_dirbad(ip_, offset, message);
                 useful = previous = offset = (offset & -UFS_DIRBLKSIZ) + UFS_DIRBLKSIZ;
                 continue;
@@ -218,6 +218,8 @@ int directory_scan::run(std::int32_t from, std::int32_t end)
         if (used)
             useful = offset;
     }
+    if (!(flags_ & B_MODIFY))
+        release();
     offset_ = offset;
     previous_ = previous;
     useful_ = useful;
