@@ -210,9 +210,13 @@ int VOP_UNLOCK(vnode *vp)
     return fstrans_try_leave(mp) ? 0 : finish_transaction(mp);
 }
 
+[[gnu::noinline]] static int is_locked_otherwise(vnode *vp)
+{
+    return has_own_lock(vp) ? state_of_lock(vp) : call<vop_islocked_args>(vp);
+}
+
 int VOP_ISLOCKED(vnode *vp)
 {
-    if (rw_write_held(&VNODE_TO_VIMPL(vp)->vi_lock))
-        return LK_EXCLUSIVE;
-    return has_own_lock(vp) ? state_of_lock(vp) : call<vop_islocked_args>(vp);
+    return rw_write_held(&VNODE_TO_VIMPL(vp)->vi_lock) ? int{LK_EXCLUSIVE}
+                                                       : is_locked_otherwise(vp);
 }
