@@ -4,6 +4,7 @@
  */
 #pragma once
 
+#include "machine/interrupts_off.h"
 #include <cstddef>
 #include <cstdint>
 
@@ -53,6 +54,20 @@ std::uint32_t atomic_dec_32_nv(volatile std::uint32_t *);
 unsigned atomic_dec_uint_nv(volatile unsigned *);
 unsigned long atomic_dec_ulong_nv(volatile unsigned long *);
 void *atomic_dec_ptr_nv(volatile void *);
+}
+
+/*
+ * Changes a word to what a function of a few instructions makes of it, and returns the value
+ * before. With one processor, whatever no interrupt splits is atomic, and keeping interrupts out
+ * costs a quarter of a loop around compare-and-swap.
+ */
+template <class Change>
+[[gnu::always_inline]] inline unsigned atomic_change(volatile unsigned *word, Change change)
+{
+    interrupts_off closed;
+    const unsigned before = *word;
+    *word = change(before);
+    return before;
 }
 
 inline void membar_sync()

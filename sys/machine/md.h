@@ -5,4 +5,3 @@
 #pragma once
 
 #include "arch/mips/cpu/md_records.h"
-#include "arch/mips/trap/interrupts_off.h"

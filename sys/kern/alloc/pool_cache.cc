@@ -11,6 +11,7 @@
 #include "kern/thread/lwp.h"
 #include "machine/atomic.h"
 #include "machine/direct_map.h"
+#include "machine/interrupts_off.h"
 #include <utility>
 
 constinit const pool_cache_group pcg_dummy_group = {};

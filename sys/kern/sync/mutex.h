@@ -71,14 +71,18 @@ bool mutex_obj_free(kmutex *);
 unsigned mutex_obj_refcnt(kmutex *);
 }
 
-/* By the current thread; of a spin mutex: by this CPU. So many assertions ask that it is inline. */
+/*
+ * By the current thread; of a spin mutex: by this CPU. So many assertions ask that it is inline,
+ * with the answer for adaptive ones first.
+ */
 inline bool mutex_owned(const kmutex *mtx)
 {
     if (!mtx)
         return false;
     const std::uint32_t owner = mtx->mtx_owner;
-    return owner & MTX_SPIN ? mtx->mtx_lock != 0
-                            : (owner & MTX_THREAD) == reinterpret_cast<std::uintptr_t>(curlwp);
+    if (__builtin_expect((owner ^ reinterpret_cast<std::uintptr_t>(curlwp)) <= ~MTX_THREAD, 1))
+        return true;
+    return owner == MTX_SPIN && mtx->mtx_lock != 0;
 }
 
 /* Holds a mutex for a scope. */

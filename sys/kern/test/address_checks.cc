@@ -14,6 +14,7 @@
 #include "kern/cpu/info.h"
 #include "kern/print/printf.h"
 #include "machine/copy.h"
+#include "machine/interrupts_off.h"
 #include <cstdint>
 
 using shadow_t = std::int8_t;

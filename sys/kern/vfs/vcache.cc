@@ -338,17 +338,13 @@ static void vcache_dealloc(vnode_impl *vip)
 
 int vcache_tryvget(vnode *vp)
 {
-    unsigned use = vp->v_usecount;
-    for (;;) {
-        if (!(use & VUSECOUNT_GATE))
-            return EBUSY;
-        const unsigned found = atomic_cas_uint(&vp->v_usecount, use, (use + 1) | VUSECOUNT_VGET);
-        if (__builtin_expect(found == use, 1)) {
-            membar_acquire();
-            return 0;
-        }
-        use = found;
-    }
+    const unsigned before = atomic_change(&vp->v_usecount, [](unsigned use) {
+        return use & VUSECOUNT_GATE ? (use + 1) | VUSECOUNT_VGET : use;
+    });
+    if (!(before & VUSECOUNT_GATE))
+        return EBUSY;
+    membar_acquire();
+    return 0;
 }
 
 int vcache_vget(vnode *vp)
@@ -561,16 +557,10 @@ void vref(vnode *vp)
 bool vtryrele(vnode *vp)
 {
     membar_release();
-    unsigned use = vp->v_usecount;
-    for (;;) {
-        if ((use & VUSECOUNT_MASK) == 1)
-            return false;
-        KASSERT((use & VUSECOUNT_MASK) > 1);
-        const unsigned found = atomic_cas_uint(&vp->v_usecount, use, use - 1);
-        if (__builtin_expect(found == use, 1))
-            return true;
-        use = found;
-    }
+    const unsigned before = atomic_change(
+        &vp->v_usecount, [](unsigned use) { return (use & VUSECOUNT_MASK) == 1 ? use : use - 1; });
+    KASSERT_TEXT((before & VUSECOUNT_MASK) > 0, "(use & VUSECOUNT_MASK) > 1");
+    return (before & VUSECOUNT_MASK) > 1;
 }
 
 void vrele(vnode *vp)

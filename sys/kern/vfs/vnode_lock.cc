@@ -8,6 +8,7 @@
 #include "kern/vfs/vnode_lock.h"
 #include "abi/errno.h"
 #include "kern/base/assert.h"
+#include "kern/sync/rwlock_free.h"
 #include "kern/vfs/journal.h"
 #include "kern/vfs/mount/fstrans_record.h"
 #include "kern/vfs/vnode_call.h"
@@ -132,9 +133,10 @@ int VOP_LOCK(vnode *vp, int flags)
 }
 
 /* Whoever is inside a transaction of the journal must not wait for a vnode. */
-[[gnu::noinline]] static void check_journal(const vnode *vp)
+static void check_journal(const vnode *vp)
 {
-    if (const mount *mp = vp->v_mount; vp->v_type == VREG || vp->v_type == VDIR)
+    const mount *mp = vp->v_mount;
+    if (mp->mnt_wapbl && (vp->v_type == VREG || vp->v_type == VDIR))
         mp->mnt_wapbl_op->wo_wapbl_junlock_assert(mp->mnt_wapbl);
 }
 
@@ -142,6 +144,7 @@ int VOP_LOCK(vnode *vp, int flags)
 {
     KASSERT((flags &
              ~(LK_SHARED | LK_EXCLUSIVE | LK_NOWAIT | LK_RETRY | LK_UPGRADE | LK_DOWNGRADE)) == 0);
+    check_journal(vp);
     const int error = lock_otherwise(vp, flags);
     KASSERT(error == 0 || (error == ENOENT && !(flags & LK_RETRY)) ||
             (error == EBUSY && flags & LK_NOWAIT));
@@ -156,38 +159,60 @@ int VOP_LOCK(vnode *vp, int flags)
     return vn_lock_otherwise(vp, flags);
 }
 
-/* Nearly always the caller waits, and the vnode has a file. */
+/* Once it is locked. */
+static inline bool is_in_place(const vnode *vp, const mount *mp)
+{
+    const vnode_state state = VNODE_TO_VIMPL(vp)->vi_state;
+    return __builtin_expect((state == VS_LOADED || state == VS_BLOCKED) && vp->v_mount == mp, 1);
+}
+
+/* With its transaction begun. */
+[[gnu::noinline]] static int wait_for_lock(vnode *vp, mount *mp, int flags)
+{
+    rw_enter(&VNODE_TO_VIMPL(vp)->vi_lock, flags & LK_SHARED ? RW_READER : RW_WRITER);
+    return is_in_place(vp, mp) ? 0 : lock_again(vp, mp, flags);
+}
+
+/* Nearly always the lock is free, and the vnode has a file: then nothing is called. */
 int vn_lock(vnode *vp, int flags)
 {
     KASSERT(vrefcnt(vp) > 0);
-    KASSERT((flags & LK_NOWAIT) != 0 || !mutex_owned(vp->v_interlock));
+    KASSERT(vp->v_interlock->mtx_owner == 0 || flags & LK_NOWAIT || !mutex_owned(vp->v_interlock));
     mount *mp = vp->v_mount;
-    if (__builtin_expect(mp && mp->mnt_wapbl, 0))
-        check_journal(vp);
     const int how = flags & ~LK_RETRY;
-    if (__builtin_expect((how != LK_EXCLUSIVE && how != LK_SHARED) || !has_own_lock(vp), 0))
+    if (__builtin_expect((how != LK_EXCLUSIVE && how != LK_SHARED) || !has_own_lock(vp), 0) ||
+        __builtin_expect(mp->mnt_wapbl || !fstrans_try_enter(mp), 0))
         return vn_lock_otherwise(vp, flags);
+    if (!rw_enter_free(&VNODE_TO_VIMPL(vp)->vi_lock, how == LK_SHARED ? RW_READER : RW_WRITER))
+        return wait_for_lock(vp, mp, flags);
+    return is_in_place(vp, mp) ? 0 : lock_again(vp, mp, flags);
+}
 
-    fstrans_enter(mp);
-    rw_enter(&VNODE_TO_VIMPL(vp)->vi_lock, how == LK_SHARED ? RW_READER : RW_WRITER);
-    const vnode_state state = VNODE_TO_VIMPL(vp)->vi_state;
-    const bool there = (state == VS_LOADED || state == VS_BLOCKED) && mp == vp->v_mount;
-    return __builtin_expect(there, 1) ? 0 : lock_again(vp, mp, flags);
+[[gnu::noinline]] static int unlock_otherwise(vnode *vp)
+{
+    mount *mp = vp->v_mount;
+    const int error = call<vop_unlock_args>(vp);
+    fstrans_leave(mp);
+    return error;
+}
+
+[[gnu::noinline]] static int finish_transaction(mount *mp)
+{
+    fstrans_finish(mp);
+    return 0;
 }
 
 int VOP_UNLOCK(vnode *vp)
 {
     mount *mp = vp->v_mount;
-    int error = 0;
-    if (has_own_lock(vp))
-        rw_exit(&VNODE_TO_VIMPL(vp)->vi_lock);
-    else
-        error = call<vop_unlock_args>(vp);
-    fstrans_leave(mp);
-    return error;
+    if (!has_own_lock(vp) || !rw_exit_alone(&VNODE_TO_VIMPL(vp)->vi_lock, RW_WRITER))
+        return unlock_otherwise(vp);
+    return fstrans_try_leave(mp) ? 0 : finish_transaction(mp);
 }
 
 int VOP_ISLOCKED(vnode *vp)
 {
+    if (rw_write_held(&VNODE_TO_VIMPL(vp)->vi_lock))
+        return LK_EXCLUSIVE;
     return has_own_lock(vp) ? state_of_lock(vp) : call<vop_islocked_args>(vp);
 }

@@ -130,17 +130,15 @@ static void check_counts(vnode *vp)
 }
 
 /* The last step: nobody uses it. False: somebody did meanwhile. Releases the interlock. */
-static bool drop_reference(vnode *vp)
+static inline bool drop_reference(vnode *vp)
 {
-    unsigned use = vp->v_usecount;
-    for (;;) {
-        if ((use & VUSECOUNT_VGET) && (use & VUSECOUNT_MASK) == 1)
-            return false;
-        const unsigned found = atomic_cas_uint(&vp->v_usecount, use, use - 1);
-        if (found == use)
-            break;
-        use = found;
-    }
+    constexpr auto was_wanted = [](unsigned use) {
+        return (use & VUSECOUNT_VGET) && (use & VUSECOUNT_MASK) == 1;
+    };
+    const unsigned use = atomic_change(
+        &vp->v_usecount, [was_wanted](unsigned old) { return was_wanted(old) ? old : old - 1; });
+    if (was_wanted(use))
+        return false;
     if ((use & VUSECOUNT_MASK) != 1) {
         mutex_exit(vp->v_interlock);
         return true;
@@ -221,7 +219,7 @@ void vrelel(vnode *vp, int flags, int lktype)
 
 bool vrele_locked(vnode *vp)
 {
-    unsigned use = vp->v_usecount;
+    const unsigned use = vp->v_usecount;
     if ((use & ~VUSECOUNT_VGET) != (VUSECOUNT_GATE | 1) || is_mapped(vp) ||
         curlwp == uvm.pagedaemon_lwp)
         return false;
@@ -234,15 +232,8 @@ bool vrele_locked(vnode *vp)
         vrelel(vp, 0, LK_EXCLUSIVE);
         return true;
     }
-    use = vp->v_usecount;
-    if (use == (VUSECOUNT_GATE | 1) &&
-        atomic_cas_uint(&vp->v_usecount, use, VUSECOUNT_GATE) == use) {
-        membar_acquire();
-        lru_requeue(vp, lru_which(vp));
-        mutex_exit(vp->v_interlock);
-    } else if (!drop_reference(vp)) {
+    if (!drop_reference(vp))
         vrelel(vp, 0, LK_NONE);
-    }
     return true;
 }
 

@@ -1,41 +1,29 @@
 /*
- * Atomic operations. With one processor, whatever no interrupt splits is atomic, and keeping
- * interrupts out costs a quarter of a loop around compare-and-swap.
+ * Atomic operations under the names that callers know.
  *
  * Integers, longs and pointers are words of the same size, so one routine serves them all
  * under the name of each.
  */
 #include "machine/atomic.h"
-#include "machine/md.h"
-
-/* Returns the value before. */
-template <class Change>
-static inline unsigned update(volatile unsigned *word, Change change)
-{
-    interrupts_off closed;
-    const unsigned before = *word;
-    *word = change(before);
-    return before;
-}
 
 unsigned atomic_swap_uint(volatile unsigned *word, unsigned value)
 {
-    return update(word, [value](unsigned) { return value; });
+    return atomic_change(word, [value](unsigned) { return value; });
 }
 
 void atomic_or_uint(volatile unsigned *word, unsigned bits)
 {
-    update(word, [bits](unsigned old) { return old | bits; });
+    atomic_change(word, [bits](unsigned old) { return old | bits; });
 }
 
 void atomic_and_uint(volatile unsigned *word, unsigned bits)
 {
-    update(word, [bits](unsigned old) { return old & bits; });
+    atomic_change(word, [bits](unsigned old) { return old & bits; });
 }
 
 unsigned atomic_add_int_nv(volatile unsigned *word, int step)
 {
-    return update(word, [step](unsigned old) { return old + step; }) + step;
+    return atomic_change(word, [step](unsigned old) { return old + step; }) + step;
 }
 
 unsigned atomic_inc_uint_nv(volatile unsigned *word)
@@ -52,17 +40,17 @@ unsigned atomic_dec_uint_nv(volatile unsigned *word)
 extern "C" {
 unsigned fetch_and_or_4(volatile unsigned *word, unsigned bits)
 {
-    return update(word, [bits](unsigned old) { return old | bits; });
+    return atomic_change(word, [bits](unsigned old) { return old | bits; });
 }
 
 unsigned fetch_and_and_4(volatile unsigned *word, unsigned bits)
 {
-    return update(word, [bits](unsigned old) { return old & bits; });
+    return atomic_change(word, [bits](unsigned old) { return old & bits; });
 }
 
 unsigned fetch_and_add_4(volatile unsigned *word, unsigned step)
 {
-    return update(word, [step](unsigned old) { return old + step; });
+    return atomic_change(word, [step](unsigned old) { return old + step; });
 }
 }
 

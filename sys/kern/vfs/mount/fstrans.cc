@@ -331,9 +331,9 @@ int fstrans_start_nowait(mount *mp)
     return start(mp, FSTRANS_SHARED, false);
 }
 
-void fstrans_left(const fstrans_lwp_head *record)
+/* The thread is not in the mount any more. */
+static void left(const fstrans_mount_info *fmi)
 {
-    const fstrans_mount_info *fmi = static_cast<const fstrans_lwp_info *>(record)->fli_mountinfo;
     if (fmi->fmi_state != FSTRANS_NORMAL) {
         mutex_guard guard(fstrans_lock);
         cv_signal(&fstrans_count_cv);
@@ -351,21 +351,20 @@ static void leave(fstrans_lwp_info *fli)
         return;
     asm volatile("" ::: "memory");
     if (fli->fli_mountinfo->fmi_state != FSTRANS_NORMAL || fstrans_gone_count > 0)
-        fstrans_left(fli);
+        left(fli->fli_mountinfo);
 }
 
-[[gnu::noinline]] static void done_elsewhere(mount *mp)
+void fstrans_finish(mount *mp)
 {
-    if (fstrans_lwp_info *fli = find_record(mp, false))
+    if (fstrans_last_record(mp))
+        left(first_record()->fli_mountinfo);
+    else if (fstrans_lwp_info *fli = find_record(mp, false))
         leave(fli);
 }
 
 void fstrans_done(mount *mp)
 {
-    if (fstrans_last_record(mp))
-        fstrans_leave(mp);
-    else
-        done_elsewhere(mp);
+    fstrans_leave(mp);
 }
 
 bool fstrans_is_owner(mount *mp)

@@ -23,7 +23,7 @@ struct fstrans_lwp_head {
 
 extern "C" {
 extern volatile unsigned fstrans_gone_count; /* of mounts that are gone, but not their records */
-void fstrans_left(const fstrans_lwp_head *); /* while somebody waits for that, or mounts are gone */
+void fstrans_finish(mount *);                /* what fstrans_try_leave() has left to do */
 }
 
 /* The record, if the mount is the one that the thread was in last. */
@@ -34,37 +34,50 @@ inline fstrans_lwp_head *fstrans_last_record(const mount *mp)
                                                                                         : nullptr;
 }
 
+/* False: nothing has happened, and fstrans_start() is needed, which may wait. */
+inline bool fstrans_try_enter(const mount *mp)
+{
+    fstrans_lwp_head *record = fstrans_last_record(mp);
+    if (!record)
+        return false;
+    const int count = record->fli_trans_cnt;
+    record->fli_trans_cnt = count + 1;
+    if (count > 0)
+        return true;
+    record->fli_lock_type = FSTRANS_SHARED;
+    asm volatile("" ::: "memory");
+    if (__builtin_expect(*record->fli_state == FSTRANS_NORMAL, 1))
+        return true;
+    record->fli_trans_cnt = 0;
+    return false;
+}
+
+/* False: fstrans_finish() is needed, for others who wait or because the record is elsewhere. */
+inline bool fstrans_try_leave(const mount *mp)
+{
+    fstrans_lwp_head *record = fstrans_last_record(mp);
+    if (!record)
+        return false;
+    const int count = record->fli_trans_cnt;
+    KASSERT(count > 0);
+    record->fli_trans_cnt = count - 1;
+    if (count > 1)
+        return true;
+    asm volatile("" ::: "memory");
+    return __builtin_expect(*record->fli_state == FSTRANS_NORMAL && fstrans_gone_count == 0, 1);
+}
+
 /* fstrans_start() and fstrans_done() for those who do nothing more often, as locks of vnodes. */
 inline void fstrans_enter(mount *mp)
 {
-    if (fstrans_lwp_head *record = fstrans_last_record(mp)) {
-        const int count = record->fli_trans_cnt;
-        record->fli_trans_cnt = count + 1;
-        if (count > 0)
-            return;
-        record->fli_lock_type = FSTRANS_SHARED;
-        asm volatile("" ::: "memory");
-        if (__builtin_expect(*record->fli_state == FSTRANS_NORMAL, 1))
-            return;
-        record->fli_trans_cnt = 0; /* begin again, and wait */
-    }
-    fstrans_start(mp);
+    if (!fstrans_try_enter(mp))
+        fstrans_start(mp);
 }
 
 inline void fstrans_leave(mount *mp)
 {
-    fstrans_lwp_head *record = fstrans_last_record(mp);
-    if (!record) {
-        fstrans_done(mp);
-        return;
-    }
-    const int count = record->fli_trans_cnt;
-    KASSERT(count > 0);
-    record->fli_trans_cnt = count - 1;
-    asm volatile("" ::: "memory");
-    if (count == 1 &&
-        __builtin_expect(*record->fli_state != FSTRANS_NORMAL || fstrans_gone_count > 0, 0))
-        fstrans_left(record);
+    if (!fstrans_try_leave(mp))
+        fstrans_finish(mp);
 }
 
 /*

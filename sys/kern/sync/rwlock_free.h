@@ -1,0 +1,25 @@
+/* Taking and leaving a reader/writer lock that nobody else has, for who cannot afford a call. */
+#pragma once
+
+#include "kern/sync/rwlock.h"
+#include "machine/atomic.h"
+
+/* What the lock's word is while the current thread has it, and nobody waits for it. */
+[[gnu::always_inline]] inline std::uint32_t rw_held_alone(krw_t how)
+{
+    return how == RW_READER ? std::uint32_t{RW_READ_INCR}
+                            : reinterpret_cast<std::uintptr_t>(curlwp) | RW_WRITE_LOCKED;
+}
+
+/* False: it is a case for rw_enter() or rw_exit(), and nothing has happened. */
+[[gnu::always_inline]] inline bool rw_enter_free(krwlock *rw, krw_t how)
+{
+    const std::uint32_t taken = rw_held_alone(how);
+    return atomic_change(&rw->rw_owner, [taken](unsigned old) { return old ? old : taken; }) == 0;
+}
+[[gnu::always_inline]] inline bool rw_exit_alone(krwlock *rw, krw_t how)
+{
+    const std::uint32_t taken = rw_held_alone(how);
+    return atomic_change(&rw->rw_owner, [taken](unsigned old) { return old == taken ? 0 : old; }) ==
+           taken;
+}
