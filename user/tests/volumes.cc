@@ -22,6 +22,8 @@ int setxattr(const char *path, const char *name, const void *, std::size_t, int 
 int getxattr(const char *path, const char *name, void *, std::size_t);
 int listxattr(const char *path, char *, std::size_t);
 int removexattr(const char *path, const char *name);
+int getfh(const char *path, void *handle, unsigned *size) asm("__getfh30");
+int fhstat(const void *handle, unsigned size, struct stat *) asm("__fhstat50");
 }
 
 static constexpr int KEPT = 6;
@@ -318,11 +320,80 @@ static void verify_attributes(const bool *sure)
     }
 }
 
+/* Where one field of the volume is damaged: the first call that fails tells that it was seen. */
+static constexpr struct {
+    const char *name;
+    int (*call)();
+} uses_of_fields[] = {
+    {"readlink", [] { return int(readlink("/mnt/fields/link", data, PIECE)); }},
+    {"list",
+     [] {
+         DIR *folder = opendir("/mnt/fields/list");
+         if (!folder)
+             return -1;
+         errno = 0;
+         while (readdir(folder))
+             ;
+         const int error = errno;
+         closedir(folder);
+         errno = error;
+         return error ? -1 : 0;
+     }},
+    {"find",
+     [] {
+         struct stat status;
+         return stat("/mnt/fields/find/second", &status);
+     }},
+    {"read",
+     [] {
+         const int fd = open("/mnt/fields/read", O_RDONLY);
+         const int count = int(read(fd, data, PIECE));
+         return close(fd) == 0 ? count : -1;
+     }},
+    {"handle",
+     [] {
+         static char handle[1024];
+         unsigned size = 0;
+         struct stat status;
+         getfh("/mnt/fields/read", handle, &size);
+         return getfh("/mnt/fields/read", handle, &size) == 0 ? fhstat(handle, size, &status) : -1;
+     }},
+    {"write",
+     [] {
+         const int fd = open("/mnt/fields/write", O_RDWR);
+         const bool good = pwrite(fd, "x", 1, 5) == 1 && pwrite(fd, "x", 1, 59000) == 1;
+         const int error = errno;
+         close(fd);
+         errno = error;
+         return good ? 0 : -1;
+     }},
+    {"cut", [] { return truncate("/mnt/fields/cut", 0); }},
+    {"create", [] { return mkdir("/mnt/fields/new", 0700); }},
+    {"rename", [] { return rename("/mnt/fields/moved", "/mnt/fields/up/middle/low/moved"); }},
+};
+
+static void use_fields()
+{
+    for (const auto &[name, call] : uses_of_fields)
+        if (!worked(call())) {
+            print("first error: ", name, " ", errno);
+            return;
+        }
+    print("first error: none 0");
+}
+
 static void use()
 {
     constexpr int FILES = 30;
-    if (!mount_it(0))
+    if (!mount_it(0)) {
+        print("first error: mount ", errno);
         return;
+    }
+    if (access("/mnt/fields", F_OK) == 0) {
+        use_fields();
+        unmount_it();
+        return;
+    }
     verify_kept();
     use_crafted();
     char others[640] = "/mnt/others";

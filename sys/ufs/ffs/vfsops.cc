@@ -24,6 +24,7 @@
 #include "lib/libkern/string.h"
 #include "miscfs/genfs/genfs.h"
 #include "ufs/ffs/ffs.h"
+#include "ufs/ffs/group.h"
 #include "ufs/ffs/mount.h"
 #include "ufs/ufs/lifecycle.h"
 #include "uvm/uio.h"
@@ -837,6 +838,18 @@ static int ffs_vptofh(vnode *vp, fid *out, std::size_t *size)
     return 0;
 }
 
+/* ESTALE: the inode's block has what was on the disk before, perhaps an older volume's files. */
+static int look_for_inode(ufsmount *ump, std::uint32_t number)
+{
+    const fs *fs = ump->um_fs;
+    if (ump->um_ufs1)
+        return 0;
+    const cylinder_group group(ump, ffs_ino_to_cg(fs, number), true);
+    if (group.error())
+        return group.error();
+    return number % fs->fs_ipg < std::uint32_t(group->cg_initediblk) ? 0 : int{ESTALE};
+}
+
 static int ffs_fhtovp(mount *mp, fid *in, int lktype, vnode **vpp)
 {
     ufs_file_handle handle;
@@ -847,7 +860,8 @@ static int ffs_fhtovp(mount *mp, fid *in, int lktype, vnode **vpp)
     const fs *fs = VFSTOUFS(mp)->um_fs;
     if (handle.number < UFS_ROOTINO || handle.number >= std::uint64_t{fs->fs_ncg} * fs->fs_ipg)
         return ESTALE;
-    /* An inode that was never written has the generation 0, or what was on the disk before. */
+    if (int error = look_for_inode(VFSTOUFS(mp), std::uint32_t(handle.number)))
+        return error;
     vnode *vp;
     if (int error = ufs_vget(mp, handle.number, lktype, &vp))
         return error == ENOENT || error == EIO ? int{ESTALE} : error;

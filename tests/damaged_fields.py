@@ -1,0 +1,103 @@
+"""Volumes of which one field is damaged, and the first call that has to notice."""
+
+import re
+import struct
+
+MOUNT, ENOENT, EIO, EINVAL, ESTALE = "mount", 2, 5, 22, 70
+OPTIONS = "--size", "512K", "--block", "4096", "--fragment", "512", "--journal", "65536"
+END = (512 << 10) // 512  # of the volume, in fragments; the disk is longer
+SUPERBLOCK = 65536
+FILE_SIZE, FIRST_BLOCK, INDIRECT = (16, "Q"), (112, "q"), (208, "q")  # of an inode
+INODE, LENGTH, NAME_LENGTH, END_OF_NAME = (0, "I"), (4, "H"), (7, "B"), (13, "3s")  # of an entry
+LINK_LENGTH = "superblock", (1320, "i")
+
+# What fails and how; then what is changed: where, which field, and what it becomes.
+CASES = [
+    # The superblock: sizes, what a group has and where, the summary, and what a short link holds.
+    *((MOUNT, EINVAL, ("superblock", (at, form), value)) for at, form, value in (
+        (12, "i", 0), (16, "i", 8), (44, "I", 0), (44, "I", 2), (48, "i", 4095), (52, "i", 256),
+        (56, "i", 4), (72, "i", -8192), (76, "i", -1024), (80, "i", 13), (84, "i", 10),
+        (92, "i", 0), (96, "i", 2), (104, "i", 1375), (104, "i", 8193), (116, "i", 513),
+        (120, "i", 17), (156, "i", 15), (156, "i", 9000), (160, "i", 175), (160, "i", 4097),
+        (184, "i", 0), (184, "i", 17), (184, "i", 1 << 15), (188, "i", 0), (188, "i", 1023),
+        (1080, "q", -1), (1088, "q", -1), (1088, "q", 1 << 40), (1096, "q", 0),
+        (1096, "q", END), (1316, "i", -1), (1316, "i", 513), (1320, "i", -1), (1320, "i", 121),
+        (1336, "q", 4094), (1344, "q", 510))),
+    # The header of a group: its number, where the last searches ended, and its maps.
+    *(("handle", EIO, ("group", (at, "i"), value)) for at, value in (
+        (4, 0), (12, 1), (40, -1), (40, 1 << 20), (44, 1 << 20), (48, 1 << 20), (92, 160),
+        (92, 4096), (96, 160), (96, 4096), (104, 438), (104, 4096), (108, 160), (108, 4096),
+        (112, 1 << 20), (116, 1 << 20), (120, 1 << 20), (120, 17))),
+    ("handle", ESTALE, ("group", (120, "i"), 0)),
+    # Links: one is longer than its inode has room for.
+    ("readlink", EIO, (*LINK_LENGTH, 0), ("link", FILE_SIZE, 121)),
+    ("readlink", EIO, (*LINK_LENGTH, 0), ("link", FILE_SIZE, 3000)),
+    # Names, when they are told and when one is looked for: then, what is behind is not there.
+    *((call, error, (f"{call}/first!", field, value))
+      for call, error in (("list", EIO), ("find", ENOENT))
+      for field, value in ((LENGTH, 0), (LENGTH, 8), (LENGTH, 18), (LENGTH, 1024),
+                           (NAME_LENGTH, 0), (NAME_LENGTH, 200), (END_OF_NAME, b"xxx"))),
+    *(("find", EIO, ("find/second!", INODE, number)) for number in (64, (1 << 32) - 1)),
+    # Addresses of blocks. A file that has such ones can still be cut and removed.
+    *((call, error, (name, field, address))
+      for name, call, error in (("read", "read", EIO), ("write", "write", EIO), ("cut", "none", 0))
+      for field in (FIRST_BLOCK, INDIRECT) for address in (-8, END, 1 << 52)),
+    # A directory that is below itself.
+    ("rename", EIO, ("up/..!", INODE, "up/middle")),
+    ("rename", EIO, ("up/..!", INODE, "up")),
+]
+
+
+def fill(folder):
+    for name in "list", "find", "up/middle/low", "moved":
+        (folder / name).mkdir(parents=True)
+    for name in "list", "find":
+        for file in "first", "second":
+            (folder / name / file).touch()
+    for name in "read", "write", "cut":
+        (folder / name).write_bytes(b"x" * 60000)
+    (folder / "link").symlink_to("read")
+
+
+def number(volume, at, form):
+    return struct.unpack_from(">" + form, volume, at)[0]
+
+
+def inode(volume, index):
+    table = number(volume, SUPERBLOCK + 16, "i")
+    return table * 512 + index * 256
+
+
+def find(volume, path):
+    """Where the inode is, or with a `!` the entry, of what the folder `fields` has."""
+    at = inode(volume, 2)
+    for name in ["fields", *path.rstrip("!").split("/")]:
+        entry = number(volume, at + 112, "q") * 512
+        while volume[entry + 8:entry + 9 + volume[entry + 7]] != name.encode() + b"\0":
+            entry += number(volume, entry + 4, "H")
+        at = inode(volume, number(volume, entry, "I"))
+    return entry if path.endswith("!") else at
+
+
+def damage(volume, changes):
+    changed = bytearray(volume)
+    for where, (offset, form), value in changes:
+        if where == "superblock":
+            at = SUPERBLOCK
+        elif where == "group":
+            at = number(volume, SUPERBLOCK + 12, "i") * 512
+        else:
+            at = find(volume, where)
+        if isinstance(value, str):
+            value = (find(volume, value) - inode(volume, 0)) // 256
+        struct.pack_into(">" + form, changed, at + offset, value)
+    return bytes(changed)
+
+
+def unnoticed(log):
+    """The cases that did not end as they should."""
+    for i, (call, error, *changes) in enumerate(CASES):
+        part = log.partition(f"volume {i} begins")[2].partition(f"volume {i} ends")[0]
+        first = re.search(r"first error: (\w+ \d+)", part)
+        if not first or first[1] != f"{call} {error}":
+            yield f"{changes}: {first and first[1]}, not {call} {error}"
