@@ -7,6 +7,8 @@
 #include "uvm/glue.h"
 #include "uvm/page/lend.h"
 #include "uvm/page/loan.h"
+#include "uvm/page/pdaemon.h"
+#include "uvm/page/pdpolicy.h"
 
 static constexpr int PAGES = 3;
 static constexpr vaddr_t BUFFER = 0x400000, SECOND = BUFFER + PAGE_SIZE,
@@ -59,6 +61,19 @@ public:
         uvm_paddr_t pa = 0;
         return pmap_extract(map->pmap, BUFFER + ptoa(page), &pa) &&
                uvm_phys_to_vm_page(pa) == pages_[page];
+    }
+
+    /* As the page daemon does with one that it has to write. */
+    vm_page *page_out(int page)
+    {
+        vm_page *pg = pages_[page];
+        rw_write_guard guard(*pg->uobject->vmobjlock);
+        pmap_page_protect(pg, VM_PROT_NONE);
+        pg->flags |= PG_BUSY | PG_PAGEOUT;
+        uvm_pageout_start(1);
+        with_page_locked(pg, uvm_pagedequeue);
+        uvm_page_unbusy(&pg, 1);
+        return pg;
     }
 
     vmspace *vm;
@@ -149,4 +164,16 @@ KTEST(after_a_write_reads_are_copied_for_a_while)
         KCHECK(program.is_lent(0) && program.is_lent(2));
     } while (!program.is_lent(1));
     KCHECK(copied > 10);
+}
+
+/* It may be all that the page daemon finds. */
+KTEST(a_lent_page_that_its_file_was_rid_of_can_go_to_swap)
+{
+    reader program;
+
+    KCHECK_EQ(program.read(), END - BUFFER);
+    vm_page *pg = program.page_out(1);
+    KCHECK_EQ(pg->uobject, nullptr);
+    KCHECK(uvmpdpol_pageisqueued_p(pg));
+    KCHECK_EQ(user_load(program.vm, SECOND), 'b');
 }
