@@ -7,6 +7,7 @@
 #include "kern/process/proc.h"
 #include "kern/vfs/mount/fstrans_record.h"
 #include "kern/vfs/vnode_impl.h"
+#include "uvm/page/lend.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pager/resident.h"
 
@@ -31,6 +32,12 @@ template <bool Write>
 {
     if (length > LONGEST)
         return false;
+    if (!Write && ((at | buffer.address()) & PAGE_MASK) == 0) {
+        const vsize_t lent = uvm_lend(pages, at, buffer, length);
+        buffer = buffer.as<char>() + lent;
+        at += lent;
+        length -= lent;
+    }
     const rw_write_guard guard(*pages->vmobjlock);
     while (length > 0) {
         const vsize_t piece = length_in_page(at, length);

@@ -39,6 +39,7 @@ vm_anon *uvm_analloc()
         KASSERT(anon->an_page == NULL);
         KASSERT(anon->an_swslot == 0);
         KASSERT(anon->an_holds == 0);
+        anon->an_copies = 0;
         anon->an_ref = 1;
     }
     return anon;
@@ -52,35 +53,32 @@ void uvm_anon_dropswap(vm_anon *anon)
     anon->an_swslot = 0;
 }
 
-/* The page stays with the object that lent it. */
-static void return_loan(vm_anon *anon, vm_page *pg)
+/*
+ * The page stays with the object that lent it, which need not be locked. False: that has let go of
+ * the page, so it is the anon's own.
+ */
+static bool return_loan(vm_anon *anon)
 {
-    krwlock *object_lock = pg->uobject->vmobjlock;
+    vm_page *pg = anon->an_page;
+    page_guard guard(pg);
 
-    {
-        page_guard guard(pg);
-        KASSERT(pg->loan_count > 0);
-        pg->loan_count--;
-        pg->uanon = nullptr;
-    }
+    uvm_anon_inherit_page(pg);
+    if (!pg->uobject)
+        return false;
+    KASSERT(pg->loan_count > 0);
+    pg->loan_count--;
+    pg->uanon = nullptr;
     anon->an_page = nullptr;
-    rw_exit(object_lock);
+    return true;
 }
 
-/* False: somebody is reading or writing the page, and will free it and the anon. */
-static bool anon_free_page(vm_anon *anon)
+bool uvm_anon_free_page(vm_anon *anon)
 {
     vm_page *pg = anon->an_page;
 
     KASSERT(anon->an_lock != NULL);
-    if (pg->loan_count != 0) {
-        vm_page *locked = uvm_anon_lockloanpg(anon);
-        KASSERT_TEXT(locked == pg, "pg2 == pg");
-    }
-    if (pg->uobject) {
-        return_loan(anon, pg);
+    if (!(pg->flags & PG_ANON) && return_loan(anon))
         return true;
-    }
     KASSERT((pg->flags & PG_RELEASED) == 0);
     pmap_page_protect(pg, VM_PROT_NONE);
     if (pg->flags & PG_BUSY) {
@@ -110,7 +108,7 @@ void uvm_anfree(vm_anon *anon)
         return;
     }
     if (anon->an_page) {
-        if (!anon_free_page(anon))
+        if (!uvm_anon_free_page(anon))
             return;
     } else if (anon->an_swslot > 0) {
         KASSERT(uvmexp.swpgonly > 0);
@@ -157,37 +155,17 @@ void uvm_anon_inherit_page(vm_page *pg)
     cpu_count(CPU_COUNT_ANONDIRTY, 1);
 }
 
-enum class loan { settled, lender_busy };
-
-/* Lock the page's lender, or make the page the anon's own if there is none any more. */
-static loan settle_loan(vm_page *pg)
+bool uvm_anon_lock_lender(vm_page *pg, krwlock **lender)
 {
     page_guard guard(pg);
 
-    if (pg->uobject)
-        return rw_tryenter(pg->uobject->vmobjlock, RW_WRITER) ? loan::settled : loan::lender_busy;
     uvm_anon_inherit_page(pg);
-    return loan::settled;
-}
-
-vm_page *uvm_anon_lockloanpg(vm_anon *anon)
-{
-    krwlock *lock = anon->an_lock;
-
-    KASSERT(rw_lock_held(lock));
-    for (;;) {
-        vm_page *pg = anon->an_page;
-        if (!pg || pg->loan_count == 0)
-            return pg;
-        if (settle_loan(pg) == loan::settled)
-            return pg;
-
-        /* Objects are locked after anons, but here the object was found through the anon. */
-        krw_t mode = rw_lock_op(lock);
-        rw_exit(lock);
-        kpause("lkloanpg", false, 1, nullptr);
-        rw_enter(lock, mode);
-    }
+    if (!pg->uobject)
+        return true;
+    if (!rw_tryenter(pg->uobject->vmobjlock, RW_WRITER))
+        return false;
+    *lender = pg->uobject->vmobjlock;
+    return true;
 }
 
 bool uvm_anon_pagein(vm_amap *amap, vm_anon *anon)

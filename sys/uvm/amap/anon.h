@@ -20,9 +20,13 @@ struct vm_anon {
     vm_page *an_page;
     int an_swslot; /* 0: none; SWSLOT_BAD: cannot be read */
     int an_holds;
+    int an_copies; /* a hint, see page/lend.h: so many reads are copied, and not lent */
 };
 
 inline constexpr int SWSLOT_BAD = -1;
+
+/* After a loan that was broken: the memory, or the file, is one that is written to. */
+inline constexpr int COPIES_AFTER_LOAN = 31;
 
 extern "C" {
 void uvm_anon_init();
@@ -40,8 +44,14 @@ void uvm_anon_let_go(vm_anon *);
 
 void uvm_anon_dropswap(vm_anon *);
 
-/* The page; if it was lent by an object, that object is locked for writing too. */
-vm_page *uvm_anon_lockloanpg(vm_anon *);
+/* False: somebody is reading or writing the page, and will free it and the anon. */
+bool uvm_anon_free_page(vm_anon *);
+
+/*
+ * Lock the object that lent the anon's page, if there is one, for writing. False: somebody else has
+ * it. Objects are locked after anons, but this one is found through the page.
+ */
+bool uvm_anon_lock_lender(vm_page *, krwlock **lender);
 /* If the object that lent the page is gone, what was borrowed belongs to the anon from now on. */
 void uvm_anon_inherit_page(vm_page *);
 

@@ -3,6 +3,7 @@
 #include "kern/base/assert.h"
 #include "kern/cpu/count.h"
 #include "kern/cpu/cpu.h"
+#include "kern/sched/switch.h"
 #include "kern/thread/lwp.h"
 #include "uvm/fault/impl.h"
 #include "uvm/page/page.h"
@@ -117,10 +118,10 @@ int uvmfault_anonget(fault_lookup *ufi, vm_anon *anon)
 
     for (;;) {
         vm_page *pg = anon->an_page;
-        if (pg && pg->loan_count != 0) {
-            pg = uvm_anon_lockloanpg(anon);
-            if (pg && pg->uobject)
-                ufi->object_lock = pg->uobject->vmobjlock;
+        if (pg && pg->loan_count != 0 && !uvm_anon_lock_lender(pg, &ufi->object_lock)) {
+            uvmfault_unlockall(ufi);
+            kpause("lkloanpg", false, 1, nullptr);
+            return ERESTART;
         }
         if (pg && !(pg->flags & PG_BUSY))
             return 0;

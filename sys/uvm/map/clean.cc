@@ -42,15 +42,13 @@ static void clean_anon(vm_map *map, const vm_map_entry *entry, vsize_t offset, i
             return;
         with_page_locked(pg, uvm_pagedeactivate);
     } else if (pg->wire_count == 0) {
+        /* What others write to the page from now on is not for this map to see. */
+        const vaddr_t va = entry->start + offset;
+        pmap_remove(map->pmap, va, va + PAGE_SIZE);
+        pmap_update(map->pmap);
         amap_unadd(aref, offset);
-        if (--anon->an_ref == 0) {
+        if (--anon->an_ref == 0)
             uvm_anfree(anon);
-        } else {
-            /* What others write there from now on is not for this map to see. */
-            const vaddr_t va = entry->start + offset;
-            pmap_remove(map->pmap, va, va + PAGE_SIZE);
-            pmap_update(map->pmap);
-        }
     }
 }
 

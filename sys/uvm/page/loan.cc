@@ -302,11 +302,16 @@ vm_page *uvm_loanbreak(vm_page *lent)
 
     uvm_pagelock2(lent, own);
     uvm_pagewakeup(lent);
-    if (!lent->uanon)
+    if (lent->uanon)
+        lent->uanon->an_copies = COPIES_AFTER_LOAN;
+    else
         uvm_pagedequeue(lent);
     uvm_pagereplace(lent, own);
     uvm_pageactivate(own);
+    const bool returned = lent->loan_count == 0; /* by an anon, which need not lock the object */
     uvm_pageunlock2(lent, own);
+    if (returned)
+        uvm_pagefree(lent);
     return own;
 }
 
@@ -338,6 +343,7 @@ int uvm_loanbreak_anon(vm_anon *anon, uvm_object *uobj)
 
     uvm_pagelock2(lent, own);
     if (uobj) {
+        anon->an_copies = COPIES_AFTER_LOAN;
         lent->loan_count--;
     } else {
         KASSERT((lent->flags & PG_ANON) != 0);

@@ -189,6 +189,8 @@ static bool release_loaned(vm_page *pg)
 
     if (!pg->uanon)
         uvm_pagedequeue(pg);
+    else if (!uvmpdpol_pageisqueued_p(pg))
+        uvmpdpol_pageenqueue(pg); /* the page daemon had it written, and counts on it */
     return pg->loan_count == 0;
 }
 
