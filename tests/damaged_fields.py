@@ -37,6 +37,8 @@ CASES = [
       for call, error in (("list", EIO), ("find", ENOENT))
       for field, value in ((LENGTH, 0), (LENGTH, 8), (LENGTH, 18), (LENGTH, 1024),
                            (NAME_LENGTH, 0), (NAME_LENGTH, 200), (END_OF_NAME, b"xxx"))),
+    *((call, error, (f"{call}/first!", INODE, 0), (f"{call}/first!", LENGTH, length))
+      for call, error in (("list", EIO), ("find", ENOENT)) for length in (0, 8)),
     *(("find", EIO, ("find/second!", INODE, number)) for number in (64, (1 << 32) - 1)),
     # Addresses of blocks. A file that has such ones can still be cut and removed.
     *((call, error, (name, field, address))

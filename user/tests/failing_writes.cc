@@ -9,6 +9,11 @@
 #include <string.h>
 #include <time.h>
 
+extern "C" {
+int getfh(const char *path, void *handle, unsigned *size) asm("__getfh30");
+int fhstat(const void *handle, unsigned size, struct stat *) asm("__fhstat50");
+}
+
 static char data[200000];
 
 /* Of those to come, once nothing is waiting to be written. */
@@ -48,6 +53,21 @@ static void cut()
     CHECK(ftruncate(fd, 81920) == -1 && errno == EIO && status(fd).st_blocks == blocks);
     CHECK(ftruncate(fd, 81920) == 0 && status(fd).st_blocks < blocks);
     CHECK(close(fd) == 0);
+}
+
+/* The blocks are still those of the removed file, until somebody else has let go of it. */
+static void let_go()
+{
+    static char handle[1024];
+    unsigned size = 0;
+    struct stat st;
+    const int fd = make_file("gone", 100000);
+    CHECK(getfh("gone", handle, &size) == -1 && getfh("gone", handle, &size) == 0);
+    CHECK(unlink("gone") == 0);
+    fail_write(1);
+    close(fd);
+    CHECK(fhstat(handle, size, &st) == 0 && st.st_size == 100000 && st.st_nlink == 0);
+    CHECK(fhstat(handle, size, &st) == -1 && errno == ESTALE);
 }
 
 /* Of a write that nobody waited for, the next who asks is told, and only he. */
@@ -119,6 +139,7 @@ static void change_names(int write)
 static int refuse()
 {
     cut();
+    let_go();
     write_behind();
     change_mode();
     for (int write : {1, 2, 3})
