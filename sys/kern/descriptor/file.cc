@@ -113,6 +113,11 @@ static int close_last(file *fp)
 
 int closef(file *fp)
 {
+    /* References are taken from one that is there, and nobody else has any. */
+    if (fp->f_count == 1) {
+        fp->f_count = 0;
+        return close_last(fp);
+    }
     mutex_enter(&fp->f_lock);
     KASSERT(fp->f_count > 0);
     const unsigned left = --fp->f_count;
