@@ -5,6 +5,7 @@
  * to hear of it: `../failed` names the processes and which of their calls.
  */
 #include "check.h"
+#include "random.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
@@ -43,10 +44,7 @@ static unsigned failed_calls[4000], failures, next_failure;
 
 static unsigned below(unsigned limit)
 {
-    state ^= state << 13;
-    state ^= state >> 17;
-    state ^= state << 5;
-    return (state >> 3) % limit;
+    return next_below(state, limit);
 }
 
 static void note(unsigned value)

@@ -5,6 +5,7 @@
  */
 #include "check.h"
 #include "children.h"
+#include "random.h"
 #include <fcntl.h>
 #include <string.h>
 #include <sys/mman.h>
@@ -28,10 +29,7 @@ static int own_fd, common_fd;
 
 static unsigned below(unsigned limit)
 {
-    state ^= state << 13;
-    state ^= state >> 17;
-    state ^= state << 5;
-    return (state >> 3) % limit;
+    return next_below(state, limit);
 }
 
 /* Mostly at the beginning of a page. */

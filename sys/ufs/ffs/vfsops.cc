@@ -1,4 +1,4 @@
-/* Volumes are mounted, written back and unmounted. */
+/* Volumes are mounted and unmounted. */
 #include "abi/disk.h"
 #include "abi/errno.h"
 #include "abi/stat.h"
@@ -24,7 +24,6 @@
 #include "lib/libkern/string.h"
 #include "miscfs/genfs/genfs.h"
 #include "ufs/ffs/ffs.h"
-#include "ufs/ffs/group.h"
 #include "ufs/ffs/mount.h"
 #include "ufs/ufs/lifecycle.h"
 #include "uvm/uio.h"
@@ -354,43 +353,11 @@ static int ffs_statvfs(mount *mp, statvfs *sbp)
     return 0;
 }
 
-/* The volume as a whole is on the disk, and says so. */
-static int write_clean(ufsmount *ump)
-{
-    fs *fs = ump->um_fs;
-    journal_transaction transaction(ump->um_mountp);
-    if (int error = transaction.error() ? transaction.error() : ffs_cgupdate(ump, MNT_WAIT))
-        return error;
-    if (!(fs->fs_clean & FS_WASCLEAN))
-        return 0;
-    if (int error = ffs_flush_disk(ump->um_devvp))
-        return error;
-    fs->fs_clean = FS_ISCLEAN;
-    fs->fs_fmod = 0;
-    const int error = ffs_sbupdate(ump, MNT_WAIT);
-    if (error)
-        fs->fs_clean = FS_WASCLEAN;
-    return error;
-}
-
-/* What the disk has not taken may be changes of many files: then somebody has to check the volume.
- */
-static int flush_device(const mount *mp, kauth_cred *cred, int flags)
-{
-    ufsmount *ump = VFSTOUFS(mp);
-    vn_lock(ump->um_devvp, LK_EXCLUSIVE | LK_RETRY);
-    const int error = VOP_FSYNC(ump->um_devvp, cred, flags, 0, 0);
-    VOP_UNLOCK(ump->um_devvp);
-    if (error)
-        ump->um_fs->fs_clean = 0;
-    return error;
-}
-
 static int ffs_flushfiles(mount *mp, int flags)
 {
     if (int error = vflush(mp, nullptr, flags))
         return error;
-    const int error = flush_device(mp, FSCRED, FSYNC_WAIT);
+    const int error = ffs_flush_device(mp, FSCRED, FSYNC_WAIT);
     return flags & FORCECLOSE ? 0 : error;
 }
 
@@ -424,80 +391,10 @@ static int ffs_unmount(mount *mp, int flags)
     if (int error = ffs_flushfiles(mp, forced ? int{FORCECLOSE} : 0))
         return error;
     if (!ump->um_fs->fs_ronly)
-        if (int error = write_clean(ump); error && !forced)
+        if (int error = ffs_write_clean(ump); error && !forced)
             return error;
     let_go(mp);
     return 0;
-}
-
-/* Whether a vnode has anything to write, as far as the kind of sync goes. */
-static bool ffs_sync_selector(void *context, vnode *vp)
-{
-    const int waitfor = *static_cast<int *>(context);
-    if (!vp->v_data || vp->v_type == VNON)
-        return false;
-    return VTOI(vp)->i_state & IN_TO_WRITE ||
-           (waitfor != MNT_LAZY && (!vp->v_dirtyblkhd.empty() || vp->v_iflag & VI_ONWORKLST));
-}
-
-static int sync_vnode(vnode *vp, int waitfor, kauth_cred *cred)
-{
-    if (vn_lock(vp, LK_EXCLUSIVE | (waitfor == MNT_LAZY ? int{LK_NOWAIT} : 0)))
-        return 0;
-    int error;
-    if (waitfor == MNT_LAZY) {
-        journal_transaction transaction(vp->v_mount);
-        error =
-            transaction.error() ? transaction.error() : ffs_update(vp, nullptr, nullptr, UPD_CLOSE);
-    } else {
-        error =
-            VOP_FSYNC(vp, cred, FSYNC_NOLOG | (waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0), 0, 0);
-    }
-    VOP_UNLOCK(vp);
-    return error;
-}
-
-static int ffs_sync(mount *mp, int waitfor, kauth_cred *cred)
-{
-    ufsmount *ump = VFSTOUFS(mp);
-    fs *fs = ump->um_fs;
-    KASSERT_TEXT(!fs->fs_fmod || !fs->fs_ronly, "ffs_sync: rofs mod");
-    int error = 0;
-    {
-        vnode_walk walk(mp);
-        while (vnode *vp = walk.next(ffs_sync_selector, &waitfor)) {
-            if (int failed = sync_vnode(vp, waitfor, cred))
-                error = failed;
-            vrele(vp);
-        }
-    }
-    const vnode *devvp = ump->um_devvp;
-    if (waitfor != MNT_LAZY && (devvp->v_numoutput > 0 || !devvp->v_dirtyblkhd.empty()))
-        if (int failed =
-                flush_device(mp, cred, FSYNC_NOLOG | (waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0)))
-            error = failed;
-    if (fs->fs_fmod) {
-        journal_transaction transaction(mp);
-        fs->fs_fmod = 0;
-        fs->fs_time = time_second;
-        if (int failed = transaction.error() ? transaction.error() : ffs_cgupdate(ump, waitfor)) {
-            fs->fs_fmod = 1;
-            error = failed;
-        }
-    }
-    const int failed = journal_flush(mp, waitfor == MNT_WAIT);
-    return failed ? failed : error;
-}
-
-static int ffs_vfs_fsync(vnode *devvp, int flags)
-{
-    if (int error = vflushbuf(devvp, flags))
-        return error;
-    constexpr int later = FSYNC_DATAONLY | FSYNC_LAZY | FSYNC_NOLOG;
-    if (!(flags & later))
-        if (int error = journal_flush(spec_node_getmountedfs(devvp), flags & FSYNC_WAIT))
-            return error;
-    return flags & FSYNC_CACHE ? ffs_flush_disk(devvp) : 0;
 }
 
 /* The block device that a path names; on an update it has to be the one that is mounted. */
@@ -564,7 +461,7 @@ static int become_read_only(mount *mp)
     ffs_discard_finish(ump); /* which changes the groups */
     int error = ffs_flushfiles(mp, flags);
     if (error == 0)
-        error = write_clean(ump);
+        error = ffs_write_clean(ump);
     if (error) {
         if (mp->mnt_flag & MNT_DISCARD)
             ump->um_discarddata = ffs_discard_init(ump);
@@ -798,82 +695,6 @@ static int ffs_mountroot()
     ffs_statvfs(mp, &mp->mnt_stat);
     vfs_unbusy(mp);
     setrootfstime(fs->fs_time);
-    return 0;
-}
-
-static int ufs_vget(mount *mp, ino_t number, int lktype, vnode **vpp)
-{
-    int error = vcache_get(mp, &number, sizeof(number), vpp);
-    if (error == 0 && lktype != LK_NONE && (error = vn_lock(*vpp, lktype)))
-        vrele(*vpp);
-    if (error)
-        *vpp = nullptr;
-    return error;
-}
-
-static int ufs_root(mount *mp, int lktype, vnode **vpp)
-{
-    return ufs_vget(mp, UFS_ROOTINO, lktype, vpp);
-}
-
-/* What stands for a file outside of the kernel, for longer than it is open. */
-struct ufs_file_handle {
-    std::uint16_t length;
-    std::uint16_t padding;
-    std::uint32_t generation;
-    ino_t number;
-};
-static_assert(sizeof(ufs_file_handle) == 16);
-
-static int ffs_vptofh(vnode *vp, fid *out, std::size_t *size)
-{
-    if (*size < sizeof(ufs_file_handle)) {
-        *size = sizeof(ufs_file_handle);
-        return E2BIG;
-    }
-    const inode *ip = VTOI(vp);
-    const ufs_file_handle handle = {sizeof(handle), 0, ip->i_din.gen, ip->i_number};
-    memcpy(out, &handle, sizeof(handle));
-    *size = sizeof(handle);
-    return 0;
-}
-
-/* ESTALE: the inode's block has what was on the disk before, perhaps an older volume's files. */
-static int look_for_inode(ufsmount *ump, std::uint32_t number)
-{
-    const fs *fs = ump->um_fs;
-    if (ump->um_ufs1)
-        return 0;
-    const cylinder_group group(ump, ffs_ino_to_cg(fs, number), true);
-    if (group.error())
-        return group.error();
-    return number % fs->fs_ipg < std::uint32_t(group->cg_initediblk) ? 0 : int{ESTALE};
-}
-
-static int ffs_fhtovp(mount *mp, fid *in, int lktype, vnode **vpp)
-{
-    ufs_file_handle handle;
-    memcpy(&handle, in, sizeof(handle));
-    *vpp = nullptr;
-    if (handle.length != sizeof(handle))
-        return EINVAL;
-    const fs *fs = VFSTOUFS(mp)->um_fs;
-    if (handle.number < UFS_ROOTINO || handle.number >= std::uint64_t{fs->fs_ncg} * fs->fs_ipg)
-        return ESTALE;
-    if (int error = look_for_inode(VFSTOUFS(mp), std::uint32_t(handle.number)))
-        return error;
-    vnode *vp;
-    if (int error = ufs_vget(mp, handle.number, lktype, &vp))
-        return error == ENOENT || error == EIO ? int{ESTALE} : error;
-    const inode *ip = VTOI(vp);
-    if (ip->i_din.mode == 0 || ip->i_din.gen != handle.generation ||
-        (vp->v_type == VDIR && ip->i_din.size == 0)) {
-        if (lktype != LK_NONE)
-            VOP_UNLOCK(vp);
-        vrele(vp);
-        return ESTALE;
-    }
-    *vpp = vp;
     return 0;
 }
 

@@ -1,0 +1,108 @@
+/* What memory has of a volume goes to the disk. */
+#include "kern/auth/cred.h"
+#include "kern/base/assert.h"
+#include "kern/time/timecounter.h"
+#include "kern/vfs/journal.h"
+#include "kern/vfs/mount/walk.h"
+#include "kern/vfs/spec.h"
+#include "ufs/ffs/ffs.h"
+#include "ufs/ffs/mount.h"
+
+int ffs_write_clean(ufsmount *ump)
+{
+    fs *fs = ump->um_fs;
+    journal_transaction transaction(ump->um_mountp);
+    if (int error = transaction.error() ? transaction.error() : ffs_cgupdate(ump, MNT_WAIT))
+        return error;
+    if (!(fs->fs_clean & FS_WASCLEAN))
+        return 0;
+    if (int error = ffs_flush_disk(ump->um_devvp))
+        return error;
+    fs->fs_clean = FS_ISCLEAN;
+    fs->fs_fmod = 0;
+    const int error = ffs_sbupdate(ump, MNT_WAIT);
+    if (error)
+        fs->fs_clean = FS_WASCLEAN;
+    return error;
+}
+
+int ffs_flush_device(const mount *mp, kauth_cred *cred, int flags)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    vn_lock(ump->um_devvp, LK_EXCLUSIVE | LK_RETRY);
+    const int error = VOP_FSYNC(ump->um_devvp, cred, flags, 0, 0);
+    VOP_UNLOCK(ump->um_devvp);
+    if (error)
+        ump->um_fs->fs_clean = 0;
+    return error;
+}
+
+/* Whether a vnode has anything to write, as far as the kind of sync goes. */
+static bool ffs_sync_selector(void *context, vnode *vp)
+{
+    const int waitfor = *static_cast<int *>(context);
+    if (!vp->v_data || vp->v_type == VNON)
+        return false;
+    return VTOI(vp)->i_state & IN_TO_WRITE ||
+           (waitfor != MNT_LAZY && (!vp->v_dirtyblkhd.empty() || vp->v_iflag & VI_ONWORKLST));
+}
+
+static int sync_vnode(vnode *vp, int waitfor, kauth_cred *cred)
+{
+    if (vn_lock(vp, LK_EXCLUSIVE | (waitfor == MNT_LAZY ? int{LK_NOWAIT} : 0)))
+        return 0;
+    int error;
+    if (waitfor == MNT_LAZY) {
+        journal_transaction transaction(vp->v_mount);
+        error =
+            transaction.error() ? transaction.error() : ffs_update(vp, nullptr, nullptr, UPD_CLOSE);
+    } else {
+        error =
+            VOP_FSYNC(vp, cred, FSYNC_NOLOG | (waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0), 0, 0);
+    }
+    VOP_UNLOCK(vp);
+    return error;
+}
+
+int ffs_sync(mount *mp, int waitfor, kauth_cred *cred)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    fs *fs = ump->um_fs;
+    KASSERT_TEXT(!fs->fs_fmod || !fs->fs_ronly, "ffs_sync: rofs mod");
+    int error = 0;
+    {
+        vnode_walk walk(mp);
+        while (vnode *vp = walk.next(ffs_sync_selector, &waitfor)) {
+            if (int failed = sync_vnode(vp, waitfor, cred))
+                error = failed;
+            vrele(vp);
+        }
+    }
+    const vnode *devvp = ump->um_devvp;
+    if (waitfor != MNT_LAZY && (devvp->v_numoutput > 0 || !devvp->v_dirtyblkhd.empty()))
+        if (int failed = ffs_flush_device(
+                mp, cred, FSYNC_NOLOG | (waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0)))
+            error = failed;
+    if (fs->fs_fmod) {
+        journal_transaction transaction(mp);
+        fs->fs_fmod = 0;
+        fs->fs_time = time_second;
+        if (int failed = transaction.error() ? transaction.error() : ffs_cgupdate(ump, waitfor)) {
+            fs->fs_fmod = 1;
+            error = failed;
+        }
+    }
+    const int failed = journal_flush(mp, waitfor == MNT_WAIT);
+    return failed ? failed : error;
+}
+
+int ffs_vfs_fsync(vnode *devvp, int flags)
+{
+    if (int error = vflushbuf(devvp, flags))
+        return error;
+    constexpr int later = FSYNC_DATAONLY | FSYNC_LAZY | FSYNC_NOLOG;
+    if (!(flags & later))
+        if (int error = journal_flush(spec_node_getmountedfs(devvp), flags & FSYNC_WAIT))
+            return error;
+    return flags & FSYNC_CACHE ? ffs_flush_disk(devvp) : 0;
+}
