@@ -3,7 +3,7 @@
 #include "crypto/blake2/blake2s.h"
 #include "crypto/chacha/chacha.h"
 #include "crypto/nist_hash_drbg/nist_hash_drbg.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/entpool/entpool.h"
 #include "lib/libkern/string.h"

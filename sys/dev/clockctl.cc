@@ -4,11 +4,11 @@
  */
 #include "dev/clockctl.h"
 #include "abi/errno.h"
+#include "dev/switch/devsw.h"
 #include "kern/auth/kauth.h"
-#include "kern/device/devsw.h"
-#include "kern/module/module.h"
+#include "kern/hook/module.h"
 #include "kern/thread/head.h"
-#include "kern/time/settime.h"
+#include "kern/time/clock/settime.h"
 #include "machine/copy.h"
 #include <utility>
 

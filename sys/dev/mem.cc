@@ -1,20 +1,19 @@
 #include "dev/mem.h"
 #include "abi/ioctl.h"
 #include "abi/ttycom.h"
+#include "io/descriptor/syscalls.h"
 #include "kern/base/assert.h"
-#include "kern/descriptor/syscalls.h"
 #include "kern/process/proc.h"
-#include "kern/start/steps.h"
 #include "kern/sync/mutex.h"
 #include "kern/thread/lwp.h"
-#include "kern/vfs/dead.h"
-#include "kern/vfs/vnops.h"
 #include "lib/libkern/minmax.h"
 #include "machine/copy.h"
 #include "machine/physical.h"
 #include "uvm/map/km.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uio.h"
+#include "vfs/file/vnops.h"
+#include "vfs/vnode/dead.h"
 
 static constinit char *dev_zero_page = nullptr; /* read-only, for everybody who reads zeroes */
 static constinit kmutex dev_mem_lock = {};      /* one page at a time is mapped for a while */
@@ -115,7 +114,7 @@ static int mm_move(unsigned which, uio *uio)
     case DEV_KMEM:
         return move_kernel(uio);
     case DEV_FULL:
-        return write ? int{ENOSPC} : read_zeroes(uio);
+        return write ? ENOSPC : read_zeroes(uio);
     case DEV_ZERO:
         return write ? swallow(uio) : read_zeroes(uio);
     case DEV_NULL:
@@ -133,7 +132,7 @@ static constinit fileops null_fileops = {}, zero_fileops = {};
 
 static bool is_revoked(const file *fp)
 {
-    return __builtin_expect(static_cast<const vnode *>(fp->f_data)->v_op == dead_vnodeop_p, 0);
+    return static_cast<const vnode *>(fp->f_data)->v_op == dead_vnodeop_p;
 }
 
 static int swallow_file(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
@@ -158,9 +157,8 @@ static int give_zeroes(user_ptr<void> to, std::size_t length)
 static int read_zero_file(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
 {
     const std::size_t length = uio->uio_resid;
-    if (__builtin_expect(is_revoked(fp) || length > PAGE_SIZE || uio->uio_iovcnt != 1 ||
-                             uio->uio_vmspace == &vmspace0,
-                         0))
+    if (is_revoked(fp) || length > PAGE_SIZE || uio->uio_iovcnt != 1 ||
+                             uio->uio_vmspace == &vmspace0)
         return vnops.fo_read(fp, offset, uio, cred, flags);
     KASSERT(uio->uio_vmspace == curproc()->p_vmspace);
     const int error = give_zeroes(uio->uio_iov->iov_base, length);
@@ -179,7 +177,7 @@ static int swallow_own(file *fp, const sys_write_args *args, register_t *result)
 
 static int read_zero_own(file *fp, const sys_read_args *args, register_t *result)
 {
-    if (__builtin_expect(is_revoked(fp) || args->nbyte > PAGE_SIZE, 0))
+    if (is_revoked(fp) || args->nbyte > PAGE_SIZE)
         return read_own(fp, args, result);
     *result = args->nbyte;
     return give_zeroes(args->buf, args->nbyte);
@@ -249,7 +247,7 @@ static int mm_ioctl(dev_t, unsigned long command, void *data, int, lwp *)
     case FIONBIO:
         return 0;
     case FIOASYNC:
-        return *static_cast<int *>(data) == 0 ? 0 : int{EOPNOTSUPP};
+        return *static_cast<int *>(data) == 0 ? 0 : EOPNOTSUPP;
     case FIOSETOWN:
     case FIOGETOWN:
     case TIOCSPGRP:

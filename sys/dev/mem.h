@@ -1,7 +1,7 @@
 /* The device "mem": physical memory, the kernel's own, and the files that are always empty. */
 #pragma once
 
-#include "kern/device/devsw.h"
+#include "dev/switch/devsw.h"
 
 enum mem_minor : unsigned {
     DEV_MEM = 0,
@@ -12,3 +12,5 @@ enum mem_minor : unsigned {
 };
 
 extern const cdevsw mem_cdevsw;
+
+extern "C" void mm_init();

@@ -2,7 +2,7 @@
 
 #include "abi/errno.h"
 #include "kern/cpu/info.h"
-#include "kern/process/pidtable.h"
+#include "kern/process/life/pidtable.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/head.h"
 #include "machine/copy.h"
@@ -39,7 +39,7 @@ int copyin_vmspace(vmspace *vm, user_ptr<const void> user, void *kernel, std::si
         return 0;
     if (is_kernel(vm))
         return kcopy(user.pointer(), kernel, length);
-    if (__builtin_expect(vm == curproc()->p_vmspace, 1))
+    if (vm == curproc()->p_vmspace)
         return copyin(user, kernel, length);
     return copy_foreign(vm, kernel, user, length, UIO_READ);
 }
@@ -50,7 +50,7 @@ int copyout_vmspace(vmspace *vm, const void *kernel, user_ptr<void> user, std::s
         return 0;
     if (is_kernel(vm))
         return kcopy(kernel, user.pointer(), length);
-    if (__builtin_expect(vm == curproc()->p_vmspace, 1))
+    if (vm == curproc()->p_vmspace)
         return copyout(kernel, user, length);
     return copy_foreign(vm, const_cast<void *>(kernel), user, length, UIO_WRITE);
 }
@@ -93,9 +93,8 @@ int uiomove(void *buffer, std::size_t n, uio *uio)
 {
     const iovec *iov = uio->uio_iov;
 
-    if (__builtin_expect(n > iov->iov_len || uio->uio_vmspace != curproc()->p_vmspace ||
-                             uio->uio_vmspace == &vmspace0 || curcpu()->ci_want_resched,
-                         0))
+    if (n > iov->iov_len || uio->uio_vmspace != curproc()->p_vmspace ||
+                             uio->uio_vmspace == &vmspace0 || curcpu()->ci_want_resched)
         return move_pieces(buffer, n, uio);
     const int error = uio->uio_rw == UIO_READ ? copyout(buffer, iov->iov_base, n)
                                               : copyin(iov->iov_base, buffer, n);

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "image.h"
-#include "kern/journal/format.h"
+#include "vfs/journal/format.h"
 
 namespace volume
 {

@@ -9,8 +9,8 @@
 
 #include "check.h"
 #include "image.h"
-#include "kern/journal/format.h"
 #include "make.h"
+#include "vfs/journal/format.h"
 
 namespace volume
 {

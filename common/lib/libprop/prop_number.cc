@@ -1,6 +1,6 @@
 #include "libprop/prop_number.h"
 
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "libprop/prop_externalize.h"
 #include "libprop/prop_pools.h"
 #include <utility>

@@ -2,7 +2,7 @@
 
 #include "kern/alloc/kern_malloc.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 #include "libprop/prop_externalize.h"
 #include "libprop/prop_pools.h"

@@ -4,19 +4,19 @@
  */
 #include "abi/errno.h"
 #include "arch/mips/cpu/cp0.h"
+#include "arch/mips/cpu/md_records.h"
 #include "arch/mips/cpu/startup.h"
 #include "arch/mips/mmu/bootmem.h"
-#include "kern/buffer/buf.h"
-#include "kern/device/devsw.h"
-#include "kern/device/root.h"
-#include "kern/print/printf.h"
-#include "kern/start/steps.h"
-#include "arch/mips/cpu/md_records.h"
-#include "lib/libkern/minmax.h"
-#include "machine/machdep.h"
+#include "dev/root/root.h"
+#include "dev/switch/devsw.h"
+#include "kern/base/printf.h"
 #include "kern/base/vm_param.h"
-#include "uvm/pmap/pmap.h"
+#include "kern/start/steps.h"
+#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "machine/machdep.h"
+#include "uvm/pager/buf.h"
+#include "uvm/pmap/pmap.h"
 #include <span>
 
 namespace

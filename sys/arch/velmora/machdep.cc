@@ -11,17 +11,19 @@
 #include "arch/mips/mmu/bootmem.h"
 #include "arch/mips/mmu/cache.h"
 #include "arch/mips/trap/intr.h"
+#include "dev/switch/cons.h"
+#include "dev/tree/autoconf.h"
+#include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/cpu/info.h"
 #include "kern/cpu/model.h"
-#include "kern/device/autoconf.h"
-#include "kern/device/cons.h"
-#include "kern/print/printf.h"
+#include "kern/print/msgbuf.h"
 #include "kern/start/start.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include "machine/autoconf.h"
 #include "uvm/page/page.h"
+#include "uvm/page/physseg.h"
 #include "uvm/pmap/pmap.h"
 
 extern "C" {
@@ -39,6 +41,25 @@ static void init_clock_rates()
     ci->ci_cctr_freq = count_freq;
     ci->ci_cycles_per_hz = (count_freq + hz / 2) / hz;
     ci->ci_divisor_delay = (count_freq + 500000) / 1000000;
+}
+
+/* The last page of memory, where the next run finds it again. */
+static void init_message_buffer()
+{
+    uvm_physseg_t last = uvm_physseg_get_last();
+    while (uvm_physseg_get_avail_start(last) == uvm_physseg_get_avail_end(last))
+        last = uvm_physseg_get_prev(last);
+
+    uvm_pfn_t start = uvm_physseg_get_avail_start(last);
+    uvm_pfn_t end = uvm_physseg_get_avail_end(last);
+    auto *page = reinterpret_cast<void *>(MIPS_KSEG0_START + vaddr_t(ptoa(end - 1)));
+    std::size_t size = end - start > 1 ? PAGE_SIZE : 0;
+
+    uvm_physseg_unplug(end - 1, 1);
+    initmsgbuf(page, size);
+    if (size == 0)
+        printf("WARNING: %d bytes not available for msgbuf in last cluster (%d used)\n",
+               int(PAGE_SIZE), 0);
 }
 
 void mach_init()
@@ -60,7 +81,7 @@ void mach_init()
     /* Page 0 holds the exception vectors. */
     mem_clusters[mem_cluster_cnt++] = {PAGE_SIZE, memsize - PAGE_SIZE};
     mips_page_physload(MIPS_KSEG0_START, kernel_end, mem_clusters, mem_cluster_cnt, nullptr, 0);
-    mips_init_msgbuf();
+    init_message_buffer();
     pmap_bootstrap();
     mips_init_lwp0_uarea();
 

@@ -1,7 +1,7 @@
 /* The root of the device tree, which knows by heart what hangs on it. */
 #include "arch/velmora/mainbus.h"
-#include "kern/device/autoconf.h"
-#include "kern/print/printf.h"
+#include "dev/tree/autoconf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>
 

@@ -2,17 +2,17 @@
 #include "arch/mips/atheros/platform.h"
 #include "arch/mips/cpu/startup.h"
 #include "arch/mips/mmu/cache.h"
+#include "dev/power/pmf.h"
+#include "dev/switch/cons.h"
+#include "kern/base/printf.h"
 #include "kern/base/system.h"
-#include "kern/device/cons.h"
-#include "kern/device/pmf.h"
 #include "kern/hook/hooks.h"
-#include "kern/print/printf.h"
 #include "kern/start/steps.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/todr.h"
+#include "kern/time/clock/todr.h"
 #include "machine/ipl.h"
 #include "machine/machdep.h"
-#include "kern/vfs/mount/mounting.h"
+#include "vfs/mount/mounting.h"
 
 static constinit bool attempted = false; /* a second reboot does not sync disks again */
 

@@ -1,5 +1,5 @@
 /* What the machine tells programs of itself: the nodes below "machdep". */
-#include "kern/device/sysctl.h"
+#include "dev/tree/sysctl.h"
 #include "kern/sysctl/functions.h"
 
 void sysctl_machdep_setup(sysctllog **)

@@ -5,8 +5,8 @@
 #include "crypto/aes/keysched.h"
 #include "crypto/selected.h"
 #include "kern/base/assert.h"
+#include "kern/base/printf.h"
 #include "kern/base/system.h"
-#include "kern/print/printf.h"
 #include "kern/sysctl/functions.h"
 
 static constinit const aes_impl *aes_impl = nullptr;

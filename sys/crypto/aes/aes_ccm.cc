@@ -3,7 +3,7 @@
 #include "abi/errno.h"
 #include "crypto/aes/aes.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/byteorder.h"
 #include "lib/libkern/bytes.h"
 #include "lib/libkern/minmax.h"

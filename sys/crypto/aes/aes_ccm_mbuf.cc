@@ -1,7 +1,7 @@
 /* AES-CCM in place, in a chain of packet buffers. */
 #include "crypto/aes/aes_ccm.h"
+#include "io/mbuf/mbuf.h"
 #include "kern/base/assert.h"
-#include "kern/socket/mbuf.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 

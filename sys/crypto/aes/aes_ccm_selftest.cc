@@ -1,7 +1,7 @@
 /* Packet vectors 1 to 6, 19 and 20 of RFC 3610, in pieces, and with a forged tag. */
 #include "crypto/aes/aes.h"
 #include "crypto/aes/aes_ccm.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/hex.h"
 #include "lib/libkern/string.h"
 #include "lib/libkern/text.h"

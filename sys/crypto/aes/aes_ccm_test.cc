@@ -1,8 +1,8 @@
 #include "crypto/aes/aes_ccm.h"
 
 #include "crypto/aes/aes.h"
+#include "io/mbuf/mbuf.h"
 #include "kern/alloc/kmem.h"
-#include "kern/socket/mbuf.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/hex.h"
 #include "lib/libkern/string.h"

@@ -1,7 +1,7 @@
 /* Every mode of an implementation of AES against known answers. */
 #include "crypto/aes/aes.h"
 #include "kern/alloc/kmem.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/hex.h"
 #include "lib/libkern/string.h"
 #include "lib/libkern/text.h"

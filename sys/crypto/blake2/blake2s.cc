@@ -2,7 +2,7 @@
 
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/byteorder.h"
 #include "lib/libkern/string.h"
 #include <bit>

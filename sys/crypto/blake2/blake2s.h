@@ -1,7 +1,7 @@
 /* The hash BLAKE2s, with or without a key: digests and keys of up to 32 bytes. */
 #pragma once
 
-#include "kern/module/module.h"
+#include "kern/hook/module.h"
 #include <cstddef>
 #include <cstdint>
 

@@ -3,8 +3,8 @@
 #include "abi/errno.h"
 #include "crypto/selected.h"
 #include "kern/base/assert.h"
+#include "kern/base/printf.h"
 #include "kern/base/system.h"
-#include "kern/print/printf.h"
 #include "kern/sysctl/functions.h"
 
 static constinit const chacha_impl *chacha_impl = &chacha_ref_impl;

@@ -7,7 +7,7 @@
  */
 #pragma once
 
-#include "kern/module/module.h"
+#include "kern/hook/module.h"
 #include <cstddef>
 #include <cstdint>
 

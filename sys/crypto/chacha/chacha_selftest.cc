@@ -4,7 +4,7 @@
  */
 #include "crypto/chacha/chacha.h"
 #include "kern/alloc/kmem.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/hex.h"
 #include "lib/libkern/string.h"
 #include "lib/libkern/text.h"

@@ -1,12 +1,12 @@
 #include "dev/console/consdev.h"
 #include "abi/errno.h"
+#include "dev/switch/cons.h"
+#include "io/tty/tty.h"
 #include "kern/auth/kauth.h"
-#include "kern/device/cons.h"
 #include "kern/print/kprintf.h"
 #include "kern/sync/pserialize.h"
 #include "kern/thread/lwp.h"
-#include "kern/tty/tty.h"
-#include "kern/vfs/vnode.h"
+#include "vfs/vnode/vnode.h"
 #include <utility>
 
 static constexpr unsigned CONSOLE_MINORS = 2;

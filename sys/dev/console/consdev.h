@@ -4,8 +4,8 @@
  */
 #pragma once
 
-#include "kern/device/devsw.h"
-#include "kern/module/module.h"
+#include "dev/switch/devsw.h"
+#include "kern/hook/module.h"
 
 extern const cdevsw cons_cdevsw;
 extern const modinfo cons_modinfo;

@@ -7,7 +7,7 @@
  */
 #pragma once
 
-#include "ddb/ddb.h"
+#include "kern/base/debugger.h"
 #include <cstddef>
 #include <cstdint>
 

@@ -1,16 +1,16 @@
 /* The wedge device: whatever it is asked goes on to the disk that the wedge is a part of. */
 #include "abi/errno.h"
 #include "abi/stat.h"
+#include "dev/disk/driver.h"
 #include "dev/dkwedge/dkwedge.h"
+#include "io/descriptor/open_flags.h"
 #include "kern/base/assert.h"
-#include "kern/buffer/bufq.h"
-#include "kern/descriptor/open_flags.h"
-#include "kern/disk/driver.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/thread/head.h"
-#include "kern/time/ticks.h"
-#include "kern/vfs/vnode.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
+#include "vfs/buffer/bufq.h"
+#include "vfs/vnode/vnode.h"
 #include <climits>
 
 static bool is_alive(const dkwedge_softc *sc)

@@ -1,10 +1,10 @@
 /* Wedges that a disk describes itself, in a partition table that somebody can read. */
 #include "abi/errno.h"
 #include "dev/dkwedge/dkwedge.h"
-#include "kern/buffer/buf.h"
-#include "kern/descriptor/open_flags.h"
-#include "kern/print/printf.h"
-#include "kern/vfs/vnode.h"
+#include "io/descriptor/open_flags.h"
+#include "kern/base/printf.h"
+#include "uvm/pager/buf.h"
+#include "vfs/vnode/vnode.h"
 #include <span>
 
 constinit bool dkwedge_autodiscover = false;

@@ -11,13 +11,13 @@
  */
 #pragma once
 
+#include "dev/disk/disk.h"
+#include "dev/disk/wedge.h"
+#include "dev/switch/devsw.h"
+#include "dev/tree/autoconf.h"
 #include "kern/auth/cred.h"
-#include "kern/device/autoconf.h"
-#include "kern/device/devsw.h"
-#include "kern/disk/disk.h"
-#include "kern/disk/wedge.h"
 #include "kern/sync/rwlock.h"
-#include "kern/time/callout.h"
+#include "kern/time/timer/callout.h"
 
 struct bufq;
 

@@ -1,17 +1,17 @@
 /* Which wedges there are. */
 #include "abi/errno.h"
 #include "dev/dkwedge/dkwedge.h"
+#include "dev/power/pmf.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/buffer/bufq.h"
-#include "kern/device/pmf.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/head.h"
-#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
+#include "vfs/buffer/bufq.h"
+#include "vfs/vnode/vnode.h"
 
 static constexpr unsigned REGISTRY_STEP = 16;
 static constexpr unsigned MOST_WEDGES = 0x7fffffef;
@@ -359,7 +359,7 @@ int dkwedge_del(dkwedge_info *info)
     info->devname[sizeof(info->devname) - 1] = '\0';
     info->parent[sizeof(info->parent) - 1] = '\0';
     device *dev = dkwedge_find(info->devname, info->parent);
-    return dev ? config_detach(dev, 0) : int{ESRCH};
+    return dev ? config_detach(dev, 0) : ESRCH;
 }
 
 /* Detaching takes the parent's locks, so each wedge is remembered by name while they are free. */

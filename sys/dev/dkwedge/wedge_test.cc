@@ -1,13 +1,13 @@
 #include "abi/errno.h"
 #include "abi/stat.h"
+#include "dev/disk/disk_vnode.h"
 #include "dev/dkwedge/dkwedge.h"
-#include "kern/disk/disk_vnode.h"
 #include "kern/test/ktest.h"
 #include "kern/test/memory_disk.h"
 #include "kern/thread/lwp.h"
-#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
+#include "vfs/vnode/vnode.h"
 
 static constexpr int SECTORS = 1000;
 

@@ -14,8 +14,8 @@
 
 #include "dev/ic/comreg.h"
 #include "kern/sync/mutex.h"
-#include "kern/time/callout.h"
-#include "kern/time/pps.h"
+#include "kern/time/clock/pps.h"
+#include "kern/time/timer/callout.h"
 #include "machine/bus_space.h"
 
 struct cdevsw;

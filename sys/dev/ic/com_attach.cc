@@ -1,17 +1,17 @@
 /* Finding out which UART it is, and making a terminal of it. */
 #include "abi/errno.h"
 #include "dev/ic/com_impl.h"
+#include "dev/power/pmf.h"
+#include "dev/switch/cons.h"
+#include "dev/switch/devsw.h"
+#include "dev/tree/autoconf.h"
+#include "io/tty/tty.h"
 #include "kern/alloc/kmem.h"
-#include "kern/device/autoconf.h"
-#include "kern/device/cons.h"
-#include "kern/device/devsw.h"
-#include "kern/device/pmf.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/sched/softint.h"
-#include "kern/tty/tty.h"
-#include "kern/vfs/vnode.h"
 #include "libprop/prop.h"
 #include "machine/machdep.h"
+#include "vfs/vnode/vnode.h"
 #include <initializer_list>
 
 /* A device's property; `otherwise` if nobody has set it. */

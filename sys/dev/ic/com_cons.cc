@@ -1,9 +1,9 @@
 /* A serial port as the console: polled, from before there are interrupts. */
 #include "abi/errno.h"
 #include "dev/ic/com_impl.h"
+#include "dev/switch/cons.h"
+#include "io/tty/tty.h"
 #include "kern/base/system.h"
-#include "kern/device/cons.h"
-#include "kern/tty/tty.h"
 #include "machine/ipl.h"
 
 constinit comcons_state comcons_info = {};

@@ -1,12 +1,12 @@
 /* The two halves of the serial driver's work: the hardware's interrupt, and the soft one. */
 #include "dev/ic/com_impl.h"
-#include "kern/device/cons.h"
-#include "kern/device/device.h"
-#include "kern/print/printf.h"
+#include "dev/switch/cons.h"
+#include "dev/tree/device.h"
+#include "io/tty/ldisc.h"
+#include "kern/base/printf.h"
 #include "kern/sched/softint.h"
-#include "kern/time/ticks.h"
-#include "kern/time/timecounter.h"
-#include "kern/tty/ldisc.h"
+#include "kern/time/clock/ticks.h"
+#include "kern/time/clock/timecounter.h"
 #include "lib/libkern/minmax.h"
 
 /* True: the character or BREAK completes the console's magic sequence. */

@@ -1,9 +1,9 @@
 /* The serial driver with a chip that does what the test wants. */
 #include "dev/ic/com_impl.h"
-#include "kern/device/device.h"
+#include "dev/tree/device.h"
+#include "io/tty/ldisc.h"
 #include "kern/sched/softint.h"
 #include "kern/test/ktest.h"
-#include "kern/tty/ldisc.h"
 #include "lib/libkern/string.h"
 
 namespace

@@ -1,18 +1,18 @@
 /* The serial port as a terminal: opening, closing, settings, and the start of output. */
 #include "abi/errno.h"
 #include "dev/ic/com_impl.h"
+#include "dev/switch/conf.h"
+#include "dev/switch/devsw.h"
+#include "io/tty/ldisc.h"
 #include "kern/auth/kauth.h"
-#include "kern/device/conf.h"
-#include "kern/device/devsw.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/sched/softint.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/ticks.h"
-#include "kern/time/timecounter.h"
-#include "kern/tty/ldisc.h"
-#include "kern/vfs/vnode.h"
+#include "kern/time/clock/ticks.h"
+#include "kern/time/clock/timecounter.h"
 #include "lib/libkern/minmax.h"
+#include "vfs/vnode/vnode.h"
 #include <utility>
 
 static constexpr unsigned COM_UNIT_MASK = 0x3ffff;
@@ -457,13 +457,13 @@ static int comclose(dev_t dev, int flags, int, lwp *)
 static int comread(dev_t dev, uio *uio, int flags)
 {
     com_softc *sc = softc_of(dev);
-    return com_usable(sc) ? sc->sc_tty->t_ldisc->l_read(sc->sc_tty, uio, flags) : int{EIO};
+    return com_usable(sc) ? sc->sc_tty->t_ldisc->l_read(sc->sc_tty, uio, flags) : EIO;
 }
 
 static int comwrite(dev_t dev, uio *uio, int flags)
 {
     com_softc *sc = softc_of(dev);
-    return com_usable(sc) ? sc->sc_tty->t_ldisc->l_write(sc->sc_tty, uio, flags) : int{EIO};
+    return com_usable(sc) ? sc->sc_tty->t_ldisc->l_write(sc->sc_tty, uio, flags) : EIO;
 }
 
 static int compoll(dev_t dev, int events, lwp *l)

@@ -3,8 +3,8 @@
 #include "abi/signal.h"
 #include "dev/pty/ptm.h"
 #include "dev/pty/pty.h"
-#include "kern/descriptor/open_flags.h"
-#include "kern/tty/ldisc.h"
+#include "io/descriptor/open_flags.h"
+#include "io/tty/ldisc.h"
 
 static bool sets_modes(std::uint32_t command)
 {

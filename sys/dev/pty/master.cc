@@ -1,11 +1,11 @@
 /* The master: the program that is the slave's line. */
 #include "abi/errno.h"
 #include "dev/pty/pty.h"
-#include "kern/tty/ldisc.h"
-#include "kern/vfs/vnode.h"
+#include "io/tty/ldisc.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
+#include "vfs/vnode/vnode.h"
 #include <utility>
 
 static constexpr std::size_t PIECE = 100;
@@ -57,7 +57,7 @@ static int copy_unlocked(const tty *tp, void *buffer, std::size_t size, uio *uio
     mutex_spin_exit(&tty_lock);
     int error = uiomove(buffer, size, uio);
     mutex_spin_enter(&tty_lock);
-    return error == 0 && is_dead(tp) ? int{EIO} : error;
+    return error == 0 && is_dead(tp) ? EIO : error;
 }
 
 /* A status byte, and what it announces. With tty_lock held. */
@@ -240,7 +240,7 @@ static int ptcwrite(dev_t dev, uio *uio, int flags)
         if (!(tp->t_state & TS_CARR_ON))
             error = EIO;
         else if (flags & IO_NDELAY)
-            error = in.delivered > 0 ? 0 : int{EWOULDBLOCK};
+            error = in.delivered > 0 ? 0 : EWOULDBLOCK;
         else if ((error = cv_wait_sig(&tp->t_rawcvf, &tty_lock)) == 0)
             continue;
         break;

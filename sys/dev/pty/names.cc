@@ -33,7 +33,7 @@ dev_t pty_makedev(char side, int number)
 
 int pty_getmp(lwp *l, mount **mp)
 {
-    return ptm ? ptm->getmp(l, mp) : int{EOPNOTSUPP};
+    return ptm ? ptm->getmp(l, mp) : EOPNOTSUPP;
 }
 
 /* The first 256 pairs have 16 names for each bank; those that came later fill the banks up. */

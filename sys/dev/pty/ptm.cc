@@ -2,13 +2,13 @@
 #include "dev/pty/ptm.h"
 #include "abi/errno.h"
 #include "dev/pty/pty.h"
+#include "io/descriptor/filedesc.h"
 #include "kern/auth/cred.h"
-#include "kern/descriptor/filedesc.h"
 #include "kern/thread/lwp.h"
-#include "kern/vfs/mount/mount.h"
-#include "kern/vfs/name/namei.h"
-#include "kern/vfs/spec.h"
-#include "kern/vfs/vnops.h"
+#include "vfs/file/vnops.h"
+#include "vfs/mount/mount.h"
+#include "vfs/name/namei.h"
+#include "vfs/vnode/spec.h"
 
 constinit module_hook<int(dev_t, unsigned long, void *, int, lwp *)> tty_ptmioctl_60_hook = {};
 
@@ -188,7 +188,7 @@ static int ptmioctl(dev_t dev, unsigned long command, void *data, int flags, lwp
     if (command == TIOCPTMGET)
         return get_pair(l, static_cast<ptmget *>(data));
     const int error = tty_ptmioctl_60_hook.call(EPASSTHROUGH, dev, command, data, flags, l);
-    return error == EPASSTHROUGH ? int{EINVAL} : error;
+    return error == EPASSTHROUGH ? EINVAL : error;
 }
 
 constinit const cdevsw ptm_cdevsw = {

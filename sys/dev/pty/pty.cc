@@ -3,7 +3,7 @@
 #include "abi/errno.h"
 #include "dev/pty/ptm.h"
 #include "kern/alloc/kmem.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/sync/pserialize.h"
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
@@ -143,7 +143,7 @@ static int sysctl_kern_maxptys(const sysctl_request *request, const sysctlnode *
     int error = sysctl_lookup(request, &node);
     if (error != 0 || !request->newp)
         return error;
-    return limit > 0 && pty_maxptys(limit, 1) == limit ? 0 : int{EINVAL};
+    return limit > 0 && pty_maxptys(limit, 1) == limit ? 0 : EINVAL;
 }
 
 void sysctl_pty_setup(sysctllog **)

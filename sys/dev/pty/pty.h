@@ -9,8 +9,8 @@
  */
 #pragma once
 
-#include "kern/device/devsw.h"
-#include "kern/tty/tty.h"
+#include "dev/switch/devsw.h"
+#include "io/tty/tty.h"
 
 /* `pt_flags` */
 enum : int {

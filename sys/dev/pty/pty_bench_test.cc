@@ -2,7 +2,7 @@
  * What a byte costs on its way through a pseudo-terminal: a megabyte in each direction, while a
  * third thread polls it. The figures that count come from the image `quarix-RI120-bench`.
  */
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/test/ktest.h"
 #include "kern/test/pseudo_terminal.h"
 #include "kern/test/threads.h"

@@ -1,12 +1,12 @@
 /* The slave: a terminal like any other, but that its line is a program. */
 #include "abi/errno.h"
 #include "dev/pty/pty.h"
+#include "io/tty/ldisc.h"
 #include "kern/auth/kauth.h"
 #include "kern/signal/pending.h"
 #include "kern/thread/lwp.h"
-#include "kern/tty/ldisc.h"
-#include "kern/vfs/vnode.h"
 #include "uvm/uio.h"
+#include "vfs/vnode/vnode.h"
 
 void wake_master_readers(pt_softc *pti)
 {
@@ -187,7 +187,7 @@ static int ptsread(dev_t dev, uio *uio, int flags)
 static int ptswrite(dev_t dev, uio *uio, int flags)
 {
     tty *tp = ptytty(dev);
-    return tp->t_oproc ? tp->t_ldisc->l_write(tp, uio, flags) : int{EIO};
+    return tp->t_oproc ? tp->t_ldisc->l_write(tp, uio, flags) : EIO;
 }
 
 static int ptspoll(dev_t dev, int events, lwp *l)

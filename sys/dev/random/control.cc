@@ -3,8 +3,8 @@
 
 #include "abi/errno.h"
 #include "abi/rndio.h"
+#include "io/descriptor/select.h"
 #include "kern/auth/kauth.h"
-#include "kern/descriptor/select.h"
 #include "kern/entropy/pool_impl.h"
 #include "kern/sync/percpu.h"
 #include "kern/sysctl/sysctl.h"
@@ -99,7 +99,7 @@ static int find_source(rnd_stats_by_name<Record> *stats)
         mutex_enter(&e.lock);
     }
     rnd_unlock_sources();
-    return source ? 0 : int{ENOENT};
+    return source ? 0 : ENOENT;
 }
 
 static int set_flags(rnd_user_ctl *ctl)

@@ -5,20 +5,20 @@
 #include "crypto/nist_hash_drbg/nist_hash_drbg.h"
 #include "dev/random/random.h"
 #include "dev/random/syscalls.h"
+#include "dev/switch/devsw.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
-#include "kern/device/devsw.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/pool_impl.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
-#include "kern/vfs/vnode.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
+#include "vfs/vnode/vnode.h"
 
 static constexpr std::size_t RANDOM_BUFSIZE = 512;
 static constexpr std::size_t SEED_LENGTH = sizeof(nist_hash_drbg::V);
@@ -148,7 +148,7 @@ void random_device_init()
 
 static int random_open(dev_t dev, int, int, lwp *)
 {
-    return minor(dev) <= DEV_URANDOM ? 0 : int{ENXIO};
+    return minor(dev) <= DEV_URANDOM ? 0 : ENXIO;
 }
 
 static int random_read(dev_t dev, uio *uio, int ioflag)

@@ -6,8 +6,8 @@
 #pragma once
 
 #include "dev/scsi/commands.h"
-#include "kern/device/autoconf.h"
-#include "kern/device/devsw.h"
+#include "dev/switch/devsw.h"
+#include "dev/tree/autoconf.h"
 
 struct modinfo;
 

@@ -2,8 +2,8 @@
 #include "abi/errno.h"
 #include "dev/scsi/bus.h"
 #include "dev/scsi/scsipi_impl.h"
-#include "kern/module/module.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
+#include "kern/hook/module.h"
 
 /* Old devices find the unit's number in the command. */
 static void scsi_scsipi_cmd(scsipi_xfer *xs)
@@ -146,7 +146,7 @@ constinit const scsipi_bustype scsi_usb_bustype = bustype(0x300, nullptr);
 
 static int scsi_subr_modcmd(modcmd_t command, void *)
 {
-    return command == MODULE_CMD_INIT || command == MODULE_CMD_FINI ? 0 : int{ENOTTY};
+    return command == MODULE_CMD_INIT || command == MODULE_CMD_FINI ? 0 : ENOTTY;
 }
 
 constinit const modinfo scsi_subr_modinfo = {.mi_version = MODULE_VERSION,

@@ -2,10 +2,10 @@
 #include "abi/errno.h"
 #include "dev/scsi/commands.h"
 #include "dev/scsi/scsipi_impl.h"
+#include "dev/tree/autoconf.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/device/autoconf.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/thread/kthread.h"
 #include "machine/atomic.h"
 
@@ -353,7 +353,7 @@ void scsipi_adapter_request(scsipi_channel *chan, scsipi_adapter_req_t request, 
 int scsipi_adapter_ioctl(scsipi_channel *chan, unsigned long command, void *data, int flag, proc *p)
 {
     const scsipi_adapter *adapt = chan->chan_adapter;
-    return adapt->adapt_ioctl ? adapt->adapt_ioctl(chan, command, data, flag, p) : int{ENOTTY};
+    return adapt->adapt_ioctl ? adapt->adapt_ioctl(chan, command, data, flag, p) : ENOTTY;
 }
 
 int scsipi_adapter_enable(scsipi_adapter *adapt, int on)

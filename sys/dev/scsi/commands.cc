@@ -1,6 +1,6 @@
 #include "dev/scsi/commands.h"
 #include "abi/errno.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 
 namespace

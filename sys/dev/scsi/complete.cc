@@ -10,10 +10,10 @@
 #include "dev/scsi/passthrough.h"
 #include "dev/scsi/scsipi_impl.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/kthread.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 
 static constexpr std::uint8_t REQUEST_SENSE = 0x03;
@@ -225,7 +225,7 @@ static int error_of(scsipi_xfer *xs)
             return EIO;
         return retry(xs, EIO);
     case XS_RESET:
-        return xs->xs_control & XS_CTL_REQSENSE ? int{EINTR} : retry(xs, EIO);
+        return xs->xs_control & XS_CTL_REQSENSE ? EINTR : retry(xs, EIO);
     case XS_REQUEUE:
         return ERESTART;
     default:

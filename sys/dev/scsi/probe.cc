@@ -5,7 +5,7 @@
 #include "dev/scsi/scsipi_impl.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/thread/head.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"

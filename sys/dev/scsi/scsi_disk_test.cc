@@ -1,7 +1,7 @@
 #include "abi/errno.h"
 #include "abi/stat.h"
+#include "io/descriptor/open_flags.h"
 #include "kern/alloc/kmem.h"
-#include "kern/descriptor/open_flags.h"
 #include "kern/test/ktest.h"
 #include "kern/test/scsi_target.h"
 #include "kern/test/threads.h"

@@ -16,7 +16,7 @@
 #include "abi/types.h"
 #include "kern/sync/condvar.h"
 #include "kern/sync/mutex.h"
-#include "kern/time/callout.h"
+#include "kern/time/timer/callout.h"
 #include "lib/libkern/byteorder.h"
 #include "lib/libkern/list.h"
 

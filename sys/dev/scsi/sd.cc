@@ -1,18 +1,18 @@
 #include "dev/scsi/sd.h"
 #include "abi/errno.h"
 #include "abi/stat.h"
+#include "dev/disk/wedge.h"
+#include "dev/power/pmf.h"
 #include "dev/scsi/bus.h"
 #include "dev/scsi/scsipi_impl.h"
+#include "io/descriptor/open_flags.h"
 #include "kern/base/assert.h"
-#include "kern/buffer/bufq.h"
-#include "kern/descriptor/open_flags.h"
-#include "kern/device/pmf.h"
-#include "kern/disk/wedge.h"
-#include "kern/print/printf.h"
-#include "kern/time/ticks.h"
-#include "kern/vfs/vnode.h"
+#include "kern/base/printf.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/humanize.h"
 #include "lib/libkern/string.h"
+#include "vfs/buffer/bufq.h"
+#include "vfs/vnode/vnode.h"
 #include <new>
 
 /* Types of drives, as labels name them. */
@@ -377,7 +377,7 @@ static int sd_dumpblocks(device *dev, void *address, daddr_t block, int count)
     sd->sc_periph->periph_sent++;
     openings_of(chan)--;
     scsipi_adapter_request(chan, ADAPTER_REQ_RUN_XFER, &dump);
-    return (dump.xs_status & XS_STS_DONE) && dump.error == XS_NOERROR ? 0 : int{EIO};
+    return (dump.xs_status & XS_STS_DONE) && dump.error == XS_NOERROR ? 0 : EIO;
 }
 
 static int sddump(dev_t dev, daddr_t block, void *address, std::size_t size)
@@ -387,7 +387,7 @@ static int sddump(dev_t dev, daddr_t block, void *address, std::size_t size)
         return ENXIO;
     if (!device_is_active(sd->sc_dksc.sc_dev))
         return ENODEV;
-    return is_loaded(sd) ? dk_dump(&sd->sc_dksc, dev, block, address, size, 0) : int{ENXIO};
+    return is_loaded(sd) ? dk_dump(&sd->sc_dksc, dev, block, address, size, 0) : ENXIO;
 }
 
 /* Sense data that say something particular about disks. */
@@ -419,7 +419,7 @@ static int restart_pack(const sd_softc *sd)
         aprint_error_dev(sd->sc_dksc.sc_dev, "unable to restart pack\n");
     mutex_guard guard(mtx);
     periph->periph_flags &= ~PERIPH_RECOVERING;
-    return error != 0 ? error : int{ERESTART};
+    return error != 0 ? error : ERESTART;
 }
 
 static int sd_interpret_sense(scsipi_xfer *xs)

@@ -1,11 +1,11 @@
 /* `sd`: SCSI disks, optical disks, and what USB sticks claim to be. */
 #pragma once
 
+#include "dev/disk/driver.h"
 #include "dev/scsi/commands.h"
-#include "kern/device/autoconf.h"
-#include "kern/device/devsw.h"
-#include "kern/disk/driver.h"
-#include "kern/time/callout.h"
+#include "dev/switch/devsw.h"
+#include "dev/tree/autoconf.h"
+#include "kern/time/timer/callout.h"
 
 /* `flags`, guarded by `chan_mtx`. */
 enum : unsigned {

@@ -2,7 +2,7 @@
 #include "abi/errno.h"
 #include "dev/scsi/passthrough.h"
 #include "dev/scsi/sd.h"
-#include "kern/descriptor/open_flags.h"
+#include "io/descriptor/open_flags.h"
 
 static constexpr int CACHING_PAGE = 8;
 static constexpr int CACHING_PAGE_SIZE = 19;
@@ -121,7 +121,7 @@ int sdioctl(dev_t dev, unsigned long command, void *data, int flags, lwp *l)
     case DIO_LOCK:
         return is_removable(sd)
                    ? scsipi_prevent(sd->sc_periph, *number != 0 ? SPAMR_PREVENT : SPAMR_ALLOW, 0)
-                   : int{ENOTTY};
+                   : ENOTTY;
     case DIO_EJECT:
         return eject(sd, part, *number != 0);
     case DIO_OLD_EJECT:

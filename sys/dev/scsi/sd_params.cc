@@ -2,7 +2,7 @@
 #include "abi/errno.h"
 #include "dev/scsi/scsipi_impl.h"
 #include "dev/scsi/sd.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 #include <bit>
 
@@ -106,7 +106,7 @@ static int sd_get_parms_page4(sd_softc *sd, disk_parms *dp, unsigned control)
         return ERESTART;
     dp->sectors = static_cast<unsigned long>(dp->disksize / (dp->heads * dp->cyls));
     dp->rot_rate = number(page + 20, 2);
-    return dp->sectors != 0 ? 0 : int{ERESTART};
+    return dp->sectors != 0 ? 0 : ERESTART;
 }
 
 /* Flexible ones. */
@@ -121,7 +121,7 @@ static int sd_get_parms_page5(sd_softc *sd, disk_parms *dp, unsigned control)
     dp->sectors = page[5];
     dp->cyls = number(page + 8, 2);
     dp->rot_rate = number(page + 28, 2);
-    return dp->heads != 0 && dp->sectors != 0 && dp->cyls != 0 ? 0 : int{ERESTART};
+    return dp->heads != 0 && dp->sectors != 0 && dp->cyls != 0 ? 0 : ERESTART;
 }
 
 static void fabricate(const sd_softc *sd, disk_parms *dp)

@@ -2,8 +2,8 @@
 #include "abi/errno.h"
 #include "dev/scsi/commands.h"
 #include "dev/scsi/scsipi_impl.h"
-#include "kern/module/module.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
+#include "kern/hook/module.h"
 
 /* A device tells each piece of news once. After so many it just always says the same. */
 static constexpr int MOST_NEWS = 8;
@@ -59,7 +59,7 @@ static int retry(scsipi_xfer *xs)
 
 static int retry_after_news(scsipi_xfer *xs)
 {
-    return xs->xs_requeuecnt < MOST_NEWS ? int{ERESTART} : retry(xs);
+    return xs->xs_requeuecnt < MOST_NEWS ? ERESTART : retry(xs);
 }
 
 static verdict not_ready(const scsipi_xfer *xs)
@@ -192,9 +192,9 @@ static int interpret_old_code(const scsipi_xfer *xs)
         return 0;
     case 0x04:
         lose_medium(xs->xs_periph);
-        return xs->xs_control & XS_CTL_IGNORE_NOT_READY ? 0 : int{EIO};
+        return xs->xs_control & XS_CTL_IGNORE_NOT_READY ? 0 : EIO;
     case 0x20:
-        return xs->xs_control & XS_CTL_IGNORE_ILLEGAL_REQUEST ? 0 : int{EINVAL};
+        return xs->xs_control & XS_CTL_IGNORE_ILLEGAL_REQUEST ? 0 : EINVAL;
     case 0x25:
         return EACCES;
     default:

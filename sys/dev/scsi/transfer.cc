@@ -1,10 +1,10 @@
 /* Commands on their way to the adapter. */
 #include "abi/errno.h"
 #include "dev/scsi/scsipi_impl.h"
+#include "dev/tree/device.h"
 #include "kern/alloc/pool.h"
+#include "kern/base/printf.h"
 #include "kern/base/system.h"
-#include "kern/device/device.h"
-#include "kern/print/printf.h"
 #include "kern/sync/once.h"
 #include "lib/libkern/string.h"
 #include <bit>

@@ -57,7 +57,7 @@ static int sysmonclose(dev_t dev, int flags, int mode, lwp *l)
 static int sysmonioctl(dev_t dev, unsigned long command, void *data, int flags, lwp *l)
 {
     const sysmon_opvec *operations = sysmon_find(dev);
-    return operations ? operations->so_ioctl(dev, command, data, flags, l) : int{ENODEV};
+    return operations ? operations->so_ioctl(dev, command, data, flags, l) : ENODEV;
 }
 
 /* Only power events can be read and waited for. */
@@ -69,7 +69,7 @@ static const sysmon_opvec *find_power(dev_t dev)
 static int sysmonread(dev_t dev, uio *uio, int flags)
 {
     const sysmon_opvec *operations = find_power(dev);
-    return operations ? operations->so_read(dev, uio, flags) : int{ENODEV};
+    return operations ? operations->so_read(dev, uio, flags) : ENODEV;
 }
 
 static int sysmonpoll(dev_t dev, int events, lwp *l)
@@ -83,7 +83,7 @@ static int sysmonkqfilter(dev_t dev, knote *kn)
     if (minor(dev) != SYSMON_MINOR_POWER)
         return 1;
     const sysmon_opvec *operations = sysmon_find(dev);
-    return operations ? operations->so_filter(dev, kn) : int{ENODEV};
+    return operations ? operations->so_filter(dev, kn) : ENODEV;
 }
 
 constinit const cdevsw sysmon_cdevsw = {

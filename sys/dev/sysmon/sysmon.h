@@ -1,8 +1,8 @@
 /* The device "sysmon": what watches over the machine, a service for each minor number. */
 #pragma once
 
-#include "kern/device/devsw.h"
-#include "kern/module/module.h"
+#include "dev/switch/devsw.h"
+#include "kern/hook/module.h"
 
 enum sysmon_minor : unsigned {
     SYSMON_MINOR_ENVSYS = 0,

@@ -1,5 +1,5 @@
 #include "dev/usb/status.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include <array>
 
 static constexpr const char *texts[] = {

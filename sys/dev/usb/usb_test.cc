@@ -3,14 +3,14 @@
  * speaks Bulk-Only by hand, so every stage of a command can be got wrong.
  */
 #include "abi/errno.h"
+#include "dev/switch/conf.h"
 #include "dev/usb/bus/event.h"
 #include "dev/usb/device/attach_args.h"
 #include "dev/usb/device/request.h"
 #include "dev/usb/umass/umass.h"
 #include "dev/usb/usb.h"
 #include "kern/alloc/kmem.h"
-#include "kern/device/conf.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/test/usage.h"

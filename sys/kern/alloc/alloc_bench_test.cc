@@ -4,7 +4,7 @@
  */
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/test/ktest.h"
 #include "machine/cpu_counter.h"
 

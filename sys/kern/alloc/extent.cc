@@ -3,7 +3,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 #include <new>
 

@@ -73,7 +73,7 @@ std::size_t kmem_roundup_size(std::size_t size)
 static pool_cache *cache_for(std::size_t size)
 {
     std::size_t last = kmem_roundup_size(size) + sizeof(std::uint32_t) - 1;
-    if (__builtin_expect(size <= SMALL_MAX - KMEM_ALIGN, 1))
+    if (size <= SMALL_MAX - KMEM_ALIGN)
         return kmem_cache[last >> SMALL_SHIFT];
     return size <= BIG_MAX - KMEM_ALIGN ? kmem_cache_big[last >> BIG_SHIFT] : nullptr;
 }
@@ -149,7 +149,7 @@ static inline void kmem_free_block(void *p, std::size_t size, [[maybe_unused]] c
         return;
     }
     std::uint32_t tag = read_tag(p, size);
-    if (__builtin_expect(tag != size, 0))
+    if (tag != size)
         panic("kmem_free(%p, %zu) != allocated size %zu; overwrote?", p, size, std::size_t(tag));
     write_tag(p, size, FREED_TAG);
     mark_freed(p, size, caller);

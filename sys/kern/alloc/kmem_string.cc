@@ -1,7 +1,7 @@
 /* Strings in memory of their own length, and buffers that may stand on the stack. */
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 
 char *kmem_asprintf(const char *format, ...)

@@ -1,9 +1,9 @@
 /* Taking items from pools and bringing them back. */
 #include "abi/errno.h"
 #include "kern/alloc/pool_impl.h"
-#include "kern/print/printf.h"
-#include "kern/time/ratecheck.h"
-#include "kern/time/timecounter.h"
+#include "kern/base/printf.h"
+#include "kern/time/clock/timecounter.h"
+#include "kern/time/timer/ratecheck.h"
 #include <bit>
 
 void pool_redzone_mismatch(const pool *pp, unsigned got, unsigned wanted)

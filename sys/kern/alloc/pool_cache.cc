@@ -169,9 +169,9 @@ static inline bool may_use(const pool *pp)
 void *pool_cache_get_paddr(pool_cache *pc, unsigned flags, std::uint64_t *paddr)
 {
     bool plain = (flags == PR_WAITOK || flags == PR_NOWAIT) && may_use(&pc->pc_pool);
-    if (__builtin_expect(plain && !paddr, 1)) {
+    if (plain && !paddr) {
         void *object = get_from_group(pc);
-        if (__builtin_expect(object != nullptr, 1)) {
+        if (object != nullptr) {
             pool_mark_allocated(&pc->pc_pool, object);
             return object;
         }
@@ -260,9 +260,8 @@ static bool put_into_group(pool_cache *pc, void *object)
 
 void pool_cache_return(pool_cache *pc, void *object)
 {
-    if (__builtin_expect(
-            !pool_redzone_is_intact(&pc->pc_pool, object) || !pool_owns(&pc->pc_pool, object), 0))
+    if (!pool_redzone_is_intact(&pc->pc_pool, object) || !pool_owns(&pc->pc_pool, object))
         return reject(pc, object);
-    if (__builtin_expect(!put_into_group(pc, object), 0))
+    if (!put_into_group(pc, object))
         put_elsewhere(pc, object);
 }

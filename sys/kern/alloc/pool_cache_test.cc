@@ -1,7 +1,7 @@
 #include "kern/alloc/pool_impl.h"
 #include "kern/test/ktest.h"
-#include "kern/time/callout.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
+#include "kern/time/timer/callout.h"
 #include "machine/direct_map.h"
 #include <initializer_list>
 

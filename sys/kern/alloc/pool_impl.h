@@ -121,7 +121,7 @@ inline bool pool_redzone_is_intact(const pool *pp, const void *item)
 
 inline void pool_redzone_check(const pool *pp, const void *item)
 {
-    if (__builtin_expect(pool_redzone_is_intact(pp, item), 1))
+    if (pool_redzone_is_intact(pp, item))
         return;
     const std::uint8_t *at = static_cast<const std::uint8_t *>(item) + pp->pr_reqsize;
     pool_redzone_mismatch(pp, at[0] << 8 | at[1], pool_redzone_value(at));
@@ -145,7 +145,7 @@ inline bool pool_owns(const pool *pp, const void *item)
 
 inline void pool_check_owner(const pool *pp, const void *item, const char *function)
 {
-    if (__builtin_expect(!pool_owns(pp, item), 0))
+    if (!pool_owns(pp, item))
         pool_foreign_item(pp, item, function);
 }
 

@@ -1,6 +1,6 @@
 /* Setting up pools: what a page looks like, and the list of all pools. */
 #include "kern/alloc/pool_impl.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "machine/atomic.h"
 #include <bit>
 

@@ -7,7 +7,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/pool_impl.h"
 #include "kern/cpu/xcall.h"
-#include "kern/time/timecounter.h"
+#include "kern/time/clock/timecounter.h"
 
 /* Prefers pages in use, so that empty ones can go. */
 void pool_choose_page(pool *pp)

@@ -1,7 +1,7 @@
 /* How many pages a pool keeps, and giving back those that are idle. */
 #include "kern/alloc/pool_impl.h"
 #include "kern/cpu/info.h"
-#include "kern/time/timecounter.h"
+#include "kern/time/clock/timecounter.h"
 
 constinit unsigned pool_inactive_time = 10;
 

@@ -1,7 +1,7 @@
 /* Allocating from resource arenas, and giving ranges back. */
 #include "abi/errno.h"
 #include "kern/alloc/vmem_impl.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include "uvm/page/pdaemon.h"
 #include <bit>
 

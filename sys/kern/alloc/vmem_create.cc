@@ -2,7 +2,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/vmem_impl.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 #include "machine/cache_line.h"
 #include "uvm/map/km.h"

@@ -6,8 +6,8 @@
 #include "kern/alloc/vmem_impl.h"
 #include "kern/sched/priorities.h"
 #include "kern/thread/workqueue.h"
-#include "kern/time/callout.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
+#include "kern/time/timer/callout.h"
 #include <bit>
 #include <utility>
 

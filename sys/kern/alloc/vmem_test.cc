@@ -1,6 +1,6 @@
 #include "abi/errno.h"
 #include "kern/alloc/vmem_impl.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "kern/thread/kthread.h"

@@ -272,7 +272,7 @@ int kauth_authorize_vnode(kauth_cred *cred, std::uint64_t action, vnode *vp, vno
 
 void kauth_cred_hook(kauth_cred *cred, kauth_cred_event event, void *arg0, void *arg1)
 {
-    if (__builtin_expect(!kauth_builtin_scope_cred->first, 1))
+    if (!kauth_builtin_scope_cred->first)
         return;
     int r =
         kauth_authorize_action(kauth_builtin_scope_cred, cred, event, arg0, arg1, nullptr, nullptr);

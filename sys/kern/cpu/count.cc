@@ -2,7 +2,7 @@
 #include "kern/base/system.h"
 #include "kern/cpu/cpu.h"
 #include "kern/sched/preempt.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 
@@ -21,7 +21,7 @@ void cpu_count_sync(bool poll)
 {
     static constinit unsigned last = 0;
 
-    if (__builtin_expect(!mp_online, 0)) {
+    if (!mp_online) {
         memcpy(cpu_counts, curcpu()->ci_data.cpu_counts, sizeof(cpu_counts));
         return;
     }

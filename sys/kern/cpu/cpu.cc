@@ -2,18 +2,18 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
+#include "kern/base/printf.h"
 #include "kern/cpu/cpuset.h"
 #include "kern/cpu/pcu.h"
 #include "kern/cpu/xcall.h"
 #include "kern/hook/moments.h"
-#include "kern/print/printf.h"
 #include "kern/sched/idle.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/softint.h"
 #include "kern/sync/percpu.h"
 #include "kern/thread/life.h"
-#include "kern/time/callout.h"
-#include "kern/time/timecounter.h"
+#include "kern/time/clock/timecounter.h"
+#include "kern/time/timer/callout.h"
 
 constinit int ncpu = 0;
 constinit int ncpuonline = 0;
@@ -70,7 +70,7 @@ int mi_cpu_attach(cpu_info *ci)
 cpu_info *cpu_lookup(unsigned index)
 {
     KASSERT_TEXT(index <= maxcpus, "idx <= maxcpus");
-    if (__builtin_expect(!cpu_infos, 0)) {
+    if (!cpu_infos) {
         KASSERT_TEXT(index == 0, "idx == 0");
         return curcpu();
     }

@@ -1,8 +1,8 @@
 #include "kern/cpu/ipi.h"
 
+#include "kern/base/printf.h"
 #include "kern/cpu/cpuset.h"
 #include "kern/cpu/info.h"
-#include "kern/print/printf.h"
 #include "kern/sched/preempt.h"
 #include "kern/sync/mutex.h"
 #include "machine/ipl.h"

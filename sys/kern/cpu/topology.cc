@@ -3,8 +3,8 @@
  * rings: of a core, of a package, and of the first CPUs of all packages.
  */
 #include "kern/base/assert.h"
+#include "kern/base/printf.h"
 #include "kern/cpu/cpu.h"
-#include "kern/print/printf.h"
 
 static constinit bool cpu_topology_present = false;
 static constinit bool cpu_topology_haveslow = false;

@@ -179,7 +179,7 @@ static xcall_ticket xc_highpri(unsigned flags, xcfunc_t func, void *arg1, void *
 
 xcall_ticket xc_broadcast(unsigned flags, xcfunc_t func, void *arg1, void *arg2)
 {
-    if (__builtin_expect(!mp_online, 0)) {
+    if (!mp_online) {
         func(arg1, arg2);
         return 0;
     }
@@ -193,7 +193,7 @@ xcall_ticket xc_unicast(unsigned flags, xcfunc_t func, void *arg1, void *arg2,
     KASSERT(ci != NULL);
     KASSERT_TEXT(ci == curcpu(), "ci == NULL || curcpu() == ci");
 
-    if (__builtin_expect(!mp_online, 0)) {
+    if (!mp_online) {
         spl_guard closed(IPL_SOFTSERIAL);
         func(arg1, arg2);
         return 0;
@@ -204,7 +204,7 @@ xcall_ticket xc_unicast(unsigned flags, xcfunc_t func, void *arg1, void *arg2,
 
 void xc_wait(xcall_ticket where)
 {
-    if (__builtin_expect(!mp_online, 0))
+    if (!mp_online)
         return;
     KASSERT(!cpu_intr_p() && !cpu_softintr_p());
 

@@ -50,7 +50,7 @@ void cprng_fast_init()
 /* Before there are generators for each CPU, the strong one serves. */
 static bool too_early(void *buffer, std::size_t length)
 {
-    if (__builtin_expect(cprng_fast_percpu != nullptr, 1))
+    if (cprng_fast_percpu != nullptr)
         return false;
     cprng_strong(kern_cprng, buffer, length, 0);
     return true;

@@ -6,9 +6,9 @@
 
 #include "abi/errno.h"
 #include "kern/base/assert.h"
+#include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/cpu/info.h"
-#include "kern/print/printf.h"
 #include "kern/sync/percpu.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/bytes.h"

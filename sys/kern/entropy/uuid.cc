@@ -1,9 +1,9 @@
 #include "kern/entropy/uuid.h"
 
 #include "abi/errno.h"
+#include "kern/base/printf.h"
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/syscalls.h"
-#include "kern/print/printf.h"
 #include "lib/libkern/byteorder.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"

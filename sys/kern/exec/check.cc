@@ -1,24 +1,24 @@
 /* From a name to a file that can be run, and to the format that knows it. */
 #include "abi/errno.h"
 #include "abi/stat.h"
+#include "io/descriptor/filedesc.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/descriptor/filedesc.h"
+#include "kern/base/printf.h"
 #include "kern/exec/exec.h"
 #include "kern/exec/exec_image.h"
-#include "kern/print/printf.h"
-#include "kern/process/emul.h"
-#include "kern/process/limits.h"
+#include "kern/process/life/emul.h"
+#include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
-#include "kern/veriexec/veriexec.h"
-#include "kern/vfs/mount/mount.h"
-#include "kern/vfs/name/cwd.h"
-#include "kern/vfs/name/namei.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
 #include "uvm/uvm.h"
+#include "vfs/mount/mount.h"
+#include "vfs/name/cwd.h"
+#include "vfs/name/namei.h"
+#include "vfs/veriexec/veriexec.h"
 #include <utility>
 
 static constexpr std::uint64_t MAXTSIZ = 128 << 20;
@@ -28,7 +28,7 @@ static int copy_path(const char *path, uio_seg segment, char *to, std::size_t *l
     if (segment == UIO_USERSPACE)
         return copyinstr(as_user_ptr(path), to, MAXPATHLEN, length);
     *length = strlcpy(to, path, MAXPATHLEN) + 1;
-    return *length > MAXPATHLEN ? int{ENAMETOOLONG} : 0;
+    return *length > MAXPATHLEN ? ENAMETOOLONG : 0;
 }
 
 /*

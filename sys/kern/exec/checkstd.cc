@@ -3,13 +3,13 @@
  * output goes to the first file it has opened. So its first three descriptors are always open.
  */
 #include "abi/errno.h"
+#include "io/descriptor/filedesc.h"
 #include "kern/auth/cred.h"
-#include "kern/descriptor/filedesc.h"
+#include "kern/base/printf.h"
 #include "kern/exec/exec.h"
-#include "kern/print/printf.h"
 #include "kern/process/proc.h"
-#include "kern/vfs/name/namei.h"
-#include "kern/vfs/vnops.h"
+#include "vfs/file/vnops.h"
+#include "vfs/name/namei.h"
 
 static constexpr int CHECK_UPTO = 3;
 

@@ -2,10 +2,10 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/process/emul.h"
-#include "kern/vfs/name/namei.h"
-#include "kern/vfs/vnode.h"
+#include "kern/process/life/emul.h"
 #include "lib/libkern/string.h"
+#include "vfs/name/namei.h"
+#include "vfs/vnode/vnode.h"
 #include <bit>
 
 static constexpr unsigned MAXSHNUM = 32768;

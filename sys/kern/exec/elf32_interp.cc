@@ -2,13 +2,13 @@
 #include "abi/errno.h"
 #include "abi/stat.h"
 #include "kern/exec/elf32.h"
-#include "kern/process/emul.h"
+#include "kern/process/life/emul.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
-#include "kern/vfs/mount/mount.h"
-#include "kern/vfs/name/namei.h"
-#include "kern/vfs/vnode.h"
 #include "uvm/map/map.h"
+#include "vfs/mount/mount.h"
+#include "vfs/name/namei.h"
+#include "vfs/vnode/vnode.h"
 #include <bit>
 #include <utility>
 
@@ -65,7 +65,7 @@ static int measure(elf32_segments &segments, linked_range *range)
             return ENOEXEC;
         range->end = ph.p_vaddr + ph.p_memsz;
     }
-    return std::has_single_bit(range->align) ? 0 : int{ENOEXEC};
+    return std::has_single_bit(range->align) ? 0 : ENOEXEC;
 }
 
 /* Where all of it goes. */
@@ -79,7 +79,7 @@ static int choose_position(lwp *l, exec_image *epp, const linked_range &range, v
         *where = epp->ep_esch->es_emul->e_vm_default_addr(proc_of(l), epp->ep_daddr, size,
                                                           epp->ep_flags & EXEC_TOPDOWN);
     *where &= ~(range.align - 1);
-    return *where < epp->ep_vm_minaddr || *where > epp->ep_vm_maxaddr - size ? int{ENOEXEC} : 0;
+    return *where < epp->ep_vm_minaddr || *where > epp->ep_vm_maxaddr - size ? ENOEXEC : 0;
 }
 
 /* Nothing else is to be mapped between the segments. */

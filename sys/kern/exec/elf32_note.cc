@@ -1,10 +1,10 @@
 /* What the notes in a program's file tell: whose program it is, and for which processor. */
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
+#include "kern/base/printf.h"
 #include "kern/exec/elf32.h"
-#include "kern/print/printf.h"
-#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
+#include "vfs/vnode/vnode.h"
 
 static constexpr std::size_t MAXNOTESIZE = 1024;
 static constexpr char SYSTEM_NAME[] = "Quarix";

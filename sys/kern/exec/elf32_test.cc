@@ -3,7 +3,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/exec/core.h"
 #include "kern/exec/elf32.h"
-#include "kern/process/limits.h"
+#include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
 #include "kern/sync/kernconfig.h"
 #include "kern/test/ktest.h"

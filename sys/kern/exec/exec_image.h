@@ -9,7 +9,7 @@
 #pragma once
 
 #include "kern/exec/vmcmd.h"
-#include "kern/vfs/vattr.h"
+#include "vfs/vnode/vattr.h"
 
 struct emul;
 struct exec_image;

@@ -3,7 +3,7 @@
 #include "kern/exec/exec.h"
 #include "kern/exec/exec_image.h"
 #include "kern/exec/syscalls.h"
-#include "kern/process/emul.h"
+#include "kern/process/life/emul.h"
 #include "kern/process/syscalls.h"
 #include "kern/sched/switch.h"
 #include "kern/test/processes.h"

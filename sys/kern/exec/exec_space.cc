@@ -3,9 +3,9 @@
 #include "kern/exec/exec_image.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
-#include "kern/vfs/vnode.h"
 #include "uvm/map/map.h"
 #include "uvm/uio.h"
+#include "vfs/vnode/vnode.h"
 
 int exec_read(lwp *l, vnode *vp, off_t offset, void *buffer, std::size_t size, int ioflags)
 {

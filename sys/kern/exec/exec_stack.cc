@@ -1,6 +1,6 @@
 #include "abi/errno.h"
 #include "kern/exec/exec_image.h"
-#include "kern/process/limits.h"
+#include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "machine/copy.h"

@@ -11,7 +11,7 @@
 #include "kern/exec/exec.h"
 #include "kern/exec/exec_image.h"
 #include "kern/hook/hooks.h"
-#include "kern/module/module.h"
+#include "kern/hook/module.h"
 #include "kern/process/proc.h"
 #include "lib/libkern/list.h"
 #include "lib/libkern/minmax.h"
@@ -185,7 +185,7 @@ static int exec_elf32_modcmd(modcmd_t command, void *)
 /* Scripts have no processes of their own, so nobody would see that the format is needed. */
 static int exec_script_modcmd(modcmd_t command, void *)
 {
-    return command == MODULE_CMD_AUTOUNLOAD ? int{EBUSY}
+    return command == MODULE_CMD_AUTOUNLOAD ? EBUSY
                                             : control_format(command, &exec_script_execsw);
 }
 

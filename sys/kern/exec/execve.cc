@@ -7,18 +7,18 @@
 #include "kern/exec/exec_image.h"
 #include "kern/exec/syscalls.h"
 #include "kern/hook/hooks.h"
-#include "kern/process/exit.h"
-#include "kern/process/limits.h"
+#include "kern/process/identity/uidinfo.h"
+#include "kern/process/life/exit.h"
+#include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
-#include "kern/process/uidinfo.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/head.h"
 #include "kern/trace/ktrace.h"
-#include "kern/vfs/name/namei.h"
-#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
+#include "vfs/name/namei.h"
+#include "vfs/vnode/vnode.h"
 #include <utility>
 
 /* Who became somebody else does not start programs beyond that user's limit. */
@@ -26,7 +26,7 @@ static int check_process_limit(lwp *l)
 {
     proc *p = proc_of(l);
 
-    if (__builtin_expect((p->p_flag & PK_SUGID) == 0, 1))
+    if ((p->p_flag & PK_SUGID) == 0)
         return 0;
     rlimit *limit = &p->p_limit->pl_rlimit[RLIMIT_NPROC];
     if (unsigned(chgproccnt(kauth_cred_getuid(cred_of(l)), 0)) <= limit->rlim_cur)
@@ -34,7 +34,7 @@ static int check_process_limit(lwp *l)
     return kauth_authorize_process(cred_of(l), KAUTH_PROCESS_RLIMIT, p,
                                    KAUTH_ARG(KAUTH_REQ_PROCESS_RLIMIT_EXCEED), limit,
                                    KAUTH_ARG(RLIMIT_NPROC))
-               ? int{EAGAIN}
+               ? EAGAIN
                : 0;
 }
 
@@ -67,8 +67,8 @@ static int add_string(execve_data *data, std::int32_t *count, Copy copy)
     if (left == 0)
         return E2BIG;
     if (int error = copy(string, left, &length))
-        return error == ENAMETOOLONG ? int{E2BIG} : error;
-    if (__builtin_expect(ktrace_on, 0))
+        return error == ENAMETOOLONG ? E2BIG : error;
+    if (ktrace_on)
         ktr_execarg(string, length - 1, count == &data->ed_arginfo.ps_nenvstr);
     data->ed_strings += length;
     ++*count;
@@ -101,7 +101,7 @@ static int copy_prefix_args(execve_data *data)
         if (int error = add_string(data, &data->ed_arginfo.ps_nargvstr,
                                    [=](char *to, std::size_t left, std::size_t *length) {
                                        *length = strlcpy(to, from, left) + 1;
-                                       return *length > left ? int{ENAMETOOLONG} : 0;
+                                       return *length > left ? ENAMETOOLONG : 0;
                                    }))
             return error;
     }

@@ -5,19 +5,19 @@
 #include "abi/errno.h"
 #include "abi/siginfo.h"
 #include "abi/stat.h"
+#include "io/descriptor/event.h"
+#include "io/descriptor/filedesc.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
 #include "kern/base/assert.h"
 #include "kern/cpu/pcu.h"
-#include "kern/descriptor/event.h"
-#include "kern/descriptor/filedesc.h"
 #include "kern/exec/exec.h"
 #include "kern/exec/exec_image.h"
 #include "kern/hook/hooks.h"
 #include "kern/hook/moments.h"
 #include "kern/process/accounting.h"
-#include "kern/process/emul.h"
-#include "kern/process/exit.h"
+#include "kern/process/life/emul.h"
+#include "kern/process/life/exit.h"
 #include "kern/process/proc.h"
 #include "kern/sched/sched.h"
 #include "kern/signal/signal.h"
@@ -25,13 +25,13 @@
 #include "kern/thread/lwp.h"
 #include "kern/thread/lwpctl.h"
 #include "kern/thread/ras.h"
-#include "kern/time/profclock.h"
-#include "kern/time/ptimer.h"
+#include "kern/time/timer/profclock.h"
+#include "kern/time/timer/ptimer.h"
 #include "kern/trace/ktrace.h"
-#include "kern/vfs/name/cwd.h"
-#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "uvm/map/map.h"
+#include "vfs/name/cwd.h"
+#include "vfs/vnode/vnode.h"
 #include <utility>
 
 /* What belongs to the old program's memory. */
@@ -62,7 +62,7 @@ static void reset_process(lwp *l)
 
     cwdexec(p);
     fd_closeexec();
-    if (__builtin_expect(ktrace_on, 0))
+    if (ktrace_on)
         trace_descriptors(p->p_fd);
     execsigs(p);
 
@@ -93,7 +93,7 @@ static int take_identity(lwp *l, const execve_data *data)
         return EINVAL;
     if (int error = fd_checkstd())
         return error;
-    if (__builtin_expect(p->p_tracep != nullptr, 0)) {
+    if (p->p_tracep != nullptr) {
         mutex_guard guard(ktrace_lock);
         if (p->p_tracep && !(unsigned(p->p_traceflag) & KTR_PERSISTENT))
             ktracer->release(p);
@@ -112,7 +112,7 @@ static int settle_identity(lwp *l, const execve_data *data)
 
     if (l->l_prflag & LPR_CRMOD)
         lwp_update_creds(l); /* of a thread that is gone now */
-    if (__builtin_expect(changes_identity(l, data->ed_image.ep_vap), 0)) {
+    if (changes_identity(l, data->ed_image.ep_vap)) {
         if (int error = take_identity(l, data))
             return error;
     } else if (kauth_cred_geteuid(l->l_cred) == kauth_cred_getuid(l->l_cred) &&
@@ -184,7 +184,7 @@ static void change_personality(proc *p, exec_image *epp)
     p->p_emul = fresh;
     p->p_execsw = epp->ep_esch;
     fresh->e_syscall_intern(p);
-    if (__builtin_expect(ktrace_on, 0) && ktr_point(KTR_EMUL))
+    if (ktrace_on && ktr_point(KTR_EMUL))
         p->p_traceflag |= KTR_EMUL_PENDING;
 }
 
@@ -201,7 +201,7 @@ static int replace_program(lwp *l, execve_data *data, bool is_spawn)
     if (int error = settle_identity(l, data))
         return error;
     ras_purgeall();
-    if (__builtin_expect(p->p_stflag & PST_PROFIL, 0)) {
+    if (p->p_stflag & PST_PROFIL) {
         mutex_spin_guard guard(p->p_stmutex);
         stopprofclock(p);
     }
@@ -258,11 +258,11 @@ int execve_runproc(lwp *l, execve_data *data, bool no_local_exec_lock, bool is_s
     rw_exit(&p->p_reflock);
     if (!no_local_exec_lock)
         rw_exit(&exec_lock);
-    if (__builtin_expect(error, 0)) {
+    if (error) {
         uvm_deallocate(&p->p_vmspace->vm_map_, 0, VM_MAXUSER_ADDRESS);
         return error;
     }
-    if (__builtin_expect((p->p_slflag & PSL_TRACED) || (p->p_sflag & PS_STOPEXEC), 0))
+    if ((p->p_slflag & PSL_TRACED) || (p->p_sflag & PS_STOPEXEC))
         show_process(l, is_spawn);
     return EJUSTRETURN;
 }

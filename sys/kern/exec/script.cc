@@ -7,11 +7,11 @@
 #include "kern/alloc/kmem.h"
 #include "kern/exec/exec_image.h"
 #include "kern/thread/head.h"
-#include "kern/vfs/name/namei.h"
-#include "kern/vfs/vnode.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
+#include "vfs/name/namei.h"
+#include "vfs/vnode/vnode.h"
 #include <string_view>
 #include <utility>
 

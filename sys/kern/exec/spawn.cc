@@ -10,29 +10,29 @@
 #include "abi/errno.h"
 #include "abi/fcntl.h"
 #include "abi/siginfo.h"
+#include "io/descriptor/filedesc.h"
+#include "io/descriptor/syscalls.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
-#include "kern/descriptor/filedesc.h"
-#include "kern/descriptor/syscalls.h"
 #include "kern/exec/exec.h"
 #include "kern/exec/exec_image.h"
 #include "kern/exec/syscalls.h"
 #include "kern/hook/hooks.h"
-#include "kern/process/exit.h"
-#include "kern/process/fork.h"
-#include "kern/process/limits.h"
-#include "kern/process/pgrp.h"
+#include "kern/process/identity/pgrp.h"
+#include "kern/process/life/exit.h"
+#include "kern/process/life/fork.h"
+#include "kern/process/limits/limits.h"
 #include "kern/process/syscalls.h"
 #include "kern/sched/syscalls.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/sigset.h"
 #include "kern/signal/syscalls.h"
 #include "kern/thread/lwp.h"
-#include "kern/vfs/calls/syscalls.h"
-#include "kern/vfs/name/namei.h"
 #include "lib/libkern/minmax.h"
 #include "machine/atomic.h"
 #include "machine/copy.h"
+#include "vfs/calls/syscalls.h"
+#include "vfs/name/namei.h"
 #include <utility>
 
 namespace
@@ -131,7 +131,7 @@ static int apply_attributes(lwp *l, const posix_spawnattr_t &attributes, proc *p
 static int close_descriptor(int fd)
 {
     fd_guard fp(fd);
-    return fp ? fp.close() : int{EBADF};
+    return fp ? fp.close() : EBADF;
 }
 
 static int move_descriptor(lwp *l, int from, int to)
@@ -235,7 +235,7 @@ static void spawn_return(void *argument)
     }
 
     constexpr unsigned born_traced = PSL_TRACED | PSL_TRACEDCHILD;
-    if (__builtin_expect((p->p_slflag & born_traced) == born_traced, 0))
+    if ((p->p_slflag & born_traced) == born_traced)
         eventswitchchild(p, TRAP_CHLD, PTRACE_POSIX_SPAWN);
     cpu_spawn_return(l);
 }
@@ -326,7 +326,7 @@ static int do_posix_spawn(lwp *l, const exec_request &request, spawn_exec_data *
     mutex_exit(&data->sed_mtx_child);
     release_exec(p);
     *pid = child[0];
-    if (error == 0 && __builtin_expect(p->p_slflag & PSL_TRACED, 0))
+    if (error == 0 && (p->p_slflag & PSL_TRACED))
         report_to_debugger(p, *pid);
     return error;
 }

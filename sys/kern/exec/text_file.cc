@@ -1,6 +1,6 @@
 #include "kern/exec/exec.h"
 #include "kern/process/proc.h"
-#include "kern/vfs/vnode.h"
+#include "vfs/vnode/vnode.h"
 
 void text_file_fork(proc *, proc *child, int)
 {

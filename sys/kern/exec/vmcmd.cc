@@ -5,12 +5,12 @@
 #include "kern/base/evcnt.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
-#include "kern/vfs/name/namei.h"
-#include "kern/vfs/vnode_lock.h"
 #include "lib/libkern/string.h"
 #include "machine/pmap_md.h"
 #include "uvm/map/map.h"
 #include "uvm/uio.h"
+#include "vfs/name/namei.h"
+#include "vfs/vnode/vnode_lock.h"
 
 constinit evcnt vmcmd_ev_calls = {
     .ev_type = EVCNT_TYPE_MISC, .ev_group = "vmcmd", .ev_name = "calls"};

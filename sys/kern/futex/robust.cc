@@ -2,9 +2,9 @@
  * Words that a thread holds when it ends. The program keeps a list of them in its own memory, so
  * nothing there is to be trusted: what makes no sense is left alone, and the walk has an end.
  */
+#include "kern/base/printf.h"
 #include "kern/futex/futex.h"
 #include "kern/futex/futex_impl.h"
-#include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/lwp.h"
@@ -71,7 +71,7 @@ void futex_release_all_lwp(lwp *l)
     const vaddr_t address = std::exchange(l->l_robust_head, 0);
     robust_list_head head;
 
-    if (__builtin_expect(address == 0, 1))
+    if (address == 0)
         return;
     KASSERT((l->l_lid & FUTEX_TID_MASK) == std::uint32_t(l->l_lid));
     if (copyin(user_ptr<const robust_list_head>(address), &head)) {

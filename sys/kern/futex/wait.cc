@@ -1,8 +1,8 @@
 /* Waiting for a word to change. */
 #include "abi/errno.h"
 #include "kern/futex/futex_impl.h"
-#include "kern/time/timeout.h"
-#include "kern/time/timespec.h"
+#include "kern/time/clock/timespec.h"
+#include "kern/time/timer/timeout.h"
 #include "uvm/uio.h"
 
 bool futex_word_is(futex_word word, int value)
@@ -117,5 +117,5 @@ int futex_func_wait(futex_word word, bool shared, int value, int bitset, const f
     mutex_destroy(&fw.fw_lock);
 
     /* Run again, the call would wait its full time once more. */
-    return error == ERESTART && limit.time && !limit.absolute ? int{EINTR} : error;
+    return error == ERESTART && limit.time && !limit.absolute ? EINTR : error;
 }

@@ -1,6 +1,6 @@
 #include "kern/alloc/kern_malloc.h"
+#include "kern/base/printf.h"
 #include "kern/hook/hooks.h"
-#include "kern/print/printf.h"
 #include "lib/libkern/list.h"
 #include "lib/libkern/string.h"
 

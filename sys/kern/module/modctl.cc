@@ -3,12 +3,12 @@
 #include "kern/alloc/kmem.h"
 #include "kern/module/module_impl.h"
 #include "kern/module/syscalls.h"
-#include "kern/vfs/name/namei.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "libprop/prop.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
+#include "vfs/name/namei.h"
 
 constinit module_hook<int(int, user_ptr<void>)> compat_modstat_80_hook = {};
 
@@ -166,6 +166,6 @@ int sys_modctl(lwp *, const sys_modctl_args *args, register_t *)
         /* An older form, for whoever knows it. */
         module_autoload("compat_80", MODULE_CLASS_EXEC);
         int error = compat_modstat_80_hook.call(ENOSYS, args->cmd, args->arg);
-        return error == ENOSYS ? int{EINVAL} : error;
+        return error == ENOSYS ? EINVAL : error;
     }
 }

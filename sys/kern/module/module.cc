@@ -1,10 +1,10 @@
 /* The lists of modules, and how built-in ones are registered, initialised and unloaded. */
-#include "kern/module/module.h"
+#include "kern/hook/module.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
+#include "kern/base/printf.h"
 #include "kern/module/module_impl.h"
-#include "kern/print/printf.h"
 #include "kern/sysctl/base.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/lwp.h"

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "kern/base/user_ptr.h"
+#include "kern/hook/module.h"
 #include "kern/module/hook.h"
-#include "kern/module/module.h"
 #include <span>
 
 using module_queue = tailq<module, &module::mod_chain>;

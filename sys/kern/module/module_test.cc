@@ -1,6 +1,6 @@
 #include "abi/errno.h"
 #include "abi/module.h"
-#include "kern/module/module.h"
+#include "kern/hook/module.h"
 #include "kern/module/module_impl.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"

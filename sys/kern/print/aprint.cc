@@ -1,7 +1,7 @@
 /* Reports on devices that are being configured; the boot flags choose what is shown. */
+#include "dev/tree/device.h"
 #include "kern/base/assert.h"
 #include "kern/base/system.h"
-#include "kern/device/device.h"
 #include "kern/print/message.h"
 
 static constinit int aprint_error_count = 0;

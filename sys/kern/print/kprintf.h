@@ -5,7 +5,7 @@
 #pragma once
 
 #include "abi/types.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 
 /* With this bit putchar() takes a log priority, not a character. */
 inline constexpr unsigned KLOG_PRI = 0x80000000;

@@ -10,7 +10,7 @@
  */
 inline bool output_lock(kmutex &mutex)
 {
-    if (__builtin_expect(doing_shutdown | fatal_trap, 0) && mutex_owned(&mutex))
+    if ((doing_shutdown | fatal_trap) && mutex_owned(&mutex))
         return false;
     mutex_spin_enter(&mutex);
     return true;

@@ -2,18 +2,18 @@
 #include "abi/errno.h"
 #include "abi/ioctl.h"
 #include "abi/signal.h"
+#include "dev/switch/devsw.h"
+#include "io/descriptor/file.h"
+#include "io/descriptor/select.h"
 #include "kern/base/system.h"
-#include "kern/descriptor/file.h"
-#include "kern/descriptor/select.h"
-#include "kern/device/devsw.h"
 #include "kern/print/msgbuf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/softint.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/head.h"
-#include "kern/vfs/vnode.h"
 #include "lib/libkern/minmax.h"
 #include "uvm/uio.h"
+#include "vfs/vnode/vnode.h"
 
 /*
  * At the highest level, because any interrupt handler may print, also one that

@@ -1,17 +1,17 @@
 #include "abi/errno.h"
 #include "abi/ioctl.h"
+#include "io/descriptor/scan.h"
+#include "kern/base/printf.h"
 #include "kern/cpu/info.h"
-#include "kern/descriptor/scan.h"
 #include "kern/print/msgbuf.h"
-#include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"
 #include "kern/thread/kthread.h"
-#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
+#include "vfs/vnode/vnode.h"
 
 /* A message buffer of the test's own, in place of the system's. */
 class borrowed_buffer

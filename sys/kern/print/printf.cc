@@ -1,6 +1,6 @@
 /* printf and its siblings: whole messages to the console, the log, terminals. */
+#include "dev/tree/device.h"
 #include "kern/base/system.h"
-#include "kern/device/device.h"
 #include "kern/print/kprintf.h"
 #include "kern/print/message.h"
 #include "kern/print/msgbuf.h"

@@ -1,12 +1,12 @@
 /* The way of a character to its sinks, with the time at the start of every line. */
-#include "ddb/ddb.h"
+#include "dev/switch/cons.h"
+#include "io/tty/tty.h"
+#include "kern/base/debugger.h"
 #include "kern/base/system.h"
-#include "kern/device/cons.h"
 #include "kern/print/kprintf.h"
 #include "kern/print/msgbuf.h"
 #include "kern/sync/pserialize.h"
-#include "kern/time/timecounter.h"
-#include "kern/tty/tty.h"
+#include "kern/time/clock/timecounter.h"
 #include "machine/atomic.h"
 
 constinit console_putc *v_putc = cnputc;

@@ -1,7 +1,7 @@
 /* Resets the board. CMake starts it twice in one run, the second time on what the first left. */
+#include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/print/msgbuf.h"
-#include "kern/print/printf.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
 

@@ -1,10 +1,10 @@
 /* Messages to the terminal of a user, and of the debugger. */
-#include "ddb/ddb.h"
+#include "io/tty/tty.h"
+#include "kern/base/debugger.h"
 #include "kern/print/message.h"
 #include "kern/print/msgbuf.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
-#include "kern/tty/tty.h"
 
 /* The terminal that controls the process; null without one. */
 static tty *controlling_tty(const proc *p)

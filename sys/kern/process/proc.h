@@ -13,7 +13,7 @@
 #include "kern/sync/mutex.h"
 #include "kern/sync/rwlock.h"
 #include "kern/thread/head.h"
-#include "kern/time/bintime.h"
+#include "kern/time/clock/bintime.h"
 #include "lib/container/specificdata.h"
 #include "lib/libkern/list.h"
 #include "machine/md.h"

@@ -36,7 +36,7 @@ bool preempt_needed()
 
 void preempt_point()
 {
-    if (__builtin_expect(preempt_needed(), 0))
+    if (preempt_needed())
         preempt();
 }
 

@@ -26,7 +26,7 @@ inline void kpreempt_enable()
 
     KASSERT(l->l_nopreempt > 0);
     asm volatile("" ::: "memory");
-    if (--l->l_nopreempt == 0 && __builtin_expect(l->l_dopreempt != 0, 0))
+    if (--l->l_nopreempt == 0 && l->l_dopreempt != 0)
         kpreempt(0);
 }
 

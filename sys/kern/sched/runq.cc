@@ -5,7 +5,7 @@
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/priorities.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include "machine/thread.h"
 #include <bit>
 

@@ -21,7 +21,7 @@ inline void runq_put(schedstate_percpu *spc, lwp *l, int priority)
 {
     KASSERT_TEXT(unsigned(priority) < PRI_COUNT, "prio < PRI_COUNT");
 
-    if (__builtin_expect(spc->spc_count++ != 0, 0)) {
+    if (spc->spc_count++ != 0) {
         runq_put_listed(spc, l, priority);
         return;
     }

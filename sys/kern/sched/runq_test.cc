@@ -3,7 +3,7 @@
 #include "kern/test/ktest.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include <initializer_list>
 #include <span>
 

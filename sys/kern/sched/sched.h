@@ -61,7 +61,7 @@ void sched_vforkexec(lwp *, bool same_cpu);
  */
 inline void runq_lock(schedstate_percpu *spc)
 {
-    if (__builtin_expect(spc->spc_mutex->mtx_lock != 0, 0))
+    if (spc->spc_mutex->mtx_lock != 0)
         mutex_spin_retry(spc->spc_mutex);
     spc->spc_mutex->mtx_lock = 1;
 }

@@ -1,6 +1,6 @@
 /* Threads that wait for each other, for time and for the CPU. */
 #include "abi/errno.h"
-#include "kern/process/pidtable.h"
+#include "kern/process/life/pidtable.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/pending.h"
@@ -10,8 +10,8 @@
 #include "kern/test/processes.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/callout.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
+#include "kern/time/timer/callout.h"
 #include "machine/cpu_counter.h"
 #include "machine/thread.h"
 #include <initializer_list>

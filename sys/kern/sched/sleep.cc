@@ -1,6 +1,6 @@
 /* Sleeping on an address, and sleeping for a time. */
+#include "kern/base/printf.h"
 #include "kern/base/system.h"
-#include "kern/print/printf.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/lwp.h"
@@ -28,7 +28,7 @@ static inline bool dont_sleep()
 {
     const cpu_data &data = curcpu()->ci_data;
 
-    return __builtin_expect(cold, 0) || (__builtin_expect(doing_shutdown, 0) &&
+    return cold || (doing_shutdown &&
                                          (panicstr || data.cpu_onproc == data.cpu_idlelwp));
 }
 
@@ -92,7 +92,7 @@ int kpause(const char *wmesg, bool interruptible, int ticks, kmutex *mtx)
 
 void wakeup(const void *wait_channel)
 {
-    if (__builtin_expect(cold, 0))
+    if (cold)
         return;
     kmutex *lock = sleepq_hashlock(wait_channel);
     sleepq_wake(&sleeptab[sleeptab_hash(wait_channel)], wait_channel, ~0u, lock);

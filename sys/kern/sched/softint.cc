@@ -1,10 +1,10 @@
 #include "kern/sched/softint.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/evcnt.h"
+#include "kern/base/printf.h"
 #include "kern/base/vm_param.h"
 #include "kern/cpu/ipi.h"
 #include "kern/cpu/xcall.h"
-#include "kern/print/printf.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/run_time.h"
 #include "kern/sched/sched.h"
@@ -300,7 +300,7 @@ void softint_dispatch(lwp *interrupted, int ipl)
     lwp *l = curlwp;
     const bool timing = softint_timing;
 
-    if (__builtin_expect((interrupted->l_pflag & LP_RUNNING) == 0 || l->l_stat != LSIDL, 0))
+    if ((interrupted->l_pflag & LP_RUNNING) == 0 || l->l_stat != LSIDL)
         softint_screwup(interrupted, ipl);
 
     l->l_switchto = interrupted; /* where mi_switch() goes when a handler sleeps */
@@ -319,7 +319,7 @@ void softint_dispatch(lwp *interrupted, int ipl)
     l->l_stat = LSIDL;
 
     /* A handler slept, so the interrupted thread has long gone on: leave like any other thread. */
-    if (__builtin_expect(!l->l_switchto, 0))
+    if (!l->l_switchto)
         switch_away(l);
     l->l_switchto = nullptr;
     l->l_pflag &= ~LP_RUNNING;

@@ -10,14 +10,14 @@
  */
 #include "kern/sched/switch.h"
 #include "abi/lwpctl.h"
+#include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/cpu/pcu.h"
-#include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/run_time.h"
 #include "kern/sched/runq.h"
 #include "kern/sched/softint.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include "machine/thread.h"
 #include "uvm/pmap/pmap.h"
 
@@ -25,7 +25,7 @@
 static inline lwp *sched_nextlwp(schedstate_percpu *spc)
 {
     const int priority = spc->spc_maxpriority;
-    lwp *next = __builtin_expect(spc->spc_migrating != nullptr, 0) ? nullptr : runq_take(spc);
+    lwp *next = (spc->spc_migrating != nullptr) ? nullptr : runq_take(spc);
 
     if (next) {
         next->l_stat = LSONPROC;
@@ -69,7 +69,7 @@ static inline lwp *choose_next_lwp(cpu_info *ci)
     KASSERT(l->l_mutex == spc->spc_lwplock);
     l->l_stat = LSRUN;
     l->l_mutex = spc->spc_mutex;
-    if (__builtin_expect(l->l_target_cpu != nullptr, 0) && (l->l_pflag & LP_BOUND) == 0)
+    if (l->l_target_cpu != nullptr && (l->l_pflag & LP_BOUND) == 0)
         spc->spc_migrating = l;
     sched_preempted(l);
 
@@ -108,7 +108,7 @@ static inline void switch_leave(lwp *l, cpu_info *ci)
 {
     schedstate_percpu *spc = &ci->ci_schedstate;
 
-    if (__builtin_expect(ci->ci_mtx_count != -1, 0))
+    if (ci->ci_mtx_count != -1)
         check_held_mutexes(l, ci);
     KASSERT_TEXT(ci->ci_data.cpu_psz_read_depth == 0, "pserialize_not_in_read_section()");
     ci->ci_data.cpu_nswtch++;
@@ -191,7 +191,7 @@ void mi_switch(lwp *l)
     KASSERTMSG(l == curlwp, "l %p curlwp %p", (void *)l, (void *)curlwp);
     runq_lock(spc);
 
-    if (__builtin_expect(l->l_switchto != nullptr, 0)) {
+    if (l->l_switchto != nullptr) {
         switch_to_interrupted(l, ci);
         return;
     }
@@ -200,7 +200,7 @@ void mi_switch(lwp *l)
     ci->ci_data.cpu_onproc = next;
     l->l_dopreempt = 0; /* requests are made under `spc_mutex` */
 
-    if (__builtin_expect(l == next, 0)) {
+    if (l == next) {
         /* Nothing better to run. */
         runq_unlock(spc);
         l->l_pflag &= ~LP_PREEMPTING;

@@ -2,8 +2,8 @@
  * What it costs to take a lock, to change threads and to be woken, in cycles: one for each
  * instruction. The figures that count come from the image `quarix-RI120-bench`.
  */
+#include "kern/base/printf.h"
 #include "kern/cpu/info.h"
-#include "kern/print/printf.h"
 #include "kern/sched/switch.h"
 #include "kern/sync/rwlock.h"
 #include "kern/test/ktest.h"

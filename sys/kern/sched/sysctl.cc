@@ -3,7 +3,7 @@
 #include "kern/sched/sched.h"
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/tree.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 
 static constexpr std::uint32_t PERMANENT = CTLFLAG_PERMANENT;
 static constexpr std::uint32_t TUNABLE = CTLFLAG_PERMANENT | CTLFLAG_READWRITE;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "abi/errno.h"
-#include "kern/process/pidtable.h"
+#include "kern/process/life/pidtable.h"
 #include "kern/thread/life.h"
 
 /* The process, with its p_lock held for a scope. The kernel's own ones are nobody's business. */

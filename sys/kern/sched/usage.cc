@@ -1,11 +1,11 @@
 #include "kern/sched/usage.h"
-#include "kern/print/printf.h"
-#include "kern/process/limits.h"
+#include "kern/base/printf.h"
+#include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include "machine/atomic.h"
 
 constinit loadavg averunnable = {{0, 0, 0}, FSCALE};

@@ -1,12 +1,12 @@
 #include "abi/signal.h"
 #include "kern/cpu/info.h"
-#include "kern/process/limits.h"
+#include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/sched/usage.h"
 #include "kern/test/ktest.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include <initializer_list>
 
 static constinit proc process = {};

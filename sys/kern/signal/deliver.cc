@@ -2,10 +2,10 @@
  * Taking signals. On its way to user mode a thread asks issignal() for the next signal to act
  * on, and postsig() acts: it prepares the thread for the handler, or ends the process.
  */
+#include "kern/base/printf.h"
 #include "kern/hook/tracer.h"
-#include "kern/print/printf.h"
-#include "kern/process/emul.h"
-#include "kern/process/pgrp.h"
+#include "kern/process/identity/pgrp.h"
+#include "kern/process/life/emul.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/thread/life.h"
@@ -38,7 +38,7 @@ static int choose_signal(lwp *l, sigpend **from)
     sigset_t with_vfork;
     const sigset_t *blocked = &l->l_sigmask;
 
-    if (__builtin_expect(in_vfork(p), 0)) {
+    if (in_vfork(p)) {
         with_vfork = *blocked;
         sigplusset(&vforksigmask, &with_vfork);
         blocked = &with_vfork;
@@ -57,7 +57,7 @@ static void trace_signal(lwp *l, int sig, const sigset_t *mask, const ksiginfo *
 {
     proc *p = l->l_proc;
 
-    if (__builtin_expect(!ktrace_on, 1))
+    if (!ktrace_on)
         return;
     const auto handler = reinterpret_cast<vaddr_t>(action_of(p, sig).sd_sigact.sa_handler);
     mutex_exit(p->p_lock);
@@ -67,7 +67,7 @@ static void trace_signal(lwp *l, int sig, const sigset_t *mask, const ksiginfo *
 
 void trace_own_signal(lwp *l, const ksiginfo *ksi)
 {
-    if (__builtin_expect(!ktrace_on, 1))
+    if (!ktrace_on)
         return;
     mutex_guard guard(*l->l_proc->p_lock);
     trace_signal(l, ksi->ksi_info._signo, &l->l_sigmask, ksi);
@@ -155,7 +155,7 @@ int issignal(lwp *l)
     for (;;) {
         sigpend *from = nullptr;
 
-        if (__builtin_expect(is_stopping(p), 0)) {
+        if (is_stopping(p)) {
             sigswitch_unlock_and_switch_away(l);
             mutex_enter(p->p_lock);
             continue;
@@ -176,7 +176,7 @@ int issignal(lwp *l)
                 sigget(from, nullptr, sig, nullptr);
             continue;
         }
-        if (__builtin_expect(traced && from && sig != SIGKILL && stops_for_debugger(p), 0)) {
+        if (traced && from && sig != SIGKILL && stops_for_debugger(p)) {
             if ((sig = ask_debugger(l, sig, from)) == 0)
                 continue;
             from = nullptr;
@@ -237,7 +237,7 @@ void postsig(int sig)
     l->l_ru.ru_nsignals++;
     get_info(l, sig, &ksi);
     trace_signal(l, sig, &back, &ksi);
-    if (__builtin_expect(does_nothing(action, sig), 0))
+    if (does_nothing(action, sig))
         return; /* another thread has changed its mind while the record was written */
     if (sig_is_default(action))
         sigexit(l, sig);

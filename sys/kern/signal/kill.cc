@@ -2,7 +2,7 @@
 #include "abi/errno.h"
 #include "kern/auth/actions.h"
 #include "kern/auth/kauth.h"
-#include "kern/process/pidtable.h"
+#include "kern/process/life/pidtable.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/signal/syscalls.h"
@@ -106,7 +106,7 @@ int kill1(lwp *l, pid_t pid, ksiginfo *ksi)
         return kill_process(l, pid, ksi);
     if (pid == -1)
         return killpg1(l, ksi, 0, true);
-    return pid == INT32_MIN ? int{ESRCH} : killpg1(l, ksi, -pid, false);
+    return pid == INT32_MIN ? ESRCH : killpg1(l, ksi, -pid, false);
 }
 
 int sys_kill(lwp *l, const sys_kill_args *uap, register_t *)

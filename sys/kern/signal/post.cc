@@ -5,10 +5,10 @@
  * look: at its next return to user mode, or at once when its sleep can be interrupted. Stopping
  * and continuing, and the end by SIGKILL, also change the process's state right here.
  */
+#include "kern/base/printf.h"
 #include "kern/cpu/info.h"
-#include "kern/print/printf.h"
-#include "kern/process/pgrp.h"
-#include "kern/process/watcher.h"
+#include "kern/process/identity/pgrp.h"
+#include "kern/process/life/watcher.h"
 #include "kern/sched/priorities.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
@@ -191,7 +191,7 @@ int kpsignal2(proc *p, ksiginfo *ksi)
 
     if (p->p_stat != SACTIVE && p->p_stat != SSTOP)
         return 0;
-    if (__builtin_expect(p->p_klist != nullptr, 0))
+    if (p->p_klist != nullptr)
         proc_watcher->signalled(p, sig);
 
     follow_shared_action(p, sig);

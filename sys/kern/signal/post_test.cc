@@ -3,8 +3,8 @@
  * can be interrupted and on the way to user mode, which they never reach.
  */
 #include "kern/auth/kauth.h"
-#include "kern/process/pgrp.h"
-#include "kern/process/pidtable.h"
+#include "kern/process/identity/pgrp.h"
+#include "kern/process/life/pidtable.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/pending.h"
 #include "kern/signal/signal.h"

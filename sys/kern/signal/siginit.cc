@@ -8,7 +8,7 @@
 #include "kern/signal/signal_impl.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/callout.h"
+#include "kern/time/timer/callout.h"
 #include "machine/atomic.h"
 
 constinit sigset_t contsigmask = {};

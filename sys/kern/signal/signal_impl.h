@@ -39,7 +39,7 @@ void note_action(proc *, int sig);
 /* Another process that shares the actions may have changed them. */
 inline void follow_shared_action(proc *p, int sig)
 {
-    if (__builtin_expect(p->p_sigacts->sa_refcnt != 1, 0))
+    if (p->p_sigacts->sa_refcnt != 1)
         note_action(p, sig);
 }
 

@@ -5,8 +5,8 @@
 #include "kern/signal/signal_impl.h"
 #include "kern/signal/syscalls.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/timecounter.h"
-#include "kern/time/timeout.h"
+#include "kern/time/clock/timecounter.h"
+#include "kern/time/timer/timeout.h"
 #include "machine/copy.h"
 
 void sigsuspendsetup(lwp *l, const sigset_t *set)
@@ -72,7 +72,7 @@ static int wait_for_signal(lwp *l, ksiginfo *ksi, int ticks)
         return 0; /* handed over, whatever else woke us */
     l->l_sigwaited = nullptr;
     list<lwp, &lwp::l_sigwaiter>::remove(l);
-    return error == EINTR ? int{ECANCELED} : error == 0 ? int{ERESTART} : error;
+    return error == EINTR ? ECANCELED : error == 0 ? ERESTART : error;
 }
 
 /* The call may start again: it must not wait its full time then. */
@@ -90,7 +90,7 @@ static int shorten_wait(timespec *limit, const timespec *start)
         limit->tv_nsec -= 1000000000;
         limit->tv_sec++;
     }
-    return limit->tv_sec < 0 ? int{EAGAIN} : 0;
+    return limit->tv_sec < 0 ? EAGAIN : 0;
 }
 
 int sigtimedwait1(lwp *l, const sys_____sigtimedwait50_args *uap, register_t *retval,

@@ -1,6 +1,6 @@
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
-#include "kern/process/pidtable.h"
+#include "kern/process/life/pidtable.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"

@@ -4,14 +4,14 @@
  * fall asleep so. When none runs any more the process is stopped and its parent is told.
  */
 #include "kern/auth/kauth.h"
-#include "kern/process/pstats.h"
+#include "kern/process/limits/pstats.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/sync/biglock.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/callout.h"
+#include "kern/time/timer/callout.h"
 #include "machine/atomic.h"
 
 constinit callout proc_stop_ch = {};

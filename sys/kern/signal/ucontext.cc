@@ -103,5 +103,5 @@ int sys_setcontext(lwp *l, const sys_setcontext_args *uap, register_t *)
     mutex_enter(l->l_proc->p_lock);
     int error = setucontext(l, &context);
     mutex_exit(l->l_proc->p_lock);
-    return error ? error : int{EJUSTRETURN};
+    return error ? error : EJUSTRETURN;
 }

@@ -1,18 +1,18 @@
 #include "kern/start/init.h"
 #include "abi/errno.h"
-#include "ddb/ddb.h"
+#include "dev/switch/cons.h"
+#include "kern/base/debugger.h"
+#include "kern/base/printf.h"
 #include "kern/base/system.h"
-#include "kern/device/cons.h"
 #include "kern/exec/syscalls.h"
-#include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/head.h"
-#include "kern/vfs/name/namei.h"
-#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/map/map.h"
+#include "vfs/name/namei.h"
+#include "vfs/vnode/vnode.h"
 
 static constexpr const char *initpaths[] = {"/sbin/init", "/sbin/oinit", "/sbin/init.bak",
                                             "/rescue/init", nullptr};

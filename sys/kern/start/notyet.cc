@@ -5,20 +5,20 @@
  */
 #include "abi/errno.h"
 #include "arch/mips/trap/trap.h"
-#include "ddb/ddb.h"
+#include "io/mbuf/mbuf.h"
+#include "kern/base/debugger.h"
 #include "kern/base/default_entries.h"
+#include "kern/base/printf.h"
 #include "kern/ksyms/ksyms.h"
-#include "kern/print/printf.h"
 #include "kern/process/accounting.h"
-#include "kern/socket/mbuf.h"
 #include "kern/start/steps.h"
 #include "kern/syscall/sysent.h"
-#include "kern/time/ntp.h"
-#include "kern/time/profclock.h"
-#include "kern/time/todr.h"
+#include "kern/time/clock/ntp.h"
+#include "kern/time/clock/todr.h"
+#include "kern/time/timer/profclock.h"
 #include "kern/trace/ktrace.h"
-#include "kern/veriexec/veriexec.h"
-#include "kern/vfs/vnode.h"
+#include "vfs/veriexec/veriexec.h"
+#include "vfs/vnode/vnode.h"
 
 /* clang-format off */
 

@@ -1,5 +1,5 @@
 #include "kern/start/panic.h"
-#include "ddb/ddb.h"
+#include "kern/base/debugger.h"
 #include "kern/base/system.h"
 #include "kern/print/kprintf.h"
 #include "kern/print/message.h"

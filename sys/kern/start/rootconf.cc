@@ -1,10 +1,10 @@
 /* The choice of the root device from where the loader found the kernel. */
 #include "abi/disk.h"
+#include "dev/disk/wedge.h"
+#include "dev/root/root.h"
 #include "kern/base/assert.h"
-#include "kern/device/root.h"
-#include "kern/disk/wedge.h"
 #include "kern/start/start.h"
-#include "kern/vfs/vnode.h"
+#include "vfs/vnode/vnode.h"
 
 constinit device *booted_device = nullptr;
 constinit int booted_partition = 0;

@@ -24,7 +24,6 @@ void pfil_init();
 void ifinit1();
 void soinit1();
 
-void mm_init();
 void veriexec_init();
 
 void ifinit();

@@ -1,12 +1,12 @@
 /* What the core calls in the rooms above it. */
-#include "kern/descriptor/filedesc.h"
-#include "kern/descriptor/select.h"
+#include "io/descriptor/filedesc.h"
+#include "io/descriptor/select.h"
 #include "kern/exec/exec.h"
 #include "kern/futex/futex.h"
 #include "kern/hook/moments.h"
-#include "kern/vfs/mount/fstrans.h"
-#include "kern/vfs/name/cwd.h"
-#include "kern/vfs/name/namecache.h"
+#include "vfs/mount/fstrans.h"
+#include "vfs/name/cwd.h"
+#include "vfs/name/namecache.h"
 
 constinit fork_call *const at_fork[] = {fd_fork, cwd_fork, text_file_fork, nullptr};
 constinit thread_call *const at_lwp_fork[] = {fd_hold, nullptr};

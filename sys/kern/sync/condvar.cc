@@ -2,7 +2,7 @@
 #include "abi/errno.h"
 #include "kern/base/system.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include <climits>
 
 /* The wait message of a destroyed variable. */

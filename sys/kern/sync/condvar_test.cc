@@ -4,8 +4,8 @@
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/bintime.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/bintime.h"
+#include "kern/time/clock/ticks.h"
 
 /* A small buffer between producers and consumers: a lost wake-up stops them all. */
 struct exchange {

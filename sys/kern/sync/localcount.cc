@@ -36,7 +36,7 @@ void localcount_acquire(localcount *lc)
 void localcount_release(localcount *lc, kcondvar *cv, kmutex *interlock)
 {
     kpreempt_disable();
-    if (__builtin_expect(!lc->lc_totalp, 1)) {
+    if (!lc->lc_totalp) {
         add_here(lc, -1);
     } else {
         mutex_guard guard(*interlock);

@@ -1,9 +1,9 @@
 /* Reports of lock misuse, and what the debugger can tell of a lock. */
 #include "kern/sync/lockdebug.h"
-#include "ddb/ddb.h"
 #include "kern/base/assert.h"
+#include "kern/base/debugger.h"
+#include "kern/base/printf.h"
 #include "kern/cpu/info.h"
-#include "kern/print/printf.h"
 #include "machine/atomic.h"
 
 static constinit volatile unsigned ld_panic = 0; /* errors seen; only the first is reported */

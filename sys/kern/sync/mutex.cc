@@ -13,7 +13,7 @@ static constexpr std::uint32_t MTX_DESTROYED = 0xfffffff0;
 #define MUTEX_ABORT_IN(operation, mutex, message)                                                  \
     mutex_abort(operation, __LINE__, mutex, message, __builtin_return_address(0))
 #define MUTEX_ASSERT_IN(operation, mutex, condition, text)                                         \
-    (__builtin_expect(!!(condition), 1)                                                            \
+    ((condition)                                                            \
          ? (void)0                                                                                 \
          : MUTEX_ABORT_IN(operation, mutex, "assertion failed: " text))
 #define MUTEX_ASSERT(mutex, condition, text) MUTEX_ASSERT_IN(__func__, mutex, condition, text)

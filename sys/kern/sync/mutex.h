@@ -80,7 +80,7 @@ inline bool mutex_owned(const kmutex *mtx)
     if (!mtx)
         return false;
     const std::uint32_t owner = mtx->mtx_owner;
-    if (__builtin_expect((owner ^ reinterpret_cast<std::uintptr_t>(curlwp)) <= ~MTX_THREAD, 1))
+    if ((owner ^ reinterpret_cast<std::uintptr_t>(curlwp)) <= ~MTX_THREAD)
         return true;
     return owner == MTX_SPIN && mtx->mtx_lock != 0;
 }

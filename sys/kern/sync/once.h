@@ -26,7 +26,7 @@ void _fini_once(once_t *, void (*finalise)());
 
 inline int RUN_ONCE(once_t *once, int (*initialise)())
 {
-    return __builtin_expect(once->o_status == ONCE_DONE, 1) ? once->o_error
+    return (once->o_status == ONCE_DONE) ? once->o_error
                                                             : _init_once(once, initialise);
 }
 

@@ -52,7 +52,7 @@ int pserialize_read_enter()
 void pserialize_read_exit(int level)
 {
     KASSERT((cold || kpreempt_disabled()));
-    if (__builtin_expect(curcpu()->ci_data.cpu_psz_read_depth-- == 0, 0))
+    if (curcpu()->ci_data.cpu_psz_read_depth-- == 0)
         panic("mismatching pserialize_read_exit()");
     splx(level);
 }

@@ -10,7 +10,7 @@
 /* The slow halves report under the name of the operation that they belong to. */
 #define RW_ASSERT(lock, condition, text) RW_ASSERT_IN(__func__, lock, condition, text)
 #define RW_ASSERT_IN(operation, lock, condition, text)                                             \
-    (__builtin_expect(!!(condition), 1)                                                            \
+    ((condition)                                                            \
          ? (void)0                                                                                 \
          : rw_abort(operation, __LINE__, lock, "assertion failed: " text,                          \
                     __builtin_return_address(0)))
@@ -176,7 +176,7 @@ static inline bool take_free(krwlock *rw, krw_t op)
 {
     const std::uint32_t taken =
         op == RW_READER ? std::uint32_t{RW_READ_INCR} : current_thread() | RW_WRITE_LOCKED;
-    if (__builtin_expect(cpu_intr_p() || atomic_cas_uint(&rw->rw_owner, 0, taken) != 0, 0))
+    if (cpu_intr_p() || atomic_cas_uint(&rw->rw_owner, 0, taken) != 0)
         return false;
     membar_enter();
     return true;
@@ -274,7 +274,7 @@ void rw_vector_exit(krwlock *rw)
     const bool alone = owner == RW_READ_INCR || owner == (current_thread() | RW_WRITE_LOCKED);
 
     membar_exit();
-    if (__builtin_expect(!alone || atomic_cas_uint(&rw->rw_owner, owner, 0) != owner, 0))
+    if (!alone || atomic_cas_uint(&rw->rw_owner, owner, 0) != owner)
         rw_exit_slowly(rw);
 }
 

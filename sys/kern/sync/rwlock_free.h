@@ -31,12 +31,12 @@ class rw_free_guard
 public:
     explicit rw_free_guard(krwlock &lock) : lock_(lock)
     {
-        if (__builtin_expect(!rw_enter_free(&lock_, Operation), 0))
+        if (!rw_enter_free(&lock_, Operation))
             rw_enter(&lock_, Operation);
     }
     ~rw_free_guard()
     {
-        if (__builtin_expect(!rw_exit_alone(&lock_, Operation), 0))
+        if (!rw_exit_alone(&lock_, Operation))
             rw_exit(&lock_);
     }
     rw_free_guard(const rw_free_guard &) = delete;

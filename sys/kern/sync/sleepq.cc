@@ -7,8 +7,8 @@
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/callout.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
+#include "kern/time/timer/callout.h"
 
 constinit sleepq sleeptab[SLEEPTAB_SIZE];
 constinit padded_mutex sleepq_locks[SLEEPTAB_SIZE];
@@ -173,10 +173,10 @@ int sleepq_block(int ticks, bool catch_signals, const syncobj *so)
     lwp *l = curlwp;
 
     l->l_flag = (l->l_flag & ~(LW_CATCHINTR | LW_STIMO)) | (catch_signals ? LW_CATCHINTR : 0u);
-    if (ticks > 0 || __builtin_expect((l->l_flag & INTERRUPTION) || ktrace_on, 0))
+    if (ticks > 0 || ((l->l_flag & INTERRUPTION) || ktrace_on))
         return block_with_care(ticks, catch_signals, so);
     mi_switch(l);
-    return __builtin_expect(l->l_flag & INTERRUPTION, 0) ? sleepq_interruption(l) : 0;
+    return (l->l_flag & INTERRUPTION) ? sleepq_interruption(l) : 0;
 }
 
 void sleepq_remove(sleepq *sq, lwp *l)

@@ -1,7 +1,7 @@
 /* System calls whose first argument says which call is meant. */
 #include "abi/errno.h"
 #include "kern/cpu/info.h"
-#include "kern/process/emul.h"
+#include "kern/process/life/emul.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/syscall/syscalls.h"

@@ -6,9 +6,9 @@
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
+#include "kern/base/printf.h"
 #include "kern/base/vm_param.h"
 #include "kern/ksyms/ksyms.h"
-#include "kern/print/printf.h"
 #include "kern/sysctl/tree.h"
 #include "lib/libkern/string.h"
 

@@ -1,8 +1,8 @@
 /* Handlers and helpers for the nodes of many subsystems. */
 #include "abi/errno.h"
 #include "crypto/blake2/blake2s.h"
+#include "kern/base/printf.h"
 #include "kern/entropy/cprng.h"
-#include "kern/print/printf.h"
 #include "kern/sync/once.h"
 #include "kern/sysctl/tree.h"
 

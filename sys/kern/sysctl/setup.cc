@@ -2,7 +2,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/tree.h"
 #include "lib/libkern/string.h"

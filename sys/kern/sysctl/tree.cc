@@ -5,7 +5,7 @@
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/sysctl/syscalls.h"
 #include "kern/thread/lwp.h"
 #include "machine/copy.h"
@@ -45,7 +45,7 @@ void sysctl_unlock()
 
 static void trace_transfer(int direction, user_ptr<const void> user, std::size_t length, int error)
 {
-    if (__builtin_expect(ktrace_on, 0))
+    if (ktrace_on)
         ktracer->mibio(-1, direction, user, length, error);
 }
 
@@ -293,7 +293,7 @@ int sys___sysctl(lwp *l, const sys___sysctl_args *args, register_t *)
         return EINVAL;
     if (int error = copyin(args->name, name, args->namelen * sizeof(int)))
         return error;
-    if (__builtin_expect(ktrace_on, 0))
+    if (ktrace_on)
         ktracer->mib(name, args->namelen);
 
     std::size_t needed = length;

@@ -7,12 +7,12 @@
  * who freed it. What the assembler routines for strings do is checked at their callers.
  */
 #include "kern/test/address_checks.h"
-#include "ddb/ddb.h"
 #include "kern/alloc/marks.h"
 #include "kern/base/assert.h"
+#include "kern/base/debugger.h"
+#include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/cpu/info.h"
-#include "kern/print/printf.h"
 #include "machine/copy.h"
 #include "machine/interrupts_off.h"
 #include <cstdint>
@@ -120,7 +120,7 @@ bool may_be_touched(const void *p, std::size_t size)
 static inline void check_aligned(std::uintptr_t address, std::size_t size, const char *access)
 {
     std::uintptr_t offset = address - DIRECT_START;
-    if (__builtin_expect(offset >= covered || direct_shadow[offset / 8] != USABLE, 0))
+    if (offset >= covered || direct_shadow[offset / 8] != USABLE)
         look_closely(address, size, access);
 }
 
@@ -142,7 +142,7 @@ CHECK(8)
 static inline void check_range(const void *p, std::size_t size, const char *access,
                                const void *caller)
 {
-    if (__builtin_expect(!may_be_touched(p, size), 0))
+    if (!may_be_touched(p, size))
         report(reinterpret_cast<std::uintptr_t>(p), size, access, caller);
 }
 

@@ -1,8 +1,8 @@
 #include "kern/test/console_file.h"
 #include "abi/fcntl.h"
-#include "kern/descriptor/filedesc.h"
-#include "kern/vfs/calls/syscalls.h"
-#include "kern/vfs/name/namei.h"
+#include "io/descriptor/filedesc.h"
+#include "vfs/calls/syscalls.h"
+#include "vfs/name/namei.h"
 
 int open_console_files()
 {

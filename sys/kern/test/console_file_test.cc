@@ -1,4 +1,4 @@
-#include "kern/descriptor/syscalls.h"
+#include "io/descriptor/syscalls.h"
 #include "kern/test/console_file.h"
 #include "kern/test/ktest.h"
 #include "kern/test/open_files.h"

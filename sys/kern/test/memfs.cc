@@ -8,14 +8,6 @@
 #include "kern/process/proc.h"
 #include "kern/test/programs.h"
 #include "kern/thread/head.h"
-#include "kern/vfs/access.h"
-#include "kern/vfs/advlock.h"
-#include "kern/vfs/mount/handle.h"
-#include "kern/vfs/mount/root.h"
-#include "kern/vfs/mount/walk.h"
-#include "kern/vfs/name/namei.h"
-#include "kern/vfs/pages.h"
-#include "kern/vfs/spec.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/pmap_md.h"
@@ -26,6 +18,14 @@
 #include "uvm/page/page.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uio.h"
+#include "vfs/file/access.h"
+#include "vfs/file/advlock.h"
+#include "vfs/file/pages.h"
+#include "vfs/mount/handle.h"
+#include "vfs/mount/root.h"
+#include "vfs/mount/walk.h"
+#include "vfs/name/namei.h"
+#include "vfs/vnode/spec.h"
 #include <utility>
 
 namespace
@@ -143,7 +143,7 @@ static int memfs_getpages(vop_getpages_args *ap)
     if (ap->a_flags & PGO_LOCKED) {
         uvn_findpages(&vp->v_uobj, ap->a_offset, &count, ap->a_m, nullptr,
                       UFP_NOWAIT | UFP_NOALLOC | UFP_NOBUSY);
-        return ap->a_access_type & VM_PROT_WRITE || !ap->a_m[ap->a_centeridx] ? int{EBUSY} : 0;
+        return ap->a_access_type & VM_PROT_WRITE || !ap->a_m[ap->a_centeridx] ? EBUSY : 0;
     }
     const off_t size = off_t(node->attributes.va_size);
     const off_t rest = size - ap->a_offset;
@@ -265,7 +265,7 @@ static int find_child(vnode *dvp, const componentname *cnp, memfs_node **child)
     }
     memfs_entry *entry = find_entry(directory, cnp->cn_nameptr, cnp->cn_namelen);
     *child = entry ? entry->node : nullptr;
-    return entry ? 0 : int{ENOENT};
+    return entry ? 0 : ENOENT;
 }
 
 static int memfs_lookup(vop_lookup_args *ap)
@@ -281,7 +281,7 @@ static int memfs_lookup(vop_lookup_args *ap)
         return EROFS;
     if (cache_lookup(dvp, cnp->cn_nameptr, cnp->cn_namelen, cnp->cn_nameiop, cnp->cn_flags, nullptr,
                      ap->a_vpp))
-        return *ap->a_vpp ? 0 : int{ENOENT};
+        return *ap->a_vpp ? 0 : ENOENT;
     if (cnp->cn_namelen == 1 && cnp->cn_nameptr[0] == '.') {
         vref(dvp);
         *ap->a_vpp = dvp;
@@ -296,7 +296,7 @@ static int memfs_lookup(vop_lookup_args *ap)
             if (dvp->v_mount->mnt_flag & MNT_RDONLY)
                 return EROFS;
             const int error = VOP_ACCESS(dvp, VWRITE, cnp->cn_cred);
-            return error ? error : int{EJUSTRETURN};
+            return error ? error : EJUSTRETURN;
         }
         cache_enter(dvp, nullptr, cnp->cn_nameptr, cnp->cn_namelen, cnp->cn_flags);
         return ENOENT;
@@ -459,7 +459,7 @@ static bool is_immutable(vnode *vp)
 
 static int memfs_remove(vop_remove_args *ap)
 {
-    int error = ap->a_vp->v_type == VDIR || is_immutable(ap->a_vp) ? int{EPERM} : 0;
+    int error = ap->a_vp->v_type == VDIR || is_immutable(ap->a_vp) ? EPERM : 0;
     if (error == 0) {
         drop_entry(node_of(ap->a_dvp), ap->a_cnp);
         ap->a_nlink = drop_link(node_of(ap->a_vp));
@@ -475,7 +475,7 @@ static int memfs_remove(vop_remove_args *ap)
 static int memfs_rmdir(vop_rmdir_args *ap)
 {
     memfs_node *node = node_of(ap->a_vp);
-    int error = ap->a_dvp == ap->a_vp ? int{EINVAL} : !node->entries.empty() ? int{ENOTEMPTY} : 0;
+    int error = ap->a_dvp == ap->a_vp ? EINVAL : !node->entries.empty() ? ENOTEMPTY : 0;
     if (error == 0) {
         drop_entry(node_of(ap->a_dvp), ap->a_cnp);
         node->attributes.va_nlink = 0;
@@ -516,7 +516,7 @@ static int move_entry(vop_rename_args *ap)
         if (tvp == ap->a_fvp)
             return 0;
         if ((tvp->v_type == VDIR) != is_directory)
-            return is_directory ? int{ENOTDIR} : int{EISDIR};
+            return is_directory ? ENOTDIR : EISDIR;
         if (is_directory && !node_of(tvp)->entries.empty())
             return ENOTEMPTY;
         if (is_immutable(tvp))
@@ -535,7 +535,7 @@ static int move_entry(vop_rename_args *ap)
 
 static int memfs_rename(vop_rename_args *ap)
 {
-    const int error = ap->a_fvp->v_mount == ap->a_tdvp->v_mount ? move_entry(ap) : int{EXDEV};
+    const int error = ap->a_fvp->v_mount == ap->a_tdvp->v_mount ? move_entry(ap) : EXDEV;
     if (ap->a_tvp)
         vput(ap->a_tvp);
     vput(ap->a_tdvp);
@@ -553,7 +553,7 @@ static int tell_entry(uio *uio, const memfs_node *node, const char *name, std::s
     entry->d_type = vtype2dt(node->attributes.va_type);
     memcpy(entry->d_name, name, length);
     const int error =
-        entry->d_reclen > uio->uio_resid ? int{EJUSTRETURN} : uiomove(entry, entry->d_reclen, uio);
+        entry->d_reclen > uio->uio_resid ? EJUSTRETURN : uiomove(entry, entry->d_reclen, uio);
     kmem_delete(entry);
     return error;
 }

@@ -4,7 +4,7 @@
  */
 #pragma once
 
-#include "kern/vfs/mount/mount.h"
+#include "vfs/mount/mount.h"
 
 extern "C" {
 extern vfsops memfs_vfsops;

@@ -1,14 +1,14 @@
 #include "kern/test/memory_disk.h"
 #include "abi/errno.h"
+#include "dev/disk/wedge.h"
+#include "dev/switch/devsw.h"
+#include "dev/tree/autoconf.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/buffer/bufq.h"
-#include "kern/device/autoconf.h"
-#include "kern/device/devsw.h"
-#include "kern/disk/wedge.h"
 #include "kern/sync/once.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "vfs/buffer/bufq.h"
 #include <array>
 
 static constinit cfdriver tdisk_cd = {.cd_name = "tdisk", .cd_class = DV_DISK};
@@ -89,7 +89,7 @@ static void tdisk_strategy(buf *bp)
 static int tdisk_open(dev_t dev, int flags, int mode, lwp *l)
 {
     memory_disk *md = disk_of(dev);
-    return md ? dk_open(&md->dk, dev, flags, mode, l) : int{ENXIO};
+    return md ? dk_open(&md->dk, dev, flags, mode, l) : ENXIO;
 }
 
 static int tdisk_close(dev_t dev, int flags, int mode, lwp *l)

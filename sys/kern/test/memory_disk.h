@@ -4,7 +4,7 @@
  */
 #pragma once
 
-#include "kern/disk/driver.h"
+#include "dev/disk/driver.h"
 
 struct memory_disk {
     dk_softc dk;

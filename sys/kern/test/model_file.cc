@@ -47,7 +47,7 @@ struct model_pager {
             found++;
         }
         *npages = found;
-        return pages[center] ? 0 : int{EBUSY};
+        return pages[center] ? 0 : EBUSY;
     }
 
     /* Most transfers are short. */

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "abi/errno.h"
-#include "kern/descriptor/fd_impl.h"
-#include "kern/process/limits.h"
+#include "io/descriptor/fd_impl.h"
+#include "kern/process/limits/limits.h"
 #include "kern/thread/lwp.h"
 #include "uvm/uio.h"
 

@@ -4,11 +4,11 @@
  */
 #pragma once
 
+#include "dev/power/pmf.h"
+#include "dev/switch/conf.h"
+#include "dev/tree/device_impl.h"
+#include "kern/base/printf.h"
 #include "kern/base/system.h"
-#include "kern/device/conf.h"
-#include "kern/device/device_impl.h"
-#include "kern/device/pmf.h"
-#include "kern/print/printf.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"

@@ -5,9 +5,9 @@
 #include "dev/pty/pty.h"
 #include "kern/base/assert.h"
 #include "kern/thread/head.h"
-#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
+#include "vfs/vnode/vnode.h"
 
 class pseudo_terminal
 {

@@ -1,7 +1,7 @@
 #include "kern/test/scsi_target.h"
+#include "dev/switch/conf.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/device/conf.h"
 #include "kern/sched/switch.h"
 #include "kern/sync/once.h"
 #include "lib/libkern/minmax.h"

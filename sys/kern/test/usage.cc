@@ -1,14 +1,14 @@
 #include "kern/test/usage.h"
 #include "kern/alloc/pool_impl.h"
 #include "kern/base/assert.h"
-#include "kern/buffer/buf_impl.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/process/proc.h"
-#include "kern/vfs/mount/walk.h"
-#include "kern/vfs/name/namei.h"
-#include "kern/vfs/vnode_impl.h"
 #include "uvm/page/page.h"
 #include "uvm/pmap/impl.h"
+#include "vfs/buffer/buf_impl.h"
+#include "vfs/mount/walk.h"
+#include "vfs/name/namei.h"
+#include "vfs/vnode/vnode_impl.h"
 #include <climits>
 #include <utility>
 

@@ -2,8 +2,8 @@
 #include "abi/errno.h"
 #include "abi/lwpctl.h"
 #include "kern/alloc/kmem.h"
-#include "kern/process/emul.h"
-#include "kern/process/pidtable.h"
+#include "kern/process/life/emul.h"
+#include "kern/process/life/pidtable.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwpctl.h"
@@ -29,7 +29,7 @@ static void mi_startlwp(void *context)
     proc *p = l->l_proc;
 
     p->p_emul->e_startlwp(context);
-    if (__builtin_expect(!debugger_wants_to_know(p), 1))
+    if (!debugger_wants_to_know(p))
         return;
     mutex_enter(&proc_lock);
     if (!debugger_wants_to_know(p)) {

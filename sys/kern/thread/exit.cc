@@ -2,7 +2,7 @@
  * The end of a thread. It becomes a zombie that somebody collects with lwp_wait(); of those
  * that nobody waits for, the process keeps the last for the next thread to take over.
  */
-#include "kern/process/exit.h"
+#include "kern/process/life/exit.h"
 #include "abi/lwpctl.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
@@ -10,10 +10,10 @@
 #include "kern/cpu/cpuset.h"
 #include "kern/cpu/pcu.h"
 #include "kern/hook/moments.h"
-#include "kern/process/emul.h"
-#include "kern/process/pidtable.h"
-#include "kern/process/pstats.h"
-#include "kern/process/uidinfo.h"
+#include "kern/process/identity/uidinfo.h"
+#include "kern/process/life/emul.h"
+#include "kern/process/life/pidtable.h"
+#include "kern/process/limits/pstats.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/run_time.h"
 #include "kern/sched/sched.h"
@@ -129,7 +129,7 @@ void lwp_exit(lwp *l)
     lwp_release_belongings(l);
 
     mutex_enter(&proc_lock);
-    if (__builtin_expect(p->p_slflag & PSL_TRACED, 0))
+    if (p->p_slflag & PSL_TRACED)
         report_to_debugger(l);
     list<lwp, &lwp::l_list>::remove(l);
     mutex_exit(&proc_lock);

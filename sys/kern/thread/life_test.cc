@@ -1,9 +1,9 @@
 /* Threads that are suspended and go on, and how many a user may have. */
 #include "abi/errno.h"
-#include "kern/process/limits.h"
-#include "kern/process/pidtable.h"
+#include "kern/process/identity/uidinfo.h"
+#include "kern/process/life/pidtable.h"
+#include "kern/process/limits/limits.h"
 #include "kern/process/syscalls.h"
-#include "kern/process/uidinfo.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/test/processes.h"

@@ -7,7 +7,7 @@ void lwp_lock(lwp *l)
     for (;;) {
         kmutex *lock = l->l_mutex;
         mutex_spin_enter(lock);
-        if (__builtin_expect(l->l_mutex == lock, 1))
+        if (l->l_mutex == lock)
             return;
         mutex_spin_exit(lock);
     }
@@ -19,7 +19,7 @@ bool lwp_trylock(lwp *l)
         kmutex *lock = l->l_mutex;
         if (!mutex_tryenter(lock))
             return false;
-        if (__builtin_expect(l->l_mutex == lock, 1))
+        if (l->l_mutex == lock)
             return true;
         mutex_spin_exit(lock);
     }

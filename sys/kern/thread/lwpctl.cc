@@ -3,7 +3,7 @@
 #include "abi/lwpctl.h"
 #include "kern/alloc/kmem.h"
 #include "kern/cpu/info.h"
-#include "kern/process/emul.h"
+#include "kern/process/life/emul.h"
 #include "kern/sched/preempt.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"

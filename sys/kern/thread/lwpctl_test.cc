@@ -1,5 +1,5 @@
 #include "abi/lwpctl.h"
-#include "kern/process/emul.h"
+#include "kern/process/life/emul.h"
 #include "kern/sched/switch.h"
 #include "kern/test/processes.h"
 #include "kern/thread/lwp.h"

@@ -7,12 +7,12 @@
 #include "abi/clock.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
-#include "kern/process/pidtable.h"
+#include "kern/process/life/pidtable.h"
 #include "kern/sync/pserialize.h"
 #include "kern/sync/sleepq.h"
 #include "kern/thread/lwp.h"
 #include "kern/thread/syscalls.h"
-#include "kern/time/timeout.h"
+#include "kern/time/timer/timeout.h"
 #include "machine/copy.h"
 
 constinit const syncobj lwp_park_syncobj = {
@@ -36,7 +36,7 @@ static int park_for(int ticks)
     l->l_kpriority = true;
     sleepq_enqueue(nullptr, l, "parked", &lwp_park_syncobj, true);
     int error = sleepq_block(ticks, true, &lwp_park_syncobj);
-    return error == EWOULDBLOCK ? int{ETIMEDOUT} : error == ERESTART ? int{EINTR} : error;
+    return error == EWOULDBLOCK ? ETIMEDOUT : error == ERESTART ? EINTR : error;
 }
 
 int lwp_park(clockid_t clock, int flags, timespec *limit)

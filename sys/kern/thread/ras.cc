@@ -42,7 +42,7 @@ static void ras_sync()
 
 int ras_fork(proc *parent, proc *child)
 {
-    if (__builtin_expect(!parent->p_raslist, 1))
+    if (!parent->p_raslist)
         return 0;
 
     mutex_guard guard(parent->p_auxlock);

@@ -1,7 +1,7 @@
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/thread/workqueue.h"
-#include "kern/time/callout.h"
+#include "kern/time/timer/callout.h"
 
 struct item {
     work link; /* first */

@@ -215,7 +215,7 @@ struct thmap_query {
     unsigned slot()
     {
         constexpr unsigned levels = 32 / LEVEL_BITS; /* that a block lasts for */
-        if (__builtin_expect(level / levels != block, 0)) {
+        if (level / levels != block) {
             block = level / levels;
             hash = hash_block(map, key, length, block);
         }

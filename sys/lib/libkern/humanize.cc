@@ -1,5 +1,5 @@
 #include "lib/libkern/humanize.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 
 int humanize_number(char *buffer, std::size_t size, std::uint64_t number, const char *suffix,

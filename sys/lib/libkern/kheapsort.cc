@@ -42,7 +42,7 @@ struct heap {
 } // namespace
 
 #define LIBRARY_ASSERT(condition, text)                                                            \
-    (__builtin_expect(!!(condition), 1)                                                            \
+    ((condition)                                                            \
          ? (void)0                                                                                 \
          : kern_assert(KASSERT_FORMAT, "", text, __FILE__, __LINE__))
 

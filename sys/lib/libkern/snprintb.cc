@@ -1,5 +1,5 @@
 #include "lib/libkern/snprintb.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 
 namespace

@@ -1,6 +1,6 @@
 #include "lib/libkern/text.h"
 #include "abi/errno.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 
 bool optstr_get(const char *options, const char *key, char *value, std::size_t size)

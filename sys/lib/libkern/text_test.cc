@@ -1,5 +1,5 @@
 #include "abi/errno.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/test/ktest.h"
 #include "lib/container/strlist.h"
 #include "lib/libkern/humanize.h"

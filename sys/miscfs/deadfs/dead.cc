@@ -1,11 +1,11 @@
-#include "kern/vfs/dead.h"
+#include "vfs/vnode/dead.h"
 
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
-#include "kern/vfs/pages.h"
-#include "kern/vfs/spec.h"
+#include "kern/base/printf.h"
 #include "miscfs/genfs/genfs.h"
+#include "vfs/file/pages.h"
+#include "vfs/vnode/spec.h"
 
 constinit vnodeop_t *dead_vnodeop_p = nullptr;
 
@@ -27,7 +27,7 @@ static int dead_open(vop_open_args *)
 
 static int dead_read(vop_read_args *ap)
 {
-    return ap->a_vp->v_vflag & VV_ISTTY ? 0 : int{EIO}; /* a terminal that hung up has ended */
+    return ap->a_vp->v_vflag & VV_ISTTY ? 0 : EIO; /* a terminal that hung up has ended */
 }
 
 static int dead_write(vop_write_args *)

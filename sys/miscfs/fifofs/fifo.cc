@@ -8,16 +8,16 @@
  * Whoever may sleep gives up the vnode's lock before. The file may then be taken away from the
  * vnode, so the vnode, calls and notes each count as a user, and the last one frees the pipe.
  */
-#include "kern/vfs/fifo.h"
+#include "vfs/vnode/fifo.h"
 #include "abi/errno.h"
 #include "abi/ioctl.h"
 #include "abi/pathconf.h"
 #include "abi/siginfo.h"
+#include "io/pipe/operations.h"
+#include "io/pipe/pipe.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/pipe/operations.h"
-#include "kern/pipe/pipe.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "miscfs/genfs/genfs.h"
 #include "uvm/uio.h"
 
@@ -125,7 +125,7 @@ static int wait_for_peer(vnode *vp, fifoinfo *fi, kcondvar *cv, Condition is_the
     }
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
     release(fi);
-    return revoked ? int{ENXIO} : error;
+    return revoked ? ENXIO : error;
 }
 
 /* With the mutex held: the first of a side ends what its absence has meant. */
@@ -159,7 +159,7 @@ static int fifo_open(vop_open_args *ap)
                               [fi] { return fi->fi_writers > 0 || fi->readable(); });
     if (error == 0 && mode & FWRITE && fi->fi_readers == 0)
         error = mode & FNONBLOCK
-                    ? int{ENXIO}
+                    ? ENXIO
                     : wait_for_peer(vp, fi, &fi->fi_wcv, [fi] { return fi->fi_readers > 0; });
     if (error)
         VOP_CLOSE(vp, mode, ap->a_cred); /* which does nothing to a revoked file */

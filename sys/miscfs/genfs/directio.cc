@@ -4,18 +4,18 @@
  */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "kern/buffer/buf.h"
 #include "kern/process/proc.h"
-#include "kern/vfs/journal.h"
 #include "lib/libkern/minmax.h"
 #include "miscfs/genfs/pages.h"
 #include "uvm/glue.h"
 #include "uvm/map/km.h"
 #include "uvm/map/map.h"
+#include "uvm/pager/buf.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uio.h"
 #include "uvm/uvm.h"
+#include "vfs/journal/journal.h"
 
 constinit int genfs_maxdio = MAXPHYS;
 

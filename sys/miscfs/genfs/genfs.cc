@@ -4,10 +4,10 @@
 #include "abi/pathconf.h"
 #include "abi/poll.h"
 #include "kern/base/assert.h"
-#include "kern/vfs/mount/fstrans.h"
-#include "kern/vfs/name/namei.h"
-#include "kern/vfs/vnode_impl.h"
 #include "lib/libkern/string.h"
+#include "vfs/mount/fstrans.h"
+#include "vfs/name/namei.h"
+#include "vfs/vnode/vnode_impl.h"
 
 int genfs_badop(void *)
 {
@@ -93,7 +93,7 @@ int genfs_erofs_link(vop_link_args *ap)
 
 int genfs_fcntl(vop_fcntl_args *ap)
 {
-    return ap->a_command == F_SETFL ? 0 : int{EOPNOTSUPP};
+    return ap->a_command == F_SETFL ? 0 : EOPNOTSUPP;
 }
 
 int genfs_mmap(vop_mmap_args *)
@@ -144,7 +144,7 @@ int genfs_revoke(vop_revoke_args *ap)
 
 int genfs_seek(vop_seek_args *ap)
 {
-    return ap->a_newoff < 0 ? int{EINVAL} : 0;
+    return ap->a_newoff < 0 ? EINVAL : 0;
 }
 
 int genfs_statvfs(mount *mp, statvfs *sbp)

@@ -4,8 +4,8 @@
  */
 #pragma once
 
-#include "kern/vfs/mount/mount.h"
-#include "kern/vfs/vnode_lock.h"
+#include "vfs/mount/mount.h"
+#include "vfs/vnode/vnode_lock.h"
 
 extern "C" {
 /* For any operation. */

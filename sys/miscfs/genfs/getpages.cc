@@ -1,17 +1,17 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/buffer/buf.h"
 #include "kern/thread/lwp.h"
-#include "kern/vfs/journal.h"
-#include "kern/vfs/mount/fstrans.h"
-#include "kern/vfs/pages.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "miscfs/genfs/node.h"
 #include "miscfs/genfs/pages.h"
 #include "miscfs/genfs/runs.h"
+#include "uvm/pager/buf.h"
 #include "uvm/pager/pager.h"
+#include "vfs/file/pages.h"
+#include "vfs/journal/journal.h"
+#include "vfs/mount/fstrans.h"
 
 static constexpr unsigned SMALL = MAXPHYS / PAGE_SIZE;
 
@@ -143,7 +143,7 @@ int page_reader::find_ends()
             panic("%s: past eof: %lld vs. %lld", "genfs_getpages", size, most);
     }
     memeof_ = size_of(size, GOP_SIZE_CACHED);
-    return ap_->a_offset + off_t{ap_->a_centeridx} * PAGE_SIZE >= memeof_ ? int{EINVAL} : 0;
+    return ap_->a_offset + off_t{ap_->a_centeridx} * PAGE_SIZE >= memeof_ ? EINVAL : 0;
 }
 
 void page_reader::mark_times()
@@ -241,7 +241,7 @@ int page_reader::find(unsigned first, off_t offset, unsigned count)
                                async_ ? unsigned{UFP_NOWAIT} : 0)) == count)
         return 0;
     genfs_rel_pages(&pages_[first], count);
-    return async_ ? int{EBUSY} : int{ENOMEM};
+    return async_ ? EBUSY : ENOMEM;
 }
 
 bool page_reader::all_there() const

@@ -4,18 +4,18 @@
  */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "kern/buffer/buf.h"
 #include "kern/thread/lwp.h"
-#include "kern/vfs/mount/mount.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/ipl.h"
 #include "miscfs/genfs/node.h"
 #include "miscfs/genfs/pages.h"
 #include "miscfs/genfs/runs.h"
+#include "uvm/pager/buf.h"
 #include "uvm/pager/pager.h"
 #include "uvm/uio.h"
 #include "uvm/uvm.h"
+#include "vfs/mount/mount.h"
 
 block_shifts genfs_block_shifts(const vnode *vp)
 {

@@ -1,7 +1,7 @@
 /* What event queues can watch of files. */
 #include "abi/errno.h"
+#include "io/descriptor/file.h"
 #include "kern/base/assert.h"
-#include "kern/descriptor/file.h"
 #include "miscfs/genfs/genfs.h"
 
 static vnode *vnode_of(const knote *kn)

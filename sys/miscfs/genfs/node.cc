@@ -1,6 +1,6 @@
 #include "miscfs/genfs/node.h"
 
-#include "kern/vfs/mount/mount.h"
+#include "vfs/mount/mount.h"
 
 void genfs_node_init(vnode *vp, const genfs_ops *ops)
 {

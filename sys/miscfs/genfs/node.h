@@ -8,7 +8,7 @@
 #pragma once
 
 #include "kern/sync/rwlock.h"
-#include "kern/vfs/vnode.h"
+#include "vfs/vnode/vnode.h"
 
 struct vm_page;
 

@@ -1,8 +1,8 @@
 /* Pages of files that lie in blocks on a device: how they come into memory and go back. */
 #pragma once
 
-#include "kern/vfs/vnode_ops.h"
 #include "uvm/page/page.h"
+#include "vfs/vnode/vnode_ops.h"
 
 enum uio_rw : int;
 struct uio;

@@ -2,10 +2,6 @@
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/lwp.h"
-#include "kern/vfs/journal.h"
-#include "kern/vfs/mount/fstrans.h"
-#include "kern/vfs/pages.h"
-#include "kern/vfs/syncer.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "miscfs/genfs/node.h"
@@ -14,6 +10,10 @@
 #include "uvm/pager/pager.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm.h"
+#include "vfs/file/pages.h"
+#include "vfs/journal/journal.h"
+#include "vfs/mount/fstrans.h"
+#include "vfs/vnode/syncer.h"
 
 static constexpr int CLUSTER = MAXPHYS / PAGE_SIZE;
 static constexpr off_t LAST = trunc_page(off_t{0x7fffffffffffffff});

@@ -3,13 +3,13 @@
 #include "abi/errno.h"
 #include "abi/event.h"
 #include "abi/stat.h"
+#include "io/descriptor/event.h"
 #include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
-#include "kern/descriptor/event.h"
-#include "kern/vfs/access.h"
-#include "kern/vfs/mount/mount.h"
-#include "kern/vfs/name/namei.h"
 #include "lib/libkern/string.h"
+#include "vfs/file/access.h"
+#include "vfs/mount/mount.h"
+#include "vfs/name/namei.h"
 
 int genfs_ufslike_rename_check_possible(unsigned fdflags, unsigned fflags, unsigned tdflags,
                                         unsigned tflags, bool replaces, unsigned immutable,
@@ -18,7 +18,7 @@ int genfs_ufslike_rename_check_possible(unsigned fdflags, unsigned fflags, unsig
     const unsigned fixed = immutable | append;
     if ((fdflags | fflags) & fixed)
         return EPERM;
-    return (replaces ? (tdflags | tflags) & fixed : tdflags & immutable) ? int{EPERM} : 0;
+    return (replaces ? (tdflags | tflags) & fixed : tdflags & immutable) ? EPERM : 0;
 }
 
 int genfs_ufslike_rename_check_permitted(kauth_cred *cred, vnode *fdvp, mode_t fdmode, uid_t fduid,
@@ -43,7 +43,7 @@ int genfs_ufslike_rename_check_permitted(kauth_cred *cred, vnode *fdvp, mode_t f
 int genfs_ufslike_remove_check_possible(unsigned directory_flags, unsigned flags,
                                         unsigned immutable, unsigned append)
 {
-    return (directory_flags | flags) & (immutable | append) ? int{EPERM} : 0;
+    return (directory_flags | flags) & (immutable | append) ? EPERM : 0;
 }
 
 int genfs_ufslike_remove_check_permitted(kauth_cred *cred, vnode *directory, mode_t directory_mode,
@@ -52,7 +52,7 @@ int genfs_ufslike_remove_check_permitted(kauth_cred *cred, vnode *directory, mod
     if (int error = VOP_ACCESS(directory, VWRITE, cred))
         return error;
     const uid_t who = kauth_cred_geteuid(cred);
-    return vp && directory_mode & S_ISVTX && who != directory_owner && who != owner ? int{EPERM}
+    return vp && directory_mode & S_ISVTX && who != directory_owner && who != owner ? EPERM
                                                                                     : 0;
 }
 
@@ -138,7 +138,7 @@ int renaming::lock_directory(side &s)
     if (int error = ops_->gro_lock_directory(mp_, s.dvp))
         return error;
     s.directory_locked = true;
-    return s.dvp->v_mountedhere ? int{EBUSY} : 0;
+    return s.dvp->v_mountedhere ? EBUSY : 0;
 }
 
 int renaming::look_up(side &s)
@@ -153,7 +153,7 @@ int renaming::lock_node(side &s)
 {
     vn_lock(s.vp, LK_EXCLUSIVE | LK_RETRY);
     s.locked = true;
-    return s.vp->v_type == VDIR && s.vp->v_mountedhere ? int{EBUSY} : 0;
+    return s.vp->v_type == VDIR && s.vp->v_mountedhere ? EBUSY : 0;
 }
 
 int renaming::lock_in_one_directory()
@@ -224,8 +224,8 @@ int renaming::check_types() const
         return 0;
     const bool directory = from_.vp->v_type == VDIR;
     if (directory != (to_.vp->v_type == VDIR))
-        return directory ? int{ENOTDIR} : int{EISDIR};
-    return directory && !ops_->gro_directory_empty_p(mp_, cred_, to_.vp, to_.dvp) ? int{ENOTEMPTY}
+        return directory ? ENOTDIR : EISDIR;
+    return directory && !ops_->gro_directory_empty_p(mp_, cred_, to_.vp, to_.dvp) ? ENOTEMPTY
                                                                                   : 0;
 }
 

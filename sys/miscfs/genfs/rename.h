@@ -7,7 +7,7 @@
  */
 #pragma once
 
-#include "kern/vfs/vnode_ops.h"
+#include "vfs/vnode/vnode_ops.h"
 
 struct mount;
 

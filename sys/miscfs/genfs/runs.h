@@ -1,7 +1,7 @@
 /* Runs of a file's blocks that lie together on its device. */
 #pragma once
 
-#include "kern/vfs/vnode.h"
+#include "vfs/vnode/vnode.h"
 
 struct block_run {
     vnode *devvp;

@@ -1,16 +1,16 @@
 /* The table of device vnodes. */
 #include "abi/disk.h"
 #include "abi/errno.h"
+#include "dev/switch/devsw.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
-#include "kern/device/devsw.h"
 #include "kern/thread/lwp.h"
-#include "kern/vfs/mount/mount.h"
-#include "kern/vfs/vnode_impl.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "miscfs/specfs/specfs.h"
+#include "vfs/mount/mount.h"
+#include "vfs/vnode/vnode_impl.h"
 #include <utility>
 
 static constexpr unsigned SPECHSZ = 64;

@@ -4,25 +4,25 @@
 #include "abi/pathconf.h"
 #include "abi/poll.h"
 #include "abi/stat.h"
+#include "dev/switch/devsw.h"
+#include "io/tty/tty.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
-#include "kern/device/devsw.h"
-#include "kern/module/module.h"
-#include "kern/print/printf.h"
-#include "kern/process/pgrp.h"
+#include "kern/base/printf.h"
+#include "kern/hook/module.h"
+#include "kern/process/identity/pgrp.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
-#include "kern/tty/tty.h"
-#include "kern/vfs/advlock.h"
-#include "kern/vfs/journal.h"
-#include "kern/vfs/mount/fstrans.h"
-#include "kern/vfs/pages.h"
 #include "lib/libkern/minmax.h"
 #include "miscfs/genfs/genfs.h"
 #include "miscfs/genfs/pages.h"
 #include "miscfs/specfs/specfs.h"
 #include "miscfs/specfs/specops.h"
 #include "uvm/uio.h"
+#include "vfs/file/advlock.h"
+#include "vfs/file/pages.h"
+#include "vfs/journal/journal.h"
+#include "vfs/mount/fstrans.h"
 #include <utility>
 
 constinit vnodeop_t *spec_vnodeop_p = nullptr;
@@ -115,7 +115,7 @@ static int finish_open(vnode *vp, int error)
     {
         mutex_guard guard(specfs_lock);
         if (sn->sn_gone)
-            return error ? error : int{EBADF};
+            return error ? error : EBADF;
         if (error == 0) {
             sd->sd_opened = true;
             return 0;
@@ -444,7 +444,7 @@ int spec_kqfilter(vop_kqfilter_args *ap)
     spec_io_guard inside(vp);
     if (inside.error())
         return inside.error();
-    return vp->v_type == VCHR ? cdev_kqfilter(inside.dev(), ap->a_kn) : int{EOPNOTSUPP};
+    return vp->v_type == VCHR ? cdev_kqfilter(inside.dev(), ap->a_kn) : EOPNOTSUPP;
 }
 
 int spec_mmap(vop_mmap_args *ap)

@@ -7,7 +7,7 @@
 #pragma once
 
 #include "kern/sync/condvar.h"
-#include "kern/vfs/spec.h"
+#include "vfs/vnode/spec.h"
 
 extern "C" {
 extern kmutex specfs_lock;

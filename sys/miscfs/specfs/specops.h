@@ -4,9 +4,9 @@
  */
 #pragma once
 
-#include "kern/vfs/vnode.h"
 #include "miscfs/genfs/genfs.h"
 #include "miscfs/genfs/pages.h"
+#include "vfs/vnode/vnode.h"
 
 extern "C" {
 int spec_lookup(vop_lookup_args *);

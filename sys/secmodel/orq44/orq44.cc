@@ -1,7 +1,7 @@
 #include "secmodel/orq44/orq44.h"
 
 #include "abi/errno.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/sysctl/functions.h"
 #include "secmodel/secmodel.h"
 

@@ -1,7 +1,7 @@
 /* The traditional model: the other models together, and nothing of its own. */
 #pragma once
 
-#include "kern/module/module.h"
+#include "kern/hook/module.h"
 
 extern const modinfo secmodel_orq44_modinfo;
 

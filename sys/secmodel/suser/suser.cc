@@ -2,7 +2,7 @@
 
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/sysctl/functions.h"
 #include "lib/libkern/string.h"
 #include "secmodel/secmodel.h"

@@ -4,7 +4,7 @@
  */
 #pragma once
 
-#include "kern/module/module.h"
+#include "kern/hook/module.h"
 
 extern const modinfo suser_modinfo;
 

@@ -3,7 +3,7 @@
 #include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "ufs/ffs/group.h"
@@ -140,7 +140,7 @@ int ffs_alloc(inode *ip, std::int64_t preferred, int size, int flags, kauth_cred
         count_blocks(ip, size);
         return 0;
     }
-    return flags & BA_CONTIG ? int{ENOSPC} : no_space(fs, cred);
+    return flags & BA_CONTIG ? ENOSPC : no_space(fs, cred);
 }
 
 /* The fragments behind the old ones, if they are free and in the same block. */

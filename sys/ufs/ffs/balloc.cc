@@ -7,11 +7,11 @@
  */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "kern/vfs/mount/fstrans.h"
-#include "kern/vfs/pages.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/bmap.h"
+#include "vfs/file/pages.h"
+#include "vfs/mount/fstrans.h"
 
 int ffs_getblk(vnode *vp, daddr_t lbn, std::int64_t address, int size, bool clear, buf **bpp)
 {

@@ -4,12 +4,12 @@
  * after that the blocks are free for others.
  */
 #include "kern/alloc/kmem.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/sched/priorities.h"
 #include "kern/thread/workqueue.h"
-#include "kern/vfs/journal.h"
 #include "lib/libkern/minmax.h"
 #include "ufs/ffs/ffs.h"
+#include "vfs/journal/journal.h"
 
 static constexpr int MOST = 100 * 1024; /* bytes of one run */
 

@@ -16,14 +16,14 @@
 #include "kern/auth/cred.h"
 #include "kern/base/assert.h"
 #include "kern/thread/lwp.h"
-#include "kern/vfs/extattr.h"
-#include "kern/vfs/journal.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/lifecycle.h"
 #include "ufs/ufs/vnops.h"
 #include "uvm/uio.h"
+#include "vfs/file/extattr.h"
+#include "vfs/journal/journal.h"
 
 /* An area's blocks are in the buffer cache, too, under numbers that no data can have. */
 static constexpr daddr_t lbn_of_block(int i)
@@ -376,7 +376,7 @@ int ffs_closeextattr(vop_closeextattr_args *ap)
     if (ap->a_commit && vp->v_mount->mnt_flag & MNT_RDONLY)
         return EROFS;
     genfs_node_wrlock(vp);
-    const int error = ip->i_ea_opens > 0 ? ip->i_ea_error : int{EINVAL};
+    const int error = ip->i_ea_opens > 0 ? ip->i_ea_error : EINVAL;
     if (ip->i_ea_opens > 0 && --ip->i_ea_opens == 0)
         ip->i_ea_error = 0;
     genfs_node_unlock(vp);

@@ -6,7 +6,7 @@
 
 #include <cstddef>
 
-#include "ufs/ufs/ondisk.h"
+#include "lib/libkern/disk_number.h"
 
 struct extattr {
     disk_u32 ea_length; /* up to the next record, a multiple of 8 */

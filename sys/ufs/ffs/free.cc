@@ -1,9 +1,9 @@
 /* Blocks and inodes go back to their groups. */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "kern/vfs/journal.h"
 #include "lib/libkern/minmax.h"
 #include "ufs/ffs/group.h"
+#include "vfs/journal/journal.h"
 
 static bool is_on_volume(const fs *fs, std::int64_t address, int size)
 {

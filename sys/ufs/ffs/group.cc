@@ -5,7 +5,7 @@
 
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "kern/time/timecounter.h"
+#include "kern/time/clock/timecounter.h"
 #include "lib/libkern/bytes.h"
 #include "lib/libkern/minmax.h"
 

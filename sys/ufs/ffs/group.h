@@ -7,9 +7,9 @@
  */
 #pragma once
 
-#include "kern/buffer/buf.h"
 #include "kern/sync/mutex.h"
 #include "ufs/ffs/ffs.h"
+#include "uvm/pager/buf.h"
 
 /* The bits of one block: 1 is a free fragment. `at` is the block's first one, in the group. */
 inline unsigned ffs_block_mask(const fs *fs)

@@ -51,7 +51,7 @@ static int look_for_inode(ufsmount *ump, std::uint32_t number)
     const cylinder_group group(ump, ffs_ino_to_cg(fs, number), true);
     if (group.error())
         return group.error();
-    return number % fs->fs_ipg < std::uint32_t(group->cg_initediblk) ? 0 : int{ESTALE};
+    return number % fs->fs_ipg < std::uint32_t(group->cg_initediblk) ? 0 : ESTALE;
 }
 
 int ffs_fhtovp(mount *mp, fid *in, int lktype, vnode **vpp)
@@ -68,7 +68,7 @@ int ffs_fhtovp(mount *mp, fid *in, int lktype, vnode **vpp)
         return error;
     vnode *vp;
     if (int error = ufs_vget(mp, handle.number, lktype, &vp))
-        return error == ENOENT || error == EIO ? int{ESTALE} : error;
+        return error == ENOENT || error == EIO ? ESTALE : error;
     const inode *ip = VTOI(vp);
     if (ip->i_din.mode == 0 || ip->i_din.gen != handle.generation ||
         (vp->v_type == VDIR && ip->i_din.size == 0)) {

@@ -4,13 +4,13 @@
  */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
+#include "kern/base/printf.h"
 #include "kern/entropy/cprng.h"
-#include "kern/print/printf.h"
-#include "kern/vfs/journal.h"
 #include "lib/libkern/bytes.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/group.h"
+#include "vfs/journal/journal.h"
 #include <bit>
 
 static std::uint32_t random_number()

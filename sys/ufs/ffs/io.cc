@@ -7,9 +7,6 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "kern/thread/lwp.h"
-#include "kern/vfs/journal.h"
-#include "kern/vfs/pages.h"
-#include "kern/vfs/resident.h"
 #include "lib/libkern/minmax.h"
 #include "miscfs/genfs/pages.h"
 #include "ufs/ffs/ffs.h"
@@ -18,6 +15,9 @@
 #include "uvm/pager/pager.h"
 #include "uvm/pager/ubc.h"
 #include "uvm/uio.h"
+#include "vfs/file/pages.h"
+#include "vfs/file/resident.h"
+#include "vfs/journal/journal.h"
 
 int ffs_write_pages(vnode *vp, off_t from, off_t to, int flags)
 {

@@ -1,6 +1,6 @@
 /* The Fast File System as a part of the kernel, with its settings. */
+#include "kern/hook/module.h"
 #include "abi/errno.h"
-#include "kern/module/module.h"
 #include "kern/sysctl/sysctl.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/mount.h"

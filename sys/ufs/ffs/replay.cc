@@ -1,11 +1,11 @@
 /* A volume whose journal was in use when the system stopped. */
+#include "vfs/journal/replay.h"
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "kern/journal/replay.h"
-#include "kern/print/printf.h"
-#include "kern/vfs/journal.h"
+#include "kern/base/printf.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/mount.h"
+#include "vfs/journal/journal.h"
 
 static constinit const wapbl_ops replay_ops = {
     .wo_wapbl_replay_isopen = wapbl_replay_isopen1,

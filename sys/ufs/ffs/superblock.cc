@@ -180,7 +180,7 @@ int ffs_cgupdate(ufsmount *ump, int waitfor)
     ffs_each_summary_piece(fs, [&](std::int64_t address, int offset, int size) {
         buf *bp = getblk(ump->um_devvp, ffs_fragtodb(fs, address), size, 0, 0);
         if (!bp) {
-            error = error ? error : int{ENOMEM};
+            error = error ? error : ENOMEM;
             return;
         }
         memset(bp->b_data, 0, size);

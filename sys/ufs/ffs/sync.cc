@@ -1,12 +1,12 @@
 /* What memory has of a volume goes to the disk. */
 #include "kern/auth/cred.h"
 #include "kern/base/assert.h"
-#include "kern/time/timecounter.h"
-#include "kern/vfs/journal.h"
-#include "kern/vfs/mount/walk.h"
-#include "kern/vfs/spec.h"
+#include "kern/time/clock/timecounter.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/mount.h"
+#include "vfs/journal/journal.h"
+#include "vfs/mount/walk.h"
+#include "vfs/vnode/spec.h"
 
 int ffs_write_clean(ufsmount *ump)
 {

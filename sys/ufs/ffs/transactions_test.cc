@@ -3,16 +3,16 @@
  * keeps changed blocks in memory and writes them home when there are many.
  */
 #include "kern/auth/cred.h"
-#include "kern/buffer/buf.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/sync/condvar.h"
 #include "kern/test/processes.h"
 #include "kern/test/programs.h"
 #include "kern/thread/lwp.h"
-#include "kern/vfs/journal.h"
 #include "lib/libkern/minmax.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/mount.h"
+#include "uvm/pager/buf.h"
+#include "vfs/journal/journal.h"
 #include <initializer_list>
 
 namespace

@@ -8,14 +8,14 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/vfs/journal.h"
-#include "kern/vfs/pages.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/record.h"
 #include "ufs/ufs/bmap.h"
 #include "uvm/pager/ubc.h"
+#include "vfs/file/pages.h"
+#include "vfs/journal/journal.h"
 #include <span>
 
 /* Blocks that a file gives up. */

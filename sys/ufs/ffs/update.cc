@@ -1,8 +1,8 @@
 /* An inode's record, as it goes back to the disk. */
-#include "kern/vfs/journal.h"
-#include "kern/vfs/vnode_impl.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/record.h"
+#include "vfs/journal/journal.h"
+#include "vfs/vnode/vnode_impl.h"
 
 void ffs_itimes(inode *ip, const timespec *access, const timespec *modification)
 {

@@ -3,23 +3,18 @@
 #include "abi/errno.h"
 #include "abi/stat.h"
 #include "abi/ufs.h"
+#include "dev/root/root.h"
+#include "dev/switch/devsw.h"
+#include "dev/tree/device.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
-#include "kern/device/device.h"
-#include "kern/device/devsw.h"
-#include "kern/device/root.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/timecounter.h"
-#include "kern/vfs/journal.h"
-#include "kern/vfs/mount/fstrans.h"
-#include "kern/vfs/mount/root.h"
-#include "kern/vfs/mount/walk.h"
-#include "kern/vfs/name/namei.h"
+#include "kern/time/clock/timecounter.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "miscfs/genfs/genfs.h"
@@ -27,6 +22,11 @@
 #include "ufs/ffs/mount.h"
 #include "ufs/ufs/lifecycle.h"
 #include "uvm/uio.h"
+#include "vfs/journal/journal.h"
+#include "vfs/mount/fstrans.h"
+#include "vfs/mount/root.h"
+#include "vfs/mount/walk.h"
+#include "vfs/name/namei.h"
 #include <bit>
 
 static constexpr int SUPERBLOCK_MAGICS[] = {FS_UFS1_MAGIC, FS_UFS2_MAGIC, FS_UFS2EA_MAGIC};
@@ -126,7 +126,7 @@ static int check_flags(const mount *mp, const fs *fs)
     if (unknown)
         printf("%s: unknown ufs flags: 0x%08x%s\n", name, std::uint32_t{fs->fs_flags},
                forced ? "" : ", not mounting");
-    return unknown && !forced ? int{EINVAL} : 0;
+    return unknown && !forced ? EINVAL : 0;
 }
 
 static int check_acls(mount *mp, const ufsmount *ump)
@@ -210,7 +210,7 @@ static int check_end(const ufsmount *ump)
         return error;
     const bool whole = bp->b_resid == 0;
     brelse(bp, BC_INVAL);
-    return whole ? 0 : int{EINVAL};
+    return whole ? 0 : EINVAL;
 }
 
 int ffs_flush_disk(vnode *devvp)
@@ -411,9 +411,9 @@ static int find_device(mount *mp, const ufs_mount_args *args, vnode **devvp)
     vnode *vp;
     if (int error = namei_simple_user(args->fspec, NSM_FOLLOW_NOEMULROOT, &vp))
         return error;
-    int error = vp->v_type != VBLK                           ? int{ENOTBLK}
-                : !bdevsw_lookup(spec_node_dev(vp))          ? int{ENXIO}
-                : update && spec_node_dev(vp) != ump->um_dev ? int{EINVAL}
+    int error = vp->v_type != VBLK                           ? ENOTBLK
+                : !bdevsw_lookup(spec_node_dev(vp))          ? ENXIO
+                : update && spec_node_dev(vp) != ump->um_dev ? EINVAL
                                                              : 0;
     if (error || update) {
         vrele(vp);

@@ -3,12 +3,12 @@
 #include "abi/errno.h"
 #include "kern/auth/cred.h"
 #include "kern/base/assert.h"
-#include "kern/vfs/journal.h"
 #include "miscfs/specfs/specops.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/bmap.h"
 #include "ufs/ufs/directory.h"
 #include "ufs/ufs/lifecycle.h"
+#include "vfs/journal/journal.h"
 
 /* With a journal, the record goes to the disk with all that was changed before; or much later. */
 static int write_inode(vnode *vp, int flags)

@@ -5,12 +5,7 @@
 #include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
-#include "kern/vfs/access.h"
-#include "kern/vfs/advlock.h"
-#include "kern/vfs/journal.h"
-#include "kern/vfs/name/namei.h"
-#include "kern/vfs/spec.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 #include "miscfs/specfs/specops.h"
 #include "ufs/ffs/ffs.h"
@@ -18,11 +13,16 @@
 #include "ufs/ufs/lifecycle.h"
 #include "ufs/ufs/vnops.h"
 #include "uvm/uio.h"
+#include "vfs/file/access.h"
+#include "vfs/file/advlock.h"
+#include "vfs/journal/journal.h"
+#include "vfs/name/namei.h"
+#include "vfs/vnode/spec.h"
 
 int ufs_open(vop_open_args *ap)
 {
     const bool appends_only = VTOI(ap->a_vp)->i_din.flags & APPEND;
-    return appends_only && ap->a_mode & FWRITE && !(ap->a_mode & O_APPEND) ? int{EPERM} : 0;
+    return appends_only && ap->a_mode & FWRITE && !(ap->a_mode & O_APPEND) ? EPERM : 0;
 }
 
 /* While others have it open, the times of what was done until now do not wait for the last one. */
@@ -197,7 +197,7 @@ static int set_size(vnode *vp, std::uint64_t size, kauth_cred *cred)
     case VFIFO:
         return 0;
     case VREG:
-        return VTOI(vp)->i_din.flags & SF_SNAPSHOT ? int{EPERM}
+        return VTOI(vp)->i_din.flags & SF_SNAPSHOT ? EPERM
                                                    : ufs_truncate_retry(vp, 0, size, cred);
     default:
         return EOPNOTSUPP;
@@ -232,7 +232,7 @@ static int set_all(vnode *vp, const vattr *vap, kauth_cred *cred)
     inode *ip = VTOI(vp);
     auto change = [vp, ip](auto how) {
         if (vp->v_mount->mnt_flag & MNT_RDONLY)
-            return int{EROFS};
+            return EROFS;
         if (int error = how())
             return error;
         journal_transaction transaction(vp->v_mount);

@@ -2,9 +2,9 @@
 
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "kern/vfs/mount/fstrans.h"
 #include "ufs/ffs/ffs.h"
 #include "uvm/pager/pager.h"
+#include "vfs/mount/fstrans.h"
 
 daddr_t ufs_indirect_lbn(const fs *fs, int level)
 {

@@ -7,7 +7,7 @@
 
 #include <cstddef>
 
-#include "ufs/ufs/ondisk.h"
+#include "lib/libkern/disk_number.h"
 
 inline constexpr int UFS_NDADDR = 12; /* direct block pointers */
 inline constexpr int UFS_NIADDR = 3;  /* single, double and triple indirect ones */

@@ -6,7 +6,7 @@
 
 #include <cstddef>
 
-#include "ufs/ufs/ondisk.h"
+#include "lib/libkern/disk_number.h"
 
 inline constexpr int UFS_DIRBLKSIZ = 512;
 inline constexpr int UFS_MAXNAMLEN = 255;

@@ -5,12 +5,12 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/vfs/name/namei.h"
-#include "kern/vfs/pages.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "uvm/uio.h"
+#include "vfs/file/pages.h"
+#include "vfs/name/namei.h"
 
 static bool has_types(const inode *ip)
 {

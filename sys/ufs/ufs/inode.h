@@ -10,9 +10,9 @@
 #pragma once
 
 #include "abi/stat.h"
-#include "kern/vfs/mount/mount.h"
 #include "miscfs/genfs/node.h"
 #include "ufs/ffs/fs.h"
+#include "vfs/mount/mount.h"
 
 struct discard_state;
 struct lockf;

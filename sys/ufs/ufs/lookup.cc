@@ -4,13 +4,13 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
-#include "kern/vfs/access.h"
-#include "kern/vfs/name/namecache.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/directory.h"
 #include "ufs/ufs/vnops.h"
+#include "vfs/file/access.h"
+#include "vfs/name/namecache.h"
 #include <utility>
 
 const char *ufs_dirbadentry(const direct *entry, int at)
@@ -186,7 +186,7 @@ int directory_scan::run(std::int32_t from, std::int32_t end)
             slot_free_ = 0;
         }
         const auto *entry = reinterpret_cast<const direct *>(data + at);
-        if (__builtin_expect(!ufs_is_whole(entry, at), 0))
+        if (!ufs_is_whole(entry, at))
             if (const char *message = ufs_dirbadentry(entry, int(at))) {
                 bhold(bp_);
                 ufs_dirbad(ip_, offset, message);
@@ -311,7 +311,7 @@ static int may_delete(vnode *dvp, vnode *vp, kauth_cred *cred)
     if (!(dp->i_din.mode & S_ISVTX))
         return 0;
     const int decision = genfs_can_sticky(vp, cred, dp->i_din.uid, VTOI(vp)->i_din.uid);
-    return kauth_authorize_vnode(cred, KAUTH_VNODE_DELETE, vp, dvp, decision) ? int{EPERM} : 0;
+    return kauth_authorize_vnode(cred, KAUTH_VNODE_DELETE, vp, dvp, decision) ? EPERM : 0;
 }
 
 /* The directory has the name, for something that is going to be removed or replaced. */
@@ -457,10 +457,10 @@ int ufs_lookup(vop_lookup_args *ap)
         if (is_whiteout)
             cnp->cn_flags |= ISWHITEOUT;
         if (hit)
-            return *ap->a_vpp ? 0 : int{ENOENT};
+            return *ap->a_vpp ? 0 : ENOENT;
     }
     const int error = VOP_ISLOCKED(dvp) != LK_EXCLUSIVE
-                          ? int{ENOLCK}
+                          ? ENOLCK
                           : search(dvp, cnp, may_change, &known, ap->a_vpp);
     if (known)
         vrele(known);

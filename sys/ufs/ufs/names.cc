@@ -4,16 +4,16 @@
 #include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
-#include "kern/vfs/access.h"
-#include "kern/vfs/journal.h"
-#include "kern/vfs/name/namei.h"
-#include "kern/vfs/pages.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/directory.h"
 #include "ufs/ufs/vnops.h"
 #include "uvm/uio.h"
+#include "vfs/file/access.h"
+#include "vfs/file/pages.h"
+#include "vfs/journal/journal.h"
+#include "vfs/name/namei.h"
 
 /*
  * A new file, locked. `fill` gives it contents, and then it gets its name, all in one transaction.
@@ -213,7 +213,7 @@ int ufs_link(vop_link_args *ap)
     if (ip->i_din.nlink >= UFS_LINK_MAX)
         error = EMLINK;
     else if (ip->i_din.flags & (IMMUTABLE | APPEND) || ip->i_din.nlink <= 0)
-        error = ip->i_din.nlink <= 0 ? int{ENOENT} : int{EPERM};
+        error = ip->i_din.nlink <= 0 ? ENOENT : EPERM;
     else
         error = kauth_authorize_vnode(cnp->cn_cred, KAUTH_VNODE_ADD_LINK, vp, dvp, 0);
     if (error) {

@@ -2,15 +2,15 @@
  * Renaming, as the generic way of it needs it. Links are counted before the entries that they are
  * for exist, and until after those are gone: at no moment has the disk fewer than there are names.
  */
+#include "miscfs/genfs/rename.h"
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "kern/vfs/journal.h"
-#include "kern/vfs/name/namei.h"
 #include "lib/libkern/string.h"
-#include "miscfs/genfs/rename.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/directory.h"
 #include "ufs/ufs/vnops.h"
+#include "vfs/journal/journal.h"
+#include "vfs/name/namei.h"
 
 static int ufs_gro_lock_directory(mount *, vnode *vp)
 {
@@ -29,7 +29,7 @@ static int ufs_gro_lookup(mount *, vnode *dvp, componentname *cnp, void *de, vno
     cnp->cn_flags |= LOCKPARENT | LOCKLEAF;
     if (int error = relookup(dvp, &vp, cnp, 0))
         return error;
-    const int error = vp ? ufs_find_place(dvp, cnp) : int{ENOENT};
+    const int error = vp ? ufs_find_place(dvp, cnp) : ENOENT;
     *static_cast<ufs_lookup_results *>(de) = VTOI(dvp)->i_lookup;
     if (vp && vp != dvp)
         VOP_UNLOCK(vp);
@@ -89,7 +89,7 @@ static int parent_of(vnode *vp, std::uint32_t *number)
                       entry->name[0] == '.' && entry->name[1] == '.';
     *number = entry->ino;
     brelse(bp, 0);
-    return good ? 0 : int{ENOTDIR};
+    return good ? 0 : ENOTDIR;
 }
 
 static int ufs_gro_genealogy(mount *mp, kauth_cred *, vnode *fdvp, vnode *tdvp, vnode **intermediate)
@@ -104,7 +104,7 @@ static int ufs_gro_genealogy(mount *mp, kauth_cred *, vnode *fdvp, vnode *tdvp, 
     /* On a damaged volume directories may go round in a circle. */
     for (std::uint64_t steps = 0; VTOI(vp)->i_number != UFS_ROOTINO; steps++) {
         std::uint32_t number = 0;
-        int error = steps < inodes ? parent_of(vp, &number) : int{EIO};
+        int error = steps < inodes ? parent_of(vp, &number) : EIO;
         if (error == 0 && number == VTOI(fdvp)->i_number) {
             VOP_UNLOCK(vp);
             *intermediate = vp;
@@ -123,7 +123,7 @@ static int ufs_gro_genealogy(mount *mp, kauth_cred *, vnode *fdvp, vnode *tdvp, 
             return error;
         }
         if (vp->v_type != VDIR || ufs_rmdired_p(vp)) {
-            error = vp->v_type != VDIR ? int{ENOTDIR} : int{ENOENT};
+            error = vp->v_type != VDIR ? ENOTDIR : ENOENT;
             vput(vp);
             return error;
         }

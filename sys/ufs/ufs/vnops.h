@@ -1,7 +1,7 @@
 /* What is done with files, directories, links and nodes of a volume. */
 #pragma once
 
-#include "kern/vfs/vnode_ops.h"
+#include "vfs/vnode/vnode_ops.h"
 
 int ufs_create(vop_create_args *);
 int ufs_mknod(vop_mknod_args *);

@@ -12,8 +12,8 @@
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/page/pdpolicy.h"
+#include "uvm/pager/swap.h"
 #include "uvm/pmap/pmap.h"
-#include "uvm/swap/swap.h"
 #include "uvm/uvm.h"
 
 static constinit pool_cache_of<vm_anon> *uvm_anon_cache = nullptr;

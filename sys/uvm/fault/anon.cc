@@ -8,8 +8,8 @@
 #include "uvm/fault/impl.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
+#include "uvm/pager/swap.h"
 #include "uvm/pmap/pmap.h"
-#include "uvm/swap/swap.h"
 
 /* Sleep until whoever has the page busy is done with it. Unlocks everything. */
 static void wait_for_page(fault_lookup *ufi, vm_page *pg)
@@ -166,7 +166,7 @@ int uvmfault_promote(fault_lookup *ufi, vm_anon *oanon, vm_page *uobjpage, vm_an
         pg = uvm_pagealloc(nullptr, ufi->orig_rvaddr, anon,
                            UVM_FLAG_COLORMATCH | (source ? 0u : unsigned(PGA_ZERO)));
     }
-    if (__builtin_expect(!pg, 0)) {
+    if (!pg) {
         if (anon) {
             anon->an_lock = nullptr;
             *spare = anon;

@@ -2,7 +2,7 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include "uvm/fault/impl.h"
 #include "uvm/object/aobj.h"
 #include "uvm/page/page.h"
@@ -13,7 +13,7 @@
 int uvm_fault_wait(fault_lookup *ufi, const char *wmesg)
 {
     uvmfault_unlockall(ufi);
-    return uvm_await_page(wmesg) == 0 ? int{ERESTART} : int{ENOMEM};
+    return uvm_await_page(wmesg) == 0 ? ERESTART : ENOMEM;
 }
 
 int uvm_fault_pause(fault_lookup *ufi, const char *wmesg)
@@ -50,7 +50,7 @@ int uvm_fault_enter(fault_lookup *ufi, const fault_ctx *flt, vm_anon *anon, vm_p
 {
     pmap *map = ufi->orig_map->pmap;
     /* A wired entry counts once for each page that it maps, however often that one faults. */
-    const bool wire = __builtin_expect(flt->page_wired, 0) && !uvm_fault_is_wired(ufi, flt, pg);
+    const bool wire = flt->page_wired && !uvm_fault_is_wired(ufi, flt, pg);
     const unsigned flags =
         unsigned(flt->access_type) | PMAP_CANFAIL | (flt->map_wired ? unsigned(PMAP_WIRED) : 0u);
 

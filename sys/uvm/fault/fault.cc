@@ -2,9 +2,9 @@
 #include "uvm/fault/fault.h"
 #include "abi/errno.h"
 #include "kern/base/assert.h"
+#include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/cpu/count.h"
-#include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "uvm/fault/impl.h"
@@ -112,7 +112,7 @@ static int check_entry(fault_lookup *ufi, fault_ctx *flt, bool maxprot)
 {
     if (!uvmfault_lookup(ufi, RW_READER))
         return EFAULT;
-    if (__builtin_expect(!(ufi->map->flags & VM_MAP_PAGEABLE), 0))
+    if (!(ufi->map->flags & VM_MAP_PAGEABLE))
         not_pageable(ufi);
 
     vm_map_entry *entry = ufi->entry;
@@ -149,7 +149,7 @@ static int check_entry(fault_lookup *ufi, fault_ctx *flt, bool maxprot)
     set_window(ufi, flt);
     if (amap)
         uvmfault_lock_amap(ufi, amap->am_lock, flt->upper_lock_type);
-    if (__builtin_expect(entry->advice == UVM_ADVICE_SEQUENTIAL && flt->center_index > 0, 0))
+    if (entry->advice == UVM_ADVICE_SEQUENTIAL && flt->center_index > 0)
         release_behind(ufi, flt);
     return 0;
 }
@@ -199,7 +199,7 @@ static void count_fault(vaddr_t va)
     static constexpr unsigned SAMPLE_EVERY = 503;
 
     kpreempt_guard guard;
-    if (__builtin_expect(!start_init_exec, 0))
+    if (!start_init_exec)
         return;
     cpu_count_bound(CPU_COUNT_FAULTS, 1);
     uvm_cpu *ucpu = curcpu()->ci_data.cpu_uvm;
@@ -225,7 +225,7 @@ int uvm_fault_internal(vm_map *map, vaddr_t va, vm_prot_t access_type, int flags
         error = resolve_fault(map, trunc_page(va), &flt, flags & FAULT_FLAG_USE_MAXPROT);
     } while (error == ERESTART);
 
-    if (__builtin_expect(flt.anon_spare != nullptr, 0)) {
+    if (flt.anon_spare != nullptr) {
         flt.anon_spare->an_ref--;
         KASSERT(flt.anon_spare->an_ref == 0);
         KASSERT(flt.anon_spare->an_lock == NULL);

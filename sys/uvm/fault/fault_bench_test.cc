@@ -2,7 +2,7 @@
  * What page faults cost, in cycles, without the exception around them, and finding a page; the
  * figures that count come from the image `quarix-RI120-bench`.
  */
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/test/ktest.h"
 #include "kern/test/user_memory.h"
 #include "machine/cpu_counter.h"

@@ -310,7 +310,7 @@ KTEST(faults_on_a_busy_page)
             uvm_page_unbusy(&pg, 1);
         }
         threads.join();
-        KCHECK_EQ(fault_result, unmapped ? int{EFAULT} : 0);
+        KCHECK_EQ(fault_result, unmapped ? EFAULT : 0);
         uvmspace_free(vm);
     }
     KCHECK_EQ(count_anon_pages(), before);

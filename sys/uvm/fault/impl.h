@@ -41,7 +41,7 @@ bool uvm_fault_take_writer(krw_t *lock_type, krwlock *);
 /* Lock a layer for writing. False: the fault has to start over. */
 inline bool uvm_fault_upgrade(krw_t *lock_type, krwlock *lock)
 {
-    return __builtin_expect(*lock_type == RW_WRITER, 1) || uvm_fault_take_writer(lock_type, lock);
+    return (*lock_type == RW_WRITER) || uvm_fault_take_writer(lock_type, lock);
 }
 
 /* Take a lock out of the record, for whoever releases it. */

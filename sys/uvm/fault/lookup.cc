@@ -44,7 +44,7 @@ bool uvmfault_lookup(fault_lookup *ufi, krw_t mode)
         ufi->map_lock = &map->lock;
         if (!uvm_map_lookup_entry(map, ufi->orig_rvaddr, &ufi->entry))
             return false;
-        if (__builtin_expect(!(ufi->entry->entry_type & UVM_ET_SUBMAP), 1)) {
+        if (!(ufi->entry->entry_type & UVM_ET_SUBMAP)) {
             ufi->map_version = map->version;
             return true;
         }

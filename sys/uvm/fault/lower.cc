@@ -109,7 +109,7 @@ static int read_object_page(fault_lookup *ufi, fault_ctx *flt, uvm_object *uobj,
     if (error == EAGAIN)
         return uvm_fault_pause(ufi, "fltagain2");
     if (error)
-        return error == ERESTART ? int{EIO} : error;
+        return error == ERESTART ? EIO : error;
 
     const bool relocked = uvmfault_relock(ufi);
     const vm_amap *amap = relocked ? entry->aref.ar_amap : nullptr;

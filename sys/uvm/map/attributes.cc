@@ -97,7 +97,7 @@ static int protect_entry(vm_map *map, vm_map_entry *entry, vm_prot_t prot, bool 
     /* Wiring the whole map left the range out while it allowed no access. */
     pmap_update(map->pmap);
     int error = uvm_map_pageable(map, entry->start, entry->end, false, UVM_LK_IN | UVM_LK_OUT);
-    return error ? int{ENOMEM} : 0;
+    return error ? ENOMEM : 0;
 }
 
 static int protect_range(vm_map *map, vaddr_t start, vaddr_t end, vm_prot_t prot, bool set_max)

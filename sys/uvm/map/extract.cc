@@ -92,7 +92,7 @@ static int copy_range(const extraction &ex, entry_chain *chain)
         }
         chain->append(copy_entry(ex, entry));
     }
-    return (ex.flags & UVM_EXTRACT_CONTIG) && at < ex.end ? int{EINVAL} : 0;
+    return (ex.flags & UVM_EXTRACT_CONTIG) && at < ex.end ? EINVAL : 0;
 }
 
 /* The destination's lock is held for writing; the reservation gives way to the copies. */
@@ -147,7 +147,7 @@ static int reserve_addresses(vm_map *map, vaddr_t start, vsize_t len, vaddr_t *a
                         vsize_t(atop(start)) & uvmexp.colormask,
                         UVM_MAPFLAG(VM_PROT_NONE, VM_PROT_NONE, UVM_INHERIT_NONE, UVM_ADVICE_RANDOM,
                                     UVM_FLAG_NOJOIN | UVM_FLAG_COLORMATCH));
-    return error ? int{ENOMEM} : 0;
+    return error ? ENOMEM : 0;
 }
 
 int uvm_map_extract(vm_map *srcmap, vaddr_t start, vsize_t len, vm_map *dstmap, vaddr_t *dstaddrp,

@@ -1,4 +1,4 @@
-#include "kern/process/limits.h"
+#include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
 #include "uvm/glue.h"
 #include "uvm/map/map.h"

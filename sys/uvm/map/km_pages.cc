@@ -79,7 +79,7 @@ int uvm_km_kmem_alloc(vmem *arena, vmem_size_t size, unsigned flags, vmem_addr_t
     vmem_addr_t va;
 
     size = round_page(size);
-    if (__builtin_expect(size == PAGE_SIZE, 1)) {
+    if (size == PAGE_SIZE) {
         vm_page *pg;
         while (!(pg = pmap_md_alloc_poolpage(request))) {
             if ((flags & VM_SLEEP) == 0)
@@ -122,7 +122,7 @@ int uvm_km_kmem_alloc(vmem *arena, vmem_size_t size, unsigned flags, vmem_addr_t
 void uvm_km_kmem_free(vmem *arena, vmem_addr_t va, vmem_size_t size)
 {
     size = round_page(size);
-    if (__builtin_expect(size == PAGE_SIZE, 1)) {
+    if (size == PAGE_SIZE) {
         uvm_pagefree(uvm_phys_to_vm_page(pmap_unmap_poolpage(va)));
         return;
     }

@@ -29,7 +29,7 @@ void vm_map_lock(vm_map *map)
 {
     for (;;) {
         rw_enter(&map->lock, RW_WRITER);
-        if (__builtin_expect(map->busy == nullptr || map->busy == curlwp, 1))
+        if (map->busy == nullptr || map->busy == curlwp)
             break;
         /* The owner cannot give it up before we sleep: it takes `wait_lock` for that. */
         mutex_enter(&map->wait_lock);

@@ -5,7 +5,7 @@
 #include "uvm/map/map.h"
 #include "abi/errno.h"
 #include "kern/base/system.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include "uvm/amap/amap.h"
 #include "uvm/map/impl.h"
 #include "uvm/map/km.h"

@@ -3,7 +3,7 @@
 #include "kern/test/ktest.h"
 #include "kern/test/pages.h"
 #include "kern/thread/kthread.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include "uvm/map/impl.h"
 #include "uvm/map/km.h"
 #include "uvm/uvm.h"
@@ -72,7 +72,7 @@ struct modelled_map {
 
         int error = uvm_map(map, &address, count * PAGE_SIZE, nullptr, UVM_UNKNOWN_OFFSET, wish,
                             attributes(kind, how));
-        KCHECK_EQ(error, wanted == PAGES ? int{ENOMEM} : 0);
+        KCHECK_EQ(error, wanted == PAGES ? ENOMEM : 0);
         if (error)
             return;
         KCHECK_EQ(address, BASE + wanted * PAGE_SIZE);

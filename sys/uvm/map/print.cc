@@ -1,5 +1,5 @@
 /* Maps for the debugger, and the checks that a damaged one does not pass. */
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "uvm/amap/amap.h"
 #include "uvm/map/impl.h"
 #include "uvm/map/km.h"

@@ -1,5 +1,5 @@
 #include "abi/mman.h"
-#include "kern/process/limits.h"
+#include "kern/process/limits/limits.h"
 #include "kern/test/processes.h"
 #include "machine/copy.h"
 #include "uvm/map/map.h"

@@ -5,7 +5,7 @@
 #include "abi/errno.h"
 #include "abi/mman.h"
 #include "kern/base/assert.h"
-#include "kern/process/emul.h"
+#include "kern/process/life/emul.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "lib/libkern/minmax.h"

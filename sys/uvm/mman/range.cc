@@ -1,7 +1,7 @@
 /* Calls that change or ask about what is mapped already. */
 #include "abi/errno.h"
 #include "abi/mman.h"
-#include "kern/process/limits.h"
+#include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "lib/libkern/minmax.h"
@@ -113,7 +113,7 @@ int sys_mlock(lwp *l, const sys_mlock_args *uap, register_t *)
         range.size() + ptoa(pmap_wired_count(map->pmap)) > limit)
         return EAGAIN;
     const int error = uvm_map_pageable(map, range.start, range.end, false, 0);
-    return error == EFAULT ? int{ENOMEM} : error;
+    return error == EFAULT ? ENOMEM : error;
 }
 
 int sys_munlock(lwp *l, const sys_munlock_args *uap, register_t *)
@@ -122,7 +122,7 @@ int sys_munlock(lwp *l, const sys_munlock_args *uap, register_t *)
 
     if (!find_user_range(map_of(l), uap->addr, uap->len, &range))
         return ENOMEM;
-    return uvm_map_pageable(map_of(l), range.start, range.end, true, 0) ? int{ENOMEM} : 0;
+    return uvm_map_pageable(map_of(l), range.start, range.end, true, 0) ? ENOMEM : 0;
 }
 
 int sys_mlockall(lwp *l, const sys_mlockall_args *uap, register_t *)

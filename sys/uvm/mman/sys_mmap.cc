@@ -1,10 +1,10 @@
 /* mmap(): which memory, how much of it, and where. */
 #include "abi/errno.h"
 #include "abi/mman.h"
+#include "io/descriptor/filedesc.h"
 #include "kern/base/assert.h"
-#include "kern/descriptor/filedesc.h"
-#include "kern/process/emul.h"
-#include "kern/process/limits.h"
+#include "kern/process/life/emul.h"
+#include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "lib/libkern/minmax.h"
@@ -29,7 +29,7 @@ static int check_fixed(const vm_map *map, vaddr_t address, vsize_t size)
         return EINVAL;
     if (address + size < address)
         return EOVERFLOW;
-    return address + size > vm_map_max(map) ? int{EFBIG} : 0;
+    return address + size > vm_map_max(map) ? EFBIG : 0;
 }
 
 /* What a descriptor stands for. The object, if there is one, comes with a reference. */

@@ -3,15 +3,15 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/sync/mutex.h"
 #include "machine/atomic.h"
 #include "uvm/map/map.h"
 #include "uvm/object/aobj_impl.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
+#include "uvm/pager/swap.h"
 #include "uvm/pmap/pmap.h"
-#include "uvm/swap/swap.h"
 
 static int uao_get(uvm_object *, voff_t, vm_page **, int *npages, int center, vm_prot_t, int advice,
                    int flags);
@@ -177,7 +177,7 @@ static int get_resident(uvm_object *uobj, voff_t offset, vm_page **pgs, int *npa
     }
     uvm_page_array_fini(&pages);
     *npages = found;
-    return pgs[center] && pgs[center] != PGO_DONTCARE ? 0 : int{EBUSY};
+    return pgs[center] && pgs[center] != PGO_DONTCARE ? 0 : EBUSY;
 }
 
 static vm_page *alloc_page(uvm_object *uobj, voff_t offset, bool zero)

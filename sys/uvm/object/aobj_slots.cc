@@ -6,7 +6,7 @@
 #include "machine/atomic.h"
 #include "uvm/object/aobj_impl.h"
 #include "uvm/page/page.h"
-#include "uvm/swap/swap.h"
+#include "uvm/pager/swap.h"
 #include "uvm/uvm.h"
 
 static constexpr unsigned MAX_BUCKETS = 256;

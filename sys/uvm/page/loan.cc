@@ -4,7 +4,7 @@
 #include "kern/cpu/count.h"
 #include "kern/cpu/cpu.h"
 #include "kern/sched/switch.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "uvm/fault/impl.h"
@@ -74,7 +74,7 @@ static int lend_page_of_anon(fault_lookup *ufi, vm_anon *anon, void **result)
     if (int error = uvmfault_anonget(ufi, anon)) {
         if (error == EAGAIN)
             return uvm_fault_pause(ufi, "loanagain");
-        return error == ERESTART ? int{ERESTART} : int{EINVAL};
+        return error == ERESTART ? ERESTART : EINVAL;
     }
     if (anon->an_page->wire_count > 0)
         return EINVAL;
@@ -94,7 +94,7 @@ static int fetch_page(fault_lookup *ufi, uvm_object *uobj, voff_t offset)
     int error = uobj->pgops->pgo_get(uobj, offset, &pg, &npages, 0, VM_PROT_READ, UVM_ADVICE_NORMAL,
                                      PGO_SYNCIO);
     if (error)
-        return error == EAGAIN ? uvm_fault_pause(ufi, "fltagain2") : int{EINVAL};
+        return error == EAGAIN ? uvm_fault_pause(ufi, "fltagain2") : EINVAL;
     rw_write_guard guard(*pg->uobject->vmobjlock);
     with_page_locked(pg, uvm_pageactivate);
     uvm_page_unbusy(&pg, 1);
@@ -155,7 +155,7 @@ static int lend_at(vm_map *map, vaddr_t va, void **result, int flags)
         return EINVAL;
     if (uvm_object *uobj = entry->object.uvm_obj)
         return lend_page_of_object(&ufi, uobj, result);
-    return entry->entry_type & UVM_ET_COPYONWRITE ? lend_zero_page(&ufi, result) : int{EINVAL};
+    return entry->entry_type & UVM_ET_COPYONWRITE ? lend_zero_page(&ufi, result) : EINVAL;
 }
 
 int uvm_loan(vm_map *map, vaddr_t start, vsize_t length, void **result, int flags)

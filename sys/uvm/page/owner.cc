@@ -1,6 +1,6 @@
 /* Pages and their owners: the tree of an object, busy pages, wiring, requests to the policy. */
-#include "ddb/ddb.h"
 #include "kern/base/assert.h"
+#include "kern/base/debugger.h"
 #include "kern/cpu/count.h"
 #include "kern/sched/switch.h"
 #include "machine/atomic.h"

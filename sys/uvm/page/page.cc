@@ -29,7 +29,7 @@ static vm_page *uvm_pagealloc_pgb(int free_list, unsigned bucket, unsigned *colo
         return nullptr;
 
     mutex_spin_guard guard(uvm_freelist_locks[bucket].lock);
-    if (__builtin_expect(pgb->pgb_nfree <= unsigned(uvmexp.resv_kernel), 0)) {
+    if (pgb->pgb_nfree <= unsigned(uvmexp.resv_kernel)) {
         bool allowed = (flags & PGA_USE_RESERVE) &&
                        (pgb->pgb_nfree > unsigned(uvmexp.resv_pg) || curlwp == uvm.pagedaemon_lwp);
         if (!allowed)
@@ -130,7 +130,7 @@ vm_page *uvm_pagealloc_strat(uvm_object *obj, voff_t off, vm_anon *anon, unsigne
         flags |= PGA_USE_RESERVE;
 
     vm_page *pg = take_free_page(&color, flags, strategy, free_list);
-    if (__builtin_expect(!pg, 0)) {
+    if (!pg) {
         uvm_kick_pdaemon();
         return nullptr;
     }
@@ -218,7 +218,7 @@ void uvm_pagefree(vm_page *pg)
 
     if (pg->uobject)
         uvm_page_leave_tree(pg);
-    if (__builtin_expect(pg->loan_count != 0, 0) && !release_loaned(pg))
+    if (pg->loan_count != 0 && !release_loaned(pg))
         return;
     if (pg->uobject || pg->uanon || pg->wire_count > 0)
         release_owned(pg);

@@ -6,18 +6,18 @@
 #include "abi/errno.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
+#include "kern/base/printf.h"
 #include "kern/cpu/count.h"
-#include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include "machine/atomic.h"
 #include "uvm/map/km.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdpolicy.h"
+#include "uvm/pager/swap.h"
 #include "uvm/pmap/pmap.h"
-#include "uvm/swap/swap.h"
 #include "uvm/uvm.h"
 
 /* Pages of files that are worth waiting for: 5 MiB, or a part of what can be paged if less. */
@@ -216,5 +216,5 @@ int uvm_await_page(const char *wmesg)
         uvm_wait(wmesg);
         return 0;
     }
-    return pool_drain_all() || outlast_others() ? 0 : int{ENOMEM};
+    return pool_drain_all() || outlast_others() ? 0 : ENOMEM;
 }

@@ -2,7 +2,7 @@
  * Programs that together use more memory than there is: files are written back and read again, and
  * everybody finds what he has written.
  */
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/test/ktest.h"
 #include "kern/test/model_file.h"
 #include "kern/test/pages.h"

@@ -15,16 +15,16 @@
 #include "kern/base/evcnt.h"
 #include "kern/cpu/cpu.h"
 #include "kern/sched/preempt.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include "uvm/object/aobj.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/page/pdpolicy.h"
+#include "uvm/pager/swap.h"
 #include "uvm/pager/vnode.h"
 #include "uvm/pctparam.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/stat.h"
-#include "uvm/swap/swap.h"
 #include "uvm/uvm.h"
 
 /* Which queue a page is on. */
@@ -191,7 +191,7 @@ void uvmpdpol_pagerealize(vm_page *pg)
 {
     kpreempt_disable();
     uvm_cpu *ucpu = curcpu()->ci_data.cpu_uvm;
-    while (__builtin_expect(ucpu->pdqcount == PDQ_SIZE, 0))
+    while (ucpu->pdqcount == PDQ_SIZE)
         pdpol_drain(ucpu);
     ucpu->pdq[ucpu->pdqcount++] = pg;
     kpreempt_enable();

@@ -1,6 +1,6 @@
 #include "kern/cpu/info.h"
 #include "kern/test/ktest.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include "uvm/object/aobj.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdpolicy.h"

@@ -3,7 +3,7 @@
  * is freed, a file's is left to its pager, and the rest goes to swap, several pages at a time.
  */
 #include "kern/base/assert.h"
-#include "kern/module/module.h"
+#include "kern/hook/module.h"
 #include "machine/atomic.h"
 #include "uvm/amap/anon.h"
 #include "uvm/object/aobj.h"
@@ -11,8 +11,8 @@
 #include "uvm/page/pdaemon.h"
 #include "uvm/page/pdpolicy.h"
 #include "uvm/pager/pager.h"
+#include "uvm/pager/swap.h"
 #include "uvm/pmap/pmap.h"
-#include "uvm/swap/swap.h"
 #include "uvm/uvm.h"
 
 static constexpr int CLUSTER = MAXPHYS / PAGE_SIZE;

@@ -2,7 +2,7 @@
 
 #include "kern/alloc/extent.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "machine/pmap_md.h"
 #include "uvm/page/page.h"
 #include "uvm/uvm.h"

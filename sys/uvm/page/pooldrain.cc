@@ -4,13 +4,13 @@
  */
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
-#include "kern/buffer/buf.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/kthread.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/page/pgflcache.h"
+#include "uvm/pager/buf.h"
 #include "uvm/uvm.h"
 
 static constinit kmutex drain_lock = {};

@@ -1,8 +1,8 @@
 /* Changing the number of colours or buckets that free pages are sorted into. */
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
+#include "kern/base/printf.h"
 #include "kern/cpu/cpu.h"
-#include "kern/print/printf.h"
 #include "machine/cache_line.h"
 #include "uvm/page/pgfl.h"
 #include "uvm/page/pgflcache.h"

@@ -1,5 +1,5 @@
 #include "abi/errno.h"
-#include "kern/device/devsw.h"
+#include "dev/switch/devsw.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/test/user_memory.h"

@@ -1,14 +1,14 @@
 /* What happens to the pages when an asynchronous transfer has ended. */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "kern/buffer/buf.h"
 #include "machine/atomic.h"
 #include "uvm/amap/anon.h"
 #include "uvm/object/aobj.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
+#include "uvm/pager/buf.h"
 #include "uvm/pager/pager.h"
-#include "uvm/swap/swap.h"
+#include "uvm/pager/swap.h"
 #include "uvm/uvm.h"
 
 static constexpr int MAX_PAGES = 16;

@@ -3,7 +3,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/minmax.h"
 #include "uvm/map/map.h"
 #include "uvm/page/page.h"

@@ -25,7 +25,7 @@ inline bool is_page_ready(vm_page *pg)
     constexpr unsigned busy = PG_BUSY | PG_FAKE | (Write ? unsigned{PG_RDONLY} : 0);
     constexpr unsigned usual = VM_PAGEMD_REFERENCED | VM_PAGEMD_DIRECT;
     const unsigned attributes = pg->mdpage.mdpg_attrs;
-    if (__builtin_expect((pg->flags & busy) | (~attributes & usual), 0)) {
+    if ((pg->flags & busy) | (~attributes & usual)) {
         if (!(pg->flags & busy))
             pmap_set_referenced(pg);
         return false;
@@ -59,13 +59,13 @@ inline vm_page *find_resident_now(const uvm_object *uobj, std::uint32_t offset)
 {
     const interrupts_off closed;
     const radix_tree pages = uobj->uo_pages;
-    if (__builtin_expect(uobj->vmobjlock->rw_owner != 0, 0))
+    if (uobj->vmobjlock->rw_owner != 0)
         return nullptr;
     auto *pg = static_cast<vm_page *>(radix_tree_lookup_low(&pages, offset >> PAGE_SHIFT));
-    if (__builtin_expect(!pg, 0))
+    if (!pg)
         return nullptr;
     const unsigned attributes = pg->mdpage.mdpg_attrs;
-    if (__builtin_expect((pg->flags & (PG_BUSY | PG_FAKE)) | (~attributes & VM_PAGEMD_DIRECT), 0))
+    if ((pg->flags & (PG_BUSY | PG_FAKE)) | (~attributes & VM_PAGEMD_DIRECT))
         return nullptr;
     pg->mdpage.mdpg_attrs = attributes | VM_PAGEMD_REFERENCED;
     return pg;

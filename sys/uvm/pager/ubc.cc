@@ -7,7 +7,7 @@
 #include "kern/sched/preempt.h"
 #include "kern/sched/switch.h"
 #include "kern/sysctl/hashstat.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/container/hash_table.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -221,7 +221,7 @@ vaddr_t ubc_alloc(uvm_object *uobj, voff_t offset, vsize_t *length, int advice, 
         umap = find_window(uobj, window_offset);
         if (!umap)
             umap = take_window(uobj, window_offset);
-        if (__builtin_expect(umap != nullptr, 1))
+        if (umap != nullptr)
             break;
         rw_exit(lock);
         kpause("ubc_alloc", false, hz / 4, nullptr);
@@ -386,7 +386,7 @@ static bool release_read_only(uvm_object *uobj, vm_page **pages, int npages)
 
     for (int i = 0; i < npages; i++)
         found |= pages[i] && pages[i] != PGO_DONTCARE && pages[i]->flags & PG_RDONLY;
-    if (__builtin_expect(!found, 1))
+    if (!found)
         return false;
     rw_write_guard guard(*uobj->vmobjlock);
     uvm_page_unbusy(pages, npages);
@@ -515,7 +515,7 @@ int ubc_uiomove(uvm_object *uobj, uio *uio, vsize_t todo, int advice, int flags)
                 move_without_window<true>(uobj, uio, uio->uio_resid - rest);
             else
                 move_without_window<false>(uobj, uio, uio->uio_resid - rest);
-            if (__builtin_expect(uio->uio_resid == rest, 1))
+            if (uio->uio_resid == rest)
                 return 0;
         }
         if (int error = move_by_window(uobj, uio, uio->uio_resid - rest, advice, flags))

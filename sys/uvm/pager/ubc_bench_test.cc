@@ -1,5 +1,5 @@
 /* What it costs to read from a file that is in memory, beside the copy. */
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/test/ktest.h"
 #include "kern/test/model_file.h"
 #include "lib/libkern/string.h"

@@ -1,7 +1,7 @@
 /* Mapping pages, and what changes, queries and removes mappings by address. */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/pmap/impl.h"
 #include "uvm/uvm.h"
@@ -160,7 +160,7 @@ int pmap_enter(pmap *map, vaddr_t va, uvm_paddr_t pa, vm_prot_t prot, unsigned f
         {
             pv_spares spares;
             kpreempt_guard guard;
-            if (__builtin_expect(pmap_enter_page(map, va, pa, prot, flags, spares), 1))
+            if (pmap_enter_page(map, va, pa, prot, flags, spares))
                 return 0;
         }
         if (flags & PMAP_CANFAIL)

@@ -25,7 +25,7 @@ public:
     pv_spares() = default;
     ~pv_spares()
     {
-        if (__builtin_expect(first_ != nullptr, 0))
+        if (first_ != nullptr)
             release();
     }
     pv_spares(const pv_spares &) = delete;
@@ -98,7 +98,7 @@ inline pt_entry_t *pmap_pte_find(pmap *map, vaddr_t va)
 inline pt_entry_t *pmap_pte_find_or_make(pmap *map, vaddr_t va, unsigned flags)
 {
     pt_entry_t *pte = pmap_pte_find(map, va);
-    return __builtin_expect(pte != nullptr, 1) ? pte : pmap_pte_reserve(map, va, flags);
+    return (pte != nullptr) ? pte : pmap_pte_reserve(map, va, flags);
 }
 inline pt_entry_t pte_invalid(const pmap *map)
 {

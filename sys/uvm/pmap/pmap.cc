@@ -119,7 +119,7 @@ static inline pmap *user_map_of(const lwp *l)
 static inline void pmap_load(pmap *map)
 {
     pmap_count(pmap_event::activations);
-    if (__builtin_expect(map->pm_pai[0].pai_asid == 0, 0))
+    if (map->pm_pai[0].pai_asid == 0)
         pmap_tlb_asid_assign(&map->pm_pai[0]);
     use_map(map->pm_pai[0].pai_asid, map->pm_segtab);
 }
@@ -174,7 +174,7 @@ bool pmap_remove_all(pmap *map)
 void pmap_update(pmap *map)
 {
     pmap_count(pmap_event::updates);
-    if (__builtin_expect(!(map->pm_flags & PMAP_DEFERRED_ACTIVATE), 1))
+    if (!(map->pm_flags & PMAP_DEFERRED_ACTIVATE))
         return;
     kpreempt_guard guard;
     map->pm_flags &= ~PMAP_DEFERRED_ACTIVATE;

@@ -3,7 +3,7 @@
  * figures that count come from the image `quarix-RI120-bench`.
  */
 #include "arch/mips/mmu/tlb.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
 #include "kern/thread/head.h"

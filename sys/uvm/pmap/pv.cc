@@ -65,7 +65,7 @@ void pmap_enter_pv(pmap *map, vaddr_t va, vm_page *pg, pt_entry_t *pte, vaddr_t 
 
     if (!first->pv_pmap) {
         KASSERT_TEXT(!(md->mdpg_attrs & VM_PAGEMD_UNCACHED), "VM_PAGEMD_CACHED_P(mdpg)");
-        if (__builtin_expect((va ^ first->pv_va) & pmap_page_colormask, 0))
+        if ((va ^ first->pv_va) & pmap_page_colormask)
             pmap_md_vca_clean(md);
         first->pv_pmap = map;
         first->pv_va = va | flags;
@@ -73,7 +73,7 @@ void pmap_enter_pv(pmap *map, vaddr_t va, vm_page *pg, pt_entry_t *pte, vaddr_t 
         pmap_count(pmap_event::mappings);
         return;
     }
-    if (__builtin_expect(pmap_md_cache_aliases(), 0))
+    if (pmap_md_cache_aliases())
         pmap_md_vca_add(md, va, pte);
     for (pv_entry *pv = first; pv; pv = pv->pv_next) {
         if (pv_matches(pv, map, va)) {
@@ -113,7 +113,7 @@ void pmap_remove_pv(pmap *map, vaddr_t va, vm_page *pg, bool dirty, pv_spares &s
 
     KASSERT((va & PAGE_MASK) == 0);
     forget_mapping(map, va, &md->mdpg_first, spares);
-    if (__builtin_expect(md->mdpg_attrs & VM_PAGEMD_UNCACHED, 0))
+    if (md->mdpg_attrs & VM_PAGEMD_UNCACHED)
         pmap_md_vca_remove(md);
     if (!dirty || !(md->mdpg_attrs & VM_PAGEMD_EXECPAGE))
         return;

@@ -1,22 +1,17 @@
 /* Adding devices to swap and taking them away again, and what programs are told of them. */
 #include "abi/errno.h"
+#include "dev/root/root.h"
+#include "dev/switch/devsw.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/vmem.h"
 #include "kern/auth/actions.h"
 #include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
-#include "kern/buffer/bufq.h"
-#include "kern/device/devsw.h"
-#include "kern/device/root.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/lwp.h"
-#include "kern/vfs/mount/mount.h"
-#include "kern/vfs/mount/root.h"
-#include "kern/vfs/name/namei.h"
-#include "kern/vfs/spec.h"
 #include "lib/container/blist.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -25,12 +20,17 @@
 #include "uvm/amap/amap.h"
 #include "uvm/object/aobj.h"
 #include "uvm/page/page.h"
+#include "uvm/pager/swap.h"
 #include "uvm/stat.h"
 #include "uvm/swap/device.h"
 #include "uvm/swap/hooks.h"
-#include "uvm/swap/swap.h"
 #include "uvm/swap/syscalls.h"
 #include "uvm/uvm.h"
+#include "vfs/buffer/bufq.h"
+#include "vfs/mount/mount.h"
+#include "vfs/mount/root.h"
+#include "vfs/name/namei.h"
+#include "vfs/vnode/spec.h"
 
 static constexpr dev_t DRUM = makedev(1, 0);
 static constexpr vmem_size_t DRUM_SLOTS = 2147483646;
@@ -69,7 +69,7 @@ static int find_size(const swapdev *device, lwp *l, std::int64_t *nblocks)
     switch (vp->v_type) {
     case VBLK:
         *nblocks = bdev_size(device->swd_dev);
-        return *nblocks == -1 ? int{ENXIO} : 0;
+        return *nblocks == -1 ? ENXIO : 0;
     case VREG:
         if (int error = VOP_GETATTR(vp, &va, l->l_cred))
             return error;
@@ -318,7 +318,7 @@ int swap_remove_device(vnode *vp, lwp *l)
     if (device && (device->swd_flags & (SWD_INUSE | SWD_ENABLED)))
         return swap_off(device, l);
     mutex_exit(&uvm_swap_data_lock);
-    return device ? int{EBUSY} : int{ENXIO};
+    return device ? EBUSY : ENXIO;
 }
 
 static int change_priority(const vnode *vp, int priority)

@@ -8,15 +8,15 @@
 #include "abi/errno.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
-#include "kern/buffer/bufq.h"
 #include "kern/sched/priorities.h"
 #include "kern/thread/workqueue.h"
-#include "kern/vfs/mount/mount.h"
-#include "kern/vfs/spec.h"
 #include "lib/libkern/member.h"
 #include "lib/libkern/minmax.h"
 #include "uvm/pager/pager.h"
 #include "uvm/swap/device.h"
+#include "vfs/buffer/bufq.h"
+#include "vfs/mount/mount.h"
+#include "vfs/vnode/spec.h"
 #include <new>
 
 static constexpr int BLOCK = 512;
@@ -79,7 +79,7 @@ static void end_transfer(vndxfer *xfer)
 {
     buf *bp = xfer->vx_bp;
 
-    bp->b_error = xfer->vx_error ? xfer->vx_error : bp->b_resid != 0 ? int{EIO} : 0;
+    bp->b_error = xfer->vx_error ? xfer->vx_error : bp->b_resid != 0 ? EIO : 0;
     pool_put(&vndxfer_pool, xfer);
     biodone(bp);
 }

@@ -4,8 +4,8 @@
 #include "lib/container/blist.h"
 #include "machine/atomic.h"
 #include "uvm/amap/anon.h"
+#include "uvm/pager/swap.h"
 #include "uvm/swap/device.h"
-#include "uvm/swap/swap.h"
 #include "uvm/uvm.h"
 
 /* Of all that is used, so many percent may hold the only copy of a page. */

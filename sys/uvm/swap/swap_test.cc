@@ -1,20 +1,20 @@
 /* Memory that goes to a disk and comes back, with all that may happen to it there. */
 #include "abi/errno.h"
+#include "dev/disk/label.h"
 #include "kern/auth/cred.h"
-#include "kern/disk/label.h"
 #include "kern/test/ktest.h"
 #include "kern/test/memfs.h"
 #include "kern/test/memory_disk.h"
 #include "kern/test/pages.h"
 #include "kern/test/threads.h"
 #include "kern/test/user_memory.h"
-#include "kern/vfs/vnode.h"
 #include "lib/libkern/dkcksum.h"
 #include "lib/libkern/string.h"
 #include "uvm/object/aobj.h"
 #include "uvm/page/pdaemon.h"
+#include "uvm/pager/swap.h"
 #include "uvm/swap/device.h"
-#include "uvm/swap/swap.h"
+#include "vfs/vnode/vnode.h"
 
 static constexpr int DISK_PAGES = 1024;
 static constexpr int FREE_PAGES = 350;

@@ -6,19 +6,19 @@
  * is left on a disk cannot be read after the next start.
  */
 #include "abi/errno.h"
+#include "dev/switch/devsw.h"
 #include "kern/base/assert.h"
-#include "kern/device/devsw.h"
 #include "kern/entropy/cprng.h"
-#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "uvm/amap/anon.h"
 #include "uvm/object/object.h"
 #include "uvm/pager/pager.h"
+#include "uvm/pager/swap.h"
 #include "uvm/swap/device.h"
 #include "uvm/swap/driver.h"
-#include "uvm/swap/swap.h"
 #include "uvm/uvm.h"
+#include "vfs/vnode/vnode.h"
 
 constinit bool uvm_swap_encrypt = true;
 constinit vnode *swapdev_vp = nullptr;

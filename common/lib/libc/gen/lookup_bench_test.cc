@@ -3,7 +3,7 @@
  * simulated board each takes one cycle. The test image's own checks cost more than the
  * lookups: the figures that count come from the image `quarix-RI120-bench`.
  */
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/test/ktest.h"
 #include "lib/container/thmap.h"
 #include "libc/gen/radix_tree.h"

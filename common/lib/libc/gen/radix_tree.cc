@@ -144,7 +144,7 @@ static void **find_slot(radix_tree *t, std::uint64_t index)
 void *radix_tree_lookup_node(const radix_tree *t, std::uint64_t index)
 {
     /* Page faults come here: indices of 32 bits and trees to match need only single words. */
-    if (__builtin_expect(index >> 32 || t->t_height * RADIX_TREE_BITS_PER_HEIGHT >= 32, 0))
+    if (index >> 32 || t->t_height * RADIX_TREE_BITS_PER_HEIGHT >= 32)
         return lookup_any(t, index);
     return radix_tree_lookup_low(t, std::uint32_t(index));
 }

@@ -77,7 +77,7 @@ void radix_tree_await_memory();
 inline void *radix_tree_lookup_low(const radix_tree *t, std::uint32_t index)
 {
     unsigned shift = t->t_height * RADIX_TREE_BITS_PER_HEIGHT;
-    if (__builtin_expect(shift >= 32 || index >> shift, 0))
+    if (shift >= 32 || index >> shift)
         return nullptr;
     auto entry = reinterpret_cast<std::uintptr_t>(t->t_root) & ~RADIX_TREE_TAG_MASK;
     if (shift == 0)

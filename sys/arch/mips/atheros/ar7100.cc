@@ -1,6 +1,6 @@
 /* The AR7130, AR7141 and AR7161, on the RB433UAH board. */
 #include "arch/mips/atheros/soc.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include <array>
 
 namespace

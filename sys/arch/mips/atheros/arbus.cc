@@ -2,9 +2,9 @@
 #include "arch/mips/atheros/platform.h"
 #include "arch/mips/bus/dma.h"
 #include "arch/mips/bus/memory_space.h"
+#include "dev/tree/autoconf.h"
 #include "kern/alloc/kmem.h"
-#include "kern/device/autoconf.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 
 namespace
 {

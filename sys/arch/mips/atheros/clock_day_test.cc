@@ -1,10 +1,10 @@
 /* The system's clock against another one: the chip's watchdog timer, which counts bus clocks. */
 #include "arch/mips/atheros/soc.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
-#include "kern/time/ticks.h"
-#include "kern/time/timecounter.h"
+#include "kern/time/clock/ticks.h"
+#include "kern/time/clock/timecounter.h"
 
 static std::uint32_t watchdog_left()
 {

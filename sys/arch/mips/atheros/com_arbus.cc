@@ -5,8 +5,8 @@
 #include "arch/mips/atheros/arbus.h"
 #include "arch/mips/atheros/platform.h"
 #include "dev/ic/com.h"
-#include "kern/device/autoconf.h"
-#include "kern/print/printf.h"
+#include "dev/tree/autoconf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 #include "libprop/prop.h"
 

@@ -3,7 +3,7 @@
  * it, and waits for the hardware by looking at it.
  */
 #include "arch/mips/atheros/soc.h"
-#include "kern/device/cons.h"
+#include "dev/switch/cons.h"
 
 namespace
 {

@@ -2,10 +2,10 @@
 #include "arch/mips/atheros/arbus.h"
 #include "arch/mips/atheros/soc.h"
 #include "arch/mips/trap/copy.h"
+#include "dev/power/pmf.h"
+#include "dev/tree/autoconf.h"
 #include "dev/usb/ehci/ehci.h"
-#include "kern/device/autoconf.h"
-#include "kern/device/pmf.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 #include "machine/machdep.h"
 

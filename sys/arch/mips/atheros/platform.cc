@@ -2,9 +2,9 @@
 
 #include "arch/mips/atheros/soc.h"
 #include "arch/mips/cpu/options.h"
+#include "dev/tree/device.h"
 #include "kern/base/assert.h"
-#include "kern/device/device.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "libprop/prop.h"
 #include "machine/machdep.h"
 

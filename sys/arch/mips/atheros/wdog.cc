@@ -3,8 +3,8 @@
 #include "abi/errno.h"
 #include "arch/mips/atheros/platform.h"
 #include "dev/sysmon/wdog.h"
-#include "kern/device/autoconf.h"
-#include "kern/print/printf.h"
+#include "dev/tree/autoconf.h"
+#include "kern/base/printf.h"
 
 static constexpr std::uint32_t DEFAULT_PERIOD = 5; /* seconds */
 

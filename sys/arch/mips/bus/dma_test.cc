@@ -144,7 +144,7 @@ KTEST(segments_are_what_the_buffer_is_in_memory)
         const int error = map.load(buffer, length);
         const int needed = segments_needed(buffer, length, largest, boundary);
         if (largest == SIZE)
-            KCHECK_EQ(error, needed <= room ? 0 : int{EFBIG});
+            KCHECK_EQ(error, needed <= room ? 0 : EFBIG);
         if (error)
             continue;
         KCHECK(map->dm_nsegs >= needed && map->dm_nsegs <= room);

@@ -5,7 +5,7 @@
 #include "arch/mips/cpu/options.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/minmax.h"
 #include "machine/physical.h"
 #include "uvm/map/km.h"

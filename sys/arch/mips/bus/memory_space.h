@@ -13,7 +13,7 @@
 #include "arch/mips/cpu/stubs.h"
 #include "kern/alloc/extent.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/byteorder.h"
 #include "machine/bus_space.h"
 #include "machine/ipl.h"

@@ -9,8 +9,8 @@
 #include "arch/mips/cpu/options.h"
 #include "arch/mips/trap/intr.h"
 #include "kern/cpu/info.h"
-#include "kern/time/tc.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/tc.h"
+#include "kern/time/clock/ticks.h"
 #include "machine/machdep.h"
 
 constinit clock_starter *initclocks_ptr = mips3_init_cp0_clocks;

@@ -9,7 +9,7 @@
 #include "arch/mips/cpu/stubs.h"
 #include "arch/mips/mmu/cache.h"
 #include "kern/base/assert.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 
 static constexpr bool MIPS_KSEG0_P(const void *address)
 {

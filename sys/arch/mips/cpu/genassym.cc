@@ -5,7 +5,7 @@
 #include "abi/errno.h"
 #include "arch/mips/cpu/options.h"
 #include "kern/cpu/info.h"
-#include "kern/process/emul.h"
+#include "kern/process/life/emul.h"
 #include "kern/process/proc.h"
 #include "kern/sync/mutex.h"
 #include "kern/sync/rwlock.h"

@@ -10,8 +10,8 @@
 #include "arch/mips/trap/vectors.h"
 #include "arch/mips/trap/watchpoint.h"
 #include "kern/base/assert.h"
+#include "kern/base/printf.h"
 #include "kern/cpu/info.h"
-#include "kern/print/printf.h"
 #include "lib/libkern/string.h"
 #include "machine/machdep.h"
 

@@ -2,10 +2,10 @@
 #include "abi/errno.h"
 #include "arch/mips/cpu/startup.h"
 #include "kern/base/assert.h"
-#include "kern/buffer/buf.h"
 #include "kern/process/proc.h"
 #include "uvm/glue.h"
 #include "uvm/map/km.h"
+#include "uvm/pager/buf.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm.h"
 

@@ -97,7 +97,7 @@ void send_address_fault(trapframe *, std::uint32_t cause, unsigned code, vaddr_t
 inline bool check_address(trapframe *tf, std::uint32_t cause, unsigned code, vaddr_t address,
                           unsigned size)
 {
-    if (__builtin_expect((address & (0x80000000 | (size - 1))) == 0, 1))
+    if ((address & (0x80000000 | (size - 1))) == 0)
         return true;
     send_address_fault(tf, cause, code, address);
     return false;

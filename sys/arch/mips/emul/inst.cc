@@ -195,7 +195,7 @@ void mips_emul_inst(std::uint32_t, std::uint32_t cause, vaddr_t pc, trapframe *t
         return;
     }
     /* From now on the thread has floating-point registers. */
-    if (__builtin_expect(!pcu_valid_p(&mips_fpu_ops, curlwp), 0))
+    if (!pcu_valid_p(&mips_fpu_ops, curlwp))
         fpu_load();
     emulate_floating(i, tf, cause);
     if (next_is_floating(tf, pc, &i))

@@ -9,7 +9,7 @@
 
 static bool load(trapframe *tf, std::uint32_t cause, vaddr_t address, std::uint32_t *value)
 {
-    if (__builtin_expect(_ufetch_32(user_ptr<const std::uint32_t>(address), value) == 0, 1))
+    if (_ufetch_32(user_ptr<const std::uint32_t>(address), value) == 0)
         return true;
     send_address_fault(tf, cause, T_TLB_LD_MISS, address);
     return false;
@@ -17,7 +17,7 @@ static bool load(trapframe *tf, std::uint32_t cause, vaddr_t address, std::uint3
 
 static bool store(trapframe *tf, std::uint32_t cause, vaddr_t address, std::uint32_t value)
 {
-    if (__builtin_expect(_ustore_32(user_ptr<std::uint32_t>(address), value) == 0, 1))
+    if (_ustore_32(user_ptr<std::uint32_t>(address), value) == 0)
         return true;
     send_address_fault(tf, cause, T_TLB_ST_MISS, address);
     return false;

@@ -75,7 +75,7 @@ struct fp_operation {
     template <class Bits>
     outcome result_is(Bits value) const
     {
-        if (__builtin_expect(!fp_trapped(fcsr()), 1)) {
+        if (!fp_trapped(fcsr())) {
             set(fd(), value);
             return outcome::done;
         }
@@ -249,7 +249,7 @@ void mips_emul_fp(std::uint32_t instruction, trapframe *tf, std::uint32_t cause)
         break;
     }
 
-    if (__builtin_expect(end == outcome::done, 1))
+    if (end == outcome::done)
         tf->tf_regs[TF_PC] = next;
     else
         refuse(end, instruction, tf, cause);

@@ -1,8 +1,7 @@
 #include "arch/mips/mmu/bootmem.h"
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/trap/intr.h"
-#include "kern/print/msgbuf.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/thread/lwp.h"
 #include "uvm/page/page.h"
 #include "uvm/page/physseg.h"
@@ -117,24 +116,6 @@ void mips_page_physload(vaddr_t kernel_start, vaddr_t kernel_end, const phys_ram
         }
         add_segment(segment, kernel, lists);
     }
-}
-
-void mips_init_msgbuf()
-{
-    uvm_physseg_t last = uvm_physseg_get_last();
-    while (uvm_physseg_get_avail_start(last) == uvm_physseg_get_avail_end(last))
-        last = uvm_physseg_get_prev(last);
-
-    uvm_pfn_t start = uvm_physseg_get_avail_start(last);
-    uvm_pfn_t end = uvm_physseg_get_avail_end(last);
-    auto *page = reinterpret_cast<void *>(MIPS_KSEG0_START + vaddr_t(ptoa(end - 1)));
-    std::size_t size = end - start > 1 ? PAGE_SIZE : 0;
-
-    uvm_physseg_unplug(end - 1, 1);
-    initmsgbuf(page, size);
-    if (size == 0)
-        printf("WARNING: %d bytes not available for msgbuf in last cluster (%d used)\n",
-               int(PAGE_SIZE), 0);
 }
 
 void mips_init_lwp0_uarea()

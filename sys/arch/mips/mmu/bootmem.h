@@ -26,7 +26,5 @@ extern int mips_poolpage_vmfreelist; /* where directly mapped pages come from */
 void mips_page_physload(vaddr_t kernel_start, vaddr_t kernel_end, const phys_ram_seg_t *, int count,
                         const mips_page_freelist *, int nfreelists);
 
-/* The last page of memory, where the next run finds it again. */
-void mips_init_msgbuf();
 void mips_init_lwp0_uarea();
 }

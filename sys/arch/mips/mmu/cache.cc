@@ -3,8 +3,8 @@
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/options.h"
 #include "kern/base/assert.h"
+#include "kern/base/printf.h"
 #include "kern/base/vm_param.h"
-#include "kern/print/printf.h"
 #include "machine/cache_line.h"
 #include <initializer_list>
 

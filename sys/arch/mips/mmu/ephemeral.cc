@@ -87,8 +87,8 @@ vaddr_t pmap_md_map_ephemeral_page(vm_page_md *md, vm_prot_t prot, pt_entry_t *r
     vaddr_t va = MIPS_KSEG0_START + vaddr_t(pa);
 
     KASSERT_TEXT(md->mdpg_attrs & VM_PAGEMD_VMPAGE, "VM_PAGEMD_VMPAGE_P(mdpg)");
-    if (__builtin_expect(pa >= DIRECT_MAP_SIZE, 0) ||
-        (__builtin_expect(pmap_md_cache_aliases(), 0) &&
+    if (pa >= DIRECT_MAP_SIZE ||
+        (pmap_md_cache_aliases() &&
          ((va ^ md->mdpg_first.pv_va) & mips_cache_info.mci_cache_alias_mask)))
         return map_in_window(md, pa, prot, replaced);
     return va;
@@ -97,9 +97,9 @@ vaddr_t pmap_md_map_ephemeral_page(vm_page_md *md, vm_prot_t prot, pt_entry_t *r
 /* The other mappings of an uncached page must find in memory what was written here. */
 void pmap_md_unmap_ephemeral_page(vm_page_md *md, vaddr_t va, pt_entry_t replaced)
 {
-    if (__builtin_expect(md->mdpg_attrs & VM_PAGEMD_UNCACHED, 0))
+    if (md->mdpg_attrs & VM_PAGEMD_UNCACHED)
         write_back(va);
-    if (__builtin_expect(!pmap_md_direct_mapped_vaddr_p(va), 0))
+    if (!pmap_md_direct_mapped_vaddr_p(va))
         unmap_from_window(va, replaced);
 }
 

@@ -22,7 +22,7 @@ uvm_paddr_t kvtophys(vaddr_t va)
 
 int mm_md_physacc(uvm_paddr_t pa, vm_prot_t)
 {
-    return pa < ptoa(physmem) ? 0 : int{EFAULT};
+    return pa < ptoa(physmem) ? 0 : EFAULT;
 }
 
 int mm_md_kernacc(vaddr_t va, vm_prot_t, bool *handled)
@@ -31,7 +31,7 @@ int mm_md_kernacc(vaddr_t va, vm_prot_t, bool *handled)
     if (!*handled)
         return 0;
     return va >= MIPS_KSEG0_START && va - MIPS_KSEG0_START < pmap_limits.avail_end ? 0
-                                                                                   : int{EFAULT};
+                                                                                   : EFAULT;
 }
 
 bool mm_md_page_color(uvm_paddr_t pa, unsigned *color)

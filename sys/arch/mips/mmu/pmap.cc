@@ -2,12 +2,12 @@
 #include "arch/mips/mmu/bootmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
+#include "kern/base/printf.h"
 #include "kern/base/system.h"
-#include "kern/buffer/buf.h"
 #include "kern/cpu/info.h"
-#include "kern/print/printf.h"
 #include "kern/process/proc.h"
 #include "uvm/map/km.h"
+#include "uvm/pager/buf.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pager/ubc.h"
 #include "uvm/pmap/impl.h"
@@ -141,7 +141,7 @@ vaddr_t pmap_md_map_poolpage(uvm_paddr_t pa, [[maybe_unused]] vsize_t length)
     KASSERT_TEXT(cold || md, "cold || pg != NULL");
     if (!md)
         return va;
-    if (__builtin_expect(pmap_md_cache_aliases(), 0) &&
+    if (pmap_md_cache_aliases() &&
         ((md->mdpg_first.pv_va ^ va) & mips_cache_info.mci_cache_alias_mask))
         pmap_md_vca_clean(md);
     md->mdpg_first.pv_va = va;

@@ -3,7 +3,7 @@
 #include "arch/mips/trap/branch.h"
 #include "arch/mips/trap/copy.h"
 #include "arch/mips/trap/userret.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/thread/ras.h"
 #include "uvm/map/map.h"
 

@@ -6,7 +6,7 @@
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/trap/branch.h"
 #include "arch/mips/trap/userret.h"
-#include "kern/process/emul.h"
+#include "kern/process/life/emul.h"
 #include "kern/process/proc.h"
 #include "kern/syscall/sysent.h"
 #include "machine/copy.h"

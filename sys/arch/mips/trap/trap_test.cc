@@ -1,4 +1,4 @@
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/test/ktest.h"
 
 static int *volatile nowhere = reinterpret_cast<int *>(0x10);

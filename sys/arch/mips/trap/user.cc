@@ -12,7 +12,7 @@
 #include "arch/mips/trap/trap.h"
 #include "arch/mips/trap/userret.h"
 #include "kern/auth/kauth.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/process/proc.h"
 #include "kern/signal/signal.h"
 #include "uvm/fault/fault.h"
@@ -154,7 +154,7 @@ static offence user_arithmetic(vaddr_t pc, trapframe *tf)
     case T_TLB_LD_MISS: {
         const vm_prot_t access = code == T_TLB_LD_MISS ? VM_PROT_READ : VM_PROT_WRITE;
         int error = user_page_fault(vaddr, access);
-        if (__builtin_expect(error == 0, 1))
+        if (error == 0)
             return;
         what = refused_page(l, vaddr, error);
         break;

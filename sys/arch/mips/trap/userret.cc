@@ -25,7 +25,7 @@ static inline bool give_up_kernel_priority(lwp *l)
 
 void userret_schedule(lwp *l)
 {
-    if (__builtin_expect((l->l_blcnt | l->l_psrefs) != 0, 0))
+    if ((l->l_blcnt | l->l_psrefs) != 0)
         l->l_md.md_astpending = 1; /* ast() complains */
     else if (l->l_cpu->ci_want_resched || give_up_kernel_priority(l))
         preempt();

@@ -37,6 +37,6 @@ inline void userret(lwp *l)
     const unsigned work = (l->l_flag & LW_USERRET) | ci->ci_want_resched | l->l_kpriority;
     const unsigned held = l->l_blcnt | l->l_psrefs | ci->ci_mtx_count;
 
-    if (__builtin_expect(work | held, 0))
+    if (work | held)
         userret_work(l);
 }

@@ -1,7 +1,7 @@
 #include "abi/errno.h"
-#include "arch/mips/thread/process_machdep.h"
 #include "arch/mips/trap/trap.h"
 #include "arch/mips/trap/userret.h"
+#include "arch/velmora/process_machdep.h"
 #include "kern/auth/cred.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"

@@ -3,14 +3,14 @@
 #include "arch/mips/atheros/com_arbus.h"
 #include "arch/mips/atheros/ehci_arbus.h"
 #include "arch/mips/atheros/wdog.h"
-#include "arch/mips/cpu/device.h"
 #include "arch/velmora/conf/conf.h"
+#include "arch/velmora/cpu_device.h"
 #include "arch/velmora/mainbus.h"
+#include "dev/cpuctl.h"
 #include "dev/pty/pty.h"
 #include "dev/scsi/bus.h"
 #include "dev/scsi/sd.h"
 #include "dev/usb/usb.h"
-#include "kern/cpu/cpuctl.h"
 
 constinit cfdriver *const cfdriver_list_initial[] = {
     &mainbus_cd, &cpu_cd,  &wdog_cd,  &arbus_cd,   &com_cd, &ehci_cd,

@@ -4,7 +4,7 @@
  */
 #pragma once
 
-#include "kern/device/conf.h"
+#include "dev/switch/conf.h"
 #include <array>
 
 extern cfdriver com_cd, ehci_cd, ohci_cd, mainbus_cd, cpu_cd, wdog_cd, arbus_cd,

@@ -1,5 +1,5 @@
 #include "dev/usb/bus/task.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/sync/condvar.h"
 #include "kern/thread/kthread.h"
 

@@ -2,20 +2,20 @@
 #include "abi/errno.h"
 #include "abi/ioctl.h"
 #include "abi/usb.h"
+#include "dev/switch/devsw.h"
+#include "dev/tree/device.h"
 #include "dev/usb/bus/event.h"
 #include "dev/usb/device/identity.h"
 #include "dev/usb/device/request.h"
 #include "dev/usb/usb.h"
+#include "io/descriptor/open_flags.h"
 #include "kern/alloc/kmem.h"
-#include "kern/descriptor/open_flags.h"
-#include "kern/device/device.h"
-#include "kern/device/devsw.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
-#include "kern/vfs/vnode.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
+#include "vfs/vnode/vnode.h"
 
 static constexpr unsigned USB_DEV_MINOR = 255; /* events; the others are buses */
 static constexpr unsigned USB_MAX_REQUEST = 32768;
@@ -194,7 +194,7 @@ static int usbpoll(dev_t dev, int events, lwp *l)
 
 static int usbkqfilter(dev_t dev, knote *kn)
 {
-    return minor(dev) == USB_DEV_MINOR ? usb_watch_events(kn) : int{EPERM};
+    return minor(dev) == USB_DEV_MINOR ? usb_watch_events(kn) : EPERM;
 }
 
 constinit const cdevsw usb_cdevsw = {

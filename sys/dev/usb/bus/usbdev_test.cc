@@ -1,13 +1,13 @@
 /* The device "usb", as programs reach it. */
 #include "abi/errno.h"
 #include "abi/usb.h"
-#include "kern/descriptor/open_flags.h"
-#include "kern/device/devsw.h"
+#include "dev/switch/devsw.h"
+#include "io/descriptor/open_flags.h"
 #include "kern/test/ktest.h"
 #include "kern/thread/lwp.h"
-#include "kern/vfs/vnode.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
+#include "vfs/vnode/vnode.h"
 
 static constexpr dev_t EVENTS = makedev(45, 255), FIRST_BUS = makedev(45, 0);
 

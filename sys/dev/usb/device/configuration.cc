@@ -1,10 +1,10 @@
 #include "dev/usb/device/configuration.h"
+#include "dev/tree/device.h"
 #include "dev/usb/device/descriptor.h"
 #include "dev/usb/device/device.h"
 #include "dev/usb/device/request.h"
 #include "kern/alloc/kmem.h"
-#include "kern/device/device.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 
 static constexpr int ATTEMPTS = 3; /* to read a long descriptor */
 static constexpr unsigned ATTEMPT_DELAY = 200;

@@ -1,6 +1,6 @@
 #include "dev/usb/device/descriptor.h"
 #include "dev/usb/device/device.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 
 void usb_desc_iter_init(usbd_device *dev, usbd_desc_iter *iter)
 {

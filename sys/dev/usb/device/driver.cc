@@ -1,11 +1,11 @@
 /* Finding drivers for a device: for all of it, or for each of its interfaces. */
+#include "dev/tree/autoconf.h"
 #include "dev/usb/device/attach_args.h"
 #include "dev/usb/device/configuration.h"
 #include "dev/usb/device/enumerate.h"
 #include "dev/usb/device/identity.h"
 #include "kern/alloc/kmem.h"
-#include "kern/device/autoconf.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "libprop/prop.h"
 
 enum : int { /* locators */

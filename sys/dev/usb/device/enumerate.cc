@@ -1,12 +1,12 @@
 #include "dev/usb/device/enumerate.h"
+#include "dev/tree/autoconf.h"
 #include "dev/usb/bus/event.h"
 #include "dev/usb/device/configuration.h"
 #include "dev/usb/device/identity.h"
 #include "dev/usb/device/quirk.h"
 #include "dev/usb/device/request.h"
 #include "kern/alloc/kmem.h"
-#include "kern/device/autoconf.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 
 static constexpr unsigned USB_PORT_RESET_DELAY = 50;

@@ -1,6 +1,6 @@
 #include "dev/usb/device/quirk.h"
 #include "dev/usb/device/device.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 
 namespace

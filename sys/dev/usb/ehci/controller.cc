@@ -2,7 +2,7 @@
 #include "abi/errno.h"
 #include "dev/usb/ehci/ehci.h"
 #include "kern/alloc/kmem.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/sched/softint.h"
 #include "lib/libkern/string.h"
 #include <utility>

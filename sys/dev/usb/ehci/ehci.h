@@ -11,11 +11,11 @@
  */
 #pragma once
 
+#include "dev/tree/autoconf.h"
 #include "dev/usb/bus/bus.h"
 #include "dev/usb/ehci/descriptor.h"
 #include "dev/usb/ehci/registers.h"
 #include "kern/alloc/pool.h"
-#include "kern/device/autoconf.h"
 
 struct pmf_qual;
 

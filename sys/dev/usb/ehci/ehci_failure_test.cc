@@ -1,11 +1,11 @@
 /* For a board whose controller does not get ready. */
 #include "abi/errno.h"
+#include "dev/tree/device.h"
 #include "dev/usb/ehci/ehci.h"
-#include "kern/device/device.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "kern/test/usage.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 
 KTEST(a_controller_that_fails_to_start_leaves_nothing)
 {

@@ -1,7 +1,7 @@
 /* An EHCI controller that is suspended, resumed, or taken out of service. */
 #include "abi/errno.h"
 #include "dev/usb/ehci/ehci.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 
 static constexpr std::uint32_t SCHEDULES = EHCI_CMD_ASE | EHCI_CMD_PSE;
 

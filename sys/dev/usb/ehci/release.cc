@@ -4,8 +4,8 @@
  * two frames have begun.
  */
 #include "dev/usb/ehci/ehci.h"
-#include "kern/print/printf.h"
-#include "kern/time/ticks.h"
+#include "kern/base/printf.h"
+#include "kern/time/clock/ticks.h"
 #include "machine/machdep.h"
 
 static void ring_doorbell(ehci_softc *sc)

@@ -1,11 +1,11 @@
 /* The root ports of an EHCI controller, as a hub; and devices that a companion has to serve. */
 #include "dev/usb/hub/roothub.h"
+#include "dev/root/root.h"
 #include "dev/usb/device/device.h"
 #include "dev/usb/ehci/ehci.h"
+#include "kern/base/printf.h"
 #include "kern/base/system.h"
-#include "kern/device/root.h"
-#include "kern/print/printf.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>

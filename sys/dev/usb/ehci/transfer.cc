@@ -7,8 +7,8 @@
 #include "dev/usb/device/device.h"
 #include "dev/usb/ehci/ehci.h"
 #include "kern/alloc/kmem.h"
-#include "kern/print/printf.h"
-#include "kern/time/ticks.h"
+#include "kern/base/printf.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>
 
@@ -88,7 +88,7 @@ static int ehci_device_ctrl_init(usbd_xfer *xfer)
     ex->ex_type = EX_CTRL;
     ex->ex_first = ehci_alloc_sqtd(sc);
     ex->ex_last = ehci_alloc_sqtd(sc);
-    int error = ex->ex_first && ex->ex_last ? 0 : int{ENOMEM};
+    int error = ex->ex_first && ex->ex_last ? 0 : ENOMEM;
     if (!error && xfer->ux_bufsize > 0)
         error = alloc_chain(sc, ex, xfer->ux_bufsize, false);
     if (error)

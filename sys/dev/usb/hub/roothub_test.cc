@@ -1,7 +1,7 @@
 /* The root hub answers like any other hub, also to requests that make no sense. */
+#include "dev/tree/device.h"
 #include "dev/usb/device/request.h"
 #include "dev/usb/usb.h"
-#include "kern/device/device.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
 

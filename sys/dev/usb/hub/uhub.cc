@@ -5,6 +5,8 @@
  */
 #include "abi/errno.h"
 #include "abi/usb.h"
+#include "dev/power/pmf.h"
+#include "dev/tree/autoconf.h"
 #include "dev/usb/bus/event.h"
 #include "dev/usb/device/attach_args.h"
 #include "dev/usb/device/configuration.h"
@@ -13,9 +15,7 @@
 #include "dev/usb/device/request.h"
 #include "dev/usb/usb.h"
 #include "kern/alloc/kmem.h"
-#include "kern/device/autoconf.h"
-#include "kern/device/pmf.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>

@@ -3,7 +3,7 @@
 #include "dev/usb/device/device.h"
 #include "dev/usb/device/request.h"
 #include "kern/alloc/kmem.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 
 static void clear_stall(void *pipe)
 {

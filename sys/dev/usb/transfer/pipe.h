@@ -19,7 +19,7 @@
 #include "dev/usb/wire.h"
 #include "kern/sync/condvar.h"
 #include "kern/sync/mutex.h"
-#include "kern/time/callout.h"
+#include "kern/time/timer/callout.h"
 
 struct lwp;
 struct usbd_bus;

@@ -1,7 +1,7 @@
 /* What the debugger shows of transfers. It may have stopped the system anywhere: no locks. */
-#include "ddb/ddb.h"
 #include "dev/usb/transfer/pipe.h"
-#include "kern/print/printf.h"
+#include "kern/base/debugger.h"
+#include "kern/base/printf.h"
 
 void db_show_usbxfer(std::uint32_t address, bool have_address, std::uint32_t, const char *)
 {

@@ -5,7 +5,7 @@
  * asks them to begin anew.
  */
 #include "dev/usb/bus/bus.h"
-#include "kern/time/ticks.h"
+#include "kern/time/clock/ticks.h"
 
 static int ticks_of(std::uint32_t ms)
 {

@@ -1,7 +1,7 @@
 /* Bulk-Only: a wrapped command, its data, and a wrapped status, all over two bulk endpoints. */
+#include "dev/tree/device.h"
 #include "dev/usb/umass/umass.h"
-#include "kern/device/device.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 

@@ -2,9 +2,9 @@
  * Control/Bulk/Interrupt: the command is a request on the default pipe, its data go over bulk
  * endpoints, and its status, if the device has one, comes over an interrupt endpoint.
  */
+#include "dev/tree/device.h"
 #include "dev/usb/umass/umass.h"
-#include "kern/device/device.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 
 static constexpr std::uint8_t UR_CBI_ADSC = 0x00;

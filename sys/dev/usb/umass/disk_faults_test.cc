@@ -3,19 +3,19 @@
  * error. The board is told what shall go wrong, and how often; after that the disk works again.
  */
 #include "abi/errno.h"
+#include "dev/disk/disk.h"
+#include "dev/disk/disklabel.h"
 #include "dev/scsi/sd.h"
+#include "dev/switch/devsw.h"
+#include "io/descriptor/open_flags.h"
 #include "kern/alloc/kmem.h"
+#include "kern/base/printf.h"
 #include "kern/base/system.h"
-#include "kern/buffer/buf.h"
-#include "kern/descriptor/open_flags.h"
-#include "kern/device/devsw.h"
-#include "kern/disk/disk.h"
-#include "kern/disk/disklabel.h"
-#include "kern/print/printf.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
+#include "uvm/pager/buf.h"
 
 static constexpr dev_t DISK = MAKEDISKDEV(8, 0, RAW_PART);
 static constexpr int SIZE = 20 * 1024; /* of a transfer */

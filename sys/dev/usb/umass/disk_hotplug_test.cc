@@ -3,17 +3,17 @@
  * board's script pulls and plugs when it reads the lines that the test prints.
  */
 #include "abi/errno.h"
+#include "dev/disk/disklabel.h"
 #include "dev/scsi/sd.h"
+#include "dev/switch/devsw.h"
 #include "dev/usb/bus/event.h"
+#include "io/descriptor/open_flags.h"
 #include "kern/alloc/kmem.h"
-#include "kern/buffer/buf.h"
-#include "kern/descriptor/open_flags.h"
-#include "kern/device/devsw.h"
-#include "kern/disk/disklabel.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/test/usage.h"
+#include "uvm/pager/buf.h"
 
 static constexpr dev_t DISK = MAKEDISKDEV(8, 0, RAW_PART);
 static constexpr int SIZE = 65536;

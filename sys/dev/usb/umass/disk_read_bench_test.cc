@@ -4,15 +4,15 @@
  * `quarix-RI120-bench`, started with a disk.
  */
 #include "abi/errno.h"
+#include "dev/disk/disklabel.h"
+#include "dev/switch/devsw.h"
+#include "io/descriptor/open_flags.h"
 #include "kern/alloc/kmem.h"
-#include "kern/buffer/buf.h"
-#include "kern/descriptor/open_flags.h"
-#include "kern/device/devsw.h"
-#include "kern/disk/disklabel.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "machine/cpu_counter.h"
+#include "uvm/pager/buf.h"
 #include <initializer_list>
 
 static constexpr dev_t DISK = MAKEDISKDEV(8, 0, RAW_PART);

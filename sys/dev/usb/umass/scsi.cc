@@ -4,15 +4,15 @@
  */
 #include "abi/errno.h"
 #include "dev/scsi/scsipi.h"
+#include "dev/tree/autoconf.h"
 #include "dev/usb/umass/umass.h"
 #include "kern/alloc/kmem.h"
+#include "kern/base/printf.h"
 #include "kern/base/system.h"
-#include "kern/buffer/buf.h"
-#include "kern/device/autoconf.h"
-#include "kern/print/printf.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/machdep.h"
+#include "uvm/pager/buf.h"
 #include <initializer_list>
 
 static constexpr std::uint8_t REQUEST_SENSE = 0x03;

@@ -1,7 +1,7 @@
 /* What the stages of a command have in common, whichever way it travels. */
+#include "dev/tree/device.h"
 #include "dev/usb/device/request.h"
 #include "dev/usb/umass/umass.h"
-#include "kern/device/device.h"
 #include "lib/libkern/string.h"
 
 static constexpr unsigned EXTRA_TIME = 5000; /* a device may take longer than a command should */

@@ -2,16 +2,16 @@
 #include "dev/usb/umass/umass.h"
 #include "abi/errno.h"
 #include "abi/usb.h"
+#include "dev/power/pmf.h"
 #include "dev/scsi/scsipi.h"
+#include "dev/tree/autoconf.h"
 #include "dev/usb/bus/event.h"
 #include "dev/usb/device/attach_args.h"
 #include "dev/usb/device/identity.h"
 #include "dev/usb/device/request.h"
 #include "dev/usb/umass/quirk.h"
 #include "dev/usb/usb.h"
-#include "kern/device/autoconf.h"
-#include "kern/device/pmf.h"
-#include "kern/print/printf.h"
+#include "kern/base/printf.h"
 #include <initializer_list>
 #include <span>
 

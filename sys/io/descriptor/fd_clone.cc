@@ -1,0 +1,56 @@
+/* Opens that leave a descriptor behind, in place of a device that is then open. */
+#include "abi/errno.h"
+#include "abi/fcntl.h"
+#include "dev/switch/devsw.h"
+#include "dev/switch/number.h"
+#include "io/descriptor/fd_impl.h"
+#include "kern/thread/lwp.h"
+
+int fd_clone(file *fp, unsigned fd, int flags, const fileops *operations, void *data)
+{
+    fp->f_flag = flags & FMASK;
+    fp->f_type = DTYPE_MISC;
+    fp->f_ops = operations;
+    fp->f_data = data;
+    fd_set_exclose(curlwp, fd, flags & O_CLOEXEC);
+    curlwp->l_dupfd = fd;
+    fd_affix(curproc(), fp, fd);
+    return EMOVEFD;
+}
+
+/* Minor number n is descriptor n of whoever opens it. */
+int filedescopen(dev_t dev, int, int, lwp *)
+{
+    curlwp->l_dupfd = minor(dev);
+    return EDUPFD;
+}
+
+int fd_dupopen(int old, bool moveit, int flags, int *fd)
+{
+    fd_guard fp(old);
+    if (!fp)
+        return EBADF;
+    if (!moveit && (flags & (FREAD | FWRITE) & ~fp->f_flag))
+        return EACCES;
+
+    const fdfile *ff = curlwp->l_fd->fd_dt->dt_ff[old];
+    if (int error = fd_dup(fp, 0, fd, ff->ff_exclose))
+        return error;
+    if (moveit)
+        fp.close();
+    return 0;
+}
+
+constinit const cdevsw filedesc_cdevsw = {
+    .d_open = filedescopen,
+    .d_close = no_entry,
+    .d_read = no_entry,
+    .d_write = no_entry,
+    .d_ioctl = no_entry,
+    .d_stop = nostop,
+    .d_poll = seltrue,
+    .d_mmap = nommap,
+    .d_kqfilter = seltrue_kqfilter,
+    .d_discard = no_entry,
+    .d_flag = D_OTHER | D_MPSAFE,
+};

@@ -1,0 +1,40 @@
+/* What the parts of the descriptor tables share. */
+#pragma once
+
+#include "io/descriptor/filedesc.h"
+#include "kern/process/proc.h"
+#include "kern/thread/head.h"
+
+extern pool_cache_of<fdfile> *fdfile_cache;
+
+void sysctl_file_init();
+
+/* Mark a descriptor, with the table locked. It has a record without a file. */
+void fd_used(filedesc *, unsigned fd);
+void fd_unused(filedesc *, unsigned fd);
+void fd_mark(filedesc *, unsigned fd); /* only in the maps */
+
+/* Larger than what a table has built in, and empty. */
+fdtab *fd_alloc_array(unsigned nfiles);
+void fd_free_arrays(fdtab *); /* with those that it replaced, but for the built-in one */
+std::uint32_t *fd_alloc_maps(unsigned nfiles); /* lower and upper; zeroed */
+void fd_free_maps(std::uint32_t *lomap, unsigned nfiles);
+
+constexpr unsigned fd_lowords(unsigned nfiles)
+{
+    return (nfiles + NDENTRIES - 1) / NDENTRIES;
+}
+constexpr unsigned fd_hiwords(unsigned nfiles)
+{
+    return (fd_lowords(nfiles) + NDENTRIES - 1) / NDENTRIES;
+}
+
+/* Too many descriptors for the maps that a table has built in. */
+constexpr bool fd_own_maps(unsigned nfiles)
+{
+    return fd_hiwords(nfiles) > 1;
+}
+
+/* A file without references, opened by the current thread; null when there are too many. */
+file *file_alloc();
+void file_cache_init();

@@ -1,0 +1,200 @@
+/* Using a descriptor, and closing it while others may use it. */
+#include "abi/errno.h"
+#include "io/descriptor/fd_impl.h"
+#include "kern/thread/lwp.h"
+#include "machine/atomic.h"
+#include "vfs/vnode/vnode.h"
+
+/* fd_close() clears the file, then reads the count; this is the other way round. */
+[[gnu::noinline]] static file *get_shared(fdfile *ff, unsigned fd)
+{
+    atomic_inc_uint(&ff->ff_refcnt);
+    membar_enter();
+    file *fp = ff->ff_file;
+    if (!fp)
+        fd_putfile(fd);
+    return fp;
+}
+
+file *fd_getfile(unsigned fd)
+{
+    filedesc *fdp = curlwp->l_fd;
+    const fdtab *dt = fdp->fd_dt;
+
+    if (fd >= dt->dt_nfiles)
+        return nullptr;
+    fdfile *ff = dt->dt_ff[fd];
+    if (!ff)
+        return nullptr;
+    if (fdp->fd_refcnt != 1)
+        return get_shared(ff, fd);
+
+    file *fp = ff->ff_file;
+    if (fp != nullptr)
+        ff->ff_refcnt = ff->ff_refcnt + 1;
+    return fp;
+}
+
+/* Others share the table, or it is the last user of a descriptor that is being closed. */
+[[gnu::noinline]] static void put_shared(fdfile *ff, unsigned fd)
+{
+    membar_exit();
+    for (unsigned users = ff->ff_refcnt; !(users & FR_CLOSING);) {
+        KASSERT_TEXT(users > 0, "(ff->ff_refcnt & FR_MASK) > 0");
+        const unsigned found = atomic_cas_uint(&ff->ff_refcnt, users, users - 1);
+        if (found == users)
+            return;
+        users = found;
+    }
+    fd_close(fd); /* wakes who closes it */
+}
+
+void fd_putfile(unsigned fd)
+{
+    filedesc *fdp = curlwp->l_fd;
+    fdfile *ff = fdp->fd_dt->dt_ff[fd];
+    const int users = ff->ff_refcnt; /* negative with FR_CLOSING */
+
+    if (fdp->fd_refcnt == 1 && users > 0)
+        ff->ff_refcnt = users - 1;
+    else
+        put_shared(ff, fd);
+}
+
+void fd_putvnode(unsigned fd)
+{
+    fd_putfile(fd);
+}
+
+void fd_putsock(unsigned fd)
+{
+    fd_putfile(fd);
+}
+
+int fd_getvnode(unsigned fd, file **result)
+{
+    fd_guard fp(fd);
+    if (!fp)
+        return EBADF;
+    if (fp->f_type != DTYPE_VNODE)
+        return EINVAL;
+    if (vn_is_revoked(static_cast<vnode *>(fp->f_data)))
+        return EBADF;
+    *result = fp.keep();
+    return 0;
+}
+
+int fd_getsock1(unsigned fd, struct socket **so, file **fp)
+{
+    fd_guard found(fd);
+    if (!found)
+        return EBADF;
+    if (found->f_type != DTYPE_SOCKET)
+        return ENOTSOCK;
+    *so = static_cast<struct socket *>(found->f_data);
+    *fp = found.keep();
+    return 0;
+}
+
+int fd_getsock(unsigned fd, struct socket **so)
+{
+    file *fp;
+    return fd_getsock1(fd, so, &fp);
+}
+
+file *fd_getfile2(proc *p, unsigned fd)
+{
+    filedesc *fdp = p->p_fd;
+    mutex_guard guard(fdp->fd_lock);
+
+    const fdtab *dt = fdp->fd_dt;
+    if (fd >= dt->dt_nfiles || !dt->dt_ff[fd])
+        return nullptr;
+    file *fp = dt->dt_ff[fd]->ff_file;
+    if (fp) {
+        mutex_guard file_guard(fp->f_lock);
+        fp->f_count++;
+    }
+    return fp;
+}
+
+/* How many users are left. */
+static unsigned drop_user(const filedesc *fdp, fdfile *ff)
+{
+    if (fdp->fd_refcnt == 1) {
+        ff->ff_refcnt = ff->ff_refcnt - 1;
+        return ff->ff_refcnt;
+    }
+    membar_exit();
+    const unsigned left = atomic_dec_uint_nv(&ff->ff_refcnt);
+    membar_enter();
+    return left;
+}
+
+/*
+ * Releases the table's lock meanwhile. A user that has looked the descriptor up but does not
+ * sleep in the file yet misses a restart, so they are told again until they are gone.
+ */
+static void wait_for_users(filedesc *fdp, fdfile *ff, unsigned fd, file *fp)
+{
+    constexpr int PATIENCE = 2; /* ticks */
+
+    atomic_or_uint(&ff->ff_refcnt, FR_CLOSING);
+    mutex_exit(&fdp->fd_lock);
+    if (ff->ff_knlist)
+        knote_fdclose(fd);
+
+    for (;;) {
+        fp->f_ops->fo_restart(fp);
+        mutex_enter(&fdp->fd_lock);
+        if (ff->ff_refcnt & FR_MASK)
+            cv_timedwait(&ff->ff_closing, &fdp->fd_lock, PATIENCE);
+        if ((ff->ff_refcnt & FR_MASK) == 0)
+            break;
+        mutex_exit(&fdp->fd_lock);
+    }
+    atomic_and_uint(&ff->ff_refcnt, ~FR_CLOSING);
+}
+
+/* A process's locks on a file go with the first of its descriptors that is closed. */
+static void drop_record_locks(proc *p, file *fp)
+{
+    flock whole = {.l_type = F_UNLCK, .l_whence = SEEK_SET};
+    VOP_ADVLOCK(static_cast<vnode *>(fp->f_data), p, F_UNLCK, &whole, F_POSIX);
+}
+
+int fd_close(unsigned fd)
+{
+    proc *p = curproc();
+    filedesc *fdp = curlwp->l_fd;
+
+    mutex_enter(&fdp->fd_lock);
+    fdfile *ff = fdp->fd_dt->dt_ff[fd];
+    KASSERT((ff->ff_refcnt & FR_MASK) > 0);
+    file *fp = ff->ff_file;
+
+    if (!fp) {
+        membar_exit();
+        atomic_dec_uint(&ff->ff_refcnt);
+        cv_broadcast(&ff->ff_closing);
+        mutex_exit(&fdp->fd_lock);
+        return EBADF;
+    }
+
+    KASSERT((ff->ff_refcnt & FR_CLOSING) == 0);
+    ff->ff_file = nullptr;
+    ff->ff_exclose = false;
+    if (drop_user(fdp, ff) != 0)
+        wait_for_users(fdp, ff, fd, fp);
+    else
+        KASSERT(!ff->ff_knlist);
+
+    if ((p->p_flag & PK_ADVLOCK) && fp->f_type == DTYPE_VNODE) {
+        mutex_exit(&fdp->fd_lock);
+        drop_record_locks(p, fp);
+        mutex_enter(&fdp->fd_lock);
+    }
+    fd_unused(fdp, fd);
+    mutex_exit(&fdp->fd_lock);
+    return closef(fp);
+}

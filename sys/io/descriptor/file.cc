@@ -1,0 +1,151 @@
+#include "io/descriptor/file.h"
+
+#include "abi/errno.h"
+#include "abi/fcntl.h"
+#include "io/descriptor/fd_impl.h"
+#include "kern/alloc/kmem.h"
+#include "kern/alloc/pool.h"
+#include "kern/auth/cred.h"
+#include "kern/base/printf.h"
+#include "kern/process/limits/limits.h"
+#include "kern/thread/lwp.h"
+#include "lib/libkern/string.h"
+#include "machine/atomic.h"
+#include "vfs/vnode/vnode.h"
+
+constinit kmutex filelist_lock = {};
+constinit list<file, &file::f_list> filehead;
+constinit unsigned nfiles = 0;
+constinit pool_cache_of<file> *file_cache = nullptr;
+
+/* Every file that exists counts, whether it is open or cached. */
+static bool file_enlist(file *fp)
+{
+    mutex_guard guard(filelist_lock);
+    if (nfiles >= maxfiles)
+        return false;
+    nfiles++;
+    filehead.push_front(fp);
+    return true;
+}
+
+static int file_ctor(void *, void *object, unsigned)
+{
+    auto fp = static_cast<file *>(object);
+
+    memset(fp, 0, sizeof(file));
+    if (!file_enlist(fp)) {
+        tablefull("file", "increase kern.maxfiles or MAXFILES");
+        return ENFILE;
+    }
+    mutex_init(&fp->f_lock, MUTEX_DEFAULT, IPL_NONE);
+    fp->f_cred = curlwp->l_cred;
+    kauth_cred_hold(fp->f_cred);
+    return 0;
+}
+
+static void file_dtor(void *, void *object)
+{
+    auto fp = static_cast<file *>(object);
+    {
+        mutex_guard guard(filelist_lock);
+        filehead.remove(fp);
+        nfiles--;
+    }
+    KASSERT(fp->f_count == 0);
+    kauth_cred_free(fp->f_cred);
+    mutex_destroy(&fp->f_lock);
+}
+
+void file_cache_init()
+{
+    mutex_init(&filelist_lock, MUTEX_DEFAULT, IPL_NONE);
+    file_cache = pool_cache_init<file>(
+        {.name = "file", .align = coherency_unit, .ctor = file_ctor, .dtor = file_dtor});
+    KASSERT_TEXT(file_cache, "file_cache != NULL");
+}
+
+file *file_alloc()
+{
+    file *fp = pool_cache_get(file_cache, PR_WAITOK);
+    if (!fp)
+        return nullptr;
+    KASSERT(fp->f_count == 0);
+    KASSERT(fp->f_msgcount == 0);
+    KASSERT(fp->f_unpcount == 0);
+
+    kauth_cred *cred = curlwp->l_cred;
+    if (fp->f_cred != cred) {
+        kauth_cred_free(fp->f_cred);
+        kauth_cred_hold(cred);
+        fp->f_cred = cred;
+    }
+    /* The collector of descriptors in transit may be looking at it. */
+    if (fp->f_flag & FSCAN) {
+        mutex_guard guard(fp->f_lock);
+        atomic_and_uint(&fp->f_flag, ~FSCAN);
+    }
+    fp->f_advice = 0;
+    fp->f_offset = 0;
+    return fp;
+}
+
+/* A lock on the whole file belongs to the open file, not to a process. */
+static void drop_file_lock(file *fp)
+{
+    flock whole = {.l_type = F_UNLCK, .l_whence = SEEK_SET};
+    VOP_ADVLOCK(static_cast<vnode *>(fp->f_data), fp, F_UNLCK, &whole, F_FLOCK);
+}
+
+static int close_last(file *fp)
+{
+    int error = 0;
+
+    if ((fp->f_flag & FHASLOCK) && fp->f_type == DTYPE_VNODE)
+        drop_file_lock(fp);
+    if (fp->f_ops)
+        error = fp->f_ops->fo_close(fp);
+    KASSERT(fp->f_count == 0);
+    KASSERT(fp->f_cred != NULL);
+    pool_cache_put(file_cache, fp);
+    return error;
+}
+
+int closef(file *fp)
+{
+    /* References are taken from one that is there, and nobody else has any. */
+    if (fp->f_count == 1) {
+        fp->f_count = 0;
+        return close_last(fp);
+    }
+    mutex_enter(&fp->f_lock);
+    KASSERT(fp->f_count > 0);
+    const unsigned left = --fp->f_count;
+    mutex_exit(&fp->f_lock);
+    return left > 0 ? 0 : close_last(fp);
+}
+
+file *fgetdummy()
+{
+    auto fp = kmem_new<file>();
+    mutex_init(&fp->f_lock, MUTEX_DEFAULT, IPL_NONE);
+    return fp;
+}
+
+void fputdummy(file *fp)
+{
+    mutex_destroy(&fp->f_lock);
+    kmem_delete(fp);
+}
+
+/* clang-format off */
+int fnullop_fcntl(file *, unsigned command, void *) { return command == F_SETFL ? 0 : EOPNOTSUPP; }
+int fnullop_poll(file *, int) { return 0; }
+int fnullop_kqfilter(file *, knote *) { return EOPNOTSUPP; }
+void fnullop_restart(file *) {}
+int fbadop_read(file *, off_t *, uio *, kauth_cred *, int) { return EOPNOTSUPP; }
+int fbadop_write(file *, off_t *, uio *, kauth_cred *, int) { return EOPNOTSUPP; }
+int fbadop_ioctl(file *, unsigned long, void *) { return EOPNOTSUPP; }
+int fbadop_stat(file *, struct stat *) { return EOPNOTSUPP; }
+int fbadop_close(file *) { return EOPNOTSUPP; }
+/* clang-format on */

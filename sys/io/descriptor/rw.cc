@@ -1,0 +1,295 @@
+/* Reading and writing by descriptor. */
+#include "abi/errno.h"
+#include "abi/fcntl.h"
+#include "abi/limits.h"
+#include "abi/signal.h"
+#include "io/descriptor/fd_impl.h"
+#include "io/descriptor/syscalls.h"
+#include "kern/alloc/kmem.h"
+#include "kern/signal/signal.h"
+#include "kern/thread/lwp.h"
+#include "kern/trace/ktrace.h"
+#include "lib/libkern/string.h"
+#include "machine/copy.h"
+#include "uvm/uio.h"
+
+static constexpr std::size_t LONGEST = 0x7fffffff; /* the result has a sign */
+
+[[gnu::noinline]] static int after_failure(file *fp, int error, uio_rw direction, bool moved)
+{
+    /* What was moved is not lost: the call succeeds with less than it was asked for. */
+    if (moved && (error == ERESTART || error == EINTR || error == EWOULDBLOCK))
+        return 0;
+    if (direction == UIO_WRITE && error == EPIPE && !(fp->f_flag & FNOSIGPIPE)) {
+        mutex_guard guard(proc_lock);
+        psignal(curproc(), SIGPIPE);
+    }
+    return error;
+}
+
+/* How many bytes were moved goes to the result, after a failure too. */
+static inline int file_transfer(file *fp, uio *uio, off_t *offset, int flags, register_t *result)
+{
+    const std::size_t count = uio->uio_resid;
+    const uio_rw direction = uio->uio_rw;
+    const auto operation = direction == UIO_READ ? fp->f_ops->fo_read : fp->f_ops->fo_write;
+
+    int error = operation(fp, offset, uio, fp->f_cred, flags);
+    const std::size_t moved = count - uio->uio_resid;
+    if (error != 0)
+        error = after_failure(fp, error, direction, moved != 0);
+    *result = moved;
+    return error;
+}
+
+/* With the descriptor held. */
+static inline int transfer_one(int fd, file *fp, user_ptr<void> buffer, std::size_t count,
+                               off_t *offset, int flags, register_t *result, uio_rw direction)
+{
+    if (count > LONGEST)
+        return EINVAL;
+
+    iovec segment = {buffer, count};
+    uio uio = {
+        .uio_iov = &segment,
+        .uio_iovcnt = 1,
+        .uio_resid = count,
+        .uio_rw = direction,
+        .uio_vmspace = curproc()->p_vmspace,
+    };
+    const int error = file_transfer(fp, &uio, offset, flags, result);
+    if (ktrace_on)
+        ktr_genio(fd, direction, buffer, *result, error);
+    return error;
+}
+
+int dofileread(int fd, file *fp, user_ptr<void> buffer, std::size_t count, off_t *offset, int flags,
+               register_t *result)
+{
+    fd_guard guard(fd, fp);
+    return transfer_one(fd, fp, buffer, count, offset, flags, result, UIO_READ);
+}
+
+int dofilewrite(int fd, file *fp, user_ptr<const void> buffer, std::size_t count, off_t *offset,
+                int flags, register_t *result)
+{
+    fd_guard guard(fd, fp);
+    return transfer_one(fd, fp, buffer.as<void>(), count, offset, flags, result, UIO_WRITE);
+}
+
+/* Null unless the descriptor is open for this. */
+static inline file *get_open_for(int fd, unsigned mode)
+{
+    fd_guard fp(fd);
+    return (fp && (fp->f_flag & mode)) ? fp.keep() : nullptr;
+}
+
+static inline int call_any(int fd, unsigned mode, user_ptr<void> buffer, std::size_t count,
+                           register_t *result)
+{
+    fd_guard fp(fd, get_open_for(fd, mode));
+    return fp ? transfer_one(fd, fp, buffer, count, &fp->f_offset, FOF_UPDATE_OFFSET, result,
+                             mode == FREAD ? UIO_READ : UIO_WRITE)
+              : EBADF;
+}
+
+[[gnu::noinline]] int read_any(file *, const sys_read_args *args, register_t *result)
+{
+    return call_any(args->fd, FREAD, args->buf, args->nbyte, result);
+}
+
+[[gnu::noinline]] int write_any(file *, const sys_write_args *args, register_t *result)
+{
+    return call_any(args->fd, FWRITE, args->buf.as<void>(), args->nbyte, result);
+}
+
+/*
+ * The calls that programs make most. A process with one thread need not hold the descriptor: who
+ * could close it is busy here, and only that thread could start another one. The call's record
+ * keeps what is needed after the transfer, since each value in a register must be saved.
+ */
+template <uio_rw direction, class Arguments>
+static inline int call_own(file *fp, const Arguments *args, register_t *result)
+{
+    iovec segment = {args->buf.template as<void>(), args->nbyte};
+    uio uio = {
+        .uio_iov = &segment,
+        .uio_iovcnt = 1,
+        .uio_resid = segment.iov_len,
+        .uio_rw = direction,
+        .uio_vmspace = curproc()->p_vmspace,
+    };
+    const auto operation = direction == UIO_READ ? fp->f_ops->fo_read : fp->f_ops->fo_write;
+    int error = operation(fp, &fp->f_offset, &uio, fp->f_cred, FOF_UPDATE_OFFSET);
+    *result = args->nbyte - uio.uio_resid;
+    if (error != 0)
+        error = after_failure(fp, error, direction, *result != 0);
+    return error;
+}
+
+[[gnu::noinline]] int read_own(file *fp, const sys_read_args *args, register_t *result)
+{
+    return call_own<UIO_READ>(fp, args, result);
+}
+
+[[gnu::noinline]] int write_own(file *fp, const sys_write_args *args, register_t *result)
+{
+    return call_own<UIO_WRITE>(fp, args, result);
+}
+
+/* The file that the current thread has to itself, unless there is more to do than to use it. */
+static inline file *find_own(unsigned fd, unsigned mode, std::size_t count)
+{
+    file *fp = fd_find_own(curlwp->l_fd, fd);
+    return fp && fp->f_flag & mode && count <= LONGEST && !ktrace_on ? fp : nullptr;
+}
+
+int sys_read(lwp *, const sys_read_args *args, register_t *result)
+{
+    file *fp = find_own(args->fd, FREAD, args->nbyte);
+    const auto operation = (fp != nullptr) ? fp->f_ops->fo_read_own : read_any;
+    return operation(fp, args, result);
+}
+
+int sys_write(lwp *, const sys_write_args *args, register_t *result)
+{
+    file *fp = find_own(args->fd, FWRITE, args->nbyte);
+    const auto operation = (fp != nullptr) ? fp->f_ops->fo_write_own : write_any;
+    return operation(fp, args, result);
+}
+
+/* The segments of a call: where they are, or a copy, on the stack if they are few. */
+class segments
+{
+public:
+    segments() = default;
+    ~segments()
+    {
+        if (allocated_)
+            kmem_free_array(allocated_, count_);
+    }
+    segments(const segments &) = delete;
+    segments &operator=(const segments &) = delete;
+
+    int get(user_ptr<const iovec> iovp, int count, bool system)
+    {
+        if (system) {
+            first = const_cast<iovec *>(iovp.pointer());
+            return 0;
+        }
+        if (count < 0 || count > IOV_MAX)
+            return EINVAL;
+        first = few_;
+        if (count > FEW)
+            allocate(count);
+        return copyin(iovp, first, count * sizeof(iovec));
+    }
+
+    /* A copy for who needs them as they were. */
+    void copy(const segments &other, int count)
+    {
+        allocate(count);
+        memcpy(first, other.first, count * sizeof(iovec));
+    }
+
+    iovec *first = nullptr;
+
+private:
+    void allocate(int count)
+    {
+        first = allocated_ = kmem_alloc_array<iovec>(count);
+        count_ = count;
+    }
+
+    static constexpr int FEW = 8;
+    iovec few_[FEW];
+    iovec *allocated_ = nullptr;
+    int count_ = 0;
+};
+
+static int add_up(const iovec *iov, int count, std::size_t *total)
+{
+    *total = 0;
+    for (int i = 0; i < count; i++) {
+        if (iov[i].iov_len > LONGEST - *total)
+            return EINVAL;
+        *total += iov[i].iov_len;
+    }
+    return 0;
+}
+
+static int choose_offset(file *fp, off_t **offset)
+{
+    if (!*offset) {
+        *offset = &fp->f_offset;
+        return 0;
+    }
+    KASSERT_TEXT(*offset != &fp->f_offset, "offset != &fp->f_offset");
+    if (!fp->f_ops->fo_seek)
+        return ESPIPE;
+    return fp->f_ops->fo_seek(fp, **offset, SEEK_SET, nullptr, 0);
+}
+
+[[gnu::noinline]] static int traced_transfer(int fd, file *fp, const segments &iov, uio *uio,
+                                             off_t *offset, int flags, register_t *result)
+{
+    segments before; /* the transfer uses them up */
+    before.copy(iov, uio->uio_iovcnt);
+    const int error = file_transfer(fp, uio, offset, flags, result);
+    ktr_geniov(fd, uio->uio_rw, before.first, *result, error);
+    return error;
+}
+
+static int transfer_many(int fd, file *fp, const iovec *iovp, int count, off_t *offset, int flags,
+                         register_t *result, uio_rw direction)
+{
+    segments iov;
+    std::size_t total;
+
+    if (int error = choose_offset(fp, &offset))
+        return error;
+    if (int error = iov.get(as_user_ptr(iovp), count, flags & FOF_IOV_SYSSPACE))
+        return error;
+    if (int error = add_up(iov.first, count, &total))
+        return error;
+
+    uio uio = {
+        .uio_iov = iov.first,
+        .uio_iovcnt = count,
+        .uio_resid = total,
+        .uio_rw = direction,
+        .uio_vmspace = curproc()->p_vmspace,
+    };
+    if (ktrace_on && ktr_point(KTR_GENIO))
+        return traced_transfer(fd, fp, iov, &uio, offset, flags, result);
+    return file_transfer(fp, &uio, offset, flags, result);
+}
+
+int do_filereadv(int fd, const iovec *iovp, int count, off_t *offset, int flags, register_t *result)
+{
+    if (count == 0)
+        return EINVAL;
+    fd_guard fp(fd, get_open_for(fd, FREAD));
+    return fp ? transfer_many(fd, fp, iovp, count, offset, flags, result, UIO_READ) : EBADF;
+}
+
+int do_filewritev(int fd, const iovec *iovp, int count, off_t *offset, int flags,
+                  register_t *result)
+{
+    if (count == 0)
+        return EINVAL;
+    fd_guard fp(fd, get_open_for(fd, FWRITE));
+    return fp ? transfer_many(fd, fp, iovp, count, offset, flags, result, UIO_WRITE) : EBADF;
+}
+
+int sys_readv(lwp *, const sys_readv_args *args, register_t *result)
+{
+    return do_filereadv(args->fd, args->iovp.pointer(), args->iovcnt, nullptr, FOF_UPDATE_OFFSET,
+                        result);
+}
+
+int sys_writev(lwp *, const sys_writev_args *args, register_t *result)
+{
+    return do_filewritev(args->fd, args->iovp.pointer(), args->iovcnt, nullptr, FOF_UPDATE_OFFSET,
+                         result);
+}

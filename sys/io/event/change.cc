@@ -1,0 +1,179 @@
+/* Changes that a program makes to the notes of a queue. */
+#include "abi/errno.h"
+#include "io/event/queue.h"
+#include "kern/alloc/kmem.h"
+#include "kern/thread/lwp.h"
+#include "machine/atomic.h"
+#include <climits>
+#include <utility>
+
+static knote *find_note(const note_list &notes, const kqueue *kq, const struct kevent *kev)
+{
+    for (knote &kn : notes)
+        if (kn.kn_kq == kq && kn.kn_kevent.ident == kev->ident &&
+            kn.kn_kevent.filter == kev->filter)
+            return &kn;
+    return nullptr;
+}
+
+/* `fd_lock` is held by who calls these, and comes back released. */
+
+/* The note keeps the descriptor's file, if that is what it watches. */
+static int add_note(kqueue *kq, struct kevent *kev, kfilter *filter, note_record *kn, fd_guard &fp)
+{
+    filedesc *fdp = kq->kq_fdp;
+
+    kn->kn_kq = kq;
+    kn->kn_kfilter = filter;
+    kn->kn_fop = filter->filtops;
+    kn->kn_sfflags = std::exchange(kev->fflags, 0);
+    kn->kn_sdata = std::exchange(kev->data, 0);
+    kn->kn_kevent = *kev;
+    atomic_inc_uint(&filter->refcnt);
+    if (is_on_descriptor(kn)) {
+        const int fd = kev->ident;
+        kn->kn_fp = fp.keep();
+        notes_on(fdp->fd_dt->dt_ff[fd]).push_front(kn);
+        if (fd > fdp->fd_lastkqfile)
+            fdp->fd_lastkqfile = fd;
+    } else {
+        note_enter_hash(kn, fdp);
+    }
+
+    mutex_enter(&kn->ki_foplock);
+    const int error = filter_attach(kn);
+    mutex_exit(&kn->ki_foplock);
+    if (error) {
+        mutex_spin_enter(&kq->kq_lock);
+        note_will_end(kn);
+        mutex_spin_exit(&kq->kq_lock);
+        note_end(kn, fdp, false);
+    }
+    return error;
+}
+
+static int delete_note(kqueue *kq, knote *kn)
+{
+    filedesc *fdp = kq->kq_fdp;
+
+    mutex_spin_enter(&kq->kq_lock);
+    if (kn->kn_status & KN_WILLDETACH) { /* by somebody else */
+        mutex_spin_exit(&kq->kq_lock);
+        mutex_exit(&fdp->fd_lock);
+        return 0;
+    }
+    note_will_end(kn);
+    if (record_of(kn)->ki_influx > 0) {
+        mutex_exit(&fdp->fd_lock);
+        note_settle(kn);
+        mutex_spin_exit(&kq->kq_lock);
+        mutex_enter(&fdp->fd_lock);
+    } else {
+        mutex_spin_exit(&kq->kq_lock);
+    }
+    note_end(kn, fdp, true);
+    return 0;
+}
+
+static int modify_note(kqueue *kq, knote *kn, struct kevent *kev)
+{
+    const mutex_guard filter_guard(record_of(kn)->ki_foplock);
+    const mutex_spin_guard guard(kq->kq_lock);
+
+    kn->kn_kevent.udata = kev->udata;
+    if (!is_on_descriptor(kn) && kn->kn_fop->f_touch)
+        return kn->kn_fop->f_touch(kn, kev, EVENT_REGISTER);
+    kn->kn_sfflags = kev->fflags;
+    kn->kn_sdata = kev->data;
+    return 0;
+}
+
+/* What it watches may be ready already. */
+static void look_at_note(kqueue *kq, knote *kn, std::uint32_t flags)
+{
+    const mutex_guard filter_guard(record_of(kn)->ki_foplock);
+    const bool ready = filter_event(kn, 0);
+    const mutex_spin_guard guard(kq->kq_lock);
+
+    if (ready)
+        note_activate(kn);
+    if (flags & EV_DISABLE)
+        kn->kn_status |= KN_DISABLED;
+    if ((flags & EV_ENABLE) && !(kn->kn_status & KN_WILLDETACH)) {
+        kn->kn_status &= ~KN_DISABLED;
+        if ((kn->kn_status & (KN_ACTIVE | KN_QUEUED)) == KN_ACTIVE)
+            note_enqueue(kn);
+    }
+}
+
+static int change(kqueue *kq, struct kevent *kev, kfilter *filter, note_record **fresh)
+{
+    filedesc *fdp = kq->kq_fdp;
+    const bool on_descriptor = filter->filtops->f_flags & FILTEROP_ISFD;
+    fd_guard fp(kev->ident,
+                on_descriptor && kev->ident <= INT_MAX ? fd_getfile(kev->ident) : nullptr);
+
+    if (on_descriptor && !fp)
+        return EBADF;
+    mutex_enter(&fdp->fd_lock);
+    KASSERT((kq->kq_count & KQ_CLOSING) == 0);
+
+    knote *kn = nullptr;
+    if (on_descriptor) {
+        fdfile *ff = fdp->fd_dt->dt_ff[kev->ident];
+        if (ff->ff_refcnt & FR_CLOSING) {
+            mutex_exit(&fdp->fd_lock);
+            return EBADF;
+        }
+        kn = find_note(notes_on(ff), kq, kev);
+    } else if (fdp->fd_knhash) {
+        kn = find_note(notes_about(fdp, kev->ident), kq, kev);
+    }
+
+    if (kn && (kev->flags & EV_DELETE))
+        return delete_note(kq, kn);
+    if (!kn && !(kev->flags & EV_ADD)) {
+        mutex_exit(&fdp->fd_lock);
+        return ENOENT;
+    }
+    const std::uint32_t flags = kev->flags;
+    if (kn) {
+        if (int error = modify_note(kq, kn, kev)) {
+            mutex_exit(&fdp->fd_lock);
+            return error;
+        }
+    } else {
+        note_record *record = std::exchange(*fresh, nullptr);
+        kn = record;
+        if (int error = add_note(kq, kev, filter, record, fp))
+            return error;
+    }
+    look_at_note(kq, kn, flags);
+    mutex_exit(&fdp->fd_lock);
+    return 0;
+}
+
+/* Timers and the program's own events keep state of their own; no other filter may. */
+static int check_filter(const kfilter *filter)
+{
+    if (!filter || !filter->filtops)
+        return EINVAL;
+    const filterops *ops = filter->filtops;
+    return ops->f_touch && ops != &timer_filtops && ops != &user_filtops ? ENOTSUP : 0;
+}
+
+int kqueue_register(kqueue *kq, struct kevent *kev)
+{
+    kev->flags &= ~EV_SYSFLAGS;
+    note_record *fresh = kev->flags & EV_ADD ? note_alloc(KM_SLEEP) : nullptr;
+
+    rw_enter(&kqueue_filter_lock, RW_READER);
+    kfilter *filter = kfilter_byfilter(kev->filter);
+    int error = check_filter(filter);
+    if (error == 0)
+        error = change(kq, kev, filter, &fresh);
+    rw_exit(&kqueue_filter_lock);
+    if (fresh)
+        note_free(fresh);
+    return error;
+}

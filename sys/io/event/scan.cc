@@ -1,0 +1,213 @@
+#include "io/event/scan.h"
+
+#include "abi/errno.h"
+#include "kern/sched/switch.h"
+#include "kern/time/clock/timespec.h"
+#include "kern/time/timer/timeout.h"
+
+/*
+ * One walk over the queue. A marker tells where it ended when the walk began, so that what is put
+ * back meanwhile is not told twice. Only one walk at a time goes on: the others wait at its
+ * marker.
+ */
+class event_scan
+{
+public:
+    event_scan(kqueue *kq, event_sink *sink) : kq_(kq), fdp_(kq->kq_fdp), sink_(sink) {}
+
+    /* With `kq_lock` held before and after. */
+    int walk();
+
+private:
+    knote *next_note();
+    bool take(knote *);
+    void tell(knote *);
+    int flush();
+    bool wants_more() const { return std::size_t(batched_) < sink_->room; }
+
+    void lock()
+    {
+        mutex_enter(&fdp_->fd_lock);
+        mutex_spin_enter(&kq_->kq_lock);
+    }
+    void unlock()
+    {
+        mutex_exit(&fdp_->fd_lock);
+        mutex_spin_exit(&kq_->kq_lock);
+    }
+
+    kqueue *kq_;
+    filedesc *fdp_;
+    event_sink *sink_;
+    knote marker_ = {};
+    int batched_ = 0;
+    struct kevent batch_[KQ_NEVENTS];
+};
+
+/* The first note, once nobody else is at it; the marker when that comes first. */
+knote *event_scan::next_note()
+{
+    for (;;) {
+        knote *kn = kq_->kq_head.first();
+        if (kn == &marker_)
+            return kn;
+        if ((kn->kn_status & KN_MARKER) || record_of(kn)->ki_influx > 0) {
+            mutex_exit(&fdp_->fd_lock);
+            cv_wait(&kq_->kq_cv, &kq_->kq_lock);
+        } else if (kn->kn_status & KN_WILLDETACH) {
+            unlock();
+            kpause("kqscan", false, 1, nullptr);
+            lock();
+            continue;
+        } else {
+            return kn;
+        }
+        mutex_spin_exit(&kq_->kq_lock);
+        lock();
+    }
+}
+
+/*
+ * Take a note off the queue, where it still counts. False: there is nothing to tell after all, and
+ * it does not count any more.
+ */
+bool event_scan::take(knote *kn)
+{
+    KASSERT((kn->kn_status & KN_BUSY) == 0);
+    kn->kn_status &= ~KN_QUEUED;
+    kq_->kq_head.remove(kn);
+    if (kn->kn_kevent.flags & EV_ONESHOT && !(kn->kn_status & KN_DISABLED))
+        return true;
+
+    bool pending = false;
+    if (!(kn->kn_status & KN_DISABLED)) {
+        kn->kn_status |= KN_BUSY;
+        mutex_spin_exit(&kq_->kq_lock);
+        mutex_enter(&record_of(kn)->ki_foplock);
+        pending = filter_event(kn, 0);
+        mutex_exit(&record_of(kn)->ki_foplock);
+        mutex_spin_enter(&kq_->kq_lock);
+        kn->kn_status &= ~KN_BUSY;
+        if (kn->kn_status & KN_QUEUED)
+            pending = false; /* something happened meanwhile: it comes again */
+        else if (!pending)
+            kn->kn_status &= ~KN_ACTIVE;
+    }
+    if (!pending)
+        kq_->kq_count--;
+    return pending;
+}
+
+void event_scan::tell(knote *kn)
+{
+    struct kevent *record = &batch_[batched_++];
+    const std::uint32_t flags = kn->kn_kevent.flags;
+
+    if (!is_on_descriptor(kn) && kn->kn_fop->f_touch)
+        kn->kn_fop->f_touch(kn, record, EVENT_PROCESS);
+    else
+        *record = kn->kn_kevent;
+
+    if (flags & EV_ONESHOT) {
+        kq_->kq_count--;
+        note_will_end(kn);
+        mutex_spin_exit(&kq_->kq_lock);
+        note_end(kn, fdp_, true);
+        lock();
+        return;
+    }
+    if (flags & EV_CLEAR) {
+        kn->kn_kevent.data = 0;
+        kn->kn_kevent.fflags = 0;
+    }
+    if (flags & EV_DISPATCH)
+        kn->kn_status |= KN_DISABLED;
+    if (flags & (EV_CLEAR | EV_DISPATCH)) {
+        kn->kn_status &= ~KN_ACTIVE;
+        kq_->kq_count--;
+        return;
+    }
+    kn->kn_status |= KN_QUEUED; /* as long as it holds: behind the marker */
+    kq_->kq_head.push_back(kn);
+}
+
+/* With both locks held before and after. */
+int event_scan::flush()
+{
+    if (batched_ == 0)
+        return 0;
+    unlock();
+    const int error = sink_->put(batch_, batched_);
+    batched_ = 0;
+    lock();
+    return error;
+}
+
+int event_scan::walk()
+{
+    int error = 0;
+
+    marker_.kn_kq = kq_;
+    marker_.kn_status = KN_MARKER;
+    kq_->kq_head.push_back(&marker_);
+    mutex_spin_exit(&kq_->kq_lock);
+    lock();
+    while (error == 0 && wants_more()) {
+        knote *kn = next_note();
+        if (kn == &marker_)
+            break;
+        if (take(kn))
+            tell(kn);
+        if (batched_ == KQ_NEVENTS)
+            error = flush();
+    }
+    kq_->kq_head.remove(&marker_);
+    cv_broadcast(&kq_->kq_cv);
+    if (error == 0)
+        error = flush();
+    mutex_exit(&fdp_->fd_lock);
+    return error;
+}
+
+/* With `kq_lock` held before and after. EWOULDBLOCK: the time is up. */
+static int wait_for_events(kqueue *kq, timespec *limit, timespec *start)
+{
+    while ((kq->kq_count & KQ_COUNT) == 0) {
+        const int ticks = !limit ? 0 : is_zero(*limit) ? -1 : gettimeleft(limit, start);
+        if (limit && ticks <= 0)
+            return EWOULDBLOCK;
+
+        kq->kq_waiters++;
+        int error = cv_timedwait_sig(&kq->kq_cv, &kq->kq_lock, ticks);
+        if (error == 0 && (kq->kq_count & (KQ_COUNT | KQ_RESTART)) == KQ_RESTART)
+            error = ERESTART;
+        else if (error == ERESTART)
+            error = EINTR; /* a signal */
+        if (--kq->kq_waiters == 0)
+            kq->kq_count &= ~KQ_RESTART;
+        if (error)
+            return error;
+    }
+    return 0;
+}
+
+int kqueue_scan(kqueue *kq, event_sink *sink, timespec *limit)
+{
+    timespec start;
+
+    if (sink->room == 0)
+        return 0;
+    if (limit && inittimeleft(limit, &start) == -1)
+        return EINVAL;
+
+    event_scan scan(kq, sink);
+    int error;
+    mutex_spin_enter(&kq->kq_lock);
+    do {
+        error = wait_for_events(kq, limit, &start);
+        if (error == 0)
+            error = scan.walk();
+    } while (error == 0 && sink->used == 0);
+    mutex_spin_exit(&kq->kq_lock);
+    return error == EWOULDBLOCK ? 0 : error;
+}

@@ -1,0 +1,172 @@
+/*
+ * Timers. A note's `kn_hook` is its callout, `kn_sdata` its period in ticks or TIMER_ONCE, and
+ * `kn_data` counts how often it has run out since that was told.
+ */
+#include "abi/errno.h"
+#include "io/event/queue.h"
+#include "kern/alloc/kmem.h"
+#include "kern/time/clock/timecounter.h"
+#include "kern/time/clock/timespec.h"
+#include "kern/time/timer/callout.h"
+#include "kern/time/timer/timeout.h"
+#include "machine/atomic.h"
+#include <climits>
+
+static constexpr std::int64_t TIMER_ONCE = -1;
+static constexpr int EXPIRED = -1; /* in place of ticks: it is late already */
+static constexpr unsigned MAX_TIMERS = 4096;
+
+static constinit volatile unsigned kq_ncallouts = 0;
+
+static timespec in_unit(std::int64_t count, std::uint32_t unit)
+{
+    static constexpr std::int32_t per_second[] = {1000, 1, 1000000, 1000000000};
+    const std::int32_t n = per_second[unit];
+    std::int64_t seconds = count / n;
+    std::int32_t rest = count % n;
+
+    if (rest < 0) {
+        seconds--;
+        rest += n;
+    }
+    return {seconds, rest * (NS_PER_SECOND / n)};
+}
+
+/* When a timer runs out first, and with which period from then on. */
+static int filt_timercompute(struct kevent *kev, int *ticks)
+{
+    if (kev->fflags & ~(NOTE_TIMER_UNITMASK | NOTE_ABSTIME))
+        return EINVAL;
+    const bool once = kev->flags & EV_ONESHOT || kev->fflags & NOTE_ABSTIME;
+    kev->flags |= EV_CLEAR;
+    timespec when = in_unit(kev->data, kev->fflags & NOTE_TIMER_UNITMASK);
+
+    if (kev->fflags & NOTE_ABSTIME) {
+        timespec now;
+        nanotime(&now);
+        if (when <= now) {
+            kev->data = TIMER_ONCE;
+            *ticks = EXPIRED;
+            return 0;
+        }
+        when = when - now;
+    } else if (kev->data <= 0) {
+        return EINVAL;
+    }
+
+    *ticks = tstohz(&when);
+    if (*ticks == INT_MAX)
+        return EINVAL; /* would come too early */
+    if (*ticks == 0)
+        *ticks = 1;
+    kev->data = once ? TIMER_ONCE : *ticks;
+    return 0;
+}
+
+/* In the clock's soft interrupt. */
+static void filt_timerexpire(void *note)
+{
+    auto kn = static_cast<knote *>(note);
+    const mutex_spin_guard guard(kn->kn_kq->kq_lock);
+
+    kn->kn_kevent.data++;
+    note_activate(kn);
+    if (kn->kn_sdata != TIMER_ONCE)
+        callout_schedule(static_cast<callout *>(kn->kn_hook), int(kn->kn_sdata));
+}
+
+/* With `kq_lock` held. */
+static void start_timer(knote *kn, const struct kevent *computed, int ticks)
+{
+    kn->kn_sdata = computed->data;
+    kn->kn_kevent.flags = computed->flags;
+    if (ticks == EXPIRED)
+        kn->kn_kevent.data = 1;
+    else
+        callout_reset(static_cast<callout *>(kn->kn_hook), ticks, filt_timerexpire, kn);
+}
+
+static int filt_timerattach(knote *kn)
+{
+    struct kevent kev = {
+        .flags = kn->kn_kevent.flags,
+        .fflags = kn->kn_sfflags,
+        .data = kn->kn_sdata,
+    };
+    int ticks;
+
+    if (int error = filt_timercompute(&kev, &ticks))
+        return error;
+    callout *timer = nullptr;
+    if (atomic_inc_uint_nv(&kq_ncallouts) >= MAX_TIMERS ||
+        !(timer = kmem_new<callout>(KM_NOSLEEP))) {
+        atomic_dec_uint(&kq_ncallouts);
+        return ENOMEM;
+    }
+    callout_init(timer, CALLOUT_MPSAFE);
+    const mutex_spin_guard guard(kn->kn_kq->kq_lock);
+    kn->kn_hook = timer;
+    start_timer(kn, &kev, ticks);
+    return 0;
+}
+
+static void filt_timerdetach(knote *kn)
+{
+    auto timer = static_cast<callout *>(kn->kn_hook);
+    kmutex *lock = &kn->kn_kq->kq_lock;
+
+    mutex_spin_enter(lock);
+    kn->kn_sdata = TIMER_ONCE; /* one that runs just now does not start it again */
+    callout_halt(timer, lock);
+    mutex_spin_exit(lock);
+    callout_destroy(timer);
+    kmem_delete(timer);
+    atomic_dec_uint(&kq_ncallouts);
+}
+
+static int filt_timer(knote *kn, long)
+{
+    const mutex_spin_guard guard(kn->kn_kq->kq_lock);
+    return kn->kn_kevent.data != 0;
+}
+
+/* Only what is added again starts again; a timer that cannot is left as it is. */
+static int restart_timer(knote *kn, const struct kevent *change)
+{
+    struct kevent kev = *change;
+    int ticks;
+
+    if (!(kev.flags & EV_ADD))
+        return 0;
+    if (int error = filt_timercompute(&kev, &ticks))
+        return error;
+    kn->kn_sdata = TIMER_ONCE;
+    callout_halt(static_cast<callout *>(kn->kn_hook), &kn->kn_kq->kq_lock);
+    note_dequeue(kn);
+    kn->kn_status &= ~KN_ACTIVE;
+    kn->kn_kevent.data = 0;
+    kn->kn_sfflags = kev.fflags;
+    start_timer(kn, &kev, ticks);
+    return 0;
+}
+
+static int filt_timertouch(knote *kn, struct kevent *kev, event_touch type)
+{
+    KASSERT(mutex_owned(&kn->kn_kq->kq_lock));
+    switch (type) {
+    case EVENT_REGISTER:
+        return restart_timer(kn, kev);
+    case EVENT_PROCESS:
+        *kev = kn->kn_kevent;
+        return 0;
+    }
+    panic("%s: invalid type (%ld)", "filt_timertouch", long(type));
+}
+
+constinit const filterops timer_filtops = {
+    .f_flags = FILTEROP_MPSAFE,
+    .f_attach = filt_timerattach,
+    .f_detach = filt_timerdetach,
+    .f_event = filt_timer,
+    .f_touch = filt_timertouch,
+};

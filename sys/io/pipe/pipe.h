@@ -1,0 +1,115 @@
+/*
+ * Pipes: a stream of bytes from one descriptor to another.
+ *
+ * A pipe is a pair of ends that know each other. Only the reading end has a buffer, and writers
+ * put their bytes there. Both ends share one mutex, which guards everything in them. It is not
+ * held while bytes are copied: then the copying thread has the reading end to itself by
+ * PIPE_LOCKFL, and others wait for their turn in pipelock().
+ *
+ * An end that closes marks itself and its peer with PIPE_EOF, waits until no thread is inside
+ * it, and cuts the link. The objects are cached, the reading ends with their buffers.
+ */
+#pragma once
+
+#include "io/descriptor/select.h"
+#include "kern/sync/condvar.h"
+#include "kern/time/clock/timecounter.h"
+
+struct file;
+struct kauth_cred;
+struct sys_read_args;
+struct sys_write_args;
+struct uio;
+
+enum : unsigned {
+    PIPE_ASYNC = 0x1, /* signal the owner when something happens */
+    PIPE_EOF = 0x10,
+    PIPE_SIGNALR = 0x20, /* writers may wait for room: tell them after the next read */
+    PIPE_LOCKFL = 0x100,
+    PIPE_PEER_ASYNC = 0x200, /* the other end has PIPE_ASYNC */
+    PIPE_RESTART = 0x400,    /* a descriptor closes: who sleeps here leaves and comes again */
+};
+
+inline constexpr unsigned PIPE_SIZE = 16384;
+inline constexpr unsigned BIG_PIPE_SIZE = 65536;
+inline constexpr unsigned PIPE_BUF = 512; /* no write up to this size is divided */
+inline constexpr unsigned MINPIPESIZE =
+    PIPE_SIZE / 3; /* fewer bytes than this: writers may go on */
+
+/* A ring; empty, its indices are 0. */
+struct pipebuf {
+    unsigned cnt;
+    unsigned in;
+    unsigned out;
+    unsigned size;
+    char *buffer;
+
+    unsigned space() const { return size - cnt; }
+};
+
+struct pipe {
+    kmutex *pipe_lock;
+    kcondvar pipe_rcv; /* for bytes */
+    kcondvar pipe_wcv; /* for room */
+    kcondvar pipe_draincv;
+    kcondvar pipe_lkcv;
+    pipebuf pipe_buffer;
+    selinfo pipe_sel;
+    last_time pipe_atime;
+    last_time pipe_mtime;
+    timespec pipe_btime;
+    pid_t pipe_pgid; /* who gets its signals; a group is negative */
+    unsigned pipe_waiters;
+    pipe *pipe_peer;
+    unsigned pipe_state;
+    unsigned pipe_busy; /* threads inside a read or a write */
+    vaddr_t pipe_kmem;  /* the buffer that stays with a reading end */
+};
+
+extern "C" {
+void pipe_init();
+
+/* The reading descriptor, then the writing one. Flags: O_NONBLOCK, O_CLOEXEC, O_NOSIGPIPE. */
+int pipe1(lwp *, int *fildes, int flags);
+
+/* Both ends without descriptors, for whoever gives them to its own files. ENOMEM. */
+int pipe_create(pipe **reading, pipe **writing);
+void pipe_destroy(pipe *reading, pipe *writing);
+
+int pipe_read(file *, off_t *, uio *, kauth_cred *, int flags);
+int pipe_write(file *, off_t *, uio *, kauth_cred *, int flags);
+void pipe_restart(file *);
+
+/* Up to PIPE_BUF bytes take a short way. */
+int pipe_read_own(file *, const sys_read_args *, register_t *moved);
+int pipe_write_own(file *, const sys_write_args *, register_t *moved);
+}
+
+/* With the mutex held: exchange the buffer for another one. ENOMEM: it stays. */
+int pipe_install_buffer(pipe *, unsigned size);
+bool pipe_grow(pipe *); /* to BIG_PIPE_SIZE, unless there are too many of those */
+
+/*
+ * With the mutex held, which a failure releases: sleep until there is something to read, or never
+ * will be. EAGAIN, EINTR.
+ */
+int pipe_await_bytes(file *, pipe *);
+
+/* With the mutex held, after bytes were moved or might have been. */
+void pipe_tell_readers(pipe *);
+void pipe_tell_writers(pipe *, bool moved);
+
+/* Does anybody sleep for, poll or watch the reading end? */
+inline bool is_awaited(const pipe *end, const kcondvar &sleepers)
+{
+    return is_watched(end->pipe_sel, sleepers.cv_sleepq.sq_first);
+}
+
+/* Tell who polls or watches one end, and the owner of the other. `code`: POLL_IN and its like. */
+void pipe_tell(pipe *selp, pipe *sigp, int code);
+
+inline void pipeselwakeup(pipe *selp, pipe *sigp, int code)
+{
+    if (is_watched(selp->pipe_sel) || (sigp && (sigp->pipe_state & PIPE_ASYNC)))
+        pipe_tell(selp, sigp, code);
+}

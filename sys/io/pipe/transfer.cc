@@ -1,0 +1,292 @@
+/* Reading and writing. */
+#include "abi/errno.h"
+#include "abi/siginfo.h"
+#include "io/pipe/operations.h"
+#include "io/pipe/pipe.h"
+#include "lib/libkern/minmax.h"
+#include "uvm/uio.h"
+
+/* Most calls find nobody waiting. */
+static inline void wake_all(kcondvar *cv)
+{
+    if (!cv->cv_sleepq.empty())
+        cv_broadcast(cv);
+}
+
+[[gnu::noinline]] static int wait_for_turn(pipe *end, bool catch_signals)
+{
+    KASSERT_TEXT(mutex_owned(end->pipe_lock), "mutex_owned(pipe->pipe_lock)");
+    while (end->pipe_state & PIPE_LOCKFL) {
+        int error = 0;
+        end->pipe_waiters++;
+        if (catch_signals)
+            error = cv_wait_sig(&end->pipe_lkcv, end->pipe_lock);
+        else
+            cv_wait(&end->pipe_lkcv, end->pipe_lock);
+        end->pipe_waiters--;
+        if (error)
+            return error;
+    }
+    end->pipe_state |= PIPE_LOCKFL;
+    return 0;
+}
+
+/* With the mutex held: the turn to copy bytes in or out. */
+static inline int pipelock(pipe *end, bool catch_signals)
+{
+    if (end->pipe_state & PIPE_LOCKFL)
+        return wait_for_turn(end, catch_signals);
+    end->pipe_state |= PIPE_LOCKFL;
+    return 0;
+}
+
+static inline void pipeunlock(pipe *end)
+{
+    KASSERT_TEXT(end->pipe_state & PIPE_LOCKFL, "pipe->pipe_state & PIPE_LOCKFL");
+    end->pipe_state &= ~PIPE_LOCKFL;
+    if (end->pipe_waiters > 0)
+        cv_signal(&end->pipe_lkcv);
+}
+
+static inline void leave(pipe *end)
+{
+    if (--end->pipe_busy == 0) {
+        end->pipe_state &= ~PIPE_RESTART;
+        wake_all(&end->pipe_draincv);
+    }
+}
+
+/* Copy with the mutex released; the thread has the buffer to itself. */
+static inline int copy_unlocked(pipe *end, char *at, std::size_t length, uio *uio)
+{
+    mutex_exit(end->pipe_lock);
+    const int error = uiomove(at, length, uio);
+    mutex_enter(end->pipe_lock);
+    return error;
+}
+
+static inline int take_bytes(pipe *end, uio *uio)
+{
+    pipebuf &buffer = end->pipe_buffer;
+
+    while (buffer.cnt > 0 && uio->uio_resid > 0) {
+        const unsigned size = min(min(buffer.size - buffer.out, buffer.cnt), uio->uio_resid);
+        if (int error = copy_unlocked(end, buffer.buffer + buffer.out, size, uio))
+            return error;
+        buffer.out += size;
+        if (buffer.out >= buffer.size)
+            buffer.out = 0;
+        buffer.cnt -= size;
+        if (buffer.cnt == 0)
+            buffer.in = buffer.out = 0;
+    }
+    return 0;
+}
+
+void pipe_tell_writers(pipe *end, bool moved)
+{
+    const pipebuf &buffer = end->pipe_buffer;
+
+    if (buffer.cnt < MINPIPESIZE)
+        wake_all(&end->pipe_wcv);
+    if (buffer.space() >= PIPE_BUF && (moved || end->pipe_state & PIPE_SIGNALR)) {
+        pipeselwakeup(end, end->pipe_peer, POLL_OUT);
+        end->pipe_state &= ~PIPE_SIGNALR;
+    }
+}
+
+void pipe_tell_readers(pipe *end)
+{
+    if (end->pipe_buffer.cnt == 0)
+        return;
+    wake_all(&end->pipe_rcv);
+    pipeselwakeup(end, end, POLL_IN);
+}
+
+/*
+ * Sleep until the writer has done something. A thread that is woken to leave looks once more, and
+ * leaves when there is still nothing.
+ */
+static int wait_for_bytes(pipe *end, unsigned *woken_by)
+{
+    pipeselwakeup(end, end->pipe_peer, POLL_OUT);
+    wake_all(&end->pipe_wcv);
+    if (*woken_by & PIPE_RESTART)
+        return ERESTART;
+    const int error = cv_wait_sig(&end->pipe_rcv, end->pipe_lock);
+    *woken_by = end->pipe_state;
+    return error;
+}
+
+/* There is nothing to read yet, but there may be. */
+static inline bool must_wait(const pipe *end)
+{
+    return end->pipe_buffer.cnt == 0 && !(end->pipe_state & PIPE_EOF);
+}
+
+static int await_bytes(file *fp, pipe *end, unsigned *woken_by)
+{
+    while (must_wait(end)) {
+        if (fp->f_flag & FNONBLOCK)
+            return EAGAIN;
+        if (int error = wait_for_bytes(end, woken_by))
+            return error;
+    }
+    return 0;
+}
+
+int pipe_await_bytes(file *fp, pipe *end)
+{
+    unsigned woken_by = 0;
+
+    end->pipe_busy++;
+    const int error = await_bytes(fp, end, &woken_by);
+    leave(end);
+    if (error) {
+        pipe_tell_writers(end, false);
+        mutex_exit(end->pipe_lock);
+    }
+    return error;
+}
+
+static inline int read_bytes(file *fp, pipe *end, uio *uio)
+{
+    const bool wanted = uio->uio_resid > 0;
+
+    for (unsigned woken_by = 0;;) {
+        if (wanted) {
+            if (int error = await_bytes(fp, end, &woken_by))
+                return error;
+        }
+        if (int error = pipelock(end, true))
+            return error;
+        if (!wanted || !must_wait(end))
+            break;
+        pipeunlock(end); /* whoever had the turn before took everything */
+    }
+    const int error = take_bytes(end, uio);
+    if (error == 0)
+        end->pipe_atime.set_now();
+    pipeunlock(end);
+    return error;
+}
+
+int pipe_read(file *fp, off_t *, uio *uio, kauth_cred *, int)
+{
+    pipe *end = pipe_of(fp);
+    const mutex_guard guard(*end->pipe_lock);
+
+    end->pipe_busy++;
+    const unsigned before = end->pipe_buffer.cnt;
+    const int error = read_bytes(fp, end, uio);
+    leave(end);
+    pipe_tell_writers(end, end->pipe_buffer.cnt != before);
+    return error;
+}
+
+/* Up to the end of the ring, and on from its start. */
+static inline int put_bytes(pipe *to, std::size_t size, uio *uio)
+{
+    pipebuf &buffer = to->pipe_buffer;
+    const std::size_t first = min(size, buffer.size - buffer.in);
+
+    mutex_exit(to->pipe_lock);
+    int error = uiomove(buffer.buffer + buffer.in, first, uio);
+    if (error == 0 && first < size) {
+        KASSERT_TEXT(buffer.in + first == buffer.size, "bp->in + segsize == bp->size");
+        error = uiomove(buffer.buffer, size - first, uio);
+    }
+    mutex_enter(to->pipe_lock);
+    if (error)
+        return error;
+
+    buffer.in += size;
+    if (buffer.in >= buffer.size)
+        buffer.in = size - first;
+    buffer.cnt += size;
+    KASSERT_TEXT(buffer.cnt <= buffer.size, "bp->cnt <= bp->size");
+    return 0;
+}
+
+/* With the turn, which is given up while the thread sleeps. */
+static int wait_for_room(file *fp, pipe *to, unsigned *woken_by)
+{
+    wake_all(&to->pipe_rcv);
+    if (fp->f_flag & FNONBLOCK)
+        return EAGAIN;
+    if (to->pipe_buffer.cnt > 0)
+        pipeselwakeup(to, to, POLL_IN);
+    if (*woken_by & PIPE_RESTART)
+        return ERESTART;
+    if (to->pipe_state & PIPE_EOF)
+        return EPIPE;
+
+    pipeunlock(to);
+    const int error = cv_wait_sig(&to->pipe_wcv, to->pipe_lock);
+    *woken_by = to->pipe_state;
+    pipelock(to, false);
+    return error;
+}
+
+static inline int write_bytes(file *fp, pipe *to, uio *uio)
+{
+    for (unsigned woken_by = 0; uio->uio_resid > 0;) {
+        const std::size_t left = uio->uio_resid;
+        std::size_t space = to->pipe_buffer.space();
+        if (left <= PIPE_BUF && space < left)
+            space = 0; /* all of it or nothing */
+
+        int error;
+        if (space > 0) {
+            error = put_bytes(to, min(space, left), uio);
+            woken_by = 0;
+        } else {
+            error = wait_for_room(fp, to, &woken_by);
+        }
+        if (error)
+            return error;
+    }
+    return 0;
+}
+
+int pipe_write(file *fp, off_t *, uio *uio, kauth_cred *, int)
+{
+    pipe *own = pipe_of(fp);
+    const mutex_guard guard(*own->pipe_lock);
+
+    pipe *to = own->pipe_peer;
+    if (!to || (to->pipe_state & PIPE_EOF))
+        return EPIPE;
+    to->pipe_busy++;
+    if (int error = pipelock(to, true)) {
+        leave(to);
+        return error;
+    }
+
+    const pipebuf &buffer = to->pipe_buffer;
+    if (uio->uio_resid > PIPE_SIZE && buffer.size <= PIPE_SIZE && buffer.cnt == 0)
+        pipe_grow(to); /* or not */
+    const int error = write_bytes(fp, to, uio);
+    leave(to);
+    if (error == 0)
+        to->pipe_mtime.set_now();
+    pipe_tell_readers(to);
+    to->pipe_state |= PIPE_SIGNALR;
+    pipeunlock(to);
+    return error;
+}
+
+/* Readers sleep in their own end, writers in their peer's. */
+void pipe_restart(file *fp)
+{
+    pipe *end = pipe_of(fp);
+    const mutex_guard guard(*end->pipe_lock);
+
+    if (fp->f_flag & FWRITE)
+        end = end->pipe_peer;
+    if (!end || end->pipe_busy == 0)
+        return;
+    end->pipe_state |= PIPE_RESTART;
+    cv_broadcast(&end->pipe_rcv);
+    cv_broadcast(&end->pipe_wcv);
+}

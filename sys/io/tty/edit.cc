@@ -1,0 +1,183 @@
+/* Echo, and making erased characters vanish from the screen. */
+#include "io/tty/char_type.h"
+#include "io/tty/impl.h"
+#include "kern/base/printf.h"
+#include "lib/libkern/minmax.h"
+#include <initializer_list>
+
+static void show(tty *tp, const char *text)
+{
+    while (*text != '\0')
+        ttyoutput(*text++, tp);
+}
+
+void ttyecho(int c, tty *tp)
+{
+    const std::uint32_t lflag = tp->t_termios.c_lflag;
+
+    if (!(tp->t_state & TS_CNTTB))
+        tp->t_termios.c_lflag &= ~FLUSHO;
+    if (!echoes(tp) && !((lflag & (ECHONL | EXTPROC)) == ECHONL && c == '\n'))
+        return;
+
+    const int byte = c & 0xff;
+    if (byte == 0x7f) {
+        show(tp, "^?");
+    } else if ((lflag & ECHOCTL) && byte < ' ' && c != '\t' && c != '\n') {
+        ttyoutput('^', tp);
+        ttyoutput(byte + '@', tp);
+    } else {
+        ttyoutput(c, tp);
+    }
+}
+
+static void ttyrubo(tty *tp, int columns)
+{
+    while (columns-- > 0)
+        show(tp, "\b \b");
+}
+
+/* How far a tab behind what is left of the line had moved the cursor. */
+static int measure_tab(tty *tp)
+{
+    const std::int16_t column = tp->t_column;
+
+    tp->t_state |= TS_CNTTB;
+    tp->t_termios.c_lflag |= FLUSHO;
+    tp->t_column = tp->t_echocol;
+    int c;
+    for (std::uint8_t *p = firstc(&tp->t_rawq, &c); p; p = nextc(&tp->t_rawq, p, &c))
+        ttyecho(c, tp);
+    tp->t_termios.c_lflag &= ~FLUSHO;
+    tp->t_state &= ~TS_CNTTB;
+
+    const int width = column - tp->t_column;
+    tp->t_column = column;
+    return min(width, 8);
+}
+
+/* False: the line was typed again without the character. */
+static bool rub_out(int c, tty *tp)
+{
+    if (tp->t_echocount == 0) {
+        ttyretype(tp);
+        return false;
+    }
+    if (c == ('\t' | TTY_QUOTE) || c == ('\n' | TTY_QUOTE)) {
+        ttyrubo(tp, 2);
+        return true;
+    }
+    switch (class_of(c)) {
+    case ORDINARY:
+        ttyrubo(tp, 1);
+        return true;
+    case CONTROL:
+    case BACKSPACE:
+    case NEWLINE:
+    case VTAB:
+    case RETURN:
+        if (tp->t_termios.c_lflag & ECHOCTL)
+            ttyrubo(tp, 2);
+        return true;
+    case TAB:
+        if (tp->t_echocount < tp->t_rawq.c_count) {
+            ttyretype(tp);
+            return false;
+        }
+        for (int width = measure_tab(tp); width > 0; width--)
+            ttyoutput('\b', tp);
+        return true;
+    default:
+        printf("ttyrub: would panic c = %d, val = %d\n", c, class_of(c));
+        return true;
+    }
+}
+
+void ttyrub(int c, tty *tp)
+{
+    if (!echoes(tp))
+        return;
+    tp->t_termios.c_lflag &= ~FLUSHO;
+    if (tp->t_termios.c_lflag & ECHOE) {
+        if (!rub_out(c, tp))
+            return;
+    } else if (tp->t_termios.c_lflag & ECHOPRT) {
+        if (!(tp->t_state & TS_ERASE)) {
+            tp->t_state |= TS_ERASE;
+            ttyoutput('\\', tp);
+        }
+        ttyecho(c, tp);
+    } else {
+        ttyecho(tp->t_termios.c_cc[VERASE], tp);
+    }
+    tp->t_echocount--;
+}
+
+void ttyretype(tty *tp)
+{
+    int c;
+
+    if (tp->t_termios.c_cc[VREPRINT] != _POSIX_VDISABLE)
+        ttyecho(tp->t_termios.c_cc[VREPRINT], tp);
+    ttyoutput('\n', tp);
+    for (clist *q : {&tp->t_canq, &tp->t_rawq})
+        for (std::uint8_t *p = firstc(q, &c); p; p = nextc(q, p, &c))
+            ttyecho(c, tp);
+    tp->t_state &= ~TS_ERASE;
+    tp->t_echocount = tp->t_rawq.c_count;
+    tp->t_echocol = 0;
+}
+
+static bool is_blank(int c)
+{
+    return c == ' ' || c == '\t';
+}
+
+static int letter_kind(int c)
+{
+    return char_type[c & 0xff] & ALPHA;
+}
+
+/*
+ * Blanks, then a word. With ALTWERASE it ends where letters do, or begin; but what follows a word
+ * directly, such as a full stop, goes with it.
+ */
+void tty_erase_word(tty *tp)
+{
+    const bool by_letters = tp->t_termios.c_lflag & ALTWERASE;
+    clist *q = &tp->t_rawq;
+    int c;
+
+    while (is_blank(c = unputc(q)))
+        ttyrub(c, tp);
+    if (c == -1)
+        return;
+    const int last = c;
+    ttyrub(c, tp);
+    c = unputc(q);
+    const int kind = letter_kind(last) ? letter_kind(last) : letter_kind(c);
+    while (c != -1 && !is_blank(c) && !(by_letters && letter_kind(c) != kind)) {
+        ttyrub(c, tp);
+        c = unputc(q);
+    }
+    if (c != -1)
+        putc(c, q);
+}
+
+void tty_kill_line(tty *tp)
+{
+    const std::uint32_t lflag = tp->t_termios.c_lflag;
+    int c;
+
+    if ((lflag & ECHOKE) && tp->t_rawq.c_count == tp->t_echocount && !(lflag & ECHOPRT)) {
+        while ((c = unputc(&tp->t_rawq)) != -1)
+            ttyrub(c, tp);
+    } else {
+        ttyecho(tp->t_termios.c_cc[VKILL], tp);
+        if (lflag & (ECHOK | ECHOKE))
+            ttyecho('\n', tp);
+        ndflush(&tp->t_rawq, tp->t_rawq.c_count);
+        tp->t_echocount = 0;
+    }
+    tp->t_state &= ~TS_LOCAL;
+}

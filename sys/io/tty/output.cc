@@ -1,0 +1,217 @@
+/* The way out of a terminal: from a character to the output queue, and what empties it. */
+#include "abi/errno.h"
+#include "dev/switch/devsw.h"
+#include "io/descriptor/open_flags.h"
+#include "io/tty/char_type.h"
+#include "io/tty/impl.h"
+#include "kern/print/kprintf.h"
+#include "kern/print/message.h"
+#include "kern/time/clock/ticks.h"
+
+/* Returns whether there was room. What is discarded has room. */
+static bool queue_output(int c, tty *tp)
+{
+    tk_nout++;
+    tp->t_outcc++;
+    return (tp->t_termios.c_lflag & FLUSHO) || putc(c, &tp->t_outq) == 0;
+}
+
+static int output_tab(tty *tp)
+{
+    static constexpr std::uint8_t spaces[] = "        ";
+    int width = 8 - (tp->t_column & 7);
+    int left = 0;
+
+    if (!(tp->t_termios.c_lflag & FLUSHO)) {
+        left = b_to_q(spaces, width, &tp->t_outq);
+        width -= left;
+        tk_nout += width;
+        tp->t_outcc += width;
+    }
+    tp->t_column += width;
+    return left > 0 ? '\t' : -1; /* the rest comes with the next try */
+}
+
+static void move_column(int c, tty *tp)
+{
+    switch (class_of(c)) {
+    case ORDINARY:
+        tp->t_column++;
+        break;
+    case BACKSPACE:
+        if (tp->t_column > 0)
+            tp->t_column--;
+        break;
+    case NEWLINE:
+        if (tp->t_termios.c_oflag & (ONLCR | ONLRET))
+            tp->t_column = 0;
+        break;
+    case TAB:
+        tp->t_column = (tp->t_column + 8) & ~7;
+        break;
+    case RETURN:
+        tp->t_column = 0;
+        break;
+    }
+}
+
+int ttyoutput(int c, tty *tp)
+{
+    const std::uint32_t oflag = tp->t_termios.c_oflag;
+
+    KASSERT(mutex_owned(&tty_lock));
+    if (!(oflag & OPOST))
+        return queue_output(c, tp) ? -1 : c;
+
+    c &= 0xff;
+    if (c == '\t' && (oflag & OXTABS) && !(tp->t_termios.c_lflag & EXTPROC))
+        return output_tab(tp);
+    if (c == 0x04 && (oflag & ONOEOT))
+        return -1;
+    if (c == '\n' && (oflag & ONLCR)) {
+        /* Both or none: who tries again begins with the carriage return. */
+        if (!(tp->t_termios.c_lflag & FLUSHO) && tp->t_outq.c_size - tp->t_outq.c_count < 2)
+            return c;
+        queue_output('\r', tp);
+    } else if (c == '\r') {
+        if (oflag & OCRNL)
+            c = '\n';
+        else if ((oflag & ONOCR) && tp->t_column == 0)
+            return -1;
+    }
+    if (!queue_output(c, tp))
+        return c;
+    move_column(c, tp);
+    return -1;
+}
+
+int ttstart(tty *tp)
+{
+    if (tp->t_oproc)
+        tp->t_oproc(tp);
+    return 0;
+}
+
+void ttwakeup(tty *tp)
+{
+    selnotify(&tp->t_rsel, 0, NOTE_SUBMIT);
+    if (tp->t_state & TS_ASYNC)
+        ttysig(tp, TTYSIG_PG2, SIGIO);
+    cv_broadcast(&tp->t_rawcv);
+}
+
+static void wake_writers(tty *tp)
+{
+    cv_broadcast(&tp->t_outcv);
+    selnotify(&tp->t_wsel, 0, NOTE_SUBMIT);
+}
+
+void ttyflush(tty *tp, int direction)
+{
+    KASSERT(mutex_owned(&tty_lock));
+    if (direction & FREAD) {
+        ndflush(&tp->t_canq, tp->t_canq.c_count);
+        ndflush(&tp->t_rawq, tp->t_rawq.c_count);
+        tp->t_echocount = tp->t_echocol = 0;
+        tp->t_state &= ~TS_LOCAL;
+        ttwakeup(tp);
+    }
+    if (direction & FWRITE) {
+        tp->t_state &= ~TS_TTSTOP;
+        cdev_stop(tp, direction);
+        ndflush(&tp->t_outq, tp->t_outq.c_count);
+        wake_writers(tp);
+    }
+    if (direction & FREAD)
+        tty_unblock_input(tp); /* nobody will read what would have done so */
+}
+
+bool ttypull(tty *tp)
+{
+    if (tp->t_outq.c_count <= tp->t_lowat)
+        wake_writers(tp);
+    return tp->t_outq.c_count != 0;
+}
+
+static bool is_draining(const tty *tp)
+{
+    return (tp->t_outq.c_count > 0 || (tp->t_state & TS_BUSY)) && ttyconnected(tp) && tp->t_oproc;
+}
+
+int ttywait_timo(tty *tp, int ticks)
+{
+    mutex_spin_guard guard(tty_lock);
+
+    while (is_draining(tp)) {
+        tp->t_oproc(tp);
+        if (!is_draining(tp))
+            break;
+        const int error = ttysleep(tp, &tp->t_outcv, true, ticks);
+        if (error == EWOULDBLOCK)
+            ttyflush(tp, FWRITE);
+        if (error != 0)
+            return error;
+    }
+    return 0;
+}
+
+int ttywait(tty *tp)
+{
+    return ttywait_timo(tp, 0);
+}
+
+int ttywflush(tty *tp)
+{
+    const int error = ttywait_timo(tp, 5 * hz);
+
+    if (error == 0 || error == EWOULDBLOCK) {
+        mutex_spin_guard guard(tty_lock);
+        ttyflush(tp, FREAD);
+    }
+    return error;
+}
+
+static int put_to_terminal(int c, tty *tp)
+{
+    if (!ttyconnected(tp))
+        return -1;
+    if (c == '\n')
+        ttyoutput('\r', tp);
+    ttyoutput(c, tp);
+    ttstart(tp);
+    return 0;
+}
+
+int tputchar(int c, int flags, tty *tp)
+{
+    if (flags & KPR_NOLOCK)
+        return put_to_terminal(c, tp);
+    mutex_spin_guard guard(tty_lock);
+    return put_to_terminal(c, tp);
+}
+
+int ttycheckoutq_wlock(tty *tp, int wait)
+{
+    if (tp->t_outq.c_count <= tp->t_hiwat + 200)
+        return 1;
+    while (tp->t_outq.c_count > tp->t_hiwat) {
+        ttstart(tp);
+        if (!wait)
+            return 0;
+        const int error = ttysleep(tp, &tp->t_outcv, true, hz);
+        if (error != 0 && error != EWOULDBLOCK)
+            wait = 0;
+    }
+    return 1;
+}
+
+int ttycheckoutq(tty *tp, int wait)
+{
+    mutex_spin_guard guard(tty_lock);
+    return ttycheckoutq_wlock(tp, wait);
+}
+
+void ttyprintf_nolock(tty *tp, const char *format, ...)
+{
+    FORWARD(kprintf, format, KPR_TTY | KPR_NOLOCK | KPR_NOSTAMP, tp, nullptr);
+}

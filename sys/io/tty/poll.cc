@@ -1,0 +1,123 @@
+/* Waiting for terminals, by poll and by event queues. */
+#include "abi/errno.h"
+#include "dev/switch/devsw.h"
+#include "io/tty/impl.h"
+
+static bool takes_output(const tty *tp)
+{
+    return tp->t_outq.c_count <= tp->t_lowat;
+}
+
+int ttpoll(tty *tp, int events, lwp *l)
+{
+    mutex_spin_guard guard(tty_lock);
+    int ready = 0;
+
+    if ((events & (POLLIN | POLLRDNORM)) && ttnread(tp) > 0)
+        ready |= events & (POLLIN | POLLRDNORM);
+    if ((events & POLLOUT) && takes_output(tp))
+        ready |= POLLOUT;
+    if ((events & POLLHUP) && !ttyconnected(tp))
+        ready |= POLLHUP;
+    if (ready != 0)
+        return ready;
+
+    if (events & (POLLIN | POLLRDNORM | POLLHUP))
+        selrecord(l, &tp->t_rsel);
+    if (events & POLLOUT)
+        selrecord(l, &tp->t_wsel);
+    return 0;
+}
+
+namespace
+{
+
+/* A terminal that tells of an event holds its lock already. */
+class filter_lock
+{
+public:
+    explicit filter_lock(long hint) : taken_(!(hint & NOTE_SUBMIT))
+    {
+        if (taken_)
+            mutex_spin_enter(&tty_lock);
+    }
+    ~filter_lock()
+    {
+        if (taken_)
+            mutex_spin_exit(&tty_lock);
+    }
+    filter_lock(const filter_lock &) = delete;
+    filter_lock &operator=(const filter_lock &) = delete;
+
+private:
+    bool taken_;
+};
+
+} // namespace
+
+static void tty_detach_reader(knote *kn)
+{
+    mutex_spin_guard guard(tty_lock);
+    selremove_knote(&static_cast<tty *>(kn->kn_hook)->t_rsel, kn);
+}
+
+static int tty_input_event(knote *kn, long hint)
+{
+    filter_lock lock(hint);
+    kn->kn_kevent.data = ttnread(static_cast<tty *>(kn->kn_hook));
+    return kn->kn_kevent.data > 0;
+}
+
+static void tty_detach_writer(knote *kn)
+{
+    mutex_spin_guard guard(tty_lock);
+    selremove_knote(&static_cast<tty *>(kn->kn_hook)->t_wsel, kn);
+}
+
+static int tty_output_event(knote *kn, long hint)
+{
+    filter_lock lock(hint);
+    auto tp = static_cast<const tty *>(kn->kn_hook);
+    kn->kn_kevent.data = tp->t_outq.c_size - tp->t_outq.c_count;
+    return takes_output(tp) && ttyconnected(tp);
+}
+
+static constexpr filterops ttyread_filtops = {
+    .f_flags = FILTEROP_ISFD | FILTEROP_MPSAFE,
+    .f_attach = nullptr,
+    .f_detach = tty_detach_reader,
+    .f_event = tty_input_event,
+    .f_touch = nullptr,
+};
+static constexpr filterops ttywrite_filtops = {
+    .f_flags = FILTEROP_ISFD | FILTEROP_MPSAFE,
+    .f_attach = nullptr,
+    .f_detach = tty_detach_writer,
+    .f_event = tty_output_event,
+    .f_touch = nullptr,
+};
+
+int ttykqfilter(dev_t dev, knote *kn)
+{
+    tty *tp = cdev_tty(dev);
+    selinfo *sip;
+
+    if (!tp)
+        return ENXIO;
+    switch (kn->kn_kevent.filter) {
+    case EVFILT_READ:
+        sip = &tp->t_rsel;
+        kn->kn_fop = &ttyread_filtops;
+        break;
+    case EVFILT_WRITE:
+        sip = &tp->t_wsel;
+        kn->kn_fop = &ttywrite_filtops;
+        break;
+    default:
+        return EINVAL;
+    }
+    kn->kn_hook = tp;
+    mutex_spin_guard guard(tty_lock);
+    selrecord_knote(sip, kn);
+    return 0;
+}

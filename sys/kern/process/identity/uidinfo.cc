@@ -1,0 +1,161 @@
+#include "kern/process/identity/uidinfo.h"
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
+#include "kern/auth/kauth.h"
+#include "kern/base/assert.h"
+#include "kern/cpu/cpu.h"
+#include "kern/sysctl/hashstat.h"
+#include "kern/sysctl/sysctl.h"
+#include "kern/thread/head.h"
+#include "lib/container/hash_table.h"
+#include "lib/libkern/string.h"
+#include "machine/atomic.h"
+
+static constinit uidinfo **uihashtbl = nullptr;
+static constinit unsigned long uihash = 0;
+
+static uidinfo *uidinfo_search(uidinfo *chain, uid_t uid)
+{
+    while (chain && chain->ui_uid != uid)
+        chain = chain->ui_hash;
+    return chain;
+}
+
+/* Chains only grow, at their head: who loses the race looks at what the winner has put there. */
+[[gnu::noinline]] static uidinfo *insert(uidinfo **chain, uid_t uid)
+{
+    auto *fresh = kmem_new<uidinfo>();
+
+    fresh->ui_uid = uid;
+    for (;;) {
+        uidinfo *head = *const_cast<uidinfo *volatile *>(chain);
+        if (uidinfo *found = uidinfo_search(head, uid)) {
+            kmem_delete(fresh);
+            return found;
+        }
+        fresh->ui_hash = head;
+        membar_producer();
+        if (atomic_cas_ptr(chain, head, fresh) == head)
+            return fresh;
+    }
+}
+
+uidinfo *uid_find(uid_t uid)
+{
+    uidinfo **chain = &uihashtbl[uid & uihash];
+    uidinfo *found = uidinfo_search(*chain, uid);
+
+    return found ? found : insert(chain, uid);
+}
+
+static long uidinfo_change(uid_t uid, volatile unsigned uidinfo::*counter, int difference)
+{
+    return int(atomic_add_int_nv(&(uid_find(uid)->*counter), difference));
+}
+
+int chgproccnt(uid_t uid, int diff)
+{
+    const long proccnt = uidinfo_change(uid, &uidinfo::ui_proccnt, diff);
+    KASSERTMSG(proccnt >= 0, "uid=%d diff=%d proccnt=%ld", int(uid), diff, proccnt);
+    return proccnt;
+}
+
+int chglwpcnt(uid_t uid, int diff)
+{
+    const long lwpcnt = uidinfo_change(uid, &uidinfo::ui_lwpcnt, diff);
+    KASSERTMSG(lwpcnt >= 0, "uid=%d diff=%d lwpcnt=%ld", int(uid), diff, lwpcnt);
+    return lwpcnt;
+}
+
+int chgsemcnt(uid_t uid, int diff)
+{
+    const long semcnt = uidinfo_change(uid, &uidinfo::ui_semcnt, diff);
+    KASSERTMSG(semcnt >= 0, "uid=%d diff=%d semcnt=%ld", int(uid), diff, semcnt);
+    return semcnt;
+}
+
+int chglockcnt(uid_t uid, int diff)
+{
+    const long semcnt = uidinfo_change(uid, &uidinfo::ui_lockcnt, diff);
+    KASSERTMSG(semcnt >= 0, "uid=%d diff=%d semcnt=%ld", int(uid), diff, semcnt);
+    return semcnt;
+}
+
+int chgsbsize(uidinfo *user, unsigned long *high_water, unsigned long to, std::uint64_t limit)
+{
+    const int difference = int(to - *high_water);
+    const unsigned total = atomic_add_int_nv(&user->ui_sbsize, difference);
+
+    if (difference > 0 && total > limit) {
+        atomic_add_int(&user->ui_sbsize, -difference);
+        return 0;
+    }
+    *high_water = to;
+    return 1;
+}
+
+static constexpr struct {
+    const char *name;
+    volatile unsigned uidinfo::*counter;
+} leaves[] = {
+    {"proccnt", &uidinfo::ui_proccnt}, {"lwpcnt", &uidinfo::ui_lwpcnt},
+    {"lockcnt", &uidinfo::ui_lockcnt}, {"semcnt", &uidinfo::ui_semcnt},
+    {"sbsize", &uidinfo::ui_sbsize},
+};
+
+static int sysctl_kern_uidinfo_cnt(const sysctl_request *r, const sysctlnode *node)
+{
+    for (auto &leaf : leaves) {
+        if (strcmp(leaf.name, node->sysctl_name) != 0)
+            continue;
+        std::uint64_t count = uid_find(kauth_cred_geteuid(cred_of(curlwp)))->*leaf.counter;
+        sysctlnode copy = *node;
+        copy.sysctl_data = &count;
+        return sysctl_lookup(r, &copy);
+    }
+    return EINVAL;
+}
+
+static int uid_stats(hashstat_record *record, bool fill)
+{
+    strlcpy(record->hash_name, "uihash", sizeof(record->hash_name));
+    strlcpy(record->hash_desc, "user info (uid->used proc) hash", sizeof(record->hash_desc));
+    if (!fill)
+        return 0;
+
+    record->hash_size = uihash + 1;
+    for (unsigned i = 0; i <= uihash; i++) {
+        std::uint64_t length = 0;
+        for (const uidinfo *user = uihashtbl[i]; user; user = user->ui_hash)
+            length++;
+        record->hash_used += length > 0;
+        record->hash_items += length;
+        if (length > record->hash_maxchain)
+            record->hash_maxchain = length;
+    }
+    return 0;
+}
+
+void uid_init()
+{
+    const unsigned chains = ncpu < 2 ? 64 : 1024;
+
+    uihashtbl = hashinit<uidinfo *>(chains, HASH_SLIST, true, &uihash);
+    uid_find(0);
+
+    const sysctlnode *parent = nullptr;
+    sysctl_createv({.created = &parent,
+                    .path = {CTL_KERN, CTL_CREATE},
+                    .name = "uidinfo",
+                    .description = "Resource usage per uid",
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
+    for (auto &leaf : leaves)
+        sysctl_createv({.parent = &parent,
+                        .path = {CTL_CREATE},
+                        .name = leaf.name,
+                        .type = CTLTYPE_QUAD,
+                        .flags = CTLFLAG_PERMANENT,
+                        .handler = sysctl_kern_uidinfo_cnt});
+    hashstat_register("uihash", uid_stats);
+}

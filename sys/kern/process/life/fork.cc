@@ -1,0 +1,381 @@
+#include "kern/process/life/fork.h"
+#include "abi/clone.h"
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
+#include "kern/auth/kauth.h"
+#include "kern/base/printf.h"
+#include "kern/cpu/count.h"
+#include "kern/hook/hooks.h"
+#include "kern/hook/moments.h"
+#include "kern/hook/tracer.h"
+#include "kern/process/accounting.h"
+#include "kern/process/identity/pgrp.h"
+#include "kern/process/identity/uidinfo.h"
+#include "kern/process/life/emul.h"
+#include "kern/process/life/exit.h"
+#include "kern/process/life/pidtable.h"
+#include "kern/process/life/specific.h"
+#include "kern/process/life/watcher.h"
+#include "kern/process/limits/limits.h"
+#include "kern/process/limits/pstats.h"
+#include "kern/process/proc.h"
+#include "kern/process/syscalls.h"
+#include "kern/sched/preempt.h"
+#include "kern/sched/sched.h"
+#include "kern/sched/switch.h"
+#include "kern/signal/signal.h"
+#include "kern/syscall/sysent.h"
+#include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
+#include "kern/thread/ras.h"
+#include "kern/time/clock/timecounter.h"
+#include "kern/time/timer/profclock.h"
+#include "kern/time/timer/ratecheck.h"
+#include "machine/atomic.h"
+#include "machine/thread.h"
+#include "uvm/glue.h"
+
+static constinit int forkfsleep = 0; /* ticks that a fork without success takes at least */
+
+/* Count the process that is to be. Nobody gets more than the table or the user's limit holds. */
+static int reserve_place(lwp *l, uid_t uid)
+{
+    static constexpr timeval fork_tfmrate = {10, 0};
+    static constinit timeval last_complaint = {};
+    proc *p = l->l_proc;
+
+    const unsigned count = atomic_inc_uint_nv(&nprocs);
+    if (count >= unsigned(maxproc) || kauth_authorize_process(l->l_cred, KAUTH_PROCESS_FORK, p,
+                                                              KAUTH_ARG(count), nullptr, nullptr)) {
+        atomic_dec_uint(&nprocs);
+        if (ratecheck(&last_complaint, &fork_tfmrate))
+            tablefull("proc", "increase kern.maxproc or NPROC");
+        if (forkfsleep)
+            kpause("forkmx", false, forkfsleep, nullptr);
+        return EAGAIN;
+    }
+
+    const unsigned owned = chgproccnt(uid, 1);
+    rlimit *limit = &p->p_limit->pl_rlimit[RLIMIT_NPROC];
+    if (owned > limit->rlim_cur &&
+        kauth_authorize_process(l->l_cred, KAUTH_PROCESS_RLIMIT, p,
+                                KAUTH_ARG(KAUTH_REQ_PROCESS_RLIMIT_EXCEED), limit,
+                                KAUTH_ARG(RLIMIT_NPROC))) {
+        chgproccnt(uid, -1);
+        atomic_dec_uint(&nprocs);
+        if (forkfsleep)
+            kpause("forkulim", false, forkfsleep, nullptr);
+        return EAGAIN;
+    }
+    return 0;
+}
+
+/* The plain part of the record. */
+static void inherit_record(proc *child, const proc *parent, int flags)
+{
+    constexpr unsigned inherited = PK_SUGID | PK_NOCLDWAIT | PK_CLDSIGIGN | PK_32;
+
+    static_cast<proc_fresh &>(*child) = {};
+    static_cast<proc_inherited &>(*child) = *parent;
+    child->p_sigpend.sp_info_last = &child->p_sigpend.sp_info_first;
+    child->p_flag = parent->p_flag & inherited;
+    if (flags & FORK_SYSTEM)
+        child->p_flag |= PK_SYSTEM | PK_NOCLDWAIT;
+    child->p_sflag = 0;
+    child->p_slflag = 0;
+    child->p_lflag = flags & FORK_PPWAIT ? unsigned{PL_PPWAIT} : 0;
+    child->p_stflag = parent->p_stflag;
+    child->p_xsig = 0;
+    child->p_acflag = AFORK;
+    child->p_aio = nullptr;
+    child->p_mqueue_cnt = parent->p_mqueue_cnt;
+    child->p_children = {};
+    child->p_lwps = {};
+    child->p_raslist = nullptr;
+    child->p_stackbase = parent->p_stackbase;
+    child->p_emul = parent->p_emul;
+    child->p_execsw = parent->p_execsw;
+    child->p_textvp = parent->p_textvp;
+    if (parent->p_path)
+        child->p_path = kmem_strdupsize(parent->p_path, nullptr, KM_SLEEP);
+}
+
+static void create_locks(proc *child, proc *parent, int flags)
+{
+    mutex_init(&child->p_stmutex, MUTEX_DEFAULT, IPL_HIGH);
+    mutex_init(&child->p_auxlock, MUTEX_DEFAULT, IPL_NONE);
+    rw_init(&child->p_reflock);
+    cv_init(&child->p_waitcv, "wait");
+    cv_init(&child->p_lwpcv, "lwpwait");
+    if (flags & FORK_SHARESIGS) {
+        mutex_obj_hold(parent->p_lock);
+        child->p_lock = parent->p_lock;
+    } else {
+        child->p_lock = mutex_obj_alloc(MUTEX_DEFAULT, IPL_NONE);
+    }
+}
+
+/* What has records of its own, shared or copied. */
+static void inherit_belongings(proc *child, proc *parent, int flags)
+{
+    proc_initspecific(child);
+    kauth_proc_fork(parent, child);
+    ras_fork(parent, child);
+
+    call_all(at_fork, parent, child, flags);
+
+    plimit *limits = parent->p_limit;
+    if (limits->pl_writeable) {
+        child->p_limit = lim_copy(limits);
+    } else {
+        lim_addref(limits);
+        child->p_limit = limits;
+    }
+    child->p_sigacts = sigactsinit(parent, flags & FORK_SHARESIGS);
+    child->p_stats = pstatscopy(parent->p_stats);
+
+    if (parent->p_traceflag & KTR_INHERIT) {
+        mutex_guard guard(ktrace_lock);
+        child->p_traceflag = parent->p_traceflag;
+        child->p_tracep = parent->p_tracep;
+        if (child->p_tracep)
+            ktracer->hold(child);
+    }
+    {
+        mutex_guard guard(*parent->p_lock);
+        child->p_sflag |= parent->p_sflag & (PS_STOPFORK | PS_STOPEXEC | PS_NOCLDSTOP);
+        sched_proc_fork(parent, child);
+    }
+    if (flags & FORK_SPAWN) {
+        child->p_vmspace = proc0.p_vmspace;
+        cpu_proc_fork(parent, child);
+    } else {
+        uvm_proc_fork(parent, child, flags & FORK_SHAREVM);
+    }
+}
+
+static lwp *create_first_thread(lwp *l, proc *child, void *uarea, const fork_setup &setup)
+{
+    lwp *first;
+
+    [[maybe_unused]] int error = lwp_create(
+        l, child,
+        {.entry = {.function = setup.entry.function ? setup.entry.function : child_return,
+                   .argument = setup.entry.argument,
+                   .stack = setup.entry.stack,
+                   .stack_size = setup.entry.stack_size},
+         .uarea = uarea,
+         .flags = setup.flags & FORK_PPWAIT ? unsigned{LWP_VFORK} : 0,
+         .sched_class = l->l_class},
+        &first);
+    KASSERT(error == 0); /* there is a place for the first thread, which is not counted */
+    first->l_private = l->l_private;
+    return first;
+}
+
+/* Does the debugger of the parent want to have the child too? */
+static bool is_traced(const proc *parent, int flags)
+{
+    const unsigned wanted = PSL_TRACED | (flags & FORK_SPAWN    ? PSL_TRACESPAWN
+                                          : flags & FORK_PPWAIT ? PSL_TRACEVFORK
+                                                                : PSL_TRACEFORK);
+
+    return (parent->p_slflag & wanted) == wanted;
+}
+
+/*
+ * With proc_lock held: from here on the child has relatives, and others can find it. True: the
+ * parent's debugger has taken it.
+ */
+static bool join_family(proc *child, proc *forker, int flags, int exit_signal)
+{
+    proc *parent = flags & FORK_NOWAIT ? initproc : forker;
+
+    child->p_pptr = parent;
+    child->p_ppid = parent->p_pid;
+    child->p_oppid = forker->p_pid;
+    child->p_exitsig = exit_signal;
+    if ((forker->p_lflag & PL_CONTROLT) && forker->p_pgrp->pg_session->s_ttyvp)
+        child->p_lflag |= PL_CONTROLT;
+    parent->p_children.push_front(child);
+
+    mutex_spin_enter(&tty_lock);
+    child->p_pgrp = forker->p_pgrp;
+    list<proc, &proc::p_pglist>::insert_after(forker, child);
+    mutex_spin_exit(&tty_lock);
+    pg_member_begins(child);
+    allproc.push_front(child);
+
+    if (!is_traced(forker, flags))
+        return false;
+    mutex_guard guard(*child->p_lock);
+    proc_changeparent(child, forker->p_pptr);
+    child->p_slflag |= PSL_TRACEDCHILD;
+    return true;
+}
+
+static void count_fork(int flags)
+{
+    kpreempt_disable();
+    cpu_count_bound(CPU_COUNT_FORKS, 1);
+    if (flags & FORK_PPWAIT)
+        cpu_count_bound(CPU_COUNT_FORKS_PPWAIT, 1);
+    if (flags & FORK_SHAREVM)
+        cpu_count_bound(CPU_COUNT_FORKS_SHAREVM, 1);
+    kpreempt_enable();
+}
+
+/* With proc_lock held. */
+static void start_child(proc *child, lwp *first)
+{
+    mutex_guard guard(*child->p_lock);
+
+    if (child->p_stflag & PST_PROFIL) {
+        mutex_spin_guard profile_guard(child->p_stmutex);
+        startprofclock(child);
+    }
+    getmicrotime(&child->p_stats->p_start);
+
+    lwp_lock(first);
+    KASSERT(first->l_stat == LSIDL && child->p_nrlwps == 1);
+    if (child->p_sflag & PS_STOPFORK) {
+        child->p_nrlwps = 0;
+        child->p_stat = SSTOP;
+        child->p_waited = 0;
+        child->p_pptr->p_nstopchild++;
+        first->l_stat = LSSTOP;
+        lwp_unlock(first);
+        cv_broadcast(&child->p_pptr->p_waitcv);
+    } else {
+        child->p_stat = SACTIVE;
+        setrunnable(first); /* unlocks it */
+    }
+}
+
+/* What the parent's debugger is told of, with proc_lock held: it is given up while it looks. */
+[[gnu::noinline]] static void report_to_debugger(proc *parent, int event, pid_t child)
+{
+    mutex_enter(parent->p_lock);
+    eventswitch(TRAP_CHLD, event, child); /* releases both locks */
+    mutex_enter(&proc_lock);
+}
+
+int fork1(lwp *l, const fork_setup &setup, register_t *result)
+{
+    const int flags = setup.flags;
+    proc *parent = l->l_proc;
+    const uid_t uid = kauth_cred_getuid(l->l_cred);
+
+    if (int error = reserve_place(l, uid))
+        return error;
+    void *uarea = flags & FORK_SYSTEM ? uvm_uarea_system_alloc(nullptr) : uvm_uarea_alloc();
+    if (!uarea) {
+        chgproccnt(uid, -1);
+        atomic_dec_uint(&nprocs);
+        return ENOMEM;
+    }
+
+    /* From here on nothing can fail. */
+    proc *child = proc_alloc();
+    inherit_record(child, parent, flags);
+    create_locks(child, parent, flags);
+    inherit_belongings(child, parent, flags);
+    if (const uid_t owner = kauth_cred_getuid(child->p_cred); owner != uid) {
+        /* Another thread has changed the user, and the child is the new one's. */
+        chgproccnt(uid, -1);
+        chgproccnt(owner, 1);
+    }
+    if (flags & FORK_PPWAIT)
+        child->p_vforklwp = l;
+    l->l_vforkwaiting = flags & FORK_PPWAIT;
+    lwp *first = create_first_thread(l, child, uarea, setup);
+    if (child->p_emul && child->p_emul->e_proc_fork)
+        child->p_emul->e_proc_fork(child, l, flags);
+    doforkhooks(parent, child);
+    count_fork(flags);
+
+    mutex_enter(&proc_lock);
+    const bool traced = join_family(child, parent, flags, setup.exit_signal);
+    child->p_trace_enabled = trace_is_enabled(child);
+    if (child->p_emul && child->p_emul->e_syscall_intern)
+        child->p_emul->e_syscall_intern(child);
+    if (ktrace_on && ktracer->point(KTR_EMUL))
+        child->p_traceflag |= KTR_EMUL_PENDING;
+    if (parent->p_klist) {
+        mutex_exit(&proc_lock);
+        proc_watcher->forked(parent, child);
+        mutex_enter(&proc_lock);
+    }
+
+    /* The child may be gone as soon as it runs and the lock is released. */
+    const pid_t pid = child->p_pid;
+    start_child(child, first);
+    if (result) {
+        result[0] = pid;
+        result[1] = 0;
+    }
+    if (traced && !(flags & FORK_SPAWN)) /* which waits until there is a program */
+        report_to_debugger(parent, flags & FORK_PPWAIT ? PTRACE_VFORK : PTRACE_FORK, pid);
+
+    while (l->l_vforkwaiting)
+        cv_wait(&l->l_waitcv, &proc_lock);
+    constexpr unsigned vfork_done = PSL_TRACED | PSL_TRACEVFORK_DONE;
+    if ((flags & FORK_PPWAIT) && (parent->p_slflag & vfork_done) == vfork_done)
+        report_to_debugger(parent, PTRACE_VFORK_DONE, pid);
+    mutex_exit(&proc_lock);
+    return 0;
+}
+
+void child_return(void *)
+{
+    constexpr unsigned born_traced = PSL_TRACED | PSL_TRACEDCHILD;
+    lwp *l = curlwp;
+    proc *p = l->l_proc;
+
+    if ((p->p_slflag & born_traced) == born_traced)
+        eventswitchchild(p, TRAP_CHLD, p->p_lflag & PL_PPWAIT ? PTRACE_VFORK : PTRACE_FORK);
+    md_child_return(l);
+    if (ktrace_on) {
+        const register_t result[2] = {};
+        ktracer->sysret(SYS_fork, 0, result);
+    }
+}
+
+int sys_fork(lwp *l, const void *, register_t *retval)
+{
+    return fork1(l, {}, retval);
+}
+
+int sys_vfork(lwp *l, const void *, register_t *retval)
+{
+    return fork1(l, {.flags = FORK_PPWAIT}, retval);
+}
+
+int sys___vfork14(lwp *l, const void *, register_t *retval)
+{
+    return fork1(l, {.flags = FORK_PPWAIT | FORK_SHAREVM}, retval);
+}
+
+int sys___clone(lwp *l, const sys___clone_args *uap, register_t *retval)
+{
+    static constexpr struct {
+        int asked;
+        int meant;
+    } flags[] = {
+        {CLONE_VM, FORK_SHAREVM},        {CLONE_FS, FORK_SHARECWD},  {CLONE_FILES, FORK_SHAREFILES},
+        {CLONE_SIGHAND, FORK_SHARESIGS}, {CLONE_VFORK, FORK_PPWAIT},
+    };
+    const int asked = uap->flags, signal = asked & CLONE_CSIGNAL;
+    int meant = 0;
+
+    /* Signal actions are addresses in the memory. */
+    if ((asked & CLONE_PTRACE) || ((asked & CLONE_SIGHAND) && !(asked & CLONE_VM)) ||
+        signal >= NSIG)
+        return EINVAL;
+    for (auto &flag : flags)
+        if (asked & flag.asked)
+            meant |= flag.meant;
+    return fork1(l,
+                 {.flags = meant, .exit_signal = signal, .entry = {.stack = uap->stack.pointer()}},
+                 retval);
+}

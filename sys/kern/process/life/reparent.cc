@@ -1,0 +1,102 @@
+/* Who a process belongs to, and telling them. */
+#include "kern/auth/kauth.h"
+#include "kern/process/identity/pgrp.h"
+#include "kern/process/life/exit.h"
+#include "kern/process/limits/pstats.h"
+#include "kern/process/proc.h"
+#include "kern/signal/ksiginfo.h"
+#include "kern/signal/signal.h"
+
+using children = list<proc, &proc::p_sibling>;
+
+/* Counted in its parent's `p_nstopchild`. */
+static bool is_waitable(const proc *p)
+{
+    return p->p_stat == SZOMB || p->p_stat == SDEAD || (p->p_stat == SSTOP && !p->p_waited);
+}
+
+void proc_reparent(proc *child, proc *parent)
+{
+    proc *old = child->p_pptr;
+
+    KASSERT(mutex_owned(&proc_lock));
+    if (old == parent)
+        return;
+    if (is_waitable(child)) {
+        parent->p_nstopchild++;
+        old->p_nstopchild--;
+    }
+    /* A debugger is a parent only to the kernel: the child does not see it. */
+    if (parent == initproc) {
+        child->p_exitsig = SIGCHLD;
+        child->p_ppid = parent->p_pid;
+    }
+    children::remove(child);
+    parent->p_children.push_front(child);
+    child->p_pptr = parent;
+    pg_member_reparented(child, old);
+}
+
+/* A second process's lock beside one that is held; they have no order but their addresses. */
+static void enter_both(kmutex *held, kmutex *other)
+{
+    if (held == other || mutex_tryenter(other))
+        return;
+    if (other < held) {
+        mutex_exit(held);
+        mutex_enter(other);
+        mutex_enter(held);
+    } else {
+        mutex_enter(other);
+    }
+}
+
+void proc_changeparent(proc *child, proc *debugger)
+{
+    proc *parent = child->p_pptr;
+
+    KASSERT(mutex_owned(&proc_lock));
+    KASSERT_TEXT(mutex_owned(child->p_lock), "mutex_owned(t->p_lock)");
+    child->p_slflag |= PSL_TRACED;
+    child->p_opptr = parent;
+    if (parent == debugger)
+        return;
+
+    enter_both(child->p_lock, parent->p_lock);
+    parent->p_slflag |= PSL_CHTRACED;
+    proc_reparent(child, debugger);
+    if (parent->p_lock != child->p_lock)
+        mutex_exit(parent->p_lock);
+}
+
+void describe_exit(const proc *p, siginfo_data *info)
+{
+    info->_signo = SIGCHLD;
+    if (p->p_sflag & PS_COREDUMP)
+        info->_code = CLD_DUMPED;
+    else if (p->p_xsig)
+        info->_code = CLD_KILLED;
+    else
+        info->_code = CLD_EXITED;
+    info->_reason._child._status = p->p_xsig ? p->p_xsig : p->p_xexit;
+}
+
+void exit_psignal(proc *p)
+{
+    const int signal = p->p_slflag & PSL_TRACED ? int{SIGCHLD} : p->p_exitsig;
+    ksiginfo ksi = {};
+    auto &child = ksi.ksi_info._reason._child;
+
+    if (signal == SIGCHLD) {
+        describe_exit(p, &ksi.ksi_info);
+    } else {
+        ksi.ksi_info._signo = signal;
+        ksi.ksi_info._code = SI_USER;
+        child._status = p->p_xsig;
+    }
+    child._pid = p->p_pid;
+    child._uid = kauth_cred_geteuid(p->p_cred);
+    child._utime = p->p_stats->p_ru.ru_utime.tv_sec;
+    child._stime = p->p_stats->p_ru.ru_stime.tv_sec;
+    kpsignal(p->p_pptr, &ksi, nullptr);
+}

@@ -1,0 +1,93 @@
+#include "kern/process/identity/uidinfo.h"
+#include "kern/process/limits/limits.h"
+#include "kern/sysctl/sysctl.h"
+#include "kern/test/processes.h"
+#include "kern/thread/head.h"
+#include "lib/libkern/string.h"
+
+static constexpr std::uint64_t MIB = 1 << 20;
+
+static int set(int which, std::uint64_t soft, std::uint64_t hard)
+{
+    rlimit limit = {soft, hard};
+    return dosetrlimit(curlwp, curproc(), which, &limit);
+}
+
+static void check_own_copy(void *parents)
+{
+    KCHECK(curproc()->p_limit != parents);
+    KCHECK_EQ(curproc()->p_limit->pl_rlimit[RLIMIT_DATA].rlim_cur, 64 * MIB);
+    KCHECK_EQ(strcmp(curproc()->p_limit->pl_corename, "/x/core"), 0);
+    end_process(0);
+}
+
+static void change_limits()
+{
+    proc *p = curproc();
+    static constexpr struct {
+        int which;
+        std::uint64_t soft, hard;
+        int error;
+        std::uint64_t soft_after, hard_after;
+    } cases[] = {
+        {-1, 0, 0, EINVAL, 0, 0},
+        {RLIM_NLIMITS, 0, 0, EINVAL, 0, 0},
+        {RLIMIT_CORE, 2, 1, EINVAL, RLIM_INFINITY, RLIM_INFINITY},
+        {RLIMIT_DATA, 64 * MIB, 1024 * MIB, 0, 64 * MIB, 512 * MIB},
+        {RLIMIT_NPROC, 3, ~0ull, 0, 3, 532},
+    };
+
+    KCHECK_EQ(p->p_limit, &limit0);
+    for (auto &c : cases) {
+        KCHECK_EQ(set(c.which, c.soft, c.hard), c.error);
+        if (unsigned(c.which) >= RLIM_NLIMITS)
+            continue;
+        KCHECK_EQ(p->p_limit->pl_rlimit[c.which].rlim_cur, c.soft_after);
+        KCHECK_EQ(p->p_limit->pl_rlimit[c.which].rlim_max, c.hard_after);
+    }
+    KCHECK(p->p_limit != &limit0);
+
+    /* By its name in the tree: only what is a core file's name is taken. */
+    static constexpr struct {
+        const char *name;
+        int error;
+    } names[] = {{"xcore", EINVAL}, {"core", 0}, {"%n.core", 0}, {"", EINVAL}, {"/x/core", 0}};
+    const int corename[] = {CTL_PROC, p->p_pid, 1};
+    for (auto &n : names) {
+        std::size_t length = 0;
+        KCHECK_EQ(old_sysctl(corename, 3, nullptr, &length, n.name, strlen(n.name) + 1, nullptr),
+                  n.error);
+    }
+    std::uint64_t soft = 0;
+    std::size_t length = sizeof(soft);
+    const int data_soft[] = {CTL_PROC, 0x7fffffff, 2, RLIMIT_DATA + 1, 1};
+    KCHECK_EQ(old_sysctl(data_soft, 5, &soft, &length, nullptr, 0, nullptr), 0);
+    KCHECK_EQ(soft, 64 * MIB);
+
+    start_process(check_own_copy, p->p_limit);
+    KCHECK_EQ(wait_for(P_ALL, 0).status, 0);
+}
+
+KTEST(limits_are_shared_until_one_changes)
+{
+    const unsigned references = limit0.pl_refcnt;
+    run_process(change_limits);
+    KCHECK_EQ(limit0.pl_refcnt, references);
+}
+
+KTEST(socket_buffers_of_a_user_have_a_limit)
+{
+    uidinfo *user = uid_find(4711);
+    unsigned long first = 0, second = 0;
+
+    KCHECK_EQ(uid_find(4711), user);
+    KCHECK_EQ(chgsbsize(user, &first, 600, 1000), 1);
+    KCHECK_EQ(chgsbsize(user, &second, 401, 1000), 0);
+    KCHECK_EQ(second, 0u);
+    KCHECK_EQ(chgsbsize(user, &second, 400, 1000), 1);
+    KCHECK_EQ(chgsbsize(user, &first, 500, 10), 1); /* less is always good */
+    KCHECK_EQ(user->ui_sbsize, 900u);
+    chgsbsize(user, &first, 0, 0);
+    chgsbsize(user, &second, 0, 0);
+    KCHECK_EQ(user->ui_sbsize, 0u);
+}

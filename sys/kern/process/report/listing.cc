@@ -1,0 +1,178 @@
+/* The processes that there are, for programs to see: kern.proc2. */
+#include "abi/errno.h"
+#include "abi/procinfo.h"
+#include "kern/alloc/kmem.h"
+#include "kern/auth/cred.h"
+#include "kern/auth/kauth.h"
+#include "kern/process/identity/pgrp.h"
+#include "kern/process/life/hold.h"
+#include "kern/process/life/pidtable.h"
+#include "kern/process/report/describe.h"
+#include "kern/sysctl/sysctl.h"
+#include "kern/thread/lwp.h"
+#include "lib/libkern/minmax.h"
+#include "lib/libkern/string.h"
+
+/* A listing on its way out. */
+struct process_listing {
+    const sysctl_request *request;
+    int what, which;
+    std::size_t element; /* what the caller wants for each: more than the record, or less */
+    int count;           /* records that the caller wants */
+    bool expose;         /* kernel addresses */
+    user_ptr<char> to;
+    std::size_t room;
+    std::size_t needed; /* for all that there are */
+    kproc2 *record;
+};
+
+static constexpr int LAST = -1; /* ends a walk that has found what it looks for */
+
+static bool is_on_terminal(const proc *p, int which)
+{
+    const session *s = p->p_pgrp->pg_session;
+
+    if (which == KERN_PROC_TTY_NONE)
+        return !has_controlling_terminal(p);
+    if (which == KERN_PROC_TTY_REVOKED)
+        return has_controlling_terminal(p) && !s->s_ttyvp;
+    return has_controlling_terminal(p) &&
+           session_terminal.describe(s->s_ttyp).device == dev_t(which);
+}
+
+static bool is_wanted(const process_listing &ls, const proc *p)
+{
+    const int which = ls.which;
+
+    switch (ls.what) {
+    case KERN_PROC_PID:
+        return p->p_pid == which;
+    case KERN_PROC_PGRP:
+        return p->p_pgrp->pg_id == which;
+    case KERN_PROC_SESSION:
+        return p->p_pgrp->pg_session->s_sid == which;
+    case KERN_PROC_TTY:
+        return is_on_terminal(p, which);
+    case KERN_PROC_UID:
+        return kauth_cred_geteuid(p->p_cred) == uid_t(which);
+    case KERN_PROC_RUID:
+        return kauth_cred_getuid(p->p_cred) == uid_t(which);
+    case KERN_PROC_GID:
+        return kauth_cred_getegid(p->p_cred) == gid_t(which);
+    case KERN_PROC_RGID:
+        return kauth_cred_getgid(p->p_cred) == gid_t(which);
+    }
+    return true;
+}
+
+/* With proc_lock held, which is given up to copy the record out. */
+static int list_process(process_listing &ls, proc *p, bool zombie)
+{
+    process_hold held;
+    bool fits;
+    {
+        mutex_guard guard(*p->p_lock);
+        if (kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_SEE, p,
+                                    KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_RECORD), nullptr, nullptr) != 0)
+            return 0;
+        if (p->p_stat == SIDL || !p->p_pgrp || !is_wanted(ls, p))
+            return 0;
+        /* Without a hold the process may be gone when the record has been copied out. */
+        const bool ending = zombie || !held.take(p);
+        fits = ls.room >= ls.element && ls.count > 0;
+        if (fits) {
+            memset(ls.record, 0, sizeof(*ls.record));
+            fill_kproc2(p, ls.record, ending, ls.expose);
+        }
+    }
+    ls.needed += ls.element;
+    if (fits) {
+        mutex_exit(&proc_lock);
+        const int error =
+            sysctl_copyout(ls.request->l, ls.record, ls.to, min(ls.element, sizeof(*ls.record)));
+        mutex_enter(&proc_lock);
+        if (error)
+            return error;
+        ls.to += ls.element;
+        ls.room -= ls.element;
+        ls.count--;
+    }
+    return ls.what == KERN_PROC_PID ? LAST : 0;
+}
+
+/* Zombies first: a process that ends meanwhile is in the listing only once. */
+static int list_processes(process_listing &ls)
+{
+    const int error = proclist_foreach_call(
+        &zombproc,
+        [](proc *p, void *ls) {
+            return list_process(*static_cast<process_listing *>(ls), p, true);
+        },
+        &ls);
+    if (error)
+        return error;
+    return proclist_foreach_call(
+        &allproc,
+        [](proc *p, void *ls) {
+            return list_process(*static_cast<process_listing *>(ls), p, false);
+        },
+        &ls);
+}
+
+int sysctl_doeproc(const sysctl_request *r, const sysctlnode *node)
+{
+    if (r->namelen == 1 && r->name[0] == CTL_QUERY)
+        return sysctl_query(r, node);
+    if (r->namelen != 4 || r->name[0] < KERN_PROC_ALL || r->name[0] > KERN_PROC_RGID ||
+        r->name[2] <= 0 || r->name[3] < 0)
+        return EINVAL;
+
+    const std::size_t size = r->oldp ? *r->oldlenp : 0;
+    process_listing ls = {
+        .request = r,
+        .what = r->name[0],
+        .which = r->name[1],
+        .element = std::size_t(r->name[2]),
+        .count = r->name[3],
+        .expose = get_expose_address(curproc()) != 0,
+        .to = r->oldp,
+        .room = size,
+        .needed = 0,
+        .record = nullptr,
+    };
+    sysctl_unlock();
+    ls.record = kmem_new<kproc2>();
+    const int error = list_processes(ls);
+    kmem_delete(ls.record);
+    sysctl_relock();
+    if (error && error != LAST)
+        return error;
+
+    if (!r->oldp) {
+        *r->oldlenp = ls.needed + 6400; /* some more may be started before the next request */
+        return 0;
+    }
+    *r->oldlenp = size - ls.room;
+    return *r->oldlenp < ls.needed ? ENOMEM : 0;
+}
+
+int proc_find_locked(lwp *l, proc **result, pid_t pid)
+{
+    proc *p = l->l_proc;
+
+    if (pid != -1) {
+        mutex_guard guard(proc_lock);
+        if (!(p = proc_find(pid)))
+            return ESRCH;
+        mutex_enter(p->p_lock);
+    }
+    if (int error = kauth_authorize_process(l->l_cred, KAUTH_PROCESS_SEE, p,
+                                            KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_ENTRY), nullptr,
+                                            nullptr)) {
+        if (pid != -1)
+            mutex_exit(p->p_lock);
+        return error;
+    }
+    *result = p;
+    return 0;
+}

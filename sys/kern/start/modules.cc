@@ -1,0 +1,42 @@
+/* The modules of this kernel, in the order in which those of one class are initialised. */
+#include "kern/module/module_impl.h"
+
+#include "crypto/aes/aes.h"
+#include "crypto/aes/aes_ccm.h"
+#include "crypto/blake2/blake2s.h"
+#include "crypto/chacha/chacha.h"
+#include "dev/clockctl.h"
+#include "dev/console/consdev.h"
+#include "dev/disk/driver.h"
+#include "dev/scsi/bus.h"
+#include "dev/sysmon/sysmon.h"
+#include "kern/exec/exec.h"
+#include "secmodel/orq44/orq44.h"
+#include "secmodel/suser/suser.h"
+#include "ufs/ffs/mount.h"
+#include "vfs/buffer/bufq.h"
+
+static constinit const modinfo *const modules[] = {
+    /* clang-format off */
+    &aes_ccm_modinfo,
+    &aes_modinfo,
+    &chacha_modinfo,
+    &blake2s_modinfo,
+    &clockctl_modinfo,
+    &cons_modinfo,
+    &scsi_subr_modinfo,
+    &sysmon_modinfo,
+    &sysmon_wdog_modinfo,
+    &suser_modinfo,
+    &secmodel_orq44_modinfo,
+    &bufq_disksort_modinfo,
+    &bufq_fcfs_modinfo,
+    &bufq_priocscan_modinfo,
+    &dk_subr_modinfo,
+    &ffs_modinfo,
+    &exec_elf32_modinfo,
+    &exec_script_modinfo,
+    /* clang-format on */
+};
+
+constinit const std::span<const modinfo *const> builtin_modules = modules;

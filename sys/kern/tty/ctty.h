@@ -1,5 +1,0 @@
-#pragma once
-
-#include "kern/device/devsw.h"
-
-extern const cdevsw ctty_cdevsw;

@@ -1,0 +1,109 @@
+/* Which blocks stay in memory, and that no change of one is lost. */
+#include "io/descriptor/open_flags.h"
+#include "kern/test/ktest.h"
+#include "kern/test/memory_disk.h"
+#include "kern/test/threads.h"
+#include "kern/thread/lwp.h"
+#include "vfs/buffer/buf_impl.h"
+#include "vfs/mount/mount.h"
+#include "vfs/vnode/spec.h"
+#include "vfs/vnode/vnode.h"
+#include <utility>
+
+static constexpr int BLOCK = 4096;
+
+static void use_block(vnode *vp, int block)
+{
+    buf *bp;
+    KREQUIRE(bread(vp, block * (BLOCK / DEV_BSIZE), BLOCK, 0, &bp) == 0);
+    brelse(bp, 0);
+}
+
+KTEST(a_block_in_use_stays_while_others_pass_through)
+{
+    constexpr int blocks = 64, room = 16;
+    memory_disk *md = create_memory_disk(blocks * BLOCK / DEV_BSIZE, DEV_BSIZE);
+    vnode *vp;
+    KREQUIRE(vn_bdev_open(md->number(RAW_PART), &vp, curlwp) == 0);
+    for (int i = 0; i < room; i++)
+        use_block(vp, i);
+
+    /* From here on, each block that comes takes the place of another one. */
+    const unsigned high = std::exchange(bufmem_hiwater, bufmem);
+    const unsigned low = std::exchange(bufmem_lowater, bufmem / 8);
+    for (int i = room; i < blocks; i++) {
+        const int transfers = md->started;
+        use_block(vp, 0);
+        KCHECK_EQ(md->started, transfers);
+        use_block(vp, i);
+        KCHECK_EQ(md->started, transfers + 1);
+    }
+    const int transfers = md->started;
+    use_block(vp, 1);
+    KCHECK_EQ(md->started, transfers + 1);
+    bufmem_hiwater = high;
+    bufmem_lowater = low;
+    KCHECK_EQ(vn_close(vp, FREAD | FWRITE, curlwp->l_cred), 0);
+    remove_memory_disk(md);
+}
+
+namespace
+{
+
+/* Counters, one in each block of a disk, and how far they must have come. */
+struct counted_blocks {
+    static constexpr int BLOCKS = 3, STEPS = 400;
+    vnode *vp;
+    unsigned expected[BLOCKS];
+    unsigned briefly;
+};
+
+} // namespace
+
+/* A block is changed in one of the ways that there are, some of which let others run. */
+static void count_at_random(void *argument)
+{
+    auto *counted = static_cast<counted_blocks *>(argument);
+    for (int i = 0; i < counted_blocks::STEPS; i++) {
+        const unsigned block = ktest_random() % counted_blocks::BLOCKS, way = ktest_random() % 16;
+        const daddr_t number = block * (BLOCK / DEV_BSIZE);
+        buf *bp;
+        const int error = way < 12 ? bread_briefly(counted->vp, number, BLOCK, 0, &bp)
+                                   : bread(counted->vp, number, BLOCK, B_MODIFY, &bp);
+        KCHECK_EQ(error, 0);
+        counted->briefly += is_held_briefly(bp);
+        counted->expected[block]++;
+        volatile unsigned &counter = *static_cast<unsigned *>(bp->b_data);
+        const unsigned before = counter;
+        if (way >= 10) {
+            bhold(bp);
+            yield();
+        }
+        counter = before + 1;
+        if (way % 8 == 0)
+            KCHECK_EQ(bwrite(bp), 0);
+        else
+            bdwrite(bp);
+    }
+    kthread_exit(0);
+}
+
+KTEST(threads_that_change_the_same_blocks_lose_nothing)
+{
+    memory_disk *md =
+        create_memory_disk(counted_blocks::BLOCKS * BLOCK / DEV_BSIZE, std::uint32_t{DEV_BSIZE});
+    counted_blocks counted = {};
+    KREQUIRE(vn_bdev_open(md->number(RAW_PART), &counted.vp, curlwp) == 0);
+    spec_node_setmountedfs(counted.vp, dead_rootmount);
+    {
+        test_threads threads;
+        for (int i = 0; i < 4; i++)
+            threads.start(count_at_random, &counted);
+    }
+    KCHECK(counted.briefly > counted_blocks::STEPS);
+    spec_node_setmountedfs(counted.vp, nullptr);
+    KCHECK_EQ(vn_close(counted.vp, FREAD | FWRITE, curlwp->l_cred), 0);
+    for (int i = 0; i < counted_blocks::BLOCKS; i++)
+        KCHECK_EQ(*reinterpret_cast<unsigned *>(md->bytes + i * BLOCK), counted.expected[i]);
+    remove_memory_disk(md);
+}

@@ -1,0 +1,286 @@
+/* Calls for where a process is, and for what is mounted there. */
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
+#include "kern/auth/kauth.h"
+#include "kern/base/assert.h"
+#include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
+#include "lib/libkern/string.h"
+#include "machine/copy.h"
+#include "vfs/calls/directory.h"
+#include "vfs/calls/syscalls.h"
+#include "vfs/mount/walk.h"
+#include "vfs/name/cwd.h"
+#include "vfs/vnode/vfs_impl.h"
+#include <utility>
+
+/* A directory that the process may enter: with a reference, unlocked. */
+static int chdir_lookup(pathbuf *path, vnode **vpp, lwp *l)
+{
+    nameidata nd(LOOKUP, FOLLOW | LOCKSHARED | LOCKLEAF | TRYEMULROOT, path);
+    if (int error = namei(&nd))
+        return error;
+    vnode *vp = nd.ni_vp;
+    if (int error = vp->v_type == VDIR ? VOP_ACCESS(vp, VEXEC, l->l_cred) : ENOTDIR) {
+        vput(vp);
+        return error;
+    }
+    VOP_UNLOCK(vp);
+    *vpp = vp;
+    return 0;
+}
+
+int do_sys_chdir(lwp *l, pathbuf *path)
+{
+    vnode *vp;
+    if (int error = chdir_lookup(path, &vp, l))
+        return error;
+    cwdinfo *cwdi = l->l_proc->p_cwdi;
+    {
+        rw_write_guard guard(cwdi->cwdi_lock);
+        std::swap(cwdi->cwdi_cdir, vp);
+    }
+    vrele(vp);
+    return 0;
+}
+
+int sys_chdir(lwp *l, const sys_unlink_args *uap, register_t *)
+{
+    path_guard path(uap->path);
+    return path.error() ? path.error() : do_sys_chdir(l, path);
+}
+
+/* From a covered directory to the root that one sees there. Both are locked and referenced. */
+static int enter_mounts(vnode **vpp)
+{
+    while (mount *mp = (*vpp)->v_mountedhere) {
+        if (int error = vfs_busy(mp))
+            return error;
+        vput(std::exchange(*vpp, nullptr));
+        const int error = VFS_ROOT(mp, LK_SHARED, vpp);
+        vfs_unbusy(mp);
+        if (error)
+            return error;
+    }
+    return 0;
+}
+
+int sys_fchdir(lwp *l, const sys_fsync_args *uap, register_t *)
+{
+    vnode_of_fd file(uap->fd);
+    if (file.error())
+        return file.error();
+    vnode *vp = file;
+    vref(vp);
+    vn_lock(vp, LK_SHARED | LK_RETRY);
+    int error = vp->v_type == VDIR ? VOP_ACCESS(vp, VEXEC, l->l_cred) : ENOTDIR;
+    if (error == 0)
+        error = enter_mounts(&vp);
+    if (error) {
+        if (vp)
+            vput(vp);
+        return error;
+    }
+    VOP_UNLOCK(vp);
+
+    cwdinfo *cwdi = l->l_proc->p_cwdi;
+    {
+        rw_write_guard guard(cwdi->cwdi_lock);
+        if (cwdi->cwdi_rdir && !vn_isunder(vp, cwdi->cwdi_rdir, l))
+            error = EPERM;
+        else
+            std::swap(cwdi->cwdi_cdir, vp);
+    }
+    vrele(vp);
+    return error;
+}
+
+/* The process has changed who it is: its threads must see that. */
+static void mark_chrooted(lwp *l)
+{
+    proc *p = l->l_proc;
+    kauth_cred *wanted = kauth_cred_alloc();
+    proc_crmod_enter();
+    kauth_cred *old = p->p_cred;
+    kauth_cred_clone(old, wanted);
+    kauth_proc_chroot(wanted, p->p_cwdi);
+    proc_crmod_leave(wanted, old, true);
+}
+
+/* With a reference that the process takes over. */
+static void change_root(vnode *vp)
+{
+    lwp *l = curlwp;
+    cwdinfo *cwdi = l->l_proc->p_cwdi;
+    vnode *old_root, *old_dir = nullptr;
+    {
+        rw_write_guard guard(cwdi->cwdi_lock);
+        old_root = std::exchange(cwdi->cwdi_rdir, vp);
+        /* Nobody keeps a way out under his feet. */
+        if (!vn_isunder(cwdi->cwdi_cdir, vp, l)) {
+            vref(vp);
+            old_dir = std::exchange(cwdi->cwdi_cdir, vp);
+        }
+    }
+    for (vnode *old : {old_root, old_dir})
+        if (old)
+            vrele(old);
+    mark_chrooted(l);
+}
+
+static int ask_chroot(lwp *l, int request)
+{
+    return kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_CHROOT, request, nullptr, nullptr,
+                                  nullptr);
+}
+
+int sys_chroot(lwp *l, const sys_unlink_args *uap, register_t *)
+{
+    if (int error = ask_chroot(l, KAUTH_REQ_SYSTEM_CHROOT_CHROOT))
+        return error;
+    path_guard path(uap->path);
+    if (path.error())
+        return path.error();
+    vnode *vp;
+    if (int error = chdir_lookup(path, &vp, l))
+        return error;
+    change_root(vp);
+    return 0;
+}
+
+int sys_fchroot(lwp *l, const sys_fsync_args *uap, register_t *)
+{
+    if (int error = ask_chroot(l, KAUTH_REQ_SYSTEM_CHROOT_FCHROOT))
+        return error;
+    vnode_of_fd file(uap->fd);
+    if (file.error())
+        return file.error();
+    vnode *vp = file;
+    {
+        vnode_lock_guard guard(vp, LK_SHARED);
+        if (int error = vp->v_type == VDIR ? VOP_ACCESS(vp, VEXEC, l->l_cred) : ENOTDIR)
+            return error;
+    }
+    vref(vp);
+    change_root(vp);
+    return 0;
+}
+
+/* Where a mount is for a process with a root of its own. EPERM: outside. */
+static int rewrite_mountpoint(statvfs *sp, cwdinfo *cwdi, lwp *l, bool show_outside)
+{
+    path_buffer *buffer = pool_cache_get(pnbuf_cache, PR_WAITOK);
+    char *end = buffer->text + sizeof(buffer->text), *at = end - 1;
+    *at = '\0';
+    int error;
+    {
+        rw_read_guard guard(cwdi->cwdi_lock);
+        error = getcwd_common(cwdi->cwdi_rdir, rootvnode, &at, buffer->text, GETCWD_NO_LIMIT, 0, l);
+    }
+    const std::size_t length = end - 1 - at;
+    if (error == 0 && length > 1) {
+        char *on = sp->f_mntonname;
+        if (strncmp(on, at, length) == 0 && (on[length] == '/' || on[length] == '\0')) {
+            if (on[length] == '\0')
+                strlcpy(on, "/", sizeof(sp->f_mntonname));
+            else
+                memmove(on, on + length, strlen(on + length) + 1);
+        } else if (show_outside) {
+            strlcpy(on, "/", sizeof(sp->f_mntonname));
+        } else {
+            error = EPERM;
+        }
+    }
+    pool_cache_put(pnbuf_cache, buffer);
+    return error;
+}
+
+int dostatvfs(mount *mp, statvfs *sp, lwp *l, int mode, bool show_outside)
+{
+    constexpr std::uint32_t hidden = 0x004f0000; /* requests, and how access times are kept */
+    KASSERT(l == curlwp);
+    cwdinfo *cwdi = l->l_proc->p_cwdi;
+    const bool chrooted = cwdi->cwdi_rdir;
+    if (mode == 0 || mode == MNT_WAIT) {
+        *sp = {};
+        if (int error = VFS_STATVFS(mp, sp))
+            return error;
+        if (!chrooted)
+            mp->mnt_stat = *sp;
+    } else {
+        *sp = mp->mnt_stat;
+    }
+    const int error = chrooted ? rewrite_mountpoint(sp, cwdi, l, show_outside) : 0;
+    sp->f_flag = mp->mnt_flag & ~hidden;
+    return error;
+}
+
+namespace
+{
+
+/* The record is large for a kernel stack. */
+class statvfs_buffer
+{
+public:
+    statvfs_buffer() : sb_(kmem_new<statvfs>()) {}
+    ~statvfs_buffer() { kmem_delete(sb_); }
+    statvfs_buffer(const statvfs_buffer &) = delete;
+    statvfs_buffer &operator=(const statvfs_buffer &) = delete;
+
+    operator statvfs *() const { return sb_; }
+    statvfs *operator->() const { return sb_; }
+
+private:
+    statvfs *sb_;
+};
+
+} // namespace
+
+int sys___statvfs190(lwp *l, const sys___statvfs190_args *uap, register_t *)
+{
+    named_vnode vp(AT_FDCWD, uap->path, NSM_FOLLOW_TRYEMULROOT);
+    if (vp.error())
+        return vp.error();
+    statvfs_buffer sb;
+    const int error = dostatvfs(vp->v_mount, sb, l, uap->flags, true);
+    return error ? error : copyout(*sb, uap->buf);
+}
+
+int sys___fstatvfs190(lwp *l, const sys___fstatvfs190_args *uap, register_t *)
+{
+    vnode_of_fd vp(uap->fd);
+    if (vp.error())
+        return vp.error();
+    statvfs_buffer sb;
+    const int error = dostatvfs(static_cast<vnode *>(vp)->v_mount, sb, l, uap->flags, true);
+    return error ? error : copyout(*sb, uap->buf);
+}
+
+int sys___getvfsstat90(lwp *l, const sys___getvfsstat90_args *uap, register_t *retval)
+{
+    const std::size_t most = uap->bufsize / sizeof(statvfs);
+    std::size_t count = 0;
+    bool saw_root = false;
+    statvfs_buffer sb;
+    mount_walk walk;
+    while (mount *mp = walk.next()) {
+        if (uap->buf && count < most) {
+            if (dostatvfs(mp, sb, l, uap->flags, false))
+                continue;
+            if (int error = copyout(*sb, uap->buf + count))
+                return error;
+            saw_root |= strcmp(sb->f_mntonname, "/") == 0;
+        }
+        count++;
+    }
+    if (vnode *root = l->l_proc->p_cwdi->cwdi_rdir; root && !saw_root) {
+        if (int error = dostatvfs(root->v_mount, sb, l, uap->flags, true))
+            return error;
+        if (uap->buf && count < most)
+            if (int error = copyout(*sb, uap->buf + count))
+                return error;
+        count++;
+    }
+    *retval = uap->buf && count > most ? most : count;
+    return 0;
+}

@@ -1,0 +1,83 @@
+/* Where the calls that take a directory begin to look, and what they find. */
+#pragma once
+
+#include "io/descriptor/filedesc.h"
+#include "vfs/name/namei.h"
+#include "vfs/vnode/vnode_lock.h"
+#include <utility>
+
+/* A descriptor's vnode, for a scope. EBADF; EINVAL: it has none. */
+class vnode_of_fd
+{
+public:
+    explicit vnode_of_fd(int fd) : fd_(fd), error_(fd_getvnode(fd, &file_)) {}
+    ~vnode_of_fd()
+    {
+        if (error_ == 0)
+            fd_putfile(fd_);
+    }
+    vnode_of_fd(const vnode_of_fd &) = delete;
+    vnode_of_fd &operator=(const vnode_of_fd &) = delete;
+
+    int error() const { return error_; }
+    ::file *file() const { return file_; }
+    operator vnode *() const { return static_cast<vnode *>(file_->f_data); }
+
+private:
+    int fd_;
+    ::file *file_ = nullptr;
+    int error_;
+};
+
+/* Null for AT_FDCWD: where the process is. */
+class start_directory
+{
+public:
+    explicit start_directory(int fd) : fd_(fd)
+    {
+        if (fd != AT_FDCWD)
+            error_ = fd_getvnode(fd, &file_);
+    }
+    ~start_directory()
+    {
+        if (file_)
+            fd_putfile(fd_);
+    }
+    start_directory(const start_directory &) = delete;
+    start_directory &operator=(const start_directory &) = delete;
+
+    int error() const { return error_; }
+    operator vnode *() const { return file_ ? static_cast<vnode *>(file_->f_data) : nullptr; }
+
+private:
+    int fd_;
+    ::file *file_ = nullptr;
+    int error_ = 0;
+};
+
+/* The vnode that a path leads to, with a reference for a scope. */
+class named_vnode
+{
+public:
+    named_vnode(int fdat, user_ptr<const char> path, namei_simple_flags how)
+    {
+        start_directory from(fdat);
+        error_ = from.error() ? from.error() : nameiat_simple_user(from, path, how, &vp_);
+    }
+    ~named_vnode()
+    {
+        if (vp_)
+            vrele(vp_);
+    }
+    named_vnode(const named_vnode &) = delete;
+    named_vnode &operator=(const named_vnode &) = delete;
+
+    int error() const { return error_; }
+    operator vnode *() const { return vp_; }
+    vnode *operator->() const { return vp_; }
+    vnode *keep() { return std::exchange(vp_, nullptr); }
+
+private:
+    vnode *vp_ = nullptr;
+    int error_;
+};

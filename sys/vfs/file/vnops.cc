@@ -1,0 +1,456 @@
+#include "vfs/file/vnops.h"
+
+#include "abi/errno.h"
+#include "abi/ioctl.h"
+#include "abi/signal.h"
+#include "abi/stat.h"
+#include "abi/ttycom.h"
+#include "kern/auth/cred.h"
+#include "kern/base/assert.h"
+#include "kern/process/limits/limits.h"
+#include "kern/process/proc.h"
+#include "kern/signal/signal.h"
+#include "kern/thread/lwp.h"
+#include "lib/libkern/minmax.h"
+#include "lib/libkern/string.h"
+#include "uvm/uio.h"
+#include "vfs/file/resident.h"
+#include "vfs/mount/mount.h"
+#include "vfs/vnode/vnode_impl.h"
+#include "vfs/vnode/vnode_lock.h"
+#include <limits>
+#include <span>
+#include <utility>
+
+constinit decltype(vn_union_readdir_hook) vn_union_readdir_hook = nullptr;
+
+static constexpr int EXCLUSIVE = LK_EXCLUSIVE | LK_RETRY;
+static constexpr int SHARED = LK_SHARED | LK_RETRY;
+
+static vnode *vnode_of(const file *fp)
+{
+    return static_cast<vnode *>(fp->f_data);
+}
+
+/* Directories are read with their lock shared, so that their offsets have the file's lock. */
+static off_t offset_of(file *fp, const off_t *offset, int flags)
+{
+    if (offset != &fp->f_offset || flags & FOF_UPDATE_OFFSET || vnode_of(fp)->v_type != VDIR)
+        return *offset;
+    mutex_guard guard(fp->f_lock);
+    return *offset;
+}
+
+static int common_ioflags(const file *fp)
+{
+    int ioflag = fp->f_advice & IO_ADV_MASK;
+    if (fp->f_flag & FNONBLOCK)
+        ioflag |= IO_NDELAY;
+    if (fp->f_flag & FALTIO)
+        ioflag |= IO_ALTSEMANTICS;
+    if (fp->f_flag & FDIRECT)
+        ioflag |= IO_DIRECT;
+    return ioflag;
+}
+
+static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
+{
+    vnode *vp = vnode_of(fp);
+    int ioflag = common_ioflags(fp);
+    if ((fp->f_flag & (FFSYNC | FRSYNC)) == (FFSYNC | FRSYNC))
+        ioflag |= IO_SYNC;
+    const bool moves = offset == &fp->f_offset && flags & FOF_UPDATE_OFFSET;
+    vnode_lock_guard guard(vp, moves ? LK_EXCLUSIVE : LK_SHARED);
+    uio->uio_offset = offset_of(fp, offset, flags);
+    const std::size_t count = uio->uio_resid;
+    const int error = VOP_READ(vp, uio, ioflag, cred);
+    if (flags & FOF_UPDATE_OFFSET)
+        *offset += count - uio->uio_resid;
+    return error;
+}
+
+static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
+{
+    vnode *vp = vnode_of(fp);
+    int ioflag = common_ioflags(fp) | IO_UNIT;
+    if (vp->v_type == VREG && fp->f_flag & FAPPEND)
+        ioflag |= IO_APPEND;
+    if (fp->f_flag & FFSYNC || (vp->v_mount && vp->v_mount->mnt_flag & MNT_SYNCHRONOUS))
+        ioflag |= IO_SYNC;
+    else if (fp->f_flag & FDSYNC)
+        ioflag |= IO_DSYNC;
+
+    vnode_lock_guard guard(vp);
+    uio->uio_offset = *offset;
+    const std::size_t count = uio->uio_resid;
+    if (int error = enforce_rlimit_fsize(vp, uio, ioflag))
+        return error;
+    const int error = VOP_WRITE(vp, uio, ioflag, cred);
+    if (flags & FOF_UPDATE_OFFSET) {
+        if (!(ioflag & IO_APPEND))
+            *offset += count - uio->uio_resid;
+        else if (count > 0)
+            *offset = uio->uio_offset;
+    }
+    return error;
+}
+
+int enforce_rlimit_fsize(vnode *vp, uio *uio, int ioflag)
+{
+    if (uio->uio_rw != UIO_WRITE || vp->v_type != VREG)
+        return 0;
+    KASSERT(VOP_ISLOCKED(vp) == LK_EXCLUSIVE);
+    const off_t start = ioflag & IO_APPEND ? vp->v_size : uio->uio_offset;
+    proc *p = curlwp->l_proc;
+    if (std::uint64_t(start) + uio->uio_resid <= p->p_limit->pl_rlimit[RLIMIT_FSIZE].rlim_cur)
+        return 0;
+    mutex_guard guard(proc_lock);
+    psignal(p, SIGXFSZ);
+    return EFBIG;
+}
+
+int vn_rdwr(const vn_transfer &transfer, std::size_t *rest, lwp *l)
+{
+    const auto &[direction, vp, base, length, offset, segment, ioflag, cred] = transfer;
+    const bool lock = !(ioflag & IO_NODELOCKED);
+    if (lock)
+        vn_lock(vp, direction == UIO_READ ? SHARED : EXCLUSIVE);
+    buffer_uio uio(direction, base, length, offset);
+    if (segment == UIO_USERSPACE)
+        uio.uio_vmspace = proc_of(l)->p_vmspace;
+    int error = enforce_rlimit_fsize(vp, &uio, ioflag);
+    if (error == 0)
+        error = direction == UIO_READ ? VOP_READ(vp, &uio, ioflag, cred)
+                                      : VOP_WRITE(vp, &uio, ioflag, cred);
+    if (rest)
+        *rest = uio.uio_resid;
+    else if (uio.uio_resid > 0 && error == 0)
+        error = EIO;
+    if (lock)
+        VOP_UNLOCK(vp);
+    return error;
+}
+
+int vn_readdir(file *fp, char *buffer, uio_seg seg, unsigned count, int *done, lwp *l,
+               off_t **cookies, int *ncookies)
+{
+    count = min(count, 65536u);
+    for (;;) {
+        vnode *vp = vnode_of(fp);
+        if (vp->v_type != VDIR)
+            return EINVAL;
+        buffer_uio uio(UIO_READ, buffer, count, 0);
+        if (seg == UIO_USERSPACE) {
+            KASSERT(l == curlwp);
+            uio.uio_vmspace = l->l_proc->p_vmspace;
+        }
+        int eof, error;
+        {
+            vnode_lock_guard guard(vp, LK_SHARED);
+            mutex_enter(&fp->f_lock);
+            uio.uio_offset = fp->f_offset;
+            mutex_exit(&fp->f_lock);
+            error = VOP_READDIR(vp, &uio, fp->f_cred, &eof, cookies, ncookies);
+            mutex_enter(&fp->f_lock);
+            fp->f_offset = uio.uio_offset;
+            mutex_exit(&fp->f_lock);
+        }
+        if (error)
+            return error;
+        *done = count - uio.uio_resid;
+        if (*done > 0)
+            return 0;
+
+        /* At the end of a directory that lies over another one, the other one follows. */
+        if (vn_union_readdir_hook) {
+            vnode *before = vp;
+            if ((error = vn_union_readdir_hook(&vp, fp, l)))
+                return error;
+            if (vp != before)
+                continue;
+        }
+        mount *mp = vp->v_mount;
+        if (!(vp->v_vflag & VV_ROOT) || !(mp->mnt_flag & MNT_UNION) || !mp->mnt_vnodecovered)
+            return 0;
+        vref(mp->mnt_vnodecovered);
+        mutex_enter(&fp->f_lock);
+        fp->f_data = mp->mnt_vnodecovered;
+        fp->f_offset = 0;
+        mutex_exit(&fp->f_lock);
+        vrele(vp);
+    }
+}
+
+int vn_stat(vnode *vp, struct stat *sb)
+{
+    static constexpr mode_t type_bits[] = {0,       S_IFREG,  S_IFDIR, S_IFBLK, S_IFCHR,
+                                           S_IFLNK, S_IFSOCK, S_IFIFO, 0};
+    vattr va;
+    if (int error = VOP_GETATTR(vp, &va, curlwp->l_cred))
+        return error;
+    if (unsigned(va.va_type) >= std::size(type_bits) || !type_bits[va.va_type])
+        return EBADF;
+    /* Every field, in their order: that is quicker than clearing the record first. */
+    sb->st_dev = va.va_fsid;
+    sb->st_mode = va.va_mode | type_bits[va.va_type];
+    sb->st_zero = 0;
+    sb->st_ino = va.va_fileid;
+    sb->st_nlink = va.va_nlink;
+    sb->st_uid = va.va_uid;
+    sb->st_gid = va.va_gid;
+    sb->st_nil = 0;
+    sb->st_rdev = va.va_rdev;
+    sb->st_atim = va.va_atime;
+    sb->st_mtim = va.va_mtime;
+    sb->st_ctim = va.va_ctime;
+    sb->st_birthtim = va.va_birthtime;
+    sb->st_size = va.va_size;
+    sb->st_blocks = va.va_bytes / 512;
+    sb->st_blksize = va.va_blocksize;
+    sb->st_flags = va.va_flags;
+    sb->st_gen = 0;
+    for (std::uint32_t &spare : sb->st_spare)
+        spare = 0;
+    return 0;
+}
+
+static int vn_statfile(file *fp, struct stat *sb)
+{
+    vnode_lock_guard guard(vnode_of(fp));
+    return vn_stat(vnode_of(fp), sb);
+}
+
+/* Past either end of the numbers there is only the last one. */
+static off_t add_saturated(off_t from, off_t delta)
+{
+    off_t sum;
+    if (!__builtin_add_overflow(from, delta, &sum))
+        return sum;
+    return delta > 0 ? std::numeric_limits<off_t>::max() : std::numeric_limits<off_t>::min();
+}
+
+bool vn_seek_own(file *fp, off_t delta, int whence, off_t *offset)
+{
+    if (fp->f_type != DTYPE_VNODE || fp->f_count != 1 || vnode_of(fp)->v_type == VFIFO ||
+        whence == SEEK_END)
+        return false;
+    const off_t to = whence == SEEK_CUR ? add_saturated(fp->f_offset, delta) : delta;
+    if (to < 0)
+        return false; /* the file system decides */
+    fp->f_offset = *offset = to;
+    return true;
+}
+
+static int vn_seek(file *fp, off_t delta, int whence, off_t *newoffset, int flags)
+{
+    vnode *vp = vnode_of(fp);
+    if (vp->v_type == VFIFO)
+        return ESPIPE;
+    vnode_lock_guard guard(vp, flags & FOF_UPDATE_OFFSET ? LK_EXCLUSIVE : LK_SHARED);
+    const off_t old = offset_of(fp, &fp->f_offset, flags);
+    off_t offset;
+    switch (whence) {
+    case SEEK_SET:
+        offset = delta;
+        break;
+    case SEEK_CUR:
+        offset = add_saturated(old, delta);
+        break;
+    case SEEK_END: {
+        vattr va;
+        if (int error = VOP_GETATTR(vp, &va, fp->f_cred))
+            return error;
+        constexpr off_t largest = std::numeric_limits<off_t>::max();
+        offset = va.va_size > std::uint64_t(largest) ? largest : add_saturated(va.va_size, delta);
+        break;
+    }
+    default:
+        return EINVAL;
+    }
+    if (int error = VOP_SEEK(vp, old, offset, fp->f_cred))
+        return error;
+    if (newoffset)
+        *newoffset = offset;
+    if (flags & FOF_UPDATE_OFFSET)
+        fp->f_offset = offset;
+    return 0;
+}
+
+static int bytes_left(file *fp, int *left)
+{
+    vnode *vp = vnode_of(fp);
+    vnode_lock_guard guard(vp, LK_SHARED);
+    vattr va;
+    if (int error = VOP_GETATTR(vp, &va, curlwp->l_cred))
+        return error;
+    *left = int(va.va_size - offset_of(fp, &fp->f_offset, 0));
+    return 0;
+}
+
+/* Where a block of the file is on its device. */
+template <class Block>
+static int map_block(file *fp, Block *block)
+{
+    if (*block < 0)
+        return EINVAL;
+    vnode_lock_guard guard(vnode_of(fp), LK_SHARED);
+    daddr_t on_device;
+    const int error = VOP_BMAP(vnode_of(fp), *block, nullptr, &on_device, nullptr);
+    *block = Block(on_device);
+    return error;
+}
+
+static int vn_ioctl_file(file *fp, unsigned long command, void *data)
+{
+    switch (command) {
+    case FIONREAD:
+        return bytes_left(fp, static_cast<int *>(data));
+    case FIONWRITE:
+    case FIONSPACE:
+        *static_cast<int *>(data) = 0;
+        return 0;
+    case FIOGETBMAP:
+        return map_block(fp, static_cast<daddr_t *>(data));
+    case OFIOGETBMAP:
+        return map_block(fp, static_cast<std::int32_t *>(data));
+    case FIONBIO:
+    case FIOASYNC:
+        return 0;
+    default:
+        return EPASSTHROUGH;
+    }
+}
+
+static int vn_ioctl(file *fp, unsigned long command, void *data)
+{
+    vnode *vp = vnode_of(fp);
+    switch (vp->v_type) {
+    case VREG:
+    case VDIR:
+        if (int error = vn_ioctl_file(fp, command, data); error != EPASSTHROUGH)
+            return error;
+        [[fallthrough]];
+    case VBLK:
+    case VCHR:
+    case VFIFO:
+        break;
+    default:
+        return EPASSTHROUGH;
+    }
+    const int error = VOP_IOCTL(vp, command, data, fp->f_flag, curlwp->l_cred);
+    if (error == 0 && command == TIOCSCTTY) {
+        vref(vp);
+        mutex_enter(&proc_lock);
+        vnode *old = std::exchange(curlwp->l_proc->p_pgrp->pg_session->s_ttyvp, vp);
+        mutex_exit(&proc_lock);
+        if (old)
+            vrele(old);
+    }
+    return error;
+}
+
+static int vn_fcntl(file *fp, unsigned command, void *data)
+{
+    return VOP_FCNTL(vnode_of(fp), command, data, fp->f_flag, curlwp->l_cred);
+}
+
+static int vn_poll(file *fp, int events)
+{
+    return VOP_POLL(vnode_of(fp), events);
+}
+
+static int vn_kqfilter(file *fp, knote *kn)
+{
+    return VOP_KQFILTER(vnode_of(fp), kn);
+}
+
+static int vn_closefile(file *fp)
+{
+    return vn_close(vnode_of(fp), fp->f_flag, fp->f_cred);
+}
+
+constinit const fileops vnops = {
+    .fo_name = "vn",
+    .fo_read_own = vn_read_own,
+    .fo_write_own = vn_write_own,
+    .fo_read = vn_read,
+    .fo_write = vn_write,
+    .fo_ioctl = vn_ioctl,
+    .fo_fcntl = vn_fcntl,
+    .fo_poll = vn_poll,
+    .fo_stat = vn_statfile,
+    .fo_close = vn_closefile,
+    .fo_kqfilter = vn_kqfilter,
+    .fo_restart = fnullop_restart,
+    .fo_mmap = vn_mmap,
+    .fo_seek = vn_seek,
+};
+
+int vn_extattr_get(vnode *vp, int ioflag, int attrnamespace, const char *name, std::size_t *length,
+                   char *buffer, lwp *)
+{
+    buffer_uio uio(UIO_READ, buffer, *length, 0);
+    if (!(ioflag & IO_NODELOCKED))
+        vn_lock(vp, EXCLUSIVE);
+    const int error = VOP_GETEXTATTR(vp, attrnamespace, name, &uio, nullptr, NOCRED);
+    if (!(ioflag & IO_NODELOCKED))
+        VOP_UNLOCK(vp);
+    if (error == 0)
+        *length -= uio.uio_resid;
+    return error;
+}
+
+int vn_extattr_set(vnode *vp, int ioflag, int attrnamespace, const char *name, std::size_t length,
+                   const char *buffer, lwp *)
+{
+    buffer_uio uio(UIO_WRITE, const_cast<char *>(buffer), length, 0);
+    if (!(ioflag & IO_NODELOCKED))
+        vn_lock(vp, EXCLUSIVE);
+    const int error = VOP_SETEXTATTR(vp, attrnamespace, name, &uio, NOCRED);
+    if (!(ioflag & IO_NODELOCKED))
+        VOP_UNLOCK(vp);
+    return error;
+}
+
+int vn_extattr_rm(vnode *vp, int ioflag, int attrnamespace, const char *name, lwp *)
+{
+    if (!(ioflag & IO_NODELOCKED))
+        vn_lock(vp, EXCLUSIVE);
+    int error = VOP_DELETEEXTATTR(vp, attrnamespace, name, NOCRED);
+    if (error == EOPNOTSUPP)
+        error = VOP_SETEXTATTR(vp, attrnamespace, name, nullptr, NOCRED);
+    if (!(ioflag & IO_NODELOCKED))
+        VOP_UNLOCK(vp);
+    return error;
+}
+
+/* What the notes of a vnode want to know, taken together. */
+static void update_interest(vnode *vp)
+{
+    std::uint32_t interest = 0;
+    for (knote &kn : vp->v_klist->vk_klist) {
+        if (kn.kn_kevent.filter == EVFILT_READ)
+            interest |= NOTE_WRITE | NOTE_ATTRIB;
+        else if (kn.kn_kevent.filter == EVFILT_VNODE)
+            interest |= kn.kn_sfflags;
+    }
+    vp->v_klist->vk_interest = interest;
+    VNODE_TO_VIMPL(vp)->vi_reads_matter = true;
+}
+
+void vn_knote_attach(vnode *vp, knote *kn)
+{
+    KASSERT(kn->kn_hook == vp);
+    KASSERT(vp->v_klist == &VNODE_TO_VIMPL(vp)->vi_klist);
+    mutex_guard guard(*vp->v_interlock);
+    klist_insert(&vp->v_klist->vk_klist, kn);
+    update_interest(vp);
+}
+
+void vn_knote_detach(vnode *vp, knote *kn)
+{
+    KASSERT(kn->kn_hook == vp);
+    mutex_guard guard(*vp->v_interlock);
+    klist_remove(&vp->v_klist->vk_klist, kn);
+    update_interest(vp);
+}

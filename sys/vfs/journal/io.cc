@@ -1,0 +1,45 @@
+#include "kern/base/assert.h"
+#include "kern/thread/lwp.h"
+#include "uvm/pager/buf.h"
+#include "vfs/journal/replay.h"
+#include "vfs/vnode/spec.h"
+
+static void wapbl_doio_accounting(vnode *device, unsigned direction)
+{
+    if (direction == B_READ) {
+        curlwp->l_ru.ru_inblock++;
+        return;
+    }
+    curlwp->l_ru.ru_oublock++;
+    mutex_guard guard(*device->v_interlock);
+    device->v_numoutput++;
+}
+
+static int wapbl_doio(void *data, std::size_t length, vnode *device, daddr_t block,
+                      unsigned direction)
+{
+    KASSERT(device->v_type == VBLK);
+    wapbl_doio_accounting(device, direction);
+    buf *bp = getiobuf(device, true);
+    bp->b_flags = direction;
+    bp->b_cflags = BC_BUSY;
+    bp->b_dev = spec_node_dev(device);
+    bp->b_data = data;
+    bp->b_bufsize = bp->b_bcount = bp->b_resid = int(length);
+    bp->b_blkno = block;
+    bp->b_iopri = BPRIO_TIMECRITICAL;
+    VOP_STRATEGY(device, bp);
+    const int error = biowait(bp);
+    putiobuf(bp);
+    return error;
+}
+
+int wapbl_read(void *data, std::size_t length, vnode *device, daddr_t block)
+{
+    return wapbl_doio(data, length, device, block, B_READ);
+}
+
+int wapbl_write(void *data, std::size_t length, vnode *device, daddr_t block)
+{
+    return wapbl_doio(data, length, device, block, 0);
+}

@@ -1,0 +1,102 @@
+/*
+ * What a mount's journal does for the buffer cache and for vnodes. A mount without one has null
+ * in `mnt_wapbl`, and then in `mnt_wapbl_replay` unless it is being read back.
+ */
+#pragma once
+
+#include "vfs/mount/mount.h"
+#include "vfs/vnode/spec.h"
+
+struct wapbl_ops {
+    void (*wo_wapbl_discard)(wapbl *);
+    bool (*wo_wapbl_replay_isopen)(wapbl_replay *);
+    bool (*wo_wapbl_replay_can_read)(wapbl_replay *, daddr_t, long length);
+    int (*wo_wapbl_replay_read)(wapbl_replay *, void *, daddr_t, long length);
+    void (*wo_wapbl_add_buf)(wapbl *, buf *);
+    void (*wo_wapbl_remove_buf)(wapbl *, buf *);
+    void (*wo_wapbl_resize_buf)(wapbl *, buf *, long old_size, long old_count);
+    int (*wo_wapbl_begin)(wapbl *, const char *file, int line);
+    void (*wo_wapbl_end)(wapbl *);
+    void (*wo_wapbl_junlock_assert)(wapbl *);
+    void (*wo_wapbl_jlock_assert)(wapbl *);
+    void (*wo_wapbl_biodone)(buf *);
+    /* With `wait`, all that changed is also where it belongs. Not within a transaction. */
+    int (*wo_wapbl_flush)(wapbl *, bool wait);
+    /*
+     * Space of the volume that the transaction gives up, in a device's blocks and in bytes. Until
+     * that is on the disk nobody else may have it, or a crash would show one file's data in
+     * another.
+     */
+    void (*wo_wapbl_release)(wapbl *, daddr_t, long length);
+};
+
+/* The file system that a vnode's blocks belong to: of a block device, the one mounted from it. */
+inline mount *mount_of_blocks(vnode *vp)
+{
+    return vp->v_type == VBLK ? spec_node_getmountedfs(vp) : vp->v_mount;
+}
+
+/* Null: its blocks go to the disk without a journal. */
+inline mount *journalled_mount(vnode *vp)
+{
+    mount *mp = vp ? mount_of_blocks(vp) : nullptr;
+    return mp && mp->mnt_wapbl ? mp : nullptr;
+}
+
+/* What waits in the journal for the vnode's file system is lost. */
+inline void journal_discard(vnode *vp)
+{
+    if (mount *mp = journalled_mount(vp))
+        mp->mnt_wapbl_op->wo_wapbl_discard(mp->mnt_wapbl);
+}
+
+inline int journal_flush(const mount *mp, bool wait)
+{
+    return mp->mnt_wapbl ? mp->mnt_wapbl_op->wo_wapbl_flush(mp->mnt_wapbl, wait) : 0;
+}
+
+/*
+ * A change of a file system's metadata, which reaches the disk whole or not at all. Without a
+ * journal it is only a scope.
+ */
+class journal_transaction
+{
+public:
+    explicit journal_transaction(mount *mp, const char *file = __builtin_FILE(),
+                                 int line = __builtin_LINE())
+        : mp_(mp->mnt_wapbl ? mp : nullptr)
+    {
+        if (mp_)
+            begin(file, line);
+    }
+    ~journal_transaction()
+    {
+        if (mp_)
+            mp_->mnt_wapbl_op->wo_wapbl_end(mp_->mnt_wapbl);
+    }
+    journal_transaction(const journal_transaction &) = delete;
+    journal_transaction &operator=(const journal_transaction &) = delete;
+
+    int error() const { return error_; } /* of beginning it */
+
+    /* Between two steps of a long change, each of which may stand alone: no journal is endless. */
+    int begin_next(const char *file = __builtin_FILE(), int line = __builtin_LINE())
+    {
+        if (mp_) {
+            mp_->mnt_wapbl_op->wo_wapbl_end(mp_->mnt_wapbl);
+            begin(file, line);
+        }
+        return error_;
+    }
+
+private:
+    void begin(const char *file, int line)
+    {
+        error_ = mp_->mnt_wapbl_op->wo_wapbl_begin(mp_->mnt_wapbl, file, line);
+        if (error_)
+            mp_ = nullptr;
+    }
+
+    mount *mp_;
+    int error_ = 0;
+};

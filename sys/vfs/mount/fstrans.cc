@@ -1,0 +1,600 @@
+/*
+ * Transactions and suspension.
+ *
+ * Each thread has a record for every mount that it has been in, the last one first. Entering
+ * says so in the record and then looks at the state; suspending changes the state and then looks
+ * at the records: whoever comes second sees the other. So the common way in takes no lock.
+ */
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
+#include "kern/alloc/pool.h"
+#include "kern/cpu/xcall.h"
+#include "kern/sync/condvar.h"
+#include "kern/thread/lwp.h"
+#include "lib/container/hash_table.h"
+#include "uvm/pager/buf.h"
+#include "vfs/mount/fstrans_record.h"
+#include "vfs/mount/mount.h"
+#include "vfs/vnode/spec.h"
+
+namespace
+{
+
+struct cow_handler {
+    list_link<cow_handler> ch_list;
+    int (*ch_func)(void *, buf *, bool);
+    void *ch_arg;
+};
+
+} // namespace
+
+struct fstrans_mount_info {
+    volatile fstrans_state fmi_state;
+    unsigned fmi_ref_cnt;
+    bool fmi_gone; /* only its last reference is waited for */
+    volatile bool fmi_cow_change;
+    list_link<fstrans_mount_info> fmi_hash;
+    list<cow_handler, &cow_handler::ch_list> fmi_cow_handler;
+    mount *fmi_mount;
+    fstrans_mount_info *fmi_lower_info; /* of the mount at the bottom of a stack; or null */
+    lwp *fmi_owner;                     /* who suspended it */
+};
+
+struct fstrans_lwp_info : fstrans_lwp_head {
+    fstrans_lwp_info *fli_succ; /* of the same thread */
+    lwp *fli_self;              /* null: free */
+    fstrans_mount_info *fli_mountinfo;
+    int fli_alias_cnt;
+    volatile int fli_cow_cnt;
+    list_link<fstrans_lwp_info> fli_list;
+};
+
+using mount_info_list = list<fstrans_mount_info, &fstrans_mount_info::fmi_hash>;
+
+static constinit kmutex fstrans_lock = {}; /* all records, and all waits */
+static constinit kmutex vfs_suspend_lock = {};
+static constinit kcondvar fstrans_state_cv = {};
+static constinit kcondvar fstrans_count_cv = {};
+static constinit pool_cache_of<fstrans_lwp_info> *fstrans_lwp_cache = nullptr;
+static constinit list<fstrans_lwp_info, &fstrans_lwp_info::fli_list> fstrans_fli_head;
+static constinit mount_info_list *fstrans_mount_hashtab = nullptr;
+static constinit unsigned long fstrans_mount_hashmask = 0;
+constinit volatile unsigned fstrans_gone_count = 0;
+constinit volatile unsigned fstrans_suspended_count = 0;
+
+static int fli_ctor(void *, void *object, unsigned)
+{
+    auto *fli = new (object) fstrans_lwp_info{};
+    mutex_guard guard(fstrans_lock);
+    fstrans_fli_head.push_front(fli);
+    return 0;
+}
+
+static void fli_dtor(void *, void *object)
+{
+    mutex_guard guard(fstrans_lock);
+    fstrans_fli_head.remove(static_cast<fstrans_lwp_info *>(object));
+}
+
+void fstrans_init()
+{
+    mutex_init(&vfs_suspend_lock, MUTEX_DEFAULT, IPL_NONE);
+    mutex_init(&fstrans_lock, MUTEX_DEFAULT, IPL_NONE);
+    cv_init(&fstrans_state_cv, "fstchg");
+    cv_init(&fstrans_count_cv, "fstcnt");
+    fstrans_lwp_cache = pool_cache_init<fstrans_lwp_info>(
+        {.name = "fstlwp", .align = COHERENCY_UNIT, .ctor = fli_ctor, .dtor = fli_dtor});
+    fstrans_mount_hashtab = hashinit<mount_info_list>(32, HASH_LIST, true, &fstrans_mount_hashmask);
+}
+
+static mount_info_list &bucket_of(const mount *mp)
+{
+    const std::uintptr_t address = reinterpret_cast<std::uintptr_t>(mp);
+    return fstrans_mount_hashtab[(address >> 7 ^ address >> 13) & fstrans_mount_hashmask];
+}
+
+/* With fstrans_lock, like everything that goes from mounts to their records. Null: unknown. */
+static fstrans_mount_info *fstrans_mount_get(mount *mp)
+{
+    for (fstrans_mount_info &fmi : bucket_of(mp)) {
+        if (fmi.fmi_mount != mp)
+            continue;
+        if (mp->mnt_lower && !fmi.fmi_lower_info) {
+            KASSERT(fmi.fmi_ref_cnt == 1);
+            fstrans_mount_info *lower = fstrans_mount_get(mp->mnt_lower);
+            if (!lower)
+                return nullptr;
+            if (lower->fmi_lower_info)
+                lower = lower->fmi_lower_info;
+            lower->fmi_ref_cnt++;
+            fmi.fmi_lower_info = lower;
+        }
+        return &fmi;
+    }
+    return nullptr;
+}
+
+static void release_info(fstrans_mount_info *fmi)
+{
+    KASSERT(fmi->fmi_ref_cnt > 0);
+    if (--fmi->fmi_ref_cnt > 0)
+        return;
+    KASSERT(fmi->fmi_state == FSTRANS_NORMAL);
+    KASSERT_TEXT(!fmi->fmi_owner, "fmi->fmi_owner == NULL");
+    KASSERT_TEXT(fmi->fmi_cow_handler.empty(), "LIST_FIRST(&fmi->fmi_cow_handler) == NULL");
+    if (fmi->fmi_lower_info)
+        release_info(fmi->fmi_lower_info);
+    KASSERT(fstrans_gone_count > 0);
+    fstrans_gone_count = fstrans_gone_count - 1;
+    KASSERT_TEXT(!fmi->fmi_mount->mnt_lower, "fmi->fmi_mount->mnt_lower == NULL");
+    kmem_delete(fmi->fmi_mount);
+    kmem_delete(fmi);
+}
+
+int fstrans_mount(mount *mp)
+{
+    auto *fmi = kmem_new<fstrans_mount_info>();
+    fmi->fmi_ref_cnt = 1;
+    fmi->fmi_mount = mp;
+    mutex_guard guard(fstrans_lock);
+    bucket_of(mp).push_front(fmi);
+    return 0;
+}
+
+void fstrans_unmount(mount *mp)
+{
+    mutex_guard guard(fstrans_lock);
+    fstrans_mount_info *fmi = fstrans_mount_get(mp);
+    KASSERT_TEXT(fmi, "fmi != NULL");
+    fmi->fmi_gone = true;
+    mount_info_list::remove(fmi);
+    fstrans_gone_count = fstrans_gone_count + 1;
+    release_info(fmi);
+}
+
+static fstrans_lwp_info *first_record()
+{
+    return static_cast<fstrans_lwp_info *>(curlwp->l_fstrans);
+}
+
+static void clear_record(fstrans_lwp_info *fli)
+{
+    const list_link<fstrans_lwp_info> link = fli->fli_list;
+    *fli = {};
+    fli->fli_list = link;
+}
+
+void fstrans_lwp_dtor(lwp *l)
+{
+    auto *records = static_cast<fstrans_lwp_info *>(l->l_fstrans);
+    if (!records)
+        return;
+    fstrans_lwp_info *done = nullptr;
+    mutex_enter(&fstrans_lock);
+    while (fstrans_lwp_info *fli = records) {
+        records = fli->fli_succ;
+        KASSERT(fli->fli_trans_cnt == 0);
+        KASSERT(fli->fli_cow_cnt == 0);
+        KASSERT(fli->fli_self == l);
+        if (fli->fli_mount)
+            release_info(fli->fli_mountinfo);
+        clear_record(fli);
+        fli->fli_succ = done;
+        done = fli;
+    }
+    mutex_exit(&fstrans_lock);
+    l->l_fstrans = nullptr;
+    while (fstrans_lwp_info *fli = done) {
+        done = fli->fli_succ;
+        fli->fli_succ = nullptr;
+        pool_cache_put(fstrans_lwp_cache, fli);
+    }
+}
+
+/* Records of mounts that are gone, of which the thread needs none any more. */
+static void forget_gone_mounts()
+{
+    fstrans_lwp_info *done = nullptr;
+    mutex_enter(&fstrans_lock);
+    auto **link = reinterpret_cast<fstrans_lwp_info **>(&curlwp->l_fstrans);
+    while (fstrans_lwp_info *fli = *link) {
+        if (!fli->fli_mount || !fli->fli_mountinfo->fmi_gone || fli->fli_trans_cnt != 0 ||
+            fli->fli_cow_cnt != 0 || fli->fli_alias_cnt != 0) {
+            link = &fli->fli_succ;
+            continue;
+        }
+        *link = fli->fli_succ;
+        if (fli->fli_alias) {
+            KASSERT(fli->fli_alias->fli_alias_cnt > 0);
+            fli->fli_alias->fli_alias_cnt--;
+        }
+        release_info(fli->fli_mountinfo);
+        clear_record(fli);
+        fli->fli_succ = done;
+        done = fli;
+    }
+    mutex_exit(&fstrans_lock);
+    while (fstrans_lwp_info *fli = done) {
+        done = fli->fli_succ;
+        fli->fli_succ = nullptr;
+        pool_cache_put(fstrans_lwp_cache, fli);
+    }
+}
+
+/* Null: nobody knows the mount, or there is no memory. */
+static fstrans_lwp_info *new_record(mount *mp)
+{
+    mutex_enter(&fstrans_lock);
+    fstrans_mount_info *fmi = fstrans_mount_get(mp);
+    if (fmi)
+        fmi->fmi_ref_cnt++;
+    mutex_exit(&fstrans_lock);
+    if (!fmi)
+        return nullptr;
+
+    fstrans_lwp_info *bottom = nullptr;
+    if (fmi->fmi_lower_info && !(bottom = new_record(fmi->fmi_lower_info->fmi_mount))) {
+        mutex_guard guard(fstrans_lock);
+        release_info(fmi);
+        return nullptr;
+    }
+
+    fstrans_lwp_info *fli = pool_cache_get(fstrans_lwp_cache, PR_WAITOK);
+    KASSERT_TEXT(!fli->fli_self, "fli->fli_self == NULL");
+    KASSERT_TEXT(!fli->fli_mount, "fli->fli_mount == NULL");
+    fli->fli_self = curlwp;
+    fli->fli_mount = mp;
+    fli->fli_mountinfo = fmi;
+    fli->fli_state = &fmi->fmi_state;
+    fli->fli_succ = first_record();
+    curlwp->l_fstrans = fli;
+    if (!bottom)
+        return fli;
+    fli->fli_alias = bottom;
+    bottom->fli_alias_cnt++;
+    return bottom;
+}
+
+/* Not the last mount that the thread was in: look for it, and put it first. */
+[[gnu::noinline]] static fstrans_lwp_info *find_record(mount *mp, bool make)
+{
+    auto **link = reinterpret_cast<fstrans_lwp_info **>(&curlwp->l_fstrans);
+    for (; fstrans_lwp_info *fli = *link; link = &fli->fli_succ)
+        if (fli->fli_mount == mp) {
+            *link = fli->fli_succ;
+            fli->fli_succ = first_record();
+            curlwp->l_fstrans = fli;
+            return fli->fli_alias ? fli->fli_alias : fli;
+        }
+    return make ? new_record(mp) : nullptr;
+}
+
+static inline fstrans_lwp_info *get_record(mount *mp, bool make)
+{
+    fstrans_lwp_info *fli = first_record();
+    if (fli && fli->fli_mount == mp && !fli->fli_alias)
+        return fli;
+    return find_record(mp, make);
+}
+
+static bool grant(const fstrans_mount_info *fmi, fstrans_kind kind)
+{
+    return fmi->fmi_state == FSTRANS_NORMAL || fmi->fmi_owner == curlwp ||
+           (fmi->fmi_state == FSTRANS_SUSPENDING && kind == FSTRANS_LAZY);
+}
+
+/* Seen to be in while it may not: step back, and wait. */
+[[gnu::noinline]] static int start_suspended(fstrans_lwp_info *fli, fstrans_kind kind, bool wait)
+{
+    fstrans_mount_info *fmi = fli->fli_mountinfo;
+    mutex_guard guard(fstrans_lock);
+    if (grant(fmi, kind))
+        return 0;
+    fli->fli_trans_cnt = 0;
+    cv_signal(&fstrans_count_cv);
+    if (!wait)
+        return EBUSY;
+    while (!grant(fmi, kind))
+        cv_wait(&fstrans_state_cv, &fstrans_lock);
+    fli->fli_trans_cnt = 1;
+    return 0;
+}
+
+static inline int start(mount *mp, fstrans_kind kind, bool wait)
+{
+    fstrans_lwp_info *fli = get_record(mp, true);
+    if (!fli)
+        return 0;
+    if (fli->fli_trans_cnt > 0) {
+        fli->fli_trans_cnt = fli->fli_trans_cnt + 1;
+        return 0;
+    }
+    fli->fli_lock_type = kind;
+    fli->fli_trans_cnt = 1;
+    asm volatile("" ::: "memory");
+    if (fli->fli_mountinfo->fmi_state == FSTRANS_NORMAL)
+        return 0;
+    return start_suspended(fli, kind, wait);
+}
+
+void fstrans_start(mount *mp)
+{
+    start(mp, FSTRANS_SHARED, true);
+}
+
+void fstrans_start_lazy(mount *mp)
+{
+    start(mp, FSTRANS_LAZY, true);
+}
+
+int fstrans_start_nowait(mount *mp)
+{
+    return start(mp, FSTRANS_SHARED, false);
+}
+
+/* The thread is not in the mount any more. */
+static void left(const fstrans_mount_info *fmi)
+{
+    if (fmi->fmi_state != FSTRANS_NORMAL) {
+        mutex_guard guard(fstrans_lock);
+        cv_signal(&fstrans_count_cv);
+    }
+    if (fstrans_gone_count > 0)
+        forget_gone_mounts();
+}
+
+static void leave(fstrans_lwp_info *fli)
+{
+    const int count = fli->fli_trans_cnt;
+    KASSERT(count > 0);
+    fli->fli_trans_cnt = count - 1;
+    if (count > 1)
+        return;
+    asm volatile("" ::: "memory");
+    if (fli->fli_mountinfo->fmi_state != FSTRANS_NORMAL || fstrans_gone_count > 0)
+        left(fli->fli_mountinfo);
+}
+
+void fstrans_finish(mount *mp)
+{
+    if (fstrans_last_record(mp))
+        left(first_record()->fli_mountinfo);
+    else if (fstrans_lwp_info *fli = find_record(mp, false))
+        leave(fli);
+}
+
+void fstrans_done(mount *mp)
+{
+    fstrans_leave(mp);
+}
+
+bool fstrans_is_owner(mount *mp)
+{
+    KASSERT(mp != dead_rootmount);
+    const fstrans_lwp_info *fli = get_record(mp, false);
+    return fli && fli->fli_mountinfo->fmi_owner == curlwp;
+}
+
+bool fstrans_held(mount *mp)
+{
+    KASSERT(mp != dead_rootmount);
+    const fstrans_lwp_info *fli = get_record(mp, false);
+    return fli && (fli->fli_trans_cnt > 0 || fli->fli_mountinfo->fmi_owner == curlwp);
+}
+
+fstrans_state fstrans_getstate(mount *mp)
+{
+    fstrans_lwp_info *fli = get_record(mp, true);
+    KASSERT_TEXT(fli, "fli != NULL");
+    return fli->fli_mountinfo->fmi_state;
+}
+
+/* Nobody else is in a transaction that the state rules out. */
+static bool is_drained(const fstrans_mount_info *fmi)
+{
+    for (const fstrans_lwp_info &fli : fstrans_fli_head)
+        if (fli.fli_mountinfo == fmi && fli.fli_trans_cnt > 0 && fli.fli_self != curlwp &&
+            !grant(fmi, fli.fli_lock_type))
+            return false;
+    return true;
+}
+
+/* With fstrans_lock. */
+static void change_state(fstrans_mount_info *fmi, fstrans_state state)
+{
+    fstrans_suspended_count = fstrans_suspended_count + unsigned(state != FSTRANS_NORMAL) -
+                              unsigned(fmi->fmi_state != FSTRANS_NORMAL);
+    fmi->fmi_state = state;
+}
+
+int fstrans_setstate(mount *mp, fstrans_state state)
+{
+    KASSERT(mp != dead_rootmount);
+    fstrans_lwp_info *fli = get_record(mp, true);
+    if (!fli)
+        return ENOENT;
+    fstrans_mount_info *fmi = fli->fli_mountinfo;
+    const fstrans_state old = fmi->fmi_state;
+    if (old == state)
+        return 0;
+
+    int error = 0;
+    mutex_guard guard(fstrans_lock);
+    change_state(fmi, state);
+    /* Whoever said that it is in before this can be seen now. */
+    xc_barrier(0);
+    while (!error && !is_drained(fmi))
+        error = cv_wait_sig(&fstrans_count_cv, &fstrans_lock);
+    if (error)
+        change_state(fmi, state = FSTRANS_NORMAL);
+
+    if (old == FSTRANS_NORMAL && state != FSTRANS_NORMAL) {
+        KASSERT_TEXT(!fmi->fmi_owner, "fmi->fmi_owner == NULL");
+        fmi->fmi_owner = curlwp;
+    } else if (old != FSTRANS_NORMAL && state == FSTRANS_NORMAL) {
+        KASSERT(fmi->fmi_owner == curlwp);
+        fmi->fmi_owner = nullptr;
+    }
+    cv_broadcast(&fstrans_state_cv);
+    return error;
+}
+
+int vfs_suspend(mount *mp, int nowait)
+{
+    if (mp == dead_rootmount)
+        return EOPNOTSUPP;
+    fstrans_lwp_info *fli = get_record(mp, true);
+    if (!fli)
+        return ENOENT;
+    mount *bottom = fli->fli_mount;
+    if (nowait) {
+        if (!mutex_tryenter(&vfs_suspend_lock))
+            return EWOULDBLOCK;
+    } else {
+        mutex_enter(&vfs_suspend_lock);
+    }
+    if (int error = bottom->mnt_op->vfs_suspendctl(bottom, SUSPEND_SUSPEND)) {
+        mutex_exit(&vfs_suspend_lock);
+        return error;
+    }
+    if (mp->mnt_iflag & IMNT_GONE) {
+        vfs_resume(mp);
+        return ENOENT;
+    }
+    return 0;
+}
+
+void vfs_resume(mount *mp)
+{
+    KASSERT(mp != dead_rootmount);
+    fstrans_lwp_info *fli = get_record(mp, false);
+    KASSERT(fli);
+    fli->fli_mount->mnt_op->vfs_suspendctl(fli->fli_mount, SUSPEND_RESUME);
+    mutex_exit(&vfs_suspend_lock);
+}
+
+/* Take and give back the right to change the handlers: none runs meanwhile. */
+static void cow_change_enter(fstrans_mount_info *fmi)
+{
+    mutex_enter(&fstrans_lock);
+    while (fmi->fmi_cow_change)
+        cv_wait(&fstrans_state_cv, &fstrans_lock);
+    fmi->fmi_cow_change = true;
+    xc_barrier(0);
+    auto runs = [fmi] {
+        for (const fstrans_lwp_info &fli : fstrans_fli_head)
+            if (fli.fli_mountinfo == fmi && fli.fli_cow_cnt > 0)
+                return true;
+        return false;
+    };
+    while (runs())
+        cv_wait(&fstrans_count_cv, &fstrans_lock);
+}
+
+static void cow_change_done(fstrans_mount_info *fmi)
+{
+    fmi->fmi_cow_change = false;
+    cv_broadcast(&fstrans_state_cv);
+    mutex_exit(&fstrans_lock);
+}
+
+/* The record of a mount, with a reference. */
+static fstrans_mount_info *hold_info(mount *mp)
+{
+    KASSERT(mp != dead_rootmount);
+    mutex_guard guard(fstrans_lock);
+    fstrans_mount_info *fmi = fstrans_mount_get(mp);
+    KASSERT_TEXT(fmi, "fmi != NULL");
+    if (fmi->fmi_lower_info)
+        fmi = fmi->fmi_lower_info;
+    fmi->fmi_ref_cnt++;
+    return fmi;
+}
+
+int fscow_establish(mount *mp, int (*function)(void *, buf *, bool), void *argument)
+{
+    fstrans_mount_info *fmi = hold_info(mp);
+    auto *handler = kmem_new<cow_handler>();
+    handler->ch_func = function;
+    handler->ch_arg = argument;
+    cow_change_enter(fmi);
+    fmi->fmi_cow_handler.push_front(handler);
+    cow_change_done(fmi);
+    return 0;
+}
+
+int fscow_disestablish(mount *mp, int (*function)(void *, buf *, bool), void *argument)
+{
+    fstrans_mount_info *fmi = hold_info(mp);
+    cow_handler *found = nullptr;
+    cow_change_enter(fmi);
+    for (cow_handler &handler : fmi->fmi_cow_handler)
+        if (handler.ch_func == function && handler.ch_arg == argument) {
+            fmi->fmi_cow_handler.remove(&handler);
+            found = &handler;
+            break;
+        }
+    /* Its own reference goes with the handler. */
+    if (found)
+        fmi->fmi_ref_cnt--;
+    cow_change_done(fmi);
+    {
+        mutex_guard guard(fstrans_lock);
+        release_info(fmi);
+    }
+    if (!found)
+        return EINVAL;
+    kmem_delete(found);
+    return 0;
+}
+
+static void cow_enter(fstrans_lwp_info *fli)
+{
+    if (fli->fli_cow_cnt > 0) {
+        fli->fli_cow_cnt = fli->fli_cow_cnt + 1;
+        return;
+    }
+    fli->fli_cow_cnt = 1;
+    asm volatile("" ::: "memory");
+    if (!fli->fli_mountinfo->fmi_cow_change)
+        return;
+    mutex_guard guard(fstrans_lock);
+    fli->fli_cow_cnt = 0;
+    cv_signal(&fstrans_count_cv);
+    while (fli->fli_mountinfo->fmi_cow_change)
+        cv_wait(&fstrans_state_cv, &fstrans_lock);
+    fli->fli_cow_cnt = 1;
+}
+
+static void cow_exit(fstrans_lwp_info *fli)
+{
+    fli->fli_cow_cnt = fli->fli_cow_cnt - 1;
+    if (fli->fli_cow_cnt == 0 && fli->fli_mountinfo->fmi_cow_change) {
+        mutex_guard guard(fstrans_lock);
+        cv_signal(&fstrans_count_cv);
+    }
+}
+
+int fscow_run(buf *bp, bool data_valid)
+{
+    if (bp->b_flags & B_COWDONE)
+        return 0;
+    vnode *vp = bp->b_vp;
+    mount *mp = !vp ? nullptr : vp->v_type == VBLK ? spec_node_getmountedfs(vp) : vp->v_mount;
+    if (!mp || mp == dead_rootmount) {
+        bp->b_flags |= B_COWDONE;
+        return 0;
+    }
+
+    fstrans_lwp_info *fli = get_record(mp, true);
+    KASSERT_TEXT(fli, "fli != NULL");
+    cow_enter(fli);
+    int error = 0;
+    for (cow_handler &handler : fli->fli_mountinfo->fmi_cow_handler)
+        if ((error = handler.ch_func(handler.ch_arg, bp, data_valid)) != 0)
+            break;
+    if (error == 0)
+        bp->b_flags |= B_COWDONE;
+    cow_exit(fli);
+    return error;
+}

@@ -1,0 +1,127 @@
+/* The part of a thread's record of a mount that short transactions use, without any call. */
+#pragma once
+
+#include "kern/base/assert.h"
+#include "kern/thread/lwp.h"
+#include "vfs/mount/fstrans.h"
+
+struct fstrans_lwp_info;
+
+enum fstrans_kind : int {
+    FSTRANS_LAZY = 0,
+    FSTRANS_SHARED = 1,
+};
+
+/* `l_fstrans` points to the one of the mount that the thread was in last. */
+struct fstrans_lwp_head {
+    mount *fli_mount;
+    fstrans_lwp_info *fli_alias; /* that the transactions are counted in */
+    const volatile fstrans_state *fli_state;
+    volatile int fli_trans_cnt;
+    fstrans_kind fli_lock_type;
+};
+
+extern "C" {
+extern volatile unsigned fstrans_gone_count; /* of mounts that are gone, but not their records */
+extern volatile unsigned fstrans_suspended_count; /* of mounts in any state but FSTRANS_NORMAL */
+void fstrans_finish(mount *);                     /* what fstrans_try_leave() has left to do */
+}
+
+/* The record, if the mount is the one that the thread was in last. */
+inline fstrans_lwp_head *fstrans_last_record(const mount *mp)
+{
+    auto *record = static_cast<fstrans_lwp_head *>(curlwp->l_fstrans);
+    return (record && record->fli_mount == mp && !record->fli_alias) ? record
+                                                                                        : nullptr;
+}
+
+/* False: nothing has happened, and fstrans_start() is needed, which may wait. */
+inline bool fstrans_try_enter(const mount *mp)
+{
+    fstrans_lwp_head *record = fstrans_last_record(mp);
+    if (!record)
+        return false;
+    const int count = record->fli_trans_cnt;
+    record->fli_trans_cnt = count + 1;
+    if (count > 0)
+        return true;
+    record->fli_lock_type = FSTRANS_SHARED;
+    asm volatile("" ::: "memory");
+    if (*record->fli_state == FSTRANS_NORMAL)
+        return true;
+    record->fli_trans_cnt = 0;
+    return false;
+}
+
+/* False: fstrans_finish() is needed, for others who wait or because the record is elsewhere. */
+inline bool fstrans_try_leave(const mount *mp)
+{
+    fstrans_lwp_head *record = fstrans_last_record(mp);
+    if (!record)
+        return false;
+    const int count = record->fli_trans_cnt;
+    KASSERT(count > 0);
+    record->fli_trans_cnt = count - 1;
+    if (count > 1)
+        return true;
+    asm volatile("" ::: "memory");
+    return *record->fli_state == FSTRANS_NORMAL && fstrans_gone_count == 0;
+}
+
+/* fstrans_start() and fstrans_done() for those who do nothing more often, as locks of vnodes. */
+inline void fstrans_enter(mount *mp)
+{
+    if (!fstrans_try_enter(mp))
+        fstrans_start(mp);
+}
+
+inline void fstrans_leave(mount *mp)
+{
+    if (!fstrans_try_leave(mp))
+        fstrans_finish(mp);
+}
+
+/*
+ * A transaction of a few moments, for a scope. False: the thread was not in that mount last, is in
+ * it already, or would have to wait.
+ */
+class short_transaction
+{
+public:
+    explicit short_transaction(mount *mp) : record_(enter(mp)) {}
+    ~short_transaction()
+    {
+        if (record_)
+            leave(record_);
+    }
+    short_transaction(const short_transaction &) = delete;
+    short_transaction &operator=(const short_transaction &) = delete;
+
+    explicit operator bool() const { return record_ != nullptr; }
+
+private:
+    static fstrans_lwp_head *enter(mount *mp)
+    {
+        fstrans_lwp_head *record = fstrans_last_record(mp);
+        if (!record || record->fli_trans_cnt != 0)
+            return nullptr;
+        record->fli_lock_type = FSTRANS_SHARED;
+        record->fli_trans_cnt = 1;
+        asm volatile("" ::: "memory");
+        if (*record->fli_state == FSTRANS_NORMAL)
+            return record;
+        fstrans_done(mp);
+        return nullptr;
+    }
+    static void leave(fstrans_lwp_head *record)
+    {
+        record->fli_trans_cnt = 0;
+        asm volatile("" ::: "memory");
+        if (*record->fli_state != FSTRANS_NORMAL) {
+            record->fli_trans_cnt = 1; /* whoever waits has to be told */
+            fstrans_done(record->fli_mount);
+        }
+    }
+
+    fstrans_lwp_head *const record_;
+};

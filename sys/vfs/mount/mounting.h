@@ -1,0 +1,33 @@
+/* How file systems come and go. */
+#pragma once
+
+#include "kern/base/user_ptr.h"
+#include "vfs/mount/mount.h"
+
+enum : int {
+    EXTATTR_CMD_START = 1,
+    EXTATTR_CMD_STOP = 2,
+};
+
+/* Of `mnt_flag`: set only while an operation with the mount is under way. */
+inline constexpr std::uint32_t MNT_OP_FLAGS = MNT_UPDATE | MNT_RELOAD | MNT_FORCE | MNT_GETARGS;
+
+extern "C" {
+/*
+ * Mount a new file system on a directory, whose reference it takes over (the pointer is null
+ * then). The reference to the type is used up in any case.
+ */
+int mount_domount(lwp *, vnode **, vfsops *, user_ptr<const char> path, std::uint32_t flags,
+                  void *data, std::size_t *data_length);
+int dounmount(mount *, int flags, lwp *); /* with a reference, which stays the caller's */
+
+void vfs_shutdown();
+void vfs_sync_all(lwp *);
+bool vfs_unmountall(lwp *);
+bool vfs_unmountall1(lwp *, bool force, bool verbose); /* has any gone? */
+bool vfs_unmount_forceone(lwp *);                      /* the newest */
+}
+
+/* Suspends it however often a signal comes. EOPNOTSUPP: it cannot be, and need not. */
+int suspend_for_change(mount *);
+void start_extattr(mount *);

@@ -1,0 +1,106 @@
+#include "vfs/name/cwd.h"
+
+#include "kern/alloc/pool.h"
+#include "kern/base/assert.h"
+#include "kern/process/life/fork.h"
+#include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
+#include "machine/atomic.h"
+#include "vfs/vnode/vnode.h"
+#include <utility>
+
+constinit cwdinfo cwdi0 = {.cwdi_cdir = nullptr,
+                           .cwdi_rdir = nullptr,
+                           .cwdi_edir = nullptr,
+                           .cwdi_cmask = 022,
+                           .cwdi_refcnt = 1,
+                           .cwdi_lock = {}};
+
+static constinit pool_cache_of<cwdinfo> *cwdi_cache = nullptr;
+
+static int cwdi_ctor(void *, void *object, unsigned)
+{
+    rw_init(&static_cast<cwdinfo *>(object)->cwdi_lock);
+    return 0;
+}
+
+static void cwdi_dtor(void *, void *object)
+{
+    rw_destroy(&static_cast<cwdinfo *>(object)->cwdi_lock);
+}
+
+void cwd_sys_init()
+{
+    cwdi_cache = pool_cache_init<cwdinfo>(
+        {.name = "cwdi", .align = COHERENCY_UNIT, .ctor = cwdi_ctor, .dtor = cwdi_dtor});
+    KASSERT_TEXT(cwdi_cache, "cwdi_cache != NULL");
+    proc0.p_cwdi = &cwdi0;
+}
+
+static vnode *ref_or_null(vnode *vp)
+{
+    if (vp)
+        vref(vp);
+    return vp;
+}
+
+cwdinfo *cwdinit()
+{
+    cwdinfo *cwdi = pool_cache_get(cwdi_cache, PR_WAITOK);
+    cwdinfo *copied = curlwp->l_proc->p_cwdi;
+    rw_read_guard guard(copied->cwdi_lock);
+    cwdi->cwdi_cdir = ref_or_null(copied->cwdi_cdir);
+    cwdi->cwdi_rdir = ref_or_null(copied->cwdi_rdir);
+    cwdi->cwdi_edir = ref_or_null(copied->cwdi_edir);
+    cwdi->cwdi_cmask = copied->cwdi_cmask;
+    cwdi->cwdi_refcnt = 1;
+    return cwdi;
+}
+
+void cwdshare(proc *child)
+{
+    cwdinfo *cwdi = curlwp->l_proc->p_cwdi;
+    atomic_inc_uint(&cwdi->cwdi_refcnt);
+    child->p_cwdi = cwdi;
+}
+
+void cwdunshare(proc *p)
+{
+    cwdinfo *cwdi = p->p_cwdi;
+    if (cwdi->cwdi_refcnt > 1) {
+        p->p_cwdi = cwdinit();
+        cwdfree(cwdi);
+    }
+}
+
+void cwdfree(cwdinfo *cwdi)
+{
+    membar_release();
+    if (atomic_dec_uint_nv(&cwdi->cwdi_refcnt) > 0)
+        return;
+    membar_acquire();
+    for (vnode *vp : {cwdi->cwdi_cdir, cwdi->cwdi_rdir, cwdi->cwdi_edir})
+        if (vp)
+            vrele(vp);
+    pool_cache_put(cwdi_cache, cwdi);
+}
+
+void cwdexec(proc *p)
+{
+    cwdunshare(p);
+    if (vnode *vp = std::exchange(p->p_cwdi->cwdi_edir, nullptr))
+        vrele(vp);
+}
+
+void cwd_fork(proc *, proc *child, int flags)
+{
+    if (flags & FORK_SHARECWD)
+        cwdshare(child);
+    else
+        child->p_cwdi = cwdinit();
+}
+
+void cwd_exit(proc *p)
+{
+    cwdfree(std::exchange(p->p_cwdi, nullptr));
+}

@@ -1,0 +1,234 @@
+#include "vfs/name/dirhash.h"
+#include "abi/dirent.h"
+#include "kern/alloc/pool.h"
+#include "kern/base/assert.h"
+#include "kern/sync/mutex.h"
+#include "kern/sysctl/sysctl.h"
+#include "machine/atomic.h"
+#include <utility>
+
+constinit std::uint32_t dirhashsize = 0;
+constinit std::uint32_t maxdirhashsize = 1024 * 1024;
+
+static constinit pool_of<dirhash> dirhash_pool = {};
+static constinit pool_of<dirhash_entry> dirhash_entry_pool = {};
+static constinit kmutex dirhashmutex = {};
+static constinit tailq<dirhash, &dirhash::next> dirhash_queue; /* used last comes first */
+
+static std::uint32_t hash_name(const char *name, std::size_t length)
+{
+    std::uint32_t hash = 5381;
+    for (; length > 0 && *name; length--)
+        hash = hash * 33 + static_cast<unsigned char>(*name++);
+    return hash + (hash >> 5);
+}
+
+static dirhash::entry_list &line_of(dirhash *dirh, std::uint32_t hash)
+{
+    return dirh->entries[hash % std::size(dirh->entries)];
+}
+
+/* Directories grow and shrink under locks of their own. */
+static void count_entry(dirhash *dirh, int sign)
+{
+    const int bytes = sign * int(sizeof(dirhash_entry));
+    dirh->size += bytes;
+    atomic_add_32(&dirhashsize, bytes);
+}
+
+static void drop_entry(dirhash *dirh, dirhash_entry *entry)
+{
+    dirhash::entry_list::remove(entry);
+    pool_put(&dirhash_entry_pool, entry);
+    count_entry(dirh, -1);
+}
+
+static dirhash_entry *add_entry(dirhash *dirh, dirhash::entry_list &to, dirhash_entry values)
+{
+    dirhash_entry *entry = pool_get(&dirhash_entry_pool, PR_WAITOK);
+    *entry = values;
+    to.push_front(entry);
+    count_entry(dirh, 1);
+    return entry;
+}
+
+static void evict_unused(const dirhash *filling)
+{
+    mutex_enter(&dirhashmutex);
+    dirhash *dirh = dirhash_queue.last();
+    KASSERT_TEXT(dirh, "del_dirh");
+    while (dirh && dirh != filling && dirhashsize + sizeof(dirhash_entry) > maxdirhashsize) {
+        if (dirh->refcnt == 0)
+            dirhash_purge_entries(dirh);
+        dirh = dirhash_queue.prev(dirh);
+    }
+    mutex_exit(&dirhashmutex);
+}
+
+void dirhash_init()
+{
+    static constinit sysctllog *log = nullptr;
+    pool_init(&dirhash_pool, {.name = "dirhpl"});
+    pool_init(&dirhash_entry_pool, {.name = "dirhepl"});
+    pool_sethiwat(&dirhash_entry_pool, int(maxdirhashsize / sizeof(dirhash_entry)));
+    mutex_init(&dirhashmutex, MUTEX_DEFAULT, IPL_NONE);
+    const sysctlnode *node = nullptr;
+    sysctl_createv({.log = &log,
+                    .created = &node,
+                    .path = {CTL_VFS, 0, CTL_CREATE},
+                    .name = "dirhash",
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
+    sysctl_createv({.log = &log,
+                    .parent = &node,
+                    .path = {CTL_CREATE},
+                    .name = "memused",
+                    .type = CTLTYPE_INT,
+                    .flags = CTLFLAG_PERMANENT,
+                    .data = &dirhashsize});
+    sysctl_createv({.log = &log,
+                    .parent = &node,
+                    .path = {CTL_CREATE},
+                    .name = "maxmem",
+                    .type = CTLTYPE_INT,
+                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
+                    .data = &maxdirhashsize});
+}
+
+void dirhash_get(dirhash **dirhp)
+{
+    const bool made = !*dirhp;
+    if (made) {
+        *dirhp = pool_get(&dirhash_pool, PR_WAITOK);
+        **dirhp = {};
+    }
+    mutex_enter(&dirhashmutex);
+    if (!made)
+        dirhash_queue.remove(*dirhp);
+    dirhash_queue.push_front(*dirhp);
+    (*dirhp)->refcnt++;
+    mutex_exit(&dirhashmutex);
+}
+
+void dirhash_put(dirhash *dirh)
+{
+    mutex_enter(&dirhashmutex);
+    dirh->refcnt--;
+    mutex_exit(&dirhashmutex);
+}
+
+void dirhash_purge(dirhash **dirhp)
+{
+    dirhash *dirh = std::exchange(*dirhp, nullptr);
+    if (!dirh)
+        return;
+    /* Off the queue first: nobody else evicts it then. */
+    mutex_enter(&dirhashmutex);
+    dirhash_queue.remove(dirh);
+    mutex_exit(&dirhashmutex);
+    dirhash_purge_entries(dirh);
+    pool_put(&dirhash_pool, dirh);
+}
+
+void dirhash_purge_entries(dirhash *dirh)
+{
+    if (dirh->size == 0)
+        return;
+    for (auto &line : dirh->entries)
+        for (dirhash_entry &entry : line)
+            drop_entry(dirh, &entry);
+    for (dirhash_entry &entry : dirh->free_entries)
+        drop_entry(dirh, &entry);
+    dirh->num_files = 0;
+    dirh->flags = (dirh->flags | DIRH_PURGED) & ~DIRH_COMPLETE;
+}
+
+static dirhash_entry *find_record(dirhash *dirh, std::uint32_t hash, const dirent *record,
+                                  std::int64_t offset, std::uint32_t entry_size)
+{
+    for (dirhash_entry &entry : line_of(dirh, hash)) {
+        const dirhash_entry *dirh_e = &entry;
+        if (dirh_e->hashvalue != hash || dirh_e->offset != offset)
+            continue;
+        KASSERT_TEXT(dirh_e->d_namlen == record->d_namlen, "dirh_e->d_namlen == dirent->d_namlen");
+        KASSERT_TEXT(dirh_e->entry_size == entry_size, "dirh_e->entry_size == entry_size");
+        return &entry;
+    }
+    return nullptr;
+}
+
+void dirhash_enter(dirhash *dirh, const dirent *record, std::int64_t offset,
+                   std::uint32_t entry_size, bool is_new)
+{
+    KASSERT_TEXT(dirh, "dirh");
+    KASSERT_TEXT(dirh->refcnt > 0, "dirh->refcnt > 0");
+    if (!is_new && dirh->flags & DIRH_COMPLETE)
+        return;
+    const std::uint32_t hash = hash_name(record->d_name, record->d_namlen);
+    if (find_record(dirh, hash, record, offset, entry_size))
+        return;
+    for (dirhash_entry &gap : dirh->free_entries)
+        if (gap.offset == offset) {
+            drop_entry(dirh, &gap);
+            break;
+        }
+    if (dirhashsize + sizeof(dirhash_entry) > maxdirhashsize)
+        evict_unused(dirh);
+    add_entry(dirh, line_of(dirh, hash), {hash, offset, record->d_namlen, entry_size, {}});
+    dirh->num_files++;
+}
+
+void dirhash_enter_freed(dirhash *dirh, std::int64_t offset, std::uint32_t entry_size)
+{
+    KASSERT_TEXT(dirh, "dirh");
+    KASSERT_TEXT(dirh->refcnt > 0, "dirh->refcnt > 0");
+    for (const dirhash_entry &gap : dirh->free_entries) {
+        const dirhash_entry *dirh_e = &gap;
+        KASSERT_TEXT(dirh_e->offset != offset, "dirh_e->offset != offset");
+    }
+    add_entry(dirh, dirh->free_entries, {0, offset, 0, entry_size, {}});
+}
+
+void dirhash_remove(dirhash *dirh, const dirent *record, std::int64_t offset,
+                    std::uint32_t entry_size)
+{
+    KASSERT_TEXT(dirh, "dirh");
+    KASSERT_TEXT(dirh->refcnt > 0, "dirh->refcnt > 0");
+    dirhash_entry *entry = find_record(dirh, hash_name(record->d_name, record->d_namlen), record,
+                                       offset, entry_size);
+    if (!entry)
+        panic("dirhash_remove couldn't find entry in hash table\n");
+    KASSERT_TEXT(dirh->num_files > 0, "dirh->num_files > 0");
+    drop_entry(dirh, entry);
+    dirh->num_files--;
+    dirhash_enter_freed(dirh, offset, entry_size);
+}
+
+bool dirhash_lookup(dirhash *dirh, const char *name, std::size_t length, dirhash_entry **result)
+{
+    KASSERT_TEXT(dirh, "dirh");
+    KASSERT_TEXT(dirh->refcnt > 0, "dirh->refcnt > 0");
+    const std::uint32_t hash = *result ? (*result)->hashvalue : hash_name(name, length);
+    dirhash_entry *entry = *result ? dirhash::entry_list::next(*result) : line_of(dirh, hash).first();
+    while (entry && (entry->hashvalue != hash || entry->d_namlen != length))
+        entry = dirhash::entry_list::next(entry);
+    *result = entry;
+    return entry;
+}
+
+bool dirhash_lookup_freed(dirhash *dirh, std::uint32_t min_size, dirhash_entry **result)
+{
+    KASSERT_TEXT(dirh, "dirh");
+    KASSERT_TEXT(dirh->refcnt > 0, "dirh->refcnt > 0");
+    dirhash_entry *entry = *result ? dirhash::entry_list::next(*result) : dirh->free_entries.first();
+    while (entry && entry->entry_size < min_size)
+        entry = dirhash::entry_list::next(entry);
+    *result = entry;
+    return entry;
+}
+
+bool dirhash_dir_isempty(const dirhash *dirh)
+{
+    KASSERT_TEXT(dirh->flags & DIRH_COMPLETE, "dirh->flags & DIRH_COMPLETE");
+    return dirh->num_files <= 1;
+}

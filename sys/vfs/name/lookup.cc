@@ -1,0 +1,303 @@
+#include "abi/errno.h"
+#include "kern/auth/cred.h"
+#include "kern/base/assert.h"
+#include "kern/base/printf.h"
+#include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
+#include "vfs/mount/fstrans.h"
+#include "vfs/mount/mount.h"
+#include "vfs/name/cwd.h"
+#include "vfs/name/namecache.h"
+#include "vfs/name/namei_impl.h"
+
+int lookup_parsepath(namei_state &state, vnode *directory)
+{
+    nameidata *ndp = state.ndp;
+    componentname *cnp = state.cnp;
+    KASSERT(cnp == &ndp->ni_cnd);
+    if (int error = VOP_PARSEPATH(directory, cnp->cn_nameptr, &cnp->cn_namelen))
+        return error;
+    if (cnp->cn_namelen > KERNEL_NAME_MAX)
+        return ENAMETOOLONG;
+    ndp->ni_next = cnp->cn_nameptr + cnp->cn_namelen;
+    ndp->ni_pathlen -= cnp->cn_namelen;
+
+    state.slashes = 0;
+    while (*ndp->ni_next == '/') {
+        ndp->ni_next++;
+        state.slashes++;
+    }
+    ndp->ni_pathlen -= state.slashes;
+    std::uint32_t flags = cnp->cn_flags & ~(REQUIREDIR | MAKEENTRY | ISLASTCN | ISDOTDOT);
+    if (state.slashes > 0)
+        flags |= REQUIREDIR;
+    if (*ndp->ni_next != '\0')
+        flags |= MAKEENTRY;
+    else
+        flags |= ISLASTCN | (state.docache ? int{MAKEENTRY} : 0);
+    if (cnp->cn_namelen == 2 && cnp->cn_nameptr[0] == '.' && cnp->cn_nameptr[1] == '.')
+        flags |= ISDOTDOT;
+    cnp->cn_flags = flags;
+    return 0;
+}
+
+/* The way up from a root, and whatever a caller wants locked, is not the name cache's affair. */
+static bool cache_may_answer(const namei_state &state, const vnode *directory)
+{
+    const componentname *cnp = state.cnp;
+    if (cnp->cn_flags & ISDOTDOT) {
+        if (directory->v_vflag & VV_ROOT || state.ndp->ni_rootdir != rootvnode)
+            return false;
+    }
+    return !(cnp->cn_flags & ISLASTCN) ||
+           (cnp->cn_nameiop == LOOKUP && !(cnp->cn_flags & LOCKPARENT));
+}
+
+/* EOPNOTSUPP without a vnode: it is on its way out. */
+static int take_reference(vnode **found)
+{
+    if (vcache_tryvget(*found) == 0)
+        return 0;
+    *found = nullptr;
+    return EOPNOTSUPP;
+}
+
+/*
+ * Go on to what is mounted there. `parent_lost`: the directory that was searched is not on the
+ * same file system any more. False: the cache does not know the way.
+ */
+static bool fast_cross_mounts(const namei_state &state, vnode **found, krwlock **plock,
+                              bool *parent_lost)
+{
+    while ((*found)->v_mountedhere && !(state.cnp->cn_flags & NOCROSSMOUNT)) {
+        if (!cache_cross_mount(found, plock))
+            return false;
+        KASSERT_TEXT(*found, "foundobj != NULL");
+        KASSERT_TEXT((*found)->v_type == VDIR, "foundobj->v_type == VDIR");
+        *parent_lost = true;
+    }
+    return true;
+}
+
+int lookup_fastforward(namei_state &state, search_directory &dir, vnode **result)
+{
+    nameidata *ndp = state.ndp;
+    componentname *cnp = state.cnp;
+    const char *const old_name = cnp->cn_nameptr;
+    const std::size_t old_pathlen = ndp->ni_pathlen;
+    vnode *directory = dir.vp; /* without a reference from the second component on */
+    vnode *found = nullptr;
+    krwlock *plock = nullptr;
+    bool final = false;
+    int error;
+
+    for (;;) {
+        KASSERT(cnp->cn_nameptr[0] != '/');
+        KASSERT(cnp->cn_nameptr[0] != '\0');
+        if ((error = lookup_parsepath(state, directory)))
+            break;
+        found = nullptr;
+        error = EOPNOTSUPP;
+        if (!cache_may_answer(state, directory) ||
+            !cache_lookup_linked(directory, cnp->cn_nameptr, cnp->cn_namelen, &found, &plock,
+                                 cnp->cn_cred))
+            break;
+        KASSERT(plock && rw_lock_held(plock));
+        const bool last = cnp->cn_flags & ISLASTCN;
+        if (!found) {
+            if (!(directory->v_vflag & VV_ROOT && directory->v_mount->mnt_flag & MNT_UNION)) {
+                error = ENOENT;
+                final = last;
+            }
+            break;
+        }
+        if (found->v_type != VDIR) {
+            error = take_reference(&found);
+            final = error == 0 && last && found->v_type != VLNK;
+            break;
+        }
+        bool parent_lost = false;
+        const bool crossed = fast_cross_mounts(state, &found, &plock, &parent_lost);
+        if (parent_lost)
+            directory = nullptr;
+        if (!crossed || last) {
+            error = take_reference(&found);
+            final = crossed && error == 0;
+            break;
+        }
+        cnp->cn_nameptr = ndp->ni_next;
+        directory = found;
+        found = nullptr;
+    }
+
+    /* Now, while the last directory's entries are locked, take hold of what is needed next. */
+    const bool moved = directory != dir.vp;
+    bool lost = false;
+    if (!final && moved)
+        lost = !directory || vcache_tryvget(directory) != 0;
+    if (plock)
+        rw_exit(plock);
+    if (final) {
+        dir.replace(nullptr);
+    } else if (lost) {
+        if (found && error == 0)
+            vrele(found);
+        found = nullptr;
+        cnp->cn_nameptr = old_name;
+        ndp->ni_pathlen = old_pathlen;
+        error = lookup_parsepath(state, dir.vp);
+        if (error == 0)
+            error = EOPNOTSUPP;
+    } else if (moved) {
+        dir.replace(directory);
+    }
+    KASSERT_TEXT(error == 0 ? found != nullptr : found == nullptr,
+                 "error == 0 ? foundobj != NULL : foundobj == NULL");
+    *result = found;
+    return error;
+}
+
+static int lock_type(const namei_state &state, const vnode *directory)
+{
+    const componentname *cnp = state.cnp;
+    const bool for_caller =
+        cnp->cn_flags & ISLASTCN && (cnp->cn_nameiop != LOOKUP || cnp->cn_flags & LOCKPARENT);
+    return directory->v_mount->mnt_iflag & IMNT_SHRLOOKUP && !for_caller ? LK_SHARED : LK_EXCLUSIVE;
+}
+
+/*
+ * ".." stays inside the root, and leads out of a mounted file system. True: that was all; else
+ * the file system is asked, from the directory that is the right one now.
+ */
+static bool go_up(namei_state &state, search_directory &dir, vnode **found)
+{
+    nameidata *ndp = state.ndp;
+    for (;;) {
+        if (dir.vp == ndp->ni_rootdir || dir.vp == rootvnode) {
+            vref(dir.vp);
+            *found = dir.vp;
+            if (state.cnp->cn_flags & LOCKPARENT)
+                dir.lock_as(lock_type(state, dir.vp));
+            return true;
+        }
+        if (ndp->ni_rootdir != rootvnode && !vn_isunder(dir.vp, ndp->ni_rootdir, curlwp)) {
+            const proc *p = curlwp->l_proc;
+            log(LOG_WARNING, "chrooted pid %d uid %d (%s) detected outside of its chroot\n",
+                p->p_pid, kauth_cred_geteuid(curlwp->l_cred), p->p_comm);
+            vref(ndp->ni_rootdir);
+            dir.replace(ndp->ni_rootdir);
+            vref(ndp->ni_rootdir);
+            *found = ndp->ni_rootdir;
+            if (state.cnp->cn_flags & LOCKPARENT)
+                dir.lock_as(lock_type(state, dir.vp));
+            return true;
+        }
+        if (!(dir.vp->v_vflag & VV_ROOT) || state.cnp->cn_flags & NOCROSSMOUNT)
+            return false;
+        vnode *covered = dir.vp->v_mount->mnt_vnodecovered;
+        vref(covered);
+        dir.replace(covered);
+    }
+}
+
+/* In the locked directory; a union mount's root goes on with what it covers. */
+static int ask_file_system(namei_state &state, search_directory &dir, vnode **found)
+{
+    componentname *cnp = state.cnp;
+    for (;;) {
+        *found = nullptr;
+        const int error = VOP_LOOKUP(dir.vp, found, cnp);
+        if (error == 0)
+            return 0;
+        KASSERTMSG(!*found, "leaf `%s' should be empty but is %p", cnp->cn_nameptr,
+                   static_cast<void *>(*found));
+        if (error == ENOLCK) {
+            KASSERT_TEXT(dir.lock == LK_SHARED, "VOP_ISLOCKED(searchdir) == LK_SHARED");
+            if (vn_lock(dir.vp, LK_UPGRADE | LK_NOWAIT) == 0) {
+                dir.lock = LK_EXCLUSIVE;
+            } else {
+                dir.unlock();
+                dir.lock_as(LK_EXCLUSIVE);
+            }
+            continue;
+        }
+        if (error == ENOENT && dir.vp->v_vflag & VV_ROOT && dir.vp->v_mount->mnt_flag & MNT_UNION &&
+            dir.vp->v_mount->mnt_vnodecovered) {
+            const int how = dir.lock;
+            vnode *covered = dir.vp->v_mount->mnt_vnodecovered;
+            vref(covered);
+            dir.replace(covered);
+            dir.lock_as(how);
+            continue;
+        }
+        if (error != EJUSTRETURN)
+            return error;
+        if ((cnp->cn_flags & (REQUIREDIR | CREATEDIR)) == REQUIREDIR)
+            return ENOENT;
+        return state.rdonly ? EROFS : 0;
+    }
+}
+
+int lookup_once(namei_state &state, search_directory &dir, vnode **found)
+{
+    const std::uint32_t flags = state.cnp->cn_flags;
+    *found = nullptr;
+    if (flags & ISDOTDOT && go_up(state, dir, found))
+        return 0;
+    dir.lock_as(lock_type(state, dir.vp));
+    if (int error = ask_file_system(state, dir, found))
+        return error;
+    constexpr std::uint32_t keep_locked = ISLASTCN | LOCKPARENT;
+    if (*found && (flags & keep_locked) != keep_locked)
+        dir.unlock();
+    return 0;
+}
+
+/* The root of the mount that is there when its transaction has begun. Null: there is none. */
+static int mounted_root(vnode *covered, vnode **root)
+{
+    *root = nullptr;
+    for (;;) {
+        mount *mp = covered->v_mountedhere;
+        if (!mp)
+            return 0;
+        fstrans_start(mp);
+        if (!fstrans_held(mp) || mp != covered->v_mountedhere) {
+            fstrans_done(mp);
+            continue;
+        }
+        const int error = VFS_ROOT(mp, LK_NONE, root);
+        if (error == 0)
+            cache_enter_mount(covered, *root);
+        else
+            *root = nullptr;
+        fstrans_done(mp);
+        return error;
+    }
+}
+
+int lookup_crossmount(namei_state &state, search_directory &dir, vnode **result)
+{
+    KASSERT_TEXT((state.cnp->cn_flags & NOCROSSMOUNT) == 0, "(cnp->cn_flags & NOCROSSMOUNT) == 0");
+    const int how = dir.lock;
+    dir.unlock();
+    vnode *found = *result;
+    int error = 0;
+    while (found->v_type == VDIR && found->v_mountedhere) {
+        vnode *root;
+        if (!cache_lookup_mount(found, &root))
+            error = mounted_root(found, &root);
+        if (!error && !root)
+            break;
+        vrele(found);
+        found = root;
+        if (error)
+            break;
+        if (dir.vp)
+            dir.replace(nullptr);
+    }
+    if (!error && dir.vp && how != LK_NONE)
+        dir.lock_as(how);
+    *result = found;
+    return error;
+}

@@ -1,0 +1,803 @@
+#include "vfs/name/namecache.h"
+
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
+#include "kern/alloc/pool.h"
+#include "kern/auth/kauth.h"
+#include "kern/base/assert.h"
+#include "kern/cpu/cpu.h"
+#include "kern/sched/switch.h"
+#include "kern/sysctl/sysctl.h"
+#include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
+#include "kern/time/timer/callout.h"
+#include "lib/libkern/minmax.h"
+#include "lib/libkern/string.h"
+#include "vfs/file/access.h"
+#include "vfs/mount/walk.h"
+#include "vfs/vnode/vfs_impl.h"
+#include <climits>
+
+static name_tree &entries_of(vnode *directory)
+{
+    return VNODE_TO_VIMPL(directory)->vi_nc_tree;
+}
+
+static name_list &names_of(vnode *vp)
+{
+    return VNODE_TO_VIMPL(vp)->vi_nc_list;
+}
+
+/* In the order in which programs get them. */
+enum counter : unsigned {
+    NCS_GOODHITS,
+    NCS_NEGHITS,
+    NCS_BADHITS,   /* not wanted, and thrown away */
+    NCS_FALSEHITS, /* the vnode was on its way out */
+    NCS_MISS,
+    NCS_LONG,
+    NCS_PASS2,
+    NCS_2PASSES,
+    NCS_REVHITS,
+    NCS_REVMISS,
+    NCS_DENIED,
+    NCS_COUNT,
+};
+
+struct nchcpu {
+    std::uint32_t cur[NCS_COUNT];
+    std::uint32_t last[NCS_COUNT]; /* what the sums have already */
+};
+
+static constinit struct {
+    tailq<namecache, &namecache::nc_lru> list[2];
+    unsigned count[2];
+} cache_lru = {};
+static constinit kmutex cache_lru_lock = {};
+static constinit pool_cache_of<namecache> *cache_pool = nullptr;
+
+static constexpr std::size_t cache_maxlen = USHRT_MAX;
+static constexpr int cache_lru_maxdeact = 2; /* entries moved at a time */
+static constexpr int cache_lru_maxscan = 64;
+static constexpr int cache_stat_interval = 300; /* seconds */
+
+static constinit std::uint64_t nchstats[NCS_COUNT] = {};
+static constinit kmutex cache_stat_lock = {};
+static constinit callout cache_stat_callout = {};
+
+static constexpr char cache_mp_name[] = ""; /* leads to what is mounted on the directory */
+static constexpr std::size_t cache_mp_nlen = 0;
+
+static inline void count(counter which)
+{
+    /* A count that an interrupt takes away now and then does no harm. */
+    curcpu()->ci_data.cpu_nch->cur[which]++;
+}
+
+static std::uint64_t cache_key(const char *name, std::size_t length)
+{
+    KASSERT_TEXT(length <= USHRT_MAX, "nlen <= USHRT_MAX");
+    std::uint32_t hash = 5381;
+    for (std::size_t i = 0; i < length; i++)
+        hash = hash * 257 + static_cast<std::uint8_t>(name[i]);
+    return std::uint64_t{hash * 257} << 32 | length;
+}
+
+static std::size_t entry_size(std::size_t length)
+{
+    return offsetof(namecache, nc_name) + length;
+}
+
+static void free_entry(namecache *ncp)
+{
+    if (ncp->nc_nlen <= NAMECACHE_SHORT)
+        pool_cache_put(cache_pool, ncp);
+    else
+        kmem_free(ncp, entry_size(ncp->nc_nlen));
+}
+
+/* With cache_lru_lock. */
+static void move_to(namecache *ncp, lru_id list)
+{
+    cache_lru.list[ncp->nc_lrulist].remove(ncp);
+    cache_lru.count[ncp->nc_lrulist]--;
+    ncp->nc_lrulist = list;
+    cache_lru.list[list].push_back(ncp);
+    cache_lru.count[list]++;
+}
+
+[[gnu::noinline]] static void activate(namecache *ncp)
+{
+    mutex_guard guard(cache_lru_lock);
+    move_to(ncp, LRU_ACTIVE);
+}
+
+[[gnu::noinline]] static void deactivate_some()
+{
+    for (int i = 0; i < cache_lru_maxdeact; i++) {
+        namecache *ncp = cache_lru.list[LRU_ACTIVE].first();
+        if (!ncp)
+            return;
+        KASSERT_TEXT(ncp->nc_lrulist == LRU_ACTIVE, "ncp->nc_lrulist == LRU_ACTIVE");
+        move_to(ncp, LRU_INACTIVE);
+    }
+}
+
+/* Keep the lists about equally long, a little each time. */
+static inline void deactivate()
+{
+    KASSERT(mutex_owned(&cache_lru_lock));
+    const unsigned active = cache_lru.count[LRU_ACTIVE], inactive = cache_lru.count[LRU_INACTIVE];
+    if (active + inactive >= unsigned(desiredvnodes) / 2 && active >= inactive)
+        deactivate_some();
+}
+
+/* With the directory's lock. */
+[[gnu::always_inline]] static inline namecache *find(vnode *dvp, const name_key &wanted)
+{
+    KASSERT_TEXT(rw_lock_held(&VNODE_TO_VIMPL(dvp)->vi_nc_lock), "rw_lock_held(&dvi->vi_nc_lock)");
+    namecache *ncp = entries_of(dvp).find(wanted);
+    if (!ncp || ncp == VNODE_TO_VIMPL(dvp)->vi_nc_vacant)
+        return nullptr;
+    KASSERT_TEXT(ncp->nc_dvp == dvp, "ncp->nc_dvp == dvp");
+    if (ncp->nc_lrulist != LRU_ACTIVE)
+        activate(ncp);
+    return ncp;
+}
+
+/* Out of sight of those who come from the vnode; its list may be locked already. */
+static inline void forget_vnode(namecache *ncp, bool list_locked = false)
+{
+    vnode *vp = ncp->nc_vp;
+    if (!vp)
+        return;
+    krwlock &listlock = VNODE_TO_VIMPL(vp)->vi_nc_listlock;
+    if (!list_locked)
+        rw_enter_writer(&listlock);
+    names_of(vp).remove(ncp);
+    if (!list_locked)
+        rw_exit(&listlock);
+}
+
+/* With the directory's lock for writing, and with the vnode's list locked if `list_locked`. */
+static void cache_remove(namecache *ncp, bool list_locked = false)
+{
+    vnode *dvp = ncp->nc_dvp;
+    vnode_impl *dvi = VNODE_TO_VIMPL(dvp);
+    KASSERT(rw_write_held(&dvi->vi_nc_lock));
+    forget_vnode(ncp, list_locked);
+    entries_of(dvp).remove(ncp);
+    if (dvi->vi_nc_vacant == ncp)
+        dvi->vi_nc_vacant = nullptr;
+    {
+        mutex_guard guard(cache_lru_lock);
+        cache_lru.list[ncp->nc_lrulist].remove(ncp);
+        cache_lru.count[ncp->nc_lrulist]--;
+    }
+    free_entry(ncp);
+}
+
+/*
+ * With the directory's lock for writing: nothing is known of the name any more. The entry stays for
+ * the next name that is made there, which is often the same; one of them is enough.
+ */
+static void vacate(namecache *ncp)
+{
+    vnode_impl *dvi = VNODE_TO_VIMPL(ncp->nc_dvp);
+    KASSERT(rw_write_held(&dvi->vi_nc_lock));
+    if (dvi->vi_nc_vacant)
+        cache_remove(dvi->vi_nc_vacant);
+    forget_vnode(ncp);
+    ncp->nc_vp = nullptr;
+    dvi->vi_nc_vacant = ncp;
+}
+
+bool cache_lookup(vnode *dvp, const char *name, std::size_t length, std::uint32_t operation,
+                  std::uint32_t flags, int *iswhiteout, vnode **vpp)
+{
+    if (iswhiteout)
+        *iswhiteout = 0;
+    *vpp = nullptr;
+    if (length > cache_maxlen) {
+        count(NCS_LONG);
+        return false;
+    }
+    const name_key wanted = {cache_key(name, length), name, std::uint16_t(length)};
+    const bool last = flags & ISLASTCN;
+    const bool may_remove = last && (!(flags & MAKEENTRY) || operation == CREATE);
+
+    vnode_impl *dvi = VNODE_TO_VIMPL(dvp);
+    rw_enter(&dvi->vi_nc_lock, may_remove ? RW_WRITER : RW_READER);
+    namecache *ncp = find(dvp, wanted);
+    if (!ncp) {
+        rw_exit(&dvi->vi_nc_lock);
+        count(NCS_MISS);
+        return false;
+    }
+    if (!(flags & MAKEENTRY) || (!ncp->nc_vp && last && operation == CREATE)) {
+        KASSERT_TEXT(last, "(cnflags & ISLASTCN) != 0");
+        vacate(ncp);
+        rw_exit(&dvi->vi_nc_lock);
+        count(NCS_BADHITS);
+        return false;
+    }
+    vnode *vp = ncp->nc_vp;
+    if (!vp) {
+        if (iswhiteout)
+            *iswhiteout = ncp->nc_whiteout;
+        else
+            KASSERT(!ncp->nc_whiteout);
+        rw_exit(&dvi->vi_nc_lock);
+        count(NCS_NEGHITS);
+        return true;
+    }
+    const int error = vcache_tryvget(vp);
+    rw_exit(&dvi->vi_nc_lock);
+    if (error) {
+        KASSERT(error == EBUSY);
+        count(NCS_FALSEHITS);
+        return false;
+    }
+    count(NCS_GOODHITS);
+    *vpp = vp;
+    return true;
+}
+
+vnode *cache_withdraw(vnode *dvp, const char *name, std::size_t length)
+{
+    if (length > cache_maxlen) {
+        count(NCS_LONG);
+        return nullptr;
+    }
+    const name_key wanted = {cache_key(name, length), name, std::uint16_t(length)};
+    rw_write_guard guard(VNODE_TO_VIMPL(dvp)->vi_nc_lock);
+    namecache *ncp = find(dvp, wanted);
+    count(ncp ? NCS_BADHITS : NCS_MISS);
+    if (!ncp)
+        return nullptr;
+    vnode *vp = ncp->nc_vp && vcache_tryvget(ncp->nc_vp) == 0 ? ncp->nc_vp : nullptr;
+    vacate(ncp);
+    return vp;
+}
+
+bool cache_lookup_raw(vnode *dvp, const char *name, std::size_t length, std::uint32_t flags,
+                      int *iswhiteout, vnode **vpp)
+{
+    return cache_lookup(dvp, name, length, LOOKUP, flags | MAKEENTRY, iswhiteout, vpp);
+}
+
+/* May the credentials search the directory, as far as is remembered of it? */
+static bool may_search(vnode *dvp, kauth_cred *cred, int accmode)
+{
+    vnode_impl *dvi = VNODE_TO_VIMPL(dvp);
+    KASSERT(dvi->vi_nc_uid != uid_t(VNOVAL) && dvi->vi_nc_gid != gid_t(VNOVAL));
+    /* Most directories are open to everybody, so that it does not matter who asks. */
+    const bool open = accmode == VEXEC && (dvi->vi_nc_mode & 0111) == 0111;
+    const int decision = open ? 0
+                              : genfs_can_access(dvp, cred, dvi->vi_nc_uid, dvi->vi_nc_gid,
+                                                 dvi->vi_nc_mode & 07777, nullptr, accmode);
+    return kauth_authorize_vnode(cred, KAUTH_VNODE_EXECUTE, dvp, nullptr, decision) == 0;
+}
+
+[[gnu::always_inline]] static inline bool
+lookup_linked(vnode *dvp, const name_key &wanted, vnode **vpp, krwlock **plock, kauth_cred *cred)
+{
+    if (!(dvp->v_mount->mnt_iflag & IMNT_NCLOOKUP))
+        return false;
+    vnode_impl *dvi = VNODE_TO_VIMPL(dvp);
+    krwlock *lock = &dvi->vi_nc_lock;
+    const bool kept = *plock == lock; /* "." */
+    if (!kept && !rw_tryenter(lock, RW_READER))
+        return false;
+
+    bool allowed = true;
+    if (cred != FSCRED) {
+        allowed = dvi->vi_nc_mode != mode_t(VNOVAL);
+        if (allowed && !may_search(dvp, cred, VEXEC)) {
+            allowed = false;
+            count(NCS_DENIED);
+        }
+    }
+    namecache *ncp = allowed ? find(dvp, wanted) : nullptr;
+    if (!ncp) {
+        if (!kept)
+            rw_exit(lock);
+        if (allowed)
+            count(NCS_MISS);
+        return false;
+    }
+    count(ncp->nc_vp ? NCS_GOODHITS : NCS_NEGHITS);
+    *vpp = ncp->nc_vp;
+    if (!kept && *plock)
+        rw_exit(*plock);
+    *plock = lock;
+    return true;
+}
+
+bool cache_lookup_linked(vnode *dvp, const char *name, std::size_t length, vnode **vpp,
+                         krwlock **plock, kauth_cred *cred)
+{
+    if (length > cache_maxlen) {
+        count(NCS_LONG);
+        return false;
+    }
+    const name_key wanted = {cache_key(name, length), name, std::uint16_t(length)};
+    return lookup_linked(dvp, wanted, vpp, plock, cred);
+}
+
+/* The component that a path begins with, and its hash in the same pass. */
+static inline name_key first_component(const char *path)
+{
+    std::uint32_t hash = 5381;
+    const char *end = path;
+    for (; *end != '/' && *end != '\0'; end++)
+        hash = hash * 257 + static_cast<std::uint8_t>(*end);
+    return {std::uint64_t{hash * 257} << 32 | std::uint32_t(end - path), path,
+            std::uint16_t(end - path)};
+}
+
+static inline const char *skip_slashes(const char *path)
+{
+    while (*path == '/')
+        path++;
+    return path;
+}
+
+/* "." or "..", which are not a vnode's true names. */
+static bool is_dots(const char *name, std::size_t length)
+{
+    return name[0] == '.' && (length == 1 || (length == 2 && name[1] == '.'));
+}
+
+/*
+ * As cache_lookup_path(), with the lock of the last directory's entries held in the end. With
+ * `leaf`, which then becomes the last name, only as far as to its directory.
+ */
+[[gnu::always_inline]] static inline int walk_path(vnode *directory, const char *path,
+                                                   bool may_go_up, bool follow, kauth_cred *cred,
+                                                   krwlock **lock, vnode **vpp, name_key *leaf)
+{
+    path = skip_slashes(path);
+    while (*path != '\0') {
+        const name_key name = first_component(path);
+        const char *const end = path + name.length, *const next = skip_slashes(end);
+        const bool last = *next == '\0';
+        if (leaf && last) {
+            if (next != end || name.length > KERNEL_NAME_MAX || is_dots(path, name.length))
+                return EOPNOTSUPP;
+            *leaf = name;
+            *vpp = directory;
+            return vcache_tryvget(directory) == 0 ? 0 : EOPNOTSUPP;
+        }
+        if (path[0] == '.') {
+            if (name.length == 1 && !last) {
+                path = next;
+                continue;
+            }
+            if (name.length == 2 && path[1] == '.' && (!may_go_up || directory->v_vflag & VV_ROOT))
+                return EOPNOTSUPP;
+        }
+        vnode *found;
+        if (name.length > KERNEL_NAME_MAX || !lookup_linked(directory, name, &found, lock, cred))
+            return EOPNOTSUPP;
+        if (!found)
+            return directory->v_vflag & VV_ROOT && directory->v_mount->mnt_flag & MNT_UNION
+                       ? EOPNOTSUPP
+                       : ENOENT;
+        if (found->v_type == VDIR) {
+            while (found->v_mountedhere)
+                if (!cache_cross_mount(&found, lock))
+                    return EOPNOTSUPP;
+        } else if (next != end || (found->v_type == VLNK && follow)) {
+            return EOPNOTSUPP;
+        }
+        if (last) {
+            *vpp = found;
+            return vcache_tryvget(found) == 0 ? 0 : EOPNOTSUPP;
+        }
+        directory = found;
+        path = next;
+    }
+    return EOPNOTSUPP;
+}
+
+int cache_lookup_path(vnode *directory, const char *path, bool may_go_up, bool follow,
+                      kauth_cred *cred, vnode **vpp)
+{
+    krwlock *lock = nullptr;
+    const int error = walk_path(directory, path, may_go_up, follow, cred, &lock, vpp, nullptr);
+    if (lock)
+        rw_exit(lock);
+    return error;
+}
+
+[[gnu::noinline]] static int walk_to_parent(vnode *directory, const char *path, bool may_go_up,
+                                            componentname *last, vnode **dvpp)
+{
+    krwlock *lock = nullptr;
+    name_key leaf;
+    const int error =
+        walk_path(directory, path, may_go_up, false, last->cn_cred, &lock, dvpp, &leaf);
+    if (lock)
+        rw_exit(lock);
+    if (error)
+        return error;
+    last->cn_nameptr = leaf.name;
+    last->cn_namelen = leaf.length;
+    return 0;
+}
+
+int cache_lookup_parent(vnode *directory, const char *path, bool may_go_up, componentname *last,
+                        vnode **dvpp)
+{
+    /* Most names are made and removed in the directory where the path begins. */
+    const char *end = path;
+    while (*end != '/' && *end != '\0')
+        end++;
+    const std::size_t length = end - path;
+    if (*end == '\0' && length - 1 < KERNEL_NAME_MAX && !is_dots(path, length)) {
+        last->cn_nameptr = path;
+        last->cn_namelen = length;
+        *dvpp = directory;
+        return vcache_tryvget(directory) == 0 ? 0 : EOPNOTSUPP;
+    }
+    return walk_to_parent(directory, path, may_go_up, last, dvpp);
+}
+
+/* A true name of the vnode: those stand first. */
+static namecache *first_name(vnode *vp)
+{
+    for (namecache &ncp : names_of(vp)) {
+        KASSERT_TEXT(ncp.nc_vp == vp, "ncp->nc_vp == vp");
+        KASSERT_TEXT(ncp.nc_dvp, "ncp->nc_dvp != NULL");
+        if (ncp.nc_nlen == cache_mp_nlen)
+            continue;
+        return is_dots(ncp.nc_name, ncp.nc_nlen) ? nullptr : &ncp;
+    }
+    return nullptr;
+}
+
+int cache_revlookup(vnode *vp, vnode **dvpp, char **bpp, char *start, bool check_access,
+                    int accmode)
+{
+    vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    *dvpp = nullptr;
+    rw_read_guard guard(vip->vi_nc_listlock);
+    if (check_access) {
+        if (vip->vi_nc_mode == mode_t(VNOVAL))
+            return -1;
+        if (!may_search(vp, curlwp->l_cred, accmode)) {
+            count(NCS_DENIED);
+            return EACCES;
+        }
+    }
+    namecache *ncp = first_name(vp);
+    if (!ncp) {
+        count(NCS_REVMISS);
+        return -1;
+    }
+    if (ncp->nc_lrulist != LRU_ACTIVE)
+        activate(ncp);
+    if (bpp && *bpp - start <= ncp->nc_nlen)
+        return ERANGE;
+    if (int error = vcache_tryvget(ncp->nc_dvp)) {
+        KASSERT(error == EBUSY);
+        return -1;
+    }
+    if (bpp) {
+        *bpp -= ncp->nc_nlen;
+        memcpy(*bpp, ncp->nc_name, ncp->nc_nlen);
+    }
+    *dvpp = ncp->nc_dvp;
+    count(NCS_REVHITS);
+    return 0;
+}
+
+/* Above the number of vnodes, old entries make room: some at each call. */
+[[gnu::noinline]] static void reclaim()
+{
+    const int toscan = clamp(desiredvnodes >> 7, 1, cache_lru_maxscan);
+    mutex_enter(&cache_lru_lock);
+    for (int i = 0; i < toscan; i++) {
+        deactivate();
+        namecache *ncp = cache_lru.list[LRU_INACTIVE].first();
+        if (!ncp)
+            break;
+        krwlock &lock = VNODE_TO_VIMPL(ncp->nc_dvp)->vi_nc_lock;
+        if (!rw_tryenter(&lock, RW_WRITER)) {
+            move_to(ncp, LRU_INACTIVE);
+            continue;
+        }
+        mutex_exit(&cache_lru_lock);
+        cache_remove(ncp);
+        rw_exit(&lock);
+        mutex_enter(&cache_lru_lock);
+    }
+    mutex_exit(&cache_lru_lock);
+}
+
+/*
+ * An entry for a name that the directory has none for, with its lock for writing. Null: for want of
+ * memory the name is not remembered. Waiting could be for somebody who needs the lock.
+ */
+[[gnu::noinline]] static namecache *new_entry(vnode *dvp, const name_key &name)
+{
+    const bool is_short = name.length <= NAMECACHE_SHORT;
+    namecache *ncp = VNODE_TO_VIMPL(dvp)->vi_nc_vacant;
+    const bool reused = ncp && is_short && ncp->nc_nlen <= NAMECACHE_SHORT;
+    if (reused) {
+        entries_of(dvp).remove(ncp);
+    } else {
+        void *memory = is_short ? pool_cache_get(cache_pool, PR_NOWAIT)
+                                : kmem_alloc(entry_size(name.length), KM_NOSLEEP);
+        if (!memory)
+            return nullptr;
+        ncp = static_cast<namecache *>(memory);
+        ncp->nc_dvp = dvp;
+        ncp->nc_vp = nullptr;
+    }
+    ncp->nc_key = name.key;
+    ncp->nc_nlen = name.length;
+    memcpy(ncp->nc_name, name.name, name.length);
+    [[maybe_unused]] const namecache *inserted = entries_of(dvp).insert(ncp);
+    KASSERT_TEXT(inserted == ncp, "oncp == ncp");
+    if (reused)
+        return ncp;
+
+    mutex_guard lru_guard(cache_lru_lock);
+    ncp->nc_lrulist = LRU_ACTIVE;
+    cache_lru.list[LRU_ACTIVE].push_back(ncp);
+    cache_lru.count[LRU_ACTIVE]++;
+    deactivate();
+    return ncp;
+}
+
+void cache_enter(vnode *dvp, vnode *vp, const char *name, std::size_t length, std::uint32_t flags)
+{
+    KASSERT_TEXT(length != cache_mp_nlen || name == cache_mp_name,
+                 "namelen != cache_mp_nlen || name == cache_mp_name");
+    if (!(flags & MAKEENTRY))
+        return;
+    if (length > cache_maxlen) {
+        count(NCS_LONG);
+        return;
+    }
+    if (cache_lru.count[LRU_ACTIVE] + cache_lru.count[LRU_INACTIVE] > unsigned(desiredvnodes))
+        reclaim();
+
+    const name_key wanted = {cache_key(name, length), name, std::uint16_t(length)};
+    vnode_impl *dvi = VNODE_TO_VIMPL(dvp);
+    rw_write_guard guard(dvi->vi_nc_lock);
+    namecache *ncp = entries_of(dvp).find(wanted);
+    if (!ncp && !(ncp = new_entry(dvp, wanted)))
+        return;
+    if (ncp->nc_lrulist != LRU_ACTIVE)
+        activate(ncp);
+    if (ncp == dvi->vi_nc_vacant)
+        dvi->vi_nc_vacant = nullptr;
+    forget_vnode(ncp);
+    ncp->nc_vp = vp;
+    ncp->nc_whiteout = flags & ISWHITEOUT;
+    if (!vp)
+        return;
+    rw_write_guard list_guard(VNODE_TO_VIMPL(vp)->vi_nc_listlock);
+    if (is_dots(name, length))
+        names_of(vp).push_back(ncp);
+    else
+        names_of(vp).push_front(ncp);
+}
+
+void cache_enter_id(vnode *vp, mode_t mode, uid_t uid, gid_t gid, bool valid)
+{
+    if (vp->v_type != VDIR)
+        return;
+    vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    rw_write_guard guard(vip->vi_nc_lock);
+    rw_write_guard list_guard(vip->vi_nc_listlock);
+    vip->vi_nc_mode = valid ? mode : VNOVAL;
+    vip->vi_nc_uid = valid ? uid : VNOVAL;
+    vip->vi_nc_gid = valid ? gid : VNOVAL;
+}
+
+bool cache_have_id(vnode *vp)
+{
+    return vp->v_type == VDIR && vp->v_mount->mnt_iflag & IMNT_NCLOOKUP &&
+           VNODE_TO_VIMPL(vp)->vi_nc_mode != mode_t(VNOVAL);
+}
+
+void cache_enter_mount(vnode *covered, vnode *root)
+{
+    KASSERT_TEXT(vrefcnt(covered) > 0, "vrefcnt(cvp) > 0");
+    KASSERT_TEXT(vrefcnt(root) > 0, "vrefcnt(rvp) > 0");
+    KASSERT_TEXT(covered->v_type == VDIR, "cvp->v_type == VDIR");
+    KASSERT_TEXT((root->v_vflag & VV_ROOT) != 0, "(rvp->v_vflag & VV_ROOT) != 0");
+    if (root->v_type == VDIR)
+        cache_enter(covered, root, cache_mp_name, cache_mp_nlen, MAKEENTRY);
+}
+
+bool cache_lookup_mount(vnode *covered, vnode **root)
+{
+    const bool hit =
+        cache_lookup(covered, cache_mp_name, cache_mp_nlen, LOOKUP, MAKEENTRY, nullptr, root);
+    KASSERT_TEXT((*root != nullptr) == hit, "(*vn_ret != NULL) == ret");
+    return hit;
+}
+
+bool cache_cross_mount(vnode **dvpp, krwlock **plock)
+{
+    return cache_lookup_linked(*dvpp, cache_mp_name, cache_mp_nlen, dvpp, plock, FSCRED);
+}
+
+void cache_vnode_fini(vnode *vp)
+{
+    vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    KASSERT_TEXT(!entries_of(vp).first(), "RB_TREE_MIN(&vi->vi_nc_tree) == NULL");
+    KASSERT_TEXT(names_of(vp).empty(), "TAILQ_EMPTY(&vi->vi_nc_list)");
+    KASSERT(!rw_lock_held(&vip->vi_nc_lock) && !rw_lock_held(&vip->vi_nc_listlock));
+}
+
+static void purge_children(vnode *dvp)
+{
+    rw_write_guard guard(VNODE_TO_VIMPL(dvp)->vi_nc_lock);
+    while (namecache *ncp = entries_of(dvp).first())
+        cache_remove(ncp);
+}
+
+/* Against the order of locks: where a directory is busy, wait for it without the list. */
+static void purge_parents(vnode *vp)
+{
+    vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    vnode *blocked = nullptr;
+    rw_enter(&vip->vi_nc_listlock, RW_WRITER);
+    while (namecache *ncp = names_of(vp).first()) {
+        vnode *dvp = ncp->nc_dvp;
+        krwlock &lock = VNODE_TO_VIMPL(dvp)->vi_nc_lock;
+        if (rw_tryenter(&lock, RW_WRITER)) {
+            cache_remove(ncp, true);
+            rw_exit(&lock);
+            blocked = nullptr;
+            continue;
+        }
+        vhold(dvp);
+        rw_exit(&vip->vi_nc_listlock);
+        rw_enter(&lock, RW_WRITER);
+        rw_exit(&lock);
+        holdrele(dvp);
+        if (blocked == dvp)
+            kpause("ncpurge", false, 1, nullptr);
+        blocked = dvp;
+        rw_enter(&vip->vi_nc_listlock, RW_WRITER);
+    }
+    rw_exit(&vip->vi_nc_listlock);
+}
+
+void cache_purge1(vnode *vp, const char *name, std::size_t length, int flags)
+{
+    if (flags & PURGE_PARENTS)
+        purge_parents(vp);
+    if (flags & PURGE_CHILDREN)
+        purge_children(vp);
+    if (!name || length > cache_maxlen)
+        return;
+    rw_write_guard guard(VNODE_TO_VIMPL(vp)->vi_nc_lock);
+    if (namecache *ncp = find(vp, {cache_key(name, length), name, std::uint16_t(length)}))
+        cache_remove(ncp);
+}
+
+/*
+ * The lists come before the locks: whoever took the last entry out holds a lock until it does not
+ * need the vnode any more.
+ */
+static inline bool has_names(vnode *vp)
+{
+    const vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    if (!vip->vi_nc_list.empty() || !vip->vi_nc_tree.empty())
+        return true;
+    membar_acquire();
+    return rw_lock_held(&vip->vi_nc_listlock) || rw_lock_held(&vip->vi_nc_lock);
+}
+
+void cache_purge(vnode *vp)
+{
+    if (has_names(vp))
+        cache_purge1(vp, nullptr, 0, PURGE_PARENTS | PURGE_CHILDREN);
+}
+
+void cache_purgevfs(mount *mp)
+{
+    vnode_walk walk(mp);
+    while (vnode *vp = walk.next([](void *, vnode *it) { return it->v_type == VDIR; })) {
+        purge_children(vp);
+        vrele(vp);
+    }
+}
+
+void namecache_count_pass2()
+{
+    count(NCS_PASS2);
+}
+
+void namecache_count_2passes()
+{
+    count(NCS_2PASSES);
+}
+
+static void add_counts(nchcpu *counts)
+{
+    for (unsigned i = 0; i < NCS_COUNT; i++) {
+        const std::uint32_t now = counts->cur[i];
+        nchstats[i] += std::uint32_t(now - counts->last[i]);
+        counts->last[i] = now;
+    }
+}
+
+/* Bring the sums up to date, and copy them when somebody wants them. */
+static void cache_update_stats(void *copy)
+{
+    mutex_guard guard(cache_stat_lock);
+    for (unsigned index = 0; index < maxcpus; index++)
+        if (cpu_info *ci = cpu_lookup(index))
+            add_counts(ci->ci_data.cpu_nch);
+    if (copy)
+        memcpy(copy, nchstats, sizeof(nchstats));
+    callout_schedule(&cache_stat_callout, cache_stat_interval * hz);
+}
+
+static int cache_stat_sysctl(const sysctl_request *r, const sysctlnode *)
+{
+    if (!r->oldp) {
+        *r->oldlenp = sizeof(nchstats);
+        return 0;
+    }
+    if (*r->oldlenp == 0)
+        return 0;
+    std::uint64_t stats[NCS_COUNT];
+    sysctl_unlock();
+    cache_update_stats(stats);
+    sysctl_relock();
+    *r->oldlenp = min(sizeof(stats), *r->oldlenp);
+    return sysctl_copyout(r->l, stats, r->oldp, *r->oldlenp);
+}
+
+void cache_cpu_init(cpu_info *ci)
+{
+    ci->ci_data.cpu_nch = kmem_new<nchcpu>();
+}
+
+void nchinit()
+{
+    static constinit sysctllog *log = nullptr;
+    cache_pool = pool_cache_init<namecache>({.name = "namecache", .align = COHERENCY_UNIT});
+    KASSERT_TEXT(cache_pool, "cache_pool != NULL");
+    mutex_init(&cache_lru_lock, MUTEX_DEFAULT, IPL_NONE);
+    mutex_init(&cache_stat_lock, MUTEX_DEFAULT, IPL_NONE);
+    callout_init(&cache_stat_callout, CALLOUT_MPSAFE);
+    callout_setfunc(&cache_stat_callout, cache_update_stats, nullptr);
+    callout_schedule(&cache_stat_callout, cache_stat_interval * hz);
+    sysctl_createv({.log = &log,
+                    .path = {CTL_VFS, CTL_CREATE},
+                    .name = "namecache_stats",
+                    .type = CTLTYPE_STRUCT,
+                    .flags = CTLFLAG_PERMANENT,
+                    .handler = cache_stat_sysctl});
+}
+
+void namecache_print(vnode *vp, void (*print)(const char *format, ...))
+{
+    vnode *directory = nullptr;
+    auto print_names = [print](vnode *of, const char *what, vnode **dvpp) {
+        for (const auto &list : cache_lru.list)
+            for (namecache &ncp : list)
+                if (ncp.nc_vp == of) {
+                    print("%s %.*s\n", what, ncp.nc_nlen, ncp.nc_name);
+                    *dvpp = ncp.nc_dvp;
+                }
+    };
+    print_names(vp, "name", &directory);
+    if (!directory) {
+        print("name not found\n");
+        return;
+    }
+    vnode *above;
+    print_names(directory, "parent", &above);
+}

@@ -1,0 +1,526 @@
+/*
+ * The walk from a path to a vnode: as far as the name cache leads, then one component by the
+ * file system, and again. Between components the directory has a reference and no lock.
+ */
+#include "vfs/name/namei.h"
+#include "abi/errno.h"
+#include "kern/base/assert.h"
+#include "kern/process/proc.h"
+#include "kern/sync/rwlock_free.h"
+#include "kern/thread/lwp.h"
+#include "lib/libkern/string.h"
+#include "vfs/mount/mount.h"
+#include "vfs/name/cwd.h"
+#include "vfs/name/namecache.h"
+#include "vfs/name/namei_impl.h"
+#include <span>
+
+static constexpr std::uint32_t OPMASK = 3;
+
+std::uint32_t namei_hash(const char *name, const char **end)
+{
+    std::uint32_t hash = 5381;
+    if (*end)
+        for (; name < *end; name++)
+            hash = hash * 33 + static_cast<std::uint8_t>(*name);
+    else
+        for (; *name && *name != '/'; name++)
+            hash = hash * 33 + static_cast<std::uint8_t>(*name);
+    *end = name;
+    return hash + (hash >> 5);
+}
+
+static void release(vnode *vp)
+{
+    if (vp)
+        vrele(vp);
+}
+
+static void release_roots(namei_state &state)
+{
+    if (!state.root_referenced)
+        return;
+    release(state.ndp->ni_rootdir);
+    release(state.ndp->ni_erootdir);
+    state.root_referenced = false;
+}
+
+static void init(namei_state &state, nameidata *ndp)
+{
+    state = {};
+    state.ndp = ndp;
+    state.cnp = &ndp->ni_cnd;
+    KASSERT_TEXT(state.cnp->cn_cred, "cnp->cn_cred != NULL");
+    KASSERTMSG((state.cnp->cn_nameiop & ~OPMASK) == 0,
+               "namei: nameiop contaminated with flags: %08x", unsigned(state.cnp->cn_nameiop));
+    KASSERTMSG((state.cnp->cn_flags & OPMASK) == 0, "name: flags contaminated with nameiops: %08x",
+               unsigned(state.cnp->cn_flags));
+    ndp->ni_pnbuf = ndp->ni_pathbuf->pb_path;
+}
+
+static vnode *emulation_root(const nameidata *ndp, const cwdinfo *cwdi)
+{
+    if (!(ndp->ni_cnd.cn_flags & TRYEMULROOT))
+        return nullptr;
+    if (ndp->ni_cnd.cn_flags & EMULROOTSET)
+        return ndp->ni_erootdir;
+    /* Such a path asks for the true root. */
+    return strncmp(ndp->ni_pnbuf, "/../", 4) == 0 ? nullptr : cwdi->cwdi_edir;
+}
+
+/* With references to the start and to both roots. */
+static vnode *choose_start(namei_state &state)
+{
+    nameidata *ndp = state.ndp;
+    release_roots(state);
+    if (state.for_nfsd) {
+        ndp->ni_rootdir = rootvnode;
+        ndp->ni_erootdir = nullptr;
+        if (!rootvnode)
+            return nullptr;
+        vref(rootvnode);
+        vref(ndp->ni_atdir);
+        state.root_referenced = true;
+        return ndp->ni_atdir;
+    }
+
+    cwdinfo *cwdi = curlwp->l_proc->p_cwdi;
+    rw_read_guard guard(cwdi->cwdi_lock);
+    const bool chrooted = cwdi->cwdi_rdir && !(state.cnp->cn_flags & NOCHROOT);
+    vnode *root = chrooted ? cwdi->cwdi_rdir : rootvnode;
+    vnode *emulroot = emulation_root(ndp, cwdi);
+    vnode *start;
+    if (ndp->ni_pnbuf[0] != '/') {
+        start = ndp->ni_atdir ? ndp->ni_atdir : cwdi->cwdi_cdir;
+        emulroot = nullptr;
+    } else {
+        start = emulroot ? emulroot : root;
+    }
+    for (vnode *vp : {start, root, emulroot})
+        if (vp)
+            vref(vp);
+    ndp->ni_rootdir = root;
+    ndp->ni_erootdir = emulroot;
+    state.root_referenced = true;
+    return start;
+}
+
+static int begin(namei_state &state, search_directory &dir)
+{
+    nameidata *ndp = state.ndp;
+    ndp->ni_pathlen = strlen(ndp->ni_pnbuf) + 1;
+    ndp->ni_loopcnt = 0;
+    if (ndp->ni_pathlen == 1) {
+        release_roots(state);
+        ndp->ni_erootdir = nullptr;
+        return ENOENT;
+    }
+    dir.vp = choose_start(state);
+    if (!dir.vp)
+        return ENOENT;
+    if (dir.vp->v_type != VDIR) {
+        dir.replace(nullptr);
+        return ENOTDIR;
+    }
+    state.docache = !(state.cnp->cn_flags & NOCACHE) && state.cnp->cn_nameiop != DELETE;
+    state.rdonly = state.cnp->cn_flags & RDONLY;
+    return 0;
+}
+
+/* Give up everything; what failed may be there below the true root. */
+static int fail(namei_state &state, search_directory &dir, vnode *found, int error,
+                bool retry = true)
+{
+    dir.replace(nullptr);
+    release(found);
+    state.ndp->ni_dvp = state.ndp->ni_vp = nullptr;
+    state.attempt_retry = retry;
+    return error;
+}
+
+/* Skip slashes at the start. False: there is nothing else. */
+static bool skip_slashes(namei_state &state)
+{
+    while (*state.cnp->cn_nameptr == '/') {
+        state.cnp->cn_nameptr++;
+        state.ndp->ni_pathlen--;
+    }
+    return *state.cnp->cn_nameptr != '\0';
+}
+
+/* EJUSTRETURN: the link leads to a root, and nothing follows. */
+static int follow(namei_state &state, search_directory &dir, vnode *link)
+{
+    dir.unlock();
+    state.ndp->ni_pathlen += state.slashes;
+    state.ndp->ni_next -= state.slashes;
+    if (state.never_follow)
+        return EINVAL;
+    if (!dir.vp)
+        return ENOTDIR;
+    if (int error = namei_follow(state, dir, link))
+        return error;
+    return *state.cnp->cn_nameptr ? 0 : EJUSTRETURN;
+}
+
+static int one_component(namei_state &state, search_directory &dir, vnode **found)
+{
+    int error = lookup_fastforward(state, dir, found);
+    if (error == EOPNOTSUPP)
+        error = lookup_once(state, dir, found);
+    if (error == 0 && *found && (*found)->v_type == VDIR && (*found)->v_mountedhere &&
+        !(state.cnp->cn_flags & NOCROSSMOUNT))
+        error = lookup_crossmount(state, dir, found);
+    return error;
+}
+
+/* All components. On success `dir` is the last one's parent, if there is one to be had. */
+static int walk(namei_state &state, search_directory &dir, vnode **result)
+{
+    componentname *cnp = state.cnp;
+    cnp->cn_nameptr = state.ndp->ni_pnbuf;
+    if (!skip_slashes(state)) {
+        cnp->cn_flags |= ISLASTCN;
+        *result = std::exchange(dir.vp, nullptr);
+        return 0;
+    }
+    for (;;) {
+        KASSERT_TEXT(dir.lock == LK_NONE, "!searchdir_locked");
+        vnode *found = nullptr;
+        if (int error = one_component(state, dir, &found))
+            return fail(state, dir, nullptr, error);
+        *result = found;
+        if (!found) {
+            KASSERT_TEXT(dir.vp || (cnp->cn_flags & ISLASTCN) != 0,
+                         "searchdir != NULL || (cnp->cn_flags & ISLASTCN) != 0");
+            return 0;
+        }
+        if (found->v_type == VLNK && cnp->cn_flags & (FOLLOW | REQUIREDIR)) {
+            KASSERT_TEXT(dir.vp != found, "searchdir != foundobj");
+            const int error = follow(state, dir, found);
+            if (error && error != EJUSTRETURN)
+                return fail(state, dir, found, error, false);
+            vrele(found);
+            if (error == 0)
+                continue;
+            cnp->cn_flags |= ISLASTCN;
+            *result = std::exchange(dir.vp, nullptr);
+            return 0;
+        }
+        if (found->v_type != VDIR && cnp->cn_flags & REQUIREDIR)
+            return fail(state, dir, found, ENOTDIR);
+        if (cnp->cn_flags & ISLASTCN)
+            return 0;
+        cnp->cn_nameptr = state.ndp->ni_next;
+        dir.replace(found);
+    }
+}
+
+/* What was found is on another file system than its directory, or has none. */
+static int no_parent_error(const componentname *cnp)
+{
+    switch (cnp->cn_nameiop) {
+    case CREATE:
+        return EEXIST;
+    case DELETE:
+    case RENAME:
+        return EBUSY;
+    default:
+        panic("Invalid nameiop\n");
+    }
+}
+
+static int check_found(namei_state &state, search_directory &dir, vnode **found)
+{
+    nameidata *ndp = state.ndp;
+    const componentname *cnp = state.cnp;
+    if (*found == ndp->ni_erootdir) {
+        /* Above an emulated system's root is the true one. */
+        dir.replace(nullptr);
+        vrele(*found);
+        *found = ndp->ni_rootdir;
+        vref(*found);
+    }
+    if (cnp->cn_nameiop != LOOKUP && (!dir.vp || dir.vp->v_mount != (*found)->v_mount) &&
+        !(cnp->cn_flags & NONEXCLCREATE))
+        return no_parent_error(cnp);
+    if (state.rdonly && (cnp->cn_nameiop == DELETE || cnp->cn_nameiop == RENAME))
+        return EROFS;
+    return 0;
+}
+
+static void lock_leaf(const componentname *cnp, search_directory &dir, vnode *found)
+{
+    const bool same = found == dir.vp;
+    if ((cnp->cn_flags & (LOCKLEAF | LOCKPARENT)) == LOCKPARENT && same) {
+        KASSERT_TEXT(dir.lock != LK_NONE, "searchdir_locked");
+        dir.unlock();
+    } else if (cnp->cn_flags & LOCKLEAF && (!same || !(cnp->cn_flags & LOCKPARENT))) {
+        /* Whatever is above is locked first, and that is what ".." has found. */
+        const int how = dir.lock;
+        const bool is_above = cnp->cn_flags & ISDOTDOT && how != LK_NONE;
+        if (is_above)
+            dir.unlock();
+        vn_lock(found, (cnp->cn_flags & LOCKSHARED ? LK_SHARED : LK_EXCLUSIVE) | LK_RETRY);
+        if (is_above)
+            dir.lock_as(how);
+    }
+}
+
+/* One walk, below an emulated system's root if there is one. */
+static int from_root(namei_state &state)
+{
+    nameidata *ndp = state.ndp;
+    const componentname *cnp = state.cnp;
+    search_directory dir = {};
+    ndp->ni_vp = ndp->ni_dvp = nullptr;
+    if (int error = begin(state, dir))
+        return error;
+    vnode *found = nullptr;
+    if (int error = walk(state, dir, &found))
+        return error;
+    KASSERT_TEXT((cnp->cn_flags & LOCKPARENT) == 0 || !dir.vp || dir.lock == LK_EXCLUSIVE,
+                 "(cnp->cn_flags & LOCKPARENT) == 0 || searchdir == NULL || "
+                 "VOP_ISLOCKED(searchdir) == LK_EXCLUSIVE");
+    if (found) {
+        if (int error = check_found(state, dir, &found))
+            return fail(state, dir, found, error);
+        lock_leaf(cnp, dir, found);
+    }
+    if (!(cnp->cn_flags & LOCKPARENT))
+        dir.replace(nullptr);
+    ndp->ni_dvp = dir.vp;
+    ndp->ni_vp = found;
+    return 0;
+}
+
+/* Below the emulated system's root first, then where everybody looks. */
+[[gnu::noinline]] static int from_both_roots(namei_state &state)
+{
+    nameidata *ndp = state.ndp;
+    const char *saved = pathbuf_stringcopy_get(ndp->ni_pathbuf);
+    int error = from_root(state);
+    if (error && ndp->ni_erootdir && state.attempt_retry) {
+        state.cnp->cn_flags &= ~TRYEMULROOT;
+        state.attempt_retry = false;
+        strlcpy(ndp->ni_pathbuf->pb_path, saved, MAXPATHLEN);
+        error = from_root(state);
+    }
+    pathbuf_stringcopy_put(ndp->ni_pathbuf, saved);
+    return error;
+}
+
+static int finish(namei_state &state, int error)
+{
+    release_roots(state);
+    if (error) {
+        KASSERT_TEXT(!state.ndp->ni_dvp, "ndp->ni_dvp == NULL");
+        KASSERT_TEXT(!state.ndp->ni_vp, "ndp->ni_vp == NULL");
+    }
+    return error;
+}
+
+/*
+ * Where a path begins, for those who go by the name cache; the lock keeps that directory. What is
+ * unusual about the roots is left to choose_start(): EOPNOTSUPP.
+ */
+template <class Walk>
+static inline int from_start(const nameidata *ndp, Walk walk_on)
+{
+    const componentname &cn = ndp->ni_cnd;
+    if (cn.cn_flags & (EMULROOTSET | NOCROSSMOUNT | NOCHROOT))
+        return EOPNOTSUPP;
+    const char *path = ndp->ni_pathbuf->pb_path;
+    cwdinfo *cwdi = curlwp->l_proc->p_cwdi;
+    rw_free_guard<RW_READER> guard(cwdi->cwdi_lock);
+    vnode *start = path[0] == '/'  ? (cwdi->cwdi_rdir ? cwdi->cwdi_rdir : rootvnode)
+                   : ndp->ni_atdir ? ndp->ni_atdir
+                                   : cwdi->cwdi_cdir;
+    if (!start || start->v_type != VDIR || (cwdi->cwdi_edir && cn.cn_flags & TRYEMULROOT))
+        return EOPNOTSUPP;
+    return walk_on(start, path, !cwdi->cwdi_rdir || cwdi->cwdi_rdir == rootvnode);
+}
+
+/* What most lookups need: everything is in the name cache, and only the leaf is wanted. */
+static inline int from_cache(nameidata *ndp)
+{
+    const componentname &cn = ndp->ni_cnd;
+    vnode *found;
+    if (int error = from_start(ndp, [&](vnode *start, const char *path, bool may_go_up) {
+            return cache_lookup_path(start, path, may_go_up, cn.cn_flags & FOLLOW, cn.cn_cred,
+                                     &found);
+        }))
+        return error;
+    if (cn.cn_flags & LOCKLEAF)
+        vn_lock(found, (cn.cn_flags & LOCKSHARED ? LK_SHARED : LK_EXCLUSIVE) | LK_RETRY);
+    ndp->ni_vp = found;
+    return 0;
+}
+
+/* What lies below another mount or behind a link is not in the directory that was asked. */
+static inline bool leads_elsewhere(const vnode *vp, std::uint32_t flags)
+{
+    return (vp->v_type == VDIR && vp->v_mountedhere) || (vp->v_type == VLNK && flags & FOLLOW);
+}
+
+/*
+ * For who is going to change the last name: its directory comes from the name cache, and there the
+ * file system is asked. EOPNOTSUPP: the long way is left, and nothing has happened.
+ */
+static int from_parent(nameidata *ndp)
+{
+    componentname &cn = ndp->ni_cnd;
+    const std::uint32_t flags = cn.cn_flags;
+    vnode *dvp;
+    if (!(flags & LOCKPARENT) || flags & RDONLY)
+        return EOPNOTSUPP;
+    if (int error = from_start(ndp, [&](vnode *start, const char *path, bool may_go_up) {
+            return cache_lookup_parent(start, path, may_go_up, &cn, &dvp);
+        }))
+        return error;
+    if (dvp->v_vflag & VV_ROOT && dvp->v_mount->mnt_flag & MNT_UNION) {
+        vrele(dvp);
+        return EOPNOTSUPP;
+    }
+
+    const bool docache = !(flags & NOCACHE) && cn.cn_nameiop != DELETE;
+    cn.cn_flags = flags | ISLASTCN | (docache ? int{MAKEENTRY} : 0);
+    vn_lock(dvp, LK_EXCLUSIVE | LK_RETRY);
+    vnode *found = nullptr;
+    int error = VOP_LOOKUP(dvp, &found, &cn);
+    if (found && (found == dvp || leads_elsewhere(found, flags))) {
+        vrele(found);
+        cn.cn_flags = flags;
+        error = EOPNOTSUPP;
+    }
+    if (error && error != EJUSTRETURN) {
+        vput(dvp);
+        return error;
+    }
+    if (found && flags & LOCKLEAF)
+        vn_lock(found, (flags & LOCKSHARED ? LK_SHARED : LK_EXCLUSIVE) | LK_RETRY);
+    ndp->ni_dvp = dvp;
+    ndp->ni_vp = found;
+    return 0;
+}
+
+int namei(nameidata *ndp)
+{
+    ndp->ni_vp = ndp->ni_dvp = nullptr;
+    const bool plain = ndp->ni_cnd.cn_nameiop == LOOKUP && !(ndp->ni_cnd.cn_flags & LOCKPARENT);
+    if (int error = plain ? from_cache(ndp) : from_parent(ndp); error != EOPNOTSUPP)
+        return error;
+    namei_state state;
+    init(state, ndp);
+    /* Nearly nobody has another root to try first, and then the path need not be saved. */
+    const std::uint32_t flags = ndp->ni_cnd.cn_flags;
+    if (flags & TRYEMULROOT && !(flags & EMULROOTSET) && !curlwp->l_proc->p_cwdi->cwdi_edir)
+        ndp->ni_cnd.cn_flags &= ~TRYEMULROOT;
+    return finish(state,
+                  ndp->ni_cnd.cn_flags & TRYEMULROOT ? from_both_roots(state) : from_root(state));
+}
+
+int lookup_for_nfsd(nameidata *ndp, vnode *directory, bool never_follow)
+{
+    KASSERT_TEXT(!ndp->ni_atdir, "ndp->ni_atdir == NULL");
+    ndp->ni_atdir = directory;
+    namei_state state;
+    init(state, ndp);
+    state.for_nfsd = true;
+    state.never_follow = never_follow;
+    return finish(state, from_root(state));
+}
+
+int lookup_for_nfsd_index(nameidata *ndp, vnode *directory)
+{
+    namei_state state;
+    init(state, ndp);
+    componentname *cnp = state.cnp;
+    KASSERT_TEXT((cnp->cn_flags & LOCKPARENT) == 0, "(cnp->cn_flags & LOCKPARENT) == 0");
+    cnp->cn_nameptr = ndp->ni_pnbuf;
+    cnp->cn_namelen = strlen(cnp->cn_nameptr);
+    if (cnp->cn_namelen > KERNEL_NAME_MAX)
+        return ENAMETOOLONG;
+    if (strchr(cnp->cn_nameptr, '/'))
+        return EINVAL;
+    ndp->ni_pathlen = 1;
+    ndp->ni_next = cnp->cn_nameptr + cnp->cn_namelen;
+    cnp->cn_flags &= ~(REQUIREDIR | ISDOTDOT);
+    cnp->cn_flags |= ISLASTCN | MAKEENTRY;
+    if (strcmp(cnp->cn_nameptr, "..") == 0)
+        cnp->cn_flags |= ISDOTDOT;
+
+    ndp->ni_rootdir = rootvnode;
+    vref(directory);
+    search_directory dir = {directory};
+    vnode *found = nullptr;
+    int error = lookup_once(state, dir, &found);
+    if (error == 0 && found && found->v_type == VDIR && found->v_mountedhere &&
+        !(cnp->cn_flags & NOCROSSMOUNT))
+        error = lookup_crossmount(state, dir, &found);
+    dir.replace(nullptr);
+    if (error)
+        return error;
+    if (found && cnp->cn_flags & LOCKLEAF)
+        vn_lock(found, LK_EXCLUSIVE | LK_RETRY);
+    ndp->ni_vp = found;
+    return 0;
+}
+
+int relookup(vnode *dvp, vnode **vpp, componentname *cnp, int)
+{
+    if (cnp->cn_namelen == 0)
+        panic("relookup: null name");
+    if (cnp->cn_flags & ISDOTDOT)
+        panic("relookup: lookup on dot-dot");
+    const bool rdonly = cnp->cn_flags & RDONLY;
+    *vpp = nullptr;
+    if (int error = VOP_LOOKUP(dvp, vpp, cnp)) {
+        *vpp = nullptr;
+        if (error != EJUSTRETURN)
+            return error;
+        return rdonly ? EROFS : 0;
+    }
+    KASSERTMSG((*vpp)->v_type != VLNK || !(cnp->cn_flags & FOLLOW), "relookup: symlink found");
+    int error = rdonly && cnp->cn_nameiop != LOOKUP ? EROFS : 0;
+    if (error == 0 && *vpp != dvp)
+        error = vn_lock(*vpp, LK_EXCLUSIVE);
+    if (error)
+        vrele(std::exchange(*vpp, nullptr));
+    return error;
+}
+
+static int simple(vnode *directory, pathbuf *path, namei_simple_flags how, vnode **vpp)
+{
+    static constexpr std::uint32_t flags[] = {0, TRYEMULROOT, FOLLOW, FOLLOW | TRYEMULROOT};
+    if (unsigned(how) >= std::size(flags))
+        panic("namei_simple_convert_flags: bogus sflags\n");
+    nameidata nd(LOOKUP, flags[how], path, directory);
+    if (int error = namei(&nd))
+        return error;
+    *vpp = nd.ni_vp;
+    return 0;
+}
+
+int nameiat_simple_kernel(vnode *directory, const char *path, namei_simple_flags how, vnode **vpp)
+{
+    path_guard copy(pathbuf_create(path));
+    return copy ? simple(directory, copy, how, vpp) : ENOMEM;
+}
+
+int namei_simple_kernel(const char *path, namei_simple_flags how, vnode **vpp)
+{
+    return nameiat_simple_kernel(nullptr, path, how, vpp);
+}
+
+int nameiat_simple_user(vnode *directory, user_ptr<const char> path, namei_simple_flags how,
+                        vnode **vpp)
+{
+    path_guard copy(path);
+    return copy.error() ? copy.error() : simple(directory, copy, how, vpp);
+}
+
+int namei_simple_user(user_ptr<const char> path, namei_simple_flags how, vnode **vpp)
+{
+    return nameiat_simple_user(nullptr, path, how, vpp);
+}

@@ -1,0 +1,217 @@
+/*
+ * The buffers of a vnode. Each is on the clean or on the dirty list, under `bufcache_lock`, and
+ * holds the vnode. Flushing gives that lock up around each write, and then begins again.
+ */
+#include "abi/errno.h"
+#include "kern/base/assert.h"
+#include "kern/sched/switch.h"
+#include "kern/sync/mutex.h"
+#include "uvm/object/object.h"
+#include "vfs/journal/journal.h"
+#include "vfs/vnode/print.h"
+#include "vfs/vnode/spec.h"
+#include "vfs/vnode/syncer.h"
+#include "vfs/vnode/vnode_impl.h"
+#include <utility>
+
+static void take_off_list(buf *bp)
+{
+    if (bp->b_vnlink.next == NOLIST)
+        return;
+    buflists::remove(bp);
+    bp->b_vnlink.next = NOLIST;
+}
+
+static void check_owned(buf *bp, vnode *vp)
+{
+    KASSERT(mutex_owned(&bufcache_lock));
+    KASSERT(mutex_owned(vp->v_interlock));
+    KASSERT((bp->b_cflags & BC_BUSY) != 0);
+}
+
+/* With nothing left to write, the syncer need not come by. */
+static void leave_worklist(vnode *vp)
+{
+    if ((vp->v_iflag & (VI_ONWORKLST | VI_PAGES)) == VI_ONWORKLST && vp->v_dirtyblkhd.empty())
+        vn_syncer_remove_from_worklist(vp);
+}
+
+void bgetvp(vnode *vp, buf *bp)
+{
+    KASSERT_TEXT(!bp->b_vp, "bp->b_vp == NULL");
+    KASSERT(bp->b_objlock == &buffer_lock);
+    check_owned(bp, vp);
+    KASSERT(!cv_has_waiters(&bp->b_done));
+    vholdl(vp);
+    bp->b_vp = vp;
+    bp->b_dev = vp->v_type == VBLK || vp->v_type == VCHR ? spec_node_dev(vp) : NODEV;
+    vp->v_cleanblkhd.push_front(bp);
+    bp->b_objlock = vp->v_interlock;
+}
+
+void brelvp(buf *bp)
+{
+    vnode *vp = bp->b_vp;
+    KASSERT_TEXT(vp, "vp != NULL");
+    KASSERT(bp->b_objlock == vp->v_interlock);
+    check_owned(bp, vp);
+    KASSERT(!cv_has_waiters(&bp->b_done));
+    take_off_list(bp);
+    leave_worklist(vp);
+    bp->b_objlock = &buffer_lock;
+    bp->b_vp = nullptr;
+    holdrelel(vp);
+}
+
+static std::int64_t sync_delay(vnode *vp)
+{
+    if (vp->v_type == VDIR)
+        return dirdelay;
+    return vp->v_type == VBLK && spec_node_getmountedfs(vp) ? metadelay : filedelay;
+}
+
+void reassignbuf(buf *bp, vnode *vp)
+{
+    KASSERT(bp->b_objlock == vp->v_interlock);
+    check_owned(bp, vp);
+    take_off_list(bp);
+    if (!(bp->b_oflags & BO_DELWRI)) {
+        leave_worklist(vp);
+        vp->v_cleanblkhd.push_front(bp);
+        return;
+    }
+    if (!(vp->v_iflag & VI_ONWORKLST) && (!vp->v_mount || !(vp->v_mount->mnt_flag & MNT_ASYNC)))
+        vn_syncer_add_to_worklist(vp, int(sync_delay(vp)));
+    vp->v_dirtyblkhd.push_front(bp);
+}
+
+/* The pages from an offset on, or all of them. */
+static int put_pages(vnode *vp, off_t from, int flags)
+{
+    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+    return VOP_PUTPAGES(vp, from, 0, flags);
+}
+
+/*
+ * Throw away the buffers that the function chooses, the dirty ones first. EPASSTHROUGH from
+ * bbusy(): the lists have changed, so that the walk begins again.
+ */
+template <class Wanted>
+static int invalidate(vnode *vp, bool save, bool catch_signals, int timeout, Wanted wanted)
+{
+    mutex_guard guard(bufcache_lock);
+again:
+    for (buflists *list : {&vp->v_dirtyblkhd, &vp->v_cleanblkhd})
+        for (buf *bp = list->first(), *next; bp; bp = next) {
+            KASSERT(bp->b_vp == vp);
+            next = buflists::next(bp);
+            if (!wanted(bp))
+                continue;
+            const int error = bbusy(bp, catch_signals, timeout, nullptr);
+            if (error == EPASSTHROUGH)
+                goto again;
+            if (error)
+                return error;
+            if (save && bp->b_oflags & BO_DELWRI) {
+                bp->b_cflags |= BC_BUSY | BC_VFLUSH;
+                mutex_exit(&bufcache_lock);
+                VOP_BWRITE(bp->b_vp, bp);
+                mutex_enter(&bufcache_lock);
+                goto again;
+            }
+            brelsel(bp, BC_INVAL | BC_VFLUSH);
+        }
+    return 0;
+}
+
+/* Most files that go have been written long ago, or never had anything. */
+static bool has_nothing_cached(const vnode *vp)
+{
+    return vp->v_uobj.uo_npages == 0 && vp->v_cleanblkhd.empty() && vp->v_dirtyblkhd.empty() &&
+           vp->v_numoutput == 0 && !(vp->v_iflag & VI_ONWORKLST) &&
+           VNODE_TO_VIMPL(vp)->vi_write_error == 0;
+}
+
+int vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *, bool catch_signals, int timeout)
+{
+    const bool save = flags & V_SAVE;
+    if (has_nothing_cached(vp))
+        return 0;
+    constexpr int free_all = PGO_FREE | PGO_SYNCIO | PGO_EVERYPAGE;
+    if (int error = put_pages(vp, 0, free_all | (save ? PGO_CLEANIT | PGO_RECLAIM : 0)))
+        return error;
+    if (save) {
+        if (int error = VOP_FSYNC(vp, cred, FSYNC_WAIT | FSYNC_RECLAIM, 0, 0))
+            return error;
+        KASSERT_TEXT(vp->v_dirtyblkhd.empty(), "LIST_EMPTY(&vp->v_dirtyblkhd)");
+    }
+    if (int error = invalidate(vp, save, catch_signals, timeout, [](buf *) { return true; }))
+        return error;
+    if (!vp->v_cleanblkhd.empty() || !vp->v_dirtyblkhd.empty())
+        panic("vinvalbuf: flush failed, vp %p", static_cast<void *>(vp));
+    return 0;
+}
+
+int vtruncbuf(vnode *vp, daddr_t from, bool catch_signals, int timeout)
+{
+    const off_t offset = round_page(from << vp->v_mount->mnt_fs_bshift);
+    if (int error = put_pages(vp, offset, PGO_FREE | PGO_SYNCIO))
+        return error;
+    return invalidate(vp, false, catch_signals, timeout,
+                      [from](buf *bp) { return bp->b_lblkno >= from; });
+}
+
+/* Start writing all that nobody else is busy with. */
+static int write_dirty(vnode *vp, bool wait)
+{
+    mutex_enter(&bufcache_lock);
+    for (buf *bp = vp->v_dirtyblkhd.first(); bp;) {
+        if (bp->b_cflags & BC_BUSY) {
+            bp = buflists::next(bp);
+            continue;
+        }
+        if (!(bp->b_oflags & BO_DELWRI))
+            panic("vflushbuf: not dirty, bp %p", static_cast<void *>(bp));
+        bp->b_cflags |= BC_BUSY | BC_VFLUSH;
+        mutex_exit(&bufcache_lock);
+        if (bp->b_vp == vp || !wait)
+            bawrite(bp);
+        else if (int error = bwrite(bp))
+            return error;
+        mutex_enter(&bufcache_lock);
+        bp = vp->v_dirtyblkhd.first();
+    }
+    mutex_exit(&bufcache_lock);
+    return 0;
+}
+
+/* What went wrong since somebody last asked: the data of that write are gone. */
+static int wait_for_writes(vnode *vp)
+{
+    mutex_guard guard(*vp->v_interlock);
+    while (vp->v_numoutput != 0)
+        cv_wait(&vp->v_cv, vp->v_interlock);
+    return std::exchange(VNODE_TO_VIMPL(vp)->vi_write_error, 0);
+}
+
+/* Buffers that a journal has are its own to write: then this is only about pages. */
+int vflushbuf(vnode *vp, int flags)
+{
+    const bool wait = flags & FSYNC_WAIT, journalled = journalled_mount(vp);
+    if (has_nothing_cached(vp))
+        return 0;
+    int error = put_pages(vp, 0,
+                          PGO_CLEANIT | PGO_EVERYPAGE | (wait ? PGO_SYNCIO : 0) |
+                              (flags & FSYNC_LAZY ? PGO_LAZY : 0));
+    for (;;) {
+        const int write_error = journalled ? 0 : write_dirty(vp, wait);
+        if (!wait)
+            return write_error;
+        const int earlier = wait_for_writes(vp);
+        error = error ? error : write_error ? write_error : earlier;
+        if (error || journalled || vp->v_dirtyblkhd.empty())
+            return error;
+        vprint("vflushbuf: dirty", vp);
+        kpause("flushbuf", false, 1, nullptr); /* somebody else is busy with them, and needs time */
+    }
+}

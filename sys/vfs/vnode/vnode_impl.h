@@ -1,0 +1,185 @@
+/* The private part of a vnode: its place in the cache, and what the name cache keeps with it. */
+#pragma once
+
+#include "kern/sync/mutex.h"
+#include "kern/sync/rwlock.h"
+#include "kern/time/clock/ticks.h"
+#include "machine/atomic.h"
+#include "machine/cache_line.h"
+#include "vfs/mount/mount.h"
+#include "vfs/name/namecache_entry.h"
+#include "vfs/vnode/vnode.h"
+
+enum vnode_state : int {
+    VS_ACTIVE = 0, /* in assertions only: loaded or blocked, and in use */
+    VS_MARKER = 1,
+    VS_LOADING = 2,
+    VS_LOADED = 3, /* the only one in which it can be had without waiting */
+    VS_BLOCKED = 4,
+    VS_RECLAIMING = 5,
+    VS_RECLAIMED = 6,
+};
+
+/* The marks in `v_usecount`. */
+inline constexpr unsigned VUSECOUNT_VGET = 0x40000000; /* somebody came through the gate */
+inline constexpr unsigned VUSECOUNT_GATE = 0x80000000; /* references may be had without a lock */
+
+struct vcache_key {
+    mount *vk_mount;
+    const void *vk_key; /* longer ones than inode numbers belong to the file system's node */
+    std::size_t vk_key_len;
+};
+
+struct vnode_impl : vnode {
+    vcache_key vi_key; /* see vcache_set_key() */
+    ino_t vi_inode_key;
+    vnode_klist vi_klist;
+    struct vnode_lru *vi_lrulisthd;
+    tailq_link<vnode_impl> vi_lrulist;
+    int vi_synclist_slot;
+    unsigned vi_lrulisttm;
+    tailq_link<vnode_impl> vi_synclist;
+    list_link<vnode_impl> vi_hash;
+    vnode_state vi_state;
+    int vi_write_error; /* of a write that nobody has been told about; see vflushbuf() */
+    const struct vnode_resident_ops *vi_resident; /* null: all goes through the file system */
+    const std::uint32_t *vi_due; /* with the former: what the file system has noted for later */
+    bool vi_reads_matter;        /* to somebody who has to know of each; see resident.h */
+
+    /* The names in a directory, and the names of a vnode. */
+    alignas(COHERENCY_UNIT) name_tree vi_nc_tree;
+    name_list vi_nc_list;
+    namecache *vi_nc_vacant; /* of the tree, but as if it were not there; null: none */
+    mode_t vi_nc_mode;       /* VNOVAL: not known */
+    uid_t vi_nc_uid;
+    gid_t vi_nc_gid;
+    alignas(COHERENCY_UNIT) krwlock vi_lock;
+    krwlock vi_nc_lock;
+    krwlock vi_nc_listlock;
+};
+
+inline vnode_impl *VNODE_TO_VIMPL(vnode *vp)
+{
+    return static_cast<vnode_impl *>(vp);
+}
+inline const vnode_impl *VNODE_TO_VIMPL(const vnode *vp)
+{
+    return static_cast<const vnode_impl *>(vp);
+}
+
+extern "C" {
+const char *vstate_name(vnode_state);
+void _vstate_assert(vnode *, vnode_state, const char *function, int line, bool has_lock);
+vnode_state vstate_get(vnode *); /* with the interlock, as the next one */
+void vstate_wait_stable(vnode *);
+[[noreturn, gnu::cold]] void vstate_unexpected(vnode *, vnode_state from);
+
+vnode *vnalloc_marker(mount *);
+void vnfree_marker(vnode *);
+bool vnis_marker(const vnode *);
+
+/* The way out for references; with the interlock, which it gives up. */
+enum : int { VRELEL_DEFER = 0x1 };
+void vrelel(vnode *, int flags, int lktype);
+bool vtryrele(vnode *); /* if it is not the last */
+/*
+ * The usual end of the last one, with the vnode locked exclusively, which keeps its state: it stays
+ * in the cache. False: it is a case for vrelel().
+ */
+bool vrele_locked(vnode *);
+/* `inactive`: the file system has just been told that nobody uses it. */
+void vcache_reclaim(vnode *, bool inactive);
+void vcache_free(vnode_impl *);
+void vrele_flush(mount *);
+int vfs_drainvnodes();
+void vdrain_init();
+
+/*
+ * The vnode belongs to another mount now, and holds a reference to it. Those of `dead_rootmount`
+ * hold none and are on no list: it stays, and nobody asks for all of them.
+ */
+void vfs_insmntque(vnode *, mount *);
+void vfs_vnode_sysinit();
+}
+
+inline bool vstate_fits(const vnode *vp, vnode_state wanted)
+{
+    const vnode_state now = VNODE_TO_VIMPL(vp)->vi_state;
+    return wanted == VS_ACTIVE ? (now == VS_LOADED || now == VS_BLOCKED) && vrefcnt(vp) > 0
+                               : now == wanted;
+}
+
+#define VSTATE_ASSERT(vp, state)          VSTATE_ASSERT_WITH(vp, state, true)
+#define VSTATE_ASSERT_UNLOCKED(vp, state) VSTATE_ASSERT_WITH(vp, state, false)
+#define VSTATE_ASSERT_WITH(vp, state, has_lock)                                                    \
+    (vstate_fits(vp, state)                                                   \
+         ? (void)0                                                                                 \
+         : _vstate_assert(vp, state, __func__, __LINE__, has_lock))
+
+/* Vnodes that nobody uses, the oldest first. */
+struct vnode_lru {
+    tailq<vnode_impl, &vnode_impl::vi_lrulist> queue;
+};
+enum lru_index : int {
+    LRU_VRELE = 0, /* whose last release waits for the drain thread */
+    LRU_FREE = 1,
+    LRU_HOLD = 2,
+    LRU_COUNT = 3,
+};
+extern vnode_lru lru_list[LRU_COUNT];
+
+extern "C" {
+extern kmutex vcache_lock; /* the table, and who leaves VS_LOADING */
+extern kcondvar vcache_cv; /* somebody has left it */
+extern kmutex vdrain_lock; /* the lists, and the number */
+extern kcondvar vdrain_cv;
+extern unsigned numvnodes;
+void lru_move(vnode *, vnode_lru *);
+
+/* Where one that nobody uses belongs; with the interlock. */
+inline vnode_lru *lru_which(const vnode *vp)
+{
+    return &lru_list[vp->v_holdcnt > 0 ? LRU_HOLD : LRU_FREE];
+}
+
+/* With the interlock. A vnode that goes to and fro stays where it is for a second. */
+inline void lru_requeue(vnode *vp, vnode_lru *target)
+{
+    const vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    if (target != vip->vi_lrulisthd || getticks() - vip->vi_lrulisttm >= unsigned(hz))
+        lru_move(vp, target);
+}
+
+/*
+ * With the interlock, and from VS_LOADING on with vcache_lock. The gate is open in VS_LOADED, and
+ * only there.
+ */
+[[gnu::always_inline]] inline void vstate_change(vnode *vp, vnode_state from, vnode_state to)
+{
+    vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    KASSERT(mutex_owned(vp->v_interlock));
+    if (from == VS_LOADING)
+        KASSERT(mutex_owned(&vcache_lock));
+    const bool gate = vp->v_usecount & VUSECOUNT_GATE;
+    if (vip->vi_state != from || gate != (from == VS_LOADED))
+        vstate_unexpected(vp, from);
+    if (to == VS_LOADED) {
+        membar_release();
+        atomic_or_uint(&vp->v_usecount, VUSECOUNT_GATE);
+    } else if (from == VS_LOADED) {
+        atomic_and_uint(&vp->v_usecount, ~VUSECOUNT_GATE);
+    }
+    vip->vi_state = to;
+    if (from == VS_LOADING && cv_has_waiters(&vcache_cv))
+        cv_broadcast(&vcache_cv);
+    if ((to == VS_LOADED || to == VS_RECLAIMED) && cv_has_waiters(&vp->v_cv))
+        cv_broadcast(&vp->v_cv);
+}
+
+/* Of the table, by key; with vcache_lock. */
+void vcache_set_key(vnode_impl *, const vcache_key &);
+std::uint32_t vcache_hash(const vcache_key &);
+vnode_impl *vcache_hash_lookup(const vcache_key &, std::uint32_t hash);
+void vcache_hash_remove(vnode_impl *);
+int vcache_rehash();
+}

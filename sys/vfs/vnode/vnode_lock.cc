@@ -1,0 +1,222 @@
+/*
+ * Locking vnodes. A lock includes a transaction of the vnode's file system, which VOP_LOCK() begins
+ * and VOP_UNLOCK() ends.
+ *
+ * A file system may have locks of its own, but nearly all use the vnode's: for those the common way
+ * is short, and asks nobody.
+ */
+#include "vfs/vnode/vnode_lock.h"
+#include "abi/errno.h"
+#include "kern/base/assert.h"
+#include "kern/sync/rwlock_free.h"
+#include "vfs/journal/journal.h"
+#include "vfs/mount/fstrans_record.h"
+#include "vfs/vnode/vnode_call.h"
+#include "vfs/vnode/vnode_impl.h"
+
+[[gnu::noinline]] static int take_lock_otherwise(krwlock *lock, int flags)
+{
+    if (flags & (LK_SHARED | LK_EXCLUSIVE)) {
+        const krw_t how = flags & LK_EXCLUSIVE ? RW_WRITER : RW_READER;
+        if (!(flags & LK_NOWAIT))
+            rw_enter(lock, how);
+        else if (!rw_tryenter(lock, how))
+            return EBUSY;
+    } else if (flags & LK_DOWNGRADE) {
+        rw_downgrade(lock);
+    } else if (flags & LK_UPGRADE) {
+        KASSERT_TEXT(flags & LK_NOWAIT, "ISSET(flags, LK_NOWAIT)");
+        if (!rw_tryupgrade(lock))
+            return EBUSY;
+    }
+    return 0;
+}
+
+static inline int take_lock(krwlock *lock, int flags)
+{
+    if ((flags & ~LK_RETRY) != LK_EXCLUSIVE)
+        return take_lock_otherwise(lock, flags);
+    rw_enter(lock, RW_WRITER);
+    return 0;
+}
+
+/* ERESTART: the vnode was reclaimed while the thread waited, or is on the way there. */
+static inline int lock_in_state(vop_lock_args *ap, vnode_state state)
+{
+    krwlock *lock = &VNODE_TO_VIMPL(ap->a_vp)->vi_lock;
+    if (int error = take_lock(lock, ap->a_flags))
+        return error;
+    if (vstate_fits(ap->a_vp, state))
+        return 0;
+    rw_exit(lock);
+    return ERESTART;
+}
+
+int genfs_lock(vop_lock_args *ap)
+{
+    return lock_in_state(ap, VS_ACTIVE);
+}
+
+int genfs_unlock(vop_unlock_args *ap)
+{
+    rw_exit(&VNODE_TO_VIMPL(ap->a_vp)->vi_lock);
+    return 0;
+}
+
+static inline int state_of_lock(const vnode *vp)
+{
+    const krwlock *lock = &VNODE_TO_VIMPL(vp)->vi_lock;
+    if (rw_write_held(lock))
+        return LK_EXCLUSIVE;
+    return rw_read_held(lock) ? int{LK_SHARED} : int{LK_NONE};
+}
+
+int genfs_islocked(vop_islocked_args *ap)
+{
+    return state_of_lock(ap->a_vp);
+}
+
+int genfs_deadlock(vop_lock_args *ap)
+{
+    if (!(ap->a_flags & LK_RETRY))
+        return ENOENT;
+    return lock_in_state(ap, VS_RECLAIMED);
+}
+
+int genfs_deadunlock(vop_unlock_args *ap)
+{
+    return genfs_unlock(ap);
+}
+
+/* The vnode's own lock, as genfs_lock() and its like have it? */
+static inline bool has_own_lock(const vnode *vp)
+{
+    return vp->v_op[VOP_LOCK_SLOT] == vnodeop_thunk<genfs_lock>::call;
+}
+
+/*
+ * The vnode was reclaimed while the thread waited for it, or is on the way there. Once it is clear
+ * what has become of it, the thread enters the mount where it ends up.
+ */
+[[gnu::noinline]] static int lock_reclaimed(vnode *vp, int flags)
+{
+    if (flags & LK_NOWAIT)
+        return EBUSY;
+    mutex_enter(vp->v_interlock);
+    vstate_wait_stable(vp);
+    mutex_exit(vp->v_interlock);
+    return VOP_LOCK(vp, flags);
+}
+
+[[gnu::noinline]] static int lock_otherwise(vnode *vp, int flags)
+{
+    if ((flags & (LK_SHARED | LK_EXCLUSIVE)) == 0)
+        return call<vop_lock_args>(vp, flags);
+    mount *mp;
+    int error = start_transaction(vp, &mp, [flags](mount *it) {
+        if (flags & LK_NOWAIT)
+            return fstrans_start_nowait(it);
+        fstrans_start(it);
+        return 0;
+    });
+    if (error)
+        return error;
+    error = call<vop_lock_args>(vp, flags);
+    if (error)
+        fstrans_done(mp);
+    return error == ERESTART ? lock_reclaimed(vp, flags) : error;
+}
+
+int VOP_LOCK(vnode *vp, int flags)
+{
+    return lock_otherwise(vp, flags);
+}
+
+/* Whoever is inside a transaction of the journal must not wait for a vnode. */
+static void check_journal(const vnode *vp)
+{
+    const mount *mp = vp->v_mount;
+    if (mp->mnt_wapbl && (vp->v_type == VREG || vp->v_type == VDIR))
+        mp->mnt_wapbl_op->wo_wapbl_junlock_assert(mp->mnt_wapbl);
+}
+
+[[gnu::noinline]] static int vn_lock_otherwise(vnode *vp, int flags)
+{
+    KASSERT((flags &
+             ~(LK_SHARED | LK_EXCLUSIVE | LK_NOWAIT | LK_RETRY | LK_UPGRADE | LK_DOWNGRADE)) == 0);
+    check_journal(vp);
+    const int error = lock_otherwise(vp, flags);
+    KASSERT(error == 0 || (error == ENOENT && !(flags & LK_RETRY)) ||
+            (error == EBUSY && flags & LK_NOWAIT));
+    return error;
+}
+
+/* The vnode has lost its file, or is losing it, or has moved to another mount. */
+[[gnu::noinline]] static int lock_again(vnode *vp, mount *mp, int flags)
+{
+    rw_exit(&VNODE_TO_VIMPL(vp)->vi_lock);
+    fstrans_done(mp);
+    return vn_lock_otherwise(vp, flags);
+}
+
+/* Once it is locked. */
+static inline bool is_in_place(const vnode *vp, const mount *mp)
+{
+    const vnode_state state = VNODE_TO_VIMPL(vp)->vi_state;
+    return (state == VS_LOADED || state == VS_BLOCKED) && vp->v_mount == mp;
+}
+
+/* With its transaction begun. */
+[[gnu::noinline]] static int wait_for_lock(vnode *vp, mount *mp, int flags)
+{
+    rw_enter(&VNODE_TO_VIMPL(vp)->vi_lock, flags & LK_SHARED ? RW_READER : RW_WRITER);
+    return is_in_place(vp, mp) ? 0 : lock_again(vp, mp, flags);
+}
+
+/* Nearly always the lock is free, and the vnode has a file: then nothing is called. */
+int vn_lock(vnode *vp, int flags)
+{
+    KASSERT(vrefcnt(vp) > 0);
+    KASSERT(vp->v_interlock->mtx_owner == 0 || flags & LK_NOWAIT || !mutex_owned(vp->v_interlock));
+    mount *mp = vp->v_mount;
+    const int how = flags & ~LK_RETRY;
+    if ((how != LK_EXCLUSIVE && how != LK_SHARED) || !has_own_lock(vp) ||
+        (mp->mnt_wapbl || !fstrans_try_enter(mp)))
+        return vn_lock_otherwise(vp, flags);
+    if (!rw_enter_free(&VNODE_TO_VIMPL(vp)->vi_lock, how == LK_SHARED ? RW_READER : RW_WRITER))
+        return wait_for_lock(vp, mp, flags);
+    return is_in_place(vp, mp) ? 0 : lock_again(vp, mp, flags);
+}
+
+[[gnu::noinline]] static int unlock_otherwise(vnode *vp)
+{
+    mount *mp = vp->v_mount;
+    const int error = call<vop_unlock_args>(vp);
+    fstrans_leave(mp);
+    return error;
+}
+
+[[gnu::noinline]] static int finish_transaction(mount *mp)
+{
+    fstrans_finish(mp);
+    return 0;
+}
+
+int VOP_UNLOCK(vnode *vp)
+{
+    mount *mp = vp->v_mount;
+    if (!has_own_lock(vp) || !rw_exit_alone(&VNODE_TO_VIMPL(vp)->vi_lock, RW_WRITER))
+        return unlock_otherwise(vp);
+    return fstrans_try_leave(mp) ? 0 : finish_transaction(mp);
+}
+
+[[gnu::noinline]] static int is_locked_otherwise(vnode *vp)
+{
+    return has_own_lock(vp) ? state_of_lock(vp) : call<vop_islocked_args>(vp);
+}
+
+int VOP_ISLOCKED(vnode *vp)
+{
+    return rw_write_held(&VNODE_TO_VIMPL(vp)->vi_lock) ? int{LK_EXCLUSIVE}
+                                                       : is_locked_otherwise(vp);
+}

@@ -1,0 +1,27 @@
+/* A vnode's lock: for a scope, and the operations of file systems that leave it to the vnode. */
+#pragma once
+
+#include "vfs/vnode/vnode.h"
+
+extern "C" {
+int genfs_lock(vop_lock_args *);
+int genfs_unlock(vop_unlock_args *);
+int genfs_islocked(vop_islocked_args *);
+int genfs_deadlock(vop_lock_args *); /* of vnodes without a file system: ENOENT unless LK_RETRY */
+int genfs_deadunlock(vop_unlock_args *);
+}
+
+class vnode_lock_guard
+{
+public:
+    explicit vnode_lock_guard(vnode *vp, int how = LK_EXCLUSIVE) : vp_(vp)
+    {
+        vn_lock(vp, how | LK_RETRY);
+    }
+    ~vnode_lock_guard() { VOP_UNLOCK(vp_); }
+    vnode_lock_guard(const vnode_lock_guard &) = delete;
+    vnode_lock_guard &operator=(const vnode_lock_guard &) = delete;
+
+private:
+    vnode *vp_;
+};

@@ -1,0 +1,632 @@
+/*
+ * The end of vnodes: what happens with the last reference, how a file is taken away from its
+ * vnode, and the thread that keeps their number down.
+ */
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
+#include "kern/base/printf.h"
+#include "kern/cpu/count.h"
+#include "kern/cpu/cpu.h"
+#include "kern/sched/switch.h"
+#include "kern/thread/kthread.h"
+#include "kern/time/clock/ticks.h"
+#include "lib/libkern/string.h"
+#include "machine/atomic.h"
+#include "uvm/pager/readahead.h"
+#include "uvm/uvm.h"
+#include "vfs/journal/journal.h"
+#include "vfs/mount/fstrans_record.h"
+#include "vfs/name/namecache.h"
+#include "vfs/vnode/dead.h"
+#include "vfs/vnode/fifo.h"
+#include "vfs/vnode/spec.h"
+#include "vfs/vnode/vnode_impl.h"
+#include <initializer_list>
+
+static constinit kcondvar vdrain_gen_cv = {};
+static constinit int vdrain_gen = 0; /* rises with each pass that had nothing to do */
+static constinit bool vdrain_retry = false;
+
+/* What of this path is held beside the interlock. */
+namespace
+{
+
+struct held_locks {
+    vnode *vp;
+    int lktype;
+    bool objlock = false;
+
+    void release()
+    {
+        if (objlock) {
+            rw_exit(vp->v_uobj.vmobjlock);
+            objlock = false;
+        }
+        if (lktype != LK_NONE) {
+            mutex_exit(vp->v_interlock);
+            VOP_UNLOCK(vp);
+            mutex_enter(vp->v_interlock);
+            lktype = LK_NONE;
+        }
+    }
+    /* Exclusively, without waiting. */
+    bool try_lock()
+    {
+        if (lktype == LK_EXCLUSIVE)
+            return true;
+        const int how = lktype == LK_SHARED ? LK_UPGRADE : LK_EXCLUSIVE;
+        if (vn_lock(vp, how | LK_RETRY | LK_NOWAIT) != 0)
+            return false;
+        lktype = LK_EXCLUSIVE;
+        return true;
+    }
+};
+
+} // namespace
+
+/*
+ * Is this the last reference, and was it before we looked? Else it is given up, and the answer
+ * is false, with the interlock released.
+ */
+static bool is_last(held_locks &held)
+{
+    vnode *vp = held.vp;
+    unsigned use = vp->v_usecount;
+    for (;;) {
+        if ((use & VUSECOUNT_MASK) > 1) {
+            held.release();
+            if (vtryrele(vp)) {
+                mutex_exit(vp->v_interlock);
+                return false;
+            }
+            use = vp->v_usecount;
+            continue;
+        }
+        KASSERT((use & VUSECOUNT_MASK) == 1);
+        if (!(use & VUSECOUNT_VGET))
+            break;
+        const unsigned found = atomic_cas_uint(&vp->v_usecount, use, use & ~VUSECOUNT_VGET);
+        if (found == use)
+            break;
+        use = found;
+    }
+    membar_acquire();
+    return true;
+}
+
+static constexpr int MAPPED = VI_TEXT | VI_EXECMAP | VI_WRMAP;
+
+static inline bool is_mapped(const vnode *vp)
+{
+    return vp->v_iflag & MAPPED || vp->v_vflag & VV_MAPPED;
+}
+
+/* It is no program any more, and nobody has it mapped. False: begin again, with more locks. */
+static bool forget_mappings(held_locks &held)
+{
+    vnode *vp = held.vp;
+    if (!is_mapped(vp))
+        return true;
+    krwlock *objlock = vp->v_uobj.vmobjlock;
+    if (!held.objlock && !rw_tryenter(objlock, RW_WRITER)) {
+        mutex_exit(vp->v_interlock);
+        rw_enter(objlock, RW_WRITER);
+        mutex_enter(vp->v_interlock);
+        held.objlock = true;
+        return false;
+    }
+    held.objlock = true;
+    if (vp->v_iflag & VI_EXECMAP)
+        cpu_count(CPU_COUNT_EXECPAGES, -vp->v_uobj.uo_npages);
+    vp->v_iflag &= ~MAPPED;
+    vp->v_vflag &= ~VV_MAPPED;
+    return true;
+}
+
+static void check_counts(vnode *vp)
+{
+    if (vrefcnt(vp) == 0 || vp->v_writecount != 0)
+        panic("%s: bad ref count", "vrelel");
+}
+
+/* The last step: nobody uses it. False: somebody did meanwhile. Releases the interlock. */
+static inline bool drop_reference(vnode *vp)
+{
+    constexpr auto was_wanted = [](unsigned use) {
+        return (use & VUSECOUNT_VGET) && (use & VUSECOUNT_MASK) == 1;
+    };
+    const unsigned use = atomic_change(
+        &vp->v_usecount, [was_wanted](unsigned old) { return was_wanted(old) ? old : old - 1; });
+    if (was_wanted(use))
+        return false;
+    if ((use & VUSECOUNT_MASK) != 1) {
+        mutex_exit(vp->v_interlock);
+        return true;
+    }
+    membar_acquire();
+    if (VNODE_TO_VIMPL(vp)->vi_state == VS_RECLAIMED && vp->v_holdcnt == 0) {
+        vcache_free(VNODE_TO_VIMPL(vp));
+        return true;
+    }
+    lru_requeue(vp, lru_which(vp));
+    mutex_exit(vp->v_interlock);
+    return true;
+}
+
+/*
+ * Tell the file system, which may want to have the vnode gone. Comes back with the interlock.
+ * False: somebody wants it after all, and it is still locked.
+ */
+[[gnu::always_inline]] static inline bool deactivate(held_locks &held)
+{
+    vnode *vp = held.vp;
+    bool recycle = false;
+    VOP_INACTIVE(vp, &recycle);
+    if (!recycle) {
+        VOP_UNLOCK(vp);
+        held.lktype = LK_NONE;
+        mutex_enter(vp->v_interlock);
+        return true;
+    }
+    mutex_enter(vp->v_interlock);
+    vstate_change(vp, VS_LOADED, VS_BLOCKED);
+    if (vp->v_usecount & VUSECOUNT_VGET) {
+        vstate_change(vp, VS_BLOCKED, VS_LOADED);
+        return false;
+    }
+    vcache_reclaim(vp, true);
+    held.lktype = LK_NONE;
+    return true;
+}
+
+void vrelel(vnode *vp, int flags, int lktype)
+{
+    held_locks held = {vp, lktype};
+    for (;;) {
+        KASSERT(mutex_owned(vp->v_interlock));
+        if (vp->v_op == dead_vnodeop_p && VNODE_TO_VIMPL(vp)->vi_state != VS_RECLAIMED)
+            panic("dead but not clean");
+        if (!is_last(held))
+            return;
+        check_counts(vp);
+
+        if (VNODE_TO_VIMPL(vp)->vi_state == VS_RECLAIMED) {
+            held.release();
+        } else {
+            const bool defer = (flags & VRELEL_DEFER) || curlwp == uvm.pagedaemon_lwp;
+            if (defer || !held.try_lock()) {
+                held.release();
+                lru_requeue(vp, &lru_list[LRU_VRELE]);
+                mutex_exit(vp->v_interlock);
+                return;
+            }
+            if ((vp->v_usecount & VUSECOUNT_VGET) || !forget_mappings(held))
+                continue;
+            if (held.objlock) {
+                rw_exit(vp->v_uobj.vmobjlock);
+                held.objlock = false;
+            }
+            mutex_exit(vp->v_interlock);
+            if (!deactivate(held))
+                continue;
+        }
+        KASSERT(vrefcnt(vp) > 0);
+        KASSERT(held.lktype == LK_NONE);
+        if (drop_reference(vp))
+            return;
+    }
+}
+
+bool vrele_locked(vnode *vp)
+{
+    const unsigned use = vp->v_usecount;
+    if ((use & ~VUSECOUNT_VGET) != (VUSECOUNT_GATE | 1) || is_mapped(vp) ||
+        curlwp == uvm.pagedaemon_lwp)
+        return false;
+    if (use & VUSECOUNT_VGET && atomic_cas_uint(&vp->v_usecount, use, use & ~VUSECOUNT_VGET) != use)
+        return false;
+    membar_acquire();
+    KASSERT(vp->v_writecount == 0);
+    held_locks held = {vp, LK_EXCLUSIVE};
+    if (!deactivate(held)) {
+        vrelel(vp, 0, LK_EXCLUSIVE);
+        return true;
+    }
+    if (!drop_reference(vp))
+        vrelel(vp, 0, LK_NONE);
+    return true;
+}
+
+/* If the key's bytes belong to the node that is about to go: keep a copy. */
+namespace
+{
+
+class private_key
+{
+public:
+    explicit private_key(vnode_impl *vip) : vip_(vip), length_(vip->vi_key.vk_key_len)
+    {
+        if (length_ == 0 || vip->vi_key.vk_key == &vip->vi_inode_key)
+            return;
+        bytes_ = length_ <= sizeof(small_) ? small_ : kmem_alloc_array<char>(length_);
+        mutex_guard guard(vcache_lock);
+        memcpy(bytes_, vip->vi_key.vk_key, length_);
+        vip->vi_key.vk_key = bytes_;
+    }
+    /* Nobody can find the vnode from here on. */
+    void remove_from_cache()
+    {
+        if (length_ == 0)
+            return;
+        {
+            mutex_guard guard(vcache_lock);
+            vcache_hash_remove(vip_);
+        }
+        if (bytes_ && bytes_ != small_)
+            kmem_free_array(bytes_, length_);
+    }
+
+private:
+    vnode_impl *vip_;
+    std::size_t length_;
+    char *bytes_ = nullptr;
+    char small_[64];
+};
+
+} // namespace
+
+/* Most files whose vnode goes have been written long ago, or never had contents. */
+static inline bool has_data(const vnode *vp)
+{
+    return vp->v_uobj.uo_npages > 0 || vp->v_numoutput > 0 || !vp->v_cleanblkhd.empty() ||
+           !vp->v_dirtyblkhd.empty() || vp->v_iflag & (VI_PAGES | VI_ONWORKLST) ||
+           VNODE_TO_VIMPL(vp)->vi_write_error || vp->v_type == VBLK || vp->v_type == VCHR;
+}
+
+static void flush_and_forget(vnode *vp)
+{
+    int error = vinvalbuf(vp, V_SAVE, nullptr, curlwp, false, 0);
+    if (error) {
+        journal_discard(vp);
+        error = vinvalbuf(vp, 0, nullptr, curlwp, false, 0);
+    }
+    KASSERTMSG(error == 0, "vinvalbuf failed: %d", error);
+    KASSERT((vp->v_iflag & VI_ONWORKLST) == 0);
+}
+
+/*
+ * It is no program any more; and who brings pages in for another reference looks at the mark, with
+ * the object's lock. Releases the interlock.
+ */
+static inline void forget_program(vnode *vp)
+{
+    krwlock *objlock = nullptr;
+    if (vrefcnt(vp) != 1 || vp->v_uobj.uo_npages != 0) {
+        objlock = vp->v_uobj.vmobjlock;
+        mutex_exit(vp->v_interlock);
+        rw_enter(objlock, RW_WRITER);
+        mutex_enter(vp->v_interlock);
+    }
+    if (vp->v_iflag & VI_EXECMAP)
+        cpu_count(CPU_COUNT_EXECPAGES, -vp->v_uobj.uo_npages);
+    vp->v_iflag = (vp->v_iflag & ~(VI_TEXT | VI_EXECMAP)) | VI_DEADCHECK;
+    mutex_exit(vp->v_interlock);
+    if (objlock)
+        rw_exit(objlock);
+}
+
+void vcache_reclaim(vnode *vp, bool inactive)
+{
+    vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    mount *mp = vp->v_mount;
+    KASSERT(mutex_owned(vp->v_interlock));
+    KASSERT(vrefcnt(vp) != 0);
+    vstate_change(vp, VS_BLOCKED, VS_RECLAIMING);
+
+    if (!vp->v_klist->vk_klist.empty())
+        knote_post(&vp->v_klist->vk_klist, NOTE_REVOKE);
+    vp->v_klist = &vip->vi_klist;
+    vip->vi_resident = nullptr;
+    vip->vi_reads_matter = true;
+    forget_program(vp);
+    cache_purge(vp);
+    private_key key(vip);
+
+    fstrans_enter(mp);
+    if (has_data(vp))
+        flush_and_forget(vp);
+    if (vp->v_type == VBLK || vp->v_type == VCHR)
+        spec_node_revoke(vp);
+    else if (vp->v_type == VFIFO)
+        fifo_revoke(vp);
+
+    bool recycle;
+    if (!inactive)
+        VOP_INACTIVE(vp, &recycle);
+    KASSERT(VOP_ISLOCKED(vp) == LK_EXCLUSIVE);
+    if (VOP_RECLAIM(vp))
+        panic("%s: cannot reclaim", __func__);
+    KASSERT_TEXT(!vp->v_data, "vp->v_data == NULL");
+    KASSERT((vp->v_iflag & VI_PAGES) == 0);
+    if (vp->v_type == VREG && vp->v_ractx) {
+        uvm_ra_freectx(vp->v_ractx);
+        vp->v_ractx = nullptr;
+    }
+    key.remove_from_cache();
+
+    mutex_enter(vp->v_interlock);
+    vp->v_op = dead_vnodeop_p;
+    vp->v_tag = VT_NON;
+    mutex_exit(vp->v_interlock);
+
+    /* Only now: who reads the mount first must not find the old operations behind it. */
+    vp->v_vflag &= ~VV_ROOT;
+    vfs_insmntque(vp, dead_rootmount);
+
+    /* And last of all the state: whoever locks the vnode from now on stays in one mount. */
+    mutex_enter(vp->v_interlock);
+    vstate_change(vp, VS_RECLAIMING, VS_RECLAIMED);
+    fstrans_leave(mp);
+    KASSERT((vp->v_iflag & VI_ONWORKLST) == 0);
+}
+
+bool vrecycle(vnode *vp)
+{
+    mutex_enter(vp->v_interlock);
+    vstate_wait_stable(vp);
+    if (vstate_get(vp) != VS_LOADED) {
+        vrelel(vp, 0, LK_NONE);
+        return true;
+    }
+    vstate_change(vp, VS_LOADED, VS_BLOCKED);
+    bool alone = vrefcnt(vp) == 1;
+    if (alone) {
+        mutex_exit(vp->v_interlock);
+        alone = vn_lock(vp, LK_EXCLUSIVE | LK_RETRY | LK_NOWAIT) == 0;
+        mutex_enter(vp->v_interlock);
+    }
+    if (!alone) {
+        vstate_change(vp, VS_BLOCKED, VS_LOADED);
+        mutex_exit(vp->v_interlock);
+        return false;
+    }
+    KASSERT(vrefcnt(vp) == 1);
+    vcache_reclaim(vp, false);
+    vrelel(vp, 0, LK_NONE);
+    return true;
+}
+
+static void check_transaction(vnode *vp)
+{
+    KASSERT(vp->v_mount == dead_rootmount || fstrans_is_owner(vp->v_mount));
+}
+
+void vgone(vnode *vp)
+{
+    check_transaction(vp);
+    vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+    int lktype = LK_EXCLUSIVE;
+    mutex_enter(vp->v_interlock);
+    vstate_wait_stable(vp);
+    if (vstate_get(vp) == VS_LOADED) {
+        vstate_change(vp, VS_LOADED, VS_BLOCKED);
+        vcache_reclaim(vp, false);
+        lktype = LK_NONE;
+    }
+    VSTATE_ASSERT(vp, VS_RECLAIMED);
+    vrelel(vp, 0, lktype);
+}
+
+/* Null: it cannot be suspended, and need not be. */
+static mount *suspend(mount *mp)
+{
+    int error;
+    do {
+        error = vfs_suspend(mp, 0);
+    } while (error == EINTR || error == ERESTART);
+    if (error == 0)
+        return mp;
+    KASSERT(error == EOPNOTSUPP || error == ENOENT);
+    return nullptr;
+}
+
+/* Every vnode of the device, on whatever file system; each is suspended in its turn. */
+static void revoke_device(vtype type, dev_t dev, mount **suspended, mount *current)
+{
+    vnode *vq;
+    while (spec_node_lookup_by_dev(type, dev, VDEAD_NOWAIT, &vq) == 0) {
+        if (vq->v_mount != current) {
+            if (*suspended)
+                vfs_resume(*suspended);
+            current = vq->v_mount;
+            *suspended = suspend(current);
+        }
+        vgone(vq);
+    }
+}
+
+void vrevoke(vnode *vp)
+{
+    KASSERT(vrefcnt(vp) > 0);
+    mount *mp = vp->v_mount;
+    mount *suspended = suspend(mp);
+    mutex_enter(vp->v_interlock);
+    vstate_wait_stable(vp);
+    if (vstate_get(vp) == VS_RECLAIMED) {
+        mutex_exit(vp->v_interlock);
+    } else if (vp->v_type != VBLK && vp->v_type != VCHR) {
+        atomic_inc_uint(&vp->v_usecount);
+        mutex_exit(vp->v_interlock);
+        vgone(vp);
+    } else {
+        const dev_t dev = spec_node_dev(vp);
+        const vtype type = vp->v_type;
+        mutex_exit(vp->v_interlock);
+        revoke_device(type, dev, &suspended, mp);
+    }
+    if (suspended)
+        vfs_resume(suspended);
+}
+
+void vcache_make_anon(vnode *vp)
+{
+    vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    KASSERT(vp->v_type == VBLK || vp->v_type == VCHR);
+    check_transaction(vp);
+    VSTATE_ASSERT_UNLOCKED(vp, VS_ACTIVE);
+
+    const std::uint32_t hash = vcache_hash(vip->vi_key);
+    {
+        mutex_guard guard(vcache_lock);
+        KASSERT(vip == vcache_hash_lookup(vip->vi_key, hash));
+        vcache_hash_remove(vip);
+        vip->vi_key = {dead_rootmount, nullptr, 0};
+    }
+
+    bool recycle;
+    if (vn_lock(vp, LK_EXCLUSIVE))
+        panic("%s: cannot lock", __func__);
+    VOP_INACTIVE(vp, &recycle);
+    KASSERT(VOP_ISLOCKED(vp) == LK_EXCLUSIVE);
+    if (VOP_RECLAIM(vp))
+        panic("%s: cannot reclaim", __func__);
+    cache_purge1(vp, nullptr, 0, PURGE_PARENTS | PURGE_CHILDREN);
+    {
+        mutex_guard guard(*vp->v_interlock);
+        vp->v_op = spec_vnodeop_p;
+        vp->v_vflag |= VV_MPSAFE;
+    }
+    vfs_insmntque(vp, dead_rootmount);
+    vrele(vp);
+}
+
+/* With vdrain_lock, which is given up meanwhile. */
+static void finish_release(vnode_impl *vip)
+{
+    KASSERT(vip->vi_lrulisthd == &lru_list[LRU_VRELE]);
+    lru_list[LRU_VRELE].queue.remove(vip);
+    vip->vi_lrulisthd = &lru_list[LRU_HOLD];
+    vip->vi_lrulisttm = getticks();
+    lru_list[LRU_HOLD].queue.push_back(vip);
+    vdrain_retry = true;
+    mutex_exit(&vdrain_lock);
+    vn_lock(vip, LK_EXCLUSIVE | LK_RETRY);
+    mutex_enter(vip->v_interlock);
+    vrelel(vip, 0, LK_EXCLUSIVE);
+}
+
+static void drain_release(vnode_impl *vip)
+{
+    mount *mp = vip->v_mount;
+    if (fstrans_start_nowait(mp) != 0)
+        return;
+    finish_release(vip);
+    fstrans_done(mp);
+    mutex_enter(&vdrain_lock);
+}
+
+static void drain_recycle(vnode_impl *vip)
+{
+    if (vrefcnt(vip) > 0 || !mutex_tryenter(vip->v_interlock))
+        return;
+    mount *mp = vip->v_mount;
+    if (vrefcnt(vip) > 0 || vip->vi_state != VS_LOADED || fstrans_start_nowait(mp) != 0) {
+        mutex_exit(vip->v_interlock);
+        return;
+    }
+    vdrain_retry = true;
+    mutex_exit(&vdrain_lock);
+    if (vcache_vget(vip) == 0 && !vrecycle(vip)) {
+        vn_lock(vip, LK_EXCLUSIVE | LK_RETRY);
+        mutex_enter(vip->v_interlock);
+        vrelel(vip, 0, LK_EXCLUSIVE);
+    }
+    fstrans_done(mp);
+    mutex_enter(&vdrain_lock);
+}
+
+/* Walk a list whose lock the function gives up; it ends the walk by returning false. */
+template <class Function>
+static void walk_lru(lru_index which, vnode_impl *marker, Function function)
+{
+    auto &queue = lru_list[which].queue;
+    queue.push_front(marker);
+    while (vnode_impl *vip = queue.next(marker)) {
+        queue.remove(marker);
+        queue.insert_after(vip, marker);
+        if (!vnis_marker(vip) && !function(vip))
+            break;
+    }
+    queue.remove(marker);
+}
+
+static void vdrain_thread(void *)
+{
+    auto *marker = VNODE_TO_VIMPL(vnalloc_marker(nullptr));
+    mutex_enter(&vdrain_lock);
+    for (;;) {
+        vdrain_retry = false;
+        const unsigned target = desiredvnodes - desiredvnodes / 10;
+        walk_lru(LRU_VRELE, marker, [](vnode_impl *vip) {
+            drain_release(vip);
+            return true;
+        });
+        for (lru_index which : {LRU_FREE, LRU_HOLD})
+            walk_lru(which, marker, [target](vnode_impl *vip) {
+                if (numvnodes < target)
+                    return false;
+                drain_recycle(vip);
+                return true;
+            });
+        if (vdrain_retry) {
+            kpause("vdrainrt", false, 1, &vdrain_lock);
+        } else {
+            vdrain_gen++;
+            cv_broadcast(&vdrain_gen_cv);
+            cv_wait(&vdrain_cv, &vdrain_lock);
+        }
+    }
+}
+
+void vdrain_init()
+{
+    cv_init(&vdrain_gen_cv, "vdrainwt");
+    if (int error = kthread_create(
+            {.function = vdrain_thread, .priority = PRI_XCALL - 2, .flags = KTHREAD_MPSAFE},
+            nullptr, "vdrain"))
+        panic("kthread_create(vdrain) failed: %d", error);
+}
+
+void vrele_flush([[maybe_unused]] mount *mp)
+{
+    KASSERT(fstrans_is_owner(mp));
+    auto *marker = VNODE_TO_VIMPL(vnalloc_marker(nullptr));
+    unsigned next_yield = getticks();
+    mutex_enter(&vdrain_lock);
+    walk_lru(LRU_VRELE, marker, [&](vnode_impl *vip) {
+        finish_release(vip);
+        if (int(getticks() - next_yield) >= 0) {
+            yield();
+            next_yield = getticks() + hz / 10;
+        }
+        mutex_enter(&vdrain_lock);
+        return true;
+    });
+    mutex_exit(&vdrain_lock);
+    vnfree_marker(marker);
+}
+
+int vfs_drainvnodes()
+{
+    {
+        mutex_guard guard(vdrain_lock);
+        for (int i = 0; i < 2; i++) {
+            const int gen = vdrain_gen;
+            while (gen == vdrain_gen) {
+                cv_broadcast(&vdrain_cv);
+                cv_wait(&vdrain_gen_cv, &vdrain_lock);
+            }
+        }
+    }
+    return numvnodes >= unsigned(desiredvnodes) ? EBUSY : vcache_rehash();
+}
