@@ -1,0 +1,130 @@
+/*
+ * Socket buffers: what a socket has received and nobody has read, and what it still has to send.
+ *
+ * A buffer is a queue of records, linked by `m_nextpkt` of their first packet buffers. Where
+ * messages count, each is a record: the sender's address if the protocol tells it (MT_SONAME),
+ * control messages (MT_CONTROL), then the data. A stream is one record that grows at its end.
+ * After a packet buffer with M_EOR a new record begins.
+ *
+ * The lock of the socket guards all of it. It is not held while data is copied from or to a
+ * program: then SB_LOCK keeps other readers (or writers) of the socket out. Protocols append to a
+ * receive buffer at any time.
+ *
+ * A buffer is full by its bytes or by the memory that they take. The first limit is what the
+ * buffer's user was charged for.
+ */
+#pragma once
+
+#include "io/descriptor/select.h"
+#include "kern/sync/condvar.h"
+
+struct mbuf;
+struct sockaddr;
+struct socket;
+
+enum : int {
+    SB_LOCK = 0x1,       /* a thread reads or writes: see sblock() */
+    SB_WAITING = 0x4,    /* a thread sleeps or polls. The next wake-up clears it */
+    SB_SIGIO = 0x10,     /* the socket's owner wants signals */
+    SB_CALLBACK = 0x20,  /* call `so_callback` */
+    SB_UNINTR = 0x40,    /* signals do not end a sleep */
+    SB_EVENTS = 0x100,   /* event queues watch */
+    SB_AUTOGROW = 0x800, /* the protocol may make the buffer larger */
+
+    SB_NOTIFYMASK = SB_WAITING | SB_SIGIO | SB_CALLBACK | SB_EVENTS,
+};
+
+/* What sorflush() takes out of a buffer in one piece. */
+struct sockbuf_contents {
+    unsigned long sb_cc; /* bytes, with addresses and control messages */
+    unsigned long sb_highwater;
+    unsigned long sb_storage; /* memory */
+    unsigned long sb_storagemax;
+    unsigned long sb_lowwater; /* so many bytes satisfy a reader, so much room a writer */
+    mbuf *sb_mb;               /* the first record */
+    mbuf *sb_mbtail;           /* the last packet buffer of the last record */
+    mbuf *sb_lastrecord;
+    int sb_flags;
+    int sb_waitticks;  /* how long to sleep; 0: for ever */
+    unsigned sb_drops; /* records that found no room */
+};
+
+struct sockbuf : sockbuf_contents {
+    selinfo sb_selrec;
+    socket *sb_so;
+    kcondvar sb_cv; /* for data, or for room */
+    /*
+     * Of a sender whose data goes straight to its peer: the buffer that it waits in. It takes
+     * room here, too. Null: the data waits here. The two sockets share a lock.
+     */
+    const sockbuf *sb_peer;
+};
+
+extern "C" {
+extern unsigned long sb_max;     /* of `sb_storagemax` */
+extern unsigned long sb_max_adj; /* of `sb_highwater`: the bytes that fit in there */
+int sb_max_set(unsigned long);   /* EINVAL */
+
+/* Hand data over. The buffer owns it now. */
+void sbappend(sockbuf *, mbuf *);       /* to the last record, unless that has ended */
+void sbappendstream(sockbuf *, mbuf *); /* the same for a stream, whose only record never ends */
+void sbappendrecord(sockbuf *, mbuf *);
+void sbinsertoob(sockbuf *, mbuf *); /* before all records but other urgent ones */
+void sbcompress(sockbuf *, mbuf *, mbuf *after);
+
+/*
+ * Records with an address or control messages, either of which may need memory. 0: there is no
+ * room, and all of it still is the caller's.
+ */
+int sbappendaddr(sockbuf *, const sockaddr *, mbuf *packet, mbuf *control);
+int sbappendcontrol(sockbuf *, mbuf *data, mbuf *control);
+/* Many packets from one address. Asks for no room. 1, or ENOBUFS: they are the caller's. */
+int sbappendaddrchain(sockbuf *, const sockaddr *, mbuf *packets, int priority);
+
+void sbdrop(sockbuf *, int length); /* from the front */
+void sbdroprecord(sockbuf *);
+void sbflush(sockbuf *);
+/* After the first record lost its head: what follows that record. */
+void sbsync(sockbuf *, mbuf *next_record);
+
+/* Limits. What the owner may have in all buffers has one, too. */
+int sbreserve(sockbuf *, unsigned long size, socket *); /* 1, or 0: refused */
+void sbrelease(sockbuf *, socket *);
+int soreserve(socket *, unsigned long send, unsigned long receive); /* ENOBUFS */
+
+/* Control messages to receivers. Null: no memory. */
+mbuf *sbcreatecontrol(const void *data, int size, int type, int level);
+mbuf *sbcreatecontrol1(void **data, int size, int type, int level, int how); /* to be filled */
+/* The time, if the options ask for it. Returns where the next message goes. */
+mbuf **sbsavetimestamp(int so_options, mbuf **);
+
+/*
+ * Sleep until somebody calls sowakeup(). EWOULDBLOCK, EINTR, ERESTART. The socket may have got
+ * another lock meanwhile, which is held then.
+ */
+int sbwait(sockbuf *);
+/* Be the only reader or writer. Unless `how` is M_MAYSLEEP, EWOULDBLOCK when there is another. */
+int sblock(sockbuf *, int how);
+void sbunlock(sockbuf *);
+
+/* Something changed: wake threads, tell event queues, the owner and the callback. */
+void sowakeup(socket *, sockbuf *, int code); /* POLL_IN, POLL_OUT or POLL_HUP */
+void soroverflow(socket *);                   /* a record found no room */
+}
+
+inline bool sbwantsnotify(const sockbuf *sb)
+{
+    return (sb->sb_flags & SB_NOTIFYMASK) != 0;
+}
+
+/* Room for data. */
+inline long sbfreespace(const sockbuf *sb)
+{
+    const sockbuf *holder = sb->sb_peer ? sb->sb_peer : sb;
+
+    if (holder->sb_cc >= sb->sb_highwater || holder->sb_storage >= sb->sb_storagemax)
+        return 0;
+    const unsigned long bytes = sb->sb_highwater - holder->sb_cc;
+    const unsigned long memory = sb->sb_storagemax - holder->sb_storage;
+    return bytes < memory ? bytes : memory;
+}
