@@ -6,6 +6,7 @@
 #include "abi/errno.h"
 #include "arch/mips/trap/trap.h"
 #include "io/mbuf/mbuf.h"
+#include "io/socket/domain.h"
 #include "kern/base/debugger.h"
 #include "kern/base/default_entries.h"
 #include "kern/base/printf.h"
@@ -77,7 +78,7 @@ void stacktrace_subr(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
 }
 
 /* Packets: there are none. */
-void m_copydata(mbuf *, int, int, void *) { panic("m_copydata"); }
+void m_copydata(const mbuf *, int, int, void *) { panic("m_copydata"); }
 void m_copyback(mbuf *, int, int, const void *) { panic("m_copyback"); }
 
 /* Files: none has a fingerprint. */

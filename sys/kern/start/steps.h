@@ -17,7 +17,6 @@ void soinit();
 void threadpools_init();
 
 void cpufreq_init();
-void mbinit();
 
 void ntp_init();
 void pfil_init();
@@ -28,7 +27,6 @@ void veriexec_init();
 
 void ifinit();
 void lltableinit();
-void domaininit(bool attach);
 void ifinit_post();
 void if_attachdomain();
 void acct_init();

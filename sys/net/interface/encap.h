@@ -1,0 +1,38 @@
+/*
+ * Packets inside packets: tunnels tell here which of them they want, either those between two
+ * addresses, or those for which a function of theirs answers with the highest number. What nobody
+ * wants goes to raw sockets.
+ *
+ * Lookups take no lock. Whoever changes the table holds the encapsulation lock, which may be held
+ * while sleeping.
+ */
+#pragma once
+
+struct encaptab;
+struct mbuf;
+struct sockaddr;
+
+struct encapsw {
+    void (*en_input)(mbuf *, int offset, int protocol, void *argument); /* takes the packet */
+};
+
+/* How much the packet is wanted; not at all: 0 or less. An exact pair of addresses counts 32. */
+using encap_priority_t = int(mbuf *, int offset, int protocol, void *argument);
+
+extern "C" {
+void encapinit();
+void encap_init(); /* the same for each protocol that has encap4_input() */
+
+int encap_lock_enter(); /* EINTR, ERESTART */
+void encap_lock_exit();
+bool encap_lock_held();
+
+/* A protocol below 0 stands for all. Null: no such family. */
+encaptab *encap_attach_func(int family, int protocol, encap_priority_t *, const encapsw *,
+                            void *argument);
+encaptab *encap_attach_addr(int family, int protocol, const sockaddr *local, const sockaddr *remote,
+                            encap_priority_t *, const encapsw *, void *argument);
+int encap_detach(encaptab *); /* waits for packets that are on their way. ENOENT */
+
+void encap4_input(mbuf *, int offset, int protocol);
+}

@@ -1,0 +1,36 @@
+/*
+ * Telling programs about routes, interfaces and their addresses: each change becomes a message to
+ * all routing sockets.
+ *
+ * The functions may be called at the soft network level and below, and never sleep. Where memory
+ * is short, or too many messages wait, a message is lost.
+ */
+#pragma once
+
+#include <cstdint>
+
+struct ifaddr;
+struct ifnet;
+struct rt_addrinfo;
+struct rtentry;
+struct sockaddr;
+
+extern "C" {
+/* RTF_DONE is added to the flags. */
+void rt_missmsg(int type, const rt_addrinfo *, int flags, int error);
+
+void rt_ifmsg(ifnet *);
+void rt_ifannouncemsg(ifnet *, int what); /* IFAN_ARRIVAL, IFAN_DEPARTURE */
+
+/*
+ * An address was added, deleted or changed: RTM_ADD, RTM_DELETE, RTM_CHANGE, or the same as
+ * RTM_NEWADDR, RTM_DELADDR, RTM_CHGADDR. With its route; or with the address it was learned from.
+ */
+void rt_addrmsg(int command, ifaddr *);
+void rt_addrmsg_rt(int command, ifaddr *, int error, rtentry *);
+void rt_addrmsg_src(int command, ifaddr *, const sockaddr *source);
+
+/* A neighbour, as the route it used to be; `lladdr` has the interface's length, or is null. */
+void rt_clonedmsg(int type, const sockaddr *source, const sockaddr *destination,
+                  const std::uint8_t *lladdr, const ifnet *);
+}
