@@ -1,6 +1,6 @@
 #include "abi/errno.h"
-#include "io/socket/domain.h"
 #include "io/mbuf/mbuf.h"
+#include "io/socket/domain.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/sync/percpu.h"
@@ -74,7 +74,8 @@ int rtcache_setdst(rtcache *ro, const sockaddr *destination)
     KASSERT_TEXT(destination, "sa != NULL");
     check(ro);
     ro->_ro_rt = nullptr;
-    if (ro->ro_sa && ro->ro_sa->sa_family == destination->sa_family && ro->ro_sa->sa_len >= destination->sa_len) {
+    if (ro->ro_sa && ro->ro_sa->sa_family == destination->sa_family &&
+        ro->ro_sa->sa_len >= destination->sa_len) {
         sockaddr_copy(ro->ro_sa, ro->ro_sa->sa_len, destination);
         return 0;
     }

@@ -1,7 +1,7 @@
 /* An entry's life, and what hangs on it. */
 #include "abi/errno.h"
-#include "io/socket/domain.h"
 #include "io/mbuf/mbuf.h"
+#include "io/socket/domain.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
 #include "kern/cpu/info.h"

@@ -23,7 +23,8 @@ void rt_delete_matched_entries(int family, int (*matcher)(rtentry *, void *), vo
 {
     while (rtentry *rt = find_matching(family, matcher, argument)) {
         /* ESRCH: somebody else was faster. The table knows no other failure. */
-        int error = rtrequest(RTM_DELETE, rt_getkey(rt), rt->rt_gateway, rt_mask(rt), rt->rt_flags, nullptr);
+        int error = rtrequest(RTM_DELETE, rt_getkey(rt), rt->rt_gateway, rt_mask(rt), rt->rt_flags,
+                              nullptr);
         if (!error) {
             KASSERT_TEXT(!(rt->rt_flags & RTF_UP), "(retrt->rt_flags & RTF_UP) == 0");
             if (notify)

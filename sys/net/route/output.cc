@@ -3,7 +3,7 @@
  * became of it.
  */
 #include "abi/errno.h"
-#include "abi/in.h"
+#include "abi/if_inarp.h"
 #include "io/mbuf/mbuf.h"
 #include "io/socket/socket.h"
 #include "kern/alloc/kern_malloc.h"
@@ -14,6 +14,7 @@
 #include "net/ethernet/lltable.h"
 #include "net/interface/if.h"
 #include "net/route/rtsock_impl.h"
+#include "net/route/table.h"
 
 struct route_request {
     const rtsock_layout *layout;
@@ -48,17 +49,34 @@ static int parse_addresses(const mbuf *m, route_request *request)
     return missing || at != end ? EINVAL : 0;
 }
 
+/* A link-level address holds all of its parts. */
+static bool is_complete(const sockaddr_dl &dl)
+{
+    int parts = dl.sdl_nlen + dl.sdl_alen + dl.sdl_slen;
+
+    return parts == 0 || int(offsetof(sockaddr_dl, sdl_data)) + parts <= dl.sdl_len;
+}
+
 /*
- * All keys of a table have one length, whatever the program left out: that are zeroes. A netmask has
- * no family, and no more bytes than the destination; a link-level address holds all of its parts.
+ * All keys of a table have one length: what the program left out are zeroes. A netmask, which has
+ * no family of its own, has no more bytes than the destination.
  */
-static int check_lengths(route_request *request)
+static int check_lengths(sockaddr_buffer *addresses)
 {
     for (int i = 0; i < RTAX_MAX; i++) {
-        auto &[sa, dl, storage] = request->addresses[i];
+        sockaddr &sa = addresses[i].sa;
         bool mask = i == RTAX_NETMASK || i == RTAX_GENMASK;
-        int family = mask ? request->addresses[RTAX_DST].sa.sa_family : sa.sa_family;
+        int family = mask ? addresses[RTAX_DST].sa.sa_family : sa.sa_family;
 
+        if (family == AF_LINK && !mask && !is_complete(addresses[i].dl))
+            return EINVAL;
+        if (!rt_gettable(family))
+            continue;
+        std::uint8_t size = sockaddr_getsize_by_family(family);
+        if (sa.sa_len > size)
+            return EINVAL;
+        if (!mask)
+            sa.sa_len = size;
     }
     return 0;
 }
@@ -76,10 +94,13 @@ static int check_request(const mbuf *m, route_request *request)
     if (!request->info.rti_info[RTAX_DST] || addresses[RTAX_DST].sa.sa_family >= AF_MAX ||
         addresses[RTAX_GATEWAY].sa.sa_family >= AF_MAX)
         return EINVAL;
-    if (int error = check_lengths(request))
+    if (int error = check_lengths(request->addresses))
         return error;
     request->info.rti_flags = request->rtm.rtm_flags;
-    return kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_ROUTE, 0, &request->rtm, nullptr, nullptr) ? EACCES : 0;
+    return kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_ROUTE, 0, &request->rtm, nullptr,
+                                   nullptr)
+               ? EACCES
+               : 0;
 }
 
 /* The answer tells what the route is. */
@@ -108,7 +129,7 @@ static int answer_with_neighbour(route_request *request, rtentry *rt)
     rt_addrinfo info;
     int flags;
 
-    if (int error = lla_rt_lookup(rt->rt_ifp, request->info.rti_info[RTAX_DST], &gateway.dl, &flags))
+    if (int error = lla_rt_lookup(rt->rt_ifp, request->info.rti_info[RTAX_DST], &gateway, &flags))
         return error;
     rt_describe(rt, with_interface, &rtm, &info);
     info.rti_info[RTAX_GATEWAY] = &gateway.sa;
@@ -120,15 +141,15 @@ static const sockaddr_dl *gateway_link(const route_request *request)
 {
     const sockaddr *gateway = request->info.rti_info[RTAX_GATEWAY];
 
-    return gateway && gateway->sa_family == AF_LINK ? &request->addresses[RTAX_GATEWAY].dl : nullptr;
+    return gateway && gateway->sa_family == AF_LINK ? &request->addresses[RTAX_GATEWAY].dl
+                                                    : nullptr;
 }
 
 /* Where a neighbour is to be found: the interface that is named, or the one that leads there. */
 static int neighbour_interface(route_request *request, int *index)
 {
-    const sockaddr *destination = request->info.rti_info[RTAX_DST];
-    bool proxy = destination->sa_family == AF_INET &&
-                 reinterpret_cast<const sockaddr_inarp *>(destination)->sin_other & SIN_PROXY;
+    auto *destination = reinterpret_cast<sockaddr_inarp *>(&request->addresses[RTAX_DST]);
+    bool proxy = destination->sin_family == AF_INET && destination->sin_other & SIN_PROXY;
 
     *index = gateway_link(request)->sdl_index;
     if (*index && !proxy)
@@ -228,18 +249,65 @@ static int carry_out(route_request *request)
     return error;
 }
 
-/* `*m` becomes the answer. */
-static int serve(const rtsock_layout &layout, mbuf **m, int *family)
+/* The message becomes the answer; one that makes no sense stays as it is. */
+static int serve(const rtsock_layout &layout, mbuf **message, int *family)
 {
     std::uint8_t header[sizeof(rt_msghdr)];
+    mbuf *m = *message;
 
-    if ((*m)->m_pkthdr.len < layout.header)
+    if (m->m_pkthdr.len < layout.header)
         return EINVAL;
-    m_copydata(*m, 0, layout.header, header);
+    m_copydata(m, 0, layout.header, header);
     auto *request = kern_new<route_request>(MALLOC_NOWAIT);
     if (!request)
         return ENOBUFS;
+    rt_msghdr &rtm = request->rtm;
     request->layout = &layout;
-    layout.read_header(&request->rtm, header);
-    ...
+    layout.read_header(&rtm, header);
+    if (rtm.rtm_msglen != m->m_pkthdr.len) {
+        kern_free(request);
+        return EINVAL;
+    }
+
+    int error = check_request(m, request);
+    if (!error)
+        error = carry_out(request);
+    *family = request->addresses[RTAX_DST].sa.sa_family;
+    if (request->answer) {
+        m_freem(m);
+        *message = request->answer;
+    } else {
+        rtm.rtm_errno = error;
+        if (!error)
+            rtm.rtm_flags |= RTF_DONE;
+        layout.write_header(&rtm, header);
+        m_copyback(m, 0, layout.header, header);
+    }
+    kern_free(request);
+    return error;
+}
+
+int route_output(mbuf *m, socket *so)
+{
+    auto *rp = static_cast<routecb *>(static_cast<rawcb *>(so->so_pcb));
+    route_info *info = rp->rocb_info;
+    bool hears_itself = so->so_options & SO_LOOPBACKCOPY;
+    int family = 0;
+
+    if (!m || (m->m_len < 4 && !(m = m_pullup(m, 4))))
+        return ENOBUFS;
+    if (!(m->m_flags & M_PKTHDR))
+        panic("%s", "route_output");
+    int error = serve(info->ri_layout, &m, &family);
+    if (!hears_itself && info->ri_sockets <= 1) {
+        m_freem(m);
+        return error;
+    }
+
+    /* A socket of no family gets nothing. */
+    const sockproto proto = {std::uint16_t(info->dom_family), std::uint16_t(family)};
+    rp->rcb_proto.sp_family = hears_itself ? proto.sp_family : 0;
+    raw_input(m, &proto, &info->ri_addr, &info->ri_addr, &info->ri_rawcb);
+    rp->rcb_proto.sp_family = proto.sp_family;
+    return error;
 }

@@ -54,8 +54,7 @@ static int change_route(rt_addrinfo *info, rtentry *rt)
 /* `*rt` is the route that there is; it is replaced where a new one is made. */
 static int apply_redirect(rt_addrinfo *info, rtentry **rt)
 {
-    if (!(info->rti_flags & RTF_DONE) &&
-        !credible(*rt, info->rti_ifa, info->rti_info[RTAX_AUTHOR]))
+    if (!(info->rti_flags & RTF_DONE) && !credible(*rt, info->rti_ifa, info->rti_info[RTAX_AUTHOR]))
         return EINVAL;
     if (own_address(info->rti_info[RTAX_GATEWAY]))
         return EHOSTUNREACH;

@@ -48,7 +48,8 @@ static void route_intr(void *argument)
     mutex_guard guard(*softnet_lock);
 
     while (mbuf *m = next_message(info)) {
-        sockproto proto = {.sp_family = std::uint16_t(info->dom_family), .sp_protocol = m->m_pkthdr.rcvif.index};
+        sockproto proto = {.sp_family = std::uint16_t(info->dom_family),
+                           .sp_protocol = m->m_pkthdr.rcvif.index};
         m->m_pkthdr.rcvif.index = 0;
         raw_input(m, &proto, &info->ri_addr, &info->ri_addr, &info->ri_rawcb);
     }

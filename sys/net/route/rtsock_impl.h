@@ -79,6 +79,10 @@ struct walkarg {
     std::size_t w_written;
 };
 
+/* Modules write an interface or an address as older programs know it. */
+extern module_hook<int(walkarg *, ifnet *, const rt_addrinfo &)> rtsock_iflist_50_hook;
+extern module_hook<int(walkarg *, ifaddr *, const rt_addrinfo &)> rtsock_iflist_70_hook;
+
 void rt_msg2(walkarg *, rt_header, const rt_addrinfo &);
 void rt_msg2(walkarg *, const rt_msghdr &, const rt_addrinfo &);
 
@@ -97,6 +101,9 @@ void rtsock_init(route_info *, const char *name);
 
 /* For the protocol of each kind. */
 extern const pr_usrreqs route_usrreqs;
+/* The link-level address of a neighbour, and RTF_STATIC if it stays. ESRCH. */
+int lla_rt_lookup(const ifnet *, const sockaddr *, sockaddr_buffer *, int *flags);
+
 int route_output(mbuf *, socket *);
 int route_filter(mbuf *, const sockproto *, rawcb *);
 int route_ctloutput(int operation, socket *, sockopt *);

@@ -9,9 +9,9 @@
 #include "kern/base/assert.h"
 #include "kern/sched/priorities.h"
 #include "kern/thread/workqueue.h"
-#include "kern/time/timer/callout.h"
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
+#include "kern/time/timer/callout.h"
 #include "net/route/route_impl.h"
 
 static constinit pool_of<rttimer> rttimer_pool = {};
