@@ -44,11 +44,9 @@ void veriexec_init() {}
 
 /* The network. */
 void bpf_setops() {}
-void soinit() {}
 void mbinit() {}
 void pfil_init() {}
 void ifinit1() {}
-void soinit1() {}
 void ifinit() {}
 void lltableinit() {}
 void ifinit_post() {}
