@@ -29,8 +29,10 @@ constexpr Number reordered(Number x)
         return x;
     else if constexpr (sizeof(Number) == sizeof(std::uint64_t))
         return bswap64(x);
-    else
+    else if constexpr (sizeof(Number) == sizeof(std::uint32_t))
         return bswap32(x);
+    else
+        return bswap16(x);
 }
 
 template <class Number, std::endian Order>
@@ -64,11 +66,27 @@ private:
     std::uint8_t bytes_[sizeof(Number)];
 };
 
+/* The same at its natural boundary, which costs a plain load or store. */
+template <class Number, std::endian Order>
+class stored_word
+{
+public:
+    stored_word() = default;
+    constexpr stored_word(Number value) : raw_(reordered<Order>(value)) {}
+    constexpr operator Number() const { return reordered<Order>(raw_); }
+
+private:
+    Number raw_;
+};
+
 using be16 = stored_number<std::uint16_t, std::endian::big>;
 using be32 = stored_number<std::uint32_t, std::endian::big>;
 using be64 = stored_number<std::uint64_t, std::endian::big>;
 using le16 = stored_number<std::uint16_t, std::endian::little>;
 using le32 = stored_number<std::uint32_t, std::endian::little>;
 using le64 = stored_number<std::uint64_t, std::endian::little>;
+
+using aligned_be16 = stored_word<std::uint16_t, std::endian::big>;
+using aligned_be32 = stored_word<std::uint32_t, std::endian::big>;
 
 static_assert(std::is_trivial_v<be32> && sizeof(be32) == 4 && alignof(be32) == 1);

@@ -1,0 +1,4 @@
+#pragma once
+
+#include "abi/if.h"
+#include "abi/sockio.h"
