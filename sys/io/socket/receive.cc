@@ -260,6 +260,9 @@ static int hand_out(incoming &in, unsigned length, mbuf ***end)
     }
     mbuf *whole = consume(in, length);
     mbuf *m = whole ? whole : part;
+    /* The header of a packet that became part of a stream. */
+    if (!in.atomic && m->m_flags & M_PKTHDR)
+        m_remove_pkthdr(m);
     in.request.uio->uio_resid -= length;
     **end = m;
     *end = &m->m_next;

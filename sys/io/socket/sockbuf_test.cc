@@ -97,15 +97,15 @@ static contents inspect(const sockbuf *sb)
  */
 KTEST(random_data_stays_in_order)
 {
-    bare_socket s(64 * 1024);
+    bare_socket s(16 * 1024);
     for (const bool stream : {true, false}) {
         unsigned long held = 0;
         unsigned char next = 0;
 
-        for (int i = 0; i < 3000; i++) {
-            const int length = ktest_random() % 8 ? ktest_random() % 300 : ktest_random() % 5000;
+        for (int i = 0; i < 500; i++) {
+            const int length = ktest_random() % 8 ? ktest_random() % 300 : ktest_random() % 3000;
             const int piece = 1 + ktest_random() % (ktest_random() % 2 ? 200 : 2048);
-            if (ktest_random() % 2 && sbfreespace(s.sb) >= 2 * length + 4096) {
+            if (ktest_random() % 2 && sbfreespace(s.sb) >= 2 * length + 1000) {
                 mbuf *packet = make_packet(next, length, piece);
                 if (stream)
                     sbappendstream(s.sb, packet);

@@ -74,6 +74,11 @@ void soinit()
     kauth_never_denies(kauth_listen_scope("org.quarix.kauth.network", socket_listener_cb, nullptr));
 }
 
+void soinit1()
+{
+    soloan_start();
+}
+
 void solockretry(socket *so, kmutex *lock)
 {
     while (lock != so->so_lock) {
