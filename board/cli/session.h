@@ -28,6 +28,8 @@ public:
     /* Until the end; the program's exit status. */
     int run();
 
+    router_board &board() { return board_; }
+
 private:
     void start_tracing();
     void start_debugger();

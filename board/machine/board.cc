@@ -23,8 +23,8 @@ struct board_model {
     std::span<const placed_device> devices;
 };
 
-/* CPU line 4. */
-static constexpr unsigned misc_line = 4;
+/* CPU lines. */
+static constexpr unsigned first_wire_line = 2, misc_line = 4;
 
 static device &console(router_board &b)
 {
@@ -83,6 +83,13 @@ static device &pci_with_reset(router_board &b)
     return host;
 }
 
+/* No router has these ports; they stand where its chip has nothing. */
+template <unsigned number>
+static device &wire(router_board &b)
+{
+    return b.wires[number];
+}
+
 static device &pci_memory(router_board &b)
 {
     return b.pci->memory_window();
@@ -138,6 +145,8 @@ static constexpr placed_device ri120_devices[] = {
     {0x180c0000, pci_host::window_size, pci<0>},
     {pci_host::memory_base, pci_host::memory_size, pci_memory},
     {0x1b000100, ehci::window_size, usb_with_reset},
+    {0x1e000000, packet_port::window_size, wire<0>},
+    {0x1e004000, packet_port::window_size, wire<1>},
 };
 
 static constexpr std::uint32_t rb433uah_pll = 0x00140080;
@@ -184,7 +193,9 @@ router_board::router_board(const board_model &model, const board_options &option
     : hz(model.hz), time(hz.cpu),
       memory((options.memory_mib ? options.memory_mib : model.memory_mib) << 20),
       cpu(model.cpu, memory, time, options.cpu), misc(interrupt_line(cpu, misc_line)),
-      console(time, hz.uart, interrupt_line(misc, misc_interrupts::uart)), keyboard(time, console)
+      console(time, hz.uart, interrupt_line(misc, misc_interrupts::uart)),
+      keyboard(time, console), wires{{time, interrupt_line(cpu, first_wire_line)},
+                                     {time, interrupt_line(cpu, first_wire_line + 1)}}
 {
     for (const placed_device &place : model.devices)
         memory.attach(place.base, place.size, place.make(*this));

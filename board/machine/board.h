@@ -7,6 +7,7 @@
 #include "cpu/processor.h"
 #include "machine/image.h"
 #include "machine/terminal.h"
+#include "net/packet_port.h"
 #include "pci/host.h"
 #include "soc/frequencies.h"
 #include "soc/misc_interrupts.h"
@@ -56,6 +57,7 @@ public:
     reset_control resets;
     uart console;
     terminal keyboard;
+    packet_port wires[2];
     usb_controller *usb = nullptr;
     pci_host *pci = nullptr;
 

@@ -155,6 +155,7 @@ extern const sockaddr_printer sockaddr_printers[];
 void domaininit(bool attach);
 void domaininit_post();
 void domain_attach(domain *);
+void domain_drain(); /* memory is short: calls all `pr_drain` */
 
 domain *pffinddomain(int family);
 const protosw *pffindtype(int family, int type);

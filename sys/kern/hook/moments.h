@@ -1,6 +1,6 @@
 /*
- * Moments in the life of processes, threads and CPUs at which rooms above the core have something
- * to do. kern/start/upward.cc has the lists of what is called, in its order; the last one is null.
+ * Moments at which rooms above the core have something to do, mostly in the life of processes,
+ * threads and CPUs. kern/start/upward.cc has the lists of what is called, in its order; the last one is null.
  * No lock is held.
  */
 #pragma once
@@ -15,6 +15,7 @@ using fork_call = void(proc *parent, proc *child, int flags); /* FORK_ flags */
 using process_call = void(proc *);
 using thread_call = void(lwp *);
 using cpu_call = void(cpu_info *);
+using plain_call = void();
 
 extern fork_call *const at_fork[];          /* the child has no thread yet */
 extern thread_call *const at_lwp_fork[];    /* another thread of the same process */
@@ -24,6 +25,7 @@ extern process_call *const at_exit[];    /* after the last thread's: what the pr
 extern thread_call *const at_lwp_dtor[]; /* it uses no file any more */
 extern process_call *const at_process_free[]; /* by whoever collects the process */
 extern cpu_call *const at_cpu_attach[];
+extern plain_call *const at_packet_shortage[]; /* at IPL_VM, maybe in an interrupt */
 
 template <class... Arguments>
 inline void call_all(void (*const *function)(Arguments...),

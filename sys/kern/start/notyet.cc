@@ -5,8 +5,6 @@
  */
 #include "abi/errno.h"
 #include "arch/mips/trap/trap.h"
-#include "io/mbuf/mbuf.h"
-#include "io/socket/domain.h"
 #include "kern/base/debugger.h"
 #include "kern/base/default_entries.h"
 #include "kern/base/printf.h"
@@ -44,14 +42,12 @@ void veriexec_init() {}
 
 /* The network. */
 void bpf_setops() {}
-void mbinit() {}
 void pfil_init() {}
 void ifinit1() {}
 void ifinit() {}
 void lltableinit() {}
 void ifinit_post() {}
 void if_attachdomain() {}
-void domaininit(bool) {}
 
 /* The debugger: panics go on without it. */
 constinit int db_active = 0;
@@ -74,10 +70,6 @@ void stacktrace_subr(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
 {
     print("no stack trace\n");
 }
-
-/* Packets: there are none. */
-void m_copydata(const mbuf *, int, int, void *) { panic("m_copydata"); }
-void m_copyback(mbuf *, int, int, const void *) { panic("m_copyback"); }
 
 /* Files: none has a fingerprint. */
 int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }

@@ -1,6 +1,7 @@
 /* What the core calls in the rooms above it. */
 #include "io/descriptor/filedesc.h"
 #include "io/descriptor/select.h"
+#include "io/socket/domain.h"
 #include "kern/exec/exec.h"
 #include "kern/futex/futex.h"
 #include "kern/hook/moments.h"
@@ -16,3 +17,4 @@ constinit process_call *const at_exit[] = {cwd_exit, nullptr};
 constinit thread_call *const at_lwp_dtor[] = {fstrans_lwp_dtor, nullptr};
 constinit process_call *const at_process_free[] = {text_file_free, nullptr};
 constinit cpu_call *const at_cpu_attach[] = {selsysinit, cache_cpu_init, nullptr};
+constinit plain_call *const at_packet_shortage[] = {domain_drain, nullptr};

@@ -5,10 +5,9 @@
  */
 #pragma once
 
+#include "kern/cpu/info.h"
 #include "lib/libkern/list.h"
 #include <cstddef>
-
-struct cpu_info;
 
 using percpu_callback = void (*)(void *copy, void *argument, cpu_info *);
 
@@ -44,4 +43,10 @@ void percpu_foreach(percpu *, percpu_callback, void *argument);
 
 /* The same, but on each CPU itself. */
 void percpu_foreach_xcall(percpu *, unsigned xcall_flags, percpu_callback, void *argument);
+}
+
+/* The same for a scope with `interrupts_off`. */
+inline void *percpu_here(const percpu *pc)
+{
+    return static_cast<char *>(curcpu()->ci_data.cpu_percpu.pcc_data) + pc->pc_offset;
 }

@@ -6,7 +6,9 @@
 #include "arch/mips/atheros/arbus.h"
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/mmu/cache.h"
+#include "io/mbuf/mbuf.h"
 #include "kern/alloc/kmem.h"
+#include "kern/alloc/pool.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -85,7 +87,8 @@ public:
     {
         return bus_dmamap_load(tag_, map_, buffer, length, nullptr, 0);
     }
-    int load(uio *uio) { return tag_->_dmamap_load_uio(tag_, map_, uio, 0); }
+    int load(uio *uio) { return bus_dmamap_load_uio(tag_, map_, uio, 0); }
+    int load(mbuf *packet) { return bus_dmamap_load_mbuf(tag_, map_, packet, 0); }
     void sync(std::size_t offset, std::size_t length, int operation)
     {
         bus_dmamap_sync(tag_, map_, offset, length, operation);
@@ -286,6 +289,52 @@ KTEST(scattered_pieces_bounce_too)
         KCHECK_EQ(third[1000], std::uint8_t((3 + 105 + 1000) * 7 / 5));
         KCHECK_EQ(fourth[0], 205);
         KCHECK_EQ(fourth[4], 209);
+    }
+    below->_dmatag_destroy(below);
+}
+
+/* The device reads a packet and answers in it, directly or by way of a copy. */
+static void answer_in_packet(bus_dma_tag *tag, mbuf *packet)
+{
+    const int length = packet->m_pkthdr.len;
+    dma_map map(tag, 20, SIZE, 0);
+    KCHECK_EQ(map.load(packet), 0);
+    map.sync(0, length, BUS_DMASYNC_PREWRITE | BUS_DMASYNC_PREREAD);
+    for (int i = 0; i < length; i++) {
+        KCHECK_EQ(map.device_byte(i), std::uint8_t(i));
+        map.device_byte(i) = std::uint8_t(i * 3);
+    }
+    map.sync(0, length, BUS_DMASYNC_POSTWRITE | BUS_DMASYNC_POSTREAD);
+    int i = 0;
+    for (const mbuf *m = packet; m; m = m->m_next)
+        for (int at = 0; at < m->m_len; at++, i++)
+            KCHECK_EQ(std::uint8_t(m->m_data[at]), std::uint8_t(i * 3));
+    KCHECK_EQ(i, length);
+}
+
+KTEST(packets_are_transferred_where_they_are)
+{
+    bus_dma_tag *all = arbus_get_bus_dma_tag(), *below;
+    high_memory high(all);
+    dma_memory &memory = high;
+    KCHECK_EQ(all->_dmatag_subregion(all, 0, memory.physical() - 1, &below, 0), 0);
+    for (bus_dma_tag *tag : {all, below}) {
+        mbuf *packet = m_gethdr(M_MAYSLEEP, MT_DATA);
+        m_extadd(packet, {.buffer = memory.data() + 32,
+                          .size = 1000,
+                          .free = [](mbuf *m, void *, std::size_t, void *) {
+                              pool_cache_put(mb_cache, m);
+                          }});
+        packet->m_len = 999;
+        packet->m_next = m_getcl(M_MAYSLEEP, MT_DATA, 0);
+        packet->m_next->m_len = 500;
+        packet->m_pkthdr.len = 1499;
+        int i = 0;
+        for (mbuf *m = packet; m; m = m->m_next)
+            for (int at = 0; at < m->m_len; at++)
+                m->m_data[at] = char(i++);
+        answer_in_packet(tag, packet);
+        m_freem(packet);
     }
     below->_dmatag_destroy(below);
 }

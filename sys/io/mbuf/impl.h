@@ -1,0 +1,18 @@
+/* What the files of this room share. */
+#pragma once
+
+#include "io/mbuf/mbuf.h"
+
+struct percpu;
+
+struct mbuf_cluster {
+    char bytes[MCLBYTES];
+};
+
+extern "C" {
+extern pool_cache_of<mbuf_cluster> *mcl_cache;
+extern percpu *mbstat_percpu; /* on each CPU: by type, the mbufs it got less those it freed */
+
+/* As m_split(), but the rest gets no packet header. */
+mbuf *m_split_plain(mbuf *, int length, int how);
+}
