@@ -13,12 +13,8 @@ void ksyms_init();
 
 void bpf_setops();
 
-void soinit();
-
-
 void pfil_init();
 void ifinit1();
-void soinit1();
 
 void veriexec_init();
 
