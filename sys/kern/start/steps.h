@@ -19,16 +19,12 @@ void threadpools_init();
 void cpufreq_init();
 
 void ntp_init();
-void pfil_init();
-void ifinit1();
+void etherinit();
 void soinit1();
 
 void veriexec_init();
 
-void ifinit();
 void lltableinit();
-void ifinit_post();
-void if_attachdomain();
 void acct_init();
 void ktrinit();
 
