@@ -12,8 +12,6 @@
 #include "kern/process/accounting.h"
 #include "kern/start/steps.h"
 #include "kern/syscall/sysent.h"
-#include "kern/time/clock/ntp.h"
-#include "kern/time/clock/todr.h"
 #include "kern/time/timer/profclock.h"
 #include "kern/trace/ktrace.h"
 #include "vfs/veriexec/veriexec.h"
@@ -36,13 +34,7 @@
  * step deletes its line.
  */
 
-/* Threads, time and modules. */
-void todr_init() {}
-void inittodr(time_t) {}
-void resettodr() {}
-void threadpools_init() {}
-void cpufreq_init() {}
-void ntp_init() {}
+/* Symbols. */
 void ksyms_init() {}
 
 /* Processes and descriptors. */
@@ -52,16 +44,10 @@ void veriexec_init() {}
 
 /* The network. */
 void bpf_setops() {}
-void soinit() {}
 void etherinit() {}
-void soinit1() {}
 void lltableinit() {}
 
 /* Interfaces find no protocols yet, and nobody who listens. */
-constinit kmutex *softnet_lock = nullptr;
-constinit decltype(ifioctl) ifioctl = nullptr;
-int sofamily(const socket *) { return AF_UNSPEC; }
-void solockretry(socket *, kmutex *) { panic("solockretry"); }
 constinit pktqueue *ip_pktq = nullptr;
 constinit int ip_do_loopback_cksum = 0;
 constinit int udp_do_loopback_cksum = 0;
@@ -124,9 +110,7 @@ void ktr_kuser(const char *, const void *, std::size_t) {}
 int ktruser(const char *, user_ptr<const void>, std::size_t) { return ENOSYS; }
 int acct_process(lwp *) { return 0; }
 
-/* The clock runs as fast as its counter says, and no program has a profile. */
-constinit std::int64_t time_adjtime = 0;
-void ntp_update_second(std::int64_t *, time_t *) {}
+/* No program has a profile. */
 void addupc_intr(lwp *, vaddr_t) { panic("addupc_intr"); }
 
 /* System calls of missing subsystems answer like numbers without a call. */

@@ -13,14 +13,7 @@ void ksyms_init();
 
 void bpf_setops();
 
-void soinit();
-void threadpools_init();
-
-void cpufreq_init();
-
-void ntp_init();
 void etherinit();
-void soinit1();
 
 void veriexec_init();
 
