@@ -8,6 +8,7 @@
  */
 #pragma once
 
+#include "abi/if.h"
 #include <cstddef>
 #include <cstdint>
 
@@ -132,6 +133,18 @@ struct rt_msghdr {
     rt_metrics rtm_rmx;
 };
 static_assert(sizeof(rt_msghdr) == 120 && offsetof(rt_msghdr, rtm_rmx) == 40);
+
+struct if_msghdr { /* RTM_IFINFO */
+    std::uint16_t ifm_msglen;
+    std::uint8_t ifm_version;
+    std::uint8_t ifm_type;
+    std::int32_t ifm_addrs;
+    std::int32_t ifm_flags;
+    std::uint16_t ifm_index;
+    std::uint16_t ifm_zero;
+    if_data ifm_data;
+};
+static_assert(sizeof(if_msghdr) == 152);
 
 struct ifa_msghdr { /* RTM_NEWADDR, RTM_DELADDR, RTM_CHGADDR */
     std::uint16_t ifam_msglen;
