@@ -49,8 +49,9 @@ enum : int {
     RTF_MODIFIED = 0x20, /* its gateway was changed by one */
     RTF_DONE = 0x40,     /* in messages: it was done */
     RTF_CONNECTED = 0x100,
-    RTF_LLINFO = 0x400, /* in messages: a neighbour's link-level address */
-    RTF_STATIC = 0x800, /* made by the administrator */
+    RTF_LLINFO = 0x400,     /* in messages: a neighbour's link-level address */
+    RTF_STATIC = 0x800,     /* made by the administrator */
+    RTF_BLACKHOLE = 0x1000, /* packets are dropped, and nobody is told */
     RTF_CLONED = 0x2000,
     RTF_ANNOUNCE = 0x20000, /* answer others who ask for this neighbour */
     RTF_LOCAL = 0x40000,    /* one of the host's own addresses */

@@ -15,6 +15,16 @@
 #include "kern/time/timer/profclock.h"
 #include "kern/trace/ktrace.h"
 #include "vfs/veriexec/veriexec.h"
+#include "net/capture/tap.h"
+#include "net/carp/carp.h"
+#include "net/interface/link_address.h"
+#include "net/route/route.h"
+#include "net/route/rtsock.h"
+#include "netinet/ip/checksum.h"
+#include "netinet/ip/ip_var.h"
+#include "netinet/ip/raw_ip.h"
+#include "netinet/udp/udp_var.h"
+#include "io/socket/socket.h"
 #include "vfs/vnode/vnode.h"
 
 /* clang-format off */
@@ -34,12 +44,33 @@ void veriexec_init() {}
 
 /* The network. */
 void bpf_setops() {}
-void pfil_init() {}
-void ifinit1() {}
-void ifinit() {}
+void etherinit() {}
 void lltableinit() {}
-void ifinit_post() {}
-void if_attachdomain() {}
+
+/* Interfaces find no protocols yet, and nobody who listens. */
+constinit pktqueue *ip_pktq = nullptr;
+constinit int ip_do_loopback_cksum = 0;
+constinit int udp_do_loopback_cksum = 0;
+void in_undefer_cksum(mbuf *, unsigned, int) { panic("in_undefer_cksum"); }
+void rip_input(mbuf *m, int, int) { m_freem(m); }
+mbuf *m_devget(char *, int, int, ifnet *) { return nullptr; }
+sockaddr_dl *sockaddr_dl_init(sockaddr_dl *, socklen_t, const link_address &) { return nullptr; }
+sockaddr_dl *sockaddr_dl_setaddr(sockaddr_dl *, socklen_t, const void *, std::uint8_t) { return nullptr; }
+void rt_ifannouncemsg(ifnet *, int) {}
+void rt_ifmsg(ifnet *) {}
+void rt_delete_matched_entries(int, int (*)(rtentry *, void *), void *, bool) {}
+bool rt_refines(const sockaddr *, const sockaddr *) { return false; }
+void rt_replace_ifa(rtentry *, ifaddr *) { panic("rt_replace_ifa"); }
+void rtcache_free(rtcache *) { panic("rtcache_free"); }
+int rtinit(ifaddr *, int, int) { return ENOSYS; }
+
+/* Nobody captures packets, and there are no virtual hosts. */
+static void bpf_none_attach(ifnet *, int, unsigned, bpf_if **) {}
+static void bpf_none_detach(ifnet *) {}
+static constinit const struct bpf_ops bpf_none = {.bpf_attach = bpf_none_attach, .bpf_detach = bpf_none_detach};
+constinit const struct bpf_ops *bpf_ops = &bpf_none;
+void carp_carpdev_state(ifnet *) { panic("carp_carpdev_state"); }
+void carp_ifdetach(ifnet *) { panic("carp_ifdetach"); }
 
 /* The debugger: panics go on without it. */
 constinit int db_active = 0;
