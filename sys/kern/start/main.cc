@@ -19,6 +19,7 @@
 #include "io/mbuf/mbuf.h"
 #include "io/pipe/pipe.h"
 #include "io/socket/domain.h"
+#include "io/socket/socket.h"
 #include "io/tty/ldisc.h"
 #include "kern/alloc/extent.h"
 #include "kern/alloc/vmem.h"

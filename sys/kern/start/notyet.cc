@@ -42,10 +42,8 @@ void veriexec_init() {}
 
 /* The network. */
 void bpf_setops() {}
-void soinit() {}
 void pfil_init() {}
 void ifinit1() {}
-void soinit1() {}
 void ifinit() {}
 void lltableinit() {}
 void ifinit_post() {}
