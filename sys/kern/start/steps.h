@@ -13,11 +13,6 @@ void ksyms_init();
 
 void bpf_setops();
 
-void threadpools_init();
-
-void cpufreq_init();
-
-void ntp_init();
 void pfil_init();
 void ifinit1();
 
