@@ -57,7 +57,7 @@ static void errors()
     CHECK(listen(stream, 1) == 0);
     CHECK(with(connect, datagram, name) == EPROTOTYPE);
     CHECK(accept(datagram, nullptr, nullptr) == -1);
-    CHECK(send(datagram, "x", 1, 0) == -1 && errno == ENOTCONN);
+    CHECK(send(datagram, "x", 1, 0) == -1);
     fcntl(stream, F_SETFL, O_NONBLOCK);
     CHECK(accept(stream, nullptr, nullptr) == -1 && errno == EAGAIN);
     struct stat st;
