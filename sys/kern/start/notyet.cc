@@ -18,8 +18,9 @@
 #include "net/capture/tap.h"
 #include "net/carp/carp.h"
 #include "net/interface/link_address.h"
-#include "net/route/route.h"
-#include "net/route/rtsock.h"
+#include "net/ethernet/arp.h"
+#include "net/ethernet/nd.h"
+#include "netinet/ip/icmp_var.h"
 #include "netinet/ip/checksum.h"
 #include "netinet/ip/ip_var.h"
 #include "netinet/ip/raw_ip.h"
@@ -45,7 +46,6 @@ void veriexec_init() {}
 /* The network. */
 void bpf_setops() {}
 void etherinit() {}
-void lltableinit() {}
 
 /* Interfaces find no protocols yet, and nobody who listens. */
 constinit pktqueue *ip_pktq = nullptr;
@@ -56,13 +56,11 @@ void rip_input(mbuf *m, int, int) { m_freem(m); }
 mbuf *m_devget(char *, int, int, ifnet *) { return nullptr; }
 sockaddr_dl *sockaddr_dl_init(sockaddr_dl *, socklen_t, const link_address &) { return nullptr; }
 sockaddr_dl *sockaddr_dl_setaddr(sockaddr_dl *, socklen_t, const void *, std::uint8_t) { return nullptr; }
-void rt_ifannouncemsg(ifnet *, int) {}
-void rt_ifmsg(ifnet *) {}
-void rt_delete_matched_entries(int, int (*)(rtentry *, void *), void *, bool) {}
-bool rt_refines(const sockaddr *, const sockaddr *) { return false; }
-void rt_replace_ifa(rtentry *, ifaddr *) { panic("rt_replace_ifa"); }
-void rtcache_free(rtcache *) { panic("rtcache_free"); }
-int rtinit(ifaddr *, int, int) { return ENOSYS; }
+
+/* Nor neighbours. */
+constinit bool icmp_dynamic_rt_msg = false;
+void nd_set_timer(llentry *, nd_timer_kind) {}
+void arpannounce(ifnet *, ifaddr *, const std::uint8_t *) {}
 
 /* Nobody captures packets, and there are no virtual hosts. */
 static void bpf_none_attach(ifnet *, int, unsigned, bpf_if **) {}

@@ -3,6 +3,7 @@
 #include "abi/if.h"
 #include "abi/sockio.h"
 #include "kern/test/ktest.h"
+#include <initializer_list>
 
 static int changes;
 static int refusal;
