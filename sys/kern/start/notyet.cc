@@ -17,11 +17,10 @@
 #include "vfs/veriexec/veriexec.h"
 #include "net/capture/tap.h"
 #include "net/carp/carp.h"
-#include "net/interface/link_address.h"
 #include "net/ethernet/arp.h"
 #include "net/ethernet/nd.h"
-#include "netinet/ip/icmp_var.h"
 #include "netinet/ip/checksum.h"
+#include "netinet/ip/icmp_var.h"
 #include "netinet/ip/ip_var.h"
 #include "netinet/ip/raw_ip.h"
 #include "netinet/udp/udp_var.h"
@@ -47,20 +46,15 @@ void veriexec_init() {}
 void bpf_setops() {}
 void etherinit() {}
 
-/* Interfaces find no protocols yet, and nobody who listens. */
+/* There is no IPv4 yet, and no Ethernet. */
 constinit pktqueue *ip_pktq = nullptr;
 constinit int ip_do_loopback_cksum = 0;
 constinit int udp_do_loopback_cksum = 0;
 void in_undefer_cksum(mbuf *, unsigned, int) { panic("in_undefer_cksum"); }
 void rip_input(mbuf *m, int, int) { m_freem(m); }
-mbuf *m_devget(char *, int, int, ifnet *) { return nullptr; }
-sockaddr_dl *sockaddr_dl_init(sockaddr_dl *, socklen_t, const link_address &) { return nullptr; }
-sockaddr_dl *sockaddr_dl_setaddr(sockaddr_dl *, socklen_t, const void *, std::uint8_t) { return nullptr; }
-
-/* Nor neighbours. */
-constinit bool icmp_dynamic_rt_msg = false;
-void nd_set_timer(llentry *, nd_timer_kind) {}
 void arpannounce(ifnet *, ifaddr *, const std::uint8_t *) {}
+void nd_set_timer(llentry *, nd_timer_kind) { panic("nd_set_timer"); }
+constinit bool icmp_dynamic_rt_msg = false;
 
 /* Nobody captures packets, and there are no virtual hosts. */
 static void bpf_none_attach(ifnet *, int, unsigned, bpf_if **) {}

@@ -82,14 +82,21 @@ static void wire_start(ifnet *ifp)
     if_count(ifp, IF_STAT_OPACKETS);
 }
 
-/* A packet of up to a cluster in one piece, a longer one in several. */
 static mbuf *wire_take_packet(wire_softc *sc)
 {
     const int length = reg(sc, PORT_RECEIVED);
     for (int i = 0; i < (length + 3) / 4; i++)
         sc->sc_buffer[i] = reg(sc, PORT_RECEIVE_MEMORY + 4 * i);
     reg(sc, PORT_RECEIVED) = 0;
-    return m_devget(reinterpret_cast<char *>(sc->sc_buffer), length, 0, sc->sc_if);
+
+    mbuf *m = m_gethdr(M_NOSLEEP, MT_DATA);
+    if (!m)
+        return nullptr;
+    m->m_pkthdr.rcvif.index = sc->sc_if->if_index;
+    m_copyback(m, 0, length, sc->sc_buffer);
+    if (m->m_pkthdr.len == length)
+        return m;
+    return m_freem(m);
 }
 
 static int wire_interrupt(void *argument)

@@ -1,8 +1,8 @@
-#include "net/interface/ioctl/media.h"
 #include "abi/errno.h"
 #include "abi/if.h"
 #include "abi/sockio.h"
 #include "kern/test/ktest.h"
+#include "net/interface/ioctl/media.h"
 #include <initializer_list>
 
 static int changes;
