@@ -60,7 +60,7 @@ void module_print(const char *format, ...)
     va_end(arguments);
 }
 
-module *find_module(const module_queue &queue, const char *name)
+struct module *find_module(const module_queue &queue, const char *name)
 {
     for (module &mod : queue)
         if (strcmp(mod.mod_info->mi_name, name) == 0)

@@ -8,7 +8,7 @@
  * False when this CPU holds the lock already and is about to stop: the fault lies in what the
  * lock protects, and its message matters more than the lock.
  */
-inline bool output_lock(kmutex &mutex)
+inline bool output_lock(kmutex &mutex) TRY_ACQUIRES(true, mutex)
 {
     if ((doing_shutdown | fatal_trap) && mutex_owned(&mutex))
         return false;
