@@ -78,6 +78,7 @@ enum : int {
     SO_LINGER = 0x0080,       /* a `linger` */
     SO_OOBINLINE = 0x0100,
     SO_SHAREPORT = 0x0200,
+    SO_OLDRECVTIME = 0x0400, /* SO_RECVTIME with a shorter `timeval` */
     SO_NOPIPESIGNAL = 0x0800,
     SO_ACCFILTER = 0x1000,
     SO_RECVTIME = 0x2000,   /* datagrams come with an SCM_RECVTIME */

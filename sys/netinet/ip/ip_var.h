@@ -19,6 +19,7 @@ struct in_multi;
 struct inpcb;
 struct kauth_cred;
 struct mbuf;
+struct packet_queue;
 struct percpu;
 struct pfil_head;
 struct pktqueue;
@@ -161,15 +162,14 @@ void ip_reass_init();
 int ip_reass_packet(mbuf **);
 void ip_reass_slowtimo();
 void ip_reass_drain();
-/* The fragments, chained through `m_nextpkt`, begin with the datagram's own first buffer. */
-int ip_fragment(mbuf *, ifnet *, unsigned long mtu);
+/* EMSGSIZE, ENOBUFS, and then there are none. Without an interface, all checksums are computed. */
+int ip_fragment(mbuf *, ifnet *, unsigned mtu, packet_queue *fragments);
 unsigned ip_optcopy(const ip_header *from, ip_header *to); /* the options that fragments have */
 
 /* Timers, and what memory shortage asks for. */
 void ip_slowtimo();
 void ip_fasttimo();
 void ip_drainstub();
-void ip_drain();
 
 /* Options of sockets. */
 int ip_ctloutput(int operation, socket *, sockopt *);
