@@ -91,6 +91,7 @@ enum : int {
     SO_ERROR = 0x1007,
     SO_TYPE = 0x1008,
     SO_DROPCOUNT = 0x1009,
+    SO_NOHEADER = 0x100a, /* raw IP: datagrams come without their header */
     SO_SNDTIMEO = 0x100b, /* a `timeval` */
     SO_RCVTIMEO = 0x100c,
 };

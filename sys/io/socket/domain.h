@@ -56,6 +56,12 @@ enum : int {
     PRC_NCMDS = 21,
 };
 
+/* There are others, which nobody tells apart. */
+constexpr bool PRC_IS_REDIRECT(int event)
+{
+    return event >= 14 && event <= 17;
+}
+
 /*
  * What sockets ask of a protocol. All but `pr_attach` are called with the socket locked, and that
  * one returns with it locked. They answer with an error number.

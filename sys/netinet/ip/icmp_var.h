@@ -15,6 +15,7 @@
 struct mbuf;
 struct rtentry;
 struct rttimer;
+struct sockaddr;
 
 /* Counters of net.inet.icmp.stats, in the order in which programs get them. */
 enum icmp_stat : unsigned {
@@ -42,6 +43,9 @@ struct icmp_fault {
 };
 
 extern "C" {
+/* Is it a control command that there is, about an IPv4 address? */
+bool in_ctlinput_known(int command, const sockaddr *);
+
 extern bool icmp_dynamic_rt_msg; /* the routing socket reports routes that come and go by ICMP */
 
 /* The error number that transport protocols report for a control command; 0: none. */

@@ -3,6 +3,9 @@
 
 #include "netinet/ip/ip_var.h"
 
+/* What every link carries in one piece. */
+inline constexpr unsigned IP_UNCUT = 68;
+
 extern "C" {
 /* Free a datagram, and count why. */
 void ip_drop(mbuf *, ip_stat reason);
@@ -19,8 +22,11 @@ mbuf *ip_gather_header(mbuf *);
  */
 mbuf *ip_process_options(mbuf *, ifnet *, in_addr received_for);
 
-/* Find the first faulty byte among options that follow a header. Null: there is none. */
-const std::uint8_t *ip_check_options(const std::uint8_t *, std::size_t length);
+/* Do the options that a program wrote end where they say, all of them? */
+bool ip_options_valid(const std::uint8_t *, std::size_t length);
+
+/* The first address of an interface. EADDRNOTAVAIL. */
+int ip_address_of(unsigned ifindex, in_addr *);
 
 /*
  * A packet of its own, with the headers that another begins with and some of its data. Null: there

@@ -256,6 +256,21 @@ static verdict walk_options(option_walk &walk)
     return {};
 }
 
+bool ip_options_valid(const std::uint8_t *option, std::size_t length)
+{
+    while (length > 0 && *option != IPOPT_EOL) {
+        std::size_t size = 1;
+        if (*option != IPOPT_NOP) {
+            if (length < 2 || option[IPOPT_OLEN] < 2 || option[IPOPT_OLEN] > length)
+                return false;
+            size = option[IPOPT_OLEN];
+        }
+        option += size;
+        length -= size;
+    }
+    return true;
+}
+
 mbuf *ip_process_options(mbuf *m, ifnet *ifp, in_addr received_for)
 {
     /* The answers are written into the header, which others may share. */

@@ -20,8 +20,6 @@
 
 constinit std::uint16_t ip_id = 0;
 
-static constexpr unsigned UNCUT = 68; /* what every link carries in one piece */
-
 namespace
 {
 /* Where a datagram goes and what it needs there. */
@@ -327,7 +325,7 @@ static std::uint16_t id_for(const mbuf *m)
 {
     const auto *ip = mtod<ip_header>(m);
 
-    if (ip->ip_len <= UNCUT)
+    if (ip->ip_len <= IP_UNCUT)
         return 0; /* nobody will have to put it together */
     if (!(m->m_pkthdr.csum_flags & M_CSUM_TSOv4))
         return ip_newid(1);

@@ -15,10 +15,9 @@
 #include "libc/gen/rb_tree.h"
 #include "machine/cache_line.h"
 #include "netinet/ip/in_proto.h"
-#include "netinet/ip/ip_var.h"
+#include "netinet/ip/ip_impl.h"
 
-static constexpr unsigned LIFE = 60;     /* ticks of the slow timer, two a second */
-static constexpr unsigned SMALLEST = 68; /* what every link carries in one piece */
+static constexpr unsigned LIFE = 60; /* ticks of the slow timer, two a second */
 static constexpr int SECURITY = M_AUTHIPHDR | M_DECRYPTED;
 
 namespace
@@ -246,7 +245,7 @@ static int check(const ip_header *ip)
     const unsigned offset = (ip->ip_off & IP_OFFMASK) * 8;
     const unsigned length = ip->ip_len - header_length;
 
-    if ((offset == 0 ? unsigned{ip->ip_len} : header_length + offset) < SMALLEST ||
+    if ((offset == 0 ? unsigned{ip->ip_len} : header_length + offset) < IP_UNCUT ||
         (ip->ip_off & IP_MF && (length == 0 || length % 8 != 0))) {
         ip_statinc(IP_STAT_BADFRAGS);
         return EINVAL;
