@@ -13,6 +13,8 @@ Options:
                           take; the same seed gives the same run
   --reboots N             when the kernel resets the board, boot again, up to N times,
                           with the contents of RAM kept
+  --pulses PPM            an exact clock on the serial port's carrier line: a pulse a second.
+                          The board's own clock runs PPM millionths too fast
   --incoherent-caches     caches that keep what they have until the kernel writes it back
                           or invalidates it: what a bus master needs and nobody synced
                           shows at once. ./test runs with them

@@ -60,6 +60,12 @@ static constexpr option known[] = {
      [](options &o, text name, text value) { o.seed = o.usb.seed = number(name, value); }},
     {"--reboots", argument::needed,
      [](options &o, text name, text value) { o.reboots = number(name, value); }},
+    {"--pulses", argument::needed,
+     [](options &o, text name, text value) {
+         const bool slow = value.starts_with('-');
+         const int millionths = int(number(name, value.substr(slow)));
+         o.pulses = slow ? -millionths : millionths;
+     }},
     {"--incoherent-caches", argument::none,
      [](options &o, text, text) { o.incoherent_caches = true; }},
     {"--expect", argument::needed,

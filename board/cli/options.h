@@ -19,6 +19,7 @@ struct options {
     cycles limit = never;
     std::uint64_t seed = 1;
     unsigned reboots = 0;
+    std::optional<int> pulses; /* how many millionths the board's clock is ahead of them */
     bool incoherent_caches = false;
     std::vector<script_step> steps;
     usb_options usb;

@@ -28,18 +28,22 @@ enum : std::uint8_t {
     enable_data = 0x01, /* interrupt enable */
     enable_holding_empty = 0x02,
     enable_line_status = 0x04,
+    enable_modem_status = 0x08,
 
     identity_none = 0x1, /* interrupt identity, by falling priority */
     identity_line_status = 0x6,
     identity_data = 0x4,
     identity_timeout = 0xc,
     identity_holding_empty = 0x2,
+    identity_modem_status = 0x0,
     identity_fifos = 0xc0,
 
     clear_receiver = 0x02, /* FIFO control */
     clear_transmitter = 0x04,
 
-    carrier_ready_and_clear = 0xb0, /* modem status: a terminal is always connected */
+    carrier = 0x80, /* modem status */
+    carrier_changed = 0x08,
+    carrier_ready_and_clear = 0xb0, /* a terminal is always connected */
 };
 
 static constexpr unsigned line_acceleration = 16;
@@ -51,7 +55,8 @@ uart::uart(clock &time, std::uint32_t input_hz, interrupt_line line)
       timeout_([this] {
           timed_out_ = true;
           update();
-      })
+      }),
+      modem_lines_(carrier_ready_and_clear), carrier_changes_([this] { change_carrier(); })
 {
     reset();
 }
@@ -117,8 +122,12 @@ std::uint8_t uart::read_register(unsigned n)
         return modem_control_;
     case line_status:
         return take_line_status();
-    case modem_status:
-        return carrier_ready_and_clear;
+    case modem_status: {
+        const std::uint8_t lines = modem_lines_;
+        modem_lines_ &= ~carrier_changed;
+        update();
+        return lines;
+    }
     default:
         return scratch_;
     }
@@ -201,6 +210,8 @@ std::uint8_t uart::pending_interrupt() const
         return identity_timeout;
     if ((interrupt_enable_ & enable_holding_empty) && holding_empty_)
         return identity_holding_empty;
+    if ((interrupt_enable_ & enable_modem_status) && (modem_lines_ & carrier_changed))
+        return identity_modem_status;
     return identity_none;
 }
 
@@ -289,6 +300,21 @@ void uart::restart_timeout()
     time_.cancel(timeout_);
     if (fifo_enabled() && !received_.empty())
         time_.after(4 * character_time(), timeout_);
+}
+
+void uart::pulse_every(cycles period)
+{
+    pulse_period_ = period;
+    modem_lines_ &= ~carrier;
+    time_.after(period, carrier_changes_);
+}
+
+void uart::change_carrier()
+{
+    modem_lines_ = (modem_lines_ ^ carrier) | carrier_changed;
+    const cycles pulse = pulse_period_ / 10;
+    time_.after(modem_lines_ & carrier ? pulse : pulse_period_ - pulse, carrier_changes_);
+    update();
 }
 
 void uart::check_speed()

@@ -31,6 +31,9 @@ public:
     void receive_break();
     cycles character_time() const;
 
+    /* A clock on the carrier line: a pulse each period, a tenth of it long. */
+    void pulse_every(cycles period);
+
     /* How often in a row the kernel asked in vain whether a byte has arrived. */
     unsigned fruitless_polls() const { return fruitless_polls_; }
     void forget_polls() { fruitless_polls_ = 0; }
@@ -63,6 +66,7 @@ private:
     void arrive(character c);
     void shift_out();
     void restart_timeout();
+    void change_carrier();
     void check_speed();
     void update();
 
@@ -86,6 +90,10 @@ private:
 
     event shifted_;
     event timeout_;
+
+    std::uint8_t modem_lines_; /* and which have changed since they were read */
+    cycles pulse_period_ = 0;
+    event carrier_changes_;
 };
 
 } // namespace board

@@ -4,10 +4,12 @@
  */
 #include "dev/clockctl.h"
 #include "abi/errno.h"
+#include "abi/timex.h"
 #include "dev/switch/devsw.h"
 #include "kern/auth/kauth.h"
 #include "kern/hook/module.h"
 #include "kern/thread/head.h"
+#include "kern/time/clock/ntp.h"
 #include "kern/time/clock/settime.h"
 #include "machine/copy.h"
 #include <utility>
@@ -16,6 +18,7 @@ enum : unsigned long {
     CLOCKCTL_SETTIMEOFDAY = 0x80084305,
     CLOCKCTL_ADJTIME = 0xc0084306,
     CLOCKCTL_CLOCK_SETTIME = 0x80084307,
+    CLOCKCTL_NTP_ADJTIME = 0xc0084308,
 };
 
 struct clockctl_settimeofday {
@@ -31,6 +34,11 @@ struct clockctl_adjtime {
 struct clockctl_clock_settime {
     clockid_t clock_id;
     user_ptr<const timespec> tp;
+};
+
+struct clockctl_ntp_adjtime {
+    user_ptr<timex> tp;
+    std::int32_t retval; /* TIME_OK, … */
 };
 
 /* Guarded by the configuration lock. A driver hears of every open, but of the last close only. */
@@ -72,6 +80,18 @@ static int adjust(const clockctl_adjtime *args, proc *p)
     return args->olddelta ? copyout(old, args->olddelta) : 0;
 }
 
+static int adjust_rate(clockctl_ntp_adjtime *args)
+{
+    timex clock;
+    if (int error = copyin(args->tp, &clock))
+        return error;
+    ntp_adjtime1(&clock);
+    if (int error = copyout(clock, args->tp))
+        return error;
+    args->retval = ntp_timestatus();
+    return 0;
+}
+
 static int clockctlioctl(dev_t, unsigned long command, void *data, int, lwp *l)
 {
     switch (command) {
@@ -87,6 +107,8 @@ static int clockctlioctl(dev_t, unsigned long command, void *data, int, lwp *l)
         const int error = copyin(args->tp, &time);
         return error ? error : clock_settime1(proc_of(l), args->clock_id, &time, false);
     }
+    case CLOCKCTL_NTP_ADJTIME:
+        return adjust_rate(static_cast<clockctl_ntp_adjtime *>(data));
     default:
         return ENOTTY;
     }

@@ -51,8 +51,11 @@ static int read_all(int *name, unsigned length)
         const bool done = __sysctl(name, length + 1, value, &room, nullptr, 0) == 0;
         const unsigned type = children[i].sysctl_flags & SYSCTL_TYPEMASK;
         const bool list = type == CTLTYPE_STRING || type == CTLTYPE_STRUCT;
-        /* Lists may be empty, and some values want more numbers behind their own. */
-        if (done ? room == 0 && !list : errno != EINVAL) {
+        /*
+         * Lists may be empty, some values want more numbers behind their own, and this machine
+         * has not all that others have.
+         */
+        if (done ? room == 0 && !list : errno != EINVAL && errno != EOPNOTSUPP) {
             print(children[i].sysctl_name, ": error ", errno);
             CHECK(!"every value can be read");
         }

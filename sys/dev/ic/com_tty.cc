@@ -508,6 +508,10 @@ static void set_lines(com_softc *sc, std::uint32_t command, int lines)
 /* A clock on the carrier line. */
 static int pulse_ioctl(com_softc *sc, std::uint32_t command, void *data)
 {
+    if (command == PPS_IOC_SETPARAMS) { /* a terminal that is always there has these off */
+        sc->sc_ier |= IER_EMSC;
+        com_write(&sc->sc_regs, COM_REG_IER, sc->sc_ier);
+    }
     mutex_spin_guard guard(timecounter_lock);
 
     if (command != TIOCDCDTIMESTAMP)

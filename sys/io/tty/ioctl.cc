@@ -297,11 +297,11 @@ static int read_number(tty *tp, std::uint32_t command, int *number)
 static int ask_hooks(tty *tp, unsigned long command, void *data, int flags, lwp *l)
 {
     module_autoload("compat_60", MODULE_CLASS_EXEC);
-    int error = tty_ttioctl_60_hook.call(ENOSYS, tp, command, data, flags, l);
+    int error = tty_ttioctl_60_hook.call(EPASSTHROUGH, tp, command, data, flags, l);
     if (error != EPASSTHROUGH)
         return error;
     module_autoload("compat_43", MODULE_CLASS_EXEC);
-    return tty_ttioctl_43_hook.call(ENOSYS, tp, command, data, flags, l);
+    return tty_ttioctl_43_hook.call(EPASSTHROUGH, tp, command, data, flags, l);
 }
 
 static int control(tty *tp, std::uint32_t command, void *data, int flags, lwp *l)

@@ -12,8 +12,6 @@
 #include "kern/process/accounting.h"
 #include "kern/start/steps.h"
 #include "kern/syscall/sysent.h"
-#include "kern/time/clock/ntp.h"
-#include "kern/time/clock/todr.h"
 #include "kern/time/timer/profclock.h"
 #include "kern/trace/ktrace.h"
 #include "vfs/veriexec/veriexec.h"
@@ -26,13 +24,7 @@
  * step deletes its line.
  */
 
-/* Threads, time and modules. */
-void todr_init() {}
-void inittodr(time_t) {}
-void resettodr() {}
-void threadpools_init() {}
-void cpufreq_init() {}
-void ntp_init() {}
+/* Symbols. */
 void ksyms_init() {}
 
 /* Processes and descriptors. */
@@ -42,10 +34,8 @@ void veriexec_init() {}
 
 /* The network. */
 void bpf_setops() {}
-void soinit() {}
 void pfil_init() {}
 void ifinit1() {}
-void soinit1() {}
 void ifinit() {}
 void lltableinit() {}
 void ifinit_post() {}
@@ -89,9 +79,7 @@ void ktr_kuser(const char *, const void *, std::size_t) {}
 int ktruser(const char *, user_ptr<const void>, std::size_t) { return ENOSYS; }
 int acct_process(lwp *) { return 0; }
 
-/* The clock runs as fast as its counter says, and no program has a profile. */
-constinit std::int64_t time_adjtime = 0;
-void ntp_update_second(std::int64_t *, time_t *) {}
+/* No program has a profile. */
 void addupc_intr(lwp *, vaddr_t) { panic("addupc_intr"); }
 
 /* System calls of missing subsystems answer like numbers without a call. */

@@ -13,15 +13,8 @@ void ksyms_init();
 
 void bpf_setops();
 
-void soinit();
-void threadpools_init();
-
-void cpufreq_init();
-
-void ntp_init();
 void pfil_init();
 void ifinit1();
-void soinit1();
 
 void veriexec_init();
 

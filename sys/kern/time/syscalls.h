@@ -4,7 +4,9 @@
 #include "kern/base/user_ptr.h"
 
 struct lwp;
+struct ntptimeval;
 struct sigevent;
+struct timex;
 
 struct sys___gettimeofday50_args {
     user_ptr<timeval> tp;
@@ -85,6 +87,14 @@ struct sys___timer_gettime50_args {
     user_ptr<itimerspec> value;
 };
 
+struct sys_ntp_adjtime_args {
+    user_ptr<timex> tp;
+};
+
+struct sys___ntp_gettime50_args {
+    user_ptr<ntptimeval> ntvp;
+};
+
 extern "C" {
 int clock_getres1(clockid_t, timespec *); /* EINVAL */
 
@@ -97,6 +107,9 @@ int sys___clock_getres50(lwp *, const sys___clock_getres50_args *, register_t *)
 int sys___nanosleep50(lwp *, const sys___nanosleep50_args *, register_t *);
 int sys_clock_nanosleep(lwp *, const sys_clock_nanosleep_args *, register_t *);
 int sys_clock_getcpuclockid2(lwp *, const sys_clock_getcpuclockid2_args *, register_t *);
+
+int sys_ntp_adjtime(lwp *, const sys_ntp_adjtime_args *, register_t *);
+int sys___ntp_gettime50(lwp *, const sys___ntp_gettime50_args *, register_t *);
 
 int sys___setitimer50(lwp *, const sys___setitimer50_args *, register_t *);
 int sys___getitimer50(lwp *, const sys___getitimer50_args *, register_t *);

@@ -1,0 +1,96 @@
+/*
+ * Steering the clock and keeping CPUs free of interrupts: what programs may ask, and what they get
+ * when they ask nonsense.
+ */
+#include "abi/sysctl.h"
+#include "abi/timex.h"
+#include "as_user.h"
+#include "check.h"
+#include <errno.h>
+#include <initializer_list>
+#include <string.h>
+#include <unistd.h>
+
+extern "C" {
+int __sysctl(const int *name, unsigned namelen, void *old, std::size_t *oldlen, const void *fresh,
+             std::size_t length);
+int ntp_adjtime(timex *);
+int ntp_gettime(ntptimeval *);
+}
+
+struct interrupt_request {
+    char source[64];
+    const void *cpus;
+    unsigned size;
+};
+
+/* The number of kern.intr's child; 0: there is none. */
+static int child(const int *path, unsigned length, const char *name)
+{
+    static sysctlnode nodes[128];
+    sysctlnode query = {};
+    std::size_t size = sizeof(nodes);
+    int where[4];
+
+    memcpy(where, path, length * sizeof(int));
+    where[length] = CTL_QUERY;
+    query.sysctl_flags = SYSCTL_VERSION;
+    if (__sysctl(where, length + 1, nodes, &size, &query, sizeof(query)) != 0)
+        return 0;
+    for (unsigned i = 0; i < size / sizeof(sysctlnode); i++)
+        if (strcmp(nodes[i].sysctl_name, name) == 0)
+            return nodes[i].sysctl_num;
+    return 0;
+}
+
+/* 0 or the error of asking this of these CPUs. */
+static int ask(const char *node, const void *cpus, unsigned size = 4)
+{
+    int path[3] = {CTL_KERN};
+    path[1] = child(path, 1, "intr");
+    path[2] = child(path, 2, node);
+    const interrupt_request request = {"irq", cpus, size};
+    return __sysctl(path, 3, nullptr, nullptr, &request, sizeof(request)) ? errno : 0;
+}
+
+static void try_interrupts()
+{
+    static constexpr unsigned none = 0, first = 1, second = 2;
+
+    for (const char *node : {"affinity", "intr", "nointr"}) {
+        CHECK(ask(node, &none) == EINVAL);
+        CHECK(ask(node, &first, 4000) == EINVAL);
+        CHECK(ask(node, reinterpret_cast<void *>(0x80000000)) == EFAULT);
+    }
+    CHECK(ask("affinity", &first) == EOPNOTSUPP);
+    CHECK(ask("nointr", &second) == EINVAL);
+    CHECK(ask("nointr", &first) == EINVAL); /* nothing can be moved away */
+    CHECK(ask("intr", &first) == 0);
+    expect_error(
+        1000, "lifting a shield", [] { return ask("intr", &first) == EPERM ? 0 : -1; }, 0);
+}
+
+static void try_clock()
+{
+    timex clock = {};
+    ntptimeval now;
+
+    CHECK(ntp_adjtime(&clock) == TIME_ERROR && (clock.status & STA_UNSYNC));
+    CHECK(ntp_gettime(nullptr) == TIME_ERROR);
+    CHECK(ntp_gettime(&now) == TIME_ERROR && now.time_state == TIME_OK);
+    CHECK(ntp_adjtime(reinterpret_cast<timex *>(0x80000000)) == -1 && errno == EFAULT);
+
+    static timex wish = {.modes = MOD_FREQUENCY, .freq = 65536};
+    expect_error(
+        1000, "steering the clock", [] { return ntp_adjtime(&wish); }, EPERM);
+    wish.modes = 0;
+    expect_error(
+        1000, "asking about the clock", [] { return ntp_adjtime(&wish); }, 0);
+}
+
+int main()
+{
+    try_clock();
+    try_interrupts();
+    return failed_checks != 0;
+}
