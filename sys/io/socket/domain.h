@@ -44,6 +44,7 @@ enum : int {
     PRC_QUENCH = 4,
     PRC_MSGSIZE = 5, /* too large to go on, and not to be cut */
     PRC_HOSTDEAD = 6,
+    PRC_HOSTUNREACH = 7,
     PRC_UNREACH_NET = 8,
     PRC_UNREACH_HOST = 9,
     PRC_UNREACH_PROTOCOL = 10,

@@ -1,10 +1,10 @@
 /* Adding up packets. */
+#include "netinet/ip/checksum.h"
 #include "io/mbuf/mbuf.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "lib/libkern/minmax.h"
 #include "machine/sum_words.h"
-#include "netinet/ip/checksum.h"
 
 /* A 16-bit word as memory has it, by its bytes at the even and at the odd address. */
 static constexpr std::uint16_t word_of(std::uint8_t even, std::uint8_t odd)
@@ -13,8 +13,8 @@ static constexpr std::uint16_t word_of(std::uint8_t even, std::uint8_t odd)
 }
 
 /*
- * Bytes are added up as they lie in the words of memory. Where the first one lies at an odd address,
- * all of them are in the wrong half of their word, and so is the sum.
+ * Bytes are added up as they lie in the words of memory. Where the first one lies at an odd
+ * address, all of them are in the wrong half of their word, and so is the sum.
  */
 std::uint16_t in_cksum_sum(const void *data, std::size_t length)
 {

@@ -91,13 +91,16 @@ int in_purge(inpcbtable *table, ifnet *ifp)
     return 0;
 }
 
-void in_append(inpcb *inp, const sockaddr_in *from, mbuf *m, mbuf *control)
+bool in_append(inpcb *inp, const sockaddr_in *from, mbuf *m, mbuf *control)
 {
     socket *so = inp->inp_socket;
 
-    if (sbappendaddr(&so->so_rcv, sintocsa(from), m, control))
-        return sorwakeup(so);
+    if (sbappendaddr(&so->so_rcv, sintocsa(from), m, control)) {
+        sorwakeup(so);
+        return true;
+    }
     m_freem(m);
     m_freem(control);
     soroverflow(so);
+    return false;
 }

@@ -4,6 +4,7 @@
  */
 #pragma once
 
+#include "abi/in.h"
 #include "io/socket/domain.h"
 #include "io/socket/socket.h"
 
@@ -40,5 +41,5 @@ int in_attach(socket *, inpcbtable *, unsigned long send, unsigned long receive)
 /* The table's sockets forget the interface, and it loses its addresses. */
 int in_purge(inpcbtable *, ifnet *);
 
-/* Hand a datagram to a socket, with what else the socket wants to know of it. */
-void in_append(inpcb *, const sockaddr_in *from, mbuf *, mbuf *control);
+/* Hand a datagram to a socket, with what else it wants to know. False: there was no room. */
+bool in_append(inpcb *, const sockaddr_in *from, mbuf *, mbuf *control);

@@ -224,8 +224,8 @@ static int get(const inpcb *inp, sockopt *option)
     case IP_PORTALGO:
         return sockopt_setint(option, inp->inp_algo);
     case IP_PORTRANGE:
-        return sockopt_setint(
-            option, inp->inp_flags & INP_LOWPORTRANGE ? IP_PORTRANGE_LOW : IP_PORTRANGE_DEFAULT);
+        return sockopt_setint(option, inp->inp_flags & INP_LOWPORTRANGE ? IP_PORTRANGE_LOW
+                                                                        : IP_PORTRANGE_DEFAULT);
     case IP_PKTINFO:
         if (option->opt_size == sizeof(in_pktinfo)) {
             const in_pktinfo info = {.ipi_addr = inp->inp_pref_src};

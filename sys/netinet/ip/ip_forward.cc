@@ -64,7 +64,8 @@ static in_addr better_gateway(const ip_header *ip, const rtentry *rt, const ifne
         satocsin(rt_getkey(rt))->sin_addr == zeroin_addr || !ipsendredirects)
         return zeroin_addr;
     const auto *ia = static_cast<const in_ifaddr *>(rt->rt_ifa);
-    if (ia->ifa_addr->sa_family != AF_INET || (ip->ip_src & ia->ia_subnet_mask) != ia->ia_subnet_net)
+    if (ia->ifa_addr->sa_family != AF_INET ||
+        (ip->ip_src & ia->ia_subnet_mask) != ia->ia_subnet_net)
         return zeroin_addr;
     return rt->rt_flags & RTF_GATEWAY ? satocsin(rt->rt_gateway)->sin_addr : ip->ip_dst;
 }
@@ -85,9 +86,8 @@ static void report_failure(const datagram_start &start, int error, rtcache *ro)
     case ENOBUFS: /* to say so would only add to it */
         break;
     case EMSGSIZE:
-        report(start, {.type = ICMP_UNREACH,
-                       .code = ICMP_UNREACH_NEEDFRAG,
-                       .mtu = mtu_of_route(ro)});
+        report(start,
+               {.type = ICMP_UNREACH, .code = ICMP_UNREACH_NEEDFRAG, .mtu = mtu_of_route(ro)});
         ip_statinc(IP_STAT_CANTFRAG);
         break;
     default:

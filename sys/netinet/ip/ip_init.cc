@@ -72,8 +72,8 @@ static int sysctl_ip_forwsrcrt(const sysctl_request *request, const sysctlnode *
 
     if (!sysctl_new_int(request, node, &forward, &error))
         return error;
-    error = kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_FORWSRCRT, 0, nullptr,
-                                    nullptr, nullptr);
+    error = kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_FORWSRCRT, 0, nullptr, nullptr,
+                                    nullptr);
     if (error == 0)
         ip_forwsrcrt = forward;
     return error;
@@ -102,39 +102,28 @@ static int sysctl_ip_ports(const sysctl_request *request, const sysctlnode *node
     return 0;
 }
 
-static constexpr sysctl_item setting(int number, const char *name, int *variable,
-                                     sysctl_handler *handler = nullptr)
-{
-    return {.number = number,
-            .name = name,
-            .type = CTLTYPE_INT,
-            .flags = CTLFLAG_READWRITE,
-            .data = variable,
-            .handler = handler};
-}
-
 static constexpr sysctl_item first_settings[] = {
-    setting(1, "forwarding", &ipforwarding),
-    setting(2, "redirect", &ipsendredirects),
-    setting(3, "ttl", &ip_defttl),
-    setting(5, "forwsrcrt", &ip_forwsrcrt, sysctl_ip_forwsrcrt),
-    setting(6, "directed-broadcast", &ip_directedbcast),
-    setting(7, "allowsrcrt", &ip_allowsrcrt),
-    setting(9, "mtudisc", &ip_mtudisc),
-    setting(10, "anonportmin", &anonportmin, sysctl_ip_ports),
-    setting(11, "anonportmax", &anonportmax, sysctl_ip_ports),
-    setting(12, "mtudisctimeout", &ip_mtudisc_timeout, sysctl_ip_mtudisctimeout),
-    setting(16, "lowportmin", &lowportmin, sysctl_ip_ports),
-    setting(17, "lowportmax", &lowportmax, sysctl_ip_ports),
-    setting(20, "checkinterface", &ip_checkinterface),
+    in_setting(1, "forwarding", &ipforwarding),
+    in_setting(2, "redirect", &ipsendredirects),
+    in_setting(3, "ttl", &ip_defttl),
+    in_setting(5, "forwsrcrt", &ip_forwsrcrt, sysctl_ip_forwsrcrt),
+    in_setting(6, "directed-broadcast", &ip_directedbcast),
+    in_setting(7, "allowsrcrt", &ip_allowsrcrt),
+    in_setting(9, "mtudisc", &ip_mtudisc),
+    in_setting(10, "anonportmin", &anonportmin, sysctl_ip_ports),
+    in_setting(11, "anonportmax", &anonportmax, sysctl_ip_ports),
+    in_setting(12, "mtudisctimeout", &ip_mtudisc_timeout, sysctl_ip_mtudisctimeout),
+    in_setting(16, "lowportmin", &lowportmin, sysctl_ip_ports),
+    in_setting(17, "lowportmax", &lowportmax, sysctl_ip_ports),
+    in_setting(20, "checkinterface", &ip_checkinterface),
 };
 
 /* Those behind the packet queue's. */
 static constexpr sysctl_item more_settings[] = {
-    setting(22, "random_id", &ip_do_randomid),
-    setting(23, "do_loopback_cksum", &ip_do_loopback_cksum),
+    in_setting(22, "random_id", &ip_do_randomid),
+    in_setting(23, "do_loopback_cksum", &ip_do_loopback_cksum),
     {.number = 24, .name = "stats", .type = CTLTYPE_STRUCT, .handler = sysctl_ip_stats},
-    setting(25, "dad_count", &ip_dad_count),
+    in_setting(25, "dad_count", &ip_dad_count),
 };
 
 static void create_settings()

@@ -109,8 +109,7 @@ static mbuf *check(mbuf *m, const ifnet *ifp)
 /* An address that others may have is no address yet. */
 static bool in_use(const in_ifaddr &ia)
 {
-    return !(ia.ia_addrflags &
-             (IN_ADDRF_TENTATIVE | IN_ADDRF_DUPLICATED | IN_ADDRF_TRYTENTATIVE));
+    return !(ia.ia_addrflags & (IN_ADDRF_TENTATIVE | IN_ADDRF_DUPLICATED | IN_ADDRF_TRYTENTATIVE));
 }
 
 /* `*down`: the host has the address, but on an interface that is down. */

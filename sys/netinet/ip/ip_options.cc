@@ -278,10 +278,8 @@ mbuf *ip_process_options(mbuf *m, ifnet *ifp, in_addr received_for)
         ip_statinc(IP_STAT_TOOSMALL);
         return nullptr;
     }
-    option_walk walk = {.ip = mtod<ip_header>(m),
-                        .received_from = ifp,
-                        .received_for = received_for,
-                        .packet = m};
+    option_walk walk = {
+        .ip = mtod<ip_header>(m), .received_from = ifp, .received_for = received_for, .packet = m};
 
     if (verdict fault = walk_options(walk)) {
         icmp_error(m, *fault);

@@ -29,8 +29,8 @@ struct departure {
     rtcache *ro;
 
     ifnet *ifp;
-    rtentry *rt;               /* null: none is needed, `dst` is on the link */
-    const sockaddr *next;      /* whom the link shall deliver it to */
+    rtentry *rt;          /* null: none is needed, `dst` is on the link */
+    const sockaddr *next; /* whom the link shall deliver it to */
     std::uint64_t mtu;
     bool broadcast;
 
@@ -337,7 +337,8 @@ static void complete_transport_sum(mbuf *m, const ifnet *ifp)
 {
     const int sums = m->m_pkthdr.csum_flags & (M_CSUM_TCPv4 | M_CSUM_UDPv4);
 
-    if (sums && (!(ifp->if_flags & IFF_LOOPBACK) || (sums == M_CSUM_UDPv4 && udp_do_loopback_cksum)))
+    if (sums &&
+        (!(ifp->if_flags & IFF_LOOPBACK) || (sums == M_CSUM_UDPv4 && udp_do_loopback_cksum)))
         in_undefer_cksum_tcpudp(m);
     m->m_pkthdr.csum_flags &= ~sums;
 }

@@ -76,15 +76,12 @@ static constinit unsigned next_to_empty = 0;  /* bucket, when there are more tha
 
 void ip_reass_init()
 {
-    static constexpr sysctl_item settings[] = {{.number = 18,
-                                                .name = "maxfragpackets",
-                                                .type = CTLTYPE_INT,
-                                                .flags = CTLFLAG_READWRITE,
-                                                .data = &ip_maxfragpackets}};
+    static constexpr sysctl_item settings[] = {
+        in_setting(18, "maxfragpackets", &ip_maxfragpackets)};
 
     mutex_init(&ipfr_lock, MUTEX_DEFAULT, IPL_VM);
-    fragment_cache = pool_cache_init<fragment>(
-        {.name = "ipfrenpl", .align = coherency_unit, .ipl = IPL_VM});
+    fragment_cache =
+        pool_cache_init<fragment>({.name = "ipfrenpl", .align = coherency_unit, .ipl = IPL_VM});
     pool_init(&partial_pool, {.name = "ipreaspl", .ipl = IPL_VM});
     in_create_settings(IPPROTO_IP, "ip", settings);
 }
