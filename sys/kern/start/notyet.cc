@@ -55,6 +55,10 @@ void rip_input(mbuf *m, int, int) { m_freem(m); }
 void arpannounce(ifnet *, ifaddr *, const std::uint8_t *) {}
 void nd_set_timer(llentry *, nd_timer_kind) { panic("nd_set_timer"); }
 constinit bool icmp_dynamic_rt_msg = false;
+constinit int ip_dad_count = 3;
+int cpu_in_cksum(const mbuf *, int, int, std::uint32_t) { panic("cpu_in_cksum"); }
+int ip_output(mbuf *m, const ip_sending &) { m_freem(m); return ENETDOWN; }
+void ip_freemoptions(ip_moptions *) {}
 
 /* Nobody captures packets, and there are no virtual hosts. */
 static void bpf_none_attach(ifnet *, int, unsigned, bpf_if **) {}
