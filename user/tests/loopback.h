@@ -30,7 +30,8 @@ static inline const sockaddr *general(const sockaddr_in &sin)
 static void have_loopback()
 {
     const int fd = socket(AF_INET, SOCK_DGRAM, 0);
-    in_alias_request alias = {.ifra_name = "lo0", .ifra_addr = at(0), .ifra_mask = at(0, 0xff000000)};
+    in_alias_request alias = {
+        .ifra_name = "lo0", .ifra_addr = at(0), .ifra_mask = at(0, 0xff000000)};
     ifreq request = {.ifr_name = "lo0"};
 
     alias.ifra_addr.sin_len = alias.ifra_mask.sin_len = sizeof(sockaddr_in);
