@@ -3,6 +3,7 @@
 
 #include "kern/module/hook.h"
 
+struct lwp;
 struct mbuf;
 struct socket;
 struct sockopt;
@@ -16,3 +17,6 @@ extern module_hook<int(int so_options, mbuf ***end)> uipc_socket_50_sbts_hook;
  */
 extern module_hook<int(int name, socket *, sockopt *)> uipc_socket_50_setopt1_hook;
 extern module_hook<int(int name, socket *, sockopt *)> uipc_socket_50_getopt1_hook;
+
+/* Adds their credentials of a sender to the end of a chain, and returns that. */
+extern module_hook<mbuf *(lwp *, mbuf *control)> uipc_unp_70_hook;

@@ -171,7 +171,7 @@ void sbinsertoob(sockbuf *sb, mbuf *m0)
 }
 
 /* Put a whole record behind the others as it is. */
-static void append_whole(sockbuf *sb, mbuf *m0)
+void sbappendwhole(sockbuf *sb, mbuf *m0)
 {
     sb->sb_mbtail = charge_all(sb, m0);
     sblinkrecord(sb, m0);
@@ -207,7 +207,7 @@ int sbappendaddr(sockbuf *sb, const sockaddr *address, mbuf *m0, mbuf *control)
         return 0;
 
     m->m_next = m_add(control, m0);
-    append_whole(sb, m);
+    sbappendwhole(sb, m);
     return 1;
 }
 
@@ -220,7 +220,7 @@ int sbappendcontrol(sockbuf *sb, mbuf *m0, mbuf *control)
     if (m_length(control) + (m0 ? m_length(m0) : 0) > sbfreespace(sb))
         return 0;
     last_of(control)->m_next = m0;
-    append_whole(sb, control);
+    sbappendwhole(sb, control);
     return 1;
 }
 
@@ -264,7 +264,7 @@ int sbappendaddrchain(sockbuf *sb, const sockaddr *address, mbuf *packets, int)
         mbuf *next = first->m_nextpkt;
         first->m_nextpkt = nullptr;
         first->m_next->m_nextpkt = nullptr;
-        append_whole(sb, first);
+        sbappendwhole(sb, first);
         first = next;
     }
     return 1;

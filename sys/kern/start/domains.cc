@@ -1,7 +1,11 @@
 /* The protocol families, in the order in which they are attached. */
 #include "io/socket/domain.h"
+#include "io/socket/local/unpcb.h"
+#include "net/route/rtsock_impl.h"
 
 constinit domain *const all_domains[] = {
+    &unixdomain,
+    &routedomain, /* last: it asks the others for their routing tables */
     nullptr,
 };
 

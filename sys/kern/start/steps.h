@@ -13,15 +13,10 @@ void ksyms_init();
 
 void bpf_setops();
 
-void pfil_init();
-void ifinit1();
+void etherinit();
 
 void veriexec_init();
 
-void ifinit();
-void lltableinit();
-void ifinit_post();
-void if_attachdomain();
 void acct_init();
 void ktrinit();
 

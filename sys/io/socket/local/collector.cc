@@ -16,7 +16,7 @@
 #include "io/socket/socket.h"
 #include "kern/alloc/kmem.h"
 #include "kern/thread/kthread.h"
-#include "kern/time/clock.h"
+#include "kern/time/clock/ticks.h"
 #include "libc/gen/rb_tree.h"
 #include "machine/atomic.h"
 
@@ -25,23 +25,33 @@ namespace
 
 struct suspect {
     rb_node node;
-    file *fp; /* with a reference of the collector's */
+    file *fp;          /* with a reference of the collector's */
     unsigned messages; /* that refer to it */
     unsigned found;    /* of these, in the queues of suspects */
     bool within_reach;
     suspect *next; /* whose queue is to be searched */
 };
 
+/* Sockets by where they are in memory. */
 struct by_file {
     static int compare(const suspect &a, const file *fp) { return rb_order(a.fp, fp); }
     static int compare(const suspect &a, const suspect &b) { return compare(a, b.fp); }
+};
+
+struct collection {
+    suspect *suspects;
+    unsigned room;
+    unsigned count;
+    sorted_tree<suspect, &suspect::node, by_file> tree;
+
+    std::span<suspect> all() const { return {suspects, count}; }
 };
 
 } // namespace
 
 constinit int unp_defer = 0;
 
-/* Both under `filelist_lock`. */
+/* These three under `filelist_lock`. */
 static constinit file *unp_thread_discard = nullptr;
 static constinit kcondvar unp_thread_cv = {};
 static constinit volatile bool unp_thread_idle = false; /* nothing is in a message */
@@ -74,19 +84,19 @@ static void for_each_carried(const socket *so, Action action)
                 action(fp);
 }
 
+/* With the file locked, unless it is a first look. */
 static bool is_only_in_messages(const file *fp)
 {
-    return fp->f_msgcount > 0 && fp->f_msgcount == fp->f_count && fp->f_type == DTYPE_SOCKET &&
-           socket_of(fp)->so_proto->pr_domain == &unixdomain;
+    return fp->f_msgcount > 0 && fp->f_msgcount == fp->f_count && fp->f_type == DTYPE_SOCKET;
 }
 
-/* Marks the file, and takes a reference by which it stays. */
-static bool suspect_file(suspect *s, file *fp)
+/* Mark the file, and take a reference by which it stays. */
+static bool take_suspect(suspect *s, file *fp)
 {
     mutex_guard guard(fp->f_lock);
-    if (!is_only_in_messages(fp))
+    if (!is_only_in_messages(fp) || socket_of(fp)->so_proto->pr_domain != &unixdomain)
         return false;
-    *s = {.fp = fp, .messages = fp->f_msgcount};
+    *s = {.node = {}, .fp = fp, .messages = fp->f_msgcount};
     fp->f_count++;
     atomic_or_uint(&fp->f_flag, FSCAN);
     return true;
@@ -113,8 +123,9 @@ static void take_suspects(collection *c)
 
     mutex_guard guard(filelist_lock);
     for (file &fp : filehead)
-        if (c->count < c->room && suspect_file(&c->suspects[c->count], &fp))
-            c->by_file.insert(&c->suspects[c->count++]);
+        if (c->count < c->room && is_only_in_messages(&fp) &&
+            take_suspect(&c->suspects[c->count], &fp))
+            c->tree.insert(&c->suspects[c->count++]);
 }
 
 /* The suspects that wait in a suspect's queue. */
@@ -125,7 +136,7 @@ static void search(const collection &c, const suspect &in, Action action)
     solockacquire(so);
     for_each_end(so, [&](const socket *end) {
         for_each_carried(end, [&](const file *fp) {
-            if (suspect *found = c.by_file.find(fp))
+            if (suspect *found = c.tree.find(fp))
                 action(found);
         });
     });
@@ -134,8 +145,7 @@ static void search(const collection &c, const suspect &in, Action action)
 
 static void find_what_is_within_reach(const collection &c)
 {
-    const std::span suspects(c.suspects, c.count);
-    for (const suspect &s : suspects)
+    for (const suspect &s : c.all())
         search(c, s, [](suspect *found) { found->found++; });
 
     suspect *next = nullptr;
@@ -146,7 +156,7 @@ static void find_what_is_within_reach(const collection &c)
         s->next = next;
         next = s;
     };
-    for (suspect &s : suspects)
+    for (suspect &s : c.all())
         if (s.found < s.messages)
             reach(&s);
     while (const suspect *s = next) {
@@ -171,21 +181,28 @@ static void flush_queues(socket *so)
     solockrelease(so);
 }
 
+static bool were_left_alone(const collection &c)
+{
+    for (const suspect &s : c.all())
+        if (!was_left_alone(s))
+            return false;
+    return true;
+}
+
 static void collect_rings()
 {
     collection c = {};
     take_suspects(&c);
-    const std::span suspects(c.suspects, c.count);
     unp_defer = int(c.count);
     find_what_is_within_reach(c);
-    if (std::ranges::all_of(...))
-        for (const suspect &s : suspects)
+    if (were_left_alone(c))
+        for (const suspect &s : c.all())
             if (!s.within_reach)
                 flush_queues(socket_of(s.fp));
     unp_defer = 0;
-    for (const suspect &s : suspects)
+    for (const suspect &s : c.all())
         closef(s.fp);
-    if (c.room > 0)
+    if (c.suspects)
         kmem_free_array(c.suspects, c.room);
 }
 
@@ -239,11 +256,12 @@ void unp_watch()
 static void wait_for_work()
 {
     unp_thread_idle = true;
-    membar_sync();
+    membar_sync(); /* before `unp_rights` is read */
     if (unp_rights == 0)
         cv_wait(&unp_thread_cv, &filelist_lock);
-    else ...
     unp_thread_idle = false;
+    if (!unp_thread_discard)
+        cv_timedwait(&unp_thread_cv, &filelist_lock, hz);
 }
 
 static void unp_thread(void *)
@@ -262,6 +280,7 @@ static void unp_thread(void *)
 void unp_start_collector()
 {
     cv_init(&unp_thread_cv, "unpgc");
-    if (int error = kthread_create({.function = unp_thread, .flags = KTHREAD_MPSAFE}, nullptr, "unpgc"))
+    if (int error =
+            kthread_create({.function = unp_thread, .flags = KTHREAD_MPSAFE}, nullptr, "unpgc"))
         panic("uipc_init %d", error);
 }

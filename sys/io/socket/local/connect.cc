@@ -25,17 +25,21 @@ static pathbuf *path_of(const sockaddr *address)
     return pathbuf_create(path);
 }
 
-static sockaddr_un *copy_name(const sockaddr *name)
+static sockaddr *copy_name(const sockaddr *name)
 {
-    auto *copy = static_cast<char *>(kmem_zalloc(name->sa_len + 1, KM_SLEEP));
-    memcpy(copy, name, name->sa_len);
-    return reinterpret_cast<sockaddr_un *>(copy);
+    void *copy = kmem_zalloc(name->sa_len + 1, KM_SLEEP);
+    return static_cast<sockaddr *>(memcpy(copy, name, name->sa_len));
 }
 
-void unp_free_name(sockaddr_un *name)
+void unp_free_name(sockaddr *name)
 {
     if (name)
-        kmem_free(name, name->sun_len + 1);
+        kmem_free(name, name->sa_len + 1);
+}
+
+static local_peer ids_of(const lwp *l)
+{
+    return {proc_of(l)->p_pid, kauth_cred_geteuid(l->l_cred), kauth_cred_getegid(l->l_cred)};
 }
 
 /* The file that stands for a socket, with a reference. */
@@ -222,7 +226,7 @@ static int connect_stream(socket *so, socket *listening, lwp *l)
 
     unpcb *unp = unpcb_of(so), *theirs = unpcb_of(listening), *new_end = unpcb_of(server);
     if (theirs->unp_addr)
-        new_end->unp_addr = copy_name(reinterpret_cast<const sockaddr *>(theirs->unp_addr));
+        new_end->unp_addr = copy_name(theirs->unp_addr);
     new_end->unp_flags = (theirs->unp_flags & inherited) | UNP_PEERIDS;
     new_end->unp_peerids = ids_of(l);
     if (theirs->unp_flags & UNP_IDSATLISTEN) {

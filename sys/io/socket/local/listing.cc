@@ -8,12 +8,13 @@
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
+#include <climits>
 
 /* With the zero that ends the stored path. */
 static void copy_name(const unpcb *unp, char *to)
 {
-    const sockaddr_un *name = unp_name(unp);
-    memcpy(to, name, name->sun_len);
+    const sockaddr *name = unp_name(unp);
+    memcpy(to, name, name->sa_len);
 }
 
 static void describe_socket(const file_listing &ls, const proc *, unsigned, const fdfile *,

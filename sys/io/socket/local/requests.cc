@@ -8,6 +8,7 @@
 #include "io/socket/sockopt.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
+#include "kern/base/printf.h"
 #include "kern/process/identity/uidinfo.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/time/clock/timecounter.h"
@@ -15,7 +16,7 @@
 #include <utility>
 
 constinit kmutex *uipc_lock = nullptr;
-const sockaddr_un sun_noname = {.sun_len = 2, .sun_family = AF_LOCAL};
+const sockaddr sun_noname = {.sa_len = 2, .sa_family = AF_LOCAL};
 
 static constinit std::uint64_t unp_ino = 1;
 
@@ -103,8 +104,17 @@ static int unp_stat(socket *so, struct stat *st)
 
 void unp_setaddr(const unpcb *unp, sockaddr *to)
 {
-    const sockaddr_un *name = unp_name(unp);
-    memcpy(to, name, name->sun_len);
+    const sockaddr *name = unp_name(unp);
+    memcpy(to, name, name->sa_len);
+}
+
+/* The path may end with the address. */
+int sun_print(char *buffer, std::size_t size, const void *address)
+{
+    auto *sun = static_cast<const sockaddr_un *>(address);
+    KASSERT(sun->sun_len >= 2);
+    const int room = sun->sun_len - 2;
+    return room > 0 ? snprintf(buffer, size, "%.*s", room - 1, sun->sun_path) : 0;
 }
 
 static int unp_sockaddr(socket *so, sockaddr *to)

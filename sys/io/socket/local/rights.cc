@@ -5,7 +5,10 @@
 #include "abi/socket.h"
 #include "io/descriptor/filedesc.h"
 #include "io/mbuf/mbuf.h"
+#include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
+#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "vfs/name/cwd.h"
@@ -29,7 +32,8 @@ std::span<file *> rights_in(mbuf *m)
     cmsghdr *message = message_in(m);
     if (message->cmsg_level != SOL_SOCKET || message->cmsg_type != SCM_RIGHTS)
         return {};
-    return {reinterpret_cast<file **>(CMSG_DATA(message)), (message->cmsg_len - CMSG_LEN(0)) / sizeof(file *)};
+    return {reinterpret_cast<file **>(CMSG_DATA(message)),
+            (message->cmsg_len - CMSG_LEN(0)) / sizeof(file *)};
 }
 
 /* The descriptor's file with a reference for the message. */
@@ -47,6 +51,8 @@ static int take_file(std::int32_t fd, file **taken)
     mutex_guard guard(fp->f_lock);
     fp->f_count++;
     fp->f_msgcount++;
+    if (fp->f_flag & FSCAN)
+        atomic_and_uint(&fp->f_flag, ~FSCAN); /* the collector must know */
     *taken = fp;
     return 0;
 }
@@ -93,7 +99,7 @@ static bool may_receive(const file *fp, lwp *l)
     if (fp->f_type != DTYPE_VNODE)
         return true;
     auto *vp = static_cast<vnode *>(fp->f_data);
-    cwdinfo *cwdi = l->l_proc->p_cwdi;
+    cwdinfo *cwdi = proc_of(l)->p_cwdi;
     if (vp->v_type != VDIR || !cwdi->cwdi_rdir)
         return true;
     rw_read_guard guard(cwdi->cwdi_lock);
@@ -116,10 +122,10 @@ static int give_file(file *fp, lwp *l, bool exclose, std::int32_t *given)
     int fd;
     if (!may_receive(fp, l))
         return EPERM;
-    if (int error = reserve_descriptor(l->l_proc, &fd))
+    if (int error = reserve_descriptor(proc_of(l), &fd))
         return error;
     fd_set_exclose(l, fd, exclose);
-    fd_affix(l->l_proc, fp, fd);
+    fd_affix(proc_of(l), fp, fd);
     unp_discard_now(fp);
     *given = fd;
     return 0;

@@ -32,7 +32,7 @@ void unp_dispose(mbuf *chain);
 
 void unp_discard_now(file *);
 void unp_discard_later(file *);
-void unp_wake_collector();
+void unp_watch(); /* there are files in messages */
 void unp_start_collector();
 }
 

@@ -4,12 +4,13 @@
 #include "io/socket/domain.h"
 #include "io/socket/local/rights.h"
 #include "io/socket/local/unpcb.h"
+#include "io/socket/old_hooks.h"
 #include "kern/auth/cred.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 
 constinit bool compat70_ocreds_valid = false;
-constinit module_hook<mbuf *(lwp *, mbuf *)> uipc_unp_70_hook = {};
+constinit decltype(uipc_unp_70_hook) uipc_unp_70_hook = {};
 
 /* Who sends, behind the control messages. Without memory for it, they are all. */
 static mbuf *add_credentials(lwp *l, mbuf *control)
@@ -17,7 +18,8 @@ static mbuf *add_credentials(lwp *l, mbuf *control)
     const kauth_cred *cred = l->l_cred;
     const unsigned groups = kauth_cred_ngroups(cred);
     void *data;
-    mbuf *m = sbcreatecontrol1(&data, sizeof(sockcred) + groups * sizeof(gid_t), SCM_CREDS, SOL_SOCKET, M_NOSLEEP);
+    mbuf *m = sbcreatecontrol1(&data, sizeof(sockcred) + groups * sizeof(gid_t), SCM_CREDS,
+                               SOL_SOCKET, M_NOSLEEP);
     if (!m)
         return control;
     auto *sc = static_cast<sockcred *>(data);

@@ -18,6 +18,7 @@
 #include "abi/un.h"
 #include "io/socket/socket.h"
 
+struct domain;
 struct vnode;
 
 /* `unp_flags` */
@@ -33,12 +34,12 @@ enum : int {
 /* What a local socket has beside what every socket has. */
 struct unpcb {
     socket *unp_socket;
-    vnode *unp_vnode; /* with a reference, once it is bound */
+    vnode *unp_vnode;       /* with a reference, once it is bound */
     std::uint64_t unp_inum; /* 0: nobody asked yet */
-    unpcb *unp_conn; /* of a stream the other end; of datagrams, where they go by default */
+    unpcb *unp_conn;        /* of a stream the other end; of datagrams, where they go by default */
     list_link<unpcb> unp_nextref;
     list<unpcb, &unpcb::unp_nextref> unp_refs; /* datagram sockets that are connected to this one */
-    sockaddr_un *unp_addr;                     /* with a zero behind it; null: no name */
+    sockaddr *unp_addr;                        /* with a zero behind it; null: no name */
     kmutex *unp_streamlock;
     timespec unp_ctime;
     int unp_flags;
@@ -51,8 +52,9 @@ inline unpcb *unpcb_of(const socket *so)
 }
 
 extern "C" {
+extern domain unixdomain;
 extern kmutex *uipc_lock;
-extern const sockaddr_un sun_noname; /* the address of who has none */
+extern const sockaddr sun_noname; /* the address of who has none */
 
 int unp_bind(socket *, const sockaddr *, lwp *);
 int unp_connect(socket *, const sockaddr *, lwp *);
@@ -66,10 +68,16 @@ int unp_rcvd(socket *, int flags, lwp *);
 void unp_unbind(socket *); /* unlocks it meanwhile */
 void unp_disconnect1(unpcb *);
 void unp_setaddr(const unpcb *, sockaddr *); /* null: nobody's */
+void unp_free_name(sockaddr *);
+int sun_print(char *buffer, std::size_t size, const void *address);
+void local_create_nodes();
+
+/* The module for release 7.0 is there, with its form of credentials. */
+extern bool compat70_ocreds_valid;
 }
 
 /* The name of a bound socket. */
-inline const sockaddr_un *unp_name(const unpcb *unp)
+inline const sockaddr *unp_name(const unpcb *unp)
 {
     return unp && unp->unp_addr ? unp->unp_addr : &sun_noname;
 }
