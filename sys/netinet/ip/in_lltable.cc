@@ -13,12 +13,12 @@
 
 static in_addr &address_in(llentry *lle)
 {
-    return *reinterpret_cast<in_addr *>(lle->r_l3addr.addr);
+    return *reinterpret_cast<in_addr *>(lle->r_l3addr);
 }
 
 static in_addr address_of(const llentry *lle)
 {
-    return *reinterpret_cast<const in_addr *>(lle->r_l3addr.addr);
+    return *reinterpret_cast<const in_addr *>(lle->r_l3addr);
 }
 
 static std::uint32_t in_lltable_hash(const llentry *lle, std::uint32_t buckets)
