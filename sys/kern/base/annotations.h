@@ -1,15 +1,15 @@
 /*
  * Rules about locks that a tool checks. They stand where a function or a field is declared, and
- * `./test` has clang compare them with the kernel's sources; for gcc they are nothing.
+ * tools/check_locks has clang compare them with the kernel's sources. For gcc they are nothing.
  *
- *     kmutex ld_lock;
- *     int ld_lent GUARDED_BY(ld_lock);                  touched only with the lock held
+ *     struct lease_desk {
+ *         kmutex ld_lock;
+ *         int ld_lent GUARDED_BY(ld_lock);
+ *     };
+ *     void lease_return(lease_desk *desk) EXCLUDES(desk->ld_lock);   takes it
  *     void lease_expire(lease_desk *desk) REQUIRES(desk->ld_lock);   the caller holds it
- *     void lease_return(lease_desk *desk) EXCLUDES(desk->ld_lock);   the caller does not: taken here
  *
- * A lock is named by an expression, and the tool compares texts: it does not know that two pointers
- * are the same. Where that is in its way, name the lock as the caller does, or say
- * `ASSERTS_HELD` with a function that looks. An `extern "C"` function takes its rule like any other.
+ * The tool compares names: it does not know that two pointers lead to the same lock.
  */
 #pragma once
 
@@ -21,17 +21,17 @@
 
 /* Of types: a lock, and a guard that holds one for a scope. */
 #define CAPABILITY(what) LOCK_RULE(capability(what))
-#define SCOPED_GUARD LOCK_RULE(scoped_lockable)
+#define SCOPED_GUARD     LOCK_RULE(scoped_lockable)
 
 /* Of fields and globals; the second one is about what a pointer points to. */
-#define GUARDED_BY(lock) LOCK_RULE(guarded_by(lock))
+#define GUARDED_BY(lock)         LOCK_RULE(guarded_by(lock))
 #define POINTEE_GUARDED_BY(lock) LOCK_RULE(pt_guarded_by(lock))
 
 /* Of functions: what the caller holds, before and after. */
 #define REQUIRES(...) LOCK_RULE(requires_capability(__VA_ARGS__))
 #define EXCLUDES(...) LOCK_RULE(locks_excluded(__VA_ARGS__))
 
-/* Held afterwards, but not before; and the other way round. In a guard without arguments: its own. */
+/* Held afterwards but not before, and the other way round. Without a name: what the guard holds. */
 #define ACQUIRES(...) LOCK_RULE(acquire_capability(__VA_ARGS__))
 #define RELEASES(...) LOCK_RULE(release_capability(__VA_ARGS__))
 
@@ -42,7 +42,7 @@
 #define REQUIRES_SHARED(...) LOCK_RULE(requires_shared_capability(__VA_ARGS__))
 #define ACQUIRES_SHARED(...) LOCK_RULE(acquire_shared_capability(__VA_ARGS__))
 #define RELEASES_SHARED(...) LOCK_RULE(release_shared_capability(__VA_ARGS__))
-#define RELEASES_ANY(...) LOCK_RULE(release_generic_capability(__VA_ARGS__))
+#define RELEASES_ANY(...)    LOCK_RULE(release_generic_capability(__VA_ARGS__))
 
 /* Panics unless the lock is held; from then on the tool believes it. */
 #define ASSERTS_HELD(...) LOCK_RULE(assert_capability(__VA_ARGS__))

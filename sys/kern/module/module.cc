@@ -68,13 +68,13 @@ struct module *find_module(const module_queue &queue, const char *name)
     return nullptr;
 }
 
-module *module_lookup(const char *name)
+struct module *module_lookup(const char *name)
 {
     KASSERT(kernconfig_is_held());
     return find_module(module_list, name);
 }
 
-module *module_kernel()
+struct module *module_kernel()
 {
     return module_quarix;
 }

@@ -28,8 +28,10 @@ int cv_timedwait(kcondvar *, kmutex *mutex, int ticks) REQUIRES(*mutex);
 int cv_timedwait_sig(kcondvar *, kmutex *mutex, int ticks) REQUIRES(*mutex);
 
 /* Take what was slept off `remaining`, so that a loop of waits keeps to one time limit. */
-int cv_timedwaitbt(kcondvar *, kmutex *mutex, bintime *remaining, const bintime *epsilon) REQUIRES(*mutex);
-int cv_timedwaitbt_sig(kcondvar *, kmutex *mutex, bintime *remaining, const bintime *epsilon) REQUIRES(*mutex);
+int cv_timedwaitbt(kcondvar *, kmutex *mutex, bintime *remaining, const bintime *epsilon)
+    REQUIRES(*mutex);
+int cv_timedwaitbt_sig(kcondvar *, kmutex *mutex, bintime *remaining, const bintime *epsilon)
+    REQUIRES(*mutex);
 
 /* Wakes at least one waiter: whoever may leave with an error does not use up the signal. */
 void cv_signal(kcondvar *);

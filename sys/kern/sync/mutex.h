@@ -48,7 +48,8 @@ void mutex_destroy(kmutex *);
 
 void mutex_enter(kmutex *mutex) ACQUIRES(*mutex);
 void mutex_exit(kmutex *mutex) RELEASES(*mutex);
-int mutex_tryenter(kmutex *mutex) TRY_ACQUIRES(true, *mutex); /* 1 when it was free and is taken now */
+int mutex_tryenter(kmutex *mutex)
+    TRY_ACQUIRES(true, *mutex); /* 1 when it was free and is taken now */
 
 /* Faster, for a mutex that is known to be a spin mutex. */
 void mutex_spin_enter(kmutex *mutex) ACQUIRES(*mutex);
@@ -102,7 +103,10 @@ private:
 class SCOPED_GUARD mutex_spin_guard
 {
 public:
-    explicit mutex_spin_guard(kmutex &mutex) ACQUIRES(mutex) : mutex_(mutex) { mutex_spin_enter(&mutex_); }
+    explicit mutex_spin_guard(kmutex &mutex) ACQUIRES(mutex) : mutex_(mutex)
+    {
+        mutex_spin_enter(&mutex_);
+    }
     ~mutex_spin_guard() RELEASES() { mutex_spin_exit(&mutex_); }
     mutex_spin_guard(const mutex_spin_guard &) = delete;
     mutex_spin_guard &operator=(const mutex_spin_guard &) = delete;
