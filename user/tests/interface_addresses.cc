@@ -3,6 +3,7 @@
 #include "check.h"
 #include <arpa/inet.h>
 #include <errno.h>
+#include <initializer_list>
 #include <net/if.h>
 #include <string.h>
 #include <sys/ioctl.h>
@@ -160,6 +161,49 @@ static void check_ports()
     close(sharer);
 }
 
+static int connect_to(int fd, const char *addr, in_port_t port)
+{
+    const sockaddr_in sin = address(addr, port);
+    return connect(fd, reinterpret_cast<const sockaddr *>(&sin), sizeof(sin));
+}
+
+static bool is_at(const sockaddr_in &sin, const char *addr, in_port_t port)
+{
+    return sin.sin_addr == address(addr).sin_addr && sin.sin_port == port;
+}
+
+static void check_connections()
+{
+    sockaddr_in own = {}, peer = {};
+    socklen_t length = sizeof(own);
+    const int server = bound_socket("127.0.0.1", 8000), client = socket(AF_INET, SOCK_DGRAM, 0);
+
+    /* The host's own first address, from a port that nobody named. */
+    CHECK(connect_to(client, "127.0.0.1", 0) == -1 && errno == EADDRNOTAVAIL);
+    CHECK(connect_to(client, "0.0.0.0", 8000) == 0);
+    CHECK(getsockname(client, reinterpret_cast<sockaddr *>(&own), &length) == 0);
+    CHECK(getpeername(client, reinterpret_cast<sockaddr *>(&peer), &length) == 0);
+    CHECK(is_at(own, "127.0.0.1", own.sin_port) && own.sin_port >= 49152);
+    CHECK(is_at(peer, "127.0.0.1", 8000));
+
+    /* Some ways to choose a port need to know the other end. */
+    const int algorithm = 3, late = socket(AF_INET, SOCK_DGRAM, 0);
+    CHECK(setsockopt(late, IPPROTO_IP, IP_PORTALGO, &algorithm, sizeof(algorithm)) == 0);
+    own = address("127.0.0.1");
+    CHECK(bind(late, reinterpret_cast<const sockaddr *>(&own), sizeof(own)) == 0);
+    CHECK(port_of(late) == 0);
+    CHECK(connect_to(late, "127.0.0.1", 8000) == 0);
+    CHECK(port_of(late) >= 49152);
+
+    /* Groups may be shared by all who agree. */
+    const int member = bound_socket("224.1.2.3", 8000, SO_REUSEADDR);
+    const int other = bound_socket("224.1.2.3", 8000, SO_REUSEADDR);
+    CHECK(member != -1 && other != -1);
+    CHECK(bound_socket("224.1.2.3", 8000) == -1 && errno == EADDRINUSE);
+    for (int fd : {server, client, late, member, other})
+        close(fd);
+}
+
 int main()
 {
     network = socket(AF_INET, SOCK_DGRAM, 0);
@@ -167,6 +211,7 @@ int main()
     check_addresses();
     check_permissions();
     check_ports();
+    check_connections();
     CHECK(remove("lo0", "127.0.0.1") == 0);
     close(network);
     return failed_checks != 0;
