@@ -97,22 +97,29 @@ static void check_permissions()
         ifreq request = about("lo0");
         return ioctl(network, IFIOC_GETADDR, &request);
     };
+    const auto take_away = [] { return remove("lo0", "127.0.0.1"); };
     expect_error(somebody, "an address is added", change, EPERM);
+    expect_error(somebody, "an address is deleted", take_away, EPERM);
     expect_error(somebody, "the address is read", ask, 0);
     expect_error(root, "an address is added", change, 0);
     CHECK(remove("lo0", "10.1.2.3") == 0);
+}
+
+static int bind_to(int fd, const char *addr, in_port_t port)
+{
+    const sockaddr_in sin = address(addr, port);
+    return bind(fd, reinterpret_cast<const sockaddr *>(&sin), sizeof(sin));
 }
 
 /* A datagram socket with an address, or -1. */
 static int bound_socket(const char *addr, in_port_t port, int option = 0)
 {
     const int fd = socket(AF_INET, SOCK_DGRAM, 0);
-    const sockaddr_in sin = address(addr, port);
     const int on = 1;
 
     if (option)
         CHECK(setsockopt(fd, SOL_SOCKET, option, &on, sizeof(on)) == 0);
-    if (bind(fd, reinterpret_cast<const sockaddr *>(&sin), sizeof(sin)) == 0)
+    if (bind_to(fd, addr, port) == 0)
         return fd;
     const int error = errno;
     close(fd);
@@ -148,8 +155,12 @@ static void check_ports()
     CHECK(port_of(second) != port_of(first));
     CHECK(bound_socket("127.0.0.1", port_of(first)) == -1 && errno == EADDRINUSE);
     CHECK(bound_socket("0.0.0.0", port_of(first)) == -1 && errno == EADDRINUSE);
-    close(first);
-    close(second);
+    const int third = socket(AF_INET, SOCK_DGRAM, 0); /* one refusal is not the end */
+    CHECK(bind_to(third, "127.0.0.1", port_of(first)) == -1 && errno == EADDRINUSE);
+    CHECK(bind_to(third, "127.0.0.1", 0) == 0);
+    CHECK(bind_to(third, "127.0.0.1", 0) == -1 && errno == EINVAL);
+    for (int fd : {first, second, third})
+        close(fd);
 
     const int shared = bound_socket("0.0.0.0", 8000, SO_SHAREPORT);
     const int sharer = bound_socket("0.0.0.0", 8000, SO_SHAREPORT);
@@ -189,8 +200,7 @@ static void check_connections()
     /* Some ways to choose a port need to know the other end. */
     const int algorithm = 3, late = socket(AF_INET, SOCK_DGRAM, 0);
     CHECK(setsockopt(late, IPPROTO_IP, IP_PORTALGO, &algorithm, sizeof(algorithm)) == 0);
-    own = address("127.0.0.1");
-    CHECK(bind(late, reinterpret_cast<const sockaddr *>(&own), sizeof(own)) == 0);
+    CHECK(bind_to(late, "127.0.0.1", 0) == 0);
     CHECK(port_of(late) == 0);
     CHECK(connect_to(late, "127.0.0.1", 8000) == 0);
     CHECK(port_of(late) >= 49152);
