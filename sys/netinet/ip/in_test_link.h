@@ -6,7 +6,6 @@
 #include "io/mbuf/mbuf.h"
 #include "io/socket/socket.h"
 #include "kern/sched/preempt.h"
-#include "kern/test/ktest.h"
 #include "net/interface/if.h"
 #include "net/interface/netstat.h"
 #include "net/interface/pktqueue.h"
@@ -95,7 +94,7 @@ public:
     {
         m->m_pkthdr.rcvif.index = ifp_->if_index;
         kpreempt_disable();
-        KCHECK(pktq_enqueue(ip_pktq, m, 0));
+        KASSERT(pktq_enqueue(ip_pktq, m, 0));
         kpreempt_enable();
     }
 
