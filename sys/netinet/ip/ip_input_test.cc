@@ -1,4 +1,5 @@
 /* What the host answers to datagrams, and which ones it passes on. */
+#include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
