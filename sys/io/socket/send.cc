@@ -78,7 +78,6 @@ static int sleep_with_rest(outgoing &out)
  */
 static int await_room(outgoing &out, std::size_t *room)
 {
-    constexpr int NO_WAIT = MSG_FDNONBLOCK;
     sockbuf *sb = &out.so->so_snd;
 
     for (;;) {
@@ -91,7 +90,7 @@ static int await_room(outgoing &out, std::size_t *room)
         *room = room_for(out);
         if (!error && fits(out, *room))
             return 0;
-        if (!error && (out.so->so_state & SS_NONBLOCK || out.request.flags & NO_WAIT))
+        if (!error && (out.so->so_state & SS_NONBLOCK || out.request.flags & MSG_FDNONBLOCK))
             error = EWOULDBLOCK;
         sbunlock(sb);
         if (error)

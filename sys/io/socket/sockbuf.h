@@ -107,9 +107,7 @@ mbuf **sbsavetimestamp(int so_options, mbuf **);
  * another lock meanwhile, which is held then.
  */
 int sbwait(sockbuf *);
-/* Be the only reader or writer. Unless `how` is M_MAYSLEEP, EWOULDBLOCK when there is another. */
-int sblock(sockbuf *, int how);
-void sbunlock(sockbuf *);
+int sblock_contended(sockbuf *, int how); /* see sblock() */
 
 /* Something changed: wake threads, tell event queues, the owner and the callback. */
 void sowakeup(socket *, sockbuf *, int code); /* POLL_IN, POLL_OUT or POLL_HUP */
