@@ -6,6 +6,7 @@
 #include "far_end.h"
 #include "packets.h"
 
+#include <algorithm>
 #include <arpa/inet.h>
 #include <cerrno>
 #include <cstring>
@@ -67,9 +68,10 @@ public:
 
     void ping(unsigned wire, std::uint16_t sequence, std::span<const std::uint8_t> data) override
     {
-        packet bytes = {
-            ICMP_ECHO, 0, 0, 0, 0, 0, std::uint8_t(sequence >> 8), std::uint8_t(sequence)};
-        bytes.insert(bytes.end(), data.begin(), data.end());
+        packet bytes(8 + data.size());
+        bytes[0] = ICMP_ECHO;
+        put16(bytes, 6, sequence);
+        std::copy(data.begin(), data.end(), bytes.begin() + 8);
         put16(bytes, 2, internet_checksum(bytes));
         send_to(pings_, bytes, address_on(wire, 1));
     }
