@@ -4,6 +4,7 @@
  * run ahead.
  */
 #include "far_end.h"
+#include "packets.h"
 
 #include <arpa/inet.h>
 #include <cerrno>
@@ -33,18 +34,8 @@ static sockaddr_in address_on(unsigned wire, unsigned host, std::uint16_t port =
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_port = htons(port);
-    address.sin_addr.s_addr = htonl(10u << 24 | wire << 8 | host);
+    address.sin_addr.s_addr = htonl(wire_address(wire, host));
     return address;
-}
-
-static std::uint16_t checksum(std::span<const std::uint8_t> bytes)
-{
-    std::uint32_t sum = 0;
-    for (std::size_t i = 0; i < bytes.size(); i++)
-        sum += i % 2 ? bytes[i] : bytes[i] << 8;
-    while (sum >> 16)
-        sum = (sum & 0xffff) + (sum >> 16);
-    return std::uint16_t(~sum);
 }
 
 namespace
@@ -79,9 +70,7 @@ public:
         packet bytes = {
             ICMP_ECHO, 0, 0, 0, 0, 0, std::uint8_t(sequence >> 8), std::uint8_t(sequence)};
         bytes.insert(bytes.end(), data.begin(), data.end());
-        const std::uint16_t sum = checksum(bytes);
-        bytes[2] = std::uint8_t(sum >> 8);
-        bytes[3] = std::uint8_t(sum);
+        put16(bytes, 2, internet_checksum(bytes));
         send_to(pings_, bytes, address_on(wire, 1));
     }
 
@@ -138,7 +127,7 @@ private:
     {
         const std::size_t at = (bytes[0] & 0xf) * 4;
         if (bytes.size() >= at + 8 && bytes[at] == ICMP_ECHOREPLY)
-            answered(std::uint16_t(bytes[at + 6] << 8 | bytes[at + 7]),
+            answered(std::uint16_t(get16(bytes, at + 6)),
                      {bytes.begin() + std::ptrdiff_t(at + 8), bytes.end()});
     }
 
