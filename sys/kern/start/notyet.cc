@@ -25,7 +25,6 @@
  */
 
 /* Symbols. */
-void ksyms_init() {}
 
 /* Processes and descriptors. */
 void acct_init() {}
@@ -54,7 +53,6 @@ int kdb_trap(unsigned, trapframe *) { return 0; }
 void cpu_Debugger() { panic("cpu_Debugger"); }
 
 /* Without symbol tables an address is a number. */
-int ksyms_getval(const char *, const char *, unsigned long *, int) { return ENOENT; }
 void db_symstr(char *buffer, std::size_t size, std::uintptr_t address, int)
 {
     snprintf(buffer, size, "%#zx", address);

@@ -1,0 +1,11 @@
+/* What happens between a trap and the prompt. */
+#pragma once
+
+extern "C" {
+extern int db_trap_type;
+extern void (*db_trap_callback)(int entering); /* or null */
+extern int db_dumpstack;                       /* a panic prints who called */
+}
+
+/* With the registers in `ddb_regs`; returns when the thread is to go on. */
+void db_trap(int type);
