@@ -43,6 +43,11 @@ enum : std::uint32_t {
     EV_EOF = 0x8000,
 };
 
+/* `fflags` of descriptors: `data` is how much makes an event */
+enum : std::uint32_t {
+    NOTE_LOWAT = 0x1,
+};
+
 /* `fflags` of timers: the unit of `data` */
 enum : std::uint32_t {
     NOTE_MSECONDS = 0,

@@ -45,6 +45,8 @@ enum : int {
 };
 
 inline constexpr int IPPORT_RESERVED = 1024; /* ports below are the superuser's */
+inline constexpr int IPPORT_RESERVEDMIN =
+    600; /* of these, the system itself hands out none below */
 
 /* Options of sockets at the level IPPROTO_IP: an int, where nothing else is said. */
 enum : int {

@@ -37,3 +37,11 @@ enum : std::uint32_t {
     TIOCSPGRP = 0x80047476, /* int: the owner, a process group */
     TIOCGPGRP = 0x40047477,
 };
+
+/* For sockets; those of network interfaces are in `abi/sockio.h`. */
+enum : std::uint32_t {
+    SIOCSPGRP = 0x80047308,   /* as FIOSETOWN */
+    SIOCGPGRP = 0x40047309,
+    SIOCATMARK = 0x40047307,  /* int: whether all was read that came before the urgent byte */
+    SIOCPEELOFF = 0xc004730a, /* make a socket of one of several associations */
+};

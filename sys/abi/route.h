@@ -8,6 +8,7 @@
  */
 #pragma once
 
+#include "abi/if.h"
 #include <cstddef>
 #include <cstdint>
 
@@ -48,8 +49,9 @@ enum : int {
     RTF_MODIFIED = 0x20, /* its gateway was changed by one */
     RTF_DONE = 0x40,     /* in messages: it was done */
     RTF_CONNECTED = 0x100,
-    RTF_LLINFO = 0x400, /* in messages: a neighbour's link-level address */
-    RTF_STATIC = 0x800, /* made by the administrator */
+    RTF_LLINFO = 0x400,     /* in messages: a neighbour's link-level address */
+    RTF_STATIC = 0x800,     /* made by the administrator */
+    RTF_BLACKHOLE = 0x1000, /* packets are dropped, and nobody is told */
     RTF_CLONED = 0x2000,
     RTF_ANNOUNCE = 0x20000, /* answer others who ask for this neighbour */
     RTF_LOCAL = 0x40000,    /* one of the host's own addresses */
@@ -131,6 +133,18 @@ struct rt_msghdr {
     rt_metrics rtm_rmx;
 };
 static_assert(sizeof(rt_msghdr) == 120 && offsetof(rt_msghdr, rtm_rmx) == 40);
+
+struct if_msghdr { /* RTM_IFINFO */
+    std::uint16_t ifm_msglen;
+    std::uint8_t ifm_version;
+    std::uint8_t ifm_type;
+    std::int32_t ifm_addrs;
+    std::int32_t ifm_flags;
+    std::uint16_t ifm_index;
+    std::uint16_t ifm_zero;
+    if_data ifm_data;
+};
+static_assert(sizeof(if_msghdr) == 152);
 
 struct ifa_msghdr { /* RTM_NEWADDR, RTM_DELADDR, RTM_CHGADDR */
     std::uint16_t ifam_msglen;

@@ -12,6 +12,7 @@ union sigval {
 enum : int {
     POLL_IN = 1,
     POLL_OUT = 2,
+    POLL_PRI = 5,
     POLL_HUP = 6,
 };
 

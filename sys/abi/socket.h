@@ -99,6 +99,12 @@ struct linger {
     std::int32_t l_linger; /* seconds */
 };
 
+/* SO_ACCFILTER: a filter's name, and what it shall do. An empty value removes the filter. */
+struct accept_filter_arg {
+    char af_name[16];
+    char af_arg[240];
+};
+
 /* Flags of messages, on the way in, on the way out, or both. */
 enum : int {
     MSG_OOB = 0x1,

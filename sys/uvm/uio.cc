@@ -103,6 +103,22 @@ int uiomove(void *buffer, std::size_t n, uio *uio)
     return error;
 }
 
+int uiomove_now(void *buffer, std::size_t n, uio *uio)
+{
+    const iovec *iov = uio->uio_iov;
+
+    if (n == 0)
+        return 0;
+    if (n > iov->iov_len || uio->uio_vmspace != curproc()->p_vmspace ||
+        uio->uio_vmspace == &vmspace0)
+        return EFAULT;
+    const int error = uio->uio_rw == UIO_READ ? copyout_now(buffer, iov->iov_base, n)
+                                              : copyin_now(iov->iov_base, buffer, n);
+    if (error == 0)
+        uio_advance(uio, n);
+    return error;
+}
+
 int uiomove_frombuf(void *buffer, std::size_t size, uio *uio)
 {
     if (uio->uio_offset < 0 || uio->uio_offset > off_t{UINT32_MAX})

@@ -73,6 +73,8 @@ inline constexpr int FKIOCTL = static_cast<int>(0x80000000);
 extern "C" {
 /* Move up to n bytes. After a fault the uio says how far it got. */
 int uiomove(void *buffer, std::size_t n, uio *);
+/* For who holds a lock: EFAULT with nothing moved, unless all of it can be moved at once. */
+int uiomove_now(void *buffer, std::size_t n, uio *);
 /* Serve a read from the whole of a buffer, of which uio_offset is a place. EINVAL. */
 int uiomove_frombuf(void *buffer, std::size_t size, uio *);
 int ureadc(int c, uio *);

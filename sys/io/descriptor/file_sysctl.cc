@@ -2,6 +2,8 @@
 #include "abi/errno.h"
 #include "abi/fileinfo.h"
 #include "io/descriptor/fd_impl.h"
+#include "io/descriptor/file_listing.h"
+#include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/life/hold.h"
 #include "kern/sysctl/sysctl.h"
@@ -22,37 +24,7 @@ enum : int {
 /* A listing marks the files that it has shown. Under sysctl_file_marker_lock. */
 static constinit unsigned sysctl_file_marker = 1;
 
-struct listing;
-using file_describer = void(const listing &, const proc *, unsigned fd, const fdfile *,
-                            const file *, void *record);
-
-/* A listing on its way out. */
-struct listing {
-    const sysctl_request *request;
-    file_describer *describe;
-    std::size_t size;    /* of a record */
-    std::size_t element; /* what the caller wants for each: more, or less */
-    bool expose;         /* kernel addresses */
-    bool once;           /* a file in several tables */
-    pid_t only;          /* one process; 0: all */
-    user_ptr<char> to;
-    std::size_t room;
-    int count;          /* records that the caller wants */
-    std::size_t needed; /* for all that there are */
-};
-
-/* Kernel addresses as who may not see them gets them: different, and always the same. */
-template <class Word, class T>
-static void show_address(const listing &ls, Word &to, T *pointer)
-{
-    const Word value = reinterpret_cast<std::uintptr_t>(pointer);
-    if (ls.expose)
-        to = value;
-    else
-        hash_value(&to, sizeof(to), &value, sizeof(value));
-}
-
-static void describe_image(const listing &ls, const proc *, unsigned, const fdfile *,
+static void describe_image(const file_listing &ls, const proc *, unsigned, const fdfile *,
                            const file *fp, void *record)
 {
     auto image = static_cast<file *>(record);
@@ -71,7 +43,7 @@ static void describe_image(const listing &ls, const proc *, unsigned, const fdfi
     hash_value(&image->f_list, sizeof(image->f_list), &fp->f_list, sizeof(fp->f_list));
 }
 
-static void describe_info(const listing &ls, const proc *p, unsigned fd, const fdfile *ff,
+static void describe_info(const file_listing &ls, const proc *p, unsigned fd, const fdfile *ff,
                           const file *fp, void *record)
 {
     auto info = static_cast<kinfo_file *>(record);
@@ -96,26 +68,27 @@ static void describe_info(const listing &ls, const proc *p, unsigned fd, const f
 }
 
 /* With the table locked, which is given up to copy the record out. */
-static int list_open_file(listing &ls, const proc *p, unsigned fd, const fdfile *ff, file *fp)
+static int list_open_file(file_listing &ls, const proc *p, unsigned fd, const fdfile *ff, file *fp)
 {
     const bool wanted = ls.room >= ls.element && ls.count > 0;
     ls.needed += ls.element;
     if (ls.count > 0 && ls.count != INT_MAX)
         ls.count--;
 
-    alignas(8) char record[max(sizeof(file), sizeof(kinfo_file))] = {};
     {
         mutex_guard guard(fp->f_lock);
         if (ls.once)
             fp->f_marker = sysctl_file_marker; /* now: it may be closed when we come back */
-        if (wanted)
-            ls.describe(ls, p, fd, ff, fp, record);
+        if (wanted) {
+            memset(ls.record, 0, ls.size);
+            ls.describe(ls, p, fd, ff, fp, ls.record);
+        }
     }
     if (!wanted)
         return 0;
 
     mutex_exit(&p->p_fd->fd_lock);
-    const int error = sysctl_copyout(ls.request->l, record, ls.to, min(ls.element, ls.size));
+    const int error = sysctl_copyout(ls.request->l, ls.record, ls.to, min(ls.element, ls.size));
     mutex_enter(&p->p_fd->fd_lock);
     if (!error) {
         ls.to += ls.element;
@@ -124,7 +97,7 @@ static int list_open_file(listing &ls, const proc *p, unsigned fd, const fdfile 
     return error;
 }
 
-static int list_process(listing &ls, const proc *p)
+static int list_process(file_listing &ls, const proc *p)
 {
     filedesc *fdp = p->p_fd;
     mutex_guard guard(fdp->fd_lock);
@@ -132,7 +105,8 @@ static int list_process(listing &ls, const proc *p)
     for (unsigned fd = 0; fd < fdp->fd_dt->dt_nfiles; fd++) {
         const fdfile *ff = fdp->fd_dt->dt_ff[fd];
         file *fp = ff ? ff->ff_file : nullptr;
-        if (!fp || (ls.once && fp->f_marker == sysctl_file_marker))
+        if (!fp || (ls.once && fp->f_marker == sysctl_file_marker) ||
+            (ls.wants && !ls.wants(ls, fp)))
             continue;
         if (int error = list_open_file(ls, p, fd, ff, fp))
             return error;
@@ -149,7 +123,7 @@ static bool may_see_files(proc *p)
 }
 
 /* A process that is held cannot exit, so its place in the list stays good. */
-static int list_all(listing &ls)
+static int list_all(file_listing &ls)
 {
     int error = 0;
     mutex_guard guard(proc_lock);
@@ -157,7 +131,7 @@ static int list_all(listing &ls)
     for (proc *p = allproc.first(); p && !error; p = allproc.next(p)) {
         if ((p->p_flag & PK_MARKER) || p->p_stat == SIDL || (ls.only > 0 && p->p_pid != ls.only))
             continue;
-        if (!may_see_files(p))
+        if (!ls.wants && !may_see_files(p))
             continue;
         const process_hold held(p);
         if (!held)
@@ -179,11 +153,18 @@ static void next_marker()
     sysctl_file_marker = 1;
 }
 
-static int list_once(listing &ls)
+int list_files(file_listing &ls)
 {
-    mutex_guard guard(sysctl_file_marker_lock);
-    const int error = list_all(ls);
-    next_marker();
+    ls.record = kmem_alloc(ls.size, KM_SLEEP);
+    int error;
+    if (ls.once) {
+        mutex_guard guard(sysctl_file_marker_lock);
+        error = list_all(ls);
+        next_marker();
+    } else {
+        error = list_all(ls);
+    }
+    kmem_free(ls.record, ls.size);
     return error;
 }
 
@@ -200,7 +181,7 @@ static int write_images(const sysctl_request *r)
     if (int error = sysctl_copyout(r->l, &head, r->oldp, sizeof(head)))
         return error;
 
-    listing ls = {
+    file_listing ls = {
         .request = r,
         .describe = describe_image,
         .size = sizeof(file),
@@ -211,7 +192,7 @@ static int write_images(const sysctl_request *r)
         .room = size - sizeof(head),
         .count = INT_MAX,
     };
-    const int error = list_once(ls);
+    const int error = list_files(ls);
     *r->oldlenp = ls.to.address() - r->oldp.address();
     return !error && ls.needed > size - sizeof(head) ? ENOMEM : error;
 }
@@ -244,7 +225,7 @@ static int sysctl_kern_file2(const sysctl_request *r, const sysctlnode *node)
         return EINVAL;
 
     sysctl_unlock();
-    listing ls = {
+    file_listing ls = {
         .request = r,
         .describe = describe_info,
         .size = sizeof(kinfo_file),
@@ -256,7 +237,7 @@ static int sysctl_kern_file2(const sysctl_request *r, const sysctlnode *node)
         .room = r->oldp ? *r->oldlenp : 0,
         .count = count,
     };
-    const int error = ls.once ? list_once(ls) : list_all(ls);
+    const int error = list_files(ls);
     *r->oldlenp = r->oldp ? ls.needed : ls.needed + 10 * element;
     sysctl_relock();
     return error;

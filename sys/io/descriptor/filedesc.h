@@ -189,6 +189,7 @@ public:
     int allocate() { return fd_allocfile(&file_, &fd_); } /* ENFILE, EMFILE */
     void set_exclose(bool exclose) { fd_set_exclose(curlwp, fd_, exclose); }
     int publish(); /* returns the descriptor */
+    int descriptor() const { return fd_; }
     file *operator->() const { return file_; }
 
 private:

@@ -4,6 +4,7 @@
 #include "abi/limits.h"
 #include "abi/signal.h"
 #include "io/descriptor/fd_impl.h"
+#include "io/descriptor/segments.h"
 #include "io/descriptor/syscalls.h"
 #include "kern/alloc/kmem.h"
 #include "kern/signal/signal.h"
@@ -15,7 +16,7 @@
 
 static constexpr std::size_t LONGEST = 0x7fffffff; /* the result has a sign */
 
-[[gnu::noinline]] static int after_failure(file *fp, int error, uio_rw direction, bool moved)
+[[gnu::noinline]] int file_transfer_error(file *fp, int error, uio_rw direction, bool moved)
 {
     /* What was moved is not lost: the call succeeds with less than it was asked for. */
     if (moved && (error == ERESTART || error == EINTR || error == EWOULDBLOCK))
@@ -37,7 +38,7 @@ static inline int file_transfer(file *fp, uio *uio, off_t *offset, int flags, re
     int error = operation(fp, offset, uio, fp->f_cred, flags);
     const std::size_t moved = count - uio->uio_resid;
     if (error != 0)
-        error = after_failure(fp, error, direction, moved != 0);
+        error = file_transfer_error(fp, error, direction, moved != 0);
     *result = moved;
     return error;
 }
@@ -123,7 +124,7 @@ static inline int call_own(file *fp, const Arguments *args, register_t *result)
     int error = operation(fp, &fp->f_offset, &uio, fp->f_cred, FOF_UPDATE_OFFSET);
     *result = args->nbyte - uio.uio_resid;
     if (error != 0)
-        error = after_failure(fp, error, direction, *result != 0);
+        error = file_transfer_error(fp, error, direction, *result != 0);
     return error;
 }
 
@@ -158,66 +159,6 @@ int sys_write(lwp *, const sys_write_args *args, register_t *result)
     return operation(fp, args, result);
 }
 
-/* The segments of a call: where they are, or a copy, on the stack if they are few. */
-class segments
-{
-public:
-    segments() = default;
-    ~segments()
-    {
-        if (allocated_)
-            kmem_free_array(allocated_, count_);
-    }
-    segments(const segments &) = delete;
-    segments &operator=(const segments &) = delete;
-
-    int get(user_ptr<const iovec> iovp, int count, bool system)
-    {
-        if (system) {
-            first = const_cast<iovec *>(iovp.pointer());
-            return 0;
-        }
-        if (count < 0 || count > IOV_MAX)
-            return EINVAL;
-        first = few_;
-        if (count > FEW)
-            allocate(count);
-        return copyin(iovp, first, count * sizeof(iovec));
-    }
-
-    /* A copy for who needs them as they were. */
-    void copy(const segments &other, int count)
-    {
-        allocate(count);
-        memcpy(first, other.first, count * sizeof(iovec));
-    }
-
-    iovec *first = nullptr;
-
-private:
-    void allocate(int count)
-    {
-        first = allocated_ = kmem_alloc_array<iovec>(count);
-        count_ = count;
-    }
-
-    static constexpr int FEW = 8;
-    iovec few_[FEW];
-    iovec *allocated_ = nullptr;
-    int count_ = 0;
-};
-
-static int add_up(const iovec *iov, int count, std::size_t *total)
-{
-    *total = 0;
-    for (int i = 0; i < count; i++) {
-        if (iov[i].iov_len > LONGEST - *total)
-            return EINVAL;
-        *total += iov[i].iov_len;
-    }
-    return 0;
-}
-
 static int choose_offset(file *fp, off_t **offset)
 {
     if (!*offset) {
@@ -230,39 +171,18 @@ static int choose_offset(file *fp, off_t **offset)
     return fp->f_ops->fo_seek(fp, **offset, SEEK_SET, nullptr, 0);
 }
 
-[[gnu::noinline]] static int traced_transfer(int fd, file *fp, const segments &iov, uio *uio,
-                                             off_t *offset, int flags, register_t *result)
-{
-    segments before; /* the transfer uses them up */
-    before.copy(iov, uio->uio_iovcnt);
-    const int error = file_transfer(fp, uio, offset, flags, result);
-    ktr_geniov(fd, uio->uio_rw, before.first, *result, error);
-    return error;
-}
-
 static int transfer_many(int fd, file *fp, const iovec *iovp, int count, off_t *offset, int flags,
                          register_t *result, uio_rw direction)
 {
-    segments iov;
-    std::size_t total;
+    segment_transfer data;
 
     if (int error = choose_offset(fp, &offset))
         return error;
-    if (int error = iov.get(as_user_ptr(iovp), count, flags & FOF_IOV_SYSSPACE))
+    if (int error = data.begin(as_user_ptr(iovp), count, flags & FOF_IOV_SYSSPACE, direction))
         return error;
-    if (int error = add_up(iov.first, count, &total))
-        return error;
-
-    uio uio = {
-        .uio_iov = iov.first,
-        .uio_iovcnt = count,
-        .uio_resid = total,
-        .uio_rw = direction,
-        .uio_vmspace = curproc()->p_vmspace,
-    };
-    if (ktrace_on && ktr_point(KTR_GENIO))
-        return traced_transfer(fd, fp, iov, &uio, offset, flags, result);
-    return file_transfer(fp, &uio, offset, flags, result);
+    const int error = file_transfer(fp, &data.uio, offset, flags, result);
+    data.trace(fd, error);
+    return error;
 }
 
 int do_filereadv(int fd, const iovec *iovp, int count, off_t *offset, int flags, register_t *result)

@@ -1,6 +1,7 @@
 /* Attaching the protocol families, finding their protocols, and running their timers. */
 #include "io/socket/domain.h"
 #include "io/mbuf/mbuf.h"
+#include "io/socket/local/unpcb.h"
 #include "kern/time/timer/callout.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
@@ -64,6 +65,7 @@ void domaininit_post()
 
 void domaininit(bool attach)
 {
+    local_create_nodes();
     if (!attach)
         return;
     for (domain *const *dom = all_domains; *dom; dom++)

@@ -41,6 +41,7 @@ enum : int {
 
 /* What the network tells `pr_ctlinput`. */
 enum : int {
+    PRC_IFDOWN = 0, /* the interface with this address */
     PRC_QUENCH = 4,
     PRC_MSGSIZE = 5, /* too large to go on, and not to be cut */
     PRC_HOSTDEAD = 6,

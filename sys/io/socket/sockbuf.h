@@ -69,6 +69,7 @@ int sb_max_set(unsigned long);   /* EINVAL */
 void sbappend(sockbuf *, mbuf *);       /* to the last record, unless that has ended */
 void sbappendstream(sockbuf *, mbuf *); /* the same for a stream, whose only record never ends */
 void sbappendrecord(sockbuf *, mbuf *);
+void sbappendwhole(sockbuf *, mbuf *); /* a record as it is, control messages and all */
 void sbinsertoob(sockbuf *, mbuf *); /* before all records but other urgent ones */
 void sbcompress(sockbuf *, mbuf *, mbuf *after);
 

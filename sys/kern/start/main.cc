@@ -19,6 +19,7 @@
 #include "io/mbuf/mbuf.h"
 #include "io/pipe/pipe.h"
 #include "io/socket/domain.h"
+#include "io/socket/socket.h"
 #include "io/tty/ldisc.h"
 #include "kern/alloc/extent.h"
 #include "kern/alloc/vmem.h"
@@ -78,6 +79,8 @@
 #include "libprop/prop.h"
 #include "machine/cpu_counter.h"
 #include "machine/machdep.h"
+#include "net/interface/if.h"
+#include "net/interface/pfil.h"
 #include "secmodel/secmodel.h"
 #include "uvm/glue.h"
 #include "uvm/page/page.h"
@@ -202,6 +205,7 @@ static void start_files_and_drivers()
     dkwedge_init();
     pfil_init();
     ifinit1();
+    etherinit();
     soinit1();
     bufq_init();
     module_init_class(MODULE_CLASS_BUFQ);

@@ -11,6 +11,7 @@
 #include "dev/scsi/bus.h"
 #include "dev/sysmon/sysmon.h"
 #include "kern/exec/exec.h"
+#include "net/interface/loop.h"
 #include "secmodel/orq44/orq44.h"
 #include "secmodel/suser/suser.h"
 #include "ufs/ffs/mount.h"
@@ -34,6 +35,7 @@ static constinit const modinfo *const modules[] = {
     &bufq_priocscan_modinfo,
     &dk_subr_modinfo,
     &ffs_modinfo,
+    &if_loop_modinfo,
     &exec_elf32_modinfo,
     &exec_script_modinfo,
     /* clang-format on */

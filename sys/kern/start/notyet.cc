@@ -15,6 +15,16 @@
 #include "kern/time/timer/profclock.h"
 #include "kern/trace/ktrace.h"
 #include "vfs/veriexec/veriexec.h"
+#include "net/capture/tap.h"
+#include "net/carp/carp.h"
+#include "net/ethernet/arp.h"
+#include "net/ethernet/nd.h"
+#include "netinet/ip/checksum.h"
+#include "netinet/ip/icmp_var.h"
+#include "netinet/ip/ip_var.h"
+#include "netinet/ip/raw_ip.h"
+#include "netinet/udp/udp_var.h"
+#include "io/socket/socket.h"
 #include "vfs/vnode/vnode.h"
 
 /* clang-format off */
@@ -33,14 +43,25 @@ void veriexec_init() {}
 
 /* The network. */
 void bpf_setops() {}
-void soinit() {}
-void pfil_init() {}
-void ifinit1() {}
-void soinit1() {}
-void ifinit() {}
-void lltableinit() {}
-void ifinit_post() {}
-void if_attachdomain() {}
+void etherinit() {}
+
+/* There is no IPv4 yet, and no Ethernet. */
+constinit pktqueue *ip_pktq = nullptr;
+constinit int ip_do_loopback_cksum = 0;
+constinit int udp_do_loopback_cksum = 0;
+void in_undefer_cksum(mbuf *, unsigned, int) { panic("in_undefer_cksum"); }
+void rip_input(mbuf *m, int, int) { m_freem(m); }
+void arpannounce(ifnet *, ifaddr *, const std::uint8_t *) {}
+void nd_set_timer(llentry *, nd_timer_kind) { panic("nd_set_timer"); }
+constinit bool icmp_dynamic_rt_msg = false;
+
+/* Nobody captures packets, and there are no virtual hosts. */
+static void bpf_none_attach(ifnet *, int, unsigned, bpf_if **) {}
+static void bpf_none_detach(ifnet *) {}
+static constinit const struct bpf_ops bpf_none = {.bpf_attach = bpf_none_attach, .bpf_detach = bpf_none_detach};
+constinit const struct bpf_ops *bpf_ops = &bpf_none;
+void carp_carpdev_state(ifnet *) { panic("carp_carpdev_state"); }
+void carp_ifdetach(ifnet *) { panic("carp_ifdetach"); }
 
 /* The debugger: panics go on without it. */
 constinit int db_active = 0;

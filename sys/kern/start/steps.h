@@ -12,19 +12,11 @@ extern "C" {
 
 void bpf_setops();
 
-void soinit();
-
-
-void pfil_init();
-void ifinit1();
-void soinit1();
+void etherinit();
 
 void veriexec_init();
 
-void ifinit();
 void lltableinit();
-void ifinit_post();
-void if_attachdomain();
 void acct_init();
 void ktrinit();
 

@@ -2,6 +2,7 @@
 #include "dev/random/syscalls.h"
 #include "io/descriptor/syscalls.h"
 #include "io/event/syscalls.h"
+#include "io/socket/calls/syscalls.h"
 #include "kern/entropy/syscalls.h"
 #include "kern/exec/syscalls.h"
 #include "kern/futex/syscalls.h"

@@ -8,6 +8,7 @@
 #include "kern/test/processes.h"
 #include "kern/test/programs.h"
 #include "kern/test/usage.h"
+#include "kern/test/wire.h"
 #include "kern/thread/head.h"
 #include "kern/thread/kthread.h"
 #include "lib/libkern/string.h"
@@ -142,6 +143,7 @@ void ktest_main()
 {
     char group[64];
 
+    wire_init();
     printf_nostamp("test group: ");
     cngetsn(group, sizeof(group));
     if (strcmp(group, "list") == 0) {

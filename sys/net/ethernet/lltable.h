@@ -104,9 +104,6 @@ void lltable_unlink_entry(lltable *, llentry *);
 llentry *llentry_pool_get(unsigned flags); /* PR_WAITOK or PR_NOWAIT */
 void llentry_pool_put(llentry *);
 
-/* Find an entry or make one, with a reference and unlocked. */
-llentry *llentry_alloc(ifnet *, lltable *, const sockaddr *);
-
 /* Of an entry locked for writing. Both return how many waiting packets they dropped. */
 std::size_t llentry_free(llentry *);
 std::size_t lltable_drop_entry_queue(llentry *);
@@ -114,11 +111,17 @@ void lle_addref(llentry *);
 void lle_remref(llentry *);
 void lle_free_locked(llentry *); /* drop a reference and unlock; the last one destroys the entry */
 
+/* An interface's table; null: the family has none there. With `lltable_rwlock` held. */
+lltable *lltable_find(const ifnet *, int family);
+
 /* For sysctl: all entries of a family, or this one, as routing messages. */
 int lltable_sysctl_dump(int family, walkarg *);
-int lltable_dump_entry(lltable *, llentry *, walkarg *, const sockaddr *);
+int lltable_dump_entry(const lltable *, const llentry *, walkarg *, const sockaddr *);
 
-/* RTM_ADD and RTM_DELETE of a neighbour; it expires at a second of the calendar, 0: never. */
+/*
+ * For the routing socket: add and delete entries. They expire at a second of the calendar, 0:
+ * never. An index of 0 leaves the interface to the link-level address.
+ */
 int lla_rt_output(int type, int flags, time_t expire, const rt_addrinfo *, int index);
 }
 

@@ -3,8 +3,11 @@
 
 struct ifnet;
 struct mbuf;
+struct modinfo;
 struct rtentry;
 struct sockaddr;
+
+extern const modinfo if_loop_modinfo;
 
 extern "C" {
 void loopattach(int);

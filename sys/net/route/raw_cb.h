@@ -42,7 +42,8 @@ void raw_disconnect(rawcb *);
 void raw_input(mbuf *, const sockproto *, const sockaddr *source, const sockaddr *destination,
                const rawcb_list *);
 /* Checks what a program sends, and hands it to the protocol's function. */
-int raw_send(socket *, mbuf *, sockaddr *, mbuf *control, lwp *, int (*output)(mbuf *, socket *));
+int raw_send(socket *, mbuf *, const sockaddr *, mbuf *control, lwp *,
+             int (*output)(mbuf *, socket *));
 
 void raw_setsockaddr(const rawcb *, sockaddr *);
 void raw_setpeeraddr(const rawcb *, sockaddr *);

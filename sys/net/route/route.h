@@ -158,6 +158,10 @@ void rt_delete_matched_entries(int family, int (*)(rtentry *, void *), void *arg
 void rt_replace_ifa_matched_entries(int family, int (*)(rtentry *, void *), void *argument,
                                     ifaddr *);
 
+/* The debugger's command; it ignores what it is given. */
+void db_show_routes(std::uint32_t address, bool have_address, std::uint32_t count,
+                    const char *modifier);
+
 /* Caches. Null: no route. */
 rtentry *rtcache_validate(const rtcache *);     /* what is remembered, if it is still true */
 rtentry *rtcache_init(rtcache *);               /* look the destination up, and report a miss */

@@ -7,6 +7,7 @@
  */
 #pragma once
 
+#include "kern/module/hook.h"
 #include <cstdint>
 
 struct ifaddr;
@@ -14,6 +15,11 @@ struct ifnet;
 struct rt_addrinfo;
 struct rtentry;
 struct sockaddr;
+
+/* Of modules, whose programs know older messages. They are called before, or after, the new ones.
+ */
+extern module_hook<int(int type, ifaddr *)> rtsock_newaddr_70_hook;
+extern module_hook<int(ifnet *)> rtsock_oifmsg_50_hook;
 
 extern "C" {
 /* RTF_DONE is added to the flags. */
@@ -27,7 +33,7 @@ void rt_ifannouncemsg(ifnet *, int what); /* IFAN_ARRIVAL, IFAN_DEPARTURE */
  * RTM_NEWADDR, RTM_DELADDR, RTM_CHGADDR. With its route; or with the address it was learned from.
  */
 void rt_addrmsg(int command, ifaddr *);
-void rt_addrmsg_rt(int command, ifaddr *, int error, rtentry *);
+void rt_addrmsg_rt(int command, ifaddr *, int error, const rtentry *);
 void rt_addrmsg_src(int command, ifaddr *, const sockaddr *source);
 
 /* A neighbour, as the route it used to be; `lladdr` has the interface's length, or is null. */

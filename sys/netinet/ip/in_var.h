@@ -18,6 +18,8 @@
 #include "kern/sync/rwlock.h"
 #include "net/interface/if.h"
 #include "netinet/ip/igmp.h"
+#include "netinet/ip/in.h"
+#include <array>
 
 struct in_multi;
 struct ip_header;
@@ -65,6 +67,7 @@ struct in_multi {
 
 extern "C" {
 extern pslist<in_ifaddr, &in_ifaddr::ia_list_entry> in_ifaddrhead; /* all, oldest first */
+extern std::array<pslist<in_ifaddr, &in_ifaddr::ia_hash_entry>, 256> in_ifaddrhashtbl;
 extern kmutex in_ifaddr_lock;
 extern int in_maxmtu; /* the largest of an interface that has an address */
 
@@ -121,4 +124,30 @@ bool in_multi_group(in_addr group, const ifnet *, int flags);
 inline lltable *in_lltable(const ifnet *ifp)
 {
     return static_cast<lltable *>(ifp->if_afdata[AF_INET]);
+}
+
+/* Does the question hold for any of the host's addresses that equal `addr`? */
+template <class Question>
+bool in_find_ia(in_addr addr, Question question)
+{
+    const pserialize_read_guard reading;
+
+    for (const in_ifaddr &ia : in_ifaddrhashtbl[in_hash(addr) % in_ifaddrhashtbl.size()]) {
+        if (ia.ia_local.sin_addr == addr && question(ia))
+            return true;
+    }
+    return false;
+}
+
+/* And for any IPv4 address of the interface? */
+template <class Question>
+bool in_find_ia_on(const ifnet *ifp, Question question)
+{
+    const pserialize_read_guard reading;
+
+    for (const ifaddr &ifa : ifp->if_addr_pslist) {
+        if (ifa.ifa_addr->sa_family == AF_INET && question(static_cast<const in_ifaddr &>(ifa)))
+            return true;
+    }
+    return false;
 }

@@ -32,3 +32,7 @@ inline bool S_ISFIFO(mode_t mode)
 {
     return (mode & S_IFMT) == S_IFIFO;
 }
+inline bool S_ISSOCK(mode_t mode)
+{
+    return (mode & S_IFMT) == S_IFSOCK;
+}

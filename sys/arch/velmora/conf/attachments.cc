@@ -11,6 +11,7 @@
 #include "dev/scsi/bus.h"
 #include "dev/scsi/sd.h"
 #include "dev/usb/usb.h"
+#include "net/interface/loop.h"
 
 constinit cfdriver *const cfdriver_list_initial[] = {
     &mainbus_cd, &cpu_cd,  &wdog_cd,  &arbus_cd,   &com_cd, &ehci_cd,
@@ -32,5 +33,6 @@ constinit const cfattachinit_entry cfattachinit[] = {
 constinit const pdevinit_entry pdevinit[] = {
     {cpuctlattach, 1},
     {ptyattach, 1},
+    {loopattach, 1},
     {},
 };

@@ -1,0 +1,38 @@
+/* Sockets as open files. */
+#pragma once
+
+#include "io/descriptor/filedesc.h"
+#include "io/socket/socket.h"
+
+struct fileops;
+struct sysctllog;
+
+extern "C" {
+extern const fileops socketops;
+
+int sopoll(socket *, int events);
+}
+
+/*
+ * A socket and a file in the making. Both are given up at the end of the scope, unless publish()
+ * has let the process see them.
+ */
+class unpublished_socket
+{
+public:
+    unpublished_socket() = default;
+    ~unpublished_socket()
+    {
+        if (so)
+            soclose(so);
+    }
+    unpublished_socket(const unpublished_socket &) = delete;
+    unpublished_socket &operator=(const unpublished_socket &) = delete;
+
+    int create(const socket_setup &); /* what fsocreate() answers */
+    /* By the SOCK_ flags, with further ones of the file. Returns the descriptor. */
+    int publish(int flags, unsigned file_flags = 0);
+
+    new_file fp;
+    socket *so = nullptr;
+};

@@ -1,0 +1,7 @@
+/* Event queues that watch sockets. */
+#pragma once
+
+struct file;
+struct knote;
+
+extern "C" int soo_kqfilter(file *, knote *);

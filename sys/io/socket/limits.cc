@@ -1,0 +1,74 @@
+/* How large socket buffers may be. */
+#include "kern/process/limits/limits.h"
+#include "abi/errno.h"
+#include "abi/resource.h"
+#include "io/mbuf/mbuf.h"
+#include "io/socket/loan.h"
+#include "io/socket/sockbuf.h"
+#include "io/socket/socket.h"
+#include "kern/process/identity/uidinfo.h"
+#include "kern/process/proc.h"
+#include "lib/libkern/minmax.h"
+#include "machine/ipl.h"
+
+/* Data in clusters takes an mbuf for each, too. */
+static constexpr unsigned long adjusted(unsigned long maximum)
+{
+    return std::uint64_t{maximum} * MCLBYTES / (msize + MCLBYTES);
+}
+
+constinit unsigned long sb_max = 256 * 1024;
+constinit unsigned long sb_max_adj = adjusted(256 * 1024);
+
+int sb_max_set(unsigned long maximum)
+{
+    if (maximum < 16 * 1024)
+        return EINVAL;
+    spl_guard guard(IPL_SOFTNET);
+    sb_max = maximum;
+    sb_max_adj = adjusted(maximum);
+    return 0;
+}
+
+int sbreserve(sockbuf *sb, unsigned long size, socket *so)
+{
+    KASSERT_TEXT(!so->so_pcb || solocked(so), "so->so_pcb == NULL || solocked(so)");
+    KASSERT(sb->sb_so == so);
+    KASSERT(sb_max_adj != 0);
+    if (size == 0 || size > sb_max_adj)
+        return 0;
+
+    const std::uint64_t limit = curproc()->p_limit->pl_rlimit[RLIMIT_SBSIZE].rlim_cur;
+    if (!chgsbsize(so->so_uinfo, &sb->sb_highwater, size, limit))
+        return 0;
+    sb->sb_storagemax = min(size * 2, sb_max);
+    sb->sb_lowwater = min(sb->sb_lowwater, sb->sb_highwater);
+    return 1;
+}
+
+void sbrelease(sockbuf *sb, socket *so)
+{
+    KASSERT(sb->sb_so == so);
+    sbflush(sb);
+    chgsbsize(so->so_uinfo, &sb->sb_highwater, 0, RLIM_INFINITY);
+    sb->sb_storagemax = 0;
+}
+
+int soreserve(socket *so, unsigned long send, unsigned long receive)
+{
+    const unsigned long lowat = max(sock_loan_thresh, MCLBYTES);
+
+    KASSERT_TEXT(!so->so_pcb || solocked(so), "so->so_pcb == NULL || solocked(so)");
+    if (!sbreserve(&so->so_snd, max(send, lowat + 512), so))
+        return ENOBUFS;
+    if (!sbreserve(&so->so_rcv, receive, so)) {
+        sbrelease(&so->so_snd, so);
+        return ENOBUFS;
+    }
+    if (so->so_rcv.sb_lowwater == 0)
+        so->so_rcv.sb_lowwater = 1;
+    if (so->so_snd.sb_lowwater == 0)
+        so->so_snd.sb_lowwater = lowat;
+    so->so_snd.sb_lowwater = min(so->so_snd.sb_lowwater, so->so_snd.sb_highwater);
+    return 0;
+}

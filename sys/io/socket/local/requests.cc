@@ -1,0 +1,263 @@
+/* Local sockets as sockets: how they are made, what they tell, and how they end. */
+#include "abi/errno.h"
+#include "abi/stat.h"
+#include "io/mbuf/mbuf.h"
+#include "io/socket/domain.h"
+#include "io/socket/local/rights.h"
+#include "io/socket/local/unpcb.h"
+#include "io/socket/sockopt.h"
+#include "kern/alloc/kmem.h"
+#include "kern/auth/cred.h"
+#include "kern/base/printf.h"
+#include "kern/process/identity/uidinfo.h"
+#include "kern/sysctl/sysctl.h"
+#include "kern/time/clock/timecounter.h"
+#include "lib/libkern/string.h"
+#include <utility>
+
+constinit kmutex *uipc_lock = nullptr;
+const sockaddr sun_noname = {.sa_len = 2, .sa_family = AF_LOCAL};
+
+static constinit std::uint64_t unp_ino = 1;
+
+static constinit int unpst_sendspace = 8192;
+static constinit int unpst_recvspace = 8192;
+static constinit int unpdg_sendspace = 2048; /* the largest datagram */
+static constinit int unpdg_recvspace = 16384;
+
+static int unp_attach(socket *so, int)
+{
+    KASSERT(so->so_pcb == NULL);
+    const bool connects = so->so_proto->pr_flags & PR_NEEDCONN;
+    if (!so->so_lock) {
+        if (!connects)
+            mutex_obj_hold(uipc_lock);
+        so->so_lock = connects ? mutex_obj_alloc(MUTEX_DEFAULT, IPL_NONE) : uipc_lock;
+        mutex_enter(so->so_lock);
+    }
+    KASSERT(solocked(so));
+    if (so->so_snd.sb_highwater == 0 || so->so_rcv.sb_highwater == 0)
+        if (int error = soreserve(so, connects ? unpst_sendspace : unpdg_sendspace,
+                                  connects ? unpst_recvspace : unpdg_recvspace))
+            return error;
+
+    auto *unp = kmem_new<unpcb>();
+    unp->unp_socket = so;
+    nanotime(&unp->unp_ctime);
+    so->so_pcb = unp;
+    return 0;
+}
+
+/*
+ * Nobody finds the socket by its name any more, and nobody who has found it before is left with it.
+ */
+static void unp_detach(socket *so)
+{
+    unpcb *unp = unpcb_of(so);
+    so->so_options &= ~SO_ACCEPTCONN;
+    unp_unbind(so);
+    unp_disconnect1(unp);
+    while (unpcb *sender = unp->unp_refs.first()) {
+        sender->unp_socket->so_lasterror = ECONNRESET;
+        sorwakeup(sender->unp_socket);
+        unp_disconnect1(sender);
+    }
+    soisdisconnected(so);
+    so->so_pcb = nullptr;
+    unp_free_name(unp->unp_addr);
+    if (unp->unp_streamlock)
+        mutex_obj_free(unp->unp_streamlock);
+    kmem_delete(unp);
+}
+
+static int unp_abort(socket *so)
+{
+    so->so_lasterror = ECONNABORTED;
+    unp_detach(so);
+    return 0;
+}
+
+static int unp_shutdown(socket *so)
+{
+    socantsendmore(so);
+    const unpcb *peer = unpcb_of(so)->unp_conn;
+    if (peer && so->so_proto->pr_flags & PR_NEEDCONN)
+        socantrcvmore(peer->unp_socket);
+    return 0;
+}
+
+static int unp_stat(socket *so, struct stat *st)
+{
+    unpcb *unp = unpcb_of(so);
+    if (!unp)
+        return EINVAL;
+    if (unp->unp_inum == 0)
+        unp->unp_inum = unp_ino++;
+    st->st_dev = NODEV;
+    st->st_ino = unp->unp_inum;
+    st->st_atim = st->st_mtim = st->st_ctim = unp->unp_ctime;
+    st->st_uid = so->so_uinfo->ui_uid;
+    st->st_gid = so->so_creatorgid;
+    st->st_blksize = int(so->so_snd.sb_highwater);
+    return 0;
+}
+
+void unp_setaddr(const unpcb *unp, sockaddr *to)
+{
+    const sockaddr *name = unp_name(unp);
+    memcpy(to, name, name->sa_len);
+}
+
+/* The path may end with the address. */
+int sun_print(char *buffer, std::size_t size, const void *address)
+{
+    auto *sun = static_cast<const sockaddr_un *>(address);
+    KASSERT(sun->sun_len >= 2);
+    const int room = sun->sun_len - 2;
+    return room > 0 ? snprintf(buffer, size, "%.*s", room - 1, sun->sun_path) : 0;
+}
+
+static int unp_sockaddr(socket *so, sockaddr *to)
+{
+    unp_setaddr(unpcb_of(so), to);
+    return 0;
+}
+
+static int unp_peeraddr(socket *so, sockaddr *to)
+{
+    unp_setaddr(unpcb_of(so)->unp_conn, to);
+    return 0;
+}
+
+static int unp_ioctl(socket *, unsigned long, void *, ifnet *)
+{
+    return EOPNOTSUPP;
+}
+
+static int unp_recvoob(socket *, mbuf *, int)
+{
+    return EOPNOTSUPP;
+}
+
+static int unp_sendoob(socket *, mbuf *m, mbuf *control)
+{
+    m_freem(m);
+    m_freem(control);
+    return EOPNOTSUPP;
+}
+
+/* Options that are yes or no, and the flag of each. */
+static int flag_of_option(int name)
+{
+    switch (name) {
+    case LOCAL_OLDCREDS:
+        return compat70_ocreds_valid ? UNP_OLDCREDS : 0;
+    case LOCAL_WAITACCEPT:
+        return UNP_WAITACCEPT;
+    case LOCAL_SENDCREDS:
+        return UNP_SENDCREDS;
+    default:
+        return 0;
+    }
+}
+
+static int set_option(unpcb *unp, const sockopt *option)
+{
+    const int flag = flag_of_option(option->opt_name);
+    int on;
+    if (!flag)
+        return ENOPROTOOPT;
+    if (int error = sockopt_getint(option, &on))
+        return error;
+    unp->unp_flags = on ? unp->unp_flags | flag : unp->unp_flags & ~flag;
+    return 0;
+}
+
+static int get_option(const unpcb *unp, sockopt *option)
+{
+    if (option->opt_name == LOCAL_PEERIDS)
+        return unp->unp_flags & UNP_PEERIDS
+                   ? sockopt_set(option, &unp->unp_peerids, sizeof(unp->unp_peerids))
+                   : EINVAL;
+    const int flag = flag_of_option(option->opt_name);
+    if (!flag || flag == UNP_WAITACCEPT)
+        return ENOPROTOOPT;
+    return sockopt_setint(option, (unp->unp_flags & flag) != 0);
+}
+
+static int uipc_ctloutput(int operation, socket *so, sockopt *option)
+{
+    KASSERT(solocked(so));
+    if (option->opt_level != SOL_LOCAL)
+        return ENOPROTOOPT;
+    return operation == PRCO_SETOPT ? set_option(unpcb_of(so), option)
+                                    : get_option(unpcb_of(so), option);
+}
+
+static void uipc_init()
+{
+    static const struct {
+        int protocol;
+        const char *name;
+        int *value;
+    } spaces[] = {
+        {SOCK_STREAM, "sendspace", &unpst_sendspace},
+        {SOCK_STREAM, "recvspace", &unpst_recvspace},
+        {SOCK_DGRAM, "sendspace", &unpdg_sendspace},
+        {SOCK_DGRAM, "recvspace", &unpdg_recvspace},
+    };
+    for (const auto &space : spaces)
+        sysctl_createv({.path = {CTL_NET, AF_LOCAL, space.protocol, CTL_CREATE},
+                        .name = space.name,
+                        .type = CTLTYPE_INT,
+                        .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
+                        .data = space.value});
+    uipc_lock = mutex_obj_alloc(MUTEX_DEFAULT, IPL_NONE);
+    unp_start_collector();
+}
+
+static constinit const pr_usrreqs unp_usrreqs = {
+    .pr_attach = unp_attach,
+    .pr_detach = unp_detach,
+    .pr_accept = unp_accept,
+    .pr_connect = unp_connect,
+    .pr_connect2 = unp_connect2,
+    .pr_bind = unp_bind,
+    .pr_listen = unp_listen,
+    .pr_disconnect = unp_disconnect,
+    .pr_shutdown = unp_shutdown,
+    .pr_abort = unp_abort,
+    .pr_ioctl = unp_ioctl,
+    .pr_stat = unp_stat,
+    .pr_peeraddr = unp_peeraddr,
+    .pr_sockaddr = unp_sockaddr,
+    .pr_rcvd = unp_rcvd,
+    .pr_recvoob = unp_recvoob,
+    .pr_send = unp_send,
+    .pr_sendoob = unp_sendoob,
+};
+
+static constexpr protosw entry(int type, int flags)
+{
+    return {.pr_type = type,
+            .pr_domain = &unixdomain,
+            .pr_flags = std::uint16_t(flags | PR_PASSRIGHTS),
+            .pr_ctloutput = uipc_ctloutput,
+            .pr_usrreqs = &unp_usrreqs};
+}
+
+static constinit const protosw unixsw[] = {
+    entry(SOCK_STREAM, PR_NEEDCONN | PR_RCVDNOTE | PR_LISTENS),
+    entry(SOCK_DGRAM, PR_RECORDS | PR_WITHADDR),
+    entry(SOCK_SEQPACKET, PR_RECORDS | PR_NEEDCONN | PR_RCVDNOTE | PR_LISTENS),
+};
+
+constinit domain unixdomain = {
+    .dom_family = AF_LOCAL,
+    .dom_name = "unix",
+    .dom_init = uipc_init,
+    .dom_externalize = unp_externalize,
+    .dom_dispose = unp_dispose,
+    .dom_protosw = std::begin(unixsw),
+    .dom_protosw_end = std::end(unixsw),
+};

@@ -1,0 +1,34 @@
+/* How the records of a socket buffer are linked and counted. The socket is locked. */
+#pragma once
+
+#include "io/mbuf/mbuf.h"
+#include "io/socket/sockbuf.h"
+
+/* A single packet buffer comes or goes. */
+inline unsigned long memory_of(const mbuf *m)
+{
+    return msize + (m->m_flags & M_EXT ? m->m_ext().ext_size : 0);
+}
+
+inline void sbcharge(sockbuf *sb, const mbuf *m)
+{
+    sb->sb_cc += m->m_len;
+    sb->sb_storage += memory_of(m);
+}
+
+inline void sbuncharge(sockbuf *sb, const mbuf *m)
+{
+    sb->sb_cc -= m->m_len;
+    sb->sb_storage -= memory_of(m);
+}
+
+/* After the first record changed or went. */
+inline void fix_ends(sockbuf *sb)
+{
+    if (!sb->sb_mb) {
+        sb->sb_mbtail = nullptr;
+        sb->sb_lastrecord = nullptr;
+    } else if (!sb->sb_mb->m_nextpkt) {
+        sb->sb_lastrecord = sb->sb_mb;
+    }
+}

@@ -1,0 +1,241 @@
+/* sosend(): from a program's memory, or as a ready packet, to the protocol. */
+#include "abi/errno.h"
+#include "abi/limits.h"
+#include "abi/socket.h"
+#include "io/mbuf/mbuf.h"
+#include "io/socket/domain.h"
+#include "io/socket/loan.h"
+#include "io/socket/transfer.h"
+#include "kern/thread/lwp.h"
+#include "lib/libkern/minmax.h"
+#include <climits>
+#include <utility>
+
+namespace
+{
+struct outgoing {
+    socket *so;
+    const send_request &request;
+    bool atomic;       /* all at once, or not at all */
+    std::size_t resid; /* bytes that have not been handed to the protocol */
+    std::size_t clen;  /* and of the control messages */
+    mbuf *top;         /* the next ones to go */
+    mbuf *control;
+    unsigned restarts;
+};
+} // namespace
+
+static int check_state(const outgoing &out)
+{
+    socket *so = out.so;
+
+    if (so->so_state & SS_NOMORESEND)
+        return EPIPE;
+    if (so->so_lasterror)
+        return take_error(&so->so_lasterror, out.request.flags);
+    if (so->so_state & SS_CONNECTED)
+        return 0;
+    if (so->so_proto->pr_flags & PR_NEEDCONN)
+        return out.resid == 0 && out.clen > 0 ? 0 : ENOTCONN;
+    return out.request.to ? 0 : EDESTADDRREQ;
+}
+
+/* Room for urgent data is found in any case. */
+static long room_for(const outgoing &out)
+{
+    return sbfreespace(&out.so->so_snd) + (out.request.flags & MSG_OOB ? 1024 : 0);
+}
+
+static bool fits(const outgoing &out, std::size_t room)
+{
+    if (room >= out.resid + out.clen)
+        return true;
+    return !out.atomic && room >= out.so->so_snd.sb_lowwater && room >= out.clen;
+}
+
+/*
+ * Have the turn to write, with room for what has to go at once. The turn is given up while the
+ * thread sleeps, and when this fails.
+ */
+static int await_room(outgoing &out, std::size_t *room)
+{
+    constexpr int NO_WAIT = MSG_FDNONBLOCK;
+    sockbuf *sb = &out.so->so_snd;
+
+    for (;;) {
+        int error = sblock(sb, out.request.flags & MSG_DONTWAIT ? M_NOSLEEP : M_MAYSLEEP);
+        if (error)
+            return error;
+        error = check_state(out);
+        if (!error && out.clen + (out.atomic ? out.resid : 0) > sb->sb_highwater)
+            error = EMSGSIZE;
+        *room = room_for(out);
+        if (!error && fits(out, *room))
+            return 0;
+        if (!error && (out.so->so_state & SS_NONBLOCK || out.request.flags & NO_WAIT))
+            error = EWOULDBLOCK;
+        sbunlock(sb);
+        if (error)
+            return error;
+        if (out.restarts != out.so->so_restarts)
+            return ERESTART;
+        error = sbwait(sb);
+        if (error)
+            return error;
+    }
+}
+
+/* Without the socket's lock, if there is no memory at once. */
+static mbuf *get_mbuf(socket *so, bool first)
+{
+    mbuf *m = first ? m_gethdr(M_NOSLEEP, MT_DATA) : m_get(M_NOSLEEP, MT_DATA);
+
+    if (m)
+        return m;
+    solockrelease(so);
+    m = first ? m_gethdr(M_MAYSLEEP, MT_DATA) : m_get(M_MAYSLEEP, MT_DATA);
+    solockacquire(so);
+    return m;
+}
+
+/* Bytes that go into an mbuf, with its data placed so that headers fit in front of them. */
+static unsigned choose_place(const outgoing &out, mbuf *m, std::size_t room)
+{
+    const bool leave_room = out.atomic && m->m_flags & M_PKTHDR;
+
+    if (out.resid >= MINCLSIZE && room >= MCLBYTES && m_clget(m, M_NOSLEEP)) {
+        if (leave_room)
+            m->m_data += max_hdr;
+        return min<std::size_t>(MCLBYTES - (leave_room ? max_hdr : 0), out.resid);
+    }
+    const unsigned capacity = M_BUFFER_SIZE(m);
+    const unsigned length = min<std::size_t>(min<std::size_t>(out.resid, room), capacity);
+    if (leave_room && length < capacity)
+        m_align(m, length);
+    return length;
+}
+
+static unsigned lend_pages(const outgoing &out, mbuf *m, std::size_t room)
+{
+    const auto threshold = std::size_t(sock_loan_thresh);
+    uio *uio = out.request.uio;
+
+    if (sock_loan_thresh < 0 || uio->uio_iov->iov_len < threshold || room < threshold)
+        return 0;
+    solockrelease(out.so);
+    const unsigned length = soloan(uio, m, room);
+    solockacquire(out.so);
+    return length;
+}
+
+/* One more piece of what the program sends. */
+static int append_piece(outgoing &out, mbuf **end, std::size_t room)
+{
+    uio *uio = out.request.uio;
+    mbuf *m = get_mbuf(out.so, !out.top);
+
+    if (!m)
+        return ENOBUFS;
+    *end = m;
+    m->m_len = lend_pages(out, m, room);
+    if (m->m_len == 0) {
+        const unsigned length = choose_place(out, m, room);
+        if (int error = uiomove_locked(out.so, m->m_data, length, uio))
+            return error;
+        m->m_len = length;
+    }
+    out.resid = uio->uio_resid;
+    out.top->m_pkthdr.len += m->m_len;
+    return 0;
+}
+
+/* As much as there is room for, in one chain. */
+static int build_chain(outgoing &out, std::size_t room)
+{
+    mbuf **end = &out.top;
+
+    do {
+        if (int error = append_piece(out, end, room))
+            return error;
+        room -= (*end)->m_len;
+        end = &(*end)->m_next;
+    } while (out.resid > 0 && room > 0);
+    return 0;
+}
+
+/* The protocol owns the chains from here on. */
+static int hand_over(outgoing &out)
+{
+    socket *so = out.so;
+    const send_request &request = out.request;
+    const pr_usrreqs *usrreqs = so->so_proto->pr_usrreqs;
+    const bool dontroute = request.flags & MSG_DONTROUTE && !(so->so_options & SO_DONTROUTE) &&
+                           so->so_proto->pr_flags & PR_RECORDS;
+    const bool more = out.resid > 0;
+    mbuf *top = std::exchange(out.top, nullptr);
+    mbuf *control = std::exchange(out.control, nullptr);
+
+    out.clen = 0;
+    if (request.flags & MSG_EOR && !more)
+        top->m_flags |= M_EOR;
+    if (dontroute)
+        so->so_options |= SO_DONTROUTE;
+    if (more)
+        so->so_state |= SS_MOREDATA;
+    const int error = request.flags & MSG_OOB
+                          ? usrreqs->pr_sendoob(so, top, control)
+                          : usrreqs->pr_send(so, top, request.to, control, request.l);
+    if (dontroute)
+        so->so_options &= ~SO_DONTROUTE;
+    if (more)
+        so->so_state &= ~SS_MOREDATA;
+    return error;
+}
+
+/* Once there is room: as much as fits. */
+static int send_some(outgoing &out, std::size_t room)
+{
+    if (out.request.uio) {
+        if (int error = build_chain(out, room - out.clen))
+            return error;
+        /* The socket was not always locked. */
+        if (out.so->so_state & SS_NOMORESEND)
+            return EPIPE;
+    } else {
+        out.resid = 0;
+    }
+    return hand_over(out);
+}
+
+int sosend(socket *so, const send_request &request)
+{
+    mbuf *packet = request.packet;
+    outgoing out = {
+        .so = so,
+        .request = request,
+        .atomic = packet || so->so_proto->pr_flags & PR_RECORDS,
+        .resid = request.uio ? request.uio->uio_resid : packet->m_pkthdr.len,
+        .clen = std::size_t(request.control ? request.control->m_len : 0),
+        .top = packet,
+        .control = request.control,
+    };
+    int error = out.resid > INT_MAX ? EINVAL : 0;
+
+    solockacquire(so);
+    out.restarts = so->so_restarts;
+    request.l->l_ru.ru_msgsnd++;
+    while (!error) {
+        std::size_t room;
+        error = await_room(out, &room);
+        if (error)
+            break;
+        error = send_some(out, room);
+        sbunlock(&so->so_snd);
+        if (out.resid == 0)
+            break;
+    }
+    solockrelease(so);
+    m_freem(out.top);
+    m_freem(out.control);
+    return error;
+}

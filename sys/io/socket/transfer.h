@@ -1,0 +1,28 @@
+/* What sending and receiving share. */
+#pragma once
+
+#include "io/socket/socket.h"
+#include "uvm/uio.h"
+
+/*
+ * Copy with the socket locked, if nothing has to wait for that; else unlock it meanwhile. Then
+ * the turn to read or to write keeps others out.
+ */
+inline int uiomove_locked(socket *so, void *data, std::size_t length, uio *uio)
+{
+    if (uiomove_now(data, length, uio) == 0)
+        return 0;
+    solockrelease(so);
+    const int error = uiomove(data, length, uio);
+    solockacquire(so);
+    return error;
+}
+
+/* An error that waits to be told, which is done only once. */
+inline int take_error(unsigned short *pending, int flags)
+{
+    const int error = *pending;
+    if (!(flags & MSG_PEEK))
+        *pending = 0;
+    return error;
+}

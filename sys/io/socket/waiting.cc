@@ -1,0 +1,98 @@
+/* Whoever waits for a socket buffer, and how they are told. */
+#include "abi/errno.h"
+#include "abi/poll.h"
+#include "abi/siginfo.h"
+#include "abi/signal.h"
+#include "abi/socket.h"
+#include "io/descriptor/file.h"
+#include "io/mbuf/mbuf.h"
+#include "io/socket/sockbuf.h"
+#include "io/socket/socket.h"
+#include "kern/base/printf.h"
+
+/* The socket may have got another lock while the thread slept. */
+static int sleep_unlocked(socket *so, kcondvar *cv, int ticks, bool catch_signals)
+{
+    kmutex *lock = so->so_lock;
+    const int error =
+        catch_signals ? cv_timedwait_sig(cv, lock, ticks) : cv_timedwait(cv, lock, ticks);
+
+    if (lock != so->so_lock)
+        solockretry(so, lock);
+    return error;
+}
+
+int sbwait(sockbuf *sb)
+{
+    KASSERT_TEXT(solocked(sb->sb_so), "solocked(sb->sb_so)");
+    sb->sb_flags |= SB_WAITING;
+    return sleep_unlocked(sb->sb_so, &sb->sb_cv, sb->sb_waitticks, !(sb->sb_flags & SB_UNINTR));
+}
+
+int sowait(socket *so, bool catch_p, int timo)
+{
+    KASSERT(catch_p || timo != 0);
+    return sleep_unlocked(so, &so->so_cv, timo, catch_p);
+}
+
+int sblock(sockbuf *sb, int how)
+{
+    socket *so = sb->sb_so;
+
+    KASSERT(solocked(so));
+    while (sb->sb_flags & SB_LOCK) {
+        if (how != M_MAYSLEEP)
+            return EWOULDBLOCK;
+        if (int error = sleep_unlocked(so, &so->so_cv, 0, !(sb->sb_flags & SB_UNINTR)))
+            return error;
+    }
+    sb->sb_flags |= SB_LOCK;
+    return 0;
+}
+
+void sbunlock(sockbuf *sb)
+{
+    KASSERT_TEXT(solocked(sb->sb_so), "solocked(sb->sb_so)");
+    KASSERT((sb->sb_flags & SB_LOCK) != 0);
+    sb->sb_flags &= ~SB_LOCK;
+    cv_broadcast(&sb->sb_so->so_cv);
+}
+
+static int events_of(int code)
+{
+    switch (code) {
+    case POLL_IN:
+        return POLLIN | POLLRDNORM;
+    case POLL_OUT:
+        return POLLOUT | POLLWRNORM;
+    case POLL_HUP:
+        return POLLHUP;
+    default:
+        printf("bad siginfo code %d in socket notification.\n", code);
+        return 0;
+    }
+}
+
+void sowakeup(socket *so, sockbuf *sb, int code)
+{
+    const int events = events_of(code);
+
+    KASSERT(solocked(so));
+    KASSERT(sb->sb_so == so);
+    sb->sb_flags &= ~SB_WAITING;
+    selnotify(&sb->sb_selrec, events, NOTE_SUBMIT);
+    cv_broadcast(&sb->sb_cv);
+    if (sb->sb_flags & SB_SIGIO)
+        fownsignal(so->so_sigowner, SIGIO, code, events, so);
+    if (sb->sb_flags & SB_CALLBACK)
+        so->so_callback(so, so->so_callbackarg, events, M_NOSLEEP);
+}
+
+void soroverflow(socket *so)
+{
+    so->so_rcv.sb_drops++;
+    if (so->so_options & SO_RECVERRORS) {
+        so->so_recverror = ENOBUFS;
+        sorwakeup(so);
+    }
+}

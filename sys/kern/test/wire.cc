@@ -1,0 +1,223 @@
+#include "kern/test/wire.h"
+#include "abi/errno.h"
+#include "abi/sockio.h"
+#include "arch/mips/atheros/arbus.h"
+#include "arch/mips/atheros/soc.h"
+#include "io/mbuf/mbuf.h"
+#include "kern/alloc/kmem.h"
+#include "lib/libkern/minmax.h"
+#include "lib/libkern/string.h"
+#include "net/capture/tap.h"
+#include "net/interface/if.h"
+#include "net/interface/ioctl/clone.h"
+#include "net/interface/pktqueue.h"
+#include "netinet/ip/ip_var.h"
+
+/* See `board/net/packet_port.h`. */
+enum : std::uint32_t {
+    PORT_BASE = 0x1e000000,
+    PORT_SIZE = 0x4000,
+    PORT_COUNT = 2,
+    PORT_INTERRUPT = 2, /* of the first one: lines of the CPU */
+    PORT_PACKET = 4096,
+
+    PORT_CONTROL = 0x00,
+    PORT_STATUS = 0x04,
+    PORT_KIND = 0x08,
+    PORT_SEND = 0x0c,
+    PORT_RECEIVED = 0x10,
+    PORT_TRANSMIT_MEMORY = 0x1000,
+    PORT_RECEIVE_MEMORY = 0x2000,
+
+    PORT_HAS_RECEIVED = 0x1,
+    PORT_CAN_SEND = 0x2,
+    PORT_LINK_CHANGED = 0x4,
+    PORT_LINK_UP = 0x8,
+};
+
+struct wire_softc {
+    ifnet *sc_if;
+    std::uint32_t sc_base;
+    void *sc_interrupt;
+    bool sc_sending;
+    std::uint32_t sc_buffer[PORT_PACKET / 4]; /* the device takes whole words only */
+};
+
+static volatile std::uint32_t &reg(const wire_softc *sc, std::uint32_t offset)
+{
+    return soc_register(sc->sc_base + offset);
+}
+
+/* While the port sends, it interrupts when it is through. */
+static void wire_interrupts(const wire_softc *sc)
+{
+    reg(sc, PORT_CONTROL) =
+        PORT_HAS_RECEIVED | PORT_LINK_CHANGED | (sc->sc_sending ? std::uint32_t{PORT_CAN_SEND} : 0);
+}
+
+static void wire_start(ifnet *ifp)
+{
+    const spl_guard level(IPL_VM);
+    auto sc = static_cast<wire_softc *>(ifp->if_private);
+
+    if (sc->sc_sending)
+        return;
+    mbuf *m;
+    {
+        mutex_guard guard(*ifp->if_sendq.sq_lock);
+        m = ifp->if_sendq.pop_front();
+    }
+    if (!m)
+        return;
+    const int length = m->m_pkthdr.len;
+    if (ifp->if_bpf)
+        bpf_ops->bpf_mtap(ifp->if_bpf, m, BPF_D_OUT);
+    m_copydata(m, 0, length, sc->sc_buffer);
+    m_freem(m);
+    for (int i = 0; i < (length + 3) / 4; i++)
+        reg(sc, PORT_TRANSMIT_MEMORY + 4 * i) = sc->sc_buffer[i];
+    sc->sc_sending = true;
+    reg(sc, PORT_SEND) = length;
+    wire_interrupts(sc);
+    if_count(ifp, IF_STAT_OPACKETS);
+}
+
+static mbuf *wire_take_packet(wire_softc *sc)
+{
+    const int length = reg(sc, PORT_RECEIVED);
+    for (int i = 0; i < (length + 3) / 4; i++)
+        sc->sc_buffer[i] = reg(sc, PORT_RECEIVE_MEMORY + 4 * i);
+    reg(sc, PORT_RECEIVED) = 0;
+
+    mbuf *m = m_gethdr(M_NOSLEEP, MT_DATA);
+    if (!m)
+        return nullptr;
+    m->m_pkthdr.rcvif.index = sc->sc_if->if_index;
+    m_copyback(m, 0, length, sc->sc_buffer);
+    if (m->m_pkthdr.len == length)
+        return m;
+    return m_freem(m);
+}
+
+static int wire_interrupt(void *argument)
+{
+    auto sc = static_cast<wire_softc *>(argument);
+    ifnet *ifp = sc->sc_if;
+    const std::uint32_t status = reg(sc, PORT_STATUS);
+
+    if (status & PORT_LINK_CHANGED)
+        if_link_state_change(ifp, status & PORT_LINK_UP ? IF_LINK_UP : IF_LINK_DOWN);
+    if (status & PORT_HAS_RECEIVED) {
+        if (mbuf *m = wire_take_packet(sc))
+            if_percpuq_enqueue(ifp->if_percpuq, m);
+        else
+            if_count(ifp, IF_STAT_IQDROPS);
+    }
+    if ((status & PORT_CAN_SEND) && sc->sc_sending) {
+        sc->sc_sending = false;
+        wire_interrupts(sc);
+        wire_start(ifp);
+    }
+    return 1;
+}
+
+static void wire_input(ifnet *ifp, mbuf *m)
+{
+    if_count(ifp, IF_STAT_IBYTES, m->m_pkthdr.len);
+    if (!(ifp->if_flags & IFF_UP) || !pktq_enqueue(ip_pktq, m, 0))
+        m_freem(m);
+}
+
+static int wire_output(ifnet *ifp, mbuf *m, const sockaddr *to, const rtentry *)
+{
+    if (to->sa_family != AF_INET || m->m_pkthdr.len > int{PORT_PACKET}) {
+        m_freem(m);
+        return to->sa_family != AF_INET ? EAFNOSUPPORT : EMSGSIZE;
+    }
+    return ifq_enqueue(ifp, m);
+}
+
+static int wire_ioctl(ifnet *ifp, unsigned long command, void *data)
+{
+    auto request = static_cast<const ifreq *>(data);
+
+    switch (command) {
+    case IFIOC_INITADDR:
+        ifp->if_flags |= IFF_UP;
+        static_cast<ifaddr *>(data)->ifa_rtrequest = p2p_rtrequest;
+        return 0;
+    case IFIOC_SETDSTADDR:
+        return 0;
+    case IFIOC_ADDMULTI:
+    case IFIOC_DELMULTI:
+        return request->ifr_addr.sa_family == AF_INET ? 0 : int{EAFNOSUPPORT};
+    case IFIOC_SETMTU: {
+        if (request->ifr_mtu < 68 || request->ifr_mtu > int{PORT_PACKET})
+            return EINVAL;
+        int error = ifioctl_common(ifp, command, data);
+        return error == ENETRESET ? 0 : error;
+    }
+    default:
+        return ifioctl_common(ifp, command, data);
+    }
+}
+
+static int wire_clone_create(if_clone *cloner, int unit)
+{
+    if (unit >= int{PORT_COUNT})
+        return ENXIO;
+    auto sc = kmem_new<wire_softc>();
+    ifnet *ifp = if_alloc(IFT_OTHER);
+
+    sc->sc_if = ifp;
+    sc->sc_base = PORT_BASE + unit * PORT_SIZE;
+    if_initname(ifp, cloner->ifc_name, unit);
+    ifp->if_private = sc;
+    ifp->if_mtu = 1500;
+    ifp->if_flags = IFF_PTP | IFF_MULTICAST;
+    ifp->if_baudrate = 100000000;
+    ifp->if_dlt = DLT_RAW;
+    ifp->if_ops.output = wire_output;
+    ifp->if_ops.input = wire_input;
+    ifp->if_ops.start = wire_start;
+    ifp->if_ops.ioctl = wire_ioctl;
+    if_initialize(ifp);
+    ifp->if_percpuq = if_percpuq_create(ifp);
+    if_alloc_sadl(ifp);
+    bpf_attach(ifp, DLT_RAW, 0);
+    if_register(ifp);
+
+    sc->sc_sending = !(reg(sc, PORT_STATUS) & PORT_CAN_SEND);
+    sc->sc_interrupt = arbus_intr_establish(PORT_INTERRUPT + unit, -1, wire_interrupt, sc);
+    ifp->if_flags |= IFF_RUNNING;
+    if_link_state_change(ifp, reg(sc, PORT_STATUS) & PORT_LINK_UP ? IF_LINK_UP : IF_LINK_DOWN);
+    wire_interrupts(sc);
+    return 0;
+}
+
+static int wire_clone_destroy(ifnet *ifp)
+{
+    auto sc = static_cast<wire_softc *>(ifp->if_private);
+
+    ifp->if_flags &= ~IFF_RUNNING;
+    reg(sc, PORT_CONTROL) = 0;
+    arbus_intr_disestablish(sc->sc_interrupt);
+    bpf_detach(ifp);
+    if_detach(ifp);
+    if_free(ifp);
+    kmem_delete(sc);
+    return 0;
+}
+
+static constinit if_clone wire_cloner = {
+    .ifc_list = {},
+    .ifc_name = "wire",
+    .ifc_namelen = 4,
+    .ifc_create = wire_clone_create,
+    .ifc_destroy = wire_clone_destroy,
+};
+
+void wire_init()
+{
+    if_clone_attach(&wire_cloner);
+}

@@ -1,0 +1,40 @@
+/* What the files of this room share. */
+#pragma once
+
+#include "net/interface/if.h"
+
+struct pserialize;
+struct sysctlnode;
+struct workqueue;
+
+extern pserialize *ifnet_psz;
+extern workqueue *iflnkst_wq; /* link-state changes */
+extern workqueue *ifwdog_wq;  /* watchdogs */
+
+/* With `ifnet_mtx`. */
+void if_index_assign(ifnet *);
+void if_index_release(ifnet *);
+
+/* The node "net.interfaces.NAME.GROUP", for an interface's own settings. Null: it failed. */
+const sysctlnode *if_sysctl_group(ifnet *, const char *group);
+
+int if_list(ifconf *); /* IFIOC_GETCONF */
+int if_set_description(ifnet *, const ifreq *);
+int if_get_description(const ifnet *, const ifreq *);
+
+void if_attachdomain1(ifnet *);
+void _if_down(ifnet *); /* with the interface's lock, or when nobody has the interface any more */
+
+/* Operations of interfaces that are gone, or that have nothing to do. */
+int if_nullioctl(ifnet *, unsigned long, void *);
+int if_nulltransmit(ifnet *, mbuf *);
+void if_nullstop(ifnet *, int);
+
+inline constexpr std::uint16_t IF_LINK_QUEUE_EMPTY = 0xffff;
+void if_link_detach(ifnet *); /* no more changes; waits for the one that is told */
+void if_link_state_change_work(work *, void *);
+
+void if_slowtimo_start(ifnet *);
+void if_slowtimo_stop(ifnet *);
+void if_slowtimo_work(work *, void *);
+void if_deferred_start_fini(ifnet *);

@@ -1,0 +1,299 @@
+#include "abi/errno.h"
+#include "abi/sockio.h"
+#include "kern/base/printf.h"
+#include "kern/hook/simplehook.h"
+#include "kern/sched/preempt.h"
+#include "kern/sync/pserialize.h"
+#include "kern/test/ktest.h"
+#include "kern/test/sysctl_path.h"
+#include "kern/test/threads.h"
+#include "kern/thread/bound.h"
+#include "kern/time/clock/ticks.h"
+#include "lib/libkern/string.h"
+#include "net/interface/if.h"
+#include <new>
+#include <utility>
+
+/* An interface that keeps what it is given: `sent` packets wait in its send queue. */
+static int received;
+static int watchdogs;
+static unsigned long last_command;
+
+static int test_output(ifnet *ifp, mbuf *m, const sockaddr *, const rtentry *)
+{
+    return ifq_enqueue(ifp, m);
+}
+
+static void test_input(ifnet *, mbuf *m)
+{
+    received++;
+    m_freem(m);
+}
+
+static void test_start(ifnet *) {}
+
+static void test_watchdog(ifnet *)
+{
+    watchdogs++;
+}
+
+static int test_ioctl(ifnet *ifp, unsigned long command, void *data)
+{
+    last_command = command;
+    return ifioctl_common(ifp, command, data);
+}
+
+class test_interface
+{
+public:
+    explicit test_interface(int unit) : ifp_(if_alloc(IFT_OTHER))
+    {
+        if_initname(ifp_, "test", unit);
+        ifp_->if_mtu = 1500;
+        ifp_->if_flags = IFF_BROADCAST | IFF_MULTICAST;
+        ifp_->if_ops.output = test_output;
+        ifp_->if_ops.input = test_input;
+        ifp_->if_ops.start = test_start;
+        ifp_->if_ops.ioctl = test_ioctl;
+        ifp_->if_ops.slowtimo = test_watchdog;
+        if_attach(ifp_);
+        if_alloc_sadl(ifp_);
+    }
+    ~test_interface()
+    {
+        if_detach(ifp_);
+        if_free(ifp_);
+    }
+    test_interface(const test_interface &) = delete;
+    test_interface &operator=(const test_interface &) = delete;
+
+    ifnet *operator->() const { return ifp_; }
+    operator ifnet *() const { return ifp_; }
+    ifnet *get() const { return ifp_; }
+
+private:
+    ifnet *ifp_;
+};
+
+static ifnet *find(const char *name)
+{
+    const pserialize_read_guard reading;
+    return ifunit(name);
+}
+
+KTEST(interfaces_are_found_by_name_and_index)
+{
+    test_interface first(0), second(1);
+    char digits[17];
+
+    KCHECK(second->if_index > first->if_index);
+    KCHECK_EQ(find("test0"), first.get());
+    KCHECK_EQ(find("test1"), second.get());
+    KCHECK_EQ(find(""), nullptr);
+    KCHECK_EQ(find("test"), nullptr);
+    snprintf(digits, sizeof(digits), "%d", second->if_index);
+    KCHECK_EQ(find(digits), second.get());
+    snprintf(digits, sizeof(digits), "%016d", second->if_index);
+    KCHECK_EQ(find(digits), second.get());
+    KCHECK_EQ(find("9999999999999999"), nullptr);
+
+    const bound_guard bound;
+    psref reference;
+    ifnet *ifp = if_get_byindex(first->if_index, &reference);
+    KCHECK_EQ(ifp, first.get());
+    KCHECK(if_held(first));
+    if_put(ifp, &reference);
+    KCHECK_EQ(if_get_byindex(60000, &reference), nullptr);
+
+    if_deactivate(first);
+    KCHECK_EQ(find("test0"), nullptr);
+    KCHECK_EQ(if_get_byindex(first->if_index, &reference), nullptr);
+}
+
+/* The table grows, and the slots of those that went are used again when the search gets there. */
+KTEST(indexes_stay_when_the_table_grows)
+{
+    constexpr int count = 12;
+    alignas(test_interface) static char memory[count][sizeof(test_interface)];
+    auto at = [](int i) { return reinterpret_cast<test_interface *>(memory[i]); };
+
+    for (int i = 0; i < count; i++)
+        new (memory[i]) test_interface(i);
+    for (int i = 0; i < count; i++) {
+        KCHECK_EQ(_if_byindex((*at(i))->if_index), at(i)->get());
+        KCHECK(i == 0 || (*at(i))->if_index > (*at(i - 1))->if_index);
+    }
+    KCHECK(if_indexlim >= 16);
+    const int last = (*at(count - 1))->if_index;
+    at(count - 1)->~test_interface();
+    new (memory[count - 1]) test_interface(count);
+    KCHECK_EQ((*at(count - 1))->if_index, last);
+    for (int i = 0; i < count; i++)
+        at(i)->~test_interface();
+}
+
+/* What the hooks saw: one digit a state. */
+static ifnet *watched;
+static int states;
+static int change_in_hook;
+
+static int note_state(void *)
+{
+    states = states * 10 + watched->if_link_state;
+    if (const int state = std::exchange(change_in_hook, 0))
+        if_link_state_change(watched, state);
+    return 0;
+}
+
+KTEST(link_changes_are_told_in_order)
+{
+    struct sample {
+        int before;
+        const char *changes;
+        int told;
+    };
+    static constexpr sample samples[] = {
+        {IF_LINK_UP, "2", 0},
+        {IF_LINK_UP, "212", 12},
+        {IF_LINK_UP, "1", 1},
+        {IF_LINK_DOWN, "22211", 21},
+        {IF_LINK_UP, "3", 0},
+        {IF_LINK_UNKNOWN, "2", 2},
+        /* Nine at once: that the link was down first stays, the second one is lost. */
+        {IF_LINK_UP, "120120120", 10120120},
+    };
+    test_interface ifp(0);
+    watched = ifp;
+    simplehook_entry *hook = if_linkstate_change_establish(ifp, note_state, nullptr);
+
+    for (const sample &one : samples) {
+        ifp->if_link_state = one.before;
+        states = 0;
+        {
+            const kpreempt_guard nobody_else;
+            for (const char *state = one.changes; *state; state++)
+                if_link_state_change(ifp, *state - '0');
+        }
+        KCHECK(wait_until([&] { return !ifp->if_link_scheduled; }));
+        KCHECK_EQ(states, one.told);
+    }
+
+    /* The link comes back while everybody hears that it went. */
+    ifp->if_link_state = IF_LINK_UP;
+    states = 0;
+    change_in_hook = IF_LINK_UP;
+    if_link_state_change(ifp, IF_LINK_DOWN);
+    KCHECK(wait_until([&] { return states == 12; }));
+    if_linkstate_change_disestablish(ifp, hook, nullptr);
+}
+
+static mbuf *new_packet(int length = 100)
+{
+    mbuf *m = m_gethdr(M_MAYSLEEP, MT_DATA);
+    m->m_len = m->m_pkthdr.len = length;
+    return m;
+}
+
+/* The value of a node below an interface's own. */
+static int setting(const char *name, const char *group, const char *leaf,
+                   const int *value = nullptr)
+{
+    int path[6] = {CTL_NET};
+    unsigned length = 1;
+    for (const char *one : {"interfaces", name, group, leaf}) {
+        path[length] = sysctl_child_number(path, length, one);
+        length++;
+    }
+    std::uint64_t words = 0;
+    std::size_t size = sizeof(words);
+    KCHECK_EQ(old_sysctl(path, length, &words, &size, value, value ? sizeof(*value) : 0, nullptr),
+              0);
+    return size == sizeof(int) ? int(words >> 32) : int(words);
+}
+
+KTEST(input_queue_keeps_what_has_room)
+{
+    test_interface ifp(0);
+    received = 0;
+    {
+        const spl_guard no_softint(IPL_SOFTNET);
+        for (int i = 0; i < 257; i++)
+            if_percpuq_enqueue(ifp->if_percpuq, new_packet());
+        KCHECK_EQ(received, 0);
+    }
+    KCHECK(wait_until([] { return received == 256; }));
+    KCHECK_EQ(setting("test0", "rcvq", "drops"), 1);
+
+    if_data data;
+    if_export_if_data(ifp, &data, true);
+    KCHECK_EQ(data.ifi_counters[IF_STAT_IPACKETS], 256);
+    KCHECK_EQ(data.ifi_mtu, 1500);
+    if_export_if_data(ifp, &data, false);
+    KCHECK_EQ(data.ifi_counters[IF_STAT_IPACKETS], 0);
+
+    /* What is in the queue when the interface goes is freed with it. */
+    const spl_guard no_softint(IPL_SOFTNET);
+    if_percpuq_enqueue(ifp->if_percpuq, new_packet());
+}
+
+KTEST(full_send_queue_refuses)
+{
+    test_interface ifp(0);
+    ifp->if_sendq.sq_maxlen = 2;
+    KCHECK_EQ(ifq_enqueue(ifp, new_packet()), 0);
+    KCHECK_EQ(ifq_enqueue(ifp, new_packet()), 0);
+    KCHECK_EQ(ifq_enqueue(ifp, new_packet()), ENOBUFS);
+    KCHECK_EQ(setting("test0", "sndq", "len"), 2);
+    KCHECK_EQ(setting("test0", "sndq", "drops"), 1);
+    if_data data;
+    if_export_if_data(ifp, &data, false);
+    KCHECK_EQ(data.ifi_counters[IF_STAT_OBYTES], 200);
+
+    if_up(ifp);
+    if_down(ifp);
+    KCHECK_EQ(ifp->if_sendq.sq_len, 0);
+    if_deactivate(ifp);
+    KCHECK_EQ(ifq_enqueue(ifp, new_packet()), ENXIO);
+}
+
+KTEST(watchdog_runs_out_and_can_be_triggered)
+{
+    test_interface ifp(0);
+    watchdogs = 0;
+    ifp->if_watchdog_timer = 2;
+    kpause("test", false, 2 * hz + hz / 2, nullptr);
+    KCHECK_EQ(watchdogs, 1);
+    kpause("test", false, 2 * hz, nullptr);
+    KCHECK_EQ(watchdogs, 1);
+    constexpr int yes = 1;
+    setting("test0", "watchdog", "trigger", &yes);
+    KCHECK(wait_until([] { return watchdogs == 2; }));
+}
+
+KTEST(flags_and_promiscuity)
+{
+    test_interface ifp(0);
+    auto set = [&](int flags) {
+        ifreq request = {};
+        strlcpy(request.ifr_name, "test0", IFNAMSIZ);
+        request.ifr_flags = flags;
+        KCHECK_EQ(doifioctl(nullptr, IFIOC_SETFLAGS, &request, nullptr), 0);
+        return ifp->if_flags;
+    };
+    KCHECK_EQ(set(IFF_UP | IFF_RUNNING | IFF_LINK1),
+              IFF_BROADCAST | IFF_MULTICAST | IFF_UP | IFF_LINK1);
+    KCHECK_EQ(set(0), IFF_BROADCAST | IFF_MULTICAST);
+
+    /* Only the first one and the last one change anything, and of an interface that is down the
+     * driver need not hear. */
+    last_command = 0;
+    KCHECK_EQ(ifpromisc(ifp, 1), 0);
+    KCHECK_EQ(ifpromisc(ifp, 1), 0);
+    KCHECK_EQ(last_command, 0);
+    KCHECK_EQ(ifpromisc(ifp, 0), 0);
+    KCHECK(ifp->if_flags & IFF_PROMISC);
+    if_up(ifp);
+    KCHECK_EQ(ifpromisc(ifp, 0), 0);
+    KCHECK_EQ(last_command, IFIOC_SETFLAGS);
+    KCHECK(!(ifp->if_flags & IFF_PROMISC) && (ifp->if_flags & IFF_UP));
+}

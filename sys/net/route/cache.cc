@@ -1,0 +1,128 @@
+#include "abi/errno.h"
+#include "io/mbuf/mbuf.h"
+#include "io/socket/domain.h"
+#include "kern/alloc/kmem.h"
+#include "kern/base/assert.h"
+#include "kern/sync/percpu.h"
+#include "machine/ipl.h"
+#include "net/route/route.h"
+
+constinit std::uint64_t rtcache_generation = 0;
+
+static void check(const rtcache *ro)
+{
+    KASSERT_TEXT(ro->ro_sa || !ro->_ro_rt, "ro->ro_sa != NULL || ro->_ro_rt == NULL");
+}
+
+rtentry *rtcache_validate(const rtcache *ro)
+{
+    spl_guard softnet(IPL_SOFTNET);
+    rtentry *rt = ro->_ro_rt;
+
+    check(ro);
+    /* An entry of an older generation may be gone: it is not looked at. */
+    if (!rt || ro->ro_generation != rtcache_generation || !(rt->rt_flags & RTF_UP))
+        return nullptr;
+    rt_ref(rt);
+    return rt;
+}
+
+rtentry *rtcache_update(rtcache *ro, int report)
+{
+    check(ro);
+    ro->_ro_rt = nullptr;
+    if (!ro->ro_sa)
+        return nullptr;
+
+    spl_guard softnet(IPL_SOFTNET);
+    rtentry *rt = rtalloc1(ro->ro_sa, report);
+    if (rt) {
+        ro->_ro_rt = rt;
+        ro->ro_generation = rtcache_generation;
+    }
+    return rt;
+}
+
+rtentry *rtcache_init(rtcache *ro)
+{
+    KASSERT_TEXT(!ro->_ro_rt, "ro->_ro_rt == NULL");
+    return rtcache_update(ro, 1);
+}
+
+rtentry *rtcache_init_noclone(rtcache *ro)
+{
+    KASSERT_TEXT(!ro->_ro_rt, "ro->_ro_rt == NULL");
+    return rtcache_update(ro, 0);
+}
+
+void rtcache_unref(rtentry *rt, rtcache *)
+{
+    if (rt)
+        rt_unref(rt);
+}
+
+void rtcache_free(rtcache *ro)
+{
+    check(ro);
+    ro->_ro_rt = nullptr;
+    sockaddr_free(ro->ro_sa);
+    ro->ro_sa = nullptr;
+}
+
+int rtcache_setdst(rtcache *ro, const sockaddr *destination)
+{
+    KASSERT_TEXT(destination, "sa != NULL");
+    check(ro);
+    ro->_ro_rt = nullptr;
+    if (ro->ro_sa && ro->ro_sa->sa_family == destination->sa_family &&
+        ro->ro_sa->sa_len >= destination->sa_len) {
+        sockaddr_copy(ro->ro_sa, ro->ro_sa->sa_len, destination);
+        return 0;
+    }
+    sockaddr_free(ro->ro_sa);
+    ro->ro_sa = sockaddr_dup(destination, M_NOSLEEP);
+    return ro->ro_sa ? 0 : ENOMEM;
+}
+
+rtentry *rtcache_lookup2(rtcache *ro, const sockaddr *destination, int report, int *hit)
+{
+    bool same = ro->ro_sa && sockaddr_cmp(ro->ro_sa, destination) == 0;
+    rtentry *rt = same ? rtcache_validate(ro) : nullptr;
+
+    if (hit)
+        *hit = rt != nullptr;
+    if (rt)
+        return rt;
+    if (!same && rtcache_setdst(ro, destination) != 0)
+        return nullptr;
+    return rtcache_update(ro, report);
+}
+
+void rtcache_copy(rtcache *to, const rtcache *from)
+{
+    KASSERT_TEXT(to != from, "new_ro != old_ro");
+    if (!from->ro_sa || rtcache_setdst(to, from->ro_sa) != 0)
+        return;
+    /* Also what is out of date: whoever asks will see it. */
+    to->_ro_rt = from->_ro_rt;
+    to->ro_generation = from->ro_generation;
+}
+
+static void create_cache(void *slot, void *, cpu_info *)
+{
+    *static_cast<rtcache **>(slot) = kmem_new<rtcache>();
+}
+
+/* The slots hold pointers: they may move while somebody who uses a cache sleeps. */
+percpu *rtcache_percpu_alloc()
+{
+    return percpu_create(sizeof(rtcache *), create_cache, nullptr, nullptr);
+}
+
+rtcache *rtcache_percpu_get(percpu *caches)
+{
+    rtcache *ro = *static_cast<rtcache **>(percpu_getref(caches));
+
+    percpu_putref(caches);
+    return ro;
+}
