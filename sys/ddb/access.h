@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ddb/lex.h"
+#include <type_traits>
 
 /* Up to 4 bytes, and up to 8, the most significant first. */
 db_value db_get_value(std::uint32_t address, int size, bool is_signed);
@@ -14,10 +15,11 @@ int db_read_int(const char *name);
 
 /* A record or field that may be anywhere, by the way that says so when it is nowhere. */
 template <class T>
-T db_read(const T *at)
+std::remove_cv_t<T> db_read(const volatile T *at)
 {
-    T value;
-    db_read_bytes(reinterpret_cast<std::uintptr_t>(at), sizeof(T), reinterpret_cast<char *>(&value));
+    std::remove_cv_t<T> value;
+    db_read_bytes(reinterpret_cast<std::uintptr_t>(at), sizeof(T),
+                  reinterpret_cast<char *>(&value));
     return value;
 }
 

@@ -207,9 +207,8 @@ void db_watchpoint_cmd(std::uint32_t address, bool, std::uint32_t, const char *)
 
 void db_deletewatch_cmd(std::uint32_t address, bool, std::uint32_t, const char *)
 {
-    if (!watchpoints.remove([&](const db_wpt &watch) {
-            return watch.loaddr <= address && address < watch.hiaddr;
-        }))
+    if (!watchpoints.remove(
+            [&](const db_wpt &watch) { return watch.loaddr <= address && address < watch.hiaddr; }))
         db_printf("Not set.\n");
 }
 

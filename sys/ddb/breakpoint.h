@@ -9,7 +9,7 @@
 struct vm_map;
 
 struct db_bkpt {
-    vm_map *map; /* null, too, means the kernel's */
+    vm_map *map;           /* null, too, means the kernel's */
     std::uint32_t address; /* 0: not in use */
     int init_count;        /* stop at each so many passages */
     int count;             /* those that are left */

@@ -1,4 +1,5 @@
 #include "ddb/entry.h"
+#include "arch/mips/cpu/primitives.h"
 #include "arch/mips/ddb/registers.h"
 #include "arch/mips/trap/trap.h"
 #include "ddb/access.h"
@@ -6,11 +7,12 @@
 #include "ddb/run.h"
 #include "kern/base/printf.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 #include "machine/thread.h"
 
 constinit int db_active = 0;
 constinit int db_trap_type = 0;
-constinit void (*db_trap_callback)(int) = nullptr;
+constinit db_trap_observer *db_trap_callback = nullptr;
 
 void db_error(const char *message)
 {
@@ -48,6 +50,11 @@ void db_trap(int type)
     db_restart_at_pc();
     if (db_trap_callback)
         db_trap_callback(0);
+}
+
+void print_callers()
+{
+    stacktrace();
 }
 
 void db_panic()

@@ -24,8 +24,7 @@ struct examine_state {
     int count; /* repetitions that are left, this one included */
 };
 
-static void print_signed(examine_state *at,
-                         void (*format)(char *, std::size_t, long long, bool))
+static void print_signed(examine_state *at, void (*format)(char *, std::size_t, long long, bool))
 {
     char text[25];
     format(text, sizeof(text), db_get_qvalue(at->address, at->size, true), false);

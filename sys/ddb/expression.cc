@@ -18,7 +18,7 @@ static db_value value_of_identifier()
     std::uint32_t number = 0;
     for (const char *c = db_tok_string; *c != '\0'; c++) {
         const int lower = *c | 0x20;
-        const int digit = *c >= '0' && *c <= '9'          ? *c - '0'
+        const int digit = *c >= '0' && *c <= '9'         ? *c - '0'
                           : lower >= 'a' && lower <= 'f' ? lower - 'a' + 10
                                                          : -1;
         if (digit < 0 || db_radix != 16)

@@ -19,8 +19,8 @@ static constinit char *db_le = nullptr;       /* the end of the text */
 /* Lines that were typed, each with a NUL behind it; the oldest are overwritten. */
 static constexpr int DDB_HISTORY_SIZE = 100;
 static constinit char db_history[DDB_HISTORY_SIZE] = {};
-static constinit int db_history_last = 0; /* where the next line goes */
-static constinit int db_history_curr = 0; /* the one that is shown */
+static constinit int db_history_last = 0;  /* where the next line goes */
+static constinit int db_history_curr = 0;  /* the one that is shown */
 static constinit int db_history_prev = -1; /* the newest one; -1: there is none */
 
 static void repeat(char c, int count)
@@ -130,8 +130,8 @@ static bool is_line_at(int place)
 
 static void remember_line()
 {
-    const bool again = db_history_prev >= 0 && db_history_curr == db_history_prev &&
-                       is_line_at(db_history_prev);
+    const bool again =
+        db_history_prev >= 0 && db_history_curr == db_history_prev && is_line_at(db_history_prev);
     if (!again && db_le > db_lbuf_start) {
         db_history_prev = db_history_last;
         for (const char *c = db_lbuf_start; c < db_le; c++) {

@@ -3,12 +3,16 @@
 
 char db_line[DB_LINE_SIZE] = {};
 constinit db_value db_tok_number = 0;
+constinit db_value db_dot = 0;
+constinit db_value db_prev = 0;
+constinit db_value db_next = 0;
+constinit db_value db_last_addr = 0;
 constinit char db_tok_string[DB_LINE_SIZE] = {};
 constinit int db_radix = 16;
 
 static constinit const char *db_lp = db_line;
 static constinit const char *db_endlp = db_line;
-static constinit int db_look_char = 0;           /* given back; 0: none */
+static constinit int db_look_char = 0; /* given back; 0: none */
 static constinit db_token db_look_token = TK_NONE;
 
 static constexpr int LINE_END = -1;
@@ -32,6 +36,7 @@ void db_flush_lex()
 
 void db_set_line(const char *start, const char *end)
 {
+    db_flush_lex();
     db_lp = start;
     db_endlp = end;
 }
@@ -56,7 +61,7 @@ static bool is_letter(int c)
 static int value_of_digit(int c, int radix)
 {
     const int lower = c | 0x20;
-    const int value = is_digit(c)                                         ? c - '0'
+    const int value = is_digit(c)                                   ? c - '0'
                       : radix == 16 && lower >= 'a' && lower <= 'f' ? lower - 'a' + 10
                                                                     : radix;
     return value < radix ? value : -1;
@@ -132,9 +137,9 @@ static db_token read_operator(int c)
         char character;
         db_token token;
     } operators[] = {
-        {'!', TK_EXCL},  {'"', TK_DITTO},  {'#', TK_HASH}, {'$', TK_DOLLAR}, {'%', TK_PCT},
+        {'!', TK_EXCL},   {'"', TK_DITTO},  {'#', TK_HASH}, {'$', TK_DOLLAR}, {'%', TK_PCT},
         {'(', TK_LPAREN}, {')', TK_RPAREN}, {'*', TK_STAR}, {'+', TK_PLUS},   {',', TK_COMMA},
-        {'-', TK_MINUS}, {'/', TK_SLASH},  {'=', TK_EQ},
+        {'-', TK_MINUS},  {'/', TK_SLASH},  {'=', TK_EQ},
     };
 
     for (const auto &o : operators)

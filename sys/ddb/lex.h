@@ -54,7 +54,7 @@ db_token db_read_token();
 void db_unread_token(db_token);
 void db_flush_lex(); /* forget the rest of the line */
 void db_skip_to_eol();
-void db_expect_eol(); /* "?" */
+void db_expect_eol();                /* "?" */
 void db_reject(const char *message); /* say what is wrong, and forget the line */
 void db_set_line(const char *start, const char *end);
 void db_get_line(const char **start, const char **end);

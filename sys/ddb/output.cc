@@ -1,5 +1,6 @@
 #include "ddb/output.h"
 #include "dev/switch/cons.h"
+#include <initializer_list>
 
 constinit int db_max_width = 80;
 constinit int db_max_line = 24;

@@ -30,8 +30,7 @@ bool db_value_of_name(const char *name, db_value *value)
 static const char *name_of_symbol(std::uint32_t address, const char **table)
 {
     const char *name;
-    if (address == 0 ||
-        ksyms_getname(table, &name, address, int{KSYMS_ANYTYPE} | KSYMS_EXACT) != 0)
+    if (address == 0 || ksyms_getname(table, &name, address, int{KSYMS_ANYTYPE} | KSYMS_EXACT) != 0)
         return nullptr;
     return name;
 }

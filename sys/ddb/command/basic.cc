@@ -47,8 +47,8 @@ void db_fncall(std::uint32_t, bool, std::uint32_t, const char *)
     using any_function = db_value (*)(db_value, db_value, db_value, db_value, db_value, db_value,
                                       db_value, db_value, db_value, db_value);
     const auto call = reinterpret_cast<any_function>(function);
-    db_printf("%s\n", db_num_to_str(
-                          call(a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7], a[8], a[9])));
+    db_printf("%s\n",
+              db_num_to_str(call(a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7], a[8], a[9])));
 }
 
 /* Errors on the way down are the system's again. */

@@ -10,6 +10,7 @@
 #include "ddb/variable.h"
 #include "kern/start/notyet.h"
 #include "kern/time/timer/callout.h"
+#include "net/route/route.h"
 
 /* clang-format off */
 constinit const db_cmd_entry db_command_table[] = {

@@ -2,6 +2,8 @@
 #include "ddb/access.h"
 #include "ddb/show/show.h"
 #include "io/event/queue.h"
+#include "io/mbuf/mbuf.h"
+#include "io/socket/socket.h"
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem.h"
 #include "kern/base/printf.h"
@@ -27,9 +29,9 @@ static bool is_full(const char *modifier)
     return modifier[0] == 'f';
 }
 
-#define SHOW(command) void command(std::uint32_t address [[maybe_unused]],                         \
-                                   bool have_address [[maybe_unused]], std::uint32_t,              \
-                                   const char *modifier [[maybe_unused]])
+#define SHOW(command)                                                                              \
+    void command(std::uint32_t address [[maybe_unused]], bool have_address [[maybe_unused]],       \
+                 std::uint32_t, const char *modifier [[maybe_unused]])
 
 /* clang-format off */
 SHOW(db_show_aio_jobs) { aio_print_jobs(db_printf); }
@@ -55,6 +57,16 @@ SHOW(db_show_all_vmems) { vmem_printall(modifier, db_printf); }
 SHOW(db_vnode_print_cmd) { vfs_vnode_print(record_at<vnode>(address), is_full(modifier), db_printf); }
 SHOW(db_vnode_lock_print_cmd) { vfs_vnode_lock_print(record_at<void>(address), is_full(modifier), db_printf); }
 /* clang-format on */
+
+SHOW(db_mbuf_print_cmd)
+{
+    m_print(record_at<const mbuf>(address), modifier, db_printf);
+}
+
+SHOW(db_socket_print_cmd)
+{
+    socket_print(modifier, db_printf);
+}
 
 SHOW(db_kqueue_print_cmd)
 {

@@ -8,8 +8,8 @@
 #include "kern/cpu/info.h"
 #include "kern/hook/module.h"
 #include "kern/process/life/emul.h"
-#include "kern/process/proc.h"
 #include "kern/process/life/pidtable.h"
+#include "kern/process/proc.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/sync/rwlock.h"
 #include "kern/sync/turnstile.h"
@@ -100,8 +100,8 @@ static void print_process(const proc *p)
         read_text(db_read(&first->l_wmesg), wait);
     db_printf("%5d %5d %5d %5d %1d %8x %4d %16s %s\n", db_read(&p->p_pid),
               parent ? db_read(&parent->p_pid) : -1, group ? db_read(&group->pg_id) : -1,
-              int(kauth_cred_getuid(db_read(&p->p_cred))), db_read(&p->p_stat),
-              db_read(&p->p_flag), threads, read_text(p->p_comm, command), wait);
+              int(kauth_cred_getuid(db_read(&p->p_cred))), db_read(&p->p_stat), db_read(&p->p_flag),
+              threads, read_text(p->p_comm, command), wait);
 }
 
 static void print_places(const proc *p)
@@ -120,9 +120,8 @@ static void print_waits(const proc *p)
     each_thread(db_first(p->p_lwps), [&](const lwp *l) {
         const void *channel = db_read(&l->l_wchan);
         db_printf("%5d %5d %16s %8s %3d %8s ", db_read(&p->p_pid), db_read(&l->l_lid),
-                  read_text(p->p_comm, command),
-                  e ? read_text(db_read(&e->e_name), emulation) : "", db_read(&l->l_priority),
-                  channel ? read_text(db_read(&l->l_wmesg), wait) : "");
+                  read_text(p->p_comm, command), e ? read_text(db_read(&e->e_name), emulation) : "",
+                  db_read(&l->l_priority), channel ? read_text(db_read(&l->l_wmesg), wait) : "");
         if (channel)
             db_printsym(reinterpret_cast<std::uint32_t>(channel), DB_STGY_XTRN, db_printf);
         db_printf("\n");
@@ -312,7 +311,7 @@ void db_kill_proc(std::uint32_t, bool, std::uint32_t, const char *)
     }
     if (mutex_tryenter(p->p_lock)) {
         ksiginfo info = {};
-        info.ksi_info.si_signo = int(signal);
+        info.ksi_info._signo = int(signal);
         kpsignal2(p, &info);
         mutex_exit(p->p_lock);
     } else {

@@ -20,5 +20,6 @@ db_command_function db_show_aio_jobs, db_buf_print_cmd, db_show_all_freelists, d
     db_lock_print_cmd, db_show_lockstats, db_kqueue_print_cmd, db_map_print_cmd, db_mbuf_print_cmd,
     db_show_module_cmd, db_mount_print_cmd, db_show_all_mount, db_show_mqueue_cmd,
     db_namecache_print_cmd, db_object_print_cmd, db_page_print_cmd, db_show_all_pages,
-    db_pool_print_cmd, db_show_all_pools, db_show_sched_qs, db_socket_print_cmd, db_uvmexp_print_cmd,
-    db_vmem_print_cmd, db_show_all_vmems, db_vnode_print_cmd, db_vnode_lock_print_cmd;
+    db_pool_print_cmd, db_show_all_pools, db_show_sched_qs, db_socket_print_cmd,
+    db_uvmexp_print_cmd, db_vmem_print_cmd, db_show_all_vmems, db_vnode_print_cmd,
+    db_vnode_lock_print_cmd;

@@ -1,4 +1,5 @@
 /* Devices, event counters, open files and messages. */
+#include "kern/base/system.h"
 #include "ddb/access.h"
 #include "ddb/show/show.h"
 #include "dev/tree/device_impl.h"
@@ -6,7 +7,6 @@
 #include "io/descriptor/filedesc.h"
 #include "kern/base/evcnt.h"
 #include "kern/base/printf.h"
-#include "kern/base/system.h"
 #include "kern/print/msgbuf.h"
 #include "kern/process/proc.h"
 #include "lib/libkern/string.h"
@@ -24,7 +24,7 @@ void db_show_all_devices(std::uint32_t, bool, std::uint32_t, const char *)
         char name[sizeof(dev->dv_xname)];
         db_read_bytes(reinterpret_cast<std::uintptr_t>(dev->dv_xname), sizeof(name), name);
         db_printf("%-16.16s", name);
-        db_printf(" %10s", kind < std::size(classes) ? classes[kind] : "????");
+        db_printf(" %10s", kind < sizeof(classes) / sizeof(classes[0]) ? classes[kind] : "????");
         db_printf(" %4u", unsigned(db_read(&dev->dv_unit)));
         db_printf(" %18x", unsigned(reinterpret_cast<std::uintptr_t>(dev)));
         db_printf(" %18x", unsigned(reinterpret_cast<std::uintptr_t>(db_read(&dev->dv_private))));
@@ -42,7 +42,7 @@ void db_event_print_cmd(std::uint32_t, bool, std::uint32_t, const char *modifier
     for (const evcnt *ev = db_first(allevents); ev; ev = db_read(&ev->ev_list.next)) {
         const unsigned kind = db_read(&ev->ev_type);
         const std::uint64_t count = db_read(&ev->ev_count);
-        if ((count == 0 && !zeroes) || (!all && kind < std::size(shown) && !shown[kind]))
+        if ((count == 0 && !zeroes) || (!all && kind < sizeof(shown) && !shown[kind]))
             continue;
         db_printf("evcnt type %d: %s ", int(kind), db_read(&ev->ev_group));
         db_printf("%s = %lld\n", db_read(&ev->ev_name), static_cast<long long>(count));

@@ -62,7 +62,8 @@ int db_unregister_tbl(std::uint8_t list, const db_cmd_entry *table);
 void stacktrace_subr(std::uint32_t a0, std::uint32_t a1, std::uint32_t a2, std::uint32_t a3,
                      std::uint32_t pc, std::uint32_t sp, std::uint32_t fp, std::uint32_t ra,
                      void (*print)(const char *, ...));
-void stacktrace(); /* who called, with printf() */
+
+void print_callers(); /* of the current function, on the console */
 
 /* Writes the address as symbol and offset. */
 void db_symstr(char *buffer, std::size_t size, std::uintptr_t address, int strategy);

@@ -11,7 +11,7 @@
 #include "lib/libkern/string.h"
 #include "machine/physical.h"
 
-constinit void (*cpu_reset_address)() = nullptr;
+constinit reset_function *cpu_reset_address = nullptr;
 
 /* Registers of the system coprocessor, in a row each. */
 
@@ -71,8 +71,7 @@ void db_cp0dump_cmd(std::uint32_t, bool, std::uint32_t, const char *)
     print_register({"hwrena", read_cp0<7, 0>});
     if (mips_options.mips_cpu_flags & CPU_MIPS_HAVE_USERLOCAL)
         print_register({"userlocal", read_cp0<4, 2>});
-    if (!(mips_options.mips_cpu_flags & CPU_MIPS_NO_LLADDR))
-        print_register({"lladdr", read_cp0<17, 0>});
+    print_register({"lladdr", read_cp0<17, 0>});
     for (unsigned i = 0; i < curcpu()->ci_cpuwatch_count; i++) {
         db_printf("  %s%d:%*s %#x\t", "watchlo", i, 2, "", mipsNN_cp0_watchlo_read(i));
         db_printf("  %s%d:%*s %#x\n", "watchhi", i, 2, "", mipsNN_cp0_watchhi_read(i));

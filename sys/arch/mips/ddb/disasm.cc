@@ -3,41 +3,41 @@
 #include "kern/base/printf.h"
 
 static constexpr const char *op_name[64] = {
-    "spec",  "regimm", "j",     "jal",   "beq",  "bne",  "blez", "bgtz",  "addi",  "addiu", "slti",
-    "sltiu", "andi",   "ori",   "xori",  "lui",  "cop0", "cop1", "cop2",  "cop3",  "beql",  "bnel",
-    "blezl", "bgtzl",  "daddi", "daddiu", "ldl", "ldr",  "op34", "op35",  "op36",  "op37",  "lb",
-    "lh",    "lwl",    "lw",    "lbu",   "lhu",  "lwr",  "lwu",  "sb",    "sh",    "swl",   "sw",
-    "sdl",   "sdr",    "swr",   "cache", "ll",   "lwc1", "lwc2", "lwc3",  "lld",   "ldc1",  "ldc2",
-    "ld",    "sc",     "swc1",  "swc2",  "swc3", "scd",  "sdc1", "sdc2",  "sd",
+    "spec",  "regimm", "j",     "jal",    "beq",  "bne",  "blez", "bgtz", "addi", "addiu", "slti",
+    "sltiu", "andi",   "ori",   "xori",   "lui",  "cop0", "cop1", "cop2", "cop3", "beql",  "bnel",
+    "blezl", "bgtzl",  "daddi", "daddiu", "ldl",  "ldr",  "op34", "op35", "op36", "op37",  "lb",
+    "lh",    "lwl",    "lw",    "lbu",    "lhu",  "lwr",  "lwu",  "sb",   "sh",   "swl",   "sw",
+    "sdl",   "sdr",    "swr",   "cache",  "ll",   "lwc1", "lwc2", "lwc3", "lld",  "ldc1",  "ldc2",
+    "ld",    "sc",     "swc1",  "swc2",   "swc3", "scd",  "sdc1", "sdc2", "sd",
 };
 
 static constexpr const char *spec_name[64] = {
-    "sll",    "movc1",  "srl",    "sra",    "sllv",    "spec05", "srlv",   "srav",
-    "jr",     "jalr",   "movz",   "movn",   "syscall", "break",  "spec16", "sync",
-    "mfhi",   "mthi",   "mflo",   "mtlo",   "dsllv",   "spec25", "dsrlv",  "dsrav",
-    "mult",   "multu",  "div",    "divu",   "dmult",   "dmultu", "ddiv",   "ddivu",
-    "add",    "addu",   "sub",    "subu",   "and",     "or",     "xor",    "nor",
-    "spec50", "spec51", "slt",    "sltu",   "dadd",    "daddu",  "dsub",   "dsubu",
-    "tge",    "tgeu",   "tlt",    "tltu",   "teq",     "spec65", "tne",    "spec67",
-    "dsll",   "spec71", "dsrl",   "dsra",   "dsll32",  "spec75", "dsrl32", "dsra32",
+    "sll",    "movc1",  "srl",  "sra",  "sllv",    "spec05", "srlv",   "srav",
+    "jr",     "jalr",   "movz", "movn", "syscall", "break",  "spec16", "sync",
+    "mfhi",   "mthi",   "mflo", "mtlo", "dsllv",   "spec25", "dsrlv",  "dsrav",
+    "mult",   "multu",  "div",  "divu", "dmult",   "dmultu", "ddiv",   "ddivu",
+    "add",    "addu",   "sub",  "subu", "and",     "or",     "xor",    "nor",
+    "spec50", "spec51", "slt",  "sltu", "dadd",    "daddu",  "dsub",   "dsubu",
+    "tge",    "tgeu",   "tlt",  "tltu", "teq",     "spec65", "tne",    "spec67",
+    "dsll",   "spec71", "dsrl", "dsra", "dsll32",  "spec75", "dsrl32", "dsra32",
 };
 
 static constexpr const char *regimm_name[32] = {
-    "bltz",   "bgez",   "bltzl",   "bgezl",   "?",    "?", "?",    "?", "tgei",     "tgeiu", "tlti",
-    "tltiu",  "teqi",   "?",       "tnei",    "?",    "bltzal",    "bgezal", "bltzall", "bgezall",
-    "?",      "?",      "?",       "?",       "?",    "?", "?",    "?", "bposge32", "?",     "?",
-    "?",
+    "bltz",   "bgez",   "bltzl",   "bgezl",   "?",        "?", "?",    "?",
+    "tgei",   "tgeiu",  "tlti",    "tltiu",   "teqi",     "?", "tnei", "?",
+    "bltzal", "bgezal", "bltzall", "bgezall", "?",        "?", "?",    "?",
+    "?",      "?",      "?",       "?",       "bposge32", "?", "?",    "?",
 };
 
 static constexpr const char *cop1_name[64] = {
-    "fadd",    "fsub",    "fmpy",    "fdiv",     "fsqrt",    "fabs",     "fmov",     "fneg",
-    "fop08",   "fop09",   "fop0a",   "fop0b",    "fop0c",    "fop0d",    "fop0e",    "fop0f",
-    "fop10",   "fop11",   "fop12",   "fop13",    "fop14",    "fop15",    "fop16",    "fop17",
-    "fop18",   "fop19",   "fop1a",   "fop1b",    "fop1c",    "fop1d",    "fop1e",    "fop1f",
-    "fcvts",   "fcvtd",   "fcvte",   "fop23",    "fcvtw",    "fop25",    "fop26",    "fop27",
-    "fop28",   "fop29",   "fop2a",   "fop2b",    "fop2c",    "fop2d",    "fop2e",    "fop2f",
-    "fcmp.f",  "fcmp.un", "fcmp.eq", "fcmp.ueq", "fcmp.olt", "fcmp.ult", "fcmp.ole", "fcmp.ule",
-    "fcmp.sf", "fcmp.ngle", "fcmp.seq", "fcmp.ngl", "fcmp.lt", "fcmp.nge", "fcmp.le", "fcmp.ngt",
+    "fadd",    "fsub",      "fmpy",     "fdiv",     "fsqrt",    "fabs",     "fmov",     "fneg",
+    "fop08",   "fop09",     "fop0a",    "fop0b",    "fop0c",    "fop0d",    "fop0e",    "fop0f",
+    "fop10",   "fop11",     "fop12",    "fop13",    "fop14",    "fop15",    "fop16",    "fop17",
+    "fop18",   "fop19",     "fop1a",    "fop1b",    "fop1c",    "fop1d",    "fop1e",    "fop1f",
+    "fcvts",   "fcvtd",     "fcvte",    "fop23",    "fcvtw",    "fop25",    "fop26",    "fop27",
+    "fop28",   "fop29",     "fop2a",    "fop2b",    "fop2c",    "fop2d",    "fop2e",    "fop2f",
+    "fcmp.f",  "fcmp.un",   "fcmp.eq",  "fcmp.ueq", "fcmp.olt", "fcmp.ult", "fcmp.ole", "fcmp.ule",
+    "fcmp.sf", "fcmp.ngle", "fcmp.seq", "fcmp.ngl", "fcmp.lt",  "fcmp.nge", "fcmp.le",  "fcmp.ngt",
 };
 
 static constexpr const char *fmt_name[16] = {
@@ -46,15 +46,16 @@ static constexpr const char *fmt_name[16] = {
 };
 
 static constexpr const char *reg_name[32] = {
-    "zero", "at", "v0", "v1", "a0", "a1", "a2", "a3", "t0", "t1", "t2", "t3", "t4", "t5", "t6", "t7",
-    "s0",   "s1", "s2", "s3", "s4", "s5", "s6", "s7", "t8", "t9", "k0", "k1", "gp", "sp", "s8", "ra",
+    "zero", "at", "v0", "v1", "a0", "a1", "a2", "a3", "t0", "t1", "t2",
+    "t3",   "t4", "t5", "t6", "t7", "s0", "s1", "s2", "s3", "s4", "s5",
+    "s6",   "s7", "t8", "t9", "k0", "k1", "gp", "sp", "s8", "ra",
 };
 
 static constexpr const char *c0_reg[32] = {
-    "index",    "random",    "tlblo0",  "tlblo1",  "context", "pagemask", "wired",  "hwrena",
-    "badvaddr", "count",     "tlbhi",   "compare", "status",  "cause",    "epc",    "prid",
-    "config",   "lladdr",    "watchlo", "watchhi", "xcontext", "cp0r21",  "osscratch", "debug",
-    "depc",     "perfcnt",   "ecc",     "cacheerr", "taglo",  "taghi",    "errepc", "desave",
+    "index",    "random",  "tlblo0",  "tlblo1",   "context",  "pagemask", "wired",     "hwrena",
+    "badvaddr", "count",   "tlbhi",   "compare",  "status",   "cause",    "epc",       "prid",
+    "config",   "lladdr",  "watchlo", "watchhi",  "xcontext", "cp0r21",   "osscratch", "debug",
+    "depc",     "perfcnt", "ecc",     "cacheerr", "taglo",    "taghi",    "errepc",    "desave",
 };
 
 struct named_function {
@@ -72,11 +73,11 @@ static constexpr named_function spec2_name[] = {
 };
 
 static constexpr named_function spec3_name[] = {
-    {0, "ext"},    {1, "dextm"},  {2, "dextu"},   {3, "dext"},  {4, "ins"},    {5, "dinsm"},
-    {6, "dinsu"},  {7, "dins"},   {25, "lwle"},   {26, "lwre"}, {27, "cachee"}, {28, "sbe"},
-    {29, "she"},   {30, "sce"},   {31, "swe"},    {32, "bshfl"}, {33, "swle"}, {34, "swre"},
-    {35, "prefe"}, {36, "dbshfl"}, {37, "cache"}, {40, "lbue"}, {41, "lhue"},  {44, "lbe"},
-    {45, "lhe"},   {46, "lle"},   {47, "lwe"},    {59, "rdhwr"},
+    {0, "ext"},    {1, "dextm"},   {2, "dextu"},  {3, "dext"},   {4, "ins"},     {5, "dinsm"},
+    {6, "dinsu"},  {7, "dins"},    {25, "lwle"},  {26, "lwre"},  {27, "cachee"}, {28, "sbe"},
+    {29, "she"},   {30, "sce"},    {31, "swe"},   {32, "bshfl"}, {33, "swle"},   {34, "swre"},
+    {35, "prefe"}, {36, "dbshfl"}, {37, "cache"}, {40, "lbue"},  {41, "lhue"},   {44, "lbe"},
+    {45, "lhe"},   {46, "lle"},    {47, "lwe"},   {59, "rdhwr"},
 };
 
 template <std::size_t N>
@@ -173,13 +174,27 @@ static ending disassemble_special(const fields &i)
     }
     db_printf("%s", name_of_special(i));
     switch (f) {
-    case 0: case 2: case 3: case 56: case 58: case 59: case 60: case 62: case 63: /* shifts */
+    case 0:
+    case 2:
+    case 3:
+    case 56:
+    case 58:
+    case 59:
+    case 60:
+    case 62:
+    case 63: /* shifts */
         db_printf("\t%s,%s,%d", i.d(), i.t(), i.sa);
         break;
-    case 4: case 6: case 7: case 20: case 22: case 23: /* by a register */
+    case 4:
+    case 6:
+    case 7:
+    case 20:
+    case 22:
+    case 23: /* by a register */
         db_printf("\t%s,%s,%s", i.d(), i.t(), i.s());
         break;
-    case 8: case 9: /* jr, jalr */
+    case 8:
+    case 9: /* jr, jalr */
         db_printf("\t%s%s", i.s(), i.word & 0x400 ? ".hb" : "");
         return ending::delay_slot;
     case 12: /* syscall */
@@ -191,13 +206,22 @@ static ending disassemble_special(const fields &i)
         if (i.sa != 0)
             db_printf("\t%d", i.sa);
         break;
-    case 16: case 18: /* mfhi, mflo */
+    case 16:
+    case 18: /* mfhi, mflo */
         db_printf("\t%s", i.d());
         break;
-    case 17: case 19: /* mthi, mtlo */
+    case 17:
+    case 19: /* mthi, mtlo */
         db_printf("\t%s", i.s());
         break;
-    case 24: case 25: case 26: case 27: case 28: case 29: case 30: case 31: /* mult, div */
+    case 24:
+    case 25:
+    case 26:
+    case 27:
+    case 28:
+    case 29:
+    case 30:
+    case 31: /* mult, div */
         db_printf("\t%s,%s", i.s(), i.t());
         break;
     case 52: /* teq */
@@ -320,7 +344,9 @@ static void print_bit_field(const fields &i, const char *name)
 static void print_shuffle(const fields &i)
 {
     const bool wide = i.function == 36;
-    const char *name = wide ? (i.sa == 2 ? "dsbh" : i.sa == 5 ? "dshd" : nullptr)
+    const char *name = wide ? (i.sa == 2   ? "dsbh"
+                               : i.sa == 5 ? "dshd"
+                                           : nullptr)
                             : (i.sa == 2    ? "wsbh"
                                : i.sa == 16 ? "seb"
                                : i.sa == 24 ? "seh"
@@ -376,27 +402,39 @@ static ending disassemble(const fields &i)
         return disassemble_special(i);
     case 1:
         return disassemble_regimm(i);
-    case 2: case 3: case 29: /* j, jal */
+    case 2:
+    case 3:
+    case 29: /* j, jal */
         db_printf("%s\t", op_name[i.op]);
         return print_addr((i.address & 0xf0000000) | (i.word & 0x3ffffff) << 2);
-    case 4: case 20: /* beq */
+    case 4:
+    case 20: /* beq */
         if (i.rs == 0 && i.rt == 0) {
             db_printf("b\t");
             return print_target(i);
         }
         [[fallthrough]];
-    case 5: case 21: /* bne */
+    case 5:
+    case 21: /* bne */
         db_printf("%s\t%s,%s,", op_name[i.op], i.s(), i.t());
         return print_target(i);
-    case 6: case 7: case 22: case 23: /* blez, bgtz */
+    case 6:
+    case 7:
+    case 22:
+    case 23: /* blez, bgtz */
         db_printf("%s\t%s,", op_name[i.op], i.s());
         return print_target(i);
-    case 8: case 9: case 24: case 25: /* addi */
+    case 8:
+    case 9:
+    case 24:
+    case 25: /* addi */
         if (i.rs != 0)
             return print_default(i);
         db_printf("li\t%s,%d", i.t(), i.simm);
         return ending::plain;
-    case 12: case 13: case 14: /* andi, ori, xori */
+    case 12:
+    case 13:
+    case 14: /* andi, ori, xori */
         return print_immediate(i);
     case 15:
         db_printf("lui\t%s,0x%x", i.t(), i.imm);
@@ -411,8 +449,25 @@ static ending disassemble(const fields &i)
         return disassemble_special2(i);
     case 31:
         return disassemble_special3(i);
-    case 32: case 33: case 35: case 36: case 37: case 39: case 40: case 41: case 43: /* bytes, words */
-    case 49: case 50: case 53: case 54: case 55: case 57: case 58: case 61: case 62: case 63:
+    case 32:
+    case 33:
+    case 35:
+    case 36:
+    case 37:
+    case 39:
+    case 40:
+    case 41:
+    case 43: /* bytes, words */
+    case 49:
+    case 50:
+    case 53:
+    case 54:
+    case 55:
+    case 57:
+    case 58:
+    case 61:
+    case 62:
+    case 63:
         return print_access(i);
     case 47:
         db_printf("cache\t0x%x,0x%x(%s)", i.rt, i.imm, i.s());

@@ -5,6 +5,7 @@
 #include "arch/mips/mmu/cache.h"
 #include "arch/mips/trap/branch.h"
 #include "kern/base/printf.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 

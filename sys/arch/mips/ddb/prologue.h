@@ -8,8 +8,8 @@
 
 struct function_frame {
     int size = 0;
-    std::uint32_t saved = 0;         /* a bit for each register that is on the stack by then */
-    std::int16_t offset[32] = {};    /* from the stack pointer */
+    std::uint32_t saved = 0;      /* a bit for each register that is on the stack by then */
+    std::int16_t offset[32] = {}; /* from the stack pointer */
 };
 
 /* Argument registers, those that a function gives back as they were, and the return address. */

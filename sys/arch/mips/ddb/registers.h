@@ -6,6 +6,6 @@
 
 inline constexpr int DDB_REGISTERS = TF_PC + 1;
 
-extern "C" std::uint32_t ddb_regs[DDB_REGISTERS];
+extern "C" int ddb_regs[DDB_REGISTERS];
 
 extern const db_var_entry db_regs[DDB_REGISTERS - 1]; /* all but the one that is always 0 */

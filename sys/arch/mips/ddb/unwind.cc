@@ -7,6 +7,7 @@
 #include "arch/mips/ddb/prologue.h"
 #include "arch/mips/ddb/registers.h"
 #include "arch/mips/trap/trap.h"
+#include "arch/mips/trap/vectors.h"
 #include "ddb/access.h"
 #include "ddb/show/show.h"
 #include "kern/base/printf.h"
@@ -133,6 +134,21 @@ static bool is_kernel_place(std::uint32_t address)
     return address % 4 == 0 && address >= KERNEL_START;
 }
 
+/* From the code that an exception runs to what it interrupted, whose registers it has saved. */
+static bool leave_exception(call_frame *frame)
+{
+    if (frame->start != reinterpret_cast<std::uint32_t>(kernel_exception) &&
+        frame->start != reinterpret_cast<std::uint32_t>(kernel_interrupt))
+        return false;
+    const auto *tf = reinterpret_cast<const trapframe *>(frame->sp + KERNFRAME_CALL);
+    frame->pc = tf->tf_regs[TF_PC];
+    frame->sp += KERNFRAME_SIZE;
+    frame->ra = tf->tf_regs[TF_RA];
+    for (int i = 0; i < 4; i++)
+        frame->a[i] = tf->tf_regs[TF_A0 + i];
+    return true;
+}
+
 /* False: there is nothing behind it. */
 static bool unwind_frame(call_frame *frame, db_printer print)
 {
@@ -167,6 +183,8 @@ void stacktrace_subr(std::uint32_t a0, std::uint32_t a1, std::uint32_t a2, std::
             print("\nstackframe count exceeded\n");
             break;
         }
+        if (leave_exception(&frame))
+            continue;
         frame.pc = frame.ra;
         frame.sp += frame.size;
         frame.ra = 0;
@@ -190,11 +208,11 @@ static void trace_thread(const lwp *l, db_printer print)
 void db_stack_trace_print(std::uint32_t address, bool have_address, std::uint32_t,
                           const char *modifier, db_printer print)
 {
-    const std::uint32_t *r = ddb_regs;
+    const int *r = ddb_regs;
 
     if (!have_address)
-        return stacktrace_subr(r[TF_A0], r[TF_A1], r[TF_A2], r[TF_A3], r[TF_PC], r[TF_SP],
-                               r[TF_S8], r[TF_RA], print);
+        return stacktrace_subr(r[TF_A0], r[TF_A1], r[TF_A2], r[TF_A3], r[TF_PC], r[TF_SP], r[TF_S8],
+                               r[TF_RA], print);
     if (strchr(modifier, 'a')) {
         const auto *l = reinterpret_cast<const lwp *>(address);
         print("pid %d.%d ", db_read(&db_read(&l->l_proc)->p_pid), db_read(&l->l_lid));
