@@ -48,6 +48,10 @@ public:
     std::uint32_t hz() const { return hz_; }
     void set_hz(std::uint32_t hz) { hz_ = hz; }
     cycles from_microseconds(std::uint64_t us) const { return us * hz_ / 1000000; }
+    std::uint64_t to_microseconds(cycles t) const
+    {
+        return t / hz_ * 1000000 + t % hz_ * 1000000 / hz_;
+    }
 
     /* The moment of the first event; the processor runs freely up to it. */
     cycles next_event() const { return first_ ? first_->when_ : never; }

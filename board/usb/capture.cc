@@ -1,7 +1,6 @@
 #include "usb/capture.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <system_error>
 
 namespace board
@@ -11,7 +10,6 @@ namespace
 {
 
 constexpr std::uint32_t link_type = 220;
-constexpr std::uint32_t longest_record = 256 << 10;
 constexpr std::uint32_t header_size = 64;
 
 /* Linux error numbers, as its records carry them. */
@@ -20,33 +18,11 @@ constexpr std::int32_t stalled = -32;
 constexpr std::int32_t no_answer = -71;
 constexpr std::int32_t aborted = -104;
 
-void put(std::vector<std::uint8_t> &to, std::uint64_t value, unsigned size)
-{
-    for (unsigned i = 0; i < size; i++)
-        to.push_back(value >> 8 * i & 0xff);
-}
-
-void write(std::FILE *file, std::span<const std::uint8_t> bytes)
-{
-    if (std::fwrite(bytes.data(), 1, bytes.size(), file) != bytes.size())
-        throw std::system_error(errno, std::generic_category(), "USB capture");
-}
-
 } // namespace
 
 usb_capture::usb_capture(const std::string &path, const clock &clock)
-    : clock_(clock), file_(std::fopen(path.c_str(), "wb"), std::fclose)
+    : clock_(clock), file_(path, link_type)
 {
-    if (!file_)
-        throw std::system_error(errno, std::generic_category(), path);
-    std::vector<std::uint8_t> header;
-    put(header, 0xa1b2c3d4, 4);
-    put(header, 2, 2);
-    put(header, 4, 2);
-    put(header, 0, 8);
-    put(header, longest_record, 4);
-    put(header, link_type, 4);
-    write(file_.get(), header);
 }
 
 /* What the run ended with shows as submitted. */
@@ -133,34 +109,29 @@ void usb_capture::record(usb_pipe_id pipe, const transfer &t, char event, cycles
     static constexpr std::uint8_t type_codes[] = {2, 0, 3, 1};
     bool with_data = !t.bytes.empty() && t.in == (event == 'C');
     std::uint32_t size = with_data ? t.bytes.size() : 0;
-    std::uint32_t kept = std::min(size, longest_record - header_size);
+    std::uint32_t kept = std::min(size, capture_file::longest_record - header_size);
     bool with_setup = t.has_setup && event == 'S';
-    std::uint64_t microseconds =
-        when / clock_.hz() * 1000000 + when % clock_.hz() * 1000000 / clock_.hz();
+    const std::uint64_t microseconds = clock_.to_microseconds(when);
 
     std::vector<std::uint8_t> r;
-    put(r, microseconds / 1000000, 4);
-    put(r, microseconds % 1000000, 4);
-    put(r, header_size + kept, 4);
-    put(r, header_size + size, 4);
-    put(r, count_, 8);
-    put(r, event, 1);
-    put(r, type_codes[unsigned(pipe.type)], 1);
-    put(r, (pipe.endpoint & 0x0f) | (t.in ? 0x80 : 0), 1);
-    put(r, pipe.device, 1);
-    put(r, 1, 2);
-    put(r, with_setup ? 0 : '-', 1);
-    put(r, with_data ? 0 : t.in ? '<' : '>', 1);
-    put(r, microseconds / 1000000, 8);
-    put(r, microseconds % 1000000, 4);
-    put(r, std::uint32_t(status), 4);
-    put(r, t.bytes.size(), 4);
-    put(r, kept, 4);
+    put_number(r, count_, 8);
+    put_number(r, event, 1);
+    put_number(r, type_codes[unsigned(pipe.type)], 1);
+    put_number(r, (pipe.endpoint & 0x0f) | (t.in ? 0x80 : 0), 1);
+    put_number(r, pipe.device, 1);
+    put_number(r, 1, 2);
+    put_number(r, with_setup ? 0 : '-', 1);
+    put_number(r, with_data ? 0 : t.in ? '<' : '>', 1);
+    put_number(r, microseconds / 1000000, 8);
+    put_number(r, microseconds % 1000000, 4);
+    put_number(r, std::uint32_t(status), 4);
+    put_number(r, t.bytes.size(), 4);
+    put_number(r, kept, 4);
     for (std::uint8_t b : t.setup)
         r.push_back(with_setup ? b : 0);
-    r.resize(header_size + 16);
+    r.resize(header_size);
     r.insert(r.end(), t.bytes.begin(), t.bytes.begin() + kept);
-    write(file_.get(), r);
+    file_.add(microseconds, r, header_size + size);
 }
 
 } // namespace board

@@ -7,12 +7,11 @@
  */
 #pragma once
 
+#include "machine/capture_file.h"
 #include "machine/clock.h"
 #include "usb/device/function.h"
 
-#include <cstdio>
 #include <map>
-#include <memory>
 
 namespace board
 {
@@ -56,7 +55,7 @@ private:
     void record(usb_pipe_id, const transfer &, char event, cycles when, std::int32_t status);
 
     const clock &clock_;
-    std::unique_ptr<std::FILE, int (*)(std::FILE *)> file_;
+    capture_file file_;
     std::map<usb_pipe_id, transfer> transfers_;
     std::uint64_t count_ = 0;
 };

@@ -75,6 +75,12 @@ enum : int {
     IP_BINDANY = 27,
 };
 
+/* And at the level IPPROTO_UDP. */
+enum : int {
+    UDP_ENCAP = 100, /* what the datagrams carry: 0, or this */
+    UDP_ENCAP_ESPINUDP = 2,
+};
+
 /* IP_PORTRANGE: where the system takes a port from that the program leaves to it. */
 enum : int {
     IP_PORTRANGE_DEFAULT = 0,

@@ -78,6 +78,7 @@ enum : int {
     SO_LINGER = 0x0080,       /* a `linger` */
     SO_OOBINLINE = 0x0100,
     SO_SHAREPORT = 0x0200,
+    SO_OLDRECVTIME = 0x0400, /* SO_RECVTIME with a shorter `timeval` */
     SO_NOPIPESIGNAL = 0x0800,
     SO_ACCFILTER = 0x1000,
     SO_RECVTIME = 0x2000,   /* datagrams come with an SCM_RECVTIME */
@@ -90,6 +91,7 @@ enum : int {
     SO_ERROR = 0x1007,
     SO_TYPE = 0x1008,
     SO_DROPCOUNT = 0x1009,
+    SO_NOHEADER = 0x100a, /* raw IP: datagrams come without their header */
     SO_SNDTIMEO = 0x100b, /* a `timeval` */
     SO_RCVTIMEO = 0x100c,
 };

@@ -318,3 +318,19 @@ mbuf *m_getptr(mbuf *, int offset, int *at);
 mbuf *m_devget(char *buffer, int length, int trailer, ifnet *);
 mbuf *m_defrag(mbuf *, int how); /* in few pieces; null with the packet as it was */
 }
+
+/*
+ * Room for an aligned header in front of a packet: in its first mbuf, or else in a new one. Null
+ * with the packet freed: there is no memory.
+ */
+inline mbuf *m_add_header(mbuf *m, int length)
+{
+    if (M_LEADINGSPACE(m) >= length && reinterpret_cast<std::uintptr_t>(m->m_data - length) % 4 == 0) {
+        m->m_data -= length;
+        m->m_len += length;
+    } else if (!(m = m_prepend(m, length, M_NOSLEEP))) {
+        return nullptr;
+    }
+    m->m_pkthdr.len += length;
+    return m;
+}

@@ -8,36 +8,12 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
 #include "kern/hook/module.h"
-#include "kern/sync/once.h"
 #include "kern/sync/rwlock.h"
-#include "kern/sysctl/sysctl.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 
 static constinit krwlock accept_filter_lock = {};
 static constinit list<accept_filter, &accept_filter::accf_next> filters;
-
-static int accept_filter_init0()
-{
-    static constexpr int ACCF = 4096;
-    static constexpr struct {
-        std::initializer_list<int> path;
-        const char *name;
-    } nodes[] = {{{CTL_NET, AF_INET}, "inet"}, {{CTL_NET, AF_INET, ACCF}, "accf"}};
-
-    for (auto &node : nodes)
-        sysctl_createv({.path = node.path,
-                        .name = node.name,
-                        .type = CTLTYPE_NODE,
-                        .flags = CTLFLAG_PERMANENT});
-    return 0;
-}
-
-static void accept_filter_init()
-{
-    static constinit once_t once = {};
-    RUN_ONCE(&once, accept_filter_init0);
-}
 
 static accept_filter *find_filter(const char *name)
 {
@@ -49,7 +25,6 @@ static accept_filter *find_filter(const char *name)
 
 int accept_filt_add(accept_filter *filter)
 {
-    accept_filter_init();
     const rw_write_guard guard(accept_filter_lock);
     if (find_filter(filter->accf_name))
         return EEXIST;
@@ -108,7 +83,6 @@ int accept_filt_setopt(socket *so, const sockopt *sopt)
 {
     accept_filter_arg wanted;
 
-    accept_filter_init();
     if (!sopt || sopt->opt_size == 0) {
         solockacquire(so);
         return accept_filt_clear(so);

@@ -25,6 +25,8 @@ int solisten(socket *so, int backlog, lwp *l)
 {
     socket_guard guard(so);
 
+    if (!(so->so_proto->pr_flags & PR_LISTENS))
+        return EOPNOTSUPP;
     if (so->so_state & (SS_CONNECTED | SS_CONNECTING | SS_DISCONNECTING))
         return EINVAL;
     const short options = so->so_options, qmax = so->so_qmax;

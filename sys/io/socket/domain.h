@@ -45,6 +45,7 @@ enum : int {
     PRC_QUENCH = 4,
     PRC_MSGSIZE = 5, /* too large to go on, and not to be cut */
     PRC_HOSTDEAD = 6,
+    PRC_HOSTUNREACH = 7,
     PRC_UNREACH_NET = 8,
     PRC_UNREACH_HOST = 9,
     PRC_UNREACH_PROTOCOL = 10,
@@ -56,6 +57,12 @@ enum : int {
     PRC_HEADERPROB = 20,
     PRC_NCMDS = 21,
 };
+
+/* There are others, which nobody tells apart. */
+constexpr bool PRC_IS_REDIRECT(int event)
+{
+    return event >= 14 && event <= 17;
+}
 
 /*
  * What sockets ask of a protocol. All but `pr_attach` are called with the socket locked, and that

@@ -88,8 +88,9 @@ static int soo_ioctl(file *fp, unsigned long command, void *data)
 
 static bool is_readable(const socket *so)
 {
-    return so->so_rcv.sb_cc >= so->so_rcv.sb_lowwater || so->so_state & SS_NOMORERECV ||
-           so->so_completeqlen != 0 || so->so_lasterror || so->so_recverror;
+    return so->so_rcv.sb_cc >= so->so_rcv.sb_lowwater || has_message(so) ||
+           so->so_state & SS_NOMORERECV || so->so_completeqlen != 0 || so->so_lasterror ||
+           so->so_recverror;
 }
 
 static bool is_writable(const socket *so)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "io/descriptor/filedesc.h"
+#include "io/socket/domain.h"
 #include "io/socket/socket.h"
 
 struct fileops;
@@ -11,6 +12,12 @@ extern "C" {
 extern const fileops socketops;
 
 int sopoll(socket *, int events);
+}
+
+/* Something to read, however few bytes the message has. */
+inline bool has_message(const socket *so)
+{
+    return so->so_rcv.sb_mb && so->so_proto->pr_flags & PR_RECORDS;
 }
 
 /*

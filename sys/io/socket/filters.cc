@@ -2,8 +2,7 @@
 #include "abi/errno.h"
 #include "abi/socket.h"
 #include "io/descriptor/file.h"
-#include "io/socket/domain.h"
-#include "io/socket/socket.h"
+#include "io/socket/file.h"
 
 static socket *socket_of(const knote *kn)
 {
@@ -53,7 +52,7 @@ static int filt_soread(knote *kn, long hint)
     kn->kn_kevent.data = so->so_rcv.sb_cc;
     if (so->so_state & SS_NOMORERECV)
         return tell_end(kn, so);
-    return so->so_lasterror || so->so_recverror || reaches_mark(kn, &so->so_rcv);
+    return so->so_lasterror || so->so_recverror || has_message(so) || reaches_mark(kn, &so->so_rcv);
 }
 
 static int filt_sowrite(knote *kn, long hint)

@@ -63,4 +63,15 @@ void socket_sysctl_setup()
         {CTL_CREATE, "sooptions", CTLTYPE_INT, RW, 0, nullptr, 0, sysctl_kern_sooptions},
     };
     sysctl_create_items(CTL_KERN, items);
+
+    /* Where accept filters have their settings. */
+    static constexpr int ACCF = 4096;
+    sysctl_createv({.path = {CTL_NET, AF_INET},
+                    .name = "inet",
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
+    sysctl_createv({.path = {CTL_NET, AF_INET, ACCF},
+                    .name = "accf",
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
 }

@@ -127,3 +127,106 @@ KTEST(random_data_stays_in_order)
         sbflush(s.sb);
     }
 }
+
+static mbuf *make_typed(int type, int length)
+{
+    mbuf *m = m_gethdr(M_MAYSLEEP, type);
+    m->m_len = m->m_pkthdr.len = length;
+    return m;
+}
+
+/* Small pieces share a packet buffer as long as they fit, and only within their record. */
+KTEST(small_pieces_are_joined)
+{
+    bare_socket s(8192);
+    auto append = [&](int length, int flags = 0) {
+        mbuf *m = m_get(M_MAYSLEEP, MT_DATA);
+        if (length > MLEN)
+            m_clget(m, M_MAYSLEEP);
+        memset(m->m_data, 0, length);
+        m->m_len = length;
+        m->m_flags |= flags;
+        sbappend(s.sb, m);
+        return inspect(s.sb);
+    };
+
+    append(100);
+    KCHECK_EQ(append(100).mbufs, 1);
+    KCHECK_EQ(s.sb->sb_storage, 256);
+    KCHECK_EQ(append(100).mbufs, 2);
+    KCHECK_EQ(append(0).mbufs, 2);
+    KCHECK_EQ(append(600).mbufs, 3);
+    KCHECK_EQ(append(513).mbufs, 4);
+    KCHECK_EQ(append(512, M_EOR).mbufs, 4);
+    KCHECK_EQ(append(1).records, 2);
+    sbdrop(s.sb, s.sb->sb_cc);
+    KCHECK(!s.sb->sb_mb && s.sb->sb_storage == 0);
+}
+
+/* A message with its sender's address is there as a whole or not at all. */
+KTEST(messages_need_room_for_all_their_parts)
+{
+    bare_socket s(1000);
+    alignas(4) char name[255] = {char(255), AF_UNIX};
+    const auto *address = reinterpret_cast<const sockaddr *>(name);
+    const int data = 1000 - 255 - int(CMSG_SPACE(4));
+
+    for (const int more : {1, 0}) {
+        mbuf *m = make_typed(MT_DATA, data + more - 600);
+        m->m_next = make_typed(MT_DATA, 0);
+        m_clget(m->m_next, M_MAYSLEEP);
+        m->m_next->m_len = 600;
+        m->m_pkthdr.len += 600;
+        mbuf *control = sbcreatecontrol("text", 4, SCM_CREDS, SOL_SOCKET);
+        KCHECK_EQ(sbappendaddr(s.sb, address, m, control), !more);
+        if (more) {
+            KCHECK_EQ(s.sb->sb_cc, 0);
+            m_freem(m);
+            m_freem(control);
+        }
+    }
+    KCHECK_EQ(inspect(s.sb).bytes, 1000);
+    KCHECK_EQ(s.sb->sb_mb->m_len, 255);
+    sbdroprecord(s.sb);
+    KCHECK_EQ(s.sb->sb_storage, 0);
+}
+
+KTEST(urgent_records_go_first)
+{
+    bare_socket s(8192);
+    static constexpr int order[] = {1, 3, 4, 2};
+
+    sbappendrecord(s.sb, make_typed(MT_DATA, 2));
+    sbinsertoob(s.sb, make_typed(MT_OOBDATA, 1));
+    mbuf *control = make_typed(MT_CONTROL, 3);
+    control->m_next = make_typed(MT_OOBDATA, 1);
+    sbinsertoob(s.sb, control);
+    sbinsertoob(s.sb, make_typed(MT_OOBDATA, 4));
+    inspect(s.sb);
+    const mbuf *record = s.sb->sb_mb;
+    for (int length : order) {
+        KREQUIRE(record);
+        KCHECK_EQ(record->m_len, length);
+        record = record->m_nextpkt;
+    }
+}
+
+/* Users have a limit for all their buffers, which refused requests do not touch. */
+KTEST(reservations_are_charged)
+{
+    uidinfo *user = uid_find(0);
+    const unsigned before = user->ui_sbsize;
+    {
+        bare_socket s(8192);
+        KCHECK_EQ(user->ui_sbsize, before + 8192);
+        KCHECK_EQ(soreserve(s.so, 0, 0), ENOBUFS);
+        KCHECK(s.so->so_snd.sb_highwater == 0 && s.sb->sb_highwater == 8192);
+        KCHECK_EQ(soreserve(s.so, 0, 4096), 0);
+        KCHECK(s.so->so_snd.sb_highwater == 2560 && s.so->so_snd.sb_lowwater == 2048);
+        KCHECK(s.sb->sb_storagemax == 8192 && s.sb->sb_lowwater == 1);
+        KCHECK_EQ(user->ui_sbsize, before + 2560 + 4096);
+        sbrelease(&s.so->so_snd, s.so);
+    }
+    KCHECK_EQ(user->ui_sbsize, before);
+    KCHECK_EQ(sb_max_set(16383), EINVAL);
+}

@@ -190,9 +190,7 @@ KTEST(sleepers_are_woken)
         s->error = r.error;
         kthread_exit(0);
     };
-    static auto restart = [](socket_pair &pair) {
-        sorestart(pair.one);
-    };
+    static auto restart = [](socket_pair &pair) { sorestart(pair.one); };
     static auto shut = [](socket_pair &pair) {
         socket_guard guard(pair.one);
         soshutdown(pair.one, SHUT_RDWR);

@@ -52,7 +52,8 @@ int sockopt_set(sockopt *sopt, const void *value, std::size_t size)
 {
     if (int error = prepare_answer(sopt, size))
         return error;
-    memcpy(sopt->opt_data, value, sopt->opt_retsize);
+    if (sopt->opt_retsize > 0) /* else there may be no value */
+        memcpy(sopt->opt_data, value, sopt->opt_retsize);
     return 0;
 }
 

@@ -89,6 +89,21 @@ void kmem_delete(T *object)
     kmem_free(object, sizeof(T));
 }
 
+/* One record, and the same for interrupt handlers, too. */
+template <class T>
+T *kmem_intr_new(unsigned flags)
+{
+    static_assert(kmem_aligns<T> && std::is_trivially_destructible_v<T>);
+    void *memory = kmem_intr_alloc(sizeof(T), flags);
+    return memory ? new (memory) T() : nullptr;
+}
+
+template <class T>
+void kmem_intr_delete(T *object)
+{
+    kmem_intr_free(object, sizeof(T));
+}
+
 /* A number that no memory could hold is refused like any other that is too large. */
 template <class T>
 std::size_t kmem_array_size(std::size_t count)

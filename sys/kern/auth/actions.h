@@ -108,6 +108,7 @@ enum kauth_network_action : int {
 enum kauth_network_req : int {
     KAUTH_REQ_NETWORK_BIND_PORT = 13,
     KAUTH_REQ_NETWORK_BIND_PRIVPORT = 14,
+    KAUTH_REQ_NETWORK_BIND_ANYADDR = 43, /* one that the host does not have */
     KAUTH_REQ_NETWORK_INTERFACE_PRIV = 20,
     KAUTH_REQ_NETWORK_SOCKET_OPEN = 23,
     KAUTH_REQ_NETWORK_SOCKET_SEE = 25,

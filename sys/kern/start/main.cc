@@ -79,6 +79,7 @@
 #include "libprop/prop.h"
 #include "machine/cpu_counter.h"
 #include "machine/machdep.h"
+#include "net/ethernet/lltable.h"
 #include "net/interface/if.h"
 #include "net/interface/pfil.h"
 #include "secmodel/secmodel.h"

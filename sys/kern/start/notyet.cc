@@ -18,11 +18,6 @@
 #include "net/carp/carp.h"
 #include "net/ethernet/arp.h"
 #include "net/ethernet/nd.h"
-#include "netinet/ip/checksum.h"
-#include "netinet/ip/icmp_var.h"
-#include "netinet/ip/ip_var.h"
-#include "netinet/ip/raw_ip.h"
-#include "netinet/udp/udp_var.h"
 #include "io/socket/socket.h"
 #include "vfs/vnode/vnode.h"
 
@@ -44,15 +39,9 @@ void veriexec_init() {}
 void bpf_setops() {}
 void etherinit() {}
 
-/* There is no IPv4 yet, and no Ethernet. */
-constinit pktqueue *ip_pktq = nullptr;
-constinit int ip_do_loopback_cksum = 0;
-constinit int udp_do_loopback_cksum = 0;
-void in_undefer_cksum(mbuf *, unsigned, int) { panic("in_undefer_cksum"); }
-void rip_input(mbuf *m, int, int) { m_freem(m); }
+/* There is no Ethernet. */
 void arpannounce(ifnet *, ifaddr *, const std::uint8_t *) {}
 void nd_set_timer(llentry *, nd_timer_kind) { panic("nd_set_timer"); }
-constinit bool icmp_dynamic_rt_msg = false;
 
 /* Nobody captures packets, and there are no virtual hosts. */
 static void bpf_none_attach(ifnet *, int, unsigned, bpf_if **) {}

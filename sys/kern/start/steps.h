@@ -16,7 +16,6 @@ void etherinit();
 
 void veriexec_init();
 
-void lltableinit();
 void acct_init();
 void ktrinit();
 

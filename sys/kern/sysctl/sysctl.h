@@ -134,3 +134,17 @@ inline std::uint32_t SYSCTL_TYPE(std::uint32_t flags)
 {
     return flags & SYSCTL_TYPEMASK;
 }
+
+/*
+ * For the handler of an int that is checked before it is stored: true when `*value`, the old one at
+ * first, is a new one. Otherwise the handler is done, and `*error` is its result.
+ */
+inline bool sysctl_new_int(const sysctl_request *request, const sysctlnode *asked, int *value,
+                           int *error)
+{
+    sysctlnode node = *asked;
+
+    node.sysctl_data = value;
+    *error = sysctl_lookup(request, &node);
+    return *error == 0 && request->newp;
+}

@@ -38,10 +38,7 @@ enum : std::uint16_t {
 
 struct llentry {
     list_link<llentry> lle_next;
-    union {
-        std::uint32_t addr4; /* in network order */
-        std::uint8_t addr[16];
-    } r_l3addr;
+    alignas(4) std::uint8_t r_l3addr[16]; /* the network's address, as the family keeps it */
     std::uint8_t ll_addr[24]; /* `if_addrlen` bytes of it */
     lltable *lle_tbl;
     void (*lle_free)(llentry *);    /* unlocks the entry and gives its memory back */
@@ -123,14 +120,4 @@ int lltable_dump_entry(const lltable *, const llentry *, walkarg *, const sockad
  * never. An index of 0 leaves the interface to the link-level address.
  */
 int lla_rt_output(int type, int flags, time_t expire, const rt_addrinfo *, int index);
-}
-
-inline ifnet *lltable_get_ifp(const lltable *table)
-{
-    return table->llt_ifp;
-}
-
-inline int lltable_get_af(const lltable *table)
-{
-    return table->llt_af;
 }

@@ -1,11 +1,10 @@
 #include "abi/errno.h"
 #include "io/mbuf/mbuf.h"
-#include "io/socket/domain.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/sync/percpu.h"
 #include "machine/ipl.h"
-#include "net/route/route.h"
+#include "net/route/route_impl.h"
 
 constinit std::uint64_t rtcache_generation = 0;
 
@@ -43,18 +42,6 @@ rtentry *rtcache_update(rtcache *ro, int report)
     return rt;
 }
 
-rtentry *rtcache_init(rtcache *ro)
-{
-    KASSERT_TEXT(!ro->_ro_rt, "ro->_ro_rt == NULL");
-    return rtcache_update(ro, 1);
-}
-
-rtentry *rtcache_init_noclone(rtcache *ro)
-{
-    KASSERT_TEXT(!ro->_ro_rt, "ro->_ro_rt == NULL");
-    return rtcache_update(ro, 0);
-}
-
 void rtcache_unref(rtentry *rt, rtcache *)
 {
     if (rt)
@@ -65,7 +52,7 @@ void rtcache_free(rtcache *ro)
 {
     check(ro);
     ro->_ro_rt = nullptr;
-    sockaddr_free(ro->ro_sa);
+    free_address(ro->ro_sa);
     ro->ro_sa = nullptr;
 }
 
@@ -79,7 +66,7 @@ int rtcache_setdst(rtcache *ro, const sockaddr *destination)
         sockaddr_copy(ro->ro_sa, ro->ro_sa->sa_len, destination);
         return 0;
     }
-    sockaddr_free(ro->ro_sa);
+    free_address(ro->ro_sa);
     ro->ro_sa = sockaddr_dup(destination, M_NOSLEEP);
     return ro->ro_sa ? 0 : ENOMEM;
 }
@@ -96,16 +83,6 @@ rtentry *rtcache_lookup2(rtcache *ro, const sockaddr *destination, int report, i
     if (!same && rtcache_setdst(ro, destination) != 0)
         return nullptr;
     return rtcache_update(ro, report);
-}
-
-void rtcache_copy(rtcache *to, const rtcache *from)
-{
-    KASSERT_TEXT(to != from, "new_ro != old_ro");
-    if (!from->ro_sa || rtcache_setdst(to, from->ro_sa) != 0)
-        return;
-    /* Also what is out of date: whoever asks will see it. */
-    to->_ro_rt = from->_ro_rt;
-    to->ro_generation = from->ro_generation;
 }
 
 static void create_cache(void *slot, void *, cpu_info *)

@@ -116,14 +116,16 @@ static std::size_t with_slack(std::size_t size)
 /* Fill the program's buffer with as many messages as fit. */
 static int fetch(const sysctl_request *request, walkarg *w, int family)
 {
+    int error = 0;
+
     w->w_room = min(*request->oldlenp, with_slack(w->w_needed));
-    if (w->w_room == 0)
-        return w->w_needed ? ENOMEM : 0;
-    w->w_buffer = kmem_alloc_array<char>(w->w_room);
-    int error = dump(w, family);
-    if (!error)
-        error = sysctl_copyout(request->l, w->w_buffer, request->oldp, w->w_written);
-    kmem_free_array(w->w_buffer, w->w_room);
+    if (w->w_room) {
+        w->w_buffer = kmem_alloc_array<char>(w->w_room);
+        error = dump(w, family);
+        if (!error)
+            error = sysctl_copyout(request->l, w->w_buffer, request->oldp, w->w_written);
+        kmem_free_array(w->w_buffer, w->w_room);
+    }
     if (error)
         return error;
     *request->oldlenp = w->w_written;

@@ -83,7 +83,8 @@ static int set_missfilter(routecb *rp, const sockopt *option)
     if (int error = check_addresses(rp->rocb_info->ri_layout, option))
         return error;
 
-    kern_free(rp->rocb_missfilter);
+    if (rp->rocb_missfilter)
+        kern_free(rp->rocb_missfilter);
     rp->rocb_missfilter = nullptr;
     rp->rocb_missfilterlen = option->opt_size;
     if (option->opt_size == 0)

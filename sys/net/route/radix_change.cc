@@ -50,6 +50,7 @@ radix_node *rn_insert(radix_node_head *head, radix_node nodes[2])
     inner->rn_left = inner->rn_right = below;
     rn_branch(inner, key) = leaf;
     below->rn_parent = leaf->rn_parent = inner;
+    leaf->rn_flags |= RNF_ACTIVE;
     return leaf;
 }
 
@@ -87,6 +88,7 @@ static bool join_chain(radix_node *chain, radix_node *leaf)
     leaf->rn_dupedkey = after;
     if (after)
         after->rn_parent = leaf;
+    leaf->rn_flags |= RNF_ACTIVE;
     return true;
 }
 
@@ -179,14 +181,13 @@ radix_node *rn_addroute(radix_key key, radix_key mask, radix_node_head *head, ra
     memset(nodes, 0, 2 * sizeof(radix_node));
     leaf->rn_key = key;
     leaf->rn_bit = -1;
-    leaf->rn_flags = RNF_ACTIVE;
     if (mask) {
         const radix_node *entered = rn_addmask(mask, false, head->rnh_treetop->rn_off);
         if (!entered)
             return nullptr;
         leaf->rn_mask = entered->rn_key;
         leaf->rn_bit = entered->rn_bit;
-        leaf->rn_flags |= entered->rn_flags & RNF_NORMAL;
+        leaf->rn_flags = entered->rn_flags & RNF_NORMAL;
     }
 
     radix_node *chain = rn_insert(head, nodes);

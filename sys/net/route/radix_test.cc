@@ -89,6 +89,7 @@ void change(entry &e, void (*choose)(entry &))
     e.destination = key_of(e.address);
     bool taken = find(e);
     KCHECK_EQ(add(e), taken ? nullptr : e.nodes);
+    KCHECK_EQ(e.nodes[0].rn_flags & RNF_ACTIVE, taken ? 0 : RNF_ACTIVE);
     e.present = !taken;
 }
 

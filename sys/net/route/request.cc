@@ -49,8 +49,6 @@ void rt_replace_ifa(rtentry *rt, ifaddr *ifa)
     }
     ifaref(ifa);
     rt->rt_ifa = ifa;
-    if (ifa->ifa_seqno)
-        rt->rt_ifa_seqno = *ifa->ifa_seqno;
     if (old)
         ifafree(old);
 }

@@ -65,8 +65,7 @@ struct rtentry {
     std::uint64_t rt_use;        /* packets sent */
     ifnet *rt_ifp;               /* where packets go */
     ifaddr *rt_ifa;              /* with a reference */
-    std::uint32_t rt_ifa_seqno;
-    void *rt_llinfo; /* the link layer's own */
+    void *rt_llinfo;             /* the link layer's own */
     rt_metrics rt_rmx;
     rtentry *rt_gwroute; /* to the gateway; the link layer's own, too */
     list<rttimer, &rttimer::rtt_link> rt_timer;
@@ -164,14 +163,11 @@ void db_show_routes(std::uint32_t address, bool have_address, std::uint32_t coun
 
 /* Caches. Null: no route. */
 rtentry *rtcache_validate(const rtcache *);     /* what is remembered, if it is still true */
-rtentry *rtcache_init(rtcache *);               /* look the destination up, and report a miss */
-rtentry *rtcache_init_noclone(rtcache *);       /* or do not */
 rtentry *rtcache_update(rtcache *, int report); /* forget and look up again */
 /* To this destination, whatever the cache was for. `hit` may be null. */
 rtentry *rtcache_lookup2(rtcache *, const sockaddr *destination, int report, int *hit);
 void rtcache_unref(rtentry *, rtcache *);        /* null is allowed */
 int rtcache_setdst(rtcache *, const sockaddr *); /* ENOMEM, and then it has none */
-void rtcache_copy(rtcache *to, const rtcache *from);
 void rtcache_free(rtcache *);
 
 /* One for each processor. */

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "abi/if_dl.h"
+#include "io/socket/domain.h"
 #include "kern/sync/psref.h"
 #include "net/route/route.h"
 
@@ -11,6 +12,12 @@ union sockaddr_buffer {
     sockaddr_dl dl;
     sockaddr_storage storage;
 };
+
+inline void free_address(sockaddr *address)
+{
+    if (address)
+        sockaddr_free(address);
+}
 
 extern int rttrash; /* entries that were deleted and are not destroyed yet */
 

@@ -108,7 +108,8 @@ static void route_detach(socket *so)
 
     KASSERT_TEXT(rp, "rp != NULL");
     KASSERT(solocked(so));
-    kern_free(rp->rocb_missfilter);
+    if (rp->rocb_missfilter)
+        kern_free(rp->rocb_missfilter);
     rp->rocb_info->ri_sockets--;
     raw_detach(so);
 }

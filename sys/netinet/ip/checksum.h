@@ -11,6 +11,7 @@
 
 struct ifnet;
 struct mbuf;
+struct packet_queue;
 struct rtentry;
 struct sockaddr;
 
@@ -50,8 +51,8 @@ int in4_cksum(const mbuf *, std::uint8_t protocol, int offset, int length);
 void in_undefer_cksum(mbuf *, std::size_t header_offset, int flags);
 void in_undefer_cksum_tcpudp(mbuf *);
 
-/* Cut a packet with M_CSUM_TSOv4 into segments, chained through `m_nextpkt`. Null: no memory. */
-mbuf *tcp4_segment(mbuf *, int header_offset);
+/* Cut a packet with M_CSUM_TSOv4 into segments. ENOMEM, and then there are none. */
+int tcp4_segment(mbuf *, unsigned header_offset, packet_queue *segments);
 int ip_tso_output(ifnet *, mbuf *, const sockaddr *destination, const rtentry *);
 }
 

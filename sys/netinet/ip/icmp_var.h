@@ -1,20 +1,20 @@
 /*
  * ICMP in the kernel.
  *
- * icmp_input() hands messages to a worker thread, which answers requests, tells transport
- * protocols of errors, applies redirects, and passes everything on to raw sockets. Whoever has to
- * refuse a datagram calls icmp_error().
+ * icmp_input() hands messages to a worker thread, which answers requests, tells transport protocols
+ * of errors, applies redirects, and passes everything on to raw sockets. Whoever has to refuse a
+ * datagram calls icmp_error().
  *
  * A host that a redirect or a smaller path MTU is known for has a route of its own, which a timer
- * takes away again. `icmp_mtx` guards those timers; it is taken after `softnet_lock`.
+ * takes away again. `softnet_lock` is held by callers and guards all of this.
  */
 #pragma once
 
+#include "io/socket/domain.h"
 #include "netinet/ip/icmp.h"
+#include <array>
 
 struct mbuf;
-struct rtentry;
-struct rttimer;
 
 /* Counters of net.inet.icmp.stats, in the order in which programs get them. */
 enum icmp_stat : unsigned {
@@ -42,10 +42,13 @@ struct icmp_fault {
 };
 
 extern "C" {
+/* Is it a control command that there is, about an IPv4 address? */
+bool in_ctlinput_known(int command, const sockaddr *);
+
 extern bool icmp_dynamic_rt_msg; /* the routing socket reports routes that come and go by ICMP */
 
 /* The error number that transport protocols report for a control command; 0: none. */
-extern const int inetctlerrmap[21];
+extern const std::array<int, PRC_NCMDS> inetctlerrmap;
 
 void icmp_init();
 void icmp_statinc(unsigned counter);
@@ -54,13 +57,10 @@ void icmp_error(mbuf *, const icmp_fault &);
 void icmp_reflect(mbuf *); /* an answer, back to where the request came from */
 bool icmp_ratelimit();     /* no error may be sent now */
 
-/* A router could not pass on what `foreign` was sent: the path's MTU is smaller. */
+/* A router could not pass on what `foreign` was sent: the path's MTU is smaller than that. */
 void icmp_mtudisc(const icmp_header *, in_addr foreign);
+/* Call the function then, with the address. For good, and once however often it is asked for. */
 void icmp_mtudisc_callback_register(void (*)(in_addr foreign));
-void icmp_mtudisc_lock();
-void icmp_mtudisc_unlock();
-void icmp_mtudisc_timeout(rtentry *, rttimer *);
-void icmp_redirect_timeout(rtentry *, rttimer *);
 /* The next smaller usual MTU, or, with a negative direction, the next larger one; 0: none. */
 unsigned ip_next_mtu(unsigned mtu, int direction);
 

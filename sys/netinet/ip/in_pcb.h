@@ -42,6 +42,7 @@ enum : std::uint32_t {
     INP_LOWPORTRANGE = 0x20, /* a port that the system chooses is a reserved one */
     INP_EPHEMERAL = 0x40,    /* the system chose it */
     INP_RECVIF = 0x80,
+    INP_ENCAP = 0x100,    /* datagrams have others inside */
     INP_NOHEADER = 0x400, /* the program does not see the IP header */
     INP_RECVTTL = 0x800,
     INP_RECVPKTINFO = 0x1000,

@@ -19,6 +19,7 @@ struct in_multi;
 struct inpcb;
 struct kauth_cred;
 struct mbuf;
+struct packet_queue;
 struct percpu;
 struct pfil_head;
 struct pktqueue;
@@ -104,7 +105,7 @@ struct ip_moptions {
 /* Where one datagram comes from and leaves, as its control messages say. */
 struct ip_pktopts {
     sockaddr_in ippo_laddr;
-    ip_moptions *ippo_imo; /* the control block's, or the next */
+    const ip_moptions *ippo_imo; /* the control block's, or the next */
     ip_moptions ippo_imobuf;
 };
 
@@ -113,7 +114,7 @@ struct ip_sending {
     mbuf *options = nullptr;  /* the first hop, 0.0.0.0 for none, and IP options */
     rtcache *route = nullptr; /* where the route is kept for the next datagram */
     int flags = 0;
-    ip_moptions *multicast = nullptr;
+    const ip_moptions *multicast = nullptr;
     inpcb *inp = nullptr; /* for IP_RETURNMTU */
 };
 
@@ -144,8 +145,8 @@ void ip_statinc(unsigned counter);
 void ipintr(void *);
 void ip_input(mbuf *, ifnet *);
 void ip_forward(mbuf *, bool source_routed, ifnet *received_from);
-/* Add what the socket wants to know of a datagram to a chain of control messages. */
-void ip_savecontrol(inpcb *, mbuf **tail, const ip_header *, mbuf *);
+/* What the socket wants to know of a datagram, in control messages. Null: nothing. */
+mbuf *ip_savecontrol(const inpcb *, const ip_header *, const mbuf *);
 /* The source route that the datagram took, turned round, as options for an answer. Or null. */
 mbuf *ip_srcroute(mbuf *);
 /* The address that datagrams to `destination` leave from. Or null. */
@@ -161,15 +162,14 @@ void ip_reass_init();
 int ip_reass_packet(mbuf **);
 void ip_reass_slowtimo();
 void ip_reass_drain();
-/* The fragments, chained through `m_nextpkt`, begin with the datagram's own first buffer. */
-int ip_fragment(mbuf *, ifnet *, unsigned long mtu);
+/* EMSGSIZE, ENOBUFS, and then there are none. Without an interface, all checksums are computed. */
+int ip_fragment(mbuf *, ifnet *, unsigned mtu, packet_queue *fragments);
 unsigned ip_optcopy(const ip_header *from, ip_header *to); /* the options that fragments have */
 
 /* Timers, and what memory shortage asks for. */
 void ip_slowtimo();
 void ip_fasttimo();
 void ip_drainstub();
-void ip_drain();
 
 /* Options of sockets. */
 int ip_ctloutput(int operation, socket *, sockopt *);
@@ -177,5 +177,5 @@ int ip_setmoptions(ip_moptions **, const sockopt *);
 int ip_getmoptions(const ip_moptions *, sockopt *);
 void ip_freemoptions(ip_moptions *); /* leaves all groups; may be null */
 /* `control` stays the caller's and may be null. Flags for ip_output() are added. */
-int ip_setpktopts(mbuf *control, ip_pktopts *, int *flags, inpcb *, kauth_cred *);
+int ip_setpktopts(const mbuf *control, ip_pktopts *, int *flags, inpcb *, kauth_cred *);
 }

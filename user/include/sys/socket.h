@@ -3,6 +3,7 @@
 #include "abi/msghdr.h"
 #include "abi/socket.h"
 
+struct sigset_t;
 struct timespec;
 
 extern "C" {
@@ -12,6 +13,7 @@ int bind(int fd, const sockaddr *, socklen_t);
 int connect(int fd, const sockaddr *, socklen_t);
 int listen(int fd, int backlog);
 int accept(int fd, sockaddr *, socklen_t *);
+int paccept(int fd, sockaddr *, socklen_t *, const sigset_t *, int flags); /* SOCK_ ones */
 int shutdown(int fd, int how);
 int getsockname(int fd, sockaddr *, socklen_t *);
 int getpeername(int fd, sockaddr *, socklen_t *);

@@ -40,7 +40,6 @@ struct ifaddr {
     int ifa_metric;
     /* Picks the address to use for a destination; null: this one. */
     ifaddr *(*ifa_getifa)(ifaddr *, const sockaddr *destination);
-    const std::uint32_t *ifa_seqno; /* changes with what ifa_getifa would pick; or null */
     std::int16_t ifa_preference;
     pslist_link<ifaddr> ifa_pslist_entry;
     psref_target ifa_psref;

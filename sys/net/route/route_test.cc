@@ -1,0 +1,344 @@
+#include "net/route/route.h"
+
+#include "abi/errno.h"
+#include "io/socket/domain.h"
+#include "io/socket/socket.h"
+#include "kern/alloc/kern_malloc.h"
+#include "kern/test/ktest.h"
+#include "kern/test/threads.h"
+#include "kern/time/clock/ticks.h"
+#include "net/interface/if.h"
+#include "net/route/route_impl.h"
+#include "netinet/ip/in_var.h"
+
+/* 10.1.2.3 is 0x0a010203. */
+static sockaddr_in address(std::uint32_t number)
+{
+    return {.sin_len = sizeof(sockaddr_in), .sin_family = AF_INET, .sin_addr = {number}};
+}
+
+static sockaddr_in mask(unsigned bits)
+{
+    return address(bits ? ~0u << (32 - bits) : 0);
+}
+
+static const sockaddr *sa(const sockaddr_in &sin)
+{
+    return reinterpret_cast<const sockaddr *>(&sin);
+}
+
+static std::uint32_t number_of(const sockaddr *sa)
+{
+    return reinterpret_cast<const sockaddr_in *>(sa)->sin_addr.s_addr;
+}
+
+/* An address of the loopback interface, which brings no routes of its own. */
+class test_address
+{
+public:
+    test_address(std::uint32_t number, unsigned bits) : ifa_(kern_new<in_ifaddr>())
+    {
+        ifa_->ia_local = address(number);
+        ifa_->ia_mask = mask(bits);
+        ifa_->ifa_addr = reinterpret_cast<sockaddr *>(&ifa_->ia_local);
+        ifa_->ifa_netmask = reinterpret_cast<sockaddr *>(&ifa_->ia_mask);
+        ifa_psref_init(ifa_);
+        ifaref(ifa_);
+        mutex_guard guard(*lo0ifp->if_ioctl_lock);
+        ifa_insert(lo0ifp, ifa_);
+    }
+    ~test_address()
+    {
+        {
+            mutex_guard guard(*lo0ifp->if_ioctl_lock);
+            ifa_remove(lo0ifp, ifa_);
+        }
+        ifafree(ifa_);
+    }
+    test_address(const test_address &) = delete;
+    test_address &operator=(const test_address &) = delete;
+
+    operator ifaddr *() const { return ifa_; }
+
+private:
+    in_ifaddr *ifa_;
+};
+
+static int add(std::uint32_t destination, unsigned bits, std::uint32_t gateway, int flags,
+               rtentry **rt = nullptr)
+{
+    return rtrequest(RTM_ADD, sa(address(destination)), sa(address(gateway)), sa(mask(bits)), flags,
+                     rt);
+}
+
+static int remove(std::uint32_t destination, unsigned bits, int flags = 0)
+{
+    return rtrequest(RTM_DELETE, sa(address(destination)), nullptr, sa(mask(bits)), flags, nullptr);
+}
+
+/* The key of the route to an address; 0: there is none. */
+static std::uint32_t route_to(std::uint32_t destination)
+{
+    rtentry *rt = rtalloc1(sa(address(destination)), 0);
+    if (!rt)
+        return 0;
+    std::uint32_t key = number_of(rt_getkey(rt));
+    rt_unref(rt);
+    return key;
+}
+
+KTEST(routes_come_and_go)
+{
+    test_address own(0x0a010203, 24);
+
+    KCHECK_EQ(add(0x0b000000, 8, 0x14000001, RTF_GATEWAY), ENETUNREACH);
+    KCHECK_EQ(add(0x0b010203, 16, 0x0a010204, RTF_GATEWAY), 0);
+    KCHECK_EQ(add(0x0b010000, 16, 0x0a010205, RTF_GATEWAY), EEXIST);
+    KCHECK_EQ(route_to(0x0b01ffff), 0x0b010000); /* without what the mask hides */
+    /* A host needs no mask. */
+    KCHECK_EQ(add(0x0b010203, 8, 0x0a010204, RTF_GATEWAY | RTF_HOST), 0);
+    KCHECK_EQ(route_to(0x0b010203), 0x0b010203);
+    KCHECK_EQ(remove(0x0b010203, 32), ESRCH);
+    KCHECK_EQ(remove(0x0b010203, 0, RTF_HOST), 0);
+    KCHECK_EQ(route_to(0x0b010203), 0x0b010000);
+    KCHECK_EQ(remove(0x0b010000, 8), ESRCH);
+    KCHECK_EQ(remove(0x0b010000, 16), 0);
+    KCHECK_EQ(remove(0x0b010000, 16), ESRCH);
+    const std::uint64_t misses = rtstat.rts_unreach;
+    KCHECK_EQ(route_to(0x0b010203), 0);
+    KCHECK_EQ(rtstat.rts_unreach, misses + 1);
+    KCHECK(wait_until([] { return rttrash == 0; }));
+}
+
+KTEST(a_deleted_route_stays_for_who_has_it)
+{
+    test_address own(0x0a010203, 24);
+    rtentry *rt, *again;
+
+    KREQUIRE(add(0x0b000000, 8, 0x0a010204, RTF_GATEWAY, &rt) == 0);
+    again = rtalloc1(sa(address(0x0b000001)), 0);
+    KCHECK_EQ(again, rt);
+    KCHECK_EQ(remove(0x0b000000, 8), 0);
+    rt_unref(again);
+    kpause("test", false, 10, nullptr);
+    KCHECK_EQ(rttrash, 1);
+    KCHECK_EQ(rt->rt_flags & RTF_UP, 0);
+    KCHECK_EQ(number_of(rt->rt_gateway), 0x0a010204);
+    rt_free(rt);
+    KCHECK(wait_until([] { return rttrash == 0; }));
+}
+
+KTEST(caches_notice_every_change)
+{
+    test_address own(0x0a010203, 24);
+    const sockaddr_in near = address(0x0b000001), far = address(0x0c000001);
+    rtcache cache = {};
+    int hit = -1;
+    auto look = [&](const sockaddr_in &to) {
+        rtentry *rt = rtcache_lookup2(&cache, sa(to), 0, &hit);
+        std::uint32_t key = rt ? number_of(rt_getkey(rt)) : 0;
+        rtcache_unref(rt, &cache);
+        return key;
+    };
+
+    KCHECK_EQ(look(near), 0);
+    KCHECK_EQ(add(0x0b000000, 8, 0x0a010204, RTF_GATEWAY), 0);
+    KCHECK_EQ(look(near), 0x0b000000);
+    KCHECK_EQ(hit, 0);
+    KCHECK_EQ(look(near), 0x0b000000);
+    KCHECK_EQ(hit, 1);
+
+    /* One that has nothing to do with it, and one that is better. */
+    KCHECK_EQ(add(0x0c000000, 8, 0x0a010204, RTF_GATEWAY), 0);
+    KCHECK_EQ(rtcache_validate(&cache), nullptr);
+    KCHECK_EQ(look(near), 0x0b000000);
+    KCHECK_EQ(hit, 0);
+    KCHECK_EQ(add(0x0b000000, 16, 0x0a010204, RTF_GATEWAY), 0);
+    rtentry *rt = rtcache_update(&cache, 0);
+    KCHECK(rt && rt_mask(rt)->sa_len == 6);
+    rtcache_unref(rt, &cache);
+
+    KCHECK_EQ(look(far), 0x0c000000);
+    KCHECK_EQ(remove(0x0c000000, 8), 0);
+    KCHECK(wait_until([] { return rttrash == 0; }));
+    KCHECK_EQ(look(far), 0);
+    KCHECK_EQ(remove(0x0b000000, 16) | remove(0x0b000000, 8), 0);
+    rtcache_free(&cache);
+    KCHECK(wait_until([] { return rttrash == 0; }));
+}
+
+static int fired;
+
+static void note_timer(rtentry *rt, rttimer *)
+{
+    fired++;
+    KCHECK(mutex_owned(softnet_lock));
+    rt_unref(rt);
+}
+
+static void delete_route(rtentry *rt, rttimer *)
+{
+    fired++;
+    rtrequest(RTM_DELETE, rt_getkey(rt), rt->rt_gateway, rt_mask(rt), 0, nullptr);
+    rt_unref(rt);
+}
+
+KTEST(timers_fire_once_and_go_with_their_route)
+{
+    test_address own(0x0a010203, 24);
+    rtentry *rt;
+
+    mutex_enter(softnet_lock);
+    rttimer_queue *soon = rt_timer_queue_create(1), *late = rt_timer_queue_create(100);
+    KREQUIRE(add(0x0b000000, 8, 0x0a010204, RTF_GATEWAY, &rt) == 0);
+    fired = 0;
+    KCHECK_EQ(rt_timer_add(rt, note_timer, late), 0);
+    KCHECK_EQ(rt_timer_add(rt, note_timer, soon), 0); /* instead */
+    KCHECK_EQ(rt_timer_add(rt, delete_route, late), 0);
+    KCHECK_EQ(rt_timer_count(soon), 1);
+    KCHECK_EQ(rt_timer_count(late), 1);
+    mutex_exit(softnet_lock);
+
+    kpause("test", false, hz, nullptr);
+    KCHECK_EQ(fired, 0);
+    kpause("test", false, 3 * hz, nullptr);
+    KCHECK_EQ(fired, 1);
+    mutex_enter(softnet_lock);
+    rt_timer_queue_change(late, 2);
+    mutex_exit(softnet_lock);
+    KCHECK(wait_until([] { return fired == 2; }));
+    KCHECK_EQ(rt->rt_flags & RTF_UP, 0);
+    rt_free(rt);
+
+    /* Neither a deleted route nor a destroyed queue calls anybody. */
+    mutex_enter(softnet_lock);
+    for (int i = 0; i < 2; i++) {
+        KREQUIRE(add(0x0b000000 + (i << 16), 16, 0x0a010204, RTF_GATEWAY, &rt) == 0);
+        KCHECK_EQ(rt_timer_add(rt, note_timer, soon), 0);
+        rt_unref(rt);
+    }
+    KCHECK_EQ(remove(0x0b000000, 16), 0);
+    KCHECK_EQ(rt_timer_count(soon), 1);
+    rt_timer_queue_destroy(soon);
+    rt_timer_queue_destroy(late);
+    mutex_exit(softnet_lock);
+    kpause("test", false, 3 * hz, nullptr);
+    KCHECK_EQ(fired, 2);
+    KCHECK_EQ(remove(0x0b010000, 16), 0);
+    KCHECK(wait_until([] { return rttrash == 0; }));
+}
+
+/* What becomes of a redirect to 10.1.2.9 for 11.0.0.1, by a router on the host's network. */
+KTEST(redirects_are_believed_from_the_gateway)
+{
+    test_address own(0x0a010203, 24);
+    const std::uint32_t router = 0x0a010204, better = 0x0a010209;
+    auto redirect = [](std::uint32_t gateway, std::uint32_t source) {
+        rtentry *rt;
+        rtredirect(sa(address(0x0b000001)), sa(address(gateway)), nullptr, RTF_GATEWAY | RTF_HOST,
+                   sa(address(source)), &rt);
+        int flags = rt ? rt->rt_flags & (RTF_DYNAMIC | RTF_MODIFIED) : -1;
+        if (rt)
+            rt_unref(rt);
+        return flags;
+    };
+    auto gateway_now = [] {
+        rtentry *rt = rtalloc1(sa(address(0x0b000001)), 0);
+        std::uint32_t gateway = rt ? number_of(rt->rt_gateway) : 0;
+        if (rt)
+            rt_unref(rt);
+        return gateway;
+    };
+    const std::uint64_t refused = rtstat.rts_badredirect;
+
+    KCHECK_EQ(add(0x0b000000, 8, router, RTF_GATEWAY), 0);
+    KCHECK_EQ(redirect(better, better), -1);     /* not from the gateway */
+    KCHECK_EQ(redirect(0x14000001, router), -1); /* to another network */
+    KCHECK_EQ(redirect(0x0a010203, router), -1); /* to this host */
+    KCHECK_EQ(rtstat.rts_badredirect, refused + 3);
+    KCHECK_EQ(gateway_now(), router);
+
+    /* The route to the network is for others, too; the new one is not. */
+    KCHECK_EQ(redirect(better, router), RTF_DYNAMIC);
+    KCHECK_EQ(gateway_now(), better);
+    KCHECK_EQ(redirect(router, better), RTF_DYNAMIC | RTF_MODIFIED);
+    KCHECK_EQ(gateway_now(), router);
+    KCHECK_EQ(rtstat.rts_badredirect, refused + 3);
+    KCHECK_EQ(remove(0x0b000001, 0, RTF_HOST), 0);
+    KCHECK_EQ(remove(0x0b000000, 8), 0);
+    KCHECK(wait_until([] { return rttrash == 0; }));
+}
+
+KTEST(the_routes_of_an_address_follow_it)
+{
+    test_address own(0x0a010203, 24), second(0x0a010207, 24);
+    auto local = [] {
+        rtentry *rt = rtalloc1(sa(address(0x0a010203)), 0);
+        const ifaddr *ifa = rt && rt->rt_flags & RTF_LOCAL ? rt->rt_ifa : nullptr;
+        if (rt)
+            rt_unref(rt);
+        return ifa;
+    };
+
+    KCHECK_EQ(rtinit(own, RTM_ADD, 0), 0);
+    KCHECK_EQ(route_to(0x0a0102ff), 0x0a010200);
+    KCHECK_EQ(rtinit(second, RTM_ADD, 0), EEXIST);
+    KCHECK_EQ(rtinit(second, RTM_DELETE, 0), ENETUNREACH);
+    KCHECK_EQ(route_to(0x0a0102ff), 0x0a010200);
+
+    KCHECK_EQ(rt_ifa_addlocal(own), 0);
+    KCHECK_EQ(rt_ifa_addlocal(own), 0); /* once is enough */
+    KCHECK(local() == own);
+    KCHECK_EQ(rt_ifa_remlocal(own, second), 0);
+    KCHECK(local() == second);
+    KCHECK_EQ(rt_ifa_remlocal(own, nullptr), 0);
+    KCHECK_EQ(local(), nullptr);
+    KCHECK_EQ(rtinit(own, RTM_DELETE, 0), 0);
+    KCHECK_EQ(route_to(0x0a0102ff), 0);
+    KCHECK(wait_until([] { return rttrash == 0; }));
+}
+
+KTEST(rejecting_routes_say_why)
+{
+    constexpr struct {
+        int flags;
+        int interface;
+        std::uint64_t expire;
+        int error;
+    } cases[] = {
+        {0, 0, 0, 0},
+        {RTF_REJECT, IFF_LOOPBACK, 0, ENETUNREACH},
+        {RTF_REJECT | RTF_HOST, IFF_LOOPBACK, 0, EHOSTUNREACH},
+        {RTF_REJECT, 0, 0, EHOSTDOWN},
+        {RTF_REJECT | RTF_GATEWAY, 0, 0, EHOSTUNREACH},
+        {RTF_REJECT, 0, 1, 0}, /* it was over long ago */
+        {RTF_REJECT, 0, ~0u, EHOSTDOWN},
+    };
+    static rtentry rt;
+    static ifnet ifp;
+
+    for (const auto &c : cases) {
+        rt.rt_flags = c.flags;
+        rt.rt_rmx.rmx_expire = c.expire;
+        ifp.if_flags = std::uint16_t(c.interface);
+        KCHECK_EQ(rt_check_reject_route(&rt, &ifp), c.error);
+    }
+}
+
+static int uses_address(rtentry *rt, void *ifa)
+{
+    return rt->rt_ifa == ifa;
+}
+
+KTEST(all_routes_of_an_address_are_moved_or_deleted)
+{
+    test_address own(0x0a010203, 24), second(0x0a020203, 24);
+
+    for (unsigned i = 0; i < 40; i++)
+        KCHECK_EQ(add((i * 37 % 40 + 1) << 24, 8, i % 4 ? 0x0a010204 : 0x0a020204, RTF_GATEWAY), 0);
+    rt_replace_ifa_matched_entries(AF_INET, uses_address, static_cast<ifaddr *>(own), second);
+    KCHECK_EQ(rt_walktree(AF_INET, uses_address, static_cast<ifaddr *>(own)), 0);
+    rt_delete_matched_entries(AF_INET, uses_address, static_cast<ifaddr *>(second), true);
+    KCHECK_EQ(rt_walktree(AF_INET, uses_address, static_cast<ifaddr *>(second)), 0);
+    KCHECK(wait_until([] { return rttrash == 0; }));
+}

@@ -1,0 +1,45 @@
+/*
+ * What sockets of several Internet protocols answer alike, for their tables of requests. All of it
+ * is called with the socket locked.
+ */
+#pragma once
+
+#include "abi/in.h"
+#include "io/socket/domain.h"
+#include "io/socket/socket.h"
+
+struct inpcb;
+struct inpcbtable;
+
+extern "C" {
+int in_request_shutdown(socket *);
+int in_request_ioctl(socket *, unsigned long command, void *data, ifnet *);
+int in_request_stat(socket *, struct stat *);
+int in_request_peeraddr(socket *, sockaddr *);
+int in_request_sockaddr(socket *, sockaddr *);
+
+/* Datagrams know no connections to wait for, and no urgent data. */
+int in_request_accept(socket *, sockaddr *);
+int in_request_connect2(socket *, socket *);
+int in_request_listen(socket *, lwp *);
+int in_request_abort(socket *);
+int in_request_rcvd(socket *, int flags, lwp *);
+int in_request_recvoob(socket *, mbuf *, int flags);
+int in_request_sendoob(socket *, mbuf *, mbuf *control);
+}
+
+/* The control block of an Internet socket. */
+inline inpcb *sotoinpcb(const socket *so)
+{
+    KASSERT(solocked(so));
+    return static_cast<inpcb *>(so->so_pcb);
+}
+
+/* A new socket of the table, with buffers of these sizes unless it has some. ENOBUFS. */
+int in_attach(socket *, inpcbtable *, unsigned long send, unsigned long receive);
+
+/* The table's sockets forget the interface, and it loses its addresses. */
+int in_purge(inpcbtable *, ifnet *);
+
+/* Hand a datagram to a socket, with what else it wants to know. False: there was no room. */
+bool in_append(inpcb *, const sockaddr_in *from, mbuf *, mbuf *control);

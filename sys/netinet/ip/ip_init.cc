@@ -1,0 +1,202 @@
+/* How IP starts, its settings and its counters. */
+#include "abi/errno.h"
+#include "io/socket/socket.h"
+#include "kern/auth/kauth.h"
+#include "kern/time/clock/timecounter.h"
+#include "net/interface/netstat.h"
+#include "net/interface/pfil.h"
+#include "net/interface/pktqueue.h"
+#include "net/route/route.h"
+#include "netinet/ip/in_proto.h"
+#include "netinet/ip/in_var.h"
+#include "netinet/ip/ip_impl.h"
+#include "netinet/ip/portalgo.h"
+
+constinit int ipforwarding = 0;
+constinit int ipsendredirects = 1;
+constinit int ip_defttl = 64;
+constinit int ip_forwsrcrt = 0;
+constinit int ip_directedbcast = 0;
+constinit int ip_allowsrcrt = 0;
+constinit int ip_mtudisc = 1;
+constinit int ip_mtudisc_timeout = 600;
+constinit int ip_checkinterface = 0;
+constinit int ip_do_randomid = 1;
+constinit int ip_do_loopback_cksum = 0;
+constinit int ip_dad_count = 3;
+
+constinit pktqueue *ip_pktq = nullptr;
+constinit pfil_head *inet_pfil_hook = nullptr;
+constinit percpu *ipstat_percpu = nullptr;
+constinit percpu *ipforward_rt_percpu = nullptr;
+constinit rttimer_queue *ip_mtudisc_timeout_q = nullptr;
+constinit volatile bool ip_drainwanted = false;
+
+static constexpr unsigned QUEUE_LENGTH = 256;
+static constexpr int RESERVED_LEAST = 600; /* of reserved ports, those that the system may choose */
+
+void ip_statinc(unsigned counter)
+{
+    KASSERT(counter < IP_NSTATS);
+    netstat_add(ipstat_percpu, counter);
+}
+
+static int sysctl_ip_stats(const sysctl_request *request, const sysctlnode *node)
+{
+    return netstat_sysctl(ipstat_percpu, IP_NSTATS, request, node);
+}
+
+static int sysctl_ip_mtudisctimeout(const sysctl_request *request, const sysctlnode *node)
+{
+    int timeout = ip_mtudisc_timeout;
+    int error;
+
+    if (!sysctl_new_int(request, node, &timeout, &error))
+        return error;
+    if (timeout < 0)
+        return EINVAL;
+    sysctl_unlock();
+    {
+        const mutex_guard guard(*softnet_lock);
+        ip_mtudisc_timeout = timeout;
+        rt_timer_queue_change(ip_mtudisc_timeout_q, timeout);
+    }
+    sysctl_relock();
+    return 0;
+}
+
+static int sysctl_ip_forwsrcrt(const sysctl_request *request, const sysctlnode *node)
+{
+    int forward = ip_forwsrcrt;
+    int error;
+
+    if (!sysctl_new_int(request, node, &forward, &error))
+        return error;
+    error = kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_FORWSRCRT, 0, nullptr, nullptr,
+                                    nullptr);
+    if (error == 0)
+        ip_forwsrcrt = forward;
+    return error;
+}
+
+/* A port range stays one, and the reserved one among the reserved ports. */
+static int sysctl_ip_ports(const sysctl_request *request, const sysctlnode *node)
+{
+    int *setting = static_cast<int *>(node->sysctl_data.low);
+    const bool reserved = setting == &lowportmin || setting == &lowportmax;
+    const int least = reserved ? RESERVED_LEAST : IPPORT_RESERVED;
+    const int most = reserved ? IPPORT_RESERVED - 1 : 65535;
+    int port = *setting;
+    int error;
+
+    if (!sysctl_new_int(request, node, &port, &error))
+        return error;
+    if (port < least || port > most)
+        return EINVAL;
+    if ((setting == &anonportmin && port >= anonportmax) ||
+        (setting == &anonportmax && port <= anonportmin) ||
+        (setting == &lowportmin && port >= lowportmax) ||
+        (setting == &lowportmax && port <= lowportmin))
+        return EINVAL;
+    *setting = port;
+    return 0;
+}
+
+static constexpr sysctl_item first_settings[] = {
+    in_setting(1, "forwarding", &ipforwarding),
+    in_setting(2, "redirect", &ipsendredirects),
+    in_setting(3, "ttl", &ip_defttl),
+    in_setting(5, "forwsrcrt", &ip_forwsrcrt, sysctl_ip_forwsrcrt),
+    in_setting(6, "directed-broadcast", &ip_directedbcast),
+    in_setting(7, "allowsrcrt", &ip_allowsrcrt),
+    in_setting(9, "mtudisc", &ip_mtudisc),
+    in_setting(10, "anonportmin", &anonportmin, sysctl_ip_ports),
+    in_setting(11, "anonportmax", &anonportmax, sysctl_ip_ports),
+    in_setting(12, "mtudisctimeout", &ip_mtudisc_timeout, sysctl_ip_mtudisctimeout),
+    in_setting(16, "lowportmin", &lowportmin, sysctl_ip_ports),
+    in_setting(17, "lowportmax", &lowportmax, sysctl_ip_ports),
+    in_setting(20, "checkinterface", &ip_checkinterface),
+};
+
+/* Those behind the packet queue's. */
+static constexpr sysctl_item more_settings[] = {
+    in_setting(22, "random_id", &ip_do_randomid),
+    in_setting(23, "do_loopback_cksum", &ip_do_loopback_cksum),
+    {.number = 24, .name = "stats", .type = CTLTYPE_STRUCT, .handler = sysctl_ip_stats},
+    in_setting(25, "dad_count", &ip_dad_count),
+};
+
+static void create_settings()
+{
+    const sysctlnode *ip;
+
+    in_create_settings(IPPROTO_IP, "ip", first_settings);
+    sysctl_createv({.created = &ip,
+                    .path = {CTL_NET, AF_INET, IPPROTO_IP},
+                    .name = "ip",
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
+    pktq_sysctl_setup(ip_pktq, nullptr, ip, 21);
+    in_create_settings(IPPROTO_IP, "ip", more_settings);
+
+    const sysctlnode *portalgo;
+    sysctl_createv({.parent = &ip,
+                    .created = &portalgo,
+                    .path = {CTL_CREATE},
+                    .name = "anonportalgo",
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
+    sysctl_createv({.parent = &portalgo,
+                    .path = {CTL_CREATE},
+                    .name = "available",
+                    .type = CTLTYPE_STRING,
+                    .flags = CTLFLAG_PERMANENT,
+                    .handler = sysctl_portalgo_available});
+    sysctl_createv({.parent = &portalgo,
+                    .path = {CTL_CREATE},
+                    .name = "selected",
+                    .type = CTLTYPE_STRING,
+                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
+                    .handler = sysctl_portalgo_selected4});
+    sysctl_createv({.parent = &portalgo,
+                    .path = {CTL_CREATE},
+                    .name = "reserve",
+                    .type = CTLTYPE_STRUCT,
+                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
+                    .handler = sysctl_portalgo_reserve4});
+}
+
+void ip_init()
+{
+    ip_pktq = pktq_create(QUEUE_LENGTH, ipintr, nullptr);
+    KASSERT(ip_pktq != NULL);
+    in_init();
+    create_settings();
+    ip_protox_init();
+    ip_reass_init();
+    ip_id = std::uint16_t(time_uptime);
+    inet_pfil_hook = pfil_head_create(PFIL_TYPE_AF, reinterpret_cast<void *>(AF_INET));
+    KASSERT(inet_pfil_hook != NULL);
+    ipstat_percpu = percpu_alloc(IP_NSTATS * sizeof(std::uint64_t));
+    ipforward_rt_percpu = rtcache_percpu_alloc();
+    ip_mtudisc_timeout_q = rt_timer_queue_create(ip_mtudisc_timeout);
+}
+
+void ip_slowtimo()
+{
+    const mutex_guard guard(*softnet_lock);
+    ip_reass_slowtimo();
+}
+
+void ip_fasttimo()
+{
+    if (ip_drainwanted) {
+        ip_drainwanted = false;
+        ip_reass_drain();
+    }
+}
+
+void ip_drainstub()
+{
+    ip_drainwanted = true;
+}

@@ -1,0 +1,160 @@
+/* Datagrams that came in: which sockets get them? */
+#include "io/mbuf/mbuf.h"
+#include "net/interface/if.h"
+#include "netinet/ip/checksum.h"
+#include "netinet/ip/icmp_var.h"
+#include "netinet/ip/in.h"
+#include "netinet/ip/in_pcb.h"
+#include "netinet/ip/in_requests.h"
+#include "netinet/ip/in_var.h"
+#include "netinet/ip/ip_var.h"
+#include "netinet/udp/udp_var.h"
+
+namespace
+{
+/* A datagram whose headers are in one piece, and what is known of its way here. */
+struct arrival {
+    mbuf *m;
+    const ip_header *ip;
+    const udp_header *udp;
+    int headers; /* the length of both */
+    bool looped; /* from this host */
+    int checked; /* M_CSUM_UDPv4: by the interface, which says in `csum_flags` what it found */
+    bool to_many;
+};
+} // namespace
+
+static void drop(mbuf *m, udp_stat reason)
+{
+    udp_statinc(reason);
+    m_freem(m);
+}
+
+/* False: the interface that it came in through is gone. */
+static bool look_at_interface(arrival *a)
+{
+    const pserialize_read_guard reading;
+    const ifnet *ifp = if_byindex(a->m->m_pkthdr.rcvif.index);
+
+    if (!ifp)
+        return false;
+    a->looped = ifp->if_flags & IFF_LOOPBACK;
+    a->checked = a->m->m_pkthdr.csum_flags & int(ifp->if_csum_flags_rx) & M_CSUM_UDPv4;
+    a->to_many = in_multicast(a->ip->ip_dst) || in_broadcast(a->ip->ip_dst, ifp);
+    return true;
+}
+
+/* The interface added up the data, and maybe the pseudo-header. */
+static bool partial_sum_good(const arrival &a)
+{
+    const ip_header *ip = a.ip;
+    std::uint32_t sum = a.m->m_pkthdr.csum_data;
+
+    if (a.m->m_pkthdr.csum_flags & M_CSUM_NO_PSEUDOHDR)
+        sum += in_cksum_sum(&ip->ip_src, sizeof(ip->ip_src) + sizeof(ip->ip_dst)) + IPPROTO_UDP +
+               a.udp->uh_ulen;
+    return in_cksum_fold(sum) == 0xffff;
+}
+
+static bool sum_good(const arrival &a)
+{
+    if (a.udp->uh_sum == 0)
+        return true;
+    if (a.checked && a.m->m_pkthdr.csum_flags & M_CSUM_TCP_UDP_BAD)
+        return false;
+    if (a.checked && a.m->m_pkthdr.csum_flags & M_CSUM_DATA)
+        return partial_sum_good(a);
+    if (a.checked || (a.looped && !udp_do_loopback_cksum))
+        return true;
+    return in4_cksum(a.m, IPPROTO_UDP, a.headers - int(sizeof(udp_header)), a.udp->uh_ulen) == 0;
+}
+
+/* The socket takes the datagram, and its headers are gone. */
+static void udp4_sendup(const arrival &a, mbuf *m, inpcb *inp)
+{
+    const sockaddr_in from = in_sockaddr(a.ip->ip_src, a.udp->uh_sport);
+    mbuf *control = ip_savecontrol(inp, a.ip, m);
+
+    m_adj(m, a.headers);
+    if (!in_append(inp, &from, m, control))
+        udp_statinc(UDP_STAT_FULLSOCK);
+}
+
+static bool wants(const inpcb &inp, const arrival &a)
+{
+    const in_addr local = inp.inp_local_addr();
+    const in_addr foreign = inp.inp_foreign_addr();
+
+    return inp.inp_lport == a.udp->uh_dport && (local == zeroin_addr || local == a.ip->ip_dst) &&
+           (foreign == zeroin_addr ||
+            (foreign == a.ip->ip_src && inp.inp_fport == a.udp->uh_sport));
+}
+
+/* Copies for all that want one, up to the first that shares its port with nobody. */
+static bool deliver_to_many(const arrival &a)
+{
+    bool delivered = false;
+
+    for (inpcb &inp : udbtable.inpt_queue) {
+        if (!wants(inp, a))
+            continue;
+        delivered = true;
+        if (mbuf *copy = m_copypacket(a.m, M_NOSLEEP))
+            udp4_sendup(a, copy, &inp);
+        if (!(inp.inp_socket->so_options & (SO_REUSEADDR | SO_SHAREPORT)))
+            break;
+    }
+    if (delivered)
+        m_freem(a.m);
+    return delivered;
+}
+
+static bool deliver_to_one(const arrival &a)
+{
+    const ip_header *ip = a.ip;
+    inpcb *inp =
+        inpcb_lookup(&udbtable, ip->ip_src, a.udp->uh_sport, ip->ip_dst, a.udp->uh_dport, nullptr);
+
+    if (!inp) {
+        udp_statinc(UDP_STAT_PCBHASHMISS);
+        inp = inpcb_lookup_bound(&udbtable, ip->ip_dst, a.udp->uh_dport);
+    }
+    if (!inp || ip->ip_ttl < inp->inp_min_ttl)
+        return false;
+    udp4_sendup(a, a.m, inp);
+    return true;
+}
+
+void udp_input(mbuf *m, int header_length, int)
+{
+    const int headers = header_length + int(sizeof(udp_header));
+
+    udp_statinc(UDP_STAT_IPACKETS);
+    if (m->m_len < headers && !(m = m_pullup(m, headers)))
+        return udp_statinc(UDP_STAT_HDROPS);
+    const auto *ip = mtod<ip_header>(m);
+    const auto *udp = reinterpret_cast<const udp_header *>(m->m_data + header_length);
+    if (udp->uh_dport == 0) {
+        m_freem(m);
+        return;
+    }
+    const int excess = ip->ip_len - header_length - udp->uh_ulen;
+    if (udp->uh_ulen < sizeof(udp_header) || excess < 0)
+        return drop(m, UDP_STAT_BADLEN);
+    if (excess > 0)
+        m_adj(m, -excess);
+
+    arrival a = {.m = m, .ip = ip, .udp = udp, .headers = headers};
+    if (!look_at_interface(&a)) {
+        m_freem(m);
+        return;
+    }
+    if (!sum_good(a))
+        return drop(m, UDP_STAT_BADSUM);
+    if (a.to_many ? deliver_to_many(a) : deliver_to_one(a))
+        return;
+    if (m->m_flags & (M_BCAST | M_MCAST))
+        return drop(m, UDP_STAT_NOPORTBCAST);
+    udp_statinc(UDP_STAT_NOPORT);
+    icmp_error(m, {.type = ICMP_UNREACH, .code = ICMP_UNREACH_PORT});
+}

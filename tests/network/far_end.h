@@ -1,0 +1,45 @@
+/*
+ * A network stack that others wrote, at the other end of the board's wires. It has an address on
+ * each wire, 10.0.WIRE.2 where the board has 10.0.WIRE.1.
+ *
+ * Programs on the board talk to its services: UDP port 7 sends back what it gets, and what comes to
+ * port 9 are commands for `command`, whose answer goes back.
+ */
+#pragma once
+
+#include "machine/clock.h"
+#include "net/packet_port.h"
+
+#include <memory>
+#include <span>
+#include <string>
+
+namespace board
+{
+
+class far_end
+{
+public:
+    using answer = std::function<void(const std::string &)>;
+    static constexpr std::uint16_t echo_port = 7, command_port = 9;
+
+    virtual ~far_end() = default;
+
+    /* From the board. */
+    virtual void receive(unsigned wire, const packet &) = 0;
+    /* Send an echo request to the board. */
+    virtual void ping(unsigned wire, std::uint16_t sequence,
+                      std::span<const std::uint8_t> data) = 0;
+
+    std::function<void(unsigned wire, packet)> sent;
+    std::function<void(std::uint16_t sequence, packet data)> answered;
+    std::function<void(const std::string &, answer)> command;
+};
+
+/* lwIP, on the board's time: a run can be repeated. */
+std::unique_ptr<far_end> make_lwip_end(clock &, unsigned wires, std::uint64_t seed);
+
+/* This machine's own kernel, in a network of its own. Throws where that is not allowed. */
+std::unique_ptr<far_end> make_host_end(clock &, unsigned wires);
+
+} // namespace board

@@ -1,0 +1,192 @@
+/*
+ * The host's kernel, behind one TUN interface for each wire, in a network namespace that only this
+ * program sees. It lives in real time: while it may have something to say, simulated time does not
+ * run ahead.
+ */
+#include "far_end.h"
+
+#include <arpa/inet.h>
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <linux/if_tun.h>
+#include <net/if.h>
+#include <netinet/ip_icmp.h>
+#include <poll.h>
+#include <sched.h>
+#include <sys/ioctl.h>
+#include <system_error>
+#include <unistd.h>
+
+namespace board
+{
+
+static int must(int result, const char *what)
+{
+    if (result < 0)
+        throw std::system_error(errno, std::generic_category(), what);
+    return result;
+}
+
+static sockaddr_in address_on(unsigned wire, unsigned host, std::uint16_t port = 0)
+{
+    sockaddr_in address = {};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(port);
+    address.sin_addr.s_addr = htonl(10u << 24 | wire << 8 | host);
+    return address;
+}
+
+static std::uint16_t checksum(std::span<const std::uint8_t> bytes)
+{
+    std::uint32_t sum = 0;
+    for (std::size_t i = 0; i < bytes.size(); i++)
+        sum += i % 2 ? bytes[i] : bytes[i] << 8;
+    while (sum >> 16)
+        sum = (sum & 0xffff) + (sum >> 16);
+    return std::uint16_t(~sum);
+}
+
+namespace
+{
+
+class host_end : public far_end
+{
+public:
+    host_end(clock &time, unsigned wires) : time_(time), turn_([this] { take_turn(); })
+    {
+        must(unshare(geteuid() == 0 ? CLONE_NEWNET : CLONE_NEWNET | CLONE_NEWUSER), "unshare");
+        const int control = must(socket(AF_INET, SOCK_DGRAM, 0), "socket");
+        for (unsigned wire = 0; wire < wires; wire++)
+            open_wire(control, wire);
+        close(control);
+        echo_ = open_service(echo_port);
+        commands_ = open_service(command_port);
+        pings_ = must(socket(AF_INET, SOCK_RAW | SOCK_NONBLOCK, IPPROTO_ICMP), "raw socket");
+        time_.after(0, turn_);
+    }
+
+    void receive(unsigned wire, const packet &bytes) override
+    {
+        if (write(wires_[wire], bytes.data(), bytes.size()) < 0 && errno != EINVAL)
+            must(-1, "TUN interface");
+        patience_ms_ = 20;
+        time_.after(0, turn_);
+    }
+
+    void ping(unsigned wire, std::uint16_t sequence, std::span<const std::uint8_t> data) override
+    {
+        packet bytes = {
+            ICMP_ECHO, 0, 0, 0, 0, 0, std::uint8_t(sequence >> 8), std::uint8_t(sequence)};
+        bytes.insert(bytes.end(), data.begin(), data.end());
+        const std::uint16_t sum = checksum(bytes);
+        bytes[2] = std::uint8_t(sum >> 8);
+        bytes[3] = std::uint8_t(sum);
+        send_to(pings_, bytes, address_on(wire, 1));
+    }
+
+private:
+    void open_wire(int control, unsigned wire)
+    {
+        const int fd = must(open("/dev/net/tun", O_RDWR | O_NONBLOCK | O_CLOEXEC), "/dev/net/tun");
+        ifreq request = {};
+        std::snprintf(request.ifr_name, sizeof(request.ifr_name), "wire%u", wire);
+        request.ifr_flags = IFF_TUN | IFF_NO_PI;
+        must(ioctl(fd, TUNSETIFF, &request), "TUNSETIFF");
+        auto set = [&](unsigned long what, const sockaddr_in &address) {
+            std::memcpy(&request.ifr_addr, &address, sizeof(address));
+            must(ioctl(control, what, &request), "an address for the TUN interface");
+        };
+        set(SIOCSIFADDR, address_on(wire, 2));
+        set(SIOCSIFDSTADDR, address_on(wire, 1));
+        request.ifr_flags = IFF_UP | IFF_POINTOPOINT | IFF_RUNNING | IFF_MULTICAST;
+        must(ioctl(control, SIOCSIFFLAGS, &request), "SIOCSIFFLAGS");
+        wires_.push_back(fd);
+    }
+
+    static int open_service(std::uint16_t port)
+    {
+        const int fd = must(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK, 0), "socket");
+        sockaddr_in address = {};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(port);
+        must(bind(fd, reinterpret_cast<sockaddr *>(&address), sizeof(address)), "bind");
+        return fd;
+    }
+
+    static void send_to(int fd, std::span<const std::uint8_t> bytes, const sockaddr_in &to)
+    {
+        sendto(fd, bytes.data(), bytes.size(), 0, reinterpret_cast<const sockaddr *>(&to),
+               sizeof(to));
+    }
+
+    /* The next datagram or packet; empty: there is none. */
+    static packet take(int fd, sockaddr_in *from = nullptr)
+    {
+        packet bytes(65536);
+        socklen_t length = sizeof(*from);
+        const ssize_t size = from ? recvfrom(fd, bytes.data(), bytes.size(), 0,
+                                             reinterpret_cast<sockaddr *>(from), &length)
+                                  : read(fd, bytes.data(), bytes.size());
+        bytes.resize(size > 0 ? std::size_t(size) : 0);
+        return bytes;
+    }
+
+    /* Services first: they may answer at once. True when there was anything to do. */
+    bool serve()
+    {
+        bool busy = false;
+        sockaddr_in from;
+        for (packet p; !(p = take(echo_, &from)).empty(); busy = true)
+            send_to(echo_, p, from);
+        for (packet p; !(p = take(commands_, &from)).empty(); busy = true)
+            command({p.begin(), p.end()}, [this, from](const std::string &reply) {
+                send_to(commands_,
+                        {reinterpret_cast<const std::uint8_t *>(reply.data()), reply.size()}, from);
+                time_.after(0, turn_);
+            });
+        for (packet p; !(p = take(pings_, &from)).empty(); busy = true) {
+            const std::size_t at = (p[0] & 0xf) * 4;
+            if (p.size() >= at + 8 && p[at] == ICMP_ECHOREPLY)
+                answered(std::uint16_t(p[at + 6] << 8 | p[at + 7]),
+                         {p.begin() + std::ptrdiff_t(at + 8), p.end()});
+        }
+        for (unsigned wire = 0; wire < wires_.size(); wire++)
+            for (packet p; !(p = take(wires_[wire])).empty(); busy = true)
+                if (p[0] >> 4 == 4)
+                    sent(wire, p);
+        return busy;
+    }
+
+    /* After a packet, the host gets some real time to answer before simulated time goes on. */
+    void take_turn()
+    {
+        while (!serve() && patience_ms_ > 0) {
+            patience_ms_--;
+            pollfd all[4] = {{echo_, POLLIN, 0},
+                             {commands_, POLLIN, 0},
+                             {wires_[0], POLLIN, 0},
+                             {wires_.back(), POLLIN, 0}};
+            if (poll(all, 4, 1) > 0)
+                break;
+        }
+        time_.after(time_.from_microseconds(1000), turn_);
+    }
+
+    clock &time_;
+    event turn_;
+    std::vector<int> wires_;
+    int echo_ = -1;
+    int commands_ = -1;
+    int pings_ = -1;
+    int patience_ms_ = 0;
+};
+
+} // namespace
+
+std::unique_ptr<far_end> make_host_end(clock &time, unsigned wires)
+{
+    return std::make_unique<host_end>(time, wires);
+}
+
+} // namespace board

@@ -1,0 +1,159 @@
+#include "packets.h"
+
+#include <algorithm>
+
+namespace board
+{
+
+void put16(packet &bytes, std::size_t at, unsigned value)
+{
+    bytes[at] = std::uint8_t(value >> 8);
+    bytes[at + 1] = std::uint8_t(value);
+}
+
+unsigned get16(const packet &bytes, std::size_t at)
+{
+    return unsigned(bytes[at] << 8 | bytes[at + 1]);
+}
+
+static void put32(packet &bytes, std::size_t at, std::uint32_t value)
+{
+    put16(bytes, at, value >> 16);
+    put16(bytes, at + 2, value & 0xffff);
+}
+
+std::uint16_t internet_checksum(std::span<const std::uint8_t> bytes)
+{
+    std::uint32_t sum = 0;
+    for (std::size_t i = 0; i < bytes.size(); i++)
+        sum += i % 2 ? bytes[i] : bytes[i] << 8;
+    while (sum >> 16)
+        sum = (sum & 0xffff) + (sum >> 16);
+    return std::uint16_t(~sum);
+}
+
+static std::size_t header_length(const packet &bytes)
+{
+    return std::min<std::size_t>(bytes.size(), (bytes[0] & 0xf) * 4);
+}
+
+void fill_in_checksum(packet &bytes)
+{
+    put16(bytes, 10, 0);
+    put16(bytes, 10, internet_checksum({bytes.data(), header_length(bytes)}));
+}
+
+packet make_ipv4(const ipv4_fields &fields, std::span<const std::uint8_t> data)
+{
+    const std::size_t header = 20 + (fields.options.size() + 3) / 4 * 4;
+    packet bytes(header + data.size());
+    bytes[0] = std::uint8_t(4 << 4 | header / 4);
+    put16(bytes, 2, unsigned(bytes.size()));
+    put16(bytes, 4, fields.id);
+    put16(bytes, 6, fields.fragment);
+    bytes[8] = fields.ttl;
+    bytes[9] = fields.protocol;
+    put32(bytes, 12, fields.from);
+    put32(bytes, 16, fields.to);
+    std::copy(fields.options.begin(), fields.options.end(), bytes.begin() + 20);
+    std::copy(data.begin(), data.end(), bytes.begin() + std::ptrdiff_t(header));
+    fill_in_checksum(bytes);
+    return bytes;
+}
+
+packet make_udp(const ipv4_fields &fields, unsigned from_port, unsigned to_port,
+                std::span<const std::uint8_t> data)
+{
+    packet segment(12 + 8);
+    put32(segment, 0, fields.from);
+    put32(segment, 4, fields.to);
+    put16(segment, 8, 17);
+    put16(segment, 10, unsigned(8 + data.size()));
+    put16(segment, 12, from_port);
+    put16(segment, 14, to_port);
+    put16(segment, 16, unsigned(8 + data.size()));
+    segment.insert(segment.end(), data.begin(), data.end());
+    const std::uint16_t sum = internet_checksum(segment);
+    put16(segment, 18, sum ? sum : 0xffff);
+    return make_ipv4(fields, std::span(segment).subspan(12));
+}
+
+static packet random_bytes(dice &d, std::size_t size)
+{
+    packet bytes(size);
+    for (std::uint8_t &byte : bytes)
+        byte = std::uint8_t(d.below(256));
+    return bytes;
+}
+
+/* Options with types that mean something, and any length. */
+static packet random_options(dice &d)
+{
+    static constexpr std::uint8_t types[] = {0, 1, 7, 68, 130, 131, 137, 148};
+    packet options;
+    while (options.size() < 40 && d.below(3) != 0) {
+        options.push_back(types[d.below(sizeof(types))]);
+        options.push_back(std::uint8_t(d.below(44)));
+        options.push_back(std::uint8_t(d.below(44)));
+        const packet rest = random_bytes(d, d.below(12));
+        options.insert(options.end(), rest.begin(), rest.end());
+    }
+    options.resize(std::min<std::size_t>(options.size(), 40));
+    return options;
+}
+
+static packet random_transport(dice &d, std::uint8_t protocol)
+{
+    packet data = random_bytes(d, d.below(4) ? d.below(60) : d.below(1400));
+    if (data.size() < 8)
+        return data;
+    if (protocol == 17) {
+        put16(data, 4, unsigned(d.below(4) ? data.size() : d.below(2000)));
+        put16(data, 6, 0);
+    } else if (protocol == 1 || protocol == 2) {
+        data[0] = std::uint8_t(d.below(24));
+        data[1] = std::uint8_t(d.below(16));
+        put16(data, 2, 0);
+        put16(data, 2, internet_checksum(data));
+    }
+    return data;
+}
+
+packet make_nonsense(dice &d, unsigned wire)
+{
+    static constexpr std::uint8_t protocols[] = {1, 1, 1, 2, 4, 6, 17, 17, 17, 112, 115};
+    const std::uint32_t targets[] = {wire_address(wire, 1),
+                                     wire_address(1 - wire, 2),
+                                     0xe0000001,
+                                     0xffffffff,
+                                     wire_address(wire, 255),
+                                     0x7f000001};
+
+    if (d.below(50) == 0)
+        return random_bytes(d, 1 + d.below(200));
+    ipv4_fields fields = {
+        .from = d.below(8) ? wire_address(wire, 2 + d.below(3)) : targets[d.below(6)],
+        .to = d.below(2) ? targets[0] : targets[d.below(6)],
+        .protocol =
+            d.below(16) ? protocols[d.below(sizeof(protocols))] : std::uint8_t(d.below(256)),
+        .ttl = std::uint8_t(d.below(8) ? 64 : d.below(3)),
+        .id = std::uint16_t(d.below(6)), /* fragments meet others */
+    };
+    if (d.below(3) == 0)
+        fields.fragment =
+            std::uint16_t(d.below(2) << 13 | (d.below(8) ? d.below(40) : d.below(8192)));
+    if (d.below(4) == 0)
+        fields.options = random_options(d);
+    packet bytes = make_ipv4(fields, random_transport(d, fields.protocol));
+
+    for (unsigned i = d.below(4) ? 0 : 1 + d.below(4); i > 0; i--)
+        bytes[d.below(unsigned(std::min<std::size_t>(bytes.size(), 48)))] =
+            std::uint8_t(d.below(256));
+    if (d.below(10) == 0)
+        bytes.resize(1 + d.below(unsigned(bytes.size())));
+    if (bytes.size() >= 20 && d.below(8))
+        fill_in_checksum(bytes);
+    return bytes;
+}
+
+} // namespace board

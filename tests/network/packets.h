@@ -1,0 +1,41 @@
+/* IPv4 packets, made by hand. */
+#pragma once
+
+#include "machine/random.h"
+#include "net/packet_port.h"
+
+#include <span>
+
+namespace board
+{
+
+struct ipv4_fields {
+    std::uint32_t from;
+    std::uint32_t to;
+    std::uint8_t protocol;
+    std::uint8_t ttl = 64;
+    std::uint16_t id = 0;
+    std::uint16_t fragment = 0; /* flags and offset */
+    packet options = {};        /* up to 40 bytes */
+};
+
+/* 10.0.WIRE.HOST */
+constexpr std::uint32_t wire_address(unsigned wire, unsigned host)
+{
+    return 10u << 24 | wire << 8 | host;
+}
+
+void put16(packet &, std::size_t at, unsigned value);
+unsigned get16(const packet &, std::size_t at);
+/* The Internet checksum; 0 over data that has a right one in it. */
+std::uint16_t internet_checksum(std::span<const std::uint8_t>);
+void fill_in_checksum(packet &); /* of the header */
+
+packet make_ipv4(const ipv4_fields &, std::span<const std::uint8_t> data);
+packet make_udp(const ipv4_fields &, unsigned from_port, unsigned to_port,
+                std::span<const std::uint8_t> data);
+
+/* A packet for the board that nobody should send, or one that is almost right. */
+packet make_nonsense(dice &, unsigned wire);
+
+} // namespace board

@@ -1,0 +1,76 @@
+/*
+ * What is beyond the board's ports: wires with faults, and a network stack at their far end.
+ * Programs on the board give it commands:
+ *
+ *     loss N, duplicate N, reorder N, damage N
+ *                                one packet in so many meets this fault; 0: none does. "ok"
+ *     ping WIRE SIZE COUNT       echo requests to the board; how many were answered right
+ *     forward FROM TO SIZE COUNT datagrams from one wire through the board to the other; how many
+ *                                came as they should
+ *     nonsense WIRE COUNT        random and mutated packets. "ok", when the board has taken them
+ * all
+ *
+ * Commands and their answers never meet faults.
+ */
+#pragma once
+
+#include "far_end.h"
+#include "lossy_wire.h"
+#include "machine/capture_file.h"
+
+#include <optional>
+#include <sstream>
+
+namespace board
+{
+
+class test_network
+{
+public:
+    test_network(clock &, std::span<packet_port>, std::unique_ptr<far_end>, std::uint64_t seed);
+
+    /* All packets that come from the board or go there, as they are on the wire. */
+    void capture(const std::string &path);
+
+private:
+    /* A row of packets, each of which waits for something to happen, and for a second at most. */
+    struct task {
+        std::function<void()> next_packet;
+        unsigned left = 0;
+        unsigned good = 0;
+        far_end::answer done;
+    };
+    struct wire {
+        wire(clock &, std::uint64_t seed, packet_port &, std::function<void(packet)> to_board,
+             std::function<void(packet)> to_far_end);
+
+        packet_port &port;
+        lossy_wire to_board;
+        lossy_wire to_far_end;
+    };
+
+    void obey(const std::string &, far_end::answer);
+    void start(unsigned count, std::function<void()> next_packet, far_end::answer);
+    void go_on();
+    void ping(std::istream &, far_end::answer);
+    void forward(std::istream &, far_end::answer);
+    void nonsense(std::istream &, far_end::answer);
+
+    void from_board(unsigned wire, packet);
+    void to_board(unsigned wire, packet);
+    void record(const packet &);
+
+    clock &time_;
+    dice dice_;
+    std::unique_ptr<far_end> end_;
+    std::vector<std::unique_ptr<wire>> wires_;
+    std::optional<capture_file> capture_;
+    event next_;
+    task task_;
+    std::uint16_t sequence_ = 0;
+    packet expected_;                            /* what an echo brings back, or */
+    std::function<bool(const packet &)> wanted_; /* which packet from the board is the task's */
+    unsigned wanted_on_ = 0;
+};
+
+} // namespace board

@@ -1,0 +1,219 @@
+/* What only this system's sockets do, and what their calls refuse. */
+#include "children.h"
+#include <errno.h>
+#include <fcntl.h>
+#include <initializer_list>
+#include <poll.h>
+#include <signal.h>
+#include <string.h>
+#include <sys/event.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+struct pair {
+    int one, other;
+
+    explicit pair(int type)
+    {
+        int fds[2];
+        CHECK(socketpair(AF_UNIX, type, 0, fds) == 0);
+        one = fds[0];
+        other = fds[1];
+    }
+    ~pair()
+    {
+        close(one);
+        close(other);
+    }
+};
+
+static bool fails(int result, int error)
+{
+    return result == -1 && errno == error;
+}
+
+static void refusals()
+{
+    static char bytes[9000];
+    static iovec pieces[1025];
+    const pair sockets(SOCK_DGRAM);
+    const int file = open("/bin/socket_calls", O_RDONLY);
+    sockaddr_un name = {};
+    msghdr message = {};
+    int value = 0;
+    socklen_t size = 2049;
+    auto *address = reinterpret_cast<sockaddr *>(&name);
+
+    CHECK(fails(socket(99, SOCK_STREAM, 0), EAFNOSUPPORT));
+    CHECK(fails(socket(AF_UNIX, SOCK_STREAM, 5), EPROTONOSUPPORT));
+    CHECK(fails(socket(AF_UNIX, 0, 0), EPROTONOSUPPORT));
+    CHECK(fails(socket(AF_UNIX, 7, 0), EPROTOTYPE));
+    CHECK(fails(listen(file, 1), ENOTSOCK) && fails(listen(77, 1), EBADF));
+    CHECK(fails(bind(sockets.one, address, 2), EINVAL));
+    CHECK(fails(bind(sockets.one, address, 256), EINVAL));
+    const int plain = socket(AF_UNIX, SOCK_DGRAM, 0);
+    CHECK(fails(connect(plain, address, 20), EAFNOSUPPORT));
+    CHECK(fails(send(plain, bytes, 1, 0), EDESTADDRREQ));
+    close(plain);
+    CHECK(fails(accept(sockets.one, nullptr, nullptr), EOPNOTSUPP));
+    CHECK(fails(shutdown(sockets.one, 3), EINVAL));
+    CHECK(fails(setsockopt(77, SOL_SOCKET, SO_DEBUG, bytes, 2049), EINVAL));
+    CHECK(fails(setsockopt(sockets.one, SOL_SOCKET, SO_DEBUG, nullptr, 4), EINVAL));
+    CHECK(fails(getsockopt(sockets.one, SOL_SOCKET, SO_TYPE, &value, &size), EINVAL));
+    CHECK(fails(getsockopt(sockets.one, 6, 1, &value, &(size = 4)), ENOPROTOOPT));
+    CHECK(fails(send(sockets.one, bytes, 2561, 0), EMSGSIZE));
+    CHECK(fails(send(sockets.one, reinterpret_cast<void *>(0x80000000), 9, 0), EFAULT));
+
+    message.msg_iov = pieces;
+    message.msg_iovlen = 1025;
+    CHECK(fails(sendmsg(sockets.one, &message, 0), EMSGSIZE));
+    message.msg_iovlen = -1;
+    CHECK(fails(recvmsg(sockets.one, &message, 0), EMSGSIZE));
+    message.msg_iovlen = 9;
+    pieces[8] = {bytes, 5};
+    CHECK(sendmsg(sockets.one, &message, 0) == 5);
+    CHECK(recvmsg(sockets.other, &message, 0) == 5);
+    pieces[0].iov_len = pieces[1].iov_len = 0x7fffffff;
+    CHECK(fails(sendmsg(sockets.one, &message, 0), EINVAL));
+    message.msg_iovlen = 0;
+    message.msg_control = bytes;
+    for (const int length : {12, 8193}) {
+        message.msg_controllen = length;
+        CHECK(fails(sendmsg(sockets.one, &message, 0), EINVAL));
+    }
+    CHECK(recv(sockets.other, bytes, 1, MSG_DONTWAIT) == -1 && errno == EAGAIN);
+    close(file);
+}
+
+/* Several messages in one call, of which some are good. */
+static void many_messages()
+{
+    constexpr int COUNT = 4;
+    const pair sockets(SOCK_DGRAM);
+    char bytes[COUNT][100] = {};
+    iovec pieces[COUNT];
+    mmsghdr messages[COUNT] = {};
+
+    for (int i = 0; i < COUNT; i++) {
+        pieces[i] = {bytes[i], unsigned(i == 2 ? 5000 : 10 + i)};
+        messages[i].msg_hdr.msg_iov = &pieces[i];
+        messages[i].msg_hdr.msg_iovlen = 1;
+    }
+    CHECK(sendmmsg(sockets.one, messages, COUNT, 0) == 2);
+    CHECK(messages[0].msg_len == 10 && messages[1].msg_len == 11);
+    CHECK(fails(sendmmsg(sockets.one, messages + 2, 2, 0), EMSGSIZE));
+    CHECK(sendmmsg(sockets.one, messages + 3, 1, 0) == 1);
+    CHECK(sendmmsg(sockets.one, messages, 0, 0) == 0);
+
+    for (iovec &piece : pieces)
+        piece.iov_len = 100;
+    CHECK(recvmmsg(sockets.other, messages, COUNT, MSG_WAITFIRST, nullptr) == 3);
+    CHECK(messages[0].msg_len == 10 && messages[1].msg_len == 11 && messages[2].msg_len == 13);
+    timespec limit = {0, 1000000000};
+    CHECK(fails(recvmmsg(sockets.other, messages, 1, 0, &limit), EINVAL));
+    CHECK(fails(recvmmsg(sockets.other, messages, COUNT, MSG_DONTWAIT, nullptr), EAGAIN));
+}
+
+/* A file that asks for it is never the reason for a signal, and an accepted one takes after it. */
+static void flags_of_files()
+{
+    const int listening = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
+    const int client = socket(AF_UNIX, SOCK_STREAM, 0);
+    sockaddr_un name = {0, AF_UNIX, "calls"};
+    auto *address = reinterpret_cast<sockaddr *>(&name);
+    sigset_t none = {};
+
+    CHECK(bind(listening, address, sizeof(name)) == 0 && listen(listening, 2) == 0);
+    CHECK(fcntl(listening, F_GETFD) == FD_CLOEXEC && (fcntl(listening, F_GETFL) & O_NONBLOCK));
+    CHECK(fails(accept(listening, nullptr, nullptr), EAGAIN));
+    for (const bool plain : {true, false}) {
+        const int caller = plain ? client : socket(AF_UNIX, SOCK_STREAM, 0);
+        CHECK(connect(caller, address, sizeof(name)) == 0);
+        const int fd =
+            plain ? accept(listening, nullptr, nullptr)
+                  : paccept(listening, nullptr, nullptr, &none, SOCK_CLOEXEC | SOCK_NOPIPESIGNAL);
+        CHECK(((fcntl(fd, F_GETFL) & O_NONBLOCK) != 0) == plain);
+        CHECK(fcntl(fd, F_GETFD) == (plain ? 0 : FD_CLOEXEC));
+        close(caller);
+        if (!plain)
+            CHECK(fails(write(fd, "x", 1), EPIPE)); /* and no signal */
+        close(fd);
+    }
+    unlink("calls");
+    close(listening);
+}
+
+static int events_of(int queue, struct kevent *events, int count)
+{
+    const timespec now = {};
+    return kevent(queue, nullptr, 0, events, count, &now);
+}
+
+/* Event queues know how much there is. */
+static void events()
+{
+    const pair sockets(SOCK_STREAM);
+    const int queue = kqueue();
+    struct kevent events[3] = {
+        {.ident = unsigned(sockets.other), .filter = EVFILT_READ, .flags = EV_ADD},
+        {.ident = unsigned(sockets.one), .filter = EVFILT_WRITE, .flags = EV_ADD | EV_CLEAR},
+        {.ident = unsigned(sockets.other),
+         .filter = EVFILT_READ,
+         .flags = EV_ADD,
+         .fflags = NOTE_LOWAT,
+         .data = 4},
+    };
+
+    CHECK(kevent(queue, events, 2, nullptr, 0, nullptr) == 0);
+    CHECK(events_of(queue, events, 3) == 1 && events[0].filter == EVFILT_WRITE);
+    CHECK(events[0].data == 8192);
+    write(sockets.one, "abc", 3);
+    CHECK(events_of(queue, events, 3) == 1 && events[0].filter == EVFILT_READ);
+    CHECK(events[0].data == 3);
+    CHECK(kevent(queue, events + 2, 1, nullptr, 0, nullptr) == 0);
+    CHECK(events_of(queue, events, 3) == 0);
+    write(sockets.one, "d", 1);
+    CHECK(events_of(queue, events, 3) == 1 && events[0].data == 4);
+    shutdown(sockets.one, SHUT_WR);
+    CHECK(events_of(queue, events, 3) == 2);
+    for (int i = 0; i < 2; i++)
+        CHECK((events[i].flags & EV_EOF) != 0);
+    close(queue);
+}
+
+static volatile int signals;
+
+/* Commands, and the signal that tells the owner of something to read. */
+static void commands()
+{
+    const pair sockets(SOCK_STREAM);
+    int number = 1;
+    struct stat status;
+
+    signal(SIGIO, [](int) { signals = signals + 1; });
+    CHECK(ioctl(sockets.other, FIOASYNC, &number) == 0);
+    CHECK(ioctl(sockets.other, FIOSETOWN, &(number = getpid())) == 0);
+    CHECK(ioctl(sockets.other, SIOCGPGRP, &number) == 0 && number == getpid());
+    write(sockets.one, "abc", 3);
+    CHECK(signals == 1);
+    CHECK(ioctl(sockets.other, FIONREAD, &number) == 0 && number == 3);
+    CHECK(ioctl(sockets.one, FIONSPACE, &number) == 0 && number == 8192 - 3);
+    CHECK(ioctl(sockets.one, SIOCATMARK, &number) == 0 && number == 0);
+    CHECK(fails(ioctl(sockets.one, SIOCPEELOFF, &number), EOPNOTSUPP));
+    CHECK(fstat(sockets.one, &status) == 0 && (status.st_mode & S_IFMT) == S_IFSOCK);
+    CHECK(status.st_ino != 0);
+    CHECK(fails(lseek(sockets.one, 0, SEEK_SET), ESPIPE));
+}
+
+int main()
+{
+    refusals();
+    many_messages();
+    flags_of_files();
+    events();
+    commands();
+    return failed_checks != 0;
+}
