@@ -85,6 +85,8 @@ public:
         send_to(pings_, bytes, address_on(wire, 1));
     }
 
+    unsigned longest_datagram() const override { return 65507; }
+
 private:
     void open_wire(int control, unsigned wire)
     {
@@ -120,41 +122,47 @@ private:
                sizeof(to));
     }
 
-    /* The next datagram or packet; empty: there is none. */
-    static packet take(int fd, sockaddr_in *from = nullptr)
+    /* The next datagram or packet. False: there is none. */
+    static bool take(int fd, packet &bytes, sockaddr_in *from = nullptr)
     {
-        packet bytes(65536);
         socklen_t length = sizeof(*from);
+        bytes.resize(65536);
         const ssize_t size = from ? recvfrom(fd, bytes.data(), bytes.size(), 0,
                                              reinterpret_cast<sockaddr *>(from), &length)
                                   : read(fd, bytes.data(), bytes.size());
         bytes.resize(size > 0 ? std::size_t(size) : 0);
-        return bytes;
+        return size >= 0;
+    }
+
+    void take_echo_reply(const packet &bytes)
+    {
+        const std::size_t at = (bytes[0] & 0xf) * 4;
+        if (bytes.size() >= at + 8 && bytes[at] == ICMP_ECHOREPLY)
+            answered(std::uint16_t(bytes[at + 6] << 8 | bytes[at + 7]),
+                     {bytes.begin() + std::ptrdiff_t(at + 8), bytes.end()});
     }
 
     /* Services first: they may answer at once. True when there was anything to do. */
     bool serve()
     {
         bool busy = false;
+        packet bytes;
         sockaddr_in from;
-        for (packet p; !(p = take(echo_, &from)).empty(); busy = true)
-            send_to(echo_, p, from);
-        for (packet p; !(p = take(commands_, &from)).empty(); busy = true)
-            command({p.begin(), p.end()}, [this, from](const std::string &reply) {
-                send_to(commands_,
-                        {reinterpret_cast<const std::uint8_t *>(reply.data()), reply.size()}, from);
+        for (; take(echo_, bytes, &from); busy = true)
+            send_to(echo_, bytes, from);
+        for (; take(commands_, bytes, &from); busy = true)
+            command({bytes.begin(), bytes.end()}, [this, from](const std::string &reply) {
+                const auto *text = reinterpret_cast<const std::uint8_t *>(reply.data());
+                send_to(commands_, {text, reply.size()}, from);
                 time_.after(0, turn_);
             });
-        for (packet p; !(p = take(pings_, &from)).empty(); busy = true) {
-            const std::size_t at = (p[0] & 0xf) * 4;
-            if (p.size() >= at + 8 && p[at] == ICMP_ECHOREPLY)
-                answered(std::uint16_t(p[at + 6] << 8 | p[at + 7]),
-                         {p.begin() + std::ptrdiff_t(at + 8), p.end()});
+        for (; take(pings_, bytes, &from); busy = true)
+            take_echo_reply(bytes);
+        for (unsigned wire = 0; wire < wires_.size(); wire++) {
+            for (; take(wires_[wire], bytes); busy = true)
+                if (bytes[0] >> 4 == 4) /* and not IPv6 */
+                    sent(wire, bytes);
         }
-        for (unsigned wire = 0; wire < wires_.size(); wire++)
-            for (packet p; !(p = take(wires_[wire])).empty(); busy = true)
-                if (p[0] >> 4 == 4)
-                    sent(wire, p);
         return busy;
     }
 

@@ -102,6 +102,8 @@ public:
         pbuf_free(p);
     }
 
+    unsigned longest_datagram() const override { return 14000; }
+
 private:
     using service = std::function<void(udp_pcb *, pbuf *, const ip_addr_t *, u16_t)>;
 
