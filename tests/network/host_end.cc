@@ -4,7 +4,9 @@
  * run ahead.
  */
 #include "far_end.h"
+#include "packets.h"
 
+#include <algorithm>
 #include <arpa/inet.h>
 #include <cerrno>
 #include <cstring>
@@ -33,18 +35,8 @@ static sockaddr_in address_on(unsigned wire, unsigned host, std::uint16_t port =
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_port = htons(port);
-    address.sin_addr.s_addr = htonl(10u << 24 | wire << 8 | host);
+    address.sin_addr.s_addr = htonl(wire_address(wire, host));
     return address;
-}
-
-static std::uint16_t checksum(std::span<const std::uint8_t> bytes)
-{
-    std::uint32_t sum = 0;
-    for (std::size_t i = 0; i < bytes.size(); i++)
-        sum += i % 2 ? bytes[i] : bytes[i] << 8;
-    while (sum >> 16)
-        sum = (sum & 0xffff) + (sum >> 16);
-    return std::uint16_t(~sum);
 }
 
 namespace
@@ -76,12 +68,11 @@ public:
 
     void ping(unsigned wire, std::uint16_t sequence, std::span<const std::uint8_t> data) override
     {
-        packet bytes = {
-            ICMP_ECHO, 0, 0, 0, 0, 0, std::uint8_t(sequence >> 8), std::uint8_t(sequence)};
-        bytes.insert(bytes.end(), data.begin(), data.end());
-        const std::uint16_t sum = checksum(bytes);
-        bytes[2] = std::uint8_t(sum >> 8);
-        bytes[3] = std::uint8_t(sum);
+        packet bytes(8 + data.size());
+        bytes[0] = ICMP_ECHO;
+        put16(bytes, 6, sequence);
+        std::copy(data.begin(), data.end(), bytes.begin() + 8);
+        put16(bytes, 2, internet_checksum(bytes));
         send_to(pings_, bytes, address_on(wire, 1));
     }
 
@@ -138,7 +129,7 @@ private:
     {
         const std::size_t at = (bytes[0] & 0xf) * 4;
         if (bytes.size() >= at + 8 && bytes[at] == ICMP_ECHOREPLY)
-            answered(std::uint16_t(bytes[at + 6] << 8 | bytes[at + 7]),
+            answered(std::uint16_t(get16(bytes, at + 6)),
                      {bytes.begin() + std::ptrdiff_t(at + 8), bytes.end()});
     }
 

@@ -1,4 +1,5 @@
 #include "far_end.h"
+#include "packets.h"
 
 #include <algorithm>
 #include <cstring>
@@ -160,7 +161,7 @@ private:
         if (bytes.size() < at + sizeof(icmp_echo_hdr) || bytes[at] != ICMP_ER)
             return 0;
         static_cast<lwip_end *>(self)->answered(
-            std::uint16_t(bytes[at + 6] << 8 | bytes[at + 7]),
+            std::uint16_t(get16(bytes, at + 6)),
             {bytes.begin() + std::ptrdiff_t(at + sizeof(icmp_echo_hdr)), bytes.end()});
         pbuf_free(p);
         return 1;

@@ -17,9 +17,8 @@ static bool is_command(const packet &bytes)
     if (bytes.size() < 28 || bytes[9] != udp_protocol || (bytes[6] & 0x3f) || bytes[7])
         return false;
     const std::size_t udp = (bytes[0] & 0xf) * 4;
-    auto port = [&](std::size_t at) { return bytes[at] << 8 | bytes[at + 1]; };
-    return udp + 4 <= bytes.size() &&
-           (port(udp) == far_end::command_port || port(udp + 2) == far_end::command_port);
+    return udp + 4 <= bytes.size() && (get16(bytes, udp) == far_end::command_port ||
+                                       get16(bytes, udp + 2) == far_end::command_port);
 }
 
 test_network::wire::wire(clock &time, std::uint64_t seed, packet_port &port,

@@ -7,13 +7,13 @@
 #include "check.h"
 #include <arpa/inet.h>
 #include <errno.h>
-#include <initializer_list>
 #include <net/if.h>
 #include <poll.h>
 #include <stdlib.h>
 #include <string.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 /* Seconds after which what waits for missing pieces is thrown away, on either side. */
 inline constexpr int FRAGMENT_LIFE = 35;
@@ -42,30 +42,36 @@ public:
     both_wires() : network_(socket(AF_INET, SOCK_DGRAM, 0))
     {
         CHECK(network_ >= 0);
-        for (unsigned wire : {0, 1}) {
-            create_or_destroy(IFIOC_CLONE_CREATE, wire);
-            in_alias_request both = {};
-            strcpy(both.ifra_name, names[wire]);
-            both.ifra_addr = address(wire, 1);
-            both.ifra_dstaddr = address(wire, 2);
-            both.ifra_mask = address(0, 0);
-            both.ifra_mask.sin_addr.s_addr = INADDR_BROADCAST;
-            CHECK(ioctl(network_, IFIOC_ADDALIAS, &both) == 0);
-        }
+        make(0);
+        make(1);
     }
     ~both_wires()
     {
-        create_or_destroy(IFIOC_CLONE_DESTROY, 1);
-        create_or_destroy(IFIOC_CLONE_DESTROY, 0);
+        destroy(1);
+        destroy(0);
+        close(network_);
         poll(nullptr, 0, FRAGMENT_LIFE * 1000);
     }
     both_wires(const both_wires &) = delete;
     both_wires &operator=(const both_wires &) = delete;
 
+    void make(unsigned wire) const
+    {
+        create_or_destroy(IFIOC_CLONE_CREATE, wire);
+        in_alias_request both = {};
+        strcpy(both.ifra_name, names[wire]);
+        both.ifra_addr = address(wire, 1);
+        both.ifra_dstaddr = address(wire, 2);
+        both.ifra_mask = address(0, 0);
+        both.ifra_mask.sin_addr.s_addr = INADDR_BROADCAST;
+        CHECK(ioctl(network_, IFIOC_ADDALIAS, &both) == 0);
+    }
+    void destroy(unsigned wire) const { create_or_destroy(IFIOC_CLONE_DESTROY, wire); }
+
 private:
     static constexpr const char *names[] = {"wire0", "wire1"};
 
-    void create_or_destroy(unsigned long command, unsigned wire)
+    void create_or_destroy(unsigned long command, unsigned wire) const
     {
         ifreq request = {};
         strcpy(request.ifr_name, names[wire]);

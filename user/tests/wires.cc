@@ -1,7 +1,6 @@
 /* Datagrams, echoes and forwarding over wires that are not always good. */
 #include "wire.h"
 #include <sys/sysctl.h>
-#include <unistd.h>
 
 static char sent[65507], back[65507];
 

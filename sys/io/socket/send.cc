@@ -200,6 +200,11 @@ static int hand_over(outgoing &out)
         so->so_options |= SO_DONTROUTE;
     if (more)
         so->so_state |= SS_MOREDATA;
+    /*
+     * What is for this machine comes in by a soft interrupt, which would only wait for the lock of
+     * the network. sosend() lets it in when the lock is free.
+     */
+    splraise(IPL_SOFTNET);
     const int error = request.flags & MSG_OOB
                           ? usrreqs->pr_sendoob(so, top, control)
                           : usrreqs->pr_send(so, top, request.to, control, request.l);
@@ -238,6 +243,7 @@ int sosend(socket *so, const send_request &request)
         .control = request.control,
     };
     int error = out.resid > INT_MAX ? EINVAL : 0;
+    const int level = splraise(IPL_NONE);
 
     solockacquire(so);
     out.restarts = so->so_restarts;
@@ -253,6 +259,7 @@ int sosend(socket *so, const send_request &request)
             break;
     }
     solockrelease(so);
+    splx(level);
     m_freem(out.top);
     m_freem(out.control);
     return error;
