@@ -1,5 +1,6 @@
 /* What only this system's sockets do, and what their calls refuse. */
 #include "children.h"
+#include "threads.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
@@ -208,8 +209,49 @@ static void commands()
     CHECK(fails(lseek(sockets.one, 0, SEEK_SET), ESPIPE));
 }
 
+/* A thread that sleeps in a socket leaves when another one closes the descriptor. */
+static int sleeping_in[2], results[4];
+
+static void sleep_in_socket(int how)
+{
+    static char bytes[100000];
+    const int fd = sleeping_in[how == 0];
+    results[how] = how == 0   ? thread_call(SYS_accept, fd, nullptr, nullptr)
+                   : how == 1 ? thread_call(SYS_recvfrom, fd, bytes, 10, 0, nullptr, nullptr)
+                   : how == 2
+                       ? thread_call(SYS_recvfrom, fd, bytes, 10, MSG_WAITALL, nullptr, nullptr)
+                       : thread_call(SYS_sendto, fd, bytes, sizeof(bytes), 0, nullptr, 0);
+}
+
+static void closed_meanwhile()
+{
+    static thread sleepers[4];
+    sockaddr_un name = {0, AF_UNIX, "closed"};
+    static constexpr int expected[] = {-EBADF, -EBADF, 3, 0};
+
+    for (int how = 0; how < 4; how++) {
+        const pair sockets(SOCK_STREAM);
+        sleeping_in[0] = dup(sockets.one);
+        sleeping_in[1] = socket(AF_UNIX, SOCK_STREAM, 0);
+        bind(sleeping_in[1], reinterpret_cast<sockaddr *>(&name), sizeof(name));
+        CHECK(listen(sleeping_in[1], 1) == 0);
+        if (how == 2)
+            write(sockets.other, "abc", 3);
+        start_thread(&sleepers[how], sleep_in_socket, how);
+        sleep_milliseconds(20);
+        CHECK(close(sleeping_in[0]) == 0 && close(sleeping_in[1]) == 0);
+        join_thread(&sleepers[how]);
+        if (how < 3)
+            CHECK(results[how] == expected[how]);
+        else
+            CHECK(results[how] >= 8192 && results[how] < 100000);
+        unlink("closed");
+    }
+}
+
 int main()
 {
+    closed_meanwhile();
     refusals();
     many_messages();
     flags_of_files();

@@ -372,6 +372,54 @@ static void half_closed()
     show("half closed:", {got, wrong, length});
 }
 
+/* Several processes write messages and several read them: each arrives once, and whole. */
+static void crowd()
+{
+    constexpr int PROCESSES = 3, MESSAGES = 150, LARGEST = 6000;
+    static unsigned char message[LARGEST];
+    int fds[2], sums[2];
+    pid_t children[2 * PROCESSES];
+
+    CHECK(socketpair(AF_UNIX, SOCK_SEQPACKET, 0, fds) == 0 && pipe(sums) == 0);
+    for (int i = 0; i < PROCESSES; i++) {
+        children[i] = in_child([&] {
+            int got[2] = {};
+            ssize_t length;
+            close(fds[0]);
+            while ((length = recv(fds[1], message, LARGEST, 0)) > 0) {
+                for (int at = 0; at < length; at++)
+                    CHECK(message[at] == message[0]);
+                CHECK(length == 1 + message[0] * 23);
+                got[0]++;
+                got[1] += length;
+            }
+            write(sums[1], got, sizeof(got));
+        });
+        children[PROCESSES + i] = in_child([&] {
+            close(fds[1]);
+            for (int number = 0; number < MESSAGES; number++) {
+                const int kind = (number * PROCESSES + i) % 256;
+                memset(message, kind, LARGEST);
+                CHECK(send(fds[0], message, 1 + kind * 23, 0) == 1 + kind * 23);
+            }
+        });
+    }
+    close(fds[0]);
+    close(fds[1]);
+    long long messages = 0, bytes = 0;
+    for (int i = 0; i < PROCESSES; i++) {
+        int got[2];
+        CHECK(read(sums[0], got, sizeof(got)) == sizeof(got));
+        messages += got[0];
+        bytes += got[1];
+    }
+    for (pid_t child : children)
+        expect_success(child);
+    close(sums[0]);
+    close(sums[1]);
+    show("messages of a crowd:", {messages, bytes});
+}
+
 static void sleep_a_moment(int milliseconds)
 {
     const timespec time = {0, milliseconds * 1000000};
@@ -529,6 +577,7 @@ int main()
     names();
     connections();
     half_closed();
+    crowd();
     patience();
     time_outs();
     endings();

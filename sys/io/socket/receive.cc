@@ -172,6 +172,7 @@ static int take_control(incoming &in)
             *end = message;
             end = &message->m_next;
         } else {
+            in.flags |= MSG_CTRUNC;
             m_free(message);
         }
     }

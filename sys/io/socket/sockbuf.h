@@ -21,6 +21,7 @@
 struct mbuf;
 struct sockaddr;
 struct socket;
+struct uio;
 
 enum : int {
     SB_LOCK = 0x1,       /* a thread reads or writes: see sblock() */
@@ -58,6 +59,8 @@ struct sockbuf : sockbuf_contents {
      * room here, too. Null: the data waits here. The two sockets share a lock.
      */
     const sockbuf *sb_peer;
+    /* And what a thread that waits for room has still to send, in its program's memory. */
+    uio *sb_unsent;
 };
 
 extern "C" {
@@ -104,9 +107,7 @@ mbuf **sbsavetimestamp(int so_options, mbuf **);
  * another lock meanwhile, which is held then.
  */
 int sbwait(sockbuf *);
-/* Be the only reader or writer. Unless `how` is M_MAYSLEEP, EWOULDBLOCK when there is another. */
-int sblock(sockbuf *, int how);
-void sbunlock(sockbuf *);
+int sblock_contended(sockbuf *, int how); /* see sblock() */
 
 /* Something changed: wake threads, tell event queues, the owner and the callback. */
 void sowakeup(socket *, sockbuf *, int code); /* POLL_IN, POLL_OUT or POLL_HUP */

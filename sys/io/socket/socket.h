@@ -234,6 +234,23 @@ void socket_print(const char *modifiers, void (*print)(const char *, ...));
 int sofindproc(socket *, int all, void (*print)(const char *, ...));
 }
 
+/* Be the only reader or writer. Unless `how` is M_MAYSLEEP, EWOULDBLOCK when there is another. */
+inline int sblock(sockbuf *sb, int how)
+{
+    if (sb->sb_flags & SB_LOCK)
+        return sblock_contended(sb, how);
+    sb->sb_flags |= SB_LOCK;
+    return 0;
+}
+
+inline void sbunlock(sockbuf *sb)
+{
+    KASSERT((sb->sb_flags & SB_LOCK) != 0);
+    sb->sb_flags &= ~SB_LOCK;
+    if (cv_has_waiters(&sb->sb_so->so_cv))
+        cv_broadcast(&sb->sb_so->so_cv);
+}
+
 /* Something arrived, or there is more room. */
 inline void sorwakeup(socket *so)
 {

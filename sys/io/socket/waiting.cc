@@ -35,7 +35,7 @@ int sowait(socket *so, bool catch_p, int timo)
     return sleep_unlocked(so, &so->so_cv, timo, catch_p);
 }
 
-int sblock(sockbuf *sb, int how)
+int sblock_contended(sockbuf *sb, int how)
 {
     socket *so = sb->sb_so;
 
@@ -48,14 +48,6 @@ int sblock(sockbuf *sb, int how)
     }
     sb->sb_flags |= SB_LOCK;
     return 0;
-}
-
-void sbunlock(sockbuf *sb)
-{
-    KASSERT_TEXT(solocked(sb->sb_so), "solocked(sb->sb_so)");
-    KASSERT((sb->sb_flags & SB_LOCK) != 0);
-    sb->sb_flags &= ~SB_LOCK;
-    cv_broadcast(&sb->sb_so->so_cv);
 }
 
 static int events_of(int code)

@@ -1,8 +1,8 @@
-#include "netinet/ip/checksum.h"
 #include "io/mbuf/mbuf.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "netinet/ip/checksum.h"
 
 static std::uint8_t bytes[5000];
 

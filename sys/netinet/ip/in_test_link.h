@@ -5,9 +5,14 @@
 #include "abi/sockio.h"
 #include "io/mbuf/mbuf.h"
 #include "io/socket/socket.h"
+#include "kern/sched/preempt.h"
 #include "net/interface/if.h"
+#include "net/interface/netstat.h"
+#include "net/interface/pktqueue.h"
+#include "netinet/ip/checksum.h"
 #include "netinet/ip/in.h"
 #include "netinet/ip/in_impl.h"
+#include "netinet/ip/ip_var.h"
 
 class test_link
 {
@@ -69,6 +74,30 @@ public:
         return configure(IFIOC_DELADDR, &alias);
     }
 
+    /* A datagram comes in. The header has its lengths and its checksum afterwards. */
+    void receive(ip_header header, const void *options, unsigned options_length, const void *data,
+                 unsigned length)
+    {
+        mbuf *m = m_gethdr(M_MAYSLEEP, MT_DATA);
+        const unsigned header_length = sizeof(header) + options_length;
+
+        header.set_header_length(header_length);
+        header.ip_len = std::uint16_t(header_length + length);
+        m_copyback(m, 0, sizeof(header), &header);
+        m_copyback(m, sizeof(header), int(options_length), options);
+        m_copyback(m, int(header_length), int(length), data);
+        auto *ip = mtod<ip_header>(m);
+        ip->ip_sum = ip_header_cksum(ip);
+        receive(m);
+    }
+    void receive(mbuf *m)
+    {
+        m->m_pkthdr.rcvif.index = ifp_->if_index;
+        kpreempt_disable();
+        KASSERT(pktq_enqueue(ip_pktq, m, 0));
+        kpreempt_enable();
+    }
+
 private:
     static int output(ifnet *ifp, mbuf *m, const sockaddr *, const rtentry *)
     {
@@ -102,3 +131,11 @@ private:
 
     ifnet *ifp_;
 };
+
+inline std::uint64_t ip_counted(ip_stat which)
+{
+    std::uint64_t sums[IP_NSTATS];
+
+    netstat_sum(ipstat_percpu, sums);
+    return sums[which];
+}

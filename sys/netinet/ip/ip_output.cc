@@ -278,6 +278,8 @@ static int address_many(departure *out, mbuf *m)
     }
     if (ip->ip_src == zeroin_addr)
         return refuse(IP_STAT_IFNOADDR, EADDRNOTAVAIL);
+    if (in_multicast(ip->ip_src))
+        return refuse(IP_STAT_ODROPPED, EADDRNOTAVAIL);
     if ((!multicast || multicast->imo_loop) &&
         in_multi_group(out->dst.sin_addr, out->ifp, out->how.flags))
         loop_back(m, out);

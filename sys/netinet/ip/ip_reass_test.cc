@@ -1,11 +1,7 @@
-#include "abi/errno.h"
-#include "io/mbuf/mbuf.h"
-#include "io/socket/socket.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
-#include "net/interface/netstat.h"
-#include "netinet/ip/ip_impl.h"
+#include "netinet/ip/in_test_link.h"
 #include <utility>
 
 static constexpr unsigned LARGEST = IP_MAXPACKET - sizeof(ip_header);
@@ -15,13 +11,6 @@ struct piece {
     std::uint16_t offset;
     std::uint16_t length;
 };
-
-static std::uint64_t count(ip_stat which)
-{
-    std::uint64_t sums[IP_NSTATS];
-    netstat_sum(ipstat_percpu, sums);
-    return sums[which];
-}
 
 static mbuf *fragment(unsigned id, piece p, bool more)
 {
@@ -121,13 +110,13 @@ KTEST(fragments_that_nobody_would_send)
     };
 
     for (const auto &one : cases) {
-        const std::uint64_t before = count(one.reason);
+        const std::uint64_t before = ip_counted(one.reason);
         KCHECK(!give(1, one.fragment, one.more));
-        KCHECK_EQ(count(one.reason), before + 1);
+        KCHECK_EQ(ip_counted(one.reason), before + 1);
     }
-    const std::uint64_t timeouts = count(IP_STAT_FRAGTIMEOUT);
+    const std::uint64_t timeouts = ip_counted(IP_STAT_FRAGTIMEOUT);
     half_a_minute();
-    KCHECK_EQ(count(IP_STAT_FRAGTIMEOUT), timeouts);
+    KCHECK_EQ(ip_counted(IP_STAT_FRAGTIMEOUT), timeouts);
 }
 
 KTEST(contradicting_fragments_are_dropped)
@@ -137,19 +126,18 @@ KTEST(contradicting_fragments_are_dropped)
         bool more;
         unsigned dropped;
     } steps[] = {
-        {{400, 200}, true, 0},
-        {{400, 200}, true, 1},  /* once more */
-        {{480, 40}, true, 1},   /* a part of it */
-        {{0, 500}, false, 1},   /* an end in front of what is known */
-        {{800, 100}, false, 0}, /* the end */
-        {{904, 80}, true, 1},   /* behind it */
+        {{400, 200}, true, 0},  {{400, 200}, true, 1}, /* once more */
+        {{480, 40}, true, 1},                          /* a part of it */
+        {{0, 500}, false, 1},                          /* an end in front of what is known */
+        {{800, 100}, false, 0},                        /* the end */
+        {{904, 80}, true, 1},                          /* behind it */
         {{0, 400}, true, 0},
     };
 
     for (const auto &step : steps) {
-        const std::uint64_t before = count(IP_STAT_FRAGDROPPED);
+        const std::uint64_t before = ip_counted(IP_STAT_FRAGDROPPED);
         KCHECK(!give(2, step.fragment, step.more));
-        KCHECK_EQ(count(IP_STAT_FRAGDROPPED), before + step.dropped);
+        KCHECK_EQ(ip_counted(IP_STAT_FRAGDROPPED), before + step.dropped);
     }
     mbuf *whole = give(2, {504, 352}, true); /* both ends are known already */
     KREQUIRE(whole);
@@ -159,20 +147,21 @@ KTEST(contradicting_fragments_are_dropped)
 
 KTEST(too_many_datagrams_and_those_that_wait_too_long)
 {
-    const std::uint64_t timeouts = count(IP_STAT_FRAGTIMEOUT), dropped = count(IP_STAT_FRAGDROPPED);
+    const std::uint64_t timeouts = ip_counted(IP_STAT_FRAGTIMEOUT),
+                        dropped = ip_counted(IP_STAT_FRAGDROPPED);
 
     for (unsigned id = 0; id < 210; id++)
         KCHECK(!give(id, {0, 80}, true));
-    KCHECK_EQ(count(IP_STAT_FRAGDROPPED), dropped + 10);
+    KCHECK_EQ(ip_counted(IP_STAT_FRAGDROPPED), dropped + 10);
     {
         const mutex_guard guard(*softnet_lock);
         for (int i = 0; i < 59; i++)
             ip_reass_slowtimo();
     }
-    KCHECK_EQ(count(IP_STAT_FRAGTIMEOUT), timeouts);
+    KCHECK_EQ(ip_counted(IP_STAT_FRAGTIMEOUT), timeouts);
     mbuf *late = give(7, {80, 20}, false);
     KREQUIRE(late);
     m_freem(late);
     half_a_minute();
-    KCHECK_EQ(count(IP_STAT_FRAGTIMEOUT), timeouts + 199);
+    KCHECK_EQ(ip_counted(IP_STAT_FRAGTIMEOUT), timeouts + 199);
 }

@@ -189,14 +189,12 @@ static int set_flag(inpcb *inp, const sockopt *option, std::uint32_t flag, std::
 int rip_ctloutput(int operation, socket *so, sockopt *option)
 {
     inpcb *inp = sotoinpcb(so);
-    const bool set = operation == PRCO_SETOPT;
 
     if (option->opt_level == SOL_SOCKET && option->opt_name == SO_NOHEADER)
-        return set ? set_flag(inp, option, INP_NOHEADER, INP_HDRINCL)
-                   : sockopt_setint(option, (inp->inp_flags & INP_NOHEADER) != 0);
+        return set_flag(inp, option, INP_NOHEADER, INP_HDRINCL);
     if (option->opt_level == IPPROTO_IP && option->opt_name == IP_HDRINCL)
-        return set ? set_flag(inp, option, INP_HDRINCL, 0)
-                   : sockopt_setint(option, int(inp->inp_flags & INP_HDRINCL));
+        return operation == PRCO_SETOPT ? set_flag(inp, option, INP_HDRINCL, 0)
+                                        : sockopt_setint(option, int(inp->inp_flags & INP_HDRINCL));
     return ip_ctloutput(operation, so, option);
 }
 

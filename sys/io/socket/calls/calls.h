@@ -10,11 +10,20 @@
 #include "io/mbuf/mbuf.h"
 #include "io/socket/message.h"
 #include "io/socket/socket.h"
+#include "kern/sched/switch.h"
+#include "kern/signal/signal.h"
 #include "kern/trace/ktrace.h"
 
 struct sigset_t;
 
 inline constexpr unsigned MOST_MESSAGES = 1024; /* in one call */
+
+/* Between two messages of one call: others run now, and a signal ends it. */
+inline bool is_interrupted()
+{
+    preempt_point();
+    return sigispending(curlwp, 0) != 0;
+}
 
 /* Something of the current call for who traces the process. */
 inline void trace_user(const char *name, const void *data, std::size_t length)

@@ -126,7 +126,8 @@ public:
             return EINVAL;
         getnanouptime(&now);
         given_ = wanted.tv_sec < INT64_MAX - now.tv_sec - 1; /* or it never comes */
-        end_ = now + wanted;
+        if (given_)
+            end_ = now + wanted;
         return 0;
     }
     bool has_passed() const
@@ -167,7 +168,7 @@ int sys_recvmmsg(lwp *, const sys_recvmmsg_args *args, register_t *received)
         if (error)
             break;
         done++;
-        if (told & MSG_OOB || end.has_passed())
+        if (told & MSG_OOB || end.has_passed() || is_interrupted())
             break;
         if (flags & MSG_WAITFIRST)
             flags |= MSG_DONTWAIT;
@@ -175,8 +176,8 @@ int sys_recvmmsg(lwp *, const sys_recvmmsg_args *args, register_t *received)
     *received = done;
     if (done == 0)
         return error;
-    /* The next call reports what ended this one early. */
-    if (error && error != EWOULDBLOCK)
+    /* The next call reports what ended this one early, if it was the socket. */
+    if (error && error != EWOULDBLOCK && error != EINTR && error != ERESTART)
         so->so_recverror = error;
     return 0;
 }

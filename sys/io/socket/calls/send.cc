@@ -122,8 +122,11 @@ int sys_sendmmsg(lwp *, const sys_sendmmsg_args *args, register_t *sent)
     int error = held.find(args->s);
     while (!error && done < count) {
         error = send_one(held, args->mmsg + done, flags);
-        if (!error)
-            done++;
+        if (error)
+            break;
+        done++;
+        if (is_interrupted())
+            break;
     }
     *sent = done;
     return done > 0 ? 0 : error;

@@ -1,0 +1,209 @@
+/* What the host answers to datagrams, and which ones it passes on. */
+#include "kern/test/ktest.h"
+#include "kern/test/threads.h"
+#include "lib/libkern/minmax.h"
+#include "lib/libkern/string.h"
+#include "netinet/ip/icmp_var.h"
+#include "netinet/ip/in_test_link.h"
+
+static constexpr in_addr host = {0x0a010001}, peer = {0x0a010002}, other_net = {0x0a020002};
+
+struct reply {
+    ip_header ip;
+    icmp_header icmp;
+    ip_header quoted;
+    std::uint8_t rest[48];
+};
+
+struct input_fixture {
+    test_link link{0, IFF_BROADCAST | IFF_MULTICAST};
+    test_link other{1, IFF_BROADCAST | IFF_MULTICAST};
+    reply answer;
+
+    input_fixture()
+    {
+        KCHECK_EQ(link.add(host.s_addr, 0xffffff00), 0);
+        KCHECK_EQ(other.add(0x0a020001, 0xffffff00), 0);
+        settle(link);
+        settle(other);
+    }
+
+    /* Forget what was sent, such as who joined which group. */
+    static void settle(test_link &l)
+    {
+        l.last = m_freem(l.last);
+        l.sent = 0;
+    }
+
+    /* What comes back, if anything does. */
+    bool ask(const ip_header &header, const void *options, unsigned options_length,
+             const void *data, unsigned length)
+    {
+        settle(link);
+        link.receive(header, options, options_length, data, length);
+        if (!wait_until([&] { return link.sent != 0; }))
+            return false;
+        answer = {};
+        m_copydata(link.last, 0, min(link.last->m_pkthdr.len, int(sizeof(answer))), &answer);
+        KCHECK_EQ(ip_header_cksum(mtod<ip_header>(link.last)), 0);
+        KCHECK_EQ(link.last->m_pkthdr.len, answer.ip.ip_len);
+        return true;
+    }
+
+    bool ask(const ip_header &header, const char (&data)[17])
+    {
+        return ask(header, nullptr, 0, data, 16);
+    }
+};
+
+static ip_header header_for(in_addr to, std::uint8_t protocol, std::uint8_t ttl = 64)
+{
+    return {.ip_id = 7, .ip_ttl = ttl, .ip_p = protocol, .ip_src = peer, .ip_dst = to};
+}
+
+/* An echo request with its checksum. */
+static constexpr char echo[17] = "\x08\0\xf7\xff\0\0\0\0\0\0\0\0\0\0\0";
+/* From port 1 to port 9, without a checksum. */
+static constexpr char datagram[17] = "\0\1\0\x09\0\x10\0\0........";
+
+KTEST(errors_quote_what_they_are_about)
+{
+    input_fixture f;
+    static constexpr struct {
+        in_addr to;
+        std::uint8_t protocol;
+        std::uint8_t ttl;
+        std::uint8_t type, code;
+    } cases[] = {
+        {host, IPPROTO_UDP, 64, ICMP_UNREACH, ICMP_UNREACH_PORT},
+        {host, 200, 64, ICMP_UNREACH, ICMP_UNREACH_PROTOCOL},
+        {other_net, IPPROTO_UDP, 1, ICMP_TIMXCEED, ICMP_TIMXCEED_INTRANS},
+        {{0x0b000001}, IPPROTO_UDP, 9, ICMP_UNREACH, ICMP_UNREACH_NET},
+    };
+
+    ipforwarding = 1;
+    for (const auto &one : cases) {
+        KREQUIRE(f.ask(header_for(one.to, one.protocol, one.ttl), datagram));
+        KCHECK_EQ(f.answer.ip.ip_dst.s_addr, peer.s_addr);
+        KCHECK_EQ(f.answer.ip.ip_src.s_addr, host.s_addr);
+        KCHECK_EQ(f.answer.icmp.icmp_type, one.type);
+        KCHECK_EQ(f.answer.icmp.icmp_code, one.code);
+        KCHECK_EQ(f.answer.quoted.ip_dst.s_addr, one.to.s_addr);
+        KCHECK_EQ(f.answer.quoted.ip_len, 36);
+        KCHECK(memcmp(f.answer.rest, datagram, 8) == 0);
+        KCHECK_EQ(in4_cksum(f.link.last, 0, sizeof(ip_header), f.answer.ip.ip_len - 20), 0);
+    }
+    ipforwarding = 0;
+}
+
+/* Those that would multiply, or answer somebody who has not asked. */
+KTEST(errors_that_are_never_sent)
+{
+    input_fixture f;
+    static constexpr char unreachable[17] = "\x03\1\xfc\xfe\0\0\0\0\0\0\0\0\0\0\0";
+    ip_header later_fragment = header_for(other_net, IPPROTO_UDP, 1);
+    ip_header from_all = header_for(other_net, IPPROTO_UDP, 1);
+    const ip_header about_error = header_for(other_net, IPPROTO_ICMP, 1);
+
+    later_fragment.ip_off = 100;
+    from_all.ip_src = {INADDR_BROADCAST};
+    ipforwarding = 1;
+    KCHECK(!f.ask(later_fragment, datagram));
+    KCHECK(!f.ask(from_all, datagram));
+    KCHECK(!f.ask(about_error, unreachable));
+    KCHECK(f.ask(about_error, echo));
+    ipforwarding = 0;
+}
+
+KTEST(options_are_obeyed)
+{
+    input_fixture f;
+    static constexpr struct {
+        std::uint8_t options[13]; /* 12 bytes */
+        std::uint8_t type, code, place;
+    } cases[] = {
+        {"\x07\x07\4....\x07\3\4\0", ICMP_PARAMPROB, 0, 27}, /* only one record */
+        {"\x07\x07\3....\1\1\1\1", ICMP_PARAMPROB, 0, 22},   /* over its own head */
+        {"\1\x07\x0c\4.......", ICMP_PARAMPROB, 0, 22},      /* longer than the header */
+        {"\1\1\1\1\1\1\1\1\1\1\1\x07", ICMP_PARAMPROB, 0, 32},
+        {"\x44\x0c\4\0........", ICMP_PARAMPROB, 0, 22},
+        {"\x44\x0c\5\2........", ICMP_PARAMPROB, 0, 23},
+        {"\x83\x07\4\x0a\1\0\2\0\0\0\0", ICMP_UNREACH, ICMP_UNREACH_NET_PROHIB, 0},
+    };
+
+    for (const auto &one : cases) {
+        KREQUIRE(f.ask(header_for(host, IPPROTO_UDP), one.options, 12, datagram, 16));
+        KCHECK_EQ(f.answer.icmp.icmp_type, one.type);
+        KCHECK_EQ(f.answer.icmp.icmp_code, one.code);
+        KCHECK_EQ(f.answer.icmp.icmp_pointer, one.place);
+    }
+
+    /* An echo brings back what was recorded. */
+    KREQUIRE(f.ask(header_for(host, IPPROTO_ICMP), "\x07\x0b\4\0\0\0\0\0\0\0", 12, echo, 16));
+    KCHECK_EQ(f.answer.ip.header_length(), 32);
+    const auto *record = reinterpret_cast<const std::uint8_t *>(&f.answer.icmp);
+    KCHECK(memcmp(record, "\x07\x0b\x08\x0a\1\0\1\0\0\0\0\0", 12) == 0);
+}
+
+KTEST(datagrams_for_others_go_on)
+{
+    input_fixture f;
+    static char large[1400];
+    ip_header header = header_for(other_net, IPPROTO_UDP);
+
+    KCHECK(!f.ask(header, datagram)); /* not before somebody says so */
+    KCHECK_EQ(f.other.sent, 0);
+    ipforwarding = 1;
+    f.link.receive(header, nullptr, 0, datagram, 16);
+    KCHECK(wait_until([&] { return f.other.sent == 1; }));
+    const auto *ip = mtod<ip_header>(f.other.last);
+    KCHECK_EQ(ip->ip_ttl, 63);
+    KCHECK_EQ(ip->ip_id, 7);
+    KCHECK_EQ(ip_header_cksum(ip), 0);
+
+    /* In pieces, unless it may not be cut: then the sender hears what would fit. */
+    f.other->if_mtu = 600;
+    f.link.receive(header, nullptr, 0, large, sizeof(large));
+    KCHECK(wait_until([&] { return f.other.sent == 4; }));
+    header.ip_off = IP_DF;
+    KREQUIRE(f.ask(header, nullptr, 0, large, sizeof(large)));
+    KCHECK_EQ(f.answer.icmp.icmp_code, ICMP_UNREACH_NEEDFRAG);
+    KCHECK_EQ(f.answer.icmp.icmp_pmtu.nextmtu, 600);
+    ipforwarding = 0;
+}
+
+/* What is wrong with a header decides which counter grows. */
+KTEST(unsound_headers_are_counted)
+{
+    input_fixture f;
+    static constexpr struct {
+        unsigned at;
+        std::uint8_t value;
+        ip_stat reason;
+        bool right_sum;
+    } cases[] = {
+        {0, 0x65, IP_STAT_BADVERS, true},      {0, 0x44, IP_STAT_BADHLEN, true},
+        {0, 0x4f, IP_STAT_BADHLEN, true},      {12, 0xe1, IP_STAT_BADADDR, true},
+        {12, 0x7f, IP_STAT_BADADDR, true},     {8, 1, IP_STAT_BADSUM, false},
+        {3, 12, IP_STAT_BADLEN, true},         {3, 37, IP_STAT_TOOSHORT, true},
+        {16, 0xe1, IP_STAT_CANTFORWARD, true},
+    };
+
+    for (const auto &one : cases) {
+        mbuf *m = m_gethdr(M_MAYSLEEP, MT_DATA);
+        ip_header header = header_for(host, IPPROTO_UDP);
+        header.ip_vhl = 0x45;
+        header.ip_len = 36;
+        m_copyback(m, 0, sizeof(header), &header);
+        m_copyback(m, sizeof(header), 16, datagram);
+        auto *ip = mtod<ip_header>(m);
+        if (!one.right_sum)
+            ip->ip_sum = ip_header_cksum(ip);
+        m->m_data[one.at] = char(one.value);
+        if (one.right_sum && ip->header_length() <= 36)
+            ip->ip_sum = ip_header_cksum(ip);
+        const std::uint64_t before = ip_counted(one.reason);
+        f.link.receive(m);
+        KCHECK_EQ(ip_counted(one.reason), before + 1);
+    }
+}
