@@ -48,8 +48,8 @@ void mutex_destroy(kmutex *);
 
 void mutex_enter(kmutex *mutex) ACQUIRES(*mutex);
 void mutex_exit(kmutex *mutex) RELEASES(*mutex);
-int mutex_tryenter(kmutex *mutex)
-    TRY_ACQUIRES(true, *mutex); /* 1 when it was free and is taken now */
+int mutex_tryenter(kmutex *mutex) /* 1 when it was free and is taken now */
+    TRY_ACQUIRES(true, *mutex);
 
 /* Faster, for a mutex that is known to be a spin mutex. */
 void mutex_spin_enter(kmutex *mutex) ACQUIRES(*mutex);
