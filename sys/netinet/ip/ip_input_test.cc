@@ -3,8 +3,8 @@
 #include "kern/test/threads.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "netinet/address/in_test_link.h"
 #include "netinet/ip/icmp_var.h"
-#include "netinet/ip/in_test_link.h"
 
 static constexpr in_addr host = {0x0a010001}, peer = {0x0a010002}, other_net = {0x0a020002};
 
