@@ -46,8 +46,8 @@ struct routes_fixture {
         m.quoted.ip_src = host;
         m.quoted.ip_dst = far;
         m.icmp.icmp_cksum = std::uint16_t(~in_cksum_sum(&m, sizeof(m)));
-        link.receive({.ip_ttl = 9, .ip_p = IPPROTO_ICMP, .ip_src = from, .ip_dst = host}, nullptr, 0,
-                     &m, sizeof(m));
+        link.receive({.ip_ttl = 9, .ip_p = IPPROTO_ICMP, .ip_src = from, .ip_dst = host}, nullptr,
+                     0, &m, sizeof(m));
         kpause("heard", false, 2, nullptr);
     }
 };
