@@ -43,7 +43,7 @@ void etherinit() {}
 
 /* There is no Ethernet. */
 void arpannounce(ifnet *, ifaddr *, const std::uint8_t *) {}
-void nd_set_timer(llentry *, nd_timer_kind) { panic("nd_set_timer"); }
+void nd_set_timer(llentry *, nd_timer_kind) {}
 
 /* Nobody captures packets, and there are no virtual hosts. */
 static void bpf_none_attach(ifnet *, int, unsigned, bpf_if **) {}

@@ -1,6 +1,5 @@
 #include "netinet/ip/in_pcb.h"
 
-#include "abi/errno.h"
 #include "io/socket/socket.h"
 #include "kern/test/ktest.h"
 #include "netinet/ip/in.h"
