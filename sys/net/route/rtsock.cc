@@ -55,12 +55,11 @@ static void route_intr(void *argument)
     }
 }
 
-void rtsock_init(route_info *info, const char *name)
+void rtsock_init(route_info *info)
 {
     mutex_init(&info->ri_lock, MUTEX_DEFAULT, IPL_VM);
     info->ri_intrq.sq_maxlen = 256;
     info->ri_sih = softint_establish(SOFTINT_NET | SOFTINT_MPSAFE, route_intr, info);
-    sysctl_net_route_setup(nullptr, info, name);
 }
 
 /* Whoever may look at the routing table may also ask it questions. */
@@ -77,7 +76,8 @@ static void route_init()
 {
     rt_init();
     kauth_listen_scope("org.quarix.kauth.network", route_listener_cb, nullptr);
-    rtsock_init(&routedomain, "rtable");
+    rtsock_init(&routedomain);
+    sysctl_net_route_setup(nullptr, &routedomain, "rtable");
 }
 
 static int route_attach(socket *so, int protocol)

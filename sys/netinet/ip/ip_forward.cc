@@ -74,7 +74,7 @@ static in_addr better_gateway(const ip_header *ip, const rtentry *rt, const ifne
 static unsigned mtu_of_route(rtcache *ro)
 {
     rtentry *rt = rtcache_validate(ro);
-    const unsigned mtu = rt ? unsigned(rt->rt_ifp->if_mtu) : 0;
+    const unsigned mtu = rt ? unsigned(ip_path_mtu(rt)) : 0;
 
     rtcache_unref(rt, ro);
     return mtu;

@@ -191,7 +191,7 @@ static int leave_by_route(departure *out, ip_header *ip)
         return refuse(IP_STAT_NOROUTE, EHOSTUNREACH);
     rt->rt_use++;
     out->ifp = rt->rt_ifp;
-    out->mtu = rt->rt_rmx.rmx_mtu ? rt->rt_rmx.rmx_mtu : out->ifp->if_mtu;
+    out->mtu = ip_path_mtu(rt);
     follow_route(out);
     if (ip->ip_src == zeroin_addr && !out->to_many()) {
         const pserialize_read_guard reading;

@@ -124,3 +124,21 @@ KTEST(reserved_ports_are_left_out)
     KCHECK_EQ(old_sysctl(path, 5, nullptr, nullptr, "foo", 4, nullptr), EINVAL);
     KCHECK_EQ(old_sysctl(path, 5, nullptr, nullptr, "orq", 4, nullptr), 0);
 }
+
+KTEST(without_a_port_there_is_no_connection)
+{
+    port_fixture fixture(64000, 64001);
+    const sockaddr_in peer = in_sockaddr({0x0a000001}, 53);
+    inpcb *inp = fixture.at(2);
+
+    fixture.take(0);
+    fixture.take(1);
+    inp->inp_local_addr() = {0x0a000009};
+    inp->inp_foreign_addr() = zeroin_addr;
+    inp->inp_fport = 0;
+    inp->inp_bind_on_send = true;
+    const mutex_guard guard(*softnet_lock);
+    KCHECK_EQ(inpcb_connect(inp, &peer, curlwp), EAGAIN);
+    KCHECK(inp->inp_foreign_addr() == zeroin_addr && inp->inp_fport == 0);
+    KCHECK_EQ(inp->inp_state, INPCB_ST_ATTACHED);
+}
