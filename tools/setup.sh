@@ -3,7 +3,7 @@
 set -euo pipefail
 root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
-build_packages=(cmake ninja-build g++ g++-mips-linux-gnu libgtest-dev)
+build_packages=(cmake ninja-build python3 g++ g++-mips-linux-gnu libgtest-dev)
 
 say() { echo "== $*" >&2; }
 die() {

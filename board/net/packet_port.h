@@ -56,6 +56,7 @@ public:
     void plug(framing);
     void unplug();
     bool receive(packet); /* false: it is lost, because nobody takes them */
+    std::size_t backlog() const { return waiting_.size(); }
 
 private:
     static constexpr std::size_t most_waiting = 64;

@@ -54,6 +54,49 @@ struct elf32_segment {
     std::uint32_t p_align;
 };
 
+struct elf32_section {
+    std::uint32_t sh_name;
+    std::uint32_t sh_type;
+    std::uint32_t sh_flags;
+    vaddr_t sh_addr;
+    std::uint32_t sh_offset;
+    std::uint32_t sh_size;
+    std::uint32_t sh_link; /* of symbols: the section with their names */
+    std::uint32_t sh_info;
+    std::uint32_t sh_addralign;
+    std::uint32_t sh_entsize;
+};
+
+enum : std::uint32_t {
+    SHT_PROGBITS = 1,
+    SHT_SYMTAB = 2,
+    SHT_STRTAB = 3,
+    SHT_NOBITS = 8,
+};
+
+struct elf32_symbol {
+    std::uint32_t st_name;
+    vaddr_t st_value;
+    std::uint32_t st_size;
+    std::uint8_t st_info; /* the binding, and the type in the lower half */
+    std::uint8_t st_other;
+    std::uint16_t st_shndx;
+};
+
+enum : std::uint8_t {
+    STT_NOTYPE = 0,
+    STT_OBJECT = 1,
+    STT_FUNC = 2,
+    STT_SECTION = 3,
+    STT_FILE = 4,
+    STB_GLOBAL = 1,
+};
+
+enum : std::uint16_t {
+    SHN_UNDEF = 0,
+    SHN_ABS = 0xfff1,
+};
+
 /* Followed by the name and the description, each padded to 4 bytes. */
 struct elf32_note {
     std::uint32_t n_namesz;
@@ -61,7 +104,8 @@ struct elf32_note {
     std::uint32_t n_type;
 };
 
-static_assert(sizeof(elf32_header) == 52 && sizeof(elf32_segment) == 32);
+static_assert(sizeof(elf32_header) == 52 && sizeof(elf32_segment) == 32 &&
+              sizeof(elf32_section) == 40 && sizeof(elf32_symbol) == 16);
 
 /* The auxiliary vector: pairs that stand behind the environment. */
 enum : std::uint32_t {

@@ -29,7 +29,6 @@ enum : std::uint32_t {
     INADDR_UNSPEC_GROUP = 0xe0000000, /* 224.0.0.0: groups that never leave their link begin here */
     INADDR_ALLHOSTS_GROUP = 0xe0000001,
     INADDR_BROADCAST = 0xffffffff,
-    INADDR_NONE = 0xffffffff,
 };
 
 enum : int {
@@ -45,8 +44,6 @@ enum : int {
 };
 
 inline constexpr int IPPORT_RESERVED = 1024; /* ports below are the superuser's */
-inline constexpr int IPPORT_RESERVEDMIN =
-    600; /* of these, the system itself hands out none below */
 
 /* Options of sockets at the level IPPROTO_IP: an int, where nothing else is said. */
 enum : int {

@@ -31,6 +31,9 @@ public:
     virtual void ping(unsigned wire, std::uint16_t sequence,
                       std::span<const std::uint8_t> data) = 0;
 
+    /* The longest datagram that it puts together again. */
+    virtual unsigned longest_datagram() const = 0;
+
     std::function<void(unsigned wire, packet)> sent;
     std::function<void(std::uint16_t sequence, packet data)> answered;
     std::function<void(const std::string &, answer)> command;

@@ -4,7 +4,9 @@
  * run ahead.
  */
 #include "far_end.h"
+#include "packets.h"
 
+#include <algorithm>
 #include <arpa/inet.h>
 #include <cerrno>
 #include <cstring>
@@ -33,18 +35,8 @@ static sockaddr_in address_on(unsigned wire, unsigned host, std::uint16_t port =
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_port = htons(port);
-    address.sin_addr.s_addr = htonl(10u << 24 | wire << 8 | host);
+    address.sin_addr.s_addr = htonl(wire_address(wire, host));
     return address;
-}
-
-static std::uint16_t checksum(std::span<const std::uint8_t> bytes)
-{
-    std::uint32_t sum = 0;
-    for (std::size_t i = 0; i < bytes.size(); i++)
-        sum += i % 2 ? bytes[i] : bytes[i] << 8;
-    while (sum >> 16)
-        sum = (sum & 0xffff) + (sum >> 16);
-    return std::uint16_t(~sum);
 }
 
 namespace
@@ -76,14 +68,15 @@ public:
 
     void ping(unsigned wire, std::uint16_t sequence, std::span<const std::uint8_t> data) override
     {
-        packet bytes = {
-            ICMP_ECHO, 0, 0, 0, 0, 0, std::uint8_t(sequence >> 8), std::uint8_t(sequence)};
-        bytes.insert(bytes.end(), data.begin(), data.end());
-        const std::uint16_t sum = checksum(bytes);
-        bytes[2] = std::uint8_t(sum >> 8);
-        bytes[3] = std::uint8_t(sum);
+        packet bytes(8 + data.size());
+        bytes[0] = ICMP_ECHO;
+        put16(bytes, 6, sequence);
+        std::copy(data.begin(), data.end(), bytes.begin() + 8);
+        put16(bytes, 2, internet_checksum(bytes));
         send_to(pings_, bytes, address_on(wire, 1));
     }
+
+    unsigned longest_datagram() const override { return 65507; }
 
 private:
     void open_wire(int control, unsigned wire)
@@ -120,41 +113,47 @@ private:
                sizeof(to));
     }
 
-    /* The next datagram or packet; empty: there is none. */
-    static packet take(int fd, sockaddr_in *from = nullptr)
+    /* The next datagram or packet. False: there is none. */
+    static bool take(int fd, packet &bytes, sockaddr_in *from = nullptr)
     {
-        packet bytes(65536);
         socklen_t length = sizeof(*from);
+        bytes.resize(65536);
         const ssize_t size = from ? recvfrom(fd, bytes.data(), bytes.size(), 0,
                                              reinterpret_cast<sockaddr *>(from), &length)
                                   : read(fd, bytes.data(), bytes.size());
         bytes.resize(size > 0 ? std::size_t(size) : 0);
-        return bytes;
+        return size >= 0;
+    }
+
+    void take_echo_reply(const packet &bytes)
+    {
+        const std::size_t at = (bytes[0] & 0xf) * 4;
+        if (bytes.size() >= at + 8 && bytes[at] == ICMP_ECHOREPLY)
+            answered(std::uint16_t(get16(bytes, at + 6)),
+                     {bytes.begin() + std::ptrdiff_t(at + 8), bytes.end()});
     }
 
     /* Services first: they may answer at once. True when there was anything to do. */
     bool serve()
     {
         bool busy = false;
+        packet bytes;
         sockaddr_in from;
-        for (packet p; !(p = take(echo_, &from)).empty(); busy = true)
-            send_to(echo_, p, from);
-        for (packet p; !(p = take(commands_, &from)).empty(); busy = true)
-            command({p.begin(), p.end()}, [this, from](const std::string &reply) {
-                send_to(commands_,
-                        {reinterpret_cast<const std::uint8_t *>(reply.data()), reply.size()}, from);
+        for (; take(echo_, bytes, &from); busy = true)
+            send_to(echo_, bytes, from);
+        for (; take(commands_, bytes, &from); busy = true)
+            command({bytes.begin(), bytes.end()}, [this, from](const std::string &reply) {
+                const auto *text = reinterpret_cast<const std::uint8_t *>(reply.data());
+                send_to(commands_, {text, reply.size()}, from);
                 time_.after(0, turn_);
             });
-        for (packet p; !(p = take(pings_, &from)).empty(); busy = true) {
-            const std::size_t at = (p[0] & 0xf) * 4;
-            if (p.size() >= at + 8 && p[at] == ICMP_ECHOREPLY)
-                answered(std::uint16_t(p[at + 6] << 8 | p[at + 7]),
-                         {p.begin() + std::ptrdiff_t(at + 8), p.end()});
+        for (; take(pings_, bytes, &from); busy = true)
+            take_echo_reply(bytes);
+        for (unsigned wire = 0; wire < wires_.size(); wire++) {
+            for (; take(wires_[wire], bytes); busy = true)
+                if (bytes[0] >> 4 == 4) /* and not IPv6 */
+                    sent(wire, bytes);
         }
-        for (unsigned wire = 0; wire < wires_.size(); wire++)
-            for (packet p; !(p = take(wires_[wire])).empty(); busy = true)
-                if (p[0] >> 4 == 4)
-                    sent(wire, p);
         return busy;
     }
 

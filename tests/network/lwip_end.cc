@@ -1,4 +1,5 @@
 #include "far_end.h"
+#include "packets.h"
 
 #include <algorithm>
 #include <cstring>
@@ -102,6 +103,8 @@ public:
         pbuf_free(p);
     }
 
+    unsigned longest_datagram() const override { return 14000; }
+
 private:
     using service = std::function<void(udp_pcb *, pbuf *, const ip_addr_t *, u16_t)>;
 
@@ -158,7 +161,7 @@ private:
         if (bytes.size() < at + sizeof(icmp_echo_hdr) || bytes[at] != ICMP_ER)
             return 0;
         static_cast<lwip_end *>(self)->answered(
-            std::uint16_t(bytes[at + 6] << 8 | bytes[at + 7]),
+            std::uint16_t(get16(bytes, at + 6)),
             {bytes.begin() + std::ptrdiff_t(at + sizeof(icmp_echo_hdr)), bytes.end()});
         pbuf_free(p);
         return 1;

@@ -17,9 +17,8 @@ static bool is_command(const packet &bytes)
     if (bytes.size() < 28 || bytes[9] != udp_protocol || (bytes[6] & 0x3f) || bytes[7])
         return false;
     const std::size_t udp = (bytes[0] & 0xf) * 4;
-    auto port = [&](std::size_t at) { return bytes[at] << 8 | bytes[at + 1]; };
-    return udp + 4 <= bytes.size() &&
-           (port(udp) == far_end::command_port || port(udp + 2) == far_end::command_port);
+    return udp + 4 <= bytes.size() && (get16(bytes, udp) == far_end::command_port ||
+                                       get16(bytes, udp + 2) == far_end::command_port);
 }
 
 test_network::wire::wire(clock &time, std::uint64_t seed, packet_port &port,
@@ -107,6 +106,9 @@ void test_network::obey(const std::string &text, far_end::answer reply)
         if (name == one.name && !task_.done)
             return (this->*one.run)(words, std::move(reply));
     }
+    if (name == "longest")
+        return reply(std::to_string(end_->longest_datagram()));
+
     unsigned one_in = 0;
     words >> one_in;
     bool known = false;
@@ -126,7 +128,8 @@ void test_network::go_on()
 {
     if (task_.left == 0) {
         wanted_ = nullptr;
-        return std::exchange(task_, {}).done(std::to_string(task_.good));
+        const task finished = std::exchange(task_, {});
+        return finished.done(std::to_string(finished.good));
     }
     task_.left--;
     time_.after(time_.hz(), next_);
@@ -180,20 +183,24 @@ void test_network::forward(std::istream &words, far_end::answer reply)
         std::move(reply));
 }
 
-/* As fast as the board takes them. */
+/* As fast as the board takes them. It gets time to think about the last ones. */
 void test_network::nonsense(std::istream &words, far_end::answer reply)
 {
+    static constexpr std::size_t most_waiting = 16;
     unsigned number = 0, count = 0;
     words >> number >> count;
+    packet_port &port = wires_[number]->port;
     start(
         count,
-        [=, this] {
-            const packet bytes = make_nonsense(dice_, number);
-            if (wires_[number]->port.receive(bytes))
+        [=, this, &port] {
+            if (port.backlog() < most_waiting) {
+                packet bytes = make_nonsense(dice_, number);
                 record(bytes);
-            else
+                port.receive(std::move(bytes));
+            } else {
                 task_.left++;
-            time_.after(time_.from_microseconds(20), next_);
+            }
+            time_.after(time_.from_microseconds(task_.left ? 100 : 200000), next_);
         },
         [reply](const std::string &) { reply("ok"); });
 }

@@ -4,6 +4,7 @@
  *
  *     loss N, duplicate N, reorder N, damage N
  *                                one packet in so many meets this fault; 0: none does. "ok"
+ *     longest                    how many bytes a datagram to the far end may have
  *     ping WIRE SIZE COUNT       echo requests to the board; how many were answered right
  *     forward FROM TO SIZE COUNT datagrams from one wire through the board to the other; how many
  *                                came as they should

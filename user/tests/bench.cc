@@ -2,10 +2,12 @@
 #include "measure.h"
 #include "threads.h"
 #include <fcntl.h>
+#include <initializer_list>
 #include <poll.h>
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -42,6 +44,52 @@ static void measure_pipes()
         write(back[1], const_cast<char *>(memory), PAGE);
         read(back[0], const_cast<char *>(memory), PAGE);
     });
+}
+
+/* The same through local sockets. */
+static void measure_sockets()
+{
+    int ends[2];
+    char byte = 0;
+
+    socketpair(AF_UNIX, SOCK_STREAM, 0, ends);
+    if (fork() == 0) {
+        close(ends[0]);
+        while (read(ends[1], &byte, 1) == 1)
+            write(ends[1], &byte, 1);
+        _exit(0);
+    }
+    measure("two bytes through a local socket between two processes", 500, [&](int) {
+        write(ends[0], &byte, 1);
+        read(ends[0], &byte, 1);
+    });
+    close(ends[0]);
+    close(ends[1]);
+    wait(nullptr);
+
+    socketpair(AF_UNIX, SOCK_STREAM, 0, ends);
+    for (int size : {1, 1024, 8192})
+        measure("write and read through a local socket", 200, [&](int) {
+            write(ends[0], const_cast<char *>(memory), size);
+            read(ends[1], const_cast<char *>(memory), size);
+        });
+    close(ends[0]);
+    close(ends[1]);
+}
+
+/* Much data from one process to another, by the kilobyte. */
+static void measure_bulk(const char *what, int in, int out)
+{
+    constexpr int PIECE = 65536, ROUNDS = 32;
+
+    if (fork() == 0) {
+        for (int round = 0; round <= ROUNDS; round++)
+            for (int left = PIECE; left > 0;)
+                left -= int(read(in, const_cast<char *>(memory), left));
+        _exit(0);
+    }
+    measure(what, ROUNDS, [&](int) { write(out, const_cast<char *>(memory), PIECE); });
+    wait(nullptr);
 }
 
 /* What a call costs that does nothing but to find its file and its device. */
@@ -172,6 +220,16 @@ int main()
         wait(nullptr);
     });
     measure_pipes();
+    measure_sockets();
+    int ends[2];
+    pipe(ends);
+    measure_bulk("64 KiB through a pipe", ends[0], ends[1]);
+    close(ends[0]);
+    close(ends[1]);
+    socketpair(AF_UNIX, SOCK_STREAM, 0, ends);
+    measure_bulk("64 KiB through a local socket", ends[0], ends[1]);
+    close(ends[0]);
+    close(ends[1]);
     measure_devices();
     measure_poll();
     measure_threads();

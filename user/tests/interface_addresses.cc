@@ -3,6 +3,7 @@
 #include "check.h"
 #include <arpa/inet.h>
 #include <errno.h>
+#include <initializer_list>
 #include <net/if.h>
 #include <string.h>
 #include <sys/ioctl.h>
@@ -96,22 +97,29 @@ static void check_permissions()
         ifreq request = about("lo0");
         return ioctl(network, IFIOC_GETADDR, &request);
     };
+    const auto take_away = [] { return remove("lo0", "127.0.0.1"); };
     expect_error(somebody, "an address is added", change, EPERM);
+    expect_error(somebody, "an address is deleted", take_away, EPERM);
     expect_error(somebody, "the address is read", ask, 0);
     expect_error(root, "an address is added", change, 0);
     CHECK(remove("lo0", "10.1.2.3") == 0);
+}
+
+static int bind_to(int fd, const char *addr, in_port_t port)
+{
+    const sockaddr_in sin = address(addr, port);
+    return bind(fd, reinterpret_cast<const sockaddr *>(&sin), sizeof(sin));
 }
 
 /* A datagram socket with an address, or -1. */
 static int bound_socket(const char *addr, in_port_t port, int option = 0)
 {
     const int fd = socket(AF_INET, SOCK_DGRAM, 0);
-    const sockaddr_in sin = address(addr, port);
     const int on = 1;
 
     if (option)
         CHECK(setsockopt(fd, SOL_SOCKET, option, &on, sizeof(on)) == 0);
-    if (bind(fd, reinterpret_cast<const sockaddr *>(&sin), sizeof(sin)) == 0)
+    if (bind_to(fd, addr, port) == 0)
         return fd;
     const int error = errno;
     close(fd);
@@ -147,8 +155,12 @@ static void check_ports()
     CHECK(port_of(second) != port_of(first));
     CHECK(bound_socket("127.0.0.1", port_of(first)) == -1 && errno == EADDRINUSE);
     CHECK(bound_socket("0.0.0.0", port_of(first)) == -1 && errno == EADDRINUSE);
-    close(first);
-    close(second);
+    const int third = socket(AF_INET, SOCK_DGRAM, 0); /* one refusal is not the end */
+    CHECK(bind_to(third, "127.0.0.1", port_of(first)) == -1 && errno == EADDRINUSE);
+    CHECK(bind_to(third, "127.0.0.1", 0) == 0);
+    CHECK(bind_to(third, "127.0.0.1", 0) == -1 && errno == EINVAL);
+    for (int fd : {first, second, third})
+        close(fd);
 
     const int shared = bound_socket("0.0.0.0", 8000, SO_SHAREPORT);
     const int sharer = bound_socket("0.0.0.0", 8000, SO_SHAREPORT);
@@ -160,6 +172,48 @@ static void check_ports()
     close(sharer);
 }
 
+static int connect_to(int fd, const char *addr, in_port_t port)
+{
+    const sockaddr_in sin = address(addr, port);
+    return connect(fd, reinterpret_cast<const sockaddr *>(&sin), sizeof(sin));
+}
+
+static bool is_at(const sockaddr_in &sin, const char *addr, in_port_t port)
+{
+    return sin.sin_addr == address(addr).sin_addr && sin.sin_port == port;
+}
+
+static void check_connections()
+{
+    sockaddr_in own = {}, peer = {};
+    socklen_t length = sizeof(own);
+    const int server = bound_socket("127.0.0.1", 8000), client = socket(AF_INET, SOCK_DGRAM, 0);
+
+    /* The host's own first address, from a port that nobody named. */
+    CHECK(connect_to(client, "127.0.0.1", 0) == -1 && errno == EADDRNOTAVAIL);
+    CHECK(connect_to(client, "0.0.0.0", 8000) == 0);
+    CHECK(getsockname(client, reinterpret_cast<sockaddr *>(&own), &length) == 0);
+    CHECK(getpeername(client, reinterpret_cast<sockaddr *>(&peer), &length) == 0);
+    CHECK(is_at(own, "127.0.0.1", own.sin_port) && own.sin_port >= 49152);
+    CHECK(is_at(peer, "127.0.0.1", 8000));
+
+    /* Some ways to choose a port need to know the other end. */
+    const int algorithm = 3, late = socket(AF_INET, SOCK_DGRAM, 0);
+    CHECK(setsockopt(late, IPPROTO_IP, IP_PORTALGO, &algorithm, sizeof(algorithm)) == 0);
+    CHECK(bind_to(late, "127.0.0.1", 0) == 0);
+    CHECK(port_of(late) == 0);
+    CHECK(connect_to(late, "127.0.0.1", 8000) == 0);
+    CHECK(port_of(late) >= 49152);
+
+    /* Groups may be shared by all who agree. */
+    const int member = bound_socket("224.1.2.3", 8000, SO_REUSEADDR);
+    const int other = bound_socket("224.1.2.3", 8000, SO_REUSEADDR);
+    CHECK(member != -1 && other != -1);
+    CHECK(bound_socket("224.1.2.3", 8000) == -1 && errno == EADDRINUSE);
+    for (int fd : {server, client, late, member, other})
+        close(fd);
+}
+
 int main()
 {
     network = socket(AF_INET, SOCK_DGRAM, 0);
@@ -167,6 +221,7 @@ int main()
     check_addresses();
     check_permissions();
     check_ports();
+    check_connections();
     CHECK(remove("lo0", "127.0.0.1") == 0);
     close(network);
     return failed_checks != 0;

@@ -93,13 +93,14 @@ static void configure()
     CHECK(ask(IFIOC_CLONE_CREATE, "lo7") == 0);
     ifreq request = request_for("lo7");
 
-    request.ifr_flags = IFF_UP | IFF_RUNNING | IFF_BROADCAST;
-    CHECK(ask(IFIOC_SETFLAGS, &request) == 0 && ask(IFIOC_GETFLAGS, &request) == 0);
-    const int fixed = IFF_LOOPBACK | IFF_RUNNING | IFF_MULTICAST;
-    CHECK(std::uint16_t(request.ifr_flags) == (fixed | IFF_UP));
-    request.ifr_flags = 0;
-    CHECK(ask(IFIOC_SETFLAGS, &request) == 0 && ask(IFIOC_GETFLAGS, &request) == 0);
-    CHECK(std::uint16_t(request.ifr_flags) == fixed);
+    /* What it is and whether it runs is not for programs to say. */
+    constexpr int kind = IFF_LOOPBACK | IFF_RUNNING | IFF_MULTICAST;
+    static constexpr int states[] = {IFF_UP, 0};
+    for (int state : states) {
+        request.ifr_flags = IFF_LOOPBACK | IFF_BROADCAST | state;
+        CHECK(ask(IFIOC_SETFLAGS, &request) == 0 && ask(IFIOC_GETFLAGS, &request) == 0);
+        CHECK(std::uint16_t(request.ifr_flags) == (kind | state));
+    }
 
     CHECK(ask(IFIOC_SETMTU, "lo7", 65928) == 0);
     CHECK(ask(IFIOC_SETMTU, "lo7", 65929) == EINVAL);

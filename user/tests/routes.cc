@@ -1,6 +1,7 @@
 /* Programs change routes, list them, and watch what others change. */
 #include "as_user.h"
 #include "check.h"
+#include "random.h"
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <net/if.h>
@@ -12,8 +13,8 @@
 #include <sys/sysctl.h>
 #include <sys/time.h>
 
-static int routing;      /* speaks and hears */
-static int loopback = 1; /* the index of lo0 */
+static int routing; /* speaks and hears */
+static int via = 1; /* the interface of new routes: lo0 */
 
 static sockaddr_in address(std::uint32_t number)
 {
@@ -30,12 +31,12 @@ static std::uint32_t address_in(const rt_msghdr &rtm, int index)
     return sin.sin_addr.s_addr;
 }
 
-/* About a network, or with 33 bits a host, that is reached through lo0. */
+/* About a network, or with 33 bits a host. */
 static route_message message_about(int type, std::uint32_t destination, int bits)
 {
     const sockaddr_in to = address(destination), mask = address(bits ? ~0u << (32 - bits) : 0);
     const sockaddr_dl gateway = {
-        .sdl_len = sizeof(gateway), .sdl_family = AF_LINK, .sdl_index = std::uint16_t(loopback)};
+        .sdl_len = sizeof(gateway), .sdl_family = AF_LINK, .sdl_index = std::uint16_t(via)};
     route_message message(type);
 
     message.rtm.rtm_flags = bits > 32 ? RTF_UP | RTF_HOST : RTF_UP;
@@ -59,14 +60,17 @@ static int ask(int type, std::uint32_t destination, int bits)
     return send(message_about(type, destination, bits));
 }
 
-/* The next message of this type; the others are for somebody else. */
-static bool receive(int fd, int type, route_message *message)
+/* The next message, of whatever type. */
+static bool receive(int fd, route_message *message)
 {
     pollfd readable = {.fd = fd, .events = POLLIN};
+    return poll(&readable, 1, 1000) == 1 && read(fd, message, sizeof(*message)) > 0;
+}
 
-    while (poll(&readable, 1, 1000) == 1) {
-        if (read(fd, message, sizeof(*message)) < 0)
-            return false;
+/* The next one of this type; the others are for somebody else. */
+static bool receive(int fd, int type, route_message *message)
+{
+    while (receive(fd, message)) {
         if (message->rtm.rtm_type == type)
             return true;
     }
@@ -115,7 +119,7 @@ static void change()
     CHECK(send(request) == 0 && receive(routing, RTM_GET, &answer));
     CHECK(address_in(answer.rtm, RTAX_DST) == 0x4d000000);
     CHECK(address_in(answer.rtm, RTAX_NETMASK) == 0xff000000);
-    CHECK(answer.rtm.rtm_index == loopback && answer.rtm.rtm_rmx.rmx_mtu == 1234);
+    CHECK(answer.rtm.rtm_index == via && answer.rtm.rtm_rmx.rmx_mtu == 1234);
     CHECK(answer.rtm.rtm_rmx.rmx_expire - now.tv_sec - 99 <= 2);
     auto *dl = reinterpret_cast<const sockaddr_dl *>(route_address(&answer.rtm, RTAX_IFP));
     CHECK(dl && dl->sdl_nlen == 3 && memcmp(dl->sdl_data, "lo0", 3) == 0);
@@ -145,7 +149,7 @@ static void short_addresses()
 {
     constexpr std::uint8_t network[] = {5, AF_INET, 0, 0, 78}, mask[] = {5, 0, 0, 0, 0xff};
     const sockaddr_dl gateway = {
-        .sdl_len = 8, .sdl_family = AF_LINK, .sdl_index = std::uint16_t(loopback)};
+        .sdl_len = 8, .sdl_family = AF_LINK, .sdl_index = std::uint16_t(via)};
     route_message message(RTM_ADD), answer;
 
     message.add(RTAX_DST, network, sizeof(network));
@@ -238,7 +242,7 @@ static int count_listed(const char *list, std::size_t size)
         const std::uint32_t destination = address_in(*rtm, RTAX_DST);
         if (destination >> 25 != 0x50000000 >> 25)
             continue;
-        CHECK(destination > last && rtm->rtm_index == loopback);
+        CHECK(destination > last && rtm->rtm_index == via);
         last = destination;
         count++;
     }
@@ -306,26 +310,141 @@ static void watch()
 
 static void watch_interfaces()
 {
-    const int watcher = open_routing(), network = socket(AF_ROUTE, SOCK_RAW, 0);
+    const int watcher = open_routing();
     ifreq request = {.ifr_name = "lo7"};
     route_message message;
     auto *announced = reinterpret_cast<const if_announcemsghdr *>(&message);
     auto *state = reinterpret_cast<const if_msghdr *>(&message);
 
-    CHECK(ioctl(network, IFIOC_CLONE_CREATE, &request) == 0);
+    CHECK(ioctl(watcher, IFIOC_CLONE_CREATE, &request) == 0);
     CHECK(receive(watcher, RTM_IFANNOUNCE, &message));
     CHECK(strcmp(announced->ifan_name, "lo7") == 0 && announced->ifan_what == IFAN_ARRIVAL);
     const int index = announced->ifan_index;
-    request.ifr_flags = IFF_UP;
-    CHECK(ioctl(network, IFIOC_SETFLAGS, &request) == 0);
+    CHECK(ioctl(watcher, IFIOC_GETFLAGS, &request) == 0);
+    request.ifr_flags |= IFF_UP;
+    CHECK(ioctl(watcher, IFIOC_SETFLAGS, &request) == 0);
     CHECK(receive(watcher, RTM_IFINFO, &message));
     CHECK(state->ifm_index == index && state->ifm_flags & IFF_UP);
     CHECK(state->ifm_data.ifi_type == IFT_LOOP);
-    CHECK(ioctl(network, IFIOC_CLONE_DESTROY, &request) == 0);
+
+    /* No route without its address. */
+    in_alias_request alias = {.ifra_name = "lo7", .ifra_addr = address(0x54010203)};
+    const int network = socket(AF_INET, SOCK_DGRAM, 0);
+    forget_messages(watcher);
+    CHECK(ioctl(network, IFIOC_ADDALIAS, &alias) == 0);
+    CHECK(receive(watcher, &message) && message.rtm.rtm_type == RTM_NEWADDR);
+    CHECK(address_in(message.rtm, RTAX_IFA) == 0x54010203);
+    CHECK(receive(watcher, &message) && message.rtm.rtm_type == RTM_ADD);
+    CHECK(address_in(message.rtm, RTAX_DST) == 0x54010203);
+    CHECK(ioctl(network, IFIOC_DELADDR, &alias) == 0);
+    CHECK(receive(watcher, &message) && message.rtm.rtm_type == RTM_DELETE);
+    CHECK(receive(watcher, &message) && message.rtm.rtm_type == RTM_DELADDR);
+    close(network);
+
+    CHECK(ioctl(watcher, IFIOC_CLONE_DESTROY, &request) == 0);
     CHECK(receive(watcher, RTM_IFANNOUNCE, &message));
     CHECK(announced->ifan_index == index && announced->ifan_what == IFAN_DEPARTURE);
-    close(network);
     close(watcher);
+}
+
+/* An interface's neighbour is a route to a link-level address. */
+static void neighbours()
+{
+    const int of_neighbours[] = {CTL_NET, AF_ROUTE, 0, AF_INET, NET_RT_FLAGS, RTF_LLINFO};
+    const sockaddr_in neighbour = address(0x55000005);
+    ifreq request = {.ifr_name = "wire0"};
+    static char list[1024];
+    std::size_t size = sizeof(list);
+    route_message answer;
+
+    CHECK(ioctl(routing, IFIOC_CLONE_CREATE, &request) == 0);
+    CHECK(ioctl(routing, IFIOC_GETINDEX, &request) == 0);
+    via = request.ifr_index;
+    auto ask_about = [=](int type, int flags) {
+        const sockaddr_dl gateway = {.sdl_len = sizeof(gateway),
+                                     .sdl_family = AF_LINK,
+                                     .sdl_index = std::uint16_t(via),
+                                     .sdl_nlen = 5,
+                                     .sdl_data = {'w', 'i', 'r', 'e', '0'}};
+        route_message message(type);
+        message.rtm.rtm_flags = flags;
+        message.add(RTAX_DST, &neighbour, sizeof(neighbour));
+        if (type != RTM_GET)
+            message.add(RTAX_GATEWAY, &gateway, sizeof(gateway));
+        return send(message);
+    };
+    CHECK(ask_about(RTM_ADD, RTF_HOST) == ENOMEM); /* no route leads there */
+    CHECK(ask(RTM_ADD, 0x55000000, 8) == 0);
+    CHECK(ask_about(RTM_GET, RTF_LLINFO) == ESRCH);
+    CHECK(ask_about(RTM_ADD, RTF_HOST) == 0);
+    CHECK(ask_about(RTM_ADD, RTF_HOST) == EEXIST);
+    forget_messages(routing);
+    CHECK(ask_about(RTM_GET, RTF_LLINFO) == 0 && receive(routing, RTM_GET, &answer));
+    CHECK((answer.rtm.rtm_flags & (RTF_LLINFO | RTF_STATIC)) == (RTF_LLINFO | RTF_STATIC));
+
+    auto *listed = reinterpret_cast<const rt_msghdr *>(list);
+    CHECK(sysctl(of_neighbours, 6, list, &size, nullptr, 0) == 0 && size == listed->rtm_msglen);
+    CHECK(address_in(*listed, RTAX_DST) == 0x55000005 && listed->rtm_index == via);
+    CHECK(listed->rtm_flags == (RTF_UP | RTF_HOST | RTF_LLINFO | RTF_CLONED | RTF_STATIC));
+
+    CHECK(ask_about(RTM_DELETE, RTF_LLINFO) == 0);
+    CHECK(ask_about(RTM_DELETE, RTF_LLINFO) == ENOENT);
+    /* The rest goes with the interface. */
+    CHECK(ask_about(RTM_ADD, RTF_HOST) == 0);
+    CHECK(ioctl(routing, IFIOC_CLONE_DESTROY, &request) == 0);
+    CHECK(ask(RTM_GET, 0x55000000, 8) == ESRCH);
+    via = 1;
+    forget_messages(routing);
+}
+
+/* Delete the routes at the front of the list, and tell how many they were. */
+static int flush()
+{
+    const int path[] = {CTL_NET, AF_ROUTE, 0, AF_INET, NET_RT_DUMP, 0};
+    static char all[16384];
+    std::size_t size = sizeof(all);
+    int count = 0;
+
+    CHECK(sysctl(path, 6, all, &size, nullptr, 0) == 0 || errno == ENOMEM);
+    for (char *at = all; at < all + size; count++) {
+        auto *rtm = reinterpret_cast<rt_msghdr *>(at);
+        at += rtm->rtm_msglen;
+        rtm->rtm_type = RTM_DELETE;
+        rtm->rtm_flags &= ~RTF_LLINFO; /* which would be about a neighbour */
+        CHECK(write(routing, rtm, rtm->rtm_msglen) == rtm->rtm_msglen);
+    }
+    return count;
+}
+
+/* Messages with a few wrong bytes: whatever becomes of them, the table stays sound. */
+static void nonsense()
+{
+    constexpr std::uint8_t telling[] = {0, 1, 2, 5, 8, 16, 18, 24, 32, 127, 128, 255};
+    unsigned state = 1;
+    auto random_number = [&](unsigned limit) { return next_below(state, limit); };
+    int carried_out = 0;
+
+    for (int i = 0; i < 6000; i++) {
+        const int types[] = {RTM_ADD, RTM_ADD, RTM_DELETE, RTM_CHANGE, RTM_GET, RTM_LOCK};
+        route_message message =
+            message_about(types[random_number(6)], random_number(8) << 29, int(random_number(34)));
+        const int length = message.rtm.rtm_msglen;
+        auto *bytes = reinterpret_cast<std::uint8_t *>(&message);
+        for (unsigned wrong = random_number(4); wrong > 0; wrong--) {
+            const unsigned at =
+                random_number(3) ? 120 + random_number(length - 120) : random_number(40);
+            bytes[at] = telling[random_number(sizeof(telling))];
+        }
+        carried_out += write(routing, &message, length) == length;
+        if (i % 100 == 0)
+            forget_messages(routing);
+    }
+    CHECK(carried_out > 500);
+    int left = 0;
+    while (const int count = flush())
+        left += count;
+    CHECK(left > 100);
+    forget_messages(routing);
 }
 
 int main()
@@ -335,7 +454,9 @@ int main()
     short_addresses();
     refuse();
     list();
+    neighbours();
     watch();
     watch_interfaces();
+    nonsense();
     return failed_checks != 0;
 }

@@ -8,6 +8,7 @@
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/options.h"
 #include "arch/mips/cpu/startup.h"
+#include "arch/mips/ddb/reset.h"
 #include "arch/mips/mmu/bootmem.h"
 #include "arch/mips/mmu/cache.h"
 #include "arch/mips/trap/intr.h"
@@ -85,6 +86,7 @@ void mach_init()
     pmap_bootstrap();
     mips_init_lwp0_uarea();
 
+    cpu_reset_address = platformsw->apsw_reset;
     platformsw->apsw_bus_init();
     platformsw->apsw_wdog_reload(0);
     mipsNN_cp0_watchlo_write(0, 0);

@@ -9,7 +9,7 @@
 #include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 
-static constinit tailq<evcnt, &evcnt::ev_list> allevents;
+constinit tailq<evcnt, &evcnt::ev_list> allevents;
 static constinit kmutex evcnt_lock = {};
 static constinit unsigned evcnt_generation = 0; /* rises when a counter goes */
 static constinit bool init_done = false;

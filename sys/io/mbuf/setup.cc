@@ -175,12 +175,7 @@ static void create_nodes()
                     .type = CTLTYPE_NODE,
                     .flags = CTLFLAG_PERMANENT});
     for (const sysctl_item &item : items)
-        sysctl_createv({.path = {CTL_KERN, KERN_MBUF, item.number},
-                        .name = item.name,
-                        .type = item.type,
-                        .flags = CTLFLAG_PERMANENT | item.flags,
-                        .value = item.value,
-                        .handler = item.handler});
+        sysctl_create_item({CTL_KERN, KERN_MBUF, item.number}, item);
 }
 
 void mbinit()

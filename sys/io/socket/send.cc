@@ -22,6 +22,7 @@ struct outgoing {
     mbuf *top;         /* the next ones to go */
     mbuf *control;
     unsigned restarts;
+    bool taken; /* the peer has taken the rest from here */
 };
 } // namespace
 
@@ -53,6 +54,24 @@ static bool fits(const outgoing &out, std::size_t room)
     return !out.atomic && room >= out.so->so_snd.sb_lowwater && room >= out.clen;
 }
 
+/* Meanwhile a peer that shares the socket's lock may take the rest of a stream from the program. */
+static int sleep_with_rest(outgoing &out)
+{
+    sockbuf *sb = &out.so->so_snd;
+    uio *uio = out.request.uio;
+    const bool offered =
+        !out.atomic && out.clen == 0 && !(out.request.flags & MSG_EOR) && !sb->sb_unsent;
+
+    if (!offered)
+        return sbwait(sb);
+    sb->sb_unsent = uio;
+    const int error = sbwait(sb);
+    sb->sb_unsent = nullptr;
+    out.resid = uio->uio_resid;
+    out.taken = out.resid == 0;
+    return error;
+}
+
 /*
  * Have the turn to write, with room for what has to go at once. The turn is given up while the
  * thread sleeps, and when this fails.
@@ -78,8 +97,8 @@ static int await_room(outgoing &out, std::size_t *room)
             return error;
         if (out.restarts != out.so->so_restarts)
             return ERESTART;
-        error = sbwait(sb);
-        if (error)
+        error = sleep_with_rest(out);
+        if (error || out.taken)
             return error;
     }
 }
@@ -181,6 +200,11 @@ static int hand_over(outgoing &out)
         so->so_options |= SO_DONTROUTE;
     if (more)
         so->so_state |= SS_MOREDATA;
+    /*
+     * What is for this machine comes in by a soft interrupt, which would only wait for the lock of
+     * the network. sosend() lets it in when the lock is free.
+     */
+    splraise(IPL_SOFTNET);
     const int error = request.flags & MSG_OOB
                           ? usrreqs->pr_sendoob(so, top, control)
                           : usrreqs->pr_send(so, top, request.to, control, request.l);
@@ -219,6 +243,7 @@ int sosend(socket *so, const send_request &request)
         .control = request.control,
     };
     int error = out.resid > INT_MAX ? EINVAL : 0;
+    const int level = splraise(IPL_NONE);
 
     solockacquire(so);
     out.restarts = so->so_restarts;
@@ -226,7 +251,7 @@ int sosend(socket *so, const send_request &request)
     while (!error) {
         std::size_t room;
         error = await_room(out, &room);
-        if (error)
+        if (error || out.taken)
             break;
         error = send_some(out, room);
         sbunlock(&so->so_snd);
@@ -234,6 +259,7 @@ int sosend(socket *so, const send_request &request)
             break;
     }
     solockrelease(so);
+    splx(level);
     m_freem(out.top);
     m_freem(out.control);
     return error;

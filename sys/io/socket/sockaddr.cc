@@ -63,7 +63,8 @@ sockaddr *sockaddr_alloc(int family, socklen_t length, int how)
 
 void sockaddr_free(sockaddr *sa)
 {
-    kern_free(sa);
+    if (sa)
+        kern_free(sa);
 }
 
 sockaddr *sockaddr_copy(sockaddr *to, socklen_t size, const sockaddr *from)

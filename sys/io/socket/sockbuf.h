@@ -21,6 +21,7 @@
 struct mbuf;
 struct sockaddr;
 struct socket;
+struct uio;
 
 enum : int {
     SB_LOCK = 0x1,       /* a thread reads or writes: see sblock() */
@@ -58,6 +59,8 @@ struct sockbuf : sockbuf_contents {
      * room here, too. Null: the data waits here. The two sockets share a lock.
      */
     const sockbuf *sb_peer;
+    /* And what a thread that waits for room has still to send, in its program's memory. */
+    uio *sb_unsent;
 };
 
 extern "C" {

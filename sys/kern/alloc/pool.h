@@ -267,6 +267,11 @@ void pool_cache_destruct_object(pool_cache_t, void *object);
 void pool_cache_invalidate(pool_cache_t);
 bool pool_cache_reclaim(pool_cache_t);
 void pool_cache_cpu_init(cpu_info *);
+
+/* For the debugger: no locks. */
+void pool_printit(pool *, const char *modifier, void (*print)(const char *, ...));
+void pool_printall(const char *modifier, void (*print)(const char *, ...));
+void pool_whatis(std::uintptr_t address, void (*print)(const char *, ...));
 }
 
 inline void *pool_cache_get(pool_cache_t cache, unsigned flags)

@@ -25,6 +25,8 @@ struct evcnt {
     const char *ev_name;
 };
 
+extern tailq<evcnt, &evcnt::ev_list> allevents;
+
 extern "C" {
 void evcnt_init();
 void evcnt_attach_static(evcnt *); /* all is filled in but the lengths */

@@ -90,6 +90,7 @@ int module_unload(const char *name);
 module *module_lookup(const char *name); /* with the configuration lock; null: not loaded */
 module *module_kernel();                 /* the kernel itself */
 const char *module_name(const module *);
+void module_whatis(std::uintptr_t address, void (*print)(const char *, ...));
 modsrc module_source(const module *);
 void module_hold(module *);
 void module_rele(module *);

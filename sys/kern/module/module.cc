@@ -388,6 +388,9 @@ void module_setspecific(module *mod, specificdata_key_t key, void *data)
     specificdata_setspecific(module_specificdata_domain, &mod->mod_sdref, key, data);
 }
 
+/* All modules are built in: none has memory of its own that an address could lie in. */
+void module_whatis(std::uintptr_t, void (*)(const char *, ...)) {}
+
 void module_print_list(void (*print)(const char *, ...))
 {
     print("%16s %16s %8s %8s\n", "NAME", "TEXT/DATA", "SIZE", "SOURCE");

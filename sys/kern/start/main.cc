@@ -67,6 +67,7 @@
 #include "kern/thread/kthread.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
+#include "kern/ksyms/ksyms.h"
 #include "kern/thread/threadpool.h"
 #include "kern/time/clock/ntp.h"
 #include "kern/time/clock/ticks.h"

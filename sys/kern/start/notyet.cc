@@ -4,11 +4,10 @@
  * cannot. This file only ever shrinks.
  */
 #include "abi/errno.h"
-#include "arch/mips/trap/trap.h"
-#include "kern/base/debugger.h"
+#include "kern/alloc/pool.h"
 #include "kern/base/default_entries.h"
 #include "kern/base/printf.h"
-#include "kern/ksyms/ksyms.h"
+#include "kern/start/notyet.h"
 #include "kern/process/accounting.h"
 #include "kern/start/steps.h"
 #include "kern/syscall/sysent.h"
@@ -30,7 +29,6 @@
  */
 
 /* Symbols. */
-void ksyms_init() {}
 
 /* Processes and descriptors. */
 void acct_init() {}
@@ -43,7 +41,7 @@ void etherinit() {}
 
 /* There is no Ethernet. */
 void arpannounce(ifnet *, ifaddr *, const std::uint8_t *) {}
-void nd_set_timer(llentry *, nd_timer_kind) { panic("nd_set_timer"); }
+void nd_set_timer(llentry *, nd_timer_kind) {}
 
 /* Nobody captures packets, and there are no virtual hosts. */
 static void bpf_none_attach(ifnet *, int, unsigned, bpf_if **) {}
@@ -53,27 +51,14 @@ constinit const struct bpf_ops *bpf_ops = &bpf_none;
 void carp_carpdev_state(ifnet *) { panic("carp_carpdev_state"); }
 void carp_ifdetach(ifnet *) { panic("carp_ifdetach"); }
 
-/* The debugger: panics go on without it. */
-constinit int db_active = 0;
-constinit int db_fromconsole = 0;
-constinit int db_tee_msgbuf = 0;
-void db_panic() {}
-void db_putchar(int) { panic("db_putchar"); }
-void db_read_bytes(std::uintptr_t, std::size_t, char *) { panic("db_read_bytes"); }
-int kdb_trap(unsigned, trapframe *) { return 0; }
-void cpu_Debugger() { panic("cpu_Debugger"); }
-
-/* Without symbol tables an address is a number. */
-int ksyms_getval(const char *, const char *, unsigned long *, int) { return ENOENT; }
-void db_symstr(char *buffer, std::size_t size, std::uintptr_t address, int)
-{
-    snprintf(buffer, size, "%#zx", address);
-}
-void stacktrace_subr(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
-                     std::uint32_t, std::uint32_t, std::uint32_t, void (*print)(const char *, ...))
-{
-    print("no stack trace\n");
-}
+/* What the debugger shows of rooms that are missing. */
+static void nothing_to_show(void (*print)(const char *, ...)) { print("not built yet\n"); }
+void aio_print_jobs(void (*print)(const char *, ...)) { nothing_to_show(print); }
+void m_print(const mbuf *, const char *, void (*print)(const char *, ...)) { nothing_to_show(print); }
+void mqueue_print_list(void (*print)(const char *, ...)) { nothing_to_show(print); }
+void pool_printit(pool *, const char *, void (*print)(const char *, ...)) { nothing_to_show(print); }
+void pool_printall(const char *, void (*print)(const char *, ...)) { nothing_to_show(print); }
+void pool_whatis(std::uintptr_t, void (*)(const char *, ...)) {}
 
 /* Files: none has a fingerprint. */
 int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }

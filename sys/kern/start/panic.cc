@@ -63,8 +63,18 @@ static void panic_report(const char *format, va_list args)
     print_flags("\n");
 }
 
+/* The debugger looks at things that may be damaged: then a command ends, and not the system. */
+static void panic_in_debugger(const char *format, va_list args)
+{
+    db_printf("panic: ");
+    db_vprintf(format, args);
+    db_error("\nFaulted in DDB; continuing...\n");
+}
+
 void vpanic(const char *format, va_list args)
 {
+    if (db_recover)
+        panic_in_debugger(format, args);
     claim_system();
     int howto = reboot_flags();
     doing_shutdown = 1;

@@ -9,7 +9,6 @@
 struct cpu_info;
 
 extern "C" {
-void ksyms_init();
 
 void bpf_setops();
 

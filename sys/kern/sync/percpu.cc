@@ -207,21 +207,6 @@ void percpu_free(percpu *pc, std::size_t size)
     kmem_delete(pc);
 }
 
-/*
- * The storage is replaced by a cross call in a thread of this CPU, which cannot run while
- * the caller keeps the CPU.
- */
-void *percpu_getref(percpu *pc)
-{
-    kpreempt_disable();
-    return copy_of(pc, curcpu());
-}
-
-void percpu_putref(percpu *)
-{
-    kpreempt_enable();
-}
-
 void percpu_traverse_enter()
 {
     rw_enter(&percpu_swap_lock, RW_READER);

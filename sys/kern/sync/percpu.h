@@ -6,6 +6,7 @@
 #pragma once
 
 #include "kern/cpu/info.h"
+#include "kern/sched/preempt.h"
 #include "lib/libkern/list.h"
 #include <cstddef>
 
@@ -31,10 +32,6 @@ percpu *percpu_create(std::size_t size, percpu_callback constructor, percpu_call
                       void *cookie);
 void percpu_free(percpu *, std::size_t size);
 
-/* This CPU's copy; the thread is not preempted until it gives it back. */
-void *percpu_getref(percpu *);
-void percpu_putref(percpu *);
-
 /* Other CPUs' copies, between enter and exit only. */
 void percpu_traverse_enter();
 void percpu_traverse_exit();
@@ -45,8 +42,22 @@ void percpu_foreach(percpu *, percpu_callback, void *argument);
 void percpu_foreach_xcall(percpu *, unsigned xcall_flags, percpu_callback, void *argument);
 }
 
-/* The same for a scope with `interrupts_off`. */
+/* This CPU's copy, for a scope with `interrupts_off`. */
 inline void *percpu_here(const percpu *pc)
 {
     return static_cast<char *>(curcpu()->ci_data.cpu_percpu.pcc_data) + pc->pc_offset;
+}
+
+/*
+ * The same for a thread, which is not preempted until it gives the copy back. The storage is
+ * replaced by a cross call in a thread of this CPU, which cannot run meanwhile.
+ */
+inline void *percpu_getref(percpu *pc)
+{
+    kpreempt_disable();
+    return percpu_here(pc);
+}
+inline void percpu_putref(percpu *)
+{
+    kpreempt_enable();
 }

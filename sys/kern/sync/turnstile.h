@@ -47,6 +47,8 @@ inline unsigned TS_ALL_WAITERS(const turnstile *ts)
     return ts->ts_waiters[TS_READER_Q] + ts->ts_waiters[TS_WRITER_Q];
 }
 
+extern const syncobj mutex_syncobj, rw_syncobj; /* what threads on turnstiles wait for */
+
 extern "C" {
 extern turnstile turnstile0; /* of the first thread */
 extern pool_of<turnstile> turnstile_pool;

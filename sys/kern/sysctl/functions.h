@@ -8,7 +8,7 @@ struct sysctllog;
 using sysctl_setup_function = void(sysctllog **);
 
 extern "C" {
-sysctl_setup_function sysctl_machdep_setup, sysctl_kern_device_setup, sysctl_kern_crypto_aes_setup,
+sysctl_setup_function sysctl_machdep_setup, sysctl_ddb_setup, sysctl_kern_device_setup, sysctl_kern_crypto_aes_setup,
     sysctl_kern_crypto_chacha_setup, sysctl_uvmmap_setup, sysctl_vm_setup, sysctl_hwbase_setup,
     sysctl_kernbase_setup, sysctl_uvmswap_setup, sysctl_sched_setup, sysctl_timecounter_setup,
     sysctl_pmf_setup, sysctl_evcnt_setup, sysctl_sched_4orq_setup, sysctl_hash_setup,

@@ -333,17 +333,22 @@ void sysctl_log_print(const sysctllog *log)
     printf(" end\n");
 }
 
+void sysctl_create_item(std::initializer_list<int> path, const sysctl_item &item)
+{
+    sysctl_createv({.path = path,
+                    .name = item.name,
+                    .type = item.type,
+                    .flags = CTLFLAG_PERMANENT | item.flags,
+                    .value = item.value,
+                    .data = item.data,
+                    .size = item.size,
+                    .handler = item.handler});
+}
+
 void sysctl_create_items(int top, std::span<const sysctl_item> items)
 {
     for (const sysctl_item &item : items)
-        sysctl_createv({.path = {top, item.number},
-                        .name = item.name,
-                        .type = item.type,
-                        .flags = CTLFLAG_PERMANENT | item.flags,
-                        .value = item.value,
-                        .data = item.data,
-                        .size = item.size,
-                        .handler = item.handler});
+        sysctl_create_item({top, item.number}, item);
 }
 
 void sysctl_init()

@@ -127,6 +127,8 @@ struct sysctl_item {
     sysctl_handler *handler = nullptr;
 };
 
+void sysctl_create_item(std::initializer_list<int> path, const sysctl_item &);
+
 /* Create them all, in this order, below one of the tree's top nodes. */
 void sysctl_create_items(int top, std::span<const sysctl_item>);
 

@@ -1,6 +1,7 @@
 #include "kern/test/runner.h"
 #include "dev/switch/cons.h"
 #include "kern/base/assert.h"
+#include "kern/base/debugger.h"
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/start/start.h"
@@ -141,6 +142,7 @@ static bool run_as_test(const program *named)
 
 void ktest_main()
 {
+    db_onpanic = 0; /* nobody is there to ask what happened */
     char group[64];
 
     wire_init();

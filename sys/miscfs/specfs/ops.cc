@@ -8,6 +8,7 @@
 #include "io/tty/tty.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
+#include "kern/base/debugger.h"
 #include "kern/base/printf.h"
 #include "kern/hook/module.h"
 #include "kern/process/identity/pgrp.h"
@@ -478,8 +479,10 @@ static void check_writable(const buf *bp)
     if (!vp || vp->v_type != VBLK)
         return;
     const mount *mp = vp->v_specnode->sn_dev->sd_mountpoint;
-    if (mp && mp->mnt_flag & MNT_RDONLY)
+    if (mp && mp->mnt_flag & MNT_RDONLY) {
         printf("%s blk %lld written while ro!\n", mp->mnt_stat.f_mntonname, bp->b_blkno);
+        print_callers();
+    }
 }
 
 /* Null: the disk has the newest contents of the block. */

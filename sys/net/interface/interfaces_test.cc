@@ -4,17 +4,18 @@
 #include "kern/hook/simplehook.h"
 #include "kern/sched/preempt.h"
 #include "kern/sync/pserialize.h"
-#include "kern/test/ktest.h"
+#include "kern/test/pseudo_bus.h"
 #include "kern/test/sysctl_path.h"
 #include "kern/test/threads.h"
 #include "kern/thread/bound.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include "net/interface/if.h"
-#include <new>
+#include "net/interface/power.h"
+#include <optional>
 #include <utility>
 
-/* An interface that keeps what it is given: `sent` packets wait in its send queue. */
+/* An interface without hardware: what it shall send stays in its queue. */
 static int received;
 static int watchdogs;
 static unsigned long last_command;
@@ -114,22 +115,33 @@ KTEST(interfaces_are_found_by_name_and_index)
 KTEST(indexes_stay_when_the_table_grows)
 {
     constexpr int count = 12;
-    alignas(test_interface) static char memory[count][sizeof(test_interface)];
-    auto at = [](int i) { return reinterpret_cast<test_interface *>(memory[i]); };
+    std::optional<test_interface> many[count];
 
     for (int i = 0; i < count; i++)
-        new (memory[i]) test_interface(i);
+        many[i].emplace(i);
     for (int i = 0; i < count; i++) {
-        KCHECK_EQ(_if_byindex((*at(i))->if_index), at(i)->get());
-        KCHECK(i == 0 || (*at(i))->if_index > (*at(i - 1))->if_index);
+        ifnet *ifp = *many[i];
+        KCHECK_EQ(_if_byindex(ifp->if_index), ifp);
+        KCHECK(i == 0 || ifp->if_index > (*many[i - 1])->if_index);
     }
     KCHECK(if_indexlim >= 16);
-    const int last = (*at(count - 1))->if_index;
-    at(count - 1)->~test_interface();
-    new (memory[count - 1]) test_interface(count);
-    KCHECK_EQ((*at(count - 1))->if_index, last);
-    for (int i = 0; i < count; i++)
-        at(i)->~test_interface();
+
+    std::optional<test_interface> &last = many[count - 1];
+    const int index = (*last)->if_index;
+    last.reset();
+    last.emplace(count);
+    KCHECK_EQ((*last)->if_index, index);
+}
+
+/* A new interface may take the place of one that is on its way out, and keeps it. */
+KTEST(index_of_a_deactivated_interface_is_free)
+{
+    std::optional<test_interface> old(0);
+    if_deactivate(*old);
+    test_interface next(1);
+    KCHECK_EQ(next->if_index, (*old)->if_index);
+    old.reset();
+    KCHECK_EQ(_if_byindex(next->if_index), next.get());
 }
 
 /* What the hooks saw: one digit a state. */
@@ -296,4 +308,31 @@ KTEST(flags_and_promiscuity)
     KCHECK_EQ(ifpromisc(ifp, 0), 0);
     KCHECK_EQ(last_command, IFIOC_SETFLAGS);
     KCHECK(!(ifp->if_flags & IFF_PROMISC) && (ifp->if_flags & IFF_UP));
+}
+
+/* A device that sleeps has its interface stopped; it starts again if it was up. */
+static int runs, starts;
+
+KTEST(interfaces_sleep_with_their_devices)
+{
+    pseudo_bus::drivers_present drivers;
+    test_interface ifp(0);
+    device *dev = pseudo_bus::new_bus();
+    pmf_class_network_register(dev, ifp);
+    runs = 1;
+    starts = 0;
+    ifp->if_ops.init = [](ifnet *) { return runs++, 0; };
+    ifp->if_ops.stop = [](ifnet *, int) { runs--; };
+    ifp->if_ops.start = [](ifnet *) { starts++; };
+
+    KCHECK(pmf_device_suspend(dev, &PMF_Q_DRVCTL));
+    KCHECK_EQ(runs, 0);
+    KCHECK(pmf_device_resume(dev, &PMF_Q_DRVCTL));
+    KCHECK(runs == 0 && starts == 0); /* it is down */
+    if_up(ifp);
+    KCHECK(pmf_device_suspend(dev, &PMF_Q_DRVCTL));
+    runs = 0;
+    KCHECK(pmf_device_resume(dev, &PMF_Q_DRVCTL));
+    KCHECK(runs == 1 && starts == 1);
+    KCHECK_EQ(config_detach(dev, DETACH_QUIET), 0);
 }

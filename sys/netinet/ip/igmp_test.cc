@@ -1,4 +1,5 @@
 #include "kern/test/ktest.h"
+#include "kern/test/sysctl_path.h"
 #include "netinet/ip/checksum.h"
 #include "netinet/ip/in_test_link.h"
 #include "netinet/ip/ip.h"
@@ -156,4 +157,26 @@ KTEST(memberships_are_shared_and_outlive_what_is_known_of_routers)
     in_delmulti(host.membership);
     host.membership = nullptr;
     KCHECK_EQ(host.sent(), IGMP_LEAVE);
+}
+
+KTEST(an_interface_lists_its_groups)
+{
+    int path[] = {CTL_NET, AF_INET, 0, 0};
+    in_multicast_record records[3] = {};
+    std::size_t size = sizeof(records);
+    member_fixture host;
+
+    path[2] = sysctl_child_number(path, 2, "multicast");
+    path[3] = host.link->if_index;
+    KCHECK_EQ(old_sysctl(path, 4, records, &size, nullptr, 0, nullptr), 0);
+    KCHECK_EQ(size, 2 * sizeof(records[0]));
+    for (const in_multicast_record &record : {records[0], records[1]}) {
+        KCHECK(record.imc_ifaddr == in_addr{0x0a010001} && record.imc_refcount == 1);
+        KCHECK(record.imc_group == group || record.imc_group == all_hosts);
+    }
+    size = sizeof(records[0]) + 1;
+    KCHECK_EQ(old_sysctl(path, 4, records, &size, nullptr, 0, nullptr), 0);
+    KCHECK_EQ(size, sizeof(records[0]));
+    path[3] = 60000;
+    KCHECK_EQ(old_sysctl(path, 4, records, &size, nullptr, 0, nullptr), ENODEV);
 }

@@ -1,5 +1,4 @@
 /* The host's addresses: finding them, and what they tell of others. */
-#include "abi/errno.h"
 #include "netinet/ip/in.h"
 #include "netinet/ip/in_impl.h"
 #include "netinet/ip/in_var.h"
@@ -63,32 +62,6 @@ in_ifaddr *in_get_ia_from_ifp(const ifnet *ifp)
             return static_cast<in_ifaddr *>(&ifa);
     }
     return nullptr;
-}
-
-template <class Find>
-static in_ifaddr *with_reference(psref *ref, Find find)
-{
-    pserialize_read_guard guard;
-    in_ifaddr *ia = find();
-
-    if (ia)
-        ifa_acquire(ia, ref);
-    return ia;
-}
-
-in_ifaddr *in_get_ia_psref(in_addr addr, psref *ref)
-{
-    return with_reference(ref, [=] { return in_get_ia(addr); });
-}
-
-in_ifaddr *in_get_ia_on_iface_psref(in_addr addr, const ifnet *ifp, psref *ref)
-{
-    return with_reference(ref, [=] { return in_get_ia_on_iface(addr, ifp); });
-}
-
-in_ifaddr *in_get_ia_from_ifp_psref(const ifnet *ifp, psref *ref)
-{
-    return with_reference(ref, [=] { return in_get_ia_from_ifp(ifp); });
 }
 
 static bool is_broadcast_of(in_addr addr, const in_ifaddr &ia)

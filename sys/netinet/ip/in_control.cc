@@ -3,7 +3,6 @@
 #include "abi/sockio.h"
 #include "kern/alloc/kern_malloc.h"
 #include "kern/auth/kauth.h"
-#include "kern/thread/bound.h"
 #include "kern/time/clock/timecounter.h"
 #include "net/ethernet/lltable.h"
 #include "net/interface/if.h"

@@ -1,5 +1,4 @@
 #include "kern/test/ktest.h"
-#include "kern/thread/bound.h"
 #include "net/route/route.h"
 #include "netinet/ip/in_test_link.h"
 

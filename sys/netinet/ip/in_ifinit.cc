@@ -1,5 +1,4 @@
 /* How an address is configured, and how it goes. */
-#include "abi/errno.h"
 #include "kern/thread/bound.h"
 #include "lib/libkern/minmax.h"
 #include "net/interface/if.h"
@@ -17,7 +16,7 @@ void in_len2mask(in_addr *mask, unsigned length)
 }
 
 /* Masks of routes are as short as they can be. */
-void in_socktrim(sockaddr_in *mask)
+static void in_socktrim(sockaddr_in *mask)
 {
     const std::uint32_t bits = mask->sin_addr.s_addr;
 

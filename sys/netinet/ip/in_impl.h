@@ -22,8 +22,6 @@ void in_scrubaddr(in_ifaddr *);
 void in_scrubprefix(in_ifaddr *);
 int in_addprefix(in_ifaddr *); /* the network's route, unless another address has it */
 
-void in_socktrim(sockaddr_in *mask);
-
 /* The ioctls that give the length of a network's prefix in place of a mask. */
 int in_lifaddr_ioctl(socket *, unsigned long command, if_prefixaddr_request *, ifnet *);
 

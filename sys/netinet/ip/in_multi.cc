@@ -119,7 +119,7 @@ static unsigned list_memberships(const ifnet *ifp, std::span<in_multicast_record
     return count;
 }
 
-int in_multicast_sysctl(const sysctl_request *request, const sysctlnode *)
+int in_multicast_sysctl(const sysctl_request *request, const sysctlnode *node)
 {
     constexpr std::size_t record = sizeof(in_multicast_record);
     bound_guard bound;
@@ -127,6 +127,8 @@ int in_multicast_sysctl(const sysctl_request *request, const sysctlnode *)
 
     if (request->namelen != 1)
         return EINVAL;
+    if (request->name[0] == CTL_QUERY)
+        return sysctl_query(request, node);
     ifnet *ifp = if_get_byindex(unsigned(request->name[0]), &ref);
     if (!ifp)
         return ENODEV;

@@ -37,7 +37,6 @@ int inpcb_create(socket *so, inpcbtable *table)
     if (!inp)
         return ENOBUFS;
     *inp = {};
-    inp->inp_af = AF_INET;
     inp->inp_state = INPCB_ST_ATTACHED;
     inp->inp_algo = PORTALGO_DEFAULT;
     inp->inp_socket = so;

@@ -57,7 +57,6 @@ struct inpcb {
     list_link<inpcb> inp_port_link;
     tailq_link<inpcb> inp_table_link;
 
-    int inp_af;
     void *inp_protocb; /* the protocol's own record, such as a tcpcb */
     inpcb_state inp_state;
     int inp_algo; /* how a port is chosen; PORTALGO_DEFAULT */

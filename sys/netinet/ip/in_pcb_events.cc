@@ -1,5 +1,4 @@
 /* What control blocks are told: errors, changes of routes, interfaces that go away. */
-#include "abi/errno.h"
 #include "io/socket/socket.h"
 #include "net/interface/if.h"
 #include "net/route/rtsock.h"

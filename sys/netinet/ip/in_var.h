@@ -80,10 +80,6 @@ void in_init();
 in_ifaddr *in_get_ia(in_addr);
 in_ifaddr *in_get_ia_on_iface(in_addr, const ifnet *);
 in_ifaddr *in_get_ia_from_ifp(const ifnet *);
-/* With a passive reference, for threads that keep their CPU. ifa_release() gives it back. */
-in_ifaddr *in_get_ia_psref(in_addr, psref *);
-in_ifaddr *in_get_ia_on_iface_psref(in_addr, const ifnet *, psref *);
-in_ifaddr *in_get_ia_from_ifp_psref(const ifnet *, psref *);
 
 /* The ioctls for addresses, of every Internet socket. */
 int in_control(socket *, unsigned long command, void *data, ifnet *);
@@ -92,7 +88,7 @@ int in_control(socket *, unsigned long command, void *data, ifnet *);
 int in_ifinit(ifnet *, in_ifaddr *, const sockaddr_in *local, const sockaddr_in *dest,
               bool dest_changed);
 void in_purgeaddr(ifaddr *);
-void in_purgeif(ifnet *);
+void in_purgeif(ifnet *); /* which nobody configures any more */
 
 /* Hooks of the domain. */
 void *in_domifattach(ifnet *);

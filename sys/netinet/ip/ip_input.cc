@@ -10,20 +10,26 @@
 #include "netinet/ip/in_var.h"
 #include "netinet/ip/ip_impl.h"
 
+/*
+ * Null: it is gone. Others need a reference, but who detaches an interface has everybody forget it
+ * with `softnet_lock` held before it is freed.
+ */
+static ifnet *receiving_interface(const mbuf *m)
+{
+    const pserialize_read_guard reading;
+    return if_byindex(m->m_pkthdr.rcvif.index);
+}
+
 void ipintr(void *)
 {
     KASSERT(cpu_softintr_p());
 
     const mutex_guard guard(*softnet_lock);
     while (mbuf *m = pktq_dequeue(ip_pktq)) {
-        psref ref;
-        ifnet *ifp = if_get_byindex(m->m_pkthdr.rcvif.index, &ref);
-        if (!ifp) {
+        if (ifnet *ifp = receiving_interface(m))
+            ip_input(m, ifp);
+        else
             ip_drop(m, IP_STAT_IFDROP);
-            continue;
-        }
-        ip_input(m, ifp);
-        if_put(ifp, &ref);
     }
 }
 

@@ -195,7 +195,10 @@ int portalgo_randport(std::uint16_t *port, inpcb *inp, kauth_cred *cred)
 
     if (int error = pcb_getports(inp, algo, &range))
         return error;
-    return algos[algo].choose(port, range, inp, cred);
+    if (algos[algo].choose(port, range, inp, cred) == 0)
+        return 0;
+    /* Guesses may have missed the last free ones. */
+    return algo_random_start(port, range, inp, cred);
 }
 
 int portalgo_algo_index_select(inpcb *inp, int algo)

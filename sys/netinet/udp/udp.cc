@@ -3,6 +3,7 @@
 #include "io/mbuf/mbuf.h"
 #include "io/socket/sockopt.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/minmax.h"
 #include "net/interface/netstat.h"
 #include "netinet/ip/checksum.h"
 #include "netinet/ip/icmp_var.h"
@@ -52,6 +53,7 @@ static constexpr sysctl_item udp_settings[] = {
 
 void udp_init()
 {
+    max_protohdr = max(max_protohdr, HEADERS);
     in_create_settings(IPPROTO_UDP, "udp", udp_settings);
     inpcb_init(&udbtable, UDBHASHSIZE, UDBHASHSIZE);
     udpstat_percpu = percpu_alloc(UDP_NSTATS * sizeof(std::uint64_t));

@@ -4,6 +4,7 @@
 #include "arch/mips/cpu/stubs.h"
 #include "arch/mips/trap/copy.h"
 #include "kern/base/assert.h"
+#include "kern/base/debugger.h"
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/cpu/info.h"
@@ -177,9 +178,20 @@ static bool trap_from_kernel(unsigned code, vaddr_t vaddr, trapframe *tf)
     }
 }
 
+/* The debugger waits for no page: what is not there ends its command. */
+static bool trap_from_debugger(unsigned code, vaddr_t vaddr, trapframe *tf)
+{
+    if (code == T_BREAK || code == T_WATCH || code == T_TRAP)
+        return trap_from_kernel(code, vaddr, tf);
+    return (code == T_TLB_MOD && emulate_dirty_bit(vaddr, true)) || recover_from_fault(tf, EFAULT) ||
+           kdb_trap(code, tf) != 0;
+}
+
 void trap(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_t pc, trapframe *tf)
 {
     curcpu()->ci_data.cpu_ntrap++;
+    if (db_active && trap_from_debugger(trap_code(cause), vaddr, tf))
+        return;
     if (!trap_from_kernel(trap_code(cause), vaddr, tf))
         trap_fatal(status, cause, vaddr, pc, tf);
 }

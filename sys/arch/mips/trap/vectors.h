@@ -12,4 +12,8 @@ extern const std::uint32_t tlb_refill_vector[];        /* at 0x000 */
 extern const std::uint32_t cache_error_vector[];       /* at 0x100 */
 extern const std::uint32_t general_exception_vector[]; /* at 0x180 */
 extern const std::uint32_t interrupt_vector[];         /* at 0x200 */
+
+/* Where those from kernel mode go on. They begin with a frame of KERNFRAME_SIZE. */
+void kernel_exception();
+void kernel_interrupt();
 }

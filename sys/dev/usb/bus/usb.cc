@@ -10,6 +10,8 @@
 #include "dev/usb/bus/event.h"
 #include "dev/usb/bus/usbdev.h"
 #include "dev/usb/device/enumerate.h"
+#include "dev/usb/transfer/pipe.h"
+#include "kern/base/debugger.h"
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/sched/preempt.h"
@@ -176,8 +178,15 @@ static void usb_event_thread(void *argument)
 
 /* Attaching. */
 
+static constexpr db_cmd_entry usb_show_commands[] = {
+    {"usbxfer", db_show_usbxfer},
+    {"usbxferlist", db_show_usbxferlist},
+    {nullptr},
+};
+
 static int usb_once_init()
 {
+    db_register_tbl(DB_SHOW_CMD, usb_show_commands);
     usb_event_init();
     usb_start_task_threads();
     return 0;

@@ -43,6 +43,8 @@ static int unp_attach(socket *so, int)
 
     auto *unp = kmem_new<unpcb>();
     unp->unp_socket = so;
+    if (so->so_socktype == SOCK_STREAM)
+        so->so_recvfn = unp_receive;
     nanotime(&unp->unp_ctime);
     so->so_pcb = unp;
     return 0;

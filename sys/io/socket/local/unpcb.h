@@ -64,6 +64,7 @@ int unp_accept(socket *, sockaddr *peer);
 int unp_disconnect(socket *);
 int unp_send(socket *, mbuf *, const sockaddr *, mbuf *control, lwp *);
 int unp_rcvd(socket *, int flags, lwp *);
+int unp_receive(socket *, const receive_request &); /* for streams, see direct.cc */
 
 void unp_unbind(socket *); /* unlocks it meanwhile */
 void unp_disconnect1(unpcb *);

@@ -7,10 +7,12 @@
 #include "net/interface/link_address.h"
 
 /* net.sdl.INDEX: an interface's address on the wire. */
-static int if_sdl_sysctl(const sysctl_request *r, const sysctlnode *)
+static int if_sdl_sysctl(const sysctl_request *r, const sysctlnode *node)
 {
     if (r->namelen != 1)
         return EINVAL;
+    if (r->name[0] == CTL_QUERY)
+        return sysctl_query(r, node);
     const bound_guard bound;
     psref reference;
     ifnet *ifp = if_get_byindex(r->name[0], &reference);

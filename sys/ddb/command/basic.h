@@ -1,0 +1,6 @@
+/* The commands that belong to the interpreter itself. */
+#pragma once
+
+#include "kern/base/debugger.h"
+
+db_command_function db_help_cmd, db_fncall, db_reboot_cmd, db_sync_cmd;

@@ -1,0 +1,230 @@
+#include "ddb/run.h"
+#include "arch/mips/ddb/instructions.h"
+#include "arch/mips/ddb/registers.h"
+#include "ddb/access.h"
+#include "ddb/breakpoint.h"
+#include "ddb/command/command.h"
+#include "kern/base/printf.h"
+
+enum run_mode : int {
+    RUN_NONE = 0,      /* it has stopped */
+    RUN_ONCE = 1,      /* for some instructions */
+    RUN_RETURN = 2,    /* up to the end of this function */
+    RUN_CALLT = 3,     /* up to the next call or return */
+    RUN_CONTINUE = 4,  /* until something happens */
+    RUN_INVISIBLE = 5, /* the same, once it is past the breakpoint it stands on */
+    RUN_COUNT = 6,     /* until something happens, with every instruction counted */
+};
+
+static constinit run_mode db_run_mode = RUN_NONE;
+static constinit int db_loop_count = 0; /* steps that are left */
+static constinit int db_call_depth = 0;
+static constinit bool db_sstep_print = false;
+
+constinit int db_inst_count = 0;
+constinit int db_load_count = 0;
+constinit int db_store_count = 0;
+
+/* Where a single step can end. */
+static constinit db_bkpt db_taken_bkpt = {};
+static constinit db_bkpt db_not_taken_bkpt = {};
+
+static std::uint32_t instruction_at(std::uint32_t pc)
+{
+    return std::uint32_t(db_get_value(pc, sizeof(std::uint32_t), false));
+}
+
+static bool is_transfer(std::uint32_t word)
+{
+    return inst_branch(word) || inst_call(word) || inst_return(word);
+}
+
+static bool has_delay_slot(std::uint32_t word)
+{
+    return is_transfer(word) || inst_unconditional_flow_transfer(word);
+}
+
+/* Single steps. */
+
+static void clear_step(db_bkpt *step)
+{
+    if (step->address == 0)
+        return;
+    db_unplant(step);
+    step->address = 0;
+}
+
+static void db_clear_single_step()
+{
+    clear_step(&db_taken_bkpt);
+    clear_step(&db_not_taken_bkpt);
+}
+
+static void plant_step(db_bkpt *step, std::uint32_t address)
+{
+    step->address = address;
+    step->init_count = step->count = 1;
+    db_plant(step);
+}
+
+/* A branch and its delay slot are one step: they cannot be told apart without harm. */
+static void db_set_single_step()
+{
+    std::uint32_t pc = ddb_regs[TF_PC];
+    const std::uint32_t word = instruction_at(pc);
+    std::uint32_t target = 0;
+
+    if (has_delay_slot(word)) {
+        target = branch_taken(pc);
+        if (target != pc)
+            plant_step(&db_taken_bkpt, target);
+        pc += 4;
+    }
+    pc += 4;
+    if (!inst_unconditional_flow_transfer(word) && !db_find_breakpoint_here(pc) && pc != target)
+        plant_step(&db_not_taken_bkpt, pc);
+}
+
+/* Is this entry the end of the run? */
+
+static bool step_ends(std::uint32_t pc)
+{
+    if (--db_loop_count <= 0)
+        return true;
+    if (db_sstep_print) {
+        db_printf("\t\t");
+        db_print_loc_and_inst(pc);
+        db_printf("\n");
+    }
+    return false;
+}
+
+static bool function_ends(std::uint32_t pc)
+{
+    const std::uint32_t word = instruction_at(pc);
+
+    if (inst_return(word) && --db_call_depth == 0)
+        return true;
+    if (db_sstep_print && (inst_call(word) || inst_return(word))) {
+        db_printf("[after %6d]     ", db_inst_count);
+        for (int depth = db_call_depth; depth > 1; depth--)
+            db_printf("  ");
+        db_print_loc_and_inst(pc);
+        db_printf("\n");
+    }
+    if (inst_call(word))
+        db_call_depth++;
+    return false;
+}
+
+static bool run_ends(std::uint32_t pc)
+{
+    switch (db_run_mode) {
+    case RUN_INVISIBLE:
+        db_run_mode = RUN_CONTINUE;
+        return false;
+    case RUN_COUNT:
+        return false;
+    case RUN_ONCE:
+        return step_ends(pc);
+    case RUN_RETURN:
+        return function_ends(pc);
+    case RUN_CALLT: {
+        const std::uint32_t word = instruction_at(pc);
+        return inst_call(word) || inst_return(word);
+    }
+    default:
+        return true;
+    }
+}
+
+bool db_stop_at_pc(bool *is_breakpoint)
+{
+    const std::uint32_t pc = ddb_regs[TF_PC];
+
+    if (pc == db_taken_bkpt.address || pc == db_not_taken_bkpt.address)
+        *is_breakpoint = false;
+    db_clear_single_step();
+    db_clear_breakpoints();
+    db_clear_watchpoints();
+
+    if (db_bkpt *bkpt = db_find_breakpoint_here(pc)) {
+        if (--bkpt->count > 0)
+            return false;
+        bkpt->count = bkpt->init_count;
+        *is_breakpoint = true;
+        db_run_mode = RUN_NONE;
+        return true;
+    }
+    /* Somebody's own way in, as cpu_Debugger() has it: go on behind it. */
+    if (*is_breakpoint && (instruction_at(pc) & 0xfc00003f) == 0x0d)
+        ddb_regs[TF_PC] += 4;
+    *is_breakpoint = false;
+
+    if (!run_ends(pc))
+        return false;
+    db_run_mode = RUN_NONE;
+    return true;
+}
+
+static void count_instruction(std::uint32_t word)
+{
+    db_inst_count++;
+    db_load_count += inst_load(word);
+    db_store_count += inst_store(word);
+}
+
+void db_restart_at_pc()
+{
+    const std::uint32_t pc = ddb_regs[TF_PC];
+
+    if (db_run_mode == RUN_COUNT || db_run_mode == RUN_RETURN || db_run_mode == RUN_CALLT) {
+        const std::uint32_t word = instruction_at(pc);
+        count_instruction(word);
+        if (has_delay_slot(word))
+            count_instruction(instruction_at(pc + 4));
+    }
+    if (db_run_mode == RUN_CONTINUE) {
+        if (!db_find_breakpoint_here(pc)) {
+            db_set_breakpoints();
+            db_set_watchpoints();
+            return;
+        }
+        db_run_mode = RUN_INVISIBLE;
+    }
+    db_set_single_step();
+}
+
+/* The commands. */
+
+static void run(run_mode mode, const char *modifier)
+{
+    db_run_mode = mode;
+    db_sstep_print = modifier[0] == 'p';
+    db_inst_count = 0;
+    db_load_count = 0;
+    db_store_count = 0;
+    db_cmd_loop_done = true;
+}
+
+void db_single_step_cmd(std::uint32_t, bool, std::uint32_t count, const char *modifier)
+{
+    db_loop_count = count == UINT32_MAX ? 1 : int(count);
+    run(RUN_ONCE, modifier);
+}
+
+void db_trace_until_call_cmd(std::uint32_t, bool, std::uint32_t, const char *modifier)
+{
+    run(RUN_CALLT, modifier);
+}
+
+void db_trace_until_matching_cmd(std::uint32_t, bool, std::uint32_t, const char *modifier)
+{
+    db_call_depth = 1;
+    run(RUN_RETURN, modifier);
+}
+
+void db_continue_cmd(std::uint32_t, bool, std::uint32_t, const char *modifier)
+{
+    run(modifier[0] == 'c' ? RUN_COUNT : RUN_CONTINUE, "");
+}

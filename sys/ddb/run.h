@@ -1,0 +1,13 @@
+/* Letting the kernel go on: freely, or up to some place, an instruction at a time. */
+#pragma once
+
+#include "kern/base/debugger.h"
+
+/* Instructions, loads and stores since the last command that let the kernel run. */
+extern int db_inst_count, db_load_count, db_store_count;
+
+bool db_stop_at_pc(bool *is_breakpoint); /* does this entry concern anybody? */
+void db_restart_at_pc();
+
+db_command_function db_single_step_cmd, db_trace_until_call_cmd, db_trace_until_matching_cmd,
+    db_continue_cmd;

@@ -1,0 +1,97 @@
+/* Datagrams, echoes and forwarding over wires that are not always good. */
+#include "wire.h"
+#include <sys/sysctl.h>
+
+static char sent[65507], back[65507];
+
+/* 1: it came back as it was; 0: it did not come; wrong data is a failure. */
+static int echo(int fd, int size, int milliseconds = 1000)
+{
+    static char seed;
+    seed++;
+    for (int i = 0; i < size; i++)
+        sent[i] = i * 5 + i / 256 + seed;
+    CHECK(send(fd, sent, size, 0) == size);
+    const int length = receive(fd, back, sizeof(back), milliseconds);
+    CHECK(length < 0 || (length == size && memcmp(sent, back, size) == 0));
+    return length == size;
+}
+
+static void datagrams_of_all_sizes(int largest)
+{
+    const int fd = talk_to(ECHO_PORT);
+    for (int size = 0; size < 40; size++)
+        CHECK(echo(fd, size));
+    for (int size = 1460; size < 1490; size++)
+        CHECK(echo(fd, size));
+    for (int size = 2000; size < largest; size = size * 3 / 2)
+        CHECK(echo(fd, size));
+    CHECK(echo(fd, largest));
+    close(fd);
+}
+
+static void bad_wires()
+{
+    const int fd = talk_to(ECHO_PORT);
+    int good = 0;
+
+    command("reorder 3");
+    for (int i = 0; i < 30; i++)
+        good += echo(fd, 5000);
+    CHECK(good == 30);
+    command("reorder 0");
+
+    /* Damage is found out. What is lost stays away, and comes when it is sent again. */
+    command("damage 5");
+    command("loss 10");
+    good = 0;
+    for (int i = 0; i < 50; i++)
+        good += echo(fd, 2000, 100);
+    CHECK(good > 5 && good < 50);
+    command("damage 0");
+    command("loss 0");
+    while (receive(fd, back, sizeof(back), 100) >= 0) {
+    }
+    CHECK(echo(fd, 100));
+    close(fd);
+}
+
+static void nobody_listens()
+{
+    const int fd = talk_to(77);
+    char byte = 1;
+    CHECK(send(fd, &byte, 1, 0) == 1);
+    CHECK(receive(fd, &byte, 1, 1000) == -1 && errno == ECONNREFUSED);
+    close(fd);
+}
+
+static void set(const char *name, int value)
+{
+    int path[CTL_MAXNAME];
+    sysctlnode node;
+    const int length = find_setting(name, path, &node);
+    CHECK(length > 0 && sysctl(path, length, nullptr, nullptr, &value, sizeof(value)) == 0);
+}
+
+static void forward()
+{
+    CHECK(command("forward 0 1 100 1") == 0);
+    set("net.inet.ip.forwarding", 1);
+    CHECK(command("forward 0 1 100 20") == 20);
+    CHECK(command("forward 1 0 1400 20") == 20);
+    set("net.inet.ip.forwarding", 0);
+}
+
+int main()
+{
+    const both_wires wires;
+
+    datagrams_of_all_sizes(command("longest"));
+    CHECK(command("ping 0 0 3") == 3);
+    CHECK(command("ping 0 1400 3") == 3);
+    CHECK(command("ping 1 8000 3") == 3);
+    bad_wires();
+    nobody_listens();
+    forward();
+    return failed_checks;
+}
