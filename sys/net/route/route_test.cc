@@ -9,7 +9,7 @@
 #include "kern/time/clock/ticks.h"
 #include "net/interface/if.h"
 #include "net/route/route_impl.h"
-#include "netinet/ip/in_var.h"
+#include "netinet/address/in_var.h"
 
 /* 10.1.2.3 is 0x0a010203. */
 static sockaddr_in address(std::uint32_t number)

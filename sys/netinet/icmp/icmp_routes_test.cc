@@ -4,7 +4,7 @@
 #include "kern/time/clock/ticks.h"
 #include "net/route/route.h"
 #include "netinet/icmp/icmp_impl.h"
-#include "netinet/ip/in_test_link.h"
+#include "netinet/address/in_test_link.h"
 
 static constexpr in_addr host = {0x0a010001}, router = {0x0a010002}, better = {0x0a010003};
 static constexpr in_addr stranger = {0x0a010009}, far = {0x0b010101};

@@ -11,11 +11,11 @@
 #include "net/interface/loop.h"
 #include "net/interface/pfil.h"
 #include "net/route/route.h"
+#include "netinet/address/in_var.h"
 #include "netinet/ip/checksum.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_pcb.h"
-#include "netinet/ip/in_var.h"
 #include "netinet/ip/ip_impl.h"
+#include "netinet/pcb/in_pcb.h"
 #include "netinet/udp/udp_var.h"
 
 constinit std::uint16_t ip_id = 0;

@@ -3,7 +3,7 @@
 #include "kern/thread/bound.h"
 #include "lib/libkern/string.h"
 #include "net/interface/link_address.h"
-#include "netinet/ip/in_test_link.h"
+#include "netinet/address/in_test_link.h"
 
 static constexpr std::uint32_t ip(unsigned a, unsigned b, unsigned c, unsigned d)
 {

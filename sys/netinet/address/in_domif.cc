@@ -4,7 +4,7 @@
 #include "net/ethernet/lltable.h"
 #include "net/interface/if.h"
 #include "net/route/rtsock.h"
-#include "netinet/ip/in_impl.h"
+#include "netinet/address/in_impl.h"
 #include "netinet/ip/ip_var.h"
 
 void *in_domifattach(ifnet *ifp)

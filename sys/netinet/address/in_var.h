@@ -17,7 +17,7 @@
 #include "kern/sync/pslist.h"
 #include "kern/sync/rwlock.h"
 #include "net/interface/if.h"
-#include "netinet/ip/igmp.h"
+#include "netinet/address/igmp.h"
 #include "netinet/ip/in.h"
 #include <array>
 

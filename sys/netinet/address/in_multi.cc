@@ -6,8 +6,8 @@
 #include "kern/thread/bound.h"
 #include "lib/libkern/minmax.h"
 #include "net/interface/if.h"
+#include "netinet/address/in_impl.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_impl.h"
 #include "netinet/ip/ip_var.h"
 
 constinit krwlock in_multilock = {};

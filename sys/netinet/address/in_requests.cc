@@ -1,9 +1,9 @@
-#include "netinet/ip/in_requests.h"
+#include "netinet/address/in_requests.h"
 #include "abi/errno.h"
 #include "io/mbuf/mbuf.h"
+#include "netinet/address/in_var.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_pcb.h"
-#include "netinet/ip/in_var.h"
+#include "netinet/pcb/in_pcb.h"
 
 int in_request_shutdown(socket *so)
 {

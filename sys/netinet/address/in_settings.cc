@@ -1,5 +1,5 @@
 /* The settings of the Internet protocols, net.inet, and how the host's addresses start. */
-#include "netinet/ip/in_impl.h"
+#include "netinet/address/in_impl.h"
 #include "netinet/ip/in_proto.h"
 
 void in_create_settings(int number, const char *name, std::span<const sysctl_item> settings)

@@ -2,7 +2,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_pcb.h"
+#include "netinet/pcb/in_pcb.h"
 #include <bit>
 
 static constexpr unsigned inpcb_hash_most = 16384; /* heads */

@@ -1,5 +1,5 @@
 /* Choosing local ports. */
-#include "netinet/ip/portalgo.h"
+#include "netinet/pcb/portalgo.h"
 
 #include "abi/errno.h"
 #include "abi/socket.h"
@@ -8,7 +8,7 @@
 #include "kern/entropy/cprng.h"
 #include "lib/libkern/string.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_pcb.h"
+#include "netinet/pcb/in_pcb.h"
 #include <utility>
 
 constinit int anonportmin = 49152;

@@ -17,7 +17,7 @@
 #include "lib/libkern/list.h"
 #include "net/route/route.h"
 #include "netinet/ip/ip.h"
-#include "netinet/ip/vestige.h"
+#include "netinet/pcb/vestige.h"
 
 struct ifnet;
 struct inpcbtable;

@@ -2,8 +2,8 @@
 #include "abi/errno.h"
 #include "abi/socket.h"
 #include "net/route/route.h"
+#include "netinet/address/in_var.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_var.h"
 #include "netinet/ip/ip_var.h"
 
 /* That of the route, unless it leads back to the host. */

@@ -9,9 +9,9 @@
 #include "net/interface/if.h"
 #include "net/interface/netstat.h"
 #include "net/interface/pktqueue.h"
+#include "netinet/address/in_impl.h"
 #include "netinet/ip/checksum.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_impl.h"
 #include "netinet/ip/ip_var.h"
 
 class test_link

@@ -1,5 +1,5 @@
 /* Control blocks: how they begin and end, and how they get their addresses and ports. */
-#include "netinet/ip/in_pcb.h"
+#include "netinet/pcb/in_pcb.h"
 
 #include "abi/errno.h"
 #include "io/mbuf/mbuf.h"
@@ -11,10 +11,10 @@
 #include "kern/thread/bound.h"
 #include "kern/thread/lwp.h"
 #include "net/interface/if.h"
+#include "netinet/address/in_var.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_var.h"
 #include "netinet/ip/ip_var.h"
-#include "netinet/ip/portalgo.h"
+#include "netinet/pcb/portalgo.h"
 
 static constinit pool_cache_of<inpcb> *inpcb_cache = nullptr;
 

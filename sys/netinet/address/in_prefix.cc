@@ -9,8 +9,8 @@
 #include "kern/thread/bound.h"
 #include "net/interface/if.h"
 #include "net/route/route.h"
+#include "netinet/address/in_impl.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_impl.h"
 
 struct in_prefix {
     in_addr net;

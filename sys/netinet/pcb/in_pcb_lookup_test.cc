@@ -1,7 +1,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/test/ktest.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_pcb.h"
+#include "netinet/pcb/in_pcb.h"
 #include <span>
 
 static constexpr in_addr host1 = {0x0a000001};

@@ -8,8 +8,8 @@
 #include "net/interface/if.h"
 #include "net/interface/link_address.h"
 #include "net/route/route.h"
+#include "netinet/address/in_impl.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_impl.h"
 
 static in_addr &address_in(llentry *lle)
 {

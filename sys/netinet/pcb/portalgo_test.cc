@@ -1,4 +1,4 @@
-#include "netinet/ip/portalgo.h"
+#include "netinet/pcb/portalgo.h"
 
 #include "abi/errno.h"
 #include "io/socket/socket.h"
@@ -6,7 +6,7 @@
 #include "kern/test/ktest.h"
 #include "kern/test/sysctl_path.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_pcb.h"
+#include "netinet/pcb/in_pcb.h"
 
 /* Sockets that want a port out of few, each to another peer. */
 struct port_fixture {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "kern/sysctl/sysctl.h"
-#include "netinet/ip/in_var.h"
+#include "netinet/address/in_var.h"
 #include <array>
 
 using in_multi_list = list<in_multi, &in_multi::inm_hash_link>;

@@ -1,4 +1,4 @@
-#include "netinet/ip/in_pcb_list.h"
+#include "netinet/pcb/in_pcb_list.h"
 #include "abi/errno.h"
 #include "abi/pcbinfo.h"
 #include "io/socket/domain.h"
@@ -8,7 +8,7 @@
 #include "kern/process/proc.h"
 #include "lib/libkern/minmax.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_pcb.h"
+#include "netinet/pcb/in_pcb.h"
 
 static constexpr int SPARE = 20; /* for sockets that appear before the program asks again */
 

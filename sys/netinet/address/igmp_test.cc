@@ -1,7 +1,7 @@
 #include "kern/test/ktest.h"
 #include "kern/test/sysctl_path.h"
+#include "netinet/address/in_test_link.h"
 #include "netinet/ip/checksum.h"
-#include "netinet/ip/in_test_link.h"
 #include "netinet/ip/ip.h"
 
 static constexpr in_addr group = {0xe1020304};

@@ -2,10 +2,10 @@
 #include "io/socket/socket.h"
 #include "net/interface/if.h"
 #include "net/route/rtsock.h"
+#include "netinet/address/in_var.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_pcb.h"
-#include "netinet/ip/in_var.h"
 #include "netinet/ip/ip_var.h"
+#include "netinet/pcb/in_pcb.h"
 
 int inpcb_notify(inpcbtable *table, in_addr faddr, std::uint16_t fport, in_addr laddr,
                  std::uint16_t lport, int error, inpcb_notify_function notify)

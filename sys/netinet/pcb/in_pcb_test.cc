@@ -1,4 +1,4 @@
-#include "netinet/ip/in_pcb.h"
+#include "netinet/pcb/in_pcb.h"
 
 #include "io/socket/socket.h"
 #include "kern/test/ktest.h"

@@ -4,8 +4,8 @@
 #include "net/interface/if.h"
 #include "net/route/route.h"
 #include "net/route/rtsock.h"
+#include "netinet/address/in_impl.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_impl.h"
 #include "netinet/ip/ip_var.h"
 
 constinit int in_maxmtu = 0;

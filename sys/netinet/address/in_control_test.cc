@@ -1,6 +1,6 @@
 #include "kern/test/ktest.h"
 #include "net/route/route.h"
-#include "netinet/ip/in_test_link.h"
+#include "netinet/address/in_test_link.h"
 
 static constexpr unsigned lan = IFF_BROADCAST | IFF_MULTICAST;
 

@@ -3,8 +3,8 @@
 #include "abi/sockio.h"
 #include "lib/libkern/string.h"
 #include "net/interface/if.h"
+#include "netinet/address/in_impl.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_impl.h"
 #include <bit>
 
 static in_addr prefix_mask(unsigned length)

@@ -1,7 +1,7 @@
 /* The host's addresses: finding them, and what they tell of others. */
+#include "netinet/address/in_impl.h"
+#include "netinet/address/in_var.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_impl.h"
-#include "netinet/ip/in_var.h"
 #include <array>
 
 alignas(sockaddr_in) constinit const sockaddr in_any = {.sa_len = sizeof(sockaddr_in),

@@ -8,8 +8,8 @@
 #include "net/interface/if.h"
 #include "net/interface/pfil.h"
 #include "net/route/route.h"
+#include "netinet/address/in_impl.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_impl.h"
 
 static int may_configure(ifnet *ifp, unsigned long command)
 {

@@ -1,5 +1,5 @@
 /* Reports of multicast memberships. */
-#include "netinet/ip/igmp.h"
+#include "netinet/address/igmp.h"
 
 #include "abi/errno.h"
 #include "io/mbuf/mbuf.h"
@@ -10,9 +10,9 @@
 #include "lib/libkern/minmax.h"
 #include "net/interface/if.h"
 #include "net/interface/netstat.h"
+#include "netinet/address/in_impl.h"
 #include "netinet/ip/checksum.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_impl.h"
 #include "netinet/ip/in_proto.h"
 #include "netinet/ip/ip_var.h"
 #include "netinet/ip/raw_ip.h"
