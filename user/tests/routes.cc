@@ -381,6 +381,8 @@ static void neighbours()
     forget_messages(routing);
     CHECK(ask_about(RTM_GET, RTF_LLINFO) == 0 && receive(routing, RTM_GET, &answer));
     CHECK((answer.rtm.rtm_flags & (RTF_LLINFO | RTF_STATIC)) == (RTF_LLINFO | RTF_STATIC));
+    CHECK(answer.rtm.rtm_addrs == (RTA_DST | RTA_GATEWAY));
+    CHECK(address_in(answer.rtm, RTAX_DST) == 0x55000005);
 
     auto *listed = reinterpret_cast<const rt_msghdr *>(list);
     CHECK(sysctl(of_neighbours, 6, list, &size, nullptr, 0) == 0 && size == listed->rtm_msglen);
