@@ -183,7 +183,10 @@ int unpublished_socket::publish(int flags, unsigned file_flags)
         file_flags |= FNONBLOCK;
     if (flags & SOCK_NOPIPESIGNAL)
         file_flags |= FNOSIGPIPE;
-    set_flag(so->so_state, SS_NONBLOCK, file_flags & FNONBLOCK);
+    {
+        socket_guard guard(so); /* its peer may be busy with it already */
+        set_flag(so->so_state, SS_NONBLOCK, file_flags & FNONBLOCK);
+    }
 
     fp.set_exclose(flags & SOCK_CLOEXEC);
     fp->f_flag = file_flags;
