@@ -1,6 +1,5 @@
 /* sosend(): from a program's memory, or as a ready packet, to the protocol. */
 #include "abi/errno.h"
-#include "abi/limits.h"
 #include "abi/socket.h"
 #include "io/mbuf/mbuf.h"
 #include "io/socket/domain.h"
