@@ -1,13 +1,11 @@
 /* Connections, as programs make and end them. */
 #include "abi/errno.h"
-#include "abi/resource.h"
 #include "abi/socket.h"
 #include "io/mbuf/mbuf.h"
 #include "io/socket/accept_filter.h"
 #include "io/socket/domain.h"
 #include "io/socket/socket.h"
 #include "kern/auth/cred.h"
-#include "kern/process/identity/uidinfo.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include <utility>
@@ -83,12 +81,18 @@ int sodisconnect(socket *so)
 
 int soshutdown(socket *so, int how)
 {
+    const protosw *pr = so->so_proto;
+
     KASSERT(solocked(so));
     if (how < SHUT_RD || how > SHUT_RDWR)
         return EINVAL;
-    if (how != SHUT_WR)
+    if (how != SHUT_WR) {
         sorflush(so);
-    return how != SHUT_RD ? so->so_proto->pr_usrreqs->pr_shutdown(so) : 0;
+        /* A peer may be waiting for room. */
+        if (pr->pr_flags & PR_RCVDNOTE && so->so_pcb)
+            pr->pr_usrreqs->pr_rcvd(so, 0, curlwp);
+    }
+    return how != SHUT_RD ? pr->pr_usrreqs->pr_shutdown(so) : 0;
 }
 
 void sorestart(socket *so)
@@ -189,10 +193,6 @@ void sofree(socket *so)
         return;
     }
 
-    if (so->so_rcv.sb_highwater)
-        chgsbsize(so->so_uinfo, &so->so_rcv.sb_highwater, 0, RLIM_INFINITY);
-    if (so->so_snd.sb_highwater)
-        chgsbsize(so->so_uinfo, &so->so_snd.sb_highwater, 0, RLIM_INFINITY);
     sbrelease(&so->so_snd, so);
     KASSERT(!cv_has_waiters(&so->so_cv));
     KASSERT(!cv_has_waiters(&so->so_rcv.sb_cv));

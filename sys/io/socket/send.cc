@@ -1,6 +1,5 @@
 /* sosend(): from a program's memory, or as a ready packet, to the protocol. */
 #include "abi/errno.h"
-#include "abi/limits.h"
 #include "abi/socket.h"
 #include "io/mbuf/mbuf.h"
 #include "io/socket/domain.h"
@@ -8,7 +7,9 @@
 #include "io/socket/transfer.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
+#include "machine/ipl.h"
 #include <climits>
+#include <optional>
 #include <utility>
 
 namespace
@@ -23,6 +24,7 @@ struct outgoing {
     mbuf *control;
     unsigned restarts;
     bool taken; /* the peer has taken the rest from here */
+    std::optional<spl_guard> network_waits;
 };
 } // namespace
 
@@ -202,9 +204,10 @@ static int hand_over(outgoing &out)
         so->so_state |= SS_MOREDATA;
     /*
      * What is for this machine comes in by a soft interrupt, which would only wait for the lock of
-     * the network. sosend() lets it in when the lock is free.
+     * the network. It is let in at the end of the call, when the lock is free.
      */
-    splraise(IPL_SOFTNET);
+    if (so->so_lock == softnet_lock)
+        out.network_waits.emplace(IPL_SOFTNET);
     const int error = request.flags & MSG_OOB
                           ? usrreqs->pr_sendoob(so, top, control)
                           : usrreqs->pr_send(so, top, request.to, control, request.l);
@@ -243,7 +246,6 @@ int sosend(socket *so, const send_request &request)
         .control = request.control,
     };
     int error = out.resid > INT_MAX ? EINVAL : 0;
-    const int level = splraise(IPL_NONE);
 
     solockacquire(so);
     out.restarts = so->so_restarts;
@@ -253,13 +255,15 @@ int sosend(socket *so, const send_request &request)
         error = await_room(out, &room);
         if (error || out.taken)
             break;
+        const std::size_t left = out.resid;
         error = send_some(out, room);
+        if (error && request.uio)
+            request.uio->uio_resid = left; /* the caller counts what was sent */
         sbunlock(&so->so_snd);
         if (out.resid == 0)
             break;
     }
     solockrelease(so);
-    splx(level);
     m_freem(out.top);
     m_freem(out.control);
     return error;
