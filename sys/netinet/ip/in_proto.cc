@@ -6,7 +6,7 @@
 #include "net/route/route.h"
 #include "netinet/address/igmp.h"
 #include "netinet/address/in_var.h"
-#include "netinet/ip/icmp_var.h"
+#include "netinet/icmp/icmp_var.h"
 #include "netinet/ip/in.h"
 #include "netinet/ip/ip_var.h"
 #include "netinet/ip/raw_ip.h"

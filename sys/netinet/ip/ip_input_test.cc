@@ -6,7 +6,7 @@
 #include "lib/libkern/string.h"
 #include "net/route/route.h"
 #include "netinet/address/in_test_link.h"
-#include "netinet/ip/icmp_var.h"
+#include "netinet/icmp/icmp_var.h"
 
 static constexpr in_addr host = {0x0a010001}, peer = {0x0a010002}, other_net = {0x0a020002};
 

@@ -7,7 +7,7 @@
 #include "net/interface/netstat.h"
 #include "netinet/address/in_requests.h"
 #include "netinet/address/in_var.h"
-#include "netinet/ip/icmp_var.h"
+#include "netinet/icmp/icmp_var.h"
 #include "netinet/ip/in.h"
 #include "netinet/ip/in_proto.h"
 #include "netinet/ip/ip_impl.h"

@@ -11,7 +11,7 @@
 #pragma once
 
 #include "io/socket/domain.h"
-#include "netinet/ip/icmp.h"
+#include "netinet/icmp/icmp.h"
 #include <array>
 
 struct mbuf;
