@@ -21,13 +21,13 @@ enum tcp_state : std::int16_t {
 
 /* Options of sockets at the level IPPROTO_TCP. Times are in units of half a second. */
 enum : int {
-    TCP_NODELAY = 1, /* small pieces do not wait for the answer to earlier ones */
-    TCP_MAXSEG = 2,  /* may only be lowered */
-    TCP_KEEPIDLE = 3, /* how long nothing may come before the peer is asked whether it lives, */
+    TCP_NODELAY = 1,   /* small pieces do not wait for the answer to earlier ones */
+    TCP_MAXSEG = 2,    /* may only be lowered */
+    TCP_KEEPIDLE = 3,  /* how long nothing may come before the peer is asked whether it lives, */
     TCP_KEEPINTVL = 5, /* how often it is asked, */
     TCP_KEEPCNT = 6,   /* and how many times */
-    TCP_KEEPINIT = 7, /* how long connecting may take */
-    TCP_INFO = 9,     /* a `tcp_info`, only to be read */
+    TCP_KEEPINIT = 7,  /* how long connecting may take */
+    TCP_INFO = 9,      /* a `tcp_info`, only to be read */
 };
 
 /* `tcpi_options` */
@@ -73,7 +73,8 @@ struct tcp_info {
     std::uint32_t unused132[26];
 };
 static_assert(sizeof(tcp_info) == 236 && offsetof(tcp_info, tcpi_rtt) == 68 &&
-              offsetof(tcp_info, tcpi_snd_nxt) == 108 && offsetof(tcp_info, tcpi_snd_zerowin) == 128);
+              offsetof(tcp_info, tcpi_snd_nxt) == 108 &&
+              offsetof(tcp_info, tcpi_snd_zerowin) == 128);
 
 /* A connection for the settings "ident" and "drop": both ends, each a `sockaddr_in`. */
 struct tcp_ends {

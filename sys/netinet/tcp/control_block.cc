@@ -1,14 +1,14 @@
 /* How connections begin and end. */
-#include "netinet/tcp/tcp_impl.h"
 #include "abi/errno.h"
 #include "io/socket/socket.h"
 #include "kern/alloc/pool.h"
-#include "netinet/address/in.h"
 #include "netinet/address/in_var.h"
+#include "netinet/ip/in.h"
 #include "netinet/ip/ip_var.h"
 #include "netinet/tcp/congestion/congctl.h"
 #include "netinet/tcp/sack.h"
 #include "netinet/tcp/settings.h"
+#include "netinet/tcp/tcp_impl.h"
 #include "netinet/tcp/timer.h"
 #include <new>
 

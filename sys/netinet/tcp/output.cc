@@ -16,8 +16,17 @@ static constexpr int maxburst = 4; /* segments in one call */
 
 /* What segments have in each state. */
 static constexpr std::array<std::uint8_t, 11> tcp_outflags = {
-    0,               0,               TH_SYN,          TH_SYN | TH_ACK, TH_ACK, TH_ACK,
-    TH_FIN | TH_ACK, TH_FIN | TH_ACK, TH_FIN | TH_ACK, TH_ACK,          TH_ACK,
+    0,
+    0,
+    TH_SYN,
+    TH_SYN | TH_ACK,
+    TH_ACK,
+    TH_ACK,
+    TH_FIN | TH_ACK,
+    TH_FIN | TH_ACK,
+    TH_FIN | TH_ACK,
+    TH_ACK,
+    TH_ACK,
 };
 
 /* What fits into a packet on the way, without the two headers. */
@@ -231,8 +240,7 @@ static bool window_worth_telling(const tcpcb *tp, const tcp_sending &all, const 
     const int more = window - told;
 
     return told >> shift < window >> shift &&
-           (more >= 2 * all.rcv_segment ||
-            2 * more >= int(tcp_socket(tp)->so_rcv.sb_highwater));
+           (more >= 2 * all.rcv_segment || 2 * more >= int(tcp_socket(tp)->so_rcv.sb_highwater));
 }
 
 static bool worth_sending(const tcpcb *tp, const tcp_sending &all, const tcp_departure &out)

@@ -5,10 +5,10 @@
 
 /* What all segments of one call to tcp_output() have in common. */
 struct tcp_sending {
-    int segment;      /* data in one, without selective acknowledgements */
-    int rcv_segment;  /* what the peer may put into one */
-    bool offload;     /* the interface cuts large ones itself */
-    bool idle;        /* nothing was outstanding */
+    int segment;     /* data in one, without selective acknowledgements */
+    int rcv_segment; /* what the peer may put into one */
+    bool offload;    /* the interface cuts large ones itself */
+    bool idle;       /* nothing was outstanding */
 };
 
 struct tcp_departure {

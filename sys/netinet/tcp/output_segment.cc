@@ -2,10 +2,10 @@
 #include "abi/errno.h"
 #include "io/mbuf/mbuf.h"
 #include "io/socket/socket.h"
-#include "lib/libkern/string.h"
 #include "netinet/ip/checksum.h"
 #include "netinet/ip/ip_var.h"
 #include "netinet/tcp/congestion/congctl.h"
+#include "netinet/tcp/option_list.h"
 #include "netinet/tcp/output_impl.h"
 #include "netinet/tcp/sack.h"
 #include "netinet/tcp/settings.h"
@@ -14,54 +14,15 @@
 /* The low bits of `ip_tos`. */
 static constexpr std::uint8_t IPTOS_ECN_ECT0 = 0x2;
 
-namespace
-{
-class option_list
-{
-public:
-    unsigned length() const { return length_; }
-    const std::uint8_t *bytes() const { return bytes_; }
-
-    void add(std::initializer_list<std::uint8_t> bytes)
-    {
-        for (const std::uint8_t byte : bytes)
-            bytes_[length_++] = byte;
-    }
-    void add(std::uint32_t number)
-    {
-        const be32 stored = number;
-        memcpy(bytes_ + length_, &stored, sizeof(stored));
-        length_ += sizeof(stored);
-    }
-    /* So that numbers behind the two bytes of an option's head are aligned. */
-    void align_head()
-    {
-        while (length_ % 4 != 2)
-            add({TCPOPT_NOP});
-    }
-    void finish()
-    {
-        while (length_ % 4 != 0)
-            add({TCPOPT_EOL});
-    }
-    bool has_room(int bytes) const { return length_ + unsigned(bytes) <= sizeof(bytes_); }
-
-private:
-    alignas(4) std::uint8_t bytes_[TCP_MAXOPTIONS];
-    unsigned length_ = 0;
-};
-} // namespace
-
 static void add_syn_options(tcpcb *tp, bool answers, option_list *options)
 {
     rtentry *rt = inpcb_rtentry(tp->t_inpcb);
 
     tp->t_our_mss = tcp_mss_to_advertise(rt ? rt->rt_ifp : nullptr);
     inpcb_rtentry_unref(rt, tp->t_inpcb);
-    options->add({TCPOPT_MAXSEG, TCPOLEN_MAXSEG, std::uint8_t(tp->t_our_mss >> 8),
-                  std::uint8_t(tp->t_our_mss)});
+    options->add_maxseg(tp->t_our_mss);
     if (tp->t_flags & TF_WSCALE_REQUESTED && (!answers || tp->t_flags & TF_WSCALE_RECEIVED))
-        options->add({TCPOPT_NOP, TCPOPT_WINDOW, TCPOLEN_WINDOW, tp->request_r_scale});
+        options->add_wscale(tp->request_r_scale);
     if (tcp_do_sack)
         options->add({TCPOPT_SACK_PERMITTED, TCPOLEN_SACK_PERMITTED});
 }
@@ -70,10 +31,7 @@ static void add_timestamp(tcpcb *tp, option_list *options)
 {
     const std::uint32_t now = tcp_now - tp->ts_timebase;
 
-    options->align_head();
-    options->add({TCPOPT_TIMESTAMP, TCPOLEN_TIMESTAMP});
-    options->add(now);
-    options->add(tp->ts_recent.number);
+    options->add_timestamp(now, tp->ts_recent.number);
     if (tp->rcv_autosize_ts == 0 && tcp_socket(tp)->so_rcv.sb_flags & SB_AUTOGROW)
         tp->rcv_autosize_ts = now;
 }
@@ -102,7 +60,7 @@ static void list_options(tcpcb *tp, const tcp_departure &out, option_list *optio
     if (tp->t_flags & TF_TSTAMP_REQUESTED && (first || tp->t_flags & TF_TSTAMP_RECEIVED))
         add_timestamp(tp, options);
     /* The blocks are aligned behind whole words. */
-    if (out.sack_blocks && options->has_room(4 + out.sack_blocks * int(sizeof(sack_block))))
+    if (out.sack_blocks && options->has_room(4 + unsigned(out.sack_blocks) * sizeof(sack_block)))
         add_sack_blocks(tp, out.sack_blocks, options);
     options->finish();
 }
@@ -110,7 +68,7 @@ static void list_options(tcpcb *tp, const tcp_departure &out, option_list *optio
 static void count_departure(tcpcb *tp, const tcp_departure &out)
 {
     if (out.length == 0) {
-        tcp_statinc(tp->t_flags & TF_ACK_NOW         ? TCP_STAT_SENT_ACKS
+        tcp_statinc(tp->t_flags & TF_ACK_NOW        ? TCP_STAT_SENT_ACKS
                     : out.flags & (TH_SYN | TH_FIN) ? TCP_STAT_SENT_CONTROL
                     : tp->snd_up > tp->snd_una      ? TCP_STAT_SENT_URGENT
                                                     : TCP_STAT_SENT_WINDOWS);

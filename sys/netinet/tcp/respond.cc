@@ -46,8 +46,8 @@ void tcp_template(tcpcb *tp)
 {
     const inpcb *inp = tp->t_inpcb;
 
-    tp->t_template = headers_between(inp->inp_local_addr(), inp->inp_lport,
-                                     inp->inp_foreign_addr(), inp->inp_fport);
+    tp->t_template = headers_between(inp->inp_local_addr(), inp->inp_lport, inp->inp_foreign_addr(),
+                                     inp->inp_fport);
 }
 
 static int send_header(tcp_headers *headers, const tcp_answer &answer, const ip_sending &how)
@@ -84,9 +84,9 @@ static int send_bare(tcpcb *tp, const tcp_answer &answer)
 
     if (!(answer.flags & TH_RST))
         headers.th.th_win = tcp_window_field(tp, tcp_receive_room(tp));
-    return send_header(&headers, answer,
-                       {.route = &tp->t_inpcb->inp_rtcache,
-                        .flags = tp->t_mtudisc ? int{IP_MTUDISC} : 0});
+    return send_header(
+        &headers, answer,
+        {.route = &tp->t_inpcb->inp_rtcache, .flags = tp->t_mtudisc ? int{IP_MTUDISC} : 0});
 }
 
 int tcp_probe(tcpcb *tp)

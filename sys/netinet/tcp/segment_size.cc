@@ -11,7 +11,7 @@ static constexpr int SMALLEST_PEER_MSS = 256;
 static constexpr int HEADERS = sizeof(tcp_headers);
 
 /* What so many segments may have at the start of a connection. */
-static constexpr std::array<int, 11> tcp_init_win_max = {1460, 1460, 2920,  2920,  4380, 7300,
+static constexpr std::array<int, 11> tcp_init_win_max = {1460, 1460,  2920,  2920,  4380, 7300,
                                                          8760, 10220, 11680, 13140, 14600};
 
 int tcp_mss_to_advertise(const ifnet *ifp)
@@ -29,6 +29,15 @@ int tcp_initial_window(const tcpcb *tp, int size)
     const int segments = local ? tcp_init_win_local : tcp_init_win;
 
     return min(segments * size, max(2 * size, tcp_init_win_max[unsigned(segments)]));
+}
+
+std::uint8_t tcp_scale_for_buffers()
+{
+    std::uint8_t shift = 0;
+
+    while (shift < TCP_MAX_WINSHIFT && unsigned(TCP_MAXWIN) << shift < sb_max)
+        shift++;
+    return shift;
 }
 
 /* A buffer that whole segments fill, unless that would be too large. */
@@ -58,10 +67,10 @@ void tcp_mss_from_peer(tcpcb *tp, int offer)
     const int mss = tp->t_peer_mss - tcp_optlen(tp) - ip_optlen(tp->t_inpcb);
     if (unsigned(mss) <= buffer)
         fit_buffer(tp, sb, buffer, mss);
-    tp->t_seg_size = int(min(unsigned long(mss), buffer));
+    tp->t_seg_size = int(min(std::size_t(mss), std::size_t(buffer)));
     if (metrics.rmx_ssthresh)
-        tp->snd_ssthresh = max(
-            2 * tp->t_seg_size, int(min(metrics.rmx_ssthresh, std::uint64_t{TCP_MAXWIN << 14})));
+        tp->snd_ssthresh = max(2 * tp->t_seg_size,
+                               int(min(metrics.rmx_ssthresh, std::uint64_t{TCP_MAXWIN << 14})));
 }
 
 void tcp_fit_receive_buffer(tcpcb *tp)
@@ -83,8 +92,6 @@ void tcp_rmx_rtt(tcpcb *tp)
     if (metrics.rmx_locks & RTV_RTT)
         tp->t_rttmin = clamp(int(metrics.rmx_rtt / 500000), TCPTV_REXMTMIN, TCPTV_REXMTMAX);
     tp->t_srtt = int(metrics.rmx_rtt / (500000 / 32));
-    tp->t_rttvar =
-        metrics.rmx_rttvar ? int(metrics.rmx_rttvar / (500000 / 16)) : tp->t_srtt / 2;
-    tp->t_rexmt_cur =
-        clamp(((tp->t_srtt >> 2) + tp->t_rttvar) >> 3, tp->t_rttmin, TCPTV_REXMTMAX);
+    tp->t_rttvar = metrics.rmx_rttvar ? int(metrics.rmx_rttvar / (500000 / 16)) : tp->t_srtt / 2;
+    tp->t_rexmt_cur = clamp(((tp->t_srtt >> 2) + tp->t_rttvar) >> 3, tp->t_rttmin, TCPTV_REXMTMAX);
 }

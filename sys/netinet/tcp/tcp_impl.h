@@ -18,6 +18,9 @@ void tcp_send_reset(tcpcb *);
 void tcp_fit_receive_buffer(tcpcb *);
 }
 
+/* The smallest shift by which a window can tell the largest buffer. */
+std::uint8_t tcp_scale_for_buffers();
+
 /* Room in the receive buffer. */
 int tcp_receive_room(const tcpcb *);
 

@@ -45,7 +45,7 @@ enum : std::uint32_t {
     TF_SACK_OFFERED = 0x200, /* by the peer */
     TF_SYN_RETRANSMITTED = 0x400,
     TF_SACK_ENABLED = 0x800,
-    TF_DEAD = 0x2000,         /* timers that still fire do nothing */
+    TF_DEAD = 0x2000,          /* timers that still fire do nothing */
     TF_PMTUD_PENDING = 0x4000, /* a report of a smaller path MTU that is not believed yet */
     TF_ECN_ENABLED = 0x10000,
     TF_ECN_SEND_CWR = 0x20000, /* with the next segment */
@@ -60,10 +60,11 @@ enum : std::uint8_t {
 
 /* Indexes of `t_timer`. */
 enum tcp_timer : unsigned {
-    TCPT_REXMT = 0,   /* something was sent and is not acknowledged */
-    TCPT_PERSIST = 1, /* the window is closed: ask from time to time. Never together with the first */
-    TCPT_KEEP = 2,    /* does the peer still live? Before, how long connecting may take */
-    TCPT_2MSL = 3,    /* the end of TCPS_TIME_WAIT, and of a TCPS_FIN_WAIT_2 that nobody reads */
+    TCPT_REXMT = 0, /* something was sent and is not acknowledged */
+    TCPT_PERSIST =
+        1,         /* the window is closed: ask from time to time. Never together with the first */
+    TCPT_KEEP = 2, /* does the peer still live? Before, how long connecting may take */
+    TCPT_2MSL = 3, /* the end of TCPS_TIME_WAIT, and of a TCPS_FIN_WAIT_2 that nobody reads */
     TCPT_COUNT = 4,
 };
 
@@ -144,7 +145,7 @@ struct tcpcb {
     int snd_ssthresh; /* up to here it grows fast */
     int t_bytes_acked;
 
-    int rcv_autosize_bytes;         /* received since that time stamp was sent */
+    int rcv_autosize_bytes;        /* received since that time stamp was sent */
     std::uint32_t rcv_autosize_ts; /* 0: none was */
 
     /* The way there and back. 0: unknown, and no segment is timed. */
@@ -250,7 +251,7 @@ void tcp_respond(mbuf *, const tcp_answer &);
 int tcp_probe(tcpcb *); /* something that the peer has to answer */
 
 /* Segment sizes, and what a route knows. */
-int tcp_mss_to_advertise(const ifnet *); /* or null */
+int tcp_mss_to_advertise(const ifnet *);    /* or null */
 void tcp_mss_from_peer(tcpcb *, int offer); /* 0: none was made */
 void tcp_rmx_rtt(tcpcb *);
 int tcp_initial_window(const tcpcb *, int segment_size);

@@ -92,9 +92,9 @@ static void tcp_timer_rexmt(tcpcb *tp)
         return tcp_drop(tp, tp->t_softerror ? tp->t_softerror : ETIMEDOUT);
     }
     tcp_statinc(TCP_STAT_REXMT_EXPIRED);
-    tp->t_rexmt_cur = clamp(max(tcp_rexmtval(tp), tp->t_rttmin) *
-                                tcp_backoff[unsigned(tp->t_rexmt_shift)],
-                            tp->t_rttmin, TCPTV_REXMTMAX);
+    tp->t_rexmt_cur =
+        clamp(max(tcp_rexmtval(tp), tp->t_rttmin) * tcp_backoff[unsigned(tp->t_rexmt_shift)],
+              tp->t_rttmin, TCPTV_REXMTMAX);
     tcp_timer_arm(tp, TCPT_REXMT, unsigned(tp->t_rexmt_cur));
     doubt_path(tp);
 
@@ -153,8 +153,7 @@ static void tcp_timer_2msl(tcpcb *tp)
 {
     tcp_free_sackholes(tp);
     tp->snd_fack = tp->snd_una;
-    if (tp->t_state == TCPS_TIME_WAIT ||
-        (tp->t_maxidle && tcp_now - tp->t_rcvtime > tp->t_maxidle))
+    if (tp->t_state == TCPS_TIME_WAIT || (tp->t_maxidle && tcp_now - tp->t_rcvtime > tp->t_maxidle))
         return tcp_close(tp);
     tcp_timer_arm(tp, TCPT_2MSL, tp->t_keepintvl);
 }
@@ -266,7 +265,6 @@ void tcp_xmit_timer(tcpcb *tp, int rtt)
     }
     tp->t_rtt_start = 0;
     tp->t_rexmt_shift = 0;
-    tp->t_rexmt_cur =
-        clamp(max(tcp_rexmtval(tp), rtt + 2), tp->t_rttmin, TCPTV_REXMTMAX);
+    tp->t_rexmt_cur = clamp(max(tcp_rexmtval(tp), rtt + 2), tp->t_rttmin, TCPTV_REXMTMAX);
     tp->t_softerror = 0;
 }

@@ -45,8 +45,7 @@ static void begin_epoch(tcpcb *tp, std::uint64_t now)
 static std::int64_t window_at(const tcpcb *tp, std::uint64_t time)
 {
     constexpr std::int64_t LONGEST = 100000; /* by then it is as large as any */
-    const std::int64_t distance =
-        clamp(std::int64_t(time) - tp->t_cubic_rise, -LONGEST, LONGEST);
+    const std::int64_t distance = clamp(std::int64_t(time) - tp->t_cubic_rise, -LONGEST, LONGEST);
     const std::int64_t cube = distance * distance * distance / 1000;
 
     return tp->t_cubic_wmax + cube * STEEPNESS * tp->t_seg_size / (STEEPNESS_OF * 1000000);
@@ -88,9 +87,10 @@ static void tcp_cubic_congestion_exp(tcpcb *tp)
     const int window = tp->snd_cwnd;
 
     /* Smaller than last time: others want more. Leave it to them. */
-    tp->t_cubic_wmax = window < tp->t_cubic_wmax
-                           ? int(std::int64_t{window} * (DECREASE_OF + DECREASE) / (2 * DECREASE_OF))
-                           : window;
+    tp->t_cubic_wmax =
+        window < tp->t_cubic_wmax
+            ? int(std::int64_t{window} * (DECREASE_OF + DECREASE) / (2 * DECREASE_OF))
+            : window;
     tp->t_cubic_epoch = 0;
     tcp_reduce_window(tp, DECREASE, DECREASE_OF);
 }

@@ -1,4 +1,5 @@
-/* Reno, and NewReno, RFC 6582, which ends a recovery only when all losses of an episode are mended. */
+/* Reno, and NewReno, RFC 6582, which ends a recovery only when all losses of an episode are mended.
+ */
 #include "lib/libkern/minmax.h"
 #include "netinet/tcp/congestion/congctl_impl.h"
 #include "netinet/tcp/sack.h"
@@ -13,8 +14,7 @@ int tcp_largest_window(const tcpcb *tp)
 /* Whole segments, and two of them in any case. */
 static int part_of_window(const tcpcb *tp, int numerator, int denominator)
 {
-    const auto part =
-        int(std::int64_t{min(tp->snd_wnd, tp->snd_cwnd)} * numerator / denominator);
+    const auto part = int(std::int64_t{min(tp->snd_wnd, tp->snd_cwnd)} * numerator / denominator);
 
     return max(part / tp->t_seg_size, 2) * tp->t_seg_size;
 }
@@ -124,9 +124,8 @@ static int growth_by_acks(const tcpcb *tp)
 {
     const int segment = tp->t_seg_size;
 
-    return tp->snd_cwnd < tp->snd_ssthresh
-               ? segment
-               : int(std::int64_t{segment} * segment / tp->snd_cwnd);
+    return tp->snd_cwnd < tp->snd_ssthresh ? segment
+                                           : int(std::int64_t{segment} * segment / tp->snd_cwnd);
 }
 
 void tcp_reno_newack(tcpcb *tp, tcp_seq ack)

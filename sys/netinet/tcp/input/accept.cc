@@ -1,6 +1,6 @@
 /*
- * Does a segment belong here? It is cut to what is new and fits into the window, and resets and SYNs
- * are believed only where a stranger could not have guessed the numbers.
+ * Does a segment belong here? It is cut to what is new and fits into the window, and resets and
+ * SYNs are believed only where a stranger could not have guessed the numbers.
  */
 #include "abi/errno.h"
 #include "io/mbuf/mbuf.h"
@@ -170,8 +170,7 @@ disposition tcp_accept_segment(tcpcb **place, tcp_segment *seg)
     }
     if (disposition d = take_off_old(tp, seg))
         return d;
-    if (seg->length > 0 && tp->t_state > TCPS_CLOSE_WAIT &&
-        tcp_socket(tp)->so_state & SS_NOFDREF) {
+    if (seg->length > 0 && tp->t_state > TCPS_CLOSE_WAIT && tcp_socket(tp)->so_state & SS_NOFDREF) {
         /* Nobody will ever read this, and the peer should know. */
         tcp_statinc(TCP_STAT_AFTER_CLOSE);
         *place = nullptr;

@@ -62,8 +62,8 @@ static disposition count_duplicate(tcpcb *tp, const tcp_segment &seg)
         return GO_ON;
     }
     tp->t_dupack_count++;
-    const bool much_arrived = tp->t_flags & TF_SACK_ENABLED &&
-                              tp->snd_fack - seg.ack > tp->t_seg_size * threshold;
+    const bool much_arrived =
+        tp->t_flags & TF_SACK_ENABLED && tp->snd_fack - seg.ack > tp->t_seg_size * threshold;
     if (tp->t_partial_acks < 0 && (tp->t_dupack_count == threshold || much_arrived))
         return tp->t_congctl->fast_retransmit(tp, seg.ack) ? GO_ON : DROP;
     if (tp->t_dupack_count <= threshold)

@@ -24,8 +24,8 @@ void tcp_update_window(tcpcb *tp, tcp_segment *seg)
 }
 
 /*
- * Take the urgent byte out of the data, which may be shared with whoever sent it: what stands behind
- * the byte gets an mbuf of its own instead of moving.
+ * Take the urgent byte out of the data, which may be shared with whoever sent it: what stands
+ * behind the byte gets an mbuf of its own instead of moving.
  */
 static void tcp_pulloutofband(tcpcb *tp, mbuf *m, int place)
 {

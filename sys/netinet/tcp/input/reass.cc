@@ -133,9 +133,8 @@ static void count_waiting(tcpcb *tp, int length, int overlap)
 static void insert_segment(tcpcb *tp, const tcp_segment &seg)
 {
     const bool next = seg.seq == tp->rcv_nxt;
-    tcpipqent *fresh = next || !too_many_packets(tp)
-                           ? pool_cache_get(tcpipqent_cache, PR_NOWAIT)
-                           : nullptr;
+    tcpipqent *fresh =
+        next || !too_many_packets(tp) ? pool_cache_get(tcpipqent_cache, PR_NOWAIT) : nullptr;
     int overlap = 0;
     bool known = false;
 

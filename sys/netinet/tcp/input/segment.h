@@ -32,7 +32,7 @@ struct tcp_segment {
     int window;
     int urgent; /* the urgent byte is the one before this offset */
     std::uint8_t flags;
-    bool duplicate;   /* all of it was old */
+    bool duplicate;    /* all of it was old */
     bool needs_output; /* there may be more to send now */
     int rtt;           /* slow ticks and one since what it answers was sent; 0: unknown */
     tcp_opt_info options;
