@@ -10,6 +10,32 @@
 
 static constexpr long TOTAL = 3000000;
 
+/* Whoever waits for room learns that nobody will read, in one way or the other. */
+static void nobody_reads()
+{
+    for (int way = 0; way < 3; way++) {
+        int ends[2];
+        CHECK(socketpair(AF_UNIX, way == 2 ? SOCK_SEQPACKET : SOCK_STREAM, 0, ends) == 0);
+        const pid_t writer = in_child([=] {
+            static char data[4000];
+            close(ends[1]);
+            signal(SIGPIPE, SIG_IGN);
+            while (write(ends[0], data, sizeof(data)) > 0) {
+            }
+            CHECK(errno == EPIPE || errno == ECONNRESET);
+        });
+        poll(nullptr, 0, 20);
+        if (way == 0)
+            shutdown(ends[1], SHUT_RD);
+        else
+            close(ends[1]);
+        expect_success(writer);
+        close(ends[0]);
+        if (way == 0)
+            close(ends[1]);
+    }
+}
+
 int main()
 {
     struct sigaction action = {};
@@ -41,6 +67,7 @@ int main()
         close(ends[1]);
         waitpid(writer, nullptr, 0); /* it may have had more to send */
     }
+    nobody_reads();
     print("done");
     return failed_checks != 0;
 }

@@ -191,7 +191,7 @@ void sorestart(socket *); /* make whoever sleeps in it return */
 int sosend(socket *, const send_request &);
 int soreceive(socket *, const receive_request &);
 
-/* The rest wants the socket locked. These four are of this file's subject alone: */
+/* The rest wants the socket locked. */
 int soaccept(socket *, sockaddr *peer);
 int soconnect(socket *, const sockaddr *, lwp *);
 int soconnect2(socket *, socket *);
