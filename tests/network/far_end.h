@@ -42,7 +42,10 @@ public:
 /* lwIP, on the board's time: a run can be repeated. */
 std::unique_ptr<far_end> make_lwip_end(clock &, unsigned wires, std::uint64_t seed);
 
-/* This machine's own kernel, in a network of its own. Throws where that is not allowed. */
-std::unique_ptr<far_end> make_host_end(clock &, unsigned wires);
+/*
+ * This machine's own kernel, in a network of its own, or in that of the program with `servers` that
+ * the board shall use. Throws where that is not allowed.
+ */
+std::unique_ptr<far_end> make_host_end(clock &, unsigned wires, bool servers);
 
 } // namespace board
