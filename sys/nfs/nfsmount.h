@@ -52,6 +52,7 @@ struct nfsmnt {
     int nm_sockproto;
     int nm_protoflags; /* PR_ ones */
     mbuf *nm_srvaddr;
+    time_t nm_connected; /* when it was the last time; 0: not yet */
 
     /* Times are in runs of the retransmit timer, windows in 256ths of a request. */
     int nm_timeout;

@@ -19,12 +19,17 @@ static void count_timeout()
     nfsstats.timeouts++;
 }
 
-/* Nothing came for some seconds. EPIPE: the server had enough time, so the connection is dead. */
+/*
+ * Nothing came for some seconds. EPIPE: the server had enough time, so the connection is dead. On a
+ * soft mount the timer gives up the request instead.
+ */
 static int check_silence(const nfsrpcreq *req)
 {
+    const nfsmnt *nmp = req->r_nmp;
+
     if (req->r_state & RQ_ABORTED)
         return req->r_error;
-    if (req->r_resends < req->r_nmp->nm_maxtries)
+    if (nmp->nm_flag & NFSMNT_SOFTMNT || req->r_resends < nmp->nm_maxtries)
         return 0;
     count_timeout();
     return EPIPE;
@@ -134,6 +139,8 @@ static bool is_to_send(const nfsrpcreq *req)
 
 static int send_again(nfsrpcreq *req)
 {
+    if (req->r_resends >= req->r_maxtries)
+        return EIO;
     nfsstats.retransmissions++;
     {
         mutex_guard guard(nfs_reqq_lock);

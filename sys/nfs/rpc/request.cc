@@ -68,10 +68,13 @@ static int error_of(std::uint32_t status)
  */
 static int read_outcome(nfs_reply *reply)
 {
+    const std::uint32_t answer = reply->word();
     int error = 0;
 
-    if (reply->word() == rpc_msgdenied) {
+    if (answer == rpc_msgdenied) {
         error = reply->word() == rpc_mismatch ? EOPNOTSUPP : EACCES;
+    } else if (answer != rpc_msgaccepted) {
+        error = EBADRPC;
     } else {
         reply->word(); /* the verifier's kind */
         reply->skip(reply->length(longest_verifier));

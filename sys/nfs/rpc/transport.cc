@@ -109,6 +109,7 @@ static void publish_socket(nfsmnt *nmp, socket *so)
     nmp->nm_backoff = 0;
     nmp->nm_protoflags = so->so_proto->pr_flags;
     nmp->nm_sock = so;
+    const bool connected_before = std::exchange(nmp->nm_connected, time_uptime) != 0;
 
     for (nfsrpcreq &req : nfs_reqq) {
         if (req.r_nmp != nmp)
@@ -117,7 +118,11 @@ static void publish_socket(nfsmnt *nmp, socket *so)
             req.r_state |= RQ_RESENT;
         req.r_state &= ~RQ_INFLIGHT;
         req.r_state |= RQ_RESEND;
-        req.r_resends = 0;
+        /* A soft mount loses its patience also with a server that takes calls and hangs up. */
+        if (!(nmp->nm_flag & NFSMNT_SOFTMNT))
+            req.r_resends = 0;
+        else if (connected_before)
+            req.r_resends++;
         if (nmp->nm_socktype == SOCK_DGRAM)
             req.r_ticks = -1;
     }
@@ -202,6 +207,9 @@ int nfs_reconnect(nfsrpcreq *req)
     if (nmp->nm_state & NMS_UNMOUNTING)
         return EIO;
     nfs_disconnect(nmp);
+    /* Some hang up at once, time and again. */
+    if (nmp->nm_connected + 1 >= began)
+        kpause("nfscn2", false, hz, nullptr);
     for (;;) {
         if (nmp->nm_state & NMS_FORCEGONE)
             return EIO;
