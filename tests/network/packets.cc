@@ -78,6 +78,22 @@ packet make_udp(const ipv4_fields &fields, unsigned from_port, unsigned to_port,
     return make_ipv4(fields, std::span(segment).subspan(12));
 }
 
+static std::uint32_t get32(const packet &bytes, std::size_t at)
+{
+    return std::uint32_t(get16(bytes, at)) << 16 | get16(bytes, at + 2);
+}
+
+packet make_icmp_error(unsigned type, unsigned code, std::uint32_t value, const packet &datagram)
+{
+    packet message(8);
+    put16(message, 0, type << 8 | code);
+    put32(message, 4, value);
+    message.insert(message.end(), datagram.begin(), datagram.begin() + 28);
+    put16(message, 2, internet_checksum(message));
+    return make_ipv4({.from = get32(datagram, 16), .to = get32(datagram, 12), .protocol = 1},
+                     message);
+}
+
 static packet random_bytes(dice &d, std::size_t size)
 {
     packet bytes(size);
@@ -108,6 +124,8 @@ static packet random_transport(dice &d, std::uint8_t protocol)
     if (data.size() < 8)
         return data;
     if (protocol == 17) {
+        if (d.below(4))
+            put16(data, 2, 2000);
         put16(data, 4, unsigned(d.below(4) ? data.size() : d.below(2000)));
         put16(data, 6, 0);
     } else if (protocol == 1 || protocol == 2) {
@@ -124,7 +142,7 @@ packet make_nonsense(dice &d, unsigned wire)
     static constexpr std::uint8_t protocols[] = {1, 1, 1, 2, 4, 6, 17, 17, 17, 112, 115};
     const std::uint32_t targets[] = {wire_address(wire, 1),
                                      wire_address(1 - wire, 2),
-                                     0xe0000001,
+                                     all_hosts,
                                      0xffffffff,
                                      wire_address(wire, 255),
                                      0x7f000001};

@@ -25,6 +25,8 @@ constexpr std::uint32_t wire_address(unsigned wire, unsigned host)
     return 10u << 24 | wire << 8 | host;
 }
 
+inline constexpr std::uint32_t all_hosts = 0xe0000001;
+
 void put16(packet &, std::size_t at, unsigned value);
 unsigned get16(const packet &, std::size_t at);
 /* The Internet checksum; 0 over data that has a right one in it. */
@@ -34,6 +36,9 @@ void fill_in_checksum(packet &); /* of the header */
 packet make_ipv4(const ipv4_fields &, std::span<const std::uint8_t> data);
 packet make_udp(const ipv4_fields &, unsigned from_port, unsigned to_port,
                 std::span<const std::uint8_t> data);
+
+/* From the host that the datagram went to. `value` is the second word: an MTU, for instance. */
+packet make_icmp_error(unsigned type, unsigned code, std::uint32_t value, const packet &datagram);
 
 /* A packet for the board that nobody should send, or one that is almost right. */
 packet make_nonsense(dice &, unsigned wire);

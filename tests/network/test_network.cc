@@ -10,15 +10,20 @@ namespace board
 
 static constexpr std::uint32_t network_packets = 101; /* the link type of captures */
 static constexpr std::uint8_t udp_protocol = 17;
+static constexpr std::uint8_t dont_fragment = 0x40;
 
-/* UDP from or to the command port, in one piece. */
-static bool is_command(const packet &bytes)
+/* UDP from or to this port, in one piece. */
+static bool uses_port(const packet &bytes, unsigned port)
 {
     if (bytes.size() < 28 || bytes[9] != udp_protocol || (bytes[6] & 0x3f) || bytes[7])
         return false;
     const std::size_t udp = (bytes[0] & 0xf) * 4;
-    return udp + 4 <= bytes.size() && (get16(bytes, udp) == far_end::command_port ||
-                                       get16(bytes, udp + 2) == far_end::command_port);
+    return udp + 4 <= bytes.size() && (get16(bytes, udp) == port || get16(bytes, udp + 2) == port);
+}
+
+static bool is_command(const packet &bytes)
+{
+    return uses_port(bytes, far_end::command_port);
 }
 
 test_network::wire::wire(clock &time, std::uint64_t seed, packet_port &port,
@@ -76,6 +81,10 @@ void test_network::from_board(unsigned number, packet bytes)
         time_.after(0, next_);
     } else if (is_command(bytes)) {
         end_->receive(number, bytes);
+    } else if (spare_far_end_ || uses_port(bytes, task_port)) {
+        /* Its way ends here: the far end did not send what caused it. */
+    } else if (narrow_ && bytes.size() > narrow_ && (bytes[6] & dont_fragment)) {
+        to_board(number, make_icmp_error(3, 4, narrow_, bytes));
     } else {
         wires_[number]->to_far_end.pass(std::move(bytes));
     }
@@ -95,9 +104,11 @@ void test_network::obey(const std::string &text, far_end::answer reply)
     static constexpr struct {
         const char *name;
         void (test_network::*run)(std::istream &, far_end::answer);
-    } tasks[] = {{"ping", &test_network::ping},
-                 {"forward", &test_network::forward},
-                 {"nonsense", &test_network::nonsense}};
+    } tasks[] = {
+        {"ping", &test_network::ping},         {"forward", &test_network::forward},
+        {"bounce", &test_network::bounce},     {"groups", &test_network::ask_for_groups},
+        {"nonsense", &test_network::nonsense},
+    };
 
     std::istringstream words(text);
     std::string name;
@@ -109,100 +120,14 @@ void test_network::obey(const std::string &text, far_end::answer reply)
     if (name == "longest")
         return reply(std::to_string(end_->longest_datagram()));
 
-    unsigned one_in = 0;
-    words >> one_in;
-    bool known = false;
+    unsigned value = 0;
+    words >> value;
+    bool known = name == "narrow";
+    if (known)
+        narrow_ = value;
     for (const auto &w : wires_)
-        known = w->to_board.set(name, one_in) && w->to_far_end.set(name, one_in);
+        known |= w->to_board.set(name, value) && w->to_far_end.set(name, value);
     reply(known ? "ok" : "what?");
-}
-
-void test_network::start(unsigned count, std::function<void()> next_packet, far_end::answer reply)
-{
-    task_ = {.next_packet = std::move(next_packet), .left = count, .done = std::move(reply)};
-    go_on();
-}
-
-/* The last packet has had its effect, or a second has passed. */
-void test_network::go_on()
-{
-    if (task_.left == 0) {
-        wanted_ = nullptr;
-        const task finished = std::exchange(task_, {});
-        return finished.done(std::to_string(finished.good));
-    }
-    task_.left--;
-    time_.after(time_.hz(), next_);
-    task_.next_packet();
-}
-
-static packet pattern(std::size_t size, unsigned seed)
-{
-    packet bytes(size);
-    for (std::size_t i = 0; i < size; i++)
-        bytes[i] = std::uint8_t(i * 7 + i / 256 + seed);
-    return bytes;
-}
-
-void test_network::ping(std::istream &words, far_end::answer reply)
-{
-    unsigned number = 0, size = 0, count = 0;
-    words >> number >> size >> count;
-    start(
-        count,
-        [=, this] {
-            expected_ = pattern(size, ++sequence_);
-            end_->ping(number, sequence_, expected_);
-        },
-        std::move(reply));
-}
-
-/* A router changes the time to live and the checksum, and nothing else. */
-void test_network::forward(std::istream &words, far_end::answer reply)
-{
-    unsigned from = 0, to = 0, size = 0, count = 0;
-    words >> from >> to >> size >> count;
-    wanted_on_ = to;
-    wanted_ = [this](packet bytes) {
-        if (internet_checksum({bytes.data(), 20}) != 0)
-            return false;
-        bytes[8]++;
-        fill_in_checksum(bytes);
-        return bytes == expected_;
-    };
-    start(
-        count,
-        [=, this] {
-            expected_ = make_udp({.from = wire_address(from, 2),
-                                  .to = wire_address(to, 2),
-                                  .protocol = udp_protocol,
-                                  .id = ++sequence_},
-                                 1234, 5678, pattern(size, sequence_));
-            to_board(from, expected_);
-        },
-        std::move(reply));
-}
-
-/* As fast as the board takes them. It gets time to think about the last ones. */
-void test_network::nonsense(std::istream &words, far_end::answer reply)
-{
-    static constexpr std::size_t most_waiting = 16;
-    unsigned number = 0, count = 0;
-    words >> number >> count;
-    packet_port &port = wires_[number]->port;
-    start(
-        count,
-        [=, this, &port] {
-            if (port.backlog() < most_waiting) {
-                packet bytes = make_nonsense(dice_, number);
-                record(bytes);
-                port.receive(std::move(bytes));
-            } else {
-                task_.left++;
-            }
-            time_.after(time_.from_microseconds(task_.left ? 100 : 200000), next_);
-        },
-        [reply](const std::string &) { reply("ok"); });
 }
 
 } // namespace board

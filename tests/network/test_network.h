@@ -8,8 +8,11 @@
  *     ping WIRE SIZE COUNT       echo requests to the board; how many were answered right
  *     forward FROM TO SIZE COUNT datagrams from one wire through the board to the other; how many
  *                                came as they should
- *     nonsense WIRE COUNT        random and mutated packets. "ok", when the board has taken them
- * all
+ *     bounce FROM TO SIZE TTL    a datagram that the board will not pass on; type and code of the
+ * ICMP error that it answers with, as one number groups WIRE                ask which multicast
+ * groups the board receives; how many it reports narrow N                   from now on, datagrams
+ * over N bytes that must not be fragmented are refused, as by a router in between. "ok" nonsense
+ * WIRE COUNT        random and mutated packets. "ok", when the board has taken them all
  *
  * Commands and their answers never meet faults.
  */
@@ -34,6 +37,8 @@ public:
     void capture(const std::string &path);
 
 private:
+    static constexpr std::uint16_t task_port = 5678; /* where datagrams go that a task sends */
+
     /* A row of packets, each of which waits for something to happen, and for a second at most. */
     struct task {
         std::function<void()> next_packet;
@@ -55,6 +60,8 @@ private:
     void go_on();
     void ping(std::istream &, far_end::answer);
     void forward(std::istream &, far_end::answer);
+    void bounce(std::istream &, far_end::answer);
+    void ask_for_groups(std::istream &, far_end::answer);
     void nonsense(std::istream &, far_end::answer);
 
     void from_board(unsigned wire, packet);
@@ -72,6 +79,8 @@ private:
     packet expected_;                            /* what an echo brings back, or */
     std::function<bool(const packet &)> wanted_; /* which packet from the board is the task's */
     unsigned wanted_on_ = 0;
+    unsigned narrow_ = 0;
+    bool spare_far_end_ = false; /* it gets commands only */
 };
 
 } // namespace board

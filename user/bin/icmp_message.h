@@ -1,7 +1,7 @@
 /* What ping and traceroute have in common: ICMP messages as a raw socket gives them. */
 #pragma once
 
-#include "netinet/ip/icmp.h"
+#include "netinet/icmp/icmp.h"
 #include <arpa/inet.h>
 #include <err.h>
 #include <poll.h>

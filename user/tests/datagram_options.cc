@@ -1,9 +1,11 @@
 /* Options of datagram and raw sockets, and what control messages say of single datagrams. */
+#include "abi/pcbinfo.h"
 #include "as_user.h"
 #include "loopback.h"
 #include "netinet/ip/ip.h"
 #include <errno.h>
 #include <initializer_list>
+#include <sys/sysctl.h>
 
 static int set(int fd, int option, int value, int level = IPPROTO_IP)
 {
@@ -280,6 +282,33 @@ static void raw()
     close(same);
 }
 
+/* Everybody's sockets, by protocol. */
+static void listing()
+{
+    sockaddr_in at_a;
+    const int a = open_datagrams(&at_a);
+    static pcbinfo list[40];
+    std::size_t size = sizeof(list), needed = 0;
+    int path[CTL_MAXNAME], found = 0;
+    sysctlnode node;
+    const int length = find_setting("net.inet.udp.pcblist", path, &node);
+
+    path[length] = path[length + 1] = 0;
+    path[length + 2] = sizeof(pcbinfo);
+    path[length + 3] = 40;
+    CHECK(length > 0 && sysctl(path, length + 4, list, &size, nullptr, 0) == 0);
+    for (std::size_t i = 0; i < size / sizeof(pcbinfo); i++) {
+        const auto *where = reinterpret_cast<const sockaddr_in *>(&list[i].pi_src);
+        found += where->sin_port == at_a.sin_port && list[i].pi_type == SOCK_DGRAM;
+    }
+    CHECK(found == 1);
+    CHECK(sysctl(path, length + 4, nullptr, &needed, nullptr, 0) == 0 &&
+          needed == size + 20 * sizeof(pcbinfo));
+    path[length + 2]--;
+    CHECK(sysctl(path, length + 4, list, &size, nullptr, 0) == -1 && errno == EINVAL);
+    close(a);
+}
+
 int main()
 {
     have_loopback();
@@ -289,5 +318,6 @@ int main()
     where_it_comes_from();
     options_in_the_header();
     raw();
+    listing();
     return failed_checks != 0;
 }

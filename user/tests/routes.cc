@@ -282,7 +282,7 @@ static void watch()
     const sockaddr_in missed = address(0x52000001);
     static char many[31 * 16];
     const int watcher = open_routing();
-    const int off = 0;
+    const int off = 0, on = 1;
     route_message message;
 
     for (int i = 0; i < 31; i++)
@@ -305,6 +305,7 @@ static void watch()
     CHECK(receive(watcher, RTM_ADD, &message));
     CHECK(address_in(message.rtm, RTAX_DST) == 0x53000000 && message.rtm.rtm_pid == getpid());
     CHECK(is_silent(watcher));
+    CHECK(setsockopt(routing, SOL_SOCKET, SO_LOOPBACKCOPY, &on, sizeof(on)) == 0);
     close(watcher);
 }
 
@@ -381,6 +382,8 @@ static void neighbours()
     forget_messages(routing);
     CHECK(ask_about(RTM_GET, RTF_LLINFO) == 0 && receive(routing, RTM_GET, &answer));
     CHECK((answer.rtm.rtm_flags & (RTF_LLINFO | RTF_STATIC)) == (RTF_LLINFO | RTF_STATIC));
+    CHECK(answer.rtm.rtm_addrs == (RTA_DST | RTA_GATEWAY));
+    CHECK(address_in(answer.rtm, RTAX_DST) == 0x55000005);
 
     auto *listed = reinterpret_cast<const rt_msghdr *>(list);
     CHECK(sysctl(of_neighbours, 6, list, &size, nullptr, 0) == 0 && size == listed->rtm_msglen);
@@ -414,6 +417,57 @@ static int flush()
         CHECK(write(routing, rtm, rtm->rtm_msglen) == rtm->rtm_msglen);
     }
     return count;
+}
+
+/* The route to an address is the one with the longest mask, whatever the table went through. */
+static void find_the_best()
+{
+    struct network {
+        std::uint32_t number;
+        int bits; /* -1: it has no route now */
+    };
+    static network networks[200];
+    unsigned state = 5;
+    route_message answer;
+    /* Few different bytes, so that networks lie within each other. */
+    auto random_address = [&] {
+        std::uint32_t number = 0x57 + next_below(state, 2);
+        for (int i = 0; i < 3; i++)
+            number = number << 8 | (next_below(state, 2) ? 0 : 0x81 >> next_below(state, 2));
+        return number;
+    };
+
+    for (network &n : networks)
+        n.bits = -1;
+    for (int i = 0; i < 3000; i++) {
+        network &n = networks[next_below(state, 200)];
+        if (n.bits >= 0) {
+            CHECK(ask(RTM_DELETE, n.number, n.bits) == 0);
+            n.bits = -1;
+        } else {
+            const int bits = int(7 + next_below(state, 26));
+            const std::uint32_t number = random_address() & ~0u << (32 - bits);
+            if (ask(RTM_ADD, number, bits) == 0)
+                n = {number, bits};
+            else
+                CHECK(errno == EEXIST);
+        }
+
+        const std::uint32_t wanted = random_address();
+        const network *best = nullptr;
+        for (const network &other : networks) {
+            if (other.bits >= 0 && ((other.number ^ wanted) & ~0u << (32 - other.bits)) == 0 &&
+                (!best || other.bits > best->bits))
+                best = &other;
+        }
+        CHECK(ask(RTM_GET, wanted, 33) == (best ? 0 : ESRCH));
+        CHECK(receive(routing, RTM_GET, &answer));
+        CHECK(!best || (address_in(answer.rtm, RTAX_DST) == best->number &&
+                        address_in(answer.rtm, RTAX_NETMASK) == ~0u << (32 - best->bits)));
+    }
+    while (flush())
+        ;
+    forget_messages(routing);
 }
 
 /* Messages with a few wrong bytes: whatever becomes of them, the table stays sound. */
@@ -457,6 +511,7 @@ int main()
     neighbours();
     watch();
     watch_interfaces();
+    find_the_best();
     nonsense();
     return failed_checks != 0;
 }

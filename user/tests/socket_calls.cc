@@ -209,6 +209,42 @@ static void commands()
     CHECK(fails(lseek(sockets.one, 0, SEEK_SET), ESPIPE));
 }
 
+/* Who waits for all of it is not disturbed by others who read; they have their turn after it. */
+static void turns()
+{
+    const pair sockets(SOCK_STREAM);
+    char bytes[10];
+
+    write(sockets.one, "abc", 3);
+    const pid_t patient = in_child(
+        [&] { CHECK(recv(sockets.other, bytes, 10, MSG_WAITALL) == 10 && bytes[9] == 'j'); });
+    sleep_milliseconds(20);
+    const pid_t second =
+        in_child([&] { CHECK(recv(sockets.other, bytes, 10, 0) == 1 && bytes[0] == 'k'); });
+    sleep_milliseconds(20);
+    write(sockets.one, "defghij", 7);
+    expect_success(patient);
+    write(sockets.one, "k", 1);
+    expect_success(second);
+}
+
+/* A message that could not be copied out whole is gone, and what follows it is not harmed. */
+static void bad_buffers()
+{
+    for (const int type : {SOCK_DGRAM, SOCK_SEQPACKET}) {
+        const pair sockets(type);
+        static char bytes[2500];
+        iovec pieces[] = {{bytes, 2400}, {reinterpret_cast<void *>(0x80000000), 100}};
+        msghdr message = {};
+
+        message.msg_iov = pieces;
+        message.msg_iovlen = 2;
+        CHECK(send(sockets.one, bytes, 2500, 0) == 2500 && send(sockets.one, "next", 4, 0) == 4);
+        CHECK(fails(recvmsg(sockets.other, &message, 0), EFAULT));
+        CHECK(recv(sockets.other, bytes, 100, 0) == 4 && bytes[0] == 'n');
+    }
+}
+
 /* A thread that sleeps in a socket leaves when another one closes the descriptor. */
 static int sleeping_in[2], results[4];
 
@@ -252,6 +288,8 @@ static void closed_meanwhile()
 int main()
 {
     closed_meanwhile();
+    turns();
+    bad_buffers();
     refusals();
     many_messages();
     flags_of_files();

@@ -13,6 +13,7 @@
 #include <string.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
+#include <sys/sysctl.h>
 #include <unistd.h>
 
 /* Seconds after which what waits for missing pieces is thrown away, on either side. */
@@ -67,6 +68,7 @@ public:
         CHECK(ioctl(network_, IFIOC_ADDALIAS, &both) == 0);
     }
     void destroy(unsigned wire) const { create_or_destroy(IFIOC_CLONE_DESTROY, wire); }
+    int network() const { return network_; } /* a socket for ioctls */
 
 private:
     static constexpr const char *names[] = {"wire0", "wire1"};
@@ -112,4 +114,13 @@ inline int command(const char *text)
     CHECK(receive(fd, answer, sizeof(answer) - 1, 600000) > 0);
     CHECK(strcmp(answer, "what?") != 0);
     return int(strtoul(answer, nullptr, 10));
+}
+
+/* Change one of the kernel's settings. */
+inline void set(const char *name, int value)
+{
+    int path[CTL_MAXNAME];
+    sysctlnode node;
+    const int length = find_setting(name, path, &node);
+    CHECK(length > 0 && sysctl(path, length, nullptr, nullptr, &value, sizeof(value)) == 0);
 }

@@ -1,6 +1,5 @@
 /* Datagrams, echoes and forwarding over wires that are not always good. */
 #include "wire.h"
-#include <sys/sysctl.h>
 
 static char sent[65507], back[65507];
 
@@ -65,14 +64,6 @@ static void nobody_listens()
     close(fd);
 }
 
-static void set(const char *name, int value)
-{
-    int path[CTL_MAXNAME];
-    sysctlnode node;
-    const int length = find_setting(name, path, &node);
-    CHECK(length > 0 && sysctl(path, length, nullptr, nullptr, &value, sizeof(value)) == 0);
-}
-
 static void forward()
 {
     CHECK(command("forward 0 1 100 1") == 0);
@@ -80,6 +71,38 @@ static void forward()
     CHECK(command("forward 0 1 100 20") == 20);
     CHECK(command("forward 1 0 1400 20") == 20);
     set("net.inet.ip.forwarding", 0);
+}
+
+/* What a router tells who sent something that does not get further. */
+static void refuse_to_forward(int network)
+{
+    constexpr int unreachable = 3 << 8, expired = 11 << 8, too_large = 4;
+    ifreq narrow = {};
+    strcpy(narrow.ifr_name, "wire1");
+    narrow.ifr_mtu = 576;
+
+    set("net.inet.ip.forwarding", 1);
+    CHECK(command("bounce 0 1 100 64") == 0);
+    CHECK(command("bounce 0 1 100 1") == expired);
+    CHECK(command("bounce 0 9 100 64") == unreachable);
+    CHECK(ioctl(network, IFIOC_SETMTU, &narrow) == 0);
+    CHECK(command("bounce 0 1 1000 64") == (unreachable | too_large));
+    CHECK(command("bounce 0 1 500 64") == 0);
+    set("net.inet.ip.forwarding", 0);
+}
+
+static void multicast_groups()
+{
+    const int fd = socket(AF_INET, SOCK_DGRAM, 0);
+    const ip_mreq group = {{0xef010203}, address(0, 1).sin_addr};
+
+    CHECK(command("groups 0") == 0);
+    CHECK(setsockopt(fd, IPPROTO_IP, IP_ADD_MEMBERSHIP, &group, sizeof(group)) == 0);
+    CHECK(command("groups 0") == 1);
+    CHECK(command("groups 1") == 0);
+    CHECK(setsockopt(fd, IPPROTO_IP, IP_DROP_MEMBERSHIP, &group, sizeof(group)) == 0);
+    CHECK(command("groups 0") == 0);
+    close(fd);
 }
 
 int main()
@@ -93,5 +116,7 @@ int main()
     bad_wires();
     nobody_listens();
     forward();
+    refuse_to_forward(wires.network());
+    multicast_groups();
     return failed_checks;
 }

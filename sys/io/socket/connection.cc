@@ -1,13 +1,11 @@
 /* Connections, as programs make and end them. */
 #include "abi/errno.h"
-#include "abi/resource.h"
 #include "abi/socket.h"
 #include "io/mbuf/mbuf.h"
 #include "io/socket/accept_filter.h"
 #include "io/socket/domain.h"
 #include "io/socket/socket.h"
 #include "kern/auth/cred.h"
-#include "kern/process/identity/uidinfo.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include <utility>
@@ -189,10 +187,6 @@ void sofree(socket *so)
         return;
     }
 
-    if (so->so_rcv.sb_highwater)
-        chgsbsize(so->so_uinfo, &so->so_rcv.sb_highwater, 0, RLIM_INFINITY);
-    if (so->so_snd.sb_highwater)
-        chgsbsize(so->so_uinfo, &so->so_snd.sb_highwater, 0, RLIM_INFINITY);
     sbrelease(&so->so_snd, so);
     KASSERT(!cv_has_waiters(&so->so_cv));
     KASSERT(!cv_has_waiters(&so->so_rcv.sb_cv));

@@ -127,6 +127,13 @@ const protosw *pffindproto(int family, int protocol, int type)
     return wildcard;
 }
 
+int pr_sendoob_unsupported(socket *, mbuf *m, mbuf *control)
+{
+    m_freem(m);
+    m_freem(control);
+    return EOPNOTSUPP;
+}
+
 static void tell_protocols(const domain &dom, int event, const sockaddr *address, void *argument)
 {
     for (const protosw &pr : protocols_of(dom))

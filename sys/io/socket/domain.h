@@ -8,6 +8,7 @@
  */
 #pragma once
 
+#include "abi/errno.h"
 #include "abi/socket.h"
 #include "lib/libkern/list.h"
 
@@ -91,6 +92,14 @@ struct pr_usrreqs {
     int (*pr_sendoob)(socket *, mbuf *, mbuf *control);
     int (*pr_purgeif)(socket *, ifnet *); /* forget the interface. May be null */
 };
+
+/* For requests that a protocol has no use for. */
+template <class... Arguments>
+int pr_unsupported(Arguments...)
+{
+    return EOPNOTSUPP;
+}
+extern "C" int pr_sendoob_unsupported(socket *, mbuf *, mbuf *control);
 
 /* One protocol, or one type of sockets that it has. Whatever it does not do is null. */
 struct protosw {

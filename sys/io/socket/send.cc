@@ -8,7 +8,9 @@
 #include "io/socket/transfer.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
+#include "machine/ipl.h"
 #include <climits>
+#include <optional>
 #include <utility>
 
 namespace
@@ -23,6 +25,7 @@ struct outgoing {
     mbuf *control;
     unsigned restarts;
     bool taken; /* the peer has taken the rest from here */
+    std::optional<spl_guard> network_waits;
 };
 } // namespace
 
@@ -202,9 +205,10 @@ static int hand_over(outgoing &out)
         so->so_state |= SS_MOREDATA;
     /*
      * What is for this machine comes in by a soft interrupt, which would only wait for the lock of
-     * the network. sosend() lets it in when the lock is free.
+     * the network. It is let in at the end of the call, when the lock is free.
      */
-    splraise(IPL_SOFTNET);
+    if (so->so_lock == softnet_lock)
+        out.network_waits.emplace(IPL_SOFTNET);
     const int error = request.flags & MSG_OOB
                           ? usrreqs->pr_sendoob(so, top, control)
                           : usrreqs->pr_send(so, top, request.to, control, request.l);
@@ -243,7 +247,6 @@ int sosend(socket *so, const send_request &request)
         .control = request.control,
     };
     int error = out.resid > INT_MAX ? EINVAL : 0;
-    const int level = splraise(IPL_NONE);
 
     solockacquire(so);
     out.restarts = so->so_restarts;
@@ -259,7 +262,6 @@ int sosend(socket *so, const send_request &request)
             break;
     }
     solockrelease(so);
-    splx(level);
     m_freem(out.top);
     m_freem(out.control);
     return error;

@@ -5,6 +5,7 @@
 #include "kern/exec/exec.h"
 #include "kern/futex/futex.h"
 #include "kern/hook/moments.h"
+#include "net/interface/if.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/name/cwd.h"
 #include "vfs/name/namecache.h"
@@ -17,4 +18,4 @@ constinit process_call *const at_exit[] = {cwd_exit, nullptr};
 constinit thread_call *const at_lwp_dtor[] = {fstrans_lwp_dtor, nullptr};
 constinit process_call *const at_process_free[] = {text_file_free, nullptr};
 constinit cpu_call *const at_cpu_attach[] = {selsysinit, cache_cpu_init, nullptr};
-constinit plain_call *const at_packet_shortage[] = {domain_drain, nullptr};
+constinit plain_call *const at_packet_shortage[] = {domain_drain, if_drain, nullptr};

@@ -133,9 +133,9 @@ static void detach_domains(ifnet *ifp)
 /* From here on only those find the interface who have a reference. */
 static void unpublish(ifnet *ifp)
 {
+    if_link_detach(ifp);
     {
         mutex_guard guard(*ifp->if_ioctl_lock);
-        if_link_detach(ifp);
         if_deactivate(ifp);
     }
     mutex_guard guard(ifnet_mtx);

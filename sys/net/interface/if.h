@@ -192,6 +192,8 @@ int ifq_enqueue(ifnet *, mbuf *);
 int ifq_enqueue2(ifnet *, packet_queue *,
                  mbuf *); /* null: the send queue. Does not start the driver */
 
+void if_drain(); /* all drivers free packets that they can do without */
+
 /* For drivers that go on sending in a soft interrupt. Null: call `start`. */
 void if_deferred_start_init(ifnet *, void (*)(ifnet *));
 void if_schedule_deferred_start(ifnet *);

@@ -19,8 +19,6 @@ void if_index_release(ifnet *);
 const sysctlnode *if_sysctl_group(ifnet *, const char *group);
 
 int if_list(ifconf *); /* IFIOC_GETCONF */
-int if_set_description(ifnet *, const ifreq *);
-int if_get_description(const ifnet *, const ifreq *);
 
 void if_attachdomain1(ifnet *);
 void _if_down(ifnet *); /* with the interface's lock, or when nobody has the interface any more */

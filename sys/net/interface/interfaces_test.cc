@@ -144,6 +144,48 @@ KTEST(index_of_a_deactivated_interface_is_free)
     KCHECK_EQ(_if_byindex(next->if_index), next.get());
 }
 
+/* Whoever visits an interface or an address may sleep there; neither goes meanwhile. */
+struct visit {
+    ifnet *where;
+    volatile bool begun;
+    volatile bool over;
+};
+
+template <bool ToAddress>
+static void stay_a_while(void *argument)
+{
+    auto v = static_cast<visit *>(argument);
+    auto stay = [v](auto *) {
+        v->begun = true;
+        kpause("visit", false, 5, nullptr);
+        v->over = true;
+        return 1;
+    };
+    if_walk([&](ifnet *ifp) {
+        if (ifp != v->where)
+            return 0;
+        return ToAddress ? if_walk_addresses(ifp, stay) : stay(ifp);
+    });
+    kthread_exit(0);
+}
+
+KTEST(visitors_are_waited_for)
+{
+    for (auto visitor : {stay_a_while<false>, stay_a_while<true>}) {
+        std::optional<test_interface> ifp(0);
+        visit v = {.where = *ifp};
+        test_threads threads;
+        threads.start(visitor, &v);
+        while (!v.begun)
+            yield();
+        if (visitor == stay_a_while<true>)
+            if_free_sadl(*ifp, true);
+        else
+            ifp.reset();
+        KCHECK(v.over);
+    }
+}
+
 /* What the hooks saw: one digit a state. */
 static ifnet *watched;
 static int states;

@@ -25,6 +25,8 @@ constexpr std::uint8_t sockaddr_dl_measure(std::uint8_t name_length, std::uint8_
 }
 
 extern "C" {
+extern struct domain linkdomain;
+
 /* Into a buffer of that size. Complains and gives null if it is too small. */
 sockaddr_dl *sockaddr_dl_init(sockaddr_dl *, socklen_t size, const link_address &);
 sockaddr_dl *sockaddr_dl_alloc(const link_address &, int how); /* M_MAYSLEEP, M_NOSLEEP */

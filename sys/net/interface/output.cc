@@ -3,6 +3,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/softint.h"
+#include "kern/thread/bound.h"
 #include "net/interface/impl.h"
 
 struct if_deferred_start {
@@ -27,6 +28,19 @@ static int append_to_sendq(ifnet *ifp, mbuf *m)
 {
     mutex_guard guard(*ifp->if_sendq.sq_lock);
     return append(ifp, ifp->if_sendq, m);
+}
+
+/* Memory is short. In an interrupt the list cannot be walked. */
+void if_drain()
+{
+    if (cpu_intr_p())
+        return;
+    const bound_guard bound;
+    if_walk([](ifnet *ifp) {
+        if (ifp->if_ops.drain)
+            ifp->if_ops.drain(ifp);
+        return 0;
+    });
 }
 
 /* Drivers count the packets when they have sent them. */

@@ -8,7 +8,7 @@
 #include "net/interface/if.h"
 #include "net/interface/link_address.h"
 #include "net/route/rtsock_impl.h"
-#include "netinet/ip/icmp_var.h"
+#include "netinet/icmp/icmp_var.h"
 
 constinit module_hook<int(ifnet *)> rtsock_oifmsg_50_hook = {};
 constinit module_hook<int(int, ifaddr *)> rtsock_newaddr_70_hook = {};

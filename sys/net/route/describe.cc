@@ -1,7 +1,7 @@
 /* Routes and addresses as messages show them, whoever asked. */
 #include "net/interface/if.h"
 #include "net/route/rtsock_impl.h"
-#include "netinet/ip/in_var.h"
+#include "netinet/address/in_var.h"
 
 static void describe_interface(rtentry *rt, rt_msghdr *rtm, rt_addrinfo *info)
 {

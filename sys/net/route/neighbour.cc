@@ -4,7 +4,6 @@
 #include "io/socket/domain.h"
 #include "kern/base/printf.h"
 #include "kern/thread/bound.h"
-#include "kern/time/clock/timecounter.h"
 #include "lib/libkern/string.h"
 #include "net/ethernet/arp.h"
 #include "net/ethernet/lltable.h"
@@ -102,7 +101,9 @@ static int add_neighbour(lltable *table, const sockaddr *destination, const sock
         return error;
 
     memcpy(lle->ll_addr, CLLADDR(gateway), ifp->if_addrlen);
-    lle->la_flags |= flags & RTF_ANNOUNCE ? LLE_VALID | LLE_PUB : int{LLE_VALID};
+    lle->la_flags |= LLE_VALID;
+    if (flags & RTF_ANNOUNCE)
+        lle->la_flags |= LLE_PUB;
     lle->ln_state = ND_REACHABLE;
     lle->la_expire = rt_expiry_kept(expire);
     if (expire)

@@ -107,6 +107,8 @@ static int check_request(const mbuf *m, route_request *request)
 static int answer(route_request *request, const rt_addrinfo &info)
 {
     request->rtm.rtm_flags |= RTF_DONE;
+    request->rtm.rtm_errno = 0;
+    request->rtm.rtm_addrs = rt_addrs(info);
     request->answer = rt_msg1(*request->layout, request->rtm, info);
     return request->answer ? 0 : ENOBUFS;
 }
@@ -123,16 +125,19 @@ static int answer_with_route(route_request *request, rtentry *rt)
 /* A neighbour is shown as a route to its link-level address. */
 static int answer_with_neighbour(route_request *request, rtentry *rt)
 {
+    const sockaddr *destination = request->info.rti_info[RTAX_DST];
     bool with_interface = request->rtm.rtm_addrs & (RTA_IFP | RTA_IFA);
     rt_msghdr &rtm = request->rtm;
     sockaddr_buffer gateway;
     rt_addrinfo info;
     int flags;
 
-    if (int error = lla_rt_lookup(rt->rt_ifp, request->info.rti_info[RTAX_DST], &gateway, &flags))
+    if (int error = lla_rt_lookup(rt->rt_ifp, destination, &gateway, &flags))
         return error;
     rt_describe(rt, with_interface, &rtm, &info);
+    info.rti_info[RTAX_DST] = destination;
     info.rti_info[RTAX_GATEWAY] = &gateway.sa;
+    info.rti_info[RTAX_NETMASK] = nullptr;
     rtm.rtm_flags = (rtm.rtm_flags & ~RTF_CONNECTED) | RTF_LLINFO | flags;
     return answer(request, info);
 }

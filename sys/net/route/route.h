@@ -28,7 +28,6 @@ struct sockaddr;
 
 /* What is asked of a table, or told in a message. All zeroes before it is filled in. */
 struct rt_addrinfo {
-    int rti_addrs; /* RTA_ bits of the addresses in a message */
     const sockaddr *rti_info[RTAX_MAX];
     int rti_flags;
     ifaddr *rti_ifa; /* the address to use, or the one that was chosen */

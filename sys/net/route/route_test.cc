@@ -9,7 +9,7 @@
 #include "kern/time/clock/ticks.h"
 #include "net/interface/if.h"
 #include "net/route/route_impl.h"
-#include "netinet/ip/in_var.h"
+#include "netinet/address/in_var.h"
 
 /* 10.1.2.3 is 0x0a010203. */
 static sockaddr_in address(std::uint32_t number)
@@ -164,6 +164,49 @@ KTEST(caches_notice_every_change)
     KCHECK_EQ(look(far), 0);
     KCHECK_EQ(remove(0x0b000000, 16) | remove(0x0b000000, 8), 0);
     rtcache_free(&cache);
+    KCHECK(wait_until([] { return rttrash == 0; }));
+}
+
+static bool changing;
+
+/* Sleeps with a route in hand, and looks at it afterwards. */
+static void use_routes(void *)
+{
+    rtcache cache = {};
+
+    while (changing) {
+        const sockaddr_in to = address(0x0b000001 + (ktest_random() % 4 << 24));
+        rtentry *rt = rtcache_lookup(&cache, sa(to));
+        kpause("test", false, 1, nullptr);
+        if (rt)
+            KCHECK_EQ(number_of(rt_getkey(rt)) | 1, to.sin_addr.s_addr);
+        rtcache_unref(rt, &cache);
+    }
+    rtcache_free(&cache);
+    kthread_exit(0);
+}
+
+KTEST(routes_in_use_may_be_deleted)
+{
+    test_address own(0x0a010203, 24);
+    test_threads threads;
+    bool there[4] = {};
+
+    changing = true;
+    for (int i = 0; i < 3; i++)
+        threads.start(use_routes, nullptr);
+    for (int i = 0; i < 400; i++) {
+        const unsigned which = ktest_random() % 4;
+        const std::uint32_t network = 0x0b000000 + (which << 24);
+        KCHECK_EQ(there[which] ? remove(network, 8) : add(network, 8, 0x0a010204, RTF_GATEWAY), 0);
+        there[which] = !there[which];
+        if (i % 2)
+            kpause("test", false, 1, nullptr);
+    }
+    changing = false;
+    threads.join();
+    for (unsigned i = 0; i < 4; i++)
+        KCHECK_EQ(there[i] ? remove(0x0b000000 + (i << 24), 8) : 0, 0);
     KCHECK(wait_until([] { return rttrash == 0; }));
 }
 

@@ -55,12 +55,11 @@ static void route_intr(void *argument)
     }
 }
 
-void rtsock_init(route_info *info, const char *name)
+void rtsock_init(route_info *info)
 {
     mutex_init(&info->ri_lock, MUTEX_DEFAULT, IPL_VM);
     info->ri_intrq.sq_maxlen = 256;
     info->ri_sih = softint_establish(SOFTINT_NET | SOFTINT_MPSAFE, route_intr, info);
-    sysctl_net_route_setup(nullptr, info, name);
 }
 
 /* Whoever may look at the routing table may also ask it questions. */
@@ -77,7 +76,8 @@ static void route_init()
 {
     rt_init();
     kauth_listen_scope("org.quarix.kauth.network", route_listener_cb, nullptr);
-    rtsock_init(&routedomain, "rtable");
+    rtsock_init(&routedomain);
+    sysctl_net_route_setup(nullptr, &routedomain, "rtable");
 }
 
 static int route_attach(socket *so, int protocol)
@@ -154,13 +154,6 @@ static int route_send(socket *so, mbuf *m, const sockaddr *address, mbuf *contro
     return raw_send(so, m, address, control, l, route_output);
 }
 
-static int route_sendoob(socket *, mbuf *m, mbuf *control)
-{
-    m_freem(m);
-    m_freem(control);
-    return EOPNOTSUPP;
-}
-
 static int route_accept(socket *, sockaddr *)
 {
     panic("route_accept");
@@ -171,32 +164,25 @@ static int route_abort(socket *)
     panic("route_abort");
 }
 
-/* Any other request. */
-template <class... Arguments>
-static int unsupported(Arguments...)
-{
-    return EOPNOTSUPP;
-}
-
 constinit const pr_usrreqs route_usrreqs = {
     .pr_attach = route_attach,
     .pr_detach = route_detach,
     .pr_accept = route_accept,
-    .pr_connect = unsupported,
-    .pr_connect2 = unsupported,
-    .pr_bind = unsupported,
-    .pr_listen = unsupported,
+    .pr_connect = pr_unsupported,
+    .pr_connect2 = pr_unsupported,
+    .pr_bind = pr_unsupported,
+    .pr_listen = pr_unsupported,
     .pr_disconnect = route_disconnect,
     .pr_shutdown = route_shutdown,
     .pr_abort = route_abort,
-    .pr_ioctl = unsupported,
+    .pr_ioctl = pr_unsupported,
     .pr_stat = route_stat,
     .pr_peeraddr = route_peeraddr,
     .pr_sockaddr = route_sockaddr,
-    .pr_rcvd = unsupported,
-    .pr_recvoob = unsupported,
+    .pr_rcvd = pr_unsupported,
+    .pr_recvoob = pr_unsupported,
     .pr_send = route_send,
-    .pr_sendoob = route_sendoob,
+    .pr_sendoob = pr_sendoob_unsupported,
 };
 
 static constinit const protosw route_protosw[] = {{

@@ -96,16 +96,16 @@ void rt_describe_address(const ifaddr *, ifa_msghdr *, rt_addrinfo *);
 /* To all sockets of a kind. The family is that of the addresses that it is about. */
 void route_enqueue(route_info *, mbuf *, int family);
 
-/* A kind's queue, and its nodes below net: the dump, by this name, and the statistics. */
-void rtsock_init(route_info *, const char *name);
+/* What each kind sets up: its queue; and its nodes below net, the dump and the statistics. */
+void rtsock_init(route_info *);
+void sysctl_net_route_setup(sysctllog **, route_info *, const char *name);
 
 /* For the protocol of each kind. */
 extern const pr_usrreqs route_usrreqs;
-/* The link-level address of a neighbour, and RTF_STATIC if it stays. ESRCH. */
-int lla_rt_lookup(const ifnet *, const sockaddr *, sockaddr_buffer *, int *flags);
-
-int route_output(mbuf *, socket *);
-int route_filter(mbuf *, const sockproto *, rawcb *);
 int route_ctloutput(int operation, socket *, sockopt *);
 
-void sysctl_net_route_setup(sysctllog **, route_info *, const char *name);
+int route_output(mbuf *, socket *); /* a request */
+int route_filter(mbuf *, const sockproto *, rawcb *);
+
+/* The link-level address of a neighbour, and RTF_STATIC if it stays. ESRCH. */
+int lla_rt_lookup(const ifnet *, const sockaddr *, sockaddr_buffer *, int *flags);

@@ -1,7 +1,7 @@
 /* What the sources of ICMP have in common. */
 #pragma once
 
-#include "netinet/ip/icmp_var.h"
+#include "netinet/icmp/icmp_var.h"
 
 extern "C" {
 extern int icmpmaskrepl;

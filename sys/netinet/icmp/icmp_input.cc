@@ -6,11 +6,11 @@
 #include "lib/libkern/string.h"
 #include "net/interface/if.h"
 #include "net/interface/wqinput.h"
+#include "netinet/address/in_var.h"
 #include "netinet/icmp/icmp_impl.h"
 #include "netinet/ip/checksum.h"
 #include "netinet/ip/in.h"
 #include "netinet/ip/in_proto.h"
-#include "netinet/ip/in_var.h"
 #include "netinet/ip/raw_ip.h"
 
 static constinit wqinput *icmp_wqinput = nullptr;

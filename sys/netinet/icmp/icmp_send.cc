@@ -4,10 +4,10 @@
 #include "lib/libkern/string.h"
 #include "net/interface/if.h"
 #include "net/route/route.h"
+#include "netinet/address/in_var.h"
 #include "netinet/icmp/icmp_impl.h"
 #include "netinet/ip/checksum.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_var.h"
 #include "netinet/ip/ip_var.h"
 
 static constexpr std::uint8_t TTL = 255;

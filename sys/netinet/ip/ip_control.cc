@@ -7,10 +7,10 @@
 #include "lib/libkern/string.h"
 #include "net/interface/if.h"
 #include "net/interface/link_address.h"
+#include "netinet/address/in_var.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_pcb.h"
-#include "netinet/ip/in_var.h"
 #include "netinet/ip/ip_impl.h"
+#include "netinet/pcb/in_pcb.h"
 
 static void add(mbuf ***tail, const void *data, int size, int type)
 {

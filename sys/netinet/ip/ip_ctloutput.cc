@@ -6,11 +6,11 @@
 #include "io/socket/sockopt.h"
 #include "kern/auth/kauth.h"
 #include "lib/libkern/string.h"
+#include "netinet/address/in_var.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_pcb.h"
-#include "netinet/ip/in_var.h"
 #include "netinet/ip/ip_impl.h"
-#include "netinet/ip/portalgo.h"
+#include "netinet/pcb/in_pcb.h"
+#include "netinet/pcb/portalgo.h"
 
 static constexpr int MAX_OPTIONS = IP_MAXHEADER - int(sizeof(ip_header));
 

@@ -5,9 +5,9 @@
 #include "lib/libkern/string.h"
 #include "net/interface/if.h"
 #include "net/route/route.h"
-#include "netinet/ip/icmp_var.h"
+#include "netinet/address/in_var.h"
+#include "netinet/icmp/icmp_var.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_var.h"
 #include "netinet/ip/ip_impl.h"
 
 /* What is kept of a datagram, since it is gone when something turns out to be wrong with it. */
@@ -74,7 +74,7 @@ static in_addr better_gateway(const ip_header *ip, const rtentry *rt, const ifne
 static unsigned mtu_of_route(rtcache *ro)
 {
     rtentry *rt = rtcache_validate(ro);
-    const unsigned mtu = rt ? unsigned(rt->rt_ifp->if_mtu) : 0;
+    const unsigned mtu = rt ? unsigned(ip_path_mtu(rt)) : 0;
 
     rtcache_unref(rt, ro);
     return mtu;

@@ -1,10 +1,18 @@
 /* What the sources of IP have in common. */
 #pragma once
 
+#include "net/interface/if.h"
+#include "net/route/route.h"
 #include "netinet/ip/ip_var.h"
 
 /* What every link carries in one piece. */
 inline constexpr unsigned IP_UNCUT = 68;
+
+/* Of the way that a route leads, as far as it is known. */
+inline std::uint64_t ip_path_mtu(const rtentry *rt)
+{
+    return rt->rt_rmx.rmx_mtu ? rt->rt_rmx.rmx_mtu : rt->rt_ifp->if_mtu;
+}
 
 extern "C" {
 /* Free a datagram, and count why. */

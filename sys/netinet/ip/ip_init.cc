@@ -7,10 +7,10 @@
 #include "net/interface/pfil.h"
 #include "net/interface/pktqueue.h"
 #include "net/route/route.h"
+#include "netinet/address/in_var.h"
 #include "netinet/ip/in_proto.h"
-#include "netinet/ip/in_var.h"
 #include "netinet/ip/ip_impl.h"
-#include "netinet/ip/portalgo.h"
+#include "netinet/pcb/portalgo.h"
 
 constinit int ipforwarding = 0;
 constinit int ipsendredirects = 1;

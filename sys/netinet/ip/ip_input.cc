@@ -3,11 +3,11 @@
 #include "io/socket/socket.h"
 #include "net/interface/pfil.h"
 #include "net/interface/pktqueue.h"
+#include "netinet/address/in_var.h"
+#include "netinet/icmp/icmp_var.h"
 #include "netinet/ip/checksum.h"
-#include "netinet/ip/icmp_var.h"
 #include "netinet/ip/in.h"
 #include "netinet/ip/in_proto.h"
-#include "netinet/ip/in_var.h"
 #include "netinet/ip/ip_impl.h"
 
 /*

@@ -1,10 +1,12 @@
 /* What the host answers to datagrams, and which ones it passes on. */
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
-#include "netinet/ip/icmp_var.h"
-#include "netinet/ip/in_test_link.h"
+#include "net/route/route.h"
+#include "netinet/address/in_test_link.h"
+#include "netinet/icmp/icmp_var.h"
 
 static constexpr in_addr host = {0x0a010001}, peer = {0x0a010002}, other_net = {0x0a020002};
 
@@ -206,4 +208,39 @@ KTEST(unsound_headers_are_counted)
         f.link.receive(m);
         KCHECK_EQ(ip_counted(one.reason), before + 1);
     }
+}
+
+/* A neighbour sends something here that this host gives to another neighbour. */
+KTEST(neighbours_hear_of_a_shorter_way)
+{
+    input_fixture f;
+    const sockaddr_in network = in_sockaddr({0x0b000000}), mask = in_sockaddr({0xff000000});
+    const sockaddr_in gateway = in_sockaddr({0x0a010003});
+    auto route = [&](int request) {
+        const mutex_guard guard(*softnet_lock);
+        return rtrequest(request, sintocsa(&network), sintocsa(&gateway), sintocsa(&mask),
+                         RTF_GATEWAY | RTF_STATIC, nullptr);
+    };
+
+    KCHECK_EQ(route(RTM_ADD), 0);
+    ipforwarding = 1;
+    KREQUIRE(f.ask(header_for({0x0b000007}, IPPROTO_UDP), datagram));
+    KCHECK_EQ(f.link.sent, 2);
+    KCHECK_EQ(f.answer.icmp.icmp_type, ICMP_REDIRECT);
+    KCHECK_EQ(f.answer.icmp.icmp_gateway.s_addr, gateway.sin_addr.s_addr);
+    KCHECK_EQ(f.answer.quoted.ip_ttl, 64);
+    ipforwarding = 0;
+    KCHECK_EQ(route(RTM_DELETE), 0);
+}
+
+KTEST(errors_are_not_sent_without_end)
+{
+    input_fixture f;
+
+    kpause("second", false, 2 * hz, nullptr);
+    f.settle(f.link);
+    for (int i = 0; i < 150; i++)
+        f.link.receive(header_for(host, 200), nullptr, 0, datagram, 16);
+    KCHECK_EQ(f.link.sent, 100);
+    kpause("second", false, 2 * hz, nullptr);
 }

@@ -7,8 +7,8 @@
 #include "kern/alloc/kmem.h"
 #include "net/interface/if.h"
 #include "net/route/route.h"
+#include "netinet/address/in_var.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_var.h"
 #include "netinet/ip/ip_impl.h"
 
 /* A byte or an int, of at most `maximum`. */

@@ -9,9 +9,9 @@
 #include "lib/libkern/string.h"
 #include "net/interface/if.h"
 #include "net/route/route.h"
-#include "netinet/ip/icmp_var.h"
+#include "netinet/address/in_var.h"
+#include "netinet/icmp/icmp_var.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_var.h"
 #include "netinet/ip/ip_impl.h"
 #include <optional>
 

@@ -11,11 +11,11 @@
 #include "net/interface/loop.h"
 #include "net/interface/pfil.h"
 #include "net/route/route.h"
+#include "netinet/address/in_var.h"
 #include "netinet/ip/checksum.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_pcb.h"
-#include "netinet/ip/in_var.h"
 #include "netinet/ip/ip_impl.h"
+#include "netinet/pcb/in_pcb.h"
 #include "netinet/udp/udp_var.h"
 
 constinit std::uint16_t ip_id = 0;
@@ -191,7 +191,7 @@ static int leave_by_route(departure *out, ip_header *ip)
         return refuse(IP_STAT_NOROUTE, EHOSTUNREACH);
     rt->rt_use++;
     out->ifp = rt->rt_ifp;
-    out->mtu = rt->rt_rmx.rmx_mtu ? rt->rt_rmx.rmx_mtu : out->ifp->if_mtu;
+    out->mtu = ip_path_mtu(rt);
     follow_route(out);
     if (ip->ip_src == zeroin_addr && !out->to_many()) {
         const pserialize_read_guard reading;

@@ -1,7 +1,7 @@
 #include "kern/test/ktest.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
-#include "netinet/ip/in_test_link.h"
+#include "netinet/address/in_test_link.h"
 #include <utility>
 
 static constexpr unsigned LARGEST = IP_MAXPACKET - sizeof(ip_header);

@@ -5,14 +5,14 @@
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "net/interface/netstat.h"
-#include "netinet/ip/icmp_var.h"
+#include "netinet/address/in_requests.h"
+#include "netinet/address/in_var.h"
+#include "netinet/icmp/icmp_var.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_pcb.h"
-#include "netinet/ip/in_pcb_list.h"
 #include "netinet/ip/in_proto.h"
-#include "netinet/ip/in_requests.h"
-#include "netinet/ip/in_var.h"
 #include "netinet/ip/ip_impl.h"
+#include "netinet/pcb/in_pcb.h"
+#include "netinet/pcb/in_pcb_list.h"
 
 constinit inpcbtable rawcbtable = {};
 

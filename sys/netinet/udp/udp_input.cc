@@ -1,13 +1,13 @@
 /* Datagrams that came in: which sockets get them? */
 #include "io/mbuf/mbuf.h"
 #include "net/interface/if.h"
+#include "netinet/address/in_requests.h"
+#include "netinet/address/in_var.h"
+#include "netinet/icmp/icmp_var.h"
 #include "netinet/ip/checksum.h"
-#include "netinet/ip/icmp_var.h"
 #include "netinet/ip/in.h"
-#include "netinet/ip/in_pcb.h"
-#include "netinet/ip/in_requests.h"
-#include "netinet/ip/in_var.h"
 #include "netinet/ip/ip_var.h"
+#include "netinet/pcb/in_pcb.h"
 #include "netinet/udp/udp_var.h"
 
 namespace

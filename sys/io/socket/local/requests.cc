@@ -131,23 +131,6 @@ static int unp_peeraddr(socket *so, sockaddr *to)
     return 0;
 }
 
-static int unp_ioctl(socket *, unsigned long, void *, ifnet *)
-{
-    return EOPNOTSUPP;
-}
-
-static int unp_recvoob(socket *, mbuf *, int)
-{
-    return EOPNOTSUPP;
-}
-
-static int unp_sendoob(socket *, mbuf *m, mbuf *control)
-{
-    m_freem(m);
-    m_freem(control);
-    return EOPNOTSUPP;
-}
-
 /* Options that are yes or no, and the flag of each. */
 static int flag_of_option(int name)
 {
@@ -229,14 +212,14 @@ static constinit const pr_usrreqs unp_usrreqs = {
     .pr_disconnect = unp_disconnect,
     .pr_shutdown = unp_shutdown,
     .pr_abort = unp_abort,
-    .pr_ioctl = unp_ioctl,
+    .pr_ioctl = pr_unsupported,
     .pr_stat = unp_stat,
     .pr_peeraddr = unp_peeraddr,
     .pr_sockaddr = unp_sockaddr,
     .pr_rcvd = unp_rcvd,
-    .pr_recvoob = unp_recvoob,
+    .pr_recvoob = pr_unsupported,
     .pr_send = unp_send,
-    .pr_sendoob = unp_sendoob,
+    .pr_sendoob = pr_sendoob_unsupported,
 };
 
 static constexpr protosw entry(int type, int flags)

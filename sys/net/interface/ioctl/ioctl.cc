@@ -6,12 +6,11 @@
 #include "abi/sockio.h"
 #include "io/socket/domain.h"
 #include "io/socket/socket.h"
-#include "kern/auth/kauth.h"
-#include "kern/thread/bound.h"
 #include "lib/libkern/string.h"
 #include "net/interface/impl.h"
 #include "net/interface/ioctl/clone.h"
 #include "net/interface/ioctl/old_requests.h"
+#include "net/interface/ioctl/request.h"
 
 constinit decltype(uipc_syscalls_40_hook) uipc_syscalls_40_hook = {};
 constinit decltype(uipc_syscalls_50_hook) uipc_syscalls_50_hook = {};
@@ -19,55 +18,6 @@ constinit decltype(if_cvtcmd_43_hook) if_cvtcmd_43_hook = {};
 constinit decltype(if_ifioctl_43_hook) if_ifioctl_43_hook = {};
 constinit decltype(ifmedia_80_pre_hook) ifmedia_80_pre_hook = {};
 constinit decltype(ifmedia_80_post_hook) ifmedia_80_post_hook = {};
-
-/* What only those may do who may configure interfaces; protocols ask for their own commands. */
-static constexpr unsigned long privileged[] = {
-    IFIOC_SETFLAGS,
-    IFIOC_SETDESCR,
-    IFIOC_SETMETRIC,
-    IFIOC_ADDMULTI,
-    IFIOC_DELMULTI,
-    IFIOC_SETMTU,
-    IFIOC_SETCAPS,
-    IFIOC_ZERODATA,
-    IFIOC_SETMEDIA,
-    IFIOC_SETADDRPREF,
-    IFIOC_ADDLADDR,
-    IFIOC_DELLADDR,
-    IFIOC_SETETHERCAPS,
-    /* Of kinds of interfaces that may come: tunnels, bridges, radios. */
-    0x80906949,
-    0x8118694a,
-    0xc01c69f5,
-    0xc09069e6,
-    0x801c6988,
-    0x801269ee,
-    0x801669f0,
-    0x801869ea,
-    0x801c697b,
-    0x803869e8,
-    0x801c69f4,
-    0x80406946,
-};
-
-static bool is_privileged(unsigned long command)
-{
-    for (unsigned long one : privileged) {
-        if (one == command)
-            return true;
-    }
-    return false;
-}
-
-/* Without a thread it is the kernel's own request. */
-static int authorize(const lwp *l, ifnet *ifp, unsigned long command)
-{
-    if (!l)
-        return 0;
-    return kauth_authorize_network(l->l_cred, KAUTH_NETWORK_INTERFACE,
-                                   KAUTH_REQ_NETWORK_INTERFACE_PRIV, ifp, KAUTH_ARG(command),
-                                   nullptr);
-}
 
 static int clone_create(ifreq *request)
 {
@@ -113,25 +63,18 @@ static int clone_destroy(ifreq *request)
     return error;
 }
 
-static int clone_request(unsigned long command, ifreq *request, const lwp *l)
+static int clone_request(const if_request &request)
 {
+    auto ifr = static_cast<ifreq *>(request.data);
     const bound_guard bound;
     psref reference;
-    ifnet *ifp = if_get(request->ifr_name, &reference);
-    int error = authorize(l, ifp, command);
+    ifnet *ifp = if_get(ifr->ifr_name, &reference);
+    int error = if_authorize(request, ifp);
     if_put(ifp, &reference);
     if (error)
         return error;
-    return command == IFIOC_CLONE_CREATE ? clone_create(request) : clone_destroy(request);
+    return request.command == IFIOC_CLONE_CREATE ? clone_create(ifr) : clone_destroy(ifr);
 }
-
-struct if_request {
-    socket *so;
-    unsigned long asked; /* as the program gave it */
-    unsigned long command;
-    void *data;
-    lwp *l;
-};
 
 static int protocol_request(const if_request &request, ifnet *ifp)
 {
@@ -162,37 +105,20 @@ static int locked_request(const if_request &request, ifnet *ifp)
     return error;
 }
 
-static int interface_request(const if_request &request)
-{
-    if (!(request.command & IOC_IN) || IOCPARM_LEN(request.command) < IFNAMSIZ)
-        return EINVAL;
-
-    const bound_guard bound;
-    psref reference;
-    ifnet *ifp = if_get(static_cast<const char *>(request.data), &reference);
-    if (!ifp)
-        return ENXIO;
-    int error = is_privileged(request.command) ? authorize(request.l, ifp, request.command) : 0;
-    if (error == 0 && request.command == IFIOC_SETDESCR)
-        error = if_set_description(ifp, static_cast<const ifreq *>(request.data));
-    else if (error == 0 && request.command == IFIOC_GETDESCR)
-        error = if_get_description(ifp, static_cast<const ifreq *>(request.data));
-    else if (error == 0)
-        error = locked_request(request, ifp);
-    if_put(ifp, &reference);
-    return error;
-}
-
 static int current_request(const if_request &request)
 {
     switch (request.command) {
     case IFIOC_CLONE_CREATE:
     case IFIOC_CLONE_DESTROY:
-        return clone_request(request.command, static_cast<ifreq *>(request.data), request.l);
+        return clone_request(request);
     case IFIOC_CLONE_LIST:
         return if_clone_list(static_cast<if_cloners_request *>(request.data));
+    case IFIOC_SETDESCR:
+        return if_set_description(request);
+    case IFIOC_GETDESCR:
+        return if_get_description(request);
     default:
-        return interface_request(request);
+        return with_interface(request, [&](ifnet *ifp) { return locked_request(request, ifp); });
     }
 }
 

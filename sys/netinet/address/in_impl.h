@@ -1,0 +1,47 @@
+/* What the sources about the host's addresses have in common. */
+#pragma once
+
+#include "kern/sysctl/sysctl.h"
+#include "netinet/address/in_var.h"
+#include <array>
+
+using in_multi_list = list<in_multi, &in_multi::inm_hash_link>;
+
+extern "C" {
+extern int subnetsarelocal;     /* the whole network of an address's class is */
+extern int hostzeroisbroadcast; /* so is a network's own number */
+
+/* A new address is found by others when it is complete; one that changes is not, meanwhile. */
+void in_addrhash_insert(in_ifaddr *);
+bool in_addrhash_remove(in_ifaddr *); /* false: it was not there */
+
+/* Join the others, as an address that is complete; in_purgeaddr() is the end of that. */
+void in_addaddr(in_ifaddr *);
+/* Take back what came with the address: routes and its membership, or only the network's route. */
+void in_scrubaddr(in_ifaddr *);
+void in_scrubprefix(in_ifaddr *);
+int in_addprefix(in_ifaddr *); /* the network's route, unless another address has it */
+
+/* The ioctls that give the length of a network's prefix in place of a mask. */
+int in_lifaddr_ioctl(socket *, unsigned long command, if_prefixaddr_request *, ifnet *);
+
+/* A table of neighbours learns what IPv4 addresses are like. */
+void in_lltable_setup(lltable *, ifnet *);
+
+extern krwlock in_multilock;
+extern std::array<in_multi_list, 256> in_multihashtbl;
+
+void in_multi_init();
+in_multi *in_lookup_multi(in_addr group, const ifnet *); /* with `in_multilock` held */
+sysctl_handler in_multicast_sysctl;
+}
+
+/* Visit all memberships, with `in_multilock` held. */
+template <class Visit>
+void in_multi_foreach(Visit visit)
+{
+    for (in_multi_list &chain : in_multihashtbl) {
+        for (in_multi &inm : chain)
+            visit(inm);
+    }
+}

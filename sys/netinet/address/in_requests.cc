@@ -1,0 +1,106 @@
+#include "netinet/address/in_requests.h"
+#include "abi/errno.h"
+#include "io/mbuf/mbuf.h"
+#include "netinet/address/in_var.h"
+#include "netinet/ip/in.h"
+#include "netinet/pcb/in_pcb.h"
+
+int in_request_shutdown(socket *so)
+{
+    socantsendmore(so);
+    return 0;
+}
+
+int in_request_ioctl(socket *so, unsigned long command, void *data, ifnet *ifp)
+{
+    return in_control(so, command, data, ifp);
+}
+
+int in_request_stat(socket *, struct stat *)
+{
+    return 0;
+}
+
+int in_request_peeraddr(socket *so, sockaddr *sa)
+{
+    inpcb_fetch_peeraddr(sotoinpcb(so), satosin(sa));
+    return 0;
+}
+
+int in_request_sockaddr(socket *so, sockaddr *sa)
+{
+    inpcb_fetch_sockaddr(sotoinpcb(so), satosin(sa));
+    return 0;
+}
+
+int in_request_accept(socket *, sockaddr *)
+{
+    panic("accept on a socket for datagrams");
+}
+
+int in_request_abort(socket *)
+{
+    panic("abort of a socket for datagrams");
+}
+
+int in_request_connect2(socket *, socket *)
+{
+    return EOPNOTSUPP;
+}
+
+int in_request_listen(socket *, lwp *)
+{
+    return EOPNOTSUPP;
+}
+
+int in_request_rcvd(socket *, int, lwp *)
+{
+    return EOPNOTSUPP;
+}
+
+int in_request_recvoob(socket *, mbuf *, int)
+{
+    return EOPNOTSUPP;
+}
+
+int in_request_sendoob(socket *, mbuf *m, mbuf *control)
+{
+    m_freem(m);
+    m_freem(control);
+    return EOPNOTSUPP;
+}
+
+int in_attach(socket *so, inpcbtable *table, unsigned long send, unsigned long receive)
+{
+    KASSERT(so->so_pcb == NULL);
+    sosetlock(so);
+    if (so->so_snd.sb_highwater == 0 || so->so_rcv.sb_highwater == 0) {
+        if (int error = soreserve(so, send, receive))
+            return error;
+    }
+    return inpcb_create(so, table);
+}
+
+int in_purge(inpcbtable *table, ifnet *ifp)
+{
+    const mutex_guard guard(*softnet_lock);
+
+    inpcb_purgeif0(table, ifp);
+    in_purgeif(ifp);
+    inpcb_purgeif(table, ifp);
+    return 0;
+}
+
+bool in_append(inpcb *inp, const sockaddr_in *from, mbuf *m, mbuf *control)
+{
+    socket *so = inp->inp_socket;
+
+    if (sbappendaddr(&so->so_rcv, sintocsa(from), m, control)) {
+        sorwakeup(so);
+        return true;
+    }
+    m_freem(m);
+    m_freem(control);
+    soroverflow(so);
+    return false;
+}
