@@ -1,5 +1,6 @@
 /* Open files travel in messages of local sockets, whatever becomes of the messages. */
 #include "children.h"
+#include "rights.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
@@ -8,48 +9,6 @@
 #include <string.h>
 #include <sys/socket.h>
 #include <unistd.h>
-
-/* A byte and some descriptors. */
-static ssize_t pass(int through, const int *fds, int count, char byte = 'm')
-{
-    alignas(8) char control[512] = {};
-    iovec piece = {&byte, 1};
-    msghdr message = {};
-    message.msg_iov = &piece;
-    message.msg_iovlen = 1;
-    message.msg_control = control;
-    message.msg_controllen = CMSG_SPACE(count * sizeof(int));
-    cmsghdr *rights = CMSG_FIRSTHDR(&message);
-    rights->cmsg_level = SOL_SOCKET;
-    rights->cmsg_type = SCM_RIGHTS;
-    rights->cmsg_len = CMSG_LEN(count * sizeof(int));
-    memcpy(CMSG_DATA(rights), fds, count * sizeof(int));
-    return sendmsg(through, &message, 0);
-}
-
-/* How many came, with room for some. */
-static int take(int from, int *fds, int room, int *flags = nullptr, int asked = 0)
-{
-    alignas(8) char control[512];
-    char byte;
-    iovec piece = {&byte, 1};
-    msghdr message = {};
-    message.msg_iov = &piece;
-    message.msg_iovlen = 1;
-    message.msg_control = room ? control : nullptr;
-    message.msg_controllen = room ? CMSG_SPACE(room * sizeof(int)) : 0;
-    if (recvmsg(from, &message, asked) != 1)
-        return -1;
-    if (flags)
-        *flags = message.msg_flags;
-    const cmsghdr *rights = CMSG_FIRSTHDR(&message);
-    if (!rights)
-        return 0;
-    CHECK(rights->cmsg_level == SOL_SOCKET && rights->cmsg_type == SCM_RIGHTS);
-    const int count = (rights->cmsg_len - CMSG_LEN(0)) / sizeof(int);
-    memcpy(fds, CMSG_DATA(const_cast<cmsghdr *>(rights)), count * sizeof(int));
-    return count;
-}
 
 struct open_pipe {
     int in, out;
@@ -218,6 +177,54 @@ static void nested()
     close(pipe.in);
 }
 
+/* A socket that is in a message half of the time, with another message in it. */
+static void on_the_move()
+{
+    constexpr int ROUNDS = 300;
+    const pair way, cargo;
+    const open_pipe pipe;
+    CHECK(pass(cargo.one, &pipe.out, 1) == 1);
+    const pid_t partner = in_child([&] {
+        cargo.close_both();
+        close(pipe.out);
+        for (int round = 0, fd; round < ROUNDS; round++) {
+            CHECK(take(way.other, &fd, 1) == 1);
+            CHECK(pass(way.other, &fd, 1) == 1);
+            close(fd);
+        }
+    });
+    const pid_t nuisance = in_child([&] {
+        cargo.close_both();
+        close(pipe.out);
+        for (;;) {
+            const pair ring;
+            pass(ring.one, &ring.other, 1);
+            ring.close_both();
+            poll(nullptr, 0, 1);
+        }
+    });
+    close(pipe.out);
+    close(cargo.one);
+    for (int round = 0, fd = cargo.other; round < ROUNDS; round++) {
+        CHECK(pass(way.one, &fd, 1) == 1);
+        close(fd);
+        CHECK(take(way.one, &fd, 1) == 1);
+        if (round == ROUNDS - 1) {
+            int out;
+            CHECK(take(fd, &out, 1) == 1 && write(out, "!", 1) == 1);
+            close(out);
+            close(fd);
+        }
+    }
+    expect_success(partner);
+    kill(nuisance, SIGKILL);
+    waitpid(nuisance, nullptr, 0);
+    char byte;
+    CHECK(read(pipe.in, &byte, 1) == 1 && byte == '!' && pipe.ends());
+    close(pipe.in);
+    way.close_both();
+}
+
 static void refused()
 {
     const pair p, gone;
@@ -242,6 +249,7 @@ int main()
     }
     rings();
     nested();
+    on_the_move();
     refused();
     print("done");
     return failed_checks != 0;

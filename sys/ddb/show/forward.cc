@@ -1,5 +1,6 @@
 /* Commands that are printers of other rooms. */
 #include "ddb/access.h"
+#include "ddb/show/packet.h"
 #include "ddb/show/show.h"
 #include "io/event/queue.h"
 #include "io/mbuf/mbuf.h"

@@ -1,17 +1,13 @@
 /* Reading and writing by descriptor. */
 #include "abi/errno.h"
 #include "abi/fcntl.h"
-#include "abi/limits.h"
 #include "abi/signal.h"
 #include "io/descriptor/fd_impl.h"
 #include "io/descriptor/segments.h"
 #include "io/descriptor/syscalls.h"
-#include "kern/alloc/kmem.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "kern/trace/ktrace.h"
-#include "lib/libkern/string.h"
-#include "machine/copy.h"
 #include "uvm/uio.h"
 
 static constexpr std::size_t LONGEST = 0x7fffffff; /* the result has a sign */

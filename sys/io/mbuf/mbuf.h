@@ -153,10 +153,7 @@ struct m_storage {
     m_ext_free_t *ext_free; /* null: a cluster, or a block from kern_malloc() */
     void *ext_arg;
     std::uint32_t ext_size;
-    union {
-        std::uint64_t ext_paddr;          /* M_EXT_CLUSTER */
-        vm_page *ext_pgs[M_EXT_MAXPAGES]; /* M_EXT_PAGES */
-    };
+    vm_page *ext_pgs[M_EXT_MAXPAGES]; /* M_EXT_PAGES */
 };
 
 struct mbuf : m_hdr {
@@ -325,7 +322,8 @@ mbuf *m_defrag(mbuf *, int how); /* in few pieces; null with the packet as it wa
  */
 inline mbuf *m_add_header(mbuf *m, int length)
 {
-    if (M_LEADINGSPACE(m) >= length && reinterpret_cast<std::uintptr_t>(m->m_data - length) % 4 == 0) {
+    if (M_LEADINGSPACE(m) >= length &&
+        reinterpret_cast<std::uintptr_t>(m->m_data - length) % 4 == 0) {
         m->m_data -= length;
         m->m_len += length;
     } else if (!(m = m_prepend(m, length, M_NOSLEEP))) {

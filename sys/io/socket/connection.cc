@@ -81,12 +81,18 @@ int sodisconnect(socket *so)
 
 int soshutdown(socket *so, int how)
 {
+    const protosw *pr = so->so_proto;
+
     KASSERT(solocked(so));
     if (how < SHUT_RD || how > SHUT_RDWR)
         return EINVAL;
-    if (how != SHUT_WR)
+    if (how != SHUT_WR) {
         sorflush(so);
-    return how != SHUT_RD ? so->so_proto->pr_usrreqs->pr_shutdown(so) : 0;
+        /* A peer may be waiting for room. */
+        if (pr->pr_flags & PR_RCVDNOTE && so->so_pcb)
+            pr->pr_usrreqs->pr_rcvd(so, 0, curlwp);
+    }
+    return how != SHUT_RD ? pr->pr_usrreqs->pr_shutdown(so) : 0;
 }
 
 void sorestart(socket *so)

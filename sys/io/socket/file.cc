@@ -7,7 +7,6 @@
 #include "abi/stat.h"
 #include "io/descriptor/filedesc.h"
 #include "io/socket/domain.h"
-#include "io/socket/filters.h"
 #include "kern/thread/lwp.h"
 
 static socket *socket_of(const file *fp)
@@ -183,7 +182,10 @@ int unpublished_socket::publish(int flags, unsigned file_flags)
         file_flags |= FNONBLOCK;
     if (flags & SOCK_NOPIPESIGNAL)
         file_flags |= FNOSIGPIPE;
-    set_flag(so->so_state, SS_NONBLOCK, file_flags & FNONBLOCK);
+    {
+        socket_guard guard(so); /* its peer may be busy with it already */
+        set_flag(so->so_state, SS_NONBLOCK, file_flags & FNONBLOCK);
+    }
 
     fp.set_exclose(flags & SOCK_CLOEXEC);
     fp->f_flag = file_flags;

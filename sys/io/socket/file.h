@@ -6,12 +6,12 @@
 #include "io/socket/socket.h"
 
 struct fileops;
-struct sysctllog;
 
 extern "C" {
 extern const fileops socketops;
 
 int sopoll(socket *, int events);
+int soo_kqfilter(file *, knote *);
 }
 
 /* Something to read, however few bytes the message has. */

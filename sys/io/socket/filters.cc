@@ -1,4 +1,3 @@
-#include "io/socket/filters.h"
 #include "abi/errno.h"
 #include "abi/socket.h"
 #include "io/descriptor/file.h"

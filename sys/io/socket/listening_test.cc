@@ -1,8 +1,9 @@
-/* Listening sockets with their queues and filters, and options. */
+/* Listening sockets with their queues and filters, options and settings. */
 #include "io/socket/accept_filter.h"
 #include "io/socket/sockopt.h"
 #include "kern/process/identity/uidinfo.h"
 #include "kern/test/ktest.h"
+#include "kern/test/sysctl_path.h"
 #include "kern/test/test_sockets.h"
 #include "lib/libkern/string.h"
 
@@ -169,4 +170,36 @@ KTEST(options_keep_to_their_limits)
             KCHECK(memcmp(option.opt_data, c.got, option.opt_retsize) == 0);
     }
     soclose(so);
+}
+
+KTEST(settings_keep_to_their_limits)
+{
+    static constexpr struct {
+        const char *name;
+        int value;
+        int error;
+        int kept;
+    } cases[] = {
+        {"somaxkva", 16777215, EINVAL, 16777216},
+        {"somaxkva", 20000000, 0, 20000000},
+        {"somaxkva", 16777216, 0, 16777216},
+        {"sbmax", 16383, EINVAL, 262144},
+        {"sbmax", -1, EINVAL, 262144},
+        {"sbmax", 16384, 0, 16384},
+        {"sbmax", 262144, 0, 262144},
+        {"sooptions", SO_ACCEPTCONN, EINVAL, 0},
+        {"sooptions", 0x6bfd, 0, 0x6bfd},
+        {"sooptions", 0, 0, 0},
+    };
+
+    for (auto &c : cases) {
+        int path[2] = {CTL_KERN};
+        int kept = 0;
+        std::size_t size = sizeof(kept);
+        path[1] = sysctl_child_number(path, 1, c.name);
+        KCHECK_EQ(old_sysctl(path, 2, nullptr, nullptr, &c.value, sizeof(int), nullptr), c.error);
+        KCHECK_EQ(old_sysctl(path, 2, &kept, &size, nullptr, 0, nullptr), 0);
+        KCHECK_EQ(kept, c.kept);
+    }
+    KCHECK_EQ(sb_max_adj, 233016);
 }

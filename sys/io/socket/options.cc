@@ -1,6 +1,5 @@
 /* The options that every socket has. The rest is up to the protocols. */
 #include "abi/errno.h"
-#include "abi/limits.h"
 #include "abi/socket.h"
 #include "io/socket/accept_filter.h"
 #include "io/socket/domain.h"
@@ -8,7 +7,6 @@
 #include "io/socket/settings.h"
 #include "io/socket/socket.h"
 #include "io/socket/sockopt.h"
-#include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include <climits>

@@ -4,7 +4,6 @@
 #include "io/mbuf/mbuf.h"
 #include "io/socket/domain.h"
 #include "io/socket/socket.h"
-#include "kern/process/life/pidtable.h"
 #include "kern/process/proc.h"
 #include "lib/libkern/string.h"
 

@@ -1,6 +1,5 @@
 /* sosend(): from a program's memory, or as a ready packet, to the protocol. */
 #include "abi/errno.h"
-#include "abi/limits.h"
 #include "abi/socket.h"
 #include "io/mbuf/mbuf.h"
 #include "io/socket/domain.h"
@@ -256,7 +255,10 @@ int sosend(socket *so, const send_request &request)
         error = await_room(out, &room);
         if (error || out.taken)
             break;
+        const std::size_t left = out.resid;
         error = send_some(out, room);
+        if (error && request.uio)
+            request.uio->uio_resid = left; /* the caller counts what was sent */
         sbunlock(&so->so_snd);
         if (out.resid == 0)
             break;

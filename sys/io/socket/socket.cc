@@ -1,13 +1,7 @@
 /* Sockets as records: their locks, how they are made, and when they go. */
 #include "io/socket/socket.h"
 #include "abi/errno.h"
-#include "abi/fcntl.h"
-#include "abi/resource.h"
-#include "io/descriptor/filedesc.h"
-#include "io/mbuf/mbuf.h"
-#include "io/socket/accept_filter.h"
 #include "io/socket/domain.h"
-#include "io/socket/file.h"
 #include "io/socket/loan.h"
 #include "io/socket/settings.h"
 #include "kern/alloc/pool.h"

@@ -54,7 +54,6 @@ void carp_ifdetach(ifnet *) { panic("carp_ifdetach"); }
 /* What the debugger shows of rooms that are missing. */
 static void nothing_to_show(void (*print)(const char *, ...)) { print("not built yet\n"); }
 void aio_print_jobs(void (*print)(const char *, ...)) { nothing_to_show(print); }
-void m_print(const mbuf *, const char *, void (*print)(const char *, ...)) { nothing_to_show(print); }
 void mqueue_print_list(void (*print)(const char *, ...)) { nothing_to_show(print); }
 void pool_printit(pool *, const char *, void (*print)(const char *, ...)) { nothing_to_show(print); }
 void pool_printall(const char *, void (*print)(const char *, ...)) { nothing_to_show(print); }

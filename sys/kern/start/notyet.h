@@ -3,6 +3,5 @@
 
 extern "C" {
 void aio_print_jobs(void (*print)(const char *, ...));
-void m_print(const struct mbuf *, const char *modifier, void (*print)(const char *, ...));
 void mqueue_print_list(void (*print)(const char *, ...));
 }

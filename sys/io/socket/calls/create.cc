@@ -1,14 +1,12 @@
 /* Making sockets, listening, accepting and ending. */
 #include "abi/errno.h"
 #include "abi/fcntl.h"
-#include "abi/signal.h"
 #include "io/socket/calls/calls.h"
 #include "io/socket/calls/syscalls.h"
 #include "io/socket/domain.h"
 #include "io/socket/file.h"
 #include "kern/auth/cred.h"
 #include "kern/signal/syscalls.h"
-#include "kern/thread/lwp.h"
 #include "machine/copy.h"
 
 int sys___socket30(lwp *, const sys___socket30_args *args, register_t *fd)
