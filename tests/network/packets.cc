@@ -219,9 +219,10 @@ static packet random_station(dice &d, unsigned wire)
     return address;
 }
 
+/* Nobody claims the board's own address: it would believe him in the end. */
 static packet random_arp(dice &d, unsigned wire)
 {
-    auto host = [&] { return d.below(6) ? wire_address(wire, d.below(250)) : 0; };
+    auto host = [&] { return d.below(6) ? wire_address(wire, 2 + d.below(250)) : 0; };
     packet bytes;
     append16(bytes, d.below(16) ? 1 : d.below(32));
     append16(bytes, d.below(16) ? ipv4_frame : d.below(65536));

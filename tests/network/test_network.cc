@@ -26,11 +26,11 @@ static bool is_command(const packet &bytes)
     return uses_port(bytes, far_end::command_port);
 }
 
-test_network::wire::wire(clock &time, std::uint64_t seed, packet_port &port,
-                         std::function<void(packet)> deliver_to_board,
+test_network::wire::wire(clock &time, packet_port::framing kind, std::uint64_t seed,
+                         packet_port &port, std::function<void(packet)> deliver_to_board,
                          std::function<void(packet)> deliver_to_far_end)
-    : port(port), to_board(time, seed, std::move(deliver_to_board)),
-      to_far_end(time, ~seed, std::move(deliver_to_far_end))
+    : port(port), to_board(time, kind, seed, std::move(deliver_to_board)),
+      to_far_end(time, kind, ~seed, std::move(deliver_to_far_end))
 {
 }
 
@@ -42,7 +42,7 @@ test_network::test_network(clock &time, std::span<packet_port> ports, packet_por
     for (unsigned i = 0; i < ports.size(); i++) {
         packet_port &port = ports[i];
         wires_.push_back(std::make_unique<wire>(
-            time, scatter(seed + i), port,
+            time, kind, scatter(seed + i), port,
             [this, &port](packet bytes) {
                 record(bytes);
                 port.receive(std::move(bytes));

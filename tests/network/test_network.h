@@ -55,8 +55,8 @@ private:
         far_end::answer done;
     };
     struct wire {
-        wire(clock &, std::uint64_t seed, packet_port &, std::function<void(packet)> to_board,
-             std::function<void(packet)> to_far_end);
+        wire(clock &, packet_port::framing, std::uint64_t seed, packet_port &,
+             std::function<void(packet)> to_board, std::function<void(packet)> to_far_end);
 
         packet_port &port;
         lossy_wire to_board;

@@ -33,9 +33,9 @@ enum arp_stat : unsigned {
     ARP_STAT_RCVMCAST = 6,
     ARP_STAT_RCVBADPROTO = 7,
     ARP_STAT_RCVBADLEN = 8,
-    ARP_STAT_RCVZEROTPA = 9, /* without a protocol address of the target, */
-    ARP_STAT_RCVZEROSPA = 10, /* or of the sender */
-    ARP_STAT_RCVNOINT = 11,   /* no interface, or no address there */
+    ARP_STAT_RCVZEROTPA = 9,   /* without a protocol address of the target, */
+    ARP_STAT_RCVZEROSPA = 10,  /* or of the sender */
+    ARP_STAT_RCVNOINT = 11,    /* no interface, or no address there */
     ARP_STAT_RCVLOCALSHA = 12, /* from this host itself */
     ARP_STAT_RCVBCASTSHA = 13, /* from everybody, they say */
     ARP_STAT_RCVLOCALSPA = 14, /* from somebody with this host's address */
@@ -57,7 +57,8 @@ extern int arp_debug;
 
 void arp_stat_add(unsigned counter, std::uint64_t amount);
 
-/* An address was given to an Ethernet interface, and the address layer shall know how to test it. */
+/* An address was given to an Ethernet interface, and the address layer shall know how to test it.
+ */
 void arp_ifinit(ifnet *, ifaddr *);
 /* For `ifa_rtrequest`: of addresses on an Ethernet. */
 void arp_rtrequest(int command, rtentry *, const rt_addrinfo *);

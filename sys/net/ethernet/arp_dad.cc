@@ -132,8 +132,8 @@ static void arp_dad_probe(dadq_entry *dp)
     if (is_running(ifp)) {
         dp->dad_tries = 0;
         dp->dad_probes_sent++;
-        arprequest(ifp, {.target = dp->dad_ifa->ia_local.sin_addr,
-                         .sender_hardware = own_lladdr(ifp)});
+        arprequest(ifp,
+                   {.target = dp->dad_ifa->ia_local.sin_addr, .sender_hardware = own_lladdr(ifp)});
     }
     const bool last = dp->dad_probes_sent == dp->dad_count;
     callout_schedule(&dp->dad_timer, last ? 2 * hz : hz + int(cprng_fast32() % hz));
@@ -214,17 +214,18 @@ static bool was_defended_lately(const in_ifaddr *ia)
 }
 
 /* True: that is enough for now. False: the other one can have the address. */
-static bool arp_dad_defend(in_ifaddr *ia, const char *name, const char *address,
-                           const char *lladdr)
+static bool arp_dad_defend(in_ifaddr *ia, const char *name, const char *address, const char *lladdr)
 {
     if (ia->ia_addrflags & (IN_ADDRF_TENTATIVE | IN_ADDRF_DUPLICATED)) {
-        log(LOG_ERR, "%s: DAD duplicate address %s from %s\n", name, address, lladdr);
+        if (arp_may_log())
+            log(LOG_ERR, "%s: DAD duplicate address %s from %s\n", name, address, lladdr);
         return false;
     }
     if (was_defended_lately(ia)) {
         const bool ignored = ip_dad_count <= 0;
-        log(LOG_ERR, "%s: DAD %s %s from %s\n", name,
-            ignored ? "ignoring duplicate address" : "defence failed for", address, lladdr);
+        if (arp_may_log())
+            log(LOG_ERR, "%s: DAD %s %s from %s\n", name,
+                ignored ? "ignoring duplicate address" : "defence failed for", address, lladdr);
         return ignored;
     }
     ia->ia_dad_defended = time_uptime;

@@ -5,6 +5,7 @@
 #include "io/socket/socket.h"
 #include "kern/base/printf.h"
 #include "kern/thread/bound.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/string.h"
 #include "net/carp/carp.h"
 #include "net/ethernet/arp_impl.h"
@@ -40,6 +41,15 @@ static mbuf *arp_reject(mbuf *m, arp_stat reason)
 {
     arp_count(reason);
     return m_freem(m);
+}
+
+bool arp_may_log()
+{
+    constexpr int most_a_second = 2;
+    static constinit timeval last = {};
+    static constinit int count = 0;
+
+    return ppsratecheck(&last, &count, most_a_second);
 }
 
 /* Only one kind of link has messages of another layout, and it has no others. */
@@ -146,20 +156,20 @@ static bool may_overwrite(const arp_input &in, const llentry *lle)
     lla_snprintf(lladdr, sizeof(lladdr), in.sender_hardware(), in.ah->ar_hln);
     if (lle->la_flags & LLE_STATIC) {
         arp_count(ARP_STAT_RCVOVERPERM);
-        if (log_permanent_modify)
+        if (log_permanent_modify && arp_may_log())
             log(LOG_INFO, "%s tried to overwrite permanent arp info for %s\n", lladdr,
                 in_text(in.isaddr).text);
         return false;
     }
     if (ifp != in.ifp) {
         arp_count(ARP_STAT_RCVOVERINT);
-        if (log_wrong_iface)
+        if (log_wrong_iface && arp_may_log())
             log(LOG_INFO, "%s on %s tried to overwrite arp info for %s on %s\n", lladdr,
                 in.ifp->if_name, in_text(in.isaddr).text, ifp->if_name);
         return false;
     }
     arp_count(ARP_STAT_RCVOVER);
-    if (log_movements)
+    if (log_movements && arp_may_log())
         log(LOG_INFO, "arp info overwritten for %s by %s\n", in_text(in.isaddr).text, lladdr);
     return true;
 }
@@ -220,8 +230,8 @@ static bool learn_sender(const arp_input &in)
         lle = arp_create(in.ifp, in.isaddr);
     if (!lle)
         return true;
-    const bool changed = lle->la_flags & LLE_VALID &&
-                         memcmp(lle->ll_addr, in.sender_hardware(), in.ah->ar_hln) != 0;
+    const bool changed =
+        lle->la_flags & LLE_VALID && memcmp(lle->ll_addr, in.sender_hardware(), in.ah->ar_hln) != 0;
     if (changed && !may_overwrite(in, lle)) {
         rw_exit(&lle->lle_lock);
         return false;
@@ -297,8 +307,9 @@ static bool is_plausible(const arp_input &in)
 
     if (in.ah->ar_hln != ifp->if_addrlen) {
         arp_count(ARP_STAT_RCVBADLEN);
-        log(LOG_WARNING, "arp from %s: addr len: new %d, i/f %d (ignored)\n",
-            in_text(in.isaddr).text, in.ah->ar_hln, ifp->if_addrlen);
+        if (arp_may_log())
+            log(LOG_WARNING, "arp from %s: addr len: new %d, i/f %d (ignored)\n",
+                in_text(in.isaddr).text, in.ah->ar_hln, ifp->if_addrlen);
         return false;
     }
     if (is_from_this_host(in)) {
@@ -307,8 +318,9 @@ static bool is_plausible(const arp_input &in)
     }
     if (memcmp(in.sender_hardware(), ifp->if_broadcastaddr, ifp->if_addrlen) == 0) {
         arp_count(ARP_STAT_RCVBCASTSHA);
-        log(LOG_ERR, "%s: arp: link address is broadcast for IP address %s!\n", ifp->if_name,
-            in_text(in.isaddr).text);
+        if (arp_may_log())
+            log(LOG_ERR, "%s: arp: link address is broadcast for IP address %s!\n", ifp->if_name,
+                in_text(in.isaddr).text);
         return false;
     }
     return !(in.isaddr == zeroin_addr && in.itaddr == zeroin_addr);

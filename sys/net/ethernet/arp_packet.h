@@ -36,7 +36,10 @@ struct arp_header {
 
 private:
     bool has_target() const { return ar_hrd != ARPHRD_IEEE1394; }
-    std::uint8_t *at(unsigned offset) { return reinterpret_cast<std::uint8_t *>(this + 1) + offset; }
+    std::uint8_t *at(unsigned offset)
+    {
+        return reinterpret_cast<std::uint8_t *>(this + 1) + offset;
+    }
 };
 static_assert(sizeof(arp_header) == 8);
 

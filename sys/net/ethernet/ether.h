@@ -40,8 +40,8 @@ struct ethercom : ifnet {
     int ec_capenable;    /* and those in use */
     int ec_nvlans;
     tailq<vlanid_entry, &vlanid_entry::vid_list> ec_vids;
-    ifmedia *ec_mii;     /* the media of the PHYs that the driver found, or null */
-    ifmedia *ec_ifmedia; /* those of a driver without PHYs, or null */
+    ifmedia *ec_mii;                  /* the media of the PHYs that the driver found, or null */
+    ifmedia *ec_ifmedia;              /* those of a driver without PHYs, or null */
     int (*ec_ifflags_cb)(ethercom *); /* flags changed while it runs. ENETRESET: start again */
     int (*ec_vlan_cb)(ethercom *, std::uint16_t vid, bool attached);
     simplehook *ec_ifdetach_hooks;

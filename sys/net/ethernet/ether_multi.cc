@@ -65,8 +65,7 @@ int ether_addmulti(const sockaddr *sa, ethercom *ec)
     auto *spare = kmem_new<ether_multi>();
     int error = ether_multiaddr(sa, spare->enm_addrlo, spare->enm_addrhi);
 
-    if (!error &&
-        !(ether_is_multicast(spare->enm_addrlo) && ether_is_multicast(spare->enm_addrhi)))
+    if (!error && !(ether_is_multicast(spare->enm_addrlo) && ether_is_multicast(spare->enm_addrhi)))
         error = EINVAL;
     if (error || !add_range(ec, spare, &error))
         kmem_delete(spare);

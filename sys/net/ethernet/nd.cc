@@ -185,8 +185,7 @@ static nd_outcome nd_advance(llentry *lle)
     case ND_UNREACHABLE:
         return nd_after_silence(lle, nd);
     case ND_REACHABLE:
-        return is_permanent(lle) ? nd_outcome{}
-                                 : nd_change_state(lle, ND_STALE, ND_TIMER_GC, {});
+        return is_permanent(lle) ? nd_outcome{} : nd_change_state(lle, ND_STALE, ND_TIMER_GC, {});
     case ND_DELAY:
         if (!nd->nd_nud_enabled(lle->lle_tbl->llt_ifp))
             return nd_change_state(lle, ND_STALE, ND_TIMER_GC, {});

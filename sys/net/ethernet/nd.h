@@ -3,13 +3,14 @@
  *
  * An entry of an interface's table is new (ND_NOSTATE) until there is a packet for the neighbour.
  * Then everybody is asked for its address (ND_INCOMPLETE), a few times; without an answer the entry
- * is deleted after a while (ND_WAITDELETE). Where the neighbour answers, it is ND_REACHABLE for some
- * time, and then ND_STALE: its address is still used, but who uses it wants to know soon (ND_DELAY)
- * whether the neighbour is there, and asks it (ND_PROBE), and at last everybody (ND_UNREACHABLE).
+ * is deleted after a while (ND_WAITDELETE). Where the neighbour answers, it is ND_REACHABLE for
+ * some time, and then ND_STALE: its address is still used, but who uses it wants to know soon
+ * (ND_DELAY) whether the neighbour is there, and asks it (ND_PROBE), and at last everybody
+ * (ND_UNREACHABLE).
  *
- * A family says how it asks and for how long, in its nd_domain; it takes the answers itself, changes
- * the state and sets the timer. A pending timer holds a reference on its entry. It fires with
- * `softnet_lock`, then the entry's lock.
+ * A family says how it asks and for how long, in its nd_domain; it takes the answers itself,
+ * changes the state and sets the timer. A pending timer holds a reference on its entry. It fires
+ * with `softnet_lock`, then the entry's lock.
  */
 #pragma once
 
