@@ -275,8 +275,10 @@ int nd_resolve(llentry *lle, const rtentry *rt, mbuf *m, std::uint8_t *lladdr, s
     const ifnet *ifp = lle->lle_tbl->llt_ifp;
 
     /* There is only one station that the packet can get to. */
-    if (ifp->if_flags & IFF_PTP && lle->ln_state <= ND_INCOMPLETE)
+    if (ifp->if_flags & IFF_PTP && lle->ln_state <= ND_INCOMPLETE) {
+        lle->la_flags |= LLE_VALID;
         nd_change_state(lle, ND_STALE, ND_TIMER_GC, {});
+    }
     if (lle->ln_state == ND_STALE) {
         lle->la_asked = 0;
         nd_change_state(lle, ND_DELAY, ND_TIMER_DELAY, {});
