@@ -153,10 +153,7 @@ struct m_storage {
     m_ext_free_t *ext_free; /* null: a cluster, or a block from kern_malloc() */
     void *ext_arg;
     std::uint32_t ext_size;
-    union {
-        std::uint64_t ext_paddr;          /* M_EXT_CLUSTER */
-        vm_page *ext_pgs[M_EXT_MAXPAGES]; /* M_EXT_PAGES */
-    };
+    vm_page *ext_pgs[M_EXT_MAXPAGES]; /* M_EXT_PAGES */
 };
 
 struct mbuf : m_hdr {

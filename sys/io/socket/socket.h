@@ -131,7 +131,7 @@ void sosetlock(socket *); /* for pr_attach: have `softnet_lock`, if none was giv
 void solockreset(socket *, kmutex *);
 }
 
-inline void solockacquire(socket *so)
+inline void solockacquire(socket *so) ACQUIRES(*so->so_lock) UNCHECKED_LOCKS
 {
     kmutex *lock = so->so_lock;
 
@@ -140,7 +140,7 @@ inline void solockacquire(socket *so)
         solockretry(so, lock);
 }
 
-inline void solockrelease(socket *so)
+inline void solockrelease(socket *so) RELEASES(*so->so_lock)
 {
     mutex_exit(so->so_lock);
 }
@@ -156,11 +156,11 @@ inline bool solocked2(const socket *so1, const socket *so2)
 }
 
 /* Holds a socket's lock for a scope, whichever lock that is at the end. */
-class socket_guard
+class SCOPED_GUARD socket_guard
 {
 public:
-    explicit socket_guard(socket *so) : so_(so) { solockacquire(so_); }
-    ~socket_guard() { solockrelease(so_); }
+    explicit socket_guard(socket *so) ACQUIRES(*so->so_lock) : so_(so) { solockacquire(so_); }
+    ~socket_guard() RELEASES() { solockrelease(so_); }
     socket_guard(const socket_guard &) = delete;
     socket_guard &operator=(const socket_guard &) = delete;
 

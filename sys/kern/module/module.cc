@@ -60,7 +60,7 @@ void module_print(const char *format, ...)
     va_end(arguments);
 }
 
-module *find_module(const module_queue &queue, const char *name)
+struct module *find_module(const module_queue &queue, const char *name)
 {
     for (module &mod : queue)
         if (strcmp(mod.mod_info->mi_name, name) == 0)
@@ -68,13 +68,13 @@ module *find_module(const module_queue &queue, const char *name)
     return nullptr;
 }
 
-module *module_lookup(const char *name)
+struct module *module_lookup(const char *name)
 {
     KASSERT(kernconfig_is_held());
     return find_module(module_list, name);
 }
 
-module *module_kernel()
+struct module *module_kernel()
 {
     return module_quarix;
 }

@@ -25,7 +25,7 @@ extern int module_autotime; /* seconds that a module which came by itself stays 
 extern char module_base[64];
 }
 
-module *find_module(const module_queue &, const char *name);
+struct module *find_module(const module_queue &, const char *name);
 int module_do_builtin(const module *parent, const char *name, module **, prop_dictionary *);
 int module_do_unload(const char *name, bool require_force);
 

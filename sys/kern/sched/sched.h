@@ -59,14 +59,14 @@ void sched_vforkexec(lwp *, bool same_cpu);
  * The run queue's lock, for who holds another one of its level already: neither the level nor the
  * CPU's count of locks has to move. Whichever is released last is released the usual way.
  */
-inline void runq_lock(schedstate_percpu *spc)
+inline void runq_lock(schedstate_percpu *spc) ACQUIRES(*spc->spc_mutex) UNCHECKED_LOCKS
 {
     if (spc->spc_mutex->mtx_lock != 0)
         mutex_spin_retry(spc->spc_mutex);
     spc->spc_mutex->mtx_lock = 1;
 }
 
-inline void runq_unlock(schedstate_percpu *spc)
+inline void runq_unlock(schedstate_percpu *spc) RELEASES(*spc->spc_mutex) UNCHECKED_LOCKS
 {
     spc->spc_mutex->mtx_lock = 0;
 }

@@ -19,7 +19,7 @@ public:
     sched_target &operator=(const sched_target &) = delete;
 
     /* 0: the caller's. ESRCH, EPERM. */
-    int find(pid_t pid)
+    int find(pid_t pid) UNCHECKED_LOCKS
     {
         mutex_guard guard(proc_lock);
         proc *p = pid == 0 ? curproc() : proc_find(pid);

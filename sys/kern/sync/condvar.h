@@ -22,14 +22,16 @@ void cv_init(kcondvar *, const char *wmesg);
 void cv_destroy(kcondvar *);
 
 /* All return with the mutex held. Ticks of 0: for ever. EWOULDBLOCK, EINTR, ERESTART. */
-void cv_wait(kcondvar *, kmutex *);
-int cv_wait_sig(kcondvar *, kmutex *);
-int cv_timedwait(kcondvar *, kmutex *, int ticks);
-int cv_timedwait_sig(kcondvar *, kmutex *, int ticks);
+void cv_wait(kcondvar *, kmutex *mutex) REQUIRES(*mutex);
+int cv_wait_sig(kcondvar *, kmutex *mutex) REQUIRES(*mutex);
+int cv_timedwait(kcondvar *, kmutex *mutex, int ticks) REQUIRES(*mutex);
+int cv_timedwait_sig(kcondvar *, kmutex *mutex, int ticks) REQUIRES(*mutex);
 
 /* Take what was slept off `remaining`, so that a loop of waits keeps to one time limit. */
-int cv_timedwaitbt(kcondvar *, kmutex *, bintime *remaining, const bintime *epsilon);
-int cv_timedwaitbt_sig(kcondvar *, kmutex *, bintime *remaining, const bintime *epsilon);
+int cv_timedwaitbt(kcondvar *, kmutex *mutex, bintime *remaining, const bintime *epsilon)
+    REQUIRES(*mutex);
+int cv_timedwaitbt_sig(kcondvar *, kmutex *mutex, bintime *remaining, const bintime *epsilon)
+    REQUIRES(*mutex);
 
 /* Wakes at least one waiter: whoever may leave with an error does not use up the signal. */
 void cv_signal(kcondvar *);

@@ -15,13 +15,14 @@
  */
 #pragma once
 
+#include "kern/base/annotations.h"
 #include "machine/curlwp.h"
 #include "machine/ipl.h"
 #include <cstdint>
 
 struct lwp;
 
-struct kmutex {
+struct CAPABILITY("mutex") kmutex {
     volatile std::uint32_t mtx_owner;
     std::int32_t mtx_ipl;
     volatile std::uint32_t mtx_lock; /* of a spin mutex: 1 while it is held */
@@ -45,22 +46,23 @@ void mutex_init(kmutex *, int type, int ipl);
 void _mutex_init(kmutex *, int type, int ipl, std::uintptr_t return_address);
 void mutex_destroy(kmutex *);
 
-void mutex_enter(kmutex *);
-void mutex_exit(kmutex *);
-int mutex_tryenter(kmutex *); /* 1 when it was free and is taken now */
+void mutex_enter(kmutex *mutex) ACQUIRES(*mutex);
+void mutex_exit(kmutex *mutex) RELEASES(*mutex);
+int mutex_tryenter(kmutex *mutex) /* 1 when it was free and is taken now */
+    TRY_ACQUIRES(true, *mutex);
 
 /* Faster, for a mutex that is known to be a spin mutex. */
-void mutex_spin_enter(kmutex *);
-void mutex_spin_exit(kmutex *);
+void mutex_spin_enter(kmutex *mutex) ACQUIRES(*mutex);
+void mutex_spin_exit(kmutex *mutex) RELEASES(*mutex);
 
 lwp *mutex_owner(const void *);
 bool mutex_owner_running(const kmutex *);
 int mutex_ownable(const kmutex *);
 
 /* Where the fast paths go when the mutex is not simply free, or not simply ours. */
-void mutex_vector_enter(kmutex *);
-void mutex_vector_exit(kmutex *);
-void mutex_spin_retry(kmutex *);
+void mutex_vector_enter(kmutex *mutex) ACQUIRES(*mutex);
+void mutex_vector_exit(kmutex *mutex) RELEASES(*mutex);
+void mutex_spin_retry(kmutex *mutex) ACQUIRES(*mutex);
 
 /* Mutexes that several records share; the last mutex_obj_free() gives the memory back. */
 void mutex_obj_init();
@@ -86,11 +88,11 @@ inline bool mutex_owned(const kmutex *mtx)
 }
 
 /* Holds a mutex for a scope. */
-class mutex_guard
+class SCOPED_GUARD mutex_guard
 {
 public:
-    explicit mutex_guard(kmutex &mutex) : mutex_(mutex) { mutex_enter(&mutex_); }
-    ~mutex_guard() { mutex_exit(&mutex_); }
+    explicit mutex_guard(kmutex &mutex) ACQUIRES(mutex) : mutex_(mutex) { mutex_enter(&mutex_); }
+    ~mutex_guard() RELEASES() { mutex_exit(&mutex_); }
     mutex_guard(const mutex_guard &) = delete;
     mutex_guard &operator=(const mutex_guard &) = delete;
 
@@ -98,11 +100,14 @@ private:
     kmutex &mutex_;
 };
 
-class mutex_spin_guard
+class SCOPED_GUARD mutex_spin_guard
 {
 public:
-    explicit mutex_spin_guard(kmutex &mutex) : mutex_(mutex) { mutex_spin_enter(&mutex_); }
-    ~mutex_spin_guard() { mutex_spin_exit(&mutex_); }
+    explicit mutex_spin_guard(kmutex &mutex) ACQUIRES(mutex) : mutex_(mutex)
+    {
+        mutex_spin_enter(&mutex_);
+    }
+    ~mutex_spin_guard() RELEASES() { mutex_spin_exit(&mutex_); }
     mutex_spin_guard(const mutex_spin_guard &) = delete;
     mutex_spin_guard &operator=(const mutex_spin_guard &) = delete;
 

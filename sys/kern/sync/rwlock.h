@@ -10,12 +10,13 @@
  */
 #pragma once
 
+#include "kern/base/annotations.h"
 #include "machine/curlwp.h"
 #include <cstdint>
 
 struct lwp;
 
-struct krwlock {
+struct CAPABILITY("rwlock") krwlock {
     volatile std::uint32_t rw_owner;
 };
 

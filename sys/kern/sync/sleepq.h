@@ -85,7 +85,7 @@ inline unsigned sleeptab_hash(const void *wait_channel)
 }
 
 /* The lock of the channel's queue, taken. */
-inline kmutex *sleepq_hashlock(const void *wait_channel)
+inline kmutex *sleepq_hashlock(const void *wait_channel) UNCHECKED_LOCKS
 {
     kmutex *lock = &sleepq_locks[sleeptab_hash(wait_channel)].lock;
     mutex_spin_enter(lock);

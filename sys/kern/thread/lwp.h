@@ -216,15 +216,15 @@ extern lwp lwp0;
 extern pool_cache_of<lwp> *lwp_cache;
 
 /* Take whatever lock protects the thread at the moment. */
-void lwp_lock(lwp *);
-bool lwp_trylock(lwp *);
+void lwp_lock(lwp *l) ACQUIRES(*l->l_mutex);
+bool lwp_trylock(lwp *l) TRY_ACQUIRES(true, *l->l_mutex);
 void lwp_unlock_to(lwp *, kmutex *);
 void lwp_unsleep(lwp *, bool unlock);
 
 std::uint64_t lwp_pctr(); /* changes whenever the current thread is switched away from */
 }
 
-inline void lwp_unlock(lwp *l)
+inline void lwp_unlock(lwp *l) RELEASES(*l->l_mutex)
 {
     mutex_spin_exit(l->l_mutex);
 }

@@ -23,13 +23,21 @@ int in_request_stat(socket *, struct stat *)
 
 int in_request_peeraddr(socket *so, sockaddr *sa)
 {
-    inpcb_fetch_peeraddr(sotoinpcb(so), satosin(sa));
+    const inpcb *inp = sotoinpcb(so);
+
+    if (!inp)
+        return EINVAL; /* the connection is gone */
+    inpcb_fetch_peeraddr(inp, satosin(sa));
     return 0;
 }
 
 int in_request_sockaddr(socket *so, sockaddr *sa)
 {
-    inpcb_fetch_sockaddr(sotoinpcb(so), satosin(sa));
+    const inpcb *inp = sotoinpcb(so);
+
+    if (!inp)
+        return EINVAL; /* the connection is gone */
+    inpcb_fetch_sockaddr(inp, satosin(sa));
     return 0;
 }
 

@@ -85,6 +85,5 @@ int in4_cksum(const mbuf *m, std::uint8_t protocol, int offset, int length)
         panic("%s: offset %d too short for IP header %zu", "in4_cksum", offset, sizeof(ip_header));
 
     auto *ip = reinterpret_cast<const ip_header *>(m->m_data);
-    const std::uint32_t pseudo = in_cksum_sum(&ip->ip_src, sizeof ip->ip_src + sizeof ip->ip_dst);
-    return cpu_in_cksum(m, length, offset, pseudo + protocol + length);
+    return cpu_in_cksum(m, length, offset, in_pseudo_sum(ip, protocol, unsigned(length)));
 }

@@ -56,6 +56,12 @@ int tcp4_segment(mbuf *, unsigned header_offset, packet_queue *segments);
 int ip_tso_output(ifnet *, mbuf *, const sockaddr *destination, const rtentry *);
 }
 
+/* Of the pseudo-header that TCP and UDP have in their checksums, not folded. */
+inline std::uint32_t in_pseudo_sum(const ip_header *ip, std::uint8_t protocol, unsigned length)
+{
+    return in_cksum_sum(&ip->ip_src, sizeof(ip->ip_src) + sizeof(ip->ip_dst)) + protocol + length;
+}
+
 /* Of a whole IP header, which lies in one piece. */
 inline std::uint16_t ip_header_cksum(const ip_header *header)
 {

@@ -10,6 +10,7 @@
 #include "netinet/ip/in.h"
 #include "netinet/ip/ip_var.h"
 #include "netinet/ip/raw_ip.h"
+#include "netinet/tcp/tcp_var.h"
 #include "netinet/udp/udp_var.h"
 
 /* What the kernel does with a protocol besides showing it to raw sockets. */
@@ -54,6 +55,17 @@ constinit const protosw inetsw[] = {
      .pr_ctloutput = udp_ctloutput,
      .pr_usrreqs = &udp_usrreqs,
      .pr_init = udp_init},
+    {.pr_type = SOCK_STREAM,
+     .pr_domain = &inetdomain,
+     .pr_protocol = IPPROTO_TCP,
+     .pr_flags = PR_NEEDCONN | PR_RCVDNOTE | PR_LISTENS | PR_ABORTDISC | PR_IFPURGE,
+     .pr_input = tcp_input,
+     .pr_ctlinput = tcp_ctlinput,
+     .pr_ctloutput = tcp_ctloutput,
+     .pr_usrreqs = &tcp_usrreqs,
+     .pr_init = tcp_init,
+     .pr_fasttimo = tcp_fasttimo,
+     .pr_drain = tcp_drainstub},
     raw_entry({.number = IPPROTO_RAW, .input = rip_input, .flags = PR_IFPURGE}),
     raw_entry({.number = IPPROTO_IPV4, .input = encap4_input, .init = encap_init}),
     raw_entry({.number = IPPROTO_L2TP, .input = encap4_input, .init = encap_init}),

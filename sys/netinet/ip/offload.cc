@@ -82,8 +82,7 @@ static void finish_segment(mbuf *m, unsigned start, unsigned k, unsigned segment
     ip->ip_sum = 0;
     ip->ip_sum = ip_header_cksum(ip);
 
-    const std::uint32_t pseudo_header =
-        in_cksum_sum(&ip->ip_src, sizeof(ip->ip_src) + sizeof(ip->ip_dst)) + IPPROTO_TCP + length;
+    const std::uint32_t pseudo_header = in_pseudo_sum(ip, IPPROTO_TCP, length);
     tcp->th_seq = tcp->th_seq + k * segment_size;
     tcp->th_sum = 0;
     tcp->th_sum =

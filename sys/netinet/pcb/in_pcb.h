@@ -25,6 +25,7 @@ struct ip_moptions;
 struct kauth_cred;
 struct lwp;
 struct mbuf;
+struct pcbinfo;
 struct socket;
 
 enum inpcb_state : int {
@@ -105,6 +106,7 @@ struct inpcbtable {
     std::uint16_t inpt_lastport; /* that the system chose; the next ones are below it */
     std::uint16_t inpt_lastlow;  /* the same, of the reserved ones */
     const vestige_ops *inpt_vestige;
+    void (*inpt_describe)(const inpcb *, pcbinfo *); /* what the protocol adds; or null */
 };
 
 extern "C" {

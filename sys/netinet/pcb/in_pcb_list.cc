@@ -40,6 +40,8 @@ static void describe(const inpcb *inp, bool expose, pcbinfo *info)
     inpcb_fetch_sockaddr(inp, satosin(&info->pi_src));
     if (inp->inp_state == INPCB_ST_CONNECTED)
         inpcb_fetch_peeraddr(inp, satosin(&info->pi_dst));
+    if (inp->inp_table->inpt_describe)
+        inp->inp_table->inpt_describe(inp, info);
 }
 
 int sysctl_inpcblist(const sysctl_request *request, const sysctlnode *node)

@@ -102,13 +102,6 @@ static int udp_disconnect(socket *so)
     return 0;
 }
 
-/* The sum of what IP's header will say; whoever completes the checksum adds the rest. */
-static std::uint16_t pseudo_header_sum(const ip_header *ip, unsigned length)
-{
-    return in_cksum_fold(in_cksum_sum(&ip->ip_src, sizeof(ip->ip_src) + sizeof(ip->ip_dst)) +
-                         IPPROTO_UDP + length);
-}
-
 int udp_output(mbuf *m, inpcb *inp, mbuf *control, lwp *l)
 {
     static_assert(int{SO_DONTROUTE} == IP_ROUTETOIF && int{SO_BROADCAST} == IP_ALLOWBROADCAST);
@@ -138,7 +131,8 @@ int udp_output(mbuf *m, inpcb *inp, mbuf *control, lwp *l)
     *udp = {
         .uh_sport = inp->inp_lport, .uh_dport = inp->inp_fport, .uh_ulen = std::uint16_t(length)};
     if (udpcksum) {
-        udp->uh_sum = pseudo_header_sum(ip, length);
+        /* Whoever completes the checksum adds the rest. */
+        udp->uh_sum = in_cksum_fold(in_pseudo_sum(ip, IPPROTO_UDP, length));
         m->m_pkthdr.csum_flags = M_CSUM_UDPv4;
         m->m_pkthdr.csum_data = offsetof(udp_header, uh_sum);
     }

@@ -4,9 +4,9 @@
 #include "netinet/address/in_requests.h"
 #include "netinet/address/in_var.h"
 #include "netinet/icmp/icmp_var.h"
-#include "netinet/ip/checksum.h"
 #include "netinet/ip/in.h"
 #include "netinet/ip/ip_var.h"
+#include "netinet/ip/reception.h"
 #include "netinet/pcb/in_pcb.h"
 #include "netinet/udp/udp_var.h"
 
@@ -18,9 +18,7 @@ struct arrival {
     const ip_header *ip;
     const udp_header *udp;
     int headers; /* the length of both */
-    bool looped; /* from this host */
-    int checked; /* M_CSUM_UDPv4: by the interface, which says in `csum_flags` what it found */
-    bool to_many;
+    ip_reception reception;
 };
 } // namespace
 
@@ -30,43 +28,12 @@ static void drop(mbuf *m, udp_stat reason)
     m_freem(m);
 }
 
-/* False: the interface that it came in through is gone. */
-static bool look_at_interface(arrival *a)
-{
-    const pserialize_read_guard reading;
-    const ifnet *ifp = if_byindex(a->m->m_pkthdr.rcvif.index);
-
-    if (!ifp)
-        return false;
-    a->looped = ifp->if_flags & IFF_LOOPBACK;
-    a->checked = a->m->m_pkthdr.csum_flags & int(ifp->if_csum_flags_rx) & M_CSUM_UDPv4;
-    a->to_many = in_multicast(a->ip->ip_dst) || in_broadcast(a->ip->ip_dst, ifp);
-    return true;
-}
-
-/* The interface added up the data, and maybe the pseudo-header. */
-static bool partial_sum_good(const arrival &a)
-{
-    const ip_header *ip = a.ip;
-    std::uint32_t sum = a.m->m_pkthdr.csum_data;
-
-    if (a.m->m_pkthdr.csum_flags & M_CSUM_NO_PSEUDOHDR)
-        sum += in_cksum_sum(&ip->ip_src, sizeof(ip->ip_src) + sizeof(ip->ip_dst)) + IPPROTO_UDP +
-               a.udp->uh_ulen;
-    return in_cksum_fold(sum) == 0xffff;
-}
-
 static bool sum_good(const arrival &a)
 {
-    if (a.udp->uh_sum == 0)
-        return true;
-    if (a.checked && a.m->m_pkthdr.csum_flags & M_CSUM_TCP_UDP_BAD)
-        return false;
-    if (a.checked && a.m->m_pkthdr.csum_flags & M_CSUM_DATA)
-        return partial_sum_good(a);
-    if (a.checked || (a.looped && !udp_do_loopback_cksum))
-        return true;
-    return in4_cksum(a.m, IPPROTO_UDP, a.headers - int(sizeof(udp_header)), a.udp->uh_ulen) == 0;
+    return a.udp->uh_sum == 0 ||
+           ip_transport_sum_good(a.m, a.reception,
+                                 {IPPROTO_UDP, a.headers - int(sizeof(udp_header)), a.udp->uh_ulen},
+                                 udp_do_loopback_cksum);
 }
 
 /* The socket takes the datagram, and its headers are gone. */
@@ -145,13 +112,13 @@ void udp_input(mbuf *m, int header_length, int)
         m_adj(m, -excess);
 
     arrival a = {.m = m, .ip = ip, .udp = udp, .headers = headers};
-    if (!look_at_interface(&a)) {
+    if (!ip_look_at_reception(m, M_CSUM_UDPv4, &a.reception)) {
         m_freem(m);
         return;
     }
     if (!sum_good(a))
         return drop(m, UDP_STAT_BADSUM);
-    if (a.to_many ? deliver_to_many(a) : deliver_to_one(a))
+    if (a.reception.to_many ? deliver_to_many(a) : deliver_to_one(a))
         return;
     if (m->m_flags & (M_BCAST | M_MCAST))
         return drop(m, UDP_STAT_NOPORTBCAST);

@@ -164,7 +164,7 @@ unsigned long buf_memcalc(); /* bytes that all buffers together may take */
 void vwakeup(buf *);         /* one write to the buffer's vnode less is on its way */
 }
 
-static inline buf *hold_dirty_block(vnode *vp, int size, daddr_t block)
+static inline buf *hold_dirty_block(vnode *vp, int size, daddr_t block) UNCHECKED_LOCKS
 {
     mutex_enter(&bufcache_lock);
     return find_dirty_block(vp, size, block);

@@ -79,12 +79,12 @@ void itimer_fini(itimer *);
 void itimers_realtime_changed();
 }
 
-inline void itimer_lock()
+inline void itimer_lock() ACQUIRES(itimer_mutex)
 {
     mutex_spin_enter(&itimer_mutex);
 }
 
-inline void itimer_unlock()
+inline void itimer_unlock() RELEASES(itimer_mutex)
 {
     mutex_spin_exit(&itimer_mutex);
 }

@@ -1,0 +1,54 @@
+/*
+ * Rules about locks that a tool checks. They stand where a function or a field is declared, and
+ * tools/check_locks has clang compare them with the kernel's sources. For gcc they are nothing.
+ *
+ *     struct lease_desk {
+ *         kmutex ld_lock;
+ *         int ld_lent GUARDED_BY(ld_lock);
+ *     };
+ *     void lease_return(lease_desk *desk) EXCLUDES(desk->ld_lock);   takes it
+ *     void lease_expire(lease_desk *desk) REQUIRES(desk->ld_lock);   the caller holds it
+ *
+ * The tool compares names: it does not know that two pointers lead to the same lock.
+ */
+#pragma once
+
+#ifdef __clang__
+#define LOCK_RULE(...) __attribute__((__VA_ARGS__))
+#else
+#define LOCK_RULE(...)
+#endif
+
+/* Of types: a lock, and a guard that holds one for a scope. */
+#define CAPABILITY(what) LOCK_RULE(capability(what))
+#define SCOPED_GUARD     LOCK_RULE(scoped_lockable)
+
+/* Of fields and globals; the second one is about what a pointer points to. */
+#define GUARDED_BY(lock)         LOCK_RULE(guarded_by(lock))
+#define POINTEE_GUARDED_BY(lock) LOCK_RULE(pt_guarded_by(lock))
+
+/* Of functions: what the caller holds, before and after. */
+#define REQUIRES(...) LOCK_RULE(requires_capability(__VA_ARGS__))
+#define EXCLUDES(...) LOCK_RULE(locks_excluded(__VA_ARGS__))
+
+/* Held afterwards but not before, and the other way round. Without a name: what the guard holds. */
+#define ACQUIRES(...) LOCK_RULE(acquire_capability(__VA_ARGS__))
+#define RELEASES(...) LOCK_RULE(release_capability(__VA_ARGS__))
+
+/* Held afterwards if the function returns `result`: true for anything but 0. */
+#define TRY_ACQUIRES(result, ...) LOCK_RULE(try_acquire_capability(result, __VA_ARGS__))
+
+/* A lock that several may hold as readers. `RELEASES_ANY` gives back either. */
+#define REQUIRES_SHARED(...) LOCK_RULE(requires_shared_capability(__VA_ARGS__))
+#define ACQUIRES_SHARED(...) LOCK_RULE(acquire_shared_capability(__VA_ARGS__))
+#define RELEASES_SHARED(...) LOCK_RULE(release_shared_capability(__VA_ARGS__))
+#define RELEASES_ANY(...)    LOCK_RULE(release_generic_capability(__VA_ARGS__))
+
+/* Panics unless the lock is held; from then on the tool believes it. */
+#define ASSERTS_HELD(...) LOCK_RULE(assert_capability(__VA_ARGS__))
+
+/* The function returns this lock: `REQUIRES(lock_of(thing))` then means the lock itself. */
+#define RETURNS_LOCK(lock) LOCK_RULE(lock_returned(lock))
+
+/* For the few functions that take locks in a way that the tool cannot follow: say why. */
+#define UNCHECKED_LOCKS LOCK_RULE(no_thread_safety_analysis)

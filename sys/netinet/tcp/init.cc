@@ -1,0 +1,53 @@
+/* TCP's start, and the numbers that it counts. */
+#include "abi/pcbinfo.h"
+#include "io/mbuf/mbuf.h"
+#include "lib/libkern/minmax.h"
+#include "net/interface/netstat.h"
+#include "netinet/icmp/icmp_var.h"
+#include "netinet/tcp/congestion/congctl.h"
+#include "netinet/tcp/sack.h"
+#include "netinet/tcp/settings.h"
+#include "netinet/tcp/tcp_impl.h"
+#include "netinet/tcp/timer.h"
+
+static constexpr unsigned tcbhashsize = 128;
+
+constinit inpcbtable tcbtable = {};
+constinit percpu *tcpstat_percpu = nullptr;
+
+void tcp_statadd(unsigned counter, unsigned long amount)
+{
+    KASSERT(counter < TCP_NSTATS);
+    netstat_add(tcpstat_percpu, counter, amount);
+}
+
+void tcp_statinc(unsigned counter)
+{
+    tcp_statadd(counter, 1);
+}
+
+/* For the list of sockets. */
+static void describe(const inpcb *inp, pcbinfo *info)
+{
+    if (const tcpcb *tp = intotcpcb(inp)) {
+        info->pi_tstate = tp->t_state;
+        info->pi_tflags = std::int32_t(tp->t_flags);
+    }
+}
+
+void tcp_init()
+{
+    max_protohdr = max(max_protohdr, int(sizeof(tcp_headers)));
+    icmp_mtudisc_callback_register(tcp_mtudisc_callback);
+    tcpstat_percpu = percpu_alloc(TCP_NSTATS * sizeof(std::uint64_t));
+    inpcb_init(&tcbtable, tcbhashsize, tcbhashsize);
+    tcbtable.inpt_describe = describe;
+    tcp_usrreq_init();
+    tcp_timer_init();
+    syn_cache_init();
+    tcp_congctl_init();
+    tcpcb_init();
+    tcp_reass_init();
+    tcp_sack_init();
+    tcp_slowtimo_init();
+}

@@ -1,0 +1,190 @@
+/*
+ * Does a segment belong here? It is cut to what is new and fits into the window, and resets and
+ * SYNs are believed only where a stranger could not have guessed the numbers.
+ */
+#include "abi/errno.h"
+#include "io/mbuf/mbuf.h"
+#include "io/socket/socket.h"
+#include "netinet/tcp/input/segment.h"
+#include "netinet/tcp/sack.h"
+#include "netinet/tcp/settings.h"
+#include "netinet/tcp/timer.h"
+
+static constexpr std::uint32_t PAWS_IDLE = 24u * 24 * 60 * 60 * 2; /* 24 days */
+
+static void count_both(tcp_stat segments, tcp_stat bytes, int length)
+{
+    tcp_statinc(segments);
+    tcp_statadd(bytes, unsigned(length));
+}
+
+/* The sender's clock says that the segment is an old one, RFC 7323. */
+static disposition check_timestamp(tcpcb *tp, const tcp_segment &seg)
+{
+    if (!seg.options.ts_present || seg.is(TH_RST) || tp->ts_recent.number == 0 ||
+        seg.options.ts_val >= tp->ts_recent)
+        return GO_ON;
+    if (tcp_now - tp->ts_recent_age > PAWS_IDLE) {
+        tp->ts_recent = tcp_seq(0); /* so old that the clock went round */
+        return GO_ON;
+    }
+    count_both(TCP_STAT_DUPLICATES, TCP_STAT_DUPLICATE_BYTES, seg.length);
+    tcp_statinc(TCP_STAT_PAWS_DROPPED);
+    if (seg.length > 0)
+        tcp_new_dsack(tp, seg.seq, seg.length);
+    return ACKNOWLEDGE;
+}
+
+static void cut_front(tcp_segment *seg, int bytes)
+{
+    seg->strip += bytes;
+    seg->seq += std::uint32_t(bytes);
+    seg->length -= bytes;
+    seg->urgent -= bytes;
+    if (seg->urgent <= 0) {
+        seg->urgent = 0;
+        seg->flags &= ~TH_URG;
+    }
+}
+
+static void cut_end(tcp_segment *seg, int bytes)
+{
+    m_adj(seg->m, -bytes);
+    seg->length -= bytes;
+    seg->flags &= ~(TH_PUSH | TH_FIN);
+}
+
+disposition tcp_trim_front(tcp_seq rcv_nxt, tcp_segment *seg)
+{
+    int old = rcv_nxt - seg->seq;
+
+    if (old <= 0)
+        return GO_ON;
+    if (seg->is(TH_SYN)) {
+        seg->flags &= ~TH_SYN;
+        seg->seq += 1;
+        seg->urgent = max(seg->urgent - 1, 0);
+        old--;
+    }
+    if (old > seg->length || (old == seg->length && !seg->is(TH_FIN))) {
+        if (seg->is(TH_RST))
+            return DROP;
+        seg->flags &= ~TH_FIN;
+        seg->duplicate = true;
+        old = seg->length;
+        count_both(TCP_STAT_DUPLICATES, TCP_STAT_DUPLICATE_BYTES, old);
+    } else if (seg->is(TH_RST)) {
+        return CHALLENGE;
+    } else {
+        count_both(TCP_STAT_PART_DUPLICATES, TCP_STAT_PART_DUPLICATE_BYTES, old);
+    }
+    cut_front(seg, old);
+    return GO_ON;
+}
+
+static disposition take_off_old(tcpcb *tp, tcp_segment *seg)
+{
+    const tcp_seq from = seg->seq;
+
+    if (disposition d = tcp_trim_front(tp->rcv_nxt, seg))
+        return d;
+    if (seg->duplicate)
+        tp->t_flags |= TF_ACK_NOW;
+    if (seg->seq > from)
+        tcp_new_dsack(tp, from, seg->seq - from);
+    return GO_ON;
+}
+
+/* Nothing of it fits into the window, but who asks whether that is still closed gets an answer. */
+static disposition all_beyond(tcpcb *tp, const tcp_segment &seg)
+{
+    tcp_statadd(TCP_STAT_BEYOND_WINDOW_BYTES, unsigned(seg.length));
+    if (tp->rcv_wnd != 0 || seg.seq != tp->rcv_nxt)
+        return seg.is(TH_RST) ? DROP : ACKNOWLEDGE;
+    tp->t_flags |= TF_ACK_NOW;
+    tcp_statinc(TCP_STAT_RCVD_PROBES);
+    return GO_ON;
+}
+
+static disposition take_off_beyond(tcpcb *tp, tcp_segment *seg)
+{
+    const int beyond = seg->end() - (tp->rcv_nxt + std::uint32_t(tp->rcv_wnd));
+
+    if (beyond <= 0)
+        return GO_ON;
+    tcp_statinc(TCP_STAT_BEYOND_WINDOW);
+    if (beyond < seg->length)
+        tcp_statadd(TCP_STAT_BEYOND_WINDOW_BYTES, unsigned(beyond));
+    else if (disposition d = all_beyond(tp, *seg))
+        return d;
+    cut_end(seg, min(beyond, seg->length));
+    return GO_ON;
+}
+
+void tcp_take_timestamp(tcpcb *tp, const tcp_segment &seg)
+{
+    const int numbers = seg.length + ((seg.flags & (TH_SYN | TH_FIN)) != 0);
+
+    /* Of what is acknowledged, the oldest: its sender wants to know how long that took. */
+    if (!seg.options.ts_present || seg.seq > tp->last_ack_sent ||
+        tp->last_ack_sent > seg.seq + std::uint32_t(numbers))
+        return;
+    tp->ts_recent_age = tcp_now;
+    tp->ts_recent = seg.options.ts_val;
+}
+
+static disposition believe_reset(tcpcb **place, const tcp_segment &seg)
+{
+    tcpcb *tp = *place;
+
+    if (seg.seq != tp->rcv_nxt)
+        return CHALLENGE;
+    if (tp->t_state != TCPS_CLOSING && tp->t_state != TCPS_LAST_ACK &&
+        tp->t_state != TCPS_TIME_WAIT) {
+        tcp_socket(tp)->so_lasterror =
+            std::uint16_t(tp->t_state == TCPS_SYN_RECEIVED ? ECONNREFUSED : ECONNRESET);
+        tcp_statinc(TCP_STAT_DROPPED);
+    }
+    *place = nullptr;
+    tcp_close(tp);
+    return DROP;
+}
+
+/* A connection that only waits for its last segments to die out, and the peer begins another. */
+static bool has_successor(const tcpcb *tp, const tcp_segment &seg)
+{
+    return tp->t_state == TCPS_TIME_WAIT && seg.seq > tp->rcv_nxt &&
+           (seg.flags & (TH_SYN | TH_RST | TH_ACK)) == TH_SYN;
+}
+
+disposition tcp_accept_segment(tcpcb **place, tcp_segment *seg)
+{
+    tcpcb *tp = *place;
+
+    if (disposition d = check_timestamp(tp, *seg))
+        return d;
+    if (has_successor(tp, *seg)) {
+        *place = nullptr;
+        tcp_close(tp);
+        return AGAIN;
+    }
+    if (disposition d = take_off_old(tp, seg))
+        return d;
+    if (seg->length > 0 && tp->t_state > TCPS_CLOSE_WAIT && tcp_socket(tp)->so_state & SS_NOFDREF) {
+        /* Nobody will ever read this, and the peer should know. */
+        tcp_statinc(TCP_STAT_AFTER_CLOSE);
+        *place = nullptr;
+        tcp_close(tp);
+        return RESET;
+    }
+    if (disposition d = take_off_beyond(tp, seg))
+        return d;
+    tcp_take_timestamp(tp, *seg);
+    if (seg->is(TH_RST))
+        return believe_reset(place, *seg);
+    if (seg->is(TH_SYN))
+        return CHALLENGE;
+    if (!seg->is(TH_ACK))
+        return tp->t_flags & TF_ACK_NOW ? ACKNOWLEDGE : DROP;
+    return GO_ON;
+}

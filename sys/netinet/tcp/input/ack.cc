@@ -1,0 +1,157 @@
+/* Acknowledgements: what has arrived at the peer, and what seems to be lost. */
+#include "io/socket/socket.h"
+#include "netinet/tcp/congestion/congctl.h"
+#include "netinet/tcp/input/segment.h"
+#include "netinet/tcp/settings.h"
+#include "netinet/tcp/timer.h"
+
+void tcp_sample_rtt(tcpcb *tp, const tcp_segment &seg)
+{
+    if (seg.rtt)
+        tcp_xmit_timer(tp, seg.rtt - 1);
+    else if (tp->t_rtt_start && seg.ack > tp->t_rtt_seq)
+        tcp_xmit_timer(tp, int(tcp_now - tp->t_rtt_start));
+}
+
+/* Bytes leave the send buffer. */
+void tcp_drop_acked(tcpcb *tp, int bytes, tcp_seq ack)
+{
+    socket *so = tcp_socket(tp);
+
+    if (tp->t_inoff - tp->t_lastoff < bytes)
+        tp->t_lastm = nullptr;
+    sbdrop(&so->so_snd, bytes);
+    tp->t_inoff -= bytes;
+    if (ack > tp->t_pmtud_th_seq)
+        tp->t_flags &= ~TF_PMTUD_PENDING;
+    tp->t_pmtud_mss_acked = max(tp->t_pmtud_mss_acked, bytes);
+    sowwakeup(so);
+}
+
+/* This side's SYN has arrived: the connection stands. */
+void tcp_syn_acked(tcpcb *tp, const tcp_segment &seg)
+{
+    socket *so = tcp_socket(tp);
+
+    tcp_statinc(TCP_STAT_ESTABLISHED);
+    tcp_timer_disarm(tp, TCPT_REXMT);
+    tcp_sample_rtt(tp, seg);
+    tp->snd_una = seg.ack;
+    tp->snd_nxt = max(tp->snd_nxt, seg.ack);
+    tp->snd_high = max(tp->snd_high, seg.ack);
+    tp->snd_fack = max(tp->snd_fack, seg.ack);
+    if (tcp_window_scaling(tp)) {
+        tp->snd_scale = tp->requested_s_scale;
+        tp->rcv_scale = tp->request_r_scale;
+    }
+    tcp_established(tp);
+    soisconnected(so);
+    /* The program may have had nothing to say. */
+    if (so->so_state & SS_NOMORESEND)
+        tcp_usrclosed(tp);
+}
+
+/* Nothing new, for the third time: something must be missing there. */
+static disposition count_duplicate(tcpcb *tp, const tcp_segment &seg)
+{
+    const int threshold = tcprexmtthresh;
+
+    tcp_statinc(TCP_STAT_DUPLICATE_ACKS);
+    if (seg.ack != tp->snd_una || !tcp_timer_armed(tp, TCPT_REXMT)) {
+        tp->t_dupack_count = 0;
+        return GO_ON;
+    }
+    tp->t_dupack_count++;
+    const bool much_arrived =
+        tp->t_flags & TF_SACK_ENABLED && tp->snd_fack - seg.ack > tp->t_seg_size * threshold;
+    if (tp->t_partial_acks < 0 && (tp->t_dupack_count == threshold || much_arrived))
+        return tp->t_congctl->fast_retransmit(tp, seg.ack) ? GO_ON : DROP;
+    if (tp->t_dupack_count <= threshold)
+        return GO_ON;
+    /* Each one means that a segment has left the network. */
+    tp->snd_cwnd = min(tp->snd_cwnd + tp->t_seg_size, TCP_MAXWIN << tp->snd_scale);
+    tcp_output(tp);
+    return DROP;
+}
+
+static disposition process_old_ack(tcpcb *tp, const tcp_segment &seg)
+{
+    /* Older than anything that may still be on its way: somebody guesses. */
+    if (seg.ack + std::uint32_t(tp->max_sndwnd) < tp->snd_una)
+        return CHALLENGE;
+    if (seg.length > 0 || seg.duplicate || seg.is(TH_FIN) || seg.window != tp->snd_wnd)
+        return GO_ON;
+    return count_duplicate(tp, seg);
+}
+
+/* The peer has all that this side will ever send. */
+static disposition process_fin_ack(tcpcb **place)
+{
+    tcpcb *tp = *place;
+    socket *so = tcp_socket(tp);
+
+    switch (tp->t_state) {
+    case TCPS_FIN_WAIT_1:
+        tp->t_state = TCPS_FIN_WAIT_2;
+        if (so->so_state & SS_NOMORERECV) {
+            soisdisconnected(so);
+            if (tp->t_maxidle)
+                tcp_timer_arm(tp, TCPT_2MSL, tp->t_maxidle);
+        }
+        return GO_ON;
+    case TCPS_CLOSING:
+        tcp_time_wait(tp);
+        return GO_ON;
+    case TCPS_LAST_ACK:
+        *place = nullptr;
+        tcp_close(tp);
+        return DROP;
+    default:
+        return GO_ON;
+    }
+}
+
+static disposition process_new_ack(tcpcb **place, tcp_segment *seg)
+{
+    tcpcb *tp = *place;
+    const int acked = seg->ack - tp->snd_una;
+
+    tcp_statinc(TCP_STAT_RCVD_ACKS);
+    tcp_statadd(TCP_STAT_ACKED_BYTES, unsigned(acked));
+    tp->t_congctl->fast_retransmit_newack(tp, seg->ack);
+    tcp_sample_rtt(tp, *seg);
+    if (seg->ack == tp->snd_max) {
+        tcp_timer_disarm(tp, TCPT_REXMT);
+        seg->needs_output = true;
+    } else if (!tcp_timer_armed(tp, TCPT_PERSIST)) {
+        tcp_timer_arm(tp, TCPT_REXMT, unsigned(tp->t_rexmt_cur));
+    }
+    tp->t_congctl->newack(tp, seg->ack);
+
+    const auto buffered = int(tcp_socket(tp)->so_snd.sb_cc);
+    const bool with_fin = acked > buffered;
+    tcp_drop_acked(tp, min(acked, buffered), seg->ack);
+    tp->snd_wnd = max(tp->snd_wnd - acked, 0);
+    tp->snd_una = seg->ack;
+    tp->snd_fack = max(tp->snd_fack, seg->ack);
+    tp->snd_nxt = max(tp->snd_nxt, seg->ack);
+    tp->snd_high = max(tp->snd_high, seg->ack);
+    return with_fin ? process_fin_ack(place) : GO_ON;
+}
+
+disposition tcp_process_ack(tcpcb **place, tcp_segment *seg)
+{
+    tcpcb *tp = *place;
+
+    if (tp->t_state == TCPS_SYN_RECEIVED) {
+        tcp_syn_acked(tp, *seg);
+        tp->snd_wl1 = seg->seq - 1u;
+        seg->needs_output = true;
+        return GO_ON;
+    }
+    if (seg->ack > tp->snd_max) {
+        tcp_statinc(TCP_STAT_ACKS_OF_UNSENT);
+        return CHALLENGE;
+    }
+    return seg->ack > tp->snd_una ? process_new_ack(place, seg) : process_old_ack(tp, *seg);
+}

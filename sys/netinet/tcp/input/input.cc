@@ -1,0 +1,197 @@
+/* Segments that came in: whose are they, and what do they deserve? */
+#include "io/mbuf/mbuf.h"
+#include "io/socket/socket.h"
+#include "kern/base/printf.h"
+#include "kern/time/timer/ratecheck.h"
+#include "netinet/ip/in.h"
+#include "netinet/ip/reception.h"
+#include "netinet/tcp/input/segment.h"
+#include "netinet/tcp/settings.h"
+
+namespace
+{
+/* So many a second, as a setting says. */
+struct rate {
+    timeval last;
+    int count;
+
+    bool allows(int limit) { return ppsratecheck(&last, &count, limit); }
+};
+} // namespace
+
+static constinit rate resets = {};
+static constinit rate challenges = {};
+
+static bool refuse(mbuf *m, tcp_stat reason)
+{
+    tcp_statinc(reason);
+    m_freem(m);
+    return false;
+}
+
+/* Have both headers in one piece. False: the packet is gone. */
+static bool read_headers(mbuf *m, int offset, tcp_segment *seg)
+{
+    if (m->m_len < offset + int(sizeof(tcp_header)) &&
+        !(m = m_pullup(m, offset + int(sizeof(tcp_header)))))
+        return refuse(nullptr, TCP_STAT_TOO_SHORT);
+    const int total = mtod<ip_header>(m)->ip_len;
+    const auto *th = reinterpret_cast<const tcp_header *>(m->m_data + offset);
+    const int headers = offset + int(th->header_length());
+    if (headers < offset + int(sizeof(*th)) || headers > total)
+        return refuse(m, TCP_STAT_BAD_OFFSET);
+    if (m->m_len < headers) {
+        if (!(m = m_pullup(m, headers)))
+            return refuse(nullptr, TCP_STAT_TOO_SHORT);
+        th = reinterpret_cast<const tcp_header *>(m->m_data + offset);
+    }
+
+    *seg = {.m = m,
+            .ip = mtod<ip_header>(m),
+            .th = th,
+            .strip = headers,
+            .length = total - headers,
+            .seq = tcp_seq(th->th_seq),
+            .ack = tcp_seq(th->th_ack),
+            .urgent = th->th_flags & TH_URG ? int{th->th_urp} : 0,
+            .flags = th->th_flags};
+    return true;
+}
+
+/* Was it meant for this host alone, and is it as it was sent? */
+static bool arrived_well(const tcp_segment &seg, int offset)
+{
+    ip_reception reception;
+
+    if (seg.m->m_flags & (M_BCAST | M_MCAST) ||
+        !ip_look_at_reception(seg.m, M_CSUM_TCPv4, &reception) || reception.to_many) {
+        m_freem(seg.m);
+        return false;
+    }
+    const ip_covered all = {IPPROTO_TCP, offset, seg.ip->ip_len - offset};
+    return ip_transport_sum_good(seg.m, reception, all, tcp_do_loopback_cksum) ||
+           refuse(seg.m, TCP_STAT_BAD_SUM);
+}
+
+static disposition nobody_listens(const tcp_segment &seg)
+{
+    char to[16], from[16];
+
+    tcp_statinc(TCP_STAT_NO_PORT);
+    if (tcp_log_refused && (seg.flags & (TH_SYN | TH_RST | TH_ACK)) == TH_SYN) {
+        in_print(to, sizeof(to), &seg.ip->ip_dst);
+        in_print(from, sizeof(from), &seg.ip->ip_src);
+        log(LOG_INFO, "Connection attempt to TCP %s:%d from %s:%d\n", to, int(seg.th->th_dport),
+            from, int(seg.th->th_sport));
+    }
+    return RESET_LIMITED;
+}
+
+/* For a listening socket. `*connected`: it ends a handshake, and this is the new connection. */
+static disposition listen(socket *listening, tcp_segment *seg, tcpcb **connected)
+{
+    const ip_header *ip = seg->ip;
+
+    if (seg->is(TH_RST)) {
+        syn_cache_reset(seg);
+        return DROP;
+    }
+    if (seg->is(TH_ACK)) {
+        socket *so;
+        if (seg->is(TH_SYN))
+            return DROP;
+        switch (syn_cache_get(listening, seg, &so)) {
+        case syn_cache_result::consumed:
+            return CONSUMED;
+        case syn_cache_result::connected:
+            *connected = intotcpcb(static_cast<inpcb *>(so->so_pcb));
+            return GO_ON;
+        default:
+            tcp_statinc(TCP_STAT_BAD_SYN);
+            return RESET;
+        }
+    }
+    if (!seg->is(TH_SYN))
+        return DROP;
+    if (seg->th->th_sport == seg->th->th_dport && ip->ip_src == ip->ip_dst) {
+        tcp_statinc(TCP_STAT_BAD_SYN);
+        return DROP;
+    }
+    return listening->so_completeqlen <= listening->so_qmax && syn_cache_add(listening, seg)
+               ? CONSUMED
+               : DROP;
+}
+
+/* `*tp`: the connection, while there is one. */
+static disposition deliver(tcp_segment *seg, tcpcb **tp)
+{
+    const ip_header *ip = seg->ip;
+    const tcp_header *th = seg->th;
+    vestige_rec vestige;
+
+    inpcb *inp =
+        inpcb_lookup(&tcbtable, ip->ip_src, th->th_sport, ip->ip_dst, th->th_dport, &vestige);
+    if (!inp) {
+        tcp_statinc(TCP_STAT_NOT_CONNECTED);
+        inp = inpcb_lookup_bound(&tcbtable, ip->ip_dst, th->th_dport);
+    }
+    if (!inp)
+        return nobody_listens(*seg);
+    if (ip->ip_ttl < inp->inp_min_ttl)
+        return DROP;
+    *tp = intotcpcb(inp);
+    if (!*tp)
+        return RESET_LIMITED;
+    if ((*tp)->t_state == TCPS_CLOSED)
+        return DROP;
+    if (inp->inp_socket->so_options & SO_ACCEPTCONN) {
+        *tp = nullptr;
+        if (disposition d = listen(inp->inp_socket, seg, tp))
+            return d;
+    }
+    seg->window = th->th_win << (seg->is(TH_SYN) ? 0 : (*tp)->snd_scale);
+    return tcp_process(tp, seg);
+}
+
+/* There is no such connection. */
+static void reset(const tcp_segment &seg)
+{
+    const tcp_seq end = seg.end() + std::uint32_t((seg.flags & TH_SYN) != 0);
+
+    if (seg.is(TH_RST))
+        m_freem(seg.m);
+    else if (seg.is(TH_ACK))
+        tcp_respond(seg.m, {.seq = seg.ack, .ack = tcp_seq(0), .flags = TH_RST});
+    else
+        tcp_respond(seg.m, {.seq = tcp_seq(0), .ack = end, .flags = TH_RST | TH_ACK});
+}
+
+static void dispose(const tcp_segment &seg, tcpcb *tp, disposition what)
+{
+    if (what == CONSUMED)
+        return;
+    if (what == RESET || (what == RESET_LIMITED && resets.allows(tcp_rst_ppslim)))
+        return reset(seg);
+    m_freem(seg.m);
+    if (what == ACKNOWLEDGE || (what == CHALLENGE && challenges.allows(tcp_ackdrop_ppslim))) {
+        tp->t_flags |= TF_ACK_NOW;
+        tcp_output(tp);
+    }
+}
+
+void tcp_input(mbuf *m, int offset, int)
+{
+    tcp_segment seg;
+    tcpcb *tp = nullptr;
+    disposition what;
+
+    tcp_statinc(TCP_STAT_RECEIVED);
+    if (!read_headers(m, offset, &seg) || !arrived_well(seg, offset))
+        return;
+    tcp_dooptions(&seg);
+    do {
+        tp = nullptr;
+        what = deliver(&seg, &tp);
+    } while (what == AGAIN);
+    dispose(seg, tp, what);
+}

@@ -1,0 +1,97 @@
+/*
+ * What most segments are: the next data, or the acknowledgement of data on its way, with nothing
+ * else to it.
+ */
+#include "io/mbuf/mbuf.h"
+#include "io/socket/socket.h"
+#include "netinet/tcp/input/segment.h"
+#include "netinet/tcp/settings.h"
+#include "netinet/tcp/timer.h"
+
+static disposition take_ack(tcpcb *tp, const tcp_segment &seg)
+{
+    const int acked = seg.ack - tp->snd_una;
+
+    tcp_statinc(TCP_STAT_PREDICTED_ACKS);
+    tcp_statinc(TCP_STAT_RCVD_ACKS);
+    tcp_statadd(TCP_STAT_ACKED_BYTES, unsigned(acked));
+    tcp_sample_rtt(tp, seg);
+    tcp_drop_acked(tp, acked, seg.ack);
+    tp->snd_una = tp->snd_fack = tp->snd_wl2 = seg.ack;
+    tp->snd_high = max(tp->snd_high, seg.ack);
+    if (tp->snd_una == tp->snd_max)
+        tcp_timer_disarm(tp, TCPT_REXMT);
+    else if (!tcp_timer_armed(tp, TCPT_PERSIST))
+        tcp_timer_arm(tp, TCPT_REXMT, unsigned(tp->t_rexmt_cur));
+    if (tcp_socket(tp)->so_snd.sb_cc)
+        tcp_output(tp);
+    return DROP;
+}
+
+/*
+ * In the time of one tick there and back, so much came that the program could hardly have had more
+ * on its way: the buffer is what holds the peer back.
+ */
+static void grow_receive_buffer(tcpcb *tp, const tcp_segment &seg)
+{
+    sockbuf *sb = &tcp_socket(tp)->so_rcv;
+    const auto size = int(sb->sb_highwater);
+
+    if (!tcp_do_autorcvbuf || !(sb->sb_flags & SB_AUTOGROW) || seg.options.ts_ecr == 0 ||
+        tp->rcv_autosize_ts == 0)
+        return;
+    const int later = tcp_seq(seg.options.ts_ecr) - tcp_seq(tp->rcv_autosize_ts);
+    if (later <= 0) {
+        tp->rcv_autosize_bytes += seg.length;
+        return;
+    }
+    if (later == 1 && tp->rcv_autosize_bytes > size / 8 * 7 && size < tcp_autorcvbuf_max &&
+        !sbreserve(sb, unsigned(min(size + tcp_autorcvbuf_inc, tcp_autorcvbuf_max)), sb->sb_so))
+        sb->sb_flags &= ~SB_AUTOGROW;
+    tp->rcv_autosize_ts = 0;
+    tp->rcv_autosize_bytes = 0;
+}
+
+static disposition take_next_data(tcpcb *tp, const tcp_segment &seg)
+{
+    socket *so = tcp_socket(tp);
+
+    tcp_statinc(TCP_STAT_PREDICTED_DATA);
+    tcp_statinc(TCP_STAT_RCVD_DATA);
+    tcp_statadd(TCP_STAT_RCVD_BYTES, unsigned(seg.length));
+    grow_receive_buffer(tp, seg);
+    tp->rcv_nxt = tp->rcv_up = seg.end();
+    tp->snd_wl1 = seg.seq;
+    if (so->so_state & SS_NOMORERECV) {
+        m_freem(seg.m);
+    } else {
+        m_adj(seg.m, seg.strip);
+        sbappendstream(&so->so_rcv, seg.m);
+        sorwakeup(so);
+    }
+    tcp_setup_ack(tp, seg);
+    if (tp->t_flags & TF_ACK_NOW)
+        tcp_output(tp);
+    return CONSUMED;
+}
+
+disposition tcp_predict(tcpcb *tp, tcp_segment *seg)
+{
+    if (tp->t_state != TCPS_ESTABLISHED || (seg->flags & ~TH_PUSH) != TH_ACK ||
+        seg->seq != tp->rcv_nxt || seg->window == 0 || seg->window != tp->snd_wnd ||
+        tp->snd_nxt != tp->snd_max || tp->rcv_up > tp->rcv_nxt ||
+        (seg->options.ts_present && seg->options.ts_val < tp->ts_recent))
+        return GO_ON;
+
+    if (seg->length == 0) {
+        if (seg->ack <= tp->snd_una || seg->ack > tp->snd_max || tp->snd_cwnd < tp->snd_wnd ||
+            tp->t_partial_acks >= 0)
+            return GO_ON;
+        tcp_take_timestamp(tp, *seg);
+        return take_ack(tp, *seg);
+    }
+    if (seg->ack != tp->snd_una || !tp->segq.empty() || seg->length > tcp_receive_room(tp))
+        return GO_ON;
+    tcp_take_timestamp(tp, *seg);
+    return take_next_data(tp, *seg);
+}

@@ -1,0 +1,100 @@
+/* Segments that are nothing but a header. */
+#include "abi/errno.h"
+#include "io/mbuf/mbuf.h"
+#include "io/socket/socket.h"
+#include "lib/libkern/minmax.h"
+#include "lib/libkern/string.h"
+#include "netinet/ip/checksum.h"
+#include "netinet/ip/ip_var.h"
+#include "netinet/tcp/tcp_impl.h"
+
+mbuf *tcp_header_mbuf(int length)
+{
+    mbuf *m = m_gethdr(M_NOSLEEP, MT_HEADER);
+
+    if (m && max_linkhdr + length > MHLEN && !m_clget(m, M_NOSLEEP))
+        return m_freem(m);
+    if (m)
+        m->m_data += max_linkhdr;
+    return m;
+}
+
+int tcp_receive_room(const tcpcb *tp)
+{
+    return int(sbfreespace(&tcp_socket(tp)->so_rcv));
+}
+
+std::uint16_t tcp_window_field(const tcpcb *tp, int window)
+{
+    return std::uint16_t(min(window >> tp->rcv_scale, TCP_MAXWIN));
+}
+
+static tcp_headers headers_between(in_addr from, std::uint16_t sport, in_addr to,
+                                   std::uint16_t dport)
+{
+    tcp_headers headers = {};
+
+    headers.ip = {.ip_len = sizeof(headers), .ip_p = IPPROTO_TCP, .ip_src = from, .ip_dst = to};
+    headers.th.th_sport = sport;
+    headers.th.th_dport = dport;
+    headers.th.set_header_length(sizeof(tcp_header));
+    headers.th.th_sum = in_cksum_fold(in_pseudo_sum(&headers.ip, IPPROTO_TCP, sizeof(tcp_header)));
+    return headers;
+}
+
+void tcp_template(tcpcb *tp)
+{
+    const inpcb *inp = tp->t_inpcb;
+
+    tp->t_template = headers_between(inp->inp_local_addr(), inp->inp_lport, inp->inp_foreign_addr(),
+                                     inp->inp_fport);
+}
+
+static int send_header(tcp_headers *headers, const tcp_answer &answer, const ip_sending &how)
+{
+    mbuf *m = tcp_header_mbuf(sizeof(*headers));
+
+    if (!m)
+        return ENOBUFS;
+    headers->ip.ip_ttl = std::uint8_t(ip_defttl);
+    headers->th.th_seq = answer.seq.number;
+    headers->th.th_ack = answer.ack.number;
+    headers->th.th_flags = answer.flags;
+    memcpy(m->m_data, headers, sizeof(*headers));
+    m->m_len = m->m_pkthdr.len = sizeof(*headers);
+    m->m_pkthdr.csum_flags = M_CSUM_TCPv4;
+    m->m_pkthdr.csum_data = offsetof(tcp_header, th_sum);
+    return ip_output(m, how);
+}
+
+void tcp_respond(mbuf *m, const tcp_answer &answer)
+{
+    const auto *ip = mtod<ip_header>(m);
+    const auto *th = reinterpret_cast<const tcp_header *>(m->m_data + ip->header_length());
+    tcp_headers headers = headers_between(ip->ip_dst, th->th_dport, ip->ip_src, th->th_sport);
+
+    m_freem(m);
+    send_header(&headers, answer, {});
+}
+
+/* On a connection's own way. */
+static int send_bare(tcpcb *tp, const tcp_answer &answer)
+{
+    tcp_headers headers = tp->t_template;
+
+    if (!(answer.flags & TH_RST))
+        headers.th.th_win = tcp_window_field(tp, tcp_receive_room(tp));
+    return send_header(
+        &headers, answer,
+        {.route = &tp->t_inpcb->inp_rtcache, .flags = tp->t_mtudisc ? int{IP_MTUDISC} : 0});
+}
+
+int tcp_probe(tcpcb *tp)
+{
+    return send_bare(tp, {.seq = tp->snd_una - 1u, .ack = tp->rcv_nxt, .flags = TH_ACK});
+}
+
+void tcp_send_reset(tcpcb *tp)
+{
+    send_bare(tp, {.seq = tp->snd_max, .ack = tp->rcv_nxt, .flags = TH_RST | TH_ACK});
+}

@@ -1,0 +1,198 @@
+/* The entries of the SYN cache: where they are, how long, and what happens when there are many. */
+#include "io/mbuf/mbuf.h"
+#include "io/socket/socket.h"
+#include "kern/alloc/pool.h"
+#include "kern/entropy/cprng.h"
+#include "netinet/tcp/settings.h"
+#include "netinet/tcp/syncache/syncache_impl.h"
+#include "netinet/tcp/timer.h"
+
+struct syn_cache_bucket {
+    tailq<syn_cache, &syn_cache::sc_bucket_link> entries; /* oldest first */
+    int count;
+};
+
+static constinit pool_cache_of<syn_cache> *syn_cache_pool = nullptr;
+static constinit std::array<syn_cache_bucket, 293> tcp_syn_cache = {};
+static constinit int syn_cache_count = 0;
+
+/* Nobody can choose addresses that all fall into one bucket. */
+static constinit std::uint32_t syn_hash1 = 0;
+static constinit std::uint32_t syn_hash2 = 0;
+
+void syn_cache_init()
+{
+    syn_cache_pool = pool_cache_init<syn_cache>({.name = "synpl", .ipl = IPL_SOFTNET});
+}
+
+static syn_cache_bucket *bucket_of(in_addr foreign, std::uint16_t fport, std::uint16_t lport)
+{
+    const std::uint32_t ports = std::uint32_t{lport} << 16 | fport;
+    const std::uint32_t hash = (ports ^ syn_hash2) * (foreign.s_addr ^ syn_hash1);
+
+    return &tcp_syn_cache[hash % tcp_syn_cache.size()];
+}
+
+syn_cache *syn_cache_lookup(in_addr foreign, std::uint16_t fport, in_addr local,
+                            std::uint16_t lport)
+{
+    for (syn_cache &sc : bucket_of(foreign, fport, lport)->entries) {
+        if (sc.sc_faddr == foreign && sc.sc_fport == fport && sc.sc_laddr == local &&
+            sc.sc_lport == lport)
+            return &sc;
+    }
+    return nullptr;
+}
+
+static void free_entry(syn_cache *sc)
+{
+    callout_destroy(&sc->sc_timer);
+    pool_cache_put(syn_cache_pool, sc);
+}
+
+static void give_back(syn_cache *sc)
+{
+    m_freem(sc->sc_ipopts);
+    sc->sc_ipopts = nullptr;
+    rtcache_free(&sc->sc_route);
+}
+
+static void arm(syn_cache *sc)
+{
+    sc->sc_rexmt_cur = tcp_syn_timeout(sc->sc_rexmt_shift);
+    callout_schedule(&sc->sc_timer, sc->sc_rexmt_cur * (hz / 2));
+}
+
+/* No answer: ask again, or give up. */
+static void syn_cache_timer(void *argument)
+{
+    auto *sc = static_cast<syn_cache *>(argument);
+    const mutex_guard guard(*softnet_lock);
+
+    callout_ack(&sc->sc_timer);
+    if (sc->sc_flags & SCF_DEAD) {
+        tcp_statinc(TCP_STAT_SC_FREED_LATE);
+        return free_entry(sc);
+    }
+    sc->sc_rexmt_total += sc->sc_rexmt_cur;
+    if (sc->sc_rexmt_shift < TCP_MAXRXTSHIFT &&
+        unsigned(sc->sc_rexmt_total) < min(unsigned(tcp_keepinit), tcp_longest_time())) {
+        tcp_statinc(TCP_STAT_SC_RESENT);
+        syn_cache_respond(sc);
+        sc->sc_rexmt_shift++;
+        return arm(sc);
+    }
+    tcp_statinc(TCP_STAT_SC_TIMED_OUT);
+    syn_cache_rm(sc);
+    give_back(sc);
+    free_entry(sc);
+}
+
+syn_cache *syn_cache_new()
+{
+    syn_cache *sc = pool_cache_get(syn_cache_pool, PR_NOWAIT);
+
+    if (!sc)
+        return nullptr;
+    *sc = {};
+    callout_init(&sc->sc_timer, CALLOUT_MPSAFE);
+    callout_setfunc(&sc->sc_timer, syn_cache_timer, sc);
+    return sc;
+}
+
+void syn_cache_discard(syn_cache *sc)
+{
+    give_back(sc);
+    sc->sc_flags |= SCF_DEAD;
+    /* A handler that waits for the lock finds this, and frees the entry. */
+    if (!callout_invoking(&sc->sc_timer))
+        callout_schedule(&sc->sc_timer, 1);
+}
+
+void syn_cache_rm(syn_cache *sc)
+{
+    sc->sc_bucket->entries.remove(sc);
+    sc->sc_bucket->count--;
+    syn_cache_count--;
+    sc->sc_tp->t_syn_cache_list.remove(sc);
+    sc->sc_tp = nullptr;
+    callout_stop(&sc->sc_timer);
+}
+
+static void evict_oldest(syn_cache_bucket *bucket, tcp_stat reason)
+{
+    syn_cache *oldest = bucket->entries.first();
+
+    tcp_statinc(reason);
+    syn_cache_rm(oldest);
+    syn_cache_discard(oldest);
+}
+
+/* From this bucket, or the next one that has anything. */
+static void evict_from(syn_cache_bucket *bucket)
+{
+    while (bucket->count == 0) {
+        if (++bucket == tcp_syn_cache.end())
+            bucket = tcp_syn_cache.begin();
+    }
+    evict_oldest(bucket, TCP_STAT_SC_OVERFLOWED);
+}
+
+void syn_cache_insert(syn_cache *sc, tcpcb *tp)
+{
+    if (syn_cache_count == 0) {
+        syn_hash1 = cprng_fast32();
+        syn_hash2 = cprng_fast32();
+    }
+    syn_cache_bucket *bucket = bucket_of(sc->sc_faddr, sc->sc_fport, sc->sc_lport);
+    if (bucket->count >= tcp_syn_bucket_limit)
+        evict_oldest(bucket, TCP_STAT_SC_BUCKET_OVERFLOWED);
+    else if (syn_cache_count >= tcp_syn_cache_limit)
+        evict_from(bucket);
+
+    sc->sc_tp = tp;
+    sc->sc_bucket = bucket;
+    bucket->entries.push_back(sc);
+    bucket->count++;
+    syn_cache_count++;
+    tp->t_syn_cache_list.push_front(sc);
+    arm(sc);
+    tcp_statinc(TCP_STAT_SC_ADDED);
+}
+
+void syn_cache_cleanup(tcpcb *tp)
+{
+    while (syn_cache *sc = tp->t_syn_cache_list.first()) {
+        syn_cache_rm(sc);
+        syn_cache_discard(sc);
+    }
+}
+
+void syn_cache_reset(const tcp_segment *seg)
+{
+    syn_cache *sc =
+        syn_cache_lookup(seg->ip->ip_src, seg->th->th_sport, seg->ip->ip_dst, seg->th->th_dport);
+
+    if (!sc || (seg->seq != sc->sc_irs && seg->seq != sc->sc_irs + 1u))
+        return;
+    syn_cache_rm(sc);
+    tcp_statinc(TCP_STAT_SC_RESET);
+    syn_cache_discard(sc);
+}
+
+void syn_cache_unreach(in_addr foreign, std::uint16_t fport, in_addr local, std::uint16_t lport,
+                       tcp_seq seq)
+{
+    syn_cache *sc = syn_cache_lookup(foreign, fport, local, lport);
+
+    if (!sc || seq != sc->sc_iss)
+        return;
+    /* Once may be a mistake. */
+    if (!(sc->sc_flags & SCF_UNREACHABLE) || sc->sc_rexmt_shift < 3) {
+        sc->sc_flags |= SCF_UNREACHABLE;
+        return;
+    }
+    syn_cache_rm(sc);
+    tcp_statinc(TCP_STAT_SC_UNREACHABLE);
+    syn_cache_discard(sc);
+}
