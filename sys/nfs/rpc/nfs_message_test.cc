@@ -2,10 +2,10 @@
 #include "abi/errno.h"
 #include "kern/auth/cred.h"
 #include "kern/test/ktest.h"
+#include "kern/test/nfs_mount.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "nfs/rpc/request.h"
-#include "nfs/rpc/test_mount.h"
 #include "uvm/uio.h"
 
 static int below(int limit)

@@ -1,8 +1,8 @@
 /* Calls to a server that loses, delays and confuses everything. */
 #include "kern/auth/cred.h"
 #include "kern/test/ktest.h"
+#include "kern/test/nfs_server.h"
 #include "kern/time/clock/timecounter.h"
-#include "nfs/rpc/test_server.h"
 
 /* ACCESS with a number as its argument. The reply has one, too. */
 static int call(test_mount &mount, std::uint32_t argument, std::uint32_t *result,

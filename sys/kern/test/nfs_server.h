@@ -11,11 +11,11 @@
 #include "io/socket/socket.h"
 #include "kern/process/identity/uidinfo.h"
 #include "kern/test/ktest.h"
+#include "kern/test/nfs_mount.h"
 #include "kern/test/threads.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/byteorder.h"
 #include "lib/libkern/string.h"
-#include "nfs/rpc/test_mount.h"
 #include "uvm/uio.h"
 #include <initializer_list>
 
