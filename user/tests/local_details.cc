@@ -1,4 +1,5 @@
 /* What local sockets do that other systems do in another way, or not at all. */
+#include "abi/pcbinfo.h"
 #include "children.h"
 #include "rights.h"
 #include <errno.h>
@@ -8,6 +9,7 @@
 #include <stddef.h>
 #include <sys/event.h>
 #include <sys/stat.h>
+#include <sys/sysctl.h>
 #include <sys/un.h>
 
 static constexpr char name[] = "socket";
@@ -129,11 +131,64 @@ static void peers()
     unlink(name);
 }
 
+static int path[CTL_MAXNAME];
+
+static int find(const char *setting)
+{
+    sysctlnode found;
+    const int length = find_setting(setting, path, &found);
+    CHECK(length > 0);
+    return length;
+}
+
+static int in_messages()
+{
+    int count = -1;
+    std::size_t size = sizeof(count);
+    CHECK(sysctl(path, find("net.local.inflight"), &count, &size, nullptr, 0) == 0);
+    return count;
+}
+
+/* What is listed of sockets: names, peers, and what waits. */
+static void listing()
+{
+    static pcbinfo infos[10];
+    const int listening = socket(AF_UNIX, SOCK_SEQPACKET, 0);
+    const int client = socket(AF_UNIX, SOCK_SEQPACKET, 0);
+    CHECK(at_name(bind, listening) == 0 && listen(listening, 1) == 0);
+    CHECK(at_name(connect, client) == 0);
+    const int server = accept(listening, nullptr, nullptr);
+    const int before = in_messages();
+    CHECK(pass(client, &client, 1) == 1 && in_messages() == before + 1);
+
+    const int length = find("net.local.seqpacket.pcblist");
+    path[length + 2] = sizeof(pcbinfo);
+    path[length + 3] = 10;
+    std::size_t size = 0;
+    CHECK(sysctl(path, length + 4, nullptr, &size, nullptr, 0) == 0);
+    CHECK(size == (3 + 20) * sizeof(pcbinfo));
+    size = sizeof(infos);
+    CHECK(sysctl(path, length + 4, infos, &size, nullptr, 0) == 0 && size == 3 * sizeof(pcbinfo));
+    for (const pcbinfo &info : infos) {
+        const bool named = strcmp(info.pi_src.sa_data, name) == 0;
+        if (info.pi_conn == 0 || info.pi_pcb == 0)
+            continue;
+        CHECK(named || strcmp(info.pi_dst.sa_data, name) == 0);
+        CHECK((info.pi_rcvq > 0) == named);
+    }
+    path[length + 2] = sizeof(pcbinfo) - 1;
+    CHECK(sysctl(path, length + 4, infos, &size, nullptr, 0) == -1 && errno == EINVAL);
+    for (int fd : {listening, client, server})
+        close(fd);
+    unlink(name);
+}
+
 int main()
 {
     unlink(name);
     too_many();
     credentials();
     peers();
+    listing();
     return failed_checks != 0;
 }

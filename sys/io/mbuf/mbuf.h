@@ -153,10 +153,7 @@ struct m_storage {
     m_ext_free_t *ext_free; /* null: a cluster, or a block from kern_malloc() */
     void *ext_arg;
     std::uint32_t ext_size;
-    union {
-        std::uint64_t ext_paddr;          /* M_EXT_CLUSTER */
-        vm_page *ext_pgs[M_EXT_MAXPAGES]; /* M_EXT_PAGES */
-    };
+    vm_page *ext_pgs[M_EXT_MAXPAGES]; /* M_EXT_PAGES */
 };
 
 struct mbuf : m_hdr {
@@ -320,12 +317,14 @@ mbuf *m_defrag(mbuf *, int how); /* in few pieces; null with the packet as it wa
 }
 
 /*
- * Room for an aligned header in front of a packet: in its first mbuf, or else in a new one. Null
- * with the packet freed: there is no memory.
+ * Room for a header in front of a packet: in its first mbuf, or else in a new one, and aligned for
+ * its widest field. Null with the packet freed: there is no memory.
  */
-inline mbuf *m_add_header(mbuf *m, int length)
+inline mbuf *m_add_header(mbuf *m, int length, unsigned alignment = 4)
 {
-    if (M_LEADINGSPACE(m) >= length && reinterpret_cast<std::uintptr_t>(m->m_data - length) % 4 == 0) {
+    const auto start = reinterpret_cast<std::uintptr_t>(m->m_data - length);
+
+    if (M_LEADINGSPACE(m) >= length && start % alignment == 0) {
         m->m_data -= length;
         m->m_len += length;
     } else if (!(m = m_prepend(m, length, M_NOSLEEP))) {

@@ -87,9 +87,8 @@ static int sysctl_kern_mbuf(const sysctl_request *r, const sysctlnode *node)
         return EOPNOTSUPP;
     }
 
-    sysctlnode copy = *node;
-    copy.sysctl_data = &value;
-    if (int error = sysctl_lookup(r, &copy); error || !r->newp)
+    int error;
+    if (!sysctl_new_int(r, node, &value, &error))
         return error;
     if (value < 0)
         return EINVAL;
@@ -170,10 +169,7 @@ static void create_nodes()
          .type = CTLTYPE_INT,
          .handler = sysctl_kern_mbuf},
     };
-    sysctl_createv({.path = {CTL_KERN, KERN_MBUF},
-                    .name = "mbuf",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
+    sysctl_create_item({CTL_KERN, KERN_MBUF}, {.name = "mbuf", .type = CTLTYPE_NODE});
     for (const sysctl_item &item : items)
         sysctl_create_item({CTL_KERN, KERN_MBUF, item.number}, item);
 }

@@ -39,7 +39,7 @@ enum : std::uint16_t {
 struct llentry {
     list_link<llentry> lle_next;
     alignas(4) std::uint8_t r_l3addr[16]; /* the network's address, as the family keeps it */
-    std::uint8_t ll_addr[24]; /* `if_addrlen` bytes of it */
+    std::uint8_t ll_addr[24];             /* `if_addrlen` bytes of it */
     lltable *lle_tbl;
     void (*lle_free)(llentry *);    /* unlocks the entry and gives its memory back */
     void (*lle_ll_free)(llentry *); /* called before that, or null */

@@ -4,7 +4,9 @@
 #include "kern/base/printf.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "net/ethernet/arp.h"
 #include "net/ethernet/lltable.h"
+#include "net/ethernet/nd.h"
 #include "net/interface/if.h"
 #include "net/interface/link_address.h"
 #include "net/route/route.h"
@@ -62,7 +64,7 @@ static int in_lltable_delete(lltable *table, unsigned, const sockaddr *sa)
 
 static void in_lltable_free_entry(lltable *, llentry *lle)
 {
-    llentry_free(lle);
+    arp_stat_add(ARP_STAT_DFRDROPPED, llentry_free(lle));
 }
 
 static void in_lltable_destroy_lle(llentry *lle)
@@ -119,6 +121,7 @@ static llentry *new_entry(in_addr addr, unsigned flags)
     address_in(lle) = addr;
     lle->lle_refcnt = 1;
     lle->lle_free = in_lltable_destroy_lle;
+    lle->ln_state = ND_NOSTATE;
     lle->la_flags = std::uint16_t(flags);
     rw_init(&lle->lle_lock);
     callout_init(&lle->lle_timer, CALLOUT_MPSAFE);

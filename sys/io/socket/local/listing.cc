@@ -91,19 +91,12 @@ void local_create_nodes()
         const char *name;
     } types[] = {{SOCK_STREAM, "stream"}, {SOCK_DGRAM, "dgram"}, {SOCK_SEQPACKET, "seqpacket"}};
 
-    sysctl_createv({.path = {CTL_NET, AF_LOCAL},
-                    .name = "local",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
+    sysctl_create_item({CTL_NET, AF_LOCAL}, {.name = "local", .type = CTLTYPE_NODE});
     for (const auto &type : types) {
-        sysctl_createv({.path = {CTL_NET, AF_LOCAL, type.type},
-                        .name = type.name,
-                        .type = CTLTYPE_NODE,
-                        .flags = CTLFLAG_PERMANENT});
-        sysctl_createv({.path = {CTL_NET, AF_LOCAL, type.type, CTL_CREATE},
-                        .name = "pcblist",
-                        .type = CTLTYPE_STRUCT,
-                        .flags = CTLFLAG_PERMANENT,
-                        .handler = sysctl_unpcblist});
+        sysctl_create_item({CTL_NET, AF_LOCAL, type.type},
+                           {.name = type.name, .type = CTLTYPE_NODE});
+        sysctl_create_item(
+            {CTL_NET, AF_LOCAL, type.type, CTL_CREATE},
+            {.name = "pcblist", .type = CTLTYPE_STRUCT, .handler = sysctl_unpcblist});
     }
 }

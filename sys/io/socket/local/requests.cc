@@ -192,11 +192,16 @@ static void uipc_init()
         {SOCK_DGRAM, "recvspace", &unpdg_recvspace},
     };
     for (const auto &space : spaces)
-        sysctl_createv({.path = {CTL_NET, AF_LOCAL, space.protocol, CTL_CREATE},
-                        .name = space.name,
-                        .type = CTLTYPE_INT,
-                        .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                        .data = space.value});
+        sysctl_create_item({CTL_NET, AF_LOCAL, space.protocol, CTL_CREATE},
+                           {.name = space.name,
+                            .type = CTLTYPE_INT,
+                            .flags = CTLFLAG_READWRITE,
+                            .data = space.value});
+    sysctl_create_item(
+        {CTL_NET, AF_LOCAL, CTL_CREATE},
+        {.name = "inflight", .type = CTLTYPE_INT, .data = const_cast<unsigned *>(&unp_rights)});
+    sysctl_create_item({CTL_NET, AF_LOCAL, CTL_CREATE},
+                       {.name = "deferred", .type = CTLTYPE_INT, .data = &unp_defer});
     uipc_lock = mutex_obj_alloc(MUTEX_DEFAULT, IPL_NONE);
     unp_start_collector();
 }

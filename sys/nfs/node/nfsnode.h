@@ -1,0 +1,103 @@
+/*
+ * A file of an NFS server while it is in memory: its handle, what is known of its attributes, and
+ * what was written to it.
+ *
+ * A node is found by its handle and begins as VNON; the first attributes say what it is. They are
+ * good for some seconds from `n_attrstamp` on. `n_size` is the size as this machine sees it, which
+ * runs ahead of the server's while writes are on their way.
+ *
+ * The vnode's lock guards a node, but for: the flags of flushes and a directory's cookies, which
+ * the vnode's interlock guards, and the two ranges of bytes, which `n_commitlock` does.
+ */
+#pragma once
+
+#include "abi/nfs.h"
+#include "kern/base/annotations.h"
+#include "miscfs/genfs/node.h"
+#include "nfs/node/dircache.h"
+#include "vfs/vnode/vattr.h"
+
+struct kauth_cred;
+struct lockf;
+struct nfssillyrec;
+
+/* `n_flag` */
+enum : std::uint16_t {
+    NFLUSHWANT = 0x1,       /* somebody waits for a flush to end, */
+    NFLUSHINPROG = 0x2,     /* which is this */
+    NMODIFIED = 0x4,        /* there may be data that the server does not have */
+    NWRITEERR = 0x8,        /* `n_error` is one */
+    NACC = 0x100,           /* a device or FIFO was read, */
+    NUPD = 0x200,           /* or written; */
+    NCHG = 0x400,           /* the server must hear of it */
+    NTRUNCDELAYED = 0x1000, /* its pages still have to be cut to its size */
+    NREMOVED = 0x2000,
+    NCALLERCRED = 0x4000, /* transfers succeed with the caller's credential, not the owner's */
+    NDIREOFKNOWN = 0x8000,
+};
+
+/* `n_commitflags` */
+enum : int {
+    NFS_COMMIT_PUSH_VALID = 0x1, /* there are bytes to be committed */
+    NFS_COMMIT_DONE_VALID = 0x2, /* there are committed ones */
+};
+
+struct nfsnode {
+    genfs_node n_genfs; /* first: the generic page I/O looks for it there */
+    vnode *n_vnode;
+    std::uint64_t n_size;
+    std::uint16_t n_flag;
+
+    int n_fhsize;
+    void *n_fhp; /* mostly `n_fh` */
+    std::uint8_t n_fh[NFS_MAX_HANDLE];
+
+    vattr *n_vattr;
+    std::int64_t n_attrstamp; /* when they came; 0: ask again */
+    timespec n_mtime;         /* of the data that is cached here */
+    std::int64_t n_ctime;     /* when the names of this file were cached */
+    lockf *n_lockf;
+
+    /* The last answer to: may this user do that? */
+    std::int64_t n_accstamp; /* by the time since start; -1: none */
+    uid_t n_accuid;
+    int n_accmode;
+    int n_accerror;
+
+    kauth_cred *n_rcred; /* who opened it last, for transfers that nobody asked for */
+    kauth_cred *n_wcred;
+
+    /* Of files with data: what the server may still lose, and what it has on its disk. */
+    kmutex n_commitlock;
+    off_t n_commitlo GUARDED_BY(n_commitlock);
+    off_t n_commithi GUARDED_BY(n_commitlock);
+    off_t n_tocommitlo GUARDED_BY(n_commitlock);
+    off_t n_tocommithi GUARDED_BY(n_commitlock);
+    int n_commitflags GUARDED_BY(n_commitlock);
+    int n_error; /* of a write, for the next close or fsync */
+
+    /* Of devices and FIFOs: when they were used here. */
+    timespec n_mtim;
+    timespec n_atim;
+
+    /* Of files that were removed while they were open: the name that they have meanwhile. */
+    nfssillyrec *n_sillyrename;
+
+    /* Of directories. */
+    timespec n_nctime; /* the directory's names were cached at this state of it */
+    std::int64_t n_direofoffset;
+    std::uint8_t n_dirverf[8];
+    nfs_dclist *n_dirhashtbl; /* null, or NFS_DIRCACHE_LISTS */
+    nfs_dcqueue n_dirlru;     /* the oldest first */
+    std::uint32_t *n_dirgens; /* of the 32-bit cookies, for each list */
+    int n_dircount;
+};
+
+inline nfsnode *VTONFS(const vnode *vp)
+{
+    return static_cast<nfsnode *>(vp->v_data);
+}
+inline vnode *NFSTOV(const nfsnode *np)
+{
+    return np->n_vnode;
+}
