@@ -240,7 +240,7 @@ static bool window_worth_telling(const tcpcb *tp, const tcp_sending &all, const 
     const int told = max(tp->rcv_adv - tp->rcv_nxt, 0);
     const int more = window - told;
 
-    return told >> shift < window >> shift &&
+    return !TCPS_HAVERCVDFIN(tp->t_state) && told >> shift < window >> shift &&
            (more >= 2 * all.rcv_segment || 2 * more >= int(tcp_socket(tp)->so_rcv.sb_highwater));
 }
 
