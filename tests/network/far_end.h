@@ -49,7 +49,10 @@ public:
 std::unique_ptr<far_end> make_lwip_end(clock &, unsigned wires, packet_port::framing,
                                        std::uint64_t seed);
 
-/* This machine's own kernel, in a network of its own. Throws where that is not allowed. */
-std::unique_ptr<far_end> make_host_end(clock &, unsigned wires, packet_port::framing);
+/*
+ * This machine's own kernel, in a network of its own, or in that of the program with `servers` that
+ * the board shall use. Throws where that is not allowed.
+ */
+std::unique_ptr<far_end> make_host_end(clock &, unsigned wires, packet_port::framing, bool servers);
 
 } // namespace board

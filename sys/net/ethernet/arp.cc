@@ -18,7 +18,7 @@ constinit int log_movements = 0;
 constinit int log_permanent_modify = 1;
 constinit int log_wrong_iface = 1;
 
-static constinit percpu *arpstat_percpu = nullptr;
+constinit percpu *arpstat_percpu = nullptr;
 static constinit bool arp_drainwanted = false;
 
 void arp_stat_add(unsigned counter, std::uint64_t amount)

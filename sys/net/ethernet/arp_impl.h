@@ -14,6 +14,7 @@ inline constexpr std::uint8_t IFT_IEEE1394 = 144; /* whose messages have another
 inline constexpr std::uint32_t IN_ADDRF_NOTREADY =
     IN_ADDRF_TENTATIVE | IN_ADDRF_DUPLICATED | IN_ADDRF_DETACHED | IN_ADDRF_TRYTENTATIVE;
 
+extern percpu *arpstat_percpu;
 extern int log_movements;
 extern int log_permanent_modify;
 extern int log_wrong_iface;

@@ -58,6 +58,7 @@ struct llentry {
 };
 
 using llentry_list = list<llentry, &llentry::lle_next>;
+inline constexpr int LLTABLE_BUCKET_MAX = 32; /* entries that nobody made to stay */
 using llentry_visitor = int(lltable *, llentry *, void *argument);
 
 struct lltable {
@@ -97,6 +98,8 @@ void lltable_prefix_free(int family, const sockaddr *prefix, const sockaddr *mas
 int lltable_foreach_lle(lltable *, llentry_visitor *, void *argument); /* stops at an error */
 void lltable_link_entry(lltable *, llentry *);
 void lltable_unlink_entry(lltable *, llentry *);
+/* Before an entry is added: anybody on the wire can have one made, so the least useful may go. */
+void lltable_make_room(lltable *, const llentry_list &bucket);
 
 llentry *llentry_pool_get(unsigned flags); /* PR_WAITOK or PR_NOWAIT */
 void llentry_pool_put(llentry *);

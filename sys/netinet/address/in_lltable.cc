@@ -28,12 +28,17 @@ static std::uint32_t in_lltable_hash(const llentry *lle, std::uint32_t buckets)
     return in_hash(address_of(lle)) & (buckets - 1);
 }
 
-static llentry *find_entry(lltable *table, const sockaddr *sa)
+static const llentry_list &bucket_of(const lltable *table, in_addr addr)
+{
+    return table->llt_buckets[in_hash(addr) & (table->llt_hsize - 1)];
+}
+
+static llentry *find_entry(const lltable *table, const sockaddr *sa)
 {
     const in_addr addr = satocsin(sa)->sin_addr;
 
     KASSERT(sa->sa_family == AF_INET);
-    for (llentry &lle : table->llt_buckets[in_hash(addr) & (table->llt_hsize - 1)]) {
+    for (llentry &lle : bucket_of(table, addr)) {
         if (!(lle.la_flags & LLE_DELETED) && address_of(&lle) == addr)
             return &lle;
     }
@@ -139,6 +144,7 @@ static llentry *in_lltable_create(lltable *table, unsigned flags, const sockaddr
     if (!lle) {
         if (!(flags & LLE_IFADDR) && (!rt || !route_allows(table, sin, rt)))
             return nullptr;
+        lltable_make_room(table, bucket_of(table, sin->sin_addr));
         lle = new_entry(sin->sin_addr, flags);
         if (!lle)
             return nullptr;

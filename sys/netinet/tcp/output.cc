@@ -280,7 +280,7 @@ static bool nothing_new(const tcpcb *tp)
 
 int tcp_output(tcpcb *tp)
 {
-    tcp_sending all;
+    tcp_sending all = {};
 
     KASSERT(solocked(tcp_socket(tp)));
     if (nothing_new(tp))
