@@ -98,7 +98,7 @@ endfunction spin
 
 /* Nobody answers at this address. */
 function wild_store
-    li      $t0, 0xbe000000
+    li      $t0, 0xbd000000
     sw      $zero, 0($t0)
 1:  b       1b
      nop

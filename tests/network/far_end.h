@@ -1,6 +1,7 @@
 /*
  * A network stack that others wrote, at the other end of the board's wires. It has an address on
- * each wire, 10.0.WIRE.2 where the board has 10.0.WIRE.1.
+ * each wire, 10.0.WIRE.2 where the board has 10.0.WIRE.1. Where the wires are Ethernets, the last
+ * two numbers are also those of the stations: 02:00:00:00:WIRE:2 and :1.
  *
  * Programs on the board talk to its services: UDP port 7 sends back what it gets, and what comes to
  * port 9 are commands for `command`, whose answer goes back.
@@ -40,9 +41,13 @@ public:
 };
 
 /* lwIP, on the board's time: a run can be repeated. */
-std::unique_ptr<far_end> make_lwip_end(clock &, unsigned wires, std::uint64_t seed);
+std::unique_ptr<far_end> make_lwip_end(clock &, unsigned wires, packet_port::framing,
+                                       std::uint64_t seed);
 
-/* This machine's own kernel, in a network of its own. Throws where that is not allowed. */
-std::unique_ptr<far_end> make_host_end(clock &, unsigned wires);
+/*
+ * This machine's own kernel, in a network of its own, or in that of the program with `servers` that
+ * the board shall use. Throws where that is not allowed.
+ */
+std::unique_ptr<far_end> make_host_end(clock &, unsigned wires, packet_port::framing, bool servers);
 
 } // namespace board

@@ -1,7 +1,7 @@
 /*
- * The host's kernel, behind one TUN interface for each wire, in a network namespace that only this
- * program sees. It lives in real time: while it may have something to say, simulated time does not
- * run ahead.
+ * The host's kernel, behind one TUN or TAP interface for each wire, in a network namespace that
+ * only this program sees, or that it shares with servers. It lives in real time: while it may have
+ * something to say, simulated time does not run ahead.
  */
 #include "far_end.h"
 #include "packets.h"
@@ -13,6 +13,7 @@
 #include <fcntl.h>
 #include <linux/if_tun.h>
 #include <net/if.h>
+#include <net/if_arp.h>
 #include <netinet/ip_icmp.h>
 #include <poll.h>
 #include <sched.h>
@@ -45,9 +46,12 @@ namespace
 class host_end : public far_end
 {
 public:
-    host_end(clock &time, unsigned wires) : time_(time), turn_([this] { take_turn(); })
+    host_end(clock &time, unsigned wires, packet_port::framing kind, bool servers)
+        : time_(time), turn_([this] { take_turn(); }),
+          ethernet_(kind == packet_port::framing::ethernet), servers_(servers)
     {
-        must(unshare(geteuid() == 0 ? CLONE_NEWNET : CLONE_NEWNET | CLONE_NEWUSER), "unshare");
+        if (!servers)
+            must(unshare(geteuid() == 0 ? CLONE_NEWNET : CLONE_NEWNET | CLONE_NEWUSER), "unshare");
         const int control = must(socket(AF_INET, SOCK_DGRAM, 0), "socket");
         for (unsigned wire = 0; wire < wires; wire++)
             open_wire(control, wire);
@@ -62,7 +66,7 @@ public:
     {
         if (write(wires_[wire], bytes.data(), bytes.size()) < 0 && errno != EINVAL)
             must(-1, "TUN interface");
-        patience_ms_ = 20;
+        patience_ms_ = servers_ ? 2000 : 20;
         time_.after(0, turn_);
     }
 
@@ -84,15 +88,28 @@ private:
         const int fd = must(open("/dev/net/tun", O_RDWR | O_NONBLOCK | O_CLOEXEC), "/dev/net/tun");
         ifreq request = {};
         std::snprintf(request.ifr_name, sizeof(request.ifr_name), "wire%u", wire);
-        request.ifr_flags = IFF_TUN | IFF_NO_PI;
+        request.ifr_flags = (ethernet_ ? IFF_TAP : IFF_TUN) | IFF_NO_PI;
         must(ioctl(fd, TUNSETIFF, &request), "TUNSETIFF");
         auto set = [&](unsigned long what, const sockaddr_in &address) {
             std::memcpy(&request.ifr_addr, &address, sizeof(address));
             must(ioctl(control, what, &request), "an address for the TUN interface");
         };
+        if (ethernet_) {
+            const auto address = station_address(wire, 2);
+            request.ifr_hwaddr.sa_family = ARPHRD_ETHER;
+            std::copy(address.begin(), address.end(), request.ifr_hwaddr.sa_data);
+            must(ioctl(control, SIOCSIFHWADDR, &request), "SIOCSIFHWADDR");
+        }
         set(SIOCSIFADDR, address_on(wire, 2));
-        set(SIOCSIFDSTADDR, address_on(wire, 1));
-        request.ifr_flags = IFF_UP | IFF_POINTOPOINT | IFF_RUNNING | IFF_MULTICAST;
+        if (ethernet_) {
+            sockaddr_in mask = address_on(wire, 0);
+            mask.sin_addr.s_addr = htonl(0xffffff00);
+            set(SIOCSIFNETMASK, mask);
+        } else {
+            set(SIOCSIFDSTADDR, address_on(wire, 1));
+        }
+        request.ifr_flags = short(IFF_UP | IFF_RUNNING | IFF_MULTICAST |
+                                  (ethernet_ ? IFF_BROADCAST : IFF_POINTOPOINT));
         must(ioctl(control, SIOCSIFFLAGS, &request), "SIOCSIFFLAGS");
         wires_.push_back(fd);
     }
@@ -133,6 +150,11 @@ private:
                      {bytes.begin() + std::ptrdiff_t(at + 8), bytes.end()});
     }
 
+    bool is_ipv6(const packet &bytes) const
+    {
+        return ethernet_ ? get16(bytes, 12) == 0x86dd : bytes[0] >> 4 == 6;
+    }
+
     /* Services first: they may answer at once. True when there was anything to do. */
     bool serve()
     {
@@ -151,13 +173,16 @@ private:
             take_echo_reply(bytes);
         for (unsigned wire = 0; wire < wires_.size(); wire++) {
             for (; take(wires_[wire], bytes); busy = true)
-                if (bytes[0] >> 4 == 4) /* and not IPv6 */
+                if (!is_ipv6(bytes))
                     sent(wire, bytes);
         }
         return busy;
     }
 
-    /* After a packet, the host gets some real time to answer before simulated time goes on. */
+    /*
+     * After a packet, the host gets some real time to answer before simulated time goes on. Servers
+     * may take longer, while the board has other things to do: there, a millisecond is one for both.
+     */
     void take_turn()
     {
         while (!serve() && patience_ms_ > 0) {
@@ -166,7 +191,7 @@ private:
                              {commands_, POLLIN, 0},
                              {wires_[0], POLLIN, 0},
                              {wires_.back(), POLLIN, 0}};
-            if (poll(all, 4, 1) > 0)
+            if (poll(all, 4, 1) > 0 || servers_)
                 break;
         }
         time_.after(time_.from_microseconds(1000), turn_);
@@ -174,6 +199,8 @@ private:
 
     clock &time_;
     event turn_;
+    const bool ethernet_;
+    const bool servers_;
     std::vector<int> wires_;
     int echo_ = -1;
     int commands_ = -1;
@@ -183,9 +210,10 @@ private:
 
 } // namespace
 
-std::unique_ptr<far_end> make_host_end(clock &time, unsigned wires)
+std::unique_ptr<far_end> make_host_end(clock &time, unsigned wires, packet_port::framing kind,
+                                       bool servers)
 {
-    return std::make_unique<host_end>(time, wires);
+    return std::make_unique<host_end>(time, wires, kind, servers);
 }
 
 } // namespace board

@@ -7,8 +7,9 @@ namespace board
 
 static constexpr unsigned patience_us = 2000;
 
-lossy_wire::lossy_wire(clock &time, std::uint64_t seed, std::function<void(packet)> deliver)
-    : time_(time), dice_(seed), deliver_(std::move(deliver)),
+lossy_wire::lossy_wire(clock &time, packet_port::framing kind, std::uint64_t seed,
+                       std::function<void(packet)> deliver)
+    : time_(time), kind_(kind), dice_(seed), deliver_(std::move(deliver)),
       patience_([this] { deliver_(std::exchange(overtaken_, {})); })
 {
 }
@@ -34,7 +35,10 @@ void lossy_wire::pass(packet bytes)
 {
     if (strikes(loss))
         return;
-    if (strikes(damage))
+    const bool damaged = strikes(damage);
+    if (damaged && kind_ == packet_port::framing::ethernet)
+        return;
+    if (damaged)
         bytes[dice_.below(unsigned(bytes.size()))] ^= std::uint8_t(1 << dice_.below(8));
     if (strikes(duplicate))
         deliver_(bytes);

@@ -16,7 +16,9 @@ namespace board
 class lossy_wire
 {
 public:
-    lossy_wire(clock &, std::uint64_t seed, std::function<void(packet)> deliver);
+    /* Where frames have a check sequence, damaged ones are lost, too. */
+    lossy_wire(clock &, packet_port::framing, std::uint64_t seed,
+               std::function<void(packet)> deliver);
 
     /* One packet in so many meets the fault; 0: none does. False: no fault has this name. */
     bool set(const std::string &fault, unsigned one_in);
@@ -32,6 +34,7 @@ private:
     bool strikes(int which);
 
     clock &time_;
+    const packet_port::framing kind_;
     dice dice_;
     std::function<void(packet)> deliver_;
     fault faults_[4] = {{"loss", 0}, {"duplicate", 0}, {"reorder", 0}, {"damage", 0}};

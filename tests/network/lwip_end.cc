@@ -6,6 +6,7 @@
 #include <deque>
 
 extern "C" {
+#include <lwip/etharp.h>
 #include <lwip/icmp.h>
 #include <lwip/inet_chksum.h>
 #include <lwip/init.h>
@@ -14,6 +15,7 @@ extern "C" {
 #include <lwip/raw.h>
 #include <lwip/timeouts.h>
 #include <lwip/udp.h>
+#include <netif/ethernet.h>
 }
 
 /* The library is built for threads. There is one here, and simulated time. */
@@ -57,8 +59,9 @@ namespace
 class lwip_end : public far_end
 {
 public:
-    lwip_end(clock &time, unsigned wires, std::uint64_t seed)
-        : time_(time), timers_([this] { run_timers(); }), interfaces_(wires)
+    lwip_end(clock &time, unsigned wires, packet_port::framing kind, std::uint64_t seed)
+        : time_(time), timers_([this] { run_timers(); }), interfaces_(wires),
+          ethernet_(kind == packet_port::framing::ethernet)
     {
         lwip_time = &time;
         std::srand(unsigned(seed));
@@ -114,22 +117,36 @@ private:
                         board = address_on(wire, 1);
         netif &interface = interfaces_[wire];
         netif_add(&interface, ip_2_ip4(&own), ip_2_ip4(&mask), ip_2_ip4(&board), this, set_up,
-                  ip4_input);
+                  ethernet_ ? ethernet_input : ip4_input);
         netif_set_link_up(&interface);
         netif_set_up(&interface);
     }
 
+    static err_t send(netif *interface, pbuf *p)
+    {
+        auto *self = static_cast<lwip_end *>(interface->state);
+        if (self->sent)
+            self->sent(unsigned(interface - self->interfaces_.data()), bytes_of(p));
+        return ERR_OK;
+    }
+
     static err_t set_up(netif *interface)
     {
+        auto *self = static_cast<lwip_end *>(interface->state);
         std::memcpy(interface->name, "bd", 2);
         interface->mtu = 1500;
         interface->flags = NETIF_FLAG_IGMP;
-        interface->output = [](netif *interface, pbuf *p, const ip4_addr_t *) -> err_t {
-            auto *self = static_cast<lwip_end *>(interface->state);
-            if (self->sent)
-                self->sent(unsigned(interface - self->interfaces_.data()), bytes_of(p));
-            return ERR_OK;
+        interface->output = [](netif *interface, pbuf *p, const ip4_addr_t *) {
+            return send(interface, p);
         };
+        if (!self->ethernet_)
+            return ERR_OK;
+        const auto address = station_address(unsigned(interface - self->interfaces_.data()), 2);
+        std::copy(address.begin(), address.end(), interface->hwaddr);
+        interface->hwaddr_len = address.size();
+        interface->flags |= NETIF_FLAG_ETHARP | NETIF_FLAG_ETHERNET | NETIF_FLAG_BROADCAST;
+        interface->output = etharp_output;
+        interface->linkoutput = send;
         return ERR_OK;
     }
 
@@ -170,15 +187,17 @@ private:
     clock &time_;
     event timers_;
     std::vector<netif> interfaces_;
+    const bool ethernet_;
     std::deque<service> services_;
     raw_pcb *pings_ = nullptr;
 };
 
 } // namespace
 
-std::unique_ptr<far_end> make_lwip_end(clock &time, unsigned wires, std::uint64_t seed)
+std::unique_ptr<far_end> make_lwip_end(clock &time, unsigned wires, packet_port::framing kind,
+                                       std::uint64_t seed)
 {
-    return std::make_unique<lwip_end>(time, wires, seed);
+    return std::make_unique<lwip_end>(time, wires, kind, seed);
 }
 
 } // namespace board

@@ -174,4 +174,88 @@ packet make_nonsense(dice &d, unsigned wire)
     return bytes;
 }
 
+template <class Bytes>
+static void append(packet &to, const Bytes &bytes)
+{
+    to.insert(to.end(), std::begin(bytes), std::end(bytes));
+}
+
+static void append16(packet &to, unsigned value)
+{
+    to.resize(to.size() + 2);
+    put16(to, to.size() - 2, value);
+}
+
+static void append32(packet &to, std::uint32_t value)
+{
+    append16(to, value >> 16);
+    append16(to, value & 0xffff);
+}
+
+packet make_frame(unsigned wire, const packet &datagram)
+{
+    const std::uint8_t group[] = {
+        1, 0, 0x5e, std::uint8_t(datagram[17] & 0x7f), datagram[18], datagram[19]};
+    packet bytes;
+    if (datagram[16] >> 4 == 0xe)
+        append(bytes, group);
+    else
+        append(bytes, station_address(wire, 1));
+    append(bytes, station_address(wire, 2));
+    append16(bytes, ipv4_frame);
+    append(bytes, datagram);
+    return bytes;
+}
+
+/* A station that may or may not exist, or all of them. */
+static packet random_station(dice &d, unsigned wire)
+{
+    packet address(6, 0xff);
+    const unsigned host = d.below(5);
+    if (host != 0)
+        std::ranges::copy(station_address(wire, host), address.begin());
+    if (d.below(8) == 0)
+        address[d.below(6)] = std::uint8_t(d.below(256));
+    return address;
+}
+
+/* Nobody claims the board's own address: it would believe him in the end. */
+static packet random_arp(dice &d, unsigned wire)
+{
+    auto host = [&] { return d.below(6) ? wire_address(wire, 2 + d.below(250)) : 0; };
+    packet bytes;
+    append16(bytes, d.below(16) ? 1 : d.below(32));
+    append16(bytes, d.below(16) ? ipv4_frame : d.below(65536));
+    bytes.push_back(std::uint8_t(d.below(16) ? 6 : d.below(256)));
+    bytes.push_back(std::uint8_t(d.below(16) ? 4 : d.below(256)));
+    append16(bytes, d.below(5));
+    append(bytes, random_station(d, wire));
+    append32(bytes, host());
+    append(bytes, random_station(d, wire));
+    append32(bytes, d.below(2) ? wire_address(wire, 1) : host());
+    return bytes;
+}
+
+packet make_nonsense_frame(dice &d, unsigned wire)
+{
+    static constexpr unsigned types[] = {0x0806, 0x8035, 0x8100, 0x8100, 0x8809,
+                                         0x8847, 0x8864, 0x88a8, 0x0040, 0x86dd};
+    packet bytes = random_station(d, wire);
+    append(bytes, random_station(d, wire));
+    if (d.below(8) == 0) {
+        append16(bytes, 0x8100);
+        append16(bytes, d.below(4) ? d.below(8) << 13 : d.below(65536));
+    }
+    if (d.below(3) == 0) {
+        append16(bytes, d.below(8) ? arp_frame : 0x8035);
+        append(bytes, random_arp(d, wire));
+    } else {
+        append16(bytes, d.below(8) ? ipv4_frame : types[d.below(std::size(types))]);
+        append(bytes, make_nonsense(d, wire));
+    }
+    if (d.below(16) == 0)
+        bytes.resize(1 + d.below(unsigned(bytes.size())));
+    return bytes;
+}
+
 } // namespace board

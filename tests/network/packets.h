@@ -1,9 +1,10 @@
-/* IPv4 packets, made by hand. */
+/* IPv4 packets and Ethernet frames, made by hand. */
 #pragma once
 
 #include "machine/random.h"
 #include "net/packet_port.h"
 
+#include <array>
 #include <span>
 
 namespace board
@@ -27,6 +28,15 @@ constexpr std::uint32_t wire_address(unsigned wire, unsigned host)
 
 inline constexpr std::uint32_t all_hosts = 0xe0000001;
 
+/* 02:00:00:00:WIRE:HOST */
+constexpr std::array<std::uint8_t, 6> station_address(unsigned wire, unsigned host)
+{
+    return {2, 0, 0, 0, std::uint8_t(wire), std::uint8_t(host)};
+}
+
+inline constexpr std::size_t frame_header = 14;
+inline constexpr unsigned ipv4_frame = 0x0800, arp_frame = 0x0806;
+
 void put16(packet &, std::size_t at, unsigned value);
 unsigned get16(const packet &, std::size_t at);
 /* The Internet checksum; 0 over data that has a right one in it. */
@@ -40,7 +50,11 @@ packet make_udp(const ipv4_fields &, unsigned from_port, unsigned to_port,
 /* From the host that the datagram went to. `value` is the second word: an MTU, for instance. */
 packet make_icmp_error(unsigned type, unsigned code, std::uint32_t value, const packet &datagram);
 
+/* From the far end's station to the board's; a datagram to a group goes to the group's address. */
+packet make_frame(unsigned wire, const packet &datagram);
+
 /* A packet for the board that nobody should send, or one that is almost right. */
 packet make_nonsense(dice &, unsigned wire);
+packet make_nonsense_frame(dice &, unsigned wire);
 
 } // namespace board

@@ -69,7 +69,7 @@ void test_network::forward(std::istream &words, far_end::answer reply)
                                   .protocol = 17,
                                   .id = ++sequence_},
                                  task_port, task_port, pattern(size, sequence_));
-            to_board(from, expected_);
+            send_datagram(from, expected_);
         },
         std::move(reply));
 }
@@ -98,7 +98,7 @@ void test_network::bounce(std::istream &words, far_end::answer reply)
         return true;
     };
     start(
-        1, [=, this] { to_board(from, datagram); },
+        1, [=, this] { send_datagram(from, datagram); },
         [=](const std::string &) { reply(std::to_string(*error)); });
 }
 
@@ -124,11 +124,11 @@ void test_network::ask_for_groups(std::istream &words, far_end::answer reply)
         seconds + 1,
         [=, this] {
             if (task_.left == seconds)
-                to_board(number, make_ipv4({.from = wire_address(number, 2),
-                                            .to = all_hosts,
-                                            .protocol = igmp,
-                                            .ttl = 1},
-                                           question));
+                send_datagram(number, make_ipv4({.from = wire_address(number, 2),
+                                                 .to = all_hosts,
+                                                 .protocol = igmp,
+                                                 .ttl = 1},
+                                                question));
         },
         [=](const std::string &) { reply(std::to_string(*reports)); });
 }
@@ -145,7 +145,9 @@ void test_network::nonsense(std::istream &words, far_end::answer reply)
         count,
         [=, this, &port] {
             if (port.backlog() < most_waiting) {
-                packet bytes = make_nonsense(dice_, number);
+                packet bytes = kind_ == packet_port::framing::ethernet
+                                   ? make_nonsense_frame(dice_, number)
+                                   : make_nonsense(dice_, number);
                 record(bytes);
                 port.receive(std::move(bytes));
             } else {

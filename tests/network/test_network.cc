@@ -8,7 +8,7 @@
 namespace board
 {
 
-static constexpr std::uint32_t network_packets = 101; /* the link type of captures */
+static constexpr std::uint32_t ethernet_frames = 1, network_packets = 101; /* in captures */
 static constexpr std::uint8_t udp_protocol = 17;
 static constexpr std::uint8_t dont_fragment = 0x40;
 
@@ -26,29 +26,30 @@ static bool is_command(const packet &bytes)
     return uses_port(bytes, far_end::command_port);
 }
 
-test_network::wire::wire(clock &time, std::uint64_t seed, packet_port &port,
-                         std::function<void(packet)> deliver_to_board,
+test_network::wire::wire(clock &time, packet_port::framing kind, std::uint64_t seed,
+                         packet_port &port, std::function<void(packet)> deliver_to_board,
                          std::function<void(packet)> deliver_to_far_end)
-    : port(port), to_board(time, seed, std::move(deliver_to_board)),
-      to_far_end(time, ~seed, std::move(deliver_to_far_end))
+    : port(port), to_board(time, kind, seed, std::move(deliver_to_board)),
+      to_far_end(time, kind, ~seed, std::move(deliver_to_far_end))
 {
 }
 
-test_network::test_network(clock &time, std::span<packet_port> ports, std::unique_ptr<far_end> end,
-                           std::uint64_t seed)
-    : time_(time), dice_(scatter(seed)), end_(std::move(end)), next_([this] { go_on(); })
+test_network::test_network(clock &time, std::span<packet_port> ports, packet_port::framing kind,
+                           std::unique_ptr<far_end> end, std::uint64_t seed)
+    : time_(time), kind_(kind), dice_(scatter(seed)), end_(std::move(end)),
+      next_([this] { go_on(); })
 {
     for (unsigned i = 0; i < ports.size(); i++) {
         packet_port &port = ports[i];
         wires_.push_back(std::make_unique<wire>(
-            time, scatter(seed + i), port,
+            time, kind, scatter(seed + i), port,
             [this, &port](packet bytes) {
                 record(bytes);
                 port.receive(std::move(bytes));
             },
             [this, i](packet bytes) { end_->receive(i, bytes); }));
         port.sent = [this, i](packet bytes) { from_board(i, std::move(bytes)); };
-        port.plug(packet_port::framing::network);
+        port.plug(kind);
     }
     end_->sent = [this](unsigned wire, packet bytes) { to_board(wire, std::move(bytes)); };
     end_->command = [this](const std::string &text, far_end::answer reply) {
@@ -64,7 +65,8 @@ test_network::test_network(clock &time, std::span<packet_port> ports, std::uniqu
 
 void test_network::capture(const std::string &path)
 {
-    capture_.emplace(path, network_packets);
+    capture_.emplace(path,
+                     kind_ == packet_port::framing::ethernet ? ethernet_frames : network_packets);
 }
 
 void test_network::record(const packet &bytes)
@@ -73,18 +75,28 @@ void test_network::record(const packet &bytes)
         capture_->add(time_.to_microseconds(time_.now()), bytes, bytes.size());
 }
 
+packet test_network::datagram_in(const packet &bytes) const
+{
+    if (kind_ == packet_port::framing::network)
+        return bytes;
+    if (bytes.size() < frame_header || get16(bytes, frame_header - 2) != ipv4_frame)
+        return {};
+    return {bytes.begin() + frame_header, bytes.end()};
+}
+
 void test_network::from_board(unsigned number, packet bytes)
 {
+    const packet datagram = datagram_in(bytes);
     record(bytes);
-    if (wanted_ && number == wanted_on_ && wanted_(bytes)) {
+    if (wanted_ && number == wanted_on_ && !datagram.empty() && wanted_(datagram)) {
         task_.good++;
         time_.after(0, next_);
-    } else if (is_command(bytes)) {
+    } else if (datagram.empty() || is_command(datagram)) {
         end_->receive(number, bytes);
-    } else if (spare_far_end_ || uses_port(bytes, task_port)) {
+    } else if (spare_far_end_ || uses_port(datagram, task_port)) {
         /* Its way ends here: the far end did not send what caused it. */
-    } else if (narrow_ && bytes.size() > narrow_ && (bytes[6] & dont_fragment)) {
-        to_board(number, make_icmp_error(3, 4, narrow_, bytes));
+    } else if (narrow_ && datagram.size() > narrow_ && (datagram[6] & dont_fragment)) {
+        send_datagram(number, make_icmp_error(3, 4, narrow_, datagram));
     } else {
         wires_[number]->to_far_end.pass(std::move(bytes));
     }
@@ -93,10 +105,17 @@ void test_network::from_board(unsigned number, packet bytes)
 void test_network::to_board(unsigned number, packet bytes)
 {
     wire &w = *wires_[number];
-    if (!is_command(bytes))
+    const packet datagram = datagram_in(bytes);
+    if (!datagram.empty() && !is_command(datagram))
         return w.to_board.pass(std::move(bytes));
     record(bytes);
     w.port.receive(std::move(bytes));
+}
+
+void test_network::send_datagram(unsigned number, const packet &datagram)
+{
+    const bool plain = kind_ == packet_port::framing::network;
+    to_board(number, plain ? datagram : make_frame(number, datagram));
 }
 
 void test_network::obey(const std::string &text, far_end::answer reply)

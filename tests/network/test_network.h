@@ -1,20 +1,27 @@
 /*
  * What is beyond the board's ports: wires with faults, and a network stack at their far end.
- * Programs on the board give it commands:
+ * Programs on the board give it commands. They are answered with a number, or with "ok".
  *
- *     loss N, duplicate N, reorder N, damage N
- *                                one packet in so many meets this fault; 0: none does. "ok"
- *     longest                    how many bytes a datagram to the far end may have
- *     ping WIRE SIZE COUNT       echo requests to the board; how many were answered right
- *     forward FROM TO SIZE COUNT datagrams from one wire through the board to the other; how many
- *                                came as they should
- *     bounce FROM TO SIZE TTL    a datagram that the board will not pass on; type and code of the
- * ICMP error that it answers with, as one number groups WIRE                ask which multicast
- * groups the board receives; how many it reports narrow N                   from now on, datagrams
- * over N bytes that must not be fragmented are refused, as by a router in between. "ok" nonsense
- * WIRE COUNT        random and mutated packets. "ok", when the board has taken them all
+ * loss N, duplicate N, reorder N, damage N: one packet in so many meets this fault; 0: none does
  *
- * Commands and their answers never meet faults.
+ * longest: how many bytes a datagram to the far end may have
+ *
+ * ping WIRE SIZE COUNT: echo requests to the board; how many were answered right
+ *
+ * forward FROM TO SIZE COUNT: datagrams from one wire through the board to the other; how many came
+ * as they should
+ *
+ * bounce FROM TO SIZE TTL: a datagram that the board will not pass on; type and code of the ICMP
+ * error that it answers with, as one number
+ *
+ * groups WIRE: ask which multicast groups the board receives; how many it reports
+ *
+ * narrow N: from now on, datagrams over N bytes that must not be fragmented are refused, as by a
+ * router in between
+ *
+ * nonsense WIRE COUNT: random and mutated packets; answered when the board has taken them all
+ *
+ * Commands and their answers never meet faults, and neither do ARP's messages.
  */
 #pragma once
 
@@ -31,7 +38,8 @@ namespace board
 class test_network
 {
 public:
-    test_network(clock &, std::span<packet_port>, std::unique_ptr<far_end>, std::uint64_t seed);
+    test_network(clock &, std::span<packet_port>, packet_port::framing, std::unique_ptr<far_end>,
+                 std::uint64_t seed);
 
     /* All packets that come from the board or go there, as they are on the wire. */
     void capture(const std::string &path);
@@ -47,8 +55,8 @@ private:
         far_end::answer done;
     };
     struct wire {
-        wire(clock &, std::uint64_t seed, packet_port &, std::function<void(packet)> to_board,
-             std::function<void(packet)> to_far_end);
+        wire(clock &, packet_port::framing, std::uint64_t seed, packet_port &,
+             std::function<void(packet)> to_board, std::function<void(packet)> to_far_end);
 
         packet_port &port;
         lossy_wire to_board;
@@ -66,9 +74,12 @@ private:
 
     void from_board(unsigned wire, packet);
     void to_board(unsigned wire, packet);
+    void send_datagram(unsigned wire, const packet &); /* as if the far end had sent it */
+    packet datagram_in(const packet &) const;          /* empty: there is none */
     void record(const packet &);
 
     clock &time_;
+    const packet_port::framing kind_;
     dice dice_;
     std::unique_ptr<far_end> end_;
     std::vector<std::unique_ptr<wire>> wires_;

@@ -266,7 +266,7 @@ static void processes_and_signals()
             CHECK(pid == child || pid == grandchild);
         }
     }
-    CHECK(forks == 1 && exits == 2 && grandchild > child);
+    CHECK(forks == 1 && exits == 2 && grandchild > 0 && grandchild != child);
     CHECK(count_events(queue) == 0);
     CHECK(change(queue, {unsigned(child), EVFILT_PROC, EV_DELETE}) == ENOENT);
     waitpid(child, nullptr, 0);

@@ -177,6 +177,54 @@ static void nested()
     close(pipe.in);
 }
 
+/* A socket that is in a message half of the time, with another message in it. */
+static void on_the_move()
+{
+    constexpr int ROUNDS = 300;
+    const pair way, cargo;
+    const open_pipe pipe;
+    CHECK(pass(cargo.one, &pipe.out, 1) == 1);
+    const pid_t partner = in_child([&] {
+        cargo.close_both();
+        close(pipe.out);
+        for (int round = 0, fd; round < ROUNDS; round++) {
+            CHECK(take(way.other, &fd, 1) == 1);
+            CHECK(pass(way.other, &fd, 1) == 1);
+            close(fd);
+        }
+    });
+    const pid_t nuisance = in_child([&] {
+        cargo.close_both();
+        close(pipe.out);
+        for (;;) {
+            const pair ring;
+            pass(ring.one, &ring.other, 1);
+            ring.close_both();
+            poll(nullptr, 0, 1);
+        }
+    });
+    close(pipe.out);
+    close(cargo.one);
+    for (int round = 0, fd = cargo.other; round < ROUNDS; round++) {
+        CHECK(pass(way.one, &fd, 1) == 1);
+        close(fd);
+        CHECK(take(way.one, &fd, 1) == 1);
+        if (round == ROUNDS - 1) {
+            int out;
+            CHECK(take(fd, &out, 1) == 1 && write(out, "!", 1) == 1);
+            close(out);
+            close(fd);
+        }
+    }
+    expect_success(partner);
+    kill(nuisance, SIGKILL);
+    waitpid(nuisance, nullptr, 0);
+    char byte;
+    CHECK(read(pipe.in, &byte, 1) == 1 && byte == '!' && pipe.ends());
+    close(pipe.in);
+    way.close_both();
+}
+
 static void refused()
 {
     const pair p, gone;
@@ -201,6 +249,7 @@ int main()
     }
     rings();
     nested();
+    on_the_move();
     refused();
     print("done");
     return failed_checks != 0;

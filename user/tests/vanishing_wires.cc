@@ -36,6 +36,7 @@ int main()
         CHECK(kill(sender, SIGKILL) == 0);
         CHECK(waitpid(sender, nullptr, 0) == sender);
     }
+    wires.wait_for_addresses();
     CHECK(command("ping 0 100 3") == 3);
     CHECK(command("ping 1 100 3") == 3);
     return failed_checks;

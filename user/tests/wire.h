@@ -45,6 +45,7 @@ public:
         CHECK(network_ >= 0);
         make(0);
         make(1);
+        wait_for_addresses();
     }
     ~both_wires()
     {
@@ -62,10 +63,35 @@ public:
         in_alias_request both = {};
         strcpy(both.ifra_name, names[wire]);
         both.ifra_addr = address(wire, 1);
-        both.ifra_dstaddr = address(wire, 2);
         both.ifra_mask = address(0, 0);
-        both.ifra_mask.sin_addr.s_addr = INADDR_BROADCAST;
+        if (is_ethernet(wire)) {
+            both.ifra_mask.sin_addr.s_addr = 0xffffff00;
+        } else {
+            both.ifra_dstaddr = address(wire, 2);
+            both.ifra_mask.sin_addr.s_addr = INADDR_BROADCAST;
+        }
         CHECK(ioctl(network_, IFIOC_ADDALIAS, &both) == 0);
+    }
+    /* On an Ethernet the system asks first whether somebody else has an address. */
+    void wait_for_addresses() const
+    {
+        for (unsigned wire = 0; wire < 2; wire++) {
+            ifreq request = {};
+            do {
+                strcpy(request.ifr_name, names[wire]);
+                const sockaddr_in own = address(wire, 1);
+                memcpy(&request.ifr_addr, &own, sizeof(own));
+                poll(nullptr, 0, 100);
+                CHECK(ioctl(network_, IFIOC_GETADDRFLAGS_IN, &request) == 0);
+            } while (request.ifr_addrflags != 0);
+        }
+    }
+    bool is_ethernet(unsigned wire) const
+    {
+        ifreq request = {};
+        strcpy(request.ifr_name, names[wire]);
+        CHECK(ioctl(network_, IFIOC_GETFLAGS, &request) == 0);
+        return request.ifr_flags & IFF_BROADCAST;
     }
     void destroy(unsigned wire) const { create_or_destroy(IFIOC_CLONE_DESTROY, wire); }
     int network() const { return network_; } /* a socket for ioctls */

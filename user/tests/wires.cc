@@ -111,6 +111,7 @@ int main()
 
     datagrams_of_all_sizes(command("longest"));
     CHECK(command("ping 0 0 3") == 3);
+    CHECK(command("ping 1 0 3") == 3);
     CHECK(command("ping 0 1400 3") == 3);
     CHECK(command("ping 1 8000 3") == 3);
     bad_wires();

@@ -317,13 +317,14 @@ mbuf *m_defrag(mbuf *, int how); /* in few pieces; null with the packet as it wa
 }
 
 /*
- * Room for an aligned header in front of a packet: in its first mbuf, or else in a new one. Null
- * with the packet freed: there is no memory.
+ * Room for a header in front of a packet: in its first mbuf, or else in a new one, and aligned for
+ * its widest field. Null with the packet freed: there is no memory.
  */
-inline mbuf *m_add_header(mbuf *m, int length)
+inline mbuf *m_add_header(mbuf *m, int length, unsigned alignment = 4)
 {
-    if (M_LEADINGSPACE(m) >= length &&
-        reinterpret_cast<std::uintptr_t>(m->m_data - length) % 4 == 0) {
+    const auto start = reinterpret_cast<std::uintptr_t>(m->m_data - length);
+
+    if (M_LEADINGSPACE(m) >= length && start % alignment == 0) {
         m->m_data -= length;
         m->m_len += length;
     } else if (!(m = m_prepend(m, length, M_NOSLEEP))) {

@@ -2,6 +2,7 @@
  * What a cached allocation costs, in cycles; the figures that count come from the image
  * `quarix-RI120-bench`.
  */
+#include "io/mbuf/mbuf.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/printf.h"
@@ -39,5 +40,11 @@ KTEST(cached_allocations)
     measure(
         "pool", [=] { return pool_get(&pc->pc_pool, PR_NOWAIT); },
         [=](void *item) { pool_put(&pc->pc_pool, item); });
+    measure(
+        "mbuf", [] { return m_get(M_NOSLEEP, MT_DATA); },
+        [](void *m) { m_free(static_cast<mbuf *>(m)); });
+    measure(
+        "mbuf with a cluster", [] { return m_getcl(M_NOSLEEP, MT_DATA, M_PKTHDR); },
+        [](void *m) { m_free(static_cast<mbuf *>(m)); });
     pool_cache_destroy(pc);
 }

@@ -1,6 +1,7 @@
 /* The protocol families, in the order in which they are attached. */
 #include "io/socket/domain.h"
 #include "io/socket/local/unpcb.h"
+#include "net/ethernet/arp.h"
 #include "net/interface/address/text.h"
 #include "net/interface/link_address.h"
 #include "net/route/rtsock_impl.h"
@@ -8,8 +9,8 @@
 #include "netinet/ip/in_proto.h"
 
 constinit domain *const all_domains[] = {
-    &inetdomain, &linkdomain,
-    &unixdomain, &routedomain, /* last: it asks the others for their routing tables */
+    &inetdomain,  &linkdomain, &unixdomain, &arpdomain,
+    &routedomain, /* last: it asks the others for their routing tables */
     nullptr,
 };
 

@@ -142,7 +142,7 @@ static bool run_as_test(const program *named)
 
 void ktest_main()
 {
-    db_onpanic = 0; /* nobody is there to ask what happened */
+    db_onpanic = db_fromconsole = 0; /* nobody is there to ask what happened */
     char group[64];
 
     wire_init();

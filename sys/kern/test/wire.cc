@@ -8,8 +8,9 @@
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "net/capture/tap.h"
-#include "net/interface/if.h"
+#include "net/ethernet/ether.h"
 #include "net/interface/ioctl/clone.h"
+#include "net/interface/link_address.h"
 #include "net/interface/pktqueue.h"
 #include "netinet/ip/ip_var.h"
 
@@ -33,10 +34,15 @@ enum : std::uint32_t {
     PORT_CAN_SEND = 0x2,
     PORT_LINK_CHANGED = 0x4,
     PORT_LINK_UP = 0x8,
+
+    PORT_ETHERNET = 1, /* a kind */
 };
 
+/* So that the network header behind an Ethernet one is aligned. */
+static constexpr int ETHER_ALIGN = 2;
+
 struct wire_softc {
-    ifnet *sc_if;
+    ethercom sc_if; /* on a wire that is no Ethernet, only its first part is used */
     std::uint32_t sc_base;
     void *sc_interrupt;
     bool sc_sending;
@@ -82,27 +88,51 @@ static void wire_start(ifnet *ifp)
     if_count(ifp, IF_STAT_OPACKETS);
 }
 
+/* Like the filter of a network card: frames for this station, for everybody, and for its groups. */
+static bool wire_wants(ethercom *ec, const ether_header *eh)
+{
+    auto compare = [=](const std::uint8_t *address) {
+        return memcmp(eh->ether_dhost, address, ETHER_ADDR_LEN);
+    };
+
+    if (ec->if_flags & IFF_PROMISC || compare(etherbroadcastaddr) == 0)
+        return true;
+    if (!ether_is_multicast(eh->ether_dhost))
+        return compare(reinterpret_cast<const std::uint8_t *>(CLLADDR(ec->if_sadl))) == 0;
+    const mutex_guard guard(ec->ec_lock);
+    for (const ether_multi &enm : ec->ec_multiaddrs) {
+        if (compare(enm.enm_addrlo) >= 0 && compare(enm.enm_addrhi) <= 0)
+            return true;
+    }
+    return false;
+}
+
 static mbuf *wire_take_packet(wire_softc *sc)
 {
+    const bool ethernet = sc->sc_if.if_type == IFT_ETHER;
     const int length = reg(sc, PORT_RECEIVED);
     for (int i = 0; i < (length + 3) / 4; i++)
         sc->sc_buffer[i] = reg(sc, PORT_RECEIVE_MEMORY + 4 * i);
     reg(sc, PORT_RECEIVED) = 0;
 
-    mbuf *m = m_gethdr(M_NOSLEEP, MT_DATA);
-    if (!m)
+    if (ethernet && !wire_wants(&sc->sc_if, reinterpret_cast<ether_header *>(sc->sc_buffer)))
         return nullptr;
-    m->m_pkthdr.rcvif.index = sc->sc_if->if_index;
-    m_copyback(m, 0, length, sc->sc_buffer);
-    if (m->m_pkthdr.len == length)
-        return m;
+    mbuf *m = m_gethdr(M_NOSLEEP, MT_DATA);
+    if (m) {
+        m->m_pkthdr.rcvif.index = sc->sc_if.if_index;
+        m->m_data += ethernet ? ETHER_ALIGN : 0;
+        m_copyback(m, 0, length, sc->sc_buffer);
+        if (m->m_pkthdr.len == length)
+            return m;
+    }
+    if_count(&sc->sc_if, IF_STAT_IQDROPS);
     return m_freem(m);
 }
 
 static int wire_interrupt(void *argument)
 {
     auto sc = static_cast<wire_softc *>(argument);
-    ifnet *ifp = sc->sc_if;
+    ifnet *ifp = &sc->sc_if;
     const std::uint32_t status = reg(sc, PORT_STATUS);
 
     if (status & PORT_LINK_CHANGED)
@@ -110,8 +140,6 @@ static int wire_interrupt(void *argument)
     if (status & PORT_HAS_RECEIVED) {
         if (mbuf *m = wire_take_packet(sc))
             if_percpuq_enqueue(ifp->if_percpuq, m);
-        else
-            if_count(ifp, IF_STAT_IQDROPS);
     }
     if ((status & PORT_CAN_SEND) && sc->sc_sending) {
         sc->sc_sending = false;
@@ -162,34 +190,71 @@ static int wire_ioctl(ifnet *ifp, unsigned long command, void *data)
     }
 }
 
+static void wire_attach_network(ifnet *ifp)
+{
+    ifp->if_mtu = 1500;
+    ifp->if_flags = IFF_PTP | IFF_MULTICAST | IFF_RUNNING;
+    ifp->if_dlt = DLT_RAW;
+    ifp->if_ops.output = wire_output;
+    ifp->if_ops.input = wire_input;
+    ifp->if_ops.ioctl = wire_ioctl;
+    if_alloc_sadl(ifp);
+    bpf_attach(ifp, DLT_RAW, 0);
+}
+
+static int wire_ether_init(ifnet *ifp)
+{
+    ifp->if_flags |= IFF_RUNNING;
+    return 0;
+}
+
+static void wire_ether_stop(ifnet *ifp, int)
+{
+    ifp->if_flags &= ~IFF_RUNNING;
+}
+
+/* The filter looks at the groups itself, so there is nothing to do when they change. */
+static int wire_ether_ioctl(ifnet *ifp, unsigned long command, void *data)
+{
+    int error = ether_ioctl(ifp, command, data);
+
+    return error == ENETRESET ? 0 : error;
+}
+
+static void wire_attach_ethernet(ifnet *ifp, int unit)
+{
+    const std::uint8_t address[ETHER_ADDR_LEN] = {2, 0, 0, 0, std::uint8_t(unit), 1};
+
+    ifp->if_flags = IFF_BROADCAST | IFF_SIMPLEX | IFF_MULTICAST;
+    ifp->if_ops.init = wire_ether_init;
+    ifp->if_ops.stop = wire_ether_stop;
+    ifp->if_ops.ioctl = wire_ether_ioctl;
+    ether_ifattach(ifp, address);
+}
+
 static int wire_clone_create(if_clone *cloner, int unit)
 {
     if (unit >= int{PORT_COUNT})
         return ENXIO;
     auto sc = kmem_new<wire_softc>();
-    ifnet *ifp = if_alloc(IFT_OTHER);
+    ifnet *ifp = &sc->sc_if;
 
-    sc->sc_if = ifp;
     sc->sc_base = PORT_BASE + unit * PORT_SIZE;
     if_initname(ifp, cloner->ifc_name, unit);
     ifp->if_private = sc;
-    ifp->if_mtu = 1500;
-    ifp->if_flags = IFF_PTP | IFF_MULTICAST;
+    ifp->if_type = IFT_OTHER;
     ifp->if_baudrate = 100000000;
-    ifp->if_dlt = DLT_RAW;
-    ifp->if_ops.output = wire_output;
-    ifp->if_ops.input = wire_input;
     ifp->if_ops.start = wire_start;
-    ifp->if_ops.ioctl = wire_ioctl;
     if_initialize(ifp);
     ifp->if_percpuq = if_percpuq_create(ifp);
-    if_alloc_sadl(ifp);
-    bpf_attach(ifp, DLT_RAW, 0);
+    if (reg(sc, PORT_KIND) == PORT_ETHERNET)
+        wire_attach_ethernet(ifp, unit);
+    else
+        wire_attach_network(ifp);
     if_register(ifp);
 
     sc->sc_sending = !(reg(sc, PORT_STATUS) & PORT_CAN_SEND);
     sc->sc_interrupt = arbus_intr_establish(PORT_INTERRUPT + unit, -1, wire_interrupt, sc);
-    ifp->if_flags |= IFF_RUNNING;
     if_link_state_change(ifp, reg(sc, PORT_STATUS) & PORT_LINK_UP ? IF_LINK_UP : IF_LINK_DOWN);
     wire_interrupts(sc);
     return 0;
@@ -202,9 +267,11 @@ static int wire_clone_destroy(ifnet *ifp)
     ifp->if_flags &= ~IFF_RUNNING;
     reg(sc, PORT_CONTROL) = 0;
     arbus_intr_disestablish(sc->sc_interrupt);
-    bpf_detach(ifp);
+    if (ifp->if_type == IFT_ETHER)
+        ether_ifdetach(ifp);
+    else
+        bpf_detach(ifp);
     if_detach(ifp);
-    if_free(ifp);
     kmem_delete(sc);
     return 0;
 }

@@ -4,6 +4,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
+#include "net/ethernet/nd.h"
 #include "net/interface/if.h"
 
 constinit krwlock lltable_rwlock = {};
@@ -80,6 +81,36 @@ void lltable_unlink_entry(lltable *table, llentry *lle)
     llentry_list::remove(lle);
     lle->la_flags &= ~(LLE_VALID | LLE_LINKED);
     table->llt_lle_count--;
+}
+
+/* How little is lost with an entry; 0: somebody made it to stay. */
+static int expendability(const llentry *lle)
+{
+    if (lle->la_flags & LLE_STATIC)
+        return 0;
+    if (lle->ln_state <= ND_INCOMPLETE)
+        return 3;
+    return lle->ln_state == ND_STALE ? 2 : 1;
+}
+
+void lltable_make_room(lltable *table, const llentry_list &bucket)
+{
+    llentry *victim = nullptr;
+    int count = 0;
+
+    KASSERT(rw_write_held(table->llt_ifp->if_afdata_lock));
+    for (llentry &lle : bucket) { /* newest first */
+        const int rank = expendability(&lle);
+        if (rank == 0)
+            continue;
+        count++;
+        if (!victim || rank >= expendability(victim))
+            victim = &lle;
+    }
+    if (count < LLTABLE_BUCKET_MAX)
+        return;
+    rw_enter_writer(&victim->lle_lock);
+    table->llt_free_entry(table, victim);
 }
 
 int lltable_foreach_lle(lltable *table, llentry_visitor *visit, void *argument)

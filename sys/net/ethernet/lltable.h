@@ -39,7 +39,7 @@ enum : std::uint16_t {
 struct llentry {
     list_link<llentry> lle_next;
     alignas(4) std::uint8_t r_l3addr[16]; /* the network's address, as the family keeps it */
-    std::uint8_t ll_addr[24]; /* `if_addrlen` bytes of it */
+    std::uint8_t ll_addr[24];             /* `if_addrlen` bytes of it */
     lltable *lle_tbl;
     void (*lle_free)(llentry *);    /* unlocks the entry and gives its memory back */
     void (*lle_ll_free)(llentry *); /* called before that, or null */
@@ -58,6 +58,7 @@ struct llentry {
 };
 
 using llentry_list = list<llentry, &llentry::lle_next>;
+inline constexpr int LLTABLE_BUCKET_MAX = 32; /* entries that nobody made to stay */
 using llentry_visitor = int(lltable *, llentry *, void *argument);
 
 struct lltable {
@@ -97,6 +98,8 @@ void lltable_prefix_free(int family, const sockaddr *prefix, const sockaddr *mas
 int lltable_foreach_lle(lltable *, llentry_visitor *, void *argument); /* stops at an error */
 void lltable_link_entry(lltable *, llentry *);
 void lltable_unlink_entry(lltable *, llentry *);
+/* Before an entry is added: anybody on the wire can have one made, so the least useful may go. */
+void lltable_make_room(lltable *, const llentry_list &bucket);
 
 llentry *llentry_pool_get(unsigned flags); /* PR_WAITOK or PR_NOWAIT */
 void llentry_pool_put(llentry *);

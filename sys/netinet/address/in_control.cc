@@ -4,6 +4,7 @@
 #include "kern/alloc/kern_malloc.h"
 #include "kern/auth/kauth.h"
 #include "kern/time/clock/timecounter.h"
+#include "net/ethernet/arp.h"
 #include "net/ethernet/lltable.h"
 #include "net/interface/if.h"
 #include "net/interface/pfil.h"
@@ -40,12 +41,9 @@ static int take_mask(const sockaddr_in &given, in_ifaddr *ia)
     return 0;
 }
 
-static int get_neighbor(in_neighbor_info *info, ifnet *ifp)
+static int get_neighbor(in_neighbor_info *info, const ifnet *ifp)
 {
-    lltable *table = in_lltable(ifp);
-    const sockaddr_in sin = in_sockaddr(info->ifnb_addr);
-    rw_read_guard guard(*ifp->if_afdata_lock);
-    llentry *lle = table ? table->llt_lookup(table, 0, sintocsa(&sin)) : nullptr;
+    llentry *lle = arplookup(ifp, info->ifnb_addr, false);
 
     if (!lle)
         return EINVAL;

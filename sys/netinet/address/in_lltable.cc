@@ -4,7 +4,9 @@
 #include "kern/base/printf.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "net/ethernet/arp.h"
 #include "net/ethernet/lltable.h"
+#include "net/ethernet/nd.h"
 #include "net/interface/if.h"
 #include "net/interface/link_address.h"
 #include "net/route/route.h"
@@ -26,12 +28,17 @@ static std::uint32_t in_lltable_hash(const llentry *lle, std::uint32_t buckets)
     return in_hash(address_of(lle)) & (buckets - 1);
 }
 
-static llentry *find_entry(lltable *table, const sockaddr *sa)
+static const llentry_list &bucket_of(const lltable *table, in_addr addr)
+{
+    return table->llt_buckets[in_hash(addr) & (table->llt_hsize - 1)];
+}
+
+static llentry *find_entry(const lltable *table, const sockaddr *sa)
 {
     const in_addr addr = satocsin(sa)->sin_addr;
 
     KASSERT(sa->sa_family == AF_INET);
-    for (llentry &lle : table->llt_buckets[in_hash(addr) & (table->llt_hsize - 1)]) {
+    for (llentry &lle : bucket_of(table, addr)) {
         if (!(lle.la_flags & LLE_DELETED) && address_of(&lle) == addr)
             return &lle;
     }
@@ -62,7 +69,7 @@ static int in_lltable_delete(lltable *table, unsigned, const sockaddr *sa)
 
 static void in_lltable_free_entry(lltable *, llentry *lle)
 {
-    llentry_free(lle);
+    arp_stat_add(ARP_STAT_DFRDROPPED, llentry_free(lle));
 }
 
 static void in_lltable_destroy_lle(llentry *lle)
@@ -119,6 +126,7 @@ static llentry *new_entry(in_addr addr, unsigned flags)
     address_in(lle) = addr;
     lle->lle_refcnt = 1;
     lle->lle_free = in_lltable_destroy_lle;
+    lle->ln_state = ND_NOSTATE;
     lle->la_flags = std::uint16_t(flags);
     rw_init(&lle->lle_lock);
     callout_init(&lle->lle_timer, CALLOUT_MPSAFE);
@@ -136,6 +144,7 @@ static llentry *in_lltable_create(lltable *table, unsigned flags, const sockaddr
     if (!lle) {
         if (!(flags & LLE_IFADDR) && (!rt || !route_allows(table, sin, rt)))
             return nullptr;
+        lltable_make_room(table, bucket_of(table, sin->sin_addr));
         lle = new_entry(sin->sin_addr, flags);
         if (!lle)
             return nullptr;

@@ -4,8 +4,16 @@
 
 void in_create_settings(int number, const char *name, std::span<const sysctl_item> settings)
 {
+    const sysctlnode *protocol = nullptr;
+
     sysctl_create_item({CTL_NET, AF_INET}, {.name = "inet", .type = CTLTYPE_NODE});
-    sysctl_create_item({CTL_NET, AF_INET, number}, {.name = name, .type = CTLTYPE_NODE});
+    sysctl_createv({.created = &protocol,
+                    .path = {CTL_NET, AF_INET, number},
+                    .name = name,
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
+    KASSERT(protocol != NULL);
+    number = protocol->sysctl_num;
     for (const sysctl_item &item : settings)
         sysctl_create_item({CTL_NET, AF_INET, number, item.number}, item);
 }

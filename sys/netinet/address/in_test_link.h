@@ -1,4 +1,4 @@
-/* An interface whose link the test itself is: it keeps what is sent, and may refuse addresses. */
+/* Interfaces for tests, and how they get IPv4 addresses. */
 #pragma once
 
 #include "abi/errno.h"
@@ -14,33 +14,12 @@
 #include "netinet/ip/in.h"
 #include "netinet/ip/ip_var.h"
 
-class test_link
+class test_interface
 {
 public:
-    int refusal = 0;      /* the driver's answer to a new address or group */
-    int groups = 0;       /* that it receives */
-    mbuf *last = nullptr; /* sent; the link header is missing */
-    unsigned sent = 0;
-
-    test_link(int unit, unsigned flags) : ifp_(if_alloc(IFT_OTHER))
-    {
-        if_initname(ifp_, "link", unit);
-        ifp_->if_private = this;
-        ifp_->if_mtu = 1500;
-        ifp_->if_flags = std::uint16_t(flags);
-        ifp_->if_ops.output = output;
-        ifp_->if_ops.ioctl = control;
-        if_attach(ifp_);
-        if_alloc_sadl(ifp_);
-    }
-    ~test_link()
-    {
-        if_detach(ifp_);
-        if_free(ifp_);
-        m_freem(last);
-    }
-    test_link(const test_link &) = delete;
-    test_link &operator=(const test_link &) = delete;
+    explicit test_interface(ifnet *ifp) : ifp_(ifp) {}
+    test_interface(const test_interface &) = delete;
+    test_interface &operator=(const test_interface &) = delete;
 
     ifnet *operator->() const { return ifp_; }
     operator ifnet *() const { return ifp_; }
@@ -72,6 +51,37 @@ public:
 
         alias.ifra_addr = in_sockaddr({addr});
         return configure(IFIOC_DELADDR, &alias);
+    }
+
+protected:
+    ifnet *ifp_;
+};
+
+/* The test itself is the link: it keeps what is sent, and may refuse addresses. */
+class test_link : public test_interface
+{
+public:
+    int refusal = 0;      /* the driver's answer to a new address or group */
+    int groups = 0;       /* that it receives */
+    mbuf *last = nullptr; /* sent; the link header is missing */
+    unsigned sent = 0;
+
+    test_link(int unit, unsigned flags) : test_interface(if_alloc(IFT_OTHER))
+    {
+        if_initname(ifp_, "link", unit);
+        ifp_->if_private = this;
+        ifp_->if_mtu = 1500;
+        ifp_->if_flags = std::uint16_t(flags);
+        ifp_->if_ops.output = output;
+        ifp_->if_ops.ioctl = control;
+        if_attach(ifp_);
+        if_alloc_sadl(ifp_);
+    }
+    ~test_link()
+    {
+        if_detach(ifp_);
+        if_free(ifp_);
+        m_freem(last);
     }
 
     /* A datagram comes in. The header has its lengths and its checksum afterwards. */
@@ -128,8 +138,6 @@ private:
             return ifioctl_common(ifp, command, data);
         }
     }
-
-    ifnet *ifp_;
 };
 
 inline std::uint64_t ip_counted(ip_stat which)

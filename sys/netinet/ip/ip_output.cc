@@ -4,9 +4,12 @@
  */
 #include "abi/errno.h"
 #include "io/mbuf/mbuf.h"
+#include "kern/base/printf.h"
 #include "kern/entropy/cprng.h"
+#include "kern/process/proc.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "net/ethernet/arp.h"
 #include "net/interface/if.h"
 #include "net/interface/loop.h"
 #include "net/interface/pfil.h"
@@ -323,6 +326,15 @@ static std::uint32_t doubts_about(in_addr source, ifnet *ifp)
     return ia->ia_addrflags & (IN_ADDRF_DUPLICATED | IN_ADDRF_TENTATIVE | IN_ADDRF_DETACHED);
 }
 
+static void report_source(in_addr source)
+{
+    char text[sizeof("255.255.255.255")];
+
+    in_print(text, sizeof(text), &source);
+    log(LOG_ERR, "%s: refusing to send from invalid address %s (pid %d)\n", "ip_output", text,
+        curlwp->l_proc->p_pid);
+}
+
 static std::uint16_t id_for(const mbuf *m)
 {
     const auto *ip = mtod<ip_header>(m);
@@ -410,7 +422,10 @@ static int depart(const departure *out, mbuf *m)
     if (!(m = ip_gather_header(m)))
         return EINVAL;
     if (!(flags & IP_FORWARDING)) {
-        if (auto doubts = doubts_about(mtod<ip_header>(m)->ip_src, out->ifp)) {
+        const in_addr source = mtod<ip_header>(m)->ip_src;
+        if (auto doubts = doubts_about(source, out->ifp)) {
+            if (arp_debug)
+                report_source(source);
             ip_drop(m, IP_STAT_ODROPPED);
             return doubts & IN_ADDRF_DUPLICATED ? int{EADDRNOTAVAIL} : 0;
         }

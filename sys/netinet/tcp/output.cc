@@ -268,7 +268,7 @@ static void keep_a_timer(tcpcb *tp)
 
 int tcp_output(tcpcb *tp)
 {
-    tcp_sending all;
+    tcp_sending all = {};
 
     KASSERT(solocked(tcp_socket(tp)));
     if (int error = begin_sending(tp, &all))

@@ -98,7 +98,8 @@ void trap_fatal(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_
             mips_locoresw[LOCORESW_BUS_ERROR]);
         bus_error(cause, tf);
     }
-    kdb_trap(user ? code + T_USER : code, tf);
+    if (db_onpanic > 0) /* somebody is there */
+        kdb_trap(user ? code + T_USER : code, tf);
     panic("trap");
 }
 

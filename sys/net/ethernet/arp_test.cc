@@ -1,0 +1,383 @@
+#include "net/ethernet/arp.h"
+
+#include "kern/sched/switch.h"
+#include "kern/test/ktest.h"
+#include "kern/time/clock/ticks.h"
+#include "net/ethernet/arp_impl.h"
+#include "net/ethernet/ether_test_link.h"
+#include "net/ethernet/lltable.h"
+#include "net/ethernet/nd.h"
+#include "net/interface/netstat.h"
+#include "net/route/route.h"
+
+static constexpr in_addr host = {0x0a000001}, neighbour = {0x0a000002}, stranger = {0x0a000003};
+static constexpr std::uint32_t mask = 0xffffff00;
+
+struct arp_bytes {
+    arp_header header = {.ar_hrd = ARPHRD_ETHER,
+                         .ar_pro = ETHERTYPE_IP,
+                         .ar_hln = ETHER_ADDR_LEN,
+                         .ar_pln = sizeof(in_addr),
+                         .ar_op = ARPOP_REQUEST};
+    std::uint8_t sender_hardware[ETHER_ADDR_LEN];
+    be32 sender;
+    std::uint8_t target_hardware[ETHER_ADDR_LEN];
+    be32 target;
+};
+static_assert(sizeof(arp_bytes) == 28);
+
+static arp_bytes message_between(in_addr sender, in_addr target)
+{
+    return {.sender = std::uint32_t(sender.s_addr), .target = std::uint32_t(target.s_addr)};
+}
+
+/* An Ethernet where the host has an address. */
+struct arp_fixture {
+    test_ethernet link;
+
+    arp_fixture()
+    {
+        KCHECK_EQ(link.add(host.s_addr, mask), 0);
+        link.forget_sent();
+    }
+
+    /* The neighbour says something, and the host has understood it. */
+    void hear(arp_bytes message, const std::uint8_t *to = etherbroadcastaddr)
+    {
+        link.receive(to, ETHERTYPE_ARP, &message, sizeof(message));
+        kpause("heard", false, 1, nullptr);
+    }
+    void hear(std::uint16_t operation, in_addr sender, in_addr target,
+              const std::uint8_t *hardware = test_ethernet::other)
+    {
+        arp_bytes message = message_between(sender, target);
+        message.header.ar_op = operation;
+        memcpy(message.sender_hardware, hardware, ETHER_ADDR_LEN);
+        hear(message);
+    }
+
+    /* A datagram whose first byte after the header is this one. */
+    int send(in_addr to, char content = 0)
+    {
+        const mutex_guard guard(*softnet_lock);
+        const sockaddr_in sin = in_sockaddr(to);
+        mbuf *m = m_gethdr(M_MAYSLEEP, MT_DATA);
+        ip_header ip = {.ip_src = host, .ip_dst = to};
+        ip.set_header_length(sizeof(ip));
+        m->m_data += max_linkhdr;
+        m_copyback(m, 0, sizeof(ip), &ip);
+        m_copyback(m, sizeof(ip), 1, &content);
+        return ether_output(link, m, sintocsa(&sin), nullptr);
+    }
+
+    /* The next frame that the host sent is this message. */
+    bool sent(std::uint16_t operation, in_addr sender, in_addr target, bool to_all)
+    {
+        struct {
+            ether_header ether;
+            arp_bytes arp;
+        } frame = {};
+        mbuf *m = link.next_sent();
+        if (!m)
+            return false;
+        const int length = m->m_pkthdr.len;
+        if (length == sizeof(frame))
+            m_copydata(m, 0, length, &frame);
+        m_freem(m);
+        return frame.ether.ether_type == ETHERTYPE_ARP && frame.arp.header.ar_hrd == ARPHRD_ETHER &&
+               frame.arp.header.ar_op == operation && frame.arp.sender == sender.s_addr &&
+               frame.arp.target == target.s_addr &&
+               memcmp(frame.ether.ether_dhost,
+                      to_all ? etherbroadcastaddr : frame.arp.target_hardware, ETHER_ADDR_LEN) == 0;
+    }
+    /* It is the datagram with this content. */
+    bool sent_datagram(char content)
+    {
+        mbuf *m = link.next_sent();
+        char last = ~content;
+        if (m)
+            m_copydata(m, m->m_pkthdr.len - 1, 1, &last);
+        m_freem(m);
+        return last == content;
+    }
+
+    /* What is known of somebody; ND_PURGE: nothing. */
+    int state_of(in_addr addr)
+    {
+        llentry *lle = arplookup(link, addr, false);
+        if (!lle)
+            return ND_PURGE;
+        const int state = lle->ln_state;
+        rw_exit(&lle->lle_lock);
+        return state;
+    }
+
+    /* Wait for the next frame. Returns how many seconds that took, rounded; -1: too many. */
+    int pause()
+    {
+        for (int ticks = 0; ticks < 62 * hz; ticks++) {
+            if (link.waiting())
+                return (ticks + hz / 2) / hz;
+            kpause("frame", false, 1, nullptr);
+        }
+        return -1;
+    }
+};
+
+static std::uint64_t arp_counted(arp_stat which)
+{
+    std::uint64_t sums[ARP_NSTATS];
+    netstat_sum(arpstat_percpu, sums);
+    return sums[which];
+}
+
+KTEST(a_datagram_waits_for_its_neighbours_address)
+{
+    arp_fixture t;
+
+    KCHECK_EQ(t.send(neighbour, 'a'), 0);
+    KCHECK_EQ(t.send(neighbour, 'b'), 0); /* takes the place of the first */
+    KCHECK(t.sent(ARPOP_REQUEST, host, neighbour, true));
+    KCHECK_EQ(t.link.waiting(), 0);
+    t.hear(ARPOP_REPLY, neighbour, host);
+    KCHECK(t.sent_datagram('b'));
+    KCHECK_EQ(t.send(neighbour, 'c'), 0);
+    KCHECK(t.sent_datagram('c'));
+    KCHECK_EQ(t.link.waiting(), 0);
+    KCHECK_EQ(t.state_of(neighbour), ND_REACHABLE);
+}
+
+/* Pauses grow, and who still sends meanwhile is told. */
+KTEST(nobody_is_asked_for_ever)
+{
+    static constexpr struct {
+        int error;
+        int pause;
+    } attempts[] = {{0, 0},         {0, 1},         {0, 1},          {EHOSTDOWN, 1},
+                    {EHOSTDOWN, 3}, {EHOSTDOWN, 9}, {EHOSTDOWN, 27}, {EHOSTDOWN, 60}};
+    arp_fixture t;
+
+    for (const auto &one : attempts) {
+        KCHECK_EQ(t.send(neighbour), one.error);
+        KCHECK_EQ(t.pause(), one.pause);
+        KCHECK(t.sent(ARPOP_REQUEST, host, neighbour, true));
+    }
+    KCHECK_EQ(t.state_of(neighbour), ND_WAITDELETE);
+    kpause("deletion", false, 61 * hz, nullptr);
+    KCHECK_EQ(t.state_of(neighbour), ND_PURGE);
+    KCHECK_EQ(t.link.waiting(), 0);
+}
+
+/* An address is trusted for half a minute. Who uses it later makes the host look again. */
+KTEST(an_old_neighbour_is_used_and_asked_whether_it_is_there)
+{
+    arp_fixture t;
+
+    t.send(neighbour);
+    t.hear(ARPOP_REPLY, neighbour, host);
+    t.link.forget_sent();
+    kpause("reachable", false, 29 * hz, nullptr);
+    KCHECK_EQ(t.state_of(neighbour), ND_REACHABLE);
+    kpause("stale", false, 2 * hz, nullptr);
+    KCHECK_EQ(t.state_of(neighbour), ND_STALE);
+
+    for (bool answers : {true, false}) {
+        KCHECK_EQ(t.send(neighbour, 'x'), 0);
+        KCHECK(t.sent_datagram('x'));
+        KCHECK_EQ(t.state_of(neighbour), ND_DELAY);
+        KCHECK_EQ(t.pause(), 5);
+        KCHECK(t.sent(ARPOP_REQUEST, host, neighbour, false));
+        if (answers) {
+            t.hear(ARPOP_REPLY, neighbour, host);
+            KCHECK_EQ(t.state_of(neighbour), ND_REACHABLE);
+            kpause("stale", false, 31 * hz, nullptr);
+        }
+    }
+    for (int i = 0; i < 5; i++) {
+        KCHECK_EQ(t.pause(), 1);
+        KCHECK(t.sent(ARPOP_REQUEST, host, neighbour, false));
+    }
+    KCHECK_EQ(t.state_of(neighbour), ND_UNREACHABLE);
+    KCHECK_EQ(t.pause(), 1);
+    KCHECK(t.sent(ARPOP_REQUEST, host, neighbour, true));
+    KCHECK_EQ(t.state_of(neighbour), ND_WAITDELETE);
+}
+
+/* The answer to a request, or none, and the counter that tells why. */
+KTEST(who_asks_is_answered_if_it_concerns_the_host)
+{
+    constexpr in_addr published = {0x0a000020}, known = {0x0a000021}, nobody = {};
+    static constexpr struct {
+        std::uint16_t operation;
+        in_addr sender;
+        in_addr target;
+        const std::uint8_t *hardware;
+        bool answered;
+        arp_stat counter;
+    } cases[] = {
+        {ARPOP_REQUEST, neighbour, host, test_ethernet::other, true, ARP_STAT_RCVREQUEST},
+        {ARPOP_REQUEST, nobody, host, test_ethernet::other, true, ARP_STAT_RCVZEROSPA},
+        {ARPOP_REQUEST, neighbour, published, test_ethernet::other, true, ARP_STAT_SNDREPLY},
+        {ARPOP_REQUEST, neighbour, known, test_ethernet::other, false, ARP_STAT_RCVREQUEST},
+        {ARPOP_REQUEST, neighbour, stranger, test_ethernet::other, false, ARP_STAT_RCVREQUEST},
+        {ARPOP_REQUEST, neighbour, nobody, test_ethernet::other, false, ARP_STAT_RCVZEROTPA},
+        {ARPOP_REPLY, neighbour, host, test_ethernet::other, false, ARP_STAT_RCVREPLY},
+        {ARPOP_REQUEST, neighbour, host, test_ethernet::own, false, ARP_STAT_RCVLOCALSHA},
+        {ARPOP_REQUEST, neighbour, host, etherbroadcastaddr, false, ARP_STAT_RCVBCASTSHA},
+        {ARPOP_REQUEST, known, host, test_ethernet::other, false, ARP_STAT_RCVOVERPERM},
+    };
+    static constexpr std::uint8_t elsewhere[] = {2, 0, 0, 0, 0, 9};
+    arp_fixture t;
+
+    for (in_addr addr : {published, known}) {
+        const mutex_guard guard(*softnet_lock);
+        llentry *lle = arp_create(t.link, addr);
+        KREQUIRE(lle);
+        memcpy(lle->ll_addr, elsewhere, sizeof(elsewhere));
+        lle->la_flags |= LLE_VALID | LLE_STATIC | (addr == published ? LLE_PUB : 0);
+        lle->ln_state = ND_REACHABLE;
+        rw_exit(&lle->lle_lock);
+    }
+    for (const auto &one : cases) {
+        const std::uint64_t before = arp_counted(one.counter);
+        t.hear(one.operation, one.sender, one.target, one.hardware);
+        KCHECK_EQ(arp_counted(one.counter) - before, 1);
+        KCHECK_EQ(t.link.waiting(), one.answered);
+        if (one.answered)
+            KCHECK(t.sent(ARPOP_REPLY, one.target, one.sender, false));
+    }
+}
+
+KTEST(messages_that_do_not_fit_are_dropped)
+{
+    static constexpr struct {
+        unsigned at; /* which byte of the header is wrong */
+        std::uint8_t value;
+        arp_stat counter;
+    } cases[] = {
+        {1, ARPHRD_IEEE1394, ARP_STAT_RCVBADPROTO},
+        {2, 0x86, ARP_STAT_RCVBADPROTO},
+        {4, 7, ARP_STAT_RCVBADLEN},
+        {4, 5, ARP_STAT_RCVBADLEN},
+        {4, 255, ARP_STAT_RCVBADLEN},
+        {5, 5, ARP_STAT_RCVTOTAL},
+        {5, 3, ARP_STAT_RCVTOTAL},
+    };
+    arp_fixture t;
+
+    for (const auto &one : cases) {
+        arp_bytes message = message_between(neighbour, host);
+        reinterpret_cast<std::uint8_t *>(&message)[one.at] = one.value;
+        const std::uint64_t before = arp_counted(one.counter);
+        t.hear(message);
+        KCHECK_EQ(arp_counted(one.counter) - before, 1);
+        KCHECK_EQ(t.link.waiting(), 0);
+    }
+    t.link.receive(test_ethernet::own, ETHERTYPE_ARP, "\0\1\x8", 3);
+}
+
+/* One that others ask for, or that talk to the host, is known, but only so many are. */
+KTEST(strangers_cannot_fill_the_memory)
+{
+    arp_fixture t;
+    const lltable *table = in_lltable(t.link);
+
+    KCHECK_EQ(t.link.add(0x0a010001, 0xffff0000), 0);
+    t.send(neighbour);
+    t.hear(ARPOP_REPLY, neighbour, host);
+    for (std::uint32_t i = 0; i < 5000; i++) {
+        const in_addr asker = {0x0a010100 + i};
+        const arp_bytes message = message_between(asker, {0x0a010001});
+        t.link.receive(etherbroadcastaddr, ETHERTYPE_ARP, &message, sizeof(message));
+        if (i % 32 == 0) {
+            kpause("answers", false, 1, nullptr);
+            KCHECK_EQ(t.state_of(asker), ND_STALE);
+            t.link.forget_sent();
+        }
+    }
+    KCHECK_EQ(table->llt_lle_count, unsigned(table->llt_hsize) * LLTABLE_BUCKET_MAX);
+    KCHECK_EQ(t.state_of(neighbour), ND_REACHABLE);
+}
+
+static std::uint32_t flags_of(const ifnet *ifp, in_addr addr)
+{
+    const pserialize_read_guard reading;
+    const in_ifaddr *ia = in_get_ia_on_iface(addr, ifp);
+    return ia ? ia->ia_addrflags : ~0u;
+}
+
+/* The address is added while the interface runs, so the host looks whether it is free. */
+KTEST(a_new_address_is_tested_and_then_announced)
+{
+    constexpr in_addr fresh = {0x0a000005}, nobody = {};
+    arp_fixture t;
+
+    KCHECK_EQ(t.link.add(fresh.s_addr, mask), 0);
+    for (int i = 0; i < 3; i++) {
+        KCHECK(t.pause() <= 2);
+        KCHECK(t.sent(ARPOP_REQUEST, nobody, fresh, true));
+        KCHECK_EQ(flags_of(t.link, fresh), IN_ADDRF_TENTATIVE);
+    }
+    for (int i = 0; i < 2; i++) {
+        KCHECK_EQ(t.pause(), 2);
+        KCHECK(t.sent(ARPOP_REQUEST, fresh, fresh, true));
+        KCHECK_EQ(flags_of(t.link, fresh), 0);
+    }
+    KCHECK_EQ(t.pause(), -1);
+}
+
+/* Both want the address: who is there first keeps it, once. */
+KTEST(an_address_that_somebody_has_is_not_used)
+{
+    constexpr in_addr wanted = {0x0a000005}, tested = {0x0a000006}, nobody = {};
+    arp_fixture t;
+
+    KCHECK_EQ(t.link.add(wanted.s_addr, mask), 0);
+    KCHECK_EQ(t.link.add(tested.s_addr, mask), 0);
+    t.hear(ARPOP_REPLY, wanted, host);
+    t.hear(ARPOP_REQUEST, nobody, tested); /* somebody else tests it, too */
+    KCHECK_EQ(flags_of(t.link, wanted), IN_ADDRF_DUPLICATED);
+    KCHECK_EQ(flags_of(t.link, tested), IN_ADDRF_DUPLICATED);
+    t.link.forget_sent();
+    KCHECK_EQ(t.pause(), -1);
+
+    for (int i = 0; i < 2; i++) {
+        kpause("peace", false, 11 * hz, nullptr);
+        t.hear(ARPOP_REQUEST, host, host);
+        KCHECK(t.sent(ARPOP_REQUEST, host, host, true));
+        KCHECK_EQ(flags_of(t.link, host), 0);
+    }
+    t.hear(ARPOP_REQUEST, host, host);
+    KCHECK_EQ(t.link.waiting(), 0);
+    KCHECK_EQ(flags_of(t.link, host), IN_ADDRF_DUPLICATED);
+}
+
+/* A server that takes its time. */
+static void answer_reverse_request(void *fixture)
+{
+    auto &link = static_cast<arp_fixture *>(fixture)->link;
+    arp_bytes message = message_between(neighbour, host);
+
+    message.header.ar_op = ARPOP_REVREPLY;
+    link.receive(test_ethernet::own, ETHERTYPE_REVARP, &message, sizeof(message)); /* not for us */
+    memcpy(message.target_hardware, test_ethernet::own, ETHER_ADDR_LEN);
+    link.receive(test_ethernet::own, ETHERTYPE_REVARP, &message, sizeof(message));
+}
+
+KTEST(a_host_learns_its_own_address)
+{
+    arp_fixture t;
+    callout server;
+    in_addr from = {}, own = {};
+    const int start = hardclock_ticks;
+
+    KCHECK_EQ(revarpwhoarewe(t.link, &from, &own), ENETUNREACH);
+    KCHECK_EQ((hardclock_ticks - start + hz / 2) / hz, 10);
+    KCHECK_EQ(t.link.waiting(), 20);
+
+    callout_init(&server, CALLOUT_MPSAFE);
+    callout_reset(&server, hz, answer_reverse_request, &t);
+    KCHECK_EQ(revarpwhoarewe(t.link, &from, &own), 0);
+    KCHECK(from == neighbour && own == host);
+    callout_destroy(&server);
+}
