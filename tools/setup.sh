@@ -103,6 +103,11 @@ build() {
     [ "$preset" != kernel ] || fetch_bearssl
     (
         cd "$root"
+        # A checkout that was moved begins anew.
+        if [ -e "build/$preset/CMakeCache.txt" ] &&
+            ! grep -qxF "CMAKE_HOME_DIRECTORY:INTERNAL=$root" "build/$preset/CMakeCache.txt"; then
+            rm -rf "build/$preset"
+        fi
         quietly cmake --preset "$preset" || die "Configuring the $preset build failed"
         cd "build/$preset"
         if [ -t 2 ]; then

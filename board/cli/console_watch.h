@@ -28,6 +28,7 @@ public:
 
     bool panicked() const { return panicked_; }
     cycles last_output() const { return last_output_; }
+    bool in_line() const { return !line_.empty(); } /* there may be a prompt */
 
 private:
     static constexpr std::size_t longest_start = 40;

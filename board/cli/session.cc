@@ -51,15 +51,19 @@ session::session(const options &o)
                                    std::int64_t{*o.pulses} * board_.time.hz() / 1000000);
 }
 
+/* A terminal in raw mode takes a new line for nothing more than that. */
+void session::print(std::string text)
+{
+    if (terminal_.interactive())
+        for (std::size_t at = 0; (at = text.find('\n', at)) != text.npos; at += 2)
+            text.insert(at, "\r");
+    std::fputs(text.c_str(), stderr);
+}
+
 void session::tell(const std::string &text)
 {
     terminal_.flush();
-    std::string message = "\n[board: " + text + "]\n";
-    if (terminal_.interactive()) {
-        for (std::size_t at = 0; (at = message.find('\n', at)) != message.npos; at += 2)
-            message.insert(at, "\r");
-    }
-    std::fputs(message.c_str(), stderr);
+    print("\n[board: " + text + "]\n");
 }
 
 void session::start_tracing()
@@ -93,7 +97,14 @@ void session::start_debugger()
     if (options_.gdb != "stdio") {
         tell("waiting for a debugger: gdb-multiarch " + options_.image +
              " -ex 'target remote :" + options_.gdb + "'");
-        in = out = gdb_server::accept(std::uint16_t(std::stoul(options_.gdb)));
+        in = out = gdb_server::accept(std::uint16_t(std::stoul(options_.gdb)), [this] {
+            for (const char key : terminal_.read_keys(std::chrono::milliseconds(0))) {
+                constexpr char interrupt = 3;
+                const auto press = escape_keys_.pressed(key);
+                if (key == interrupt || (press && press->what == key_press::quit))
+                    throw run_stopped(stop_reason::quit, "ended by the user");
+            }
+        });
     }
     debugged_ = std::make_unique<processor_target>(board_.cpu);
     debugger_ = std::make_unique<gdb_server>(in, out, *debugged_);
@@ -103,7 +114,11 @@ int session::run()
 {
     start_tracing();
     board_.boot(image_);
-    start_debugger();
+    try {
+        start_debugger();
+    } catch (const run_stopped &stop) {
+        return finish(stop);
+    }
     type_script();
 
     for (unsigned reboots = 0;; reboots++) {
@@ -223,6 +238,13 @@ void session::obey_user()
 {
     using namespace std::chrono;
 
+    /* What is piped in is for whoever prompts, not for a kernel that starts. */
+    if (!terminal_.interactive() && !prompted_) {
+        const cycles pause = board_.time.from_microseconds(1000);
+        prompted_ = watch_.in_line() && board_.time.now() - watch_.last_output() > pause;
+        if (!prompted_)
+            return;
+    }
     milliseconds patience{0};
     if (terminal_.interactive()) {
         if (idle_ > board_.time.from_microseconds(2000)) {
@@ -321,11 +343,11 @@ int session::finish(const run_stopped &stop)
                  image_, [&](std::uint32_t at) { return cpu.debug_word(at); }, cpu.pc(),
                  cpu.reg(29), cpu.reg(31)))
             text += "  " + image_.describe(address) + "\n";
-        std::fputs(text.c_str(), stderr);
+        print(text);
     }
     if (profile_) {
         follower_->finish();
-        std::fputs(profile_->report().c_str(), stderr);
+        print(profile_->report());
     }
     if (debugger_)
         debugger_->report_exit(status);

@@ -46,6 +46,7 @@ private:
     void obey(const key_press &);
     void check_progress();
     int finish(const run_stopped &);
+    void print(std::string text);
     void tell(const std::string &);
 
     const options options_;
@@ -57,6 +58,7 @@ private:
     script script_;
     event script_turn_;
     console_watch watch_;
+    bool prompted_ = false; /* by the kernel, for the first time */
     bool last_return_typed_ = false;
     cycles idle_ = 0; /* simulated time slept, not yet slept by this program */
 

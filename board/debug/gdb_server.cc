@@ -1,5 +1,6 @@
 #include "debug/gdb_server.h"
 
+#include <poll.h>
 #include <algorithm>
 #include <arpa/inet.h>
 #include <charconv>
@@ -43,7 +44,7 @@ static std::uint32_t take_fixed(std::string_view &text, unsigned digits)
     return take_number(number);
 }
 
-int gdb_server::accept(std::uint16_t port)
+int gdb_server::accept(std::uint16_t port, const std::function<void()> &meanwhile)
 {
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
     const int on = 1;
@@ -56,6 +57,8 @@ int gdb_server::accept(std::uint16_t port)
         listen(listener, 1) != 0)
         throw std::runtime_error("port " + std::to_string(port) + ": " + std::strerror(errno));
 
+    for (pollfd waiting{listener, POLLIN, 0}; poll(&waiting, 1, 100) <= 0;)
+        meanwhile();
     const int connection = ::accept(listener, nullptr, nullptr);
     close(listener);
     if (connection < 0)

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -39,7 +40,7 @@ public:
     gdb_server(int in, int out, gdb_target &target) : in_(in), out_(out), target_(target) {}
 
     /* Wait for a debugger on a TCP port of this machine and return its connection. */
-    static int accept(std::uint16_t port);
+    static int accept(std::uint16_t port, const std::function<void()> &meanwhile);
 
     /* The kernel stands still: answer the debugger until it wants something to happen. */
     request serve();

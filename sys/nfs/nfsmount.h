@@ -31,6 +31,7 @@ enum : int {
     NMS_STALEVERF = 0x8000,  /* it restarted, and may have lost data */
     NMS_WCCOFF = 0x10000,    /* it tells nonsense of changes */
     NMS_FORCEGONE = 0x20000, /* unmounted by force: nobody waits for long */
+    NMS_GIVENUP = 0x40000,   /* and the server was silent for so long: calls fail at once */
 };
 
 /* Procedures take different times; see nfs_proct. */
@@ -51,6 +52,7 @@ struct nfsmnt {
     int nm_sockproto;
     int nm_protoflags; /* PR_ ones */
     mbuf *nm_srvaddr;
+    time_t nm_connected; /* when it was the last time; 0: not yet */
 
     /* Times are in runs of the retransmit timer, windows in 256ths of a request. */
     int nm_timeout;

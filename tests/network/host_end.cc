@@ -1,9 +1,10 @@
 /*
  * The host's kernel, behind one TUN or TAP interface for each wire, in a network namespace that
- * only this program sees. It lives in real time: while it may have something to say, simulated time
- * does not run ahead.
+ * only this program sees, or that it shares with servers. It lives in real time: while it may have
+ * something to say, simulated time does not run ahead.
  */
 #include "far_end.h"
+#include "host_streams.h"
 #include "packets.h"
 
 #include <algorithm>
@@ -46,17 +47,19 @@ namespace
 class host_end : public far_end
 {
 public:
-    host_end(clock &time, unsigned wires, packet_port::framing kind)
+    host_end(clock &time, unsigned wires, packet_port::framing kind, bool servers)
         : time_(time), turn_([this] { take_turn(); }),
-          ethernet_(kind == packet_port::framing::ethernet)
+          ethernet_(kind == packet_port::framing::ethernet), servers_(servers)
     {
-        must(unshare(geteuid() == 0 ? CLONE_NEWNET : CLONE_NEWNET | CLONE_NEWUSER), "unshare");
+        if (!servers)
+            must(unshare(geteuid() == 0 ? CLONE_NEWNET : CLONE_NEWNET | CLONE_NEWUSER), "unshare");
         const int control = must(socket(AF_INET, SOCK_DGRAM, 0), "socket");
         for (unsigned wire = 0; wire < wires; wire++)
             open_wire(control, wire);
         close(control);
         echo_ = open_service(echo_port);
         commands_ = open_service(command_port);
+        streams_.listen();
         pings_ = must(socket(AF_INET, SOCK_RAW | SOCK_NONBLOCK, IPPROTO_ICMP), "raw socket");
         time_.after(0, turn_);
     }
@@ -65,7 +68,7 @@ public:
     {
         if (write(wires_[wire], bytes.data(), bytes.size()) < 0 && errno != EINVAL)
             must(-1, "TUN interface");
-        patience_ms_ = 20;
+        patience_ms_ = servers_ ? 2000 : 20;
         time_.after(0, turn_);
     }
 
@@ -77,6 +80,11 @@ public:
         std::copy(data.begin(), data.end(), bytes.begin() + 8);
         put16(bytes, 2, internet_checksum(bytes));
         send_to(pings_, bytes, address_on(wire, 1));
+    }
+
+    void connect(unsigned wire, std::uint16_t port) override
+    {
+        streams_.open(address_on(wire, 1, port));
     }
 
     unsigned longest_datagram() const override { return 65507; }
@@ -157,7 +165,7 @@ private:
     /* Services first: they may answer at once. True when there was anything to do. */
     bool serve()
     {
-        bool busy = false;
+        bool busy = streams_.serve();
         packet bytes;
         sockaddr_in from;
         for (; take(echo_, bytes, &from); busy = true)
@@ -178,7 +186,10 @@ private:
         return busy;
     }
 
-    /* After a packet, the host gets some real time to answer before simulated time goes on. */
+    /*
+     * After a packet, the host gets some real time to answer before simulated time goes on. Servers
+     * may take longer, while the board has other things to do: there, a millisecond is one for both.
+     */
     void take_turn()
     {
         while (!serve() && patience_ms_ > 0) {
@@ -187,7 +198,7 @@ private:
                              {commands_, POLLIN, 0},
                              {wires_[0], POLLIN, 0},
                              {wires_.back(), POLLIN, 0}};
-            if (poll(all, 4, 1) > 0)
+            if (poll(all, 4, 1) > 0 || servers_)
                 break;
         }
         time_.after(time_.from_microseconds(1000), turn_);
@@ -196,7 +207,9 @@ private:
     clock &time_;
     event turn_;
     const bool ethernet_;
+    const bool servers_;
     std::vector<int> wires_;
+    host_streams streams_;
     int echo_ = -1;
     int commands_ = -1;
     int pings_ = -1;
@@ -205,9 +218,10 @@ private:
 
 } // namespace
 
-std::unique_ptr<far_end> make_host_end(clock &time, unsigned wires, packet_port::framing kind)
+std::unique_ptr<far_end> make_host_end(clock &time, unsigned wires, packet_port::framing kind,
+                                       bool servers)
 {
-    return std::make_unique<host_end>(time, wires, kind);
+    return std::make_unique<host_end>(time, wires, kind, servers);
 }
 
 } // namespace board

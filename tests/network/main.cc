@@ -2,6 +2,8 @@
  * The program `board` with a network at both of its ports. Three variables are for it alone:
  *
  *     FAR_END=host         the network stack is this machine's own kernel, not lwIP
+ *     FAR_END=here         the same, in the network namespace that the program was started in: with
+ *                          the servers that run there
  *     WIRES=ethernet       both wires are Ethernets, not point-to-point links
  *     WIRE_CAPTURE=FILE    record all packets for tshark
  */
@@ -28,9 +30,10 @@ int main(int count, char **words)
         session run(wanted);
         router_board &machine = run.board();
         const unsigned wires = std::size(machine.wires);
+        const bool servers = is_set("FAR_END", "here");
         test_network network(machine.time, machine.wires, kind,
-                             is_set("FAR_END", "host")
-                                 ? make_host_end(machine.time, wires, kind)
+                             servers || is_set("FAR_END", "host")
+                                 ? make_host_end(machine.time, wires, kind, servers)
                                  : make_lwip_end(machine.time, wires, kind, wanted.seed),
                              wanted.seed);
         if (const char *capture = std::getenv("WIRE_CAPTURE"))

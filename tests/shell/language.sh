@@ -34,3 +34,5 @@ echo out > f; echo more >> f; cat < f; while read a b; do echo "$b-$a"; done < f
 exec 5>g; echo five >&5; exec 5>&-; cat g
 sleep 0 & wait; echo $?; sleep 1 & kill $!; wait $!; echo $?
 rm -r d f g
+X=old; Y=1; X=new sh -c 'echo $X,$Y'; echo $X; Z=1 true; echo "[$Z]"
+sleep 9 & kill -TERM $!; wait $!; echo $?; sleep 9 & kill -KILL $!; wait $!; echo $?

@@ -1,5 +1,5 @@
 /* cat [FILE]...: the files one after another, or the standard input. */
-#include <err.h>
+#include "options.h"
 #include <fcntl.h>
 #include <string.h>
 #include <unistd.h>
@@ -25,6 +25,7 @@ int main(int, char **names)
 {
     bool all = true;
 
+    options(names, "", "cat [FILE]...");
     if (!names[1])
         return !copy(0, "standard input");
     while (*++names) {

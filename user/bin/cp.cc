@@ -20,7 +20,8 @@ static bool copy(const char *from, const char *to)
     return done && count == 0 && close(out) == 0;
 }
 
-int main(int count, char **paths)
+int main(int, char **paths)
 {
-    return for_each_target(count, paths, copy);
+    options(paths, "", "cp FILE... TARGET");
+    return for_each_target(paths, copy);
 }

@@ -1,4 +1,4 @@
-/* date [SECONDS]: the time, UTC; or sets it, to seconds since 1970 */
+/* date [+%s | SECONDS]: the time, UTC, or as seconds since 1970; or sets it to those */
 #include <err.h>
 #include <stdio.h>
 #include <string.h>
@@ -8,12 +8,20 @@ int main(int, char **words)
 {
     timespec now = {};
 
-    if (words[1]) {
-        now.tv_sec = strtoll(words[1], nullptr, 10);
+    const bool as_seconds = words[1] && strcmp(words[1], "+%s") == 0;
+    if (words[1] && !as_seconds) {
+        char *end;
+        now.tv_sec = strtoll(words[1], &end, 10);
+        if (end == words[1] || *end != '\0' || words[2])
+            errx(2, "usage: date [+%%s | SECONDS]");
         if (clock_settime(CLOCK_REALTIME, &now) != 0)
             err(1, "%s", words[1]);
     }
     clock_gettime(CLOCK_REALTIME, &now);
+    if (as_seconds) {
+        printf("%lld\n", static_cast<long long>(now.tv_sec));
+        return 0;
+    }
 
     constexpr int DAY = 24 * 60 * 60;
     const auto day = static_cast<unsigned>(now.tv_sec / DAY);

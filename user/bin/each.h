@@ -1,7 +1,7 @@
 /* Does the same to every path that the program was given. */
 #pragma once
 
-#include <err.h>
+#include "options.h"
 
 template <class Deed>
 int do_to_each(char **paths, Deed deed)

@@ -1,6 +1,6 @@
 /* grep [-cv] TEXT [FILE]...: the lines that have the text in them. */
 #include "lines.h"
-#include <err.h>
+#include "options.h"
 #include <fcntl.h>
 #include <stdio.h>
 
@@ -29,12 +29,12 @@ int main(int, char **words)
 {
     bool found = false;
 
-    while (*++words && words[0][0] == '-') {
-        inverted = inverted || strchr(*words, 'v');
-        count_only = count_only || strchr(*words, 'c');
-    }
-    if (!*words)
-        errx(2, "usage: grep [-cv] TEXT [FILE]...");
+    static constexpr char usage[] = "grep [-cv] TEXT [FILE]...";
+    const options given(words, "cv", usage);
+    count_only = given[0];
+    inverted = given[1];
+    if (!*++words)
+        errx(2, "usage: %s", usage);
     wanted = *words++;
     if (!*words)
         return !search(0, "");

@@ -1,6 +1,6 @@
 /* ls [-al] [PATH]... */
+#include "options.h"
 #include <dirent.h>
-#include <err.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -97,19 +97,15 @@ static bool list(const char *path)
     return all;
 }
 
-int main(int count, char **paths)
+int main(int, char **paths)
 {
     bool all = true;
     const char *before = "";
 
-    while (paths[1] && paths[1][0] == '-') {
-        paths++;
-        count--;
-        hidden_too = hidden_too || strchr(*paths, 'a');
-        details = details || strchr(*paths, 'l');
-        if (paths[0][1 + strspn(*paths + 1, "al")] != '\0')
-            errx(2, "usage: ls [-al] [PATH]...");
-    }
+    const options given(paths, "al", "ls [-al] [PATH]...");
+    hidden_too = given[0];
+    details = given[1];
+    const int count = count_words(paths);
     if (!paths[1])
         return !list(".");
     while (*++paths) {

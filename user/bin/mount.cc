@@ -1,5 +1,5 @@
 /* mount: what is mounted; mount [-ru] DEVICE FOLDER, read-only, or to change how it is mounted */
-#include <err.h>
+#include "options.h"
 #include <stdio.h>
 #include <string.h>
 #include <sys/mount.h>
@@ -26,14 +26,15 @@ int main(int count, char **words)
 
     if (count == 1)
         return list();
-    while (*++words && words[0][0] == '-') {
-        if (strchr(*words, 'r'))
-            flags |= MNT_RDONLY;
-        if (strchr(*words, 'u'))
-            flags |= MNT_UPDATE;
-    }
-    if (!words[0] || !words[1])
-        errx(2, "usage: mount [-ru] DEVICE FOLDER");
+    static constexpr char usage[] = "mount [-ru] DEVICE FOLDER";
+    const options given(words, "ru", usage);
+    if (given[0])
+        flags |= MNT_RDONLY;
+    if (given[1])
+        flags |= MNT_UPDATE;
+    if (count_words(words) != 3)
+        errx(2, "usage: %s", usage);
+    words++;
     ufs_mount_args arguments = {as_user_ptr<const char>(words[0])};
     if (mount("ffs", words[1], flags, &arguments, sizeof(arguments)) != 0)
         err(1, "%s on %s", words[0], words[1]);

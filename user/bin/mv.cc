@@ -1,8 +1,9 @@
 /* mv PATH... TARGET, within a volume */
 #include "target.h"
 
-int main(int count, char **paths)
+int main(int, char **paths)
 {
-    return for_each_target(count, paths,
+    options(paths, "", "mv PATH... TARGET");
+    return for_each_target(paths,
                            [](const char *from, const char *to) { return rename(from, to) == 0; });
 }

@@ -1,6 +1,6 @@
 /* rm [-r] PATH... */
+#include "options.h"
 #include <dirent.h>
-#include <err.h>
 #include <errno.h>
 #include <stdio.h>
 #include <string.h>
@@ -62,11 +62,9 @@ static bool may_remove_all(const char *path)
 
 int main(int, char **paths)
 {
-    const bool folders = paths[1] && strcmp(paths[1], "-r") == 0;
+    const bool folders = options(paths, "r", "rm [-r] PATH...")[0];
     bool all = true;
 
-    if (folders)
-        paths++;
     while (*++paths)
         if (folders ? !may_remove_all(*paths) || !remove_all(*paths) : unlink(*paths) != 0) {
             warn("%s", *paths);

@@ -4,5 +4,6 @@
 
 int main(int, char **paths)
 {
+    options(paths, "", "rmdir PATH...");
     return do_to_each(paths, rmdir);
 }

@@ -1,18 +1,18 @@
 /* What cp, mv and ln have in common: the last argument may be a folder that the others go into. */
 #pragma once
 
-#include <err.h>
+#include "options.h"
 #include <stdio.h>
-#include <string.h>
 #include <sys/stat.h>
 
-inline int for_each_target(int count, char **paths, bool (*deed)(const char *from, const char *to))
+inline int for_each_target(char **paths, bool (*deed)(const char *from, const char *to))
 {
     struct stat status;
-    const char *const last = paths[count - 1];
+    const int count = count_words(paths);
 
     if (count < 3)
         errx(2, "needs two paths or more");
+    const char *const last = paths[count - 1];
     const bool folder = stat(last, &status) == 0 && S_ISDIR(status.st_mode);
     if (count > 3 && !folder)
         errx(2, "%s: not a folder", last);

@@ -5,9 +5,7 @@
 
 int main(int, char **paths)
 {
-    const bool force = paths[1] && strcmp(paths[1], "-f") == 0;
-    if (force)
-        paths++;
+    const bool force = options(paths, "f", "umount [-f] FOLDER...")[0];
     return do_to_each(
         paths, [force](const char *path) { return unmount(path, force ? int{MNT_FORCE} : 0); });
 }

@@ -1,5 +1,5 @@
 /* wc [-clw] [FILE]...: lines, words and bytes. */
-#include <err.h>
+#include "options.h"
 #include <fcntl.h>
 #include <stdio.h>
 #include <string.h>
@@ -12,12 +12,14 @@ struct counts {
 static bool shown[3];
 static char buffer[16 * 1024];
 
-static counts count(int fd)
+/* False: not all of it could be read. */
+static bool count(int fd, counts *result)
 {
     counts all = {};
     bool in_word = false;
+    ssize_t size;
 
-    for (ssize_t size; (size = read(fd, buffer, sizeof(buffer))) > 0; all.bytes += size)
+    for (; (size = read(fd, buffer, sizeof(buffer))) > 0; all.bytes += size)
         for (ssize_t i = 0; i < size; i++) {
             const char c = buffer[i];
             const bool blank = c == ' ' || (c >= '\t' && c <= '\r');
@@ -25,7 +27,8 @@ static counts count(int fd)
             all.words += !blank && !in_word;
             in_word = !blank;
         }
-    return all;
+    *result = all;
+    return size == 0;
 }
 
 static void print(const counts &all, const char *name)
@@ -48,16 +51,19 @@ int main(int, char **words)
     counts total = {};
     int files = 0;
 
-    while (*++words && words[0][0] == '-')
-        for (int i = 0; i < 3; i++)
-            if (strchr(*words, letters[i]))
-                any = shown[i] = true;
+    const options given(words, letters, "wc [-clw] [FILE]...");
+    for (int i = 0; i < 3; i++)
+        any |= shown[i] = given[i];
     for (bool &column : shown)
         column = column || !any;
 
-    if (!*words) {
-        print(count(0), "");
-        return 0;
+    if (!*++words) {
+        counts all;
+        const bool read = count(0, &all);
+        if (!read)
+            warn("standard input");
+        print(all, "");
+        return !read;
     }
     int status = 0;
     for (; *words; words++) {
@@ -67,7 +73,11 @@ int main(int, char **words)
             status = 1;
             continue;
         }
-        const counts all = count(fd);
+        counts all;
+        if (!count(fd, &all)) {
+            warn("%s", *words);
+            status = 1;
+        }
         close(fd);
         print(all, *words);
         total = {total.lines + all.lines, total.words + all.words, total.bytes + all.bytes};

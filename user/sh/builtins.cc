@@ -1,4 +1,5 @@
 /* Commands that change the shell itself, or that scripts need all the time. */
+#include "../bin/kill.h"
 #include "shell.h"
 #include <err.h>
 #include <fcntl.h>
@@ -58,8 +59,12 @@ static int export_variables(int, char **words)
     return 0;
 }
 
-static int print_variables(int, char **)
+static int print_variables(int, char **words)
 {
+    if (words[1]) {
+        warnx("set: this shell has no options, and takes no arguments");
+        return 2;
+    }
     for (const variable *v = variables; v; v = v->next)
         printf("%s=%s\n", v->name, v->value);
     return 0;
@@ -138,8 +143,9 @@ static int wait_for_jobs(int, char **words)
 
 static int list_jobs(int, char **)
 {
+    tell_of_jobs();
     for (const job *j = jobs; j; j = j->next)
-        printf("[%d] %s  %s\n", j->number, j->stopped ? "stopped" : "running", j->text);
+        printf("[%d] %s  %s\n", j->number, state_of(j), j->text);
     return 0;
 }
 
@@ -150,6 +156,15 @@ static int continue_named(const char *name, bool foreground)
         return continue_job(j, foreground);
     warnx("no such job");
     return 1;
+}
+
+/* Jobs have numbers of their own: %1. */
+static int kill_jobs(int, char **words)
+{
+    return kill_each(words, [](const char *name) {
+        const job *j = *name == '%' ? find_job(name) : nullptr;
+        return !j ? 0 : j->group != 0 ? -j->group : j->last;
+    });
 }
 
 static int set_mask(int, char **words)
@@ -193,6 +208,7 @@ static constexpr struct {
     {"jobs", list_jobs},
     {"fg", [](int, char **words) { return continue_named(words[1], true); }},
     {"bg", [](int, char **words) { return continue_named(words[1], false); }},
+    {"kill", kill_jobs},
     {"umask", set_mask},
 };
 

@@ -95,3 +95,4 @@ private:
  * One character, or what belongs together: a quoted text, an expansion. False when it never ends.
  */
 bool read_part(source &, growing<char> &to, bool quoted);
+extern const char *unknown_syntax; /* what the last one came upon; null: nothing */

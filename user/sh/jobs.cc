@@ -155,6 +155,13 @@ static void print_job(const job *j, const char *state)
     fprintf(stderr, "[%d] %s  %s\n", j->number, state, j->text);
 }
 
+const char *state_of(const job *j)
+{
+    if (j->live != 0)
+        return j->stopped ? "stopped" : "running";
+    return j->signal != 0 ? strsignal(j->signal) : "done";
+}
+
 int wait_for(job *j)
 {
     while (j->live != 0 && !j->stopped) {
@@ -203,7 +210,7 @@ void tell_of_jobs()
     for (job *j = jobs, *next; j; j = next) {
         next = j->next;
         if (j->live == 0) {
-            print_job(j, "done");
+            print_job(j, state_of(j));
             forget_job(j);
         }
     }

@@ -30,6 +30,8 @@ static bool read_nested(source &in, growing<char> &to, int closing)
     }
 }
 
+const char *unknown_syntax;
+
 bool read_part(source &in, growing<char> &to, bool quoted)
 {
     const int c = in.next();
@@ -46,6 +48,10 @@ bool read_part(source &in, growing<char> &to, bool quoted)
         return escaped != source::END;
     }
     to.add(c);
+    if (c == '`') {
+        unknown_syntax = "`: this shell knows $(...) only";
+        return false;
+    }
     if (c == '\'' && !quoted) {
         for (;;) {
             const int inner = in.next();
@@ -88,6 +94,8 @@ void parser::read_redirection(int fd)
 {
     const int c = in_.next();
 
+    if (c == '<' && in_.peek() == '<')
+        return fail("<<, which this shell does not know");
     redirection_ = {nullptr,
                     fd != -1   ? fd
                     : c == '<' ? 0
@@ -112,7 +120,7 @@ void parser::read_word()
         digits = digits && in_.peek() >= '0' && in_.peek() <= '9';
         if (!read_part(in_, text, false)) {
             token_ = end;
-            return fail("a quote that never ends");
+            return fail(unknown_syntax ? unknown_syntax : "a quote that never ends");
         }
     }
     if (digits && text.count() == 1 && (in_.peek() == '<' || in_.peek() == '>'))
@@ -199,6 +207,7 @@ static command *make(command::kind what, command *left = nullptr, command *right
 
 command *parser::next_line()
 {
+    unknown_syntax = nullptr;
     in_.expect_command();
     advance();
     command *all = list(true);
@@ -316,6 +325,10 @@ command *parser::simple()
     command *made = make(command::simple);
     growing<const char *> words;
 
+    if (at("case") || at("function"))
+        fail(at("case") ? "case, which this shell does not know"
+                        : "function, which this shell does not know");
+
     while (!failed_) {
         if (token_ == word) {
             words.add(text_);
@@ -326,7 +339,9 @@ command *parser::simple()
             break;
         }
     }
-    if (words.count() == 0 && !made->redirections)
+    if (token_ == open && words.count() == 1)
+        fail("a function, which this shell does not know");
+    else if (words.count() == 0 && !made->redirections)
         unexpected();
     made->words = words.terminated();
     return made;

@@ -97,6 +97,42 @@ private:
     bool done_ = true;
 };
 
+/* What stands before one of the shell's own commands holds only for that one. */
+class assignments_for_now
+{
+public:
+    assignments_for_now(const char *const *word, const char *const *end)
+    {
+        for (; word != end; word++) {
+            const std::size_t length = name_length(*word);
+            auto *name = static_cast<char *>(take_scratch(length + 1));
+            memcpy(name, *word, length);
+            name[length] = '\0';
+            const char *value = get_variable(name);
+            saved_.add({name, value ? strdup(value) : nullptr});
+        }
+    }
+    ~assignments_for_now()
+    {
+        for (std::size_t i = saved_.count(); i-- > 0;) {
+            const auto [name, value] = saved_[i];
+            if (value)
+                set_variable(name, value);
+            else
+                unset_variable(name);
+            free(value);
+        }
+    }
+    assignments_for_now(const assignments_for_now &) = delete;
+    assignments_for_now &operator=(const assignments_for_now &) = delete;
+
+private:
+    struct assignment {
+        char *name, *value;
+    };
+    growing<assignment> saved_;
+};
+
 } // namespace
 
 static char *const *environment()
@@ -173,9 +209,9 @@ static int run_simple(const command *c, bool in_place)
         expand(*word, fields);
     auto assign_all = [&](bool exported) {
         for (word = c->words; word != first; word++) {
-            assign(*word);
+            variable *v = assign(*word);
             if (exported)
-                variables->exported = true;
+                v->exported = true;
         }
     };
 
@@ -183,7 +219,7 @@ static int run_simple(const command *c, bool in_place)
     if (fields.count() != 0 && strcmp(words[0], "exec") == 0) {
         if (!redirect_all(c->redirections))
             return 1;
-        assign_all(false);
+        assign_all(words[1]);
         if (words[1])
             execute(words + 1);
         return 0;
@@ -191,10 +227,13 @@ static int run_simple(const command *c, bool in_place)
     builtin *const function = fields.count() != 0 ? find_builtin(words[0]) : nullptr;
     if (fields.count() == 0 || function) {
         redirections_for_now redirected(c->redirections);
+        if (!function) {
+            assign_all(false);
+            return redirected ? substituted_status : 1;
+        }
+        const assignments_for_now kept(c->words, first);
         assign_all(false);
-        if (!redirected)
-            return 1;
-        return function ? function(fields.count(), words) : substituted_status;
+        return redirected ? function(fields.count(), words) : 1;
     }
 
     job *j = in_place ? nullptr : new_job(c);

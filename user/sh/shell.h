@@ -20,7 +20,7 @@ std::size_t name_length(const char *text); /* of the name that it begins with; 0
 
 /* NAME=VALUE: where the value begins; otherwise null. */
 const char *assigned_value(const char *word);
-void assign(const char *word);
+variable *assign(const char *word);
 
 /* --- Words. --- */
 
@@ -89,6 +89,7 @@ bool fork_into(job *, bool foreground);
 int wait_for(job *);
 void leave_in_background(job *);
 void tell_of_jobs();
+const char *state_of(const job *);
 job *find_job(const char *name); /* null: the latest */
 int continue_job(job *, bool foreground);
 extern job *jobs;

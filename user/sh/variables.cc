@@ -66,12 +66,12 @@ const char *assigned_value(const char *word)
     return length != 0 && word[length] == '=' ? word + length + 1 : nullptr;
 }
 
-void assign(const char *word)
+variable *assign(const char *word)
 {
     const std::size_t length = name_length(word);
     auto *name = static_cast<char *>(take_scratch(length + 1));
 
     memcpy(name, word, length);
     name[length] = '\0';
-    set_variable(name, expand_whole(word + length + 1));
+    return set_variable(name, expand_whole(word + length + 1));
 }

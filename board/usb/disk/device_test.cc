@@ -69,6 +69,11 @@ protected:
     std::unique_ptr<packet_host> host_;
 };
 
+TEST_F(disk_test, belongs_to_one_board_at_a_time)
+{
+    EXPECT_THROW(disk_image(path_, 512, std::nullopt), std::runtime_error);
+}
+
 TEST_F(disk_test, sectors_of_both_sizes_and_speeds_reach_the_file_and_come_back)
 {
     for (std::uint32_t size : {512u, 4096u}) {

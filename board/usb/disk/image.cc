@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <stdexcept>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <system_error>
 #include <unistd.h>
@@ -33,6 +34,11 @@ disk_image::disk_image(const std::string &path, std::uint32_t sector_size,
     file_ = open(path.c_str(), O_RDWR | O_CLOEXEC | (missing && size ? O_CREAT | O_EXCL : 0), 0666);
     if (file_ < 0)
         refuse(path);
+    /* Two boards that write to one disk would damage it. */
+    if (flock(file_, LOCK_EX | LOCK_NB) != 0) {
+        close(file_);
+        throw std::runtime_error(path + ": in use by another board");
+    }
 
     struct stat is;
     if ((missing && ftruncate(file_, *size)) || fstat(file_, &is)) {

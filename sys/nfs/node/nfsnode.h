@@ -13,6 +13,7 @@
 
 #include "abi/nfs.h"
 #include "kern/base/annotations.h"
+#include "kern/sync/atomic_flags.h"
 #include "miscfs/genfs/node.h"
 #include "nfs/node/dircache.h"
 #include "vfs/vnode/vattr.h"
@@ -22,7 +23,7 @@ struct lockf;
 struct nfssillyrec;
 
 /* `n_flag` */
-enum : std::uint16_t {
+enum : unsigned {
     NFLUSHWANT = 0x1,       /* somebody waits for a flush to end, */
     NFLUSHINPROG = 0x2,     /* which is this */
     NMODIFIED = 0x4,        /* there may be data that the server does not have */
@@ -46,7 +47,7 @@ struct nfsnode {
     genfs_node n_genfs; /* first: the generic page I/O looks for it there */
     vnode *n_vnode;
     std::uint64_t n_size;
-    std::uint16_t n_flag;
+    atomic_flags n_flag;
 
     int n_fhsize;
     void *n_fhp; /* mostly `n_fh` */

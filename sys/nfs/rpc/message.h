@@ -102,24 +102,33 @@ public:
     const void *handle(bool version3, int *size);
 
     /* For who receives: read this chain from now on, which is the reply's. */
-    void begin(nfsm_position, mbuf *chain);
+    void begin(mbuf *chain);
     void clear();
 
     /* Was the request sent more than once? Then the server may have carried it out twice. */
     bool repeated = false;
 
 private:
+    template <class Number>
+    Number number();
+
     mbuf *chain_ = nullptr;
     nfsm_position place_ = {};
     int error_ = 0;
 };
 
-/* The header of a call, whose credential takes `auth_length` bytes. */
+/* Who calls: what the server is told, and believes. */
+struct nfs_identity {
+    uid_t uid;
+    gid_t gid;
+    const kauth_cred *groups; /* whose further groups, or null */
+    int group_count;
+};
+
 struct nfsm_header {
-    kauth_cred *cred;
-    int mount_flags; /* NFSMNT_ ones */
+    nfs_identity who;
+    bool version3;
     nfs_procedure procedure;
-    int auth_length;
 };
 
 extern "C" {

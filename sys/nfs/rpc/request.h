@@ -9,6 +9,7 @@
 #pragma once
 
 #include "kern/base/annotations.h"
+#include "kern/sync/atomic_flags.h"
 #include "kern/sync/mutex.h"
 #include "lib/libkern/list.h"
 #include "nfs/rpc/message.h"
@@ -17,34 +18,34 @@ struct lwp;
 struct nfsmnt;
 
 /* `r_state` */
-enum : int {
+enum : unsigned {
     RQ_TIMED = 0x1,    /* tells how fast the server is */
     RQ_INFLIGHT = 0x2, /* counted in `nm_inflight` */
     RQ_ABORTED = 0x4,  /* nobody wants the reply any more */
     RQ_WARNED = 0x8,   /* that the server does not respond */
-    RQ_RESEND = 0x10,  /* has to be sent again */
-    RQ_RESENT = 0x20,  /* was, after a new connection */
+    RQ_RESEND = 0x10,  /* has to be sent, maybe again */
+    RQ_RESENT = 0x20,  /* was sent before the mount connected again */
 };
 
 struct nfsrpcreq {
     tailq_link<nfsrpcreq> r_link;
     nfsmnt *r_nmp;
-    mbuf *r_request;          /* all of it, to send copies of */
-    mbuf *r_reply;            /* once it has come */
-    nfsm_position r_replypos; /* behind what was read to find the request */
+    mbuf *r_request; /* all of it, to send copies of */
+    mbuf *r_reply;   /* once it has come */
     std::uint32_t r_txid;
     int r_maxtries;
     int r_resends; /* so far */
     int r_ticks;   /* since it was sent last; -1: it waits for the timer to do that */
     nfs_procedure r_proc;
     lwp *r_caller; /* or null */
-    int r_state;
+    atomic_flags r_state;
+    int r_error; /* why it was aborted */
 };
 
 using nfsrpcreq_queue = tailq<nfsrpcreq, &nfsrpcreq::r_link>;
 
 extern "C" {
-extern kmutex nfs_reqq_lock; /* at IPL_SOFTNET; before a socket's lock */
+extern kmutex nfs_reqq_lock; /* before a mount's `nm_lock`, and before a socket's */
 extern nfsrpcreq_queue nfs_reqq GUARDED_BY(nfs_reqq_lock); /* of all mounts, the oldest first */
 
 extern nfs_statistics nfsstats;
