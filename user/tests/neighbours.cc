@@ -1,69 +1,44 @@
 /* Programs of another system talk to this one over an Ethernet: arping, ping and ucarp. */
-#include "abi/if_carp.h"
-#include "wire.h"
+#include "virtual_host.h"
 
-static carp_vhreq ask(int network, unsigned long command, carp_vhreq host = {})
+/* A datagram that this machine sends to one of its own addresses. */
+static bool reaches_itself(const sockaddr_in &to)
 {
-    ifreq request = {};
-    strcpy(request.ifr_name, "carp0");
-    request.ifr_data = reinterpret_cast<unsigned long>(&host);
-    CHECK(ioctl(network, command, &request) == 0);
-    return host;
-}
+    const int fd = socket(AF_INET, SOCK_DGRAM, 0);
+    char byte = 'x';
 
-/* Wait until the virtual host is in this state, some seconds at most. */
-static bool becomes(int network, carp_state state)
-{
-    for (int i = 0; i < 80; i++) {
-        if (ask(network, IFIOC_GETVH).carpr_state == state)
-            return true;
-        poll(nullptr, 0, 100);
-    }
-    return false;
-}
-
-static void change_interface(int network, unsigned long command, const char *name)
-{
-    ifreq request = {};
-    strcpy(request.ifr_name, name);
-    CHECK(ioctl(network, command, &request) == 0);
+    CHECK(bind(fd, generic(to), sizeof(to)) == 0);
+    CHECK(sendto(fd, &byte, 1, 0, generic(to), sizeof(to)) == 1);
+    const bool came = receive(fd, &byte, 1, 500) == 1;
+    close(fd);
+    return came;
 }
 
 /* Both machines have 10.0.0.10, and one of them answers. */
 static void share_an_address(int network)
 {
-    carp_vhreq host = {.carpr_carpdev = "wire0",
-                       .carpr_vhid = 7,
-                       .carpr_advskew = 100,
-                       .carpr_advbase = 1,
-                       .carpr_key = {'s', 'e', 'c', 'r', 'e', 't'}};
-    in_alias_request alias = {.ifra_name = "carp0"};
-    alias.ifra_addr = address(0, 10);
-    alias.ifra_mask = address(0, 0);
-    alias.ifra_mask.sin_addr.s_addr = 0xffffff00;
+    const virtual_host vh(network, 0);
 
-    change_interface(network, IFIOC_CLONE_CREATE, "carp0");
-    ask(network, IFIOC_SETVH, host);
-    CHECK(ioctl(network, IFIOC_ADDALIAS, &alias) == 0);
-    CHECK(becomes(network, CARP_MASTER));
+    CHECK(vh.becomes(CARP_MASTER));
     CHECK(command("run ping -q -c 2 -i 0.2 10.0.0.10") == 0);
+    CHECK(reaches_itself(address(0, 10, 5000)));
 
     /* The other one speaks more often. When it is gone, this one takes over again. */
     command("start ucarp -i wire0 -s 10.0.0.2 -v 7 -p secret -a 10.0.0.10 -k 50 -b 1 -P "
             "-u /bin/true -d /bin/true");
-    CHECK(becomes(network, CARP_BACKUP));
+    CHECK(vh.becomes(CARP_BACKUP));
     poll(nullptr, 0, 5000);
-    CHECK(becomes(network, CARP_BACKUP));
+    CHECK(vh.state() == CARP_BACKUP);
+    CHECK(!reaches_itself(address(0, 10, 5000)));
     command("stop");
-    CHECK(becomes(network, CARP_MASTER));
+    CHECK(vh.becomes(CARP_MASTER));
     CHECK(command("run ping -q -c 2 -i 0.2 10.0.0.10") == 0);
 
     /* One with another pass phrase does not count. */
     command("start ucarp -i wire0 -s 10.0.0.2 -v 7 -p other -a 10.0.0.10 -k 50 -b 1 -P "
             "-u /bin/true -d /bin/true");
-    CHECK(!becomes(network, CARP_BACKUP));
+    CHECK(!vh.becomes(CARP_BACKUP));
     command("stop");
-    change_interface(network, IFIOC_CLONE_DESTROY, "carp0");
 }
 
 int main()
