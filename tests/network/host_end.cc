@@ -4,6 +4,7 @@
  * something to say, simulated time does not run ahead.
  */
 #include "far_end.h"
+#include "host_streams.h"
 #include "packets.h"
 
 #include <algorithm>
@@ -58,6 +59,7 @@ public:
         close(control);
         echo_ = open_service(echo_port);
         commands_ = open_service(command_port);
+        streams_.listen();
         pings_ = must(socket(AF_INET, SOCK_RAW | SOCK_NONBLOCK, IPPROTO_ICMP), "raw socket");
         time_.after(0, turn_);
     }
@@ -78,6 +80,11 @@ public:
         std::copy(data.begin(), data.end(), bytes.begin() + 8);
         put16(bytes, 2, internet_checksum(bytes));
         send_to(pings_, bytes, address_on(wire, 1));
+    }
+
+    void connect(unsigned wire, std::uint16_t port) override
+    {
+        streams_.open(address_on(wire, 1, port));
     }
 
     unsigned longest_datagram() const override { return 65507; }
@@ -158,7 +165,7 @@ private:
     /* Services first: they may answer at once. True when there was anything to do. */
     bool serve()
     {
-        bool busy = false;
+        bool busy = streams_.serve();
         packet bytes;
         sockaddr_in from;
         for (; take(echo_, bytes, &from); busy = true)
@@ -202,6 +209,7 @@ private:
     const bool ethernet_;
     const bool servers_;
     std::vector<int> wires_;
+    host_streams streams_;
     int echo_ = -1;
     int commands_ = -1;
     int pings_ = -1;

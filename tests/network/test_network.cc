@@ -141,6 +141,10 @@ void test_network::obey(const std::string &text, far_end::answer reply)
 
     unsigned value = 0;
     words >> value;
+    if (name == "connect") {
+        end_->connect(0, std::uint16_t(value));
+        return reply("ok");
+    }
     bool known = name == "narrow";
     if (known)
         narrow_ = value;
