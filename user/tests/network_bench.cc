@@ -119,5 +119,6 @@ int main()
     stream(1024);
     stream(16384);
     stream(65536);
+    forget_connections();
     return failed_checks != 0;
 }

@@ -1,6 +1,7 @@
 /* What the host answers to single segments, in the states that matter. */
 #include "abi/errno.h"
 #include "kern/sched/switch.h"
+#include "netinet/icmp/icmp_var.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/test_peer.h"
 #include "netinet/tcp/timer.h"
@@ -239,4 +240,59 @@ KTEST(data_out_of_order)
     for (unsigned i = 0; i < sizeof(data); i++)
         wrong += data[i] != char(first + i / 100 * 100 + i % 100);
     KCHECK_EQ(wrong, 0);
+}
+
+/* A silent peer is asked, again and again, and then given up. */
+KTEST(peer_falls_silent)
+{
+    const int on = 1;
+    const std::uint32_t now = tcp_now;
+    tcp_peer peer;
+
+    peer.connect();
+    KCHECK_EQ(so_setsockopt(curlwp, peer.so, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof(on)), 0);
+    run_out(peer, TCPT_KEEP);
+    KCHECK_EQ(peer.link.count, 0); /* it was heard just now */
+    tcp_now += unsigned(tcp_keepidle);
+    run_out(peer, TCPT_KEEP);
+    KREQUIRE(peer.link.count == 1 && peer.link.last().is(TH_ACK));
+    KCHECK_EQ(peer.link.last().seq().number + 1, peer.expected.number);
+    tcp_now += peer.tp()->t_maxidle;
+    run_out(peer, TCPT_KEEP);
+    KCHECK(!peer.tp());
+    KCHECK_EQ(peer.so->so_lasterror, ETIMEDOUT);
+    tcp_now = now;
+}
+
+/* A router says that only smaller packets get through, about one that it may have seen or not. */
+KTEST(path_becomes_smaller)
+{
+    struct {
+        icmp_header icmp;
+        ip_header ip;
+        tcp_header th;
+    } report = {};
+    static constexpr std::uint8_t mss[] = {TCPOPT_MAXSEG, TCPOLEN_MAXSEG, 1460 >> 8, 1460 & 255};
+    tcp_peer peer;
+
+    peer.connect({.flags = TH_SYN | TH_ACK, .options = mss, .options_length = sizeof(mss)});
+    peer.write(1460);
+    report.icmp.icmp_pmtu.nextmtu = 1000;
+    report.ip = {.ip_len = 1500, .ip_p = IPPROTO_TCP, .ip_src = test_host, .ip_dst = test_peer};
+    report.ip.set_header_length(sizeof(ip_header));
+    report.th.th_sport = peer.host_port;
+    report.th.th_dport = peer.port;
+    const sockaddr_in sin = in_sockaddr(test_peer);
+    const auto tell = [&](tcp_seq about) {
+        const mutex_guard guard(*softnet_lock);
+        report.th.th_seq = about.number;
+        peer.link.forget();
+        tcp_ctlinput(PRC_MSGSIZE, sintocsa(&sin), &report.ip);
+    };
+    tell(peer.expected + 5000u);
+    KCHECK_EQ(peer.link.count, 0);
+    tell(peer.expected);
+    KREQUIRE(peer.link.count >= 1);
+    KCHECK_EQ(peer.link.seen[0].seq().number, peer.expected.number);
+    KCHECK_EQ(peer.link.seen[0].length, 960);
 }
