@@ -1,6 +1,7 @@
 /* What the host answers to single segments, in the states that matter. */
 #include "abi/errno.h"
 #include "kern/sched/switch.h"
+#include "kern/test/ktest.h"
 #include "netinet/icmp/icmp_var.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/test_peer.h"

@@ -4,6 +4,7 @@
  * nothing is left.
  */
 #include "kern/sched/switch.h"
+#include "kern/test/ktest.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/test_peer.h"
 #include "netinet/tcp/timer.h"

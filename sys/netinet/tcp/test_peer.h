@@ -7,7 +7,6 @@
 #include "io/mbuf/mbuf.h"
 #include "io/socket/socket.h"
 #include "io/socket/sockopt.h"
-#include "kern/test/ktest.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -57,7 +56,7 @@ public:
         ifp_->if_ops.ioctl = control;
         if_attach(ifp_);
         if_alloc_sadl(ifp_);
-        KCHECK_EQ(add(test_host.s_addr, 0xffffff00), 0);
+        KASSERT(add(test_host.s_addr, 0xffffff00) == 0);
     }
     ~tcp_link()
     {
@@ -80,7 +79,7 @@ private:
             s = {};
             m_copydata(m, headers, min(m->m_pkthdr.len - headers, 60), &s.th);
             s.length = m->m_pkthdr.len - headers - int(s.th.header_length());
-            KCHECK_EQ(in4_cksum(m, IPPROTO_TCP, headers, m->m_pkthdr.len - headers), 0);
+            KASSERT(in4_cksum(m, IPPROTO_TCP, headers, m->m_pkthdr.len - headers) == 0);
         }
         m_freem(m);
         return link->failure;
@@ -165,11 +164,11 @@ public:
     {
         const sockaddr_in to = in_sockaddr(test_peer, port);
 
-        KCHECK_EQ(socreate({.domain = AF_INET, .type = SOCK_STREAM}, &so), 0);
+        KASSERT(socreate({.domain = AF_INET, .type = SOCK_STREAM}, &so) == 0);
         link.forget();
         const socket_guard guard(so);
         so->so_state |= SS_NONBLOCK;
-        KCHECK_EQ(soconnect(so, sintocsa(&to), curlwp), 0);
+        KASSERT(soconnect(so, sintocsa(&to), curlwp) == 0);
         host_port = static_cast<inpcb *>(so->so_pcb)->inp_lport;
         expected = link.last().seq() + 1u;
     }
@@ -185,7 +184,7 @@ public:
         static char data[20000];
         buffer_uio u(UIO_WRITE, data, unsigned(length), 0);
         link.forget();
-        KCHECK_EQ(sosend(so, {.uio = &u, .flags = MSG_DONTWAIT}), 0);
+        KASSERT(sosend(so, {.uio = &u, .flags = MSG_DONTWAIT}) == 0);
     }
 
     /* How much the host's program can read. */

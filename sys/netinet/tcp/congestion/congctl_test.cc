@@ -1,6 +1,7 @@
 /* Windows of connections that lose something, and of those that do not. */
 #include "abi/errno.h"
 #include "kern/sched/switch.h"
+#include "kern/test/ktest.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include "netinet/tcp/congestion/congctl.h"

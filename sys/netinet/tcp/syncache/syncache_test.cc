@@ -1,5 +1,6 @@
 /* Strangers ask a listening socket for connections, some of them for far too many. */
 #include "kern/sched/switch.h"
+#include "kern/test/ktest.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/test_peer.h"
 

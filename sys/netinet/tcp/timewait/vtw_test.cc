@@ -1,5 +1,6 @@
 /* What is left of connections that are over. */
 #include "abi/errno.h"
+#include "kern/test/ktest.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/test_peer.h"
 #include "netinet/tcp/timewait/vtw.h"
