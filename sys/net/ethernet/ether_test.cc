@@ -3,6 +3,8 @@
 #include "kern/hook/simplehook.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
+#include "kern/test/sysctl_path.h"
+#include "lib/libkern/minmax.h"
 #include "net/ethernet/ether_test_link.h"
 
 static std::uint64_t counted(const ifnet *ifp, if_counter which)
@@ -88,6 +90,17 @@ static sockaddr_in group_address(std::uint32_t number)
     return in_sockaddr({number});
 }
 
+/* The setting net.ether.multicast.INDEX. */
+static int read_ranges(int index, ether_multi_sysctl *records, std::size_t *length)
+{
+    int path[4] = {CTL_NET};
+
+    path[1] = sysctl_child_number(path, 1, "ether");
+    path[2] = sysctl_child_number(path, 2, "multicast");
+    path[3] = index;
+    return old_sysctl(path, 4, records, length, nullptr, 0, nullptr);
+}
+
 KTEST(groups_are_counted_and_listed_by_their_range)
 {
     test_ethernet link;
@@ -105,6 +118,16 @@ KTEST(groups_are_counted_and_listed_by_their_range)
     KCHECK_EQ(link.ec()->ec_multicnt, 2);
     KCHECK_EQ(ether_multiaddr(sintocsa(&same), low, high), 0);
     KCHECK(memcmp(low, group, sizeof(low)) == 0 && memcmp(high, group, sizeof(high)) == 0);
+
+    /* Programs get whole records, as many as they have room for. */
+    ether_multi_sysctl records[3];
+    for (std::size_t room : {sizeof(records), sizeof(records[0]) + 1, std::size_t{0}}) {
+        std::size_t length = room;
+        KCHECK_EQ(read_ranges(link->if_index, records, &length), 0);
+        KCHECK_EQ(length, min(room / sizeof(records[0]), std::size_t{2}) * sizeof(records[0]));
+    }
+    KCHECK_EQ(records[1].enm_refcount, 2);
+    KCHECK(memcmp(records[1].enm_addrlo, group, sizeof(group)) == 0);
 
     KCHECK_EQ(ether_delmulti(sintocsa(&one), link.ec()), 0);
     KCHECK_EQ(ether_delmulti(sintocsa(&one), link.ec()), ENETRESET);
