@@ -357,8 +357,7 @@ KTEST(an_address_that_somebody_has_is_not_used)
 
     /* Whoever sent this is not who it speaks of. */
     t.hear(ARPOP_REQUEST, host, host, reinterpret_cast<const std::uint8_t *>("\2\0\0\0\0\7"));
-    KCHECK_EQ(flags_of(t.link, host), 0);
-    t.link.forget_sent();
+    KCHECK(t.sent(ARPOP_REPLY, host, host, false));
     for (int i = 0; i < 2; i++) {
         kpause("peace", false, 11 * hz, nullptr);
         t.hear(ARPOP_REQUEST, host, host);

@@ -5,6 +5,7 @@
 #include "kern/test/ktest.h"
 #include "kern/test/sysctl_path.h"
 #include "lib/libkern/minmax.h"
+#include "net/capture/tap.h"
 #include "net/ethernet/ether_test_link.h"
 
 static std::uint64_t counted(const ifnet *ifp, if_counter which)
@@ -163,6 +164,37 @@ KTEST(tags_come_and_go_and_leave_the_frame_alone)
         m_freem(m);
         m_freem(shared);
     }
+}
+
+static char captured[200];
+static int captured_length;
+
+static void capture(bpf_if *, void *header, unsigned length, mbuf *m, unsigned)
+{
+    memcpy(captured, header, length);
+    captured_length = int(length) + m_length(m);
+    m_copydata(m, 0, captured_length - int(length), captured + length);
+}
+
+KTEST(captures_show_the_tag_that_hardware_took)
+{
+    static constexpr struct bpf_ops recorder = {.bpf_mtap2 = capture};
+    constexpr int length = sizeof(ether_header) + 100;
+    mbuf *m = m_gethdr(M_MAYSLEEP, MT_DATA);
+    for (int i = 0; i < length; i++)
+        m_copyback(m, i, 1, reinterpret_cast<char *>(&i) + 3);
+    m->m_flags |= M_VLANTAG;
+    m->m_pkthdr.vlan_tag = 0x2005;
+
+    const struct bpf_ops *before = bpf_ops;
+    bpf_ops = &recorder;
+    ether_bpf_mtap(reinterpret_cast<bpf_if *>(captured), m, BPF_D_IN);
+    bpf_ops = before;
+    KCHECK_EQ(captured_length, length + 4);
+    KCHECK(memcmp(captured + 12, "\x81\0\x20\5", 4) == 0);
+    KCHECK(memcmp(captured, m->m_data, 12) == 0);
+    KCHECK(memcmp(captured + 16, m->m_data + 12, length - 12) == 0);
+    m_freem(m);
 }
 
 /* A broadcast is also for the programs of this host. */
