@@ -61,14 +61,17 @@ int main(int, char **words)
     else if (connect(fd, address, sizeof(sin)) != 0)
         err(1, "%s port %s", words[1], words[2]);
 
+    /* Until both sides have said all. */
     pollfd both[] = {{fd, POLLIN, 0}, {0, POLLIN, 0}};
-    while (poll(both, 2, -1) > 0) {
+    while (both[0].fd >= 0 || both[1].fd >= 0) {
+        if (poll(both, 2, -1) < 0)
+            err(1, "poll");
         if (both[0].revents && !pass_on(fd, 1))
-            return 0;
+            both[0].fd = -1;
         if (both[1].revents && !pass_on(0, fd)) {
             shutdown(fd, SHUT_WR);
             both[1].fd = -1;
         }
     }
-    err(1, "poll");
+    return 0;
 }
