@@ -66,12 +66,6 @@ inline carp_softc *carp_softc_of(ifnet *ifp)
 /* Messages that could not be sent, in a row, make a host a bad master. */
 inline constexpr int CARP_MANY_ERRORS = 3;
 
-/* The virtual host takes part. */
-inline bool carp_is_running(const carp_softc *sc)
-{
-    return (sc->if_flags & (IFF_UP | IFF_RUNNING)) == (IFF_UP | IFF_RUNNING);
-}
-
 /* Microseconds between two messages. */
 constexpr std::int64_t carp_interval(int base, int skew)
 {
