@@ -71,7 +71,7 @@ protected:
 
 TEST_F(disk_test, belongs_to_one_board_at_a_time)
 {
-    EXPECT_THROW(disk_image(path_, 512), std::runtime_error);
+    EXPECT_THROW(disk_image(path_, 512, std::nullopt), std::runtime_error);
 }
 
 TEST_F(disk_test, sectors_of_both_sizes_and_speeds_reach_the_file_and_come_back)

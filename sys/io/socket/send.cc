@@ -118,11 +118,17 @@ static mbuf *get_mbuf(socket *so, bool first)
     return m;
 }
 
+/* What a long stream goes into, piece by piece. */
+static constexpr std::size_t LARGE_BLOCK = 8192 - 64;
+
 /* Bytes that go into an mbuf, with its data placed so that headers fit in front of them. */
 static unsigned choose_place(const outgoing &out, mbuf *m, std::size_t room)
 {
     const bool leave_room = out.atomic && m->m_flags & M_PKTHDR;
 
+    if (!out.atomic && out.resid >= LARGE_BLOCK && room >= LARGE_BLOCK &&
+        m_extmalloc(m, LARGE_BLOCK, M_NOSLEEP))
+        return LARGE_BLOCK;
     if (out.resid >= MINCLSIZE && room >= MCLBYTES && m_clget(m, M_NOSLEEP)) {
         if (leave_room)
             m->m_data += max_hdr;

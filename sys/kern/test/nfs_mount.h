@@ -15,6 +15,7 @@ class test_mount
         mount mp;
         nfsmnt nm;
         vnode vn;
+        kmutex interlock;
         nfsnode node;
         vattr attributes;
     };
@@ -22,6 +23,7 @@ class test_mount
 
 public:
     nfsmnt &nm = r_->nm;
+    vnode &vn = r_->vn;
     nfsnode &node = r_->node;
 
     explicit test_mount(int flags, int socket_type = SOCK_DGRAM, std::uint16_t port = 0)
@@ -50,9 +52,10 @@ public:
         cv_init(&nm.nm_sendwait, "nfssnd");
         cv_init(&nm.nm_discwait, "nfsdis");
 
-        r_->vn.v_mount = &r_->mp;
-        r_->vn.v_data = &node;
-        node.n_vnode = &r_->vn;
+        vn.v_mount = &r_->mp;
+        vn.v_data = &node;
+        vn.v_interlock = &r_->interlock;
+        node.n_vnode = &vn;
         node.n_fhp = node.n_fh;
         node.n_fhsize = 32;
         node.n_vattr = &r_->attributes;

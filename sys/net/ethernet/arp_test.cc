@@ -145,6 +145,13 @@ KTEST(a_datagram_waits_for_its_neighbours_address)
     KCHECK(t.sent_datagram('c'));
     KCHECK_EQ(t.link.waiting(), 0);
     KCHECK_EQ(t.state_of(neighbour), ND_REACHABLE);
+
+    /* It may also ask first. */
+    t.send(stranger, 'd');
+    KCHECK(t.sent(ARPOP_REQUEST, host, stranger, true));
+    t.hear(ARPOP_REQUEST, stranger, host);
+    KCHECK(t.sent_datagram('d'));
+    KCHECK(t.sent(ARPOP_REPLY, host, stranger, false));
 }
 
 /* Pauses grow, and who still sends meanwhile is told. */

@@ -8,8 +8,10 @@
 #pragma once
 
 #include "nfs/node/nfsnode.h"
+#include "uvm/page/page.h"
 
-struct nfsmnt;
+/* Of pages: sent in an unstable write, and to be committed or sent once more. */
+inline constexpr unsigned PG_NEEDS_COMMIT = PG_PAGER1;
 
 extern "C" {
 /* Does it hold all of the bytes? */
@@ -17,6 +19,7 @@ bool nfs_in_committed_range(vnode *vp, off_t, off_t length) REQUIRES(VTONFS(vp)-
 bool nfs_in_tobecommitted_range(vnode *vp, off_t, off_t length) REQUIRES(VTONFS(vp)->n_commitlock);
 
 void nfs_add_committed_range(vnode *vp, off_t, off_t length) REQUIRES(VTONFS(vp)->n_commitlock);
+/* After an unstable write: what was committed there before does not count any more. */
 void nfs_add_tobecommitted_range(vnode *vp, off_t, off_t length) REQUIRES(VTONFS(vp)->n_commitlock);
 void nfs_del_committed_range(vnode *vp, off_t, off_t length) REQUIRES(VTONFS(vp)->n_commitlock);
 void nfs_del_tobecommitted_range(vnode *vp, off_t, off_t length) REQUIRES(VTONFS(vp)->n_commitlock);

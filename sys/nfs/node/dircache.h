@@ -50,13 +50,14 @@ extern "C" {
 extern nfs_dcentry dzero; /* cookie 0: the start of any directory. Not counted */
 
 void nfs_initdircache(vnode *);
+void nfs_donedircache(vnode *); /* when the node goes */
 void nfs_initdirxlatecookie(vnode *);
 
 /*
  * With a reference, which goes back with nfs_putdircache(). Null: not known. `translated`: the
- * cookie is one of 32 bits. `*list`, if wanted, is the number of its hash list.
+ * cookie is one of 32 bits.
  */
-nfs_dcentry *nfs_searchdircache(vnode *, std::uint64_t cookie, bool translated, int *list);
+nfs_dcentry *nfs_searchdircache(vnode *, std::uint64_t cookie, bool translated);
 nfs_dcentry *nfs_enterdircache(vnode *, std::uint64_t cookie, std::uint64_t block_cookie,
                                int entry);
 void nfs_putdircache(nfsnode *, nfs_dcentry *);

@@ -20,6 +20,7 @@ static constexpr unsigned long privileged[] = {
     IFIOC_ADDLADDR,
     IFIOC_DELLADDR,
     IFIOC_SETETHERCAPS,
+    IFIOC_SETVH,
     /* Of kinds of interfaces that may come: tunnels, bridges, radios. */
     0x80906949,
     0x8118694a,
