@@ -65,6 +65,12 @@ struct nfsm_position {
     int left() const { return int(m->m_data + m->m_len - at); }
 };
 
+/* How a server took a call. Only if it was not denied and the status is 0, results follow. */
+struct rpc_verdict {
+    bool denied;
+    std::uint32_t status;
+};
+
 /* A reply, while it is read. The pieces that it gives stay where they are as long as it lives. */
 class nfs_reply
 {
@@ -97,6 +103,9 @@ public:
         static_assert(sizeof(T) % 4 == 0 && sizeof(T) <= MHLEN);
         return static_cast<const T *>(bytes(sizeof(T)));
     }
+
+    /* What comes first, after the transaction and the type of the message. */
+    rpc_verdict verdict();
 
     /* A file handle: null, unless there is a good one. */
     const void *handle(bool version3, int *size);

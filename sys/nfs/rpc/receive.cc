@@ -122,8 +122,11 @@ static int receive_record(const nfsrpcreq *req, std::size_t most, mbuf **message
         const int error = so->so_recvfn(
             so, {.uio = &left, .packet = message, .control = &control, .flags = &flags});
         m_freem(control);
-        if (!error && *message)
+        if (!error && *message) {
+            if (so->so_socktype == SOCK_SEQPACKET && !(flags & MSG_EOR))
+                printf("Egad!!\n");
             return 0;
+        }
         if (so->so_state & SS_NOMORERECV)
             return EPIPE;
         if (int reason = nfs_sigintr(req->r_nmp, req, req->r_caller))

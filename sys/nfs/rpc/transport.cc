@@ -208,7 +208,7 @@ int nfs_reconnect(nfsrpcreq *req)
         return EIO;
     nfs_disconnect(nmp);
     /* Some hang up at once, time and again. */
-    if (nmp->nm_connected + 1 >= began)
+    if (nmp->nm_connected && nmp->nm_connected + 1 >= began)
         kpause("nfscn2", false, hz, nullptr);
     for (;;) {
         if (nmp->nm_state & NMS_FORCEGONE)
