@@ -104,8 +104,6 @@ int arpresolve(ifnet *ifp, const rtentry *rt, mbuf *m, const sockaddr *to, std::
     constexpr int destlen = ETHER_ADDR_LEN;
     const in_addr addr = satocsin(to)->sin_addr;
 
-    if (rt && rt->rt_ifp->if_type == IFT_CARP)
-        ifp = rt->rt_ifp;
     KASSERT(destlen >= ifp->if_addrlen);
     llentry *lle = arplookup(ifp, addr, true);
     if (ifp->if_flags & IFF_NORESOLVE && !(lle && lle->ln_state == ND_REACHABLE)) {

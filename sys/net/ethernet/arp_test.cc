@@ -331,6 +331,13 @@ KTEST(a_new_address_is_tested_and_then_announced)
         KCHECK_EQ(flags_of(t.link, fresh), 0);
     }
     KCHECK_EQ(t.pause(), -1);
+
+    /* One that goes in the middle is forgotten. */
+    KCHECK_EQ(t.link.add(stranger.s_addr, mask), 0);
+    KCHECK(t.pause() <= 1);
+    t.link.forget_sent();
+    KCHECK_EQ(t.link.remove(stranger.s_addr), 0);
+    KCHECK_EQ(t.pause(), -1);
 }
 
 /* Both want the address: who is there first keeps it, once. */
@@ -348,6 +355,9 @@ KTEST(an_address_that_somebody_has_is_not_used)
     t.link.forget_sent();
     KCHECK_EQ(t.pause(), -1);
 
+    /* Whoever sent this is not who it speaks of. */
+    t.hear(ARPOP_REQUEST, host, host, reinterpret_cast<const std::uint8_t *>("\2\0\0\0\0\7"));
+    KCHECK(t.sent(ARPOP_REPLY, host, host, false));
     for (int i = 0; i < 2; i++) {
         kpause("peace", false, 11 * hz, nullptr);
         t.hear(ARPOP_REQUEST, host, host);
