@@ -7,9 +7,9 @@
  * other, the one that speaks less often gives up.
  *
  * All of it is guarded by `softnet_lock`. Timers take it, and look then whether they still count;
- * ioctls and changes of the parent come with or without it (softnet_guard). Only the list of all
- * virtual hosts, and in which state they are, are also read without it: in read sections, by who
- * takes a reference on the interface.
+ * ioctls and changes of the parent come with or without it (softnet_guard). The list of all
+ * virtual hosts and their states are also read without it: in read sections, by who takes a
+ * reference on the interface.
  */
 #pragma once
 

@@ -304,9 +304,11 @@ KTEST(impossible_settings_are_refused)
         const char *parent;
         int error;
     } cases[] = {
-        {256, 0, 1, "ether0", EINVAL}, {7, 255, 1, "ether0", EINVAL}, {7, 0, 256, "ether0", EINVAL},
-        {7, -1, 1, "ether0", EINVAL},  {7, 0, -1, "ether0", EINVAL},  {7, 0, 1, "ether9", EINVAL},
-        {7, 0, 1, "carp0", EINVAL},    {7, 0, 1, "ether0", EINVAL}, /* taken */
+        {256, 0, 1, "ether0", EINVAL}, {7, 255, 1, "ether0", EINVAL},
+        {7, 0, 256, "ether0", EINVAL}, {7, -1, 1, "ether0", EINVAL},
+        {7, 0, -1, "ether0", EINVAL},  {7, 0, 1, "ether9", EINVAL},
+        {7, 0, 1, "lo0", EINVAL},      {7, 0, 1, "carp0", EINVAL},
+        {7, 0, 1, "ether0", EINVAL}, /* taken */
         {8, 254, 255, "ether0", 0},
     };
     carp_fixture t;

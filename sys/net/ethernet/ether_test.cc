@@ -181,8 +181,10 @@ KTEST(captures_show_the_tag_that_hardware_took)
     static constexpr struct bpf_ops recorder = {.bpf_mtap2 = capture};
     constexpr int length = sizeof(ether_header) + 100;
     mbuf *m = m_gethdr(M_MAYSLEEP, MT_DATA);
-    for (int i = 0; i < length; i++)
-        m_copyback(m, i, 1, reinterpret_cast<char *>(&i) + 3);
+    for (int i = 0; i < length; i++) {
+        const char byte = char(i);
+        m_copyback(m, i, 1, &byte);
+    }
     m->m_flags |= M_VLANTAG;
     m->m_pkthdr.vlan_tag = 0x2005;
 

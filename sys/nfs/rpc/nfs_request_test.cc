@@ -91,6 +91,46 @@ KTEST(errors_of_nfs_servers_are_told)
     }
 }
 
+/* Small numbers for the most part, which mean something in many places. */
+static void answer_nonsense(test_server &server, const test_call &call)
+{
+    mbuf *m = m_get(M_MAYSLEEP, MT_DATA);
+    const auto words = mtod<aligned_be32>(m);
+
+    words[0] = call.xid();
+    words[1] = rpc_reply;
+    for (int i = 2; i < 50; i++)
+        words[i] = ktest_random() % 4 ? ktest_random() % 3 / 2 : ktest_random();
+    m->m_len = 8 + int(ktest_random() % 190);
+    server.send(m);
+}
+
+KTEST(nonsense_from_nfs_servers_does_no_harm)
+{
+    test_server server(SOCK_DGRAM, answer_nonsense);
+    served_mount mount(NFSMNT_VERS3 | NFSMNT_SOFTMNT, server);
+    int good = 0;
+
+    for (int i = 0; i < 500; i++) {
+        static constinit char room[300];
+        buffer_uio uio(UIO_READ, room, sizeof(room), 0);
+        nfs_call call(&mount.node, NFSPROC_LOOKUP);
+        nfs_reply reply;
+        int size;
+        const int error = nfs_request(call, kauth_cred_get(), curlwp, &reply);
+        KCHECK(error >= 0 && error < 100);
+        if (!reply)
+            continue;
+        good += error == 0;
+        const void *handle = reply.handle(true, &size);
+        KCHECK_EQ(handle != nullptr, reply.error() == 0);
+        if (reply.flag())
+            reply.record<nfsv3_fattr>();
+        reply.copy(&uio, reply.length(sizeof(room)));
+    }
+    KCHECK(good > 10);
+}
+
 /* Loses the first calls, and then first says some nonsense. */
 static void answer_late(test_server &server, const test_call &call)
 {
@@ -221,7 +261,7 @@ static void answer_in_pieces(test_server &server, const test_call &call)
         server.send({NFS_LAST_FRAGMENT | 65941, call.xid(), 1});
         return server.hang_up();
     }
-    server.send({8, call.xid(), 1, 0, 0});
+    server.send({8, call.xid(), 1, 0 /* an empty one */, 0});
     if (ktest_random() % 4 == 0)
         kpause("pieces", false, 6 * hz, nullptr);
     server.send({12, 0, 0, 0});
