@@ -121,15 +121,13 @@ void test_network::send_datagram(unsigned number, const packet &datagram)
 bool test_network::run_program(const std::string &what, std::istream &words,
                                const far_end::answer &reply)
 {
-    if (what != "run" && what != "start" && what != "stop")
-        return false; /* the words are for others */
     std::string command;
-    std::getline(words, command);
     if (what == "run")
-        return end_->run(command, reply);
+        return std::getline(words, command) && end_->run(command, reply);
     if (what == "stop")
         end_->stop();
-    else if (!end_->run(command, [](const std::string &) {}))
+    else if (what != "start" || !std::getline(words, command) ||
+             !end_->run(command, [](const std::string &) {}))
         return false;
     reply("ok");
     return true;

@@ -229,8 +229,8 @@ static bool data_worth_sending(const tcpcb *tp, const tcp_sending &all, const tc
 
     if (out.length == 0)
         return false;
-    if (out.length >= min(out.segment, ORDINARY_SEGMENT) || out.hole || tp->t_force || tp->snd_nxt < tp->snd_max ||
-        out.length >= tp->max_sndwnd / 2)
+    if (out.length >= min(out.segment, ORDINARY_SEGMENT) || out.hole || tp->t_force ||
+        tp->snd_nxt < tp->snd_max || out.length >= tp->max_sndwnd / 2)
         return true;
     return !(so->so_state & SS_MOREDATA) && (all.idle || tp->t_flags & TF_NODELAY) &&
            out.offset + out.length >= int(so->so_snd.sb_cc);
