@@ -7,6 +7,7 @@
 #include "kern/base/printf.h"
 #include "kern/entropy/cprng.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "net/ethernet/arp.h"

@@ -6,7 +6,6 @@
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
-#include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "miscfs/genfs/pages.h"
 #include "ufs/ffs/ffs.h"
