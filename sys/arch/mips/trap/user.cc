@@ -9,6 +9,7 @@
 #include "arch/mips/trap/branch.h"
 #include "arch/mips/trap/copy.h"
 #include "arch/mips/trap/singlestep.h"
+#include "arch/mips/ddb/plant.h"
 #include "arch/mips/trap/trap.h"
 #include "arch/mips/trap/userret.h"
 #include "kern/auth/kauth.h"
@@ -167,6 +168,10 @@ static offence user_arithmetic(vaddr_t pc, trapframe *tf)
     case T_BUS_ERR_LD_ST:
         what = bad_address(vaddr, BUS_OBJERR);
         break;
+    case T_WATCH:
+        kdb_trap(T_WATCH + T_USER, tf);
+        db_write_breakpoints();
+        return;
     case T_BREAK:
         what = user_breakpoint(l, at, tf);
         break;
