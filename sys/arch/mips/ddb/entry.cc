@@ -59,6 +59,8 @@ static void leave_debugger(const interrupted_state &before, trapframe *tf)
 int kdb_trap(unsigned type, trapframe *tf)
 {
     db_lift_breakpoints();
+    /* The level is the thread's only before the first message: a lock leaves it higher for others. */
+    spl_guard closed(IPL_HIGH);
     db_active++; /* from here on, messages wait for no lock */
     announce(type, tf);
     if (type != KEYBOARD && type != T_BREAK && type != T_WATCH && db_recover) {
@@ -66,7 +68,6 @@ int kdb_trap(unsigned type, trapframe *tf)
         db_error("Faulted in DDB; continuing...\n"); /* the end of a command */
     }
 
-    spl_guard closed(IPL_HIGH);
     const interrupted_state before = enter_debugger(tf);
     cnpollc(1);
     db_trap(int(type & ~T_USER));
