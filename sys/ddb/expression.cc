@@ -33,9 +33,9 @@ static db_value value_of_identifier()
 /* A line has room for more brackets than the stack, of which others have used a part. */
 static bool has_stack()
 {
-    constexpr std::uintptr_t ENOUGH = 2048;
-    const auto here = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
-    return here - reinterpret_cast<std::uintptr_t>(curlwp->l_addr) > sizeof(pcb) + ENOUGH;
+    constexpr std::size_t ENOUGH = 2048;
+    const char here = 0;
+    return &here - static_cast<const char *>(curlwp->l_addr) > std::ptrdiff_t(sizeof(pcb) + ENOUGH);
 }
 
 static db_value value_in_brackets()
