@@ -80,8 +80,7 @@ static bool takes_breakpoint(std::uint32_t address)
     std::uint32_t word;
 
     if (address >= KERNEL_START && address % sizeof(word) == 0 &&
-        kcopy(place, &word, sizeof(word)) == 0 &&
-        kcopy(&word, place, sizeof(word)) == 0)
+        kcopy(place, &word, sizeof(word)) == 0 && kcopy(&word, place, sizeof(word)) == 0)
         return true;
     db_printf("address %p is invalid\n", place);
     return false;
@@ -90,7 +89,8 @@ static bool takes_breakpoint(std::uint32_t address)
 void db_set_breakpoints()
 {
     /* Memory may have gone since the breakpoint was set. */
-    while (breakpoints.remove([](const db_bkpt &bkpt) { return !takes_breakpoint(bkpt.address); })) {
+    while (
+        breakpoints.remove([](const db_bkpt &bkpt) { return !takes_breakpoint(bkpt.address); })) {
     }
     for (db_bkpt *bkpt = breakpoints.used; bkpt; bkpt = bkpt->link)
         db_plant(bkpt);
@@ -143,7 +143,8 @@ void db_listbreak_cmd(std::uint32_t, bool, std::uint32_t, const char *)
  * read-only, so each takes a watch register while the kernel runs.
  */
 
-/* The address bits that differ within the range, down to the 8 bytes that the processor tells apart. */
+/* The address bits that differ within the range, down to the 8 bytes that the processor tells
+ * apart. */
 static std::uint32_t bits_within(std::uint32_t start, std::uint32_t end)
 {
     std::uint32_t bits = (start ^ (end - 1)) | 7;

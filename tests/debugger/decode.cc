@@ -65,6 +65,11 @@ static void decode_frames(const char *path, std::uint32_t base)
             if (!prologue.take(word, &frame))
                 break;
         }
+        std::uint32_t before = 0;
+        if (pc > start)
+            std::memcpy(&before, &code.at(pc - 4 - base), sizeof(before));
+        if (is_end_of_frame(before, frame))
+            frame = {};
         std::printf("%d", frame.size);
         for (int i = 0; i < 32; i++)
             if (frame.saved >> i & 1)

@@ -29,7 +29,8 @@ static void announce(unsigned type, const trapframe *tf)
 
 /*
  * What the debugger was looking at when a function that it called ran into a breakpoint, and where
- * a fault in the stopped thread would go on: the debugger's own faults have nothing to do with that.
+ * a fault in the stopped thread would go on: the debugger's own faults have nothing to do with
+ * that.
  */
 struct interrupted_state {
     int registers[DDB_REGISTERS];
@@ -59,7 +60,8 @@ static void leave_debugger(const interrupted_state &before, trapframe *tf)
 int kdb_trap(unsigned type, trapframe *tf)
 {
     db_lift_breakpoints();
-    /* The level is the thread's only before the first message: a lock leaves it higher for others. */
+    /* The level is the thread's only before the first message: a lock leaves it higher for others.
+     */
     spl_guard closed(IPL_HIGH);
     db_active++; /* from here on, messages wait for no lock */
     announce(type, tf);

@@ -84,8 +84,7 @@ std::uint32_t branch_taken(std::uint32_t pc)
     const auto *pcb_ = static_cast<const pcb *>(curlwp->l_addr);
 
     memcpy(frame.tf_regs, ddb_regs, sizeof(ddb_regs));
-    return mips_branch_target(&frame, pc, instruction_at(pc),
-                              pcb_->pcb_fpregs[32]);
+    return mips_branch_target(&frame, pc, instruction_at(pc), pcb_->pcb_fpregs[32]);
 }
 
 std::uint32_t db_after_exception(std::uint32_t address)

@@ -1,8 +1,8 @@
 /*
  * What a single step has to know of the processor.
  *
- * Interrupts wait meanwhile: a handler could run into the step's breakpoint in code that must not be
- * interrupted once more. Instructions that open or close them are carried out here.
+ * Interrupts wait meanwhile: a handler could run into the step's breakpoint in code that must not
+ * be interrupted once more. Instructions that open or close them are carried out here.
  */
 #pragma once
 
