@@ -209,6 +209,7 @@ gdb_server::signal session::run_for_debugger(gdb_server::request wanted)
 
 void session::console_printed(std::uint8_t byte)
 {
+    board_.keyboard.printed(byte);
     terminal_.show(char(byte));
     watch_.printed(char(byte), board_.time.now());
     if (!script_.printed(char(byte)))

@@ -194,7 +194,6 @@ block_memory processor::core::build(code_page &page, std::uint32_t start, unsign
         auto *far = new (memory.get() + size + i * sizeof(far_exit)) far_exit{};
         made->exits[i] = exit_to(exits[i], page, *far);
     }
-    statistics.blocks_decoded++;
     return memory;
 }
 

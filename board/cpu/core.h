@@ -200,7 +200,6 @@ struct processor::core final : memory_user {
     bool timer_fired = false;
     bool linked = false; /* between ll and sc */
     bool sleeping = false;
-    bool pause_wanted = false;
     bool at_breakpoint = false;
     static constexpr std::uint32_t nowhere = 1;
     std::uint32_t passing = nowhere; /* the run starts at this breakpoint, so do not stop at once */

@@ -75,7 +75,7 @@ void processor::core::reset(std::uint32_t start, std::uint32_t sp)
 bool processor::core::sleep(cycles until)
 {
     while (!(status_word & cause_word & status::masks)) {
-        if (time.now() >= until || pause_wanted)
+        if (time.now() >= until)
             return false;
         const cycles asleep = time.now();
         time.advance_to(std::min(until, time.next_event()));
@@ -102,8 +102,6 @@ pause_reason processor::core::run(cycles until)
     for (;;) {
         time.advance_to(time.now());
         code.bury();
-        if (std::exchange(pause_wanted, false))
-            return pause_reason::requested;
         if (time.now() >= until)
             return pause_reason::time;
         if (sleeping && !sleep(until))
@@ -192,11 +190,6 @@ void processor::step()
     if (core_->sleeping && !core_->sleep(never))
         return;
     core_->run(core_->time.now() + 1);
-}
-
-void processor::pause()
-{
-    core_->pause_wanted = true;
 }
 
 std::uint32_t processor::reg(unsigned n) const
@@ -334,11 +327,6 @@ std::vector<profile_entry> processor::profile() const
     return all;
 }
 
-const cpu_identity &processor::identity() const
-{
-    return core_->identity;
-}
-
 cycles processor::now() const
 {
     return core_->current ? core_->moment() : core_->time.now();
@@ -347,11 +335,6 @@ cycles processor::now() const
 const cpu_statistics &processor::statistics() const
 {
     return core_->statistics;
-}
-
-std::string processor::describe() const
-{
-    return core_->describe();
 }
 
 } // namespace board

@@ -63,10 +63,7 @@ struct profile_entry {
 struct cpu_statistics {
     std::uint64_t instructions = 0; /* without the cycles slept in `wait` */
     cycles slept = 0;
-    std::uint64_t exceptions[32] = {};
-    std::uint64_t tlb_refills = 0;
     std::uint64_t tlb_writes = 0;
-    std::uint64_t blocks_decoded = 0;
     std::uint64_t pages_dropped = 0; /* decoded code whose memory was written */
 };
 
@@ -80,7 +77,6 @@ struct cpu_options {
 enum class pause_reason {
     time,       /* the given moment is reached */
     breakpoint, /* the next instruction has a breakpoint */
-    requested,  /* somebody called pause() */
 };
 
 class processor final : public interrupt_sink
@@ -101,8 +97,6 @@ public:
     pause_reason run(cycles until);
     /* Exactly one instruction, with its delay slot; an exception counts as one. */
     void step();
-    /* From a device or an event: let run() return before the next instruction. */
-    void pause();
 
     std::uint32_t reg(unsigned n) const;
     void set_reg(unsigned n, std::uint32_t value);
@@ -133,10 +127,7 @@ public:
 
     /* The time to the instruction, also while a tracer is told of a call. */
     cycles now() const;
-    const cpu_identity &identity() const;
     const cpu_statistics &statistics() const;
-    /* Registers, TLB in use and the last exception as a few lines of text. */
-    std::string describe() const;
 
     struct core; /* the inside, known only to its own source files */
 

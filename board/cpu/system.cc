@@ -25,8 +25,6 @@ outcome processor::core::raise(exception_code number, unsigned coprocessor, bool
         statistics.instructions--;
     }
 
-    statistics.exceptions[number]++;
-    statistics.tlb_refills += refill;
     if (tracer)
         tracer->exception(number, at);
 

@@ -46,7 +46,6 @@ public:
 
     cycles now() const { return now_; }
     std::uint32_t hz() const { return hz_; }
-    void set_hz(std::uint32_t hz) { hz_ = hz; }
     cycles from_microseconds(std::uint64_t us) const { return us * hz_ / 1000000; }
     std::uint64_t to_microseconds(cycles t) const
     {

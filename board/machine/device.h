@@ -87,7 +87,6 @@ enum class stop_reason {
     reset,      /* the kernel reset the board after a halt or a reboot */
     watchdog,   /* nobody fed the watchdog in time */
     quit,       /* the user asked */
-    panic,      /* the kernel said that it cannot go on */
     limit,      /* the limit on instructions was reached */
     kernel_bug, /* something that real hardware would let pass silently */
     power_cut,  /* a disk was told to lose power at this write */

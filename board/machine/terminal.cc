@@ -19,8 +19,22 @@ void terminal::send_break()
     press(break_key);
 }
 
+void terminal::printed(std::uint8_t byte)
+{
+    constexpr std::uint8_t stop = 0x13, go_on = 0x11;
+
+    if (byte == stop)
+        held_ = true;
+    if (byte != go_on)
+        return;
+    held_ = false;
+    if (!keys_.empty() && !next_key_.pending())
+        time_.after(port_.character_time(), next_key_);
+}
+
 void terminal::forget()
 {
+    held_ = false;
     keys_.clear();
     time_.cancel(next_key_);
 }
@@ -34,6 +48,8 @@ void terminal::press(int key)
 
 void terminal::deliver()
 {
+    if (held_ && keys_.front() != break_key)
+        return;
     if (port_.has_room()) {
         if (keys_.front() == break_key)
             port_.receive_break();

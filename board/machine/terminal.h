@@ -20,6 +20,8 @@ public:
 
     void type(std::string_view text);
     void send_break();
+    /* What the kernel prints: ^S asks the terminal to wait, ^Q to go on. */
+    void printed(std::uint8_t byte);
     bool all_typed() const { return keys_.empty(); }
     /* A reset of the board: what was typed for the kernel before is gone. */
     void forget();
@@ -34,6 +36,7 @@ private:
     uart &port_;
     std::deque<int> keys_;
     event next_key_;
+    bool held_ = false;
 };
 
 } // namespace board

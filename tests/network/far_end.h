@@ -4,7 +4,8 @@
  * two numbers are also those of the stations: 02:00:00:00:WIRE:2 and :1.
  *
  * Programs on the board talk to its services: UDP port 7 sends back what it gets, and what comes to
- * port 9 are commands for `command`, whose answer goes back.
+ * port 9 are commands for `command`, whose answer goes back. TCP port 7 sends back what it gets,
+ * too, until the board has sent all; port 13 says its greeting and ends.
  */
 #pragma once
 
@@ -22,7 +23,8 @@ class far_end
 {
 public:
     using answer = std::function<void(const std::string &)>;
-    static constexpr std::uint16_t echo_port = 7, command_port = 9;
+    static constexpr std::uint16_t echo_port = 7, command_port = 9, greeting_port = 13;
+    static constexpr const char *greeting = "good day";
 
     virtual ~far_end() = default;
 
@@ -31,6 +33,16 @@ public:
     /* Send an echo request to the board. */
     virtual void ping(unsigned wire, std::uint16_t sequence,
                       std::span<const std::uint8_t> data) = 0;
+
+    /* Open a TCP connection to the board, and send back what it says. */
+    virtual void connect(unsigned wire, std::uint16_t port) = 0;
+
+    /*
+     * Start a program of this machine that sees the board's network, and tell with which status it
+     * ends. While one runs, the board's time is as slow as the real one. False: there are none.
+     */
+    virtual bool run(const std::string &, answer) { return false; }
+    virtual void stop() {} /* end all of them */
 
     /* The longest datagram that it puts together again. */
     virtual unsigned longest_datagram() const = 0;

@@ -1,4 +1,5 @@
 #include "far_end.h"
+#include "lwip_streams.h"
 #include "packets.h"
 
 #include <algorithm>
@@ -81,6 +82,7 @@ public:
                 pbuf_free(p);
             });
         });
+        serve_lwip_streams();
         pings_ = raw_new(IP_PROTO_ICMP);
         raw_recv(pings_, take_echo_reply, this);
         raw_bind(pings_, IP_ADDR_ANY);
@@ -104,6 +106,11 @@ public:
         const ip_addr_t board = address_on(wire, 1);
         raw_sendto(pings_, p, &board);
         pbuf_free(p);
+    }
+
+    void connect(unsigned wire, std::uint16_t port) override
+    {
+        open_lwip_stream(address_on(wire, 1), port);
     }
 
     unsigned longest_datagram() const override { return 14000; }

@@ -1,9 +1,7 @@
 /* lsdev: the devices that the kernel has found, each below the one that it hangs on */
 #include "abi/drvctl.h"
 #include <err.h>
-#include <errno.h>
 #include <stdio.h>
-#include <stdlib.h>
 #include <string.h>
 #include <sys/sysctl.h>
 
@@ -11,22 +9,10 @@ static device_info *devices, *end;
 
 static void read_devices()
 {
-    int path[CTL_MAXNAME];
-    sysctlnode node;
-    const int length = find_setting("hw.devices", path, &node);
-    std::size_t size = 0;
-
-    if (length == -1 || sysctl(path, length, nullptr, &size, nullptr, 0) != 0)
+    std::size_t size;
+    devices = static_cast<device_info *>(read_setting("hw.devices", &size));
+    if (!devices)
         err(1, "hw.devices");
-    /* When one has come meanwhile, the size is the new one. */
-    for (;;) {
-        devices = static_cast<device_info *>(malloc(size));
-        if (devices && sysctl(path, length, devices, &size, nullptr, 0) == 0)
-            break;
-        if (!devices || errno != ENOMEM)
-            err(1, "hw.devices");
-        free(devices);
-    }
     end = devices + size / sizeof(device_info);
 }
 

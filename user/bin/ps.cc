@@ -10,19 +10,10 @@ int main()
 {
     static constexpr const char *states[] = {"",     "new",  "runs",   "sleeps",   "stopped",
                                              "dead", "dead", "on CPU", "suspended"};
-    int path[CTL_MAXNAME];
-    sysctlnode node;
-    const int length = find_setting("kern.proc2", path, &node);
-    if (length == -1)
-        err(1, "kern.proc2");
-    const int request[] = {KERN_PROC_ALL, 0, sizeof(kproc2), 1 << 20};
-    memcpy(path + length, request, sizeof(request));
-
-    std::size_t size = 0;
-    if (sysctl(path, length + 4, nullptr, &size, nullptr, 0) != 0)
-        err(1, "kern.proc2");
-    auto *all = static_cast<kproc2 *>(malloc(size));
-    if (!all || sysctl(path, length + 4, all, &size, nullptr, 0) != 0)
+    std::size_t size;
+    auto *all = static_cast<kproc2 *>(
+        read_setting("kern.proc2", &size, {KERN_PROC_ALL, 0, sizeof(kproc2), 1 << 20}));
+    if (!all)
         err(1, "kern.proc2");
 
     const unsigned count = size / sizeof(kproc2);

@@ -7,6 +7,5 @@ void *malloc(std::size_t);
 void free(void *);
 void qsort(void *items, std::size_t count, std::size_t size,
            int (*compare)(const void *, const void *));
-char *getenv(const char *name);
 [[noreturn]] void exit(int status);
 }

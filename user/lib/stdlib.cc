@@ -2,16 +2,6 @@
 #include <string.h>
 #include <unistd.h>
 
-char *getenv(const char *name)
-{
-    const std::size_t length = strlen(name);
-
-    for (char **entry = environ; *entry; entry++)
-        if (strncmp(*entry, name, length) == 0 && (*entry)[length] == '=')
-            return *entry + length + 1;
-    return nullptr;
-}
-
 /* By Shell's method: no memory, no recursion, and lists of files are short. */
 void qsort(void *items, std::size_t count, std::size_t size,
            int (*compare)(const void *, const void *))

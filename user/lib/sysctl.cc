@@ -1,4 +1,5 @@
 #include <errno.h>
+#include <stdlib.h>
 #include <string.h>
 #include <sys/sysctl.h>
 
@@ -39,4 +40,26 @@ int find_setting(const char *name, int *path, sysctlnode *found)
     }
     errno = ENOENT;
     return -1;
+}
+
+void *read_setting(const char *name, std::size_t *size, std::initializer_list<int> more)
+{
+    int path[CTL_MAXNAME];
+    sysctlnode node;
+    int length = find_setting(name, path, &node);
+
+    if (length == -1)
+        return nullptr;
+    for (int number : more)
+        path[length++] = number;
+    for (;;) {
+        if (sysctl(path, length, nullptr, size, nullptr, 0) != 0)
+            return nullptr;
+        void *value = malloc(*size);
+        if (!value || sysctl(path, length, value, size, nullptr, 0) == 0)
+            return value;
+        free(value);
+        if (errno != ENOMEM) /* it has grown meanwhile */
+            return nullptr;
+    }
 }

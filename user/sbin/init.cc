@@ -9,6 +9,7 @@
 #include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/wait.h>
+#include <termios.h>
 #include <time.h>
 #include <unistd.h>
 
@@ -20,6 +21,12 @@ static void open_console()
     if (open("/dev/console", O_RDWR | O_NOCTTY) == 0) {
         dup(0);
         dup(0);
+    }
+    /* Who pastes a long text waits while nobody reads it. */
+    termios settings;
+    if (tcgetattr(0, &settings) == 0) {
+        settings.c_iflag |= IXOFF;
+        tcsetattr(0, TCSANOW, &settings);
     }
 }
 

@@ -1,6 +1,6 @@
 /* TCP between sockets of this machine: megabytes both ways, and how connections begin and end. */
 #include "children.h"
-#include "loopback.h"
+#include "connection.h"
 #include "stream_data.h"
 #include <errno.h>
 #include <fcntl.h>
@@ -8,45 +8,6 @@
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <signal.h>
-
-static int make_listener(sockaddr_in *where, int backlog = 5)
-{
-    const int fd = socket(AF_INET, SOCK_STREAM, 0);
-    socklen_t length = sizeof(*where);
-
-    *where = at(0);
-    CHECK(fd >= 0 && bind(fd, general(*where), sizeof(*where)) == 0 && listen(fd, backlog) == 0);
-    CHECK(getsockname(fd, reinterpret_cast<sockaddr *>(where), &length) == 0);
-    return fd;
-}
-
-static int connect_to(const sockaddr_in &where)
-{
-    const int fd = socket(AF_INET, SOCK_STREAM, 0);
-    CHECK(fd >= 0 && connect(fd, general(where), sizeof(where)) == 0);
-    return fd;
-}
-
-/* Both ends of a connection. */
-struct connection {
-    int near, far;
-
-    connection()
-    {
-        sockaddr_in where;
-        const int listener = make_listener(&where);
-        near = connect_to(where);
-        far = accept(listener, nullptr, nullptr);
-        CHECK(far >= 0 && close(listener) == 0);
-    }
-    ~connection()
-    {
-        close(near);
-        close(far);
-    }
-    connection(const connection &) = delete;
-    connection &operator=(const connection &) = delete;
-};
 
 static void both_ways_at_once()
 {
@@ -163,6 +124,7 @@ int main()
     without_waiting();
     urgent();
     both_ways_at_once();
+    forget_connections();
     print("done");
     return failed_checks != 0;
 }

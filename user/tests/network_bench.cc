@@ -1,6 +1,7 @@
-/* What datagrams between sockets of this machine cost, in instructions. */
-#include "loopback.h"
+/* What datagrams and connections between sockets of this machine cost, in instructions. */
+#include "connection.h"
 #include "measure.h"
+#include <netinet/tcp.h>
 #include <sys/wait.h>
 
 static char data[32000];
@@ -16,11 +17,10 @@ static int open_socket(sockaddr_in *where)
     return fd;
 }
 
-int main()
+static void datagrams()
 {
     sockaddr_in at_a, at_b;
 
-    have_loopback();
     const int a = open_socket(&at_a), b = open_socket(&at_b);
     const int room = 100000;
     CHECK(setsockopt(a, SOL_SOCKET, SO_SNDBUF, &room, sizeof(room)) == 0);
@@ -53,5 +53,75 @@ int main()
     });
     send(a, data, 0, 0);
     wait(nullptr);
+}
+
+static void connections()
+{
+    const connection c;
+    const int at_once = 1;
+
+    setsockopt(c.near, IPPROTO_TCP, TCP_NODELAY, &at_once, sizeof(at_once));
+    measure("connect, accept and close", 100, [](int) { const connection another; });
+    measure("send one byte and receive it", 500, [&](int) {
+        write(c.near, data, 1);
+        read(c.far, data, 1);
+    });
+    measure("send one byte and get one back", 500, [&](int) {
+        write(c.near, data, 1);
+        read(c.far, data, 1);
+        write(c.far, data, 1);
+        read(c.near, data, 1);
+    });
+    measure("send and receive 1 KiB", 500, [&](int) {
+        write(c.near, data, 1024);
+        read(c.far, data, 1024);
+    });
+    const pid_t mirror = fork();
+    if (mirror == 0) {
+        close(c.near);
+        while (read(c.far, data, 1) == 1)
+            write(c.far, data, 1);
+        _exit(0);
+    }
+    measure("one byte to another process and back", 500, [&](int) {
+        write(c.near, data, 1);
+        read(c.near, data, 1);
+    });
+    shutdown(c.near, SHUT_WR);
+    wait(nullptr);
+}
+
+/* Each KiB of a long stream to another process. */
+static void stream(unsigned piece)
+{
+    constexpr int KIB = 4096;
+    static char large[65536];
+    const connection c;
+
+    if (fork() == 0) {
+        close(c.near);
+        while (read(c.far, large, piece) > 0) {
+        }
+        write(c.far, data, 1);
+        _exit(0);
+    }
+    const unsigned start = instructions();
+    for (unsigned sent = 0; sent < KIB * 1024; sent += piece)
+        write(c.near, large, piece);
+    shutdown(c.near, SHUT_WR);
+    read(c.near, data, 1);
+    print("1 KiB of a stream in pieces of ", piece, ": ", (instructions() - start) / KIB);
+    wait(nullptr);
+}
+
+int main()
+{
+    have_loopback();
+    datagrams();
+    connections();
+    stream(1024);
+    stream(16384);
+    stream(65536);
+    forget_connections();
     return failed_checks != 0;
 }

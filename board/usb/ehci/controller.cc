@@ -154,7 +154,7 @@ std::uint32_t ehci::read_register(std::uint32_t offset) const
     case reg_structure:
         return 0x10 | ports_.size();
     case reg_command:
-        return command_ | frame_list_code << 2;
+        return command_;
     case reg_status:
         return status_;
     case reg_interrupts:

@@ -34,9 +34,6 @@ public:
     void set_capture(usb_capture *capture) override { wire_.capture = capture; }
     bool knows(controller_fault) const override;
 
-    /* 1024, 512 or 256 frames as 0, 1 or 2; fixed in hardware, and 3 means nothing. */
-    unsigned frame_list_code = 0;
-
 private:
     struct root_port {
         root_port(ehci &, unsigned number);
@@ -68,7 +65,7 @@ private:
     void halt();
     void give_up();
     bool running() const { return next_microframe_.pending(); }
-    std::uint32_t frame_list_length() const { return 1024 >> frame_list_code; }
+    static constexpr std::uint32_t frame_list_length() { return 1024; }
 
     clock &clock_;
     interrupt_line line_;

@@ -1,7 +1,7 @@
 #include "libprop/prop_stack.h"
 
 #include "kern/alloc/kern_malloc.h"
-#include <iterator>
+#include <span>
 
 void _prop_stack_init(prop_stack *stack)
 {

@@ -14,7 +14,6 @@
 #include "kern/trace/ktrace.h"
 #include "vfs/veriexec/veriexec.h"
 #include "net/capture/tap.h"
-#include "net/carp/carp.h"
 #include "io/socket/socket.h"
 #include "vfs/vnode/vnode.h"
 
@@ -35,16 +34,11 @@ void veriexec_init() {}
 /* The network. */
 void bpf_setops() {}
 
-/* Nobody captures packets, and there are no virtual hosts. */
+/* Nobody captures packets. */
 static void bpf_none_attach(ifnet *, int, unsigned, bpf_if **) {}
 static void bpf_none_detach(ifnet *) {}
 static constinit const struct bpf_ops bpf_none = {.bpf_attach = bpf_none_attach, .bpf_detach = bpf_none_detach};
 constinit const struct bpf_ops *bpf_ops = &bpf_none;
-void carp_carpdev_state(ifnet *) { panic("carp_carpdev_state"); }
-void carp_ifdetach(ifnet *) { panic("carp_ifdetach"); }
-ifnet *carp_parent(const ifnet *) { panic("carp_parent"); }
-int carp_input(mbuf *, const std::uint8_t *, const std::uint8_t *, std::uint16_t) { panic("carp_input"); }
-bool carp_iamatch(const in_ifaddr *, const std::uint8_t *, int *, int) { panic("carp_iamatch"); }
 
 /* What the debugger shows of rooms that are missing. */
 static void nothing_to_show(void (*print)(const char *, ...)) { print("not built yet\n"); }

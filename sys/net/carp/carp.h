@@ -1,21 +1,31 @@
 /* Virtual hosts that several machines stand for, one at a time. */
 #pragma once
 
-#include <cstdint>
+#include "abi/if_carp.h"
 
 struct ifnet;
 struct in_ifaddr;
 struct mbuf;
 
+/* IFIOC_SETVH and IFIOC_GETVH, as the interface gets them: the record is in the kernel's memory. */
+struct carp_request {
+    ifreq request;
+    carp_vhreq host;
+};
+
 extern "C" {
+/* The protocol's entry in `inetsw`. */
+void carp_init();
+void carp_proto_input(mbuf *, int offset, int protocol);
+
+void carpattach(int);             /* from then on they can be made: "carp0" */
 void carp_carpdev_state(ifnet *); /* their interface went up or down */
 void carp_ifdetach(ifnet *);      /* or away */
 
 /* The Ethernet interface through which a virtual host talks. */
-ifnet *carp_parent(const ifnet *);
-/* A frame came in there. 0: a virtual host has taken it. */
-int carp_input(mbuf *, const std::uint8_t *source, const std::uint8_t *destination,
-               std::uint16_t type);
+ifnet *carp_parent(ifnet *);
+/* A frame came in there. True: it was for a virtual host, which has taken it. */
+bool carp_input(ifnet *, mbuf *);
 /*
  * Does this host answer an ARP question for the virtual host's address? It is one of several with
  * that address, this one being the `number`th; `*count`, 0 at first, is kept between the calls.

@@ -144,15 +144,14 @@ static bool take_priority_tag(ifnet *ifp, mbuf *m)
 }
 
 /* Is the frame for one of the virtual hosts on this interface? Then that one has it now. */
-static bool give_to_carp(const ifnet *ifp, mbuf *m)
+static bool give_to_carp(ifnet *ifp, mbuf *m)
 {
-    const auto *eh = mtod<ether_header>(m);
     const int for_others = m->m_flags & M_LINK1;
 
     if (!ifp->if_carp || ifp->if_type == IFT_CARP)
         return false;
     m->m_flags &= ~M_LINK1;
-    if (carp_input(m, eh->ether_shost, eh->ether_dhost, eh->ether_type) == 0)
+    if (carp_input(ifp, m))
         return true;
     m->m_flags |= for_others;
     return false;

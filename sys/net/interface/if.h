@@ -26,7 +26,6 @@
 #include "net/interface/stats.h"
 
 struct bpf_if;
-struct carp_if;
 struct if_percpuq;
 struct if_deferred_start;
 struct if_watchdog_rec;
@@ -92,7 +91,7 @@ struct ifnet {
     pfil_head *if_pfilhead;
     std::uint64_t if_capabilities;  /* IFCAP_ that the driver offers */
     std::uint64_t if_capenable;     /* and those in use */
-    carp_if *if_carp;               /* virtual hosts on this interface */
+    unsigned if_carp;               /* virtual hosts on this interface */
     std::uint32_t if_csum_flags_tx; /* M_CSUM_ that the hardware does */
     std::uint32_t if_csum_flags_rx;
     void *if_afdata[IF_AFDATA_COUNT]; /* what each family keeps here */
@@ -214,6 +213,14 @@ void if_tunnel_ro_percpu_rtcache_free(percpu *);
 inline bool IFNET_LOCKED(const ifnet *ifp)
 {
     return mutex_owned(ifp->if_ioctl_lock);
+}
+
+/* Packets can go in and out. */
+inline bool if_is_running(const ifnet *ifp)
+{
+    constexpr unsigned both = IFF_UP | IFF_RUNNING;
+
+    return (ifp->if_flags & both) == both;
 }
 
 /* Count one, or so many; or a packet and its length. */

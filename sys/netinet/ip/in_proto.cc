@@ -2,6 +2,7 @@
 #include "netinet/ip/in_proto.h"
 
 #include "lib/libkern/minmax.h"
+#include "net/carp/carp.h"
 #include "net/interface/encap.h"
 #include "net/route/route.h"
 #include "netinet/address/igmp.h"
@@ -68,6 +69,7 @@ constinit const protosw inetsw[] = {
      .pr_drain = tcp_drainstub},
     raw_entry({.number = IPPROTO_RAW, .input = rip_input, .flags = PR_IFPURGE}),
     raw_entry({.number = IPPROTO_IPV4, .input = encap4_input, .init = encap_init}),
+    raw_entry({.number = IPPROTO_CARP, .input = carp_proto_input, .init = carp_init}),
     raw_entry({.number = IPPROTO_L2TP, .input = encap4_input, .init = encap_init}),
     raw_entry({.number = IPPROTO_IGMP,
                .input = igmp_input,

@@ -1,30 +1,19 @@
-/* TCP's start, and the numbers that it counts. */
+/* TCP's start. */
 #include "abi/pcbinfo.h"
 #include "io/mbuf/mbuf.h"
 #include "lib/libkern/minmax.h"
-#include "net/interface/netstat.h"
 #include "netinet/icmp/icmp_var.h"
 #include "netinet/tcp/congestion/congctl.h"
 #include "netinet/tcp/sack.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/tcp_impl.h"
 #include "netinet/tcp/timer.h"
+#include "netinet/tcp/timewait/vtw.h"
 
 static constexpr unsigned tcbhashsize = 128;
 
 constinit inpcbtable tcbtable = {};
-constinit percpu *tcpstat_percpu = nullptr;
-
-void tcp_statadd(unsigned counter, unsigned long amount)
-{
-    KASSERT(counter < TCP_NSTATS);
-    netstat_add(tcpstat_percpu, counter, amount);
-}
-
-void tcp_statinc(unsigned counter)
-{
-    tcp_statadd(counter, 1);
-}
+constinit std::uint64_t tcp_stats[TCP_NSTATS] = {};
 
 /* For the list of sockets. */
 static void describe(const inpcb *inp, pcbinfo *info)
@@ -39,7 +28,6 @@ void tcp_init()
 {
     max_protohdr = max(max_protohdr, int(sizeof(tcp_headers)));
     icmp_mtudisc_callback_register(tcp_mtudisc_callback);
-    tcpstat_percpu = percpu_alloc(TCP_NSTATS * sizeof(std::uint64_t));
     inpcb_init(&tcbtable, tcbhashsize, tcbhashsize);
     tcbtable.inpt_describe = describe;
     tcp_usrreq_init();
@@ -49,5 +37,6 @@ void tcp_init()
     tcpcb_init();
     tcp_reass_init();
     tcp_sack_init();
+    vtw_earlyinit();
     tcp_slowtimo_init();
 }

@@ -13,6 +13,8 @@
 
 static constexpr int HEADERS = sizeof(tcp_headers);
 static constexpr int maxburst = 4; /* segments in one call */
+static constexpr int ORDINARY_SEGMENT = 1460;
+static constexpr int LITTLE_WINDOW = 512; /* less than two segments of any connection */
 
 /* What segments have in each state. */
 static constexpr std::array<std::uint8_t, 11> tcp_outflags = {
@@ -217,15 +219,18 @@ static tcp_departure plan(tcpcb *tp, const tcp_sending &all)
     return out;
 }
 
-/* Small pieces wait until what was sent before has arrived, RFC 896. */
+/*
+ * Small pieces wait until what was sent before has arrived, RFC 896. On the way to oneself segments
+ * are so large that less than one may still be much.
+ */
 static bool data_worth_sending(const tcpcb *tp, const tcp_sending &all, const tcp_departure &out)
 {
     const socket *so = tcp_socket(tp);
 
     if (out.length == 0)
         return false;
-    if (out.length >= out.segment || out.hole || tp->t_force || tp->snd_nxt < tp->snd_max ||
-        out.length >= tp->max_sndwnd / 2)
+    if (out.length >= min(out.segment, ORDINARY_SEGMENT) || out.hole || tp->t_force ||
+        tp->snd_nxt < tp->snd_max || out.length >= tp->max_sndwnd / 2)
         return true;
     return !(so->so_state & SS_MOREDATA) && (all.idle || tp->t_flags & TF_NODELAY) &&
            out.offset + out.length >= int(so->so_snd.sb_cc);
@@ -239,7 +244,7 @@ static bool window_worth_telling(const tcpcb *tp, const tcp_sending &all, const 
     const int told = max(tp->rcv_adv - tp->rcv_nxt, 0);
     const int more = window - told;
 
-    return told >> shift < window >> shift &&
+    return !TCPS_HAVERCVDFIN(tp->t_state) && told >> shift < window >> shift &&
            (more >= 2 * all.rcv_segment || 2 * more >= int(tcp_socket(tp)->so_rcv.sb_highwater));
 }
 
@@ -266,11 +271,24 @@ static void keep_a_timer(tcpcb *tp)
     }
 }
 
+/* What most calls find: all has been sent, and the peer knows how much it may send. */
+static bool nothing_new(const tcpcb *tp)
+{
+    const auto buffered = int(tcp_socket(tp)->so_snd.sb_cc);
+    const int window = tcp_receive_room(tp) - (tp->rcv_adv - tp->rcv_nxt);
+
+    return tp->t_state == TCPS_ESTABLISHED && tp->snd_nxt == tp->snd_max &&
+           tp->snd_nxt - tp->snd_una == buffered && !(tp->t_flags & TF_ACK_NOW) && !tp->t_force &&
+           tp->t_partial_acks < 0 && tp->snd_up <= tp->snd_nxt && window < LITTLE_WINDOW;
+}
+
 int tcp_output(tcpcb *tp)
 {
     tcp_sending all = {};
 
     KASSERT(solocked(tcp_socket(tp)));
+    if (nothing_new(tp))
+        return 0;
     if (int error = begin_sending(tp, &all))
         return error;
     for (int left = maxburst;;) {

@@ -1,14 +1,15 @@
 #include "netinet/tcp/settings.h"
 #include "abi/errno.h"
 #include "io/socket/socket.h"
+#include "kern/alloc/kmem.h"
 #include "lib/libkern/string.h"
-#include "net/interface/netstat.h"
 #include "netinet/ip/in_proto.h"
 #include "netinet/pcb/in_pcb_list.h"
 #include "netinet/tcp/congestion/congctl.h"
 #include "netinet/tcp/ident.h"
 #include "netinet/tcp/tcp_impl.h"
 #include "netinet/tcp/timer.h"
+#include "netinet/tcp/timewait/vtw.h"
 
 constinit int tcp_do_rfc1323 = 1;
 constinit int tcp_do_win_scale = 1;
@@ -111,12 +112,22 @@ static int sysctl_tcp_congctl(const sysctl_request *request, const sysctlnode *a
     return tcp_congctl_select(nullptr, name);
 }
 
-static int sysctl_net_inet_tcp_stats(const sysctl_request *request, const sysctlnode *node)
+static int sysctl_net_inet_tcp_stats(const sysctl_request *request, const sysctlnode *asked)
 {
-    return netstat_sysctl(tcpstat_percpu, TCP_NSTATS, request, node);
+    sysctlnode node = *asked;
+    auto *copy = kmem_alloc_array<std::uint64_t>(TCP_NSTATS);
+
+    mutex_enter(softnet_lock);
+    memcpy(copy, tcp_stats, sizeof(tcp_stats));
+    mutex_exit(softnet_lock);
+    node.sysctl_data = copy;
+    node.sysctl_size = sizeof(tcp_stats);
+    const int error = sysctl_lookup(request, &node);
+    kmem_free_array(copy, TCP_NSTATS);
+    return error;
 }
 
-/* Names of how much and how long. None of these numbers may be negative or overflow a sum. */
+/* None of these numbers may be negative, or overflow a sum. */
 static constexpr auto sysctl_switch = sysctl_in_range<0, INT_MAX>;
 static constexpr auto sysctl_size = sysctl_in_range<0, 1 << 30>;
 static constexpr auto sysctl_lifetime = sysctl_in_range<0, 1 << 16>;
@@ -224,6 +235,11 @@ static constexpr sysctl_item mslt_settings[] = {
     in_setting(CTL_CREATE, "remote_threshold", &tcp_msl_remote_threshold),
 };
 
+static constexpr sysctl_item vtw_settings[] = {
+    in_setting(CTL_CREATE, "enable", &tcp4_vtw_enable),
+    {.number = CTL_CREATE, .name = "entries", .type = CTLTYPE_INT, .data = &tcp_vtw_entries},
+};
+
 /* A node below net.inet.tcp, with settings of its own. */
 static void create_group(int number, const char *name, std::span<const sysctl_item> settings)
 {
@@ -256,4 +272,5 @@ void tcp_usrreq_init()
     in_create_settings(IPPROTO_TCP, "tcp", last_settings);
     create_group(CTL_CREATE, "abc", abc_settings);
     create_group(CTL_CREATE, "mslt", mslt_settings);
+    create_group(CTL_CREATE, "vtw", vtw_settings);
 }

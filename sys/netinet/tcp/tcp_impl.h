@@ -1,12 +1,9 @@
 /* What the sources of TCP have in common, and nobody else needs. */
 #pragma once
 
-#include "kern/sync/percpu.h"
 #include "netinet/tcp/tcp_var.h"
 
 extern "C" {
-extern percpu *tcpstat_percpu;
-
 void tcpcb_init();
 void tcp_iss_advance(); /* with every slow tick */
 

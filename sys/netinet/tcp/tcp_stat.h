@@ -1,6 +1,8 @@
 /* What TCP counts: the setting net.inet.tcp.stats is an array of 64-bit numbers in this order. */
 #pragma once
 
+#include <cstdint>
+
 enum tcp_stat : unsigned {
     TCP_STAT_OPENED = 0,   /* connections asked for from here */
     TCP_STAT_ACCEPTED = 1, /* and from elsewhere */
@@ -81,7 +83,15 @@ enum tcp_stat : unsigned {
     TCP_NSTATS = 76,
 };
 
-extern "C" {
-void tcp_statinc(unsigned counter);
-void tcp_statadd(unsigned counter, unsigned long amount);
+/* `softnet_lock` guards them. */
+extern "C" std::uint64_t tcp_stats[TCP_NSTATS];
+
+inline void tcp_statadd(tcp_stat counter, unsigned amount)
+{
+    tcp_stats[counter] += amount;
+}
+
+inline void tcp_statinc(tcp_stat counter)
+{
+    tcp_stats[counter]++;
 }

@@ -6,6 +6,7 @@
 #include "netinet/tcp/sack.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/tcp_impl.h"
+#include <utility>
 
 constinit std::uint32_t tcp_now = 0;
 
@@ -65,10 +66,32 @@ static bool believe_late_report(tcpcb *tp)
     return true;
 }
 
-/* Nothing gets through. Does something else on the path do that? */
+static void back_off(tcpcb *tp)
+{
+    tp->t_rexmt_cur =
+        clamp(max(tcp_rexmtval(tp), tp->t_rttmin) * tcp_backoff[unsigned(tp->t_rexmt_shift)],
+              tp->t_rttmin, TCPTV_REXMTMAX);
+}
+
+/*
+ * Where much is lost, nearly all is sent twice, so that nothing can be measured and the time-out
+ * would stay as long as it once became. But the first answer after a time-out may be one that came
+ * late, and then the time-out was too short.
+ */
+void tcp_relax_timeout(tcpcb *tp)
+{
+    if (std::exchange(tp->t_timed_out, false) || tp->t_rexmt_shift == 0)
+        return;
+    tp->t_rexmt_shift--;
+    back_off(tp);
+}
+
+/* Nothing gets through. Do packets of this size vanish, or is it the route? */
 static void doubt_path(tcpcb *tp)
 {
-    if (tp->t_mtudisc && tp->t_rexmt_shift > 2) {
+    const bool size_is_good = tp->t_pmtud_mss_acked >= tp->t_seg_size;
+
+    if (tp->t_mtudisc && tp->t_rexmt_shift > (size_is_good ? 6 : 2)) {
         tcp_statinc(TCP_STAT_BLACK_HOLES);
         tp->t_mtudisc = false;
     }
@@ -92,9 +115,8 @@ static void tcp_timer_rexmt(tcpcb *tp)
         return tcp_drop(tp, tp->t_softerror ? tp->t_softerror : ETIMEDOUT);
     }
     tcp_statinc(TCP_STAT_REXMT_EXPIRED);
-    tp->t_rexmt_cur =
-        clamp(max(tcp_rexmtval(tp), tp->t_rttmin) * tcp_backoff[unsigned(tp->t_rexmt_shift)],
-              tp->t_rttmin, TCPTV_REXMTMAX);
+    tp->t_timed_out = true;
+    back_off(tp);
     tcp_timer_arm(tp, TCPT_REXMT, unsigned(tp->t_rexmt_cur));
     doubt_path(tp);
 
@@ -137,12 +159,17 @@ static void give_up_on_peer(tcpcb *tp)
 
 static void tcp_timer_keep(tcpcb *tp)
 {
+    const unsigned silence = tcp_now - tp->t_rcvtime;
+
+    /* Segments that come in do not put the timer off. It finds out itself that there were some. */
+    if (tp->t_state >= TCPS_ESTABLISHED && silence < tp->t_keepidle)
+        return tcp_timer_arm(tp, TCPT_KEEP, tp->t_keepidle - silence);
     tcp_statinc(TCP_STAT_KEEP_EXPIRED);
     if (tp->t_state < TCPS_ESTABLISHED)
         return give_up_on_peer(tp);
     if (!(tcp_socket(tp)->so_options & SO_KEEPALIVE) || tp->t_state > TCPS_CLOSE_WAIT)
         return tcp_timer_arm(tp, TCPT_KEEP, tp->t_keepidle);
-    if (tp->t_maxidle && tcp_now - tp->t_rcvtime >= tp->t_keepidle + tp->t_maxidle)
+    if (tp->t_maxidle && silence >= tp->t_keepidle + tp->t_maxidle)
         return give_up_on_peer(tp);
     tcp_statinc(TCP_STAT_KEEP_PROBES);
     tcp_probe(tp);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "abi/sysctl.h"
+#include <initializer_list>
 
 extern "C" int sysctl(const int *path, unsigned length, void *value, std::size_t *size,
                       const void *new_value, std::size_t new_size) asm("__sysctl");
@@ -11,3 +12,9 @@ int list_settings(const int *path, unsigned length, sysctlnode *children, unsign
 
 /* From "kern.ostype" to the node and its numbers, whose count is the result; -1: there is none. */
 int find_setting(const char *name, int *path, sysctlnode *found);
+
+/*
+ * A list or text of any size, in memory from malloc(); `more` are numbers behind those of the name.
+ * Null: there is none, as errno tells.
+ */
+void *read_setting(const char *name, std::size_t *size, std::initializer_list<int> more = {});

@@ -11,6 +11,7 @@
 #include "dev/scsi/bus.h"
 #include "dev/scsi/sd.h"
 #include "dev/usb/usb.h"
+#include "net/carp/carp.h"
 #include "net/interface/loop.h"
 
 constinit cfdriver *const cfdriver_list_initial[] = {
@@ -32,7 +33,8 @@ constinit const cfattachinit_entry cfattachinit[] = {
 
 constinit const pdevinit_entry pdevinit[] = {
     {cpuctlattach, 1},
-    {ptyattach, 1},
+    {carpattach, 1},
     {loopattach, 1},
+    {ptyattach, 1},
     {},
 };

@@ -44,16 +44,20 @@ static void use_link_address(ifnet *ifp, ifaddr *ifa)
     ifp->if_sadl = ifa ? reinterpret_cast<const sockaddr_dl *>(ifa->ifa_addr) : nullptr;
 }
 
+/* An interface that works always has an address, so the old one goes last. */
 void if_alloc_sadl(ifnet *ifp)
 {
-    if (ifp->if_sadl)
-        if_free_sadl(ifp, false);
-
+    ifaddr *before = ifp->if_dl;
     sockaddr_dl *address;
     ifaddr *ifa = if_dl_create(ifp, &address);
+
     ifa_insert(ifp, ifa);
     ifaref(ifa);
     use_link_address(ifp, ifa);
+    if (before) {
+        ifa_remove(ifp, before);
+        ifafree(before);
+    }
 }
 
 void if_set_sadl(ifnet *ifp, const void *address, std::uint8_t length, bool factory)

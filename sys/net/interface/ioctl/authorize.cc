@@ -1,5 +1,6 @@
 #include "abi/sockio.h"
 #include "kern/auth/kauth.h"
+#include "kern/thread/lwp.h"
 #include "net/interface/ioctl/request.h"
 
 /* What only those may do who may configure interfaces; protocols ask for their own commands. */
@@ -19,6 +20,7 @@ static constexpr unsigned long privileged[] = {
     IFIOC_ADDLADDR,
     IFIOC_DELLADDR,
     IFIOC_SETETHERCAPS,
+    IFIOC_SETVH,
     /* Of kinds of interfaces that may come: tunnels, bridges, radios. */
     0x80906949,
     0x8118694a,

@@ -90,7 +90,7 @@ static int protocol_request(const if_request &request, ifnet *ifp)
 }
 
 /* An address may bring its interface up, of which the protocols have to hear. */
-static int locked_request(const if_request &request, ifnet *ifp)
+int if_locked(const if_request &request, ifnet *ifp)
 {
     mutex_guard guard(*ifp->if_ioctl_lock);
     const bool was_up = ifp->if_flags & IFF_UP;
@@ -117,8 +117,11 @@ static int current_request(const if_request &request)
         return if_set_description(request);
     case IFIOC_GETDESCR:
         return if_get_description(request);
+    case IFIOC_SETVH:
+    case IFIOC_GETVH:
+        return if_virtual_host(request);
     default:
-        return with_interface(request, [&](ifnet *ifp) { return locked_request(request, ifp); });
+        return with_interface(request, [&](ifnet *ifp) { return if_locked(request, ifp); });
     }
 }
 

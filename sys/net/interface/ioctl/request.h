@@ -14,11 +14,15 @@ struct if_request {
     lwp *l;     /* null: it is the kernel's own */
 };
 
+/* Ask the interface, and then the socket's protocol, with the interface's lock held. */
+int if_locked(const if_request &, ifnet *);
+
 /* 0, or EPERM. The interface may be null: there is none yet. */
 int if_authorize(const if_request &, ifnet *);
 
 int if_set_description(const if_request &);
 int if_get_description(const if_request &);
+int if_virtual_host(const if_request &); /* IFIOC_SETVH, IFIOC_GETVH */
 
 /*
  * Find the interface, and do it if the program may. The interface cannot go meanwhile, so nobody

@@ -119,6 +119,7 @@ static disposition process_new_ack(tcpcb **place, tcp_segment *seg)
     tcp_statinc(TCP_STAT_RCVD_ACKS);
     tcp_statadd(TCP_STAT_ACKED_BYTES, unsigned(acked));
     tp->t_congctl->fast_retransmit_newack(tp, seg->ack);
+    tcp_relax_timeout(tp);
     tcp_sample_rtt(tp, *seg);
     if (seg->ack == tp->snd_max) {
         tcp_timer_disarm(tp, TCPT_REXMT);

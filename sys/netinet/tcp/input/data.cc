@@ -116,7 +116,7 @@ disposition tcp_take_data(tcpcb *tp, tcp_segment *seg)
         return DROP;
     }
     bool fin;
-    if (seg->seq == tp->rcv_nxt && tp->segq.empty() && tp->t_state == TCPS_ESTABLISHED) {
+    if (seg->seq == tp->rcv_nxt && tp->segq.empty() && tp->t_state >= TCPS_ESTABLISHED) {
         fin = take_in_order(tp, seg);
     } else {
         fin = tcp_reass(tp, seg);

@@ -8,10 +8,8 @@
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/timer.h"
 
-static disposition take_ack(tcpcb *tp, const tcp_segment &seg)
+static void take_ack(tcpcb *tp, const tcp_segment &seg, int acked)
 {
-    const int acked = seg.ack - tp->snd_una;
-
     tcp_statinc(TCP_STAT_PREDICTED_ACKS);
     tcp_statinc(TCP_STAT_RCVD_ACKS);
     tcp_statadd(TCP_STAT_ACKED_BYTES, unsigned(acked));
@@ -23,9 +21,6 @@ static disposition take_ack(tcpcb *tp, const tcp_segment &seg)
         tcp_timer_disarm(tp, TCPT_REXMT);
     else if (!tcp_timer_armed(tp, TCPT_PERSIST))
         tcp_timer_arm(tp, TCPT_REXMT, unsigned(tp->t_rexmt_cur));
-    if (tcp_socket(tp)->so_snd.sb_cc)
-        tcp_output(tp);
-    return DROP;
 }
 
 /*
@@ -52,7 +47,7 @@ static void grow_receive_buffer(tcpcb *tp, const tcp_segment &seg)
     tp->rcv_autosize_bytes = 0;
 }
 
-static disposition take_next_data(tcpcb *tp, const tcp_segment &seg)
+static void take_next_data(tcpcb *tp, const tcp_segment &seg)
 {
     socket *so = tcp_socket(tp);
 
@@ -70,28 +65,36 @@ static disposition take_next_data(tcpcb *tp, const tcp_segment &seg)
         sorwakeup(so);
     }
     tcp_setup_ack(tp, seg);
-    if (tp->t_flags & TF_ACK_NOW)
-        tcp_output(tp);
-    return CONSUMED;
+}
+
+/* Is that all there is to it? */
+static bool predicted(const tcpcb *tp, const tcp_segment &seg, int acked)
+{
+    if (tp->t_state != TCPS_ESTABLISHED || (seg.flags & ~TH_PUSH) != TH_ACK ||
+        seg.seq != tp->rcv_nxt || seg.window == 0 || seg.window != tp->snd_wnd ||
+        tp->snd_nxt != tp->snd_max || tp->rcv_up > tp->rcv_nxt ||
+        (seg.options.ts_present && seg.options.ts_val < tp->ts_recent))
+        return false;
+    if (acked < 0 || seg.ack > tp->snd_max || (acked == 0 && seg.length == 0))
+        return false;
+    if (acked > 0 && (tp->snd_cwnd < tp->snd_wnd || tp->t_partial_acks >= 0))
+        return false;
+    return seg.length == 0 || (tp->segq.empty() && seg.length <= tcp_receive_room(tp));
 }
 
 disposition tcp_predict(tcpcb *tp, tcp_segment *seg)
 {
-    if (tp->t_state != TCPS_ESTABLISHED || (seg->flags & ~TH_PUSH) != TH_ACK ||
-        seg->seq != tp->rcv_nxt || seg->window == 0 || seg->window != tp->snd_wnd ||
-        tp->snd_nxt != tp->snd_max || tp->rcv_up > tp->rcv_nxt ||
-        (seg->options.ts_present && seg->options.ts_val < tp->ts_recent))
-        return GO_ON;
+    const int acked = seg->ack - tp->snd_una;
+    const bool data = seg->length > 0;
 
-    if (seg->length == 0) {
-        if (seg->ack <= tp->snd_una || seg->ack > tp->snd_max || tp->snd_cwnd < tp->snd_wnd ||
-            tp->t_partial_acks >= 0)
-            return GO_ON;
-        tcp_take_timestamp(tp, *seg);
-        return take_ack(tp, *seg);
-    }
-    if (seg->ack != tp->snd_una || !tp->segq.empty() || seg->length > tcp_receive_room(tp))
+    if (!predicted(tp, *seg, acked))
         return GO_ON;
     tcp_take_timestamp(tp, *seg);
-    return take_next_data(tp, *seg);
+    if (acked > 0)
+        take_ack(tp, *seg, acked);
+    if (data)
+        take_next_data(tp, *seg);
+    if (tp->t_flags & TF_ACK_NOW || (acked > 0 && tcp_socket(tp)->so_snd.sb_cc))
+        tcp_output(tp);
+    return data ? CONSUMED : DROP;
 }

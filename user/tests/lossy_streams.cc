@@ -1,0 +1,53 @@
+/* TCP with somebody else's network stack, over wires that lose, repeat and reorder packets. */
+#include "wire_stream.h"
+#include <initializer_list>
+
+static void set_faults(const char *kind, int one_in)
+{
+    char text[30];
+    snprintf(text, sizeof(text), "%s %d", kind, one_in);
+    command(text);
+}
+
+/* Some router on the way has less room, and says so. */
+static void narrow_path()
+{
+    command("narrow 700");
+    there_and_back(connect_to_far_end(ECHO_PORT), 200000, 7);
+    command("narrow 0");
+}
+
+/* The program leaves hardly any room, on one side or the other. */
+static void small_buffers()
+{
+    for (const int which : {SO_RCVBUF, SO_SNDBUF}) {
+        const int fd = connect_to_far_end(ECHO_PORT), few = 1000;
+        CHECK(setsockopt(fd, SOL_SOCKET, which, &few, sizeof(few)) == 0);
+        there_and_back(fd, 50000, 8);
+    }
+}
+
+int main()
+{
+    const both_wires wires;
+    struct {
+        int loss;
+        long total;
+    } constexpr cases[] = {{0, 500000}, {100, 1000000}, {20, 300000}, {5, 100000}};
+
+    narrow_path();
+    small_buffers();
+    set_faults("duplicate", 20);
+    set_faults("reorder", 10);
+    for (const auto &c : cases) {
+        set_faults("loss", c.loss);
+        there_and_back(connect_to_far_end(ECHO_PORT), c.total, 4);
+        there_and_back(be_connected(), c.total / 4, 5);
+        greeted();
+        print("one in ", c.loss, " lost");
+    }
+    for (const char *kind : {"loss", "duplicate", "reorder"})
+        set_faults(kind, 0);
+    forget_connections();
+    return failed_checks != 0;
+}

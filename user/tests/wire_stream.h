@@ -1,0 +1,65 @@
+/* TCP connections with the network stack at the far end of a wire. */
+#pragma once
+
+#include "children.h"
+#include "stream_data.h"
+#include "wire.h"
+#include <stdio.h>
+
+static constexpr int GREETING_PORT = 13;
+
+static inline int connect_to_far_end(int port)
+{
+    const int fd = socket(AF_INET, SOCK_STREAM, 0);
+    const sockaddr_in far = address(0, 2, port);
+    CHECK(fd >= 0 && connect(fd, generic(far), sizeof(far)) == 0);
+    return fd;
+}
+
+static inline int be_connected()
+{
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in own = address(0, 1);
+    socklen_t length = sizeof(own);
+    char text[20];
+
+    CHECK(bind(listener, generic(own), sizeof(own)) == 0 && listen(listener, 1) == 0);
+    CHECK(getsockname(listener, reinterpret_cast<sockaddr *>(&own), &length) == 0);
+    snprintf(text, sizeof(text), "connect %d", int(own.sin_port));
+    command(text);
+    const int fd = accept(listener, nullptr, nullptr);
+    CHECK(fd >= 0 && close(listener) == 0);
+    return fd;
+}
+
+/* All comes back, and then the far end ends, too. */
+static inline void there_and_back(int fd, long total, unsigned seed)
+{
+    const pid_t writer = in_child([=] {
+        send_all(fd, total, seed);
+        CHECK(shutdown(fd, SHUT_WR) == 0);
+    });
+    char more;
+    receive_all(fd, total, seed + 1);
+    CHECK(read(fd, &more, 1) == 0);
+    expect_success(writer);
+    close(fd);
+}
+
+static inline void greeted()
+{
+    const int fd = connect_to_far_end(GREETING_PORT);
+    char text[20] = {};
+    int length = 0;
+
+    for (int more; (more = read(fd, text + length, sizeof(text) - length)) > 0; length += more) {
+    }
+    CHECK(strcmp(text, "good day") == 0);
+    close(fd);
+}
+
+/* Who ended a connection first remembers it for a minute. */
+static inline void forget_connections()
+{
+    poll(nullptr, 0, 61000);
+}
