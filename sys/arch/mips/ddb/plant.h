@@ -14,7 +14,6 @@ struct trapframe;
 
 void db_plant(db_bkpt *);    /* when the kernel goes on */
 void db_lift_breakpoints();  /* all of them */
-void db_write_breakpoints(); /* now it goes on */
 
 /* Exceptions in the kernel. */
 extern "C" void kernel_trap(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_t pc,

@@ -9,7 +9,6 @@
 #include "arch/mips/trap/branch.h"
 #include "arch/mips/trap/copy.h"
 #include "arch/mips/trap/singlestep.h"
-#include "arch/mips/ddb/plant.h"
 #include "arch/mips/trap/trap.h"
 #include "arch/mips/trap/userret.h"
 #include "kern/auth/kauth.h"
