@@ -1,13 +1,16 @@
 /*
  * Whatever somebody does with his terminals, signals and endings, others still get at the files of
- * the volume.
+ * the volume and can start programs.
  */
 #include "children.h"
 #include "on_disk.h"
+#include "threads.h"
 #include <fcntl.h>
 #include <pty.h>
 #include <signal.h>
+#include <spawn.h>
 #include <stdio.h>
+#include <string.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/time.h>
@@ -41,6 +44,17 @@ static void use_files()
     CHECK(mkdir(name, 0755) == 0);
     CHECK(rmdir(name) == 0);
     stat("terminal", &info);
+}
+
+static constexpr char self[] = "/bin/hindrance_on_disk";
+static constexpr const char *do_nothing[] = {self, "nothing", nullptr};
+static constexpr const char *no_environment[] = {nullptr};
+
+static void start_program()
+{
+    CHECK(setuid(7) == 0);
+    execve(self, do_nothing, no_environment);
+    CHECK(!"the program starts");
 }
 
 static int master;
@@ -150,6 +164,43 @@ static void revoke_while_it_closes()
     read_slowly();
 }
 
+/* What they do first is to wait for the other end of a FIFO. */
+static void spawn_waiting_children()
+{
+    static constexpr posix_spawn_file_actions_entry entry = {
+        FAE_OPEN, 30, {.fae_path = vaddr_t("fifo")}, O_RDONLY, 0};
+    const posix_spawn_file_actions_t actions = {1, 1, vaddr_t(&entry)};
+
+    unlink("fifo");
+    CHECK(mkfifo("fifo", 0666) == 0);
+    CHECK(setuid(8) == 0);
+    for (int i = 0; i < 20; i++)
+        in_child([&actions] {
+            posix_spawn(nullptr, self, &actions, nullptr, do_nothing, no_environment);
+        });
+    pause();
+}
+
+/* Each with a thread that waits for a child of vfork, which has no end. */
+static void replace_waiting_threads()
+{
+    static thread waiter;
+
+    CHECK(setuid(8) == 0);
+    for (int i = 0; i < 20; i++)
+        in_child([] {
+            const auto wait = [](int) {
+                if (vfork() == 0)
+                    for (;;)
+                        pause();
+            };
+            start_thread(&waiter, wait, 0);
+            sleep_ms(50);
+            execve(self, do_nothing, no_environment);
+        });
+    pause();
+}
+
 static constexpr struct {
     const char *what;
     void (*deed)();
@@ -159,6 +210,8 @@ static constexpr struct {
     {"who revokes is stopped", stop_who_revokes},
     {"a terminal is opened while it closes", open_while_it_closes},
     {"a terminal is revoked while it closes", revoke_while_it_closes},
+    {"spawned children wait for a FIFO", spawn_waiting_children},
+    {"programs replace threads that wait for children", replace_waiting_threads},
 };
 
 static int hinder()
@@ -171,7 +224,7 @@ static int hinder()
         sleep_ms(500);
         bool others = true;
         for (int i = 0; i < 20 && others; i++) {
-            others = ends(in_child(use_files), 1000);
+            others = ends(in_child(use_files), 1000) && ends(in_child(start_program), 1000);
             sleep_ms(50);
         }
         kill(-culprit, SIGKILL);
@@ -184,7 +237,7 @@ static int hinder()
     return 0;
 }
 
-int main()
+int main(int argc, char **argv)
 {
-    return run_on_disk(hinder);
+    return argc == 2 && strcmp(argv[1], "nothing") == 0 ? 0 : run_on_disk(hinder);
 }

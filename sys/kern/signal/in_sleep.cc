@@ -1,8 +1,9 @@
-/* What signals and stops do to a thread that sleeps in the kernel. */
+#include "kern/signal/in_sleep.h"
 #include "abi/errno.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/thread/in_hand.h"
+#include "kern/thread/life.h"
 
 /* Whether a system call that this signal interrupts is run again. */
 static int interruption(const proc *p, int sig)
@@ -41,4 +42,55 @@ int signal_in_sleep(lwp *l)
     if (sig == 0 || (sigprop[sig] & SIGP_STOP))
         sig = issignal(l);
     return sig == 0 ? 0 : interruption(l->l_proc, sig);
+}
+
+static bool is_killed(lwp *l)
+{
+    return (l->l_flag & (LW_WEXIT | LW_WCORE)) || sigispending(l, SIGKILL);
+}
+
+/* For a scope, all signals but SIGKILL wait. */
+namespace
+{
+
+class deaf_thread
+{
+public:
+    deaf_thread()
+    {
+        sigset_t all = {{~0u, ~0u, ~0u, ~0u}};
+        sigdelset(&all, SIGKILL);
+        mutex_guard guard(*l_->l_proc->p_lock);
+        before_ = l_->l_sigmask;
+        l_->l_sigmask = all;
+    }
+    ~deaf_thread()
+    {
+        mutex_guard guard(*l_->l_proc->p_lock);
+        l_->l_sigmask = before_;
+        lwp_lock(l_);
+        signotify(l_);
+        lwp_unlock(l_);
+    }
+    deaf_thread(const deaf_thread &) = delete;
+    deaf_thread &operator=(const deaf_thread &) = delete;
+
+private:
+    lwp *const l_ = curlwp;
+    sigset_t before_;
+};
+
+} // namespace
+
+bool cv_wait_unless_killed(kcondvar *cv, kmutex *mtx)
+{
+    lwp *l = curlwp;
+
+    if (cv_wait_sig(cv, mtx) == 0)
+        return true;
+    if (is_killed(l))
+        return false;
+    /* Some other signal, which stays pending and would end each further sleep at once. */
+    deaf_thread guard;
+    return cv_wait_sig(cv, mtx) == 0 || !is_killed(l);
 }

@@ -65,15 +65,6 @@ int sigispending(lwp *, int sig);
 
 /* The next signal that the thread must act on, or 0; may stop the process. Under p_lock. */
 int issignal(lwp *);
-
-/*
- * What a signal means for a sleep of the current thread that signals can end: 0, EINTR or ERESTART.
- * Under p_lock. The thread may be stopped meanwhile, unless it has something in hand.
- */
-int signal_in_sleep(lwp *);
-
-/* Its process stops, and the thread has to let go of something before it can. */
-bool must_stop_later(const lwp *);
 void postsig(int sig); /* act on it; under p_lock */
 
 /*

@@ -174,8 +174,10 @@ static void update_control_block(lwp *l)
 {
     kpreempt_disable();
     lwp_lock(l);
-    l->l_lwpctl->lc_curcpu = l->l_cpu->ci_data.cpu_index;
-    l->l_lwpctl->lc_pctr++;
+    if (l->l_lwpctl) { /* a borrowed one may just have gone */
+        l->l_lwpctl->lc_curcpu = l->l_cpu->ci_data.cpu_index;
+        l->l_lwpctl->lc_pctr++;
+    }
     l->l_flag &= ~LW_LWPCTL;
     lwp_unlock(l);
     kpreempt_enable();
