@@ -20,8 +20,8 @@ KTEST(a_controller_that_fails_to_start_leaves_nothing)
     before.take();
     for (int i = 0; i < 20; i++)
         KCHECK_EQ(ehci_init(sc), EIO);
-    KCHECK_EQ(sc->sc_freeqhs, nullptr);
-    KCHECK_EQ(sc->sc_freeqtds, nullptr);
+    KCHECK(sc->sc_freeqhs.empty());
+    KCHECK(sc->sc_freeqtds.empty());
     after.take();
     KCHECK(after.same_as(before));
 }
