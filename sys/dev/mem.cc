@@ -158,7 +158,7 @@ static int read_zero_file(file *fp, off_t *offset, uio *uio, kauth_cred *cred, i
 {
     const std::size_t length = uio->uio_resid;
     if (is_revoked(fp) || length > PAGE_SIZE || uio->uio_iovcnt != 1 ||
-                             uio->uio_vmspace == &vmspace0)
+        uio->uio_vmspace == &vmspace0)
         return vnops.fo_read(fp, offset, uio, cred, flags);
     KASSERT(uio->uio_vmspace == curproc()->p_vmspace);
     const int error = give_zeroes(uio->uio_iov->iov_base, length);
@@ -167,18 +167,18 @@ static int read_zero_file(file *fp, off_t *offset, uio *uio, kauth_cred *cred, i
     return error;
 }
 
-static int swallow_own(file *fp, const sys_write_args *args, register_t *result)
+static int swallow_call(file *fp, const sys_write_args *args, off_t *offset, register_t *result)
 {
-    if (is_revoked(fp))
-        return write_own(fp, args, result);
+    if (is_revoked(fp) || *offset < 0)
+        return file_write(fp, args, offset, result);
     *result = args->nbyte;
     return 0;
 }
 
-static int read_zero_own(file *fp, const sys_read_args *args, register_t *result)
+static int read_zero_call(file *fp, const sys_read_args *args, off_t *offset, register_t *result)
 {
-    if (is_revoked(fp) || args->nbyte > PAGE_SIZE)
-        return read_own(fp, args, result);
+    if (is_revoked(fp) || args->nbyte > PAGE_SIZE || *offset < 0)
+        return file_read(fp, args, offset, result);
     *result = args->nbyte;
     return give_zeroes(args->buf, args->nbyte);
 }
@@ -189,9 +189,9 @@ static void set_up_fileops()
     null_fileops.fo_read = read_null_file;
     zero_fileops.fo_read = read_zero_file;
     null_fileops.fo_write = zero_fileops.fo_write = swallow_file;
-    null_fileops.fo_read_own = read_own;
-    zero_fileops.fo_read_own = read_zero_own;
-    null_fileops.fo_write_own = zero_fileops.fo_write_own = swallow_own;
+    null_fileops.fo_read_call = file_read;
+    zero_fileops.fo_read_call = read_zero_call;
+    null_fileops.fo_write_call = zero_fileops.fo_write_call = swallow_call;
 }
 
 void mm_init()

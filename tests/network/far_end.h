@@ -4,8 +4,8 @@
  * two numbers are also those of the stations: 02:00:00:00:WIRE:2 and :1.
  *
  * Programs on the board talk to its services: UDP port 7 sends back what it gets, and what comes to
- * port 9 are commands for `command`, whose answer goes back. TCP port 7 sends back what it gets, too,
- * until the board has sent all; port 13 says its greeting and ends.
+ * port 9 are commands for `command`, whose answer goes back. TCP port 7 sends back what it gets,
+ * too, until the board has sent all; port 13 says its greeting and ends.
  */
 #pragma once
 
@@ -36,6 +36,13 @@ public:
 
     /* Open a TCP connection to the board, and send back what it says. */
     virtual void connect(unsigned wire, std::uint16_t port) = 0;
+
+    /*
+     * Start a program of this machine that sees the board's network, and tell with which status it
+     * ends. While one runs, the board's time is as slow as the real one. False: there are none.
+     */
+    virtual bool run(const std::string &, answer) { return false; }
+    virtual void stop() {} /* end all of them */
 
     /* The longest datagram that it puts together again. */
     virtual unsigned longest_datagram() const = 0;

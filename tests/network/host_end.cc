@@ -10,6 +10,8 @@
 #include <algorithm>
 #include <arpa/inet.h>
 #include <cerrno>
+#include <chrono>
+#include <csignal>
 #include <cstring>
 #include <fcntl.h>
 #include <linux/if_tun.h>
@@ -19,6 +21,8 @@
 #include <poll.h>
 #include <sched.h>
 #include <sys/ioctl.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
 #include <system_error>
 #include <unistd.h>
 
@@ -62,6 +66,34 @@ public:
         streams_.listen();
         pings_ = must(socket(AF_INET, SOCK_RAW | SOCK_NONBLOCK, IPPROTO_ICMP), "raw socket");
         time_.after(0, turn_);
+    }
+
+    ~host_end() override { stop(); }
+
+    bool run(const std::string &command, answer done) override
+    {
+        const pid_t pid = must(fork(), "fork");
+        if (pid == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGTERM);
+            dup2(STDERR_FILENO, STDOUT_FILENO);
+            const std::string line = "PATH=$PATH:/usr/sbin:/sbin; exec " + command;
+            execl("/bin/sh", "sh", "-c", line.c_str(), nullptr);
+            _exit(127);
+        }
+        if (programs_.empty()) {
+            real_start_ = std::chrono::steady_clock::now();
+            start_ = time_.now();
+        }
+        programs_.push_back({pid, std::move(done)});
+        return true;
+    }
+
+    void stop() override
+    {
+        for (const program &one : programs_)
+            kill(one.pid, SIGTERM);
+        while (!programs_.empty())
+            reap(0);
     }
 
     void receive(unsigned wire, const packet &bytes) override
@@ -157,6 +189,34 @@ private:
                      {bytes.begin() + std::ptrdiff_t(at + 8), bytes.end()});
     }
 
+    struct program {
+        pid_t pid;
+        answer done;
+    };
+
+    /* Tell of the first program if it has ended. */
+    bool reap(int flags)
+    {
+        int status;
+        const auto ended = std::ranges::find_if(programs_, [&](const program &one) {
+            return waitpid(one.pid, &status, flags) == one.pid;
+        });
+        if (ended == programs_.end())
+            return false;
+        const answer done = std::move(ended->done);
+        programs_.erase(ended);
+        done(std::to_string(WIFEXITED(status) ? WEXITSTATUS(status) : 255));
+        return true;
+    }
+
+    /* How far the board's time is ahead of the real one, while programs run. */
+    std::chrono::microseconds ahead() const
+    {
+        using namespace std::chrono;
+        const microseconds board(time_.to_microseconds(time_.now() - start_));
+        return board - duration_cast<microseconds>(steady_clock::now() - real_start_);
+    }
+
     bool is_ipv6(const packet &bytes) const
     {
         return ethernet_ ? get16(bytes, 12) == 0x86dd : bytes[0] >> 4 == 6;
@@ -188,7 +248,8 @@ private:
 
     /*
      * After a packet, the host gets some real time to answer before simulated time goes on. Servers
-     * may take longer, while the board has other things to do: there, a millisecond is one for both.
+     * may take longer, while the board has other things to do: there, a millisecond is one for
+     * both.
      */
     void take_turn()
     {
@@ -200,6 +261,10 @@ private:
                              {wires_.back(), POLLIN, 0}};
             if (poll(all, 4, 1) > 0 || servers_)
                 break;
+        }
+        while (!reap(WNOHANG) && !programs_.empty() && ahead().count() > 0) {
+            if (!serve())
+                usleep(200);
         }
         time_.after(time_.from_microseconds(1000), turn_);
     }
@@ -214,6 +279,9 @@ private:
     int commands_ = -1;
     int pings_ = -1;
     int patience_ms_ = 0;
+    std::vector<program> programs_;
+    std::chrono::steady_clock::time_point real_start_;
+    cycles start_ = 0;
 };
 
 } // namespace

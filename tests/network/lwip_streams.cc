@@ -62,8 +62,10 @@ private:
     void go_on()
     {
         while (waiting_) {
-            const u16_t size = std::min(waiting_->len, u16_t(std::min<unsigned>(tcp_sndbuf(pcb_), 65535)));
-            if (size == 0 || tcp_write(pcb_, waiting_->payload, size, TCP_WRITE_FLAG_COPY) != ERR_OK)
+            const u16_t size =
+                std::min(waiting_->len, u16_t(std::min<unsigned>(tcp_sndbuf(pcb_), 65535)));
+            if (size == 0 ||
+                tcp_write(pcb_, waiting_->payload, size, TCP_WRITE_FLAG_COPY) != ERR_OK)
                 break;
             tcp_recved(pcb_, size);
             waiting_ = pbuf_free_header(waiting_, size);

@@ -143,6 +143,7 @@ packet make_nonsense(dice &d, unsigned wire)
     const std::uint32_t targets[] = {wire_address(wire, 1),
                                      wire_address(1 - wire, 2),
                                      all_hosts,
+                                     carp_hosts,
                                      0xffffffff,
                                      wire_address(wire, 255),
                                      0x7f000001};
@@ -150,8 +151,9 @@ packet make_nonsense(dice &d, unsigned wire)
     if (d.below(50) == 0)
         return random_bytes(d, 1 + d.below(200));
     ipv4_fields fields = {
-        .from = d.below(8) ? wire_address(wire, 2 + d.below(3)) : targets[d.below(6)],
-        .to = d.below(2) ? targets[0] : targets[d.below(6)],
+        .from =
+            d.below(8) ? wire_address(wire, 2 + d.below(3)) : targets[d.below(std::size(targets))],
+        .to = d.below(2) ? targets[0] : targets[d.below(std::size(targets))],
         .protocol =
             d.below(16) ? protocols[d.below(sizeof(protocols))] : std::uint8_t(d.below(256)),
         .ttl = std::uint8_t(d.below(8) ? 64 : d.below(3)),
@@ -210,6 +212,8 @@ packet make_frame(unsigned wire, const packet &datagram)
 /* A station that may or may not exist, or all of them. */
 static packet random_station(dice &d, unsigned wire)
 {
+    if (d.below(8) == 0)
+        return {0, 0, 0x5e, 0, 1, 7}; /* that of a virtual host */
     packet address(6, 0xff);
     const unsigned host = d.below(5);
     if (host != 0)

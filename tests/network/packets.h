@@ -26,7 +26,7 @@ constexpr std::uint32_t wire_address(unsigned wire, unsigned host)
     return 10u << 24 | wire << 8 | host;
 }
 
-inline constexpr std::uint32_t all_hosts = 0xe0000001;
+inline constexpr std::uint32_t all_hosts = 0xe0000001, carp_hosts = 0xe0000012;
 
 /* 02:00:00:00:WIRE:HOST */
 constexpr std::array<std::uint8_t, 6> station_address(unsigned wire, unsigned host)

@@ -118,6 +118,21 @@ void test_network::send_datagram(unsigned number, const packet &datagram)
     to_board(number, plain ? datagram : make_frame(number, datagram));
 }
 
+bool test_network::run_program(const std::string &what, std::istream &words,
+                               const far_end::answer &reply)
+{
+    std::string command;
+    if (what == "run")
+        return std::getline(words, command) && end_->run(command, reply);
+    if (what == "stop")
+        end_->stop();
+    else if (what != "start" || !std::getline(words, command) ||
+             !end_->run(command, [](const std::string &) {}))
+        return false;
+    reply("ok");
+    return true;
+}
+
 void test_network::obey(const std::string &text, far_end::answer reply)
 {
     static constexpr struct {
@@ -136,6 +151,8 @@ void test_network::obey(const std::string &text, far_end::answer reply)
         if (name == one.name && !task_.done)
             return (this->*one.run)(words, std::move(reply));
     }
+    if (run_program(name, words, reply))
+        return;
     if (name == "longest")
         return reply(std::to_string(end_->longest_datagram()));
 

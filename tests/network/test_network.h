@@ -21,6 +21,10 @@
  *
  * nonsense WIRE COUNT: random and mutated packets; answered when the board has taken them all
  *
+ * run COMMAND: a shell command of this machine, in the board's network; its exit status
+ *
+ * start COMMAND, stop: one that goes on meanwhile, until it is stopped
+ *
  * Commands and their answers never meet faults, and neither do ARP's messages.
  */
 #pragma once
@@ -71,6 +75,7 @@ private:
     void bounce(std::istream &, far_end::answer);
     void ask_for_groups(std::istream &, far_end::answer);
     void nonsense(std::istream &, far_end::answer);
+    bool run_program(const std::string &what, std::istream &, const far_end::answer &);
 
     void from_board(unsigned wire, packet);
     void to_board(unsigned wire, packet);

@@ -5,6 +5,7 @@
 #include <initializer_list>
 #include <poll.h>
 #include <signal.h>
+#include <string.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
@@ -125,15 +126,23 @@ static void measure_poll()
     measure("poll 64 idle pipes", 100, [&](int) { poll(entries, PIPES, 0); });
 }
 
+/* Files in a directory two levels down, so that no lookup is the one before. */
 static void measure_names()
 {
+    constexpr int FILES = 16;
+    static char names[FILES][16] = {};
     struct stat st;
-    CHECK(mkdir("/tmp/a", 0755) == 0 && mkdir("/tmp/a/b", 0755) == 0 && chdir("/tmp/a/b") == 0);
-    CHECK(close(open("file", O_CREAT | O_RDWR, 0644)) == 0);
-    measure("stat", 500, [&](int) { stat("file", &st); });
-    measure("stat of a path with five names", 500, [&](int) { stat("/tmp/a/b/../b/file", &st); });
-    measure("open and close", 500, [](int) { close(open("file", O_RDONLY)); });
-    unlink("file");
+    CHECK(mkdir("/tmp/a", 0755) == 0 && mkdir("/tmp/a/b", 0755) == 0 && chdir("/tmp") == 0);
+    for (int i = 0; i < FILES; i++) {
+        memcpy(names[i], "a/b/file.", 9);
+        names[i][9] = char('a' + i);
+        CHECK(close(open(names[i], O_CREAT | O_RDWR, 0644)) == 0);
+    }
+    measure("stat", 500, [&](int i) { stat(names[i % FILES], &st); });
+    measure("stat of a path with five names", 500, [&](int) { stat("/tmp/a/b/../b/file.a", &st); });
+    measure("open and close", 500, [](int i) { close(open(names[i % FILES], O_RDONLY)); });
+    for (const char *name : names)
+        unlink(name);
     CHECK(chdir("/") == 0 && rmdir("/tmp/a/b") == 0 && rmdir("/tmp/a") == 0);
 }
 

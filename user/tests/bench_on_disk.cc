@@ -1,10 +1,54 @@
-/* What reading and writing files costs on a volume, with everything in memory; in instructions. */
+/* What reading and writing files costs on a volume, in instructions. */
 #include "measure.h"
 #include "on_disk.h"
+#include "threads.h"
 #include <fcntl.h>
+#include <string.h>
 
 alignas(8192) static char buffer[65536 + 1];
 static constexpr int LONG = 65536;
+
+/* What programs with threads pay: while this one sleeps, the descriptors are not the caller's
+ * alone. */
+static void measure_with_second_thread(int fd)
+{
+    static thread partner;
+    static int turn = 0;
+    start_thread(
+        &partner, [](int) { futex(&turn, FUTEX_WAIT | FUTEX_PRIVATE_FLAG, 0); }, 0);
+    measure("read 4 KiB with a second thread", 500, [&](int i) {
+        if (i % 16 == 0)
+            lseek(fd, 0, SEEK_SET);
+        read(fd, buffer, 4096);
+    });
+    measure("pread 64 KiB with a second thread", 100, [&](int) { pread(fd, buffer, LONG, 0); });
+    turn = 1;
+    futex(&turn, FUTEX_WAKE | FUTEX_PRIVATE_FLAG, 1);
+    join_thread(&partner);
+}
+
+/* Pages that the file system has to be asked for: of a hole, so that no disk is waited for. */
+static void measure_missing_pages()
+{
+    const int fd = open("hole", O_CREAT | O_RDWR, 0644);
+    ftruncate(fd, 256 * 8192);
+    measure("read 8 KiB that are not in memory", 200, [&](int) { read(fd, buffer, 8192); });
+    close(fd);
+    unlink("hole");
+}
+
+/* Each time another name, three levels down. */
+static void measure_creating()
+{
+    static char name[] = "one/two/new.a";
+    CHECK(mkdir("one", 0755) == 0 && mkdir("one/two", 0755) == 0);
+    measure("create, close and remove a file", 200, [](int i) {
+        name[sizeof(name) - 2] = char('a' + i % 16);
+        close(open(name, O_CREAT | O_RDWR, 0644));
+        unlink(name);
+    });
+    CHECK(rmdir("one/two") == 0 && rmdir("one") == 0);
+}
 
 static int measure_files()
 {
@@ -59,16 +103,32 @@ static int measure_files()
         at_start();
         write(fd, buffer, LONG);
     });
+    measure("pread 4 KiB", 500, [&](int i) { pread(fd, buffer, 4096, i % 16 * 4096); });
+    measure("pwrite 4 KiB", 500, [&](int i) { pwrite(fd, buffer, 4096, i % 16 * 4096); });
+    measure_with_second_thread(fd);
     close(fd);
-    measure("create, close and remove a file", 200, [](int) {
-        close(open("new", O_CREAT | O_RDWR, 0644));
-        unlink("new");
+    measure_missing_pages();
+    measure_creating();
+    unlink("file");
+    return 0;
+}
+
+/* What is complete begins its way to the disk, and is changed again meanwhile. */
+static int measure_rewriting()
+{
+    const int fd = open("file", O_CREAT | O_RDWR, 0644);
+    measure("write 256 KiB again in pieces of 8 KiB", 20, [&](int) {
+        lseek(fd, 0, SEEK_SET);
+        for (int i = 0; i < 32; i++)
+            write(fd, buffer, 8192);
     });
+    close(fd);
     unlink("file");
     return 0;
 }
 
 int main()
 {
-    return run_on_disk(measure_files, MNT_ASYNC); /* without waiting for the disk */
+    /* The first without waiting for the disk. */
+    return run_on_disk(measure_files, MNT_ASYNC) || run_on_disk(measure_rewriting);
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "loopback.h"
+#include <poll.h>
 
 static inline int make_listener(sockaddr_in *where, int backlog = 5)
 {
@@ -41,3 +42,9 @@ struct connection {
     connection(const connection &) = delete;
     connection &operator=(const connection &) = delete;
 };
+
+/* Whoever ended a connection first remembers it for two seconds. */
+static inline void forget_connections()
+{
+    poll(nullptr, 0, 2600);
+}

@@ -124,6 +124,7 @@ int main()
     without_waiting();
     urgent();
     both_ways_at_once();
+    forget_connections();
     print("done");
     return failed_checks != 0;
 }

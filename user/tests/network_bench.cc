@@ -1,6 +1,7 @@
 /* What datagrams and connections between sockets of this machine cost, in instructions. */
 #include "connection.h"
 #include "measure.h"
+#include <netinet/tcp.h>
 #include <sys/wait.h>
 
 static char data[32000];
@@ -57,7 +58,9 @@ static void datagrams()
 static void connections()
 {
     const connection c;
+    const int at_once = 1;
 
+    setsockopt(c.near, IPPROTO_TCP, TCP_NODELAY, &at_once, sizeof(at_once));
     measure("connect, accept and close", 100, [](int) { const connection another; });
     measure("send one byte and receive it", 500, [&](int) {
         write(c.near, data, 1);
@@ -119,5 +122,6 @@ int main()
     stream(1024);
     stream(16384);
     stream(65536);
+    forget_connections();
     return failed_checks != 0;
 }

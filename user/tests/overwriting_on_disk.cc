@@ -155,6 +155,27 @@ static void write_much()
     CHECK(munmap(words, MUCH) == 0);
 }
 
+/* The disk gets the last version of what is written over and over, also while it is on its way. */
+static void change_what_is_being_written()
+{
+    constexpr int LENGTH = 65536, PIECE = 8192, ROUNDS = 50;
+    auto *memory = static_cast<char *>(
+        mmap(nullptr, LENGTH, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0));
+    for (int round = 1; round <= ROUNDS; round++)
+        for (int at = 0; at < LENGTH; at += PIECE) {
+            memset(memory + at, round + at / PIECE, PIECE);
+            CHECK(pwrite(fd, memory + at, PIECE, at) == PIECE);
+        }
+    void *file = mmap(nullptr, LENGTH, PROT_READ, MAP_SHARED, fd, 0);
+    CHECK(msync(file, LENGTH, MS_SYNC | MS_INVALIDATE) == 0 && munmap(file, LENGTH) == 0);
+    CHECK(pread(fd, memory, LENGTH, 0) == LENGTH);
+    int wrong = 0;
+    for (int at = 0; at < LENGTH; at++)
+        wrong += memory[at] != char(ROUNDS + at / PIECE);
+    CHECK(wrong == 0);
+    CHECK(munmap(memory, LENGTH) == 0);
+}
+
 static int overwrite()
 {
     fd = open("file", O_CREAT | O_RDWR, 0600);
@@ -168,6 +189,7 @@ static int overwrite()
     note_the_times();
     find_the_end();
     write_much();
+    change_what_is_being_written();
     CHECK(close(fd) == 0 && unlink("file") == 0);
     return 0;
 }

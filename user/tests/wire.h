@@ -46,6 +46,9 @@ public:
         make(0);
         make(1);
         wait_for_addresses();
+        /* The last run's end made the kernel free all memory that it can do without. It does so
+           soon, and datagrams that come in pieces are lost until then. */
+        poll(nullptr, 0, 300);
     }
     ~both_wires()
     {
@@ -76,15 +79,18 @@ public:
     void wait_for_addresses() const
     {
         for (unsigned wire = 0; wire < 2; wire++) {
-            ifreq request = {};
-            do {
-                strcpy(request.ifr_name, names[wire]);
-                const sockaddr_in own = address(wire, 1);
-                memcpy(&request.ifr_addr, &own, sizeof(own));
+            while (address_flags(wire) != 0)
                 poll(nullptr, 0, 100);
-                CHECK(ioctl(network_, IFIOC_GETADDRFLAGS_IN, &request) == 0);
-            } while (request.ifr_addrflags != 0);
         }
+    }
+    unsigned address_flags(unsigned wire) const
+    {
+        const sockaddr_in own = address(wire, 1);
+        ifreq request = {};
+        strcpy(request.ifr_name, names[wire]);
+        memcpy(&request.ifr_addr, &own, sizeof(own));
+        CHECK(ioctl(network_, IFIOC_GETADDRFLAGS_IN, &request) == 0);
+        return request.ifr_addrflags;
     }
     bool is_ethernet(unsigned wire) const
     {

@@ -97,35 +97,29 @@ const char *readdisklabel(dev_t dev, disk_routine strategy, disklabel *label, cp
     const std::uint32_t sectors = label->d_secperunit;
     const std::uint32_t secsize = label->d_secsize;
 
-    buf *bp = get_buffer(dev, secsize);
+    buf_guard bp(get_buffer(dev, secsize));
     const char *message = "disk label read error";
     if (disk_read_sectors(strategy, label, bp, 0, 1) == 0)
         message = find_label(static_cast<const char *>(bp->b_data), secsize, label);
     if (!message) {
         /* From here on the label's word counts, also for the room that a sector takes. */
-        if (label->d_secsize != secsize) {
-            brelse(bp, 0);
-            bp = get_buffer(dev, label->d_secsize);
-        }
+        if (label->d_secsize != secsize)
+            *bp.out() = get_buffer(dev, label->d_secsize);
         message = convertdisklabel(label, strategy, bp, sectors);
         if (!message && area && (label->d_flags & D_BADSECT))
             message = read_bad_sectors(strategy, *label, bp, area);
     }
-    brelse(bp, 0);
     return message;
 }
 
 int writedisklabel(dev_t dev, disk_routine strategy, const disklabel *label, cpu_disklabel *)
 {
     const std::uint32_t secsize = label->d_secsize;
-    buf *bp = get_buffer(dev, secsize);
-    int error = transfer(strategy, bp, B_READ, 0, secsize, 0);
-    if (error == 0) {
-        memcpy(static_cast<char *>(bp->b_data) + LABELOFFSET, label, sizeof(*label));
-        error = transfer(strategy, bp, 0, 0, secsize, 0);
-    }
-    brelse(bp, 0);
-    return error;
+    const buf_guard bp(get_buffer(dev, secsize));
+    if (int error = transfer(strategy, bp, B_READ, 0, secsize, 0))
+        return error;
+    memcpy(bp.bytes(LABELOFFSET), label, sizeof(*label));
+    return transfer(strategy, bp, 0, 0, secsize, 0);
 }
 
 /* May the new label come while the partition is open? It keeps one that the label leaves out. */

@@ -43,19 +43,20 @@ enum : int {
 };
 
 extern "C" {
-/* read() and write() of an open file that nobody else can close, for any kind of file. */
-int read_own(file *, const sys_read_args *, register_t *result);
-int write_own(file *, const sys_write_args *, register_t *result);
+/*
+ * All of a call like read() and write(), for any kind of file: one buffer of the program, and a
+ * number of bytes that fits into the result. The file stays open meanwhile. At another offset than
+ * the file's own the file has to have places at all.
+ */
+int file_read(file *, const sys_read_args *, off_t *offset, register_t *moved);
+int file_write(file *, const sys_write_args *, off_t *offset, register_t *moved);
 }
 
 struct fileops {
     const char *fo_name;
-    /*
-     * The same for kinds that have a shorter way for the usual cases. The number of bytes fits
-     * into the result.
-     */
-    int (*fo_read_own)(file *, const sys_read_args *, register_t *result) = read_own;
-    int (*fo_write_own)(file *, const sys_write_args *, register_t *result) = write_own;
+    /* These two, for kinds that have a shorter way for the usual cases. */
+    int (*fo_read_call)(file *, const sys_read_args *, off_t *offset, register_t *) = file_read;
+    int (*fo_write_call)(file *, const sys_write_args *, off_t *offset, register_t *) = file_write;
     int (*fo_read)(file *, off_t *offset, uio *, kauth_cred *, int flags);
     int (*fo_write)(file *, off_t *offset, uio *, kauth_cred *, int flags);
     int (*fo_ioctl)(file *, unsigned long command, void *data);

@@ -5,6 +5,7 @@
 #include "io/descriptor/fd_impl.h"
 #include "io/descriptor/segments.h"
 #include "io/descriptor/syscalls.h"
+#include "kern/process/proc.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "kern/trace/ktrace.h"
@@ -39,120 +40,11 @@ static inline int file_transfer(file *fp, uio *uio, off_t *offset, int flags, re
     return error;
 }
 
-/* With the descriptor held. */
-static inline int transfer_one(int fd, file *fp, user_ptr<void> buffer, std::size_t count,
-                               off_t *offset, int flags, register_t *result, uio_rw direction)
-{
-    if (count > LONGEST)
-        return EINVAL;
-
-    iovec segment = {buffer, count};
-    uio uio = {
-        .uio_iov = &segment,
-        .uio_iovcnt = 1,
-        .uio_resid = count,
-        .uio_rw = direction,
-        .uio_vmspace = curproc()->p_vmspace,
-    };
-    const int error = file_transfer(fp, &uio, offset, flags, result);
-    if (ktrace_on)
-        ktr_genio(fd, direction, buffer, *result, error);
-    return error;
-}
-
-int dofileread(int fd, file *fp, user_ptr<void> buffer, std::size_t count, off_t *offset, int flags,
-               register_t *result)
-{
-    fd_guard guard(fd, fp);
-    return transfer_one(fd, fp, buffer, count, offset, flags, result, UIO_READ);
-}
-
-int dofilewrite(int fd, file *fp, user_ptr<const void> buffer, std::size_t count, off_t *offset,
-                int flags, register_t *result)
-{
-    fd_guard guard(fd, fp);
-    return transfer_one(fd, fp, buffer.as<void>(), count, offset, flags, result, UIO_WRITE);
-}
-
 /* Null unless the descriptor is open for this. */
 static inline file *get_open_for(int fd, unsigned mode)
 {
     fd_guard fp(fd);
     return (fp && (fp->f_flag & mode)) ? fp.keep() : nullptr;
-}
-
-static inline int call_any(int fd, unsigned mode, user_ptr<void> buffer, std::size_t count,
-                           register_t *result)
-{
-    fd_guard fp(fd, get_open_for(fd, mode));
-    return fp ? transfer_one(fd, fp, buffer, count, &fp->f_offset, FOF_UPDATE_OFFSET, result,
-                             mode == FREAD ? UIO_READ : UIO_WRITE)
-              : EBADF;
-}
-
-[[gnu::noinline]] int read_any(file *, const sys_read_args *args, register_t *result)
-{
-    return call_any(args->fd, FREAD, args->buf, args->nbyte, result);
-}
-
-[[gnu::noinline]] int write_any(file *, const sys_write_args *args, register_t *result)
-{
-    return call_any(args->fd, FWRITE, args->buf.as<void>(), args->nbyte, result);
-}
-
-/*
- * The calls that programs make most. A process with one thread need not hold the descriptor: who
- * could close it is busy here, and only that thread could start another one. The call's record
- * keeps what is needed after the transfer, since each value in a register must be saved.
- */
-template <uio_rw direction, class Arguments>
-static inline int call_own(file *fp, const Arguments *args, register_t *result)
-{
-    iovec segment = {args->buf.template as<void>(), args->nbyte};
-    uio uio = {
-        .uio_iov = &segment,
-        .uio_iovcnt = 1,
-        .uio_resid = segment.iov_len,
-        .uio_rw = direction,
-        .uio_vmspace = curproc()->p_vmspace,
-    };
-    const auto operation = direction == UIO_READ ? fp->f_ops->fo_read : fp->f_ops->fo_write;
-    int error = operation(fp, &fp->f_offset, &uio, fp->f_cred, FOF_UPDATE_OFFSET);
-    *result = args->nbyte - uio.uio_resid;
-    if (error != 0)
-        error = file_transfer_error(fp, error, direction, *result != 0);
-    return error;
-}
-
-[[gnu::noinline]] int read_own(file *fp, const sys_read_args *args, register_t *result)
-{
-    return call_own<UIO_READ>(fp, args, result);
-}
-
-[[gnu::noinline]] int write_own(file *fp, const sys_write_args *args, register_t *result)
-{
-    return call_own<UIO_WRITE>(fp, args, result);
-}
-
-/* The file that the current thread has to itself, unless there is more to do than to use it. */
-static inline file *find_own(unsigned fd, unsigned mode, std::size_t count)
-{
-    file *fp = fd_find_own(curlwp->l_fd, fd);
-    return fp && fp->f_flag & mode && count <= LONGEST && !ktrace_on ? fp : nullptr;
-}
-
-int sys_read(lwp *, const sys_read_args *args, register_t *result)
-{
-    file *fp = find_own(args->fd, FREAD, args->nbyte);
-    const auto operation = (fp != nullptr) ? fp->f_ops->fo_read_own : read_any;
-    return operation(fp, args, result);
-}
-
-int sys_write(lwp *, const sys_write_args *args, register_t *result)
-{
-    file *fp = find_own(args->fd, FWRITE, args->nbyte);
-    const auto operation = (fp != nullptr) ? fp->f_ops->fo_write_own : write_any;
-    return operation(fp, args, result);
 }
 
 static int choose_offset(file *fp, off_t **offset)
@@ -165,6 +57,102 @@ static int choose_offset(file *fp, off_t **offset)
     if (!fp->f_ops->fo_seek)
         return ESPIPE;
     return fp->f_ops->fo_seek(fp, **offset, SEEK_SET, nullptr, 0);
+}
+
+/*
+ * The call's record keeps what is needed after the transfer, since each value in a register must be
+ * saved.
+ */
+template <uio_rw direction, class Arguments>
+static inline int transfer_buffer(file *fp, const Arguments *args, off_t *offset, register_t *moved)
+{
+    const bool own = offset == &fp->f_offset;
+    if (!own)
+        if (int error = choose_offset(fp, &offset))
+            return error;
+    iovec segment = {args->buf.template as<void>(), args->nbyte};
+    uio uio = {
+        .uio_iov = &segment,
+        .uio_iovcnt = 1,
+        .uio_resid = segment.iov_len,
+        .uio_rw = direction,
+        .uio_vmspace = curproc()->p_vmspace,
+    };
+    const auto operation = direction == UIO_READ ? fp->f_ops->fo_read : fp->f_ops->fo_write;
+    int error = operation(fp, offset, &uio, fp->f_cred, own ? int{FOF_UPDATE_OFFSET} : 0);
+    *moved = args->nbyte - uio.uio_resid;
+    if (error != 0)
+        error = file_transfer_error(fp, error, direction, *moved != 0);
+    return error;
+}
+
+[[gnu::noinline]] int file_read(file *fp, const sys_read_args *args, off_t *offset,
+                                register_t *moved)
+{
+    return transfer_buffer<UIO_READ>(fp, args, offset, moved);
+}
+
+[[gnu::noinline]] int file_write(file *fp, const sys_write_args *args, off_t *offset,
+                                 register_t *moved)
+{
+    return transfer_buffer<UIO_WRITE>(fp, args, offset, moved);
+}
+
+/*
+ * The file that the current thread has to itself, unless there is more to do than to use it. It
+ * need not be held: who could close it is busy here, and only that thread could start another one.
+ */
+static inline file *find_own(unsigned fd, unsigned mode, std::size_t count)
+{
+    file *fp = fd_find_own(curlwp->l_fd, fd);
+    return fp && fp->f_flag & mode && count <= LONGEST && !ktrace_on ? fp : nullptr;
+}
+
+template <uio_rw direction, class Arguments>
+static inline int call_with_file_held(const Arguments *args, off_t *offset, register_t *moved)
+{
+    constexpr bool read = direction == UIO_READ;
+    fd_guard fp(args->fd, get_open_for(args->fd, read ? FREAD : FWRITE));
+    if (!fp)
+        return EBADF;
+    if (offset && !fp->f_ops->fo_seek)
+        return ESPIPE;
+    if (args->nbyte > LONGEST)
+        return EINVAL;
+    if (!offset)
+        offset = &fp->f_offset;
+    int error;
+    if constexpr (read)
+        error = fp->f_ops->fo_read_call(fp, args, offset, moved);
+    else
+        error = fp->f_ops->fo_write_call(fp, args, offset, moved);
+    if (ktrace_on)
+        ktr_genio(args->fd, direction, args->buf.template as<void>(), *moved, error);
+    return error;
+}
+
+[[gnu::noinline]] int read_at(const sys_read_args *args, off_t *offset, register_t *moved)
+{
+    return call_with_file_held<UIO_READ>(args, offset, moved);
+}
+
+[[gnu::noinline]] int write_at(const sys_write_args *args, off_t *offset, register_t *moved)
+{
+    return call_with_file_held<UIO_WRITE>(args, offset, moved);
+}
+
+int sys_read(lwp *, const sys_read_args *args, register_t *result)
+{
+    file *fp = find_own(args->fd, FREAD, args->nbyte);
+    return fp ? fp->f_ops->fo_read_call(fp, args, &fp->f_offset, result)
+              : read_at(args, nullptr, result);
+}
+
+int sys_write(lwp *, const sys_write_args *args, register_t *result)
+{
+    file *fp = find_own(args->fd, FWRITE, args->nbyte);
+    return fp ? fp->f_ops->fo_write_call(fp, args, &fp->f_offset, result)
+              : write_at(args, nullptr, result);
 }
 
 static int transfer_many(int fd, file *fp, const iovec *iovp, int count, off_t *offset, int flags,

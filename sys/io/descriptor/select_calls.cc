@@ -6,6 +6,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/cpu/info.h"
 #include "kern/process/limits/limits.h"
+#include "kern/process/proc.h"
 #include "kern/signal/syscalls.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/timespec.h"

@@ -145,14 +145,9 @@ int sys_readv(lwp *, const sys_readv_args *, register_t *);
 int sys_writev(lwp *, const sys_writev_args *, register_t *);
 int sys_ioctl(lwp *, const sys_ioctl_args *, register_t *);
 
-/* The first two where no short way is left. They look the file up again. */
-int read_any(file *, const sys_read_args *, register_t *);
-int write_any(file *, const sys_write_args *, register_t *);
-
-/* Of a descriptor that was looked up and is open for it. The lookup ends here. */
-int dofileread(int fd, file *, user_ptr<void>, std::size_t, off_t *offset, int flags, register_t *);
-int dofilewrite(int fd, file *, user_ptr<const void>, std::size_t, off_t *offset, int flags,
-                register_t *);
+/* At a place of its own, or null for the file's: ESPIPE when it has none. */
+int read_at(const sys_read_args *, off_t *offset, register_t *moved);
+int write_at(const sys_write_args *, off_t *offset, register_t *moved);
 
 /* At the file's own offset when none is given; ESPIPE when it has none. */
 int do_filereadv(int fd, const iovec *, int iovcnt, off_t *offset, int flags, register_t *);

@@ -32,10 +32,10 @@ static inline bool put_few(pipe *to, const sys_write_args *args)
     return true;
 }
 
-int pipe_write_own(file *fp, const sys_write_args *args, register_t *moved)
+int pipe_write_call(file *fp, const sys_write_args *args, off_t *offset, register_t *moved)
 {
     if (args->nbyte > PIPE_BUF)
-        return write_own(fp, args, moved);
+        return file_write(fp, args, offset, moved);
     pipe *end = pipe_of(fp);
 
     mutex_enter(end->pipe_lock);
@@ -48,7 +48,7 @@ int pipe_write_own(file *fp, const sys_write_args *args, register_t *moved)
         }
     }
     mutex_exit(end->pipe_lock);
-    return write_any(fp, args, moved);
+    return file_write(fp, args, offset, moved);
 }
 
 static inline bool take_few(pipe *end, const sys_read_args *args, register_t *moved)
@@ -73,10 +73,10 @@ static inline bool take_few(pipe *end, const sys_read_args *args, register_t *mo
     return true;
 }
 
-int pipe_read_own(file *fp, const sys_read_args *args, register_t *moved)
+int pipe_read_call(file *fp, const sys_read_args *args, off_t *offset, register_t *moved)
 {
     if (args->nbyte > PIPE_BUF)
-        return read_own(fp, args, moved);
+        return file_read(fp, args, offset, moved);
     pipe *end = pipe_of(fp);
 
     mutex_enter(end->pipe_lock);
@@ -89,5 +89,5 @@ int pipe_read_own(file *fp, const sys_read_args *args, register_t *moved)
         return 0;
     }
     mutex_exit(end->pipe_lock);
-    return read_any(fp, args, moved);
+    return file_read(fp, args, offset, moved);
 }

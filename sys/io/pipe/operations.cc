@@ -219,8 +219,8 @@ static int pipe_kqfilter(file *fp, knote *kn)
 
 constinit const fileops pipeops = {
     .fo_name = "pipe",
-    .fo_read_own = pipe_read_own,
-    .fo_write_own = pipe_write_own,
+    .fo_read_call = pipe_read_call,
+    .fo_write_call = pipe_write_call,
     .fo_read = pipe_read,
     .fo_write = pipe_write,
     .fo_ioctl = pipe_ioctl,

@@ -81,8 +81,8 @@ int pipe_write(file *, off_t *, uio *, kauth_cred *, int flags);
 void pipe_restart(file *);
 
 /* Up to PIPE_BUF bytes take a short way. */
-int pipe_read_own(file *, const sys_read_args *, register_t *moved);
-int pipe_write_own(file *, const sys_write_args *, register_t *moved);
+int pipe_read_call(file *, const sys_read_args *, off_t *, register_t *moved);
+int pipe_write_call(file *, const sys_write_args *, off_t *, register_t *moved);
 }
 
 /* With the mutex held: exchange the buffer for another one. ENOMEM: it stays. */

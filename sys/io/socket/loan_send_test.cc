@@ -4,7 +4,6 @@
 #include "kern/test/ktest.h"
 #include "kern/test/test_sockets.h"
 #include "kern/test/user_memory.h"
-#include "kern/thread/lwp.h"
 #include "uvm/glue.h"
 #include "uvm/uio.h"
 

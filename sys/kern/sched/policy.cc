@@ -7,6 +7,7 @@
 #include "kern/sched/run_time.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/usage.h"
+#include "kern/sync/sleepq.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
 

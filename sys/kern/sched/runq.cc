@@ -2,7 +2,6 @@
 #include "kern/sched/runq.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/system.h"
-#include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/priorities.h"
 #include "kern/time/clock/ticks.h"

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "kern/cpu/info.h"
+#include "kern/sync/mutex.h"
 
 struct lwp;
 struct proc;

@@ -13,7 +13,6 @@
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/cpu/pcu.h"
-#include "kern/process/proc.h"
 #include "kern/sched/run_time.h"
 #include "kern/sched/runq.h"
 #include "kern/sched/softint.h"

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "kern/sync/condvar.h"
+#include "kern/sync/sleepq.h"
 
 /* Flags beside the priority that tsleep() and mtsleep() take. */
 enum : unsigned {

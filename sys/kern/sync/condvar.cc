@@ -1,6 +1,7 @@
 #include "kern/sync/condvar.h"
 #include "abi/errno.h"
 #include "kern/base/system.h"
+#include "kern/sync/sleepq.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include <climits>

@@ -1,6 +1,8 @@
 #include "kern/sync/once.h"
 #include "kern/base/assert.h"
 #include "kern/sync/condvar.h"
+#include "kern/sync/mutex.h"
+#include "machine/ipl.h"
 
 /* Shared by all records; initialisers run without it. */
 static constinit kmutex oncemtx;

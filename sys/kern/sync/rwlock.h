@@ -104,5 +104,25 @@ private:
     krwlock &lock_;
 };
 
+/* The same for who must not wait: false if the lock cannot be had at once. */
+template <krw_t Operation>
+class rw_try_guard
+{
+public:
+    explicit rw_try_guard(krwlock &lock) : lock_(rw_tryenter(&lock, Operation) ? &lock : nullptr) {}
+    ~rw_try_guard()
+    {
+        if (lock_)
+            rw_exit(lock_);
+    }
+    rw_try_guard(const rw_try_guard &) = delete;
+    rw_try_guard &operator=(const rw_try_guard &) = delete;
+
+    explicit operator bool() const { return lock_ != nullptr; }
+
+private:
+    krwlock *const lock_;
+};
+
 using rw_read_guard = rw_guard<RW_READER>;
 using rw_write_guard = rw_guard<RW_WRITER>;

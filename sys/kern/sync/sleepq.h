@@ -12,15 +12,8 @@
 #pragma once
 
 #include "kern/sync/mutex.h"
+#include "kern/sync/sleepq_head.h"
 #include "machine/cache_line.h"
-
-struct lwp;
-
-struct sleepq {
-    lwp *sq_first;
-
-    bool empty() const { return sq_first == nullptr; }
-};
 
 enum : unsigned {
     SOBJ_SLEEPQ_SORTED = 0x1, /* by effective priority, first come first served among equals */

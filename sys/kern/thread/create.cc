@@ -10,6 +10,7 @@
 #include "kern/process/life/emul.h"
 #include "kern/process/life/pidtable.h"
 #include "kern/process/limits/limits.h"
+#include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"

@@ -14,6 +14,7 @@
 #include "kern/process/life/emul.h"
 #include "kern/process/life/pidtable.h"
 #include "kern/process/limits/pstats.h"
+#include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/run_time.h"
 #include "kern/sched/sched.h"

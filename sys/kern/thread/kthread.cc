@@ -3,6 +3,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
 #include "kern/cpu/info.h"
+#include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"

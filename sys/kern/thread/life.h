@@ -6,9 +6,7 @@
 #pragma once
 
 #include "abi/signal.h"
-#include "kern/process/proc.h"
 #include "kern/sched/priorities.h"
-#include "kern/thread/lwp.h"
 #include "machine/thread.h"
 
 inline constexpr unsigned LWP_NAME_SIZE = 16;
@@ -62,19 +60,8 @@ bool lwp_drainrefs(lwp *); /* true when it had to wait */
 void lwp_update_creds(lwp *);
 int lwp_setprivate(lwp *, void *); /* the program's thread pointer. 0 */
 
-/* What waits for the thread's return to user mode; and making it pass there soon. */
+/* What waits for the thread's return to user mode. */
 void lwp_userret(lwp *);
-void lwp_need_userret(lwp *); /* have it pass there; with the thread locked */
 
 void lwp_whatis(vaddr_t, void (*print)(const char *, ...));
-}
-
-/*
- * Flags of LW_USERRET are set here and nowhere else once a thread runs: it would not see them on
- * its way out of a system call. With the thread locked.
- */
-inline void lwp_set_userret(lwp *l, unsigned flags)
-{
-    l->l_flag |= flags;
-    lwp_need_userret(l);
 }

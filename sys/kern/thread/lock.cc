@@ -1,4 +1,6 @@
 /* Locking a thread, whose lock changes with what it does, and holding its record. */
+#include "kern/process/proc.h"
+#include "kern/sync/sleepq.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 

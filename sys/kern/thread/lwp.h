@@ -76,19 +76,6 @@ enum : unsigned {
     LW_USERRET = 0x091a0002, /* what sends a thread through lwp_userret() */
 };
 
-/* `l_pflag`, changed by the thread itself or under the scheduler's locks. */
-enum : unsigned {
-    LP_OWEUPC = 0x10, /* a profiling tick is to be charged */
-    LP_MPSAFE = 0x20,
-    LP_INTR = 0x40,        /* soft-interrupt thread */
-    LP_SYSCTLWRITE = 0x80, /* has the sysctl tree locked as writer */
-    LP_MUSTJOIN = 0x100,   /* kernel thread whose end somebody waits for */
-    LP_TIMEINTR = 0x10000,
-    LP_PREEMPTING = 0x20000, /* the current switch is involuntary */
-    LP_RUNNING = 0x20000000, /* the thread's registers are live on a CPU */
-    LP_BOUND = 0x80000000,
-};
-
 /* `l_prflag`, under `p_lock`. */
 enum : unsigned {
     LPR_CRMOD = 0x100,
@@ -134,7 +121,6 @@ struct lwp_fresh {
     bool l_kpriority;     /* slept in the kernel: runs at kernel priority */
     std::uint8_t l_blcnt; /* holds of the big kernel lock */
     std::uint16_t l_psrefs;
-    unsigned l_pflag;
     std::uintptr_t l_ld_wanted; /* where it last waited for the big kernel lock */
 
     /* Sleep. */
@@ -221,6 +207,9 @@ bool lwp_trylock(lwp *l) TRY_ACQUIRES(true, *l->l_mutex);
 void lwp_unlock_to(lwp *, kmutex *);
 void lwp_unsleep(lwp *, bool unlock);
 
+/* Have it pass lwp_userret() soon. With the thread locked. */
+void lwp_need_userret(lwp *);
+
 std::uint64_t lwp_pctr(); /* changes whenever the current thread is switched away from */
 }
 
@@ -256,6 +245,16 @@ inline void lwp_lock_with(lwp *l, kmutex *held)
 {
     KASSERT_TEXT(l->l_mutex->mtx_lock == 0 && held->mtx_lock != 0, "mutex_owned(newmtx)");
     l->l_mutex = held;
+}
+
+/*
+ * Flags of LW_USERRET are set here and nowhere else once a thread runs: it would not see them on
+ * its way out of a system call. With the thread locked.
+ */
+inline void lwp_set_userret(lwp *l, unsigned flags)
+{
+    l->l_flag |= flags;
+    lwp_need_userret(l);
 }
 
 /* The effective priority: with what sleeping in the kernel adds, and what others lent. */

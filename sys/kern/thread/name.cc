@@ -1,6 +1,7 @@
 /* The names of threads. They are changed with the thread locked, so that readers see whole ones. */
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
+#include "kern/process/proc.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 #include "kern/thread/syscalls.h"

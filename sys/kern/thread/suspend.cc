@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "abi/lwpctl.h"
 #include "kern/cpu/pcu.h"
+#include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"

@@ -1,6 +1,7 @@
 /* Finding threads, and waiting for them to end. */
 #include "abi/errno.h"
 #include "kern/process/life/pidtable.h"
+#include "kern/process/proc.h"
 #include "kern/sched/sched.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"

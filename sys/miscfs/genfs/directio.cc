@@ -83,8 +83,8 @@ void genfs_directio(vnode *vp, uio *uio, int ioflag)
 {
     if (uio->uio_vmspace == proc0.p_vmspace || vp->v_vflag & VV_MAPPED)
         return;
-    mount *journal = ioflag & IO_JOURNALLOCKED ? nullptr : journalled_mount(vp);
-    if (journal && journal->mnt_wapbl_op->wo_wapbl_begin(journal->mnt_wapbl, __FILE__, __LINE__))
+    journal_transaction transaction;
+    if (!(ioflag & IO_JOURNALLOCKED) && transaction.begin(vp->v_mount))
         return;
     const bool write = uio->uio_rw == UIO_WRITE;
     while (uio->uio_resid > 0) {
@@ -108,6 +108,4 @@ void genfs_directio(vnode *vp, uio *uio, int ioflag)
         uio->uio_offset += off_t(length);
         uio->uio_resid -= length;
     }
-    if (journal)
-        journal->mnt_wapbl_op->wo_wapbl_end(journal->mnt_wapbl);
 }

@@ -110,7 +110,10 @@ int genfs_null_putpages(vop_putpages_args *ap)
 
 int genfs_parsepath(vop_parsepath_args *ap)
 {
-    *ap->a_retval = strcspn(ap->a_name, "/");
+    const char *end = ap->a_name;
+    while (*end != '/' && *end != '\0')
+        end++;
+    *ap->a_retval = end - ap->a_name;
     return 0;
 }
 

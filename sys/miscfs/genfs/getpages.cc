@@ -42,14 +42,7 @@ public:
           blockalloc_(memwrite_ && !(flags_ & PGO_NOBLKALLOC)), async_(!(flags_ & PGO_SYNCIO))
     {
     }
-    ~page_reader()
-    {
-        free_array();
-        if (journal_)
-            journal_->mnt_wapbl_op->wo_wapbl_end(journal_->mnt_wapbl);
-        if (transaction_)
-            fstrans_done(transaction_);
-    }
+    ~page_reader() { free_array(); }
     page_reader(const page_reader &) = delete;
     page_reader &operator=(const page_reader &) = delete;
 
@@ -98,8 +91,8 @@ private:
     vm_page *small_[SMALL];
     vm_page **pages_ = nullptr;
     unsigned allocated_ = 0;
-    mount *transaction_ = nullptr;
-    mount *journal_ = nullptr;
+    fstrans_guard transaction_;
+    journal_transaction journal_;
     bool node_locked_ = false;
 };
 
@@ -218,19 +211,13 @@ int page_reader::begin()
     if (transaction_)
         return 0;
     mount *mp = vp_->v_mount;
-    fstrans_start(mp);
-    transaction_ = mp;
+    transaction_.start(mp);
     {
         mutex_guard guard(*vp_->v_interlock);
         if (int error = vdead_check(vp_, 0))
             return error;
     }
-    if (blockalloc_ && mp->mnt_wapbl && !(flags_ & PGO_JOURNALHELD)) {
-        if (int error = mp->mnt_wapbl_op->wo_wapbl_begin(mp->mnt_wapbl, __FILE__, __LINE__))
-            return error;
-        journal_ = mp;
-    }
-    return 0;
+    return blockalloc_ && !(flags_ & PGO_JOURNALHELD) ? journal_.begin(mp) : 0;
 }
 
 /* With the object locked. EBUSY: somebody has one, and we may not wait. ENOMEM. */

@@ -1,7 +1,6 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
-#include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "miscfs/genfs/node.h"
@@ -32,15 +31,6 @@ public:
           dirtyonly_(!(flags & (PGO_FREE | PGO_DEACTIVATE)))
     {
     }
-    ~page_writer()
-    {
-        if (journal_)
-            journal_->mnt_wapbl_op->wo_wapbl_end(journal_->mnt_wapbl);
-        if (transaction_)
-            fstrans_done(transaction_);
-    }
-    page_writer(const page_writer &) = delete;
-    page_writer &operator=(const page_writer &) = delete;
 
     int run();
 
@@ -71,8 +61,8 @@ private:
     vm_page **busy_;
     const bool pagedaemon_, async_, dirtyonly_;
 
-    mount *transaction_ = nullptr;
-    mount *journal_ = nullptr;
+    fstrans_guard transaction_;
+    journal_transaction journal_;
     uvm_page_array array_;
     int working_ = 0; /* the flags, without cleaning as long as nothing is dirty */
     off_t next_ = 0;
@@ -97,29 +87,18 @@ int page_writer::begin(bool *again)
     if (transaction_ || !(flags_ & PGO_CLEANIT))
         return 0;
     mount *mp = vp_->v_mount;
-    if (pagedaemon_) {
-        if (int error = fstrans_start_nowait(mp))
-            return error;
-        transaction_ = mp;
-        return 0;
-    }
+    if (pagedaemon_)
+        return transaction_.start_nowait(mp);
     unlock_object();
     *again = true;
-    fstrans_start(mp);
-    if (vp_->v_mount != mp) {
-        fstrans_done(mp);
-    } else {
-        transaction_ = mp;
-        if (mp->mnt_wapbl && !(flags_ & PGO_JOURNALHELD)) {
-            if (int error = mp->mnt_wapbl_op->wo_wapbl_begin(mp->mnt_wapbl, __FILE__, __LINE__)) {
-                lock_object();
-                return error;
-            }
-            journal_ = mp;
-        }
-    }
+    transaction_.start(mp);
+    int error = 0;
+    if (vp_->v_mount != mp)
+        transaction_.done();
+    else if (!(flags_ & PGO_JOURNALHELD))
+        error = journal_.begin(mp);
     lock_object();
-    return 0;
+    return error;
 }
 
 page_writer::step page_writer::visit_busy(vm_page *pg)

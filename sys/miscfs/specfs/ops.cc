@@ -320,18 +320,16 @@ static int read_blocks(vnode *vp, uio *uio)
     int ahead = 0;
     while (uio->uio_resid > 0) {
         const int from = geometry.within(uio->uio_offset);
-        buf *bp;
-        if (int error =
-                read_block(vp, geometry, geometry.block_of(uio->uio_offset), last, &ahead, &bp))
+        buf_guard bp;
+        if (int error = read_block(vp, geometry, geometry.block_of(uio->uio_offset), last, &ahead,
+                                   bp.out()))
             return error;
         /* At the end of the medium there is less than a block. */
         const int valid = bp->b_bcount - bp->b_resid;
-        int error = 0;
-        if (valid > from)
-            error = uiomove(static_cast<char *>(bp->b_data) + from,
-                            min(std::size_t(valid - from), uio->uio_resid), uio);
-        brelse(bp, 0);
-        if (error || valid <= from)
+        if (valid <= from)
+            return 0;
+        if (int error =
+                uiomove(bp.bytes(from), min(std::size_t(valid - from), uio->uio_resid), uio))
             return error;
     }
     return 0;
@@ -352,29 +350,27 @@ static int write_blocks(vnode *vp, uio *uio)
         std::size_t n = min(std::size_t(geometry.size - from), uio->uio_resid);
         if (vp->v_size > 0)
             n = min(n, std::size_t(min(vp->v_size - uio->uio_offset, off_t{geometry.size})));
-        buf *bp;
+        buf_guard bp;
         if (n == std::size_t(geometry.size))
-            bp = getblk(vp, block, geometry.size, 0, 0);
-        else if (int error = bread(vp, block, geometry.size, B_MODIFY, &bp))
+            *bp.out() = getblk(vp, block, geometry.size, 0, 0);
+        else if (int error = bread(vp, block, geometry.size, B_MODIFY, bp.out()))
             return error;
         if (!bp)
             return ENOMEM;
         const int valid = bp->b_bcount - bp->b_resid;
-        if (valid <= from) {
-            brelse(bp, 0);
+        if (valid <= from)
             return 0;
-        }
         n = min(n, std::size_t(valid - from));
         const bool dirty = bp->b_oflags & BO_DELWRI;
-        if (int error = uiomove(static_cast<char *>(bp->b_data) + from, n, uio)) {
+        if (int error = uiomove(bp.bytes(from), n, uio)) {
             /* Half of it has been copied; what is on the disk is still whole. */
-            brelse(bp, dirty ? 0 : int{BC_INVAL});
+            bp.release(dirty ? 0 : int{BC_INVAL});
             return error;
         }
         if (from + n == std::size_t(geometry.size))
-            bawrite(bp);
+            bawrite(bp.keep());
         else
-            bdwrite(bp);
+            bdwrite(bp.keep());
     }
     return 0;
 }

@@ -7,7 +7,6 @@
 
 #include "abi/in.h"
 
-struct vtw_class_ctl;
 struct vtw_entry;
 
 /* One of them, as an answer. */
@@ -21,10 +20,8 @@ struct vestige_rec {
     bool reuse_port;
     std::uint32_t uid; /* the owner's */
     std::uint32_t rcv_nxt;
-    std::uint32_t rcv_wnd;
     std::uint32_t snd_nxt;
     vtw_entry *entry;
-    vtw_class_ctl *ctl;
 };
 
 struct vestige_ops {

@@ -8,6 +8,7 @@
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/tcp_impl.h"
 #include "netinet/tcp/timer.h"
+#include "netinet/tcp/timewait/vtw.h"
 
 static constexpr unsigned tcbhashsize = 128;
 
@@ -36,5 +37,6 @@ void tcp_init()
     tcpcb_init();
     tcp_reass_init();
     tcp_sack_init();
+    vtw_earlyinit();
     tcp_slowtimo_init();
 }

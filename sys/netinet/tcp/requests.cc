@@ -3,12 +3,12 @@
 #include "io/mbuf/mbuf.h"
 #include "io/socket/domain.h"
 #include "io/socket/socket.h"
-#include "kern/thread/lwp.h"
 #include "netinet/address/in_requests.h"
 #include "netinet/ip/in.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/tcp_impl.h"
 #include "netinet/tcp/timer.h"
+#include "netinet/tcp/timewait/vtw.h"
 
 static constexpr unsigned LINGER = 120; /* seconds, for a new socket that would not linger at all */
 
@@ -59,7 +59,7 @@ bool tcp_usrclosed(tcpcb *tp)
         return true;
     case TCPS_TIME_WAIT:
         soisdisconnected(tcp_socket(tp));
-        return true;
+        return !(tcp4_vtw_enable & 1 && vtw_add(tp));
     default: /* TCPS_SYN_RECEIVED: once it is a connection. The others have been here before */
         return true;
     }

@@ -9,6 +9,7 @@
 #include "netinet/tcp/ident.h"
 #include "netinet/tcp/tcp_impl.h"
 #include "netinet/tcp/timer.h"
+#include "netinet/tcp/timewait/vtw.h"
 
 constinit int tcp_do_rfc1323 = 1;
 constinit int tcp_do_win_scale = 1;
@@ -234,6 +235,11 @@ static constexpr sysctl_item mslt_settings[] = {
     in_setting(CTL_CREATE, "remote_threshold", &tcp_msl_remote_threshold),
 };
 
+static constexpr sysctl_item vtw_settings[] = {
+    in_setting(CTL_CREATE, "enable", &tcp4_vtw_enable),
+    {.number = CTL_CREATE, .name = "entries", .type = CTLTYPE_INT, .data = &tcp_vtw_entries},
+};
+
 /* A node below net.inet.tcp, with settings of its own. */
 static void create_group(int number, const char *name, std::span<const sysctl_item> settings)
 {
@@ -266,4 +272,5 @@ void tcp_usrreq_init()
     in_create_settings(IPPROTO_TCP, "tcp", last_settings);
     create_group(CTL_CREATE, "abc", abc_settings);
     create_group(CTL_CREATE, "mslt", mslt_settings);
+    create_group(CTL_CREATE, "vtw", vtw_settings);
 }

@@ -159,12 +159,17 @@ static void give_up_on_peer(tcpcb *tp)
 
 static void tcp_timer_keep(tcpcb *tp)
 {
+    const unsigned silence = tcp_now - tp->t_rcvtime;
+
+    /* Segments that come in do not put the timer off. It finds out itself that there were some. */
+    if (tp->t_state >= TCPS_ESTABLISHED && silence < tp->t_keepidle)
+        return tcp_timer_arm(tp, TCPT_KEEP, tp->t_keepidle - silence);
     tcp_statinc(TCP_STAT_KEEP_EXPIRED);
     if (tp->t_state < TCPS_ESTABLISHED)
         return give_up_on_peer(tp);
     if (!(tcp_socket(tp)->so_options & SO_KEEPALIVE) || tp->t_state > TCPS_CLOSE_WAIT)
         return tcp_timer_arm(tp, TCPT_KEEP, tp->t_keepidle);
-    if (tp->t_maxidle && tcp_now - tp->t_rcvtime >= tp->t_keepidle + tp->t_maxidle)
+    if (tp->t_maxidle && silence >= tp->t_keepidle + tp->t_maxidle)
         return give_up_on_peer(tp);
     tcp_statinc(TCP_STAT_KEEP_PROBES);
     tcp_probe(tp);

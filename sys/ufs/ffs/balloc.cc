@@ -15,7 +15,7 @@
 
 int ffs_getblk(vnode *vp, daddr_t lbn, std::int64_t address, int size, bool clear, buf **bpp)
 {
-    buf *bp = getblk(vp, lbn, size, 0, 0);
+    buf_guard bp(getblk(vp, lbn, size, 0, 0));
     if (!bp)
         return ENOMEM;
     if (address)
@@ -25,10 +25,10 @@ int ffs_getblk(vnode *vp, daddr_t lbn, std::int64_t address, int size, bool clea
         bp->b_resid = 0;
     }
     if (int error = fscow_run(bp, false)) {
-        brelse(bp, BC_INVAL);
+        bp.release(BC_INVAL);
         return error;
     }
-    *bpp = bp;
+    *bpp = bp.keep();
     return 0;
 }
 
@@ -36,12 +36,13 @@ int ffs_getblk(vnode *vp, daddr_t lbn, std::int64_t address, int size, bool clea
  * What was in a block's old fragments is written to the new ones before others can have those: if
  * that fails, the file still has them.
  */
-static int move_fragments(inode *ip, daddr_t lbn, std::int64_t to, int old_size, int size, buf **bpp)
+static int move_fragments(inode *ip, daddr_t lbn, std::int64_t to, int old_size, int size,
+                          buf_guard &bp)
 {
     vnode *vp = ITOV(ip);
-    int error = bwrite(*bpp);
+    int error = bwrite(bp.keep());
     if (error == 0)
-        error = bread(vp, lbn, size, B_MODIFY, bpp);
+        error = bread(vp, lbn, size, B_MODIFY, bp.out());
     if (error == 0)
         return 0;
     binvalbuf(vp, lbn);
@@ -51,31 +52,29 @@ static int move_fragments(inode *ip, daddr_t lbn, std::int64_t to, int old_size,
 }
 
 /* The last fragments of a file become `size` bytes. What is in them moves along in the buffer. */
-static int grow_fragments(inode *ip, daddr_t lbn, int old_size, int size, kauth_cred *cred, int flags,
-                          buf **bpp)
+static int grow_fragments(inode *ip, daddr_t lbn, int old_size, int size, kauth_cred *cred,
+                          int flags, buf **bpp)
 {
     vnode *vp = ITOV(ip);
     const std::int64_t old_address = ip->i_din.db[lbn];
-    buf *bp = nullptr;
+    buf_guard bp;
     if (bpp)
-        if (int error = bread(vp, lbn, old_size, B_MODIFY, &bp))
+        if (int error = bread(vp, lbn, old_size, B_MODIFY, bp.out()))
             return error;
     const std::int64_t preferred =
         ffs_blkpref(ip, lbn, int(lbn), lbn > 0 ? std::int64_t{ip->i_din.db[lbn - 1]} : 0, flags);
     std::int64_t address;
-    if (int error = ffs_realloccg(ip, old_address, preferred, old_size, size, flags, cred, &address)) {
-        if (bp)
-            brelse(bp, 0);
+    if (int error =
+            ffs_realloccg(ip, old_address, preferred, old_size, size, flags, cred, &address))
         return error;
-    }
     if (bp) {
         allocbuf(bp, size, 1);
-        memset(static_cast<char *>(bp->b_data) + old_size, 0, size - old_size);
+        memset(bp.bytes(old_size), 0, size - old_size);
         bp->b_blkno = ffs_fragtodb(ip->fs(), address);
         if (address != old_address)
-            if (int error = move_fragments(ip, lbn, address, old_size, size, &bp))
+            if (int error = move_fragments(ip, lbn, address, old_size, size, bp))
                 return error;
-        *bpp = bp;
+        *bpp = bp.keep();
     }
     ip->i_din.db[lbn] = address;
     if (address != old_address)
@@ -229,13 +228,11 @@ static int balloc_indirect(inode *ip, daddr_t lbn, kauth_cred *cred, int flags, 
     if (int error = ufs_getlbns(ip->i_ump, lbn, &path))
         return error;
     std::int64_t address = ip->i_din.ib[path.level];
-    buf *parent = nullptr;
+    buf_guard parent;
     int depth = 0;
     while (address != 0 && depth < path.count()) {
-        if (parent)
-            brelse(parent, 0);
-        parent = nullptr;
-        if (int error = ffs_read_indirect(ip, path.steps[depth].lbn, address, B_MODIFY, &parent))
+        if (int error =
+                ffs_read_indirect(ip, path.steps[depth].lbn, address, B_MODIFY, parent.out()))
             return error;
         address = ufs_pointer(ip->i_ump, parent, path.steps[depth].index);
         depth++;
@@ -243,21 +240,17 @@ static int balloc_indirect(inode *ip, daddr_t lbn, kauth_cred *cred, int flags, 
 
     const bool is_new = address == 0;
     if (is_new) {
-        if (int error = extend_path(ip, lbn, path, depth, parent, cred, flags, &address)) {
-            if (parent)
-                brelse(parent, 0);
+        if (int error = extend_path(ip, lbn, path, depth, parent, cred, flags, &address))
             return error;
-        }
         ip->i_state |= IN_CHANGED;
         if (parent && flags & BA_SYNC) {
-            if (int error = bwrite(parent))
+            if (int error = bwrite(parent.keep()))
                 return error;
         } else if (parent) {
-            bdwrite(parent);
+            bdwrite(parent.keep());
         }
-    } else {
-        brelse(parent, 0);
     }
+    parent.release();
     if (!ufs_is_address(fs, address))
         return ffs_damaged(ip->i_ump, "inode %llu has block %lld", ip->i_number, address);
     if (!bpp)

@@ -92,11 +92,10 @@ private:
             return EFBIG;
         for (std::size_t at = 0; at < size(); at += fs->fs_bsize) {
             const int i = int(at >> fs->fs_bshift), block = ffs_blksize(fs, size(), i);
-            buf *bp;
-            if (int error = bread(ITOV(ip), lbn_of_block(i), block, 0, &bp))
+            buf_guard bp;
+            if (int error = bread(ITOV(ip), lbn_of_block(i), block, 0, bp.out()))
                 return error;
             memcpy(bytes() + at, bp->b_data, min(size() - at, std::size_t(block)));
-            brelse(bp, 0);
         }
         if (!ffs_has_sound_attributes(bytes(), size()))
             return ffs_damaged(ip->i_ump, "attributes of inode %llu", ip->i_number);

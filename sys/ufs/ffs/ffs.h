@@ -34,8 +34,8 @@ int ffs_release(inode *, std::int64_t address, int size);
  */
 void ffs_free_released(mount *, daddr_t block, std::int64_t length);
 
-int ffs_valloc(vnode *directory, mode_t, kauth_cred *, ufs_freed_inode *);
-int ffs_vfree(ufsmount *, ino_t, mode_t, std::uint32_t generation = 0);
+int ffs_valloc(vnode *directory, mode_t, kauth_cred *, ino_t *);
+int ffs_vfree(ufsmount *, ino_t, mode_t);
 
 /* The user's terminal and the log get to know that the volume is full. */
 void ffs_fserr(const fs *, kauth_cred *, const char *message);

@@ -60,11 +60,11 @@ void ffs_free_released(mount *mp, daddr_t block, std::int64_t length)
     }
 }
 
-int ffs_vfree(ufsmount *ump, ino_t number, mode_t mode, std::uint32_t generation)
+int ffs_vfree(ufsmount *ump, ino_t number, mode_t mode)
 {
     const fs *fs = ump->um_fs;
     const std::uint32_t ino = std::uint32_t(number), ipg = fs->fs_ipg;
-    cylinder_group group(ump, ffs_ino_to_cg(fs, ino), true);
+    cylinder_group group(ump, ffs_ino_to_cg(fs, ino));
     if (group.error())
         return group.error();
     const std::int32_t index = std::int32_t(ino % ipg);
@@ -76,6 +76,5 @@ int ffs_vfree(ufsmount *ump, ino_t number, mode_t mode, std::uint32_t generation
         group->cg_irotor = index;
     mutex_guard guard(ump->um_lock);
     group.count_inodes(+1, (mode & S_IFMT) == S_IFDIR ? -1 : 0);
-    ump->um_freed = {ino, generation};
     return 0;
 }

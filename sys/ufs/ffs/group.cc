@@ -73,13 +73,10 @@ static bool is_sound(const fs *fs, const cg *cgp, std::uint32_t index)
             is_inside(fs, cgp->cg_clustersumoff, 32ll * (fs->fs_contigsumsize + 1)));
 }
 
-cylinder_group::cylinder_group(ufsmount *ump, std::uint32_t index, bool briefly)
-    : ump_(ump), fs_(ump->um_fs)
+cylinder_group::cylinder_group(ufsmount *ump, std::uint32_t index) : ump_(ump), fs_(ump->um_fs)
 {
     const daddr_t block = ffs_fragtodb(fs_, ffs_cgtod(fs_, index));
-    const int size = fs_->fs_cgsize;
-    error_ = briefly ? bread_briefly(ump->um_devvp, block, size, B_KEEPS_SOUND, &bp_)
-                     : bread(ump->um_devvp, block, size, B_MODIFY | B_KEEPS_SOUND, &bp_);
+    error_ = bread(ump->um_devvp, block, fs_->fs_cgsize, B_MODIFY | B_KEEPS_SOUND, bp_.out());
     if (error_)
         return;
     cgp_ = static_cast<cg *>(bp_->b_data);
@@ -88,27 +85,20 @@ cylinder_group::cylinder_group(ufsmount *ump, std::uint32_t index, bool briefly)
     if (is_sound(fs_, cgp_, index)) {
         bp_->b_flags |= B_SOUND;
     } else {
-        brelse(bp_, 0);
-        bp_ = nullptr;
+        bp_.release();
         error_ = ffs_damaged(ump, "cylinder group %u", index);
     }
 }
 
 cylinder_group::~cylinder_group()
 {
-    if (!bp_)
-        return;
-    if (changed_)
-        bdwrite(bp_);
-    else
-        brelse(bp_, 0);
+    if (bp_ && changed_)
+        bdwrite(bp_.keep());
 }
 
 int cylinder_group::write()
 {
-    buf *bp = bp_;
-    bp_ = nullptr;
-    return bwrite(bp);
+    return bwrite(bp_.keep());
 }
 
 void cylinder_group::set_changed()

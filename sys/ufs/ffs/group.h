@@ -24,8 +24,8 @@ inline unsigned ffs_block_bits(const fs *fs, const std::uint8_t *map, std::int32
 class cylinder_group
 {
 public:
-    /* Reads the header, and looks whether it can be one. `briefly`: see bread_briefly(). */
-    cylinder_group(ufsmount *, std::uint32_t index, bool briefly = false);
+    /* Reads the header, and looks whether it can be one. */
+    cylinder_group(ufsmount *, std::uint32_t index);
     ~cylinder_group(); /* what was changed is written later */
     cylinder_group(const cylinder_group &) = delete;
     cylinder_group &operator=(const cylinder_group &) = delete;
@@ -36,9 +36,8 @@ public:
     std::uint8_t *inodes_used() const { return cg_inosused(cgp_); }
     std::uint8_t *free_map() const { return cg_blksfree(cgp_); }
 
-    void hold() { bhold(bp_); } /* not so briefly after all */
-    void set_changed();         /* before a change */
-    int write();                /* at once */
+    void set_changed(); /* before a change */
+    int write();        /* at once */
 
     /* Fragments of one block are taken or become free, as the group counts them. With um_lock. */
     void change(std::int32_t from, int count, bool become_free);
@@ -55,7 +54,7 @@ private:
 
     ufsmount *const ump_;
     fs *const fs_;
-    buf *bp_ = nullptr;
+    buf_guard bp_;
     cg *cgp_ = nullptr;
     int error_ = 0;
     bool changed_ = false;

@@ -48,7 +48,7 @@ static int look_for_inode(ufsmount *ump, std::uint32_t number)
     const fs *fs = ump->um_fs;
     if (ump->um_ufs1)
         return 0;
-    const cylinder_group group(ump, ffs_ino_to_cg(fs, number), true);
+    const cylinder_group group(ump, ffs_ino_to_cg(fs, number));
     if (group.error())
         return group.error();
     return number % fs->fs_ipg < std::uint32_t(group->cg_initediblk) ? 0 : ESTALE;

@@ -110,7 +110,6 @@ static int initialise_inodes(ufsmount *ump, cylinder_group &group)
     const std::int32_t first = group->cg_initediblk;
     const std::int64_t address =
         ffs_ino_to_fsba(fs, std::uint32_t(group->cg_index) * fs->fs_ipg + first);
-    group.hold();
     buf *bp;
     if (int error =
             ffs_getblk(ump->um_devvp, ffs_fragtodb(fs, address), 0, fs->fs_bsize, true, &bp))
@@ -126,12 +125,12 @@ static int initialise_inodes(ufsmount *ump, cylinder_group &group)
 }
 
 static std::int64_t inode_in_group(ufsmount *ump, std::uint32_t index, std::int64_t preferred,
-                                   mode_t mode, std::uint32_t *generation)
+                                   mode_t mode)
 {
     const fs *fs = ump->um_fs;
     if (fs->fs_csp[index].cs_nifree == 0)
         return 0;
-    cylinder_group group(ump, index, true);
+    cylinder_group group(ump, index);
     if (group.error())
         return -group.error();
     if (group->cg_cs.cs_nifree <= 0)
@@ -157,18 +156,15 @@ static std::int64_t inode_in_group(ufsmount *ump, std::uint32_t index, std::int6
     used[at / 8] |= 1 << at % 8;
     mutex_guard guard(ump->um_lock);
     group.count_inodes(-1, (mode & S_IFMT) == S_IFDIR ? 1 : 0);
-    const std::int64_t number = std::int64_t{index} * fs->fs_ipg + at;
-    *generation = ump->um_freed.number == number ? ump->um_freed.generation : 0;
-    return number;
+    return std::int64_t{index} * fs->fs_ipg + at;
 }
 
-int ffs_valloc(vnode *directory, mode_t mode, kauth_cred *cred, ufs_freed_inode *taken)
+int ffs_valloc(vnode *directory, mode_t mode, kauth_cred *cred, ino_t *number)
 {
     const inode *parent = VTOI(directory);
     ufsmount *ump = parent->i_ump;
     fs *fs = ump->um_fs;
     std::int64_t found;
-    std::uint32_t generation = 0;
     {
         journal_transaction transaction(ump->um_mountp);
         if (transaction.error())
@@ -188,12 +184,12 @@ int ffs_valloc(vnode *directory, mode_t mode, kauth_cred *cred, ufs_freed_inode 
         const std::int64_t place = is_directory ? 0 : std::int64_t(parent->i_number);
         found = ffs_hashalloc(fs, group, place, false,
                               [&](std::uint32_t index, std::int64_t preferred) {
-                                  return inode_in_group(ump, index, preferred, mode, &generation);
+                                  return inode_in_group(ump, index, preferred, mode);
                               });
     }
     if (found < 0)
         return int(-found);
-    *taken = {std::uint32_t(found), generation};
+    *number = ino_t(found);
     if (found > 0)
         return 0;
     ffs_fserr(fs, cred, "out of inodes");

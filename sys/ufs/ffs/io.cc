@@ -6,7 +6,6 @@
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
-#include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "miscfs/genfs/pages.h"
 #include "ufs/ffs/ffs.h"
@@ -89,26 +88,22 @@ int ffs_bufrd(vnode *vp, uio *uio)
     while (uio->uio_resid > 0 && std::uint64_t(uio->uio_offset) < size && error == 0) {
         const daddr_t lbn = ffs_lblkno(fs, uio->uio_offset);
         const int at = ffs_blkoff(fs, uio->uio_offset), length = ffs_blksize(fs, size, lbn);
-        buf *bp;
+        buf_guard bp;
         if (std::uint64_t(ffs_lblktosize(fs, lbn + 1)) >= size) {
-            error = bread(vp, lbn, length, 0, &bp);
+            error = bread(vp, lbn, length, 0, bp.out());
         } else {
             const daddr_t next = lbn + 1;
             const int next_length = ffs_blksize(fs, size, next);
-            error = breadn(vp, lbn, length, &next, &next_length, 1, 0, &bp);
+            error = breadn(vp, lbn, length, &next, &next_length, 1, 0, bp.out());
         }
         if (error)
             break;
         const std::uint64_t left = size - uio->uio_offset;
         std::size_t count = min(std::size_t(length - at), uio->uio_resid);
         count = left < count ? std::size_t(left) : count;
-        if (bp->b_resid >= length - at) {
-            brelse(bp, 0);
+        if (bp->b_resid >= length - at)
             break;
-        }
-        error = uiomove(static_cast<char *>(bp->b_data) + at,
-                        min(count, std::size_t(length - at - bp->b_resid)), uio);
-        brelse(bp, 0);
+        error = uiomove(bp.bytes(at), min(count, std::size_t(length - at - bp->b_resid)), uio);
     }
     has_been_read(vp);
     return error;
@@ -133,10 +128,20 @@ static void mark_written(vnode *vp)
         VTOI(vp)->i_state |= IN_ATIME_DUE;
 }
 
+/* A write to a file, and what both were before it began. */
+struct file_write {
+    vnode *vp;
+    ::uio *uio;
+    int ioflag;
+    kauth_cred *cred;
+    std::uint64_t old_size = VTOI(vp)->i_din.size;
+    std::size_t old_resid = uio->uio_resid;
+};
+
 /* A write that failed has not happened: the file is as long as before, and so is the request. */
-static int finish_write(vnode *vp, uio *uio, int ioflag, kauth_cred *cred, std::uint64_t old_size,
-                        std::size_t old_resid, int error)
+static int finish_write(const file_write &write, int error)
 {
+    const auto &[vp, uio, ioflag, cred, old_size, old_resid] = write;
     const inode *ip = VTOI(vp);
     mark_written(vp);
     const std::size_t written = old_resid - uio->uio_resid;
@@ -184,7 +189,7 @@ static bool may_overwrite(vnode *vp, std::uint32_t from, std::uint32_t end)
 {
     const inode *ip = VTOI(vp);
     const mount *mp = vp->v_mount;
-    if (ip->i_din.flags & APPEND || ip->i_din.mode & (S_ISUID | S_ISGID) || mp->mnt_wapbl ||
+    if (ip->i_din.flags & APPEND || ip->i_din.mode & (S_ISUID | S_ISGID) ||
         mp->mnt_flag & MNT_SYNCHRONOUS ||
         (!(mp->mnt_flag & MNT_ASYNC) && (from ^ end) >= MAXPHYS) ||
         !part_has_storage(vp, from, end))
@@ -199,14 +204,13 @@ constinit const vnode_resident_ops ffs_resident_ops = {
     .vro_overwrite = may_overwrite,
 };
 
-static int write_pages(vnode *vp, uio *uio, int ioflag, kauth_cred *cred,
-                       journal_transaction &transaction)
+static int write_pages(const file_write &write, journal_transaction &transaction)
 {
-    inode *ip = VTOI(vp);
-    const fs *fs = ip->fs();
+    const auto &[vp, uio, ioflag, cred, size, resid] = write;
+    const fs *fs = VTOI(vp)->fs();
     const int flags = ioflag & IO_SYNC ? int{BA_SYNC} : 0, advice = ioflag & IO_ADV_MASK;
-    const off_t start = uio->uio_offset, old_size = off_t(ip->i_din.size);
-    const off_t end = max(old_size, start + off_t(uio->uio_resid));
+    const off_t start = uio->uio_offset, old_size = off_t(size);
+    const off_t end = max(old_size, start + off_t(resid));
 
     if (const off_t whole = ffs_complete_end(fs, old_size, end); whole > old_size) {
         uvm_vnp_setwritesize(vp, whole);
@@ -295,27 +299,26 @@ int ffs_write(vop_write_args *ap)
         return EFBIG;
     if (uio->uio_resid == 0)
         return 0;
-    const std::size_t resid = uio->uio_resid;
+    const file_write write = {vp, uio, ap->a_ioflag, ap->a_cred};
     journal_transaction transaction(vp->v_mount);
     if (transaction.error())
         return transaction.error();
-    if (std::uint64_t(uio->uio_offset) + resid > size)
+    if (std::uint64_t(uio->uio_offset) + uio->uio_resid > size)
         if (int error = ffs_clean_end(vp))
             return error;
-    const int error = write_pages(vp, uio, ap->a_ioflag, ap->a_cred, transaction);
+    const int error = write_pages(write, transaction);
     if (error && vp->v_mount->mnt_wapbl)
         cut_in_steps(vp, size, ap->a_cred, transaction);
     if (transaction.error()) /* nothing can change any more, so what was written stays */
         return transaction.error();
-    return finish_write(vp, uio, ap->a_ioflag, ap->a_cred, size, resid, error);
+    return finish_write(write, error);
 }
 
 int ffs_bufwr(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
 {
     inode *ip = VTOI(vp);
     const fs *fs = ip->fs();
-    const std::uint64_t old_size = ip->i_din.size;
-    const std::size_t resid = uio->uio_resid;
+    const file_write write = {vp, uio, ioflag, cred};
     if (uio->uio_offset < 0 ||
         std::uint64_t(uio->uio_offset) + uio->uio_resid > ip->i_ump->um_maxfilesize)
         return EFBIG;
@@ -324,27 +327,26 @@ int ffs_bufwr(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
         const int at = ffs_blkoff(fs, uio->uio_offset);
         const int count = int(min(std::size_t(fs->fs_bsize - at), uio->uio_resid));
         const off_t end = uio->uio_offset + count;
-        buf *bp;
+        buf_guard bp;
         error = ffs_balloc(vp, uio->uio_offset, count, cred,
                            (ioflag & IO_SYNC ? int{BA_SYNC} : 0) |
                                (count < fs->fs_bsize ? int{BA_CLRBUF} : 0),
-                           &bp);
+                           bp.out());
         if (error)
             break;
         if (std::uint64_t(end) > ip->i_din.size) {
             ip->i_din.size = end;
             uvm_vnp_setsize(vp, end);
         }
-        error = uiomove(static_cast<char *>(bp->b_data) + at, count, uio);
-        if (error) {
-            brelse(bp, BC_INVAL);
-        } else if (ioflag & IO_SYNC) {
-            error = bwrite(bp);
-        } else {
-            bdwrite(bp);
-        }
+        error = uiomove(bp.bytes(at), count, uio);
+        if (error)
+            bp.release(BC_INVAL);
+        else if (ioflag & IO_SYNC)
+            error = bwrite(bp.keep());
+        else
+            bdwrite(bp.keep());
     }
-    return finish_write(vp, uio, ioflag, cred, old_size, resid, error);
+    return finish_write(write, error);
 }
 
 /*

@@ -127,13 +127,12 @@ static void store_free_record(const ufsmount *ump, const ufs2_dinode &din, buf *
         block = 0;
 }
 
-void ffs_store_record(const ufsmount *ump, const ufs2_dinode &din, buf *bp, int slot, bool pointers)
+void ffs_store_record(const ufsmount *ump, const ufs2_dinode &din, buf *bp, int slot)
 {
     if (din.mode == 0)
         store_free_record(ump, din, bp, slot);
     else if (ump->um_ufs1)
         store_first_version(ump, din, static_cast<ufs1_dinode *>(bp->b_data)[slot]);
     else
-        memcpy(static_cast<ufs2_dinode *>(bp->b_data) + slot, &din,
-               pointers ? sizeof(din) : offsetof(ufs2_dinode, db));
+        static_cast<ufs2_dinode *>(bp->b_data)[slot] = din;
 }

@@ -42,15 +42,15 @@ static int free_branch(block_cut &cut, daddr_t lbn, std::int64_t address, int le
         return ffs_damaged(ip->i_ump, "inode %llu has too many blocks", ip->i_number);
     if (level < 0)
         return release_block(cut, address);
-    buf *bp;
-    if (ffs_read_indirect(ip, lbn, address, 0, &bp) != 0)
+    buf_guard bp;
+    if (ffs_read_indirect(ip, lbn, address, 0, bp.out()) != 0)
         return 0; /* a check of the volume will find these blocks */
     const std::int64_t each = std::int64_t{1} << (ip->i_ump->um_lognindir * level);
     int error = 0;
     for (int i = ip->fs()->fs_nindir - 1; i >= 0 && error == 0; i--)
         if (std::int64_t below = ufs_pointer(ip->i_ump, bp, i))
             error = free_branch(cut, lbn + 1 - i * each, below, level - 1);
-    brelse(bp, BC_INVAL);
+    bp.release(BC_INVAL);
     return error ? error : release_block(cut, address);
 }
 
@@ -76,8 +76,8 @@ static int cut_branch(block_cut &cut, daddr_t lbn, std::int64_t address, int lev
     const int shift = ump->um_lognindir * level;
     const std::int64_t each = std::int64_t{1} << shift;
     const int whole = int(keep >> shift), first_to_go = int((keep + each - 1) >> shift);
-    buf *bp;
-    if (int error = ffs_read_indirect(ip, lbn, address, B_MODIFY, &bp))
+    buf_guard bp;
+    if (int error = ffs_read_indirect(ip, lbn, address, B_MODIFY, bp.out()))
         return error;
     const std::int64_t parted = whole < first_to_go ? ufs_pointer(ump, bp, whole) : 0;
 
@@ -91,7 +91,7 @@ static int cut_branch(block_cut &cut, daddr_t lbn, std::int64_t address, int lev
             gone[i] = ufs_pointer(ump, bp, first_to_go + i);
             ufs_set_pointer(ump, bp, first_to_go + i, 0);
         }
-        int error = bwrite(bp);
+        int error = bwrite(bp.keep());
         if (error)
             put_back(ip, lbn, address, first_to_go, {gone, std::size_t(count)});
         for (int i = count - 1; i >= 0 && error == 0; i--)
@@ -100,11 +100,10 @@ static int cut_branch(block_cut &cut, daddr_t lbn, std::int64_t address, int lev
         kmem_free_array(gone, count);
         if (error)
             return error;
-    } else {
-        brelse(bp, 0);
     }
     if (parted == 0)
         return 0;
+    bp.release();
     return cut_branch(cut, lbn + 1 - whole * each, parted, level - 1, keep & (each - 1));
 }
 

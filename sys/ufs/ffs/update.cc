@@ -27,7 +27,6 @@ void ffs_itimes(inode *ip, const timespec *access, const timespec *modification)
         din.ctime = now.tv_sec;
         din.ctimensec = now.tv_nsec;
     }
-    VNODE_TO_VIMPL(ITOV(ip))->vi_reads_matter = true;
     ip->i_state = (state & ~IN_TIMES_DUE) |
                   (state & (IN_ATIME_DUE | IN_LAZY_MODIFY) ? IN_LAZY_DIRTY : 0u) |
                   (state & IN_CHANGED ? IN_DIRTY : 0u);
@@ -47,12 +46,10 @@ void ffs_itimes(inode *ip, const timespec *access, const timespec *modification)
         return 0;
 
     buf *bp;
-    if (int error = bread_briefly(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, 0, &bp))
+    if (int error = bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, B_MODIFY, &bp))
         return error;
-    const bool still_empty =
-        ip->i_state & IN_NO_POINTERS && vp->v_type == VREG && ip->i_din.blocks == 0;
-    ip->i_state &= ~(IN_DIRTY | IN_LAZY_DIRTY | IN_NO_POINTERS);
-    ffs_store_record(ump, ip->i_din, bp, ip->i_slot, !still_empty);
+    ip->i_state &= ~(IN_DIRTY | IN_LAZY_DIRTY);
+    ffs_store_record(ump, ip->i_din, bp, ip->i_slot);
     const bool wait =
         dirty & IN_DIRTY && !(mp->mnt_flag & MNT_ASYNC) && flags & (UPD_WAIT | UPD_DIROP);
     if (!wait) {

@@ -11,7 +11,6 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
-#include "kern/process/proc.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/timecounter.h"
@@ -79,13 +78,12 @@ static int read_summary(ufsmount *ump)
     fs *fs = ump->um_fs;
     int error = 0;
     ffs_each_summary_piece(fs, [&](std::int64_t address, int offset, int size) {
-        buf *bp;
-        if (error || (error = bread(ump->um_devvp, ffs_fragtodb(fs, address), size, 0, &bp)))
+        buf_guard bp;
+        if (error || (error = bread(ump->um_devvp, ffs_fragtodb(fs, address), size, 0, bp.out())))
             return;
         const int left = fs->fs_cssize - offset;
         memcpy(reinterpret_cast<char *>(fs->fs_csp) + offset, bp->b_data,
                left < size ? left : size);
-        brelse(bp, 0);
     });
     fs->fs_cstotal.cs_ndir = fs->fs_cstotal.cs_nbfree = 0;
     fs->fs_cstotal.cs_nifree = fs->fs_cstotal.cs_nffree = 0;
@@ -509,7 +507,6 @@ static int ffs_reload(mount *mp)
         memcpy(fs, fresh, fs->fs_sbsize);
         ffs_oldfscompat_read(fs, ump, location);
         derive(ump);
-        ump->um_freed = {};
     }
     kmem_free(fresh, fresh->fs_sbsize);
     if (!same)

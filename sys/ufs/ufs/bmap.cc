@@ -39,29 +39,25 @@ int ffs_read_indirect(inode *ip, daddr_t lbn, std::int64_t address, int flags, b
 {
     vnode *vp = ITOV(ip);
     const fs *fs = ip->fs();
-    buf *bp = getblk(vp, lbn, fs->fs_bsize, 0, 0);
+    buf_guard bp(getblk(vp, lbn, fs->fs_bsize, 0, 0));
     if (!bp)
         return ENOMEM;
     if (!(bp->b_oflags & (BO_DONE | BO_DELWRI))) {
         if (address <= 0 || !ufs_is_address(fs, address)) {
-            brelse(bp, BC_INVAL);
+            bp.release(BC_INVAL);
             return ffs_damaged(ip->i_ump, "inode %llu has block %lld", ip->i_number, address);
         }
         bp->b_blkno = ffs_fragtodb(fs, address);
         bp->b_flags |= B_READ;
         bp->b_iopri = BPRIO_TIMECRITICAL;
         VOP_STRATEGY(vp, bp);
-        if (int error = biowait(bp)) {
-            brelse(bp, 0);
+        if (int error = biowait(bp))
             return error;
-        }
     }
     if (flags & B_MODIFY)
-        if (int error = fscow_run(bp, true)) {
-            brelse(bp, 0);
+        if (int error = fscow_run(bp, true))
             return error;
-        }
-    *bpp = bp;
+    *bpp = bp.keep();
     return 0;
 }
 
@@ -95,8 +91,8 @@ int ufs_bmaparray(vnode *vp, daddr_t lbn, daddr_t *blkno, int *run)
             return error;
         address = ip->i_din.ib[path.level];
         for (int i = 0; i < path.count() && address != 0; i++) {
-            buf *bp;
-            if (int error = ffs_read_indirect(ip, path.steps[i].lbn, address, 0, &bp))
+            buf_guard bp;
+            if (int error = ffs_read_indirect(ip, path.steps[i].lbn, address, 0, bp.out()))
                 return error;
             const int index = path.steps[i].index;
             address = ufs_pointer(ump, bp, index);
@@ -105,7 +101,6 @@ int ufs_bmaparray(vnode *vp, daddr_t lbn, daddr_t *blkno, int *run)
                        follows(fs, ufs_pointer(ump, bp, index + following),
                                ufs_pointer(ump, bp, index + following + 1)))
                     following++;
-            brelse(bp, 0);
         }
     }
     if (!ufs_is_address(fs, address))

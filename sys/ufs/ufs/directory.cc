@@ -44,28 +44,23 @@ static int look_again(vnode *dvp, off_t offset, std::uint32_t number, ufs_lookup
 {
     const int wanted = int(offset % UFS_DIRBLKSIZ);
     direct *first;
-    buf *bp;
-    if (int error = ufs_blkatoff(dvp, offset - wanted, &first, &bp, 0))
+    buf_guard bp;
+    if (int error = ufs_blkatoff(dvp, offset - wanted, &first, bp.out(), 0))
         return error;
-    int at = 0, previous = 0, error = ENOENT;
-    while (at <= wanted) {
+    for (int at = 0, previous = 0; at <= wanted;) {
         const auto *entry = reinterpret_cast<direct *>(reinterpret_cast<char *>(first) + at);
-        if (ufs_dirbadentry(entry, at)) {
-            error = EIO;
-            break;
-        }
+        if (ufs_dirbadentry(entry, at))
+            return EIO;
         if (at == wanted && entry->ino == number) {
             *place = {.ulr_offset = std::int32_t(offset),
                       .ulr_count = at - previous,
                       .ulr_reclen = entry->reclen};
-            error = 0;
-            break;
+            return 0;
         }
         previous = at;
         at += entry->reclen;
     }
-    brelse(bp, 0);
-    return error;
+    return ENOENT;
 }
 
 /* A new chunk at the directory's end, with nothing but this entry. */
@@ -92,14 +87,13 @@ static int append_chunk(vnode *dvp, off_t offset, direct *entry, const component
 /*
  * The entries of a region move together, and what is free is all behind them. Returns the place for
  * the new one, whose length it sets; null: the region is not what it was. `place` is the region's
- * offset in the directory, `before` the last entry in front of the new one, if the region has any.
+ * offset in the directory.
  */
-static direct *make_room(char *region, int place, int size, direct *entry, direct **before)
+static direct *make_room(char *region, int place, int size, direct *entry)
 {
     auto at = [region](int offset) { return reinterpret_cast<direct *>(region + offset); };
     const int needed = int(ufs_dirsiz(entry->namlen));
     int end = 0; /* of what has moved */
-    direct *last = nullptr;
     for (int from = 0; from < size;) {
         const direct *next = at(from);
         const int length = next->reclen;
@@ -110,24 +104,18 @@ static direct *make_room(char *region, int place, int size, direct *entry, direc
                               memcmp(next->name, entry->name, next->namlen) == 0;
         if (next->ino && !replaced) {
             const int used = int(ufs_dirsiz(next->namlen));
-            last = at(end);
-            if (last != next)
-                memmove(last, next, used);
-            last->reclen = std::uint16_t(used);
+            direct *to = at(end);
+            if (to != next)
+                memmove(to, next, used);
+            to->reclen = std::uint16_t(used);
             end += used;
         }
         from += length;
     }
     if (size - end < needed)
         return nullptr;
-    *before = last;
     entry->reclen = std::uint16_t(size - end);
     return at(end);
-}
-
-static std::int32_t distance(const direct *from, const direct *to)
-{
-    return reinterpret_cast<const char *>(to) - reinterpret_cast<const char *>(from);
 }
 
 int ufs_direnter(vnode *dvp, const ufs_lookup_results &place, direct *entry,
@@ -136,32 +124,26 @@ int ufs_direnter(vnode *dvp, const ufs_lookup_results &place, direct *entry,
     inode *dp = VTOI(dvp);
     if (place.ulr_count == 0)
         return append_chunk(dvp, place.ulr_offset, entry, cnp);
-    dp->i_newest.number = 0;
-    direct *region;
-    buf *bp;
-    if (int error = ufs_entry_to_change(dvp, place.ulr_offset, &region, &bp))
+    direct *first;
+    buf_guard bp;
+    if (int error = ufs_blkatoff(dvp, place.ulr_offset, &first, bp.out(), B_MODIFY))
         return error;
     const unsigned size = ufs_dirsiz(entry->namlen);
-    direct *before;
-    direct *to = make_room(reinterpret_cast<char *>(region), place.ulr_offset, place.ulr_count,
-                           entry, &before);
+    char *region = reinterpret_cast<char *>(first);
+    direct *to = make_room(region, place.ulr_offset, place.ulr_count, entry);
     if (!to) {
-        brelse(bp, BC_INVAL);
+        bp.release(BC_INVAL);
         return ufs_dirbad(dp, place.ulr_offset, "no room where there was some");
     }
     memcpy(to, entry, size);
-    dp->i_state |= IN_CHANGED;
-    const std::int32_t offset = place.ulr_offset + distance(region, to);
-    ufs_newest_entry newest = {};
-    if (before || offset % UFS_DIRBLKSIZ == 0)
-        newest = {entry->ino, offset, before ? distance(before, to) : 0};
-    if (int error = bwrite(bp)) {
+    dp->i_state |= IN_LAZY_MODIFY;
+    const off_t offset = place.ulr_offset + (reinterpret_cast<char *>(to) - region);
+    if (int error = bwrite(bp.keep())) {
         ufs_lookup_results written;
         if (look_again(dvp, offset, entry->ino, &written) == 0)
             ufs_dirremove(dvp, written, nullptr, 0);
         return error;
     }
-    dp->i_newest = newest;
     if (place.ulr_useful_end > 0 && std::uint64_t(place.ulr_useful_end) < dp->i_din.size)
         ffs_truncate(dvp, place.ulr_useful_end, IO_SYNC, cnp->cn_cred);
     return ffs_log_update(dvp, UPD_DIROP);
@@ -175,7 +157,7 @@ int ufs_dirremove(vnode *dvp, const ufs_lookup_results &place, inode *loser,
     buf *bp;
     const bool hide = name_flags & DOWHITEOUT;
     const off_t offset = hide ? place.ulr_offset : place.ulr_offset - place.ulr_count;
-    if (int error = ufs_entry_to_change(dvp, offset, &entry, &bp))
+    if (int error = ufs_blkatoff(dvp, offset, &entry, &bp, B_MODIFY))
         return error;
     return ufs_remove_entry(dp, bp, place, loser, hide);
 }
@@ -194,8 +176,7 @@ int ufs_remove_entry(inode *dp, buf *bp, const ufs_lookup_results &place, inode 
     } else {
         entry->reclen += std::uint16_t(place.ulr_reclen);
     }
-    dp->i_newest.number = 0;
-    dp->i_state |= IN_CHANGED;
+    dp->i_state |= IN_LAZY_MODIFY;
     int error = bwrite(bp);
     ufs_lookup_results left;
     if (error && (!loser || look_again(dvp, place.ulr_offset, number, &left) != ENOENT))
@@ -213,7 +194,7 @@ int ufs_dirrewrite(inode *dp, off_t offset, inode *loser, std::uint32_t number, 
     vnode *dvp = ITOV(dp);
     direct *entry;
     buf *bp;
-    if (int error = ufs_entry_to_change(dvp, offset, &entry, &bp))
+    if (int error = ufs_blkatoff(dvp, offset, &entry, &bp, B_MODIFY))
         return error;
     entry->ino = number;
     if (has_types(dp))
@@ -237,24 +218,19 @@ static int each_entry(inode *dp, off_t from, Visit visit)
     const int block = dp->fs()->fs_bsize;
     for (off_t offset = from; offset < end;) {
         direct *entry;
-        buf *bp;
-        if (int error = ufs_blkatoff(dvp, offset, &entry, &bp, 0))
+        buf_guard bp;
+        if (int error = ufs_blkatoff(dvp, offset, &entry, bp.out(), 0))
             return error;
         const off_t block_end = min((offset & -off_t{block}) + block, end);
         while (offset < block_end) {
-            if (const char *message = ufs_dirbadentry(entry, int(offset % UFS_DIRBLKSIZ))) {
-                brelse(bp, 0);
+            if (const char *message = ufs_dirbadentry(entry, int(offset % UFS_DIRBLKSIZ)))
                 return ufs_dirbad(dp, offset, message);
-            }
-            if (!visit(*entry, offset)) {
-                brelse(bp, 0);
+            if (!visit(*entry, offset))
                 return 0;
-            }
             const int length = entry->reclen;
             offset += length;
             entry = reinterpret_cast<direct *>(reinterpret_cast<char *>(entry) + length);
         }
-        brelse(bp, 0);
     }
     return 0;
 }

@@ -27,9 +27,8 @@ inline bool ufs_is_whole(const direct *entry, unsigned at)
 const char *ufs_dirbadentry(const direct *, int at);
 int ufs_dirbad(inode *, off_t, const char *message); /* EIO */
 
-/* The directory's block at an offset, and the entry there; the second for bread_briefly(). */
+/* The directory's block at an offset, and the entry there. */
 int ufs_blkatoff(vnode *, off_t, direct **, buf **, int flags);
-int ufs_entry_to_change(vnode *, off_t, direct **, buf **);
 
 /* Changes, inside a transaction of the journal. The last two also take a link from a file. */
 void ufs_makedirentry(const inode *, const componentname *, direct *);

@@ -26,8 +26,7 @@ enum : std::uint32_t {
     IN_DIRTY = 0x8,
     IN_LAZY_DIRTY = 0x10,    /* only times have changed: written when the file is closed */
     IN_END_CLEAN = 0x20,     /* no block lies behind the end of the file: it may grow */
-    IN_NO_POINTERS = 0x40,   /* the record on the disk has nothing but zeros for them */
-    IN_LAZY_MODIFY = 0x2000, /* a device, a FIFO: change and modification, for a lazy write */
+    IN_LAZY_MODIFY = 0x2000, /* a directory, a device, a FIFO: both, for a lazy write */
 
     IN_CHANGED = IN_CTIME_DUE | IN_MTIME_DUE,
     IN_TIMES_DUE = IN_ATIME_DUE | IN_CHANGED | IN_LAZY_MODIFY,
@@ -47,30 +46,14 @@ struct ufs_lookup_results {
     std::int32_t ulr_start_hint; /* chunk of the last name that was found, for the next one */
 };
 
-/*
- * Files that are removed soon after they were made are found in their directory at once: this is
- * the entry that was made last. Any other change forgets it.
- */
-struct ufs_newest_entry {
-    std::uint32_t number;  /* the file's; 0: not known */
-    std::int32_t offset;   /* of the entry */
-    std::int32_t distance; /* back to the one before in the same chunk; 0: it is the first */
-};
-
-/* The inode that was freed last, and mostly is the next one in use. Its record is clean. */
-struct ufs_freed_inode {
-    std::uint32_t number, generation; /* 0: not known */
-};
-
 struct ufsmount {
     mount *um_mountp;
     vnode *um_devvp;
     dev_t um_dev;
     fs *um_fs;
-    kmutex um_lock; /* the counters of the superblock and the summary, and this: */
-    ufs_freed_inode um_freed;
-    bool um_ufs1; /* the format's first version */
-    bool um_ea;   /* the second one, with extended attributes */
+    kmutex um_lock; /* the counters of the superblock and the summary */
+    bool um_ufs1;   /* the format's first version */
+    bool um_ea;     /* the second one, with extended attributes */
     int um_lognindir;
     std::uint64_t um_maxfilesize;
     old_superblock_parts *um_oldfscompat; /* what the oldest volumes have in their superblock */
@@ -89,7 +72,6 @@ struct inode {
     std::uint64_t i_revision; /* grows with every modification */
     lockf *i_locks;
     ufs_lookup_results i_lookup;
-    ufs_newest_entry i_newest;
     std::int64_t i_first_data_blk; /* of a file that must be in one piece, as its indirect blocks */
     std::int64_t i_first_indir_blk;
     int i_ea_opens;    /* changes of attributes that belong together, */

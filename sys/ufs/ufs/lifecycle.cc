@@ -37,11 +37,10 @@ void ufs_enter_id(vnode *vp)
 
 static int read_record(inode *ip)
 {
-    buf *bp;
-    if (int error = bread(ip->i_ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, 0, &bp))
+    buf_guard bp;
+    if (int error = bread(ip->i_ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, 0, bp.out()))
         return error;
     ffs_load_record(ip->i_ump, ip->i_din, bp, ip->i_slot);
-    brelse(bp, 0);
     return 0;
 }
 
@@ -49,11 +48,10 @@ static int read_record(inode *ip)
 static int old_generation(inode *ip, std::uint32_t *generation)
 {
     ufsmount *ump = ip->i_ump;
-    buf *bp;
-    if (int error = bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, 0, &bp))
+    buf_guard bp;
+    if (int error = bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, 0, bp.out()))
         return error;
     const ffs_old_record old = ffs_look_at_record(ump, bp, ip->i_slot);
-    brelse(bp, 0);
     if (old.mode != 0)
         return ffs_damaged(ump, "inode %llu is in use, but its group does not know", ip->i_number);
     if (old.has_blocks)
@@ -180,7 +178,6 @@ int ffs_reload_inode(inode *ip)
 {
     if (int error = read_record(ip))
         return error;
-    ip->i_newest = {};
     uvm_vnp_setsize(ITOV(ip), off_t(ip->i_din.size));
     return 0;
 }
@@ -190,19 +187,18 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
 {
     ufsmount *ump = VFSTOUFS(mp);
     const mode_t mode = format_of(vap->va_type) | vap->va_mode;
-    ufs_freed_inode old;
-    if (int error = ffs_valloc(dvp, mode, cred, &old))
+    ino_t number;
+    if (int error = ffs_valloc(dvp, mode, cred, &number))
         return error;
-    inode *ip = attach(mp, vp, old.number);
-    if (old.generation != 0) {
-        ip->i_state = IN_NO_POINTERS;
-    } else if (int error = old_generation(ip, &old.generation)) {
+    inode *ip = attach(mp, vp, number);
+    std::uint32_t generation = 0;
+    if (int error = old_generation(ip, &generation)) {
         /* It stays allocated: a file has it, or nothing can be written there. */
         detach(vp);
         return error;
     }
     ufs2_dinode &din = ip->i_din;
-    din.gen = old.generation + 1;
+    din.gen = generation + 1;
     din.mode = mode;
     ip->i_state |= IN_END_CLEAN | IN_DIRTY;
     const bool kernel = cred == NOCRED || cred == FSCRED;
@@ -261,7 +257,9 @@ int ufs_inactive(vop_inactive_args *ap)
             ip->i_state = (ip->i_state & ~IN_TIMES_DUE) | IN_DIRTY;
         }
     }
-    if (ip->i_state & (IN_CHANGED | IN_DIRTY)) {
+    if (ip->i_state & IN_TIMES_DUE)
+        ffs_itimes(ip, nullptr, nullptr);
+    if (ip->i_state & IN_DIRTY) {
         journal_transaction transaction(vp->v_mount);
         if (int failed =
                 transaction.error() ? transaction.error() : ffs_update(vp, nullptr, nullptr, 0);
@@ -284,7 +282,7 @@ int ffs_reclaim(vop_reclaim_args *ap)
         if (error == 0)
             error = ffs_update(vp, nullptr, nullptr, UPD_CLOSE);
         if (error == 0 && ip->i_freed_mode && !(vp->v_mount->mnt_flag & MNT_RDONLY))
-            error = ffs_vfree(ip->i_ump, ip->i_number, ip->i_freed_mode, ip->i_din.gen);
+            error = ffs_vfree(ip->i_ump, ip->i_number, ip->i_freed_mode);
         if (error)
             ffs_damaged(ip->i_ump, "inode %llu not written, error %d", ip->i_number, error);
     }

@@ -64,16 +64,6 @@ int ufs_blkatoff(vnode *vp, off_t offset, direct **entry, buf **bpp, int flags)
     return 0;
 }
 
-int ufs_entry_to_change(vnode *vp, off_t offset, direct **entry, buf **bpp)
-{
-    const inode *dp = VTOI(vp);
-    const directory_block block = block_at(dp, std::uint32_t(offset));
-    if (int error = bread_briefly(vp, block.number, block.size, 0, bpp))
-        return error;
-    *entry = entry_at(dp, *bpp, offset);
-    return 0;
-}
-
 namespace
 {
 
@@ -87,9 +77,6 @@ public:
           needed_(int(ufs_dirsiz(unsigned(cnp->cn_namelen))))
     {
     }
-    ~directory_scan() { release(); }
-    directory_scan(const directory_scan &) = delete;
-    directory_scan &operator=(const directory_scan &) = delete;
 
     void want_slot() { slot_ = NONE; }
     int run(std::int32_t from, std::int32_t end); /* 0: see found(). Or an error */
@@ -107,18 +94,12 @@ public:
         results.ulr_reclen = reclen_;
     }
     /* With B_MODIFY: the block where the scan has ended, which the caller releases. */
-    buf *take_block() { return std::exchange(bp_, nullptr); }
+    buf *take_block() { return bp_.keep(); }
 
 private:
     /* Room for a new entry: none yet; in several entries, which have to move; in one. */
     enum slot_state { NONE, COMPACT, FOUND };
 
-    void release()
-    {
-        if (bp_)
-            brelse(bp_, 0);
-        bp_ = nullptr;
-    }
     int next_block(std::int32_t offset, const char **data);
     void look_for_room(std::int32_t offset, int length, int free);
 
@@ -126,7 +107,7 @@ private:
     inode *const ip_;
     componentname *const cnp_;
     const int flags_, needed_;
-    buf *bp_ = nullptr;
+    buf_guard bp_;
     std::uint32_t number_ = 0, reclen_ = 0;
     std::int32_t offset_ = 0, previous_ = 0, useful_ = 0;
     slot_state slot_ = FOUND;
@@ -155,17 +136,13 @@ void directory_scan::look_for_room(std::int32_t offset, int length, int free)
 int directory_scan::next_block(std::int32_t offset, const char **data)
 {
     if (bp_) {
-        release();
+        bp_.release();
         preempt_point();
     }
-    /* A few entries are read in less time than it takes to make their block busy. */
     const directory_block block = block_at(ip_, std::uint32_t(offset));
-    if (flags_ == 0 && ip_->i_din.size <= UFS_DIRBLKSIZ)
-        bp_ = hold_dirty_block(vp_, block.size, block.number);
-    if (!bp_)
-        if (int error = bread(vp_, block.number, block.size, flags_, &bp_))
-            return error;
-    *data = static_cast<const char *>(bp_->b_data);
+    if (int error = bread(vp_, block.number, block.size, flags_, bp_.out()))
+        return error;
+    *data = bp_.bytes();
     return 0;
 }
 
@@ -188,7 +165,6 @@ int directory_scan::run(std::int32_t from, std::int32_t end)
         const auto *entry = reinterpret_cast<const direct *>(data + at);
         if (!ufs_is_whole(entry, at))
             if (const char *message = ufs_dirbadentry(entry, int(at))) {
-                bhold(bp_);
                 ufs_dirbad(ip_, offset, message);
                 useful = previous = offset = (offset & -UFS_DIRBLKSIZ) + UFS_DIRBLKSIZ;
                 continue;
@@ -219,7 +195,7 @@ int directory_scan::run(std::int32_t from, std::int32_t end)
             useful = offset;
     }
     if (!(flags_ & B_MODIFY))
-        release();
+        bp_.release();
     offset_ = offset;
     previous_ = previous;
     useful_ = useful;
@@ -353,34 +329,11 @@ int ufs_find_place(vnode *dvp, componentname *cnp)
     return 0;
 }
 
-/* The block with the directory's newest entry, if that is the one, which then has its place. */
-static buf *find_newest(vnode *dvp, const componentname *cnp, const inode *file)
-{
-    inode *dp = VTOI(dvp);
-    const ufs_newest_entry &newest = dp->i_newest;
-    direct *entry;
-    buf *bp;
-    if (newest.number != file->i_number ||
-        ufs_entry_to_change(dvp, newest.offset, &entry, &bp) != 0)
-        return nullptr;
-    if (entry->ino == newest.number && entry->namlen == cnp->cn_namelen &&
-        memcmp(entry->name, cnp->cn_nameptr, cnp->cn_namelen) == 0) {
-        dp->i_lookup.ulr_offset = newest.offset;
-        dp->i_lookup.ulr_count = newest.distance;
-        dp->i_lookup.ulr_reclen = entry->reclen;
-        return bp;
-    }
-    brelse(bp, 0); /* another name of the same file */
-    return nullptr;
-}
-
 int ufs_remove_name(vnode *dvp, componentname *cnp, inode *loser)
 {
     inode *dp = VTOI(dvp);
     if (dp->i_lookup.ulr_offset != NO_PLACE_YET)
         return ufs_dirremove(dvp, dp->i_lookup, loser, cnp->cn_flags);
-    if (buf *bp = find_newest(dvp, cnp, loser))
-        return ufs_remove_entry(dp, bp, dp->i_lookup, loser, cnp->cn_flags & DOWHITEOUT);
     directory_scan scan(dvp, cnp, B_MODIFY);
     if (int error = scan.run(0, end_of(dp)))
         return error;

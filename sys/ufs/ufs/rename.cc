@@ -62,9 +62,9 @@ static int ufs_gro_rename_check_possible(mount *, vnode *fdvp, vnode *fvp, vnode
 static int ufs_gro_rename_check_permitted(mount *, kauth_cred *cred, vnode *fdvp, vnode *fvp,
                                           vnode *tdvp, vnode *tvp)
 {
-    return genfs_ufslike_rename_check_permitted(
-        cred, fdvp, VTOI(fdvp)->i_din.mode, owner_of(fdvp), fvp, owner_of(fvp), tdvp,
-        VTOI(tdvp)->i_din.mode, owner_of(tdvp), tvp, owner_of(tvp));
+    return genfs_ufslike_rename_check_permitted(cred, fdvp, VTOI(fdvp)->i_din.mode, owner_of(fdvp),
+                                                fvp, owner_of(fvp), tdvp, VTOI(tdvp)->i_din.mode,
+                                                owner_of(tdvp), tvp, owner_of(tvp));
 }
 
 static int ufs_gro_remove_check_possible(mount *, vnode *dvp, vnode *vp)
@@ -82,17 +82,17 @@ static int ufs_gro_remove_check_permitted(mount *, kauth_cred *cred, vnode *dvp,
 static int parent_of(vnode *vp, std::uint32_t *number)
 {
     direct *entry;
-    buf *bp;
-    if (int error = ufs_blkatoff(vp, ufs_dirsiz(1), &entry, &bp, 0))
+    buf_guard bp;
+    if (int error = ufs_blkatoff(vp, ufs_dirsiz(1), &entry, bp.out(), 0))
         return error;
     const bool good = !ufs_dirbadentry(entry, int(ufs_dirsiz(1))) && entry->namlen == 2 &&
                       entry->name[0] == '.' && entry->name[1] == '.';
     *number = entry->ino;
-    brelse(bp, 0);
     return good ? 0 : ENOTDIR;
 }
 
-static int ufs_gro_genealogy(mount *mp, kauth_cred *, vnode *fdvp, vnode *tdvp, vnode **intermediate)
+static int ufs_gro_genealogy(mount *mp, kauth_cred *, vnode *fdvp, vnode *tdvp,
+                             vnode **intermediate)
 {
     const fs *fs = VFSTOUFS(mp)->um_fs;
     const std::uint64_t inodes = std::uint64_t{fs->fs_ncg} * fs->fs_ipg;
@@ -136,15 +136,15 @@ static int ufs_gro_genealogy(mount *mp, kauth_cred *, vnode *fdvp, vnode *tdvp, 
  * A new entry in the same directory may have moved the old one down within its chunk. Where it is
  * now; or an error, before a wrong one is removed.
  */
-static int find_again(vnode *dvp, const componentname *cnp, const inode *ip, ufs_lookup_results *place)
+static int find_again(vnode *dvp, const componentname *cnp, const inode *ip,
+                      ufs_lookup_results *place)
 {
     const int chunk = place->ulr_offset & -UFS_DIRBLKSIZ;
     direct *first;
-    buf *bp;
-    if (int error = ufs_blkatoff(dvp, chunk, &first, &bp, 0))
+    buf_guard bp;
+    if (int error = ufs_blkatoff(dvp, chunk, &first, bp.out(), 0))
         return error;
-    int error = EIO, previous = 0;
-    for (int at = 0; at < UFS_DIRBLKSIZ;) {
+    for (int at = 0, previous = 0; at < UFS_DIRBLKSIZ;) {
         auto *entry = reinterpret_cast<direct *>(reinterpret_cast<char *>(first) + at);
         if (ufs_dirbadentry(entry, at))
             break;
@@ -153,14 +153,12 @@ static int find_again(vnode *dvp, const componentname *cnp, const inode *ip, ufs
             place->ulr_offset = chunk + at;
             place->ulr_reclen = entry->reclen;
             place->ulr_count = at - previous;
-            error = 0;
-            break;
+            return 0;
         }
         previous = at;
         at += entry->reclen;
     }
-    brelse(bp, 0);
-    return error;
+    return EIO;
 }
 
 namespace
@@ -284,15 +282,21 @@ static int ufs_gro_rename(mount *mp, kauth_cred *cred, vnode *fdvp, componentnam
     journal_transaction transaction(mp);
     if (transaction.error())
         return transaction.error();
-    rename_work work = {fdvp, fvp, tdvp, tvp, fcnp, tcnp, static_cast<ufs_lookup_results *>(fde),
+    rename_work work = {fdvp,
+                        fvp,
+                        tdvp,
+                        tvp,
+                        fcnp,
+                        tcnp,
+                        static_cast<ufs_lookup_results *>(fde),
                         static_cast<ufs_lookup_results *>(tde)};
     const int error = work.run(cred);
     *nlink = tvp ? VTOI(tvp)->i_din.nlink : 0;
     return error;
 }
 
-static int ufs_gro_remove(mount *mp, kauth_cred *, vnode *dvp, componentname *cnp, void *de, vnode *vp,
-                          int *nlink)
+static int ufs_gro_remove(mount *mp, kauth_cred *, vnode *dvp, componentname *cnp, void *de,
+                          vnode *vp, int *nlink)
 {
     journal_transaction transaction(mp);
     if (transaction.error())

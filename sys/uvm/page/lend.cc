@@ -1,6 +1,5 @@
 #include "uvm/page/lend.h"
 #include "kern/process/proc.h"
-#include "kern/thread/lwp.h"
 #include "uvm/amap/amap.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pager/resident.h"
@@ -66,12 +65,12 @@ vsize_t uvm_lend(uvm_object *uobj, std::uint32_t offset, user_ptr<void> buffer, 
     vm_map_entry *entry;
 
     KASSERT(((offset | start) & PAGE_MASK) == 0 && length <= MAXPHYS);
-    const map_read_guard map_guard(map);
-    if (!uvm_map_lookup_entry(map, start, &entry) || !is_private(entry))
+    const rw_try_guard<RW_READER> map_guard(map->lock);
+    if (!map_guard || !uvm_map_lookup_entry(map, start, &entry) || !is_private(entry))
         return 0;
-    const rw_write_guard amap_guard(*entry->aref.ar_amap->am_lock);
-    const rw_write_guard object_guard(*uobj->vmobjlock);
-    if (!find_pages(uobj, offset, length, pages))
+    const rw_try_guard<RW_WRITER> amap_guard(*entry->aref.ar_amap->am_lock);
+    const rw_try_guard<RW_WRITER> object_guard(*uobj->vmobjlock);
+    if (!amap_guard || !object_guard || !find_pages(uobj, offset, length, pages))
         return 0;
 
     const vsize_t whole = trunc_page(min(length, entry->end - start));

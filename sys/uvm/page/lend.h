@@ -16,8 +16,9 @@ struct uvm_object;
 extern "C" {
 /*
  * For a buffer of the current process, with the object not locked: lend it the object's pages, and
- * copy those that cannot be lent. Both begin with a page. Returns how much of the buffer, from its
- * start on, is done; nothing is, unless all of the length is in memory. Up to MAXPHYS.
+ * copy those that cannot be lent. Both begin with a page. Nothing is waited for. Returns how much
+ * of the buffer, from its start on, is done; nothing is, unless all of the length is in memory. Up
+ * to MAXPHYS.
  */
 vsize_t uvm_lend(uvm_object *, std::uint32_t offset, user_ptr<void> buffer, vsize_t length);
 }

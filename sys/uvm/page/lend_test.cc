@@ -3,7 +3,6 @@
 #include "kern/test/ktest.h"
 #include "kern/test/model_file.h"
 #include "kern/test/user_memory.h"
-#include "kern/thread/lwp.h"
 #include "uvm/glue.h"
 #include "uvm/page/lend.h"
 #include "uvm/page/loan.h"

@@ -13,6 +13,7 @@
 #include "kern/thread/workqueue.h"
 #include "lib/libkern/list.h"
 #include "libc/gen/rb_tree.h"
+#include <utility>
 
 struct proc;
 struct uio;
@@ -110,16 +111,6 @@ extern kmutex buffer_lock;   /* the `b_objlock` of buffers without a vnode */
 int bread(vnode *, daddr_t block, int size, int flags, buf **);
 int breadn(vnode *, daddr_t block, int size, const daddr_t *ahead, const int *ahead_sizes,
            int count, int flags, buf **);
-/*
- * As bread() with B_MODIFY, for a change that waits for nothing until the buffer goes back. If the
- * block is dirty already, the buffer does not become busy: it comes with bufcache_lock held, which
- * is released when the buffer goes back in one of the usual ways. Who has to wait after all, or
- * needs another block, calls bhold() before that.
- */
-static inline int bread_briefly(vnode *, daddr_t block, int size, int flags, buf **);
-static inline buf *hold_dirty_block(vnode *, int size, daddr_t block); /* null: bread() it */
-buf *find_dirty_block(vnode *, int size, daddr_t block); /* with bufcache_lock; null: without */
-void bhold(buf *);
 /* To be overwritten, so that it is not B_SOUND any more. Null: the wait for it was ended (with
  * PCATCH), or took too long. */
 buf *getblk(vnode *, daddr_t block, int size, int slpflag, int slptimeo);
@@ -164,14 +155,41 @@ unsigned long buf_memcalc(); /* bytes that all buffers together may take */
 void vwakeup(buf *);         /* one write to the buffer's vnode less is on its way */
 }
 
-static inline buf *hold_dirty_block(vnode *vp, int size, daddr_t block) UNCHECKED_LOCKS
+/*
+ * A busy buffer for a scope. At its end the buffer goes back as it is, unless keep() has handed it
+ * on:
+ *
+ *     buf_guard block;
+ *     if (int error = bread(vp, lbn, size, B_MODIFY, block.out()))
+ *         return error;
+ *     ...
+ *     return bwrite(block.keep());
+ */
+class buf_guard
 {
-    mutex_enter(&bufcache_lock);
-    return find_dirty_block(vp, size, block);
-}
+public:
+    explicit buf_guard(buf *bp = nullptr) : buf_(bp) {}
+    ~buf_guard() { release(); }
+    buf_guard(const buf_guard &) = delete;
+    buf_guard &operator=(const buf_guard &) = delete;
 
-static inline int bread_briefly(vnode *vp, daddr_t block, int size, int flags, buf **bpp)
-{
-    *bpp = hold_dirty_block(vp, size, block);
-    return *bpp ? 0 : bread(vp, block, size, flags | B_MODIFY, bpp);
-}
+    operator buf *() const { return buf_; }
+    buf *operator->() const { return buf_; }
+    char *bytes(int offset = 0) const { return static_cast<char *>(buf_->b_data) + offset; }
+
+    /* For who returns another one. */
+    buf **out()
+    {
+        release();
+        return &buf_;
+    }
+    buf *keep() { return std::exchange(buf_, nullptr); }
+    void release(unsigned set = 0)
+    {
+        if (buf_)
+            brelse(keep(), set);
+    }
+
+private:
+    buf *buf_;
+};

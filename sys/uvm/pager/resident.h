@@ -15,21 +15,21 @@
 #include "uvm/page/page.h"
 #include "uvm/pmap/pmap.h"
 
-/*
- * Who reads a page for the first time asks the pager all the same, which then reads ahead. Code
- * that was run is written through a mapping: that is how the instruction cache gets to know.
+extern "C" {
+/* A page that is not ready at first sight: may it be used all the same? */
+bool uvm_page_is_usable(vm_page *, bool write);
+}
+
+/* Code that was run is written through a mapping: that is how the instruction cache gets to know.
  */
 template <bool Write>
 inline bool is_page_ready(vm_page *pg)
 {
     constexpr unsigned busy = PG_BUSY | PG_FAKE | (Write ? unsigned{PG_RDONLY} : 0);
-    constexpr unsigned usual = VM_PAGEMD_REFERENCED | VM_PAGEMD_DIRECT;
     const unsigned attributes = pg->mdpage.mdpg_attrs;
-    if ((pg->flags & busy) | (~attributes & usual)) {
-        if (!(pg->flags & busy))
-            pmap_set_referenced(pg);
+    if (((pg->flags & busy) | (~attributes & VM_PAGEMD_DIRECT)) && !uvm_page_is_usable(pg, Write))
         return false;
-    }
+    pg->mdpage.mdpg_attrs = attributes | VM_PAGEMD_REFERENCED;
     if constexpr (Write) {
         if (pg->loan_count != 0 || attributes & VM_PAGEMD_EXECPAGE)
             return false;
@@ -50,39 +50,24 @@ inline vm_page *find_resident(uvm_object *uobj, voff_t offset)
     return pg && is_page_ready<Write>(pg) ? pg : nullptr;
 }
 
-/*
- * The same, to read from, for who does not lock the object and will not sleep before he is done
- * with the page: till then no other thread gets the processor. Soft interrupts do, and they take
- * pages out of the tree, but only busy ones.
- */
-inline vm_page *find_resident_now(const uvm_object *uobj, std::uint32_t offset)
-{
-    const interrupts_off closed;
-    const radix_tree pages = uobj->uo_pages;
-    if (uobj->vmobjlock->rw_owner != 0)
-        return nullptr;
-    auto *pg = static_cast<vm_page *>(radix_tree_lookup_low(&pages, offset >> PAGE_SHIFT));
-    if (!pg)
-        return nullptr;
-    const unsigned attributes = pg->mdpage.mdpg_attrs;
-    if ((pg->flags & (PG_BUSY | PG_FAKE)) | (~attributes & VM_PAGEMD_DIRECT))
-        return nullptr;
-    pg->mdpage.mdpg_attrs = attributes | VM_PAGEMD_REFERENCED;
-    return pg;
-}
-
 /* How much of it lies in that page. */
 inline vsize_t length_in_page(voff_t offset, vsize_t length)
 {
     return min(length, PAGE_SIZE - (vsize_t(offset) & PAGE_MASK));
 }
 
+/* The page's bytes from that offset on. */
+inline char *resident_data(const vm_page *pg, voff_t offset)
+{
+    const vaddr_t page = pmap_md_direct_address(uvm_vm_page_to_phys(pg));
+    return reinterpret_cast<char *>(page + (vsize_t(offset) & PAGE_MASK));
+}
+
 /* From that offset on. False: a part of it may have been moved. */
 template <bool Write>
 inline bool move_resident(const vm_page *pg, voff_t offset, user_ptr<void> user, vsize_t length)
 {
-    const vaddr_t page = pmap_md_direct_address(uvm_vm_page_to_phys(pg));
-    auto *data = reinterpret_cast<char *>(page + (vsize_t(offset) & PAGE_MASK));
+    char *data = resident_data(pg, offset);
     return (Write ? copyin_file_now(user, data, length) : copyout_file_now(data, user, length)) ==
            0;
 }

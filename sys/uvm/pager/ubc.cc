@@ -18,6 +18,7 @@
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/page/pdpolicy.h"
+#include "uvm/pager/pager.h"
 #include "uvm/pager/resident.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uio.h"
@@ -393,7 +394,32 @@ static bool release_read_only(uvm_object *uobj, vm_page **pages, int npages)
     return true;
 }
 
-static int ubc_fault(fault_lookup *ufi, vaddr_t, vm_page **, int, int, vm_prot_t, int flags)
+/*
+ * Have the object's pager bring pages, which come busy; null: there is none. With `write` they have
+ * storage.
+ */
+static int get_pages(uvm_object *uobj, voff_t offset, vm_page **pages, int wanted, bool write,
+                     int advice)
+{
+    int flags = PGO_SYNCIO | PGO_NOBLKALLOC | PGO_NOTIMES | (write ? int{PGO_BEYONDEOF} : 0);
+
+    for (;;) {
+        int npages = wanted;
+        memset(pages, 0, wanted * sizeof(*pages));
+        rw_enter(uobj->vmobjlock, RW_WRITER);
+        const int error = uobj->pgops->pgo_get(uobj, offset, pages, &npages, 0,
+                                               write ? VM_PROT_WRITE : VM_PROT_READ, advice, flags);
+        if (error == 0 && write && release_read_only(uobj, pages, wanted)) {
+            flags = (flags & ~PGO_NOBLKALLOC) | PGO_JOURNALHELD;
+            continue;
+        }
+        if (error != EAGAIN)
+            return error;
+        kpause("ubc_get", false, hz / 4, nullptr);
+    }
+}
+
+static int ubc_fault(fault_lookup *ufi, vaddr_t, vm_page **, int, int, vm_prot_t, int)
 {
     const vaddr_t va = ufi->orig_rvaddr;
     pmap *const map = ufi->orig_map->pmap;
@@ -406,34 +432,16 @@ static int ubc_fault(fault_lookup *ufi, vaddr_t, vm_page **, int, int, vm_prot_t
     uvm_object *uobj = umap->uobj;
     const vsize_t at = va - address_of(umap);
     const bool write = umap->writelen != 0;
-    const vm_prot_t access = write ? VM_PROT_WRITE : VM_PROT_READ;
-    int get_flags =
-        (flags & ~PGO_LOCKED) | PGO_NOBLKALLOC | PGO_NOTIMES | (write ? int{PGO_BEYONDEOF} : 0);
+    const int npages = pages_wanted(umap, at);
     vm_page *pages[WINDOW_PAGES];
-    int npages;
-
-    for (;;) {
-        memset(pages, 0, sizeof(pages));
-        npages = pages_wanted(umap, at);
-        rw_enter(uobj->vmobjlock, RW_WRITER);
-        int error = uobj->pgops->pgo_get(uobj, umap->offset + voff_t(at), pages, &npages, 0, access,
-                                         umap->advice, get_flags);
-        if (error == 0 && write && release_read_only(uobj, pages, npages)) {
-            get_flags = (get_flags & ~PGO_NOBLKALLOC) | PGO_JOURNALHELD;
-            continue;
-        }
-        if (error == 0)
-            break;
-        if (error != EAGAIN)
-            return error;
-        kpause("ubc_fault", false, hz / 4, nullptr);
-    }
+    if (int error = get_pages(uobj, umap->offset + voff_t(at), pages, npages, write, umap->advice))
+        return error;
 
     rw_enter(uobj->vmobjlock, RW_WRITER);
     for (int i = 0; i < npages; i++) {
         if (!pages[i] || pages[i] == PGO_DONTCARE)
             continue;
-        if (enter_page(umap, map, va + ptoa(i), pages[i], access))
+        if (enter_page(umap, map, va + ptoa(i), pages[i], write ? VM_PROT_WRITE : VM_PROT_READ))
             continue;
         pmap_update(map);
         rw_exit(uobj->vmobjlock);
@@ -486,20 +494,100 @@ static int move_by_window(uvm_object *uobj, uio *uio, vsize_t todo, int advice, 
     return error;
 }
 
-/* Copy what is in memory on both sides, without a window. */
+/* What a copy between two pages is in want of. */
+enum class missing { nothing, object_page, program_page };
+
+/* Copy as far as both sides are in memory. `ends` are those of the next piece then. */
 template <bool Write>
-static void move_without_window(uvm_object *uobj, uio *uio, vsize_t todo)
+static missing copy_resident(uvm_object *uobj, uio *uio, std::size_t rest, vsize_t *piece,
+                             char (&ends)[2])
 {
     rw_write_guard guard(*uobj->vmobjlock);
-    while (todo > 0 && !curcpu()->ci_want_resched) {
+    while (uio->uio_resid > rest && !preempt_needed()) {
+        for (; uio->uio_iov->iov_len == 0; uio->uio_iovcnt--)
+            uio->uio_iov++;
         const iovec *iov = uio->uio_iov;
-        const vsize_t length = min(length_in_page(uio->uio_offset, todo), vsize_t{iov->iov_len});
-        vm_page *pg = length > 0 ? find_resident<Write>(uobj, uio->uio_offset) : nullptr;
-        if (!pg || !move_resident<Write>(pg, uio->uio_offset, iov->iov_base, length))
-            return;
-        uio_advance(uio, length);
-        todo -= length;
+        const voff_t offset = uio->uio_offset;
+        *piece = min(length_in_page(offset, uio->uio_resid - rest), vsize_t{iov->iov_len});
+        vm_page *pg = find_resident<Write>(uobj, offset);
+        if (!pg)
+            return missing::object_page;
+        if (!move_resident<Write>(pg, offset, iov->iov_base, *piece)) {
+            const char *data = resident_data(pg, offset);
+            ends[0] = data[0];
+            ends[1] = data[*piece - 1];
+            return missing::program_page;
+        }
+        uio_advance(uio, *piece);
     }
+    return missing::nothing;
+}
+
+/* By touching them: the program gets the bytes that it is about to get anyway. */
+template <bool Write>
+static int bring_program_pages(user_ptr<void> buffer, vsize_t length, const char (&ends)[2])
+{
+    const auto first = buffer.as<char>(), last = first + (length - 1);
+    if constexpr (Write) {
+        std::uint8_t byte;
+        const int error = ufetch_8(first.template as<std::uint8_t>(), &byte);
+        return error ? error : ufetch_8(last.template as<std::uint8_t>(), &byte);
+    }
+    const int error = copyout(&ends[0], first, 1);
+    return error ? error : copyout(&ends[1], last, 1);
+}
+
+/* Who reads a little will want what follows: that is cheap now. */
+static int bring_object_pages(uvm_object *uobj, voff_t offset, vsize_t length, bool write,
+                              int advice)
+{
+    vm_page *pages[MAXPHYS / PAGE_SIZE];
+    const voff_t first = trunc_page(offset);
+    const vsize_t least = write ? 0 : WINDOW - (vsize_t(first) & (WINDOW - 1));
+    const vsize_t wanted = max(round_page(vsize_t(offset - first) + length), least);
+    const int npages = int(atop(min(wanted, vsize_t{MAXPHYS})));
+    if (int error = get_pages(uobj, first, pages, npages, write, advice))
+        return error;
+    rw_write_guard guard(*uobj->vmobjlock);
+    for (int i = 0; i < npages; i++)
+        if (pages[i] && pages[i] != PGO_DONTCARE)
+            with_page_locked(pages[i], uvm_pageactivate);
+    uvm_page_unbusy(pages, npages);
+    return 0;
+}
+
+/*
+ * Between the current process and an object, from page to page. Where a page is missing, whoever
+ * has it is asked for it, without any lock. What only a mapping can do, as writing to a page on
+ * loan, is left to a window.
+ */
+template <bool Write>
+static int move_directly(uvm_object *uobj, uio *uio, std::size_t rest, int advice, int flags)
+{
+    voff_t asked = -1;
+    while (uio->uio_resid > rest) {
+        vsize_t piece;
+        char ends[2];
+        int error = 0;
+        switch (copy_resident<Write>(uobj, uio, rest, &piece, ends)) {
+        case missing::nothing:
+            preempt_point();
+            break;
+        case missing::program_page:
+            error = bring_program_pages<Write>(uio->uio_iov->iov_base, piece, ends);
+            break;
+        case missing::object_page:
+            if (asked == uio->uio_offset) {
+                error = move_by_window(uobj, uio, piece, advice, flags);
+                break;
+            }
+            asked = uio->uio_offset;
+            error = bring_object_pages(uobj, asked, uio->uio_resid - rest, Write, advice);
+        }
+        if (error)
+            return error;
+    }
+    return 0;
 }
 
 int ubc_uiomove(uvm_object *uobj, uio *uio, vsize_t todo, int advice, int flags)
@@ -509,18 +597,13 @@ int ubc_uiomove(uvm_object *uobj, uio *uio, vsize_t todo, int advice, int flags)
     KASSERT(todo <= uio->uio_resid);
     KASSERT(((flags & UBC_WRITE) != 0 && uio->uio_rw == UIO_WRITE) ||
             ((flags & UBC_READ) != 0 && uio->uio_rw == UIO_READ));
-    while (uio->uio_resid > rest) {
-        if (!(flags & UBC_BUSYPAGES) && uio->uio_vmspace == curproc()->p_vmspace) {
-            if (flags & UBC_WRITE)
-                move_without_window<true>(uobj, uio, uio->uio_resid - rest);
-            else
-                move_without_window<false>(uobj, uio, uio->uio_resid - rest);
-            if (uio->uio_resid == rest)
-                return 0;
-        }
+    if (!(flags & UBC_BUSYPAGES) && uio->uio_vmspace == curproc()->p_vmspace &&
+        uio->uio_vmspace != &vmspace0)
+        return flags & UBC_WRITE ? move_directly<true>(uobj, uio, rest, advice, flags)
+                                 : move_directly<false>(uobj, uio, rest, advice, flags);
+    while (uio->uio_resid > rest)
         if (int error = move_by_window(uobj, uio, uio->uio_resid - rest, advice, flags))
             return error;
-    }
     return 0;
 }
 

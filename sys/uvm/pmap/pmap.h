@@ -129,7 +129,6 @@ bool pmap_clear_reference(vm_page *);
 bool pmap_is_modified(vm_page *);
 bool pmap_is_referenced(vm_page *);
 void pmap_set_modified(uvm_paddr_t);
-void pmap_set_referenced(vm_page *); /* without a mapping */
 
 void pmap_db_pmap_print(pmap *, pmap_printer);
 void pmap_db_mdpg_print(vm_page_md *, pmap_printer);

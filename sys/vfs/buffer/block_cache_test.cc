@@ -55,7 +55,6 @@ struct counted_blocks {
     static constexpr int BLOCKS = 3, STEPS = 400;
     vnode *vp;
     unsigned expected[BLOCKS];
-    unsigned briefly;
 };
 
 } // namespace
@@ -68,17 +67,12 @@ static void count_at_random(void *argument)
         const unsigned block = ktest_random() % counted_blocks::BLOCKS, way = ktest_random() % 16;
         const daddr_t number = block * (BLOCK / DEV_BSIZE);
         buf *bp;
-        const int error = way < 12 ? bread_briefly(counted->vp, number, BLOCK, 0, &bp)
-                                   : bread(counted->vp, number, BLOCK, B_MODIFY, &bp);
-        KCHECK_EQ(error, 0);
-        counted->briefly += is_held_briefly(bp);
+        KREQUIRE(bread(counted->vp, number, BLOCK, B_MODIFY, &bp) == 0);
         counted->expected[block]++;
         volatile unsigned &counter = *static_cast<unsigned *>(bp->b_data);
         const unsigned before = counter;
-        if (way >= 10) {
-            bhold(bp);
+        if (way >= 10)
             yield();
-        }
         counter = before + 1;
         if (way % 8 == 0)
             KCHECK_EQ(bwrite(bp), 0);
@@ -100,7 +94,6 @@ KTEST(threads_that_change_the_same_blocks_lose_nothing)
         for (int i = 0; i < 4; i++)
             threads.start(count_at_random, &counted);
     }
-    KCHECK(counted.briefly > counted_blocks::STEPS);
     spec_node_setmountedfs(counted.vp, nullptr);
     KCHECK_EQ(vn_close(counted.vp, FREAD | FWRITE, curlwp->l_cred), 0);
     for (int i = 0; i < counted_blocks::BLOCKS; i++)

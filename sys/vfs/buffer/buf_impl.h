@@ -38,12 +38,6 @@ void buf_create_nodes();
 int read_block(vnode *, daddr_t block, int size, int flags, buf **);
 int finish_read(buf *, int flags, buf **);
 
-/* It came with bufcache_lock held, which goes with it. */
-inline bool is_held_briefly(const buf *bp)
-{
-    return !(bp->b_cflags & BC_BUSY);
-}
-
 /* A mount counts its transfers, of both kinds each. */
 inline void count_transfer(vnode *vp, std::uint64_t statvfs::*sync, std::uint64_t statvfs::*async,
                            bool is_async)

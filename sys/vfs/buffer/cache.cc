@@ -13,7 +13,6 @@
 #include "kern/base/system.h"
 #include "kern/entropy/cprng.h"
 #include "kern/sched/switch.h"
-#include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/container/hash_table.h"
 #include "lib/libkern/minmax.h"
@@ -438,33 +437,6 @@ int bread(vnode *vp, daddr_t block, int size, int flags, buf **bpp)
     return 0;
 }
 
-[[gnu::noinline]] static buf *not_held()
-{
-    mutex_exit(&bufcache_lock);
-    return nullptr;
-}
-
-/* BC_USED alone: it is free, and on the LRU queue. A free block with B_COWDONE is dirty. */
-buf *find_dirty_block(vnode *vp, int size, daddr_t block)
-{
-    buf *bp = find_block(vp, block);
-    if (!bp || bp->b_cflags != BC_USED || !(bp->b_flags & B_COWDONE) || bp->b_bcount != size)
-        return not_held();
-    mount *mp = mount_of_blocks(vp);
-    if (!mp || mp->mnt_wapbl)
-        return not_held();
-    mp->mnt_stat.f_syncreads++;
-    return bp;
-}
-
-void bhold(buf *bp)
-{
-    if (!is_held_briefly(bp))
-        return;
-    bp->b_cflags |= BC_BUSY;
-    mutex_exit(&bufcache_lock);
-}
-
 /* The block as it was, in a buffer of the wanted size; or an empty one for it. */
 static buf *getblk_slowly(vnode *vp, daddr_t block, int size, int slpflag, int slptimeo)
 {
@@ -782,12 +754,7 @@ static bool needs_nothing(const buf *bp)
 void brelse(buf *bp, unsigned set)
 {
     if (set != 0) {
-        bhold(bp);
         brelse_with(bp, set);
-        return;
-    }
-    if (is_held_briefly(bp)) {
-        mutex_exit(&bufcache_lock);
         return;
     }
     mutex_guard guard(bufcache_lock);

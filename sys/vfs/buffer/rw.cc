@@ -115,7 +115,6 @@ int vn_bwrite(void *arguments)
 
 void bawrite(buf *bp)
 {
-    bhold(bp);
     KASSERT_TEXT(bp->b_vp, "bp->b_vp != NULL");
     bp->b_flags |= B_ASYNC;
     VOP_BWRITE(bp->b_vp, bp);
@@ -132,7 +131,6 @@ int bwrite(buf *bp)
         bdwrite(bp);
         return 0;
     }
-    bhold(bp);
     check_busy(bp);
     KASSERT(bp->b_objlock == vp->v_interlock);
     return write_now(bp, async);
@@ -168,11 +166,6 @@ static void mark_dirty(buf *bp)
 void bdwrite(buf *bp)
 {
     vnode *vp = bp->b_vp;
-    if (is_held_briefly(bp)) {
-        KASSERT((bp->b_oflags & BO_DELWRI) != 0);
-        mutex_exit(&bufcache_lock);
-        return;
-    }
     check_busy(bp);
     KASSERT(!vp || vp->v_tag != VT_UFS || vp->v_type == VBLK || bp->b_flags & B_COWDONE);
     const bool dirty = (bp->b_oflags & (BO_DELWRI | BO_DONE)) == BO_DELWRI;

@@ -5,6 +5,7 @@
 #include "kern/base/assert.h"
 #include "kern/hook/tracer.h"
 #include "kern/thread/head.h"
+#include "kern/thread/lwp.h"
 #include "kern/trace/ktrace.h"
 #include "vfs/calls/directory.h"
 #include "vfs/calls/syscalls.h"
@@ -38,40 +39,16 @@ int sys_lseek(lwp *, const sys_lseek_args *uap, register_t *retval)
     return 0;
 }
 
-/* The file of a transfer at a place of its own, which leaves the file's offset alone. */
-static int check_position(file *fp, unsigned mode, off_t *offset)
-{
-    if (!(fp->f_flag & mode))
-        return EBADF;
-    if (!fp->f_ops->fo_seek)
-        return ESPIPE;
-    return fp->f_ops->fo_seek(fp, *offset, SEEK_SET, offset, 0);
-}
-
 int sys_pread(lwp *, const sys_pread_args *uap, register_t *retval)
 {
-    file *fp = fd_getfile(uap->fd);
-    if (!fp)
-        return EBADF;
     off_t offset = uap->offset;
-    if (int error = check_position(fp, FREAD, &offset)) {
-        fd_putfile(uap->fd);
-        return error;
-    }
-    return dofileread(uap->fd, fp, uap->buf, uap->nbyte, &offset, 0, retval);
+    return read_at(uap, &offset, retval);
 }
 
 int sys_pwrite(lwp *, const sys_pwrite_args *uap, register_t *retval)
 {
-    file *fp = fd_getfile(uap->fd);
-    if (!fp)
-        return EBADF;
     off_t offset = uap->offset;
-    if (int error = check_position(fp, FWRITE, &offset)) {
-        fd_putfile(uap->fd);
-        return error;
-    }
-    return dofilewrite(uap->fd, fp, uap->buf, uap->nbyte, &offset, 0, retval);
+    return write_at(uap, &offset, retval);
 }
 
 int sys_preadv(lwp *, const sys_preadv_args *uap, register_t *retval)

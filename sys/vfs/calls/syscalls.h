@@ -6,6 +6,7 @@
 
 #include "abi/stat.h"
 #include "abi/statvfs.h"
+#include "io/descriptor/syscalls.h"
 #include "kern/base/user_ptr.h"
 #include "uvm/uio.h"
 
@@ -221,18 +222,12 @@ struct sys_lseek_args {
     std::int32_t whence;
 };
 
-struct sys_pread_args {
-    std::int32_t fd;
-    user_ptr<void> buf;
-    std::uint32_t nbyte;
+struct sys_pread_args : sys_read_args {
     std::int32_t pad;
     off_t offset;
 };
 
-struct sys_pwrite_args {
-    std::int32_t fd;
-    user_ptr<const void> buf;
-    std::uint32_t nbyte;
+struct sys_pwrite_args : sys_write_args {
     std::int32_t pad;
     off_t offset;
 };

@@ -265,8 +265,6 @@ void uvm_vnp_setsize(vnode *vp, voff_t size)
         mutex_guard guard(*vp->v_interlock);
         vp->v_size = vp->v_writesize = size;
     }
-    if (size >> 32)
-        VNODE_TO_VIMPL(vp)->vi_reads_matter = true;
     rw_exit(lock);
 }
 

@@ -5,10 +5,11 @@
 #include "io/descriptor/syscalls.h"
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
+#include "kern/sync/rwlock_free.h"
 #include "uvm/page/lend.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pager/resident.h"
-#include "vfs/mount/fstrans_record.h"
+#include "vfs/mount/fstrans.h"
 #include "vfs/vnode/vnode_impl.h"
 
 /* Longer calls give way to other threads now and then. */
@@ -18,12 +19,18 @@ static constexpr std::size_t LONGEST = MAXPHYS;
 template <bool Write>
 static constexpr unsigned SPECIAL = Write ? FFSYNC | FDSYNC | FDIRECT | FAPPEND : FRSYNC | FDIRECT;
 
+static inline void let_go(krwlock *lock)
+{
+    if (!rw_exit_alone(lock, RW_WRITER))
+        rw_exit(lock);
+}
+
 template <bool Write>
 static inline bool move_in_page(uvm_object *pages, std::uint32_t at, user_ptr<void> buffer,
                                 std::size_t length)
 {
     vm_page *pg = find_resident<Write>(pages, at);
-    return (pg != nullptr) && move_resident<Write>(pg, at, buffer, length);
+    return pg && move_resident<Write>(pg, at, buffer, length);
 }
 
 template <bool Write>
@@ -38,7 +45,9 @@ template <bool Write>
         at += lent;
         length -= lent;
     }
-    const rw_write_guard guard(*pages->vmobjlock);
+    const rw_try_guard<RW_WRITER> guard(*pages->vmobjlock);
+    if (!guard)
+        return false;
     while (length > 0) {
         const vsize_t piece = length_in_page(at, length);
         if (!move_in_page<Write>(pages, at, buffer, piece))
@@ -50,106 +59,80 @@ template <bool Write>
     return true;
 }
 
-/* At the file's position. False: not, or not all of it. */
-template <bool Write, class Arguments>
-static inline bool move_data(const file *fp, uvm_object *pages, const Arguments *args,
+template <bool Write>
+static inline bool move_data(uvm_object *pages, std::uint32_t at, user_ptr<void> buffer,
                              std::size_t length)
 {
-    /* Read again behind the lock: that is cheaper than to save a register for each. */
-    const auto at = [fp] { return std::uint32_t(fp->f_offset); };
-    const auto buffer = [args] { return args->buf.template as<void>(); };
-
-    if ((at() & PAGE_MASK) + length > PAGE_SIZE)
-        return move_pages<Write>(pages, at(), buffer(), length);
-    const rw_write_guard guard(*pages->vmobjlock);
-    return move_in_page<Write>(pages, at(), buffer(), length);
+    if ((at & PAGE_MASK) + length > PAGE_SIZE)
+        return move_pages<Write>(pages, at, buffer, length);
+    if (!rw_enter_free(pages->vmobjlock, RW_WRITER))
+        return false;
+    const bool moved = move_in_page<Write>(pages, at, buffer, length);
+    let_go(pages->vmobjlock);
+    return moved;
 }
 
-/* How much of a call's data the file has at its position; 0: that is not for here. */
-template <bool Write>
-static inline std::size_t length_there(const file *fp, const vnode *vp, std::size_t wanted)
+static bool may_write(vnode_impl *vp, std::uint32_t at, std::size_t length)
 {
-    /* Most files are short enough for offsets of one word. */
-    if (std::uint64_t(fp->f_offset | vp->v_size) >> 32)
-        return 0;
-    const std::uint32_t at = std::uint32_t(fp->f_offset), size = std::uint32_t(vp->v_size);
-    if (at >= size || (Write && wanted > size - at))
-        return 0;
-    return min(wanted, std::size_t{size - at});
-}
-
-static bool may_write(const file *fp, vnode_impl *vp, std::size_t length)
-{
-    const std::uint32_t at = std::uint32_t(fp->f_offset), end = at + length;
+    const std::uint32_t end = at + length;
     return end <= curproc()->p_limit->pl_rlimit[RLIMIT_FSIZE].rlim_cur &&
            vp->vi_resident->vro_overwrite(vp, at, end);
 }
 
-/* False: nothing was moved, or not all of it. */
+/* With the vnode locked. False: nothing was moved, or not all of it. */
 template <bool Write, class Arguments>
-static inline bool move(file *fp, const Arguments *args, register_t *result)
+static inline bool move_locked(vnode_impl *vp, const Arguments *args, off_t *offset, bool own,
+                               register_t *moved)
 {
-    constexpr std::uint32_t news = Write ? NOTE_WRITE | NOTE_EXTEND : int{NOTE_READ};
-    vnode_impl *vp = VNODE_TO_VIMPL(static_cast<vnode *>(fp->f_data));
-    if ((fp->f_flag & SPECIAL<Write>) | (vp->v_klist->vk_interest & news))
+    /* Most files are short enough for offsets of one word. */
+    const std::uint32_t *due = vp->vi_due;
+    if (!due || std::uint64_t(*offset | vp->v_size) >> 32)
         return false;
-    const short_transaction transaction(vp->v_mount);
-    if (!transaction)
+    const std::uint32_t at = std::uint32_t(*offset), size = std::uint32_t(vp->v_size);
+    const std::uint32_t there = at < size ? size - at : 0;
+    const std::uint32_t length = Write ? args->nbyte : min(args->nbyte, there);
+    if (Write && (length == 0 || length > there || !may_write(vp, at, length)))
         return false;
-    const rw_write_guard guard(vp->vi_lock);
-    if (!vp->vi_resident)
+    if (!Write && !(*due & VNODE_ACCESSED) && args->nbyte > 0)
+        vp->vi_resident->vro_accessed(vp);
+    if (!move_data<Write>(&vp->v_uobj, at, args->buf.template as<void>(), length))
         return false;
-    const std::size_t length = length_there<Write>(fp, vp, args->nbyte);
-    if (length == 0 || (Write && !may_write(fp, vp, length)) ||
-                             !move_data<Write>(fp, &vp->v_uobj, args, length))
-        return false;
-    if constexpr (!Write) {
-        if (!(*vp->vi_due & VNODE_ACCESSED))
-            vp->vi_resident->vro_accessed(vp);
-        vp->vi_reads_matter = !(*vp->vi_due & VNODE_ACCESSED);
-    }
-    fp->f_offset = std::uint32_t(fp->f_offset) + length;
-    *result = length;
+    if (own)
+        *offset = at + length;
+    *moved = length;
     return true;
 }
 
 /*
- * What most reads want is in one page of a file that nobody is busy with. The thread keeps the
- * processor until it sleeps, so it is enough to see that the locks are free and no file system is
- * suspended: nobody will notice that it takes part in neither.
+ * Nothing is waited for, so that a read need not take part in a transaction: whoever suspends the
+ * file system finds the vnode's lock free again.
  */
-static inline bool read_at_once(file *fp, const sys_read_args *args, register_t *result)
+template <bool Write, class Arguments>
+static inline bool move(file *fp, const Arguments *args, off_t *offset, register_t *moved)
 {
-    const std::size_t length = args->nbyte;
-    const std::uint32_t at = std::uint32_t(fp->f_offset), last = at + length - 1;
-    if ((at & PAGE_MASK) + length > PAGE_SIZE)
+    constexpr std::uint32_t news = Write ? NOTE_WRITE | NOTE_EXTEND : int{NOTE_READ};
+    vnode_impl *vp = VNODE_TO_VIMPL(static_cast<vnode *>(fp->f_data));
+    if ((fp->f_flag & SPECIAL<Write>) | (vp->v_klist->vk_interest & news) ||
+        !rw_enter_free(&vp->vi_lock, RW_WRITER))
         return false;
-    const vnode_impl *vp = VNODE_TO_VIMPL(static_cast<const vnode *>(fp->f_data));
-    const bool beyond_end = last >= std::uint32_t(vp->v_size);
-    if (std::uint32_t(fp->f_offset >> 32) | (fp->f_flag & SPECIAL<false>) |
-                             vp->vi_reads_matter | vp->vi_lock.rw_owner | fstrans_suspended_count |
-                             beyond_end)
-        return false;
-    const vm_page *pg = find_resident_now(&vp->v_uobj, at);
-    if (!pg || !move_resident<false>(pg, at, args->buf, length))
-        return false;
-    const std::size_t moved = args->nbyte;
-    fp->f_offset = std::uint32_t(fp->f_offset) + moved;
-    *result = moved;
-    return true;
+    const bool done = move_locked<Write>(vp, args, offset, offset == &fp->f_offset, moved);
+    let_go(&vp->vi_lock);
+    return done;
 }
 
-[[gnu::noinline]] static int read_locked(file *fp, const sys_read_args *args, register_t *result)
+int vn_read_call(file *fp, const sys_read_args *args, off_t *offset, register_t *moved)
 {
-    return move<false>(fp, args, result) ? 0 : read_own(fp, args, result);
+    return move<false>(fp, args, offset, moved) ? 0 : file_read(fp, args, offset, moved);
 }
 
-int vn_read_own(file *fp, const sys_read_args *args, register_t *result)
+/* But a write must not happen at all while it is suspended. */
+int vn_write_call(file *fp, const sys_write_args *args, off_t *offset, register_t *moved)
 {
-    return read_at_once(fp, args, result) ? 0 : read_locked(fp, args, result);
-}
-
-int vn_write_own(file *fp, const sys_write_args *args, register_t *result)
-{
-    return move<true>(fp, args, result) ? 0 : write_own(fp, args, result);
+    {
+        fstrans_guard transaction;
+        if (transaction.start_nowait(static_cast<vnode *>(fp->f_data)->v_mount) == 0 &&
+            move<true>(fp, args, offset, moved))
+            return 0;
+    }
+    return file_write(fp, args, offset, moved);
 }

@@ -1,16 +1,11 @@
 /*
- * Reading and writing regular files while all of it is in memory: the file's pages, the program's,
- * and what the file system would have to know.
+ * The short way to a regular file's data: read(), write() and their like, while all of it is in
+ * memory - the file's pages, the program's, and what the file system would have to know.
  *
- * That is what most calls find, and then they are served in one go, under the usual locks but
- * without a request that goes from layer to layer. Where anything is missing or out of the
- * ordinary, the call begins anew and takes the way of all the others: what was copied till then is
- * copied once more.
- *
- * A read of one page does not even take the locks, if it matters to nobody. `vi_reads_matter` says
- * whether it may: a read that was served under the locks clears it, when its time is noted already,
- * nobody waits for NOTE_READ and the file is shorter than 4 GiB. Whoever changes one of these sets
- * it.
+ * That is what most calls find, and then they are served in one go, under the usual locks if those
+ * are free, but without a request that goes from layer to layer. Where anything is missing or out
+ * of the ordinary, the call begins anew and takes the way of all the others: what was copied till
+ * then is copied once more.
  */
 #pragma once
 
@@ -36,6 +31,6 @@ struct vnode_resident_ops {
 };
 
 extern "C" {
-int vn_read_own(file *, const sys_read_args *, register_t *result);
-int vn_write_own(file *, const sys_write_args *, register_t *result);
+int vn_read_call(file *, const sys_read_args *, off_t *offset, register_t *moved);
+int vn_write_call(file *, const sys_write_args *, off_t *offset, register_t *moved);
 }

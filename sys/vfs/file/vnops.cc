@@ -371,8 +371,8 @@ static int vn_closefile(file *fp)
 
 constinit const fileops vnops = {
     .fo_name = "vn",
-    .fo_read_own = vn_read_own,
-    .fo_write_own = vn_write_own,
+    .fo_read_call = vn_read_call,
+    .fo_write_call = vn_write_call,
     .fo_read = vn_read,
     .fo_write = vn_write,
     .fo_ioctl = vn_ioctl,
@@ -435,7 +435,6 @@ static void update_interest(vnode *vp)
             interest |= kn.kn_sfflags;
     }
     vp->v_klist->vk_interest = interest;
-    VNODE_TO_VIMPL(vp)->vi_reads_matter = true;
 }
 
 void vn_knote_attach(vnode *vp, knote *kn)

@@ -62,41 +62,43 @@ inline int journal_flush(const mount *mp, bool wait)
 class journal_transaction
 {
 public:
+    journal_transaction() = default;
     explicit journal_transaction(mount *mp, const char *file = __builtin_FILE(),
                                  int line = __builtin_LINE())
-        : mp_(mp->mnt_wapbl ? mp : nullptr)
     {
-        if (mp_)
-            begin(file, line);
+        begin(mp, file, line);
     }
-    ~journal_transaction()
-    {
-        if (mp_)
-            mp_->mnt_wapbl_op->wo_wapbl_end(mp_->mnt_wapbl);
-    }
+    ~journal_transaction() { end(); }
     journal_transaction(const journal_transaction &) = delete;
     journal_transaction &operator=(const journal_transaction &) = delete;
 
     int error() const { return error_; } /* of beginning it */
 
-    /* Between two steps of a long change, each of which may stand alone: no journal is endless. */
-    int begin_next(const char *file = __builtin_FILE(), int line = __builtin_LINE())
+    int begin(mount *mp, const char *file = __builtin_FILE(), int line = __builtin_LINE())
     {
-        if (mp_) {
-            mp_->mnt_wapbl_op->wo_wapbl_end(mp_->mnt_wapbl);
-            begin(file, line);
-        }
+        if (!mp->mnt_wapbl)
+            return 0;
+        error_ = mp->mnt_wapbl_op->wo_wapbl_begin(mp->mnt_wapbl, file, line);
+        mount_ = error_ ? nullptr : mp;
         return error_;
     }
 
-private:
-    void begin(const char *file, int line)
+    /* Between two steps of a long change, each of which may stand alone: no journal is endless. */
+    int begin_next(const char *file = __builtin_FILE(), int line = __builtin_LINE())
     {
-        error_ = mp_->mnt_wapbl_op->wo_wapbl_begin(mp_->mnt_wapbl, file, line);
-        if (error_)
-            mp_ = nullptr;
+        mount *mp = mount_;
+        end();
+        return mp ? begin(mp, file, line) : error_;
     }
 
-    mount *mp_;
+private:
+    void end()
+    {
+        if (mount_)
+            mount_->mnt_wapbl_op->wo_wapbl_end(mount_->mnt_wapbl);
+        mount_ = nullptr;
+    }
+
+    mount *mount_ = nullptr;
     int error_ = 0;
 };

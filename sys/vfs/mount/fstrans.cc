@@ -60,7 +60,6 @@ static constinit list<fstrans_lwp_info, &fstrans_lwp_info::fli_list> fstrans_fli
 static constinit mount_info_list *fstrans_mount_hashtab = nullptr;
 static constinit unsigned long fstrans_mount_hashmask = 0;
 constinit volatile unsigned fstrans_gone_count = 0;
-constinit volatile unsigned fstrans_suspended_count = 0;
 
 static int fli_ctor(void *, void *object, unsigned)
 {
@@ -365,7 +364,8 @@ void fstrans_finish(mount *mp)
 
 void fstrans_done(mount *mp)
 {
-    fstrans_leave(mp);
+    if (!fstrans_try_leave(mp))
+        fstrans_finish(mp);
 }
 
 bool fstrans_is_owner(mount *mp)
@@ -399,14 +399,6 @@ static bool is_drained(const fstrans_mount_info *fmi)
     return true;
 }
 
-/* With fstrans_lock. */
-static void change_state(fstrans_mount_info *fmi, fstrans_state state)
-{
-    fstrans_suspended_count = fstrans_suspended_count + unsigned(state != FSTRANS_NORMAL) -
-                              unsigned(fmi->fmi_state != FSTRANS_NORMAL);
-    fmi->fmi_state = state;
-}
-
 int fstrans_setstate(mount *mp, fstrans_state state)
 {
     KASSERT(mp != dead_rootmount);
@@ -420,13 +412,13 @@ int fstrans_setstate(mount *mp, fstrans_state state)
 
     int error = 0;
     mutex_guard guard(fstrans_lock);
-    change_state(fmi, state);
+    fmi->fmi_state = state;
     /* Whoever said that it is in before this can be seen now. */
     xc_barrier(0);
     while (!error && !is_drained(fmi))
         error = cv_wait_sig(&fstrans_count_cv, &fstrans_lock);
     if (error)
-        change_state(fmi, state = FSTRANS_NORMAL);
+        fmi->fmi_state = state = FSTRANS_NORMAL;
 
     if (old == FSTRANS_NORMAL && state != FSTRANS_NORMAL) {
         KASSERT_TEXT(!fmi->fmi_owner, "fmi->fmi_owner == NULL");

@@ -41,3 +41,37 @@ int fscow_establish(mount *, int (*)(void *, buf *, bool data_valid), void *);
 int fscow_disestablish(mount *, int (*)(void *, buf *, bool), void *);
 int fscow_run(buf *, bool data_valid);
 }
+
+/* A transaction that ends with its scope, at the latest. */
+class fstrans_guard
+{
+public:
+    fstrans_guard() = default;
+    explicit fstrans_guard(mount *mp) { start(mp); }
+    ~fstrans_guard() { done(); }
+    fstrans_guard(const fstrans_guard &) = delete;
+    fstrans_guard &operator=(const fstrans_guard &) = delete;
+
+    explicit operator bool() const { return mount_ != nullptr; }
+    void start(mount *mp)
+    {
+        fstrans_start(mp);
+        mount_ = mp;
+    }
+    int start_nowait(mount *mp) /* EBUSY */
+    {
+        const int error = fstrans_start_nowait(mp);
+        mount_ = error ? nullptr : mp;
+        return error;
+    }
+    void done()
+    {
+        if (mount *mp = mount_) {
+            mount_ = nullptr;
+            fstrans_done(mp);
+        }
+    }
+
+private:
+    mount *mount_ = nullptr;
+};

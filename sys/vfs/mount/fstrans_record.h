@@ -1,4 +1,4 @@
-/* The part of a thread's record of a mount that short transactions use, without any call. */
+/* The part of a thread's record of a mount with which vnodes are locked without any call. */
 #pragma once
 
 #include "kern/base/assert.h"
@@ -23,16 +23,14 @@ struct fstrans_lwp_head {
 
 extern "C" {
 extern volatile unsigned fstrans_gone_count; /* of mounts that are gone, but not their records */
-extern volatile unsigned fstrans_suspended_count; /* of mounts in any state but FSTRANS_NORMAL */
-void fstrans_finish(mount *);                     /* what fstrans_try_leave() has left to do */
+void fstrans_finish(mount *);                /* what fstrans_try_leave() has left to do */
 }
 
 /* The record, if the mount is the one that the thread was in last. */
 inline fstrans_lwp_head *fstrans_last_record(const mount *mp)
 {
     auto *record = static_cast<fstrans_lwp_head *>(curlwp->l_fstrans);
-    return (record && record->fli_mount == mp && !record->fli_alias) ? record
-                                                                                        : nullptr;
+    return (record && record->fli_mount == mp && !record->fli_alias) ? record : nullptr;
 }
 
 /* False: nothing has happened, and fstrans_start() is needed, which may wait. */
@@ -67,61 +65,3 @@ inline bool fstrans_try_leave(const mount *mp)
     asm volatile("" ::: "memory");
     return *record->fli_state == FSTRANS_NORMAL && fstrans_gone_count == 0;
 }
-
-/* fstrans_start() and fstrans_done() for those who do nothing more often, as locks of vnodes. */
-inline void fstrans_enter(mount *mp)
-{
-    if (!fstrans_try_enter(mp))
-        fstrans_start(mp);
-}
-
-inline void fstrans_leave(mount *mp)
-{
-    if (!fstrans_try_leave(mp))
-        fstrans_finish(mp);
-}
-
-/*
- * A transaction of a few moments, for a scope. False: the thread was not in that mount last, is in
- * it already, or would have to wait.
- */
-class short_transaction
-{
-public:
-    explicit short_transaction(mount *mp) : record_(enter(mp)) {}
-    ~short_transaction()
-    {
-        if (record_)
-            leave(record_);
-    }
-    short_transaction(const short_transaction &) = delete;
-    short_transaction &operator=(const short_transaction &) = delete;
-
-    explicit operator bool() const { return record_ != nullptr; }
-
-private:
-    static fstrans_lwp_head *enter(mount *mp)
-    {
-        fstrans_lwp_head *record = fstrans_last_record(mp);
-        if (!record || record->fli_trans_cnt != 0)
-            return nullptr;
-        record->fli_lock_type = FSTRANS_SHARED;
-        record->fli_trans_cnt = 1;
-        asm volatile("" ::: "memory");
-        if (*record->fli_state == FSTRANS_NORMAL)
-            return record;
-        fstrans_done(mp);
-        return nullptr;
-    }
-    static void leave(fstrans_lwp_head *record)
-    {
-        record->fli_trans_cnt = 0;
-        asm volatile("" ::: "memory");
-        if (*record->fli_state != FSTRANS_NORMAL) {
-            record->fli_trans_cnt = 1; /* whoever waits has to be told */
-            fstrans_done(record->fli_mount);
-        }
-    }
-
-    fstrans_lwp_head *const record_;
-};

@@ -14,20 +14,17 @@ int lookup_parsepath(namei_state &state, vnode *directory)
 {
     nameidata *ndp = state.ndp;
     componentname *cnp = state.cnp;
-    KASSERT(cnp == &ndp->ni_cnd);
     if (int error = VOP_PARSEPATH(directory, cnp->cn_nameptr, &cnp->cn_namelen))
         return error;
     if (cnp->cn_namelen > KERNEL_NAME_MAX)
         return ENAMETOOLONG;
     ndp->ni_next = cnp->cn_nameptr + cnp->cn_namelen;
-    ndp->ni_pathlen -= cnp->cn_namelen;
 
     state.slashes = 0;
     while (*ndp->ni_next == '/') {
         ndp->ni_next++;
         state.slashes++;
     }
-    ndp->ni_pathlen -= state.slashes;
     std::uint32_t flags = cnp->cn_flags & ~(REQUIREDIR | MAKEENTRY | ISLASTCN | ISDOTDOT);
     if (state.slashes > 0)
         flags |= REQUIREDIR;
@@ -39,122 +36,6 @@ int lookup_parsepath(namei_state &state, vnode *directory)
         flags |= ISDOTDOT;
     cnp->cn_flags = flags;
     return 0;
-}
-
-/* The way up from a root, and whatever a caller wants locked, is not the name cache's affair. */
-static bool cache_may_answer(const namei_state &state, const vnode *directory)
-{
-    const componentname *cnp = state.cnp;
-    if (cnp->cn_flags & ISDOTDOT) {
-        if (directory->v_vflag & VV_ROOT || state.ndp->ni_rootdir != rootvnode)
-            return false;
-    }
-    return !(cnp->cn_flags & ISLASTCN) ||
-           (cnp->cn_nameiop == LOOKUP && !(cnp->cn_flags & LOCKPARENT));
-}
-
-/* EOPNOTSUPP without a vnode: it is on its way out. */
-static int take_reference(vnode **found)
-{
-    if (vcache_tryvget(*found) == 0)
-        return 0;
-    *found = nullptr;
-    return EOPNOTSUPP;
-}
-
-/*
- * Go on to what is mounted there. `parent_lost`: the directory that was searched is not on the
- * same file system any more. False: the cache does not know the way.
- */
-static bool fast_cross_mounts(const namei_state &state, vnode **found, krwlock **plock,
-                              bool *parent_lost)
-{
-    while ((*found)->v_mountedhere && !(state.cnp->cn_flags & NOCROSSMOUNT)) {
-        if (!cache_cross_mount(found, plock))
-            return false;
-        KASSERT_TEXT(*found, "foundobj != NULL");
-        KASSERT_TEXT((*found)->v_type == VDIR, "foundobj->v_type == VDIR");
-        *parent_lost = true;
-    }
-    return true;
-}
-
-int lookup_fastforward(namei_state &state, search_directory &dir, vnode **result)
-{
-    nameidata *ndp = state.ndp;
-    componentname *cnp = state.cnp;
-    const char *const old_name = cnp->cn_nameptr;
-    const std::size_t old_pathlen = ndp->ni_pathlen;
-    vnode *directory = dir.vp; /* without a reference from the second component on */
-    vnode *found = nullptr;
-    krwlock *plock = nullptr;
-    bool final = false;
-    int error;
-
-    for (;;) {
-        KASSERT(cnp->cn_nameptr[0] != '/');
-        KASSERT(cnp->cn_nameptr[0] != '\0');
-        if ((error = lookup_parsepath(state, directory)))
-            break;
-        found = nullptr;
-        error = EOPNOTSUPP;
-        if (!cache_may_answer(state, directory) ||
-            !cache_lookup_linked(directory, cnp->cn_nameptr, cnp->cn_namelen, &found, &plock,
-                                 cnp->cn_cred))
-            break;
-        KASSERT(plock && rw_lock_held(plock));
-        const bool last = cnp->cn_flags & ISLASTCN;
-        if (!found) {
-            if (!(directory->v_vflag & VV_ROOT && directory->v_mount->mnt_flag & MNT_UNION)) {
-                error = ENOENT;
-                final = last;
-            }
-            break;
-        }
-        if (found->v_type != VDIR) {
-            error = take_reference(&found);
-            final = error == 0 && last && found->v_type != VLNK;
-            break;
-        }
-        bool parent_lost = false;
-        const bool crossed = fast_cross_mounts(state, &found, &plock, &parent_lost);
-        if (parent_lost)
-            directory = nullptr;
-        if (!crossed || last) {
-            error = take_reference(&found);
-            final = crossed && error == 0;
-            break;
-        }
-        cnp->cn_nameptr = ndp->ni_next;
-        directory = found;
-        found = nullptr;
-    }
-
-    /* Now, while the last directory's entries are locked, take hold of what is needed next. */
-    const bool moved = directory != dir.vp;
-    bool lost = false;
-    if (!final && moved)
-        lost = !directory || vcache_tryvget(directory) != 0;
-    if (plock)
-        rw_exit(plock);
-    if (final) {
-        dir.replace(nullptr);
-    } else if (lost) {
-        if (found && error == 0)
-            vrele(found);
-        found = nullptr;
-        cnp->cn_nameptr = old_name;
-        ndp->ni_pathlen = old_pathlen;
-        error = lookup_parsepath(state, dir.vp);
-        if (error == 0)
-            error = EOPNOTSUPP;
-    } else if (moved) {
-        dir.replace(directory);
-    }
-    KASSERT_TEXT(error == 0 ? found != nullptr : found == nullptr,
-                 "error == 0 ? foundobj != NULL : foundobj == NULL");
-    *result = found;
-    return error;
 }
 
 static int lock_type(const namei_state &state, const vnode *directory)
@@ -261,17 +142,14 @@ static int mounted_root(vnode *covered, vnode **root)
         mount *mp = covered->v_mountedhere;
         if (!mp)
             return 0;
-        fstrans_start(mp);
-        if (!fstrans_held(mp) || mp != covered->v_mountedhere) {
-            fstrans_done(mp);
+        const fstrans_guard transaction(mp);
+        if (!fstrans_held(mp) || mp != covered->v_mountedhere)
             continue;
-        }
         const int error = VFS_ROOT(mp, LK_NONE, root);
         if (error == 0)
             cache_enter_mount(covered, *root);
         else
             *root = nullptr;
-        fstrans_done(mp);
         return error;
     }
 }

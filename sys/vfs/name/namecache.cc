@@ -137,7 +137,7 @@ static inline void deactivate()
 {
     KASSERT_TEXT(rw_lock_held(&VNODE_TO_VIMPL(dvp)->vi_nc_lock), "rw_lock_held(&dvi->vi_nc_lock)");
     namecache *ncp = entries_of(dvp).find(wanted);
-    if (!ncp || ncp == VNODE_TO_VIMPL(dvp)->vi_nc_vacant)
+    if (!ncp)
         return nullptr;
     KASSERT_TEXT(ncp->nc_dvp == dvp, "ncp->nc_dvp == dvp");
     if (ncp->nc_lrulist != LRU_ACTIVE)
@@ -163,33 +163,16 @@ static inline void forget_vnode(namecache *ncp, bool list_locked = false)
 static void cache_remove(namecache *ncp, bool list_locked = false)
 {
     vnode *dvp = ncp->nc_dvp;
-    vnode_impl *dvi = VNODE_TO_VIMPL(dvp);
-    KASSERT(rw_write_held(&dvi->vi_nc_lock));
+    KASSERT_TEXT(rw_write_held(&VNODE_TO_VIMPL(dvp)->vi_nc_lock),
+                 "rw_write_held(&dvi->vi_nc_lock)");
     forget_vnode(ncp, list_locked);
     entries_of(dvp).remove(ncp);
-    if (dvi->vi_nc_vacant == ncp)
-        dvi->vi_nc_vacant = nullptr;
     {
         mutex_guard guard(cache_lru_lock);
         cache_lru.list[ncp->nc_lrulist].remove(ncp);
         cache_lru.count[ncp->nc_lrulist]--;
     }
     free_entry(ncp);
-}
-
-/*
- * With the directory's lock for writing: nothing is known of the name any more. The entry stays for
- * the next name that is made there, which is often the same; one of them is enough.
- */
-static void vacate(namecache *ncp)
-{
-    vnode_impl *dvi = VNODE_TO_VIMPL(ncp->nc_dvp);
-    KASSERT(rw_write_held(&dvi->vi_nc_lock));
-    if (dvi->vi_nc_vacant)
-        cache_remove(dvi->vi_nc_vacant);
-    forget_vnode(ncp);
-    ncp->nc_vp = nullptr;
-    dvi->vi_nc_vacant = ncp;
 }
 
 bool cache_lookup(vnode *dvp, const char *name, std::size_t length, std::uint32_t operation,
@@ -216,7 +199,7 @@ bool cache_lookup(vnode *dvp, const char *name, std::size_t length, std::uint32_
     }
     if (!(flags & MAKEENTRY) || (!ncp->nc_vp && last && operation == CREATE)) {
         KASSERT_TEXT(last, "(cnflags & ISLASTCN) != 0");
-        vacate(ncp);
+        cache_remove(ncp);
         rw_exit(&dvi->vi_nc_lock);
         count(NCS_BADHITS);
         return false;
@@ -256,7 +239,7 @@ vnode *cache_withdraw(vnode *dvp, const char *name, std::size_t length)
     if (!ncp)
         return nullptr;
     vnode *vp = ncp->nc_vp && vcache_tryvget(ncp->nc_vp) == 0 ? ncp->nc_vp : nullptr;
-    vacate(ncp);
+    cache_remove(ncp);
     return vp;
 }
 
@@ -350,98 +333,81 @@ static bool is_dots(const char *name, std::size_t length)
 }
 
 /*
- * As cache_lookup_path(), with the lock of the last directory's entries held in the end. With
- * `leaf`, which then becomes the last name, only as far as to its directory.
+ * One name further, and on to what is mounted there. EOPNOTSUPP: the cache does not know the way;
+ * if it was lost between two mounts, `walk.directory` is null, since nothing keeps it any more.
  */
-[[gnu::always_inline]] static inline int walk_path(vnode *directory, const char *path,
-                                                   bool may_go_up, bool follow, kauth_cred *cred,
-                                                   krwlock **lock, vnode **vpp, name_key *leaf)
+[[gnu::always_inline]] static inline int step(cache_walk &walk, const name_key &name,
+                                              krwlock **lock, vnode **vpp)
 {
-    path = skip_slashes(path);
-    while (*path != '\0') {
-        const name_key name = first_component(path);
-        const char *const end = path + name.length, *const next = skip_slashes(end);
-        const bool last = *next == '\0';
-        if (leaf && last) {
-            if (next != end || name.length > KERNEL_NAME_MAX || is_dots(path, name.length))
-                return EOPNOTSUPP;
-            *leaf = name;
-            *vpp = directory;
-            return vcache_tryvget(directory) == 0 ? 0 : EOPNOTSUPP;
-        }
-        if (path[0] == '.') {
-            if (name.length == 1 && !last) {
-                path = next;
-                continue;
-            }
-            if (name.length == 2 && path[1] == '.' && (!may_go_up || directory->v_vflag & VV_ROOT))
-                return EOPNOTSUPP;
-        }
+    vnode *directory = walk.directory;
+    const bool up = name.length == 2 && name.name[0] == '.' && name.name[1] == '.';
+    vnode *found;
+    if ((up && (!walk.may_go_up || directory->v_vflag & VV_ROOT)) ||
+        name.length > KERNEL_NAME_MAX || !lookup_linked(directory, name, &found, lock, walk.cred))
+        return EOPNOTSUPP;
+    if (!found)
+        return directory->v_vflag & VV_ROOT && directory->v_mount->mnt_flag & MNT_UNION ? EOPNOTSUPP
+                                                                                        : ENOENT;
+    while (found->v_type == VDIR && found->v_mountedhere) {
+        if (!cache_cross_mount(&found, lock))
+            return EOPNOTSUPP;
+        walk.directory = nullptr;
+    }
+    *vpp = found;
+    return 0;
+}
+
+/* As cache_lookup_path(), with the lock of the last directory's entries held in the end. */
+static inline int walk_path(cache_walk &walk, bool follow, krwlock **lock, vnode **vpp)
+{
+    walk.path = skip_slashes(walk.path);
+    while (*walk.path != '\0') {
+        const name_key name = first_component(walk.path);
+        const char *const end = walk.path + name.length;
+        walk.path = skip_slashes(end);
+        const bool last = *walk.path == '\0';
         vnode *found;
-        if (name.length > KERNEL_NAME_MAX || !lookup_linked(directory, name, &found, lock, cred))
+        if (int error = step(walk, name, lock, &found))
+            return error;
+        if (found->v_type != VDIR && (walk.path != end || (found->v_type == VLNK && follow)))
             return EOPNOTSUPP;
-        if (!found)
-            return directory->v_vflag & VV_ROOT && directory->v_mount->mnt_flag & MNT_UNION
-                       ? EOPNOTSUPP
-                       : ENOENT;
-        if (found->v_type == VDIR) {
-            while (found->v_mountedhere)
-                if (!cache_cross_mount(&found, lock))
-                    return EOPNOTSUPP;
-        } else if (next != end || (found->v_type == VLNK && follow)) {
-            return EOPNOTSUPP;
-        }
         if (last) {
             *vpp = found;
             return vcache_tryvget(found) == 0 ? 0 : EOPNOTSUPP;
         }
-        directory = found;
-        path = next;
+        walk.directory = found;
     }
     return EOPNOTSUPP;
 }
 
-int cache_lookup_path(vnode *directory, const char *path, bool may_go_up, bool follow,
-                      kauth_cred *cred, vnode **vpp)
+int cache_lookup_path(cache_walk walk, bool follow, vnode **vpp)
 {
     krwlock *lock = nullptr;
-    const int error = walk_path(directory, path, may_go_up, follow, cred, &lock, vpp, nullptr);
+    const int error = walk_path(walk, follow, &lock, vpp);
     if (lock)
         rw_exit(lock);
     return error;
 }
 
-[[gnu::noinline]] static int walk_to_parent(vnode *directory, const char *path, bool may_go_up,
-                                            componentname *last, vnode **dvpp)
+bool cache_go_ahead(cache_walk *walk)
 {
+    cache_walk at = *walk;
     krwlock *lock = nullptr;
-    name_key leaf;
-    const int error =
-        walk_path(directory, path, may_go_up, false, last->cn_cred, &lock, dvpp, &leaf);
+    for (;;) {
+        const name_key name = first_component(at.path);
+        const char *const next = skip_slashes(at.path + name.length);
+        vnode *found;
+        if (*next == '\0' || step(at, name, &lock, &found) != 0 || found->v_type != VDIR)
+            break;
+        at.directory = found;
+        at.path = next;
+    }
+    const bool moved = at.path != walk->path && at.directory && vcache_tryvget(at.directory) == 0;
     if (lock)
         rw_exit(lock);
-    if (error)
-        return error;
-    last->cn_nameptr = leaf.name;
-    last->cn_namelen = leaf.length;
-    return 0;
-}
-
-int cache_lookup_parent(vnode *directory, const char *path, bool may_go_up, componentname *last,
-                        vnode **dvpp)
-{
-    /* Most names are made and removed in the directory where the path begins. */
-    const char *end = path;
-    while (*end != '/' && *end != '\0')
-        end++;
-    const std::size_t length = end - path;
-    if (*end == '\0' && length - 1 < KERNEL_NAME_MAX && !is_dots(path, length)) {
-        last->cn_nameptr = path;
-        last->cn_namelen = length;
-        *dvpp = directory;
-        return vcache_tryvget(directory) == 0 ? 0 : EOPNOTSUPP;
-    }
-    return walk_to_parent(directory, path, may_go_up, last, dvpp);
+    if (moved)
+        *walk = at;
+    return moved;
 }
 
 /* A true name of the vnode: those stand first. */
@@ -523,26 +489,18 @@ int cache_revlookup(vnode *vp, vnode **dvpp, char **bpp, char *start, bool check
 [[gnu::noinline]] static namecache *new_entry(vnode *dvp, const name_key &name)
 {
     const bool is_short = name.length <= NAMECACHE_SHORT;
-    namecache *ncp = VNODE_TO_VIMPL(dvp)->vi_nc_vacant;
-    const bool reused = ncp && is_short && ncp->nc_nlen <= NAMECACHE_SHORT;
-    if (reused) {
-        entries_of(dvp).remove(ncp);
-    } else {
-        void *memory = is_short ? pool_cache_get(cache_pool, PR_NOWAIT)
-                                : kmem_alloc(entry_size(name.length), KM_NOSLEEP);
-        if (!memory)
-            return nullptr;
-        ncp = static_cast<namecache *>(memory);
-        ncp->nc_dvp = dvp;
-        ncp->nc_vp = nullptr;
-    }
+    void *memory = is_short ? pool_cache_get(cache_pool, PR_NOWAIT)
+                            : kmem_alloc(entry_size(name.length), KM_NOSLEEP);
+    if (!memory)
+        return nullptr;
+    auto *ncp = static_cast<namecache *>(memory);
+    ncp->nc_dvp = dvp;
+    ncp->nc_vp = nullptr;
     ncp->nc_key = name.key;
     ncp->nc_nlen = name.length;
     memcpy(ncp->nc_name, name.name, name.length);
     [[maybe_unused]] const namecache *inserted = entries_of(dvp).insert(ncp);
     KASSERT_TEXT(inserted == ncp, "oncp == ncp");
-    if (reused)
-        return ncp;
 
     mutex_guard lru_guard(cache_lru_lock);
     ncp->nc_lrulist = LRU_ACTIVE;
@@ -566,15 +524,12 @@ void cache_enter(vnode *dvp, vnode *vp, const char *name, std::size_t length, st
         reclaim();
 
     const name_key wanted = {cache_key(name, length), name, std::uint16_t(length)};
-    vnode_impl *dvi = VNODE_TO_VIMPL(dvp);
-    rw_write_guard guard(dvi->vi_nc_lock);
+    rw_write_guard guard(VNODE_TO_VIMPL(dvp)->vi_nc_lock);
     namecache *ncp = entries_of(dvp).find(wanted);
     if (!ncp && !(ncp = new_entry(dvp, wanted)))
         return;
     if (ncp->nc_lrulist != LRU_ACTIVE)
         activate(ncp);
-    if (ncp == dvi->vi_nc_vacant)
-        dvi->vi_nc_vacant = nullptr;
     forget_vnode(ncp);
     ncp->nc_vp = vp;
     ncp->nc_whiteout = flags & ISWHITEOUT;

@@ -21,6 +21,14 @@ enum : int {
     PURGE_CHILDREN = 0x2, /* entries of the directory */
 };
 
+/* A walk along a path, from a directory that the caller keeps. */
+struct cache_walk {
+    vnode *directory;
+    const char *path; /* from there */
+    kauth_cred *cred;
+    bool may_go_up; /* no root of a process is in the way */
+};
+
 extern "C" {
 void cache_cpu_init(cpu_info *);
 void cache_vnode_fini(vnode *);
@@ -34,19 +42,16 @@ bool cache_lookup_linked(vnode *directory, const char *name, std::size_t length,
 bool cache_cross_mount(vnode **directory, krwlock **plock);
 
 /*
- * A whole path from a directory that the caller keeps. The vnode comes with a reference. ENOENT:
- * it is known that there is none; EOPNOTSUPP: the cache does not know all of the way.
+ * A whole path. The vnode comes with a reference. ENOENT: it is known that there is none;
+ * EOPNOTSUPP: the cache does not know all of the way.
  */
-int cache_lookup_path(vnode *directory, const char *path, bool may_go_up, bool follow, kauth_cred *,
-                      vnode **);
+int cache_lookup_path(cache_walk, bool follow, vnode **);
 
 /*
- * The directory of the last name in a path, with a reference; and that name, for the credentials
- * that `last` has. EOPNOTSUPP also for names that are special: "." and "..", and those with slashes
- * behind them.
+ * Over the directories that the cache knows, up to that of the path's last name at most. True: it
+ * has moved, and the directory comes with a reference.
  */
-int cache_lookup_parent(vnode *directory, const char *path, bool may_go_up, componentname *last,
-                        vnode **);
+bool cache_go_ahead(cache_walk *);
 
 /* The root of the file system that is mounted on a directory; with a reference. */
 void cache_enter_mount(vnode *covered, vnode *root);

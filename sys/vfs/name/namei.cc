@@ -72,7 +72,6 @@ static vnode *emulation_root(const nameidata *ndp, const cwdinfo *cwdi)
 static vnode *choose_start(namei_state &state)
 {
     nameidata *ndp = state.ndp;
-    release_roots(state);
     if (state.for_nfsd) {
         ndp->ni_rootdir = rootvnode;
         ndp->ni_erootdir = nullptr;
@@ -96,9 +95,12 @@ static vnode *choose_start(namei_state &state)
     } else {
         start = emulroot ? emulroot : root;
     }
-    for (vnode *vp : {start, root, emulroot})
-        if (vp)
-            vref(vp);
+    if (!start || !root)
+        return nullptr;
+    vref(start);
+    vref(root);
+    if (emulroot)
+        vref(emulroot);
     ndp->ni_rootdir = root;
     ndp->ni_erootdir = emulroot;
     state.root_referenced = true;
@@ -108,10 +110,8 @@ static vnode *choose_start(namei_state &state)
 static int begin(namei_state &state, search_directory &dir)
 {
     nameidata *ndp = state.ndp;
-    ndp->ni_pathlen = strlen(ndp->ni_pnbuf) + 1;
     ndp->ni_loopcnt = 0;
-    if (ndp->ni_pathlen == 1) {
-        release_roots(state);
+    if (*ndp->ni_pnbuf == '\0') {
         ndp->ni_erootdir = nullptr;
         return ENOENT;
     }
@@ -141,10 +141,8 @@ static int fail(namei_state &state, search_directory &dir, vnode *found, int err
 /* Skip slashes at the start. False: there is nothing else. */
 static bool skip_slashes(namei_state &state)
 {
-    while (*state.cnp->cn_nameptr == '/') {
+    while (*state.cnp->cn_nameptr == '/')
         state.cnp->cn_nameptr++;
-        state.ndp->ni_pathlen--;
-    }
     return *state.cnp->cn_nameptr != '\0';
 }
 
@@ -152,7 +150,6 @@ static bool skip_slashes(namei_state &state)
 static int follow(namei_state &state, search_directory &dir, vnode *link)
 {
     dir.unlock();
-    state.ndp->ni_pathlen += state.slashes;
     state.ndp->ni_next -= state.slashes;
     if (state.never_follow)
         return EINVAL;
@@ -163,10 +160,21 @@ static int follow(namei_state &state, search_directory &dir, vnode *link)
     return *state.cnp->cn_nameptr ? 0 : EJUSTRETURN;
 }
 
+/* Over the directories that the name cache knows. */
+static void go_ahead(namei_state &state, search_directory &dir)
+{
+    componentname *cnp = state.cnp;
+    cache_walk walk = {dir.vp, cnp->cn_nameptr, cnp->cn_cred, state.ndp->ni_rootdir == rootvnode};
+    if (cnp->cn_flags & NOCROSSMOUNT || !cache_go_ahead(&walk))
+        return;
+    dir.replace(walk.directory);
+    cnp->cn_nameptr = walk.path;
+}
+
 static int one_component(namei_state &state, search_directory &dir, vnode **found)
 {
-    int error = lookup_fastforward(state, dir, found);
-    if (error == EOPNOTSUPP)
+    int error = lookup_parsepath(state, dir.vp);
+    if (error == 0)
         error = lookup_once(state, dir, found);
     if (error == 0 && *found && (*found)->v_type == VDIR && (*found)->v_mountedhere &&
         !(state.cnp->cn_flags & NOCROSSMOUNT))
@@ -186,6 +194,7 @@ static int walk(namei_state &state, search_directory &dir, vnode **result)
     }
     for (;;) {
         KASSERT_TEXT(dir.lock == LK_NONE, "!searchdir_locked");
+        go_ahead(state, dir);
         vnode *found = nullptr;
         if (int error = one_component(state, dir, &found))
             return fail(state, dir, nullptr, error);
@@ -304,6 +313,7 @@ static int from_root(namei_state &state)
         state.cnp->cn_flags &= ~TRYEMULROOT;
         state.attempt_retry = false;
         strlcpy(ndp->ni_pathbuf->pb_path, saved, MAXPATHLEN);
+        release_roots(state);
         error = from_root(state);
     }
     pathbuf_stringcopy_put(ndp->ni_pathbuf, saved);
@@ -321,85 +331,29 @@ static int finish(namei_state &state, int error)
 }
 
 /*
- * Where a path begins, for those who go by the name cache; the lock keeps that directory. What is
- * unusual about the roots is left to choose_start(): EOPNOTSUPP.
+ * What most lookups need: everything is in the name cache, and only the leaf is wanted. EOPNOTSUPP:
+ * the long way is left, also for what is unusual about the roots.
  */
-template <class Walk>
-static inline int from_start(const nameidata *ndp, Walk walk_on)
+static int from_cache(nameidata *ndp)
 {
     const componentname &cn = ndp->ni_cnd;
-    if (cn.cn_flags & (EMULROOTSET | NOCROSSMOUNT | NOCHROOT))
+    if (cn.cn_flags & (LOCKPARENT | EMULROOTSET | NOCROSSMOUNT | NOCHROOT))
         return EOPNOTSUPP;
     const char *path = ndp->ni_pathbuf->pb_path;
     cwdinfo *cwdi = curlwp->l_proc->p_cwdi;
-    rw_free_guard<RW_READER> guard(cwdi->cwdi_lock);
-    vnode *start = path[0] == '/'  ? (cwdi->cwdi_rdir ? cwdi->cwdi_rdir : rootvnode)
-                   : ndp->ni_atdir ? ndp->ni_atdir
-                                   : cwdi->cwdi_cdir;
-    if (!start || start->v_type != VDIR || (cwdi->cwdi_edir && cn.cn_flags & TRYEMULROOT))
-        return EOPNOTSUPP;
-    return walk_on(start, path, !cwdi->cwdi_rdir || cwdi->cwdi_rdir == rootvnode);
-}
-
-/* What most lookups need: everything is in the name cache, and only the leaf is wanted. */
-static inline int from_cache(nameidata *ndp)
-{
-    const componentname &cn = ndp->ni_cnd;
     vnode *found;
-    if (int error = from_start(ndp, [&](vnode *start, const char *path, bool may_go_up) {
-            return cache_lookup_path(start, path, may_go_up, cn.cn_flags & FOLLOW, cn.cn_cred,
-                                     &found);
-        }))
-        return error;
+    {
+        rw_free_guard<RW_READER> guard(cwdi->cwdi_lock);
+        vnode *root = cwdi->cwdi_rdir ? cwdi->cwdi_rdir : rootvnode;
+        vnode *start = path[0] == '/' ? root : ndp->ni_atdir ? ndp->ni_atdir : cwdi->cwdi_cdir;
+        if (!start || start->v_type != VDIR || (cwdi->cwdi_edir && cn.cn_flags & TRYEMULROOT))
+            return EOPNOTSUPP;
+        if (int error = cache_lookup_path({start, path, cn.cn_cred, root == rootvnode},
+                                          cn.cn_flags & FOLLOW, &found))
+            return error;
+    }
     if (cn.cn_flags & LOCKLEAF)
         vn_lock(found, (cn.cn_flags & LOCKSHARED ? LK_SHARED : LK_EXCLUSIVE) | LK_RETRY);
-    ndp->ni_vp = found;
-    return 0;
-}
-
-/* What lies below another mount or behind a link is not in the directory that was asked. */
-static inline bool leads_elsewhere(const vnode *vp, std::uint32_t flags)
-{
-    return (vp->v_type == VDIR && vp->v_mountedhere) || (vp->v_type == VLNK && flags & FOLLOW);
-}
-
-/*
- * For who is going to change the last name: its directory comes from the name cache, and there the
- * file system is asked. EOPNOTSUPP: the long way is left, and nothing has happened.
- */
-static int from_parent(nameidata *ndp)
-{
-    componentname &cn = ndp->ni_cnd;
-    const std::uint32_t flags = cn.cn_flags;
-    vnode *dvp;
-    if (!(flags & LOCKPARENT) || flags & RDONLY)
-        return EOPNOTSUPP;
-    if (int error = from_start(ndp, [&](vnode *start, const char *path, bool may_go_up) {
-            return cache_lookup_parent(start, path, may_go_up, &cn, &dvp);
-        }))
-        return error;
-    if (dvp->v_vflag & VV_ROOT && dvp->v_mount->mnt_flag & MNT_UNION) {
-        vrele(dvp);
-        return EOPNOTSUPP;
-    }
-
-    const bool docache = !(flags & NOCACHE) && cn.cn_nameiop != DELETE;
-    cn.cn_flags = flags | ISLASTCN | (docache ? int{MAKEENTRY} : 0);
-    vn_lock(dvp, LK_EXCLUSIVE | LK_RETRY);
-    vnode *found = nullptr;
-    int error = VOP_LOOKUP(dvp, &found, &cn);
-    if (found && (found == dvp || leads_elsewhere(found, flags))) {
-        vrele(found);
-        cn.cn_flags = flags;
-        error = EOPNOTSUPP;
-    }
-    if (error && error != EJUSTRETURN) {
-        vput(dvp);
-        return error;
-    }
-    if (found && flags & LOCKLEAF)
-        vn_lock(found, (flags & LOCKSHARED ? LK_SHARED : LK_EXCLUSIVE) | LK_RETRY);
-    ndp->ni_dvp = dvp;
     ndp->ni_vp = found;
     return 0;
 }
@@ -407,9 +361,9 @@ static int from_parent(nameidata *ndp)
 int namei(nameidata *ndp)
 {
     ndp->ni_vp = ndp->ni_dvp = nullptr;
-    const bool plain = ndp->ni_cnd.cn_nameiop == LOOKUP && !(ndp->ni_cnd.cn_flags & LOCKPARENT);
-    if (int error = plain ? from_cache(ndp) : from_parent(ndp); error != EOPNOTSUPP)
-        return error;
+    if (ndp->ni_cnd.cn_nameiop == LOOKUP)
+        if (int error = from_cache(ndp); error != EOPNOTSUPP)
+            return error;
     namei_state state;
     init(state, ndp);
     /* Nearly nobody has another root to try first, and then the path need not be saved. */
@@ -443,7 +397,6 @@ int lookup_for_nfsd_index(nameidata *ndp, vnode *directory)
         return ENAMETOOLONG;
     if (strchr(cnp->cn_nameptr, '/'))
         return EINVAL;
-    ndp->ni_pathlen = 1;
     ndp->ni_next = cnp->cn_nameptr + cnp->cn_namelen;
     cnp->cn_flags &= ~(REQUIREDIR | ISDOTDOT);
     cnp->cn_flags |= ISLASTCN | MAKEENTRY;

@@ -13,9 +13,8 @@
 #pragma once
 
 #include "abi/types.h"
-
 #include "kern/base/user_ptr.h"
-#include "kern/thread/lwp.h"
+#include "kern/thread/head.h"
 
 struct kauth_cred;
 struct vnode;
@@ -78,7 +77,6 @@ struct nameidata {
     vnode *ni_erootdir;
     vnode *ni_vp; /* out, as the next */
     vnode *ni_dvp;
-    std::size_t ni_pathlen;
     const char *ni_next;
     unsigned ni_loopcnt;
     componentname ni_cnd;
@@ -86,8 +84,8 @@ struct nameidata {
     /* With the rights of the current thread. */
     nameidata(nameiop operation, std::uint32_t flags, pathbuf *path, vnode *directory = nullptr)
         : ni_atdir(directory), ni_pathbuf(path), ni_pnbuf(nullptr), ni_rootdir(nullptr),
-          ni_erootdir(nullptr), ni_vp(nullptr), ni_dvp(nullptr), ni_pathlen(0), ni_next(nullptr),
-          ni_loopcnt(0), ni_cnd{operation, flags, curlwp->l_cred, nullptr, 0}
+          ni_erootdir(nullptr), ni_vp(nullptr), ni_dvp(nullptr), ni_next(nullptr),
+          ni_loopcnt(0), ni_cnd{operation, flags, cred_of(curlwp), nullptr, 0}
     {
     }
 };

@@ -43,9 +43,6 @@ struct search_directory {
 
 int lookup_parsepath(namei_state &, vnode *directory);
 
-/* Through as many components as the name cache knows. EOPNOTSUPP: it is lookup_once()'s turn. */
-int lookup_fastforward(namei_state &, search_directory &, vnode **found);
-
 /* One component. Success without a vnode: the name may be made, and the directory is locked. */
 int lookup_once(namei_state &, search_directory &, vnode **found);
 

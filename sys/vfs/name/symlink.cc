@@ -149,7 +149,8 @@ int namei_follow(namei_state &state, search_directory &dir, vnode *link)
     if (vfs_magiclinks && !state.for_nfsd)
         if (int error = substitute(text, &length))
             return error;
-    if (length + ndp->ni_pathlen >= MAXPATHLEN)
+    const std::size_t rest = strlen(ndp->ni_next) + 1;
+    if (length + rest >= MAXPATHLEN)
         return ENAMETOOLONG;
 
     const std::size_t followed = ndp->ni_next - ndp->ni_pnbuf;
@@ -157,9 +158,8 @@ int namei_follow(namei_state &state, search_directory &dir, vnode *link)
     ndp->ni_pnbuf = ndp->ni_pathbuf->pb_path;
     ndp->ni_next = ndp->ni_pnbuf + followed;
     /* The rest lies in the buffer that is overwritten now. */
-    memmove(ndp->ni_pnbuf + length, ndp->ni_next, ndp->ni_pathlen);
+    memmove(ndp->ni_pnbuf + length, ndp->ni_next, rest);
     memcpy(ndp->ni_pnbuf, text, length);
-    ndp->ni_pathlen += length;
     cnp->cn_nameptr = ndp->ni_pnbuf;
     if (ndp->ni_pnbuf[0] != '/')
         return 0;
@@ -171,9 +171,7 @@ int namei_follow(namei_state &state, search_directory &dir, vnode *link)
     vnode *root = ndp->ni_erootdir ? ndp->ni_erootdir : ndp->ni_rootdir;
     vref(root);
     dir.replace(root);
-    while (*cnp->cn_nameptr == '/') {
+    while (*cnp->cn_nameptr == '/')
         cnp->cn_nameptr++;
-        ndp->ni_pathlen--;
-    }
     return 0;
 }

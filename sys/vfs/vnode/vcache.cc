@@ -273,7 +273,6 @@ static vnode_impl *new_vnode(vtype type, vnode_state state, unsigned usecount)
     vip->vi_klist.vk_interest = 0;
     vip->vi_state = state;
     vip->vi_write_error = 0;
-    vip->vi_reads_matter = true;
     return vip;
 }
 
@@ -605,8 +604,6 @@ void vput(vnode *vp)
     } else {
         lktype = rw_write_held(&VNODE_TO_VIMPL(vp)->vi_lock) ? int{LK_EXCLUSIVE} : VOP_ISLOCKED(vp);
         KASSERT(lktype != LK_NONE);
-        if (lktype == LK_EXCLUSIVE && vrele_locked(vp))
-            return;
     }
     mutex_enter(vp->v_interlock);
     vrelel(vp, 0, lktype);

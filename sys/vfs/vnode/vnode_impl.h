@@ -44,13 +44,11 @@ struct vnode_impl : vnode {
     int vi_write_error; /* of a write that nobody has been told about; see vflushbuf() */
     const struct vnode_resident_ops *vi_resident; /* null: all goes through the file system */
     const std::uint32_t *vi_due; /* with the former: what the file system has noted for later */
-    bool vi_reads_matter;        /* to somebody who has to know of each; see resident.h */
 
     /* The names in a directory, and the names of a vnode. */
     alignas(COHERENCY_UNIT) name_tree vi_nc_tree;
     name_list vi_nc_list;
-    namecache *vi_nc_vacant; /* of the tree, but as if it were not there; null: none */
-    mode_t vi_nc_mode;       /* VNOVAL: not known */
+    mode_t vi_nc_mode; /* VNOVAL: not known */
     uid_t vi_nc_uid;
     gid_t vi_nc_gid;
     alignas(COHERENCY_UNIT) krwlock vi_lock;
@@ -82,11 +80,6 @@ bool vnis_marker(const vnode *);
 enum : int { VRELEL_DEFER = 0x1 };
 void vrelel(vnode *, int flags, int lktype);
 bool vtryrele(vnode *); /* if it is not the last */
-/*
- * The usual end of the last one, with the vnode locked exclusively, which keeps its state: it stays
- * in the cache. False: it is a case for vrelel().
- */
-bool vrele_locked(vnode *);
 /* `inactive`: the file system has just been told that nobody uses it. */
 void vcache_reclaim(vnode *, bool inactive);
 void vcache_free(vnode_impl *);
@@ -112,9 +105,7 @@ inline bool vstate_fits(const vnode *vp, vnode_state wanted)
 #define VSTATE_ASSERT(vp, state)          VSTATE_ASSERT_WITH(vp, state, true)
 #define VSTATE_ASSERT_UNLOCKED(vp, state) VSTATE_ASSERT_WITH(vp, state, false)
 #define VSTATE_ASSERT_WITH(vp, state, has_lock)                                                    \
-    (vstate_fits(vp, state)                                                   \
-         ? (void)0                                                                                 \
-         : _vstate_assert(vp, state, __func__, __LINE__, has_lock))
+    (vstate_fits(vp, state) ? (void)0 : _vstate_assert(vp, state, __func__, __LINE__, has_lock))
 
 /* Vnodes that nobody uses, the oldest first. */
 struct vnode_lru {

@@ -192,7 +192,7 @@ int vn_lock(vnode *vp, int flags)
 {
     mount *mp = vp->v_mount;
     const int error = call<vop_unlock_args>(vp);
-    fstrans_leave(mp);
+    fstrans_done(mp);
     return error;
 }
 

@@ -15,7 +15,7 @@
 #include "uvm/pager/readahead.h"
 #include "uvm/uvm.h"
 #include "vfs/journal/journal.h"
-#include "vfs/mount/fstrans_record.h"
+#include "vfs/mount/fstrans.h"
 #include "vfs/name/namecache.h"
 #include "vfs/vnode/dead.h"
 #include "vfs/vnode/fifo.h"
@@ -217,26 +217,6 @@ void vrelel(vnode *vp, int flags, int lktype)
     }
 }
 
-bool vrele_locked(vnode *vp)
-{
-    const unsigned use = vp->v_usecount;
-    if ((use & ~VUSECOUNT_VGET) != (VUSECOUNT_GATE | 1) || is_mapped(vp) ||
-        curlwp == uvm.pagedaemon_lwp)
-        return false;
-    if (use & VUSECOUNT_VGET && atomic_cas_uint(&vp->v_usecount, use, use & ~VUSECOUNT_VGET) != use)
-        return false;
-    membar_acquire();
-    KASSERT(vp->v_writecount == 0);
-    held_locks held = {vp, LK_EXCLUSIVE};
-    if (!deactivate(held)) {
-        vrelel(vp, 0, LK_EXCLUSIVE);
-        return true;
-    }
-    if (!drop_reference(vp))
-        vrelel(vp, 0, LK_NONE);
-    return true;
-}
-
 /* If the key's bytes belong to the node that is about to go: keep a copy. */
 namespace
 {
@@ -326,13 +306,12 @@ void vcache_reclaim(vnode *vp, bool inactive)
     if (!vp->v_klist->vk_klist.empty())
         knote_post(&vp->v_klist->vk_klist, NOTE_REVOKE);
     vp->v_klist = &vip->vi_klist;
-    vip->vi_resident = nullptr;
-    vip->vi_reads_matter = true;
+    vip->vi_due = nullptr;
     forget_program(vp);
     cache_purge(vp);
     private_key key(vip);
 
-    fstrans_enter(mp);
+    fstrans_start(mp);
     if (has_data(vp))
         flush_and_forget(vp);
     if (vp->v_type == VBLK || vp->v_type == VCHR)
@@ -366,7 +345,7 @@ void vcache_reclaim(vnode *vp, bool inactive)
     /* And last of all the state: whoever locks the vnode from now on stays in one mount. */
     mutex_enter(vp->v_interlock);
     vstate_change(vp, VS_RECLAIMING, VS_RECLAIMED);
-    fstrans_leave(mp);
+    fstrans_done(mp);
     KASSERT((vp->v_iflag & VI_ONWORKLST) == 0);
 }
 

@@ -87,7 +87,6 @@ ENTRY(\name)
     jr      $ra
     move    $v0, $zero
 1:  /* and the way for all others */
-.L\name\()_any:
     check_user_range \user, $a2, .Lrefuse
     lui     $t0, %hi(.Lcopy_failed + ASM_ONFAULT_NOW)
     lw      $v1, L_ADDR($t8)
@@ -124,8 +123,8 @@ END(\name)
 
     .set    ROUND_SHIFT, 10
 
-    copy_file_now copyin_file_now, .Lcopyin_now_any, $a0
-    copy_file_now copyout_file_now, .Lcopyout_now_any, $a1
+    copy_file_now copyin_file_now, copyin_now, $a0
+    copy_file_now copyout_file_now, copyout_now, $a1
 
 ENTRY(copy_rounds)
 1:  copy_words $a0, $a1, 1 << ROUND_SHIFT

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "abi/signal.h"
-#include "kern/process/proc.h"
 #include "machine/thread.h"
 
 /* Flags of fork1(). Without any, the child gets copies of all that its parent has. */

@@ -7,6 +7,7 @@
 #include "netinet/ip/reception.h"
 #include "netinet/tcp/input/segment.h"
 #include "netinet/tcp/settings.h"
+#include "netinet/tcp/timewait/vtw.h"
 
 namespace
 {
@@ -131,6 +132,8 @@ static disposition deliver(tcp_segment *seg, tcpcb **tp)
 
     inpcb *inp =
         inpcb_lookup(&tcbtable, ip->ip_src, th->th_sport, ip->ip_dst, th->th_dport, &vestige);
+    if (!inp && vestige.valid)
+        return vtw_input(seg, &vestige);
     if (!inp) {
         tcp_statinc(TCP_STAT_NOT_CONNECTED);
         inp = inpcb_lookup_bound(&tcbtable, ip->ip_dst, th->th_dport);

@@ -7,6 +7,7 @@
 #include "netinet/tcp/sack.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/timer.h"
+#include "netinet/tcp/timewait/vtw.h"
 
 /* The low bits of `ip_tos`. */
 static constexpr std::uint8_t IPTOS_ECN_MASK = 0x3, IPTOS_ECN_ECT0 = 0x2, IPTOS_ECN_CE = 0x3;
@@ -170,5 +171,8 @@ disposition tcp_process(tcpcb **place, tcp_segment *seg)
     const disposition d = tcp_take_data(tp, seg);
     if (seg->needs_output || tp->t_flags & TF_ACK_NOW)
         tcp_output(tp);
+    if (tp->t_state == TCPS_TIME_WAIT && tcp_socket(tp)->so_state & SS_NOFDREF &&
+        tcp4_vtw_enable & 1 && vtw_add(tp))
+        *place = nullptr;
     return d;
 }

@@ -1,0 +1,120 @@
+/* Windows of connections that lose something, and of those that do not. */
+#include "abi/errno.h"
+#include "kern/sched/switch.h"
+#include "kern/test/ktest.h"
+#include "kern/time/clock/ticks.h"
+#include "lib/libkern/string.h"
+#include "netinet/tcp/congestion/congctl.h"
+#include "netinet/tcp/test_peer.h"
+#include "netinet/tcp/timer.h"
+
+static constexpr int SEGMENT = 1460;
+
+/* As if so many bytes were on their way. */
+static tcpcb *with_window(tcp_peer &peer, const char *algorithm, int window)
+{
+    static constexpr std::uint8_t mss[] = {TCPOPT_MAXSEG, TCPOLEN_MAXSEG, 1460 >> 8, 1460 & 255};
+
+    peer.connect({.flags = TH_SYN | TH_ACK, .options = mss, .options_length = sizeof(mss)});
+    tcpcb *tp = peer.tp();
+    KCHECK_EQ(tcp_congctl_select(tp, algorithm), 0);
+    tp->t_seg_size = SEGMENT;
+    tp->snd_cwnd = window;
+    tp->snd_wnd = 60000;
+    return tp;
+}
+
+KTEST(window_after_a_loss)
+{
+    static constexpr struct {
+        const char *algorithm;
+        int before, after;
+    } cases[] = {
+        {"reno", 10 * SEGMENT, 5 * SEGMENT},
+        {"newreno", 3 * SEGMENT, 2 * SEGMENT},
+        {"cubic", 10 * SEGMENT, 8 * SEGMENT},
+    };
+
+    for (const auto &one : cases) {
+        tcp_peer peer;
+        tcpcb *tp = with_window(peer, one.algorithm, one.before);
+        tp->t_congctl->congestion_exp(tp);
+        KCHECK_EQ(tp->snd_cwnd, one.after);
+        KCHECK_EQ(tp->snd_ssthresh, one.after);
+        tp->t_congctl->slow_retransmit(tp);
+        KCHECK_EQ(tp->snd_cwnd, SEGMENT);
+    }
+}
+
+KTEST(window_without_losses)
+{
+    tcp_peer peer;
+    tcpcb *tp = with_window(peer, "newreno", 4 * SEGMENT);
+
+    tp->t_congctl->newack(tp, tp->snd_una + 4000u);
+    KCHECK_EQ(tp->snd_cwnd, 6 * SEGMENT);
+    tp->snd_ssthresh = tp->snd_cwnd;
+    for (int i = 0; i < 6; i++)
+        tp->t_congctl->newack(tp, tp->snd_una + unsigned(SEGMENT));
+    KCHECK_EQ(tp->snd_cwnd, 7 * SEGMENT);
+    tp->snd_cwnd = 65535;
+    for (int i = 0; i < 100; i++)
+        tp->t_congctl->newack(tp, tp->snd_una + unsigned(SEGMENT));
+    KCHECK_EQ(tp->snd_cwnd, 65535);
+}
+
+/* The window comes back to what was too large, slows down there, and goes on. */
+KTEST(cubic_curve)
+{
+    tcp_peer peer;
+    tcpcb *tp = with_window(peer, "cubic", 40 * SEGMENT);
+
+    tp->t_srtt = 100 * 32 / 500; /* a tenth of a second */
+    tp->t_congctl->congestion_exp(tp);
+    int at_half = 0, at_plateau = 0, after = 0;
+    /* (40 * 0.2 / 0.4)^(1/3) = 2.7 seconds until it is as large as before */
+    for (int tenths = 0; tenths < 60; tenths++) {
+        for (int sent = 0; sent < tp->snd_cwnd; sent += SEGMENT)
+            tp->t_congctl->newack(tp, tp->snd_una + unsigned(SEGMENT));
+        if (tenths == 13)
+            at_half = tp->snd_cwnd / SEGMENT;
+        if (tenths == 27)
+            at_plateau = tp->snd_cwnd / SEGMENT;
+        after = tp->snd_cwnd / SEGMENT;
+        kpause("tcptest", false, hz / 10, nullptr);
+    }
+    KCHECK(at_half >= 36 && at_half <= 40);
+    KCHECK(at_plateau >= 38 && at_plateau <= 41);
+    KCHECK_EQ(after, 44); /* unless 65535 bytes are fewer */
+}
+
+KTEST(algorithms_by_name)
+{
+    KCHECK(strcmp(tcp_congctl_avail, "reno newreno cubic") == 0);
+    KCHECK(strcmp(tcp_congctl_global_name, "newreno") == 0);
+    KCHECK_EQ(tcp_congctl_register("reno", &tcp_reno_ctl), EEXIST);
+    KCHECK_EQ(tcp_congctl_select(nullptr, "vegas"), EINVAL);
+    KCHECK_EQ(tcp_congctl_unregister("newreno"), EBUSY);
+    KCHECK_EQ(tcp_congctl_unregister("vegas"), ENOENT);
+    {
+        tcp_peer peer;
+        with_window(peer, "cubic", SEGMENT);
+        KCHECK_EQ(tcp_congctl_unregister("cubic"), EBUSY);
+    }
+    KCHECK_EQ(tcp_congctl_unregister("cubic"), 0);
+    KCHECK(strcmp(tcp_congctl_avail, "reno newreno") == 0);
+    KCHECK_EQ(tcp_congctl_register("cubic", &tcp_cubic_ctl), 0);
+}
+
+KTEST(timeouts_follow_the_way_there_and_back)
+{
+    tcp_peer peer;
+    tcpcb *tp = with_window(peer, "reno", SEGMENT);
+
+    tp->t_srtt = tp->t_rttvar = 0;
+    tcp_xmit_timer(tp, 1);
+    KCHECK_EQ(tp->t_rexmt_cur, 3);
+    for (int i = 0; i < 50; i++)
+        tcp_xmit_timer(tp, 20);
+    KCHECK(tp->t_rexmt_cur >= 22 && tp->t_rexmt_cur <= 24);
+}

@@ -1,0 +1,397 @@
+/* What the host answers to single segments, in the states that matter. */
+#include "abi/errno.h"
+#include "kern/sched/switch.h"
+#include "kern/test/ktest.h"
+#include "netinet/icmp/icmp_var.h"
+#include "netinet/tcp/settings.h"
+#include "netinet/tcp/test_peer.h"
+#include "netinet/tcp/timer.h"
+
+/* The time of a timer has come, which the test does not wait for. */
+static void run_out(tcp_peer &peer, tcp_timer which)
+{
+    KCHECK(tcp_timer_armed(peer.tp(), which));
+    peer.link.forget();
+    callout_schedule(&peer.tp()->t_timer[which], 1);
+    kpause("tcptest", false, 3, nullptr);
+}
+
+enum outcome { ignored, acknowledged, reset, accepted };
+
+/* A stranger has to guess numbers, and what he gets wrong changes nothing. */
+KTEST(segments_of_strangers)
+{
+    static constexpr int WINDOW = 32768;
+    static constexpr struct {
+        said_segment what;
+        outcome result;
+    } cases[] = {
+        {{.flags = TH_RST}, reset},
+        {{.flags = TH_RST | TH_ACK, .seq = 1}, acknowledged},
+        {{.flags = TH_RST, .seq = WINDOW - 100}, acknowledged},
+        {{.flags = TH_RST, .seq = -1}, ignored},
+        {{.flags = TH_RST, .seq = 100000}, ignored},
+        {{.flags = TH_SYN}, acknowledged},
+        {{.flags = TH_SYN, .seq = 5000}, acknowledged},
+        {{.flags = TH_SYN, .seq = -5000}, acknowledged},
+        {{.flags = TH_SYN | TH_ACK, .seq = 100000}, acknowledged},
+        {{.length = 10}, accepted},
+        {{.ack = 100, .length = 10}, acknowledged},     /* of what was never sent */
+        {{.ack = -100000, .length = 10}, acknowledged}, /* older than any window */
+        {{.seq = -10, .length = 10}, acknowledged},
+        {{.seq = 100000, .length = 10}, acknowledged},
+        {{.flags = 0, .length = 10}, ignored},
+    };
+
+    for (const auto &one : cases) {
+        tcp_peer peer;
+        peer.connect();
+        KREQUIRE(peer.tp() && peer.tp()->t_state == TCPS_ESTABLISHED);
+        const tcp_seq received = peer.tp()->rcv_nxt, sent = peer.tp()->snd_nxt;
+        peer.say(one.what);
+        KCHECK_EQ(peer.tp() == nullptr, one.result == reset);
+        KCHECK_EQ(peer.readable(), one.result == accepted ? 10 : 0);
+        KCHECK_EQ(peer.link.count, one.result == acknowledged);
+        if (one.result == acknowledged) {
+            KCHECK(peer.link.last().is(TH_ACK));
+            KCHECK_EQ(peer.link.last().seq().number, sent.number);
+            KCHECK_EQ(peer.link.last().ack().number, received.number);
+        }
+    }
+}
+
+KTEST(both_ask_at_the_same_time)
+{
+    tcp_peer peer;
+
+    peer.begin_connect();
+    peer.say({.flags = TH_SYN});
+    KREQUIRE(peer.link.count == 1 && peer.link.last().is(TH_SYN | TH_ACK));
+    KCHECK_EQ(peer.link.last().seq().number + 1, peer.expected.number);
+    KCHECK_EQ(peer.tp()->t_state, TCPS_SYN_RECEIVED);
+    peer.say({.flags = TH_SYN | TH_ACK});
+    KCHECK_EQ(peer.tp()->t_state, TCPS_ESTABLISHED);
+    KCHECK(peer.so->so_state & SS_CONNECTED);
+}
+
+static int close_writing(tcp_peer &peer)
+{
+    peer.link.forget();
+    const socket_guard guard(peer.so);
+    return soshutdown(peer.so, SHUT_WR);
+}
+
+KTEST(both_end_at_the_same_time)
+{
+    tcp_peer peer;
+
+    peer.connect();
+    KCHECK_EQ(close_writing(peer), 0);
+    KREQUIRE(peer.link.count == 1 && peer.link.last().is(TH_FIN | TH_ACK));
+    peer.say({.flags = TH_FIN | TH_ACK});
+    KCHECK_EQ(peer.tp()->t_state, TCPS_CLOSING);
+    peer.next += 1;
+    peer.say({.ack = 1});
+    KCHECK_EQ(peer.tp()->t_state, TCPS_TIME_WAIT);
+    /* The peer did not hear the last answer. */
+    peer.say({.flags = TH_FIN | TH_ACK, .seq = -1, .ack = 1});
+    KCHECK(peer.link.count == 1 && peer.link.last().is(TH_ACK));
+    KCHECK_EQ(peer.link.last().ack().number, peer.next.number);
+    run_out(peer, TCPT_2MSL);
+    KCHECK(!peer.tp());
+}
+
+/* The end comes with the last data, not with the first. */
+KTEST(end_behind_much_data)
+{
+    tcp_peer peer;
+
+    peer.connect({.flags = TH_SYN | TH_ACK, .window = 100});
+    peer.write(5000);
+    KCHECK_EQ(close_writing(peer), 0);
+    int data = 100;
+    for (bool ended = false; !ended;) {
+        peer.say({.ack = data});
+        KREQUIRE(peer.link.count > 0);
+        for (unsigned i = 0; i < peer.link.count; i++) {
+            const seen_segment &s = peer.link.seen[i];
+            KCHECK_EQ(s.seq() - peer.expected, data);
+            data += s.length;
+            ended = s.th.th_flags & TH_FIN;
+            KCHECK_EQ(ended, data == 5000);
+        }
+    }
+    KCHECK_EQ(data, 5000);
+}
+
+/* Without memory to send, somebody has to try again later. */
+KTEST(first_data_finds_no_memory)
+{
+    tcp_peer peer;
+
+    peer.connect();
+    peer.link.failure = ENOBUFS;
+    peer.write(10);
+    KCHECK_EQ(peer.link.count, 0);
+    peer.link.failure = 0;
+    run_out(peer, TCPT_REXMT);
+    KCHECK_EQ(peer.link.count, 1);
+    KCHECK_EQ(peer.link.last().length, 10);
+}
+
+/* A closed window is asked about, byte by byte, for as long as the peer answers. */
+KTEST(window_stays_closed)
+{
+    tcp_peer peer;
+
+    peer.connect({.flags = TH_SYN | TH_ACK, .window = 0});
+    peer.write(3000);
+    KCHECK_EQ(peer.link.count, 0);
+    for (int probe = 0; probe < 15; probe++) {
+        run_out(peer, TCPT_PERSIST);
+        KREQUIRE(peer.link.count == 1);
+        KCHECK_EQ(peer.link.last().length, 1);
+        KCHECK_EQ(peer.link.last().seq().number, peer.expected.number);
+        peer.say({.window = 0});
+    }
+    peer.say({.window = 30000});
+    KCHECK(peer.link.count >= 2);
+    KCHECK_EQ(peer.link.seen[0].length, peer.tp()->t_seg_size);
+}
+
+static int sack_option(char *bytes, std::initializer_list<std::uint32_t> numbers)
+{
+    char *at = bytes;
+    *at++ = TCPOPT_NOP;
+    *at++ = TCPOPT_NOP;
+    *at++ = TCPOPT_SACK;
+    *at++ = char(2 + 4 * numbers.size());
+    for (const be32 number : numbers) {
+        memcpy(at, &number, sizeof(number));
+        at += sizeof(number);
+    }
+    return int(at - bytes);
+}
+
+/* The peer has the second and the fourth segment: the others are sent again, and only they. */
+KTEST(holes_are_filled)
+{
+    static constexpr char permitted[] = {TCPOPT_SACK_PERMITTED, 2, TCPOPT_MAXSEG, 4, 3, char(0xe8)};
+    tcp_peer peer;
+    char option[40];
+
+    peer.connect({.flags = TH_SYN | TH_ACK, .options = permitted, .options_length = 8});
+    KREQUIRE(peer.tp()->t_flags & TF_SACK_ENABLED);
+    peer.tp()->snd_cwnd = 20000;
+    peer.write(4000);
+    peer.write(4000);
+    KCHECK_EQ(peer.tp()->snd_max - peer.expected, 8000);
+
+    const std::uint32_t first = peer.expected.number;
+    const int length =
+        sack_option(option, {first + 3000, first + 4000, first + 1000, first + 2000});
+    int resent[8] = {};
+    for (int i = 0; i < 4; i++) {
+        peer.say({.options = option, .options_length = unsigned(length)});
+        for (unsigned j = 0; j < peer.link.count; j++)
+            resent[(peer.link.seen[j].seq() - peer.expected) / 1000]++;
+    }
+    KCHECK_EQ(peer.tp()->snd_numholes, 2);
+    KCHECK_EQ(resent[0], 1);
+    KCHECK_EQ(resent[1], 0);
+    KCHECK_EQ(resent[3], 0);
+    KCHECK_EQ(resent[4] + resent[5] + resent[6] + resent[7], 0);
+
+    /* The first hole is mended: on to the second, and then all is well. */
+    peer.say({.ack = 2000, .options = option, .options_length = 12});
+    KCHECK_EQ(peer.link.seen[0].seq() - peer.expected, 2000);
+    peer.say({.ack = 8000});
+    KCHECK_EQ(peer.tp()->snd_numholes, 0);
+    KCHECK(peer.tp()->t_partial_acks < 0);
+}
+
+/* What comes out of order waits, is told to the peer, and is read in one piece. */
+KTEST(data_out_of_order)
+{
+    static constexpr char permitted[] = {TCPOPT_SACK_PERMITTED, 2, TCPOPT_NOP, TCPOPT_NOP};
+    tcp_peer peer;
+
+    peer.connect({.flags = TH_SYN | TH_ACK, .options = permitted, .options_length = 4});
+    const std::uint32_t first = peer.next.number;
+    peer.say({.seq = 100, .length = 100});
+    peer.say({.seq = 300, .length = 100});
+    const auto *blocks = peer.link.last().option(TCPOPT_SACK);
+    KREQUIRE(blocks && blocks[1] == 18);
+    const auto *edges = reinterpret_cast<const be32 *>(blocks + 2);
+    KCHECK_EQ(edges[0], first + 300);
+    KCHECK_EQ(edges[1], first + 400);
+    KCHECK_EQ(edges[2], first + 100);
+    KCHECK_EQ(edges[3], first + 200);
+    KCHECK_EQ(peer.readable(), 0);
+    peer.say({.seq = 150, .length = 200}); /* overlaps both */
+    KCHECK_EQ(peer.tp()->t_segqlen, 1);
+    peer.say({.length = 100});
+    KCHECK_EQ(peer.readable(), 400);
+    KCHECK_EQ(peer.tp()->rcv_nxt.number, first + 400);
+
+    char data[400];
+    buffer_uio u(UIO_READ, data, sizeof(data), 0);
+    KCHECK_EQ(soreceive(peer.so, {.uio = &u}), 0);
+    unsigned wrong = 0;
+    for (unsigned i = 0; i < sizeof(data); i++)
+        wrong += data[i] != tcp_peer::byte_at(peer.next + i);
+    KCHECK_EQ(wrong, 0);
+}
+
+/* A silent peer is asked, again and again, and then given up. */
+KTEST(peer_falls_silent)
+{
+    const int on = 1;
+    const std::uint32_t now = tcp_now;
+    tcp_peer peer;
+
+    peer.connect();
+    KCHECK_EQ(so_setsockopt(curlwp, peer.so, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof(on)), 0);
+    run_out(peer, TCPT_KEEP);
+    KCHECK_EQ(peer.link.count, 0); /* it was heard just now */
+    tcp_now += unsigned(tcp_keepidle);
+    run_out(peer, TCPT_KEEP);
+    KREQUIRE(peer.link.count == 1 && peer.link.last().is(TH_ACK));
+    KCHECK_EQ(peer.link.last().seq().number + 1, peer.expected.number);
+    tcp_now += peer.tp()->t_maxidle;
+    run_out(peer, TCPT_KEEP);
+    KCHECK(!peer.tp());
+    KCHECK_EQ(peer.so->so_lasterror, ETIMEDOUT);
+    tcp_now = now;
+}
+
+/* A router says that only smaller packets get through, about one that it may have seen or not. */
+KTEST(path_becomes_smaller)
+{
+    struct {
+        icmp_header icmp;
+        ip_header ip;
+        tcp_header th;
+    } report = {};
+    static constexpr std::uint8_t mss[] = {TCPOPT_MAXSEG, TCPOLEN_MAXSEG, 1460 >> 8, 1460 & 255};
+    tcp_peer peer;
+
+    peer.connect({.flags = TH_SYN | TH_ACK, .options = mss, .options_length = sizeof(mss)});
+    peer.write(1460);
+    report.icmp.icmp_pmtu.nextmtu = 1000;
+    report.ip = {.ip_len = 1500, .ip_p = IPPROTO_TCP, .ip_src = test_host, .ip_dst = test_peer};
+    report.ip.set_header_length(sizeof(ip_header));
+    report.th.th_sport = peer.host_port;
+    report.th.th_dport = peer.port;
+    const sockaddr_in sin = in_sockaddr(test_peer);
+    const auto tell = [&](tcp_seq about) {
+        const mutex_guard guard(*softnet_lock);
+        report.th.th_seq = about.number;
+        peer.link.forget();
+        tcp_ctlinput(PRC_MSGSIZE, sintocsa(&sin), &report.ip);
+    };
+    tell(peer.expected + 5000u);
+    KCHECK_EQ(peer.link.count, 0);
+    tell(peer.expected);
+    KREQUIRE(peer.link.count >= 1);
+    KCHECK_EQ(peer.link.seen[0].seq().number, peer.expected.number);
+    KCHECK_EQ(peer.link.seen[0].length, 960);
+}
+
+/* The peer's clock tells old segments from new ones, and comes back to it. */
+KTEST(segments_of_another_time)
+{
+    static std::uint8_t stamp[12] = {TCPOPT_NOP, TCPOPT_NOP, TCPOPT_TIMESTAMP, TCPOLEN_TIMESTAMP};
+    tcp_peer peer;
+    const auto say_at = [&](std::uint32_t time, said_segment what) {
+        const be32 value = time;
+        memcpy(stamp + 4, &value, sizeof(value));
+        what.options = stamp;
+        what.options_length = sizeof(stamp);
+        peer.say(what);
+    };
+    const auto echoed = [&] {
+        const std::uint8_t *option = peer.link.last().option(TCPOPT_TIMESTAMP);
+        return option ? std::uint32_t(*reinterpret_cast<const be32 *>(option + 6)) : 0;
+    };
+
+    peer.begin_connect();
+    say_at(1000, {.flags = TH_SYN | TH_ACK});
+    peer.next += 1;
+    say_at(1001, {.length = 10});
+    say_at(1005, {.seq = 10, .length = 10});
+    KCHECK_EQ(peer.readable(), 20);
+    KCHECK_EQ(echoed(), 1001); /* of the first that was not answered yet */
+    say_at(999, {.seq = 20, .length = 10});
+    KCHECK_EQ(peer.readable(), 20);
+    KCHECK_EQ(peer.link.count, 1);
+    say_at(1006, {.seq = 20, .length = 10});
+    KCHECK_EQ(peer.readable(), 30);
+}
+
+/* Nobody answers: each time it takes twice as long, and in the end that is an error. */
+KTEST(no_answer)
+{
+    tcp_peer peer;
+
+    peer.connect();
+    peer.write(10);
+    peer.say({.ack = 10});
+    KCHECK(!tcp_timer_armed(peer.tp(), TCPT_REXMT));
+    peer.write(100);
+    for (int time = peer.tp()->t_rexmt_cur, i = 0; i < TCP_MAXRXTSHIFT; i++) {
+        run_out(peer, TCPT_REXMT);
+        KCHECK_EQ(peer.link.count, 1);
+        KCHECK_EQ(peer.link.last().length, 100);
+        time = min(2 * time, TCPTV_REXMTMAX);
+        if (i < 3)
+            KCHECK_EQ(peer.tp()->t_rexmt_cur, time);
+    }
+    run_out(peer, TCPT_REXMT);
+    KCHECK(!peer.tp());
+    KCHECK_EQ(peer.so->so_lasterror, ETIMEDOUT);
+}
+
+/* What the peer may send never becomes less, and an acknowledgement may have been overtaken. */
+KTEST(windows_and_late_segments)
+{
+    tcp_peer peer;
+    tcp_seq edge(0);
+
+    peer.connect();
+    edge = peer.link.last().ack() + std::uint32_t(peer.link.last().th.th_win);
+    peer.write(500);
+    peer.say({.ack = 500});
+    for (int got = 0; got < 30000; got += 1000) {
+        peer.say({.seq = got, .ack = got % 500, .length = 1000});
+        KCHECK_EQ(peer.readable(), got + 1000);
+        if (peer.link.count == 0)
+            continue;
+        const seen_segment &s = peer.link.last();
+        const tcp_seq told = s.ack() + std::uint32_t(s.th.th_win);
+        KCHECK(told >= edge);
+        edge = told;
+    }
+}
+
+/* Pieces of a stream that overlap in all ways are put together as it was. */
+KTEST(random_pieces)
+{
+    constexpr int TOTAL = 20000;
+    static char data[TOTAL];
+    tcp_peer peer;
+
+    peer.connect();
+    for (int i = 0; i < 3000 && peer.readable() < TOTAL; i++) {
+        const int from = max(int(ktest_random() % (TOTAL + 1400)) - 1400, 0);
+        const int length = min(1 + int(ktest_random() % 1400), TOTAL - from);
+        peer.say({.seq = from, .length = length});
+    }
+    KCHECK_EQ(peer.readable(), TOTAL);
+    buffer_uio u(UIO_READ, data, sizeof(data), 0);
+    KCHECK_EQ(soreceive(peer.so, {.uio = &u}), 0);
+    unsigned wrong = 0;
+    for (unsigned i = 0; i < TOTAL; i++)
+        wrong += data[i] != tcp_peer::byte_at(peer.next + i);
+    KCHECK_EQ(wrong, 0);
+}

@@ -1,0 +1,86 @@
+/* Strangers ask a listening socket for connections, some of them for far too many. */
+#include "kern/sched/switch.h"
+#include "kern/test/ktest.h"
+#include "netinet/tcp/settings.h"
+#include "netinet/tcp/test_peer.h"
+
+struct listening_peer : tcp_peer {
+    listening_peer()
+    {
+        const sockaddr_in at = in_sockaddr(test_host, 99);
+
+        KCHECK_EQ(socreate({.domain = AF_INET, .type = SOCK_STREAM}, &so), 0);
+        KCHECK_EQ(sobind(so, sintocsa(&at), curlwp), 0);
+        KCHECK_EQ(solisten(so, 3, curlwp), 0);
+        host_port = 99;
+    }
+
+    /* What the host answers to a SYN from this port. */
+    const seen_segment &ask(unsigned from)
+    {
+        port = std::uint16_t(from);
+        say({.flags = TH_SYN});
+        expected = link.last().seq() + 1u;
+        return link.last();
+    }
+    int accepted() const { return so->so_completeqlen; }
+};
+
+KTEST(handshake_with_a_listener)
+{
+    listening_peer peer;
+
+    const seen_segment answer = peer.ask(1);
+    KREQUIRE(peer.link.count == 1 && answer.is(TH_SYN | TH_ACK));
+    KCHECK_EQ(answer.ack().number, peer.next.number + 1);
+    /* Asked again, it says the same. */
+    KCHECK_EQ(peer.ask(1).seq().number, answer.seq().number);
+
+    /* What does not fit the answer makes no connection. */
+    peer.say({.seq = 1, .ack = 5});
+    KCHECK(peer.link.count == 1 && peer.link.last().is(TH_SYN | TH_ACK));
+    peer.say({.flags = TH_RST, .seq = 2});
+    peer.say({.seq = 1});
+    KCHECK_EQ(peer.link.count, 0);
+    KCHECK_EQ(peer.accepted(), 1);
+
+    peer.ask(2);
+    peer.say({.flags = TH_RST, .seq = 1});
+    peer.say({.seq = 1});
+    KCHECK(peer.link.count == 1 && peer.link.last().is(TH_RST));
+    KCHECK_EQ(peer.accepted(), 1);
+}
+
+/* Old entries make room for new ones, and who answers soon gets his connection all the same. */
+KTEST(flood_of_requests)
+{
+    listening_peer peer;
+    const std::uint64_t evicted = tcp_stats[TCP_STAT_SC_OVERFLOWED];
+    const int limit = tcp_syn_cache_limit;
+
+    tcp_syn_cache_limit = 500;
+    for (unsigned port = 1; port <= 3000; port++)
+        KCHECK(peer.ask(port).is(TH_SYN | TH_ACK));
+    KCHECK_EQ(tcp_stats[TCP_STAT_SC_OVERFLOWED] - evicted, 2500);
+    peer.say({.seq = 1});
+    KCHECK_EQ(peer.accepted(), 1);
+    tcp_syn_cache_limit = limit;
+
+    /* The first one has waited too long. */
+    peer.port = 1;
+    peer.say({.seq = 1});
+    KCHECK(peer.link.last().is(TH_RST));
+}
+
+/* Nobody accepts: at some point there are no more connections. */
+KTEST(full_queue)
+{
+    listening_peer peer;
+
+    for (unsigned port = 1; port <= 20; port++) {
+        peer.link.forget();
+        if (peer.ask(port).is(TH_SYN | TH_ACK))
+            peer.say({.seq = 1});
+    }
+    KCHECK(peer.accepted() >= 3 && peer.accepted() <= 5);
+}

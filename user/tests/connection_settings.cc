@@ -1,0 +1,136 @@
+/* What programs can set and learn about TCP connections. */
+#include "abi/pcbinfo.h"
+#include "connection.h"
+#include <errno.h>
+#include <initializer_list>
+#include <netinet/tcp.h>
+#include <sys/sysctl.h>
+
+static int option(int fd, int name)
+{
+    int value = -1;
+    socklen_t length = sizeof(value);
+    return getsockopt(fd, IPPROTO_TCP, name, &value, &length) == 0 ? value : -errno;
+}
+
+static int set_option(int fd, int name, int value)
+{
+    return setsockopt(fd, IPPROTO_TCP, name, &value, sizeof(value)) == 0 ? 0 : errno;
+}
+
+static void options()
+{
+    const connection c;
+    tcp_info info;
+    socklen_t length = sizeof(info);
+
+    CHECK(option(c.near, TCP_NODELAY) == 0 && set_option(c.near, TCP_NODELAY, 1) == 0);
+    CHECK(option(c.near, TCP_NODELAY) == 4);
+    const int most = option(c.near, TCP_MAXSEG);
+    CHECK(most > 1000 && set_option(c.near, TCP_MAXSEG, most + 1) == EINVAL);
+    CHECK(set_option(c.near, TCP_MAXSEG, 1000) == 0 && option(c.near, TCP_MAXSEG) == 1000);
+    for (const int name : {TCP_KEEPIDLE, TCP_KEEPINTVL, TCP_KEEPCNT, TCP_KEEPINIT}) {
+        CHECK(set_option(c.near, name, 0) == EINVAL && set_option(c.near, name, -1) == EINVAL);
+        CHECK(set_option(c.near, name, 77) == 0 && option(c.near, name) == 77);
+    }
+    CHECK(option(c.near, 99) == -ENOPROTOOPT);
+
+    CHECK(write(c.near, "hello", 5) == 5);
+    CHECK(getsockopt(c.near, IPPROTO_TCP, TCP_INFO, &info, &length) == 0);
+    CHECK(length == sizeof(info) && info.tcpi_state == TCPS_ESTABLISHED);
+    CHECK(info.tcpi_options == (TCPI_OPT_TIMESTAMPS | TCPI_OPT_SACK | TCPI_OPT_WSCALE));
+    CHECK(info.tcpi_rto >= 1000000 && info.tcpi_rto < 10000000 && info.tcpi_snd_mss < 1000);
+}
+
+static int set(const char *name, int value)
+{
+    int path[CTL_MAXNAME];
+    sysctlnode node;
+    const int length = find_setting(name, path, &node);
+    return sysctl(path, length, nullptr, nullptr, &value, sizeof(value)) == 0 ? 0 : errno;
+}
+
+static void settings()
+{
+    struct {
+        const char *name;
+        int bad, good;
+    } constexpr cases[] = {
+        {"net.inet.tcp.mssdflt", 31, 536},          {"net.inet.tcp.init_win", 11, 4},
+        {"net.inet.tcp.init_win", -1, 4},           {"net.inet.tcp.keepidle", 0, 14400},
+        {"net.inet.tcp.keepidle", 42949673, 14400}, {"net.inet.tcp.syn_bucket_limit", 0, 105},
+        {"net.inet.tcp.delack_ticks", -1, 20},      {"net.inet.tcp.cwm_burstsize", -5, 4},
+    };
+    int path[CTL_MAXNAME];
+    sysctlnode node;
+    char name[20];
+    size_t length = sizeof(name);
+
+    for (const auto &one : cases)
+        CHECK(set(one.name, one.bad) == EINVAL && set(one.name, one.good) == 0);
+
+    const int depth = find_setting("net.inet.tcp.congctl.selected", path, &node);
+    CHECK(sysctl(path, depth, nullptr, nullptr, "vegas", 6) == -1 && errno == EINVAL);
+    CHECK(sysctl(path, depth, nullptr, nullptr, "cubic", 6) == 0);
+    CHECK(sysctl(path, depth, name, &length, nullptr, 0) == 0 && strcmp(name, "cubic") == 0);
+    CHECK(sysctl(path, depth, nullptr, nullptr, "newreno", 8) == 0);
+}
+
+/* The record of a socket, by its port. */
+static pcbinfo find_listed(unsigned port)
+{
+    static pcbinfo all[50];
+    int path[CTL_MAXNAME];
+    sysctlnode node;
+    size_t size = sizeof(all);
+    const int depth = find_setting("net.inet.tcp.pcblist", path, &node);
+
+    path[depth] = path[depth + 1] = 0;
+    path[depth + 2] = sizeof(pcbinfo);
+    path[depth + 3] = 50;
+    CHECK(sysctl(path, depth + 4, all, &size, nullptr, 0) == 0 && size % sizeof(pcbinfo) == 0);
+    for (unsigned i = 0; i < size / sizeof(pcbinfo); i++) {
+        if (reinterpret_cast<const sockaddr_in &>(all[i].pi_src).sin_port == port)
+            return all[i];
+    }
+    return {};
+}
+
+static void listed_and_dropped()
+{
+    const connection c;
+    sockaddr_in ends[2];
+    socklen_t length = sizeof(sockaddr_in);
+    tcp_ends both = {};
+    int path[CTL_MAXNAME];
+    sysctlnode node;
+    unsigned uid = 77;
+    size_t size = sizeof(uid);
+    char byte;
+
+    CHECK(getsockname(c.near, reinterpret_cast<sockaddr *>(&ends[0]), &length) == 0);
+    CHECK(getpeername(c.near, reinterpret_cast<sockaddr *>(&ends[1]), &length) == 0);
+    const pcbinfo info = find_listed(ends[0].sin_port);
+    CHECK(info.pi_tstate == TCPS_ESTABLISHED && info.pi_protocol == IPPROTO_TCP);
+    CHECK(reinterpret_cast<const sockaddr_in &>(info.pi_dst).sin_port == ends[1].sin_port);
+
+    memcpy(both.te_foreign, &ends[1], sizeof(ends[1]));
+    memcpy(both.te_local, &ends[0], sizeof(ends[0]));
+    int depth = find_setting("net.inet.tcp.ident", path, &node);
+    CHECK(sysctl(path, depth, &uid, &size, &both, sizeof(both)) == 0 && uid == getuid());
+    depth = find_setting("net.inet.tcp.drop", path, &node);
+    CHECK(sysctl(path, depth, nullptr, nullptr, &both, sizeof(both)) == 0);
+    CHECK(read(c.near, &byte, 1) == -1 && errno == ECONNABORTED);
+    CHECK(read(c.far, &byte, 1) == -1 && errno == ECONNRESET);
+    CHECK(sysctl(path, depth, nullptr, nullptr, &both, sizeof(both)) == -1 && errno == ESRCH);
+}
+
+int main()
+{
+    have_loopback();
+    options();
+    settings();
+    listed_and_dropped();
+    forget_connections();
+    return failed_checks != 0;
+}
