@@ -211,7 +211,7 @@ static std::uint32_t left_of(const ohci_td &td)
     return last % OHCI_PAGE_SIZE + 1 - from % OHCI_PAGE_SIZE + (one_page ? 0 : OHCI_PAGE_SIZE);
 }
 
-/* The queue of an endpoint that halted, or rests, is emptied; its toggle stays. */
+/* An endpoint that halted, or is skipped, has nothing to do any more. Its toggle stays. */
 static void empty_queue(const ohci_pipe *opipe)
 {
     ohci_ed &ed = opipe->sed->ed;
@@ -231,8 +231,7 @@ static void finish(ohci_softc *sc, ohci_xfer *ox, const ohci_soft_td *end, usbd_
             length += std->len - left_of(std->td);
         was_done &= std != end;
     }
-    if (end != ox->ox_last || status != USBD_NORMAL_COMPLETION)
-        empty_queue(pipe_of(ox));
+    empty_queue(pipe_of(ox));
     ox->ux_actlen = length;
     ox->ux_status = status;
     usb_transfer_complete(ox);
