@@ -302,8 +302,8 @@ void ohci_softintr(usbd_bus *bus)
     }
 }
 
-/* Sleeps without the lock until there is memory. */
-static ohci_soft_td *replacement(ohci_softc *sc)
+/* Sleeps without the lock until there is memory. While the bus is polled, nobody has the lock. */
+UNCHECKED_LOCKS static ohci_soft_td *replacement(ohci_softc *sc)
 {
     const bool locked = mutex_owned(&sc->sc_lock);
     ohci_soft_td *std;
