@@ -145,7 +145,7 @@ static int count_new_lwp(lwp *creator, proc *p, uid_t uid)
 }
 
 /* A record for the thread: that of one that is gone and that nobody will ask for, or a new one. */
-static int get_record(lwp *creator, proc *p, lwp **record, uid_t *counted_for)
+static int get_record(lwp *creator, proc *p, lwp **record, uid_t *counted_for) UNCHECKED_LOCKS
 {
     mutex_enter(p->p_lock);
     *counted_for = NOT_COUNTED;

@@ -40,15 +40,14 @@ void lwp_free(lwp *, bool recycle, bool last);
 /* With p_lock held; 0 as id: any. ESRCH, EINVAL, EDEADLK, EINTR, ERESTART, EWOULDBLOCK. */
 int lwp_wait(lwp *, lwpid_t, lwpid_t *departed, bool exiting);
 
-/* With p_lock and the thread locked; all unlock the thread. EDEADLK, EINTR. */
-int lwp_suspend(lwp *current, lwp *);
-void lwp_continue(lwp *);
-void lwp_unstop(lwp *); /* also with proc_lock held, and the thread not locked */
-void lwp_migrate(lwp *, cpu_info *);
+/* Under `p_lock`. EDEADLK, EINTR. */
+int lwp_suspend(lwp *current, lwp *l) RELEASES(l);
+void lwp_continue(lwp *l) RELEASES(l);
+void lwp_migrate(lwp *l, cpu_info *) RELEASES(l);
+void lwp_unstop(lwp *l) REQUIRES(proc_lock) EXCLUDES(l);
 
-/* With p_lock held. */
-lwp *lwp_find(proc *, lwpid_t);
-lwp *lwp_find_first(proc *);
+lwp *lwp_find(proc *p, lwpid_t) REQUIRES(p->p_lock);
+lwp *lwp_find_first(proc *p) REQUIRES(p->p_lock);
 bool lwp_alive(const lwp *);
 lwp *lwp_find2(pid_t, lwpid_t); /* takes p_lock of the thread it returns */
 

@@ -184,7 +184,7 @@ struct lwp_fresh {
     lwp_md l_md;
 };
 
-struct lwp : lwp_head, lwp_fresh {
+struct CAPABILITY("thread") lwp : lwp_head, lwp_fresh {
 };
 
 static_assert(offsetof(lwp, l_cpu) == 0 && offsetof(lwp, l_cred) == offsetof(lwp_head, l_cred));
@@ -202,19 +202,22 @@ extern "C" {
 extern lwp lwp0;
 extern pool_cache_of<lwp> *lwp_cache;
 
-/* Take whatever lock protects the thread at the moment. */
-void lwp_lock(lwp *l) ACQUIRES(*l->l_mutex);
-bool lwp_trylock(lwp *l) TRY_ACQUIRES(true, *l->l_mutex);
-void lwp_unlock_to(lwp *, kmutex *);
-void lwp_unsleep(lwp *, bool unlock);
+/*
+ * Take whatever mutex protects the thread at the moment. Rules about locks name the thread itself,
+ * since that mutex changes while it is held.
+ */
+void lwp_lock(lwp *l) ACQUIRES(l);
+bool lwp_trylock(lwp *l) TRY_ACQUIRES(true, l);
+void lwp_unlock_to(lwp *l, kmutex *) RELEASES(l);
+void lwp_unsleep(lwp *l, bool unlock) RELEASES(l); /* or not; hardly anybody keeps the lock */
 
-/* Have it pass lwp_userret() soon. With the thread locked. */
-void lwp_need_userret(lwp *);
+/* Have it pass lwp_userret() soon. */
+void lwp_need_userret(lwp *l) REQUIRES(l);
 
 std::uint64_t lwp_pctr(); /* changes whenever the current thread is switched away from */
 }
 
-inline void lwp_unlock(lwp *l) RELEASES(*l->l_mutex)
+inline void lwp_unlock(lwp *l) RELEASES(l) UNCHECKED_LOCKS
 {
     mutex_spin_exit(l->l_mutex);
 }
@@ -239,10 +242,10 @@ inline kmutex *lwp_setlock(lwp *l, kmutex *lock)
 }
 
 /*
- * The current thread goes to sleep: a lock that it holds protects it from now on. There is nobody
+ * The current thread goes to sleep: a mutex that it holds protects it from now on. There is nobody
  * to keep out of the old one, as there is one CPU.
  */
-inline void lwp_lock_with(lwp *l, kmutex *held)
+inline void lwp_lock_with(lwp *l, kmutex *held) RELEASES(held) ACQUIRES(l) UNCHECKED_LOCKS
 {
     KASSERT_TEXT(l->l_mutex->mtx_lock == 0 && held->mtx_lock != 0, "mutex_owned(newmtx)");
     l->l_mutex = held;
@@ -250,9 +253,9 @@ inline void lwp_lock_with(lwp *l, kmutex *held)
 
 /*
  * Flags of LW_USERRET are set here and nowhere else once a thread runs: it would not see them on
- * its way out of a system call. With the thread locked.
+ * its way out of a system call.
  */
-inline void lwp_set_userret(lwp *l, unsigned flags)
+inline void lwp_set_userret(lwp *l, unsigned flags) REQUIRES(l)
 {
     l->l_flag |= flags;
     lwp_need_userret(l);

@@ -9,8 +9,8 @@
 #include "machine/copy.h"
 #include <utility>
 
-/* With p_lock held. 0: the caller. */
-static lwp *find_target(lwp *l, lwpid_t target)
+/* 0: the caller. */
+static lwp *find_target(lwp *l, lwpid_t target) REQUIRES(l->l_proc->p_lock)
 {
     return target == 0 ? l : lwp_find(l->l_proc, target);
 }

@@ -129,7 +129,8 @@ void lwp_migrate(lwp *l, cpu_info *target)
     case LSONPROC:
         l->l_target_cpu = target;
         mutex_spin_enter(ci->ci_schedstate.spc_mutex);
-        sched_resched_cpu(ci, PRI_MIGRATE, true);
+        sched_resched_cpu(ci, PRI_MIGRATE, false);
+        mutex_spin_exit(ci->ci_schedstate.spc_mutex);
         break;
     }
     lwp_unlock(l);
