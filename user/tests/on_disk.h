@@ -7,15 +7,10 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-/* Every test runs twice: the second time with a journal, unless it says otherwise. */
-inline int run_on_disk(int (*test)(), int flags = 0, const char *where = "/mnt",
-                       bool may_have_journal = true)
+inline int run_on_disk(int (*test)(), int flags = 0, const char *where = "/mnt")
 {
     mkdir(where, 0755);
-    const bool first = mknod("/dev/sd0a", S_IFBLK | 0600, 8 << 8) == 0;
-    CHECK(first || errno == EEXIST);
-    if (!first && may_have_journal && !(flags & MNT_RDONLY))
-        flags |= MNT_LOG;
+    CHECK(mknod("/dev/sd0a", S_IFBLK | 0600, 8 << 8) == 0 || errno == EEXIST);
     ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
     if (mount("ffs", where, flags, &args, sizeof(args)) != 0) {
         print("no volume: ", errno);

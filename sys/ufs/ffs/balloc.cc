@@ -12,7 +12,6 @@
 #include "ufs/ufs/bmap.h"
 #include "vfs/file/pages.h"
 #include "vfs/mount/fstrans.h"
-#include <utility>
 
 int ffs_getblk(vnode *vp, daddr_t lbn, std::int64_t address, int size, bool clear, buf **bpp)
 {
@@ -197,13 +196,9 @@ static int extend_path(inode *ip, daddr_t lbn, const indirect_path &path, int de
     const int missing = path.count() - depth;
     const indirect_step *at = depth > 0 ? &path.steps[depth - 1] : nullptr;
     new_blocks blocks(ip);
-    for (int i = 0; i < missing; i++) {
-        std::int64_t preferred = ffs_blkpref(ip, lbn, 0, 0, flags);
-        if (flags & BA_CONTIG)
-            preferred = std::exchange(ip->i_first_indir_blk, ip->i_first_indir_blk + ip->fs()->fs_frag);
-        if (int error = blocks.add(preferred, flags, cred))
+    for (int i = 0; i < missing; i++)
+        if (int error = blocks.add(ffs_blkpref(ip, lbn, 0, 0, flags), flags, cred))
             return error;
-    }
     const std::int64_t previous =
         missing == 0 && at->index > 0 ? ufs_pointer(ump, parent, at->index - 1) : 0;
     if (int error =

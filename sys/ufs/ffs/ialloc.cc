@@ -186,8 +186,6 @@ int ffs_valloc(vnode *directory, mode_t mode, kauth_cred *cred, ino_t *number)
                               [&](std::uint32_t index, std::int64_t preferred) {
                                   return inode_in_group(ump, index, preferred, mode);
                               });
-        if (const mount *mp = ump->um_mountp; mp->mnt_wapbl && found > 0)
-            mp->mnt_wapbl_op->wo_wapbl_register_inode(mp->mnt_wapbl, ino_t(found), mode);
     }
     if (found < 0)
         return int(-found);
