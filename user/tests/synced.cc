@@ -61,9 +61,13 @@ static int work()
     for (int step = 0; step < STEPS; step++) {
         const unsigned what = random_below(10), i = random_below(FILES), o = random_below(OTHERS);
         if (what < 4) {
-            const int fd = open(name('f', i), O_RDWR);
+            static constexpr int flags[] = {0, 0, O_SYNC, O_DSYNC};
+            const int fd = open(name('f', i), O_RDWR | flags[what]);
             const unsigned count = 1 + random_below(random_below(3) ? 3000 : 20000);
-            if (append(fd, i, sizes[i], count) && (what < 2 ? fsync(fd) : fdatasync(fd)) == 0) {
+            if (append(fd, i, sizes[i], count) &&
+                (what == 0   ? fsync(fd)
+                 : what == 1 ? fdatasync(fd)
+                             : 0) == 0) {
                 sizes[i] += count;
                 print("synced ", name('f', i), " ", sizes[i]);
             }

@@ -7,6 +7,7 @@
 #include <fcntl.h>
 #include <initializer_list>
 #include <string.h>
+#include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -145,6 +146,44 @@ static void try_cut_when_full()
     CHECK(unlink("sparse") == 0);
 }
 
+/* The end of such a file has no space either, until somebody writes there: then it gets all of it. */
+static void try_write_at_hole()
+{
+    constexpr int NEIGHBOURS = 6;
+    const int sparse = open("sparse", O_RDWR | O_CREAT, 0644);
+    CHECK(pwrite(sparse, data, 1, 80000) == 1);
+    const int spare = open("spare", O_RDWR | O_CREAT, 0644);
+    CHECK(write(spare, data, 8192) == 8192);
+    const int full = open("full", O_RDWR | O_CREAT, 0644);
+    for (int size = sizeof(data); size >= 512; size /= 2)
+        while (write(full, data, size) == size)
+            ;
+    CHECK(ftruncate(sparse, 45000) == 0);
+    CHECK(close(spare) == 0 && unlink("spare") == 0);
+    CHECK(pwrite(sparse, "y", 1, 40960) == 1);
+
+    char name[] = "neighbour0";
+    int neighbours[NEIGHBOURS];
+    for (int &fd : neighbours) {
+        fd = open(name, O_RDWR | O_CREAT, 0644);
+        write(fd, name, sizeof(name));
+        name[9]++;
+    }
+    memset(data, 'z', 3000);
+    CHECK(ftruncate(sparse, 0) == 0 && pwrite(sparse, data, 3000, 0) != 0 && fsync(sparse) == 0);
+    for (int i = 0; i < NEIGHBOURS; i++) {
+        name[9] = char('0' + i);
+        void *page = mmap(nullptr, 8192, PROT_READ, MAP_SHARED, neighbours[i], 0);
+        CHECK(msync(page, 8192, MS_SYNC | MS_INVALIDATE) == 0 && munmap(page, 8192) == 0);
+        char found[sizeof(name)];
+        if (pread(neighbours[i], found, sizeof(found), 0) > 0)
+            CHECK(memcmp(found, name, sizeof(name)) == 0);
+        CHECK(close(neighbours[i]) == 0 && unlink(name) == 0);
+    }
+    CHECK(close(sparse) == 0 && unlink("sparse") == 0);
+    CHECK(close(full) == 0 && unlink("full") == 0);
+}
+
 static int update(int flags)
 {
     ufs_mount_args args = {};
@@ -178,6 +217,7 @@ static int volume_limits()
     try_levels();
     try_crowd();
     try_cut_when_full();
+    try_write_at_hole();
     try_updates();
 
     /* Files that are open, one of them removed, when the volume goes. */
