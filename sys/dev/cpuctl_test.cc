@@ -2,8 +2,10 @@
 #include "abi/errno.h"
 #include "dev/cpuctl.h"
 #include "kern/cpu/cpu.h"
+#include "kern/sync/mutex.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
+#include "machine/ipl.h"
 #include <initializer_list>
 
 static int request(unsigned long command, void *data)

@@ -3,6 +3,7 @@
 #include "abi/errno.h"
 #include "kern/cpu/info.h"
 #include "kern/process/life/pidtable.h"
+#include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/head.h"
 #include "machine/copy.h"

@@ -122,12 +122,12 @@ bool test_network::run_program(const std::string &what, std::istream &words,
                                const far_end::answer &reply)
 {
     std::string command;
-    std::getline(words, command);
     if (what == "run")
-        return end_->run(command, reply);
+        return std::getline(words, command) && end_->run(command, reply);
     if (what == "stop")
         end_->stop();
-    else if (what != "start" || !end_->run(command, [](const std::string &) {}))
+    else if (what != "start" || !std::getline(words, command) ||
+             !end_->run(command, [](const std::string &) {}))
         return false;
     reply("ok");
     return true;

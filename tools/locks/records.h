@@ -15,7 +15,6 @@ struct source_location {
 };
 } // namespace std
 
-#include "io/descriptor/filedesc.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 #include "uvm/map/map.h"

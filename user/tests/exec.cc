@@ -23,6 +23,8 @@ static constexpr char self[] = "/bin/exec";
 static constexpr const char *no_environment[] = {nullptr};
 static constexpr int ARG_MAX = 256 * 1024;
 
+extern "C" int revoke(const char *path);
+
 static char buffer[1 << 20];
 
 /* What a child does, and how it ended: minus its error when exec refused. */
@@ -130,6 +132,9 @@ static int look_at_state()
     sigaltstack(nullptr, &stack);
     if (!(stack.ss_flags & SS_DISABLE))
         wrong |= 32;
+    sigpending(&mask);
+    if (!sigismember(&mask, SIGHUP))
+        wrong |= 64;
     return wrong;
 }
 
@@ -235,6 +240,7 @@ static void keep_what_belongs_to_the_process()
               signal(SIGUSR2, SIG_IGN);
               sigaddset(&blocked, SIGHUP);
               sigprocmask(SIG_SETMASK, &blocked, nullptr);
+              kill(getpid(), SIGHUP);
               sigaltstack(&alternate, nullptr);
               const char *const arguments[] = {self, "state", nullptr};
               execve(self, arguments, no_environment);
@@ -248,6 +254,20 @@ static void run_from_a_descriptor()
               fexecve(fd, sent_arguments, sent_environment);
           }) == 0);
     CHECK(in_child([] { fexecve(50, sent_arguments, sent_environment); }) == -EBADF);
+
+    /* One that has no name any more; a script is found by it. */
+    copy_self("/tmp/nameless");
+    write_file("/tmp/script", "#!/bin/exec script-0\n", 21);
+    CHECK(in_child([] {
+              const int fd = open("/tmp/nameless", O_RDONLY);
+              unlink("/tmp/nameless");
+              fexecve(fd, sent_arguments, sent_environment);
+          }) == 0);
+    CHECK(in_child([] {
+              const int fd = open("/tmp/script", O_RDONLY);
+              unlink("/tmp/script");
+              fexecve(fd, sent_arguments, sent_environment);
+          }) == -ENOENT);
 }
 
 static void share_memory_until_exec()
@@ -306,6 +326,15 @@ static void run_scripts()
     CHECK(run_script(line, none) == 0);
     memcpy(line + 1018, "  script-0\n", 12);
     CHECK(run_script(line, none) == -ENOEXEC);
+
+    /* An interpreter that is known, and too large. */
+    write_file("/tmp/script", "#!/bin/exec script-0\n", 21);
+    CHECK(in_child([] {
+              constexpr rlimit nothing = {0, 0};
+              setrlimit(RLIMIT_DATA, &nothing);
+              execve("/tmp/script", none, sent_environment);
+          }) == -ENOMEM);
+    unlink("/tmp/script");
 
     /* By a relative name, from elsewhere. */
     CHECK(in_child([] {
@@ -410,6 +439,25 @@ static int spawned(const char *what, const posix_spawn_file_actions_t *actions,
     return status;
 }
 
+/* It fails, or ends, or runs: whatever the moment. */
+static void take_files_away()
+{
+    static constexpr char path[] = "/tmp/vanishing";
+    copy_self(path);
+    const pid_t thief = fork();
+    if (thief == 0)
+        for (;;) {
+            revoke(path);
+            sleep_milliseconds(0);
+        }
+    for (int i = 0; i < 50; i++)
+        run(path, "nothing");
+    int status;
+    kill(thief, SIGKILL);
+    CHECK(waitpid(thief, &status, 0) == thief);
+    CHECK(run(path, "nothing") == 0 && unlink(path) == 0);
+}
+
 /* The actions reach the child's descriptors and directory, and only those. */
 static void spawn_programs()
 {
@@ -430,12 +478,11 @@ static void spawn_programs()
     const posix_spawn_file_actions_t bad_actions = {1, 1, vaddr_t(bad)};
     const posix_spawn_file_actions_t many_actions = {1, 1 << 30, vaddr_t(bad)};
     posix_spawnattr_t attributes = {.sa_flags = POSIX_SPAWN_RETURNERROR};
-    CHECK(spawned("nothing", &bad_actions, nullptr) == 127 << 8);
+    CHECK(spawned("nothing", &bad_actions, nullptr) == -EBADF);
     CHECK(spawned("nothing", &bad_actions, &attributes) == -EBADF);
     CHECK(spawned("nothing", &many_actions, nullptr) == -EINVAL);
     CHECK(spawned(nullptr, nullptr, nullptr) == -ENOENT);
-    while (waitpid(-1, nullptr, 0) > 0) {
-    } /* the one whose error was returned */
+    CHECK(waitpid(-1, nullptr, 0) == -1 && errno == ECHILD); /* who fails was never there */
 
     attributes.sa_flags = POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK |
                           POSIX_SPAWN_SETSCHEDULER;
@@ -514,6 +561,7 @@ static int try_everything()
     run_scripts();
     lend_rights();
     change_files_that_run();
+    take_files_away();
     spawn_programs();
     leave_threads_behind();
     return failed_checks != 0;

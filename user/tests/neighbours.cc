@@ -48,6 +48,7 @@ int main()
     CHECK(command("run arping -q -c 2 -i wire0 10.0.0.1") == 0);
     CHECK(command("run arping -q -c 2 -i wire0 10.0.0.9") == 1);
     CHECK(command("run ping -q -c 3 -i 0.2 10.0.0.1") == 0);
+    CHECK(reaches_itself(address(0, 1, 5000)));
 
     /* Somebody claims an address of this host: it defends it, but only once. */
     command("run arping -q -c 1 -S 10.0.1.1 -i wire1 10.0.1.1");

@@ -34,6 +34,11 @@ static void bad_wires()
     const int fd = talk_to(ECHO_PORT);
     int good = 0;
 
+    /*
+     * Before the program started, the system was to give back memory: the network does so within a
+     * fifth of a second, and drops datagrams that are incomplete then.
+     */
+    poll(nullptr, 0, 300);
     command("reorder 3");
     for (int i = 0; i < 30; i++)
         good += echo(fd, 5000);

@@ -14,6 +14,7 @@
 #include "kern/sync/rwlock.h"
 #include "kern/sync/turnstile.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "uvm/map/map.h"
 

@@ -5,6 +5,7 @@
 #include "dev/pty/pty.h"
 #include "io/descriptor/open_flags.h"
 #include "io/tty/ldisc.h"
+#include "kern/process/proc.h"
 
 static bool sets_modes(std::uint32_t command)
 {

@@ -3,6 +3,7 @@
 #include "dev/pty/pty.h"
 #include "io/tty/ldisc.h"
 #include "kern/auth/kauth.h"
+#include "kern/process/proc.h"
 #include "kern/signal/pending.h"
 #include "kern/thread/lwp.h"
 #include "uvm/uio.h"

@@ -5,7 +5,7 @@
 #include "io/pipe/pipe.h"
 #include "kern/base/printf.h"
 #include "kern/process/limits/limits.h"
-#include "kern/thread/lwp.h"
+#include "kern/process/proc.h"
 #include "machine/copy.h"
 
 bool fd_within_limits(unsigned fd)

@@ -6,6 +6,7 @@
 #include "kern/alloc/pool.h"
 #include "kern/auth/cred.h"
 #include "kern/process/limits/limits.h"
+#include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"

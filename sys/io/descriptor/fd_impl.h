@@ -2,8 +2,6 @@
 #pragma once
 
 #include "io/descriptor/filedesc.h"
-#include "kern/process/proc.h"
-#include "kern/thread/head.h"
 
 extern pool_cache_of<fdfile> *fdfile_cache;
 

@@ -1,6 +1,7 @@
 /* Using a descriptor, and closing it while others may use it. */
 #include "abi/errno.h"
 #include "io/descriptor/fd_impl.h"
+#include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 #include "machine/atomic.h"
 #include "vfs/vnode/vnode.h"

@@ -2,6 +2,7 @@
 #include "io/descriptor/fd_impl.h"
 #include "kern/alloc/pool.h"
 #include "kern/process/life/fork.h"
+#include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 #include "lib/container/hash_table.h"
 #include "lib/libkern/string.h"

@@ -6,6 +6,8 @@
 #include "io/descriptor/syscalls.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
+#include "kern/process/proc.h"
+#include "kern/thread/head.h"
 #include "kern/trace/ktrace.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"

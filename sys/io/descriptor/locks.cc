@@ -3,6 +3,8 @@
 #include "abi/fcntl.h"
 #include "io/descriptor/fd_impl.h"
 #include "io/descriptor/syscalls.h"
+#include "kern/process/proc.h"
+#include "kern/thread/head.h"
 #include "machine/atomic.h"
 #include "vfs/vnode/vnode_lock.h"
 

@@ -2,7 +2,6 @@
 #include "abi/errno.h"
 #include "abi/ioctl.h"
 #include "kern/alloc/kern_malloc.h"
-#include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 #include "libprop/prop.h"

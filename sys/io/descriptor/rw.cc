@@ -5,6 +5,7 @@
 #include "io/descriptor/fd_impl.h"
 #include "io/descriptor/segments.h"
 #include "io/descriptor/syscalls.h"
+#include "kern/process/proc.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "kern/trace/ktrace.h"

@@ -144,7 +144,7 @@ static bool deliver(lwp *l, std::uintptr_t where, int events)
     /* It may be on its way out already: then its lock is another one. */
     if (before == SEL_BLOCKING && l->l_mutex == lock) {
         KASSERT_TEXT(l->l_wchan == sip->sel_cluster, "l->l_wchan == sc");
-        lwp_unsleep(l, false);
+        sleepq_unsleep(l, false);
     }
 }
 

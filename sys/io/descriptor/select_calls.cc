@@ -6,6 +6,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/cpu/info.h"
 #include "kern/process/limits/limits.h"
+#include "kern/process/proc.h"
 #include "kern/signal/syscalls.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/timespec.h"
@@ -222,7 +223,7 @@ static after_look wait_for_events(lwp *l, const question &q, unsigned collisions
         }
         l->l_selflag = SEL_BLOCKING;
         l->l_kpriority = true;
-        lwp_lock_with(l, sc->sc_lock);
+        lwp_lock_with(curlwp, sc->sc_lock);
         sleepq_enqueue(&sc->sc_sleepq, sc, q.call, &select_syncobj, true);
         *error = sleepq_block(ticks, true, &select_syncobj);
         if (*error)

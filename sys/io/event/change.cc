@@ -2,7 +2,6 @@
 #include "abi/errno.h"
 #include "io/event/queue.h"
 #include "kern/alloc/kmem.h"
-#include "kern/thread/lwp.h"
 #include "machine/atomic.h"
 #include <climits>
 #include <utility>

@@ -9,6 +9,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/process/life/pidtable.h"
 #include "kern/process/life/watcher.h"
+#include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/lwp.h"
 #include "machine/atomic.h"

@@ -3,6 +3,7 @@
 
 #include "abi/errno.h"
 #include "abi/fcntl.h"
+#include "abi/siginfo.h"
 #include "io/descriptor/fd_impl.h"
 #include "io/pipe/operations.h"
 #include "kern/alloc/pool.h"

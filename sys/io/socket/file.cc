@@ -7,7 +7,6 @@
 #include "abi/stat.h"
 #include "io/descriptor/filedesc.h"
 #include "io/socket/domain.h"
-#include "kern/thread/lwp.h"
 
 static socket *socket_of(const file *fp)
 {

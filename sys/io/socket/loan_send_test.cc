@@ -4,7 +4,6 @@
 #include "kern/test/ktest.h"
 #include "kern/test/test_sockets.h"
 #include "kern/test/user_memory.h"
-#include "kern/thread/lwp.h"
 #include "uvm/glue.h"
 #include "uvm/uio.h"
 
@@ -22,7 +21,7 @@ KTEST(lent_pages_are_sent)
     const int size = 128 * 1024;
     KCHECK_EQ(so_setsockopt(curlwp, pair.one, SOL_SOCKET, SO_SNDBUF, &size, sizeof(size)), 0);
 
-    uvmspace_spawn(curlwp, PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+    uvmspace_switch(curlwp, uvmspace_alloc(PAGE_SIZE, VM_MAXUSER_ADDRESS, false));
     vmspace *vm = curproc()->p_vmspace;
     vaddr_t va = BUFFER;
     KCHECK_EQ(uvm_map(&vm->vm_map_, &va, ptoa(PAGES), nullptr, UVM_UNKNOWN_OFFSET, 0,

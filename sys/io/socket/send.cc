@@ -118,15 +118,29 @@ static mbuf *get_mbuf(socket *so, bool first)
     return m;
 }
 
-/* What a long stream goes into, piece by piece. */
+/*
+ * A stream with a large buffer goes into large blocks, and what little room is left behind them is
+ * not worth a small one.
+ */
 static constexpr std::size_t LARGE_BLOCK = 8192 - 64;
+
+static bool goes_in_blocks(const outgoing &out)
+{
+    return !out.atomic && out.so->so_snd.sb_highwater >= 4 * LARGE_BLOCK;
+}
+
+static bool wants_another_piece(const outgoing &out, std::size_t room)
+{
+    return out.resid > 0 && room > 0 &&
+           (room >= MCLBYTES || out.resid <= room || !goes_in_blocks(out));
+}
 
 /* Bytes that go into an mbuf, with its data placed so that headers fit in front of them. */
 static unsigned choose_place(const outgoing &out, mbuf *m, std::size_t room)
 {
     const bool leave_room = out.atomic && m->m_flags & M_PKTHDR;
 
-    if (!out.atomic && out.resid >= LARGE_BLOCK && room >= LARGE_BLOCK &&
+    if (out.resid >= LARGE_BLOCK && room >= LARGE_BLOCK && goes_in_blocks(out) &&
         m_extmalloc(m, LARGE_BLOCK, M_NOSLEEP))
         return LARGE_BLOCK;
     if (out.resid >= MINCLSIZE && room >= MCLBYTES && m_clget(m, M_NOSLEEP)) {
@@ -185,7 +199,7 @@ static int build_chain(outgoing &out, std::size_t room)
             return error;
         room -= (*end)->m_len;
         end = &(*end)->m_next;
-    } while (out.resid > 0 && room > 0);
+    } while (wants_another_piece(out, room));
     return 0;
 }
 

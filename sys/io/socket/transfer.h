@@ -1,6 +1,7 @@
 /* What sending and receiving share. */
 #pragma once
 
+#include "abi/socket.h"
 #include "io/socket/socket.h"
 #include "uvm/uio.h"
 

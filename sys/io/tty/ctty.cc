@@ -3,6 +3,8 @@
 #include "abi/errno.h"
 #include "io/tty/tty.h"
 #include "kern/auth/cred.h"
+#include "kern/process/proc.h"
+#include "kern/thread/head.h"
 #include "vfs/vnode/vnode.h"
 
 namespace

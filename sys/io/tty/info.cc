@@ -7,6 +7,7 @@
 #include "io/tty/impl.h"
 #include "kern/base/printf.h"
 #include "kern/process/limits/pstats.h"
+#include "kern/process/proc.h"
 #include "kern/sched/usage.h"
 #include "kern/signal/sigacts.h"
 #include "kern/thread/lwp.h"

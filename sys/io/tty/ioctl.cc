@@ -6,6 +6,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/hook/module.h"
 #include "kern/print/kprintf.h"
+#include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"

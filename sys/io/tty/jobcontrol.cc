@@ -2,7 +2,19 @@
 #include "abi/errno.h"
 #include "io/tty/impl.h"
 #include "kern/process/life/pidtable.h"
+#include "kern/process/proc.h"
+#include "kern/thread/head.h"
 #include <climits>
+
+bool isctty(const proc *p, const tty *tp)
+{
+    return p->p_pgrp->pg_session == tp->t_session && (p->p_lflag & PL_CONTROLT);
+}
+
+bool isbackground(const proc *p, const tty *tp)
+{
+    return isctty(p, tp) && p->p_pgrp != tp->t_pgrp;
+}
 
 static int become_controlling(tty *tp, proc *p)
 {

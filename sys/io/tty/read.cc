@@ -1,7 +1,9 @@
 /* Programs read from a terminal. */
 #include "abi/errno.h"
 #include "io/tty/impl.h"
+#include "kern/process/proc.h"
 #include "kern/signal/signal.h"
+#include "kern/thread/head.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include "uvm/uio.h"

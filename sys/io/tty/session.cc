@@ -1,6 +1,7 @@
 /* The terminal of a session, when its foreground group or its leader is gone. */
 #include "io/tty/tty.h"
 #include "kern/process/identity/pgrp.h"
+#include "kern/process/proc.h"
 #include "kern/signal/signal.h"
 #include "kern/sync/mutex.h"
 #include "kern/time/clock/ticks.h"

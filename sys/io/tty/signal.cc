@@ -5,7 +5,9 @@
  */
 #include "kern/signal/signal.h"
 #include "io/tty/impl.h"
+#include "kern/process/proc.h"
 #include "kern/sched/softint.h"
+#include "kern/thread/head.h"
 #include "kern/time/clock/ticks.h"
 
 static constinit tailq<tty, &tty::t_sigqueue> tty_sigqueue;

@@ -6,6 +6,7 @@
 #include "io/tty/impl.h"
 #include "io/tty/ldisc.h"
 #include "kern/alloc/kmem.h"
+#include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"

@@ -27,6 +27,7 @@
 #include "kern/time/timer/callout.h"
 
 struct lwp;
+struct proc;
 struct uio;
 struct ttyldisc;
 
@@ -213,11 +214,5 @@ inline bool ttyconnected(const tty *tp)
 }
 
 /* Is it the process's controlling terminal; and is the process not in the foreground there? */
-inline bool isctty(const proc *p, const tty *tp)
-{
-    return p->p_pgrp->pg_session == tp->t_session && (p->p_lflag & PL_CONTROLT);
-}
-inline bool isbackground(const proc *p, const tty *tp)
-{
-    return isctty(p, tp) && p->p_pgrp != tp->t_pgrp;
-}
+bool isctty(const proc *, const tty *);
+bool isbackground(const proc *, const tty *);

@@ -2,6 +2,8 @@
 #include "abi/errno.h"
 #include "io/tty/char_type.h"
 #include "io/tty/impl.h"
+#include "kern/process/proc.h"
+#include "kern/thread/head.h"
 #include "lib/libkern/minmax.h"
 #include "uvm/uio.h"
 #include "vfs/vnode/vnode.h"

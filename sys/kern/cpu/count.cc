@@ -5,6 +5,7 @@
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
+#include "machine/ipl.h"
 
 static constexpr unsigned CPU_COUNT_SYNC = CPU_COUNT_MAX - 1; /* how often the sums were made */
 

@@ -7,6 +7,7 @@
 #include "kern/cpu/pcu.h"
 #include "kern/cpu/xcall.h"
 #include "kern/hook/moments.h"
+#include "kern/process/proc.h"
 #include "kern/sched/idle.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/softint.h"

@@ -13,7 +13,6 @@
 #include "kern/sched/switch.h"
 #include "kern/sync/percpu.h"
 #include "kern/thread/kthread.h"
-#include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
 #include "kern/time/timer/ratecheck.h"

@@ -10,7 +10,6 @@
 #include "kern/base/system.h"
 #include "kern/cpu/info.h"
 #include "kern/sync/percpu.h"
-#include "kern/thread/lwp.h"
 #include "lib/libkern/bytes.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"

@@ -11,6 +11,7 @@
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
@@ -96,12 +97,11 @@ static int find_by_descriptor(lwp *l, exec_image *epp, vnode **vpp)
     vnode *vp = static_cast<vnode *>(fp->f_data);
     vref(vp);
     fd_putfile(epp->ep_xfd);
-    if (int error = vnode_to_path(epp->ep_resolvedname, MAXPATHLEN, vp, l, proc_of(l))) {
-        vrele(vp);
-        return error;
-    }
-    const char *slash = strrchr(epp->ep_resolvedname, '/');
-    epp->ep_kname = slash ? slash + 1 : epp->ep_resolvedname;
+    /* Its name may have been forgotten, or taken away. */
+    if (vnode_to_path(epp->ep_resolvedname, MAXPATHLEN, vp, l, proc_of(l)) == 0)
+        epp->ep_kname = strrchr(epp->ep_resolvedname, '/') + 1;
+    else
+        epp->ep_resolvedname[0] = '\0';
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
     *vpp = vp;
     return 0;
@@ -123,12 +123,20 @@ static int open_program(lwp *l, vnode *vp, vattr *va)
     return VOP_OPEN(vp, FREAD, cred_of(l));
 }
 
+bool exec_may_complain()
+{
+    static constexpr timeval interval = {10, 0};
+    static constinit timeval last = {};
+    return ratecheck(&last, &interval);
+}
+
 static int check_size(const char *what, std::uint64_t size, std::uint64_t limit)
 {
     if (size <= limit)
         return 0;
-    printf("%s: rejecting due to %s limit (%ju > %ju)\n", "check_exec", what, std::uintmax_t(size),
-           std::uintmax_t(limit));
+    if (exec_may_complain())
+        printf("%s: rejecting due to %s limit (%ju > %ju)\n", "check_exec", what,
+               std::uintmax_t(size), std::uintmax_t(limit));
     return ENOMEM;
 }
 
@@ -138,13 +146,15 @@ static int check_image(const lwp *l, const exec_image *epp)
     auto pointer = [](vaddr_t address) { return reinterpret_cast<void *>(address); };
 
     if (epp->ep_entry >= epp->ep_vm_maxaddr) {
-        printf("%s: rejecting %p due to too high entry address (>= %p)\n", "check_exec",
-               pointer(epp->ep_entry), pointer(epp->ep_vm_maxaddr));
+        if (exec_may_complain())
+            printf("%s: rejecting %p due to too high entry address (>= %p)\n", "check_exec",
+                   pointer(epp->ep_entry), pointer(epp->ep_vm_maxaddr));
         return ENOEXEC;
     }
     if (epp->ep_entry < epp->ep_vm_minaddr) {
-        printf("%s: rejecting %p due to too low entry address (< %p)\n", "check_exec",
-               pointer(epp->ep_entry), pointer(epp->ep_vm_minaddr));
+        if (exec_may_complain())
+            printf("%s: rejecting %p due to too low entry address (< %p)\n", "check_exec",
+                   pointer(epp->ep_entry), pointer(epp->ep_vm_minaddr));
         return ENOEXEC;
     }
     if (int error = check_size("text", epp->ep_tsize, MAXTSIZ))
@@ -166,11 +176,16 @@ static int try_formats(lwp *l, exec_image *epp)
 
     for (const execsw **format = exec_formats; *format; format++) {
         epp->ep_esch = *format;
-        const int error = (*format)->es_makecmds(l, epp);
-        if (error == 0)
-            return check_image(l, epp);
+        int error = (*format)->es_makecmds(l, epp);
+        const bool accepted = error == 0;
+        if (accepted && (error = check_image(l, epp)) == 0)
+            return 0;
+        if (accepted)
+            exec_free_emul_arg(epp);
         KASSERT(epp->ep_emul_arg == NULL);
         release_lookups(epp);
+        if (accepted)
+            return error;
         if (result == ENOEXEC)
             result = error;
         if (epp->ep_flags & EXEC_HEADER_CLOBBERED)
@@ -194,7 +209,7 @@ static int describe_program(lwp *l, exec_image *epp)
     return try_formats(l, epp);
 }
 
-int check_exec(lwp *l, exec_image *epp, pathbuf *path)
+int exec_find_program(lwp *l, exec_image *epp, pathbuf *path)
 {
     vnode *vp;
 
@@ -204,19 +219,30 @@ int check_exec(lwp *l, exec_image *epp, pathbuf *path)
         vput(vp);
         return error;
     }
-    epp->ep_vp = vp;
-    std::size_t rest = 0;
-    int error = vn_rdwr({.rw = UIO_READ,
-                         .vp = vp,
-                         .base = const_cast<void *>(epp->ep_hdr),
-                         .length = epp->ep_hdrlen,
-                         .offset = 0,
-                         .segment = UIO_SYSSPACE,
-                         .flags = IO_NODELOCKED,
-                         .cred = cred_of(l)},
-                        &rest, nullptr);
     VOP_UNLOCK(vp);
+    epp->ep_vp = vp;
+    return 0;
+}
+
+static int read_header(lwp *l, exec_image *epp)
+{
+    std::size_t rest = 0;
+    const int error = vn_rdwr({.rw = UIO_READ,
+                               .vp = epp->ep_vp,
+                               .base = const_cast<void *>(epp->ep_hdr),
+                               .length = epp->ep_hdrlen,
+                               .offset = 0,
+                               .segment = UIO_SYSSPACE,
+                               .flags = 0,
+                               .cred = cred_of(l)},
+                              &rest, nullptr);
     epp->ep_hdrvalid = epp->ep_hdrlen - rest;
+    return error;
+}
+
+int exec_describe_program(lwp *l, exec_image *epp)
+{
+    int error = read_header(l, epp);
     if (error == 0)
         error = describe_program(l, epp);
     if (error == 0)

@@ -7,6 +7,7 @@
 #include "kern/auth/cred.h"
 #include "kern/base/printf.h"
 #include "kern/exec/exec.h"
+#include "kern/exec/exec_image.h"
 #include "kern/process/proc.h"
 #include "vfs/file/vnops.h"
 #include "vfs/name/namei.h"
@@ -68,6 +69,7 @@ int fd_checkstd()
     if (length == 0)
         return 0;
     closed[length] = '\0';
-    report(closed);
+    if (exec_may_complain())
+        report(closed);
     return 0;
 }

@@ -3,7 +3,6 @@
 #include "abi/stat.h"
 #include "kern/exec/elf32.h"
 #include "kern/process/life/emul.h"
-#include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "uvm/map/map.h"
 #include "vfs/mount/mount.h"

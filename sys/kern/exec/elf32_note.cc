@@ -68,7 +68,7 @@ int quarix_elf32_note(exec_image *epp, const elf32_note *note, const char *name,
     bool tagged = false;
     const char *oddity = judge_elf_note(epp, note, name, desc, &tagged);
 
-    if (oddity && !is_named(note, name, "GNU", 4))
+    if (oddity && !is_named(note, name, "GNU", 4) && exec_may_complain())
         printf("%s: Unknown elf note type %d (%s): [namesz=%d, descsz=%d name=%-*.*s]\n",
                epp->ep_kname, note->n_type, oddity, note->n_namesz, note->n_descsz, note->n_namesz,
                note->n_namesz, name);

@@ -4,7 +4,7 @@
  *
  * In between the process's `p_reflock` is held for writing, which keeps debuggers out, and
  * `exec_lock` for reading, which keeps the formats as they are. Lock order: `p_reflock`,
- * `exec_lock`.
+ * `exec_lock`. Nobody holds them while he waits for something that a user controls.
  */
 #pragma once
 
@@ -36,14 +36,23 @@ int exec_remove(const execsw *, int count);
 
 int execve1(lwp *, const exec_request &); /* EJUSTRETURN: the new program can begin */
 
-/* The first half. On success both locks are held, and go with the second one. */
-int execve_loadvm(lwp *, const exec_request &, execve_data *);
 /*
- * The second half, by the process's only thread. EJUSTRETURN: the new program can begin; an error:
- * there is none, and the process must end. `no_local_exec_lock`: somebody else has it for us.
+ * The first half: find the program and open it, then look at it and copy the arguments. The second
+ * step takes both locks, and keeps them when it succeeds. execve_free_data() gives back what they
+ * have come to, whether they failed or not; the locks stay.
  */
-int execve_runproc(lwp *, execve_data *, bool no_local_exec_lock, bool is_spawn);
-void execve_free_data(execve_data *); /* instead of the second half; the locks stay */
+int execve_find(lwp *, const exec_request &, execve_data *);
+int execve_loadvm(lwp *, const exec_request &, execve_data *);
+void execve_free_data(execve_data *);
+
+/*
+ * The second half, by the process's only thread. Releases everything. 0: the new program can begin;
+ * an error: there is none, and the process must end.
+ */
+int execve_runproc(lwp *, execve_data *);
+
+/* Its debugger, or whoever asked for it, sees the process before its first instruction. */
+void exec_show_process(lwp *, bool is_spawn);
 
 /* Descriptors 0 to 2 are open from now on: on /dev/null, if there was nothing. */
 int fd_checkstd();
@@ -55,8 +64,8 @@ extern const modinfo exec_elf32_modinfo, exec_script_modinfo;
 extern const execsw **exec_formats; /* null ends them */
 extern std::size_t exec_maxhdrsz;   /* what they need to see of a file */
 
-/* Room for the strings of one program: ARG_MAX bytes. May sleep until another one has begun. */
-char *exec_get_arguments();
+/* Room for the strings of one program: ARG_MAX bytes. Waits until another one has begun; EINTR. */
+int exec_get_arguments(lwp *, char **strings);
 void exec_put_arguments(char *);
 
 /* The file of its program is a process's for as long as it has a record. */

@@ -49,7 +49,7 @@ struct exec_prefix_args {
 
 struct exec_image {
     const char *ep_kname;  /* as it was asked for */
-    char *ep_resolvedname; /* where the file was found, in a buffer of MAXPATHLEN bytes */
+    char *ep_resolvedname; /* where it was found, in MAXPATHLEN bytes; empty: nobody knows */
     int ep_xfd;            /* the file is that of a descriptor; -1: it was named */
     const void *ep_hdr;    /* the start of the file */
     std::size_t ep_hdrlen;
@@ -112,16 +112,20 @@ extern "C" {
 extern const execsw exec_elf32_execsw, exec_script_execsw;
 
 /*
- * Find a file, see whether it may be run, and let the formats describe it. Without a path it is
- * that of `ep_xfd`. On success it is open, and the image has it.
+ * Find a file, see whether it may be run, and open it for the image. Without a path it is that of
+ * `ep_xfd`. Then let the formats describe it; if none can, the image is without it again.
  */
-int check_exec(lwp *, exec_image *, pathbuf *);
+int exec_find_program(lwp *, exec_image *, pathbuf *);
+int exec_describe_program(lwp *, exec_image *);
 
 /* A path as it can be looked up from anywhere. `offset`: where the given one begins in it. */
 int exec_makepathbuf(lwp *, const char *path, uio_seg, pathbuf **, std::size_t *offset);
 
 /* Exactly that many bytes of a file. ENOEXEC: it ends before. */
 int exec_read(lwp *, vnode *, off_t, void *, std::size_t, int ioflags);
+
+/* A file is odd: shall the console hear of it? Now and then it may. */
+bool exec_may_complain();
 
 int exec_setup_stack(lwp *, exec_image *);
 void exec_free_emul_arg(exec_image *);
@@ -141,7 +145,7 @@ int copyargs(lwp *, exec_image *, ps_strings *, vaddr_t *stack, const char *stri
 int exec_size_stack(execve_data *);
 
 /* An empty address space for the program, then what the commands put into it. */
-void exec_replace_space(lwp *, const exec_image *, bool spawn);
+void exec_replace_space(lwp *, const exec_image *);
 int exec_run_vmcmds(lwp *, exec_image *);
 
 /* Copy the arguments to the new stack, which then starts at `stack`. */

@@ -36,10 +36,9 @@ void exec_free_emul_arg(exec_image *epp)
     epp->ep_emul_arg = nullptr;
 }
 
-void exec_replace_space(lwp *l, const exec_image *epp, bool spawn)
+void exec_replace_space(lwp *l, const exec_image *epp)
 {
-    (spawn ? uvmspace_spawn : uvmspace_exec)(l, epp->ep_vm_minaddr, epp->ep_vm_maxaddr,
-                                             epp->ep_flags & EXEC_TOPDOWN);
+    uvmspace_exec(l, epp->ep_vm_minaddr, epp->ep_vm_maxaddr, epp->ep_flags & EXEC_TOPDOWN);
     vmspace *vm = proc_of(l)->p_vmspace;
     vm->vm_textaddr = epp->ep_taddr;
     vm->vm_textpages = atop(round_page(epp->ep_tsize));

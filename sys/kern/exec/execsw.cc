@@ -1,5 +1,6 @@
 /*
- * The program formats, and the room for the arguments of programs that are about to start.
+ * The program formats, and the room for the arguments of programs that are about to start. Whoever
+ * has such room waits for nothing that a user controls, since others wait for the room.
  *
  * `exec_lock` guards the formats: each exec holds it for reading from the first look at the file
  * until the program is there.
@@ -7,12 +8,14 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
+#include "kern/auth/cred.h"
 #include "kern/base/assert.h"
 #include "kern/exec/exec.h"
 #include "kern/exec/exec_image.h"
 #include "kern/hook/hooks.h"
 #include "kern/hook/module.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/list.h"
 #include "lib/libkern/minmax.h"
 #include "uvm/map/km.h"
@@ -40,6 +43,12 @@ static constinit int nexecs = 0;
 static constinit vm_map *exec_map = nullptr;
 static constinit pool_of<argument_area> exec_pool = {};
 
+/* The last few are for him alone. */
+static constexpr int AREAS_OF_SUPERUSER = 2;
+static constinit kmutex areas_lock = {};
+static constinit kcondvar areas_cv = {};
+static constinit int areas_used = 0;
+
 static void *exec_pool_alloc(pool *, unsigned flags)
 {
     const uvm_flag_t wait = flags & PR_NOWAIT ? uvm_flag_t{UVM_KMF_NOWAIT} : UVM_KMF_WAITVA;
@@ -55,14 +64,28 @@ static void exec_pool_free(pool *, void *area)
 static constinit pool_allocator exec_palloc = {
     .pa_alloc = exec_pool_alloc, .pa_free = exec_pool_free, .pa_pagesz = sizeof(argument_area)};
 
-char *exec_get_arguments()
+int exec_get_arguments(lwp *l, char **strings)
 {
-    return pool_get(&exec_pool, PR_WAITOK)->strings;
+    const int places = kauth_cred_geteuid(cred_of(l)) == 0 ? maxexec : maxexec - AREAS_OF_SUPERUSER;
+    {
+        mutex_guard guard(areas_lock);
+        while (areas_used >= places)
+            if (int error = cv_wait_sig(&areas_cv, &areas_lock))
+                return error;
+        areas_used++;
+    }
+    l->l_in_hand++;
+    *strings = pool_get(&exec_pool, PR_WAITOK)->strings;
+    return 0;
 }
 
 void exec_put_arguments(char *strings)
 {
     pool_put(&exec_pool, reinterpret_cast<argument_area *>(strings));
+    curlwp->l_in_hand--;
+    mutex_guard guard(areas_lock);
+    areas_used--;
+    cv_broadcast(&areas_cv);
 }
 
 static void create_argument_areas()
@@ -70,6 +93,8 @@ static void create_argument_areas()
     vaddr_t start = vm_map_min(kernel_map), end;
 
     rw_init(&exec_lock);
+    mutex_init(&areas_lock, MUTEX_DEFAULT, IPL_NONE);
+    cv_init(&areas_cv, "execargs");
     exec_map = uvm_km_suballoc(kernel_map, &start, &end, maxexec * sizeof(argument_area),
                                VM_MAP_PAGEABLE, false, nullptr);
     pool_init(&exec_pool,
@@ -185,8 +210,7 @@ static int exec_elf32_modcmd(modcmd_t command, void *)
 /* Scripts have no processes of their own, so nobody would see that the format is needed. */
 static int exec_script_modcmd(modcmd_t command, void *)
 {
-    return command == MODULE_CMD_AUTOUNLOAD ? EBUSY
-                                            : control_format(command, &exec_script_execsw);
+    return command == MODULE_CMD_AUTOUNLOAD ? EBUSY : control_format(command, &exec_script_execsw);
 }
 
 constinit const modinfo exec_elf32_modinfo = {

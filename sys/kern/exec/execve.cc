@@ -112,7 +112,6 @@ static int copy_arguments(const exec_request &request, execve_data *data)
 {
     ps_strings *count = &data->ed_arginfo;
 
-    data->ed_argp = exec_get_arguments();
     if (int error = copy_prefix_args(data))
         return error;
     if (!request.argv)
@@ -130,7 +129,7 @@ static int copy_arguments(const exec_request &request, execve_data *data)
     return request.envp ? copyinargstrs(data, request.envp, 0, &count->ps_nenvstr) : 0;
 }
 
-static int prepare(lwp *l, const exec_request &request, execve_data *data)
+int execve_find(lwp *l, const exec_request &request, execve_data *data)
 {
     exec_image *epp = &data->ed_image;
     std::size_t offset;
@@ -148,7 +147,13 @@ static int prepare(lwp *l, const exec_request &request, execve_data *data)
             return error;
         epp->ep_kname = epp->ep_resolvedname + offset;
     }
-    if (int error = check_exec(l, epp, data->ed_pathbuf))
+    return exec_find_program(l, epp, data->ed_pathbuf);
+}
+
+/* With the locks. */
+static int describe(lwp *l, const exec_request &request, execve_data *data)
+{
+    if (int error = exec_describe_program(l, &data->ed_image))
         return error;
     if (int error = copy_arguments(request, data))
         return error;
@@ -159,15 +164,15 @@ int execve_loadvm(lwp *l, const exec_request &request, execve_data *data)
 {
     proc *p = proc_of(l);
 
-    KASSERT(data != NULL);
-    if (int error = check_process_limit(l))
-        return error;
     if (int error = enter_process(p))
         return error;
+    if (int error = exec_get_arguments(l, &data->ed_argp)) {
+        rw_exit(&p->p_reflock);
+        return error;
+    }
     rw_enter(&exec_lock, RW_READER);
-    const int error = prepare(l, request, data);
+    const int error = describe(l, request, data);
     if (error) {
-        execve_free_data(data);
         rw_exit(&exec_lock);
         rw_exit(&p->p_reflock);
     }
@@ -197,28 +202,38 @@ void execve_free_data(execve_data *data)
         pathbuf_destroy(path);
 }
 
-int execve1(lwp *l, const exec_request &request)
+static int prepare(lwp *l, const exec_request &request, execve_data *data)
 {
     proc *p = proc_of(l);
-    auto data = kmem_new<execve_data>();
-    int error = execve_loadvm(l, request, data);
 
-    if (error == 0 && p->p_nlwps > 1 && !exit_other_lwps(l)) {
+    if (int error = check_process_limit(l))
+        return error;
+    if (int error = execve_find(l, request, data))
+        return error;
+    if (int error = execve_loadvm(l, request, data))
+        return error;
+    if (p->p_nlwps == 1 || exit_other_lwps(l))
+        return 0;
+    rw_exit(&exec_lock);
+    rw_exit(&p->p_reflock);
+    return EINTR; /* which nobody will see */
+}
+
+int execve1(lwp *l, const exec_request &request)
+{
+    auto data = kmem_new<execve_data>();
+    if (int error = prepare(l, request, data)) {
         execve_free_data(data);
-        rw_exit(&exec_lock);
-        rw_exit(&p->p_reflock);
-        error = EINTR; /* which nobody will see */
-    }
-    if (error) {
         kmem_delete(data);
         return error;
     }
-    error = execve_runproc(l, data, false, false);
+    const int error = execve_runproc(l, data);
     kmem_delete(data);
-    if (error != EJUSTRETURN) {
-        mutex_enter(p->p_lock);
+    if (error) {
+        mutex_enter(proc_of(l)->p_lock);
         exit1(l, error, SIGABRT);
     }
+    exec_show_process(l, false);
     return EJUSTRETURN;
 }
 

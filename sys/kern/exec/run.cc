@@ -141,6 +141,8 @@ static int settle_identity(lwp *l, const execve_data *data)
 static void release_vfork_parent(lwp *l)
 {
     mutex_guard guard(proc_lock);
+    if (!(l->l_proc->p_lflag & PL_PPWAIT))
+        return; /* it has ended */
     const bool same_cpu = l->l_proc->p_vforklwp->l_cpu == l->l_cpu;
     wake_vfork_parent(l);
     sched_vforkexec(l, same_cpu);
@@ -160,12 +162,13 @@ static int load_image(lwp *l, exec_image *epp)
     return error;
 }
 
+/* A program that was given by its descriptor may have no name. */
 static void name_process(proc *p, const char *path)
 {
     const char *slash = strrchr(path, '/');
-    char *name = kmem_strdupsize(path, nullptr, KM_SLEEP);
+    char *name = kmem_strdupsize(slash ? path : "/", nullptr, KM_SLEEP);
 
-    strlcpy(p->p_comm, slash ? slash + 1 : path, sizeof(p->p_comm));
+    strlcpy(p->p_comm, slash ? slash + 1 : "*fexecve*", sizeof(p->p_comm));
     kmem_strfree(std::exchange(p->p_path, name));
 }
 
@@ -189,14 +192,14 @@ static void change_personality(proc *p, exec_image *epp)
 }
 
 /* Everything between the old program's end and the new one's first instruction. */
-static int replace_program(lwp *l, execve_data *data, bool is_spawn)
+static int replace_program(lwp *l, execve_data *data)
 {
     proc *p = l->l_proc;
     exec_image *epp = &data->ed_image;
     vaddr_t stack;
 
     leave_old_program(l);
-    exec_replace_space(l, epp, is_spawn);
+    exec_replace_space(l, epp);
     reset_process(l);
     if (int error = settle_identity(l, data))
         return error;
@@ -205,10 +208,8 @@ static int replace_program(lwp *l, execve_data *data, bool is_spawn)
         mutex_spin_guard guard(p->p_stmutex);
         stopprofclock(p);
     }
-    if (p->p_lflag & PL_PPWAIT) {
-        KASSERT(!is_spawn);
+    if (p->p_lflag & PL_PPWAIT)
         release_vfork_parent(l);
-    }
 
     if (int error = load_image(l, epp))
         return error;
@@ -229,8 +230,7 @@ static int replace_program(lwp *l, execve_data *data, bool is_spawn)
     return 0;
 }
 
-/* Its debugger, or whoever asked for it, sees the process before its first instruction. */
-[[gnu::noinline]] static void show_process(lwp *l, bool is_spawn)
+void exec_show_process(lwp *l, bool is_spawn)
 {
     proc *p = l->l_proc;
 
@@ -239,30 +239,24 @@ static int replace_program(lwp *l, execve_data *data, bool is_spawn)
         mutex_enter(p->p_lock);
         eventswitch(TRAP_EXEC, 0, 0); /* releases both */
     }
-    mutex_guard guard(*p->p_lock);
-    if (p->p_sflag & PS_STOPEXEC)
+    if (p->p_sflag & PS_STOPEXEC) {
+        mutex_guard guard(*p->p_lock);
         stop_for_a_look(l);
+    }
 }
 
-int execve_runproc(lwp *l, execve_data *data, bool no_local_exec_lock, bool is_spawn)
+int execve_runproc(lwp *l, execve_data *data)
 {
     proc *p = l->l_proc;
 
-    KASSERT(no_local_exec_lock || rw_lock_held(&exec_lock));
-    KASSERT(!no_local_exec_lock || is_spawn);
+    KASSERT(rw_lock_held(&exec_lock));
     KASSERT(data != NULL);
-
     KASSERT(p->p_nlwps == 1);
-    const int error = replace_program(l, data, is_spawn);
+    const int error = replace_program(l, data);
     execve_free_data(data);
+    rw_exit(&exec_lock);
     rw_exit(&p->p_reflock);
-    if (!no_local_exec_lock)
-        rw_exit(&exec_lock);
-    if (error) {
+    if (error)
         uvm_deallocate(&p->p_vmspace->vm_map_, 0, VM_MAXUSER_ADDRESS);
-        return error;
-    }
-    if ((p->p_slflag & PSL_TRACED) || (p->p_sflag & PS_STOPEXEC))
-        show_process(l, is_spawn);
-    return EJUSTRETURN;
+    return error;
 }

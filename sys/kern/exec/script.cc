@@ -71,7 +71,9 @@ static int check_interpreter(lwp *l, exec_image *epp, const char *path)
     if (int error = exec_makepathbuf(l, path, UIO_SYSSPACE, &pb, &offset))
         return error;
     epp->ep_kname = epp->ep_resolvedname;
-    const int error = check_exec(l, epp, pb);
+    int error = exec_find_program(l, epp, pb);
+    if (error == 0)
+        error = exec_describe_program(l, epp);
     pathbuf_destroy(pb);
     return error;
 }
@@ -82,6 +84,8 @@ static int exec_script_makecmds(lwp *l, exec_image *epp)
 
     if (line.empty() || epp->ep_flags & EXEC_INDIRECT)
         return ENOEXEC;
+    if (epp->ep_resolvedname[0] == '\0')
+        return ENOENT; /* the interpreter could not find it */
     std::size_t end = 0;
     while (end < line.size() && !is_blank(line[end]))
         end++;

@@ -1,11 +1,11 @@
 /*
- * posix_spawn(): a child that never was a copy of its parent. The parent does the first half of an
- * exec for it, and makes a process without a program; the child does what it is told to do with its
- * descriptors and attributes, and then the second half.
+ * posix_spawn(): a child that never runs its parent's program. It uses the parent's memory until it
+ * has some of its own, and stays in the kernel until then: it finds the program, does what it is
+ * told to do with its attributes and descriptors, and executes the program like any other process.
  *
- * Both have the spawn_exec_data until they are done with it. The parent sleeps until the child can
- * do without the parent's hold on `exec_lock`, or, where the caller wants to know how it went,
- * until the new program is there.
+ * The parent sleeps meanwhile. An open can take as long as somebody else likes, so both have
+ * nothing in hand before the child really begins with the program. A child that fails says so and
+ * goes to process 1: then there was none.
  */
 #include "abi/errno.h"
 #include "abi/fcntl.h"
@@ -22,11 +22,15 @@
 #include "kern/process/life/exit.h"
 #include "kern/process/life/fork.h"
 #include "kern/process/limits/limits.h"
+#include "kern/process/proc.h"
 #include "kern/process/syscalls.h"
 #include "kern/sched/syscalls.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/sigset.h"
 #include "kern/signal/syscalls.h"
+#include "kern/sync/rwlock.h"
+#include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "machine/atomic.h"
@@ -44,12 +48,11 @@ struct file_action : posix_spawn_file_actions_entry {
 };
 
 struct spawn_exec_data {
-    execve_data sed_exec;
+    exec_request sed_request;
     file_action *sed_actions;
     unsigned sed_nactions;
     bool sed_has_attributes;
     posix_spawnattr_t sed_attributes;
-    proc *sed_parent;
     kmutex sed_mtx_child;
     kcondvar sed_cv_child_ready;
     bool sed_reported; /* the child has; and what: */
@@ -98,13 +101,13 @@ static int reset_signals(lwp *l, const sigset_t &wanted)
     return 0;
 }
 
-static int apply_attributes(lwp *l, const posix_spawnattr_t &attributes, proc *parent)
+static int apply_attributes(lwp *l, const posix_spawnattr_t &attributes)
 {
     const unsigned flags = attributes.sa_flags;
     const pid_t pid = l->l_proc->p_pid;
 
     if (flags & POSIX_SPAWN_SETPGROUP)
-        if (int error = proc_enterpgrp(parent, pid,
+        if (int error = proc_enterpgrp(l->l_proc, pid,
                                        attributes.sa_pgroup ? attributes.sa_pgroup : pid, false))
             return error;
     if (flags & (POSIX_SPAWN_SETSCHEDULER | POSIX_SPAWN_SETSCHEDPARAM)) {
@@ -186,7 +189,7 @@ static int apply_file_action(lwp *l, const file_action &action)
 static int prepare_child(lwp *l, const spawn_exec_data *data)
 {
     if (data->sed_has_attributes)
-        if (int error = apply_attributes(l, data->sed_attributes, data->sed_parent))
+        if (int error = apply_attributes(l, data->sed_attributes))
             return error;
     for (unsigned i = 0; i < data->sed_nactions; i++)
         if (int error = apply_file_action(l, data->sed_actions[i]))
@@ -194,13 +197,26 @@ static int prepare_child(lwp *l, const spawn_exec_data *data)
     return 0;
 }
 
-/* Then the caller is not kept waiting for the disk. */
-static bool can_release_parent(const spawn_exec_data *data)
+/* Nothing can be left behind by a signal: the child looks for them only when it has let go. */
+static int run_program(lwp *l, const spawn_exec_data *data, execve_data *program)
 {
-    constexpr unsigned waits = POSIX_SPAWN_RETURNERROR | POSIX_SPAWN_SETPGROUP;
-    if (data->sed_has_attributes && (data->sed_attributes.sa_flags & waits))
+    int error = execve_find(l, data->sed_request, program);
+    if (error == 0)
+        error = prepare_child(l, data);
+    if (error == 0)
+        error = execve_loadvm(l, data->sed_request, program);
+    if (error == 0)
+        return execve_runproc(l, program);
+    execve_free_data(program);
+    return error;
+}
+
+static bool is_killed_by_signal(lwp *l, int error)
+{
+    if (error != EINTR && error != ERESTART)
         return false;
-    return rw_tryenter(&exec_lock, RW_READER);
+    mutex_guard guard(*l->l_proc->p_lock);
+    return issignal(l) != 0;
 }
 
 /* The first thing that the child does. It returns to user mode, into the new program. */
@@ -210,25 +226,19 @@ static void spawn_return(void *argument)
     lwp *l = curlwp;
     proc *p = l->l_proc;
 
-    const bool parent_is_waiting = !can_release_parent(data);
-    if (!parent_is_waiting)
-        report_to_parent(data, 0);
-
-    rw_enter(&p->p_reflock, RW_WRITER);
-    int error = prepare_child(l, data);
-    if (error == 0) {
-        error = execve_runproc(l, &data->sed_exec, parent_is_waiting, true);
-    } else {
-        execve_free_data(&data->sed_exec);
-        rw_exit(&p->p_reflock);
-        if (!parent_is_waiting)
-            rw_exit(&exec_lock);
+    execsigs(p); /* the parent's handlers are not for the child */
+    auto program = kmem_new<execve_data>();
+    const int error = run_program(l, data, program);
+    kmem_delete(program);
+    const bool killed = is_killed_by_signal(l, error);
+    if (error && !killed) {
+        mutex_guard guard(proc_lock);
+        proc_disown(p);
     }
-    if (error == EJUSTRETURN)
-        error = 0;
-    if (parent_is_waiting)
-        report_to_parent(data, error);
+    report_to_parent(data, killed ? 0 : error);
     spawn_exec_data_release(data);
+    if (killed)
+        lwp_userret(l);
     if (error) {
         mutex_enter(p->p_lock);
         exit1(l, 127, 0);
@@ -237,6 +247,7 @@ static void spawn_return(void *argument)
     constexpr unsigned born_traced = PSL_TRACED | PSL_TRACEDCHILD;
     if ((p->p_slflag & born_traced) == born_traced)
         eventswitchchild(p, TRAP_CHLD, PTRACE_POSIX_SPAWN);
+    exec_show_process(l, true);
     cpu_spawn_return(l);
 }
 
@@ -283,12 +294,6 @@ static int copy_actions(const proc *p, user_ptr<const posix_spawn_file_actions_t
     return error;
 }
 
-static void release_exec(proc *p)
-{
-    rw_exit(&exec_lock);
-    rw_exit(&p->p_reflock);
-}
-
 /* The parent's debugger learns of the child once it has a program. */
 [[gnu::noinline]] static void report_to_debugger(proc *p, pid_t child)
 {
@@ -301,34 +306,31 @@ static void release_exec(proc *p)
     eventswitch(TRAP_CHLD, PTRACE_POSIX_SPAWN, child); /* releases both locks */
 }
 
-static int do_posix_spawn(lwp *l, const exec_request &request, spawn_exec_data *data, pid_t *pid)
+static int do_posix_spawn(lwp *l, spawn_exec_data *data, pid_t *pid)
 {
     proc *p = l->l_proc;
     register_t child[2];
 
-    if (int error = execve_loadvm(l, request, &data->sed_exec))
-        return error;
-    data->sed_parent = p;
     data->sed_refcnt = 2;
-    if (int error =
-            fork1(l, {.flags = FORK_SPAWN, .entry = {.function = spawn_return, .argument = data}},
-                  child)) {
+    if (int error = fork1(l,
+                          {.flags = FORK_SPAWN | FORK_SHAREVM,
+                           .entry = {.function = spawn_return, .argument = data}},
+                          child)) {
         data->sed_refcnt = 1;
-        execve_free_data(&data->sed_exec);
-        release_exec(p);
         return error;
     }
-
-    mutex_enter(&data->sed_mtx_child);
-    while (!data->sed_reported)
-        cv_wait(&data->sed_cv_child_ready, &data->sed_mtx_child);
-    const int error = data->sed_error;
-    mutex_exit(&data->sed_mtx_child);
-    release_exec(p);
+    {
+        mutex_guard guard(data->sed_mtx_child);
+        while (!data->sed_reported)
+            if (!cv_wait_unless_killed(&data->sed_cv_child_ready, &data->sed_mtx_child))
+                return EINTR;
+    }
+    if (data->sed_error)
+        return data->sed_error;
     *pid = child[0];
-    if (error == 0 && (p->p_slflag & PSL_TRACED))
+    if (p->p_slflag & PSL_TRACED)
         report_to_debugger(p, *pid);
-    return error;
+    return 0;
 }
 
 static int spawn(lwp *l, const sys_posix_spawn_args *uap, spawn_exec_data *data)
@@ -343,8 +345,8 @@ static int spawn(lwp *l, const sys_posix_spawn_args *uap, spawn_exec_data *data)
             return error;
         data->sed_has_attributes = true;
     }
-    if (int error = do_posix_spawn(l, {.path = uap->path, .argv = uap->argv, .envp = uap->envp},
-                                   data, &pid))
+    data->sed_request = {.path = uap->path, .argv = uap->argv, .envp = uap->envp};
+    if (int error = do_posix_spawn(l, data, &pid))
         return error;
     return uap->pid ? copyout(pid, uap->pid) : 0;
 }

@@ -88,9 +88,10 @@ int vmcmd_map_pagedvn(lwp *l, vmcmd *command)
     const vm_prot_t prot = command->ev_prot & VM_PROT_ALL;
     vaddr_t address = command->ev_addr;
 
-    KASSERT(vp->v_iflag & VI_TEXT);
     if (command->ev_len == 0)
         return 0;
+    if (!(vp->v_iflag & VI_TEXT))
+        return EIO; /* somebody has revoked the file */
     if ((command->ev_offset | command->ev_addr | command->ev_len) & PAGE_MASK)
         return EINVAL;
     if (int error = VOP_MMAP(vp, prot, cred_of(l)))

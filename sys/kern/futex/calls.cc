@@ -5,6 +5,7 @@
 #include "kern/futex/syscalls.h"
 #include "kern/process/proc.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
 

@@ -8,6 +8,7 @@
 #include "abi/types.h"
 #include "kern/base/user_ptr.h"
 #include "kern/sync/condvar.h"
+#include "kern/sync/mutex.h"
 #include "lib/libkern/list.h"
 #include "libc/gen/rb_tree.h"
 #include "uvm/object/voaddr.h"

@@ -5,10 +5,12 @@
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/sync/condvar.h"
+#include "kern/sync/mutex.h"
 #include "kern/sync/pserialize.h"
 #include "lib/libkern/bytes.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
+#include "machine/ipl.h"
 #include <span>
 
 static constexpr char MARKER[] = "|This is the symbol table!";

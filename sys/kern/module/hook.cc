@@ -1,7 +1,9 @@
 #include "kern/module/hook.h"
 #include "kern/base/assert.h"
 #include "kern/sync/kernconfig.h"
+#include "kern/sync/mutex.h"
 #include "kern/sync/pserialize.h"
+#include "machine/ipl.h"
 
 /* One set for all hooks: they rarely change. */
 static constinit kmutex hook_mtx = {};

@@ -7,7 +7,6 @@
 #include "kern/module/module_impl.h"
 #include "kern/sysctl/base.h"
 #include "kern/sysctl/sysctl.h"
-#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 
 constinit module_queue module_list;

@@ -4,7 +4,6 @@
 #include "kern/base/printf.h"
 #include "kern/cpu/info.h"
 #include "kern/print/msgbuf.h"
-#include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"

@@ -72,7 +72,7 @@ int sys__sched_setaffinity(lwp *, const sys__sched_setaffinity_args *uap, regist
     return error;
 }
 
-static int get_affinity(pid_t pid, lwpid_t lid, kcpuset *cpus)
+static int get_affinity(pid_t pid, lwpid_t lid, kcpuset *cpus) UNCHECKED_LOCKS
 {
     lwp *l = lwp_find2(pid, lid); /* takes p_lock */
     if (!l)

@@ -63,7 +63,7 @@ int do_sched_setparam(pid_t pid, lwpid_t lid, int policy, const sched_param *par
                                [&](lwp *l) { return set_params(target, l, policy, priority); });
 }
 
-int do_sched_getparam(pid_t pid, lwpid_t lid, int *policy, sched_param *params)
+int do_sched_getparam(pid_t pid, lwpid_t lid, int *policy, sched_param *params) UNCHECKED_LOCKS
 {
     if (pid < 0 || lid < 0)
         return EINVAL;
@@ -115,7 +115,7 @@ int sys_sched_yield(lwp *, const void *, register_t *)
 }
 
 /* The locks that a program holds with a ceiling nest; with the last one the ceiling goes. */
-static int leave_ceiling(lwp *l)
+static int leave_ceiling(lwp *l) REQUIRES(l)
 {
     if (l->l_protectdepth == 0)
         return EINVAL;
@@ -124,7 +124,7 @@ static int leave_ceiling(lwp *l)
     return 0;
 }
 
-static int enter_ceiling(lwp *l, int priority)
+static int enter_ceiling(lwp *l, int priority) REQUIRES(l)
 {
     if (priority > SCHED_PRI_MAX || PRI_REALTIME + priority < l->l_priority)
         return EPERM;

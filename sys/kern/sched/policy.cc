@@ -7,6 +7,7 @@
 #include "kern/sched/run_time.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/usage.h"
+#include "kern/sync/sleepq.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
 
@@ -117,7 +118,8 @@ void sched_tick(cpu_info *ci)
     if (priority == PRI_NONE)
         return;
     mutex_spin_enter(spc->spc_mutex);
-    sched_resched_cpu(ci, priority, true);
+    sched_resched_cpu(ci, priority, false);
+    mutex_spin_exit(spc->spc_mutex);
 }
 
 void sched_pstats_hook(lwp *l, bool)

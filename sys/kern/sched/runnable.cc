@@ -27,7 +27,7 @@ void sched_unsleep(lwp *l, bool)
 
 /* Change what the effective priority is made of, where the thread stands by it. */
 template <class Change>
-static void runq_reprioritise(lwp *l, Change change)
+static void runq_reprioritise(lwp *l, Change change) REQUIRES(l)
 {
     cpu_info *ci = l->l_cpu;
     schedstate_percpu *spc = &ci->ci_schedstate;
@@ -46,7 +46,8 @@ static void runq_reprioritise(lwp *l, Change change)
         mutex_spin_enter(spc->spc_mutex);
         if (l == ci->ci_data.cpu_onproc)
             spc->spc_curpriority = lwp_eprio(l);
-        sched_resched_cpu(ci, spc->spc_maxpriority, true);
+        sched_resched_cpu(ci, spc->spc_maxpriority, false);
+        mutex_spin_exit(spc->spc_mutex);
     } else {
         change();
     }
@@ -68,6 +69,15 @@ void sched_lendpri(lwp *l, int priority)
 void sched_protectpri(lwp *l, int priority)
 {
     runq_reprioritise(l, [=] { l->l_protectprio = l->l_auxprio = priority; });
+}
+
+/* Back to work. Its lock is another one then; the caller has the old one. */
+static void wake_and_unlock(lwp *l) RELEASES(l) UNCHECKED_LOCKS
+{
+    kmutex *old_lock = l->l_mutex;
+
+    sched_wake(l);
+    mutex_spin_exit(old_lock);
 }
 
 void setrunnable(lwp *l)
@@ -118,9 +128,7 @@ void setrunnable(lwp *l)
         return;
     }
 
-    kmutex *old_lock = l->l_mutex;
-    sched_wake(l);
-    mutex_spin_exit(old_lock);
+    wake_and_unlock(l);
 }
 
 /* The thread suspends itself when it next tries to return to user mode. */
@@ -165,6 +173,7 @@ void suspendsched()
     kpreempt_disable();
     cpu_info *ci = curcpu();
     mutex_spin_enter(ci->ci_schedstate.spc_mutex);
-    sched_resched_cpu(ci, PRI_KERNEL, true);
+    sched_resched_cpu(ci, PRI_KERNEL, false);
+    mutex_spin_exit(ci->ci_schedstate.spc_mutex);
     kpreempt_enable();
 }

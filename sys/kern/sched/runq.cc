@@ -2,7 +2,6 @@
 #include "kern/sched/runq.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/system.h"
-#include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/priorities.h"
 #include "kern/time/clock/ticks.h"
@@ -208,14 +207,14 @@ static inline void resched_for(cpu_info *ci, int priority)
         request_switch(ci, priority);
 }
 
-void sched_resched_cpu(cpu_info *ci, int priority, bool unlock)
+void sched_resched_cpu(cpu_info *ci, int priority, bool unlock) UNCHECKED_LOCKS
 {
     resched_for(ci, priority);
     if (unlock)
         mutex_spin_exit(ci->ci_schedstate.spc_mutex);
 }
 
-void sched_resched_lwp(lwp *l, bool unlock)
+void sched_resched_lwp(lwp *l, bool unlock) UNCHECKED_LOCKS
 {
     KASSERT_TEXT(lwp_locked(l, l->l_cpu->ci_schedstate.spc_mutex),
                  "lwp_locked(l, ci->ci_schedstate.spc_mutex)");

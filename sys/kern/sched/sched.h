@@ -8,6 +8,7 @@
 #pragma once
 
 #include "kern/cpu/info.h"
+#include "kern/sync/mutex.h"
 
 struct lwp;
 struct proc;
@@ -28,9 +29,10 @@ void runq_init();
 void sched_cpuattach(cpu_info *);
 void sched_init(); /* who may change how threads are scheduled */
 
-void sched_enqueue(lwp *);
-void sched_dequeue(lwp *);
-void sched_wake(lwp *); /* back to work, with its old lock held and its new one not yet */
+void sched_enqueue(lwp *l) REQUIRES(l);
+void sched_dequeue(lwp *l) REQUIRES(l);
+void sched_wake(lwp *l)
+    REQUIRES(l); /* back to work, with its old lock held and its new one not yet */
 bool sched_curcpu_runnable_p();
 
 /* Where a waking thread is queued. */
@@ -40,15 +42,16 @@ inline cpu_info *sched_takecpu(const lwp *l)
 }
 
 /* Ask for a switch if that priority beats the running thread's; may release `spc_mutex`. */
-void sched_resched_cpu(cpu_info *, int priority, bool unlock);
-void sched_resched_lwp(lwp *, bool unlock);
+void sched_resched_cpu(cpu_info *ci, int priority, bool unlock)
+    REQUIRES(ci->ci_schedstate.spc_mutex);
+void sched_resched_lwp(lwp *l, bool unlock) REQUIRES(l);
 
 /* The policy. */
 void resetpriority(lwp *);
 void sched_schedclock(lwp *); /* a tick of the scheduler's clock is charged to it */
 void sched_tick(cpu_info *);  /* the time slice is over */
 void sched_setrunnable(lwp *);
-void sched_nice(proc *, int nice); /* with p_lock held; 20 is neutral */
+void sched_nice(proc *p, int nice) REQUIRES(p->p_lock); /* 20 is neutral */
 void sched_proc_fork(proc *parent, proc *child);
 void sched_proc_exit(proc *parent, proc *child);
 void sched_lwp_fork(lwp *parent, lwp *child);

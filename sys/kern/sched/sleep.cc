@@ -28,12 +28,12 @@ static inline bool dont_sleep()
 {
     const cpu_data &data = curcpu()->ci_data;
 
-    return cold || (doing_shutdown &&
-                                         (panicstr || data.cpu_onproc == data.cpu_idlelwp));
+    return cold || (doing_shutdown && (panicstr || data.cpu_onproc == data.cpu_idlelwp));
 }
 
 /* On the channel's queue, which stays locked until sleepq_block() has switched away. */
 static void sleep_enqueue(const void *wait_channel, const char *wmesg, bool catch_signals)
+    ACQUIRES(curlwp)
 {
     lwp *l = curlwp;
 
@@ -41,8 +41,9 @@ static void sleep_enqueue(const void *wait_channel, const char *wmesg, bool catc
     KASSERT_TEXT(wait_channel != &lbolt, "ident != &lbolt");
 
     l->l_kpriority = true;
-    kmutex *lock = sleepq_hashlock(wait_channel);
-    lwp_lock_with(l, lock);
+    kmutex *lock = sleepq_lock_of(wait_channel);
+    mutex_spin_enter(lock);
+    lwp_lock_with(curlwp, lock);
     sleepq_enqueue(&sleeptab[sleeptab_hash(wait_channel)], wait_channel, wmesg, &sleep_syncobj,
                    catch_signals);
 }
@@ -57,7 +58,8 @@ int tsleep(const void *wait_channel, int priority, const char *wmesg, int ticks)
     return sleepq_block(ticks, catch_signals, &sleep_syncobj);
 }
 
-int mtsleep(const void *wait_channel, int priority, const char *wmesg, int ticks, kmutex *mtx)
+int mtsleep(const void *wait_channel, int priority, const char *wmesg, int ticks,
+            kmutex *mtx) UNCHECKED_LOCKS
 {
     const bool catch_signals = priority & PCATCH;
 
@@ -71,7 +73,7 @@ int mtsleep(const void *wait_channel, int priority, const char *wmesg, int ticks
     return error;
 }
 
-int kpause(const char *wmesg, bool interruptible, int ticks, kmutex *mtx)
+int kpause(const char *wmesg, bool interruptible, int ticks, kmutex *mtx) UNCHECKED_LOCKS
 {
     lwp *l = curlwp;
 
@@ -94,6 +96,7 @@ void wakeup(const void *wait_channel)
 {
     if (cold)
         return;
-    kmutex *lock = sleepq_hashlock(wait_channel);
+    kmutex *lock = sleepq_lock_of(wait_channel);
+    mutex_spin_enter(lock);
     sleepq_wake(&sleeptab[sleeptab_hash(wait_channel)], wait_channel, ~0u, lock);
 }

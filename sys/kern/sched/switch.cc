@@ -13,7 +13,6 @@
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/cpu/pcu.h"
-#include "kern/process/proc.h"
 #include "kern/sched/run_time.h"
 #include "kern/sched/runq.h"
 #include "kern/sched/softint.h"
@@ -158,7 +157,7 @@ static inline void switch_resume(lwp *previous, int level)
  * A soft interrupt that blocks gives the CPU back to the thread it interrupted. That one does not
  * go on in the second half, so nobody would release the lock.
  */
-[[gnu::noinline]] static void switch_to_interrupted(lwp *l, cpu_info *ci)
+[[gnu::noinline]] static void switch_to_interrupted(lwp *l, cpu_info *ci) REQUIRES(l)
 {
     lwp *interrupted = l->l_switchto;
     const int level = ci->ci_mtx_oldspl;
@@ -181,7 +180,8 @@ static inline void switch_resume(lwp *previous, int level)
     switch_resume(cpu_switchto(l, interrupted, true), level);
 }
 
-void mi_switch(lwp *l)
+/* The thread that was switched to releases the lock of the one before. */
+void mi_switch(lwp *l) UNCHECKED_LOCKS
 {
     cpu_info *ci = l->l_cpu;
     schedstate_percpu *spc = &ci->ci_schedstate;
@@ -233,7 +233,7 @@ void preempt()
 {
     lwp *l = curlwp;
 
-    mutex_spin_enter(l->l_mutex); /* nobody changes it while the thread runs */
+    lwp_lock(l);
     KASSERT(l->l_stat == LSONPROC);
     if (l->l_cpu->ci_schedstate.spc_flags & SPCF_SHOULDYIELD)
         l->l_kpriority = false;

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "kern/sync/condvar.h"
+#include "kern/sync/sleepq.h"
 
 /* Flags beside the priority that tsleep() and mtsleep() take. */
 enum : unsigned {
@@ -26,8 +27,7 @@ int mtsleep(const void *wait_channel, int priority, const char *wmesg, int ticks
 int kpause(const char *wmesg, bool interruptible, int ticks, kmutex *);
 void wakeup(const void *wait_channel);
 
-/* With the thread locked; releases it. */
-void mi_switch(lwp *);
+void mi_switch(lwp *l) RELEASES(l);
 
 /* For a thread whose state says already that it does not run any more. */
 void switch_away(lwp *);
@@ -40,12 +40,13 @@ void preempt();
 void preempt_point();
 bool preempt_needed();
 
-/* A stopped, suspended, sleeping or new thread; under `p_lock`, releases the thread's lock. */
-void setrunnable(lwp *);
+/* A stopped, suspended, sleeping or new thread; under `p_lock`. */
+void setrunnable(lwp *l) RELEASES(l);
 void suspendsched();
 
-void sched_changepri(lwp *, int priority);
-void sched_lendpri(lwp *, int priority);
-void sched_protectpri(lwp *, int priority); /* the ceiling of the locks that it holds; -1: none */
-void sched_unsleep(lwp *, bool unlock);
+void sched_changepri(lwp *l, int priority) REQUIRES(l);
+void sched_lendpri(lwp *l, int priority) REQUIRES(l);
+void sched_protectpri(lwp *l, int priority)
+    REQUIRES(l); /* the ceiling of the locks that it holds; -1: none */
+void sched_unsleep(lwp *l, bool unlock) RELEASES(l);
 }

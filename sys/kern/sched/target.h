@@ -2,8 +2,12 @@
 #pragma once
 
 #include "abi/errno.h"
+#include "kern/base/annotations.h"
 #include "kern/process/life/pidtable.h"
+#include "kern/process/proc.h"
+#include "kern/sync/mutex.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 
 /* The process, with its p_lock held for a scope. The kernel's own ones are nobody's business. */
 class sched_target

@@ -1,5 +1,6 @@
 /* Stops in which a traced process tells its debugger what it is doing. */
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/syscall/sysent.h"
@@ -80,8 +81,8 @@ void eventswitch(int code, int event, int entity)
 
     if (code == TRAP_CHLD) {
         mutex_guard guard(proc_lock);
-        while (l->l_vforkwaiting)
-            cv_wait(&l->l_waitcv, &proc_lock);
+        while (l->l_vforkwaiting && cv_wait_unless_killed(&l->l_waitcv, &proc_lock))
+            continue;
     }
     trace_own_signal(l, &ksi);
 }

@@ -2,6 +2,8 @@
  * Signals between processes of the kernel. They act on signals as programs do, in sleeps that
  * can be interrupted and on the way to user mode, which they never reach.
  */
+#include "abi/lwp.h"
+#include "arch/mips/trap/interrupts_off.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/identity/pgrp.h"
 #include "kern/process/life/pidtable.h"
@@ -13,6 +15,7 @@
 #include "kern/test/processes.h"
 #include "kern/test/threads.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "uvm/glue.h"
 #include <initializer_list>
 

@@ -3,7 +3,6 @@
 #include "kern/alloc/pool.h"
 #include "kern/auth/actions.h"
 #include "kern/auth/kauth.h"
-#include "kern/hook/hooks.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/thread/life.h"
@@ -26,17 +25,6 @@ static int sigacts_ctor(void *, void *object, unsigned)
     return 0;
 }
 
-/* What was sent to the program before is not for the next one. */
-static void discard_at_exec(proc *p, void *)
-{
-    ksiginfo_queue dead;
-
-    mutex_enter(p->p_lock);
-    sigclearall(p, nullptr, &dead);
-    mutex_exit(p->p_lock);
-    ksiginfo_queue_drain(&dead);
-}
-
 /* Users may signal their own processes, and anybody may continue those of his session. */
 static int signal_listener_cb(kauth_cred *cred, std::uint64_t action, void *, void *arg0,
                               void *arg1, void *, void *)
@@ -56,7 +44,6 @@ void signal_init()
 {
     sigacts_cache = pool_cache_init<sigacts>({.name = "sigacts", .ctor = sigacts_ctor});
     ksiginfo_cache = pool_cache_init<ksiginfo>({.name = "ksiginfo", .ipl = IPL_VM});
-    exechook_establish(discard_at_exec, nullptr);
     callout_init(&proc_stop_ch, CALLOUT_MPSAFE);
     callout_setfunc(&proc_stop_ch, proc_stop_callout, nullptr);
     kauth_listen_scope("org.quarix.kauth.process", signal_listener_cb, nullptr);
@@ -174,12 +161,6 @@ void execsigs(proc *p)
         ps->sa_sigdesc[SIGCHLD].sd_sigact.sa_handler = nullptr;
     l->l_sigwaited = nullptr;
     l->l_sigstk = NO_STACK;
-    sigclear(&l->l_sigpend, nullptr, &dead);
     mutex_exit(p->p_lock);
     ksiginfo_queue_drain(&dead);
-}
-
-bool sig_restarts(proc *p, int sig)
-{
-    return action_of(p, sig).sd_sigact.sa_flags & SA_RESTART;
 }

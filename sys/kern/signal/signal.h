@@ -85,9 +85,6 @@ void proc_unstop(proc *);                                      /* and p_lock */
 
 void signal_init();
 void execsigs(proc *); /* the process runs a new program */
-
-/* Whether a system call that this signal interrupts is run again. */
-bool sig_restarts(proc *, int sig);
 }
 
 /*

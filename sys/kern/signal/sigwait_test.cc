@@ -1,4 +1,5 @@
 #include "abi/errno.h"
+#include "arch/mips/trap/interrupts_off.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/life/pidtable.h"
 #include "kern/sched/switch.h"
@@ -8,6 +9,7 @@
 #include "kern/test/processes.h"
 #include "kern/test/threads.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 
 /* The thread that waits has its arguments in the kernel. */
 static int fetch(user_ptr<const void> from, void *to, std::size_t length)

@@ -1,6 +1,7 @@
 #include "kern/sync/condvar.h"
 #include "abi/errno.h"
 #include "kern/base/system.h"
+#include "kern/sync/sleepq.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include <climits>
@@ -38,7 +39,7 @@ bool cv_is_valid(kcondvar *cv)
 }
 
 /* Inline, because most waits have no time limit. */
-static inline int cv_block(kcondvar *cv, kmutex *mtx, int ticks, bool catch_signals)
+static inline int cv_block(kcondvar *cv, kmutex *mtx, int ticks, bool catch_signals) REQUIRES(mtx)
 {
     lwp *l = curlwp;
 
@@ -47,9 +48,10 @@ static inline int cv_block(kcondvar *cv, kmutex *mtx, int ticks, bool catch_sign
     KASSERT(!cpu_intr_p());
     KASSERT((l->l_pflag & LP_INTR) == 0 || panicstr != NULL);
 
-    kmutex *queue_lock = sleepq_hashlock(cv);
+    kmutex *queue_lock = sleepq_lock_of(cv);
+    mutex_spin_enter(queue_lock);
     l->l_kpriority = true;
-    lwp_lock_with(l, queue_lock);
+    lwp_lock_with(curlwp, queue_lock);
     sleepq_enqueue(&cv->cv_sleepq, cv, cv->cv_wmesg, &cv_syncobj, catch_signals);
 
     /* A signaller that takes the mutex from now on finds this thread on the queue. */
@@ -93,7 +95,7 @@ int bintime2timo(const bintime *bt)
 }
 
 static int cv_block_for(kcondvar *cv, kmutex *mtx, bintime *remaining, const bintime *epsilon,
-                        bool catch_signals)
+                        bool catch_signals) REQUIRES(mtx)
 {
     KASSERTMSG_TEXT(remaining->sec >= 0, "bt->sec >= 0", "negative timeout");
     KASSERTMSG(epsilon != NULL, "specify maximum requested delay");
@@ -127,11 +129,12 @@ int cv_timedwaitbt_sig(kcondvar *cv, kmutex *mtx, bintime *remaining, const bint
 }
 
 /* The rare half: somebody waits. */
-static void cv_wakeup(kcondvar *cv, bool all)
+static void cv_wakeup(kcondvar *cv, bool all) UNCHECKED_LOCKS
 {
     sleepq *sq = &cv->cv_sleepq;
-    kmutex *queue_lock = sleepq_hashlock(cv);
+    kmutex *queue_lock = sleepq_lock_of(cv);
 
+    mutex_spin_enter(queue_lock);
     while (lwp *l = sq->sq_first) {
         KASSERT(l->l_sleepq == sq);
         KASSERT_TEXT(l->l_mutex == queue_lock, "l->l_mutex == mp");

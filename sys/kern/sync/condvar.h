@@ -6,9 +6,11 @@
  */
 #pragma once
 
-#include "kern/sync/sleepq.h"
+#include "kern/base/annotations.h"
+#include "kern/sync/sleepq_head.h"
 
 struct bintime;
+struct kmutex;
 
 struct kcondvar {
     sleepq cv_sleepq;

@@ -15,7 +15,8 @@ void kernconfig_lock_init()
     kernconfig_recurse = 0;
 }
 
-void kernconfig_lock()
+/* Recursive, which the rules about locks do not know. */
+void kernconfig_lock() UNCHECKED_LOCKS
 {
     KASSERT(!cpu_intr_p());
 
@@ -30,7 +31,7 @@ void kernconfig_lock()
     kernconfig_recurse = 1;
 }
 
-void kernconfig_unlock()
+void kernconfig_unlock() UNCHECKED_LOCKS
 {
     KASSERT(kernconfig_is_held());
     KASSERT(kernconfig_recurse != 0);

@@ -1,7 +1,9 @@
 #include "kern/sync/localcount.h"
 #include "kern/cpu/xcall.h"
 #include "kern/sched/preempt.h"
+#include "kern/sync/mutex.h"
 #include "kern/sync/percpu.h"
+#include "machine/ipl.h"
 
 /* What `lc_totalp` says once nobody can hold a reference any more. */
 static bool is_drained(const localcount *lc)

@@ -17,10 +17,10 @@ struct localcount {
 extern "C" {
 void localcount_init(localcount *);
 void localcount_acquire(localcount *);
-void localcount_release(localcount *, kcondvar *, kmutex *interlock);
+void localcount_release(localcount *, kcondvar *, kmutex *interlock) EXCLUDES(interlock);
 
-/* Wait for all references, with the interlock held before and after. */
-void localcount_drain(localcount *, kcondvar *, kmutex *interlock);
+void localcount_drain(localcount *, kcondvar *, kmutex *interlock)
+    REQUIRES(interlock); /* wait for all references */
 void localcount_fini(localcount *);
 unsigned localcount_debug_refcnt(const localcount *);
 }

@@ -13,9 +13,7 @@ static constexpr std::uint32_t MTX_DESTROYED = 0xfffffff0;
 #define MUTEX_ABORT_IN(operation, mutex, message)                                                  \
     mutex_abort(operation, __LINE__, mutex, message, __builtin_return_address(0))
 #define MUTEX_ASSERT_IN(operation, mutex, condition, text)                                         \
-    ((condition)                                                            \
-         ? (void)0                                                                                 \
-         : MUTEX_ABORT_IN(operation, mutex, "assertion failed: " text))
+    ((condition) ? (void)0 : MUTEX_ABORT_IN(operation, mutex, "assertion failed: " text))
 #define MUTEX_ASSERT(mutex, condition, text) MUTEX_ASSERT_IN(__func__, mutex, condition, text)
 
 static inline bool is_spin(const kmutex *mtx)
@@ -107,7 +105,7 @@ static inline void spin_lower()
 }
 
 /* With one CPU, only the caller itself can hold the spin mutex that it finds held. */
-void mutex_spin_retry(kmutex *mtx)
+void mutex_spin_retry(kmutex *mtx) UNCHECKED_LOCKS
 {
     MUTEX_ABORT_IN(__func__, mtx, "locking against myself");
 }
@@ -150,7 +148,7 @@ static void wait_and_take(kmutex *mtx, const void *caller)
     }
 }
 
-[[gnu::noinline]] static void enter_adaptive(kmutex *mtx)
+[[gnu::noinline]] static void enter_adaptive(kmutex *mtx) UNCHECKED_LOCKS
 {
     MUTEX_ASSERT_IN("mutex_vector_enter", mtx, curlwp, "curthread != 0");
     MUTEX_ASSERT_IN("mutex_vector_enter", mtx, !cpu_intr_p(), "!cpu_intr_p()");
@@ -161,7 +159,7 @@ static void wait_and_take(kmutex *mtx, const void *caller)
 }
 
 /* Most that come here have a spin mutex and do not know it. */
-void mutex_vector_enter(kmutex *mtx)
+void mutex_vector_enter(kmutex *mtx) UNCHECKED_LOCKS
 {
     if (is_spin(mtx))
         mutex_spin_enter(mtx);
@@ -169,7 +167,7 @@ void mutex_vector_enter(kmutex *mtx)
         enter_adaptive(mtx);
 }
 
-[[gnu::noinline]] static void exit_adaptive(kmutex *mtx)
+[[gnu::noinline]] static void exit_adaptive(kmutex *mtx) UNCHECKED_LOCKS
 {
     MUTEX_ASSERT_IN("mutex_vector_exit", mtx, mutex_word_owner(mtx->mtx_owner) == curlwp,
                     "MUTEX_OWNER(mtx->mtx_owner) == curthread");
@@ -189,7 +187,7 @@ void mutex_vector_enter(kmutex *mtx)
     spin_lower();
 }
 
-void mutex_vector_exit(kmutex *mtx)
+void mutex_vector_exit(kmutex *mtx) UNCHECKED_LOCKS
 {
     if (!is_spin(mtx))
         exit_adaptive(mtx);
@@ -199,7 +197,7 @@ void mutex_vector_exit(kmutex *mtx)
         exit_unheld(mtx);
 }
 
-int mutex_tryenter(kmutex *mtx)
+int mutex_tryenter(kmutex *mtx) UNCHECKED_LOCKS
 {
     if (is_spin(mtx)) {
         spin_raise(mtx);

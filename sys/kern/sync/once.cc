@@ -1,6 +1,8 @@
 #include "kern/sync/once.h"
 #include "kern/base/assert.h"
 #include "kern/sync/condvar.h"
+#include "kern/sync/mutex.h"
+#include "machine/ipl.h"
 
 /* Shared by all records; initialisers run without it. */
 static constinit kmutex oncemtx;
@@ -12,7 +14,7 @@ void once_init()
     cv_init(&oncecv, "runonce");
 }
 
-static void wait_while_running(once_t *o)
+static void wait_while_running(once_t *o) REQUIRES(oncemtx)
 {
     while (o->o_status == ONCE_RUNNING)
         cv_wait(&oncecv, &oncemtx);

@@ -34,14 +34,14 @@ static void *copy_of(const percpu *pc, cpu_info *ci)
 }
 
 /* One thread at a time runs constructors; it does so without the lock. */
-static void constructors_begin()
+static void constructors_begin() REQUIRES(percpu_allocation.lock)
 {
     while (percpu_allocation.busy)
         cv_wait(&percpu_allocation.cv, &percpu_allocation.lock);
     percpu_allocation.busy = curlwp;
 }
 
-static void constructors_end()
+static void constructors_end() REQUIRES(percpu_allocation.lock)
 {
     KASSERT(percpu_allocation.busy == curlwp);
     percpu_allocation.busy = nullptr;

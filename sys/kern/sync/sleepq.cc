@@ -5,6 +5,7 @@
 #include "kern/process/proc.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
@@ -113,18 +114,12 @@ static constexpr unsigned LW_ENDS_SLEEP = LW_WCORE | LW_WEXIT | LW_CANCELLED;
     }
     if ((l->l_flag & LW_PENDSIG) == 0)
         return 0;
-
     mutex_guard guard(*l->l_proc->p_lock);
-    int sig = sigispending(l, 0);
-    if (sig == 0 || (sigprop[sig] & SIGP_STOP))
-        sig = issignal(l);
-    if (sig == 0)
-        return 0;
-    return sig_restarts(l->l_proc, sig) ? ERESTART : EINTR;
+    return signal_in_sleep(l);
 }
 
 /* An interruption that is there already ends the sleep before it begins. */
-[[gnu::noinline]] static bool sleepq_cancel(lwp *l, int *error)
+[[gnu::noinline]] static bool sleepq_cancel(lwp *l, int *error) UNCHECKED_LOCKS
 {
     bool cancel = false;
 
@@ -132,7 +127,7 @@ static constexpr unsigned LW_ENDS_SLEEP = LW_WCORE | LW_WEXIT | LW_CANCELLED;
         l->l_flag &= ~LW_CANCELLED;
         *error = EINTR;
         cancel = true;
-    } else if ((l->l_flag & LW_PENDSIG) && sigispending(l, 0)) {
+    } else if ((l->l_flag & LW_PENDSIG) && (sigispending(l, 0) || must_stop_later(l))) {
         cancel = true;
     }
     if (cancel)
@@ -142,6 +137,7 @@ static constexpr unsigned LW_ENDS_SLEEP = LW_WCORE | LW_WEXIT | LW_CANCELLED;
 
 /* The whole way, for sleeps with a time limit, a signal that waits already, or a trace. */
 [[gnu::noinline]] static int block_with_care(int ticks, bool catch_signals, const syncobj *so)
+    RELEASES(curlwp) UNCHECKED_LOCKS
 {
     lwp *l = curlwp;
     int error = 0;
@@ -167,7 +163,7 @@ static constexpr unsigned LW_ENDS_SLEEP = LW_WCORE | LW_WEXIT | LW_CANCELLED;
     return error;
 }
 
-int sleepq_block(int ticks, bool catch_signals, const syncobj *so)
+int sleepq_block(int ticks, bool catch_signals, const syncobj *so) UNCHECKED_LOCKS
 {
     constexpr unsigned INTERRUPTION = LW_ENDS_SLEEP | LW_PENDSIG;
     lwp *l = curlwp;
@@ -215,7 +211,9 @@ void sleepq_remove(sleepq *sq, lwp *l)
     sched_wake(l);
 }
 
-void sleepq_wake(sleepq *sq, const void *wait_channel, unsigned expected, kmutex *queue_lock)
+/* The queue's lock is that of every thread on it. */
+void sleepq_wake(sleepq *sq, const void *wait_channel, unsigned expected,
+                 kmutex *queue_lock) UNCHECKED_LOCKS
 {
     KASSERT_TEXT(mutex_owned(queue_lock), "mutex_owned(mp)");
 
@@ -231,7 +229,7 @@ void sleepq_wake(sleepq *sq, const void *wait_channel, unsigned expected, kmutex
     mutex_spin_exit(queue_lock);
 }
 
-void sleepq_unsleep(lwp *l, bool unlock)
+void sleepq_unsleep(lwp *l, bool unlock) UNCHECKED_LOCKS
 {
     kmutex *queue_lock = l->l_mutex;
 
@@ -314,7 +312,7 @@ void sleepq_uncatch(lwp *l)
     l->l_flag &= ~(LW_SINTR | LW_CATCHINTR);
 }
 
-int sleepq_abort(kmutex *mtx, int release)
+int sleepq_abort(kmutex *mtx, int release) UNCHECKED_LOCKS
 {
     /* As in a sleep, interrupts come in without the interlock: their handlers may take it. */
     if (mtx)

@@ -12,15 +12,8 @@
 #pragma once
 
 #include "kern/sync/mutex.h"
+#include "kern/sync/sleepq_head.h"
 #include "machine/cache_line.h"
-
-struct lwp;
-
-struct sleepq {
-    lwp *sq_first;
-
-    bool empty() const { return sq_first == nullptr; }
-};
 
 enum : unsigned {
     SOBJ_SLEEPQ_SORTED = 0x1, /* by effective priority, first come first served among equals */
@@ -52,20 +45,21 @@ void sleeptab_init(sleepq *table);
 void sleepq_init(sleepq *);
 lwp *sleepq_next(lwp *); /* on its queue, or null */
 
-/* For the current thread, under the queue's lock; `catch_signals` makes the sleep interruptible. */
+/* The current thread, which the queue's lock protects. `catch_signals`: they end the sleep. */
 void sleepq_enqueue(sleepq *, const void *wait_channel, const char *message, const syncobj *,
-                    bool catch_signals);
+                    bool catch_signals) REQUIRES(curlwp);
 
 /* Switch away. 0 after a wake-up, EWOULDBLOCK after `ticks` (0: never), EINTR, ERESTART. */
-int sleepq_block(int ticks, bool catch_signals, const syncobj *);
+int sleepq_block(int ticks, bool catch_signals, const syncobj *) RELEASES(curlwp);
 
-void sleepq_remove(sleepq *, lwp *);
-void sleepq_wake(sleepq *, const void *wait_channel, unsigned expected, kmutex *queue_lock);
+void sleepq_remove(sleepq *, lwp *l) REQUIRES(l);
+void sleepq_wake(sleepq *, const void *wait_channel, unsigned expected, kmutex *queue_lock)
+    RELEASES(queue_lock);
 void sleepq_timeout(void *thread);
 
 void sleepq_unsleep(lwp *, bool unlock);
-void sleepq_changepri(lwp *, int priority);
-void sleepq_lendpri(lwp *, int priority);
+void sleepq_changepri(lwp *l, int priority) REQUIRES(l);
+void sleepq_lendpri(lwp *l, int priority) REQUIRES(l);
 lwp *syncobj_noowner(const void *wait_channel);
 
 void sleepq_transfer(lwp *, sleepq *from, sleepq *to, const void *wait_channel, const char *message,
@@ -84,10 +78,8 @@ inline unsigned sleeptab_hash(const void *wait_channel)
     return reinterpret_cast<std::uintptr_t>(wait_channel) >> 8 & (SLEEPTAB_SIZE - 1);
 }
 
-/* The lock of the channel's queue, taken. */
-inline kmutex *sleepq_hashlock(const void *wait_channel) UNCHECKED_LOCKS
+/* Of the channel's queue. */
+inline kmutex *sleepq_lock_of(const void *wait_channel)
 {
-    kmutex *lock = &sleepq_locks[sleeptab_hash(wait_channel)].lock;
-    mutex_spin_enter(lock);
-    return lock;
+    return &sleepq_locks[sleeptab_hash(wait_channel)].lock;
 }

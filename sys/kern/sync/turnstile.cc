@@ -32,7 +32,7 @@ void turnstile_ctor(turnstile *ts)
     *ts = {};
 }
 
-turnstile *turnstile_lookup(const volatile void *lock)
+turnstile *turnstile_lookup(const volatile void *lock) UNCHECKED_LOCKS
 {
     unsigned chain = chain_of(lock);
 
@@ -44,7 +44,7 @@ turnstile *turnstile_lookup(const volatile void *lock)
     return nullptr;
 }
 
-void turnstile_exit(const volatile void *lock)
+void turnstile_exit(const volatile void *lock) UNCHECKED_LOCKS
 {
     mutex_spin_exit(&turnstile_locks[chain_of(lock)].lock);
 }
@@ -83,7 +83,7 @@ static void turnstile_record_loan(turnstile *ts, lwp *owner, int priority)
  * everything is let go and the walk starts again. Meanwhile the current thread may be
  * woken; then it has no wait channel any more and the walk is over.
  */
-static void turnstile_lendpri(lwp *cur)
+static void turnstile_lendpri(lwp *cur) UNCHECKED_LOCKS
 {
     lwp *l = cur;
     int priority = lwp_eprio(cur);
@@ -120,7 +120,7 @@ static void turnstile_lendpri(lwp *cur)
 }
 
 /* The current thread gives back what this turnstile lent it and keeps the best of the rest. */
-static void turnstile_unlendpri(turnstile *ts)
+static void turnstile_unlendpri(turnstile *ts) UNCHECKED_LOCKS
 {
     lwp *l = curlwp;
 
@@ -151,7 +151,8 @@ static void turnstile_unlendpri(turnstile *ts)
         lwp_unlock(l);
 }
 
-void turnstile_block(turnstile *ts, int queue, const volatile void *lock, const syncobj *so)
+void turnstile_block(turnstile *ts, int queue, const volatile void *lock,
+                     const syncobj *so) UNCHECKED_LOCKS
 {
     lwp *l = curlwp;
     turnstile *own = l->l_ts;
@@ -202,7 +203,7 @@ void turnstile_block(turnstile *ts, int queue, const volatile void *lock, const 
 }
 
 /* Off the turnstile and with one of its own again. */
-static void release_sleeper(turnstile *ts, int queue, lwp *l)
+static void release_sleeper(turnstile *ts, int queue, lwp *l) UNCHECKED_LOCKS
 {
     KASSERT(l->l_ts == ts);
     if (turnstile *spare = ts->ts_free) {
@@ -235,7 +236,7 @@ static void turnstile_pass_loan(turnstile *ts, lwp *owner)
         turnstile_record_loan(ts, owner, priority);
 }
 
-void turnstile_wakeup(turnstile *ts, int queue, unsigned count, lwp *only)
+void turnstile_wakeup(turnstile *ts, int queue, unsigned count, lwp *only) UNCHECKED_LOCKS
 {
     kmutex *chain_lock = &turnstile_locks[chain_of(ts->ts_obj)].lock;
 
@@ -262,13 +263,13 @@ void turnstile_wakeup(turnstile *ts, int queue, unsigned count, lwp *only)
 }
 
 /* Neither signals nor time-outs end the wait for a lock. */
-void turnstile_unsleep(lwp *l, bool)
+void turnstile_unsleep(lwp *l, bool) UNCHECKED_LOCKS
 {
     lwp_unlock(l);
     panic("turnstile_unsleep");
 }
 
-void turnstile_changepri(lwp *l, int priority)
+void turnstile_changepri(lwp *l, int priority) UNCHECKED_LOCKS
 {
     sleepq_changepri(l, priority);
 }

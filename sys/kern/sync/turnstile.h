@@ -47,6 +47,9 @@ inline unsigned TS_ALL_WAITERS(const turnstile *ts)
     return ts->ts_waiters[TS_READER_Q] + ts->ts_waiters[TS_WRITER_Q];
 }
 
+/* Names the lock of whichever chain it is, for the rules below. Nobody defines it. */
+extern struct CAPABILITY("turnstile chain") turnstile_chain_name turnstile_chain;
+
 extern const syncobj mutex_syncobj, rw_syncobj; /* what threads on turnstiles wait for */
 
 extern "C" {
@@ -56,13 +59,13 @@ extern pool_of<turnstile> turnstile_pool;
 void turnstile_init();
 void turnstile_ctor(turnstile *);
 
-/* The lock's turnstile or null; its chain is locked from here on. */
-turnstile *turnstile_lookup(const volatile void *lock);
-void turnstile_exit(const volatile void *lock);
+/* The lock's turnstile or null, with its chain locked. */
+turnstile *turnstile_lookup(const volatile void *lock) ACQUIRES(turnstile_chain);
+void turnstile_exit(const volatile void *lock) RELEASES(turnstile_chain);
 
-/* Both release the chain. */
-void turnstile_block(turnstile *, int queue, const volatile void *lock, const syncobj *);
-void turnstile_wakeup(turnstile *, int queue, unsigned count, lwp *only);
+void turnstile_block(turnstile *, int queue, const volatile void *lock, const syncobj *)
+    RELEASES(turnstile_chain);
+void turnstile_wakeup(turnstile *, int queue, unsigned count, lwp *only) RELEASES(turnstile_chain);
 
 void turnstile_unsleep(lwp *, bool unlock);
 void turnstile_changepri(lwp *, int priority);

@@ -1,5 +1,4 @@
 #include "abi/errno.h"
-#include "kern/process/proc.h"
 #include "kern/sync/kernconfig.h"
 #include "kern/syscall/record.h"
 #include "kern/syscall/syscalls.h"

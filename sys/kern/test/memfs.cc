@@ -5,7 +5,6 @@
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
-#include "kern/process/proc.h"
 #include "kern/test/programs.h"
 #include "kern/thread/head.h"
 #include "lib/libkern/minmax.h"

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "kern/sync/condvar.h"
+#include "kern/sync/mutex.h"
 #include "uvm/object/object.h"
 
 struct lwp;

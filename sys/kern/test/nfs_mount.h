@@ -62,6 +62,7 @@ public:
     }
     ~test_mount()
     {
+        nm.nm_state |= NMS_UNMOUNTING;
         nfs_disconnect(&nm);
         m_freem(nm.nm_srvaddr);
         nfs_fini();

@@ -4,6 +4,7 @@
 #include "abi/errno.h"
 #include "io/descriptor/fd_impl.h"
 #include "kern/process/limits/limits.h"
+#include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 #include "uvm/uio.h"
 

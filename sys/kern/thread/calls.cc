@@ -1,11 +1,16 @@
 /* The system calls by which a program makes threads and tells them what to do. */
 #include "abi/errno.h"
+#include "abi/lwp.h"
 #include "abi/lwpctl.h"
 #include "kern/alloc/kmem.h"
 #include "kern/process/life/emul.h"
 #include "kern/process/life/pidtable.h"
+#include "kern/process/proc.h"
 #include "kern/signal/signal.h"
+#include "kern/sync/condvar.h"
+#include "kern/sync/mutex.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "kern/thread/lwpctl.h"
 #include "kern/thread/park.h"
 #include "kern/thread/syscalls.h"
@@ -23,7 +28,7 @@ static bool debugger_wants_to_know(const proc *p)
 }
 
 /* Where a new thread begins, on its way to user mode. */
-static void mi_startlwp(void *context)
+static void mi_startlwp(void *context) UNCHECKED_LOCKS
 {
     lwp *l = curlwp;
     proc *p = l->l_proc;
@@ -138,11 +143,10 @@ int sys__lwp_wait(lwp *l, const sys__lwp_wait_args *uap, register_t *)
     return uap->departed ? copyout(departed, uap->departed) : 0;
 }
 
-/* With p_lock held: until the other thread has stopped. */
-static int wait_until_suspended(lwp *l, lwpid_t target)
+/* Until the other thread has stopped. */
+static int wait_until_suspended(proc *p, const lwp *l, lwpid_t target) REQUIRES(p->p_lock)
 {
     constexpr unsigned going = LW_WCORE | LW_WEXIT;
-    proc *p = l->l_proc;
 
     for (;;) {
         const lwp *other = lwp_find(p, target);
@@ -174,7 +178,7 @@ int sys__lwp_suspend(lwp *l, const sys__lwp_suspend_args *uap, register_t *)
     if (int error = lwp_suspend(l, target)) /* unlocks it */
         return error;
     /* The caller itself stops on its way back to the program. */
-    return target == l ? 0 : wait_until_suspended(l, uap->target);
+    return target == l ? 0 : wait_until_suspended(p, l, uap->target);
 }
 
 int sys__lwp_continue(lwp *l, const sys__lwp_continue_args *uap, register_t *)
@@ -212,7 +216,7 @@ int sys__lwp_wakeup(lwp *l, const sys__lwp_wakeup_args *uap, register_t *)
     return 0;
 }
 
-int sys__lwp_detach(lwp *l, const sys__lwp_detach_args *uap, register_t *)
+int sys__lwp_detach(lwp *l, const sys__lwp_detach_args *uap, register_t *) UNCHECKED_LOCKS
 {
     proc *p = l->l_proc;
 

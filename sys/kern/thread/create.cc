@@ -10,6 +10,7 @@
 #include "kern/process/life/emul.h"
 #include "kern/process/life/pidtable.h"
 #include "kern/process/limits/limits.h"
+#include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
@@ -144,7 +145,7 @@ static int count_new_lwp(lwp *creator, proc *p, uid_t uid)
 }
 
 /* A record for the thread: that of one that is gone and that nobody will ask for, or a new one. */
-static int get_record(lwp *creator, proc *p, lwp **record, uid_t *counted_for)
+static int get_record(lwp *creator, proc *p, lwp **record, uid_t *counted_for) UNCHECKED_LOCKS
 {
     mutex_enter(p->p_lock);
     *counted_for = NOT_COUNTED;

@@ -14,6 +14,7 @@
 #include "kern/process/life/emul.h"
 #include "kern/process/life/pidtable.h"
 #include "kern/process/limits/pstats.h"
+#include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/run_time.h"
 #include "kern/sched/sched.h"
@@ -27,7 +28,7 @@
 #include "machine/thread.h"
 #include "uvm/glue.h"
 
-void lwp_thread_cleanup(lwp *l)
+void lwp_thread_cleanup(lwp *l) UNCHECKED_LOCKS
 {
     KASSERT(mutex_owned(l->l_proc->p_lock));
     mutex_exit(l->l_proc->p_lock);
@@ -45,7 +46,7 @@ static void lwp_release_belongings(lwp *l)
 }
 
 /* No thread will wait for this one: it takes the place of the one that ended before. */
-static void become_spare(lwp *l)
+static void become_spare(lwp *l) UNCHECKED_LOCKS
 {
     proc *p = l->l_proc;
 
@@ -79,7 +80,7 @@ static void pass_on_signals(lwp *l)
     }
 }
 
-static void lwp_become_zombie(lwp *l)
+static void lwp_become_zombie(lwp *l) UNCHECKED_LOCKS
 {
     proc *p = l->l_proc;
 
@@ -97,7 +98,7 @@ static void lwp_become_zombie(lwp *l)
 }
 
 /* With proc_lock held, which is given up while the debugger looks. */
-[[gnu::noinline]] static void report_to_debugger(lwp *l)
+[[gnu::noinline]] static void report_to_debugger(lwp *l) UNCHECKED_LOCKS
 {
     proc *p = l->l_proc;
 
@@ -108,7 +109,7 @@ static void lwp_become_zombie(lwp *l)
     mutex_enter(&proc_lock);
 }
 
-void lwp_exit(lwp *l)
+void lwp_exit(lwp *l) UNCHECKED_LOCKS
 {
     proc *p = l->l_proc;
     const bool current = l == curlwp;
@@ -159,7 +160,7 @@ static void leave_usage(lwp *l)
     ruadd(&p->p_stats->p_ru, &l->l_ru);
 }
 
-static void leave_process(lwp *l)
+static void leave_process(lwp *l) UNCHECKED_LOCKS
 {
     proc *p = l->l_proc;
     const lwpid_t lid = l->l_lid;

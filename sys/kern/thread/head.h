@@ -18,6 +18,19 @@ enum class lwp_link {
     sigwaiter,
 };
 
+/* `l_pflag`, changed by the thread itself or under the scheduler's locks. */
+enum : unsigned {
+    LP_OWEUPC = 0x10, /* a profiling tick is to be charged */
+    LP_MPSAFE = 0x20,
+    LP_INTR = 0x40,        /* soft-interrupt thread */
+    LP_SYSCTLWRITE = 0x80, /* has the sysctl tree locked as writer */
+    LP_MUSTJOIN = 0x100,   /* kernel thread whose end somebody waits for */
+    LP_TIMEINTR = 0x10000,
+    LP_PREEMPTING = 0x20000, /* the current switch is involuntary */
+    LP_RUNNING = 0x20000000, /* the thread's registers are live on a CPU */
+    LP_BOUND = 0x80000000,
+};
+
 /* Valid even after the record is freed. */
 struct lwp_lasting {
     cpu_info *l_cpu;
@@ -32,6 +45,7 @@ struct lwp_common {
     volatile unsigned l_dopreempt;
     proc *l_proc;
     kauth_cred *l_cred;
+    unsigned l_pflag;
 };
 
 struct lwp_head : lwp_lasting, lwp_common {

@@ -3,6 +3,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
 #include "kern/cpu/info.h"
+#include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
@@ -20,8 +21,8 @@ void kthread_sysinit()
     kthread_jtarget = nullptr;
 }
 
-/* To its own CPU for good. The thread is locked, before and after. */
-static void kthread_bind(lwp *l, cpu_info *ci)
+/* To its own CPU for good. */
+static void kthread_bind(lwp *l, cpu_info *ci) REQUIRES(l)
 {
     if (ci != l->l_cpu) {
         lwp_unlock_to(l, ci->ci_schedstate.spc_lwplock);

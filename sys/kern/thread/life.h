@@ -6,9 +6,7 @@
 #pragma once
 
 #include "abi/signal.h"
-#include "kern/process/proc.h"
 #include "kern/sched/priorities.h"
-#include "kern/thread/lwp.h"
 #include "machine/thread.h"
 
 inline constexpr unsigned LWP_NAME_SIZE = 16;
@@ -42,15 +40,14 @@ void lwp_free(lwp *, bool recycle, bool last);
 /* With p_lock held; 0 as id: any. ESRCH, EINVAL, EDEADLK, EINTR, ERESTART, EWOULDBLOCK. */
 int lwp_wait(lwp *, lwpid_t, lwpid_t *departed, bool exiting);
 
-/* With p_lock and the thread locked; all unlock the thread. EDEADLK, EINTR. */
-int lwp_suspend(lwp *current, lwp *);
-void lwp_continue(lwp *);
-void lwp_unstop(lwp *); /* also with proc_lock held, and the thread not locked */
-void lwp_migrate(lwp *, cpu_info *);
+/* Under `p_lock`. EDEADLK, EINTR. */
+int lwp_suspend(lwp *current, lwp *l) RELEASES(l);
+void lwp_continue(lwp *l) RELEASES(l);
+void lwp_migrate(lwp *l, cpu_info *) RELEASES(l);
+void lwp_unstop(lwp *l) REQUIRES(proc_lock) EXCLUDES(l);
 
-/* With p_lock held. */
-lwp *lwp_find(proc *, lwpid_t);
-lwp *lwp_find_first(proc *);
+lwp *lwp_find(proc *p, lwpid_t) REQUIRES(p->p_lock);
+lwp *lwp_find_first(proc *p) REQUIRES(p->p_lock);
 bool lwp_alive(const lwp *);
 lwp *lwp_find2(pid_t, lwpid_t); /* takes p_lock of the thread it returns */
 
@@ -62,19 +59,8 @@ bool lwp_drainrefs(lwp *); /* true when it had to wait */
 void lwp_update_creds(lwp *);
 int lwp_setprivate(lwp *, void *); /* the program's thread pointer. 0 */
 
-/* What waits for the thread's return to user mode; and making it pass there soon. */
+/* What waits for the thread's return to user mode. */
 void lwp_userret(lwp *);
-void lwp_need_userret(lwp *); /* have it pass there; with the thread locked */
 
 void lwp_whatis(vaddr_t, void (*print)(const char *, ...));
-}
-
-/*
- * Flags of LW_USERRET are set here and nowhere else once a thread runs: it would not see them on
- * its way out of a system call. With the thread locked.
- */
-inline void lwp_set_userret(lwp *l, unsigned flags)
-{
-    l->l_flag |= flags;
-    lwp_need_userret(l);
 }

@@ -1,5 +1,6 @@
 /* Threads that are suspended and go on, and how many a user may have. */
 #include "abi/errno.h"
+#include "abi/lwp.h"
 #include "kern/process/identity/uidinfo.h"
 #include "kern/process/life/pidtable.h"
 #include "kern/process/limits/limits.h"
@@ -9,6 +10,7 @@
 #include "kern/test/processes.h"
 #include "kern/test/threads.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "uvm/glue.h"
 #include <initializer_list>
 

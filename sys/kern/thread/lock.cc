@@ -1,8 +1,11 @@
 /* Locking a thread, whose lock changes with what it does, and holding its record. */
+#include "kern/process/proc.h"
+#include "kern/sync/sleepq.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 
-void lwp_lock(lwp *l)
+/* The mutex may become another one while the caller waits for it. */
+void lwp_lock(lwp *l) UNCHECKED_LOCKS
 {
     for (;;) {
         kmutex *lock = l->l_mutex;
@@ -13,7 +16,7 @@ void lwp_lock(lwp *l)
     }
 }
 
-bool lwp_trylock(lwp *l)
+bool lwp_trylock(lwp *l) UNCHECKED_LOCKS
 {
     for (;;) {
         kmutex *lock = l->l_mutex;
@@ -25,12 +28,12 @@ bool lwp_trylock(lwp *l)
     }
 }
 
-void lwp_unlock_to(lwp *l, kmutex *lock)
+void lwp_unlock_to(lwp *l, kmutex *lock) UNCHECKED_LOCKS
 {
     mutex_spin_exit(lwp_setlock(l, lock));
 }
 
-void lwp_unsleep(lwp *l, bool unlock)
+void lwp_unsleep(lwp *l, bool unlock) UNCHECKED_LOCKS
 {
     KASSERT(mutex_owned(l->l_mutex));
     l->l_syncobj->sobj_unsleep(l, unlock);
@@ -62,7 +65,7 @@ void lwp_delref2(lwp *l)
         cv_broadcast(&l->l_proc->p_lwpcv);
 }
 
-bool lwp_drainrefs(lwp *l)
+bool lwp_drainrefs(lwp *l) UNCHECKED_LOCKS
 {
     proc *p = l->l_proc;
     bool waited = false;

@@ -76,19 +76,6 @@ enum : unsigned {
     LW_USERRET = 0x091a0002, /* what sends a thread through lwp_userret() */
 };
 
-/* `l_pflag`, changed by the thread itself or under the scheduler's locks. */
-enum : unsigned {
-    LP_OWEUPC = 0x10, /* a profiling tick is to be charged */
-    LP_MPSAFE = 0x20,
-    LP_INTR = 0x40,        /* soft-interrupt thread */
-    LP_SYSCTLWRITE = 0x80, /* has the sysctl tree locked as writer */
-    LP_MUSTJOIN = 0x100,   /* kernel thread whose end somebody waits for */
-    LP_TIMEINTR = 0x10000,
-    LP_PREEMPTING = 0x20000, /* the current switch is involuntary */
-    LP_RUNNING = 0x20000000, /* the thread's registers are live on a CPU */
-    LP_BOUND = 0x80000000,
-};
-
 /* `l_prflag`, under `p_lock`. */
 enum : unsigned {
     LPR_CRMOD = 0x100,
@@ -134,7 +121,6 @@ struct lwp_fresh {
     bool l_kpriority;     /* slept in the kernel: runs at kernel priority */
     std::uint8_t l_blcnt; /* holds of the big kernel lock */
     std::uint16_t l_psrefs;
-    unsigned l_pflag;
     std::uintptr_t l_ld_wanted; /* where it last waited for the big kernel lock */
 
     /* Sleep. */
@@ -159,6 +145,7 @@ struct lwp_fresh {
     bool l_vforkwaiting;
     lwpctl *l_lwpctl;
     const struct sysent *l_sysent; /* the system call it is in, or null */
+    unsigned l_in_hand;            /* things that others wait for: see kern/thread/in_hand.h */
     lcpage *l_lcpage;
     specificdata_reference l_specdataref;
 
@@ -197,7 +184,7 @@ struct lwp_fresh {
     lwp_md l_md;
 };
 
-struct lwp : lwp_head, lwp_fresh {
+struct CAPABILITY("thread") lwp : lwp_head, lwp_fresh {
 };
 
 static_assert(offsetof(lwp, l_cpu) == 0 && offsetof(lwp, l_cred) == offsetof(lwp_head, l_cred));
@@ -215,16 +202,22 @@ extern "C" {
 extern lwp lwp0;
 extern pool_cache_of<lwp> *lwp_cache;
 
-/* Take whatever lock protects the thread at the moment. */
-void lwp_lock(lwp *l) ACQUIRES(*l->l_mutex);
-bool lwp_trylock(lwp *l) TRY_ACQUIRES(true, *l->l_mutex);
-void lwp_unlock_to(lwp *, kmutex *);
-void lwp_unsleep(lwp *, bool unlock);
+/*
+ * Take whatever mutex protects the thread at the moment. Rules about locks name the thread itself,
+ * since that mutex changes while it is held.
+ */
+void lwp_lock(lwp *l) ACQUIRES(l);
+bool lwp_trylock(lwp *l) TRY_ACQUIRES(true, l);
+void lwp_unlock_to(lwp *l, kmutex *) RELEASES(l);
+void lwp_unsleep(lwp *l, bool unlock) RELEASES(l); /* or not; hardly anybody keeps the lock */
+
+/* Have it pass lwp_userret() soon. */
+void lwp_need_userret(lwp *l) REQUIRES(l);
 
 std::uint64_t lwp_pctr(); /* changes whenever the current thread is switched away from */
 }
 
-inline void lwp_unlock(lwp *l) RELEASES(*l->l_mutex)
+inline void lwp_unlock(lwp *l) RELEASES(l) UNCHECKED_LOCKS
 {
     mutex_spin_exit(l->l_mutex);
 }
@@ -249,13 +242,23 @@ inline kmutex *lwp_setlock(lwp *l, kmutex *lock)
 }
 
 /*
- * The current thread goes to sleep: a lock that it holds protects it from now on. There is nobody
+ * The current thread goes to sleep: a mutex that it holds protects it from now on. There is nobody
  * to keep out of the old one, as there is one CPU.
  */
-inline void lwp_lock_with(lwp *l, kmutex *held)
+inline void lwp_lock_with(lwp *l, kmutex *held) RELEASES(held) ACQUIRES(l) UNCHECKED_LOCKS
 {
     KASSERT_TEXT(l->l_mutex->mtx_lock == 0 && held->mtx_lock != 0, "mutex_owned(newmtx)");
     l->l_mutex = held;
+}
+
+/*
+ * Flags of LW_USERRET are set here and nowhere else once a thread runs: it would not see them on
+ * its way out of a system call.
+ */
+inline void lwp_set_userret(lwp *l, unsigned flags) REQUIRES(l)
+{
+    l->l_flag |= flags;
+    lwp_need_userret(l);
 }
 
 /* The effective priority: with what sleeping in the kernel adds, and what others lent. */

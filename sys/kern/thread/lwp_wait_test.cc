@@ -1,4 +1,5 @@
 #include "abi/errno.h"
+#include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "kern/thread/kthread.h"

@@ -4,6 +4,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/cpu/info.h"
 #include "kern/process/life/emul.h"
+#include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"

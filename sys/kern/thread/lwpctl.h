@@ -1,7 +1,9 @@
 /* Control blocks of threads, in pages that programs and the kernel share. */
 #pragma once
 
-#include "kern/process/proc.h"
+#include "abi/types.h"
+
+struct lwp;
 
 extern "C" {
 int lwp_ctl_alloc(vaddr_t *user); /* for the current thread. EBUSY, ENOMEM */

@@ -1,6 +1,7 @@
 /* The names of threads. They are changed with the thread locked, so that readers see whole ones. */
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
+#include "kern/process/proc.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 #include "kern/thread/syscalls.h"
@@ -8,8 +9,8 @@
 #include "machine/copy.h"
 #include <utility>
 
-/* With p_lock held. 0: the caller. */
-static lwp *find_target(lwp *l, lwpid_t target)
+/* 0: the caller. */
+static lwp *find_target(lwp *l, lwpid_t target) REQUIRES(l->l_proc->p_lock)
 {
     return target == 0 ? l : lwp_find(l->l_proc, target);
 }

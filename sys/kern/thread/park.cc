@@ -27,10 +27,10 @@ static int park_for(int ticks)
 {
     lwp *l = curlwp;
 
-    lwp_lock(l);
+    lwp_lock(curlwp);
     if (l->l_flag & (LW_CANCELLED | LW_UNPARKED)) {
         l->l_flag &= ~(LW_CANCELLED | LW_UNPARKED);
-        lwp_unlock(l);
+        lwp_unlock(curlwp);
         return EALREADY;
     }
     l->l_kpriority = true;
@@ -58,7 +58,7 @@ int lwp_park(clockid_t clock, int flags, timespec *limit)
     return error;
 }
 
-static int unpark_one(proc *p, lwpid_t lid)
+static int unpark_one(proc *p, lwpid_t lid) UNCHECKED_LOCKS
 {
     pserialize_read_guard section;
     lwp *l = proc_find_lwp_unlocked(p, lid);

@@ -8,7 +8,9 @@
 #pragma once
 
 #include "abi/ras.h"
-#include "kern/process/proc.h"
+#include "abi/types.h"
+
+struct proc;
 
 inline constexpr vaddr_t RAS_NOWHERE = ~vaddr_t{0};
 

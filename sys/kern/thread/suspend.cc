@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "abi/lwpctl.h"
 #include "kern/cpu/pcu.h"
+#include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
@@ -128,7 +129,8 @@ void lwp_migrate(lwp *l, cpu_info *target)
     case LSONPROC:
         l->l_target_cpu = target;
         mutex_spin_enter(ci->ci_schedstate.spc_mutex);
-        sched_resched_cpu(ci, PRI_MIGRATE, true);
+        sched_resched_cpu(ci, PRI_MIGRATE, false);
+        mutex_spin_exit(ci->ci_schedstate.spc_mutex);
         break;
     }
     lwp_unlock(l);
@@ -173,8 +175,10 @@ static void update_control_block(lwp *l)
 {
     kpreempt_disable();
     lwp_lock(l);
-    l->l_lwpctl->lc_curcpu = l->l_cpu->ci_data.cpu_index;
-    l->l_lwpctl->lc_pctr++;
+    if (l->l_lwpctl) { /* a borrowed one may just have gone */
+        l->l_lwpctl->lc_curcpu = l->l_cpu->ci_data.cpu_index;
+        l->l_lwpctl->lc_pctr++;
+    }
     l->l_flag &= ~LW_LWPCTL;
     lwp_unlock(l);
     kpreempt_enable();

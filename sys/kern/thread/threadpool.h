@@ -71,9 +71,10 @@ void threadpool_job_init(threadpool_job *, void (*function)(threadpool_job *), k
                          const char *name, ...) __attribute__((format(printf, 4, 5)));
 void threadpool_job_destroy(threadpool_job *);
 
-/* All with job_lock held. */
-void threadpool_job_done(threadpool_job *);
-void threadpool_schedule_job(threadpool *, threadpool_job *);     /* nothing, if it is scheduled */
-bool threadpool_cancel_job_async(threadpool *, threadpool_job *); /* false: it runs already */
-void threadpool_cancel_job(threadpool *, threadpool_job *);       /* and waits for its end */
+void threadpool_job_done(threadpool_job *job) REQUIRES(job->job_lock);
+/* Does nothing if the job is scheduled. */
+void threadpool_schedule_job(threadpool *, threadpool_job *job) REQUIRES(job->job_lock);
+/* False: it runs already. The second waits for its end. */
+bool threadpool_cancel_job_async(threadpool *, threadpool_job *job) REQUIRES(job->job_lock);
+void threadpool_cancel_job(threadpool *, threadpool_job *job) REQUIRES(job->job_lock);
 }

@@ -1,6 +1,7 @@
 /* What the pools and the list of them share. */
 #pragma once
 
+#include "kern/cpu/data.h"
 #include "kern/sched/priorities.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/threadpool.h"

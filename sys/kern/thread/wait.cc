@@ -1,6 +1,7 @@
 /* Finding threads, and waiting for them to end. */
 #include "abi/errno.h"
 #include "kern/process/life/pidtable.h"
+#include "kern/process/proc.h"
 #include "kern/sched/sched.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
@@ -36,7 +37,7 @@ lwp *lwp_find(proc *p, lwpid_t lid)
 }
 
 /* The first thread of the process; -1: nobody, 0: the caller's process. */
-static lwp *find_in_process(pid_t pid)
+static lwp *find_in_process(pid_t pid) UNCHECKED_LOCKS
 {
     if (pid < 0)
         return nullptr;
@@ -51,7 +52,7 @@ static lwp *find_in_process(pid_t pid)
     return l;
 }
 
-lwp *lwp_find2(pid_t pid, lwpid_t lid)
+lwp *lwp_find2(pid_t pid, lwpid_t lid) UNCHECKED_LOCKS
 {
     proc *p;
 
@@ -77,7 +78,7 @@ enum class look {
 };
 
 /* Take the zombie away. Releases p_lock for a while. */
-static void lwp_collect(lwp *l, lwp *zombie, lwpid_t *departed)
+static void lwp_collect(lwp *l, lwp *zombie, lwpid_t *departed) UNCHECKED_LOCKS
 {
     proc *p = l->l_proc;
 
@@ -133,7 +134,7 @@ static bool everybody_waits(const proc *p)
 }
 
 /* One round: 0 when collected, -1 to go on, or an error. */
-static int wait_once(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting)
+static int wait_once(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting) UNCHECKED_LOCKS
 {
     proc *p = l->l_proc;
 

@@ -4,7 +4,6 @@
  */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/ipl.h"

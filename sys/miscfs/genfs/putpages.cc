@@ -1,7 +1,6 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
-#include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "miscfs/genfs/node.h"

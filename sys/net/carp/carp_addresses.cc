@@ -40,7 +40,7 @@ static int count_running(const ifnet *parent, in_addr addr)
     in_find_ia(addr, [&](const in_ifaddr &ia) {
         if (ia.ifa_ifp->if_type == IFT_CARP) {
             const auto *sc = carp_softc_of(ia.ifa_ifp);
-            count += sc->sc_carpdev == parent && carp_is_running(sc);
+            count += sc->sc_carpdev == parent && if_is_running(sc);
         }
         return false;
     });

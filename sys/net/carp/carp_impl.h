@@ -7,9 +7,9 @@
  * other, the one that speaks less often gives up.
  *
  * All of it is guarded by `softnet_lock`. Timers take it, and look then whether they still count;
- * ioctls and changes of the parent come with or without it (softnet_guard). Only the list of all
- * virtual hosts, and in which state they are, are also read without it: in read sections, by who
- * takes a reference on the interface.
+ * ioctls and changes of the parent come with or without it (softnet_guard). The list of all
+ * virtual hosts and their states are also read without it: in read sections, by who takes a
+ * reference on the interface.
  */
 #pragma once
 
@@ -65,12 +65,6 @@ inline carp_softc *carp_softc_of(ifnet *ifp)
 
 /* Messages that could not be sent, in a row, make a host a bad master. */
 inline constexpr int CARP_MANY_ERRORS = 3;
-
-/* The virtual host takes part. */
-inline bool carp_is_running(const carp_softc *sc)
-{
-    return (sc->if_flags & (IFF_UP | IFF_RUNNING)) == (IFF_UP | IFF_RUNNING);
-}
 
 /* Microseconds between two messages. */
 constexpr std::int64_t carp_interval(int base, int skew)

@@ -108,7 +108,7 @@ static void carp_receive(ifnet *ifp, mbuf *m)
     const ifnet *parent = carp_softc_of(ifp)->sc_carpdev;
     carp_softc *sc = parent ? carp_find(parent, carp->carp_vhid) : nullptr;
 
-    if (!sc || !carp_is_running(sc)) {
+    if (!sc || !if_is_running(sc)) {
         carp_count(CARP_STAT_BADVHID);
         return;
     }

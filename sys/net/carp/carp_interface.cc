@@ -51,7 +51,7 @@ static carp_softc *find_master(const ifnet *parent, const std::uint8_t *address,
     const pserialize_read_guard reading;
 
     for (carp_softc &sc : carp_list) {
-        if (sc.sc_carpdev == parent && sc.sc_state == CARP_MASTER && carp_is_running(&sc) &&
+        if (sc.sc_carpdev == parent && sc.sc_state == CARP_MASTER && if_is_running(&sc) &&
             memcmp(CLLADDR(sc.if_sadl), address, ETHER_ADDR_LEN) == 0) {
             if_acquire(&sc, ref);
             return &sc;

@@ -24,14 +24,14 @@ void carp_leave(carp_softc *sc)
     sc->sc_membership = nullptr;
 }
 
-/* The interface on whose network the address is, with a reference; or null. */
-static ifnet *natural_parent(const carp_softc *sc, in_addr addr, psref *ref)
+/* The Ethernet on whose network the address is, with a reference; or null. */
+static ifnet *natural_parent(in_addr addr, psref *ref)
 {
     const pserialize_read_guard reading;
 
     for (const in_ifaddr &ia : in_ifaddrhead) {
         ifnet *ifp = ia.ifa_ifp;
-        if (ifp == sc || ifp->if_type == IFT_CARP || !(ifp->if_flags & IFF_MULTICAST) ||
+        if (ifp->if_type != IFT_ETHER || !(ifp->if_flags & IFF_MULTICAST) ||
             (addr & ia.ia_subnet_mask) != ia.ia_subnet_net)
             continue;
         if_acquire(ifp, ref);
@@ -45,7 +45,7 @@ static int choose_parent(carp_softc *sc, in_addr addr)
 {
     const bound_guard bound;
     psref ref;
-    ifnet *parent = natural_parent(sc, addr, &ref);
+    ifnet *parent = natural_parent(addr, &ref);
     int error = 0;
 
     if (sc->sc_carpdev ? parent && parent != sc->sc_carpdev : !parent)

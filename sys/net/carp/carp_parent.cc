@@ -16,9 +16,9 @@ ifnet *carp_parent(ifnet *ifp)
 
 /*
  * Frames to the virtual hosts' addresses are others' to the parent, so it must receive everything.
- * Its lock comes before `softnet_lock`, which is given up meanwhile.
+ * Its lock comes before `softnet_lock`, which the caller has and which is given up meanwhile.
  */
-static int set_promiscuous(ifnet *parent, bool on)
+UNCHECKED_LOCKS static int set_promiscuous(ifnet *parent, bool on)
 {
     const bound_guard bound;
     psref ref;
@@ -77,12 +77,14 @@ int carp_set_ifp(carp_softc *sc, ifnet *parent)
 
     if (!(parent->if_flags & IFF_MULTICAST))
         return EADDRNOTAVAIL;
-    if (parent->if_type == IFT_CARP || (sc->sc_vhid > 0 && carp_find(parent, sc->sc_vhid)))
+    if (parent->if_type != IFT_ETHER)
         return EINVAL;
     if (int error = set_promiscuous(parent, true))
         return error;
-    if (if_is_deactivated(parent))
-        return ENXIO;
+    if (if_is_deactivated(parent) || (sc->sc_vhid > 0 && carp_find(parent, sc->sc_vhid))) {
+        set_promiscuous(parent, false);
+        return EINVAL;
+    }
 
     carpdetach(sc);
     parent->if_carp++;

@@ -127,7 +127,7 @@ void carp_send_ad(carp_softc *sc)
 void carp_send_ad_all()
 {
     for (carp_softc &sc : carp_list) {
-        if (carp_is_running(&sc) && sc.sc_state == CARP_MASTER)
+        if (if_is_running(&sc) && sc.sc_state == CARP_MASTER)
             carp_send_ad(&sc);
     }
 }

@@ -172,7 +172,11 @@ KTEST(who_hears_no_master_becomes_it)
     carp_fixture t;
     carp_message message;
     const std::uint8_t *station = reinterpret_cast<const std::uint8_t *>(CLLADDR(t.vh->if_sadl));
+    const std::uint64_t before = ip_counted(IP_STAT_TOTAL);
 
+    /* Until then, neither its frames are taken, nor those of other stations on the wire. */
+    t.link.receive(station, ETHERTYPE_IP, "", 1);
+    t.link.receive(test_ethernet::other, ETHERTYPE_IP, "", 1);
     KCHECK_EQ(t.next_message(&message), 34);
     KCHECK_EQ(t.vh.state(), CARP_MASTER);
     KCHECK_EQ(message.ip.ip_ttl, 255);
@@ -183,7 +187,7 @@ KTEST(who_hears_no_master_becomes_it)
     KCHECK_EQ(t.next_message(&message), 14);
 
     /* Now it takes frames for the virtual host, and looks like it. */
-    const std::uint64_t before = ip_counted(IP_STAT_TOTAL);
+    KCHECK_EQ(ip_counted(IP_STAT_TOTAL) - before, 0);
     t.link.receive(station, ETHERTYPE_IP, "", 1);
     KCHECK_EQ(t.vh.set_flags(0), 0);
     KCHECK_EQ(t.next_message(&message), 0);
@@ -300,9 +304,11 @@ KTEST(impossible_settings_are_refused)
         const char *parent;
         int error;
     } cases[] = {
-        {256, 0, 1, "ether0", EINVAL}, {7, 255, 1, "ether0", EINVAL}, {7, 0, 256, "ether0", EINVAL},
-        {7, -1, 1, "ether0", EINVAL},  {7, 0, -1, "ether0", EINVAL},  {7, 0, 1, "ether9", EINVAL},
-        {7, 0, 1, "carp0", EINVAL},    {7, 0, 1, "ether0", EINVAL}, /* taken */
+        {256, 0, 1, "ether0", EINVAL}, {7, 255, 1, "ether0", EINVAL},
+        {7, 0, 256, "ether0", EINVAL}, {7, -1, 1, "ether0", EINVAL},
+        {7, 0, -1, "ether0", EINVAL},  {7, 0, 1, "ether9", EINVAL},
+        {7, 0, 1, "lo0", EINVAL},      {7, 0, 1, "carp0", EINVAL},
+        {7, 0, 1, "ether0", EINVAL}, /* taken */
         {8, 254, 255, "ether0", 0},
     };
     carp_fixture t;

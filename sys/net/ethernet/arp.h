@@ -67,8 +67,7 @@ void arp_rtrequest(int command, rtentry *, const rt_addrinfo *);
  * The neighbour's address for a packet. On an error the packet has been taken: it waits
  * (EWOULDBLOCK, and sometimes EHOSTDOWN or EHOSTUNREACH), or it is gone. The route may be null.
  */
-int arpresolve(ifnet *, const rtentry *, mbuf *, const sockaddr *destination, std::uint8_t *lladdr,
-               std::size_t size);
+int arpresolve(ifnet *, const rtentry *, mbuf *, const sockaddr *destination, std::uint8_t *lladdr);
 /* What is known of a neighbour, locked; or null. */
 llentry *arplookup(const ifnet *, in_addr, bool for_writing);
 void arp_nud_hint(const rtentry *); /* a protocol heard of the route's destination. May be null */

@@ -39,11 +39,6 @@ static constinit list<dadq_entry, &dadq_entry::dad_list> dadq;
 
 static void arp_dad_timer(void *);
 
-static bool is_running(const ifnet *ifp)
-{
-    return (ifp->if_flags & (IFF_UP | IFF_RUNNING)) == (IFF_UP | IFF_RUNNING);
-}
-
 static dadq_entry *arp_dad_find(const ifaddr *ifa)
 {
     for (dadq_entry &dp : dadq) {
@@ -61,7 +56,7 @@ static void arp_dad_accept(in_ifaddr *ia)
 }
 
 /* Give up a record, and with it `arp_dad_lock`. */
-static void arp_dad_end(dadq_entry *dp)
+RELEASES(arp_dad_lock) static void arp_dad_end(dadq_entry *dp)
 {
     in_ifaddr *ia = dp->dad_ifa;
 
@@ -129,7 +124,7 @@ static void arp_dad_probe(dadq_entry *dp)
     ifnet *ifp = dp->dad_ifa->ifa_ifp;
 
     dp->dad_tries++;
-    if (is_running(ifp)) {
+    if (if_is_running(ifp)) {
         dp->dad_tries = 0;
         dp->dad_probes_sent++;
         arprequest(ifp,

@@ -90,9 +90,8 @@ static mbuf *arp_check(mbuf *m, const ifnet *ifp)
 static bool answers_for(const in_ifaddr &ia, const arp_input &in, int *virtual_hosts, int *number)
 {
     const ifnet *ifp = ia.ifa_ifp;
-    constexpr unsigned running = IFF_UP | IFF_RUNNING;
 
-    if (ifp->if_type != IFT_CARP || (ifp->if_flags & running) != running)
+    if (ifp->if_type != IFT_CARP || !if_is_running(ifp))
         return ifp == in.ifp;
     ++*number;
     return ifp == in.ifp && carp_iamatch(&ia, in.sender_hardware(), virtual_hosts, *number);
@@ -190,8 +189,8 @@ static void update_entry(const arp_input &in, llentry *lle, bool changed)
         lle->ln_state = ND_REACHABLE;
         if (!(lle->la_flags & LLE_STATIC))
             nd_set_timer(lle, ND_TIMER_REACHABLE);
-    } else if (changed || lle->ln_state == ND_NOSTATE) {
-        /* Who only asks is known from now on, but not for ever. */
+    } else if (changed || lle->ln_state <= ND_INCOMPLETE) {
+        /* Who only asks is known from now on, too, but not for ever. */
         lle->ln_state = ND_STALE;
         nd_set_timer(lle, ND_TIMER_GC);
     }

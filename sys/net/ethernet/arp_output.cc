@@ -99,14 +99,12 @@ void arp_nud_hint(const rtentry *rt)
         nd_nud_hint(arplookup(rt->rt_ifp, satocsin(rt_getkey(rt))->sin_addr, true));
 }
 
-int arpresolve(ifnet *ifp, const rtentry *rt, mbuf *m, const sockaddr *to, std::uint8_t *lladdr,
-               std::size_t size)
+int arpresolve(ifnet *ifp, const rtentry *rt, mbuf *m, const sockaddr *to, std::uint8_t *lladdr)
 {
+    constexpr int destlen = ETHER_ADDR_LEN;
     const in_addr addr = satocsin(to)->sin_addr;
 
-    if (rt && rt->rt_ifp->if_type == IFT_CARP)
-        ifp = rt->rt_ifp;
-    KASSERT_TEXT(size >= ifp->if_addrlen, "destlen >= ifp->if_addrlen");
+    KASSERT(destlen >= ifp->if_addrlen);
     llentry *lle = arplookup(ifp, addr, true);
     if (ifp->if_flags & IFF_NORESOLVE && !(lle && lle->ln_state == ND_REACHABLE)) {
         if (lle)
@@ -121,5 +119,5 @@ int arpresolve(ifnet *ifp, const rtentry *rt, mbuf *m, const sockaddr *to, std::
         m_freem(m);
         return EINVAL;
     }
-    return nd_resolve(lle, rt, m, lladdr, size);
+    return nd_resolve(lle, rt, m, lladdr, destlen);
 }

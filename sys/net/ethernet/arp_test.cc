@@ -9,6 +9,7 @@
 #include "net/ethernet/nd.h"
 #include "net/interface/netstat.h"
 #include "net/route/route.h"
+#include "netinet/icmp/icmp_impl.h"
 
 static constexpr in_addr host = {0x0a000001}, neighbour = {0x0a000002}, stranger = {0x0a000003};
 static constexpr std::uint32_t mask = 0xffffff00;
@@ -145,6 +146,39 @@ KTEST(a_datagram_waits_for_its_neighbours_address)
     KCHECK(t.sent_datagram('c'));
     KCHECK_EQ(t.link.waiting(), 0);
     KCHECK_EQ(t.state_of(neighbour), ND_REACHABLE);
+
+    /* It may also ask first. */
+    t.send(stranger, 'd');
+    KCHECK(t.sent(ARPOP_REQUEST, host, stranger, true));
+    t.hear(ARPOP_REQUEST, stranger, host);
+    KCHECK(t.sent_datagram('d'));
+    KCHECK(t.sent(ARPOP_REPLY, host, stranger, false));
+}
+
+/* It said that it takes small datagrams only, which a route of its own remembers. */
+KTEST(a_neighbour_is_reached_by_a_route_of_its_own)
+{
+    arp_fixture t;
+    const sockaddr_in sin = in_sockaddr(neighbour);
+    struct {
+        icmp_header icmp;
+        ip_header quoted;
+    } message = {};
+    message.icmp.icmp_pmtu.nextmtu = 1000;
+    message.quoted.ip_dst = neighbour;
+
+    t.hear(ARPOP_REQUEST, neighbour, host);
+    t.link.forget_sent();
+    const mutex_guard guard(*softnet_lock);
+    icmp_mtudisc(&message.icmp, neighbour);
+    mbuf *m = m_gethdr(M_MAYSLEEP, MT_DATA);
+    ip_header ip = {.ip_ttl = 9, .ip_p = IPPROTO_UDP, .ip_dst = neighbour};
+    ip.ip_len = sizeof(ip) + 1;
+    m_copyback(m, 0, sizeof(ip), &ip);
+    m_copyback(m, sizeof(ip), 1, "x");
+    KCHECK_EQ(ip_output(m), 0);
+    KCHECK(t.sent_datagram('x'));
+    KCHECK_EQ(rtrequest(RTM_DELETE, sintocsa(&sin), nullptr, nullptr, RTF_HOST, nullptr), 0);
 }
 
 /* Pauses grow, and who still sends meanwhile is told. */
@@ -324,6 +358,13 @@ KTEST(a_new_address_is_tested_and_then_announced)
         KCHECK_EQ(flags_of(t.link, fresh), 0);
     }
     KCHECK_EQ(t.pause(), -1);
+
+    /* One that goes in the middle is forgotten. */
+    KCHECK_EQ(t.link.add(stranger.s_addr, mask), 0);
+    KCHECK(t.pause() <= 1);
+    t.link.forget_sent();
+    KCHECK_EQ(t.link.remove(stranger.s_addr), 0);
+    KCHECK_EQ(t.pause(), -1);
 }
 
 /* Both want the address: who is there first keeps it, once. */
@@ -341,6 +382,9 @@ KTEST(an_address_that_somebody_has_is_not_used)
     t.link.forget_sent();
     KCHECK_EQ(t.pause(), -1);
 
+    /* Whoever sent this is not who it speaks of. */
+    t.hear(ARPOP_REQUEST, host, host, reinterpret_cast<const std::uint8_t *>("\2\0\0\0\0\7"));
+    KCHECK(t.sent(ARPOP_REPLY, host, host, false));
     for (int i = 0; i < 2; i++) {
         kpause("peace", false, 11 * hz, nullptr);
         t.hear(ARPOP_REQUEST, host, host);

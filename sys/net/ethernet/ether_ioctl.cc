@@ -32,11 +32,9 @@ static int ether_ioctl_reinit(ethercom *ec)
 /* A new address brings the interface up. */
 static int ether_init_address(ifnet *ifp, ifaddr *ifa)
 {
-    constexpr unsigned running = IFF_UP | IFF_RUNNING;
-
     if (ifa->ifa_addr->sa_family == AF_LINK)
         return 0;
-    if ((ifp->if_flags & running) != running) {
+    if (!if_is_running(ifp)) {
         ifp->if_flags |= IFF_UP;
         if (int error = if_init(ifp))
             return error;

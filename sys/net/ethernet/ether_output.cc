@@ -24,82 +24,86 @@ void ether_map_ip_multicast(in_addr group, std::uint8_t *address)
     address[5] = std::uint8_t(number);
 }
 
-/* Programs on this host listen to broadcasts, too, and the interface does not hear itself. */
-static void loop_broadcast(ifnet *ifp, mbuf *m, const sockaddr *to, const rtentry *rt)
+namespace
 {
-    if (!(m->m_flags & M_BCAST) || !(ifp->if_flags & IFF_SIMPLEX))
+/* A packet on its way, and the header that it gets. */
+struct departing_frame {
+    ifnet *from;    /* whose address it bears */
+    ifnet *through; /* another one only for a virtual host */
+    mbuf *m;        /* null: it has been taken */
+    const sockaddr *to;
+    const rtentry *rt;
+    ether_header header;
+};
+} // namespace
+
+/* Programs on this host listen to broadcasts, too, and the interface does not hear itself. */
+static void loop_broadcast(const departing_frame &frame)
+{
+    if (!(frame.m->m_flags & M_BCAST) || !(frame.through->if_flags & IFF_SIMPLEX))
         return;
-    if (mbuf *copy = m_copypacket(m, M_NOSLEEP))
-        looutput(ifp, copy, to, rt);
+    if (mbuf *copy = m_copypacket(frame.m, M_NOSLEEP))
+        looutput(frame.through, copy, frame.to, frame.rt);
 }
 
-/* Fill in the header for an IPv4 packet. On an error, ARP has taken the packet. */
-static int address_ipv4(ifnet *ifp0, ifnet *ifp, mbuf *m, const sockaddr *to, const rtentry *rt,
-                        ether_header *eh)
+static int address_ipv4(departing_frame *frame)
 {
-    eh->ether_type = ETHERTYPE_IP;
-    if (m->m_flags & M_BCAST)
-        memcpy(eh->ether_dhost, etherbroadcastaddr, ETHER_ADDR_LEN);
-    else if (m->m_flags & M_MCAST)
-        ether_map_ip_multicast(satocsin(to)->sin_addr, eh->ether_dhost);
-    else if (int error = arpresolve(ifp0, rt, m, to, eh->ether_dhost, ETHER_ADDR_LEN))
-        return error;
-    loop_broadcast(ifp, m, to, rt);
+    std::uint8_t *station = frame->header.ether_dhost;
+
+    frame->header.ether_type = ETHERTYPE_IP;
+    if (frame->m->m_flags & M_BCAST) {
+        memcpy(station, etherbroadcastaddr, ETHER_ADDR_LEN);
+    } else if (frame->m->m_flags & M_MCAST) {
+        ether_map_ip_multicast(satocsin(frame->to)->sin_addr, station);
+    } else if (int error = arpresolve(frame->from, frame->rt, frame->m, frame->to, station)) {
+        frame->m = nullptr;
+        return error == EWOULDBLOCK ? 0 : error; /* it waits for the neighbour's answer */
+    }
+    loop_broadcast(*frame);
     return 0;
 }
 
-/* False: the message does not say whom it is for. */
-static bool address_arp(mbuf *m, ether_header *eh)
+static void address_arp(departing_frame *frame)
 {
-    auto *ah = mtod<arp_header>(m);
-
-    if (m->m_flags & M_BCAST)
-        memcpy(eh->ether_dhost, etherbroadcastaddr, ETHER_ADDR_LEN);
-    else if (const std::uint8_t *target = ah->target_hardware())
-        memcpy(eh->ether_dhost, target, ETHER_ADDR_LEN);
-    else
-        return false;
-    ah->ar_hrd = ARPHRD_ETHER;
+    auto *ah = mtod<arp_header>(frame->m);
+    const std::uint8_t *station =
+        frame->m->m_flags & M_BCAST ? etherbroadcastaddr : ah->target_hardware();
     const bool reverse = ah->ar_op == ARPOP_REVREQUEST || ah->ar_op == ARPOP_REVREPLY;
-    eh->ether_type = reverse ? ETHERTYPE_REVARP : ETHERTYPE_ARP;
-    return true;
+
+    if (!station) { /* the message does not say whom it is for */
+        frame->m = m_freem(frame->m);
+        return;
+    }
+    memcpy(frame->header.ether_dhost, station, ETHER_ADDR_LEN);
+    frame->header.ether_type = reverse ? ETHERTYPE_REVARP : ETHERTYPE_ARP;
+    ah->ar_hrd = ARPHRD_ETHER;
 }
 
-/* The header of a packet with that destination. `*m` is null where the packet has been taken. */
-static int choose_header(ifnet *ifp0, ifnet *ifp, mbuf **m, const sockaddr *to, const rtentry *rt,
-                         ether_header *eh)
+/* Fill in the header, as the destination's family wants it. */
+static int address_frame(departing_frame *frame)
 {
-    memcpy(eh->ether_shost, CLLADDR(ifp->if_sadl), ETHER_ADDR_LEN);
-    switch (to->sa_family) {
+    ether_header &header = frame->header;
+    auto *given = reinterpret_cast<const ether_header *>(frame->to->sa_data);
+
+    memcpy(header.ether_shost, CLLADDR(frame->from->if_sadl), ETHER_ADDR_LEN);
+    switch (frame->to->sa_family) {
     case AF_INET:
-        if (int error = address_ipv4(ifp0, ifp, *m, to, rt, eh)) {
-            *m = nullptr;
-            return error == EWOULDBLOCK ? 0 : error;
-        }
-        return 0;
+        return address_ipv4(frame);
     case AF_ARP:
-        if (!address_arp(*m, eh))
-            *m = m_freem(*m);
+        address_arp(frame);
         return 0;
     case AF_HDRCMPLT:
-        memcpy(eh, to->sa_data, sizeof(*eh));
+        if (frame->from == frame->through)
+            memcpy(header.ether_shost, given->ether_shost, ETHER_ADDR_LEN);
+        [[fallthrough]];
+    case AF_UNSPEC:
+        memcpy(header.ether_dhost, given->ether_dhost, ETHER_ADDR_LEN);
+        header.ether_type = given->ether_type;
         return 0;
-    case AF_UNSPEC: {
-        ether_header given;
-        memcpy(&given, to->sa_data, sizeof(given));
-        memcpy(eh->ether_dhost, given.ether_dhost, ETHER_ADDR_LEN);
-        eh->ether_type = given.ether_type;
-        return 0;
-    }
     default:
-        printf("%s: can't handle af%d\n", ifp->if_name, to->sa_family);
+        printf("%s: can't handle af%d\n", frame->through->if_name, frame->to->sa_family);
         return EAFNOSUPPORT;
     }
-}
-
-static bool is_running(const ifnet *ifp)
-{
-    return (ifp->if_flags & (IFF_UP | IFF_RUNNING)) == (IFF_UP | IFF_RUNNING);
 }
 
 /* Is this the address of the virtual host itself? */
@@ -111,53 +115,50 @@ static bool is_address_of(const ifnet *ifp, const sockaddr *to)
     return ifa && ifa->ifa_ifp == ifp;
 }
 
-static int output_error(ifnet *ifp, mbuf *m, int error)
+static int output_error(const departing_frame &frame, int error)
 {
-    if_count(ifp, IF_STAT_OERRORS);
-    m_freem(m);
+    if_count(frame.through, IF_STAT_OERRORS);
+    m_freem(frame.m);
     return error;
 }
 
-/* Send from `ifp0` through `ifp`, which are two only for a virtual host. */
-static int send_frame(ifnet *ifp0, ifnet *ifp, mbuf *m, const sockaddr *to, const rtentry *rt)
+static int send_frame(departing_frame frame)
 {
-    ether_header header;
+    ifnet *ifp = frame.through;
 
-    if (!is_running(ifp))
-        return output_error(ifp, m, ENETDOWN);
-    int error = choose_header(ifp0, ifp, &m, to, rt, &header);
-    if (!m)
+    if (!if_is_running(ifp) || !if_is_running(frame.from))
+        return output_error(frame, ENETDOWN);
+    int error = address_frame(&frame);
+    if (!frame.m)
         return error;
     if (error)
-        return output_error(ifp, m, error);
+        return output_error(frame, error);
 
-    KASSERT((m->m_flags & M_PKTHDR) != 0);
-    if (header.ether_type == 0)
-        header.ether_type = std::uint16_t(m->m_pkthdr.len);
-    if (ifp != ifp0)
-        memcpy(header.ether_shost, CLLADDR(ifp0->if_sadl), ETHER_ADDR_LEN);
-    m = m_add_header(m, sizeof(header), alignof(ether_header));
-    if (!m)
-        return output_error(ifp, nullptr, ENOBUFS);
-    *mtod<ether_header>(m) = header;
+    KASSERT((frame.m->m_flags & M_PKTHDR) != 0);
+    if (frame.header.ether_type == 0)
+        frame.header.ether_type = std::uint16_t(frame.m->m_pkthdr.len);
+    frame.m = m_add_header(frame.m, sizeof(frame.header), alignof(ether_header));
+    if (!frame.m)
+        return output_error(frame, ENOBUFS);
+    *mtod<ether_header>(frame.m) = frame.header;
 
-    error = pfil_run_hooks(ifp->if_pfilhead, &m, ifp, PFIL_OUT);
-    if (error || !m)
+    error = pfil_run_hooks(ifp->if_pfilhead, &frame.m, ifp, PFIL_OUT);
+    if (error || !frame.m)
         return error;
-    if (ifp != ifp0)
-        if_count(ifp0, IF_STAT_OBYTES, m->m_pkthdr.len);
-    return ifq_enqueue(ifp, m);
+    if (ifp != frame.from)
+        if_count(frame.from, IF_STAT_OBYTES, frame.m->m_pkthdr.len);
+    return ifq_enqueue(ifp, frame.m);
 }
 
-int ether_output(ifnet *ifp0, mbuf *m, const sockaddr *to, const rtentry *rt)
+int ether_output(ifnet *ifp, mbuf *m, const sockaddr *to, const rtentry *rt)
 {
-    if (ifp0->if_type != IFT_CARP)
-        return send_frame(ifp0, ifp0, m, to, rt);
+    const bool virtual_host = ifp->if_type == IFT_CARP;
 
-    if (to && ifp0->if_link_state == IF_LINK_UP && is_address_of(ifp0, to))
-        return looutput(ifp0, m, to, rt);
-    ifnet *parent = carp_parent(ifp0);
-    if (!is_running(ifp0))
-        return output_error(parent, m, ENETDOWN);
-    return send_frame(ifp0, parent, m, to, rt);
+    if (virtual_host && ifp->if_link_state == IF_LINK_UP && is_address_of(ifp, to))
+        return looutput(ifp, m, to, rt);
+    return send_frame({.from = ifp,
+                       .through = virtual_host ? carp_parent(ifp) : ifp,
+                       .m = m,
+                       .to = to,
+                       .rt = rt});
 }

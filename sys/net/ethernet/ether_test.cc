@@ -3,6 +3,9 @@
 #include "kern/hook/simplehook.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
+#include "kern/test/sysctl_path.h"
+#include "lib/libkern/minmax.h"
+#include "net/capture/tap.h"
 #include "net/ethernet/ether_test_link.h"
 
 static std::uint64_t counted(const ifnet *ifp, if_counter which)
@@ -88,6 +91,17 @@ static sockaddr_in group_address(std::uint32_t number)
     return in_sockaddr({number});
 }
 
+/* The setting net.ether.multicast.INDEX. */
+static int read_ranges(int index, ether_multi_sysctl *records, std::size_t *length)
+{
+    int path[4] = {CTL_NET};
+
+    path[1] = sysctl_child_number(path, 1, "ether");
+    path[2] = sysctl_child_number(path, 2, "multicast");
+    path[3] = index;
+    return old_sysctl(path, 4, records, length, nullptr, 0, nullptr);
+}
+
 KTEST(groups_are_counted_and_listed_by_their_range)
 {
     test_ethernet link;
@@ -105,6 +119,16 @@ KTEST(groups_are_counted_and_listed_by_their_range)
     KCHECK_EQ(link.ec()->ec_multicnt, 2);
     KCHECK_EQ(ether_multiaddr(sintocsa(&same), low, high), 0);
     KCHECK(memcmp(low, group, sizeof(low)) == 0 && memcmp(high, group, sizeof(high)) == 0);
+
+    /* Programs get whole records, as many as they have room for. */
+    ether_multi_sysctl records[3];
+    for (std::size_t room : {sizeof(records), sizeof(records[0]) + 1, std::size_t{0}}) {
+        std::size_t length = room;
+        KCHECK_EQ(read_ranges(link->if_index, records, &length), 0);
+        KCHECK_EQ(length, min(room / sizeof(records[0]), std::size_t{2}) * sizeof(records[0]));
+    }
+    KCHECK_EQ(records[1].enm_refcount, 2);
+    KCHECK(memcmp(records[1].enm_addrlo, group, sizeof(group)) == 0);
 
     KCHECK_EQ(ether_delmulti(sintocsa(&one), link.ec()), 0);
     KCHECK_EQ(ether_delmulti(sintocsa(&one), link.ec()), ENETRESET);
@@ -140,6 +164,39 @@ KTEST(tags_come_and_go_and_leave_the_frame_alone)
         m_freem(m);
         m_freem(shared);
     }
+}
+
+static char captured[200];
+static int captured_length;
+
+static void capture(bpf_if *, void *header, unsigned length, mbuf *m, unsigned)
+{
+    memcpy(captured, header, length);
+    captured_length = int(length) + m_length(m);
+    m_copydata(m, 0, captured_length - int(length), captured + length);
+}
+
+KTEST(captures_show_the_tag_that_hardware_took)
+{
+    static constexpr struct bpf_ops recorder = {.bpf_mtap2 = capture};
+    constexpr int length = sizeof(ether_header) + 100;
+    mbuf *m = m_gethdr(M_MAYSLEEP, MT_DATA);
+    for (int i = 0; i < length; i++) {
+        const char byte = char(i);
+        m_copyback(m, i, 1, &byte);
+    }
+    m->m_flags |= M_VLANTAG;
+    m->m_pkthdr.vlan_tag = 0x2005;
+
+    const struct bpf_ops *before = bpf_ops;
+    bpf_ops = &recorder;
+    ether_bpf_mtap(reinterpret_cast<bpf_if *>(captured), m, BPF_D_IN);
+    bpf_ops = before;
+    KCHECK_EQ(captured_length, length + 4);
+    KCHECK(memcmp(captured + 12, "\x81\0\x20\5", 4) == 0);
+    KCHECK(memcmp(captured, m->m_data, 12) == 0);
+    KCHECK(memcmp(captured + 16, m->m_data + 12, length - 12) == 0);
+    m_freem(m);
 }
 
 /* A broadcast is also for the programs of this host. */

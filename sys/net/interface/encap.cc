@@ -4,9 +4,12 @@
 #include "io/mbuf/mbuf.h"
 #include "kern/alloc/kmem.h"
 #include "kern/sync/condvar.h"
+#include "kern/sync/mutex.h"
 #include "kern/sync/pslist.h"
+#include "kern/thread/lwp.h"
 #include "lib/container/thmap.h"
 #include "lib/libkern/string.h"
+#include "machine/ipl.h"
 #include "netinet/ip/ip.h"
 #include "netinet/ip/raw_ip.h"
 

@@ -215,6 +215,14 @@ inline bool IFNET_LOCKED(const ifnet *ifp)
     return mutex_owned(ifp->if_ioctl_lock);
 }
 
+/* Packets can go in and out. */
+inline bool if_is_running(const ifnet *ifp)
+{
+    constexpr unsigned both = IFF_UP | IFF_RUNNING;
+
+    return (ifp->if_flags & both) == both;
+}
+
 /* Count one, or so many; or a packet and its length. */
 inline void if_count(ifnet *ifp, if_counter which, std::uint64_t amount = 1)
 {

@@ -66,9 +66,7 @@ static void link_is_down(in_ifaddr *ia)
 
 void in_if_up(ifnet *ifp)
 {
-    constexpr unsigned running = IFF_UP | IFF_RUNNING;
-
-    if (ifp->if_link_state != IF_LINK_DOWN && (ifp->if_flags & running) == running)
+    if (ifp->if_link_state != IF_LINK_DOWN && if_is_running(ifp))
         walk_addresses(ifp, link_is_up);
 }
 

@@ -7,6 +7,7 @@
 #include "kern/base/printf.h"
 #include "kern/entropy/cprng.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "net/ethernet/arp.h"
@@ -36,6 +37,7 @@ struct departure {
     const sockaddr *next; /* whom the link shall deliver it to */
     std::uint64_t mtu;
     bool broadcast;
+    bool sourceless; /* and nobody knows an address to send from */
 
     ifnet *held; /* `ifp`, if nothing else keeps it */
     psref held_ref;
@@ -133,14 +135,19 @@ static std::uint16_t ip_newid(unsigned count)
     return id;
 }
 
-/* The address of the host that datagrams with `chosen` as their interface's address come from. */
-static in_addr source_for(ifaddr *chosen, const sockaddr_in *dst)
+/*
+ * A datagram without a source gets the address that its interface has. That may be 0.0.0.0 as well:
+ * a host that asks who it is has no better one.
+ */
+static void have_source(departure *out, ip_header *ip, ifaddr *chosen)
 {
+    if (ip->ip_src != zeroin_addr)
+        return;
     if (chosen && chosen->ifa_getifa)
-        chosen = chosen->ifa_getifa(chosen, sintocsa(dst));
-    if (!chosen || chosen->ifa_addr->sa_family != AF_INET)
-        return zeroin_addr;
-    return static_cast<in_ifaddr *>(chosen)->ia_local.sin_addr;
+        chosen = chosen->ifa_getifa(chosen, sintocsa(&out->dst));
+    out->sourceless = !chosen || chosen->ifa_addr->sa_family != AF_INET;
+    if (!out->sourceless)
+        ip->ip_src = static_cast<in_ifaddr *>(chosen)->ia_local.sin_addr;
 }
 
 /* The socket wants no router: straight to a neighbour. */
@@ -155,8 +162,7 @@ static int leave_for_neighbour(departure *out, ip_header *ip)
     out->mtu = out->ifp->if_mtu;
     out->broadcast = in_broadcast(out->dst.sin_addr, out->ifp);
     ip->ip_ttl = 1;
-    if (ip->ip_src == zeroin_addr)
-        ip->ip_src = source_for(ifa, &out->dst);
+    have_source(out, ip, ifa);
     return 0;
 }
 
@@ -196,9 +202,9 @@ static int leave_by_route(departure *out, ip_header *ip)
     out->ifp = rt->rt_ifp;
     out->mtu = ip_path_mtu(rt);
     follow_route(out);
-    if (ip->ip_src == zeroin_addr && !out->to_many()) {
+    if (!out->to_many()) {
         const pserialize_read_guard reading;
-        ip->ip_src = source_for(rt->rt_ifa, &out->dst);
+        have_source(out, ip, rt->rt_ifa);
     }
     return 0;
 }
@@ -216,8 +222,7 @@ static int leave_through(departure *out, ip_header *ip, unsigned ifindex)
         in_ifaddr *ia = in_get_ia_from_ifp(ifp);
         if (!ia)
             return refuse(IP_STAT_IFNOADDR, EADDRNOTAVAIL);
-        if (ip->ip_src == zeroin_addr)
-            ip->ip_src = source_for(ia, &out->dst);
+        have_source(out, ip, ia);
     }
     if (out->to_many())
         return 0;
@@ -275,11 +280,11 @@ static int address_many(departure *out, mbuf *m)
     ip->ip_ttl = multicast ? multicast->imo_ttl : 1;
     if (!(out->ifp->if_flags & needed))
         return refuse(IP_STAT_NOROUTE, ENETUNREACH);
-    if (ip->ip_src == zeroin_addr) {
+    {
         const pserialize_read_guard reading;
-        ip->ip_src = source_for(in_get_ia_from_ifp(out->ifp), &out->dst);
+        have_source(out, ip, in_get_ia_from_ifp(out->ifp));
     }
-    if (ip->ip_src == zeroin_addr)
+    if (out->sourceless)
         return refuse(IP_STAT_IFNOADDR, EADDRNOTAVAIL);
     if (in_multicast(ip->ip_src))
         return refuse(IP_STAT_ODROPPED, EADDRNOTAVAIL);
@@ -294,7 +299,7 @@ static int address_one(const departure *out, mbuf *m)
 {
     const auto *ip = mtod<ip_header>(m);
 
-    if (ip->ip_src == zeroin_addr)
+    if (out->sourceless)
         return EADDRNOTAVAIL;
     if (in_multicast(ip->ip_src))
         return refuse(IP_STAT_ODROPPED, EADDRNOTAVAIL);

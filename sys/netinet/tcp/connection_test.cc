@@ -239,7 +239,7 @@ KTEST(data_out_of_order)
     KCHECK_EQ(soreceive(peer.so, {.uio = &u}), 0);
     unsigned wrong = 0;
     for (unsigned i = 0; i < sizeof(data); i++)
-        wrong += data[i] != char(first + i / 100 * 100 + i % 100);
+        wrong += data[i] != tcp_peer::byte_at(peer.next + i);
     KCHECK_EQ(wrong, 0);
 }
 
@@ -296,4 +296,102 @@ KTEST(path_becomes_smaller)
     KREQUIRE(peer.link.count >= 1);
     KCHECK_EQ(peer.link.seen[0].seq().number, peer.expected.number);
     KCHECK_EQ(peer.link.seen[0].length, 960);
+}
+
+/* The peer's clock tells old segments from new ones, and comes back to it. */
+KTEST(segments_of_another_time)
+{
+    static std::uint8_t stamp[12] = {TCPOPT_NOP, TCPOPT_NOP, TCPOPT_TIMESTAMP, TCPOLEN_TIMESTAMP};
+    tcp_peer peer;
+    const auto say_at = [&](std::uint32_t time, said_segment what) {
+        const be32 value = time;
+        memcpy(stamp + 4, &value, sizeof(value));
+        what.options = stamp;
+        what.options_length = sizeof(stamp);
+        peer.say(what);
+    };
+    const auto echoed = [&] {
+        const std::uint8_t *option = peer.link.last().option(TCPOPT_TIMESTAMP);
+        return option ? std::uint32_t(*reinterpret_cast<const be32 *>(option + 6)) : 0;
+    };
+
+    peer.begin_connect();
+    say_at(1000, {.flags = TH_SYN | TH_ACK});
+    peer.next += 1;
+    say_at(1001, {.length = 10});
+    say_at(1005, {.seq = 10, .length = 10});
+    KCHECK_EQ(peer.readable(), 20);
+    KCHECK_EQ(echoed(), 1001); /* of the first that was not answered yet */
+    say_at(999, {.seq = 20, .length = 10});
+    KCHECK_EQ(peer.readable(), 20);
+    KCHECK_EQ(peer.link.count, 1);
+    say_at(1006, {.seq = 20, .length = 10});
+    KCHECK_EQ(peer.readable(), 30);
+}
+
+/* Nobody answers: each time it takes twice as long, and in the end that is an error. */
+KTEST(no_answer)
+{
+    tcp_peer peer;
+
+    peer.connect();
+    peer.write(10);
+    peer.say({.ack = 10});
+    KCHECK(!tcp_timer_armed(peer.tp(), TCPT_REXMT));
+    peer.write(100);
+    for (int time = peer.tp()->t_rexmt_cur, i = 0; i < TCP_MAXRXTSHIFT; i++) {
+        run_out(peer, TCPT_REXMT);
+        KCHECK_EQ(peer.link.count, 1);
+        KCHECK_EQ(peer.link.last().length, 100);
+        time = min(2 * time, TCPTV_REXMTMAX);
+        if (i < 3)
+            KCHECK_EQ(peer.tp()->t_rexmt_cur, time);
+    }
+    run_out(peer, TCPT_REXMT);
+    KCHECK(!peer.tp());
+    KCHECK_EQ(peer.so->so_lasterror, ETIMEDOUT);
+}
+
+/* What the peer may send never becomes less, and an acknowledgement may have been overtaken. */
+KTEST(windows_and_late_segments)
+{
+    tcp_peer peer;
+    tcp_seq edge(0);
+
+    peer.connect();
+    edge = peer.link.last().ack() + std::uint32_t(peer.link.last().th.th_win);
+    peer.write(500);
+    peer.say({.ack = 500});
+    for (int got = 0; got < 30000; got += 1000) {
+        peer.say({.seq = got, .ack = got % 500, .length = 1000});
+        KCHECK_EQ(peer.readable(), got + 1000);
+        if (peer.link.count == 0)
+            continue;
+        const seen_segment &s = peer.link.last();
+        const tcp_seq told = s.ack() + std::uint32_t(s.th.th_win);
+        KCHECK(told >= edge);
+        edge = told;
+    }
+}
+
+/* Pieces of a stream that overlap in all ways are put together as it was. */
+KTEST(random_pieces)
+{
+    constexpr int TOTAL = 20000;
+    static char data[TOTAL];
+    tcp_peer peer;
+
+    peer.connect();
+    for (int i = 0; i < 3000 && peer.readable() < TOTAL; i++) {
+        const int from = max(int(ktest_random() % (TOTAL + 1400)) - 1400, 0);
+        const int length = min(1 + int(ktest_random() % 1400), TOTAL - from);
+        peer.say({.seq = from, .length = length});
+    }
+    KCHECK_EQ(peer.readable(), TOTAL);
+    buffer_uio u(UIO_READ, data, sizeof(data), 0);
+    KCHECK_EQ(soreceive(peer.so, {.uio = &u}), 0);
+    unsigned wrong = 0;
+    for (unsigned i = 0; i < TOTAL; i++)
+        wrong += data[i] != tcp_peer::byte_at(peer.next + i);
+    KCHECK_EQ(wrong, 0);
 }

@@ -63,6 +63,7 @@ void tcp_mtudisc(inpcb *inp, int)
     if (mtu)
         tp->snd_cwnd = tcp_initial_window(tp, mtu);
     tp->snd_nxt = tp->sack_newdata = tp->snd_una;
+    tp->t_rtt_start = 0; /* all is sent again */
     tcp_output(tp);
 }
 

@@ -13,6 +13,7 @@
 
 static constexpr int HEADERS = sizeof(tcp_headers);
 static constexpr int maxburst = 4; /* segments in one call */
+static constexpr int ORDINARY_SEGMENT = 1460;
 static constexpr int LITTLE_WINDOW = 512; /* less than two segments of any connection */
 
 /* What segments have in each state. */
@@ -218,15 +219,18 @@ static tcp_departure plan(tcpcb *tp, const tcp_sending &all)
     return out;
 }
 
-/* Small pieces wait until what was sent before has arrived, RFC 896. */
+/*
+ * Small pieces wait until what was sent before has arrived, RFC 896. On the way to oneself segments
+ * are so large that less than one may still be much.
+ */
 static bool data_worth_sending(const tcpcb *tp, const tcp_sending &all, const tcp_departure &out)
 {
     const socket *so = tcp_socket(tp);
 
     if (out.length == 0)
         return false;
-    if (out.length >= out.segment || out.hole || tp->t_force || tp->snd_nxt < tp->snd_max ||
-        out.length >= tp->max_sndwnd / 2)
+    if (out.length >= min(out.segment, ORDINARY_SEGMENT) || out.hole || tp->t_force ||
+        tp->snd_nxt < tp->snd_max || out.length >= tp->max_sndwnd / 2)
         return true;
     return !(so->so_state & SS_MOREDATA) && (all.idle || tp->t_flags & TF_NODELAY) &&
            out.offset + out.length >= int(so->so_snd.sb_cc);

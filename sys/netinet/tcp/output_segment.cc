@@ -222,6 +222,7 @@ static void write_headers(tcpcb *tp, const tcp_departure &out, unsigned options,
 static void advance(tcpcb *tp, const tcp_departure &out)
 {
     const tcp_seq first = tp->snd_nxt;
+    const auto numbers = std::uint32_t(out.length + ((out.flags & (TH_SYN | TH_FIN)) != 0));
 
     if (out.hole) {
         out.hole->rxmit += std::uint32_t(out.length);
@@ -229,10 +230,10 @@ static void advance(tcpcb *tp, const tcp_departure &out)
     }
     if (tp->t_force && tcp_timer_armed(tp, TCPT_PERSIST)) {
         /* A probe of the window, which may well be ignored. */
-        tp->snd_max = max(tp->snd_max, first + std::uint32_t(out.length));
+        tp->snd_max = max(tp->snd_max, first + numbers);
         return;
     }
-    tp->snd_nxt += std::uint32_t(out.length) + ((out.flags & (TH_SYN | TH_FIN)) != 0);
+    tp->snd_nxt += numbers;
     if (tp->snd_nxt <= tp->snd_max)
         return;
     tp->snd_max = tp->snd_nxt;

@@ -3,7 +3,6 @@
 #include "io/mbuf/mbuf.h"
 #include "io/socket/domain.h"
 #include "io/socket/socket.h"
-#include "kern/thread/lwp.h"
 #include "netinet/address/in_requests.h"
 #include "netinet/ip/in.h"
 #include "netinet/tcp/settings.h"

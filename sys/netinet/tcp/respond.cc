@@ -10,7 +10,7 @@
 
 mbuf *tcp_header_mbuf(int length)
 {
-    mbuf *m = m_gethdr(M_NOSLEEP, MT_HEADER);
+    mbuf *m = m_gethdr(M_NOSLEEP, MT_DATA);
 
     if (m && max_linkhdr + length > MHLEN && !m_clget(m, M_NOSLEEP))
         return m_freem(m);

@@ -41,17 +41,16 @@ std::uint8_t tcp_scale_for_buffers()
 }
 
 /*
- * Whole segments fill a buffer, unless that would be too large. Where they are as large as on the way
- * to oneself, there is room for one on its way and one that is made, if the program has no wish of
- * its own.
+ * Whole segments fill a buffer, unless that would be too large. Where they are as large as on the
+ * way to oneself, there is room for one on its way and one that is made. A program that wanted a
+ * size gets no more than that takes.
  */
-static void fit_buffer(tcpcb *tp, sockbuf *sb, unsigned long size, int segment)
+static void fit_buffer(tcpcb *tp, sockbuf *sb, unsigned long size, unsigned long segment)
 {
-    const unsigned long least = sb->sb_flags & SB_AUTOGROW ? 2 * unsigned(segment) : 0;
-    const unsigned long wanted = max(size, least) + unsigned(segment) - 1;
-
-    if (wanted >= unsigned(segment))
-        sbreserve(sb, min(wanted / unsigned(segment) * segment, sb_max_adj), tcp_socket(tp));
+    if (sb->sb_flags & SB_AUTOGROW)
+        size = max(size, 2 * segment);
+    if (size >= segment)
+        sbreserve(sb, min((size + segment - 1) / segment * segment, sb_max_adj), tcp_socket(tp));
 }
 
 static rt_metrics metrics_of(tcpcb *tp)
@@ -71,7 +70,7 @@ void tcp_mss_from_peer(tcpcb *tp, int offer)
 
     tp->t_peer_mss = max(offer ? offer : tcp_mssdflt, SMALLEST_PEER_MSS);
     const int mss = tp->t_peer_mss - tcp_optlen(tp) - ip_optlen(tp->t_inpcb);
-    fit_buffer(tp, sb, buffer, mss);
+    fit_buffer(tp, sb, buffer, unsigned(mss));
     tp->t_seg_size = int(min(unsigned(mss), unsigned(sb->sb_highwater)));
     if (metrics.rmx_ssthresh)
         tp->snd_ssthresh = max(2 * tp->t_seg_size,
@@ -84,7 +83,7 @@ void tcp_fit_receive_buffer(tcpcb *tp)
     const rt_metrics metrics = metrics_of(tp);
     const unsigned long buffer = metrics.rmx_recvpipe ? metrics.rmx_recvpipe : sb->sb_highwater;
 
-    fit_buffer(tp, sb, buffer, tp->t_our_mss);
+    fit_buffer(tp, sb, buffer, unsigned(tp->t_our_mss));
 }
 
 void tcp_rmx_rtt(tcpcb *tp)

@@ -112,7 +112,7 @@ struct tcpcb {
     tcp_state t_state;
     std::int16_t t_rexmt_shift; /* how often in a row a timer ran out */
     int t_rexmt_cur;            /* how long until it does next */
-    bool t_timed_out;   /* and nothing new was acknowledged since */
+    bool t_timed_out;           /* and nothing new was acknowledged since */
     int t_dupack_count;
     int t_partial_acks; /* in fast recovery; -1 outside */
     int t_peer_mss;     /* the largest segment that the peer wants, */

@@ -125,6 +125,9 @@ public:
 
     tcpcb *tp() const { return so->so_pcb ? intotcpcb(static_cast<inpcb *>(so->so_pcb)) : nullptr; }
 
+    /* What the peer has to say. */
+    static char byte_at(tcp_seq at) { return char(at.number * 2654435761u >> 23); }
+
     void say(const said_segment &what)
     {
         const unsigned headers = sizeof(tcp_headers) + what.options_length;
@@ -149,7 +152,7 @@ public:
         if (what.options)
             memcpy(m->m_data + sizeof(h), what.options, what.options_length);
         for (int i = 0; i < what.length; i++)
-            m->m_data[int(headers) + i] = char(h.th.th_seq + unsigned(i));
+            m->m_data[int(headers) + i] = byte_at(tcp_seq(h.th.th_seq) + unsigned(i));
         m->m_len = m->m_pkthdr.len = h.ip.ip_len;
         m->m_pkthdr.rcvif.index = link->if_index;
         reinterpret_cast<tcp_header *>(m->m_data + sizeof(ip_header))->th_sum = std::uint16_t(

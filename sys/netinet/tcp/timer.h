@@ -27,7 +27,7 @@ void tcp_destroy_timers(tcpcb *); /* waits for their handlers, without `softnet_
 void tcp_canceltimers(tcpcb *);
 void tcp_setpersist(tcpcb *);
 void tcp_xmit_timer(tcpcb *, int rtt); /* a segment and its answer took so long */
-void tcp_relax_timeout(tcpcb *);        /* something new has arrived there */
+void tcp_relax_timeout(tcpcb *);       /* something new has arrived there */
 void tcp_delay_ack(tcpcb *);
 }
 

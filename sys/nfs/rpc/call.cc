@@ -126,6 +126,7 @@ mbuf *nfsm_rpchead(const nfsm_header &header, mbuf *arguments, std::uint32_t *xi
     const int length = 40 + credential;
     mbuf *m = m_gethdr(M_MAYSLEEP, MT_DATA);
 
+    KASSERT(length <= MHLEN - 4); /* a stream needs a word in front */
     m_align(m, length);
     auto word = mtod<aligned_be32>(m);
     *xid = nfs_getxid();

@@ -7,11 +7,11 @@
  *     call.opaque(name, length);
  *
  *     nfs_reply reply;
- *     int error = nfs_request(call, cred, curlwp, &reply);
- *     const unsigned size = reply.length(NFS_MAX_HANDLE);
- *     const void *handle = reply.bytes(size);
- *     if (error || (error = reply.error()))
+ *     if (int error = nfs_request(call, cred, curlwp, &reply))
  *         return error;
+ *     const void *handle = reply.handle(version3, &size);
+ *     if (reply.error())
+ *         return reply.error();
  *
  * What a server sends may be anything. Whoever reads a length says how much it can be, and a reply
  * that is too short or says nonsense has the error EBADRPC from then on: every further word is 0,
@@ -65,6 +65,12 @@ struct nfsm_position {
     int left() const { return int(m->m_data + m->m_len - at); }
 };
 
+/* How a server took a call. Only if it was not denied and the status is 0, results follow. */
+struct rpc_verdict {
+    bool denied;
+    std::uint32_t status;
+};
+
 /* A reply, while it is read. The pieces that it gives stay where they are as long as it lives. */
 class nfs_reply
 {
@@ -86,7 +92,7 @@ public:
     std::uint64_t wide();
     bool flag() { return word() == nfs_true; }
     std::uint32_t length(std::uint32_t most); /* of what follows */
-    const void *bytes(std::uint32_t length);  /* up to MHLEN of them */
+    const void *bytes(std::uint32_t length);  /* up to MLEN of them */
     void skip(std::uint32_t length);
     int copy(uio *, std::uint32_t length); /* also EFBIG, and errors of copying */
 
@@ -94,9 +100,12 @@ public:
     template <class T>
     const T *record()
     {
-        static_assert(sizeof(T) % 4 == 0 && sizeof(T) <= MHLEN);
+        static_assert(sizeof(T) % 4 == 0 && sizeof(T) <= MLEN);
         return static_cast<const T *>(bytes(sizeof(T)));
     }
+
+    /* What comes first, after the transaction and the type of the message. */
+    rpc_verdict verdict();
 
     /* A file handle: null, unless there is a good one. */
     const void *handle(bool version3, int *size);
@@ -147,7 +156,7 @@ void nfs_zeropad(mbuf *, int cut, int zeros); /* at the end of the chain */
 
 /*
  * Read on. EBADRPC: the chain ends before that. nfsm_disct() gives `size` bytes in one piece, at
- * an address for words; up to MHLEN of them.
+ * an address for words; up to MLEN of them.
  */
 int nfsm_disct(nfsm_position *, int size, char **bytes);
 int nfs_adv(nfsm_position *, std::uint32_t count);

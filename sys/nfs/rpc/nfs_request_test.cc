@@ -1,7 +1,11 @@
 /* Calls to a server that loses, delays and confuses everything. */
 #include "kern/auth/cred.h"
+#include "kern/signal/ksiginfo.h"
+#include "kern/signal/syscalls.h"
 #include "kern/test/ktest.h"
 #include "kern/test/nfs_server.h"
+#include "kern/test/processes.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/clock/timecounter.h"
 
 /* ACCESS with a number as its argument. The reply has one, too. */
@@ -85,6 +89,46 @@ KTEST(errors_of_nfs_servers_are_told)
                       mount == &mount2 ? refusals[i].version2 : refusals[i].version3);
         }
     }
+}
+
+/* Small numbers for the most part, which mean something in many places. */
+static void answer_nonsense(test_server &server, const test_call &call)
+{
+    mbuf *m = m_get(M_MAYSLEEP, MT_DATA);
+    const auto words = mtod<aligned_be32>(m);
+
+    words[0] = call.xid();
+    words[1] = rpc_reply;
+    for (int i = 2; i < 50; i++)
+        words[i] = ktest_random() % 4 ? ktest_random() % 3 / 2 : ktest_random();
+    m->m_len = 8 + int(ktest_random() % 190);
+    server.send(m);
+}
+
+KTEST(nonsense_from_nfs_servers_does_no_harm)
+{
+    test_server server(SOCK_DGRAM, answer_nonsense);
+    served_mount mount(NFSMNT_VERS3 | NFSMNT_SOFTMNT, server);
+    int good = 0;
+
+    for (int i = 0; i < 500; i++) {
+        static constinit char room[300];
+        buffer_uio uio(UIO_READ, room, sizeof(room), 0);
+        nfs_call call(&mount.node, NFSPROC_LOOKUP);
+        nfs_reply reply;
+        int size;
+        const int error = nfs_request(call, kauth_cred_get(), curlwp, &reply);
+        KCHECK(error >= 0 && error < 100);
+        if (!reply)
+            continue;
+        good += error == 0;
+        const void *handle = reply.handle(true, &size);
+        KCHECK_EQ(handle != nullptr, reply.error() == 0);
+        if (reply.flag())
+            reply.record<nfsv3_fattr>();
+        reply.copy(&uio, reply.length(sizeof(room)));
+    }
+    KCHECK(good > 10);
 }
 
 /* Loses the first calls, and then first says some nonsense. */
@@ -217,7 +261,7 @@ static void answer_in_pieces(test_server &server, const test_call &call)
         server.send({NFS_LAST_FRAGMENT | 65941, call.xid(), 1});
         return server.hang_up();
     }
-    server.send({8, call.xid(), 1, 0, 0});
+    server.send({8, call.xid(), 1, 0 /* an empty one */, 0});
     if (ktest_random() % 4 == 0)
         kpause("pieces", false, 6 * hz, nullptr);
     server.send({12, 0, 0, 0});
@@ -284,6 +328,84 @@ KTEST(each_thread_gets_its_own_reply)
     KCHECK_EQ(mount.nm.nm_inflight, 0);
     KCHECK_EQ(mount.nm.nm_rcvwaiters, 0);
     KCHECK_EQ(nfs_reqq.first(), nullptr);
+}
+
+/* Says nothing to the first call, and is never asked by that connection again. */
+static void answer_second(test_server &server, const test_call &call)
+{
+    if (server.calls > 1)
+        server.reply(call.xid(), 0);
+}
+
+static void call_twice(void *mount)
+{
+    std::uint32_t result;
+    bool repeated;
+    KCHECK_EQ(call(*static_cast<test_mount *>(mount), 0, &result, &repeated), 0);
+    KCHECK(repeated);
+    KCHECK_EQ(call(*static_cast<test_mount *>(mount), 0, &result, &repeated), 0);
+    KCHECK(!repeated);
+    kthread_exit(0);
+}
+
+KTEST(new_settings_need_a_new_connection)
+{
+    for (int type : {SOCK_DGRAM, SOCK_STREAM}) {
+        test_server server(type, answer_second);
+        served_mount mount(NFSMNT_VERS3, server);
+        test_threads threads;
+
+        threads.start(call_twice, &mount);
+        kpause("test", false, hz, nullptr);
+        KCHECK(mount.nm.nm_sock != nullptr);
+        const time_t began = time_uptime;
+        nfs_safedisconnect(&mount.nm);
+        threads.join();
+        KCHECK(time_uptime - began <= 2);
+    }
+}
+
+static constinit test_mount *interruptible = nullptr;
+
+static void call_until_signal(void *)
+{
+    std::uint32_t result;
+    end_process(call(*interruptible, 0, &result));
+}
+
+static void send_signal(pid_t pid, int signal)
+{
+    ksiginfo ksi = {};
+
+    ksi.ksi_info._signo = signal;
+    ksi.ksi_info._code = SI_USER;
+    ksi.ksi_info._reason._rt = {curlwp->l_proc->p_pid, 0, {}};
+    KCHECK_EQ(kill1(curlwp, pid, &ksi), 0);
+}
+
+/* Only the process that is asked to end gives up. */
+static void interrupt_calls()
+{
+    const pid_t first = start_process(call_until_signal), second = start_process(call_until_signal);
+
+    kpause("test", false, hz, nullptr);
+    send_signal(second, SIGWINCH);
+    send_signal(first, SIGINT);
+    KCHECK_EQ(wait_for(P_PID, first).status, EINTR << 8);
+    const time_t began = time_uptime;
+    kpause("test", false, 10 * hz, nullptr);
+    send_signal(second, SIGTERM);
+    KCHECK_EQ(wait_for(P_PID, second).status, EINTR << 8);
+    KCHECK(time_uptime - began >= 10);
+}
+
+KTEST(signals_end_calls_of_interruptible_mounts)
+{
+    test_server server(SOCK_DGRAM, say_nothing);
+    served_mount mount(NFSMNT_VERS3 | NFSMNT_INTR, server);
+
+    interruptible = &mount;
+    run_process(interrupt_calls);
 }
 
 static void call_in_vain(void *mount)

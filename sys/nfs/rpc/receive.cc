@@ -7,6 +7,7 @@
 #include "io/socket/domain.h"
 #include "io/socket/socket.h"
 #include "kern/base/printf.h"
+#include "lib/libkern/minmax.h"
 #include "nfs/rpc/transport.h"
 #include "uvm/uio.h"
 
@@ -95,7 +96,7 @@ static int receive_from_stream(const nfsrpcreq *req, mbuf **message)
         if (int error = receive_record_mark(req, &mark))
             return *message ? EPIPE : error;
         const std::uint32_t length = mark & ~NFS_LAST_FRAGMENT;
-        if (length > longest_message - total) {
+        if (total + length > longest_message) {
             log(LOG_ERR, "%s (%u) from nfs server %s\n", "impossible packet length", length,
                 req->r_nmp->from_name());
             return EFBIG;
@@ -105,7 +106,7 @@ static int receive_from_stream(const nfsrpcreq *req, mbuf **message)
         *message = m_add(*message, fragment);
         if (error)
             return EPIPE;
-        total += length;
+        total += max(length, 1u); /* empty ones come to an end as well */
     } while (!(mark & NFS_LAST_FRAGMENT));
     return 0;
 }
@@ -122,8 +123,11 @@ static int receive_record(const nfsrpcreq *req, std::size_t most, mbuf **message
         const int error = so->so_recvfn(
             so, {.uio = &left, .packet = message, .control = &control, .flags = &flags});
         m_freem(control);
-        if (!error && *message)
+        if (!error && *message) {
+            if (so->so_socktype == SOCK_SEQPACKET && !(flags & MSG_EOR))
+                printf("Egad!!\n");
             return 0;
+        }
         if (so->so_state & SS_NOMORERECV)
             return EPIPE;
         if (int reason = nfs_sigintr(req->r_nmp, req, req->r_caller))

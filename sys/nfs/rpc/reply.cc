@@ -145,6 +145,20 @@ int nfs_reply::copy(uio *uio, std::uint32_t length)
     return error ? fail(error) : 0;
 }
 
+rpc_verdict nfs_reply::verdict()
+{
+    constexpr std::uint32_t longest_verifier = 400;
+    const std::uint32_t answer = word();
+
+    if (answer != rpc_msgaccepted && answer != rpc_msgdenied)
+        fail(EBADRPC);
+    if (answer == rpc_msgaccepted) {
+        word(); /* the verifier's kind */
+        skip(length(longest_verifier));
+    }
+    return {answer == rpc_msgdenied, word()};
+}
+
 const void *nfs_reply::handle(bool version3, int *size)
 {
     *size = version3 ? length(NFS_MAX_HANDLE) : NFS_V2_HANDLE;

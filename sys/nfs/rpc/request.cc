@@ -15,7 +15,6 @@
 constinit kmutex nfs_reqq_lock = {};
 constinit nfsrpcreq_queue nfs_reqq;
 
-static constexpr std::uint32_t longest_verifier = 400;
 static constexpr int try_later = 10008; /* what the server says while it fetches a tape */
 
 /* The server's numbers for errors are those of the system, as far as both have them. */
@@ -68,19 +67,13 @@ static int error_of(std::uint32_t status)
  */
 static int read_outcome(nfs_reply *reply)
 {
-    const std::uint32_t answer = reply->word();
+    const rpc_verdict verdict = reply->verdict();
     int error = 0;
 
-    if (answer == rpc_msgdenied) {
-        error = reply->word() == rpc_mismatch ? EOPNOTSUPP : EACCES;
-    } else if (answer != rpc_msgaccepted) {
-        error = EBADRPC;
-    } else {
-        reply->word(); /* the verifier's kind */
-        reply->skip(reply->length(longest_verifier));
-        if (reply->word() != 0)
-            error = EPROTONOSUPPORT;
-    }
+    if (verdict.denied)
+        error = verdict.status == rpc_mismatch ? EOPNOTSUPP : EACCES;
+    else if (verdict.status != 0)
+        error = EPROTONOSUPPORT;
     const std::uint32_t status = error ? 0 : reply->word();
     if (reply->error())
         error = reply->error();

@@ -170,13 +170,16 @@ static void drain_receivers(nfsmnt *nmp)
     }
 }
 
+static socket *withdraw_socket(nfsmnt *nmp)
+{
+    mutex_guard guard(nfs_reqq_lock);
+    return std::exchange(nmp->nm_sock, nullptr);
+}
+
 void nfs_disconnect(nfsmnt *nmp)
 {
-    socket *so;
-    {
-        mutex_guard guard(nfs_reqq_lock);
-        so = std::exchange(nmp->nm_sock, nullptr);
-    }
+    socket *so = withdraw_socket(nmp);
+
     if (!so)
         return;
     {
@@ -206,9 +209,10 @@ int nfs_reconnect(nfsrpcreq *req)
 
     if (nmp->nm_state & NMS_UNMOUNTING)
         return EIO;
-    nfs_disconnect(nmp);
+    if (socket *so = withdraw_socket(nmp))
+        soclose(so);
     /* Some hang up at once, time and again. */
-    if (nmp->nm_connected + 1 >= began)
+    if (nmp->nm_connected && nmp->nm_connected + 1 >= began)
         kpause("nfscn2", false, hz, nullptr);
     for (;;) {
         if (nmp->nm_state & NMS_FORCEGONE)

@@ -1,6 +1,5 @@
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
-#include "kern/process/proc.h"
 #include "kern/test/ktest.h"
 #include "kern/thread/head.h"
 #include "secmodel/secmodel.h"

@@ -6,7 +6,6 @@
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
-#include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "miscfs/genfs/pages.h"
 #include "ufs/ffs/ffs.h"
@@ -130,7 +129,7 @@ static void mark_written(vnode *vp)
 }
 
 /* A write to a file, and what both were before it began. */
-struct file_write {
+struct begun_write {
     vnode *vp;
     ::uio *uio;
     int ioflag;
@@ -149,7 +148,7 @@ struct file_write {
 };
 
 /* A write that failed has not happened: the file is as long as before, and so is the request. */
-static int finish_write(const file_write &write, int error)
+static int finish_write(const begun_write &write, int error)
 {
     const auto &[vp, uio, ioflag, cred, old_size, old_resid, old_blocks] = write;
     const inode *ip = VTOI(vp);
@@ -215,7 +214,7 @@ constinit const vnode_resident_ops ffs_resident_ops = {
     .vro_overwrite = may_overwrite,
 };
 
-static int write_pages(const file_write &write, journal_transaction &transaction)
+static int write_pages(const begun_write &write, journal_transaction &transaction)
 {
     const auto &[vp, uio, ioflag, cred, size, resid, blocks] = write;
     const fs *fs = VTOI(vp)->fs();
@@ -294,7 +293,7 @@ static void cut_in_steps(vnode *vp, std::uint64_t size, kauth_cred *cred,
             return;
 }
 
-static int write_in_transaction(const file_write &write)
+static int write_in_transaction(const begun_write &write)
 {
     const auto &[vp, uio, ioflag, cred, size, resid, blocks] = write;
     journal_transaction transaction(vp->v_mount);
@@ -326,7 +325,7 @@ int ffs_write(vop_write_args *ap)
         return EFBIG;
     if (uio->uio_resid == 0)
         return 0;
-    const file_write write = {vp, uio, ap->a_ioflag, ap->a_cred};
+    const begun_write write = {vp, uio, ap->a_ioflag, ap->a_cred};
     const int error = write_in_transaction(write);
     return error || !write.is_synchronous() ? error : ffs_settle(vp);
 }
@@ -335,7 +334,7 @@ int ffs_bufwr(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
 {
     inode *ip = VTOI(vp);
     const fs *fs = ip->fs();
-    const file_write write = {vp, uio, ioflag, cred};
+    const begun_write write = {vp, uio, ioflag, cred};
     if (uio->uio_offset < 0 ||
         std::uint64_t(uio->uio_offset) + uio->uio_resid > ip->i_ump->um_maxfilesize)
         return EFBIG;

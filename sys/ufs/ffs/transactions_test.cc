@@ -7,7 +7,6 @@
 #include "kern/sync/condvar.h"
 #include "kern/test/processes.h"
 #include "kern/test/programs.h"
-#include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/mount.h"

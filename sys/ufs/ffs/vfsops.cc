@@ -11,7 +11,6 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
-#include "kern/process/proc.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/timecounter.h"

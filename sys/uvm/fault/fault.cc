@@ -5,7 +5,6 @@
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/cpu/count.h"
-#include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "uvm/fault/impl.h"
 #include "uvm/page/page.h"

@@ -198,7 +198,7 @@ KTEST(a_new_program_finds_an_empty_space)
     vmspace *const kernels = p->p_vmspace;
     const int before = count_anon_pages();
 
-    uvmspace_spawn(curlwp, PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+    uvmspace_switch(curlwp, uvmspace_alloc(PAGE_SIZE, VM_MAXUSER_ADDRESS, false));
     vmspace *first = p->p_vmspace;
     map_pages(first, BASE, 4);
     KCHECK(user_store(first, BASE, 1));
@@ -241,7 +241,7 @@ KTEST(nobody_looks_into_a_space_that_is_emptied)
     krwlock *lock = uobj->vmobjlock;
     vmspace *looked_at = nullptr;
 
-    uvmspace_spawn(curlwp, PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+    uvmspace_switch(curlwp, uvmspace_alloc(PAGE_SIZE, VM_MAXUSER_ADDRESS, false));
     vmspace *own = p->p_vmspace;
     map_pages(own, BASE, 1, uobj);
     KCHECK(user_store(own, BASE, 1));

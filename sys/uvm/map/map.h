@@ -240,9 +240,8 @@ void uvmspace_share(proc *, proc *child);
 vmspace *uvmspace_fork(vmspace *);
 /* The thread's process goes on in another space; the references are the caller's. */
 void uvmspace_switch(lwp *, vmspace *);
-/* An empty one for a new program; the thread is the current one, or not running yet. */
+/* An empty one for a new program of the current thread. */
 void uvmspace_exec(lwp *, vaddr_t start, vaddr_t end, bool topdown);
-void uvmspace_spawn(lwp *, vaddr_t start, vaddr_t end, bool topdown);
 }
 
 /* Hold a map's lock for a scope. */

@@ -249,8 +249,3 @@ void uvmspace_exec(lwp *l, vaddr_t start, vaddr_t end, bool topdown)
     map->header.end = start;
     map->header.start = end;
 }
-
-void uvmspace_spawn(lwp *l, vaddr_t start, vaddr_t end, bool topdown)
-{
-    uvmspace_switch(l, uvmspace_alloc(start, end, topdown));
-}

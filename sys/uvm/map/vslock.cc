@@ -9,7 +9,6 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/thread/lwp.h"
 #include "uvm/amap/amap.h"
 #include "uvm/fault/fault.h"
 #include "uvm/glue.h"

@@ -1,6 +1,5 @@
 #include "uvm/page/lend.h"
 #include "kern/process/proc.h"
-#include "kern/thread/lwp.h"
 #include "uvm/amap/amap.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pager/resident.h"

@@ -3,7 +3,6 @@
 #include "kern/test/ktest.h"
 #include "kern/test/model_file.h"
 #include "kern/test/user_memory.h"
-#include "kern/thread/lwp.h"
 #include "uvm/glue.h"
 #include "uvm/page/lend.h"
 #include "uvm/page/loan.h"
@@ -27,7 +26,7 @@ public:
     explicit reader(int inheritance = UVM_INHERIT_COPY, bool used = true)
         : kernels_(curproc()->p_vmspace)
     {
-        uvmspace_spawn(curlwp, PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+        uvmspace_switch(curlwp, uvmspace_alloc(PAGE_SIZE, VM_MAXUSER_ADDRESS, false));
         vm = curproc()->p_vmspace;
         map = &vm->vm_map_;
         vaddr_t va = BUFFER;

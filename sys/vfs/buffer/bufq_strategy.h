@@ -1,6 +1,7 @@
 /* What a strategy of buffer queues brings, and how it makes itself known. */
 #pragma once
 
+#include "abi/errno.h"
 #include "kern/hook/module.h"
 #include "uvm/pager/buf.h"
 #include "vfs/buffer/bufq.h"

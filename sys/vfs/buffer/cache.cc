@@ -13,7 +13,6 @@
 #include "kern/base/system.h"
 #include "kern/entropy/cprng.h"
 #include "kern/sched/switch.h"
-#include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/container/hash_table.h"
 #include "lib/libkern/minmax.h"

@@ -2,7 +2,6 @@
 #include "vfs/file/acl.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
-#include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"

@@ -5,6 +5,7 @@
 #include "kern/base/assert.h"
 #include "kern/hook/tracer.h"
 #include "kern/thread/head.h"
+#include "kern/thread/lwp.h"
 #include "kern/trace/ktrace.h"
 #include "vfs/calls/directory.h"
 #include "vfs/calls/syscalls.h"

@@ -6,6 +6,7 @@
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
+#include "kern/thread/lwp.h"
 #include "kern/trace/ktrace.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"

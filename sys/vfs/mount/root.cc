@@ -9,7 +9,6 @@
 #include "kern/base/printf.h"
 #include "kern/hook/module.h"
 #include "kern/process/proc.h"
-#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "vfs/mount/walk.h"
 #include "vfs/name/cwd.h"

@@ -276,12 +276,17 @@ int vnode_to_path(char *path, std::size_t length, vnode *vp, lwp *l, proc *p)
     KASSERT(vrefcnt(vp) > 0);
     char *end = path + length, *at = end - 1;
     *at = '\0';
-    vnode *directory;
-    int error = cache_revlookup(vp, &directory, &at, path, false, 0);
-    if (error)
-        return error == -1 ? ENOENT : error;
-    if (directory != root_of(l)) /* which brings its own slash */
-        *--at = '/';
+    vnode *directory = vp;
+    int error;
+    if (vp->v_type == VDIR) {
+        vref(vp);
+    } else {
+        error = cache_revlookup(vp, &directory, &at, path, false, 0);
+        if (error)
+            return error == -1 ? ENOENT : error;
+        if (directory != root_of(l)) /* which brings its own slash */
+            *--at = '/';
+    }
     error = getcwd_common(directory, nullptr, &at, path, int(length / 2), GETCWD_CHECK_ACCESS, l);
     vrele(directory);
     if (error)

@@ -13,9 +13,8 @@
 #pragma once
 
 #include "abi/types.h"
-
 #include "kern/base/user_ptr.h"
-#include "kern/thread/lwp.h"
+#include "kern/thread/head.h"
 
 struct kauth_cred;
 struct vnode;
@@ -86,7 +85,7 @@ struct nameidata {
     nameidata(nameiop operation, std::uint32_t flags, pathbuf *path, vnode *directory = nullptr)
         : ni_atdir(directory), ni_pathbuf(path), ni_pnbuf(nullptr), ni_rootdir(nullptr),
           ni_erootdir(nullptr), ni_vp(nullptr), ni_dvp(nullptr), ni_next(nullptr),
-          ni_loopcnt(0), ni_cnd{operation, flags, curlwp->l_cred, nullptr, 0}
+          ni_loopcnt(0), ni_cnd{operation, flags, cred_of(curlwp), nullptr, 0}
     {
     }
 };

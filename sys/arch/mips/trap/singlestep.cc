@@ -4,6 +4,7 @@
 #include "arch/mips/trap/copy.h"
 #include "arch/mips/trap/userret.h"
 #include "kern/base/printf.h"
+#include "kern/process/proc.h"
 #include "kern/thread/ras.h"
 #include "uvm/map/map.h"
 

@@ -7,6 +7,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
 #include "kern/process/life/pidtable.h"
+#include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/softint.h"
 #include "kern/signal/signal.h"

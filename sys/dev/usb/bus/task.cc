@@ -1,7 +1,10 @@
 #include "dev/usb/bus/task.h"
 #include "kern/base/printf.h"
 #include "kern/sync/condvar.h"
+#include "kern/sync/mutex.h"
+#include "kern/sync/sleepq.h"
 #include "kern/thread/kthread.h"
+#include "machine/ipl.h"
 
 namespace
 {

@@ -4,7 +4,6 @@
 #include "dev/switch/devsw.h"
 #include "io/descriptor/open_flags.h"
 #include "kern/test/ktest.h"
-#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
 #include "vfs/vnode/vnode.h"

@@ -13,7 +13,6 @@
 #include "kern/base/system.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
-#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "uvm/pager/buf.h"
 

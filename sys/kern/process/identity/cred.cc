@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/limits/limits.h"
+#include "kern/process/proc.h"
 #include "kern/process/report/describe.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/life.h"

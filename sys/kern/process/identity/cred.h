@@ -1,7 +1,7 @@
 /* Who may see and change a process. */
 #pragma once
 
-#include "kern/process/proc.h"
+struct kauth_cred;
 
 extern "C" {
 void procinit_sysctl();

@@ -2,6 +2,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/process/identity/pgrp.h"
 #include "kern/process/life/pidtable.h"
+#include "kern/process/proc.h"
 #include "kern/process/syscalls.h"
 #include "kern/thread/head.h"
 #include "lib/libkern/string.h"

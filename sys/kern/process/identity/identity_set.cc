@@ -3,6 +3,7 @@
 #include "kern/base/printf.h"
 #include "kern/process/identity/pgrp.h"
 #include "kern/process/identity/uidinfo.h"
+#include "kern/process/proc.h"
 #include "kern/process/syscalls.h"
 #include "kern/thread/head.h"
 #include "lib/libkern/string.h"

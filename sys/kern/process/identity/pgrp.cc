@@ -2,7 +2,9 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/process/life/pidtable.h"
+#include "kern/process/proc.h"
 #include "kern/signal/signal.h"
+#include "kern/sync/condvar.h"
 #include "lib/libkern/string.h"
 #include <utility>
 

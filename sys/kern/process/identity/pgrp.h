@@ -10,7 +10,13 @@
  */
 #pragma once
 
-#include "kern/process/proc.h"
+#include "abi/types.h"
+#include "kern/sync/mutex.h"
+
+struct pgrp;
+struct proc;
+struct session;
+struct tty;
 
 enum : unsigned { S_LOGIN_SET = 0x1 };
 

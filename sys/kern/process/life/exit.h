@@ -27,6 +27,9 @@ void proc_reparent(proc *child, proc *parent);
 void proc_changeparent(proc *child, proc *debugger);
 }
 
+/* With proc_lock held: process 1 is to collect it, and its parent never knows of it. */
+void proc_disown(proc *child);
+
 /* Tell the parent, with proc_lock held, that the process has ended. */
 void exit_psignal(proc *);
 

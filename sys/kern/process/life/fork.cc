@@ -23,6 +23,7 @@
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/signal/signal.h"
 #include "kern/syscall/sysent.h"
 #include "kern/thread/life.h"
@@ -146,12 +147,7 @@ static void inherit_belongings(proc *child, proc *parent, int flags)
         child->p_sflag |= parent->p_sflag & (PS_STOPFORK | PS_STOPEXEC | PS_NOCLDSTOP);
         sched_proc_fork(parent, child);
     }
-    if (flags & FORK_SPAWN) {
-        child->p_vmspace = proc0.p_vmspace;
-        cpu_proc_fork(parent, child);
-    } else {
-        uvm_proc_fork(parent, child, flags & FORK_SHAREVM);
-    }
+    uvm_proc_fork(parent, child, flags & FORK_SHAREVM);
 }
 
 static lwp *create_first_thread(lwp *l, proc *child, void *uarea, const fork_setup &setup)
@@ -260,6 +256,25 @@ static void start_child(proc *child, lwp *first)
     mutex_enter(&proc_lock);
 }
 
+/*
+ * The thread ends before the child of its vfork lets it go. The child keeps the memory that they
+ * share, but not the thread's control block.
+ */
+static void leave_vfork_child(lwp *l, proc *child)
+{
+    mutex_guard guard(*child->p_lock);
+
+    l->l_vforkwaiting = false;
+    child->p_lflag &= ~PL_PPWAIT;
+    child->p_vforklwp = nullptr;
+    for (lwp &other : child->p_lwps) {
+        lwp_lock(&other);
+        other.l_lwpctl = nullptr;
+        other.l_flag &= ~LW_LWPCTL;
+        lwp_unlock(&other);
+    }
+}
+
 int fork1(lwp *l, const fork_setup &setup, register_t *result)
 {
     const int flags = setup.flags;
@@ -314,11 +329,12 @@ int fork1(lwp *l, const fork_setup &setup, register_t *result)
         result[0] = pid;
         result[1] = 0;
     }
-    if (traced && !(flags & FORK_SPAWN)) /* which waits until there is a program */
+    if (traced && !(flags & FORK_SPAWN)) /* which is told of when there is a program */
         report_to_debugger(parent, flags & FORK_PPWAIT ? PTRACE_VFORK : PTRACE_FORK, pid);
 
     while (l->l_vforkwaiting)
-        cv_wait(&l->l_waitcv, &proc_lock);
+        if (!cv_wait_unless_killed(&l->l_waitcv, &proc_lock) && l->l_vforkwaiting)
+            leave_vfork_child(l, child);
     constexpr unsigned vfork_done = PSL_TRACED | PSL_TRACEVFORK_DONE;
     if ((flags & FORK_PPWAIT) && (parent->p_slflag & vfork_done) == vfork_done)
         report_to_debugger(parent, PTRACE_VFORK_DONE, pid);

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "abi/signal.h"
-#include "kern/process/proc.h"
 #include "machine/thread.h"
 
 /* Flags of fork1(). Without any, the child gets copies of all that its parent has. */
@@ -15,7 +14,7 @@ enum : int {
     FORK_NOWAIT = 0x20,     /* process 1 is to collect it */
     FORK_CLEANFILES = 0x40, /* no open files */
     FORK_SYSTEM = 0x80,
-    FORK_SPAWN = 0x100, /* no program: its first thread brings one, and the memory for it */
+    FORK_SPAWN = 0x100, /* its first thread stays in the kernel until it has a program */
 };
 
 struct fork_setup {

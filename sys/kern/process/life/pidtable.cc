@@ -1,6 +1,7 @@
 #include "kern/process/life/pidtable.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
+#include "kern/process/proc.h"
 #include "kern/sync/pserialize.h"
 #include "kern/thread/lwp.h"
 #include "machine/atomic.h"

@@ -12,8 +12,11 @@
  */
 #pragma once
 
-#include "kern/process/proc.h"
+#include "abi/types.h"
 
+struct lwp;
+struct pgrp;
+struct proc;
 struct pserialize;
 
 extern "C" {

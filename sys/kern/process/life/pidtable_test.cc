@@ -1,4 +1,7 @@
+#include "kern/base/evcnt.h"
 #include "kern/process/life/pidtable.h"
+#include "kern/process/proc.h"
+#include "kern/sync/mutex.h"
 #include "kern/test/ktest.h"
 
 static constexpr unsigned MOST = 300;

@@ -8,6 +8,7 @@
 #include "kern/process/life/watcher.h"
 #include "kern/process/limits/limits.h"
 #include "kern/process/limits/pstats.h"
+#include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/sync/pserialize.h"

@@ -37,6 +37,20 @@ void proc_reparent(proc *child, proc *parent)
     pg_member_reparented(child, old);
 }
 
+void proc_disown(proc *child)
+{
+    proc *parent = child->p_pptr;
+
+    KASSERT(mutex_owned(&proc_lock));
+    if (child->p_slflag & PSL_TRACED) {
+        child->p_opptr = initproc; /* which gets it when the debugger is through with it */
+        return;
+    }
+    proc_reparent(child, initproc);
+    if (parent->p_children.empty())
+        cv_broadcast(&parent->p_waitcv);
+}
+
 /* A second process's lock beside one that is held; they have no order but their addresses. */
 static void enter_both(kmutex *held, kmutex *other)
 {

@@ -1,5 +1,6 @@
 #include "kern/process/life/specific.h"
 #include "kern/base/assert.h"
+#include "kern/process/proc.h"
 
 constinit specificdata_domain *proc_specificdata_domain = nullptr;
 

@@ -1,7 +1,9 @@
 /* Specific data of processes. */
 #pragma once
 
-#include "kern/process/proc.h"
+#include "lib/container/specificdata.h"
+
+struct proc;
 
 extern "C" {
 extern specificdata_domain *proc_specificdata_domain;

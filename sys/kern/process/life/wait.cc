@@ -9,8 +9,11 @@
 #include "kern/process/life/exit.h"
 #include "kern/process/life/pidtable.h"
 #include "kern/process/limits/pstats.h"
+#include "kern/process/proc.h"
 #include "kern/process/syscalls.h"
+#include "kern/sync/condvar.h"
 #include "kern/thread/head.h"
+#include "lib/libkern/list.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include <initializer_list>

@@ -3,6 +3,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/auth/kauth.h"
+#include "kern/process/proc.h"
 #include "kern/process/syscalls.h"
 #include "kern/thread/head.h"
 #include "kern/thread/life.h"

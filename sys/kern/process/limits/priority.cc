@@ -3,6 +3,7 @@
 #include "abi/resource.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/life/pidtable.h"
+#include "kern/process/proc.h"
 #include "kern/process/syscalls.h"
 #include "kern/sched/sched.h"
 #include "kern/thread/head.h"

@@ -5,6 +5,7 @@
 #include "kern/process/identity/pgrp.h"
 #include "kern/process/life/emul.h"
 #include "kern/process/limits/pstats.h"
+#include "kern/process/proc.h"
 #include "kern/sched/sched.h"
 #include "kern/signal/sigset.h"
 #include "kern/sysctl/sysctl.h"

@@ -261,8 +261,8 @@ bool callout_stop(callout *c)
     return callout_cancel(c);
 }
 
-/* Sleep until the running handler, whichever it is, returns. Releases the lock. */
-static void wait_for_handler(callout_cpu *cc)
+/* Sleep until the running handler, whichever it is, returns. */
+static void wait_for_handler(callout_cpu *cc) RELEASES(cc->cc_lock)
 {
     lwp *l = curlwp;
 
@@ -270,7 +270,7 @@ static void wait_for_handler(callout_cpu *cc)
     cc->cc_nwait++;
     cc->cc_ev_block.ev_count++;
     l->l_kpriority = true;
-    lwp_lock_with(l, &cc->cc_lock);
+    lwp_lock_with(curlwp, &cc->cc_lock);
     sleepq_enqueue(&cc->cc_sleepq, cc, "callout", &sleep_syncobj, false);
     sleepq_block(0, false, &sleep_syncobj);
 }

@@ -120,5 +120,5 @@ bool if_do_dad(const ifnet *ifp)
 {
     if ((ifp->if_flags & IFF_LOOPBACK) || ifp->if_type == TRANSLATOR)
         return false;
-    return (ifp->if_flags & (IFF_UP | IFF_RUNNING)) == (IFF_UP | IFF_RUNNING);
+    return if_is_running(ifp);
 }

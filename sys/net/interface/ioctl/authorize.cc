@@ -1,5 +1,6 @@
 #include "abi/sockio.h"
 #include "kern/auth/kauth.h"
+#include "kern/thread/lwp.h"
 #include "net/interface/ioctl/request.h"
 
 /* What only those may do who may configure interfaces; protocols ask for their own commands. */

@@ -2,7 +2,7 @@
 #include "abi/errno.h"
 #include "io/mbuf/mbuf.h"
 #include "io/socket/socket.h"
-#include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "net/interface/if.h"
 #include "netinet/ip/checksum.h"

@@ -1,0 +1,122 @@
+/*
+ * With real servers on the first wire, which is an Ethernet: the board learns who it is, and calls
+ * the NFS server that it was told. See `tests/network/with_servers`.
+ */
+#include "abi/errno.h"
+#include "abi/if.h"
+#include "abi/sockio.h"
+#include "dev/root/root.h"
+#include "dev/tree/device_impl.h"
+#include "io/socket/socket.h"
+#include "kern/alloc/kmem.h"
+#include "kern/auth/cred.h"
+#include "kern/sysctl/base.h"
+#include "kern/test/ktest.h"
+#include "kern/test/nfs_mount.h"
+#include "lib/libkern/string.h"
+#include "net/interface/if.h"
+#include "nfs/boot/boot.h"
+#include "uvm/uio.h"
+#include <utility>
+
+namespace
+{
+/* "wire0" is the root device, for a scope. */
+class diskless_machine
+{
+public:
+    diskless_machine()
+    {
+        strlcpy(device_.dv_xname, "wire0", sizeof(device_.dv_xname));
+        device_.dv_class = DV_IFNET;
+        former_root_ = std::exchange(root_device, &device_);
+        clone(IFIOC_CLONE_CREATE);
+    }
+    ~diskless_machine()
+    {
+        clone(IFIOC_CLONE_DESTROY);
+        root_device = former_root_;
+    }
+    diskless_machine(const diskless_machine &) = delete;
+    diskless_machine &operator=(const diskless_machine &) = delete;
+
+private:
+    static void clone(unsigned long command)
+    {
+        ifreq request = {.ifr_name = "wire0"};
+        socket *so;
+
+        KCHECK_EQ(socreate({.domain = AF_INET, .type = SOCK_DGRAM}, &so), 0);
+        KCHECK_EQ(ifioctl(so, command, &request, curlwp), 0);
+        soclose(so);
+    }
+
+    device &device_ = *kmem_new<device>();
+    device *former_root_;
+};
+} // namespace
+
+/* The server's file "data" gets some bytes, and they come back. */
+static void use_server(const nfs_bootmount &root, int socket_type)
+{
+    static constinit char sent[20000], received[sizeof(sent)];
+    test_mount mount(NFSMNT_VERS3 | NFSMNT_LOWPORT, socket_type);
+    nfsnode &node = mount.node;
+
+    mount.nm.nm_readsize = mount.nm.nm_writesize = sizeof(sent);
+    *mtod<sockaddr_in>(mount.nm.nm_srvaddr) = root.bm_srvaddr;
+    node.n_fhsize = root.bm_args.fhsize;
+    memcpy(node.n_fh, root.bm_fh, node.n_fhsize);
+    {
+        nfs_call call(&node, NFSPROC_LOOKUP);
+        nfs_reply reply;
+        call.opaque("data", 4);
+        KCHECK_EQ(nfs_request(call, kauth_cred_get(), curlwp, &reply), 0);
+        const void *handle = reply.handle(true, &node.n_fhsize);
+        KREQUIRE(handle);
+        memcpy(node.n_fh, handle, node.n_fhsize);
+    }
+    for (char &byte : sent)
+        byte = char(ktest_random());
+    {
+        buffer_uio uio(UIO_WRITE, sent, sizeof(sent), 0);
+        nfs_call call(&node, NFSPROC_WRITE);
+        nfs_reply reply;
+        call.wide(7);
+        call.word(sizeof(sent));
+        call.word(NFS_WRITE_FILESYNC);
+        call.word(sizeof(sent));
+        KCHECK_EQ(call.data(&uio, sizeof(sent)), 0);
+        KCHECK_EQ(nfs_request(call, kauth_cred_get(), curlwp, &reply), 0);
+    }
+    buffer_uio uio(UIO_READ, received, sizeof(received), 0);
+    nfs_call call(&node, NFSPROC_READ);
+    nfs_reply reply;
+    call.wide(7);
+    call.word(sizeof(received));
+    KCHECK_EQ(nfs_request(call, kauth_cred_get(), curlwp, &reply), 0);
+    if (reply.flag())
+        KCHECK_EQ(std::uint64_t(reply.record<nfsv3_fattr>()->size), 7 + sizeof(sent));
+    KCHECK_EQ(reply.word(), sizeof(received));
+    KCHECK(reply.flag()); /* the file ends here */
+    KCHECK_EQ(reply.copy(&uio, reply.length(sizeof(received))), 0);
+    KCHECK_EQ(memcmp(sent, received, sizeof(sent)), 0);
+}
+
+KTEST(a_diskless_machine_finds_its_root)
+{
+    diskless_machine machine;
+    auto info = kmem_new<nfs_bootinfo>();
+
+    KCHECK_EQ(nfs_boot_init(info, curlwp), 0);
+    KCHECK_EQ(info->bi_myaddr.s_addr, 0x0a000001u);
+    KCHECK_EQ(info->bi_gateway.s_addr, 0x0a000002u);
+    KCHECK_EQ(info->bi_ifp->if_mtu, 1500u);
+    KCHECK_EQ(strcmp(info->bi_root.bm_host, "server:/run/root"), 0);
+    KCHECK_EQ(strcmp(hostname, "diskless"), 0);
+    KCHECK_EQ(info->bi_root.bm_args.sotype, SOCK_STREAM);
+    use_server(info->bi_root, SOCK_STREAM);
+    use_server(info->bi_root, SOCK_DGRAM);
+    nfs_boot_cleanup(info, curlwp);
+    kmem_delete(info);
+}
