@@ -140,13 +140,13 @@ static void files()
     char path[1024];
 
     CHECK(fcntl(fd, F_GETPATH, path) == 0 && path[0] == '/');
+    const unsigned length = strlen(path);
+    CHECK(length > 12 && strcmp(path + length - 12, "details.test") == 0);
     for (const char *directory : {"/", "/dev"}) {
         const int opened = open(directory, O_RDONLY);
         CHECK(fcntl(opened, F_GETPATH, path) == 0 && strcmp(path, directory) == 0);
         close(opened);
     }
-    const unsigned length = strlen(path);
-    CHECK(length > 12 && strcmp(path + length - 12, "details.test") == 0);
     CHECK(fcntl(queue, F_GETPATH, path) == -1 && errno == EOPNOTSUPP);
     CHECK(fpathconf(fd, PC_PATH_MAX) == 1024);
     CHECK(fpathconf(queue, PC_PIPE_BUF) == -1 && errno == EINVAL);
