@@ -7,6 +7,7 @@
 #include <fcntl.h>
 #include <initializer_list>
 #include <string.h>
+#include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -124,6 +125,13 @@ static void try_crowd()
     }
 }
 
+static void fill_up(int fd)
+{
+    for (int size = sizeof(data); size >= 512; size /= 2)
+        while (write(fd, data, size) == size)
+            ;
+}
+
 /* A file that ends in a hole from now on gives space back, and needs none. */
 static void try_cut_when_full()
 {
@@ -131,9 +139,7 @@ static void try_cut_when_full()
     const int sparse = open("sparse", O_RDWR | O_CREAT, 0644);
     CHECK(pwrite(sparse, data, sizeof(data), 2 * end) == sizeof(data));
     const int full = open("full", O_RDWR | O_CREAT, 0644);
-    for (int size = sizeof(data); size >= 512; size /= 2)
-        while (write(full, data, size) == size)
-            ;
+    fill_up(full);
     CHECK(errno == ENOSPC);
     CHECK(ftruncate(sparse, end) == 0);
     CHECK(write(full, data, sizeof(data) / 2) == sizeof(data) / 2);
@@ -143,6 +149,89 @@ static void try_cut_when_full()
     CHECK(has(sparse, end - 1, '\0') && has(sparse, end, '\0') && has(sparse, 2 * end, '\0'));
     CHECK(close(sparse) == 0);
     CHECK(unlink("sparse") == 0);
+}
+
+/* The end of such a file has no space either, until somebody writes there: then it gets all of it. */
+static void try_write_at_hole()
+{
+    constexpr int NEIGHBOURS = 6;
+    const int sparse = open("sparse", O_RDWR | O_CREAT, 0644);
+    CHECK(pwrite(sparse, data, 1, 80000) == 1);
+    const int spare = open("spare", O_RDWR | O_CREAT, 0644);
+    CHECK(write(spare, data, 8192) == 8192);
+    const int full = open("full", O_RDWR | O_CREAT, 0644);
+    fill_up(full);
+    CHECK(ftruncate(sparse, 45000) == 0);
+    CHECK(close(spare) == 0 && unlink("spare") == 0);
+    CHECK(pwrite(sparse, "y", 1, 40960) == 1);
+
+    char name[] = "neighbour0";
+    int neighbours[NEIGHBOURS];
+    for (int &fd : neighbours) {
+        fd = open(name, O_RDWR | O_CREAT, 0644);
+        write(fd, name, sizeof(name));
+        name[9]++;
+    }
+    memset(data, 'z', 3000);
+    CHECK(ftruncate(sparse, 0) == 0 && pwrite(sparse, data, 3000, 0) != 0 && fsync(sparse) == 0);
+    for (int i = 0; i < NEIGHBOURS; i++) {
+        name[9] = char('0' + i);
+        void *page = mmap(nullptr, 8192, PROT_READ, MAP_SHARED, neighbours[i], 0);
+        CHECK(msync(page, 8192, MS_SYNC | MS_INVALIDATE) == 0 && munmap(page, 8192) == 0);
+        char found[sizeof(name)];
+        if (pread(neighbours[i], found, sizeof(found), 0) > 0)
+            CHECK(memcmp(found, name, sizeof(name)) == 0);
+        CHECK(close(neighbours[i]) == 0 && unlink(name) == 0);
+    }
+    CHECK(close(sparse) == 0 && unlink("sparse") == 0);
+    CHECK(close(full) == 0 && unlink("full") == 0);
+}
+
+/* With one file, and what is left in pieces with small ones; their number. */
+static int fill_completely()
+{
+    const int full = open("full", O_RDWR | O_CREAT, 0644);
+    fill_up(full);
+    CHECK(fsync(full) == 0 && close(full) == 0);
+    char name[] = "piece-000";
+    for (int i = 0;; i++) {
+        number_of(name + 6, i);
+        const int fd = open(name, O_RDWR | O_CREAT, 0644);
+        const bool fits = fd >= 0 && (write(fd, data, 16384) > 0 || write(fd, data, 512) > 0);
+        fsync(fd);
+        close(fd);
+        if (!fits)
+            return i + 1;
+    }
+}
+
+static void give_back(int pieces)
+{
+    char name[] = "piece-000";
+    for (; pieces > 0; pieces--) {
+        number_of(name + 6, pieces - 1);
+        unlink(name);
+    }
+    CHECK(unlink("full") == 0);
+}
+
+/* Space that had something before, and a file that did not get all of it, but grows later. */
+static void try_old_data()
+{
+    memset(data, 'q', sizeof(data));
+    give_back(fill_completely());
+    const int fd = open("small", O_RDWR | O_CREAT, 0644);
+    CHECK(write(fd, data, 100) == 100);
+    const int pieces = fill_completely();
+    CHECK(write(fd, data, sizeof(data)) == -1 && errno == ENOSPC);
+    give_back(pieces);
+    CHECK(fsync(fd) == 0 && ftruncate(fd, sizeof(data)) == 0);
+    CHECK(pread(fd, data, sizeof(data), 0) == sizeof(data));
+    int old = 0;
+    for (unsigned i = 100; i < sizeof(data); i++)
+        old += data[i] != 0;
+    CHECK(old == 0);
+    CHECK(close(fd) == 0 && unlink("small") == 0);
 }
 
 static int update(int flags)
@@ -178,6 +267,8 @@ static int volume_limits()
     try_levels();
     try_crowd();
     try_cut_when_full();
+    try_write_at_hole();
+    try_old_data();
     try_updates();
 
     /* Files that are open, one of them removed, when the volume goes. */

@@ -84,7 +84,7 @@ private:
     const bool memwrite_, overwrite_, blockalloc_, async_;
 
     off_t size_ = 0;    /* of the file, when we began */
-    off_t diskeof_ = 0; /* what lies on the disk */
+    off_t diskeof_ = 0; /* of what is read from the disk */
     off_t memeof_ = 0;  /* where the last page ends that may exist */
     off_t start_ = 0;   /* of the blocks that the pages are part of */
     unsigned wanted_ = 0, first_ = 0, npages_ = 0;
@@ -127,7 +127,8 @@ void page_reader::unlock_node()
 int page_reader::find_ends()
 {
     size_ = vp_->v_size;
-    diskeof_ = size_of(size_, 0);
+    /* Storage may go on behind the file's last page, with what others had there. */
+    diskeof_ = min(size_of(size_, 0), round_up(size_, PAGE_SIZE));
     off_t size = size_;
     if (flags_ & PGO_BEYONDEOF) {
         size = max(size_, ap_->a_offset + off_t{*ap_->a_count} * PAGE_SIZE);

@@ -7,6 +7,7 @@
  */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
+#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/bmap.h"
@@ -32,23 +33,49 @@ int ffs_getblk(vnode *vp, daddr_t lbn, std::int64_t address, int size, bool clea
     return 0;
 }
 
+static int transfer_fragments(const ufsmount *ump, buf *bp, std::int64_t address,
+                              unsigned direction)
+{
+    bp->b_blkno = ffs_fragtodb(ump->um_fs, address);
+    bp->b_flags = (bp->b_flags & ~B_READ) | direction;
+    bp->b_oflags &= ~BO_DONE;
+    VOP_STRATEGY(ump->um_devvp, bp);
+    return biowait(bp);
+}
+
+/* As the disk has them: what memory has is written later, and then to the new place. */
+static int copy_fragments(const ufsmount *ump, std::int64_t from, std::int64_t to, int size)
+{
+    const buf_guard bp(geteblk(size));
+    const int error = transfer_fragments(ump, bp, from, B_READ);
+    return error ? error : transfer_fragments(ump, bp, to, 0);
+}
+
 /*
- * What was in a block's old fragments is written to the new ones before others can have those: if
- * that fails, the file still has them.
+ * A file's last fragments move, and what the disk has of the file must not be lost, whatever of the
+ * following gets there: the new ones have the data before the inode names them, and the old ones
+ * belong to nobody else until it does. A file whose record never named the old ones loses nothing.
  */
-static int move_fragments(inode *ip, daddr_t lbn, std::int64_t to, int old_size, int size,
-                          buf_guard &bp)
+static int move_fragments(inode *ip, daddr_t lbn, std::int64_t to, int old_size)
 {
     vnode *vp = ITOV(ip);
-    int error = bwrite(bp.keep());
-    if (error == 0)
-        error = bread(vp, lbn, size, B_MODIFY, bp.out());
-    if (error == 0)
-        return 0;
-    binvalbuf(vp, lbn);
-    ffs_release(ip, to, size);
-    ip->i_din.blocks -= ffs_btodb(size - old_size);
-    return error;
+    const ufsmount *ump = ip->i_ump;
+    const std::int64_t from = ip->i_din.db[lbn];
+    const bool is_careful = !(ip->i_state & IN_NEW_TAIL) && !(ump->um_mountp->mnt_flag & MNT_ASYNC);
+    if (is_careful) {
+        int error = vp->v_type == VREG ? copy_fragments(ump, from, to, old_size) : 0;
+        if (error == 0)
+            error = ffs_flush_disk(ump->um_devvp);
+        if (error)
+            return error;
+    }
+    ip->i_din.db[lbn] = to;
+    ip->i_state |= IN_CHANGED;
+    if (is_careful && (ffs_update(vp, nullptr, nullptr, UPD_WAIT) != 0 ||
+                       (!ump->um_mountp->mnt_wapbl && ffs_flush_disk(ump->um_devvp) != 0)))
+        return 0; /* the old ones are lost until the volume is checked */
+    ffs_release(ip, from, old_size);
+    return 0;
 }
 
 /* The last fragments of a file become `size` bytes. What is in them moves along in the buffer. */
@@ -67,18 +94,28 @@ static int grow_fragments(inode *ip, daddr_t lbn, int old_size, int size, kauth_
     if (int error =
             ffs_realloccg(ip, old_address, preferred, old_size, size, flags, cred, &address))
         return error;
+    int error = 0;
     if (bp) {
         allocbuf(bp, size, 1);
         memset(bp.bytes(old_size), 0, size - old_size);
         bp->b_blkno = ffs_fragtodb(ip->fs(), address);
-        if (address != old_address)
-            if (int error = move_fragments(ip, lbn, address, old_size, size, bp))
-                return error;
-        *bpp = bp.keep();
+        if (address != old_address) {
+            error = bwrite(bp.keep());
+            if (error == 0)
+                error = bread(vp, lbn, size, B_MODIFY, bp.out());
+        }
     }
-    ip->i_din.db[lbn] = address;
-    if (address != old_address)
-        ffs_release(ip, old_address, old_size);
+    if (error == 0 && address != old_address)
+        error = move_fragments(ip, lbn, address, old_size);
+    if (error) {
+        bp.release();
+        binvalbuf(vp, lbn);
+        ffs_release(ip, address, size);
+        ip->i_din.blocks -= ffs_btodb(size - old_size);
+        return error;
+    }
+    if (bpp)
+        *bpp = bp.keep();
     return 0;
 }
 
@@ -114,7 +151,7 @@ static int balloc_direct(inode *ip, daddr_t lbn, int size, kauth_cred *cred, int
     const std::int64_t address = ip->i_din.db[lbn];
     const int has = address ? ffs_blksize(fs, ip->i_din.size, lbn) : 0;
     const bool is_last = ip->i_din.size < std::uint64_t(ffs_lblktosize(fs, lbn + 1));
-    const int wanted = is_last ? int(ffs_fragroundup(fs, size)) : int{fs->fs_bsize};
+    int wanted = is_last ? int(ffs_fragroundup(fs, size)) : int{fs->fs_bsize};
     if (!ufs_is_address(fs, address))
         return ffs_damaged(ip->i_ump, "inode %llu has block %lld", ip->i_number, address);
     if (address && wanted <= has)
@@ -122,6 +159,9 @@ static int balloc_direct(inode *ip, daddr_t lbn, int size, kauth_cred *cred, int
     if (address && has > 0)
         return grow_fragments(ip, lbn, has, wanted, cred, flags, bpp);
 
+    /* A last block that was a hole gets all that the size says it has. */
+    if (lbn == ffs_lblkno(fs, ip->i_din.size))
+        wanted = max(wanted, int(ffs_blksize(fs, ip->i_din.size, lbn)));
     const std::int64_t preferred =
         ffs_blkpref(ip, lbn, int(lbn), lbn > 0 ? std::int64_t{ip->i_din.db[lbn - 1]} : 0, flags);
     std::int64_t found;
@@ -134,6 +174,8 @@ static int balloc_direct(inode *ip, daddr_t lbn, int size, kauth_cred *cred, int
             return error;
         }
     ip->i_din.db[lbn] = found;
+    if (is_last)
+        ip->i_state |= IN_NEW_TAIL;
     return 0;
 }
 

@@ -105,6 +105,7 @@ int ffs_cgupdate(ufsmount *, int waitfor);
  * A disk without a cache refuses, which is as good.
  */
 int ffs_flush_disk(vnode *devvp);
+int ffs_settle(vnode *); /* all that was written and logged for a file survives a power cut now */
 
 /* Free blocks that the disk is told of, in runs. */
 discard_state *ffs_discard_init(ufsmount *);

@@ -73,21 +73,26 @@ static bool is_sound(const fs *fs, const cg *cgp, std::uint32_t index)
             is_inside(fs, cgp->cg_clustersumoff, 32ll * (fs->fs_contigsumsize + 1)));
 }
 
-cylinder_group::cylinder_group(ufsmount *ump, std::uint32_t index) : ump_(ump), fs_(ump->um_fs)
+cylinder_group::cylinder_group(ufsmount *ump, std::uint32_t index)
+    : ump_(ump), fs_(ump->um_fs), error_(read(index))
+{
+}
+
+int cylinder_group::read(std::uint32_t index)
 {
     const daddr_t block = ffs_fragtodb(fs_, ffs_cgtod(fs_, index));
-    error_ = bread(ump->um_devvp, block, fs_->fs_cgsize, B_MODIFY | B_KEEPS_SOUND, bp_.out());
-    if (error_)
-        return;
-    cgp_ = static_cast<cg *>(bp_->b_data);
+    if (int error =
+            bread(ump_->um_devvp, block, fs_->fs_cgsize, B_MODIFY | B_KEEPS_SOUND, bp_.out()))
+        return error;
+    cgp_ = reinterpret_cast<cg *>(bp_.bytes());
     if (bp_->b_flags & B_SOUND)
-        return;
-    if (is_sound(fs_, cgp_, index)) {
-        bp_->b_flags |= B_SOUND;
-    } else {
+        return 0;
+    if (!is_sound(fs_, cgp_, index)) {
         bp_.release();
-        error_ = ffs_damaged(ump, "cylinder group %u", index);
+        return ffs_damaged(ump_, "cylinder group %u", index);
     }
+    bp_->b_flags |= B_SOUND;
+    return 0;
 }
 
 cylinder_group::~cylinder_group()
@@ -98,7 +103,12 @@ cylinder_group::~cylinder_group()
 
 int cylinder_group::write()
 {
-    return bwrite(bp_.keep());
+    const std::uint32_t index = std::uint32_t(cgp_->cg_index);
+    changed_ = false;
+    error_ = bwrite(bp_.keep());
+    if (error_ == 0)
+        error_ = read(index);
+    return error_;
 }
 
 void cylinder_group::set_changed()

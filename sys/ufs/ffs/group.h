@@ -37,7 +37,8 @@ public:
     std::uint8_t *free_map() const { return cg_blksfree(cgp_); }
 
     void set_changed(); /* before a change */
-    int write();        /* at once */
+    /* At once. Then the header is looked at anew, which others may have changed meanwhile. */
+    int write();
 
     /* Fragments of one block are taken or become free, as the group counts them. With um_lock. */
     void change(std::int32_t from, int count, bool become_free);
@@ -48,6 +49,7 @@ public:
     std::int32_t find_run(std::int32_t from, int length);
 
 private:
+    int read(std::uint32_t index);
     void count_run(std::int32_t block, unsigned bits, int by);
     void count_cluster(std::int32_t block, int by);
     void count_rotation(std::int32_t at, int by);
@@ -56,7 +58,7 @@ private:
     fs *const fs_;
     buf_guard bp_;
     cg *cgp_ = nullptr;
-    int error_ = 0;
+    int error_;
     bool changed_ = false;
 };
 

@@ -102,7 +102,8 @@ static std::int32_t free_inode(const std::uint8_t *map, std::int32_t from, std::
 
 /*
  * Inodes of the format's second version are written for the first time when the group needs them,
- * one block at a time. The block must be on the disk before the header says that it is.
+ * one block at a time. The block is on the disk before the header says that it is, and the header
+ * before anybody gets an inode there: a check of the volume looks at no others.
  */
 static int initialise_inodes(ufsmount *ump, cylinder_group &group)
 {
@@ -119,9 +120,11 @@ static int initialise_inodes(ufsmount *ump, cylinder_group &group)
         inodes[i].gen = (random_number() & 0x7fffffff) / 2 + 1;
     if (int error = bwrite(bp))
         return error;
+    if (int error = ffs_flush_disk(ump->um_devvp))
+        return error;
     group->cg_initediblk = first + fs->fs_inopb;
     group.set_changed();
-    return 0;
+    return group.write();
 }
 
 static std::int64_t inode_in_group(ufsmount *ump, std::uint32_t index, std::int64_t preferred,
@@ -138,9 +141,12 @@ static std::int64_t inode_in_group(ufsmount *ump, std::uint32_t index, std::int6
     std::int32_t end = fs->fs_ipg;
     if (!ump->um_ufs1) {
         end = group->cg_initediblk;
-        if (fs->fs_ipg - group->cg_cs.cs_nifree + fs->fs_inopb > end && end < group->cg_ninodes &&
-            initialise_inodes(ump, group) == 0)
+        if (fs->fs_ipg - group->cg_cs.cs_nifree + fs->fs_inopb > end && end < group->cg_ninodes) {
+            initialise_inodes(ump, group);
+            if (group.error())
+                return -group.error();
             end = group->cg_initediblk;
+        }
     }
 
     std::uint8_t *used = group.inodes_used();

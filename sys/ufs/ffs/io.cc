@@ -136,12 +136,21 @@ struct begun_write {
     kauth_cred *cred;
     std::uint64_t old_size = VTOI(vp)->i_din.size;
     std::size_t old_resid = uio->uio_resid;
+    std::uint64_t old_blocks = VTOI(vp)->i_din.blocks;
+
+    bool is_synchronous() const { return ioflag & IO_SYNC; }
+    /* Without what has changed in the inode, the data would not be found again. */
+    bool has_new_storage() const
+    {
+        const ufs2_dinode &din = VTOI(vp)->i_din;
+        return din.size != old_size || din.blocks != old_blocks;
+    }
 };
 
 /* A write that failed has not happened: the file is as long as before, and so is the request. */
 static int finish_write(const begun_write &write, int error)
 {
-    const auto &[vp, uio, ioflag, cred, old_size, old_resid] = write;
+    const auto &[vp, uio, ioflag, cred, old_size, old_resid, old_blocks] = write;
     const inode *ip = VTOI(vp);
     mark_written(vp);
     const std::size_t written = old_resid - uio->uio_resid;
@@ -153,7 +162,8 @@ static int finish_write(const begun_write &write, int error)
         uio->uio_resid = old_resid;
         return error;
     }
-    if (written > 0 && (ioflag & IO_SYNC) == IO_SYNC)
+    if (written > 0 && ((ioflag & IO_SYNC) == IO_SYNC ||
+                        (write.is_synchronous() && write.has_new_storage())))
         return ffs_update(vp, nullptr, nullptr, UPD_WAIT);
     return ffs_log_update(vp, 0);
 }
@@ -206,7 +216,7 @@ constinit const vnode_resident_ops ffs_resident_ops = {
 
 static int write_pages(const begun_write &write, journal_transaction &transaction)
 {
-    const auto &[vp, uio, ioflag, cred, size, resid] = write;
+    const auto &[vp, uio, ioflag, cred, size, resid, blocks] = write;
     const fs *fs = VTOI(vp)->fs();
     const int flags = ioflag & IO_SYNC ? int{BA_SYNC} : 0, advice = ioflag & IO_ADV_MASK;
     const off_t start = uio->uio_offset, old_size = off_t(size);
@@ -283,16 +293,32 @@ static void cut_in_steps(vnode *vp, std::uint64_t size, kauth_cred *cred,
             return;
 }
 
+static int write_in_transaction(const begun_write &write)
+{
+    const auto &[vp, uio, ioflag, cred, size, resid, blocks] = write;
+    journal_transaction transaction(vp->v_mount);
+    if (transaction.error())
+        return transaction.error();
+    if (std::uint64_t(uio->uio_offset) + resid > size)
+        if (int error = ffs_clean_end(vp))
+            return error;
+    const int error = write_pages(write, transaction);
+    if (error && vp->v_mount->mnt_wapbl)
+        cut_in_steps(vp, size, cred, transaction);
+    if (transaction.error()) /* nothing can change any more, so what was written stays */
+        return transaction.error();
+    return finish_write(write, error);
+}
+
 int ffs_write(vop_write_args *ap)
 {
     vnode *vp = ap->a_vp;
     inode *ip = VTOI(vp);
     uio *uio = ap->a_uio;
-    const std::uint64_t size = ip->i_din.size;
-    KASSERT(vp->v_type == VREG && vp->v_size == off_t(size));
+    KASSERT(vp->v_type == VREG && vp->v_size == off_t(ip->i_din.size));
     if (ap->a_ioflag & IO_APPEND)
-        uio->uio_offset = off_t(size);
-    if (ip->i_din.flags & APPEND && uio->uio_offset != off_t(size))
+        uio->uio_offset = off_t(ip->i_din.size);
+    if (ip->i_din.flags & APPEND && uio->uio_offset != off_t(ip->i_din.size))
         return EPERM;
     if (uio->uio_offset < 0 ||
         std::uint64_t(uio->uio_offset) + uio->uio_resid > ip->i_ump->um_maxfilesize)
@@ -300,18 +326,8 @@ int ffs_write(vop_write_args *ap)
     if (uio->uio_resid == 0)
         return 0;
     const begun_write write = {vp, uio, ap->a_ioflag, ap->a_cred};
-    journal_transaction transaction(vp->v_mount);
-    if (transaction.error())
-        return transaction.error();
-    if (std::uint64_t(uio->uio_offset) + uio->uio_resid > size)
-        if (int error = ffs_clean_end(vp))
-            return error;
-    const int error = write_pages(write, transaction);
-    if (error && vp->v_mount->mnt_wapbl)
-        cut_in_steps(vp, size, ap->a_cred, transaction);
-    if (transaction.error()) /* nothing can change any more, so what was written stays */
-        return transaction.error();
-    return finish_write(write, error);
+    const int error = write_in_transaction(write);
+    return error || !write.is_synchronous() ? error : ffs_settle(vp);
 }
 
 int ffs_bufwr(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)

@@ -37,6 +37,12 @@ static int put_pages(vnode *vp, off_t from, off_t to, int flags)
                             (flags & FSYNC_LAZY ? int{PGO_LAZY} : 0));
 }
 
+int ffs_settle(vnode *vp)
+{
+    const int error = journal_flush(vp->v_mount, false);
+    return error ? error : ffs_flush_disk(VTOI(vp)->i_ump->um_devvp);
+}
+
 static int ffs_full_fsync(vnode *vp, int flags)
 {
     if (int error = vflushbuf(vp, flags))

@@ -25,6 +25,7 @@ enum : std::uint32_t {
     IN_DIRTY = 0x8,
     IN_LAZY_DIRTY = 0x10,    /* only times have changed: written when the file is closed */
     IN_END_CLEAN = 0x20,     /* no block lies behind the end of the file: it may grow */
+    IN_NEW_TAIL = 0x40,      /* no record names the last fragments yet */
     IN_LAZY_MODIFY = 0x2000, /* a directory, a device, a FIFO: both, for a lazy write */
 
     IN_CHANGED = IN_CTIME_DUE | IN_MTIME_DUE,

@@ -105,23 +105,24 @@ int sys_ftruncate(lwp *, const sys_ftruncate_args *uap, register_t *)
     return error ? error : set_length(vp, uap->length, vp.file()->f_cred);
 }
 
+/* What is on the disk survives a power cut, and not what is in the disk's own cache. */
 static int synchronise(int fd, int flags)
 {
     vnode_of_fd vp(fd);
     if (vp.error())
         return vp.error();
     vnode_lock_guard guard(vp);
-    return VOP_FSYNC(vp, vp.file()->f_cred, flags, 0, 0);
+    return VOP_FSYNC(vp, vp.file()->f_cred, flags | FSYNC_WAIT | FSYNC_CACHE, 0, 0);
 }
 
 int sys_fsync(lwp *, const sys_fsync_args *uap, register_t *)
 {
-    return synchronise(uap->fd, FSYNC_WAIT);
+    return synchronise(uap->fd, 0);
 }
 
 int sys_fdatasync(lwp *, const sys_fsync_args *uap, register_t *)
 {
-    return synchronise(uap->fd, FSYNC_WAIT | FSYNC_DATAONLY);
+    return synchronise(uap->fd, FSYNC_DATAONLY);
 }
 
 int sys_fsync_range(lwp *, const sys_fsync_range_args *uap, register_t *)

@@ -1,0 +1,109 @@
+/*
+ * Files grow, come and go on a volume until the power fails. What a line says is on the disk has to
+ * be there then; see tests/synced_test.
+ */
+#include "on_disk.h"
+#include "random.h"
+#include <fcntl.h>
+
+static unsigned state;
+static unsigned random_below(unsigned limit)
+{
+    return next_below(state, limit);
+}
+
+static constexpr int FILES = 6, OTHERS = 12, STEPS = 400;
+static char data[24 * 1024];
+
+static char byte_of(int number, unsigned offset)
+{
+    return char(offset * 7 + number * 13 + (offset >> 8) + 1);
+}
+
+/* "f", "s" or "o", and the number of its contents. */
+class name
+{
+public:
+    name(char kind, int number)
+        : text_{kind, char('0' + number / 100), char('0' + number / 10 % 10), char('0' + number % 10)}
+    {
+    }
+    operator const char *() const { return text_; }
+
+private:
+    char text_[5] = {};
+};
+
+static bool append(int fd, int number, unsigned size, unsigned count)
+{
+    for (unsigned i = 0; i < count; i++)
+        data[i] = byte_of(number, size + i);
+    return pwrite(fd, data, count, size) == int(count);
+}
+
+static void sync_directory()
+{
+    const int fd = open(".", O_RDONLY);
+    CHECK(fsync(fd) == 0);
+    close(fd);
+}
+
+static int work()
+{
+    const int seed = open("seed", O_RDONLY);
+    CHECK(read(seed, &state, sizeof(state)) == sizeof(state));
+    close(seed);
+    unsigned sizes[FILES] = {}, other_sizes[OTHERS] = {};
+    int others[OTHERS] = {}, next = FILES;
+    for (int i = 0; i < FILES; i++)
+        close(open(name('f', i), O_CREAT | O_RDWR, 0644));
+    sync_directory();
+    for (int step = 0; step < STEPS; step++) {
+        const unsigned what = random_below(10), i = random_below(FILES), o = random_below(OTHERS);
+        if (what < 4) {
+            static constexpr int flags[] = {0, 0, O_SYNC, O_DSYNC};
+            const int fd = open(name('f', i), O_RDWR | flags[what]);
+            const unsigned count = 1 + random_below(random_below(3) ? 3000 : 20000);
+            if (append(fd, i, sizes[i], count) &&
+                (what == 0   ? fsync(fd)
+                 : what == 1 ? fdatasync(fd)
+                             : 0) == 0) {
+                sizes[i] += count;
+                print("synced ", name('f', i), " ", sizes[i]);
+            }
+            close(fd);
+        } else if (what < 5) {
+            const int number = next++, fd = open(name('s', number), O_CREAT | O_RDWR, 0644);
+            const unsigned count = 1 + random_below(9000);
+            if (append(fd, number, 0, count) && fsync(fd) == 0) {
+                sync_directory();
+                print("synced ", name('s', number), " ", count);
+            }
+            close(fd);
+        } else if (what < 8) {
+            if (others[o] == 0) {
+                others[o] = next++;
+                other_sizes[o] = 0;
+            }
+            const int fd = open(name('o', others[o]), O_CREAT | O_RDWR, 0644);
+            const unsigned count = 1 + random_below(random_below(3) ? 2000 : 24000);
+            if (append(fd, others[o], other_sizes[o], count))
+                other_sizes[o] += count;
+            close(fd);
+        } else if (others[o] != 0) {
+            if (what == 8) {
+                other_sizes[o] = random_below(other_sizes[o] + 1);
+                truncate(name('o', others[o]), other_sizes[o]);
+            } else {
+                unlink(name('o', others[o]));
+                others[o] = 0;
+            }
+        }
+    }
+    return 0;
+}
+
+int main()
+{
+    return run_on_disk(work);
+}
