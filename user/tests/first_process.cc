@@ -24,7 +24,9 @@ int main(int argc, char **argv)
     }
     int status;
     CHECK(waitpid(child, &status, 0) == child && status == 0);
-    CHECK(waitpid(-1, &status, 0) == -1 && errno == ECHILD);
+    while (waitpid(-1, &status, 0) != -1) /* whom nobody else waits for */
+        ;
+    CHECK(errno == ECHILD);
     print("first process: ", failed_checks, " checks failed");
     constexpr int HALT = 8;
     reboot(HALT, nullptr);

@@ -111,7 +111,9 @@ static void use_seed_twice()
     if (bits_in_pool(fd) == 0) { /* the first time since the start */
         for (int time = 0; time < 2; time++) {
             CHECK(ioctl(fd, RNDIOC_ADDDATA, &seed) == 0);
-            CHECK(bits_in_pool(fd) == 128);
+            /* The kernel draws from the pool as well, which then counts from 0 again. */
+            const unsigned bits = bits_in_pool(fd);
+            CHECK(time == 0 ? bits == 128 : bits <= 128);
         }
     }
     seed.len = sizeof(seed.data) + 1;
