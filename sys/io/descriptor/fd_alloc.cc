@@ -313,7 +313,7 @@ int fd_dup(file *fp, int minimum, int *fd, bool exclose)
 }
 
 /* With the table locked before and after. What is reserved belongs to an open in progress. */
-static void make_free(filedesc *fdp, unsigned fd)
+static void make_free(filedesc *fdp, unsigned fd) REQUIRES(fdp->fd_lock)
 {
     while (fd_isused(fdp, fd)) {
         mutex_exit(&fdp->fd_lock);

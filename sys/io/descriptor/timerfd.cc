@@ -88,7 +88,7 @@ static constexpr itimer_ops timerfd_itimer_monotonic_ops = {
     .ito_fire = timerfd_fire,
 };
 
-static int timerfd_wait(timerfd *tfd, const file *fp)
+static int timerfd_wait(timerfd *tfd, const file *fp) REQUIRES(itimer_mutex)
 {
     if (fp->f_flag & FNONBLOCK)
         return EAGAIN;
@@ -101,7 +101,7 @@ static int timerfd_wait(timerfd *tfd, const file *fp)
     return error;
 }
 
-static int timerfd_take(timerfd *tfd, const file *fp, std::uint64_t *count)
+static int timerfd_take(timerfd *tfd, const file *fp, std::uint64_t *count) REQUIRES(itimer_mutex)
 {
     const itimer_guard guard;
 
@@ -115,7 +115,7 @@ static int timerfd_take(timerfd *tfd, const file *fp, std::uint64_t *count)
     return 0;
 }
 
-static int timerfd_fop_read(file *fp, off_t *, uio *uio, kauth_cred *, int)
+static int timerfd_fop_read(file *fp, off_t *, uio *uio, kauth_cred *, int) REQUIRES(itimer_mutex)
 {
     std::uint64_t count;
 
@@ -188,7 +188,7 @@ static int timerfd_fop_stat(file *fp, struct stat *st)
     return 0;
 }
 
-static int timerfd_fop_close(file *fp)
+static int timerfd_fop_close(file *fp) ACQUIRES(itimer_mutex)
 {
     auto tfd = static_cast<timerfd *>(std::exchange(fp->f_data, nullptr));
 
@@ -223,7 +223,7 @@ static void timerfd_filt_read_detach(knote *kn)
 }
 
 /* Who posts a change holds the lock. */
-static int timerfd_filt_read(knote *kn, long hint)
+static int timerfd_filt_read(knote *kn, long hint) REQUIRES(itimer_mutex)
 {
     auto tfd = static_cast<const timerfd *>(kn->kn_hook);
     const bool locked = hint & NOTE_SUBMIT;

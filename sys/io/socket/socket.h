@@ -125,7 +125,7 @@ void soinit();
 void soinit1();
 
 /* The lock is no longer the socket's: hold the one that is. */
-void solockretry(socket *, kmutex *held);
+void solockretry(socket *, kmutex *held) REQUIRES(held);
 void sosetlock(socket *); /* for pr_attach: have `softnet_lock`, if none was given */
 /* Give it another lock, with both held. The caller counts the references. */
 void solockreset(socket *, kmutex *);

@@ -81,7 +81,7 @@ static void destroy_qcaches(vmem *vm)
 }
 
 /* What is left of an arena that nobody can find any more. */
-static void vmem_dismantle(vmem *vm)
+static void vmem_dismantle(vmem *vm) ACQUIRES(vm->vm_lock)
 {
     destroy_qcaches(vm);
     mutex_enter(&vm->vm_lock);

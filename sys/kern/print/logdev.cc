@@ -214,7 +214,7 @@ static void filt_logrdetach(knote *kn)
 }
 
 /* Who posts new text holds the lock. */
-static int filt_logread(knote *kn, long hint)
+static int filt_logread(knote *kn, long hint) REQUIRES(log_lock)
 {
     const bool locked = hint & NOTE_SUBMIT;
 

@@ -34,6 +34,6 @@ int genfs_seek(vop_seek_args *);
 
 int genfs_statvfs(mount *, statvfs *);
 int genfs_renamelock_enter(mount *);
-void genfs_renamelock_exit(mount *);
+void genfs_renamelock_exit(mount *mp) RELEASES(mp->mnt_renamelock);
 int genfs_suspendctl(mount *, int command);
 }

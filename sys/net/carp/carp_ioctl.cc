@@ -41,7 +41,7 @@ static ifnet *natural_parent(in_addr addr, psref *ref)
 }
 
 /* Without a parent, the address chooses one. It cannot belong to another one's network. */
-static int choose_parent(carp_softc *sc, in_addr addr)
+static int choose_parent(carp_softc *sc, in_addr addr) REQUIRES(softnet_lock)
 {
     const bound_guard bound;
     psref ref;
@@ -125,7 +125,7 @@ static bool is_valid(const carp_vhreq &host)
 }
 
 /* The parent by name; an empty name takes it away. */
-static int set_parent(carp_softc *sc, carp_vhreq *host)
+static int set_parent(carp_softc *sc, carp_vhreq *host) REQUIRES(softnet_lock)
 {
     const bound_guard bound;
     psref ref;

@@ -330,7 +330,7 @@ static vm_page *advance_marker(page_queue &queue, vm_page *marker)
  * Lock the owner of a page whose interlock is held, and let go of that. The policy's lock is
  * dropped meanwhile, and the page may have left the queues: then null.
  */
-static krwlock *lock_owner(vm_page *pg)
+static krwlock *lock_owner(vm_page *pg) REQUIRES(pdpol_state.lock)
 {
     mutex_exit(&pdpol_state.lock);
     krwlock *lock = uvmpd_trylockowner(pg);

@@ -124,7 +124,7 @@ int allocbuf(buf *, int size, int preserve);
 buf *incore(vnode *, daddr_t block); /* with bufcache_lock held */
 void binvalbuf(vnode *, daddr_t block);
 /* 0, EPASSTHROUGH: it slept, look again; or the sleep's error. With bufcache_lock held. */
-int bbusy(buf *, bool interruptible, int timeout, kmutex *interlock);
+int bbusy(buf *, bool interruptible, int timeout, kmutex *interlock) REQUIRES(bufcache_lock);
 void bremfree(buf *);
 int buf_drain(int bytes); /* with bufcache_lock held; how many have gone */
 int vn_bwrite(void *arguments);

@@ -294,7 +294,7 @@ static bool may_grow()
     return (bufmem_hiwater - bufmem_lowater) / 16 * (chance & 15) >= bufmem - bufmem_lowater;
 }
 
-static buf *new_buffer()
+static buf *new_buffer() REQUIRES(bufcache_lock)
 {
     mutex_exit(&bufcache_lock);
     buf *bp = pool_cache_get(buf_cache, PR_NOWAIT);
@@ -364,7 +364,7 @@ static void forget_identity(buf *bp)
  * A busy buffer without identity. Null: it slept, or started a write that will free one; look
  * again. With bufcache_lock, which may be given up.
  */
-static buf *getnewbuf(int slpflag, int slptimeo, bool from_queue)
+static buf *getnewbuf(int slpflag, int slptimeo, bool from_queue) REQUIRES(bufcache_lock)
 {
     for (;;) {
         if (!from_queue && may_grow())
@@ -565,7 +565,7 @@ static unsigned can_release()
 }
 
 /* Free the memory of one buffer. With bufcache_lock. */
-static int buf_trim()
+static int buf_trim() REQUIRES(bufcache_lock)
 {
     buf *bp = getnewbuf(PCATCH, 1, true);
     if (!bp)

@@ -148,7 +148,7 @@ static bool is_deadlock(const lockf *blocker)
 static void unlock_range(lockf **head, const lockf &range, lockf **spare);
 
 /* Until nobody is in the way. */
-static int wait_for_others(lockf *request)
+static int wait_for_others(lockf *request) REQUIRES(lockf_lock)
 {
     while (lockf *blocker = find_blocker(request)) {
         if (!(request->lf_flags & F_WAIT))
@@ -234,7 +234,7 @@ static void insert(lockf *request)
 }
 
 /* The request becomes a lock, or is not needed; `*taken` says which. */
-static int set_lock(lockf *request, lockf **spare, bool *taken)
+static int set_lock(lockf *request, lockf **spare, bool *taken) REQUIRES(lockf_lock)
 {
     if (int error = wait_for_others(request))
         return error;

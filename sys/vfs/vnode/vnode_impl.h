@@ -69,7 +69,7 @@ extern "C" {
 const char *vstate_name(vnode_state);
 void _vstate_assert(vnode *, vnode_state, const char *function, int line, bool has_lock);
 vnode_state vstate_get(vnode *); /* with the interlock, as the next one */
-void vstate_wait_stable(vnode *);
+void vstate_wait_stable(vnode *vp) REQUIRES(vp->v_interlock);
 [[noreturn, gnu::cold]] void vstate_unexpected(vnode *, vnode_state from);
 
 vnode *vnalloc_marker(mount *);
@@ -78,11 +78,11 @@ bool vnis_marker(const vnode *);
 
 /* The way out for references; with the interlock, which it gives up. */
 enum : int { VRELEL_DEFER = 0x1 };
-void vrelel(vnode *, int flags, int lktype);
+void vrelel(vnode *vp, int flags, int lktype) RELEASES(vp->v_interlock);
 bool vtryrele(vnode *); /* if it is not the last */
 /* `inactive`: the file system has just been told that nobody uses it. */
 void vcache_reclaim(vnode *, bool inactive);
-void vcache_free(vnode_impl *);
+void vcache_free(vnode_impl *vip) RELEASES(vip->v_interlock);
 void vrele_flush(mount *);
 int vfs_drainvnodes();
 void vdrain_init();

@@ -90,7 +90,7 @@ static void put_on_wheel(callout_cpu *cc, callout *c, unsigned delay)
 /* Running. */
 
 /* With the lock held, which is dropped around the handler. */
-static void callout_fire(callout_cpu *cc, callout *c)
+static void callout_fire(callout_cpu *cc, callout *c) REQUIRES(cc->cc_lock)
 {
     c->c_flags = (c->c_flags & ~CALLOUT_PENDING) | CALLOUT_FIRED | CALLOUT_INVOKING;
     void (*function)(void *) = c->c_func;
@@ -276,14 +276,14 @@ static void wait_for_handler(callout_cpu *cc) RELEASES(cc->cc_lock)
 }
 
 /* Meanwhile the handler may have scheduled its own callout again, as handlers often do. */
-static void relock_and_cancel(callout_cpu *cc, callout *c)
+static void relock_and_cancel(callout_cpu *cc, callout *c) ACQUIRES(cc->cc_lock)
 {
     mutex_spin_enter(&cc->cc_lock);
     callout_cancel(c);
 }
 
 /* Entered with the callout's lock held, and left without it. */
-static void callout_wait(callout *c, kmutex *interlock)
+static void callout_wait(callout *c, kmutex *interlock) REQUIRES(interlock)
 {
     callout_cpu *cc = c->c_cpu;
 
