@@ -65,7 +65,7 @@ int db_read_int(const char *name)
 
 void db_print_loc_and_inst(std::uint32_t address)
 {
-    db_printsym(address, DB_STGY_PROC, db_printf);
+    db_printsym(address, DB_STGY_XTRN, db_printf);
     db_printf(":\t");
     db_disasm(address, false);
 }

@@ -1,10 +1,11 @@
 #include "ddb/breakpoint.h"
+#include "arch/mips/ddb/plant.h"
+#include "arch/mips/trap/watchpoint.h"
 #include "ddb/access.h"
 #include "ddb/symbol.h"
 #include "kern/base/printf.h"
 #include "machine/copy.h"
 #include "uvm/map/map.h"
-#include "uvm/pmap/pmap.h"
 
 /* Records of a table: those never used, those given back, and those in use, newest first. */
 template <class Record>
@@ -15,7 +16,6 @@ struct record_table {
     int next_free;
     Record *free_list;
     Record *used;
-    bool inserted;
 
     Record *allocate()
     {
@@ -52,10 +52,12 @@ struct db_wpt {
     std::uint32_t loaddr;
     std::uint32_t hiaddr;
     db_wpt *link;
+    cpu_watchpoint *watcher; /* while the kernel runs */
 };
 
 static constinit record_table<db_bkpt> breakpoints = {};
 static constinit record_table<db_wpt> watchpoints = {};
+static constinit bool watching = false;
 
 static bool db_map_equal(const vm_map *a, const vm_map *b)
 {
@@ -70,48 +72,28 @@ db_bkpt *db_find_breakpoint_here(std::uint32_t address)
     return nullptr;
 }
 
-/* False: the address is nowhere, as is said. */
-static bool is_mapped(std::uint32_t address)
+/* False: it is not the kernel's, or nobody's, as is said. */
+static bool takes_breakpoint(std::uint32_t address)
 {
+    constexpr std::uint32_t KERNEL_START = 0x80000000;
+    auto *place = reinterpret_cast<void *>(address);
     std::uint32_t word;
 
-    if (address % sizeof(word) == 0 &&
-        kcopy(reinterpret_cast<void *>(address), &word, sizeof(word)) == 0)
+    if (address >= KERNEL_START && address % sizeof(word) == 0 &&
+        kcopy(place, &word, sizeof(word)) == 0 && kcopy(&word, place, sizeof(word)) == 0)
         return true;
-    db_printf("no instruction at %#x\n", address);
+    db_printf("address %p is invalid\n", place);
     return false;
-}
-
-void db_plant(db_bkpt *bkpt)
-{
-    bkpt->bkpt_inst = std::uint32_t(db_get_value(bkpt->address, 4, false));
-    db_put_value(bkpt->address, 4, DB_BREAK_INSTRUCTION);
-}
-
-void db_unplant(const db_bkpt *bkpt)
-{
-    db_put_value(bkpt->address, 4, db_value(bkpt->bkpt_inst));
 }
 
 void db_set_breakpoints()
 {
-    if (breakpoints.inserted)
-        return;
     /* Memory may have gone since the breakpoint was set. */
-    while (breakpoints.remove([](const db_bkpt &bkpt) { return !is_mapped(bkpt.address); })) {
+    while (
+        breakpoints.remove([](const db_bkpt &bkpt) { return !takes_breakpoint(bkpt.address); })) {
     }
     for (db_bkpt *bkpt = breakpoints.used; bkpt; bkpt = bkpt->link)
         db_plant(bkpt);
-    breakpoints.inserted = true;
-}
-
-void db_clear_breakpoints()
-{
-    if (!breakpoints.inserted)
-        return;
-    for (const db_bkpt *bkpt = breakpoints.used; bkpt; bkpt = bkpt->link)
-        db_unplant(bkpt);
-    breakpoints.inserted = false;
 }
 
 void db_breakpoint_cmd(std::uint32_t address, bool, std::uint32_t count, const char *)
@@ -120,7 +102,7 @@ void db_breakpoint_cmd(std::uint32_t address, bool, std::uint32_t count, const c
         db_printf("Already set.\n");
         return;
     }
-    if (!is_mapped(address))
+    if (!takes_breakpoint(address))
         return;
     db_bkpt *bkpt = breakpoints.allocate();
     if (!bkpt) {
@@ -151,28 +133,54 @@ void db_listbreak_cmd(std::uint32_t, bool, std::uint32_t, const char *)
     db_printf(" Map      Count    Address\n");
     for (const db_bkpt *bkpt = breakpoints.used; bkpt; bkpt = bkpt->link) {
         db_printf("%s%p %5d    ", "*", static_cast<void *>(bkpt->map), bkpt->init_count);
-        db_printsym(bkpt->address, DB_STGY_PROC, db_printf);
+        db_printsym(bkpt->address, DB_STGY_XTRN, db_printf);
         db_printf("\n");
     }
 }
 
-/* Watchpoints: the pages of their ranges are read-only while the kernel runs. */
+/*
+ * Watchpoints. Most of the kernel's memory is not mapped through pages that could be made
+ * read-only, so each takes a watch register while the kernel runs.
+ */
+
+/* The address bits that differ within the range, down to the 8 bytes that the processor tells
+ * apart. */
+static std::uint32_t bits_within(std::uint32_t start, std::uint32_t end)
+{
+    std::uint32_t bits = (start ^ (end - 1)) | 7;
+    while (bits & (bits + 1))
+        bits |= bits >> 1;
+    return bits;
+}
 
 void db_set_watchpoints()
 {
-    if (watchpoints.inserted)
+    if (watching)
         return;
-    for (const db_wpt *watch = watchpoints.used; watch; watch = watch->link) {
-        pmap *map = watch->map->pmap;
-        pmap_protect(map, trunc_page(watch->loaddr), round_page(watch->hiaddr), VM_PROT_READ);
-        pmap_update(map);
+    for (db_wpt *watch = watchpoints.used; watch; watch = watch->link) {
+        watch->watcher = cpuwatch_alloc();
+        if (!watch->watcher) {
+            db_printf("no watch register for %#x\n", watch->loaddr);
+            continue;
+        }
+        *watch->watcher = {.cw_addr = watch->loaddr,
+                           .cw_mask = bits_within(watch->loaddr, watch->hiaddr) & 0xff8,
+                           .cw_mode = CPUWATCH_WRITE | CPUWATCH_MASK};
     }
-    watchpoints.inserted = true;
+    cpuwatch_set_all();
+    watching = true;
 }
 
+/* The debugger's own accesses are nobody's concern. */
 void db_clear_watchpoints()
 {
-    watchpoints.inserted = false;
+    cpuwatch_clr_all();
+    if (!watching)
+        return;
+    for (db_wpt *watch = watchpoints.used; watch; watch = watch->link)
+        if (watch->watcher)
+            cpuwatch_free(watch->watcher);
+    watching = false;
 }
 
 /* watch address [size] */
@@ -194,6 +202,10 @@ void db_watchpoint_cmd(std::uint32_t address, bool, std::uint32_t, const char *)
             return;
         }
     }
+    if (bits_within(address, end) > 0xfff) {
+        db_printf("No register watches so much.\n");
+        return;
+    }
     db_wpt *watch = watchpoints.allocate();
     if (!watch) {
         db_printf("All watchpoints used.\nToo many watchpoints.\n");
@@ -202,7 +214,7 @@ void db_watchpoint_cmd(std::uint32_t address, bool, std::uint32_t, const char *)
     watch->map = kernel_map;
     watch->loaddr = address;
     watch->hiaddr = end;
-    watchpoints.inserted = false;
+    watch->watcher = nullptr;
 }
 
 void db_deletewatch_cmd(std::uint32_t address, bool, std::uint32_t, const char *)

@@ -16,19 +16,13 @@ struct db_bkpt {
     int flags;
     std::uint32_t bkpt_inst; /* what stands there without it */
     db_bkpt *link;
+    db_bkpt *planted; /* the next one in the code */
 };
-
-inline constexpr std::uint32_t DB_BREAK_INSTRUCTION = 0x0001000d;
 
 db_bkpt *db_find_breakpoint_here(std::uint32_t address);
 void db_set_breakpoints();
-void db_clear_breakpoints();
 void db_set_watchpoints();
 void db_clear_watchpoints();
-
-/* One that is in no list, for a single step. */
-void db_plant(db_bkpt *);
-void db_unplant(const db_bkpt *);
 
 db_command_function db_breakpoint_cmd, db_delete_cmd, db_listbreak_cmd;
 db_command_function db_watchpoint_cmd, db_deletewatch_cmd, db_listwatch_cmd;

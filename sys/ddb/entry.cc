@@ -22,6 +22,22 @@ void db_error(const char *message)
     longjmp(db_recover);
 }
 
+/* A part of the debugger outside the commands. False: a fault or the user has ended it. */
+template <class Part>
+[[gnu::noinline]] static bool attempt(Part part)
+{
+    label_t here, *volatile outer = db_recover;
+    volatile bool done = false;
+
+    db_recover = &here;
+    if (setjmp(&here) == 0) {
+        part();
+        done = true;
+    }
+    db_recover = outer;
+    return done;
+}
+
 static void report_stop(bool is_breakpoint)
 {
     const proc *p = curlwp->l_proc;
@@ -39,15 +55,19 @@ static void report_stop(bool is_breakpoint)
 void db_trap(int type)
 {
     bool is_breakpoint = type == T_BREAK;
+    bool stops = true;
 
     db_trap_type = type;
     if (db_trap_callback)
         db_trap_callback(1);
-    if (db_stop_at_pc(&is_breakpoint)) {
-        report_stop(is_breakpoint);
-        db_command_loop();
-    }
-    db_restart_at_pc();
+    attempt([&] { stops = db_stop_at_pc(type, &is_breakpoint); });
+    if (stops)
+        attempt([&] { report_stop(is_breakpoint); });
+    do {
+        if (stops)
+            db_command_loop();
+        stops = true; /* the prompt comes back where the thread cannot go on */
+    } while (!attempt([&] { db_restart_at_pc(type == T_WATCH); }));
     if (db_trap_callback)
         db_trap_callback(0);
 }

@@ -2,11 +2,13 @@
  * Expressions, from the loosest operators to the tightest: << >>, + -, * / % #, a sign or *, and
  * what they work on. # rounds its left side up to a multiple of the right one.
  */
+#include "arch/mips/cpu/md_records.h"
 #include "ddb/access.h"
 #include "ddb/lex.h"
 #include "ddb/symbol.h"
 #include "ddb/variable.h"
 #include "kern/base/printf.h"
+#include "kern/thread/lwp.h"
 
 /* A symbol's value, or a number whose first digit is a letter. */
 static db_value value_of_identifier()
@@ -28,8 +30,18 @@ static db_value value_of_identifier()
     return db_value(number);
 }
 
+/* A line has room for more brackets than the stack, of which others have used a part. */
+static bool has_stack()
+{
+    constexpr std::size_t ENOUGH = 2048;
+    const char here = 0;
+    return &here - static_cast<const char *>(curlwp->l_addr) > std::ptrdiff_t(sizeof(pcb) + ENOUGH);
+}
+
 static db_value value_in_brackets()
 {
+    if (!has_stack())
+        db_error("Syntax error\n");
     const db_value value = db_expression_or("Syntax error\n");
     if (db_read_token() != TK_RPAREN)
         db_error("Syntax error\n");

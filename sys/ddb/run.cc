@@ -1,6 +1,9 @@
 #include "ddb/run.h"
 #include "arch/mips/ddb/instructions.h"
+#include "arch/mips/ddb/plant.h"
 #include "arch/mips/ddb/registers.h"
+#include "arch/mips/ddb/step.h"
+#include "arch/mips/trap/trap.h"
 #include "ddb/access.h"
 #include "ddb/breakpoint.h"
 #include "ddb/command/command.h"
@@ -34,42 +37,44 @@ static std::uint32_t instruction_at(std::uint32_t pc)
     return std::uint32_t(db_get_value(pc, sizeof(std::uint32_t), false));
 }
 
-static bool is_transfer(std::uint32_t word)
+/* The instruction that stopped the thread: the pc is the branch's if it stands behind one. */
+static std::uint32_t stopped_at()
 {
-    return inst_branch(word) || inst_call(word) || inst_return(word);
-}
-
-static bool has_delay_slot(std::uint32_t word)
-{
-    return is_transfer(word) || inst_unconditional_flow_transfer(word);
+    const bool in_delay_slot = std::uint32_t(ddb_regs[TF_CAUSE]) >> 31;
+    return std::uint32_t(ddb_regs[TF_PC]) + (in_delay_slot ? 4 : 0);
 }
 
 /* Single steps. */
 
-static void clear_step(db_bkpt *step)
+bool db_is_step(std::uint32_t pc)
 {
-    if (step->address == 0)
-        return;
-    db_unplant(step);
-    step->address = 0;
+    return pc != 0 && (pc == db_taken_bkpt.address || pc == db_not_taken_bkpt.address);
 }
 
 static void db_clear_single_step()
 {
-    clear_step(&db_taken_bkpt);
-    clear_step(&db_not_taken_bkpt);
+    db_taken_bkpt.address = 0;
+    db_not_taken_bkpt.address = 0;
+    db_end_step();
 }
 
 static void plant_step(db_bkpt *step, std::uint32_t address)
 {
+    address = db_after_exception(address);
+    if (address == 0) /* a program's turn */
+        return;
     step->address = address;
     step->init_count = step->count = 1;
     db_plant(step);
 }
 
-/* A branch and its delay slot are one step: they cannot be told apart without harm. */
-static void db_set_single_step()
+/*
+ * A branch and its delay slot are one step: they cannot be told apart without harm. So is the way
+ * out of an exception. False: nobody knows where the step ends.
+ */
+static bool db_set_single_step()
 {
+    db_begin_step();
     std::uint32_t pc = ddb_regs[TF_PC];
     const std::uint32_t word = instruction_at(pc);
     std::uint32_t target = 0;
@@ -83,6 +88,10 @@ static void db_set_single_step()
     pc += 4;
     if (!inst_unconditional_flow_transfer(word) && !db_find_breakpoint_here(pc) && pc != target)
         plant_step(&db_not_taken_bkpt, pc);
+    if (db_taken_bkpt.address != 0 || db_not_taken_bkpt.address != 0)
+        return true;
+    db_end_step();
+    return false;
 }
 
 /* Is this entry the end of the run? */
@@ -138,33 +147,35 @@ static bool run_ends(std::uint32_t pc)
     }
 }
 
-bool db_stop_at_pc(bool *is_breakpoint)
+static bool stop()
+{
+    db_run_mode = RUN_NONE;
+    return true;
+}
+
+bool db_stop_at_pc(int trap_type, bool *is_breakpoint)
 {
     const std::uint32_t pc = ddb_regs[TF_PC];
+    const bool is_step = db_is_step(pc);
 
-    if (pc == db_taken_bkpt.address || pc == db_not_taken_bkpt.address)
-        *is_breakpoint = false;
     db_clear_single_step();
-    db_clear_breakpoints();
     db_clear_watchpoints();
 
-    if (db_bkpt *bkpt = db_find_breakpoint_here(pc)) {
+    if (trap_type != T_BREAK)
+        return stop();
+    if (db_bkpt *bkpt = db_find_breakpoint_here(stopped_at())) {
         if (--bkpt->count > 0)
             return false;
         bkpt->count = bkpt->init_count;
-        *is_breakpoint = true;
-        db_run_mode = RUN_NONE;
-        return true;
+        return stop();
     }
-    /* Somebody's own way in, as cpu_Debugger() has it: go on behind it. */
-    if (*is_breakpoint && (instruction_at(pc) & 0xfc00003f) == 0x0d)
-        ddb_regs[TF_PC] += 4;
     *is_breakpoint = false;
-
-    if (!run_ends(pc))
-        return false;
-    db_run_mode = RUN_NONE;
-    return true;
+    if (is_step)
+        return run_ends(pc) && stop();
+    /* Somebody's own way in, as cpu_Debugger() has it, also on the way: go on behind it. */
+    if ((instruction_at(pc) & 0xfc00003f) == 0x0d)
+        ddb_regs[TF_PC] += 4;
+    return stop();
 }
 
 static void count_instruction(std::uint32_t word)
@@ -174,7 +185,14 @@ static void count_instruction(std::uint32_t word)
     db_store_count += inst_store(word);
 }
 
-void db_restart_at_pc()
+/* The next instruction, or the one in its delay slot, is a breakpoint. */
+static bool stands_on_breakpoint(std::uint32_t pc)
+{
+    return db_find_breakpoint_here(pc) ||
+           (db_find_breakpoint_here(pc + 4) && has_delay_slot(instruction_at(pc)));
+}
+
+void db_restart_at_pc(bool from_watchpoint)
 {
     const std::uint32_t pc = ddb_regs[TF_PC];
 
@@ -184,15 +202,14 @@ void db_restart_at_pc()
         if (has_delay_slot(word))
             count_instruction(instruction_at(pc + 4));
     }
-    if (db_run_mode == RUN_CONTINUE) {
-        if (!db_find_breakpoint_here(pc)) {
-            db_set_breakpoints();
-            db_set_watchpoints();
-            return;
-        }
+    if (db_run_mode == RUN_CONTINUE && (from_watchpoint || stands_on_breakpoint(pc)))
         db_run_mode = RUN_INVISIBLE;
-    }
-    db_set_single_step();
+    if (db_run_mode != RUN_CONTINUE && !db_set_single_step())
+        db_run_mode = RUN_CONTINUE;
+    if (db_run_mode == RUN_CONTINUE)
+        db_set_breakpoints();
+    if (!from_watchpoint) /* the access that it reported is still to come */
+        db_set_watchpoints();
 }
 
 /* The commands. */

@@ -6,8 +6,12 @@
 /* Instructions, loads and stores since the last command that let the kernel run. */
 extern int db_inst_count, db_load_count, db_store_count;
 
-bool db_stop_at_pc(bool *is_breakpoint); /* does this entry concern anybody? */
-void db_restart_at_pc();
+/* The address where a single step ends. */
+bool db_is_step(std::uint32_t pc);
+
+/* Does this entry concern anybody? */
+bool db_stop_at_pc(int trap_type, bool *is_breakpoint);
+void db_restart_at_pc(bool from_watchpoint);
 
 db_command_function db_single_step_cmd, db_trace_until_call_cmd, db_trace_until_matching_cmd,
     db_continue_cmd;

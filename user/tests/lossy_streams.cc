@@ -17,14 +17,31 @@ static void narrow_path()
     command("narrow 0");
 }
 
-/* The program leaves hardly any room, on one side or the other. */
+/*
+ * The program leaves little room, on one side or the other. With less than a segment, lwIP cuts its
+ * last one and forgets that the end belongs to the second half.
+ */
 static void small_buffers()
 {
     for (const int which : {SO_RCVBUF, SO_SNDBUF}) {
-        const int fd = connect_to_far_end(ECHO_PORT), few = 1000;
+        const int fd = connect_to_far_end(ECHO_PORT), few = which == SO_RCVBUF ? 3000 : 1000;
         CHECK(setsockopt(fd, SOL_SOCKET, which, &few, sizeof(few)) == 0);
         there_and_back(fd, 50000, 8);
     }
+}
+
+/* Somebody pulls the plug, and finds out that it was the wrong one. */
+static void interrupted(const both_wires &wires)
+{
+    const int fd = connect_to_far_end(ECHO_PORT);
+    const pid_t hand = in_child([&] {
+        poll(nullptr, 0, 100);
+        wires.destroy(0);
+        poll(nullptr, 0, 2000);
+        wires.make(0);
+    });
+    there_and_back(fd, 2000000, 9);
+    expect_success(hand);
 }
 
 int main()
@@ -37,6 +54,7 @@ int main()
 
     narrow_path();
     small_buffers();
+    interrupted(wires);
     set_faults("duplicate", 20);
     set_faults("reorder", 10);
     for (const auto &c : cases) {

@@ -293,4 +293,5 @@ void db_command_loop()
         db_command(&db_last_command);
     }
     db_recover = outer;
+    db_cmd_loop_done = false; /* one that waits for this one goes on reading */
 }

@@ -30,6 +30,29 @@ static void set_interrupts(com_softc *sc, std::uint8_t ier)
         com_write(&sc->sc_regs, COM_REG_IER, sc->sc_ier = ier);
 }
 
+static void keep_character(com_softc *sc, std::uint8_t byte, std::uint8_t lsr)
+{
+    *sc->sc_rbput = {byte, lsr};
+    if (++sc->sc_rbput == sc->sc_ebuf)
+        sc->sc_rbput = sc->sc_rbuf;
+    sc->sc_rbavail--;
+}
+
+/*
+ * A 0 stands for it. The chip must not have that one any more when the debugger begins to read, or
+ * a character that somebody types there is taken for it afterwards.
+ */
+static void receive_break(com_softc *sc, std::uint8_t lsr)
+{
+    const std::uint8_t byte = com_read(&sc->sc_regs, COM_REG_RXDATA);
+
+    if (is_magic(sc, CNC_BREAK) || sc->sc_rbavail == 0)
+        return;
+    keep_character(sc, byte, lsr);
+    if (!(sc->sc_rx_flags & RX_TTY_OVERFLOWED))
+        sc->sc_rx_ready = true;
+}
+
 /*
  * From the chip into the ring, as long as there are characters and places. Returns the line status
  * as it was read last: reading it again could lose the errors of the next character.
@@ -39,12 +62,9 @@ static std::uint8_t receive_characters(com_softc *sc, std::uint8_t lsr)
     const com_regs *r = &sc->sc_regs;
 
     while ((lsr & LSR_RCV_MASK) && sc->sc_rbavail > 0) {
-        *sc->sc_rbput = {com_read(r, COM_REG_RXDATA), lsr};
-        if (!is_magic(sc, sc->sc_rbput->byte)) {
-            if (++sc->sc_rbput == sc->sc_ebuf)
-                sc->sc_rbput = sc->sc_rbuf;
-            sc->sc_rbavail--;
-        }
+        const std::uint8_t byte = com_read(r, COM_REG_RXDATA);
+        if (!is_magic(sc, byte))
+            keep_character(sc, byte, lsr);
         lsr = com_read(r, COM_REG_LSR);
     }
     if (!(sc->sc_rx_flags & RX_TTY_OVERFLOWED))
@@ -113,8 +133,8 @@ static std::uint8_t serve_line(com_softc *sc, std::uint8_t *iir)
 
     do {
         lsr = com_read(r, COM_REG_LSR);
-        if ((lsr & LSR_BI) && is_magic(sc, CNC_BREAK)) {
-            com_read(r, COM_REG_RXDATA);    /* the 0 that stands for it */
+        if (lsr & LSR_BI) {
+            receive_break(sc, lsr);
             lsr = com_read(r, COM_REG_LSR); /* the debugger has printed */
             continue;
         }

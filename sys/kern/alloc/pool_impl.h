@@ -40,6 +40,17 @@ inline pool_cache_group *const pcg_dummy = const_cast<pool_cache_group *>(&pcg_d
 pool_cache_group *pool_pop_group(pool_cache_group *volatile *list, bool *waited);
 void pool_push_group(pool_cache_group *volatile *list, pool_cache_group *, bool *waited);
 
+/* What all CPUs have counted. */
+struct pool_cache_totals {
+    std::uint64_t full;
+    std::uint64_t partial;
+    std::uint64_t contended;
+    std::uint64_t pool_misses;
+    std::uint64_t misses;
+    std::uint64_t hits;
+};
+pool_cache_totals pool_cache_count(const pool_cache *);
+
 /* pool_cache_put() of what is marked free already. */
 void pool_cache_return(pool_cache *, void *object);
 

@@ -1,5 +1,6 @@
 /* How many pages a pool keeps, and giving back those that are idle. */
 #include "kern/alloc/pool_impl.h"
+#include "kern/base/debugger.h"
 #include "kern/cpu/info.h"
 #include "kern/time/clock/timecounter.h"
 
@@ -173,7 +174,7 @@ unsigned pool_totalpages_locked()
 {
     std::uint64_t bytes = 0;
 
-    KASSERT(mutex_owned(&pool_head_lock));
+    KASSERT(db_active || mutex_owned(&pool_head_lock));
     for (const pool &p : pool_head) {
         bytes += std::uint64_t{p.pr_npages} * p.pr_alloc->pa_pagesz;
         if (p.pr_roflags & PR_RECURSIVE) /* what is handed out counts for who has it */

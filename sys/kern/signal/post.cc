@@ -24,7 +24,7 @@ void signotify(lwp *l)
 }
 
 /* By the thread's state; it is locked and will be unlocked. `taken`: it has to act on it. */
-static bool wake_for_signal(lwp *l, std::uint32_t prop, bool taken)
+static bool wake_for_signal(lwp *l, std::uint32_t prop, bool taken) RELEASES(l)
 {
     switch (l->l_stat) {
     case LSRUN:

@@ -178,8 +178,3 @@ void execsigs(proc *p)
     mutex_exit(p->p_lock);
     ksiginfo_queue_drain(&dead);
 }
-
-bool sig_restarts(proc *p, int sig)
-{
-    return action_of(p, sig).sd_sigact.sa_flags & SA_RESTART;
-}

@@ -54,7 +54,7 @@ extern sigset_t contsigmask; /* all that continue a process */
  * Stop the current process to tell its debugger something. With proc_lock and p_lock held,
  * which it releases; the second one takes them, and asks whether the debugger wants to know.
  */
-void eventswitch(int code, int event, int entity);
+void eventswitch(int code, int event, int entity) RELEASES(proc_lock);
 void eventswitchchild(proc *, int code, int event);
 
 /* A signal may wait for the thread, which is locked: let it look. */
@@ -65,6 +65,15 @@ int sigispending(lwp *, int sig);
 
 /* The next signal that the thread must act on, or 0; may stop the process. Under p_lock. */
 int issignal(lwp *);
+
+/*
+ * What a signal means for a sleep of the current thread that signals can end: 0, EINTR or ERESTART.
+ * Under p_lock. The thread may be stopped meanwhile, unless it has something in hand.
+ */
+int signal_in_sleep(lwp *);
+
+/* Its process stops, and the thread has to let go of something before it can. */
+bool must_stop_later(const lwp *);
 void postsig(int sig); /* act on it; under p_lock */
 
 /*
@@ -85,9 +94,6 @@ void proc_unstop(proc *);                                      /* and p_lock */
 
 void signal_init();
 void execsigs(proc *); /* the process runs a new program */
-
-/* Whether a system call that this signal interrupts is run again. */
-bool sig_restarts(proc *, int sig);
 }
 
 /*

@@ -62,7 +62,7 @@ bool sigpost(lwp *, bool by_default, std::uint32_t prop, int sig);
 int kpsignal2(proc *, ksiginfo *);
 
 /* Tell the parent of a stop or of going on. With both locks held; `mask`: flags that forbid it. */
-void child_psignal(proc *, unsigned mask);
+void child_psignal(proc *p, unsigned mask);
 
 /*
  * A process that signals itself runs its handler when the call returns. If nothing else is in the

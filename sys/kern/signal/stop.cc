@@ -1,7 +1,8 @@
 /*
  * Stopping a process. PS_STOPPING is set while its threads come to a halt: those asleep where a
- * signal could wake them are stopped as they are, the others when they next look for signals or
- * fall asleep so. When none runs any more the process is stopped and its parent is told.
+ * signal could wake them are stopped as they are, unless they have something in hand that others
+ * need; the others when they next look for signals or fall asleep so. When none runs any more the
+ * process is stopped and its parent is told.
  */
 #include "kern/auth/kauth.h"
 #include "kern/process/limits/pstats.h"
@@ -9,6 +10,7 @@
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/sync/biglock.h"
+#include "kern/thread/in_hand.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/timer/callout.h"
@@ -59,6 +61,11 @@ static void proc_stop_lwps(proc *p)
     for (lwp &l : p->p_lwps) {
         lwp_lock(&l);
         if (l.l_stat == LSSLEEP && (l.l_flag & LW_SINTR)) {
+            if (has_something_in_hand(&l)) {
+                signotify(&l);
+                setrunnable(&l); /* unlocks it */
+                continue;
+            }
             l.l_stat = LSSTOP;
             p->p_nrlwps--;
         }

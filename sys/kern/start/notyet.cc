@@ -4,7 +4,6 @@
  * cannot. This file only ever shrinks.
  */
 #include "abi/errno.h"
-#include "kern/alloc/pool.h"
 #include "kern/base/default_entries.h"
 #include "kern/base/printf.h"
 #include "kern/start/notyet.h"
@@ -45,9 +44,6 @@ constinit const struct bpf_ops *bpf_ops = &bpf_none;
 static void nothing_to_show(void (*print)(const char *, ...)) { print("not built yet\n"); }
 void aio_print_jobs(void (*print)(const char *, ...)) { nothing_to_show(print); }
 void mqueue_print_list(void (*print)(const char *, ...)) { nothing_to_show(print); }
-void pool_printit(pool *, const char *, void (*print)(const char *, ...)) { nothing_to_show(print); }
-void pool_printall(const char *, void (*print)(const char *, ...)) { nothing_to_show(print); }
-void pool_whatis(std::uintptr_t, void (*)(const char *, ...)) {}
 
 /* Files: none has a fingerprint. */
 int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }

@@ -113,14 +113,8 @@ static constexpr unsigned LW_ENDS_SLEEP = LW_WCORE | LW_WEXIT | LW_CANCELLED;
     }
     if ((l->l_flag & LW_PENDSIG) == 0)
         return 0;
-
     mutex_guard guard(*l->l_proc->p_lock);
-    int sig = sigispending(l, 0);
-    if (sig == 0 || (sigprop[sig] & SIGP_STOP))
-        sig = issignal(l);
-    if (sig == 0)
-        return 0;
-    return sig_restarts(l->l_proc, sig) ? ERESTART : EINTR;
+    return signal_in_sleep(l);
 }
 
 /* An interruption that is there already ends the sleep before it begins. */
@@ -132,7 +126,7 @@ static constexpr unsigned LW_ENDS_SLEEP = LW_WCORE | LW_WEXIT | LW_CANCELLED;
         l->l_flag &= ~LW_CANCELLED;
         *error = EINTR;
         cancel = true;
-    } else if ((l->l_flag & LW_PENDSIG) && sigispending(l, 0)) {
+    } else if ((l->l_flag & LW_PENDSIG) && (sigispending(l, 0) || must_stop_later(l))) {
         cancel = true;
     }
     if (cancel)

@@ -24,6 +24,7 @@ static sysctl_setup_function *const functions[] = {
     sysctl_evcnt_setup,
     sysctl_hash_setup,
     sysctl_interrupt_setup,
+    sysctl_pool_setup,
     sysctl_kern_pipe_setup,
     sysctl_pset_setup,
     sysctl_select_setup,

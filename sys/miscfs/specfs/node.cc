@@ -5,6 +5,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "miscfs/specfs/specfs.h"
@@ -83,7 +84,7 @@ int spec_node_lookup_by_dev(vtype type, dev_t dev, int flags, vnode **vpp)
         for (; vp; vp = find(type, dev, vp->v_specnode->sn_hashnext)) {
             mutex_enter(vp->v_interlock);
             dead = vdead_check(vp, VDEAD_NOWAIT);
-            if (dead == 0 || !(flags & VDEAD_NOWAIT))
+            if (dead == 0 || (dead == EBUSY && !(flags & VDEAD_NOWAIT)))
                 break;
             mutex_exit(vp->v_interlock);
         }
@@ -168,6 +169,7 @@ int spec_io_enter(vnode *vp, specnode **snp, dev_t *dev)
             break;
         count = found;
     }
+    curlwp->l_in_hand++; /* the last close waits for this thread */
     *snp = sn;
     *dev = sn->sn_rdevno;
     return 0;
@@ -178,6 +180,7 @@ void spec_io_exit([[maybe_unused]] vnode *vp, specnode *sn)
     specdev *sd = sn->sn_dev;
     KASSERT_TEXT(vp->v_specnode == sn, "vp->v_specnode == sn");
     KASSERT(sd->sd_iocnt > 0);
+    curlwp->l_in_hand--;
     for (unsigned count = sd->sd_iocnt; count > 1;) {
         const unsigned found = atomic_cas_uint(&sd->sd_iocnt, count, count - 1);
         if (found == count)
@@ -198,13 +201,13 @@ void spec_io_drain(specdev *sd)
         cv_wait(&specfs_iocv, &specfs_lock);
 }
 
+/* With the lock. */
 static void unlink(vnode *vp)
 {
-    specnode *sn = vp->v_specnode;
-    vnode **link = &bucket_of(sn->sn_rdevno);
+    vnode **link = &bucket_of(vp->v_specnode->sn_rdevno);
     while (*link != vp)
         link = &(*link)->v_specnode->sn_hashnext;
-    *link = std::exchange(sn->sn_hashnext, nullptr);
+    *link = vp->v_specnode->sn_hashnext;
 }
 
 void spec_node_revoke(vnode *vp)
@@ -226,21 +229,19 @@ void spec_node_revoke(vnode *vp)
         mutex_enter(&specfs_lock);
         KASSERT(sn->sn_opencnt == 0);
     }
-    while (sd->sd_closing)
-        cv_wait(&specfs_iocv, &specfs_lock);
-    unlink(vp);
 }
 
 void spec_node_destroy(vnode *vp)
 {
     KASSERT(vp->v_type == VBLK || vp->v_type == VCHR);
-    specnode *sn = std::exchange(vp->v_specnode, nullptr);
+    specnode *sn = vp->v_specnode;
     KASSERT_TEXT(sn, "vp->v_specnode != NULL");
     KASSERT(sn->sn_opencnt == 0);
     specdev *sd = sn->sn_dev;
     bool last;
     {
         mutex_guard guard(specfs_lock);
+        unlink(vp);
         KASSERT(sd->sd_refs > 0);
         last = --sd->sd_refs == 0;
     }
@@ -250,6 +251,7 @@ void spec_node_destroy(vnode *vp)
         KASSERT_TEXT(!sd->sd_bdevvp, "sd->sd_bdevvp == NULL");
         kmem_delete(sd);
     }
+    vp->v_specnode = nullptr;
     kmem_delete(sn);
 }
 

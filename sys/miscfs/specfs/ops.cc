@@ -68,13 +68,29 @@ int spec_lookup(vop_lookup_args *ap)
     return ENOTDIR;
 }
 
-/* Count the opener, before the driver is asked. */
+/* A terminal closes when its output is through, which may take long: the vnode is unlocked. */
+static int wait_for_last_close(vnode *vp)
+{
+    const specdev *sd = vp->v_specnode->sn_dev;
+    int error = 0;
+    VOP_UNLOCK(vp);
+    {
+        mutex_guard guard(specfs_lock);
+        while (error == 0 && sd->sd_closing)
+            error = cv_wait_sig(&specfs_iocv, &specfs_lock);
+    }
+    vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+    return error;
+}
+
+/* Count the opener, before the driver is asked. EAGAIN: the device is closing. */
 static int claim(vnode *vp)
 {
     specnode *sn = vp->v_specnode;
     specdev *sd = sn->sn_dev;
     mutex_guard guard(specfs_lock);
-    KASSERT(!sn->sn_gone);
+    if (sn->sn_gone)
+        return EBADF;
     if (vp->v_type == VBLK) {
         if (sd->sd_opencnt != 0 || sd->sd_mountpoint || sd->sd_closing)
             return EBUSY;
@@ -82,9 +98,8 @@ static int claim(vnode *vp)
         sd->sd_bdevvp = vp;
         return 0;
     }
-    while (sd->sd_closing)
-        if (int error = cv_wait_sig(&specfs_iocv, &specfs_lock))
-            return error;
+    if (sd->sd_closing)
+        return EAGAIN;
     sd->sd_opencnt++;
     sn->sn_opencnt++;
     KASSERTMSG(sn->sn_opencnt <= sd->sd_opencnt, "sn_opencnt=%u > sd_opencnt=%u", sn->sn_opencnt,
@@ -148,8 +163,9 @@ int spec_open(vop_open_args *ap)
                                              : KAUTH_REQ_DEVICE_RAWIO_SPEC_READ;
     if (int error = kauth_authorize_device_spec(ap->a_cred, access, vp))
         return error;
-    if (int error = claim(vp))
-        return error;
+    while (int error = claim(vp))
+        if (error != EAGAIN || (error = wait_for_last_close(vp)))
+            return error;
     const dev_t dev = spec_node_dev(vp);
     const driver_calls &driver = calls_of(vp);
     if (vp->v_type == VCHR && cdev_type(dev) == D_TTY)

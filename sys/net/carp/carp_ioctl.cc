@@ -57,7 +57,7 @@ static int choose_parent(carp_softc *sc, in_addr addr) REQUIRES(softnet_lock)
 }
 
 /* The virtual host begins to take part when the address is complete: see carp_address_event(). */
-static int carp_init_address(carp_softc *sc, ifaddr *ifa)
+static int carp_init_address(carp_softc *sc, ifaddr *ifa) REQUIRES(softnet_lock)
 {
     if (ifa->ifa_addr->sa_family != AF_INET)
         return EAFNOSUPPORT;
@@ -171,7 +171,7 @@ static int set_vhid(carp_softc *sc, int vhid)
     return 0;
 }
 
-static int set_virtual_host(carp_softc *sc, carp_vhreq *host)
+static int set_virtual_host(carp_softc *sc, carp_vhreq *host) REQUIRES(softnet_lock)
 {
     if (!is_valid(*host))
         return EINVAL;
@@ -205,7 +205,7 @@ static void get_virtual_host(carp_softc *sc, carp_vhreq *host)
         memcpy(host->carpr_key, sc->sc_key, sizeof(host->carpr_key));
 }
 
-static int change_virtual_host(carp_softc *sc, unsigned long command, void *data)
+static int change_virtual_host(carp_softc *sc, unsigned long command, void *data) REQUIRES(softnet_lock)
 {
     const softnet_guard guard;
 

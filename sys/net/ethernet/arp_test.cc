@@ -9,6 +9,7 @@
 #include "net/ethernet/nd.h"
 #include "net/interface/netstat.h"
 #include "net/route/route.h"
+#include "netinet/icmp/icmp_impl.h"
 
 static constexpr in_addr host = {0x0a000001}, neighbour = {0x0a000002}, stranger = {0x0a000003};
 static constexpr std::uint32_t mask = 0xffffff00;
@@ -152,6 +153,32 @@ KTEST(a_datagram_waits_for_its_neighbours_address)
     t.hear(ARPOP_REQUEST, stranger, host);
     KCHECK(t.sent_datagram('d'));
     KCHECK(t.sent(ARPOP_REPLY, host, stranger, false));
+}
+
+/* It said that it takes small datagrams only, which a route of its own remembers. */
+KTEST(a_neighbour_is_reached_by_a_route_of_its_own)
+{
+    arp_fixture t;
+    const sockaddr_in sin = in_sockaddr(neighbour);
+    struct {
+        icmp_header icmp;
+        ip_header quoted;
+    } message = {};
+    message.icmp.icmp_pmtu.nextmtu = 1000;
+    message.quoted.ip_dst = neighbour;
+
+    t.hear(ARPOP_REQUEST, neighbour, host);
+    t.link.forget_sent();
+    const mutex_guard guard(*softnet_lock);
+    icmp_mtudisc(&message.icmp, neighbour);
+    mbuf *m = m_gethdr(M_MAYSLEEP, MT_DATA);
+    ip_header ip = {.ip_ttl = 9, .ip_p = IPPROTO_UDP, .ip_dst = neighbour};
+    ip.ip_len = sizeof(ip) + 1;
+    m_copyback(m, 0, sizeof(ip), &ip);
+    m_copyback(m, sizeof(ip), 1, "x");
+    KCHECK_EQ(ip_output(m), 0);
+    KCHECK(t.sent_datagram('x'));
+    KCHECK_EQ(rtrequest(RTM_DELETE, sintocsa(&sin), nullptr, nullptr, RTF_HOST, nullptr), 0);
 }
 
 /* Pauses grow, and who still sends meanwhile is told. */

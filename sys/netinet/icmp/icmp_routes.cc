@@ -140,8 +140,10 @@ static rtentry *host_route(in_addr host)
 
     if (!rt || rt->rt_flags & RTF_HOST)
         return rt;
-    if (rtrequest(RTM_ADD, sintocsa(&sin), rt->rt_gateway, nullptr,
-                  RTF_GATEWAY | RTF_HOST | RTF_DYNAMIC, &made) == 0) {
+    /* On the link, the host is its own gateway. */
+    const sockaddr *gateway = rt->rt_flags & RTF_GATEWAY ? rt->rt_gateway : sintocsa(&sin);
+    if (rtrequest(RTM_ADD, sintocsa(&sin), gateway, nullptr, RTF_GATEWAY | RTF_HOST | RTF_DYNAMIC,
+                  &made) == 0) {
         made->rt_rmx = rt->rt_rmx;
         rt_newmsg_dynamic(RTM_ADD, made);
     }

@@ -129,7 +129,7 @@ static void mark_written(vnode *vp)
 }
 
 /* A write to a file, and what both were before it began. */
-struct file_write {
+struct begun_write {
     vnode *vp;
     ::uio *uio;
     int ioflag;
@@ -139,7 +139,7 @@ struct file_write {
 };
 
 /* A write that failed has not happened: the file is as long as before, and so is the request. */
-static int finish_write(const file_write &write, int error)
+static int finish_write(const begun_write &write, int error)
 {
     const auto &[vp, uio, ioflag, cred, old_size, old_resid] = write;
     const inode *ip = VTOI(vp);
@@ -204,7 +204,7 @@ constinit const vnode_resident_ops ffs_resident_ops = {
     .vro_overwrite = may_overwrite,
 };
 
-static int write_pages(const file_write &write, journal_transaction &transaction)
+static int write_pages(const begun_write &write, journal_transaction &transaction)
 {
     const auto &[vp, uio, ioflag, cred, size, resid] = write;
     const fs *fs = VTOI(vp)->fs();
@@ -299,7 +299,7 @@ int ffs_write(vop_write_args *ap)
         return EFBIG;
     if (uio->uio_resid == 0)
         return 0;
-    const file_write write = {vp, uio, ap->a_ioflag, ap->a_cred};
+    const begun_write write = {vp, uio, ap->a_ioflag, ap->a_cred};
     journal_transaction transaction(vp->v_mount);
     if (transaction.error())
         return transaction.error();
@@ -318,7 +318,7 @@ int ffs_bufwr(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
 {
     inode *ip = VTOI(vp);
     const fs *fs = ip->fs();
-    const file_write write = {vp, uio, ioflag, cred};
+    const begun_write write = {vp, uio, ioflag, cred};
     if (uio->uio_offset < 0 ||
         std::uint64_t(uio->uio_offset) + uio->uio_resid > ip->i_ump->um_maxfilesize)
         return EFBIG;

@@ -10,7 +10,7 @@
 #include "kern/alloc/pool.h"
 #include "kern/cpu/xcall.h"
 #include "kern/sync/condvar.h"
-#include "kern/thread/lwp.h"
+#include "kern/thread/in_hand.h"
 #include "lib/container/hash_table.h"
 #include "uvm/pager/buf.h"
 #include "vfs/mount/fstrans_record.h"
@@ -51,8 +51,9 @@ struct fstrans_lwp_info : fstrans_lwp_head {
 
 using mount_info_list = list<fstrans_mount_info, &fstrans_mount_info::fmi_hash>;
 
-static constinit kmutex fstrans_lock = {}; /* all records, and all waits */
-static constinit kmutex vfs_suspend_lock = {};
+static constinit kmutex fstrans_lock = {};             /* all records, and all waits */
+static constinit kmutex vfs_suspend_lock = {};         /* one file system at a time */
+static constinit bool suspension_hears_signals = true; /* changed with that lock */
 static constinit kcondvar fstrans_state_cv = {};
 static constinit kcondvar fstrans_count_cv = {};
 static constinit pool_cache_of<fstrans_lwp_info> *fstrans_lwp_cache = nullptr;
@@ -150,6 +151,16 @@ void fstrans_unmount(mount *mp)
     fstrans_gone_count = fstrans_gone_count + 1;
     release_info(fmi);
 }
+
+/* Others may wait for it to leave. */
+static bool is_in_transaction(const lwp *l)
+{
+    for (auto *fli = static_cast<const fstrans_lwp_info *>(l->l_fstrans); fli; fli = fli->fli_succ)
+        if (fli->fli_trans_cnt > 0)
+            return true;
+    return false;
+}
+constinit thread_question *const is_in_file_system = is_in_transaction;
 
 static fstrans_lwp_info *first_record()
 {
@@ -415,8 +426,12 @@ int fstrans_setstate(mount *mp, fstrans_state state)
     fmi->fmi_state = state;
     /* Whoever said that it is in before this can be seen now. */
     xc_barrier(0);
-    while (!error && !is_drained(fmi))
-        error = cv_wait_sig(&fstrans_count_cv, &fstrans_lock);
+    while (!error && !is_drained(fmi)) {
+        if (suspension_hears_signals)
+            error = cv_wait_sig(&fstrans_count_cv, &fstrans_lock);
+        else
+            cv_wait(&fstrans_count_cv, &fstrans_lock);
+    }
     if (error)
         fmi->fmi_state = state = FSTRANS_NORMAL;
 
@@ -431,7 +446,13 @@ int fstrans_setstate(mount *mp, fstrans_state state)
     return error;
 }
 
-int vfs_suspend(mount *mp, int nowait)
+namespace
+{
+enum class suspend_by { waiting, waiting_surely, trying };
+} // namespace
+
+/* The suspension is something in hand, and the wait for it, too. */
+static int suspend(mount *mp, suspend_by how)
 {
     if (mp == dead_rootmount)
         return EOPNOTSUPP;
@@ -439,13 +460,14 @@ int vfs_suspend(mount *mp, int nowait)
     if (!fli)
         return ENOENT;
     mount *bottom = fli->fli_mount;
-    if (nowait) {
-        if (!mutex_tryenter(&vfs_suspend_lock))
-            return EWOULDBLOCK;
-    } else {
+    if (how != suspend_by::trying)
         mutex_enter(&vfs_suspend_lock);
-    }
+    else if (!mutex_tryenter(&vfs_suspend_lock))
+        return EWOULDBLOCK;
+    curlwp->l_in_hand++;
+    suspension_hears_signals = how != suspend_by::waiting_surely;
     if (int error = bottom->mnt_op->vfs_suspendctl(bottom, SUSPEND_SUSPEND)) {
+        curlwp->l_in_hand--;
         mutex_exit(&vfs_suspend_lock);
         return error;
     }
@@ -456,12 +478,23 @@ int vfs_suspend(mount *mp, int nowait)
     return 0;
 }
 
+int vfs_suspend(mount *mp, int nowait)
+{
+    return suspend(mp, nowait ? suspend_by::trying : suspend_by::waiting);
+}
+
+int vfs_suspend_surely(mount *mp)
+{
+    return suspend(mp, suspend_by::waiting_surely);
+}
+
 void vfs_resume(mount *mp)
 {
     KASSERT(mp != dead_rootmount);
     fstrans_lwp_info *fli = get_record(mp, false);
     KASSERT(fli);
     fli->fli_mount->mnt_op->vfs_suspendctl(fli->fli_mount, SUSPEND_RESUME);
+    curlwp->l_in_hand--;
     mutex_exit(&vfs_suspend_lock);
 }
 

@@ -3,6 +3,9 @@
  * and fstrans_done(); locking a vnode and having a mount busy include that. Suspending a file
  * system waits until everybody has left, and keeps others out until it resumes.
  *
+ * So nobody in a transaction waits for something that a user controls, such as a terminal, a FIFO
+ * or a stopped thread, and whoever has a file system suspended does not either.
+ *
  * They nest. Entering a file system that is not suspended takes no lock: each thread keeps its
  * own records (`l_fstrans`), and the state is read under passive serialisation.
  */
@@ -33,7 +36,9 @@ int fstrans_mount(mount *);
 void fstrans_unmount(mount *);
 void fstrans_lwp_dtor(lwp *);
 
+/* EWOULDBLOCK, EINTR, ERESTART; EOPNOTSUPP and ENOENT: it cannot be suspended, or is gone. */
 int vfs_suspend(mount *, int nowait);
+int vfs_suspend_surely(mount *); /* no signal ends the wait */
 void vfs_resume(mount *);
 
 /* Called before a block that a snapshot may want is overwritten. */

@@ -28,6 +28,4 @@ bool vfs_unmountall1(lwp *, bool force, bool verbose); /* has any gone? */
 bool vfs_unmount_forceone(lwp *);                      /* the newest */
 }
 
-/* Suspends it however often a signal comes. EOPNOTSUPP: it cannot be, and need not. */
-int suspend_for_change(mount *);
 void start_extattr(mount *);

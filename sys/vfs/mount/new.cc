@@ -103,15 +103,6 @@ void start_extattr(mount *mp)
     mp->mnt_flag &= ~MNT_EXTATTR;
 }
 
-int suspend_for_change(mount *mp)
-{
-    int error;
-    do {
-        error = vfs_suspend(mp, 0);
-    } while (error == EINTR || error == ERESTART);
-    return error;
-}
-
 /* With `mnt_updating`. It can be seen from here on. */
 static void cover(mount *mp, vnode *covered)
 {
@@ -166,7 +157,7 @@ int mount_domount(lwp *l, vnode **vpp, vfsops *vfs, user_ptr<const char> path, s
         return error;
     }
 
-    const int suspended = suspend_for_change(mp);
+    const int suspended = vfs_suspend_surely(mp);
     KASSERT_TEXT(suspended == 0 || suspended == EOPNOTSUPP, "error2 == 0 || error2 == EOPNOTSUPP");
     mutex_enter(mp->mnt_updating);
     error = check_mountpoint(path, vp, l);

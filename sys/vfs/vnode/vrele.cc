@@ -399,10 +399,7 @@ void vgone(vnode *vp)
 /* Null: it cannot be suspended, and need not be. */
 static mount *suspend(mount *mp)
 {
-    int error;
-    do {
-        error = vfs_suspend(mp, 0);
-    } while (error == EINTR || error == ERESTART);
+    const int error = vfs_suspend_surely(mp);
     if (error == 0)
         return mp;
     KASSERT(error == EOPNOTSUPP || error == ENOENT);

@@ -91,6 +91,7 @@ END(ras_mutex_exit)
  * store's place: an interrupt between the look and the sleep makes the CPU look again, and
  * whatever thread it woke need not wait for the next one.
  */
+    .type   sleep_unless_wanted, @function
 sleep_unless_wanted:
     lw      $t0, %lo(cpu_info_store + CI_WANT_RESCHED)($v1)
     bnez    $t0, 1f

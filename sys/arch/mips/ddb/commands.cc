@@ -211,11 +211,11 @@ void db_watch_cmd(std::uint32_t address, bool have_address, std::uint32_t, const
     if ((mode & CPUWATCH_ASID) && !db_expression(&asid))
         return db_reject("asid missing\n");
     db_skip_to_eol();
+    /* The register is written when the kernel goes on: the debugger may touch what it likes. */
     *watch = {.cw_addr = address,
               .cw_mask = std::uint32_t(mask) & 0xff8,
               .cw_asid = std::uint32_t(asid) & 0xff,
               .cw_mode = mode};
-    cpuwatch_set(watch);
 }
 
 void db_unwatch_cmd(std::uint32_t address, bool have_address, std::uint32_t, const char *)

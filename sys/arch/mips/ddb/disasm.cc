@@ -157,6 +157,8 @@ static const char *name_of_special(const fields &i)
         return "drotr";
     if (i.function == 22 && i.sa == 1)
         return "drotrv";
+    if (i.function == 62 && i.rs == 1)
+        return "drotr32";
     return spec_name[i.function];
 }
 
@@ -224,7 +226,12 @@ static ending disassemble_special(const fields &i)
     case 31: /* mult, div */
         db_printf("\t%s,%s", i.s(), i.t());
         break;
-    case 52: /* teq */
+    case 48:
+    case 49:
+    case 50:
+    case 51:
+    case 52:
+    case 54: /* traps */
         db_printf("\t%s,%s,%#x", i.s(), i.t(), i.word >> 6 & 0x3ff);
         break;
     default:
@@ -235,6 +242,10 @@ static ending disassemble_special(const fields &i)
 
 static ending disassemble_regimm(const fields &i)
 {
+    if (i.rt == 31) {
+        db_printf("synci\t%d(%s)", i.simm, i.s());
+        return ending::plain;
+    }
     db_printf("%s\t%s,", regimm_name[i.rt], i.s());
     if (i.rt >= 8 && i.rt <= 14) {
         db_printf("%d", i.simm);
@@ -324,7 +335,7 @@ static ending disassemble_special2(const fields &i)
     else if (i.function == 2)
         db_printf("%s\t%s,%s,%s", name, i.d(), i.s(), i.t());
     else if (i.function >= 32 && i.function <= 37)
-        db_printf("%s\t%s,%s", name, i.s(), i.d());
+        db_printf("%s\t%s,%s", name, i.d(), i.s());
     else
         db_printf("%s\t%s,%s", name, i.s(), i.t());
     return ending::plain;

@@ -1,9 +1,13 @@
 /* From a trap into the debugger, and back. */
 #include "ddb/entry.h"
+#include "arch/mips/cpu/md_records.h"
+#include "arch/mips/ddb/plant.h"
 #include "arch/mips/ddb/registers.h"
 #include "arch/mips/trap/trap.h"
+#include "ddb/run.h"
 #include "dev/switch/cons.h"
 #include "kern/base/printf.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/ipl.h"
 
@@ -14,29 +18,63 @@ void cpu_Debugger()
     asm volatile(".word 0x0000000d"); /* break */
 }
 
-/* A fault inside a command is that command's end. */
-static void announce(unsigned type)
+/* The debugger's own steps are nobody's news. */
+static void announce(unsigned type, const trapframe *tf)
 {
-    if (type == KEYBOARD) {
+    if (type == KEYBOARD)
         printf("kernel: kdbint trap\n");
-        return;
-    }
-    printf("kernel: %s trap\n", trap_names[type & 31]);
-    if (type != T_BREAK && type != T_WATCH && db_recover)
-        db_error("Faulted in DDB; continuing...\n");
+    else if (type != T_BREAK || !db_is_step(tf->tf_regs[TF_PC]))
+        printf("kernel: %s trap\n", trap_names[type & 31]);
+}
+
+/*
+ * What the debugger was looking at when a function that it called ran into a breakpoint, and where
+ * a fault in the stopped thread would go on: the debugger's own faults have nothing to do with
+ * that.
+ */
+struct interrupted_state {
+    int registers[DDB_REGISTERS];
+    void *onfault;
+};
+
+static interrupted_state enter_debugger(const trapframe *tf)
+{
+    pcb *thread = static_cast<pcb *>(curlwp->l_addr);
+    interrupted_state before;
+
+    memcpy(before.registers, ddb_regs, sizeof(ddb_regs));
+    before.onfault = thread->pcb_onfault;
+    thread->pcb_onfault = nullptr;
+    memcpy(ddb_regs, tf->tf_regs, sizeof(ddb_regs));
+    ddb_regs[0] = 0; /* nobody saves that one */
+    return before;
+}
+
+static void leave_debugger(const interrupted_state &before, trapframe *tf)
+{
+    memcpy(tf->tf_regs, ddb_regs, sizeof(ddb_regs));
+    memcpy(ddb_regs, before.registers, sizeof(ddb_regs));
+    static_cast<pcb *>(curlwp->l_addr)->pcb_onfault = before.onfault;
 }
 
 int kdb_trap(unsigned type, trapframe *tf)
 {
-    announce(type);
-
+    db_lift_breakpoints();
+    /* The level is the thread's only before the first message: a lock leaves it higher for others.
+     */
     spl_guard closed(IPL_HIGH);
-    memcpy(ddb_regs, tf->tf_regs, sizeof(ddb_regs));
-    db_active++;
+    db_active++; /* from here on, messages wait for no lock */
+    announce(type, tf);
+    if (type != KEYBOARD && type != T_BREAK && type != T_WATCH && db_recover) {
+        db_active--;
+        db_error("Faulted in DDB; continuing...\n"); /* the end of a command */
+    }
+
+    const interrupted_state before = enter_debugger(tf);
     cnpollc(1);
     db_trap(int(type & ~T_USER));
     cnpollc(0);
+    leave_debugger(before, tf);
     db_active--;
-    memcpy(tf->tf_regs, ddb_regs, sizeof(ddb_regs));
     return 1;
 }

@@ -34,6 +34,13 @@ constexpr bool inst_unconditional_flow_transfer(std::uint32_t word)
     return op == 2 || (op == 0 && (word & 63) == 8);
 }
 
+/* The next instruction runs before it takes effect. */
+constexpr bool has_delay_slot(std::uint32_t word)
+{
+    return inst_branch(word) || inst_call(word) || inst_return(word) ||
+           inst_unconditional_flow_transfer(word);
+}
+
 constexpr bool inst_load(std::uint32_t word)
 {
     const std::uint32_t op = word >> 26;
@@ -45,6 +52,3 @@ constexpr bool inst_store(std::uint32_t word)
     const std::uint32_t op = word >> 26;
     return (op >= 0x28 && op <= 0x2e) || (op >= 0x38 && op <= 0x3a) || op >= 0x3c;
 }
-
-/* Where the stopped thread goes on after the branch at pc, by its registers. */
-std::uint32_t branch_taken(std::uint32_t pc);

@@ -1,11 +1,6 @@
-#include "arch/mips/cpu/md_records.h"
-#include "arch/mips/ddb/instructions.h"
 #include "arch/mips/ddb/machine.h"
-#include "arch/mips/ddb/registers.h"
 #include "arch/mips/mmu/cache.h"
-#include "arch/mips/trap/branch.h"
 #include "kern/base/printf.h"
-#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 
@@ -58,13 +53,4 @@ void db_write_bytes(std::uintptr_t address, std::size_t size, const char *from)
     }
     copy_within_kernel(address, reinterpret_cast<std::uintptr_t>(from), size);
     mips_cache_ops.icache_sync_range(address, size);
-}
-
-std::uint32_t branch_taken(std::uint32_t pc)
-{
-    trapframe frame = {};
-    const auto *pcb_ = static_cast<const pcb *>(curlwp->l_addr);
-
-    memcpy(frame.tf_regs, ddb_regs, sizeof(ddb_regs));
-    return mips_emul_branch(&frame, pc, pcb_->pcb_fpregs[32]);
 }

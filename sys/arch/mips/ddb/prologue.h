@@ -15,6 +15,12 @@ struct function_frame {
 /* Argument registers, those that a function gives back as they were, and the return address. */
 inline constexpr std::uint32_t SAVED_REGISTERS = 0xc0ff00f0;
 
+/* The instruction gives the stack back: behind it, only the return ahead is left. */
+constexpr bool is_end_of_frame(std::uint32_t word, const function_frame &frame)
+{
+    return frame.size > 0 && word >> 16 == 0x27bd && std::int16_t(word) == frame.size;
+}
+
 /*
  * Shows it the next instruction of the function; false: the prologue is over. The one in a
  * branch's delay slot still belongs to it.

@@ -105,6 +105,9 @@ static bool read_frame(call_frame *frame, db_printer print)
     for (std::uint32_t at = frame->start; at < frame->pc; at += 4)
         if (!kdbpeek(at, &word, print) || !prologue.take(word, &found))
             break;
+    if (frame->pc > frame->start && kdbpeek(frame->pc - 4, &word, print) &&
+        is_end_of_frame(word, found))
+        found = {};
     for (int i = 0; i < 4; i++)
         if (found.saved >> (TF_A0 + i) & 1)
             frame->a[i] = kdbrpeek(frame->sp + found.offset[TF_A0 + i], print);

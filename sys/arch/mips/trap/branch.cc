@@ -6,7 +6,11 @@ static constexpr std::uint32_t FCSR_CONDITION = 1u << 23;
 
 vaddr_t mips_emul_branch(const trapframe *tf, vaddr_t pc, std::uint32_t fcsr)
 {
-    const std::uint32_t word = mips_ufetch32(pc);
+    return mips_branch_target(tf, pc, mips_ufetch32(pc), fcsr);
+}
+
+vaddr_t mips_branch_target(const trapframe *tf, vaddr_t pc, std::uint32_t word, std::uint32_t fcsr)
+{
     const std::uint32_t rs_field = word >> 21 & 31, rt_field = word >> 16 & 31;
     const auto rs = rs_field ? std::int32_t(tf->tf_regs[rs_field]) : 0;
     const auto rt = rt_field ? std::int32_t(tf->tf_regs[rt_field]) : 0;

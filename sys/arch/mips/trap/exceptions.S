@@ -190,9 +190,11 @@ ENTRY(kernel_exception)
     move    $t1, $a0
     ins     $t1, $t0, 0, 2                  /* EXL off */
     mtc0    $t1, C0_STATUS
-    jal     trap
+    jal     kernel_trap
     ehb
 
+    /* The debugger may have changed any of them. */
+    restore KERNFRAME_TF, $sp, 16, 17, 18, 19, 20, 21, 22, 23, 28, 30
     lw      $a0, KERNFRAME_TF + TF_SR($sp)
     mtc0    $a0, C0_STATUS
     ehb
@@ -546,3 +548,6 @@ ENTRY(user_reserved_instruction)
     b       user_exception
     lw      $k1, %lo(cpu_info_store + CI_CURLWP)($k1)
 END(user_reserved_instruction)
+
+    .globl  exception_code_end
+exception_code_end:

@@ -167,6 +167,10 @@ static offence user_arithmetic(vaddr_t pc, trapframe *tf)
     case T_BUS_ERR_LD_ST:
         what = bad_address(vaddr, BUS_OBJERR);
         break;
+    case T_WATCH:
+        kdb_trap(T_WATCH + T_USER, tf);
+        db_write_breakpoints();
+        return;
     case T_BREAK:
         what = user_breakpoint(l, at, tf);
         break;

@@ -51,7 +51,7 @@ cpu_watchpoint *cpuwatch_alloc()
 void cpuwatch_set(cpu_watchpoint *cwp)
 {
     unsigned pair = pair_of(cwp);
-    std::uint32_t low = cwp->cw_addr;
+    std::uint32_t low = cwp->cw_addr & ~std::uint32_t{CPUWATCH_RWX};
     std::uint32_t high = WATCHHI_GLOBAL;
 
     /* The register's bits for the kinds of access are the mode's. */

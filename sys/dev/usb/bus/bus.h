@@ -65,6 +65,7 @@ struct usbd_bus {
     usbd_device *ub_roothub;
     usbd_xfer *ub_rhxfer; /* the request that `ubm_rhctrl` works on */
     kcondvar ub_rhxfercv;
+    usbd_xfer *ub_rhintrxfer; /* waits for a change of a root port */
     usbd_device *ub_devices[USB_MAX_DEVICES];
     kcondvar ub_needsexplore_cv;
     bool ub_needsexplore;

@@ -1,36 +1,29 @@
 /* Bringing an EHCI controller up, and the operations that the bus is given. */
 #include "abi/errno.h"
 #include "dev/usb/ehci/ehci.h"
+#include "dev/usb/transfer/xfer_pool.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
 #include "kern/sched/softint.h"
 #include "lib/libkern/string.h"
 #include <utility>
 
-static constexpr std::uint8_t XFER_FREE = 0x46;
 static constexpr bus_addr_t FOUR_GIB = bus_addr_t{1} << 32;
 
 static usbd_xfer *ehci_allocx(usbd_bus *bus, unsigned)
 {
-    ehci_xfer *ex = pool_cache_get(ehci_of(bus)->sc_xferpool, PR_WAITOK);
-    if (!ex)
-        return nullptr;
-    memset(static_cast<void *>(ex), 0, sizeof(*ex));
-    ex->ux_state = XFER_BUSY;
-    ex->ex_isdone = true;
+    ehci_xfer *ex = usb_take_xfer(ehci_of(bus)->sc_xferpool);
+    if (ex)
+        ex->ex_isdone = true;
     return ex;
 }
 
 static void ehci_freex(usbd_bus *bus, usbd_xfer *xfer)
 {
     auto *ex = static_cast<ehci_xfer *>(xfer);
-    KASSERTMSG_TEXT(xfer->ux_state == XFER_BUSY || xfer->ux_status == USBD_NOT_STARTED,
-                    "xfer->ux_state == XFER_BUSY || xfer->ux_status == USBD_NOT_STARTED",
-                    "xfer %p state %d\n", static_cast<void *>(xfer), xfer->ux_state);
     KASSERT_TEXT(ex->ex_isdone || xfer->ux_status == USBD_NOT_STARTED,
                  "ex->ex_isdone || xfer->ux_status == USBD_NOT_STARTED");
-    xfer->ux_state = XFER_FREE;
-    pool_cache_put(ehci_of(bus)->sc_xferpool, ex);
+    usb_give_back_xfer(ehci_of(bus)->sc_xferpool, ex);
 }
 
 static bool ehci_dying(usbd_bus *bus)
@@ -341,7 +334,8 @@ static void free_schedules(ehci_softc *sc)
         if (ehci_soft_qtd *rest = std::exchange(sc->sc_rest, nullptr))
             ehci_free_sqtd(sc, rest);
     }
-    ehci_free_pools(sc);
+    sc->sc_freeqhs.release();
+    sc->sc_freeqtds.release();
     if (std::exchange(sc->sc_flist, nullptr))
         usb_freemem(&sc->sc_fldma);
 }

@@ -82,9 +82,10 @@ struct ehci_soft_qtd {
     std::uint32_t offs;
     usbd_xfer *xfer;
     std::uint16_t len;
+
+    ehci_soft_qtd *&next_free() { return nextqtd; }
 };
 inline constexpr std::size_t EHCI_SQTD_SIZE = 128;
-static_assert(sizeof(ehci_soft_qtd) <= EHCI_SQTD_SIZE);
 
 struct ehci_soft_qh {
     ehci_qh qh;
@@ -94,6 +95,7 @@ struct ehci_soft_qh {
     usb_dma dma;
     std::uint32_t offs;
     int islot; /* the node of the interrupt tree that it hangs on */
+
+    ehci_soft_qh *&next_free() { return next; }
 };
 inline constexpr std::size_t EHCI_SQH_SIZE = 96;
-static_assert(sizeof(ehci_soft_qh) <= EHCI_SQH_SIZE);

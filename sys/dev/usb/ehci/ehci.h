@@ -15,6 +15,7 @@
 #include "dev/usb/bus/bus.h"
 #include "dev/usb/ehci/descriptor.h"
 #include "dev/usb/ehci/registers.h"
+#include "dev/usb/transfer/descriptor_pool.h"
 #include "kern/alloc/pool.h"
 
 struct pmf_qual;
@@ -92,15 +93,14 @@ struct ehci_softc {
     ehci_soft_qtd *sc_rest; /* never active: a short packet leads here */
 
     tailq<ehci_xfer, &ehci_xfer::ex_next> sc_intrhead; /* in progress */
-    ehci_soft_qh *sc_freeqhs;
-    ehci_soft_qtd *sc_freeqtds;
+    usb_descriptor_pool<ehci_soft_qh, EHCI_SQH_SIZE> sc_freeqhs;
+    usb_descriptor_pool<ehci_soft_qtd, EHCI_SQTD_SIZE> sc_freeqtds;
     pool_cache_of<ehci_xfer> *sc_xferpool;
 
     unsigned sc_noport;
     bool sc_hasppc;
     bool sc_hasindicators;
     std::uint8_t sc_istthreshold;
-    usbd_xfer *sc_intrxfer; /* waits for a change of a root port */
     bool sc_isreset[EHCI_MAX_PORTS + 1];
     std::uint32_t sc_eintrs;
     callout sc_tmo_intrlist;
@@ -137,8 +137,7 @@ bool ehci_shutdown(device *, int flags);
 
 /* Between the files of the driver. */
 extern const usbd_bus_methods ehci_bus_methods;
-extern const usbd_pipe_methods ehci_root_intr_methods, ehci_device_ctrl_methods,
-    ehci_device_data_methods;
+extern const usbd_pipe_methods ehci_device_ctrl_methods, ehci_device_data_methods;
 
 bool ehci_wait_status(ehci_softc *, std::uint32_t bits, std::uint32_t wanted); /* up to 100 ms */
 bool ehci_has_halted(ehci_softc *);
@@ -160,7 +159,6 @@ ehci_soft_qh *ehci_alloc_sqh(ehci_softc *);
 ehci_soft_qtd *ehci_alloc_sqtd(ehci_softc *);
 void ehci_free_sqh(ehci_softc *, ehci_soft_qh *); /* with `sc_lock`, like the next */
 void ehci_free_sqtd(ehci_softc *, ehci_soft_qtd *);
-void ehci_free_pools(ehci_softc *); /* when all descriptors are back */
 
 void ehci_add_qh(ehci_soft_qh *, ehci_soft_qh *after);
 void ehci_remove_qh(ehci_softc *, ehci_soft_qh *, ehci_soft_qh *head); /* and wait */

@@ -1,7 +1,7 @@
 /* Queue heads in their schedules: opening an endpoint, and letting go of it. */
 #include "dev/usb/device/device.h"
 #include "dev/usb/ehci/ehci.h"
-#include "dev/usb/hub/roothub.h"
+#include "dev/usb/hub/root_ports.h"
 #include "kern/base/printf.h"
 
 /* The controller follows the links all the time: what is linked must lead on already. */
@@ -98,20 +98,6 @@ static void fill_queue_head(const ehci_softc *sc, const usbd_pipe *pipe, ehci_so
     sqh->qh.qh_qtd.qtd_status = 0;
 }
 
-static usbd_status open_root_hub(usbd_pipe *pipe)
-{
-    switch (pipe->up_endpoint->ue_edesc->bEndpointAddress) {
-    case 0:
-        pipe->up_methods = &roothub_ctrl_methods;
-        return USBD_NORMAL_COMPLETION;
-    case UE_DIR_IN | 1:
-        pipe->up_methods = &ehci_root_intr_methods;
-        return USBD_NORMAL_COMPLETION;
-    default:
-        return USBD_INVAL;
-    }
-}
-
 usbd_status ehci_open(usbd_pipe *pipe)
 {
     auto *epipe = static_cast<ehci_pipe *>(pipe);
@@ -123,7 +109,7 @@ usbd_status ehci_open(usbd_pipe *pipe)
         return USBD_IOERROR;
     epipe->nexttoggle = pipe->up_endpoint->ue_toggle;
     if (dev->ud_addr == sc->sc_bus.ub_rhaddr)
-        return open_root_hub(pipe);
+        return usb_roothub_open(pipe);
     KASSERTMSG(dev->ud_speed <= USB_SPEED_HIGH, "speed %d", dev->ud_speed);
     if (type == UE_ISOCHRONOUS)
         return USBD_INVAL;

@@ -3,18 +3,16 @@
 #include "dev/root/root.h"
 #include "dev/usb/device/device.h"
 #include "dev/usb/ehci/ehci.h"
+#include "dev/usb/hub/root_ports.h"
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/time/clock/ticks.h"
-#include "lib/libkern/minmax.h"
-#include "lib/libkern/string.h"
 #include <initializer_list>
 #include <utility>
 
 static constexpr unsigned USB_PORT_ROOT_RESET_DELAY = 250;
 static constexpr unsigned EHCI_PORT_RESET_COMPLETE = 2;
 static constexpr int HAND_OVER_SECONDS = 5;
-static constexpr int FAILED = -1;
 
 /* Writing a port back must not clear the changes that it shows. */
 static std::uint32_t read_port(const ehci_softc *sc, unsigned port)
@@ -80,19 +78,19 @@ static int reset_port(ehci_softc *sc, unsigned port)
     write_port(sc, port, (value & ~EHCI_PS_PE) | EHCI_PS_PR);
     usb_delay_ms(&sc->sc_bus, USB_PORT_ROOT_RESET_DELAY);
     if (sc->sc_dying)
-        return FAILED;
+        return ROOTHUB_FAILED;
 
     value = ehci_read(sc, EHCI_PORTSC(port));
     if (value & EHCI_PS_PR) {
         write_port(sc, port, value & ~EHCI_PS_PR);
         usb_delay_ms(&sc->sc_bus, EHCI_PORT_RESET_COMPLETE);
         if (sc->sc_dying)
-            return FAILED;
+            return ROOTHUB_FAILED;
     }
     value = ehci_read(sc, EHCI_PORTSC(port));
     if (value & EHCI_PS_PR) {
         printf("%s: port reset timeout\n", device_xname(sc->sc_dev));
-        return FAILED;
+        return ROOTHUB_FAILED;
     }
     if (!(value & EHCI_PS_PE))
         hand_over(sc, port, false); /* too slow for this controller */
@@ -112,8 +110,9 @@ static void resume_port(ehci_softc *sc, unsigned port)
     usb_delay_ms(&sc->sc_bus, 2);
 }
 
-static int clear_port_feature(ehci_softc *sc, unsigned port, unsigned feature)
+static int clear_port_feature(usbd_bus *bus, unsigned port, unsigned feature)
 {
+    ehci_softc *sc = ehci_of(bus);
     const std::uint32_t value = read_port(sc, port);
     switch (feature) {
     case UHF_PORT_ENABLE:
@@ -145,12 +144,13 @@ static int clear_port_feature(ehci_softc *sc, unsigned port, unsigned feature)
     case UHF_PORT_TEST:
         return 0;
     default:
-        return FAILED;
+        return ROOTHUB_FAILED;
     }
 }
 
-static int set_port_feature(ehci_softc *sc, unsigned port, unsigned feature)
+static int set_port_feature(usbd_bus *bus, unsigned port, unsigned feature)
 {
+    ehci_softc *sc = ehci_of(bus);
     const std::uint32_t value = read_port(sc, port);
     switch (feature) {
     case UHF_PORT_ENABLE:
@@ -171,7 +171,7 @@ static int set_port_feature(ehci_softc *sc, unsigned port, unsigned feature)
     case UHF_PORT_TEST:
         return 0;
     default:
-        return FAILED;
+        return ROOTHUB_FAILED;
     }
 }
 
@@ -186,8 +186,9 @@ translate(std::uint32_t value, std::initializer_list<std::pair<std::uint32_t, un
     return result;
 }
 
-static int get_port_status(ehci_softc *sc, unsigned port, usb_port_status *result)
+static usb_port_status get_port_status(usbd_bus *bus, unsigned port)
 {
+    ehci_softc *sc = ehci_of(bus);
     const std::uint32_t value = ehci_read(sc, EHCI_PORTSC(port));
     std::uint32_t status =
         sc->sc_flags & EHCIF_ETTF ? (value >> 26 & 3) << 9 : std::uint32_t{UPS_HIGH_SPEED};
@@ -204,140 +205,47 @@ static int get_port_status(ehci_softc *sc, unsigned port, usb_port_status *resul
                                              {EHCI_PS_OCC, UPS_C_OVERCURRENT_INDICATOR}});
     if (sc->sc_isreset[port])
         change |= UPS_C_PORT_RESET;
-    result->wPortStatus = std::uint16_t(status);
-    result->wPortChange = std::uint16_t(change);
-    return sizeof(*result);
+    return {.wPortStatus = std::uint16_t(status), .wPortChange = std::uint16_t(change)};
 }
 
-/* The buffer holds a template, which is only as long as the answer may be. */
-static int get_hub_descriptor(const ehci_softc *sc, std::uint8_t *data, int length)
+static void describe_hub(usbd_bus *bus, usb_hub_descriptor &desc)
 {
-    usb_hub_descriptor desc = {};
-    memcpy(static_cast<void *>(&desc), data, min<std::size_t>(length, sizeof(desc)));
-    desc.bNbrPorts = std::uint8_t(sc->sc_noport);
+    const ehci_softc *sc = ehci_of(bus);
     desc.wHubCharacteristics =
         std::uint16_t((sc->sc_hasppc ? 0x01 : 0x02) | (sc->sc_hasindicators ? 0x80 : 0));
     desc.bPwrOn2PwrGood = 200;
-    desc.bDescLength = std::uint8_t(sc->sc_noport ? 9 + 2 * ((sc->sc_noport - 1) / 8 + 1) : 9);
-    length = min(int{desc.bDescLength}, length);
-    memcpy(data, &desc, length);
-    return length;
 }
 
-int ehci_roothub_ctrl(usbd_bus *bus, const usb_device_request *request, void *buffer, int done)
+static constinit const usb_root_ports ehci_ports = {
+    .name = "EHCI root hub",
+    .clear_feature = clear_port_feature,
+    .set_feature = set_port_feature,
+    .status = get_port_status,
+    .describe = describe_hub,
+};
+
+int ehci_roothub_ctrl(usbd_bus *bus, const usb_device_request *request, void *data, int done)
 {
     ehci_softc *sc = ehci_of(bus);
-    auto *data = static_cast<std::uint8_t *>(buffer);
-    const unsigned value = request->wValue, port = request->wIndex, length = request->wLength;
-    const bool is_port = port >= 1 && port <= sc->sc_noport;
-
     mutex_guard guard(sc->sc_rhlock);
     if (sc->sc_dying)
-        return FAILED;
+        return ROOTHUB_FAILED;
     switch (usb_request_code(*request)) {
-    case 0x8006: /* a descriptor */
-        if (length > 0 && value == 0x0302)
-            return usb_makestrdesc(data, int(length), "EHCI root hub");
-        return done;
-    case 0x2001: /* features of the hub, and its translators, which it does not have */
-    case 0x2003:
-    case 0x2308:
+    case 0x2308: /* its translators, which it does not have */
     case 0x2309:
     case 0x230b:
     case 0xa30a:
         return 0;
-    case 0x2007:
-        return FAILED;
-    case 0x2301:
-        return is_port ? clear_port_feature(sc, port, value) : FAILED;
-    case 0x2303:
-        return is_port ? set_port_feature(sc, port, value) : FAILED;
-    case 0xa000: /* the hub's status */
-        if (length != sizeof(usb_hub_status))
-            return FAILED;
-        memset(data, 0, length);
-        return int(length);
-    case 0xa006:
-        if (length == 0)
-            return 0;
-        return value & 0xff ? FAILED : get_hub_descriptor(sc, data, done);
-    case 0xa300:
-        if (!is_port || length != sizeof(usb_port_status))
-            return FAILED;
-        return get_port_status(sc, port, reinterpret_cast<usb_port_status *>(data));
     default:
-        return done;
+        return usb_roothub_request(bus, &ehci_ports, sc->sc_noport, request, data, done);
     }
 }
-
-/* The interrupt pipe: one transfer waits until a port changes. */
 
 void ehci_pcd(void *softc)
 {
     auto *sc = static_cast<ehci_softc *>(softc);
     mutex_guard guard(sc->sc_lock);
-    usbd_xfer *xfer = sc->sc_intrxfer;
-    if (!xfer)
-        return;
-    KASSERT(xfer->ux_status == USBD_IN_PROGRESS);
-
-    auto *changes = static_cast<std::uint8_t *>(xfer->ux_buf);
-    memset(changes, 0, xfer->ux_length);
-    const unsigned last = min(sc->sc_noport, 8 * unsigned(xfer->ux_length) - 1);
-    for (unsigned port = 1; port <= last; port++)
-        if (ehci_read(sc, EHCI_PORTSC(port)) & EHCI_PS_CLEAR)
-            changes[port / 8] |= 1 << port % 8;
-    xfer->ux_actlen = xfer->ux_length;
-    xfer->ux_status = USBD_NORMAL_COMPLETION;
-    usb_transfer_complete(xfer);
+    usb_roothub_changed(&sc->sc_bus, sc->sc_noport, [](usbd_bus *bus, unsigned port) -> bool {
+        return ehci_read(ehci_of(bus), EHCI_PORTSC(port)) & EHCI_PS_CLEAR;
+    });
 }
-
-static usbd_status ehci_root_intr_start(usbd_xfer *xfer)
-{
-    ehci_softc *sc = ehci_of(xfer->ux_bus);
-    if (sc->sc_dying)
-        return USBD_IOERROR;
-    KASSERT_TEXT(sc->sc_intrxfer == nullptr, "sc->sc_intrxfer == NULL");
-    sc->sc_intrxfer = xfer;
-    xfer->ux_status = USBD_IN_PROGRESS;
-    return USBD_IN_PROGRESS;
-}
-
-static usbd_status ehci_root_intr_transfer(usbd_xfer *xfer)
-{
-    return ehci_root_intr_start(xfer->ux_pipe->up_queue.first());
-}
-
-static void ehci_root_intr_abort(usbd_xfer *xfer)
-{
-    [[maybe_unused]] const ehci_softc *sc = ehci_of(xfer->ux_bus);
-    if (!sc->sc_intrxfer)
-        return;
-    KASSERT(sc->sc_intrxfer == xfer);
-    KASSERT(xfer->ux_status == USBD_IN_PROGRESS);
-    xfer->ux_status = USBD_CANCELLED;
-    usb_transfer_complete(xfer);
-}
-
-static void ehci_root_intr_done(usbd_xfer *xfer)
-{
-    ehci_softc *sc = ehci_of(xfer->ux_bus);
-    KASSERT(sc->sc_intrxfer == xfer);
-    KASSERT(xfer->ux_status != USBD_IN_PROGRESS);
-    sc->sc_intrxfer = nullptr;
-}
-
-static void ehci_root_intr_close(usbd_pipe *pipe)
-{
-    [[maybe_unused]] const ehci_softc *sc = ehci_of(pipe->up_dev->ud_bus);
-    KASSERT_TEXT(sc->sc_intrxfer == nullptr, "sc->sc_intrxfer == NULL");
-}
-
-constinit const usbd_pipe_methods ehci_root_intr_methods = {
-    .upm_transfer = ehci_root_intr_transfer,
-    .upm_start = ehci_root_intr_start,
-    .upm_abort = ehci_root_intr_abort,
-    .upm_close = ehci_root_intr_close,
-    .upm_cleartoggle = [](usbd_pipe *) {},
-    .upm_done = ehci_root_intr_done,
-};

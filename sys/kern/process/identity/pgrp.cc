@@ -182,7 +182,7 @@ void pg_member_reparented(proc *p, const proc *old_parent)
 }
 
 /* Releases proc_lock. */
-static void move_to_group(proc *p, pgrp *group)
+static void move_to_group(proc *p, pgrp *group) RELEASES(proc_lock)
 {
     pgrp *old = p->p_pgrp;
 

@@ -46,4 +46,4 @@ void stop_for_a_look(lwp *);
 void describe_exit(const proc *, siginfo_data *);
 
 /* Take a zombie away; releases proc_lock. */
-void proc_free(proc *, wrusage *);
+void proc_free(proc *, wrusage *) RELEASES(proc_lock);

@@ -16,7 +16,7 @@
 #include <utility>
 
 /* The debugger has seen the end; now it is the turn of whoever it took the process from. */
-[[gnu::noinline]] static void return_to_parent(proc *p)
+[[gnu::noinline]] static void return_to_parent(proc *p) RELEASES(proc_lock)
 {
     proc *original = std::exchange(p->p_opptr, nullptr);
 

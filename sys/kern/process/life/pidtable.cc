@@ -106,7 +106,7 @@ static void spread(const pid_slot &old, unsigned index, unsigned old_size, pid_s
 }
 
 /* Enters and leaves with proc_lock held, and drops it meanwhile. */
-static void expand_pid_table()
+static void expand_pid_table() REQUIRES(proc_lock)
 {
     const unsigned old_size = pid_tbl_mask + 1;
 
@@ -145,7 +145,7 @@ static void expand_pid_table()
     mutex_enter(&proc_lock);
 }
 
-static pid_t alloc_slot(std::uintptr_t word, bool for_proc0)
+static pid_t alloc_slot(std::uintptr_t word, bool for_proc0) REQUIRES(proc_lock)
 {
     KASSERT(mutex_owned(&proc_lock));
     for (;;) {

@@ -28,7 +28,7 @@ void proc_free_mem(proc *);
 int proc_alloc_lwpid(proc *, lwp *); /* gives the thread its number */
 
 /* With proc_lock held. */
-pid_t proc_alloc_pid(proc *);
+pid_t proc_alloc_pid(proc *) REQUIRES(proc_lock);
 void proc_free_pid(pid_t);
 void proc_free_lwpid(proc *, lwpid_t);
 

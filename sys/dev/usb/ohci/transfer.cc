@@ -1,0 +1,374 @@
+/*
+ * Transfers on endpoint descriptors. The TDs of a transfer are allocated when it is created. The
+ * place holder that ends the endpoint's queue becomes its first one, and one of its own the new
+ * place holder: the controller sees nothing of the transfer until the queue's end is moved.
+ */
+#include "abi/errno.h"
+#include "dev/usb/device/device.h"
+#include "dev/usb/ohci/ohci.h"
+#include "kern/alloc/kmem.h"
+#include "kern/base/printf.h"
+#include "lib/libkern/string.h"
+#include <span>
+#include <utility>
+
+static constexpr std::size_t OHCI_PAGE_SIZE = 4096;
+
+static ohci_pipe *pipe_of(const usbd_xfer *xfer)
+{
+    return static_cast<ohci_pipe *>(xfer->ux_pipe);
+}
+
+static std::span<ohci_soft_td *> stds_of(ohci_xfer *ox)
+{
+    return {ox->ox_stds, ox->ox_nstd};
+}
+
+/* Descriptors. */
+
+static void ohci_device_fini(usbd_xfer *xfer)
+{
+    auto *ox = static_cast<ohci_xfer *>(xfer);
+    ohci_softc *sc = ohci_of(xfer->ux_bus);
+    {
+        mutex_guard guard(sc->sc_lock);
+        for (ohci_soft_td *std : stds_of(ox))
+            if (std)
+                ohci_free_std(sc, std);
+    }
+    kmem_free_array(ox->ox_stds, ox->ox_nstd);
+}
+
+static int ohci_device_init(usbd_xfer *xfer)
+{
+    auto *ox = static_cast<ohci_xfer *>(xfer);
+    const usb_endpoint_descriptor &ed = *xfer->ux_pipe->up_endpoint->ue_edesc;
+    const bool is_control = (ed.bmAttributes & UE_XFERTYPE) == UE_CONTROL;
+    const bool may_end_empty = !is_control && !(ed.bEndpointAddress & UE_DIR_IN) &&
+                               (xfer->ux_flags & USBD_FORCE_SHORT_XFER);
+
+    ox->ox_nstd = (xfer->ux_bufsize + OHCI_PAGE_SIZE - 1) / OHCI_PAGE_SIZE + may_end_empty +
+                  (is_control ? 2 : 0);
+    ox->ox_stds = kmem_zalloc_array<ohci_soft_td *>(ox->ox_nstd);
+    for (ohci_soft_td *&std : stds_of(ox)) {
+        std = ohci_alloc_std(ohci_of(xfer->ux_bus));
+        if (!std) {
+            ohci_device_fini(xfer);
+            return ENOMEM;
+        }
+    }
+    return 0;
+}
+
+/* Starting. */
+
+namespace
+{
+
+/* The TDs of a transfer, as they are filled in. */
+class td_chain
+{
+public:
+    explicit td_chain(ohci_xfer *ox) : ox_(ox) { std::swap(ox->ox_stds[0], pipe_of(ox)->tail); }
+
+    ohci_soft_td *add(std::uint32_t flags, const usb_dma *dma, std::size_t offset,
+                      std::size_t length);
+    void add_data(bool isread, std::uint32_t first_toggle);
+    void give(ohci_softc *, std::uint32_t command);
+
+private:
+    ohci_xfer *ox_;
+    std::size_t used_ = 0;
+    ohci_soft_td *last_ = nullptr;
+};
+
+ohci_soft_td *td_chain::add(std::uint32_t flags, const usb_dma *dma, std::size_t offset,
+                            std::size_t length)
+{
+    KASSERT(used_ < ox_->ox_nstd);
+    ohci_soft_td *std = ox_->ox_stds[used_++];
+    std->td.td_flags = OHCI_TD_NOT_ACCESSED | flags;
+    std->td.td_cbp = length ? std::uint32_t(usb_dmaaddr(dma, offset)) : 0;
+    std->td.td_be = length ? std::uint32_t(usb_dmaaddr(dma, offset + length - 1)) : 0;
+    std->len = std::uint16_t(length);
+    std->xfer = ox_;
+    if (last_) {
+        last_->nexttd = std;
+        last_->td.td_nexttd = std->physaddr;
+    }
+    return last_ = std;
+}
+
+/* Pieces of whole packets; a buffer may go on in one other page. */
+void td_chain::add_data(bool isread, std::uint32_t toggle)
+{
+    const unsigned packet = UE_GET_SIZE(ox_->ux_pipe->up_endpoint->ue_edesc->wMaxPacketSize);
+    const std::uint32_t flags = OHCI_TD_NOINTR | (isread ? OHCI_TD_IN : OHCI_TD_OUT);
+    const std::size_t total = ox_->ux_length;
+    for (std::size_t done = 0; done < total;) {
+        const std::size_t room =
+            2 * OHCI_PAGE_SIZE - usb_dmaaddr(&ox_->ux_dmabuf, done) % OHCI_PAGE_SIZE;
+        const std::size_t size = total - done > room ? room - room % packet : total - done;
+        add(flags | std::exchange(toggle, 0), &ox_->ux_dmabuf, done, size);
+        done += size;
+    }
+    if (isread && total > 0 && (ox_->ux_flags & USBD_SHORT_OK))
+        last_->td.td_flags = last_->td.td_flags | OHCI_TD_ROUNDING;
+    if (!isread && (ox_->ux_flags & USBD_FORCE_SHORT_XFER) && total % packet == 0)
+        add(flags, nullptr, 0, 0);
+}
+
+/* The transfer's last TD tells that all is done; the command, that a list has work again. */
+void td_chain::give(ohci_softc *sc, std::uint32_t command)
+{
+    ohci_pipe *opipe = pipe_of(ox_);
+    last_->td.td_flags = (last_->td.td_flags & ~OHCI_TD_NOINTR) | OHCI_TD_DELAY_1;
+    last_->td.td_nexttd = opipe->tail->physaddr;
+    last_->nexttd = nullptr;
+    ox_->ox_last = last_;
+    for (ohci_soft_td *std = ox_->ox_stds[0]; std; std = std->nexttd)
+        ohci_hash_add_td(sc, std);
+
+    if (ox_->ux_length > 0)
+        usb_syncmem(&ox_->ux_dmabuf, 0, ox_->ux_length,
+                    usbd_xfer_isread(ox_) ? BUS_DMASYNC_PREREAD : BUS_DMASYNC_PREWRITE);
+    opipe->sed->ed.ed_tailp = opipe->tail->physaddr;
+    if (command)
+        ohci_write(sc, OHCI_COMMAND_STATUS, command);
+    usbd_xfer_schedule_timeout(ox_);
+    sc->sc_running.push_back(ox_);
+    ox_->ux_status = USBD_IN_PROGRESS;
+}
+
+} // namespace
+
+static bool is_locked(const ohci_softc *sc)
+{
+    return sc->sc_bus.ub_usepolling || mutex_owned(&sc->sc_lock);
+}
+
+static usbd_status ohci_device_data_start(usbd_xfer *xfer)
+{
+    ohci_softc *sc = ohci_of(xfer->ux_bus);
+    KASSERT(is_locked(sc));
+    KASSERT(!(xfer->ux_rqflags & URQ_REQUEST));
+    if (sc->sc_dying || sc->sc_halted)
+        return USBD_IOERROR;
+
+    td_chain chain(static_cast<ohci_xfer *>(xfer));
+    chain.add_data(usbd_xfer_isread(xfer), 0);
+    chain.give(sc, pipe_of(xfer)->head == sc->sc_bulk_head ? OHCI_BLF + 0u : 0u);
+    return USBD_IN_PROGRESS;
+}
+
+static usbd_status ohci_device_ctrl_start(usbd_xfer *xfer)
+{
+    ohci_softc *sc = ohci_of(xfer->ux_bus);
+    const usb_dma &reqdma = pipe_of(xfer)->reqdma;
+    KASSERT(is_locked(sc));
+    KASSERT(xfer->ux_rqflags & URQ_REQUEST);
+    if (sc->sc_dying || sc->sc_halted)
+        return USBD_IOERROR;
+
+    const bool isread = usbd_xfer_isread(xfer);
+    memcpy(reqdma.address(), &xfer->ux_request, sizeof(xfer->ux_request));
+    td_chain chain(static_cast<ohci_xfer *>(xfer));
+    chain.add(OHCI_TD_SETUP | OHCI_TD_TOGGLE_0 | OHCI_TD_NOINTR, &reqdma, 0,
+              sizeof(xfer->ux_request));
+    if (xfer->ux_length > 0)
+        chain.add_data(isread, OHCI_TD_TOGGLE_1);
+    chain.add(OHCI_TD_TOGGLE_1 | (isread && xfer->ux_length > 0 ? OHCI_TD_OUT : OHCI_TD_IN),
+              nullptr, 0, 0);
+    chain.give(sc, OHCI_CLF);
+    return USBD_IN_PROGRESS;
+}
+
+static usbd_status ohci_device_data_transfer(usbd_xfer *xfer)
+{
+    return ohci_device_data_start(xfer->ux_pipe->up_queue.first());
+}
+
+static usbd_status ohci_device_ctrl_transfer(usbd_xfer *xfer)
+{
+    return ohci_device_ctrl_start(xfer->ux_pipe->up_queue.first());
+}
+
+static void ohci_device_done(usbd_xfer *xfer)
+{
+    if (xfer->ux_length > 0)
+        usb_syncmem(&xfer->ux_dmabuf, 0, xfer->ux_length,
+                    usbd_xfer_isread(xfer) ? BUS_DMASYNC_POSTREAD : BUS_DMASYNC_POSTWRITE);
+}
+
+/* Ending. */
+
+static std::uint32_t left_of(const ohci_td &td)
+{
+    const std::uint32_t from = td.td_cbp, last = td.td_be;
+    if (from == 0)
+        return 0;
+    const bool one_page = from / OHCI_PAGE_SIZE == last / OHCI_PAGE_SIZE;
+    return last % OHCI_PAGE_SIZE + 1 - from % OHCI_PAGE_SIZE + (one_page ? 0 : OHCI_PAGE_SIZE);
+}
+
+/* An endpoint that halted, or is skipped, has nothing to do any more. Its toggle stays. */
+static void empty_queue(const ohci_pipe *opipe)
+{
+    ohci_ed &ed = opipe->sed->ed;
+    ed.ed_headp = opipe->tail->physaddr | (ed.ed_headp & OHCI_TOGGLECARRY);
+}
+
+/* `end`: the TD with which the controller stopped. Those behind it are ours again. */
+static void finish(ohci_softc *sc, ohci_xfer *ox, const ohci_soft_td *end, usbd_status status)
+{
+    sc->sc_running.remove(ox);
+    std::uint32_t length = 0;
+    bool was_done = true;
+    for (ohci_soft_td *std = ox->ox_stds[0]; std; std = std->nexttd) {
+        if (std->given)
+            ohci_hash_rem_td(sc, std);
+        if (was_done && !((ox->ux_rqflags & URQ_REQUEST) && std == ox->ox_stds[0]))
+            length += std->len - left_of(std->td);
+        was_done &= std != end;
+    }
+    empty_queue(pipe_of(ox));
+    ox->ux_actlen = length;
+    ox->ux_status = status;
+    usb_transfer_complete(ox);
+}
+
+static void retire(ohci_softc *sc, ohci_soft_td *std)
+{
+    ohci_hash_rem_td(sc, std);
+    ohci_xfer *ox = std->xfer;
+    if (!ox)
+        return ohci_free_std(sc, std);
+    const ohci_condition code = OHCI_TD_GET_CC(std->td.td_flags);
+    if (code == OHCI_CC_NO_ERROR && std != ox->ox_last)
+        return;
+    if (usbd_xfer_trycomplete(ox))
+        finish(sc, ox, std,
+               code == OHCI_CC_NO_ERROR || code == OHCI_CC_DATA_UNDERRUN ? USBD_NORMAL_COMPLETION
+               : code == OHCI_CC_STALL                                   ? USBD_STALLED
+                                                                         : USBD_IOERROR);
+}
+
+/* The controller returns the last one first. */
+static ohci_soft_td *take_done_queue(ohci_softc *sc)
+{
+    if (!(ohci_read(sc, OHCI_INTERRUPT_STATUS) & OHCI_WDH))
+        return nullptr;
+    std::uint32_t address = sc->sc_hcca->hcca_done_head & OHCI_HEADMASK;
+    sc->sc_hcca->hcca_done_head = 0;
+    ohci_write(sc, OHCI_INTERRUPT_STATUS, OHCI_WDH);
+    ohci_enable_intrs(sc, OHCI_WDH);
+
+    ohci_soft_td *first = nullptr;
+    while (address) {
+        ohci_soft_td *std = ohci_hash_find_td(sc, address);
+        if (!std) {
+            printf("%s: WARNING: addr 0x%08x not found\n", device_xname(sc->sc_dev),
+                   unsigned(address));
+            break;
+        }
+        std->dnext = first;
+        first = std;
+        address = std->td.td_nexttd;
+    }
+    return first;
+}
+
+static ohci_xfer *first_to_fail(ohci_softc *sc)
+{
+    for (ohci_xfer &ox : sc->sc_running)
+        if (usbd_xfer_trycomplete(&ox))
+            return &ox;
+    return nullptr;
+}
+
+void ohci_softintr(usbd_bus *bus)
+{
+    ohci_softc *sc = ohci_of(bus);
+    KASSERT(is_locked(sc));
+    for (ohci_soft_td *std = take_done_queue(sc), *next; std; std = next) {
+        next = std->dnext;
+        retire(sc, std);
+    }
+    while (sc->sc_halted) {
+        ohci_xfer *ox = first_to_fail(sc);
+        if (!ox)
+            break;
+        finish(sc, ox, nullptr, USBD_IOERROR);
+    }
+}
+
+/* Sleeps without the lock until there is memory. While the bus is polled, nobody has the lock. */
+UNCHECKED_LOCKS static ohci_soft_td *replacement(ohci_softc *sc)
+{
+    const bool locked = mutex_owned(&sc->sc_lock);
+    ohci_soft_td *std;
+    if (locked)
+        mutex_exit(&sc->sc_lock);
+    while (!(std = ohci_alloc_std(sc)))
+        usb_delay_ms(&sc->sc_bus, 1000);
+    if (locked)
+        mutex_enter(&sc->sc_lock);
+    return std;
+}
+
+/*
+ * What the controller has done, but not yet returned, it keeps: the transfer gets another TD
+ * instead. The rest of the queue is ours while the endpoint is skipped.
+ */
+void ohci_abortx(usbd_xfer *xfer)
+{
+    auto *ox = static_cast<ohci_xfer *>(xfer);
+    ohci_softc *sc = ohci_of(xfer->ux_bus);
+    ohci_pipe *opipe = pipe_of(ox);
+    ohci_ed &ed = opipe->sed->ed;
+    KASSERT(is_locked(sc));
+
+    sc->sc_running.remove(ox);
+    ed.ed_flags = ed.ed_flags | OHCI_ED_SKIP;
+    ohci_wait_for_frames(sc);
+
+    const std::uint32_t head = ed.ed_headp & OHCI_HEADMASK;
+    bool is_done = !sc->sc_halted;
+    for (ohci_soft_td *&slot : stds_of(ox)) {
+        is_done &= slot->physaddr != head;
+        ohci_soft_td *fresh = is_done && slot->given ? replacement(sc) : nullptr;
+        if (fresh && slot->given) {
+            slot->xfer = nullptr;
+            slot = fresh;
+        } else if (fresh) {
+            ohci_free_std(sc, fresh);
+        } else if (slot->given) {
+            ohci_hash_rem_td(sc, slot);
+        }
+    }
+    empty_queue(opipe);
+    ed.ed_flags = ed.ed_flags & ~OHCI_ED_SKIP;
+}
+
+constinit const usbd_pipe_methods ohci_device_ctrl_methods = {
+    .upm_init = ohci_device_init,
+    .upm_fini = ohci_device_fini,
+    .upm_transfer = ohci_device_ctrl_transfer,
+    .upm_start = ohci_device_ctrl_start,
+    .upm_abort = usbd_xfer_abort,
+    .upm_close = ohci_close,
+    .upm_cleartoggle = [](usbd_pipe *) {},
+    .upm_done = ohci_device_done,
+};
+
+/* Bulk and interrupt endpoints differ only in where their descriptor stands. */
+constinit const usbd_pipe_methods ohci_device_data_methods = {
+    .upm_init = ohci_device_init,
+    .upm_fini = ohci_device_fini,
+    .upm_transfer = ohci_device_data_transfer,
+    .upm_start = ohci_device_data_start,
+    .upm_abort = usbd_xfer_abort,
+    .upm_close = ohci_close,
+    .upm_cleartoggle = ohci_clear_toggle,
+    .upm_done = ohci_device_done,
+};

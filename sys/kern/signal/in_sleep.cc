@@ -1,0 +1,44 @@
+/* What signals and stops do to a thread that sleeps in the kernel. */
+#include "abi/errno.h"
+#include "kern/signal/signal.h"
+#include "kern/signal/signal_impl.h"
+#include "kern/thread/in_hand.h"
+
+/* Whether a system call that this signal interrupts is run again. */
+static int interruption(const proc *p, int sig)
+{
+    return action_of(p, sig).sd_sigact.sa_flags & SA_RESTART ? ERESTART : EINTR;
+}
+
+bool must_stop_later(const lwp *l)
+{
+    return is_stopping(l->l_proc) && has_something_in_hand(l);
+}
+
+/* Without stopping here: what would do that is seen to on the way to user mode. */
+static int signal_with_something_in_hand(lwp *l)
+{
+    const proc *p = l->l_proc;
+
+    if (is_stopping(p))
+        return ERESTART;
+    const int sig = sigispending(l, 0);
+    if (p->p_slflag & PSL_TRACED)
+        return sig != 0 || p->p_xsig != 0 ? ERESTART : 0;
+    if (sig == 0)
+        return 0;
+    if ((sigprop[sig] & SIGP_STOP) && !sigismember(&p->p_sigctx.ps_sigcatch, sig))
+        return ERESTART;
+    return interruption(p, sig);
+}
+
+int signal_in_sleep(lwp *l)
+{
+    KASSERT(mutex_owned(l->l_proc->p_lock));
+    if (has_something_in_hand(l))
+        return signal_with_something_in_hand(l);
+    int sig = sigispending(l, 0);
+    if (sig == 0 || (sigprop[sig] & SIGP_STOP))
+        sig = issignal(l);
+    return sig == 0 ? 0 : interruption(l->l_proc, sig);
+}
