@@ -38,6 +38,15 @@ static std::int64_t free_space(const fs *fs, int reserve)
            fs->fs_dsize * reserve / 100;
 }
 
+/* What one transaction may need: a piece of a long write, and what leads there. */
+bool ffs_is_short_of_space(const fs *fs)
+{
+    const std::int64_t blocks = (MAXBSIZE >> fs->fs_bshift) + 8;
+    return fs->fs_pendingblocks > 0 &&
+           (fs->fs_cstotal.cs_nbfree < blocks ||
+            free_space(fs, fs->fs_minfree) < ffs_blkstofrags(fs, blocks));
+}
+
 static bool may_use_reserve(kauth_cred *cred)
 {
     return kauth_authorize_system(cred, KAUTH_SYSTEM_FS_RESERVEDSPACE, 0, nullptr, nullptr,
@@ -226,7 +235,7 @@ std::int64_t ffs_blkpref(inode *ip, daddr_t lbn, int index, std::int64_t previou
 {
     const fs *fs = ip->fs();
     if (flags & BA_CONTIG)
-        return lbn < 0 ? ip->i_first_indir_blk : ip->i_first_data_blk + ffs_blkstofrags(fs, lbn);
+        return ip->i_first_data_blk + ffs_blkstofrags(fs, lbn);
     if (previous && index % fs->fs_maxbpg != 0)
         return previous + fs->fs_frag;
     if (lbn < UFS_NDADDR + fs->fs_nindir)

@@ -287,9 +287,8 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
 static void cut_in_steps(vnode *vp, std::uint64_t size, kauth_cred *cred,
                          journal_transaction &transaction)
 {
-    const inode *ip = VTOI(vp);
-    while (ip->i_din.size > size + FFS_MOST_CUT && transaction.begin_next() == 0)
-        if (ffs_truncate(vp, ip->i_din.size - FFS_MOST_CUT, 0, cred))
+    for (std::uint64_t next; (next = ffs_next_cut(vp, size)) != size;)
+        if (transaction.begin_next() || ffs_truncate(vp, next, 0, cred))
             return;
 }
 
@@ -427,6 +426,7 @@ static int ufs_gop_alloc(vnode *vp, off_t offset, off_t length, int flags, kauth
     const int block = ip->fs()->fs_bsize, before = ffs_blkoff(ip->fs(), offset);
     /* Whoever wants whole pages gets no more than the file has, or is about to have. */
     const off_t end = min(offset + length, vp->v_writesize);
+    const std::uint64_t blocks = ip->i_din.blocks;
     for (off_t at = offset - before; at < end; at += block) {
         const int count = int(min(off_t{block}, end - at));
         if (int error = ffs_balloc(vp, at, count, cred, flags, nullptr))
@@ -434,6 +434,8 @@ static int ufs_gop_alloc(vnode *vp, off_t offset, off_t length, int flags, kauth
         if (ip->i_din.size < std::uint64_t(at + count))
             ip->i_din.size = at + count;
     }
+    if (vp->v_mount->mnt_wapbl && ip->i_din.blocks != blocks)
+        ffs_add_fresh(ip);
     return ffs_log_update(vp, 0);
 }
 
