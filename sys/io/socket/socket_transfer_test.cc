@@ -126,7 +126,7 @@ KTEST(messages_keep_their_bounds)
     }
     KCHECK_EQ(receive(pair.other, bytes, 1, MSG_DONTWAIT).error, EWOULDBLOCK);
 
-    /* Too large for ever, and too large for now. */
+    /* Larger than the buffer, and larger than what is left of it. */
     KCHECK_EQ(send(pair.one, bytes, 8193).error, EMSGSIZE);
     KCHECK_EQ(send(pair.one, bytes, 5000).error, 0);
     KCHECK_EQ(send(pair.one, bytes, 5000, MSG_FDNONBLOCK).error, EWOULDBLOCK);

@@ -208,7 +208,7 @@ static bool was_defended_lately(const in_ifaddr *ia)
     return ia->ia_dad_defended != 0 && ia->ia_dad_defended >= time_uptime - defence_seconds;
 }
 
-/* True: that is enough for now. False: the other one can have the address. */
+/* True: that is enough of a defence. False: the other one can have the address. */
 static bool arp_dad_defend(in_ifaddr *ia, const char *name, const char *address, const char *lladdr)
 {
     if (ia->ia_addrflags & (IN_ADDRF_TENTATIVE | IN_ADDRF_DUPLICATED)) {
