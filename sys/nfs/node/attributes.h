@@ -1,0 +1,57 @@
+/*
+ * What is known of the attributes of a server's files.
+ *
+ * Nearly every reply of a server tells some. A node keeps the last ones for some seconds, longer
+ * the older its file is. In version 3 a reply also tells how a file was just before the call
+ * changed it: if that is how it was known here, the change is no reason to distrust what is cached.
+ *
+ * Threads that write back pages load attributes without the vnode's lock. So the vnode's interlock
+ * guards the record, and when it came.
+ */
+#pragma once
+
+#include "nfs/nfsmount.h"
+#include "nfs/node/nfsnode.h"
+#include "nfs/rpc/message.h"
+
+struct componentname;
+
+/* For those who may have pages of the file busy: if it is shorter now, cut them off later. */
+inline constexpr int NAC_NOTRUNC = 0x1;
+
+/* What a reply said of a file that the call changed, or failed to change. */
+struct nfs_change {
+    bool attributes; /* it told the new ones */
+    bool expected;   /* and nobody else had written to the file since `n_mtime` */
+};
+
+extern "C" {
+/* ENOENT: they are not known, or too old. */
+int nfs_getattrcache(vnode *, vattr *);
+int nfs_attrtimeo(const nfsmnt *, const nfsnode *); /* for how many seconds they are good */
+void nfs_delayedtruncate(vnode *);
+
+/* Cached names are good as long as the directory and the file do not change. Null: no such name. */
+void nfs_cache_enter(vnode *directory, vnode *, const componentname *);
+
+/*
+ * The times from before a change, compared with those from after it. Not 0: the server's are not to
+ * be relied on.
+ */
+int nfs_check_wccdata(nfsnode *, const timespec &ctime, const timespec &mtime, bool check);
+}
+
+inline void nfs_invalidate_attributes(nfsnode *np)
+{
+    np->n_attrstamp = 0;
+}
+
+/*
+ * The next thing in a reply is the attributes of a file. They go to its node, and to `vap` unless
+ * that is null. What is wrong with them is the reply's error: also EFBIG.
+ */
+void nfsm_loadattrcache(nfs_reply &, vnode *, vattr *vap = nullptr, int flags = 0);
+/* The same in version 3, where they may be missing. Were they there? */
+bool nfsm_postop_attributes(nfs_reply &, vnode *, int flags = 0);
+/* What version 3 tells of a change. `check`: whether the times may be relied on. */
+nfs_change nfsm_wcc_data(nfs_reply &, vnode *, int flags, bool check);
