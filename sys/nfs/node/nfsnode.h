@@ -77,6 +77,7 @@ struct nfsnode {
     off_t n_tocommitlo GUARDED_BY(n_commitlock);
     off_t n_tocommithi GUARDED_BY(n_commitlock);
     int n_commitflags GUARDED_BY(n_commitlock);
+    unsigned n_restarts GUARDED_BY(n_commitlock); /* of the server, that all this is from */
     int n_error; /* of a write, for the next close or fsync */
 
     /* Of devices and FIFOs: when they were used here. */
