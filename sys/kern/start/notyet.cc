@@ -15,7 +15,6 @@
 #include "vfs/veriexec/veriexec.h"
 #include "net/capture/tap.h"
 #include "io/socket/socket.h"
-#include "nfs/io/io.h"
 #include "vfs/vnode/vnode.h"
 
 /* clang-format off */
@@ -51,22 +50,6 @@ int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }
 int veriexec_removechk(lwp *, vnode *, const char *) { return 0; }
 int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { return 0; }
 int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = false; return 0; }
-
-/* Files of NFS servers have no data. */
-constinit unsigned long nfs_commitsize = 0;
-constinit int nfs_niothreads = 0;
-int nfs_set_niothreads(int) { return 0; }
-int nfs_iodbusy(nfsmnt *) { return 0; }
-void nfs_iodinit() {}
-void nfs_iodfini() {}
-int nfs_bioread(vnode *, uio *, int, kauth_cred *, int) { return EOPNOTSUPP; }
-int nfs_write(vop_write_args *) { return EOPNOTSUPP; }
-int nfs_readdir(vop_readdir_args *) { return EOPNOTSUPP; }
-int nfs_getpages(vop_getpages_args *) { panic("nfs_getpages"); }
-int nfs_strategy(vop_strategy_args *) { panic("nfs_strategy"); }
-int nfs_vinvalbuf(vnode *, int, kauth_cred *, lwp *, bool) { return 0; }
-int nfs_flushstalebuf(vnode *, kauth_cred *, lwp *, int) { return 0; }
-void nfs_cookieheuristic(vnode *, int *, lwp *, kauth_cred *) {}
 
 /* Tracing and accounting: nobody asks for any. */
 bool ktr_point(unsigned) { return false; }

@@ -9,8 +9,8 @@
 #include "lib/libkern/string.h"
 #include "nfs/io/io.h"
 #include "nfs/node/attributes.h"
+#include "nfs/node/commit.h"
 #include "nfs/node/ops.h"
-#include "uvm/page/page.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pmap/pmap.h"
 #include "vfs/file/pages.h"
@@ -49,7 +49,7 @@ static constinit const genfs_ops nfs_genfsops = {
     .gop_size = nfs_gop_size,
     .gop_alloc = nfs_gop_alloc,
     .gop_write = nfs_gop_write,
-    .gop_putrange = genfs_gop_putrange,
+    .gop_putrange = nfs_gop_putrange,
 };
 
 int nfs_loadvnode(mount *, vnode *vp, const void *key, std::size_t length, const void **new_key)

@@ -83,8 +83,11 @@ int nfs_close(vop_close_args *ap)
     if (vp->v_type != VREG || !(np->n_flag & (NMODIFIED | NWRITEERR)))
         return 0;
     const int error = write_back(vp);
-    if (uvm_obj_clean_p(&vp->v_uobj))
-        np->n_flag &= ~NMODIFIED;
+    {
+        const rw_read_guard guard(*vp->v_uobj.vmobjlock);
+        if (uvm_obj_clean_p(&vp->v_uobj))
+            np->n_flag &= ~NMODIFIED;
+    }
     nfs_invalidate_attributes(np);
     return error;
 }
