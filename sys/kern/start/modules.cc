@@ -12,6 +12,7 @@
 #include "dev/sysmon/sysmon.h"
 #include "kern/exec/exec.h"
 #include "net/interface/loop.h"
+#include "nfs/mount.h"
 #include "secmodel/orq44/orq44.h"
 #include "secmodel/suser/suser.h"
 #include "ufs/ffs/mount.h"
@@ -35,6 +36,7 @@ static constinit const modinfo *const modules[] = {
     &bufq_priocscan_modinfo,
     &dk_subr_modinfo,
     &ffs_modinfo,
+    &nfs_modinfo,
     &if_loop_modinfo,
     &exec_elf32_modinfo,
     &exec_script_modinfo,

@@ -30,6 +30,7 @@ static sysctl_setup_function *const functions[] = {
     sysctl_select_setup,
     sysctl_security_suser_setup,
     sysctl_security_orq44_setup,
+    nfs_sysctl_init,
 
     /* These ask for no number that programs know. */
     sysctl_kern_device_setup,

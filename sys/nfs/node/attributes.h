@@ -28,6 +28,7 @@ struct nfs_change {
 extern "C" {
 /* ENOENT: they are not known, or too old. */
 int nfs_getattrcache(vnode *, vattr *);
+bool nfs_has_attributes(const vnode *);             /* would it know them? */
 int nfs_attrtimeo(const nfsmnt *, const nfsnode *); /* for how many seconds they are good */
 void nfs_delayedtruncate(vnode *);
 
@@ -41,15 +42,20 @@ void nfs_cache_enter(vnode *directory, vnode *, const componentname *);
 int nfs_check_wccdata(nfsnode *, const timespec &ctime, const timespec &mtime, bool check);
 }
 
+/* From a reply to the node, and to `vap` unless that is null. EFBIG: none of it. */
+int nfs_loadattrcache(vnode *, const nfsv3_fattr *, vattr *vap, int flags);
+int nfs_loadattrcache(vnode *, const nfsv2_fattr *, vattr *vap, int flags);
+
+inline bool nfs_same_time(const timespec &a, const timespec &b)
+{
+    return a.tv_sec == b.tv_sec && a.tv_nsec == b.tv_nsec;
+}
 inline void nfs_invalidate_attributes(nfsnode *np)
 {
     np->n_attrstamp = 0;
 }
 
-/*
- * The next thing in a reply is the attributes of a file. They go to its node, and to `vap` unless
- * that is null. What is wrong with them is the reply's error: also EFBIG.
- */
+/* The same, as the next thing in a reply, whose error tells what is wrong with them. */
 void nfsm_loadattrcache(nfs_reply &, vnode *, vattr *vap = nullptr, int flags = 0);
 /* The same in version 3, where they may be missing. Were they there? */
 bool nfsm_postop_attributes(nfs_reply &, vnode *, int flags = 0);

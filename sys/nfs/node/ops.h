@@ -36,6 +36,16 @@ int nfs_read(vop_read_args *);
 int nfs_readlink(vop_readlink_args *);
 int nfs_kqfilter(vop_kqfilter_args *);
 int nfs_pathconf(vop_pathconf_args *);
+
+/* Devices and FIFOs. */
+int nfsspec_access(vop_access_args *); /* by owner and mode; also of files in version 2 */
+int nfsspec_close(vop_close_args *);
+int nfsspec_read(vop_read_args *);
+int nfsspec_write(vop_write_args *);
+int nfsfifo_close(vop_close_args *);
+int nfsfifo_read(vop_read_args *);
+int nfsfifo_write(vop_write_args *);
+
 int nfs_inactive(vop_inactive_args *);
 int nfs_reclaim(vop_reclaim_args *);
 
@@ -44,11 +54,14 @@ int nfs_reclaim(vop_reclaim_args *);
  * locked, unless it is the directory's own, and referenced. If it points to a node, that one has
  * the name now, and gets the handle and the attributes that the server has for it.
  */
-int nfs_lookitup(vnode *directory, const char *name, int length, kauth_cred *, lwp *,
+int nfs_lookitup(vnode *directory, const char *name, std::size_t length, kauth_cred *, lwp *,
                  nfsnode **found);
 int nfs_readlinkrpc(vnode *, uio *, kauth_cred *); /* the text of a symbolic link */
 int nfs_setattrrpc(vnode *, const vattr *, kauth_cred *, lwp *);
 int nfs_fsinfo(nfsmnt *, vnode *, kauth_cred *, lwp *); /* what the server can take */
+
+int nfs_removerpc(vnode *directory, const char *name, std::size_t length, kauth_cred *, lwp *);
+int nfs_removeit(const nfssillyrec *);
 
 void nfs_kqinit();
 void nfs_kqfini();
