@@ -88,8 +88,9 @@ static int carry_out(buf *bp)
 
     if (!read && !(bp->b_flags & B_PHYS))
         return nfs_write_pages(bp);
-    buffer_uio uio(read ? UIO_READ : UIO_WRITE, bp->b_data, bp->b_bcount,
-                   off_t(bp->b_blkno) * DEV_BSIZE);
+    /* Of a directory, a block's number is a cookie, which may be anything. */
+    const off_t offset = bp->b_vp->v_type == VDIR ? 0 : off_t(bp->b_blkno) * DEV_BSIZE;
+    buffer_uio uio(read ? UIO_READ : UIO_WRITE, bp->b_data, bp->b_bcount, offset);
     const int error = bp->b_flags & B_PHYS ? transfer_raw(bp->b_vp, &uio) : read_buffer(bp, &uio);
     bp->b_resid = int(uio.uio_resid);
     return error;
