@@ -349,28 +349,36 @@ int sys__ksem_open(lwp *l, const sys__ksem_open_args *uap, register_t *)
     return error;
 }
 
+/* The semaphore goes to the caller if nobody has it open. */
+static int ksem_remove_name(lwp *l, const char *name, ksem **unused)
+{
+    const mutex_guard guard(ksem_lock);
+    ksem *ks = ksem_lookup(name);
+
+    if (!ks)
+        return ENOENT;
+    if (int error = ksem_perm(l, ks))
+        return error;
+    ksem_list::remove(ks);
+    nsems--;
+    const mutex_guard semaphore_guard(ks->ks_lock);
+    ks->ks_unlinked = true;
+    if (ks->ks_ref == 0)
+        *unused = ks;
+    return 0;
+}
+
 int sys__ksem_unlink(lwp *l, const sys__ksem_unlink_args *uap, register_t *)
 {
     ksem_path path;
+    ksem *unused = nullptr;
 
     if (int error = path.get(uap->name))
         return error;
-    mutex_enter(&ksem_lock);
-    ksem *ks = ksem_lookup(path.text);
-    const int error = ks ? ksem_perm(l, ks) : ENOENT;
-    if (error) {
-        mutex_exit(&ksem_lock);
+    if (int error = ksem_remove_name(l, path.text, &unused))
         return error;
-    }
-    ksem_list::remove(ks);
-    nsems--;
-    mutex_enter(&ks->ks_lock);
-    ks->ks_unlinked = true;
-    const bool unused = ks->ks_ref == 0;
-    mutex_exit(&ks->ks_lock);
-    mutex_exit(&ksem_lock);
     if (unused)
-        ksem_free(ks);
+        ksem_free(unused);
     return 0;
 }
 

@@ -93,6 +93,8 @@ static int mqueue_wait(mqueue *mq, const file *fp, kcondvar *change, const times
             return error;
     }
     const int error = mq->mq_sleepers.sleep(change, &mq->mq_mtx, ticks, interrupted);
+    if (error == ERESTART)
+        cv_signal(change); /* the thread may not come back, and have been woken for a message */
     return error == EWOULDBLOCK ? ETIMEDOUT : error;
 }
 

@@ -369,7 +369,7 @@ int sys_mq_open(lwp *l, const sys_mq_open_args *uap, register_t *result)
                           result);
 }
 
-/* True: nobody uses the queue, so it ends with its name. */
+/* The queue goes to the caller if nobody has it open. */
 static int mqueue_remove_name(lwp *l, const char *name, mqueue **unused)
 {
     const mutex_guard guard(mqlist_lock);
