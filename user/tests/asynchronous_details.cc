@@ -28,6 +28,13 @@ static int suspend(const aiocb *cb, const timespec *limit)
     return aio_suspend(&cb, 1, limit) == 0 ? 0 : errno;
 }
 
+/* Returns when the thread sleeps. */
+static void start_helper(void (*function)(int), int argument = 0)
+{
+    CHECK(start_thread(&helper, function, argument) == 0);
+    sleep_milliseconds(20);
+}
+
 /* The worker is busy with the first request until something is written to the pipe. */
 static void begin()
 {
@@ -76,16 +83,21 @@ static void cancelling()
     /* A list that is taken back ends, and tells so. */
     second = request(fds[1], LIO_WRITE);
     third = request(fds[1], LIO_WRITE);
-    const pid_t self = getpid();
-    CHECK(start_thread(
-              &helper,
-              [](int) {
-                  aiocb *const both[] = {&second, &third};
-                  CHECK(thread_call(SYS_lio_listio, LIO_WAIT, both, 2, nullptr) == -EIO);
-              },
-              self) == 0);
-    sleep_milliseconds(20);
+    start_helper([](int) {
+        aiocb *const both[] = {&second, &third};
+        CHECK(thread_call(SYS_lio_listio, LIO_WAIT, both, 2, nullptr) == -EIO);
+    });
     CHECK(aio_cancel(fds[1], nullptr) == AIO_CANCELED);
+    CHECK(join_thread(&helper) == 0);
+
+    /* So does the wait for a single one. */
+    second = request(fds[1], LIO_WRITE);
+    CHECK(aio_write(&second) == 0);
+    start_helper([](int) {
+        const aiocb *const one = &second;
+        CHECK(thread_call(SYS___aio_suspend50, &one, 1, nullptr) == 0);
+    });
+    CHECK(aio_cancel(fds[1], &second) == AIO_CANCELED);
     CHECK(join_thread(&helper) == 0);
 
     /* What is wrong with one entry stands in its record; the other is carried out. */
@@ -161,6 +173,16 @@ static void stopped()
     expect_success(child);
 }
 
+/* Another descriptor of the pipe is closed under a thread that reads from it, too. */
+static void sent_off()
+{
+    begin();
+    const int copy = dup(fds[0]);
+    start_helper([](int fd) { CHECK(thread_call(SYS_read, fd, buffer, 1) == -EBADF); }, copy);
+    CHECK(close(copy) == 0 && join_thread(&helper) == 0);
+    end();
+}
+
 /* Writing to nobody is the request's failure, not the program's. */
 static void broken_pipe()
 {
@@ -234,6 +256,7 @@ int main(int count, char **arguments)
     limits();
     descriptor_changes();
     stopped();
+    sent_off();
     broken_pipe();
     endings();
     print(failed_checks, " failed checks");

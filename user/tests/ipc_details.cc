@@ -2,6 +2,7 @@
  * Message queues and semaphores: this system's limits and rights, and what happens to those who
  * wait when descriptors are closed.
  */
+#include "abi/clone.h"
 #include "abi/module.h"
 #include "as_user.h"
 #include "children.h"
@@ -16,7 +17,10 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 
-extern "C" int modctl(int command, const void *argument);
+extern "C" {
+int modctl(int command, const void *argument);
+pid_t __clone(int flags, void *stack);
+}
 
 static const char *const name = "/details.test";
 static char text[16384];
@@ -167,6 +171,25 @@ static void no_signal_for_who_waits()
     CHECK(caught == 0 && send_bytes(queue, 1) == 0 && caught == 1);
     event.sigev_signo = 64;
     CHECK(mq_notify(queue, &event) == -1 && errno == EINVAL);
+    CHECK(mq_close(queue) == 0 && mq_unlink(name) == 0);
+}
+
+/* The registered process ends, and the descriptors that it shared stay open. */
+static void registered_one_is_gone()
+{
+    const mqd_t queue = mq_open(name, O_CREAT | O_RDWR, 0600, nullptr);
+    const sigevent event = {.sigev_notify = SIGEV_SIGNAL, .sigev_signo = SIGUSR1};
+
+    for (bool ask_again : {false, true}) {
+        const pid_t child = __clone(int{CLONE_FILES} | int{SIGCHLD}, nullptr);
+        if (child == 0)
+            _exit(mq_notify(queue, &event) != 0);
+        expect_success(child);
+        if (ask_again)
+            CHECK(mq_notify(queue, &event) == 0 && mq_notify(queue, nullptr) == 0);
+        CHECK(send_bytes(queue, 1) == 0 && receive_bytes(queue, 1004) == 1);
+    }
+    CHECK(caught == 1);
     CHECK(mq_close(queue) == 0 && mq_unlink(name) == 0);
 }
 
@@ -355,6 +378,7 @@ int main()
     users();
     polling();
     no_signal_for_who_waits();
+    registered_one_is_gone();
     closed_under_who_waits();
     semaphore_names();
     shared_semaphores();
