@@ -230,8 +230,7 @@ static void endings()
 
     /* With its last thread a program ends, though the worker is there. */
     expect_success(in_child([] {
-        begin();
-        end();
+        leave_requests();
         CHECK(thread_call(SYS__lwp_wait, 0, nullptr) == -ESRCH);
         if (failed_checks == 0)
             thread_call(SYS__lwp_exit);

@@ -56,8 +56,7 @@ struct aioproc {
     tailq<aio_job, &aio_job::list> jobs_queue;
     unsigned jobs_count; /* in the queue */
     unsigned jobs_done;  /* ever; tells whether one was done meanwhile */
-    lwp *aio_worker;
-    bool alone; /* the program's own threads have ended: the worker is to follow */
+    lwp *aio_worker;     /* null: it has ended; under p_lock */
 };
 
 extern int aio_max;        /* requests in all queues */
@@ -90,7 +89,7 @@ void aio_exit(proc *, void *);
 void aio_print_jobs(void (*print)(const char *, ...)); /* for the debugger */
 }
 
-/* A thread ends; the last of the program's takes the worker along. */
+/* A thread ends. The last one of the program's own takes the worker along, and so the process. */
 void aio_lwp_exit(lwp *);
 
 extern const struct modinfo aio_modinfo;

@@ -89,7 +89,9 @@ static int aio_take_back(aioproc *aio, int fd, const file *fp, user_ptr<aiocb> r
         taken->push_back(&job);
         *result = AIO_CANCELED;
     }
-    if (aio->curjob && is_meant(*aio->curjob))
+    /* Its file may be closed already, while the program does not know of the end. */
+    const aio_job *current = aio->curjob;
+    if (current && (record ? is_meant(*current) : current->aiocbp.aio_fildes == fd))
         *result = AIO_NOTCANCELED;
     return 0;
 }

@@ -5,6 +5,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/auth/cred.h"
+#include "kern/process/life/exit.h"
 #include "kern/process/proc.h"
 #include "kern/signal/pending.h"
 #include "kern/signal/sigset.h"
@@ -244,14 +245,11 @@ void aio_lwp_exit(lwp *l)
     proc *p = l->l_proc;
     aioproc *aio = p->p_aio;
 
-    if (!aio || l == aio->aio_worker)
+    if (!aio)
         return;
-    {
-        const mutex_guard guard(*p->p_lock);
-        if (p->p_nlwps - p->p_nzlwps > 1)
-            return;
-    }
-    const mutex_guard guard(aio->aio_mtx);
-    aio->alone = true;
-    cv_signal(&aio->aio_worker_cv);
+    const mutex_guard guard(*p->p_lock);
+    if (l == aio->aio_worker)
+        aio->aio_worker = nullptr;
+    else if (aio->aio_worker && p->p_nlwps - p->p_nzlwps == 1)
+        tell_to_exit(aio->aio_worker);
 }

@@ -40,17 +40,18 @@ static int aio_transfer_some(const aio_job *job, std::size_t *moved)
 }
 
 /*
- * All signals are blocked, so what ends a sleep is not for this request: the process stops or ends,
- * or another thread closes the file's descriptor, for which the request was not left any more.
+ * All signals are blocked, so what interrupts a sleep is not for the request: the process stops or
+ * ends, or a descriptor of the file is closed, and all who sleep in the file are sent off.
  */
 static int aio_transfer(const aio_job *job, std::size_t *moved)
 {
     for (;;) {
         const int error = aio_transfer_some(job, moved);
-        if (error != EINTR && error != ERESTART)
+        const bool interrupted = error == EINTR || error == ERESTART;
+        if (*moved > 0 && (interrupted || error == EWOULDBLOCK))
+            return 0; /* what was moved is not lost */
+        if (!interrupted)
             return error;
-        if (*moved > 0)
-            return 0;
         aio_see_to_process(curlwp);
     }
 }
@@ -94,7 +95,7 @@ static aio_job *aio_next(aioproc *aio)
     const mutex_guard guard(aio->aio_mtx);
 
     while (aio->jobs_queue.empty())
-        if (aio->alone || cv_wait_sig(&aio->aio_worker_cv, &aio->aio_mtx))
+        if (cv_wait_sig(&aio->aio_worker_cv, &aio->aio_mtx))
             return nullptr;
     aio_job *job = aio->curjob = aio->jobs_queue.pop_front();
     aio->jobs_count--;
@@ -127,8 +128,6 @@ void aio_worker(void *)
         aio_see_to_process(l);
         if (aio_job *job = aio_next(aio))
             aio_finish(aio, job, aio_process(job));
-        else if (aio->alone)
-            lwp_exit(l);
     }
 }
 

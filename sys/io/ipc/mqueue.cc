@@ -111,8 +111,7 @@ static std::uint64_t mqueue_cost(const mq_attr *attributes)
     return sizeof(mqueue) + attributes->mq_maxmsg * message;
 }
 
-/* Queues keep what is in them also while nobody uses them, so each user has a part of the memory.
- */
+/* Messages stay also while nobody uses their queue, so each user has a part of the memory. */
 static int mqueue_charge(uidinfo *owner, std::uint64_t cost)
 {
     const std::uint64_t limit = std::uint64_t(physmem) * PAGE_SIZE / 8;
@@ -212,7 +211,7 @@ static int mqueue_find(const char *name, int flags, kauth_cred *cred, mqueue *fr
         *result = fresh;
         return 0;
     }
-    if ((flags & (O_CREAT | O_EXCL)) == (O_CREAT | O_EXCL))
+    if (flags & O_EXCL)
         return EEXIST;
     if (int error = mqueue_access(mq, cred, FFLAGS(flags)))
         return error;
