@@ -66,9 +66,9 @@ KTEST(file_systems_decide_what_nobody_else_does)
     KCHECK_EQ(last_action, std::uint64_t{1} << 32);
     kauth_unlisten_scope(listener);
 
-    /* One that never denies has a say only where the file system refuses. */
+    /* One that never denies this has a say only where the file system refuses. */
     listener = kauth_listen_scope("org.quarix.kauth.vnode", allow, nullptr);
-    kauth_never_denies(listener);
+    kauth_denies_only(listener, KAUTH_VNODE_READ_DATA);
     calls = 0;
     KCHECK_EQ(ask(0), 0);
     KCHECK_EQ(calls, 0);

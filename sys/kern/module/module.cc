@@ -1,6 +1,7 @@
 /* The lists of modules, and how built-in ones are registered, initialised and unloaded. */
 #include "kern/hook/module.h"
 #include "abi/errno.h"
+#include "abi/module.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/printf.h"

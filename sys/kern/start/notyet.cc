@@ -12,7 +12,6 @@
 #include "kern/syscall/sysent.h"
 #include "kern/time/timer/profclock.h"
 #include "kern/trace/ktrace.h"
-#include "vfs/veriexec/veriexec.h"
 #include "net/capture/tap.h"
 #include "io/socket/socket.h"
 #include "vfs/vnode/vnode.h"
@@ -29,7 +28,6 @@
 /* Processes and descriptors. */
 void acct_init() {}
 void ktrinit() {}
-void veriexec_init() {}
 
 /* The network. */
 void bpf_setops() {}
@@ -44,12 +42,6 @@ constinit const struct bpf_ops *bpf_ops = &bpf_none;
 static void nothing_to_show(void (*print)(const char *, ...)) { print("not built yet\n"); }
 void aio_print_jobs(void (*print)(const char *, ...)) { nothing_to_show(print); }
 void mqueue_print_list(void (*print)(const char *, ...)) { nothing_to_show(print); }
-
-/* Files: none has a fingerprint. */
-int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }
-int veriexec_removechk(lwp *, vnode *, const char *) { return 0; }
-int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { return 0; }
-int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = false; return 0; }
 
 /* Tracing and accounting: nobody asks for any. */
 bool ktr_point(unsigned) { return false; }
