@@ -38,7 +38,8 @@ static bool may_cover(kauth_cred *cred, vnode *vp, unsigned long flags)
         if (VOP_GETATTR(vp, &va, cred) != 0)
             return false;
     }
-    return va.va_uid == kauth_cred_geteuid(cred) && usermount_common_policy(vp->v_mount, flags) == 0;
+    return va.va_uid == kauth_cred_geteuid(cred) &&
+           usermount_common_policy(vp->v_mount, flags) == 0;
 }
 
 static int secmodel_extensions_system_cb(kauth_cred *cred, std::uint64_t action, void *,
@@ -111,7 +112,8 @@ static bool may_link(kauth_cred *cred, vnode *vp)
 static int secmodel_extensions_vnode_cb(kauth_cred *cred, std::uint64_t action, void *, void *vp,
                                         void *, void *, void *)
 {
-    if (!(action & KAUTH_VNODE_ADD_LINK) || may_link(cred, static_cast<vnode *>(vp)))
+    const bool asked = action & KAUTH_VNODE_ADD_LINK && (hardlink_check_uid || hardlink_check_gid);
+    if (!asked || may_link(cred, static_cast<vnode *>(vp)))
         return KAUTH_RESULT_DEFER;
     return deny_to_users(cred, KAUTH_RESULT_DENY);
 }
@@ -204,11 +206,10 @@ void sysctl_security_extensions_setup(sysctllog **)
                         .data = &dovfsusermount,
                         .size = sizeof(int),
                         .handler = sysctl_extensions_user_handler});
-    sysctl_create_item({CTL_SECURITY, CTL_CREATE},
-                       {.name = "curtain",
-                        .type = CTLTYPE_INT,
-                        .flags = CTLFLAG_READWRITE,
-                        .data = &curtain,
-                        .size = sizeof(int),
-                        .handler = sysctl_extensions_curtain_handler});
+    sysctl_create_item({CTL_SECURITY, CTL_CREATE}, {.name = "curtain",
+                                                    .type = CTLTYPE_INT,
+                                                    .flags = CTLFLAG_READWRITE,
+                                                    .data = &curtain,
+                                                    .size = sizeof(int),
+                                                    .handler = sysctl_extensions_curtain_handler});
 }

@@ -140,8 +140,7 @@ static bool is_about(const restriction &r, const question &q)
         return false;
     if (r.asked_in == VNODE)
         return (q.action & r.action) == r.action;
-    return q.action == r.action &&
-           (r.requests == ANY || has_request(r.requests, q.arguments[0]));
+    return q.action == r.action && (r.requests == ANY || has_request(r.requests, q.arguments[0]));
 }
 
 static int decide(const question &q)
@@ -216,11 +215,10 @@ void sysctl_security_securelevel_setup(sysctllog **)
     secmodel_create_setting("securelevel", "securelevel", &securelevel,
                             secmodel_securelevel_sysctl);
     constexpr int KERN_SECURELVL = 9;
-    sysctl_create_item({CTL_KERN, KERN_SECURELVL},
-                       {.name = "securelevel",
-                        .type = CTLTYPE_INT,
-                        .flags = CTLFLAG_READWRITE,
-                        .data = &securelevel,
-                        .size = sizeof(securelevel),
-                        .handler = secmodel_securelevel_sysctl});
+    sysctl_create_item({CTL_KERN, KERN_SECURELVL}, {.name = "securelevel",
+                                                    .type = CTLTYPE_INT,
+                                                    .flags = CTLFLAG_READWRITE,
+                                                    .data = &securelevel,
+                                                    .size = sizeof(securelevel),
+                                                    .handler = secmodel_securelevel_sysctl});
 }

@@ -9,8 +9,7 @@
 #include "machine/atomic.h"
 #include "vfs/fileassoc/fileassoc.h"
 #include "vfs/veriexec/settings.h"
-#include "vfs/vnode/vnode_lock.h"
-#include <optional>
+#include "vfs/vnode/vnode.h"
 
 constinit krwlock veriexec_op_lock = {};
 constinit fileassoc *veriexec_hook = nullptr;
@@ -71,6 +70,26 @@ std::uint8_t veriexec_known_status(const veriexec_file_entry *entry)
 namespace
 {
 
+class vnode_lock_if
+{
+public:
+    vnode_lock_if(vnode *vp, bool condition) : vp_(condition ? vp : nullptr)
+    {
+        if (vp_)
+            vn_lock(vp_, LK_SHARED | LK_RETRY);
+    }
+    ~vnode_lock_if()
+    {
+        if (vp_)
+            VOP_UNLOCK(vp_);
+    }
+    vnode_lock_if(const vnode_lock_if &) = delete;
+    vnode_lock_if &operator=(const vnode_lock_if &) = delete;
+
+private:
+    vnode *vp_;
+};
+
 /* What shows whether a file was written to, or is going to be. */
 struct file_state {
     bool has_writers;
@@ -126,27 +145,23 @@ int veriexec_fp_status(lwp *l, vnode *vp, bool locked, veriexec_file_entry *entr
             return 0;
     }
 
-    std::optional<vnode_lock_guard> lock;
     file_state before, after;
-    if (!locked)
-        lock.emplace(vp, LK_SHARED);
-    if (int error = before.observe(l, vp))
-        return error;
     unsigned started_at;
     {
+        const vnode_lock_if lock(vp, !locked);
+        if (int error = before.observe(l, vp))
+            return error;
         rw_read_guard guard(veriexec_op_lock);
         started_at = resets_so_far(entry);
     }
-    lock.reset();
 
     std::uint8_t found[FINGERPRINT_MAX];
-    if (int error = veriexec_fingerprint(l, vp, locked, entry->ops, found))
+    if (int error = veriexec_fingerprint(l, vp, locked, before.size, entry->ops, found))
         return error;
     *status = matches(entry, found) ? FINGERPRINT_VALID : FINGERPRINT_NOMATCH;
 
     /* Whoever is going to write has the vnode locked until that can be seen, and resets first. */
-    if (!locked)
-        lock.emplace(vp, LK_SHARED);
+    const vnode_lock_if lock(vp, !locked);
     if (int error = after.observe(l, vp))
         return error;
     *steady = after.is_still(before);

@@ -18,14 +18,10 @@ static constexpr veriexec_fpops sha2(const char *name, std::size_t length)
     return {.name = name,
             .length = length,
             .init = [](void *context) { Init(static_cast<Context *>(context)); },
-            .update =
-                [](void *context, const void *data, std::size_t size) {
-                    Update(static_cast<Context *>(context), data, size);
-                },
-            .finish =
-                [](std::uint8_t *result, void *context) {
-                    Final(result, static_cast<Context *>(context));
-                }};
+            .update = [](void *context, const void *data,
+                         std::size_t size) { Update(static_cast<Context *>(context), data, size); },
+            .finish = [](std::uint8_t *result,
+                         void *context) { Final(result, static_cast<Context *>(context)); }};
 }
 
 static constexpr veriexec_fpops types[] = {
@@ -54,44 +50,36 @@ struct workspace {
 };
 } // namespace
 
-static int update_from_file(lwp *l, vnode *vp, bool locked, const veriexec_fpops *type,
-                            workspace *work)
+static int update_from_file(lwp *l, vnode *vp, bool locked, std::uint64_t size,
+                            const veriexec_fpops *type, workspace *work)
 {
-    vattr va;
-    if (!locked)
-        vn_lock(vp, LK_SHARED | LK_RETRY);
-    int error = VOP_GETATTR(vp, &va, l->l_cred);
-    if (!locked)
-        VOP_UNLOCK(vp);
-
-    const std::uint64_t size = va.va_size;
-    for (std::uint64_t offset = 0; error == 0 && offset < size;) {
+    for (std::uint64_t offset = 0; offset < size;) {
         const std::size_t length = min(size - offset, std::uint64_t{sizeof(work->buffer)});
-        error = vn_rdwr({.rw = UIO_READ,
-                         .vp = vp,
-                         .base = work->buffer,
-                         .length = length,
-                         .offset = off_t(offset),
-                         .segment = UIO_SYSSPACE,
-                         .flags = locked ? IO_NODELOCKED : 0,
-                         .cred = l->l_cred},
-                        nullptr, l);
-        if (error == 0)
-            type->update(&work->context, work->buffer, length);
+        if (int error = vn_rdwr({.rw = UIO_READ,
+                                 .vp = vp,
+                                 .base = work->buffer,
+                                 .length = length,
+                                 .offset = off_t(offset),
+                                 .segment = UIO_SYSSPACE,
+                                 .flags = locked ? IO_NODELOCKED : 0,
+                                 .cred = l->l_cred},
+                                nullptr, l))
+            return error;
+        type->update(&work->context, work->buffer, length);
         offset += length;
         preempt_point();
         if (sigispending(l, SIGKILL))
-            error = EINTR;
+            return EINTR;
     }
-    return error;
+    return 0;
 }
 
-int veriexec_fingerprint(lwp *l, vnode *vp, bool locked, const veriexec_fpops *type,
-                         std::uint8_t (&result)[FINGERPRINT_MAX])
+int veriexec_fingerprint(lwp *l, vnode *vp, bool locked, std::uint64_t size,
+                         const veriexec_fpops *type, std::uint8_t (&result)[FINGERPRINT_MAX])
 {
     auto *work = kmem_new<workspace>();
     type->init(&work->context);
-    const int error = update_from_file(l, vp, locked, type, work);
+    const int error = update_from_file(l, vp, locked, size, type, work);
     if (error == 0)
         type->finish(result, &work->context);
     kmem_delete(work);

@@ -22,7 +22,7 @@ extern const char veriexec_fp_names[]; /* with blanks between them */
 extern "C" {
 const veriexec_fpops *veriexec_fpops_lookup(const char *name); /* in any case; null: unknown */
 
-/* Of the whole file. `locked`: the caller has the vnode locked. EINTR: the process is killed. */
-int veriexec_fingerprint(lwp *, vnode *, bool locked, const veriexec_fpops *,
+/* Of a whole file. `locked`: the caller has the vnode locked. EINTR: the process is killed. */
+int veriexec_fingerprint(lwp *, vnode *, bool locked, std::uint64_t size, const veriexec_fpops *,
                          std::uint8_t (&result)[FINGERPRINT_MAX]);
 }

@@ -310,7 +310,8 @@ static void dump_entry(void *datum, void *cookie)
     if (!entry->filename || entry->renamed)
         return;
     prop_dictionary *description = prop_dictionary_create();
-    d->complete &= description && describe(entry, description) && prop_array_add(d->to, description);
+    d->complete &=
+        description && describe(entry, description) && prop_array_add(d->to, description);
     if (description)
         prop_object_release(description);
 }

@@ -18,8 +18,8 @@ int veriexec_file_add(lwp *, prop_dictionary *);
 int veriexec_convert(vnode *, prop_dictionary *); /* ENOENT: the file has no fingerprint */
 int veriexec_dump(lwp *, prop_array *);
 
-int veriexec_file_delete(lwp *, vnode *);    /* ENOENT */
-int veriexec_table_delete(lwp *, mount *);   /* ENOENT */
+int veriexec_file_delete(lwp *, vnode *);  /* ENOENT */
+int veriexec_table_delete(lwp *, mount *); /* ENOENT */
 int veriexec_flush(lwp *);
 
 /* What was found out of the mount's files is no use any more. False: it has no fingerprints. */
