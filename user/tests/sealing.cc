@@ -102,8 +102,10 @@ static int move_clock(int seconds, bool by_device)
 
 static int mount_on_root(int flags)
 {
-    ufs_mount_args args = {as_user_ptr("/dev/null")};
-    return mount("ffs", "/", flags, flags & MNT_UPDATE ? nullptr : &args, sizeof(args));
+    ufs_mount_args args = {};
+    if (!(flags & MNT_UPDATE))
+        args.fspec = as_user_ptr("/dev/null");
+    return mount("ffs", "/", flags, &args, sizeof(args));
 }
 
 static int name_core_file()
@@ -121,7 +123,8 @@ static int clock_of_first_process()
 
 static constexpr attempt forbidden_by_securelevel[] = {
     {"write to the mounted disk", [] { return opened("/dev/rsd0a", O_RDWR); }, 1, EPERM},
-    {"write to it by blocks", [] { return opened("/dev/sd0a", O_WRONLY); }, 1, EPERM},
+    {"write to it by blocks", [] { return allowed_but(EBUSY, opened("/dev/sd0a", O_WRONLY)); }, 1,
+     EPERM},
     {"read it", [] { return opened("/dev/rsd0a", O_RDONLY); }, NEVER, 0},
     {"write to another disk", [] { return opened("/dev/rsd0c", O_RDWR); }, 2, EPERM},
     {"write to memory", [] { return opened("/dev/mem", O_RDWR); }, 1, EPERM},
@@ -280,7 +283,16 @@ struct image {
     }
 };
 
-/* While the kernel checks a program, somebody changes it, a little later each time. */
+static void give_way(int turns)
+{
+    for (int i = 0; i < turns; i++)
+        sched_yield();
+}
+
+/*
+ * While the kernel checks a program, somebody changes it, a little later each time. That one is
+ * checked, too, so at first it gets a lead.
+ */
 static void race(const image &program)
 {
     constexpr int ROUNDS = 24;
@@ -296,11 +308,11 @@ static void race(const image &program)
         snprintf(path, sizeof(path), "/bin/racing%d", i);
         const pid_t pid = fork();
         if (pid == 0) {
+            give_way(ROUNDS / 2 - i);
             run(path);
             _exit(errno);
         }
-        for (int turn = 0; turn < i; turn++)
-            sched_yield();
+        give_way(i - ROUNDS / 2);
         program.change(path);
         int status = -1;
         CHECK(waitpid(pid, &status, 0) == pid && WIFEXITED(status));
