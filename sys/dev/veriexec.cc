@@ -34,35 +34,35 @@ static int veriexecclose(dev_t, int, int, lwp *)
     return 0;
 }
 
-/* The file that a request is about. */
-static int find_file(prop_dictionary *request, vnode **vpp)
+/* What is asked for, with the file that the request names. */
+template <class Function>
+static int for_file(prop_dictionary *request, Function function)
 {
     const char *path;
+    vnode *vp;
     if (!prop_dictionary_get_string(request, "file", &path))
         return EINVAL;
-    return namei_simple_kernel(path, NSM_FOLLOW_NOEMULROOT, vpp);
-}
-
-static int delete_file(lwp *l, prop_dictionary *request)
-{
-    vnode *vp;
-    if (int error = find_file(request, &vp))
+    if (int error = namei_simple_kernel(path, NSM_FOLLOW_NOEMULROOT, &vp))
         return error;
-    const int error = vp->v_type == VREG   ? veriexec_file_delete(l, vp)
-                      : vp->v_type == VDIR ? veriexec_table_delete(l, vp->v_mount)
-                                           : 0;
+    const int error = function(vp, path);
     vrele(vp);
     return error;
 }
 
-static int query(prop_dictionary *request, prop_dictionary *answer)
+static int load(lwp *l, prop_dictionary *request)
 {
-    vnode *vp;
-    if (int error = find_file(request, &vp))
-        return error;
-    const int error = veriexec_convert(vp, answer);
-    vrele(vp);
-    return error;
+    return for_file(request, [=](vnode *vp, const char *path) {
+        return veriexec_file_add(l, vp, path, request);
+    });
+}
+
+static int forget(prop_dictionary *request)
+{
+    return for_file(request, [](vnode *vp, const char *) {
+        return vp->v_type == VREG   ? veriexec_file_delete(vp)
+               : vp->v_type == VDIR ? veriexec_table_delete(vp->v_mount)
+                                    : 0;
+    });
 }
 
 static int change(lwp *l, unsigned long command, const prop_xml_ref *ref)
@@ -72,12 +72,11 @@ static int change(lwp *l, unsigned long command, const prop_xml_ref *ref)
     if (command == VERIEXEC_TABLESIZE)
         return 0;
     if (command == VERIEXEC_FLUSH)
-        return veriexec_flush(l);
+        return veriexec_flush();
     prop_dictionary *request;
     if (int error = prop_dictionary_copyin_ioctl(ref, command, &request))
         return error;
-    const int error =
-        command == VERIEXEC_LOAD ? veriexec_file_add(l, request) : delete_file(l, request);
+    const int error = command == VERIEXEC_LOAD ? load(l, request) : forget(request);
     prop_object_release(request);
     return error;
 }
@@ -89,7 +88,8 @@ static int answer_query(unsigned long command, prop_xml_ref *ref)
         return ENOMEM;
     int error = prop_dictionary_copyin_ioctl(ref, command, &request);
     if (error == 0) {
-        error = query(request, answer);
+        error = for_file(request,
+                         [=](vnode *vp, const char *) { return veriexec_convert(vp, answer); });
         prop_object_release(request);
     }
     if (error == 0)
@@ -98,12 +98,12 @@ static int answer_query(unsigned long command, prop_xml_ref *ref)
     return error;
 }
 
-static int dump(lwp *l, unsigned long command, prop_xml_ref *ref)
+static int dump(unsigned long command, prop_xml_ref *ref)
 {
     prop_array *all = prop_array_create();
     if (!all)
         return ENOMEM;
-    int error = veriexec_dump(l, all);
+    int error = veriexec_dump(all);
     if (error == 0)
         error = prop_array_copyout_ioctl(ref, command, all);
     prop_object_release(all);
@@ -122,7 +122,7 @@ static int veriexecioctl(dev_t, unsigned long command, void *data, int flags, lw
     case VERIEXEC_QUERY:
         return flags & FREAD ? answer_query(command, ref) : EPERM;
     case VERIEXEC_DUMP:
-        return flags & FREAD ? dump(l, command, ref) : EPERM;
+        return flags & FREAD ? dump(command, ref) : EPERM;
     default:
         return ENODEV;
     }

@@ -146,7 +146,7 @@ static bool is_about(const restriction &r, const question &q)
 static int decide(const question &q)
 {
     for (const restriction &r : restrictions)
-        if (is_about(r, q) && securelevel >= r.level && (!r.condition || r.condition(q.arguments)))
+        if (securelevel >= r.level && is_about(r, q) && (!r.condition || r.condition(q.arguments)))
             return KAUTH_RESULT_DENY;
     return KAUTH_RESULT_DEFER;
 }

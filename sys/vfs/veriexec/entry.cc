@@ -5,19 +5,20 @@
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/timespec.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "vfs/fileassoc/fileassoc.h"
 #include "vfs/veriexec/settings.h"
 #include "vfs/vnode/vnode.h"
 
-constinit krwlock veriexec_op_lock = {};
+constinit kmutex veriexec_op_lock = {};
 constinit fileassoc *veriexec_hook = nullptr;
 
 veriexec_entry_ref::veriexec_entry_ref(vnode *vp)
 {
     /* An entry that is found here is not released before the lock is: see veriexec_file_free(). */
-    rw_read_guard guard(veriexec_op_lock);
+    mutex_guard guard(veriexec_op_lock);
     entry_ = vp ? static_cast<veriexec_file_entry *>(fileassoc_lookup(vp, veriexec_hook)) : nullptr;
     if (entry_)
         atomic_inc_uint(&entry_->refs);
@@ -31,7 +32,7 @@ static void free_if_unused(veriexec_table_entry *table) REQUIRES(veriexec_op_loc
 
 void veriexec_table_abandon(veriexec_table_entry *table)
 {
-    rw_write_guard guard(veriexec_op_lock);
+    mutex_guard guard(veriexec_op_lock);
     table->abandoned = true;
     free_if_unused(table);
 }
@@ -41,7 +42,7 @@ void veriexec_entry_release(veriexec_file_entry *entry)
     if (atomic_dec_uint_nv(&entry->refs) != 0)
         return;
     if (veriexec_table_entry *table = entry->table) {
-        rw_write_guard guard(veriexec_op_lock);
+        mutex_guard guard(veriexec_op_lock);
         table->users--;
         free_if_unused(table);
     }
@@ -50,14 +51,14 @@ void veriexec_entry_release(veriexec_file_entry *entry)
     kmem_delete(entry);
 }
 
-static unsigned resets_so_far(const veriexec_file_entry *entry) REQUIRES_SHARED(veriexec_op_lock)
+static unsigned resets_so_far(const veriexec_file_entry *entry) REQUIRES(veriexec_op_lock)
 {
     return entry->resets + (entry->table ? entry->table->resets : 0);
 }
 
 void veriexec_reset(veriexec_file_entry *entry)
 {
-    rw_write_guard guard(veriexec_op_lock);
+    mutex_guard guard(veriexec_op_lock);
     entry->resets++;
 }
 
@@ -109,8 +110,8 @@ struct file_state {
     bool is_still(const file_state &before) const
     {
         return !has_writers && !before.has_writers && revision == before.revision &&
-               size == before.size && memcmp(&mtime, &before.mtime, sizeof(mtime)) == 0 &&
-               memcmp(&ctime, &before.ctime, sizeof(ctime)) == 0;
+               size == before.size && is_zero(mtime - before.mtime) &&
+               is_zero(ctime - before.ctime);
     }
 };
 
@@ -140,7 +141,7 @@ int veriexec_fp_status(lwp *l, vnode *vp, bool locked, veriexec_file_entry *entr
 {
     *steady = true;
     if (!(entry->type & VERIEXEC_UNTRUSTED)) {
-        rw_read_guard guard(veriexec_op_lock);
+        mutex_guard guard(veriexec_op_lock);
         if ((*status = veriexec_known_status(entry)) != FINGERPRINT_NOTEVAL)
             return 0;
     }
@@ -151,7 +152,7 @@ int veriexec_fp_status(lwp *l, vnode *vp, bool locked, veriexec_file_entry *entr
         const vnode_lock_if lock(vp, !locked);
         if (int error = before.observe(l, vp))
             return error;
-        rw_read_guard guard(veriexec_op_lock);
+        mutex_guard guard(veriexec_op_lock);
         started_at = resets_so_far(entry);
     }
 
@@ -166,7 +167,7 @@ int veriexec_fp_status(lwp *l, vnode *vp, bool locked, veriexec_file_entry *entr
         return error;
     *steady = after.is_still(before);
     if (*steady) {
-        rw_write_guard guard(veriexec_op_lock);
+        mutex_guard guard(veriexec_op_lock);
         if (resets_so_far(entry) == started_at) {
             entry->status = *status;
             entry->found_at = started_at;

@@ -10,14 +10,14 @@
 
 #include "abi/types.h"
 #include "kern/base/annotations.h"
-#include "kern/sync/rwlock.h"
+#include "kern/sync/mutex.h"
 #include "vfs/veriexec/fingerprint.h"
 #include <utility>
 
 struct fileassoc;
 struct sysctllog;
 
-extern krwlock veriexec_op_lock;
+extern kmutex veriexec_op_lock;
 extern fileassoc *veriexec_hook;
 
 /* Of a mount that has entries. */
@@ -54,7 +54,7 @@ void veriexec_reset(veriexec_file_entry *) EXCLUDES(veriexec_op_lock);
 void veriexec_table_abandon(veriexec_table_entry *) EXCLUDES(veriexec_op_lock);
 
 /* FINGERPRINT_VALID, …: as far as it is known. */
-std::uint8_t veriexec_known_status(const veriexec_file_entry *) REQUIRES_SHARED(veriexec_op_lock);
+std::uint8_t veriexec_known_status(const veriexec_file_entry *) REQUIRES(veriexec_op_lock);
 
 /*
  * Find the status, reading the file where that is necessary. `*steady`: it did not change

@@ -14,7 +14,6 @@
 #include "vfs/fileassoc/fileassoc.h"
 #include "vfs/mount/specific.h"
 #include "vfs/mount/walk.h"
-#include "vfs/name/namei.h"
 #include "vfs/veriexec/entry.h"
 #include "vfs/veriexec/settings.h"
 #include "vfs/vnode/vnode_lock.h"
@@ -43,7 +42,7 @@ static void veriexec_file_free(void *datum)
     auto *entry = static_cast<veriexec_file_entry *>(datum);
     {
         /* By now whoever has still found the entry has a reference. */
-        rw_write_guard guard(veriexec_op_lock);
+        mutex_guard guard(veriexec_op_lock);
         KASSERT(entry->table->vte_count > 0);
         entry->table->vte_count--;
     }
@@ -53,7 +52,7 @@ static void veriexec_file_free(void *datum)
 void veriexec_tables_init()
 {
     mutex_init(&tables_lock, MUTEX_DEFAULT, IPL_NONE);
-    rw_init(&veriexec_op_lock);
+    mutex_init(&veriexec_op_lock, MUTEX_DEFAULT, IPL_NONE);
     if (int error = fileassoc_register("veriexec", veriexec_file_free, &veriexec_hook))
         panic("Veriexec: Can't register fileassoc: error=%d", error);
     if (mount_specific_key_create(&veriexec_mountspecific_key, veriexec_mountspecific_dtor))
@@ -168,17 +167,17 @@ static int read_entry(lwp *l, vnode *vp, const char *file, prop_dictionary *dict
 
 static bool is_same(const veriexec_file_entry *a, const veriexec_file_entry *b)
 {
-    rw_read_guard guard(veriexec_op_lock);
+    mutex_guard guard(veriexec_op_lock);
     return a->type == b->type && a->ops == b->ops && memcmp(a->fp, b->fp, a->ops->length) == 0 &&
            veriexec_known_status(a) == veriexec_known_status(b);
 }
 
 /* Takes the caller's reference to the entry if that succeeds. */
-static int attach(lwp *l, vnode *vp, veriexec_file_entry *entry)
+static int attach(lwp *l, vnode *vp, veriexec_file_entry *entry) REQUIRES(tables_lock)
 {
     veriexec_table_entry *table = find_or_make_table(vp->v_mount);
     {
-        rw_write_guard guard(veriexec_op_lock);
+        mutex_guard guard(veriexec_op_lock);
         entry->table = table;
         entry->found_at += table->resets;
         table->users++;
@@ -196,13 +195,13 @@ static int attach(lwp *l, vnode *vp, veriexec_file_entry *entry)
             error = fileassoc_add(vp, veriexec_hook, entry);
     }
     if (error) {
-        rw_write_guard guard(veriexec_op_lock);
+        mutex_guard guard(veriexec_op_lock);
         table->vte_count--;
     }
     return error;
 }
 
-static int add_entry(lwp *l, vnode *vp, const char *file, prop_dictionary *dictionary)
+int veriexec_file_add(lwp *l, vnode *vp, const char *file, prop_dictionary *dictionary)
 {
     if (vp->v_type != VREG) {
         log(LOG_ERR, "Veriexec: Not adding `%s': Not a regular file.\n", file);
@@ -228,20 +227,7 @@ static int add_entry(lwp *l, vnode *vp, const char *file, prop_dictionary *dicti
     return 0;
 }
 
-int veriexec_file_add(lwp *l, prop_dictionary *dictionary)
-{
-    const char *file;
-    vnode *vp;
-    if (!prop_dictionary_get_string(dictionary, "file", &file))
-        return EINVAL;
-    if (int error = namei_simple_kernel(file, NSM_FOLLOW_NOEMULROOT, &vp))
-        return error;
-    const int error = add_entry(l, vp, file, dictionary);
-    vrele(vp);
-    return error;
-}
-
-int veriexec_file_delete(lwp *, vnode *vp)
+int veriexec_file_delete(vnode *vp)
 {
     mutex_guard guard(tables_lock);
     {
@@ -252,7 +238,7 @@ int veriexec_file_delete(lwp *, vnode *vp)
     return fileassoc_clear(vp, veriexec_hook);
 }
 
-int veriexec_table_delete(lwp *, mount *mp)
+int veriexec_table_delete(mount *mp)
 {
     mutex_guard guard(tables_lock);
     veriexec_table_entry *table = table_of(mp);
@@ -264,18 +250,18 @@ int veriexec_table_delete(lwp *, mount *mp)
     return 0;
 }
 
-int veriexec_flush(lwp *l)
+int veriexec_flush()
 {
     int result = 0;
     mount_walk walk;
     while (mount *mp = walk.next())
-        if (const int error = veriexec_table_delete(l, mp); error && error != ENOENT)
+        if (const int error = veriexec_table_delete(mp); error && error != ENOENT)
             result = error;
     return result;
 }
 
 static bool describe(const veriexec_file_entry *entry, prop_dictionary *to)
-    REQUIRES_SHARED(veriexec_op_lock)
+    REQUIRES(veriexec_op_lock)
 {
     if (entry->filename && !entry->renamed &&
         !prop_dictionary_set_string(to, "file", entry->filename))
@@ -291,7 +277,7 @@ int veriexec_convert(vnode *vp, prop_dictionary *to)
     const veriexec_entry_ref entry(vp);
     if (!entry)
         return ENOENT;
-    rw_read_guard guard(veriexec_op_lock);
+    mutex_guard guard(veriexec_op_lock);
     return describe(entry, to) ? 0 : ENOMEM;
 }
 
@@ -303,7 +289,7 @@ struct dump {
 };
 } // namespace
 
-static void dump_entry(void *datum, void *cookie)
+static void dump_entry(void *datum, void *cookie) REQUIRES(veriexec_op_lock)
 {
     const auto *entry = static_cast<const veriexec_file_entry *>(datum);
     auto *d = static_cast<dump *>(cookie);
@@ -316,12 +302,12 @@ static void dump_entry(void *datum, void *cookie)
         prop_object_release(description);
 }
 
-int veriexec_dump(lwp *, prop_array *to)
+int veriexec_dump(prop_array *to)
 {
     dump d = {to, true};
     mount_walk walk;
     while (mount *mp = walk.next()) {
-        rw_read_guard guard(veriexec_op_lock); /* none of them is released meanwhile */
+        mutex_guard guard(veriexec_op_lock); /* none of them is released meanwhile */
         fileassoc_table_run(mp, veriexec_hook, dump_entry, &d);
     }
     return d.complete ? 0 : ENOMEM;
@@ -329,7 +315,7 @@ int veriexec_dump(lwp *, prop_array *to)
 
 bool veriexec_reset_mount(mount *mp)
 {
-    rw_write_guard guard(veriexec_op_lock);
+    mutex_guard guard(veriexec_op_lock);
     veriexec_table_entry *table = table_of(mp);
     if (!table)
         return false;

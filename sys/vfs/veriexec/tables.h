@@ -13,14 +13,14 @@ struct vnode;
 extern "C" {
 void veriexec_tables_init();
 
-/* The keys of the dictionary are those of abi/veriexec.h. */
-int veriexec_file_add(lwp *, prop_dictionary *);
+/* The keys of dictionaries are those of abi/veriexec.h. */
+int veriexec_file_add(lwp *, vnode *, const char *file, prop_dictionary *);
 int veriexec_convert(vnode *, prop_dictionary *); /* ENOENT: the file has no fingerprint */
-int veriexec_dump(lwp *, prop_array *);
+int veriexec_dump(prop_array *);
 
-int veriexec_file_delete(lwp *, vnode *);  /* ENOENT */
-int veriexec_table_delete(lwp *, mount *); /* ENOENT */
-int veriexec_flush(lwp *);
+int veriexec_file_delete(vnode *);  /* ENOENT */
+int veriexec_table_delete(mount *); /* ENOENT */
+int veriexec_flush();
 
 /* What was found out of the mount's files is no use any more. False: it has no fingerprints. */
 bool veriexec_reset_mount(mount *);

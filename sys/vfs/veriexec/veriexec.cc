@@ -21,7 +21,7 @@ static const char *name_of(const veriexec_file_entry *entry, const char *name)
 {
     if (!entry || !entry->filename)
         return name;
-    rw_read_guard guard(veriexec_op_lock);
+    mutex_guard guard(veriexec_op_lock);
     return entry->renamed ? name : entry->filename;
 }
 
@@ -161,7 +161,7 @@ int veriexec_renamechk(lwp *l, vnode *vp, const char *from, vnode *target, const
                              moved && replaced ? "IPS mode, files monitored"
                                                : "IPS mode, file monitored");
     if (moved) {
-        rw_write_guard guard(veriexec_op_lock);
+        mutex_guard guard(veriexec_op_lock);
         moved->renamed = true;
     }
     log(LOG_NOTICE, "Veriexec: %s file `%s' renamed to %s file `%s', uid=%u, pid=%u.\n",
