@@ -37,7 +37,6 @@ static void bpf_none_detach(ifnet *) {}
 static constinit const struct bpf_ops bpf_none = {.bpf_attach = bpf_none_attach, .bpf_detach = bpf_none_detach};
 constinit const struct bpf_ops *bpf_ops = &bpf_none;
 
-
 /* Tracing and accounting: nobody asks for any. */
 bool ktr_point(unsigned) { return false; }
 void ktr_genio(int, int, user_ptr<const void>, std::size_t, int) {}
