@@ -1,6 +1,6 @@
 /*
- * Core files, on the volume of a disk. Who may leave one, where, and how large it may be; what is in
- * them is for the debuggers of this machine to say, for which the last run leaves some.
+ * Core files, on the volume of a disk. Who may leave one, where, and how large it may be; what is
+ * in them is for the debuggers of this machine to say, for which the last run leaves some.
  */
 #include "as_user.h"
 #include "on_disk.h"
