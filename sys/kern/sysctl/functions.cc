@@ -36,6 +36,7 @@ static sysctl_setup_function *const functions[] = {
     sysctl_cnmagic_setup,
     sysctl_pty_setup,
     sysctl_hw_devices_setup,
+    selfdebug_crashme,
 };
 /* clang-format on */
 
