@@ -59,7 +59,7 @@ KTEST(symbols_by_name_and_by_address)
     first.add("a", BASE + 0x40, GLOBAL_FUNC);
     first.add("label", BASE + 0x48, LOCAL_LABEL);
     first.add("last", BASE + 0x60, GLOBAL_FUNC);
-    first.add("elsewhere", BASE + 0x50, GLOBAL_FUNC, SHN_UNDEF);
+    first.add("undefined_here", BASE + 0x50, GLOBAL_FUNC, SHN_UNDEF);
     second.add("twin", BASE + 0x100, GLOBAL_FUNC);
     second.add("module_data", BASE + 0x110, GLOBAL_OBJECT);
 
@@ -76,7 +76,7 @@ KTEST(symbols_by_name_and_by_address)
     check_value("second", "twin", KSYMS_GLOBAL, BASE + 0x100);
     check_value("first", "hidden", KSYMS_GLOBAL, 0);
     check_value("first", "hidden", KSYMS_ANYTYPE, BASE + 0x30);
-    check_value(nullptr, "elsewhere", KSYMS_ANYTYPE, 0);
+    check_value(nullptr, "undefined_here", KSYMS_ANYTYPE, 0);
 
     check_name(BASE + 0x14, 0, "twin");
     check_name(BASE + 0x44, 0, "a");
