@@ -6,9 +6,7 @@
 #include "abi/errno.h"
 #include "kern/base/default_entries.h"
 #include "kern/base/printf.h"
-#include "kern/start/notyet.h"
 #include "kern/start/steps.h"
-#include "kern/syscall/sysent.h"
 #include "vfs/veriexec/veriexec.h"
 #include "net/capture/tap.h"
 #include "io/socket/socket.h"
@@ -20,8 +18,6 @@
  * Steps of main() whose subsystem is missing: there is nothing to set up. Whoever builds a
  * step deletes its line.
  */
-
-/* Symbols. */
 
 /* Processes and descriptors. */
 void veriexec_init() {}
@@ -35,27 +31,9 @@ static void bpf_none_detach(ifnet *) {}
 static constinit const struct bpf_ops bpf_none = {.bpf_attach = bpf_none_attach, .bpf_detach = bpf_none_detach};
 constinit const struct bpf_ops *bpf_ops = &bpf_none;
 
-/* What the debugger shows of rooms that are missing. */
-static void nothing_to_show(void (*print)(const char *, ...)) { print("not built yet\n"); }
-void aio_print_jobs(void (*print)(const char *, ...)) { nothing_to_show(print); }
-void mqueue_print_list(void (*print)(const char *, ...)) { nothing_to_show(print); }
-
 /* Files: none has a fingerprint. */
 int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }
 int veriexec_removechk(lwp *, vnode *, const char *) { return 0; }
 int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { return 0; }
 int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = false; return 0; }
-
-/* System calls of missing subsystems answer like numbers without a call. */
-extern "C" {
-[[gnu::used]] static int missing_call(lwp *l, const not_built *, register_t *results)
-{
-    return sys_nosys(l, nullptr, results);
-}
-
-#define NOT_BUILT(call)                                                                            \
-    int sys_##call(lwp *, const not_built *, register_t *) __attribute__((alias("missing_call")));
-#include "kern/start/notyet_calls.def"
-#undef NOT_BUILT
-}
 /* clang-format on */
