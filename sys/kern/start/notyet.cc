@@ -7,7 +7,6 @@
 #include "kern/base/default_entries.h"
 #include "kern/base/printf.h"
 #include "kern/start/steps.h"
-#include "vfs/veriexec/veriexec.h"
 #include "net/capture/tap.h"
 #include "io/socket/socket.h"
 #include "vfs/vnode/vnode.h"
@@ -19,9 +18,6 @@
  * step deletes its line.
  */
 
-/* Processes and descriptors. */
-void veriexec_init() {}
-
 /* The network. */
 void bpf_setops() {}
 
@@ -31,9 +27,4 @@ static void bpf_none_detach(ifnet *) {}
 static constinit const struct bpf_ops bpf_none = {.bpf_attach = bpf_none_attach, .bpf_detach = bpf_none_detach};
 constinit const struct bpf_ops *bpf_ops = &bpf_none;
 
-/* Files: none has a fingerprint. */
-int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }
-int veriexec_removechk(lwp *, vnode *, const char *) { return 0; }
-int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { return 0; }
-int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = false; return 0; }
 /* clang-format on */
