@@ -52,7 +52,7 @@ struct test_disk {
 
     char *memory = kmem_zalloc_array<char>(SIZE); /* the file, as the server shows it, */
     char *disk = kmem_zalloc_array<char>(SIZE);   /* and what is left when it restarts */
-    std::uint32_t length = 0;
+    std::uint32_t length = 0, length_on_disk = 0;
     unsigned starts = 1;
     std::uint32_t changes = 1;
     int writes = 0, unstable_writes = 0, commits = 0;
@@ -75,6 +75,7 @@ struct test_disk {
     void restart()
     {
         memcpy(memory, disk, SIZE);
+        length = length_on_disk;
         starts++;
     }
 
@@ -135,6 +136,12 @@ private:
         reply.send(server);
     }
 
+    void save(std::uint32_t from, std::uint32_t count)
+    {
+        memcpy(disk + from, memory + from, count);
+        length_on_disk = max(length_on_disk, min(length, from + count));
+    }
+
     void tell(test_reply &reply, nfs_procedure procedure, std::uint32_t handle,
               const aligned_be32 *arguments)
     {
@@ -177,11 +184,11 @@ private:
             memcpy(memory + from, arguments + 5, count);
             length = max(length, from + count);
             if (!unstable)
-                memcpy(disk + from, memory + from, count);
+                save(from, count);
             changes++;
         } else if (succeeds && procedure == NFSPROC_COMMIT) {
             commits++;
-            memcpy(disk + from, memory + from, count ? count : SIZE - from);
+            save(from, count ? count : SIZE - from);
         } else if (succeeds) {
             set_length(arguments);
         }
@@ -203,7 +210,7 @@ private:
         if (!*arguments)
             return;
         const std::uint32_t before = length;
-        length = arguments[2];
+        length = length_on_disk = arguments[2];
         changes++;
         for (char *bytes : {memory, disk})
             if (length < before)

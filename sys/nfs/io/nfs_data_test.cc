@@ -1,5 +1,7 @@
 /* Data on its way to a server that loses its memory, and what it has promised. */
 #include "kern/test/nfs_files.h"
+#include "kern/time/clock/timecounter.h"
+#include "net/interface/if.h"
 #include "nfs/io/io.h"
 #include "vfs/vnode/vnode_lock.h"
 
@@ -147,4 +149,67 @@ KTEST(fsync_waits_for_what_is_on_its_way)
         KCHECK(file.is_safe());
     }
     KCHECK_EQ(disk.unstable_writes, 10);
+}
+
+/* Whoever asks next hears of it, once. Nobody sees data that the server does not have. */
+KTEST(what_the_server_refuses_is_told_and_forgotten)
+{
+    test_disk disk;
+    test_server server(SOCK_DGRAM, test_disk::serve, &disk);
+    modelled_file file(disk, server);
+
+    file.write(0, 20000, IO_SYNC);
+    for (bool synchronous : {false, true}) {
+        disk.failures = 1;
+        memset(file.buffer, 'x', 10000);
+        KCHECK_EQ(file.move(UIO_WRITE, 5000, 10000, synchronous ? int{IO_SYNC} : 0),
+                  synchronous ? ENOSPC : 0);
+        KCHECK_EQ(file.sync(), synchronous ? 0 : ENOSPC);
+        disk.failures = 0;
+        KCHECK_EQ(file.sync(), 0);
+        file.read(0, 20000);
+    }
+    file.write(100, 20000);
+    KCHECK_EQ(file.sync(), 0);
+    KCHECK(file.is_safe());
+}
+
+/* The way to the server is gone, for a scope. */
+class broken_way
+{
+public:
+    broken_way() { lo0ifp->if_ops.output = lose; }
+    ~broken_way() { lo0ifp->if_ops.output = usual_; }
+
+private:
+    static int lose(ifnet *, mbuf *m, const sockaddr *, const rtentry *)
+    {
+        m_freem(m);
+        return 0;
+    }
+    decltype(lo0ifp->if_ops.output) usual_ = lo0ifp->if_ops.output;
+};
+
+/* A connection refers to the pages until the server has confirmed them. */
+KTEST(pages_do_not_wait_for_a_server_that_is_gone)
+{
+    for (int i = 0; i < 4; i++) {
+        const bool soft = i & 1;
+        test_disk disk;
+        test_server server(i & 2 ? SOCK_STREAM : SOCK_DGRAM, test_disk::serve, &disk);
+        modelled_file file(disk, server, soft ? int{NFSMNT_SOFTMNT} : 0);
+        VFSTONFS(file.mp)->nm_maxtries = 2;
+
+        file.write(0, 50000, IO_SYNC);
+        file.write(0, 50000);
+        const broken_way broken;
+        file.begin_flush();
+        kpause("test", false, 10 * hz, nullptr);
+        const time_t began = time_uptime;
+        if (soft)
+            KCHECK_EQ(file.sync(), EIO);
+        else
+            KCHECK_EQ(file.unmount(MNT_FORCE), 0);
+        KCHECK(time_uptime - began < 100);
+    }
 }

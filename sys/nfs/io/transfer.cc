@@ -191,7 +191,7 @@ static int write_all(vnode *vp, uio *uio, int *stability, lent_pages *pages, boo
     int weakest = NFS_WRITE_FILESYNC;
 
     while (uio->uio_resid > 0) {
-        write_result result;
+        write_result result = {};
         if (int error = write_piece(vp, uio, *stability, pages, &result))
             return error;
         weakest = min(weakest, result.stability);
