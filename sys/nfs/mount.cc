@@ -214,6 +214,8 @@ int nfs_suspendctl(mount *mp, int command)
 
     if (by_force)
         nfs_force(nmp, true);
+    if (command == SUSPEND_SUSPEND)
+        nfs_await_removals(mp);
     const int error = genfs_suspendctl(mp, command);
     if (by_force && error)
         nfs_force(nmp, false);

@@ -84,8 +84,8 @@ static void remove_one_of_two_names()
     fill("a", "before");
     CHECK(link("a", "b") == 0);
     const int fd = open("a", O_RDWR);
-    char *memory = static_cast<char *>(
-        mmap(nullptr, 8192, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    char *memory =
+        static_cast<char *>(mmap(nullptr, 8192, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
     CHECK(memory != MAP_FAILED);
     close(fd);
     memcpy(memory, "behind", 6);

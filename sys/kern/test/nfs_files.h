@@ -34,6 +34,14 @@ public:
         first_->m_len += sizeof(record);
     }
     void data(const void *bytes, int length) { nfsm_strtmbuf(&last_, bytes, length); }
+    /* Of a thousand words behind the status, so many become others. */
+    void confuse(unsigned words)
+    {
+        const auto word = mtod<aligned_be32>(first_);
+        for (int i = 8; i < first_->m_len / 4; i++)
+            if (ktest_random() % 1000 < words)
+                word[i] = ktest_random() % 2 ? ktest_random() : ktest_random() % 8;
+    }
     void send(test_server &server)
     {
         if (server.type == SOCK_STREAM)

@@ -143,7 +143,10 @@ static bool replace(vnode *vp, const vattr &va, vattr *vap)
 
 static int load(vnode *vp, const vattr &va, vattr *vap, int flags)
 {
-    if (va.va_size > VFSTONFS(vp->v_mount)->nm_maxfilesize)
+    /* Whoever reads ahead may reach beyond the end, and that is an offset as well. */
+    constexpr std::uint64_t longest = 0x7fffffff00000000;
+
+    if (va.va_size > min(VFSTONFS(vp->v_mount)->nm_maxfilesize, longest))
         return EFBIG;
     if (vp->v_type == VNON)
         settle(vp, va);

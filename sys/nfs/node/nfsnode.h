@@ -78,7 +78,7 @@ struct nfsnode {
     off_t n_tocommithi GUARDED_BY(n_commitlock);
     int n_commitflags GUARDED_BY(n_commitlock);
     unsigned n_restarts GUARDED_BY(n_commitlock); /* of the server, that all this is from */
-    int n_error; /* of a write, for the next close or fsync */
+    int n_error;                                  /* of a write, for the next close or fsync */
 
     /* Of devices and FIFOs: when they were used here. */
     timespec n_mtim;
@@ -100,8 +100,10 @@ struct nfsnode {
 /* A file that was removed while it was in use: once it is not, its hidden name goes. */
 struct nfssillyrec {
     work sr_work;
+    list_link<nfssillyrec> sr_link;
     kauth_cred *sr_cred; /* who removed it */
-    vnode *sr_dvp;       /* with a reference */
+    vnode *sr_dvp;       /* with a reference, */
+    mount *sr_mount;     /* and without one */
     bool sr_instead;     /* it has no other name */
     int sr_namelen;
     char sr_name[20];
@@ -120,6 +122,9 @@ extern "C" {
 /* The node with that handle, its vnode locked and referenced. `lkflags`: more than LK_EXCLUSIVE. */
 int nfs_nget1(mount *, const void *handle, int size, nfsnode **, int lkflags);
 int nfs_loadvnode(mount *, vnode *, const void *key, std::size_t length, const void **new_key);
+
+/* Until the hidden names of files that are in use no more have gone, or for some time. */
+void nfs_await_removals(mount *);
 
 void nfs_node_init();
 void nfs_node_done();
