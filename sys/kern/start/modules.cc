@@ -10,6 +10,9 @@
 #include "dev/disk/driver.h"
 #include "dev/scsi/bus.h"
 #include "dev/sysmon/sysmon.h"
+#include "io/aio/aio.h"
+#include "io/ipc/ksem.h"
+#include "io/ipc/mqueue.h"
 #include "kern/exec/exec.h"
 #include "net/interface/loop.h"
 #include "nfs/mount.h"
@@ -38,6 +41,9 @@ static constinit const modinfo *const modules[] = {
     &ffs_modinfo,
     &nfs_modinfo,
     &if_loop_modinfo,
+    &aio_modinfo,
+    &mqueue_modinfo,
+    &ksem_modinfo,
     &exec_elf32_modinfo,
     &exec_script_modinfo,
     /* clang-format on */
