@@ -16,7 +16,9 @@
 #include "kern/exec/exec.h"
 #include "net/interface/loop.h"
 #include "nfs/mount.h"
+#include "secmodel/extensions/extensions.h"
 #include "secmodel/orq44/orq44.h"
+#include "secmodel/securelevel/securelevel.h"
 #include "secmodel/suser/suser.h"
 #include "ufs/ffs/mount.h"
 #include "vfs/buffer/bufq.h"
@@ -33,6 +35,8 @@ static constinit const modinfo *const modules[] = {
     &sysmon_modinfo,
     &sysmon_wdog_modinfo,
     &suser_modinfo,
+    &securelevel_modinfo,
+    &extensions_modinfo,
     &secmodel_orq44_modinfo,
     &bufq_disksort_modinfo,
     &bufq_fcfs_modinfo,
