@@ -22,6 +22,7 @@
 #include "secmodel/suser/suser.h"
 #include "ufs/ffs/mount.h"
 #include "vfs/buffer/bufq.h"
+#include "vfs/journal/wapbl.h"
 
 static constinit const modinfo *const modules[] = {
     /* clang-format off */
@@ -42,6 +43,7 @@ static constinit const modinfo *const modules[] = {
     &bufq_fcfs_modinfo,
     &bufq_priocscan_modinfo,
     &dk_subr_modinfo,
+    &wapbl_modinfo,
     &ffs_modinfo,
     &nfs_modinfo,
     &if_loop_modinfo,

@@ -272,9 +272,9 @@ int page_writer::run()
 {
     for (;;) {
         const bool nodirty = uvm_obj_clean_p(uobj_);
-        /* Pages that are on their way may come back dirty, which matters to whoever waits. */
-        const bool settled = nodirty && (async_ || uvm_obj_nowriteback_p(uobj_));
-        if (uobj_->uo_npages == 0 || (dirtyonly_ && settled)) {
+        /* Whoever waits also waits for what others have sent to the disk. */
+        const bool nothing = nodirty && (async_ || uvm_obj_nowriteback_p(uobj_));
+        if (uobj_->uo_npages == 0 || (dirtyonly_ && nothing)) {
             {
                 mutex_guard guard(*vp_->v_interlock);
                 leave_worklist();
