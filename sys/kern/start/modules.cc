@@ -16,6 +16,7 @@
 #include "kern/exec/core/core.h"
 #include "kern/exec/exec.h"
 #include "net/interface/loop.h"
+#include "nfs/mount.h"
 #include "secmodel/extensions/extensions.h"
 #include "secmodel/orq44/orq44.h"
 #include "secmodel/securelevel/securelevel.h"
@@ -45,6 +46,7 @@ static constinit const modinfo *const modules[] = {
     &dk_subr_modinfo,
     &wapbl_modinfo,
     &ffs_modinfo,
+    &nfs_modinfo,
     &if_loop_modinfo,
     &aio_modinfo,
     &mqueue_modinfo,
