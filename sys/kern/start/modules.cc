@@ -15,6 +15,7 @@
 #include "io/ipc/mqueue.h"
 #include "kern/exec/exec.h"
 #include "net/interface/loop.h"
+#include "nfs/mount.h"
 #include "secmodel/extensions/extensions.h"
 #include "secmodel/orq44/orq44.h"
 #include "secmodel/securelevel/securelevel.h"
@@ -44,6 +45,7 @@ static constinit const modinfo *const modules[] = {
     &dk_subr_modinfo,
     &wapbl_modinfo,
     &ffs_modinfo,
+    &nfs_modinfo,
     &if_loop_modinfo,
     &aio_modinfo,
     &mqueue_modinfo,
