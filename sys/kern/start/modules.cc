@@ -13,14 +13,17 @@
 #include "io/aio/aio.h"
 #include "io/ipc/ksem.h"
 #include "io/ipc/mqueue.h"
+#include "kern/exec/core/core.h"
 #include "kern/exec/exec.h"
 #include "net/interface/loop.h"
+#include "nfs/mount.h"
 #include "secmodel/extensions/extensions.h"
 #include "secmodel/orq44/orq44.h"
 #include "secmodel/securelevel/securelevel.h"
 #include "secmodel/suser/suser.h"
 #include "ufs/ffs/mount.h"
 #include "vfs/buffer/bufq.h"
+#include "vfs/journal/wapbl.h"
 
 static constinit const modinfo *const modules[] = {
     /* clang-format off */
@@ -41,13 +44,16 @@ static constinit const modinfo *const modules[] = {
     &bufq_fcfs_modinfo,
     &bufq_priocscan_modinfo,
     &dk_subr_modinfo,
+    &wapbl_modinfo,
     &ffs_modinfo,
+    &nfs_modinfo,
     &if_loop_modinfo,
     &aio_modinfo,
     &mqueue_modinfo,
     &ksem_modinfo,
     &exec_elf32_modinfo,
     &exec_script_modinfo,
+    &coredump_modinfo,
     /* clang-format on */
 };
 

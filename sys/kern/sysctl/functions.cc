@@ -35,12 +35,14 @@ static sysctl_setup_function *const functions[] = {
     sysctl_security_securelevel_setup,
     sysctl_security_extensions_setup,
     sysctl_security_orq44_setup,
+    nfs_sysctl_init,
 
     /* These ask for no number that programs know. */
     sysctl_kern_device_setup,
     sysctl_cnmagic_setup,
     sysctl_pty_setup,
     sysctl_hw_devices_setup,
+    selfdebug_crashme,
 };
 /* clang-format on */
 
