@@ -113,7 +113,7 @@ KTEST(what_is_mounted_from_a_wedge_is_on_its_disk)
     vnode *mounted = open_wedge(a);
     const auto find_mounts = [](dev_t dev) {
         vnode *vp;
-        KREQUIRE(bdevvp(dev, &vp) == 0);
+        KCHECK_EQ(bdevvp(dev, &vp), 0);
         const int error = rawdev_mounted(vp, [](mount *, void *) {}, nullptr);
         vrele(vp);
         return error;
