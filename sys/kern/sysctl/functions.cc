@@ -32,6 +32,8 @@ static sysctl_setup_function *const functions[] = {
     sysctl_select_setup,
     sysctl_security_suser_setup,
     sysctl_security_orq44_setup,
+    compat_sysctl_time,
+    compat_sysctl_vfs,
 
     /* These ask for no number that programs know. */
     sysctl_kern_device_setup,
