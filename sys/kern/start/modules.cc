@@ -14,12 +14,17 @@
 #include "io/aio/aio.h"
 #include "io/ipc/ksem.h"
 #include "io/ipc/mqueue.h"
+#include "kern/exec/core/core.h"
 #include "kern/exec/exec.h"
 #include "net/interface/loop.h"
+#include "nfs/mount.h"
+#include "secmodel/extensions/extensions.h"
 #include "secmodel/orq44/orq44.h"
+#include "secmodel/securelevel/securelevel.h"
 #include "secmodel/suser/suser.h"
 #include "ufs/ffs/mount.h"
 #include "vfs/buffer/bufq.h"
+#include "vfs/journal/wapbl.h"
 
 static constinit const modinfo *const modules[] = {
     /* clang-format off */
@@ -33,12 +38,16 @@ static constinit const modinfo *const modules[] = {
     &sysmon_modinfo,
     &sysmon_wdog_modinfo,
     &suser_modinfo,
+    &securelevel_modinfo,
+    &extensions_modinfo,
     &secmodel_orq44_modinfo,
     &bufq_disksort_modinfo,
     &bufq_fcfs_modinfo,
     &bufq_priocscan_modinfo,
     &dk_subr_modinfo,
+    &wapbl_modinfo,
     &ffs_modinfo,
+    &nfs_modinfo,
     &if_loop_modinfo,
     &aio_modinfo,
     &mqueue_modinfo,
@@ -53,6 +62,7 @@ static constinit const modinfo *const modules[] = {
     &compat_70_modinfo,
     &compat_80_modinfo,
     &compat_90_modinfo,
+    &coredump_modinfo,
     /* clang-format on */
 };
 

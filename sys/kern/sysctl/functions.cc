@@ -7,6 +7,7 @@
 /* clang-format off */
 static sysctl_setup_function *const functions[] = {
     sysctl_machdep_setup,
+    sysctl_kern_veriexec_setup,
     sysctl_kern_crypto_aes_setup,
     sysctl_kern_crypto_chacha_setup,
     sysctl_ddb_setup,
@@ -31,15 +32,19 @@ static sysctl_setup_function *const functions[] = {
     sysctl_pset_setup,
     sysctl_select_setup,
     sysctl_security_suser_setup,
+    sysctl_security_securelevel_setup,
+    sysctl_security_extensions_setup,
     sysctl_security_orq44_setup,
     compat_sysctl_time,
     compat_sysctl_vfs,
+    nfs_sysctl_init,
 
     /* These ask for no number that programs know. */
     sysctl_kern_device_setup,
     sysctl_cnmagic_setup,
     sysctl_pty_setup,
     sysctl_hw_devices_setup,
+    selfdebug_crashme,
 };
 /* clang-format on */
 

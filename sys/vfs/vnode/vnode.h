@@ -240,13 +240,13 @@ int vn_bdev_open(dev_t, vnode **, lwp *);
 int vn_bdev_openpath(pathbuf *, vnode **, lwp *);
 int bdevvp(dev_t, vnode **); /* a vnode for a device that no node names */
 int cdevvp(dev_t, vnode **);
-bool vfinddev(dev_t, vtype, vnode **); /* one that lives, with a reference */
 /* A driver gives up these minor numbers: revokes every vnode of them. */
 void vdevgone(int major, int first, int last, vtype);
 int vn_fifo_bypass(void *arguments);
 
 void vn_knote_attach(vnode *, knote *);
 void vn_knote_detach(vnode *, knote *);
+void vn_knote_post(vnode *, std::uint32_t hint);
 
 /* What a listing of open files says about it; without `expose`, hashes for addresses. */
 void vn_describe(const vnode *, bool expose, kinfo_file *);
