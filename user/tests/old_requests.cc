@@ -1,8 +1,10 @@
 /* What programs of earlier releases ask of terminals, sockets, devices, swap and modules. */
+#include "abi/module.h"
 #include "abi/old_records.h"
 #include "abi/rndio.h"
 #include "abi/swap.h"
 #include "as_user.h"
+#include "loopback.h"
 #include <fcntl.h>
 #include <pty.h>
 #include <string.h>
@@ -15,7 +17,7 @@
 #include <termios.h>
 
 extern "C" {
-int modctl(int command, void *);
+int modctl(int command, const void *);
 int swapctl(int command, const void *argument, int misc);
 }
 
@@ -27,6 +29,11 @@ enum : std::uint32_t {
     OTIOCPTMGET = 0x40287446,
     OTIOCPTSNAME = 0x40287448,
 };
+
+static vaddr_t number(const void *address)
+{
+    return reinterpret_cast<vaddr_t>(address);
+}
 
 static void pseudo_terminals(int *master, int *slave)
 {
@@ -137,11 +144,24 @@ static void sockets()
     close(ends[0]);
     close(ends[1]);
 
+    /* When it came; only in the form that was asked for. */
+    have_loopback();
     const int datagrams = socket(AF_INET, SOCK_DGRAM, 0);
-    CHECK(setsockopt(datagrams, SOL_SOCKET, SO_OTIMESTAMP, &on, sizeof(on)) == 0);
+    sockaddr_in own = at(0);
     int is_on = 0;
+    CHECK(bind(datagrams, general(own), sizeof(own)) == 0);
+    length = sizeof(own);
+    CHECK(getsockname(datagrams, reinterpret_cast<sockaddr *>(&own), &length) == 0);
+    CHECK(setsockopt(datagrams, SOL_SOCKET, SO_OTIMESTAMP, &on, sizeof(on)) == 0);
     length = sizeof(is_on);
     CHECK(getsockopt(datagrams, SOL_SOCKET, SO_OTIMESTAMP, &is_on, &length) == 0 && is_on == 1);
+    CHECK(sendto(datagrams, "abc", 4, 0, general(own), sizeof(own)) == 4);
+    message.msg_controllen = sizeof(control);
+    CHECK(recvmsg(datagrams, &message, 0) == 4 && message.msg_controllen == CMSG_SPACE(8));
+    CHECK(head->cmsg_type == 2 && head->cmsg_len == CMSG_LEN(8) &&
+          gettimeofday(&now, nullptr) == 0);
+    memcpy(&old, CMSG_DATA(head), sizeof(old));
+    CHECK(now.tv_sec - old.tv_sec <= 1);
     close(datagrams);
 }
 
@@ -221,6 +241,24 @@ static void modules()
     CHECK(modctl(7, &room) == -1 && errno == EINVAL);
 }
 
+/* A module takes all with it when it goes, and brings it back. */
+static void without_module()
+{
+    const modctl_load again = {number("compat_50"), MODCTL_LOAD_FORCE, 0, 0};
+    const timeval50 second = {1, 0};
+    const int fd = socket(AF_INET, SOCK_DGRAM, 0);
+    const auto set = [&] {
+        return setsockopt(fd, SOL_SOCKET, 0x1006, &second, sizeof(second)) == 0 ? 0 : errno;
+    };
+
+    CHECK(set() == 0 && modctl(MODCTL_UNLOAD, "compat_60") == -1 && errno == EBUSY);
+    CHECK(modctl(MODCTL_UNLOAD, "compat_50") == 0);
+    CHECK(set() == ENOPROTOOPT && swapctl(SWAPCTL_STATS50, nullptr, 0) == -1 && errno == ENOSYS);
+    CHECK(modctl(MODCTL_LOAD, &again) == 0);
+    CHECK(set() == 0 && swapctl(SWAPCTL_STATS50, nullptr, 0) == 0);
+    close(fd);
+}
+
 static void settings()
 {
     struct {
@@ -258,6 +296,7 @@ int main()
     clocks();
     swap();
     modules();
+    without_module();
     settings();
     return failed_checks != 0;
 }

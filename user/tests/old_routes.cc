@@ -49,8 +49,7 @@ static sockaddr_in address(std::uint32_t number)
 static old_message message_about(int type, std::uint32_t network)
 {
     const sockaddr_in to = address(network);
-    const sockaddr_dl gateway = {
-        .sdl_len = sizeof(gateway), .sdl_family = AF_LINK, .sdl_index = 1};
+    const sockaddr_dl gateway = {.sdl_len = sizeof(gateway), .sdl_family = AF_LINK, .sdl_index = 1};
     constexpr std::uint8_t mask[] = {5, 0, 0, 0, 0xff};
     old_message message(type);
 
