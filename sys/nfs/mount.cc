@@ -25,7 +25,6 @@ static nfsmnt *new_mount(mount *mp)
     auto *nmp = kmem_new<nfsmnt>();
 
     nmp->nm_vfsmount = mp;
-    nmp->nm_bufq.init();
     mutex_init(&nmp->nm_lock, MUTEX_DEFAULT, IPL_NONE);
     rw_init(&nmp->nm_verflock);
     cv_init(&nmp->nm_recvwait, "nfsrcv");
@@ -214,6 +213,8 @@ int nfs_suspendctl(mount *mp, int command)
 
     if (by_force)
         nfs_force(nmp, true);
+    if (command == SUSPEND_SUSPEND)
+        nfs_await_removals(mp);
     const int error = genfs_suspendctl(mp, command);
     if (by_force && error)
         nfs_force(nmp, false);

@@ -84,8 +84,8 @@ static void remove_one_of_two_names()
     fill("a", "before");
     CHECK(link("a", "b") == 0);
     const int fd = open("a", O_RDWR);
-    char *memory = static_cast<char *>(
-        mmap(nullptr, 8192, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    char *memory =
+        static_cast<char *>(mmap(nullptr, 8192, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
     CHECK(memory != MAP_FAILED);
     close(fd);
     memcpy(memory, "behind", 6);
@@ -235,7 +235,33 @@ static int use_files()
     return 0;
 }
 
+/* Nobody can be reached there any more, and some wait for an answer still. */
+static int leave_silent_server()
+{
+    both_wires wires;
+    nfs_source source;
+    mkdir("/gone", 0755);
+    CHECK(find_nfs_source("10.0.0.2:/run/root", &source) == 0);
+    CHECK(mount("nfs", "/gone", 0, &source.args, sizeof(source.args)) == 0);
+
+    ifreq request = {};
+    strcpy(request.ifr_name, "wire0");
+    CHECK(ioctl(wires.network(), IFIOC_GETFLAGS, &request) == 0);
+    request.ifr_flags &= ~IFF_UP;
+    CHECK(ioctl(wires.network(), IFIOC_SETFLAGS, &request) == 0);
+    const pid_t users[] = {
+        in_child([] { CHECK(access("/gone/file", 0) == -1 && errno == EIO); }),
+        in_child([] { CHECK(open("/gone/new", O_RDWR | O_CREAT, 0644) == -1 && errno == EIO); }),
+        in_child([] { CHECK(mkdir("/gone/folder", 0755) == -1 && errno == EIO); }),
+    };
+    poll(nullptr, 0, 20000);
+    CHECK(unmount("/gone", MNT_FORCE) == 0);
+    for (pid_t user : users)
+        expect_success(user);
+    return failed_checks;
+}
+
 int main()
 {
-    return run_on_server(use_files);
+    return run_on_server(use_files) || leave_silent_server();
 }

@@ -35,12 +35,13 @@ public:
     }
     void data(const void *bytes, int length) { nfsm_strtmbuf(&last_, bytes, length); }
     int length() const { return first_->m_len; }
-    /* Anywhere behind the transaction, which the client finds the call by. */
-    void spoil()
+    /* Of a thousand words behind the status, so many become others. */
+    void confuse(unsigned words)
     {
-        const int at = 12 + int(ktest_random() % unsigned(length() - 12)) / 4 * 4;
-        mtod<aligned_be32>(first_)[at / 4] =
-            ktest_random() % 2 ? ktest_random() % 300 : ktest_random();
+        const auto word = mtod<aligned_be32>(first_);
+        for (int i = 8; i < first_->m_len / 4; i++)
+            if (ktest_random() % 1000 < words)
+                word[i] = ktest_random() % 2 ? ktest_random() : ktest_random() % 8;
     }
     void send(test_server &server)
     {
@@ -73,8 +74,9 @@ struct test_disk {
     int writes = 0, unstable_writes = 0, commits = 0;
 
     /* One call in so many; 0: none. */
-    unsigned restarts = 0, losses = 0, short_writes = 0, failures = 0, nonsense = 0;
+    unsigned restarts = 0, losses = 0, short_writes = 0, failures = 0;
     std::uint32_t failure = ENOSPC;
+    unsigned nonsense = 0; /* words of a thousand */
 
     test_disk() = default;
     ~test_disk()
@@ -163,8 +165,7 @@ private:
             change(reply, procedure, arguments + 2, status == 0);
         else
             tell(reply, procedure, handle, arguments + 2);
-        if (happens(nonsense))
-            reply.spoil();
+        reply.confuse(nonsense);
         reply.send(server);
     }
 

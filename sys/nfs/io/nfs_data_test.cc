@@ -267,7 +267,7 @@ KTEST(replies_with_faults_do_no_harm)
     modelled_file file(disk, server, NFSMNT_SOFTMNT | NFSMNT_DIRPLUS);
     vnode *root = VFSTONFS(file.mp)->nm_rootvp;
 
-    disk.nonsense = 3;
+    disk.nonsense = 20;
     for (int i = 0; i < 1500; i++) {
         const std::uint32_t offset = ktest_random() % 300000, count = 1 + ktest_random() % 40000;
         vattr va;

@@ -12,6 +12,7 @@
 #pragma once
 
 #include "abi/nfs.h"
+#include "kern/auth/cred.h"
 #include "kern/base/annotations.h"
 #include "kern/sync/atomic_flags.h"
 #include "kern/thread/workqueue.h"
@@ -19,7 +20,6 @@
 #include "nfs/node/dircache.h"
 #include "vfs/vnode/vattr.h"
 
-struct kauth_cred;
 struct lockf;
 struct nfssillyrec;
 
@@ -67,7 +67,8 @@ struct nfsnode {
     int n_accmode;
     int n_accerror;
 
-    kauth_cred *n_rcred; /* who opened it last, for transfers that nobody asked for */
+    /* Who opened it last, for transfers that nobody asked for. Under the vnode's interlock. */
+    kauth_cred *n_rcred;
     kauth_cred *n_wcred;
 
     /* Of files with data: what the server may still lose, and what it has on its disk. */
@@ -78,7 +79,7 @@ struct nfsnode {
     off_t n_tocommithi GUARDED_BY(n_commitlock);
     int n_commitflags GUARDED_BY(n_commitlock);
     unsigned n_restarts GUARDED_BY(n_commitlock); /* of the server, that all this is from */
-    int n_error; /* of a write, for the next close or fsync */
+    int n_error;                                  /* of a write, for the next close or fsync */
 
     /* Of devices and FIFOs: when they were used here. */
     timespec n_mtim;
@@ -100,8 +101,10 @@ struct nfsnode {
 /* A file that was removed while it was in use: once it is not, its hidden name goes. */
 struct nfssillyrec {
     work sr_work;
+    list_link<nfssillyrec> sr_link;
     kauth_cred *sr_cred; /* who removed it */
-    vnode *sr_dvp;       /* with a reference */
+    vnode *sr_dvp;       /* with a reference, */
+    mount *sr_mount;     /* and without one */
     bool sr_instead;     /* it has no other name */
     int sr_namelen;
     char sr_name[20];
@@ -116,10 +119,33 @@ inline vnode *NFSTOV(const nfsnode *np)
     return np->n_vnode;
 }
 
+/* One of the two, for as long as a transfer takes: somebody else may open the file meanwhile. */
+class nfs_transfer_cred
+{
+public:
+    nfs_transfer_cred(const vnode *vp, kauth_cred *nfsnode::*which)
+    {
+        mutex_guard guard(*vp->v_interlock);
+        cred_ = VTONFS(vp)->*which;
+        kauth_cred_hold(cred_);
+    }
+    ~nfs_transfer_cred() { kauth_cred_free(cred_); }
+    nfs_transfer_cred(const nfs_transfer_cred &) = delete;
+    nfs_transfer_cred &operator=(const nfs_transfer_cred &) = delete;
+
+    operator kauth_cred *() const { return cred_; }
+
+private:
+    kauth_cred *cred_;
+};
+
 extern "C" {
 /* The node with that handle, its vnode locked and referenced. `lkflags`: more than LK_EXCLUSIVE. */
 int nfs_nget1(mount *, const void *handle, int size, nfsnode **, int lkflags);
 int nfs_loadvnode(mount *, vnode *, const void *key, std::size_t length, const void **new_key);
+
+/* Until the hidden names of files that are in use no more have gone, or for some time. */
+void nfs_await_removals(mount *);
 
 void nfs_node_init();
 void nfs_node_done();

@@ -5,6 +5,7 @@
 #include "kern/auth/cred.h"
 #include "kern/base/printf.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "nfs/io/io.h"
@@ -17,7 +18,12 @@
 
 static constinit pool_cache_of<nfsnode> *node_cache = nullptr;
 static constinit pool_cache_of<vattr> *attributes_cache = nullptr;
+
+/* Hidden names that are to go. Each keeps its directory, and so the mount, in use. */
 static constinit workqueue *removals = nullptr;
+static constinit kmutex removals_lock = {};
+static constinit kcondvar removals_cv = {};
+static constinit list<nfssillyrec, &nfssillyrec::sr_link> removals_due GUARDED_BY(removals_lock);
 
 /* Pages may exist behind the end of what the server has. */
 static void nfs_gop_size(vnode *vp, off_t size, off_t *end, int)
@@ -107,8 +113,11 @@ int nfs_inactive(vop_inactive_args *ap)
     if (vp->v_type == VDIR)
         nfs_invaldircache(vp, NFS_INVALDIRCACHE_FORCE | NFS_INVALDIRCACHE_KEEPEOF);
     /* The directory cannot be locked here: it comes before what is in it. */
-    if (moved)
+    if (moved) {
+        mutex_guard guard(removals_lock);
+        removals_due.push_front(moved);
         workqueue_enqueue(removals, &moved->sr_work, nullptr);
+    }
     return 0;
 }
 
@@ -124,8 +133,31 @@ static void nfs_sillyworker(work *item, void *)
         nfs_removeit(moved);
         vput(dvp);
     }
+    {
+        mutex_guard guard(removals_lock);
+        removals_due.remove(moved);
+        cv_broadcast(&removals_cv);
+    }
     kauth_cred_free(moved->sr_cred);
     kmem_delete(moved);
+}
+
+static bool has_removals(const mount *mp) REQUIRES(removals_lock)
+{
+    for (const nfssillyrec &moved : removals_due)
+        if (moved.sr_mount == mp)
+            return true;
+    return false;
+}
+
+void nfs_await_removals(mount *mp)
+{
+    constexpr int patience = 5; /* seconds: another server may hold up the queue */
+    mutex_guard guard(removals_lock);
+
+    while (has_removals(mp))
+        if (cv_timedwait_sig(&removals_cv, &removals_lock, patience * hz))
+            return;
 }
 
 int nfs_reclaim(vop_reclaim_args *ap)
@@ -157,6 +189,7 @@ void nfs_node_init()
 {
     node_cache = pool_cache_init<nfsnode>({.name = "nfsnodepl"});
     attributes_cache = pool_cache_init<vattr>({.name = "nfsvapl"});
+    cv_init(&removals_cv, "nfssilly");
     if (workqueue_create(&removals, {.name = "nfssilly", .function = nfs_sillyworker}))
         panic("nfs_node_init");
 }
