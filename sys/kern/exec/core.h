@@ -6,6 +6,7 @@
 
 #include "kern/base/vm_param.h"
 #include "kern/module/hook.h"
+#include "kern/process/limits/limits.h"
 
 struct elf32_header;
 struct lwp;
@@ -44,6 +45,16 @@ static_assert(sizeof(core_header) == 56 && sizeof(core_segment) == 16);
 extern module_hook<int(void *cookie, uio_seg, const void *, std::size_t)> coredump_write_hook;
 
 extern "C" {
+/*
+ * Whether programs that changed their identity leave core files at all, how those are named, and
+ * whose they are. Others leave theirs as `pl_corename` says, which is `defcorename` at first.
+ */
+extern int security_setidcore_dump;
+extern char security_setidcore_path[CORE_NAME_SIZE];
+extern int security_setidcore_owner;
+extern int security_setidcore_group;
+extern int security_setidcore_mode;
+
 void coredump_elf32_setup(lwp *, elf32_header *); /* which processor the file is for */
 
 /* Without a cookie: the machine's part of the header. With one: write the registers. ENOSYS. */
