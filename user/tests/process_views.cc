@@ -4,6 +4,7 @@
  * memory.
  */
 #include "abi/procinfo.h"
+#include "abi/ps_strings.h"
 #include "as_user.h"
 #include "children.h"
 #include "threads.h"
@@ -14,14 +15,6 @@
 
 namespace
 {
-
-/* At the top of every program's stack. */
-struct ps_strings {
-    char **arguments;
-    int argument_count;
-    char **environment;
-    int environment_count;
-};
 
 constexpr int USER = 1000;
 constexpr unsigned STACK_TOP = 0x7fff8000;
@@ -85,8 +78,8 @@ static void read_good_arguments()
     static char *three[] = {const_cast<char *>("one"), const_cast<char *>(""),
                             const_cast<char *>("three"), nullptr};
     pid_t child = child_with([](ps_strings *strings) {
-        strings->arguments = three;
-        strings->argument_count = 3;
+        strings->ps_argvstr = unsigned(three);
+        strings->ps_nargvstr = 3;
     });
     CHECK(arguments(child) == 0 && came("one\0\0three", 11));
     CHECK(ask(sizeof(answer), KERN_PROC_ARGS, child, KERN_PROC_NARGV) == 0 && came("\0\0\0\3", 4));
@@ -98,8 +91,8 @@ static void read_good_arguments()
     /* The vector ends where it says, or at a null pointer before that. */
     child = child_with([](ps_strings *strings) {
         three[1] = nullptr;
-        strings->arguments = three;
-        strings->argument_count = 1 << 30;
+        strings->ps_argvstr = unsigned(three);
+        strings->ps_nargvstr = 1 << 30;
     });
     CHECK(arguments(child) == 0 && came("one", 4));
     end(child);
@@ -118,8 +111,8 @@ static void read_long_arguments()
         for (std::size_t i = 0; i < count; i++)
             vector[i] = text + length - 2; /* one character */
         vector[count - 1] = text;
-        strings->arguments = vector;
-        strings->argument_count = count;
+        strings->ps_argvstr = unsigned(vector);
+        strings->ps_nargvstr = count;
     });
     auto *all = static_cast<char *>(malloc(length + 2 * count));
     const int name[] = {CTL_KERN, KERN_PROC_ARGS, child, KERN_PROC_ARGV};
@@ -150,8 +143,8 @@ static void read_bad_arguments()
     for (const auto &c : cases) {
         const pid_t child = child_with([c](ps_strings *strings) {
             vector[0] = reinterpret_cast<char *>(c.string);
-            strings->arguments = c.array ? reinterpret_cast<char **>(c.array) : vector;
-            strings->argument_count = c.count;
+            strings->ps_argvstr = c.array ? c.array : unsigned(vector);
+            strings->ps_nargvstr = c.count;
         });
         if (arguments(child) == 0 || answer[0] != 0x5a) {
             print("string ", c.string, ", array ", c.array, ", count ", c.count);

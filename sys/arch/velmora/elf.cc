@@ -2,7 +2,7 @@
 #include "abi/errno.h"
 #include "arch/mips/cpu/options.h"
 #include "kern/cpu/pcu.h"
-#include "kern/exec/core.h"
+#include "kern/exec/core/core.h"
 #include "kern/exec/elf32.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"

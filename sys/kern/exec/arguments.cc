@@ -1,7 +1,7 @@
 /* Arguments and the like, and where a process is, for other programs to see: kern.proc_args. */
-#include "kern/exec/arguments.h"
 #include "abi/errno.h"
 #include "abi/procinfo.h"
+#include "abi/ps_strings.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/exec/exec_image.h"
@@ -20,32 +20,6 @@
 #include "vfs/name/namei.h"
 #include "vfs/vnode/vnode.h"
 #include <utility>
-
-int copyin_psstrings(proc *p, ps_strings *strings)
-{
-    return copyin_proc(p, user_ptr<void>(p->p_psstrp), strings, sizeof(*strings));
-}
-
-int proc_getauxv(proc *p, void **buffer, std::size_t *length)
-{
-    ps_strings strings;
-
-    if (int error = copyin_psstrings(p, &strings))
-        return error;
-    if (!strings.ps_envstr || !p->p_execsw || !p->p_execsw->es_arglen)
-        return EIO;
-    /* Behind the null pointer that ends the environment. */
-    const vaddr_t vector = strings.ps_envstr + (vaddr_t(strings.ps_nenvstr) + 1) * sizeof(vaddr_t);
-    const std::size_t size = p->p_execsw->es_arglen;
-    void *copy = kmem_alloc(size, KM_SLEEP);
-    if (int error = copyin_proc(p, user_ptr<void>(vector), copy, size)) {
-        kmem_free(copy, size);
-        return error;
-    }
-    *buffer = copy;
-    *length = size;
-    return 0;
-}
 
 namespace
 {

@@ -10,6 +10,7 @@
 #include "dev/disk/driver.h"
 #include "dev/scsi/bus.h"
 #include "dev/sysmon/sysmon.h"
+#include "kern/exec/core/core.h"
 #include "kern/exec/exec.h"
 #include "net/interface/loop.h"
 #include "secmodel/orq44/orq44.h"
@@ -38,6 +39,7 @@ static constinit const modinfo *const modules[] = {
     &if_loop_modinfo,
     &exec_elf32_modinfo,
     &exec_script_modinfo,
+    &coredump_modinfo,
     /* clang-format on */
 };
 

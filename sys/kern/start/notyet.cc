@@ -11,7 +11,6 @@
 #include "kern/start/steps.h"
 #include "kern/syscall/sysent.h"
 #include "kern/time/timer/profclock.h"
-#include "kern/trace/ktrace.h"
 #include "vfs/veriexec/veriexec.h"
 #include "net/capture/tap.h"
 #include "io/socket/socket.h"
@@ -28,7 +27,6 @@
 
 /* Processes and descriptors. */
 void acct_init() {}
-void ktrinit() {}
 void veriexec_init() {}
 
 /* The network. */
@@ -51,14 +49,7 @@ int veriexec_removechk(lwp *, vnode *, const char *) { return 0; }
 int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { return 0; }
 int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = false; return 0; }
 
-/* Tracing and accounting: nobody asks for any. */
-bool ktr_point(unsigned) { return false; }
-void ktr_genio(int, int, user_ptr<const void>, std::size_t, int) {}
-void ktr_geniov(int, int, const iovec *, std::size_t, int) {}
-void ktr_execarg(const char *, std::size_t, bool) {}
-void ktr_execfd(int, unsigned) {}
-void ktr_kuser(const char *, const void *, std::size_t) {}
-int ktruser(const char *, user_ptr<const void>, std::size_t) { return ENOSYS; }
+/* Accounting: nobody asks for any. */
 int acct_process(lwp *) { return 0; }
 
 /* No program has a profile. */

@@ -17,7 +17,6 @@ void etherinit();
 void veriexec_init();
 
 void acct_init();
-void ktrinit();
 
 /* And the steps back, in cpu_reboot(). */
 void dumpsys();

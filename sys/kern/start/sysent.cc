@@ -16,6 +16,7 @@
 #include "kern/sysctl/syscalls.h"
 #include "kern/thread/syscalls.h"
 #include "kern/time/syscalls.h"
+#include "kern/trace/syscalls.h"
 #include "machine/syscalls.h"
 #include "uvm/mman/syscalls.h"
 #include "uvm/swap/syscalls.h"

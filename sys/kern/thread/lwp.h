@@ -149,6 +149,10 @@ struct lwp_fresh {
     lcpage *l_lcpage;
     specificdata_reference l_specdataref;
 
+    /* Tracing: see kern/trace/ktrace_impl.h. */
+    unsigned l_ktrflag;
+    timespec l_ktrcsw;
+
     /* Signals. */
     kcondvar l_sigcv;
     stack_t l_sigstk;

@@ -22,14 +22,12 @@ struct plimit {
     plimit *pl_sv_limit; /* the shared record that this one replaced */
 };
 
-inline constexpr std::size_t CORE_NAME_SIZE = 1024; /* of the names of core files; with the NUL */
-
 inline constexpr std::uint64_t maxdmap = 0x20000000;
 inline constexpr std::uint64_t maxsmap = 0x2000000;
 
 extern "C" {
 extern unsigned maxfiles; /* of all processes */
-extern char defcorename[CORE_NAME_SIZE];
+extern char defcorename[1024]; /* a template, like `pl_corename` */
 extern plimit limit0;
 
 void resource_init();

@@ -2,18 +2,15 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
-#include "kern/exec/core.h"
+#include "kern/process/limits/limits.h"
 #include "kern/signal/sigexit.h"
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 
-constinit int security_setidcore_dump = 0;
-constinit char security_setidcore_path[CORE_NAME_SIZE] = "/var/crash/%n.core";
-constinit int security_setidcore_owner = 0;
-constinit int security_setidcore_group = 0;
-constinit int security_setidcore_mode = 0600;
+static constexpr std::size_t NAME_SIZE = sizeof(defcorename);
+static_assert(sizeof(security_setidcore_path) == NAME_SIZE);
 
 static int may_set_setidcore()
 {
@@ -41,9 +38,9 @@ static int set_core_name(const sysctl_request *r, const sysctlnode *asked, int (
 {
     sysctlnode node = *asked;
     char *name = static_cast<char *>(asked->sysctl_data.low);
-    char *wanted = kmem_alloc_array<char>(CORE_NAME_SIZE);
+    char *wanted = kmem_alloc_array<char>(NAME_SIZE);
 
-    memcpy(wanted, name, CORE_NAME_SIZE);
+    memcpy(wanted, name, NAME_SIZE);
     node.sysctl_data = wanted;
     int error = sysctl_lookup(r, &node);
     if (!error && r->newp && r->newlen > 0) {
@@ -51,9 +48,9 @@ static int set_core_name(const sysctl_request *r, const sysctlnode *asked, int (
         if (!error && !wanted[0])
             error = EINVAL;
         if (!error)
-            memcpy(name, wanted, CORE_NAME_SIZE);
+            memcpy(name, wanted, NAME_SIZE);
     }
-    kmem_free_array(wanted, CORE_NAME_SIZE);
+    kmem_free_array(wanted, NAME_SIZE);
     return error;
 }
 
@@ -86,7 +83,7 @@ void sysctl_coredump_setup(sysctllog **)
          .type = CTLTYPE_STRING,
          .flags = CTLFLAG_READWRITE,
          .data = defcorename,
-         .size = CORE_NAME_SIZE,
+         .size = NAME_SIZE,
          .handler = sysctl_kern_defcorename},
         {.number = 46,
          .name = "logsigexit",
@@ -101,7 +98,7 @@ void sysctl_coredump_setup(sysctllog **)
          .type = CTLTYPE_STRING,
          .flags = CTLFLAG_READWRITE,
          .data = security_setidcore_path,
-         .size = CORE_NAME_SIZE,
+         .size = NAME_SIZE,
          .handler = sysctl_security_setidcorename},
         setidcore_int("owner", &security_setidcore_owner),
         setidcore_int("group", &security_setidcore_group),
