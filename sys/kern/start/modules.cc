@@ -12,6 +12,7 @@
 #include "dev/sysmon/sysmon.h"
 #include "kern/exec/core/core.h"
 #include "kern/exec/exec.h"
+#include "kern/trace/ptrace/ptrace.h"
 #include "net/interface/loop.h"
 #include "secmodel/orq44/orq44.h"
 #include "secmodel/suser/suser.h"
@@ -38,6 +39,8 @@ static constinit const modinfo *const modules[] = {
     &ffs_modinfo,
     &if_loop_modinfo,
     &exec_elf32_modinfo,
+    &ptrace_common_modinfo,
+    &ptrace_modinfo,
     &exec_script_modinfo,
     &coredump_modinfo,
     /* clang-format on */

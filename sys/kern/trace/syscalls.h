@@ -25,7 +25,15 @@ struct sys_utrace_args {
     std::uint32_t length;
 };
 
+struct sys_ptrace_args {
+    std::int32_t req; /* abi/ptrace.h */
+    pid_t pid;
+    user_ptr<void> addr;
+    std::int32_t data;
+};
+
 extern "C" {
+int sys_ptrace(lwp *, const sys_ptrace_args *, register_t *);
 int sys_ktrace(lwp *, const sys_ktrace_args *, register_t *);
 int sys_fktrace(lwp *, const sys_fktrace_args *, register_t *);
 int sys_utrace(lwp *, const sys_utrace_args *, register_t *);
