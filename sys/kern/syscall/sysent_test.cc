@@ -87,7 +87,7 @@ static int adding_call(lwp *, const void *arguments, register_t *results)
 KTEST(packages_come_and_go)
 {
     static constexpr syscall_patch package[] = {
-        {SYS_ptrace, 0, adding_call}, {ABSENT, 0, sleeping_call}, {}};
+        {SYS_compat_43_quota, 0, adding_call}, {ABSENT, 0, sleeping_call}, {}};
     static constexpr syscall_patch taken[] = {
         {SYS_aio_read, 0, adding_call}, {SYS_reboot, 0, adding_call}, {}};
     static constexpr syscall_patch too_far[] = {
@@ -108,23 +108,24 @@ KTEST(packages_come_and_go)
         test_threads threads;
         KCHECK(wait_until_asleep_on(threads.start(make_sleeping_call, nullptr), &inside_cv));
         KCHECK_EQ(syscall_disestablish(nullptr, package), EBUSY);
-        KCHECK_EQ(sysent[SYS_ptrace].sy_call, adding_call);
+        KCHECK_EQ(sysent[SYS_compat_43_quota].sy_call, adding_call);
 
         mutex_guard inside_guard(inside_lock);
         may_leave = true;
         cv_broadcast(&inside_cv);
     }
     KCHECK_EQ(syscall_disestablish(nullptr, package), 0);
-    KCHECK_EQ(sysent[SYS_ptrace].sy_call, sys_nomodule);
+    KCHECK_EQ(sysent[SYS_compat_43_quota].sy_call, sys_nomodule);
     KCHECK_EQ(sysent[ABSENT].sy_call, sys_nosys);
 }
 
 KTEST(indirect_calls)
 {
-    static constexpr syscall_patch package[] = {{SYS_ptrace, 0, adding_call}, {}};
-    static constexpr sys_syscall_args narrow = {SYS_ptrace + SYS_NSYSENT, {30, 12}};
+    static constexpr syscall_patch package[] = {{SYS_compat_43_quota, 0, adding_call}, {}};
+    static constexpr sys_syscall_args narrow = {SYS_compat_43_quota + SYS_NSYSENT, {30, 12}};
     static constexpr sys_syscall_args itself = {SYS_syscall, {}};
-    static constexpr sys___syscall_args wide = {SYS_ptrace, {40, 2}}, other = {SYS_syscall, {}};
+    static constexpr sys___syscall_args wide = {SYS_compat_43_quota, {40, 2}},
+                                        other = {SYS_syscall, {}};
     register_t results[2] = {};
     kernconfig_guard guard;
 
