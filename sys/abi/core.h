@@ -39,7 +39,7 @@ struct core_procinfo {
     gid_t cpi_svgid;
     std::int32_t cpi_nlwps;
     char cpi_name[32];
-    lwpid_t cpi_siglwp; /* the thread that the signal was for */
+    lwpid_t cpi_siglwp; /* the thread that took the signal */
 };
 
 static_assert(sizeof(core_procinfo) == 160 && offsetof(core_procinfo, cpi_pid) == 80 &&

@@ -183,43 +183,46 @@ static int show_path(const sysctl_request *r, const char *path)
     return room < length ? ENOSPC : 0;
 }
 
-/* As proc_find_locked() has found it, which locks any process but the caller's own. */
-static void unlock_found(const sysctl_request *r, proc *p)
+/* With its p_lock held, as proc_find_locked() returns it. */
+template <class Look>
+static int look_at_process(pid_t pid, Look look) UNCHECKED_LOCKS
 {
-    if (r->name[0] != -1)
-        mutex_exit(p->p_lock);
+    proc *p;
+
+    if (int error = proc_find_locked(curlwp, &p, pid == -1 ? curproc()->p_pid : pid))
+        return error;
+    const int error = look(p);
+    mutex_exit(p->p_lock);
+    return error;
 }
 
 static int show_program(const sysctl_request *r)
 {
-    proc *p;
+    char *path = nullptr;
 
-    if (int error = proc_find_locked(curlwp, &p, r->name[0]))
+    if (int error = look_at_process(r->name[0], [&](const proc *p) {
+            if (!p->p_path)
+                return ENOENT;
+            path = kmem_strdupsize(p->p_path, nullptr, KM_NOSLEEP);
+            return path ? 0 : ENOMEM;
+        }))
         return error;
-    char *path = p->p_path ? kmem_strdupsize(p->p_path, nullptr, KM_NOSLEEP) : nullptr;
-    const int error = path ? 0 : p->p_path ? ENOMEM : ENOENT;
-    unlock_found(r, p);
-    if (error)
-        return error;
-    const int result = show_path(r, path);
+    const int error = show_path(r, path);
     kmem_strfree(path);
-    return result;
+    return error;
 }
 
 /* Where the process is, with a reference. */
-static int find_directory(const sysctl_request *r, vnode **directory)
+static int find_directory(pid_t pid, vnode **directory)
 {
     process_hold held;
-    proc *p;
 
-    if (int error = proc_find_locked(curlwp, &p, r->name[0]))
+    if (int error =
+            look_at_process(pid, [&](proc *p) { return held.take(p) ? 0 : int{EBUSY}; }))
         return error;
-    const bool stays = p == curproc() || held.take(p);
-    unlock_found(r, p);
-    if (!stays)
-        return EBUSY;
-    rw_read_guard guard(p->p_cwdi->cwdi_lock);
-    *directory = p->p_cwdi->cwdi_cdir;
+    cwdinfo *cwdi = held->p_cwdi;
+    rw_read_guard guard(cwdi->cwdi_lock);
+    *directory = cwdi->cwdi_cdir;
     vref(*directory);
     return 0;
 }
@@ -229,7 +232,7 @@ static int show_directory(const sysctl_request *r)
     constexpr std::size_t size = 4 * MAXPATHLEN;
     vnode *directory;
 
-    if (int error = find_directory(r, &directory))
+    if (int error = find_directory(r->name[0], &directory))
         return error;
     char *path = kmem_alloc_array<char>(size), *at = path + size - 1;
     *at = '\0';

@@ -96,6 +96,7 @@ void sigexit(lwp *l, int sig)
     p->p_sigctx.ps_info = {};
     p->p_sigctx.ps_info._signo = sig;
     p->p_sigctx.ps_info._code = SI_NOINFO;
+    p->p_sigctx.ps_lwp = l->l_lid;
     if (core) {
         mutex_exit(p->p_lock);
         int error = dump_core(l, sig);

@@ -41,6 +41,7 @@
 #include "kern/module/hook.h"
 #include "kern/print/kprintf.h"
 #include "kern/print/msgbuf.h"
+#include "kern/process/accounting.h"
 #include "kern/process/identity/cred.h"
 #include "kern/process/identity/uidinfo.h"
 #include "kern/process/life/fork.h"

@@ -7,10 +7,8 @@
 #include "kern/base/default_entries.h"
 #include "kern/base/printf.h"
 #include "kern/start/notyet.h"
-#include "kern/process/accounting.h"
 #include "kern/start/steps.h"
 #include "kern/syscall/sysent.h"
-#include "kern/time/timer/profclock.h"
 #include "vfs/veriexec/veriexec.h"
 #include "net/capture/tap.h"
 #include "io/socket/socket.h"
@@ -26,7 +24,6 @@
 /* Symbols. */
 
 /* Processes and descriptors. */
-void acct_init() {}
 void veriexec_init() {}
 
 /* The network. */
@@ -48,12 +45,6 @@ int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }
 int veriexec_removechk(lwp *, vnode *, const char *) { return 0; }
 int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { return 0; }
 int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = false; return 0; }
-
-/* Accounting: nobody asks for any. */
-int acct_process(lwp *) { return 0; }
-
-/* No program has a profile. */
-void addupc_intr(lwp *, vaddr_t) { panic("addupc_intr"); }
 
 /* System calls of missing subsystems answer like numbers without a call. */
 extern "C" {

@@ -16,7 +16,6 @@ void etherinit();
 
 void veriexec_init();
 
-void acct_init();
 
 /* And the steps back, in cpu_reboot(). */
 void dumpsys();

@@ -40,6 +40,7 @@ static sysctl_setup_function *const functions[] = {
     sysctl_coredump_setup,
     sysctl_kern_setup,
     sysctl_hw_misc_setup,
+    selfdebug_crashme,
 };
 /* clang-format on */
 

@@ -1,4 +1,4 @@
-/* The system calls that have processes watched. */
+/* The system calls that have processes watched and accounted for. */
 #pragma once
 
 #include "kern/base/user_ptr.h"
@@ -34,6 +34,20 @@ struct sys_ptrace_args {
 
 extern "C" {
 int sys_ptrace(lwp *, const sys_ptrace_args *, register_t *);
+struct sys_profil_args {
+    user_ptr<std::uint16_t> samples;
+    std::uint32_t size; /* in bytes */
+    std::uint32_t offset;
+    std::uint32_t scale; /* 0: stop */
+};
+
+struct sys_acct_args {
+    user_ptr<const char> path; /* null: stop */
+};
+
+extern "C" {
+int sys_profil(lwp *, const sys_profil_args *, register_t *);
+int sys_acct(lwp *, const sys_acct_args *, register_t *);
 int sys_ktrace(lwp *, const sys_ktrace_args *, register_t *);
 int sys_fktrace(lwp *, const sys_fktrace_args *, register_t *);
 int sys_utrace(lwp *, const sys_utrace_args *, register_t *);

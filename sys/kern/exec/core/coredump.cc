@@ -233,11 +233,15 @@ off_t coredump_offset(const void *cookie)
 
 static int dump(core_io *io, const char *pattern)
 {
+    const execsw *format = io->io_lwp->l_proc->p_execsw;
+
+    if (!format) /* it has never had a program */
+        return ENOSYS;
     if (int error = choose_name(io, pattern))
         return error;
     if (int error = check_directory(io->io_name))
         return error;
-    return io->io_lwp->l_proc->p_execsw->es_coredump(io->io_lwp, io);
+    return format->es_coredump(io->io_lwp, io);
 }
 
 int coredump(lwp *l, const char *pattern)

@@ -147,25 +147,17 @@ int ptrace_update_lwp(ptrace_request &r, lwpid_t id)
     return 0;
 }
 
-/* With both locks held, which it releases. */
-static int serve(ptrace_request &r, const ptrace_rule &rule)
+/* With both locks held: is all as the request wants it? Then it has a thread, to be given back. */
+static int begin_request(ptrace_request &r, const ptrace_rule &rule) REQUIRES(r.target->p_lock)
 {
-    int error = check_target(r, rule.needs);
-
-    r.thread = error ? nullptr : lwp_find_first(r.target);
-    if (!error && !r.thread)
-        error = ESRCH;
-    if (r.thread)
-        lwp_addref(r.thread);
-    if (!error && (rule.needs & LOCKED))
-        error = rule.handler(r);
-    mutex_exit(r.target->p_lock);
-    mutex_exit(&proc_lock);
-    if (!error && (rule.needs & LOCKED) == 0)
-        error = rule.handler(r);
-    if (r.thread)
-        lwp_delref(r.thread);
-    return error;
+    if (int error = check_target(r, rule.needs))
+        return error;
+    lwp *l = lwp_find_first(r.target);
+    if (!l)
+        return ESRCH;
+    lwp_addref(l);
+    r.thread = l;
+    return rule.needs & LOCKED ? rule.handler(r) : 0;
 }
 
 int sys_ptrace(lwp *l, const sys_ptrace_args *uap, register_t *retval)
@@ -186,9 +178,17 @@ int sys_ptrace(lwp *l, const sys_ptrace_args *uap, register_t *retval)
         return EINVAL;
     if ((rule->needs & VISIBLE) && !proc_isunder(r.target, l))
         return EPERM;
-    mutex_enter(&proc_lock);
-    mutex_enter(r.target->p_lock);
-    return serve(r, *rule);
+    int error;
+    {
+        mutex_guard guard(proc_lock);
+        mutex_guard process_guard(*r.target->p_lock);
+        error = begin_request(r, *rule);
+    }
+    if (!error && (rule->needs & LOCKED) == 0)
+        error = rule->handler(r);
+    if (r.thread)
+        lwp_delref(r.thread);
+    return error;
 }
 
 /* The superuser may trace all; others what is theirs, unless it has rights that they have not. */
