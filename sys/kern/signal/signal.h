@@ -2,6 +2,7 @@
 #pragma once
 
 #include "abi/signal.h"
+#include "kern/base/annotations.h"
 #include "kern/signal/ksiginfo.h"
 
 struct lwp;
@@ -82,7 +83,7 @@ void proc_unstop(proc *);
  * The same for a process that has stopped for its debugger, with a signal that it is to act on, or 0;
  * `only`: this one of its threads, or null. After a signal that stops it is still stopped.
  */
-void proc_continue_traced(proc *, int sig, lwp *only);
+void proc_continue_traced(proc *, int sig, lwp *only) REQUIRES(proc_lock);
 
 void signal_init();
 void execsigs(proc *); /* the process runs a new program */

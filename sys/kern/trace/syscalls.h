@@ -32,8 +32,6 @@ struct sys_ptrace_args {
     std::int32_t data;
 };
 
-extern "C" {
-int sys_ptrace(lwp *, const sys_ptrace_args *, register_t *);
 struct sys_profil_args {
     user_ptr<std::uint16_t> samples;
     std::uint32_t size; /* in bytes */
@@ -51,4 +49,5 @@ int sys_acct(lwp *, const sys_acct_args *, register_t *);
 int sys_ktrace(lwp *, const sys_ktrace_args *, register_t *);
 int sys_fktrace(lwp *, const sys_fktrace_args *, register_t *);
 int sys_utrace(lwp *, const sys_utrace_args *, register_t *);
+int sys_ptrace(lwp *, const sys_ptrace_args *, register_t *);
 }

@@ -114,7 +114,7 @@ int ptrace_continue(ptrace_request &r)
     if (r.data >= NSIG || (r.data < 0 && for_good))
         return EINVAL;
     if (r.data < 0) {
-        if (!(only = lwp_find(p, -r.data)))
+        if (!(only = lwp_find(r.target, -r.data)))
             return ESRCH;
         sig = 0;
     }

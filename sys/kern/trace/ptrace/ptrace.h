@@ -26,11 +26,14 @@ struct ptrace_request {
     register_t *result;
 };
 
-/* Those that change who is traced and how it goes on are called with proc_lock and p_lock held. */
 using ptrace_handler = int(ptrace_request &);
 
-ptrace_handler ptrace_trace_me, ptrace_attach, ptrace_continue, ptrace_kill, ptrace_stop,
-    ptrace_skip_call;
+/* Who is traced, and how it goes on. With proc_lock and p_lock held. */
+ptrace_handler ptrace_trace_me, ptrace_kill, ptrace_skip_call;
+int ptrace_attach(ptrace_request &) REQUIRES(proc_lock);
+int ptrace_stop(ptrace_request &) REQUIRES(proc_lock);
+int ptrace_continue(ptrace_request &r) REQUIRES(proc_lock, r.target->p_lock);
+
 ptrace_handler ptrace_read_word, ptrace_write_word, ptrace_io_request, ptrace_dump_core;
 ptrace_handler ptrace_lwp_info, ptrace_lwp_status, ptrace_lwp_next_status, ptrace_resume,
     ptrace_suspend, ptrace_registers;
