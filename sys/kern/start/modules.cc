@@ -10,6 +10,9 @@
 #include "dev/disk/driver.h"
 #include "dev/scsi/bus.h"
 #include "dev/sysmon/sysmon.h"
+#include "io/aio/aio.h"
+#include "io/ipc/ksem.h"
+#include "io/ipc/mqueue.h"
 #include "kern/exec/core/core.h"
 #include "kern/exec/exec.h"
 #include "kern/trace/ptrace/ptrace.h"
@@ -38,6 +41,9 @@ static constinit const modinfo *const modules[] = {
     &dk_subr_modinfo,
     &ffs_modinfo,
     &if_loop_modinfo,
+    &aio_modinfo,
+    &mqueue_modinfo,
+    &ksem_modinfo,
     &exec_elf32_modinfo,
     &ptrace_common_modinfo,
     &ptrace_modinfo,

@@ -6,7 +6,6 @@
 #include "abi/errno.h"
 #include "kern/base/default_entries.h"
 #include "kern/base/printf.h"
-#include "kern/start/notyet.h"
 #include "kern/start/steps.h"
 #include "kern/syscall/sysent.h"
 #include "vfs/veriexec/veriexec.h"
@@ -34,11 +33,6 @@ static void bpf_none_attach(ifnet *, int, unsigned, bpf_if **) {}
 static void bpf_none_detach(ifnet *) {}
 static constinit const struct bpf_ops bpf_none = {.bpf_attach = bpf_none_attach, .bpf_detach = bpf_none_detach};
 constinit const struct bpf_ops *bpf_ops = &bpf_none;
-
-/* What the debugger shows of rooms that are missing. */
-static void nothing_to_show(void (*print)(const char *, ...)) { print("not built yet\n"); }
-void aio_print_jobs(void (*print)(const char *, ...)) { nothing_to_show(print); }
-void mqueue_print_list(void (*print)(const char *, ...)) { nothing_to_show(print); }
 
 /* Files: none has a fingerprint. */
 int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }

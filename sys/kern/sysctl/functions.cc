@@ -25,6 +25,8 @@ static sysctl_setup_function *const functions[] = {
     sysctl_hash_setup,
     sysctl_interrupt_setup,
     sysctl_pool_setup,
+    sysctl_aio_init,
+    mqueue_sysctl_init,
     sysctl_kern_pipe_setup,
     sysctl_pset_setup,
     sysctl_select_setup,
