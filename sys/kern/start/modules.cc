@@ -17,10 +17,13 @@
 #include "kern/exec/exec.h"
 #include "kern/trace/ptrace/ptrace.h"
 #include "net/interface/loop.h"
+#include "secmodel/extensions/extensions.h"
 #include "secmodel/orq44/orq44.h"
+#include "secmodel/securelevel/securelevel.h"
 #include "secmodel/suser/suser.h"
 #include "ufs/ffs/mount.h"
 #include "vfs/buffer/bufq.h"
+#include "vfs/journal/wapbl.h"
 
 static constinit const modinfo *const modules[] = {
     /* clang-format off */
@@ -34,11 +37,14 @@ static constinit const modinfo *const modules[] = {
     &sysmon_modinfo,
     &sysmon_wdog_modinfo,
     &suser_modinfo,
+    &securelevel_modinfo,
+    &extensions_modinfo,
     &secmodel_orq44_modinfo,
     &bufq_disksort_modinfo,
     &bufq_fcfs_modinfo,
     &bufq_priocscan_modinfo,
     &dk_subr_modinfo,
+    &wapbl_modinfo,
     &ffs_modinfo,
     &if_loop_modinfo,
     &aio_modinfo,

@@ -8,7 +8,6 @@
 #include "kern/base/printf.h"
 #include "kern/start/steps.h"
 #include "kern/syscall/sysent.h"
-#include "vfs/veriexec/veriexec.h"
 #include "net/capture/tap.h"
 #include "io/socket/socket.h"
 #include "vfs/vnode/vnode.h"
@@ -23,7 +22,6 @@
 /* Symbols. */
 
 /* Processes and descriptors. */
-void veriexec_init() {}
 
 /* The network. */
 void bpf_setops() {}
@@ -34,11 +32,6 @@ static void bpf_none_detach(ifnet *) {}
 static constinit const struct bpf_ops bpf_none = {.bpf_attach = bpf_none_attach, .bpf_detach = bpf_none_detach};
 constinit const struct bpf_ops *bpf_ops = &bpf_none;
 
-/* Files: none has a fingerprint. */
-int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }
-int veriexec_removechk(lwp *, vnode *, const char *) { return 0; }
-int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { return 0; }
-int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = false; return 0; }
 
 /* System calls of missing subsystems answer like numbers without a call. */
 extern "C" {

@@ -14,8 +14,6 @@ void bpf_setops();
 
 void etherinit();
 
-void veriexec_init();
-
 
 /* And the steps back, in cpu_reboot(). */
 void dumpsys();

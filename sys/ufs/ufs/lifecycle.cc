@@ -169,6 +169,8 @@ int ffs_loadvnode(mount *mp, vnode *vp, const void *key, std::size_t length, con
         detach(vp);
         return error;
     }
+    if (mp->mnt_wapbl && ip->i_din.nlink <= 0)
+        ip->i_state |= IN_UNNAMED; /* it had lost its name when the system stopped */
     set_up(vp);
     *new_key = &ip->i_number;
     return 0;
@@ -194,13 +196,15 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
     std::uint32_t generation = 0;
     if (int error = old_generation(ip, &generation)) {
         /* It stays allocated: a file has it, or nothing can be written there. */
+        if (mp->mnt_wapbl)
+            mp->mnt_wapbl_op->wo_wapbl_unregister_inode(mp->mnt_wapbl, number);
         detach(vp);
         return error;
     }
     ufs2_dinode &din = ip->i_din;
     din.gen = generation + 1;
     din.mode = mode;
-    ip->i_state |= IN_END_CLEAN | IN_DIRTY;
+    ip->i_state |= IN_END_CLEAN | IN_DIRTY | (mp->mnt_wapbl ? std::uint32_t{IN_UNNAMED} : 0);
     const bool kernel = cred == NOCRED || cred == FSCRED;
     din.uid = kernel ? 0 : kauth_cred_geteuid(cred);
     din.gid = kernel ? gid_t{0} : gid_t{VTOI(dvp)->i_din.gid};
@@ -222,11 +226,8 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
 
 int ufs_truncate_retry(vnode *vp, int ioflag, std::uint64_t length, kauth_cred *cred)
 {
-    inode *ip = VTOI(vp);
     for (;;) {
-        const std::uint64_t size = ip->i_din.size;
-        const bool in_pieces = vp->v_mount->mnt_wapbl && size > length + FFS_MOST_CUT;
-        const std::uint64_t next = in_pieces ? size - FFS_MOST_CUT : length;
+        const std::uint64_t next = ffs_next_cut(vp, length);
         journal_transaction transaction(vp->v_mount);
         if (transaction.error())
             return transaction.error();
@@ -286,6 +287,7 @@ int ffs_reclaim(vop_reclaim_args *ap)
         if (error)
             ffs_damaged(ip->i_ump, "inode %llu not written, error %d", ip->i_number, error);
     }
+    ffs_forget_fresh(ip);
     detach(vp);
     return 0;
 }
