@@ -1,6 +1,7 @@
 /* Are the pages of a pool and the free items on them where they belong? */
 #include "kern/alloc/pool_impl.h"
 #include "kern/base/printf.h"
+#include <initializer_list>
 
 static void print_label(const char *label)
 {
