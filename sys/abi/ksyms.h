@@ -4,7 +4,7 @@
 #include "abi/elf.h"
 #include "kern/base/user_ptr.h"
 
-/* What of all symbols; the globals first. The value may only be that of a global one. */
+/* Any symbol, of which a global one is preferred. Only of global ones the value alone is told. */
 struct ksyms_gsymbol {
     user_ptr<const char> kg_name;
     elf32_symbol kg_sym; /* out */

@@ -161,7 +161,24 @@ static int test()
     return 0;
 }
 
+/* The file goes away with its volume. Accounting ends then, and can begin again. */
+static int forced_unmount()
+{
+    CHECK(acct("log") == 0 && chdir("/") == 0 && unmount("/mnt", MNT_FORCE) == 0);
+    const pid_t pid = fork();
+    if (pid == 0)
+        _exit(0);
+    CHECK(waitpid(pid, nullptr, 0) == pid);
+    const timespec time = {16};
+    nanosleep(&time, nullptr);
+
+    ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
+    CHECK(mount("ffs", "/mnt", 0, &args, sizeof(args)) == 0 && chdir("/mnt") == 0);
+    CHECK(acct("log") == 0 && acct(nullptr) == 0);
+    return 0;
+}
+
 int main()
 {
-    return run_on_disk(test);
+    return run_on_disk(test) || run_on_disk(forced_unmount);
 }

@@ -108,6 +108,7 @@ static void refusals()
           EPERM);
     CHECK(error_of(ktrace("refused", KTROP_SET, KTR_SYSCALL, 99999)) == ESRCH);
     CHECK(error_of(ktrace("refused", KTROP_SET, KTR_SYSCALL, -99999)) == ESRCH);
+    CHECK(error_of(ktrace("refused", KTROP_SET, KTR_SYSCALL, -0x7fffffff - 1)) == ESRCH);
     const int fd = open("refused", O_RDONLY);
     CHECK(error_of(fktrace(fd, KTROP_SET, KTR_SYSCALL, self)) == EBADF && close(fd) == 0);
 

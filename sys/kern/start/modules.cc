@@ -1,6 +1,7 @@
 /* The modules of this kernel, in the order in which those of one class are initialised. */
 #include "kern/module/module_impl.h"
 
+#include "compat/common/modules.h"
 #include "crypto/aes/aes.h"
 #include "crypto/aes/aes_ccm.h"
 #include "crypto/blake2/blake2s.h"
@@ -17,6 +18,7 @@
 #include "kern/exec/exec.h"
 #include "kern/trace/ptrace/ptrace.h"
 #include "net/interface/loop.h"
+#include "nfs/mount.h"
 #include "secmodel/extensions/extensions.h"
 #include "secmodel/orq44/orq44.h"
 #include "secmodel/securelevel/securelevel.h"
@@ -46,6 +48,7 @@ static constinit const modinfo *const modules[] = {
     &dk_subr_modinfo,
     &wapbl_modinfo,
     &ffs_modinfo,
+    &nfs_modinfo,
     &if_loop_modinfo,
     &aio_modinfo,
     &mqueue_modinfo,
@@ -54,6 +57,14 @@ static constinit const modinfo *const modules[] = {
     &ptrace_common_modinfo,
     &ptrace_modinfo,
     &exec_script_modinfo,
+    &compat_util_modinfo,
+    &compat_sysctl_09_43_modinfo,
+    &compat_43_modinfo,
+    &compat_50_modinfo,
+    &compat_60_modinfo,
+    &compat_70_modinfo,
+    &compat_80_modinfo,
+    &compat_90_modinfo,
     &coredump_modinfo,
     /* clang-format on */
 };

@@ -7,7 +7,6 @@
 #include "kern/base/default_entries.h"
 #include "kern/base/printf.h"
 #include "kern/start/steps.h"
-#include "kern/syscall/sysent.h"
 #include "net/capture/tap.h"
 #include "io/socket/socket.h"
 #include "vfs/vnode/vnode.h"
@@ -19,10 +18,6 @@
  * step deletes its line.
  */
 
-/* Symbols. */
-
-/* Processes and descriptors. */
-
 /* The network. */
 void bpf_setops() {}
 
@@ -32,17 +27,4 @@ static void bpf_none_detach(ifnet *) {}
 static constinit const struct bpf_ops bpf_none = {.bpf_attach = bpf_none_attach, .bpf_detach = bpf_none_detach};
 constinit const struct bpf_ops *bpf_ops = &bpf_none;
 
-
-/* System calls of missing subsystems answer like numbers without a call. */
-extern "C" {
-[[gnu::used]] static int missing_call(lwp *l, const not_built *, register_t *results)
-{
-    return sys_nosys(l, nullptr, results);
-}
-
-#define NOT_BUILT(call)                                                                            \
-    int sys_##call(lwp *, const not_built *, register_t *) __attribute__((alias("missing_call")));
-#include "kern/start/notyet_calls.def"
-#undef NOT_BUILT
-}
 /* clang-format on */

@@ -14,7 +14,6 @@ void bpf_setops();
 
 void etherinit();
 
-
 /* And the steps back, in cpu_reboot(). */
 void dumpsys();
 }

@@ -35,6 +35,9 @@ static sysctl_setup_function *const functions[] = {
     sysctl_security_securelevel_setup,
     sysctl_security_extensions_setup,
     sysctl_security_orq44_setup,
+    compat_sysctl_time,
+    compat_sysctl_vfs,
+    nfs_sysctl_init,
 
     /* These ask for no number that programs know. */
     sysctl_kern_device_setup,

@@ -149,10 +149,6 @@ struct lwp_fresh {
     lcpage *l_lcpage;
     specificdata_reference l_specdataref;
 
-    /* Tracing: see kern/trace/ktrace_impl.h. */
-    unsigned l_ktrflag;
-    timespec l_ktrcsw;
-
     /* Signals. */
     kcondvar l_sigcv;
     stack_t l_sigstk;
@@ -186,6 +182,10 @@ struct lwp_fresh {
     std::uintptr_t l_selrec; /* what it looks at: a descriptor, or an entry of poll's */
 
     lwp_md l_md;
+
+    /* Tracing: see kern/trace/ktrace_impl.h. */
+    unsigned l_ktrflag;
+    timespec l_ktrcsw;
 };
 
 struct CAPABILITY("thread") lwp : lwp_head, lwp_fresh {

@@ -40,29 +40,20 @@ static constexpr int acctchkfreq = 15; /* seconds */
 
 static constinit krwlock acct_lock = {};
 static constinit volatile acct_state_t acct_state = ACCT_STOPPED;
-static constinit vnode *acct_vp GUARDED_BY(acct_lock) = nullptr;
-static constinit kauth_cred *acct_cred GUARDED_BY(acct_lock) = nullptr;
-static constinit lwp *acct_watcher GUARDED_BY(acct_lock) = nullptr;
+static constinit vnode *acct_vp = nullptr;
+static constinit kauth_cred *acct_cred = nullptr;
+static constinit lwp *acct_watcher = nullptr;
 
 void acct_init()
 {
     rw_init(&acct_lock);
 }
 
-/* Its file system was unmounted by force. */
-static bool is_dead(vnode *vp)
-{
-    mutex_guard guard(*vp->v_interlock);
-    return vdead_check(vp, VDEAD_NOWAIT) != 0;
-}
-
-static void acct_stop() REQUIRES(acct_lock)
+static void acct_stop()
 {
     KASSERT(rw_write_held(&acct_lock));
     if (vnode *vp = std::exchange(acct_vp, nullptr)) {
-        if (is_dead(vp))
-            vrele(vp);
-        else if (int error = vn_close(vp, FWRITE, acct_cred))
+        if (int error = vn_close(vp, FWRITE, acct_cred))
             printf("acct_stop: failed to close, errno = %d\n", error);
     }
     if (kauth_cred *cred = std::exchange(acct_cred, nullptr))
@@ -71,7 +62,7 @@ static void acct_stop() REQUIRES(acct_lock)
 }
 
 /* Is there room enough to begin, or to go on? */
-static int acct_chkfree() REQUIRES(acct_lock)
+static int acct_chkfree()
 {
     auto status = kmem_new<statvfs>();
     const int error = VFS_STATVFS(acct_vp->v_mount, status);
@@ -89,6 +80,13 @@ static int acct_chkfree() REQUIRES(acct_lock)
         log(LOG_NOTICE, "Accounting resumed\n");
     }
     return 0;
+}
+
+/* Its file system was unmounted by force. */
+static bool is_dead(vnode *vp)
+{
+    mutex_guard guard(*vp->v_interlock);
+    return vdead_check(vp, VDEAD_NOWAIT) != 0;
 }
 
 static void acctwatch(void *)
@@ -143,7 +141,7 @@ static int open_accounting_file(lwp *l, user_ptr<const char> name, vnode **resul
     return error;
 }
 
-static int start_accounting(lwp *l, vnode *vp) REQUIRES(acct_lock)
+static int start_accounting(lwp *l, vnode *vp)
 {
     acct_vp = vp;
     acct_cred = cred_of(l);
@@ -239,7 +237,7 @@ static dev_t terminal_of(const proc *p)
 }
 
 /* Whatever the size that the process may give to its own files. */
-static int write_record(acct_record *record) REQUIRES_SHARED(acct_lock)
+static int write_record(acct_record *record)
 {
     buffer_uio uio(UIO_WRITE, record, sizeof(*record), 0);
     vnode_lock_guard guard(acct_vp);

@@ -11,6 +11,7 @@
 #include "kern/trace/syscalls.h"
 #include "vfs/file/vnops.h"
 #include "vfs/name/namei.h"
+#include <climits>
 
 namespace
 {
@@ -22,7 +23,7 @@ struct trace_request {
     ktrace_file *file;
 
     bool change(proc *) const REQUIRES(proc_lock);
-    bool change_all(proc *) const REQUIRES(proc_lock);
+    bool change_all(proc *) const REQUIRES(proc_lock); /* with its descendants, if it says so */
     int change_chosen(pid_t) const REQUIRES(proc_lock);
 };
 
@@ -87,11 +88,12 @@ bool trace_request::change(proc *p) const
     return true;
 }
 
-/* The process and all its descendants, without recursion. */
 bool trace_request::change_all(proc *top) const
 {
-    bool changed = false;
+    if (!(operation & KTRFLAG_DESCEND))
+        return change(top);
 
+    bool changed = false;
     for (proc *p = top;;) {
         changed |= change(p);
         if (proc *child = p->p_children.first()) {
@@ -109,21 +111,19 @@ bool trace_request::change_all(proc *top) const
 /* ESRCH; EPERM: none of them could be changed. */
 int trace_request::change_chosen(pid_t pid) const
 {
-    const bool descend = operation & KTRFLAG_DESCEND;
-    const auto change_one = [&](proc *p) { return descend ? change_all(p) : change(p); };
     bool changed = false;
 
     if (pid < 0) {
-        const pgrp *group = pgrp_find(-pid);
+        const pgrp *group = pid == INT_MIN ? nullptr : pgrp_find(-pid);
         if (!group)
             return ESRCH;
         for (proc &p : group->pg_members)
-            changed |= change_one(&p);
+            changed |= change_all(&p);
     } else {
         proc *p = proc_find(pid);
         if (!p)
             return ESRCH;
-        changed = change_one(p);
+        changed = change_all(p);
     }
     return changed ? 0 : EPERM;
 }

@@ -60,35 +60,6 @@ static int old_generation(inode *ip, std::uint32_t *generation)
     return 0;
 }
 
-static constexpr vtype type_of(mode_t mode)
-{
-    switch (mode & S_IFMT) {
-    case S_IFIFO:
-        return VFIFO;
-    case S_IFCHR:
-        return VCHR;
-    case S_IFDIR:
-        return VDIR;
-    case S_IFBLK:
-        return VBLK;
-    case S_IFREG:
-        return VREG;
-    case S_IFLNK:
-        return VLNK;
-    case S_IFSOCK:
-        return VSOCK;
-    default:
-        return VNON;
-    }
-}
-
-static mode_t format_of(vtype type)
-{
-    static constexpr mode_t formats[] = {0,       S_IFREG, S_IFDIR,  S_IFBLK,
-                                         S_IFCHR, S_IFLNK, S_IFSOCK, S_IFIFO};
-    return formats[type];
-}
-
 /* The caller fills in its record, which may be left as it is until then. */
 static inode *attach(mount *mp, vnode *vp, ino_t number, std::size_t zeros = sizeof(inode))
 {
@@ -122,7 +93,7 @@ static void detach(vnode *vp)
 static void set_up(vnode *vp)
 {
     inode *ip = VTOI(vp);
-    vp->v_type = type_of(ip->i_din.mode);
+    vp->v_type = IFTOVT(ip->i_din.mode);
     if (vp->v_type == VBLK || vp->v_type == VCHR) {
         vp->v_op = ffs_specop_p;
         spec_node_init(vp, ufs_rdev(ip));
@@ -146,7 +117,7 @@ static void set_up(vnode *vp)
 static bool is_sound(const inode *ip)
 {
     const ufs2_dinode &din = ip->i_din;
-    const vtype type = type_of(din.mode);
+    const vtype type = IFTOVT(din.mode);
     if (type == VNON || din.size > ip->i_ump->um_maxfilesize)
         return false;
     if (type == VDIR)
@@ -188,7 +159,7 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
                  std::size_t *key_length, const void **new_key)
 {
     ufsmount *ump = VFSTOUFS(mp);
-    const mode_t mode = format_of(vap->va_type) | vap->va_mode;
+    const mode_t mode = VTTOIF(vap->va_type) | vap->va_mode;
     ino_t number;
     if (int error = ffs_valloc(dvp, mode, cred, &number))
         return error;
