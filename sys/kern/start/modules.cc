@@ -17,6 +17,8 @@
 #include "kern/exec/core/core.h"
 #include "kern/exec/exec.h"
 #include "kern/trace/ptrace/ptrace.h"
+#include "net/capture/capture.h"
+#include "net/capture/filter.h"
 #include "net/interface/loop.h"
 #include "nfs/mount.h"
 #include "secmodel/extensions/extensions.h"
@@ -49,6 +51,8 @@ static constinit const modinfo *const modules[] = {
     &wapbl_modinfo,
     &ffs_modinfo,
     &nfs_modinfo,
+    &bpf_filter_modinfo,
+    &bpf_modinfo,
     &if_loop_modinfo,
     &aio_modinfo,
     &mqueue_modinfo,

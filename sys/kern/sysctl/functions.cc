@@ -49,6 +49,7 @@ static sysctl_setup_function *const functions[] = {
     sysctl_kern_setup,
     sysctl_hw_misc_setup,
     selfdebug_crashme,
+    sysctl_net_bpf_setup,
 };
 /* clang-format on */
 
