@@ -278,6 +278,13 @@ static void choose_threads()
     for (int i = 0; i < 2; i++)
         CHECK(child.next_stop() == SIGTRAP && child.reason()._code == TRAP_LWP);
 
+    /* Floating-point registers, the last word being the control word. */
+    unsigned numbers[33] = {}, back[33] = {};
+    numbers[5] = 0x40490fdb;
+    CHECK(child.ask(PT_SET_FPREGS, vaddr_t(numbers)) == 0);
+    CHECK(child.ask(PT_GET_FPREGS, vaddr_t(back)) == 0);
+    CHECK(memcmp(numbers, back, sizeof(back)) == 0);
+
     lwpid_t ids[4] = {};
     int count = 0;
     ptrace_lwpinfo info = {};
