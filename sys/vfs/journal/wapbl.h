@@ -120,4 +120,8 @@ void wapbl_unregister_inode(wapbl *, ino_t);
 int wapbl_flush(wapbl *, bool wait);
 int wapbl_settle(wapbl *);
 void wapbl_biodone(buf *);
+
+/* With `full`, also what the next commit has. No locks. */
+void wapbl_print(wapbl *, int full, void (*print)(const char *format, ...));
+void wapbl_dump(wapbl *); /* all of it, on the console; for the debugger's `call` */
 }
