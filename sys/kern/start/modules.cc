@@ -1,6 +1,7 @@
 /* The modules of this kernel, in the order in which those of one class are initialised. */
 #include "kern/module/module_impl.h"
 
+#include "compat/common/modules.h"
 #include "crypto/aes/aes.h"
 #include "crypto/aes/aes_ccm.h"
 #include "crypto/blake2/blake2s.h"
@@ -13,7 +14,9 @@
 #include "io/aio/aio.h"
 #include "io/ipc/ksem.h"
 #include "io/ipc/mqueue.h"
+#include "kern/exec/core/core.h"
 #include "kern/exec/exec.h"
+#include "kern/trace/ptrace/ptrace.h"
 #include "net/interface/loop.h"
 #include "nfs/mount.h"
 #include "secmodel/extensions/extensions.h"
@@ -51,7 +54,18 @@ static constinit const modinfo *const modules[] = {
     &mqueue_modinfo,
     &ksem_modinfo,
     &exec_elf32_modinfo,
+    &ptrace_common_modinfo,
+    &ptrace_modinfo,
     &exec_script_modinfo,
+    &compat_util_modinfo,
+    &compat_sysctl_09_43_modinfo,
+    &compat_43_modinfo,
+    &compat_50_modinfo,
+    &compat_60_modinfo,
+    &compat_70_modinfo,
+    &compat_80_modinfo,
+    &compat_90_modinfo,
+    &coredump_modinfo,
     /* clang-format on */
 };
 

@@ -35,6 +35,8 @@ static sysctl_setup_function *const functions[] = {
     sysctl_security_securelevel_setup,
     sysctl_security_extensions_setup,
     sysctl_security_orq44_setup,
+    compat_sysctl_time,
+    compat_sysctl_vfs,
     nfs_sysctl_init,
 
     /* These ask for no number that programs know. */
@@ -42,6 +44,11 @@ static sysctl_setup_function *const functions[] = {
     sysctl_cnmagic_setup,
     sysctl_pty_setup,
     sysctl_hw_devices_setup,
+    sysctl_proc_args_setup,
+    sysctl_coredump_setup,
+    sysctl_kern_setup,
+    sysctl_hw_misc_setup,
+    selfdebug_crashme,
 };
 /* clang-format on */
 
