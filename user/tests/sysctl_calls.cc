@@ -34,7 +34,7 @@ static int read_own(void *value, std::size_t size)
 static int read_all(int *name, unsigned length)
 {
     static char value[32768];
-    sysctlnode children[64], query = {};
+    sysctlnode children[160], query = {};
     std::size_t size = sizeof(children);
     query.sysctl_flags = SYSCTL_VERSION;
     name[length] = CTL_QUERY;
@@ -55,7 +55,8 @@ static int read_all(int *name, unsigned length)
          * Lists may be empty, some values want more numbers behind their own, and this machine
          * has not all that others have.
          */
-        if (done ? room == 0 && !list : errno != EINVAL && errno != EOPNOTSUPP) {
+        if (done ? room == 0 && !list
+                 : errno != EINVAL && errno != ENOTDIR && errno != EOPNOTSUPP) {
             print(children[i].sysctl_name, ": error ", errno);
             CHECK(!"every value can be read");
         }

@@ -21,3 +21,6 @@ bool must_stop_later(const lwp *);
  * or has to end because its process goes on without it.
  */
 bool cv_wait_unless_killed(kcondvar *, kmutex *mutex) REQUIRES(*mutex);
+
+/* It has to end: no loop whose length a program chooses may keep it. */
+bool is_killed(lwp *);

@@ -16,6 +16,7 @@
 #include "io/ipc/mqueue.h"
 #include "kern/exec/core/core.h"
 #include "kern/exec/exec.h"
+#include "kern/trace/ptrace/ptrace.h"
 #include "net/interface/loop.h"
 #include "nfs/mount.h"
 #include "secmodel/extensions/extensions.h"
@@ -53,6 +54,8 @@ static constinit const modinfo *const modules[] = {
     &mqueue_modinfo,
     &ksem_modinfo,
     &exec_elf32_modinfo,
+    &ptrace_common_modinfo,
+    &ptrace_modinfo,
     &exec_script_modinfo,
     &compat_util_modinfo,
     &compat_sysctl_09_43_modinfo,

@@ -44,6 +44,10 @@ static sysctl_setup_function *const functions[] = {
     sysctl_cnmagic_setup,
     sysctl_pty_setup,
     sysctl_hw_devices_setup,
+    sysctl_proc_args_setup,
+    sysctl_coredump_setup,
+    sysctl_kern_setup,
+    sysctl_hw_misc_setup,
     selfdebug_crashme,
 };
 /* clang-format on */
