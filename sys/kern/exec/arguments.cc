@@ -82,6 +82,9 @@ int string_copier::copy_string(vaddr_t from)
             return error;
         done += length;
         from += length;
+        preempt_point();
+        if (is_killed(curlwp))
+            return EINTR;
     }
     return 0;
 }
@@ -102,9 +105,6 @@ int string_copier::copy_strings(vaddr_t array, std::int32_t count)
             break;
         if (int error = copy_string(string))
             return error;
-        preempt_point();
-        if (is_killed(curlwp))
-            return EINTR;
     }
     return 0;
 }
