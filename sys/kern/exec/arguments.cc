@@ -145,7 +145,7 @@ static int show_arguments(const sysctl_request *r)
     const bool counts = what == KERN_PROC_NARGV || what == KERN_PROC_NENV;
     const bool arguments = what == KERN_PROC_ARGV || what == KERN_PROC_NARGV;
     vmspace_guard vm;
-    vaddr_t where;
+    vaddr_t where = 0;
     ps_strings strings;
 
     if (int error = find_arguments(r, vm.place(), &where))
@@ -217,8 +217,7 @@ static int find_directory(pid_t pid, vnode **directory)
 {
     process_hold held;
 
-    if (int error =
-            look_at_process(pid, [&](proc *p) { return held.take(p) ? 0 : int{EBUSY}; }))
+    if (int error = look_at_process(pid, [&](proc *p) { return held.take(p) ? 0 : int{EBUSY}; }))
         return error;
     cwdinfo *cwdi = held->p_cwdi;
     rw_read_guard guard(cwdi->cwdi_lock);
