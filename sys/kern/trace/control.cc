@@ -220,6 +220,8 @@ int sys_fktrace(lwp *l, const sys_fktrace_args *uap, register_t *)
     fd_guard fp(uap->fd);
     if (!fp || !(fp->f_flag & FWRITE))
         return EBADF;
+    if (fp->f_type == DTYPE_KQUEUE) /* it ends with the process, and takes no data anyway */
+        return EBADF;
     return ktrace_common(l, uap->op, uap->facilities, uap->pid, fp);
 }
 
