@@ -31,7 +31,6 @@
 #include "kern/thread/ras.h"
 #include "kern/time/clock/timecounter.h"
 #include "kern/time/timer/profclock.h"
-#include "kern/time/timer/ratecheck.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"
 #include "uvm/glue.h"
@@ -41,16 +40,13 @@ static constinit int forkfsleep = 0; /* ticks that a fork without success takes 
 /* Count the process that is to be. Nobody gets more than the table or the user's limit holds. */
 static int reserve_place(lwp *l, uid_t uid)
 {
-    static constexpr timeval fork_tfmrate = {10, 0};
-    static constinit timeval last_complaint = {};
     proc *p = l->l_proc;
 
     const unsigned count = atomic_inc_uint_nv(&nprocs);
     if (count >= unsigned(maxproc) || kauth_authorize_process(l->l_cred, KAUTH_PROCESS_FORK, p,
                                                               KAUTH_ARG(count), nullptr, nullptr)) {
         atomic_dec_uint(&nprocs);
-        if (ratecheck(&last_complaint, &fork_tfmrate))
-            tablefull("proc", "increase kern.maxproc or NPROC");
+        tablefull("proc", "increase kern.maxproc or NPROC");
         if (forkfsleep)
             kpause("forkmx", false, forkfsleep, nullptr);
         return EAGAIN;
