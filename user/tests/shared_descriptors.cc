@@ -4,6 +4,7 @@
 #include "threads.h"
 #include <errno.h>
 #include <fcntl.h>
+#include <initializer_list>
 #include <pty.h>
 #include <signal.h>
 #include <string.h>
@@ -48,19 +49,17 @@ static void locks_of_the_dead()
 /* Those of a file that is revoked go at once, and who waits for one hears of it. */
 static void locks_on_revoked_files()
 {
-    const int fd = open(path, O_RDWR);
-    CHECK(lock_first_byte(fd, F_SETLK) == F_WRLCK);
-    CHECK(flock(open(path, O_RDWR), LOCK_SH) == 0);
-    const pid_t waiter = in_child([fd] { CHECK(lock_first_byte(fd, F_SETLKW) == -EBADF); });
-    const pid_t other =
-        in_child([] { CHECK(flock(open(path, O_RDWR), LOCK_EX) == -1 && errno == EBADF); });
-    sleep_milliseconds(50);
-    CHECK(revoke(path) == 0);
-    expect_success(waiter);
-    expect_success(other);
-    expect_success(
-        in_child([] { CHECK(lock_first_byte(open(path, O_RDWR), F_SETLK) == F_WRLCK); }));
-    close(fd);
+    for (int (*lock)(int) : {+[](int fd) { return lock_first_byte(fd, F_SETLKW); },
+                             +[](int fd) { return flock(fd, LOCK_EX) == 0 ? F_WRLCK : -errno; }}) {
+        const int fd = open(path, O_RDWR);
+        CHECK(lock(fd) == F_WRLCK);
+        const pid_t waiter = in_child([lock] { CHECK(lock(open(path, O_RDWR)) == -EBADF); });
+        sleep_milliseconds(50);
+        CHECK(revoke(path) == 0);
+        expect_success(waiter);
+        expect_success(in_child([lock] { CHECK(lock(open(path, O_RDWR)) == F_WRLCK); }));
+        close(fd);
+    }
 }
 
 static int fds[2], waits_with, to_open;

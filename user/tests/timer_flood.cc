@@ -103,8 +103,10 @@ int main()
             });
         for (int i = 0; i < CROWD; i++)
             CHECK(read(ready[0], &c, 1) == 1 && c == '.');
-        const int done = work();
-        print(flood.what, ": ", done * 100ll / undisturbed, "%");
+        const int share = work() * 100ll / undisturbed;
+        if (share < 30)
+            print(flood.what, " leave ", share, "% of the processor to others");
+        CHECK(share >= 30);
         for (const pid_t member : crowd)
             kill(member, SIGKILL);
         for (const pid_t member : crowd)

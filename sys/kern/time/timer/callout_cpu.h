@@ -17,8 +17,8 @@ inline constexpr unsigned CALLOUT_BUCKETS = 256; /* in one wheel */
 inline constexpr unsigned CALLOUT_WHEELS = 4;
 
 /* What is scheduled though nobody heeds it may fire so often in a tick; the plan goes so far. */
-inline constexpr unsigned UNHEEDED_IN_TICK = 100;
-inline constexpr unsigned UNHEEDED_TICKS = 128;
+inline constexpr unsigned UNHEEDED_IN_TICK = 32;
+inline constexpr unsigned UNHEEDED_TICKS = 256;
 
 /* `c_flags`, beside those that callers pass. */
 enum : unsigned {
