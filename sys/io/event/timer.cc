@@ -5,6 +5,8 @@
 #include "abi/errno.h"
 #include "io/event/queue.h"
 #include "kern/alloc/kmem.h"
+#include "kern/auth/cred.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
 #include "kern/time/clock/timespec.h"
@@ -15,7 +17,7 @@
 
 static constexpr std::int64_t TIMER_ONCE = -1;
 static constexpr int EXPIRED = -1; /* in place of ticks: it is late already */
-static constexpr unsigned MAX_TIMERS = 4096;
+static constexpr unsigned MAX_TIMERS = 4096, TIMERS_OF_SUPERUSER = 256;
 
 static constinit volatile unsigned kq_ncallouts = 0;
 
@@ -128,8 +130,9 @@ static int filt_timerattach(knote *kn)
     if (int error = filt_timercompute(&kev, &ticks))
         return error;
     event_timer *timer = nullptr;
-    if (atomic_inc_uint_nv(&kq_ncallouts) >= MAX_TIMERS ||
-        !(timer = kmem_new<event_timer>(KM_NOSLEEP))) {
+    const bool superuser = kauth_cred_geteuid(curlwp->l_cred) == 0;
+    const unsigned most = superuser ? MAX_TIMERS : MAX_TIMERS - TIMERS_OF_SUPERUSER;
+    if (atomic_inc_uint_nv(&kq_ncallouts) >= most || !(timer = kmem_new<event_timer>(KM_NOSLEEP))) {
         atomic_dec_uint(&kq_ncallouts);
         return ENOMEM;
     }

@@ -44,7 +44,7 @@ int signal_in_sleep(lwp *l)
     return sig == 0 ? 0 : interruption(l->l_proc, sig);
 }
 
-static bool is_killed(lwp *l)
+bool is_killed(lwp *l)
 {
     return (l->l_flag & (LW_WEXIT | LW_WCORE)) || sigispending(l, SIGKILL);
 }

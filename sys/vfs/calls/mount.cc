@@ -13,6 +13,7 @@
 #include "vfs/mount/fstrans.h"
 #include "vfs/mount/hooks.h"
 #include "vfs/mount/mounting.h"
+#include "vfs/mount/walk.h"
 #include "vfs/vnode/syncer.h"
 #include "vfs/vnode/vfs_impl.h"
 #include <span>
@@ -75,9 +76,8 @@ static void tell(long event)
 /* Programs of old give a number. */
 static int type_name(user_ptr<const char> type, char (&name)[32])
 {
-    static constinit const char *const mountcompatnames[] = {nullptr,  "ffs",    "nfs",   "mfs",
-                                                             "msdos",  "cd9660", "fdesc", "kernfs",
-                                                             nullptr,  "afs"};
+    static constinit const char *const mountcompatnames[] = {
+        nullptr, "ffs", "nfs", "mfs", "msdos", "cd9660", "fdesc", "kernfs", nullptr, "afs"};
     if (copyinstr(type, name, sizeof(name), nullptr) != 0) {
         const vaddr_t index = type.address();
         if (index >= std::size(mountcompatnames) || !mountcompatnames[index])
@@ -188,9 +188,9 @@ static int mount_update(lwp *l, vnode *vp, const sys___mount50_args *uap, void *
         return EOPNOTSUPP;
     if (flags & MNT_UNION && !mp->mnt_vnodecovered)
         return EOPNOTSUPP;
-    if (int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_MOUNT,
-                                           KAUTH_REQ_SYSTEM_MOUNT_UPDATE, mp, KAUTH_ARG(flags),
-                                           data))
+    if (int error =
+            kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_MOUNT, KAUTH_REQ_SYSTEM_MOUNT_UPDATE,
+                                   mp, KAUTH_ARG(flags), data))
         return error;
     if (int error = vfs_suspend(mp, 0))
         return error;
@@ -288,7 +288,10 @@ static int check_unmount(lwp *l, const vnode *vp)
     if (int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_MOUNT,
                                            KAUTH_REQ_SYSTEM_MOUNT_UNMOUNT, mp, nullptr, nullptr))
         return error;
-    return mp->mnt_flag & MNT_ROOTFS || !is_root(vp) ? EINVAL : 0;
+    if (mp->mnt_flag & MNT_ROOTFS || !is_root(vp))
+        return EINVAL;
+    /* Not even by force: nobody would get to the other one any more. */
+    return mountlist_has_one_below(mp) ? EBUSY : 0;
 }
 
 int sys_unmount(lwp *l, const sys_unmount_args *uap, register_t *)

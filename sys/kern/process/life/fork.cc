@@ -305,6 +305,10 @@ int fork1(lwp *l, const fork_setup &setup, register_t *result)
     doforkhooks(parent, child);
     count_fork(flags);
 
+    if (parent->p_klist)
+        proc_watcher->forked(parent, child);
+
+    /* From the first moment in its group on, the child gets the group's signals. */
     mutex_enter(&proc_lock);
     const bool traced = join_family(child, parent, flags, setup.exit_signal);
     child->p_trace_enabled = trace_is_enabled(child);
@@ -312,15 +316,12 @@ int fork1(lwp *l, const fork_setup &setup, register_t *result)
         child->p_emul->e_syscall_intern(child);
     if (ktrace_on && ktracer->point(KTR_EMUL))
         child->p_traceflag |= KTR_EMUL_PENDING;
-    if (parent->p_klist) {
-        mutex_exit(&proc_lock);
-        proc_watcher->forked(parent, child);
-        mutex_enter(&proc_lock);
-    }
 
     /* The child may be gone as soon as it runs and the lock is released. */
     const pid_t pid = child->p_pid;
     start_child(child, first);
+    if (!(flags & FORK_SHAREVM) && is_killed(l))
+        psignal(child, SIGKILL); /* it may have but a part of the memory */
     if (result) {
         result[0] = pid;
         result[1] = 0;

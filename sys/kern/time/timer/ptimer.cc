@@ -11,6 +11,7 @@
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timespec.h"
 #include "kern/time/timer/timeout.h"
+#include <climits>
 #include <utility>
 
 static constinit tailq<ptimer, &ptimer::pt_chain> ptimer_queue;
@@ -18,10 +19,9 @@ static constinit void *ptimer_sih = nullptr;
 
 /* Firing. */
 
-static void count_overrun(itimer *it)
+static void count_overruns(int *total, unsigned more)
 {
-    if (it->it_overruns < INT32_MAX)
-        it->it_overruns++;
+    *total = more < unsigned(INT_MAX - *total) ? *total + int(more) : INT_MAX;
 }
 
 static void ptimer_fire(itimer *it)
@@ -34,7 +34,7 @@ static void ptimer_fire(itimer *it)
         return;
     }
     if (pt->pt_queued) {
-        count_overrun(it);
+        count_overruns(&it->it_overruns, 1);
         return;
     }
     ptimer_queue.push_back(pt);
@@ -60,8 +60,8 @@ static void ptimer_signal(ptimer *pt)
         return;
     const bool pending = sigismember(&p->p_sigpend.sp_set, sig);
     it.it_unheeded = pending || sigismember(&p->p_sigctx.ps_sigignore, sig);
-    if (pending) {
-        count_overrun(&it);
+    if (pending) { /* once delivered, it stands for these, too */
+        count_overruns(&pt->pt_poverruns, unsigned(std::exchange(it.it_overruns, 0)) + 1);
         return;
     }
     ksi.ksi_info._signo = sig;
