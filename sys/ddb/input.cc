@@ -97,6 +97,10 @@ static void older_line()
         place = step(place, -1);
     while (step(place, -1) != db_history_last && db_history[step(place, -1)] != '\0')
         place = step(place, -1);
+    /* What is left of a line whose start was overwritten is none. */
+    if (step(place, -1) == db_history_last)
+        while (place != db_history_last && db_history[place] != '\0')
+            place = step(place, 1);
     db_history_curr = place;
 }
 

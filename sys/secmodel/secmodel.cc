@@ -4,7 +4,6 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/sync/rwlock.h"
-#include "kern/sysctl/sysctl.h"
 #include "lib/libkern/list.h"
 #include "lib/libkern/string.h"
 #include "libprop/prop.h"
@@ -125,27 +124,4 @@ int secmodel_eval(const char *identifier, const char *question, void *argument, 
 int secmodel_setinfo(const char *, void *)
 {
     return EOPNOTSUPP;
-}
-
-void secmodel_create_node(const char *node, const char *name)
-{
-    const sysctlnode *parent = nullptr;
-
-    sysctl_createv({.created = &parent,
-                    .path = {CTL_SECURITY, CTL_CREATE},
-                    .name = "models",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    sysctl_createv({.parent = &parent,
-                    .created = &parent,
-                    .path = {CTL_CREATE},
-                    .name = node,
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    sysctl_createv({.parent = &parent,
-                    .path = {CTL_CREATE},
-                    .name = "name",
-                    .type = CTLTYPE_STRING,
-                    .flags = CTLFLAG_PERMANENT,
-                    .data = const_cast<char *>(name)});
 }

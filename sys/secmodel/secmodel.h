@@ -32,6 +32,3 @@ int secmodel_eval(const char *identifier, const char *question, void *argument, 
 int secmodel_setinfo(const char *identifier, void *);
 unsigned secmodel_nsecmodels();
 }
-
-/* What each model says of itself in the sysctl tree, below security.models. */
-void secmodel_create_node(const char *node, const char *name);

@@ -2,7 +2,9 @@
 #pragma once
 
 #include "check.h"
+#include <signal.h>
 #include <sys/wait.h>
+#include <time.h>
 #include <unistd.h>
 
 /* Their checks count for expect_success(). */
@@ -21,4 +23,16 @@ static inline void expect_success(pid_t pid)
 {
     int status = -1;
     CHECK(waitpid(pid, &status, 0) == pid && status == 0);
+}
+
+/* The same for a child whose wait is to be ended by a signal; whenever it begins. */
+static inline void expect_interruption(pid_t pid, int signal)
+{
+    int status = -1;
+    const timespec moment = {0, 10000000};
+    while (waitpid(pid, &status, WNOHANG) == 0) {
+        kill(pid, signal);
+        nanosleep(&moment, nullptr);
+    }
+    CHECK(status == 0);
 }

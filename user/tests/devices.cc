@@ -4,6 +4,7 @@
  */
 #include "abi/module.h"
 #include "abi/sysctl.h"
+#include "as_user.h"
 #include "check.h"
 #include <errno.h>
 #include <fcntl.h>
@@ -211,16 +212,18 @@ static void control_modules()
     CHECK(control(7, nullptr) == EINVAL);
 }
 
+static char clock_module[] = "clockctl";
+
 /* Each that may go, and back again. Meanwhile its device is still there, and says no. */
 static void send_modules_away()
 {
     static constexpr char CLOCK[] = "/dev/clockctl";
     CHECK(mknod(CLOCK, S_IFCHR | 0600, 69 << 8) == 0);
     const int once = open(CLOCK, O_RDWR), twice = open(CLOCK, O_RDWR);
-    char clockctl[] = "clockctl";
-    CHECK(once >= 0 && twice >= 0 && control(MODCTL_UNLOAD, clockctl) == EBUSY);
+    CHECK(once >= 0 && twice >= 0 && control(MODCTL_UNLOAD, clock_module) == EBUSY);
     close(once);
     close(twice);
+    expect_error(1000, "unloading", [] { return modctl(MODCTL_UNLOAD, clock_module); }, EPERM);
 
     struct {
         void *base;
@@ -239,7 +242,7 @@ static void send_modules_away()
             continue;
         }
         gone++;
-        if (strcmp(name, clockctl) == 0)
+        if (strcmp(name, clock_module) == 0)
             CHECK(open(CLOCK, O_RDWR) == -1 && errno == ENXIO);
         modctl_load load = {unsigned(reinterpret_cast<std::uintptr_t>(name)), 0, 0, 0};
         CHECK(control(MODCTL_LOAD, &load) == EPERM);

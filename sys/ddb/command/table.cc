@@ -8,7 +8,6 @@
 #include "ddb/run.h"
 #include "ddb/show/show.h"
 #include "ddb/variable.h"
-#include "kern/start/notyet.h"
 #include "kern/time/timer/callout.h"
 #include "net/route/route.h"
 

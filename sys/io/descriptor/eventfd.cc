@@ -9,6 +9,7 @@
 #include "abi/stat.h"
 #include "io/descriptor/fd_impl.h"
 #include "io/descriptor/select.h"
+#include "io/descriptor/sleepers.h"
 #include "io/descriptor/syscalls.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
@@ -25,8 +26,7 @@ struct eventfd {
     selinfo efd_read_sel;
     selinfo efd_write_sel;
     std::uint64_t efd_val;
-    unsigned efd_nwaiters;
-    bool efd_restarting; /* a descriptor closes: who sleeps leaves and comes again */
+    file_sleepers efd_sleepers;
     bool efd_is_semaphore;
     timespec efd_btime;
     timespec efd_mtime;
@@ -43,13 +43,7 @@ static int eventfd_wait(eventfd *efd, const file *fp, kcondvar *cv)
 {
     if (fp->f_flag & FNONBLOCK)
         return EAGAIN;
-    efd->efd_nwaiters++;
-    int error = cv_wait_sig(cv, &efd->efd_lock);
-    if (efd->efd_restarting && error == 0)
-        error = ERESTART;
-    if (--efd->efd_nwaiters == 0)
-        efd->efd_restarting = false;
-    return error;
+    return efd->efd_sleepers.sleep(cv, &efd->efd_lock);
 }
 
 static int eventfd_take(eventfd *efd, const file *fp, std::uint64_t *value)
@@ -167,7 +161,7 @@ static int eventfd_fop_close(file *fp)
 {
     auto efd = static_cast<eventfd *>(std::exchange(fp->f_data, nullptr));
 
-    KASSERT(efd->efd_nwaiters == 0);
+    KASSERT_TEXT(efd->efd_sleepers.empty(), "efd->efd_nwaiters == 0");
     cv_destroy(&efd->efd_read_wait);
     cv_destroy(&efd->efd_write_wait);
     seldestroy(&efd->efd_read_sel);
@@ -182,9 +176,8 @@ static void eventfd_fop_restart(file *fp)
     eventfd *efd = counter_of(fp);
     const mutex_guard guard(efd->efd_lock);
 
-    if (efd->efd_nwaiters == 0)
+    if (!efd->efd_sleepers.send_off())
         return;
-    efd->efd_restarting = true;
     cv_broadcast(&efd->efd_read_wait);
     cv_broadcast(&efd->efd_write_wait);
 }

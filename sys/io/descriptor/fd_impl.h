@@ -2,6 +2,7 @@
 #pragma once
 
 #include "io/descriptor/filedesc.h"
+#include "kern/process/proc.h"
 
 extern pool_cache_of<fdfile> *fdfile_cache;
 
@@ -36,3 +37,9 @@ constexpr bool fd_own_maps(unsigned nfiles)
 /* A file without references, opened by the current thread; null when there are too many. */
 file *file_alloc();
 void file_cache_init();
+
+/* See fd_will_claim(). */
+inline bool fd_may_be_claimed(const proc *p, const file *fp)
+{
+    return (p->p_flag & PK_ADVLOCK) && (fp->f_type == DTYPE_VNODE || fp->f_type == DTYPE_MQUEUE);
+}

@@ -1,6 +1,7 @@
 /* Using a descriptor, and closing it while others may use it. */
 #include "abi/errno.h"
 #include "io/descriptor/fd_impl.h"
+#include "io/ipc/mqueue.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 #include "machine/atomic.h"
@@ -179,9 +180,14 @@ static void wait_for_users(filedesc *fdp, fdfile *ff, unsigned fd, file *fp)
     atomic_and_uint(&ff->ff_refcnt, ~FR_CLOSING);
 }
 
-/* A process's locks on a file go with the first of its descriptors that is closed. */
-static void drop_record_locks(proc *p, file *fp)
+/*
+ * A process's locks on a file go with the first of its descriptors that is closed, and so does its
+ * registration at a message queue.
+ */
+static void drop_claims(proc *p, file *fp)
 {
+    if (fp->f_type == DTYPE_MQUEUE)
+        return mqueue_process_closes(p, fp);
     flock whole = {.l_type = F_UNLCK, .l_whence = SEEK_SET};
     VOP_ADVLOCK(static_cast<vnode *>(fp->f_data), p, F_UNLCK, &whole, F_POSIX);
 }
@@ -212,9 +218,9 @@ int fd_close(unsigned fd)
     else
         KASSERT(!ff->ff_knlist);
 
-    if ((p->p_flag & PK_ADVLOCK) && fp->f_type == DTYPE_VNODE) {
+    if (fd_may_be_claimed(p, fp)) {
         mutex_exit(&fdp->fd_lock);
-        drop_record_locks(p, fp);
+        drop_claims(p, fp);
         mutex_enter(&fdp->fd_lock);
     }
     fd_unused(fdp, fd);

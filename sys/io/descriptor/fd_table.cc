@@ -172,7 +172,7 @@ static void close_at_end(proc *p, fdfile *ff, unsigned fd)
 {
     file *fp = ff->ff_file;
 
-    if (fp && ff->ff_refcnt == 0 && !((p->p_flag & PK_ADVLOCK) && fp->f_type == DTYPE_VNODE)) {
+    if (fp && ff->ff_refcnt == 0 && !fd_may_be_claimed(p, fp)) {
         ff->ff_file = nullptr;
         ff->ff_exclose = false;
         ff->ff_allocated = false;

@@ -125,6 +125,12 @@ int fd_dupopen(int old, bool moveit, int flags, int *fd);
 extern const struct cdevsw filedesc_cdevsw; /* the device /dev/fd */
 int filedescopen(dev_t, int flags, int mode, lwp *);
 
+/*
+ * Before a process claims something of an open file, a lock or a message queue's signal: from then
+ * on each descriptor that it closes may take such a claim away.
+ */
+void fd_will_claim(proc *);
+
 /* Take off what event queues have hung on a descriptor. */
 void knote_fdclose(unsigned fd);
 

@@ -8,8 +8,7 @@
 #include "machine/atomic.h"
 #include "vfs/vnode/vnode_lock.h"
 
-/* Once a process has had a lock, each descriptor that it closes may take some away. */
-static void mark_process(proc *p)
+void fd_will_claim(proc *p)
 {
     if (p->p_flag & PK_ADVLOCK)
         return;
@@ -28,7 +27,7 @@ static int set_lock(file *fp, flock *lock, int flags)
         return EINVAL;
     if (!(fp->f_flag & (lock->l_type == F_RDLCK ? FREAD : FWRITE)))
         return EBADF;
-    mark_process(p);
+    fd_will_claim(p);
     return VOP_ADVLOCK(vp, p, F_SETLK, lock, flags);
 }
 

@@ -9,6 +9,7 @@
 #include "abi/stat.h"
 #include "io/descriptor/fd_impl.h"
 #include "io/descriptor/select.h"
+#include "io/descriptor/sleepers.h"
 #include "io/descriptor/syscalls.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
@@ -25,10 +26,9 @@ struct timerfd {
     itimer tfd_itimer; /* `it_overruns`: what the next read tells */
     kcondvar tfd_read_wait;
     selinfo tfd_read_sel;
-    unsigned tfd_nwaiters;
+    file_sleepers tfd_sleepers;
     bool tfd_cancel_on_set;
-    bool tfd_cancelled;  /* until it is set again */
-    bool tfd_restarting; /* a descriptor closes: who sleeps leaves and comes again */
+    bool tfd_cancelled; /* until it is set again */
     timespec tfd_btime;
     timespec tfd_mtime;
     timespec tfd_atime;
@@ -57,7 +57,7 @@ static timerfd *timer_of(itimer *it)
 
 static void timerfd_wake(timerfd *tfd)
 {
-    if (tfd->tfd_nwaiters > 0)
+    if (!tfd->tfd_sleepers.empty())
         cv_broadcast(&tfd->tfd_read_wait);
     selnotify(&tfd->tfd_read_sel, POLLIN | POLLRDNORM, NOTE_SUBMIT);
 }
@@ -93,13 +93,7 @@ static int timerfd_wait(timerfd *tfd, const file *fp)
 {
     if (fp->f_flag & FNONBLOCK)
         return EAGAIN;
-    tfd->tfd_nwaiters++;
-    int error = cv_wait_sig(&tfd->tfd_read_wait, &itimer_mutex);
-    if (tfd->tfd_restarting && error == 0)
-        error = ERESTART;
-    if (--tfd->tfd_nwaiters == 0)
-        tfd->tfd_restarting = false;
-    return error;
+    return tfd->tfd_sleepers.sleep(&tfd->tfd_read_wait, &itimer_mutex);
 }
 
 static int timerfd_take(timerfd *tfd, const file *fp, std::uint64_t *count)
@@ -193,7 +187,7 @@ static int timerfd_fop_close(file *fp)
 {
     auto tfd = static_cast<timerfd *>(std::exchange(fp->f_data, nullptr));
 
-    KASSERT(tfd->tfd_nwaiters == 0);
+    KASSERT_TEXT(tfd->tfd_sleepers.empty(), "tfd->tfd_nwaiters == 0");
     itimer_lock();
     itimer_poison(&tfd->tfd_itimer);
     itimer_fini(&tfd->tfd_itimer); /* releases the lock */
@@ -208,9 +202,8 @@ static void timerfd_fop_restart(file *fp)
     timerfd *tfd = timer_of(fp);
     const itimer_guard guard;
 
-    if (tfd->tfd_nwaiters == 0)
+    if (!tfd->tfd_sleepers.send_off())
         return;
-    tfd->tfd_restarting = true;
     cv_broadcast(&tfd->tfd_read_wait);
 }
 

@@ -65,7 +65,7 @@ void soinit()
     socket_cache = pool_cache_init<socket>({.name = "socket", .ipl = IPL_SOFTNET});
     if (sb_max_set(sb_max))
         panic("bad initial sb_max value: %lu", sb_max);
-    kauth_never_denies(kauth_listen_scope("org.quarix.kauth.network", socket_listener_cb, nullptr));
+    kauth_listen_scope("org.quarix.kauth.network", socket_listener_cb, nullptr);
 }
 
 void soinit1()

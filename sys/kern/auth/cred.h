@@ -105,6 +105,12 @@ void kauth_cred_topcred(const kauth_cred *, pcred *);
 /* Once, before the first credential. */
 void kauth_cred_init();
 
+/* Of places that all users share, the last ones are the superuser's. */
+inline unsigned places_for(const kauth_cred *cred, unsigned all)
+{
+    return kauth_cred_geteuid(cred) == 0 ? all : all - all / 16;
+}
+
 /* The caller's reference to credentials, given up at the end of the scope. */
 class cred_guard
 {

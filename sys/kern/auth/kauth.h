@@ -54,8 +54,11 @@ void kauth_deregister_scope(kauth_scope *);
 
 /* Null when there is no such scope. */
 kauth_listener *kauth_listen_scope(const char *identifier, kauth_scope_callback *, void *);
-/* The listener promises that, and is not asked about what is allowed anyway. */
-void kauth_never_denies(kauth_listener *);
+/*
+ * A listener of the vnode scope promises that it denies nothing but these actions. It is not asked
+ * about others that are allowed anyway.
+ */
+void kauth_denies_only(kauth_listener *, std::uint64_t actions);
 /* Returns once nobody is in the listener any more, so it must not be called from one. */
 void kauth_unlisten_scope(kauth_listener *);
 
@@ -78,7 +81,7 @@ int kauth_authorize_device_passthru(kauth_cred *, dev_t, unsigned long bits, voi
  */
 int kauth_authorize_vnode(kauth_cred *, std::uint64_t action, vnode *, vnode *directory,
                           int fs_decision);
-/* False: nobody objects to what a file system allows, and there is no need to ask. */
+/* False: nobody objects to access that a file system allows, and there is no need to ask. */
 bool kauth_vnode_has_deniers();
 
 /* What a file system's access mode means as an action. */

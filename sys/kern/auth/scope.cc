@@ -20,8 +20,10 @@ struct kauth_listener {
     kauth_scope_callback *callback;
     kauth_scope *scope;
     kauth_listener *volatile next;
-    bool may_deny;
+    std::uint64_t may_deny; /* actions of the vnode scope */
 };
+
+static constexpr std::uint64_t ANYTHING = ~std::uint64_t{0};
 
 struct kauth_scope {
     const char *identifier;
@@ -31,7 +33,7 @@ struct kauth_scope {
     tailq_link<kauth_scope> link;
     volatile unsigned side;
     volatile unsigned walks[2];
-    volatile unsigned deniers; /* listeners that may deny, under the lock */
+    volatile std::uint64_t deniable; /* what any of the listeners may deny */
 };
 
 static constinit krwlock kauth_lock = {}; /* the lists below and those of the listeners */
@@ -91,9 +93,9 @@ kauth_scope *kauth_register_scope(const char *identifier, kauth_scope_callback *
     scope->identifier = identifier;
     scope->cookie = cookie;
     if (callback) {
-        scope->own = {callback, scope, nullptr, true};
+        scope->own = {callback, scope, nullptr, ANYTHING};
         scope->first = &scope->own;
-        scope->deniers = 1;
+        scope->deniable = ANYTHING;
     }
 
     rw_enter(&kauth_lock, RW_WRITER);
@@ -139,8 +141,8 @@ kauth_listener *kauth_listen_scope(const char *identifier, kauth_scope_callback 
     rw_enter(&kauth_lock, RW_WRITER);
     kauth_scope *scope = kauth_ifindscope(identifier);
     if (scope) {
-        *listener = {callback, scope, nullptr, true};
-        scope->deniers = scope->deniers + 1;
+        *listener = {callback, scope, nullptr, ANYTHING};
+        scope->deniable = ANYTHING;
         membar_producer();
         *find_link(scope, nullptr) = listener;
     }
@@ -153,13 +155,20 @@ kauth_listener *kauth_listen_scope(const char *identifier, kauth_scope_callback 
     return listener;
 }
 
-void kauth_never_denies(kauth_listener *listener)
+/* With the lock, after a listener has gone or promised something. */
+static void find_deniable(kauth_scope *scope)
+{
+    std::uint64_t deniable = 0;
+    for (const kauth_listener *l = scope->first; l; l = l->next)
+        deniable |= l->may_deny;
+    scope->deniable = deniable;
+}
+
+void kauth_denies_only(kauth_listener *listener, std::uint64_t actions)
 {
     rw_write_guard guard(kauth_lock);
-    kauth_scope *scope = listener->scope;
-    if (listener->may_deny)
-        scope->deniers = scope->deniers - 1;
-    listener->may_deny = false;
+    listener->may_deny = actions;
+    find_deniable(listener->scope);
 }
 
 static void wait_for_walks(kauth_scope *scope)
@@ -182,8 +191,7 @@ void kauth_unlisten_scope(kauth_listener *listener)
         /* The listener keeps its own link: walks that stand on it go on from there. */
         *find_link(listener->scope, listener) = listener->next;
         wait_for_walks(listener->scope);
-        if (listener->may_deny)
-            listener->scope->deniers = listener->scope->deniers - 1;
+        find_deniable(listener->scope);
     }
     kmem_delete(listener);
 }
@@ -250,14 +258,16 @@ int kauth_authorize_action(kauth_scope *scope, kauth_cred *cred, std::uint64_t a
 
 bool kauth_vnode_has_deniers()
 {
-    return kauth_builtin_scope_vnode->deniers != 0;
+    constexpr std::uint64_t access = KAUTH_VNODE_READ_DATA | KAUTH_VNODE_WRITE_DATA |
+                                     KAUTH_VNODE_EXECUTE | KAUTH_VNODE_ACCESS;
+    return (kauth_builtin_scope_vnode->deniable & access) != 0;
 }
 
 int kauth_authorize_vnode(kauth_cred *cred, std::uint64_t action, vnode *vp, vnode *directory,
                           int fs_decision)
 {
     /* What the file system allows already, only a listener that denies could change. */
-    if (fs_decision <= 0 && kauth_builtin_scope_vnode->deniers == 0)
+    if (fs_decision <= 0 && (kauth_builtin_scope_vnode->deniable & action) == 0)
         return 0;
     switch (
         scope_decide(kauth_builtin_scope_vnode, cred, action, vp, directory, nullptr, nullptr)) {

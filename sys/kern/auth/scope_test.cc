@@ -54,8 +54,9 @@ KTEST(file_systems_decide_what_nobody_else_does)
 {
     kauth_cred *user = kauth_cred_alloc();
     kauth_cred_seteuid(user, 1000);
+    constexpr std::uint64_t action = std::uint64_t{1} << 33; /* no model has an opinion on it */
     auto ask = [=](int decision) {
-        return kauth_authorize_vnode(user, KAUTH_VNODE_ADD_LINK, nullptr, nullptr, decision);
+        return kauth_authorize_vnode(user, action, nullptr, nullptr, decision);
     };
 
     KCHECK_EQ(ask(0), 0);
@@ -63,12 +64,12 @@ KTEST(file_systems_decide_what_nobody_else_does)
     KCHECK_EQ(ask(-1), 0);
     kauth_listener *listener = kauth_listen_scope("org.quarix.kauth.vnode", deny, nullptr);
     KCHECK_EQ(ask(0), EACCES);
-    KCHECK_EQ(last_action, std::uint64_t{1} << 32);
+    KCHECK_EQ(last_action, action);
     kauth_unlisten_scope(listener);
 
-    /* One that never denies has a say only where the file system refuses. */
+    /* One that never denies this has a say only where the file system refuses. */
     listener = kauth_listen_scope("org.quarix.kauth.vnode", allow, nullptr);
-    kauth_never_denies(listener);
+    kauth_denies_only(listener, KAUTH_VNODE_READ_DATA);
     calls = 0;
     KCHECK_EQ(ask(0), 0);
     KCHECK_EQ(calls, 0);

@@ -20,6 +20,7 @@
 #include "vfs/name/cwd.h"
 #include "vfs/name/namei.h"
 #include "vfs/veriexec/veriexec.h"
+#include "vfs/vnode/vnode_lock.h"
 #include <utility>
 
 static constexpr std::uint64_t MAXTSIZ = 128 << 20;
@@ -194,16 +195,22 @@ static int try_formats(lwp *l, exec_image *epp)
     return result;
 }
 
-/* With the program open, and unlocked. */
+/* With the program open, and unlocked. Nothing of it has been read yet. */
+static int check_fingerprint(lwp *l, exec_image *epp)
+{
+    vnode *vp = epp->ep_vp;
+    if (veriexec_lookup(vp)) {
+        /* From here on nobody can begin to write to it. Who does so already fails the check. */
+        vnode_lock_guard guard(vp, LK_SHARED);
+        vn_marktext(vp);
+    }
+    return veriexec_verify(l, vp, epp->ep_resolvedname,
+                           epp->ep_flags & EXEC_INDIRECT ? VERIEXEC_INDIRECT : VERIEXEC_DIRECT,
+                           nullptr);
+}
+
 static int describe_program(lwp *l, exec_image *epp)
 {
-    const bool indirect = epp->ep_flags & EXEC_INDIRECT;
-    bool has_fingerprint;
-
-    if (int error =
-            veriexec_verify(l, epp->ep_vp, epp->ep_resolvedname,
-                            indirect ? VERIEXEC_INDIRECT : VERIEXEC_DIRECT, &has_fingerprint))
-        return error;
     epp->ep_vm_maxaddr = VM_MAXUSER_ADDRESS;
     epp->ep_vm_minaddr = user_va0_disable ? PAGE_SIZE : 0;
     return try_formats(l, epp);
@@ -242,7 +249,9 @@ static int read_header(lwp *l, exec_image *epp)
 
 int exec_describe_program(lwp *l, exec_image *epp)
 {
-    int error = read_header(l, epp);
+    int error = check_fingerprint(l, epp);
+    if (error == 0)
+        error = read_header(l, epp);
     if (error == 0)
         error = describe_program(l, epp);
     if (error == 0)

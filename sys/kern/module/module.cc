@@ -1,6 +1,7 @@
 /* The lists of modules, and how built-in ones are registered, initialised and unloaded. */
 #include "kern/hook/module.h"
 #include "abi/errno.h"
+#include "abi/module.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/printf.h"
@@ -294,7 +295,7 @@ void module_builtin_require_force()
 int module_unload(const char *name)
 {
     if (int error = kauth_authorize_system(kauth_cred_get(), KAUTH_SYSTEM_MODULE, 0,
-                                           reinterpret_cast<void *>(1), nullptr, nullptr))
+                                           KAUTH_ARG(MODCTL_UNLOAD), nullptr, nullptr))
         return error;
     kernconfig_guard guard;
     return module_do_unload(name, true);
@@ -398,8 +399,8 @@ void module_print_list(void (*print)(const char *, ...))
 }
 
 /* Loading on demand is anybody's right, once it is allowed at all. */
-static int module_listener_cb(kauth_cred *, std::uint64_t action, void *, void *, void *autoload,
-                              void *, void *)
+static int module_listener_cb(kauth_cred *, std::uint64_t action, void *, void *, void *,
+                              void *autoload, void *)
 {
     return action == KAUTH_SYSTEM_MODULE && autoload ? KAUTH_RESULT_ALLOW : KAUTH_RESULT_DEFER;
 }

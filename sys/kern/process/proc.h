@@ -49,7 +49,7 @@ enum proc_state : std::uint8_t {
 
 /* `p_flag`, under `p_lock` or before the process is visible. */
 enum : unsigned {
-    PK_ADVLOCK = 0x1, /* may hold locks on parts of files */
+    PK_ADVLOCK = 0x1, /* may hold locks on parts of files, or other claims on open ones */
     PK_SYSTEM = 0x2,
     PK_SUGID = 0x100, /* credentials changed by a set-id program */
     PK_KMEM = 0x200,
@@ -125,7 +125,7 @@ struct proc_own {
     vmspace *p_vmspace;
     sigacts *p_sigacts;
     aioproc *p_aio;
-    unsigned p_mqueue_cnt;
+    unsigned p_mqueue_cnt; /* files of message queues that it opened; under proc_lock */
     specificdata_reference p_specdataref;
     int p_exitsig;
     unsigned p_flag;

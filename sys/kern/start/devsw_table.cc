@@ -13,6 +13,7 @@
 #include "dev/sysmon/sysmon.h"
 #include "dev/tree/drvctl.h"
 #include "dev/usb/bus/usbdev.h"
+#include "dev/veriexec.h"
 #include "io/descriptor/filedesc.h"
 #include "io/tty/ctty.h"
 #include "kern/print/msgbuf.h"
@@ -39,6 +40,7 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     by_major[165] = &ptm_cdevsw;
     by_major[167] = &drvctl_cdevsw;
     by_major[168] = &dk_cdevsw;
+    by_major[170] = &veriexec_cdevsw;
     by_major[188] = &cpuctl_cdevsw;
     return by_major;
 }();

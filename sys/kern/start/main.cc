@@ -95,6 +95,7 @@
 #include "vfs/mount/fstrans.h"
 #include "vfs/mount/root.h"
 #include "vfs/name/cwd.h"
+#include "vfs/veriexec/veriexec.h"
 #include "vfs/vnode/spec.h"
 #include "vfs/vnode/syncer.h"
 #include "vfs/vnode/vnode.h"

@@ -10,9 +10,14 @@
 #include "dev/disk/driver.h"
 #include "dev/scsi/bus.h"
 #include "dev/sysmon/sysmon.h"
+#include "io/aio/aio.h"
+#include "io/ipc/ksem.h"
+#include "io/ipc/mqueue.h"
 #include "kern/exec/exec.h"
 #include "net/interface/loop.h"
+#include "secmodel/extensions/extensions.h"
 #include "secmodel/orq44/orq44.h"
+#include "secmodel/securelevel/securelevel.h"
 #include "secmodel/suser/suser.h"
 #include "ufs/ffs/mount.h"
 #include "vfs/buffer/bufq.h"
@@ -29,6 +34,8 @@ static constinit const modinfo *const modules[] = {
     &sysmon_modinfo,
     &sysmon_wdog_modinfo,
     &suser_modinfo,
+    &securelevel_modinfo,
+    &extensions_modinfo,
     &secmodel_orq44_modinfo,
     &bufq_disksort_modinfo,
     &bufq_fcfs_modinfo,
@@ -36,6 +43,9 @@ static constinit const modinfo *const modules[] = {
     &dk_subr_modinfo,
     &ffs_modinfo,
     &if_loop_modinfo,
+    &aio_modinfo,
+    &mqueue_modinfo,
+    &ksem_modinfo,
     &exec_elf32_modinfo,
     &exec_script_modinfo,
     /* clang-format on */

@@ -6,13 +6,11 @@
 #include "abi/errno.h"
 #include "kern/base/default_entries.h"
 #include "kern/base/printf.h"
-#include "kern/start/notyet.h"
 #include "kern/process/accounting.h"
 #include "kern/start/steps.h"
 #include "kern/syscall/sysent.h"
 #include "kern/time/timer/profclock.h"
 #include "kern/trace/ktrace.h"
-#include "vfs/veriexec/veriexec.h"
 #include "net/capture/tap.h"
 #include "io/socket/socket.h"
 #include "vfs/vnode/vnode.h"
@@ -29,7 +27,6 @@
 /* Processes and descriptors. */
 void acct_init() {}
 void ktrinit() {}
-void veriexec_init() {}
 
 /* The network. */
 void bpf_setops() {}
@@ -40,16 +37,6 @@ static void bpf_none_detach(ifnet *) {}
 static constinit const struct bpf_ops bpf_none = {.bpf_attach = bpf_none_attach, .bpf_detach = bpf_none_detach};
 constinit const struct bpf_ops *bpf_ops = &bpf_none;
 
-/* What the debugger shows of rooms that are missing. */
-static void nothing_to_show(void (*print)(const char *, ...)) { print("not built yet\n"); }
-void aio_print_jobs(void (*print)(const char *, ...)) { nothing_to_show(print); }
-void mqueue_print_list(void (*print)(const char *, ...)) { nothing_to_show(print); }
-
-/* Files: none has a fingerprint. */
-int veriexec_openchk(lwp *, vnode *, const char *, int) { return 0; }
-int veriexec_removechk(lwp *, vnode *, const char *) { return 0; }
-int veriexec_renamechk(lwp *, vnode *, const char *, vnode *, const char *) { return 0; }
-int veriexec_verify(lwp *, vnode *, const char *, int, bool *found) { *found = false; return 0; }
 
 /* Tracing and accounting: nobody asks for any. */
 bool ktr_point(unsigned) { return false; }

@@ -14,8 +14,6 @@ void bpf_setops();
 
 void etherinit();
 
-void veriexec_init();
-
 void acct_init();
 void ktrinit();
 

@@ -1,4 +1,5 @@
 /* What the core calls in the rooms above it. */
+#include "io/aio/aio.h"
 #include "io/descriptor/filedesc.h"
 #include "io/descriptor/select.h"
 #include "io/socket/domain.h"
@@ -14,7 +15,7 @@
 constinit fork_call *const at_fork[] = {fd_fork, cwd_fork, text_file_fork, nullptr};
 constinit thread_call *const at_lwp_fork[] = {fd_hold, nullptr};
 constinit thread_call *const at_lwp_cleanup[] = {futex_release_all_lwp, nullptr};
-constinit thread_call *const at_lwp_exit[] = {fd_lwp_exit, nullptr};
+constinit thread_call *const at_lwp_exit[] = {aio_lwp_exit, fd_lwp_exit, nullptr};
 constinit process_call *const at_exit[] = {cwd_exit, lf_process_exit, nullptr};
 constinit thread_call *const at_lwp_dtor[] = {fstrans_lwp_dtor, nullptr};
 constinit process_call *const at_process_free[] = {text_file_free, nullptr};

@@ -1,4 +1,6 @@
 #include "abi/errno.h"
+#include "abi/module.h"
+#include "kern/hook/module.h"
 #include "kern/sync/kernconfig.h"
 #include "kern/syscall/record.h"
 #include "kern/syscall/syscalls.h"
@@ -32,6 +34,20 @@ KTEST(argument_words)
 }
 
 static constexpr int ABSENT = 11; /* a number without a call */
+
+/* Slots without a call, too, while the module is away that brings them. */
+class module_away
+{
+public:
+    explicit module_away(const char *name) : name_(name) { KCHECK_EQ(module_unload(name_), 0); }
+    ~module_away()
+    {
+        KCHECK_EQ(module_load(name_, MODCTL_LOAD_FORCE, nullptr, MODULE_CLASS_ANY), 0);
+    }
+
+private:
+    const char *const name_;
+};
 
 /* Where a thread stays inside a call until the test lets it go. */
 static constinit kmutex inside_lock = {};
@@ -87,16 +103,17 @@ static int adding_call(lwp *, const void *arguments, register_t *results)
 KTEST(packages_come_and_go)
 {
     static constexpr syscall_patch package[] = {
-        {SYS_ptrace, 0, adding_call}, {ABSENT, 0, sleeping_call}, {}};
+        {SYS_aio_read, 0, adding_call}, {ABSENT, 0, sleeping_call}, {}};
     static constexpr syscall_patch taken[] = {
-        {SYS_aio_read, 0, adding_call}, {SYS_reboot, 0, adding_call}, {}};
+        {SYS_aio_write, 0, adding_call}, {SYS_reboot, 0, adding_call}, {}};
     static constexpr syscall_patch too_far[] = {
-        {SYS_aio_read, 0, adding_call}, {SYS_NSYSENT, 0, adding_call}, {}};
+        {SYS_aio_write, 0, adding_call}, {SYS_NSYSENT, 0, adding_call}, {}};
+    const module_away away("aio");
     kernconfig_guard guard;
 
     KCHECK_EQ(syscall_establish(nullptr, taken), EBUSY);
     KCHECK_EQ(syscall_establish(nullptr, too_far), EINVAL);
-    KCHECK_EQ(sysent[SYS_aio_read].sy_call, sys_nomodule);
+    KCHECK_EQ(sysent[SYS_aio_write].sy_call, sys_nomodule);
 
     KREQUIRE(syscall_establish(nullptr, package) == 0);
     KCHECK_EQ(syscall_establish(nullptr, package), EBUSY);
@@ -108,24 +125,25 @@ KTEST(packages_come_and_go)
         test_threads threads;
         KCHECK(wait_until_asleep_on(threads.start(make_sleeping_call, nullptr), &inside_cv));
         KCHECK_EQ(syscall_disestablish(nullptr, package), EBUSY);
-        KCHECK_EQ(sysent[SYS_ptrace].sy_call, adding_call);
+        KCHECK_EQ(sysent[SYS_aio_read].sy_call, adding_call);
 
         mutex_guard inside_guard(inside_lock);
         may_leave = true;
         cv_broadcast(&inside_cv);
     }
     KCHECK_EQ(syscall_disestablish(nullptr, package), 0);
-    KCHECK_EQ(sysent[SYS_ptrace].sy_call, sys_nomodule);
+    KCHECK_EQ(sysent[SYS_aio_read].sy_call, sys_nomodule);
     KCHECK_EQ(sysent[ABSENT].sy_call, sys_nosys);
 }
 
 KTEST(indirect_calls)
 {
-    static constexpr syscall_patch package[] = {{SYS_ptrace, 0, adding_call}, {}};
-    static constexpr sys_syscall_args narrow = {SYS_ptrace + SYS_NSYSENT, {30, 12}};
+    static constexpr syscall_patch package[] = {{SYS_aio_read, 0, adding_call}, {}};
+    static constexpr sys_syscall_args narrow = {SYS_aio_read + SYS_NSYSENT, {30, 12}};
     static constexpr sys_syscall_args itself = {SYS_syscall, {}};
-    static constexpr sys___syscall_args wide = {SYS_ptrace, {40, 2}}, other = {SYS_syscall, {}};
+    static constexpr sys___syscall_args wide = {SYS_aio_read, {40, 2}}, other = {SYS_syscall, {}};
     register_t results[2] = {};
+    const module_away away("aio");
     kernconfig_guard guard;
 
     KREQUIRE(syscall_establish(nullptr, package) == 0);

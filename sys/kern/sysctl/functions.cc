@@ -7,6 +7,7 @@
 /* clang-format off */
 static sysctl_setup_function *const functions[] = {
     sysctl_machdep_setup,
+    sysctl_kern_veriexec_setup,
     sysctl_kern_crypto_aes_setup,
     sysctl_kern_crypto_chacha_setup,
     sysctl_ddb_setup,
@@ -25,10 +26,14 @@ static sysctl_setup_function *const functions[] = {
     sysctl_hash_setup,
     sysctl_interrupt_setup,
     sysctl_pool_setup,
+    sysctl_aio_init,
+    mqueue_sysctl_init,
     sysctl_kern_pipe_setup,
     sysctl_pset_setup,
     sysctl_select_setup,
     sysctl_security_suser_setup,
+    sysctl_security_securelevel_setup,
+    sysctl_security_extensions_setup,
     sysctl_security_orq44_setup,
 
     /* These ask for no number that programs know. */

@@ -150,9 +150,22 @@ void spec_node_setmountedfs(vnode *vp, mount *mp)
     [[maybe_unused]] specnode *sn = vp->v_specnode;
     KASSERT_TEXT(!sn->sn_dev->sd_mountpoint || !mp,
                  "sn->sn_dev->sd_mountpoint == NULL || mp == NULL");
-    sn->sn_dev->sd_mountpoint = mp;
+    {
+        mutex_guard guard(specfs_lock);
+        sn->sn_dev->sd_mountpoint = mp;
+    }
     if (mp)
         label_mount(mp, driver.dev());
+}
+
+mount *spec_node_mounted_from(dev_t dev)
+{
+    mutex_guard guard(specfs_lock);
+    const vnode *vp = find(VBLK, dev, bucket_of(dev));
+    mount *mp = vp ? spec_node_getmountedfs(vp) : nullptr;
+    if (mp)
+        vfs_ref(mp);
+    return mp;
 }
 
 int spec_io_enter(vnode *vp, specnode **snp, dev_t *dev)

@@ -1,33 +1,19 @@
 #include "secmodel/orq44/orq44.h"
 
-#include "abi/errno.h"
-#include "kern/base/printf.h"
 #include "kern/sysctl/functions.h"
-#include "secmodel/secmodel.h"
+#include "secmodel/model.h"
 
 static constexpr char NAME[] = "Traditional Quarix: 4.4ORQ";
 
-static constinit secmodel *orq44_sm = nullptr;
+static constinit secmodel_module orq44 = {
+    .command = "secmodel_orq44_modcmd",
+    .identifier = "org.quarix.secmodel.orq44",
+    .name = NAME,
+};
 
 int secmodel_orq44_modcmd(modcmd_t command, void *)
 {
-    int error;
-
-    switch (command) {
-    case MODULE_CMD_INIT:
-        error = secmodel_register(&orq44_sm, "org.quarix.secmodel.orq44", NAME, nullptr, nullptr,
-                                  nullptr);
-        if (error)
-            printf("secmodel_orq44_modcmd::init: secmodel_register returned %d\n", error);
-        return error;
-    case MODULE_CMD_FINI:
-        error = secmodel_deregister(orq44_sm);
-        if (error)
-            printf("secmodel_orq44_modcmd::fini: secmodel_deregister returned %d\n", error);
-        return error;
-    default:
-        return ENOTTY;
-    }
+    return secmodel_modcmd(&orq44, command);
 }
 
 constinit const modinfo secmodel_orq44_modinfo = {
@@ -35,7 +21,7 @@ constinit const modinfo secmodel_orq44_modinfo = {
     .mi_class = MODULE_CLASS_SECMODEL,
     .mi_modcmd = secmodel_orq44_modcmd,
     .mi_name = "secmodel_orq44",
-    .mi_required = "suser",
+    .mi_required = "suser,securelevel,extensions",
 };
 
 void sysctl_security_orq44_setup(sysctllog **)

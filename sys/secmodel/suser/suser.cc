@@ -1,37 +1,17 @@
 #include "secmodel/suser/suser.h"
 
 #include "abi/errno.h"
-#include "kern/auth/kauth.h"
-#include "kern/base/printf.h"
 #include "kern/sysctl/functions.h"
 #include "lib/libkern/string.h"
-#include "secmodel/secmodel.h"
-#include <initializer_list>
+#include "secmodel/model.h"
 
-static constexpr char IDENTIFIER[] = "org.quarix.secmodel.suser";
 static constexpr char NAME[] = "Traditional Quarix: Superuser";
 
-static constinit secmodel *suser_sm = nullptr;
-
-/*
- * For each action of a scope the requests that the superuser is allowed, a bit each. Scopes
- * have at most 46 requests; an action that is allowed whatever is requested has all bits.
- */
-using requests = std::uint64_t;
-static constexpr requests ANY = ~requests{0};
-
-static constexpr requests range(unsigned first, unsigned last)
-{
-    return (requests{2} << last) - (requests{1} << first);
-}
-
-static constexpr requests some(std::initializer_list<unsigned> numbers)
-{
-    requests set = 0;
-    for (unsigned number : numbers)
-        set |= requests{1} << number;
-    return set;
-}
+/* For each action of a scope the requests that the superuser is allowed. */
+using requests = secmodel_requests;
+static constexpr requests ANY = ANY_REQUEST;
+static constexpr auto range = request_range;
+static constexpr auto some = some_requests;
 
 static constexpr requests generic_requests[] = {0, 0, ANY};
 
@@ -142,10 +122,7 @@ static inline int suser_decide(const requests (&allowed)[N], const kauth_cred *c
     if (action >= N || kauth_cred_geteuid(cred) != 0)
         return KAUTH_RESULT_DEFER;
 
-    const requests set = allowed[action];
-    const auto request = reinterpret_cast<std::uintptr_t>(argument);
-    return set == ANY || (request < 64 && (set >> request & 1)) ? KAUTH_RESULT_ALLOW
-                                                                : KAUTH_RESULT_DEFER;
+    return has_request(allowed[action], argument) ? KAUTH_RESULT_ALLOW : KAUTH_RESULT_DEFER;
 }
 
 static int secmodel_suser_generic_cb(kauth_cred *cred, std::uint64_t action, void *, void *arg0,
@@ -194,10 +171,7 @@ static int secmodel_suser_vnode_cb(kauth_cred *cred, std::uint64_t action, void 
     return KAUTH_RESULT_ALLOW;
 }
 
-static constexpr struct {
-    const char *scope;
-    kauth_scope_callback *callback;
-} listeners[] = {
+static constinit secmodel_listener listeners[] = {
     {"org.quarix.kauth.generic", secmodel_suser_generic_cb},
     {"org.quarix.kauth.system", secmodel_suser_system_cb},
     {"org.quarix.kauth.process", secmodel_suser_process_cb},
@@ -207,25 +181,6 @@ static constexpr struct {
     {"org.quarix.kauth.vnode", secmodel_suser_vnode_cb},
 };
 
-static constinit kauth_listener *installed[std::size(listeners)] = {};
-
-void secmodel_suser_start()
-{
-    for (unsigned i = 0; i < std::size(listeners); i++) {
-        installed[i] = kauth_listen_scope(listeners[i].scope, listeners[i].callback, nullptr);
-        if (listeners[i].callback == secmodel_suser_vnode_cb)
-            kauth_never_denies(installed[i]);
-    }
-}
-
-void secmodel_suser_stop()
-{
-    for (kauth_listener *&listener : installed) {
-        kauth_unlisten_scope(listener);
-        listener = nullptr;
-    }
-}
-
 int suser_eval(const char *question, void *cred, void *result)
 {
     if (strcasecmp(question, "is-root") != 0)
@@ -234,28 +189,17 @@ int suser_eval(const char *question, void *cred, void *result)
     return 0;
 }
 
+static constinit secmodel_module suser = {
+    .command = "suser_modcmd",
+    .identifier = "org.quarix.secmodel.suser",
+    .name = NAME,
+    .eval = suser_eval,
+    .listeners = listeners,
+};
+
 int suser_modcmd(modcmd_t command, void *)
 {
-    int error;
-
-    switch (command) {
-    case MODULE_CMD_INIT:
-        error = secmodel_register(&suser_sm, IDENTIFIER, NAME, nullptr, suser_eval, nullptr);
-        if (error)
-            printf("suser_modcmd::init: secmodel_register returned %d\n", error);
-        secmodel_suser_start();
-        return error;
-    case MODULE_CMD_FINI:
-        secmodel_suser_stop();
-        error = secmodel_deregister(suser_sm);
-        if (error)
-            printf("suser_modcmd::fini: secmodel_deregister returned %d\n", error);
-        return error;
-    case MODULE_CMD_AUTOUNLOAD:
-        return EPERM;
-    default:
-        return ENOTTY;
-    }
+    return secmodel_modcmd(&suser, command);
 }
 
 constinit const modinfo suser_modinfo = {

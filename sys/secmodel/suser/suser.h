@@ -11,7 +11,4 @@ extern const modinfo suser_modinfo;
 extern "C" {
 int suser_modcmd(modcmd_t, void *);
 int suser_eval(const char *question, void *cred, void *result); /* "is-root" */
-
-void secmodel_suser_start();
-void secmodel_suser_stop();
 }

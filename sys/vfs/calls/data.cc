@@ -10,6 +10,7 @@
 #include "vfs/calls/directory.h"
 #include "vfs/calls/syscalls.h"
 #include "vfs/file/vnops.h"
+#include "vfs/veriexec/veriexec.h"
 #include <limits>
 
 static constexpr off_t OFF_T_MAX = std::numeric_limits<off_t>::max();
@@ -85,6 +86,8 @@ int sys_truncate(lwp *l, const sys_truncate_args *uap, register_t *)
     if (int error = vn_writechk(vp))
         return error;
     if (int error = VOP_ACCESS(vp, VWRITE, cred_of(l)))
+        return error;
+    if (int error = veriexec_openchk(l, vp, nullptr, FWRITE))
         return error;
     return set_length(vp, uap->length, cred_of(l));
 }

@@ -7,6 +7,7 @@
 #include "vfs/calls/directory.h"
 #include "vfs/calls/syscalls.h"
 #include "vfs/mount/handle.h"
+#include "vfs/veriexec/veriexec.h"
 
 static int may_use_handles(lwp *l)
 {
@@ -100,6 +101,8 @@ static int open_vnode(vnode *vp, int flags, kauth_cred *cred)
     if (vp->v_type == VSOCK)
         return EOPNOTSUPP;
     if (int error = vn_openchk(vp, cred, flags))
+        return error;
+    if (int error = veriexec_openchk(curlwp, vp, nullptr, flags))
         return error;
     if (flags & O_TRUNC) {
         vattr va;

@@ -189,41 +189,28 @@ void mount_setspecific(mount *mp, specificdata_key_t key, void *data)
     specificdata_setspecific(mount_specificdata_domain, &mp->mnt_specdataref, key, data);
 }
 
-int vfs_mountedon(vnode *vp)
+/* The number of a disk's block device; NODEV: no disk. */
+static dev_t disk_of(const vnode *vp)
 {
-    if (vp->v_type != VBLK)
-        return ENOTBLK;
-    if (spec_node_getmountedfs(vp))
-        return EBUSY;
-    vnode *other;
-    if (spec_node_lookup_by_dev(vp->v_type, spec_node_dev(vp), VDEAD_NOWAIT, &other) != 0)
-        return 0;
-    const int error = spec_node_getmountedfs(other) ? EBUSY : 0;
-    vrele(other);
-    return error;
+    if (vp->v_type != VBLK && vp->v_type != VCHR)
+        return NODEV;
+    const dev_t dev = spec_node_dev(vp);
+    if (vp->v_type == VBLK)
+        return bdevsw_lookup(dev) && bdev_type(dev) == D_DISK ? dev : NODEV;
+    return cdevsw_lookup(dev) && cdev_type(dev) == D_DISK ? devsw_chr2blk(dev) : NODEV;
 }
 
-int rawdev_mounted(vnode *vp, vnode **block)
+int rawdev_mounted(vnode *vp, mount **mounted)
 {
-    if (iskmemvp(vp) || (vp->v_type != VBLK && vp->v_type != VCHR))
+    const dev_t dev = disk_of(vp);
+    if (dev == NODEV)
         return EINVAL;
-    const dev_t dev = spec_node_dev(vp);
-    if (vp->v_type == VBLK) {
-        if (!bdevsw_lookup(dev) || bdev_type(dev) != D_DISK)
-            return EINVAL;
-        if (block)
-            *block = vp;
-        return vfs_mountedon(vp) ? EBUSY : 0;
-    }
-    if (!cdevsw_lookup(dev) || cdev_type(dev) != D_DISK)
-        return EINVAL;
-    const dev_t block_dev = devsw_chr2blk(dev);
-    vnode *twin;
-    if (block_dev == NODEV || !vfinddev(block_dev, VBLK, &twin))
-        return EINVAL;
-    if (block)
-        *block = twin;
-    const int error = vfs_mountedon(twin) ? EBUSY : 0;
-    vrele(twin);
-    return error;
+    mount *mp = spec_node_mounted_from(dev);
+    if (!mp)
+        return 0;
+    if (mounted)
+        *mounted = mp;
+    else
+        vfs_rele(mp);
+    return EBUSY;
 }

@@ -141,9 +141,11 @@ std::uint32_t makefstype(const char *);
 /* Rid the mount of its vnodes. EBUSY: some are in use. */
 int vflush(mount *, vnode *skip, int flags);
 
-int vfs_mountedon(vnode *); /* a block device. ENOTBLK; EBUSY: a file system is */
-/* The same for a disk's raw device; `block` is the one with the file system. EINVAL: no disk. */
-int rawdev_mounted(vnode *, vnode **block);
+/*
+ * Of a disk's block or raw device. EBUSY: a file system is mounted from it, which whoever wants it
+ * gets with a reference. EINVAL: no disk.
+ */
+int rawdev_mounted(vnode *, mount **);
 int usermount_common_policy(mount *, unsigned long flags); /* EPERM: not for ordinary users */
 int set_statvfs_info(const char *on, int onspace, const char *from, int fromspace, const char *type,
                      mount *, lwp *);

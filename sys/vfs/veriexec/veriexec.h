@@ -4,18 +4,26 @@
  */
 #pragma once
 
+#include "abi/veriexec.h"
+
 struct lwp;
 struct vnode;
 
-enum : int {
-    VERIEXEC_DIRECT = 1,   /* how a file is run: as a program, */
-    VERIEXEC_INDIRECT = 2, /* by an interpreter or mapped */
-};
-
 extern "C" {
-/* 0 or EPERM. `found`: whether there is a fingerprint; may be null. */
+void veriexec_init();
+
+/* Does the file have a fingerprint that is going to be looked at? */
+bool veriexec_lookup(vnode *);
+
+/*
+ * May the file be used? 0, EPERM, or an error of reading it. Names are for messages, and may be
+ * null. `access`: VERIEXEC_DIRECT or VERIEXEC_INDIRECT. `found`: whether the file has a
+ * fingerprint; may be null.
+ */
 int veriexec_verify(lwp *, vnode *, const char *name, int access, bool *found);
-int veriexec_openchk(lwp *, vnode *, const char *path, int openflags); /* the vnode may be null */
+
+/* These have the vnode locked. */
+int veriexec_openchk(lwp *, vnode *, const char *path, int openflags); /* null: to be created */
 int veriexec_removechk(lwp *, vnode *, const char *path);
 /* The target may be null. */
 int veriexec_renamechk(lwp *, vnode *, const char *from, vnode *target, const char *to);

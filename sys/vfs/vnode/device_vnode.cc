@@ -25,11 +25,6 @@ int cdevvp(dev_t dev, vnode **vpp)
     return device_vnode(VCHR, dev, vpp);
 }
 
-bool vfinddev(dev_t dev, vtype type, vnode **vpp)
-{
-    return spec_node_lookup_by_dev(type, dev, VDEAD_NOWAIT, vpp) == 0;
-}
-
 void vdevgone(int major, int first, int last, vtype type)
 {
     for (int minor = first; minor <= last; minor++) {

@@ -54,6 +54,7 @@ void spec_node_init(vnode *, dev_t);
 int spec_node_lookup_by_dev(vtype, dev_t, int flags, vnode **); /* VDEAD_NOWAIT; ENOENT */
 int spec_node_lookup_by_mount(mount *, vnode **); /* the block device that it is mounted from */
 void spec_node_setmountedfs(vnode *, mount *);
+mount *spec_node_mounted_from(dev_t); /* a block device. With a reference; null: none */
 void spec_node_revoke(vnode *);
 void spec_node_destroy(vnode *);
 bool iskmemdev(dev_t); /* memory itself */

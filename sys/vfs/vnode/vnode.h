@@ -240,7 +240,6 @@ int vn_bdev_open(dev_t, vnode **, lwp *);
 int vn_bdev_openpath(pathbuf *, vnode **, lwp *);
 int bdevvp(dev_t, vnode **); /* a vnode for a device that no node names */
 int cdevvp(dev_t, vnode **);
-bool vfinddev(dev_t, vtype, vnode **); /* one that lives, with a reference */
 /* A driver gives up these minor numbers: revokes every vnode of them. */
 void vdevgone(int major, int first, int last, vtype);
 int vn_fifo_bypass(void *arguments);

@@ -37,17 +37,10 @@ std::span<file *> rights_in(mbuf *m)
             (message->cmsg_len - CMSG_LEN(0)) / sizeof(file *)};
 }
 
-/* The last places are the superuser's. */
-static unsigned places_for(const lwp *l)
-{
-    const unsigned all = maxfiles / unp_rights_ratio;
-    return kauth_cred_geteuid(l->l_cred) == 0 ? all : all - all / 16;
-}
-
 /* The descriptor's file with a reference for the message. */
 static int take_file(std::int32_t fd, file **taken)
 {
-    if (atomic_inc_uint_nv(&unp_rights) > places_for(curlwp)) {
+    if (atomic_inc_uint_nv(&unp_rights) > places_for(curlwp->l_cred, maxfiles / unp_rights_ratio)) {
         atomic_dec_uint(&unp_rights);
         return EAGAIN;
     }

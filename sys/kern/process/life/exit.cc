@@ -28,8 +28,7 @@
 #include <initializer_list>
 #include <utility>
 
-/* Send a thread to its end, wherever it is. With p_lock held. */
-static void tell_to_exit(lwp *l)
+void tell_to_exit(lwp *l)
 {
     lwp_lock(l);
     lwp_set_userret(l, LW_WEXIT);

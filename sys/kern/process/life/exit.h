@@ -33,6 +33,9 @@ void proc_disown(proc *child);
 /* Tell the parent, with proc_lock held, that the process has ended. */
 void exit_psignal(proc *);
 
+/* Send a thread to its end, wherever it is; with p_lock held. */
+void tell_to_exit(lwp *);
+
 /*
  * The thread is to be the only one of its process. False: somebody else ends the whole process, and
  * the thread has to go on to its own end, without any lock.

@@ -85,7 +85,7 @@ static void inherit_record(proc *child, const proc *parent, int flags)
     child->p_xsig = 0;
     child->p_acflag = AFORK;
     child->p_aio = nullptr;
-    child->p_mqueue_cnt = parent->p_mqueue_cnt;
+    child->p_mqueue_cnt = 0;
     child->p_children = {};
     child->p_lwps = {};
     child->p_raslist = nullptr;

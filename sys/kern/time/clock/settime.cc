@@ -15,7 +15,8 @@
 #include "kern/time/timer/ratecheck.h"
 #include "machine/copy.h"
 
-static int set_clock(const timespec &wanted, bool check_kauth)
+/* `by_device`: whoever has been let open the clock's device needs no other privilege. */
+static int set_clock(const timespec &wanted, bool by_device)
 {
     timespec now;
 
@@ -23,9 +24,8 @@ static int set_clock(const timespec &wanted, bool check_kauth)
         return EINVAL;
     nanotime(&now);
     timespec delta = wanted - now;
-    if (check_kauth &&
-        kauth_authorize_system(cred_of(curlwp), KAUTH_SYSTEM_TIME, KAUTH_REQ_SYSTEM_TIME_SYSTEM,
-                               const_cast<timespec *>(&wanted), &delta, nullptr))
+    if (kauth_authorize_system(cred_of(curlwp), KAUTH_SYSTEM_TIME, KAUTH_REQ_SYSTEM_TIME_SYSTEM,
+                               const_cast<timespec *>(&wanted), &delta, KAUTH_ARG(by_device)))
         return EPERM;
     tc_setclock(&wanted);
     resettodr();
@@ -36,14 +36,14 @@ static int set_clock(const timespec &wanted, bool check_kauth)
 
 int settime(proc *, const timespec *wanted)
 {
-    return set_clock(*wanted, true);
+    return set_clock(*wanted, false);
 }
 
 int clock_settime1(proc *, clockid_t clock, const timespec *wanted, bool check_kauth)
 {
     if (std::uint32_t(wanted->tv_nsec) >= NS_PER_SECOND || clock != CLOCK_REALTIME)
         return EINVAL;
-    return set_clock(*wanted, check_kauth);
+    return set_clock(*wanted, !check_kauth);
 }
 
 int settimeofday1(const timeval *time, bool user, const void *time_zone, lwp *l, bool check_kauth)
@@ -64,7 +64,7 @@ int settimeofday1(const timeval *time, bool user, const void *time_zone, lwp *l,
         return error;
     if (std::uint32_t(wanted.tv_usec) >= 1000000)
         return EINVAL;
-    return set_clock({wanted.tv_sec, wanted.tv_usec * 1000}, check_kauth);
+    return set_clock({wanted.tv_sec, wanted.tv_usec * 1000}, !check_kauth);
 }
 
 /* Saturates: nobody lives to see the difference. */

@@ -1,0 +1,157 @@
+/* The thread that carries out a process's requests. */
+#include "abi/errno.h"
+#include "io/aio/aio.h"
+#include "io/descriptor/file.h"
+#include "kern/alloc/pool.h"
+#include "kern/process/proc.h"
+#include "kern/sched/switch.h"
+#include "kern/signal/signal.h"
+#include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
+#include "machine/atomic.h"
+#include "machine/copy.h"
+#include "uvm/uio.h"
+#include "vfs/vnode/vnode_lock.h"
+#include <utility>
+
+/* What other threads do for every call, on its way in and out. */
+static void aio_see_to_process(lwp *l)
+{
+    if (l->l_prflag & LPR_CRMOD)
+        lwp_update_creds(l);
+    lwp_userret(l); /* the thread ends here with its process, or stops */
+    preempt_point();
+}
+
+static int aio_transfer_some(const aio_job *job, std::size_t *moved)
+{
+    const aiocb &request = job->aiocbp;
+    file *fp = job->fp;
+    const bool reads = job->aio_op == AIO_READ;
+    off_t offset = request.aio_offset;
+    buffer_uio uio(reads ? UIO_READ : UIO_WRITE, user_ptr<void>(request.aio_buf).pointer(),
+                   request.aio_nbytes, offset);
+    const auto operation = reads ? fp->f_ops->fo_read : fp->f_ops->fo_write;
+
+    uio.uio_vmspace = curproc()->p_vmspace;
+    const int error = operation(fp, &offset, &uio, fp->f_cred, 0);
+    *moved = request.aio_nbytes - uio.uio_resid;
+    return error;
+}
+
+/*
+ * All signals are blocked, so what interrupts a sleep is not for the request: the process stops or
+ * ends, or a descriptor of the file is closed, and all who sleep in the file are sent off.
+ */
+static int aio_transfer(const aio_job *job, std::size_t *moved)
+{
+    for (;;) {
+        const int error = aio_transfer_some(job, moved);
+        const bool interrupted = error == EINTR || error == ERESTART;
+        if (*moved > 0 && (interrupted || error == EWOULDBLOCK))
+            return 0; /* what was moved is not lost */
+        if (!interrupted)
+            return error;
+        aio_see_to_process(curlwp);
+    }
+}
+
+static int aio_synchronise(const aio_job *job)
+{
+    if (job->fp->f_type != DTYPE_VNODE)
+        return EINVAL;
+    auto *vp = static_cast<vnode *>(job->fp->f_data);
+    const vnode_lock_guard guard(vp);
+    const int what = job->aio_op == AIO_DSYNC ? int{FSYNC_DATAONLY} : 0;
+
+    return VOP_FSYNC(vp, job->fp->f_cred, what | FSYNC_WAIT | FSYNC_CACHE, 0, 0);
+}
+
+/* Returns the request's error. */
+static int aio_process(aio_job *job)
+{
+    std::size_t moved = 0;
+    int error;
+
+    KASSERT_TEXT(job->aio_op != 0, "a_job->aio_op != 0");
+    if (!job->fp) {
+        error = EBADF;
+    } else if (job->aio_op & (AIO_SYNC | AIO_DSYNC)) {
+        error = aio_synchronise(job);
+    } else {
+        error = aio_transfer(job, &moved);
+        job->aiocbp.aio_nbytes = moved;
+    }
+    /* Whoever waits for the end of what it was written to finds it when the request is done. */
+    if (file *fp = std::exchange(job->fp, nullptr))
+        closef(fp);
+    aio_tell(job->aiocb_uptr, job->aiocbp, error, error ? -1 : int(moved));
+    return error;
+}
+
+/* The next request; null: something else is to be seen to. */
+static aio_job *aio_next(aioproc *aio)
+{
+    const mutex_guard guard(aio->aio_mtx);
+
+    while (aio->jobs_queue.empty())
+        if (cv_wait_sig(&aio->aio_worker_cv, &aio->aio_mtx))
+            return nullptr;
+    aio_job *job = aio->curjob = aio->jobs_queue.pop_front();
+    aio->jobs_count--;
+    atomic_dec_uint(&aio_jobs_count);
+    return job;
+}
+
+static void aio_finish(aioproc *aio, aio_job *job, int error)
+{
+    bool list_ends;
+    {
+        const mutex_guard guard(aio->aio_mtx);
+        KASSERT_TEXT(aio->curjob == job, "aio->curjob == a_job");
+        aio->curjob = nullptr;
+        if (error && job->lio)
+            job->lio->failed = true;
+        list_ends = aio_leave_list(aio, job);
+        aio->jobs_done++;
+        cv_broadcast(&aio->done_cv);
+    }
+    aio_job_ends(curproc(), job, list_ends);
+}
+
+void aio_worker(void *)
+{
+    lwp *l = curlwp;
+    aioproc *aio = l->l_proc->p_aio;
+
+    for (;;) {
+        aio_see_to_process(l);
+        if (aio_job *job = aio_next(aio))
+            aio_finish(aio, job, aio_process(job));
+    }
+}
+
+void aio_sendsig(proc *p, const sigevent *event)
+{
+    ksiginfo ksi = {};
+
+    if (event->sigev_signo == 0 || event->sigev_notify == SIGEV_NONE)
+        return;
+    ksi.ksi_info._signo = event->sigev_signo;
+    ksi.ksi_info._code = SI_ASYNCIO;
+    ksi.ksi_info._reason._rt._value = event->sigev_value;
+    const mutex_guard guard(proc_lock);
+    kpsignal(p, &ksi, nullptr);
+}
+
+int aio_tell(user_ptr<aiocb> record, aiocb result, int error, int retval)
+{
+    const user_ptr<std::int32_t> last(record.address() + offsetof(aiocb, _errno));
+
+    result._state = JOB_DONE;
+    result._errno = EINPROGRESS;
+    result._retval = retval;
+    if (copyout(result, record))
+        return EFAULT;
+    return copyout(error, last);
+}

@@ -1,0 +1,43 @@
+/*
+ * Sleeping in an open file. Who closes a descriptor waits until no other thread uses it. So all who
+ * sleep in the file are sent off, and begin their calls again: they find the descriptor closed, or
+ * still open and sleep on. The lock that they sleep with guards this.
+ */
+#pragma once
+
+#include "abi/errno.h"
+#include "kern/sync/condvar.h"
+
+class file_sleepers
+{
+public:
+    /*
+     * Ticks of 0: for ever. EWOULDBLOCK, EINTR; ERESTART, for which a signal may have another
+     * number given.
+     */
+    int sleep(kcondvar *cv, kmutex *lock, int ticks = 0, int interrupted = ERESTART) REQUIRES(*lock)
+    {
+        sleepers_++;
+        int error = cv_timedwait_sig(cv, lock, ticks);
+        if (error == ERESTART)
+            error = interrupted;
+        else if (error == 0 && sent_off_)
+            error = ERESTART;
+        if (--sleepers_ == 0)
+            sent_off_ = false;
+        return error;
+    }
+
+    /* For `fo_restart`, which then wakes them. False: nobody sleeps. */
+    bool send_off()
+    {
+        sent_off_ = sleepers_ > 0;
+        return sent_off_;
+    }
+
+    bool empty() const { return sleepers_ == 0; }
+
+private:
+    unsigned sleepers_;
+    bool sent_off_;
+};

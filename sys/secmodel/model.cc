@@ -1,0 +1,90 @@
+#include "secmodel/model.h"
+
+#include "abi/errno.h"
+#include "kern/base/printf.h"
+
+void secmodel_start(std::span<secmodel_listener> listeners)
+{
+    for (secmodel_listener &l : listeners) {
+        l.installed = kauth_listen_scope(l.scope, l.callback, nullptr);
+        kauth_denies_only(l.installed, l.may_deny);
+    }
+}
+
+void secmodel_stop(std::span<secmodel_listener> listeners)
+{
+    for (secmodel_listener &l : listeners) {
+        kauth_unlisten_scope(l.installed);
+        l.installed = nullptr;
+    }
+}
+
+int secmodel_modcmd(secmodel_module *model, modcmd_t command)
+{
+    int error;
+
+    switch (command) {
+    case MODULE_CMD_INIT:
+        error = secmodel_register(&model->registered, model->identifier, model->name, nullptr,
+                                  model->eval, nullptr);
+        if (error)
+            printf("%s::init: secmodel_register returned %d\n", model->command, error);
+        secmodel_start(model->listeners);
+        return error;
+    case MODULE_CMD_FINI:
+        secmodel_stop(model->listeners);
+        error = secmodel_deregister(model->registered);
+        if (error)
+            printf("%s::fini: secmodel_deregister returned %d\n", model->command, error);
+        return error;
+    case MODULE_CMD_AUTOUNLOAD:
+        return model->listeners.empty() ? ENOTTY : EPERM;
+    default:
+        return ENOTTY;
+    }
+}
+
+static const sysctlnode *model_node(const char *node)
+{
+    const sysctlnode *parent = nullptr;
+
+    sysctl_createv({.created = &parent,
+                    .path = {CTL_SECURITY, CTL_CREATE},
+                    .name = "models",
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
+    sysctl_createv({.parent = &parent,
+                    .created = &parent,
+                    .path = {CTL_CREATE},
+                    .name = node,
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
+    return parent;
+}
+
+void secmodel_create_node(const char *node, const char *name)
+{
+    const sysctlnode *parent = model_node(node);
+
+    sysctl_createv({.parent = &parent,
+                    .path = {CTL_CREATE},
+                    .name = "name",
+                    .type = CTLTYPE_STRING,
+                    .flags = CTLFLAG_PERMANENT,
+                    .data = const_cast<char *>(name)});
+}
+
+void secmodel_create_setting(const char *node, const char *setting, int *value,
+                             sysctl_handler *handler)
+{
+    const sysctlnode *parent = model_node(node);
+
+    sysctl_createv({.parent = &parent,
+                    .path = {CTL_CREATE},
+                    .name = setting,
+                    .type = CTLTYPE_INT,
+                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
+                    .data = value,
+                    .size = sizeof(int),
+                    .handler = handler});
+}

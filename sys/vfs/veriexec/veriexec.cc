@@ -1,0 +1,171 @@
+#include "vfs/veriexec/veriexec.h"
+
+#include "abi/errno.h"
+#include "abi/fcntl.h"
+#include "kern/auth/cred.h"
+#include "kern/base/printf.h"
+#include "kern/process/proc.h"
+#include "kern/thread/head.h"
+#include "kern/thread/lwp.h"
+#include "vfs/veriexec/entry.h"
+#include "vfs/veriexec/settings.h"
+#include "vfs/vnode/vnode.h"
+
+static bool is_off()
+{
+    return veriexec_bypass && veriexec_strict == 0;
+}
+
+/* The name that the file was loaded under, else the one by which it is used now. */
+static const char *name_of(const veriexec_file_entry *entry, const char *name)
+{
+    if (!entry || !entry->filename)
+        return name;
+    mutex_guard guard(veriexec_op_lock);
+    return entry->renamed ? name : entry->filename;
+}
+
+static void note(const veriexec_file_entry *entry, const char *name, const char *message,
+                 int verbosity = 0)
+{
+    name = name_of(entry, name);
+    if (name && verbosity <= veriexec_verbose)
+        log(LOG_NOTICE, "Veriexec: %s [%s]\n", message, name);
+}
+
+static void raise_alarm(lwp *l, const veriexec_file_entry *entry, const char *name,
+                        const char *message)
+{
+    const proc *p = proc_of(l);
+    name = name_of(entry, name);
+    if (name && veriexec_verbose >= 0)
+        log(LOG_ALERT, "Veriexec: %s [%s, prog=%s pid=%u, uid=%u, gid=%u]\n", message, name,
+            p->p_comm, unsigned(p->p_pid), kauth_cred_getuid(l->l_cred),
+            kauth_cred_getgid(l->l_cred));
+}
+
+static int check_unlisted(const char *name, int access)
+{
+    note(nullptr, name, "No entry.", 1);
+    const int tolerated = access == VERIEXEC_FILE ? VERIEXEC_IPS : VERIEXEC_IDS;
+    return veriexec_strict > tolerated ? EPERM : 0;
+}
+
+static int check_status(const veriexec_file_entry *entry, const char *name, std::uint8_t status)
+{
+    if (status == FINGERPRINT_VALID) {
+        note(entry, name, "Match.", 1);
+        return 0;
+    }
+    note(entry, name, "Mismatch.");
+    return veriexec_strict >= VERIEXEC_IDS ? EPERM : 0;
+}
+
+static int veriexec_file_verify(lwp *l, vnode *vp, const char *name, int access, bool locked,
+                                veriexec_file_entry *entry)
+{
+    if (!entry)
+        return check_unlisted(name, access);
+
+    std::uint8_t status;
+    bool steady;
+    if (int error = veriexec_fp_status(l, vp, locked, entry, &status, &steady)) {
+        note(entry, name, "Fingerprint calculation error.");
+        return error;
+    }
+    if (!(entry->type & access)) {
+        raise_alarm(l, entry, name, "Incorrect access type.");
+        if (veriexec_strict >= VERIEXEC_IPS)
+            return EPERM;
+    }
+    /* What runs is not what was read if somebody writes to it. */
+    if (!steady && access != VERIEXEC_FILE)
+        status = FINGERPRINT_NOMATCH;
+    return check_status(entry, name, status);
+}
+
+int veriexec_verify(lwp *l, vnode *vp, const char *name, int access, bool *found)
+{
+    if (found)
+        *found = false;
+    if (is_off() || vp->v_type != VREG)
+        return 0;
+    const veriexec_entry_ref entry(vp);
+    if (found)
+        *found = entry != nullptr;
+    return veriexec_file_verify(l, vp, name, access, false, entry);
+}
+
+bool veriexec_lookup(vnode *vp)
+{
+    return !is_off() && vp->v_type == VREG && veriexec_entry_ref(vp) != nullptr;
+}
+
+static int check_creation(const char *path, int flags)
+{
+    if (!(flags & O_CREAT) || veriexec_strict < VERIEXEC_LOCKDOWN)
+        return 0;
+    log(LOG_ALERT, "Veriexec: Preventing new file creation in `%s'.\n", path);
+    return EPERM;
+}
+
+int veriexec_openchk(lwp *l, vnode *vp, const char *path, int flags)
+{
+    if (is_off())
+        return 0;
+    if (!vp)
+        return check_creation(path, flags);
+    if (vp->v_type != VREG)
+        return 0;
+    const veriexec_entry_ref entry(vp);
+    if (int error = veriexec_file_verify(l, vp, path, VERIEXEC_FILE, true, entry))
+        return error;
+    if (!entry || !(flags & (FWRITE | int{O_TRUNC})))
+        return 0;
+    raise_alarm(l, entry, path, "Write access request.");
+    if (veriexec_strict >= VERIEXEC_IPS)
+        return EPERM;
+    veriexec_reset(entry);
+    return 0;
+}
+
+int veriexec_removechk(lwp *l, vnode *vp, const char *path)
+{
+    if (is_off())
+        return 0;
+    const veriexec_entry_ref entry(vp);
+    if (!entry)
+        return veriexec_strict >= VERIEXEC_LOCKDOWN ? EPERM : 0;
+    raise_alarm(l, entry, path, "Remove request.");
+    return veriexec_strict >= VERIEXEC_IDS ? EPERM : 0;
+}
+
+static int refuse_rename(const lwp *l, const char *from, const char *to, const char *reason)
+{
+    log(LOG_ALERT, "Veriexec: Preventing rename of `%s' to `%s', uid=%u, pid=%u: %s.\n", from, to,
+        kauth_cred_geteuid(l->l_cred), unsigned(proc_of(l)->p_pid), reason);
+    return EPERM;
+}
+
+int veriexec_renamechk(lwp *l, vnode *vp, const char *from, vnode *target, const char *to)
+{
+    if (is_off())
+        return 0;
+    if (veriexec_strict >= VERIEXEC_LOCKDOWN)
+        return refuse_rename(l, from, to, "Lockdown mode");
+    const veriexec_entry_ref moved(vp), replaced(target);
+    if (!moved && !replaced)
+        return 0;
+    if (veriexec_strict >= VERIEXEC_IPS)
+        return refuse_rename(l, from, to,
+                             moved && replaced ? "IPS mode, files monitored"
+                                               : "IPS mode, file monitored");
+    if (moved) {
+        mutex_guard guard(veriexec_op_lock);
+        moved->renamed = true;
+    }
+    log(LOG_NOTICE, "Veriexec: %s file `%s' renamed to %s file `%s', uid=%u, pid=%u.\n",
+        moved ? "Monitored" : "Non-monitored", from, replaced ? "monitored" : "non-monitored", to,
+        kauth_cred_geteuid(l->l_cred), unsigned(proc_of(l)->p_pid));
+    return 0;
+}

@@ -1,0 +1,263 @@
+/*
+ * Asynchronous I/O that does not get on: requests wait behind one for an empty pipe, and are
+ * cancelled, counted, or left behind by threads, programs and processes that end.
+ */
+#include "children.h"
+#include "settings.h"
+#include "threads.h"
+#include <aio.h>
+#include <fcntl.h>
+#include <signal.h>
+#include <string.h>
+
+static constexpr timespec MOMENT = {0, 50000000};
+
+static char buffer[64];
+static int fds[2];
+static aiocb first, second, third;
+static thread helper;
+
+static aiocb request(int fd, int opcode = LIO_READ, unsigned size = 1)
+{
+    return {
+        .aio_buf = vaddr_t(buffer), .aio_nbytes = size, .aio_fildes = fd, .aio_lio_opcode = opcode};
+}
+
+static int suspend(const aiocb *cb, const timespec *limit)
+{
+    return aio_suspend(&cb, 1, limit) == 0 ? 0 : errno;
+}
+
+/* Returns when the thread sleeps. */
+static void start_helper(void (*function)(int), int argument = 0)
+{
+    CHECK(start_thread(&helper, function, argument) == 0);
+    sleep_milliseconds(20);
+}
+
+/* The worker is busy with the first request until something is written to the pipe. */
+static void begin()
+{
+    CHECK(pipe(fds) == 0);
+    first = request(fds[0], LIO_READ, 10);
+    CHECK(aio_read(&first) == 0);
+    sleep_milliseconds(20);
+    CHECK(aio_error(&first) == EINPROGRESS);
+}
+
+static void end()
+{
+    CHECK(write(fds[1], "abc", 3) == 3);
+    CHECK(suspend(&first, nullptr) == 0);
+    CHECK(aio_error(&first) == 0 && first.aio_nbytes == 3 && aio_return(&first) == 3);
+    CHECK(aio_return(&first) == -1 && errno == EINVAL);
+    close(fds[0]);
+    close(fds[1]);
+}
+
+static void cancelling()
+{
+    aiocb *const list[] = {&second, &third};
+
+    CHECK(aio_cancel(0, nullptr) == AIO_NOTCANCELED); /* there was no request ever */
+    CHECK(aio_error(&first) == -1 && errno == EINVAL);
+    begin();
+    CHECK(suspend(&first, &MOMENT) == EAGAIN);
+    const timespec nothing = {}, least = {0, 1}, invalid = {0, 1000000000};
+    CHECK(suspend(&first, &nothing) == EAGAIN && suspend(&first, &least) == EAGAIN);
+    CHECK(suspend(&first, &invalid) == EINVAL);
+    CHECK(aio_return(&first) == -1 && errno == EINVAL);
+
+    second = request(fds[1], LIO_WRITE);
+    third = request(fds[0]);
+    CHECK(aio_write(&second) == 0 && aio_read(&third) == 0);
+    CHECK(aio_read(&third) == -1 && errno == EINVAL); /* the record is in use */
+    CHECK(aio_error(&third) == EINPROGRESS);
+    CHECK(aio_cancel(fds[0], &second) == -1 && errno == EBADF);
+    CHECK(aio_cancel(fds[1], nullptr) == AIO_CANCELED);
+    CHECK(aio_error(&second) == ECANCELED && aio_return(&second) == -1);
+    CHECK(aio_cancel(fds[0], &third) == AIO_CANCELED && aio_error(&third) == ECANCELED);
+    CHECK(aio_cancel(fds[0], &first) == AIO_NOTCANCELED);
+    CHECK(aio_cancel(fds[0], nullptr) == AIO_NOTCANCELED);
+
+    /* A list that is taken back ends, and tells so. */
+    second = request(fds[1], LIO_WRITE);
+    third = request(fds[1], LIO_WRITE);
+    start_helper([](int) {
+        aiocb *const both[] = {&second, &third};
+        CHECK(thread_call(SYS_lio_listio, LIO_WAIT, both, 2, nullptr) == -EIO);
+    });
+    CHECK(aio_cancel(fds[1], nullptr) == AIO_CANCELED);
+    CHECK(join_thread(&helper) == 0);
+
+    /* So does the wait for a single one. */
+    second = request(fds[1], LIO_WRITE);
+    CHECK(aio_write(&second) == 0);
+    start_helper([](int) {
+        const aiocb *const one = &second;
+        CHECK(thread_call(SYS___aio_suspend50, &one, 1, nullptr) == 0);
+    });
+    CHECK(aio_cancel(fds[1], &second) == AIO_CANCELED);
+    CHECK(join_thread(&helper) == 0);
+
+    /* What is wrong with one entry stands in its record; the other is carried out. */
+    second = request(fds[0], 77);
+    third = request(fds[1], LIO_WRITE);
+    CHECK(lio_listio(LIO_WAIT, list, 2, nullptr) == -1 && errno == EIO);
+    CHECK(aio_error(&second) == EINVAL && aio_error(&third) == EINPROGRESS);
+    CHECK(aio_cancel(fds[1], nullptr) == AIO_CANCELED);
+    end();
+}
+
+static void limits()
+{
+    static aiocb many[513];
+
+    begin();
+    for (int i = 0; i < 512; i++) {
+        many[i] = request(fds[1], LIO_WRITE);
+        CHECK(aio_write(&many[i]) == 0);
+    }
+    many[512] = request(fds[1], LIO_WRITE);
+    CHECK(aio_write(&many[512]) == -1 && errno == EAGAIN);
+    CHECK(aio_error(&many[512]) == EAGAIN);
+    CHECK(aio_cancel(fds[1], nullptr) == AIO_CANCELED);
+    CHECK(aio_error(&many[0]) == ECANCELED && aio_error(&many[511]) == ECANCELED);
+    end();
+
+    CHECK(change_setting("kern.aio_listio_max", setting("kern.aio_max") + 1) == EINVAL);
+    CHECK(change_setting("kern.aio_max", 511) == EINVAL);
+    CHECK(change_setting("kern.aio_listio_max", 0) == EINVAL);
+}
+
+/* The request is for the file that the descriptor stood for, and that stays open so long. */
+static void descriptor_changes()
+{
+    int others[2];
+
+    begin();
+    CHECK(pipe(others) == 0);
+    const int writer = others[1];
+    second = request(writer, LIO_WRITE);
+    buffer[0] = 'x';
+    CHECK(aio_write(&second) == 0);
+    const int file = open("requests.test", O_RDWR | O_CREAT | O_TRUNC, 0600);
+    CHECK(dup2(file, writer) == writer);
+    CHECK(aio_cancel(writer, nullptr) == AIO_ALLDONE);
+    end();
+    CHECK(suspend(&second, nullptr) == 0 && aio_return(&second) == 1);
+    CHECK(lseek(file, 0, SEEK_END) == 0);
+    char got[2];
+    CHECK(read(others[0], got, 2) == 1);
+    CHECK(read(others[0], got, 2) == 0); /* the request was the last to write */
+    close(file);
+    close(writer);
+    close(others[0]);
+    unlink("requests.test");
+}
+
+/* A process that stops goes on with what it was at. */
+static void stopped()
+{
+    int status;
+
+    const pid_t child = in_child([] {
+        begin();
+        CHECK(kill(getpid(), SIGSTOP) == 0);
+        sleep_milliseconds(20);
+        CHECK(aio_error(&first) == EINPROGRESS);
+        end();
+    });
+    CHECK(waitpid(child, &status, WUNTRACED) == child && WIFSTOPPED(status));
+    CHECK(kill(child, SIGCONT) == 0);
+    expect_success(child);
+}
+
+/* Another descriptor of the pipe is closed under a thread that reads from it, too. */
+static void sent_off()
+{
+    begin();
+    const int copy = dup(fds[0]);
+    start_helper([](int fd) { CHECK(thread_call(SYS_read, fd, buffer, 1) == -EBADF); }, copy);
+    CHECK(close(copy) == 0 && join_thread(&helper) == 0);
+    end();
+}
+
+/* Writing to nobody is the request's failure, not the program's. */
+static void broken_pipe()
+{
+    CHECK(pipe(fds) == 0 && close(fds[0]) == 0);
+    first = request(fds[1], LIO_WRITE);
+    CHECK(aio_write(&first) == 0 && suspend(&first, nullptr) == 0);
+    CHECK(aio_error(&first) == EPIPE && aio_return(&first) == -1);
+    close(fds[1]);
+}
+
+/* With requests in the queue and one being carried out; the last one belongs to a list. */
+static void leave_requests()
+{
+    aiocb *const list[] = {&third};
+
+    begin();
+    second = request(fds[1], LIO_WRITE);
+    third = request(fds[1], LIO_WRITE);
+    CHECK(aio_write(&second) == 0);
+    CHECK(lio_listio(LIO_NOWAIT, list, 1, nullptr) == 0);
+}
+
+static constexpr char self[] = "/bin/asynchronous_details";
+
+static void endings()
+{
+    const char *const again[] = {self, "again", nullptr}, *const none[] = {nullptr};
+    int status;
+
+    expect_success(in_child(leave_requests));
+    const pid_t victim = in_child([] {
+        leave_requests();
+        suspend(&first, nullptr);
+    });
+    sleep_milliseconds(100);
+    CHECK(kill(victim, SIGKILL) == 0);
+    CHECK(waitpid(victim, &status, 0) == victim && WIFSIGNALED(status));
+
+    /* The next program can leave requests of its own. */
+    expect_success(in_child([&] {
+        leave_requests();
+        execve(self, again, none);
+        CHECK(!"the program can be run again");
+    }));
+
+    /* With its last thread a program ends, though the worker is there. */
+    expect_success(in_child([] {
+        leave_requests();
+        CHECK(thread_call(SYS__lwp_wait, 0, nullptr) == -ESRCH);
+        if (failed_checks == 0)
+            thread_call(SYS__lwp_exit);
+    }));
+    expect_success(in_child([] {
+        begin();
+        CHECK(start_thread(
+                  &helper, [](int) { sleep_milliseconds(50); }, 0) == 0);
+        CHECK(write(fds[1], "x", 1) == 1);
+        thread_call(SYS__lwp_exit);
+    }));
+}
+
+int main(int count, char **arguments)
+{
+    if (count > 1 && strcmp(arguments[1], "again") == 0) {
+        begin();
+        end();
+        return failed_checks != 0;
+    }
+    cancelling();
+    limits();
+    descriptor_changes();
+    stopped();
+    sent_off();
+    broken_pipe();
+    endings();
+    print(failed_checks, " failed checks");
+    return failed_checks != 0;
+}
