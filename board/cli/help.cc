@@ -27,7 +27,8 @@ Options:
                           with values as below, counted from then on
 
   --disk FILE[,size=64M][,sector=4096][,speed=full][,cbi[=plain]][,removable][,behind-hub]
-                          a USB disk kept in FILE, which is made when a size is given
+         [,record=FILE]   a USB disk kept in FILE, which is made when a size is given; the other
+                          file gets its writes and flushes: see tests/promises_test
   --fault WHAT[,disk=N][,read|write|command=CODE][,sectors=A-B][,n=N][,times=N|always]
                           what goes wrong with the N-th such command, and how often:
                           io-error, stall, stalled-status, phase-error, short-status,

@@ -33,6 +33,8 @@ usb_disk_option parse_disk(std::string_view text)
             disk.removable = true;
         else if (f.name == "behind-hub" && f.value.empty())
             disk.behind_hub = true;
+        else if (f.name == "record" && !f.value.empty())
+            disk.record = f.value;
         else
             fields.refuse("unknown part");
     }
@@ -120,6 +122,8 @@ usb_devices::plugged_disk::plugged_disk(const usb_disk_option &o, unsigned numbe
       device(image, o.speed, o.transport, o.removable, std::to_string(number)),
       behind_hub(o.behind_hub)
 {
+    if (!o.record.empty())
+        image.record(o.record);
 }
 
 usb_devices::usb_devices(const usb_options &options, clock &clock)

@@ -23,6 +23,7 @@ struct usb_disk_option {
     disk_transport transport = disk_transport::bulk_only;
     bool removable = false;
     bool behind_hub = false;
+    std::string record = {}; /* a file for its writes and flushes */
 };
 
 struct power_cut_option {

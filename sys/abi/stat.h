@@ -58,6 +58,7 @@ enum : std::uint32_t {
     SF_IMMUTABLE = 0x20000,
     SF_APPEND = 0x40000,
     SF_SNAPSHOT = 0x200000,
+    SF_LOG = 0x400000, /* of a file system's journal */
     UF_SETTABLE = 0xffff,
     SF_SETTABLE = 0xffff0000,
 };

@@ -70,6 +70,7 @@ struct nfsmnt {
     int nm_rablocks;
     krwlock nm_verflock;
     std::uint8_t nm_verifier[8]; /* another one: the server restarted */
+    unsigned nm_restarts;        /* after which it may have lost data. Under `nm_verflock` */
 
     tailq<buf, &buf::b_freelink> nm_bufq GUARDED_BY(nm_lock);
     int nm_bufqlen GUARDED_BY(nm_lock);

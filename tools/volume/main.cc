@@ -1,4 +1,5 @@
 /* The program `volume`: makes disk images with a volume on them, and checks them. */
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <stdexcept>
@@ -13,11 +14,12 @@ namespace
 {
 
 const char help_text[] = R"(Usage: volume make [OPTION]... FOLDER IMAGE
-       volume check IMAGE
+       volume check IMAGE [REPLAYED]
 
 `make` writes a disk image with the contents of a folder. Its label calls the volume
 partition a: for the kernel, the first such disk is sd0a. `check` prints what is wrong
-with a volume, line by line, and then fails.
+with a volume, line by line, and then fails. What a journal has for the volume counts;
+the second image becomes the disk with all of that in its place.
 
 Options:
   --version 1|2         of the format, normally 2
@@ -113,12 +115,15 @@ int make(std::span<char *> arguments)
 
 int check(std::span<char *> arguments)
 {
-    if (arguments.size() != 1)
+    if (arguments.empty() || arguments.size() > 2)
         throw std::runtime_error("check needs an image");
     volume::image image(arguments[0]);
     std::vector<std::string> faults = volume::check_volume(image.bytes());
     for (const std::string &fault : faults)
         std::puts(fault.c_str());
+    if (arguments.size() == 2)
+        std::ranges::copy(image.bytes(),
+                          volume::image(arguments[1], image.bytes().size()).bytes().begin());
     return faults.empty() ? 0 : 1;
 }
 

@@ -1,8 +1,13 @@
-/* mount: what is mounted; mount [-ru] DEVICE FOLDER, read-only, or to change how it is mounted */
+/*
+ * mount: what is mounted
+ * mount [-ru] DEVICE FOLDER: read-only, or to change how it is mounted
+ * mount [-r] ADDRESS:PATH FOLDER: from an NFS server
+ */
 #include "options.h"
 #include <stdio.h>
 #include <string.h>
 #include <sys/mount.h>
+#include <sys/nfs.h>
 
 static int list()
 {
@@ -20,13 +25,27 @@ static int list()
     return 0;
 }
 
+static int mount_disk(const char *device, const char *folder, int flags)
+{
+    ufs_mount_args arguments = {as_user_ptr<const char>(device)};
+    return mount("ffs", folder, flags, &arguments, sizeof(arguments));
+}
+
+static int mount_remote(const char *name, const char *folder, int flags)
+{
+    nfs_source source;
+    if (find_nfs_source(name, &source) != 0)
+        return -1;
+    return mount("nfs", folder, flags, &source.args, sizeof(source.args));
+}
+
 int main(int count, char **words)
 {
     int flags = 0;
 
     if (count == 1)
         return list();
-    static constexpr char usage[] = "mount [-ru] DEVICE FOLDER";
+    static constexpr char usage[] = "mount [-ru] DEVICE|ADDRESS:PATH FOLDER";
     const options given(words, "ru", usage);
     if (given[0])
         flags |= MNT_RDONLY;
@@ -35,8 +54,8 @@ int main(int count, char **words)
     if (count_words(words) != 3)
         errx(2, "usage: %s", usage);
     words++;
-    ufs_mount_args arguments = {as_user_ptr<const char>(words[0])};
-    if (mount("ffs", words[1], flags, &arguments, sizeof(arguments)) != 0)
+    const bool remote = words[0][0] != '/' && strchr(words[0], ':');
+    if ((remote ? mount_remote : mount_disk)(words[0], words[1], flags) != 0)
         err(1, "%s on %s", words[0], words[1]);
     return 0;
 }

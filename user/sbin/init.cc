@@ -45,12 +45,21 @@ static pid_t start_shell()
     err(1, "/bin/sh");
 }
 
+/* With a journal, unless the volume has no room for one. */
+static void make_root_writable()
+{
+    ufs_mount_args arguments = {};
+    if (mount("ffs", "/", MNT_UPDATE | MNT_LOG, &arguments, sizeof(arguments)) == 0)
+        return;
+    warn("the root has no journal");
+    if (mount("ffs", "/", MNT_UPDATE, &arguments, sizeof(arguments)) != 0)
+        warn("the root stays read-only");
+}
+
 int main()
 {
     open_console();
-    ufs_mount_args arguments = {};
-    if (mount("ffs", "/", MNT_UPDATE, &arguments, sizeof(arguments)) != 0)
-        warn("the root stays read-only");
+    make_root_writable();
 
     for (;; open_console()) {
         timespec start, end;

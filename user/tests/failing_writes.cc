@@ -160,5 +160,6 @@ static int look()
 
 int main()
 {
-    return run_on_disk(refuse) || run_on_disk(look);
+    /* A journal would have none of this: it ends with the first write that fails. */
+    return run_on_disk(refuse, 0, "/mnt", false) || run_on_disk(look, 0, "/mnt", false);
 }

@@ -21,6 +21,7 @@ static const char *error_name(int error)
     case EISDIR: /* which of the two a directory gives differs */
         return "EPERM";
     case ENOENT:
+    case ESTALE: /* a removed folder of a server */
         return "ENOENT";
     case EEXIST:
         return "EEXIST";

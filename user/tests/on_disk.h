@@ -7,10 +7,15 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-inline int run_on_disk(int (*test)(), int flags = 0, const char *where = "/mnt")
+/* Every test runs twice: the second time with a journal, unless it says otherwise. */
+inline int run_on_disk(int (*test)(), int flags = 0, const char *where = "/mnt",
+                       bool may_have_journal = true)
 {
     mkdir(where, 0755);
-    CHECK(mknod("/dev/sd0a", S_IFBLK | 0600, 8 << 8) == 0 || errno == EEXIST);
+    const bool first = mknod("/dev/sd0a", S_IFBLK | 0600, 8 << 8) == 0;
+    CHECK(first || errno == EEXIST);
+    if (!first && may_have_journal && !(flags & MNT_RDONLY))
+        flags |= MNT_LOG;
     ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
     if (mount("ffs", where, flags, &args, sizeof(args)) != 0) {
         print("no volume: ", errno);

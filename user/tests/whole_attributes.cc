@@ -57,5 +57,5 @@ static int change()
 
 int main()
 {
-    return run_on_disk(verify, MNT_RDONLY) || run_on_disk(change);
+    return run_on_disk(verify, MNT_RDONLY) || run_on_disk(change, 0, "/mnt", false);
 }

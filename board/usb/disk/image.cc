@@ -100,7 +100,35 @@ bool disk_image::write(std::uint64_t sector, std::span<const std::uint8_t> from,
         unflushed_.pop_front();
     }
     put(sector, from);
+    note(through ? written_through : cached_write, sector, from);
     return true;
+}
+
+void disk_image::flush()
+{
+    unflushed_.clear();
+    unflushed_bytes_ = 0;
+    note(flushed, 0, {});
+}
+
+void disk_image::record(const std::string &path)
+{
+    record_.reset(std::fopen(path.c_str(), "wb"));
+    if (!record_)
+        refuse(path);
+}
+
+void disk_image::note(recorded kind, std::uint64_t sector, std::span<const std::uint8_t> data)
+{
+    if (!record_)
+        return;
+    const struct {
+        std::uint64_t sector;
+        std::uint32_t length;
+        recorded kind;
+    } head = {sector, std::uint32_t(data.size()), kind};
+    std::fwrite(&head, sizeof(head), 1, record_.get());
+    std::fwrite(data.data(), 1, data.size(), record_.get());
 }
 
 std::size_t disk_image::unflushed_writes() const

@@ -9,7 +9,9 @@
 #pragma once
 
 #include <cstdint>
+#include <cstdio>
 #include <deque>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -43,7 +45,14 @@ public:
     bool read(std::uint64_t sector, std::span<std::uint8_t> to);
     /* `through`: the data is on the medium before the write ends. */
     bool write(std::uint64_t sector, std::span<const std::uint8_t> from, bool through);
-    void flush() { unflushed_.clear(), unflushed_bytes_ = 0; }
+    void flush();
+
+    /*
+     * From now on a file gets all writes and flushes, so that one run tells what a power cut would
+     * leave at any of them: sector, length in bytes and kind, 8 + 4 + 4 bytes in this machine's
+     * order, and the data.
+     */
+    void record(const std::string &path);
 
     std::uint64_t writes() const { return writes_; }
     /* How many a power cut could lose. */
@@ -60,7 +69,10 @@ private:
         std::vector<std::uint8_t> before, after;
     };
 
+    enum recorded : std::uint32_t { cached_write, written_through, flushed };
+
     void put(std::uint64_t sector, std::span<const std::uint8_t> from);
+    void note(recorded, std::uint64_t sector, std::span<const std::uint8_t> data);
 
     std::string path_;
     std::uint32_t sector_size_;
@@ -69,6 +81,11 @@ private:
     std::uint64_t writes_ = 0;
     std::deque<unflushed_write> unflushed_;
     std::size_t unflushed_bytes_ = 0;
+
+    struct close_file {
+        void operator()(std::FILE *file) const { std::fclose(file); }
+    };
+    std::unique_ptr<std::FILE, close_file> record_;
 };
 
 } // namespace board

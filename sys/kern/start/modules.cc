@@ -15,39 +15,45 @@
 #include "io/ipc/mqueue.h"
 #include "kern/exec/exec.h"
 #include "net/interface/loop.h"
+#include "nfs/mount.h"
 #include "secmodel/extensions/extensions.h"
 #include "secmodel/orq44/orq44.h"
 #include "secmodel/securelevel/securelevel.h"
 #include "secmodel/suser/suser.h"
 #include "ufs/ffs/mount.h"
+#include "ufs/ufs/lifecycle.h"
 #include "vfs/buffer/bufq.h"
+#include "vfs/journal/wapbl.h"
 
 static constinit const modinfo *const modules[] = {
     /* clang-format off */
+    &cons_modinfo,
+    &scsi_subr_modinfo,
     &aes_ccm_modinfo,
     &aes_modinfo,
     &chacha_modinfo,
     &blake2s_modinfo,
-    &clockctl_modinfo,
-    &cons_modinfo,
-    &scsi_subr_modinfo,
     &sysmon_modinfo,
     &sysmon_wdog_modinfo,
+    &nfs_modinfo,
+    &ffs_modinfo,
+    &ufs_modinfo,
+    &bufq_disksort_modinfo,
+    &bufq_fcfs_modinfo,
+    &bufq_priocscan_modinfo,
+    &exec_elf32_modinfo,
+    &exec_script_modinfo,
+    &aio_modinfo,
+    &mqueue_modinfo,
+    &ksem_modinfo,
+    &wapbl_modinfo,
+    &clockctl_modinfo,
+    &dk_subr_modinfo,
+    &if_loop_modinfo,
     &suser_modinfo,
     &securelevel_modinfo,
     &extensions_modinfo,
     &secmodel_orq44_modinfo,
-    &bufq_disksort_modinfo,
-    &bufq_fcfs_modinfo,
-    &bufq_priocscan_modinfo,
-    &dk_subr_modinfo,
-    &ffs_modinfo,
-    &if_loop_modinfo,
-    &aio_modinfo,
-    &mqueue_modinfo,
-    &ksem_modinfo,
-    &exec_elf32_modinfo,
-    &exec_script_modinfo,
     /* clang-format on */
 };
 

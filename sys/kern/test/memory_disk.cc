@@ -29,6 +29,20 @@ dev_t memory_disk::number(int part) const
     return MAKEDISKDEV(unsigned(major_number), device_unit(dk.sc_dev), part);
 }
 
+/* Does this write get to the disk? */
+static bool is_written(memory_disk *md, buf *bp)
+{
+    if (md->writes_left != 0) {
+        md->writes_left -= md->writes_left > 0;
+        return true;
+    }
+    if (!md->power_fails) {
+        md->writes_left = -1;
+        bp->b_error = EIO;
+    }
+    return false;
+}
+
 static void carry_out(memory_disk *md, buf *bp)
 {
     const std::uint32_t secsize = md->dk.sc_dkdev.dk_geom.dg_secsize;
@@ -47,7 +61,7 @@ static void carry_out(memory_disk *md, buf *bp)
     }
     if (bp->b_flags & B_READ)
         memcpy(bp->b_data, md->bytes + at, length);
-    else
+    else if (is_written(md, bp))
         memcpy(md->bytes + at, bp->b_data, length);
     bp->b_resid = bp->b_bcount - int(length);
     dk_done(&md->dk, bp);
@@ -63,7 +77,7 @@ static int tdisk_start(device *dev, buf *bp)
     if (md->started < int(std::size(md->order)))
         md->order[md->started] = bp->b_rawblkno;
     md->started++;
-    if (!md->holds) {
+    if (!md->holds && !(md->holds_async && bp->b_flags & B_ASYNC)) {
         carry_out(md, bp);
         return 0;
     }
@@ -183,6 +197,7 @@ static void tdisk_attach(device *, device *self, void *)
     disk_attach(&md->dk.sc_dkdev);
     bufq_alloc(&md->dk.sc_bufq, BUFQ_DISK_DEFAULT, BUFQ_SORT_RAWBLOCK);
     md->bad_sector = -1;
+    md->writes_left = -1;
     md->held.init();
 }
 

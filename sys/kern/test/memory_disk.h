@@ -13,7 +13,10 @@ struct memory_disk {
 
     int refusals;       /* so many transfers are answered with EAGAIN */
     daddr_t bad_sector; /* cannot be read or written; -1: none */
-    bool holds;         /* transfers wait for let_go() */
+    int writes_left;    /* until one fails; -1: all will do */
+    bool power_fails;   /* then, and that one and all after it are lost */
+    bool holds;         /* transfers wait for let_go(), */
+    bool holds_async;   /* or only those that nobody waits for */
     tailq<buf, &buf::b_actq> held;
     int most_held;
 

@@ -56,6 +56,7 @@ public:
         stop_ = true;
         thread_.join();
         soclose(own_);
+        kmem_free_array(message_, MOST / 4);
         configure(IFIOC_DELADDR);
     }
     test_server(const test_server &) = delete;
@@ -140,7 +141,7 @@ private:
     {
         const int length = m_length(m);
 
-        KASSERT(length <= int(sizeof(message_)));
+        KASSERT(length <= MOST);
         m_copydata(m, 0, length, message_);
         m_freem(m);
         calls = calls + 1;
@@ -213,7 +214,8 @@ private:
     mbuf *address_ = nullptr;
     volatile bool stop_ = false;
     bool hang_up_ = false;
-    aligned_be32 message_[500];
+    static constexpr int MOST = 10000; /* bytes of a call */
+    aligned_be32 *const message_ = kmem_alloc_array<aligned_be32>(MOST / 4);
     test_threads thread_;
 };
 

@@ -32,6 +32,10 @@ int genfs_poll(vop_poll_args *); /* always ready */
 int genfs_revoke(vop_revoke_args *);
 int genfs_seek(vop_seek_args *);
 
+/* The filters of genfs_kqfilter(), for others that are attached in another way. */
+int filt_genfsread(knote *, long hint);
+int filt_genfsvnode(knote *, long hint);
+
 int genfs_statvfs(mount *, statvfs *);
 int genfs_renamelock_enter(mount *);
 void genfs_renamelock_exit(mount *);

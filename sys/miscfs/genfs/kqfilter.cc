@@ -26,7 +26,7 @@ static int with_interlock(vnode *vp, long hint, Function function)
     return function();
 }
 
-static int filt_genfsread(knote *kn, long hint)
+int filt_genfsread(knote *kn, long hint)
 {
     vnode *vp = vnode_of(kn);
     return with_interlock(vp, hint, [=] {
@@ -50,7 +50,7 @@ static int filt_genfswrite(knote *kn, long hint)
     });
 }
 
-static int filt_genfsvnode(knote *kn, long hint)
+int filt_genfsvnode(knote *kn, long hint)
 {
     return with_interlock(vnode_of(kn), hint, [=] {
         kn->kn_kevent.fflags |= kn->kn_sfflags & std::uint32_t(hint);

@@ -272,7 +272,9 @@ int page_writer::run()
 {
     for (;;) {
         const bool nodirty = uvm_obj_clean_p(uobj_);
-        if (uobj_->uo_npages == 0 || (dirtyonly_ && nodirty)) {
+        /* Whoever waits also waits for what others have sent to the disk. */
+        const bool nothing = nodirty && (async_ || uvm_obj_nowriteback_p(uobj_));
+        if (uobj_->uo_npages == 0 || (dirtyonly_ && nothing)) {
             {
                 mutex_guard guard(*vp_->v_interlock);
                 leave_worklist();

@@ -229,13 +229,6 @@ int renaming::check_types() const
                                                                                   : 0;
 }
 
-static void tell(vnode *vp, long what)
-{
-    mutex_guard guard(*vp->v_interlock);
-    if (vp->v_klist->vk_interest & std::uint32_t(what))
-        knote_post(&vp->v_klist->vk_klist, what);
-}
-
 /* Two names of one file: the first one goes. */
 int renaming::remove_source()
 {
@@ -248,8 +241,8 @@ int renaming::remove_source()
     int nlink = 0;
     if (int error = ops_->gro_remove(mp_, cred_, dvp, from_.cnp, from_.de, vp, &nlink))
         return error;
-    tell(dvp, NOTE_WRITE);
-    tell(vp, nlink == 0 ? long{NOTE_DELETE} : long{NOTE_LINK});
+    vn_knote_post(dvp, NOTE_WRITE);
+    vn_knote_post(vp, nlink == 0 ? long{NOTE_DELETE} : long{NOTE_LINK});
     return 0;
 }
 
@@ -296,10 +289,10 @@ void genfs_rename_knote(vnode *fdvp, vnode *fvp, vnode *tdvp, vnode *tvp, int nl
 {
     const bool moved = fdvp != tdvp;
     const long directory_moved = moved && fvp->v_type == VDIR ? long{NOTE_LINK} : 0;
-    tell(fdvp, NOTE_WRITE | directory_moved);
-    tell(fvp, NOTE_RENAME);
+    vn_knote_post(fdvp, NOTE_WRITE | directory_moved);
+    vn_knote_post(fvp, NOTE_RENAME);
     if (moved)
-        tell(tdvp, NOTE_WRITE | (tvp ? 0 : NOTE_EXTEND | directory_moved));
+        vn_knote_post(tdvp, NOTE_WRITE | (tvp ? 0 : NOTE_EXTEND | directory_moved));
     if (tvp)
-        tell(tvp, nlink == 0 ? long{NOTE_DELETE} : long{NOTE_LINK});
+        vn_knote_post(tvp, nlink == 0 ? long{NOTE_DELETE} : long{NOTE_LINK});
 }

@@ -497,6 +497,13 @@ static void check_writable(const buf *bp)
     }
 }
 
+/* What the journal could not write is missing on the disk: nothing may change that builds on it. */
+static bool is_given_up(vnode *vp)
+{
+    const mount *mp = vp->v_type == VBLK ? journalled_mount(vp) : nullptr;
+    return mp && mp->mnt_wapbl_op->wo_wapbl_has_failed(mp->mnt_wapbl);
+}
+
 /* Null: the disk has the newest contents of the block. */
 static mount *newer_in_journal(vnode *vp, const buf *bp)
 {
@@ -551,6 +558,8 @@ int spec_strategy(vop_strategy_args *ap)
     if (mount *mp = newer_in_journal(ap->a_vp, bp))
         return read_with_journal(mp, bp);
     if (!(bp->b_flags & B_READ)) {
+        if (is_given_up(ap->a_vp))
+            return fail_transfer(bp, EIO);
         check_writable(bp);
         if (int error = fscow_run(bp, false))
             return fail_transfer(bp, error);

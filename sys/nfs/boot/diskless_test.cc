@@ -16,7 +16,11 @@
 #include "lib/libkern/string.h"
 #include "net/interface/if.h"
 #include "nfs/boot/boot.h"
+#include "nfs/mount.h"
 #include "uvm/uio.h"
+#include "vfs/mount/mounting.h"
+#include "vfs/mount/walk.h"
+#include "vfs/name/namei.h"
 #include <utility>
 
 namespace
@@ -119,4 +123,36 @@ KTEST(a_diskless_machine_finds_its_root)
     use_server(info->bi_root, SOCK_DGRAM);
     nfs_boot_cleanup(info, curlwp);
     kmem_delete(info);
+}
+
+static mount *find_mount(const char *from)
+{
+    for (mount_walk walk; mount *mp = walk.next();)
+        if (strcmp(mp->mnt_stat.f_mntfromname, from) == 0)
+            return mp;
+    return nullptr;
+}
+
+/* As its root would be, beside the one that the test image has. */
+KTEST(a_diskless_machine_mounts_its_root)
+{
+    diskless_machine machine;
+    vnode *root, *data;
+    vattr va;
+
+    KREQUIRE(nfs_mountroot() == 0);
+    mount *mp = find_mount("server:/run/root");
+    KREQUIRE(mp);
+    KCHECK_EQ(mp->mnt_flag & MNT_RDONLY, 0u);
+    KCHECK_EQ(VFS_ROOT(mp, LK_SHARED, &root), 0);
+    VOP_UNLOCK(root);
+    KREQUIRE(nameiat_simple_kernel(root, "data", NSM_NOFOLLOW_NOEMULROOT, &data) == 0);
+    vn_lock(data, LK_SHARED | LK_RETRY);
+    KCHECK_EQ(VOP_GETATTR(data, &va, kauth_cred_get()), 0);
+    KCHECK_EQ(va.va_type, VREG);
+    vput(data);
+    vrele(root);
+    vfs_ref(mp);
+    KCHECK_EQ(dounmount(mp, 0, curlwp), 0);
+    vfs_rele(mp);
 }

@@ -3,7 +3,7 @@
 #include "nfs/nfsmount.h"
 #include "uvm/object/object.h"
 #include "uvm/page/page.h"
-#include "vfs/mount/walk.h"
+#include "uvm/pager/pager.h"
 
 namespace
 {
@@ -101,10 +101,26 @@ void nfs_merge_commit_ranges(vnode *vp)
     push.set(0, 0);
 }
 
-/* What the server may have lost goes to it once more: the pages are dirty again. */
-static void reclaim_pages(uvm_object *uobj)
+void nfs_gop_putrange(vnode *vp, off_t offset, off_t *low, off_t *high)
 {
-    const rw_guard<RW_WRITER> guard(*uobj->vmobjlock);
+    const auto is_sent = [vp](off_t at) {
+        const vm_page *pg = uvm_pagelookup(&vp->v_uobj, at);
+        return pg && pg->flags & PG_NEEDS_COMMIT;
+    };
+    const bool sent = is_sent(offset);
+
+    *low = offset;
+    while (*low > 0 && offset - *low < off_t(MAXPHYS) && is_sent(*low - PAGE_SIZE) == sent)
+        *low -= PAGE_SIZE;
+    *high = offset + PAGE_SIZE;
+    while (*high - offset < off_t(MAXPHYS) && is_sent(*high) == sent)
+        *high += PAGE_SIZE;
+}
+
+/* The pages are dirty still, so they will go to the server once more. */
+static void unmark_pages(uvm_object *uobj)
+{
+    const rw_write_guard guard(*uobj->vmobjlock);
     uvm_page_array pages;
     voff_t offset = 0;
 
@@ -112,30 +128,34 @@ static void reclaim_pages(uvm_object *uobj)
     while (vm_page *pg = uvm_page_array_fill_and_peek(&pages, offset, 0)) {
         offset = pg->offset + PAGE_SIZE;
         uvm_page_array_advance(&pages);
-        if (!(pg->flags & PG_NEEDS_COMMIT))
-            continue;
         pg->flags &= ~PG_NEEDS_COMMIT;
-        uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
     }
     uvm_page_array_fini(&pages);
+}
+
+void nfs_check_restarts(vnode *vp)
+{
+    nfsnode *np = VTONFS(vp);
+    const unsigned restarts = VFSTONFS(vp->v_mount)->nm_restarts;
+    mutex_guard guard(np->n_commitlock);
+
+    if (np->n_restarts == restarts)
+        return;
+    np->n_restarts = restarts;
+    committed(np).set(0, 0);
+    to_be_committed(np).set(0, 0);
+    unmark_pages(&vp->v_uobj);
 }
 
 void nfs_clearcommit(mount *mp)
 {
     nfsmnt *nmp = VFSTONFS(mp);
-    const rw_guard<RW_WRITER> guard(nmp->nm_verflock);
+    const rw_write_guard writers(nmp->nm_verflock);
+    mutex_guard guard(nmp->nm_lock);
 
-    for (vnode_walk walk(mp); vnode *vp = walk.next();) {
-        if (vp->v_type == VREG) {
-            nfsnode *np = VTONFS(vp);
-            mutex_guard ranges(np->n_commitlock);
-            committed(np).set(0, 0);
-            to_be_committed(np).set(0, 0);
-            reclaim_pages(&vp->v_uobj);
-        }
-        /* The last reference must not write here: that takes the lock as well. */
-        vrele_async(vp);
-    }
-    mutex_guard state(nmp->nm_lock);
+    /* Several threads may hear of it. The first one is here after all who wrote before. */
+    if (!(nmp->nm_state & NMS_STALEVERF))
+        return;
+    nmp->nm_restarts++;
     nmp->nm_state &= ~NMS_STALEVERF;
 }

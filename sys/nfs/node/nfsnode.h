@@ -14,12 +14,12 @@
 #include "abi/nfs.h"
 #include "kern/base/annotations.h"
 #include "kern/sync/atomic_flags.h"
+#include "kern/thread/workqueue.h"
 #include "miscfs/genfs/node.h"
 #include "nfs/node/dircache.h"
 #include "vfs/vnode/vattr.h"
 
 struct kauth_cred;
-struct lockf;
 struct nfssillyrec;
 
 /* `n_flag` */
@@ -31,6 +31,7 @@ enum : unsigned {
     NACC = 0x100,           /* a device or FIFO was read, */
     NUPD = 0x200,           /* or written; */
     NCHG = 0x400,           /* the server must hear of it */
+    NCUTTING = 0x800,       /* the server is told to cut all of it off: nothing goes there now */
     NTRUNCDELAYED = 0x1000, /* its pages still have to be cut to its size */
     NREMOVED = 0x2000,
     NCALLERCRED = 0x4000, /* transfers succeed with the caller's credential, not the owner's */
@@ -57,7 +58,6 @@ struct nfsnode {
     std::int64_t n_attrstamp; /* when they came; 0: ask again */
     timespec n_mtime;         /* of the data that is cached here */
     std::int64_t n_ctime;     /* when the names of this file were cached */
-    lockf *n_lockf;
 
     /* The last answer to: may this user do that? */
     std::int64_t n_accstamp; /* by the time since start; -1: none */
@@ -75,7 +75,8 @@ struct nfsnode {
     off_t n_tocommitlo GUARDED_BY(n_commitlock);
     off_t n_tocommithi GUARDED_BY(n_commitlock);
     int n_commitflags GUARDED_BY(n_commitlock);
-    int n_error; /* of a write, for the next close or fsync */
+    unsigned n_restarts GUARDED_BY(n_commitlock); /* of the server, that all this is from */
+    int n_error;                                  /* of a write, for the next close or fsync */
 
     /* Of devices and FIFOs: when they were used here. */
     timespec n_mtim;
@@ -94,6 +95,18 @@ struct nfsnode {
     int n_dircount;
 };
 
+/* A file that was removed while it was in use: once it is not, its hidden name goes. */
+struct nfssillyrec {
+    work sr_work;
+    list_link<nfssillyrec> sr_link;
+    kauth_cred *sr_cred; /* who removed it */
+    vnode *sr_dvp;       /* with a reference, */
+    mount *sr_mount;     /* and without one */
+    bool sr_instead;     /* it has no other name */
+    int sr_namelen;
+    char sr_name[20];
+};
+
 inline nfsnode *VTONFS(const vnode *vp)
 {
     return static_cast<nfsnode *>(vp->v_data);
@@ -101,4 +114,16 @@ inline nfsnode *VTONFS(const vnode *vp)
 inline vnode *NFSTOV(const nfsnode *np)
 {
     return np->n_vnode;
+}
+
+extern "C" {
+/* The node with that handle, its vnode locked and referenced. `lkflags`: more than LK_EXCLUSIVE. */
+int nfs_nget1(mount *, const void *handle, int size, nfsnode **, int lkflags);
+int nfs_loadvnode(mount *, vnode *, const void *key, std::size_t length, const void **new_key);
+
+/* Until the hidden names of files that are in use no more have gone, or for some time. */
+void nfs_await_removals(mount *);
+
+void nfs_node_init();
+void nfs_node_done();
 }

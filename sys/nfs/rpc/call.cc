@@ -193,6 +193,14 @@ void nfs_call::handle(const nfsnode *np)
         fixed(np->n_fhp, NFS_V2_HANDLE);
 }
 
+void nfs_call::name(const char *name, std::size_t length, std::size_t most)
+{
+    if (length > most)
+        error_ = ENAMETOOLONG;
+    else
+        opaque(name, int(length));
+}
+
 int nfs_call::data(uio *uio, int length)
 {
     return nfsm_uiotombuf(uio, &last_, length);

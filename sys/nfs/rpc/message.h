@@ -41,11 +41,14 @@ public:
     void opaque(const void *bytes, int length); /* with the length in front: names, handles */
     void fixed(const void *bytes, int length);
     void handle(const nfsnode *);    /* as the version of the node's mount has it */
+    /* If it is longer than that, the call fails with ENAMETOOLONG, and is not sent. */
+    void name(const char *, std::size_t length, std::size_t most = NFS_MAX_NAME);
     int data(uio *, int length);     /* without the length. The error of copying */
     void append(mbuf *, int length); /* ready data, without the length */
 
     nfsnode *node() const { return node_; }
     nfs_procedure procedure() const { return procedure_; }
+    int error() const { return error_; }
     mbuf *take_arguments(); /* they are the caller's now */
 
 private:
@@ -55,6 +58,7 @@ private:
     nfs_procedure procedure_;
     mbuf *first_;
     mbuf *last_;
+    int error_ = 0;
 };
 
 /* A place in a chain, between the start and the end of the mbuf's data. */

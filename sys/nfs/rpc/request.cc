@@ -310,6 +310,8 @@ static int call_as(const nfs_identity &who, nfsrpcreq *req, mbuf *arguments, nfs
 
 static nfs_identity identity_of(const nfsmnt *nmp, const kauth_cred *cred)
 {
+    if (cred == NOCRED || cred == FSCRED)
+        cred = cred0;
     return {kauth_cred_geteuid(cred), kauth_cred_getegid(cred), cred,
             min(int(kauth_cred_ngroups(cred)), nmp->nm_maxgroups)};
 }
@@ -356,6 +358,9 @@ int nfs_request(nfs_call &call, kauth_cred *cred, lwp *caller, nfs_reply *reply)
     nfsmnt *nmp = VFSTONFS(vp->v_mount);
     nfsrpcreq req = {.r_nmp = nmp, .r_proc = call.procedure(), .r_caller = caller};
     const nfs_identity who = identity_of(nmp, cred);
+
+    if (call.error())
+        return call.error();
     mbuf *arguments = call.take_arguments();
 
     const int error = may_be_owner(np, req.r_proc, who)

@@ -202,6 +202,27 @@ void nfs_safedisconnect(nfsmnt *nmp)
     }
 }
 
+/* A connection keeps what its peer has not confirmed. That is said again on the next one. */
+static void forget_unsent(socket *so)
+{
+    so->so_options |= SO_LINGER;
+    so->so_lingersec = 0;
+}
+
+void nfs_abandon_connection(nfsmnt *nmp)
+{
+    mutex_guard guard(nfs_reqq_lock);
+    socket *so = nmp->nm_sock;
+
+    if (!so || nmp->nm_socktype != SOCK_STREAM)
+        return;
+    socket_guard so_guard(so);
+    forget_unsent(so);
+    sodisconnect(so);
+    if (!(so->so_snd.sb_flags & SB_LOCK))
+        sbflush(&so->so_snd);
+}
+
 int nfs_reconnect(nfsrpcreq *req)
 {
     nfsmnt *nmp = req->r_nmp;
@@ -209,8 +230,10 @@ int nfs_reconnect(nfsrpcreq *req)
 
     if (nmp->nm_state & NMS_UNMOUNTING)
         return EIO;
-    if (socket *so = withdraw_socket(nmp))
+    if (socket *so = withdraw_socket(nmp)) {
+        forget_unsent(so);
         soclose(so);
+    }
     /* Some hang up at once, time and again. */
     if (nmp->nm_connected && nmp->nm_connected + 1 >= began)
         kpause("nfscn2", false, hz, nullptr);

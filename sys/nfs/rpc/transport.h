@@ -41,6 +41,8 @@ int nfs_connect(nfsmnt *, nfsrpcreq *, lwp *);
 void nfs_disconnect(nfsmnt *);
 void nfs_safedisconnect(nfsmnt *); /* at any time: whoever receives next connects again */
 int nfs_reconnect(nfsrpcreq *);    /* with both locks */
+/* Get back what a connection refers to. While another thread is sending, that takes another try. */
+void nfs_abandon_connection(nfsmnt *);
 
 /*
  * A forced unmount begins, or has failed. Calls still go to the server, but from its first silence

@@ -38,6 +38,15 @@ static std::int64_t free_space(const fs *fs, int reserve)
            fs->fs_dsize * reserve / 100;
 }
 
+/* What one transaction may need: a piece of a long write, and what leads there. */
+bool ffs_is_short_of_space(const fs *fs)
+{
+    const std::int64_t blocks = (MAXBSIZE >> fs->fs_bshift) + 8;
+    return fs->fs_pendingblocks > 0 &&
+           (fs->fs_cstotal.cs_nbfree < blocks ||
+            free_space(fs, fs->fs_minfree) < ffs_blkstofrags(fs, blocks));
+}
+
 static bool may_use_reserve(kauth_cred *cred)
 {
     return kauth_authorize_system(cred, KAUTH_SYSTEM_FS_RESERVEDSPACE, 0, nullptr, nullptr,
@@ -45,7 +54,8 @@ static bool may_use_reserve(kauth_cred *cred)
 }
 
 /* A whole free block, from a place in the group on. -1: none, or not there where it has to be. */
-static std::int32_t find_block(const fs *fs, cylinder_group &group, std::int64_t preferred, int flags)
+static std::int32_t find_block(const fs *fs, cylinder_group &group, std::int64_t preferred,
+                               int flags)
 {
     std::int32_t from = group->cg_rotor;
     if (preferred && ffs_dtog(fs, preferred) == std::uint32_t(group->cg_index)) {
@@ -65,10 +75,9 @@ static std::int32_t find_block(const fs *fs, cylinder_group &group, std::int64_t
 static std::int32_t find_fragments(const fs *fs, cylinder_group &group, std::int64_t preferred,
                                    int count)
 {
-    const std::int32_t from =
-        preferred && ffs_dtog(fs, preferred) == std::uint32_t(group->cg_index)
-            ? ffs_dtogd(fs, preferred)
-            : std::int32_t{group->cg_frotor};
+    const std::int32_t from = preferred && ffs_dtog(fs, preferred) == std::uint32_t(group->cg_index)
+                                  ? ffs_dtogd(fs, preferred)
+                                  : std::int32_t{group->cg_frotor};
     for (int length = count; length < fs->fs_frag; length++)
         if (group->cg_frsum[length] > 0)
             return group.find_run(from, length);
@@ -172,9 +181,9 @@ static bool wants_whole_block(ufsmount *ump)
     mutex_guard guard(ump->um_lock);
     const bool by_time = fs->fs_optim == FS_OPTTIME;
     const std::int64_t fragments = fs->fs_cstotal.cs_nffree;
-    const bool change = by_time ? fragments >= fs->fs_dsize * (fs->fs_minfree - 2) / 100
-                                : fs->fs_minfree >= 5 &&
-                                      fragments <= fs->fs_dsize * fs->fs_minfree / 200;
+    const bool change =
+        by_time ? fragments >= fs->fs_dsize * (fs->fs_minfree - 2) / 100
+                : fs->fs_minfree >= 5 && fragments <= fs->fs_dsize * fs->fs_minfree / 200;
     if (change) {
         fs->fs_optim = by_time ? FS_OPTSPACE : FS_OPTTIME;
         if (ffs_log_changeopt)
@@ -184,8 +193,8 @@ static bool wants_whole_block(ufsmount *ump)
     return by_time;
 }
 
-int ffs_realloccg(inode *ip, std::int64_t old_address, std::int64_t preferred, int old_size, int size,
-                  int flags, kauth_cred *cred, std::int64_t *address)
+int ffs_realloccg(inode *ip, std::int64_t old_address, std::int64_t preferred, int old_size,
+                  int size, int flags, kauth_cred *cred, std::int64_t *address)
 {
     ufsmount *ump = ip->i_ump;
     const fs *fs = ump->um_fs;
@@ -226,7 +235,7 @@ std::int64_t ffs_blkpref(inode *ip, daddr_t lbn, int index, std::int64_t previou
 {
     const fs *fs = ip->fs();
     if (flags & BA_CONTIG)
-        return lbn < 0 ? ip->i_first_indir_blk : ip->i_first_data_blk + ffs_blkstofrags(fs, lbn);
+        return ip->i_first_data_blk + ffs_blkstofrags(fs, lbn);
     if (previous && index % fs->fs_maxbpg != 0)
         return previous + fs->fs_frag;
     if (lbn < UFS_NDADDR + fs->fs_nindir)

@@ -12,7 +12,9 @@
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/bmap.h"
 #include "vfs/file/pages.h"
+#include "vfs/journal/io.h"
 #include "vfs/mount/fstrans.h"
+#include <utility>
 
 int ffs_getblk(vnode *vp, daddr_t lbn, std::int64_t address, int size, bool clear, buf **bpp)
 {
@@ -65,14 +67,14 @@ static int move_fragments(inode *ip, daddr_t lbn, std::int64_t to, int old_size)
     if (is_careful) {
         int error = vp->v_type == VREG ? copy_fragments(ump, from, to, old_size) : 0;
         if (error == 0)
-            error = ffs_flush_disk(ump->um_devvp);
+            error = wapbl_cache_sync(ump->um_devvp);
         if (error)
             return error;
     }
     ip->i_din.db[lbn] = to;
     ip->i_state |= IN_CHANGED;
     if (is_careful && (ffs_update(vp, nullptr, nullptr, UPD_WAIT) != 0 ||
-                       (!ump->um_mountp->mnt_wapbl && ffs_flush_disk(ump->um_devvp) != 0)))
+                       (!ump->um_mountp->mnt_wapbl && wapbl_cache_sync(ump->um_devvp) != 0)))
         return 0; /* the old ones are lost until the volume is checked */
     ffs_release(ip, from, old_size);
     return 0;
@@ -238,9 +240,14 @@ static int extend_path(inode *ip, daddr_t lbn, const indirect_path &path, int de
     const int missing = path.count() - depth;
     const indirect_step *at = depth > 0 ? &path.steps[depth - 1] : nullptr;
     new_blocks blocks(ip);
-    for (int i = 0; i < missing; i++)
-        if (int error = blocks.add(ffs_blkpref(ip, lbn, 0, 0, flags), flags, cred))
+    for (int i = 0; i < missing; i++) {
+        std::int64_t preferred = ffs_blkpref(ip, lbn, 0, 0, flags);
+        if (flags & BA_CONTIG)
+            preferred =
+                std::exchange(ip->i_first_indir_blk, ip->i_first_indir_blk + ip->fs()->fs_frag);
+        if (int error = blocks.add(preferred, flags, cred))
             return error;
+    }
     const std::int64_t previous =
         missing == 0 && at->index > 0 ? ufs_pointer(ump, parent, at->index - 1) : 0;
     if (int error =

@@ -33,6 +33,13 @@ int ffs_release(inode *, std::int64_t address, int size);
  * to the transaction that gives the blocks up, and nobody may begin another before that is written.
  */
 void ffs_free_released(mount *, daddr_t block, std::int64_t length);
+/* Nearly full: a transaction may find no space, though others have just given some up. */
+bool ffs_is_short_of_space(const fs *);
+
+/* The file's new blocks have old data in them, until ffs_write_fresh() has written its own. */
+void ffs_add_fresh(inode *);
+void ffs_write_fresh(ufsmount *);
+void ffs_forget_fresh(inode *);
 
 int ffs_valloc(vnode *directory, mode_t, kauth_cred *, ino_t *);
 int ffs_vfree(ufsmount *, ino_t, mode_t);
@@ -47,8 +54,8 @@ int ffs_balloc(vnode *, off_t, int size, kauth_cred *, int flags, buf **);
 int ffs_read_indirect(inode *, daddr_t lbn, std::int64_t address, int flags, buf **);
 int ffs_getblk(vnode *, daddr_t lbn, std::int64_t address, int size, bool clear, buf **);
 int ffs_truncate(vnode *, std::uint64_t length, int ioflag, kauth_cred *);
-/* Of a file, in one transaction: the indirect blocks of so much fit into any journal. */
-inline constexpr std::uint64_t FFS_MOST_CUT = 32 << 20;
+/* A journal has limits: how short the file can become in one transaction, on its way there. */
+std::uint64_t ffs_next_cut(vnode *, std::uint64_t length);
 /*
  * A cut that failed, or a system that stopped, can leave blocks behind a file's end. They go before
  * the file grows over them: what is in them must not be seen again.
@@ -67,6 +74,8 @@ inline int ffs_log_update(vnode *vp, int flags)
 {
     return vp->v_mount->mnt_wapbl ? ffs_update(vp, nullptr, nullptr, flags) : 0;
 }
+/* The journal lists the files that are in use without a name. */
+void ffs_list_unnamed(inode *);
 
 /* Contents: of regular files, and of directories and symbolic links, which are in buffers. */
 int ffs_read(vop_read_args *);
@@ -99,12 +108,6 @@ bool ffs_superblock_validate(const fs *);
 void ffs_oldfscompat_read(fs *, ufsmount *, std::int64_t location);
 int ffs_sbupdate(ufsmount *, int waitfor);
 int ffs_cgupdate(ufsmount *, int waitfor);
-/*
- * A disk writes what is in its own cache in any order, and power may fail meanwhile. A volume must
- * not say that it is clean before all of it is written, nor still say so when it begins to change.
- * A disk without a cache refuses, which is as good.
- */
-int ffs_flush_disk(vnode *devvp);
 int ffs_settle(vnode *); /* all that was written and logged for a file survives a power cut now */
 
 /* Free blocks that the disk is told of, in runs. */

@@ -44,7 +44,19 @@ int ffs_release(inode *ip, std::int64_t address, int size)
     const mount *mp = ump->um_mountp;
     if (!mp->mnt_wapbl || !is_on_volume(ump->um_fs, address, size))
         return ffs_blkfree(ump, address, size, ip->i_number);
-    mp->mnt_wapbl_op->wo_wapbl_release(mp->mnt_wapbl, ffs_fragtodb(ump->um_fs, address), size);
+    const fs *fs = ump->um_fs;
+    {
+        mutex_guard guard(ump->um_lock);
+        ump->um_fs->fs_pendingblocks += ffs_btodb(size);
+    }
+    const bool begins_run =
+        mp->mnt_wapbl_op->wo_wapbl_release(mp->mnt_wapbl, ffs_fragtodb(fs, address), size);
+    if (begins_run || ffs_dtogd(fs, address) < fs->fs_frag) {
+        /* The commit will change its header: the transaction counts what the log must hold. */
+        cylinder_group group(ump, ffs_dtog(fs, address));
+        if (group.error() == 0)
+            group.set_changed();
+    }
     return 0;
 }
 
@@ -53,6 +65,10 @@ void ffs_free_released(mount *mp, daddr_t block, std::int64_t length)
     ufsmount *ump = VFSTOUFS(mp);
     const fs *fs = ump->um_fs;
     std::int64_t address = ffs_dbtofrag(fs, block);
+    {
+        mutex_guard guard(ump->um_lock);
+        ump->um_fs->fs_pendingblocks -= ffs_btodb(length);
+    }
     for (std::int64_t left = ffs_numfrags(fs, length), count; left > 0; left -= count) {
         count = min(left, std::int64_t{fs->fs_frag - ffs_fragnum(fs, address)});
         ffs_blkfree_cg(ump, address, int(count << fs->fs_fshift));
@@ -74,6 +90,8 @@ int ffs_vfree(ufsmount *ump, ino_t number, mode_t mode)
     byte &= ~(1 << index % 8);
     if (index < group->cg_irotor)
         group->cg_irotor = index;
+    if (const mount *mp = ump->um_mountp; mp->mnt_wapbl)
+        mp->mnt_wapbl_op->wo_wapbl_unregister_inode(mp->mnt_wapbl, number);
     mutex_guard guard(ump->um_lock);
     group.count_inodes(+1, (mode & S_IFMT) == S_IFDIR ? -1 : 0);
     return 0;

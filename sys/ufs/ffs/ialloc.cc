@@ -10,6 +10,7 @@
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/group.h"
+#include "vfs/journal/io.h"
 #include "vfs/journal/journal.h"
 #include <bit>
 
@@ -120,7 +121,7 @@ static int initialise_inodes(ufsmount *ump, cylinder_group &group)
         inodes[i].gen = (random_number() & 0x7fffffff) / 2 + 1;
     if (int error = bwrite(bp))
         return error;
-    if (int error = ffs_flush_disk(ump->um_devvp))
+    if (int error = wapbl_cache_sync(ump->um_devvp))
         return error;
     group->cg_initediblk = first + fs->fs_inopb;
     group.set_changed();
@@ -192,6 +193,8 @@ int ffs_valloc(vnode *directory, mode_t mode, kauth_cred *cred, ino_t *number)
                               [&](std::uint32_t index, std::int64_t preferred) {
                                   return inode_in_group(ump, index, preferred, mode);
                               });
+        if (const mount *mp = ump->um_mountp; mp->mnt_wapbl && found > 0)
+            mp->mnt_wapbl_op->wo_wapbl_register_inode(mp->mnt_wapbl, ino_t(found), mode);
     }
     if (found < 0)
         return int(-found);

@@ -7,6 +7,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "lib/libkern/minmax.h"
+#include "lib/libkern/string.h"
 #include "miscfs/genfs/pages.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/bmap.h"
@@ -77,6 +78,18 @@ int ffs_read(vop_read_args *ap)
     return error;
 }
 
+/* Nobody holds a block while a program's memory is touched: it may be a file that needs a commit.
+ */
+static int copy_out_of(buf_guard &bp, int at, std::size_t count, uio *uio)
+{
+    char *copy = kmem_alloc_array<char>(count);
+    memcpy(copy, bp.bytes(at), count);
+    bp.release();
+    const int error = uiomove(copy, count, uio);
+    kmem_free_array(copy, count);
+    return error;
+}
+
 int ffs_bufrd(vnode *vp, uio *uio)
 {
     inode *ip = VTOI(vp);
@@ -103,7 +116,7 @@ int ffs_bufrd(vnode *vp, uio *uio)
         count = left < count ? std::size_t(left) : count;
         if (bp->b_resid >= length - at)
             break;
-        error = uiomove(bp.bytes(at), min(count, std::size_t(length - at - bp->b_resid)), uio);
+        error = copy_out_of(bp, at, min(count, std::size_t(length - at - bp->b_resid)), uio);
     }
     has_been_read(vp);
     return error;
@@ -162,8 +175,8 @@ static int finish_write(const begun_write &write, int error)
         uio->uio_resid = old_resid;
         return error;
     }
-    if (written > 0 && ((ioflag & IO_SYNC) == IO_SYNC ||
-                        (write.is_synchronous() && write.has_new_storage())))
+    if (written > 0 &&
+        ((ioflag & IO_SYNC) == IO_SYNC || (write.is_synchronous() && write.has_new_storage())))
         return ffs_update(vp, nullptr, nullptr, UPD_WAIT);
     return ffs_log_update(vp, 0);
 }
@@ -287,9 +300,8 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
 static void cut_in_steps(vnode *vp, std::uint64_t size, kauth_cred *cred,
                          journal_transaction &transaction)
 {
-    const inode *ip = VTOI(vp);
-    while (ip->i_din.size > size + FFS_MOST_CUT && transaction.begin_next() == 0)
-        if (ffs_truncate(vp, ip->i_din.size - FFS_MOST_CUT, 0, cred))
+    for (std::uint64_t next; (next = ffs_next_cut(vp, size)) != size;)
+        if (transaction.begin_next() || ffs_truncate(vp, next, 0, cred))
             return;
 }
 
@@ -427,6 +439,7 @@ static int ufs_gop_alloc(vnode *vp, off_t offset, off_t length, int flags, kauth
     const int block = ip->fs()->fs_bsize, before = ffs_blkoff(ip->fs(), offset);
     /* Whoever wants whole pages gets no more than the file has, or is about to have. */
     const off_t end = min(offset + length, vp->v_writesize);
+    const std::uint64_t blocks = ip->i_din.blocks;
     for (off_t at = offset - before; at < end; at += block) {
         const int count = int(min(off_t{block}, end - at));
         if (int error = ffs_balloc(vp, at, count, cred, flags, nullptr))
@@ -434,6 +447,8 @@ static int ufs_gop_alloc(vnode *vp, off_t offset, off_t length, int flags, kauth
         if (ip->i_din.size < std::uint64_t(at + count))
             ip->i_din.size = at + count;
     }
+    if (vp->v_mount->mnt_wapbl && ip->i_din.blocks != blocks)
+        ffs_add_fresh(ip);
     return ffs_log_update(vp, 0);
 }
 

@@ -3,6 +3,7 @@
 
 #include "ufs/ufs/inode.h"
 
+struct journal_place;
 struct modinfo;
 
 extern const modinfo ffs_modinfo;
@@ -21,6 +22,20 @@ int ufs_vget(mount *, ino_t, int lktype, vnode **);
 int ufs_root(mount *, int lktype, vnode **);
 int ffs_vptofh(vnode *, fid *, std::size_t *size);
 int ffs_fhtovp(mount *, fid *, int lktype, vnode **);
+
+/*
+ * Where the superblock says that the journal is. EFTYPE: nothing can be there, or it says nothing.
+ */
+int ffs_find_log(const mount *, const fs *, vnode *devvp, journal_place *);
+
+int ffs_wapbl_start(mount *);
+int ffs_wapbl_stop(mount *, bool force);
+
+/* From here on the volume changes: by way of a journal, or with a superblock that knows of none. */
+int ffs_begin_changes(mount *);
+int ffs_leave_log(mount *); /* and goes on without */
+/* Forced, it always ends; what is still to be done then stays in the log. */
+int ffs_end_changes(mount *, bool forced);
 
 /* What stands in the journal: opened for reading, brought home, and done with. */
 int ffs_wapbl_replay_start(mount *, const fs *, vnode *devvp);

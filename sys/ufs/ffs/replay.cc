@@ -7,28 +7,15 @@
 #include "ufs/ffs/mount.h"
 #include "vfs/journal/journal.h"
 
-static constinit const wapbl_ops replay_ops = {
-    .wo_wapbl_replay_isopen = wapbl_replay_isopen1,
-    .wo_wapbl_replay_can_read = wapbl_replay_can_read,
-    .wo_wapbl_replay_read = wapbl_replay_read,
-};
-
 int ffs_wapbl_replay_start(mount *mp, const fs *fs, vnode *devvp)
 {
-    const bool known = fs->fs_journal_version == UFS_WAPBL_VERSION &&
-                       (fs->fs_journal_location == UFS_WAPBL_JOURNALLOC_END_PARTITION ||
-                        fs->fs_journal_location == UFS_WAPBL_JOURNALLOC_IN_FILESYSTEM);
-    if (!known) {
-        printf("%s: %s: unknown journal type %d\n", "wapbl_log_position", mp->mnt_stat.f_mntonname,
-               int{fs->fs_journal_location});
-        return EINVAL;
-    }
-    const disk_u64 *at = fs->fs_journallocs;
-    if (int error = wapbl_replay_start(&mp->mnt_wapbl_replay, devvp, daddr_t(at[0]),
-                                       std::size_t(at[1]), std::size_t(at[2])))
-        return error;
-    mp->mnt_wapbl_op = &replay_ops;
-    return 0;
+    journal_place place;
+    int error = ffs_find_log(mp, fs, devvp, &place);
+    if (error == 0)
+        error = wapbl_replay_start(&mp->mnt_wapbl_replay, &place);
+    if (error == 0)
+        mp->mnt_wapbl_op = &wapbl_journal_ops;
+    return error;
 }
 
 int ffs_wapbl_replay_write(mount *mp, vnode *devvp)

@@ -4,6 +4,7 @@
 #include "kern/time/clock/timecounter.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/mount.h"
+#include "vfs/journal/io.h"
 #include "vfs/journal/journal.h"
 #include "vfs/mount/walk.h"
 #include "vfs/vnode/spec.h"
@@ -11,19 +12,26 @@
 int ffs_write_clean(ufsmount *ump)
 {
     fs *fs = ump->um_fs;
-    journal_transaction transaction(ump->um_mountp);
-    if (int error = transaction.error() ? transaction.error() : ffs_cgupdate(ump, MNT_WAIT))
+    KASSERT(!ump->um_mountp->mnt_wapbl);
+    if (int error = ffs_cgupdate(ump, MNT_WAIT))
         return error;
-    if (!(fs->fs_clean & FS_WASCLEAN))
+    if (fs->fs_clean & FS_WASCLEAN) {
+        if (int error = wapbl_cache_sync(ump->um_devvp))
+            return error;
+        fs->fs_clean = FS_ISCLEAN;
+        fs->fs_fmod = 0;
+        if (int error = ffs_sbupdate(ump, MNT_WAIT)) {
+            fs->fs_clean = FS_WASCLEAN;
+            return error;
+        }
+    }
+    if (!(fs->fs_flags & FS_DOWAPBL))
         return 0;
-    if (int error = ffs_flush_disk(ump->um_devvp))
+    /* Only now: half a superblock could say that there is neither a journal nor a clean volume. */
+    if (int error = wapbl_cache_sync(ump->um_devvp))
         return error;
-    fs->fs_clean = FS_ISCLEAN;
-    fs->fs_fmod = 0;
-    const int error = ffs_sbupdate(ump, MNT_WAIT);
-    if (error)
-        fs->fs_clean = FS_WASCLEAN;
-    return error;
+    fs->fs_flags &= ~FS_DOWAPBL;
+    return ffs_sbupdate(ump, MNT_WAIT);
 }
 
 int ffs_flush_device(const mount *mp, kauth_cred *cred, int flags)
@@ -44,7 +52,8 @@ static bool ffs_sync_selector(void *context, vnode *vp)
     if (!vp->v_data || vp->v_type == VNON)
         return false;
     return VTOI(vp)->i_state & IN_TO_WRITE ||
-           (waitfor != MNT_LAZY && (!vp->v_dirtyblkhd.empty() || vp->v_iflag & VI_ONWORKLST));
+           (waitfor != MNT_LAZY &&
+            (!vp->v_dirtyblkhd.empty() || vp->v_iflag & VI_ONWORKLST || vp->v_numoutput > 0));
 }
 
 static int sync_vnode(vnode *vp, int waitfor, kauth_cred *cred)
@@ -104,5 +113,5 @@ int ffs_vfs_fsync(vnode *devvp, int flags)
     if (!(flags & later))
         if (int error = journal_flush(spec_node_getmountedfs(devvp), flags & FSYNC_WAIT))
             return error;
-    return flags & FSYNC_CACHE ? ffs_flush_disk(devvp) : 0;
+    return flags & FSYNC_CACHE ? wapbl_cache_sync(devvp) : 0;
 }

@@ -163,7 +163,7 @@ void remove(wapbl *, buf *bp)
 }
 
 /* One run with those that it touches. */
-void release(wapbl *, daddr_t block, long length)
+bool release(wapbl *, daddr_t block, long length)
 {
     mutex_guard guard(journal.lock);
     KCHECK(find(curlwp) >= 0);
@@ -172,11 +172,12 @@ void release(wapbl *, daddr_t block, long length)
         const bool behind = last.block + (last.length >> 9) == block;
         if (behind || block + (length >> 9) == last.block) {
             last = {behind ? last.block : block, last.length + length};
-            return;
+            return false;
         }
     }
     KCHECK(journal.runs < RUNS);
     journal.released[journal.runs++] = {block, length};
+    return true;
 }
 
 /* Whoever has a file locked may be waiting for the journal. */
@@ -193,11 +194,19 @@ constinit const wapbl_ops model_ops = {
     .wo_wapbl_begin = begin,
     .wo_wapbl_end = end,
     .wo_wapbl_junlock_assert = may_lock_file,
-    .wo_wapbl_jlock_assert = [](wapbl *) {},
     .wo_wapbl_biodone = [](buf *bp) { brelse(bp, 0); },
     .wo_wapbl_flush = flush,
     .wo_wapbl_release = release,
+    .wo_wapbl_register_inode = [](wapbl *, ino_t, mode_t) {},
+    .wo_wapbl_unregister_inode = [](wapbl *, ino_t) {},
+    .wo_wapbl_has_failed = [](wapbl *) { return false; },
 };
+
+int mount_for_journal(mount *mp, user_ptr<const char> path, void *data, std::size_t *length)
+{
+    mp->mnt_flag &= ~MNT_LOG; /* it has this one */
+    return usual.vfs_mount(mp, path, data, length);
+}
 
 int start_with_journal(mount *mp, int)
 {
@@ -225,6 +234,7 @@ KTEST(each_change_of_a_volume_belongs_to_a_transaction)
     journal.blocks.init();
     cv_init(&journal.changed, "journal");
     usual = ffs_vfsops;
+    ffs_vfsops.vfs_mount = mount_for_journal;
     ffs_vfsops.vfs_start = start_with_journal;
     ffs_vfsops.vfs_unmount = unmount_without_journal;
     run_process([] {
@@ -241,6 +251,7 @@ KTEST(each_change_of_a_volume_belongs_to_a_transaction)
             journal.transactions = journal.most_added = journal.most_taken = 0;
         }
     });
+    ffs_vfsops.vfs_mount = usual.vfs_mount;
     ffs_vfsops.vfs_start = usual.vfs_start;
     ffs_vfsops.vfs_unmount = usual.vfs_unmount;
 }

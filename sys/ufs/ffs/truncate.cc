@@ -277,6 +277,49 @@ static int grow(inode *ip, std::uint64_t length, int ioflag, kauth_cred *cred)
     return ffs_update(vp, nullptr, nullptr, 0);
 }
 
+/*
+ * Walks a branch back from its end, until so many of its blocks were seen. The number of the data
+ * block from which on there are no more, or -1: there are fewer.
+ */
+static daddr_t count_back(inode *ip, daddr_t lbn, std::int64_t address, int level, int *left)
+{
+    const std::int64_t each = std::int64_t{1} << (ip->i_ump->um_lognindir * level);
+    buf_guard bp;
+    if (address == 0)
+        return -1;
+    if (--*left <= 0)
+        return -lbn - level + (each << ip->i_ump->um_lognindir);
+    if (ffs_read_indirect(ip, lbn, address, 0, bp.out()))
+        return -1;
+    for (int i = ip->fs()->fs_nindir - 1; i >= 0; i--) {
+        const std::int64_t below = ufs_pointer(ip->i_ump, bp, i);
+        if (level > 0) {
+            const daddr_t found = count_back(ip, lbn + 1 - i * each, below, level - 1, left);
+            if (found >= 0)
+                return found;
+        } else if (below && --*left <= 0) {
+            return -lbn + i;
+        }
+    }
+    return -1;
+}
+
+std::uint64_t ffs_next_cut(vnode *vp, std::uint64_t length)
+{
+    inode *ip = VTOI(vp);
+    const fs *fs = ip->fs();
+    int left = ip->i_ump->um_most_released;
+    if (!vp->v_mount->mnt_wapbl || ip->i_din.blocks <= std::uint64_t(left) << (fs->fs_bshift - 9))
+        return length;
+    for (int level = UFS_NIADDR - 1; level >= 0; level--) {
+        const daddr_t lbn =
+            count_back(ip, ufs_indirect_lbn(fs, level), ip->i_din.ib[level], level, &left);
+        if (lbn >= 0)
+            return max(length, std::uint64_t(ffs_lblktosize(fs, lbn)));
+    }
+    return length;
+}
+
 int ffs_truncate(vnode *vp, std::uint64_t length, int ioflag, kauth_cred *cred)
 {
     inode *ip = VTOI(vp);

@@ -32,6 +32,19 @@ void ffs_itimes(inode *ip, const timespec *access, const timespec *modification)
                   (state & IN_CHANGED ? IN_DIRTY : 0u);
 }
 
+void ffs_list_unnamed(inode *ip)
+{
+    const mount *mp = ITOV(ip)->v_mount;
+    const bool is_unnamed = ip->i_din.nlink <= 0;
+    if (ip->i_din.mode == 0 || is_unnamed == bool(ip->i_state & IN_UNNAMED))
+        return;
+    ip->i_state ^= IN_UNNAMED;
+    if (is_unnamed)
+        mp->mnt_wapbl_op->wo_wapbl_register_inode(mp->mnt_wapbl, ip->i_number, ip->i_din.mode);
+    else
+        mp->mnt_wapbl_op->wo_wapbl_unregister_inode(mp->mnt_wapbl, ip->i_number);
+}
+
 [[gnu::noinline]] static int write_record(vnode *vp, const timespec *access,
                                           const timespec *modification, int flags)
 {
@@ -40,6 +53,8 @@ void ffs_itimes(inode *ip, const timespec *access, const timespec *modification)
     const mount *mp = vp->v_mount;
     if (ip->i_state & IN_TIMES_DUE)
         ffs_itimes(ip, access, modification);
+    if (mp->mnt_wapbl)
+        ffs_list_unnamed(ip);
     const std::uint32_t dirty =
         ip->i_state & (flags & UPD_CLOSE ? IN_DIRTY | IN_LAZY_DIRTY : std::uint32_t{IN_DIRTY});
     if (dirty == 0)

@@ -21,6 +21,7 @@
 #include "ufs/ffs/mount.h"
 #include "ufs/ufs/lifecycle.h"
 #include "uvm/uio.h"
+#include "vfs/journal/io.h"
 #include "vfs/journal/journal.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/mount/root.h"
@@ -173,7 +174,8 @@ static int replay_journal(ufsmount *ump, mount *mp, std::int64_t *location)
     ump->um_fs = nullptr;
     if (int error = find_superblock(ump, location))
         return error;
-    ump->um_fs->fs_clean = FS_ISCLEAN;
+    if (ump->um_fs->fs_clean & FS_WASCLEAN) /* and nobody found any damage since */
+        ump->um_fs->fs_clean = FS_ISCLEAN;
     return 0;
 }
 
@@ -186,17 +188,16 @@ static void derive(ufsmount *ump)
     fs->fs_avgfpdir = files > 0 && files <= 1u << 16 ? files : FS_AFPDIR;
     ump->um_ufs1 = fs->fs_magic == FS_UFS1_MAGIC;
     ump->um_lognindir = std::countr_zero(unsigned(fs->fs_nindir));
+    ump->um_most_released = 1024;
     const std::uint64_t n = fs->fs_nindir, blocks = UFS_NDADDR + n + n * n + n * n * n;
     ump->um_maxfilesize = min(std::uint64_t{fs->fs_maxfilesize}, (blocks << fs->fs_bshift) - 1);
 }
 
-/* From here on without a journal: what it says later would be wrong. */
 static void begin_writing(fs *fs)
 {
     fs->fs_ronly = 0;
     fs->fs_fmod = 1;
     fs->fs_clean = fs->fs_clean == FS_ISCLEAN ? std::uint8_t{FS_WASCLEAN} : 0;
-    fs->fs_flags &= ~FS_DOWAPBL;
 }
 
 /* The end of the volume is on the disk. */
@@ -211,30 +212,6 @@ static int check_end(const ufsmount *ump)
     return whole ? 0 : EINVAL;
 }
 
-int ffs_flush_disk(vnode *devvp)
-{
-    int force = 1;
-    const int error = VOP_IOCTL(devvp, DIO_SYNCCACHE, &force, FWRITE, FSCRED);
-    return error == ENOTTY || error == ENODEV ? 0 : error;
-}
-
-/*
- * What the log had is at home. The superblock gives the log up before anything else changes, such
- * as files without a name that go now: replayed once more, the log would bring back half of them.
- */
-static int give_up_log(ufsmount *ump)
-{
-    /* Half a superblock may get written: first it says that the volume is not clean, then this. */
-    for (const int log : {int{FS_DOWAPBL}, 0}) {
-        ump->um_fs->fs_flags = (ump->um_fs->fs_flags & ~FS_DOWAPBL) | log;
-        if (int error = ffs_flush_disk(ump->um_devvp))
-            return error;
-        if (int error = ffs_sbupdate(ump, MNT_WAIT))
-            return error;
-    }
-    return ffs_flush_disk(ump->um_devvp);
-}
-
 static void free_mount(ufsmount *ump)
 {
     if (fs *fs = ump->um_fs) {
@@ -243,6 +220,8 @@ static void free_mount(ufsmount *ump)
         kmem_free(fs, fs->fs_sbsize);
     }
     ffs_free_old_parts(ump);
+    cv_destroy(&ump->um_fresh_done);
+    mutex_destroy(&ump->um_fresh_lock);
     mutex_destroy(&ump->um_lock);
     kmem_delete(ump);
 }
@@ -297,7 +276,23 @@ static int set_up(ufsmount *ump, mount *mp)
     if (read_only)
         return 0;
     begin_writing(fs);
-    return mp->mnt_wapbl_replay ? give_up_log(ump) : 0;
+    return 0;
+}
+
+static void init_locks(ufsmount *ump)
+{
+    mutex_init(&ump->um_lock, MUTEX_DEFAULT, IPL_NONE);
+    mutex_init(&ump->um_fresh_lock, MUTEX_DEFAULT, IPL_NONE);
+    cv_init(&ump->um_fresh_done, "ffsfresh");
+}
+
+/* Making a journal has brought some into memory. */
+static void forget_files(mount *mp)
+{
+    if (vfs_suspend(mp, 0))
+        return;
+    vflush(mp, nullptr, FORCECLOSE);
+    vfs_resume(mp);
 }
 
 static int ffs_mountfs(vnode *devvp, mount *mp)
@@ -311,18 +306,23 @@ static int ffs_mountfs(vnode *devvp, mount *mp)
     ump->um_mountp = mp;
     ump->um_devvp = devvp;
     ump->um_dev = spec_node_dev(devvp);
-    mutex_init(&ump->um_lock, MUTEX_DEFAULT, IPL_NONE);
-    if (int error = set_up(ump, mp)) {
+    init_locks(ump);
+    int error = set_up(ump, mp);
+    if (error == 0) {
+        describe(mp, ump);
+        if (!spec_node_getmountedfs(devvp)) /* a journal has needed it earlier */
+            spec_node_setmountedfs(devvp, mp);
+        error = mp->mnt_flag & MNT_RDONLY ? 0 : ffs_begin_changes(mp);
+        if (error)
+            forget_files(mp);
+    }
+    if (error) {
+        mp->mnt_data = nullptr;
         ffs_wapbl_replay_finish(mp);
         spec_node_setmountedfs(devvp, nullptr);
         free_mount(ump);
         return error;
     }
-    describe(mp, ump);
-    if (!spec_node_getmountedfs(devvp)) /* a journal has needed it earlier */
-        spec_node_setmountedfs(devvp, mp);
-    if (!(mp->mnt_flag & MNT_RDONLY))
-        ffs_wapbl_replay_finish(mp);
     if (mp->mnt_flag & MNT_DISCARD && !(mp->mnt_flag & MNT_RDONLY))
         ump->um_discarddata = ffs_discard_init(ump);
     return 0;
@@ -389,7 +389,7 @@ static int ffs_unmount(mount *mp, int flags)
     if (int error = ffs_flushfiles(mp, forced ? int{FORCECLOSE} : 0))
         return error;
     if (!ump->um_fs->fs_ronly)
-        if (int error = ffs_write_clean(ump); error && !forced)
+        if (int error = ffs_end_changes(mp, forced))
             return error;
     let_go(mp);
     return 0;
@@ -459,7 +459,7 @@ static int become_read_only(mount *mp)
     ffs_discard_finish(ump); /* which changes the groups */
     int error = ffs_flushfiles(mp, flags);
     if (error == 0)
-        error = ffs_write_clean(ump);
+        error = ffs_end_changes(mp, mp->mnt_flag & MNT_FORCE);
     if (error) {
         if (mp->mnt_flag & MNT_DISCARD)
             ump->um_discarddata = ffs_discard_init(ump);
@@ -530,6 +530,17 @@ static int ffs_reload(mount *mp)
     return error;
 }
 
+/* The disk may still say that the volume is clean, so nothing on it may change. */
+static void stay_read_only(ufsmount *ump)
+{
+    fs *fs = ump->um_fs;
+    ffs_discard_finish(ump);
+    if (fs->fs_clean & FS_WASCLEAN)
+        fs->fs_clean = FS_ISCLEAN;
+    fs->fs_fmod = 0;
+    fs->fs_ronly = 1;
+}
+
 static int become_writable(mount *mp)
 {
     ufsmount *ump = VFSTOUFS(mp);
@@ -548,20 +559,13 @@ static int become_writable(mount *mp)
     /* The vnode is open, and nobody can open it twice; but the driver has to agree to writing. */
     if (int error = bdev_open(ump->um_dev, FREAD | FWRITE, S_IFBLK, curlwp))
         return error;
-    if (mp->mnt_wapbl_replay) {
+    if (mp->mnt_wapbl_replay)
         if (int error = ffs_wapbl_replay_write(mp, ump->um_devvp))
             return error;
-        fs->fs_clean = FS_ISCLEAN;
-        begin_writing(fs);
-        if (int error = give_up_log(ump)) {
-            fs->fs_flags |= FS_DOWAPBL;
-            fs->fs_fmod = 0;
-            fs->fs_ronly = 1;
-            return error;
-        }
-        ffs_wapbl_replay_finish(mp);
-    } else {
-        begin_writing(fs);
+    begin_writing(fs);
+    if (int error = ffs_begin_changes(mp)) {
+        stay_read_only(ump);
+        return error;
     }
     if (mp->mnt_flag & MNT_DISCARD && !ump->um_discarddata)
         ump->um_discarddata = ffs_discard_init(ump);
@@ -579,7 +583,11 @@ static int update_mount(mount *mp)
     if (mp->mnt_flag & MNT_RELOAD)
         if (int error = ffs_reload(mp))
             return error;
-    return ump->um_fs->fs_ronly && mp->mnt_iflag & IMNT_WANTRDWR ? become_writable(mp) : 0;
+    if (ump->um_fs->fs_ronly)
+        return mp->mnt_iflag & IMNT_WANTRDWR ? become_writable(mp) : 0;
+    if (mp->mnt_flag & MNT_LOG)
+        return mp->mnt_wapbl ? 0 : ffs_wapbl_start(mp);
+    return mp->mnt_wapbl ? ffs_leave_log(mp) : 0;
 }
 
 /* What the superblock says from now on, and what the user should know. */
@@ -608,21 +616,10 @@ static int finish_mount(mount *mp)
     fs->fs_fmod = 0;
     int error = ffs_cgupdate(ump, MNT_WAIT);
     if (error == 0)
-        error = ffs_flush_disk(ump->um_devvp);
+        error = wapbl_cache_sync(ump->um_devvp);
     if (error)
         fs->fs_fmod = 1;
     return error;
-}
-
-/* The disk may still say that the volume is clean, so nothing on it may change. */
-static void stay_read_only(ufsmount *ump)
-{
-    fs *fs = ump->um_fs;
-    ffs_discard_finish(ump);
-    if (fs->fs_clean & FS_WASCLEAN)
-        fs->fs_clean = FS_ISCLEAN;
-    fs->fs_fmod = 0;
-    fs->fs_ronly = 1;
 }
 
 static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size_t *length)
@@ -637,6 +634,10 @@ static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size
         *length = sizeof(*args);
         return 0;
     }
+    const bool changes = mp->mnt_flag & MNT_RDONLY ? mp->mnt_iflag & IMNT_WANTRDWR
+                                                   : !(mp->mnt_iflag & IMNT_WANTRDONLY);
+    if (!changes)
+        mp->mnt_flag &= ~MNT_LOG;
     vnode *devvp;
     if (int error = find_device(mp, args, &devvp))
         return error;
@@ -654,13 +655,16 @@ static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size
         vrele(devvp);
         if ((error = update_mount(mp)))
             return error;
-        if ((error = finish_mount(mp)) && was_read_only)
+        if ((error = finish_mount(mp)) && was_read_only) {
+            ffs_wapbl_stop(mp, true);
             stay_read_only(VFSTOUFS(mp));
+        }
         return error;
     }
     if ((error = mount_new(mp, devvp)))
         return error;
     if ((error = finish_mount(mp))) {
+        ffs_wapbl_stop(mp, true);
         ffs_discard_finish(VFSTOUFS(mp));
         let_go(mp);
     }

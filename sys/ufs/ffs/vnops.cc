@@ -9,24 +9,39 @@
 #include "ufs/ufs/directory.h"
 #include "ufs/ufs/lifecycle.h"
 #include "vfs/file/advlock.h"
+#include "vfs/journal/io.h"
 #include "vfs/journal/journal.h"
 
-/* With a journal, the record goes to the disk with all that was changed before; or much later. */
-static int write_inode(vnode *vp, int flags)
+/*
+ * With a journal, the record goes to the disk with all that was changed before; or much later, if
+ * nobody waits for it. Pages that went past the journal may still be in the disk's cache.
+ */
+static int write_to_journal(vnode *vp, int flags)
 {
     const mount *mp = vp->v_mount;
-    const int update = UPD_CLOSE | (flags & FSYNC_WAIT ? int{UPD_WAIT} : 0);
-    if (!mp->mnt_wapbl)
-        return ffs_update(vp, nullptr, nullptr, update);
     if (flags & FSYNC_LAZY)
         return 0;
-    if (VTOI(vp)->i_state & IN_TO_WRITE) {
+    const bool changed = VTOI(vp)->i_state & IN_TO_WRITE;
+    if (changed) {
         journal_transaction transaction(vp->v_mount);
         if (int error = transaction.error() ? transaction.error()
-                                            : ffs_update(vp, nullptr, nullptr, update))
+                                            : ffs_update(vp, nullptr, nullptr, UPD_CLOSE))
             return error;
     }
-    return flags & FSYNC_NOLOG ? 0 : journal_flush(mp, false);
+    if (flags & FSYNC_RECLAIM)
+        return vp->v_dirtyblkhd.empty() ? 0 : journal_flush(mp, true);
+    if (flags & FSYNC_NOLOG)
+        return 0;
+    const int error = journal_flush(mp, false);
+    return error || changed || !(flags & FSYNC_WAIT) ? error
+                                                     : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
+}
+
+static int write_inode(vnode *vp, int flags)
+{
+    if (vp->v_mount->mnt_wapbl)
+        return write_to_journal(vp, flags);
+    return ffs_update(vp, nullptr, nullptr, UPD_CLOSE | (flags & FSYNC_WAIT ? int{UPD_WAIT} : 0));
 }
 
 static int put_pages(vnode *vp, off_t from, off_t to, int flags)
@@ -40,7 +55,7 @@ static int put_pages(vnode *vp, off_t from, off_t to, int flags)
 int ffs_settle(vnode *vp)
 {
     const int error = journal_flush(vp->v_mount, false);
-    return error ? error : ffs_flush_disk(VTOI(vp)->i_ump->um_devvp);
+    return error ? error : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
 }
 
 static int ffs_full_fsync(vnode *vp, int flags)
@@ -49,7 +64,7 @@ static int ffs_full_fsync(vnode *vp, int flags)
         return error;
     if (int error = write_inode(vp, flags))
         return error;
-    return flags & FSYNC_CACHE ? ffs_flush_disk(VTOI(vp)->i_ump->um_devvp) : 0;
+    return flags & FSYNC_CACHE ? wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp) : 0;
 }
 
 /* A part of a file, and of what leads to it. */

@@ -10,12 +10,15 @@
 #pragma once
 
 #include "abi/stat.h"
+#include "kern/sync/condvar.h"
+#include "lib/libkern/list.h"
 #include "miscfs/genfs/node.h"
 #include "ufs/ffs/fs.h"
 #include "vfs/mount/mount.h"
 
 struct discard_state;
 struct old_superblock_parts;
+struct ufsmount;
 
 /* `i_state` */
 enum : std::uint32_t {
@@ -25,7 +28,8 @@ enum : std::uint32_t {
     IN_DIRTY = 0x8,
     IN_LAZY_DIRTY = 0x10,    /* only times have changed: written when the file is closed */
     IN_END_CLEAN = 0x20,     /* no block lies behind the end of the file: it may grow */
-    IN_NEW_TAIL = 0x40,      /* no record names the last fragments yet */
+    IN_UNNAMED = 0x40,       /* no name leads to it, and the journal knows that */
+    IN_NEW_TAIL = 0x80,      /* no record names the last fragments yet */
     IN_LAZY_MODIFY = 0x2000, /* a directory, a device, a FIFO: both, for a lazy write */
 
     IN_CHANGED = IN_CTIME_DUE | IN_MTIME_DUE,
@@ -46,6 +50,28 @@ struct ufs_lookup_results {
     std::int32_t ulr_start_hint; /* chunk of the last name that was found, for the next one */
 };
 
+struct inode {
+    genfs_node i_genfs; /* first: the generic page I/O looks for it there */
+    vnode *i_vnode;
+    ufsmount *i_ump;
+    ino_t i_number;
+    daddr_t i_block; /* of the device, which has the inode's record */
+    int i_slot;      /* of the block */
+    std::uint32_t i_state;
+    mode_t i_freed_mode;      /* of a removed file whose inode is not free yet */
+    std::uint64_t i_revision; /* grows with every modification */
+    ufs_lookup_results i_lookup;
+    list_link<inode> i_fresh;      /* see ufs/ffs/fresh.cc */
+    std::int64_t i_first_data_blk; /* of a file that must be in one piece, as its indirect blocks */
+    std::int64_t i_first_indir_blk;
+    int i_ea_opens;    /* changes of attributes that belong together, */
+    int i_ea_error;    /* and what the first of them that failed had */
+    ufs2_dinode i_din; /* last: what is before it begins as zeros */
+
+    inline ::fs *fs() const;
+    std::uint32_t group() const { return ffs_ino_to_cg(fs(), std::uint32_t(i_number)); }
+};
+
 struct ufsmount {
     mount *um_mountp;
     vnode *um_devvp;
@@ -58,29 +84,19 @@ struct ufsmount {
     std::uint64_t um_maxfilesize;
     old_superblock_parts *um_oldfscompat; /* what the oldest volumes have in their superblock */
     discard_state *um_discarddata;        /* null: the disk is not told of free blocks */
+
+    /* With a journal: */
+    int um_most_released;   /* blocks that a single transaction may give up */
+    kmutex um_fresh_lock;   /* files that have got blocks since the last commit, */
+    kcondvar um_fresh_done; /* and the one whose data is just being written */
+    inode *um_fresh_current;
+    list<inode, &inode::i_fresh> um_fresh;
 };
 
-struct inode {
-    genfs_node i_genfs; /* first: the generic page I/O looks for it there */
-    vnode *i_vnode;
-    ufsmount *i_ump;
-    ino_t i_number;
-    daddr_t i_block; /* of the device, which has the inode's record */
-    int i_slot;      /* of the block */
-    std::uint32_t i_state;
-    mode_t i_freed_mode;      /* of a removed file whose inode is not free yet */
-    std::uint64_t i_revision; /* grows with every modification */
-    ufs_lookup_results i_lookup;
-    std::int64_t i_first_data_blk; /* of a file that must be in one piece, as its indirect blocks */
-    std::int64_t i_first_indir_blk;
-    int i_ea_opens;    /* changes of attributes that belong together, */
-    int i_ea_error;    /* and what the first of them that failed had */
-    ufs2_dinode i_din; /* last: what is before it begins as zeros */
-
-    ::fs *fs() const { return i_ump->um_fs; }
-    std::uint32_t group() const { return ffs_ino_to_cg(fs(), std::uint32_t(i_number)); }
-};
-
+inline fs *inode::fs() const
+{
+    return i_ump->um_fs;
+}
 inline inode *VTOI(const vnode *vp)
 {
     return static_cast<inode *>(vp->v_data);

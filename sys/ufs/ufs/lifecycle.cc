@@ -5,6 +5,7 @@
 #include "kern/auth/cred.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
+#include "kern/hook/module.h"
 #include "kern/time/clock/timecounter.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
@@ -18,16 +19,41 @@
 #include "vfs/vnode/vnode_impl.h"
 
 static constinit pool_cache_of<inode> *inode_cache = nullptr;
+static constinit unsigned ufs_initcount = 0;
 
 void ufs_init()
 {
-    inode_cache = pool_cache_init<inode>({.name = "ffsino"});
+    if (ufs_initcount++ == 0)
+        inode_cache = pool_cache_init<inode>({.name = "ffsino"});
 }
 
 void ufs_done()
 {
-    pool_cache_destroy(inode_cache);
+    if (--ufs_initcount == 0)
+        pool_cache_destroy(inode_cache);
 }
+
+static int ufs_modcmd(modcmd_t command, void *)
+{
+    switch (command) {
+    case MODULE_CMD_INIT:
+        ufs_init();
+        return 0;
+    case MODULE_CMD_FINI:
+        ufs_done();
+        return 0;
+    default:
+        return ENOTTY;
+    }
+}
+
+constinit const modinfo ufs_modinfo = {
+    .mi_version = MODULE_VERSION,
+    .mi_class = MODULE_CLASS_MISC,
+    .mi_modcmd = ufs_modcmd,
+    .mi_name = "ufs",
+    .mi_required = "wapbl",
+};
 
 void ufs_enter_id(vnode *vp)
 {
@@ -58,35 +84,6 @@ static int old_generation(inode *ip, std::uint32_t *generation)
         ffs_damaged(ump, "free inode %llu has blocks", ip->i_number);
     *generation = old.generation;
     return 0;
-}
-
-static constexpr vtype type_of(mode_t mode)
-{
-    switch (mode & S_IFMT) {
-    case S_IFIFO:
-        return VFIFO;
-    case S_IFCHR:
-        return VCHR;
-    case S_IFDIR:
-        return VDIR;
-    case S_IFBLK:
-        return VBLK;
-    case S_IFREG:
-        return VREG;
-    case S_IFLNK:
-        return VLNK;
-    case S_IFSOCK:
-        return VSOCK;
-    default:
-        return VNON;
-    }
-}
-
-static mode_t format_of(vtype type)
-{
-    static constexpr mode_t formats[] = {0,       S_IFREG, S_IFDIR,  S_IFBLK,
-                                         S_IFCHR, S_IFLNK, S_IFSOCK, S_IFIFO};
-    return formats[type];
 }
 
 /* The caller fills in its record, which may be left as it is until then. */
@@ -122,7 +119,7 @@ static void detach(vnode *vp)
 static void set_up(vnode *vp)
 {
     inode *ip = VTOI(vp);
-    vp->v_type = type_of(ip->i_din.mode);
+    vp->v_type = IFTOVT(ip->i_din.mode);
     if (vp->v_type == VBLK || vp->v_type == VCHR) {
         vp->v_op = ffs_specop_p;
         spec_node_init(vp, ufs_rdev(ip));
@@ -146,7 +143,7 @@ static void set_up(vnode *vp)
 static bool is_sound(const inode *ip)
 {
     const ufs2_dinode &din = ip->i_din;
-    const vtype type = type_of(din.mode);
+    const vtype type = IFTOVT(din.mode);
     if (type == VNON || din.size > ip->i_ump->um_maxfilesize)
         return false;
     if (type == VDIR)
@@ -169,6 +166,8 @@ int ffs_loadvnode(mount *mp, vnode *vp, const void *key, std::size_t length, con
         detach(vp);
         return error;
     }
+    if (mp->mnt_wapbl && ip->i_din.nlink <= 0)
+        ip->i_state |= IN_UNNAMED; /* it had lost its name when the system stopped */
     set_up(vp);
     *new_key = &ip->i_number;
     return 0;
@@ -186,7 +185,7 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
                  std::size_t *key_length, const void **new_key)
 {
     ufsmount *ump = VFSTOUFS(mp);
-    const mode_t mode = format_of(vap->va_type) | vap->va_mode;
+    const mode_t mode = VTTOIF(vap->va_type) | vap->va_mode;
     ino_t number;
     if (int error = ffs_valloc(dvp, mode, cred, &number))
         return error;
@@ -194,13 +193,15 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
     std::uint32_t generation = 0;
     if (int error = old_generation(ip, &generation)) {
         /* It stays allocated: a file has it, or nothing can be written there. */
+        if (mp->mnt_wapbl)
+            mp->mnt_wapbl_op->wo_wapbl_unregister_inode(mp->mnt_wapbl, number);
         detach(vp);
         return error;
     }
     ufs2_dinode &din = ip->i_din;
     din.gen = generation + 1;
     din.mode = mode;
-    ip->i_state |= IN_END_CLEAN | IN_DIRTY;
+    ip->i_state |= IN_END_CLEAN | IN_DIRTY | (mp->mnt_wapbl ? std::uint32_t{IN_UNNAMED} : 0);
     const bool kernel = cred == NOCRED || cred == FSCRED;
     din.uid = kernel ? 0 : kauth_cred_geteuid(cred);
     din.gid = kernel ? gid_t{0} : gid_t{VTOI(dvp)->i_din.gid};
@@ -222,11 +223,8 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
 
 int ufs_truncate_retry(vnode *vp, int ioflag, std::uint64_t length, kauth_cred *cred)
 {
-    inode *ip = VTOI(vp);
     for (;;) {
-        const std::uint64_t size = ip->i_din.size;
-        const bool in_pieces = vp->v_mount->mnt_wapbl && size > length + FFS_MOST_CUT;
-        const std::uint64_t next = in_pieces ? size - FFS_MOST_CUT : length;
+        const std::uint64_t next = ffs_next_cut(vp, length);
         journal_transaction transaction(vp->v_mount);
         if (transaction.error())
             return transaction.error();
@@ -286,6 +284,7 @@ int ffs_reclaim(vop_reclaim_args *ap)
         if (error)
             ffs_damaged(ip->i_ump, "inode %llu not written, error %d", ip->i_number, error);
     }
+    ffs_forget_fresh(ip);
     detach(vp);
     return 0;
 }

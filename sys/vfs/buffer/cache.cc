@@ -282,10 +282,16 @@ int bbusy(buf *bp, bool interruptible, int timeout, kmutex *interlock)
     return error ? error : EPASSTHROUGH;
 }
 
+/* What is not locked. Journals limit what they lock, and wait for nobody to let go of others. */
+static unsigned bytes_in_use()
+{
+    return bufmem - unsigned(bufqueues[BQ_LOCKED].bq_bytes);
+}
+
 /* The fuller the cache, the more seldom it grows: never above the high mark. */
 static bool may_grow()
 {
-    if (bufmem < bufmem_lowater)
+    if (bytes_in_use() < bufmem_lowater)
         return true;
     if (bufmem > bufmem_hiwater || !bufqueues[BQ_AGE].bq_head.empty())
         return false;
@@ -552,10 +558,11 @@ static void *get_memory(int size)
 /* How much may go now. With bufcache_lock. */
 static unsigned can_release()
 {
-    if (bufmem < bufmem_lowater)
+    const unsigned used = bytes_in_use();
+    if (used < bufmem_lowater)
         return 0;
     if (bufmem > bufmem_hiwater)
-        return bufmem - bufmem_hiwater;
+        return min(bufmem - bufmem_hiwater, used - bufmem_lowater);
     const unsigned invalid = bufqueues[BQ_AGE].bq_bytes;
     const int demand = uvmexp.free_target - uvm_availmem(false);
     if (demand < 0)
@@ -585,7 +592,7 @@ int buf_drain(int bytes)
 {
     KASSERT(mutex_owned(&bufcache_lock));
     int freed = 0;
-    while (freed < bytes && bufmem > bufmem_lowater) {
+    while (freed < bytes && bytes_in_use() > bufmem_lowater) {
         const int size = buf_trim();
         if (size == 0)
             break;

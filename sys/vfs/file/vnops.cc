@@ -186,16 +186,14 @@ int vn_readdir(file *fp, char *buffer, uio_seg seg, unsigned count, int *done, l
 
 int vn_stat(vnode *vp, struct stat *sb)
 {
-    static constexpr mode_t type_bits[] = {0,       S_IFREG,  S_IFDIR, S_IFBLK, S_IFCHR,
-                                           S_IFLNK, S_IFSOCK, S_IFIFO, 0};
     vattr va;
     if (int error = VOP_GETATTR(vp, &va, curlwp->l_cred))
         return error;
-    if (unsigned(va.va_type) >= std::size(type_bits) || !type_bits[va.va_type])
+    if (unsigned(va.va_type) >= std::size(vttoif_tab) || !VTTOIF(va.va_type))
         return EBADF;
     /* Every field, in their order: that is quicker than clearing the record first. */
     sb->st_dev = va.va_fsid;
-    sb->st_mode = va.va_mode | type_bits[va.va_type];
+    sb->st_mode = va.va_mode | VTTOIF(va.va_type);
     sb->st_zero = 0;
     sb->st_ino = va.va_fileid;
     sb->st_nlink = va.va_nlink;

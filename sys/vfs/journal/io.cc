@@ -1,7 +1,10 @@
+#include "vfs/journal/io.h"
+#include "abi/disk.h"
+#include "abi/errno.h"
+#include "kern/auth/cred.h"
 #include "kern/base/assert.h"
 #include "kern/thread/lwp.h"
 #include "uvm/pager/buf.h"
-#include "vfs/journal/replay.h"
 #include "vfs/vnode/spec.h"
 
 static void wapbl_doio_accounting(vnode *device, unsigned direction)
@@ -15,13 +18,12 @@ static void wapbl_doio_accounting(vnode *device, unsigned direction)
     device->v_numoutput++;
 }
 
-static int wapbl_doio(void *data, std::size_t length, vnode *device, daddr_t block,
-                      unsigned direction)
+buf *wapbl_start_io(void *data, std::size_t length, vnode *device, daddr_t block, unsigned flags)
 {
     KASSERT(device->v_type == VBLK);
-    wapbl_doio_accounting(device, direction);
+    wapbl_doio_accounting(device, flags & B_READ);
     buf *bp = getiobuf(device, true);
-    bp->b_flags = direction;
+    bp->b_flags = flags;
     bp->b_cflags = BC_BUSY;
     bp->b_dev = spec_node_dev(device);
     bp->b_data = data;
@@ -29,6 +31,11 @@ static int wapbl_doio(void *data, std::size_t length, vnode *device, daddr_t blo
     bp->b_blkno = block;
     bp->b_iopri = BPRIO_TIMECRITICAL;
     VOP_STRATEGY(device, bp);
+    return bp;
+}
+
+int wapbl_finish_io(buf *bp)
+{
     const int error = biowait(bp);
     putiobuf(bp);
     return error;
@@ -36,10 +43,17 @@ static int wapbl_doio(void *data, std::size_t length, vnode *device, daddr_t blo
 
 int wapbl_read(void *data, std::size_t length, vnode *device, daddr_t block)
 {
-    return wapbl_doio(data, length, device, block, B_READ);
+    return wapbl_finish_io(wapbl_start_io(data, length, device, block, B_READ));
 }
 
 int wapbl_write(void *data, std::size_t length, vnode *device, daddr_t block)
 {
-    return wapbl_doio(data, length, device, block, 0);
+    return wapbl_finish_io(wapbl_start_io(data, length, device, block, 0));
+}
+
+int wapbl_cache_sync(vnode *device)
+{
+    int force = 1;
+    const int error = VOP_IOCTL(device, DIO_SYNCCACHE, &force, FWRITE, FSCRED);
+    return error == ENOTTY || error == ENODEV ? 0 : error;
 }

@@ -18,17 +18,22 @@ struct wapbl_ops {
     int (*wo_wapbl_begin)(wapbl *, const char *file, int line);
     void (*wo_wapbl_end)(wapbl *);
     void (*wo_wapbl_junlock_assert)(wapbl *);
-    void (*wo_wapbl_jlock_assert)(wapbl *);
     void (*wo_wapbl_biodone)(buf *);
     /* With `wait`, all that changed is also where it belongs. Not within a transaction. */
     int (*wo_wapbl_flush)(wapbl *, bool wait);
     /*
      * Space of the volume that the transaction gives up, in a device's blocks and in bytes. Until
      * that is on the disk nobody else may have it, or a crash would show one file's data in
-     * another.
+     * another. False: it belongs to the run that was released before.
      */
-    void (*wo_wapbl_release)(wapbl *, daddr_t, long length);
+    bool (*wo_wapbl_release)(wapbl *, daddr_t, long length);
+    /* A file that is in use without a name. After a crash nobody else knows that it has to go. */
+    void (*wo_wapbl_register_inode)(wapbl *, ino_t, mode_t);
+    void (*wo_wapbl_unregister_inode)(wapbl *, ino_t);
+    bool (*wo_wapbl_has_failed)(wapbl *); /* then nothing on the volume may change any more */
 };
+
+extern const wapbl_ops wapbl_journal_ops;
 
 /* The file system that a vnode's blocks belong to: of a block device, the one mounted from it. */
 inline mount *mount_of_blocks(vnode *vp)

@@ -8,6 +8,7 @@
 #include "lib/libkern/string.h"
 #include "uvm/pager/buf.h"
 #include "vfs/journal/format.h"
+#include "vfs/journal/io.h"
 #include <bit>
 
 static constexpr int SCRATCH = 65536; /* also the largest transfer */
@@ -111,7 +112,7 @@ static int corrupted()
     return EFTYPE;
 }
 
-/* The entries lie in the log block, and name whole units outside of the journal. */
+/* The entries lie in the log block, and name whole units of the volume outside of the journal. */
 static bool has_sound_entries(const wapbl_replay *wr, const journal_blocks *wc)
 {
     if (wc->wc_blkcount < 0 || wc->wc_blkcount > journal_blocks_in(1 << wr->wr_log_dev_bshift))
@@ -121,8 +122,9 @@ static bool has_sound_entries(const wapbl_replay *wr, const journal_blocks *wc)
     for (int i = 0; i < wc->wc_blkcount; i++) {
         const daddr_t block = wc->wc_blocks[i].wc_daddr;
         const int length = wc->wc_blocks[i].wc_dlen;
-        if (block < 0 || length < 0 || length % unit_of(wr) != 0 ||
-            (block < behind_log && log < block + length / DEV_BSIZE))
+        const daddr_t end = block + length / DEV_BSIZE;
+        if (block < 0 || length < 0 || length % unit_of(wr) != 0 || end > wr->wr_volume_end ||
+            (block < behind_log && log < end))
             return false;
     }
     return true;
@@ -152,19 +154,29 @@ static int process_blocks(wapbl_replay *wr, record_place place)
     return 0;
 }
 
+/* A long file that was removed has many more units than the log. */
+static void revoke(wapbl_replay *wr, daddr_t block, int length)
+{
+    const daddr_t end = block + length / DEV_BSIZE;
+    if (length >> wr->wr_fs_dev_bshift <= wr->wr_blkhashcnt) {
+        for (; block < end; block += unit_in_blocks(wr))
+            if (replay_block *wb = find_block(wr, block))
+                remove_block(wr, wb);
+        return;
+    }
+    for (unsigned long i = 0; i <= wr->wr_blkhashmask; i++)
+        for (replay_block &wb : wr->wr_blkhash[i])
+            if (wb.wb_blk >= block && wb.wb_blk < end)
+                remove_block(wr, &wb);
+}
+
 static int process_revocations(wapbl_replay *wr, record_place place)
 {
     auto *wc = reinterpret_cast<const journal_blocks *>(wr->wr_scratch);
     if (!has_sound_entries(wr, wc) || place.length != 1 << wr->wr_log_dev_bshift)
         return corrupted();
-    for (int i = 0; i < wc->wc_blkcount; i++) {
-        daddr_t block = wc->wc_blocks[i].wc_daddr;
-        for (int done = 0; done < wc->wc_blocks[i].wc_dlen; done += unit_of(wr)) {
-            if (replay_block *wb = find_block(wr, block))
-                remove_block(wr, wb);
-            block += unit_in_blocks(wr);
-        }
-    }
+    for (int i = 0; i < wc->wc_blkcount; i++)
+        revoke(wr, wc->wc_blocks[i].wc_daddr, wc->wc_blocks[i].wc_dlen);
     return 0;
 }
 
@@ -241,40 +253,41 @@ static int process_log(wapbl_replay *wr, off_t head, off_t tail)
 
 /* --- Opening and closing. --- */
 
-/* The header of the last transaction, which is checked here and nowhere else. */
-static const journal_header *find_header(const std::uint8_t *slots, std::size_t count,
-                                         std::size_t block_size)
+static bool is_header(const journal_header *wc, const journal_place *place)
 {
-    auto *wc = reinterpret_cast<const journal_header *>(slots);
-    auto *other = reinterpret_cast<const journal_header *>(slots + block_size);
-    if (wc->wc_type != WAPBL_WC_HEADER) {
-        printf("Unrecognized wapbl magic: 0x%08x\n", wc->wc_type);
-        return nullptr;
-    }
-    if (other->wc_generation > wc->wc_generation)
-        wc = other;
-
-    const off_t unit = off_t(block_size), begin = wc->wc_circ_off, size = wc->wc_circ_size;
+    const off_t unit = off_t(place->block_size), begin = 2 * unit, size = wc->wc_circ_size;
     auto in_ring = [&](off_t offset) {
         return offset >= begin && offset < begin + size && offset % unit == 0;
     };
-    const bool empty = wc->wc_head == 0 && wc->wc_tail == 0;
-    const auto shift = std::uint32_t(std::countr_zero(block_size));
-    if (wc->wc_log_dev_bshift != shift || wc->wc_fs_dev_bshift != shift || begin != 2 * unit ||
-        size <= 0 || size % unit != 0 || size / unit > off_t(count) - 2 ||
-        (!empty && (!in_ring(wc->wc_head) || !in_ring(wc->wc_tail)))) {
-        corrupted();
-        return nullptr;
-    }
-    return wc;
+    const auto shift = std::uint32_t(std::countr_zero(place->block_size));
+    return wc->wc_type == WAPBL_WC_HEADER && wc->wc_len == unit && wc->wc_version == 1 &&
+           wc->wc_log_dev_bshift == shift && wc->wc_fs_dev_bshift == shift &&
+           wc->wc_circ_off == begin && size > 0 && size % unit == 0 &&
+           size / unit <= off_t(place->count) - 2 &&
+           ((wc->wc_head == 0 && wc->wc_tail == 0) ||
+            (in_ring(wc->wc_head) && in_ring(wc->wc_tail)));
 }
 
-static int open_log(wapbl_replay *wr, std::size_t count, std::size_t block_size)
+/* Of the last commit. One of the two may be damaged: power can fail while it is written. */
+static const journal_header *find_header(const std::uint8_t *slots, const journal_place *place)
 {
-    if (int error = wapbl_read(wr->wr_scratch, 2 * block_size, wr->wr_devvp,
-                               wr->wr_logpbn * daddr_t(block_size) / DEV_BSIZE))
+    auto *first = reinterpret_cast<const journal_header *>(slots);
+    auto *second = reinterpret_cast<const journal_header *>(slots + place->block_size);
+    const bool good = is_header(first, place);
+    if (is_header(second, place) && (!good || second->wc_generation > first->wc_generation))
+        return second;
+    if (good)
+        return first;
+    printf("Unrecognized wapbl magic: 0x%08x\n", first->wc_type);
+    return nullptr;
+}
+
+static int open_log(wapbl_replay *wr, const journal_place *place)
+{
+    if (int error = wapbl_read(wr->wr_scratch, 2 * place->block_size, wr->wr_devvp,
+                               wr->wr_logpbn * daddr_t(place->block_size) / DEV_BSIZE))
         return error;
-    const journal_header *wc = find_header(wr->wr_scratch, count, block_size);
+    const journal_header *wc = find_header(wr->wr_scratch, place);
     if (!wc)
         return EFTYPE;
     wr->wr_log_dev_bshift = int(wc->wc_log_dev_bshift);
@@ -291,23 +304,16 @@ static int open_log(wapbl_replay *wr, std::size_t count, std::size_t block_size)
     return process_log(wr, head, tail);
 }
 
-int wapbl_replay_start(wapbl_replay **wrp, vnode *logvp, daddr_t first, std::size_t count,
-                       std::size_t block_size)
+int wapbl_replay_start(wapbl_replay **wrp, const journal_place *place)
 {
-    if (first < 0 || block_size < DEV_BSIZE || !std::has_single_bit(block_size) ||
-        block_size > SCRATCH / 2 || count < 3)
+    if (!journal_place_is_sound(place))
         return EINVAL;
-    vnode *devvp;
-    daddr_t block;
-    if (int error = VOP_BMAP(logvp, first, &devvp, &block, nullptr))
-        return error;
-
     auto *wr = kmem_new<wapbl_replay>();
-    wr->wr_logvp = logvp;
-    wr->wr_devvp = devvp;
-    wr->wr_logpbn = block;
+    wr->wr_devvp = place->devvp;
+    wr->wr_logpbn = place->first;
+    wr->wr_volume_end = place->volume_end;
     wr->wr_scratch = kmem_alloc_array<std::uint8_t>(SCRATCH);
-    if (int error = open_log(wr, count, block_size)) {
+    if (int error = open_log(wr, place)) {
         wapbl_replay_stop(wr);
         wapbl_replay_free(wr);
         return error;
@@ -322,7 +328,6 @@ void wapbl_replay_stop(wapbl_replay *wr)
         return;
     kmem_free_array(wr->wr_scratch, SCRATCH);
     wr->wr_scratch = nullptr;
-    wr->wr_logvp = nullptr;
     if (!wr->wr_blkhash)
         return;
     wapbl_blkhash_clear(wr);

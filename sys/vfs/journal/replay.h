@@ -8,6 +8,7 @@
 #pragma once
 
 #include "lib/libkern/list.h"
+#include "vfs/journal/place.h"
 #include "vfs/mount/mount.h"
 
 /* Where a unit of the device, 1 << wr_fs_dev_bshift bytes, stands in the log. */
@@ -25,9 +26,9 @@ struct replay_inode {
 struct wapbl_replay {
     using block_list = list<replay_block, &replay_block::wb_hash>;
 
-    vnode *wr_logvp;
     vnode *wr_devvp;
     daddr_t wr_logpbn;
+    daddr_t wr_volume_end;
     int wr_log_dev_bshift;
     int wr_fs_dev_bshift;
     off_t wr_circ_off;
@@ -45,8 +46,7 @@ struct wapbl_replay {
 
 extern "C" {
 /* EINVAL: no journal can be there; EFTYPE: there is none, or it makes no sense. */
-int wapbl_replay_start(wapbl_replay **, vnode *logvp, daddr_t first, std::size_t count,
-                       std::size_t block_size);
+int wapbl_replay_start(wapbl_replay **, const journal_place *);
 int wapbl_replay_write(wapbl_replay *, vnode *device);
 void wapbl_replay_stop(wapbl_replay *);
 void wapbl_replay_free(wapbl_replay *);
@@ -54,8 +54,4 @@ void wapbl_replay_free(wapbl_replay *);
 bool wapbl_replay_isopen1(wapbl_replay *);
 bool wapbl_replay_can_read(wapbl_replay *, daddr_t, long length);
 int wapbl_replay_read(wapbl_replay *, void *data, daddr_t, long length);
-
-/* One transfer of a block device, and the wait for it. */
-int wapbl_read(void *data, std::size_t length, vnode *device, daddr_t);
-int wapbl_write(void *data, std::size_t length, vnode *device, daddr_t);
 }

@@ -7,8 +7,10 @@
 #include "lib/libkern/string.h"
 #include "uvm/pager/buf.h"
 #include "vfs/journal/format.h"
+#include "vfs/journal/io.h"
 #include "vfs/journal/journal.h"
 #include "vfs/journal/replay.h"
+#include <initializer_list>
 
 /*
  * A disk whose first sectors are a file system's, with a journal behind them. The test writes the
@@ -41,6 +43,10 @@ struct journalled_disk {
     void log_inodes();
     void commit();
     wapbl_replay *replay(int expected_error = 0) const;
+    journal_place log_place() const
+    {
+        return {vp, LOG, LOG_BLOCKS, std::size_t(unit), HOMES * unit / DEV_BSIZE};
+    }
 };
 
 journalled_disk::journalled_disk(int sector_size)
@@ -154,7 +160,8 @@ void journalled_disk::commit()
 wapbl_replay *journalled_disk::replay(int expected_error) const
 {
     wapbl_replay *wr = nullptr;
-    KCHECK_EQ(wapbl_replay_start(&wr, vp, LOG, LOG_BLOCKS, std::size_t(unit)), expected_error);
+    const journal_place place = log_place();
+    KCHECK_EQ(wapbl_replay_start(&wr, &place), expected_error);
     return wr;
 }
 
@@ -278,6 +285,7 @@ KTEST(damaged_logs_are_refused_or_read)
 {
     journalled_disk disk(512);
     fill_log(disk);
+    const journal_place place = disk.log_place();
     auto *log = disk.sector(LOG);
     int refused = 0;
     for (int round = 0; round < 1000; round++) {
@@ -286,7 +294,7 @@ KTEST(damaged_logs_are_refused_or_read)
         const std::uint8_t before = log[at];
         log[at] = std::uint8_t(ktest_random());
         wapbl_replay *wr = nullptr;
-        const int error = wapbl_replay_start(&wr, disk.vp, LOG, LOG_BLOCKS, 512);
+        const int error = wapbl_replay_start(&wr, &place);
         if (error == 0) {
             wapbl_replay_stop(wr);
             wapbl_replay_free(wr);
@@ -303,8 +311,10 @@ KTEST(errors_while_replaying_are_told)
     journalled_disk disk(512);
     const int logged = fill_log(disk);
     wapbl_replay *wr = nullptr;
-    KCHECK_EQ(wapbl_replay_start(&wr, disk.vp, -1, LOG_BLOCKS, 512), EINVAL);
-    KCHECK_EQ(wapbl_replay_start(&wr, disk.vp, LOG, LOG_BLOCKS, 100), EINVAL);
+    for (const journal_place place : {journal_place{disk.vp, -1, LOG_BLOCKS, 512, HOMES},
+                                      {disk.vp, LOG, LOG_BLOCKS, 100, HOMES},
+                                      {disk.vp, LOG, 2, 512, HOMES}})
+        KCHECK_EQ(wapbl_replay_start(&wr, &place), EINVAL);
     disk.md->bad_sector = LOG + disk.header.wc_tail / 512;
     disk.replay(EIO);
     disk.md->bad_sector = -1;

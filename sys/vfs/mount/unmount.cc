@@ -40,11 +40,20 @@ static int unmount_suspended(mount *mp, int flags, lwp *l)
     return error;
 }
 
+/* Where somebody waits for a server, the file system can end that, if it is to go by force. */
+static int suspend_for_unmount(mount *mp, int flags)
+{
+    mp->mnt_flag |= flags & MNT_FORCE;
+    const int error = vfs_suspend(mp, 0);
+    mp->mnt_flag &= ~MNT_FORCE;
+    return error;
+}
+
 int dounmount(mount *mp, int flags, lwp *l)
 {
     const bool suspend = !fstrans_is_owner(mp);
     if (suspend)
-        if (int error = vfs_suspend(mp, 0))
+        if (int error = suspend_for_unmount(mp, flags))
             return error;
     KASSERT((mp->mnt_iflag & IMNT_GONE) == 0);
 

@@ -46,6 +46,18 @@ struct vattr {
     std::int32_t va_spare;
 };
 
+/* Types as the bits of a mode have them, which S_IFMT selects. VNON and 0: none. */
+extern const vtype iftovt_tab[16];
+extern const mode_t vttoif_tab[9];
+inline vtype IFTOVT(mode_t mode)
+{
+    return iftovt_tab[mode >> 12 & 0xf];
+}
+inline mode_t VTTOIF(vtype type)
+{
+    return vttoif_tab[type];
+}
+
 extern "C" {
 void vattr_null(vattr *); /* nothing is set */
 int vtype2dt(vtype);

@@ -246,6 +246,7 @@ int vn_fifo_bypass(void *arguments);
 
 void vn_knote_attach(vnode *, knote *);
 void vn_knote_detach(vnode *, knote *);
+void vn_knote_post(vnode *, std::uint32_t hint);
 
 /* What a listing of open files says about it; without `expose`, hashes for addresses. */
 void vn_describe(const vnode *, bool expose, kinfo_file *);

@@ -170,6 +170,11 @@ static inline void post(vnode *vp, std::uint32_t hint)
         knote_post(&vp->v_klist->vk_klist, hint);
 }
 
+void vn_knote_post(vnode *vp, std::uint32_t hint)
+{
+    post(vp, hint);
+}
+
 /* Of every vnode that a file system hands out. */
 static inline void check_sizes(vnode **vpp)
 {

@@ -267,6 +267,9 @@ static inline bool has_data(const vnode *vp)
 static void flush_and_forget(vnode *vp)
 {
     int error = vinvalbuf(vp, V_SAVE, nullptr, curlwp, false, 0);
+    /* Only its data may be lost: blocks that a journal has are whole, or it has failed, too. */
+    if (error && journalled_mount(vp))
+        error = vinvalbuf(vp, V_SAVE, nullptr, curlwp, false, 0);
     if (error) {
         journal_discard(vp);
         error = vinvalbuf(vp, 0, nullptr, curlwp, false, 0);

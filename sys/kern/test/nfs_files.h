@@ -1,0 +1,281 @@
+/*
+ * A server with a directory and a file in it, and a mount of that. What the server was told to
+ * write is in its memory first, and may be lost: it restarts whenever the test wants it to.
+ */
+#pragma once
+
+#include "kern/test/nfs_server.h"
+#include "kern/thread/lwp.h"
+#include "lib/libkern/minmax.h"
+#include "nfs/mount.h"
+#include "vfs/mount/mounting.h"
+#include "vfs/mount/walk.h"
+#include "vfs/vnode/vnode.h"
+
+/* The results of a call, as they are put together. */
+class test_reply
+{
+public:
+    test_reply(const test_server &server, const test_call &call, std::uint32_t status)
+    {
+        if (server.type == SOCK_STREAM)
+            word(0); /* the record's mark, once its length is known */
+        for (std::uint32_t each : {call.xid(), rpc_reply, 0u, 0u, 0u, 0u, status})
+            word(each);
+    }
+
+    void word(std::uint32_t value) { put(be32(value)); }
+    void wide(std::uint64_t value) { put(be64(value)); }
+    template <class T>
+    void put(const T &record)
+    {
+        static_assert(sizeof(T) % 4 == 0);
+        memcpy(mtod<char>(first_) + first_->m_len, &record, sizeof(record));
+        first_->m_len += sizeof(record);
+    }
+    void data(const void *bytes, int length) { nfsm_strtmbuf(&last_, bytes, length); }
+    /* Of a thousand words behind the status, so many become others. */
+    void confuse(unsigned words)
+    {
+        const auto word = mtod<aligned_be32>(first_);
+        for (int i = 8; i < first_->m_len / 4; i++)
+            if (ktest_random() % 1000 < words)
+                word[i] = ktest_random() % 2 ? ktest_random() : ktest_random() % 8;
+    }
+    void send(test_server &server)
+    {
+        if (server.type == SOCK_STREAM)
+            *mtod<aligned_be32>(first_) = NFS_LAST_FRAGMENT | std::uint32_t(m_length(first_) - 4);
+        server.send(first_);
+    }
+
+private:
+    mbuf *first_ = nfsm_reqh(MCLBYTES);
+    mbuf *last_ = first_;
+};
+
+struct test_disk {
+    static constexpr std::uint32_t SIZE = 512 * 1024;
+    enum handle : std::uint32_t { ROOT = 1, FILE = 2 };
+
+    char *memory = kmem_zalloc_array<char>(SIZE); /* the file, as the server shows it, */
+    char *disk = kmem_zalloc_array<char>(SIZE);   /* and what is left when it restarts */
+    std::uint32_t length = 0, length_on_disk = 0;
+    unsigned starts = 1;
+    std::uint32_t changes = 1;
+    int writes = 0, unstable_writes = 0, commits = 0;
+
+    /* One call in so many; 0: none. */
+    unsigned restarts = 0, losses = 0, short_writes = 0, failures = 0;
+    std::uint32_t failure = ENOSPC;
+
+    test_disk() = default;
+    ~test_disk()
+    {
+        kmem_free_array(memory, SIZE);
+        kmem_free_array(disk, SIZE);
+    }
+    test_disk(const test_disk &) = delete;
+    test_disk &operator=(const test_disk &) = delete;
+
+    static bool happens(unsigned one_in) { return one_in && ktest_random() % one_in == 0; }
+
+    void restart()
+    {
+        memcpy(memory, disk, SIZE);
+        length = length_on_disk;
+        starts++;
+    }
+
+    static void serve(test_server &server, const test_call &call)
+    {
+        static_cast<test_disk *>(server.context)->answer(server, call);
+    }
+
+private:
+    nfsv3_fattr attributes(std::uint32_t handle) const
+    {
+        const bool is_file = handle == FILE;
+        const nfs_wire_time time = {is_file ? changes : 1, 0};
+        nfsv3_fattr result = {};
+
+        result.type = is_file ? VREG : VDIR;
+        result.mode = is_file ? 0666 : 0777;
+        result.nlink = 1;
+        result.size = is_file ? length : 512;
+        result.used = result.size;
+        result.fileid = handle;
+        result.atime = result.mtime = result.ctime = time;
+        return result;
+    }
+    void put_attributes(test_reply &reply, std::uint32_t handle) const
+    {
+        reply.word(1);
+        reply.put(attributes(handle));
+    }
+    /* From before a change, and after it. */
+    void put_change(test_reply &reply, std::uint32_t length_before, std::uint32_t changes_before)
+    {
+        const nfs_wire_time time = {changes_before, 0};
+
+        reply.word(1);
+        reply.put(nfsv3_wcc_attr{length_before, time, time});
+        put_attributes(reply, FILE);
+    }
+
+    void answer(test_server &server, const test_call &call)
+    {
+        const aligned_be32 *arguments = call.arguments();
+        const std::uint32_t handle = arguments[1];
+        const auto procedure = nfs_procedure(call.procedure());
+        const bool changes_file =
+            procedure == NFSPROC_WRITE || procedure == NFSPROC_COMMIT || procedure == NFSPROC_SETATTR;
+
+        if (happens(restarts))
+            restart();
+        if (happens(losses))
+            return;
+        const std::uint32_t status = changes_file && happens(failures) ? failure : 0;
+        test_reply reply(server, call, status);
+        if (changes_file)
+            change(reply, procedure, arguments + 2, status == 0);
+        else
+            tell(reply, procedure, handle, arguments + 2);
+        reply.send(server);
+    }
+
+    void save(std::uint32_t from, std::uint32_t count)
+    {
+        memcpy(disk + from, memory + from, count);
+        length_on_disk = max(length_on_disk, min(length, from + count));
+    }
+
+    void tell(test_reply &reply, nfs_procedure procedure, std::uint32_t handle,
+              const aligned_be32 *arguments)
+    {
+        if (procedure == NFSPROC_GETATTR)
+            return reply.put(attributes(handle));
+        put_attributes(reply, handle);
+        if (procedure == NFSPROC_ACCESS) {
+            reply.word(arguments[0]);
+        } else if (procedure == NFSPROC_READ) {
+            const std::uint32_t from = min(std::uint32_t{arguments[1]}, length);
+            const std::uint32_t count = min(std::uint32_t{arguments[2]}, length - from);
+            reply.word(count);
+            reply.word(from + count == length);
+            reply.data(memory + from, int(count));
+        } else if (procedure == NFSPROC_READDIR) {
+            for (std::uint32_t each : {0, 0, 0, 1}) /* a verifier, no entry, the end */
+                reply.word(each);
+        } else if (procedure == NFSPROC_FSINFO) {
+            for (std::uint32_t each : {8192, 8192, 512, 8192, 8192, 512, 8192})
+                reply.word(each);
+            reply.wide(SIZE);
+            for (std::uint32_t each : {0, 1, 0x1b})
+                reply.word(each);
+        } else {
+            KCHECK_EQ(procedure, NFSPROC_NULL);
+        }
+    }
+
+    void change(test_reply &reply, nfs_procedure procedure, const aligned_be32 *arguments, bool succeeds)
+    {
+        const std::uint32_t length_before = length, changes_before = changes, from = arguments[1];
+        std::uint32_t count = arguments[2];
+        const bool unstable = procedure == NFSPROC_WRITE && arguments[3] == NFS_WRITE_UNSTABLE;
+
+        if (succeeds && procedure == NFSPROC_WRITE) {
+            writes++;
+            unstable_writes += unstable;
+            if (happens(short_writes))
+                count = 1 + ktest_random() % count;
+            memcpy(memory + from, arguments + 5, count);
+            length = max(length, from + count);
+            if (!unstable)
+                save(from, count);
+            changes++;
+        } else if (succeeds && procedure == NFSPROC_COMMIT) {
+            commits++;
+            save(from, count ? count : SIZE - from);
+        } else if (succeeds) {
+            set_length(arguments);
+        }
+        put_change(reply, length_before, changes_before);
+        if (!succeeds || procedure == NFSPROC_SETATTR)
+            return;
+        if (procedure == NFSPROC_WRITE) {
+            reply.word(count);
+            reply.word(arguments[3]);
+        }
+        reply.wide(starts);
+    }
+
+    /* SETATTR: a word for each of mode, owner and group says whether it follows. Then the size. */
+    void set_length(const aligned_be32 *arguments)
+    {
+        for (int i = 0; i < 3; i++)
+            arguments += *arguments ? 2 : 1;
+        if (!*arguments)
+            return;
+        const std::uint32_t before = length;
+        length = length_on_disk = arguments[2];
+        changes++;
+        for (char *bytes : {memory, disk})
+            if (length < before)
+                memset(bytes + length, 0, before - length);
+    }
+};
+
+/* The mounted directory, and its file. */
+class mounted_file
+{
+public:
+    mounted_file(const test_server &server, int flags = 0)
+    {
+        const nfs_args args = {.version = NFS_ARGS_VERSION,
+                               .sotype = server.type,
+                               .flags = flags | NFSMNT_VERS3};
+        const sockaddr_in address = {.sin_len = sizeof(address),
+                                     .sin_family = AF_INET,
+                                     .sin_port = server.port,
+                                     .sin_addr = {INADDR_LOOPBACK}};
+        nfs_remote from = {.path = "/test", .host = "server:/test", .handle_size = 4};
+        from.handle[3] = test_disk::ROOT;
+        from.address = m_get(M_MAYSLEEP, MT_SONAME);
+        *mtod<sockaddr_in>(from.address) = address;
+        from.address->m_len = sizeof(address);
+
+        mp = vfs_mountalloc(vfs_getopsbyname("nfs"), nullptr);
+        KASSERT(mountnfs(mp, args, from) == 0);
+        mountlist_append(mp);
+
+        constexpr std::uint8_t handle[4] = {0, 0, 0, test_disk::FILE};
+        vattr va;
+        nfsnode *np;
+        KASSERT(nfs_nget1(mp, handle, sizeof(handle), &np, 0) == 0);
+        vp = NFSTOV(np);
+        KASSERT(VOP_GETATTR(vp, &va, curlwp->l_cred) == 0);
+        VOP_UNLOCK(vp);
+    }
+    ~mounted_file() { unmount(0); }
+    mounted_file(const mounted_file &) = delete;
+    mounted_file &operator=(const mounted_file &) = delete;
+
+    int unmount(int flags)
+    {
+        if (!mp)
+            return 0;
+        vrele(vp);
+        vfs_ref(mp);
+        const int error = dounmount(mp, flags, curlwp);
+        KCHECK_EQ(error, 0);
+        vfs_rele(mp);
+        mp = nullptr;
+        return error;
+    }
+
+    nfsnode *node() const { return VTONFS(vp); }
+
+    mount *mp;
+    vnode *vp;
+};

@@ -1,0 +1,215 @@
+/* Data on its way to a server that loses its memory, and what it has promised. */
+#include "kern/test/nfs_files.h"
+#include "kern/time/clock/timecounter.h"
+#include "net/interface/if.h"
+#include "nfs/io/io.h"
+#include "vfs/vnode/vnode_lock.h"
+
+namespace
+{
+/* A file, and what it should have in it. */
+struct modelled_file : mounted_file {
+    modelled_file(test_disk &disk, const test_server &server, int flags = 0)
+        : mounted_file(server, flags), disk(disk)
+    {
+    }
+    ~modelled_file()
+    {
+        kmem_free_array(expected, test_disk::SIZE);
+        kmem_free_array(buffer, LONGEST);
+    }
+
+    static constexpr std::uint32_t LONGEST = 50000;
+
+    int move(uio_rw direction, std::uint32_t offset, std::uint32_t count, int flags = 0)
+    {
+        std::size_t rest = 0;
+        return vn_rdwr({direction, vp, buffer, count, offset, UIO_SYSSPACE, flags, curlwp->l_cred},
+                       &rest, curlwp);
+    }
+    void write(std::uint32_t offset, std::uint32_t count, int flags = 0)
+    {
+        for (std::uint32_t i = 0; i < count; i++)
+            buffer[i] = char(ktest_random());
+        KCHECK_EQ(move(UIO_WRITE, offset, count, flags), 0);
+        memcpy(expected + offset, buffer, count);
+        length = max(length, offset + count);
+    }
+    void read(std::uint32_t offset, std::uint32_t count)
+    {
+        memset(buffer, 0, count);
+        KCHECK_EQ(move(UIO_READ, offset, count), 0);
+        KCHECK(memcmp(buffer, expected + offset, count) == 0);
+    }
+    void begin_flush()
+    {
+        rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+        KCHECK_EQ(VOP_PUTPAGES(vp, 0, 0, PGO_CLEANIT), 0);
+    }
+    int sync()
+    {
+        const vnode_lock_guard guard(vp);
+        return VOP_FSYNC(vp, curlwp->l_cred, FSYNC_WAIT, 0, 0);
+    }
+    void set_length(std::uint32_t to)
+    {
+        const vnode_lock_guard guard(vp);
+        vattr va;
+
+        vattr_null(&va);
+        va.va_size = to;
+        KCHECK_EQ(VOP_SETATTR(vp, &va, curlwp->l_cred), 0);
+        if (to < length)
+            memset(expected + to, 0, length - to);
+        length = to;
+    }
+    /* The server has it all, whatever happens next. */
+    bool is_safe() const
+    {
+        return disk.length == length && memcmp(disk.disk, expected, test_disk::SIZE) == 0;
+    }
+
+    test_disk &disk;
+    char *const expected = kmem_zalloc_array<char>(test_disk::SIZE);
+    char *const buffer = kmem_alloc_array<char>(LONGEST);
+    std::uint32_t length = 0;
+};
+} // namespace
+
+static void use_at_random(modelled_file &file, int steps)
+{
+    constexpr std::uint32_t most = test_disk::SIZE - modelled_file::LONGEST;
+
+    while (steps-- > 0) {
+        const std::uint32_t offset = ktest_random() % most;
+        const std::uint32_t count = 1 + ktest_random() % modelled_file::LONGEST;
+        switch (ktest_random() % 10) {
+        case 0:
+        case 1:
+        case 2:
+            file.write(offset & ~(ktest_random() % 2 ? 8191u : 0u), count);
+            break;
+        case 3:
+            file.write(file.length, min(count, test_disk::SIZE - file.length), IO_APPEND);
+            break;
+        case 4:
+            file.write(offset, 1 + count % 10000, IO_SYNC);
+            break;
+        case 5:
+        case 6:
+            file.read(offset, count);
+            break;
+        case 7:
+            file.begin_flush();
+            break;
+        case 8:
+            if (ktest_random() % 4 == 0)
+                file.set_length(offset);
+            break;
+        default:
+            KCHECK_EQ(file.sync(), 0);
+            KCHECK(file.is_safe());
+        }
+    }
+    KCHECK_EQ(file.sync(), 0);
+    KCHECK(file.is_safe());
+}
+
+KTEST(what_fsync_promises_survives_any_restart)
+{
+    const unsigned long usual = nfs_commitsize;
+
+    nfs_commitsize = 100000;
+    for (int type : {SOCK_DGRAM, SOCK_STREAM}) {
+        test_disk disk;
+        test_server server(type, test_disk::serve, &disk);
+        modelled_file file(disk, server);
+
+        disk.restarts = 15;
+        disk.short_writes = 10;
+        use_at_random(file, 300);
+        KCHECK(disk.unstable_writes > 100);
+        KCHECK(disk.commits > 20);
+        disk.restarts = 0;
+    }
+    nfs_commitsize = usual;
+}
+
+/* The page looks clean while it is on its way, and is not. */
+KTEST(fsync_waits_for_what_is_on_its_way)
+{
+    test_disk disk;
+    test_server server(SOCK_DGRAM, test_disk::serve, &disk);
+    modelled_file file(disk, server);
+
+    for (std::uint32_t i = 0; i < 10; i++) {
+        file.write(i * 100, 100);
+        file.begin_flush();
+        KCHECK_EQ(file.sync(), 0);
+        KCHECK(file.is_safe());
+    }
+    KCHECK_EQ(disk.unstable_writes, 10);
+}
+
+/* Whoever asks next hears of it, once. Nobody sees data that the server does not have. */
+KTEST(what_the_server_refuses_is_told_and_forgotten)
+{
+    test_disk disk;
+    test_server server(SOCK_DGRAM, test_disk::serve, &disk);
+    modelled_file file(disk, server);
+
+    file.write(0, 20000, IO_SYNC);
+    for (bool synchronous : {false, true}) {
+        disk.failures = 1;
+        memset(file.buffer, 'x', 10000);
+        KCHECK_EQ(file.move(UIO_WRITE, 5000, 10000, synchronous ? int{IO_SYNC} : 0),
+                  synchronous ? ENOSPC : 0);
+        KCHECK_EQ(file.sync(), synchronous ? 0 : ENOSPC);
+        disk.failures = 0;
+        KCHECK_EQ(file.sync(), 0);
+        file.read(0, 20000);
+    }
+    file.write(100, 20000);
+    KCHECK_EQ(file.sync(), 0);
+    KCHECK(file.is_safe());
+}
+
+/* The way to the server is gone, for a scope. */
+class broken_way
+{
+public:
+    broken_way() { lo0ifp->if_ops.output = lose; }
+    ~broken_way() { lo0ifp->if_ops.output = usual_; }
+
+private:
+    static int lose(ifnet *, mbuf *m, const sockaddr *, const rtentry *)
+    {
+        m_freem(m);
+        return 0;
+    }
+    decltype(lo0ifp->if_ops.output) usual_ = lo0ifp->if_ops.output;
+};
+
+/* A connection refers to the pages until the server has confirmed them. */
+KTEST(pages_do_not_wait_for_a_server_that_is_gone)
+{
+    for (int i = 0; i < 4; i++) {
+        const bool soft = i & 1;
+        test_disk disk;
+        test_server server(i & 2 ? SOCK_STREAM : SOCK_DGRAM, test_disk::serve, &disk);
+        modelled_file file(disk, server, soft ? int{NFSMNT_SOFTMNT} : 0);
+        VFSTONFS(file.mp)->nm_maxtries = 2;
+
+        file.write(0, 50000, IO_SYNC);
+        file.write(0, 50000);
+        const broken_way broken;
+        file.begin_flush();
+        kpause("test", false, 10 * hz, nullptr);
+        const time_t began = time_uptime;
+        if (soft)
+            KCHECK_EQ(file.sync(), EIO);
+        else
+            KCHECK_EQ(file.unmount(MNT_FORCE), 0);
+        KCHECK(time_uptime - began < 100);
+    }
+}

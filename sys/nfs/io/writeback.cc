@@ -1,0 +1,256 @@
+/*
+ * Pages on their way to the server.
+ *
+ * A page may be forgotten only when the server has its bytes on its disk. So a page that somebody
+ * waits for, or that is about to be freed, is written there at once. Others are sent in unstable
+ * writes, and committed when their turn comes again.
+ */
+#include "abi/errno.h"
+#include "kern/base/assert.h"
+#include "kern/thread/lwp.h"
+#include "nfs/io/buffer.h"
+#include "nfs/io/io.h"
+#include "nfs/io/transfer.h"
+#include "nfs/node/commit.h"
+#include "nfs/rpc/protocol.h"
+#include "nfs/rpc/request.h"
+#include "uvm/pager/pager.h"
+#include "uvm/pmap/pmap.h"
+#include "uvm/uio.h"
+
+constinit unsigned long nfs_commitsize = 0;
+
+namespace
+{
+/* The pages behind a buffer. They are busy. */
+class written_pages
+{
+public:
+    explicit written_pages(const buf *bp);
+
+    /* The server has all of them, in its memory at least. */
+    bool are_sent() const { return sent_; }
+    /* Nobody will write them once more: they are to be freed, or not the file's own but swap. */
+    bool are_leaving() const { return leaving_; }
+
+    void set_sent(); /* they cannot change any more */
+    void clear_sent();
+    void keep_dirty(); /* their turn comes again */
+    void drop();       /* what the server refused is not the file's contents */
+
+private:
+    template <class Change>
+    void each(Change change)
+    {
+        if (foreign_)
+            return;
+        const rw_write_guard guard(*vp_->v_uobj.vmobjlock);
+        for (int i = 0; i < count_; i++)
+            change(pages_[i]);
+    }
+
+    vnode *vp_;
+    vm_page *pages_[MAXPHYS / PAGE_SIZE];
+    int count_;
+    bool foreign_ = false, sent_ = true, leaving_ = false;
+};
+} // namespace
+
+written_pages::written_pages(const buf *bp)
+    : vp_(bp->b_vp), count_(int(atop(round_page(vsize_t(bp->b_bcount)))))
+{
+    const off_t offset = off_t(bp->b_blkno) * DEV_BSIZE;
+    const rw_read_guard guard(*vp_->v_uobj.vmobjlock);
+
+    KASSERT(count_ <= int(MAXPHYS / PAGE_SIZE));
+    for (int i = 0; i < count_; i++) {
+        vm_page *pg = uvm_pageratop(vaddr_t(bp->b_data) + ptoa(i));
+        KASSERT(pg->flags & PG_BUSY);
+        pages_[i] = pg;
+        foreign_ |= pg->uobject != &vp_->v_uobj || pg->offset != offset + off_t(ptoa(i));
+        leaving_ |= foreign_ || pg->flags & (PG_RELEASED | PG_PAGEOUT);
+        sent_ &= (pg->flags & PG_NEEDS_COMMIT) != 0;
+    }
+}
+
+void written_pages::set_sent()
+{
+    each([](vm_page *pg) {
+        pg->flags |= PG_NEEDS_COMMIT | PG_RDONLY;
+        pmap_page_protect(pg, VM_PROT_READ | VM_PROT_EXECUTE);
+    });
+}
+
+void written_pages::clear_sent()
+{
+    each([](vm_page *pg) { pg->flags &= ~(PG_NEEDS_COMMIT | PG_RDONLY); });
+}
+
+void written_pages::keep_dirty()
+{
+    each([](vm_page *pg) {
+        pg->flags &= ~PG_RELEASED;
+        uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
+    });
+}
+
+void written_pages::drop()
+{
+    each([](vm_page *pg) {
+        if (pg->wire_count > 0 || pg->flags & PG_PAGEOUT)
+            return;
+        pmap_page_protect(pg, VM_PROT_NONE);
+        pg->flags |= PG_RELEASED;
+    });
+}
+
+namespace
+{
+/* One buffer with pages, and the part of the file that it stands for. */
+class write_back
+{
+public:
+    explicit write_back(buf *bp)
+        : bp_(bp), vp_(bp->b_vp), np_(VTONFS(vp_)), nmp_(VFSTONFS(vp_->v_mount)),
+          offset_(off_t(bp->b_blkno) * DEV_BSIZE), length_(bp->b_bcount)
+    {
+    }
+
+    int run();
+
+private:
+    int try_once();
+    int commit();
+    int send(bool unstable, bool *is_safe);
+    void note_unstable_write();
+    int fail(written_pages &, int error);
+
+    buf *bp_;
+    vnode *vp_;
+    nfsnode *np_;
+    nfsmnt *nmp_;
+    off_t offset_, length_;
+    bool restarted_ = false; /* the server, and nobody has seen to that yet */
+};
+} // namespace
+
+/* With one COMMIT for all that waits for one, if that includes this. */
+int write_back::commit()
+{
+    mutex_guard guard(np_->n_commitlock);
+
+    if (nfs_in_committed_range(vp_, offset_, length_))
+        return 0;
+    if (nfs_in_tobecommitted_range(vp_, offset_, length_)) {
+        const off_t from = np_->n_tocommitlo;
+        const int error = nfs_commit(vp_, from, np_->n_tocommithi - from, curlwp);
+        if (!error)
+            nfs_merge_commit_ranges(vp_);
+        return error;
+    }
+    const int error = nfs_commit(vp_, offset_, length_, curlwp);
+    if (!error)
+        nfs_add_committed_range(vp_, offset_, length_);
+    return error;
+}
+
+/*
+ * The server need not keep more and more in memory: of too much, half goes. If that fails, whoever
+ * commits the pages will hear of it.
+ */
+void write_back::note_unstable_write()
+{
+    const off_t half = off_t(nfs_commitsize / 2);
+    mutex_guard guard(np_->n_commitlock);
+
+    nfs_add_tobecommitted_range(vp_, offset_, length_);
+    const off_t from = np_->n_tocommitlo;
+    if (np_->n_tocommithi - from <= off_t(nfs_commitsize))
+        return;
+    const int error = nfs_commit(vp_, from, half, curlwp);
+    restarted_ |= error == NFSERR_STALEWRITEVERF;
+    if (error)
+        return;
+    nfs_del_tobecommitted_range(vp_, from, half);
+    nfs_add_committed_range(vp_, from, half);
+}
+
+int write_back::send(bool unstable, bool *is_safe)
+{
+    buffer_uio uio(UIO_WRITE, bp_->b_data, length_, offset_);
+    int stability = unstable ? NFS_WRITE_UNSTABLE : NFS_WRITE_FILESYNC;
+
+    nfsstats.write_transfers++;
+    const int error = nfs_writerpc(vp_, &uio, &stability, unstable, &restarted_);
+    bp_->b_resid = int(uio.uio_resid);
+    *is_safe = stability != NFS_WRITE_UNSTABLE;
+    if (error || *is_safe || unstable)
+        return error;
+    /* Some servers do less than they are told. */
+    *is_safe = true;
+    return restarted_ ? NFSERR_STALEWRITEVERF : nfs_commit(vp_, offset_, length_, curlwp);
+}
+
+/* What another try may mend costs no data. Else the next close or fsync tells of it. */
+int write_back::fail(written_pages &pages, int error)
+{
+    pages.clear_sent();
+    if (error == EINTR || error == ENOMEM || error == ENOBUFS) {
+        pages.keep_dirty();
+        return error;
+    }
+    pages.drop();
+    np_->n_error = error;
+    np_->n_flag |= NWRITEERR;
+    return error;
+}
+
+/* NFSERR_STALEWRITEVERF: the server has restarted, and everything may be different. */
+int write_back::try_once()
+{
+    const rw_read_guard writers(nmp_->nm_verflock);
+    nfs_check_restarts(vp_);
+    written_pages pages(bp_);
+    bool is_safe = true;
+    int error;
+
+    if (pages.are_sent() && !pages.are_leaving()) {
+        error = commit();
+        bp_->b_resid = 0;
+    } else {
+        const bool unstable = bp_->b_flags & B_ASYNC && nmp_->version3() && !pages.are_leaving();
+        if (unstable)
+            pages.set_sent();
+        error = send(unstable, &is_safe);
+    }
+    restarted_ |= error == NFSERR_STALEWRITEVERF;
+    if (error == NFSERR_STALEWRITEVERF)
+        return error;
+    if (error)
+        return fail(pages, error);
+    if (is_safe) {
+        pages.clear_sent();
+    } else {
+        pages.keep_dirty();
+        note_unstable_write();
+    }
+    return 0;
+}
+
+int write_back::run()
+{
+    int error;
+
+    do {
+        error = try_once();
+        if (restarted_)
+            nfs_clearcommit(vp_->v_mount);
+        restarted_ = false;
+    } while (error == NFSERR_STALEWRITEVERF);
+    return error;
+}
+
+int nfs_write_pages(buf *bp)
+{
+    return write_back(bp).run();
+}

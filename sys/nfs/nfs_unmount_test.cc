@@ -1,0 +1,70 @@
+/* A server goes away while its files are in use, and is unmounted. */
+#include "kern/test/nfs_files.h"
+#include "kern/time/clock/timecounter.h"
+
+static void write_and_wait(void *file)
+{
+    vnode *vp = static_cast<mounted_file *>(file)->vp;
+    char text[] = "lost";
+
+    vref(vp);
+    KCHECK_EQ(vn_rdwr({UIO_WRITE, vp, text, sizeof(text), 0, UIO_SYSSPACE, IO_SYNC, curlwp->l_cred},
+                      nullptr, curlwp),
+              EIO);
+    vrele(vp);
+    kthread_exit(0);
+}
+
+static void ask_for_attributes(void *file)
+{
+    vnode *root = VFSTONFS(static_cast<mounted_file *>(file)->mp)->nm_rootvp;
+    vattr va;
+
+    vref(root);
+    if (vn_lock(root, LK_SHARED) == 0) {
+        VTONFS(root)->n_attrstamp = 0;
+        KCHECK(VOP_GETATTR(root, &va, curlwp->l_cred) != 0);
+        VOP_UNLOCK(root);
+    }
+    vrele(root);
+    kthread_exit(0);
+}
+
+KTEST(a_silent_server_is_unmounted_by_force)
+{
+    for (int type : {SOCK_DGRAM, SOCK_STREAM}) {
+        test_disk disk;
+        test_server server(type, test_disk::serve, &disk);
+        mounted_file file(server);
+        test_threads threads;
+
+        disk.losses = 1;
+        threads.start(write_and_wait, &file);
+        threads.start(ask_for_attributes, &file);
+        threads.start(ask_for_attributes, &file);
+        kpause("test", false, 100 * hz, nullptr);
+        const time_t began = time_uptime;
+        KCHECK_EQ(file.unmount(MNT_FORCE), 0);
+        KCHECK(time_uptime - began < 60);
+        threads.join();
+    }
+}
+
+/* It comes back after minutes, and everybody goes on. */
+KTEST(a_server_that_returns_gets_everything)
+{
+    test_disk disk;
+    test_server server(SOCK_STREAM, test_disk::serve, &disk);
+    mounted_file file(server);
+    char text[] = "delayed";
+
+    disk.losses = 1;
+    KCHECK_EQ(vn_rdwr({UIO_WRITE, file.vp, text, sizeof(text), 0, UIO_SYSSPACE, 0, curlwp->l_cred},
+                      nullptr, curlwp),
+              0);
+    kpause("test", false, 300 * hz, nullptr);
+    disk.losses = 0;
+    file.unmount(0);
+    KCHECK_EQ(disk.length, sizeof(text));
+    KCHECK_EQ(memcmp(disk.disk, text, sizeof(text)), 0);
+}

@@ -1,0 +1,213 @@
+/*
+ * What event queues can watch of a server's files. The server tells nobody when they change. So, as
+ * long as any file is watched, a thread asks for its attributes now and then.
+ *
+ * `nfskq_lock` is not held while the server is asked: the thread refers to the file's record, and
+ * to its vnode, meanwhile.
+ */
+#include "abi/errno.h"
+#include "io/descriptor/event.h"
+#include "kern/alloc/kmem.h"
+#include "kern/auth/cred.h"
+#include "kern/thread/kthread.h"
+#include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
+#include "lib/libkern/list.h"
+#include "miscfs/genfs/genfs.h"
+#include "nfs/node/attributes.h"
+#include "nfs/node/ops.h"
+
+namespace
+{
+/* A file that is watched, and how it was the last time. */
+struct nfs_kqentry {
+    list_link<nfs_kqentry> link;
+    vnode *vp;
+    unsigned uses; /* notes that watch it, and the thread */
+    bool known;    /* the rest is from the server */
+    timespec mtime;
+    timespec ctime;
+    nlink_t nlink;
+};
+} // namespace
+
+static constinit kmutex nfskq_lock = {};
+static constinit kcondvar nfskq_cv = {};
+static constinit list<nfs_kqentry, &nfs_kqentry::link> kevlist GUARDED_BY(nfskq_lock);
+static constinit lwp *nfskq_thread GUARDED_BY(nfskq_lock) = nullptr;
+static constinit bool nfskq_thread_exit GUARDED_BY(nfskq_lock) = false;
+
+static void note_state(nfs_kqentry *entry, const vattr &va)
+{
+    entry->known = true;
+    entry->mtime = va.va_mtime;
+    entry->ctime = va.va_ctime;
+    entry->nlink = va.va_nlink;
+}
+
+/* What has happened to the file since then, as far as one can see. */
+static std::uint32_t compare(const nfs_kqentry &before, off_t size_before, const vattr &va)
+{
+    const auto size = off_t(va.va_size);
+    std::uint32_t events = 0;
+
+    if (!before.known)
+        return 0;
+    if (size != size_before || !nfs_same_time(before.mtime, va.va_mtime))
+        events |= NOTE_WRITE;
+    if (size > size_before)
+        events |= NOTE_EXTEND;
+    if (!nfs_same_time(before.ctime, va.va_ctime))
+        events |= NOTE_ATTRIB;
+    if (before.nlink != va.va_nlink)
+        events |= NOTE_LINK;
+    return events;
+}
+
+/* Who waits for the server here would keep all other files waiting, if the vnode's lock did. */
+static void look_at(nfs_kqentry *entry)
+{
+    vnode *vp = entry->vp;
+    vattr va;
+
+    if (vn_lock(vp, LK_SHARED | LK_NOWAIT))
+        return;
+    const off_t size_before = vp->v_size;
+    const bool asked = !nfs_has_attributes(vp) && VOP_GETATTR(vp, &va, curlwp->l_cred) == 0;
+    VOP_UNLOCK(vp);
+    if (!asked)
+        return;
+    if (std::uint32_t events = compare(*entry, size_before, va))
+        vn_knote_post(vp, events);
+    note_state(entry, va);
+}
+
+static void release(nfs_kqentry *entry) REQUIRES(nfskq_lock)
+{
+    if (--entry->uses > 0)
+        return;
+    kevlist.remove(entry);
+    kmem_delete(entry);
+}
+
+static void look_at_all() REQUIRES(nfskq_lock)
+{
+    nfs_kqentry *next = kevlist.first();
+
+    while (nfs_kqentry *entry = next) {
+        vnode *vp = entry->vp;
+        entry->uses++;
+        vref(vp);
+        mutex_exit(&nfskq_lock);
+        look_at(entry);
+        vrele(vp);
+        mutex_enter(&nfskq_lock);
+        next = kevlist.next(entry);
+        release(entry);
+    }
+}
+
+static void nfs_kqpoll(void *)
+{
+    mutex_enter(&nfskq_lock);
+    while (!nfskq_thread_exit) {
+        look_at_all();
+        if (kevlist.empty())
+            break;
+        cv_timedwait(&nfskq_cv, &nfskq_lock, hz * 5 / 2);
+    }
+    nfskq_thread = nullptr;
+    cv_broadcast(&nfskq_cv);
+    mutex_exit(&nfskq_lock);
+    kthread_exit(0);
+}
+
+static nfs_kqentry *find(const vnode *vp) REQUIRES(nfskq_lock)
+{
+    for (nfs_kqentry &entry : kevlist)
+        if (entry.vp == vp)
+            return &entry;
+    return nullptr;
+}
+
+static int watch(vnode *vp, const vattr *va)
+{
+    mutex_guard guard(nfskq_lock);
+
+    if (!nfskq_thread)
+        if (int error = kthread_create({.function = nfs_kqpoll, .flags = KTHREAD_MPSAFE},
+                                       &nfskq_thread, "nfskqpoll"))
+            return error;
+    nfs_kqentry *entry = find(vp);
+    if (!entry) {
+        entry = kmem_new<nfs_kqentry>();
+        entry->vp = vp;
+        if (va)
+            note_state(entry, *va);
+        kevlist.push_front(entry);
+    }
+    entry->uses++;
+    cv_broadcast(&nfskq_cv);
+    return 0;
+}
+
+static void filt_nfsdetach(knote *kn)
+{
+    auto vp = static_cast<vnode *>(kn->kn_hook);
+
+    vn_knote_detach(vp, kn);
+    mutex_guard guard(nfskq_lock);
+    release(find(vp));
+}
+
+static constexpr int FLAGS = FILTEROP_ISFD | FILTEROP_MPSAFE;
+static constinit const filterops nfsread_filtops = {
+    .f_flags = FLAGS, .f_detach = filt_nfsdetach, .f_event = filt_genfsread};
+static constinit const filterops nfsvnode_filtops = {
+    .f_flags = FLAGS, .f_detach = filt_nfsdetach, .f_event = filt_genfsvnode};
+
+int nfs_kqfilter(vop_kqfilter_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    knote *kn = ap->a_kn;
+    vattr va;
+
+    switch (kn->kn_kevent.filter) {
+    case EVFILT_READ:
+        kn->kn_fop = &nfsread_filtops;
+        break;
+    case EVFILT_VNODE:
+        kn->kn_fop = &nfsvnode_filtops;
+        break;
+    default:
+        return EINVAL;
+    }
+    vn_lock(vp, LK_SHARED | LK_RETRY);
+    const bool known = VOP_GETATTR(vp, &va, curlwp->l_cred) == 0;
+    VOP_UNLOCK(vp);
+    if (int error = watch(vp, known ? &va : nullptr))
+        return error;
+    kn->kn_hook = vp;
+    vn_knote_attach(vp, kn);
+    return 0;
+}
+
+void nfs_kqinit()
+{
+    mutex_init(&nfskq_lock, MUTEX_DEFAULT, IPL_NONE);
+    cv_init(&nfskq_cv, "nfskqpw");
+}
+
+void nfs_kqfini()
+{
+    {
+        mutex_guard guard(nfskq_lock);
+        nfskq_thread_exit = true;
+        cv_broadcast(&nfskq_cv);
+        while (nfskq_thread)
+            cv_wait(&nfskq_cv, &nfskq_lock);
+        nfskq_thread_exit = false;
+    }
+    mutex_destroy(&nfskq_lock);
+    cv_destroy(&nfskq_cv);
+}

@@ -1,0 +1,282 @@
+/*
+ * How a volume uses its journal.
+ *
+ * The superblock says where the log is, and whether there may be something in it. It says so on the
+ * disk before anything changes by way of the journal, and until all is where it belongs.
+ */
+#include "vfs/journal/journal.h"
+#include "abi/errno.h"
+#include "dev/disk/disk_vnode.h"
+#include "kern/auth/cred.h"
+#include "kern/base/assert.h"
+#include "kern/base/printf.h"
+#include "kern/time/clock/timecounter.h"
+#include "lib/libkern/minmax.h"
+#include "ufs/ffs/ffs.h"
+#include "ufs/ffs/journal_file.h"
+#include "ufs/ffs/mount.h"
+#include "vfs/journal/io.h"
+#include "vfs/journal/replay.h"
+#include "vfs/journal/wapbl.h"
+#include "vfs/mount/walk.h"
+#include <initializer_list>
+#include <utility>
+
+/* --- Where it is. --- */
+
+static std::uint64_t size_of_volume(const fs *fs)
+{
+    return std::uint64_t(fs->fs_size) << fs->fs_fshift;
+}
+
+int ffs_find_log(const mount *mp, const fs *fs, vnode *devvp, journal_place *place)
+{
+    if (fs->fs_magic == FS_UFS1_MAGIC && !(fs->fs_old_flags & FS_FLAGS_UPDATED))
+        return EINVAL;
+    if (fs->fs_journal_version != UFS_WAPBL_VERSION)
+        return EFTYPE;
+    const bool behind = fs->fs_journal_location == UFS_WAPBL_JOURNALLOC_END_PARTITION;
+    if (!behind && fs->fs_journal_location != UFS_WAPBL_JOURNALLOC_IN_FILESYSTEM) {
+        printf("%s: %s: unknown journal type %d\n", "wapbl_log_position", mp->mnt_stat.f_mntonname,
+               int{fs->fs_journal_location});
+        return EINVAL;
+    }
+    std::uint64_t sectors;
+    unsigned sector_size;
+    if (int error = getdisksize(devvp, &sectors, &sector_size))
+        return error;
+    const std::uint64_t volume = size_of_volume(fs);
+    const std::uint64_t begin = behind ? volume : 0, end = behind ? sectors * sector_size : volume;
+    const std::uint64_t first = fs->fs_journallocs[0], count = fs->fs_journallocs[1],
+                        size = fs->fs_journallocs[2];
+    *place = {devvp, daddr_t(first), std::size_t(count), std::size_t(size), ffs_btodb(volume)};
+    const bool is_there = count >> 32 == 0 && size >> 32 == 0 && journal_place_is_sound(place) &&
+                          first <= end / size && first * size >= begin &&
+                          count <= end / size - first;
+    return is_there ? 0 : EFTYPE;
+}
+
+/*
+ * A transaction changes a few inodes, entries and indirect blocks. The groups' headers are shared
+ * by all transactions, so that small volumes count them once; on others, releasing so many blocks
+ * as one may release changes as many of them.
+ */
+static void describe_use(ufsmount *ump, wapbl_user *user)
+{
+    constexpr std::uint64_t few_groups = 512 * 1024;
+    const fs *fs = ump->um_fs;
+    const std::uint64_t groups = std::uint64_t(fs->fs_ncg) * fs->fs_cgsize;
+    user->each = 12 * fs->fs_bsize;
+    user->shared = fs->fs_sbsize + ffs_fragroundup(fs, fs->fs_cssize);
+    if (groups <= few_groups) {
+        user->shared += std::size_t(groups);
+        return;
+    }
+    ump->um_most_released = 64;
+    user->each += std::size_t(ump->um_most_released * fs->fs_cgsize);
+}
+
+/* A thousandth of the volume, and enough for its transactions. */
+static std::uint64_t wanted_size(const fs *fs, const wapbl_user &user)
+{
+    const std::uint64_t least =
+        max(std::uint64_t{1} << 20, 5 * std::uint64_t{user.each + user.shared});
+    return clamp(size_of_volume(fs) / 1024, least, max(least, std::uint64_t{64} << 20));
+}
+
+/* Behind the file system if there is room in its partition, or else in a file without a name. */
+static int choose_log(ufsmount *ump, const wapbl_user &user)
+{
+    constexpr std::uint64_t most = 64 << 20;
+    fs *fs = ump->um_fs;
+    std::uint64_t sectors, first, count, number = 0;
+    unsigned size;
+    if (int error = getdisksize(ump->um_devvp, &sectors, &size))
+        return error;
+    const std::uint64_t wanted = wanted_size(fs, user), volume = size_of_volume(fs);
+    first = (volume + size - 1) / size;
+    const bool behind = first + wanted / size <= sectors;
+    if (behind) {
+        count = min(sectors - first, max(most, wanted) / size);
+    } else {
+        if (int error = wapbl_create_infs_log(ump->um_mountp, wanted, &first, &count, &number))
+            return error;
+        first /= size;
+        count /= size;
+    }
+    fs->fs_journallocs[0] = first;
+    fs->fs_journallocs[1] = count;
+    fs->fs_journallocs[2] = size;
+    fs->fs_journallocs[3] = number;
+    fs->fs_journal_version = UFS_WAPBL_VERSION;
+    fs->fs_journal_location =
+        behind ? UFS_WAPBL_JOURNALLOC_END_PARTITION : UFS_WAPBL_JOURNALLOC_IN_FILESYSTEM;
+    fs->fs_journal_flags = 0;
+    const int error = ffs_sbupdate(ump, MNT_WAIT);
+    return error ? error : wapbl_cache_sync(ump->um_devvp);
+}
+
+/* --- What a commit adds. --- */
+
+static void ffs_wapbl_sync_metadata(mount *mp, const wapbl_dealloc *released)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    fs *fs = ump->um_fs;
+    ffs_write_fresh(ump);
+    for (; released; released = released->wd_link.next)
+        ffs_free_released(mp, released->wd_blkno, released->wd_len);
+    if (!fs->fs_fmod)
+        return;
+    fs->fs_fmod = 0;
+    fs->fs_time = time_second;
+    ffs_cgupdate(ump, MNT_NOWAIT);
+}
+
+/* --- How it begins and ends. --- */
+
+/*
+ * Half a superblock may get written. So the disk says no more than before but that there is a
+ * journal; that the volume is in use follows, by way of that.
+ */
+static int announce(ufsmount *ump)
+{
+    fs *fs = ump->um_fs;
+    if (fs->fs_flags & FS_DOWAPBL)
+        return 0;
+    const std::uint8_t clean = fs->fs_clean;
+    fs->fs_clean = clean & FS_WASCLEAN ? std::uint8_t{FS_ISCLEAN} : clean;
+    fs->fs_flags |= FS_DOWAPBL;
+    int error = ffs_sbupdate(ump, MNT_WAIT);
+    if (error == 0)
+        error = wapbl_cache_sync(ump->um_devvp);
+    fs->fs_clean = clean;
+    if (error)
+        fs->fs_flags &= ~FS_DOWAPBL;
+    return error;
+}
+
+static int start_log(mount *mp, wapbl **journal)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    wapbl_user user = {.flush = ffs_wapbl_sync_metadata, .is_short = [](mount *mp) {
+                           return ffs_is_short_of_space(VFSTOUFS(mp)->um_fs);
+                       }};
+    describe_use(ump, &user);
+    journal_place place;
+    int error = ffs_find_log(mp, ump->um_fs, ump->um_devvp, &place);
+    if (error == EFTYPE && !mp->mnt_wapbl_replay) {
+        error = choose_log(ump, user);
+        if (error == 0)
+            error = ffs_find_log(mp, ump->um_fs, ump->um_devvp, &place);
+    }
+    return error ? error : wapbl_start(journal, mp, &place, mp->mnt_wapbl_replay, &user);
+}
+
+int ffs_wapbl_start(mount *mp)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    fs *fs = ump->um_fs;
+    if (fs->fs_magic == FS_UFS1_MAGIC && !(fs->fs_old_flags & FS_FLAGS_UPDATED)) {
+        printf("%s: %s: fs superblock in old format, not journaling\n", "ffs_wapbl_start",
+               mp->mnt_stat.f_mntonname);
+        mp->mnt_flag &= ~MNT_LOG;
+        return EINVAL;
+    }
+    if (fs->fs_journal_flags & UFS_WAPBL_FLAGS_CLEAR_LOG) {
+        ffs_wapbl_replay_finish(mp);
+        wapbl_remove_log(mp);
+    }
+    /* What has changed without the journal must not be left for it to write. */
+    const std::uint8_t changed = std::exchange(fs->fs_fmod, 0);
+    int error = ffs_sync(mp, MNT_WAIT, FSCRED);
+    fs->fs_fmod = changed;
+    wapbl *journal = nullptr;
+    if (error == 0)
+        error = start_log(mp, &journal);
+    if (error == 0)
+        error = announce(ump);
+    if (error) {
+        if (journal)
+            wapbl_stop(journal, true);
+        return error;
+    }
+    mp->mnt_wapbl_op = &wapbl_journal_ops;
+    mp->mnt_wapbl = journal;
+    if (mp->mnt_flag & MNT_DISCARD) {
+        mp->mnt_flag &= ~MNT_DISCARD;
+        printf("%s: %s: disabling discard to preserve log consistency\n", "ffs_wapbl_start",
+               mp->mnt_stat.f_mntonname);
+        ffs_discard_finish(ump);
+    }
+    vnode_walk walk(mp);
+    while (vnode *vp = walk.next()) {
+        if (vp->v_data)
+            ffs_list_unnamed(VTOI(vp));
+        vrele(vp);
+    }
+    return 0;
+}
+
+int ffs_wapbl_stop(mount *mp, bool force)
+{
+    if (!mp->mnt_wapbl)
+        return 0;
+    if (int error = wapbl_stop(mp->mnt_wapbl, force))
+        return error;
+    mp->mnt_wapbl = nullptr;
+    return 0;
+}
+
+/*
+ * What the log had is at home. The superblock gives the log up before anything else changes, such
+ * as files without a name that go now: replayed once more, the log would bring back half of them.
+ */
+static int give_up_log(ufsmount *ump)
+{
+    fs *fs = ump->um_fs;
+    int error = 0;
+    /* Half a superblock may get written: first it says that the volume is not clean, then this. */
+    for (const int log : {int{FS_DOWAPBL}, 0}) {
+        fs->fs_flags = (fs->fs_flags & ~FS_DOWAPBL) | log;
+        if (error == 0)
+            error = wapbl_cache_sync(ump->um_devvp);
+        if (error == 0)
+            error = ffs_sbupdate(ump, MNT_WAIT);
+    }
+    if (error == 0)
+        error = wapbl_cache_sync(ump->um_devvp);
+    if (error)
+        fs->fs_flags |= FS_DOWAPBL;
+    return error;
+}
+
+int ffs_begin_changes(mount *mp)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    int error = 0;
+    if (mp->mnt_flag & MNT_LOG)
+        error = ffs_wapbl_start(mp);
+    else if (mp->mnt_wapbl_replay)
+        error = give_up_log(ump);
+    else
+        ump->um_fs->fs_flags &= ~FS_DOWAPBL; /* it could not be read */
+    if (error == 0)
+        ffs_wapbl_replay_finish(mp);
+    return error;
+}
+
+int ffs_leave_log(mount *mp)
+{
+    const int error = ffs_wapbl_stop(mp, false);
+    return error ? error : give_up_log(VFSTOUFS(mp));
+}
+
+int ffs_end_changes(mount *mp, bool forced)
+{
+    int error = ffs_wapbl_stop(mp, false);
+    if (error == 0)
+        error = ffs_write_clean(VFSTOUFS(mp));
+    else if (forced)
+        ffs_wapbl_stop(mp, true); /* the next mount goes on with what is in the log */
+    return forced ? 0 : error;
+}

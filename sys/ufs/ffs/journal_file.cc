@@ -1,0 +1,150 @@
+#include "ufs/ffs/journal_file.h"
+#include "abi/errno.h"
+#include "kern/auth/cred.h"
+#include "kern/base/printf.h"
+#include "lib/libkern/minmax.h"
+#include "ufs/ffs/group.h"
+#include "ufs/ffs/mount.h"
+#include "vfs/file/pages.h"
+#include "vfs/vnode/vattr.h"
+
+/* Free blocks that lie together; in fragments of the volume, but for the length. */
+struct free_run {
+    std::int64_t address;
+    std::int64_t blocks;
+};
+
+/* The indirect blocks of a file with so many others. */
+static std::int64_t indirect_blocks(const fs *fs, std::int64_t blocks)
+{
+    const std::int64_t pointers = fs->fs_nindir;
+    const std::int64_t single = blocks - UFS_NDADDR, more = single - pointers;
+    return single <= 0 ? 0 : more <= 0 ? 1 : 2 + (more + pointers - 1) / pointers;
+}
+
+static free_run longest_run(ufsmount *ump, std::uint32_t index, std::int64_t enough)
+{
+    const fs *fs = ump->um_fs;
+    free_run best = {};
+    cylinder_group group(ump, index);
+    if (group.error())
+        return best;
+    std::int64_t run = 0;
+    for (std::int32_t at = 0; at + fs->fs_frag <= fs->fs_fpg && best.blocks < enough;
+         at += fs->fs_frag) {
+        run = group.all_are(at, fs->fs_frag, true) ? run + 1 : 0;
+        if (run > best.blocks)
+            best = {ffs_cgbase(fs, index) + at + fs->fs_frag - ffs_blkstofrags(fs, run), run};
+    }
+    return best;
+}
+
+/* In the middle, or as near as there is one: it is written to whatever else is. */
+static free_run wapbl_find_log_start(ufsmount *ump, std::int64_t enough)
+{
+    const std::int64_t groups = ump->um_fs->fs_ncg;
+    free_run best = {};
+    for (std::int64_t i = 0; i < groups && best.blocks < enough; i++) {
+        const std::int64_t group = groups / 2 + (i % 2 ? -(i + 1) / 2 : i / 2);
+        if (group < 0 || group >= groups)
+            continue;
+        const free_run run = longest_run(ump, std::uint32_t(group), enough);
+        if (run.blocks > best.blocks)
+            best = run;
+    }
+    return best;
+}
+
+/* All of the file, in one piece behind its indirect blocks. */
+static int wapbl_allocate_log_file(vnode *vp, std::uint64_t size)
+{
+    inode *ip = VTOI(vp);
+    const fs *fs = ip->fs();
+    const char *name = fs->fs_fsmnt;
+    const std::int64_t blocks = std::int64_t((size + fs->fs_bsize - 1) >> fs->fs_bshift);
+    const std::int64_t indirect = indirect_blocks(fs, blocks);
+    const free_run run = wapbl_find_log_start(ip->i_ump, blocks + indirect);
+    if (run.blocks < blocks + indirect) {
+        printf("%s: %s: log not allocated, largest extent is %lldMB\n", "wapbl_allocate_log_file",
+               name, run.blocks << fs->fs_bshift >> 20);
+        return ENOSPC;
+    }
+    ip->i_first_indir_blk = run.address;
+    ip->i_first_data_blk = run.address + ffs_blkstofrags(fs, indirect);
+    const off_t end = ffs_lblktosize(fs, blocks);
+    uvm_vnp_setwritesize(vp, end);
+    const int error = ffs_genfsops.gop_alloc(vp, 0, end, BA_CONTIG, FSCRED);
+    uvm_vnp_setsize(vp, off_t(ip->i_din.size));
+    if (error)
+        printf("%s: %s: GOP_ALLOC error %d\n", "wapbl_allocate_log_file", name, error);
+    return error;
+}
+
+static int make_log_file(mount *mp, vnode **vpp)
+{
+    vnode *root;
+    if (int error = ufs_root(mp, LK_EXCLUSIVE, &root))
+        return error;
+    vattr va;
+    vattr_null(&va);
+    va.va_type = VREG;
+    va.va_mode = 0;
+    int error = vcache_new(mp, root, &va, FSCRED, nullptr, vpp);
+    vput(root);
+    if (error == 0 && (error = vn_lock(*vpp, LK_EXCLUSIVE)))
+        vrele(*vpp);
+    return error;
+}
+
+int wapbl_create_infs_log(mount *mp, std::uint64_t size, std::uint64_t *first, std::uint64_t *count,
+                          std::uint64_t *number)
+{
+    vnode *vp;
+    if (int error = make_log_file(mp, &vp))
+        return error;
+    inode *ip = VTOI(vp);
+    ip->i_din.flags = SF_LOG;
+    ip->i_din.nlink = 1;
+    ip->i_state |= IN_CHANGED;
+    int error = ffs_update(vp, nullptr, nullptr, UPD_WAIT);
+    if (error == 0)
+        error = wapbl_allocate_log_file(vp, size);
+    if (error) {
+        ip->i_din.nlink = 0; /* it goes with its last reference */
+        ip->i_state |= IN_CHANGED;
+    }
+    *first = std::uint64_t(ip->i_first_data_blk) << ip->fs()->fs_fshift;
+    *count = ip->i_din.size;
+    *number = ip->i_number;
+    vput(vp);
+    return error ? error : ffs_sync(mp, MNT_WAIT, FSCRED);
+}
+
+void wapbl_remove_log(mount *mp)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    fs *fs = ump->um_fs;
+    const ino_t number = fs->fs_journallocs[3];
+    if (fs->fs_journal_location == UFS_WAPBL_JOURNALLOC_IN_FILESYSTEM && number != 0) {
+        vnode *vp;
+        if (int error = ufs_vget(mp, number, LK_EXCLUSIVE, &vp)) {
+            printf("%s: %s: vget failed %d\n", "wapbl_remove_log", fs->fs_fsmnt, error);
+        } else {
+            inode *ip = VTOI(vp);
+            if (ip->i_din.flags & SF_LOG) {
+                ip->i_din.nlink = 0;
+                ip->i_state |= IN_CHANGED;
+            } else {
+                printf("%s: %s: try to clear non-log inode %lld\n", "wapbl_remove_log",
+                       fs->fs_fsmnt, number);
+            }
+            vput(vp);
+        }
+    }
+    fs->fs_journal_version = 0;
+    fs->fs_journal_location = UFS_WAPBL_JOURNALLOC_NONE;
+    fs->fs_journal_flags = 0;
+    for (disk_u64 &locator : fs->fs_journallocs)
+        locator = 0;
+    ffs_sbupdate(ump, MNT_WAIT);
+}

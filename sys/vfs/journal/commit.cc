@@ -1,0 +1,338 @@
+/* From memory to the log, and from there home. */
+#include "vfs/journal/commit.h"
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
+#include "kern/base/assert.h"
+#include "kern/base/printf.h"
+#include "kern/time/clock/timecounter.h"
+#include "lib/libkern/minmax.h"
+#include "lib/libkern/string.h"
+#include <utility>
+
+void wapbl_fail(wapbl *wl, int error)
+{
+    bool first;
+    {
+        mutex_guard guard(wl->wl_mtx);
+        first = wl->wl_error == 0;
+        wl->wl_error = EIO;
+        cv_broadcast(&wl->wl_changed);
+    }
+    if (first)
+        printf("%s: the journal ends with error %d; nothing changes until the next mount\n",
+               wl->wl_mount->mnt_stat.f_mntonname, error);
+}
+
+/* --- The records of a commit. --- */
+
+/* A log block, empty but for the type. */
+template <class Record>
+static Record *begin_record(wapbl *wl, std::uint32_t type)
+{
+    journal_log *jl = &wl->wl_log;
+    memset(jl->jl_scratch, 0, log_block_size(jl));
+    auto *wc = reinterpret_cast<Record *>(jl->jl_scratch);
+    wc->wc_type = type;
+    wc->wc_len = std::int32_t(log_block_size(jl));
+    return wc;
+}
+
+static void end_record(wapbl *wl)
+{
+    log_put(&wl->wl_log, wl->wl_log.jl_scratch, log_block_size(&wl->wl_log));
+}
+
+static void log_blocks(wapbl *wl)
+{
+    const int most = journal_blocks_in(int(log_block_size(&wl->wl_log)));
+    buf *first = wl->wl_bufs.first();
+    for (int left = wl->wl_bufcount; left > 0;) {
+        const int count = min(left, most);
+        auto *wc = begin_record<journal_blocks>(wl, WAPBL_WC_BLOCKS);
+        wc->wc_blkcount = count;
+        buf *bp = first;
+        for (int i = 0; i < count; i++, bp = wl->wl_bufs.next(bp)) {
+            KASSERT(bp->b_blkno > 0);
+            KASSERT(bp->b_bcount % int(log_block_size(&wl->wl_log)) == 0);
+            wc->wc_blocks[i].wc_daddr = bp->b_blkno;
+            wc->wc_blocks[i].wc_dlen = bp->b_bcount;
+            wc->wc_len += bp->b_bcount;
+        }
+        end_record(wl);
+        for (int i = 0; i < count; i++, first = wl->wl_bufs.next(first))
+            log_put(&wl->wl_log, first->b_data, std::size_t(first->b_bcount));
+        left -= count;
+    }
+}
+
+static void log_revocations(wapbl *wl)
+{
+    const int most = journal_blocks_in(int(log_block_size(&wl->wl_log)));
+    for (const wapbl_dealloc *wd = wl->wl_dealloclist.first(); wd;) {
+        auto *wc = begin_record<journal_blocks>(wl, WAPBL_WC_REVOCATIONS);
+        int count = 0;
+        for (; wd && count < most; wd = wd->wd_link.next, count++) {
+            wc->wc_blocks[count].wc_daddr = wd->wd_blkno;
+            wc->wc_blocks[count].wc_dlen = std::int32_t(wd->wd_len);
+        }
+        wc->wc_blkcount = count;
+        end_record(wl);
+    }
+}
+
+/* The list takes the place of all earlier ones, so there is one even if it is empty. */
+static void log_inodes(wapbl *wl)
+{
+    const int most = journal_inodes_in(int(log_block_size(&wl->wl_log)));
+    auto *wc = begin_record<journal_inodes>(wl, WAPBL_WC_INODES);
+    wc->wc_clear = 1;
+    int count = 0;
+    for (unsigned long i = 0; i <= wl->wl_inohashmask; i++)
+        for (const wapbl_ino &wi : wl->wl_inohash[i]) {
+            if (count == most) {
+                end_record(wl);
+                wc = begin_record<journal_inodes>(wl, WAPBL_WC_INODES);
+                count = 0;
+            }
+            wc->wc_inodes[count] = {wi.wi_ino, wi.wi_mode};
+            wc->wc_inocnt = ++count;
+        }
+    end_record(wl);
+}
+
+/* --- Room in the log. --- */
+
+/* With `wl_mtx`. */
+static void forget_old_commits(wapbl *wl)
+{
+    while (wapbl_entry *we = wl->wl_entries.first()) {
+        if (we->we_bufcount > 0)
+            return;
+        wl->wl_entries.remove(we);
+        wl->wl_reclaimable_bytes += we->we_reclaimable_bytes;
+        kmem_delete(we);
+    }
+}
+
+/* The log's next header. */
+struct log_extent {
+    off_t head, tail;
+};
+
+/* Without the oldest bytes. */
+static log_extent without(const wapbl *wl, log_extent log, std::size_t bytes)
+{
+    const journal_log &jl = wl->wl_log;
+    KASSERT(off_t(bytes) <= wapbl_space_used(jl.jl_circ_size, log.head, log.tail));
+    log.tail = wapbl_advance(jl.jl_circ_size, jl.jl_circ_off, log.tail, off_t(bytes));
+    return log.tail == log.head && bytes > 0 ? log_extent{} : log;
+}
+
+static int write_extent(wapbl *wl, log_extent log)
+{
+    const int error = wapbl_write_commit(&wl->wl_log, log.head, log.tail);
+    if (error == 0) {
+        wl->wl_head = log.head;
+        wl->wl_tail = log.tail;
+    }
+    return error;
+}
+
+/*
+ * Mostly the log has lost what is at home with the last commit's header. If not, it gets a header
+ * of its own first: a log is never written over while the disk's header still speaks of it.
+ */
+static int wapbl_truncate(wapbl *wl, std::size_t size)
+{
+    const journal_log &jl = wl->wl_log;
+    const auto free = std::size_t(wapbl_space_free(jl.jl_circ_size, wl->wl_head, wl->wl_tail));
+    if (size <= free)
+        return 0;
+    std::size_t gone;
+    {
+        mutex_guard guard(wl->wl_mtx);
+        for (;;) {
+            forget_old_commits(wl);
+            if (wl->wl_error)
+                return EIO;
+            if (wl->wl_reclaimable_bytes >= size - free)
+                break;
+            cv_wait(&wl->wl_changed, &wl->wl_mtx);
+        }
+        /* The list of files without a name counts until there is a new one. */
+        gone = wl->wl_reclaimable_bytes;
+        if (wl->wl_entries.empty())
+            gone -= wl->wl_reserved_bytes;
+        wl->wl_reclaimable_bytes -= gone;
+    }
+    return write_extent(wl, without(wl, {wl->wl_head, wl->wl_tail}, gone));
+}
+
+/* --- The way home. --- */
+
+/* With `wl_mtx`. */
+static void join_logged(wapbl *wl, buf *bp, wapbl_entry *we)
+{
+    bp->b_fsprivate = we;
+    wl->wl_logged.push_back(bp);
+    wl->wl_loggedbytes += std::size_t(bp->b_bufsize);
+}
+
+void wapbl_biodone(buf *bp)
+{
+    auto *we = static_cast<wapbl_entry *>(bp->b_fsprivate);
+    wapbl *wl = we->we_wapbl;
+    const int error = bp->b_error;
+    if (error) {
+        /* The log has what should be there; those who read get it from memory. */
+        wapbl_fail(wl, error);
+        bp->b_failures = 0;
+        bp->b_flags |= B_LOCKED;
+        mutex_guard guard(wl->wl_mtx);
+        join_logged(wl, bp, we);
+    } else {
+        bp->b_fsprivate = nullptr;
+    }
+    brelse(bp, 0);
+    mutex_guard guard(wl->wl_mtx);
+    we->we_bufcount -= error == 0;
+    wl->wl_homing--;
+    wl->wl_log.jl_homes.ev_count++;
+    cv_broadcast(&wl->wl_changed);
+}
+
+/* With `wl_rwlock` as writer, and no changes since the last commit. */
+static void send_home(wapbl *wl)
+{
+    mutex_enter(&bufcache_lock);
+    while (buf *bp = wl->wl_error ? nullptr : wl->wl_logged.first()) {
+        if (bbusy(bp, false, 0, nullptr) != 0)
+            continue; /* somebody has just read it */
+        bremfree(bp);
+        mutex_enter(&wl->wl_mtx);
+        wl->wl_logged.remove(bp);
+        wl->wl_loggedbytes -= std::size_t(bp->b_bufsize);
+        wl->wl_homing++;
+        mutex_exit(&wl->wl_mtx);
+        mutex_exit(&bufcache_lock);
+        bp->b_flags &= ~B_LOCKED;
+        bp->b_iodone = wapbl_biodone;
+        bawrite(bp);
+        mutex_enter(&bufcache_lock);
+    }
+    mutex_exit(&bufcache_lock);
+}
+
+/* --- The commit. --- */
+
+/* What the transactions have left is in the log. */
+static void finish_commit(wapbl *wl, std::size_t size)
+{
+    while (wapbl_dealloc *wd = wl->wl_dealloclist.pop_front())
+        kmem_delete(wd);
+    auto *we = kmem_new<wapbl_entry>();
+    we->we_wapbl = wl;
+    we->we_reclaimable_bytes = size;
+    mutex_guard guard(wl->wl_mtx);
+    for (wapbl_entry &earlier : wl->wl_entries)
+        earlier.we_bufcount -= std::exchange(earlier.we_outdated, 0);
+    we->we_bufcount = wl->wl_bufcount;
+    wl->wl_entries.push_back(we);
+    while (buf *bp = wl->wl_bufs.pop_front())
+        join_logged(wl, bp, we);
+    wl->wl_bufcount = wl->wl_dealloccnt = 0;
+    wl->wl_bufbytes = wl->wl_bcount = 0;
+    wl->wl_reserved_bytes = wl->wl_inohashcnt > 0 ? wapbl_inodes_len(wl) : 0;
+    wl->wl_commits++;
+}
+
+static int write_records(wapbl *wl)
+{
+    journal_log *jl = &wl->wl_log;
+    log_seek(jl, wl->wl_head);
+    log_blocks(wl);
+    log_revocations(wl);
+    log_inodes(wl);
+    return log_finish(jl);
+}
+
+/* With `wl_rwlock` as writer. */
+static int commit(wapbl *wl)
+{
+    const journal_log &jl = wl->wl_log;
+    wl->wl_user.flush(wl->wl_mount, wl->wl_dealloclist.first());
+    const std::size_t size = wapbl_transaction_len(wl);
+    if (size > wapbl_capacity(wl))
+        panic("wapbl_flush: current transaction too big to flush");
+    if (wapbl_verbose_commit >= 1) {
+        timespec now;
+        getnanotime(&now);
+        printf("%s: %lld.%09d this transaction = %zu bytes\n", "wapbl_flush", now.tv_sec,
+               int(now.tv_nsec), size);
+    }
+    if (int error = wapbl_truncate(wl, size))
+        return error;
+    if (int error = write_records(wl))
+        return error;
+    std::size_t gone;
+    {
+        mutex_guard guard(wl->wl_mtx);
+        forget_old_commits(wl);
+        gone = std::exchange(wl->wl_reclaimable_bytes, 0);
+    }
+    const log_extent log = {
+        wapbl_advance(jl.jl_circ_size, jl.jl_circ_off, wl->wl_head, off_t(size)),
+        wl->wl_tail ? wl->wl_tail : jl.jl_circ_off};
+    KASSERT(log.head == jl.jl_at);
+    if (int error = write_extent(wl, without(wl, log, gone)))
+        return error;
+    finish_commit(wl, size);
+    return 0;
+}
+
+/* Many blocks change in every commit: the later they go home, the less often. */
+static bool must_go_home(const wapbl *wl)
+{
+    const off_t size = wl->wl_log.jl_circ_size;
+    return wapbl_space_used(size, wl->wl_head, wl->wl_tail) > size / 2 ||
+           wl->wl_loggedbytes > wl->wl_bufbytes_max / 2;
+}
+
+/* `commits` is what was counted before: there may have been one since. */
+static int wapbl_commit_since(wapbl *wl, unsigned commits, bool home)
+{
+    rw_write_guard guard(wl->wl_rwlock);
+    if (wl->wl_error)
+        return EIO;
+    if (wl->wl_bufcount > 0 && (home || wl->wl_commits == commits))
+        if (int error = commit(wl)) {
+            wapbl_fail(wl, error);
+            return EIO;
+        }
+    if (home || must_go_home(wl))
+        send_home(wl);
+    return 0;
+}
+
+int wapbl_commit(wapbl *wl, unsigned commits)
+{
+    return wapbl_commit_since(wl, commits, false);
+}
+
+int wapbl_flush(wapbl *wl, bool wait)
+{
+    unsigned commits;
+    bool changed;
+    {
+        mutex_guard guard(wl->wl_mtx);
+        commits = wl->wl_commits;
+        changed = wl->wl_bufcount > 0;
+    }
+    if (changed || wait)
+        if (int error = wapbl_commit_since(wl, commits, wait))
+            return error;
+    mutex_guard guard(wl->wl_mtx);
+    while (wait && wl->wl_homing > 0)
+        cv_wait(&wl->wl_changed, &wl->wl_mtx);
+    return wl->wl_error;
+}

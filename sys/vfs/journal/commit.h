@@ -1,0 +1,19 @@
+/* What the parts of the journal's writer tell each other. */
+#pragma once
+
+#include "vfs/journal/wapbl.h"
+
+inline constexpr int MOST_DEALLOCATIONS = 8192; /* runs; from the half on there is a commit */
+
+/* What the next commit writes to the log, as things stand; and what it may. With `wl_mtx`. */
+std::size_t wapbl_transaction_len(const wapbl *);
+std::size_t wapbl_inodes_len(const wapbl *); /* of that, the list of files without a name */
+/* The other half of the log has blocks that are not at home. */
+inline std::size_t wapbl_capacity(const wapbl *wl)
+{
+    return std::size_t(wl->wl_log.jl_circ_size) / 2;
+}
+
+/* Unless there was one since `wl_commits` was read. EIO: the journal has failed. */
+int wapbl_commit(wapbl *, unsigned commits);
+void wapbl_fail(wapbl *, int error);

@@ -1,0 +1,227 @@
+/*
+ * Transactions, and what they leave for the next commit.
+ *
+ * Each one may change so much that the log has room for it, whatever it does. So beginning one
+ * waits until enough others have ended; and when the log is half full, until there was a commit.
+ */
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
+#include "kern/base/assert.h"
+#include "lib/libkern/minmax.h"
+#include "vfs/journal/commit.h"
+
+static std::size_t records(const wapbl *wl, int entries, int in_one)
+{
+    return std::size_t((entries + in_one - 1) / in_one) << wl->wl_log.jl_bshift;
+}
+
+std::size_t wapbl_inodes_len(const wapbl *wl)
+{
+    return records(wl, max(wl->wl_inohashcnt, 1), journal_inodes_in(1 << wl->wl_log.jl_bshift));
+}
+
+std::size_t wapbl_transaction_len(const wapbl *wl)
+{
+    const int in_one = journal_blocks_in(1 << wl->wl_log.jl_bshift);
+    return wl->wl_bcount + records(wl, wl->wl_bufcount, in_one) +
+           records(wl, wl->wl_dealloccnt, in_one) + wapbl_inodes_len(wl);
+}
+
+static bool wants_commit(const wapbl *wl)
+{
+    return wl->wl_bufbytes > wl->wl_bufbytes_max / 4 ||
+           wl->wl_dealloccnt >= MOST_DEALLOCATIONS / 2 ||
+           (wl->wl_dealloccnt > 0 && wl->wl_user.is_short(wl->wl_mount)) ||
+           wapbl_transaction_len(wl) > wapbl_capacity(wl) / 2;
+}
+
+/* For another transaction, after those that have begun. */
+static bool has_room(const wapbl *wl)
+{
+    const std::size_t more = (wl->wl_lock_count + 1) * wl->wl_user.each + wl->wl_user.shared;
+    return wl->wl_bufbytes + more <= wl->wl_bufbytes_max / 2 &&
+           wapbl_transaction_len(wl) + more <= wapbl_capacity(wl);
+}
+
+int wapbl_begin(wapbl *wl, const char *, int)
+{
+    for (;;) {
+        unsigned commits;
+        {
+            mutex_guard guard(wl->wl_mtx);
+            while (!wl->wl_error && !wants_commit(wl) && !has_room(wl) && wl->wl_lock_count > 0)
+                cv_wait(&wl->wl_changed, &wl->wl_mtx);
+            if (wl->wl_error)
+                return EIO;
+            if (!wants_commit(wl)) {
+                if (!has_room(wl))
+                    return ENOSPC; /* files without a name take it all */
+                wl->wl_lock_count++;
+                break;
+            }
+            commits = wl->wl_commits;
+        }
+        if (int error = wapbl_commit(wl, commits))
+            return error;
+    }
+    rw_enter(&wl->wl_rwlock, RW_READER);
+    if (!wl->wl_error)
+        return 0;
+    /* It has failed while this thread waited, with space given out twice. */
+    wapbl_end(wl);
+    return EIO;
+}
+
+void wapbl_end(wapbl *wl)
+{
+    {
+        mutex_guard guard(wl->wl_mtx);
+        KASSERT_TEXT(wl->wl_error || wapbl_transaction_len(wl) <= wapbl_capacity(wl),
+                     "wapbl_end: current transaction too big to flush");
+        KASSERT(wl->wl_lock_count > 0);
+        wl->wl_lock_count--;
+        cv_broadcast(&wl->wl_changed);
+    }
+    rw_exit(&wl->wl_rwlock);
+}
+
+/* --- Blocks that have changed. --- */
+
+/* A locked block either has changed, or belongs to the commit that has its contents. */
+static wapbl_entry *entry_of(const buf *bp)
+{
+    return static_cast<wapbl_entry *>(bp->b_fsprivate);
+}
+
+/* With `wl_mtx`, as the next one. What the log has of the block counts until the next commit. */
+static void take_out(wapbl *wl, buf *bp)
+{
+    if (wapbl_entry *we = entry_of(bp)) {
+        we->we_outdated++;
+        bp->b_fsprivate = nullptr;
+        wl->wl_logged.remove(bp);
+        wl->wl_loggedbytes -= std::size_t(bp->b_bufsize);
+        return;
+    }
+    wl->wl_bufs.remove(bp);
+    wl->wl_bufcount--;
+    wl->wl_bufbytes -= std::size_t(bp->b_bufsize);
+    wl->wl_bcount -= std::size_t(bp->b_bcount);
+}
+
+static void put_in(wapbl *wl, buf *bp)
+{
+    wl->wl_bufs.push_back(bp);
+    wl->wl_bufcount++;
+    wl->wl_bufbytes += std::size_t(bp->b_bufsize);
+    wl->wl_bcount += std::size_t(bp->b_bcount);
+}
+
+void wapbl_add_buf(wapbl *wl, buf *bp)
+{
+    KASSERT((bp->b_cflags & BC_BUSY) != 0);
+    KASSERT(rw_lock_held(&wl->wl_rwlock) || wl->wl_error);
+    if (bp->b_flags & B_LOCKED && !entry_of(bp))
+        return;
+    mutex_guard guard(wl->wl_mtx);
+    if (bp->b_flags & B_LOCKED)
+        take_out(wl, bp);
+    bp->b_flags |= B_LOCKED;
+    put_in(wl, bp);
+}
+
+void wapbl_remove_buf(wapbl *wl, buf *bp)
+{
+    mutex_guard guard(wl->wl_mtx);
+    take_out(wl, bp);
+    bp->b_flags &= ~B_LOCKED;
+}
+
+void wapbl_resize_buf(wapbl *wl, buf *bp, long old_size, long old_count)
+{
+    if (!(bp->b_flags & B_LOCKED))
+        return;
+    mutex_guard guard(wl->wl_mtx);
+    if (entry_of(bp)) {
+        wl->wl_loggedbytes += std::size_t(bp->b_bufsize - old_size);
+        return;
+    }
+    wl->wl_bufbytes += std::size_t(bp->b_bufsize - old_size);
+    wl->wl_bcount += std::size_t(bp->b_bcount - old_count);
+}
+
+/* --- Space and files that lose their owner. --- */
+
+/* With `wl_mtx`. Files are given up from their end on, or from their beginning. */
+static bool joins_last(wapbl *wl, daddr_t block, long length)
+{
+    wapbl_dealloc *wd = wl->wl_dealloclist.last();
+    if (!wd)
+        return false;
+    const bool before = block + length / DEV_BSIZE == wd->wd_blkno;
+    if (!before && wd->wd_blkno + wd->wd_len / DEV_BSIZE != block)
+        return false;
+    wd->wd_blkno = before ? block : wd->wd_blkno;
+    wd->wd_len += length;
+    return true;
+}
+
+bool wapbl_register_deallocation(wapbl *wl, daddr_t block, long length)
+{
+    KASSERT(rw_lock_held(&wl->wl_rwlock) || wl->wl_error);
+    {
+        mutex_guard guard(wl->wl_mtx);
+        if (joins_last(wl, block, length))
+            return false;
+    }
+    auto *wd = kmem_new<wapbl_dealloc>();
+    wd->wd_blkno = block;
+    wd->wd_len = length;
+    mutex_guard guard(wl->wl_mtx);
+    wl->wl_dealloclist.push_back(wd);
+    wl->wl_dealloccnt++;
+    return true;
+}
+
+static wapbl_inodes &bucket_of(const wapbl *wl, ino_t number)
+{
+    return wl->wl_inohash[std::uint32_t(number) & wl->wl_inohashmask];
+}
+
+static wapbl_ino *wapbl_inodetrk_get(const wapbl *wl, ino_t number)
+{
+    for (wapbl_ino &wi : bucket_of(wl, number))
+        if (wi.wi_ino == number)
+            return &wi;
+    return nullptr;
+}
+
+void wapbl_register_inode(wapbl *wl, ino_t number, mode_t mode)
+{
+    auto *fresh = kmem_new<wapbl_ino>();
+    fresh->wi_ino = std::uint32_t(number);
+    fresh->wi_mode = mode;
+    {
+        mutex_guard guard(wl->wl_mtx);
+        if (!wapbl_inodetrk_get(wl, number)) {
+            bucket_of(wl, number).push_front(fresh);
+            wl->wl_inohashcnt++;
+            return;
+        }
+    }
+    kmem_delete(fresh);
+}
+
+void wapbl_unregister_inode(wapbl *wl, ino_t number)
+{
+    wapbl_ino *wi;
+    {
+        mutex_guard guard(wl->wl_mtx);
+        wi = wapbl_inodetrk_get(wl, number);
+        if (!wi)
+            return;
+        wapbl_inodes::remove(wi);
+        wl->wl_inohashcnt--;
+    }
+    kmem_delete(wi);
+}

@@ -1,0 +1,121 @@
+/*
+ * The journal of a mounted file system: a change of its metadata reaches the disk whole or not at
+ * all.
+ *
+ * Blocks that transactions change stay in memory, locked. A commit writes all of them to the log at
+ * once, while nobody is inside a transaction, and from then on their changes are safe. So there is
+ * no hurry to write them to their homes as well: many change again soon, and the next commit has
+ * them, too. When half of the log is full, all go home, and what it has of them is not needed any
+ * more.
+ *
+ * If the disk refuses any of these writes, the journal has failed: no transaction begins any more,
+ * and nothing on the volume changes. The next mount goes on from the last commit.
+ *
+ * `wl_rwlock` is held for reading by every transaction, and for writing by a commit. It comes after
+ * the locks of vnodes, and before buffers are made busy. `wl_mtx` comes after `bufcache_lock`.
+ */
+#pragma once
+
+#include "kern/sync/condvar.h"
+#include "kern/sync/mutex.h"
+#include "kern/sync/rwlock.h"
+#include "uvm/pager/buf.h"
+#include "vfs/journal/log.h"
+#include "vfs/journal/place.h"
+#include "vfs/mount/mount.h"
+
+struct modinfo;
+
+extern const modinfo wapbl_modinfo;
+
+/* Space of the volume that is given up, and free for others from the next commit on. */
+struct wapbl_dealloc {
+    tailq_link<wapbl_dealloc> wd_link;
+    daddr_t wd_blkno;
+    long wd_len; /* in bytes */
+};
+
+/* A commit. The log needs it, and all after it, while it has the newest contents of a block. */
+struct wapbl_entry {
+    tailq_link<wapbl_entry> we_link;
+    wapbl *we_wapbl;
+    int we_bufcount; /* such blocks, */
+    int we_outdated; /* and how many of them have changed: the next commit makes that true */
+    std::size_t we_reclaimable_bytes; /* what it takes of the log */
+};
+
+/* A file that is in use without a name. */
+struct wapbl_ino {
+    list_link<wapbl_ino> wi_hash;
+    std::uint32_t wi_ino;
+    std::uint32_t wi_mode;
+};
+using wapbl_inodes = list<wapbl_ino, &wapbl_ino::wi_hash>;
+
+/* What a file system does with its journal. */
+struct wapbl_user {
+    /*
+     * A commit begins, and nobody is in a transaction: the last changes, such as what follows from
+     * the space that was given up.
+     */
+    void (*flush)(mount *, const wapbl_dealloc *first);
+    /* Before the next transaction begins, what others gave up should be free. */
+    bool (*is_short)(mount *);
+    std::size_t each;   /* bytes of blocks that a transaction changes at most; */
+    std::size_t shared; /* that all of them and flush() change together, besides */
+};
+
+struct wapbl {
+    mount *wl_mount;
+    wapbl_user wl_user;
+    journal_log wl_log;
+
+    krwlock wl_rwlock;
+    off_t wl_head, wl_tail; /* as the log's header on the disk has them */
+
+    kmutex wl_mtx; /* for everything below */
+    kcondvar
+        wl_changed; /* a transaction has ended, a block is at home, or the journal has failed */
+    int wl_error;
+    unsigned wl_lock_count; /* transactions */
+    unsigned wl_commits;    /* until now */
+
+    std::size_t wl_bufbytes_max; /* memory of locked blocks: */
+    std::size_t wl_bufbytes;     /* of those that have changed, */
+    std::size_t wl_bcount;       /* and what of that goes to the log */
+    int wl_bufcount;
+    tailq<buf, &buf::b_journal_link> wl_bufs;
+    std::size_t wl_loggedbytes; /* the others are as the log has them */
+    tailq<buf, &buf::b_journal_link> wl_logged;
+
+    int wl_dealloccnt;
+    tailq<wapbl_dealloc, &wapbl_dealloc::wd_link> wl_dealloclist;
+
+    int wl_inohashcnt;
+    wapbl_inodes *wl_inohash;
+    unsigned long wl_inohashmask;
+
+    tailq<wapbl_entry, &wapbl_entry::we_link> wl_entries; /* the oldest first */
+    int wl_homing;                                        /* blocks on their way home */
+    std::size_t wl_reclaimable_bytes;                     /* of the log, from its tail on */
+    std::size_t wl_reserved_bytes; /* the newest list of files without a name, at the log's end */
+};
+
+extern "C" {
+/* The log may have the list of files without a name from a replay, which goes on to count. */
+int wapbl_start(wapbl **, mount *, const journal_place *, const wapbl_replay *, const wapbl_user *);
+int wapbl_stop(wapbl *, bool force);
+void wapbl_discard(wapbl *);
+
+int wapbl_begin(wapbl *, const char *file, int line);
+void wapbl_end(wapbl *);
+void wapbl_add_buf(wapbl *, buf *);
+void wapbl_remove_buf(wapbl *, buf *);
+void wapbl_resize_buf(wapbl *, buf *, long old_size, long old_count);
+bool wapbl_register_deallocation(wapbl *, daddr_t, long length);
+void wapbl_register_inode(wapbl *, ino_t, mode_t);
+void wapbl_unregister_inode(wapbl *, ino_t);
+
+int wapbl_flush(wapbl *, bool wait);
+void wapbl_biodone(buf *);
+}

@@ -1,0 +1,200 @@
+/*
+ * Several processes change files on a volume with a journal, and tell what they were promised:
+ * after a power cut, a synced file has its name and its data. They tell it by writing to the disk's
+ * second partition, so that a record of the disk's writes has all of it in order; see
+ * tests/promises_test.
+ *
+ * A volume on which that has happened before is only mounted.
+ */
+#include "children.h"
+#include "on_disk.h"
+#include "random.h"
+#include <fcntl.h>
+#include <stdio.h>
+#include <string.h>
+
+static constexpr unsigned PROCESSES = 4, FILES = 6, STEPS = 120;
+static constexpr unsigned SECTOR = 512;
+
+static unsigned self, state, last_number, last_name;
+static int told; /* the second partition */
+
+static unsigned below(unsigned limit)
+{
+    return next_below(state, limit);
+}
+
+/* Each word of a file's data says whose it is. */
+struct file {
+    unsigned number; /* 0: there is none */
+    unsigned size;
+    char path[32];
+    bool has_synced_name;
+    bool has_holes;
+};
+static file files[FILES];
+static unsigned data[16384];
+
+static void tell(const char *what, const file &file)
+{
+    static char sector[SECTOR];
+    memset(sector, 0, sizeof(sector));
+    snprintf(sector, sizeof(sector), "promise: %s %s %u %u %u\n", what, file.path, file.size,
+             file.number, file.has_holes);
+    CHECK(pwrite(told, sector, SECTOR, self * SECTOR) == int(SECTOR));
+}
+
+static void choose_path(file &file)
+{
+    static constexpr const char *folders[] = {"", "a/", "b/", "a/c/"};
+    snprintf(file.path, sizeof(file.path), "%sf%u-%u", folders[below(4)], self, ++last_name);
+}
+
+/* fdatasync() promises nothing about names. */
+static void sync_file(file &file, int fd)
+{
+    if ((file.has_synced_name && below(2) ? fdatasync(fd) : fsync(fd)) != 0)
+        return;
+    file.has_synced_name = true;
+    tell("synced", file);
+}
+
+/* Whole words, mostly at the end; what is written once more has the same data. */
+static void write_file(file &file)
+{
+    const bool is_new = file.number == 0;
+    if (is_new) {
+        file = {};
+        file.number = self * 1000 + ++last_number;
+        choose_path(file);
+    }
+    const int fd = open(file.path, O_RDWR | (is_new ? O_CREAT | O_EXCL : 0), 0644);
+    const unsigned most = below(4) ? 1000 : below(6) ? 5000 : sizeof(data) / 4;
+    const unsigned count = 1 + below(most), gap = below(8) ? 0 : below(4000);
+    const unsigned first = below(3) ? file.size / 4 + gap : below(file.size / 4 + 1);
+    for (unsigned i = 0; i < count; i++)
+        data[i] = file.number << 16 | ((first + i) & 0xffff);
+    if (pwrite(fd, data, count * 4, first * 4) == int(count * 4)) {
+        file.has_holes |= first * 4 > file.size;
+        if (file.size < (first + count) * 4)
+            file.size = (first + count) * 4;
+        if (below(3) == 0)
+            sync_file(file, fd);
+    }
+    close(fd);
+}
+
+static void shorten_file(file &file)
+{
+    tell("changes", file);
+    const unsigned size = below(file.size / 4 + 1) * 4;
+    if (truncate(file.path, size) == 0)
+        file.size = size;
+}
+
+static void remove_file(file &file)
+{
+    tell("changes", file);
+    const int fd = below(3) ? -1 : open(file.path, O_RDWR);
+    CHECK(unlink(file.path) == 0);
+    if (fd >= 0) {
+        /* Without a name it grows, and lives until it is closed. */
+        pwrite(fd, data, sizeof(data) / 4, file.size);
+        close(fd);
+    }
+    file.number = 0;
+}
+
+/* To a new name, or to that of another file, which goes. */
+static void rename_file(file &from)
+{
+    file &to = files[below(FILES)];
+    file renamed = from;
+    tell("changes", from);
+    if (to.number != 0 && &to != &from) {
+        tell("changes", to);
+        memcpy(renamed.path, to.path, sizeof(renamed.path));
+        to.number = 0;
+    } else {
+        choose_path(renamed);
+    }
+    if (below(3) == 0 && access(renamed.path, F_OK) != 0)
+        CHECK(link(from.path, renamed.path) == 0 && unlink(from.path) == 0);
+    else
+        CHECK(rename(from.path, renamed.path) == 0);
+    from = renamed;
+    from.has_synced_name = false;
+    const int fd = open(from.path, O_RDWR);
+    if (below(2))
+        sync_file(from, fd);
+    close(fd);
+}
+
+/* Each process has a folder, which comes, moves from one to another, and goes. */
+static void change_folder()
+{
+    static int where = -1;
+    const char number = char('0' + self);
+    const char places[2][6] = {{'a', '/', 'd', number}, {'b', '/', 'd', number}};
+    if (where < 0) {
+        where = int(below(2));
+        CHECK(mkdir(places[where], 0755) == 0);
+    } else if (below(2)) {
+        CHECK(rename(places[where], places[1 - where]) == 0);
+        where = 1 - where;
+    } else {
+        CHECK(rmdir(places[where]) == 0);
+        where = -1;
+    }
+}
+
+static void work()
+{
+    for (unsigned step = 0; step < STEPS; step++) {
+        file &file = files[below(FILES)];
+        const unsigned what = below(16);
+        if (file.number == 0 || what < 7)
+            write_file(file);
+        else if (what < 9)
+            shorten_file(file);
+        else if (what < 11)
+            remove_file(file);
+        else if (what < 14)
+            rename_file(file);
+        else if (what < 15)
+            change_folder();
+        else if (below(4) == 0)
+            sync();
+    }
+}
+
+static int work_together()
+{
+    const int seed = open("seed", O_RDONLY);
+    if (seed < 0)
+        return 0;
+    CHECK(read(seed, &state, sizeof(state)) == sizeof(state));
+    close(seed);
+    CHECK(unlink("seed") == 0);
+    CHECK(mkdir("a", 0755) == 0 && mkdir("b", 0755) == 0 && mkdir("a/c", 0755) == 0);
+    for (self = 0; self < PROCESSES; self++) {
+        state = (state + self) * 2654435761u | 1;
+        if (fork() == 0) {
+            work();
+            _exit(failed_checks != 0);
+        }
+    }
+    for (unsigned i = 0; i < PROCESSES; i++) {
+        int status = 1;
+        CHECK(wait(&status) > 0 && status == 0);
+    }
+    return 0;
+}
+
+int main()
+{
+    mknod("/dev/rsd0b", S_IFCHR | 0600, 8 << 8 | 1);
+    told = open("/dev/rsd0b", O_RDWR);
+    CHECK(told >= 0);
+    return run_on_disk(work_together, MNT_LOG) || failed_checks;
+}
