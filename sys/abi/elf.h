@@ -9,11 +9,16 @@
 enum : std::uint16_t {
     ET_EXEC = 2,
     ET_DYN = 3, /* runs at any address */
+    ET_CORE = 4,
     EM_MIPS = 8,
 };
 
 inline constexpr char ELF_MAGIC[] = {0x7f, 'E', 'L', 'F'};
 inline constexpr std::uint8_t ELFCLASS32 = 1;
+inline constexpr std::uint8_t ELFDATA2MSB = 2; /* big-endian */
+
+/* More segments than `e_phnum` can say: the first section's `sh_info` has their number. */
+inline constexpr std::uint16_t PN_XNUM = 0xffff;
 
 struct elf32_header {
     std::uint8_t e_ident[16]; /* the magic number, the class, the byte order */

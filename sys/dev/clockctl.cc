@@ -14,6 +14,8 @@
 #include "machine/copy.h"
 #include <utility>
 
+constinit decltype(clockctl_ioctl_50_hook) clockctl_ioctl_50_hook = {};
+
 enum : unsigned long {
     CLOCKCTL_SETTIMEOFDAY = 0x80084305,
     CLOCKCTL_ADJTIME = 0xc0084306,
@@ -92,7 +94,7 @@ static int adjust_rate(clockctl_ntp_adjtime *args)
     return 0;
 }
 
-static int clockctlioctl(dev_t, unsigned long command, void *data, int, lwp *l)
+static int clockctlioctl(dev_t dev, unsigned long command, void *data, int flags, lwp *l)
 {
     switch (command) {
     case CLOCKCTL_SETTIMEOFDAY: {
@@ -110,7 +112,8 @@ static int clockctlioctl(dev_t, unsigned long command, void *data, int, lwp *l)
     case CLOCKCTL_NTP_ADJTIME:
         return adjust_rate(static_cast<clockctl_ntp_adjtime *>(data));
     default:
-        return ENOTTY;
+        const int error = clockctl_ioctl_50_hook.call(ENOSYS, dev, command, data, flags, l);
+        return error == ENOSYS ? ENOTTY : error;
     }
 }
 

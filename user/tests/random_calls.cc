@@ -139,6 +139,7 @@ static bool is_left_out(int number, bool privileged)
     case SYS_exit:
     case SYS__lwp_exit:
     case SYS_settimeofday: /* prints a message */
+    case SYS_compat_50_settimeofday:
     case SYS___setlogin:
         return random_below(50) != 0;
     case SYS_fork:
@@ -149,6 +150,7 @@ static bool is_left_out(int number, bool privileged)
         return random_below(20) != 0;
     case SYS_reboot:
     case SYS_kill:
+    case SYS_compat_43_killpg:
     case SYS_sigqueueinfo:
     case SYS__sched_setparam: /* nobody gets past a real-time thread that never sleeps */
     case SYS_unmount:         /* of the volume that all of this happens on */

@@ -1,8 +1,9 @@
 /* Programs that this processor can run, and what is left of them in core files. */
 #include "abi/errno.h"
 #include "arch/mips/cpu/options.h"
+#include "compat/common/emulation.h"
 #include "kern/cpu/pcu.h"
-#include "kern/exec/core.h"
+#include "kern/exec/core/core.h"
 #include "kern/exec/elf32.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
@@ -26,12 +27,14 @@ static std::uint32_t level_needed(std::uint32_t flags)
     return architecture < levels.size() ? levels[architecture] : 0;
 }
 
-int mips_quarix_elf32_probe(lwp *l, exec_image *, const elf32_header *eh, char *, vaddr_t *)
+int mips_quarix_elf32_probe(lwp *l, exec_image *epp, const elf32_header *eh, char *interpreter,
+                            vaddr_t *)
 {
     if (mips_options.mips_cpu_arch < level_needed(eh->e_flags))
         return ENOEXEC;
     if ((eh->e_flags & (EF_MIPS_ABI | EF_MIPS_ABI2)) != EF_MIPS_ABI_O32)
         return ENOEXEC;
+    compat_elf_check_interp(epp, interpreter, "o32"); /* or the ordinary one does */
     proc_of(l)->p_md.md_abi = ABI_O32;
     return 0;
 }

@@ -191,6 +191,8 @@ static int answer_query(unsigned long command, void *data)
     }
 }
 
+constinit decltype(rnd_ioctl_50_hook) rnd_ioctl_50_hook = {};
+
 int entropy_ioctl(unsigned long command, void *data)
 {
     switch (command) {
@@ -213,7 +215,7 @@ int entropy_ioctl(unsigned long command, void *data)
         return add_data(static_cast<const rnd_user_add *>(data),
                         authorize(KAUTH_DEVICE_ENTROPY_ADD_CREDIT) == 0);
     default:
-        return ENOTTY;
+        return rnd_ioctl_50_hook.call(ENOTTY, command, data);
     }
 }
 

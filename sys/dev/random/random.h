@@ -1,6 +1,8 @@
 /* The random devices, and what the entropy pool answers to them. */
 #pragma once
 
+#include "kern/module/hook.h"
+
 struct cdevsw;
 struct knote;
 struct uio;
@@ -12,7 +14,10 @@ void random_device_init();
 int dogetrandom(uio *, unsigned flags); /* the bytes for getrandom() */
 }
 
-int entropy_ioctl(unsigned long command, void *data);
+/* Commands of older programs, for a module that knows them. */
+extern module_hook<int(unsigned long command, void *data)> rnd_ioctl_50_hook;
+
+int entropy_ioctl(unsigned long command, void *data); /* ENOTTY */
 int entropy_poll(int events);
 int entropy_kqfilter(knote *);
 void entropy_control_init();

@@ -84,6 +84,8 @@ extern "C" {
 int aio_enqueue_job(unsigned op, user_ptr<aiocb>, lio_req *);
 /* Wait until one of the requests is done. EAGAIN: the time, if there is a limit, is over. */
 int aio_suspend1(lwp *, const user_ptr<aiocb> *, int count, const timespec *limit);
+/* The same with a program's list. EAGAIN: it is empty, or too long. */
+int aio_suspend_list(lwp *, user_ptr<const user_ptr<aiocb>>, int count, const timespec *limit);
 
 void aio_exit(proc *, void *);
 void aio_print_jobs(void (*print)(const char *, ...)); /* for the debugger */

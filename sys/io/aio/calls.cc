@@ -215,19 +215,23 @@ int aio_suspend1(lwp *l, const user_ptr<aiocb> *records, int count, const timesp
     }
 }
 
+int aio_suspend_list(lwp *l, user_ptr<const user_ptr<aiocb>> from, int count, const timespec *limit)
+{
+    if (count <= 0 || count > aio_listio_max)
+        return EAGAIN;
+    record_list list(count);
+    const int error = list.get(from);
+    return error ? error : aio_suspend1(l, list.records, count, limit);
+}
+
 int sys___aio_suspend50(lwp *l, const sys___aio_suspend50_args *uap, register_t *)
 {
     timespec timeout;
 
-    if (uap->nent <= 0 || uap->nent > aio_listio_max)
-        return EAGAIN;
     if (uap->timeout)
         if (int error = copyin(uap->timeout, &timeout))
             return error;
-    record_list list(uap->nent);
-    if (int error = list.get(uap->list))
-        return error;
-    return aio_suspend1(l, list.records, uap->nent, uap->timeout ? &timeout : nullptr);
+    return aio_suspend_list(l, uap->list, uap->nent, uap->timeout ? &timeout : nullptr);
 }
 
 /* What is to be signalled when all of the list is done. */

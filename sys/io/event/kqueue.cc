@@ -230,13 +230,13 @@ int kevent1(register_t *result, int fd, user_ptr<const struct kevent> changes, s
     return 0;
 }
 
-static int fetch_changes(void *, user_ptr<const struct kevent> list, struct kevent *to,
+int kevent_fetch_changes(void *, user_ptr<const struct kevent> list, struct kevent *to,
                          std::size_t index, int count)
 {
     return copyin(list + index, to, count * sizeof(*to));
 }
 
-static int put_events(void *, const struct kevent *from, user_ptr<struct kevent> list,
+int kevent_put_events(void *, const struct kevent *from, user_ptr<struct kevent> list,
                       std::size_t index, int count)
 {
     return copyout(from, list + index, count * sizeof(*from));
@@ -244,8 +244,8 @@ static int put_events(void *, const struct kevent *from, user_ptr<struct kevent>
 
 static constexpr kevent_ops kevent_native_ops = {
     .keo_fetch_timeout = copyin,
-    .keo_fetch_changes = fetch_changes,
-    .keo_put_events = put_events,
+    .keo_fetch_changes = kevent_fetch_changes,
+    .keo_put_events = kevent_put_events,
 };
 
 int sys___kevent50(lwp *, const sys___kevent50_args *uap, register_t *result)

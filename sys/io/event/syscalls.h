@@ -35,6 +35,12 @@ int kevent1(register_t *, int fd, user_ptr<const struct kevent> changes, std::si
             user_ptr<struct kevent> events, std::size_t nevents, user_ptr<const timespec> timeout,
             const kevent_ops *);
 
+/* The functions for today's records. */
+int kevent_fetch_changes(void *, user_ptr<const struct kevent> list, struct kevent *to,
+                         std::size_t index, int count);
+int kevent_put_events(void *, const struct kevent *from, user_ptr<struct kevent> list,
+                      std::size_t index, int count);
+
 int sys_kqueue(lwp *, const void *, register_t *);
 int sys_kqueue1(lwp *, const sys_kqueue1_args *, register_t *);
 int sys___kevent50(lwp *, const sys___kevent50_args *, register_t *);

@@ -150,10 +150,14 @@ static int get_linger(const socket *so, sockopt *sopt)
     return sockopt_set(sopt, &value, sizeof(value));
 }
 
+timeval sbtimeout(const sockbuf *sb)
+{
+    return {.tv_sec = sb->sb_waitticks / hz, .tv_usec = sb->sb_waitticks % hz * tick, .tv_zero = 0};
+}
+
 static int get_timeout(const sockbuf *sb, sockopt *sopt)
 {
-    const timeval time = {
-        .tv_sec = sb->sb_waitticks / hz, .tv_usec = sb->sb_waitticks % hz * tick, .tv_zero = 0};
+    const timeval time = sbtimeout(sb);
     return sockopt_set(sopt, &time, sizeof(time));
 }
 

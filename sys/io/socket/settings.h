@@ -14,3 +14,7 @@ extern bool
 
 void socket_sysctl_setup();
 }
+
+struct sockbuf;
+
+timeval sbtimeout(const sockbuf *); /* the option for its direction */

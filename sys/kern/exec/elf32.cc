@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
+#include "kern/exec/core/core.h"
 #include "kern/process/life/emul.h"
 #include "lib/libkern/string.h"
 #include "vfs/name/namei.h"
@@ -21,6 +22,7 @@ constinit const execsw exec_elf32_execsw = {
     .es_prio = EXECSW_PRIO_FIRST,
     .es_arglen = AUXILIARY_SIZE,
     .es_copyargs = elf32_copyargs,
+    .es_coredump = real_coredump_elf32,
     .es_setup_stack = exec_setup_stack,
 };
 

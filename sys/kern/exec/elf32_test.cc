@@ -1,7 +1,7 @@
 #include "abi/errno.h"
 #include "arch/mips/cpu/md_records.h"
 #include "kern/alloc/kmem.h"
-#include "kern/exec/core.h"
+#include "kern/exec/core/core.h"
 #include "kern/exec/elf32.h"
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
@@ -176,9 +176,10 @@ KTEST(registers_in_a_core_file)
     KCHECK_EQ(header.c_midmag, 0x008e0147);
     KCHECK_EQ(header.c_cpusize, 292);
     KCHECK_EQ(header.c_nseg, 3);
-    KCHECK_EQ(cpu_coredump(curlwp, file, &header), ENOSYS);
 
     kernconfig_guard guard;
+    coredump_write_hook.unset();
+    KCHECK_EQ(cpu_coredump(curlwp, file, &header), ENOSYS);
     coredump_write_hook.set([](void *, uio_seg, const void *data, std::size_t size) {
         memcpy(written + length, data, size);
         length += size;
@@ -187,6 +188,7 @@ KTEST(registers_in_a_core_file)
     curlwp->l_md.md_utf->tf_regs[TF_SP] = 0x7fff0123;
     KCHECK_EQ(cpu_coredump(curlwp, file, &header), 0);
     coredump_write_hook.unset();
+    coredump_write_hook.set(coredump_write);
     KCHECK_EQ(length, 16 + 292);
     std::uint32_t magic, stack;
     memcpy(&magic, written, sizeof(magic));

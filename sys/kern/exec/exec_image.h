@@ -8,6 +8,7 @@
  */
 #pragma once
 
+#include "abi/ps_strings.h"
 #include "kern/exec/vmcmd.h"
 #include "vfs/vnode/vattr.h"
 
@@ -15,7 +16,7 @@ struct emul;
 struct exec_image;
 struct elf32_header;
 struct pathbuf;
-struct ps_strings;
+struct proc;
 enum uio_seg : int;
 
 inline constexpr vaddr_t NO_ADDRESS = ~vaddr_t{0};
@@ -88,16 +89,6 @@ enum : unsigned {
     EXEC_TOPDOWN = 0x80,
 };
 
-/* At the very top of a program's stack: where its arguments and environment are. */
-struct ps_strings {
-    vaddr_t ps_argvstr;
-    std::int32_t ps_nargvstr;
-    vaddr_t ps_envstr;
-    std::int32_t ps_nenvstr;
-};
-
-static_assert(sizeof(ps_strings) == 16);
-
 /* One request to run a program. */
 struct execve_data {
     exec_image ed_image;
@@ -143,6 +134,9 @@ int copyargs(lwp *, exec_image *, ps_strings *, vaddr_t *stack, const char *stri
 
 /* The size of what the stack starts with, into `ep_ssize`. ENOMEM: more than it may use. */
 int exec_size_stack(execve_data *);
+
+/* What the format put behind the environment. The caller frees it. EIO: the program has lost it. */
+int proc_getauxv(proc *, char **vector, std::size_t *length);
 
 /* An empty address space for the program, then what the commands put into it. */
 void exec_replace_space(lwp *, const exec_image *);

@@ -1,10 +1,13 @@
 #include "abi/errno.h"
+#include "kern/alloc/kmem.h"
 #include "kern/exec/exec_image.h"
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
+#include "kern/process/report/inspect.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/head.h"
 #include "machine/copy.h"
+#include "uvm/uio.h"
 
 /* Below the largest stack, so that one that grows too far hits nothing else. */
 static constinit vsize_t user_stack_guard_size = 0x100000;
@@ -114,4 +117,24 @@ int exec_copy_arguments(lwp *l, execve_data *data, vaddr_t *stack)
 
     p->p_psstrp = epp->ep_minsaddr - sizeof(ps_strings);
     return copyout(data->ed_arginfo, user_ptr<ps_strings>(p->p_psstrp));
+}
+
+int proc_getauxv(proc *p, char **vector, std::size_t *length)
+{
+    ps_strings arginfo;
+    if (int error = copyin_psstrings(p, &arginfo))
+        return error;
+    const std::size_t size = p->p_execsw->es_arglen;
+    if (!arginfo.ps_envstr || size == 0)
+        return EIO;
+
+    const user_ptr<const vaddr_t> environment(arginfo.ps_envstr);
+    auto copy = kmem_alloc_array<char>(size);
+    if (int error = copyin_proc(p, environment + (arginfo.ps_nenvstr + 1), copy, size)) {
+        kmem_free_array(copy, size);
+        return error;
+    }
+    *vector = copy;
+    *length = size;
+    return 0;
 }

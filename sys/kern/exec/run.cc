@@ -187,8 +187,11 @@ static void change_personality(proc *p, exec_image *epp)
     p->p_emul = fresh;
     p->p_execsw = epp->ep_esch;
     fresh->e_syscall_intern(p);
-    if (ktrace_on && ktr_point(KTR_EMUL))
-        p->p_traceflag |= KTR_EMUL_PENDING;
+    if (ktrace_on) {
+        mutex_guard guard(ktrace_lock);
+        if (ktr_point(KTR_EMUL))
+            p->p_traceflag |= KTR_EMUL_PENDING;
+    }
 }
 
 /* Everything between the old program's end and the new one's first instruction. */

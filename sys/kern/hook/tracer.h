@@ -4,6 +4,7 @@
  */
 #pragma once
 
+#include "abi/ktrace.h"
 #include "kern/base/user_ptr.h"
 #include "kern/sync/mutex.h"
 #include <cstddef>
@@ -11,26 +12,14 @@
 
 struct ksiginfo;
 struct proc;
-struct sigset_t;
 struct syncobj;
-
-/* Facilities: what of a process is recorded, in `p_traceflag`. */
-enum : unsigned {
-    KTR_SYSCALL = 0x2,
-    KTR_SYSRET = 0x4,
-    KTR_GENIO = 0x10,
-    KTR_EMUL = 0x80,
-    KTR_EMUL_PENDING = 0x10000000, /* its personality is to be told */
-    KTR_INHERIT = 0x40000000,      /* children are traced too */
-    KTR_PERSISTENT = 0x80000000,   /* also when it runs a program with other rights */
-};
 
 struct tracer {
     /* The file of a process has one more user, or one less; with ktrace_lock held. */
     void (*hold)(proc *);
     void (*release)(proc *);
 
-    /* Does the current process record any of these? */
+    /* Does the current process record any of these (abi/ktrace.h)? */
     bool (*point)(unsigned facilities);
 
     /* A system call begins; it returns, the results may be null. */

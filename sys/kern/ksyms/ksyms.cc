@@ -1,24 +1,27 @@
-#include "kern/ksyms/ksyms.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
-#include "kern/sync/condvar.h"
-#include "kern/sync/mutex.h"
+#include "kern/ksyms/ksyms_impl.h"
+#include "kern/ksyms/snapshot.h"
 #include "kern/sync/pserialize.h"
 #include "lib/libkern/bytes.h"
+#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "machine/ipl.h"
-#include <span>
 
 static constexpr char MARKER[] = "|This is the symbol table!";
 static constexpr std::size_t KSYMS_MAX_ID = 98304;
-static constexpr std::uint16_t SHBSS = 5; /* the section of the symbol device that has all */
 
-static constinit tailq<ksyms_symtab, &ksyms_symtab::kt_queue> ksyms_symtabs = {};
-static constinit kmutex ksyms_lock = {};
+constinit tailq<ksyms_symtab, &ksyms_symtab::kt_queue> ksyms_symtabs = {};
+constinit kmutex ksyms_lock = {};
+constinit kcondvar ksyms_cv = {};
+constinit lwp *ksyms_snapshotting = nullptr;
+constinit std::size_t ksyms_maxlen = 0;
+constinit elf32_header ksyms_ehdr = {};
+
 static constinit pserialize *ksyms_psz = nullptr;
 static constinit bool ksyms_initted = false;
 static constinit bool ksyms_loaded = false;
@@ -26,11 +29,6 @@ static constinit ksyms_symtab kernel_symtab = {};
 
 /* The sort knows two symbols and nothing else. */
 static constinit const char *addsymtab_strstart = nullptr;
-
-static std::span<elf32_symbol> symbols_of(const ksyms_symtab *st)
-{
-    return {st->kt_syms, st->kt_symsize / sizeof(elf32_symbol)};
-}
 
 static const char *name_of(const ksyms_symtab *st, const elf32_symbol &symbol)
 {
@@ -92,6 +90,7 @@ static void compact(ksyms_symtab *st)
         if (to.st_shndx != SHN_ABS)
             to.st_shndx = SHBSS;
         st->kt_nglobal += is_global(to);
+        ksyms_maxlen = max(ksyms_maxlen, strlen(name) + 1);
         if (type_of(to) != STT_NOTYPE && strcmp(name, "*ABS*") != 0) {
             st->kt_lowval = to.st_value < st->kt_lowval ? to.st_value : st->kt_lowval;
             st->kt_highval = to.st_value > st->kt_highval ? to.st_value : st->kt_highval;
@@ -178,6 +177,7 @@ void ksyms_addsyms_elf(int size, void *start, void *)
         printf("[ Kernel symbol table invalid! ]\n");
         return;
     }
+    ksyms_ehdr = *header;
     const auto *sections = reinterpret_cast<const elf32_section *>(bytes + header->e_shoff);
     for (int i = 1; i < header->e_shnum; i++) {
         const elf32_section &symbols = sections[i];
@@ -191,9 +191,10 @@ void ksyms_addsyms_elf(int size, void *start, void *)
     add_kernel_table(nullptr, 0, nullptr, 0);
 }
 
-void ksyms_addsyms_explicit(void *, void *symbols, std::size_t symbol_size, void *strings,
+void ksyms_addsyms_explicit(void *header, void *symbols, std::size_t symbol_size, void *strings,
                             std::size_t string_size)
 {
+    ksyms_ehdr = *static_cast<const elf32_header *>(header);
     add_kernel_table(symbols, symbol_size, strings, string_size);
 }
 
@@ -204,6 +205,7 @@ void ksyms_init()
     if (ksyms_initted)
         return;
     mutex_init(&ksyms_lock, MUTEX_DEFAULT, IPL_NONE);
+    cv_init(&ksyms_cv, "ksyms");
     ksyms_psz = pserialize_create();
     ksyms_initted = true;
 }
@@ -233,24 +235,36 @@ void ksyms_modload(const char *name, void *symbols, std::size_t symbol_size, cha
     st->kt_strsize = string_size;
     st->kt_namemapsize = symbol_size / sizeof(elf32_symbol);
     st->kt_namemap = kmem_zalloc_array<std::uint32_t>(st->kt_namemapsize);
-    mutex_guard guard(ksyms_lock);
-    addsymtab(st, SIZE_MAX);
+    ksyms_snapshot *outdated;
+    {
+        mutex_guard guard(ksyms_lock);
+        addsymtab(st, SIZE_MAX);
+        outdated = ksyms_snapshot_outdated();
+    }
+    if (outdated)
+        ksyms_snapshot_release(outdated);
 }
 
 void ksyms_modunload(const char *name)
 {
     ksyms_symtab *st;
+    ksyms_snapshot *outdated;
     {
         mutex_guard guard(ksyms_lock);
         st = find_table(name);
         KASSERT(st != NULL);
+        while (ksyms_snapshotting)
+            cv_wait(&ksyms_cv, &ksyms_lock);
         {
             spl_guard closed(IPL_HIGH);
             ksyms_symtabs.remove(st);
         }
         pserialize_perform(ksyms_psz);
         ksyms_sizes_calc();
+        outdated = ksyms_snapshot_outdated();
     }
+    if (outdated)
+        ksyms_snapshot_release(outdated);
     kmem_free_array(st->kt_namemap, st->kt_namemapsize);
     kmem_delete(st);
 }

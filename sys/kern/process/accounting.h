@@ -1,12 +1,11 @@
-/* Process accounting: a record for each process that ends, in a file. */
+/* Process accounting, as the end of a process sees it. */
 #pragma once
+
+#include "abi/acct.h"
 
 struct lwp;
 
-/* `p_acflag`. */
-enum : unsigned {
-    AFORK = 0x1,  /* has not run a program of its own */
-    AXSIG = 0x10, /* ended by a signal */
-};
-
-extern "C" int acct_process(lwp *);
+extern "C" {
+void acct_init();
+int acct_process(lwp *); /* of the thread's process, which ends: its record */
+}

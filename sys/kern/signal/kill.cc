@@ -31,7 +31,7 @@ static bool send_if_allowed(lwp *l, proc *p, ksiginfo *ksi, bool group)
     return true;
 }
 
-static int killpg1(lwp *l, ksiginfo *ksi, pid_t pgid, bool all)
+int killpg1(lwp *l, ksiginfo *ksi, pid_t pgid, bool all)
 {
     proc *caller = proc_of(l);
     bool found = false;

@@ -13,6 +13,11 @@
 
 constinit int kern_logsigexit = 0;
 constinit coredump_hook_t *coredump_hook = nullptr;
+constinit int security_setidcore_dump = 0;
+constinit char security_setidcore_path[1024] = "/var/crash/%n.core";
+constinit int security_setidcore_owner = 0;
+constinit int security_setidcore_group = 0;
+constinit int security_setidcore_mode = 0600;
 
 /* All other threads have to hold still for it. */
 static void suspend_others(lwp *l)
@@ -91,6 +96,7 @@ void sigexit(lwp *l, int sig)
     p->p_sigctx.ps_info = {};
     p->p_sigctx.ps_info._signo = sig;
     p->p_sigctx.ps_info._code = SI_NOINFO;
+    p->p_sigctx.ps_lwp = l->l_lid;
     if (core) {
         mutex_exit(p->p_lock);
         int error = dump_core(l, sig);

@@ -64,6 +64,8 @@ int sys_____sigtimedwait50(lwp *, const sys_____sigtimedwait50_args *, register_
 
 /* To a process, a group (below -1), the caller's group (0) or everybody (-1). EPERM, ESRCH. */
 int kill1(lwp *, pid_t, ksiginfo *);
+/* To a group, of which 0 is the caller's; or to everybody. ESRCH: nobody there may be signalled. */
+int killpg1(lwp *, ksiginfo *, pid_t group, bool all);
 
 /* Any of the pointers may be null. EINVAL. */
 int sigaction1(lwp *, int sig, const struct sigaction *wanted, struct sigaction *old,

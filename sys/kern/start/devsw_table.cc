@@ -4,6 +4,7 @@
 #include "dev/cpuctl.h"
 #include "dev/dkwedge/dkwedge.h"
 #include "dev/ic/com.h"
+#include "dev/ksyms.h"
 #include "dev/mem.h"
 #include "dev/pty/ptm.h"
 #include "dev/pty/pty.h"
@@ -37,6 +38,7 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     by_major[45] = &usb_cdevsw;
     by_major[69] = &clockctl_cdevsw;
     by_major[74] = &sysmon_cdevsw;
+    by_major[76] = &ksyms_cdevsw;
     by_major[165] = &ptm_cdevsw;
     by_major[167] = &drvctl_cdevsw;
     by_major[168] = &dk_cdevsw;

@@ -1,4 +1,5 @@
 /* The protocol families, in the order in which they are attached. */
+#include "compat/common/routes.h"
 #include "io/socket/domain.h"
 #include "io/socket/local/unpcb.h"
 #include "net/ethernet/arp.h"
@@ -10,6 +11,7 @@
 
 constinit domain *const all_domains[] = {
     &inetdomain,  &linkdomain, &unixdomain, &arpdomain,
+    &compat_50_routedomain,
     &routedomain, /* last: it asks the others for their routing tables */
     nullptr,
 };

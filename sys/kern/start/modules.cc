@@ -1,6 +1,7 @@
 /* The modules of this kernel, in the order in which those of one class are initialised. */
 #include "kern/module/module_impl.h"
 
+#include "compat/common/modules.h"
 #include "crypto/aes/aes.h"
 #include "crypto/aes/aes_ccm.h"
 #include "crypto/blake2/blake2s.h"
@@ -13,6 +14,7 @@
 #include "io/aio/aio.h"
 #include "io/ipc/ksem.h"
 #include "io/ipc/mqueue.h"
+#include "kern/exec/core/core.h"
 #include "kern/exec/exec.h"
 #include "net/interface/loop.h"
 #include "nfs/mount.h"
@@ -29,6 +31,14 @@ static constinit const modinfo *const modules[] = {
     /* clang-format off */
     &cons_modinfo,
     &scsi_subr_modinfo,
+    &compat_util_modinfo,
+    &compat_43_modinfo,
+    &compat_sysctl_09_43_modinfo,
+    &compat_50_modinfo,
+    &compat_60_modinfo,
+    &compat_70_modinfo,
+    &compat_80_modinfo,
+    &compat_90_modinfo,
     &aes_ccm_modinfo,
     &aes_modinfo,
     &chacha_modinfo,
@@ -43,6 +53,7 @@ static constinit const modinfo *const modules[] = {
     &bufq_priocscan_modinfo,
     &exec_elf32_modinfo,
     &exec_script_modinfo,
+    &coredump_modinfo,
     &aio_modinfo,
     &mqueue_modinfo,
     &ksem_modinfo,

@@ -14,9 +14,6 @@ void bpf_setops();
 
 void etherinit();
 
-void acct_init();
-void ktrinit();
-
 /* And the steps back, in cpu_reboot(). */
 void dumpsys();
 }

@@ -16,6 +16,7 @@
 #include "kern/sysctl/syscalls.h"
 #include "kern/thread/syscalls.h"
 #include "kern/time/syscalls.h"
+#include "kern/trace/syscalls.h"
 #include "machine/syscalls.h"
 #include "uvm/mman/syscalls.h"
 #include "uvm/swap/syscalls.h"
@@ -24,10 +25,6 @@
 
 /* A misspelt handler, or one that no `syscalls.h` declares, must not build. */
 extern "C" {
-#define NOT_BUILT(call) int sys_##call(lwp *, const not_built *, register_t *);
-#include "kern/start/notyet_calls.def"
-#undef NOT_BUILT
-
 /* The same functions once more, as the table has them: without the types of their arguments. */
 #define CALL(number, name, handler, arguments) sy_call_t entry_of_##handler asm(#handler);
 #define SLOT(number, name, arguments)

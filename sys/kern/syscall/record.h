@@ -94,9 +94,7 @@ consteval bool agree(std::index_sequence<i...>)
 template <call_arguments arguments, class Record>
 consteval bool takes(int (*)(lwp *, const Record *, register_t *))
 {
-    if constexpr (std::is_same_v<Record, not_built>)
-        return true;
-    else if constexpr (std::is_void_v<Record>)
+    if constexpr (std::is_void_v<Record>)
         return arguments.count == 0;
     else
         return argument::agree<Record, arguments>(std::make_index_sequence<arguments.count>());

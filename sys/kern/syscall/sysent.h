@@ -18,7 +18,6 @@ struct proc;
 /* 0 or an error number. The results were cleared before the call. */
 using sy_call_t = int(lwp *, const void *arguments, register_t *results);
 
-struct not_built; /* arguments of a call whose function is missing */
 
 struct sysent {
     std::uint16_t sy_narg;    /* words of arguments, padding included */

@@ -15,6 +15,7 @@ constinit char hostname[256] = {};
 constinit std::size_t hostnamelen = 0;
 constinit char domainname[256] = {};
 constinit std::size_t domainnamelen = 0;
+constinit int hostid = 0;
 
 enum : int {
     KERN_HOSTNAME = 10,

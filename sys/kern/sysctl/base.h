@@ -11,4 +11,5 @@ extern char hostname[256];
 extern std::size_t hostnamelen; /* always its length: nobody has to measure it */
 extern char domainname[256];
 extern std::size_t domainnamelen;
+extern int hostid;
 }

@@ -8,6 +8,8 @@
 static sysctl_setup_function *const functions[] = {
     sysctl_machdep_setup,
     sysctl_kern_veriexec_setup,
+    compat_sysctl_vfs,
+    compat_sysctl_time,
     sysctl_kern_crypto_aes_setup,
     sysctl_kern_crypto_chacha_setup,
     sysctl_ddb_setup,
@@ -20,6 +22,7 @@ static sysctl_setup_function *const functions[] = {
     sysctl_kern_ntptime_setup,
     sysctl_pmf_setup,
     sysctl_sched_setup,
+    selfdebug_crashme,
     sysctl_timecounter_setup,
     sysctl_threadpool_setup,
     sysctl_sched_4orq_setup,

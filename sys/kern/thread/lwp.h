@@ -182,6 +182,10 @@ struct lwp_fresh {
     std::uintptr_t l_selrec; /* what it looks at: a descriptor, or an entry of poll's */
 
     lwp_md l_md;
+
+    /* Tracing: see kern/trace/ktrace_impl.h. */
+    unsigned l_ktrflag;
+    timespec l_ktrcsw;
 };
 
 struct CAPABILITY("thread") lwp : lwp_head, lwp_fresh {

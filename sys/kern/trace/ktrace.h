@@ -6,8 +6,14 @@
 struct iovec;
 
 extern "C" {
+void ktrinit();
+
 /* Does the current process record any of these? To be asked when ktrace_on is set. */
 bool ktr_point(unsigned facilities);
+
+/* A path is looked up; the second is for one that is tried below another root first. */
+void ktr_namei(const char *path, std::size_t length);
+void ktr_namei2(const char *root, std::size_t root_length, const char *path, std::size_t length);
 
 /* Data that went to (0) or came from (1) the current process by a descriptor. */
 void ktr_genio(int descriptor, int direction, user_ptr<const void>, std::size_t length, int error);

@@ -53,15 +53,16 @@ void rt_newmsg_dynamic(int type, rtentry *rt)
 
 void rt_ifmsg(ifnet *ifp)
 {
-    if (routedomain.ri_sockets == 0)
-        return;
-    if_msghdr ifm = {
-        .ifm_type = RTM_IFINFO,
-        .ifm_flags = ifp->if_flags,
-        .ifm_index = ifp->if_index,
-    };
-    if_export_if_data(ifp, &ifm.ifm_data, false);
-    announce(ifm, {}, nullptr);
+    if (routedomain.ri_sockets != 0) {
+        if_msghdr ifm = {
+            .ifm_type = RTM_IFINFO,
+            .ifm_flags = ifp->if_flags,
+            .ifm_index = ifp->if_index,
+        };
+        if_export_if_data(ifp, &ifm.ifm_data, false);
+        announce(ifm, {}, nullptr);
+    }
+    /* Older programs have sockets of their own. */
     rtsock_oifmsg_50_hook.call(ENOSYS, ifp);
 }
 

@@ -40,28 +40,32 @@ static int with_locked(int fdat, user_ptr<const char> path, std::uint32_t flags,
     return error;
 }
 
-static int do_sys_statat(int fdat, user_ptr<const char> path, std::uint32_t follow,
+int do_sys_statat(int fdat, user_ptr<const char> path, std::uint32_t follow, struct stat *sb)
+{
+    return with_locked(fdat, path, follow, nullptr, [=](vnode *vp) { return vn_stat(vp, sb); });
+}
+
+static int stat_for_user(int fdat, user_ptr<const char> path, std::uint32_t follow,
                          user_ptr<struct stat> to)
 {
     struct stat sb;
-    const int error =
-        with_locked(fdat, path, follow, nullptr, [&](vnode *vp) { return vn_stat(vp, &sb); });
+    const int error = do_sys_statat(fdat, path, follow, &sb);
     return error ? error : copyout(sb, to);
 }
 
 int sys___stat50(lwp *, const sys___stat50_args *uap, register_t *)
 {
-    return do_sys_statat(AT_FDCWD, uap->path, FOLLOW, uap->ub);
+    return stat_for_user(AT_FDCWD, uap->path, FOLLOW, uap->ub);
 }
 
 int sys___lstat50(lwp *, const sys___stat50_args *uap, register_t *)
 {
-    return do_sys_statat(AT_FDCWD, uap->path, NOFOLLOW, uap->ub);
+    return stat_for_user(AT_FDCWD, uap->path, NOFOLLOW, uap->ub);
 }
 
 int sys_fstatat(lwp *, const sys_fstatat_args *uap, register_t *)
 {
-    return do_sys_statat(uap->fd, uap->path,
+    return stat_for_user(uap->fd, uap->path,
                          uap->flag & AT_SYMLINK_NOFOLLOW ? std::uint32_t{NOFOLLOW} : FOLLOW,
                          uap->buf);
 }
@@ -300,46 +304,58 @@ static int change_times(vnode *vp, const timespec *times)
     return VOP_SETATTR(vp, &change, cred_of(curlwp));
 }
 
-/* In microseconds. */
-static int copy_timevals(user_ptr<const timeval> from, timespec (&to)[2])
-{
-    timeval tv[2];
-    if (int error = copyin(from, tv, sizeof(tv)))
-        return error;
-    for (int i = 0; i < 2; i++) {
-        const std::int32_t usec = tv[i].tv_usec;
-        if (!is_request(usec) && (usec < 0 || usec > 999999))
-            return EINVAL;
-        to[i] = {tv[i].tv_sec, is_request(usec) ? usec : usec * 1000};
-    }
-    return 0;
-}
-
+/* In microseconds; null: both are now. */
 template <class For>
-static int do_sys_utimes(user_ptr<const timeval> times, For for_vnode)
+static int set_utimes(const timeval *times, For for_vnode)
 {
     timespec ts[2];
-    if (times)
-        if (int error = copy_timevals(times, ts))
-            return error;
+    for (int i = 0; times && i < 2; i++) {
+        const std::int32_t usec = times[i].tv_usec;
+        if (!is_request(usec) && (usec < 0 || usec > 999999))
+            return EINVAL;
+        ts[i] = {times[i].tv_sec, is_request(usec) ? usec : usec * 1000};
+    }
     return for_vnode([&](vnode *vp) { return change_times(vp, times ? ts : nullptr); });
+}
+
+int do_sys_utimes(user_ptr<const char> path, bool follow, const timeval *times)
+{
+    return set_utimes(times,
+                      [=](auto change) { return for_path(AT_FDCWD, path, follow, change); });
+}
+
+int do_sys_futimes(int fd, const timeval *times)
+{
+    return set_utimes(times, [=](auto change) { return for_descriptor(fd, change); });
+}
+
+/* With both times from the program, which may leave them out. */
+template <class Set>
+static int with_timevals(user_ptr<const timeval> from, Set set)
+{
+    timeval times[2];
+    if (from)
+        if (int error = copyin(from, times, sizeof(times)))
+            return error;
+    return set(from ? times : nullptr);
 }
 
 int sys___utimes50(lwp *, const sys___utimes50_args *uap, register_t *)
 {
-    return do_sys_utimes(uap->tptr,
-                         [=](auto change) { return for_path(AT_FDCWD, uap->path, true, change); });
+    return with_timevals(
+        uap->tptr, [=](const timeval *times) { return do_sys_utimes(uap->path, true, times); });
 }
 
 int sys___lutimes50(lwp *, const sys___utimes50_args *uap, register_t *)
 {
-    return do_sys_utimes(uap->tptr,
-                         [=](auto change) { return for_path(AT_FDCWD, uap->path, false, change); });
+    return with_timevals(
+        uap->tptr, [=](const timeval *times) { return do_sys_utimes(uap->path, false, times); });
 }
 
 int sys___futimes50(lwp *, const sys___futimes50_args *uap, register_t *)
 {
-    return do_sys_utimes(uap->tptr, [=](auto change) { return for_descriptor(uap->fd, change); });
+    return with_timevals(uap->tptr,
+                         [=](const timeval *times) { return do_sys_futimes(uap->fd, times); });
 }
 
 template <class For>

@@ -209,6 +209,8 @@ int sys___getdents30(lwp *l, const sys___getdents30_args *uap, register_t *retva
     int done = 0;
     const int error = vn_readdir(vp.file(), uap->buf.pointer(), UIO_USERSPACE, uap->count, &done, l,
                                  nullptr, nullptr);
+    if (ktrace_on)
+        ktr_genio(uap->fd, UIO_READ, uap->buf, done, error);
     *retval = done;
     return error;
 }

@@ -1,6 +1,5 @@
 /* Calls for where a process is, and for what is mounted there. */
 #include "abi/errno.h"
-#include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
@@ -8,6 +7,7 @@
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "vfs/calls/directory.h"
+#include "vfs/calls/statvfs_buffer.h"
 #include "vfs/calls/syscalls.h"
 #include "vfs/mount/walk.h"
 #include "vfs/name/cwd.h"
@@ -215,72 +215,74 @@ int dostatvfs(mount *mp, statvfs *sp, lwp *l, int mode, bool show_outside)
     return error;
 }
 
-namespace
+int do_sys_pstatvfs(lwp *l, user_ptr<const char> path, int flags, statvfs *sb)
 {
+    named_vnode vp(AT_FDCWD, path, NSM_FOLLOW_TRYEMULROOT);
+    return vp.error() ? vp.error() : dostatvfs(vp->v_mount, sb, l, flags, true);
+}
 
-/* The record is large for a kernel stack. */
-class statvfs_buffer
+int do_sys_fstatvfs(lwp *l, int fd, int flags, statvfs *sb)
 {
-public:
-    statvfs_buffer() : sb_(kmem_new<statvfs>()) {}
-    ~statvfs_buffer() { kmem_delete(sb_); }
-    statvfs_buffer(const statvfs_buffer &) = delete;
-    statvfs_buffer &operator=(const statvfs_buffer &) = delete;
-
-    operator statvfs *() const { return sb_; }
-    statvfs *operator->() const { return sb_; }
-
-private:
-    statvfs *sb_;
-};
-
-} // namespace
+    vnode_of_fd vp(fd);
+    return vp.error() ? vp.error()
+                      : dostatvfs(static_cast<vnode *>(vp)->v_mount, sb, l, flags, true);
+}
 
 int sys___statvfs190(lwp *l, const sys___statvfs190_args *uap, register_t *)
 {
-    named_vnode vp(AT_FDCWD, uap->path, NSM_FOLLOW_TRYEMULROOT);
-    if (vp.error())
-        return vp.error();
-    statvfs_buffer sb;
-    const int error = dostatvfs(vp->v_mount, sb, l, uap->flags, true);
+    const statvfs_buffer sb;
+    const int error = do_sys_pstatvfs(l, uap->path, uap->flags, sb);
     return error ? error : copyout(*sb, uap->buf);
 }
 
 int sys___fstatvfs190(lwp *l, const sys___fstatvfs190_args *uap, register_t *)
 {
-    vnode_of_fd vp(uap->fd);
-    if (vp.error())
-        return vp.error();
-    statvfs_buffer sb;
-    const int error = dostatvfs(static_cast<vnode *>(vp)->v_mount, sb, l, uap->flags, true);
+    const statvfs_buffer sb;
+    const int error = do_sys_fstatvfs(l, uap->fd, uap->flags, sb);
     return error ? error : copyout(*sb, uap->buf);
 }
 
-int sys___getvfsstat90(lwp *l, const sys___getvfsstat90_args *uap, register_t *retval)
+int do_sys_getvfsstat(lwp *l, const vfsstat_request &request, register_t *retval)
 {
-    const std::size_t most = uap->bufsize / sizeof(statvfs);
+    const std::size_t most = request.size / request.entry_size;
     std::size_t count = 0;
     bool saw_root = false;
-    statvfs_buffer sb;
+    const statvfs_buffer sb;
     mount_walk walk;
+    const auto tell = [&] {
+        return request.copyout(*sb, request.buffer + count * request.entry_size);
+    };
     while (mount *mp = walk.next()) {
-        if (uap->buf && count < most) {
-            if (dostatvfs(mp, sb, l, uap->flags, false))
+        if (request.buffer && count < most) {
+            if (dostatvfs(mp, sb, l, request.flags, false))
                 continue;
-            if (int error = copyout(*sb, uap->buf + count))
+            if (int error = tell())
                 return error;
             saw_root |= strcmp(sb->f_mntonname, "/") == 0;
         }
         count++;
     }
     if (vnode *root = l->l_proc->p_cwdi->cwdi_rdir; root && !saw_root) {
-        if (int error = dostatvfs(root->v_mount, sb, l, uap->flags, true))
+        if (int error = dostatvfs(root->v_mount, sb, l, request.flags, true))
             return error;
-        if (uap->buf && count < most)
-            if (int error = copyout(*sb, uap->buf + count))
+        if (request.buffer && count < most)
+            if (int error = tell())
                 return error;
         count++;
     }
-    *retval = uap->buf && count > most ? most : count;
+    *retval = request.buffer && count > most ? most : count;
     return 0;
+}
+
+int sys___getvfsstat90(lwp *l, const sys___getvfsstat90_args *uap, register_t *retval)
+{
+    return do_sys_getvfsstat(l,
+                             {.buffer = uap->buf.as<char>(),
+                              .size = uap->bufsize,
+                              .entry_size = sizeof(statvfs),
+                              .copyout = [](const statvfs &sb, user_ptr<char> to) {
+                                  return copyout(sb, to.as<statvfs>());
+                              },
+                              .flags = uap->flags},
+                             retval);
 }

@@ -1,10 +1,10 @@
 /* Calls that name files by their handles. They pass by all directories, and so by their rights. */
 #include "abi/errno.h"
-#include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/thread/head.h"
 #include "machine/copy.h"
 #include "vfs/calls/directory.h"
+#include "vfs/calls/statvfs_buffer.h"
 #include "vfs/calls/syscalls.h"
 #include "vfs/mount/handle.h"
 #include "vfs/veriexec/veriexec.h"
@@ -72,28 +72,30 @@ private:
 };
 } // namespace
 
+int do_fhstat(lwp *l, user_ptr<const void> handle, std::size_t size, struct stat *sb)
+{
+    handled_vnode vp(l, handle, size);
+    return vp.error() ? vp.error() : vn_stat(vp, sb);
+}
+
 int sys___fhstat50(lwp *l, const sys___fhstat50_args *uap, register_t *)
 {
     struct stat sb;
-    {
-        handled_vnode vp(l, uap->fhp, uap->fh_size);
-        if (int error = vp.error() ? vp.error() : vn_stat(vp, &sb))
-            return error;
-    }
-    return copyout(sb, uap->sb);
+    const int error = do_fhstat(l, uap->fhp, uap->fh_size, &sb);
+    return error ? error : copyout(sb, uap->sb);
+}
+
+int do_fhstatvfs(lwp *l, user_ptr<const void> handle, std::size_t size, int flags, statvfs *sb)
+{
+    handled_vnode vp(l, handle, size);
+    return vp.error() ? vp.error() : dostatvfs(vp->v_mount, sb, l, flags, true);
 }
 
 int sys___fhstatvfs190(lwp *l, const sys___fhstatvfs190_args *uap, register_t *)
 {
-    handled_vnode vp(l, uap->fhp, uap->fh_size);
-    if (vp.error())
-        return vp.error();
-    auto *sb = kmem_new<statvfs>();
-    int error = dostatvfs(vp->v_mount, sb, l, uap->flags, true);
-    if (error == 0)
-        error = copyout(*sb, uap->buf);
-    kmem_delete(sb);
-    return error;
+    const statvfs_buffer sb;
+    const int error = do_fhstatvfs(l, uap->fhp, uap->fh_size, uap->flags, sb);
+    return error ? error : copyout(*sb, uap->buf);
 }
 
 static int open_vnode(vnode *vp, int flags, kauth_cred *cred)

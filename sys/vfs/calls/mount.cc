@@ -73,14 +73,15 @@ static void tell(long event)
         knote_post(&fs_klist, NOTE_SUBMIT | event);
 }
 
+constinit const std::array<const char *, 10> mountcompatnames = {
+    nullptr, "ffs", "nfs", "mfs", "msdos", "cd9660", "fdesc", "kernfs", nullptr, "afs"};
+
 /* Programs of old give a number. */
 static int type_name(user_ptr<const char> type, char (&name)[32])
 {
-    static constinit const char *const mountcompatnames[] = {
-        nullptr, "ffs", "nfs", "mfs", "msdos", "cd9660", "fdesc", "kernfs", nullptr, "afs"};
     if (copyinstr(type, name, sizeof(name), nullptr) != 0) {
         const vaddr_t index = type.address();
-        if (index >= std::size(mountcompatnames) || !mountcompatnames[index])
+        if (index >= mountcompatnames.size() || !mountcompatnames[index])
             return ENODEV;
         strlcpy(name, mountcompatnames[index], sizeof(name));
     }
@@ -158,7 +159,7 @@ static int update_suspended(mount *mp, const sys___mount50_args *uap, void *data
 
     int error = VFS_MOUNT(mp, uap->path, data, length);
     if (error && data)
-        if (int exported = vfs_hooks_reexport(mp, nullptr, data); exported != EJUSTRETURN)
+        if (int exported = vfs_hooks_reexport(mp, uap->path, data); exported != EJUSTRETURN)
             error = exported;
     if (error)
         mp->mnt_flag = old;

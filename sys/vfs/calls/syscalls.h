@@ -9,6 +9,7 @@
 #include "io/descriptor/syscalls.h"
 #include "kern/base/user_ptr.h"
 #include "uvm/uio.h"
+#include <array>
 
 struct file;
 struct kauth_cred;
@@ -308,6 +309,18 @@ struct sys_unmount_args {
     std::int32_t flags;
 };
 
+/* The types of file systems by the numbers that they once had; null: there is none. */
+extern const std::array<const char *, 10> mountcompatnames;
+
+/* All mounts: so many bytes for entries of a size, and how one is copied out. */
+struct vfsstat_request {
+    user_ptr<char> buffer;
+    std::size_t size;
+    std::size_t entry_size;
+    int (*copyout)(const statvfs &, user_ptr<char> to);
+    int flags;
+};
+
 extern "C" {
 int sys_open(lwp *, const sys_open_args *, register_t *);
 int sys_openat(lwp *, const sys_openat_args *, register_t *);
@@ -397,6 +410,16 @@ int open_setfp(lwp *, file *, vnode *, int fd, int flags);
 int dorevoke(vnode *, kauth_cred *); /* EPERM: neither the owner nor allowed to */
 /* A mount as the thread sees it. EPERM: outside its root, unless it may be shown as "/". */
 int dostatvfs(mount *, statvfs *, lwp *, int mode, bool show_outside);
+
+/* For calls whose records look different from today's; the times, two of them, may be null. */
+int do_sys_statat(int fdat, user_ptr<const char> path, std::uint32_t follow, struct stat *);
+int do_fhstat(lwp *, user_ptr<const void> handle, std::size_t size, struct stat *);
+int do_sys_utimes(user_ptr<const char> path, bool follow, const timeval *times);
+int do_sys_futimes(int fd, const timeval *times);
+int do_sys_pstatvfs(lwp *, user_ptr<const char> path, int flags, statvfs *);
+int do_sys_fstatvfs(lwp *, int fd, int flags, statvfs *);
+int do_fhstatvfs(lwp *, user_ptr<const void> handle, std::size_t size, int flags, statvfs *);
+int do_sys_getvfsstat(lwp *, const vfsstat_request &, register_t *count);
 }
 
 struct sys___getfh30_args {

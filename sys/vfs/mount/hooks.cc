@@ -38,7 +38,7 @@ void vfs_hooks_unmount(mount *mp)
             hooks.vh_unmount(mp);
 }
 
-int vfs_hooks_reexport(mount *mp, const char *path, void *exports)
+int vfs_hooks_reexport(mount *mp, user_ptr<const char> path, void *exports)
 {
     int error = EJUSTRETURN;
     mutex_guard guard(vfs_hooks_lock);

@@ -5,9 +5,11 @@
 #include "vfs/name/namei.h"
 #include "abi/errno.h"
 #include "kern/base/assert.h"
+#include "kern/process/life/emul.h"
 #include "kern/process/proc.h"
 #include "kern/sync/rwlock_free.h"
 #include "kern/thread/lwp.h"
+#include "kern/trace/ktrace.h"
 #include "lib/libkern/string.h"
 #include "vfs/mount/mount.h"
 #include "vfs/name/cwd.h"
@@ -358,8 +360,24 @@ static int from_cache(nameidata *ndp)
     return 0;
 }
 
+/* With the place of the emulated system's files, where they are tried first. */
+[[gnu::noinline]] static void trace_path(const nameidata *ndp)
+{
+    const proc *p = curproc();
+    const char *path = ndp->ni_pathbuf->pb_path;
+    const bool emulated = path[0] == '/' && ndp->ni_cnd.cn_flags & TRYEMULROOT &&
+                          p->p_cwdi->cwdi_edir && p->p_emul->e_path;
+
+    if (emulated)
+        ktr_namei2(p->p_emul->e_path, strlen(p->p_emul->e_path), path, strlen(path));
+    else
+        ktr_namei(path, strlen(path));
+}
+
 int namei(nameidata *ndp)
 {
+    if (ktrace_on)
+        trace_path(ndp);
     ndp->ni_vp = ndp->ni_dvp = nullptr;
     if (ndp->ni_cnd.cn_nameiop == LOOKUP)
         if (int error = from_cache(ndp); error != EOPNOTSUPP)

@@ -6,6 +6,7 @@
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/life.h"
+#include "kern/time/timer/profclock.h"
 #include "machine/signal.h"
 #include "machine/thread.h"
 
@@ -63,6 +64,10 @@ void ast()
         l->l_md.md_astpending = 0;
         if (l->l_prflag & LPR_CRMOD)
             lwp_update_creds(l);
+        if (l->l_pflag & LP_OWEUPC) {
+            l->l_pflag &= ~LP_OWEUPC;
+            addupc_task(l);
+        }
         userret(l);
     } while (l->l_md.md_astpending);
 }

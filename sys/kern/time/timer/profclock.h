@@ -13,4 +13,5 @@ void stopprofclock(proc *);
 
 /* From the tick, likewise: the thread's program is at `pc`. */
 void addupc_intr(lwp *, vaddr_t pc);
+void addupc_task(lwp *); /* the current thread owes the program a tick or more */
 }

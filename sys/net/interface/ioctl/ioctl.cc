@@ -155,10 +155,10 @@ int doifioctl(socket *so, unsigned long command, void *data, lwp *l)
     if (request.command != command)
         return with_older_ifreq(request);
 
-    bool convert_media = false;
-    ifmedia_80_pre_hook.call(0, data, &request.command, &convert_media);
+    int media_room = 0;
+    ifmedia_80_pre_hook.call(0, data, &request.command, &media_room);
     error = current_request(request);
-    if (error == 0 && convert_media)
-        error = ifmedia_80_post_hook.call(0, data, request.command);
+    if (error == 0 && media_room != 0)
+        error = ifmedia_80_post_hook.call(0, data, media_room);
     return error;
 }

@@ -20,9 +20,12 @@ extern module_hook<int(unsigned long *command, unsigned long old)> if_cvtcmd_43_
 extern module_hook<int(socket *, unsigned long old, unsigned long command, void *data, lwp *)>
     if_ifioctl_43_hook;
 
-/* Media words have grown: before the request, and after one for which the first set the flag. */
-extern module_hook<int(void *data, unsigned long *command, bool *convert)> ifmedia_80_pre_hook;
-extern module_hook<int(void *data, unsigned long command)> ifmedia_80_post_hook;
+/*
+ * Media words have grown: before the request, and after one for which the first says that the
+ * program has room for so many words.
+ */
+extern module_hook<int(void *data, unsigned long *command, int *room)> ifmedia_80_pre_hook;
+extern module_hook<int(void *data, int room)> ifmedia_80_post_hook;
 }
 
 inline constexpr std::size_t OLD_IFREQ_SIZE = 32;

@@ -1,0 +1,88 @@
+/* Nodes that only older programs read. They exist whatever modules there are. */
+#include "abi/errno.h"
+#include "compat/common/records.h"
+#include "kern/sysctl/functions.h"
+#include "kern/sysctl/sysctl.h"
+#include "kern/time/clock/timecounter.h"
+#include "lib/libkern/string.h"
+#include "vfs/calls/syscalls.h"
+#include "vfs/mount/mount.h"
+
+enum : int {
+    KERN_OBOOTTIME = 21,
+    VFS_GENERIC = 0,
+    VFS_MAXTYPENUM = 1,
+    VFS_CONF = 2,
+};
+
+static constinit timeval50 boottime50 = {};
+
+void compat_sysctl_time(sysctllog **)
+{
+    timeval then;
+
+    getmicroboottime(&then);
+    boottime50 = to_old<timeval50>(then);
+    sysctl_createv({.path = {CTL_KERN, KERN_OBOOTTIME},
+                    .name = "oboottime",
+                    .type = CTLTYPE_STRUCT,
+                    .flags = CTLFLAG_PERMANENT,
+                    .data = &boottime50,
+                    .size = sizeof(boottime50)});
+}
+
+/* A type of file systems, which once had a number. */
+struct vfsconf43 {
+    const vfsops *operations;
+    char name[16]; /* not always terminated */
+    std::int32_t number;
+    std::int32_t references;
+    std::int32_t flags;
+    int (*mountroot)();
+    std::uint32_t next;
+};
+static_assert(sizeof(vfsconf43) == 40);
+
+static int sysctl_vfs_generic_conf(const sysctl_request *request, const sysctlnode *node)
+{
+    if (request->namelen != 1)
+        return ENOTDIR;
+    const unsigned number = request->name[0];
+    const char *name = number < mountcompatnames.size() ? mountcompatnames[number] : nullptr;
+    vfsops *vfs = name ? vfs_getopsbyname(name) : nullptr;
+    if (!vfs)
+        return EOPNOTSUPP;
+
+    vfsconf43 type = {.operations = vfs,
+                      .number = std::int32_t(number),
+                      .references = vfs->vfs_refcount,
+                      .mountroot = vfs->vfs_mountroot};
+    strncpy(type.name, vfs->vfs_name, sizeof(type.name));
+    vfs_delref(vfs);
+
+    sysctl_request rest = *request;
+    rest.name++;
+    rest.namelen--;
+    sysctlnode answer = *node;
+    answer.sysctl_data = &type;
+    return sysctl_lookup(&rest, &answer);
+}
+
+void compat_sysctl_vfs(sysctllog **)
+{
+    sysctl_createv({.path = {CTL_VFS, VFS_GENERIC},
+                    .name = "generic",
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
+    sysctl_createv({.path = {CTL_VFS, VFS_GENERIC, VFS_MAXTYPENUM},
+                    .name = "maxtypenum",
+                    .type = CTLTYPE_INT,
+                    .flags = CTLFLAG_PERMANENT | CTLFLAG_IMMEDIATE,
+                    .value = mountcompatnames.size()});
+    sysctl_createv({.path = {CTL_VFS, VFS_GENERIC, VFS_CONF},
+                    .name = "conf",
+                    .type = CTLTYPE_STRUCT,
+                    .flags = CTLFLAG_PERMANENT,
+                    .size = sizeof(vfsconf43),
+                    .handler = sysctl_vfs_generic_conf});
+}

@@ -1,0 +1,5 @@
+#pragma once
+
+#include "dev/switch/devsw.h"
+
+extern const cdevsw ksyms_cdevsw;

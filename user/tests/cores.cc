@@ -1,0 +1,214 @@
+/*
+ * Core files, on the volume of a disk. Who may leave one, where, and how large it may be; what is
+ * in them is for the debuggers of this machine to say, for which the last run leaves some.
+ */
+#include "as_user.h"
+#include "on_disk.h"
+#include "threads.h"
+#include <fcntl.h>
+#include <signal.h>
+#include <stdio.h>
+#include <string.h>
+#include <sys/mman.h>
+#include <sys/resource.h>
+#include <sys/sysctl.h>
+
+static constexpr uid_t USER = 1000;
+
+/* How a process ends, as wait() tells it. */
+static constexpr int CRASHED = SIGSEGV, DUMPED = SIGSEGV | 0x80;
+
+/* Of a file; -1: there is none. */
+static long long size_of(const char *path)
+{
+    struct stat status;
+    return stat(path, &status) == 0 ? status.st_size : -1;
+}
+
+/* To be found by their names in the core file, and with their arguments. */
+extern "C" {
+[[gnu::noinline]] void sleeping_thread(int number)
+{
+    sleep_milliseconds(1000000 + number);
+    asm volatile("" ::"r"(number));
+}
+
+static volatile int counter;
+[[gnu::noinline]] void busy_thread(int)
+{
+    for (;;)
+        counter = counter + 1;
+}
+
+[[gnu::noinline]] void touch(volatile int *nowhere)
+{
+    *nowhere = 1;
+}
+
+[[gnu::noinline]] void crashing_thread(int address)
+{
+    while (load(counter) < 1000)
+        give_way();
+    touch(reinterpret_cast<volatile int *>(address));
+    asm volatile(""); /* so that the call is none at the end */
+}
+}
+
+static int end_of(void (*deed)())
+{
+    const pid_t pid = fork();
+    if (pid == 0) {
+        deed();
+        _exit(0);
+    }
+    int status = -1;
+    CHECK(waitpid(pid, &status, 0) == pid);
+    return status;
+}
+
+static void crash()
+{
+    touch(nullptr);
+}
+
+/* For the next core files of the process and its children. */
+static void set_template(const char *name)
+{
+    int path[CTL_MAXNAME];
+    sysctlnode node;
+    const int length = find_setting("proc.curproc.corename", path, &node);
+    CHECK(length > 0 && sysctl(path, length, nullptr, nullptr, name, strlen(name) + 1) == 0);
+}
+
+static void crash_with_threads()
+{
+    static thread threads[3];
+    CHECK(start_thread(&threads[0], sleeping_thread, 7) == 0);
+    CHECK(start_thread(&threads[1], busy_thread, 0) == 0);
+    CHECK(start_thread(&threads[2], crashing_thread, 0x1230) == 0);
+    for (;;)
+        sleep_milliseconds(1000);
+}
+
+static void every_thread_is_in_the_file()
+{
+    set_template("threads.core");
+    CHECK(end_of(crash_with_threads) == DUMPED);
+    CHECK(size_of("threads.core") > 0);
+}
+
+static void names()
+{
+    char name[64];
+
+    set_template("%n.core");
+    CHECK(end_of(crash) == DUMPED && size_of("cores.core") > 0);
+    CHECK(unlink("cores.core") == 0);
+
+    /* The process number is not known before. */
+    mkdir("dir", 0755);
+    set_template("dir/%x%%n.%p.core");
+    const pid_t pid = fork();
+    if (pid == 0)
+        crash();
+    CHECK(waitpid(pid, nullptr, 0) == pid);
+    snprintf(name, sizeof(name), "dir/%%x%%%%n.%d.core", pid);
+    CHECK(size_of(name) > 0);
+    unlink(name);
+
+    set_template("nowhere/core");
+    CHECK(end_of(crash) == CRASHED);
+    set_template("%n.core");
+}
+
+static void crash_with_much_memory()
+{
+    constexpr unsigned SIZE = 4 << 20;
+    auto memory = static_cast<char *>(
+        mmap(nullptr, SIZE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0));
+    for (unsigned i = 0; i < SIZE; i += 4096)
+        memory[i] = 1;
+    crash();
+}
+
+/* A file that would be too large is not begun, and the one from before stays. */
+static void limits()
+{
+    rlimit before;
+    getrlimit(RLIMIT_CORE, &before);
+    CHECK(end_of(crash) == DUMPED);
+    const long long size = size_of("cores.core");
+
+    for (unsigned limit : {0u, 1u << 20}) {
+        const rlimit wanted = {limit, before.rlim_max};
+        CHECK(setrlimit(RLIMIT_CORE, &wanted) == 0);
+        CHECK(end_of(crash_with_much_memory) == CRASHED);
+        CHECK(size_of("cores.core") == size);
+    }
+    CHECK(setrlimit(RLIMIT_CORE, &before) == 0);
+}
+
+/* What somebody has put there, to have it overwritten. */
+static void files_of_others()
+{
+    const auto prepare = [] {
+        unlink("cores.core");
+        unlink("victim");
+        const int fd = open("victim", O_CREAT | O_WRONLY, 0666);
+        CHECK(write(fd, "precious", 8) == 8 && close(fd) == 0);
+    };
+
+    prepare();
+    CHECK(link("victim", "cores.core") == 0);
+    CHECK(end_of(crash) == CRASHED && size_of("victim") == 8);
+    prepare();
+    CHECK(symlink("victim", "cores.core") == 0);
+    CHECK(end_of(crash) == CRASHED && size_of("victim") == 8);
+    prepare();
+    CHECK(rename("victim", "cores.core") == 0 && chown("cores.core", USER, 0) == 0);
+    CHECK(end_of(crash) == CRASHED && size_of("cores.core") == 8);
+    CHECK(unlink("cores.core") == 0 && mkdir("cores.core", 0755) == 0);
+    CHECK(end_of(crash) == CRASHED && rmdir("cores.core") == 0);
+}
+
+static void crash_as_somebody_else()
+{
+    setuid(USER); /* which changes the process's identity, and its memory may show secrets */
+    crash();
+}
+
+static void changed_identity()
+{
+    CHECK(chmod(".", 0777) == 0);
+    CHECK(end_of(crash_as_somebody_else) == CRASHED && size_of("cores.core") == -1);
+}
+
+/* The process ends all the same, and gives back what it can. */
+static void full_disk()
+{
+    const int fd = open("filling", O_CREAT | O_WRONLY, 0644);
+    static char block[65536];
+    unsigned size = sizeof(block);
+    while (size > 0)
+        if (write(fd, block, size) != int(size))
+            size /= 2;
+    CHECK(end_of(crash) == CRASHED);
+    CHECK(close(fd) == 0 && unlink("filling") == 0 && unlink("cores.core") == 0);
+}
+
+static int test()
+{
+    every_thread_is_in_the_file();
+    names();
+    limits();
+    files_of_others();
+    changed_identity();
+    full_disk();
+    CHECK(end_of(crash_with_much_memory) == DUMPED);
+    return 0;
+}
+
+int main()
+{
+    return run_on_disk(test);
+}

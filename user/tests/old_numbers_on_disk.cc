@@ -1,0 +1,64 @@
+/* What programs of earlier releases are told of a file whose numbers have more bits than theirs. */
+#include "abi/old_records.h"
+#include "on_disk.h"
+#include <errno.h>
+#include <fcntl.h>
+
+static constexpr const char *PATH = "large";
+
+extern "C" {
+int compat_43_fstat(int fd, stat43 *);
+int compat_43_lseek(int fd, int offset, int whence);
+int compat_43_stat(const char *path, stat43 *);
+int compat_43_truncate(const char *path, int length);
+int compat_50_mknod(const char *path, mode_t, std::uint32_t device);
+int compat_50_utimes(const char *path, const timeval50 *);
+int compat_50___stat30(const char *path, stat50 *);
+}
+
+/* A file of 5 GB from the year 2040. */
+static int large_numbers()
+{
+    constexpr time_t in_2040 = 2208988800;
+    const timespec times[2] = {{in_2040, 5}, {in_2040 + 1, 7}};
+    const int file = open(PATH, O_CREAT | O_RDWR, 0644);
+    struct stat now;
+    stat43 very_old;
+    stat50 old;
+
+    CHECK(ftruncate(file, 5000000000) == 0 && futimens(file, times) == 0);
+    CHECK(fstat(file, &now) == 0);
+    CHECK(compat_43_stat(PATH, &very_old) == 0 && compat_50___stat30(PATH, &old) == 0);
+    CHECK(very_old.st_size == -2 && old.st_size == 5000000000);
+    CHECK(very_old.st_mtim.tv_sec == 0x7fffffff && very_old.st_mtim.tv_nsec == 7);
+    CHECK(old.st_mtim.tv_sec == std::int32_t(in_2040 + 1) && old.st_mtim.tv_nsec == 7);
+    CHECK(old.st_ino == now.st_ino && very_old.st_ino == std::uint32_t(now.st_ino));
+    CHECK(old.st_mode == now.st_mode && very_old.st_mode == now.st_mode);
+    CHECK(old.st_nlink == 1 && very_old.st_nlink == 1);
+    CHECK(old.st_blksize == now.st_blksize && very_old.st_blksize == now.st_blksize);
+    CHECK(old.st_blocks == now.st_blocks && old.st_flags == now.st_flags);
+
+    CHECK(ftruncate(file, 0xffffffff) == 0 && compat_43_fstat(file, &very_old) == 0);
+    CHECK(very_old.st_size == -1);
+    CHECK(lseek(file, (off_t{1} << 32) + 5, SEEK_SET) != -1);
+    CHECK(compat_43_lseek(file, 0, SEEK_CUR) == 5 && compat_43_lseek(file, -1, SEEK_SET) == -1);
+    CHECK(compat_43_truncate(PATH, 10) == 0 && fstat(file, &now) == 0 && now.st_size == 10);
+
+    const timeval50 before_1970[2] = {{-5, 6}, {-7, 8}};
+    CHECK(compat_50_utimes(PATH, before_1970) == 0 && fstat(file, &now) == 0);
+    CHECK(now.st_atim.tv_sec == -5 && now.st_mtim.tv_sec == -7 && now.st_mtim.tv_nsec == 8000);
+    const timeval50 wrong[2] = {{0, 0}, {0, 1000000}};
+    CHECK(compat_50_utimes(PATH, wrong) == -1 && errno == EINVAL);
+
+    CHECK(compat_50_mknod("old.device", S_IFCHR | 0600, 0x80000001) == 0);
+    CHECK(stat("old.device", &now) == 0 && now.st_rdev == 0x80000001);
+    unlink("old.device");
+    close(file);
+    unlink(PATH);
+    return 0;
+}
+
+int main()
+{
+    return run_on_disk(large_numbers);
+}
