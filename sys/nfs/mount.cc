@@ -25,7 +25,6 @@ static nfsmnt *new_mount(mount *mp)
     auto *nmp = kmem_new<nfsmnt>();
 
     nmp->nm_vfsmount = mp;
-    nmp->nm_bufq.init();
     mutex_init(&nmp->nm_lock, MUTEX_DEFAULT, IPL_NONE);
     rw_init(&nmp->nm_verflock);
     cv_init(&nmp->nm_recvwait, "nfsrcv");

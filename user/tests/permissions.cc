@@ -3,24 +3,32 @@
  * themselves and about processes of others.
  */
 #include "abi/fileinfo.h"
-#include "abi/sysctl.h"
+#include "abi/module.h"
+#include "abi/timex.h"
 #include "check.h"
 #include <errno.h>
 #include <grp.h>
 #include <initializer_list>
+#include <netinet/in.h>
 #include <signal.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/sysctl.h>
 #include <sys/time.h>
 #include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
 
 extern "C" {
+int __getfh30(const char *path, void *handle, std::size_t *size);
 int __setlogin(const char *name);
-int __sysctl(const int *name, unsigned namelen, void *old, std::size_t *oldlen, const void *fresh,
-             std::size_t length);
+int acct(const char *path);
 int adjtime(const timeval *delta, timeval *old);
 int clock_settime(clockid_t, const timespec *);
+int modctl(int command, void *argument);
+int ntp_adjtime(timex *);
 int reboot(int how, const char *boot);
 int setegid(gid_t);
 int seteuid(uid_t);
@@ -62,7 +70,24 @@ template <class T, class... Number>
 static int set_of_process(pid_t pid, const T &value, Number... path)
 {
     const int name[] = {CTL_PROC, pid, path...};
-    return error_of(__sysctl(name, 2 + sizeof...(path), nullptr, nullptr, &value, sizeof(value)));
+    return error_of(sysctl(name, 2 + sizeof...(path), nullptr, nullptr, &value, sizeof(value)));
+}
+
+static int set(const char *name, int value)
+{
+    int path[CTL_MAXNAME];
+    sysctlnode node;
+    const int length = find_setting(name, path, &node);
+    return length < 0 ? -1
+                      : error_of(sysctl(path, length, nullptr, nullptr, &value, sizeof(value)));
+}
+
+/* To a port of this machine. */
+static int bind_to(int port)
+{
+    const sockaddr_in address = {.sin_family = AF_INET, .sin_port = in_port_t(port)};
+    const int fd = socket(AF_INET, SOCK_DGRAM, 0);
+    return error_of(bind(fd, reinterpret_cast<const sockaddr *>(&address), sizeof(address)));
 }
 
 /* Others than the superuser see a number that says nothing. */
@@ -71,7 +96,7 @@ static int see_kernel_address()
     const int name[] = {CTL_KERN, KERN_FILE2, BYFILE, 0, sizeof(kinfo_file), 1};
     kinfo_file info = {};
     std::size_t size = sizeof(info);
-    if (__sysctl(name, 6, &info, &size, nullptr, 0) != 0)
+    if (sysctl(name, 6, &info, &size, nullptr, 0) != 0)
         return errno;
     return info.ki_fileaddr >= 0x80000000 && info.ki_fileaddr <= 0xffffffff ? 0 : EPERM;
 }
@@ -96,7 +121,51 @@ static constexpr struct {
      },
      0, EPERM},
     {"adjust the clock", [] { return error_of(adjtime(nullptr, nullptr)); }, 0, EPERM},
+    {"steer the clock",
+     [] {
+         timex clock = {.modes = MOD_FREQUENCY};
+         return ntp_adjtime(&clock) == -1 ? errno : 0;
+     },
+     0, EPERM},
     {"reboot", [] { return error_of(reboot(0, nullptr)); }, NOT_ASKED, EPERM},
+
+    {"choose a root directory", [] { return error_of(chroot("/")); }, 0, EPERM},
+    {"make a device", [] { return error_of(mknod("/tmp", S_IFCHR | 0600, 2 << 8)); }, EEXIST,
+     EPERM},
+    {"have a file's handle",
+     [] {
+         std::size_t size = 0;
+         return error_of(__getfh30("/", nullptr, &size));
+     },
+     NOT_ASKED, EPERM},
+    {"mount",
+     [] {
+         ufs_mount_args args = {};
+         return error_of(mount("ffs", "/", 0, &args, sizeof(args)));
+     },
+     EINVAL, EPERM},
+    {"unmount", [] { return error_of(unmount("/tmp", 0)); }, EINVAL, EPERM},
+    {"load a module",
+     [] {
+         char name[] = "absent";
+         modctl_load load = {unsigned(reinterpret_cast<std::uintptr_t>(name))};
+         return error_of(modctl(MODCTL_LOAD, &load));
+     },
+     ENOSYS, EPERM},
+    {"unload one",
+     [] {
+         char name[] = "absent";
+         return error_of(modctl(MODCTL_UNLOAD, name));
+     },
+     ENOENT, EPERM},
+    {"change a setting", [] { return set("vfs.generic.magiclinks", 0); }, 0, EPERM},
+    {"let programs see kernel addresses", [] { return set("kern.expose_address", 1); }, 0, EPERM},
+    {"let programs map address 0",
+     [] { return set("vm.user_va0_disable", 0) ?: set("vm.user_va0_disable", 1); }, 0, EPERM},
+    {"account for processes", [] { return error_of(acct(nullptr)); }, 0, EPERM},
+    {"send any datagram", [] { return error_of(socket(AF_INET, SOCK_RAW, 200)); }, 0, EPERM},
+    {"serve a reserved port", [] { return bind_to(1023); }, 0, EACCES},
+    {"serve another", [] { return bind_to(1024); }, 0, 0},
 
     {"be nicer", [] { return error_of(setpriority(PRIO_PROCESS, 0, 5)); }, 0, 0},
     {"be less nice", [] { return error_of(setpriority(PRIO_PROCESS, 0, -1)); }, 0, EACCES},
@@ -244,7 +313,7 @@ static void move_end_of_stack()
         }
         int status = -1;
         CHECK(waitpid(pid, &status, 0) == pid);
-        CHECK(status == (raise_again ? 0 : SIGSEGV));
+        CHECK(raise_again ? status == 0 : WTERMSIG(status) == SIGSEGV);
     }
 }
 

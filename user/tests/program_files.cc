@@ -189,6 +189,30 @@ static void damage(const char *path, void (*build_good)())
     write_image(path);
 }
 
+/* The system's own interpreter stands back for one that is made for the program's convention. */
+static void prefer_convention()
+{
+    static constexpr char usual[] = "/libexec/ld.elf_so", better[] = "/libexec/ld.elf_so-o32";
+    constexpr unsigned place = DATA_OFFSET - sizeof(usual);
+
+    build_program_with_interpreter();
+    memcpy(image + place, usual, sizeof(usual));
+    header().segments[1].p_offset = place;
+    header().segments[1].p_filesz = sizeof(usual);
+    write_image("/tmp/program");
+    mkdir("/libexec", 0755);
+    build_interpreter();
+    write_image(usual);
+    CHECK(run("/tmp/program") == 0);
+    write_image(better);
+    build_program(); /* which is no interpreter */
+    write_image(usual);
+    CHECK(run("/tmp/program") == 0);
+    CHECK(unlink(better) == 0);
+    CHECK(run("/tmp/program") == -ENOEXEC);
+    CHECK(unlink(usual) == 0 && rmdir("/libexec") == 0);
+}
+
 int main()
 {
     build_program();
@@ -209,6 +233,7 @@ int main()
     build_program_with_interpreter();
     write_image("/tmp/int");
     CHECK(run("/tmp/program") == -ENOEXEC);
+    prefer_convention();
     CHECK(unlink("/tmp/int") == 0 && unlink("/tmp/program") == 0);
     return failed_checks != 0;
 }

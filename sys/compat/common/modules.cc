@@ -98,7 +98,6 @@ static constexpr compat_hook hooks_50[] = {
     hook_for<uipc_syscalls_50_hook, compat_ifdatareq>,
     hook_for<clockctl_ioctl_50_hook, compat50_clockctlioctl>,
     hook_for<rnd_ioctl_50_hook, compat_50_rnd_ioctl>,
-    {compat_50_route_begin, compat_50_route_end},
     hook_for<rtsock_iflist_50_hook, compat_50_iflist>,
     hook_for<rtsock_oifmsg_50_hook, compat_50_rt_oifmsg>,
     hook_for<uipc_socket_50_setopt1_hook, uipc_socket_50_setopt1>,

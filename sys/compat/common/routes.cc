@@ -1,12 +1,12 @@
 #include "compat/common/routes.h"
 #include "compat/common/records.h"
 #include "io/mbuf/mbuf.h"
-#include "kern/sysctl/sysctl.h"
 #include "net/interface/if.h"
 
 static void compat_50_route_init()
 {
     rtsock_init(&compat_50_routedomain);
+    sysctl_net_route_setup(nullptr, &compat_50_routedomain, "ortable");
 }
 
 static constinit const protosw compat_50_route_protosw[] = {{
@@ -41,18 +41,6 @@ constinit route_info compat_50_routedomain = {
     layout,
     {.sa_len = 2, .sa_family = AF_OROUTE},
 };
-
-static constinit sysctllog *nodes = nullptr;
-
-void compat_50_route_begin()
-{
-    sysctl_net_route_setup(&nodes, &compat_50_routedomain, "ortable");
-}
-
-void compat_50_route_end()
-{
-    sysctl_teardown(&nodes);
-}
 
 static if_msghdr50 describe_interface(ifnet *ifp, const rt_addrinfo &info)
 {

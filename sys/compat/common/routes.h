@@ -5,10 +5,6 @@
 
 extern route_info compat_50_routedomain;
 
-/* Its nodes below net. */
-void compat_50_route_begin();
-void compat_50_route_end();
-
 /* For the hooks of the same names; see net/route. */
 int compat_50_rt_oifmsg(ifnet *);
 int compat_50_iflist(walkarg *, ifnet *, const rt_addrinfo &);

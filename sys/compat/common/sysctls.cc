@@ -15,20 +15,26 @@ enum : int {
     VFS_CONF = 2,
 };
 
-static constinit timeval50 boottime50 = {};
+/* The clock may be set, and with it this time, long after the node is there. */
+static int sysctl_kern_oboottime(const sysctl_request *request, const sysctlnode *node)
+{
+    timeval then;
+    getmicroboottime(&then);
+
+    timeval50 boottime50 = to_old<timeval50>(then);
+    sysctlnode answer = *node;
+    answer.sysctl_data = &boottime50;
+    return sysctl_lookup(request, &answer);
+}
 
 void compat_sysctl_time(sysctllog **)
 {
-    timeval then;
-
-    getmicroboottime(&then);
-    boottime50 = to_old<timeval50>(then);
     sysctl_createv({.path = {CTL_KERN, KERN_OBOOTTIME},
                     .name = "oboottime",
                     .type = CTLTYPE_STRUCT,
                     .flags = CTLFLAG_PERMANENT,
-                    .data = &boottime50,
-                    .size = sizeof(boottime50)});
+                    .size = sizeof(timeval50),
+                    .handler = sysctl_kern_oboottime});
 }
 
 /* A type of file systems, which once had a number. */

@@ -476,6 +476,15 @@ const char *dkwedge_get_parent_name(dev_t dev)
     return sc ? sc->sc_parent->dk_name : nullptr;
 }
 
+dev_t dkwedge_whole_disk(dev_t dev)
+{
+    dev_t whole;
+    const char *parent = dkwedge_get_parent_name(dev);
+    if (!parent)
+        return MAKEDISKDEV(major(dev), DISKUNIT(dev), RAW_PART);
+    return dkwedge_compute_pdev(parent, &whole, true) == 0 ? whole : dev;
+}
+
 void dkwedge_print_wnames()
 {
     rw_read_guard guard(dkwedges_lock);

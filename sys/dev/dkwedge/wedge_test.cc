@@ -7,6 +7,8 @@
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
+#include "vfs/mount/mount.h"
+#include "vfs/vnode/spec.h"
 #include "vfs/vnode/vnode.h"
 
 static constexpr int SECTORS = 1000;
@@ -100,6 +102,31 @@ static vnode *open_wedge(const dkwedge_info &info)
     vnode *vp = nullptr;
     KCHECK_EQ(vn_bdev_open(number_of(info), &vp, curlwp), 0);
     return vp;
+}
+
+/* Who writes to the whole disk goes past the file systems on its parts. */
+KTEST(what_is_mounted_from_a_wedge_is_on_its_disk)
+{
+    memory_disk *md = create_memory_disk(SECTORS, 512);
+    dkwedge_info a = wedge(md, "a", 0, 100), b = wedge(md, "b", 100, 100);
+    KREQUIRE(dkwedge_add(&a) == 0 && dkwedge_add(&b) == 0);
+    vnode *mounted = open_wedge(a);
+    const auto find_mounts = [](dev_t dev) {
+        vnode *vp;
+        KCHECK_EQ(bdevvp(dev, &vp), 0);
+        const int error = rawdev_mounted(vp, [](mount *, void *) {}, nullptr);
+        vrele(vp);
+        return error;
+    };
+
+    KCHECK_EQ(find_mounts(md->number(RAW_PART)), 0);
+    spec_node_setmountedfs(mounted, dead_rootmount);
+    KCHECK_EQ(find_mounts(md->number(RAW_PART)), EBUSY);
+    KCHECK_EQ(find_mounts(number_of(a)), EBUSY);
+    KCHECK_EQ(find_mounts(number_of(b)), 0);
+    spec_node_setmountedfs(mounted, nullptr);
+    vn_close(mounted, FREAD | FWRITE, curlwp->l_cred);
+    remove_memory_disk(md);
 }
 
 static int transfer(const dkwedge_info &info, unsigned direction, daddr_t block, void *data,

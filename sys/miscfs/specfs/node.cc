@@ -1,6 +1,7 @@
 /* The table of device vnodes. */
 #include "abi/disk.h"
 #include "abi/errno.h"
+#include "dev/disk/wedge.h"
 #include "dev/switch/devsw.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
@@ -150,22 +151,31 @@ void spec_node_setmountedfs(vnode *vp, mount *mp)
     [[maybe_unused]] specnode *sn = vp->v_specnode;
     KASSERT_TEXT(!sn->sn_dev->sd_mountpoint || !mp,
                  "sn->sn_dev->sd_mountpoint == NULL || mp == NULL");
+    const dev_t disk = dkwedge_whole_disk(driver.dev());
     {
         mutex_guard guard(specfs_lock);
         sn->sn_dev->sd_mountpoint = mp;
+        sn->sn_dev->sd_disk = disk;
     }
     if (mp)
         label_mount(mp, driver.dev());
 }
 
-mount *spec_node_mounted_from(dev_t dev)
+bool spec_node_mounted_from(dev_t dev, void (*tell)(mount *, void *), void *cookie)
 {
+    const dev_t disk = dkwedge_whole_disk(dev);
+    bool any = false;
     mutex_guard guard(specfs_lock);
-    const vnode *vp = find(VBLK, dev, bucket_of(dev));
-    mount *mp = vp ? spec_node_getmountedfs(vp) : nullptr;
-    if (mp)
-        vfs_ref(mp);
-    return mp;
+    for (const vnode *first : specfs_hash)
+        for (const vnode *vp = first; vp; vp = vp->v_specnode->sn_hashnext) {
+            const specdev *sd = vp->v_specnode->sn_dev;
+            if (vp->v_type != VBLK || !sd->sd_mountpoint ||
+                (sd->sd_rdevno != dev && sd->sd_rdevno != disk && sd->sd_disk != dev))
+                continue;
+            any = true;
+            tell(sd->sd_mountpoint, cookie);
+        }
+    return any;
 }
 
 int spec_io_enter(vnode *vp, specnode **snp, dev_t *dev)

@@ -278,10 +278,12 @@ static int first_address_ioctl(unsigned long command, ifreq *ifr, ifnet *ifp)
 
 /*
  * The interface's lock is held, without which no address of it comes or goes, and so is the
- * socket's, which is that of the network.
+ * socket's, which is that of the network. Requests that are for no interface mean nothing here.
  */
 int in_control(socket *so, unsigned long command, void *data, ifnet *ifp)
 {
+    if (!ifp)
+        return ENOTTY;
     KASSERT(IFNET_LOCKED(ifp));
     switch (command) {
     case IFIOC_GETNEIGHBOR_IN:

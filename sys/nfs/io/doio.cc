@@ -43,12 +43,12 @@ static int read_directory(buf *bp, uio *uio)
     uio->uio_offset = bp->b_dcookie;
     int error = ENOTSUP;
     if (nmp->nm_flag & NFSMNT_DIRPLUS) {
-        error = nfs_readdirplusrpc(vp, uio, VTONFS(vp)->n_rcred);
+        error = nfs_readdirplusrpc(vp, uio, nfs_transfer_cred(vp, &nfsnode::n_rcred));
         if (error == ENOTSUP)
             nmp->nm_flag &= ~NFSMNT_DIRPLUS;
     }
     if (error == ENOTSUP)
-        error = nfs_readdirrpc(vp, uio, VTONFS(vp)->n_rcred);
+        error = nfs_readdirrpc(vp, uio, nfs_transfer_cred(vp, &nfsnode::n_rcred));
     if (!error)
         bp->b_dcookie = uio->uio_offset;
     return error;
@@ -73,7 +73,7 @@ static int read_buffer(buf *bp, uio *uio)
     case VLNK:
         KASSERT(uio->uio_offset == 0);
         nfsstats.readlink_transfers++;
-        return nfs_readlinkrpc(vp, uio, VTONFS(vp)->n_rcred);
+        return nfs_readlinkrpc(vp, uio, nfs_transfer_cred(vp, &nfsnode::n_rcred));
     case VDIR:
         return read_directory(bp, uio);
     default:

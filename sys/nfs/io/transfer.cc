@@ -59,7 +59,7 @@ static int read_piece(vnode *vp, uio *uio, bool *more)
         call.word(length);
         call.word(0); /* not used */
     }
-    const int error = nfs_request(call, np->n_rcred, curlwp, &reply);
+    const int error = nfs_request(call, nfs_transfer_cred(vp, &nfsnode::n_rcred), curlwp, &reply);
     if (!reply)
         return error;
     bool at_end = false;
@@ -178,7 +178,7 @@ static int write_piece(vnode *vp, uio *uio, int stability, lent_pages *pages, wr
     else if (int error = call.data(uio, int(length)))
         return error;
 
-    int error = nfs_request(call, np->n_wcred, curlwp, &reply);
+    int error = nfs_request(call, nfs_transfer_cred(vp, &nfsnode::n_wcred), curlwp, &reply);
     if (reply)
         error = read_write_result(reply, vp, error, length, result);
     take_back(uio, error ? length : length - result->count);
@@ -242,7 +242,7 @@ int nfs_commit(vnode *vp, off_t offset, off_t length, lwp *l)
     nfs_reply reply;
     call.wide(offset);
     call.word(length >> 32 ? 0 /* up to the end */ : std::uint32_t(length));
-    const int error = nfs_request(call, np->n_wcred, l, &reply);
+    const int error = nfs_request(call, nfs_transfer_cred(vp, &nfsnode::n_wcred), l, &reply);
     if (!reply)
         return error;
     nfsm_wcc_data(reply, vp, NAC_NOTRUNC, false);

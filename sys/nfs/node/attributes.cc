@@ -119,12 +119,21 @@ static bool same_rights(const vattr &a, const vattr &b)
            nfs_same_time(a.va_ctime, b.va_ctime);
 }
 
+/* Replies to transfers that were under way at the same time are read in any order. */
+static bool is_outdated(const vattr &known, const vattr &va)
+{
+    return nfs_same_time(known.va_ctime, va.va_ctime) ? va.va_size < known.va_size
+                                                      : is_later(known.va_ctime, va.va_ctime);
+}
+
 /* Replace what is known. Has the file another size than it had here? */
-static bool replace(vnode *vp, const vattr &va, vattr *vap)
+static bool replace(vnode *vp, const vattr &va, vattr *vap, int flags)
 {
     nfsnode *np = VTONFS(vp);
     mutex_guard guard(*vp->v_interlock);
 
+    if (flags & NAC_NOTRUNC && is_outdated(*np->n_vattr, va))
+        return false;
     if (!same_rights(*np->n_vattr, va))
         np->n_accstamp = -1;
     *np->n_vattr = va;
@@ -150,7 +159,7 @@ static int load(vnode *vp, const vattr &va, vattr *vap, int flags)
         return EFBIG;
     if (vp->v_type == VNON)
         settle(vp, va);
-    if (!replace(vp, va, vap) || vp->v_type != VREG)
+    if (!replace(vp, va, vap, flags) || vp->v_type != VREG)
         return 0;
     if (flags & NAC_NOTRUNC)
         VTONFS(vp)->n_flag |= NTRUNCDELAYED;

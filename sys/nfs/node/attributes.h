@@ -16,7 +16,10 @@
 
 struct componentname;
 
-/* For those who may have pages of the file busy: if it is shorter now, cut them off later. */
+/*
+ * Of transfers, which may have pages of the file busy: if it is shorter now, cut them off later.
+ * What is older than the attributes that are known does not count.
+ */
 inline constexpr int NAC_NOTRUNC = 0x1;
 
 /* What a reply said of a file that the call changed, or failed to change. */

@@ -12,6 +12,7 @@
 #pragma once
 
 #include "abi/nfs.h"
+#include "kern/auth/cred.h"
 #include "kern/base/annotations.h"
 #include "kern/sync/atomic_flags.h"
 #include "kern/thread/workqueue.h"
@@ -65,7 +66,8 @@ struct nfsnode {
     int n_accmode;
     int n_accerror;
 
-    kauth_cred *n_rcred; /* who opened it last, for transfers that nobody asked for */
+    /* Who opened it last, for transfers that nobody asked for. Under the vnode's interlock. */
+    kauth_cred *n_rcred;
     kauth_cred *n_wcred;
 
     /* Of files with data: what the server may still lose, and what it has on its disk. */
@@ -115,6 +117,26 @@ inline vnode *NFSTOV(const nfsnode *np)
 {
     return np->n_vnode;
 }
+
+/* One of the two, for as long as a transfer takes: somebody else may open the file meanwhile. */
+class nfs_transfer_cred
+{
+public:
+    nfs_transfer_cred(const vnode *vp, kauth_cred *nfsnode::*which)
+    {
+        mutex_guard guard(*vp->v_interlock);
+        cred_ = VTONFS(vp)->*which;
+        kauth_cred_hold(cred_);
+    }
+    ~nfs_transfer_cred() { kauth_cred_free(cred_); }
+    nfs_transfer_cred(const nfs_transfer_cred &) = delete;
+    nfs_transfer_cred &operator=(const nfs_transfer_cred &) = delete;
+
+    operator kauth_cred *() const { return cred_; }
+
+private:
+    kauth_cred *cred_;
+};
 
 extern "C" {
 /* The node with that handle, its vnode locked and referenced. `lkflags`: more than LK_EXCLUSIVE. */

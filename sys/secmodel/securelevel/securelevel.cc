@@ -74,14 +74,20 @@ static bool is_memory(void *const (&arguments)[4])
     return iskmemvp(device_of(arguments));
 }
 
+static int ask_for_mounts(void *const (&arguments)[4])
+{
+    return rawdev_mounted(
+        device_of(arguments), [](mount *, void *) {}, nullptr);
+}
+
 static bool is_disk(void *const (&arguments)[4])
 {
-    return rawdev_mounted(device_of(arguments), nullptr) != EINVAL;
+    return ask_for_mounts(arguments) != EINVAL;
 }
 
 static bool is_mounted_disk(void *const (&arguments)[4])
 {
-    return rawdev_mounted(device_of(arguments), nullptr) == EBUSY;
+    return ask_for_mounts(arguments) == EBUSY;
 }
 
 static bool does_more_than_read_configuration(void *const (&arguments)[4])

@@ -200,17 +200,10 @@ static dev_t disk_of(const vnode *vp)
     return cdevsw_lookup(dev) && cdev_type(dev) == D_DISK ? devsw_chr2blk(dev) : NODEV;
 }
 
-int rawdev_mounted(vnode *vp, mount **mounted)
+int rawdev_mounted(vnode *vp, void (*tell)(mount *, void *), void *cookie)
 {
     const dev_t dev = disk_of(vp);
     if (dev == NODEV)
         return EINVAL;
-    mount *mp = spec_node_mounted_from(dev);
-    if (!mp)
-        return 0;
-    if (mounted)
-        *mounted = mp;
-    else
-        vfs_rele(mp);
-    return EBUSY;
+    return spec_node_mounted_from(dev, tell, cookie) ? EBUSY : 0;
 }

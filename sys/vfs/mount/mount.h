@@ -142,10 +142,10 @@ std::uint32_t makefstype(const char *);
 int vflush(mount *, vnode *skip, int flags);
 
 /*
- * Of a disk's block or raw device. EBUSY: a file system is mounted from it, which whoever wants it
- * gets with a reference. EINVAL: no disk.
+ * Of a disk's block or raw device. EBUSY: who writes to it writes to a mounted file system, and the
+ * function is told of each, see spec_node_mounted_from(). EINVAL: no disk.
  */
-int rawdev_mounted(vnode *, mount **);
+int rawdev_mounted(vnode *, void (*tell)(mount *, void *cookie), void *cookie);
 int usermount_common_policy(mount *, unsigned long flags); /* EPERM: not for ordinary users */
 int set_statvfs_info(const char *on, int onspace, const char *from, int fromspace, const char *type,
                      mount *, lwp *);

@@ -2,7 +2,6 @@
 
 #include "abi/veriexec.h"
 #include "kern/alloc/kmem.h"
-#include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/timespec.h"
@@ -101,11 +100,12 @@ struct file_state {
     [[gnu::noinline]] int observe(lwp *l, vnode *vp)
     {
         vattr va;
-        const int error = VOP_GETATTR(vp, &va, l->l_cred);
+        if (int error = VOP_GETATTR(vp, &va, l->l_cred))
+            return error;
         mutex_guard guard(*vp->v_interlock);
         *this = {vp->v_writecount != 0 || vp->v_iflag & VI_WRMAP, va.va_filerev, va.va_size,
                  va.va_mtime, va.va_ctime};
-        return error;
+        return 0;
     }
     bool is_still(const file_state &before) const
     {

@@ -12,7 +12,6 @@
 #include "kern/base/annotations.h"
 #include "kern/sync/mutex.h"
 #include "vfs/veriexec/fingerprint.h"
-#include <utility>
 
 struct fileassoc;
 struct sysctllog;

@@ -31,14 +31,14 @@ static int veriexec_listener_cb(kauth_cred *, std::uint64_t action, void *, void
 /* Who writes to a disk goes past the files on it. */
 static bool may_write_raw(vnode *vp)
 {
-    mount *mp;
     KASSERT(vp != NULL);
     if (iskmemvp(vp))
         return veriexec_strict < VERIEXEC_IPS;
-    if (rawdev_mounted(vp, &mp) != EBUSY)
-        return true;
-    const bool has_fingerprints = veriexec_reset_mount(mp);
-    vfs_rele(mp);
+    bool has_fingerprints = false;
+    const auto reset = [](mount *mp, void *found) {
+        *static_cast<bool *>(found) |= veriexec_reset_mount(mp);
+    };
+    rawdev_mounted(vp, reset, &has_fingerprints);
     return !has_fingerprints || veriexec_strict < VERIEXEC_IPS;
 }
 

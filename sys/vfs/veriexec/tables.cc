@@ -10,14 +10,12 @@
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "libprop/prop.h"
-#include "machine/atomic.h"
 #include "vfs/fileassoc/fileassoc.h"
 #include "vfs/mount/specific.h"
 #include "vfs/mount/walk.h"
 #include "vfs/veriexec/entry.h"
 #include "vfs/veriexec/settings.h"
 #include "vfs/vnode/vnode_lock.h"
-#include <utility>
 
 /* Held while anything is loaded or deleted, but not when a file loses its last name. */
 static constinit kmutex tables_lock = {};

@@ -12,6 +12,7 @@ struct lockf;
 
 struct specdev {
     mount *sd_mountpoint; /* mounted from this block device, or null */
+    dev_t sd_disk;        /* of what is mounted, as a whole */
     lockf *sd_locklist;
     vnode *sd_bdevvp; /* that has the block device open, or null */
     unsigned sd_opencnt;
@@ -54,7 +55,11 @@ void spec_node_init(vnode *, dev_t);
 int spec_node_lookup_by_dev(vtype, dev_t, int flags, vnode **); /* VDEAD_NOWAIT; ENOENT */
 int spec_node_lookup_by_mount(mount *, vnode **); /* the block device that it is mounted from */
 void spec_node_setmountedfs(vnode *, mount *);
-mount *spec_node_mounted_from(dev_t); /* a block device. With a reference; null: none */
+/*
+ * Is any file system mounted from the block device, from a part of it, or from the whole disk that
+ * it is a part of? The function is told of each, and may not sleep.
+ */
+bool spec_node_mounted_from(dev_t, void (*tell)(mount *, void *cookie), void *cookie);
 void spec_node_revoke(vnode *);
 void spec_node_destroy(vnode *);
 bool iskmemdev(dev_t); /* memory itself */
