@@ -107,6 +107,8 @@ enum : std::int32_t {
     TRAP_EXEC = 3,
     TRAP_CHLD = 4,
     TRAP_LWP = 5,
+    TRAP_SCE = 7, /* a system call begins, ... */
+    TRAP_SCX = 8, /* ... or ends */
 };
 
 /* `_pe_report_event`. */

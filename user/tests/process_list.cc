@@ -9,7 +9,6 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-static constexpr int KERN_PROC2 = 47;
 static constexpr int STOPPED = 4, ENDED = 5; /* kp_realstat */
 
 static kproc2 records[8];

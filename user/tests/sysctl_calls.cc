@@ -34,7 +34,7 @@ static int read_own(void *value, std::size_t size)
 static int read_all(int *name, unsigned length)
 {
     static char value[32768];
-    sysctlnode children[64], query = {};
+    sysctlnode children[160], query = {};
     std::size_t size = sizeof(children);
     query.sysctl_flags = SYSCTL_VERSION;
     name[length] = CTL_QUERY;

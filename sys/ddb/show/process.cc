@@ -10,7 +10,7 @@
 #include "kern/process/life/emul.h"
 #include "kern/process/life/pidtable.h"
 #include "kern/process/proc.h"
-#include "kern/signal/signal_impl.h"
+#include "kern/signal/signal.h"
 #include "kern/sync/rwlock.h"
 #include "kern/sync/turnstile.h"
 #include "kern/thread/life.h"

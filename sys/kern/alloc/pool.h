@@ -268,6 +268,9 @@ void pool_cache_invalidate(pool_cache_t);
 bool pool_cache_reclaim(pool_cache_t);
 void pool_cache_cpu_init(cpu_info *);
 
+/* 0: its pages are in order. The label is printed before what is not. */
+int pool_chk(pool *, const char *label);
+
 /* For the debugger: no locks. */
 void pool_printit(pool *, const char *modifier, void (*print)(const char *, ...));
 void pool_printall(const char *modifier, void (*print)(const char *, ...));

@@ -34,8 +34,9 @@ static unsigned length(const pool_page_list &pages)
 }
 
 /* What holds between any two operations. */
-static void check_pool(const pool &p)
+static void check_pool(pool &p)
 {
+    KCHECK_EQ(pool_chk(&p, nullptr), 0);
     KCHECK_EQ(p.pr_nitems + p.pr_nout, p.pr_npages * p.pr_itemsperpage);
     KCHECK_EQ(p.pr_nget - p.pr_nput, p.pr_nout);
     KCHECK_EQ(length(p.pr_emptypages), p.pr_nidle);

@@ -168,8 +168,11 @@ static void name_process(proc *p, const char *path)
     const char *slash = strrchr(path, '/');
     char *name = kmem_strdupsize(slash ? path : "/", nullptr, KM_SLEEP);
 
+    mutex_enter(p->p_lock);
     strlcpy(p->p_comm, slash ? slash + 1 : "*fexecve*", sizeof(p->p_comm));
-    kmem_strfree(std::exchange(p->p_path, name));
+    std::swap(p->p_path, name);
+    mutex_exit(p->p_lock);
+    kmem_strfree(name);
 }
 
 static void change_personality(proc *p, exec_image *epp)

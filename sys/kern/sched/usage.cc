@@ -12,7 +12,6 @@ constinit loadavg averunnable = {{0, 0, 0}, FSCALE};
 constinit unsigned sched_pstats_ticks = 0;
 
 /* Decay factors: exp(-1/20) once a second; exp(-5/60), exp(-5/300), exp(-5/900) for the load. */
-static constexpr unsigned ccpu = 1948;
 static constexpr unsigned cexp[3] = {1884, 2014, 2036};
 
 static constexpr unsigned LOAD_INTERVAL = 5; /* seconds */

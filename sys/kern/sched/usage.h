@@ -9,6 +9,7 @@ struct proc;
 /* Fixed point: 2048 is 1. */
 inline constexpr unsigned FSHIFT = 11;
 inline constexpr unsigned FSCALE = 1 << FSHIFT;
+inline constexpr unsigned ccpu = 1948; /* what a second leaves of a share of the CPU */
 
 /* Runnable threads, averaged over 1, 5 and 15 minutes. */
 struct loadavg {

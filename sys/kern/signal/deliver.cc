@@ -30,14 +30,18 @@ static int sigchecktrace()
     return sig;
 }
 
-/* The lowest signal that is pending and may be taken, and where. */
+/* The lowest signal that is pending and may be taken, and where; but the end of all comes first. */
 static int choose_signal(lwp *l, sigpend **from)
 {
-    const proc *p = l->l_proc;
+    proc *p = l->l_proc;
 
     sigset_t with_vfork;
     const sigset_t *blocked = &l->l_sigmask;
 
+    if (sigismember(&p->p_sigpend.sp_set, SIGKILL)) {
+        *from = &p->p_sigpend;
+        return SIGKILL;
+    }
     if (in_vfork(p)) {
         with_vfork = *blocked;
         sigplusset(&vforksigmask, &with_vfork);

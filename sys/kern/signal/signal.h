@@ -2,6 +2,7 @@
 #pragma once
 
 #include "abi/signal.h"
+#include "kern/base/annotations.h"
 #include "kern/signal/ksiginfo.h"
 
 struct lwp;
@@ -21,12 +22,6 @@ enum : std::uint32_t {
     SIGP_NORESET = 0x080, /* a handler is never reset to the default after delivery */
     SIGP_TOLWP = 0x100,   /* for the thread that caused it */
     SIGP_TOALL = 0x200,   /* always for the whole process */
-};
-
-/* Codes of a SIGTRAP. */
-enum : int {
-    TRAP_SCE = 7,
-    TRAP_SCX = 8,
 };
 
 extern "C" {
@@ -81,7 +76,14 @@ void sendsig(const ksiginfo *, const sigset_t *mask);
 void kpsendsig(lwp *, const ksiginfo *, const sigset_t *mask);
 
 void kpgsignal(pgrp *, ksiginfo *, void *data, int checkctty); /* with proc_lock held */
-void proc_unstop(proc *);                                      /* and p_lock */
+int kpsignal2(proc *, ksiginfo *);                             /* and p_lock, like the others */
+void proc_unstop(proc *);
+
+/*
+ * The same for a process that has stopped for its debugger, with a signal that it is to act on, or 0;
+ * `only`: this one of its threads, or null. After a signal that stops it is still stopped.
+ */
+void proc_continue_traced(proc *, int sig, lwp *only) REQUIRES(proc_lock);
 
 void signal_init();
 void execsigs(proc *); /* the process runs a new program */

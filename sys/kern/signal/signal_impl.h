@@ -59,7 +59,6 @@ bool look_for_signals(lwp *);
 
 /* With proc_lock and p_lock held: offer a signal to a thread; true when it will take it soon. */
 bool sigpost(lwp *, bool by_default, std::uint32_t prop, int sig);
-int kpsignal2(proc *, ksiginfo *);
 
 /* Tell the parent of a stop or of going on. With both locks held; `mask`: flags that forbid it. */
 void child_psignal(proc *, unsigned mask);

@@ -16,6 +16,7 @@
 #include "io/ipc/mqueue.h"
 #include "kern/exec/core/core.h"
 #include "kern/exec/exec.h"
+#include "kern/trace/ptrace/ptrace.h"
 #include "net/interface/loop.h"
 #include "nfs/mount.h"
 #include "secmodel/extensions/extensions.h"
@@ -56,6 +57,8 @@ static constinit const modinfo *const modules[] = {
     &coredump_modinfo,
     &aio_modinfo,
     &mqueue_modinfo,
+    &ptrace_modinfo,
+    &ptrace_common_modinfo,
     &ksem_modinfo,
     &wapbl_modinfo,
     &clockctl_modinfo,

@@ -17,6 +17,8 @@ static sysctl_setup_function *const functions[] = {
     sysctl_uvmmap_setup,
     sysctl_vm_setup,
     sysctl_uvmswap_setup,
+    sysctl_hw_misc_setup,
+    sysctl_kern_setup,
     sysctl_hwbase_setup,
     sysctl_kernbase_setup,
     sysctl_kern_ntptime_setup,
@@ -45,6 +47,8 @@ static sysctl_setup_function *const functions[] = {
     sysctl_cnmagic_setup,
     sysctl_pty_setup,
     sysctl_hw_devices_setup,
+    sysctl_proc_args_setup,
+    sysctl_coredump_setup,
 };
 /* clang-format on */
 

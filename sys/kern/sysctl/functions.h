@@ -8,6 +8,8 @@ struct sysctllog;
 using sysctl_setup_function = void(sysctllog **);
 
 extern "C" {
+sysctl_setup_function sysctl_kern_setup, sysctl_hw_misc_setup, sysctl_coredump_setup,
+    sysctl_proc_args_setup;
 sysctl_setup_function sysctl_machdep_setup, sysctl_ddb_setup, sysctl_kern_device_setup,
     sysctl_kern_crypto_aes_setup, sysctl_kern_crypto_chacha_setup, sysctl_uvmmap_setup,
     sysctl_vm_setup, sysctl_hwbase_setup, sysctl_kernbase_setup, sysctl_uvmswap_setup,

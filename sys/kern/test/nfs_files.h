@@ -34,6 +34,7 @@ public:
         first_->m_len += sizeof(record);
     }
     void data(const void *bytes, int length) { nfsm_strtmbuf(&last_, bytes, length); }
+    int length() const { return first_->m_len; }
     /* Of a thousand words behind the status, so many become others. */
     void confuse(unsigned words)
     {
@@ -50,7 +51,14 @@ public:
     }
 
 private:
-    mbuf *first_ = nfsm_reqh(MCLBYTES);
+    static mbuf *long_buffer()
+    {
+        mbuf *m = m_get(M_MAYSLEEP, MT_DATA);
+        m_extmalloc(m, 10000, M_MAYSLEEP);
+        return m;
+    }
+
+    mbuf *first_ = long_buffer();
     mbuf *last_ = first_;
 };
 
@@ -68,6 +76,7 @@ struct test_disk {
     /* One call in so many; 0: none. */
     unsigned restarts = 0, losses = 0, short_writes = 0, failures = 0;
     std::uint32_t failure = ENOSPC;
+    unsigned nonsense = 0; /* words of a thousand */
 
     test_disk() = default;
     ~test_disk()
@@ -77,6 +86,21 @@ struct test_disk {
     }
     test_disk(const test_disk &) = delete;
     test_disk &operator=(const test_disk &) = delete;
+
+    /* The directory also has these names. Positions in it are numbers that mean nothing. */
+    int names = 0;
+    std::uint64_t (*cookie_of)(std::uint64_t position) = [](std::uint64_t position) {
+        return position;
+    };
+    std::uint64_t (*position_of)(std::uint64_t cookie) = cookie_of;
+    static int name_of(int number, char *name)
+    {
+        const int length = 6 + number * 37 % 250;
+        memset(name, 'x', length);
+        for (int i = 0; i < 5; i++, number /= 10)
+            name[i] = char('0' + number % 10);
+        return length;
+    }
 
     static bool happens(unsigned one_in) { return one_in && ktest_random() % one_in == 0; }
 
@@ -95,7 +119,7 @@ struct test_disk {
 private:
     nfsv3_fattr attributes(std::uint32_t handle) const
     {
-        const bool is_file = handle == FILE;
+        const bool is_file = handle != ROOT;
         const nfs_wire_time time = {is_file ? changes : 1, 0};
         nfsv3_fattr result = {};
 
@@ -128,8 +152,8 @@ private:
         const aligned_be32 *arguments = call.arguments();
         const std::uint32_t handle = arguments[1];
         const auto procedure = nfs_procedure(call.procedure());
-        const bool changes_file =
-            procedure == NFSPROC_WRITE || procedure == NFSPROC_COMMIT || procedure == NFSPROC_SETATTR;
+        const bool changes_file = procedure == NFSPROC_WRITE || procedure == NFSPROC_COMMIT ||
+                                  procedure == NFSPROC_SETATTR;
 
         if (happens(restarts))
             restart();
@@ -141,7 +165,35 @@ private:
             change(reply, procedure, arguments + 2, status == 0);
         else
             tell(reply, procedure, handle, arguments + 2);
+        reply.confuse(nonsense);
         reply.send(server);
+    }
+
+    /* As many names as fit. */
+    void list(test_reply &reply, const aligned_be32 *arguments, bool plus)
+    {
+        const std::uint64_t cookie = std::uint64_t{arguments[0]} << 32 | arguments[1];
+        const int longest = min(int(arguments[4]), 8192) - 400;
+        int number = int(cookie ? position_of(cookie) : 0);
+
+        reply.wide(starts); /* the verifier */
+        for (; number < names && reply.length() < longest; number++) {
+            char name[256] = {};
+            reply.word(1);
+            reply.wide(number + 10);
+            const int length = name_of(number, name);
+            reply.word(length);
+            for (int i = 0; i < length; i += 4)
+                reply.put(*reinterpret_cast<const be32 *>(name + i));
+            reply.wide(cookie_of(number + 1));
+            if (!plus)
+                continue;
+            put_attributes(reply, number + 10);
+            for (int word : {1, 4, number + 10}) /* the handle */
+                reply.word(word);
+        }
+        reply.word(0);
+        reply.word(number == names);
     }
 
     void save(std::uint32_t from, std::uint32_t count)
@@ -164,9 +216,8 @@ private:
             reply.word(count);
             reply.word(from + count == length);
             reply.data(memory + from, int(count));
-        } else if (procedure == NFSPROC_READDIR) {
-            for (std::uint32_t each : {0, 0, 0, 1}) /* a verifier, no entry, the end */
-                reply.word(each);
+        } else if (procedure == NFSPROC_READDIR || procedure == NFSPROC_READDIRPLUS) {
+            list(reply, arguments, procedure == NFSPROC_READDIRPLUS);
         } else if (procedure == NFSPROC_FSINFO) {
             for (std::uint32_t each : {8192, 8192, 512, 8192, 8192, 512, 8192})
                 reply.word(each);
@@ -178,7 +229,8 @@ private:
         }
     }
 
-    void change(test_reply &reply, nfs_procedure procedure, const aligned_be32 *arguments, bool succeeds)
+    void change(test_reply &reply, nfs_procedure procedure, const aligned_be32 *arguments,
+                bool succeeds)
     {
         const std::uint32_t length_before = length, changes_before = changes, from = arguments[1];
         std::uint32_t count = arguments[2];
@@ -232,9 +284,8 @@ class mounted_file
 public:
     mounted_file(const test_server &server, int flags = 0)
     {
-        const nfs_args args = {.version = NFS_ARGS_VERSION,
-                               .sotype = server.type,
-                               .flags = flags | NFSMNT_VERS3};
+        const nfs_args args = {
+            .version = NFS_ARGS_VERSION, .sotype = server.type, .flags = flags | NFSMNT_VERS3};
         const sockaddr_in address = {.sin_len = sizeof(address),
                                      .sin_family = AF_INET,
                                      .sin_port = server.port,

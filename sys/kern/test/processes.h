@@ -13,6 +13,8 @@
 #include "kern/process/life/exit.h"
 #include "kern/process/life/fork.h"
 #include "kern/process/proc.h"
+#include "kern/signal/ksiginfo.h"
+#include "kern/signal/syscalls.h"
 #include "kern/test/ktest.h"
 #include "kern/thread/head.h"
 
@@ -49,6 +51,17 @@ inline waited wait_for(int idtype, int id, int options = WEXITED)
     result.error =
         do_sys_waitid(idtype, id, &result.pid, &result.status, options, nullptr, nullptr);
     return result;
+}
+
+/* As a program does it. */
+inline void send_signal(pid_t pid, int signal)
+{
+    ksiginfo ksi = {};
+
+    ksi.ksi_info._signo = signal;
+    ksi.ksi_info._code = SI_USER;
+    ksi.ksi_info._reason._rt = {curproc()->p_pid, 0, {}};
+    KCHECK_EQ(kill1(curlwp, pid, &ksi), 0);
 }
 
 /* Run the function in a process of its own, until it ends. */

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "abi/signal.h"
+#include "kern/base/annotations.h"
 #include "kern/sched/priorities.h"
 #include "machine/thread.h"
 

@@ -25,6 +25,13 @@ struct sys_utrace_args {
     std::uint32_t length;
 };
 
+struct sys_ptrace_args {
+    std::int32_t req; /* abi/ptrace.h */
+    pid_t pid;
+    user_ptr<void> addr;
+    std::int32_t data;
+};
+
 struct sys_profil_args {
     user_ptr<std::uint16_t> samples;
     std::uint32_t size; /* in bytes */
@@ -42,4 +49,5 @@ int sys_acct(lwp *, const sys_acct_args *, register_t *);
 int sys_ktrace(lwp *, const sys_ktrace_args *, register_t *);
 int sys_fktrace(lwp *, const sys_fktrace_args *, register_t *);
 int sys_utrace(lwp *, const sys_utrace_args *, register_t *);
+int sys_ptrace(lwp *, const sys_ptrace_args *, register_t *);
 }

@@ -1,8 +1,10 @@
 /* Data on its way to a server that loses its memory, and what it has promised. */
 #include "kern/test/nfs_files.h"
+#include "kern/test/processes.h"
 #include "kern/time/clock/timecounter.h"
 #include "net/interface/if.h"
 #include "nfs/io/io.h"
+#include "nfs/node/attributes.h"
 #include "vfs/vnode/vnode_lock.h"
 
 namespace
@@ -212,4 +214,88 @@ KTEST(pages_do_not_wait_for_a_server_that_is_gone)
             KCHECK_EQ(file.unmount(MNT_FORCE), 0);
         KCHECK(time_uptime - began < 100);
     }
+}
+
+KTEST(each_block_is_sent_once)
+{
+    constexpr std::uint32_t length = 400000;
+
+    for (std::uint32_t step : {1000u, 50000u}) {
+        test_disk disk;
+        test_server server(SOCK_STREAM, test_disk::serve, &disk);
+        modelled_file file(disk, server);
+
+        for (std::uint32_t at = 0; at < length; at += step)
+            file.write(at, step);
+        KCHECK_EQ(file.sync(), 0);
+        KCHECK_EQ(disk.writes, length / 8192 + 1);
+        KCHECK_EQ(disk.commits, 1);
+    }
+}
+
+/* A program that is to end does not wait for the server. Its data does. */
+KTEST(interrupted_writes_are_made_up_for)
+{
+    static constinit modelled_file *current = nullptr;
+    test_disk disk;
+    test_server server(SOCK_STREAM, test_disk::serve, &disk);
+    modelled_file file(disk, server, NFSMNT_INTR);
+
+    current = &file;
+    file.write(0, 50000);
+    file.begin_flush();
+    kpause("test", false, hz, nullptr);
+    KCHECK_EQ(disk.unstable_writes, 7);
+    KCHECK(!file.is_safe());
+    run_process([] {
+        const broken_way broken;
+        const pid_t pid = start_process([](void *) { end_process(current->sync()); });
+        kpause("test", false, 5 * hz, nullptr);
+        send_signal(pid, SIGINT);
+        KCHECK_EQ(wait_for(P_PID, pid).status, EINTR << 8);
+    });
+    KCHECK_EQ(file.sync(), 0);
+    KCHECK(file.is_safe());
+}
+
+/* Replies with a wrong word somewhere. The data may suffer, and nothing else. */
+KTEST(replies_with_faults_do_no_harm)
+{
+    test_disk disk;
+    disk.names = 200;
+    test_server server(SOCK_DGRAM, test_disk::serve, &disk);
+    modelled_file file(disk, server, NFSMNT_SOFTMNT | NFSMNT_DIRPLUS);
+    vnode *root = VFSTONFS(file.mp)->nm_rootvp;
+
+    disk.nonsense = 20;
+    for (int i = 0; i < 1500; i++) {
+        const std::uint32_t offset = ktest_random() % 300000, count = 1 + ktest_random() % 40000;
+        vattr va;
+        buffer_uio uio(UIO_READ, file.buffer, 8192, offset % 3 ? 0 : off_t{offset % 200});
+        int at_end;
+        const vnode_lock_guard guard(ktest_random() % 2 ? root : file.vp);
+        switch (ktest_random() % 7) {
+        case 0:
+        case 1:
+            if (!VOP_ISLOCKED(file.vp))
+                file.move(UIO_WRITE, offset, count);
+            break;
+        case 2:
+        case 3:
+            if (!VOP_ISLOCKED(file.vp))
+                file.move(UIO_READ, offset, count);
+            break;
+        case 4:
+            VOP_FSYNC(file.vp, curlwp->l_cred, FSYNC_WAIT, 0, 0);
+            break;
+        case 5:
+            if (VOP_ISLOCKED(root))
+                VOP_READDIR(root, &uio, curlwp->l_cred, &at_end, nullptr, nullptr);
+            break;
+        default:
+            nfs_invalidate_attributes(VTONFS(file.vp));
+            VOP_GETATTR(file.vp, &va, curlwp->l_cred);
+        }
+    }
+    disk.nonsense = 0;
 }

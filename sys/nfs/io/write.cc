@@ -59,7 +59,9 @@ static int write_part(vnode *vp, uio *uio)
     nfsnode *np = VTONFS(vp);
     const off_t from = uio->uio_offset, block = VFSTONFS(vp->v_mount)->nm_writesize;
     const std::uint64_t old_size = np->n_size;
-    const vsize_t whole = whole_pages(vp, uio), count = whole ? whole : uio->uio_resid;
+    const vsize_t whole = whole_pages(vp, uio);
+    /* What goes to the server next should not have the beginning of another block with it. */
+    const vsize_t count = whole ? whole : min(uio->uio_resid, std::size_t(block - from % block));
 
     nfsstats.writes++;
     np->n_flag |= NMODIFIED;

@@ -1,7 +1,5 @@
 /* Calls to a server that loses, delays and confuses everything. */
 #include "kern/auth/cred.h"
-#include "kern/signal/ksiginfo.h"
-#include "kern/signal/syscalls.h"
 #include "kern/test/ktest.h"
 #include "kern/test/nfs_server.h"
 #include "kern/test/processes.h"
@@ -371,16 +369,6 @@ static void call_until_signal(void *)
 {
     std::uint32_t result;
     end_process(call(*interruptible, 0, &result));
-}
-
-static void send_signal(pid_t pid, int signal)
-{
-    ksiginfo ksi = {};
-
-    ksi.ksi_info._signo = signal;
-    ksi.ksi_info._code = SI_USER;
-    ksi.ksi_info._reason._rt = {curlwp->l_proc->p_pid, 0, {}};
-    KCHECK_EQ(kill1(curlwp, pid, &ksi), 0);
 }
 
 /* Only the process that is asked to end gives up. */

@@ -1,5 +1,6 @@
 #include "kern/process/identity/cred.h"
 #include "abi/errno.h"
+#include "abi/procinfo.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
@@ -95,8 +96,6 @@ static int sysctl_kern_expose_address(const sysctl_request *r, const sysctlnode 
     return 0;
 }
 
-static constexpr int KERN_PROC2 = 47;
-
 void procinit_sysctl()
 {
     const sysctl_item items[] = {
@@ -105,7 +104,9 @@ void procinit_sysctl()
          .type = CTLTYPE_INT,
          .flags = CTLFLAG_READWRITE,
          .handler = sysctl_kern_expose_address},
+        {.number = KERN_PROC, .name = "proc", .type = CTLTYPE_STRUCT, .handler = sysctl_doeproc},
         {.number = KERN_PROC2, .name = "proc2", .type = CTLTYPE_STRUCT, .handler = sysctl_doeproc},
+        {.number = KERN_LWP, .name = "lwp", .type = CTLTYPE_NODE, .handler = sysctl_kern_lwp},
     };
     sysctl_create_items(CTL_KERN, items);
 }

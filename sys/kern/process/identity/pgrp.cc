@@ -32,9 +32,17 @@ struct spare_records {
     spare_records &operator=(const spare_records &) = delete;
 };
 
+/* Not the debugger, which may be a descendant. */
+static const proc *real_parent(const proc *p)
+{
+    if ((p->p_slflag & PSL_TRACED) == 0)
+        return p->p_pptr;
+    return p->p_opptr ? p->p_opptr : initproc;
+}
+
 static bool is_ancestor(const proc *ancestor, const proc *p)
 {
-    for (; p; p = p->p_pptr)
+    for (; p; p = real_parent(p))
         if (p == ancestor)
             return true;
     return false;

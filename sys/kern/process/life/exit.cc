@@ -165,9 +165,9 @@ static void forget_lent_children(const proc *p)
 
 static void release_traced_child(proc *p, proc *child)
 {
-    mutex_enter(p->p_lock);
+    mutex_enter(child->p_lock);
     child->p_slflag &= ~(PSL_TRACED | PSL_SYSCALL);
-    mutex_exit(p->p_lock);
+    mutex_exit(child->p_lock);
 
     proc *original = std::exchange(child->p_opptr, nullptr);
     proc_reparent(child, original && original != p ? original : initproc);

@@ -35,7 +35,7 @@
 #include "machine/thread.h"
 #include "uvm/glue.h"
 
-static constinit int forkfsleep = 0; /* ticks that a fork without success takes at least */
+constinit int forkfsleep = 0;
 
 /* Count the process that is to be. Nobody gets more than the table or the user's limit holds. */
 static int reserve_place(lwp *l, uid_t uid)

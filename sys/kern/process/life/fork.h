@@ -24,6 +24,8 @@ struct fork_setup {
 };
 
 extern "C" {
+extern int forkfsleep; /* ticks that a fork without success takes at least */
+
 /* `result` may be null. EAGAIN, ENOMEM. */
 int fork1(lwp *parent, const fork_setup &, register_t *result);
 void child_return(void *);

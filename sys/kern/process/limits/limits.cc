@@ -14,7 +14,7 @@
 #include <utility>
 
 constinit unsigned maxfiles = 1772;
-constinit char defcorename[] = "%n.core";
+constinit char defcorename[1024] = "%n.core";
 
 static constinit pool_cache_of<plimit> *plimit_cache = nullptr;
 

@@ -8,7 +8,6 @@
 #include "kern/process/proc.h"
 #include "kern/sched/sched.h"
 #include "kern/signal/sigset.h"
-#include "kern/sysctl/sysctl.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -19,6 +18,12 @@
 bool has_controlling_terminal(const proc *p)
 {
     return (p->p_lflag & PL_CONTROLT) && p->p_pgrp->pg_session->s_ttyp;
+}
+
+int session_flags(const proc *p)
+{
+    const session *s = p->p_pgrp->pg_session;
+    return (s->s_ttyvp ? EPROC_CTTY : 0) | (s->s_leader == p ? EPROC_SLEADER : 0);
 }
 
 namespace
@@ -39,11 +44,7 @@ public:
 private:
     void address(std::uint64_t kproc2::*to, const void *pointer)
     {
-        const std::uint64_t value = reinterpret_cast<std::uintptr_t>(pointer);
-        if (expose_)
-            to_->*to = value;
-        else
-            hash_value(&(to_->*to), sizeof(value), &value, sizeof(value));
+        describe_address(&(to_->*to), pointer, expose_);
     }
 
     proc *p_;
@@ -166,7 +167,7 @@ void description::job()
     to_->kp_sid = s->s_sid;
     to_->kp_pgid = group->pg_id;
     to_->kp_jobc = group->pg_jobc;
-    to_->kp_eflag = (s->s_ttyvp ? EPROC_CTTY : 0) | (s->s_leader == p_ ? EPROC_SLEADER : 0);
+    to_->kp_eflag = session_flags(p_);
     strlcpy(to_->kp_login, s->s_login, sizeof(s->s_login) + 1);
     if (!has_controlling_terminal(p_)) {
         to_->kp_tdev = std::uint32_t(NODEV);

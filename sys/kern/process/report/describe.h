@@ -1,16 +1,41 @@
 #pragma once
 
-struct kproc2;
-struct proc;
-struct sysctl_request;
-struct sysctlnode;
+#include "kern/sysctl/sysctl.h"
 
+struct eproc;
+struct kinfo_lwp;
+struct kproc2;
+struct lwp;
+struct proc_image;
+struct proc;
+
+extern "C" {
 /*
  * Into a record of zeroes, with proc_lock and the process's p_lock held. `ending`: it has no
  * threads and no memory that could be looked at. `expose`: kernel addresses as they are.
  */
-extern "C" void fill_kproc2(proc *, kproc2 *, bool ending, bool expose);
+void fill_kproc2(proc *, kproc2 *, bool ending, bool expose);
+void fill_eproc(proc *, eproc *, bool ending, bool expose);
+void fill_proc_image(const proc *, proc_image *, bool expose);
+
+/* The same for a thread, with all its addresses: they are for the caller to hide. */
+void fill_lwp(lwp *l, kinfo_lwp *) REQUIRES(l);
+
+int sysctl_doeproc(const sysctl_request *,
+                   const sysctlnode *); /* serves kern.proc and kern.proc2 */
+int sysctl_kern_lwp(const sysctl_request *, const sysctlnode *);
+}
 
 bool has_controlling_terminal(const proc *);
+int session_flags(const proc *); /* `kp_eflag`; the process is in a session */
 
-int sysctl_doeproc(const sysctl_request *, const sysctlnode *); /* serves kern.proc2 */
+/* A kernel address for a record: as it is, or a number that tells nothing. */
+template <class Word>
+void describe_address(Word *to, const void *pointer, bool expose)
+{
+    const Word value = reinterpret_cast<std::uintptr_t>(pointer);
+    if (expose)
+        *to = value;
+    else
+        hash_value(to, sizeof(*to), &value, sizeof(value));
+}

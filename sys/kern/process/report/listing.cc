@@ -1,4 +1,4 @@
-/* The processes that there are, for programs to see: kern.proc2. */
+/* The processes that there are, for programs to see: kern.proc2, and kern.proc for older ones. */
 #include "abi/errno.h"
 #include "abi/procinfo.h"
 #include "kern/alloc/kmem.h"
@@ -12,10 +12,20 @@
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include <climits>
+
+namespace
+{
+
+union process_record {
+    kproc old;
+    kproc2 usual;
+};
 
 /* A listing on its way out. */
 struct process_listing {
     const sysctl_request *request;
+    bool old;
     int what, which;
     std::size_t element; /* what the caller wants for each: more than the record, or less */
     int count;           /* records that the caller wants */
@@ -23,8 +33,10 @@ struct process_listing {
     user_ptr<char> to;
     std::size_t room;
     std::size_t needed; /* for all that there are */
-    kproc2 *record;
+    process_record *record;
 };
+
+} // namespace
 
 static constexpr int LAST = -1; /* ends a walk that has found what it looks for */
 
@@ -65,11 +77,25 @@ static bool is_wanted(const process_listing &ls, const proc *p)
     return true;
 }
 
-/* With proc_lock held, which is given up to copy the record out. */
+static void fill_record(const process_listing &ls, proc *p, bool ending)
+{
+    memset(ls.record, 0, sizeof(*ls.record));
+    if (!ls.old) {
+        fill_kproc2(p, &ls.record->usual, ending, ls.expose);
+        return;
+    }
+    fill_proc_image(p, &ls.record->old.kp_proc, ls.expose);
+    fill_eproc(p, &ls.record->old.kp_eproc, ending, ls.expose);
+}
+
+/*
+ * With proc_lock held, which is given up to copy the record out. Nothing keeps the process
+ * meanwhile: it need not wait for whoever looks at it.
+ */
 static int list_process(process_listing &ls, proc *p, bool zombie)
 {
-    process_hold held;
-    bool fits;
+    const std::size_t size = ls.old ? sizeof(kproc) : sizeof(kproc2);
+    const bool fits = ls.room >= ls.element && ls.count > 0;
     {
         mutex_guard guard(*p->p_lock);
         if (kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_SEE, p,
@@ -77,19 +103,15 @@ static int list_process(process_listing &ls, proc *p, bool zombie)
             return 0;
         if (p->p_stat == SIDL || !p->p_pgrp || !is_wanted(ls, p))
             return 0;
-        /* Without a hold the process may be gone when the record has been copied out. */
-        const bool ending = zombie || !held.take(p);
-        fits = ls.room >= ls.element && ls.count > 0;
         if (fits) {
-            memset(ls.record, 0, sizeof(*ls.record));
-            fill_kproc2(p, ls.record, ending, ls.expose);
+            process_hold held;
+            fill_record(ls, p, zombie || !held.take(p));
         }
     }
     ls.needed += ls.element;
     if (fits) {
         mutex_exit(&proc_lock);
-        const int error =
-            sysctl_copyout(ls.request->l, ls.record, ls.to, min(ls.element, sizeof(*ls.record)));
+        const int error = sysctl_copyout(ls.request->l, ls.record, ls.to, min(ls.element, size));
         mutex_enter(&proc_lock);
         if (error)
             return error;
@@ -119,29 +141,48 @@ static int list_processes(process_listing &ls)
         &ls);
 }
 
+/* What is asked for. EINVAL. */
+static int read_name(const sysctl_request *r, process_listing *ls)
+{
+    const int *name = r->name;
+
+    if (r->namelen == 0 || name[0] < KERN_PROC_ALL || name[0] > KERN_PROC_RGID)
+        return EINVAL;
+    ls->what = name[0];
+    if (r->namelen > 1)
+        ls->which = name[1];
+    if (ls->old)
+        return r->namelen == (ls->what == KERN_PROC_ALL ? 1 : 2) ? 0 : EINVAL;
+    if (r->namelen != 4 || name[2] <= 0 || name[3] < 0)
+        return EINVAL;
+    ls->element = std::size_t(name[2]);
+    ls->count = name[3];
+    return 0;
+}
+
 int sysctl_doeproc(const sysctl_request *r, const sysctlnode *node)
 {
     if (r->namelen == 1 && r->name[0] == CTL_QUERY)
         return sysctl_query(r, node);
-    if (r->namelen != 4 || r->name[0] < KERN_PROC_ALL || r->name[0] > KERN_PROC_RGID ||
-        r->name[2] <= 0 || r->name[3] < 0)
-        return EINVAL;
 
     const std::size_t size = r->oldp ? *r->oldlenp : 0;
     process_listing ls = {
         .request = r,
-        .what = r->name[0],
-        .which = r->name[1],
-        .element = std::size_t(r->name[2]),
-        .count = r->name[3],
+        .old = node->sysctl_num == KERN_PROC,
+        .what = 0,
+        .which = 0,
+        .element = sizeof(kproc),
+        .count = INT_MAX,
         .expose = get_expose_address(curproc()) != 0,
         .to = r->oldp,
         .room = size,
         .needed = 0,
         .record = nullptr,
     };
+    if (int error = read_name(r, &ls))
+        return error;
     sysctl_unlock();
-    ls.record = kmem_new<kproc2>();
+    ls.record = kmem_new<process_record>();
     const int error = list_processes(ls);
     kmem_delete(ls.record);
     sysctl_relock();
@@ -149,7 +190,7 @@ int sysctl_doeproc(const sysctl_request *r, const sysctlnode *node)
         return error;
 
     if (!r->oldp) {
-        *r->oldlenp = ls.needed + 6400; /* some more may be started before the next request */
+        *r->oldlenp = ls.needed + 5 * sizeof(kproc); /* some more may be started meanwhile */
         return 0;
     }
     *r->oldlenp = size - ls.room;
@@ -166,9 +207,9 @@ int proc_find_locked(lwp *l, proc **result, pid_t pid)
             return ESRCH;
         mutex_enter(p->p_lock);
     }
-    if (int error = kauth_authorize_process(l->l_cred, KAUTH_PROCESS_SEE, p,
-                                            KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_ENTRY), nullptr,
-                                            nullptr)) {
+    if (int error =
+            kauth_authorize_process(l->l_cred, KAUTH_PROCESS_SEE, p,
+                                    KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_ENTRY), nullptr, nullptr)) {
         if (pid != -1)
             mutex_exit(p->p_lock);
         return error;

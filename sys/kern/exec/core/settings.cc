@@ -1,0 +1,126 @@
+/* Whether, where and whose: the settings of core files. */
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
+#include "kern/auth/kauth.h"
+#include "kern/process/limits/limits.h"
+#include "kern/signal/sigexit.h"
+#include "kern/sysctl/functions.h"
+#include "kern/sysctl/sysctl.h"
+#include "kern/thread/head.h"
+#include "lib/libkern/string.h"
+
+static constexpr std::size_t NAME_SIZE = sizeof(defcorename);
+static_assert(sizeof(security_setidcore_path) == NAME_SIZE);
+
+static int may_set_setidcore()
+{
+    return kauth_authorize_system(cred_of(curlwp), KAUTH_SYSTEM_SETIDCORE, 0, nullptr, nullptr,
+                                  nullptr)
+               ? EPERM
+               : 0;
+}
+
+static int sysctl_security_setidcore(const sysctl_request *r, const sysctlnode *node)
+{
+    int *setting = static_cast<int *>(node->sysctl_data.low);
+    int wanted = *setting, error;
+
+    if (!sysctl_new_int(r, node, &wanted, &error))
+        return error;
+    error = may_set_setidcore();
+    if (!error)
+        *setting = wanted;
+    return error;
+}
+
+/* A name may not be empty. */
+static int set_core_name(const sysctl_request *r, const sysctlnode *asked, int (*may_set)())
+{
+    sysctlnode node = *asked;
+    char *name = static_cast<char *>(asked->sysctl_data.low);
+    char *wanted = kmem_alloc_array<char>(NAME_SIZE);
+
+    memcpy(wanted, name, NAME_SIZE);
+    node.sysctl_data = wanted;
+    int error = sysctl_lookup(r, &node);
+    if (!error && r->newp && r->newlen > 0) {
+        error = may_set ? may_set() : 0;
+        if (!error && !wanted[0])
+            error = EINVAL;
+        if (!error)
+            memcpy(name, wanted, NAME_SIZE);
+    }
+    kmem_free_array(wanted, NAME_SIZE);
+    return error;
+}
+
+static int sysctl_kern_defcorename(const sysctl_request *r, const sysctlnode *node)
+{
+    return set_core_name(r, node, nullptr);
+}
+
+static int sysctl_security_setidcorename(const sysctl_request *r, const sysctlnode *node)
+{
+    return set_core_name(r, node, may_set_setidcore);
+}
+
+static sysctl_item setidcore_int(const char *name, int *setting)
+{
+    return {.number = CTL_CREATE,
+            .name = name,
+            .type = CTLTYPE_INT,
+            .flags = CTLFLAG_READWRITE,
+            .data = setting,
+            .size = sizeof(*setting),
+            .handler = sysctl_security_setidcore};
+}
+
+void sysctl_coredump_setup(sysctllog **)
+{
+    static constexpr sysctl_item items[] = {
+        {.number = 45,
+         .name = "defcorename",
+         .type = CTLTYPE_STRING,
+         .flags = CTLFLAG_READWRITE,
+         .data = defcorename,
+         .size = NAME_SIZE,
+         .handler = sysctl_kern_defcorename},
+        {.number = 46,
+         .name = "logsigexit",
+         .type = CTLTYPE_INT,
+         .flags = CTLFLAG_READWRITE,
+         .data = &kern_logsigexit},
+    };
+    const sysctl_item items_of_setid[] = {
+        setidcore_int("dump", &security_setidcore_dump),
+        {.number = CTL_CREATE,
+         .name = "path",
+         .type = CTLTYPE_STRING,
+         .flags = CTLFLAG_READWRITE,
+         .data = security_setidcore_path,
+         .size = NAME_SIZE,
+         .handler = sysctl_security_setidcorename},
+        setidcore_int("owner", &security_setidcore_owner),
+        setidcore_int("group", &security_setidcore_group),
+        setidcore_int("mode", &security_setidcore_mode),
+    };
+    const sysctlnode *node = nullptr;
+
+    sysctl_create_items(CTL_KERN, items);
+    sysctl_createv({.created = &node,
+                    .path = {CTL_KERN, CTL_CREATE},
+                    .name = "coredump",
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
+    const int coredump = node->sysctl_num;
+    sysctl_createv({.parent = &node,
+                    .created = &node,
+                    .path = {CTL_CREATE},
+                    .name = "setid",
+                    .description = "core dumps of set-id processes",
+                    .type = CTLTYPE_NODE,
+                    .flags = CTLFLAG_PERMANENT});
+    const int set_id = node->sysctl_num;
+    for (const sysctl_item &item : items_of_setid)
+        sysctl_create_item({CTL_KERN, coredump, set_id, CTL_CREATE}, item);
+}

@@ -1,0 +1,133 @@
+/* Who is traced by whom, and how a stopped process goes on. Called with proc_lock and p_lock held.
+ */
+#include "abi/errno.h"
+#include "kern/auth/cred.h"
+#include "kern/process/identity/pgrp.h"
+#include "kern/process/life/emul.h"
+#include "kern/process/life/exit.h"
+#include "kern/signal/signal.h"
+#include "kern/syscall/sysent.h"
+#include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
+#include "kern/trace/ptrace/ptrace.h"
+#include "machine/registers.h"
+#include "uvm/uvm.h"
+#include <climits>
+#include <utility>
+
+int ptrace_trace_me(ptrace_request &r)
+{
+    r.target->p_slflag |= PSL_TRACED;
+    r.target->p_opptr = r.target->p_pptr;
+    return 0;
+}
+
+/* One that has not stopped gets the signal like any other, from its debugger. */
+static int send_signal(const ptrace_request &r, int sig)
+{
+    ksiginfo ksi = {};
+
+    ksi.ksi_info._signo = sig;
+    ksi.ksi_info._code = SI_USER;
+    ksi.ksi_info._reason._rt._pid = r.l->l_proc->p_pid;
+    ksi.ksi_info._reason._rt._uid = kauth_cred_geteuid(r.l->l_cred);
+    r.target->p_sigctx.ps_faked = false;
+    kpsignal2(r.target, &ksi);
+    return 0;
+}
+
+int ptrace_stop(ptrace_request &r)
+{
+    if (r.target->p_stat != SSTOP)
+        return send_signal(r, SIGSTOP);
+    proc_continue_traced(r.target, SIGSTOP, nullptr);
+    return 0;
+}
+
+int ptrace_attach(ptrace_request &r)
+{
+    proc_changeparent(r.target, r.l->l_proc);
+    return ptrace_stop(r);
+}
+
+int ptrace_kill(ptrace_request &r)
+{
+    return send_signal(r, SIGKILL);
+}
+
+int ptrace_skip_call(ptrace_request &r)
+{
+    if ((r.target->p_slflag & PSL_SYSCALL) == 0)
+        return EINVAL;
+    r.target->p_slflag |= PSL_SYSCALLEMU;
+    return 0;
+}
+
+static bool can_go_on(const lwp *l)
+{
+    return lwp_alive(l) && l->l_stat != LSSUSPENDED &&
+           (l->l_flag & (LW_DBGSUSPEND | LW_WSUSPEND)) == 0;
+}
+
+/* `only`: one of its threads, or null. */
+static bool can_go_on(const proc *p, const lwp *only)
+{
+    if (only)
+        return can_go_on(only);
+    for (const lwp &l : p->p_lwps)
+        if (can_go_on(&l))
+            return true;
+    return false;
+}
+
+static void stop_at_calls(proc *p, bool on)
+{
+    if (on == bool(p->p_slflag & PSL_SYSCALL))
+        return;
+    p->p_slflag ^= PSL_SYSCALL;
+    p->p_trace_enabled = trace_is_enabled(p);
+    p->p_emul->e_syscall_intern(p);
+}
+
+/* Back to its parent, which may have gone. */
+static void let_go(proc *p)
+{
+    proc *debugger = p->p_pptr;
+    proc *parent = std::exchange(p->p_opptr, nullptr);
+
+    p->p_slflag &= ~(PSL_TRACED | PSL_TRACEDCHILD);
+    p->p_sigctx.ps_sigpass = {};
+    proc_reparent(p, parent ? parent : initproc);
+    if (debugger->p_children.empty())
+        cv_broadcast(&debugger->p_waitcv);
+}
+
+int ptrace_continue(ptrace_request &r)
+{
+    const bool for_good = r.number == PT_DETACH;
+    proc *p = r.target;
+    lwp *only = nullptr;
+    int sig = r.data;
+
+    if (r.data == INT_MIN)
+        return ESRCH;
+    if (r.data >= NSIG || (r.data < 0 && for_good))
+        return EINVAL;
+    if (r.data < 0) {
+        if (!(only = lwp_find(r.target, -r.data)))
+            return ESRCH;
+        sig = 0;
+    }
+    if (!can_go_on(p, only))
+        return EDEADLK;
+    if (r.address == 0 && user_va0_disable)
+        return EINVAL;
+
+    if (r.address != PT_HERE)
+        process_set_pc(only ? only : r.thread, r.address);
+    stop_at_calls(p, r.number == PT_CONTINUE_TO_CALL);
+    if (for_good)
+        let_go(p);
+    proc_continue_traced(p, sig, only);
+    return 0;
+}

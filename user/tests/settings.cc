@@ -1,0 +1,122 @@
+/* Settings of the kernel that check what they are given. */
+#include "abi/sysctl.h"
+#include "as_user.h"
+#include <string.h>
+#include <sys/sysctl.h>
+#include <time.h>
+
+static int path[CTL_MAXNAME], length;
+static sysctlnode node;
+
+static void choose(const char *name)
+{
+    length = find_setting(name, path, &node);
+    CHECK(length > 0);
+}
+
+static int get()
+{
+    int value = -1;
+    std::size_t size = sizeof(value);
+    CHECK(sysctl(path, length, &value, &size, nullptr, 0) == 0 && size == sizeof(value));
+    return value;
+}
+
+/* 0 or the error number. */
+static int set(const void *value, std::size_t size)
+{
+    return sysctl(path, length, nullptr, nullptr, value, size) ? errno : 0;
+}
+
+static void set_numbers()
+{
+    static const struct {
+        const char *name;
+        int value;
+        int error;
+        int result; /* what is read afterwards; unchanged if there is an error */
+    } cases[] = {
+        {"kern.forkfsleep", 1, 0, 10}, /* less than a tick counts as one */
+        {"kern.forkfsleep", 20000, 0, 20000},
+        {"kern.forkfsleep", 20001, EINVAL, 0},
+        {"kern.forkfsleep", -1, EINVAL, 0},
+        {"kern.forkfsleep", 0, 0, 0},
+        {"kern.messages", 0, 0, 0},
+        {"kern.messages", 4, 0, 4},
+        {"kern.messages", 5, EINVAL, 0},
+        {"kern.messages", -1, EINVAL, 0},
+        {"kern.messages", 2, 0, 2},
+        {"kern.maxproc", 30000, EINVAL, 0},
+        {"kern.maxproc", -1, EINVAL, 0},
+        {"kern.maxproc", 500, 0, 500},
+        {"kern.coredump.setid.mode", 0640, 0, 0640},
+        {"kern.coredump.setid.mode", 0600, 0, 0600},
+        {"kern.argmax", 1, EPERM, 0},
+        {"kern.boothowto", 1, EPERM, 0},
+    };
+    for (const auto &c : cases) {
+        choose(c.name);
+        const int before = get(), error = set(&c.value, sizeof(c.value));
+        const int after = get();
+        if (error == c.error && after == (error ? before : c.result))
+            continue;
+        print(c.name, " = ", c.value, ": error ", error, ", ", after);
+        failed_checks++;
+    }
+}
+
+static void set_names()
+{
+    for (const char *name : {"kern.defcorename", "kern.coredump.setid.path"}) {
+        char before[1024], after[1024];
+        std::size_t size = sizeof(before);
+        choose(name);
+        CHECK(sysctl(path, length, before, &size, nullptr, 0) == 0 && size == strlen(before) + 1);
+        CHECK(set("/tmp/%p.core", 13) == 0 && set("", 1) == EINVAL);
+        size = sizeof(after);
+        CHECK(sysctl(path, length, after, &size, nullptr, 0) == 0);
+        CHECK(strcmp(after, "/tmp/%p.core") == 0);
+        CHECK(set(before, strlen(before) + 1) == 0);
+    }
+}
+
+/* The clock and the offset move together, or not at all. */
+static void move_clock()
+{
+    timespec before, after;
+    const int hour = 60, back = 0, never = 0x7fffffff;
+
+    choose("kern.rtc_offset");
+    clock_gettime(CLOCK_REALTIME, &before);
+    CHECK(set(&hour, sizeof(hour)) == 0 && get() == hour);
+    clock_gettime(CLOCK_REALTIME, &after);
+    CHECK(after.tv_sec - before.tv_sec >= 3600 && after.tv_sec - before.tv_sec < 3660);
+    CHECK(set(&never, sizeof(never)) != 0 && get() == hour);
+    CHECK(set(&back, sizeof(back)) == 0 && get() == back);
+    expect_error(
+        1000, "kern.rtc_offset", [] { return sysctl(path, length, nullptr, nullptr, &length, 4); },
+        EPERM);
+}
+
+static void read_times()
+{
+    unsigned long long times[5];
+    std::size_t size = sizeof(times);
+
+    choose("kern.cp_time");
+    CHECK(sysctl(path, length, times, &size, nullptr, 0) == 0 && size == sizeof(times));
+    CHECK(times[0] + times[1] + times[2] + times[3] + times[4] > 0);
+    path[length] = 0;
+    CHECK(sysctl(path, length + 1, times, &size, nullptr, 0) == 0 && size == sizeof(times));
+    path[length] = 1; /* there is one CPU */
+    CHECK(sysctl(path, length + 1, times, &size, nullptr, 0) == -1 && errno == ENOENT);
+}
+
+int main()
+{
+    set_numbers();
+    set_names();
+    move_clock();
+    read_times();
+    return failed_checks != 0;
+}
