@@ -9,6 +9,7 @@
 #include "dev/clockctl.h"
 #include "dev/console/consdev.h"
 #include "dev/disk/driver.h"
+#include "dev/pci/pci.h"
 #include "dev/scsi/bus.h"
 #include "dev/sysmon/sysmon.h"
 #include "io/aio/aio.h"
@@ -31,6 +32,7 @@
 static constinit const modinfo *const modules[] = {
     /* clang-format off */
     &cons_modinfo,
+    &pci_modinfo,
     &scsi_subr_modinfo,
     &compat_util_modinfo,
     &compat_43_modinfo,
