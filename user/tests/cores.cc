@@ -71,13 +71,18 @@ static void crash()
     touch(nullptr);
 }
 
-/* For the next core files of the process and its children. */
-static void set_template(const char *name)
+static void set(const char *setting, const void *value, unsigned size)
 {
     int path[CTL_MAXNAME];
     sysctlnode node;
-    const int length = find_setting("proc.curproc.corename", path, &node);
-    CHECK(length > 0 && sysctl(path, length, nullptr, nullptr, name, strlen(name) + 1) == 0);
+    const int length = find_setting(setting, path, &node);
+    CHECK(length > 0 && sysctl(path, length, nullptr, nullptr, value, size) == 0);
+}
+
+/* For the next core files of the process and its children. */
+static void set_template(const char *name)
+{
+    set("proc.curproc.corename", name, strlen(name) + 1);
 }
 
 static void crash_with_threads()
@@ -171,16 +176,40 @@ static void files_of_others()
     CHECK(end_of(crash) == CRASHED && rmdir("cores.core") == 0);
 }
 
-static void crash_as_somebody_else()
+/* A program that runs with its owner's rights. Its memory may show what only he should see. */
+static void crash_with_rights()
 {
-    setuid(USER); /* which changes the process's identity, and its memory may show secrets */
-    crash();
+    const char *const arguments[] = {"cores", "crash", nullptr};
+    setuid(USER);
+    execve("/bin/cores", arguments, arguments + 2);
 }
 
 static void changed_identity()
 {
-    CHECK(chmod(".", 0777) == 0);
-    CHECK(end_of(crash_as_somebody_else) == CRASHED && size_of("cores.core") == -1);
+    static constexpr struct {
+        const char *setting;
+        int value, before;
+    } settings[] = {{"kern.coredump.setid.dump", 1, 0},
+                    {"kern.coredump.setid.owner", 7, 0},
+                    {"kern.coredump.setid.group", 8, 0},
+                    {"kern.coredump.setid.mode", 0640, 0600}};
+    static constexpr char place[] = "/mnt/rights.%n.core", usual[] = "/var/crash/%n.core";
+
+    CHECK(chmod("/bin/cores", 04755) == 0 && chmod(".", 0777) == 0);
+    CHECK(end_of(crash_with_rights) == CRASHED && size_of("cores.core") == -1);
+
+    for (const auto &s : settings)
+        set(s.setting, &s.value, sizeof(s.value));
+    set("kern.coredump.setid.path", place, sizeof(place));
+    CHECK(end_of(crash_with_rights) == DUMPED && size_of("cores.core") == -1);
+    struct stat status;
+    CHECK(stat("rights.cores.core", &status) == 0 && status.st_size > 0);
+    CHECK(status.st_uid == 7 && status.st_gid == 8 && (status.st_mode & 07777) == 0640);
+
+    for (const auto &s : settings)
+        set(s.setting, &s.before, sizeof(s.before));
+    set("kern.coredump.setid.path", usual, sizeof(usual));
+    CHECK(unlink("rights.cores.core") == 0 && chmod("/bin/cores", 0755) == 0);
 }
 
 /* The process ends all the same, and gives back what it can. */
@@ -208,7 +237,9 @@ static int test()
     return 0;
 }
 
-int main()
+int main(int, char **argv)
 {
+    if (strcmp(argv[1], "crash") == 0)
+        crash();
     return run_on_disk(test);
 }
