@@ -126,14 +126,18 @@ static void names()
     set_template("%n.core");
 }
 
-static void crash_with_much_memory()
+static void crash_with(unsigned size)
 {
-    constexpr unsigned SIZE = 4 << 20;
     auto memory = static_cast<char *>(
-        mmap(nullptr, SIZE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0));
-    for (unsigned i = 0; i < SIZE; i += 4096)
+        mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0));
+    for (unsigned i = 0; i < size; i += 4096)
         memory[i] = 1;
     crash();
+}
+
+static void crash_with_much_memory()
+{
+    crash_with(4 << 20);
 }
 
 /* A file that would be too large is not begun, and the one from before stays. */
@@ -151,6 +155,22 @@ static void limits()
         CHECK(size_of("cores.core") == size);
     }
     CHECK(setrlimit(RLIMIT_CORE, &before) == 0);
+}
+
+/* Who does not want to wait for a long core file need not. */
+static void killing_who_writes_one()
+{
+    constexpr int SIZE = 12 << 20;
+    const long long before = size_of("cores.core");
+    const pid_t pid = fork();
+    if (pid == 0)
+        crash_with(SIZE);
+    while (size_of("cores.core") == before)
+        sleep_milliseconds(1);
+    CHECK(kill(pid, SIGKILL) == 0);
+    int status = -1;
+    CHECK(waitpid(pid, &status, 0) == pid && status == CRASHED);
+    CHECK(size_of("cores.core") < SIZE);
 }
 
 /* What somebody has put there, to have it overwritten. */
@@ -230,6 +250,7 @@ static int test()
     every_thread_is_in_the_file();
     names();
     limits();
+    killing_who_writes_one();
     files_of_others();
     changed_identity();
     full_disk();
