@@ -9,6 +9,7 @@
 #include "dev/clockctl.h"
 #include "dev/console/consdev.h"
 #include "dev/disk/driver.h"
+#include "dev/pci/pci.h"
 #include "dev/scsi/bus.h"
 #include "dev/sysmon/sysmon.h"
 #include "io/aio/aio.h"
@@ -35,6 +36,7 @@ static constinit const modinfo *const modules[] = {
     &blake2s_modinfo,
     &clockctl_modinfo,
     &cons_modinfo,
+    &pci_modinfo,
     &scsi_subr_modinfo,
     &sysmon_modinfo,
     &sysmon_wdog_modinfo,
