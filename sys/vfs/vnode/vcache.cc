@@ -288,6 +288,7 @@ static vnode_impl *vcache_alloc(const vcache_key &key)
 static void delete_vnode(vnode_impl *vip)
 {
     KASSERT(vip->v_klist == &vip->vi_klist);
+    KASSERT(!vip->vi_locks);
     KASSERT(vip->v_numoutput == 0 && vip->v_cleanblkhd.empty() && vip->v_dirtyblkhd.empty());
     KASSERT(!rw_lock_held(&vip->vi_lock));
     if (!vip->vi_klist.vk_klist.empty())

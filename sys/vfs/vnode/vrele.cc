@@ -14,6 +14,7 @@
 #include "machine/atomic.h"
 #include "uvm/pager/readahead.h"
 #include "uvm/uvm.h"
+#include "vfs/file/advlock.h"
 #include "vfs/journal/journal.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/name/namecache.h"
@@ -317,6 +318,7 @@ void vcache_reclaim(vnode *vp, bool inactive)
     fstrans_start(mp);
     if (has_data(vp))
         flush_and_forget(vp);
+    lf_purge(&vip->vi_locks, vp);
     if (vp->v_type == VBLK || vp->v_type == VCHR)
         spec_node_revoke(vp);
     else if (vp->v_type == VFIFO)
