@@ -3,6 +3,7 @@
 #include "dev/tree/iostat.h"
 #include "io/mbuf/mbuf.h"
 #include "io/socket/calls/calls.h"
+#include "io/socket/socket.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
 #include "kern/base/printf.h"
@@ -97,6 +98,22 @@ static int get_root(nfsmnt *nmp, const nfs_remote &from, vnode **vpp)
     return 0;
 }
 
+/* A mount tries to connect as long as it takes, so that must be possible at all. */
+static int check_socket(const nfs_args &args, const mbuf *address)
+{
+    socket *so;
+
+    if (args.sotype != SOCK_STREAM && args.sotype != SOCK_DGRAM)
+        return EPROTOTYPE;
+    const int error = socreate({.domain = mtod<const sockaddr>(address)->sa_family,
+                                .type = args.sotype,
+                                .protocol = args.proto},
+                               &so);
+    if (!error)
+        soclose(so);
+    return error;
+}
+
 static int set_up(nfsmnt *nmp, const nfs_args &args, const nfs_remote &from)
 {
     mount *mp = nmp->nm_vfsmount;
@@ -105,6 +122,8 @@ static int set_up(nfsmnt *nmp, const nfs_args &args, const nfs_remote &from)
 
     if (from.handle_size < least || from.handle_size > most)
         return EINVAL;
+    if (int error = check_socket(args, from.address))
+        return error;
     if (int error = set_statvfs_info(from.path, UIO_SYSSPACE, from.host, UIO_SYSSPACE,
                                      nfs_vfsops.vfs_name, mp, curlwp))
         return error;
@@ -162,6 +181,8 @@ static int update_args(nfsmnt *nmp, nfs_args *args)
 
     if (!nmp)
         return EIO;
+    if (int error = check_socket(*args, nmp->nm_srvaddr))
+        return error;
     args->flags = (args->flags & ~kept) | (nmp->nm_flag & kept);
     nfs_decode_args(nmp, *args);
     return 0;

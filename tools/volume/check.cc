@@ -13,7 +13,7 @@ namespace volume
 std::vector<std::string> check_volume(std::span<std::uint8_t> disk)
 {
     fault_list faults;
-    std::set<std::uint32_t> unnamed;
+    unnamed_files unnamed;
     auto sb = find_superblock(disk, faults);
     if (sb) {
         unnamed = replay_journal(disk, *sb, faults);

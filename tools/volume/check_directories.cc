@@ -22,7 +22,7 @@ class directory_check
 {
 public:
     directory_check(std::span<std::uint8_t> disk, const fs &sb, const found_files &found,
-                    const std::set<std::uint32_t> &unnamed, fault_list &faults)
+                    const unnamed_files &unnamed, fault_list &faults)
         : disk_(disk), sb_(sb), found_(found), unnamed_(unnamed), faults_(faults),
           names_(found.by_inode.size()), parents_(found.by_inode.size())
     {
@@ -132,7 +132,7 @@ private:
     std::span<std::uint8_t> disk_;
     const fs &sb_;
     const found_files &found_;
-    const std::set<std::uint32_t> &unnamed_;
+    const unnamed_files &unnamed_;
     fault_list &faults_;
     std::vector<std::int32_t> names_;
     std::vector<std::uint32_t> parents_; /* of directories that were reached */
@@ -142,7 +142,7 @@ private:
 } // namespace
 
 void check_directories(std::span<std::uint8_t> disk, const fs &sb, const found_files &found,
-                       const std::set<std::uint32_t> &unnamed, fault_list &faults)
+                       const unnamed_files &unnamed, fault_list &faults)
 {
     directory_check(disk, sb, found, unnamed, faults).run();
 }

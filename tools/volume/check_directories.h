@@ -2,16 +2,16 @@
 #pragma once
 
 #include <cstdint>
-#include <set>
 #include <span>
 
 #include "check_files.h"
+#include "journal.h"
 
 namespace volume
 {
 
 /* The files in `unnamed` may be without a name. */
 void check_directories(std::span<std::uint8_t> disk, const fs &, const found_files &,
-                       const std::set<std::uint32_t> &unnamed, fault_list &);
+                       const unnamed_files &unnamed, fault_list &);
 
 } // namespace volume

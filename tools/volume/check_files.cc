@@ -96,11 +96,13 @@ private:
     bool check_size()
     {
         std::uint64_t size = inode_.size;
+        bool is_going = size == 0 && file_.links == 0; /* with the last who has it open */
         bool link_inside = S_ISLNK(file_.mode) &&
                            size < std::uint64_t(std::max(0, std::int32_t{sb_.fs_maxsymlinklen}));
         switch (file_.mode & S_IFMT) {
         case S_IFDIR:
-            if (size == 0 || size % 512 != 0 || size > found_.owners.size() * sb_.fs_fsize) {
+            if ((size == 0 && !is_going) || size % 512 != 0 ||
+                size > found_.owners.size() * sb_.fs_fsize) {
                 fault("is a directory of ", size, " bytes");
                 damaged_ = true;
             }
@@ -108,7 +110,7 @@ private:
         case S_IFREG:
             break;
         case S_IFLNK:
-            if (size == 0 || size > 1024)
+            if ((size == 0 && !is_going) || size > 1024)
                 fault("is a symbolic link of ", size, " bytes");
             else if (link_inside && has_zero(size))
                 fault("is a symbolic link with a 0 in its text");

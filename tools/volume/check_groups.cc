@@ -49,7 +49,7 @@ class map_check
 {
 public:
     map_check(std::span<std::uint8_t> disk, const fs &sb, const found_files &found,
-              const std::set<std::uint32_t> &unnamed, fault_list &faults, std::uint32_t group)
+              const unnamed_files &unnamed, fault_list &faults, std::uint32_t group)
         : sb_(sb), found_(found), unnamed_(unnamed), faults_(faults), group_(group),
           header_(*header_of(disk, sb, group)),
           summary_(record_at<csum>(disk, sb.fs_csaddr << sb.fs_fshift)[group])
@@ -86,7 +86,9 @@ private:
             std::uint32_t number = group_ * per_group + i;
             std::uint16_t mode = found_.by_inode[number].mode;
             bool marked = bit(cg_inosused(&header_), i);
-            bool used = mode != 0 || number < UFS_ROOTINO || (marked && unnamed_.contains(number));
+            if (auto going = unnamed_.find(number); mode == 0 && marked && going != unnamed_.end())
+                mode = going->second;
+            bool used = mode != 0 || number < UFS_ROOTINO;
             if (marked != used)
                 faults_.add("group ", group_, ": inode ", number, " is marked ",
                             used ? "free, but in use" : "used, but free");
@@ -136,7 +138,7 @@ private:
 
     const fs &sb_;
     const found_files &found_;
-    const std::set<std::uint32_t> &unnamed_;
+    const unnamed_files &unnamed_;
     fault_list &faults_;
     std::uint32_t group_;
     cg &header_;
@@ -179,7 +181,7 @@ void check_headers(std::span<std::uint8_t> disk, const fs &sb, fault_list &fault
 }
 
 void check_maps(std::span<std::uint8_t> disk, const fs &sb, const found_files &found,
-                const std::set<std::uint32_t> &unnamed, fault_list &faults)
+                const unnamed_files &unnamed, fault_list &faults)
 {
     csum_total total{};
     for (std::uint32_t group = 0; group < sb.fs_ncg; group++)

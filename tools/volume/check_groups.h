@@ -2,10 +2,10 @@
 #pragma once
 
 #include <cstdint>
-#include <set>
 #include <span>
 
 #include "check_files.h"
+#include "journal.h"
 
 namespace volume
 {
@@ -13,6 +13,6 @@ namespace volume
 void check_headers(std::span<std::uint8_t> disk, const fs &, fault_list &);
 /* An inode in `unnamed` may be in use before it is a file. */
 void check_maps(std::span<std::uint8_t> disk, const fs &, const found_files &,
-                const std::set<std::uint32_t> &unnamed, fault_list &);
+                const unnamed_files &unnamed, fault_list &);
 
 } // namespace volume

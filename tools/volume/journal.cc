@@ -53,7 +53,7 @@ public:
                         disk_.begin() + std::ptrdiff_t(home));
     }
 
-    std::set<std::uint32_t> unnamed;
+    unnamed_files unnamed;
 
 private:
     /* The next log block, or null at the end of what is needed. */
@@ -119,7 +119,7 @@ private:
         if (list.wc_clear)
             unnamed.clear();
         for (std::int32_t i = 0; i < list.wc_inocnt; i++)
-            unnamed.insert(list.wc_inodes[i].wc_inumber);
+            unnamed[list.wc_inodes[i].wc_inumber] = list.wc_inodes[i].wc_imode;
         return true;
     }
 
@@ -133,8 +133,7 @@ private:
 
 } // namespace
 
-std::set<std::uint32_t> replay_journal(std::span<std::uint8_t> disk, const fs &sb,
-                                       fault_list &faults)
+unnamed_files replay_journal(std::span<std::uint8_t> disk, const fs &sb, fault_list &faults)
 {
     if (!(sb.fs_flags & FS_DOWAPBL))
         return {};

@@ -2,7 +2,7 @@
 #pragma once
 
 #include <cstdint>
-#include <set>
+#include <map>
 #include <span>
 
 #include "faults.h"
@@ -11,10 +11,11 @@
 namespace volume
 {
 
-/*
- * Brings the volume up to date, in the disk's bytes, if it has a journal. Returns the files that
- * are in use without a name, which the kernel removes when it mounts the volume.
+/* Files that are in use without a name, with their modes. The kernel removes them when it mounts.
  */
-std::set<std::uint32_t> replay_journal(std::span<std::uint8_t> disk, const fs &, fault_list &);
+using unnamed_files = std::map<std::uint32_t, std::uint32_t>;
+
+/* Brings the volume up to date, in the disk's bytes, if it has a journal. */
+unnamed_files replay_journal(std::span<std::uint8_t> disk, const fs &, fault_list &);
 
 } // namespace volume

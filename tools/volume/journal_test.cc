@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "check.h"
@@ -127,7 +128,7 @@ TEST_F(journal, knows_files_without_a_name)
     list->wc_len = unit;
     list->wc_inocnt = 1;
     list->wc_clear = 1;
-    list->wc_inodes[0].wc_inumber = number;
+    list->wc_inodes[0] = {number, S_IFREG};
     set_header(2, at_, tail);
     EXPECT_EQ(check_volume(disk_), std::vector<std::string>{});
 }

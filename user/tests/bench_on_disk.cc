@@ -127,8 +127,35 @@ static int measure_rewriting()
     return 0;
 }
 
+/* With the waits for the disk. */
+static void measure_syncing(const char *what)
+{
+    measure(what, 50, [](int) {
+        const int fd = open("file", O_CREAT | O_RDWR, 0644);
+        write(fd, buffer, 8192);
+        fsync(fd);
+        close(fd);
+        unlink("file");
+    });
+}
+
+static int measure_without_journal()
+{
+    measure_syncing("create, write, fsync, remove");
+    return measure_rewriting();
+}
+
+static int measure_with_journal()
+{
+    measure_creating();
+    measure_syncing("create, write, fsync, remove, with a journal");
+    return 0;
+}
+
 int main()
 {
     /* The first without waiting for the disk. */
-    return run_on_disk(measure_files, MNT_ASYNC) || run_on_disk(measure_rewriting);
+    return run_on_disk(measure_files, MNT_ASYNC, "/mnt", false) ||
+           run_on_disk(measure_without_journal, 0, "/mnt", false) ||
+           run_on_disk(measure_with_journal, MNT_LOG);
 }

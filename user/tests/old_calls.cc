@@ -270,8 +270,9 @@ static void sockets()
     socklen_t length = 1;
 
     CHECK(socketpair(AF_UNIX, SOCK_DGRAM, 0, ends) == 0);
+    memset(&name.address, 0x55, sizeof(name.address));
     CHECK(compat_43_getsockname(ends[0], &name, &length) == 0);
-    CHECK((name.address.sa_family & 0xff) == 0); /* there was room for one byte */
+    CHECK(name.address.sa_family != 0x55 && (name.address.sa_family & 0xff) == 0x55); /* one byte */
     length = sizeof(name.address);
     CHECK(compat_43_getsockname(ends[0], &name, &length) == 0);
     CHECK(name.address.sa_family == AF_UNIX && strcmp(name.behind, "abc") == 0);

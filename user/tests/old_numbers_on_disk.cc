@@ -8,6 +8,7 @@ static constexpr const char *PATH = "large";
 
 extern "C" {
 int compat_43_fstat(int fd, stat43 *);
+int compat_43_getdirentries(int fd, char *, unsigned size, std::int32_t *base);
 int compat_43_lseek(int fd, int offset, int whence);
 int compat_43_stat(const char *path, stat43 *);
 int compat_43_truncate(const char *path, int length);
@@ -58,7 +59,39 @@ static int large_numbers()
     return 0;
 }
 
+/* Read in pieces, from a file system that tells the place behind each entry. */
+static int directory()
+{
+    constexpr int FILES = 40;
+    char name[] = "file00", buffer[100];
+    std::int32_t base, last = -1;
+    int length, count = 0;
+
+    CHECK(mkdir("dir", 0755) == 0 && chdir("dir") == 0);
+    for (int i = 0; i < FILES; i++) {
+        name[4] = '0' + i / 10;
+        name[5] = '0' + i % 10;
+        CHECK(close(open(name, O_CREAT | O_WRONLY, 0600)) == 0);
+    }
+    const int fd = open(".", O_RDONLY);
+    while ((length = compat_43_getdirentries(fd, buffer, sizeof(buffer), &base)) > 0) {
+        CHECK(base > last);
+        last = base;
+        for (int at = 0; at < length; count++)
+            at += reinterpret_cast<const dirent43 *>(buffer + at)->d_reclen;
+    }
+    CHECK(length == 0 && count == FILES + 2);
+    close(fd);
+    for (int i = 0; i < FILES; i++) {
+        name[4] = '0' + i / 10;
+        name[5] = '0' + i % 10;
+        CHECK(unlink(name) == 0);
+    }
+    CHECK(chdir("..") == 0 && rmdir("dir") == 0);
+    return 0;
+}
+
 int main()
 {
-    return run_on_disk(large_numbers);
+    return run_on_disk([] { return large_numbers() | directory(); });
 }

@@ -3,6 +3,7 @@
  * have routing sockets of their own kind, and hear of the same changes.
  */
 #include "abi/old_records.h"
+#include "as_user.h"
 #include "check.h"
 #include <errno.h>
 #include <net/if.h>
@@ -137,6 +138,7 @@ enum : std::uint32_t {
     OIFIOC_GETFLAGS = 0xc0206911,
     OIFIOC_SETFLAGS = 0x80206910,
     OIFIOC_GETDATA = 0xc0906980,
+    OIFIOC_ZERODATA = 0xc0906981,
 };
 
 static void change_interfaces()
@@ -173,6 +175,14 @@ static void change_interfaces()
     CHECK(memcmp(&data.ifdr_data, &now.ifdr_data, 120) == 0);
     CHECK(data.ifdr_data.ifi_lastchange.tv_sec == now.ifdr_data.ifi_lastchange.tv_sec);
     CHECK(data.ifdr_data.ifi_lastchange.tv_usec == now.ifdr_data.ifi_lastchange.tv_nsec / 1000);
+
+    expect_error(
+        1000, "clearing an interface's counters",
+        [] {
+            if_data_request50 counters = {.ifdr_name = "lo6"};
+            return ioctl(socket(AF_INET, SOCK_DGRAM, 0), OIFIOC_ZERODATA, &counters);
+        },
+        EPERM);
 
     /* The list has the interface, and behind it its address. */
     static char list[8192];

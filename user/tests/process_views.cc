@@ -88,6 +88,15 @@ static void read_good_arguments()
         CHECK(arguments(child, room) == 0 && came("one\0\0three", room));
     end(child);
 
+    /* A full buffer ends the walk: what the vector says of its length costs nobody anything. */
+    child = child_with([](ps_strings *strings) {
+        strings->ps_argvstr = unsigned(three);
+        strings->ps_nargvstr = 1 << 30;
+        three[3] = three[2];
+    });
+    CHECK(arguments(child, 11) == 0 && came("one\0\0three", 11));
+    end(child);
+
     /* The vector ends where it says, or at a null pointer before that. */
     child = child_with([](ps_strings *strings) {
         three[1] = nullptr;
@@ -243,13 +252,27 @@ static void list_threads()
         CHECK(join_thread(&t) == 0);
 }
 
-/* Addresses in the kernel are for those who may see them. */
-static void set_exposure(int level)
+static void set(const char *name, int value)
 {
     int path[CTL_MAXNAME];
     sysctlnode node;
-    const int length = find_setting("kern.expose_address", path, &node);
-    CHECK(sysctl(path, length, nullptr, nullptr, &level, sizeof(level)) == 0);
+    const int length = find_setting(name, path, &node);
+    CHECK(sysctl(path, length, nullptr, nullptr, &value, sizeof(value)) == 0);
+}
+
+template <class Deed>
+static void as_user(Deed deed)
+{
+    expect_success(in_child([&] {
+        CHECK(setuid(USER) == 0);
+        deed();
+    }));
+}
+
+/* Addresses in the kernel are for those who may see them. */
+static void set_exposure(int level)
+{
+    set("kern.expose_address", level);
 }
 
 static void read_old_record()
@@ -262,12 +285,6 @@ static void read_old_record()
         CHECK(record->kp_proc.p_pid == pid && record->kp_eproc.e_vm_rssize > 0);
         CHECK(strcmp(record->kp_proc.p_comm, "process_views") == 0);
         return record->kp_eproc.e_paddr;
-    };
-    const auto as_user = [&](auto deed) {
-        expect_success(in_child([&] {
-            CHECK(setuid(USER) == 0);
-            deed();
-        }));
     };
     const unsigned address = look();
     CHECK(address >> 31 && record->kp_proc.p_psstrp == STACK_TOP - sizeof(ps_strings));
@@ -286,6 +303,31 @@ static void read_old_record()
     CHECK(ask(sizeof(answer), KERN_PROC, KERN_PROC_ALL, 0) == EINVAL);
 }
 
+/* Where users do not see each other's processes, no view shows any. */
+static void look_through_curtain()
+{
+    const auto *threads = reinterpret_cast<const kinfo_lwp *>(answer);
+    const pid_t pid = getpid();
+
+    CHECK(ask(sizeof(answer), KERN_LWP, pid, sizeof(kinfo_lwp), 1) == 0 && size == 128);
+    const std::uint64_t address = threads->l_laddr;
+    as_user([&] {
+        CHECK(ask(sizeof(answer), KERN_LWP, pid, sizeof(kinfo_lwp), 1) == 0 && size == 128);
+        CHECK(threads->l_lid == pid && threads->l_laddr != address);
+    });
+
+    set("security.models.extensions.curtain", 1);
+    as_user([&] {
+        CHECK(ask(sizeof(answer), KERN_LWP, pid, sizeof(kinfo_lwp), 1) == 0 && size == 0);
+        CHECK(ask(sizeof(answer), KERN_PROC, KERN_PROC_PID, pid) == 0 && size == 0);
+        CHECK(ask(sizeof(answer), KERN_PROC2, KERN_PROC_PID, pid, sizeof(kproc2), 1) == 0);
+        CHECK(size == 0);
+        for (int what = KERN_PROC_ARGV; what <= KERN_PROC_CWD; what++)
+            CHECK(ask(sizeof(answer), KERN_PROC_ARGS, pid, what) == EPERM && answer[0] == 0x5a);
+    });
+    set("security.models.extensions.curtain", 0);
+}
+
 int main()
 {
     read_good_arguments();
@@ -295,5 +337,6 @@ int main()
     ask_for_places();
     list_threads();
     read_old_record();
+    look_through_curtain();
     return failed_checks != 0;
 }

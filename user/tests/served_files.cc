@@ -223,8 +223,31 @@ static void read_large_folder()
     CHECK(chdir("..") == 0 && rmdir("large") == 0 && unlink("file") == 0);
 }
 
+static int mount_error(const nfs_source &source)
+{
+    nfs_args args = source.args;
+    return mount("nfs", "/dev", 0, &args, sizeof(args)) == 0 ? 0 : errno;
+}
+
+static void refuse_wrong_arguments()
+{
+    nfs_source source;
+    CHECK(find_nfs_source("10.0.0.2:/run/root", &source) == 0);
+    source.args.sotype = SOCK_RAW;
+    CHECK(mount_error(source) == EPROTOTYPE);
+    source.args.sotype = SOCK_STREAM;
+    source.server.sin_family = 99;
+    CHECK(mount_error(source) == EAFNOSUPPORT);
+    source.server.sin_family = AF_INET;
+    source.args.fhsize = -4;
+    CHECK(mount_error(source) == EINVAL);
+    source.args.fhsize = 12;
+    CHECK(mount_error(source) != 0);
+}
+
 static int use_files()
 {
+    refuse_wrong_arguments();
     remove_open_files();
     remove_one_of_two_names();
     use_special_files();

@@ -55,7 +55,8 @@ static int read_all(int *name, unsigned length)
          * Lists may be empty, some values want more numbers behind their own, and this machine
          * has not all that others have.
          */
-        if (done ? room == 0 && !list : errno != EINVAL && errno != EOPNOTSUPP) {
+        if (done ? room == 0 && !list
+                 : errno != EINVAL && errno != ENOTDIR && errno != EOPNOTSUPP) {
             print(children[i].sysctl_name, ": error ", errno);
             CHECK(!"every value can be read");
         }

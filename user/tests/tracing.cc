@@ -2,12 +2,15 @@
  * The rules between a debugger and a process that it traces: signals, who may do what, what remains
  * when one of them ends.
  */
-#include "abi/sysctl.h"
+#include "abi/ktrace.h"
 #include "children.h"
 #include "threads.h"
 #include "traced.h"
+#include <fcntl.h>
 #include <initializer_list>
 #include <string.h>
+
+extern "C" int ktrace(const char *path, int operation, int facilities, pid_t);
 
 static constexpr int USER = 1000;
 
@@ -162,6 +165,7 @@ static void trace_parent()
         const pid_t other = start_sleeper();
         CHECK(setpgid(other, other) == 0);
         CHECK(setpgid(parent, parent) == -1 && errno == ESRCH);
+        CHECK(ktrace(nullptr, KTROP_CLEAR | KTRFLAG_DESCEND, KTR_SYSCALL, parent) == 0);
         kill(other, SIGKILL);
         CHECK(waitpid(other, nullptr, 0) == other);
         CHECK(process.ask(PT_DETACH, PT_HERE) == 0);
@@ -204,6 +208,13 @@ static void ask_without_right()
         execve("/bin/tracing", arguments, arguments + 2);
         CHECK(!"started");
     }));
+    /* One that stands still for its own debugger, and for nobody else. */
+    const traced child = start_traced([] { return 0; });
+    expect_success(in_child([=] {
+        CHECK(child.go_on() == EBUSY && child.ask(PT_KILL) == EBUSY);
+        CHECK(child.ask(PT_ATTACH) == EBUSY);
+    }));
+    CHECK(child.next_stop() == ended_with(0));
     for (pid_t pid : {sleeper, changed}) {
         kill(pid, SIGKILL);
         CHECK(waitpid(pid, nullptr, 0) == pid);
@@ -274,6 +285,13 @@ static void choose_threads()
     for (int i = 0; i < 2; i++)
         CHECK(child.next_stop() == SIGTRAP && child.reason()._code == TRAP_LWP);
 
+    /* Floating-point registers, the last word being the control word. */
+    unsigned numbers[33] = {}, back[33] = {};
+    numbers[5] = 0x40490fdb;
+    CHECK(child.ask(PT_SET_FPREGS, vaddr_t(numbers)) == 0);
+    CHECK(child.ask(PT_GET_FPREGS, vaddr_t(back)) == 0);
+    CHECK(memcmp(numbers, back, sizeof(back)) == 0);
+
     lwpid_t ids[4] = {};
     int count = 0;
     ptrace_lwpinfo info = {};
@@ -304,6 +322,19 @@ static void choose_threads()
     CHECK(child.next_stop() == ended_with(0));
 }
 
+/* What the debugger has suspended goes on without it. */
+static void leave_suspended_thread()
+{
+    const traced child = start_traced(has_threads);
+    unsigned events = PTRACE_LWP_CREATE;
+    CHECK(child.ask(PT_SET_EVENTS, &events) == 0 && child.next_stop() == SIGTRAP);
+    ptrace_state state;
+    CHECK(child.ask(PT_GET_STATE, &state) == 0);
+    CHECK(child.ask(PT_SUSPEND, 0, state.pe_other) == 0);
+    child.write(vaddr_t(&let_threads_end), 1);
+    CHECK(child.ask(PT_DETACH, PT_HERE) == 0 && child.wait() == ended_with(0));
+}
+
 /* It is stopped, all its threads are, and further signals wait: it ends all the same. */
 static void kill_stopped_process()
 {
@@ -320,6 +351,22 @@ static void kill_stopped_process()
     }
 }
 
+/* A picture of the process, which goes on. */
+static void dump_core()
+{
+    static const char name[] = "/picture";
+    const traced child = start_traced([] { return 3; });
+    char magic[4] = {};
+
+    CHECK(child.ask(PT_DUMP_CORE, vaddr_t(name), sizeof(name)) == 0);
+    CHECK(child.ask(PT_DUMP_CORE, vaddr_t(name), 1024) == EINVAL);
+    const int fd = open(name, O_RDONLY);
+    CHECK(read(fd, magic, 4) == 4 && memcmp(magic, "\177ELF", 4) == 0);
+    close(fd);
+    CHECK(unlink(name) == 0);
+    CHECK(child.next_stop() == ended_with(3));
+}
+
 int main(int, char **arguments)
 {
     if (arguments[1] && strcmp(arguments[1], "user") == 0) {
@@ -333,6 +380,8 @@ int main(int, char **arguments)
     ask_without_right();
     ask_for_bad_memory();
     choose_threads();
+    leave_suspended_thread();
     kill_stopped_process();
+    dump_core();
     return failed_checks != 0;
 }

@@ -26,6 +26,10 @@ int getfh(const char *path, void *handle, unsigned *size) asm("__getfh30");
 int fhstat(const void *handle, unsigned size, struct stat *) asm("__fhstat50");
 }
 
+#ifndef MOUNT_FLAGS
+#define MOUNT_FLAGS 0
+#endif
+
 static constexpr int KEPT = 6;
 static constexpr int PIECE = 64 * 1024;
 static char data[PIECE];
@@ -385,7 +389,7 @@ static void use_fields()
 static void use()
 {
     constexpr int FILES = 30;
-    if (!mount_it(0)) {
+    if (!mount_it(MOUNT_FLAGS)) {
         print("first error: mount ", errno);
         return;
     }

@@ -3,7 +3,6 @@
 #include "abi/fcntl.h"
 #include "compat/common/modules.h"
 #include "compat/common/records.h"
-#include "kern/alloc/kern_malloc.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
 #include "kern/process/proc.h"
@@ -172,7 +171,7 @@ private:
     void forget_cookies()
     {
         if (cookies_)
-            kern_free(std::exchange(cookies_, nullptr));
+            kmem_free_array(std::exchange(cookies_, nullptr), cookie_count_);
         cookie_count_ = 0;
     }
 
@@ -226,12 +225,6 @@ static int put_entries(directory_part *part, old_directory_buffer *buffer, off_t
     return 0;
 }
 
-static off_t exchange_offset(file *fp, off_t wanted)
-{
-    mutex_guard guard(fp->f_lock);
-    return std::exchange(fp->f_offset, wanted);
-}
-
 struct compat_43_sys_getdirentries_args {
     std::int32_t fd;
     user_ptr<char> buffer;
@@ -257,7 +250,9 @@ static int compat_43_sys_getdirentries(lwp *l, const compat_43_sys_getdirentries
         return ENOTDIR;
 
     /* Nothing is locked while the program's memory is written: it may not be there at once. */
+    mutex_enter(&fp->f_lock);
     const off_t start = fp->f_offset;
+    mutex_exit(&fp->f_lock);
     off_t offset = start;
     old_directory_buffer buffer = {uap->buffer, min(uap->count, most)};
     directory_part part(max(buffer.left, min(std::uint32_t(sb.st_blksize), most)));
@@ -270,7 +265,9 @@ static int compat_43_sys_getdirentries(lwp *l, const compat_43_sys_getdirentries
             break;
         error = put_entries(&part, &buffer, &offset);
     } while (!error && buffer.left == room && part.is_done());
-    exchange_offset(fp, error ? start : offset);
+    mutex_enter(&fp->f_lock);
+    fp->f_offset = error ? start : offset;
+    mutex_exit(&fp->f_lock);
     if (error)
         return error;
     *retval = int(room - buffer.left);

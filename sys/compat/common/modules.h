@@ -12,9 +12,6 @@
 #include "kern/hook/module.h"
 #include "kern/syscall/sysent.h"
 
-struct execpack;
-struct vnode;
-
 extern const modinfo compat_util_modinfo, compat_sysctl_09_43_modinfo, compat_43_modinfo,
     compat_50_modinfo, compat_60_modinfo, compat_70_modinfo, compat_80_modinfo, compat_90_modinfo;
 

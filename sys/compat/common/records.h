@@ -116,7 +116,8 @@ int copyout_timespec50(const void *from, user_ptr<void>, std::size_t);
         old_field::kind, offsetof(old, old_name), sizeof(std::declval<old>().old_name),            \
             offsetof(now, now_name), sizeof(std::declval<now>().now_name)                          \
     }
-#define SAME_FIELD(kind, name) OLD_FIELD(kind, name, name)
+#define SAME_FIELD(kind, name)    OLD_FIELD(kind, name, name)
+#define SAME_TIME(name, fraction) SAME_FIELD(SIGNED, name.tv_sec), SAME_FIELD(SIGNED, name.fraction)
 
 template <>
 struct old_record<timeval50> {
@@ -143,10 +144,8 @@ struct old_record<itimerval50> {
     using old = itimerval50;
     using now = itimerval;
     static constexpr old_field_rule rules[] = {
-        SAME_FIELD(SIGNED, it_interval.tv_sec),
-        SAME_FIELD(SIGNED, it_interval.tv_usec),
-        SAME_FIELD(SIGNED, it_value.tv_sec),
-        SAME_FIELD(SIGNED, it_value.tv_usec),
+        SAME_TIME(it_interval, tv_usec),
+        SAME_TIME(it_value, tv_usec),
     };
 };
 
@@ -155,10 +154,8 @@ struct old_record<itimerspec50> {
     using old = itimerspec50;
     using now = itimerspec;
     static constexpr old_field_rule rules[] = {
-        SAME_FIELD(SIGNED, it_interval.tv_sec),
-        SAME_FIELD(SIGNED, it_interval.tv_nsec),
-        SAME_FIELD(SIGNED, it_value.tv_sec),
-        SAME_FIELD(SIGNED, it_value.tv_nsec),
+        SAME_TIME(it_interval, tv_nsec),
+        SAME_TIME(it_value, tv_nsec),
     };
 };
 
@@ -167,9 +164,8 @@ struct old_record<ntptimeval50> {
     using old = ntptimeval50;
     using now = ntptimeval;
     static constexpr old_field_rule rules[] = {
-        SAME_FIELD(SIGNED, time.tv_sec), SAME_FIELD(SIGNED, time.tv_nsec),
-        SAME_FIELD(SIGNED, maxerror),    SAME_FIELD(SIGNED, esterror),
-        SAME_FIELD(SIGNED, tai),         SAME_FIELD(SIGNED, time_state),
+        SAME_TIME(time, tv_nsec), SAME_FIELD(SIGNED, maxerror),   SAME_FIELD(SIGNED, esterror),
+        SAME_FIELD(SIGNED, tai),  SAME_FIELD(SIGNED, time_state),
     };
 };
 
@@ -178,10 +174,8 @@ struct old_record<rusage50> {
     using old = rusage50;
     using now = rusage;
     static constexpr old_field_rule rules[] = {
-        SAME_FIELD(SIGNED, ru_utime.tv_sec),
-        SAME_FIELD(SIGNED, ru_utime.tv_usec),
-        SAME_FIELD(SIGNED, ru_stime.tv_sec),
-        SAME_FIELD(SIGNED, ru_stime.tv_usec),
+        SAME_TIME(ru_utime, tv_usec),
+        SAME_TIME(ru_stime, tv_usec),
         {old_field::BYTES, offsetof(old, ru_counts), sizeof(old::ru_counts),
          offsetof(now, ru_maxrss), sizeof(old::ru_counts)},
     };
@@ -192,26 +186,14 @@ struct old_record<stat50> {
     using old = stat50;
     using now = stat;
     static constexpr old_field_rule rules[] = {
-        SAME_FIELD(UNSIGNED, st_dev),
-        SAME_FIELD(UNSIGNED, st_mode),
-        SAME_FIELD(UNSIGNED, st_ino),
-        SAME_FIELD(UNSIGNED, st_nlink),
-        SAME_FIELD(UNSIGNED, st_uid),
-        SAME_FIELD(UNSIGNED, st_gid),
-        SAME_FIELD(UNSIGNED, st_rdev),
-        SAME_FIELD(SIGNED, st_atim.tv_sec),
-        SAME_FIELD(SIGNED, st_atim.tv_nsec),
-        SAME_FIELD(SIGNED, st_mtim.tv_sec),
-        SAME_FIELD(SIGNED, st_mtim.tv_nsec),
-        SAME_FIELD(SIGNED, st_ctim.tv_sec),
-        SAME_FIELD(SIGNED, st_ctim.tv_nsec),
-        SAME_FIELD(SIGNED, st_birthtim.tv_sec),
-        SAME_FIELD(SIGNED, st_birthtim.tv_nsec),
-        SAME_FIELD(SIGNED, st_size),
-        SAME_FIELD(SIGNED, st_blocks),
-        SAME_FIELD(SIGNED, st_blksize),
-        SAME_FIELD(UNSIGNED, st_flags),
-        SAME_FIELD(UNSIGNED, st_gen),
+        SAME_FIELD(UNSIGNED, st_dev),    SAME_FIELD(UNSIGNED, st_mode),
+        SAME_FIELD(UNSIGNED, st_ino),    SAME_FIELD(UNSIGNED, st_nlink),
+        SAME_FIELD(UNSIGNED, st_uid),    SAME_FIELD(UNSIGNED, st_gid),
+        SAME_FIELD(UNSIGNED, st_rdev),   SAME_TIME(st_atim, tv_nsec),
+        SAME_TIME(st_mtim, tv_nsec),     SAME_TIME(st_ctim, tv_nsec),
+        SAME_TIME(st_birthtim, tv_nsec), SAME_FIELD(SIGNED, st_size),
+        SAME_FIELD(SIGNED, st_blocks),   SAME_FIELD(SIGNED, st_blksize),
+        SAME_FIELD(UNSIGNED, st_flags),  SAME_FIELD(UNSIGNED, st_gen),
     };
 };
 
@@ -317,3 +299,7 @@ struct old_record<rt_msghdr50> {
         SAME_FIELD(UNSIGNED, rtm_rmx.rmx_pksent),
     };
 };
+
+#undef SAME_TIME
+#undef SAME_FIELD
+#undef OLD_FIELD

@@ -44,7 +44,7 @@ constinit route_info compat_50_routedomain = {
 
 static if_msghdr50 describe_interface(ifnet *ifp, const rt_addrinfo &info)
 {
-    if_data data;
+    if_data data = {};
 
     if_export_if_data(ifp, &data, false);
     return {

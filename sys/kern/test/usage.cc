@@ -3,6 +3,7 @@
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/process/proc.h"
+#include "kern/thread/kthread.h"
 #include "uvm/page/page.h"
 #include "uvm/pmap/impl.h"
 #include "vfs/buffer/buf_impl.h"
@@ -34,8 +35,20 @@ static void forget_files()
     desiredvnodes = desired;
 }
 
+/* The record of a kernel thread that has ended waits for the next one. */
+static void forget_threads()
+{
+    lwp *next;
+    [[maybe_unused]] const int error = kthread_create(
+        {.function = [](void *) { kthread_exit(0); }, .flags = KTHREAD_MPSAFE | KTHREAD_MUSTJOIN},
+        &next, "usage");
+    KASSERT(error == 0);
+    kthread_join(next);
+}
+
 void usage_count::take()
 {
+    forget_threads();
     forget_files();
     forget_blocks();
     const unsigned inactive_time = std::exchange(pool_inactive_time, 0);

@@ -88,6 +88,12 @@ bool trace_request::change(proc *p) const
     return true;
 }
 
+/* A debugger may have one of its own ancestors as a child: there is no way down from there. */
+static proc *unless_top(proc *child, const proc *top)
+{
+    return child == top ? child->p_children.next(child) : child;
+}
+
 bool trace_request::change_all(proc *top) const
 {
     if (!(operation & KTRFLAG_DESCEND))
@@ -96,15 +102,15 @@ bool trace_request::change_all(proc *top) const
     bool changed = false;
     for (proc *p = top;;) {
         changed |= change(p);
-        if (proc *child = p->p_children.first()) {
-            p = child;
-            continue;
+        proc *next = unless_top(p->p_children.first(), top);
+        while (!next && p != top) {
+            next = unless_top(p->p_children.next(p), top);
+            if (!next)
+                p = p->p_pptr;
         }
-        while (p != top && !p->p_children.next(p))
-            p = p->p_pptr;
-        if (p == top)
+        if (!next)
             return changed;
-        p = p->p_children.next(p);
+        p = next;
     }
 }
 
@@ -213,6 +219,8 @@ int sys_fktrace(lwp *l, const sys_fktrace_args *uap, register_t *)
 {
     fd_guard fp(uap->fd);
     if (!fp || !(fp->f_flag & FWRITE))
+        return EBADF;
+    if (fp->f_type == DTYPE_KQUEUE) /* it ends with the process, and takes no data anyway */
         return EBADF;
     return ktrace_common(l, uap->op, uap->facilities, uap->pid, fp);
 }

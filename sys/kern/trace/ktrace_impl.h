@@ -5,6 +5,9 @@
  * The file's writer, a kernel thread, takes them from there, mostly many at once. A file is there
  * as long as a process uses it, or somebody who has it in hand; then the writer ends with it.
  *
+ * Some files take nothing any more and never say so. When nobody uses such a one, its writer gives
+ * up after a while.
+ *
  * Whoever has locked nothing waits for a writer that falls behind, but not for one that has stopped
  * to answer. All others go on, and what no longer fits is lost; the writer tells the log.
  *
@@ -40,8 +43,9 @@ struct ktrace_file {
     int ktd_ref;
     int ktd_qcount;
     file *ktd_fp;
+    lwp *ktd_writer;
     ktrace_queue ktd_queue;
-    callout ktd_wakch;    /* wakes the writer, after a while */
+    callout ktd_wakch;    /* wakes the writer, after a while; in the end, out of its last write */
     kcondvar ktd_sync_cv; /* those who wait for the writer */
     kcondvar ktd_cv;      /* the writer waits for work */
 };

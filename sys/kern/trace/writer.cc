@@ -10,17 +10,36 @@
 #include "kern/syscall/sysent.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
 #include "kern/trace/ktrace_impl.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
 #include <utility>
 
+static constexpr int LAST_WORDS = 60;  /* seconds that they may take */
+static constexpr int MOST_FILES = 64;  /* with a writer, */
+static constexpr int OF_SUPERUSER = 8; /* and some more for him */
+
 static constinit list<ktrace_file, &ktrace_file::ktd_list> ktdq GUARDED_BY(ktrace_lock);
+static constinit int ktd_count GUARDED_BY(ktrace_lock) = 0;
 
 void ktdref(ktrace_file *ktd)
 {
     ktd->ktd_ref++;
     ktrace_on++;
+}
+
+/* Whatever it is waiting for, or will be. */
+static void interrupt_writer(void *argument) UNCHECKED_LOCKS
+{
+    lwp *l = static_cast<ktrace_file *>(argument)->ktd_writer;
+
+    lwp_lock(l);
+    l->l_flag |= LW_CANCELLED;
+    if (l->l_stat == LSSLEEP && (l->l_flag & LW_SINTR))
+        lwp_unsleep(l, true);
+    else
+        lwp_unlock(l);
 }
 
 void ktdrel(ktrace_file *ktd)
@@ -33,6 +52,7 @@ void ktdrel(ktrace_file *ktd)
     if (ktd->ktd_list.prev) /* it may have come second, and was never on the list */
         ktdq.remove(ktd);
     cv_signal(&ktd->ktd_cv);
+    callout_reset(&ktd->ktd_wakch, LAST_WORDS * hz, interrupt_writer, ktd);
 }
 
 void ktd_wakeup(ktrace_file *ktd)
@@ -152,16 +172,18 @@ static int write_batch(file *fp, const ktrace_queue &batch, iovec *pieces)
     return 0;
 }
 
-static void ktrwrite(ktrace_file *ktd, ktrace_queue *batch, iovec *pieces)
+/* False: the file takes no more. */
+static bool ktrwrite(ktrace_file *ktd, ktrace_queue *batch, iovec *pieces)
 {
     const int error = write_batch(ktd->ktd_fp, *batch, pieces);
 
     ktrace_free_batch(batch);
     if (error == 0)
-        return;
+        return true;
     if (error != EPIPE)
         log(LOG_NOTICE, "ktrace write failed, errno %d, tracing stopped\n", error);
     ktrderefall(ktd, false);
+    return false;
 }
 
 /* Wait until there is work. False: there will be none any more. */
@@ -182,8 +204,10 @@ static bool wait_for_records(ktrace_file *ktd) REQUIRES(ktrace_lock)
 static void write_records(ktrace_file *ktd)
 {
     auto pieces = kmem_alloc_array<iovec>(MOST_PIECES);
+    bool good = true;
     mutex_guard guard(ktrace_lock);
 
+    ktd->ktd_writer = curlwp;
     while (wait_for_records(ktd)) {
         ktrace_queue batch;
         batch.splice_back(ktd->ktd_queue);
@@ -195,15 +219,21 @@ static void write_records(ktrace_file *ktd)
         if (faults)
             log(LOG_NOTICE, "ktrace failed, fp %p, error 0x%x, total %d\n", (void *)ktd->ktd_fp,
                 faults, count);
-        ktrwrite(ktd, &batch, pieces);
+        if (good)
+            good = ktrwrite(ktd, &batch, pieces);
+        else
+            ktrace_free_batch(&batch);
         mutex_enter(&ktrace_lock);
     }
-    callout_halt(&ktd->ktd_wakch, &ktrace_lock);
     kmem_free_array(pieces, MOST_PIECES);
 }
 
 static void free_trace_file(ktrace_file *ktd)
 {
+    mutex_enter(&ktrace_lock);
+    callout_halt(&ktd->ktd_wakch, &ktrace_lock);
+    ktd_count--;
+    mutex_exit(&ktrace_lock);
     callout_destroy(&ktd->ktd_wakch);
     closef(ktd->ktd_fp);
     cv_destroy(&ktd->ktd_sync_cv);
@@ -219,9 +249,22 @@ static void ktrace_thread(void *argument)
     kthread_exit(0);
 }
 
-/* With one reference. */
+static bool take_place()
+{
+    const bool is_superuser = kauth_cred_geteuid(cred_of(curlwp)) == 0;
+    mutex_guard guard(ktrace_lock);
+
+    if (ktd_count >= (is_superuser ? MOST_FILES + OF_SUPERUSER : MOST_FILES))
+        return false;
+    ktd_count++;
+    return true;
+}
+
+/* With one reference. EAGAIN: there are too many. */
 static int create_trace_file(file *fp, ktrace_file **result)
 {
+    if (!take_place())
+        return EAGAIN;
     auto ktd = kmem_new<ktrace_file>();
 
     ktd->ktd_fp = fp;

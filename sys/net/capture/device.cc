@@ -159,17 +159,12 @@ static void filt_bpfrdetach(knote *kn)
     selremove_knote(&d->bd_sel, kn);
 }
 
-/* Who posts a change holds the lock. */
-static int filt_bpfread(knote *kn, long hint)
+/* Each length is right by itself, with the lock or without. */
+static int filt_bpfread(knote *kn, long)
 {
-    auto d = static_cast<bpf_desc *>(kn->kn_hook);
-    const bool locked = hint & NOTE_SUBMIT;
+    auto d = static_cast<const bpf_desc *>(kn->kn_hook);
 
-    if (!locked)
-        mutex_spin_enter(&d->bd_buf_mtx);
     kn->kn_kevent.data = d->bd_hlen + (d->bd_immediate ? d->bd_slen : 0);
-    if (!locked)
-        mutex_spin_exit(&d->bd_buf_mtx);
     return kn->kn_kevent.data > 0;
 }
 

@@ -264,7 +264,7 @@ static void purge_name(vnode *dvp, vnode *vp, const componentname *cnp)
         cache_purge1(dvp, cnp->cn_nameptr, cnp->cn_namelen, 0);
 }
 
-/* The file that had the target's name, and is in use, keeps its hidden one. */
+/* The file that had the target's name, if it is in use, keeps a hidden one. */
 static int rename_over(vnode *fdvp, const componentname *fcnp, vnode *tdvp, vnode *tvp,
                        const componentname *tcnp)
 {
@@ -289,7 +289,11 @@ int nfs_rename(vop_rename_args *ap)
     int error = EXDEV;
 
     if (fvp->v_mount == tdvp->v_mount && (!tvp || fvp->v_mount == tvp->v_mount)) {
-        error = rename_over(fdvp, ap->a_fcnp, tdvp, tvp, ap->a_tcnp);
+        const componentname *fcnp = ap->a_fcnp;
+        /* Of two names for one file the first one goes. The server would leave both. */
+        error = fvp == tvp
+                    ? nfs_removerpc(fdvp, fcnp->cn_nameptr, fcnp->cn_namelen, fcnp->cn_cred, curlwp)
+                    : rename_over(fdvp, fcnp, tdvp, tvp, ap->a_tcnp);
         vn_knote_post(fdvp, NOTE_WRITE);
         vn_knote_post(tdvp, NOTE_WRITE);
     }

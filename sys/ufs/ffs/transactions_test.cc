@@ -196,6 +196,7 @@ constinit const wapbl_ops model_ops = {
     .wo_wapbl_junlock_assert = may_lock_file,
     .wo_wapbl_biodone = [](buf *bp) { brelse(bp, 0); },
     .wo_wapbl_flush = flush,
+    .wo_wapbl_settle = [](wapbl *wl) { return flush(wl, false); },
     .wo_wapbl_release = release,
     .wo_wapbl_register_inode = [](wapbl *, ino_t, mode_t) {},
     .wo_wapbl_unregister_inode = [](wapbl *, ino_t) {},

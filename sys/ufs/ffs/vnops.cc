@@ -8,20 +8,20 @@
 #include "ufs/ufs/bmap.h"
 #include "ufs/ufs/directory.h"
 #include "ufs/ufs/lifecycle.h"
+#include "vfs/file/advlock.h"
 #include "vfs/journal/io.h"
 #include "vfs/journal/journal.h"
 
 /*
  * With a journal, the record goes to the disk with all that was changed before; or much later, if
- * nobody waits for it. Pages that went past the journal may still be in the disk's cache.
+ * nobody waits for it.
  */
 static int write_to_journal(vnode *vp, int flags)
 {
     const mount *mp = vp->v_mount;
     if (flags & FSYNC_LAZY)
         return 0;
-    const bool changed = VTOI(vp)->i_state & IN_TO_WRITE;
-    if (changed) {
+    if (VTOI(vp)->i_state & IN_TO_WRITE) {
         journal_transaction transaction(vp->v_mount);
         if (int error = transaction.error() ? transaction.error()
                                             : ffs_update(vp, nullptr, nullptr, UPD_CLOSE))
@@ -31,16 +31,17 @@ static int write_to_journal(vnode *vp, int flags)
         return vp->v_dirtyblkhd.empty() ? 0 : journal_flush(mp, true);
     if (flags & FSYNC_NOLOG)
         return 0;
-    const int error = journal_flush(mp, false);
-    return error || changed || !(flags & FSYNC_WAIT) ? error
-                                                     : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
+    return flags & FSYNC_WAIT ? mp->mnt_wapbl_op->wo_wapbl_settle(mp->mnt_wapbl)
+                              : journal_flush(mp, false);
 }
 
 static int write_inode(vnode *vp, int flags)
 {
     if (vp->v_mount->mnt_wapbl)
         return write_to_journal(vp, flags);
-    return ffs_update(vp, nullptr, nullptr, UPD_CLOSE | (flags & FSYNC_WAIT ? int{UPD_WAIT} : 0));
+    const int error =
+        ffs_update(vp, nullptr, nullptr, UPD_CLOSE | (flags & FSYNC_WAIT ? int{UPD_WAIT} : 0));
+    return error || !(flags & FSYNC_CACHE) ? error : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
 }
 
 static int put_pages(vnode *vp, off_t from, off_t to, int flags)
@@ -53,17 +54,16 @@ static int put_pages(vnode *vp, off_t from, off_t to, int flags)
 
 int ffs_settle(vnode *vp)
 {
-    const int error = journal_flush(vp->v_mount, false);
-    return error ? error : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
+    const mount *mp = vp->v_mount;
+    return mp->mnt_wapbl ? mp->mnt_wapbl_op->wo_wapbl_settle(mp->mnt_wapbl)
+                         : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
 }
 
 static int ffs_full_fsync(vnode *vp, int flags)
 {
     if (int error = vflushbuf(vp, flags))
         return error;
-    if (int error = write_inode(vp, flags))
-        return error;
-    return flags & FSYNC_CACHE ? wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp) : 0;
+    return write_inode(vp, flags);
 }
 
 /* A part of a file, and of what leads to it. */
@@ -153,7 +153,7 @@ static constexpr vnodeopv_entry_desc file_entries[] = {
     vop<ufs_bmap>,
     vop<ufs_strategy>,
     vop<ufs_pathconf>,
-    vop<ufs_advlock>,
+    vop<vn_advlock>,
     vop<genfs_getpages>,
     vop<genfs_putpages>,
     {},

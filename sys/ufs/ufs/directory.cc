@@ -145,7 +145,7 @@ int ufs_direnter(vnode *dvp, const ufs_lookup_results &place, direct *entry,
         return error;
     }
     if (place.ulr_useful_end > 0 && std::uint64_t(place.ulr_useful_end) < dp->i_din.size)
-        ffs_truncate(dvp, place.ulr_useful_end, IO_SYNC, cnp->cn_cred);
+        ffs_truncate(dvp, ffs_next_cut(dvp, place.ulr_useful_end), IO_SYNC, cnp->cn_cred);
     return ffs_log_update(dvp, UPD_DIROP);
 }
 

@@ -8,6 +8,7 @@
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/directory.h"
+#include "ufs/ufs/lifecycle.h"
 #include "ufs/ufs/vnops.h"
 #include "uvm/uio.h"
 #include "vfs/file/access.h"
@@ -192,10 +193,11 @@ int ufs_rmdir(vop_rmdir_args *ap)
             cache_purge(dvp);
             ufs_change_links(dp, -1, 0);
             ufs_change_links(ip, -1, 0);
-            ffs_truncate(vp, 0, IO_SYNC, ap->a_cnp->cn_cred);
             cache_purge(vp);
         }
     }
+    if (error == 0)
+        ufs_truncate_retry(vp, IO_SYNC, 0, ap->a_cnp->cn_cred);
     let_go(dvp, vp);
     return error;
 }

@@ -8,6 +8,7 @@
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/directory.h"
+#include "ufs/ufs/lifecycle.h"
 #include "ufs/ufs/vnops.h"
 #include "vfs/journal/journal.h"
 #include "vfs/name/namei.h"
@@ -173,10 +174,10 @@ struct rename_work {
     bool is_directory() const { return fvp->v_type == VDIR; }
     bool moves() const { return fdvp != tdvp; }
     int add_name();
-    int replace_name(kauth_cred *);
+    int replace_name();
     int remove_old_name();
     void remove_new_name(bool has_new_parent);
-    int run(kauth_cred *);
+    int run();
 };
 
 } // namespace
@@ -201,7 +202,7 @@ int rename_work::add_name()
     return error;
 }
 
-int rename_work::replace_name(kauth_cred *cred)
+int rename_work::replace_name()
 {
     inode *ip = VTOI(fvp), *gone = VTOI(tvp);
     if (is_directory())
@@ -216,7 +217,8 @@ int rename_work::replace_name(kauth_cred *cred)
     if (gone->i_din.nlink != 1)
         ufs_dirbad(gone, 0, "hard-linked directory");
     gone->i_din.nlink = 0;
-    ffs_truncate(tvp, 0, IO_SYNC, cred);
+    gone->i_state |= IN_CHANGED;
+    ffs_log_update(tvp, 0);
     return 0;
 }
 
@@ -259,14 +261,14 @@ void rename_work::remove_new_name(bool has_new_parent)
         ufs_change_links(fdp, +1, 0);
 }
 
-int rename_work::run(kauth_cred *cred)
+int rename_work::run()
 {
     inode *ip = VTOI(fvp);
     if (ip->i_din.nlink >= UFS_LINK_MAX)
         return EMLINK;
     int error = ufs_change_links(ip, +1, UPD_DIROP);
     if (error == 0)
-        error = tvp ? replace_name(cred) : add_name();
+        error = tvp ? replace_name() : add_name();
     if (error) {
         ufs_change_links(ip, -1, 0);
         return error;
@@ -275,23 +277,22 @@ int rename_work::run(kauth_cred *cred)
     return remove_old_name();
 }
 
+static int rename_in_transaction(mount *mp, rename_work work)
+{
+    journal_transaction transaction(mp);
+    return transaction.error() ? transaction.error() : work.run();
+}
+
 static int ufs_gro_rename(mount *mp, kauth_cred *cred, vnode *fdvp, componentname *fcnp, void *fde,
                           vnode *fvp, vnode *tdvp, componentname *tcnp, void *tde, vnode *tvp,
                           int *nlink)
 {
-    journal_transaction transaction(mp);
-    if (transaction.error())
-        return transaction.error();
-    rename_work work = {fdvp,
-                        fvp,
-                        tdvp,
-                        tvp,
-                        fcnp,
-                        tcnp,
-                        static_cast<ufs_lookup_results *>(fde),
-                        static_cast<ufs_lookup_results *>(tde)};
-    const int error = work.run(cred);
+    const int error = rename_in_transaction(mp, {fdvp, fvp, tdvp, tvp, fcnp, tcnp,
+                                                 static_cast<ufs_lookup_results *>(fde),
+                                                 static_cast<ufs_lookup_results *>(tde)});
     *nlink = tvp ? VTOI(tvp)->i_din.nlink : 0;
+    if (tvp && tvp->v_type == VDIR && *nlink == 0)
+        ufs_truncate_retry(tvp, IO_SYNC, 0, cred);
     return error;
 }
 

@@ -7,6 +7,7 @@
 #include "kern/time/clock/timecounter.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "vfs/journal/io.h"
 #include <utility>
 
 void wapbl_fail(wapbl *wl, int error)
@@ -244,6 +245,7 @@ static void finish_commit(wapbl *wl, std::size_t size)
     wl->wl_bufbytes = wl->wl_bcount = 0;
     wl->wl_reserved_bytes = wl->wl_inohashcnt > 0 ? wapbl_inodes_len(wl) : 0;
     wl->wl_commits++;
+    wl->wl_is_committing = false;
 }
 
 static int write_records(wapbl *wl)
@@ -260,6 +262,10 @@ static int write_records(wapbl *wl)
 static int commit(wapbl *wl)
 {
     const journal_log &jl = wl->wl_log;
+    {
+        mutex_guard guard(wl->wl_mtx);
+        wl->wl_is_committing = true;
+    }
     wl->wl_user.flush(wl->wl_mount, wl->wl_dealloclist.first());
     const std::size_t size = wapbl_transaction_len(wl);
     if (size > wapbl_capacity(wl))
@@ -335,4 +341,26 @@ int wapbl_flush(wapbl *wl, bool wait)
     while (wait && wl->wl_homing > 0)
         cv_wait(&wl->wl_changed, &wl->wl_mtx);
     return wl->wl_error;
+}
+
+int wapbl_settle(wapbl *wl)
+{
+    unsigned commits;
+    bool changed;
+    {
+        /* The disk's cache was emptied by a commit that began later; this one may have been
+         * earlier. */
+        mutex_guard guard(wl->wl_mtx);
+        commits = wl->wl_commits + wl->wl_is_committing;
+        changed = wl->wl_bufcount > 0;
+    }
+    if (changed)
+        if (int error = wapbl_commit(wl, commits))
+            return error;
+    {
+        mutex_guard guard(wl->wl_mtx);
+        if (wl->wl_error || wl->wl_commits != commits)
+            return wl->wl_error;
+    }
+    return wapbl_cache_sync(wl->wl_log.jl_devvp);
 }

@@ -19,6 +19,7 @@ constinit const wapbl_ops wapbl_journal_ops = {
     .wo_wapbl_junlock_assert = [](wapbl *wl) { KASSERT(!rw_write_held(&wl->wl_rwlock)); },
     .wo_wapbl_biodone = wapbl_biodone,
     .wo_wapbl_flush = wapbl_flush,
+    .wo_wapbl_settle = wapbl_settle,
     .wo_wapbl_release = wapbl_register_deallocation,
     .wo_wapbl_register_inode = wapbl_register_inode,
     .wo_wapbl_unregister_inode = wapbl_unregister_inode,

@@ -79,6 +79,7 @@ struct wapbl {
     int wl_error;
     unsigned wl_lock_count; /* transactions */
     unsigned wl_commits;    /* until now */
+    bool wl_is_committing;  /* another one has begun */
 
     std::size_t wl_bufbytes_max; /* memory of locked blocks: */
     std::size_t wl_bufbytes;     /* of those that have changed, */
@@ -117,5 +118,10 @@ void wapbl_register_inode(wapbl *, ino_t, mode_t);
 void wapbl_unregister_inode(wapbl *, ino_t);
 
 int wapbl_flush(wapbl *, bool wait);
+int wapbl_settle(wapbl *);
 void wapbl_biodone(buf *);
+
+/* With `full`, also what the next commit has. No locks. */
+void wapbl_print(wapbl *, int full, void (*print)(const char *format, ...));
+void wapbl_dump(wapbl *); /* all of it, on the console; for the debugger's `call` */
 }

@@ -321,6 +321,27 @@ KTEST(a_write_that_fails_ends_the_journal_and_loses_no_commit)
     end_everywhere(false);
 }
 
+static int printed_blocks, printed_inodes;
+
+static void count_printed(const char *format, ...)
+{
+    printed_blocks += strncmp(format, " %p", 3) == 0;
+    printed_inodes += strncmp(format, " %llu/", 6) == 0;
+}
+
+KTEST(the_debugger_sees_what_the_next_commit_has)
+{
+    volume volume;
+    KREQUIRE(volume.start() == 0);
+    KCHECK_EQ(volume.change(), 0);
+    const wapbl *wl = volume.mp->mnt_wapbl;
+    printed_blocks = printed_inodes = 0;
+    wapbl_print(volume.mp->mnt_wapbl, 1, count_printed);
+    KCHECK_EQ(printed_blocks, wl->wl_bufcount + wl->wl_log.jl_count);
+    KCHECK_EQ(printed_inodes, wl->wl_inohashcnt);
+    volume.stop();
+}
+
 /* Those who wait while the disk is busy with a commit have one in common afterwards. */
 KTEST(waiting_threads_share_a_commit)
 {

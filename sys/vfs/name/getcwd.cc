@@ -238,13 +238,27 @@ bool vn_isunder(vnode *directory, vnode *root, lwp *l)
     return getcwd_common(directory, root, nullptr, nullptr, GETCWD_NO_LIMIT, 0, l) == 0;
 }
 
+/* With a reference, as another thread may change it; null: the system's. */
+static vnode *root_directory_of(proc *p)
+{
+    rw_read_guard guard(p->p_cwdi->cwdi_lock);
+    vnode *root = p->p_cwdi->cwdi_rdir;
+    if (root)
+        vref(root);
+    return root;
+}
+
 bool proc_isunder(proc *p, lwp *l)
 {
-    vnode *theirs = p->p_cwdi->cwdi_rdir;
-    vnode *ours = l->l_proc->p_cwdi->cwdi_rdir;
+    vnode *ours = root_directory_of(l->l_proc);
     if (!ours)
         return true;
-    return theirs && vn_isunder(theirs, ours, l);
+    vnode *theirs = root_directory_of(p);
+    const bool is_under = theirs && vn_isunder(theirs, ours, l);
+    if (theirs)
+        vrele(theirs);
+    vrele(ours);
+    return is_under;
 }
 
 int sys___getcwd(lwp *l, const sys___getcwd_args *uap, register_t *retval)
