@@ -174,7 +174,8 @@ private:
     {
         const std::uint64_t cookie = std::uint64_t{arguments[0]} << 32 | arguments[1];
         const int longest = min(int(arguments[4]), 8192) - 400;
-        int number = int(cookie ? position_of(cookie) : 0);
+        const std::uint64_t position = cookie ? position_of(cookie) : 0;
+        int number = int(min(position, std::uint64_t(names)));
 
         reply.wide(starts); /* the verifier */
         for (; number < names && reply.length() < longest; number++) {

@@ -17,10 +17,10 @@ static void each_page(const vop_getpages_args *ap, int npages, Change change)
             change(ap->a_m[i]);
 }
 
-/* They are no longer what the server has. With `n_commitlock`, and the pages' lock. */
-static void prepare_writing(const vop_getpages_args *ap, int npages)
+/* They are no longer what the server has. With the pages' lock. */
+static void prepare_writing(vnode *vp, const vop_getpages_args *ap, int npages)
+    REQUIRES(VTONFS(vp)->n_commitlock)
 {
-    vnode *vp = ap->a_vp;
     const off_t length = off_t{npages} * PAGE_SIZE;
 
     nfs_del_committed_range(vp, ap->a_offset, length);
@@ -36,46 +36,49 @@ static void prepare_reading(const vop_getpages_args *ap, int npages)
         each_page(ap, npages, [](vm_page *pg) { pg->flags |= PG_RDONLY; });
 }
 
-/* Only what can be had at once. The pages' lock is held, and comes after `n_commitlock`. */
-static int get_resident(vop_getpages_args *ap, bool write)
+/*
+ * Only what can be had at once: the pages' lock is held, and comes after `n_commitlock`. Also where
+ * the page in the centre is missing, there may be others.
+ */
+static int get_resident(vop_getpages_args *ap)
 {
     vnode *vp = ap->a_vp;
-    kmutex *lock = &VTONFS(vp)->n_commitlock;
     const int npages = *ap->a_count;
 
-    if (!rw_write_held(vp->v_uobj.vmobjlock) || (write && !mutex_tryenter(lock))) {
-        *ap->a_count = 0;
-        ap->a_m[ap->a_centeridx] = nullptr;
-        return EBUSY;
+    if (rw_write_held(vp->v_uobj.vmobjlock)) {
+        if (!(ap->a_access_type & VM_PROT_WRITE)) {
+            const int error = genfs_getpages(ap);
+            prepare_reading(ap, npages);
+            return error;
+        }
+        if (mutex_tryenter(&VTONFS(vp)->n_commitlock)) {
+            const int error = genfs_getpages(ap);
+            prepare_writing(vp, ap, npages);
+            mutex_exit(&VTONFS(vp)->n_commitlock);
+            return error;
+        }
     }
-    /* There may be others even if the one in the centre is missing. */
-    const int error = genfs_getpages(ap);
-    if (write) {
-        prepare_writing(ap, npages);
-        mutex_exit(lock);
-    } else {
-        prepare_reading(ap, npages);
-    }
-    return error;
+    *ap->a_count = 0;
+    ap->a_m[ap->a_centeridx] = nullptr;
+    return EBUSY;
 }
 
 int nfs_getpages(vop_getpages_args *ap)
 {
     vnode *vp = ap->a_vp;
-    const bool write = ap->a_access_type & VM_PROT_WRITE;
     const int npages = *ap->a_count;
 
     /* The server finds the storage. */
     ap->a_flags |= PGO_NOBLKALLOC;
     if (ap->a_flags & PGO_LOCKED)
-        return get_resident(ap, write);
+        return get_resident(ap);
     const int error = genfs_getpages(ap);
     if (error || !ap->a_m || !(ap->a_flags & PGO_SYNCIO))
         return error;
-    if (write) {
+    if (ap->a_access_type & VM_PROT_WRITE) {
         mutex_guard commits(VTONFS(vp)->n_commitlock);
         const rw_write_guard guard(*vp->v_uobj.vmobjlock);
-        prepare_writing(ap, npages);
+        prepare_writing(vp, ap, npages);
     } else {
         const rw_write_guard guard(*vp->v_uobj.vmobjlock);
         prepare_reading(ap, npages);

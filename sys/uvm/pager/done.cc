@@ -34,24 +34,28 @@ static bool keep_dirty(vm_page *pg)
     return was_pageout;
 }
 
-/* True if the page was kept from being freed. */
+/*
+ * True if the page was kept from being freed. A read may also have had pages in its way that were
+ * there already: they stay whatever became of it.
+ */
 static bool finish_object_page(vm_page *pg, bool write, int error)
 {
     if (write) {
         KASSERT(uvm_obj_page_writeback_p(pg));
         uvm_obj_page_clear_writeback(pg);
-    } else if (error) {
+        /* No memory for the transfer: the next try may succeed. */
+        return error == ENOMEM && keep_dirty(pg);
+    }
+    if (!(pg->flags & PG_FAKE))
+        return false;
+    if (error) {
         pg->flags |= PG_RELEASED;
         return false;
     }
-    if (pg->flags & PG_FAKE) {
-        KASSERT(!write);
-        pg->flags &= ~PG_FAKE;
-        KASSERT(uvm_pagegetdirty(pg) == UVM_PAGE_STATUS_CLEAN);
-        with_page_locked(pg, uvm_pageenqueue);
-    }
-    /* No memory for the transfer: the next try may succeed. */
-    return error == ENOMEM && keep_dirty(pg);
+    pg->flags &= ~PG_FAKE;
+    KASSERT(uvm_pagegetdirty(pg) == UVM_PAGE_STATUS_CLEAN);
+    with_page_locked(pg, uvm_pageenqueue);
+    return false;
 }
 
 static void finish_object_pages(vm_page **pgs, int npages, bool write, int error)

@@ -103,6 +103,28 @@ KTEST(pages_stay_dirty_when_there_was_no_memory_to_write_them)
     uvm_obj_destroy(&object, true);
 }
 
+KTEST(pages_that_were_there_survive_a_read_that_fails)
+{
+    vm_page *pgs[4];
+
+    uvm_obj_init(&object, &test_pager, true, 1);
+    rw_enter(object.vmobjlock, RW_WRITER);
+    for (unsigned i = 0; i < 4; i++) {
+        pgs[i] = uvm_pagealloc(&object, ptoa(i), nullptr, 0);
+        if (i % 2)
+            pgs[i]->flags &= ~PG_FAKE;
+    }
+    rw_exit(object.vmobjlock);
+    uvm_aio_aiodone_pages(pgs, 4, false, EIO);
+
+    rw_enter(object.vmobjlock, RW_READER);
+    for (unsigned i = 0; i < 4; i++)
+        KCHECK_EQ(uvm_pagelookup(&object, ptoa(i)), i % 2 ? pgs[i] : nullptr);
+    rw_exit(object.vmobjlock);
+    free_all_pages();
+    uvm_obj_destroy(&object, true);
+}
+
 static constinit int woken = 0;
 
 static void wait_for_page(void *)
