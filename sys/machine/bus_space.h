@@ -25,6 +25,7 @@ struct bus_space_translation {
 
 enum : int {
     BUS_SPACE_MAP_CACHEABLE = 0x1,
+    BUS_SPACE_MAP_LINEAR = 0x2, /* the range is memory, not registers */
     BUS_SPACE_MAP_PREFETCHABLE = 0x4,
 
     BUS_SPACE_BARRIER_READ = 0x1,

@@ -208,6 +208,13 @@ static void ask_without_right()
         execve("/bin/tracing", arguments, arguments + 2);
         CHECK(!"started");
     }));
+    /* One that stands still for its own debugger, and for nobody else. */
+    const traced child = start_traced([] { return 0; });
+    expect_success(in_child([=] {
+        CHECK(child.go_on() == EBUSY && child.ask(PT_KILL) == EBUSY);
+        CHECK(child.ask(PT_ATTACH) == EBUSY);
+    }));
+    CHECK(child.next_stop() == ended_with(0));
     for (pid_t pid : {sleeper, changed}) {
         kill(pid, SIGKILL);
         CHECK(waitpid(pid, nullptr, 0) == pid);
@@ -315,6 +322,19 @@ static void choose_threads()
     CHECK(child.next_stop() == ended_with(0));
 }
 
+/* What the debugger has suspended goes on without it. */
+static void leave_suspended_thread()
+{
+    const traced child = start_traced(has_threads);
+    unsigned events = PTRACE_LWP_CREATE;
+    CHECK(child.ask(PT_SET_EVENTS, &events) == 0 && child.next_stop() == SIGTRAP);
+    ptrace_state state;
+    CHECK(child.ask(PT_GET_STATE, &state) == 0);
+    CHECK(child.ask(PT_SUSPEND, 0, state.pe_other) == 0);
+    child.write(vaddr_t(&let_threads_end), 1);
+    CHECK(child.ask(PT_DETACH, PT_HERE) == 0 && child.wait() == ended_with(0));
+}
+
 /* It is stopped, all its threads are, and further signals wait: it ends all the same. */
 static void kill_stopped_process()
 {
@@ -360,6 +380,7 @@ int main(int, char **arguments)
     ask_without_right();
     ask_for_bad_memory();
     choose_threads();
+    leave_suspended_thread();
     kill_stopped_process();
     dump_core();
     return failed_checks != 0;

@@ -9,6 +9,7 @@
 #include "dev/clockctl.h"
 #include "dev/console/consdev.h"
 #include "dev/disk/driver.h"
+#include "dev/pci/pci.h"
 #include "dev/scsi/bus.h"
 #include "dev/sysmon/sysmon.h"
 #include "io/aio/aio.h"
@@ -24,48 +25,51 @@
 #include "secmodel/securelevel/securelevel.h"
 #include "secmodel/suser/suser.h"
 #include "ufs/ffs/mount.h"
+#include "ufs/ufs/lifecycle.h"
 #include "vfs/buffer/bufq.h"
 #include "vfs/journal/wapbl.h"
 
 static constinit const modinfo *const modules[] = {
     /* clang-format off */
-    &aes_ccm_modinfo,
-    &aes_modinfo,
-    &chacha_modinfo,
-    &blake2s_modinfo,
-    &clockctl_modinfo,
     &cons_modinfo,
+    &pci_modinfo,
     &scsi_subr_modinfo,
-    &sysmon_modinfo,
-    &sysmon_wdog_modinfo,
-    &suser_modinfo,
-    &securelevel_modinfo,
-    &extensions_modinfo,
-    &secmodel_orq44_modinfo,
-    &bufq_disksort_modinfo,
-    &bufq_fcfs_modinfo,
-    &bufq_priocscan_modinfo,
-    &dk_subr_modinfo,
-    &wapbl_modinfo,
-    &ffs_modinfo,
-    &nfs_modinfo,
-    &if_loop_modinfo,
-    &aio_modinfo,
-    &mqueue_modinfo,
-    &ksem_modinfo,
-    &exec_elf32_modinfo,
-    &ptrace_common_modinfo,
-    &ptrace_modinfo,
-    &exec_script_modinfo,
     &compat_util_modinfo,
-    &compat_sysctl_09_43_modinfo,
     &compat_43_modinfo,
+    &compat_sysctl_09_43_modinfo,
     &compat_50_modinfo,
     &compat_60_modinfo,
     &compat_70_modinfo,
     &compat_80_modinfo,
     &compat_90_modinfo,
+    &aes_ccm_modinfo,
+    &aes_modinfo,
+    &chacha_modinfo,
+    &blake2s_modinfo,
+    &sysmon_modinfo,
+    &sysmon_wdog_modinfo,
+    &nfs_modinfo,
+    &ffs_modinfo,
+    &ufs_modinfo,
+    &bufq_disksort_modinfo,
+    &bufq_fcfs_modinfo,
+    &bufq_priocscan_modinfo,
+    &exec_elf32_modinfo,
+    &exec_script_modinfo,
     &coredump_modinfo,
+    &aio_modinfo,
+    &mqueue_modinfo,
+    &ptrace_modinfo,
+    &ptrace_common_modinfo,
+    &ksem_modinfo,
+    &wapbl_modinfo,
+    &clockctl_modinfo,
+    &dk_subr_modinfo,
+    &if_loop_modinfo,
+    &suser_modinfo,
+    &securelevel_modinfo,
+    &extensions_modinfo,
+    &secmodel_orq44_modinfo,
     /* clang-format on */
 };
 

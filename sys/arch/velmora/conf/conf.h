@@ -7,12 +7,12 @@
 #include "dev/switch/conf.h"
 #include <array>
 
-extern cfdriver com_cd, ehci_cd, ohci_cd, mainbus_cd, cpu_cd, wdog_cd, arbus_cd,
-    usb_cd, uhub_cd, umass_cd;
+extern cfdriver com_cd, ehci_cd, ohci_cd, mainbus_cd, cpu_cd, wdog_cd, arbus_cd, usb_cd, uhub_cd,
+    umass_cd, arpci_cd, arpcie_cd;
 
 /* Where an entry may sit: an interface, and the driver that offers it there. */
 extern const cfparent at_arbus, at_mainbus, at_umass, at_scsibus, at_ehci, at_ohci, at_usb,
-    hub_at_uhub, umass_at_uhub;
+    hub_at_uhub, umass_at_uhub, at_arpci, at_arpcie;
 
 /* An entry that leaves its locators open. */
 inline constexpr int anywhere[6] = {-1, -1, -1, -1, -1, -1};

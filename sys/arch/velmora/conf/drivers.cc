@@ -1,4 +1,5 @@
 #include "arch/velmora/conf/conf.h"
+#include "dev/pci/pci.h"
 
 #define INTERFACE(name, ...)                                                                       \
     static constexpr cflocdesc name##_locators[] = {__VA_ARGS__};                                  \
@@ -15,6 +16,8 @@ PLAIN_INTERFACE(usbus);
 PLAIN_INTERFACE(usbroothubif);
 PLAIN_INTERFACE(atapi);
 INTERFACE(arbus, LOCATOR("addr"));
+INTERFACE(pcibus, LOCATOR("bus"));
+INTERFACE(pci, LOCATOR("dev"), LOCATOR("function"));
 INTERFACE(scsi, LOCATOR("channel"));
 INTERFACE(scsibus, LOCATOR("target"), LOCATOR("lun"));
 INTERFACE(usbdevif, LOCATOR("port"), LOCATOR("configuration"), LOCATOR("interface"),
@@ -34,6 +37,9 @@ DRIVER(mainbus, DV_DULL, &mainbus_iattr, );
 DRIVER(cpu, DV_DULL);
 DRIVER(wdog, DV_DULL);
 DRIVER(arbus, DV_DULL, &arbus_iattr, );
+DRIVER(arpci, DV_DULL, &pcibus_iattr, );
+DRIVER(arpcie, DV_DULL, &pcibus_iattr, );
+DRIVER(pci, DV_DULL, &pci_iattr, );
 DRIVER(scsibus, DV_DULL, &scsibus_iattr, );
 DRIVER(sd, DV_DISK);
 DRIVER(usb, DV_DULL, &usbroothubif_iattr, );
@@ -42,6 +48,8 @@ DRIVER(umass, DV_DULL, &atapi_iattr, &scsi_iattr, );
 
 constinit const cfparent at_arbus = {"arbus", "arbus", DVUNIT_ANY};
 constinit const cfparent at_mainbus = {"mainbus", "mainbus", DVUNIT_ANY};
+constinit const cfparent at_arpci = {"pcibus", "arpci", DVUNIT_ANY};
+constinit const cfparent at_arpcie = {"pcibus", "arpcie", DVUNIT_ANY};
 constinit const cfparent at_umass = {"scsi", "umass", DVUNIT_ANY};
 constinit const cfparent at_scsibus = {"scsibus", "scsibus", DVUNIT_ANY};
 constinit const cfparent at_ehci = {"usbus", "ehci", DVUNIT_ANY};

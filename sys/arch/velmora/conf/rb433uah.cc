@@ -14,6 +14,8 @@ constinit cfdata board_cfdata[] = {
     any_number("umass", "umass", &umass_at_uhub),
     any_number("scsibus", "scsibus", &at_umass),
     any_number("sd", "sd", &at_scsibus),
+    any_number("arpci", "arpci", &at_arbus),
+    any_number("pci", "pci", &at_arpci),
     {},
 };
 
