@@ -100,14 +100,17 @@ void stop_for_a_look(lwp *l)
     cv_broadcast(&p->p_pptr->p_waitcv);
     mutex_exit(&proc_lock);
 
-    lwp_lock(l);
-    p->p_nrlwps--;
-    l->l_stat = LSSTOP;
-    lwp_unlock(l);
-    mutex_exit(p->p_lock);
-    switch_away(l);
+    /* Signals that do not continue the process wake the thread for a moment. */
+    while (p->p_stat == SSTOP) {
+        lwp_lock(l);
+        p->p_nrlwps--;
+        l->l_stat = LSSTOP;
+        lwp_unlock(l);
+        mutex_exit(p->p_lock);
+        switch_away(l);
+        mutex_enter(p->p_lock);
+    }
     ksiginfo_queue_drain(&continuations);
-    mutex_enter(p->p_lock);
 }
 
 /* What the process has that needs no lock to be given back. */
