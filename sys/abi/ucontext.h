@@ -10,7 +10,8 @@ struct mcontext_t {
     std::uint32_t __fpregs[33]; /* f0 to f31, then the control and status word */
     std::uint32_t mc_pad1;
     vaddr_t _mc_tlsbase;
-    std::uint32_t mc_reserved[15];
+    std::uint32_t __dspregs[7]; /* accumulators 1 to 3 as LO, HI; then the control word */
+    std::uint32_t mc_reserved[8];
 };
 
 enum {
@@ -42,4 +43,5 @@ enum : unsigned {
     _UC_SETSTACK = 0x10000, /* the thread runs on the signal stack, or ... */
     _UC_CLRSTACK = 0x20000, /* ... does not */
     _UC_TLSBASE = 0x40000,
+    _UC_DSP = 0x80000,
 };

@@ -189,6 +189,8 @@ static constexpr struct {
     {"open from a file", [] { return long(openat(open("file", O_RDONLY), "file", O_RDONLY)); }},
     {"open from none", [] { return long(openat(-1, "file", O_RDONLY)); }},
     {"open the root from none", [] { return long(openat(-1, "/", O_RDONLY) < 0); }},
+    {"remove nothing from none", [] { return long(unlinkat(-1, "/no such file", 0)); }},
+    {"link to nothing from none", [] { return long(linkat(-1, "/no such file", -1, "/x", 0)); }},
     {"create with a mask",
      [] {
          umask(027);

@@ -364,6 +364,9 @@ static void keep_accumulators()
               _exit(inherited ? 0 : 1);
           }) == 0);
     CHECK(accumulator_is(5));
+    signal(SIGUSR1, [](int) { set_accumulator(7); });
+    CHECK(kill(getpid(), SIGUSR1) == 0);
+    CHECK(accumulator_is(5));
 }
 
 constexpr unsigned LONG_TIME = 40000000; /* rounds of two instructions: some tenths of a second */

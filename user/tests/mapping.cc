@@ -112,6 +112,7 @@ static void keep_in_memory()
     CHECK(child_does([=] { return ++memory[0]; }) == 1);
     CHECK(memory[0] == 0);
     CHECK(munlock(memory, 2 * PAGE) == 0);
+    CHECK(munlock(memory, PAGE) == 0); /* there is nothing to do */
     CHECK(msync(memory, PAGE, MS_SYNC) == 0);
     CHECK(munmap(memory, PAGES * PAGE) == 0);
     errno = 0;

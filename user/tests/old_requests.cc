@@ -6,6 +6,7 @@
 #include "as_user.h"
 #include "loopback.h"
 #include <fcntl.h>
+#include <initializer_list>
 #include <pty.h>
 #include <string.h>
 #include <sys/ioctl.h>
@@ -17,6 +18,11 @@
 #include <termios.h>
 
 extern "C" {
+int compat_43_accept(int fd, void *, socklen_t *);
+int compat_43_getpeername(int fd, void *, socklen_t *);
+int compat_43_recv(int fd, void *, unsigned, int flags);
+int compat_43_recvfrom(int fd, void *, unsigned, int flags, void *, socklen_t *);
+int compat_43_send(int fd, const void *, unsigned, int flags);
 int modctl(int command, const void *);
 int swapctl(int command, const void *argument, int misc);
 }
@@ -165,6 +171,37 @@ static void sockets()
     close(datagrams);
 }
 
+/* Addresses begin with their family, in two bytes. */
+static void connections()
+{
+    sockaddr_in where = at(0), old = {};
+    socklen_t length = sizeof(where);
+    char text[4] = "";
+    const int listening = socket(AF_INET, SOCK_STREAM, 0), near = socket(AF_INET, SOCK_STREAM, 0);
+
+    CHECK(bind(listening, general(where), sizeof(where)) == 0 && listen(listening, 1) == 0);
+    CHECK(getsockname(listening, reinterpret_cast<sockaddr *>(&where), &length) == 0);
+    CHECK(connect(near, general(where), sizeof(where)) == 0);
+    const int far = compat_43_accept(listening, &old, &length);
+    CHECK(far > near && old.sin_len == 0 && old.sin_family == AF_INET);
+    CHECK(compat_43_getpeername(near, &old, &length) == 0);
+    CHECK(old.sin_len == 0 && old.sin_family == AF_INET && old.sin_port == where.sin_port);
+    CHECK(compat_43_send(near, "abc", 4, 0) == 4 && compat_43_recv(far, text, 4, 0) == 4);
+    CHECK(strcmp(text, "abc") == 0);
+    constexpr linger at_once = {1, 0}; /* so that nothing is left of the connection */
+    CHECK(setsockopt(near, SOL_SOCKET, SO_LINGER, &at_once, sizeof(at_once)) == 0);
+    for (int fd : {listening, near, far})
+        close(fd);
+
+    const int datagrams = socket(AF_INET, SOCK_DGRAM, 0);
+    CHECK(bind(datagrams, general(where), sizeof(where)) == 0);
+    CHECK(sendto(datagrams, "abc", 4, 0, general(where), sizeof(where)) == 4);
+    length = sizeof(old);
+    CHECK(compat_43_recvfrom(datagrams, text, 4, 0, &old, &length) == 4);
+    CHECK(old.sin_len == 0 && old.sin_family == AF_INET && old.sin_port == where.sin_port);
+    close(datagrams);
+}
+
 static void randomness()
 {
     constexpr std::uint32_t by_name = 0xc03c5267, list = 0xc1c05266;
@@ -292,6 +329,7 @@ int main()
 {
     terminals();
     sockets();
+    connections();
     randomness();
     clocks();
     swap();

@@ -60,11 +60,17 @@ static int ask(int type, std::uint32_t destination, int bits)
     return send(message_about(type, destination, bits));
 }
 
-/* The next message, of whatever type. */
+/* The next message, of whatever type; but not what older programs are told of an address. */
 static bool receive(int fd, route_message *message)
 {
     pollfd readable = {.fd = fd, .events = POLLIN};
-    return poll(&readable, 1, 1000) == 1 && read(fd, message, sizeof(*message)) > 0;
+
+    while (poll(&readable, 1, 1000) == 1 && read(fd, message, sizeof(*message)) > 0) {
+        const int type = message->rtm.rtm_type;
+        if (type != RTM_ONEWADDR && type != RTM_ODELADDR && type != RTM_OCHGADDR)
+            return true;
+    }
+    return false;
 }
 
 /* The next one of this type; the others are for somebody else. */

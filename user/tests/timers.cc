@@ -128,10 +128,7 @@ static void timers_of_its_own()
     CHECK(caught[SIGUSR1] == 0);
     CHECK(sigprocmask(SIG_UNBLOCK, &set, nullptr) == 0);
     CHECK(caught[SIGUSR1] >= 1);
-    int overruns = timer_getoverrun(first);
-    wait_for(SIGUSR1, caught[SIGUSR1] + 1, false);
-    overruns += timer_getoverrun(first);
-    print("many more: ", overruns >= 7 ? "yes" : "no");
+    print("many more: ", timer_getoverrun(first) >= 7 ? "yes" : "no");
 
     CHECK(timer_delete(first) == 0);
     CHECK(timer_gettime(first, &left) == -1 && errno == EINVAL);

@@ -154,6 +154,25 @@ static void lose_debugger()
     }
 }
 
+/*
+ * The debugger, whom nobody here waits for, ends after the process that it traced. Its parent hears
+ * of that.
+ */
+static void wait_for_lent_child()
+{
+    int status;
+    const pid_t pid = start_sleeper();
+    expect_success(in_child([=] {
+        if (fork() != 0)
+            return;
+        const traced process(pid);
+        CHECK(process.ask(PT_ATTACH) == 0 && process.wait() == SIGSTOP);
+        CHECK(kill(pid, SIGKILL) == 0);
+        sleep_milliseconds(200);
+    }));
+    CHECK(waitpid(pid, &status, 0) == pid && WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL);
+}
+
 /* The child becomes its parent's parent, but only for the kernel. */
 static void trace_parent()
 {
@@ -208,6 +227,13 @@ static void ask_without_right()
         execve("/bin/tracing", arguments, arguments + 2);
         CHECK(!"started");
     }));
+    /* One that stands still for its own debugger, and for nobody else. */
+    const traced child = start_traced([] { return 0; });
+    expect_success(in_child([=] {
+        CHECK(child.go_on() == EBUSY && child.ask(PT_KILL) == EBUSY);
+        CHECK(child.ask(PT_ATTACH) == EBUSY);
+    }));
+    CHECK(child.next_stop() == ended_with(0));
     for (pid_t pid : {sleeper, changed}) {
         kill(pid, SIGKILL);
         CHECK(waitpid(pid, nullptr, 0) == pid);
@@ -315,6 +341,19 @@ static void choose_threads()
     CHECK(child.next_stop() == ended_with(0));
 }
 
+/* What the debugger has suspended goes on without it. */
+static void leave_suspended_thread()
+{
+    const traced child = start_traced(has_threads);
+    unsigned events = PTRACE_LWP_CREATE;
+    CHECK(child.ask(PT_SET_EVENTS, &events) == 0 && child.next_stop() == SIGTRAP);
+    ptrace_state state;
+    CHECK(child.ask(PT_GET_STATE, &state) == 0);
+    CHECK(child.ask(PT_SUSPEND, 0, state.pe_other) == 0);
+    child.write(vaddr_t(&let_threads_end), 1);
+    CHECK(child.ask(PT_DETACH, PT_HERE) == 0 && child.wait() == ended_with(0));
+}
+
 /* It is stopped, all its threads are, and further signals wait: it ends all the same. */
 static void kill_stopped_process()
 {
@@ -356,10 +395,12 @@ int main(int, char **arguments)
     see_every_signal();
     replace_signal();
     lose_debugger();
+    wait_for_lent_child();
     trace_parent();
     ask_without_right();
     ask_for_bad_memory();
     choose_threads();
+    leave_suspended_thread();
     kill_stopped_process();
     dump_core();
     return failed_checks != 0;

@@ -26,7 +26,7 @@ void setregs(lwp *l, exec_image *image, vaddr_t stack)
     l->l_md.md_ss_addr = 0;
     md_frame_changed(l);
     fpu_forget(l);
-    dsp_discard(l);
+    dsp_discard(l, false);
 }
 
 int process_read_regs(lwp *l, reg *regs)

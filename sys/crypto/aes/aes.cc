@@ -134,7 +134,7 @@ int aes_modcmd(modcmd_t command, void *)
         aprint_debug("aes: %s\n", aes_impl->ai_name);
         return 0;
     case MODULE_CMD_FINI:
-        return 0;
+        return EBUSY; /* disks and random numbers are encrypted without asking for the module */
     default:
         return ENOTTY;
     }

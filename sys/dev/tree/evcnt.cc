@@ -19,6 +19,9 @@ void evcnt_init()
     KASSERT(!init_done);
     mutex_init(&evcnt_lock, MUTEX_DEFAULT, IPL_NONE);
     init_done = true;
+    for (const std::span<evcnt> some : static_evcnts)
+        for (evcnt &ev : some)
+            evcnt_attach_static(&ev);
 }
 
 static std::uint8_t text_length(const char *text, const char *which)

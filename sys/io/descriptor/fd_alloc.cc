@@ -312,17 +312,22 @@ int fd_dup(file *fp, int minimum, int *fd, bool exclose)
     return 0;
 }
 
-/* With the table locked before and after. What is reserved belongs to an open in progress. */
-static void make_free(filedesc *fdp, unsigned fd)
+/*
+ * With the table locked before and after. What is reserved belongs to an open in progress, which may
+ * last: EINTR, ERESTART.
+ */
+static int make_free(filedesc *fdp, unsigned fd)
 {
-    while (fd_isused(fdp, fd)) {
+    int error = 0;
+    while (error == 0 && fd_isused(fdp, fd)) {
         mutex_exit(&fdp->fd_lock);
         if (fd_getfile(fd))
             fd_close(fd);
-        else
-            kpause("dup2", false, 1, nullptr);
+        else if ((error = kpause("dup2", true, 1, nullptr)) == EWOULDBLOCK)
+            error = 0;
         mutex_enter(&fdp->fd_lock);
     }
+    return error;
 }
 
 int fd_dup2(file *fp, unsigned fd, int flags)
@@ -336,16 +341,18 @@ int fd_dup2(file *fp, unsigned fd, int flags)
 
     fdfile *spare = pool_cache_get(fdfile_cache, PR_WAITOK);
     mutex_enter(&fdp->fd_lock);
-    make_free(fdp, fd);
-    fdfile *&record = fdp->fd_dt->dt_ff[fd];
-    if (!record) {
-        record = spare;
-        spare = nullptr;
+    const int error = make_free(fdp, fd);
+    if (error == 0) {
+        fdfile *&record = fdp->fd_dt->dt_ff[fd];
+        if (!record)
+            std::swap(record, spare);
+        fd_used(fdp, fd);
     }
-    fd_used(fdp, fd);
     mutex_exit(&fdp->fd_lock);
     if (spare)
         pool_cache_put(fdfile_cache, spare);
+    if (error)
+        return error;
 
     fd_set_exclose(curlwp, fd, flags & O_CLOEXEC);
     atomic_or_uint(&fp->f_flag, flags & (FNONBLOCK | FNOSIGPIPE));

@@ -120,6 +120,28 @@ file *fd_getfile2(proc *p, unsigned fd)
     return fp;
 }
 
+/* Whether its reads and writes may sleep for as long as others like, and no close ends that. */
+static bool waits_for_others(const file *fp)
+{
+    if (fp->f_type != DTYPE_VNODE)
+        return false;
+    const vtype type = static_cast<const vnode *>(fp->f_data)->v_type;
+    return type == VCHR || type == VFIFO;
+}
+
+long_use::long_use(fd_guard *descriptor, bool waits)
+{
+    file *fp = *descriptor;
+    if (curlwp->l_fd->fd_refcnt == 1 || !(waits || waits_for_others(fp)))
+        return;
+    {
+        mutex_guard guard(fp->f_lock);
+        fp->f_count++;
+    }
+    descriptor->put();
+    file_ = fp;
+}
+
 /* How many users are left. */
 static unsigned drop_user(const filedesc *fdp, fdfile *ff)
 {

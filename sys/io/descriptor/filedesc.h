@@ -174,10 +174,36 @@ public:
         keep();
         return fd_close(fd_);
     }
+    void put()
+    {
+        keep();
+        fd_putfile(fd_);
+    }
 
 private:
     unsigned fd_;
     file *file_;
+};
+
+/*
+ * For a call that lasts as long as somebody else likes: if the file is one that waits for others, a
+ * terminal or a FIFO for instance, the call holds it instead of the descriptor, which can then be
+ * closed meanwhile.
+ */
+class long_use
+{
+public:
+    explicit long_use(fd_guard *, bool waits = false); /* it does, whatever the file */
+    ~long_use()
+    {
+        if (file_)
+            closef(file_);
+    }
+    long_use(const long_use &) = delete;
+    long_use &operator=(const long_use &) = delete;
+
+private:
+    file *file_ = nullptr;
 };
 
 /*

@@ -107,7 +107,8 @@ static int ioctl_descriptor(int fd, file *fp, std::uint32_t asked, user_ptr<void
 int sys_ioctl(lwp *l, const sys_ioctl_args *args, register_t *)
 {
     const unsigned fd = args->fd;
-    fd_guard fp(fd);
+    fd_guard descriptor(fd);
+    file *const fp = descriptor;
     if (!fp || (fp->f_flag & (FREAD | FWRITE)) == 0)
         return EBADF;
     if (args->com == FIOCLEX || args->com == FIONCLEX) {
@@ -115,6 +116,7 @@ int sys_ioctl(lwp *l, const sys_ioctl_args *args, register_t *)
         return 0;
     }
 
+    const long_use use(&descriptor);
     const int error = ioctl_descriptor(fd, fp, args->com, args->data);
     if (error == -1)
         complain(args->com);

@@ -31,12 +31,25 @@ static int set_lock(file *fp, flock *lock, int flags)
     return VOP_ADVLOCK(vp, p, F_SETLK, lock, flags);
 }
 
+/* Whoever closes the descriptor meanwhile expects that the process has no lock any more. */
+static int set_lock_when_free(int fd, file *fp, flock *lock)
+{
+    if (int error = set_lock(fp, lock, F_POSIX | F_WAIT))
+        return error;
+    if (lock->l_type == F_UNLCK || fd_guard(fd) == fp)
+        return 0;
+    lock->l_type = F_UNLCK;
+    set_lock(fp, lock, F_POSIX);
+    return EBADF;
+}
+
 int do_fcntl_lock(int fd, unsigned command, flock *lock)
 {
-    file *found;
-    if (int error = fd_getvnode(fd, &found))
+    file *fp;
+    if (int error = fd_getvnode(fd, &fp))
         return error;
-    const fd_guard fp(fd, found);
+    fd_guard descriptor(fd, fp);
+    const long_use use(&descriptor, command == F_SETLKW);
     auto vp = static_cast<vnode *>(fp->f_data);
 
     if (lock->l_whence == SEEK_CUR) {
@@ -52,26 +65,29 @@ int do_fcntl_lock(int fd, unsigned command, flock *lock)
     case F_SETLK:
         return set_lock(fp, lock, F_POSIX);
     case F_SETLKW:
-        return set_lock(fp, lock, F_POSIX | F_WAIT);
+        return set_lock_when_free(fd, fp, lock);
     }
     return EINVAL;
 }
 
 int sys_flock(lwp *, const sys_flock_args *uap, register_t *)
 {
-    file *found;
-    if (int error = fd_getvnode(uap->fd, &found))
+    const bool waits = !(uap->how & LOCK_NB);
+    const int how = uap->how & ~LOCK_NB;
+    file *fp;
+    if (int error = fd_getvnode(uap->fd, &fp))
         return error == EINVAL ? EOPNOTSUPP : error;
-    const fd_guard fp(uap->fd, found);
+    fd_guard descriptor(uap->fd, fp);
+    const long_use use(&descriptor, waits);
     auto vp = static_cast<vnode *>(fp->f_data);
     flock whole = {.l_whence = SEEK_SET};
 
-    if (uap->how == LOCK_UN) {
+    if (how == LOCK_UN) {
         whole.l_type = F_UNLCK;
         atomic_and_uint(&fp->f_flag, ~FHASLOCK);
         return VOP_ADVLOCK(vp, fp, F_UNLCK, &whole, F_FLOCK);
     }
-    switch (uap->how & ~LOCK_NB) {
+    switch (how) {
     case LOCK_SH:
         whole.l_type = F_RDLCK;
         break;
@@ -83,5 +99,5 @@ int sys_flock(lwp *, const sys_flock_args *uap, register_t *)
     }
     /* Before the lock is there: the last close must not miss it. */
     atomic_or_uint(&fp->f_flag, FHASLOCK);
-    return VOP_ADVLOCK(vp, fp, F_SETLK, &whole, uap->how & LOCK_NB ? F_FLOCK : F_FLOCK | F_WAIT);
+    return VOP_ADVLOCK(vp, fp, F_SETLK, &whole, waits ? F_FLOCK | F_WAIT : int{F_FLOCK});
 }

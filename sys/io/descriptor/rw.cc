@@ -112,9 +112,11 @@ template <uio_rw direction, class Arguments>
 static inline int call_with_file_held(const Arguments *args, off_t *offset, register_t *moved)
 {
     constexpr bool read = direction == UIO_READ;
-    fd_guard fp(args->fd, get_open_for(args->fd, read ? FREAD : FWRITE));
+    fd_guard descriptor(args->fd, get_open_for(args->fd, read ? FREAD : FWRITE));
+    file *const fp = descriptor;
     if (!fp)
         return EBADF;
+    const long_use use(&descriptor);
     if (offset && !fp->f_ops->fo_seek)
         return ESPIPE;
     if (args->nbyte > LONGEST)
@@ -155,11 +157,17 @@ int sys_write(lwp *, const sys_write_args *args, register_t *result)
               : write_at(args, nullptr, result);
 }
 
-static int transfer_many(int fd, file *fp, const iovec *iovp, int count, off_t *offset, int flags,
-                         register_t *result, uio_rw direction)
+static int transfer_many(int fd, unsigned mode, const iovec *iovp, int count, off_t *offset,
+                         int flags, register_t *result)
 {
+    const uio_rw direction = mode == FREAD ? UIO_READ : UIO_WRITE;
+    fd_guard descriptor(fd, get_open_for(fd, mode));
+    file *const fp = descriptor;
     segment_transfer data;
 
+    if (!fp)
+        return EBADF;
+    const long_use use(&descriptor);
     if (int error = choose_offset(fp, &offset))
         return error;
     if (int error = data.begin(as_user_ptr(iovp), count, flags & FOF_IOV_SYSSPACE, direction))
@@ -173,8 +181,7 @@ int do_filereadv(int fd, const iovec *iovp, int count, off_t *offset, int flags,
 {
     if (count == 0)
         return EINVAL;
-    fd_guard fp(fd, get_open_for(fd, FREAD));
-    return fp ? transfer_many(fd, fp, iovp, count, offset, flags, result, UIO_READ) : EBADF;
+    return transfer_many(fd, FREAD, iovp, count, offset, flags, result);
 }
 
 int do_filewritev(int fd, const iovec *iovp, int count, off_t *offset, int flags,
@@ -182,8 +189,7 @@ int do_filewritev(int fd, const iovec *iovp, int count, off_t *offset, int flags
 {
     if (count == 0)
         return EINVAL;
-    fd_guard fp(fd, get_open_for(fd, FWRITE));
-    return fp ? transfer_many(fd, fp, iovp, count, offset, flags, result, UIO_WRITE) : EBADF;
+    return transfer_many(fd, FWRITE, iovp, count, offset, flags, result);
 }
 
 int sys_readv(lwp *, const sys_readv_args *args, register_t *result)

@@ -282,7 +282,7 @@ int selcommon(register_t *result, int nd, user_ptr<std::uint32_t> in, user_ptr<s
 
     if (nd < 0)
         return EINVAL;
-    const unsigned count = min(unsigned(nd), curlwp->l_fd->fd_dt->dt_nfiles);
+    const unsigned count = min(unsigned(nd), unsigned(maxfiles)); /* there are no others */
     const unsigned words = (count + 31) / 32, size = words * sizeof(std::uint32_t);
     call_buffer<std::uint32_t, FEW> buffer(2 * SEL_SETS * words);
     for (unsigned i = 0; i < SEL_SETS; i++) {

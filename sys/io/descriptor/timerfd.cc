@@ -64,6 +64,7 @@ static void timerfd_wake(timerfd *tfd)
 
 static void timerfd_fire(itimer *it)
 {
+    it->it_unheeded = it->it_overruns > 0;
     if (it->it_overruns < INT_MAX)
         it->it_overruns++;
     timerfd_wake(timer_of(it));

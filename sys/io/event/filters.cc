@@ -78,6 +78,8 @@ static void change_user_event(knote *kn, const struct kevent *kev)
 {
     const std::uint32_t flags = kev->fflags & NOTE_FFLAGSMASK;
 
+    if (kev->flags & EV_CLEAR)
+        reset_user_event(kn);
     if (kev->fflags & NOTE_TRIGGER)
         kn->kn_hookid = 1;
     switch (kev->fflags & NOTE_FFCTRLMASK) {
@@ -92,8 +94,6 @@ static void change_user_event(knote *kn, const struct kevent *kev)
         break;
     }
     kn->kn_sdata = kev->data;
-    if (kev->flags & EV_CLEAR)
-        reset_user_event(kn);
 }
 
 static int filt_usertouch(knote *kn, struct kevent *kev, event_touch type)

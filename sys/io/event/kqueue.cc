@@ -8,6 +8,7 @@
 #include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/thread/lwp.h"
 #include "machine/copy.h"
 #include <utility>
@@ -197,6 +198,8 @@ static int make_change(kqueue *kq, struct kevent *kev, event_sink *sink, bool *s
             if (error || *stop)
                 return error;
         }
+        if (killed_at_preempt_point())
+            return EINTR;
         done += some;
     }
     return 0;

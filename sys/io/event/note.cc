@@ -222,6 +222,7 @@ void note_end_all(note_list *notes, filedesc *fdp, const kqueue *kq)
             if (record_of(kn)->ki_influx > 0)
                 settle_unlocked(kn, fdp);
             note_end(kn, fdp, true);
+            preempt_point();
         } else {
             mutex_exit(&fdp->fd_lock);
             kpause("knote", false, 1, nullptr);

@@ -1,9 +1,11 @@
 #include "io/event/scan.h"
 
 #include "abi/errno.h"
-#include "kern/sched/switch.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/time/clock/timespec.h"
 #include "kern/time/timer/timeout.h"
+
+static constexpr unsigned LONG_WALK = 64; /* notes with nothing to tell */
 
 /*
  * One walk over the queue. A marker tells where it ended when the walk began, so that what is put
@@ -131,14 +133,17 @@ void event_scan::tell(knote *kn)
     kq_->kq_head.push_back(kn);
 }
 
-/* With both locks held before and after. */
+/* Tell what there is, and let others run. With both locks held before and after. */
 int event_scan::flush()
 {
-    if (batched_ == 0)
-        return 0;
+    int error = 0;
+
     unlock();
-    const int error = sink_->put(batch_, batched_);
+    if (batched_ > 0)
+        error = sink_->put(batch_, batched_);
     batched_ = 0;
+    if (killed_at_preempt_point())
+        error = EINTR;
     lock();
     return error;
 }
@@ -152,18 +157,18 @@ int event_scan::walk()
     kq_->kq_head.push_back(&marker_);
     mutex_spin_exit(&kq_->kq_lock);
     lock();
-    while (error == 0 && wants_more()) {
+    for (unsigned seen = 1; error == 0 && wants_more(); seen++) {
         knote *kn = next_note();
         if (kn == &marker_)
             break;
         if (take(kn))
             tell(kn);
-        if (batched_ == KQ_NEVENTS)
+        if (batched_ == KQ_NEVENTS || seen % LONG_WALK == 0)
             error = flush();
     }
     kq_->kq_head.remove(&marker_);
     cv_broadcast(&kq_->kq_cv);
-    if (error == 0)
+    if (error == 0 && batched_ > 0)
         error = flush();
     mutex_exit(&fdp_->fd_lock);
     return error;

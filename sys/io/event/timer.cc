@@ -1,10 +1,13 @@
 /*
- * Timers. A note's `kn_hook` is its callout, `kn_sdata` its period in ticks or TIMER_ONCE, and
+ * Timers. A note's `kn_hook` is its event_timer, `kn_sdata` its period in ticks or TIMER_ONCE, and
  * `kn_data` counts how often it has run out since that was told.
  */
 #include "abi/errno.h"
 #include "io/event/queue.h"
 #include "kern/alloc/kmem.h"
+#include "kern/auth/cred.h"
+#include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
 #include "kern/time/clock/timespec.h"
 #include "kern/time/timer/callout.h"
@@ -14,9 +17,19 @@
 
 static constexpr std::int64_t TIMER_ONCE = -1;
 static constexpr int EXPIRED = -1; /* in place of ticks: it is late already */
-static constexpr unsigned MAX_TIMERS = 4096;
+static constexpr unsigned MAX_TIMERS = 4096, TIMERS_OF_SUPERUSER = 256;
 
 static constinit volatile unsigned kq_ncallouts = 0;
+
+struct event_timer {
+    callout et_callout;
+    unsigned et_due; /* in which tick */
+};
+
+static event_timer *timer_of(const knote *kn)
+{
+    return static_cast<event_timer *>(kn->kn_hook);
+}
 
 static timespec in_unit(std::int64_t count, std::uint32_t unit)
 {
@@ -63,16 +76,33 @@ static int filt_timercompute(struct kevent *kev, int *ticks)
     return 0;
 }
 
+/* A timer that repeats has run out: count the periods that are over, and start the next one. */
+static void start_next_period(knote *kn)
+{
+    event_timer *timer = timer_of(kn);
+    const unsigned now = getticks(), period = kn->kn_sdata;
+    const unsigned count = 1 + (now - timer->et_due) / period;
+    const bool heeded = kn->kn_kevent.data == 0;
+
+    kn->kn_kevent.data += count;
+    timer->et_due += count * period;
+    if (heeded)
+        callout_schedule(&timer->et_callout, int(timer->et_due - now));
+    else
+        callout_schedule_unheeded(&timer->et_callout, int(timer->et_due - now));
+}
+
 /* In the clock's soft interrupt. */
 static void filt_timerexpire(void *note)
 {
     auto kn = static_cast<knote *>(note);
     const mutex_spin_guard guard(kn->kn_kq->kq_lock);
 
-    kn->kn_kevent.data++;
+    if (kn->kn_sdata == TIMER_ONCE)
+        kn->kn_kevent.data++;
+    else
+        start_next_period(kn);
     note_activate(kn);
-    if (kn->kn_sdata != TIMER_ONCE)
-        callout_schedule(static_cast<callout *>(kn->kn_hook), int(kn->kn_sdata));
 }
 
 /* With `kq_lock` held. */
@@ -80,10 +110,12 @@ static void start_timer(knote *kn, const struct kevent *computed, int ticks)
 {
     kn->kn_sdata = computed->data;
     kn->kn_kevent.flags = computed->flags;
-    if (ticks == EXPIRED)
+    if (ticks == EXPIRED) {
         kn->kn_kevent.data = 1;
-    else
-        callout_reset(static_cast<callout *>(kn->kn_hook), ticks, filt_timerexpire, kn);
+        return;
+    }
+    timer_of(kn)->et_due = getticks() + ticks;
+    callout_reset(&timer_of(kn)->et_callout, ticks, filt_timerexpire, kn);
 }
 
 static int filt_timerattach(knote *kn)
@@ -97,13 +129,14 @@ static int filt_timerattach(knote *kn)
 
     if (int error = filt_timercompute(&kev, &ticks))
         return error;
-    callout *timer = nullptr;
-    if (atomic_inc_uint_nv(&kq_ncallouts) >= MAX_TIMERS ||
-        !(timer = kmem_new<callout>(KM_NOSLEEP))) {
+    event_timer *timer = nullptr;
+    const bool superuser = kauth_cred_geteuid(curlwp->l_cred) == 0;
+    const unsigned most = superuser ? MAX_TIMERS : MAX_TIMERS - TIMERS_OF_SUPERUSER;
+    if (atomic_inc_uint_nv(&kq_ncallouts) >= most || !(timer = kmem_new<event_timer>(KM_NOSLEEP))) {
         atomic_dec_uint(&kq_ncallouts);
         return ENOMEM;
     }
-    callout_init(timer, CALLOUT_MPSAFE);
+    callout_init(&timer->et_callout, CALLOUT_MPSAFE);
     const mutex_spin_guard guard(kn->kn_kq->kq_lock);
     kn->kn_hook = timer;
     start_timer(kn, &kev, ticks);
@@ -112,14 +145,14 @@ static int filt_timerattach(knote *kn)
 
 static void filt_timerdetach(knote *kn)
 {
-    auto timer = static_cast<callout *>(kn->kn_hook);
+    event_timer *timer = timer_of(kn);
     kmutex *lock = &kn->kn_kq->kq_lock;
 
     mutex_spin_enter(lock);
     kn->kn_sdata = TIMER_ONCE; /* one that runs just now does not start it again */
-    callout_halt(timer, lock);
+    callout_halt(&timer->et_callout, lock);
     mutex_spin_exit(lock);
-    callout_destroy(timer);
+    callout_destroy(&timer->et_callout);
     kmem_delete(timer);
     atomic_dec_uint(&kq_ncallouts);
 }
@@ -141,7 +174,7 @@ static int restart_timer(knote *kn, const struct kevent *change)
     if (int error = filt_timercompute(&kev, &ticks))
         return error;
     kn->kn_sdata = TIMER_ONCE;
-    callout_halt(static_cast<callout *>(kn->kn_hook), &kn->kn_kq->kq_lock);
+    callout_halt(&timer_of(kn)->et_callout, &kn->kn_kq->kq_lock);
     note_dequeue(kn);
     kn->kn_status &= ~KN_ACTIVE;
     kn->kn_kevent.data = 0;

@@ -16,6 +16,7 @@
 
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem.h"
+#include "kern/base/evcnt.h"
 
 enum btag_type : int {
     BT_TYPE_SPAN = 1, /* imported */
@@ -90,6 +91,7 @@ extern "C" pool_allocator pool_allocator_vmem_meta;
 
 /* Spare tags; all with `vm_lock` held, which only the last gives up for good. */
 inline constexpr unsigned BT_MAXFREE = 64; /* kept by an arena */
+extern evcnt vmem_ev_static_bt_count, vmem_ev_static_bt_inuse;
 void vmem_tags_init();
 vmem_btag *bt_alloc(vmem *, unsigned flags); /* may drop the lock for a time */
 void bt_free(vmem *, vmem_btag *);

@@ -6,6 +6,7 @@
 
 #include "lib/libkern/list.h"
 #include <cstdint>
+#include <span>
 
 enum evcnt_type : std::uint8_t {
     EVCNT_TYPE_MISC = 0,
@@ -26,6 +27,9 @@ struct evcnt {
 };
 
 extern tailq<evcnt, &evcnt::ev_list> allevents;
+
+/* Those that need not be attached; see kern/start/event_counters.cc. */
+extern const std::span<const std::span<evcnt>> static_evcnts;
 
 extern "C" {
 void evcnt_init();

@@ -133,6 +133,15 @@ static void entropy_enter_early(const void *data, std::size_t length, std::uint3
     }
 }
 
+/* What a CPU has gathered gets into the pool that all take from. With its lock. */
+static void take_over(const entropy_cpu *ec)
+{
+    std::uint8_t batch[ENTROPY_BATCH];
+    entpool_extract(ec->ec_entpool, batch, sizeof(batch));
+    entpool_enter(&entropy_global.pool, batch, sizeof(batch));
+    explicit_memset(batch, 0, sizeof(batch));
+}
+
 /* The counts move on from a CPU; and when it alone has enough, so does what is in its pool. */
 static void entropy_account_cpu()
 {
@@ -147,16 +156,12 @@ static void entropy_account_cpu()
         if (ec->ec_bitspending == 0 && ec->ec_samplespending == 0)
             return;
         if (e.bitsneeded > 0 && e.bitsneeded <= ec->ec_bitspending) {
-            std::uint8_t batch[ENTROPY_BATCH];
-            entpool_extract(ec->ec_entpool, batch, sizeof(batch));
-            entpool_enter(&e.pool, batch, sizeof(batch));
-            explicit_memset(batch, 0, sizeof(batch));
+            take_over(ec.operator->());
             ec->ec_bitspending = ec->ec_samplespending = 0;
             full = true;
         } else {
             const std::uint32_t bits = min(ec->ec_bitspending, MINENTROPYBITS - e.bitspending);
-            const std::uint32_t samples =
-                min(ec->ec_samplespending, MINSAMPLES - e.samplespending);
+            const std::uint32_t samples = min(ec->ec_samplespending, MINSAMPLES - e.samplespending);
             e.bitspending += bits;
             ec->ec_bitspending -= bits;
             e.samplespending += samples;
@@ -294,7 +299,8 @@ static void entropy_do_consolidate()
     const std::uint32_t bits = min(std::uint32_t{e.bitsneeded}, e.bitspending);
     e.bitsneeded = e.bitsneeded - bits;
     e.bitspending -= bits;
-    if (e.bitsneeded > 0 && bits > 0 && boothowto & HOWTO_DEBUG && ratecheck(&last_warning, &interval))
+    if (e.bitsneeded > 0 && bits > 0 && boothowto & HOWTO_DEBUG &&
+        ratecheck(&last_warning, &interval))
         printf("WARNING: consolidating less than full entropy\n");
     const std::uint32_t samples = min(std::uint32_t{e.samplesneeded}, e.samplespending);
     e.samplesneeded = e.samplesneeded - samples;
@@ -369,15 +375,20 @@ void entropy_forget()
     e.consolidate = false;
 }
 
+static int request(std::size_t length, int flags)
+{
+    request_evcnt.ev_count++;
+    return entropy_request(min(length, ENTROPY_BATCH), flags);
+}
+
 /* Until the pool will do. With `lock`. */
 static int wait_for_entropy(std::size_t length, int flags)
 {
     entropy_state &e = entropy_global;
     bool told = false;
     while (pool_is_empty()) {
-        if (int error = entropy_request(min(length, ENTROPY_BATCH), flags))
+        if (int error = request(length, flags))
             return error;
-        request_evcnt.ev_count++;
         if (!pool_is_empty())
             break;
         if (!(flags & ENTROPY_EXTRACT_WAIT))
@@ -404,7 +415,7 @@ static int extract(void *buffer, std::size_t length, int flags)
     entropy_state &e = entropy_global;
     int error = 0;
     if (e.bitsneeded > 0 && e.samplesneeded == 0)
-        entropy_request(ENTROPY_BATCH, flags);
+        request(ENTROPY_BATCH, flags);
     else
         error = wait_for_entropy(length, flags);
     if (error) {
@@ -418,6 +429,11 @@ static int extract(void *buffer, std::size_t length, int flags)
             printf("WARNING: system needs entropy for security; see entropy(7)\n");
         e.bitsneeded = MINENTROPYBITS;
         e.samplesneeded = MINSAMPLES;
+        /* But it makes a difference: the first output would be the same at each start. */
+        if (!cold) {
+            cpu_pool ec;
+            take_over(ec.operator->());
+        }
     }
     entpool_extract(&e.pool, buffer, length);
     if (entropy_depletion && error == 0) {
@@ -503,8 +519,9 @@ void rnd_init_softint()
     entropy_sih = softint_establish(SOFTINT_NET | SOFTINT_MPSAFE, entropy_softintr, nullptr);
     if (!entropy_sih)
         panic("unable to establish entropy softint");
-    if (int error = kthread_create({.function = entropy_thread, .flags = KTHREAD_MPSAFE | KTHREAD_TS},
-                                   nullptr, "entbutler"))
+    if (int error =
+            kthread_create({.function = entropy_thread, .flags = KTHREAD_MPSAFE | KTHREAD_TS},
+                           nullptr, "entbutler"))
         panic("unable to create entropy housekeeping thread: %d", error);
     [[maybe_unused]] const int error = entropy_request(ENTROPY_BATCH, ENTROPY_EXTRACT_WAIT);
     KASSERT(error == 0);

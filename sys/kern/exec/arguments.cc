@@ -82,6 +82,9 @@ int string_copier::copy_string(vaddr_t from)
             return error;
         done += length;
         from += length;
+        preempt_point();
+        if (is_killed(curlwp))
+            return EINTR;
     }
     return 0;
 }
@@ -102,9 +105,6 @@ int string_copier::copy_strings(vaddr_t array, std::int32_t count)
             break;
         if (int error = copy_string(string))
             return error;
-        preempt_point();
-        if (is_killed(curlwp))
-            return EINTR;
     }
     return 0;
 }
@@ -145,7 +145,7 @@ static int show_arguments(const sysctl_request *r)
     const bool counts = what == KERN_PROC_NARGV || what == KERN_PROC_NENV;
     const bool arguments = what == KERN_PROC_ARGV || what == KERN_PROC_NARGV;
     vmspace_guard vm;
-    vaddr_t where;
+    vaddr_t where = 0;
     ps_strings strings;
 
     if (int error = find_arguments(r, vm.place(), &where))
@@ -217,8 +217,7 @@ static int find_directory(pid_t pid, vnode **directory)
 {
     process_hold held;
 
-    if (int error =
-            look_at_process(pid, [&](proc *p) { return held.take(p) ? 0 : int{EBUSY}; }))
+    if (int error = look_at_process(pid, [&](proc *p) { return held.take(p) ? 0 : int{EBUSY}; }))
         return error;
     cwdinfo *cwdi = held->p_cwdi;
     rw_read_guard guard(cwdi->cwdi_lock);

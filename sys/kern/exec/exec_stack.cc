@@ -4,6 +4,7 @@
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
 #include "kern/process/report/inspect.h"
+#include "kern/sched/switch.h"
 #include "kern/thread/head.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
@@ -86,6 +87,7 @@ static int put_strings(int count, const char **from, vaddr_t *array, vaddr_t *st
             return error;
         *from += length;
         *strings += length;
+        preempt_point();
     }
     return put_word(0, array);
 }

@@ -89,6 +89,7 @@ static int copyinargstrs(execve_data *data, user_ptr<const user_ptr<const char>>
                     return copyinstr(from, to, left, length);
                 }))
             return error;
+        preempt_point();
     }
 }
 

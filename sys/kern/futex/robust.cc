@@ -8,11 +8,12 @@
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/timer/ratecheck.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
 #include <utility>
 
-static constexpr int FUTEX_ROBUST_LIST_LIMIT = 1000000;
+static constexpr int FUTEX_ROBUST_LIST_LIMIT = 2048; /* a list may be a ring */
 
 /* Wake one who waits for the word. Words that outlive their owner are found by all who share it. */
 static void wake_next_owner(futex_word word)
@@ -61,8 +62,12 @@ static vaddr_t without_mark(std::uint32_t link)
 
 static void complain(const lwp *l, const char *what)
 {
+    static constexpr timeval interval = {10, 0};
+    static constinit timeval last_complaint = {};
     const proc *p = l->l_proc;
 
+    if (!ratecheck(&last_complaint, &interval))
+        return;
     printf("WARNING: pid %d (%s) lwp %d: %s\n", p->p_pid, p->p_comm, l->l_lid, what);
 }
 
@@ -83,10 +88,12 @@ void futex_release_all_lwp(lwp *l)
     vaddr_t entry = without_mark(head.list.next);
     int left = FUTEX_ROBUST_LIST_LIMIT;
     for (; entry != address && left > 0; left--) {
+        /* First: the next owner may take the entry into a list of his own at once. */
         std::uint32_t next;
+        const bool is_last = ufetch_32(futex_word(entry), &next) != 0;
         if (entry != pending)
             release_futex(futex_word(entry + head.futex_offset), l->l_lid, false);
-        if (ufetch_32(futex_word(entry), &next))
+        if (is_last)
             break;
         entry = without_mark(next);
         preempt_point();

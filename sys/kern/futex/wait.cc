@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "kern/futex/futex_impl.h"
 #include "kern/time/clock/timespec.h"
+#include "kern/time/timer/nanosleep.h"
 #include "kern/time/timer/timeout.h"
 #include "uvm/uio.h"
 
@@ -53,6 +54,7 @@ static int sleep_once(futex_wait *fw, clockid_t clock, const timespec *deadline)
 /* Whoever is woken has been woken, whatever else happened at the same time. */
 static int sleep_until_woken(futex_wait *fw, clockid_t clock, const timespec *deadline)
 {
+    const time_of_day_limit time_of_day(deadline && clock == CLOCK_REALTIME);
     mutex_guard guard(fw->fw_lock);
     int error = 0;
 

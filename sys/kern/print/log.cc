@@ -2,6 +2,7 @@
 #include "kern/base/assert.h"
 #include "kern/print/message.h"
 #include "kern/print/msgbuf.h"
+#include "kern/time/timer/ratecheck.h"
 
 void klogpri(int priority)
 {
@@ -47,8 +48,28 @@ void addlog(const char *format, ...)
     logwakeup();
 }
 
+/* One message in ten seconds for each table: anybody can ask for more than there is. */
+static bool may_complain_about(const char *table)
+{
+    static constexpr timeval interval = {10, 0};
+    static constinit struct {
+        const char *table;
+        timeval last;
+    } complaints[8] = {};
+
+    for (auto &complaint : complaints) {
+        if (!complaint.table)
+            complaint.table = table;
+        if (complaint.table == table)
+            return ratecheck(&complaint.last, &interval);
+    }
+    return true;
+}
+
 void tablefull(const char *table, const char *hint)
 {
+    if (!may_complain_about(table))
+        return;
     if (hint)
         log(LOG_ERR, "%s: table is full - %s\n", table, hint);
     else

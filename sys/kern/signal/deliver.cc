@@ -370,6 +370,8 @@ void trapsignal(lwp *l, ksiginfo *ksi)
         trace_own_signal(l, ksi);
         return;
     }
+    if (p == initproc) /* which never ends: it would be trapped again, for ever */
+        panic("init died (signal %d, exit %d)", sig, 0);
     if (blocked || sig_is_ignored(action_of(p, sig)))
         force_default(l, sig);
     kpsignal2(p, ksi);

@@ -2,10 +2,11 @@
 #pragma once
 
 #include "kern/base/annotations.h"
+#include "kern/sched/switch.h"
+#include "kern/thread/head.h"
 
 struct kcondvar;
 struct kmutex;
-struct lwp;
 
 /*
  * What a signal means for a sleep of the current thread that signals can end: 0, EINTR or ERESTART.
@@ -22,5 +23,15 @@ bool must_stop_later(const lwp *);
  */
 bool cv_wait_unless_killed(kcondvar *, kmutex *mutex) REQUIRES(*mutex);
 
-/* It has to end: no loop whose length a program chooses may keep it. */
+/* The thread will not be back in user mode. */
 bool is_killed(lwp *);
+
+/*
+ * In a loop whose length a program chooses: others run now. True: there is no use in going on, as
+ * the current thread has been killed.
+ */
+inline bool killed_at_preempt_point()
+{
+    preempt_point();
+    return is_killed(curlwp);
+}

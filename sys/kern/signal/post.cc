@@ -164,13 +164,13 @@ static next_step for_process(proc *p, bool traced, bool by_default, std::uint32_
 }
 
 /*
- * Whether no thread would take the signal now. Then one that does nothing by default waits all the
- * same: the process may be about to wait for it.
+ * Whether no thread that lives would take the signal now. Then one that does nothing by default
+ * waits all the same: the process may be about to wait for it.
  */
 static bool is_blocked(const proc *p, int sig, lwpid_t lid)
 {
     for (const lwp &l : p->p_lwps)
-        if ((lid == 0 || l.l_lid == lid) && !sigismember(&l.l_sigmask, sig))
+        if ((lid == 0 || l.l_lid == lid) && l.l_stat != LSZOMB && !sigismember(&l.l_sigmask, sig))
             return false;
     return true;
 }

@@ -49,13 +49,19 @@ int setucontext(lwp *l, const ucontext_t *ucp)
     return 0;
 }
 
-/* The registers of the floating-point unit follow what is always there; few programs use them. */
+/* The registers of units that few programs use follow what is always there. */
 static constexpr vsize_t ALWAYS = offsetof(ucontext_t, uc_mcontext.__fpregs);
 static constexpr vsize_t TLSBASE = offsetof(ucontext_t, uc_mcontext._mc_tlsbase);
+static constexpr vsize_t DSPREGS = offsetof(ucontext_t, uc_mcontext.__dspregs);
 
 static user_ptr<decltype(mcontext_t::__fpregs)> fpregs_of(user_ptr<const ucontext_t> user)
 {
     return user_ptr<decltype(mcontext_t::__fpregs)>(user.address() + ALWAYS);
+}
+
+static user_ptr<decltype(mcontext_t::__dspregs)> dspregs_of(user_ptr<const ucontext_t> user)
+{
+    return user_ptr<decltype(mcontext_t::__dspregs)>(user.address() + DSPREGS);
 }
 
 int copyin_ucontext(user_ptr<const ucontext_t> user, ucontext_t *context)
@@ -64,6 +70,8 @@ int copyin_ucontext(user_ptr<const ucontext_t> user, ucontext_t *context)
 
     if (!error && (context->uc_flags & _UC_FPU))
         error = copyin(fpregs_of(user), &context->uc_mcontext.__fpregs);
+    if (!error && (context->uc_flags & _UC_DSP))
+        error = copyin(dspregs_of(user), &context->uc_mcontext.__dspregs);
     if (!error && (context->uc_flags & _UC_TLSBASE))
         error = _ufetch_32(user_ptr<const std::uint32_t>(user.address() + TLSBASE),
                            &context->uc_mcontext._mc_tlsbase);
@@ -76,6 +84,8 @@ int copyout_ucontext(const ucontext_t *context, user_ptr<ucontext_t> user)
 
     if (!error && (context->uc_flags & _UC_FPU))
         error = copyout(context->uc_mcontext.__fpregs, fpregs_of(user));
+    if (!error && (context->uc_flags & _UC_DSP))
+        error = copyout(context->uc_mcontext.__dspregs, dspregs_of(user));
     if (!error && (context->uc_flags & _UC_TLSBASE))
         error = _ustore_32(user_ptr<std::uint32_t>(user.address() + TLSBASE),
                            context->uc_mcontext._mc_tlsbase);

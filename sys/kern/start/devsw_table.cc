@@ -6,6 +6,7 @@
 #include "dev/ic/com.h"
 #include "dev/ksyms.h"
 #include "dev/mem.h"
+#include "dev/pci/node.h"
 #include "dev/pty/ptm.h"
 #include "dev/pty/pty.h"
 #include "dev/random/random.h"
@@ -36,6 +37,7 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     by_major[39] = &rnd_cdevsw;
     by_major[42] = &scsibus_cdevsw;
     by_major[45] = &usb_cdevsw;
+    by_major[66] = &pci_cdevsw;
     by_major[69] = &clockctl_cdevsw;
     by_major[74] = &sysmon_cdevsw;
     by_major[76] = &ksyms_cdevsw;

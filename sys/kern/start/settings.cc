@@ -166,7 +166,7 @@ static int sysctl_kern_cpid(const sysctl_request *r, const sysctlnode *node)
     return error;
 }
 
-static sysctl_item constant(int number, const char *name, std::uint64_t value)
+static constexpr sysctl_item constant(int number, const char *name, std::uint64_t value)
 {
     return {.number = number,
             .name = name,
@@ -175,7 +175,7 @@ static sysctl_item constant(int number, const char *name, std::uint64_t value)
             .value = value};
 }
 
-static sysctl_item text(const char *name, const char *value)
+static constexpr sysctl_item text(const char *name, const char *value)
 {
     return {.number = CTL_CREATE,
             .name = name,
@@ -184,7 +184,7 @@ static sysctl_item text(const char *name, const char *value)
 }
 
 /* Programs may change it; what it means decides the handler, if there is one. */
-static sysctl_item setting(int number, const char *name, void *value, sysctl_handler *handler,
+static constexpr sysctl_item setting(int number, const char *name, void *value, sysctl_handler *handler,
                            std::uint32_t flags = 0)
 {
     return {.number = number,
@@ -211,7 +211,7 @@ static void create_ipc_nodes()
 
 void sysctl_kern_setup(sysctllog **)
 {
-    const sysctl_item settings[] = {
+    static constexpr sysctl_item settings[] = {
         setting(6, "maxproc", nullptr, sysctl_kern_maxproc),
         setting(7, "maxfiles", &maxfiles, nullptr),
         setting(11, "hostid", &hostid, nullptr, CTLFLAG_HEX),
@@ -225,7 +225,7 @@ void sysctl_kern_setup(sysctllog **)
          .flags = CTLFLAG_READWRITE | CTLFLAG_IMMEDIATE,
          .value = 1},
     };
-    const sysctl_item facts[] = {
+    static constexpr sysctl_item facts[] = {
         {.number = CTL_CREATE,
          .name = "boothowto",
          .type = CTLTYPE_INT,
@@ -244,7 +244,7 @@ void sysctl_kern_setup(sysctllog **)
         text("configname", kernel_ident),
         text("buildinfo", ""),
     };
-    const sysctl_item constants[] = {
+    static constexpr sysctl_item constants[] = {
         constant(8, "argmax", ARG_MAX),
         constant(17, "posix1version", POSIX_2001),
         constant(18, "ngroups", NGROUPS),

@@ -7,6 +7,7 @@
 #include "kern/futex/futex.h"
 #include "kern/hook/moments.h"
 #include "net/interface/if.h"
+#include "vfs/file/advlock.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/name/cwd.h"
 #include "vfs/name/namecache.h"
@@ -15,7 +16,7 @@ constinit fork_call *const at_fork[] = {fd_fork, cwd_fork, text_file_fork, nullp
 constinit thread_call *const at_lwp_fork[] = {fd_hold, nullptr};
 constinit thread_call *const at_lwp_cleanup[] = {futex_release_all_lwp, nullptr};
 constinit thread_call *const at_lwp_exit[] = {aio_lwp_exit, fd_lwp_exit, nullptr};
-constinit process_call *const at_exit[] = {cwd_exit, nullptr};
+constinit process_call *const at_exit[] = {cwd_exit, lf_process_exit, nullptr};
 constinit thread_call *const at_lwp_dtor[] = {fstrans_lwp_dtor, nullptr};
 constinit process_call *const at_process_free[] = {text_file_free, nullptr};
 constinit cpu_call *const at_cpu_attach[] = {selsysinit, cache_cpu_init, nullptr};

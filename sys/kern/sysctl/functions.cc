@@ -8,17 +8,23 @@
 static sysctl_setup_function *const functions[] = {
     sysctl_machdep_setup,
     sysctl_kern_veriexec_setup,
+    compat_sysctl_vfs,
+    compat_sysctl_time,
     sysctl_kern_crypto_aes_setup,
     sysctl_kern_crypto_chacha_setup,
     sysctl_ddb_setup,
+    nfs_sysctl_init,
     sysctl_uvmmap_setup,
     sysctl_vm_setup,
     sysctl_uvmswap_setup,
+    sysctl_hw_misc_setup,
+    sysctl_kern_setup,
     sysctl_hwbase_setup,
     sysctl_kernbase_setup,
     sysctl_kern_ntptime_setup,
     sysctl_pmf_setup,
     sysctl_sched_setup,
+    selfdebug_crashme,
     sysctl_timecounter_setup,
     sysctl_threadpool_setup,
     sysctl_sched_4orq_setup,
@@ -35,9 +41,6 @@ static sysctl_setup_function *const functions[] = {
     sysctl_security_securelevel_setup,
     sysctl_security_extensions_setup,
     sysctl_security_orq44_setup,
-    compat_sysctl_time,
-    compat_sysctl_vfs,
-    nfs_sysctl_init,
 
     /* These ask for no number that programs know. */
     sysctl_kern_device_setup,
@@ -46,9 +49,6 @@ static sysctl_setup_function *const functions[] = {
     sysctl_hw_devices_setup,
     sysctl_proc_args_setup,
     sysctl_coredump_setup,
-    sysctl_kern_setup,
-    sysctl_hw_misc_setup,
-    selfdebug_crashme,
 };
 /* clang-format on */
 

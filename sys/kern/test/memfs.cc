@@ -43,7 +43,6 @@ struct memfs_entry {
 struct memfs_node : genfs_node {
     list_link<memfs_node> link; /* of the mount */
     vattr attributes;
-    lockf *locks;
     /* A file: its contents, in memory of its own unless `capacity` is 0. A link: its text. */
     char *data;
     std::size_t capacity;
@@ -621,12 +620,6 @@ static int memfs_reclaim(vop_reclaim_args *ap)
     return 0;
 }
 
-static int memfs_advlock(vop_advlock_args *ap)
-{
-    memfs_node *node = node_of(ap->a_vp);
-    return lf_advlock(ap, &node->locks, node->attributes.va_size);
-}
-
 static constexpr vnodeopv_entry_desc common_entries[] = {
     vop<memfs_access>,
     vop<genfs_accessx>,
@@ -637,7 +630,7 @@ static constexpr vnodeopv_entry_desc common_entries[] = {
     vop<genfs_lock>,
     vop<genfs_unlock>,
     vop<genfs_islocked>,
-    vop<memfs_advlock>,
+    vop<vn_advlock>,
     {},
 };
 static constinit const vnodeopv_entry_desc memfs_vnodeop_entries[] = {
@@ -678,7 +671,7 @@ static constinit const vnodeopv_entry_desc memfs_vnodeop_entries[] = {
     vop_with<vop_print_args, genfs_nullop>,
     vop<genfs_islocked>,
     vop<genfs_pathconf>,
-    vop<memfs_advlock>,
+    vop<vn_advlock>,
     vop_with<vop_bwrite_args, vn_bwrite>,
     vop<memfs_getpages>,
     vop<genfs_putpages>,

@@ -12,6 +12,7 @@
 #include "kern/sync/sleepq.h"
 #include "kern/thread/lwp.h"
 #include "kern/thread/syscalls.h"
+#include "kern/time/timer/nanosleep.h"
 #include "kern/time/timer/timeout.h"
 #include "machine/copy.h"
 
@@ -42,19 +43,27 @@ static int park_for(int ticks)
 int lwp_park(clockid_t clock, int flags, timespec *limit)
 {
     const bool relative = limit && (flags & TIMER_ABSTIME) == 0;
-    timespec start;
-    int ticks = 0;
+    timespec left, start;
+    int error, ticks = 0;
 
-    if (limit)
-        if (int error = ts2timo(clock, flags, limit, &ticks, relative ? &start : nullptr))
-            return error;
-    int error = park_for(ticks);
+    clock = clock_of_limit(clock, flags);
+    time_of_day_limit time_of_day(limit && clock == CLOCK_REALTIME);
+    do {
+        if (limit) {
+            left = *limit;
+            error = ts2timo(clock, flags, &left, &ticks, relative ? &start : nullptr);
+            if (error)
+                return error;
+        }
+        error = park_for(ticks);
+    } while (error == ETIMEDOUT && time_of_day.clock_was_set());
     if (!relative)
         return error;
     if (error == ETIMEDOUT)
-        *limit = {};
+        left = {};
     else
-        clock_timeleft(clock, limit, &start);
+        clock_timeleft(clock, &left, &start);
+    *limit = left;
     return error;
 }
 

@@ -68,13 +68,14 @@ int sys___clock_settime50(lwp *l, const sys___clock_settime50_args *uap, registe
 
 int clock_getres1(clockid_t clock, timespec *resolution)
 {
+    timespec now;
+
+    if (int error = clock_gettime1(clock, &now); error && error != EPERM)
+        return error;
     if (clock & CLOCK_PROCESS_CPUTIME_BIT) { /* counted in ticks */
         *resolution = {0, tick * 1000};
         return 0;
     }
-    if ((clock & CLOCK_THREAD_CPUTIME_BIT) == 0 && clock != CLOCK_REALTIME &&
-        clock != CLOCK_MONOTONIC)
-        return EINVAL;
     const std::uint64_t frequency = tc_getfrequency();
     *resolution = {0, frequency > NS_PER_SECOND ? 1 : std::int32_t(NS_PER_SECOND / frequency)};
     return 0;

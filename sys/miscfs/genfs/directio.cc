@@ -15,7 +15,7 @@
 #include "uvm/pmap/pmap.h"
 #include "uvm/uio.h"
 #include "uvm/uvm.h"
-#include "vfs/journal/journal.h"
+#include "vfs/vnode/vnode.h"
 
 constinit int genfs_maxdio = MAXPHYS;
 
@@ -72,21 +72,24 @@ static int move_chunk(vnode *vp, uio *uio, std::size_t length)
 }
 
 /* Cached copies are written back, and those that a write makes wrong are gone. */
-static int flush(vnode *vp, off_t offset, std::size_t length, bool forget)
+static int flush(vnode *vp, off_t offset, std::size_t length, int flags)
 {
     rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
     return VOP_PUTPAGES(vp, trunc_page(offset), round_page(offset + off_t(length)),
-                        PGO_CLEANIT | PGO_SYNCIO | PGO_JOURNALHELD | (forget ? int{PGO_FREE} : 0));
+                        PGO_CLEANIT | PGO_SYNCIO | flags);
 }
 
 void genfs_directio(vnode *vp, uio *uio, int ioflag)
 {
     if (uio->uio_vmspace == proc0.p_vmspace || vp->v_vflag & VV_MAPPED)
         return;
-    journal_transaction transaction;
-    if (!(ioflag & IO_JOURNALLOCKED) && transaction.begin(vp->v_mount))
-        return;
     const bool write = uio->uio_rw == UIO_WRITE;
+    /*
+     * Reading begins no transaction: the program's buffer may be a file that gets its storage now,
+     * which is one of its own.
+     */
+    const int flags =
+        (ioflag & IO_JOURNALLOCKED ? int{PGO_JOURNALHELD} : 0) | (write ? int{PGO_FREE} : 0);
     while (uio->uio_resid > 0) {
         iovec *iov = uio->uio_iov;
         if (iov->iov_len == 0) {
@@ -100,7 +103,7 @@ void genfs_directio(vnode *vp, uio *uio, int ioflag)
         if (length == 0 || offset + off_t(length) > vp->v_size || offset % off_t{UNIT} != 0 ||
             iov->iov_base.address() % UNIT != 0)
             break;
-        if ((write && !has_blocks(vp, offset, length)) || flush(vp, offset, length, write) ||
+        if ((write && !has_blocks(vp, offset, length)) || flush(vp, offset, length, flags) ||
             move_chunk(vp, uio, length))
             break;
         iov->iov_base = user_ptr<void>(iov->iov_base.address() + length);

@@ -10,6 +10,7 @@
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "miscfs/specfs/specfs.h"
+#include "vfs/file/advlock.h"
 #include "vfs/mount/mount.h"
 #include "vfs/vnode/vnode_impl.h"
 #include <utility>
@@ -240,6 +241,7 @@ void spec_node_revoke(vnode *vp)
     KASSERT(vp->v_type == VBLK || vp->v_type == VCHR);
     KASSERT_TEXT(sn, "vp->v_specnode != NULL");
 
+    lf_purge(&sd->sd_locklist, vp);
     mutex_guard guard(specfs_lock);
     KASSERT(!sn->sn_gone);
     sn->sn_gone = true;

@@ -20,7 +20,7 @@
 #include "nfs/node/dircache.h"
 #include "vfs/vnode/vattr.h"
 
-struct lockf;
+struct kauth_cred;
 struct nfssillyrec;
 
 /* `n_flag` */
@@ -59,7 +59,6 @@ struct nfsnode {
     std::int64_t n_attrstamp; /* when they came; 0: ask again */
     timespec n_mtime;         /* of the data that is cached here */
     std::int64_t n_ctime;     /* when the names of this file were cached */
-    lockf *n_lockf;
 
     /* The last answer to: may this user do that? */
     std::int64_t n_accstamp; /* by the time since start; -1: none */

@@ -135,14 +135,6 @@ static int nfs_unlock(vop_unlock_args *ap)
     return genfs_unlock(ap);
 }
 
-/* The server knows nothing of these locks. */
-static int nfs_advlock(vop_advlock_args *ap)
-{
-    nfsnode *np = VTONFS(ap->a_vp);
-
-    return lf_advlock(ap, &np->n_lockf, off_t(np->n_size));
-}
-
 static int nfs_print(vop_print_args *ap)
 {
     const vattr *known = VTONFS(ap->a_vp)->n_vattr;
@@ -277,7 +269,7 @@ static constexpr vnodeopv_entry_desc file_entries[] = {
     vop<nfs_bmap>,
     vop<nfs_strategy>,
     vop<nfs_pathconf>,
-    vop<nfs_advlock>,
+    vop<vn_advlock>, /* the server knows nothing of these locks */
     vop<nfs_getpages>,
     vop<genfs_putpages>,
     {},

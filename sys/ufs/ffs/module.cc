@@ -50,5 +50,5 @@ constinit const modinfo ffs_modinfo = {
     .mi_class = MODULE_CLASS_VFS,
     .mi_modcmd = ffs_modcmd,
     .mi_name = "ffs",
-    .mi_required = nullptr,
+    .mi_required = "ufs,wapbl",
 };

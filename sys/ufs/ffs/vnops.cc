@@ -8,6 +8,7 @@
 #include "ufs/ufs/bmap.h"
 #include "ufs/ufs/directory.h"
 #include "ufs/ufs/lifecycle.h"
+#include "vfs/file/advlock.h"
 #include "vfs/journal/io.h"
 #include "vfs/journal/journal.h"
 
@@ -152,7 +153,7 @@ static constexpr vnodeopv_entry_desc file_entries[] = {
     vop<ufs_bmap>,
     vop<ufs_strategy>,
     vop<ufs_pathconf>,
-    vop<ufs_advlock>,
+    vop<vn_advlock>,
     vop<genfs_getpages>,
     vop<genfs_putpages>,
     {},

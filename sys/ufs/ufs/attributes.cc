@@ -14,7 +14,6 @@
 #include "ufs/ufs/vnops.h"
 #include "uvm/uio.h"
 #include "vfs/file/access.h"
-#include "vfs/file/advlock.h"
 #include "vfs/journal/journal.h"
 #include "vfs/name/namei.h"
 #include "vfs/vnode/spec.h"
@@ -357,10 +356,4 @@ int ufs_pathconf(vop_pathconf_args *ap)
     default:
         return EINVAL;
     }
-}
-
-int ufs_advlock(vop_advlock_args *ap)
-{
-    inode *ip = VTOI(ap->a_vp);
-    return lf_advlock(ap, &ip->i_locks, off_t(ip->i_din.size));
 }

@@ -17,7 +17,6 @@
 #include "vfs/mount/mount.h"
 
 struct discard_state;
-struct lockf;
 struct old_superblock_parts;
 struct ufsmount;
 
@@ -61,7 +60,6 @@ struct inode {
     std::uint32_t i_state;
     mode_t i_freed_mode;      /* of a removed file whose inode is not free yet */
     std::uint64_t i_revision; /* grows with every modification */
-    lockf *i_locks;
     ufs_lookup_results i_lookup;
     list_link<inode> i_fresh;      /* see ufs/ffs/fresh.cc */
     std::int64_t i_first_data_blk; /* of a file that must be in one piece, as its indirect blocks */

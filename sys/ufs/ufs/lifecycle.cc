@@ -5,6 +5,7 @@
 #include "kern/auth/cred.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
+#include "kern/hook/module.h"
 #include "kern/time/clock/timecounter.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
@@ -18,16 +19,41 @@
 #include "vfs/vnode/vnode_impl.h"
 
 static constinit pool_cache_of<inode> *inode_cache = nullptr;
+static constinit unsigned ufs_initcount = 0;
 
 void ufs_init()
 {
-    inode_cache = pool_cache_init<inode>({.name = "ffsino"});
+    if (ufs_initcount++ == 0)
+        inode_cache = pool_cache_init<inode>({.name = "ffsino"});
 }
 
 void ufs_done()
 {
-    pool_cache_destroy(inode_cache);
+    if (--ufs_initcount == 0)
+        pool_cache_destroy(inode_cache);
 }
+
+static int ufs_modcmd(modcmd_t command, void *)
+{
+    switch (command) {
+    case MODULE_CMD_INIT:
+        ufs_init();
+        return 0;
+    case MODULE_CMD_FINI:
+        ufs_done();
+        return 0;
+    default:
+        return ENOTTY;
+    }
+}
+
+constinit const modinfo ufs_modinfo = {
+    .mi_version = MODULE_VERSION,
+    .mi_class = MODULE_CLASS_MISC,
+    .mi_modcmd = ufs_modcmd,
+    .mi_name = "ufs",
+    .mi_required = "wapbl",
+};
 
 void ufs_enter_id(vnode *vp)
 {

@@ -21,5 +21,7 @@ int ffs_reclaim(vop_reclaim_args *);
 /* A long file is cut in pieces, each in a transaction of its own. */
 int ufs_truncate_retry(vnode *, int ioflag, std::uint64_t length, kauth_cred *);
 
+/* For each kind of volume that has such files; the first one begins, the last one ends. */
 void ufs_init();
 void ufs_done();
+extern const struct modinfo ufs_modinfo;

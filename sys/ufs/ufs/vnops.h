@@ -23,7 +23,6 @@ int ufs_readlink(vop_readlink_args *);
 int ufs_strategy(vop_strategy_args *);
 int ufs_print(vop_print_args *);
 int ufs_pathconf(vop_pathconf_args *);
-int ufs_advlock(vop_advlock_args *);
 int ufs_inactive(vop_inactive_args *);
 
 int ufsspec_close(vop_close_args *);

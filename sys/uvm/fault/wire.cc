@@ -1,6 +1,7 @@
 /* Keeping ranges of a map in memory. */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
+#include "kern/sched/switch.h"
 #include "uvm/fault/fault.h"
 #include "uvm/map/map.h"
 #include "uvm/page/page.h"
@@ -43,6 +44,7 @@ static void unwire_pages(vm_map *map, vaddr_t start, vaddr_t end, mapping which)
             uvm_map_lock_entry(entry, RW_WRITER);
         }
         unwire_page(map->pmap, entry, va, which);
+        preempt_point();
     }
     uvm_map_unlock_entry(entry);
 }
@@ -71,6 +73,7 @@ int uvm_fault_wire(vm_map *map, vaddr_t start, vaddr_t end, vm_prot_t access, bo
                 unwire_pages(map, start, va, mapping::unwired);
             return error;
         }
+        preempt_point();
     }
     return 0;
 }

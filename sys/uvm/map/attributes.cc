@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
+#include "kern/sched/switch.h"
 #include "kern/thread/head.h"
 #include "uvm/fault/fault.h"
 #include "uvm/map/map.h"
@@ -116,6 +117,7 @@ static int protect_range(vm_map *map, vaddr_t start, vaddr_t end, vm_prot_t prot
         clip_last(map, entry, end);
         if (int error = protect_entry(map, entry, prot, set_max))
             result = error;
+        preempt_point();
     }
     pmap_update(map->pmap);
     return result;
@@ -150,6 +152,7 @@ int uvm_map_inherit(vm_map *map, vaddr_t start, vaddr_t end, int inheritance)
          entry = entry->next) {
         clip_last(map, entry, end);
         entry->inheritance = inheritance;
+        preempt_point();
     }
     return 0;
 }
@@ -164,6 +167,7 @@ int uvm_map_advice(vm_map *map, vaddr_t start, vaddr_t end, int advice)
         if (unsigned(advice) > UVM_ADVICE_SEQUENTIAL)
             return EINVAL;
         entry->advice = std::uint8_t(advice);
+        preempt_point();
     }
     return 0;
 }
@@ -181,6 +185,7 @@ int uvm_map_willneed(vm_map *map, vaddr_t start, vaddr_t end)
         vaddr_t to = end < entry->end ? end : entry->end;
         uvm_readahead(entry->object.uvm_obj, entry->offset + voff_t(from - entry->start),
                       to - from);
+        preempt_point();
     }
     return 0;
 }

@@ -1,6 +1,7 @@
 /* Writing out, putting aside or giving up the pages behind a range of a map. */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
+#include "kern/signal/in_sleep.h"
 #include "uvm/amap/amap.h"
 #include "uvm/page/page.h"
 #include "uvm/pmap/pmap.h"
@@ -58,8 +59,10 @@ static void clean_amap(vm_map *map, const vm_map_entry *entry, vsize_t start, vs
     if (!entry->aref.ar_amap || !(flags & (PGO_DEACTIVATE | PGO_FREE)))
         return;
     rw_write_guard guard(*entry->aref.ar_amap->am_lock);
-    for (vsize_t offset = start; offset < end; offset += PAGE_SIZE)
+    for (vsize_t offset = start; offset < end; offset += PAGE_SIZE) {
         clean_anon(map, entry, offset, flags);
+        preempt_point();
+    }
 }
 
 static int clean_object(uvm_object *uobj, voff_t start, voff_t end, int flags)
@@ -98,6 +101,8 @@ int uvm_map_clean(vm_map *map, vaddr_t start, vaddr_t end, int flags)
         if (!result)
             result = error;
         start = stop;
+        if (killed_at_preempt_point())
+            break;
     }
     vm_map_unbusy(map);
     return result;

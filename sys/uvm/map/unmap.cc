@@ -4,6 +4,7 @@
  */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
+#include "kern/sched/switch.h"
 #include "uvm/amap/amap.h"
 #include "uvm/fault/fault.h"
 #include "uvm/map/impl.h"
@@ -57,6 +58,7 @@ void uvm_unmap_all(vm_map *map, vm_map_entry **dead, int flags)
         let_go_of_pages(map, entry, flags);
         map->size -= entry_size(entry);
         map->nentries--;
+        preempt_point();
     }
     *dead = header->next;
     header->prev->next = nullptr;
@@ -81,7 +83,9 @@ void uvm_unmap_remove(vm_map *map, vaddr_t start, vaddr_t end, vm_map_entry **de
     if (map->first_free != &map->header && map->first_free->start >= start)
         map->first_free = entry->prev;
 
+    /* In order: an amap finds the reference that goes quickly when those before it are gone. */
     *dead = nullptr;
+    vm_map_entry **last = dead;
     while (entry != &map->header && entry->start < end) {
         if (entry->end > end)
             uvm_map_clip_end(map, entry, end);
@@ -94,10 +98,12 @@ void uvm_unmap_remove(vm_map *map, vaddr_t start, vaddr_t end, vm_map_entry **de
         uvm_map_entry_unlink(map, entry);
         KASSERT_TEXT(map->size >= size, "map->size >= len");
         map->size -= size;
-        entry->prev = nullptr;
-        entry->next = *dead;
-        *dead = entry;
+        entry->prev = entry->next = nullptr;
+        *last = entry;
+        last = &entry->next;
         entry = next;
+        if (map->flags & VM_MAP_PAGEABLE)
+            preempt_point();
     }
 
     if (map->flags & VM_MAP_VAWAIT) {
@@ -123,6 +129,8 @@ void uvm_unmap_detach(vm_map_entry *dead, int)
         }
         uvm_mapent_free(dead);
         dead = next;
+        if (dead)
+            preempt_point();
     }
 }
 

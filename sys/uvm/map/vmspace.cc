@@ -8,6 +8,7 @@
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
@@ -192,6 +193,8 @@ vmspace *uvmspace_fork(vmspace *vm1)
             KASSERT(0);
         }
         child->size += entry_size(old);
+        if (killed_at_preempt_point())
+            break; /* and the child goes the same way */
     }
     pmap_update(parent->pmap);
     return vm2;

@@ -7,6 +7,7 @@
 #include "abi/errno.h"
 #include "abi/mman.h"
 #include "kern/base/assert.h"
+#include "kern/sched/switch.h"
 #include "uvm/amap/amap.h"
 #include "uvm/fault/fault.h"
 #include "uvm/pmap/pmap.h"
@@ -85,8 +86,6 @@ static int unwire_range(vm_map *map, vm_map_entry *first, vaddr_t start, vaddr_t
         uvm_map_clip_start(map, first, start);
     for (vm_map_entry *entry = first; entry != &map->header && entry->start < end;
          entry = entry->next) {
-        if (!VM_MAPENT_ISWIRED(entry))
-            return EINVAL;
         if (entry->end < end && (entry->next == &map->header || entry->next->start > entry->end))
             return EINVAL;
     }
@@ -94,7 +93,9 @@ static int unwire_range(vm_map *map, vm_map_entry *first, vaddr_t start, vaddr_t
          entry = entry->next) {
         if (end < entry->end)
             uvm_map_clip_end(map, entry, end);
-        unwire_entry(map, entry);
+        if (VM_MAPENT_ISWIRED(entry))
+            unwire_entry(map, entry);
+        preempt_point();
     }
     return 0;
 }
@@ -122,6 +123,7 @@ static int wire_range(vm_map *map, vm_map_entry *first, vaddr_t start, vaddr_t e
             return EINVAL;
         }
         entry->wired_count++;
+        preempt_point();
     }
     return wire_entry_pages(map, first, end, false, "uvm_map_pageable");
 }
@@ -170,6 +172,7 @@ static int wire_all(vm_map *map)
             continue;
         own_amap(map, entry, entry->start, entry->end);
         entry->wired_count++;
+        preempt_point();
     }
     return wire_entry_pages(map, map->header.next, vm_map_max(map), true, "uvm_map_pageable_all");
 }
@@ -182,8 +185,10 @@ int uvm_map_pageable_all(vm_map *map, int flags, std::uint64_t limit)
     vm_map_lock(map);
     if (flags == 0) {
         for (vm_map_entry *entry = map->header.next; entry != &map->header; entry = entry->next)
-            if (VM_MAPENT_ISWIRED(entry))
+            if (VM_MAPENT_ISWIRED(entry)) {
                 unwire_entry(map, entry);
+                preempt_point();
+            }
         map->flags &= ~VM_MAP_WIREALL;
     }
     if (flags & MCL_FUTURE)

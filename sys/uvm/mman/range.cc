@@ -3,6 +3,7 @@
 #include "abi/mman.h"
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/thread/head.h"
 #include "lib/libkern/minmax.h"
 #include "machine/copy.h"
@@ -197,6 +198,8 @@ int sys_mincore(lwp *l, const sys_mincore_args *uap, register_t *)
             return error;
         vec += std::size_t(count);
         at += ptoa(count);
+        if (killed_at_preempt_point())
+            return EINTR;
     }
     return 0;
 }

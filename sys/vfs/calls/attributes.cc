@@ -27,7 +27,7 @@ static int with_locked(int fdat, user_ptr<const char> path, std::uint32_t flags,
     path_guard copy(path);
     if (copy.error())
         return copy.error();
-    start_directory from(fdat);
+    start_directory from(fdat, static_cast<pathbuf *>(copy)->pb_path[0]);
     if (from.error())
         return from.error();
     nameidata nd(LOOKUP, flags | LOCKLEAF | TRYEMULROOT, copy, from);
@@ -90,9 +90,9 @@ static int do_sys_accessat(lwp *l, int fdat, user_ptr<const char> path, int mode
         kauth_cred_seteuid(cred, kauth_cred_getuid(cred));
         kauth_cred_setegid(cred, kauth_cred_getgid(cred));
     }
-    return with_locked(fdat, path,
-                       LOCKSHARED | (flags & AT_SYMLINK_NOFOLLOW ? std::uint32_t{NOFOLLOW} : FOLLOW),
-                       cred, [&](vnode *vp) { return check_access(vp, mode, cred); });
+    return with_locked(
+        fdat, path, LOCKSHARED | (flags & AT_SYMLINK_NOFOLLOW ? std::uint32_t{NOFOLLOW} : FOLLOW),
+        cred, [&](vnode *vp) { return check_access(vp, mode, cred); });
 }
 
 int sys_access(lwp *l, const sys_access_args *uap, register_t *)
@@ -181,12 +181,14 @@ static int for_descriptor(int fd, Function function)
 
 int sys_chmod(lwp *, const sys_chmod_args *uap, register_t *)
 {
-    return for_path(AT_FDCWD, uap->path, true, [=](vnode *vp) { return change_mode(vp, uap->mode); });
+    return for_path(AT_FDCWD, uap->path, true,
+                    [=](vnode *vp) { return change_mode(vp, uap->mode); });
 }
 
 int sys_lchmod(lwp *, const sys_chmod_args *uap, register_t *)
 {
-    return for_path(AT_FDCWD, uap->path, false, [=](vnode *vp) { return change_mode(vp, uap->mode); });
+    return for_path(AT_FDCWD, uap->path, false,
+                    [=](vnode *vp) { return change_mode(vp, uap->mode); });
 }
 
 int sys_fchmod(lwp *, const sys_fchmod_args *uap, register_t *)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "io/descriptor/filedesc.h"
+#include "machine/copy.h"
 #include "vfs/name/namei.h"
 #include "vfs/vnode/vnode_lock.h"
 #include <utility>
@@ -29,13 +30,14 @@ private:
     int error_;
 };
 
-/* Null for AT_FDCWD: where the process is. */
+/* Null for AT_FDCWD, where the process is, and for a path that needs none, by its first character.
+ */
 class start_directory
 {
 public:
-    explicit start_directory(int fd) : fd_(fd)
+    start_directory(int fd, char first) : fd_(fd)
     {
-        if (fd != AT_FDCWD)
+        if (fd != AT_FDCWD && first != '/')
             error_ = fd_getvnode(fd, &file_);
     }
     ~start_directory()
@@ -61,7 +63,10 @@ class named_vnode
 public:
     named_vnode(int fdat, user_ptr<const char> path, namei_simple_flags how)
     {
-        start_directory from(fdat);
+        std::uint8_t first = 0;
+        if (fdat != AT_FDCWD)
+            _ufetch_8(user_ptr<const std::uint8_t>(path.address()), &first);
+        start_directory from(fdat, char(first));
         error_ = from.error() ? from.error() : nameiat_simple_user(from, path, how, &vp_);
     }
     ~named_vnode()

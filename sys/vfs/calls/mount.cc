@@ -13,6 +13,7 @@
 #include "vfs/mount/fstrans.h"
 #include "vfs/mount/hooks.h"
 #include "vfs/mount/mounting.h"
+#include "vfs/mount/walk.h"
 #include "vfs/vnode/syncer.h"
 #include "vfs/vnode/vfs_impl.h"
 #include <span>
@@ -188,9 +189,9 @@ static int mount_update(lwp *l, vnode *vp, const sys___mount50_args *uap, void *
         return EOPNOTSUPP;
     if (flags & MNT_UNION && !mp->mnt_vnodecovered)
         return EOPNOTSUPP;
-    if (int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_MOUNT,
-                                           KAUTH_REQ_SYSTEM_MOUNT_UPDATE, mp, KAUTH_ARG(flags),
-                                           data))
+    if (int error =
+            kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_MOUNT, KAUTH_REQ_SYSTEM_MOUNT_UPDATE,
+                                   mp, KAUTH_ARG(flags), data))
         return error;
     if (int error = vfs_suspend(mp, 0))
         return error;
@@ -288,7 +289,10 @@ static int check_unmount(lwp *l, const vnode *vp)
     if (int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_MOUNT,
                                            KAUTH_REQ_SYSTEM_MOUNT_UNMOUNT, mp, nullptr, nullptr))
         return error;
-    return mp->mnt_flag & MNT_ROOTFS || !is_root(vp) ? EINVAL : 0;
+    if (mp->mnt_flag & MNT_ROOTFS || !is_root(vp))
+        return EINVAL;
+    /* Not even by force: nobody would get to the other one any more. */
+    return mountlist_has_one_below(mp) ? EBUSY : 0;
 }
 
 int sys_unmount(lwp *l, const sys_unmount_args *uap, register_t *)

@@ -34,7 +34,7 @@ public:
     {
         if ((error_ = path_.error()))
             return;
-        start_directory from(fdat);
+        start_directory from(fdat, nd_.ni_pathbuf->pb_path[0]);
         nd_.ni_atdir = from;
         error_ = from.error() ? from.error() : namei(&nd_);
         pending_ = error_ == 0;
@@ -134,8 +134,8 @@ static int node_type(mode_t mode, vtype *type)
 static int do_sys_mknodat(lwp *l, int fdat, user_ptr<const char> path, mode_t mode, dev_t dev)
 {
     constexpr mode_t whiteout = 0160000;
-    if (int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_MKNOD, 0, nullptr, nullptr,
-                                           nullptr))
+    if (int error =
+            kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_MKNOD, 0, nullptr, nullptr, nullptr))
         return error;
     name_change name(CREATE, 0, fdat, path);
     if (name.error())
@@ -194,9 +194,8 @@ int sys_mkfifoat(lwp *, const sys_mkfifoat_args *uap, register_t *)
 static int do_sys_linkat(int fd1, user_ptr<const char> path, int fd2, user_ptr<const char> link,
                          int flags)
 {
-    named_vnode source(fd1, path,
-                       flags & AT_SYMLINK_FOLLOW ? NSM_FOLLOW_TRYEMULROOT
-                                                 : NSM_NOFOLLOW_TRYEMULROOT);
+    named_vnode source(
+        fd1, path, flags & AT_SYMLINK_FOLLOW ? NSM_FOLLOW_TRYEMULROOT : NSM_NOFOLLOW_TRYEMULROOT);
     if (source.error())
         return source.error();
     name_change name(CREATE, 0, fd2, link);
@@ -392,7 +391,7 @@ struct renamed {
 
 static int find_side(renamed &side, int fdat)
 {
-    start_directory from(fdat);
+    start_directory from(fdat, side.nd.ni_pathbuf->pb_path[0]);
     if (from.error())
         return from.error();
     side.nd.ni_atdir = from;
@@ -505,11 +504,13 @@ static int do_sys_renameat(lwp *l, int fromfd, user_ptr<const char> from_path, i
     if (int error = find_side(from, fromfd))
         return error;
     mount *mp = from.nd.ni_dvp->v_mount;
+    vfs_ref(mp);
     fstrans_start(mp);
     const int error = find_and_rename(l, from, to, tofd, retain);
     to.abort();
     from.abort();
     fstrans_done(mp);
+    vfs_rele(mp);
     if (to.replaced)
         forget_if_nameless(to.replaced);
     return error == EJUSTRETURN ? 0 : error;

@@ -109,8 +109,12 @@ static int do_sys_openat(lwp *l, int fdat, user_ptr<const char> path, int flags,
         file *fp;
         if ((error = fd_getvnode(fdat, &fp)))
             return error;
-        error = do_open(l, static_cast<vnode *>(fp->f_data), copy, flags, mode, &fd);
+        /* The open may wait for long, and the directory's descriptor can be closed. */
+        auto directory = static_cast<vnode *>(fp->f_data);
+        vref(directory);
         fd_putfile(fdat);
+        error = do_open(l, directory, copy, flags, mode, &fd);
+        vrele(directory);
     }
     if (error == 0)
         *retval = fd;

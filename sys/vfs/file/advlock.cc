@@ -8,14 +8,15 @@
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
-#include "vfs/vnode/vnode.h"
+#include "vfs/vnode/vnode_impl.h"
+#include <array>
 #include <limits>
 #include <new>
 #include <utility>
 
 /*
- * A granted lock, or a request that waits. The granted ones of a file are a list, in which those
- * of one owner stand in ascending order and do not overlap.
+ * A granted lock, or a request that waits. The granted ones of a file are a list, by their first
+ * bytes. Those of one owner do not overlap.
  */
 struct lockf {
     kcondvar lf_cv;
@@ -24,8 +25,10 @@ struct lockf {
     off_t lf_start;
     off_t lf_end; /* the last byte; -1: to the end, wherever that will be */
     void *lf_id;
+    vnode *lf_vnode; /* null when the file was taken away from it */
     lockf **lf_head;
-    lockf *lf_next; /* of a request: the lock that it waits for */
+    lockf *lf_next;  /* of a request: the lock that it waits for */
+    tailq_link<lockf> lf_owned;
     tailq_link<lockf> lf_block;
     tailq<lockf, &lockf::lf_block> lf_blkhd; /* requests that wait for this one */
     uid_t lf_uid;
@@ -36,6 +39,14 @@ static constexpr int maxlockdepth = 50;
 
 static constinit pool_cache_of<lockf> *lockf_cache = nullptr;
 static constinit kmutex lockf_lock = {}; /* the lists of all files */
+
+/* The granted locks of processes, by the process: they go with it. */
+static constinit tailq<lockf, &lockf::lf_owned> owned[32];
+
+static auto &owned_by(const void *process)
+{
+    return owned[reinterpret_cast<std::uintptr_t>(process) / sizeof(proc) % std::size(owned)];
+}
 
 static int lf_ctor(void *, void *object, unsigned)
 {
@@ -53,6 +64,8 @@ void lf_init()
 {
     lockf_cache = pool_cache_init<lockf>({.name = "lockf", .ctor = lf_ctor, .dtor = lf_dtor});
     mutex_init(&lockf_lock, MUTEX_DEFAULT, IPL_NONE);
+    for (auto &list : owned)
+        list.init();
 }
 
 /* How many locks a user may have: twice or four times as many as files, or any number. */
@@ -86,6 +99,30 @@ static void wake_waiters(lockf *lock)
     }
 }
 
+/* A granted lock gets to its place in the list, which is not before `link`. */
+static void enter(lockf **link, lockf *lock)
+{
+    while (*link && (*link)->lf_start < lock->lf_start)
+        link = &(*link)->lf_next;
+    lock->lf_next = *link;
+    *link = lock;
+}
+
+static void own(lockf *lock)
+{
+    if (lock->lf_flags & F_POSIX)
+        owned_by(lock->lf_id).push_back(lock);
+}
+
+/* The lock is in no list of its file any more. */
+static void forget(lockf *lock)
+{
+    wake_waiters(lock);
+    if (lock->lf_flags & F_POSIX)
+        owned_by(lock->lf_id).remove(lock);
+    lf_free(lock);
+}
+
 static bool ends_before(const lockf &lock, off_t offset)
 {
     return lock.lf_end != -1 && lock.lf_end < offset;
@@ -105,7 +142,8 @@ static bool reaches(const lockf &a, const lockf &b)
 /* Somebody else's lock that keeps the request from being granted. */
 static lockf *find_blocker(const lockf *request)
 {
-    for (lockf *lock = *request->lf_head; lock; lock = lock->lf_next)
+    for (lockf *lock = *request->lf_head; lock && !ends_before(*request, lock->lf_start);
+         lock = lock->lf_next)
         if (lock->lf_id != request->lf_id && overlap(*lock, *request) &&
             (lock->lf_type == F_WRLCK || request->lf_type == F_WRLCK))
             return lock;
@@ -168,6 +206,8 @@ static int wait_for_others(lockf *request)
             still->lf_blkhd.remove(request);
         if (error)
             return error;
+        if (!request->lf_vnode)
+            return EBADF;
     }
     return 0;
 }
@@ -182,55 +222,52 @@ static void split_behind(lockf *lock, const lockf &range, lockf **spare)
     rest->lf_start = range.lf_end + 1;
     rest->lf_end = lock->lf_end;
     rest->lf_id = lock->lf_id;
+    rest->lf_vnode = lock->lf_vnode;
     rest->lf_head = lock->lf_head;
-    rest->lf_next = lock->lf_next;
-    lock->lf_next = rest;
+    own(rest);
+    enter(&lock->lf_next, rest);
 }
 
 /* Take the range out of whatever the owner holds. */
 static void unlock_range(lockf **head, const lockf &range, lockf **spare)
 {
     for (lockf **link = head; lockf *lock = *link;) {
+        if (ends_before(range, lock->lf_start))
+            return;
         if (lock->lf_id != range.lf_id || !overlap(*lock, range)) {
             link = &lock->lf_next;
             continue;
         }
-        wake_waiters(lock);
         const bool front_stays = lock->lf_start < range.lf_start;
         const bool back_stays = !reaches(range, *lock);
-        if (!front_stays && !back_stays) {
-            *link = lock->lf_next;
-            lf_free(lock);
+        if (front_stays) {
+            wake_waiters(lock);
+            if (back_stays)
+                split_behind(lock, range, spare);
+            lock->lf_end = range.lf_start - 1;
+            link = &lock->lf_next;
             continue;
         }
-        if (front_stays && back_stays)
-            split_behind(lock, range, spare);
-        if (front_stays)
-            lock->lf_end = range.lf_start - 1;
-        else
+        *link = lock->lf_next;
+        if (back_stays) {
+            wake_waiters(lock);
             lock->lf_start = range.lf_end + 1;
-        link = &lock->lf_next;
+            enter(link, lock);
+        } else {
+            forget(lock);
+        }
     }
 }
 
 /* The owner's lock that has the range already, of that type. */
 static bool is_held(const lockf *request)
 {
-    for (const lockf *lock = *request->lf_head; lock; lock = lock->lf_next)
+    for (const lockf *lock = *request->lf_head; lock && lock->lf_start <= request->lf_start;
+         lock = lock->lf_next)
         if (lock->lf_id == request->lf_id && lock->lf_type == request->lf_type &&
-            lock->lf_start <= request->lf_start && reaches(*lock, *request))
+            reaches(*lock, *request))
             return true;
     return false;
-}
-
-/* Before the owner's next lock, so that they stay in order. */
-static void insert(lockf *request)
-{
-    lockf **link = request->lf_head;
-    while (*link && ((*link)->lf_id != request->lf_id || (*link)->lf_start < request->lf_start))
-        link = &(*link)->lf_next;
-    request->lf_next = *link;
-    *link = request;
 }
 
 /* The request becomes a lock, or is not needed; `*taken` says which. */
@@ -241,7 +278,8 @@ static int set_lock(lockf *request, lockf **spare, bool *taken)
     if (is_held(request))
         return 0;
     unlock_range(request->lf_head, *request, spare);
-    insert(request);
+    own(request);
+    enter(request->lf_head, request);
     *taken = true;
     return 0;
 }
@@ -307,6 +345,7 @@ int lf_advlock(vop_advlock_args *ap, lockf **head, off_t size)
     request->lf_start = start;
     request->lf_end = end;
     request->lf_id = ap->a_id;
+    request->lf_vnode = ap->a_vp;
     request->lf_head = head;
     request->lf_next = nullptr;
     if (ap->a_flags & F_POSIX)
@@ -316,7 +355,9 @@ int lf_advlock(vop_advlock_args *ap, lockf **head, off_t size)
     bool taken = false;
     {
         mutex_guard guard(lockf_lock);
-        if (ap->a_op == F_SETLK)
+        if (VNODE_TO_VIMPL(ap->a_vp)->vi_state >= VS_RECLAIMING)
+            error = EBADF;
+        else if (ap->a_op == F_SETLK)
             error = set_lock(request, &spare, &taken);
         else if (ap->a_op == F_UNLCK)
             unlock_range(head, *request, &spare);
@@ -328,4 +369,51 @@ int lf_advlock(vop_advlock_args *ap, lockf **head, off_t size)
     if (spare)
         lf_free(spare);
     return error;
+}
+
+int vn_advlock(vop_advlock_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    return lf_advlock(ap, &VNODE_TO_VIMPL(vp)->vi_locks, vp->v_type == VREG ? vp->v_size : 0);
+}
+
+/* With the lock: the requests that wait for the file of this vnode find out. */
+static void refuse_waiters(lockf *lock, const vnode *vp)
+{
+    for (lockf &waiter : lock->lf_blkhd)
+        if (waiter.lf_vnode == vp) {
+            waiter.lf_vnode = nullptr;
+            cv_broadcast(&waiter.lf_cv);
+        }
+}
+
+void lf_purge(lockf **head, const vnode *vp)
+{
+    KASSERT(VNODE_TO_VIMPL(vp)->vi_state == VS_RECLAIMING);
+    mutex_guard guard(lockf_lock);
+    for (lockf **link = head; lockf *lock = *link;) {
+        refuse_waiters(lock, vp);
+        if (lock->lf_vnode == vp) {
+            *link = lock->lf_next;
+            forget(lock);
+        } else {
+            link = &lock->lf_next;
+        }
+    }
+}
+
+void lf_process_exit(proc *p)
+{
+    if (!(p->p_flag & PK_ADVLOCK))
+        return;
+    mutex_guard guard(lockf_lock);
+    for (lockf &lock : owned_by(p)) {
+        if (lock.lf_id != p)
+            continue;
+        lockf **link = lock.lf_head;
+        while (*link != &lock)
+            link = &(*link)->lf_next;
+        *link = lock.lf_next;
+        forget(&lock);
+    }
 }

@@ -102,8 +102,11 @@ int enforce_rlimit_fsize(vnode *vp, uio *uio, int ioflag)
     KASSERT(VOP_ISLOCKED(vp) == LK_EXCLUSIVE);
     const off_t start = ioflag & IO_APPEND ? vp->v_size : uio->uio_offset;
     proc *p = curlwp->l_proc;
-    if (std::uint64_t(start) + uio->uio_resid <= p->p_limit->pl_rlimit[RLIMIT_FSIZE].rlim_cur)
+    const std::uint64_t limit = p->p_limit->pl_rlimit[RLIMIT_FSIZE].rlim_cur;
+    if (std::uint64_t(start) + uio->uio_resid <= limit)
         return 0;
+    if (limit == RLIM_INFINITY)
+        return EFBIG; /* no file can be so large */
     mutex_guard guard(proc_lock);
     psignal(p, SIGXFSZ);
     return EFBIG;

@@ -68,6 +68,18 @@ bool mountlist_has_fsid(fsid_t id)
     return false;
 }
 
+bool mountlist_has_one_below(const mount *mp)
+{
+    mutex_guard guard(mountlist_lock);
+    for (mountlist_entry &me : mountlist)
+        if (me.me_type == mountlist_entry::ME_MOUNT) {
+            const vnode *covered = me.me_mount->mnt_vnodecovered;
+            if (covered && covered->v_mount == mp)
+                return true;
+        }
+    return false;
+}
+
 void mountlist_iterator_init(mount_iterator_t *marker)
 {
     *marker = kmem_new<mountlist_entry>();

@@ -45,25 +45,16 @@ static int copy_name(const char *name, int space, char *to, std::size_t room)
     return 0;
 }
 
-/* What a process with a root of its own calls "/" is somewhere below the true one. */
-static int prepend_root(char (&on)[1024], lwp *l)
+/* Where the covered directory is, whatever the program called it that mounts. */
+static int tell_place(vnode *covered, char *to, std::size_t room, lwp *l)
 {
-    cwdinfo *cwdi = l->l_proc->p_cwdi;
     path_buffer *buffer = pool_cache_get(pnbuf_cache, PR_WAITOK);
-    char *const end = buffer->text + sizeof(buffer->text);
-    char *at = end;
+    char *at = buffer->text + sizeof(buffer->text);
     *--at = '\0';
-    int error = 0;
-    {
-        rw_read_guard guard(cwdi->cwdi_lock);
-        if (cwdi->cwdi_rdir)
-            error = getcwd_common(cwdi->cwdi_rdir, rootvnode, &at, buffer->text, 512, 0, l);
-    }
-    if (error == 0 && *at) {
-        const std::size_t length = end - 1 - at;
-        memmove(on + length, on, sizeof(on) - length);
-        memcpy(on, at, length);
-        on[sizeof(on) - 1] = '\0';
+    const int error = getcwd_common(covered, rootvnode, &at, buffer->text, GETCWD_NO_LIMIT, 0, l);
+    if (error == 0) {
+        memset(to, 0, room);
+        strlcpy(to, at, room);
     }
     pool_cache_put(pnbuf_cache, buffer);
     return error;
@@ -75,9 +66,10 @@ int set_statvfs_info(const char *on, int onspace, const char *from, int fromspac
     statvfs &info = mp->mnt_stat;
     strlcpy(info.f_fstypename, type, sizeof(info.f_fstypename));
     if (on) {
-        if (int error = copy_name(on, onspace, info.f_mntonname, sizeof(info.f_mntonname)))
-            return error;
-        if (int error = prepend_root(info.f_mntonname, l))
+        vnode *covered = mp->mnt_vnodecovered;
+        const std::size_t room = sizeof(info.f_mntonname);
+        if (int error = covered ? tell_place(covered, info.f_mntonname, room, l)
+                                : copy_name(on, onspace, info.f_mntonname, room))
             return error;
     }
     return from ? copy_name(from, fromspace, info.f_mntfromname, sizeof(info.f_mntfromname)) : 0;

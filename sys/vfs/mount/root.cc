@@ -110,6 +110,7 @@ void vfs_enter_root()
         if (int error = VFS_ROOT(mp, LK_NONE, &rootvnode))
             panic("cannot find root vnode, error=%d", error);
     }
+    vref(rootvnode);
     cwdi0.cwdi_cdir = rootvnode;
     cwdi0.cwdi_rdir = nullptr;
     if (initproc && initproc->p_cwdi != &cwdi0) {

@@ -19,6 +19,7 @@ void mountlist_remove(mount *);
 bool mountlist_empty();
 bool mountlist_is_locked();
 bool mountlist_has_fsid(fsid_t);
+bool mountlist_has_one_below(const mount *); /* on one of its directories */
 
 /* The mount comes busy, until the next one is asked for. The second leaves out suspended ones. */
 void mountlist_iterator_init(mount_iterator_t *);

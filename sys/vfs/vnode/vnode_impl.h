@@ -41,6 +41,7 @@ struct vnode_impl : vnode {
     tailq_link<vnode_impl> vi_synclist;
     list_link<vnode_impl> vi_hash;
     vnode_state vi_state;
+    struct lockf *vi_locks; /* see vfs/file/advlock.h */
     int vi_write_error; /* of a write that nobody has been told about; see vflushbuf() */
     const struct vnode_resident_ops *vi_resident; /* null: all goes through the file system */
     const std::uint32_t *vi_due; /* with the former: what the file system has noted for later */

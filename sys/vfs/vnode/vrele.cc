@@ -14,11 +14,13 @@
 #include "machine/atomic.h"
 #include "uvm/pager/readahead.h"
 #include "uvm/uvm.h"
+#include "vfs/file/advlock.h"
 #include "vfs/journal/journal.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/name/namecache.h"
 #include "vfs/vnode/dead.h"
 #include "vfs/vnode/fifo.h"
+#include "vfs/vnode/print.h"
 #include "vfs/vnode/spec.h"
 #include "vfs/vnode/vnode_impl.h"
 #include <initializer_list>
@@ -127,6 +129,9 @@ static void check_counts(vnode *vp)
 {
     if (vrefcnt(vp) == 0 || vp->v_writecount != 0)
         panic("%s: bad ref count", "vrelel");
+    if ((vp->v_type == VBLK || vp->v_type == VCHR) && vp->v_specnode &&
+        vp->v_specnode->sn_opencnt != 0)
+        vprint("vrelel: missing VOP_CLOSE()", vp);
 }
 
 /* The last step: nobody uses it. False: somebody did meanwhile. Releases the interlock. */
@@ -317,6 +322,7 @@ void vcache_reclaim(vnode *vp, bool inactive)
     fstrans_start(mp);
     if (has_data(vp))
         flush_and_forget(vp);
+    lf_purge(&vip->vi_locks, vp);
     if (vp->v_type == VBLK || vp->v_type == VCHR)
         spec_node_revoke(vp);
     else if (vp->v_type == VFIFO)

@@ -78,7 +78,7 @@ static int arpci_bus_maxdevs(void *v, int bus)
 /* Where nobody can be, no cycle is sent. */
 static bool reachable(pci_tag tag, int reg)
 {
-    if (reg >= CONFIGURATION_SIZE)
+    if (reg < 0 || reg >= CONFIGURATION_SIZE)
         return false;
     if ((tag & 0x00ff0001) != 1)
         return true;

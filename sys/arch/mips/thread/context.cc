@@ -42,6 +42,11 @@ void cpu_getmcontext(lwp *l, mcontext_t *mc, unsigned *flags)
         memcpy(mc->__fpregs, uarea_pcb(l->l_addr)->pcb_fpregs, sizeof(mc->__fpregs));
         *flags |= _UC_FPU;
     }
+    if (dsp_used_p(l)) {
+        dsp_save(l);
+        memcpy(mc->__dspregs, uarea_pcb(l->l_addr)->pcb_dspregs, sizeof(mc->__dspregs));
+        *flags |= _UC_DSP;
+    }
 }
 
 int cpu_mcontext_validate(lwp *, const mcontext_t *)
@@ -67,6 +72,10 @@ int cpu_setmcontext(lwp *l, const mcontext_t *mc, unsigned flags)
         /* The thread counts as a user of the registers from now on. */
         fpu_load();
         memcpy(uarea_pcb(l->l_addr)->pcb_fpregs, mc->__fpregs, sizeof(mc->__fpregs));
+    }
+    if ((flags & _UC_DSP) && dsp_present()) {
+        dsp_discard(l, true);
+        memcpy(uarea_pcb(l->l_addr)->pcb_dspregs, mc->__dspregs, sizeof(mc->__dspregs));
     }
 
     unsigned stack = l->l_sigstk.ss_flags; /* changed by nobody but the thread itself */

@@ -121,9 +121,9 @@ void dsp_save(lwp *l)
     pcu_save(&mips_dsp_ops, l);
 }
 
-void dsp_discard(lwp *l)
+void dsp_discard(lwp *l, bool valid)
 {
-    pcu_discard(&mips_dsp_ops, l, false);
+    pcu_discard(&mips_dsp_ops, l, valid);
 }
 
 bool dsp_used_p(lwp *l)

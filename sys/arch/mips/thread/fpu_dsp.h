@@ -20,7 +20,7 @@ void fpu_forget(lwp *); /* for a new program: as if never used */
 
 void dsp_load();
 void dsp_save(lwp *);
-void dsp_discard(lwp *);
+void dsp_discard(lwp *, bool valid); /* what is in memory counts, or nothing */
 bool dsp_used_p(lwp *);
 }
 

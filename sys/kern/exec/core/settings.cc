@@ -64,7 +64,7 @@ static int sysctl_security_setidcorename(const sysctl_request *r, const sysctlno
     return set_core_name(r, node, may_set_setidcore);
 }
 
-static sysctl_item setidcore_int(const char *name, int *setting)
+static constexpr sysctl_item setidcore_int(const char *name, int *setting)
 {
     return {.number = CTL_CREATE,
             .name = name,
@@ -91,7 +91,7 @@ void sysctl_coredump_setup(sysctllog **)
          .flags = CTLFLAG_READWRITE,
          .data = &kern_logsigexit},
     };
-    const sysctl_item items_of_setid[] = {
+    static constexpr sysctl_item items_of_setid[] = {
         setidcore_int("dump", &security_setidcore_dump),
         {.number = CTL_CREATE,
          .name = "path",

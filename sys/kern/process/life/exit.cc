@@ -100,14 +100,17 @@ void stop_for_a_look(lwp *l)
     cv_broadcast(&p->p_pptr->p_waitcv);
     mutex_exit(&proc_lock);
 
-    lwp_lock(l);
-    p->p_nrlwps--;
-    l->l_stat = LSSTOP;
-    lwp_unlock(l);
-    mutex_exit(p->p_lock);
-    switch_away(l);
+    /* Signals that do not continue the process wake the thread for a moment. */
+    while (p->p_stat == SSTOP) {
+        lwp_lock(l);
+        p->p_nrlwps--;
+        l->l_stat = LSSTOP;
+        lwp_unlock(l);
+        mutex_exit(p->p_lock);
+        switch_away(l);
+        mutex_enter(p->p_lock);
+    }
     ksiginfo_queue_drain(&continuations);
-    mutex_enter(p->p_lock);
 }
 
 /* What the process has that needs no lock to be given back. */
@@ -168,7 +171,14 @@ static void release_traced_child(proc *p, proc *child)
 
     proc *original = std::exchange(child->p_opptr, nullptr);
     proc_reparent(child, original && original != p ? original : initproc);
-    killproc(child, "orphaned traced process");
+    if (child->p_stat != SZOMB) {
+        killproc(child, "orphaned traced process");
+        return;
+    }
+    /* It has ended before its debugger, who alone was told. */
+    if (child->p_exitsig != 0)
+        exit_psignal(child);
+    cv_broadcast(&child->p_pptr->p_waitcv);
 }
 
 /* False: it had none. */

@@ -31,7 +31,6 @@
 #include "kern/thread/ras.h"
 #include "kern/time/clock/timecounter.h"
 #include "kern/time/timer/profclock.h"
-#include "kern/time/timer/ratecheck.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"
 #include "uvm/glue.h"
@@ -41,16 +40,13 @@ constinit int forkfsleep = 0;
 /* Count the process that is to be. Nobody gets more than the table or the user's limit holds. */
 static int reserve_place(lwp *l, uid_t uid)
 {
-    static constexpr timeval fork_tfmrate = {10, 0};
-    static constinit timeval last_complaint = {};
     proc *p = l->l_proc;
 
     const unsigned count = atomic_inc_uint_nv(&nprocs);
     if (count >= unsigned(maxproc) || kauth_authorize_process(l->l_cred, KAUTH_PROCESS_FORK, p,
                                                               KAUTH_ARG(count), nullptr, nullptr)) {
         atomic_dec_uint(&nprocs);
-        if (ratecheck(&last_complaint, &fork_tfmrate))
-            tablefull("proc", "increase kern.maxproc or NPROC");
+        tablefull("proc", "increase kern.maxproc or NPROC");
         if (forkfsleep)
             kpause("forkmx", false, forkfsleep, nullptr);
         return EAGAIN;
@@ -309,6 +305,10 @@ int fork1(lwp *l, const fork_setup &setup, register_t *result)
     doforkhooks(parent, child);
     count_fork(flags);
 
+    if (parent->p_klist)
+        proc_watcher->forked(parent, child);
+
+    /* From the first moment in its group on, the child gets the group's signals. */
     mutex_enter(&proc_lock);
     const bool traced = join_family(child, parent, flags, setup.exit_signal);
     child->p_trace_enabled = trace_is_enabled(child);
@@ -316,15 +316,12 @@ int fork1(lwp *l, const fork_setup &setup, register_t *result)
         child->p_emul->e_syscall_intern(child);
     if (ktrace_on && ktracer->point(KTR_EMUL))
         child->p_traceflag |= KTR_EMUL_PENDING;
-    if (parent->p_klist) {
-        mutex_exit(&proc_lock);
-        proc_watcher->forked(parent, child);
-        mutex_enter(&proc_lock);
-    }
 
     /* The child may be gone as soon as it runs and the lock is released. */
     const pid_t pid = child->p_pid;
     start_child(child, first);
+    if (!(flags & FORK_SHAREVM) && is_killed(l))
+        psignal(child, SIGKILL); /* it may have but a part of the memory */
     if (result) {
         result[0] = pid;
         result[1] = 0;

@@ -182,6 +182,10 @@ int dosetrlimit(lwp *l, proc *p, int which, rlimit *wanted)
         clamp(wanted, maxlwp);
         break;
     }
+    if (which == RLIMIT_CPU) {
+        mutex_guard guard(*p->p_lock);
+        p->p_xcputime = 0; /* the warnings start again */
+    }
     mutex_guard guard(p->p_limit->pl_lock);
     p->p_limit->pl_rlimit[which] = *wanted;
     return 0;

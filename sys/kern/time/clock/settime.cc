@@ -30,7 +30,7 @@ static int set_clock(const timespec &wanted, bool by_device)
     tc_setclock(&wanted);
     resettodr();
     itimers_realtime_changed();
-    wakeup(&time_of_day_sleepers);
+    time_of_day_limit::clock_is_set();
     return 0;
 }
 

@@ -242,6 +242,30 @@ void callout_schedule(callout *c, int ticks)
     schedule_locked(c->c_cpu, c, ticks);
 }
 
+/* The first tick from then on in which there is room for one more. */
+static unsigned plan_unheeded(callout_cpu *cc, unsigned ticks)
+{
+    for (; ticks < UNHEEDED_TICKS; ticks++) {
+        const unsigned tick = cc->cc_ticks + ticks;
+        auto &plan = cc->cc_unheeded[tick % UNHEEDED_TICKS];
+        if (plan.tick != tick)
+            plan = {tick, 0};
+        if (plan.count < UNHEEDED_IN_TICK) {
+            plan.count++;
+            break;
+        }
+    }
+    return ticks;
+}
+
+void callout_schedule_unheeded(callout *c, int ticks)
+{
+    check_magic(c);
+
+    mutex_spin_guard guard(c->c_cpu->cc_lock);
+    schedule_locked(c->c_cpu, c, plan_unheeded(c->c_cpu, ticks > 0 ? ticks : 1));
+}
+
 /* With the lock held. */
 static bool callout_cancel(callout *c)
 {

@@ -43,6 +43,12 @@ void callout_setfunc(callout *, void (*)(void *), void *argument);
 void callout_reset(callout *, int ticks, void (*)(void *), void *argument);
 void callout_schedule(callout *, int ticks);
 
+/*
+ * For what programs repeat though nobody has taken notice of the last time: later, when there are so
+ * many of these that they would take the whole processor.
+ */
+void callout_schedule_unheeded(callout *, int ticks);
+
 /* Take it back if it has not started; true when it had fired since it was last scheduled. */
 bool callout_stop(callout *);
 

@@ -16,6 +16,10 @@
 inline constexpr unsigned CALLOUT_BUCKETS = 256; /* in one wheel */
 inline constexpr unsigned CALLOUT_WHEELS = 4;
 
+/* What is scheduled though nobody heeds it may fire so often in a tick; the plan goes so far. */
+inline constexpr unsigned UNHEEDED_IN_TICK = 32;
+inline constexpr unsigned UNHEEDED_TICKS = 256;
+
 /* `c_flags`, beside those that callers pass. */
 enum : unsigned {
     CALLOUT_BOUND = 0x1,    /* stays with its CPU */
@@ -33,6 +37,10 @@ struct callout_cpu {
     callout *cc_active; /* the callout whose handler runs; may be freed already */
     evcnt cc_ev_late;
     evcnt cc_ev_block;
+    struct {
+        unsigned tick;
+        unsigned count;
+    } cc_unheeded[UNHEEDED_TICKS];
     callout_link cc_todo;
     callout_link cc_wheel[CALLOUT_WHEELS * CALLOUT_BUCKETS];
     char cc_name1[12];

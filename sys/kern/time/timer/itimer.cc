@@ -91,7 +91,10 @@ static void itimer_arm_real(itimer *it)
 static void rearm_after_tick(itimer *it, const timespec &now)
 {
     const timespec left = it->it_time.it_value - now - timespec{0, tick * 500};
-    callout_reset(&it->it_ch, tstohz(&left), itimer_callout, it);
+    if (it->it_unheeded)
+        callout_schedule_unheeded(&it->it_ch, tstohz(&left));
+    else
+        callout_schedule(&it->it_ch, tstohz(&left));
 }
 
 /*

@@ -43,7 +43,8 @@ struct itimer {
     const itimer_ops *it_ops;
     itimerspec it_time;
     clockid_t it_clockid;
-    int it_overruns; /* times that it was due, and nobody has been told yet */
+    int it_overruns;  /* times that it was due, and nobody has been told yet */
+    bool it_unheeded; /* its owner says: nobody has taken notice of the last time */
     bool it_dying;
 };
 

@@ -2,7 +2,9 @@
 #include "abi/clock.h"
 #include "abi/errno.h"
 #include "kern/sched/switch.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/clock/timespec.h"
+#include "kern/time/timer/itimer.h"
 #include "kern/time/timer/timeout.h"
 
 static timespec remaining(int flags, const timespec &wanted, const timespec &start,
@@ -16,7 +18,33 @@ static timespec remaining(int flags, const timespec &wanted, const timespec &sta
     return elapsed < wanted ? wanted - elapsed : none;
 }
 
-constinit const char time_of_day_sleepers = 0;
+constinit list<time_of_day_limit, &time_of_day_limit::link_> time_of_day_limit::all;
+
+time_of_day_limit::time_of_day_limit(bool needed) : sleeper_(needed ? curlwp : nullptr)
+{
+    if (!needed)
+        return;
+    mutex_spin_guard guard(itimer_mutex);
+    all.push_front(this);
+}
+
+time_of_day_limit::~time_of_day_limit()
+{
+    if (!sleeper_)
+        return;
+    mutex_spin_guard guard(itimer_mutex);
+    all.remove(this);
+}
+
+void time_of_day_limit::clock_is_set()
+{
+    mutex_spin_guard guard(itimer_mutex);
+    for (time_of_day_limit &limit : all) {
+        limit.clock_was_set_ = true;
+        if (callout_pending(&limit.sleeper_->l_timeout_ch))
+            callout_schedule(&limit.sleeper_->l_timeout_ch, 1);
+    }
+}
 
 int nanosleep1(lwp *, clockid_t clock, int flags, timespec *wanted, timespec *rest)
 {
@@ -24,7 +52,7 @@ int nanosleep1(lwp *, clockid_t clock, int flags, timespec *wanted, timespec *re
     timespec start, now;
     int ticks;
 
-    const bool time_of_day = clock == CLOCK_REALTIME && (flags & TIMER_ABSTIME);
+    clock = clock_of_limit(clock, flags);
     if ((flags & TIMER_ABSTIME) == 0 && wanted->tv_sec < 0)
         return EINVAL;
     int error = ts2timo(clock, flags, wanted, &ticks, &start);
@@ -36,11 +64,11 @@ int nanosleep1(lwp *, clockid_t clock, int flags, timespec *wanted, timespec *re
         return 0;
     }
 
+    const time_of_day_limit limit(clock == CLOCK_REALTIME);
     for (;;) {
         if (ticks <= 0)
             ticks = 1;
-        error = time_of_day ? tsleep(&time_of_day_sleepers, PCATCH, "nanoslp", ticks)
-                            : kpause("nanoslp", true, ticks, nullptr);
+        error = kpause("nanoslp", true, ticks, nullptr);
         if (error == EWOULDBLOCK)
             error = 0;
         if (error && !rest)

@@ -11,6 +11,7 @@
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timespec.h"
 #include "kern/time/timer/timeout.h"
+#include <climits>
 #include <utility>
 
 static constinit tailq<ptimer, &ptimer::pt_chain> ptimer_queue;
@@ -18,10 +19,9 @@ static constinit void *ptimer_sih = nullptr;
 
 /* Firing. */
 
-static void count_overrun(itimer *it)
+static void count_overruns(int *total, unsigned more)
 {
-    if (it->it_overruns < INT32_MAX)
-        it->it_overruns++;
+    *total = more < unsigned(INT_MAX - *total) ? *total + int(more) : INT_MAX;
 }
 
 static void ptimer_fire(itimer *it)
@@ -29,10 +29,12 @@ static void ptimer_fire(itimer *it)
     auto *pt = record_of<ptimer, &ptimer::pt_itimer>(it);
 
     KASSERT(itimer_lock_held());
-    if (pt->pt_ev.sigev_notify != SIGEV_SIGNAL)
+    if (pt->pt_ev.sigev_notify != SIGEV_SIGNAL) {
+        it->it_unheeded = true;
         return;
+    }
     if (pt->pt_queued) {
-        count_overrun(it);
+        count_overruns(&it->it_overruns, 1);
         return;
     }
     ptimer_queue.push_back(pt);
@@ -49,20 +51,24 @@ static constinit const itimer_ops ptimer_itimer_ops = {
 static void ptimer_signal(ptimer *pt)
 {
     proc *p = pt->pt_proc;
+    itimer &it = pt->pt_itimer;
+    const int sig = pt->pt_ev.sigev_signo;
     ksiginfo ksi = {};
 
     /* A process that is ending has no table any more. */
     if (!p->p_timers || pt->pt_ev.sigev_notify != SIGEV_SIGNAL)
         return;
-    if (sigismember(&p->p_sigpend.sp_set, pt->pt_ev.sigev_signo)) {
-        count_overrun(&pt->pt_itimer);
+    const bool pending = sigismember(&p->p_sigpend.sp_set, sig);
+    it.it_unheeded = pending || sigismember(&p->p_sigctx.ps_sigignore, sig);
+    if (pending) { /* once delivered, it stands for these, too */
+        count_overruns(&pt->pt_poverruns, unsigned(std::exchange(it.it_overruns, 0)) + 1);
         return;
     }
-    ksi.ksi_info._signo = pt->pt_ev.sigev_signo;
+    ksi.ksi_info._signo = sig;
     ksi.ksi_info._code = SI_TIMER;
     ksi.ksi_info._reason._rt._value = pt->pt_ev.sigev_value;
-    pt->pt_poverruns = pt->pt_itimer.it_overruns;
-    pt->pt_itimer.it_overruns = 0;
+    pt->pt_poverruns = it.it_overruns;
+    it.it_overruns = 0;
 
     /* The timer may go now; the process stays, for proc_lock is held. */
     itimer_unlock();

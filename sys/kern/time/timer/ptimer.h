@@ -21,7 +21,7 @@ struct ptimer {
     itimer pt_itimer;
     tailq_link<ptimer> pt_chain;
     sigevent pt_ev;
-    int pt_poverruns; /* that the last signal stood for, besides one */
+    int pt_poverruns; /* that the last signal stands for, besides one */
     int pt_entry;
     proc *pt_proc;
     bool pt_queued;

@@ -3,6 +3,7 @@
 #include "abi/clock.h"
 #include "abi/errno.h"
 #include "kern/base/assert.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
 #include "kern/time/clock/timespec.h"
@@ -117,6 +118,11 @@ void clock_timeleft(clockid_t clock, timespec *limit, timespec *start)
 int ts2timo(clockid_t clock, int flags, timespec *limit, int *ticks, timespec *start)
 {
     if (std::uint32_t(limit->tv_nsec) >= NS_PER_SECOND)
+        return EINVAL;
+
+    /* While it sleeps, the clock that counts a thread's work stands still. */
+    const unsigned whose = clock & ~CLOCK_THREAD_CPUTIME_BIT;
+    if ((clock & CLOCK_THREAD_CPUTIME_BIT) && (whose == 0 || whose == unsigned(curlwp->l_lid)))
         return EINVAL;
 
     const bool absolute = flags & TIMER_ABSTIME;

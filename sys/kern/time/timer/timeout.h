@@ -6,7 +6,7 @@
  */
 #pragma once
 
-#include "abi/types.h"
+#include "abi/clock.h"
 
 extern "C" {
 /* From now on. 0 for a time that is not positive; at most INT_MAX. */
@@ -35,6 +35,12 @@ int ts2timo(clockid_t, int flags, timespec *limit, int *ticks, timespec *start);
 void clock_timeleft(clockid_t, timespec *limit, timespec *start);
 
 int clock_gettime1(clockid_t, timespec *now); /* EINVAL, ESRCH, EPERM */
+
+/* By which a limit is measured: a while is a while, also when somebody sets the time of day. */
+inline clockid_t clock_of_limit(clockid_t clock, int flags)
+{
+    return clock == CLOCK_REALTIME && !(flags & TIMER_ABSTIME) ? clockid_t{CLOCK_MONOTONIC} : clock;
+}
 
 /* Whether the seconds of the sum, of the difference fit. */
 bool timespecaddok(const timespec *, const timespec *);

@@ -3,12 +3,11 @@
 #include "abi/errno.h"
 #include "kern/auth/cred.h"
 #include "kern/process/identity/pgrp.h"
-#include "kern/process/life/emul.h"
 #include "kern/process/life/exit.h"
 #include "kern/signal/signal.h"
-#include "kern/syscall/sysent.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
+#include "kern/trace/ktrace_impl.h"
 #include "kern/trace/ptrace/ptrace.h"
 #include "machine/registers.h"
 #include "uvm/uvm.h"
@@ -85,8 +84,7 @@ static void stop_at_calls(proc *p, bool on)
     if (on == bool(p->p_slflag & PSL_SYSCALL))
         return;
     p->p_slflag ^= PSL_SYSCALL;
-    p->p_trace_enabled = trace_is_enabled(p);
-    p->p_emul->e_syscall_intern(p);
+    ktrace_calls_changed(p);
 }
 
 /* Back to its parent, which may have gone. */
@@ -97,6 +95,11 @@ static void let_go(proc *p)
 
     p->p_slflag &= ~(PSL_TRACED | PSL_TRACEDCHILD);
     p->p_sigctx.ps_sigpass = {};
+    for (lwp &l : p->p_lwps) { /* nobody else could let a suspended thread go on */
+        lwp_lock(&l);
+        l.l_flag &= ~LW_DBGSUSPEND;
+        lwp_unlock(&l);
+    }
     proc_reparent(p, parent ? parent : initproc);
     if (debugger->p_children.empty())
         cv_broadcast(&debugger->p_waitcv);

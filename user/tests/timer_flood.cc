@@ -1,0 +1,118 @@
+/*
+ * Thousands of timers that run out faster than anybody can say so: whether or not somebody wants to
+ * hear of them, others get their share of the processor.
+ */
+#include "children.h"
+#include <errno.h>
+#include <signal.h>
+#include <sys/event.h>
+#include <sys/resource.h>
+#include <sys/timerfd.h>
+#include <time.h>
+
+static constexpr int CROWD = 90; /* processes, with up to 32 timers each */
+static constexpr itimerspec OFTEN = {{0, 1000}, {0, 1000}};
+
+static void arm_signals()
+{
+    for (int i = 0; i < 32; i++) {
+        sigevent event = {};
+        event.sigev_notify = SIGEV_SIGNAL;
+        event.sigev_signo = SIGRTMIN + i % 30;
+        timer_t timer;
+        CHECK(timer_create(CLOCK_MONOTONIC, &event, &timer) == 0);
+        CHECK(timer_settime(timer, 0, &OFTEN, nullptr) == 0);
+    }
+}
+
+static void block_signals()
+{
+    sigset_t all;
+    sigfillset(&all);
+    sigprocmask(SIG_SETMASK, &all, nullptr);
+    arm_signals();
+}
+
+static void handle_signals(void (*handler)(int))
+{
+    for (int i = SIGRTMIN; i <= SIGRTMAX; i++)
+        signal(i, handler);
+    arm_signals();
+}
+
+static void open_timers()
+{
+    for (int i = 0; i < 16; i++) {
+        const int fd = timerfd_create(CLOCK_MONOTONIC, 0);
+        CHECK(fd >= 0 && timerfd_settime(fd, 0, &OFTEN, nullptr) == 0);
+    }
+}
+
+static void queue_events()
+{
+    const int queue = kqueue();
+    for (unsigned i = 0; i < 40; i++) {
+        const struct kevent kev = {i, EVFILT_TIMER, EV_ADD, NOTE_USECONDS, 1};
+        CHECK(kevent(queue, &kev, 1, nullptr, 0, nullptr) == 0);
+    }
+}
+
+static constexpr struct {
+    const char *what;
+    void (*start)();
+} floods[] = {
+    {"signals that are blocked", block_signals},
+    {"signals that are ignored", [] { handle_signals(SIG_IGN); }},
+    {"signals that are caught", [] { handle_signals([](int) {}); }},
+    {"descriptors", open_timers},
+    {"events", queue_events},
+};
+
+static long long now()
+{
+    timespec time;
+    clock_gettime(CLOCK_MONOTONIC, &time);
+    return time.tv_sec * 1000000000ll + time.tv_nsec;
+}
+
+/* How much an ordinary program gets done in a while. */
+static int work()
+{
+    int steps = 0;
+    for (const long long end = now() + 300'000'000; now() < end; steps++)
+        continue;
+    return steps;
+}
+
+int main()
+{
+    static pid_t crowd[CROWD];
+    const int undisturbed = work();
+
+    for (const auto &flood : floods) {
+        int ready[2];
+        char c;
+        CHECK(pipe(ready) == 0);
+        for (pid_t &member : crowd)
+            member = in_child([&] {
+                setpriority(PRIO_PROCESS, 0, 20);
+                flood.start();
+                write(ready[1], failed_checks ? "x" : ".", 1);
+                for (;;)
+                    pause();
+            });
+        for (int i = 0; i < CROWD; i++)
+            CHECK(read(ready[0], &c, 1) == 1 && c == '.');
+        const int share = work() * 100ll / undisturbed;
+        if (share < 30)
+            print(flood.what, " leave ", share, "% of the processor to others");
+        CHECK(share >= 30);
+        for (const pid_t member : crowd)
+            kill(member, SIGKILL);
+        for (const pid_t member : crowd)
+            CHECK(waitpid(member, nullptr, 0) == member);
+        close(ready[0]);
+        close(ready[1]);
+    }
+    return failed_checks != 0;
+}
