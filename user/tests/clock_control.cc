@@ -2,10 +2,12 @@
  * Steering the clock and keeping CPUs free of interrupts: what programs may ask, and what they get
  * when they ask nonsense.
  */
+#include "abi/clock.h"
 #include "abi/sysctl.h"
 #include "abi/timex.h"
 #include "as_user.h"
 #include "check.h"
+#include "threads.h"
 #include <errno.h>
 #include <initializer_list>
 #include <string.h>
@@ -88,8 +90,60 @@ static void try_clock()
         1000, "asking about the clock", [] { return ntp_adjtime(&wish); }, 0);
 }
 
+/* Who waits until a time of day hears when the clock gets there at once. */
+static void set_clock_forward()
+{
+    static int word;
+    static volatile int results[3];
+    static thread sleepers[3];
+    static timespec when;
+    static constexpr void (*sleep[])(int) = {
+        [](int i) { results[i] = -thread_call(SYS_clock_nanosleep, 0, 1, &when, nullptr); },
+        [](int i) {
+            results[i] = futex(&word, FUTEX_WAIT_BITSET | FUTEX_CLOCK_REALTIME, 0, &when, nullptr,
+                               0, -1) == -ETIMEDOUT;
+        },
+        [](int i) {
+            results[i] = thread_call(SYS_park, 0, 1, &when, 0, nullptr, nullptr) == -ETIMEDOUT;
+        }};
+    timespec now, past;
+
+    clock_gettime(CLOCK_REALTIME, &past);
+    when = {past.tv_sec + 5000, 0};
+    for (int i = 0; i < 3; i++) {
+        results[i] = -1;
+        CHECK(start_thread(&sleepers[i], sleep[i], i) == 0);
+    }
+    for (const int step : {4000, 900, 200}) {
+        sleep_milliseconds(30);
+        for (const int result : results)
+            CHECK(result == -1);
+        clock_gettime(CLOCK_REALTIME, &now);
+        now.tv_sec += step;
+        CHECK(thread_call(SYS_clock_settime, CLOCK_REALTIME, &now) == 0);
+    }
+    for (const thread &sleeper : sleepers)
+        CHECK(join_thread(&sleeper) == 0);
+    CHECK(results[0] == 0 && results[1] == 1 && results[2] == 1);
+    CHECK(thread_call(SYS_clock_settime, CLOCK_REALTIME, &past) == 0);
+}
+
+/* Clocks that stand still while somebody sleeps, or do not exist. */
+static void try_strange_clocks()
+{
+    const timespec moment = {0, 1000000};
+    const clockid_t own = CLOCK_THREAD_CPUTIME_BIT, nobodys = CLOCK_PROCESS_CPUTIME_BIT | 29999;
+    timespec resolution;
+
+    CHECK(thread_call(SYS_clock_nanosleep, own, 0, &moment, nullptr) == EINVAL);
+    CHECK(thread_call(SYS_clock_getres, own, &resolution) == 0);
+    CHECK(thread_call(SYS_clock_getres, nobodys, &resolution) == -ESRCH);
+}
+
 int main()
 {
+    set_clock_forward();
+    try_strange_clocks();
     try_clock();
     try_interrupts();
     return failed_checks != 0;

@@ -71,13 +71,18 @@ static void crash()
     touch(nullptr);
 }
 
-/* For the next core files of the process and its children. */
-static void set_template(const char *name)
+static void set(const char *setting, const void *value, unsigned size)
 {
     int path[CTL_MAXNAME];
     sysctlnode node;
-    const int length = find_setting("proc.curproc.corename", path, &node);
-    CHECK(length > 0 && sysctl(path, length, nullptr, nullptr, name, strlen(name) + 1) == 0);
+    const int length = find_setting(setting, path, &node);
+    CHECK(length > 0 && sysctl(path, length, nullptr, nullptr, value, size) == 0);
+}
+
+/* For the next core files of the process and its children. */
+static void set_template(const char *name)
+{
+    set("proc.curproc.corename", name, strlen(name) + 1);
 }
 
 static void crash_with_threads()
@@ -121,14 +126,18 @@ static void names()
     set_template("%n.core");
 }
 
-static void crash_with_much_memory()
+static void crash_with(unsigned size)
 {
-    constexpr unsigned SIZE = 4 << 20;
     auto memory = static_cast<char *>(
-        mmap(nullptr, SIZE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0));
-    for (unsigned i = 0; i < SIZE; i += 4096)
+        mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0));
+    for (unsigned i = 0; i < size; i += 4096)
         memory[i] = 1;
     crash();
+}
+
+static void crash_with_much_memory()
+{
+    crash_with(4 << 20);
 }
 
 /* A file that would be too large is not begun, and the one from before stays. */
@@ -146,6 +155,22 @@ static void limits()
         CHECK(size_of("cores.core") == size);
     }
     CHECK(setrlimit(RLIMIT_CORE, &before) == 0);
+}
+
+/* Who does not want to wait for a long core file need not. */
+static void killing_who_writes_one()
+{
+    constexpr int SIZE = 12 << 20;
+    const long long before = size_of("cores.core");
+    const pid_t pid = fork();
+    if (pid == 0)
+        crash_with(SIZE);
+    while (size_of("cores.core") == before)
+        sleep_milliseconds(1);
+    CHECK(kill(pid, SIGKILL) == 0);
+    int status = -1;
+    CHECK(waitpid(pid, &status, 0) == pid && status == CRASHED);
+    CHECK(size_of("cores.core") < SIZE);
 }
 
 /* What somebody has put there, to have it overwritten. */
@@ -171,16 +196,40 @@ static void files_of_others()
     CHECK(end_of(crash) == CRASHED && rmdir("cores.core") == 0);
 }
 
-static void crash_as_somebody_else()
+/* A program that runs with its owner's rights. Its memory may show what only he should see. */
+static void crash_with_rights()
 {
-    setuid(USER); /* which changes the process's identity, and its memory may show secrets */
-    crash();
+    const char *const arguments[] = {"cores", "crash", nullptr};
+    setuid(USER);
+    execve("/bin/cores", arguments, arguments + 2);
 }
 
 static void changed_identity()
 {
-    CHECK(chmod(".", 0777) == 0);
-    CHECK(end_of(crash_as_somebody_else) == CRASHED && size_of("cores.core") == -1);
+    static constexpr struct {
+        const char *setting;
+        int value, before;
+    } settings[] = {{"kern.coredump.setid.dump", 1, 0},
+                    {"kern.coredump.setid.owner", 7, 0},
+                    {"kern.coredump.setid.group", 8, 0},
+                    {"kern.coredump.setid.mode", 0640, 0600}};
+    static constexpr char place[] = "/mnt/rights.%n.core", usual[] = "/var/crash/%n.core";
+
+    CHECK(chmod("/bin/cores", 04755) == 0 && chmod(".", 0777) == 0);
+    CHECK(end_of(crash_with_rights) == CRASHED && size_of("cores.core") == -1);
+
+    for (const auto &s : settings)
+        set(s.setting, &s.value, sizeof(s.value));
+    set("kern.coredump.setid.path", place, sizeof(place));
+    CHECK(end_of(crash_with_rights) == DUMPED && size_of("cores.core") == -1);
+    struct stat status;
+    CHECK(stat("rights.cores.core", &status) == 0 && status.st_size > 0);
+    CHECK(status.st_uid == 7 && status.st_gid == 8 && (status.st_mode & 07777) == 0640);
+
+    for (const auto &s : settings)
+        set(s.setting, &s.before, sizeof(s.before));
+    set("kern.coredump.setid.path", usual, sizeof(usual));
+    CHECK(unlink("rights.cores.core") == 0 && chmod("/bin/cores", 0755) == 0);
 }
 
 /* The process ends all the same, and gives back what it can. */
@@ -201,6 +250,7 @@ static int test()
     every_thread_is_in_the_file();
     names();
     limits();
+    killing_who_writes_one();
     files_of_others();
     changed_identity();
     full_disk();
@@ -208,7 +258,9 @@ static int test()
     return 0;
 }
 
-int main()
+int main(int, char **argv)
 {
+    if (strcmp(argv[1], "crash") == 0)
+        crash();
     return run_on_disk(test);
 }

@@ -57,6 +57,8 @@ static void read_counters()
     const counter *idle = find_counter("test", "idle", size);
     CHECK(busy && busy->count == 0x123456789 && busy->type == 1);
     CHECK(busy && busy->length * 8 == 40); /* 28 and two strings of 5 */
+    const counter *built_in = find_counter("vmcmd", "calls", size);
+    CHECK(built_in && built_in->count > 0);
     CHECK(idle && idle->count == 0 && idle->parent == busy->address);
     CHECK(find_counter("busdma", "creates", size));
     CHECK(find_counter("cpu0", "int 5 (clock)", size));

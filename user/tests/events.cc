@@ -223,6 +223,8 @@ static void own_events()
     const struct kevent event = next_event(queue);
     CHECK(event.ident == 7 && event.fflags == 6 && event.data == LARGE && event.udata == 42);
     CHECK(count_events(queue) == 0);
+    CHECK(change(queue, {7, EVFILT_USER, EV_ADD | EV_CLEAR, NOTE_TRIGGER}) == 0);
+    CHECK(count_events(queue) == 1 && count_events(queue) == 0);
     close(queue);
 }
 

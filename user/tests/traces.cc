@@ -147,6 +147,46 @@ static void watching_through_a_pipe()
     CHECK(close(pipes[0]) == 0 && kill(pid, SIGKILL) == 0 && waitpid(pid, nullptr, 0) == pid);
 }
 
+/* All of it, unless the file ends before. */
+static bool read_whole(int fd, void *data, std::size_t size)
+{
+    for (ssize_t got; size > 0; size -= got, data = static_cast<char *>(data) + got)
+        if ((got = read(fd, data, size)) <= 0)
+            return false;
+    return true;
+}
+
+/* The process waits for whoever reads its trace, and no call is left out. */
+static void a_slow_reader_gets_everything()
+{
+    constexpr int CALLS = 4000;
+    int pipes[2];
+    CHECK(pipe(pipes) == 0);
+    const pid_t pid = fork();
+    if (pid == 0) {
+        close(pipes[0]);
+        CHECK(fktrace(pipes[1], KTROP_SET | VERSION, KTR_SYSCALL, getpid()) == 0);
+        close(pipes[1]);
+        for (int i = 0; i < CALLS; i++)
+            umask(i);
+        _exit(failed_checks != 0);
+    }
+    close(pipes[1]);
+    const timespec a_second = {1};
+    nanosleep(&a_second, nullptr);
+
+    ktr_header header;
+    int seen = 0;
+    while (read_whole(pipes[0], &header, sizeof(header)) &&
+           read_whole(pipes[0], buffer, header.ktr_len)) {
+        std::int32_t argument;
+        memcpy(&argument, buffer + sizeof(ktr_syscall_data), sizeof(argument));
+        seen += argument == seen;
+    }
+    CHECK(seen == CALLS && close(pipes[0]) == 0);
+    CHECK(waitpid(pid, nullptr, 0) == pid);
+}
+
 /* A trace into a counter that is full, and that nobody else has. 0, or an error number. */
 static int trace_into_nothing()
 {
@@ -180,6 +220,7 @@ static int test()
     every_doing_is_recorded();
     nothing_is_lost();
     watching_through_a_pipe();
+    a_slow_reader_gets_everything();
     files_that_take_nothing();
     return 0;
 }

@@ -429,8 +429,7 @@ static int extract(void *buffer, std::size_t length, int flags)
             printf("WARNING: system needs entropy for security; see entropy(7)\n");
         e.bitsneeded = MINENTROPYBITS;
         e.samplesneeded = MINSAMPLES;
-        /* But it makes a difference: without it, the first output would be the same at each start.
-         */
+        /* But it makes a difference: the first output would be the same at each start. */
         if (!cold) {
             cpu_pool ec;
             take_over(ec.operator->());
@@ -478,10 +477,14 @@ static void count_events()
         evcnt *counter;
         const char *name;
     } events[] = {
-        {&notify_evcnt, "notify"},           {&deplete_evcnt, "deplete"},
-        {&request_evcnt, "request"},         {&extract_fail_evcnt, "extract fail"},
-        {&consolidate_evcnt, "consolidate"}, {&partial_evcnt, "partial"},
-        {&immediate_evcnt, "immediate"},     {&discretionary_evcnt, "discretionary"},
+        {&notify_evcnt, "notify"},
+        {&deplete_evcnt, "deplete"},
+        {&request_evcnt, "request"},
+        {&extract_fail_evcnt, "extract fail"},
+        {&consolidate_evcnt, "consolidate"},
+        {&partial_evcnt, "partial"},
+        {&immediate_evcnt, "immediate"},
+        {&discretionary_evcnt, "discretionary"},
     };
     for (const auto &[counter, name] : events)
         evcnt_attach_dynamic_nozero(counter, EVCNT_TYPE_MISC, nullptr, "entropy", name);

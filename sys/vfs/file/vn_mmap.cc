@@ -75,13 +75,13 @@ static int find_maxprot(file *fp, vnode *vp, int prot, bool shared, int *maxprot
     return 0;
 }
 
-static int map_device(vnode *vp, off_t offset, std::size_t size, int prot, bool shared,
-                      uvm_object **object, int *maxprot)
+static int map_device(vnode *vp, off_t offset, std::size_t size, bool shared, uvm_object **object,
+                      int *maxprot)
 {
     if (!shared)
         *maxprot &= ~VM_PROT_WRITE;
     do {
-        *object = udv_attach(spec_node_dev(vp), prot, offset, size);
+        *object = udv_attach(spec_node_dev(vp), *maxprot, offset, size);
     } while (!*object && --*maxprot > 0);
     return *object ? 0 : EINVAL;
 }
@@ -138,7 +138,7 @@ int vn_mmap(file *fp, off_t *offset, std::size_t size, int prot, int *flags, int
     }
 
     if (device) {
-        if (int error = map_device(vp, *offset, size, *maxprot, shared, object, maxprot))
+        if (int error = map_device(vp, *offset, size, shared, object, maxprot))
             return error;
         *advice = UVM_ADVICE_RANDOM;
     } else {

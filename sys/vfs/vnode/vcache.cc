@@ -15,6 +15,7 @@
 #include "uvm/pager/vnode.h"
 #include "vfs/name/namecache.h"
 #include "vfs/vnode/dead.h"
+#include "vfs/vnode/print.h"
 #include "vfs/vnode/spec.h"
 #include "vfs/vnode/vnode_impl.h"
 #include <span>
@@ -46,8 +47,10 @@ vnode_state vstate_get(vnode *vp)
 {
     KASSERT(mutex_owned(vp->v_interlock));
     const vnode_state state = VNODE_TO_VIMPL(vp)->vi_state;
-    if (state == VS_ACTIVE || state == VS_MARKER)
+    if (state == VS_ACTIVE || state == VS_MARKER) {
+        vprint(nullptr, vp);
         panic("state is %s at %s:%d", vstate_name(state), __func__, __LINE__);
+    }
     return state;
 }
 
@@ -70,6 +73,7 @@ void _vstate_assert(vnode *vp, vnode_state state, const char *function, int line
         if (vstate_fits(vp, state))
             return;
     }
+    vprint(nullptr, vp);
     panic("state is %s, usecount %d, expected %s at %s:%d",
           vstate_name(VNODE_TO_VIMPL(vp)->vi_state), int(vp->v_usecount), vstate_name(state),
           function, line);
@@ -78,6 +82,7 @@ void _vstate_assert(vnode *vp, vnode_state state, const char *function, int line
 void vstate_unexpected(vnode *vp, vnode_state from)
 {
     const vnode_state now = VNODE_TO_VIMPL(vp)->vi_state;
+    vprint(nullptr, vp);
     if (now != from)
         panic("from is %s, expected %s at %s:%d\n", vstate_name(now), vstate_name(from),
               "vstate_change", __LINE__);

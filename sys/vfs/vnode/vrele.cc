@@ -20,6 +20,7 @@
 #include "vfs/name/namecache.h"
 #include "vfs/vnode/dead.h"
 #include "vfs/vnode/fifo.h"
+#include "vfs/vnode/print.h"
 #include "vfs/vnode/spec.h"
 #include "vfs/vnode/vnode_impl.h"
 #include <initializer_list>
@@ -128,6 +129,9 @@ static void check_counts(vnode *vp)
 {
     if (vrefcnt(vp) == 0 || vp->v_writecount != 0)
         panic("%s: bad ref count", "vrelel");
+    if ((vp->v_type == VBLK || vp->v_type == VCHR) && vp->v_specnode &&
+        vp->v_specnode->sn_opencnt != 0)
+        vprint("vrelel: missing VOP_CLOSE()", vp);
 }
 
 /* The last step: nobody uses it. False: somebody did meanwhile. Releases the interlock. */
