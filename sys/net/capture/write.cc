@@ -179,7 +179,7 @@ int bpf_write(file *fp, off_t *, uio *uio, kauth_cred *, int)
 {
     bpf_desc *d = bpf_used(fp);
     const std::size_t length = uio->uio_resid;
-    link_layer link;
+    link_layer link = {};
     mbuf *m;
 
     getnanotime(&d->bd_mtime);
