@@ -154,6 +154,25 @@ static void lose_debugger()
     }
 }
 
+/*
+ * The debugger, whom nobody here waits for, ends after the process that it traced. Its parent hears
+ * of that.
+ */
+static void wait_for_lent_child()
+{
+    int status;
+    const pid_t pid = start_sleeper();
+    expect_success(in_child([=] {
+        if (fork() != 0)
+            return;
+        const traced process(pid);
+        CHECK(process.ask(PT_ATTACH) == 0 && process.wait() == SIGSTOP);
+        CHECK(kill(pid, SIGKILL) == 0);
+        sleep_milliseconds(200);
+    }));
+    CHECK(waitpid(pid, &status, 0) == pid && WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL);
+}
+
 /* The child becomes its parent's parent, but only for the kernel. */
 static void trace_parent()
 {
@@ -376,6 +395,7 @@ int main(int, char **arguments)
     see_every_signal();
     replace_signal();
     lose_debugger();
+    wait_for_lent_child();
     trace_parent();
     ask_without_right();
     ask_for_bad_memory();

@@ -11,7 +11,7 @@
 #include "dev/switch/devsw.h"
 #include "kern/base/printf.h"
 #include "kern/base/vm_param.h"
-#include "kern/start/steps.h"
+#include "arch/velmora/dump.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/machdep.h"

@@ -7,7 +7,7 @@
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/hook/hooks.h"
-#include "kern/start/steps.h"
+#include "arch/velmora/dump.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/todr.h"
 #include "machine/ipl.h"

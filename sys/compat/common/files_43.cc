@@ -244,7 +244,7 @@ static int compat_43_sys_getdirentries(lwp *l, const compat_43_sys_getdirentries
     file *fp = vp.file();
     if (!(fp->f_flag & FREAD))
         return EBADF;
-    if (int error = vn_stat(vp, &sb))
+    if (int error = do_sys_fstat(uap->fd, &sb))
         return error;
     if ((sb.st_mode & S_IFMT) != S_IFDIR)
         return ENOTDIR;

@@ -89,8 +89,7 @@ static msghdr message_of_today(const msghdr43 &old, int flags)
     };
 }
 
-/* Into the old array: all of the first message's descriptors, or none. Those not told are closed.
- */
+/* Into the old array: all of the first message's descriptors, or none. The others are closed. */
 static int tell_rights(msghdr43 *old, mbuf *control)
 {
     const std::uint32_t room = std::exchange(old->msg_accrightslen, 0);

@@ -171,6 +171,21 @@ KTEST(power_states)
     }
 }
 
+KTEST(product_data_that_never_comes)
+{
+    pci_test_bus bus;
+    auto &f = bus.plug(0, 0, SOMEBODY);
+    std::uint32_t word = 0;
+    KCHECK_EQ(pci_vpd_read(&bus.pc, 0, 0, 1, &word), 1);
+    f.value[1] = PCI_STATUS_CAPABILITIES;
+    f.value[0x34 / 4] = 0x40;
+    f.value[0x40 / 4] = PCI_CAP_VPD;
+    f.writable[0x40 / 4] = 0xffff0000;
+    KCHECK_EQ(pci_vpd_read(&bus.pc, 0, 0, 1, &word), 1);
+    KCHECK_EQ(pci_vpd_write(&bus.pc, 0, 0, 1, &word), 1);
+    KCHECK_EQ(pci_vpd_read(&bus.pc, 0, 0x7ffc, 2, &word), 1); /* beyond what can be addressed */
+}
+
 /* Messages stay off until their address is right again, and decoding until the windows are. */
 KTEST(configuration_comes_back_in_order)
 {

@@ -181,19 +181,49 @@ static int identify(const scsipi_periph *periph, scsi_address *address)
     return 0;
 }
 
+/* Who may only read a device sends nothing that changes it, whatever the request calls itself. */
+static bool only_reads(const scsi_request &request)
+{
+    static constexpr std::uint8_t READ_CAPACITY_16[] = {0x9e, 0x10};
+    static constexpr std::uint8_t reading[] = {
+        0x00, /* TEST UNIT READY */
+        0x03, /* REQUEST SENSE */
+        0x08, /* READ (6) */
+        0x12, /* INQUIRY */
+        0x1a, /* MODE SENSE (6) */
+        0x25, /* READ CAPACITY (10) */
+        0x28, /* READ (10) */
+        0x4d, /* LOG SENSE */
+        0x5a, /* MODE SENSE (10) */
+        0x88, /* READ (16) */
+        0xa0, /* REPORT LUNS */
+        0xa8, /* READ (12) */
+    };
+    if (request.flags & SCSI_REQUEST_WRITE)
+        return false;
+    if (request.cmd[0] == READ_CAPACITY_16[0])
+        return (request.cmd[1] & 0x1f) == READ_CAPACITY_16[1];
+    return memchr(reading, request.cmd[0], sizeof(reading)) != nullptr;
+}
+
+static bool is_allowed(unsigned long command, const void *data, int flags)
+{
+    if (flags & FWRITE || command == SCIOC_IDENTIFY || command == SCIOC_OLD_IDENTIFY)
+        return true;
+    return command == SCIOC_COMMAND && only_reads(*static_cast<const scsi_request *>(data));
+}
+
 int scsipi_do_ioctl(scsipi_periph *periph, dev_t dev, unsigned long command, void *data, int flags,
                     lwp *)
 {
     if (!data)
         return EINVAL;
-    auto *request = static_cast<scsi_request *>(data);
-    const bool reads = command == SCIOC_COMMAND && (request->flags & SCSI_REQUEST_READ);
-    if (command != SCIOC_IDENTIFY && command != SCIOC_OLD_IDENTIFY && !reads && !(flags & FWRITE))
+    if (!is_allowed(command, data, flags))
         return EBADF;
 
     switch (command) {
     case SCIOC_COMMAND:
-        return send_command(periph, dev, request, flags);
+        return send_command(periph, dev, static_cast<scsi_request *>(data), flags);
     case SCIOC_DEBUG:
         periph->periph_dbflags = *static_cast<const unsigned *>(data) & 0xf;
         return 0;

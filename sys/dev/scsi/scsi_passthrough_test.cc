@@ -33,8 +33,7 @@ KTEST(programs_send_commands)
     KCHECK(memcmp(data + 8, "Quarix  Test disk", 17) == 0);
 
     scsi_request ready = {.timeout = 1000, .cmd = {TEST_UNIT_READY}, .cmdlen = 6};
-    KCHECK_EQ(send(ready, FREAD), EBADF);
-    KCHECK_EQ(send(ready, FWRITE), 0);
+    KCHECK_EQ(send(ready, FREAD), 0);
     KCHECK_EQ(ready.retsts, SCSI_REQUEST_OK);
     t->fail({.error = XS_SENSE, .key = SKEY_UNIT_ATTENTION, .asc = 0x28}, TEST_UNIT_READY);
     KCHECK_EQ(send(ready, FWRITE), 0);
@@ -44,6 +43,22 @@ KTEST(programs_send_commands)
     KCHECK_EQ(send(ready, FWRITE), 0);
     KCHECK_EQ(ready.retsts, SCSI_REQUEST_TIMEOUT);
     KCHECK_EQ(sd_of(t)->sc_periph->periph_qfreeze, 0);
+
+    /* FORMAT UNIT, MODE SELECT, WRITE (10), and of one code a harmful and a harmless command. */
+    static constexpr struct {
+        std::uint8_t code, service;
+        int error;
+    } for_readers[] = {
+        {0x04, 0, EBADF}, {0x15, 0, EBADF}, {0x2a, 0, EBADF}, {0x9e, 0x11, EBADF}, {0x9e, 0x10, 0}};
+    for (const auto &c : for_readers) {
+        request = inquiry;
+        request.cmd[0] = c.code;
+        request.cmd[1] = c.service;
+        KCHECK_EQ(send(request, FREAD), c.error);
+    }
+    request = inquiry;
+    request.flags |= SCSI_REQUEST_WRITE;
+    KCHECK_EQ(send(request, FREAD), EBADF);
 
     request = inquiry;
     request.timeout = 0;

@@ -19,6 +19,7 @@
 #include "io/descriptor/filedesc.h"
 #include "io/tty/ctty.h"
 #include "kern/print/msgbuf.h"
+#include "net/capture/capture.h"
 #include "uvm/swap/driver.h"
 
 /* Drivers that are missing leave their slots empty. */
@@ -33,6 +34,7 @@ constinit std::array<const cdevsw *, SYS_CDEVSWS> cdevsw0 = [] {
     by_major[6] = &log_cdevsw;
     by_major[8] = &sd_cdevsw;
     by_major[10] = &filedesc_cdevsw;
+    by_major[11] = &bpf_cdevsw;
     by_major[26] = &com_cdevsw;
     by_major[39] = &rnd_cdevsw;
     by_major[42] = &scsibus_cdevsw;

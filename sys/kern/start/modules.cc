@@ -18,6 +18,8 @@
 #include "kern/exec/core/core.h"
 #include "kern/exec/exec.h"
 #include "kern/trace/ptrace/ptrace.h"
+#include "net/capture/capture.h"
+#include "net/capture/filter.h"
 #include "net/interface/loop.h"
 #include "nfs/mount.h"
 #include "secmodel/extensions/extensions.h"
@@ -65,6 +67,8 @@ static constinit const modinfo *const modules[] = {
     &wapbl_modinfo,
     &clockctl_modinfo,
     &dk_subr_modinfo,
+    &bpf_modinfo,
+    &bpf_filter_modinfo,
     &if_loop_modinfo,
     &suser_modinfo,
     &securelevel_modinfo,

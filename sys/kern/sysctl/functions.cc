@@ -37,6 +37,7 @@ static sysctl_setup_function *const functions[] = {
     sysctl_kern_pipe_setup,
     sysctl_pset_setup,
     sysctl_select_setup,
+    sysctl_net_bpf_setup,
     sysctl_security_suser_setup,
     sysctl_security_securelevel_setup,
     sysctl_security_extensions_setup,

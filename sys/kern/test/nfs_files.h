@@ -77,6 +77,7 @@ struct test_disk {
     unsigned restarts = 0, losses = 0, short_writes = 0, failures = 0;
     std::uint32_t failure = ENOSPC;
     unsigned nonsense = 0; /* words of a thousand */
+    bool lazy = false;     /* each write is unstable, whatever it should be */
 
     test_disk() = default;
     ~test_disk()
@@ -147,8 +148,63 @@ private:
         put_attributes(reply, FILE);
     }
 
+    /* In version 2 all is different, and simple: nothing is unstable. */
+    nfsv2_fattr attributes2(std::uint32_t handle) const
+    {
+        const nfsv3_fattr from = attributes(handle);
+        nfsv2_fattr result = {};
+
+        result.type = from.type;
+        result.mode = from.mode | (handle == ROOT ? 0040000 : 0100000);
+        result.nlink = 1;
+        result.size = std::uint32_t(from.size);
+        result.blocksize = 8192;
+        result.fileid = handle;
+        result.atime = result.mtime = result.ctime = from.mtime;
+        return result;
+    }
+    void answer2(test_server &server, const test_call &call)
+    {
+        enum { GETATTR = 1, SETATTR = 2, READ = 6, WRITE = 8, READDIR = 16 };
+        const std::uint32_t handle = call.arguments()[0], procedure = call.procedure();
+        const aligned_be32 *arguments = call.arguments() + 8;
+        test_reply reply(server, call, 0);
+
+        if (procedure == SETATTR && arguments[3] != nfs_xdrneg1) {
+            cut(arguments[3]);
+        } else if (procedure == WRITE) {
+            const std::uint32_t from = arguments[1], count = arguments[3];
+            memcpy(memory + from, arguments + 4, count);
+            length = max(length, from + count);
+            save(from, count);
+            changes++;
+        }
+        if (procedure != READDIR)
+            reply.put(attributes2(handle));
+        if (procedure == READ) {
+            const std::uint32_t from = min(std::uint32_t{arguments[0]}, length);
+            reply.data(memory + from, int(min(std::uint32_t{arguments[1]}, length - from)));
+        } else if (procedure == READDIR) {
+            int number = int(arguments[0] ? position_of(arguments[0]) : 0);
+            for (; number < names && reply.length() < int(arguments[1]) - 400; number++) {
+                char name[256] = {};
+                const int size = name_of(number, name);
+                for (int word : {1, number + 10, size})
+                    reply.word(word);
+                for (int i = 0; i < size; i += 4)
+                    reply.put(*reinterpret_cast<const be32 *>(name + i));
+                reply.word(std::uint32_t(cookie_of(number + 1)));
+            }
+            reply.word(0);
+            reply.word(number == names);
+        }
+        reply.send(server);
+    }
+
     void answer(test_server &server, const test_call &call)
     {
+        if (call.version() == 2)
+            return answer2(server, call);
         const aligned_be32 *arguments = call.arguments();
         const std::uint32_t handle = arguments[1];
         const auto procedure = nfs_procedure(call.procedure());
@@ -235,7 +291,8 @@ private:
     {
         const std::uint32_t length_before = length, changes_before = changes, from = arguments[1];
         std::uint32_t count = arguments[2];
-        const bool unstable = procedure == NFSPROC_WRITE && arguments[3] == NFS_WRITE_UNSTABLE;
+        const bool unstable =
+            procedure == NFSPROC_WRITE && (lazy || arguments[3] == NFS_WRITE_UNSTABLE);
 
         if (succeeds && procedure == NFSPROC_WRITE) {
             writes++;
@@ -258,7 +315,7 @@ private:
             return;
         if (procedure == NFSPROC_WRITE) {
             reply.word(count);
-            reply.word(arguments[3]);
+            reply.word(unstable ? int{NFS_WRITE_UNSTABLE} : int{NFS_WRITE_FILESYNC});
         }
         reply.wide(starts);
     }
@@ -268,10 +325,13 @@ private:
     {
         for (int i = 0; i < 3; i++)
             arguments += *arguments ? 2 : 1;
-        if (!*arguments)
-            return;
+        if (*arguments)
+            cut(arguments[2]);
+    }
+    void cut(std::uint32_t to)
+    {
         const std::uint32_t before = length;
-        length = length_on_disk = arguments[2];
+        length = length_on_disk = to;
         changes++;
         for (char *bytes : {memory, disk})
             if (length < before)
@@ -283,15 +343,17 @@ private:
 class mounted_file
 {
 public:
-    mounted_file(const test_server &server, int flags = 0)
+    mounted_file(const test_server &server, int flags = 0, int version = 3)
     {
-        const nfs_args args = {
-            .version = NFS_ARGS_VERSION, .sotype = server.type, .flags = flags | NFSMNT_VERS3};
+        const int handle_size = version == 3 ? 4 : NFS_V2_HANDLE;
+        const nfs_args args = {.version = NFS_ARGS_VERSION,
+                               .sotype = server.type,
+                               .flags = flags | (version == 3 ? int{NFSMNT_VERS3} : 0)};
         const sockaddr_in address = {.sin_len = sizeof(address),
                                      .sin_family = AF_INET,
                                      .sin_port = server.port,
                                      .sin_addr = {INADDR_LOOPBACK}};
-        nfs_remote from = {.path = "/test", .host = "server:/test", .handle_size = 4};
+        nfs_remote from = {.path = "/test", .host = "server:/test", .handle_size = handle_size};
         from.handle[3] = test_disk::ROOT;
         from.address = m_get(M_MAYSLEEP, MT_SONAME);
         *mtod<sockaddr_in>(from.address) = address;
@@ -301,10 +363,10 @@ public:
         KASSERT(mountnfs(mp, args, from) == 0);
         mountlist_append(mp);
 
-        constexpr std::uint8_t handle[4] = {0, 0, 0, test_disk::FILE};
+        constexpr std::uint8_t handle[NFS_V2_HANDLE] = {0, 0, 0, test_disk::FILE};
         vattr va;
         nfsnode *np;
-        KASSERT(nfs_nget1(mp, handle, sizeof(handle), &np, 0) == 0);
+        KASSERT(nfs_nget1(mp, handle, handle_size, &np, 0) == 0);
         vp = NFSTOV(np);
         KASSERT(VOP_GETATTR(vp, &va, curlwp->l_cred) == 0);
         VOP_UNLOCK(vp);

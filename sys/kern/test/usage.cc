@@ -46,6 +46,15 @@ static void forget_threads()
     kthread_join(next);
 }
 
+/* Such a pool has records of others' pages: how many depends on how the items lie in them. */
+static bool has_page_headers(const pool &p)
+{
+    for (const pool &other : pool_head)
+        if (other.pr_phpool == &p)
+            return true;
+    return false;
+}
+
 void usage_count::take()
 {
     forget_threads();
@@ -59,7 +68,8 @@ void usage_count::take()
     pools_ = 0;
     for (const pool &p : pool_head) {
         KASSERT(pools_ < MAXPOOLS);
-        out_[pools_++] = {&p, p.pr_nout};
+        if (!has_page_headers(p))
+            out_[pools_++] = {&p, p.pr_nout};
     }
     processes_ = nprocs;
     pages_ = uvm_availmem(false) + pool_totalpages() + pmap_segtab_kept();

@@ -34,11 +34,15 @@ struct bpf_ops {
     /* For drivers that receive in interrupts. */
     void (*bpf_mtap_softint_init)(ifnet *);
     void (*bpf_mtap_softint)(ifnet *, mbuf *);
-    void (*bpf_register_track_event)(bpf_if **, void (*)(bpf_if *, ifnet *, int dlt, int event));
-    void (*bpf_deregister_track_event)(bpf_if **, void (*)(bpf_if *, ifnet *, int dlt, int event));
+    int (*bpf_register_track_event)(bpf_if **, void (*)(bpf_if *, ifnet *, int dlt, int event));
+    int (*bpf_deregister_track_event)(bpf_if **, void (*)(bpf_if *, ifnet *, int dlt, int event));
 };
 
-extern "C" const struct bpf_ops *bpf_ops;
+extern "C" {
+extern const struct bpf_ops *bpf_ops;
+
+void bpf_setops(); /* before there are interfaces */
+}
 
 inline void bpf_attach(ifnet *ifp, int dlt, unsigned header_length)
 {

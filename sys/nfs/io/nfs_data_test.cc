@@ -11,8 +11,8 @@ namespace
 {
 /* A file, and what it should have in it. */
 struct modelled_file : mounted_file {
-    modelled_file(test_disk &disk, const test_server &server, int flags = 0)
-        : mounted_file(server, flags), disk(disk)
+    modelled_file(test_disk &disk, const test_server &server, int flags = 0, int version = 3)
+        : mounted_file(server, flags, version), disk(disk)
     {
     }
     ~modelled_file()
@@ -132,9 +132,20 @@ KTEST(what_fsync_promises_survives_any_restart)
         use_at_random(file, 300);
         KCHECK(disk.unstable_writes > 100);
         KCHECK(disk.commits > 20);
+        disk.lazy = true;
+        use_at_random(file, 100);
         disk.restarts = 0;
     }
     nfs_commitsize = usual;
+}
+
+KTEST(version_2_writes_all_at_once)
+{
+    test_disk disk;
+    test_server server(SOCK_DGRAM, test_disk::serve, &disk);
+    modelled_file file(disk, server, 0, 2);
+
+    use_at_random(file, 100);
 }
 
 /* The page looks clean while it is on its way, and is not. */

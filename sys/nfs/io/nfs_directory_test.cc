@@ -74,6 +74,20 @@ KTEST(each_name_is_read_once_wherever_one_goes_on)
     }
 }
 
+KTEST(cookies_of_version_2_have_32_bits)
+{
+    test_disk disk;
+    disk.names = 500;
+    disk.cookie_of = disk.position_of = [](std::uint64_t x) { return x ^ 0x80000000; };
+    test_server server(SOCK_DGRAM, test_disk::serve, &disk);
+    const mounted_file file(server, 0, 2);
+    reader program(file);
+
+    while (program.read(1024))
+        ;
+    KCHECK_EQ(program.at.number, disk.names);
+}
+
 KTEST(exchanged_halves_of_cookies_are_noticed)
 {
     test_disk disk;

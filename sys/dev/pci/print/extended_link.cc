@@ -289,7 +289,7 @@ static void print_power_on_time(std::uint32_t field)
 
 static void print_threshold(std::uint32_t field)
 {
-    printf("%lldus\n", static_cast<long long>(field & 0x3ff) << 5 * (field >> 13 & 7));
+    printf("%lldns\n", static_cast<long long>(field & 0x3ff) << 5 * (field >> 13 & 7));
 }
 
 void pci_conf_print_l1pm_cap(const pci_snapshot *regs, unsigned at)

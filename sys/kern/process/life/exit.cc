@@ -171,7 +171,14 @@ static void release_traced_child(proc *p, proc *child)
 
     proc *original = std::exchange(child->p_opptr, nullptr);
     proc_reparent(child, original && original != p ? original : initproc);
-    killproc(child, "orphaned traced process");
+    if (child->p_stat != SZOMB) {
+        killproc(child, "orphaned traced process");
+        return;
+    }
+    /* It has ended before its debugger, who alone was told. */
+    if (child->p_exitsig != 0)
+        exit_psignal(child);
+    cv_broadcast(&child->p_pptr->p_waitcv);
 }
 
 /* False: it had none. */
