@@ -154,6 +154,8 @@ static bool is_left_out(int number, bool privileged)
     case SYS_sigqueueinfo:
     case SYS__sched_setparam: /* nobody gets past a real-time thread that never sleeps */
     case SYS_unmount:         /* of the volume that all of this happens on */
+    case SYS_ktrace:          /* could be of process 1, which goes on with it */
+    case SYS_fktrace:
         return privileged;
     case SYS_setuid:
     case SYS_seteuid:

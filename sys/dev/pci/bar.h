@@ -15,8 +15,7 @@ struct pci_window {
     int map_flags;
 };
 
-/* An entry of the list of fixed windows. The registers of upper halves are 0 where there are none.
- */
+/* An entry of the list of fixed windows. Registers of upper halves are 0 where there are none. */
 struct pci_ea_decoded {
     int entry_reg;
     int base_reg;

@@ -2,6 +2,9 @@
 #include "dev/pci/bar.h"
 #include "dev/pci/capability.h"
 #include "dev/pci/power.h"
+#include "dev/power/pmf.h"
+#include "dev/switch/conf.h"
+#include "kern/base/printf.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>
@@ -70,4 +73,60 @@ KTEST(product_data_of_a_card)
     KCHECK_EQ(pci_vpd_write(pa.pa_pc, pa.pa_tag, 0x40, 1, &changed), 0);
     KCHECK_EQ(pci_vpd_read(pa.pa_pc, pa.pa_tag, 0x3c, 2, words), 0);
     KCHECK(words[0] == 0 && words[1] == changed);
+}
+
+/* A driver that does nothing but to be there. */
+static int test_match(device *, cfdata *, void *aux)
+{
+    return static_cast<const pci_child_args *>(aux)->pa_id == CARD;
+}
+static void test_attach(device *, device *self, void *)
+{
+    aprint_normal("\n");
+    pmf_device_register(self, nullptr, nullptr);
+}
+static int test_detach(device *self, int)
+{
+    pmf_device_deregister(self);
+    return 0;
+}
+
+static constinit cfdriver tpci_cd = {.cd_name = "tpci", .cd_class = DV_DULL};
+static constinit cfattach tpci_ca = {.ca_name = "tpci",
+                                     .ca_devsize = sizeof(int),
+                                     .ca_flags = DVF_PRIV_ALLOC,
+                                     .ca_match = test_match,
+                                     .ca_attach = test_attach,
+                                     .ca_detach = test_detach};
+
+KTEST(cards_sleep_and_are_left_as_they_were_found)
+{
+    static constexpr int anywhere[] = {-1, -1};
+    static constexpr cfparent at_pci = {"pci", "pci", DVUNIT_ANY};
+    static constinit cfdata data[] = {{"tpci", "tpci", 0, FSTATE_STAR, anywhere, 0, &at_pci}, {}};
+    static constexpr cfdriver *drivers[] = {&tpci_cd, nullptr};
+    static constexpr cfattach *ways[] = {&tpci_ca, nullptr};
+    static constexpr cfattachinit_entry attachments[] = {{"tpci", ways}, {}};
+    static constexpr std::uint32_t active = PCI_COMMAND_MEM | PCI_COMMAND_MASTER;
+
+    pci_child_args pa;
+    KREQUIRE(find(CARD, &pa));
+    const auto command = [&] { return pci_conf_read(pa.pa_pc, pa.pa_tag, PCI_COMMAND) & 7; };
+    const std::uint32_t at_first = command();
+    KREQUIRE(config_init_component(drivers, attachments, data) == 0);
+    device *dev = device_find_by_xname("tpci0");
+    KREQUIRE(dev != nullptr);
+    pci_conf_write(pa.pa_pc, pa.pa_tag, PCI_COMMAND, active);
+
+    int state = -1;
+    KCHECK(pmf_device_suspend(dev, &PMF_Q_DRVCTL));
+    KCHECK(pci_get_powerstate(pa.pa_pc, pa.pa_tag, &state) == 0 && state == 3);
+    KCHECK_EQ(command(), 0);
+    KCHECK(pmf_device_resume(dev, &PMF_Q_DRVCTL));
+    KCHECK(pci_get_powerstate(pa.pa_pc, pa.pa_tag, &state) == 0 && state == 0);
+    KCHECK_EQ(command(), active);
+
+    KCHECK_EQ(config_fini_component(drivers, attachments, data), 0);
+    KCHECK_EQ(command(), at_first);
+    KCHECK_EQ(device_find_by_xname("tpci0"), nullptr);
 }

@@ -142,6 +142,13 @@ void sigswitch(unsigned ppmask, int sig, bool proc_lock_held)
     KASSERT(l->l_stat == LSONPROC);
     KASSERT(p->p_nrlwps > 0);
 
+    /* One thread ends the process and waits for the others: they must not stop on their way. */
+    if (p->p_sflag & PS_WEXIT) {
+        mutex_exit(p->p_lock);
+        if (proc_lock_held)
+            mutex_exit(&proc_lock);
+        return;
+    }
     if (p->p_stat == SACTIVE && (p->p_sflag & PS_STOPPING) == 0) {
         if (p->p_nrlwps == 1 && p->p_nlwps == 1)
             p->p_sflag |= PS_STOPPING;

@@ -6,11 +6,6 @@
 
 using namespace pci_lines;
 
-static unsigned long long join(std::uint32_t high, std::uint32_t low)
-{
-    return std::uint64_t{high} << 32 | low;
-}
-
 static void print_size(const char *separator, std::uint64_t bytes)
 {
     char text[9];

@@ -41,6 +41,12 @@ struct pci_line {
 namespace pci_lines
 {
 
+/* Two registers that make one number. */
+constexpr unsigned long long join(std::uint32_t high, std::uint32_t low)
+{
+    return std::uint64_t{high} << 32 | low;
+}
+
 constexpr pci_line text(const char *text)
 {
     return {.shape = pci_line::TEXT, .text = text, .base = 0};

@@ -27,7 +27,7 @@ static constexpr capability extended[] = {
     {0x1b, 2},  {0x1d, 16}, {0x1e, 5}, {0x1f, 3},  {0x25, 3},  {0x26, 24}, {0x27, 66},
 };
 
-static void fill(pci_test_bus::function *f, unsigned port)
+static void fill(pci_test_bus::function *f, unsigned port, unsigned after_last = 0)
 {
     for (unsigned i = 1; i < std::size(f->value); i++)
         f->value[i] = ktest_random();
@@ -37,7 +37,7 @@ static void fill(pci_test_bus::function *f, unsigned port)
 
     unsigned at = 0x40;
     for (const capability &c : standard) {
-        const unsigned next = &c == std::end(standard) - 1 ? 0 : at + 4 * c.words;
+        const unsigned next = &c == std::end(standard) - 1 ? after_last : at + 4 * c.words;
         std::uint32_t &word = f->value[at / 4];
         word = (word & 0xffff0000) | next << 8 | c.id;
         if (c.id == PCI_CAP_EXPRESS)
@@ -61,4 +61,20 @@ KTEST(registers_in_words)
         fill(&bus.plug(0, 0, 0x00011209), port);
         pci_conf_print(&bus.pc, 0, nullptr);
     }
+}
+
+/* As the bus prints it, with a list of capabilities that leads back to its start. */
+KTEST(a_function_that_is_found)
+{
+    pci_test_bus bus;
+    fill(&bus.plug(0, 0, 0x122e8086), PCI_PORT_ENDPOINT, 0x40);
+    pci_child_args pa = {.pa_pc = &bus.pc,
+                         .pa_flags = PCIBUS_MEM_ENABLED,
+                         .pa_id = 0x122e8086,
+                         .pa_class = 0x02800001,
+                         .pa_intrswiz = 2,
+                         .pa_intrpin = 1};
+    pci_config_dump = 1;
+    KCHECK_EQ(pciprint(&pa, "pci0"), 1);
+    pci_config_dump = 0;
 }

@@ -9,11 +9,6 @@ static bool is_bridge(const pci_snapshot *regs)
     return pci_header_type(regs->at(PCI_HEADER)) == 1;
 }
 
-static unsigned long long join(std::uint32_t high, std::uint32_t low)
-{
-    return std::uint64_t{high} << 32 | low;
-}
-
 void pci_conf_print_pcipm_cap(const pci_snapshot *regs, unsigned at)
 {
     static constexpr const char *versions[] = {"unknown", "1.0",     "1.1",     "1.2",

@@ -259,7 +259,7 @@ void exit1(lwp *l, int exitcode, int signo)
     if (p == initproc)
         panic("init died (signal %d, exit %d)", signo, exitcode);
 
-    p->p_sflag |= PS_WEXIT;
+    p->p_sflag = (p->p_sflag & ~PS_STOPPING) | PS_WEXIT;
     if (p->p_nlwps > 1)
         exit_lwps(l);
     if (p->p_sflag & PS_STOPEXIT)
