@@ -2,6 +2,7 @@
 #include "dev/ic/com_impl.h"
 #include "dev/tree/device.h"
 #include "io/tty/ldisc.h"
+#include "kern/base/version.h"
 #include "kern/sched/softint.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
@@ -153,6 +154,15 @@ KTEST(speeds_have_a_tolerance)
         KCHECK_EQ(com_divisor(c.speed, c.frequency, 50), c.within_50);
         KCHECK_EQ(com_divisor(c.speed, c.frequency, 30), c.within_30);
     }
+}
+
+KTEST(boards_differ)
+{
+    const bool strict = strcmp(kernel_ident, "RB433UAH") == 0;
+    const auto com0 = static_cast<com_softc *>(device_private(device_find_by_xname("com0")));
+
+    KCHECK_EQ(comspeed(921600, 170000000, COM_TYPE_NORMAL), strict ? -1 : 12);
+    KCHECK_EQ(com0->sc_type, strict ? COM_TYPE_NORMAL : COM_TYPE_16650);
 }
 
 KTEST(a_full_ring_leaves_the_rest_in_the_chip)
