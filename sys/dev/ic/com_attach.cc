@@ -137,7 +137,8 @@ void com_attach_subr(com_softc *sc)
     callout_init(&sc->sc_poll_callout, 0);
     callout_setfunc(&sc->sc_poll_callout, com_intr_poll, sc);
     mutex_init(&sc->sc_lock, MUTEX_DEFAULT, IPL_HIGH);
-    sc->sc_type = COM_TYPE_16650;
+    if (board_com.look_for_16650)
+        sc->sc_type = COM_TYPE_16650;
     com_write(&sc->sc_regs, COM_REG_IER, sc->sc_ier = 0);
 
     if (force_console || com_is_console(sc->sc_regs.cr_iot, sc->sc_regs.cr_iobase, nullptr))

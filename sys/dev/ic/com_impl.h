@@ -27,7 +27,8 @@ inline void com_write(const com_regs *r, com_register which, std::uint8_t value)
     r->cr_write(r, which, value);
 }
 
-/* -1: the clock cannot make it. */
+/* -1: the clock cannot make it, or is further off than so many thousandths. */
+int com_divisor(int speed, int frequency, int tolerance);
 int comspeed(int speed, int frequency, com_type);
 std::uint8_t cflag2lcr(std::uint32_t cflag);
 

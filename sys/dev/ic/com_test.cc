@@ -2,6 +2,7 @@
 #include "dev/ic/com_impl.h"
 #include "dev/tree/device.h"
 #include "io/tty/ldisc.h"
+#include "kern/base/version.h"
 #include "kern/sched/softint.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
@@ -138,11 +139,30 @@ private:
 
 KTEST(speeds_have_a_tolerance)
 {
-    KCHECK_EQ(comspeed(115200, 40000000, COM_TYPE_NORMAL), 22);
-    KCHECK_EQ(comspeed(9600, 40000000, COM_TYPE_NORMAL), 260);
-    KCHECK_EQ(comspeed(0, 40000000, COM_TYPE_NORMAL), 0);
-    KCHECK_EQ(comspeed(1000000, 40000000, COM_TYPE_NORMAL), -1); /* 2.5 */
-    KCHECK_EQ(comspeed(-1, 40000000, COM_TYPE_NORMAL), -1);
+    static constexpr struct {
+        int speed, frequency, within_50, within_30;
+    } cases[] = {
+        {115200, 40000000, 22, 22},  {9600, 40000000, 260, 260},
+        {115200, 170000000, 92, 92}, {921600, 170000000, 12, -1}, /* 39 too slow */
+        {100000, 1648000, 1, 1},                                  /* 30 too fast */
+        {100000, 1649600, 1, -1},    {100000, 1552000, 1, 1},     /* 30 too slow */
+        {100000, 1550400, 1, -1},    {100000, 1680000, 1, -1},    /* 50 too fast */
+        {100000, 1681600, -1, -1},   {1000000, 40000000, -1, -1}, /* 2.5 */
+        {0, 40000000, 0, 0},         {-1, 40000000, -1, -1},
+    };
+    for (const auto &c : cases) {
+        KCHECK_EQ(com_divisor(c.speed, c.frequency, 50), c.within_50);
+        KCHECK_EQ(com_divisor(c.speed, c.frequency, 30), c.within_30);
+    }
+}
+
+KTEST(boards_differ)
+{
+    const bool strict = strcmp(kernel_ident, "RB433UAH") == 0;
+    const auto com0 = static_cast<com_softc *>(device_private(device_find_by_xname("com0")));
+
+    KCHECK_EQ(comspeed(921600, 170000000, COM_TYPE_NORMAL), strict ? -1 : 12);
+    KCHECK_EQ(com0->sc_type, strict ? COM_TYPE_NORMAL : COM_TYPE_16650);
 }
 
 KTEST(a_full_ring_leaves_the_rest_in_the_chip)
