@@ -1,6 +1,9 @@
 #include "abi/errno.h"
 #include "abi/mman.h"
+#include "abi/resource.h"
 #include "kern/alloc/pool.h"
+#include "kern/process/limits/limits.h"
+#include "kern/process/proc.h"
 #include "kern/test/ktest.h"
 #include "kern/test/model_file.h"
 #include "kern/test/user_memory.h"
@@ -110,6 +113,37 @@ KTEST(all_of_a_program_can_be_locked)
     KCHECK_EQ(uvmexp.wired, wired + 5);
     KCHECK_EQ(uvm_map_pageable_all(&vm->vm_map_, 0, 0), 0);
     KCHECK_EQ(uvmexp.wired, wired);
+    uvmspace_free(vm);
+}
+
+/* Memory that could not be used yet is locked when it can be: as much as the limits allow. */
+KTEST(locking_all_that_comes_keeps_to_the_limits)
+{
+    const int wired = uvmexp.wired, wired_max = uvmexp.wired_max;
+    rlimit *limit = &curproc()->p_limit->pl_rlimit[RLIMIT_MEMLOCK];
+    const rlimit usual = *limit;
+    static constexpr struct {
+        int of_system, of_process, error, locked; /* in pages */
+    } cases[] = {{8, 8, 0, 8}, {7, 8, ENOMEM, 0}, {8, 7, ENOMEM, 0}};
+
+    for (const auto &each : cases) {
+        vmspace *vm = new_space(8);
+        vm_map *map = &vm->vm_map_;
+        KCHECK_EQ(uvm_map_protect(map, BASE, BASE + ptoa(8), VM_PROT_NONE, false), 0);
+        KCHECK_EQ(uvm_map_pageable_all(map, MCL_FUTURE, 0), 0);
+        uvmexp.wired_max = uvmexp.wired + each.of_system;
+        limit->rlim_cur = ptoa(each.of_process);
+        KCHECK_EQ(uvm_map_protect(map, BASE, BASE + ptoa(8), RW, false), each.error);
+        KCHECK_EQ(uvmexp.wired, wired + each.locked);
+        uvmexp.wired_max = wired_max;
+        *limit = usual;
+        uvmspace_free(vm);
+    }
+
+    /* Whoever is refused is not bound to it later. */
+    vmspace *vm = new_space(8);
+    KCHECK_EQ(uvm_map_pageable_all(&vm->vm_map_, MCL_CURRENT | MCL_FUTURE, PAGE_SIZE), ENOMEM);
+    KCHECK(!(vm->vm_map_.flags & VM_MAP_WIREALL));
     uvmspace_free(vm);
 }
 
