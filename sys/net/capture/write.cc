@@ -201,6 +201,10 @@ int bpf_write(file *fp, off_t *, uio *uio, kauth_cred *, int)
         return ENXIO;
     }
     ifnet *ifp = tap->bif_ifp;
+    if (length - link.header > ifp->if_mtu) {
+        m_freem(m);
+        return EMSGSIZE;
+    }
     sockaddr_storage to;
     take_header(m, link, ifp, &to);
     if (d->bd_hdrcmplt && ifp->if_type != IFT_LOOP)
