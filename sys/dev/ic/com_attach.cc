@@ -63,7 +63,7 @@ static const char *look_for_16650(com_softc *sc)
     return name;
 }
 
-static const char *detect_chip(com_softc *sc)
+const char *com_detect_chip(com_softc *sc)
 {
     const com_regs *r = &sc->sc_regs;
     const char *name;
@@ -143,7 +143,7 @@ void com_attach_subr(com_softc *sc)
 
     if (force_console || com_is_console(sc->sc_regs.cr_iot, sc->sc_regs.cr_iobase, nullptr))
         attach_console(sc, force_console);
-    const char *name = detect_chip(sc);
+    const char *name = com_detect_chip(sc);
     /* Its FIFO stays off until somebody opens the port. */
     delay(10);
     announce_chip(sc, name);

@@ -32,6 +32,7 @@ int com_divisor(int speed, int frequency, int tolerance);
 int comspeed(int speed, int frequency, com_type);
 std::uint8_t cflag2lcr(std::uint32_t cflag);
 
+const char *com_detect_chip(com_softc *); /* its name; sets the length of its FIFO */
 bool com_usable(const com_softc *);
 void com_config(com_softc *);
 

@@ -165,6 +165,68 @@ KTEST(boards_differ)
     KCHECK_EQ(com0->sc_type, strict ? COM_TYPE_NORMAL : COM_TYPE_16650);
 }
 
+namespace
+{
+
+/* What a chip shows while somebody finds out which it is. */
+struct shown_registers {
+    std::uint8_t iir, fifo;
+    std::uint8_t efr, efr_at_divisor; /* the same place, for two values of LCR */
+    std::uint8_t lcr = LCR_8BITS;
+};
+
+constinit shown_registers shown = {};
+
+std::uint8_t read_shown(const com_regs *, unsigned which)
+{
+    switch (which) {
+    case COM_REG_IIR:
+        return shown.iir;
+    case COM_REG_FIFO:
+        return shown.fifo;
+    case COM_REG_EFR:
+        return shown.lcr == LCR_EERS ? shown.efr : shown.efr_at_divisor;
+    default:
+        return shown.lcr;
+    }
+}
+
+void write_shown(const com_regs *, unsigned which, std::uint8_t value)
+{
+    if (which == COM_REG_LCR)
+        shown.lcr = value;
+}
+
+} // namespace
+
+KTEST(chips_show_what_they_are)
+{
+    static constexpr struct {
+        com_type type;
+        shown_registers shown;
+        const char *name;
+        unsigned fifo_length;
+    } cases[] = {
+        {COM_TYPE_NORMAL, {0x01, 0x01}, "ns8250 or ns16450, no fifo", 1},
+        {COM_TYPE_NORMAL, {0x81, 0x81}, "ns8250 or ns16450, no fifo", 1},
+        {COM_TYPE_NORMAL, {0xc1, 0x01}, "ns16550, broken fifo", 1},
+        {COM_TYPE_NORMAL, {0xc1, 0xc1, 0, 1}, "ns16550a", 16},
+        {COM_TYPE_16650, {0xc1, 0xc1, 1, 1}, "ns16550a", 16},
+        {COM_TYPE_16650, {0xc1, 0xc1, 0, 1}, "st16650a", 32},
+        {COM_TYPE_16650, {0xc1, 0xc1, 0, 0}, "st16650, broken fifo", 0},
+    };
+    static constinit com_softc sc = {};
+
+    for (const auto &c : cases) {
+        shown = c.shown;
+        sc = {.sc_regs = {.cr_read = read_shown, .cr_write = write_shown}, .sc_type = c.type};
+        KCHECK_EQ(strcmp(com_detect_chip(&sc), c.name), 0);
+        KCHECK_EQ(sc.sc_fifolen, c.fifo_length);
+        KCHECK_EQ((sc.sc_hwflags & COM_HW_FIFO) != 0, c.fifo_length > 1);
+        KCHECK_EQ(shown.lcr, LCR_8BITS);
+    }
+}
+
 KTEST(a_full_ring_leaves_the_rest_in_the_chip)
 {
     port p(CS8 | CREAD | CLOCAL);

@@ -5,6 +5,7 @@
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
+#include "kern/test/model_file.h"
 #include "kern/test/user_memory.h"
 #include "uvm/amap/amap.h"
 #include "uvm/fault/fault.h"
@@ -66,6 +67,36 @@ KTEST(a_buffer_is_locked_while_the_map_changes)
         uvmspace_free(vm);
         KCHECK_EQ(count_anon_pages(), pages);
     }
+}
+
+/* A file is cut while devices write to a mapping of it: nobody else gets the page until they end.
+ */
+KTEST(a_page_without_an_owner_is_held_for_devices)
+{
+    const int wired = uvmexp.wired;
+    const auto mapped = reinterpret_cast<void *>(BASE);
+    model_file file(1);
+    vmspace *vm = uvmspace_alloc(PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+    vaddr_t va = BASE;
+    KREQUIRE(uvm_map(&vm->vm_map_, &va, PAGE_SIZE, file.reference(), 0, 0,
+                     UVM_MAPFLAG(RW, VM_PROT_ALL, UVM_INHERIT_SHARE, UVM_ADVICE_NORMAL,
+                                 UVM_FLAG_FIXED)) == 0);
+    KREQUIRE(uvm_vslock(vm, mapped, PAGE_SIZE, RW) == 0);
+    KREQUIRE(uvm_vslock(vm, mapped, PAGE_SIZE, RW) == 0);
+    uvm_paddr_t pa = 0;
+    KREQUIRE(pmap_extract(vm->vm_map_.pmap, BASE, &pa));
+    const vm_page *pg = uvm_phys_to_vm_page(pa);
+
+    file.flush();
+    KCHECK(!pg->uobject);
+    KCHECK_EQ(uvmexp.wired, wired);
+    KCHECK(user_store(vm, BASE, 1)); /* to another one */
+    uvm_vsunlock(vm, mapped, PAGE_SIZE);
+    KCHECK(!(pg->flags & PG_FREE));
+    uvm_vsunlock(vm, mapped, PAGE_SIZE);
+    KCHECK(pg->flags & PG_FREE);
+    KCHECK_EQ(user_load(vm, BASE), 1);
+    uvmspace_free(vm);
 }
 
 KTEST(a_buffer_must_not_wrap)
