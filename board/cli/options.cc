@@ -95,7 +95,13 @@ static constexpr option known[] = {
          o.gdb = value;
      }},
     {"--trace", argument::optional, [](options &o, text, text value) { o.trace = value; }},
-    {"--profile", argument::none, [](options &o, text, text) { o.profile = true; }},
+    {"--profile", argument::none,
+     [](options &o, text, text) {
+         if (o.steps.empty())
+             o.profile = true;
+         else
+             o.steps.push_back({script_step::profile, ""});
+     }},
     {"--help", argument::none, [](options &o, text, text) { o.help = true; }},
 };
 

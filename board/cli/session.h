@@ -32,6 +32,7 @@ public:
 
 private:
     void start_tracing();
+    void start_profile();
     void start_debugger();
 
     void run_until_stopped();

@@ -192,6 +192,23 @@ static void readers_wait_as_long_as_they_said()
     close(fd);
 }
 
+static volatile int signals;
+
+static void owners_are_signalled()
+{
+    const int fd = open_capture();
+    int on = 1, owner = getpid();
+
+    signal(SIGIO, [](int) { signals = signals + 1; });
+    CHECK(ask(fd, FIOASYNC, &on) == 0 && ask(fd, FIOSETOWN, &owner) == 0);
+    send_bytes(10);
+    CHECK(signals == 0);
+    CHECK(set(fd, BPFIOC_IMMEDIATE, 1) == 0);
+    send_bytes(10);
+    CHECK(signals == 1);
+    close(fd);
+}
+
 /* A packet is captured, and sent once more as it is. */
 static void packets_are_written()
 {
@@ -243,6 +260,7 @@ int main()
     packets_come_whole_or_in_part();
     full_buffers_change_places();
     readers_wait_as_long_as_they_said();
+    owners_are_signalled();
     packets_are_written();
     captures_end_with_their_program();
     CHECK(unlink(DEVICE) == 0);

@@ -189,8 +189,9 @@ struct old_directory_buffer {
 
 } // namespace
 
-/* False: there is no room for it. */
-static bool put_entry(const dirent &entry, old_directory_buffer *buffer, int *error)
+/* False: there is no room for it. A frame of its own: reading a directory goes deep. */
+[[gnu::noinline]] static bool put_entry(const dirent &entry, old_directory_buffer *buffer,
+                                        int *error)
 {
     const std::size_t length = min(entry.d_namlen, std::uint16_t{KERNEL_NAME_MAX});
     dirent43 old = {

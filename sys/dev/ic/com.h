@@ -72,6 +72,13 @@ enum com_type : int {
     COM_TYPE_16650 = 9, /* look whether it is one */
 };
 
+/* What a board's configuration says of its serial ports. */
+struct com_configuration {
+    int tolerance;       /* of the speed, in thousandths */
+    bool look_for_16650; /* whatever the bus says that it is */
+};
+extern const com_configuration board_com;
+
 /* A received byte and what the line status said of it. */
 struct com_received {
     std::uint8_t byte;

@@ -63,7 +63,7 @@ static const char *look_for_16650(com_softc *sc)
     return name;
 }
 
-static const char *detect_chip(com_softc *sc)
+const char *com_detect_chip(com_softc *sc)
 {
     const com_regs *r = &sc->sc_regs;
     const char *name;
@@ -137,12 +137,13 @@ void com_attach_subr(com_softc *sc)
     callout_init(&sc->sc_poll_callout, 0);
     callout_setfunc(&sc->sc_poll_callout, com_intr_poll, sc);
     mutex_init(&sc->sc_lock, MUTEX_DEFAULT, IPL_HIGH);
-    sc->sc_type = COM_TYPE_16650;
+    if (board_com.look_for_16650)
+        sc->sc_type = COM_TYPE_16650;
     com_write(&sc->sc_regs, COM_REG_IER, sc->sc_ier = 0);
 
     if (force_console || com_is_console(sc->sc_regs.cr_iot, sc->sc_regs.cr_iobase, nullptr))
         attach_console(sc, force_console);
-    const char *name = detect_chip(sc);
+    const char *name = com_detect_chip(sc);
     /* Its FIFO stays off until somebody opens the port. */
     delay(10);
     announce_chip(sc, name);

@@ -27,10 +27,12 @@ inline void com_write(const com_regs *r, com_register which, std::uint8_t value)
     r->cr_write(r, which, value);
 }
 
-/* -1: the clock cannot make it. */
+/* -1: the clock cannot make it, or is further off than so many thousandths. */
+int com_divisor(int speed, int frequency, int tolerance);
 int comspeed(int speed, int frequency, com_type);
 std::uint8_t cflag2lcr(std::uint32_t cflag);
 
+const char *com_detect_chip(com_softc *); /* its name; sets the length of its FIFO */
 bool com_usable(const com_softc *);
 void com_config(com_softc *);
 

@@ -2,6 +2,7 @@
 #include "dev/ic/com_impl.h"
 #include "dev/tree/device.h"
 #include "io/tty/ldisc.h"
+#include "kern/base/version.h"
 #include "kern/sched/softint.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
@@ -138,11 +139,92 @@ private:
 
 KTEST(speeds_have_a_tolerance)
 {
-    KCHECK_EQ(comspeed(115200, 40000000, COM_TYPE_NORMAL), 22);
-    KCHECK_EQ(comspeed(9600, 40000000, COM_TYPE_NORMAL), 260);
-    KCHECK_EQ(comspeed(0, 40000000, COM_TYPE_NORMAL), 0);
-    KCHECK_EQ(comspeed(1000000, 40000000, COM_TYPE_NORMAL), -1); /* 2.5 */
-    KCHECK_EQ(comspeed(-1, 40000000, COM_TYPE_NORMAL), -1);
+    static constexpr struct {
+        int speed, frequency, within_50, within_30;
+    } cases[] = {
+        {115200, 40000000, 22, 22},  {9600, 40000000, 260, 260},
+        {115200, 170000000, 92, 92}, {921600, 170000000, 12, -1}, /* 39 too slow */
+        {100000, 1648000, 1, 1},                                  /* 30 too fast */
+        {100000, 1649600, 1, -1},    {100000, 1552000, 1, 1},     /* 30 too slow */
+        {100000, 1550400, 1, -1},    {100000, 1680000, 1, -1},    /* 50 too fast */
+        {100000, 1681600, -1, -1},   {1000000, 40000000, -1, -1}, /* 2.5 */
+        {0, 40000000, 0, 0},         {-1, 40000000, -1, -1},
+    };
+    for (const auto &c : cases) {
+        KCHECK_EQ(com_divisor(c.speed, c.frequency, 50), c.within_50);
+        KCHECK_EQ(com_divisor(c.speed, c.frequency, 30), c.within_30);
+    }
+}
+
+KTEST(boards_differ)
+{
+    const bool strict = strcmp(kernel_ident, "RB433UAH") == 0;
+    const auto com0 = static_cast<com_softc *>(device_private(device_find_by_xname("com0")));
+
+    KCHECK_EQ(comspeed(921600, 170000000, COM_TYPE_NORMAL), strict ? -1 : 12);
+    KCHECK_EQ(com0->sc_type, strict ? COM_TYPE_NORMAL : COM_TYPE_16650);
+}
+
+namespace
+{
+
+/* What a chip shows while somebody finds out which it is. */
+struct shown_registers {
+    std::uint8_t iir, fifo;
+    std::uint8_t efr, efr_at_divisor; /* the same place, for two values of LCR */
+    std::uint8_t lcr = LCR_8BITS;
+};
+
+constinit shown_registers shown = {};
+
+std::uint8_t read_shown(const com_regs *, unsigned which)
+{
+    switch (which) {
+    case COM_REG_IIR:
+        return shown.iir;
+    case COM_REG_FIFO:
+        return shown.fifo;
+    case COM_REG_EFR:
+        return shown.lcr == LCR_EERS ? shown.efr : shown.efr_at_divisor;
+    default:
+        return shown.lcr;
+    }
+}
+
+void write_shown(const com_regs *, unsigned which, std::uint8_t value)
+{
+    if (which == COM_REG_LCR)
+        shown.lcr = value;
+}
+
+} // namespace
+
+KTEST(chips_show_what_they_are)
+{
+    static constexpr struct {
+        com_type type;
+        shown_registers shown;
+        const char *name;
+        unsigned fifo_length;
+    } cases[] = {
+        {COM_TYPE_NORMAL, {0x01, 0x01}, "ns8250 or ns16450, no fifo", 1},
+        {COM_TYPE_NORMAL, {0x81, 0x81}, "ns8250 or ns16450, no fifo", 1},
+        {COM_TYPE_NORMAL, {0xc1, 0x01}, "ns16550, broken fifo", 1},
+        {COM_TYPE_NORMAL, {0xc1, 0xc1, 0, 1}, "ns16550a", 16},
+        {COM_TYPE_16650, {0xc1, 0xc1, 1, 1}, "ns16550a", 16},
+        {COM_TYPE_16650, {0xc1, 0xc1, 0, 1}, "st16650a", 32},
+        {COM_TYPE_16650, {0xc1, 0xc1, 0, 0}, "st16650, broken fifo", 0},
+    };
+    static constinit com_softc sc = {};
+
+    for (const auto &c : cases) {
+        shown = c.shown;
+        sc = {.sc_regs = {.cr_read = read_shown, .cr_write = write_shown}, .sc_type = c.type};
+        KCHECK_EQ(strcmp(com_detect_chip(&sc), c.name), 0);
+        KCHECK_EQ(sc.sc_fifolen, c.fifo_length);
+        KCHECK_EQ((sc.sc_hwflags & COM_HW_FIFO) != 0, c.fifo_length > 1);
+        KCHECK_EQ(shown.lcr, LCR_8BITS);
+    }
 }
 
 KTEST(a_full_ring_leaves_the_rest_in_the_chip)

@@ -16,7 +16,6 @@
 #include <utility>
 
 static constexpr unsigned COM_UNIT_MASK = 0x3ffff;
-static constexpr int COM_TOLERANCE = 50; /* of the speed, in thousandths */
 
 static com_softc *softc_of(dev_t dev)
 {
@@ -35,7 +34,7 @@ bool com_usable(const com_softc *sc)
 
 /* Settings. */
 
-int comspeed(int speed, int frequency, com_type)
+int com_divisor(int speed, int frequency, int tolerance)
 {
     if (speed == 0)
         return 0;
@@ -47,7 +46,12 @@ int comspeed(int speed, int frequency, com_type)
     const int divisor = (twice + 1) / 2;
     const std::int64_t permille = std::int64_t{frequency} * 1000 / 16 * 2 / speed / divisor;
     const int error = int((permille + 1) / 2) - 1000;
-    return error < -COM_TOLERANCE || error > COM_TOLERANCE ? -1 : divisor;
+    return error < -tolerance || error > tolerance ? -1 : divisor;
+}
+
+int comspeed(int speed, int frequency, com_type)
+{
+    return com_divisor(speed, frequency, board_com.tolerance);
 }
 
 std::uint8_t cflag2lcr(std::uint32_t cflag)

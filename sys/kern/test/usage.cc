@@ -3,10 +3,13 @@
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/process/proc.h"
+#include "kern/sched/switch.h"
 #include "kern/thread/kthread.h"
+#include "kern/time/clock/ticks.h"
 #include "uvm/page/page.h"
 #include "uvm/pmap/impl.h"
 #include "vfs/buffer/buf_impl.h"
+#include "vfs/mount/fstrans_record.h"
 #include "vfs/mount/walk.h"
 #include "vfs/name/namei.h"
 #include "vfs/vnode/vnode_impl.h"
@@ -35,6 +38,13 @@ static void forget_files()
     desiredvnodes = desired;
 }
 
+/* Threads that were in a file system that is gone: the syncer notices when it comes round. */
+static void forget_mounts()
+{
+    for (int seconds = 0; fstrans_gone_count > 0 && seconds < 3; seconds++)
+        kpause("usage", false, hz, nullptr);
+}
+
 /* The record of a kernel thread that has ended waits for the next one. */
 static void forget_threads()
 {
@@ -59,6 +69,7 @@ void usage_count::take()
 {
     forget_threads();
     forget_files();
+    forget_mounts();
     forget_blocks();
     const unsigned inactive_time = std::exchange(pool_inactive_time, 0);
     for (unsigned round = 0; round < 2 * MAXPOOLS; round++)

@@ -12,6 +12,9 @@
  * Locks, in this order: `bpf_mtx` (the lists, and who is attached where), a descriptor's `bd_mtx`
  * (its settings and timer), its `bd_buf_mtx` (the buffers, a spin mutex). Packets are delivered in
  * read sections, without the first two. Nobody holds a lock while he copies from or to a program.
+ *
+ * Timers wait for `bd_mtx`, and who configures an interface may wait for timers. So an interface is
+ * made promiscuous, or not any more, with `bpf_mtx` alone. With that, `bd_bif` stays as it is.
  */
 #pragma once
 
@@ -61,7 +64,7 @@ struct bpf_desc {
     volatile unsigned bd_rcount;
     volatile unsigned bd_dcount;
     volatile unsigned bd_ccount;
-    bool bd_promisc;
+    bool bd_promisc; /* by `bpf_mtx` */
     bool bd_immediate;
     bool bd_hdrcmplt;
     bool bd_feedback;
@@ -106,12 +109,13 @@ extern kmutex bpf_mtx;
 extern pserialize *bpf_psz;
 extern psref_class *bpf_psref_class;
 extern percpu *bpf_gstats_percpu; /* a bpf_stat for each CPU */
+extern void *bpf_signal_si;       /* runs bpf_signal_owners() */
 extern int bpf_maxbufsize;
 extern const struct bpf_ops bpf_ops_kernel;
 
 extern "C" {
-void bpf_attachd(bpf_desc *d, bpf_if *) REQUIRES(bpf_mtx) REQUIRES(d->bd_mtx);
-void bpf_detachd(bpf_desc *d) REQUIRES(bpf_mtx) REQUIRES(d->bd_mtx);
+void bpf_attachd(bpf_desc *d, bpf_if *) REQUIRES(bpf_mtx) EXCLUDES(d->bd_mtx);
+void bpf_detachd(bpf_desc *d) REQUIRES(bpf_mtx) EXCLUDES(d->bd_mtx);
 
 /* To all descriptors of the tap. `buflen`: bytes at `pkt`; 0: it is the first m_hdr of a chain. */
 void bpf_deliver(bpf_if *, const void *pkt, std::uint32_t pktlen, std::uint32_t buflen,
@@ -126,6 +130,8 @@ void bpf_ops_handover_exit();
 /* The store buffer is to be read, and the free one takes its place. */
 void bpf_rotate(bpf_desc *d) REQUIRES(d->bd_buf_mtx);
 void bpf_wakeup(bpf_desc *d) REQUIRES(d->bd_buf_mtx);
+/* In a soft interrupt: interfaces show packets where nobody may wait for the locks of processes. */
+void bpf_signal_owners(void *);
 /* Forget all packets that no reader has in hand, and the counts. */
 void bpf_flush(bpf_desc *);
 

@@ -2,6 +2,7 @@
 #include "abi/signal.h"
 #include "io/descriptor/file.h"
 #include "kern/base/printf.h"
+#include "kern/sched/softint.h"
 #include "kern/sync/percpu.h"
 #include "kern/time/clock/timecounter.h"
 #include "lib/libkern/minmax.h"
@@ -9,7 +10,6 @@
 #include "machine/atomic.h"
 #include "net/capture/capture.h"
 #include "net/capture/filter.h"
-#include <utility>
 
 namespace
 {
@@ -55,7 +55,30 @@ void bpf_wakeup(bpf_desc *d)
 {
     cv_broadcast(&d->bd_cv);
     selnotify(&d->bd_sel, 0, NOTE_SUBMIT);
-    d->bd_signal = d->bd_async;
+    if (d->bd_async) {
+        d->bd_signal = true;
+        softint_schedule(bpf_signal_si);
+    }
+}
+
+/* Whose descriptor asked for a signal. 0: nobody's any more. */
+static pid_t next_to_signal()
+{
+    const pserialize_read_guard reading;
+
+    for (bpf_desc &d : bpf_dlist)
+        if (d.bd_signal) { /* only then: it may be set at any time */
+            d.bd_signal = false;
+            if (d.bd_pgid != 0)
+                return d.bd_pgid;
+        }
+    return 0;
+}
+
+void bpf_signal_owners(void *)
+{
+    while (pid_t owner = next_to_signal())
+        fownsignal(owner, SIGIO, 0, 0, nullptr);
 }
 
 /* So many bytes of the packet behind a header. False: there is no room. */
@@ -119,41 +142,15 @@ static void deliver_to(const bpf_if *bp, bpf_desc *d, captured_packet *packet, b
     }
 }
 
-/* Whose descriptor asked for a signal. 0: nobody's any more. */
-static pid_t next_to_signal(const bpf_if *bp)
-{
-    const pserialize_read_guard reading;
-
-    for (bpf_desc &d : bp->bif_dlist)
-        if (std::exchange(d.bd_signal, false) && d.bd_pgid != 0)
-            return d.bd_pgid;
-    return 0;
-}
-
 void bpf_deliver(bpf_if *bp, const void *pkt, std::uint32_t pktlen, std::uint32_t buflen,
                  unsigned direction)
 {
     captured_packet packet = {pkt, pktlen, buflen, {}};
     const unsigned other_direction = direction == BPF_D_IN ? BPF_DIRECTION_OUT : BPF_DIRECTION_IN;
-    const bound_guard bound;
-    psref held;
-    bool signals = false;
-    {
-        const pserialize_read_guard reading;
-        auto stats = static_cast<bpf_stat *>(percpu_here(bpf_gstats_percpu));
-        for (bpf_desc &d : bp->bif_dlist) {
-            if (d.bd_direction == other_direction)
-                continue;
+    const pserialize_read_guard reading;
+    auto stats = static_cast<bpf_stat *>(percpu_here(bpf_gstats_percpu));
+
+    for (bpf_desc &d : bp->bif_dlist)
+        if (d.bd_direction != other_direction)
             deliver_to(bp, &d, &packet, stats);
-            signals |= d.bd_signal;
-        }
-        if (signals)
-            psref_acquire(&held, &bp->bif_psref, bpf_psref_class);
-    }
-    if (!signals)
-        return;
-    /* Signalling may have to wait for a lock. */
-    while (pid_t owner = next_to_signal(bp))
-        fownsignal(owner, SIGIO, 0, 0, nullptr);
-    psref_release(&held, &bp->bif_psref, bpf_psref_class);
 }

@@ -1,7 +1,6 @@
 /* The capture device: opening, reading and waiting. */
 #include "abi/errno.h"
 #include "abi/fcntl.h"
-#include "abi/signal.h"
 #include "abi/stat.h"
 #include "dev/switch/devsw.h"
 #include "io/descriptor/fd_impl.h"
@@ -9,6 +8,7 @@
 #include "kern/auth/cred.h"
 #include "kern/hook/module.h"
 #include "kern/process/proc.h"
+#include "kern/sched/softint.h"
 #include "kern/sync/percpu.h"
 #include "kern/time/clock/timecounter.h"
 #include "net/capture/capture.h"
@@ -29,25 +29,19 @@ bpf_desc *bpf_used(const file *fp)
 static void bpf_timed_out(void *argument)
 {
     auto d = static_cast<bpf_desc *>(argument);
-    pid_t owner = 0;
-    {
-        const mutex_guard settings(d->bd_mtx);
-        if (d->bd_state != BPF_WAITING)
-            return;
-        d->bd_state = BPF_TIMED_OUT;
-        const mutex_spin_guard buffers(d->bd_buf_mtx);
-        if (d->bd_slen == 0)
-            return;
+    const mutex_guard settings(d->bd_mtx);
+
+    if (d->bd_state != BPF_WAITING)
+        return;
+    d->bd_state = BPF_TIMED_OUT;
+    const mutex_spin_guard buffers(d->bd_buf_mtx);
+    if (d->bd_slen != 0)
         bpf_wakeup(d);
-        if (std::exchange(d->bd_signal, false))
-            owner = d->bd_pgid;
-    }
-    fownsignal(owner, SIGIO, 0, 0, nullptr);
 }
 
 bool bpf_stop_timer(bpf_desc *d)
 {
-    if (d->bd_state == BPF_WAITING)
+    if (d->bd_state != BPF_IDLE)
         callout_halt(&d->bd_callout, &d->bd_mtx);
     return std::exchange(d->bd_state, BPF_IDLE) == BPF_TIMED_OUT;
 }
@@ -75,20 +69,17 @@ void bpf_free_filter(bpf_filter_rec *filter)
     kmem_delete(filter);
 }
 
-/* Until the hold buffer is the caller's. It is still null when the time is over. */
-static int take_packets(bpf_desc *d, const file *fp, bool timed_out) REQUIRES(d->bd_buf_mtx)
+/* Until the hold buffer is the caller's. EWOULDBLOCK: there is nothing, or the time is over. */
+static int take_packets(bpf_desc *d, bool wait, bool timed_out) REQUIRES(d->bd_buf_mtx)
 {
-    const bool wait = !(fp->f_flag & FNONBLOCK);
     int error = 0;
 
     while (!d->bd_hbuf || d->bd_reading) {
         const bool more = !d->bd_hbuf && d->bd_slen > 0;
         if (more && (!wait || d->bd_immediate || timed_out || error == EWOULDBLOCK))
             bpf_rotate(d);
-        else if (!wait)
+        else if (!wait || error == EWOULDBLOCK)
             return EWOULDBLOCK;
-        else if (error == EWOULDBLOCK)
-            return 0;
         else if ((error = d->bd_sleepers.sleep(&d->bd_cv, &d->bd_buf_mtx, d->bd_rtout)) != 0 &&
                  error != EWOULDBLOCK)
             return error;
@@ -100,6 +91,7 @@ static int take_packets(bpf_desc *d, const file *fp, bool timed_out) REQUIRES(d-
 int bpf_read(file *fp, off_t *, uio *uio, kauth_cred *, int)
 {
     bpf_desc *d = bpf_used(fp);
+    const bool wait = !(fp->f_flag & FNONBLOCK);
 
     getnanotime(&d->bd_atime);
     if (uio->uio_resid != d->bd_bufsize)
@@ -109,11 +101,10 @@ int bpf_read(file *fp, off_t *, uio *uio, kauth_cred *, int)
     mutex_exit(&d->bd_mtx);
 
     mutex_spin_enter(&d->bd_buf_mtx);
-    int error = take_packets(d, fp, timed_out);
-    const bool mine = error == 0 && d->bd_hbuf && d->bd_reading;
+    int error = take_packets(d, wait, timed_out);
     mutex_spin_exit(&d->bd_buf_mtx);
-    if (!mine)
-        return error;
+    if (error)
+        return wait && error == EWOULDBLOCK ? 0 : error;
 
     error = uiomove(d->bd_hbuf, d->bd_hlen, uio);
     const mutex_spin_guard guard(d->bd_buf_mtx);
@@ -222,9 +213,9 @@ static int bpf_close(file *fp)
         {
             const mutex_guard settings(d->bd_mtx);
             bpf_stop_timer(d);
-            if (d->bd_bif)
-                bpf_detachd(d);
         }
+        if (d->bd_bif)
+            bpf_detachd(d);
         bpf_dlist.remove(d);
         pserialize_perform(bpf_psz);
     }
@@ -302,6 +293,7 @@ static int bpf_modcmd(modcmd_t command, void *)
         bpf_psz = pserialize_create();
         bpf_psref_class = psref_class_create("bpf", IPL_SOFTNET);
         bpf_gstats_percpu = percpu_alloc(sizeof(bpf_stat));
+        bpf_signal_si = softint_establish(SOFTINT_NET | SOFTINT_MPSAFE, bpf_signal_owners, nullptr);
         bpf_ops_handover_enter(&bpf_ops_kernel);
         __atomic_store_n(&bpf_ops, &bpf_ops_kernel, __ATOMIC_RELEASE);
         bpf_ops_handover_exit();

@@ -77,7 +77,6 @@ static int set_filter(bpf_desc *d, bpf_filter_rec *bpf_desc::*which, const bpf_p
         return error;
     {
         const mutex_guard lists(bpf_mtx);
-        const mutex_guard settings(d->bd_mtx);
         filter = __atomic_exchange_n(&(d->*which), filter, __ATOMIC_RELEASE);
         bpf_flush(d);
         pserialize_perform(bpf_psz); /* then nobody runs the old one */
@@ -88,6 +87,7 @@ static int set_filter(bpf_desc *d, bpf_filter_rec *bpf_desc::*which, const bpf_p
 
 static int allocate_buffers(bpf_desc *d)
 {
+    const mutex_guard settings(d->bd_mtx);
     const std::uint32_t size = d->bd_bufsize;
     void *first = kmem_zalloc(size, KM_NOSLEEP);
     void *second = first ? kmem_zalloc(size, KM_NOSLEEP) : nullptr;
@@ -127,7 +127,6 @@ static int set_interface(bpf_desc *d, char (&name)[IFNAMSIZ])
         ifnet *ifp = bp.bif_ifp;
         if (!ifp || strcmp(ifp->if_name, name) != 0 || bp.bif_driverp != &ifp->if_bpf)
             continue;
-        const mutex_guard settings(d->bd_mtx);
         if (!d->bd_sbuf)
             if (int error = allocate_buffers(d))
                 return error;
@@ -154,7 +153,7 @@ static int get_interface(bpf_desc *d, char *name)
 
 static int set_promiscuous(bpf_desc *d)
 {
-    const mutex_guard guard(d->bd_mtx);
+    const mutex_guard lists(bpf_mtx);
 
     if (!d->bd_bif)
         return EINVAL;
@@ -176,7 +175,6 @@ static bpf_if *tap_with_type(const ifnet *ifp, std::uint32_t dlt) REQUIRES(bpf_m
 static int set_link_type(bpf_desc *d, std::uint32_t dlt)
 {
     const mutex_guard lists(bpf_mtx);
-    const mutex_guard settings(d->bd_mtx);
 
     if (!d->bd_bif)
         return EINVAL;
@@ -222,7 +220,6 @@ static int list_link_types(bpf_desc *d, bpf_dltlist *list)
     const std::uint32_t room = list->bfl_len < MAX_TYPES ? list->bfl_len : MAX_TYPES;
     {
         const mutex_guard lists(bpf_mtx);
-        const mutex_guard settings(d->bd_mtx);
         if (!d->bd_bif)
             return EINVAL;
         count = note_link_types(d->bd_bif->bif_ifp, types, room);

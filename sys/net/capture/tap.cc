@@ -12,6 +12,7 @@ constinit kmutex bpf_mtx = {};
 constinit pserialize *bpf_psz = nullptr;
 constinit psref_class *bpf_psref_class = nullptr;
 constinit percpu *bpf_gstats_percpu = nullptr;
+constinit void *bpf_signal_si = nullptr;
 
 static bpf_if *tap_of(bpf_if *const *driverp)
 {
@@ -54,7 +55,10 @@ static void tell_trackers(bpf_if *bp, int event)
 
 void bpf_attachd(bpf_desc *d, bpf_if *bp)
 {
-    d->bd_bif = bp;
+    {
+        const mutex_guard settings(d->bd_mtx);
+        d->bd_bif = bp;
+    }
     bp->bif_dlist.push_front(d);
     *bp->bif_driverp = bp;
     tell_trackers(bp, BPF_TRACK_EVENT_ATTACH);
@@ -69,11 +73,14 @@ void bpf_detachd(bpf_desc *d)
         if (int error = ifpromisc(bp->bif_ifp, 0))
             printf("%s: ifpromisc failed: %d", __func__, error);
     }
+    {
+        const mutex_guard settings(d->bd_mtx);
+        d->bd_bif = nullptr;
+    }
     bp->bif_dlist.remove(d);
-    pserialize_perform(bpf_psz);
     if (bp->bif_dlist.empty())
         *bp->bif_driverp = nullptr;
-    d->bd_bif = nullptr;
+    pserialize_perform(bpf_psz);
     tell_trackers(bp, BPF_TRACK_EVENT_DETACH);
 }
 
@@ -104,10 +111,8 @@ static void _bpfdetach(ifnet *ifp)
 {
     const mutex_guard guard(bpf_mtx);
 
-    while (bpf_desc *d = descriptor_on(ifp)) {
-        const mutex_guard settings(d->bd_mtx);
+    while (bpf_desc *d = descriptor_on(ifp))
         bpf_detachd(d);
-    }
     while (bpf_if *bp = first_tap_of(ifp))
         destroy_tap(bp);
 }

@@ -169,7 +169,7 @@ static int look_at_link(bpf_desc *d, std::size_t length, link_layer *link)
         return ENXIO;
     if (length == 0)
         return 0;
-    if (int error = link_layer_of(&*tap.operator->(), link))
+    if (int error = link_layer_of(tap.operator->(), link))
         return error;
     return length < link->header || length - link->header > tap->bif_ifp->if_mtu ? int{EMSGSIZE}
                                                                                  : 0;
@@ -201,6 +201,10 @@ int bpf_write(file *fp, off_t *, uio *uio, kauth_cred *, int)
         return ENXIO;
     }
     ifnet *ifp = tap->bif_ifp;
+    if (length - link.header > ifp->if_mtu) {
+        m_freem(m);
+        return EMSGSIZE;
+    }
     sockaddr_storage to;
     take_header(m, link, ifp, &to);
     if (d->bd_hdrcmplt && ifp->if_type != IFT_LOOP)

@@ -1,11 +1,12 @@
 /* Changing and testing what is allowed in a range of a map, and what is expected of it. */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
+#include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/head.h"
 #include "uvm/fault/fault.h"
-#include "uvm/map/map.h"
+#include "uvm/map/wiring.h"
 #include "uvm/pager/readahead.h"
 #include "uvm/pager/vnode.h"
 #include "uvm/pmap/pmap.h"
@@ -96,6 +97,9 @@ static int protect_entry(vm_map *map, vm_map_entry *entry, vm_prot_t prot, bool 
     if (!(map->flags & VM_MAP_WIREALL) || VM_MAPENT_ISWIRED(entry) || old != VM_PROT_NONE)
         return 0;
     /* Wiring the whole map left the range out while it allowed no access. */
+    if (!uvm_may_wire(map, entry_size(entry),
+                      curproc()->p_limit->pl_rlimit[RLIMIT_MEMLOCK].rlim_cur))
+        return ENOMEM;
     pmap_update(map->pmap);
     int error = uvm_map_pageable(map, entry->start, entry->end, false, UVM_LK_IN | UVM_LK_OUT);
     return error ? ENOMEM : 0;

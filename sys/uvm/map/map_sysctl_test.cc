@@ -1,5 +1,6 @@
 #include "abi/errno.h"
 #include "abi/vmentry.h"
+#include "kern/alloc/kmem.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"
 #include "uvm/map/map.h"
@@ -65,4 +66,29 @@ KTEST(mappings_are_listed_as_far_as_they_fit)
         KCHECK_EQ(list_mappings(bytes, &size, each.element), each.error);
     }
     uvm_unmap1(map, BASE, BASE + 2 * ENTRIES * PAGE_SIZE, 0);
+}
+
+/* The kernel's memory has no room for the records of so many. */
+KTEST(a_program_with_very_many_mappings_is_described)
+{
+    static constexpr std::size_t MANY = 40000;
+    vm_map *map = &vmspace0.vm_map_;
+
+    for (std::size_t i = 0; i < MANY; i++) {
+        vaddr_t va = BASE + vaddr_t(2 * i) * PAGE_SIZE;
+        KREQUIRE(uvm_map(map, &va, PAGE_SIZE, nullptr, UVM_UNKNOWN_OFFSET, 0,
+                         UVM_MAPFLAG(VM_PROT_READ, VM_PROT_ALL, UVM_INHERIT_COPY, 0,
+                                     UVM_FLAG_FIXED | UVM_FLAG_COW)) == 0);
+    }
+
+    /* Of each record, only where the mapping starts. */
+    auto *starts = kmem_zalloc_array<std::uint64_t>(MANY);
+    std::size_t size = MANY * sizeof(*starts), right = 0;
+    KCHECK_EQ(list_mappings(starts, &size, sizeof(*starts)), 0);
+    KCHECK_EQ(size, MANY * sizeof(*starts));
+    for (std::size_t i = 0; i < MANY; i++)
+        right += starts[i] == BASE + 2 * i * PAGE_SIZE;
+    KCHECK_EQ(right, MANY);
+    kmem_free_array(starts, MANY);
+    uvm_unmap1(map, BASE, BASE + 2 * MANY * PAGE_SIZE, 0);
 }

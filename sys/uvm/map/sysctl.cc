@@ -7,8 +7,11 @@
 #include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/sysctl/functions.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/minmax.h"
+#include "lib/libkern/string.h"
 #include "uvm/map/map.h"
 #include "uvm/object/aobj.h"
 #include "uvm/pager/device.h"
@@ -19,6 +22,7 @@ static constexpr int VM_PROC = 16;
 static constexpr int VM_PROC_MAP = 1;
 static constexpr unsigned MAX_ELEMENT = 2 * sizeof(kinfo_vmentry);
 static constexpr std::size_t MAX_BUFFER = 10 << 20;
+static constexpr unsigned BATCH = 8; /* entries described at once: a program may have very many */
 
 constinit int user_va0_disable = 1;
 
@@ -28,13 +32,6 @@ namespace
 struct described_entry {
     kinfo_vmentry record;
     uvm_object *file; /* held; it is asked when the map is not locked any more */
-};
-
-struct listing {
-    described_entry *entries;
-    unsigned capacity;
-    unsigned count; /* filled */
-    unsigned entries_of_map;
 };
 
 } // namespace
@@ -66,6 +63,7 @@ static void describe_entry(const vm_map *map, const vm_map_entry *entry, describ
 {
     kinfo_vmentry *kve = &described->record;
 
+    memset(described, 0, sizeof(*described));
     kve->kve_start = entry->start;
     kve->kve_end = entry->end;
     kve->kve_offset = std::uint64_t(entry->offset);
@@ -91,38 +89,41 @@ static void describe_entry(const vm_map *map, const vm_map_entry *entry, describ
     }
 }
 
-/* Describe as many entries as are wanted. The map may grow while there is memory to get. */
-static void list_entries(vm_map *map, unsigned wanted, listing *list)
+/* The entries from an address on, at most a batch. The address moves behind them. */
+static unsigned list_entries(vm_map *map, vaddr_t *from, unsigned wanted, described_entry *entries)
 {
-    vm_map_lock_read(map);
-    for (;;) {
-        const unsigned nentries = unsigned(map->nentries);
-        const unsigned needed = wanted < nentries ? wanted : nentries;
-        if (needed <= list->capacity)
-            break;
-        vm_map_unlock_read(map);
-        if (list->entries)
-            kmem_free_array(list->entries, list->capacity);
-        list->capacity = needed;
-        list->entries = kmem_zalloc_array<described_entry>(needed);
-        vm_map_lock_read(map);
+    unsigned count = 0;
+
+    map_read_guard guard(map);
+    for (vm_map_entry *entry = uvm_map_first_in_range(map, *from);
+         entry != &map->header && count < min(wanted, BATCH); entry = entry->next) {
+        describe_entry(map, entry, &entries[count++]);
+        *from = entry->end;
     }
-    for (vm_map_entry *entry = map->header.next; entry != &map->header; entry = entry->next) {
-        if (list->count < list->capacity)
-            describe_entry(map, entry, &list->entries[list->count++]);
-        list->entries_of_map++;
-    }
-    vm_map_unlock_read(map);
+    return count;
 }
 
-static int copy_out(const sysctl_request *r, unsigned element, listing *list)
+static unsigned count_entries(vm_map *map, vaddr_t from)
+{
+    unsigned count = 0;
+
+    map_read_guard guard(map);
+    for (vm_map_entry *entry = uvm_map_first_in_range(map, from); entry != &map->header;
+         entry = entry->next) {
+        count++;
+        preempt_point();
+    }
+    return count;
+}
+
+static int copy_out(const sysctl_request *r, user_ptr<char> to, unsigned element,
+                    described_entry *entries, unsigned count)
 {
     const std::size_t size = element < sizeof(kinfo_vmentry) ? element : sizeof(kinfo_vmentry);
-    user_ptr<char> to = r->oldp;
     int error = 0;
 
-    for (unsigned i = 0; i < list->count; i++, to += element) {
-        described_entry *described = &list->entries[i];
+    for (unsigned i = 0; i < count; i++, to += element) {
+        described_entry *described = &entries[i];
         if (described->file) {
             uvn_describe(described->file, r->l, &described->record);
             described->file->pgops->pgo_detach(described->file);
@@ -130,6 +131,27 @@ static int copy_out(const sysctl_request *r, unsigned element, listing *list)
         if (!error)
             error = sysctl_copyout(r->l, &described->record, to, size);
     }
+    return error;
+}
+
+/* The map is not locked all the time: what changes meanwhile is told as it was or as it is. */
+static int report_entries(const sysctl_request *r, vm_map *map, unsigned element, unsigned wanted,
+                          unsigned *entries_of_map)
+{
+    auto *entries = kmem_zalloc_array<described_entry>(BATCH);
+    vaddr_t from = vm_map_min(map);
+    unsigned told = 0, count;
+    int error;
+
+    do {
+        count = list_entries(map, &from, wanted - told, entries);
+        error = copy_out(r, r->oldp + told * element, element, entries, count);
+        told += count;
+        if (killed_at_preempt_point())
+            error = EINTR;
+    } while (!error && count == BATCH);
+    kmem_free_array(entries, BATCH);
+    *entries_of_map = told + count_entries(map, from);
     return error;
 }
 
@@ -148,7 +170,8 @@ static int find_space(pid_t pid, vmspace_guard *vm)
 static int report_vmmap(const sysctl_request *r, pid_t pid, int element)
 {
     const std::size_t room = r->oldp ? *r->oldlenp : 0;
-    listing list = {};
+    unsigned entries_of_map;
+    vmspace_guard vm;
 
     if (element <= 0 || unsigned(element) > MAX_ELEMENT)
         return EINVAL;
@@ -158,17 +181,11 @@ static int report_vmmap(const sysctl_request *r, pid_t pid, int element)
         if (room < unsigned(element))
             return ENOMEM;
     }
-    {
-        vmspace_guard vm;
-        if (int error = find_space(pid, &vm))
-            return error;
-        list_entries(&vm->vm_map_, unsigned(room / unsigned(element)), &list);
-    }
-
-    int error = copy_out(r, unsigned(element), &list);
-    if (list.entries)
-        kmem_free_array(list.entries, list.capacity);
-    *r->oldlenp = std::size_t(element) * list.entries_of_map;
+    if (int error = find_space(pid, &vm))
+        return error;
+    int error = report_entries(r, &vm->vm_map_, unsigned(element),
+                               unsigned(room / unsigned(element)), &entries_of_map);
+    *r->oldlenp = std::size_t(element) * entries_of_map;
     if (!error && r->oldp && *r->oldlenp > room)
         error = ENOSPC;
     return error;

@@ -63,7 +63,7 @@ bool lock_page(vm_map *map, vaddr_t va, vm_prot_t access, locked_page *locked)
         if ((pg->flags & PG_BUSY) || pg->loan_count != 0 ||
             ((access & VM_PROT_WRITE) && !can_be_written(entry, pg)))
             return false;
-        with_page_locked(pg, uvm_pagewire);
+        uvm_pagehold(pg);
         if (!pg->uobject) {
             locked->anon = pg->uanon;
             uvm_anon_hold(pg->uanon);
@@ -84,9 +84,7 @@ void unlock_page(const locked_page &locked)
         return;
     {
         rw_write_guard guard(locked.anon ? *locked.anon->an_lock : *locked.uobj->vmobjlock);
-        /* A file that was cut off has given up its pages, wired or not. */
-        if (locked.anon || (pg->uobject == locked.uobj && pg->wire_count != 0))
-            with_page_locked(pg, uvm_pageunwire);
+        uvm_pageletgo(pg);
     }
     if (locked.anon)
         uvm_anon_let_go(locked.anon);

@@ -4,8 +4,10 @@
  * The entries are counted as wired first, with the map locked for writing. Then the map is
  * only marked busy while its pages are faulted in: other writers wait, faults go on.
  */
+#include "uvm/map/wiring.h"
 #include "abi/errno.h"
 #include "abi/mman.h"
+#include "abi/resource.h"
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
 #include "uvm/amap/amap.h"
@@ -151,6 +153,12 @@ int uvm_map_pageable(vm_map *map, vaddr_t start, vaddr_t end, bool unwire, int l
     return error;
 }
 
+bool uvm_may_wire(const vm_map *map, std::uint64_t size, std::uint64_t limit)
+{
+    return atop(size) + uvmexp.wired <= std::uint64_t(uvmexp.wired_max) &&
+           size + ptoa(pmap_wired_count(map->pmap)) <= limit;
+}
+
 static int check_limits(const vm_map *map, std::uint64_t limit)
 {
     std::uint64_t size = 0;
@@ -158,11 +166,7 @@ static int check_limits(const vm_map *map, std::uint64_t limit)
     for (const vm_map_entry *entry = map->header.next; entry != &map->header; entry = entry->next)
         if (entry->protection != VM_PROT_NONE && !VM_MAPENT_ISWIRED(entry))
             size += entry_size(entry);
-    if (atop(size) + uvmexp.wired > std::uint64_t(uvmexp.wired_max))
-        return ENOMEM;
-    if (limit != 0 && size + ptoa(pmap_wired_count(map->pmap)) > limit)
-        return ENOMEM;
-    return 0;
+    return uvm_may_wire(map, size, limit != 0 ? limit : RLIM_INFINITY) ? 0 : ENOMEM;
 }
 
 static int wire_all(vm_map *map)
@@ -191,13 +195,13 @@ int uvm_map_pageable_all(vm_map *map, int flags, std::uint64_t limit)
             }
         map->flags &= ~VM_MAP_WIREALL;
     }
-    if (flags & MCL_FUTURE)
-        map->flags |= VM_MAP_WIREALL;
     if (flags & MCL_CURRENT) {
         error = check_limits(map, limit);
         if (!error)
             error = wire_all(map);
     }
+    if ((flags & MCL_FUTURE) && !error)
+        map->flags |= VM_MAP_WIREALL;
     vm_map_unlock(map);
     return error;
 }

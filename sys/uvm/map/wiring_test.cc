@@ -1,7 +1,11 @@
 #include "abi/errno.h"
 #include "abi/mman.h"
+#include "abi/resource.h"
 #include "kern/alloc/pool.h"
+#include "kern/process/limits/limits.h"
+#include "kern/process/proc.h"
 #include "kern/test/ktest.h"
+#include "kern/test/model_file.h"
 #include "kern/test/user_memory.h"
 #include "uvm/glue.h"
 #include "uvm/page/page.h"
@@ -63,6 +67,36 @@ KTEST(a_buffer_is_locked_while_the_map_changes)
     }
 }
 
+/* A file is cut while devices write to a mapping of it: nobody else gets the page until they end.
+ */
+KTEST(a_page_without_an_owner_is_held_for_devices)
+{
+    const int wired = uvmexp.wired;
+    const auto mapped = reinterpret_cast<void *>(BASE);
+    model_file file(1);
+    vmspace *vm = uvmspace_alloc(PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+    vaddr_t va = BASE;
+    KREQUIRE(uvm_map(&vm->vm_map_, &va, PAGE_SIZE, file.reference(), 0, 0,
+                     UVM_MAPFLAG(RW, VM_PROT_ALL, UVM_INHERIT_SHARE, UVM_ADVICE_NORMAL,
+                                 UVM_FLAG_FIXED)) == 0);
+    KREQUIRE(uvm_vslock(vm, mapped, PAGE_SIZE, RW) == 0);
+    KREQUIRE(uvm_vslock(vm, mapped, PAGE_SIZE, RW) == 0);
+    uvm_paddr_t pa = 0;
+    KREQUIRE(pmap_extract(vm->vm_map_.pmap, BASE, &pa));
+    const vm_page *pg = uvm_phys_to_vm_page(pa);
+
+    file.flush();
+    KCHECK(!pg->uobject);
+    KCHECK_EQ(uvmexp.wired, wired);
+    KCHECK(user_store(vm, BASE, 1)); /* to another one */
+    uvm_vsunlock(vm, mapped, PAGE_SIZE);
+    KCHECK(!(pg->flags & PG_FREE));
+    uvm_vsunlock(vm, mapped, PAGE_SIZE);
+    KCHECK(pg->flags & PG_FREE);
+    KCHECK_EQ(user_load(vm, BASE), 1);
+    uvmspace_free(vm);
+}
+
 KTEST(a_buffer_must_not_wrap)
 {
     vmspace *vm = new_space(1);
@@ -79,6 +113,37 @@ KTEST(all_of_a_program_can_be_locked)
     KCHECK_EQ(uvmexp.wired, wired + 5);
     KCHECK_EQ(uvm_map_pageable_all(&vm->vm_map_, 0, 0), 0);
     KCHECK_EQ(uvmexp.wired, wired);
+    uvmspace_free(vm);
+}
+
+/* Memory that could not be used yet is locked when it can be: as much as the limits allow. */
+KTEST(locking_all_that_comes_keeps_to_the_limits)
+{
+    const int wired = uvmexp.wired, wired_max = uvmexp.wired_max;
+    rlimit *limit = &curproc()->p_limit->pl_rlimit[RLIMIT_MEMLOCK];
+    const rlimit usual = *limit;
+    static constexpr struct {
+        int of_system, of_process, error, locked; /* in pages */
+    } cases[] = {{8, 8, 0, 8}, {7, 8, ENOMEM, 0}, {8, 7, ENOMEM, 0}};
+
+    for (const auto &each : cases) {
+        vmspace *vm = new_space(8);
+        vm_map *map = &vm->vm_map_;
+        KCHECK_EQ(uvm_map_protect(map, BASE, BASE + ptoa(8), VM_PROT_NONE, false), 0);
+        KCHECK_EQ(uvm_map_pageable_all(map, MCL_FUTURE, 0), 0);
+        uvmexp.wired_max = uvmexp.wired + each.of_system;
+        limit->rlim_cur = ptoa(each.of_process);
+        KCHECK_EQ(uvm_map_protect(map, BASE, BASE + ptoa(8), RW, false), each.error);
+        KCHECK_EQ(uvmexp.wired, wired + each.locked);
+        uvmexp.wired_max = wired_max;
+        *limit = usual;
+        uvmspace_free(vm);
+    }
+
+    /* Whoever is refused is not bound to it later. */
+    vmspace *vm = new_space(8);
+    KCHECK_EQ(uvm_map_pageable_all(&vm->vm_map_, MCL_CURRENT | MCL_FUTURE, PAGE_SIZE), ENOMEM);
+    KCHECK(!(vm->vm_map_.flags & VM_MAP_WIREALL));
     uvmspace_free(vm);
 }
 

@@ -4,6 +4,7 @@
 #include "kern/process/life/emul.h"
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
+#include "uvm/map/wiring.h"
 #include "uvm/pager/device.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm.h"
@@ -59,8 +60,7 @@ static int wire_new_mapping(vm_map *map, vaddr_t address, const uvm_mmap_request
     int error = 0;
 
     vm_map_lock(map);
-    if (uvmexp.wired + int(atop(size)) > uvmexp.wired_max ||
-        (request.locklimit != 0 && size + ptoa(pmap_wired_count(map->pmap)) > request.locklimit))
+    if (!uvm_may_wire(map, size, request.locklimit != 0 ? request.locklimit : RLIM_INFINITY))
         error = ENOMEM;
     else
         error = uvm_map_pageable(map, address, address + size, false, UVM_LK_IN | UVM_LK_OUT);

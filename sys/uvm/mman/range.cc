@@ -8,11 +8,11 @@
 #include "lib/libkern/minmax.h"
 #include "machine/copy.h"
 #include "uvm/amap/amap.h"
+#include "uvm/map/wiring.h"
 #include "uvm/mman/mmap.h"
 #include "uvm/mman/syscalls.h"
 #include "uvm/page/page.h"
 #include "uvm/pager/device.h"
-#include "uvm/pmap/pmap.h"
 #include "uvm/uvm.h"
 
 static vm_map *map_of(lwp *l)
@@ -110,8 +110,7 @@ int sys_mlock(lwp *l, const sys_mlock_args *uap, register_t *)
 
     if (!find_user_range(map, uap->addr, uap->len, &range))
         return ENOMEM;
-    if (uvmexp.wired + int(atop(range.size())) > uvmexp.wired_max ||
-        range.size() + ptoa(pmap_wired_count(map->pmap)) > limit)
+    if (!uvm_may_wire(map, range.size(), limit))
         return EAGAIN;
     const int error = uvm_map_pageable(map, range.start, range.end, false, 0);
     return error == EFAULT ? ENOMEM : error;

@@ -300,6 +300,30 @@ void uvm_pageunwire(vm_page *pg)
     }
 }
 
+void uvm_pagehold(vm_page *pg)
+{
+    page_guard guard(pg);
+    uvm_pagewire(pg);
+    pg->hold_count++;
+}
+
+void uvm_pageletgo(vm_page *pg)
+{
+    bool last;
+    {
+        page_guard guard(pg);
+        KASSERT(pg->hold_count > 0);
+        last = --pg->hold_count == 0;
+        /* The wiring has ended with the ownership. */
+        if (pg->uobject || pg->uanon) {
+            uvm_pageunwire(pg);
+            return;
+        }
+    }
+    if (last)
+        uvm_pagefree(pg);
+}
+
 void uvm_page_unmap(vm_page *pg)
 {
     unsigned wirings = pg->wire_count == 0 ? 0 : pmap_page_wired_mappings(pg);

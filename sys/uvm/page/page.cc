@@ -224,6 +224,8 @@ void uvm_pagefree(vm_page *pg)
         release_owned(pg);
     else
         KASSERT(!uvmpdpol_pageisqueued_p(pg));
+    if (pg->hold_count != 0)
+        return;
 
     if (uvm_pgflcache_free(pg))
         return;

@@ -5,6 +5,9 @@
  * The owner's lock guards `flags` and the contents; `interlock` guards who the owner is
  * and `pqflags`. A busy page belongs to one thread, which does I/O on it or sets it up.
  * Lock order: the owner's lock, the replacement policy's, the page's interlock.
+ *
+ * A page that a device transfers to or from is held. When its owner gives it up meanwhile it is
+ * nobody's, and becomes free with the last hold.
  */
 #pragma once
 
@@ -30,6 +33,7 @@ struct vm_page {
     uvm_object *uobject;
     voff_t offset;
     kmutex interlock;
+    unsigned hold_count;         /* changes with the page locked, and its owner */
     tailq_link<vm_page> pdqueue; /* the replacement policy's */
     vm_page_md mdpage;
 };
@@ -135,6 +139,8 @@ void uvm_pageenqueue(vm_page *);
 void uvm_pagedequeue(vm_page *);
 void uvm_pagewire(vm_page *);
 void uvm_pageunwire(vm_page *);
+void uvm_pagehold(vm_page *);  /* for a transfer; it is wired too */
+void uvm_pageletgo(vm_page *); /* with the lock of who owned it when it was held */
 /* Take the page out of all maps. Who has it wired there wires the next one when he faults. */
 void uvm_page_unmap(vm_page *);
 void uvm_pagezero(vm_page *);

@@ -114,6 +114,9 @@ static int lay_onto_drum(swapdev *device, lwp *l)
     int usable = pages - first;
     if (usable < 1)
         return EINVAL;
+    if (device->swd_vp->v_type == VREG)
+        if (int error = sw_reg_attach(device, pages))
+            return error;
 
     device->swd_nblocks = int(min(nblocks, std::int64_t{0x7fffffff}));
     device->swd_blist = blist_create(std::uint32_t(pages));
@@ -123,8 +126,6 @@ static int lay_onto_drum(swapdev *device, lwp *l)
     if (device->swd_vp == rootvp)
         usable = spare_miniroot(device, first, usable);
     vref(device->swd_vp);
-    if (device->swd_vp->v_type == VREG)
-        sw_reg_attach(device);
 
     vmem_addr_t slot;
     if (vmem_alloc(swapmap, vmem_size_t(pages), VM_BESTFIT | VM_SLEEP, &slot) != 0)

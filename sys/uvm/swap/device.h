@@ -82,6 +82,6 @@ void swap_reserve_buffer(bool wait);
 
 /* A transfer to or from a file that is used as a device, at a block of 512 bytes. */
 void sw_reg_strategy(swapdev *, buf *, daddr_t block);
-void sw_reg_attach(swapdev *);
+int sw_reg_attach(swapdev *, int pages); /* EINVAL: the file has holes */
 void sw_reg_detach(swapdev *);
 void sw_reg_init();

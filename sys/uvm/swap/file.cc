@@ -9,6 +9,7 @@
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
 #include "kern/sched/priorities.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/thread/workqueue.h"
 #include "lib/libkern/member.h"
 #include "lib/libkern/minmax.h"
@@ -20,6 +21,7 @@
 #include <new>
 
 static constexpr int BLOCK = 512;
+static constexpr daddr_t HOLE = -1; /* a part of a file that has no place on its disk */
 
 struct vndxfer {
     buf *vx_bp; /* the transfer to the drum */
@@ -123,9 +125,8 @@ static int find_piece(const swapdev *device, off_t offset, int left, file_piece 
 
     if (int error = VOP_BMAP(device->swd_vp, offset / size, &piece->vp, &piece->block, &ahead))
         return error;
-    if (piece->block == -1)
-        panic("%s: swap to sparse file", "sw_reg_strategy");
-    piece->block += within / BLOCK;
+    if (piece->block != HOLE)
+        piece->block += within / BLOCK;
     piece->length = int(min(off_t{1 + ahead} * size - within, off_t{left}));
     return 0;
 }
@@ -160,7 +161,9 @@ void sw_reg_strategy(swapdev *device, buf *bp, daddr_t block)
     bp->b_resid = bp->b_bcount;
     for (int left = bp->b_bcount; left > 0;) {
         file_piece piece;
-        const int error = find_piece(device, offset, left, &piece);
+        int error = find_piece(device, offset, left, &piece);
+        if (!error && piece.block == HOLE)
+            error = EIO;
         vndbuf *part = error == 0 ? make_part(xfer, piece, data) : nullptr;
 
         mutex_guard guard(sw_reg_lock);
@@ -186,18 +189,37 @@ void sw_reg_strategy(swapdev *device, buf *bp, daddr_t block)
         end_transfer(xfer);
 }
 
-void sw_reg_attach(swapdev *device)
+static int check_for_holes(const swapdev *device, off_t size)
+{
+    file_piece piece;
+
+    for (off_t offset = 0; offset < size; offset += piece.length) {
+        const int left = int(min(size - offset, off_t{1 << 30}));
+        if (int error = find_piece(device, offset, left, &piece))
+            return error;
+        if (piece.block == HOLE)
+            return EINVAL;
+        if (killed_at_preempt_point())
+            return EINTR;
+    }
+    return 0;
+}
+
+int sw_reg_attach(swapdev *device, int pages)
 {
     device->swd_fsbsize = 1 << device->swd_vp->v_mount->mnt_fs_bshift;
     device->swd_maxio = device->swd_vp->v_tag == VT_NFS ? 2 : 8;
+    if (int error = check_for_holes(device, off_t{pages} * PAGE_SIZE))
+        return error;
     if (sw_reg_count++ > 0)
-        return;
+        return 0;
     if (workqueue_create(&sw_reg_workqueue, {.name = "swapiod",
                                              .function = sw_reg_iodone,
                                              .priority = PRI_KERNEL + 16,
                                              .ipl = IPL_VM,
                                              .flags = WQ_MPSAFE}) != 0)
         panic("%s: workqueue_create failed", "swap_on");
+    return 0;
 }
 
 void sw_reg_detach(swapdev *)

@@ -210,14 +210,16 @@ KTEST(memory_is_encrypted_and_a_bad_sector_costs_none)
 
 /* The file's blocks lie on the disk in pieces of 4 KiB, each two of them in the wrong order. */
 static constinit vnode *disk_of_file = nullptr;
+static constinit daddr_t missing_piece = -1;
 
 static int map_block(void *arguments)
 {
     constexpr daddr_t RUN = 8;
     auto *ap = static_cast<vop_bmap_args *>(arguments);
+    const daddr_t piece = ap->a_bn / RUN;
 
     *ap->a_vpp = disk_of_file;
-    *ap->a_bnp = (ap->a_bn / RUN ^ 1) * RUN + ap->a_bn % RUN;
+    *ap->a_bnp = piece == missing_piece ? -1 : (piece ^ 1) * RUN + ap->a_bn % RUN;
     *ap->a_runp = int(RUN - 1 - ap->a_bn % RUN);
     return 0;
 }
@@ -238,10 +240,16 @@ KTEST(a_file_serves_as_swap)
     operations[vop_bmap_args::desc.vdesc_offset] = map_block;
     file->v_op = operations;
 
+    auto use = [=] { return swap_add_device(file, "file", 0, curlwp); };
+    missing_piece = 2 * DISK_PAGES - 1;
+    KCHECK_EQ(swap_disk::locked(file, use), EINVAL);
+    KCHECK_EQ(uvmexp.swpages, 0);
+    missing_piece = -1;
+
     uvm_swap_encrypt = false;
-    KREQUIRE(swap_disk::locked(file, [=] { return swap_add_device(file, "file", 0, curlwp); }) ==
-             0);
+    KREQUIRE(swap_disk::locked(file, use) == 0);
     KCHECK_EQ(uvmexp.swpages, DISK_PAGES);
+    missing_piece = 41; /* a hole that came later costs its place, not the memory */
     {
         signing_program program(MANY_PAGES);
         {
@@ -254,6 +262,7 @@ KTEST(a_file_serves_as_swap)
         KCHECK(program.is_whole());
     }
     uvm_swap_encrypt = true;
+    missing_piece = -1;
     file->v_op = usual;
     vrele(file);
 

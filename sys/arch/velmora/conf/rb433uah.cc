@@ -1,5 +1,6 @@
 /* What the RB433UAH board is expected to have. */
 #include "arch/velmora/conf/conf.h"
+#include "dev/ic/com.h"
 
 constinit cfdata board_cfdata[] = {
     {"mainbus", "mainbus", 0, FSTATE_NOTFOUND, nullptr, 0, nullptr},
@@ -20,3 +21,5 @@ constinit cfdata board_cfdata[] = {
 };
 
 constinit const std::int16_t cfroots[] = {0, -1};
+
+constinit const com_configuration board_com = {.tolerance = 30, .look_for_16650 = false};
