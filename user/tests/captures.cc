@@ -224,6 +224,9 @@ static void packets_are_written()
     CHECK(read(fd, packets, BUFFER) == 20 + length);
     CHECK(write(fd, packets + 20, length) == length);
     CHECK(received() == 50 && received() == -1);
+    CHECK(set(fd, BPFIOC_SETFEEDBACK, 1) == 0); /* which is how this interface is, anyway */
+    CHECK(write(fd, packets + 20, length) == length);
+    CHECK(received() == 50 && received() == -1);
     CHECK(write(fd, packets, 3) == -1 && errno == EMSGSIZE);
 
     const bpf_program program = {1, as_user_ptr(none)};
