@@ -31,6 +31,23 @@ static int open_capture()
     return fd;
 }
 
+/* Protocols find their headers where they expect them. */
+static void datagram_to_oneself(int capture)
+{
+    static const std::uint8_t frame[] = {
+        2,  0,   0,  0,   0, 1,  2, 0, 0,   0,   0,    9,    8,  0, /* Ethernet */
+        69, 0,   0,  32,  0, 0,  0, 0, 64,  17,  0x66, 0xcb, 10, 0, 0, 2, 10, 0, 0, 1, /* IP */
+        19, 136, 19, 137, 0, 12, 0, 0, 'a', 'b', 'c',  'd',                            /* UDP */
+    };
+    const int fd = socket(AF_INET, SOCK_DGRAM, 0);
+    char text[5] = {};
+
+    CHECK(bind(fd, generic(address(0, 1, 5001)), sizeof(sockaddr_in)) == 0);
+    CHECK(write(capture, frame, sizeof(frame)) == sizeof(frame));
+    CHECK(receive(fd, text, sizeof(text), 500) == 4 && strcmp(text, "abcd") == 0);
+    close(fd);
+}
+
 int main()
 {
     static constexpr struct {
@@ -58,6 +75,7 @@ int main()
         CHECK(length == (test.frames ? 18 + HEADER + MTU : -1));
         CHECK(!test.frames || record->bh_datalen == HEADER + MTU);
     }
+    datagram_to_oneself(fd);
     close(fd);
     return failed_checks;
 }

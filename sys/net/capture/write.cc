@@ -152,23 +152,25 @@ static void receive_packet(ifnet *ifp, mbuf *m)
 static int send_packet(const bpf_desc *d, const link_layer &link, ifnet *ifp, mbuf *m)
 {
     sockaddr_storage to;
-    mbuf *copy = nullptr;
+    mbuf *back = nullptr;
 
     m->m_pkthdr.rcvif.index = 0;
     if (d->bd_feedback && ifp->if_ops.input) { /* what loopback interfaces send comes back anyway */
-        copy = m_dup(m, 0, M_COPYALL, M_NOSLEEP);
-        if (copy)
-            copy->m_pkthdr.rcvif.index = ifp->if_index;
+        if (mbuf *copy = m_dup(m, 0, M_COPYALL, M_NOSLEEP)) {
+            back = m; /* which is aligned for those who receive it */
+            back->m_pkthdr.rcvif.index = ifp->if_index;
+            m = copy;
+        }
         m->m_flags |= M_LINK1; /* it is captured as it comes back */
     }
     take_header(m, link, ifp, &to);
     if (d->bd_hdrcmplt && ifp->if_type != IFT_LOOP)
         reinterpret_cast<sockaddr &>(to).sa_family = AF_HDRCMPLT;
     const int error = ifp->if_ops.output(ifp, m, reinterpret_cast<const sockaddr *>(&to), nullptr);
-    if (copy && error == 0)
-        receive_packet(ifp, copy);
+    if (back && error == 0)
+        receive_packet(ifp, back);
     else
-        m_freem(copy);
+        m_freem(back);
     return error;
 }
 
