@@ -14,6 +14,7 @@
 #include "debug/gdb_server.h"
 #include "debug/profile.h"
 #include "machine/board.h"
+#include "usb/devices.h"
 
 #include <memory>
 
