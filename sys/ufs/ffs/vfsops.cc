@@ -388,6 +388,8 @@ int ffs_unmount(mount *mp, int flags)
     const bool forced = flags & MNT_FORCE;
     if (int error = ffs_flushfiles(mp, forced ? int{FORCECLOSE} : 0))
         return error;
+    if (ump->um_lost_inodes > 1)
+        ffs_damaged(ump, "%u inodes not written", ump->um_lost_inodes);
     if (!ump->um_fs->fs_ronly)
         if (int error = ffs_end_changes(mp, forced))
             return error;
