@@ -48,7 +48,8 @@ Options:
 
   --gdb PORT|stdio        wait for gdb-multiarch, which then controls the kernel
   --trace[=FILE]          every call of a function: cycle, name and arguments
-  --profile               at the end, the functions by instructions spent
+  --profile               at the end, the functions by instructions spent; behind --expect
+                          and --send it counts from that point of the dialogue on
   --help
 
 Keys: Ctrl-A, then x to quit, b to send a break, r to reset the board, h for help,

@@ -38,48 +38,48 @@ struct option {
 };
 } // namespace
 
-using text = const std::string &;
+using word = const std::string &;
 
-static void usb(options &o, text name, text value)
+static void usb(options &o, word name, word value)
 {
     o.usb.take(name, value);
 }
 
 static constexpr option known[] = {
     {"--board", argument::needed,
-     [](options &o, text name, text value) {
+     [](options &o, word name, word value) {
          o.board = one_of(name, value, {"ri120", "rb433uah"});
      }},
     {"--memory", argument::needed,
-     [](options &o, text name, text value) {
+     [](options &o, word name, word value) {
          o.memory_mib = number(name, one_of(name, value, {"64", "128"}));
      }},
     {"--limit", argument::needed,
-     [](options &o, text name, text value) { o.limit = number(name, value); }},
+     [](options &o, word name, word value) { o.limit = number(name, value); }},
     {"--seed", argument::needed,
-     [](options &o, text name, text value) { o.seed = o.usb.seed = number(name, value); }},
+     [](options &o, word name, word value) { o.seed = o.usb.seed = number(name, value); }},
     {"--reboots", argument::needed,
-     [](options &o, text name, text value) { o.reboots = number(name, value); }},
+     [](options &o, word name, word value) { o.reboots = number(name, value); }},
     {"--pulses", argument::needed,
-     [](options &o, text name, text value) {
+     [](options &o, word name, word value) {
          const bool slow = value.starts_with('-');
          const int millionths = int(number(name, value.substr(slow)));
          o.pulses = slow ? -millionths : millionths;
      }},
     {"--incoherent-caches", argument::none,
-     [](options &o, text, text) { o.incoherent_caches = true; }},
+     [](options &o, word, word) { o.incoherent_caches = true; }},
     {"--expect", argument::needed,
-     [](options &o, text name, text value) {
+     [](options &o, word name, word value) {
          if (value.empty())
              throw std::runtime_error(name + ": the text is empty");
          o.steps.push_back({script_step::expect, unescape(value)});
      }},
     {"--send", argument::needed,
-     [](options &o, text, text value) {
+     [](options &o, word, word value) {
          o.steps.push_back({script_step::send, unescape(value)});
      }},
     {"--script", argument::needed,
-     [](options &o, text, text value) {
+     [](options &o, word, word value) {
          for (script_step &step : read_script(value))
              o.steps.push_back(std::move(step));
      }},
@@ -87,16 +87,22 @@ static constexpr option known[] = {
     {"--fault", argument::needed, usb},
     {"--power-cut", argument::needed, usb},
     {"--usb-capture", argument::needed, usb},
-    {"--pci", argument::needed, [](options &o, text, text value) { o.pci.take(value); }},
+    {"--pci", argument::needed, [](options &o, word, word value) { o.pci.take(value); }},
     {"--gdb", argument::needed,
-     [](options &o, text name, text value) {
+     [](options &o, word name, word value) {
          if (value != "stdio" && (number(name, value) == 0 || number(name, value) > 65535))
              throw std::runtime_error(name + ": no port " + value);
          o.gdb = value;
      }},
-    {"--trace", argument::optional, [](options &o, text, text value) { o.trace = value; }},
-    {"--profile", argument::none, [](options &o, text, text) { o.profile = true; }},
-    {"--help", argument::none, [](options &o, text, text) { o.help = true; }},
+    {"--trace", argument::optional, [](options &o, word, word value) { o.trace = value; }},
+    {"--profile", argument::none,
+     [](options &o, word, word) {
+         if (o.steps.empty())
+             o.profile = true;
+         else
+             o.steps.push_back({script_step::profile, ""});
+     }},
+    {"--help", argument::none, [](options &o, word, word) { o.help = true; }},
 };
 
 static const option &find(const std::string &name)

@@ -97,6 +97,15 @@ TEST(board_program, counts_instructions_and_calls_by_function)
     EXPECT_TRUE(std::regex_search(r.output, std::regex("  print_character\\(0x7a, "))) << r.output;
 }
 
+TEST(board_program, profiles_from_a_point_of_the_dialogue_on)
+{
+    const result r =
+        run_board(image + "--expect 'key? ' --send z --profile --expect 'key? ' --send r");
+    EXPECT_EQ(r.status, 0);
+    /* Only the second prompt. */
+    EXPECT_TRUE(std::regex_search(r.output, std::regex("% +[0-9]+ +1  print\n"))) << r.output;
+}
+
 TEST(board_program, names_what_is_wrong_with_its_arguments)
 {
     for (const char *arguments :

@@ -13,7 +13,7 @@ namespace board
 {
 
 struct script_step {
-    enum kind { expect, send, send_break, usb } what;
+    enum kind { expect, send, send_break, usb, profile } what;
     std::string text;
 };
 

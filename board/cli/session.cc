@@ -68,12 +68,8 @@ void session::tell(const std::string &text)
 
 void session::start_tracing()
 {
-    if (!options_.trace && !options_.profile)
-        return;
-    follower_ = std::make_unique<call_follower>(image_, board_.cpu);
-    if (options_.profile)
-        profile_ = std::make_unique<function_profile>(image_, board_.cpu, *follower_);
     if (options_.trace) {
+        follower_ = std::make_unique<call_follower>(image_, board_.cpu);
         const std::string path = options_.trace->empty() ? "/dev/stderr" : *options_.trace;
         trace_.reset(std::fopen(path.c_str(), "w"));
         if (!trace_)
@@ -85,7 +81,19 @@ void session::start_tracing()
                          image_.describe(call.function).c_str(), cpu.reg(4), cpu.reg(5), cpu.reg(6),
                          cpu.reg(7));
         };
+        board_.cpu.trace_calls(follower_.get());
     }
+    if (options_.profile)
+        start_profile();
+}
+
+/* Counts from now on, so calls that are under way are none of its own. */
+void session::start_profile()
+{
+    if (!follower_)
+        follower_ = std::make_unique<call_follower>(image_, board_.cpu);
+    follower_->finish();
+    profile_ = std::make_unique<function_profile>(image_, board_.cpu, *follower_);
     board_.cpu.trace_calls(follower_.get());
 }
 
@@ -226,6 +234,8 @@ void session::type_script()
             board_.keyboard.send_break();
         else if (step.what == script_step::usb)
             usb_.obey(step.text);
+        else if (step.what == script_step::profile)
+            start_profile();
         else
             board_.keyboard.type(step.text);
     }

@@ -14,6 +14,7 @@
 #include "debug/gdb_server.h"
 #include "debug/profile.h"
 #include "machine/board.h"
+#include "usb/devices.h"
 
 #include <memory>
 
@@ -32,6 +33,7 @@ public:
 
 private:
     void start_tracing();
+    void start_profile();
     void start_debugger();
 
     void run_until_stopped();

@@ -9,50 +9,55 @@
 
 #include <cstdint>
 
-#define PLAIN_OPERATIONS(X)                                                                        \
-    X(nop)                                                                                         \
-    X(move)                                                                                        \
-    X(li)                                                                                          \
-    X(addu)                                                                                        \
-    X(addiu) X(subu) X(and_) X(or_) X(xor_) X(nor) X(andi) X(ori) X(xori) X(slt) X(sltu) X(slti)   \
-        X(sltiu) X(sll) X(srl) X(sra) X(sllv) X(srlv) X(srav) X(rotr) X(rotrv) X(movn) X(movz)     \
-            X(mult) X(multu) X(div) X(divu) X(mul) X(madd) X(maddu) X(msub) X(msubu) X(clz) X(clo) \
-                X(ext) X(ins) X(seb) X(seh) X(wsbh)
+/* clang-format off */
+#define PLAIN_OPERATIONS(X)                                                  \
+    X(nop) X(move) X(li)                                                     \
+    X(addu) X(addiu) X(subu)                                                 \
+    X(and_) X(or_) X(xor_) X(nor) X(andi) X(ori) X(xori)                     \
+    X(slt) X(sltu) X(slti) X(sltiu)                                          \
+    X(sll) X(srl) X(sra) X(sllv) X(srlv) X(srav) X(rotr) X(rotrv)            \
+    X(movn) X(movz)                                                          \
+    X(mult) X(multu) X(div) X(divu) X(mul) X(madd) X(maddu) X(msub) X(msubu) \
+    X(clz) X(clo) X(ext) X(ins) X(seb) X(seh) X(wsbh)
 
-#define CHECKED_OPERATIONS(X)                                                                      \
-    X(add)                                                                                         \
-    X(addi)                                                                                        \
-    X(sub)                                                                                         \
-    X(tge)                                                                                         \
-    X(tgeu) X(tlt) X(tltu) X(teq) X(tne) X(lb) X(lbu) X(lh) X(lhu) X(lw) X(lwl) X(lwr) X(ll) X(sb) \
-        X(sh) X(sw) X(swl) X(swr) X(sc) X(raise) X(unusable) X(need_dsp) X(privileged) X(mfc0)     \
-            X(mtc0) X(rdhwr) X(interrupts) X(tlb_access) X(cache) X(wait) X(eret) X(fetch)
+#define CHECKED_OPERATIONS(X)                                                     \
+    X(add) X(addi) X(sub)                                                         \
+    X(tge) X(tgeu) X(tlt) X(tltu) X(teq) X(tne)                                   \
+    X(lb) X(lbu) X(lh) X(lhu) X(lw) X(lwl) X(lwr) X(ll)                           \
+    X(sb) X(sh) X(sw) X(swl) X(swr) X(sc)                                         \
+    X(raise) X(unusable) X(need_dsp) X(privileged)                                \
+    X(mfc0) X(mtc0) X(rdhwr) X(interrupts) X(tlb_access) X(cache) X(wait) X(eret) \
+    X(fetch)
 
 /* Ends of blocks. The `unless` forms skip the delay slot of a branch-likely. */
-#define JUMP_OPERATIONS(X)                                                                         \
-    X(go_on)                                                                                       \
-    X(jump)                                                                                        \
-    X(call)                                                                                        \
-    X(jr)                                                                                          \
-    X(jalr) X(beq) X(bne) X(blez) X(bgtz) X(bltz) X(bgez) X(unless_eq) X(unless_ne) X(unless_lez)  \
-        X(unless_gtz) X(unless_ltz) X(unless_gez) X(far)
+#define JUMP_OPERATIONS(X)                                                            \
+    X(go_on) X(jump) X(call) X(jr) X(jalr)                                            \
+    X(beq) X(bne) X(blez) X(bgtz) X(bltz) X(bgez)                                     \
+    X(unless_eq) X(unless_ne) X(unless_lez) X(unless_gtz) X(unless_ltz) X(unless_gez) \
+    X(far)
 
 /* Put between the others on request: a debugger, the tracer, the profile. */
-#define MARK_OPERATIONS(X) X(breakpoint) X(watch_fetch) X(count_run) X(trace_call) X(trace_jump) X(trace_return)
+#define MARK_OPERATIONS(X)                      \
+    X(breakpoint) X(watch_fetch) X(count_run)   \
+    X(trace_call) X(trace_jump) X(trace_return)
 
 /*
  * Operations with a second form, NAME_chained, whose operand a is what the operation before
  * them has just produced: it is still in a register of the host, so a chain of dependent
  * instructions does not wait for memory.
  */
-#define CHAINED_OPERATIONS(X)                                                                      \
-    X(move)                                                                                        \
-    X(addu)                                                                                        \
-    X(addiu)                                                                                       \
-    X(subu) X(and_) X(or_) X(xor_) X(nor) X(andi) X(ori) X(xori) X(slt) X(sltu) X(slti) X(sltiu)   \
-        X(sll) X(srl) X(sra) X(sllv) X(srlv) X(srav) X(rotr) X(rotrv) X(movn) X(movz) X(mul)       \
-            X(clz) X(clo) X(ext) X(ins) X(seb) X(seh) X(wsbh) X(lb) X(lbu) X(lh) X(lhu) X(lw)      \
-                X(sb) X(sh) X(sw) X(jr) X(beq) X(bne) X(blez) X(bgtz) X(bltz) X(bgez)
+#define CHAINED_OPERATIONS(X)                                     \
+    X(move)                                                       \
+    X(addu) X(addiu) X(subu)                                      \
+    X(and_) X(or_) X(xor_) X(nor) X(andi) X(ori) X(xori)          \
+    X(slt) X(sltu) X(slti) X(sltiu)                               \
+    X(sll) X(srl) X(sra) X(sllv) X(srlv) X(srav) X(rotr) X(rotrv) \
+    X(movn) X(movz) X(mul)                                        \
+    X(clz) X(clo) X(ext) X(ins) X(seb) X(seh) X(wsbh)             \
+    X(lb) X(lbu) X(lh) X(lhu) X(lw)                               \
+    X(sb) X(sh) X(sw)                                             \
+    X(jr) X(beq) X(bne) X(blez) X(bgtz) X(bltz) X(bgez)
+/* clang-format on */
 
 #define ALL_OPERATIONS(X)                                                                          \
     PLAIN_OPERATIONS(X) CHECKED_OPERATIONS(X) JUMP_OPERATIONS(X) MARK_OPERATIONS(X)

@@ -4,13 +4,13 @@
  */
 #pragma once
 
-#include "usb/capture.h"
 #include "usb/controller/interface.h"
-#include "usb/device/hub.h"
 #include "usb/disk/device.h"
 
-#include <map>
+#include <optional>
 #include <string>
+#include <string_view>
+#include <vector>
 
 namespace board
 {
@@ -48,47 +48,8 @@ struct usb_options {
     bool take(std::string_view name, std::string_view value);
 };
 
-/* Everything that is plugged into a board, as the options ask for it. */
-class usb_devices
-{
-public:
-    usb_devices(const usb_options &, clock &);
-
-    /* Disks without a port of their own share a hub in the last one. */
-    void plug_into(usb_controller &);
-
-    /* While it runs: `unplug N`, `plug N`, or `fault` and `power-cut` with values as above. */
-    void obey(std::string_view order);
-
-    /* The run is over, and the board is switched off. Returns what that means for the disks. */
-    std::string switch_off();
-
-    /* Hears what happens to disks while the board runs. */
-    std::function<void(const std::string &)> report;
-
-private:
-    struct plugged_disk {
-        plugged_disk(const usb_disk_option &, unsigned number);
-        disk_image image;
-        usb_disk device;
-        bool behind_hub;
-        usb_port *port = nullptr;
-    };
-
-    plugged_disk &disk(std::uint64_t number);
-    void add_fault(const disk_fault_rule &);
-    void add_fault(controller_fault);
-    void plan_power_cut(power_cut_option);
-    std::string cut_power(const power_cut_option &);
-    void unplugged(plugged_disk &);
-
-    const usb_options options_;
-    std::uint64_t unplugged_ = 0; /* how often any disk was */
-    std::vector<std::unique_ptr<plugged_disk>> disks_;
-    usb_hub hub_;
-    std::unique_ptr<usb_capture> capture_;
-    std::optional<power_cut_option> cut_at_end_;
-    usb_controller *controller_ = nullptr;
-};
+/* The same values in an order to a running board. */
+power_cut_option parse_power_cut(std::string_view text);
+std::optional<controller_fault> parse_controller_fault(std::string_view text);
 
 } // namespace board

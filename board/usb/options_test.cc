@@ -1,7 +1,7 @@
 #include "machine/board.h"
+#include "usb/devices.h"
 #include "usb/ehci/test_driver.h"
 #include "usb/ohci/test_driver.h"
-#include "usb/options.h"
 
 #include <gtest/gtest.h>
 

@@ -72,7 +72,7 @@ static outcome test_two(const char *left, const char *sign, const char *right)
     const long long a = strtoll(left, &left_end, 10), b = strtoll(right, &right_end, 10);
     if (which == std::size(signs) || *left_end || *right_end || !*left || !*right)
         return wrong;
-    const bool results[] = {a == b, a != b, a<b, a <= b, a> b, a >= b};
+    const bool results[] = {a == b, a != b, (a < b), a <= b, (a > b), a >= b};
     return outcome_of(results[which]);
 }
 

@@ -110,12 +110,15 @@ static void try_disk(int unit)
     /* Beyond the end there is nothing, and parts of sectors cannot be had. */
     CHECK(whole(read, fd, size - sector, data, 4 * sector) == int(sector));
     CHECK(read(fd, data, sector) == 0);
+    CHECK(write(fd, data, sector) == -1 && errno == ENOSPC);
     CHECK(whole(read, fd, sector, data, sector / 2) == -1 && errno == EINVAL);
     CHECK(close(fd) == 0);
 
     fd = open(cooked, O_RDWR);
     CHECK(fd >= 0);
     change(fd, size, 1, 60);
+    CHECK(lseek(fd, size, SEEK_START) == off_t(size));
+    CHECK(write(fd, data, 1) == -1 && errno == ENOSPC);
     CHECK(close(fd) == 0);
 
     fd = open(raw, O_RDONLY);

@@ -14,6 +14,11 @@ static int open_capture()
     const int fd = open("/dev/bpf", O_RDWR);
     bpf_timeout time = {0, 10000, 0};
     CHECK(ioctl(fd, BPFIOC_SETTIMEOUT, &time) == 0);
+
+    /* A signal for each packet, which nobody notices: wires show some in interrupts. */
+    std::uint32_t on = 1, owner = getpid();
+    CHECK(ioctl(fd, BPFIOC_IMMEDIATE, &on) == 0 && ioctl(fd, FIOASYNC, &on) == 0);
+    CHECK(ioctl(fd, FIOSETOWN, &owner) == 0);
     CHECK(unlink("/dev/bpf") == 0);
     return fd;
 }

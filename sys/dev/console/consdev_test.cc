@@ -22,7 +22,7 @@ KTEST(a_terminal_takes_the_consoles_output)
         KCHECK(strcmp(pty.screen(), "") == 0);
         KCHECK_EQ(pty.transfer(console, UIO_READ, &c, 1), 0);
         printf_nostamp("kernel\n");
-        KCHECK(strcmp(pty.screen(), "kernel\r\r\n") == 0);
+        KCHECK(strcmp(pty.screen(), "kernel\r\n") == 0);
 
         KCHECK_EQ(other.control(console, TIOCCONS, &off), 0);
         KCHECK(constty == nullptr);

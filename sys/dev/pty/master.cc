@@ -41,7 +41,8 @@ static int ptcclose(dev_t dev, int, int, lwp *)
     mutex_spin_guard guard(tty_lock);
     tp->t_oproc = nullptr;
     tp->t_state &= ~TS_CARR_ON;
-    ttwakeup(tp); /* with CLOCAL nobody else has told those who poll the slave */
+    if (tp->t_state & TS_ISOPEN)
+        ttyflush(tp, FREAD | FWRITE); /* with CLOCAL nobody else has woken the slave's users */
     cv_broadcast(&tp->t_cancv);
     return 0;
 }

@@ -188,3 +188,35 @@ KTEST(a_close_ends_reads)
         KCHECK_EQ(result, -ERESTART);
     }
 }
+
+/* Also where the slave takes no notice of the carrier. */
+KTEST(a_master_that_goes_ends_reads_and_writes)
+{
+    static constinit dev_t slave;
+    static constinit uio_rw direction;
+    static constinit int result;
+    static constinit char text[8192] = {};
+
+    for (const uio_rw rw : {UIO_READ, UIO_WRITE}) {
+        pseudo_terminal pty;
+        test_threads threads;
+
+        termios t = pty.modes();
+        t.c_cflag |= CLOCAL;
+        KCHECK_EQ(pty.set_modes(t), 0);
+        slave = pty.slave;
+        direction = rw;
+        const lwp *user = threads.start(
+            [](void *) {
+                result = pseudo_terminal::transfer(slave, direction, text, sizeof(text), 0);
+                kthread_exit(0);
+            },
+            nullptr);
+        tty *tp = pty.terminal();
+        KCHECK(wait_until_asleep_on(user, rw == UIO_READ ? &tp->t_rawcv : &tp->t_outcv));
+        KCHECK_EQ(cdev_close(pty.master, pty.OPEN, 0, curlwp), 0);
+        pty.master = NODEV;
+        threads.join();
+        KCHECK(rw == UIO_READ ? result == 0 : result > 0 && result < int(sizeof(text)));
+    }
+}

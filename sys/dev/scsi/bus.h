@@ -29,6 +29,7 @@ struct scsibus_softc {
     device *sc_dev;
     scsipi_channel *sc_channel;
     unsigned sc_flags;
+    bool sc_dying; /* nobody opens the control device any more */
 };
 
 extern const modinfo scsi_subr_modinfo;

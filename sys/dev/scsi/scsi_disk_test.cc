@@ -1,13 +1,16 @@
 #include "abi/errno.h"
 #include "abi/stat.h"
+#include "dev/scsi/bus.h"
 #include "io/descriptor/open_flags.h"
 #include "kern/alloc/kmem.h"
+#include "kern/auth/cred.h"
 #include "kern/test/ktest.h"
 #include "kern/test/scsi_target.h"
 #include "kern/test/threads.h"
 #include "lib/libkern/string.h"
 #include "uvm/map/map.h"
 #include "uvm/uio.h"
+#include "vfs/vnode/vnode.h"
 #include <initializer_list>
 
 static constexpr int BLOCK = 512;
@@ -221,6 +224,23 @@ KTEST(a_disk_may_go_at_any_time)
     threads.join();
     KCHECK_EQ(ended, 6);
     KCHECK_EQ(failed, 6);
+}
+
+/* The control device of a bus that goes is closed, and holds the adapter no longer. */
+KTEST(a_bus_may_go_while_it_is_open)
+{
+    scsi_target *t = create_scsi_target(100, BLOCK);
+    device *bus = device_parent(sd_of(t)->sc_dksc.sc_dev);
+    const dev_t dev = makedev(cdevsw_lookup_major(&scsibus_cdevsw), device_unit(bus));
+    vnode *vp;
+    KREQUIRE(cdevvp(dev, &vp) == 0);
+    vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+    KCHECK_EQ(VOP_OPEN(vp, FREAD, NOCRED), 0);
+    VOP_UNLOCK(vp);
+
+    remove_scsi_target(t);
+    KCHECK_EQ(cdev_open(dev, FREAD, S_IFCHR, curlwp), ENXIO);
+    KCHECK_EQ(vn_close(vp, FREAD, NOCRED), 0);
 }
 
 /* The shortest command that can say where and how much. */

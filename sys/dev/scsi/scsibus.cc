@@ -13,6 +13,7 @@
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
+#include "vfs/vnode/vnode.h"
 
 static constexpr int SCSI_DELAY = 2; /* seconds, for devices to come to themselves */
 static constexpr int MOST_OPENINGS = 256;
@@ -155,8 +156,14 @@ static int scsibusdetach(device *self, int flags)
 
     while (*const_cast<lwp *volatile *>(&chan->chan_dthread))
         kpause("scsibusdet", false, hz, nullptr);
-    if (int error = scsipi_target_detach(chan, -1, -1, flags))
+    /* Who has the control device open uses the adapter, and may look for more disks. */
+    const int unit = device_unit(self);
+    sc->sc_dying = true;
+    vdevgone(cdevsw_lookup_major(&scsibus_cdevsw), unit, unit, VCHR);
+    if (int error = scsipi_target_detach(chan, -1, -1, flags)) {
+        sc->sc_dying = false;
         return error;
+    }
     pmf_device_deregister(self);
     scsipi_channel_shutdown(chan);
     cv_destroy(&chan->chan_cv_xs);
@@ -228,7 +235,7 @@ static scsibus_softc *bus_of(dev_t dev)
 static int scsibusopen(dev_t dev, int, int, lwp *)
 {
     scsibus_softc *sc = bus_of(dev);
-    if (!sc)
+    if (!sc || sc->sc_dying)
         return ENXIO;
     if (sc->sc_flags & SCSIBUSF_OPEN)
         return EBUSY;

@@ -135,7 +135,7 @@ bool ttypull(tty *tp)
 
 static bool is_draining(const tty *tp)
 {
-    return (tp->t_outq.c_count > 0 || (tp->t_state & TS_BUSY)) && ttyconnected(tp) && tp->t_oproc;
+    return (tp->t_outq.c_count > 0 || (tp->t_state & TS_BUSY)) && ttyconnected(tp);
 }
 
 int ttywait_timo(tty *tp, int ticks)
@@ -175,7 +175,8 @@ static int put_to_terminal(int c, tty *tp)
 {
     if (!ttyconnected(tp))
         return -1;
-    if (c == '\n')
+    constexpr std::uint32_t adds_return = OPOST | ONLCR;
+    if (c == '\n' && (tp->t_termios.c_oflag & adds_return) != adds_return)
         ttyoutput('\r', tp);
     ttyoutput(c, tp);
     ttstart(tp);

@@ -208,9 +208,11 @@ void ttyprintf_nolock(tty *, const char *format, ...) __attribute__((format(prin
 extern module_hook<int(tty *, unsigned long, void *, int, lwp *)> tty_ttioctl_60_hook,
     tty_ttioctl_43_hook;
 
+/* Modes can make up for a missing carrier, but not for a line that is gone. */
 inline bool ttyconnected(const tty *tp)
 {
-    return (tp->t_state & TS_CARR_ON) || (tp->t_termios.c_cflag & (CLOCAL | MDMBUF));
+    return tp->t_oproc &&
+           ((tp->t_state & TS_CARR_ON) || (tp->t_termios.c_cflag & (CLOCAL | MDMBUF)));
 }
 
 /* Is it the process's controlling terminal; and is the process not in the foreground there? */

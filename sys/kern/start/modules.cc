@@ -27,6 +27,7 @@
 #include "secmodel/securelevel/securelevel.h"
 #include "secmodel/suser/suser.h"
 #include "ufs/ffs/mount.h"
+#include "ufs/mfs/mfs.h"
 #include "ufs/ufs/lifecycle.h"
 #include "vfs/buffer/bufq.h"
 #include "vfs/journal/wapbl.h"
@@ -52,6 +53,7 @@ static constinit const modinfo *const modules[] = {
     &sysmon_wdog_modinfo,
     &nfs_modinfo,
     &ffs_modinfo,
+    &mfs_modinfo,
     &ufs_modinfo,
     &bufq_disksort_modinfo,
     &bufq_fcfs_modinfo,

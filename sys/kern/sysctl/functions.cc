@@ -14,6 +14,7 @@ static sysctl_setup_function *const functions[] = {
     sysctl_kern_crypto_chacha_setup,
     sysctl_ddb_setup,
     nfs_sysctl_init,
+    mfs_sysctl_setup,
     sysctl_uvmmap_setup,
     sysctl_vm_setup,
     sysctl_uvmswap_setup,

@@ -357,10 +357,12 @@ static int write_blocks(vnode *vp, uio *uio)
     if (uio->uio_offset < 0)
         return EINVAL;
     const block_geometry geometry(vp);
+    const std::size_t wanted = uio->uio_resid;
+    const auto at_end = [=] { return uio->uio_resid == wanted ? ENOSPC : 0; };
     while (uio->uio_resid > 0) {
         /* A disk has told where it ends. */
         if (vp->v_size > 0 && uio->uio_offset >= vp->v_size)
-            return 0;
+            return at_end();
         const daddr_t block = geometry.block_of(uio->uio_offset);
         const int from = geometry.within(uio->uio_offset);
         std::size_t n = min(std::size_t(geometry.size - from), uio->uio_resid);
@@ -375,7 +377,7 @@ static int write_blocks(vnode *vp, uio *uio)
             return ENOMEM;
         const int valid = bp->b_bcount - bp->b_resid;
         if (valid <= from)
-            return 0;
+            return at_end();
         n = min(n, std::size_t(valid - from));
         const bool dirty = bp->b_oflags & BO_DELWRI;
         if (int error = uiomove(bp.bytes(from), n, uio)) {

@@ -6,13 +6,24 @@
 #include "kern/base/printf.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
+#include "kern/time/timer/ratecheck.h"
 #include "ufs/ffs/group.h"
 
 constinit int ffs_log_changeopt = 0;
 
-void ffs_fserr(const fs *fs, kauth_cred *cred, const char *message)
+static bool may_complain(ufsmount *ump)
 {
+    static constexpr timeval interval = {10, 0};
+    mutex_guard guard(ump->um_lock);
+    return ratecheck(&ump->um_last_complaint, &interval);
+}
+
+void ffs_fserr(ufsmount *ump, kauth_cred *cred, const char *message)
+{
+    const fs *fs = ump->um_fs;
     const proc *p = curproc();
+    if (!may_complain(ump))
+        return;
     if (cred == NOCRED || cred == FSCRED)
         log(LOG_ERR, "pid %d, command %s, on %s: %s\n", p->p_pid, p->p_comm, fs->fs_fsmnt, message);
     else
@@ -124,10 +135,10 @@ static void count_blocks(inode *ip, int size)
     ip->i_state |= IN_CHANGED;
 }
 
-static int no_space(const fs *fs, kauth_cred *cred)
+static int no_space(ufsmount *ump, kauth_cred *cred)
 {
-    ffs_fserr(fs, cred, "file system full");
-    uprintf("\n%s: write failed, file system is full\n", fs->fs_fsmnt);
+    ffs_fserr(ump, cred, "file system full");
+    uprintf("\n%s: write failed, file system is full\n", ump->um_fs->fs_fsmnt);
     return ENOSPC;
 }
 
@@ -149,7 +160,7 @@ int ffs_alloc(inode *ip, std::int64_t preferred, int size, int flags, kauth_cred
         count_blocks(ip, size);
         return 0;
     }
-    return flags & BA_CONTIG ? ENOSPC : no_space(fs, cred);
+    return flags & BA_CONTIG ? ENOSPC : no_space(ip->i_ump, cred);
 }
 
 /* The fragments behind the old ones, if they are free and in the same block. */
@@ -200,7 +211,7 @@ int ffs_realloccg(inode *ip, std::int64_t old_address, std::int64_t preferred, i
     const fs *fs = ump->um_fs;
     KASSERT_TEXT(cred != NOCRED, "missing credential");
     if (free_space(fs, fs->fs_minfree) <= 0 && !may_use_reserve(cred))
-        return no_space(fs, cred);
+        return no_space(ump, cred);
     if (extend_in_place(ip, old_address, old_size, size)) {
         *address = old_address;
         count_blocks(ip, size - old_size);
@@ -213,7 +224,7 @@ int ffs_realloccg(inode *ip, std::int64_t old_address, std::int64_t preferred, i
     else if (request > size && found > 0)
         ffs_blkfree_cg(ump, found + ffs_numfrags(fs, size), request - size);
     if (found <= 0)
-        return found < 0 ? int(-found) : no_space(fs, cred);
+        return found < 0 ? int(-found) : no_space(ump, cred);
     *address = found;
     count_blocks(ip, size - old_size);
     return 0;

@@ -44,8 +44,8 @@ void ffs_forget_fresh(inode *);
 int ffs_valloc(vnode *directory, mode_t, kauth_cred *, ino_t *);
 int ffs_vfree(ufsmount *, ino_t, mode_t);
 
-/* The user's terminal and the log get to know that the volume is full. */
-void ffs_fserr(const fs *, kauth_cred *, const char *message);
+/* The log gets to know that the volume is full: not each time, since anybody can try again. */
+void ffs_fserr(ufsmount *, kauth_cred *, const char *message);
 /* Something on the disk cannot be. Says so; the answer is EIO. */
 int ffs_damaged(const ufsmount *, const char *format, ...) __attribute__((format(printf, 2, 3)));
 

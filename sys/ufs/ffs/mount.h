@@ -11,6 +11,13 @@ extern vfsops ffs_vfsops;
 
 void ffs_free_old_parts(ufsmount *);
 
+/* For all types of file systems that are such volumes. */
+int ffs_mount_device(mount *, vnode *devvp); /* takes over the reference, also when it fails */
+int ffs_unmount(mount *, int flags);
+int ffs_statvfs(mount *, statvfs *);
+int ffs_become_read_only(mount *);
+int ffs_become_writable(mount *);
+
 /* The volume as a whole is on the disk, and says so. */
 int ffs_write_clean(ufsmount *);
 /* If the disk does not take all, a check has to find out whose changes are lost. */

@@ -328,7 +328,7 @@ static int ffs_mountfs(vnode *devvp, mount *mp)
     return 0;
 }
 
-static int ffs_statvfs(mount *mp, statvfs *sbp)
+int ffs_statvfs(mount *mp, statvfs *sbp)
 {
     ufsmount *ump = VFSTOUFS(mp);
     const fs *fs = ump->um_fs;
@@ -381,13 +381,15 @@ static void let_go(mount *mp)
     mp->mnt_flag &= ~MNT_LOCAL;
 }
 
-static int ffs_unmount(mount *mp, int flags)
+int ffs_unmount(mount *mp, int flags)
 {
     ufsmount *ump = VFSTOUFS(mp);
     ffs_discard_finish(ump);
     const bool forced = flags & MNT_FORCE;
     if (int error = ffs_flushfiles(mp, forced ? int{FORCECLOSE} : 0))
         return error;
+    if (ump->um_lost_inodes > 1)
+        ffs_damaged(ump, "%u inodes not written", ump->um_lost_inodes);
     if (!ump->um_fs->fs_ronly)
         if (int error = ffs_end_changes(mp, forced))
             return error;
@@ -437,7 +439,7 @@ static int may_use(mount *mp, vnode *devvp)
     return error;
 }
 
-static int mount_new(mount *mp, vnode *devvp)
+int ffs_mount_device(mount *mp, vnode *devvp)
 {
     const bool read_only = mp->mnt_flag & MNT_RDONLY;
     vn_lock(devvp, LK_EXCLUSIVE | LK_RETRY);
@@ -452,7 +454,7 @@ static int mount_new(mount *mp, vnode *devvp)
     return error;
 }
 
-static int become_read_only(mount *mp)
+int ffs_become_read_only(mount *mp)
 {
     ufsmount *ump = VFSTOUFS(mp);
     const int flags = WRITECLOSE | (mp->mnt_flag & MNT_FORCE ? int{FORCECLOSE} : 0);
@@ -541,7 +543,7 @@ static void stay_read_only(ufsmount *ump)
     fs->fs_ronly = 1;
 }
 
-static int become_writable(mount *mp)
+int ffs_become_writable(mount *mp)
 {
     ufsmount *ump = VFSTOUFS(mp);
     fs *fs = ump->um_fs;
@@ -556,9 +558,13 @@ static int become_writable(mount *mp)
     }
     if (int error = check_end(ump))
         return error;
-    /* The vnode is open, and nobody can open it twice; but the driver has to agree to writing. */
-    if (int error = bdev_open(ump->um_dev, FREAD | FWRITE, S_IFBLK, curlwp))
-        return error;
+    /*
+     * The vnode is open, and nobody can open it twice; but the driver, if there is one, has to
+     * agree to writing.
+     */
+    if (bdevsw_lookup(ump->um_dev))
+        if (int error = bdev_open(ump->um_dev, FREAD | FWRITE, S_IFBLK, curlwp))
+            return error;
     if (mp->mnt_wapbl_replay)
         if (int error = ffs_wapbl_replay_write(mp, ump->um_devvp))
             return error;
@@ -576,7 +582,7 @@ static int update_mount(mount *mp)
 {
     const ufsmount *ump = VFSTOUFS(mp);
     if (!ump->um_fs->fs_ronly && mp->mnt_iflag & IMNT_WANTRDONLY)
-        if (int error = become_read_only(mp))
+        if (int error = ffs_become_read_only(mp))
             return error;
     if (int error = check_acls(mp, ump))
         return error;
@@ -584,7 +590,7 @@ static int update_mount(mount *mp)
         if (int error = ffs_reload(mp))
             return error;
     if (ump->um_fs->fs_ronly)
-        return mp->mnt_iflag & IMNT_WANTRDWR ? become_writable(mp) : 0;
+        return mp->mnt_iflag & IMNT_WANTRDWR ? ffs_become_writable(mp) : 0;
     if (mp->mnt_flag & MNT_LOG)
         return mp->mnt_wapbl ? 0 : ffs_wapbl_start(mp);
     return mp->mnt_wapbl ? ffs_leave_log(mp) : 0;
@@ -661,7 +667,7 @@ static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size
         }
         return error;
     }
-    if ((error = mount_new(mp, devvp)))
+    if ((error = ffs_mount_device(mp, devvp)))
         return error;
     if ((error = finish_mount(mp))) {
         ffs_wapbl_stop(mp, true);

@@ -84,6 +84,8 @@ struct ufsmount {
     std::uint64_t um_maxfilesize;
     old_superblock_parts *um_oldfscompat; /* what the oldest volumes have in their superblock */
     discard_state *um_discarddata;        /* null: the disk is not told of free blocks */
+    timeval um_last_complaint;            /* that there is no space */
+    unsigned um_lost_inodes;              /* could not be written when their vnodes went */
 
     /* With a journal: */
     int um_most_released;   /* blocks that a single transaction may give up */

@@ -268,6 +268,19 @@ int ufs_inactive(vop_inactive_args *ap)
     return error;
 }
 
+/* Without its disk a volume loses all of them: the first is told at once, the rest in the end. */
+static void lose_inode(const inode *ip, int error)
+{
+    ufsmount *ump = ip->i_ump;
+    bool first;
+    {
+        mutex_guard guard(ump->um_lock);
+        first = ump->um_lost_inodes++ == 0;
+    }
+    if (first)
+        ffs_damaged(ump, "inode %llu not written, error %d", ip->i_number, error);
+}
+
 /* Cannot fail: what cannot be written any more is lost, and a check of the volume finds it. */
 int ffs_reclaim(vop_reclaim_args *ap)
 {
@@ -282,7 +295,7 @@ int ffs_reclaim(vop_reclaim_args *ap)
         if (error == 0 && ip->i_freed_mode && !(vp->v_mount->mnt_flag & MNT_RDONLY))
             error = ffs_vfree(ip->i_ump, ip->i_number, ip->i_freed_mode);
         if (error)
-            ffs_damaged(ip->i_ump, "inode %llu not written, error %d", ip->i_number, error);
+            lose_inode(ip, error);
     }
     ffs_forget_fresh(ip);
     detach(vp);

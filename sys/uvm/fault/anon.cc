@@ -177,8 +177,11 @@ int uvmfault_promote(fault_lookup *ufi, vm_anon *oanon, vm_page *uobjpage, vm_an
     if (source) {
         /* Not a moment with the old page at this address and the new one written elsewhere. */
         pmap *map = ufi->orig_map->pmap;
+        const bool was_wired = uvm_fault_is_wired(ufi, source);
         pmap_remove(map, ufi->orig_rvaddr, ufi->orig_rvaddr + PAGE_SIZE);
         pmap_update(map);
+        if (was_wired)
+            with_page_locked(source, uvm_pageunwire);
         uvm_pagecopy(source, pg);
     }
     KASSERT(pg->flags & PG_DIRTY);

@@ -23,11 +23,12 @@ int uvm_fault_pause(fault_lookup *ufi, const char *wmesg)
     return ERESTART;
 }
 
-bool uvm_fault_is_wired(const fault_lookup *ufi, const fault_ctx *flt, const vm_page *pg)
+bool uvm_fault_is_wired(const fault_lookup *ufi, const vm_page *pg)
 {
+    pmap *map = ufi->orig_map->pmap;
     uvm_paddr_t pa;
 
-    return !flt->wire_anew && pmap_extract(ufi->orig_map->pmap, ufi->orig_rvaddr, &pa) &&
+    return pmap_is_wired(map, ufi->orig_rvaddr) && pmap_extract(map, ufi->orig_rvaddr, &pa) &&
            pa == uvm_vm_page_to_phys(pg);
 }
 
@@ -49,10 +50,9 @@ int uvm_fault_enter(fault_lookup *ufi, const fault_ctx *flt, vm_anon *anon, vm_p
                     const char *wmesg)
 {
     pmap *map = ufi->orig_map->pmap;
-    /* A wired entry counts once for each page that it maps, however often that one faults. */
-    const bool wire = flt->page_wired && !uvm_fault_is_wired(ufi, flt, pg);
-    const unsigned flags =
-        unsigned(flt->access_type) | PMAP_CANFAIL | (flt->map_wired ? unsigned(PMAP_WIRED) : 0u);
+    const bool was_wired = uvm_fault_is_wired(ufi, pg);
+    const unsigned flags = unsigned(flt->access_type) | PMAP_CANFAIL |
+                           (flt->map_wired || was_wired ? unsigned(PMAP_WIRED) : 0u);
 
     if (pmap_enter(map, ufi->orig_rvaddr, uvm_vm_page_to_phys(pg), flt->enter_prot, flags) != 0) {
         /* An anon's page may be new, and then no queue has it yet. */
@@ -60,7 +60,7 @@ int uvm_fault_enter(fault_lookup *ufi, const fault_ctx *flt, vm_anon *anon, vm_p
             with_page_locked(pg, uvm_pageenqueue);
         return uvm_fault_wait(ufi, wmesg);
     }
-    if (wire)
+    if (flt->page_wired && !was_wired)
         wire_page(anon, pg);
     else if (!flt->page_wired && uvmpdpol_pageactivate_p(pg))
         with_page_locked(pg, uvm_pageactivate);

@@ -215,7 +215,7 @@ int uvm_fault_internal(vm_map *map, vaddr_t va, vm_prot_t access_type, int flags
     int error;
 
     count_fault(va);
-    flt.one_page = flt.map_wired = flt.page_wired = flt.wire_anew = wire;
+    flt.one_page = flt.map_wired = flt.page_wired = wire;
     flt.own_page = flags & (FAULT_FLAG_WIRE | FAULT_FLAG_OWN_PAGE);
     flt.anon_spare = nullptr;
     flt.lower_lock_type = flt.upper_lock_type = RW_WRITER;

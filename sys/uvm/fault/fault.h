@@ -68,9 +68,8 @@ struct fault_ctx {
     bool one_page; /* look at no others */
     bool map_wired;
     bool page_wired;
-    bool wire_anew; /* also a page that is mapped and wired already */
-    bool own_page;  /* break a loan also for a read */
-    bool cow_now;   /* something is written at last: no copy can be put off */
+    bool own_page; /* break a loan also for a read */
+    bool cow_now;  /* something is written at last: no copy can be put off */
     vm_prot_t enter_prot;
     vm_anon *anon_spare; /* from a try that had an anon but no page */
     bool promote;        /* what lies below is copied into an anon */

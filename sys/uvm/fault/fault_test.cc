@@ -128,7 +128,7 @@ KTEST(wiring_is_all_or_nothing)
     KCHECK_EQ(uvm_map_pageable(map, BASE + PAGE_SIZE, BASE + 3 * PAGE_SIZE, false, 0), 0);
     KCHECK_EQ(uvmexp.wired, wired + 2);
     KCHECK_EQ(pmap_wired_count(map->pmap), 2);
-    KCHECK_EQ(uvm_map_pageable(map, BASE, BASE + 2 * PAGE_SIZE, true, 0), EINVAL);
+    KCHECK_EQ(uvm_map_pageable(map, BASE, BASE + 5 * PAGE_SIZE, true, 0), EINVAL);
     KCHECK_EQ(uvm_map_clean(map, BASE, BASE + 4 * PAGE_SIZE, PGO_FREE), EBUSY);
 
     /* The child has pages of its own at once, and the parent's never fault. */

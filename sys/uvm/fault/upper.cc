@@ -53,22 +53,18 @@ static int uvm_fault_upper_enter(fault_lookup *ufi, const fault_ctx *flt, vm_ano
 /* Write to a page that others have too. */
 static int copy_shared_anon(fault_lookup *ufi, fault_ctx *flt, vm_anon *oanon)
 {
-    vm_page *old = oanon->an_page;
     vm_anon *anon;
 
     flt->promote = true;
     if (!uvm_fault_upgrade(&flt->upper_lock_type, ufi->amap_lock))
         return ERESTART;
     cpu_count(CPU_COUNT_CASE_ANONCOW, 1);
-    const bool was_wired = flt->page_wired && uvm_fault_is_wired(ufi, flt, old);
     if (int error = uvmfault_promote(ufi, oanon, PGO_DONTCARE, &anon, &flt->anon_spare))
         return error;
     KASSERT(anon->an_lock == oanon->an_lock);
     KASSERT((anon->an_page->flags & (PG_BUSY | PG_FAKE)) == 0);
     KASSERT(oanon->an_ref > 1);
     oanon->an_ref--;
-    if (was_wired) /* for this entry, which has let go of it */
-        with_page_locked(old, uvm_pageunwire);
     return uvm_fault_upper_enter(ufi, flt, anon);
 }
 

@@ -8,17 +8,13 @@
 #include "uvm/pager/device.h"
 #include "uvm/pmap/pmap.h"
 
-/* The mapping too, or does the entry keep it? */
-enum class mapping { unwired, as_the_entry };
-
-static void unwire_page(pmap *pm, const vm_map_entry *entry, vaddr_t va, mapping which)
+static void unwire_page(pmap *pm, const vm_map_entry *entry, vaddr_t va)
 {
     uvm_paddr_t pa;
 
-    if (!pmap_extract(pm, va, &pa))
+    if (!pmap_is_wired(pm, va) || !pmap_extract(pm, va, &pa))
         return;
-    if (which == mapping::unwired || !VM_MAPENT_ISWIRED(entry))
-        pmap_unwire(pm, va);
+    pmap_unwire(pm, va);
     /* What a device shows was never counted, even if it is main memory. */
     const uvm_object *uobj = entry->object.uvm_obj;
     if (uobj && uobj->pgops == &uvm_deviceops)
@@ -27,7 +23,7 @@ static void unwire_page(pmap *pm, const vm_map_entry *entry, vaddr_t va, mapping
         with_page_locked(pg, uvm_pageunwire);
 }
 
-static void unwire_pages(vm_map *map, vaddr_t start, vaddr_t end, mapping which)
+void uvm_fault_unwire_locked(vm_map *map, vaddr_t start, vaddr_t end)
 {
     vm_map_entry *entry;
 
@@ -43,15 +39,10 @@ static void unwire_pages(vm_map *map, vaddr_t start, vaddr_t end, mapping which)
             entry = entry->next;
             uvm_map_lock_entry(entry, RW_WRITER);
         }
-        unwire_page(map->pmap, entry, va, which);
+        unwire_page(map->pmap, entry, va);
         preempt_point();
     }
     uvm_map_unlock_entry(entry);
-}
-
-void uvm_fault_unwire_locked(vm_map *map, vaddr_t start, vaddr_t end)
-{
-    unwire_pages(map, start, end, mapping::as_the_entry);
 }
 
 void uvm_fault_unwire(vm_map *map, vaddr_t start, vaddr_t end)
@@ -70,7 +61,7 @@ int uvm_fault_wire(vm_map *map, vaddr_t start, vaddr_t end, vm_prot_t access, bo
         if (int error = uvm_fault_internal(map, va, access, flags)) {
             map_read_guard guard(map);
             if (va > start)
-                unwire_pages(map, start, va, mapping::unwired);
+                uvm_fault_unwire_locked(map, start, va);
             return error;
         }
         preempt_point();

@@ -21,10 +21,10 @@ static void unwire_entry(vm_map *map, vm_map_entry *entry)
     uvm_fault_unwire_locked(map, entry->start, entry->end);
 }
 
-/* One wiring less; the pages follow the last one. */
-static void undo_wiring(vm_map *map, vm_map_entry *entry, bool pages_wired)
+/* One wiring less; the pages follow the last one. Faults of other threads may have wired some. */
+static void undo_wiring(vm_map *map, vm_map_entry *entry)
 {
-    if (--entry->wired_count == 0 && pages_wired)
+    if (--entry->wired_count == 0)
         uvm_fault_unwire_locked(map, entry->start, entry->end);
 }
 
@@ -71,13 +71,10 @@ static int wire_entry_pages(vm_map *map, vm_map_entry *first, vaddr_t end, bool 
         return 0;
     if (version + 1 != map->version)
         panic("%s: stale map", stale);
-    bool pages_wired = true;
     for (vm_map_entry *entry = first; entry != &map->header && entry->start < end;
          entry = entry->next) {
-        if (entry == failed)
-            pages_wired = false;
         if (counted(entry, all))
-            undo_wiring(map, entry, pages_wired);
+            undo_wiring(map, entry);
     }
     return error;
 }
@@ -120,7 +117,7 @@ static int wire_range(vm_map *map, vm_map_entry *first, vaddr_t start, vaddr_t e
         if (hole || entry->protection == VM_PROT_NONE) {
             while (entry->prev != &map->header && entry->prev->start >= start) {
                 entry = entry->prev;
-                undo_wiring(map, entry, false);
+                undo_wiring(map, entry);
             }
             return EINVAL;
         }

@@ -7,6 +7,8 @@
 #include "kern/test/ktest.h"
 #include "kern/test/model_file.h"
 #include "kern/test/user_memory.h"
+#include "uvm/amap/amap.h"
+#include "uvm/fault/fault.h"
 #include "uvm/glue.h"
 #include "uvm/page/page.h"
 
@@ -165,6 +167,37 @@ KTEST(what_could_not_be_locked_does_not_count)
     KCHECK_EQ(pmap_wired_count(map->pmap), 0);
     uvm_pglistfree(&taken);
     uvmspace_free(vm);
+}
+
+/* Memory that a thread uses while another one locks it: its entry counts, its pages do not yet. */
+KTEST(memory_is_locked_once_whoever_uses_it_meanwhile)
+{
+    const int wired = uvmexp.wired;
+
+    for (bool writes : {true, false}) {
+        vmspace *vm = new_space(3);
+        vm_map *map = &vm->vm_map_;
+        vm_map_entry *entry;
+        for (int i = 0; i < 2; i++)
+            KCHECK(user_store(vm, BASE + ptoa(i), 1));
+        vmspace *child = uvmspace_fork(vm);
+        if (!writes)
+            KCHECK_EQ(uvm_map_protect(map, BASE, BASE + ptoa(3), VM_PROT_READ, false), 0);
+        KCHECK_EQ(user_load(vm, BASE), 1);
+        KREQUIRE(uvm_map_lookup_entry(map, BASE, &entry));
+        amap_copy(map, entry, 0, entry->start, entry->end);
+
+        entry->wired_count = 1;
+        for (int i = 0; i < 3; i++)
+            KCHECK(writes ? user_store(vm, BASE + ptoa(i), 2) : user_load(vm, BASE + ptoa(i)) >= 0);
+        KCHECK_EQ(uvm_fault_wire(map, BASE, BASE + ptoa(3), RW, true), 0);
+        KCHECK_EQ(uvmexp.wired, wired + 3);
+        KCHECK_EQ(uvm_map_pageable(map, BASE, BASE + ptoa(3), true, 0), 0);
+        KCHECK_EQ(uvmexp.wired, wired);
+        KCHECK_EQ(user_load(child, BASE), 1);
+        uvmspace_free(child);
+        uvmspace_free(vm);
+    }
 }
 
 /* Two programs share memory, and one of them has it locked when the other one gets a new page. */

@@ -290,6 +290,12 @@ void pmap_unwire(pmap *map, vaddr_t va)
     }
 }
 
+bool pmap_is_wired(pmap *map, vaddr_t va)
+{
+    const pt_entry_t *ptep = pmap_pte_find(map, va);
+    return ptep && pte_wired(*ptep);
+}
+
 bool pmap_extract(pmap *map, vaddr_t va, uvm_paddr_t *pa)
 {
     if (map == pmap_kernel()) {

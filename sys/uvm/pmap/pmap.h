@@ -110,6 +110,7 @@ void pmap_remove(pmap *, vaddr_t start, vaddr_t end);
 void pmap_kremove(vaddr_t, vsize_t);
 void pmap_protect(pmap *, vaddr_t start, vaddr_t end, vm_prot_t);
 void pmap_unwire(pmap *, vaddr_t);
+bool pmap_is_wired(pmap *, vaddr_t); /* false also when nothing is mapped there */
 bool pmap_extract(pmap *, vaddr_t, uvm_paddr_t *);
 /* Which of up to 32 pages are mapped; bit 0 is the first one. */
 std::uint32_t pmap_mapped_pages(pmap *, vaddr_t first, int npages);

@@ -280,6 +280,7 @@ int physio(void (*strategy)(buf *), buf *obp, dev_t dev, int flags, void (*minph
                              .disk = disk,
                              .uio = uio,
                              .ps = ps};
+    const std::size_t wanted = uio->uio_resid;
     int error = transfer.run();
 
     KASSERT(ps->ps_failed || ps->ps_endoffset == -1);
@@ -292,6 +293,9 @@ int physio(void (*strategy)(buf *), buf *obp, dev_t dev, int flags, void (*minph
     }
     if (error == 0)
         error = ps->ps_error;
+    /* Told of 0 bytes, a program would try to write the rest for ever. */
+    if (error == 0 && disk && !(flags & B_READ) && wanted > 0 && uio->uio_resid == wanted)
+        error = ENOSPC;
 
     if (obp)
         release_buffer(obp);

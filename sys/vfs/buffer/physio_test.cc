@@ -106,9 +106,12 @@ KTEST(a_bad_sector_ends_a_raw_transfer)
         md->bad_sector = -1;
         KCHECK_EQ(raw(md, UIO_READ, 100, memory, 512), -EINVAL);
         KCHECK_EQ(raw(md, UIO_READ, 0, memory + 2 * ROOM, 512), -EFAULT);
-        /* The end of the disk is no error. */
-        KCHECK_EQ(raw(md, UIO_READ, 990 * 512, memory, 20 * 512), 10 * 512);
+        /* The end of the disk is no error, unless nothing can be written. */
+        for (const uio_rw direction : {UIO_READ, UIO_WRITE})
+            KCHECK_EQ(raw(md, direction, 990 * 512, memory, 20 * 512), 10 * 512);
         KCHECK_EQ(raw(md, UIO_READ, 1000 * 512, memory, 512), 512);
+        KCHECK_EQ(raw(md, UIO_WRITE, 1000 * 512, memory, 512), -ENOSPC);
+        KCHECK_EQ(raw(md, UIO_WRITE, 1000 * 512, memory, 0), 0);
         close_disk(md);
         remove_memory_disk(md);
     });

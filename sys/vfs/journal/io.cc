@@ -55,5 +55,5 @@ int wapbl_cache_sync(vnode *device)
 {
     int force = 1;
     const int error = VOP_IOCTL(device, DIO_SYNCCACHE, &force, FWRITE, FSCRED);
-    return error == ENOTTY || error == ENODEV ? 0 : error;
+    return error == ENOTTY || error == ENODEV || error == EPASSTHROUGH ? 0 : error;
 }

@@ -107,7 +107,9 @@ void usbd_setup_default_xfer(usbd_xfer *xfer, [[maybe_unused]] usbd_device *dev,
                              const usbd_request_setup &what)
 {
     KASSERT(xfer->ux_pipe == dev->ud_pipe0);
-    usbd_setup_xfer(xfer, what.argument, what.buffer, what.length, what.flags, what.timeout,
+    /* The request itself says how long its data is: an empty packet would be one too many. */
+    const unsigned flags = what.flags & ~USBD_FORCE_SHORT_XFER;
+    usbd_setup_xfer(xfer, what.argument, what.buffer, what.length, flags, what.timeout,
                     what.callback);
     xfer->ux_request = what.request;
     xfer->ux_rqflags |= URQ_REQUEST;

@@ -3,6 +3,7 @@
  * error. The board is told what shall go wrong, and how often; after that the disk works again.
  */
 #include "abi/errno.h"
+#include "abi/usb.h"
 #include "dev/disk/disk.h"
 #include "dev/disk/disklabel.h"
 #include "dev/scsi/sd.h"
@@ -15,6 +16,7 @@
 #include "kern/test/threads.h"
 #include "lib/libkern/string.h"
 #include "uvm/pager/buf.h"
+#include "uvm/uio.h"
 
 static constexpr dev_t DISK = MAKEDISKDEV(8, 0, RAW_PART);
 static constexpr int SIZE = 20 * 1024; /* of a transfer */
@@ -63,6 +65,27 @@ KTEST(a_failing_disk_never_lies)
     printf("%d failures\n", failures);
     kmem_free_array(written, SIZE);
     kmem_free_array(read, SIZE);
+}
+
+/* Programs choose the flags of a request, also those that only other transfers know. */
+KTEST(requests_take_any_flags)
+{
+    static constinit char data[64] = {};
+    static constexpr dev_t BUS = makedev(45, 0);
+    static constexpr std::uint8_t GET_DESCRIPTOR = 6, SET_DESCRIPTOR = 7, DEVICE = 1;
+
+    for (const bool in : {true, false}) {
+        usb_ctl_request request = {
+            .ucr_addr = 2,
+            .ucr_request = {std::uint8_t(in ? 0x80 : 0), in ? GET_DESCRIPTOR : SET_DESCRIPTOR, 0,
+                            DEVICE, 0, 0, sizeof(data), 0},
+            .ucr_data = vaddr_t(data),
+            .ucr_flags = 0xffff,
+        };
+        KCHECK_EQ(cdev_ioctl(BUS, USBIOC_REQUEST, &request, FREAD | FWRITE | FKIOCTL, curlwp),
+                  in ? 0 : EIO);
+    }
+    KCHECK_EQ(data[0], 18);
 }
 
 /* As after a panic: no interrupt comes, and nobody can sleep. */

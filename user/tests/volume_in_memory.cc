@@ -1,0 +1,152 @@
+/*
+ * The first disk's volume is copied to memory and mounted from there. Whatever happens to the
+ * process that serves it, the volume stays sound; in the end it goes back to the disk, for a check.
+ */
+#include "children.h"
+#include "settings.h"
+#include "threads.h"
+#include <errno.h>
+#include <fcntl.h>
+#include <initializer_list>
+#include <string.h>
+#include <sys/mman.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+
+static constexpr std::size_t SIZE = 4 << 20;
+static constexpr int FILE_SIZE = 300000;
+static char *image;
+static char data[FILE_SIZE], found[FILE_SIZE];
+
+static mfs_mount_args arguments()
+{
+    return {as_user_ptr("memory"), {}, as_user_ptr(image), SIZE};
+}
+
+static int mount_image(int flags = 0)
+{
+    mfs_mount_args args = arguments();
+    return mount("mfs", "/memory", flags, &args, sizeof(args)) == 0 ? 0 : errno;
+}
+
+static bool is_mounted()
+{
+    struct stat status;
+    return stat("/memory", &status) == 0 && (status.st_dev >> 8 & 0xfff) == 255;
+}
+
+static pid_t start_server()
+{
+    const pid_t server = in_child([] { CHECK(mount_image(MNT_LOG) == 0); });
+    CHECK(becomes_true(is_mounted));
+    return server;
+}
+
+static void expect_end(pid_t server, int wanted)
+{
+    int status = -1;
+    CHECK(waitpid(server, &status, 0) == server && status == wanted);
+    CHECK(!is_mounted());
+}
+
+static void refuse_wrong_arguments()
+{
+    mfs_mount_args args = arguments();
+    CHECK(mount("mfs", "/memory", 0, &args, sizeof(args) - 1) == -1 && errno == EINVAL);
+    args.fspec = user_ptr<const char>(16);
+    CHECK(mount("mfs", "/memory", 0, &args, sizeof(args)) == -1 && errno == EFAULT);
+    args = arguments();
+    args.size = SIZE / 2;
+    CHECK(mount("mfs", "/memory", 0, &args, sizeof(args)) == -1 && errno == EINVAL);
+    args = arguments();
+    args.base = user_ptr<char>(16);
+    CHECK(mount("mfs", "/memory", 0, &args, sizeof(args)) == -1 && errno == EFAULT);
+    CHECK(!is_mounted());
+}
+
+static void verify_file()
+{
+    const int fd = open("/memory/file", O_RDONLY);
+    memset(found, 0, FILE_SIZE);
+    CHECK(read(fd, found, FILE_SIZE) == FILE_SIZE && memcmp(found, data, FILE_SIZE) == 0);
+    close(fd);
+}
+
+/* A signal unmounts the volume, but not while somebody uses it. */
+static void serve_others()
+{
+    pid_t server = start_server();
+    const int fd = open("/memory/file", O_RDWR | O_CREAT | O_TRUNC, 0644);
+    CHECK(write(fd, data, FILE_SIZE / 2) == FILE_SIZE / 2);
+    for (int signal : {SIGTERM, SIGKILL}) {
+        kill(server, signal);
+        sleep_milliseconds(1500);
+        CHECK(is_mounted());
+    }
+    CHECK(write(fd, data + FILE_SIZE / 2, FILE_SIZE / 2) == FILE_SIZE / 2 && fsync(fd) == 0);
+    close(fd);
+
+    mfs_mount_args args;
+    CHECK(mount("mfs", "/memory", MNT_GETARGS, &args, sizeof(args)) == sizeof(args));
+    CHECK(args.base.pointer() == image && args.size == SIZE && !args.fspec);
+    CHECK(mount_image(MNT_UPDATE | MNT_RDONLY) == 0);
+    CHECK(open("/memory/new", O_RDWR | O_CREAT, 0644) == -1 && errno == EROFS);
+    CHECK(mount_image(MNT_UPDATE) == 0 && mkdir("/memory/new", 0755) == 0);
+    CHECK(unmount("/memory", 0) == 0);
+    expect_end(server, 0);
+
+    server = start_server();
+    verify_file();
+    CHECK(rmdir("/memory/new") == 0);
+    kill(server, SIGTERM);
+    expect_end(server, SIGTERM);
+}
+
+/* One thread serves, and another one ends the process while files are being written. */
+static void die_while_serving()
+{
+    static thread serving;
+    const pid_t server = in_child([] {
+        CHECK(start_thread(
+                  &serving, [](int) { mount_image(); }, 0) == 0);
+        CHECK(becomes_true(is_mounted));
+        sleep_milliseconds(300);
+        _exit(3);
+    });
+    CHECK(becomes_true(is_mounted));
+    const pid_t writer = in_child([] {
+        const int fd = open("/memory/other", O_RDWR | O_CREAT, 0644);
+        while (pwrite(fd, data, FILE_SIZE, 0) == FILE_SIZE && fsync(fd) == 0)
+            ;
+    });
+    expect_end(server, 3 << 8);
+    expect_success(writer);
+
+    const pid_t next = start_server();
+    verify_file();
+    CHECK(unmount("/memory", 0) == 0);
+    expect_end(next, 0);
+}
+
+int main()
+{
+    mkdir("/memory", 0755);
+    mknod("/dev/rsd0c", S_IFCHR | 0600, 8 << 8 | 2);
+    const int disk = open("/dev/rsd0c", O_RDWR);
+    image = static_cast<char *>(
+        mmap(nullptr, SIZE, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANON, -1, 0));
+    for (int i = 0; i < FILE_SIZE; i++)
+        data[i] = char(i * 7 + (i >> 8));
+    constexpr std::size_t PIECE = 64 * 1024;
+    for (std::size_t at = 0; at < SIZE; at += PIECE)
+        CHECK(pread(disk, image + at, PIECE, at) > 0);
+
+    CHECK(setting("vfs.mfs.log_changeopt") == setting("vfs.ffs.log_changeopt"));
+    refuse_wrong_arguments();
+    serve_others();
+    die_while_serving();
+
+    for (std::size_t at = 0; at < SIZE; at += PIECE)
+        CHECK(pwrite(disk, image + at, PIECE, at) > 0);
+    return failed_checks != 0;
+}
