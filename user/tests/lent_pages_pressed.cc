@@ -7,7 +7,7 @@
 #include <initializer_list>
 #include <signal.h>
 
-static constexpr unsigned MEMORY = 80 << 20, FILE_SIZE = 24 << 20;
+static constexpr unsigned MEMORY = 74 << 20, FILE_SIZE = 24 << 20;
 
 static void press(int ready)
 {
