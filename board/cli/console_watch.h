@@ -28,7 +28,8 @@ public:
 
     bool panicked() const { return panicked_; }
     cycles last_output() const { return last_output_; }
-    bool in_line() const { return !line_.empty(); } /* there may be a prompt */
+    /* Is there what may be a prompt? The kernel's own messages begin with a time stamp. */
+    bool may_prompt() const { return !line_.empty() && line_.front() != '['; }
 
 private:
     static constexpr std::size_t longest_start = 40;

@@ -20,4 +20,20 @@ TEST(console_watch, knows_a_panic_from_talk_about_one)
     }
 }
 
+TEST(console_watch, takes_no_message_of_the_kernel_for_a_prompt)
+{
+    const std::pair<std::string_view, bool> cases[] = {
+        {"[   1.0000000] com0 at arbus0\r\n# ", true},
+        {"root device: ", true},
+        {"[   1.0000000] com0 at arbus0 misc irq 3", false},
+        {"# halt\r\n", false},
+    };
+    for (const auto &[text, prompts] : cases) {
+        console_watch watch;
+        for (const char c : text)
+            watch.printed(c, 0);
+        EXPECT_EQ(watch.may_prompt(), prompts) << text;
+    }
+}
+
 } // namespace board

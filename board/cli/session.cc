@@ -252,7 +252,7 @@ void session::obey_user()
     /* What is piped in is for whoever prompts, not for a kernel that starts. */
     if (!terminal_.interactive() && !prompted_) {
         const cycles pause = board_.time.from_microseconds(1000);
-        prompted_ = watch_.in_line() && board_.time.now() - watch_.last_output() > pause;
+        prompted_ = watch_.may_prompt() && board_.time.now() - watch_.last_output() > pause;
         if (!prompted_)
             return;
     }

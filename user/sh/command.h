@@ -46,7 +46,7 @@ public:
     /* The commands up to the end of the line, or more where they go on; null: there are none. */
     command *next_line();
 
-    bool ended() const { return token_ == end; }
+    bool ended() const; /* there is no further line */
     bool failed() const { return failed_; }
 
 private:

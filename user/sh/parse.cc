@@ -76,6 +76,12 @@ bool read_part(source &in, growing<char> &to, bool quoted)
     return true;
 }
 
+/* Syntax that is not known ends the line only. */
+bool parser::ended() const
+{
+    return token_ == end && !unknown_syntax;
+}
+
 void parser::fail(const char *near)
 {
     if (!failed_ && !interrupted)

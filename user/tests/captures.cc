@@ -5,10 +5,12 @@
 #include "loopback.h"
 #include <errno.h>
 #include <fcntl.h>
+#include <limits.h>
 #include <poll.h>
 #include <signal.h>
 #include <stdlib.h>
 #include <sys/stat.h>
+#include <sys/sysctl.h>
 #include <sys/wait.h>
 
 static constexpr char DEVICE[] = "/dev/bpf";
@@ -192,6 +194,27 @@ static void readers_wait_as_long_as_they_said()
     close(fd);
 }
 
+/* The part of "net.bpf" that lists descriptors, the newest first. */
+static void descriptors_are_listed()
+{
+    const int fd = open_capture(), idle = open(DEVICE, O_RDWR);
+    std::size_t size;
+
+    send_bytes(10);
+    auto *peers = static_cast<bpf_d_ext *>(
+        read_setting("net.bpf.peers", &size, {sizeof(bpf_d_ext), INT_MAX}));
+    CHECK(peers && size == 2 * sizeof(bpf_d_ext));
+    CHECK(peers[0].bde_ifname[0] == '\0' && peers[0].bde_bufsize == 32768);
+    CHECK(strcmp(peers[1].bde_ifname, "lo0") == 0 && peers[1].bde_bufsize == BUFFER);
+    CHECK(peers[1].bde_pid == getpid() && peers[1].bde_ccount == 1);
+    free(peers);
+    auto *stats = static_cast<bpf_stat *>(read_setting("net.bpf.stats", &size));
+    CHECK(stats && size == 128 && stats->bs_capt > 0 && stats->bs_capt <= stats->bs_recv);
+    free(stats);
+    close(idle);
+    close(fd);
+}
+
 static volatile int signals;
 
 static void owners_are_signalled()
@@ -222,6 +245,9 @@ static void packets_are_written()
     send_bytes(50);
     CHECK(received() == 50 && received() == -1);
     CHECK(read(fd, packets, BUFFER) == 20 + length);
+    CHECK(write(fd, packets + 20, length) == length);
+    CHECK(received() == 50 && received() == -1);
+    CHECK(set(fd, BPFIOC_SETFEEDBACK, 1) == 0); /* which is how this interface is, anyway */
     CHECK(write(fd, packets + 20, length) == length);
     CHECK(received() == 50 && received() == -1);
     CHECK(write(fd, packets, 3) == -1 && errno == EMSGSIZE);
@@ -260,6 +286,7 @@ int main()
     packets_come_whole_or_in_part();
     full_buffers_change_places();
     readers_wait_as_long_as_they_said();
+    descriptors_are_listed();
     owners_are_signalled();
     packets_are_written();
     captures_end_with_their_program();

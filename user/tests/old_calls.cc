@@ -13,6 +13,7 @@
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/sysctl.h>
 #include <sys/time.h>
 #include <time.h>
 
@@ -24,6 +25,7 @@ int compat_43_creat(const char *path, mode_t);
 int compat_43_fstat(int fd, stat43 *);
 int compat_43_getdirentries(int fd, char *, unsigned, std::int32_t *base);
 int compat_43_getdtablesize();
+int compat_43_gethostname(char *, unsigned length);
 int compat_43_getkerninfo(int op, void *, std::int32_t *size, int argument);
 int compat_43_getpagesize();
 int compat_43_getrlimit(int which, rlimit43 *);
@@ -35,6 +37,7 @@ int compat_43_quota();
 int compat_43_recvfrom(int fd, void *, unsigned, int flags, void *, socklen_t *);
 int compat_43_recvmsg(int fd, msghdr43 *, int flags);
 int compat_43_sendmsg(int fd, const msghdr43 *, int flags);
+int compat_43_sethostname(const char *, unsigned length);
 int compat_43_setrlimit(int which, const rlimit43 *);
 unsigned compat_43_sigblock(unsigned mask);
 unsigned compat_43_sigsetmask(unsigned mask);
@@ -45,6 +48,7 @@ int compat_43_wait();
 int compat_50_adjtime(const timeval50 *, timeval50 *);
 int compat_50_clock_getres(clockid_t, timespec50 *);
 int compat_50_clock_gettime(clockid_t, timespec50 *);
+int compat_50_clock_settime(clockid_t, const timespec50 *);
 int compat_50_getitimer(int which, itimerval50 *);
 int compat_50_getrusage(int who, rusage50 *);
 int compat_50_gettimeofday(timeval50 *, timezone *);
@@ -52,6 +56,7 @@ int compat_50_nanosleep(const timespec50 *, timespec50 *);
 int compat_50_select(int count, void *, void *, void *, const timeval50 *);
 int compat_50_pollts(pollfd *, int count, const timespec50 *, const sigset_t *);
 int compat_50_setitimer(int which, const itimerval50 *, itimerval50 *);
+int compat_50_settimeofday(const timeval50 *, const timezone *);
 int compat_50_wait4(pid_t, int *status, int options, rusage50 *);
 int compat_50___fstat30(int fd, stat50 *);
 int compat_50___lstat30(const char *path, stat50 *);
@@ -185,6 +190,30 @@ static void times()
     CHECK(compat_50_setitimer(0, &soon, nullptr) == 0);
     CHECK(compat_50_nanosleep(&long_time, &later) == -1 && errno == EINTR);
     CHECK(later.tv_sec == 99);
+}
+
+/* Whoever sets the clock sets today's. */
+static void setting_the_clock()
+{
+    static constexpr int (*set[])(int second, int millisecond) = {
+        [](int second, int millisecond) {
+            const timespec50 wanted = {second, millisecond * 1000000};
+            return compat_50_clock_settime(CLOCK_REALTIME, &wanted);
+        },
+        [](int second, int millisecond) {
+            const timeval50 wanted = {second, millisecond * 1000};
+            return compat_50_settimeofday(&wanted, nullptr);
+        }};
+    timespec50 before;
+    timespec now;
+
+    CHECK(compat_50_clock_gettime(CLOCK_REALTIME, &before) == 0);
+    for (const auto set_to : set) {
+        CHECK(set_to(2000000000, 250) == 0 && clock_gettime(CLOCK_REALTIME, &now) == 0);
+        CHECK(now.tv_sec == 2000000000 && now.tv_nsec >= 250000000);
+        CHECK(set_to(1000000000, 1000) == -1 && errno == EINVAL);
+        CHECK(compat_50_clock_settime(CLOCK_REALTIME, &before) == 0);
+    }
 }
 
 static void children()
@@ -333,6 +362,19 @@ static void the_system()
     CHECK(compat_43_getkerninfo(0x7700, page, &room, 0) == -1 && errno == EOPNOTSUPP);
 }
 
+static void host_name()
+{
+    const int path[] = {1, 10}; /* kern.hostname */
+    char before[256], now[256];
+    std::size_t size = sizeof(now);
+
+    CHECK(compat_43_gethostname(before, sizeof(before)) == 0);
+    CHECK(compat_43_sethostname("fernwood", 4) == 0);
+    CHECK(sysctl(path, 2, now, &size, nullptr, 0) == 0 && size == 5 && strcmp(now, "fern") == 0);
+    CHECK(compat_43_sethostname(before, strlen(before) + 1) == 0);
+    CHECK(compat_43_gethostname(now, sizeof(now)) == 0 && strcmp(now, before) == 0);
+}
+
 int main()
 {
     CHECK(close(compat_43_creat(PATH, 0644)) == 0);
@@ -340,11 +382,13 @@ int main()
     sizes();
     limits();
     times();
+    setting_the_clock();
     children();
     signals();
     directories();
     sockets();
     the_system();
+    host_name();
     close(file);
     unlink(PATH);
     return failed_checks != 0;

@@ -226,7 +226,7 @@ KTEST(a_disk_may_go_at_any_time)
     KCHECK_EQ(failed, 6);
 }
 
-/* Its control device is closed then, and holds the adapter no longer. */
+/* The control device of a bus that goes is closed, and holds the adapter no longer. */
 KTEST(a_bus_may_go_while_it_is_open)
 {
     scsi_target *t = create_scsi_target(100, BLOCK);

@@ -160,8 +160,7 @@ KTEST(options_keep_to_their_limits)
         {SO_RCVTIMEO, 16, {0, 0, 1000000, 0}, EDOM, {0, 3, 10000, 0}},
         {SO_RCVTIMEO, 16, {0, 21474837, 0, 0}, EDOM, {0, 3, 10000, 0}},
         {SO_RCVTIMEO, 8, {0, 0}, EINVAL, {0, 3, 10000, 0}},
-        {0x1005, 8, {0, 1}, 0, {0, 10000}}, /* SO_SNDTIMEO of earlier releases */
-        {0x10ff, 4, {0}, ENOPROTOOPT, {}},
+        {0x10ff, 8, {0, 0}, ENOPROTOOPT, {}},
     };
 
     for (auto &c : cases) {

@@ -212,7 +212,7 @@ int page_reader::begin()
     if (transaction_)
         return 0;
     mount *mp = vp_->v_mount;
-    transaction_.start(mp);
+    transaction_.start_lazy(mp);
     {
         mutex_guard guard(*vp_->v_interlock);
         if (int error = vdead_check(vp_, 0))

@@ -87,11 +87,13 @@ int page_writer::begin(bool *again)
     if (transaction_ || !(flags_ & PGO_CLEANIT))
         return 0;
     mount *mp = vp_->v_mount;
-    if (pagedaemon_)
-        return transaction_.start_nowait(mp);
+    if (pagedaemon_) {
+        transaction_.start_lazy_nowait(mp); /* without it only clean pages go */
+        return 0;
+    }
     unlock_object();
     *again = true;
-    transaction_.start(mp);
+    transaction_.start_lazy(mp);
     int error = 0;
     if (vp_->v_mount != mp)
         transaction_.done();
@@ -214,6 +216,11 @@ page_writer::step page_writer::visit(vm_page *pg)
     if (!(working_ & PGO_CLEANIT) || !uvm_pagecheckdirty(pg, is_protected)) {
         treat(pg, false);
         return NEXT;
+    }
+    if (!transaction_ && pagedaemon_) {
+        uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
+        error_ = EBUSY;
+        return STOP;
     }
     wasclean_ = false;
     modified_ = true;

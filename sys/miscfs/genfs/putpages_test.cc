@@ -7,6 +7,8 @@
 #include "miscfs/genfs/pages.h"
 #include "uvm/page/page.h"
 #include "uvm/pager/pager.h"
+#include "uvm/uvm.h"
+#include "vfs/mount/fstrans.h"
 #include <initializer_list>
 
 static constexpr int PAGES = 3;
@@ -67,6 +69,15 @@ public:
         uvm_page_unbusy(&pages_[page], 1);
     }
     lwp *flush(test_threads &threads) { return threads.start(run, this); }
+    int flush_as_page_daemon()
+    {
+        lwp *const daemon = uvm.pagedaemon_lwp;
+        uvm.pagedaemon_lwp = curlwp;
+        rw_enter(vp_->v_uobj.vmobjlock, RW_WRITER);
+        const int result = genfs_do_putpages(vp_, 0, 0, PGO_CLEANIT | PGO_FREE, nullptr);
+        uvm.pagedaemon_lwp = daemon;
+        return result;
+    }
     bool waits_for(lwp *l, int page) const
     {
         return wait_until([=, this] { return done || is_asleep_on(l, pages_[page]); }) && !done;
@@ -134,4 +145,51 @@ KTEST(only_a_flush_that_nobody_waits_for_leaves_busy_pages_out)
         KCHECK_EQ(written[2], 1);
         KCHECK_EQ(file.resident(), PAGES);
     }
+}
+
+static constinit volatile bool suspended = false, resume = false;
+
+static void suspend_for_a_while(void *mount_point)
+{
+    auto *mp = static_cast<mount *>(mount_point);
+    KCHECK_EQ(vfs_suspend_surely(mp), 0);
+    suspended = true;
+    wait_until([] { return resume; });
+    vfs_resume(mp);
+    kthread_exit(0);
+}
+
+/* Whoever is in a file system may wait for a flush, and a suspension waits for both. */
+KTEST(pages_are_written_while_a_file_system_is_being_suspended)
+{
+    mount *mp = rootvnode->v_mount;
+    flushed_file file(PGO_CLEANIT | PGO_SYNCIO);
+    test_threads threads;
+
+    suspended = false;
+    resume = false;
+    file.change(1);
+    file.hold(1);
+    fstrans_start(mp);
+    threads.start(suspend_for_a_while, mp);
+    KCHECK(wait_until([=] { return fstrans_getstate(mp) == FSTRANS_SUSPENDING; }));
+    lwp *flusher = file.flush(threads);
+    KCHECK(file.waits_for(flusher, 1));
+    fstrans_done(mp);
+    KCHECK(wait_until([=] { return fstrans_getstate(mp) == FSTRANS_SUSPENDED; }));
+    KCHECK(!suspended);
+    file.let_go(1);
+    KCHECK(wait_until([] { return suspended; }));
+    KCHECK_EQ(file.error, 0);
+    KCHECK_EQ(written[1], 1);
+
+    /* Now the page daemon gets only what need not be written. */
+    file.change(2);
+    KCHECK_EQ(file.flush_as_page_daemon(), EBUSY);
+    KCHECK_EQ(file.resident(), 1);
+    resume = true;
+    threads.join();
+    file.flush(threads);
+    threads.join();
+    KCHECK_EQ(written[2], 1);
 }

@@ -139,24 +139,38 @@ static void take_header(mbuf *m, const link_layer &link, const ifnet *ifp, socka
     m_adj(m, link.header);
 }
 
-static int send_packet(const bpf_desc *d, ifnet *ifp, mbuf *m, const sockaddr_storage &to)
+static void receive_packet(ifnet *ifp, mbuf *m)
 {
-    mbuf *copy = nullptr;
+    if (ifp->if_percpuq) {
+        if_percpuq_enqueue(ifp->if_percpuq, m);
+    } else {
+        const spl_guard level(IPL_SOFTNET);
+        if_input(ifp, m);
+    }
+}
+
+static int send_packet(const bpf_desc *d, const link_layer &link, ifnet *ifp, mbuf *m)
+{
+    sockaddr_storage to;
+    mbuf *back = nullptr;
 
     m->m_pkthdr.rcvif.index = 0;
-    if (d->bd_feedback) {
-        copy = m_dup(m, 0, M_COPYALL, M_NOSLEEP);
-        if (copy)
-            copy->m_pkthdr.rcvif.index = ifp->if_index;
+    if (d->bd_feedback && ifp->if_ops.input) { /* what loopback interfaces send comes back anyway */
+        if (mbuf *copy = m_dup(m, 0, M_COPYALL, M_NOSLEEP)) {
+            back = m; /* which is aligned for those who receive it */
+            back->m_pkthdr.rcvif.index = ifp->if_index;
+            m = copy;
+        }
         m->m_flags |= M_LINK1; /* it is captured as it comes back */
     }
+    take_header(m, link, ifp, &to);
+    if (d->bd_hdrcmplt && ifp->if_type != IFT_LOOP)
+        reinterpret_cast<sockaddr &>(to).sa_family = AF_HDRCMPLT;
     const int error = ifp->if_ops.output(ifp, m, reinterpret_cast<const sockaddr *>(&to), nullptr);
-    if (copy && error == 0) {
-        const spl_guard level(IPL_SOFTNET);
-        ifp->if_ops.input(ifp, copy);
-    } else {
-        m_freem(copy);
-    }
+    if (back && error == 0)
+        receive_packet(ifp, back);
+    else
+        m_freem(back);
     return error;
 }
 
@@ -205,9 +219,5 @@ int bpf_write(file *fp, off_t *, uio *uio, kauth_cred *, int)
         m_freem(m);
         return EMSGSIZE;
     }
-    sockaddr_storage to;
-    take_header(m, link, ifp, &to);
-    if (d->bd_hdrcmplt && ifp->if_type != IFT_LOOP)
-        reinterpret_cast<sockaddr &>(to).sa_family = AF_HDRCMPLT;
-    return send_packet(d, ifp, m, to);
+    return send_packet(d, link, ifp, m);
 }

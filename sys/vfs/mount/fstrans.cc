@@ -31,7 +31,8 @@ struct cow_handler {
 struct fstrans_mount_info {
     volatile fstrans_state fmi_state;
     unsigned fmi_ref_cnt;
-    bool fmi_gone; /* only its last reference is waited for */
+    bool fmi_gone;     /* only its last reference is waited for */
+    bool fmi_draining; /* a suspension waits for others to leave */
     volatile bool fmi_cow_change;
     list_link<fstrans_mount_info> fmi_hash;
     list<cow_handler, &cow_handler::ch_list> fmi_cow_handler;
@@ -287,10 +288,15 @@ static inline fstrans_lwp_info *get_record(mount *mp, bool make)
     return find_record(mp, make);
 }
 
+static bool state_allows(const fstrans_mount_info *fmi, fstrans_kind kind)
+{
+    return fmi->fmi_state == FSTRANS_NORMAL ||
+           (fmi->fmi_state == FSTRANS_SUSPENDING && kind == FSTRANS_LAZY);
+}
+
 static bool grant(const fstrans_mount_info *fmi, fstrans_kind kind)
 {
-    return fmi->fmi_state == FSTRANS_NORMAL || fmi->fmi_owner == curlwp ||
-           (fmi->fmi_state == FSTRANS_SUSPENDING && kind == FSTRANS_LAZY);
+    return state_allows(fmi, kind) || fmi->fmi_owner == curlwp;
 }
 
 /* Seen to be in while it may not: step back, and wait. */
@@ -298,7 +304,8 @@ static bool grant(const fstrans_mount_info *fmi, fstrans_kind kind)
 {
     fstrans_mount_info *fmi = fli->fli_mountinfo;
     mutex_guard guard(fstrans_lock);
-    if (grant(fmi, kind))
+    /* Those who have still to leave may need memory that the page daemon has to write first. */
+    if (grant(fmi, kind) || (kind == FSTRANS_LAZY && !wait && fmi->fmi_draining))
         return 0;
     fli->fli_trans_cnt = 0;
     cv_signal(&fstrans_count_cv);
@@ -340,6 +347,11 @@ void fstrans_start_lazy(mount *mp)
 int fstrans_start_nowait(mount *mp)
 {
     return start(mp, FSTRANS_SHARED, false);
+}
+
+int fstrans_start_lazy_nowait(mount *mp)
+{
+    return start(mp, FSTRANS_LAZY, false);
 }
 
 /* The thread is not in the mount any more. */
@@ -405,7 +417,7 @@ static bool is_drained(const fstrans_mount_info *fmi)
 {
     for (const fstrans_lwp_info &fli : fstrans_fli_head)
         if (fli.fli_mountinfo == fmi && fli.fli_trans_cnt > 0 && fli.fli_self != curlwp &&
-            !grant(fmi, fli.fli_lock_type))
+            !state_allows(fmi, fli.fli_lock_type))
             return false;
     return true;
 }
@@ -426,12 +438,14 @@ int fstrans_setstate(mount *mp, fstrans_state state)
     fmi->fmi_state = state;
     /* Whoever said that it is in before this can be seen now. */
     xc_barrier(0);
+    fmi->fmi_draining = true;
     while (!error && !is_drained(fmi)) {
         if (suspension_hears_signals)
             error = cv_wait_sig(&fstrans_count_cv, &fstrans_lock);
         else
             cv_wait(&fstrans_count_cv, &fstrans_lock);
     }
+    fmi->fmi_draining = false;
     if (error)
         fmi->fmi_state = state = FSTRANS_NORMAL;
 

@@ -24,8 +24,10 @@ enum fstrans_state : int {
 extern "C" {
 void fstrans_init();
 void fstrans_start(mount *);       /* waits while it is suspended */
-void fstrans_start_lazy(mount *);  /* for writing back: allowed while it is being suspended */
 int fstrans_start_nowait(mount *); /* EBUSY */
+/* For paging, which others in the file system may wait for: it begins until they have left. */
+void fstrans_start_lazy(mount *);
+int fstrans_start_lazy_nowait(mount *); /* EBUSY */
 void fstrans_done(mount *);
 bool fstrans_held(mount *);
 bool fstrans_is_owner(mount *);
@@ -66,6 +68,17 @@ public:
     int start_nowait(mount *mp) /* EBUSY */
     {
         const int error = fstrans_start_nowait(mp);
+        mount_ = error ? nullptr : mp;
+        return error;
+    }
+    void start_lazy(mount *mp)
+    {
+        fstrans_start_lazy(mp);
+        mount_ = mp;
+    }
+    int start_lazy_nowait(mount *mp) /* EBUSY */
+    {
+        const int error = fstrans_start_lazy_nowait(mp);
         mount_ = error ? nullptr : mp;
         return error;
     }
