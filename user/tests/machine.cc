@@ -545,6 +545,9 @@ static void flush_caches()
 
 int main()
 {
+    const rlimit no_cores = {};
+
+    CHECK(setrlimit(RLIMIT_CORE, &no_cores) == 0);
     make_calls();
     take_traps();
     return_from_checks();

@@ -1,4 +1,4 @@
-/* What programs of earlier releases ask of terminals, sockets, devices, swap and modules. */
+/* What programs of earlier releases ask of terminals, sockets, devices and modules. */
 #include "abi/module.h"
 #include "abi/old_records.h"
 #include "abi/rndio.h"
@@ -246,20 +246,6 @@ static void clocks()
     unlink("/dev/clock");
 }
 
-static void swap()
-{
-    constexpr const char *path = "/tmp/swap";
-    swapent50 entries[2] = {};
-    const int fd = open(path, O_RDWR | O_CREAT, 0600);
-
-    CHECK(ftruncate(fd, 1 << 20) == 0 && close(fd) == 0);
-    CHECK(swapctl(SWAPCTL_ON, path, 5) == 0);
-    CHECK(swapctl(SWAPCTL_STATS50, entries, 2) == 1);
-    CHECK(strcmp(entries[0].se_path, path) == 0 && entries[0].se_numbers[3] == 5);
-    CHECK(entries[0].se_numbers[1] == (1 << 20) / 512 && entries[1].se_path[0] == '\0');
-    CHECK(swapctl(SWAPCTL_OFF, path, 0) == 0 && unlink(path) == 0);
-}
-
 static void modules()
 {
     static modstat80 list[64];
@@ -332,7 +318,6 @@ int main()
     connections();
     randomness();
     clocks();
-    swap();
     modules();
     without_module();
     settings();

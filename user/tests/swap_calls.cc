@@ -1,7 +1,7 @@
-/* Programs add files to swap, are told of them, and take them away again. */
+/* Programs add a disk's files to swap, are told of them, and take them away again. */
+#include "abi/old_records.h"
 #include "abi/swap.h"
-#include "check.h"
-#include <errno.h>
+#include "on_disk.h"
 #include <fcntl.h>
 #include <string.h>
 #include <sys/wait.h>
@@ -10,18 +10,26 @@
 extern "C" int swapctl(int command, const void *argument, int misc);
 
 constexpr int SIZE = 1 << 20;
-constexpr int PAGE = 8192;
 
 static swapent entries[3];
 
+static void make_file(const char *path)
+{
+    static const char data[SIZE] = {};
+    const int fd = open(path, O_RDWR | O_CREAT, 0600);
+
+    CHECK(ftruncate(fd, SIZE) == 0);
+    CHECK(swapctl(SWAPCTL_ON, path, 0) == -1 && errno == EINVAL); /* it has no blocks */
+    CHECK(write(fd, data, SIZE) == SIZE && close(fd) == 0);
+}
+
 static void add_and_remove()
 {
-    const char *const paths[] = {"/tmp/second", "/tmp/first"};
+    const char *const paths[] = {"/mnt/second", "/mnt/first"};
+    swapent50 old[2] = {};
 
-    for (const char *path : paths) {
-        const int fd = open(path, O_RDWR | O_CREAT, 0600);
-        CHECK(fd >= 0 && ftruncate(fd, SIZE) == 0 && close(fd) == 0);
-    }
+    for (const char *path : paths)
+        make_file(path);
     CHECK(swapctl(SWAPCTL_ON, paths[0], 5) == 0);
     CHECK(swapctl(SWAPCTL_ON, paths[1], 2) == 0);
     CHECK(swapctl(SWAPCTL_ON, paths[1], 2) == -1 && errno == EBUSY);
@@ -34,6 +42,9 @@ static void add_and_remove()
     CHECK(swapctl(SWAPCTL_CTL, paths[1], 9) == 0);
     CHECK(swapctl(SWAPCTL_STATS, entries, 1) == 1);
     CHECK(strcmp(entries[0].se_path, paths[0]) == 0);
+    CHECK(swapctl(SWAPCTL_STATS50, old, 1) == 1 && old[1].se_path[0] == '\0');
+    CHECK(strcmp(old[0].se_path, paths[0]) == 0 && old[0].se_numbers[3] == 5);
+    CHECK(old[0].se_numbers[1] == SIZE / 512);
     for (const char *path : paths) {
         CHECK(swapctl(SWAPCTL_OFF, path, 0) == 0);
         CHECK(unlink(path) == 0);
@@ -68,7 +79,9 @@ static void refuse()
 
 int main()
 {
-    add_and_remove();
-    refuse();
-    return failed_checks != 0;
+    return run_on_disk([] {
+        add_and_remove();
+        refuse();
+        return 0;
+    });
 }
