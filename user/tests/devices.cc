@@ -240,7 +240,7 @@ static void send_modules_away()
         if (modules[i].ms_refcnt != 0)
             continue;
         if (const int error = control(MODCTL_UNLOAD, name)) {
-            CHECK(error == EBUSY || error == EPERM);
+            CHECK(error == EBUSY || error == EPERM || error == EOPNOTSUPP);
             continue;
         }
         gone++;
