@@ -313,12 +313,6 @@ static void ask_for_kernel_mode()
     CHECK(setcontext(&context) == -1 && errno == EINVAL);
 }
 
-/* Whether the child left a core file does not matter. */
-static int without_core(int status)
-{
-    return status & ~0x80;
-}
-
 static int status_of_child(void (*deed)())
 {
     int status = -1;
@@ -328,7 +322,7 @@ static int status_of_child(void (*deed)())
         _exit(0);
     }
     CHECK(waitpid(pid, &status, 0) == pid);
-    return without_core(status);
+    return status;
 }
 
 /* Where no frame fits, the handler cannot run: the process ends. */
@@ -493,7 +487,7 @@ static void share_actions()
     });
     CHECK(pid > 0);
     signal(SIGSEGV, SIG_DFL);
-    CHECK(waitpid(pid, &status, 0) == pid && without_core(status) == SIGSEGV);
+    CHECK(waitpid(pid, &status, 0) == pid && status == SIGSEGV);
 }
 
 /* Short sleeps do not make up for a low priority. Returns the share in percent. */

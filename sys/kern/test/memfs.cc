@@ -455,18 +455,6 @@ static bool is_immutable(vnode *vp)
     return node_of(vp)->attributes.va_flags & (UF_IMMUTABLE | SF_IMMUTABLE);
 }
 
-/* As on a disk that has only this file. Nobody reads it there. */
-static int memfs_bmap(vop_bmap_args *ap)
-{
-    if (ap->a_vpp)
-        *ap->a_vpp = ap->a_vp;
-    if (ap->a_bnp)
-        *ap->a_bnp = ap->a_bn * (PAGE_SIZE / DEV_BSIZE);
-    if (ap->a_runp)
-        *ap->a_runp = 0;
-    return 0;
-}
-
 static int memfs_remove(vop_remove_args *ap)
 {
     int error = ap->a_vp->v_type == VDIR || is_immutable(ap->a_vp) ? EPERM : 0;
@@ -659,7 +647,6 @@ static constinit const vnodeopv_entry_desc memfs_vnodeop_entries[] = {
     vop<memfs_setattr>,
     vop<memfs_read>,
     vop<memfs_write>,
-    vop<memfs_bmap>,
     vop<genfs_fcntl>,
     vop_with<vop_ioctl_args, genfs_enoioctl>,
     vop<genfs_poll>,
