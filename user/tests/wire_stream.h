@@ -48,10 +48,16 @@ static inline void there_and_back(int fd, long total, unsigned seed)
 
 static inline void greeted()
 {
-    const int fd = connect_to_far_end(GREETING_PORT);
+    pollfd far_end = {connect_to_far_end(GREETING_PORT), POLLIN, 0};
     char text[20] = {};
     int length = 0;
 
+    /* Where the last packet of the handshake got lost, lwIP forgets its client without a word. */
+    while (poll(&far_end, 1, 60000) == 0) {
+        close(far_end.fd);
+        far_end.fd = connect_to_far_end(GREETING_PORT);
+    }
+    const int fd = far_end.fd;
     for (int more; (more = read(fd, text + length, sizeof(text) - length)) > 0; length += more) {
     }
     CHECK(strcmp(text, "good day") == 0);

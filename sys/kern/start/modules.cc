@@ -35,8 +35,8 @@
 static constinit const modinfo *const modules[] = {
     /* clang-format off */
     &cons_modinfo,
-    &pci_modinfo,
     &scsi_subr_modinfo,
+    &pci_modinfo,
     &compat_util_modinfo,
     &compat_43_modinfo,
     &compat_sysctl_09_43_modinfo,

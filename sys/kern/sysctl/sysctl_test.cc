@@ -57,7 +57,8 @@ bool sound(const sysctlnode *parent)
         if (slot.sysctl_ver > parent->sysctl_ver ||
             (i > 0 && slot.sysctl_num <= parent->sysctl_child[i - 1].sysctl_num))
             return false;
-        if (SYSCTL_TYPE(slot.sysctl_flags) == CTLTYPE_NODE && !sound(&slot))
+        if (SYSCTL_TYPE(slot.sysctl_flags) == CTLTYPE_NODE &&
+            !(slot.sysctl_flags & CTLFLAG_ALIAS) && !sound(&slot))
             return false;
     }
     return true;
