@@ -134,7 +134,7 @@ static bool run_as_test(const program *named)
         if (status)
             return false;
         after.take();
-        if (number[0] > '1' && after.same_as(before))
+        if (number[0] > '1' && after.no_more_than(before))
             return true;
     }
     return false;

@@ -86,21 +86,25 @@ void usage_count::take()
     pages_ = uvm_availmem(false) + pool_totalpages() + pmap_segtab_kept();
 }
 
-static bool same(const char *what, unsigned now, unsigned before)
+static bool fits(const char *what, unsigned now, unsigned before, bool may_be_less)
 {
-    if (now != before)
+    const bool good = now == before || (may_be_less && now < before);
+
+    if (!good)
         printf("%s: %u in use, %u before\n", what, now, before);
-    return now == before;
+    return good;
 }
 
-bool usage_count::same_as(const usage_count &earlier) const
+bool usage_count::compare(const usage_count &earlier, bool may_be_less) const
 {
-    bool good = same("processes", processes_, earlier.processes_);
+    bool good = fits("processes", processes_, earlier.processes_, may_be_less);
 
-    good &= same("free pages", pages_, earlier.pages_);
+    if (!may_be_less || pages_ < earlier.pages_)
+        good &= fits("free pages", pages_, earlier.pages_, false);
     for (unsigned i = 0; i < pools_; i++)
         for (unsigned j = 0; j < earlier.pools_; j++)
             if (out_[i].which == earlier.out_[j].which)
-                good &= same(out_[i].which->pr_wchan, out_[i].items, earlier.out_[j].items);
+                good &= fits(out_[i].which->pr_wchan, out_[i].items, earlier.out_[j].items,
+                             may_be_less);
     return good;
 }

@@ -12,9 +12,13 @@ public:
     void take(); /* what is only kept for later is given back first */
 
     /* Print what is more or less than in an earlier count. True when nothing is. */
-    bool same_as(const usage_count &earlier) const;
+    bool same_as(const usage_count &earlier) const { return compare(earlier, false); }
+    /* The same for what may have been given back meanwhile. */
+    bool no_more_than(const usage_count &earlier) const { return compare(earlier, true); }
 
 private:
+    bool compare(const usage_count &earlier, bool may_be_less) const;
+
     static constexpr unsigned MAXPOOLS = 300;
 
     unsigned processes_;
