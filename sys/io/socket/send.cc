@@ -78,7 +78,7 @@ static int sleep_with_rest(outgoing &out)
  * Have the turn to write, with room for what has to go at once. The turn is given up while the
  * thread sleeps, and when this fails.
  */
-static int await_room(outgoing &out, std::size_t *room)
+static int await_room(outgoing &out, std::size_t *room) REQUIRES(out.so->so_lock)
 {
     sockbuf *sb = &out.so->so_snd;
 
@@ -106,7 +106,7 @@ static int await_room(outgoing &out, std::size_t *room)
 }
 
 /* Without the socket's lock, if there is no memory at once. */
-static mbuf *get_mbuf(socket *so, bool first)
+static mbuf *get_mbuf(socket *so, bool first) REQUIRES(so->so_lock)
 {
     mbuf *m = first ? m_gethdr(M_NOSLEEP, MT_DATA) : m_get(M_NOSLEEP, MT_DATA);
 
@@ -155,7 +155,7 @@ static unsigned choose_place(const outgoing &out, mbuf *m, std::size_t room)
     return length;
 }
 
-static unsigned lend_pages(const outgoing &out, mbuf *m, std::size_t room)
+static unsigned lend_pages(const outgoing &out, mbuf *m, std::size_t room) REQUIRES(out.so->so_lock)
 {
     const auto threshold = std::size_t(sock_loan_thresh);
     uio *uio = out.request.uio;
@@ -169,7 +169,7 @@ static unsigned lend_pages(const outgoing &out, mbuf *m, std::size_t room)
 }
 
 /* One more piece of what the program sends. */
-static int append_piece(outgoing &out, mbuf **end, std::size_t room)
+static int append_piece(outgoing &out, mbuf **end, std::size_t room) REQUIRES(out.so->so_lock)
 {
     uio *uio = out.request.uio;
     mbuf *m = get_mbuf(out.so, !out.top);
@@ -190,7 +190,7 @@ static int append_piece(outgoing &out, mbuf **end, std::size_t room)
 }
 
 /* As much as there is room for, in one chain. */
-static int build_chain(outgoing &out, std::size_t room)
+static int build_chain(outgoing &out, std::size_t room) REQUIRES(out.so->so_lock)
 {
     mbuf **end = &out.top;
 
@@ -239,7 +239,7 @@ static int hand_over(outgoing &out)
 }
 
 /* Once there is room: as much as fits. */
-static int send_some(outgoing &out, std::size_t room)
+static int send_some(outgoing &out, std::size_t room) REQUIRES(out.so->so_lock)
 {
     if (out.request.uio) {
         if (int error = build_chain(out, room - out.clen))

@@ -150,7 +150,7 @@ void ehci_release(ehci_softc *);
  * Wait, with `sc_lock`, until the controller knows nothing of a queue head that was unlinked: from
  * the ring, or from the tree.
  */
-void ehci_sync_hc(ehci_softc *);
+void ehci_sync_hc(ehci_softc *sc) REQUIRES(sc->sc_lock);
 void ehci_wait_for_frames(ehci_softc *);
 void ehci_doorbell(void *softc);
 
