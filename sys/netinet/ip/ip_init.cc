@@ -126,7 +126,7 @@ static constexpr sysctl_item more_settings[] = {
     in_setting(25, "dad_count", &ip_dad_count),
 };
 
-static void create_settings()
+static void create_ip_settings()
 {
     const sysctlnode *ip;
 
@@ -171,7 +171,7 @@ void ip_init()
     ip_pktq = pktq_create(QUEUE_LENGTH, ipintr, nullptr);
     KASSERT(ip_pktq != NULL);
     in_init();
-    create_settings();
+    create_ip_settings();
     ip_protox_init();
     ip_reass_init();
     ip_id = std::uint16_t(time_uptime);
