@@ -42,7 +42,7 @@ static nfsmnt *new_mount(mount *mp)
     return nmp;
 }
 
-static void free_mount(nfsmnt *nmp)
+static void free_nfsmnt(nfsmnt *nmp)
 {
     nfs_disconnect(nmp);
     m_freem(nmp->nm_srvaddr);
@@ -151,7 +151,7 @@ int mountnfs(mount *mp, const nfs_args &args, const nfs_remote &from)
     if (!error)
         error = set_up(nmp, args, from);
     if (error) {
-        free_mount(nmp);
+        free_nfsmnt(nmp);
         return error;
     }
     snprintf(name, sizeof(name), "nfs%u", nfs_mount_count++);
@@ -267,6 +267,6 @@ int nfs_unmount(mount *mp, int flags)
         kpause("nfsumnt", false, hz, nullptr);
     iostat_free(nmp->nm_iostat);
     vgone(root);
-    free_mount(nmp);
+    free_nfsmnt(nmp);
     return 0;
 }

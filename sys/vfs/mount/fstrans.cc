@@ -267,7 +267,7 @@ static fstrans_lwp_info *new_record(mount *mp)
 }
 
 /* Not the last mount that the thread was in: look for it, and put it first. */
-[[gnu::noinline]] static fstrans_lwp_info *find_record(mount *mp, bool make)
+[[gnu::noinline]] static fstrans_lwp_info *find_lwp_info(mount *mp, bool make)
 {
     auto **link = reinterpret_cast<fstrans_lwp_info **>(&curlwp->l_fstrans);
     for (; fstrans_lwp_info *fli = *link; link = &fli->fli_succ)
@@ -285,7 +285,7 @@ static inline fstrans_lwp_info *get_record(mount *mp, bool make)
     fstrans_lwp_info *fli = first_record();
     if (fli && fli->fli_mount == mp && !fli->fli_alias)
         return fli;
-    return find_record(mp, make);
+    return find_lwp_info(mp, make);
 }
 
 static bool state_allows(const fstrans_mount_info *fmi, fstrans_kind kind)
@@ -381,7 +381,7 @@ void fstrans_finish(mount *mp)
 {
     if (fstrans_last_record(mp))
         left(first_record()->fli_mountinfo);
-    else if (fstrans_lwp_info *fli = find_record(mp, false))
+    else if (fstrans_lwp_info *fli = find_lwp_info(mp, false))
         leave(fli);
 }
 
