@@ -230,9 +230,11 @@ private:
     bool damaged_ = false;
 };
 
+} // namespace
+
 template <class Inode>
-void check_inodes(std::span<std::uint8_t> disk, const fs &sb, found_files &found,
-                  fault_list &faults)
+static void check_inodes(std::span<std::uint8_t> disk, const fs &sb, found_files &found,
+                         fault_list &faults)
 {
     std::uint32_t per_group = sb.fs_ipg;
     for (std::uint32_t group = 0; group < sb.fs_ncg; group++) {
@@ -245,7 +247,7 @@ void check_inodes(std::span<std::uint8_t> disk, const fs &sb, found_files &found
     }
 }
 
-void check_list_of_snapshots(const fs &sb, const found_files &found, fault_list &faults)
+static void check_list_of_snapshots(const fs &sb, const found_files &found, fault_list &faults)
 {
     std::vector<std::uint32_t> listed = snapshots_of(sb);
     auto is_snapshot = [](const found_file &file) {
@@ -258,8 +260,6 @@ void check_list_of_snapshots(const fs &sb, const found_files &found, fault_list 
         if (is_snapshot(found.by_inode[number]) && std::ranges::count(listed, number) != 1)
             faults.add("inode ", number, " is a snapshot, but not listed once");
 }
-
-} // namespace
 
 found_files find_files(std::span<std::uint8_t> disk, const fs &sb, fault_list &faults)
 {

@@ -11,10 +11,7 @@
 #include "make.h"
 #include "snapshot.h"
 
-namespace
-{
-
-const char help_text[] = R"(Usage: volume make [OPTION]... FOLDER IMAGE
+static const char help_text[] = R"(Usage: volume make [OPTION]... FOLDER IMAGE
        volume check IMAGE [REPLAYED]
        volume snapshot IMAGE NAME
        volume show IMAGE NUMBER SHOWN
@@ -44,7 +41,7 @@ Options:
 using board::option_field;
 using board::option_fields;
 
-volume::device_node parse_device(std::string_view text)
+static volume::device_node parse_device(std::string_view text)
 {
     option_fields fields(text);
     volume::device_node device{.path = std::string(fields.next().name),
@@ -68,7 +65,7 @@ volume::device_node parse_device(std::string_view text)
     return device;
 }
 
-int make(std::span<char *> arguments)
+static int make(std::span<char *> arguments)
 {
     volume::wishes wishes;
     std::vector<std::string> names;
@@ -118,7 +115,7 @@ int make(std::span<char *> arguments)
     return 0;
 }
 
-int check(std::span<char *> arguments)
+static int check(std::span<char *> arguments)
 {
     if (arguments.empty() || arguments.size() > 2)
         throw std::runtime_error("check needs an image");
@@ -132,7 +129,7 @@ int check(std::span<char *> arguments)
     return faults.empty() ? 0 : 1;
 }
 
-int snapshot(std::span<char *> arguments)
+static int snapshot(std::span<char *> arguments)
 {
     if (arguments.size() != 2)
         throw std::runtime_error("snapshot needs an image and a name");
@@ -143,7 +140,7 @@ int snapshot(std::span<char *> arguments)
     return 0;
 }
 
-int show(std::span<char *> arguments)
+static int show(std::span<char *> arguments)
 {
     if (arguments.size() != 3)
         throw std::runtime_error("show needs an image, a number and another image");
@@ -154,8 +151,6 @@ int show(std::span<char *> arguments)
     std::ranges::copy(shown, volume::image(arguments[2], shown.size()).bytes().begin());
     return 0;
 }
-
-} // namespace
 
 int main(int count, char **arguments)
 {

@@ -21,15 +21,15 @@
 namespace volume
 {
 
-namespace
-{
+static constexpr char damaged[] = "the volume is damaged";
 
-constexpr char damaged[] = "the volume is damaged";
-
-std::int64_t nothing()
+static std::int64_t nothing()
 {
     return 0;
 }
+
+namespace
+{
 
 /* A volume's own records, in a disk's bytes: as they are now, or as a snapshot shows them. */
 template <class Inode>
@@ -311,8 +311,11 @@ private:
     std::int64_t next_ = 0; /* no block before it is free */
 };
 
+} // namespace
+
 template <class Inode>
-std::vector<std::uint8_t> show_as(std::span<std::uint8_t> disk, const fs &sb, std::uint32_t number)
+static std::vector<std::uint8_t> show_as(std::span<std::uint8_t> disk, const fs &sb,
+                                         std::uint32_t number)
 {
     const std::size_t size = std::size_t(sb.fs_size) << sb.fs_fshift;
     std::vector<std::uint8_t> shown(size);
@@ -329,13 +332,12 @@ std::vector<std::uint8_t> show_as(std::span<std::uint8_t> disk, const fs &sb, st
     return shown;
 }
 
-std::vector<std::uint8_t> show(std::span<std::uint8_t> disk, const fs &sb, std::uint32_t number)
+static std::vector<std::uint8_t> show(std::span<std::uint8_t> disk, const fs &sb,
+                                      std::uint32_t number)
 {
     return sb.fs_magic == FS_UFS1_MAGIC ? show_as<ufs1_dinode>(disk, sb, number)
                                         : show_as<ufs2_dinode>(disk, sb, number);
 }
-
-} // namespace
 
 void take_snapshot(std::span<std::uint8_t> disk, const std::string &name)
 {
