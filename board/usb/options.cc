@@ -7,10 +7,7 @@
 namespace board
 {
 
-namespace
-{
-
-usb_disk_option parse_disk(std::string_view text)
+static usb_disk_option parse_disk(std::string_view text)
 {
     option_fields fields(text);
     usb_disk_option disk{.path = std::string(fields.next().name)};
@@ -55,7 +52,8 @@ usb_echo_option parse_echo(std::string_view text)
 }
 
 /* all, none, or the numbers of writes: 3+5+6 */
-void parse_survivors(const option_fields &fields, const option_field &f, surviving_writes &to)
+static void parse_survivors(const option_fields &fields, const option_field &f,
+                            surviving_writes &to)
 {
     to.rule = f.value == "all"    ? surviving_writes::all
               : f.value == "none" ? surviving_writes::none
@@ -71,15 +69,13 @@ void parse_survivors(const option_fields &fields, const option_field &f, survivi
     }
 }
 
-constexpr std::pair<std::string_view, controller_fault> controller_fault_names[] = {
+static constexpr std::pair<std::string_view, controller_fault> controller_fault_names[] = {
     {"controller-reset", controller_fault::reset},
     {"controller-start", controller_fault::start},
     {"controller-firmware", controller_fault::firmware},
     {"controller-error", controller_fault::error},
     {"controller-stray", controller_fault::stray},
 };
-
-} // namespace
 
 power_cut_option parse_power_cut(std::string_view text)
 {

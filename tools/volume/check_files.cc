@@ -228,9 +228,11 @@ private:
     bool damaged_ = false;
 };
 
+} // namespace
+
 template <class Inode>
-void check_inodes(std::span<std::uint8_t> disk, const fs &sb, found_files &found,
-                  fault_list &faults)
+static void check_inodes(std::span<std::uint8_t> disk, const fs &sb, found_files &found,
+                         fault_list &faults)
 {
     std::uint32_t per_group = sb.fs_ipg;
     for (std::uint32_t group = 0; group < sb.fs_ncg; group++) {
@@ -242,8 +244,6 @@ void check_inodes(std::span<std::uint8_t> disk, const fs &sb, found_files &found
             file_check<Inode>(disk, sb, found, faults, group * per_group + i, inodes[i]).run();
     }
 }
-
-} // namespace
 
 found_files find_files(std::span<std::uint8_t> disk, const fs &sb, fault_list &faults)
 {

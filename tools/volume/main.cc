@@ -10,10 +10,7 @@
 #include "machine/option_fields.h"
 #include "make.h"
 
-namespace
-{
-
-const char help_text[] = R"(Usage: volume make [OPTION]... FOLDER IMAGE
+static const char help_text[] = R"(Usage: volume make [OPTION]... FOLDER IMAGE
        volume check IMAGE [REPLAYED]
 
 `make` writes a disk image with the contents of a folder. Its label calls the volume
@@ -39,7 +36,7 @@ Options:
 using board::option_field;
 using board::option_fields;
 
-volume::device_node parse_device(std::string_view text)
+static volume::device_node parse_device(std::string_view text)
 {
     option_fields fields(text);
     volume::device_node device{.path = std::string(fields.next().name),
@@ -63,7 +60,7 @@ volume::device_node parse_device(std::string_view text)
     return device;
 }
 
-int make(std::span<char *> arguments)
+static int make(std::span<char *> arguments)
 {
     volume::wishes wishes;
     std::vector<std::string> names;
@@ -113,7 +110,7 @@ int make(std::span<char *> arguments)
     return 0;
 }
 
-int check(std::span<char *> arguments)
+static int check(std::span<char *> arguments)
 {
     if (arguments.empty() || arguments.size() > 2)
         throw std::runtime_error("check needs an image");
@@ -126,8 +123,6 @@ int check(std::span<char *> arguments)
                           volume::image(arguments[1], image.bytes().size()).bytes().begin());
     return faults.empty() ? 0 : 1;
 }
-
-} // namespace
 
 int main(int count, char **arguments)
 {

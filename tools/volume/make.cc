@@ -69,7 +69,9 @@ private:
     std::size_t last_ = 0, next_ = 0;
 };
 
-std::vector<std::uint8_t> entries_of(const file &directory, std::uint32_t parent)
+} // namespace
+
+static std::vector<std::uint8_t> entries_of(const file &directory, std::uint32_t parent)
 {
     directory_writer entries;
     entries.add(".", directory.inode, S_IFDIR);
@@ -78,6 +80,9 @@ std::vector<std::uint8_t> entries_of(const file &directory, std::uint32_t parent
         entries.add(name, entry->inode, entry->status.st_mode);
     return entries.bytes();
 }
+
+namespace
+{
 
 /* Fills in one inode and what belongs to it. */
 template <class Inode>
@@ -199,9 +204,11 @@ private:
     Inode *inode_;
 };
 
+} // namespace
+
 template <class Inode>
-void write_files(std::span<std::uint8_t> disk, const fs &sb, space &space, const tree &tree,
-                 bool keep_owners)
+static void write_files(std::span<std::uint8_t> disk, const fs &sb, space &space, const tree &tree,
+                        bool keep_owners)
 {
     /* Folders take turns in the groups, and files stay with the first folder that names them. */
     std::uint32_t directories = 0;
@@ -239,7 +246,7 @@ void write_files(std::span<std::uint8_t> disk, const fs &sb, space &space, const
 }
 
 /* The space that the files need at most, in bytes. */
-std::uint64_t needed_by(const tree &tree, const geometry &layout)
+static std::uint64_t needed_by(const tree &tree, const geometry &layout)
 {
     std::uint64_t needed = 0, per_indirect = layout.block / (layout.version == 1 ? 4 : 8);
     auto add = [&](std::uint64_t begin, std::uint64_t end) {
@@ -264,7 +271,7 @@ std::uint64_t needed_by(const tree &tree, const geometry &layout)
     return needed;
 }
 
-fs fitting_superblock(const tree &tree, geometry layout)
+static fs fitting_superblock(const tree &tree, geometry layout)
 {
     std::uint32_t files = static_cast<std::uint32_t>(tree.files.size()) + UFS_ROOTINO;
     auto superblock = [&](std::uint64_t size) {
@@ -285,8 +292,6 @@ fs fitting_superblock(const tree &tree, geometry layout)
             return sb;
     }
 }
-
-} // namespace
 
 void make_volume(const std::string &folder, const std::string &image_path, wishes wishes)
 {

@@ -12,19 +12,14 @@
 namespace volume
 {
 
-namespace
-{
-
 /* Inodes that were never used have a generation too. */
 template <class Inode>
-void set_generations(Inode *inode, std::uint32_t count, std::uint32_t seed)
+static void set_generations(Inode *inode, std::uint32_t count, std::uint32_t seed)
 {
     std::minstd_rand random(seed + 1);
     for (; count > 0; count--, inode++)
         inode->gen = static_cast<std::uint32_t>(random());
 }
-
-} // namespace
 
 space::space(std::span<std::uint8_t> disk, const fs &sb) : disk_(disk), sb_(sb), groups_(sb.fs_ncg)
 {

@@ -212,7 +212,7 @@ static int check_end(const ufsmount *ump)
     return whole ? 0 : EINVAL;
 }
 
-static void free_mount(ufsmount *ump)
+static void free_ufsmount(ufsmount *ump)
 {
     if (fs *fs = ump->um_fs) {
         if (fs->fs_csp)
@@ -320,7 +320,7 @@ static int ffs_mountfs(vnode *devvp, mount *mp)
         mp->mnt_data = nullptr;
         ffs_wapbl_replay_finish(mp);
         spec_node_setmountedfs(devvp, nullptr);
-        free_mount(ump);
+        free_ufsmount(ump);
         return error;
     }
     if (mp->mnt_flag & MNT_DISCARD && !(mp->mnt_flag & MNT_RDONLY))
@@ -376,7 +376,7 @@ static void let_go(mount *mp)
     if (devvp->v_type != VBAD)
         spec_node_setmountedfs(devvp, nullptr);
     close_device(devvp, read_only);
-    free_mount(ump);
+    free_ufsmount(ump);
     mp->mnt_data = nullptr;
     mp->mnt_flag &= ~MNT_LOCAL;
 }

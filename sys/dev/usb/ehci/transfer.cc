@@ -172,7 +172,7 @@ static void give_to_queue_head(ehci_soft_qh *sqh, ehci_soft_qtd *first)
     usb_syncmem(&sqh->dma, sqh->offs, sizeof(qh), SYNC_BOTH);
 }
 
-static usbd_status start(ehci_softc *sc, ehci_xfer *ex, bool isread)
+static usbd_status start_queued(ehci_softc *sc, ehci_xfer *ex, bool isread)
 {
     KASSERT(ex->ex_isdone);
     ex->ex_isdone = false;
@@ -200,7 +200,7 @@ static usbd_status ehci_device_data_start(usbd_xfer *xfer)
     ex->ex_first = ex->ex_sqtds[0];
     ex->ex_last = fill_chain(ex, isread, ehci_pipe_of(ex)->nexttoggle, sc->sc_rest->physaddr);
     ex->ex_last->qtd.qtd_status = ex->ex_last->qtd.qtd_status | EHCI_QTD_IOC;
-    return start(sc, ex, isread);
+    return start_queued(sc, ex, isread);
 }
 
 static usbd_status ehci_device_ctrl_start(usbd_xfer *xfer)
@@ -227,7 +227,7 @@ static usbd_status ehci_device_ctrl_start(usbd_xfer *xfer)
         link(fill_chain(ex, isread, true, stat->physaddr), stat, stat->physaddr);
     }
     link(setup, data ? data : stat, data ? data->physaddr : stat->physaddr);
-    return start(sc, ex, isread);
+    return start_queued(sc, ex, isread);
 }
 
 static usbd_status ehci_device_data_transfer(usbd_xfer *xfer)
