@@ -35,7 +35,7 @@ static usb_disk_option parse_disk(std::string_view text)
     return disk;
 }
 
-usb_echo_option parse_echo(std::string_view text)
+static usb_echo_option parse_echo(std::string_view text)
 {
     option_fields fields(text);
     usb_echo_option echo;

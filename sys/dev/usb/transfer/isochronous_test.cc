@@ -1,7 +1,16 @@
 /* Isochronous transfers, in and out, as long as the controller works. */
+#include "dev/tree/device.h"
 #include "dev/usb/device/request.h"
+#include "kern/alloc/kmem.h"
+#include "kern/base/printf.h"
+#include "kern/test/ktest.h"
+#include "kern/test/threads.h"
 #include "kern/test/usage.h"
 #include "kern/test/usb_echo.h"
+#include "kern/test/usb_events.h"
+#include "machine/machdep.h"
+
+static constinit echo_conversation talk = {};
 
 /* The echo keeps silent at every n-th question; 0: at none. */
 static void miss_every(unsigned n)
@@ -14,12 +23,12 @@ static void miss_every(unsigned n)
 KTEST(packets_go_out_and_come_back_in_order)
 {
     KREQUIRE(wait_for_echo());
-    for (unsigned endpoint = 1; endpoint <= PAIRS; endpoint++) {
+    for (unsigned endpoint = 1; endpoint <= ECHO_PAIRS; endpoint++) {
         talk.open(endpoint, 1024);
-        talk.expect_all(20 * PACKETS);
+        talk.expect_all(20 * ECHO_PACKETS);
         /* After a silence the moments that would have been next have passed. */
         kpause("test", false, 10, nullptr);
-        talk.expect_all(AHEAD * PACKETS);
+        talk.expect_all(ECHO_AHEAD * ECHO_PACKETS);
         talk.close();
     }
 }
@@ -30,8 +39,8 @@ KTEST(missed_packets_have_no_length_and_the_rest_is_in_order)
     talk.open(1);
     miss_every(5);
     const unsigned before = talk.in.empty;
-    talk.expect_all(20 * PACKETS);
-    KCHECK(talk.in.empty - before >= 20 * PACKETS / 4 - 1);
+    talk.expect_all(20 * ECHO_PACKETS);
+    KCHECK(talk.in.empty - before >= 20 * ECHO_PACKETS / 4 - 1);
     miss_every(0);
     talk.close();
 }
@@ -42,8 +51,8 @@ KTEST(streams_are_cut_at_any_moment)
     KREQUIRE(wait_for_echo());
     talk.open(1);
     for (int round = 0; round < 20; round++) {
-        talk.out.run(1000 * PACKETS);
-        talk.in.run(1000 * PACKETS);
+        talk.out.run(1000 * ECHO_PACKETS);
+        talk.in.run(1000 * ECHO_PACKETS);
         delay(ktest_random() % 3000);
         if (round % 2)
             kpause("test", false, 1 + int(ktest_random() % 2), nullptr);
@@ -58,7 +67,7 @@ KTEST(streams_are_cut_at_any_moment)
         usbd_set_config(echo->dev, 1);
         talk.in.number = talk.out.number;
         talk.in.status = talk.out.status = USBD_NORMAL_COMPLETION;
-        talk.expect_all(PACKETS);
+        talk.expect_all(ECHO_PACKETS);
     }
     talk.close();
 }
@@ -68,9 +77,9 @@ KTEST(one_transfer_of_a_stream_is_cut)
 {
     KREQUIRE(wait_for_echo());
     talk.open(1);
-    for (unsigned victim = 0; victim < AHEAD; victim++) {
+    for (unsigned victim = 0; victim < ECHO_AHEAD; victim++) {
         talk.in.status = USBD_NORMAL_COMPLETION;
-        talk.in.run(AHEAD * PACKETS);
+        talk.in.run(ECHO_AHEAD * ECHO_PACKETS);
         talk.in.end = 0;
         {
             mutex_guard guard(*echo->dev->ud_bus->ub_lock);
@@ -81,7 +90,7 @@ KTEST(one_transfer_of_a_stream_is_cut)
         KCHECK(talk.in.status != USBD_NORMAL_COMPLETION);
     }
     talk.in.status = USBD_NORMAL_COMPLETION;
-    talk.expect_all(PACKETS);
+    talk.expect_all(ECHO_PACKETS);
     talk.close();
 }
 
@@ -98,9 +107,9 @@ KTEST(streams_end_when_their_device_goes)
             read_usb_events();
             before.take();
         }
-        talk.open(1 + round % PAIRS);
-        talk.out.run(1000 * PACKETS);
-        talk.in.run(1000 * PACKETS);
+        talk.open(1 + round % ECHO_PAIRS);
+        talk.out.run(1000 * ECHO_PACKETS);
+        talk.in.run(1000 * ECHO_PACKETS);
         delay(ktest_random() % 3000);
         printf_nostamp("pull the plug\n");
         for (int tries = 0; tries < 20 && echo; tries++)
