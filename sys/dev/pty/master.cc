@@ -133,9 +133,6 @@ static int ptcread(dev_t dev, uio *uio, int flags)
     }
 }
 
-namespace
-{
-
 /* What a writer has handed over, and the slave has not taken yet. */
 struct input {
     std::uint8_t chars[PIECE];
@@ -145,8 +142,6 @@ struct input {
 };
 
 enum class step { done, block, failed };
-
-} // namespace
 
 static int fetch(const tty *tp, input &in, std::size_t limit, uio *uio)
 {
@@ -296,20 +291,15 @@ static int ptcpoll(dev_t dev, int events, lwp *l)
     return 0;
 }
 
-namespace
-{
-
 /* Who tells of an event holds tty_lock already. */
 template <class Body>
-int with_lock(long hint, Body body)
+static int with_lock(long hint, Body body)
 {
     if (hint & NOTE_SUBMIT)
         return body();
     mutex_spin_guard guard(tty_lock);
     return body();
 }
-
-} // namespace
 
 static pt_softc *pty_of(const knote *kn)
 {

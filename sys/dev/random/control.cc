@@ -166,7 +166,7 @@ static void describe_pool(rnd_user_pool_stats *stats)
 
 static int authorize(kauth_device_action action)
 {
-    return kauth_authorize_device(curlwp->l_cred, action, nullptr, nullptr, nullptr, nullptr);
+    return kauth_authorize_device(curlwp->l_cred, action);
 }
 
 static int answer_query(unsigned long command, void *data)

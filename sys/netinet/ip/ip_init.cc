@@ -72,8 +72,7 @@ static int sysctl_ip_forwsrcrt(const sysctl_request *request, const sysctlnode *
 
     if (!sysctl_new_int(request, node, &forward, &error))
         return error;
-    error = kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_FORWSRCRT, 0, nullptr, nullptr,
-                                    nullptr);
+    error = kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_FORWSRCRT);
     if (error == 0)
         ip_forwsrcrt = forward;
     return error;

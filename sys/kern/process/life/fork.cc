@@ -43,8 +43,8 @@ static int reserve_place(lwp *l, uid_t uid)
     proc *p = l->l_proc;
 
     const unsigned count = atomic_inc_uint_nv(&nprocs);
-    if (count >= unsigned(maxproc) || kauth_authorize_process(l->l_cred, KAUTH_PROCESS_FORK, p,
-                                                              KAUTH_ARG(count), nullptr, nullptr)) {
+    if (count >= unsigned(maxproc) ||
+        kauth_authorize_process(l->l_cred, KAUTH_PROCESS_FORK, p, KAUTH_ARG(count))) {
         atomic_dec_uint(&nprocs);
         tablefull("proc", "increase kern.maxproc or NPROC");
         if (forkfsleep)
