@@ -49,9 +49,12 @@ static pid_t start_shell()
     err(1, "/bin/sh");
 }
 
-/* With a journal, unless the volume has no room for one. */
+/* With a journal, unless the volume has no room for one. That of a server is writable already. */
 static void make_root_writable()
 {
+    static statvfs root;
+    if (getvfsstat(&root, sizeof(root), MNT_WAIT) > 0 && !(root.f_flag & MNT_RDONLY))
+        return;
     ufs_mount_args arguments = {};
     if (mount("ffs", "/", MNT_UPDATE | MNT_LOG, &arguments, sizeof(arguments)) == 0)
         return;
