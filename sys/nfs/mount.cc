@@ -229,16 +229,21 @@ int nfs_mount(mount *mp, user_ptr<const char> path, void *data, std::size_t *len
 
 int nfs_suspendctl(mount *mp, int command)
 {
-    nfsmnt *nmp = VFSTONFS(mp);
-    const bool by_force = command == SUSPEND_SUSPEND && mp->mnt_flag & MNT_FORCE;
+    nfsmnt *nmp = VFSTONFS(mp); /* null: the mount has gone, and resumes */
+    const bool begins = command == SUSPEND_SUSPEND;
+    const bool by_force = begins && mp->mnt_flag & MNT_FORCE;
 
     if (by_force)
         nfs_force(nmp, true);
-    if (command == SUSPEND_SUSPEND)
+    if (begins)
         nfs_await_removals(mp);
+    else if (nmp)
+        nfs_suspended(nmp, false);
     const int error = genfs_suspendctl(mp, command);
     if (by_force && error)
         nfs_force(nmp, false);
+    if (begins && !by_force && !error)
+        nfs_suspended(nmp, true);
     return error;
 }
 
