@@ -44,7 +44,8 @@ static outcome move(ehci_wire &wire, usb_device *device, unsigned endpoint, bool
                               usb_endpoint_type::isochronous};
     do {
         std::span room = std::span(buffer).first(std::min(size - result.moved, packet));
-        if (!wire.has_time(device->speed(), room.size()))
+        if (device->speed() == usb_speed::high ? !wire.has_time(usb_speed::high, room.size())
+                                               : !wire.has_time_in_frame(room.size()))
             return result;
         std::uint32_t moved = room.size();
         if (in) {

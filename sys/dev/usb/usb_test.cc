@@ -4,7 +4,6 @@
  */
 #include "abi/errno.h"
 #include "dev/switch/conf.h"
-#include "dev/usb/bus/event.h"
 #include "dev/usb/device/attach_args.h"
 #include "dev/usb/device/request.h"
 #include "dev/usb/umass/umass.h"
@@ -14,6 +13,7 @@
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/test/usage.h"
+#include "kern/test/usb_events.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>
 
@@ -357,17 +357,6 @@ static void load(void *)
     kthread_exit(0);
 }
 
-/* Reads the events of all that came and went. Returns how many there were. */
-static int read_events()
-{
-    auto *event = kmem_new<usb_event>();
-    int count = 0;
-    while (usb_wait_event(event, true) == 0)
-        count++;
-    kmem_delete(event);
-    return count;
-}
-
 /* The board's script pulls and plugs when it reads these lines. */
 KTEST(a_disk_comes_and_goes_without_a_trace)
 {
@@ -377,7 +366,7 @@ KTEST(a_disk_comes_and_goes_without_a_trace)
 
     for (int round = 0; round < ROUNDS; round++) {
         if (round == WARM_UP) {
-            read_events();
+            read_usb_events();
             before.take();
         }
         test_threads threads;
@@ -390,7 +379,7 @@ KTEST(a_disk_comes_and_goes_without_a_trace)
         printf_nostamp("plug it in\n");
         KREQUIRE(wait_long_for([] { return disk != nullptr; }));
     }
-    KCHECK_EQ(read_events(), 99); /* the latest */
+    KCHECK_EQ(read_usb_events(), 99); /* the latest */
     after.take();
     KCHECK(after.same_as(before));
 }
