@@ -1,5 +1,14 @@
-/* For a board whose controller fails when the test says so. */
+/* For boards whose controller fails; each test is for a start of its own. */
+#include "abi/errno.h"
+#include "dev/disk/disk.h"
+#include "dev/disk/disklabel.h"
+#include "dev/scsi/sd.h"
+#include "dev/switch/devsw.h"
+#include "dev/usb/ehci/ehci.h"
+#include "dev/usb/ohci/ohci.h"
+#include "io/descriptor/open_flags.h"
 #include "kern/base/printf.h"
+#include "kern/base/system.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/test/usb_echo.h"
@@ -19,4 +28,24 @@ KTEST(streams_end_with_their_controller)
     KCHECK_EQ(talk.out.status, USBD_IOERROR);
     KCHECK_EQ(talk.in.wrong + talk.out.wrong, 0);
     talk.close();
+}
+
+/* As after a panic, but the controller is dead, too: the dump has to fail, and the system goes on. */
+KTEST(a_dump_to_a_dead_controller_ends)
+{
+    static constinit char block[512] = {};
+    constexpr dev_t DISK = MAKEDISKDEV(8, 0, RAW_PART);
+    KREQUIRE(bdev_open(DISK, FREAD | FWRITE, 0, curlwp) == 0);
+    const dkdriver *driver = disk_find("sd0")->dk_driver;
+    if (device *ohci = device_find_by_xname("ohci0"))
+        ohci_write(static_cast<ohci_softc *>(device_private(ohci)), OHCI_CONTROL, OHCI_HCFS_RESET);
+    else
+        ehci_write(static_cast<ehci_softc *>(device_private(device_find_by_xname("ehci0"))),
+                   EHCI_USBCMD, 0);
+
+    spl_guard closed(IPL_HIGH);
+    panicstr = "test";
+    for (int times = 0; times < 2; times++)
+        KCHECK_EQ(driver->d_dumpblocks(device_lookup(&sd_cd, 0), block, 0, 1), EIO);
+    panicstr = nullptr;
 }
