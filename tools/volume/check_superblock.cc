@@ -60,8 +60,6 @@ static void check_limits(const fs &sb, fault_list &faults)
            static_cast<std::int64_t>(largest_file(sb)));
     if (first && (!(sb.fs_old_flags & FS_FLAGS_UPDATED) || sb.fs_old_inodefmt < FS_OLDINODEFMT))
         faults.add("superblock: older than what can be checked");
-    if (sb.fs_snapinum[0] != 0)
-        faults.add("superblock: there are snapshots, which cannot be checked");
     if (sb.fs_flags & ~FS_KNOWN_FLAGS)
         faults.add("superblock: unknown fs_flags ", std::uint32_t(sb.fs_flags));
 }

@@ -12,6 +12,7 @@
 
 #include "image.h"
 #include "label.h"
+#include "pointers.h"
 #include "space.h"
 #include "ufs/ufs/dir.h"
 
@@ -171,30 +172,10 @@ private:
     std::uint8_t *new_block(std::uint64_t offset)
     {
         std::int64_t block = ffs_lblkno(&sb_, static_cast<std::int64_t>(offset));
-        pointer &to = pointer_to(block);
+        auto take_indirect = [this] { return take(sb_.fs_bsize); };
+        pointer &to = *pointer_to(disk_, sb_, *inode_, block, take_indirect);
         to = static_cast<pointer_number>(take(ffs_blksize(&sb_, inode_->size, block)));
         return record_at<std::uint8_t>(disk_, std::uint64_t(to) << sb_.fs_fshift);
-    }
-
-    pointer &pointer_to(std::int64_t block)
-    {
-        if (block < UFS_NDADDR)
-            return inode_->db[block];
-        block -= UFS_NDADDR;
-
-        std::int64_t covered = sb_.fs_nindir;
-        int level = 0;
-        for (; block >= covered; covered *= sb_.fs_nindir, level++)
-            block -= covered;
-        pointer *at = &inode_->ib[level];
-        while (covered > 1) {
-            if (*at == 0)
-                *at = static_cast<pointer_number>(take(sb_.fs_bsize));
-            covered /= sb_.fs_nindir;
-            at = record_at<pointer>(disk_, std::uint64_t(*at) << sb_.fs_fshift) + block / covered;
-            block %= covered;
-        }
-        return *at;
     }
 
     std::span<std::uint8_t> disk_;

@@ -10,6 +10,7 @@
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/record.h"
+#include "ufs/ffs/snapshot.h"
 #include "ufs/ufs/dir.h"
 #include "ufs/ufs/vnops.h"
 #include "vfs/file/pages.h"
@@ -223,6 +224,9 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
 
 int ufs_truncate_retry(vnode *vp, int ioflag, std::uint64_t length, kauth_cred *cred)
 {
+    if (VTOI(vp)->i_din.flags & SF_SNAPSHOT)
+        if (int error = ffs_snapremove(vp))
+            return error;
     for (;;) {
         const std::uint64_t next = ffs_next_cut(vp, length);
         journal_transaction transaction(vp->v_mount);
