@@ -284,8 +284,8 @@ static void retire(ohci_softc *sc, ohci_soft_td *std)
     ohci_xfer *ox = std->xfer;
     if (!ox)
         ohci_free_std(sc, std);
-    else if (std == ox->ox_last || (OHCI_TD_GET_CC(std->td.td_flags) != OHCI_CC_NO_ERROR &&
-                                    !is_isochronous(ox)))
+    else if (std == ox->ox_last ||
+             (OHCI_TD_GET_CC(std->td.td_flags) != OHCI_CC_NO_ERROR && !is_isochronous(ox)))
         ox->ox_end = std;
 }
 

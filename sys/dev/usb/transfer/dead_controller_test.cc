@@ -4,14 +4,13 @@
 #include "dev/disk/disklabel.h"
 #include "dev/scsi/sd.h"
 #include "dev/switch/devsw.h"
-#include "dev/usb/ehci/ehci.h"
-#include "dev/usb/ohci/ohci.h"
 #include "io/descriptor/open_flags.h"
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/test/usb_echo.h"
+#include "kern/time/clock/timecounter.h"
 
 static constinit echo_conversation talk = {};
 
@@ -30,22 +29,24 @@ KTEST(streams_end_with_their_controller)
     talk.close();
 }
 
-/* As after a panic, but the controller is dead, too: the dump has to fail, and the system goes on. */
+/* As after a panic: no interrupt tells of the error. The dump has to fail, and soon. */
 KTEST(a_dump_to_a_dead_controller_ends)
 {
     static constinit char block[512] = {};
     constexpr dev_t DISK = MAKEDISKDEV(8, 0, RAW_PART);
     KREQUIRE(bdev_open(DISK, FREAD | FWRITE, 0, curlwp) == 0);
     const dkdriver *driver = disk_find("sd0")->dk_driver;
-    if (device *ohci = device_find_by_xname("ohci0"))
-        ohci_write(static_cast<ohci_softc *>(device_private(ohci)), OHCI_CONTROL, OHCI_HCFS_RESET);
-    else
-        ehci_write(static_cast<ehci_softc *>(device_private(device_find_by_xname("ehci0"))),
-                   EHCI_USBCMD, 0);
+    printf_nostamp("break the controller\n");
+    kpause("test", false, 2, nullptr);
 
-    spl_guard closed(IPL_HIGH);
-    panicstr = "test";
-    for (int times = 0; times < 2; times++)
+    timeval before, after;
+    microuptime(&before);
+    {
+        spl_guard closed(IPL_HIGH);
+        panicstr = "test";
         KCHECK_EQ(driver->d_dumpblocks(device_lookup(&sd_cd, 0), block, 0, 1), EIO);
-    panicstr = nullptr;
+        panicstr = nullptr;
+    }
+    microuptime(&after);
+    KCHECK(after.tv_sec - before.tv_sec <= 1);
 }
