@@ -56,7 +56,8 @@ struct filedesc {
     fdtab *volatile fd_dt;
     std::uint32_t *fd_himap GUARDED_BY(fd_lock); /* a bit for each full word of the lower map */
     std::uint32_t *fd_lomap GUARDED_BY(fd_lock); /* a bit for each descriptor that is not empty */
-    void *fd_knhash GUARDED_BY(fd_lock); /* event notes about other things than descriptors */
+    void *fd_knhash GUARDED_BY(fd_lock);   /* event notes about other things than descriptors */
+    unsigned fd_notes GUARDED_BY(fd_lock); /* of event queues, in all */
     int fd_lastkqfile GUARDED_BY(fd_lock);
     int fd_lastfile GUARDED_BY(fd_lock); /* the highest that is not empty; -1: none */
     volatile unsigned fd_refcnt;

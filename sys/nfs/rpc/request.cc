@@ -88,6 +88,7 @@ static void learn_from_reply(nfsrpcreq *req) REQUIRES(nfs_reqq_lock)
 {
     nfsmnt *nmp = req->r_nmp;
 
+    nmp->nm_heard = time_uptime;
     if (nfsrtton)
         nfs_trace(req);
     if (nmp->nm_window <= nmp->nm_inflight) {
@@ -185,6 +186,8 @@ static void enqueue(nfsrpcreq *req)
     nfsstats.requests++;
     {
         mutex_guard guard(nfs_reqq_lock);
+        if (req->r_nmp->nm_inflight == 0)
+            req->r_nmp->nm_heard = time_uptime;
         nfs_reqq.push_back(req);
     }
     nfs_timer_start();

@@ -143,8 +143,8 @@ void dirhash_purge_entries(dirhash *dirh)
     dirh->flags = (dirh->flags | DIRH_PURGED) & ~DIRH_COMPLETE;
 }
 
-static dirhash_entry *find_record(dirhash *dirh, std::uint32_t hash, const dirent *record,
-                                  std::int64_t offset, std::uint32_t entry_size)
+static dirhash_entry *find_dirhash_entry(dirhash *dirh, std::uint32_t hash, const dirent *record,
+                                         std::int64_t offset, std::uint32_t entry_size)
 {
     for (dirhash_entry &entry : line_of(dirh, hash)) {
         const dirhash_entry *dirh_e = &entry;
@@ -165,7 +165,7 @@ void dirhash_enter(dirhash *dirh, const dirent *record, std::int64_t offset,
     if (!is_new && dirh->flags & DIRH_COMPLETE)
         return;
     const std::uint32_t hash = hash_name(record->d_name, record->d_namlen);
-    if (find_record(dirh, hash, record, offset, entry_size))
+    if (find_dirhash_entry(dirh, hash, record, offset, entry_size))
         return;
     for (dirhash_entry &gap : dirh->free_entries)
         if (gap.offset == offset) {
@@ -194,8 +194,8 @@ void dirhash_remove(dirhash *dirh, const dirent *record, std::int64_t offset,
 {
     KASSERT_TEXT(dirh, "dirh");
     KASSERT_TEXT(dirh->refcnt > 0, "dirh->refcnt > 0");
-    dirhash_entry *entry = find_record(dirh, hash_name(record->d_name, record->d_namlen), record,
-                                       offset, entry_size);
+    dirhash_entry *entry = find_dirhash_entry(dirh, hash_name(record->d_name, record->d_namlen),
+                                              record, offset, entry_size);
     if (!entry)
         panic("dirhash_remove couldn't find entry in hash table\n");
     KASSERT_TEXT(dirh->num_files > 0, "dirh->num_files > 0");
@@ -209,7 +209,8 @@ bool dirhash_lookup(dirhash *dirh, const char *name, std::size_t length, dirhash
     KASSERT_TEXT(dirh, "dirh");
     KASSERT_TEXT(dirh->refcnt > 0, "dirh->refcnt > 0");
     const std::uint32_t hash = *result ? (*result)->hashvalue : hash_name(name, length);
-    dirhash_entry *entry = *result ? dirhash::entry_list::next(*result) : line_of(dirh, hash).first();
+    dirhash_entry *entry =
+        *result ? dirhash::entry_list::next(*result) : line_of(dirh, hash).first();
     while (entry && (entry->hashvalue != hash || entry->d_namlen != length))
         entry = dirhash::entry_list::next(entry);
     *result = entry;
@@ -220,7 +221,8 @@ bool dirhash_lookup_freed(dirhash *dirh, std::uint32_t min_size, dirhash_entry *
 {
     KASSERT_TEXT(dirh, "dirh");
     KASSERT_TEXT(dirh->refcnt > 0, "dirh->refcnt > 0");
-    dirhash_entry *entry = *result ? dirhash::entry_list::next(*result) : dirh->free_entries.first();
+    dirhash_entry *entry =
+        *result ? dirhash::entry_list::next(*result) : dirh->free_entries.first();
     while (entry && entry->entry_size < min_size)
         entry = dirhash::entry_list::next(entry);
     *result = entry;

@@ -118,9 +118,13 @@ void usbd_setup_default_xfer(usbd_xfer *xfer, [[maybe_unused]] usbd_device *dev,
 void usbd_setup_isoc_xfer(usbd_xfer *xfer, void *argument, std::uint16_t *lengths, unsigned frames,
                           unsigned flags, usbd_callback callback)
 {
+    const unsigned packet = xfer->ux_pipe->up_endpoint->ue_edesc->wMaxPacketSize;
     std::uint32_t total = 0;
-    for (unsigned i = 0; i < frames; i++)
+    for (unsigned i = 0; i < frames; i++) {
+        KASSERT(lengths[i] <= UE_GET_SIZE(packet) * UE_GET_TRANS(packet));
         total += lengths[i];
+    }
+    KASSERT(total <= xfer->ux_bufsize);
     usbd_setup_xfer(xfer, argument, nullptr, total, flags, USBD_NO_TIMEOUT, callback);
     xfer->ux_frlengths = lengths;
     xfer->ux_nframes = frames;
@@ -159,17 +163,28 @@ static void start_next(usbd_pipe *pipe)
     KASSERT_TEXT(pipe->up_methods->upm_start != nullptr, "pipe->up_methods->upm_start != NULL");
     KASSERT(pipe->up_serialise == true);
 
-    usbd_xfer *xfer = pipe->up_queue.first();
-    if (!xfer || pipe->up_methods->upm_start(xfer) != USBD_IN_PROGRESS)
+    while (usbd_xfer *xfer = pipe->up_queue.first()) {
+        const usbd_status err = pipe->up_methods->upm_start(xfer);
+        if (err == USBD_IN_PROGRESS)
+            return;
         pipe->up_running = false;
+        if (err == USBD_NORMAL_COMPLETION || pipe->up_repeat)
+            return;
+        /* Whoever queued it was told that it is in progress, and waits for the end. */
+        xfer->ux_status = err;
+        usb_transfer_complete(xfer);
+        if (pipe->up_running)
+            return;
+    }
+    pipe->up_running = false;
 }
 
 static void take_off_queue(usbd_pipe *pipe, usbd_xfer *xfer)
 {
     xfer->ux_state = XFER_BUSY;
     pipe->up_queue.remove(xfer);
-    /* Whoever ends all transfers of the pipe may be waiting for this one. */
-    if (pipe->up_abortlwp)
+    /* Whoever ends all transfers of the pipe, or one behind it, may be waiting for this one. */
+    if (pipe->up_abortlwp || !pipe->up_serialise)
         cv_broadcast(&pipe->up_callingcv);
 }
 
