@@ -58,7 +58,7 @@ static bool may_end(const proc &p)
            (p.p_stat == SACTIVE || p.p_stat == SSTOP) && !(p.p_sflag & PS_WEXIT);
 }
 
-static proc *find_largest()
+static proc *find_largest() REQUIRES(proc_lock)
 {
     proc *largest = nullptr;
     unsigned most = 0;
@@ -112,8 +112,11 @@ victim uvm_choose_victim()
         } else if (largest == curproc()) {
             result = victim::current;
         } else {
-            if (const lwp *l = largest->p_lwps.first())
-                uvm_tell_victim(l);
+            {
+                mutex_guard guard(*largest->p_lock); /* a thread may end meanwhile */
+                if (const lwp *l = largest->p_lwps.first())
+                    uvm_tell_victim(l);
+            }
             psignal(largest, SIGKILL);
         }
         if (largest) {
