@@ -59,6 +59,7 @@ enum : std::uint32_t {
     SF_APPEND = 0x40000,
     SF_SNAPSHOT = 0x200000,
     SF_LOG = 0x400000, /* of a file system's journal */
+    SF_SNAPINVAL = 0x800000,
     UF_SETTABLE = 0xffff,
     SF_SETTABLE = 0xffff0000,
 };

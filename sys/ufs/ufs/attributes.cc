@@ -43,6 +43,24 @@ int ufsspec_close(vop_close_args *ap)
     return spec_close(ap);
 }
 
+int ufsfifo_close(vop_close_args *ap)
+{
+    stamp_if_shared(ap->a_vp);
+    return vn_fifo_bypass(ap);
+}
+
+int ufsfifo_read(vop_read_args *ap)
+{
+    VTOI(ap->a_vp)->i_state |= IN_ATIME_DUE;
+    return vn_fifo_bypass(ap);
+}
+
+int ufsfifo_write(vop_write_args *ap)
+{
+    VTOI(ap->a_vp)->i_state |= IN_LAZY_MODIFY;
+    return vn_fifo_bypass(ap);
+}
+
 int ufsspec_read(vop_read_args *ap)
 {
     if (!(ap->a_vp->v_mount->mnt_flag & MNT_NODEVMTIME))
@@ -147,7 +165,7 @@ static bool is_set(T value)
 static int set_flags(vnode *vp, std::uint32_t flags, kauth_cred *cred)
 {
     ufs2_dinode &din = VTOI(vp)->i_din;
-    if ((flags ^ din.flags) & SF_SNAPSHOT)
+    if ((flags ^ din.flags) & (SF_SNAPSHOT | SF_SNAPINVAL))
         return EPERM;
     std::uint64_t action = KAUTH_VNODE_WRITE_FLAGS;
     if (din.flags & (SF_IMMUTABLE | SF_APPEND))
@@ -209,8 +227,8 @@ static int set_times(vnode *vp, const vattr *vap, kauth_cred *cred)
     const int decision = genfs_can_chtimes(vp, cred, ip->i_din.uid, vap->va_vaflags);
     if (int error = kauth_authorize_vnode(cred, KAUTH_VNODE_WRITE_TIMES, vp, nullptr, decision))
         return error;
-    if (is_set(vap->va_atime.tv_sec) && !(vp->v_mount->mnt_flag & MNT_NOATIME))
-        ip->i_state |= IN_ATIME_DUE;
+    if (is_set(vap->va_atime.tv_sec))
+        ip->i_state |= IN_ATIME_DUE | IN_CTIME_DUE;
     if (is_set(vap->va_mtime.tv_sec)) {
         ip->i_state |= IN_CHANGED;
         if (vp->v_mount->mnt_flag & MNT_RELATIME)
@@ -352,6 +370,9 @@ int ufs_pathconf(vop_pathconf_args *ap)
         return 0;
     case PC_FILESIZEBITS:
         *ap->a_retval = 42;
+        return 0;
+    case PC_ON_DISK:
+        *ap->a_retval = 3;
         return 0;
     default:
         return EINVAL;
