@@ -83,8 +83,8 @@ static void sync_part()
     constexpr int SIZE = 1024 * 1024, PAGE = 8192, DATA = 0x10;
     const int fd = open("file", O_CREAT | O_RDWR, 0644);
     CHECK(ftruncate(fd, SIZE) == 0);
-    auto *pages = static_cast<char *>(
-        mmap(nullptr, SIZE, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    auto *pages =
+        static_cast<char *>(mmap(nullptr, SIZE, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
     memset(pages, 'x', SIZE);
     CHECK(fsync(fd) == 0);
     memset(pages, 'y', SIZE);

@@ -26,7 +26,8 @@ class name
 {
 public:
     name(char kind, int number)
-        : text_{kind, char('0' + number / 100), char('0' + number / 10 % 10), char('0' + number % 10)}
+        : text_{kind, char('0' + number / 100), char('0' + number / 10 % 10),
+                char('0' + number % 10)}
     {
     }
     operator const char *() const { return text_; }

@@ -82,6 +82,7 @@ bool usb_disk::knows(disk_fault fault) const
 {
     switch (fault) {
     case disk_fault::wrong_tag:
+    case disk_fault::false_residue:
         return transport_ == disk_transport::bulk_only;
     case disk_fault::stalled_status:
     case disk_fault::phase_error:
@@ -371,7 +372,7 @@ usb_reply usb_disk::give_status(std::vector<std::uint8_t> &to)
     if (bulk_only) {
         put32(to, faults_.has(disk_fault::wrong_signature) ? command_signature : status_signature);
         put32(to, faults_.has(disk_fault::wrong_tag) ? ~tag_ : tag_);
-        put32(to, asked_ - moved_);
+        put32(to, faults_.has(disk_fault::false_residue) ? asked_ : asked_ - moved_);
     } else {
         to.push_back(faults_.has(disk_fault::wrong_signature));
     }

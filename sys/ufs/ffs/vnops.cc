@@ -141,16 +141,11 @@ static constexpr vnodeopv_entry_desc device_entries[] = {
 };
 
 static constexpr vnodeopv_entry_desc fifo_entries[] = {
-    vop_default<vn_fifo_bypass>,
-    vop<genfs_null_putpages>,
-    vop<ufsfifo_close>,
-    vop<ufsfifo_read>,
-    vop<ufsfifo_write>,
-    vop<ufs_bmap>,
-    vop<ufs_pathconf>,
-    vop<ffs_fsync>,
-    vop<ffsext_strategy>,
-    {},
+    vop_default<vn_fifo_bypass>, vop<genfs_null_putpages>,
+    vop<ufsfifo_close>,          vop<ufsfifo_read>,
+    vop<ufsfifo_write>,          vop<ufs_bmap>,
+    vop<ufs_pathconf>,           vop<ffs_fsync>,
+    vop<ffsext_strategy>,        {},
 };
 
 static constexpr auto entries_with_attributes = vop_join(attribute_entries, common_entries);

@@ -214,8 +214,7 @@ static int set_size(vnode *vp, std::uint64_t size, kauth_cred *cred)
     case VFIFO:
         return 0;
     case VREG:
-        return VTOI(vp)->i_din.flags & SF_SNAPSHOT ? EPERM
-                                                   : ufs_truncate_retry(vp, 0, size, cred);
+        return VTOI(vp)->i_din.flags & SF_SNAPSHOT ? EPERM : ufs_truncate_retry(vp, 0, size, cred);
     default:
         return EOPNOTSUPP;
     }

@@ -565,7 +565,8 @@ static void drop_new_page(vm_page *pg)
 
 /*
  * What is overwritten whole need not be read first. Nobody sees the new page until all of it is
- * there, not even the program, whose data may come from the same file: then they are read after all.
+ * there, not even the program, whose data may come from the same file: then they are read after
+ * all.
  */
 static bool fill_new_page(uvm_object *uobj, voff_t offset, user_ptr<void> buffer, int advice)
 {

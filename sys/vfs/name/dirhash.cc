@@ -192,8 +192,7 @@ void dirhash_remove(dirhash *dirh, const char *name, std::size_t length, std::in
 {
     KASSERT_TEXT(dirh, "dirh");
     KASSERT_TEXT(dirh->refcnt > 0, "dirh->refcnt > 0");
-    dirhash_entry *entry =
-        find_record(dirh, hash_name(name, length), length, offset, entry_size);
+    dirhash_entry *entry = find_record(dirh, hash_name(name, length), length, offset, entry_size);
     if (!entry)
         panic("dirhash_remove couldn't find entry in hash table\n");
     KASSERT_TEXT(dirh->num_files > 0, "dirh->num_files > 0");
@@ -208,7 +207,8 @@ bool dirhash_lookup(dirhash *dirh, const char *name, std::size_t length, dirhash
     KASSERT_TEXT(dirh, "dirh");
     KASSERT_TEXT(dirh->refcnt > 0, "dirh->refcnt > 0");
     const std::uint32_t hash = *result ? (*result)->hashvalue : hash_name(name, length);
-    dirhash_entry *entry = *result ? dirhash::entry_list::next(*result) : line_of(dirh, hash).first();
+    dirhash_entry *entry =
+        *result ? dirhash::entry_list::next(*result) : line_of(dirh, hash).first();
     while (entry && (entry->hashvalue != hash || entry->d_namlen != length))
         entry = dirhash::entry_list::next(entry);
     *result = entry;
@@ -219,7 +219,8 @@ bool dirhash_lookup_freed(dirhash *dirh, std::uint32_t min_size, dirhash_entry *
 {
     KASSERT_TEXT(dirh, "dirh");
     KASSERT_TEXT(dirh->refcnt > 0, "dirh->refcnt > 0");
-    dirhash_entry *entry = *result ? dirhash::entry_list::next(*result) : dirh->free_entries.first();
+    dirhash_entry *entry =
+        *result ? dirhash::entry_list::next(*result) : dirh->free_entries.first();
     while (entry && entry->entry_size < min_size)
         entry = dirhash::entry_list::next(entry);
     *result = entry;
