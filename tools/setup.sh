@@ -43,6 +43,14 @@ when_unlocked() {
 
 installed() { [ "$(dpkg-query -W -f='${db:Status-Status}' "$1" 2>/dev/null)" = installed ]; }
 
+# find_superuser WHY: set `as_root` to what makes a command the superuser's.
+find_superuser() {
+    as_root=()
+    [ "$(id -u)" != 0 ] || return 0
+    command -v sudo >/dev/null || die "$1, or install sudo."
+    as_root=(sudo)
+}
+
 # Install Debian packages, those that are missing.
 install_packages() {
     command -v apt-get >/dev/null || return 0 # another system: its own tools must do
@@ -53,12 +61,8 @@ install_packages() {
     done
     [ ${#missing[@]} -gt 0 ] || return 0
 
-    local as_root=()
-    if [ "$(id -u)" != 0 ]; then
-        command -v sudo >/dev/null ||
-            die "Missing packages: ${missing[*]}. Install them as root, or install sudo."
-        as_root=(sudo)
-    fi
+    local as_root
+    find_superuser "Missing packages: ${missing[*]}. Install them as root"
     say "Installing ${missing[*]}"
     local apt=("${as_root[@]}" env LC_ALL=C DEBIAN_FRONTEND=noninteractive apt-get -y -q)
     when_unlocked "${apt[@]}" update || die "apt-get update failed"

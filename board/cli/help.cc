@@ -23,8 +23,8 @@ Options:
   --send TEXT             ... then type TEXT; \n, \r, \t, \e and \xNN are understood.
                           A last TEXT to expect ends the run with success
   --script FILE           the same from a file: lines `expect TEXT`, `send TEXT`, `break`,
-                          `usb unplug N`, `usb plug N`, `usb fault ...` and `usb power-cut ...`
-                          with values as below, counted from then on
+                          `usb unplug N|echo`, `usb plug N|echo`, `usb fault ...` and
+                          `usb power-cut ...` with values as below, counted from then on
 
   --disk FILE[,size=64M][,sector=4096][,speed=full][,cbi[=plain]][,removable][,behind-hub]
          [,record=FILE]   a USB disk kept in FILE, which is made when a size is given; the other
@@ -42,6 +42,9 @@ Options:
   --power-cut write=N|end[,disk=N][,seed=N][,keep=all|none|3+5+6]
                           the power fails after this write, or when the run is over; the seed
                           or a list of writes tells which of the unflushed ones survive
+  --usb-echo full|high[,behind-hub]
+                          a USB device for tests, which sends back the isochronous packets
+                          that it gets
   --usb-capture FILE      the USB traffic, for tshark or Wireshark
   --pci PART[,PART]...    a PCI card for tests: card, or one with a fault: looping-list,
                           odd-list, no-product-data; bus-errors: absent devices end in

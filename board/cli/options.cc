@@ -87,6 +87,7 @@ static constexpr option known[] = {
     {"--fault", argument::needed, usb},
     {"--power-cut", argument::needed, usb},
     {"--usb-capture", argument::needed, usb},
+    {"--usb-echo", argument::needed, usb},
     {"--pci", argument::needed, [](options &o, word, word value) { o.pci.take(value); }},
     {"--gdb", argument::needed,
      [](options &o, word name, word value) {

@@ -6,15 +6,12 @@
 #include <regex>
 #include <sys/wait.h>
 
-namespace
-{
-
 struct result {
     int status;
     std::string output; /* both streams */
 };
 
-result run_board(const std::string &arguments, const std::string &keys = "")
+static result run_board(const std::string &arguments, const std::string &keys = "")
 {
     const std::string command =
         "printf '" + keys + "' | '" BOARD_PROGRAM "' " + arguments + " 2>&1";
@@ -26,9 +23,7 @@ result run_board(const std::string &arguments, const std::string &keys = "")
     return r;
 }
 
-const std::string image = "'" TINY_KERNEL "' --limit 100000000 ";
-
-} // namespace
+static const std::string image = "'" TINY_KERNEL "' --limit 100000000 ";
 
 TEST(board_program, ends_as_the_kernel_ends)
 {

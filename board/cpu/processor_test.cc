@@ -13,65 +13,65 @@
 
 namespace board
 {
-namespace
-{
-
 /* The few instructions that these programs are written in. */
 using word = std::uint32_t;
 enum : word { zero = 0, v0 = 2, v1 = 3, a0 = 4, a1 = 5, t0 = 8, t1 = 9, k0 = 26, ra = 31 };
 
-constexpr word immediate(word opcode, word rt, word rs, int value)
+static constexpr word immediate(word opcode, word rt, word rs, int value)
 {
     return opcode << 26 | rs << 21 | rt << 16 | (value & 0xffff);
 }
-constexpr word three(word function, word rd, word rs, word rt)
+static constexpr word three(word function, word rd, word rs, word rt)
 {
     return rs << 21 | rt << 16 | rd << 11 | function;
 }
-constexpr word lui(word rt, int value)
+static constexpr word lui(word rt, int value)
 {
     return immediate(0x0f, rt, zero, value);
 }
-constexpr word ori(word rt, word rs, int value)
+static constexpr word ori(word rt, word rs, int value)
 {
     return immediate(0x0d, rt, rs, value);
 }
-constexpr word addiu(word rt, word rs, int value)
+static constexpr word addiu(word rt, word rs, int value)
 {
     return immediate(0x09, rt, rs, value);
 }
-constexpr word lw(word rt, int offset, word rs)
+static constexpr word lw(word rt, int offset, word rs)
 {
     return immediate(0x23, rt, rs, offset);
 }
-constexpr word sw(word rt, int offset, word rs)
+static constexpr word sw(word rt, int offset, word rs)
 {
     return immediate(0x2b, rt, rs, offset);
 }
-constexpr word bne(word rs, word rt, int words)
+static constexpr word bne(word rs, word rt, int words)
 {
     return immediate(0x05, rt, rs, words);
 }
-constexpr word mfc0(word rt, word rd)
+static constexpr word mfc0(word rt, word rd)
 {
     return 0x10u << 26 | rt << 16 | rd << 11;
 }
-constexpr word mtc0(word rt, word rd)
+static constexpr word mtc0(word rt, word rd)
 {
     return 0x10u << 26 | 4 << 21 | rt << 16 | rd << 11;
 }
-constexpr word jr(word rs)
+static constexpr word jr(word rs)
 {
     return three(0x08, 0, rs, 0);
 }
-constexpr word jal(word target)
+static constexpr word jal(word target)
 {
     return 3u << 26 | (target >> 2 & 0x3ffffff);
 }
-constexpr word nop = 0, eret = 0x42000018, wait = 0x42000020, tlbwi = 0x42000002;
-constexpr word spin = 0x1000ffff; /* a branch to itself */
+static constexpr word nop = 0, eret = 0x42000018, wait = 0x42000020, tlbwi = 0x42000002;
+static constexpr word spin = 0x1000ffff; /* a branch to itself */
 
-constexpr word start = 0x80001000, general_vector = 0x80000180;
+static constexpr word start = 0x80001000, general_vector = 0x80000180;
+
+namespace
+{
 
 struct bench : testing::Test {
     memory_map memory{1 << 20};
@@ -381,6 +381,8 @@ struct call_log final : call_tracer {
     void exception(unsigned, word) override {}
 };
 
+} // namespace
+
 TEST_F(bench, the_tracer_hears_of_calls_and_returns)
 {
     constexpr word function = 0x80003000;
@@ -405,7 +407,8 @@ struct observed_run {
     std::uint64_t profiled = 0;
 };
 
-observed_run observe(bool in_slices, bool profiled, bool stepped, const cpu_options &options = {})
+static observed_run observe(bool in_slices, bool profiled, bool stepped,
+                            const cpu_options &options = {})
 {
     observed_run result;
     const auto drive = [&](processor &cpu, const clock &time) {
@@ -446,6 +449,4 @@ TEST(whole_program, does_not_notice_pauses_steps_or_the_profile)
     EXPECT_EQ(stepped.profiled, plain.instructions);
     EXPECT_EQ(observe(false, false, false, {.incoherent_caches = true}).printed, plain.printed);
 }
-
-} // namespace
 } // namespace board

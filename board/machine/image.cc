@@ -6,8 +6,6 @@
 #include <cstring>
 #include <cxxabi.h>
 #include <elf.h>
-#include <fstream>
-#include <iterator>
 
 namespace board
 {
@@ -61,11 +59,10 @@ static std::string readable(const std::string &name)
     return text.substr(0, text.find('('));
 }
 
-kernel_image::kernel_image(const std::string &path)
+kernel_image::kernel_image(const std::string &path) : path_(path), file_(path)
 {
-    std::ifstream stream(path, std::ios::binary);
-    const std::vector<std::uint8_t> file{std::istreambuf_iterator<char>(stream), {}};
-    if (!stream || file.empty())
+    const auto file = file_.bytes();
+    if (file.empty())
         throw std::runtime_error(path + ": cannot be read");
 
     Elf32_Ehdr header{};
@@ -76,15 +73,15 @@ kernel_image::kernel_image(const std::string &path)
         throw std::runtime_error(path + ": not a program for big-endian MIPS processors");
 
     try {
-        read_segments(file);
-        read_functions(file);
+        read_segments();
     } catch (const std::runtime_error &error) {
         throw std::runtime_error(path + ": " + error.what());
     }
 }
 
-void kernel_image::read_segments(std::span<const std::uint8_t> file)
+void kernel_image::read_segments()
 {
+    const auto file = file_.bytes();
     const auto header = record<Elf32_Ehdr>(file, 0);
     for (unsigned i = 0; i < big(header.e_phnum); i++) {
         const auto program = record<Elf32_Phdr>(file, big(header.e_phoff), i);
@@ -95,8 +92,8 @@ void kernel_image::read_segments(std::span<const std::uint8_t> file)
         const std::uint32_t offset = big(program.p_offset), length = big(program.p_filesz);
         if (offset > file.size() || length > file.size() - offset || length > s.size)
             throw std::runtime_error("the image is cut short");
-        s.bytes.assign(file.begin() + offset, file.begin() + offset + length);
-        segments_.push_back(std::move(s));
+        s.bytes = file.subspan(offset, length);
+        segments_.push_back(s);
     }
 
     const auto first = std::ranges::min_element(segments_, {}, &segment::address);
@@ -104,8 +101,22 @@ void kernel_image::read_segments(std::span<const std::uint8_t> file)
         throw std::runtime_error("not a kernel, it does not start at 0x80020000");
 }
 
-void kernel_image::read_functions(std::span<const std::uint8_t> file)
+const std::vector<symbol> &kernel_image::functions() const
 {
+    if (functions_.empty()) {
+        try {
+            read_functions();
+        } catch (const std::runtime_error &error) {
+            functions_.clear();
+            throw std::runtime_error(path_ + ": " + error.what());
+        }
+    }
+    return functions_;
+}
+
+void kernel_image::read_functions() const
+{
+    const auto file = file_.bytes();
     const auto header = record<Elf32_Ehdr>(file, 0);
     const auto section = [&](unsigned i) {
         return record<Elf32_Shdr>(file, big(header.e_shoff), i);
@@ -152,7 +163,7 @@ std::uint32_t kernel_image::image_end() const
 
 const symbol *kernel_image::function_at(std::uint32_t address) const
 {
-    auto next = std::ranges::upper_bound(functions_, address, {}, &symbol::address);
+    auto next = std::ranges::upper_bound(functions(), address, {}, &symbol::address);
     if (next == functions_.begin())
         return nullptr;
     const symbol &function = *--next;

@@ -1,6 +1,8 @@
 /* A kernel image: the bytes that go into RAM and the names of its functions. */
 #pragma once
 
+#include "machine/mapped_file.h"
+
 #include <cstdint>
 #include <span>
 #include <stdexcept>
@@ -25,14 +27,13 @@ public:
     struct segment {
         std::uint32_t address; /* virtual, in the unmapped window */
         std::uint32_t size;    /* in memory; what the file does not fill is zero */
-        std::vector<std::uint8_t> bytes;
+        std::span<const std::uint8_t> bytes;
     };
 
     /* Throws std::runtime_error with one clear line when it is no kernel for these boards. */
     explicit kernel_image(const std::string &path);
 
     const std::vector<segment> &segments() const { return segments_; }
-    const std::vector<symbol> &functions() const { return functions_; }
 
     /* The function around an address, or null. */
     const symbol *function_at(std::uint32_t address) const;
@@ -40,12 +41,15 @@ public:
     std::string describe(std::uint32_t address) const;
 
 private:
-    void read_segments(std::span<const std::uint8_t> file);
-    void read_functions(std::span<const std::uint8_t> file);
+    void read_segments();
+    const std::vector<symbol> &functions() const;
+    void read_functions() const;
     std::uint32_t image_end() const;
 
+    std::string path_;
+    mapped_file file_; /* most of it is for debuggers */
     std::vector<segment> segments_;
-    std::vector<symbol> functions_; /* by address */
+    mutable std::vector<symbol> functions_; /* by address; read when first asked for */
 };
 
 } // namespace board

@@ -6,14 +6,11 @@
 namespace board
 {
 
-namespace
-{
-
-constexpr std::uint32_t vendor = 0x1209;
-constexpr std::uint8_t product_id = 3, fixed_product_id = 4;
-constexpr std::uint32_t several_functions = 0x00800000;
-constexpr std::uint32_t has_capabilities = 0x00100000;
-constexpr std::uint32_t unclassified = 0xff000001; /* revision 1 */
+static constexpr std::uint32_t vendor = 0x1209;
+static constexpr std::uint8_t product_id = 3, fixed_product_id = 4;
+static constexpr std::uint32_t several_functions = 0x00800000;
+static constexpr std::uint32_t has_capabilities = 0x00100000;
+static constexpr std::uint32_t unclassified = 0xff000001; /* revision 1 */
 
 enum : unsigned { /* capabilities of function 0 and where they stand */
                   power = 0x40,
@@ -22,16 +19,16 @@ enum : unsigned { /* capabilities of function 0 and where they stand */
                   product_words = 0x84,
                   interrupt_table = 0xa0, /* MSI-X */
 };
-constexpr std::uint32_t product_flag = 0x80000000;
-constexpr unsigned product_us = 10;
+static constexpr std::uint32_t product_flag = 0x80000000;
+static constexpr unsigned product_us = 10;
 
-constexpr std::uint32_t capability(std::uint8_t id, unsigned next, std::uint32_t upper)
+static constexpr std::uint32_t capability(std::uint8_t id, unsigned next, std::uint32_t upper)
 {
     return upper << 16 | next << 8 | id;
 }
 
 /* Two images without a program in them: one for a PC, one for everybody. */
-std::vector<std::uint8_t> rom(std::uint8_t product_id)
+static std::vector<std::uint8_t> rom(std::uint8_t product_id)
 {
     constexpr std::size_t image_size = 512;
     std::vector<std::uint8_t> bytes(64 << 10, 0xff);
@@ -69,8 +66,6 @@ std::vector<std::uint8_t> rom(std::uint8_t product_id)
     }
     return bytes;
 }
-
-} // namespace
 
 pci_card_function::pci_card_function(clock &clock, pci_card_faults faults)
     : clock_(clock), faults_(faults), product_data_done_([this] { finish_product_data(); })

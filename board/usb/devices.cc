@@ -11,8 +11,7 @@ static constexpr unsigned hub_ports = 7;
 
 usb_devices::plugged_disk::plugged_disk(const usb_disk_option &o, unsigned number)
     : image(o.path, o.sector_size, o.size),
-      device(image, o.speed, o.transport, o.removable, std::to_string(number)),
-      behind_hub(o.behind_hub)
+      device(image, o.speed, o.transport, o.removable, std::to_string(number))
 {
     if (!o.record.empty())
         image.record(o.record);
@@ -26,6 +25,11 @@ usb_devices::usb_devices(const usb_options &options, clock &clock)
         plugged_disk &d = *disks_.back();
         d.device.pace.emplace(clock, scatter(options_.seed) + disks_.size());
         d.device.on_power_loss = [this, &d] { unplugged(d); };
+        plugs_.push_back({d.device, o.behind_hub});
+    }
+    if (options_.echo) {
+        echo_ = std::make_unique<usb_echo>(options_.echo->speed);
+        plugs_.push_back({*echo_, options_.echo->behind_hub});
     }
     for (const disk_fault_rule &rule : options_.faults)
         add_fault(rule);
@@ -41,6 +45,15 @@ usb_devices::plugged_disk &usb_devices::disk(std::uint64_t number)
     if (number < 1 || number > disks_.size())
         throw std::runtime_error("there is no USB disk " + std::to_string(number));
     return *disks_[number - 1];
+}
+
+usb_devices::plug &usb_devices::plug_of(std::string_view name)
+{
+    if (name == "echo" && echo_)
+        return plugs_.back();
+    const std::uint64_t number = option_fields(name).number({"disk", name});
+    disk(number);
+    return plugs_[number - 1];
 }
 
 void usb_devices::add_fault(const disk_fault_rule &rule)
@@ -122,19 +135,19 @@ void usb_devices::plug_into(usb_controller &controller)
         add_fault(fault);
 
     const unsigned ports = controller.port_count();
-    bool needs_hub = disks_.size() > ports;
-    for (auto &d : disks_)
-        needs_hub |= d->behind_hub;
+    bool needs_hub = plugs_.size() > ports;
+    for (const plug &p : plugs_)
+        needs_hub |= p.behind_hub;
 
     unsigned direct = ports - needs_hub, used = 0, behind = 0;
-    for (auto &d : disks_) {
-        if (!d->behind_hub && used < direct)
-            d->port = &controller.port_at(++used);
+    for (plug &p : plugs_) {
+        if (!p.behind_hub && used < direct)
+            p.port = &controller.port_at(++used);
         else if (behind < hub_ports)
-            d->port = &hub_.port_at(++behind);
+            p.port = &hub_.port_at(++behind);
         else
-            throw std::runtime_error("more USB disks than ports");
-        d->port->plug(d->device);
+            throw std::runtime_error("more USB devices than ports");
+        p.port->plug(p.device);
     }
     if (needs_hub)
         controller.port_at(ports).plug(hub_);
@@ -145,7 +158,6 @@ void usb_devices::obey(std::string_view order)
     std::size_t space = order.find(' ');
     std::string_view verb = order.substr(0, space);
     std::string_view rest = space == order.npos ? std::string_view() : order.substr(space + 1);
-    option_fields fields(rest);
     if (auto fault = parse_controller_fault(rest); verb == "fault" && fault)
         add_fault(*fault);
     else if (verb == "fault")
@@ -153,9 +165,9 @@ void usb_devices::obey(std::string_view order)
     else if (verb == "power-cut")
         plan_power_cut(parse_power_cut(rest));
     else if (verb == "unplug")
-        disk(fields.number({verb, rest})).port->unplug();
+        plug_of(rest).port->unplug();
     else if (verb == "plug")
-        disk(fields.number({verb, rest})).port->plug(disk(fields.number({verb, rest})).device);
+        plug_of(rest).port->plug(plug_of(rest).device);
     else
         throw std::runtime_error("USB: unknown order \"" + std::string(order) + "\"");
 }

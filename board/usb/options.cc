@@ -7,10 +7,7 @@
 namespace board
 {
 
-namespace
-{
-
-usb_disk_option parse_disk(std::string_view text)
+static usb_disk_option parse_disk(std::string_view text)
 {
     option_fields fields(text);
     usb_disk_option disk{.path = std::string(fields.next().name)};
@@ -38,8 +35,25 @@ usb_disk_option parse_disk(std::string_view text)
     return disk;
 }
 
+static usb_echo_option parse_echo(std::string_view text)
+{
+    option_fields fields(text);
+    usb_echo_option echo;
+    while (!fields.done()) {
+        option_field f = fields.next();
+        if (f.name == "full" || f.name == "high")
+            echo.speed = f.name == "full" ? usb_speed::full : usb_speed::high;
+        else if (f.name == "behind-hub")
+            echo.behind_hub = true;
+        else
+            fields.refuse("unknown part");
+    }
+    return echo;
+}
+
 /* all, none, or the numbers of writes: 3+5+6 */
-void parse_survivors(const option_fields &fields, const option_field &f, surviving_writes &to)
+static void parse_survivors(const option_fields &fields, const option_field &f,
+                            surviving_writes &to)
 {
     to.rule = f.value == "all"    ? surviving_writes::all
               : f.value == "none" ? surviving_writes::none
@@ -55,15 +69,13 @@ void parse_survivors(const option_fields &fields, const option_field &f, survivi
     }
 }
 
-constexpr std::pair<std::string_view, controller_fault> controller_fault_names[] = {
+static constexpr std::pair<std::string_view, controller_fault> controller_fault_names[] = {
     {"controller-reset", controller_fault::reset},
     {"controller-start", controller_fault::start},
     {"controller-firmware", controller_fault::firmware},
     {"controller-error", controller_fault::error},
     {"controller-stray", controller_fault::stray},
 };
-
-} // namespace
 
 power_cut_option parse_power_cut(std::string_view text)
 {
@@ -101,6 +113,8 @@ bool usb_options::take(std::string_view name, std::string_view value)
 {
     if (name == "--disk")
         disks.push_back(parse_disk(value));
+    else if (name == "--usb-echo")
+        echo = parse_echo(value);
     else if (const auto fault = parse_controller_fault(value); name == "--fault" && fault)
         controller_faults.push_back(*fault);
     else if (name == "--fault")

@@ -1,6 +1,6 @@
 /*
  * USB on the command line: which disks there are, what goes wrong with them, when the
- * power fails, and where the traffic is recorded.
+ * power fails, where the traffic is recorded; and a device for isochronous transfers.
  */
 #pragma once
 
@@ -33,8 +33,14 @@ struct power_cut_option {
     surviving_writes survivors = {};
 };
 
+struct usb_echo_option {
+    usb_speed speed = usb_speed::high;
+    bool behind_hub = false;
+};
+
 struct usb_options {
     std::vector<usb_disk_option> disks;
+    std::optional<usb_echo_option> echo;
     std::vector<disk_fault_rule> faults;
     std::vector<controller_fault> controller_faults;
     std::optional<power_cut_option> power_cut;
@@ -42,7 +48,7 @@ struct usb_options {
     std::uint64_t seed = 1; /* of how long the disks take, and of what an unplugged one loses */
 
     /*
-     * Take an option if it is about USB: `--disk`, `--fault`, `--power-cut` or
+     * Take an option if it is about USB: `--disk`, `--usb-echo`, `--fault`, `--power-cut` or
      * `--usb-capture`, each with its value. Throws std::runtime_error with a clear line.
      */
     bool take(std::string_view name, std::string_view value);

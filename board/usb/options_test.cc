@@ -83,6 +83,7 @@ TEST_F(usb_options_test, what_makes_no_sense_is_refused_with_its_reason)
         {"--fault", "gremlins"},
         {"--fault", "stall,sectors=9-3"},
         {"--fault", "stall,n=0"},
+        {"--usb-echo", "low"},
         {"--power-cut", "seed=3"},
         {"--power-cut", "write=3,end"},
         {"--power-cut", "write=3,keep=1+"},
@@ -101,14 +102,18 @@ TEST_F(usb_options_test, disks_that_find_no_root_port_share_a_hub)
 {
     start({{"--disk", "FILE1,size=1M"},
            {"--disk", "FILE2,size=1M,sector=4096,speed=full,cbi"},
-           {"--disk", "FILE3,size=1M"}});
+           {"--disk", "FILE3,size=1M"},
+           {"--usb-echo", "full"}});
     EXPECT_EQ(controller_.port_at(1).device()->connect_speed(), usb_speed::full);
     auto *hub = dynamic_cast<usb_hub *>(controller_.port_at(2).device());
     ASSERT_TRUE(hub);
     EXPECT_TRUE(hub->port_at(1).device());
     EXPECT_TRUE(hub->port_at(2).device());
-    EXPECT_FALSE(hub->port_at(3).device());
+    EXPECT_TRUE(hub->port_at(3).device());
+    EXPECT_FALSE(hub->port_at(4).device());
 
+    devices_->obey("unplug echo");
+    EXPECT_FALSE(hub->port_at(3).device());
     devices_->obey("unplug 3");
     EXPECT_FALSE(hub->port_at(2).device());
     devices_->obey("plug 3");

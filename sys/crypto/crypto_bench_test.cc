@@ -74,6 +74,10 @@ KTEST(aes_of_a_page)
 
     measure("AES-256-CBC enc",
             [&] { aes_cbc_enc(&enc, message, ciphertext, LENGTH, chain, rounds); });
+    std::uint8_t chains[2][16] = {};
+    std::uint8_t *const halves[] = {result, result + LENGTH / 2};
+    measure("AES-256-CBC enc, two at once",
+            [&] { aes_cbc_enc_two(&enc, halves, LENGTH / 2, chains, rounds); });
     memset(chain, 0, sizeof(chain));
     measure("AES-256-CBC dec",
             [&] { aes_cbc_dec(&dec, ciphertext, result, LENGTH, chain, rounds); });

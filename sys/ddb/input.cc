@@ -55,7 +55,7 @@ static void delete_line()
     delete_characters(db_lc - db_lbuf_start, false);
 }
 
-static void insert(int c)
+static void insert_character(int c)
 {
     if (db_le >= db_lbuf_end) {
         cnputc('\a');
@@ -119,7 +119,7 @@ static void recall()
     delete_line();
     for (int place = db_history_curr; place != db_history_last && db_history[place] != '\0';
          place = step(place, 1))
-        insert(db_history[place]);
+        insert_character(db_history[place]);
 }
 
 static bool is_line_at(int place)
@@ -206,7 +206,7 @@ static bool take_key(int c)
         break;
     default:
         if (c >= ' ' && c <= '~')
-            insert(c);
+            insert_character(c);
     }
     return false;
 }

@@ -27,7 +27,7 @@ static cpu_info *cpuctl_find(unsigned index)
 static int set_state(lwp *l, cpustate *state)
 {
     if (int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_CPU,
-                                           KAUTH_REQ_SYSTEM_CPU_SETSTATE, state, nullptr, nullptr))
+                                           KAUTH_REQ_SYSTEM_CPU_SETSTATE, state))
         return error;
     cpu_info *ci = cpuctl_find(state->cs_id);
     return ci ? cpu_setstate(ci, state->cs_online != 0) : ESRCH;

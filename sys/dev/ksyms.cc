@@ -194,16 +194,4 @@ static int ksymsopen(dev_t dev, int flags, int, lwp *)
     return fd_clone(fp, fd, flags, &ksyms_fileops, ks);
 }
 
-constinit const cdevsw ksyms_cdevsw = {
-    .d_open = ksymsopen,
-    .d_close = no_entry,
-    .d_read = no_entry,
-    .d_write = no_entry,
-    .d_ioctl = no_entry,
-    .d_stop = nostop,
-    .d_poll = seltrue,
-    .d_mmap = nommap,
-    .d_kqfilter = seltrue_kqfilter,
-    .d_discard = no_entry,
-    .d_flag = D_MPSAFE,
-};
+constinit const cdevsw ksyms_cdevsw = cloning_cdevsw(ksymsopen, D_MPSAFE);

@@ -17,8 +17,7 @@ static constinit volatile unsigned veriexec_dev_usage = 0;
 
 static int authorize(lwp *l, int request, unsigned long command)
 {
-    return kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_VERIEXEC, request, KAUTH_ARG(command),
-                                  nullptr, nullptr);
+    return kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_VERIEXEC, request, KAUTH_ARG(command));
 }
 
 static int veriexecopen(dev_t, int, int, lwp *l)

@@ -42,7 +42,7 @@ static nfsmnt *new_mount(mount *mp)
     return nmp;
 }
 
-static void free_mount(nfsmnt *nmp)
+static void free_nfsmnt(nfsmnt *nmp)
 {
     nfs_disconnect(nmp);
     m_freem(nmp->nm_srvaddr);
@@ -151,7 +151,7 @@ int mountnfs(mount *mp, const nfs_args &args, const nfs_remote &from)
     if (!error)
         error = set_up(nmp, args, from);
     if (error) {
-        free_mount(nmp);
+        free_nfsmnt(nmp);
         return error;
     }
     snprintf(name, sizeof(name), "nfs%u", nfs_mount_count++);
@@ -229,16 +229,21 @@ int nfs_mount(mount *mp, user_ptr<const char> path, void *data, std::size_t *len
 
 int nfs_suspendctl(mount *mp, int command)
 {
-    nfsmnt *nmp = VFSTONFS(mp);
-    const bool by_force = command == SUSPEND_SUSPEND && mp->mnt_flag & MNT_FORCE;
+    nfsmnt *nmp = VFSTONFS(mp); /* null: the mount has gone, and resumes */
+    const bool begins = command == SUSPEND_SUSPEND;
+    const bool by_force = begins && mp->mnt_flag & MNT_FORCE;
 
     if (by_force)
         nfs_force(nmp, true);
-    if (command == SUSPEND_SUSPEND)
+    if (begins)
         nfs_await_removals(mp);
+    else if (nmp)
+        nfs_suspended(nmp, false);
     const int error = genfs_suspendctl(mp, command);
     if (by_force && error)
         nfs_force(nmp, false);
+    if (begins && !by_force && !error)
+        nfs_suspended(nmp, true);
     return error;
 }
 
@@ -267,6 +272,6 @@ int nfs_unmount(mount *mp, int flags)
         kpause("nfsumnt", false, hz, nullptr);
     iostat_free(nmp->nm_iostat);
     vgone(root);
-    free_mount(nmp);
+    free_nfsmnt(nmp);
     return 0;
 }

@@ -4,36 +4,31 @@
 #include "uvm/page/page.h"
 #include "uvm/uvm.h"
 
-namespace
-{
-
 /* Its number below `vm`; 0 if there is none. */
-int find(const char *name)
+static int find(const char *name)
 {
     const int vm = CTL_VM;
     return sysctl_child_number(&vm, 1, name);
 }
 
-int read(const char *name, void *to, std::size_t *size)
+static int read(const char *name, void *to, std::size_t *size)
 {
     const int path[] = {CTL_VM, find(name)};
     return old_sysctl(path, 2, to, size, nullptr, 0, nullptr);
 }
 
-int write(const char *name, int value)
+static int write(const char *name, int value)
 {
     const int path[] = {CTL_VM, find(name)};
     return old_sysctl(path, 2, nullptr, nullptr, &value, sizeof(value), nullptr);
 }
 
-int value_of(const char *name)
+static int value_of(const char *name)
 {
     int value = -1;
     std::size_t size = sizeof(value);
     return read(name, &value, &size) == 0 ? value : -1;
 }
-
-} // namespace
 
 KTEST(shares_of_memory_keep_within_their_limits)
 {

@@ -66,12 +66,10 @@ void kern_assert(const char *format, ...)
 }
 }
 
-namespace
-{
-constexpr unsigned THREADS = 4;
+static constexpr unsigned THREADS = 4;
 
 template <class Work>
-void run_threads(Work work)
+static void run_threads(Work work)
 {
     std::vector<std::thread> threads;
     for (unsigned number = 0; number < THREADS; number++)
@@ -142,4 +140,3 @@ TEST(ProducerConsumerQueue, KeepsTheOrderOfEveryProducer)
         pcq_destroy(queue);
     }
 }
-} // namespace

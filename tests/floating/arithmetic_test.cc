@@ -37,11 +37,16 @@ struct answer {
     bool operator==(const answer &) const = default;
 };
 
+} // namespace
+
 template <class Bits>
-std::ostream &operator<<(std::ostream &out, const answer<Bits> &a)
+static std::ostream &operator<<(std::ostream &out, const answer<Bits> &a)
 {
     return out << std::hex << std::uint64_t{a.bits} << " exceptions " << a.exceptions;
 }
+
+namespace
+{
 
 class real
 {
@@ -61,12 +66,14 @@ private:
     mpfr_t value_;
 };
 
+} // namespace
+
 /*
  * Into a format whose exponents are limited. The result was rounded to its precision, with
  * `ternary` saying which way.
  */
 template <class Bits>
-answer<Bits> finish(mpfr_ptr result, int ternary, mpfr_rnd_t mode)
+static answer<Bits> finish(mpfr_ptr result, int ternary, mpfr_rnd_t mode)
 {
     using F = ieee<Bits>;
     std::uint32_t exceptions = 0;
@@ -91,6 +98,9 @@ answer<Bits> finish(mpfr_ptr result, int ternary, mpfr_rnd_t mode)
     mpfr_set_emax(emax);
     return {std::bit_cast<Bits>(value), exceptions};
 }
+
+namespace
+{
 
 template <class Bits>
 class operands
@@ -170,6 +180,8 @@ protected:
         }
     }
 };
+
+} // namespace
 
 using formats = testing::Types<std::uint32_t, std::uint64_t>;
 TYPED_TEST_SUITE(arithmetic, formats);
@@ -310,5 +322,3 @@ TEST(fp_special, results_for_a_trap)
     EXPECT_EQ(fcsr >> FCSR_CAUSE_SHIFT, FP_UNDERFLOW);
     EXPECT_TRUE(fp_trapped(fcsr));
 }
-
-} // namespace

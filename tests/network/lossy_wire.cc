@@ -1,5 +1,7 @@
 #include "lossy_wire.h"
 
+#include "packets.h"
+
 #include <utility>
 
 namespace board
@@ -31,8 +33,19 @@ bool lossy_wire::strikes(int which)
     return one_in != 0 && dice_.below(one_in) == 0;
 }
 
+packet lossy_wire::mutated(const packet &bytes)
+{
+    const std::size_t header = kind_ == packet_port::framing::ethernet ? frame_header : 0;
+    packet datagram(bytes.begin() + std::ptrdiff_t(header), bytes.end());
+    mutate_segment(dice_, datagram);
+    datagram.insert(datagram.begin(), bytes.begin(), bytes.begin() + std::ptrdiff_t(header));
+    return datagram;
+}
+
 void lossy_wire::pass(packet bytes)
 {
+    if (strikes(mutate))
+        deliver_(mutated(bytes));
     if (strikes(loss))
         return;
     const bool damaged = strikes(damage);

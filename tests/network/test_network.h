@@ -4,6 +4,8 @@
  *
  * loss N, duplicate N, reorder N, damage N: one packet in so many meets this fault; 0: none does
  *
+ * mutate N: before one packet in so many to the board comes a segment that is almost like it
+ *
  * longest: how many bytes a datagram to the far end may have
  *
  * ping WIRE SIZE COUNT: echo requests to the board; how many were answered right

@@ -8,12 +8,15 @@
 
 namespace
 {
+
 class PropertyLists : public testing::Test
 {
 protected:
     static void SetUpTestSuite() { prop_kern_init(); }
     void TearDown() override { EXPECT_EQ(host_blocks_alive(), 0); }
 };
+
+} // namespace
 
 /* Each object dies and comes back all the time, while the other threads look for it. */
 TEST_F(PropertyLists, SharedObjectsAreFreedOnce)
@@ -32,7 +35,7 @@ TEST_F(PropertyLists, SharedObjectsAreFreedOnce)
         thread.join();
 }
 
-char *nested_text(int levels)
+static char *nested_text(int levels)
 {
     prop_dictionary *tree = prop_dictionary_create();
     prop_dictionary_set_string(tree, "text", "a text that makes the whole longer than a buffer");
@@ -86,4 +89,3 @@ TEST_F(PropertyLists, EveryAllocationMayFail)
     EXPECT_GT(allocations, 100);
     kern_free(text);
 }
-} // namespace

@@ -5,6 +5,7 @@
 #include "check_groups.h"
 #include "check_superblock.h"
 #include "journal.h"
+#include "snapshot.h"
 
 namespace volume
 {
@@ -27,6 +28,8 @@ std::vector<std::string> check_volume(std::span<std::uint8_t> disk)
         check_directories(disk, *sb, files, unnamed, faults);
         check_maps(disk, *sb, files, unnamed, faults);
     }
+    if (faults.empty())
+        check_snapshots(disk, *sb, faults);
     return faults.take();
 }
 

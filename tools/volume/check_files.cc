@@ -4,8 +4,10 @@
 
 #include <sys/stat.h>
 
+#include "abi/file_flags.h"
 #include "geometry.h"
 #include "image.h"
+#include "snapshot.h"
 #include "ufs/ffs/extattr.h"
 
 namespace volume
@@ -160,7 +162,7 @@ private:
 
     void check_data(std::int64_t block, std::int64_t address)
     {
-        if (address == 0)
+        if (address == 0 || (file_.flags & SF_SNAPSHOT && ffs_is_mark(&sb_, address)))
             return;
         if (block >= end_) {
             fault("has a block behind its end, at ", address);
@@ -228,9 +230,11 @@ private:
     bool damaged_ = false;
 };
 
+} // namespace
+
 template <class Inode>
-void check_inodes(std::span<std::uint8_t> disk, const fs &sb, found_files &found,
-                  fault_list &faults)
+static void check_inodes(std::span<std::uint8_t> disk, const fs &sb, found_files &found,
+                         fault_list &faults)
 {
     std::uint32_t per_group = sb.fs_ipg;
     for (std::uint32_t group = 0; group < sb.fs_ncg; group++) {
@@ -243,7 +247,19 @@ void check_inodes(std::span<std::uint8_t> disk, const fs &sb, found_files &found
     }
 }
 
-} // namespace
+static void check_list_of_snapshots(const fs &sb, const found_files &found, fault_list &faults)
+{
+    std::vector<std::uint32_t> listed = snapshots_of(sb);
+    auto is_snapshot = [](const found_file &file) {
+        return S_ISREG(file.mode) && file.flags & SF_SNAPSHOT && file.links > 0;
+    };
+    for (std::uint32_t number : listed)
+        if (number >= found.by_inode.size() || !is_snapshot(found.by_inode[number]))
+            faults.add("superblock: inode ", number, " is listed, but no snapshot");
+    for (std::uint32_t number = 0; number < found.by_inode.size(); number++)
+        if (is_snapshot(found.by_inode[number]) && std::ranges::count(listed, number) != 1)
+            faults.add("inode ", number, " is a snapshot, but not listed once");
+}
 
 found_files find_files(std::span<std::uint8_t> disk, const fs &sb, fault_list &faults)
 {
@@ -265,6 +281,7 @@ found_files find_files(std::span<std::uint8_t> disk, const fs &sb, fault_list &f
         check_inodes<ufs1_dinode>(disk, sb, found, faults);
     else
         check_inodes<ufs2_dinode>(disk, sb, found, faults);
+    check_list_of_snapshots(sb, found, faults);
     return found;
 }
 

@@ -12,16 +12,13 @@
 namespace volume
 {
 
-namespace
-{
-
-cg *header_of(std::span<std::uint8_t> disk, const fs &sb, std::uint32_t group)
+static cg *header_of(std::span<std::uint8_t> disk, const fs &sb, std::uint32_t group)
 {
     return record_at<cg>(disk, ffs_cgtod(&sb, group) << sb.fs_fshift);
 }
 
 /* Between the fixed part and the end of the header, and apart from each other. */
-bool has_room_for_maps(const fs &sb, const cg &header)
+static bool has_room_for_maps(const fs &sb, const cg &header)
 {
     struct range {
         std::int64_t begin, size;
@@ -44,6 +41,9 @@ bool has_room_for_maps(const fs &sb, const cg &header)
     }
     return end <= sb.fs_cgsize;
 }
+
+namespace
+{
 
 class map_check
 {

@@ -9,11 +9,8 @@
 namespace volume
 {
 
-namespace
-{
-
 /* The sizes come first: the others are calculated from them. */
-bool has_sound_sizes(const fs &sb)
+static bool has_sound_sizes(const fs &sb)
 {
     auto power_of_two = [](std::int32_t n) { return n > 0 && (n & (n - 1)) == 0; };
     return power_of_two(sb.fs_bsize) && sb.fs_bsize >= MINBSIZE && sb.fs_bsize <= MAXBSIZE &&
@@ -21,7 +18,7 @@ bool has_sound_sizes(const fs &sb)
            sb.fs_bsize / sb.fs_fsize <= MAXFRAG;
 }
 
-void check_derived(const fs &sb, fault_list &faults)
+static void check_derived(const fs &sb, fault_list &faults)
 {
     auto expect = [&](const char *field, std::int64_t is, std::int64_t should) {
         if (is != should)
@@ -41,7 +38,7 @@ void check_derived(const fs &sb, fault_list &faults)
     expect("fs_inopb", sb.fs_inopb, block / (first ? 128 : 256));
 }
 
-void check_limits(const fs &sb, fault_list &faults)
+static void check_limits(const fs &sb, fault_list &faults)
 {
     auto expect = [&](const char *field, std::int64_t is, std::int64_t least, std::int64_t most) {
         if (is < least || is > most)
@@ -63,13 +60,11 @@ void check_limits(const fs &sb, fault_list &faults)
            static_cast<std::int64_t>(largest_file(sb)));
     if (first && (!(sb.fs_old_flags & FS_FLAGS_UPDATED) || sb.fs_old_inodefmt < FS_OLDINODEFMT))
         faults.add("superblock: older than what can be checked");
-    if (sb.fs_snapinum[0] != 0)
-        faults.add("superblock: there are snapshots, which cannot be checked");
     if (sb.fs_flags & ~FS_KNOWN_FLAGS)
         faults.add("superblock: unknown fs_flags ", std::uint32_t(sb.fs_flags));
 }
 
-void check_groups(const fs &sb, std::uint64_t disk_size, fault_list &faults)
+static void check_groups(const fs &sb, std::uint64_t disk_size, fault_list &faults)
 {
     std::int64_t size = sb.fs_size, groups = sb.fs_ncg, per_group = sb.fs_fpg;
     std::int32_t frag = sb.fs_frag;
@@ -108,8 +103,6 @@ void check_groups(const fs &sb, std::uint64_t disk_size, fault_list &faults)
     if (sb.fs_dsize != data_size(sb))
         faults.add("superblock: fs_dsize is ", std::int64_t(sb.fs_dsize), ", not ", data_size(sb));
 }
-
-} // namespace
 
 std::optional<fs> find_superblock(std::span<std::uint8_t> disk, fault_list &faults)
 {

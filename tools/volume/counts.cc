@@ -46,4 +46,16 @@ free_space count_free(const fs &sb, const std::uint8_t *map, std::uint32_t fragm
     return found;
 }
 
+void count_group(const fs &sb, cg *header, std::uint32_t fragments)
+{
+    free_space found = count_free(sb, cg_blksfree(header), fragments);
+    header->cg_cs.cs_nbfree = found.blocks;
+    header->cg_cs.cs_nffree = found.fragments;
+    std::ranges::copy(found.runs, header->cg_frsum);
+    if (sb.fs_contigsumsize <= 0)
+        return;
+    std::ranges::copy(found.block_runs, cg_clustersum(header));
+    std::ranges::copy(found.block_map, cg_clustersfree(header));
+}
+
 } // namespace volume

@@ -28,5 +28,7 @@ struct free_space {
     std::vector<std::int32_t> block_runs;     /* [k]: of k free blocks */
 };
 free_space count_free(const fs &, const std::uint8_t *map, std::uint32_t fragments);
+/* A group's header gets what follows from its map of free fragments. */
+void count_group(const fs &, cg *header, std::uint32_t fragments);
 
 } // namespace volume

@@ -8,20 +8,17 @@
 namespace volume
 {
 
-namespace
-{
-
-constexpr std::uint64_t round_up(std::uint64_t number, std::uint64_t unit)
+static constexpr std::uint64_t round_up(std::uint64_t number, std::uint64_t unit)
 {
     return (number + unit - 1) / unit * unit;
 }
 
-std::int32_t log2_of(std::uint32_t power_of_two)
+static std::int32_t log2_of(std::uint32_t power_of_two)
 {
     return std::countr_zero(power_of_two);
 }
 
-void set_sizes(fs &sb, const geometry &wanted)
+static void set_sizes(fs &sb, const geometry &wanted)
 {
     if (wanted.version != 1 && wanted.version != 2)
         throw std::runtime_error("the format has the versions 1 and 2");
@@ -55,7 +52,7 @@ void set_sizes(fs &sb, const geometry &wanted)
 }
 
 /* Divide the volume into as few groups as there may be. False: their headers are too small. */
-bool set_groups(fs &sb, std::uint64_t fragments, std::uint32_t inodes, std::uint32_t groups)
+static bool set_groups(fs &sb, std::uint64_t fragments, std::uint32_t inodes, std::uint32_t groups)
 {
     sb.fs_ncg = groups;
     sb.fs_fpg = round_up((fragments + groups - 1) / groups, 8);
@@ -65,8 +62,6 @@ bool set_groups(fs &sb, std::uint64_t fragments, std::uint32_t inodes, std::uint
     sb.fs_cgsize = round_up(header, sb.fs_fsize);
     return header <= static_cast<std::uint32_t>(sb.fs_bsize);
 }
-
-} // namespace
 
 fs superblock_of(const geometry &wanted)
 {

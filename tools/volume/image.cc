@@ -11,20 +11,23 @@
 namespace volume
 {
 
-namespace
-{
-
-[[noreturn]] void fail(const std::string &path)
+[[noreturn]] static void fail(const std::string &path)
 {
     throw std::system_error(errno, std::generic_category(), path);
 }
+
+namespace
+{
 
 struct open_file {
     int number;
     ~open_file() { close(number); }
 };
 
-std::span<std::uint8_t> map(const std::string &path, int file, std::uint64_t size, int sharing)
+} // namespace
+
+static std::span<std::uint8_t> map(const std::string &path, int file, std::uint64_t size,
+                                   int sharing)
 {
     if (size == 0)
         return {};
@@ -33,8 +36,6 @@ std::span<std::uint8_t> map(const std::string &path, int file, std::uint64_t siz
         fail(path);
     return {static_cast<std::uint8_t *>(start), size};
 }
-
-} // namespace
 
 image::image(const std::string &path, std::uint64_t size)
 {

@@ -8,28 +8,23 @@
 namespace volume
 {
 
-namespace
-{
-
-constexpr std::size_t label_offset = 64;
-constexpr std::uint32_t sector = 512;
+static constexpr std::size_t label_offset = 64;
+static constexpr std::uint32_t sector = 512;
 enum : std::uint8_t { type_swap = 1, type_ffs = 7 };
 
 /* A field of a label as it stands on the disk. */
 template <class Number>
-auto &on_disk(Number &field)
+static auto &on_disk(Number &field)
 {
     return reinterpret_cast<stored_number<Number, std::endian::big> &>(field);
 }
 
-void set(partition &part, std::uint64_t begin, std::uint64_t end, std::uint8_t type)
+static void set(partition &part, std::uint64_t begin, std::uint64_t end, std::uint8_t type)
 {
     on_disk(part.p_offset) = static_cast<std::uint32_t>(begin / sector);
     on_disk(part.p_size) = static_cast<std::uint32_t>((end - begin) / sector);
     part.p_fstype = type;
 }
-
-} // namespace
 
 void write_label(std::span<std::uint8_t> disk, std::uint64_t volume_size)
 {

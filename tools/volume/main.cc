@@ -9,17 +9,19 @@
 #include "image.h"
 #include "machine/option_fields.h"
 #include "make.h"
+#include "snapshot.h"
 
-namespace
-{
-
-const char help_text[] = R"(Usage: volume make [OPTION]... FOLDER IMAGE
+static const char help_text[] = R"(Usage: volume make [OPTION]... FOLDER IMAGE
        volume check IMAGE [REPLAYED]
+       volume snapshot IMAGE NAME
+       volume show IMAGE NUMBER SHOWN
 
 `make` writes a disk image with the contents of a folder. Its label calls the volume
 partition a: for the kernel, the first such disk is sd0a. `check` prints what is wrong
 with a volume, line by line, and then fails. What a journal has for the volume counts;
-the second image becomes the disk with all of that in its place.
+the second image becomes the disk with all of that in its place. `snapshot` makes a file
+in the root directory that goes on to show the whole volume as it is now, and `show`
+writes the volume that a snapshot shows. The oldest has number 1.
 
 Options:
   --version 1|2         of the format, normally 2
@@ -39,7 +41,7 @@ Options:
 using board::option_field;
 using board::option_fields;
 
-volume::device_node parse_device(std::string_view text)
+static volume::device_node parse_device(std::string_view text)
 {
     option_fields fields(text);
     volume::device_node device{.path = std::string(fields.next().name),
@@ -63,7 +65,7 @@ volume::device_node parse_device(std::string_view text)
     return device;
 }
 
-int make(std::span<char *> arguments)
+static int make(std::span<char *> arguments)
 {
     volume::wishes wishes;
     std::vector<std::string> names;
@@ -113,7 +115,7 @@ int make(std::span<char *> arguments)
     return 0;
 }
 
-int check(std::span<char *> arguments)
+static int check(std::span<char *> arguments)
 {
     if (arguments.empty() || arguments.size() > 2)
         throw std::runtime_error("check needs an image");
@@ -127,7 +129,28 @@ int check(std::span<char *> arguments)
     return faults.empty() ? 0 : 1;
 }
 
-} // namespace
+static int snapshot(std::span<char *> arguments)
+{
+    if (arguments.size() != 2)
+        throw std::runtime_error("snapshot needs an image and a name");
+    volume::image old(arguments[0]);
+    std::vector<std::uint8_t> disk(old.bytes().begin(), old.bytes().end());
+    volume::take_snapshot(disk, arguments[1]);
+    std::ranges::copy(disk, volume::image(arguments[0], disk.size()).bytes().begin());
+    return 0;
+}
+
+static int show(std::span<char *> arguments)
+{
+    if (arguments.size() != 3)
+        throw std::runtime_error("show needs an image, a number and another image");
+    volume::image disk(arguments[0]);
+    option_fields fields(arguments[1]);
+    std::size_t number = fields.number({"NUMBER", arguments[1]}, 1, 20);
+    std::vector<std::uint8_t> shown = volume::shown_by(disk.bytes(), number);
+    std::ranges::copy(shown, volume::image(arguments[2], shown.size()).bytes().begin());
+    return 0;
+}
 
 int main(int count, char **arguments)
 {
@@ -139,6 +162,10 @@ int main(int count, char **arguments)
             return make(rest);
         if (command == "check")
             return check(rest);
+        if (command == "snapshot")
+            return snapshot(rest);
+        if (command == "show")
+            return show(rest);
         if (command != "--help" && command != "-h")
             throw std::runtime_error("unknown command " + std::string(command));
         std::fputs(help_text, stdout);

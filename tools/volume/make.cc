@@ -12,6 +12,7 @@
 
 #include "image.h"
 #include "label.h"
+#include "pointers.h"
 #include "space.h"
 #include "ufs/ufs/dir.h"
 
@@ -69,7 +70,9 @@ private:
     std::size_t last_ = 0, next_ = 0;
 };
 
-std::vector<std::uint8_t> entries_of(const file &directory, std::uint32_t parent)
+} // namespace
+
+static std::vector<std::uint8_t> entries_of(const file &directory, std::uint32_t parent)
 {
     directory_writer entries;
     entries.add(".", directory.inode, S_IFDIR);
@@ -78,6 +81,9 @@ std::vector<std::uint8_t> entries_of(const file &directory, std::uint32_t parent
         entries.add(name, entry->inode, entry->status.st_mode);
     return entries.bytes();
 }
+
+namespace
+{
 
 /* Fills in one inode and what belongs to it. */
 template <class Inode>
@@ -166,30 +172,10 @@ private:
     std::uint8_t *new_block(std::uint64_t offset)
     {
         std::int64_t block = ffs_lblkno(&sb_, static_cast<std::int64_t>(offset));
-        pointer &to = pointer_to(block);
+        auto take_indirect = [this] { return take(sb_.fs_bsize); };
+        pointer &to = *pointer_to(disk_, sb_, *inode_, block, take_indirect);
         to = static_cast<pointer_number>(take(ffs_blksize(&sb_, inode_->size, block)));
         return record_at<std::uint8_t>(disk_, std::uint64_t(to) << sb_.fs_fshift);
-    }
-
-    pointer &pointer_to(std::int64_t block)
-    {
-        if (block < UFS_NDADDR)
-            return inode_->db[block];
-        block -= UFS_NDADDR;
-
-        std::int64_t covered = sb_.fs_nindir;
-        int level = 0;
-        for (; block >= covered; covered *= sb_.fs_nindir, level++)
-            block -= covered;
-        pointer *at = &inode_->ib[level];
-        while (covered > 1) {
-            if (*at == 0)
-                *at = static_cast<pointer_number>(take(sb_.fs_bsize));
-            covered /= sb_.fs_nindir;
-            at = record_at<pointer>(disk_, std::uint64_t(*at) << sb_.fs_fshift) + block / covered;
-            block %= covered;
-        }
-        return *at;
     }
 
     std::span<std::uint8_t> disk_;
@@ -199,9 +185,11 @@ private:
     Inode *inode_;
 };
 
+} // namespace
+
 template <class Inode>
-void write_files(std::span<std::uint8_t> disk, const fs &sb, space &space, const tree &tree,
-                 bool keep_owners)
+static void write_files(std::span<std::uint8_t> disk, const fs &sb, space &space, const tree &tree,
+                        bool keep_owners)
 {
     /* Folders take turns in the groups, and files stay with the first folder that names them. */
     std::uint32_t directories = 0;
@@ -239,7 +227,7 @@ void write_files(std::span<std::uint8_t> disk, const fs &sb, space &space, const
 }
 
 /* The space that the files need at most, in bytes. */
-std::uint64_t needed_by(const tree &tree, const geometry &layout)
+static std::uint64_t needed_by(const tree &tree, const geometry &layout)
 {
     std::uint64_t needed = 0, per_indirect = layout.block / (layout.version == 1 ? 4 : 8);
     auto add = [&](std::uint64_t begin, std::uint64_t end) {
@@ -264,7 +252,7 @@ std::uint64_t needed_by(const tree &tree, const geometry &layout)
     return needed;
 }
 
-fs fitting_superblock(const tree &tree, geometry layout)
+static fs fitting_superblock(const tree &tree, geometry layout)
 {
     std::uint32_t files = static_cast<std::uint32_t>(tree.files.size()) + UFS_ROOTINO;
     auto superblock = [&](std::uint64_t size) {
@@ -285,8 +273,6 @@ fs fitting_superblock(const tree &tree, geometry layout)
             return sb;
     }
 }
-
-} // namespace
 
 void make_volume(const std::string &folder, const std::string &image_path, wishes wishes)
 {

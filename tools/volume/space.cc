@@ -12,19 +12,14 @@
 namespace volume
 {
 
-namespace
-{
-
 /* Inodes that were never used have a generation too. */
 template <class Inode>
-void set_generations(Inode *inode, std::uint32_t count, std::uint32_t seed)
+static void set_generations(Inode *inode, std::uint32_t count, std::uint32_t seed)
 {
     std::minstd_rand random(seed + 1);
     for (; count > 0; count--, inode++)
         inode->gen = static_cast<std::uint32_t>(random());
 }
-
-} // namespace
 
 space::space(std::span<std::uint8_t> disk, const fs &sb) : disk_(disk), sb_(sb), groups_(sb.fs_ncg)
 {
@@ -128,15 +123,10 @@ void space::finish_group(std::uint32_t number, std::int64_t time)
     cg *header = groups_[number].header;
     std::uint32_t used = groups_[number].next_inode, per_group = sb_.fs_ipg;
 
-    free_space found = count_free(sb_, cg_blksfree(header), fragments_of(sb_, number));
+    count_group(sb_, header, fragments_of(sb_, number));
     header->cg_time = time;
     header->cg_old_time = static_cast<std::int32_t>(time);
-    header->cg_cs.cs_nbfree = found.blocks;
-    header->cg_cs.cs_nffree = found.fragments;
     header->cg_cs.cs_nifree = per_group - used;
-    std::ranges::copy(found.runs, header->cg_frsum);
-    std::ranges::copy(found.block_runs, cg_clustersum(header));
-    std::ranges::copy(found.block_map, cg_clustersfree(header));
 
     /* The kernel prepares the inodes of the second version one block at a time. */
     auto *inodes = record_at<std::uint8_t>(disk_, ffs_cgimin(&sb_, number) << sb_.fs_fshift);
@@ -151,9 +141,9 @@ void space::finish_group(std::uint32_t number, std::int64_t time)
 
     record_at<csum>(disk_, sb_.fs_csaddr << sb_.fs_fshift)[number] = header->cg_cs;
     sb_.fs_cstotal.cs_ndir = sb_.fs_cstotal.cs_ndir + header->cg_cs.cs_ndir;
-    sb_.fs_cstotal.cs_nbfree = sb_.fs_cstotal.cs_nbfree + found.blocks;
+    sb_.fs_cstotal.cs_nbfree = sb_.fs_cstotal.cs_nbfree + header->cg_cs.cs_nbfree;
     sb_.fs_cstotal.cs_nifree = sb_.fs_cstotal.cs_nifree + header->cg_cs.cs_nifree;
-    sb_.fs_cstotal.cs_nffree = sb_.fs_cstotal.cs_nffree + found.fragments;
+    sb_.fs_cstotal.cs_nffree = sb_.fs_cstotal.cs_nffree + header->cg_cs.cs_nffree;
 }
 
 void space::finish(std::int64_t time)

@@ -12,12 +12,9 @@
 namespace volume
 {
 
-namespace
-{
-
 using known_files = std::map<std::pair<dev_t, ino_t>, std::shared_ptr<file>>;
 
-std::shared_ptr<file> read_file(const std::string &path, known_files &known)
+static std::shared_ptr<file> read_file(const std::string &path, known_files &known)
 {
     auto made = std::make_shared<file>();
     made->path = path;
@@ -38,7 +35,7 @@ std::shared_ptr<file> read_file(const std::string &path, known_files &known)
     return made;
 }
 
-std::shared_ptr<file> new_file(const file &like, mode_t mode)
+static std::shared_ptr<file> new_file(const file &like, mode_t mode)
 {
     auto made = std::make_shared<file>();
     made->status.st_mode = mode;
@@ -46,7 +43,7 @@ std::shared_ptr<file> new_file(const file &like, mode_t mode)
     return made;
 }
 
-void add_device(file &root, const device_node &device)
+static void add_device(file &root, const device_node &device)
 {
     file *folder = &root;
     std::filesystem::path path(device.path);
@@ -61,7 +58,7 @@ void add_device(file &root, const device_node &device)
     folder->entries[path.filename().string()] = node;
 }
 
-void list(file *from, std::vector<file *> &to)
+static void list(file *from, std::vector<file *> &to)
 {
     if (from->links++ > 0)
         return;
@@ -73,8 +70,6 @@ void list(file *from, std::vector<file *> &to)
     }
     from->links += S_ISDIR(from->status.st_mode);
 }
-
-} // namespace
 
 tree read_tree(const std::string &folder, const std::vector<device_node> &devices)
 {

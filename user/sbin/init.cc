@@ -1,13 +1,17 @@
 /*
- * The first process. It makes the root writable, keeps a shell running on the console, and collects
- * every process whose parent has ended. It never ends itself.
+ * The first process. It makes the root writable, gives the machine the address by which it talks to
+ * itself, keeps a shell running on the console, and collects every process whose parent has ended.
+ * It never ends itself.
  */
 #include <err.h>
 #include <errno.h>
 #include <fcntl.h>
+#include <net/if.h>
+#include <netinet/in.h>
 #include <stdio.h>
 #include <sys/ioctl.h>
 #include <sys/mount.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <termios.h>
 #include <time.h>
@@ -45,9 +49,12 @@ static pid_t start_shell()
     err(1, "/bin/sh");
 }
 
-/* With a journal, unless the volume has no room for one. */
+/* With a journal, unless the volume has no room for one. That of a server is writable already. */
 static void make_root_writable()
 {
+    static statvfs root;
+    if (getvfsstat(&root, sizeof(root), MNT_WAIT) > 0 && !(root.f_flag & MNT_RDONLY))
+        return;
     ufs_mount_args arguments = {};
     if (mount("ffs", "/", MNT_UPDATE | MNT_LOG, &arguments, sizeof(arguments)) == 0)
         return;
@@ -56,10 +63,27 @@ static void make_root_writable()
         warn("the root stays read-only");
 }
 
+static void set_up_loopback()
+{
+    in_alias_request alias = {
+        .ifra_name = "lo0",
+        .ifra_addr = {.sin_len = sizeof(sockaddr_in), .sin_family = AF_INET},
+        .ifra_mask = {.sin_len = sizeof(sockaddr_in), .sin_family = AF_INET},
+    };
+    alias.ifra_addr.sin_addr.s_addr = INADDR_LOOPBACK;
+    alias.ifra_mask.sin_addr.s_addr = 0xff000000;
+
+    const int network = socket(AF_INET, SOCK_DGRAM, 0);
+    if (network == -1 || ioctl(network, IFIOC_ADDALIAS, &alias) != 0)
+        warn("127.0.0.1");
+    close(network);
+}
+
 int main()
 {
     open_console();
     make_root_writable();
+    set_up_loopback();
 
     for (;; open_console()) {
         timespec start, end;

@@ -5,11 +5,8 @@
 namespace board
 {
 
-namespace
-{
-
-constexpr std::uint32_t control_packet = 64;
-constexpr std::uint32_t control_packet_low = 8;
+static constexpr std::uint32_t control_packet = 64;
+static constexpr std::uint32_t control_packet_low = 8;
 
 enum : unsigned {
     request_get_status = 0,
@@ -31,13 +28,11 @@ enum : unsigned {
     descriptor_other_speed = 7,
 };
 
-void put16(std::vector<std::uint8_t> &to, unsigned value)
+static void put16(std::vector<std::uint8_t> &to, unsigned value)
 {
     to.push_back(value & 0xff);
     to.push_back(value >> 8 & 0xff);
 }
-
-} // namespace
 
 usb_speed usb_function::connect_speed() const
 {

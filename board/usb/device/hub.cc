@@ -3,9 +3,6 @@
 namespace board
 {
 
-namespace
-{
-
 enum : unsigned { /* features of ports, and the bits that they stand for */
                   port_connection = 0,
                   port_enable = 1,
@@ -19,9 +16,9 @@ enum : unsigned { /* features of ports, and the bits that they stand for */
                   port_indicator = 22,
 };
 
-constexpr unsigned reset_microseconds = 10000;
+static constexpr unsigned reset_microseconds = 10000;
 
-usb_description description_of_hub()
+static usb_description description_of_hub()
 {
     return {
         .vendor = 0x1209,
@@ -35,8 +32,6 @@ usb_description description_of_hub()
         .endpoints = {{0x81, usb_endpoint_type::interrupt, 1, 1, 255, 12}},
     };
 }
-
-} // namespace
 
 usb_hub::hub_port::hub_port(usb_hub &hub, unsigned number)
     : socket(hub, &hub, number), reset_done([this, &hub] { hub.finish_reset(*this); })

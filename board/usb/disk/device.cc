@@ -6,29 +6,26 @@
 namespace board
 {
 
-namespace
-{
+static constexpr unsigned bulk_in = 1, bulk_out = 2, completion = 3;
+static constexpr std::uint32_t command_signature = 0x43425355; /* USBC */
+static constexpr std::uint32_t status_signature = 0x53425355;  /* USBS */
+static constexpr std::size_t command_wrapper = 31;
 
-constexpr unsigned bulk_in = 1, bulk_out = 2, completion = 3;
-constexpr std::uint32_t command_signature = 0x43425355; /* USBC */
-constexpr std::uint32_t status_signature = 0x53425355;  /* USBS */
-constexpr std::size_t command_wrapper = 31;
+static constexpr std::uint8_t passed = 0, failed = 1, phase_error = 2;
 
-constexpr std::uint8_t passed = 0, failed = 1, phase_error = 2;
-
-std::uint32_t little(std::span<const std::uint8_t> from)
+static std::uint32_t little(std::span<const std::uint8_t> from)
 {
     return from[0] | from[1] << 8 | from[2] << 16 | std::uint32_t(from[3]) << 24;
 }
 
-void put32(std::vector<std::uint8_t> &to, std::uint32_t value)
+static void put32(std::vector<std::uint8_t> &to, std::uint32_t value)
 {
     for (unsigned i = 0; i < 4; i++)
         to.push_back(value >> 8 * i & 0xff);
 }
 
-usb_description description_of_disk(usb_speed fastest, disk_transport transport,
-                                    const std::string &serial)
+static usb_description description_of_disk(usb_speed fastest, disk_transport transport,
+                                           const std::string &serial)
 {
     usb_description is = {
         .fastest = fastest,
@@ -54,7 +51,7 @@ usb_description description_of_disk(usb_speed fastest, disk_transport transport,
 }
 
 /* Before its data or its status; what is written takes its time afterwards. */
-disk_work work_of(std::uint8_t opcode)
+static disk_work work_of(std::uint8_t opcode)
 {
     switch (opcode) {
     case 0x28: /* READ (10), READ (16) */
@@ -68,8 +65,6 @@ disk_work work_of(std::uint8_t opcode)
         return disk_work::question;
     }
 }
-
-} // namespace
 
 usb_disk::usb_disk(disk_image &image, usb_speed fastest, disk_transport transport, bool removable,
                    const std::string &serial)

@@ -14,17 +14,12 @@
 namespace board
 {
 
-namespace
-{
+static constexpr std::size_t cache_bytes = 16 << 20;
 
-constexpr std::size_t cache_bytes = 16 << 20;
-
-[[noreturn]] void refuse(const std::string &path)
+[[noreturn]] static void refuse(const std::string &path)
 {
     throw std::system_error(errno, std::generic_category(), path);
 }
-
-} // namespace
 
 disk_image::disk_image(const std::string &path, std::uint32_t sector_size,
                        std::optional<std::uint64_t> size)

@@ -7,9 +7,6 @@
 namespace board
 {
 
-namespace
-{
-
 /* Additional sense codes, with their qualifiers. */
 enum : std::uint16_t {
     write_error = 0x0c00,
@@ -28,19 +25,17 @@ enum : std::uint16_t {
     removal_is_prevented = 0x5302,
 };
 
-constexpr std::uint8_t force_unit_access = 0x08;
-constexpr std::uint8_t caching_page = 8;
-constexpr std::uint8_t write_cache_enable = 0x04;
-constexpr std::uint8_t fua_supported = 0x10;
-constexpr std::size_t largest_transfer = 16 << 20;
+static constexpr std::uint8_t force_unit_access = 0x08;
+static constexpr std::uint8_t caching_page = 8;
+static constexpr std::uint8_t write_cache_enable = 0x04;
+static constexpr std::uint8_t fua_supported = 0x10;
+static constexpr std::size_t largest_transfer = 16 << 20;
 
-void put(std::vector<std::uint8_t> &to, std::uint64_t value, unsigned size)
+static void put(std::vector<std::uint8_t> &to, std::uint64_t value, unsigned size)
 {
     while (size--)
         to.push_back(value >> 8 * size & 0xff);
 }
-
-} // namespace
 
 struct scsi_disk::operation {
     std::uint8_t opcode;

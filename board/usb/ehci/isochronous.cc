@@ -9,24 +9,21 @@
 namespace board
 {
 
-namespace
-{
-
-constexpr std::uint32_t page_size = 4096;
+static constexpr std::uint32_t page_size = 4096;
 
 /* High speed: one word for each microframe. */
-constexpr std::uint32_t itd_active = 0x80000000;
-constexpr std::uint32_t itd_babble = 0x20000000;
-constexpr std::uint32_t itd_error = 0x10000000;
-constexpr std::uint32_t itd_interrupt = 0x8000;
-constexpr std::uint32_t itd_length = 0x0fff0000;
+static constexpr std::uint32_t itd_active = 0x80000000;
+static constexpr std::uint32_t itd_babble = 0x20000000;
+static constexpr std::uint32_t itd_error = 0x10000000;
+static constexpr std::uint32_t itd_interrupt = 0x8000;
+static constexpr std::uint32_t itd_length = 0x0fff0000;
 
 /* Full speed: the state word. */
-constexpr std::uint32_t sitd_active = 0x80;
-constexpr std::uint32_t sitd_babble = 0x10;
-constexpr std::uint32_t sitd_error = 0x08;
-constexpr std::uint32_t sitd_interrupt = 0x80000000;
-constexpr std::uint32_t sitd_length = 0x03ff0000;
+static constexpr std::uint32_t sitd_active = 0x80;
+static constexpr std::uint32_t sitd_babble = 0x10;
+static constexpr std::uint32_t sitd_error = 0x08;
+static constexpr std::uint32_t sitd_interrupt = 0x80000000;
+static constexpr std::uint32_t sitd_length = 0x03ff0000;
 
 struct outcome {
     std::uint32_t moved = 0;
@@ -35,8 +32,9 @@ struct outcome {
 };
 
 /* Packets of one microframe; nothing is acknowledged or repeated. */
-outcome move(ehci_wire &wire, usb_device *device, unsigned endpoint, bool in,
-             ehci_wire::pages pages, std::uint32_t offset, std::uint32_t size, std::uint32_t packet)
+static outcome move(ehci_wire &wire, usb_device *device, unsigned endpoint, bool in,
+                    ehci_wire::pages pages, std::uint32_t offset, std::uint32_t size,
+                    std::uint32_t packet)
 {
     std::array<std::uint8_t, ehci_packet_limit> buffer;
     outcome result;
@@ -46,7 +44,8 @@ outcome move(ehci_wire &wire, usb_device *device, unsigned endpoint, bool in,
                               usb_endpoint_type::isochronous};
     do {
         std::span room = std::span(buffer).first(std::min(size - result.moved, packet));
-        if (!wire.has_time(device->speed(), room.size()))
+        if (device->speed() == usb_speed::high ? !wire.has_time(usb_speed::high, room.size())
+                                               : !wire.has_time_in_frame(room.size()))
             return result;
         std::uint32_t moved = room.size();
         if (in) {
@@ -72,8 +71,6 @@ outcome move(ehci_wire &wire, usb_device *device, unsigned endpoint, bool in,
         wire.capture->finish(pipe, usb_reply::ack);
     return result;
 }
-
-} // namespace
 
 std::uint32_t ehci_run_itd(ehci_wire &wire, std::uint32_t address, unsigned microframe)
 {

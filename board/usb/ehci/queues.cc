@@ -8,9 +8,6 @@
 namespace board
 {
 
-namespace
-{
-
 enum : unsigned { /* words of a queue head; a transfer descriptor is the part from `next` on */
                   word_link,
                   word_endpoint,
@@ -21,9 +18,9 @@ enum : unsigned { /* words of a queue head; a transfer descriptor is the part fr
                   word_token,
                   word_buffers,
 };
-constexpr unsigned transfer_token = word_token - word_next;
+static constexpr unsigned transfer_token = word_token - word_next;
 
-constexpr std::uint32_t ends = 1; /* the T bit of every pointer */
+static constexpr std::uint32_t ends = 1; /* the T bit of every pointer */
 
 enum : std::uint32_t { /* the token */
                        ping = 0x01,
@@ -39,10 +36,10 @@ enum : std::uint32_t { /* the token */
 
 enum : unsigned { pid_out, pid_in, pid_setup };
 
-constexpr unsigned ring_limit = 10000;
-constexpr std::uint32_t page_size = 4096;
+static constexpr unsigned ring_limit = 10000;
+static constexpr std::uint32_t page_size = 4096;
 
-bool is_link(std::uint32_t word, ehci_link type)
+static bool is_link(std::uint32_t word, ehci_link type)
 {
     return !(word & ends) && !(word & 0x18) && (word >> 1 & 3) == unsigned(type);
 }
@@ -50,27 +47,25 @@ bool is_link(std::uint32_t word, ehci_link type)
 using words = std::span<const std::uint32_t>;
 
 /* Halted, or without a transfer now and next: nothing to do, until software changes that. */
-bool rests(words head)
+static bool rests(words head)
 {
     return (head[word_token] & halted) ||
            (!(head[word_token] & active) && (head[word_next] & head[word_alternate] & ends));
 }
 
-constexpr const char *head_words[] = {
+static constexpr const char *head_words[] = {
     "link",  "endpoint", "schedule", "current transfer", "next transfer", "alternative",
     "token", "buffer 0", "buffer 1", "buffer 2",         "buffer 3",      "buffer 4"};
-constexpr descriptor_kind head_kind = {"EHCI: queue head", head_words, "microframe"};
+static constexpr descriptor_kind head_kind = {"EHCI: queue head", head_words, "microframe"};
 /* It has the words that a queue head has from its next transfer on. */
-constexpr descriptor_kind transfer_kind = {"EHCI: transfer descriptor",
-                                           std::span(head_words).subspan(word_next), "microframe"};
+static constexpr descriptor_kind transfer_kind = {
+    "EHCI: transfer descriptor", std::span(head_words).subspan(word_next), "microframe"};
 
 /* Software may halt a transfer at any time. */
-std::uint32_t except_halted(std::uint32_t now, std::uint32_t before)
+static std::uint32_t except_halted(std::uint32_t now, std::uint32_t before)
 {
     return (now & ~halted) | (before & halted);
 }
-
-} // namespace
 
 struct ehci_queues::queue_head {
     std::uint32_t address;

@@ -9,6 +9,7 @@ namespace
 {
 
 constexpr std::uint32_t microframe = 125000;
+constexpr std::uint32_t frame = 8 * microframe;
 constexpr std::uint32_t page_size = 4096;
 
 } // namespace
@@ -61,6 +62,15 @@ bool ehci_wire::has_time(usb_speed speed, std::uint32_t bytes)
         return true;
     }
     if (slow_busy_ >= microframe)
+        return false;
+    slow_busy_ += cost;
+    return true;
+}
+
+bool ehci_wire::has_time_in_frame(std::uint32_t bytes)
+{
+    const std::uint32_t cost = usb_wire_time(usb_speed::full, bytes);
+    if (slow_busy_ + cost > frame)
         return false;
     slow_busy_ += cost;
     return true;

@@ -40,6 +40,8 @@ public:
     /* Every microframe has 125 us; a slow transaction may reach into the next ones. */
     void begin_microframe();
     bool has_time(usb_speed, std::uint32_t bytes);
+    /* The translator takes isochronous packets for as long as its frame has room. */
+    bool has_time_in_frame(std::uint32_t bytes);
 
     void raise(std::uint32_t bits) { raised_ |= bits; }
     std::uint32_t take_raised() { return std::exchange(raised_, 0); }

@@ -9,34 +9,30 @@
 namespace board
 {
 
-namespace
-{
+static constexpr std::uint32_t frame_time = 1000000;
+static constexpr std::uint32_t slice_time = frame_time / ohci_schedule::slices;
+static constexpr std::uint32_t packet_limit = 1023;
+static constexpr unsigned list_limit = 100000;
+static constexpr unsigned failures_allowed = 2;
 
-constexpr std::uint32_t frame_time = 1000000;
-constexpr std::uint32_t slice_time = frame_time / ohci_schedule::slices;
-constexpr std::uint32_t packet_limit = 1023;
-constexpr unsigned list_limit = 100000;
-constexpr unsigned failures_allowed = 2;
+static constexpr const char *endpoint_words[] = {"control word", "tail", "head", "next endpoint"};
+static constexpr const char *transfer_words[] = {"control word", "buffer", "next transfer",
+                                                 "buffer's end"};
+static constexpr descriptor_kind endpoint_kind = {"OHCI: endpoint", endpoint_words, "frame"};
+static constexpr descriptor_kind transfer_kind = {"OHCI: transfer descriptor", transfer_words,
+                                                  "frame"};
 
-constexpr const char *endpoint_words[] = {"control word", "tail", "head", "next endpoint"};
-constexpr const char *transfer_words[] = {"control word", "buffer", "next transfer",
-                                          "buffer's end"};
-constexpr descriptor_kind endpoint_kind = {"OHCI: endpoint", endpoint_words, "frame"};
-constexpr descriptor_kind transfer_kind = {"OHCI: transfer descriptor", transfer_words, "frame"};
-
-bool is_in(const ohci_endpoint &e, const ohci_transfer &t)
+static bool is_in(const ohci_endpoint &e, const ohci_transfer &t)
 {
     return e.direction() == 2 || (e.direction() != 1 && t.pid() == ohci_pid::in);
 }
 
-usb_pipe_id pipe_of(const ohci_endpoint &e, bool in)
+static usb_pipe_id pipe_of(const ohci_endpoint &e, bool in)
 {
     if (!e.number())
         return {e.device(), 0, usb_endpoint_type::control};
     return {e.device(), std::uint8_t(e.number() | (in ? 0x80 : 0)), e.type};
 }
-
-} // namespace
 
 void ohci_schedule::reset()
 {

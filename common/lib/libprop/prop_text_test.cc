@@ -6,15 +6,13 @@
 #include "lib/libkern/string.h"
 #include "libprop/prop_test.h"
 
-namespace
-{
-constexpr char HEADER[] = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
-                          "<!DOCTYPE plist PUBLIC \"-//Apple Computer//DTD PLIST 1.0//EN\" "
-                          "\"http://www.apple.com/DTDs/PropertyList-1.0.dtd\">\n"
-                          "<plist version=\"1.0\">\n";
+static constexpr char HEADER[] = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
+                                 "<!DOCTYPE plist PUBLIC \"-//Apple Computer//DTD PLIST 1.0//EN\" "
+                                 "\"http://www.apple.com/DTDs/PropertyList-1.0.dtd\">\n"
+                                 "<plist version=\"1.0\">\n";
 
 /* An array with this inside, written again; into `text`, cut to its size. False: refused. */
-bool read_and_write(const char *body, char *text, std::size_t size)
+static bool read_and_write(const char *body, char *text, std::size_t size)
 {
     strlcpy(text, "<plist><array>", size);
     strlcat(text, body, size);
@@ -29,6 +27,9 @@ bool read_and_write(const char *body, char *text, std::size_t size)
     return true;
 }
 
+namespace
+{
+
 struct random_text {
     char text[12];
     random_text()
@@ -40,7 +41,9 @@ struct random_text {
     }
 };
 
-prop_object *random_tree(unsigned depth)
+} // namespace
+
+static prop_object *random_tree(unsigned depth)
 {
     random_text text;
     unsigned members = ktest_random() % 6;
@@ -74,7 +77,7 @@ prop_object *random_tree(unsigned depth)
 }
 
 /* A text of some hundred bytes with everything in it. */
-char *sample()
+static char *sample()
 {
     prop_dictionary *dictionary = prop_dictionary_create();
     prop_dictionary_set_uint32(dictionary, "flags", 31);
@@ -96,7 +99,6 @@ char *sample()
     prop_object_release(outer);
     return text;
 }
-} // namespace
 
 KTEST(writes_every_byte_as_fixed)
 {

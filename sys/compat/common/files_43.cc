@@ -23,7 +23,7 @@ static void complain_once(lwp *l)
         printf("%s[%s:%d]: time_t does not fit\n", "cvttimespec", proc_of(l)->p_comm, l->l_lid);
 }
 
-static int tell_status(lwp *l, int error, const struct stat &sb, user_ptr<stat43> to)
+static int copy_out_status(lwp *l, int error, const struct stat &sb, user_ptr<stat43> to)
 {
     if (error)
         return error;
@@ -45,14 +45,14 @@ static int compat_43_sys_stat(lwp *l, const compat_43_stat_args *uap, register_t
 {
     struct stat sb;
     const int error = do_sys_statat(AT_FDCWD, uap->path, FOLLOW, &sb);
-    return tell_status(l, error, sb, uap->to);
+    return copy_out_status(l, error, sb, uap->to);
 }
 
 static int compat_43_sys_lstat(lwp *l, const compat_43_stat_args *uap, register_t *)
 {
     struct stat sb;
     const int error = do_sys_statat(AT_FDCWD, uap->path, NOFOLLOW, &sb);
-    return tell_status(l, error, sb, uap->to);
+    return copy_out_status(l, error, sb, uap->to);
 }
 
 struct compat_43_sys_fstat_args {
@@ -64,7 +64,7 @@ static int compat_43_sys_fstat(lwp *l, const compat_43_sys_fstat_args *uap, regi
 {
     struct stat sb;
     const int error = do_sys_fstat(uap->fd, &sb);
-    return tell_status(l, error, sb, uap->to);
+    return copy_out_status(l, error, sb, uap->to);
 }
 
 struct compat_43_sys_truncate_args {

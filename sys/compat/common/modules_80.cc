@@ -18,7 +18,7 @@ static std::size_t length_of(const module_queue &queue)
     return count;
 }
 
-static void describe(const module &mod, bool loaded, modstat80 *to)
+static void describe_module(const module &mod, bool loaded, modstat80 *to)
 {
     const modinfo *info = mod.mod_info;
 
@@ -47,9 +47,9 @@ struct old_listing {
         records = kmem_zalloc_array<modstat80>(count);
         modstat80 *to = records;
         for (const module &mod : module_list)
-            describe(mod, true, to++);
+            describe_module(mod, true, to++);
         for (const module &mod : module_builtins)
-            describe(mod, false, to++);
+            describe_module(mod, false, to++);
     }
     ~old_listing() { kmem_free_array(records, count); }
     old_listing(const old_listing &) = delete;

@@ -108,8 +108,8 @@ struct compat_50_sys_adjtime_args {
 
 static int compat_50_sys_adjtime(lwp *l, const compat_50_sys_adjtime_args *uap, register_t *)
 {
-    const int error = kauth_authorize_system(
-        cred_of(l), KAUTH_SYSTEM_TIME, KAUTH_REQ_SYSTEM_TIME_ADJTIME, nullptr, nullptr, nullptr);
+    const int error =
+        kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_TIME, KAUTH_REQ_SYSTEM_TIME_ADJTIME);
     return error ? error : adjust(l, uap->delta, uap->olddelta);
 }
 

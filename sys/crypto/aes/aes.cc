@@ -66,6 +66,12 @@ void aes_cbc_enc(const aes_enc_key *enc, const std::uint8_t *in, std::uint8_t *o
     aes_impl->ai_cbc_enc(enc, in, out, nbytes, iv, rounds);
 }
 
+void aes_cbc_enc_two(const aes_enc_key *enc, std::uint8_t *const messages[2], std::size_t nbytes,
+                     std::uint8_t ivs[2][16], std::uint32_t rounds)
+{
+    aes_impl->ai_cbc_enc_two(enc, messages, nbytes, ivs, rounds);
+}
+
 void aes_cbc_dec(const aes_dec_key *dec, const std::uint8_t *in, std::uint8_t *out,
                  std::size_t nbytes, std::uint8_t iv[16], std::uint32_t rounds)
 {

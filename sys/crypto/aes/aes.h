@@ -33,6 +33,8 @@ struct aes_impl {
                    std::uint32_t rounds);
     void (*ai_cbc_enc)(const aes_enc_key *, const std::uint8_t *in, std::uint8_t *out,
                        std::size_t nbytes, std::uint8_t iv[16], std::uint32_t rounds);
+    void (*ai_cbc_enc_two)(const aes_enc_key *, std::uint8_t *const messages[2], std::size_t nbytes,
+                           std::uint8_t ivs[2][16], std::uint32_t rounds);
     void (*ai_cbc_dec)(const aes_dec_key *, const std::uint8_t *in, std::uint8_t *out,
                        std::size_t nbytes, std::uint8_t iv[16], std::uint32_t rounds);
     void (*ai_xts_enc)(const aes_enc_key *, const std::uint8_t *in, std::uint8_t *out,
@@ -66,6 +68,13 @@ void aes_cbc_enc(const aes_enc_key *, const std::uint8_t *in, std::uint8_t *out,
                  std::uint8_t iv[16], std::uint32_t rounds);
 void aes_cbc_dec(const aes_dec_key *, const std::uint8_t *in, std::uint8_t *out, std::size_t nbytes,
                  std::uint8_t iv[16], std::uint32_t rounds);
+
+/*
+ * Two messages of one length, where they are. A chain has to wait for each of its blocks, so two of
+ * them may take no longer than one.
+ */
+void aes_cbc_enc_two(const aes_enc_key *, std::uint8_t *const messages[2], std::size_t nbytes,
+                     std::uint8_t ivs[2][16], std::uint32_t rounds);
 
 /* The first tweak is the sector's number, encrypted with the second key. */
 void aes_xts_enc(const aes_enc_key *, const std::uint8_t *in, std::uint8_t *out, std::size_t nbytes,

@@ -131,6 +131,26 @@ static void aesbear_cbc_enc(const aes_enc_key *enc, const std::uint8_t *in, std:
     aes_block_store(iv, block);
 }
 
+static void aesbear_cbc_enc_two(const aes_enc_key *enc, std::uint8_t *const messages[2],
+                                std::size_t nbytes, std::uint8_t ivs[2][16], std::uint32_t rounds)
+{
+    KASSERT(nbytes % 16 == 0);
+    if (nbytes == 0)
+        return;
+
+    aes_schedule schedule(enc->aese_key, rounds);
+    aes_block a = aes_block_load(ivs[0]), b = aes_block_load(ivs[1]);
+    for (std::size_t at = 0; at < nbytes; at += BLOCK) {
+        a ^= aes_block_load(messages[0] + at);
+        b ^= aes_block_load(messages[1] + at);
+        schedule.encrypt(a, b);
+        aes_block_store(messages[0] + at, a);
+        aes_block_store(messages[1] + at, b);
+    }
+    aes_block_store(ivs[0], a);
+    aes_block_store(ivs[1], b);
+}
+
 /* Backwards, so that the block before is still there when input and output are the same. */
 static void aesbear_cbc_dec(const aes_dec_key *dec, const std::uint8_t *in, std::uint8_t *out,
                             std::size_t nbytes, std::uint8_t iv[16], std::uint32_t rounds)
@@ -329,6 +349,7 @@ constinit const aes_impl aes_bear_impl = {
     .ai_enc = aesbear_enc,
     .ai_dec = aesbear_dec,
     .ai_cbc_enc = aesbear_cbc_enc,
+    .ai_cbc_enc_two = aesbear_cbc_enc_two,
     .ai_cbc_dec = aesbear_cbc_dec,
     .ai_xts_enc = aesbear_xts_enc,
     .ai_xts_dec = aesbear_xts_dec,

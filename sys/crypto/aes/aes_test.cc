@@ -14,7 +14,7 @@ KTEST(published_vectors)
 /* Odd and even numbers of blocks, with the output where the input was. */
 KTEST(in_place)
 {
-    std::uint8_t secret[24], text[80], whole[80], data[80], iv[16];
+    std::uint8_t secret[24], text[80], whole[80], data[80], result[80], iv[16], ivs[2][16];
     aes_enc_key enc;
     aes_dec_key dec;
     for (unsigned i = 0; i < sizeof(secret); i++)
@@ -27,6 +27,17 @@ KTEST(in_place)
 
     memset(iv, 1, sizeof(iv));
     aes_cbc_enc(&enc, text, whole, sizeof(text), iv, rounds);
+    std::uint8_t *const both[] = {data, result};
+    memcpy(data, text, sizeof(data));
+    memcpy(result, whole, sizeof(result));
+    memset(ivs, 1, sizeof(ivs));
+    aes_cbc_enc_two(&enc, both, sizeof(text), ivs, rounds);
+    KCHECK_EQ(memcmp(data, whole, sizeof(data)), 0);
+    KCHECK_EQ(memcmp(ivs[0], iv, sizeof(iv)), 0);
+    memset(ivs, 1, sizeof(ivs));
+    aes_cbc_dec(&dec, result, result, sizeof(text), ivs[1], rounds);
+    KCHECK_EQ(memcmp(result, whole, sizeof(result)), 0);
+
     for (std::size_t length = 0; length <= sizeof(text); length += 16) {
         memcpy(data, text, sizeof(data));
         memset(iv, 1, sizeof(iv));

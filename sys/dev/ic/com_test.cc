@@ -22,9 +22,11 @@ struct test_chip {
     bool has_data() const { return to_receive > 0; }
 };
 
-constinit test_chip chip = {};
+} // namespace
 
-std::uint8_t chip_read(const com_regs *, unsigned which)
+static constinit test_chip chip = {};
+
+static std::uint8_t chip_read(const com_regs *, unsigned which)
 {
     std::uint8_t value;
 
@@ -52,7 +54,7 @@ std::uint8_t chip_read(const com_regs *, unsigned which)
     }
 }
 
-void chip_write(const com_regs *, unsigned which, std::uint8_t value)
+static void chip_write(const com_regs *, unsigned which, std::uint8_t value)
 {
     if (which == COM_REG_IER) {
         chip.transmitter_cause |= (value & ~chip.ier & IER_ETXRDY) != 0;
@@ -62,22 +64,25 @@ void chip_write(const com_regs *, unsigned which, std::uint8_t value)
     }
 }
 
-void chip_write_multi(const com_regs *, unsigned, const std::uint8_t *, std::uint32_t count)
+static void chip_write_multi(const com_regs *, unsigned, const std::uint8_t *, std::uint32_t count)
 {
     chip.sent += count;
     chip.transmitter_cause = true;
 }
 
 /* What reached the terminal. */
-constinit unsigned received = 0;
-constinit int last_code = 0;
+static constinit unsigned received = 0;
+static constinit int last_code = 0;
 
-int take_character(int c, tty *)
+static int take_character(int c, tty *)
 {
     received++;
     last_code = c;
     return 0;
 }
+
+namespace
+{
 
 /* A port of the chip, open, without a place in any table. */
 class port
@@ -165,9 +170,6 @@ KTEST(boards_differ)
     KCHECK_EQ(com0->sc_type, strict ? COM_TYPE_NORMAL : COM_TYPE_16650);
 }
 
-namespace
-{
-
 /* What a chip shows while somebody finds out which it is. */
 struct shown_registers {
     std::uint8_t iir, fifo;
@@ -175,9 +177,9 @@ struct shown_registers {
     std::uint8_t lcr = LCR_8BITS;
 };
 
-constinit shown_registers shown = {};
+static constinit shown_registers shown = {};
 
-std::uint8_t read_shown(const com_regs *, unsigned which)
+static std::uint8_t read_shown(const com_regs *, unsigned which)
 {
     switch (which) {
     case COM_REG_IIR:
@@ -191,13 +193,11 @@ std::uint8_t read_shown(const com_regs *, unsigned which)
     }
 }
 
-void write_shown(const com_regs *, unsigned which, std::uint8_t value)
+static void write_shown(const com_regs *, unsigned which, std::uint8_t value)
 {
     if (which == COM_REG_LCR)
         shown.lcr = value;
 }
-
-} // namespace
 
 KTEST(chips_show_what_they_are)
 {

@@ -102,8 +102,7 @@ static std::int64_t pcimmap(dev_t dev, off_t offset, int protection)
 {
     const pci_bus_softc *sc = bus_of(dev);
     if (!sc || !sc->sc_bus.pba_memt ||
-        kauth_authorize_machdep(cred_of(curlwp), KAUTH_MACHDEP_DEVMEM, nullptr, nullptr, nullptr,
-                                nullptr) != 0)
+        kauth_authorize_machdep(cred_of(curlwp), KAUTH_MACHDEP_DEVMEM) != 0)
         return -1;
     const bus_space_tag *memory = sc->sc_bus.pba_memt;
     return memory->mmap(memory->bs_cookie, bus_addr_t(offset), 0, protection,

@@ -62,7 +62,7 @@ static int copy_unlocked(const tty *tp, void *buffer, std::size_t size, uio *uio
 }
 
 /* A status byte, and what it announces. With tty_lock held. */
-static int tell_status(pt_softc *pti, std::uint8_t status, uio *uio)
+static int read_packet_status(pt_softc *pti, std::uint8_t status, uio *uio)
 {
     struct {
         std::uint8_t status;
@@ -118,9 +118,9 @@ static int ptcread(dev_t dev, uio *uio, int flags)
     for (;;) {
         if (!is_dead(tp)) {
             if ((pti->pt_flags & PF_PKT) && pti->pt_send != 0)
-                return tell_status(pti, std::exchange(pti->pt_send, 0), uio);
+                return read_packet_status(pti, std::exchange(pti->pt_send, 0), uio);
             if ((pti->pt_flags & PF_UCNTL) && pti->pt_ucntl != 0)
-                return tell_status(pti, std::exchange(pti->pt_ucntl, 0), uio);
+                return read_packet_status(pti, std::exchange(pti->pt_ucntl, 0), uio);
             if (has_output(tp))
                 return pass_output(pti, uio);
         }
@@ -133,9 +133,6 @@ static int ptcread(dev_t dev, uio *uio, int flags)
     }
 }
 
-namespace
-{
-
 /* What a writer has handed over, and the slave has not taken yet. */
 struct input {
     std::uint8_t chars[PIECE];
@@ -145,8 +142,6 @@ struct input {
 };
 
 enum class step { done, block, failed };
-
-} // namespace
 
 static int fetch(const tty *tp, input &in, std::size_t limit, uio *uio)
 {
@@ -296,20 +291,15 @@ static int ptcpoll(dev_t dev, int events, lwp *l)
     return 0;
 }
 
-namespace
-{
-
 /* Who tells of an event holds tty_lock already. */
 template <class Body>
-int with_lock(long hint, Body body)
+static int with_lock(long hint, Body body)
 {
     if (hint & NOTE_SUBMIT)
         return body();
     mutex_spin_guard guard(tty_lock);
     return body();
 }
-
-} // namespace
 
 static pt_softc *pty_of(const knote *kn)
 {

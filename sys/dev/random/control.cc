@@ -23,7 +23,7 @@ static std::uint32_t sum(std::uint64_t a, std::uint64_t b)
 }
 
 /* The source cannot go while the list is locked. */
-static void describe(const rndsource *source, rnd_user_source_est *out)
+static void describe_rndsource(const rndsource *source, rnd_user_source_est *out)
 {
     rndsource_cpu_stats all = {};
     percpu_foreach(
@@ -46,10 +46,10 @@ static void describe(const rndsource *source, rnd_user_source_est *out)
     out->value_total = out->source.total;
 }
 
-static void describe(const rndsource *source, rnd_user_source *out)
+static void describe_rndsource(const rndsource *source, rnd_user_source *out)
 {
     rnd_user_source_est more;
-    describe(source, &more);
+    describe_rndsource(source, &more);
     *out = more.source;
 }
 
@@ -70,7 +70,7 @@ static int list_sources(rnd_stats<Record> *stats)
     std::uint32_t count = 0;
     for (; source && count < stats->count; source = e.source_list.next(source)) {
         mutex_exit(&e.lock);
-        describe(source, &stats->source[count++]);
+        describe_rndsource(source, &stats->source[count++]);
         mutex_enter(&e.lock);
     }
     stats->count = count;
@@ -95,7 +95,7 @@ static int find_source(rnd_stats_by_name<Record> *stats)
         source = e.source_list.next(source);
     if (source) {
         mutex_exit(&e.lock);
-        describe(source, &stats->source);
+        describe_rndsource(source, &stats->source);
         mutex_enter(&e.lock);
     }
     rnd_unlock_sources();
@@ -166,7 +166,7 @@ static void describe_pool(rnd_user_pool_stats *stats)
 
 static int authorize(kauth_device_action action)
 {
-    return kauth_authorize_device(curlwp->l_cred, action, nullptr, nullptr, nullptr, nullptr);
+    return kauth_authorize_device(curlwp->l_cred, action);
 }
 
 static int answer_query(unsigned long command, void *data)
@@ -317,7 +317,8 @@ static void create_settings()
     entropy_state &e = entropy_global;
     create("collection", CTLTYPE_BOOL, CTLFLAG_READWRITE, &entropy_collection);
     create("depletion", CTLTYPE_BOOL, CTLFLAG_READWRITE, &entropy_depletion);
-    create("consolidate", CTLTYPE_INT, CTLFLAG_READWRITE, nullptr, act_when_set<entropy_consolidate>);
+    create("consolidate", CTLTYPE_INT, CTLFLAG_READWRITE, nullptr,
+           act_when_set<entropy_consolidate>);
     create("gather", CTLTYPE_INT, CTLFLAG_READWRITE, nullptr, act_when_set<gather>);
     auto show = [&create](const char *name, volatile std::uint32_t *number) {
         create(name, CTLTYPE_INT, CTLFLAG_PRIVATE, const_cast<std::uint32_t *>(number));

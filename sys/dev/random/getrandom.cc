@@ -160,9 +160,7 @@ static int random_read(dev_t dev, uio *uio, int ioflag)
 static int random_write(dev_t, uio *uio, int)
 {
     kauth_cred *cred = curlwp->l_cred;
-    auto ask = [cred](kauth_device_action action) {
-        return kauth_authorize_device(cred, action, nullptr, nullptr, nullptr, nullptr);
-    };
+    auto ask = [cred](kauth_device_action action) { return kauth_authorize_device(cred, action); };
     if (int error = ask(KAUTH_DEVICE_ENTROPY_ADD))
         return error;
     const bool credited = ask(KAUTH_DEVICE_ENTROPY_ADD_CREDIT) == 0;

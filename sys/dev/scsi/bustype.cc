@@ -37,9 +37,6 @@ static void scsi_kill_pending(scsipi_periph *periph)
     }
 }
 
-namespace
-{
-
 /* Synchronous transfers: codes for times that are no multiples of 4 ns. */
 struct sync_speed {
     int factor;
@@ -47,20 +44,18 @@ struct sync_speed {
     int freq;   /* in kHz */
 };
 
-constexpr sync_speed fast_speeds[] = {
+static constexpr sync_speed fast_speeds[] = {
     {0x08, 625, 160000}, {0x09, 1250, 80000}, {0x0a, 2500, 40000},
     {0x0b, 3030, 33003}, {0x0c, 5000, 20000},
 };
 
-sync_speed speed_of(int factor)
+static sync_speed speed_of(int factor)
 {
     for (const sync_speed &speed : fast_speeds)
         if (speed.factor == factor)
             return speed;
     return {factor, factor * 400, factor != 0 ? 10000000 / (factor * 40) : 0};
 }
-
-} // namespace
 
 static void announce_mode(const scsipi_channel *chan, const scsipi_periph *periph)
 {

@@ -3,9 +3,6 @@
 #include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 
-namespace
-{
-
 enum : std::uint8_t {
     TEST_UNIT_READY = 0x00,
     INQUIRY = 0x12,
@@ -17,22 +14,20 @@ enum : std::uint8_t {
     MODE_SENSE_10 = 0x5a,
 };
 
-constexpr int SHORT_INQUIRY = 36; /* all that old devices stand */
+static constexpr int SHORT_INQUIRY = 36; /* all that old devices stand */
 
-int retries_of(unsigned control)
+static int retries_of(unsigned control)
 {
     return control & XS_CTL_DISCOVERY ? 0 : 4;
 }
 
 template <std::size_t Length>
-int run(scsipi_periph *periph, std::uint8_t (&command)[Length], void *data, int size, int retries,
-        int timeout, unsigned control)
+static int run(scsipi_periph *periph, std::uint8_t (&command)[Length], void *data, int size,
+               int retries, int timeout, unsigned control)
 {
     return scsipi_command(periph, command, Length, static_cast<std::uint8_t *>(data), size, retries,
                           timeout, nullptr, control);
 }
-
-} // namespace
 
 int scsipi_test_unit_ready(scsipi_periph *periph, unsigned control)
 {

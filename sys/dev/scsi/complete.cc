@@ -48,7 +48,7 @@ static void mark_done(scsipi_xfer *xs)
 }
 
 /* To who waits for it, or to the thread. */
-static void hand_over(scsipi_xfer *xs)
+static void finish_for_caller(scsipi_xfer *xs)
 {
     scsipi_channel *chan = channel_of(xs);
     if (xs->xs_control & XS_CTL_ASYNC) {
@@ -71,7 +71,7 @@ void scsipi_done(scsipi_xfer *xs)
             polls = xs->xs_control & XS_CTL_POLL;
             complete = (xs->xs_control & XS_CTL_ASYNC) && xs->error == XS_NOERROR;
             if (!complete)
-                hand_over(xs);
+                finish_for_caller(xs);
         }
     }
     if (polls)
@@ -96,7 +96,7 @@ void scsipi_end_xs(scsipi_xfer *xs, scsipi_xfer_result result)
         release_slot(xs);
     xs->error = result;
     mark_done(xs);
-    hand_over(xs);
+    finish_for_caller(xs);
 }
 
 static void sense_for_sense(const scsipi_xfer *xs)

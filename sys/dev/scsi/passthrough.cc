@@ -19,9 +19,6 @@
 #include "uvm/uio.h"
 #include <climits>
 
-namespace
-{
-
 /* A command that is under way. Its buffer tells which one it is. */
 struct scsi_ioctl {
     buf si_bp;
@@ -29,12 +26,10 @@ struct scsi_ioctl {
     scsipi_periph *si_periph;
 };
 
-scsi_ioctl *request_of(buf *bp)
+static scsi_ioctl *request_of(buf *bp)
 {
     return record_of<scsi_ioctl, &scsi_ioctl::si_bp>(bp);
 }
-
-} // namespace
 
 static unsigned control_of(const scsi_request &request)
 {

@@ -131,3 +131,21 @@ struct device_filler {
 };
 inline constexpr device_filler<ENODEV> no_entry;
 inline constexpr device_filler<0> null_entry;
+
+/* Opening the device leaves a descriptor behind, and nothing ever reaches the device itself. */
+constexpr cdevsw cloning_cdevsw(int (*open)(dev_t, int flags, int mode, lwp *), int flag)
+{
+    return {
+        .d_open = open,
+        .d_close = no_entry,
+        .d_read = no_entry,
+        .d_write = no_entry,
+        .d_ioctl = no_entry,
+        .d_stop = nostop,
+        .d_poll = seltrue,
+        .d_mmap = nommap,
+        .d_kqfilter = seltrue_kqfilter,
+        .d_discard = no_entry,
+        .d_flag = flag,
+    };
+}

@@ -40,7 +40,7 @@ static constexpr int INTERRUPT_THREADS = 8;
 static constexpr int MOUNTROOT_THREADS = 2;
 static constinit lwp *mountroot_config_lwpids[MOUNTROOT_THREADS] = {};
 
-static void hold(device *dev)
+static void config_hold(device *dev)
 {
     KASSERTMSG_TEXT(dev->dv_pending < INT32_MAX, "dev->dv_pending < INT_MAX",
                     "%s: excess config_pending_incr", device_xname(dev));
@@ -51,7 +51,7 @@ static void hold(device *dev)
 void config_pending_incr(device *dev)
 {
     mutex_guard guard(config_misc_lock);
-    hold(dev);
+    config_hold(dev);
 }
 
 void config_pending_decr(device *dev)
@@ -124,7 +124,7 @@ static deferred_config *take_child_of(deferred_queue &queue, const device *paren
         }
         queue.remove(dc);
         if (&queue == &mountroot_config_queue)
-            hold(dc->dc_dev);
+            config_hold(dc->dc_dev);
         return dc;
     }
     return nullptr;

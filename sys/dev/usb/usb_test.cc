@@ -4,7 +4,6 @@
  */
 #include "abi/errno.h"
 #include "dev/switch/conf.h"
-#include "dev/usb/bus/event.h"
 #include "dev/usb/device/attach_args.h"
 #include "dev/usb/device/request.h"
 #include "dev/usb/umass/umass.h"
@@ -14,14 +13,12 @@
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/test/usage.h"
+#include "kern/test/usb_events.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>
 
-namespace
-{
-
-constexpr std::size_t SECTOR = 512;
-constexpr std::uint32_t PATIENCE = 2000; /* ms */
+static constexpr std::size_t SECTOR = 512;
+static constexpr std::uint32_t PATIENCE = 2000; /* ms */
 
 struct utest_softc {
     usbd_device *dev;
@@ -30,15 +27,15 @@ struct utest_softc {
     std::uint32_t tag;
 };
 
-constinit utest_softc *disk = nullptr; /* while it is plugged in */
-constinit kmutex disk_lock = {};       /* who uses it; the driver detaches with it */
+static constinit utest_softc *disk = nullptr; /* while it is plugged in */
+static constinit kmutex disk_lock = {};       /* who uses it; the driver detaches with it */
 
-int utest_match(device *, cfdata *, void *aux)
+static int utest_match(device *, cfdata *, void *aux)
 {
     return static_cast<const usb_ifattach_args *>(aux)->uiaa_class == UICLASS_MASS ? 100 : 0;
 }
 
-void utest_attach(device *, device *self, void *aux)
+static void utest_attach(device *, device *self, void *aux)
 {
     const auto *uiaa = static_cast<const usb_ifattach_args *>(aux);
     auto *sc = static_cast<utest_softc *>(device_private(self));
@@ -56,7 +53,7 @@ void utest_attach(device *, device *self, void *aux)
     disk = sc;
 }
 
-int utest_detach(device *self, int)
+static int utest_detach(device *self, int)
 {
     auto *sc = static_cast<utest_softc *>(device_private(self));
     usbd_suspend_pipe(sc->in); /* whoever uses them hears it, and gives up the lock */
@@ -70,8 +67,8 @@ int utest_detach(device *self, int)
     return 0;
 }
 
-constinit cfdriver utest_cd = {.cd_name = "utest", .cd_class = DV_DULL};
-constinit cfattach utest_ca = {
+static constinit cfdriver utest_cd = {.cd_name = "utest", .cd_class = DV_DULL};
+static constinit cfattach utest_ca = {
     .ca_name = "utest",
     .ca_devsize = sizeof(utest_softc),
     .ca_flags = DVF_PRIV_ALLOC,
@@ -79,20 +76,21 @@ constinit cfattach utest_ca = {
     .ca_attach = utest_attach,
     .ca_detach = utest_detach,
 };
-constexpr int anywhere[] = {-1, -1, -1, -1, -1, -1};
-constexpr cfparent at_uhub = {"usbifif", "uhub", DVUNIT_ANY};
-constinit cfdriver *const utest_drivers[] = {&utest_cd, nullptr};
-constinit cfattach *const utest_attachments[] = {&utest_ca, nullptr};
-constinit const cfattachinit_entry utest_attachinit[] = {{"utest", utest_attachments}, {}};
-constinit cfdata utest_cfdata[] = {{"utest", "utest", 0, FSTATE_STAR, anywhere, 0, &at_uhub}, {}};
+static constexpr int anywhere[] = {-1, -1, -1, -1, -1, -1};
+static constexpr cfparent at_uhub = {"usbifif", "uhub", DVUNIT_ANY};
+static constinit cfdriver *const utest_drivers[] = {&utest_cd, nullptr};
+static constinit cfattach *const utest_attachments[] = {&utest_ca, nullptr};
+static constinit const cfattachinit_entry utest_attachinit[] = {{"utest", utest_attachments}, {}};
+static constinit cfdata utest_cfdata[] = {{"utest", "utest", 0, FSTATE_STAR, anywhere, 0, &at_uhub},
+                                          {}};
 
-usbd_bus *bus()
+static usbd_bus *bus()
 {
     return static_cast<usb_softc *>(device_private(device_find_by_xname("usb0")))->sc_bus;
 }
 
 /* The first device that is no hub. */
-usbd_device *find_disk()
+static usbd_device *find_disk()
 {
     mutex_guard guard(bus()->ub_explore_lock);
     for (usbd_device *dev : bus()->ub_devices)
@@ -102,7 +100,7 @@ usbd_device *find_disk()
 }
 
 template <class Condition>
-bool wait_long_for(Condition condition)
+static bool wait_long_for(Condition condition)
 {
     for (int tries = 0; tries < 20; tries++)
         if (wait_until(condition))
@@ -111,7 +109,7 @@ bool wait_long_for(Condition condition)
 }
 
 /* From now on our driver has the disk. */
-bool take_disk()
+static bool take_disk()
 {
     static constinit bool registered = false;
     if (!registered)
@@ -123,27 +121,32 @@ bool take_disk()
     return wait_long_for([] { return disk != nullptr; });
 }
 
+namespace
+{
+
 struct moved {
     usbd_status status;
     std::uint32_t bytes;
     bool operator==(const moved &) const = default;
 };
 
-moved send(const void *data, std::uint32_t length)
+} // namespace
+
+static moved send(const void *data, std::uint32_t length)
 {
     const usbd_status err = usbd_bulk_transfer(disk->out_xfer, disk->out, 0, PATIENCE,
                                                const_cast<void *>(data), &length);
     return {err, length};
 }
 
-moved receive(void *data, std::uint32_t length, std::uint32_t timeout = PATIENCE)
+static moved receive(void *data, std::uint32_t length, std::uint32_t timeout = PATIENCE)
 {
     const usbd_status err =
         usbd_bulk_transfer(disk->in_xfer, disk->in, USBD_SHORT_OK, timeout, data, &length);
     return {err, length};
 }
 
-moved send_command(std::initializer_list<unsigned> bytes, std::uint32_t length, bool in)
+static moved send_command(std::initializer_list<unsigned> bytes, std::uint32_t length, bool in)
 {
     umass_bbb_cbw cbw = {};
     cbw.dCBWSignature = CBWSIGNATURE;
@@ -156,7 +159,7 @@ moved send_command(std::initializer_list<unsigned> bytes, std::uint32_t length, 
 }
 
 /* 0 or 1 as the disk says; -1: it is no status. */
-int read_status()
+static int read_status()
 {
     umass_bbb_csw csw = {};
     const moved got = receive(&csw, sizeof(csw));
@@ -166,7 +169,7 @@ int read_status()
     return csw.bCSWStatus;
 }
 
-int move_sectors(bool in, unsigned first, unsigned count, void *data)
+static int move_sectors(bool in, unsigned first, unsigned count, void *data)
 {
     const std::uint32_t length = count * SECTOR;
     send_command({in ? 0x28u : 0x2au, 0, 0, 0, first >> 8, first & 0xff, 0, 0, count, 0}, length,
@@ -178,7 +181,7 @@ int move_sectors(bool in, unsigned first, unsigned count, void *data)
 }
 
 /* The first command after a reset fails, and says so. */
-bool wake_disk()
+static bool wake_disk()
 {
     for (int tries = 0; tries < 3; tries++) {
         send_command({0, 0, 0, 0, 0, 0}, 0, false);
@@ -191,8 +194,6 @@ bool wake_disk()
     }
     return false;
 }
-
-} // namespace
 
 KTEST(a_short_packet_ends_the_data)
 {
@@ -356,17 +357,6 @@ static void load(void *)
     kthread_exit(0);
 }
 
-/* Reads the events of all that came and went. Returns how many there were. */
-static int read_events()
-{
-    auto *event = kmem_new<usb_event>();
-    int count = 0;
-    while (usb_wait_event(event, true) == 0)
-        count++;
-    kmem_delete(event);
-    return count;
-}
-
 /* The board's script pulls and plugs when it reads these lines. */
 KTEST(a_disk_comes_and_goes_without_a_trace)
 {
@@ -376,7 +366,7 @@ KTEST(a_disk_comes_and_goes_without_a_trace)
 
     for (int round = 0; round < ROUNDS; round++) {
         if (round == WARM_UP) {
-            read_events();
+            read_usb_events();
             before.take();
         }
         test_threads threads;
@@ -389,7 +379,7 @@ KTEST(a_disk_comes_and_goes_without_a_trace)
         printf_nostamp("plug it in\n");
         KREQUIRE(wait_long_for([] { return disk != nullptr; }));
     }
-    KCHECK_EQ(read_events(), 99); /* the latest */
+    KCHECK_EQ(read_usb_events(), 99); /* the latest */
     after.take();
     KCHECK(after.same_as(before));
 }

@@ -136,6 +136,10 @@ enum : std::uint8_t {
 };
 
 /* The packet size proper; above it stand the packets a microframe. */
+constexpr unsigned UE_GET_TRANS(unsigned wMaxPacketSize) /* packets of a microframe */
+{
+    return (wMaxPacketSize >> 11 & 0x3) + 1;
+}
 constexpr unsigned UE_GET_SIZE(unsigned wMaxPacketSize)
 {
     return wMaxPacketSize & 0x7ff;

@@ -41,16 +41,4 @@ int fd_dupopen(int old, bool moveit, int flags, int *fd)
     return 0;
 }
 
-constinit const cdevsw filedesc_cdevsw = {
-    .d_open = filedescopen,
-    .d_close = no_entry,
-    .d_read = no_entry,
-    .d_write = no_entry,
-    .d_ioctl = no_entry,
-    .d_stop = nostop,
-    .d_poll = seltrue,
-    .d_mmap = nommap,
-    .d_kqfilter = seltrue_kqfilter,
-    .d_discard = no_entry,
-    .d_flag = D_OTHER | D_MPSAFE,
-};
+constinit const cdevsw filedesc_cdevsw = cloning_cdevsw(filedescopen, D_MPSAFE);

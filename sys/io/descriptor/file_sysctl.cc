@@ -118,8 +118,7 @@ static bool may_see_files(proc *p)
 {
     mutex_guard guard(*p->p_lock);
     return kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_SEE, p,
-                                   KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_OPENFILES), nullptr,
-                                   nullptr) == 0;
+                                   KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_OPENFILES)) == 0;
 }
 
 /* A process that is held cannot exit, so its place in the list stays good. */

@@ -49,7 +49,6 @@ KTEST(paths_of_every_call)
         fd_free();
         curlwp->l_fd = parent;
     });
-    measure("ask for an authorisation", [] {
-        kauth_authorize_system(curlwp->l_cred, KAUTH_SYSTEM_REBOOT, 0, nullptr, nullptr, nullptr);
-    });
+    measure("ask for an authorisation",
+            [] { kauth_authorize_system(curlwp->l_cred, KAUTH_SYSTEM_REBOOT); });
 }

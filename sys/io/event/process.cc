@@ -22,8 +22,7 @@ static klist &notes_of(proc *p)
 
 static bool may_watch(proc *p)
 {
-    return kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_KEVENT_FILTER, p, nullptr, nullptr,
-                                   nullptr) == 0;
+    return kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_KEVENT_FILTER, p) == 0;
 }
 
 static int filt_procattach(knote *kn)

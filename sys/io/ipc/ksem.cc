@@ -167,9 +167,7 @@ static int ksem_listener_cb(kauth_cred *cred, std::uint64_t action, void *, void
 
 static int ksem_perm(lwp *l, ksem *ks)
 {
-    return kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_SEMAPHORE, 0, ks, nullptr, nullptr)
-               ? EACCES
-               : 0;
+    return kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_SEMAPHORE, 0, ks) ? EACCES : 0;
 }
 
 static ksem *ksem_lookup(const char *name) REQUIRES(ksem_lock)

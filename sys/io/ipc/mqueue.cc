@@ -376,7 +376,7 @@ static int mqueue_remove_name(lwp *l, const char *name, mqueue **unused)
 
     if (!mq)
         return ENOENT;
-    if (kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_MQUEUE, 0, mq, nullptr, nullptr))
+    if (kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_MQUEUE, 0, mq))
         return EACCES;
     mqueue_head.remove(mq);
     const mutex_guard queue_guard(mq->mq_mtx);

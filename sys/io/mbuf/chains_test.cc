@@ -25,26 +25,28 @@ struct chain {
     bool has_header() const { return m->m_flags & M_PKTHDR; }
 };
 
-constinit chain chains[CHAINS] = {};
+} // namespace
 
-int below(int limit)
+static constinit chain chains[CHAINS] = {};
+
+static int below(int limit)
 {
     return int(ktest_random() % unsigned(limit));
 }
 
-chain &any_chain()
+static chain &any_chain()
 {
     return chains[below(CHAINS)];
 }
 
 /* The lengths that matter are those of mbufs and clusters, a little more and a little less. */
-int some_length(int most)
+static int some_length(int most)
 {
     static constexpr int sizes[] = {0, 4, MHLEN, MLEN, MINCLSIZE, MCLBYTES, 3000, ROOM};
     return min(most, max(0, sizes[below(8)] + below(9) - 4));
 }
 
-int allocated()
+static int allocated()
 {
     int count = 0;
     percpu_foreach(
@@ -57,7 +59,7 @@ int allocated()
     return count;
 }
 
-bool is_as_it_should(const chain &c)
+static bool is_as_it_should(const chain &c)
 {
     static char there[ROOM];
     int length = 0;
@@ -74,14 +76,14 @@ bool is_as_it_should(const chain &c)
     return memcmp(there, c.bytes, length) == 0;
 }
 
-void clear(chain &c)
+static void clear(chain &c)
 {
     c.m = m_freem(c.m);
     c.length = 0;
 }
 
 /* Pieces of all kinds, with room in front and behind. */
-void build(chain &c)
+static void build(chain &c)
 {
     clear(c);
     c.m = below(3) ? m_gethdr(M_MAYSLEEP, MT_DATA) : m_get(M_MAYSLEEP, MT_DATA);
@@ -103,7 +105,7 @@ void build(chain &c)
 }
 
 /* `to` becomes a chain that holds a part of the bytes of `from`. */
-void become(chain &to, mbuf *m, const chain &from, int offset, int length)
+static void become(chain &to, mbuf *m, const chain &from, int offset, int length)
 {
     if (&to != &from)
         m_freem(to.m);
@@ -112,7 +114,7 @@ void become(chain &to, mbuf *m, const chain &from, int offset, int length)
     memmove(to.bytes, from.bytes + offset, length);
 }
 
-void copy(chain &c)
+static void copy(chain &c)
 {
     const int offset = below(2) * below(c.length);
     const int length = 1 + below(c.length - offset);
@@ -127,7 +129,7 @@ void copy(chain &c)
     become(to, m, c, offset, all ? c.length - offset : length);
 }
 
-void split(chain &c)
+static void split(chain &c)
 {
     const int length = below(c.length);
     mbuf *rest = m_split(c.m, length, M_MAYSLEEP);
@@ -141,7 +143,7 @@ void split(chain &c)
     c.length = length;
 }
 
-void join(chain &c)
+static void join(chain &c)
 {
     chain &other = any_chain();
     if (&other == &c || c.length + other.length > ROOM)
@@ -157,7 +159,7 @@ void join(chain &c)
     build(other);
 }
 
-void trim(chain &c)
+static void trim(chain &c)
 {
     const int length = some_length(c.length + 10);
     const bool front = below(2);
@@ -167,7 +169,7 @@ void trim(chain &c)
         memmove(c.bytes, c.bytes + length, c.length);
 }
 
-void prepend(chain &c)
+static void prepend(chain &c)
 {
     const int length = below(MHLEN + 1);
     if (c.length + length > ROOM)
@@ -180,7 +182,7 @@ void prepend(chain &c)
         c.m->m_pkthdr.len = c.length;
 }
 
-void gather_at_head(chain &c)
+static void gather_at_head(chain &c)
 {
     const int length = below(min(c.length, MHLEN) + 1);
     const int room = (MHLEN - length) / 2;
@@ -189,7 +191,7 @@ void gather_at_head(chain &c)
 }
 
 /* Whoever asked for the piece may write to it. */
-void gather_anywhere(chain &c)
+static void gather_anywhere(chain &c)
 {
     const int offset = below(c.length);
     const int length = 1 + below(min(c.length - offset, MCLBYTES));
@@ -201,7 +203,7 @@ void gather_anywhere(chain &c)
     m->m_data[at] = c.bytes[offset] = char(ktest_random());
 }
 
-void write(chain &c)
+static void write(chain &c)
 {
     static char from[ROOM];
     const int offset = below(min(c.length + 300, ROOM));
@@ -225,13 +227,11 @@ void write(chain &c)
     memcpy(c.bytes + offset, from, length);
 }
 
-void defrag(chain &c)
+static void defrag(chain &c)
 {
     if (c.has_header())
         KCHECK_EQ(m_defrag(c.m, M_MAYSLEEP), c.m);
 }
-
-} // namespace
 
 KTEST(chains_hold_what_flat_arrays_hold)
 {

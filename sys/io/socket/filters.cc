@@ -87,7 +87,7 @@ static int filt_solisten(knote *kn, long hint)
     return so->so_completeqlen > 0;
 }
 
-static void detach(knote *kn, sockbuf socket::*buffer)
+static void detach_filter(knote *kn, sockbuf socket::*buffer)
 {
     socket *so = socket_of(kn);
     socket_guard guard(so);
@@ -99,12 +99,12 @@ static void detach(knote *kn, sockbuf socket::*buffer)
 
 static void filt_sordetach(knote *kn)
 {
-    detach(kn, &socket::so_rcv);
+    detach_filter(kn, &socket::so_rcv);
 }
 
 static void filt_sowdetach(knote *kn)
 {
-    detach(kn, &socket::so_snd);
+    detach_filter(kn, &socket::so_snd);
 }
 
 static constexpr int FLAGS = FILTEROP_ISFD | FILTEROP_MPSAFE;

@@ -42,19 +42,18 @@ int kauth_authorize_device(kauth_cred *cred, int action, void *arg0, void *arg1,
 
 int kauth_authorize_device_tty(kauth_cred *cred, int action, tty *tp)
 {
-    return kauth_authorize_device(cred, action, tp, nullptr, nullptr, nullptr);
+    return kauth_authorize_device(cred, action, tp);
 }
 
 int kauth_authorize_device_spec(kauth_cred *cred, int access, vnode *vp)
 {
-    return kauth_authorize_device(cred, KAUTH_DEVICE_RAWIO_SPEC, KAUTH_ARG(access), vp, nullptr,
-                                  nullptr);
+    return kauth_authorize_device(cred, KAUTH_DEVICE_RAWIO_SPEC, KAUTH_ARG(access), vp);
 }
 
 int kauth_authorize_device_passthru(kauth_cred *cred, dev_t dev, unsigned long bits, void *data)
 {
     return kauth_authorize_device(cred, KAUTH_DEVICE_RAWIO_PASSTHRU, KAUTH_ARG(bits),
-                                  KAUTH_ARG(static_cast<std::uint32_t>(dev)), data, nullptr);
+                                  KAUTH_ARG(static_cast<std::uint32_t>(dev)), data);
 }
 
 /* The bits of an access mode by what they need: list a directory, append, change times... */

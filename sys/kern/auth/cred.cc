@@ -120,8 +120,7 @@ int kauth_proc_setgroups(lwp *l, kauth_cred *changed)
     proc_crmod_enter();
     kauth_cred *cred = proc_of(l)->p_cred;
     cred_clone(cred, changed, false);
-    if (int error = kauth_authorize_process(cred, KAUTH_PROCESS_SETID, proc_of(l), nullptr, nullptr,
-                                            nullptr)) {
+    if (int error = kauth_authorize_process(cred, KAUTH_PROCESS_SETID, proc_of(l))) {
         proc_crmod_leave(cred, changed, false);
         return error;
     }

@@ -66,11 +66,16 @@ void kauth_unlisten_scope(kauth_listener *);
 int kauth_authorize_action(kauth_scope *, kauth_cred *, std::uint64_t action, void *, void *,
                            void *, void *);
 int kauth_authorize_generic(kauth_cred *, int action, void *);
-int kauth_authorize_system(kauth_cred *, int action, int request, void *, void *, void *);
-int kauth_authorize_process(kauth_cred *, int action, proc *, void *, void *, void *);
-int kauth_authorize_network(kauth_cred *, int action, int request, void *, void *, void *);
-int kauth_authorize_machdep(kauth_cred *, int action, void *, void *, void *, void *);
-int kauth_authorize_device(kauth_cred *, int action, void *, void *, void *, void *);
+int kauth_authorize_system(kauth_cred *, int action, int request = 0, void * = nullptr,
+                           void * = nullptr, void * = nullptr);
+int kauth_authorize_process(kauth_cred *, int action, proc *, void * = nullptr, void * = nullptr,
+                            void * = nullptr);
+int kauth_authorize_network(kauth_cred *, int action, int request = 0, void * = nullptr,
+                            void * = nullptr, void * = nullptr);
+int kauth_authorize_machdep(kauth_cred *, int action, void * = nullptr, void * = nullptr,
+                            void * = nullptr, void * = nullptr);
+int kauth_authorize_device(kauth_cred *, int action, void * = nullptr, void * = nullptr,
+                           void * = nullptr, void * = nullptr);
 int kauth_authorize_device_tty(kauth_cred *, int action, tty *);
 int kauth_authorize_device_spec(kauth_cred *, int access, vnode *);
 int kauth_authorize_device_passthru(kauth_cred *, dev_t, unsigned long bits, void *data);

@@ -3,9 +3,7 @@
 #include "abi/errno.h"
 #include "kern/test/ktest.h"
 
-namespace
-{
-kcpuset *set_of(std::uint32_t bits)
+static kcpuset *set_of(std::uint32_t bits)
 {
     kcpuset *kcp;
     kcpuset_create(&kcp, true);
@@ -16,13 +14,12 @@ kcpuset *set_of(std::uint32_t bits)
     return kcp;
 }
 
-std::uint32_t bits_of(const kcpuset *kcp)
+static std::uint32_t bits_of(const kcpuset *kcp)
 {
     std::uint32_t bits = 0;
     kcpuset_export_u32(kcp, &bits, sizeof(bits));
     return bits;
 }
-} // namespace
 
 KTEST(combinations_agree_with_words)
 {

@@ -167,8 +167,8 @@ static int interrupt_set_affinity_sysctl(const sysctl_request *r, const sysctlno
     cpuset_guard cpus;
     int error;
 
-    if (kauth_authorize_system(cred_of(r->l), KAUTH_SYSTEM_INTR, KAUTH_REQ_SYSTEM_INTR_AFFINITY,
-                               nullptr, nullptr, nullptr) != 0)
+    if (kauth_authorize_system(cred_of(r->l), KAUTH_SYSTEM_INTR, KAUTH_REQ_SYSTEM_INTR_AFFINITY) !=
+        0)
         return EPERM;
     if (!read_request(r, node, cpus, &error))
         return error;
@@ -201,8 +201,7 @@ static int change_shield(const sysctl_request *r, const sysctlnode *node, bool s
     cpuset_guard cpus;
     int error;
 
-    if (kauth_authorize_system(cred_of(r->l), KAUTH_SYSTEM_CPU, KAUTH_REQ_SYSTEM_CPU_SETSTATE,
-                               nullptr, nullptr, nullptr) != 0)
+    if (kauth_authorize_system(cred_of(r->l), KAUTH_SYSTEM_CPU, KAUTH_REQ_SYSTEM_CPU_SETSTATE) != 0)
         return EPERM;
     if (!read_request(r, node, cpus, &error))
         return error;

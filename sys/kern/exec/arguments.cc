@@ -124,8 +124,8 @@ static int find_arguments(const sysctl_request *r, vmspace **vm, vaddr_t *string
     if (!p)
         return EINVAL;
     mutex_guard process_guard(*p->p_lock);
-    if (int error = kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_SEE, p,
-                                            KAUTH_ARG(request), nullptr, nullptr))
+    if (int error =
+            kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_SEE, p, KAUTH_ARG(request)))
         return error;
     if (!r->oldp)
         return 0;

@@ -295,7 +295,7 @@ static int copy_actions(const proc *p, user_ptr<const posix_spawn_file_actions_t
 }
 
 /* The parent's debugger learns of the child once it has a program. */
-[[gnu::noinline]] static void report_to_debugger(proc *p, pid_t child)
+[[gnu::noinline]] static void report_spawn(proc *p, pid_t child)
 {
     mutex_enter(&proc_lock);
     if ((p->p_slflag & (PSL_TRACED | PSL_TRACESPAWN)) != (PSL_TRACED | PSL_TRACESPAWN)) {
@@ -329,7 +329,7 @@ static int do_posix_spawn(lwp *l, spawn_exec_data *data, pid_t *pid)
         return data->sed_error;
     *pid = child[0];
     if (p->p_slflag & PSL_TRACED)
-        report_to_debugger(p, *pid);
+        report_spawn(p, *pid);
     return 0;
 }
 

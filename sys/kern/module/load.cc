@@ -54,8 +54,7 @@ int module_load(const char *name, int flags, prop_dictionary *properties, modcla
         module_print("%s module `%s' already loaded", "requested", name);
         return EEXIST;
     }
-    if (int error = kauth_authorize_system(kauth_cred_get(), KAUTH_SYSTEM_MODULE, 0, nullptr,
-                                           nullptr, nullptr))
+    if (int error = kauth_authorize_system(kauth_cred_get(), KAUTH_SYSTEM_MODULE))
         return error;
     return module_do_load(name, flags, properties, false);
 }
@@ -66,7 +65,7 @@ int module_autoload(const char *name, modclass)
     if (!module_autoload_on || strchr(name, '/') || strchr(name, '@') || strchr(name, '.'))
         return EPERM;
     int error = kauth_authorize_system(kauth_cred_get(), KAUTH_SYSTEM_MODULE, 0, nullptr,
-                                       reinterpret_cast<void *>(1), nullptr);
+                                       reinterpret_cast<void *>(1));
     if (error == 0)
         error = module_do_load(name, 0, nullptr, true);
     module_print("Autoload for `%s' requested by pid %d (%s), status %d", name,

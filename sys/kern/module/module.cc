@@ -120,7 +120,7 @@ int module_builtin_add(const modinfo *const *infos, std::size_t count, bool init
 {
     if (init)
         if (int error = kauth_authorize_system(kauth_cred_get(), KAUTH_SYSTEM_MODULE, 0, nullptr,
-                                               reinterpret_cast<void *>(1), nullptr))
+                                               reinterpret_cast<void *>(1)))
             return error;
 
     kernconfig_guard guard;
@@ -144,7 +144,7 @@ int module_builtin_remove(const modinfo *info, bool fini)
 {
     if (fini)
         if (int error = kauth_authorize_system(kauth_cred_get(), KAUTH_SYSTEM_MODULE, 0,
-                                               reinterpret_cast<void *>(1), nullptr, nullptr))
+                                               reinterpret_cast<void *>(1)))
             return error;
     kernconfig_guard guard;
     if (fini)
@@ -295,7 +295,7 @@ void module_builtin_require_force()
 int module_unload(const char *name)
 {
     if (int error = kauth_authorize_system(kauth_cred_get(), KAUTH_SYSTEM_MODULE, 0,
-                                           KAUTH_ARG(MODCTL_UNLOAD), nullptr, nullptr))
+                                           KAUTH_ARG(MODCTL_UNLOAD)))
         return error;
     kernconfig_guard guard;
     return module_do_unload(name, true);

@@ -49,8 +49,7 @@ static int set_affinities(const sys__sched_setaffinity_args *uap, kcpuset *cpus,
         return error;
     if (int error = target.find(uap->pid))
         return error;
-    if (int error = kauth_authorize_process(kauth_cred_get(), KAUTH_PROCESS_SETAFFINITY, target,
-                                            nullptr, nullptr, nullptr))
+    if (int error = kauth_authorize_process(kauth_cred_get(), KAUTH_PROCESS_SETAFFINITY, target))
         return error;
     return target.for_each_lwp(uap->lid, [&](lwp *l) {
         set_affinity(l, cpus, ci, unused);
@@ -79,8 +78,7 @@ static int get_affinity(pid_t pid, lwpid_t lid, kcpuset *cpus) UNCHECKED_LOCKS
         return ESRCH;
 
     proc *p = l->l_proc;
-    const int error = kauth_authorize_process(kauth_cred_get(), KAUTH_PROCESS_GETAFFINITY, p,
-                                              nullptr, nullptr, nullptr);
+    const int error = kauth_authorize_process(kauth_cred_get(), KAUTH_PROCESS_GETAFFINITY, p);
     if (error == 0) {
         lwp_lock(l);
         if (l->l_affinity)

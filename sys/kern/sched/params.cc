@@ -72,8 +72,7 @@ int do_sched_getparam(pid_t pid, lwpid_t lid, int *policy, sched_param *params) 
         return ESRCH;
 
     proc *p = l->l_proc;
-    int error = kauth_authorize_process(kauth_cred_get(), KAUTH_PROCESS_GETSCHED, p, nullptr,
-                                        nullptr, nullptr);
+    int error = kauth_authorize_process(kauth_cred_get(), KAUTH_PROCESS_GETSCHED, p);
     lwp_lock(l);
     const int sched_class = l->l_class, priority = l->l_priority;
     lwp_unlock(l);

@@ -25,8 +25,7 @@ static constinit int psets_count = 0;
 
 static int authorize(int request, psetid_t psid)
 {
-    return kauth_authorize_system(kauth_cred_get(), KAUTH_SYSTEM_PSET, request, KAUTH_ARG(psid),
-                                  nullptr, nullptr)
+    return kauth_authorize_system(kauth_cred_get(), KAUTH_SYSTEM_PSET, request, KAUTH_ARG(psid))
                ? EPERM
                : 0;
 }

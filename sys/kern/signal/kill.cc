@@ -14,8 +14,7 @@
 
 static int may_signal(lwp *l, proc *p, int sig)
 {
-    return kauth_authorize_process(cred_of(l), KAUTH_PROCESS_SIGNAL, p, KAUTH_ARG(sig), nullptr,
-                                   nullptr);
+    return kauth_authorize_process(cred_of(l), KAUTH_PROCESS_SIGNAL, p, KAUTH_ARG(sig));
 }
 
 /* True when the process may be signalled, and was if there is a signal. */

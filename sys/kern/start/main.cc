@@ -106,6 +106,9 @@
 #include "kern/test/memfs.h"
 #include "kern/test/runner.h"
 #endif
+#ifdef PACKET_PORTS
+#include "kern/test/wire.h"
+#endif
 
 static void set_limits()
 {
@@ -302,6 +305,9 @@ static void find_root()
         mount_test_root();
         return;
     }
+#endif
+#ifdef PACKET_PORTS
+    wire_attach_devices();
 #endif
     cpu_rootconf();
     cpu_dumpconf();

@@ -28,8 +28,7 @@ void kern_reboot(int howto, char *bootstr)
 
 int sys_reboot(lwp *l, const sys_reboot_args *args, register_t *)
 {
-    int error =
-        kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_REBOOT, 0, nullptr, nullptr, nullptr);
+    int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_REBOOT);
     if (error)
         return error;
 

@@ -64,7 +64,7 @@ static int sysctl_kern_rtc_offset(const sysctl_request *r, const sysctlnode *nod
     if (!sysctl_new_int(r, node, &wanted, &error))
         return error;
     if (kauth_authorize_system(cred_of(curlwp), KAUTH_SYSTEM_TIME, KAUTH_REQ_SYSTEM_TIME_RTCOFFSET,
-                               KAUTH_ARG(wanted), nullptr, nullptr))
+                               KAUTH_ARG(wanted)))
         return EPERM;
     if (wanted == rtc_offset)
         return 0;
@@ -184,8 +184,8 @@ static constexpr sysctl_item text(const char *name, const char *value)
 }
 
 /* Programs may change it; what it means decides the handler, if there is one. */
-static constexpr sysctl_item setting(int number, const char *name, void *value, sysctl_handler *handler,
-                           std::uint32_t flags = 0)
+static constexpr sysctl_item setting(int number, const char *name, void *value,
+                                     sysctl_handler *handler, std::uint32_t flags = 0)
 {
     return {.number = number,
             .name = name,

@@ -4,19 +4,18 @@
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
 
-namespace
-{
-constexpr int TEST_NODE = 77; /* below "vendor" */
+static constexpr int TEST_NODE = 77; /* below "vendor" */
 
 template <class... Number>
-int request(void *oldp, std::size_t *oldlen, const void *newp, std::size_t newlen, Number... path)
+static int request(void *oldp, std::size_t *oldlen, const void *newp, std::size_t newlen,
+                   Number... path)
 {
     const int name[] = {path...};
     return old_sysctl(name, sizeof...(path), oldp, oldlen, newp, newlen, nullptr);
 }
 
-int create(sysctllog **log, std::uint32_t flags, std::uint32_t type, const char *name,
-           std::uint64_t value, void *data, std::size_t size, int number)
+static int create(sysctllog **log, std::uint32_t flags, std::uint32_t type, const char *name,
+                  std::uint64_t value, void *data, std::size_t size, int number)
 {
     return sysctl_createv({.log = log,
                            .path = {CTL_VENDOR, TEST_NODE, number},
@@ -29,7 +28,7 @@ int create(sysctllog **log, std::uint32_t flags, std::uint32_t type, const char 
 }
 
 /* The node that all others here hang below. */
-void create_test_node(sysctllog **log)
+static void create_test_node(sysctllog **log)
 {
     KCHECK_EQ(sysctl_createv({.log = log,
                               .path = {CTL_VENDOR, TEST_NODE},
@@ -40,7 +39,7 @@ void create_test_node(sysctllog **log)
 }
 
 /* Children are in order, know their parent, and are no newer than it. */
-bool sound(const sysctlnode *parent)
+static bool sound(const sysctlnode *parent)
 {
     std::span<sysctlnode> children = sysctl_children(parent);
     if (children.empty())
@@ -63,7 +62,6 @@ bool sound(const sysctlnode *parent)
     }
     return true;
 }
-} // namespace
 
 KTEST(nodes_come_and_go)
 {

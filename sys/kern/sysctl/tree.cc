@@ -99,9 +99,7 @@ int sysctl_check_version(const sysctlnode *node, const char *function)
 
 int sysctl_authorize(lwp *l, int request)
 {
-    return l ? kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_SYSCTL, request, nullptr, nullptr,
-                                      nullptr)
-             : 0;
+    return l ? kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_SYSCTL, request) : 0;
 }
 
 int sysctl_read_record(const sysctl_request *r, sysctlnode *record)

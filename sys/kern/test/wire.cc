@@ -3,8 +3,10 @@
 #include "abi/sockio.h"
 #include "arch/mips/atheros/arbus.h"
 #include "arch/mips/atheros/soc.h"
+#include "dev/tree/autoconf.h"
 #include "io/mbuf/mbuf.h"
 #include "kern/alloc/kmem.h"
+#include "kern/base/printf.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "net/capture/tap.h"
@@ -287,4 +289,36 @@ static constinit if_clone wire_cloner = {
 void wire_init()
 {
     if_clone_attach(&wire_cloner);
+}
+
+static int wire_match(device *, cfdata *, void *)
+{
+    return 1;
+}
+
+static void wire_attach(device *, device *self, void *)
+{
+    const mutex_guard guard(if_clone_mtx);
+
+    aprint_normal("%s: packet port\n", device_xname(self));
+    if (wire_clone_create(&wire_cloner, device_unit(self)) != 0)
+        config_attach_failed(self);
+}
+
+static constinit cfdriver wire_cd = {.cd_name = "wire", .cd_class = DV_IFNET};
+static constinit cfattach wire_ca = {
+    .ca_name = "wire",
+    .ca_flags = DVF_PRIV_ALLOC,
+    .ca_match = wire_match,
+    .ca_attach = wire_attach,
+};
+
+void wire_attach_devices()
+{
+    static constinit cfdata entry = {"wire", "wire", 0, FSTATE_STAR, nullptr, 0, nullptr};
+
+    config_cfdriver_attach(&wire_cd);
+    config_cfattach_attach("wire", &wire_ca);
+    for (int unit = 0; unit < int{PORT_COUNT}; unit++)
+        config_attach_pseudo(&entry);
 }

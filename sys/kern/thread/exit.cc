@@ -98,7 +98,7 @@ static void lwp_become_zombie(lwp *l) UNCHECKED_LOCKS
 }
 
 /* With proc_lock held, which is given up while the debugger looks. */
-[[gnu::noinline]] static void report_to_debugger(lwp *l) UNCHECKED_LOCKS
+[[gnu::noinline]] static void report_thread_exit(lwp *l) UNCHECKED_LOCKS
 {
     proc *p = l->l_proc;
 
@@ -131,7 +131,7 @@ void lwp_exit(lwp *l) UNCHECKED_LOCKS
 
     mutex_enter(&proc_lock);
     if (p->p_slflag & PSL_TRACED)
-        report_to_debugger(l);
+        report_thread_exit(l);
     list<lwp, &lwp::l_list>::remove(l);
     mutex_exit(&proc_lock);
 

@@ -37,8 +37,8 @@ int sys___adjtime50(lwp *l, const sys___adjtime50_args *uap, register_t *)
 {
     timeval delta, old_delta = {};
 
-    if (int error = kauth_authorize_system(
-            l->l_cred, KAUTH_SYSTEM_TIME, KAUTH_REQ_SYSTEM_TIME_ADJTIME, nullptr, nullptr, nullptr))
+    if (int error =
+            kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_TIME, KAUTH_REQ_SYSTEM_TIME_ADJTIME))
         return error;
     if (uap->delta) {
         if (int error = copyin(uap->delta, &delta))

@@ -159,8 +159,7 @@ int sys_acct(lwp *l, const sys_acct_args *uap, register_t *)
 {
     vnode *vp = nullptr;
 
-    if (int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_ACCOUNTING, 0, nullptr, nullptr,
-                                           nullptr))
+    if (int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_ACCOUNTING))
         return error;
     if (uap->path)
         if (int error = open_accounting_file(l, uap->path, &vp))

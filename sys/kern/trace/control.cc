@@ -49,8 +49,8 @@ static int ktrace_listener_cb(kauth_cred *cred, std::uint64_t action, void *, vo
 
 static bool may_trace(proc *p, unsigned long request)
 {
-    return kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_KTRACE, p, KAUTH_ARG(request),
-                                   nullptr, nullptr) == 0;
+    return kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_KTRACE, p, KAUTH_ARG(request)) ==
+           0;
 }
 
 bool ktrcanset(proc *p)

@@ -2,14 +2,12 @@
 
 #include "kern/test/ktest.h"
 
-namespace
-{
-constexpr std::uint32_t LARGEST = 1300; /* three levels, the last nodes cut off */
+static constexpr std::uint32_t LARGEST = 1300; /* three levels, the last nodes cut off */
 
-bool model[LARGEST];
+static bool model[LARGEST];
 
 /* Where the first run that stays within a leaf starts. */
-std::uint32_t first_run(std::uint32_t blocks, std::uint32_t count)
+static std::uint32_t first_run(std::uint32_t blocks, std::uint32_t count)
 {
     std::uint32_t length = 0;
     for (std::uint32_t i = 0; i < blocks; i++) {
@@ -22,7 +20,7 @@ std::uint32_t first_run(std::uint32_t blocks, std::uint32_t count)
     return BLIST_NONE;
 }
 
-std::uint32_t set_range(std::uint32_t first, std::uint32_t count, bool free)
+static std::uint32_t set_range(std::uint32_t first, std::uint32_t count, bool free)
 {
     std::uint32_t changed = 0;
     for (std::uint32_t i = first; i < first + count; i++) {
@@ -33,14 +31,13 @@ std::uint32_t set_range(std::uint32_t first, std::uint32_t count, bool free)
 }
 
 /* A range that is allocated throughout. */
-std::uint32_t allocated_run(std::uint32_t first, std::uint32_t blocks, std::uint32_t most)
+static std::uint32_t allocated_run(std::uint32_t first, std::uint32_t blocks, std::uint32_t most)
 {
     std::uint32_t count = 0;
     while (first + count < blocks && count < most && !model[first + count])
         count++;
     return count;
 }
-} // namespace
 
 KTEST(agrees_with_a_row_of_flags)
 {

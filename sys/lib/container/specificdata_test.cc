@@ -2,19 +2,16 @@
 
 #include "kern/test/ktest.h"
 
-namespace
-{
-constexpr unsigned OBJECTS = 4;
-constexpr unsigned KEYS = 6;
+static constexpr unsigned OBJECTS = 4;
+static constexpr unsigned KEYS = 6;
 
 /* How often the data of each kind was destroyed. Data points into this. */
-unsigned destroyed[KEYS];
+static unsigned destroyed[KEYS];
 
-void count_destroyed(void *data)
+static void count_destroyed(void *data)
 {
     ++*static_cast<unsigned *>(data);
 }
-} // namespace
 
 KTEST(every_set_value_is_destroyed_once)
 {

@@ -4,30 +4,28 @@
 #include "kern/test/ktest.h"
 #include <span>
 
-namespace
-{
-constexpr unsigned KEYS = 400;
+static constexpr unsigned KEYS = 400;
 
 struct key {
     std::uint8_t bytes[8];
 };
 
 /* The first three have the same first 32 bits of hash, so only the keyed part tells them apart. */
-constexpr key colliding[] = {
+static constexpr key colliding[] = {
     {{0x11, 0x11, 0x11, 0x11, 0x44, 0x44, 0x44, 0x44}},
     {{0x22, 0x22, 0x22, 0x22, 0x1c, 0x1c, 0x24, 0x80}},
     {{0x33, 0x33, 0x33, 0x33, 0xe2, 0x40, 0x7f, 0xde}},
 };
 
-key keys[KEYS];
-void *model[KEYS];
+static key keys[KEYS];
+static void *model[KEYS];
 
 /* Memory that fails now and then, and knows what is still out. */
-unsigned blocks_out;
-unsigned failures;
-bool scarce;
+static unsigned blocks_out;
+static unsigned failures;
+static bool scarce;
 
-std::uintptr_t count_alloc(std::size_t length)
+static std::uintptr_t count_alloc(std::size_t length)
 {
     if (scarce && ktest_random() % 16 == 0) {
         failures++;
@@ -37,21 +35,21 @@ std::uintptr_t count_alloc(std::size_t length)
     return reinterpret_cast<std::uintptr_t>(kmem_alloc(length, KM_SLEEP));
 }
 
-void count_free(std::uintptr_t address, std::size_t length)
+static void count_free(std::uintptr_t address, std::size_t length)
 {
     blocks_out--;
     kmem_free(reinterpret_cast<void *>(address), length);
 }
 
-constexpr thmap_ops counting = {count_alloc, count_free};
+static constexpr thmap_ops counting = {count_alloc, count_free};
 
-void free_staged(thmap *map)
+static void free_staged(thmap *map)
 {
     thmap_gc(map, thmap_stage_gc(map));
     KCHECK_EQ(thmap_stage_gc(map), nullptr);
 }
 
-void agree_with_table(unsigned flags)
+static void agree_with_table(unsigned flags)
 {
     scarce = false;
     blocks_out = failures = 0;
@@ -94,7 +92,6 @@ void agree_with_table(unsigned flags)
     thmap_destroy(map);
     KCHECK_EQ(blocks_out, 0);
 }
-} // namespace
 
 KTEST(agrees_with_a_table_of_values)
 {

@@ -11,15 +11,12 @@ using std::int64_t;
 using std::uint32_t;
 using std::uint64_t;
 
-namespace
-{
-
 struct halves {
     uint32_t high, low;
 };
 
 /* high:low / divisor, where high < divisor, so that the quotient has 32 bits. */
-uint32_t divide_wide(uint32_t high, uint32_t low, uint32_t divisor, uint32_t &remainder)
+static uint32_t divide_wide(uint32_t high, uint32_t low, uint32_t divisor, uint32_t &remainder)
 {
     /*
      * Two digits of 16 bits. With the divisor's top bit set, the quotient of the leading
@@ -50,7 +47,7 @@ uint32_t divide_wide(uint32_t high, uint32_t low, uint32_t divisor, uint32_t &re
     return quotient;
 }
 
-uint64_t divide(uint64_t dividend, uint64_t divisor, uint64_t &remainder)
+static uint64_t divide(uint64_t dividend, uint64_t divisor, uint64_t &remainder)
 {
     uint32_t high = uint32_t(dividend >> 32);
     uint32_t low = uint32_t(dividend);
@@ -93,12 +90,10 @@ uint64_t divide(uint64_t dividend, uint64_t divisor, uint64_t &remainder)
     return quotient;
 }
 
-uint64_t magnitude(int64_t x)
+static uint64_t magnitude(int64_t x)
 {
     return x < 0 ? -uint64_t(x) : uint64_t(x);
 }
-
-} // namespace
 
 extern "C" {
 

@@ -1,11 +1,9 @@
 #include "kern/test/ktest.h"
 #include <bit>
 
-namespace
-{
-
 /* Bit by bit, as on paper. */
-std::uint64_t slow_division(std::uint64_t dividend, std::uint64_t divisor, std::uint64_t &rest)
+static std::uint64_t slow_division(std::uint64_t dividend, std::uint64_t divisor,
+                                   std::uint64_t &rest)
 {
     std::uint64_t quotient = 0;
     rest = 0;
@@ -21,7 +19,7 @@ std::uint64_t slow_division(std::uint64_t dividend, std::uint64_t divisor, std::
 }
 
 /* Any length, and often all ones or all zeros at an end, where estimates go wrong. */
-std::uint64_t awkward_number()
+static std::uint64_t awkward_number()
 {
     std::uint64_t x = std::uint64_t(ktest_random()) << 32 | ktest_random();
     std::uint32_t shape = ktest_random();
@@ -32,8 +30,6 @@ std::uint64_t awkward_number()
         x &= ~std::uint64_t(0) << (shape >> 22) % 64;
     return x;
 }
-
-} // namespace
 
 KTEST(division_agrees_with_shift_and_subtract)
 {

@@ -1,22 +1,19 @@
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
 
-namespace
-{
+static constexpr unsigned ARENA = 256;
 
-constexpr unsigned ARENA = 256;
+static unsigned char arena[ARENA];
+static unsigned char expected[ARENA];
 
-unsigned char arena[ARENA];
-unsigned char expected[ARENA];
-
-void fill_both()
+static void fill_both()
 {
     for (unsigned i = 0; i < ARENA; i++)
         arena[i] = expected[i] = static_cast<unsigned char>(ktest_random());
 }
 
 /* Compared without memcmp, which is itself under test. */
-bool arena_as_expected()
+static bool arena_as_expected()
 {
     for (unsigned i = 0; i < ARENA; i++)
         if (arena[i] != expected[i])
@@ -25,18 +22,16 @@ bool arena_as_expected()
 }
 
 /* Lengths up to three rounds of the unrolled loops, at every position within a word. */
-constexpr unsigned LONGEST = 100;
+static constexpr unsigned LONGEST = 100;
 
 template <class Body>
-void each_placement(Body body)
+static void each_placement(Body body)
 {
     for (unsigned length = 0; length <= LONGEST; length++)
         for (unsigned to = 0; to < 4; to++)
             for (unsigned from = 0; from < 4; from++)
                 body(length, to, from);
 }
-
-} // namespace
 
 KTEST(memcpy_copies_exactly_its_bytes)
 {

@@ -1,14 +1,9 @@
 #include "lib/libkern/string.h"
 
-namespace
-{
-
-int lower_case(unsigned char c)
+static int lower_case(unsigned char c)
 {
     return c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c;
 }
-
-} // namespace
 
 void *memchr(const void *bytes, int byte, std::size_t length)
 {

@@ -1,10 +1,7 @@
 #include "lib/libkern/string.h"
 #include <limits>
 
-namespace
-{
-
-int digit_value(char c)
+static int digit_value(char c)
 {
     if (c >= '0' && c <= '9')
         return c - '0';
@@ -12,13 +9,13 @@ int digit_value(char c)
     return c >= 'a' && c <= 'z' ? c - 'a' + 10 : std::numeric_limits<int>::max();
 }
 
-bool is_space(char c)
+static bool is_space(char c)
 {
     return c == ' ' || (c >= '\t' && c <= '\r');
 }
 
 template <class Number>
-Number parse(const char *text, char **end, int base)
+static Number parse(const char *text, char **end, int base)
 {
     using limits = std::numeric_limits<Number>;
     const char *at = text;
@@ -53,8 +50,6 @@ Number parse(const char *text, char **end, int base)
         *end = const_cast<char *>(at);
     return Number(negative ? -magnitude : magnitude);
 }
-
-} // namespace
 
 unsigned long strtoul(const char *text, char **end, int base)
 {

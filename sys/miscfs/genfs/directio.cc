@@ -6,6 +6,7 @@
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
 #include "lib/libkern/minmax.h"
+#include "miscfs/genfs/node.h"
 #include "miscfs/genfs/pages.h"
 #include "uvm/glue.h"
 #include "uvm/map/km.h"
@@ -31,6 +32,7 @@ static void genfs_dio_iodone(buf *bp)
     putiobuf(bp);
 }
 
+/* Whether a write finds storage that it may use. */
 static bool has_blocks(vnode *vp, off_t offset, std::size_t length)
 {
     const int shift = genfs_block_shifts(vp).fs;
@@ -42,7 +44,7 @@ static bool has_blocks(vnode *vp, off_t offset, std::size_t length)
             return false;
         lbn += 1 + run;
     }
-    return true;
+    return !genfs_is_shown(vp, offset, length);
 }
 
 /* The program's pages appear at kernel addresses of the same cache colour. */

@@ -284,12 +284,15 @@ int page_reader::start_reading(buf *master, std::size_t bytes, bool *sawhole, bo
             skipped += bytes - at;
             break;
         }
-        if (!run.is_hole) {
+        const bool is_hole = run.is_hole;
+        if (!is_hole) {
             genfs_start_run(master, at, run);
             *started = true;
         } else {
             memset(address + at, 0, run.length);
             skipped += run.length;
+        }
+        if (is_hole || genfs_is_shown(vp_, start_ + at, run.length)) {
             *sawhole = true;
             if (!blockalloc_) {
                 /* Writing there faults again, and then gets its blocks. */

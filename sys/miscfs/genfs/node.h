@@ -27,6 +27,11 @@ struct genfs_ops {
     void (*gop_markupdate)(vnode *, int flags);                   /* or null */
     /* What may be written together with that page; `high` of 0: whatever follows. */
     void (*gop_putrange)(vnode *, off_t, off_t *low, off_t *high);
+    /*
+     * Whether a snapshot relies on what the disk has of a part of the file. Before anybody writes
+     * there, it gets other storage, as a hole does. Or null.
+     */
+    bool (*gop_is_shown)(vnode *, off_t, off_t length);
 };
 
 struct genfs_node {
@@ -37,6 +42,12 @@ struct genfs_node {
 inline genfs_node *VTOG(vnode *vp)
 {
     return static_cast<genfs_node *>(vp->v_data);
+}
+
+inline bool genfs_is_shown(vnode *vp, off_t from, std::size_t length)
+{
+    const genfs_ops *ops = VTOG(vp) ? VTOG(vp)->g_op : nullptr;
+    return ops && ops->gop_is_shown && ops->gop_is_shown(vp, from, off_t(length));
 }
 
 extern "C" {

@@ -271,19 +271,7 @@ static int bpfopen(dev_t, int flags, int, lwp *)
     return fd_clone(fp, fd, flags, &bpf_fileops, d);
 }
 
-constinit const cdevsw bpf_cdevsw = {
-    .d_open = bpfopen,
-    .d_close = no_entry,
-    .d_read = no_entry,
-    .d_write = no_entry,
-    .d_ioctl = no_entry,
-    .d_stop = nostop,
-    .d_poll = seltrue,
-    .d_mmap = nommap,
-    .d_kqfilter = seltrue_kqfilter,
-    .d_discard = no_entry,
-    .d_flag = D_MPSAFE,
-};
+constinit const cdevsw bpf_cdevsw = cloning_cdevsw(bpfopen, D_MPSAFE);
 
 static int bpf_modcmd(modcmd_t command, void *)
 {

@@ -85,9 +85,8 @@ static int sysctl_net_bpf_peers(const sysctl_request *request, const sysctlnode 
         return sysctl_query(request, node);
     if (request->namelen != 2)
         return EINVAL;
-    if (int error =
-            kauth_authorize_network(request->l->l_cred, KAUTH_NETWORK_INTERFACE,
-                                    KAUTH_REQ_NETWORK_INTERFACE_GETPRIV, nullptr, nullptr, nullptr))
+    if (int error = kauth_authorize_network(request->l->l_cred, KAUTH_NETWORK_INTERFACE,
+                                            KAUTH_REQ_NETWORK_INTERFACE_GETPRIV))
         return error;
 
     const unsigned size = request->name[0];

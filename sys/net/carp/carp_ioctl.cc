@@ -200,8 +200,7 @@ static void get_virtual_host(carp_softc *sc, carp_vhreq *host)
     if (sc->sc_carpdev)
         strlcpy(host->carpr_carpdev, sc->sc_carpdev->if_name, sizeof(host->carpr_carpdev));
     if (kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_INTERFACE,
-                                KAUTH_REQ_NETWORK_INTERFACE_PRIV, sc, KAUTH_ARG(IFIOC_GETVH),
-                                nullptr) == 0)
+                                KAUTH_REQ_NETWORK_INTERFACE_PRIV, sc, KAUTH_ARG(IFIOC_GETVH)) == 0)
         memcpy(host->carpr_key, sc->sc_key, sizeof(host->carpr_key));
 }
 

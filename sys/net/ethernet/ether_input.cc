@@ -178,7 +178,7 @@ static void note_sender(mbuf *m)
     m_tag_prepend(m, tag);
 }
 
-static void enqueue(pktqueue *queue, mbuf *m, std::uint32_t hash)
+static void enqueue_packet(pktqueue *queue, mbuf *m, std::uint32_t hash)
 {
     const kpreempt_guard on_this_cpu;
 
@@ -196,9 +196,9 @@ static void deliver(ifnet *ifp, mbuf *m)
     m_adj(m, sizeof(ether_header));
     switch (type) {
     case ETHERTYPE_IP:
-        return enqueue(ip_pktq, m, pktq_rps_hash(&ether_pktq_rps_hash_p, m));
+        return enqueue_packet(ip_pktq, m, pktq_rps_hash(&ether_pktq_rps_hash_p, m));
     case ETHERTYPE_ARP:
-        return enqueue(arp_pktq, m, 0);
+        return enqueue_packet(arp_pktq, m, 0);
     case ETHERTYPE_REVARP:
         return revarpinput(m);
     default: /* also the lengths that old frames have in this place */

@@ -97,10 +97,8 @@ static int check_request(const mbuf *m, route_request *request)
     if (int error = check_lengths(request->addresses))
         return error;
     request->info.rti_flags = request->rtm.rtm_flags;
-    return kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_ROUTE, 0, &request->rtm, nullptr,
-                                   nullptr)
-               ? EACCES
-               : 0;
+    return kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_ROUTE, 0, &request->rtm) ? EACCES
+                                                                                            : 0;
 }
 
 /* The answer tells what the route is. */

@@ -4,10 +4,8 @@
 #include <bit>
 #include <iterator>
 
-namespace
-{
-constexpr unsigned ENTRIES = 300;
-constexpr unsigned HOST = 33; /* more special than any mask */
+static constexpr unsigned ENTRIES = 300;
+static constexpr unsigned HOST = 33; /* more special than any mask */
 
 /* As an IPv4 address has it: four bytes that are ignored, the address, and zeroes. */
 struct key {
@@ -23,17 +21,17 @@ struct entry {
     bool present;
 };
 
-radix_node_head tree;
-entry entries[ENTRIES];
+static radix_node_head tree;
+static entry entries[ENTRIES];
 
-key key_of(std::uint32_t address, unsigned length = sizeof(key))
+static key key_of(std::uint32_t address, unsigned length = sizeof(key))
 {
     return {{std::uint8_t(length), 2, std::uint8_t(ktest_random()), 0, std::uint8_t(address >> 24),
              std::uint8_t(address >> 16), std::uint8_t(address >> 8), std::uint8_t(address)}};
 }
 
 /* Few values a byte, so that addresses often share their beginning, and meet both ends. */
-std::uint32_t random_address()
+static std::uint32_t random_address()
 {
     constexpr std::uint8_t bytes[] = {0, 0, 1, 0x7f, 0x80, 0xff};
     std::uint32_t address = 0;
@@ -43,18 +41,18 @@ std::uint32_t random_address()
     return address;
 }
 
-constexpr std::uint32_t prefix_mask(unsigned bits)
+static constexpr std::uint32_t prefix_mask(unsigned bits)
 {
     return bits == 0 ? 0 : ~std::uint32_t{0} << (32 - bits);
 }
 
-bool same(const entry &a, const entry &b)
+static bool same(const entry &a, const entry &b)
 {
     return a.address == b.address && a.mask == b.mask && (a.bits == HOST) == (b.bits == HOST);
 }
 
 /* In the tree, if the tree is right. */
-entry *find(const entry &wanted)
+static entry *find(const entry &wanted)
 {
     for (entry &e : entries) {
         if (e.present && same(e, wanted))
@@ -63,20 +61,20 @@ entry *find(const entry &wanted)
     return nullptr;
 }
 
-radix_node *add(entry &e)
+static radix_node *add(entry &e)
 {
     key mask = key_of(e.mask, 8);
     return rn_addroute(e.destination.bytes, e.bits == HOST ? nullptr : mask.bytes, &tree, e.nodes);
 }
 
-radix_node *remove(const entry &e)
+static radix_node *remove(const entry &e)
 {
     key mask = key_of(e.mask, 8);
     return rn_delete(e.destination.bytes, e.bits == HOST ? nullptr : mask.bytes, &tree);
 }
 
 /* Adds entries and takes them out again at random, as the table says. */
-void change(entry &e, void (*choose)(entry &))
+static void change(entry &e, void (*choose)(entry &))
 {
     if (e.present) {
         KCHECK_EQ(remove(e), e.nodes);
@@ -93,35 +91,35 @@ void change(entry &e, void (*choose)(entry &))
     e.present = !taken;
 }
 
-void choose_prefix(entry &e)
+static void choose_prefix(entry &e)
 {
     e.bits = ktest_random() % (HOST + 1);
     e.mask = prefix_mask(e.bits == HOST ? 32 : e.bits);
     e.address = random_address() & e.mask;
 }
 
-void choose_holes(entry &e)
+static void choose_holes(entry &e)
 {
     e.bits = 0;
     e.mask = random_address();
     e.address = random_address() & e.mask;
 }
 
-const entry *entry_of(const radix_node *leaf)
+static const entry *entry_of(const radix_node *leaf)
 {
     if (!leaf || leaf->rn_flags & RNF_ROOT)
         return nullptr;
     return reinterpret_cast<const entry *>(leaf);
 }
 
-void begin()
+static void begin()
 {
     rn_inithead0(&tree, 32);
     for (entry &e : entries)
         e.present = false;
 }
 
-int count_in_order(radix_node *leaf, void *last)
+static int count_in_order(radix_node *leaf, void *last)
 {
     auto *&before = *static_cast<const entry **>(last);
     const entry *e = entry_of(leaf);
@@ -133,7 +131,7 @@ int count_in_order(radix_node *leaf, void *last)
     return 0;
 }
 
-int remove_some(radix_node *leaf, void *removed)
+static int remove_some(radix_node *leaf, void *removed)
 {
     entry &e = *reinterpret_cast<entry *>(leaf);
 
@@ -145,7 +143,7 @@ int remove_some(radix_node *leaf, void *removed)
     return 0;
 }
 
-unsigned count_present()
+static unsigned count_present()
 {
     unsigned count = 0;
     for (const entry &e : entries)
@@ -153,12 +151,11 @@ unsigned count_present()
     return count;
 }
 
-int count_one(radix_node *, void *count)
+static int count_one(radix_node *, void *count)
 {
     ++*static_cast<unsigned *>(count);
     return 0;
 }
-} // namespace
 
 KTEST(finds_the_longest_of_random_prefixes)
 {

@@ -47,7 +47,7 @@ static bool same_address(const sockaddr *wanted, const sockaddr *address)
     return !wanted || memcmp(wanted, address, wanted->sa_len) == 0;
 }
 
-static void append(socket *so, const sockaddr *source, mbuf *m)
+static void append_message(socket *so, const sockaddr *source, mbuf *m)
 {
     if (m && sbappendaddr(&so->so_rcv, source, m, nullptr)) {
         sorwakeup(so);
@@ -70,12 +70,12 @@ void raw_input(mbuf *m, const sockproto *proto, const sockaddr *source, const so
             (rp.rcb_filter && rp.rcb_filter(m, proto, &rp) != 0))
             continue;
         if (last)
-            append(last, source, m_copypacket(m, M_NOSLEEP));
+            append_message(last, source, m_copypacket(m, M_NOSLEEP));
         last = rp.rcb_socket;
     }
     /* The last one needs no copy. */
     if (last)
-        append(last, source, m);
+        append_message(last, source, m);
     else
         m_freem(m);
 }

@@ -15,8 +15,7 @@
 static int may_configure(ifnet *ifp, unsigned long command)
 {
     return kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_INTERFACE,
-                                   KAUTH_REQ_NETWORK_INTERFACE_PRIV, ifp, KAUTH_ARG(command),
-                                   nullptr)
+                                   KAUTH_REQ_NETWORK_INTERFACE_PRIV, ifp, KAUTH_ARG(command))
                ? EPERM
                : 0;
 }

@@ -139,8 +139,7 @@ static int set_flag(inpcb *inp, int option, int value)
         return ENOPROTOOPT;
     if (option == IP_BINDANY) {
         if (int error = kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_BIND,
-                                                KAUTH_REQ_NETWORK_BIND_ANYADDR, inp->inp_socket,
-                                                nullptr, nullptr))
+                                                KAUTH_REQ_NETWORK_BIND_ANYADDR, inp->inp_socket))
             return error;
     }
     if (value)

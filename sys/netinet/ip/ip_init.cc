@@ -72,8 +72,7 @@ static int sysctl_ip_forwsrcrt(const sysctl_request *request, const sysctlnode *
 
     if (!sysctl_new_int(request, node, &forward, &error))
         return error;
-    error = kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_FORWSRCRT, 0, nullptr, nullptr,
-                                    nullptr);
+    error = kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_FORWSRCRT);
     if (error == 0)
         ip_forwsrcrt = forward;
     return error;
@@ -126,7 +125,7 @@ static constexpr sysctl_item more_settings[] = {
     in_setting(25, "dad_count", &ip_dad_count),
 };
 
-static void create_settings()
+static void create_ip_settings()
 {
     const sysctlnode *ip;
 
@@ -171,7 +170,7 @@ void ip_init()
     ip_pktq = pktq_create(QUEUE_LENGTH, ipintr, nullptr);
     KASSERT(ip_pktq != NULL);
     in_init();
-    create_settings();
+    create_ip_settings();
     ip_protox_init();
     ip_reass_init();
     ip_id = std::uint16_t(time_uptime);

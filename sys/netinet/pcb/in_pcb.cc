@@ -91,9 +91,8 @@ static int authorize_port(inpcb *inp, bool reserved, sockaddr_in *sin, kauth_cre
 {
     int request = reserved ? KAUTH_REQ_NETWORK_BIND_PRIVPORT : KAUTH_REQ_NETWORK_BIND_PORT;
 
-    return kauth_authorize_network(cred, KAUTH_NETWORK_BIND, request, inp->inp_socket, sin, nullptr)
-               ? EACCES
-               : 0;
+    return kauth_authorize_network(cred, KAUTH_NETWORK_BIND, request, inp->inp_socket, sin) ? EACCES
+                                                                                            : 0;
 }
 
 /* Is the port somebody else's, who does not share it with other users? */

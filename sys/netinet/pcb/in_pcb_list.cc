@@ -64,8 +64,7 @@ int sysctl_inpcblist(const sysctl_request *request, const sysctlnode *node)
     mutex_enter(softnet_lock);
     inpcb_walk(table, [&](const inpcb *inp) {
         if (error || kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_SOCKET,
-                                             KAUTH_REQ_NETWORK_SOCKET_SEE, inp->inp_socket, nullptr,
-                                             nullptr) != 0)
+                                             KAUTH_REQ_NETWORK_SOCKET_SEE, inp->inp_socket) != 0)
             return;
         const std::size_t place = count++ * sizeof(pcbinfo);
         if (count > room)

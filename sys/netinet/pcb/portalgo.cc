@@ -64,8 +64,7 @@ static bool check_suitable_port(std::uint16_t port, inpcb *inp, kauth_cred *cred
     sockaddr_in sin = in_sockaddr(inp->inp_local_addr(), port);
     int request = inp->inp_flags & INP_LOWPORTRANGE ? KAUTH_REQ_NETWORK_BIND_PRIVPORT
                                                     : KAUTH_REQ_NETWORK_BIND_PORT;
-    return kauth_authorize_network(cred, KAUTH_NETWORK_BIND, request, inp->inp_socket, &sin,
-                                   nullptr) == 0;
+    return kauth_authorize_network(cred, KAUTH_NETWORK_BIND, request, inp->inp_socket, &sin) == 0;
 }
 
 /* Try what `candidate` proposes, as often as there are ports. */

@@ -92,9 +92,8 @@ int sysctl_net_inet_tcp_drop(const sysctl_request *request, const sysctlnode *no
     tcpcb *tp = inp ? intotcpcb(inp) : nullptr;
     if (!tp)
         return ESRCH;
-    if (int error =
-            kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_SOCKET,
-                                    KAUTH_REQ_NETWORK_SOCKET_DROP, inp->inp_socket, tp, nullptr))
+    if (int error = kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_SOCKET,
+                                            KAUTH_REQ_NETWORK_SOCKET_DROP, inp->inp_socket, tp))
         return error;
     tcp_drop(tp, ECONNABORTED);
     return 0;

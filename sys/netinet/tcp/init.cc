@@ -16,7 +16,7 @@ constinit inpcbtable tcbtable = {};
 constinit std::uint64_t tcp_stats[TCP_NSTATS] = {};
 
 /* For the list of sockets. */
-static void describe(const inpcb *inp, pcbinfo *info)
+static void describe_connection(const inpcb *inp, pcbinfo *info)
 {
     if (const tcpcb *tp = intotcpcb(inp)) {
         info->pi_tstate = tp->t_state;
@@ -29,7 +29,7 @@ void tcp_init()
     max_protohdr = max(max_protohdr, int(sizeof(tcp_headers)));
     icmp_mtudisc_callback_register(tcp_mtudisc_callback);
     inpcb_init(&tcbtable, tcbhashsize, tcbhashsize);
-    tcbtable.inpt_describe = describe;
+    tcbtable.inpt_describe = describe_connection;
     tcp_usrreq_init();
     tcp_timer_init();
     syn_cache_init();

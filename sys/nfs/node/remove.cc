@@ -255,7 +255,7 @@ int nfs_link(vop_link_args *ap)
     return error;
 }
 
-/* What the name stood for, or stands for now, is not known any more. */
+/* Nobody knows any more what the name stands for. */
 static void purge_name(vnode *dvp, vnode *vp, const componentname *cnp)
 {
     if (vp && vp->v_type == VDIR)

@@ -88,6 +88,7 @@ static void learn_from_reply(nfsrpcreq *req) REQUIRES(nfs_reqq_lock)
 {
     nfsmnt *nmp = req->r_nmp;
 
+    nmp->nm_heard = time_uptime;
     if (nfsrtton)
         nfs_trace(req);
     if (nmp->nm_window <= nmp->nm_inflight) {

@@ -9,6 +9,7 @@
 #include "kern/base/evcnt.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
+#include "kern/time/clock/timecounter.h"
 #include "kern/time/timer/callout.h"
 #include "lib/libkern/minmax.h"
 #include "nfs/rpc/transport.h"
@@ -26,6 +27,9 @@ constinit int nfs_ticks = 0;
 /* After so many time-outs in a row, the next one takes so many times as long. */
 static constexpr int most_timeouts = 8;
 static constexpr int nfs_backoff[most_timeouts] = {2, 4, 8, 16, 32, 64, 128, 256};
+
+/* In seconds, while others wait until the mount resumes. */
+static constexpr time_t longest_silence = 10;
 
 int nfs_timeout_of(const nfsmnt *nmp, nfs_procedure procedure)
 {
@@ -77,6 +81,16 @@ static void give_up_mount(nfsmnt *nmp) REQUIRES(nfs_reqq_lock)
     }
     mutex_guard guard(nmp->nm_lock);
     nmp->nm_state |= NMS_GIVENUP;
+    cv_broadcast(&nmp->nm_recvwait);
+    cv_broadcast(&nmp->nm_sendwait);
+}
+
+/* What was to be written stays dirty, as after a signal. */
+static void put_off_calls(nfsmnt *nmp)
+{
+    mutex_guard guard(nmp->nm_lock);
+
+    nmp->nm_state |= NMS_PUTOFF;
     cv_broadcast(&nmp->nm_recvwait);
     cv_broadcast(&nmp->nm_sendwait);
 }
@@ -148,6 +162,8 @@ static void look_at(nfsrpcreq *req) REQUIRES(nfs_reqq_lock)
 
     if (req->r_reply || req->r_state & RQ_ABORTED)
         return;
+    if (nmp->nm_state & NMS_SUSPENDED && time_uptime - nmp->nm_heard > longest_silence)
+        put_off_calls(nmp);
     if (int error = nfs_sigintr(nmp, nullptr, req->r_caller))
         return abort_request(req, error);
     if (req->r_ticks >= 0) {

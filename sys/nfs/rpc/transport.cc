@@ -262,6 +262,17 @@ void nfs_force(nfsmnt *nmp, bool force)
         nmp->nm_state &= ~(NMS_FORCEGONE | NMS_GIVENUP);
 }
 
+void nfs_suspended(nfsmnt *nmp, bool suspended)
+{
+    mutex_guard guard(nmp->nm_lock);
+
+    nmp->nm_heard = time_uptime;
+    if (suspended)
+        nmp->nm_state |= NMS_SUSPENDED;
+    else
+        nmp->nm_state &= ~(NMS_SUSPENDED | NMS_PUTOFF);
+}
+
 bool nfs_is_given_up(const nfsmnt *nmp)
 {
     return (nmp->nm_state & (NMS_FORCEGONE | NMS_GIVENUP)) == (NMS_FORCEGONE | NMS_GIVENUP);
@@ -341,6 +352,8 @@ int nfs_sigintr(const nfsmnt *nmp, const nfsrpcreq *req, lwp *l)
 {
     if (req && req->r_state & RQ_ABORTED)
         return req->r_error;
+    if (nmp->nm_state & NMS_PUTOFF)
+        return EINTR;
     return nmp->nm_flag & NFSMNT_INTR && l && is_interrupted(l) ? EINTR : 0;
 }
 

@@ -52,6 +52,12 @@ void nfs_force(nfsmnt *, bool);
 bool nfs_is_given_up(const nfsmnt *);
 
 /*
+ * Others wait until the mount resumes. If its server is silent for long, calls end with EINTR until
+ * then, and what they were to write stays dirty.
+ */
+void nfs_suspended(nfsmnt *, bool);
+
+/*
  * Send a copy of the request, with the send lock. What another try may mend is no error, but marks
  * the request RQ_RESEND: EINTR, ERESTART, EWOULDBLOCK, EPIPE, EMSGSIZE are left.
  */

@@ -8,27 +8,27 @@
 
 static int ask_system(int action, int request)
 {
-    return kauth_authorize_system(cred0, action, request, nullptr, nullptr, nullptr);
+    return kauth_authorize_system(cred0, action, request);
 }
 
 static int ask_first_process(int action, int argument)
 {
-    return kauth_authorize_process(cred0, action, initproc, nullptr, KAUTH_ARG(argument), nullptr);
+    return kauth_authorize_process(cred0, action, initproc, nullptr, KAUTH_ARG(argument));
 }
 
 static int ask_network(int action, int request)
 {
-    return kauth_authorize_network(cred0, action, request, nullptr, nullptr, nullptr);
+    return kauth_authorize_network(cred0, action, request);
 }
 
 static int ask_machdep(int action, int)
 {
-    return kauth_authorize_machdep(cred0, action, nullptr, nullptr, nullptr, nullptr);
+    return kauth_authorize_machdep(cred0, action);
 }
 
 static int ask_device(int action, int argument)
 {
-    return kauth_authorize_device(cred0, action, KAUTH_ARG(argument), nullptr, nullptr, nullptr);
+    return kauth_authorize_device(cred0, action, KAUTH_ARG(argument));
 }
 
 static int ask_passthru(int, int bits)

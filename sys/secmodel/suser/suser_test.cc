@@ -6,22 +6,22 @@
 
 static int ask_system(kauth_cred *c, int action, int request)
 {
-    return kauth_authorize_system(c, action, request, nullptr, nullptr, nullptr);
+    return kauth_authorize_system(c, action, request);
 }
 
 static int ask_process(kauth_cred *c, int action, int request)
 {
-    return kauth_authorize_process(c, action, curproc(), KAUTH_ARG(request), nullptr, nullptr);
+    return kauth_authorize_process(c, action, curproc(), KAUTH_ARG(request));
 }
 
 static int ask_network(kauth_cred *c, int action, int request)
 {
-    return kauth_authorize_network(c, action, request, nullptr, nullptr, nullptr);
+    return kauth_authorize_network(c, action, request);
 }
 
 static int ask_device(kauth_cred *c, int action, int argument)
 {
-    return kauth_authorize_device(c, action, KAUTH_ARG(argument), nullptr, nullptr, nullptr);
+    return kauth_authorize_device(c, action, KAUTH_ARG(argument));
 }
 
 KTEST(the_effective_user_is_what_counts)

@@ -60,8 +60,7 @@ bool ffs_is_short_of_space(const fs *fs)
 
 static bool may_use_reserve(kauth_cred *cred)
 {
-    return kauth_authorize_system(cred, KAUTH_SYSTEM_FS_RESERVEDSPACE, 0, nullptr, nullptr,
-                                  nullptr) == 0;
+    return kauth_authorize_system(cred, KAUTH_SYSTEM_FS_RESERVEDSPACE) == 0;
 }
 
 /* A whole free block, from a place in the group on. -1: none, or not there where it has to be. */

@@ -10,6 +10,7 @@
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
+#include "ufs/ffs/snapshot.h"
 #include "ufs/ufs/bmap.h"
 #include "vfs/file/pages.h"
 #include "vfs/journal/io.h"
@@ -80,16 +81,74 @@ static int move_fragments(inode *ip, daddr_t lbn, std::int64_t to, int old_size)
     return 0;
 }
 
+/*
+ * Another block, or part of one, for data that a snapshot relies on where they are. The file's
+ * pages are written there: with a journal, before the commit that says so, and without one the
+ * disk's own copy is there first.
+ */
+static int find_other_place(inode *ip, std::int64_t address, int size, kauth_cred *cred, int flags,
+                            std::int64_t *other)
+{
+    const ufsmount *ump = ip->i_ump;
+    if (int error = ffs_alloc(ip, address, size, flags, cred, other))
+        return error;
+    ip->i_din.blocks -= ffs_btodb(size);
+    if (ump->um_mountp->mnt_wapbl) {
+        ffs_add_fresh(ip);
+        return 0;
+    }
+    const int error = copy_fragments(ump, address, *other, size);
+    if (error)
+        ffs_release(ip, *other, size);
+    return error;
+}
+
+static int leave_to_snapshots(inode *ip, daddr_t lbn, int size, kauth_cred *cred, int flags)
+{
+    const std::int64_t address = ip->i_din.db[lbn];
+    if (!ffs_is_shown(ip->i_ump, address))
+        return 0;
+    std::int64_t other;
+    if (int error = find_other_place(ip, address, size, cred, flags, &other))
+        return error;
+    ip->i_din.db[lbn] = other;
+    ip->i_state |= IN_CHANGED;
+    if (int error = ffs_update(ITOV(ip), nullptr, nullptr, UPD_WAIT)) {
+        ip->i_din.db[lbn] = address;
+        ffs_release(ip, other, size);
+        return error;
+    }
+    return ffs_release(ip, address, size);
+}
+
+/* The same below an indirect block, which has the pointer. */
+static int leave_to_snapshots_below(inode *ip, buf *parent, int index, kauth_cred *cred, int flags)
+{
+    const ufsmount *ump = ip->i_ump;
+    const int size = ip->fs()->fs_bsize;
+    const std::int64_t address = ufs_pointer(ump, parent, index);
+    std::int64_t other;
+    int error = find_other_place(ip, address, size, cred, flags, &other);
+    if (error) {
+        brelse(parent, 0);
+        return error;
+    }
+    ufs_set_pointer(ump, parent, index, other);
+    if ((error = bwrite(parent)))
+        return error; /* either may be the file's now: a check of the volume finds the other one */
+    return ffs_release(ip, address, size);
+}
+
 /* The last fragments of a file become `size` bytes. What is in them moves along in the buffer. */
 static int grow_fragments(inode *ip, daddr_t lbn, int old_size, int size, kauth_cred *cred,
                           int flags, buf **bpp)
 {
     vnode *vp = ITOV(ip);
-    const std::int64_t old_address = ip->i_din.db[lbn];
     buf_guard bp;
-    if (bpp)
-        if (int error = bread(vp, lbn, old_size, B_MODIFY, bp.out()))
-            return error;
+    if (int error = bpp ? bread(vp, lbn, old_size, B_MODIFY, bp.out())
+                        : leave_to_snapshots(ip, lbn, old_size, cred, flags))
+        return error;
+    const std::int64_t old_address = ip->i_din.db[lbn];
     const std::int64_t preferred =
         ffs_blkpref(ip, lbn, int(lbn), lbn > 0 ? std::int64_t{ip->i_din.db[lbn - 1]} : 0, flags);
     std::int64_t address;
@@ -157,7 +216,8 @@ static int balloc_direct(inode *ip, daddr_t lbn, int size, kauth_cred *cred, int
     if (!ufs_is_address(fs, address))
         return ffs_damaged(ip->i_ump, "inode %llu has block %lld", ip->i_number, address);
     if (address && wanted <= has)
-        return bpp ? bread(vp, lbn, has, B_MODIFY, bpp) : 0;
+        return bpp ? bread(vp, lbn, has, B_MODIFY, bpp)
+                   : leave_to_snapshots(ip, lbn, has, cred, flags);
     if (address && has > 0)
         return grow_fragments(ip, lbn, has, wanted, cred, flags, bpp);
 
@@ -298,6 +358,9 @@ static int balloc_indirect(inode *ip, daddr_t lbn, kauth_cred *cred, int flags, 
         } else if (parent) {
             bdwrite(parent.keep());
         }
+    } else if (!bpp && ufs_is_address(fs, address) && ffs_is_shown(ip->i_ump, address)) {
+        return leave_to_snapshots_below(ip, parent.keep(), path.steps[path.level].index, cred,
+                                        flags);
     }
     parent.release();
     if (!ufs_is_address(fs, address))

@@ -3,6 +3,7 @@
 #include "kern/base/assert.h"
 #include "lib/libkern/minmax.h"
 #include "ufs/ffs/group.h"
+#include "ufs/ffs/snapshot.h"
 #include "vfs/journal/journal.h"
 
 static bool is_on_volume(const fs *fs, std::int64_t address, int size)
@@ -42,6 +43,8 @@ int ffs_release(inode *ip, std::int64_t address, int size)
 {
     ufsmount *ump = ip->i_ump;
     const mount *mp = ump->um_mountp;
+    if (is_on_volume(ump->um_fs, address, size) && ffs_snapblkfree(ump, address, size))
+        return 0;
     if (!mp->mnt_wapbl || !is_on_volume(ump->um_fs, address, size))
         return ffs_blkfree(ump, address, size, ip->i_number);
     const fs *fs = ump->um_fs;

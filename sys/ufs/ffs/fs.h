@@ -186,6 +186,19 @@ struct fs {
     disk_i32 fs_magic;
 };
 
+/*
+ * A snapshot is a file that shows the whole volume as it was: its block n is the volume's block n.
+ * Where the volume has not changed since, the pointer is 0. A block that the volume has given up
+ * may belong to the snapshot, and then the pointer is its own address; all others lead to copies,
+ * or are one of these marks, which stand for zeros. Behind the volume's last block there is a list
+ * of blocks that need no look at the pointers before they change: 64-bit numbers in ascending
+ * order, behind the count of them all.
+ */
+enum : std::int64_t {
+    BLK_NOCOPY = 1, /* was free */
+    BLK_SNAP = 2,   /* belonged to another snapshot */
+};
+
 static_assert(sizeof(csum) == 16 && sizeof(csum_total) == 64 && sizeof(fs) == 1376);
 static_assert(offsetof(fs, fs_cblkno) == 12 && offsetof(fs, fs_old_cgoffset) == 24);
 static_assert(offsetof(fs, fs_ncg) == 44 && offsetof(fs, fs_minfree) == 60);
@@ -400,6 +413,16 @@ constexpr std::int32_t ffs_fragnum(const fs *fs, std::int64_t frag)
 constexpr std::int64_t ffs_blknum(const fs *fs, std::int64_t frag)
 {
     return frag & ~std::int64_t{fs->fs_frag - 1};
+}
+
+/* The blocks that a snapshot shows, and whether one of its pointers is a mark. */
+constexpr std::int64_t ffs_blocks_shown(const fs *fs)
+{
+    return ffs_fragstoblks(fs, fs->fs_size + fs->fs_frag - 1);
+}
+constexpr bool ffs_is_mark(const fs *fs, std::int64_t pointer)
+{
+    return pointer > 0 && (pointer <= BLK_SNAP || pointer < fs->fs_frag);
 }
 
 /* The bytes that a file of this size holds on disk for one of its blocks. */

@@ -10,6 +10,7 @@
 #include "lib/libkern/string.h"
 #include "miscfs/genfs/pages.h"
 #include "ufs/ffs/ffs.h"
+#include "ufs/ffs/snapshot.h"
 #include "ufs/ufs/bmap.h"
 #include "uvm/page/page.h"
 #include "uvm/pager/pager.h"
@@ -53,6 +54,8 @@ int ffs_read(vop_read_args *ap)
     uio *uio = ap->a_uio;
     if (vp->v_type == VDIR)
         return ffs_bufrd(vp, uio);
+    if (ffs_is_snapshot(ip))
+        return ffs_snapshot_read(vp, uio, ap->a_ioflag);
     if (std::uint64_t(uio->uio_offset) > ip->i_ump->um_maxfilesize)
         return EFBIG;
     if (uio->uio_resid == 0)
@@ -90,11 +93,24 @@ static int copy_out_of(buf_guard &bp, int at, std::size_t count, uio *uio)
     return error;
 }
 
-int ffs_bufrd(vnode *vp, uio *uio)
+/* Of a snapshot, no block may go to another place between the look at its pointer and the read. */
+static int read_with_next(inode *ip, daddr_t lbn, std::uint64_t size, buf **bpp)
+{
+    vnode *vp = ITOV(ip);
+    const fs *fs = ip->fs();
+    const snapshot_guard guard(ffs_is_snapshot(ip) ? ip->i_ump->um_snapinfo : nullptr);
+    const int length = ffs_blksize(fs, size, lbn);
+    if (std::uint64_t(ffs_lblktosize(fs, lbn + 1)) >= size)
+        return bread(vp, lbn, length, 0, bpp);
+    const daddr_t next = lbn + 1;
+    const int next_length = ffs_blksize(fs, size, next);
+    return breadn(vp, lbn, length, &next, &next_length, 1, 0, bpp);
+}
+
+static int read_buffers(vnode *vp, uio *uio, std::uint64_t size)
 {
     inode *ip = VTOI(vp);
     const fs *fs = ip->fs();
-    const std::uint64_t size = ip->i_din.size;
     if (std::uint64_t(uio->uio_offset) > ip->i_ump->um_maxfilesize)
         return EFBIG;
     int error = 0;
@@ -102,14 +118,7 @@ int ffs_bufrd(vnode *vp, uio *uio)
         const daddr_t lbn = ffs_lblkno(fs, uio->uio_offset);
         const int at = ffs_blkoff(fs, uio->uio_offset), length = ffs_blksize(fs, size, lbn);
         buf_guard bp;
-        if (std::uint64_t(ffs_lblktosize(fs, lbn + 1)) >= size) {
-            error = bread(vp, lbn, length, 0, bp.out());
-        } else {
-            const daddr_t next = lbn + 1;
-            const int next_length = ffs_blksize(fs, size, next);
-            error = breadn(vp, lbn, length, &next, &next_length, 1, 0, bp.out());
-        }
-        if (error)
+        if ((error = read_with_next(ip, lbn, size, bp.out())))
             break;
         const std::uint64_t left = size - uio->uio_offset;
         std::size_t count = min(std::size_t(length - at), uio->uio_resid);
@@ -120,6 +129,19 @@ int ffs_bufrd(vnode *vp, uio *uio)
     }
     has_been_read(vp);
     return error;
+}
+
+int ffs_bufrd(vnode *vp, uio *uio)
+{
+    return read_buffers(vp, uio, VTOI(vp)->i_din.size);
+}
+
+/* Its list of blocks is for the kernel. */
+int ffs_snapshot_read(vnode *vp, uio *uio, int ioflag)
+{
+    const fs *fs = VTOI(vp)->fs();
+    const std::uint64_t shown = std::uint64_t(fs->fs_size) << fs->fs_fshift;
+    return read_buffers(vp, uio, ioflag & IO_ALTSEMANTICS ? VTOI(vp)->i_din.size : shown);
 }
 
 /* Whoever writes a program without being allowed to make it privileged takes that from it. */
@@ -181,7 +203,25 @@ static int finish_write(const begun_write &write, int error)
     return ffs_log_update(vp, 0);
 }
 
-/* Whether all of a part of a file is on the disk already, without holes. */
+/* Whether a snapshot relies on a part of a file. */
+static bool ffs_gop_is_shown(vnode *vp, off_t from, off_t length)
+{
+    inode *ip = VTOI(vp);
+    const fs *fs = ip->fs();
+    if (!ffs_has_snapshots(ip->i_ump))
+        return false;
+    const daddr_t end = ffs_lblkno(fs, from + length - 1) + 1;
+    for (daddr_t lbn = ffs_lblkno(fs, from); lbn < end; lbn++) {
+        daddr_t block;
+        if (ufs_bmaparray(vp, lbn, &block, nullptr) == 0 && block != -1 &&
+            ffs_is_shown(ip->i_ump, ffs_dbtofrag(fs, block)))
+            return true;
+    }
+    return false;
+}
+
+/* Whether all of a part of a file is on the disk already, without holes, and may be written over.
+ */
 static bool has_storage(vnode *vp, off_t from, off_t to)
 {
     const inode *ip = VTOI(vp);
@@ -192,7 +232,7 @@ static bool has_storage(vnode *vp, off_t from, off_t to)
                              : ufs_bmaparray(vp, lbn, &block, nullptr) || block == -1)
             return false;
     }
-    return true;
+    return !ffs_gop_is_shown(vp, from, to - from);
 }
 
 /* The same for a part below 4 GiB. Mostly that is in one of the blocks that the inode names. */
@@ -201,7 +241,8 @@ static inline bool part_has_storage(vnode *vp, std::uint32_t from, std::uint32_t
     const inode *ip = VTOI(vp);
     const fs *fs = ip->fs();
     const std::uint32_t lbn = from >> fs->fs_bshift;
-    if (lbn < UFS_NDADDR && lbn == (end - 1) >> fs->fs_bshift && fs->fs_bsize >= int(PAGE_SIZE))
+    if (!ffs_has_snapshots(ip->i_ump) && lbn < UFS_NDADDR && lbn == (end - 1) >> fs->fs_bshift &&
+        fs->fs_bsize >= int(PAGE_SIZE))
         return ip->i_din.db[lbn] != 0;
     const off_t step = step_of(fs);
     return has_storage(vp, from & -step, min((end + step - 1) & -step, vp->v_size));
@@ -467,4 +508,5 @@ constinit const genfs_ops ffs_genfsops = {
     .gop_write = genfs_gop_write,
     .gop_markupdate = ufs_gop_markupdate,
     .gop_putrange = genfs_gop_putrange,
+    .gop_is_shown = ffs_gop_is_shown,
 };

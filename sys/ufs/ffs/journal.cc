@@ -15,6 +15,7 @@
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/journal_file.h"
 #include "ufs/ffs/mount.h"
+#include "ufs/ffs/snapshot.h"
 #include "vfs/journal/io.h"
 #include "vfs/journal/replay.h"
 #include "vfs/journal/wapbl.h"
@@ -70,10 +71,16 @@ static void describe_use(ufsmount *ump, wapbl_user *user)
     user->shared = fs->fs_sbsize + ffs_fragroundup(fs, fs->fs_cssize);
     if (groups <= few_groups) {
         user->shared += std::size_t(groups);
-        return;
+    } else {
+        ump->um_most_released = 64;
+        user->each += std::size_t(ump->um_most_released * fs->fs_cgsize);
     }
-    ump->um_most_released = 64;
-    user->each += std::size_t(ump->um_most_released * fs->fs_cgsize);
+    if (ffs_has_snapshots(ump)) {
+        /* What is given up may be a snapshot's then, and its pointers change. */
+        ump->um_most_released = 16;
+        const std::int64_t indirect = ffs_blocks_shown(fs) / fs->fs_nindir + 1;
+        user->each += std::size_t(min(indirect, std::int64_t{16})) * fs->fs_bsize;
+    }
 }
 
 /* A thousandth of the volume, and enough for its transactions. */

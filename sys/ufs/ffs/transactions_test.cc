@@ -14,13 +14,11 @@
 #include "vfs/journal/journal.h"
 #include <initializer_list>
 
-namespace
-{
-
-constexpr int THREADS = 32, RUNS = 4000;
-constexpr int MOST_BLOCKS = 200; /* before they are written home */
-constexpr int MOST_IN_ONE = 20;  /* that a single transaction may add */
-constexpr int MOST_SPACE = 200;  /* that it may take, in KiB: files are written in such steps */
+static constexpr int THREADS = 32, RUNS = 4000;
+static constexpr int MOST_BLOCKS = 200; /* before they are written home */
+static constexpr int MOST_IN_ONE = 20;  /* that a single transaction may add */
+static constexpr int MOST_SPACE =
+    200; /* that it may take, in KiB: files are written in such steps */
 
 struct model_journal {
     kmutex lock; /* comes after bufcache_lock */
@@ -43,10 +41,10 @@ struct model_journal {
     int transactions, most_added, most_taken;
 };
 
-constinit model_journal journal = {};
-constinit vfsops usual = {};
+static constinit model_journal journal = {};
+static constinit vfsops usual = {};
 
-int find(const lwp *who)
+static int find(const lwp *who)
 {
     for (int i = 0; i < THREADS; i++)
         if (journal.inside[i].who == who)
@@ -54,7 +52,7 @@ int find(const lwp *who)
     return -1;
 }
 
-std::int64_t free_space()
+static std::int64_t free_space()
 {
     const fs *fs = VFSTOUFS(journal.mp)->um_fs;
     return (ffs_blkstofrags(fs, fs->fs_cstotal.cs_nbfree) + fs->fs_cstotal.cs_nffree)
@@ -62,7 +60,7 @@ std::int64_t free_space()
            10;
 }
 
-bool nobody_inside()
+static bool nobody_inside()
 {
     for (const auto &entry : journal.inside)
         if (entry.who)
@@ -71,7 +69,7 @@ bool nobody_inside()
 }
 
 /* Nobody may begin anything while the volume's maps change, and until all is written. */
-int flush(wapbl *, bool)
+static int flush(wapbl *, bool)
 {
     {
         mutex_guard guard(journal.lock);
@@ -109,7 +107,7 @@ int flush(wapbl *, bool)
     return 0;
 }
 
-int begin(wapbl *, const char *, int)
+static int begin(wapbl *, const char *, int)
 {
     if (journal.count > MOST_BLOCKS)
         flush(nullptr, false);
@@ -124,7 +122,7 @@ int begin(wapbl *, const char *, int)
     return 0;
 }
 
-void end(wapbl *)
+static void end(wapbl *)
 {
     mutex_guard guard(journal.lock);
     const int self = find(curlwp);
@@ -140,7 +138,7 @@ void end(wapbl *)
     cv_broadcast(&journal.changed);
 }
 
-void add(wapbl *, buf *bp)
+static void add(wapbl *, buf *bp)
 {
     mutex_guard guard(journal.lock);
     const int self = find(curlwp);
@@ -154,7 +152,7 @@ void add(wapbl *, buf *bp)
         journal.inside[self].added++;
 }
 
-void remove(wapbl *, buf *bp)
+static void remove(wapbl *, buf *bp)
 {
     mutex_guard guard(journal.lock);
     bp->b_flags &= ~B_LOCKED;
@@ -163,7 +161,7 @@ void remove(wapbl *, buf *bp)
 }
 
 /* One run with those that it touches. */
-bool release(wapbl *, daddr_t block, long length)
+static bool release(wapbl *, daddr_t block, long length)
 {
     mutex_guard guard(journal.lock);
     KCHECK(find(curlwp) >= 0);
@@ -181,13 +179,13 @@ bool release(wapbl *, daddr_t block, long length)
 }
 
 /* Whoever has a file locked may be waiting for the journal. */
-void may_lock_file(wapbl *)
+static void may_lock_file(wapbl *)
 {
     mutex_guard guard(journal.lock);
     KCHECK(find(curlwp) < 0);
 }
 
-constinit const wapbl_ops model_ops = {
+static constinit const wapbl_ops model_ops = {
     .wo_wapbl_add_buf = add,
     .wo_wapbl_remove_buf = remove,
     .wo_wapbl_resize_buf = [](wapbl *, buf *, long, long) {},
@@ -203,13 +201,13 @@ constinit const wapbl_ops model_ops = {
     .wo_wapbl_has_failed = [](wapbl *) { return false; },
 };
 
-int mount_for_journal(mount *mp, user_ptr<const char> path, void *data, std::size_t *length)
+static int mount_for_journal(mount *mp, user_ptr<const char> path, void *data, std::size_t *length)
 {
     mp->mnt_flag &= ~MNT_LOG; /* it has this one */
     return usual.vfs_mount(mp, path, data, length);
 }
 
-int start_with_journal(mount *mp, int)
+static int start_with_journal(mount *mp, int)
 {
     VFS_SYNC(mp, MNT_WAIT, FSCRED);
     journal.mp = mp;
@@ -219,7 +217,7 @@ int start_with_journal(mount *mp, int)
     return 0;
 }
 
-int unmount_without_journal(mount *mp, int flags)
+static int unmount_without_journal(mount *mp, int flags)
 {
     VFS_SYNC(mp, MNT_WAIT, FSCRED);
     KCHECK_EQ(journal.count, 0);
@@ -227,8 +225,6 @@ int unmount_without_journal(mount *mp, int flags)
     mp->mnt_wapbl = nullptr;
     return usual.vfs_unmount(mp, flags);
 }
-
-} // namespace
 
 KTEST(each_change_of_a_volume_belongs_to_a_transaction)
 {

@@ -19,6 +19,7 @@
 #include "miscfs/genfs/genfs.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/mount.h"
+#include "ufs/ffs/snapshot.h"
 #include "ufs/ufs/lifecycle.h"
 #include "uvm/uio.h"
 #include "vfs/journal/io.h"
@@ -221,7 +222,7 @@ static int check_end(const ufsmount *ump)
     return whole ? 0 : EINVAL;
 }
 
-static void free_mount(ufsmount *ump)
+static void free_ufsmount(ufsmount *ump)
 {
     if (fs *fs = ump->um_fs) {
         if (fs->fs_csp)
@@ -297,9 +298,10 @@ static void init_locks(ufsmount *ump)
     cv_init(&ump->um_fresh_done, "ffsfresh");
 }
 
-/* Making a journal has brought some into memory. */
+/* Snapshots, and making a journal, have brought some into memory. */
 static void forget_files(mount *mp)
 {
+    ffs_snapshot_unmount(mp);
     if (vfs_suspend(mp, 0))
         return;
     vflush(mp, nullptr, FORCECLOSE);
@@ -330,6 +332,7 @@ static int ffs_mountfs(vnode *devvp, mount *mp)
         describe(mp, ump);
         if (!spec_node_getmountedfs(devvp)) /* a journal has needed it earlier */
             spec_node_setmountedfs(devvp, mp);
+        ffs_snapshot_mount(mp);
         error = mp->mnt_flag & MNT_RDONLY ? 0 : ffs_begin_changes(mp);
         if (error)
             forget_files(mp);
@@ -338,7 +341,7 @@ static int ffs_mountfs(vnode *devvp, mount *mp)
         mp->mnt_data = nullptr;
         ffs_wapbl_replay_finish(mp);
         spec_node_setmountedfs(devvp, nullptr);
-        free_mount(ump);
+        free_ufsmount(ump);
         return error;
     }
     if (!(mp->mnt_flag & MNT_RDONLY))
@@ -394,7 +397,7 @@ static void let_go(mount *mp)
     if (devvp->v_type != VBAD)
         spec_node_setmountedfs(devvp, nullptr);
     close_device(devvp, read_only);
-    free_mount(ump);
+    free_ufsmount(ump);
     mp->mnt_data = nullptr;
     mp->mnt_flag &= ~MNT_LOCAL;
 }
@@ -404,8 +407,14 @@ int ffs_unmount(mount *mp, int flags)
     ufsmount *ump = VFSTOUFS(mp);
     ffs_discard_finish(ump);
     const bool forced = flags & MNT_FORCE;
-    if (int error = ffs_flushfiles(mp, forced ? int{FORCECLOSE} : 0))
+    const int how = forced ? int{FORCECLOSE} : 0;
+    if (int error = vflush(mp, nullptr, how | SKIPSYSTEM))
         return error;
+    ffs_snapshot_unmount(mp);
+    if (int error = ffs_flushfiles(mp, how)) {
+        ffs_snapshot_mount(mp);
+        return error;
+    }
     if (ump->um_lost_inodes > 1)
         ffs_damaged(ump, "%u inodes not written", ump->um_lost_inodes);
     if (!ump->um_fs->fs_ronly)
@@ -532,6 +541,7 @@ static int ffs_reload(mount *mp)
         return EINVAL;
     if ((error = check_flags(mp, fs)) || (error = read_summary(ump)))
         return error;
+    ffs_snapshot_unmount(mp);
 
     vnode_walk walk(mp);
     while (vnode *vp = walk.next()) {
@@ -551,6 +561,7 @@ static int ffs_reload(mount *mp)
         else
             vrele(vp);
     }
+    ffs_snapshot_mount(mp);
     return error;
 }
 
@@ -694,6 +705,7 @@ static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size
     if ((error = finish_mount(mp))) {
         ffs_wapbl_stop(mp, true);
         ffs_discard_finish(VFSTOUFS(mp));
+        forget_files(mp);
         let_go(mp);
     }
     return error;

@@ -197,6 +197,8 @@ static int set_owner(vnode *vp, uid_t uid, gid_t gid, kauth_cred *cred)
 static int set_mode(vnode *vp, mode_t mode, kauth_cred *cred)
 {
     ufs2_dinode &din = VTOI(vp)->i_din;
+    if (din.flags & SF_SNAPSHOT && mode & 0333)
+        return EPERM;
     const int decision = genfs_can_chmod(vp, cred, din.uid, din.gid, mode);
     if (int error = kauth_authorize_vnode(cred, KAUTH_VNODE_CHANGE_MODE, vp, nullptr, decision))
         return error;
@@ -223,6 +225,8 @@ static int set_size(vnode *vp, std::uint64_t size, kauth_cred *cred)
 static int set_times(vnode *vp, const vattr *vap, kauth_cred *cred)
 {
     inode *ip = VTOI(vp);
+    if (ip->i_din.flags & SF_SNAPSHOT)
+        return EPERM;
     const int decision = genfs_can_chtimes(vp, cred, ip->i_din.uid, vap->va_vaflags);
     if (int error = kauth_authorize_vnode(cred, KAUTH_VNODE_WRITE_TIMES, vp, nullptr, decision))
         return error;

@@ -3,6 +3,7 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "ufs/ffs/ffs.h"
+#include "ufs/ffs/snapshot.h"
 #include "uvm/pager/pager.h"
 #include "vfs/mount/fstrans.h"
 
@@ -105,6 +106,13 @@ int ufs_bmaparray(vnode *vp, daddr_t lbn, daddr_t *blkno, int *run)
     }
     if (!ufs_is_address(fs, address))
         return ffs_damaged(ump, "inode %llu has block %lld", ip->i_number, address);
+    if (lbn >= 0 && ffs_is_snapshot(ip) && (address == 0 || ffs_is_mark(fs, address))) {
+        const bool is_shown = address == 0 && lbn < ffs_blocks_shown(fs);
+        *blkno = is_shown ? ffs_fragtodb(fs, ffs_blkstofrags(fs, lbn)) : -1;
+        if (run)
+            *run = 0;
+        return 0;
+    }
     if (address == 0)
         following = 0;
     *blkno = address ? ffs_fragtodb(fs, address) : -1;

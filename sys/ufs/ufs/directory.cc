@@ -8,6 +8,7 @@
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
+#include "ufs/ffs/snapshot.h"
 #include "ufs/ufs/index.h"
 #include "uvm/uio.h"
 #include "vfs/file/pages.h"
@@ -35,6 +36,15 @@ void ufs_makedirentry(const inode *ip, const componentname *cnp, direct *entry)
     entry->type = has_types(ip) ? ip->i_din.mode >> 12 : 0;
     memset(entry->name + last_word, 0, 4);
     memcpy(entry->name, cnp->cn_nameptr, length);
+}
+
+/* The name that led to it is gone. */
+static int lose_name(inode *ip)
+{
+    const int error = ufs_change_links(ip, -1, 0);
+    if (ip->i_din.flags & SF_SNAPSHOT && ip->i_din.nlink <= 0)
+        ffs_snapgone(ip);
+    return error;
 }
 
 /*
@@ -213,7 +223,7 @@ int ufs_remove_entry(inode *dp, buf *bp, const ufs_lookup_results &place, inode 
         return error;
     error = 0;
     if (loser)
-        error = ufs_change_links(loser, -1, 0);
+        error = lose_name(loser);
     const int update_error = ffs_log_update(dvp, 0);
     return error ? error : update_error;
 }
@@ -234,7 +244,7 @@ int ufs_dirrewrite(inode *dp, off_t offset, inode *loser, std::uint32_t number, 
     ufs_lookup_results written;
     if (error && look_again(dvp, offset, number, &written))
         return error;
-    error = ufs_change_links(loser, -1, 0);
+    error = lose_name(loser);
     const int update_error = ffs_log_update(dvp, UPD_DIROP);
     return error ? error : update_error;
 }

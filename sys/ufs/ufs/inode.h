@@ -10,6 +10,7 @@
 #pragma once
 
 #include "abi/stat.h"
+#include "kern/base/annotations.h"
 #include "kern/sync/condvar.h"
 #include "lib/libkern/list.h"
 #include "miscfs/genfs/node.h"
@@ -19,6 +20,7 @@
 struct directory_index;
 struct discard_state;
 struct old_superblock_parts;
+struct snap_info;
 struct ufsmount;
 
 /* `i_state` */
@@ -67,9 +69,11 @@ struct inode {
     list_link<inode> i_fresh;      /* see ufs/ffs/fresh.cc */
     std::int64_t i_first_data_blk; /* of a file that must be in one piece, as its indirect blocks */
     std::int64_t i_first_indir_blk;
-    int i_ea_opens;    /* changes of attributes that belong together, */
-    int i_ea_error;    /* and what the first of them that failed had */
-    ufs2_dinode i_din; /* last: what is before it begins as zeros */
+    tailq_link<inode> i_snaplink; /* of a snapshot, see ufs/ffs/snapshot.h; */
+    disk_i64 *i_snapblocks;       /* its list of blocks that need no copy, or null */
+    int i_ea_opens;               /* changes of attributes that belong together, */
+    int i_ea_error;               /* and what the first of them that failed had */
+    ufs2_dinode i_din;            /* last: what is before it begins as zeros */
 
     inline ::fs *fs() const;
     std::uint32_t group() const { return ffs_ino_to_cg(fs(), std::uint32_t(i_number)); }
@@ -87,6 +91,7 @@ struct ufsmount {
     std::uint64_t um_maxfilesize;
     old_superblock_parts *um_oldfscompat; /* what the oldest volumes have in their superblock */
     discard_state *um_discarddata;        /* null: the disk is not told of free blocks */
+    snap_info *um_snapinfo;               /* null: the superblock lists no snapshots */
     timeval um_last_complaint;            /* that there is no space */
     unsigned um_lost_inodes;              /* could not be written when their vnodes went */
 

@@ -10,6 +10,7 @@
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/record.h"
+#include "ufs/ffs/snapshot.h"
 #include "ufs/ufs/index.h"
 #include "ufs/ufs/vnops.h"
 #include "vfs/file/pages.h"
@@ -87,7 +88,7 @@ static int old_generation(inode *ip, std::uint32_t *generation)
 }
 
 /* The caller fills in its record, which may be left as it is until then. */
-static inode *attach(mount *mp, vnode *vp, ino_t number, std::size_t zeros = sizeof(inode))
+static inode *attach_inode(mount *mp, vnode *vp, ino_t number, std::size_t zeros = sizeof(inode))
 {
     inode *ip = pool_cache_get(inode_cache, PR_WAITOK);
     memset(static_cast<void *>(ip), 0, zeros);
@@ -157,7 +158,7 @@ int ffs_loadvnode(mount *mp, vnode *vp, const void *key, std::size_t length, con
     ino_t number;
     KASSERT(length == sizeof(number));
     memcpy(&number, key, sizeof(number));
-    inode *ip = attach(mp, vp, number, offsetof(inode, i_din));
+    inode *ip = attach_inode(mp, vp, number, offsetof(inode, i_din));
     int error = read_record(ip);
     if (error == 0 && ip->i_din.mode == 0)
         error = ENOENT;
@@ -194,7 +195,7 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
     ino_t number;
     if (int error = ffs_valloc(dvp, mode, cred, &number))
         return error;
-    inode *ip = attach(mp, vp, number);
+    inode *ip = attach_inode(mp, vp, number);
     std::uint32_t generation = 0;
     if (int error = old_generation(ip, &generation)) {
         /* It stays allocated: a file has it, or nothing can be written there. */
@@ -228,6 +229,9 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
 
 int ufs_truncate_retry(vnode *vp, int ioflag, std::uint64_t length, kauth_cred *cred)
 {
+    if (VTOI(vp)->i_din.flags & SF_SNAPSHOT)
+        if (int error = ffs_snapremove(vp))
+            return error;
     for (;;) {
         const std::uint64_t next = ffs_next_cut(vp, length);
         journal_transaction transaction(vp->v_mount);

@@ -159,7 +159,7 @@ int ufs_remove(vop_remove_args *ap)
     vnode *dvp = ap->a_dvp, *vp = ap->a_vp;
     inode *ip = VTOI(vp);
     int error;
-    if (vp->v_type == VDIR || (ip->i_din.flags & (IMMUTABLE | APPEND | SF_SNAPSHOT)) ||
+    if (vp->v_type == VDIR || (ip->i_din.flags & (IMMUTABLE | APPEND)) ||
         VTOI(dvp)->i_din.flags & APPEND) {
         error = EPERM;
     } else {

@@ -194,7 +194,7 @@ void amap_add(const vm_aref *aref, vsize_t offset, vm_anon *anon, bool replace)
 }
 
 /* Empty a slot; the last one of the list takes its place there. */
-static vm_anon *take_out(vm_amap *amap, int slot)
+static vm_anon *empty_slot(vm_amap *amap, int slot)
 {
     vm_anon *anon = amap->am_anon[slot];
     KASSERT_TEXT(anon, "amap->am_anon[slot] != NULL");
@@ -212,7 +212,7 @@ static vm_anon *take_out(vm_amap *amap, int slot)
 void amap_unadd(const vm_aref *aref, vsize_t offset)
 {
     KASSERT(rw_write_held(aref->ar_amap->am_lock));
-    take_out(aref->ar_amap, slot_at(aref, offset));
+    empty_slot(aref->ar_amap, slot_at(aref, offset));
 }
 
 static void drop_anon(vm_anon *anon)
@@ -229,14 +229,14 @@ void amap_wiperange(vm_amap *amap, int first, int nslots)
     if (nslots < amap->am_nused) {
         for (int slot = first; slot < first + nslots; slot++)
             if (amap->am_anon[slot])
-                drop_anon(take_out(amap, slot));
+                drop_anon(empty_slot(amap, slot));
         return;
     }
     /* From the end: what is taken out is replaced by one that was looked at. */
     for (int i = amap->am_nused; i-- > 0;) {
         int slot = amap->am_usedlist[i];
         if (slot >= first && slot < first + nslots)
-            drop_anon(take_out(amap, slot));
+            drop_anon(empty_slot(amap, slot));
     }
 }
 

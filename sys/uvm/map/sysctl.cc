@@ -216,8 +216,7 @@ static int sysctl_user_va0_disable(const sysctl_request *r, const sysctlnode *rn
     if (error || !r->newp)
         return error;
     if (user_va0_disable && !disable && r->l &&
-        kauth_authorize_system(r->l->l_cred, KAUTH_SYSTEM_MAP_VA_ZERO, 0, nullptr, nullptr,
-                               nullptr) != 0)
+        kauth_authorize_system(r->l->l_cred, KAUTH_SYSTEM_MAP_VA_ZERO) != 0)
         return EPERM;
     user_va0_disable = disable != 0;
     return 0;

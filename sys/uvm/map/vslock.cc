@@ -15,9 +15,6 @@
 #include "uvm/page/page.h"
 #include "uvm/pmap/pmap.h"
 
-namespace
-{
-
 struct locked_page {
     vm_page *page; /* null: none of ours, such as a device's registers */
     vm_anon *anon;
@@ -33,11 +30,11 @@ struct locked_buffer {
     locked_page *pages;
 };
 
-constinit kmutex buffers_lock = {};
-constinit list<locked_buffer, &locked_buffer::link> buffers;
+static constinit kmutex buffers_lock = {};
+static constinit list<locked_buffer, &locked_buffer::link> buffers;
 
 /* Will a store to the page reach the program, and nobody else? */
-bool can_be_written(const vm_map_entry *entry, const vm_page *pg)
+static bool can_be_written(const vm_map_entry *entry, const vm_page *pg)
 {
     if (entry->entry_type & UVM_ET_NEEDSCOPY)
         return false;
@@ -45,7 +42,7 @@ bool can_be_written(const vm_map_entry *entry, const vm_page *pg)
 }
 
 /* With the map locked. False: the page has changed since it was faulted in. */
-bool lock_page(vm_map *map, vaddr_t va, vm_prot_t access, locked_page *locked)
+static bool lock_page(vm_map *map, vaddr_t va, vm_prot_t access, locked_page *locked)
 {
     vm_map_entry *entry;
     uvm_paddr_t pa;
@@ -76,7 +73,7 @@ bool lock_page(vm_map *map, vaddr_t va, vm_prot_t access, locked_page *locked)
     return true;
 }
 
-void unlock_page(const locked_page &locked)
+static void unlock_page(const locked_page &locked)
 {
     vm_page *pg = locked.page;
 
@@ -92,7 +89,7 @@ void unlock_page(const locked_page &locked)
         locked.uobj->pgops->pgo_detach(locked.uobj);
 }
 
-int lock_pages(vm_map *map, locked_buffer *buffer, vm_prot_t access)
+static int lock_pages(vm_map *map, locked_buffer *buffer, vm_prot_t access)
 {
     for (unsigned i = 0; i < buffer->npages; i++) {
         const vaddr_t va = buffer->start + ptoa(i);
@@ -109,14 +106,14 @@ int lock_pages(vm_map *map, locked_buffer *buffer, vm_prot_t access)
     return 0;
 }
 
-void free_buffer(locked_buffer *buffer)
+static void free_buffer(locked_buffer *buffer)
 {
     kmem_free_array(buffer->pages, buffer->npages);
     kmem_delete(buffer);
 }
 
 /* Several threads may have locked the same range, at times when it had other pages. */
-locked_buffer *take_buffer(const vmspace *vm, vaddr_t start, unsigned npages)
+static locked_buffer *take_buffer(const vmspace *vm, vaddr_t start, unsigned npages)
 {
     locked_buffer *found = nullptr;
 
@@ -131,8 +128,6 @@ locked_buffer *take_buffer(const vmspace *vm, vaddr_t start, unsigned npages)
     buffers.remove(found);
     return found;
 }
-
-} // namespace
 
 int uvm_vslock(vmspace *vm, void *address, std::size_t length, vm_prot_t access)
 {

@@ -6,13 +6,10 @@
 #include "uvm/page/page.h"
 #include <array>
 
-namespace
-{
-
-constexpr unsigned COUNT = 70;
+static constexpr unsigned COUNT = 70;
 
 /* Scattered, so that the tree has several levels and gaps. */
-constexpr voff_t offset_of(unsigned i)
+static constexpr voff_t offset_of(unsigned i)
 {
     return voff_t(ptoa(std::uint64_t{i / 10} * 1000 + i % 10));
 }
@@ -22,10 +19,10 @@ struct model {
     bool writeback[COUNT];
 };
 
-constinit model known = {};
-constinit uvm_object object = {};
+static constinit model known = {};
+static constinit uvm_object object = {};
 
-bool is_wanted(unsigned i, int flags)
+static bool is_wanted(unsigned i, int flags)
 {
     const vm_page *pg = known.pages[i];
     if (!pg || !(flags & UVM_PAGE_ARRAY_FILL_DIRTY))
@@ -35,7 +32,7 @@ bool is_wanted(unsigned i, int flags)
 }
 
 /* Walk from a page on as the pagers do, and compare with the model. */
-bool walk_agrees(unsigned from, int flags)
+static bool walk_agrees(unsigned from, int flags)
 {
     const int step = flags & UVM_PAGE_ARRAY_FILL_BACKWARD ? -1 : 1;
     uvm_page_array array;
@@ -61,7 +58,7 @@ bool walk_agrees(unsigned from, int flags)
     return true;
 }
 
-void add_or_remove(unsigned i)
+static void add_or_remove(unsigned i)
 {
     if (vm_page *pg = known.pages[i]) {
         uvm_pagefree(pg);
@@ -72,7 +69,7 @@ void add_or_remove(unsigned i)
     }
 }
 
-void change(unsigned i)
+static void change(unsigned i)
 {
     constexpr unsigned status[] = {UVM_PAGE_STATUS_UNKNOWN, UVM_PAGE_STATUS_CLEAN,
                                    UVM_PAGE_STATUS_DIRTY};
@@ -89,7 +86,7 @@ void change(unsigned i)
 }
 
 /* To a free place of the same object. */
-void move(unsigned from, unsigned to)
+static void move(unsigned from, unsigned to)
 {
     if (!known.pages[from] || known.pages[to])
         return;
@@ -100,7 +97,7 @@ void move(unsigned from, unsigned to)
 }
 
 /* By a page that has another status. */
-void replace(unsigned i)
+static void replace(unsigned i)
 {
     vm_page *oldpg = known.pages[i], *newpg;
 
@@ -119,14 +116,14 @@ struct counts {
     std::int64_t of[3];
 };
 
-counts count_anonymous()
+static counts count_anonymous()
 {
     cpu_count_sync(false);
     return {{cpu_counts[CPU_COUNT_ANONUNKNOWN], cpu_counts[CPU_COUNT_ANONCLEAN],
              cpu_counts[CPU_COUNT_ANONDIRTY]}};
 }
 
-bool object_agrees(const counts &before)
+static bool object_agrees(const counts &before)
 {
     counts wanted = before;
     int npages = 0;
@@ -150,8 +147,6 @@ bool object_agrees(const counts &before)
     return object.uo_npages == npages && uvm_obj_clean_p(&object) == clean &&
            uvm_obj_nowriteback_p(&object) == nowriteback;
 }
-
-} // namespace
 
 KTEST(object_agrees_with_a_table)
 {

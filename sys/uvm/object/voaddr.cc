@@ -47,7 +47,7 @@ static bool settle_page(vm_map *map, vm_map_entry *entry, vaddr_t va)
     return true;
 }
 
-static bool hold(vm_map_entry *entry, vaddr_t va, uvm_voaddr *voaddr)
+static bool hold_object(vm_map_entry *entry, vaddr_t va, uvm_voaddr *voaddr)
 {
     if (vm_amap *amap = entry->aref.ar_amap) {
         rw_write_guard guard(*amap->am_lock);
@@ -81,11 +81,11 @@ bool uvm_voaddr_acquire(vm_map *map, vaddr_t va, uvm_voaddr *voaddr)
         if (!find_entry(map, va, &entry))
             return false;
         if (!copy_is_due(entry) && !anon_is_missing(entry, va))
-            return hold(entry, va, voaddr);
+            return hold_object(entry, va, voaddr);
     }
     map_guard guard(map);
     return find_entry(map, va, &entry) && settle_page(map, entry, va) &&
-           find_entry(map, va, &entry) && hold(entry, va, voaddr);
+           find_entry(map, va, &entry) && hold_object(entry, va, voaddr);
 }
 
 bool uvm_is_private(vm_map *map, vaddr_t va)

@@ -6,9 +6,6 @@
 #include "uvm/page/pdpolicy.h"
 #include "uvm/uvm.h"
 
-namespace
-{
-
 enum queue { NONE, ACTIVE, INACTIVE };
 
 struct lengths {
@@ -16,7 +13,7 @@ struct lengths {
     int inactive;
 };
 
-lengths count_queued()
+static lengths count_queued()
 {
     lengths now;
     uvmpdpol_estimatepageable(&now.active, &now.inactive);
@@ -24,7 +21,7 @@ lengths count_queued()
 }
 
 /* As the idle loop does once nobody has asked for anything for long. */
-void carry_out_requests()
+static void carry_out_requests()
 {
     uvm_cpu *ucpu = curcpu()->ci_data.cpu_uvm;
     while (ucpu->pdqcount > 0) {
@@ -32,8 +29,6 @@ void carry_out_requests()
         uvmpdpol_idle(ucpu);
     }
 }
-
-} // namespace
 
 KTEST(requests_reach_the_queues_in_any_number_and_order)
 {

@@ -12,9 +12,6 @@
 #include "uvm/page/pgfl.h"
 #include "uvm/page/pgflcache.h"
 
-namespace
-{
-
 /* All in pages. */
 struct request {
     std::uint64_t num; /* still to be found */
@@ -26,25 +23,26 @@ struct request {
     std::uint64_t reachable; /* all there are between `low` and `high`, free or not */
 };
 
-constinit kmutex uvm_pglistalloc_contig_lock = {}; /* one hunt for contiguous pages at a time */
+static constinit kmutex uvm_pglistalloc_contig_lock =
+    {}; /* one hunt for contiguous pages at a time */
 
-constexpr std::uint64_t round_up(std::uint64_t value, std::uint64_t align)
+static constexpr std::uint64_t round_up(std::uint64_t value, std::uint64_t align)
 {
     return (value + align - 1) & -align;
 }
 
-vm_page *page_at(const uvm_physseg &seg, uvm_pfn_t frame)
+static vm_page *page_at(const uvm_physseg &seg, uvm_pfn_t frame)
 {
     return &seg.pgs[std::size_t(frame - seg.start)];
 }
 
-void uvm_pglist_add(vm_page *pg, pglist *rlist)
+static void uvm_pglist_add(vm_page *pg, pglist *rlist)
 {
     uvm_pgfl_take(uvm_page_get_pgfl(pg), pg, PG_CLEAN);
     rlist->push_back(pg);
 }
 
-void set_start_hint(uvm_physseg &seg, uvm_pfn_t next)
+static void set_start_hint(uvm_physseg &seg, uvm_pfn_t next)
 {
     std::uint64_t hint = next - seg.avail_start;
     KASSERTMSG(hint <= seg.avail_end - seg.avail_start, "%#x %u (%#x) <= %#llx - %#llx (%#llx)",
@@ -54,7 +52,7 @@ void set_start_hint(uvm_physseg &seg, uvm_pfn_t next)
 }
 
 /* Take free pages of [from, to) until there are enough; returns the frame to go on with. */
-uvm_pfn_t take_any(const uvm_physseg &seg, uvm_pfn_t from, uvm_pfn_t to, request &req)
+static uvm_pfn_t take_any(const uvm_physseg &seg, uvm_pfn_t from, uvm_pfn_t to, request &req)
 {
     for (; from < to && req.num > 0; from++) {
         vm_page *pg = page_at(seg, from);
@@ -66,7 +64,7 @@ uvm_pfn_t take_any(const uvm_physseg &seg, uvm_pfn_t from, uvm_pfn_t to, request
     return from;
 }
 
-void search_any(uvm_physseg &seg, request &req)
+static void search_any(uvm_physseg &seg, request &req)
 {
     const uvm_pfn_t first = req.low > seg.avail_start ? req.low : seg.avail_start;
     const uvm_pfn_t limit = req.high < seg.avail_end ? req.high : seg.avail_end;
@@ -83,7 +81,7 @@ void search_any(uvm_physseg &seg, request &req)
  * page of the exception vectors, if there is none. A run is looked at from its end: behind the
  * last page in use lies the next candidate, and the free pages seen there need no second look.
  */
-uvm_pfn_t find_run(const uvm_physseg &seg, uvm_pfn_t from, uvm_pfn_t to, const request &req)
+static uvm_pfn_t find_run(const uvm_physseg &seg, uvm_pfn_t from, uvm_pfn_t to, const request &req)
 {
     uvm_pfn_t candidate = round_up(from, req.align);
     std::uint64_t known_free = 0; /* pages at the start of the candidate */
@@ -108,7 +106,7 @@ uvm_pfn_t find_run(const uvm_physseg &seg, uvm_pfn_t from, uvm_pfn_t to, const r
     return 0;
 }
 
-void search_run(uvm_physseg &seg, request &req)
+static void search_run(uvm_physseg &seg, request &req)
 {
     const uvm_pfn_t first = req.low > seg.avail_start ? req.low : seg.avail_start;
     const uvm_pfn_t limit = req.high < seg.avail_end ? req.high : seg.avail_end;
@@ -127,7 +125,7 @@ void search_run(uvm_physseg &seg, request &req)
 using segment_search = void(uvm_physseg &, request &);
 
 /* Try the segments in the order of their free lists. */
-void search(segment_search *in_segment, request &req)
+static void search(segment_search *in_segment, request &req)
 {
     req.reachable = 0;
     for (int fl = 0; fl < VM_NFREELIST; fl++) {
@@ -148,7 +146,7 @@ void search(segment_search *in_segment, request &req)
  * 0; EAGAIN: not enough is free; ENOMEM: there never will be enough; EINVAL: there is no memory
  * in the range at all.
  */
-int allocate(segment_search *in_segment, request &req, std::uint64_t total)
+static int allocate(segment_search *in_segment, request &req, std::uint64_t total)
 {
     uvm_pgfl_lock();
     bool enough = uvm_availmem(false) > uvmexp.resv_pg + uvmexp.resv_kernel;
@@ -163,7 +161,7 @@ int allocate(segment_search *in_segment, request &req, std::uint64_t total)
     return req.reachable == 0 ? EINVAL : ENOMEM;
 }
 
-int allocate_any(request &req, bool waitok)
+static int allocate_any(request &req, bool waitok)
 {
     const std::uint64_t total = req.num;
 
@@ -178,7 +176,7 @@ int allocate_any(request &req, bool waitok)
     }
 }
 
-bool is_hoarded(const uvm_physseg &seg, uvm_pfn_t frame, std::uint64_t count)
+static bool is_hoarded(const uvm_physseg &seg, uvm_pfn_t frame, std::uint64_t count)
 {
     for (const vm_page *pg = page_at(seg, frame); count > 0; pg++, count--)
         if (!(pg->flags & PG_PGLCA))
@@ -187,7 +185,7 @@ bool is_hoarded(const uvm_physseg &seg, uvm_pfn_t frame, std::uint64_t count)
 }
 
 /* The start of a run of hoarded pages that the newest one, at `frame`, completes; else 0. */
-uvm_pfn_t completed_run(const uvm_physseg &seg, uvm_pfn_t frame, const request &req)
+static uvm_pfn_t completed_run(const uvm_physseg &seg, uvm_pfn_t frame, const request &req)
 {
     uvm_pfn_t lowest = frame >= req.num ? frame - (req.num - 1) : 0;
     uvm_pfn_t highest = req.high < seg.avail_end ? req.high : seg.avail_end;
@@ -217,7 +215,7 @@ uvm_pfn_t completed_run(const uvm_physseg &seg, uvm_pfn_t frame, const request &
  * The last resort: hoard pages, whatever the allocator gives, while the page daemon frees
  * others, until the hoard has a run of them.
  */
-int hunt(request &req)
+static int hunt(request &req)
 {
     pglist hoard;
     uvm_pfn_t run = 0;
@@ -252,7 +250,7 @@ int hunt(request &req)
     return run ? 0 : ENOMEM;
 }
 
-int allocate_run(request &req, bool waitok)
+static int allocate_run(request &req, bool waitok)
 {
     int error = allocate(search_run, req, req.num);
     if (error == EAGAIN && waitok && pool_drain_all())
@@ -264,8 +262,6 @@ int allocate_run(request &req, bool waitok)
     uvm_kick_pdaemon();
     return error;
 }
-
-} // namespace
 
 void uvm_pglistalloc_init()
 {

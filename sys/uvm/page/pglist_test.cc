@@ -51,9 +51,11 @@ struct window {
     }
 };
 
-constinit window pages = {};
+} // namespace
 
-bool is_good_run(const pglist &list, unsigned num, unsigned align, unsigned boundary)
+static constinit window pages = {};
+
+static bool is_good_run(const pglist &list, unsigned num, unsigned align, unsigned boundary)
 {
     uvm_pfn_t first = atop(list.first()->phys_addr), next = first;
     for (const vm_page &pg : list)
@@ -62,19 +64,17 @@ bool is_good_run(const pglist &list, unsigned num, unsigned align, unsigned boun
     return first % align == 0 && (!boundary || first / boundary == (first + num - 1) / boundary);
 }
 
-int allocate(unsigned num, unsigned align, unsigned boundary, int nsegs, pglist *list)
+static int allocate(unsigned num, unsigned align, unsigned boundary, int nsegs, pglist *list)
 {
     return uvm_pglistalloc(ptoa(num), ptoa(pages.start), ptoa(pages.start + PAGES), ptoa(align),
                            ptoa(boundary), list, nsegs, false);
 }
 
-void free_one(vm_page *pg)
+static void free_one(vm_page *pg)
 {
     pages.free[std::size_t(atop(pg->phys_addr) - pages.start)] = true;
     uvm_pagefree(pg);
 }
-
-} // namespace
 
 KTEST(lists_are_found_exactly_when_they_exist)
 {

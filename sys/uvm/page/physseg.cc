@@ -10,10 +10,7 @@
 constinit uvm_physseg vm_physmem[VM_PHYSSEG_MAX] = {};
 constinit int vm_nphysseg = 0;
 
-namespace
-{
-
-bool any_segment_has_descriptors()
+static bool any_segment_has_descriptors()
 {
     for (int i = 0; i < vm_nphysseg; i++)
         if (vm_physmem[i].pgs)
@@ -21,7 +18,7 @@ bool any_segment_has_descriptors()
     return false;
 }
 
-void remove_segment(uvm_physseg_t upm)
+static void remove_segment(uvm_physseg_t upm)
 {
     if (vm_nphysseg == 1)
         panic("uvm_page_physget: out of memory!");
@@ -31,7 +28,7 @@ void remove_segment(uvm_physseg_t upm)
 }
 
 /* One frame, from whichever end nothing was taken yet or, when forced, from the front. */
-bool unload_page(uvm_physseg_t upm, bool force, uvm_paddr_t *address)
+static bool unload_page(uvm_physseg_t upm, bool force, uvm_paddr_t *address)
 {
     if (any_segment_has_descriptors())
         panic("uvm_page_physunload: called _after_ bootstrap");
@@ -49,8 +46,6 @@ bool unload_page(uvm_physseg_t upm, bool force, uvm_paddr_t *address)
     *address = ptoa(frame);
     return uvm_physseg_unplug(frame, 1);
 }
-
-} // namespace
 
 void uvm_physseg_init() {}
 

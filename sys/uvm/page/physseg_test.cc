@@ -32,12 +32,12 @@ private:
     bool page_init_done_;
 };
 
-void load(uvm_pfn_t start, uvm_pfn_t end, int free_list = VM_FREELIST_DEFAULT)
+} // namespace
+
+static void load(uvm_pfn_t start, uvm_pfn_t end, int free_list = VM_FREELIST_DEFAULT)
 {
     uvm_page_physload(start, end, start, end, free_list);
 }
-
-} // namespace
 
 KTEST(segments_are_sorted_and_found)
 {

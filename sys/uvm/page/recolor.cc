@@ -9,9 +9,6 @@
 #include "uvm/pager/pager.h"
 #include <utility>
 
-namespace
-{
-
 struct numa_region {
     numa_region *next;
     uvm_paddr_t start;
@@ -19,13 +16,13 @@ struct numa_region {
     unsigned numa_id;
 };
 
-constinit numa_region *numa_regions = nullptr;
+static constinit numa_region *numa_regions = nullptr;
 
 /* The allocated block that the buckets are in now; the first ones came with the pages. */
-constinit void *bucket_memory = nullptr;
-constinit std::size_t bucket_memory_size = 0;
+static constinit void *bucket_memory = nullptr;
+static constinit std::size_t bucket_memory_size = 0;
 
-unsigned uvm_page_numa_lookup(const vm_page *pg)
+static unsigned uvm_page_numa_lookup(const vm_page *pg)
 {
     static constinit bool warned = false;
     uvm_paddr_t pa = uvm_vm_page_to_phys(pg);
@@ -41,19 +38,19 @@ unsigned uvm_page_numa_lookup(const vm_page *pg)
 }
 
 /* Without nodes, spread them: eight pages of every colour to a bucket in turn. */
-unsigned choose_bucket(const vm_page *pg)
+static unsigned choose_bucket(const vm_page *pg)
 {
     if (numa_regions)
         return uvm_page_numa_lookup(pg) % uvm.bucketcount;
     return unsigned(atop(pg->phys_addr)) / uvmexp.ncolors / 8 % uvm.bucketcount;
 }
 
-bool changes_nothing(int newncolors, unsigned newnbuckets)
+static bool changes_nothing(int newncolors, unsigned newnbuckets)
 {
     return newncolors <= uvmexp.ncolors && newnbuckets == uvm.bucketcount;
 }
 
-void move_pages(pgfl_bucket *from, unsigned from_colors, pgfl_bucket *const *to)
+static void move_pages(pgfl_bucket *from, unsigned from_colors, pgfl_bucket *const *to)
 {
     for (unsigned color = 0; color < from_colors; color++) {
         while (vm_page *pg = from->pgb_colors[color].pop_front()) {
@@ -67,7 +64,7 @@ void move_pages(pgfl_bucket *from, unsigned from_colors, pgfl_bucket *const *to)
 }
 
 /* With all free lists locked. */
-void redistribute(vaddr_t memory, int newncolors, unsigned newnbuckets)
+static void redistribute(vaddr_t memory, int newncolors, unsigned newnbuckets)
 {
     const unsigned old_colors = uvmexp.ncolors;
     const unsigned old_buckets = uvm.bucketcount;
@@ -88,7 +85,7 @@ void redistribute(vaddr_t memory, int newncolors, unsigned newnbuckets)
     }
 }
 
-void uvm_page_redim(int newncolors, unsigned newnbuckets)
+static void uvm_page_redim(int newncolors, unsigned newnbuckets)
 {
     KASSERT(((newncolors - 1) & newncolors) == 0);
 
@@ -121,8 +118,6 @@ void uvm_page_redim(int newncolors, unsigned newnbuckets)
         kmem_free(memory, size);
     uvm_pager_realloc_emerg();
 }
-
-} // namespace
 
 void uvm_page_recolor(int newncolors)
 {

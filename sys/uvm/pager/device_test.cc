@@ -61,14 +61,14 @@ private:
     };
 };
 
-int map_device(vmspace *vm, uvm_object *uobj, voff_t offset, vaddr_t va, uvm_flag_t flags)
+} // namespace
+
+static int map_device(vmspace *vm, uvm_object *uobj, voff_t offset, vaddr_t va, uvm_flag_t flags)
 {
     return uvm_map(&vm->vm_map_, &va, 2 * PAGE_SIZE, uobj, offset, 0,
                    UVM_MAPFLAG(VM_PROT_READ | VM_PROT_WRITE, VM_PROT_ALL, UVM_INHERIT_SHARE,
                                UVM_ADVICE_RANDOM, UVM_FLAG_FIXED | flags));
 }
-
-} // namespace
 
 KTEST(programs_see_the_memory_of_a_device)
 {

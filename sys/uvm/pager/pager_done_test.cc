@@ -7,15 +7,13 @@
 #include "uvm/uvm.h"
 #include <initializer_list>
 
-namespace
-{
+static constexpr voff_t BAD_OFFSET = ptoa(20);
 
-constexpr voff_t BAD_OFFSET = ptoa(20);
-
-constinit uvm_object object = {};
+static constinit uvm_object object = {};
 
 /* Fetches pages as a file system does, until it comes to a bad block. */
-int get_pages(uvm_object *uobj, voff_t off, vm_page **pgs, int *npages, int, vm_prot_t, int, int)
+static int get_pages(uvm_object *uobj, voff_t off, vm_page **pgs, int *npages, int, vm_prot_t, int,
+                     int)
 {
     int error = 0;
 
@@ -35,9 +33,9 @@ int get_pages(uvm_object *uobj, voff_t off, vm_page **pgs, int *npages, int, vm_
     return 0;
 }
 
-constinit const uvm_pagerops test_pager = {.pgo_get = get_pages};
+static constinit const uvm_pagerops test_pager = {.pgo_get = get_pages};
 
-void free_all_pages()
+static void free_all_pages()
 {
     uvm_page_array pages;
 
@@ -49,8 +47,6 @@ void free_all_pages()
     }
     rw_exit(object.vmobjlock);
 }
-
-} // namespace
 
 KTEST(pages_that_cannot_be_read_are_neither_kept_nor_wired)
 {

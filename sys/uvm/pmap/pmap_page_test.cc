@@ -6,22 +6,22 @@
 #include "uvm/uvm.h"
 #include <initializer_list>
 
-namespace
-{
+static constexpr vm_prot_t READ_WRITE = VM_PROT_READ | VM_PROT_WRITE;
+static constexpr vaddr_t VA = 0x10000000;
 
-constexpr vm_prot_t READ_WRITE = VM_PROT_READ | VM_PROT_WRITE;
-constexpr vaddr_t VA = 0x10000000;
-
-volatile std::uint32_t &word_at(vaddr_t va)
+static volatile std::uint32_t &word_at(vaddr_t va)
 {
     return *reinterpret_cast<volatile std::uint32_t *>(va);
 }
 
 /* The kernel's own map fills up from below. */
-vaddr_t kernel_address(int page)
+static vaddr_t kernel_address(int page)
 {
     return pmap_limits.virtual_end - (16 - page) * PAGE_SIZE;
 }
+
+namespace
+{
 
 /* A page, and its address in physical memory. */
 struct test_page {
@@ -35,12 +35,12 @@ struct test_page {
     }
 };
 
-unsigned cache_attribute(pmap *map, vaddr_t va)
+} // namespace
+
+static unsigned cache_attribute(pmap *map, vaddr_t va)
 {
     return *pmap_pte_lookup(map, va) & PTE_CACHE;
 }
-
-} // namespace
 
 KTEST(kernel_tables_made_late_are_global_and_end_with_the_address_space)
 {

@@ -13,18 +13,15 @@
 #include "uvm/pmap/tlb.h"
 #include <array>
 
-namespace
-{
-
-constexpr int MAPS = 9;
-constexpr int PAGES = 5;
-constexpr int KERNEL = 0; /* the first map is the kernel's */
-constexpr vsize_t TOP = 12 * PAGE_SIZE;
+static constexpr int MAPS = 9;
+static constexpr int PAGES = 5;
+static constexpr int KERNEL = 0; /* the first map is the kernel's */
+static constexpr vsize_t TOP = 12 * PAGE_SIZE;
 
 /* Runs of pages, also across the border of two tables, and the end of user space. */
-constexpr std::array<vaddr_t, 8> addresses = {0x00002000, 0x00004000, 0x00ffe000, 0x01000000,
-                                              0x01002000, 0x7effe000, 0x7f000000, 0x7fffe000};
-constexpr int ADDRESSES = addresses.size();
+static constexpr std::array<vaddr_t, 8> addresses = {
+    0x00002000, 0x00004000, 0x00ffe000, 0x01000000, 0x01002000, 0x7effe000, 0x7f000000, 0x7fffe000};
+static constexpr int ADDRESSES = addresses.size();
 
 struct model_mapping {
     int page; /* -1: nothing */
@@ -40,24 +37,24 @@ struct model_page {
     bool referenced;
 };
 
-constinit pmap *maps[MAPS] = {};
-constinit model_mapping mappings[MAPS][ADDRESSES] = {};
-constinit model_page pages[PAGES] = {};
-constinit vmspace space = {};
-constinit int active = KERNEL;
+static constinit pmap *maps[MAPS] = {};
+static constinit model_mapping mappings[MAPS][ADDRESSES] = {};
+static constinit model_page pages[PAGES] = {};
+static constinit vmspace space = {};
+static constinit int active = KERNEL;
 
-vaddr_t address_in(int map, int index)
+static vaddr_t address_in(int map, int index)
 {
     /* The kernel's own map fills up from below. */
     return map == KERNEL ? pmap_limits.virtual_end - TOP + index * PAGE_SIZE : addresses[index];
 }
 
-volatile std::uint32_t &word_at(vaddr_t va)
+static volatile std::uint32_t &word_at(vaddr_t va)
 {
     return *reinterpret_cast<volatile std::uint32_t *>(va);
 }
 
-void activate(int map)
+static void activate(int map)
 {
     kpreempt_guard guard;
     pmap_deactivate(curlwp);
@@ -66,7 +63,7 @@ void activate(int map)
     active = map;
 }
 
-void enter(int map, int index)
+static void enter(int map, int index)
 {
     model_mapping &m = mappings[map][index];
     int page = int(ktest_random() % PAGES);
@@ -88,17 +85,17 @@ void enter(int map, int index)
               0);
 }
 
-void forget(model_mapping &m)
+static void forget(model_mapping &m)
 {
     m = {-1, false, false, false};
 }
 
-void write_protect(model_mapping &m)
+static void write_protect(model_mapping &m)
 {
     m.writable = m.dirty = false;
 }
 
-void change_range(int map, int first, int last)
+static void change_range(int map, int first, int last)
 {
     vaddr_t start = address_in(map, first), end = address_in(map, last) + PAGE_SIZE;
     bool remove = ktest_random() % 2;
@@ -111,7 +108,7 @@ void change_range(int map, int first, int last)
         remove ? forget(mappings[map][i]) : write_protect(mappings[map][i]);
 }
 
-void change_page(int page)
+static void change_page(int page)
 {
     model_page &p = pages[page];
     unsigned what = ktest_random() % 4;
@@ -144,7 +141,7 @@ void change_page(int page)
 }
 
 /* Through the TLB, whose misses read the tables. */
-void use(int map, int index)
+static void use(int map, int index)
 {
     model_mapping &m = mappings[map][index];
     vaddr_t va = address_in(map, index);
@@ -164,7 +161,7 @@ void use(int map, int index)
     }
 }
 
-void unwire(int map, int index)
+static void unwire(int map, int index)
 {
     if (mappings[map][index].wired) {
         pmap_unwire(maps[map], address_in(map, index));
@@ -173,7 +170,7 @@ void unwire(int map, int index)
 }
 
 /* As when a program ends, and the next one starts. */
-void replace(int map)
+static void replace(int map)
 {
     if (map == KERNEL)
         return;
@@ -192,7 +189,7 @@ void replace(int map)
         forget(m);
 }
 
-void check_tables()
+static void check_tables()
 {
     int listed[PAGES] = {};
 
@@ -228,14 +225,14 @@ void check_tables()
     }
 }
 
-bool matches(const tlbmask &a, const tlbmask &b)
+static bool matches(const tlbmask &a, const tlbmask &b)
 {
     return trunc_page(a.tlb_hi) == trunc_page(b.tlb_hi) &&
            ((a.tlb_lo0 & a.tlb_lo1 & PTE_G) || (b.tlb_lo0 & b.tlb_lo1 & PTE_G) ||
             (a.tlb_hi & 0xff) == (b.tlb_hi & 0xff));
 }
 
-pmap *owner_of(const tlbmask &entry)
+static pmap *owner_of(const tlbmask &entry)
 {
     if (entry.tlb_lo0 & entry.tlb_lo1 & PTE_G)
         return pmap_kernel();
@@ -245,7 +242,7 @@ pmap *owner_of(const tlbmask &entry)
     return nullptr;
 }
 
-void check_tlb()
+static void check_tlb()
 {
     static constinit tlbmask entries[64];
     unsigned count = mips_options.mips_num_tlb_entries;
@@ -269,7 +266,7 @@ void check_tlb()
 }
 
 /* From now on there are so many numbers. Whoever has one gets another. */
-void limit_asids(std::uint32_t maximum)
+static void limit_asids(std::uint32_t maximum)
 {
     for (pmap_asid_info &pai : pmap_tlb0_info.ti_pais)
         pmap_tlb_asid_release_all(record_of<pmap, &pmap::pm_pai>(&pai));
@@ -277,8 +274,6 @@ void limit_asids(std::uint32_t maximum)
     pmap_tlb0_info.ti_asids_free = 0;
     tlb_invalidate_all();
 }
-
-} // namespace
 
 KTEST(random_operations_agree_with_a_model)
 {

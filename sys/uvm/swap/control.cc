@@ -428,8 +428,7 @@ int sys_swapctl(lwp *l, const sys_swapctl_args *uap, register_t *retval)
     case SWAPCTL_STATS50:
         return uvm_swap_stats50.call(ENOSYS, uap, retval);
     }
-    if (int error =
-            kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_SWAPCTL, 0, nullptr, nullptr, nullptr))
+    if (int error = kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_SWAPCTL))
         return error;
     if (uap->cmd != SWAPCTL_DUMPOFF)
         return change_swap(l, uap);

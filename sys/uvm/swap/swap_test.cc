@@ -127,8 +127,10 @@ private:
     vmspace *const vm_;
 };
 
+} // namespace
+
 /* Pages on the disk that can be read by anybody. */
-int count_readable(const memory_disk *disk)
+static int count_readable(const memory_disk *disk)
 {
     int readable = 0;
     for (int slot = 0; slot < DISK_PAGES; slot++) {
@@ -141,8 +143,6 @@ int count_readable(const memory_disk *disk)
     }
     return readable;
 }
-
-} // namespace
 
 KTEST(memory_goes_to_a_disk_and_comes_back)
 {

@@ -31,12 +31,24 @@ static void make_iv(const swapdev *device, int index, std::uint8_t iv[16])
     aes_enc(&device->swd_encsched, plain, iv, AES_256_ROUNDS);
 }
 
-static void encrypt_page(const swapdev *device, std::uint8_t *page, int index)
+/* Two pages take hardly longer than one. */
+static void encrypt_pages(const swapdev *device, std::uint8_t *first, int index, int npages)
 {
-    std::uint8_t iv[16];
-    make_iv(device, index, iv);
-    aes_cbc_enc(&device->swd_encsched, page, page, PAGE_SIZE, iv, AES_256_ROUNDS);
-    explicit_memset(iv, 0, sizeof(iv));
+    std::uint8_t ivs[2][16];
+    int i = 0;
+
+    for (; i + 2 <= npages; i += 2) {
+        std::uint8_t *const pages[] = {first + ptoa(i), first + ptoa(i + 1)};
+        make_iv(device, index + i, ivs[0]);
+        make_iv(device, index + i + 1, ivs[1]);
+        aes_cbc_enc_two(&device->swd_encsched, pages, PAGE_SIZE, ivs, AES_256_ROUNDS);
+    }
+    if (i < npages) {
+        std::uint8_t *page = first + ptoa(i);
+        make_iv(device, index + i, ivs[0]);
+        aes_cbc_enc(&device->swd_encsched, page, page, PAGE_SIZE, ivs[0], AES_256_ROUNDS);
+    }
+    explicit_memset(ivs, 0, sizeof(ivs));
 }
 
 static void decrypt_page(const swapdev *device, std::uint8_t *page, int index)
@@ -78,17 +90,17 @@ static void protect_pages(int startslot, vaddr_t kva, int npages, bool encrypt)
     swapdev *device = device_with_key(startslot, encrypt);
     if (!device)
         return;
-    for (int i = 0; i < npages; i++) {
-        const int index = startslot + i - device->swd_drumoffset;
+    const int first = startslot - device->swd_drumoffset;
+    KASSERT(first >= 0 && first + npages <= device->swd_drumsize);
+    if (encrypt)
+        encrypt_pages(device, reinterpret_cast<std::uint8_t *>(kva), first, npages);
+    for (int index = first; index < first + npages; index++) {
         volatile std::uint32_t *word = &device->swd_encbits[index / 32];
         const std::uint32_t bit = std::uint32_t{1} << index % 32;
-        KASSERT(index >= 0 && index < device->swd_drumsize);
-        if (encrypt) {
-            encrypt_page(device, reinterpret_cast<std::uint8_t *>(kva + ptoa(i)), index);
+        if (encrypt)
             atomic_or_32(word, bit);
-        } else {
+        else
             atomic_and_32(word, ~bit);
-        }
     }
 }
 

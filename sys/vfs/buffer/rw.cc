@@ -149,7 +149,7 @@ static void mark_dirty(buf *bp)
     bp->b_oflags &= ~BO_DONE;
 }
 
-[[gnu::noinline]] static void bdwrite_otherwise(buf *bp, bool dirty)
+[[gnu::noinline]] static void record_delayed_write(buf *bp, bool dirty)
 {
     if (!dirty && bp->b_dev != NODEV && bdev_type(bp->b_dev) == D_TAPE) {
         bawrite(bp);
@@ -172,5 +172,5 @@ void bdwrite(buf *bp)
     if (dirty && !journalled_mount(vp))
         brelse(bp, 0);
     else
-        bdwrite_otherwise(bp, dirty);
+        record_delayed_write(bp, dirty);
 }

@@ -130,8 +130,7 @@ static void change_root(vnode *vp)
 
 static int ask_chroot(lwp *l, int request)
 {
-    return kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_CHROOT, request, nullptr, nullptr,
-                                  nullptr);
+    return kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_CHROOT, request);
 }
 
 int sys_chroot(lwp *l, const sys_unlink_args *uap, register_t *)
@@ -276,13 +275,13 @@ int do_sys_getvfsstat(lwp *l, const vfsstat_request &request, register_t *retval
 
 int sys___getvfsstat90(lwp *l, const sys___getvfsstat90_args *uap, register_t *retval)
 {
-    return do_sys_getvfsstat(l,
-                             {.buffer = uap->buf.as<char>(),
-                              .size = uap->bufsize,
-                              .entry_size = sizeof(statvfs),
-                              .copyout = [](const statvfs &sb, user_ptr<char> to) {
-                                  return copyout(sb, to.as<statvfs>());
-                              },
-                              .flags = uap->flags},
-                             retval);
+    return do_sys_getvfsstat(
+        l,
+        {.buffer = uap->buf.as<char>(),
+         .size = uap->bufsize,
+         .entry_size = sizeof(statvfs),
+         .copyout = [](const statvfs &sb,
+                       user_ptr<char> to) { return copyout(sb, to.as<statvfs>()); },
+         .flags = uap->flags},
+        retval);
 }

@@ -11,8 +11,7 @@
 
 static int may_use_handles(lwp *l)
 {
-    return kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_FILEHANDLE, 0, nullptr, nullptr,
-                                  nullptr);
+    return kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_FILEHANDLE);
 }
 
 int sys___getfh30(lwp *l, const sys___getfh30_args *uap, register_t *)

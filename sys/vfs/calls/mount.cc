@@ -114,7 +114,7 @@ static int mount_getargs(lwp *l, vnode *vp, const sys___mount50_args *uap, void 
     if (*length == 0 || uap->flags & ~int{MNT_GETARGS})
         return EINVAL;
     if (int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_MOUNT,
-                                           KAUTH_REQ_SYSTEM_MOUNT_GET, mp, data, nullptr))
+                                           KAUTH_REQ_SYSTEM_MOUNT_GET, mp, data))
         return error;
     if (!is_root(vp))
         return EINVAL;
@@ -287,7 +287,7 @@ static int check_unmount(lwp *l, const vnode *vp)
 {
     mount *mp = vp->v_mount;
     if (int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_MOUNT,
-                                           KAUTH_REQ_SYSTEM_MOUNT_UNMOUNT, mp, nullptr, nullptr))
+                                           KAUTH_REQ_SYSTEM_MOUNT_UNMOUNT, mp))
         return error;
     if (mp->mnt_flag & MNT_ROOTFS || !is_root(vp))
         return EINVAL;

@@ -134,8 +134,7 @@ static int node_type(mode_t mode, vtype *type)
 static int do_sys_mknodat(lwp *l, int fdat, user_ptr<const char> path, mode_t mode, dev_t dev)
 {
     constexpr mode_t whiteout = 0160000;
-    if (int error =
-            kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_MKNOD, 0, nullptr, nullptr, nullptr))
+    if (int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_MKNOD))
         return error;
     name_change name(CREATE, 0, fdat, path);
     if (name.error())

@@ -297,8 +297,7 @@ int genfs_can_extattr(vnode *vp, kauth_cred *cred, int accmode, int attrnamespac
     case USER:
         return VOP_ACCESS(vp, accmode, cred);
     case SYSTEM:
-        return kauth_authorize_system(cred, KAUTH_SYSTEM_FS_EXTATTR, 0, vp->v_mount, nullptr,
-                                      nullptr);
+        return kauth_authorize_system(cred, KAUTH_SYSTEM_FS_EXTATTR, 0, vp->v_mount);
     default:
         return EPERM;
     }

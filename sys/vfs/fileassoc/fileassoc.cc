@@ -269,7 +269,7 @@ int fileassoc_add(vnode *vp, fileassoc *kind, void *datum)
 }
 
 /* With the lock. */
-static void detach(const fileassoc_file *file, const fileassoc *kind, attached_list *detached)
+static void detach_kind(const fileassoc_file *file, const fileassoc *kind, attached_list *detached)
 {
     if (attached *a = find_datum(file, kind)) {
         attached_list::remove(a);
@@ -289,7 +289,7 @@ int fileassoc_clear(vnode *vp, const fileassoc *kind)
         const fileassoc_file *file = table->find(handle);
         if (!file)
             return ENOENT;
-        detach(file, kind, &detached);
+        detach_kind(file, kind, &detached);
     }
     clean_up(detached);
     return 0;
@@ -359,7 +359,7 @@ int fileassoc_table_clear(mount *mp, const fileassoc *kind)
     attached_list detached;
     {
         mutex_guard guard(fileassoc_lock);
-        table->for_each([&](const fileassoc_file *file) { detach(file, kind, &detached); });
+        table->for_each([&](const fileassoc_file *file) { detach_kind(file, kind, &detached); });
     }
     clean_up(detached);
     return 0;

@@ -94,7 +94,7 @@ static wapbl_entry *entry_of(const buf *bp)
 }
 
 /* With `wl_mtx`, as the next one. What the log has of the block counts until the next commit. */
-static void take_out(wapbl *wl, buf *bp)
+static void drop_from_transaction(wapbl *wl, buf *bp)
 {
     if (wapbl_entry *we = entry_of(bp)) {
         we->we_outdated++;
@@ -125,7 +125,7 @@ void wapbl_add_buf(wapbl *wl, buf *bp)
         return;
     mutex_guard guard(wl->wl_mtx);
     if (bp->b_flags & B_LOCKED)
-        take_out(wl, bp);
+        drop_from_transaction(wl, bp);
     bp->b_flags |= B_LOCKED;
     put_in(wl, bp);
 }
@@ -133,7 +133,7 @@ void wapbl_add_buf(wapbl *wl, buf *bp)
 void wapbl_remove_buf(wapbl *wl, buf *bp)
 {
     mutex_guard guard(wl->wl_mtx);
-    take_out(wl, bp);
+    drop_from_transaction(wl, bp);
     bp->b_flags &= ~B_LOCKED;
 }
 

@@ -11,6 +11,7 @@
 #include "kern/cpu/xcall.h"
 #include "kern/sync/condvar.h"
 #include "kern/thread/in_hand.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/container/hash_table.h"
 #include "uvm/pager/buf.h"
 #include "vfs/mount/fstrans_record.h"
@@ -54,7 +55,9 @@ using mount_info_list = list<fstrans_mount_info, &fstrans_mount_info::fmi_hash>;
 
 static constinit kmutex fstrans_lock = {};             /* all records, and all waits */
 static constinit kmutex vfs_suspend_lock = {};         /* one file system at a time */
-static constinit bool suspension_hears_signals = true; /* changed with that lock */
+static constinit bool suspension_hears_signals = true; /* changed with that lock, */
+static constinit bool suspension_has_limit = false;    /* as these are */
+static constinit unsigned suspension_began = 0;        /* in ticks */
 static constinit kcondvar fstrans_state_cv = {};
 static constinit kcondvar fstrans_count_cv = {};
 static constinit pool_cache_of<fstrans_lwp_info> *fstrans_lwp_cache = nullptr;
@@ -267,7 +270,7 @@ static fstrans_lwp_info *new_record(mount *mp)
 }
 
 /* Not the last mount that the thread was in: look for it, and put it first. */
-[[gnu::noinline]] static fstrans_lwp_info *find_record(mount *mp, bool make)
+[[gnu::noinline]] static fstrans_lwp_info *find_lwp_info(mount *mp, bool make)
 {
     auto **link = reinterpret_cast<fstrans_lwp_info **>(&curlwp->l_fstrans);
     for (; fstrans_lwp_info *fli = *link; link = &fli->fli_succ)
@@ -285,7 +288,7 @@ static inline fstrans_lwp_info *get_record(mount *mp, bool make)
     fstrans_lwp_info *fli = first_record();
     if (fli && fli->fli_mount == mp && !fli->fli_alias)
         return fli;
-    return find_record(mp, make);
+    return find_lwp_info(mp, make);
 }
 
 static bool state_allows(const fstrans_mount_info *fmi, fstrans_kind kind)
@@ -381,7 +384,7 @@ void fstrans_finish(mount *mp)
 {
     if (fstrans_last_record(mp))
         left(first_record()->fli_mountinfo);
-    else if (fstrans_lwp_info *fli = find_record(mp, false))
+    else if (fstrans_lwp_info *fli = find_lwp_info(mp, false))
         leave(fli);
 }
 
@@ -422,6 +425,19 @@ static bool is_drained(const fstrans_mount_info *fmi)
     return true;
 }
 
+/* EWOULDBLOCK: for too long. EINTR, ERESTART. */
+static int wait_for_others() REQUIRES(fstrans_lock)
+{
+    if (!suspension_hears_signals) {
+        cv_wait(&fstrans_count_cv, &fstrans_lock);
+        return 0;
+    }
+    if (!suspension_has_limit)
+        return cv_wait_sig(&fstrans_count_cv, &fstrans_lock);
+    const int left = 10 * hz - int(getticks() - suspension_began);
+    return left > 0 ? cv_timedwait_sig(&fstrans_count_cv, &fstrans_lock, left) : int{EWOULDBLOCK};
+}
+
 int fstrans_setstate(mount *mp, fstrans_state state)
 {
     KASSERT(mp != dead_rootmount);
@@ -439,12 +455,8 @@ int fstrans_setstate(mount *mp, fstrans_state state)
     /* Whoever said that it is in before this can be seen now. */
     xc_barrier(0);
     fmi->fmi_draining = true;
-    while (!error && !is_drained(fmi)) {
-        if (suspension_hears_signals)
-            error = cv_wait_sig(&fstrans_count_cv, &fstrans_lock);
-        else
-            cv_wait(&fstrans_count_cv, &fstrans_lock);
-    }
+    while (!error && !is_drained(fmi))
+        error = wait_for_others();
     fmi->fmi_draining = false;
     if (error)
         fmi->fmi_state = state = FSTRANS_NORMAL;
@@ -465,7 +477,10 @@ namespace
 enum class suspend_by { waiting, waiting_surely, trying };
 } // namespace
 
-/* The suspension is something in hand, and the wait for it, too. */
+/*
+ * The suspension is something in hand, and the wait for it, too. Whoever is in the mount of a
+ * server may wait for that, while nothing else can be suspended: there is a limit to it.
+ */
 static int suspend(mount *mp, suspend_by how)
 {
     if (mp == dead_rootmount)
@@ -480,10 +495,12 @@ static int suspend(mount *mp, suspend_by how)
         return EWOULDBLOCK;
     curlwp->l_in_hand++;
     suspension_hears_signals = how != suspend_by::waiting_surely;
+    suspension_has_limit = !(bottom->mnt_flag & (MNT_LOCAL | MNT_FORCE));
+    suspension_began = getticks();
     if (int error = bottom->mnt_op->vfs_suspendctl(bottom, SUSPEND_SUSPEND)) {
         curlwp->l_in_hand--;
         mutex_exit(&vfs_suspend_lock);
-        return error;
+        return error == EWOULDBLOCK ? EBUSY : error;
     }
     if (mp->mnt_iflag & IMNT_GONE) {
         vfs_resume(mp);

@@ -38,7 +38,10 @@ int fstrans_mount(mount *);
 void fstrans_unmount(mount *);
 void fstrans_lwp_dtor(lwp *);
 
-/* EWOULDBLOCK, EINTR, ERESTART; EOPNOTSUPP and ENOENT: it cannot be suspended, or is gone. */
+/*
+ * EWOULDBLOCK, EINTR, ERESTART; EBUSY: somebody in it waits for a server; EOPNOTSUPP and ENOENT: it
+ * cannot be suspended, or is gone.
+ */
 int vfs_suspend(mount *, int nowait);
 int vfs_suspend_surely(mount *); /* no signal ends the wait */
 void vfs_resume(mount *);

@@ -40,6 +40,21 @@ static int unmount_suspended(mount *mp, int flags, lwp *l)
     return error;
 }
 
+/*
+ * A server may be away for long. What it has to get is sent before the suspension, during which
+ * nothing else can be unmounted.
+ */
+static int sync_with_server(mount *mp, int flags, lwp *l)
+{
+    if (mp->mnt_flag & (MNT_LOCAL | MNT_RDONLY) || flags & MNT_FORCE)
+        return 0;
+    if (int error = vfs_busy(mp))
+        return error;
+    const int error = VFS_SYNC(mp, MNT_WAIT, l->l_cred);
+    vfs_unbusy(mp);
+    return error;
+}
+
 /* Where somebody waits for a server, the file system can end that, if it is to go by force. */
 static int suspend_for_unmount(mount *mp, int flags)
 {
@@ -52,9 +67,12 @@ static int suspend_for_unmount(mount *mp, int flags)
 int dounmount(mount *mp, int flags, lwp *l)
 {
     const bool suspend = !fstrans_is_owner(mp);
-    if (suspend)
+    if (suspend) {
+        if (int error = sync_with_server(mp, flags, l))
+            return error;
         if (int error = suspend_for_unmount(mp, flags))
             return error;
+    }
     KASSERT((mp->mnt_iflag & IMNT_GONE) == 0);
 
     vnode *covered = mp->mnt_vnodecovered;

@@ -142,8 +142,8 @@ void dirhash_purge_entries(dirhash *dirh)
     dirh->flags = (dirh->flags | DIRH_PURGED) & ~DIRH_COMPLETE;
 }
 
-static dirhash_entry *find_record(dirhash *dirh, std::uint32_t hash, std::size_t length,
-                                  std::int64_t offset, std::uint32_t entry_size)
+static dirhash_entry *find_dirhash_entry(dirhash *dirh, std::uint32_t hash, std::size_t length,
+                                         std::int64_t offset, std::uint32_t entry_size)
 {
     for (dirhash_entry &entry : line_of(dirh, hash)) {
         const dirhash_entry *dirh_e = &entry;
@@ -163,7 +163,7 @@ void dirhash_enter(dirhash *dirh, const char *name, std::size_t length, std::int
     if (!is_new && dirh->flags & DIRH_COMPLETE)
         return;
     const std::uint32_t hash = hash_name(name, length);
-    if (find_record(dirh, hash, length, offset, entry_size))
+    if (find_dirhash_entry(dirh, hash, length, offset, entry_size))
         return;
     for (dirhash_entry &gap : dirh->free_entries)
         if (gap.offset == offset) {
@@ -192,7 +192,8 @@ void dirhash_remove(dirhash *dirh, const char *name, std::size_t length, std::in
 {
     KASSERT_TEXT(dirh, "dirh");
     KASSERT_TEXT(dirh->refcnt > 0, "dirh->refcnt > 0");
-    dirhash_entry *entry = find_record(dirh, hash_name(name, length), length, offset, entry_size);
+    dirhash_entry *entry =
+        find_dirhash_entry(dirh, hash_name(name, length), length, offset, entry_size);
     if (!entry)
         panic("dirhash_remove couldn't find entry in hash table\n");
     KASSERT_TEXT(dirh->num_files > 0, "dirh->num_files > 0");

@@ -3,25 +3,20 @@
 #include "kern/test/ktest.h"
 #include "vfs/name/dirhash.h"
 
-namespace
-{
-
-dirent record_of(unsigned i)
+static dirent record_of(unsigned i)
 {
     dirent record = {};
     record.d_namlen = std::uint16_t(snprintf(record.d_name, sizeof record.d_name, "file%u", i));
     return record;
 }
 
-unsigned candidates(dirhash *dirh, const dirent &record, std::int64_t offset)
+static unsigned candidates(dirhash *dirh, const dirent &record, std::int64_t offset)
 {
     unsigned found = 0;
     for (dirhash_entry *at = nullptr; dirhash_lookup(dirh, record.d_name, record.d_namlen, &at);)
         found += at->offset == offset;
     return found;
 }
-
-} // namespace
 
 KTEST(names_and_gaps_of_a_directory)
 {

@@ -7,12 +7,9 @@
 #include "vfs/vnode/vnode.h"
 #include <initializer_list>
 
-namespace
-{
-
 enum answer { UNKNOWN, NO_SUCH_NAME, FOUND };
 
-answer ask(const char *name, std::uint32_t operation = LOOKUP)
+static answer ask(const char *name, std::uint32_t operation = LOOKUP)
 {
     vnode *vp = nullptr;
     if (!cache_lookup(rootvnode, name, strlen(name), operation, ISLASTCN | MAKEENTRY, nullptr, &vp))
@@ -23,12 +20,12 @@ answer ask(const char *name, std::uint32_t operation = LOOKUP)
     return FOUND;
 }
 
-void enter(const char *name, vnode *vp)
+static void enter(const char *name, vnode *vp)
 {
     cache_enter(rootvnode, vp, name, strlen(name), MAKEENTRY);
 }
 
-void withdraw(const char *name, const vnode *expected)
+static void withdraw(const char *name, const vnode *expected)
 {
     vnode *vp = cache_withdraw(rootvnode, name, strlen(name));
     KCHECK_EQ(vp, expected);
@@ -36,9 +33,7 @@ void withdraw(const char *name, const vnode *expected)
         vrele(vp);
 }
 
-constexpr char LONG_NAME[] = "a name that is too long for the usual entries of the cache";
-
-} // namespace
+static constexpr char LONG_NAME[] = "a name that is too long for the usual entries of the cache";
 
 /* Neither there nor known to be missing, whatever comes into its place. */
 KTEST(nothing_is_known_of_a_name_that_went)

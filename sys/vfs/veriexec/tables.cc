@@ -171,7 +171,7 @@ static bool is_same(const veriexec_file_entry *a, const veriexec_file_entry *b)
 }
 
 /* Takes the caller's reference to the entry if that succeeds. */
-static int attach(lwp *l, vnode *vp, veriexec_file_entry *entry) REQUIRES(tables_lock)
+static int watch_file(lwp *l, vnode *vp, veriexec_file_entry *entry) REQUIRES(tables_lock)
 {
     veriexec_table_entry *table = find_or_make_table(vp->v_mount);
     {
@@ -213,7 +213,7 @@ int veriexec_file_add(lwp *l, vnode *vp, const char *file, prop_dictionary *dict
         if (const veriexec_entry_ref existing(vp); existing)
             error = is_same(existing, entry) ? EJUSTRETURN : EEXIST;
         else
-            error = attach(l, vp, entry);
+            error = watch_file(l, vp, entry);
     }
     if (error) {
         veriexec_entry_release(entry);
@@ -258,7 +258,7 @@ int veriexec_flush()
     return result;
 }
 
-static bool describe(const veriexec_file_entry *entry, prop_dictionary *to)
+static bool describe_fingerprint(const veriexec_file_entry *entry, prop_dictionary *to)
     REQUIRES(veriexec_op_lock)
 {
     if (entry->filename && !entry->renamed &&
@@ -276,7 +276,7 @@ int veriexec_convert(vnode *vp, prop_dictionary *to)
     if (!entry)
         return ENOENT;
     mutex_guard guard(veriexec_op_lock);
-    return describe(entry, to) ? 0 : ENOMEM;
+    return describe_fingerprint(entry, to) ? 0 : ENOMEM;
 }
 
 namespace
@@ -294,8 +294,8 @@ static void dump_entry(void *datum, void *cookie) REQUIRES(veriexec_op_lock)
     if (!entry->filename || entry->renamed)
         return;
     prop_dictionary *description = prop_dictionary_create();
-    d->complete &=
-        description && describe(entry, description) && prop_array_add(d->to, description);
+    d->complete &= description && describe_fingerprint(entry, description) &&
+                   prop_array_add(d->to, description);
     if (description)
         prop_object_release(description);
 }

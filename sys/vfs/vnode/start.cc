@@ -31,7 +31,7 @@ enum : int {
     VFS_TIMESTAMP_PRECISION = 5,
 };
 
-static void create_settings()
+static void create_vnode_settings()
 {
     const sysctl_item kern[] = {
         {.number = KERN_MAXVNODES,
@@ -106,7 +106,7 @@ int usermount_common_policy(mount *mp, unsigned long flags)
 
 void vfsinit()
 {
-    create_settings();
+    create_vnode_settings();
     pnbuf_cache = pool_cache_init<path_buffer>({.name = "pnbufpl"});
     KASSERT_TEXT(pnbuf_cache, "pnbuf_cache != NULL");
     vntblinit();

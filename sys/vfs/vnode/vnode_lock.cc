@@ -14,7 +14,7 @@
 #include "vfs/vnode/vnode_call.h"
 #include "vfs/vnode/vnode_impl.h"
 
-[[gnu::noinline]] static int take_lock_otherwise(krwlock *lock, int flags)
+[[gnu::noinline]] static int take_lock_by_flags(krwlock *lock, int flags)
 {
     if (flags & (LK_SHARED | LK_EXCLUSIVE)) {
         const krw_t how = flags & LK_EXCLUSIVE ? RW_WRITER : RW_READER;
@@ -35,7 +35,7 @@
 static inline int take_lock(krwlock *lock, int flags)
 {
     if ((flags & ~LK_RETRY) != LK_EXCLUSIVE)
-        return take_lock_otherwise(lock, flags);
+        return take_lock_by_flags(lock, flags);
     rw_enter(lock, RW_WRITER);
     return 0;
 }
@@ -108,7 +108,7 @@ static inline bool has_own_lock(const vnode *vp)
     return VOP_LOCK(vp, flags);
 }
 
-[[gnu::noinline]] static int lock_otherwise(vnode *vp, int flags)
+[[gnu::noinline]] static int lock_in_transaction(vnode *vp, int flags)
 {
     if ((flags & (LK_SHARED | LK_EXCLUSIVE)) == 0)
         return call<vop_lock_args>(vp, flags);
@@ -129,7 +129,7 @@ static inline bool has_own_lock(const vnode *vp)
 
 int VOP_LOCK(vnode *vp, int flags)
 {
-    return lock_otherwise(vp, flags);
+    return lock_in_transaction(vp, flags);
 }
 
 /* Whoever is inside a transaction of the journal must not wait for a vnode. */
@@ -140,12 +140,12 @@ static void check_journal(const vnode *vp)
         mp->mnt_wapbl_op->wo_wapbl_junlock_assert(mp->mnt_wapbl);
 }
 
-[[gnu::noinline]] static int vn_lock_otherwise(vnode *vp, int flags)
+[[gnu::noinline]] static int vn_lock_in_full(vnode *vp, int flags)
 {
     KASSERT((flags &
              ~(LK_SHARED | LK_EXCLUSIVE | LK_NOWAIT | LK_RETRY | LK_UPGRADE | LK_DOWNGRADE)) == 0);
     check_journal(vp);
-    const int error = lock_otherwise(vp, flags);
+    const int error = lock_in_transaction(vp, flags);
     KASSERT(error == 0 || (error == ENOENT && !(flags & LK_RETRY)) ||
             (error == EBUSY && flags & LK_NOWAIT));
     return error;
@@ -156,7 +156,7 @@ static void check_journal(const vnode *vp)
 {
     rw_exit(&VNODE_TO_VIMPL(vp)->vi_lock);
     fstrans_done(mp);
-    return vn_lock_otherwise(vp, flags);
+    return vn_lock_in_full(vp, flags);
 }
 
 /* Once it is locked. */
@@ -182,13 +182,13 @@ int vn_lock(vnode *vp, int flags)
     const int how = flags & ~LK_RETRY;
     if ((how != LK_EXCLUSIVE && how != LK_SHARED) || !has_own_lock(vp) ||
         (mp->mnt_wapbl || !fstrans_try_enter(mp)))
-        return vn_lock_otherwise(vp, flags);
+        return vn_lock_in_full(vp, flags);
     if (!rw_enter_free(&VNODE_TO_VIMPL(vp)->vi_lock, how == LK_SHARED ? RW_READER : RW_WRITER))
         return wait_for_lock(vp, mp, flags);
     return is_in_place(vp, mp) ? 0 : lock_again(vp, mp, flags);
 }
 
-[[gnu::noinline]] static int unlock_otherwise(vnode *vp)
+[[gnu::noinline]] static int unlock_in_full(vnode *vp)
 {
     mount *mp = vp->v_mount;
     const int error = call<vop_unlock_args>(vp);
@@ -206,17 +206,16 @@ int VOP_UNLOCK(vnode *vp)
 {
     mount *mp = vp->v_mount;
     if (!has_own_lock(vp) || !rw_exit_alone(&VNODE_TO_VIMPL(vp)->vi_lock, RW_WRITER))
-        return unlock_otherwise(vp);
+        return unlock_in_full(vp);
     return fstrans_try_leave(mp) ? 0 : finish_transaction(mp);
 }
 
-[[gnu::noinline]] static int is_locked_otherwise(vnode *vp)
+[[gnu::noinline]] static int ask_state_of_lock(vnode *vp)
 {
     return has_own_lock(vp) ? state_of_lock(vp) : call<vop_islocked_args>(vp);
 }
 
 int VOP_ISLOCKED(vnode *vp)
 {
-    return rw_write_held(&VNODE_TO_VIMPL(vp)->vi_lock) ? int{LK_EXCLUSIVE}
-                                                       : is_locked_otherwise(vp);
+    return rw_write_held(&VNODE_TO_VIMPL(vp)->vi_lock) ? int{LK_EXCLUSIVE} : ask_state_of_lock(vp);
 }

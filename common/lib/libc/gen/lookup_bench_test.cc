@@ -13,6 +13,7 @@
 
 namespace
 {
+
 constexpr unsigned ELEMENTS = 4096;
 
 struct element {
@@ -28,25 +29,27 @@ struct by_number {
     static int compare(const element &a, const element &b) { return compare(a, b.number); }
 };
 
-int compare_elements(void *, const void *a, const void *b)
+} // namespace
+
+static int compare_elements(void *, const void *a, const void *b)
 {
     return by_number::compare(*static_cast<const element *>(a), *static_cast<const element *>(b));
 }
 
-int compare_number(void *, const void *a, const void *number)
+static int compare_number(void *, const void *a, const void *number)
 {
     return by_number::compare(*static_cast<const element *>(a),
                               *static_cast<const std::uint32_t *>(number));
 }
 
-constinit const rb_tree_ops ops = {compare_elements, compare_number, offsetof(element, node),
-                                   nullptr};
+static constinit const rb_tree_ops ops = {compare_elements, compare_number, offsetof(element, node),
+                                          nullptr};
 
-element elements[ELEMENTS];
+static element elements[ELEMENTS];
 
 /* Find every element once, in an order that jumps about. */
 template <class Find>
-std::uint32_t find_all(Find find)
+static std::uint32_t find_all(Find find)
 {
     unsigned found = 0;
     std::uint32_t start = cpu_counter32();
@@ -60,7 +63,7 @@ std::uint32_t find_all(Find find)
 }
 
 template <class Find>
-void measure(const char *what, Find find)
+static void measure(const char *what, Find find)
 {
     std::uint32_t loop = find_all([](std::uint32_t number) {
         element *known = &elements[number];
@@ -70,7 +73,6 @@ void measure(const char *what, Find find)
     printf("%s: %u instructions a lookup among %u\n", what, (find_all(find) - loop) / ELEMENTS,
            ELEMENTS);
 }
-} // namespace
 
 KTEST(red_black_tree)
 {

@@ -8,6 +8,7 @@
 
 namespace
 {
+
 /*
  * Indices around every place where a digit or a word ends, in ascending order, and for each
  * what the tree should know of it.
@@ -20,16 +21,18 @@ constexpr std::uint64_t indices[] = {
 };
 constexpr unsigned COUNT = std::size(indices);
 
+} // namespace
+
 struct entry {
     bool present;
     unsigned tags;
 };
 
-alignas(4) char pages[COUNT][4];
+alignas(4) static char pages[COUNT][4];
 
 /* The entries that a scan should find, by walking the table. */
-unsigned scan_model(const entry *model, std::uint64_t start, void **results, unsigned maximum,
-                    bool dense, unsigned tagmask, int step)
+static unsigned scan_model(const entry *model, std::uint64_t start, void **results,
+                           unsigned maximum, bool dense, unsigned tagmask, int step)
 {
     unsigned found = 0;
     std::uint64_t next = start;
@@ -48,7 +51,7 @@ unsigned scan_model(const entry *model, std::uint64_t start, void **results, uns
     return found;
 }
 
-bool scans_agree(const radix_tree *t, const entry *model, std::uint64_t start)
+static bool scans_agree(const radix_tree *t, const entry *model, std::uint64_t start)
 {
     for (unsigned kind = 0; kind < 16; kind++) {
         void *wanted[COUNT], *got[COUNT];
@@ -76,7 +79,6 @@ bool scans_agree(const radix_tree *t, const entry *model, std::uint64_t start)
     }
     return true;
 }
-} // namespace
 
 KTEST(agrees_with_a_table)
 {

@@ -5,6 +5,7 @@
 
 namespace
 {
+
 constexpr unsigned KEYS = 128;
 
 struct card {
@@ -17,41 +18,43 @@ struct by_number {
     static int compare(const card &a, const card &b) { return compare(a, b.number); }
 };
 
-int compare_cards(void *, const void *a, const void *b)
+} // namespace
+
+static int compare_cards(void *, const void *a, const void *b)
 {
     return by_number::compare(*static_cast<const card *>(a), *static_cast<const card *>(b));
 }
 
-int compare_number(void *, const void *a, const void *number)
+static int compare_number(void *, const void *a, const void *number)
 {
     return by_number::compare(*static_cast<const card *>(a),
                               *static_cast<const unsigned *>(number));
 }
 
-constinit const rb_tree_ops card_ops = {compare_cards, compare_number, offsetof(card, node),
-                                        nullptr};
+static constinit const rb_tree_ops card_ops = {compare_cards, compare_number, offsetof(card, node),
+                                               nullptr};
 
-card cards[KEYS];
+static card cards[KEYS];
 
-card *card_of(rb_node *node)
+static card *card_of(rb_node *node)
 {
     return node ? reinterpret_cast<card *>(reinterpret_cast<char *>(node) - offsetof(card, node))
                 : nullptr;
 }
 
-rb_node *parent_of(const rb_tree *tree, rb_node *node)
+static rb_node *parent_of(const rb_tree *tree, rb_node *node)
 {
     auto *parent = reinterpret_cast<rb_node *>(node->rb_info & ~RB_FLAG_MASK);
     return parent == reinterpret_cast<const rb_node *>(tree) ? nullptr : parent;
 }
 
-bool is_red(rb_node *node)
+static bool is_red(rb_node *node)
 {
     return node->rb_info & RB_FLAG_RED;
 }
 
 /* Every rule of the tree, seen from each node on its own. */
-bool sound(const rb_tree *tree)
+static bool sound(const rb_tree *tree)
 {
     unsigned blacks_below = 0;
     rb_node *first = tree->rbt_root;
@@ -88,7 +91,6 @@ bool sound(const rb_tree *tree)
     }
     return true;
 }
-} // namespace
 
 KTEST(agrees_with_a_row_of_flags)
 {

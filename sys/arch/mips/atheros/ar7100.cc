@@ -3,28 +3,25 @@
 #include "kern/base/printf.h"
 #include <array>
 
-namespace
-{
+static constexpr std::uint32_t PLL = 0x18050000;
+static constexpr std::uint32_t RESET = 0x18060024;
 
-constexpr std::uint32_t PLL = 0x18050000;
-constexpr std::uint32_t RESET = 0x18060024;
-
-constinit const char *const ar7100_cpu_intrnames[] = {
+static constinit const char *const ar7100_cpu_intrnames[] = {
     "irq 0 (pci)", "irq 1 (usb)", "irq 2 (gmac0)", "irq 3 (gmac1)", "irq 4 (misc)", "irq 5 (timer)",
 };
 
-constinit const char *const ar7100_misc_intrnames[] = {
+static constinit const char *const ar7100_misc_intrnames[] = {
     "irq 0 (timer)", "irq 1 (error)", "irq 2 (gpio)", "irq 3 (uart)",
     "irq 4 (wdog)",  "irq 5 (pc)",    "irq 6 (ochi)", "irq 7 (dma)",
 };
 
 /* The misc controller and the timer stay open at IPL_VM. */
-constinit const std::uint32_t ar7100_ipl_sr_map[] = {
+static constinit const std::uint32_t ar7100_ipl_sr_map[] = {
     0x0000, 0x0100, 0x0300, 0x3f00, 0xff00, 0xff00, 0xff00,
 };
 
 /* Name, address, size, CPU line, misc source, bits to reset, bits to enable. */
-constinit const atheros_device ar7100_devices[] = {
+static constinit const atheros_device ar7100_devices[] = {
     {"com", 0x18020000, 0x1000, 4, 3, 0, 0},
     {"arpci", 0x17001000, 0x2000, 0, -1, 0x1, 0},
     {"ohci", 0x1c000000, 0x2000, 1, -1, 0, 0},
@@ -34,33 +31,33 @@ constinit const atheros_device ar7100_devices[] = {
     {},
 };
 
-void ar7100_intr_init()
+static void ar7100_intr_init()
 {
     platformsw->apsw_intrsw->aisw_init();
 }
 
 /* The board has no other size, and no register tells. */
-std::uint32_t ar7100_get_memsize()
+static std::uint32_t ar7100_get_memsize()
 {
     return 0x08000000;
 }
 
-void ar7100_bus_init()
+static void ar7100_bus_init()
 {
     printf("resetctl = %#x\n", unsigned(soc_register(RESET)));
 }
 
-void ar7100_reset()
+static void ar7100_reset()
 {
     soc_register(RESET) = SOC_RESET_FULL_CHIP;
 }
 
-int ar7100_enable_device(const atheros_device *adv)
+static int ar7100_enable_device(const atheros_device *adv)
 {
     return soc_enable_device(adv, RESET, __func__);
 }
 
-constexpr atheros_freqs decode_clocks(std::uint32_t word)
+static constexpr atheros_freqs decode_clocks(std::uint32_t word)
 {
     constexpr std::uint32_t ref = 40000000;
     std::uint32_t pll = ((word >> 3 & 0x1f) + 1) * ref;
@@ -80,12 +77,12 @@ static_assert(decode_clocks(0x00140080).freq_bus == 170000000);
 static_assert(decode_clocks(0x00140080).freq_mem == 340000000);
 static_assert(decode_clocks(0).freq_bus == 20000000);
 
-void ar7100_get_freqs(atheros_freqs *freqs)
+static void ar7100_get_freqs(atheros_freqs *freqs)
 {
     *freqs = decode_clocks(soc_register(PLL));
 }
 
-constinit const atheros_platformsw ar7100_platformsw = {
+static constinit const atheros_platformsw ar7100_platformsw = {
     .apsw_intrsw = &atheros_intrsw,
     .apsw_intr_init = ar7100_intr_init,
     .apsw_cpu_intrnames = ar7100_cpu_intrnames,
@@ -107,8 +104,6 @@ constinit const atheros_platformsw ar7100_platformsw = {
     .apsw_uart0_base = 0x18020000,
     .apsw_revision_id_addr = 0x18060090,
 };
-
-} // namespace
 
 constinit const atheros_chip chips[] = {
     {&ar7100_platformsw, 0xa0, 0xf3, 0x01, 0x93, "AR7130"},

@@ -5,6 +5,7 @@
 #include "dev/tree/autoconf.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
+#include "lib/libkern/string.h"
 
 namespace
 {
@@ -36,8 +37,7 @@ struct arbus_intrhand {
 } // namespace
 
 static constinit const bus_space_tag arbus_mbst = memory_space<big_endian_registers>::tag(nullptr);
-constinit const bus_space_tag arbus_mbst_le =
-    memory_space<little_endian_registers>::tag(nullptr);
+constinit const bus_space_tag arbus_mbst_le = memory_space<little_endian_registers>::tag(nullptr);
 static constinit bus_dma_tag arbus_mdt = mips_bus_dma_operations;
 
 const bus_space_tag *arbus_get_bus_space_tag()
@@ -81,6 +81,17 @@ void arbus_intr_disestablish(void *arg)
     else if (cookie->cirq >= 0)
         platformsw->apsw_intrsw->aisw_cpu_disestablish(cookie->handler);
     kmem_delete(cookie);
+}
+
+int arbus_match_by_name(device *, cfdata *cf, void *aux)
+{
+    const auto *aa = static_cast<const arbus_attach_args *>(aux);
+    bus_space_handle handle;
+    if (strcmp(aa->aa_name, cf->cf_name) != 0 ||
+        bus_space_map(aa->aa_bst, aa->aa_addr, aa->aa_size, 0, &handle) != 0)
+        return 0;
+    bus_space_unmap(aa->aa_bst, handle, aa->aa_size);
+    return 1;
 }
 
 static int arbus_match(device *, cfdata *, void *)

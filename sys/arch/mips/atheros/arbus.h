@@ -8,6 +8,8 @@
 #include "machine/bus_space.h"
 
 struct cfattach;
+struct cfdata;
+struct device;
 
 struct arbus_attach_args {
     const char *aa_name;
@@ -26,6 +28,9 @@ extern const bus_space_tag arbus_mbst_le; /* `aa_bst_le` of all of them */
 extern "C" {
 const bus_space_tag *arbus_get_bus_space_tag();
 bus_dma_tag *arbus_get_bus_dma_tag();
+
+/* For drivers of one device each: it has the driver's name, and its registers can be mapped. */
+int arbus_match_by_name(device *, cfdata *, void *aux);
 
 /* Null: no memory. Without a line or a source there is a cookie, and nothing behind it. */
 void *arbus_intr_establish(int cirq, int mirq, int (*)(void *), void *);

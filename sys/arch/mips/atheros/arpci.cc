@@ -193,17 +193,6 @@ static extent *memory_extent()
     return ex;
 }
 
-static int arpci_match(device *, cfdata *cf, void *aux)
-{
-    const auto *aa = static_cast<const arbus_attach_args *>(aux);
-    bus_space_handle handle;
-    if (strcmp(aa->aa_name, cf->cf_name) != 0 ||
-        bus_space_map(aa->aa_bst, aa->aa_addr, aa->aa_size, 0, &handle) != 0)
-        return 0;
-    bus_space_unmap(aa->aa_bst, handle, aa->aa_size);
-    return 1;
-}
-
 static void arpci_attach(device *, device *self, void *aux)
 {
     auto *sc = static_cast<arpci_softc *>(device_private(self));
@@ -237,7 +226,7 @@ static constexpr cfattach attachment(const char *name)
         .ca_name = name,
         .ca_devsize = sizeof(arpci_softc),
         .ca_flags = DVF_PRIV_ALLOC,
-        .ca_match = arpci_match,
+        .ca_match = arbus_match_by_name,
         .ca_attach = arpci_attach,
     };
 }

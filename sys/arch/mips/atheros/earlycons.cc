@@ -5,44 +5,41 @@
 #include "arch/mips/atheros/soc.h"
 #include "dev/switch/cons.h"
 
-namespace
-{
+static constexpr std::uint32_t DATA = 0x00;
+static constexpr std::uint32_t LINE_STATUS = 0x14;
+static constexpr std::uint32_t RECEIVED = 0x01;
+static constexpr std::uint32_t ROOM_TO_SEND = 0x20;
+static constexpr std::uint32_t ALL_SENT = 0x40;
 
-constexpr std::uint32_t DATA = 0x00;
-constexpr std::uint32_t LINE_STATUS = 0x14;
-constexpr std::uint32_t RECEIVED = 0x01;
-constexpr std::uint32_t ROOM_TO_SEND = 0x20;
-constexpr std::uint32_t ALL_SENT = 0x40;
-
-volatile std::uint32_t &uart(std::uint32_t offset)
+static volatile std::uint32_t &uart(std::uint32_t offset)
 {
     return soc_register(platformsw->apsw_uart0_base + offset);
 }
 
-void wait_for(std::uint32_t status)
+static void wait_for(std::uint32_t status)
 {
     while (!(uart(LINE_STATUS) & status))
         continue;
 }
 
-int earlycons_getc(dev_t)
+static int earlycons_getc(dev_t)
 {
     wait_for(RECEIVED);
     return int(uart(DATA) & 0xff);
 }
 
-void earlycons_putc(dev_t, int c)
+static void earlycons_putc(dev_t, int c)
 {
     wait_for(ROOM_TO_SEND);
     uart(DATA) = std::uint32_t(c);
 }
 
-void earlycons_flush(dev_t)
+static void earlycons_flush(dev_t)
 {
     wait_for(ALL_SENT);
 }
 
-constinit consdev earlycons_cn = {
+static constinit consdev earlycons_cn = {
     .cn_probe = nullptr,
     .cn_init = nullptr,
     .cn_getc = earlycons_getc,
@@ -54,8 +51,6 @@ constinit consdev earlycons_cn = {
     .cn_dev = 0,
     .cn_pri = CN_EARLY,
 };
-
-} // namespace
 
 void atheros_early_consinit()
 {

@@ -4,18 +4,6 @@
 #include "dev/tree/autoconf.h"
 #include "dev/usb/ohci/ohci.h"
 #include "kern/base/printf.h"
-#include "lib/libkern/string.h"
-
-static int ohci_arbus_match(device *, cfdata *cf, void *aux)
-{
-    const auto *aa = static_cast<const arbus_attach_args *>(aux);
-    bus_space_handle handle;
-    if (strcmp(aa->aa_name, cf->cf_name) != 0 ||
-        bus_space_map(aa->aa_bst, aa->aa_addr, aa->aa_size, 0, &handle) != 0)
-        return 0;
-    bus_space_unmap(aa->aa_bst, handle, aa->aa_size);
-    return 1;
-}
 
 static void ohci_arbus_attach(device *, device *self, void *aux)
 {
@@ -47,7 +35,7 @@ constinit cfattach ohci_arbus_ca = {
     .ca_name = "ohci_arbus",
     .ca_devsize = sizeof(ohci_softc),
     .ca_flags = DVF_PRIV_ALLOC,
-    .ca_match = ohci_arbus_match,
+    .ca_match = arbus_match_by_name,
     .ca_attach = ohci_arbus_attach,
     .ca_activate = ohci_activate,
     .ca_childdetached = ohci_childdet,

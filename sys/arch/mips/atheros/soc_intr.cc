@@ -24,27 +24,29 @@ struct genath_intrhand {
     int ih_irq;
 };
 
+} // namespace
+
 struct genath_intrhead {
     list<genath_intrhand, &genath_intrhand::ih_link> intr_list;
     evcnt intr_count;
 };
 
-constexpr int CPU_INTRS = 7;
-constexpr int MISC_INTRS = 32;
-constexpr int CAUSE_LINE_0 = 10;
+static constexpr int CPU_INTRS = 7;
+static constexpr int MISC_INTRS = 32;
+static constexpr int CAUSE_LINE_0 = 10;
 
-constinit genath_intrhead cpu_intrs[CPU_INTRS] = {};
-constinit genath_intrhead misc_intrs[MISC_INTRS] = {};
+static constinit genath_intrhead cpu_intrs[CPU_INTRS] = {};
+static constinit genath_intrhead misc_intrs[MISC_INTRS] = {};
 
 /* The mask register, read back so that the change has arrived before interrupts open. */
-void set_misc_mask(std::uint32_t mask)
+static void set_misc_mask(std::uint32_t mask)
 {
     auto &intmask = soc_register(platformsw->apsw_misc_intmask);
     intmask = mask;
     static_cast<void>(std::uint32_t{intmask});
 }
 
-genath_intrhand *add_handler(genath_intrhead *heads, int irq, int (*func)(void *), void *arg)
+static genath_intrhand *add_handler(genath_intrhead *heads, int irq, int (*func)(void *), void *arg)
 {
     auto *ih = kmem_new<genath_intrhand>();
     ih->ih_func = func;
@@ -60,7 +62,7 @@ genath_intrhand *add_handler(genath_intrhead *heads, int irq, int (*func)(void *
     return ih;
 }
 
-void remove_handler(genath_intrhead *heads, genath_intrhand *ih)
+static void remove_handler(genath_intrhead *heads, genath_intrhand *ih)
 {
     {
         spl_guard guard(IPL_HIGH);
@@ -73,7 +75,7 @@ void remove_handler(genath_intrhead *heads, genath_intrhand *ih)
     kmem_delete(ih);
 }
 
-int run_handlers(genath_intrhead &intr)
+static int run_handlers(genath_intrhead &intr)
 {
     int result = 0;
     intr.intr_count.ev_count++;
@@ -82,30 +84,30 @@ int run_handlers(genath_intrhead &intr)
     return result;
 }
 
-void attach_counters(genath_intrhead *heads, const char *const *names, unsigned count,
-                     const char *group)
+static void attach_counters(genath_intrhead *heads, const char *const *names, unsigned count,
+                            const char *group)
 {
     for (unsigned i = 0; i < count; i++)
         if (names[i])
             evcnt_attach_dynamic(&heads[i].intr_count, EVCNT_TYPE_INTR, nullptr, group, names[i]);
 }
 
-void *genath_cpu_intr_establish(int line, int (*func)(void *), void *arg)
+static void *genath_cpu_intr_establish(int line, int (*func)(void *), void *arg)
 {
     return add_handler(cpu_intrs, line, func, arg);
 }
 
-void genath_cpu_intr_disestablish(void *ih)
+static void genath_cpu_intr_disestablish(void *ih)
 {
     remove_handler(cpu_intrs, static_cast<genath_intrhand *>(ih));
 }
 
-void *genath_misc_intr_establish(int source, int (*func)(void *), void *arg)
+static void *genath_misc_intr_establish(int source, int (*func)(void *), void *arg)
 {
     return add_handler(misc_intrs, source, func, arg);
 }
 
-void genath_misc_intr_disestablish(void *ih)
+static void genath_misc_intr_disestablish(void *ih)
 {
     remove_handler(misc_intrs, static_cast<genath_intrhand *>(ih));
 }
@@ -115,7 +117,7 @@ void genath_misc_intr_disestablish(void *ih)
  * source and a 1 leaves it, so what is written names just the sources served here: one that
  * turns up meanwhile stays pending.
  */
-int genath_misc_intr(void *arg)
+static int genath_misc_intr(void *arg)
 {
     auto *heads = static_cast<genath_intrhead *>(arg);
     auto &status = soc_register(platformsw->apsw_misc_intstat);
@@ -128,7 +130,7 @@ int genath_misc_intr(void *arg)
     return result;
 }
 
-void genath_intr_init()
+static void genath_intr_init()
 {
     const atheros_platformsw *apsw = platformsw;
 
@@ -148,7 +150,7 @@ void genath_intr_init()
 }
 
 /* Serves each pending line once, highest first. */
-void genath_iointr(int, vaddr_t, std::uint32_t pending)
+static void genath_iointr(int, vaddr_t, std::uint32_t pending)
 {
     while (pending) {
         int line = 31 - std::countl_zero(pending) - CAUSE_LINE_0;
@@ -157,8 +159,6 @@ void genath_iointr(int, vaddr_t, std::uint32_t pending)
         run_handlers(cpu_intrs[line]);
     }
 }
-
-} // namespace
 
 constinit const struct atheros_intrsw atheros_intrsw = {
     .aisw_init = genath_intr_init,

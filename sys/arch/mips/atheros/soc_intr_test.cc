@@ -3,23 +3,23 @@
 #include "kern/test/ktest.h"
 #include "machine/ipl.h"
 
-namespace
-{
-
-constexpr int SOURCE = 20;
-constexpr std::uint32_t MISC_LINE = 0x4000;
+static constexpr int SOURCE = 20;
+static constexpr std::uint32_t MISC_LINE = 0x4000;
 
 /* The misc controller's registers, made of memory that is seen past the cache, as registers are. */
 struct alignas(128) misc_registers {
     volatile std::uint32_t status, mask;
 };
-misc_registers registers_in_cache;
+static misc_registers registers_in_cache;
 
-misc_registers &misc()
+static misc_registers &misc()
 {
     const auto address = reinterpret_cast<std::uintptr_t>(&registers_in_cache);
     return *reinterpret_cast<misc_registers *>(MIPS_KSEG1_START | address);
 }
+
+namespace
+{
 
 class fake_controller
 {
@@ -40,22 +40,22 @@ private:
     atheros_platformsw fake_;
 };
 
-unsigned order; /* the handlers that ran, a digit each */
+} // namespace
 
-int run_as(void *digit)
+static unsigned order; /* the handlers that ran, a digit each */
+
+static int run_as(void *digit)
 {
     order = order * 10 + *static_cast<unsigned *>(digit);
     return 1;
 }
 
-void pend(std::uint32_t status)
+static void pend(std::uint32_t status)
 {
     order = 0;
     misc().status = status;
     platformsw->apsw_intrsw->aisw_iointr(IPL_VM, 0, MISC_LINE);
 }
-
-} // namespace
 
 KTEST(misc_sources_are_open_while_they_have_handlers)
 {

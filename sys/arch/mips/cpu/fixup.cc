@@ -145,6 +145,13 @@ std::uint32_t mips_fixup_addr(const std::uint32_t *stub)
     return 0;
 }
 
+/* J or JAL: one comparison, since every instruction of the kernel is looked at. */
+static constexpr bool is_direct_jump(std::uint32_t insn)
+{
+    static_assert(OP_JAL == OP_J + 1 && OP_J % 2 == 0);
+    return insn >> 27 == OP_J >> 1;
+}
+
 void mips_fixup_stubs(std::uint32_t *start, std::uint32_t *end)
 {
     KASSERT(MIPS_KSEG0_P(start));
@@ -157,8 +164,7 @@ void mips_fixup_stubs(std::uint32_t *start, std::uint32_t *end)
         end = const_cast<std::uint32_t *>(__stub_start);
 
     for (std::uint32_t *insnp = start; insnp < end; insnp++) {
-        std::uint32_t opcode = *insnp >> 26;
-        if (opcode != OP_J && opcode != OP_JAL)
+        if (!is_direct_jump(*insnp))
             continue;
 
         std::uint32_t region = vaddr_t(insnp) & 0xf0000000;
@@ -171,7 +177,7 @@ void mips_fixup_stubs(std::uint32_t *start, std::uint32_t *end)
             continue;
         KASSERT_TEXT(real_addr >> 28 == vaddr_t(insnp) >> 28,
                      "(real_addr >> 28) == ((intptr_t)insnp >> 28)");
-        *insnp = opcode << 26 | (real_addr << 4 >> 6);
+        *insnp = *insnp >> 26 << 26 | (real_addr << 4 >> 6);
     }
 
     vsize_t size = vaddr_t(end) - vaddr_t(start);

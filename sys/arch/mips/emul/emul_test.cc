@@ -7,28 +7,23 @@
 
 /* Instructions that the simulated processor has itself, so that no program gets here with them. */
 
-namespace
-{
+static constexpr vaddr_t UVA = 0x00400000;
 
-constexpr vaddr_t UVA = 0x00400000;
+alignas(PAGE_SIZE) static std::uint32_t page[PAGE_SIZE / 4];
 
-alignas(PAGE_SIZE) std::uint32_t page[PAGE_SIZE / 4];
-
-constexpr std::uint32_t encode(unsigned opcode, unsigned rs, unsigned rt, unsigned rest)
+static constexpr std::uint32_t encode(unsigned opcode, unsigned rs, unsigned rt, unsigned rest)
 {
     return opcode << 26 | rs << 21 | rt << 16 | rest;
 }
 
 /* Carry out an instruction at the start of the page; true when the program would go on. */
-bool run(trapframe *tf, std::uint32_t instruction)
+static bool run(trapframe *tf, std::uint32_t instruction)
 {
     page[0] = instruction;
     tf->tf_regs[TF_PC] = UVA;
     mips_emul_inst(0, T_RES_INST << 2, UVA, tf);
     return tf->tf_regs[TF_PC] == UVA + 4;
 }
-
-} // namespace
 
 KTEST(a_store_succeeds_while_nothing_has_changed)
 {

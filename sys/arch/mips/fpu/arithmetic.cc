@@ -34,48 +34,50 @@ struct number {
 
 constexpr std::uint64_t leading = std::uint64_t{1} << 62;
 
-template <class Bits>
-constexpr int spare_bits = 63 - format<Bits>::precision;
+} // namespace
 
-void raise(std::uint32_t &fcsr, std::uint32_t exceptions)
+template <class Bits>
+static constexpr int spare_bits = 63 - format<Bits>::precision;
+
+static void raise(std::uint32_t &fcsr, std::uint32_t exceptions)
 {
     fcsr |= exceptions << FCSR_CAUSE_SHIFT | exceptions << FCSR_FLAG_SHIFT;
 }
 
 template <class Bits>
-[[gnu::noinline]] Bits invalid(std::uint32_t &fcsr)
+[[gnu::noinline]] static Bits invalid(std::uint32_t &fcsr)
 {
     raise(fcsr, FP_INVALID);
     return format<Bits>::nan;
 }
 
 template <class Bits>
-constexpr bool is_nan(Bits a)
+static constexpr bool is_nan(Bits a)
 {
     return (a & ~format<Bits>::sign) > format<Bits>::infinity;
 }
 
 template <class Bits>
-constexpr bool is_signalling(Bits a)
+static constexpr bool is_signalling(Bits a)
 {
     return is_nan(a) && (a & format<Bits>::signalling);
 }
 
 template <class Bits>
-constexpr bool is_infinite(Bits a)
+static constexpr bool is_infinite(Bits a)
 {
     return (a & ~format<Bits>::sign) == format<Bits>::infinity;
 }
 
 template <class Bits>
-constexpr bool is_zero(Bits a)
+static constexpr bool is_zero(Bits a)
 {
     return (a & ~format<Bits>::sign) == 0;
 }
 
 /* Neither zero nor denormal, neither infinite nor a NaN. */
 template <class Bits>
-constexpr bool is_normal(Bits a)
+static constexpr bool is_normal(Bits a)
 {
     using F = format<Bits>;
     /* The high word alone tells. */
@@ -86,7 +88,7 @@ constexpr bool is_normal(Bits a)
 }
 
 template <class Bits>
-inline number unpack_normal(Bits a)
+static number unpack_normal(Bits a)
 {
     using F = format<Bits>;
     const auto exponent = int(a >> (F::precision - 1)) & F::last_exponent;
@@ -96,7 +98,7 @@ inline number unpack_normal(Bits a)
 
 /* Also denormal ones. */
 template <class Bits>
-number unpack(Bits a)
+static number unpack(Bits a)
 {
     using F = format<Bits>;
 
@@ -108,7 +110,7 @@ number unpack(Bits a)
 }
 
 /* What is shifted out leaves a trace in the last bit. */
-inline std::uint64_t shift_right(std::uint64_t fraction, int count)
+static std::uint64_t shift_right(std::uint64_t fraction, int count)
 {
     if (count >= 64)
         return fraction != 0;
@@ -118,7 +120,7 @@ inline std::uint64_t shift_right(std::uint64_t fraction, int count)
 
 /* Rounding: what to add to a fraction before the spare bits are cut off. */
 template <class Bits>
-inline std::uint64_t round_up(std::uint32_t mode, bool negative, std::uint64_t fraction)
+static std::uint64_t round_up(std::uint32_t mode, bool negative, std::uint64_t fraction)
 {
     constexpr std::uint64_t all = (std::uint64_t{1} << spare_bits<Bits>)-1;
 
@@ -128,7 +130,7 @@ inline std::uint64_t round_up(std::uint32_t mode, bool negative, std::uint64_t f
 }
 
 template <class Bits>
-Bits pack(bool negative, int encoded_exponent, std::uint64_t fraction)
+static Bits pack(bool negative, int encoded_exponent, std::uint64_t fraction)
 {
     using F = format<Bits>;
     /* Bit 62 lands on the exponent and counts there, as does a carry from rounding. */
@@ -137,7 +139,7 @@ Bits pack(bool negative, int encoded_exponent, std::uint64_t fraction)
 }
 
 template <class Bits>
-Bits overflow(std::uint32_t &fcsr, const number &rounded)
+static Bits overflow(std::uint32_t &fcsr, const number &rounded)
 {
     using F = format<Bits>;
     const std::uint32_t mode = fcsr & FCSR_RM;
@@ -155,7 +157,7 @@ Bits overflow(std::uint32_t &fcsr, const number &rounded)
 
 /* Too small for a normal number, even when it is rounded. */
 template <class Bits>
-Bits underflow(std::uint32_t &fcsr, const number &exact, const number &rounded)
+static Bits underflow(std::uint32_t &fcsr, const number &exact, const number &rounded)
 {
     using F = format<Bits>;
 
@@ -174,7 +176,7 @@ Bits underflow(std::uint32_t &fcsr, const number &exact, const number &rounded)
 
 /* Near the end of the range, or beyond it. */
 template <class Bits>
-[[gnu::noinline]] Bits round_extreme(std::uint32_t &fcsr, const number &exact)
+[[gnu::noinline]] static Bits round_extreme(std::uint32_t &fcsr, const number &exact)
 {
     using F = format<Bits>;
     number rounded = exact;
@@ -195,7 +197,7 @@ template <class Bits>
 
 /* The end of every operation: into the format, rounded. */
 template <class Bits>
-inline Bits round(std::uint32_t &fcsr, const number &exact)
+static Bits round(std::uint32_t &fcsr, const number &exact)
 {
     using F = format<Bits>;
     std::uint64_t fraction = exact.fraction;
@@ -215,7 +217,7 @@ inline Bits round(std::uint32_t &fcsr, const number &exact)
  * would give any other number; a signalling one is invalid.
  */
 template <class Bits>
-Bits choose_nan(std::uint32_t &fcsr, Bits a, Bits b, Bits inverted_a, Bits inverted_b)
+static Bits choose_nan(std::uint32_t &fcsr, Bits a, Bits b, Bits inverted_a, Bits inverted_b)
 {
     if (is_signalling(a) || is_signalling(b))
         return invalid<Bits>(fcsr);
@@ -223,7 +225,7 @@ Bits choose_nan(std::uint32_t &fcsr, Bits a, Bits b, Bits inverted_a, Bits inver
 }
 
 template <class Bits>
-inline Bits add(std::uint32_t &fcsr, number x, number y)
+static Bits add(std::uint32_t &fcsr, number x, number y)
 {
     if (x.exponent < y.exponent || (x.exponent == y.exponent && x.fraction < y.fraction))
         std::swap(x, y);
@@ -248,7 +250,7 @@ inline Bits add(std::uint32_t &fcsr, number x, number y)
 
 /* `inverted` is the sign bit for a subtraction. */
 template <class Bits>
-[[gnu::noinline]] Bits add_special(std::uint32_t &fcsr, Bits a, Bits b, Bits inverted)
+[[gnu::noinline]] static Bits add_special(std::uint32_t &fcsr, Bits a, Bits b, Bits inverted)
 {
     using F = format<Bits>;
 
@@ -267,7 +269,7 @@ template <class Bits>
 }
 
 /* The upper half of a product; the lower one leaves its trace. */
-inline std::uint64_t multiply_high(std::uint64_t a, std::uint64_t b)
+static std::uint64_t multiply_high(std::uint64_t a, std::uint64_t b)
 {
     const auto a1 = std::uint32_t(a >> 32), a0 = std::uint32_t(a);
     const auto b1 = std::uint32_t(b >> 32), b0 = std::uint32_t(b);
@@ -279,7 +281,7 @@ inline std::uint64_t multiply_high(std::uint64_t a, std::uint64_t b)
 }
 
 template <class Bits>
-inline Bits multiply(std::uint32_t &fcsr, const number &x, const number &y)
+static Bits multiply(std::uint32_t &fcsr, const number &x, const number &y)
 {
     number z = {0, x.exponent + y.exponent, x.negative != y.negative};
 
@@ -298,7 +300,7 @@ inline Bits multiply(std::uint32_t &fcsr, const number &x, const number &y)
 
 /* The result of multiplying or dividing has the sign bit in which the operands differ. */
 template <class Bits>
-[[gnu::noinline]] Bits multiply_special(std::uint32_t &fcsr, Bits a, Bits b)
+[[gnu::noinline]] static Bits multiply_special(std::uint32_t &fcsr, Bits a, Bits b)
 {
     using F = format<Bits>;
     const Bits sign = (a ^ b) & F::sign;
@@ -316,7 +318,7 @@ template <class Bits>
  * Long division, several bits at a time. The remainder stays below the divisor, so that it has
  * room for the next digit, and is in the end only of interest as to whether there is one.
  */
-inline std::uint64_t quotient(std::uint32_t dividend, std::uint32_t divisor) /* of 24 bits */
+static std::uint64_t quotient(std::uint32_t dividend, std::uint32_t divisor) /* of 24 bits */
 {
     std::uint32_t rest = dividend - divisor, result = 1;
 
@@ -328,7 +330,7 @@ inline std::uint64_t quotient(std::uint32_t dividend, std::uint32_t divisor) /* 
     return std::uint64_t{result} << (62 - 24) | (rest != 0);
 }
 
-inline std::uint64_t quotient(std::uint64_t dividend, std::uint64_t divisor) /* of 53 bits */
+static std::uint64_t quotient(std::uint64_t dividend, std::uint64_t divisor) /* of 53 bits */
 {
     const auto above = std::uint32_t(divisor >> 32) + 1;
     std::uint64_t rest = dividend - divisor, result = 1;
@@ -348,7 +350,7 @@ inline std::uint64_t quotient(std::uint64_t dividend, std::uint64_t divisor) /* 
 }
 
 template <class Bits>
-inline Bits divide(std::uint32_t &fcsr, const number &x, const number &y)
+static Bits divide(std::uint32_t &fcsr, const number &x, const number &y)
 {
     number z = {0, x.exponent - y.exponent, x.negative != y.negative};
     auto dividend = Bits(x.fraction >> spare_bits<Bits>);
@@ -363,7 +365,7 @@ inline Bits divide(std::uint32_t &fcsr, const number &x, const number &y)
 }
 
 template <class Bits>
-[[gnu::noinline]] Bits divide_special(std::uint32_t &fcsr, Bits a, Bits b)
+[[gnu::noinline]] static Bits divide_special(std::uint32_t &fcsr, Bits a, Bits b)
 {
     using F = format<Bits>;
     const Bits sign = (a ^ b) & F::sign;
@@ -388,7 +390,7 @@ template <class Bits>
  * when the rest, value - s^2, is at least b * (2 * s + b). The rest is kept divided by b.
  */
 template <class Bits>
-number root(const number &x)
+static number root(const number &x)
 {
     constexpr int point = format<Bits>::precision + 1; /* binary places */
     const bool odd = x.exponent & 1;
@@ -405,8 +407,6 @@ number root(const number &x)
     }
     return {std::uint64_t{found} << (62 - point) | (rest != 0), (x.exponent - odd) / 2, false};
 }
-
-} // namespace
 
 template <class Bits>
 Bits fp_add(std::uint32_t &fcsr, Bits a, Bits b)

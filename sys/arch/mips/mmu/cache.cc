@@ -27,9 +27,6 @@ LINE_LOOP(pdcache_hit_wb)
 #undef LINE_LOOP
 }
 
-namespace
-{
-
 struct line_loops {
     std::uint32_t line_size;
     cache_range_op icache_index_inv;
@@ -46,7 +43,7 @@ struct line_loops {
             cache_r4k_pdcache_index_wb_inv_##size, cache_r4k_pdcache_hit_inv_##size,               \
             cache_r4k_pdcache_hit_wb_inv_##size, cache_r4k_pdcache_hit_wb_##size                   \
     }
-constexpr line_loops loops_by_line_size[] = {
+static constexpr line_loops loops_by_line_size[] = {
     LINE_LOOPS(16),
     LINE_LOOPS(32),
     LINE_LOOPS(64),
@@ -54,12 +51,12 @@ constexpr line_loops loops_by_line_size[] = {
 };
 #undef LINE_LOOPS
 
-constexpr std::uint32_t CONFIG_VI = 0x8;
-constexpr std::uint32_t CONFIG_MORE = 0x80000000;
-constexpr std::uint32_t CONFIG7_NO_DCACHE_ALIAS = 0x10000;
-constexpr std::uint32_t CONFIG7_NO_ICACHE_ALIAS = 0x400;
+static constexpr std::uint32_t CONFIG_VI = 0x8;
+static constexpr std::uint32_t CONFIG_MORE = 0x80000000;
+static constexpr std::uint32_t CONFIG7_NO_DCACHE_ALIAS = 0x10000;
+static constexpr std::uint32_t CONFIG7_NO_ICACHE_ALIAS = 0x400;
 
-const line_loops *find_loops(std::uint32_t line_size)
+static const line_loops *find_loops(std::uint32_t line_size)
 {
     for (auto &loops : loops_by_line_size)
         if (loops.line_size == line_size)
@@ -76,7 +73,7 @@ struct geometry {
 };
 
 /* From the fields of a Config register. No line size means no cache. */
-geometry decode(std::uint32_t line, std::uint32_t sets, std::uint32_t associativity)
+static geometry decode(std::uint32_t line, std::uint32_t sets, std::uint32_t associativity)
 {
     geometry g{};
     if (line == 0)
@@ -90,7 +87,7 @@ geometry decode(std::uint32_t line, std::uint32_t sets, std::uint32_t associativ
 }
 
 /* Every field of these registers has three bits. */
-constexpr std::uint32_t field(std::uint32_t word, int low_bit)
+static constexpr std::uint32_t field(std::uint32_t word, int low_bit)
 {
     return word >> low_bit & 7;
 }
@@ -99,8 +96,8 @@ constexpr std::uint32_t field(std::uint32_t word, int low_bit)
  * Apply an index operation to every line that could hold the range, in each way in turn. The
  * window that needs no TLB lends the addresses: only their low bits matter.
  */
-void each_way(vaddr_t va, vsize_t length, std::uint32_t way_size, std::uint32_t ways,
-              std::uint32_t line_size, cache_range_op operation)
+static void each_way(vaddr_t va, vsize_t length, std::uint32_t way_size, std::uint32_t ways,
+                     std::uint32_t line_size, cache_range_op operation)
 {
     vaddr_t first = MIPS_KSEG0_START + (va & (way_size - 1));
     vaddr_t start = first & ~(line_size - 1);
@@ -111,8 +108,6 @@ void each_way(vaddr_t va, vsize_t length, std::uint32_t way_size, std::uint32_t 
     for (; ways; ways--, start += way_size)
         operation(start, lines);
 }
-
-} // namespace
 
 static void no_cache_op() {}
 

@@ -46,22 +46,22 @@ KTEST(ranges_cover_whole_lines)
         KCHECK_EQ(count_lines_32(c.start, c.length), c.lines);
 }
 
-namespace
-{
-
 struct call {
     vaddr_t start;
     vsize_t length;
 };
-call calls[8];
-unsigned ncalls;
+static call calls[8];
+static unsigned ncalls;
 
-void record(vaddr_t start, vsize_t length)
+static void record(vaddr_t start, vsize_t length)
 {
     if (ncalls < 8)
         calls[ncalls] = {start, length};
     ncalls++;
 }
+
+namespace
+{
 
 /* Recording operations and made-up caches, while this lives: nothing else may use them. */
 class recording

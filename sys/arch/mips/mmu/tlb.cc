@@ -6,43 +6,40 @@
 #include "arch/mips/mmu/pte.h"
 #include "arch/mips/trap/interrupts_off.h"
 
-namespace
-{
+static constexpr std::uint32_t VPN_MASK = ~std::uint32_t{0x1fff};
+static constexpr std::uint32_t NEXT_FRAME = 0x40;
 
-constexpr std::uint32_t VPN_MASK = ~std::uint32_t{0x1fff};
-constexpr std::uint32_t NEXT_FRAME = 0x40;
-
-std::uint32_t read_entryhi()
+static std::uint32_t read_entryhi()
 {
     std::uint32_t value;
     asm volatile("mfc0 %0, $10" : "=r"(value));
     return value;
 }
 
-void write_entryhi(std::uint32_t value)
+static void write_entryhi(std::uint32_t value)
 {
     asm volatile("mtc0 %z0, $10; ehb" ::"Jr"(value) : "memory");
 }
 
-std::uint32_t read_entrylo1()
+static std::uint32_t read_entrylo1()
 {
     std::uint32_t value;
     asm volatile("mfc0 %0, $3" : "=r"(value));
     return value;
 }
 
-void write_entrylos(std::uint32_t lo0, std::uint32_t lo1)
+static void write_entrylos(std::uint32_t lo0, std::uint32_t lo1)
 {
     asm volatile("mtc0 %z0, $2; mtc0 %z1, $3" ::"Jr"(lo0), "Jr"(lo1));
 }
 
-void select(unsigned index)
+static void select(unsigned index)
 {
     asm volatile("mtc0 %z0, $0; ehb" ::"Jr"(index));
 }
 
 /* The index of the entry for an EntryHi value; negative when there is none. */
-int probe(std::uint32_t hi)
+static int probe(std::uint32_t hi)
 {
     int index;
     write_entryhi(hi);
@@ -50,29 +47,32 @@ int probe(std::uint32_t hi)
     return index;
 }
 
-void read_selected()
+static void read_selected()
 {
     asm volatile("tlbr; ehb" ::: "memory");
 }
 
-void write_selected()
+static void write_selected()
 {
     asm volatile("ehb; tlbwi; ehb" ::: "memory");
 }
 
-void write_random()
+static void write_random()
 {
     asm volatile("ehb; tlbwr; ehb" ::: "memory");
 }
 
 /* Addresses of the unmapped window, one for each index: never looked up, never alike. */
-void invalidate(unsigned index)
+static void invalidate(unsigned index)
 {
     select(index);
     write_entrylos(0, 0);
     write_entryhi(MIPS_KSEG0_START + (index << 13));
     write_selected();
 }
+
+namespace
+{
 
 /* Interrupts are off and the current address space is remembered for as long as this lives. */
 class tlb_guard

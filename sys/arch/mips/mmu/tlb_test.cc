@@ -5,16 +5,13 @@
 #include "machine/ipl.h"
 #include <initializer_list>
 
-namespace
-{
-
-constexpr vaddr_t VA = 0x00400000;
-constexpr std::uint32_t PTE = 0x00012346; /* valid, dirty, for one address space */
-constexpr std::uint32_t GLOBAL = 1;
-constexpr std::uint32_t SOFTWARE_BITS = 0xc0000000;
+static constexpr vaddr_t VA = 0x00400000;
+static constexpr std::uint32_t PTE = 0x00012346; /* valid, dirty, for one address space */
+static constexpr std::uint32_t GLOBAL = 1;
+static constexpr std::uint32_t SOFTWARE_BITS = 0xc0000000;
 
 /* The entry's index, looked for by reading them all; -1 when there is none. */
-int find(vaddr_t va, std::uint32_t asid, tlbmask &entry)
+static int find(vaddr_t va, std::uint32_t asid, tlbmask &entry)
 {
     for (unsigned index = 0; index < mips_options.mips_num_tlb_entries; index++) {
         tlb_read_entry(index, &entry);
@@ -23,8 +20,6 @@ int find(vaddr_t va, std::uint32_t asid, tlbmask &entry)
     }
     return -1;
 }
-
-} // namespace
 
 KTEST(an_entry_maps_a_page_as_two_frames)
 {

@@ -7,25 +7,20 @@
 #include "machine/copy.h"
 #include <initializer_list>
 
-namespace
-{
+static constexpr vaddr_t UVA = 0x00400000;
+static constexpr vaddr_t LAST_PAGE = VM_MAXUSER_ADDRESS - PAGE_SIZE;
 
-constexpr vaddr_t UVA = 0x00400000;
-constexpr vaddr_t LAST_PAGE = VM_MAXUSER_ADDRESS - PAGE_SIZE;
+alignas(PAGE_SIZE) static char page[PAGE_SIZE];
 
-alignas(PAGE_SIZE) char page[PAGE_SIZE];
-
-user_ptr<char> user(vaddr_t address)
+static user_ptr<char> user(vaddr_t address)
 {
     return user_ptr<char>(address);
 }
 
-void *&onfault()
+static void *&onfault()
 {
     return static_cast<pcb *>(curlwp->l_addr)->pcb_onfault;
 }
-
-} // namespace
 
 KTEST(copies_reach_user_memory)
 {

@@ -4,14 +4,11 @@
 #include "kern/base/assert.h"
 #include "kern/cpu/info.h"
 
-namespace
-{
+static constexpr unsigned PAIRS_MAX = 8;
+static constexpr std::uint32_t WATCHHI_MORE = 0x80000000;
+static constexpr std::uint32_t WATCHHI_GLOBAL = 0x40000000;
 
-constexpr unsigned PAIRS_MAX = 8;
-constexpr std::uint32_t WATCHHI_MORE = 0x80000000;
-constexpr std::uint32_t WATCHHI_GLOBAL = 0x40000000;
-
-unsigned pair_of(const cpu_watchpoint *cwp)
+static unsigned pair_of(const cpu_watchpoint *cwp)
 {
     cpu_info *ci = curcpu();
     KASSERT_TEXT(
@@ -21,15 +18,13 @@ unsigned pair_of(const cpu_watchpoint *cwp)
 }
 
 template <class Body>
-void each_used(Body body)
+static void each_used(Body body)
 {
     cpu_info *ci = curcpu();
     for (unsigned i = 0; i < ci->ci_cpuwatch_count; i++)
         if (ci->ci_cpuwatch_tab[i].cw_mode & CPUWATCH_RWX)
             body(&ci->ci_cpuwatch_tab[i]);
 }
-
-} // namespace
 
 unsigned cpuwatch_discover()
 {

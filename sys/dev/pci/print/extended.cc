@@ -218,8 +218,7 @@ static void print_element_type(std::uint32_t type)
     printf("%s\n", type < std::size(types) ? types[type] : "Unknown");
 }
 
-/* The address of a configuration space: the bus takes as many bits as `N` says, above the device.
- */
+/* The address of a configuration space. `N` is how many bits the bus has, above the device's. */
 static void print_link_space(std::uint32_t low, std::uint32_t high)
 {
     const unsigned n = low & 7, bus_bits = n ? n : 8;
@@ -382,11 +381,6 @@ static void print_migration_bar(std::uint32_t bar)
     printf(bar <= 5 ? "BAR%d\n" : "unknown BAR (%d)\n", int(bar));
 }
 
-static void print_migration_offset(std::uint32_t offset)
-{
-    printf("0x%08x\n", unsigned(offset << 3));
-}
-
 void pci_conf_print_sriov_cap(const pci_snapshot *regs, unsigned at)
 {
     static constexpr pci_line lines[] = {
@@ -421,7 +415,7 @@ void pci_conf_print_sriov_cap(const pci_snapshot *regs, unsigned at)
         value(52, 0, 32, "    VF BAR4 register: 0x%08x\n"),
         value(56, 0, 32, "    VF BAR5 register: 0x%08x\n"),
         value(60, 0, 32, "    VF Migration State Array Offset register: 0x%08x\n"),
-        shown(60, 3, 29, "      VF Migration State Offset: ", print_migration_offset),
+        placed(60, 3, 29, "      VF Migration State Offset: 0x%08x\n"),
         shown(60, 0, 3, "      VF Migration State BIR: ", print_migration_bar),
     };
     pci_print_lines(regs, at, lines);

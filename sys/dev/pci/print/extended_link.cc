@@ -5,23 +5,17 @@
 
 using namespace pci_lines;
 
-/* A field of n bits, counted from 1. */
-static void print_one_more(std::uint32_t field)
-{
-    printf("%u\n", unsigned(field) + 1);
-}
-
 void pci_conf_print_multicast_cap(const pci_snapshot *regs, unsigned at)
 {
     static constexpr pci_line groups[] = {
         text("\n  Multicast\n"),
         value(4, 0, 16, "    Capability Register: 0x%04x\n"),
-        shown(4, 0, 6, "      Max Group: ", print_one_more),
+        value(4, 0, 6, "      Max Group: %u\n", 1),
     };
     static constexpr pci_line registers[] = {
         flag(4, 15, "ECRC Regeneration Supported"),
         value(4, 16, 16, "    Control Register: 0x%04x\n"),
-        shown(4, 16, 6, "      Num Group: ", print_one_more),
+        value(4, 16, 6, "      Num Group: %u\n", 1),
         flag(4, 31, "Enable"),
         value(8, 0, 32, "    Base Address Register 0: 0x%08x\n"),
         value(12, 0, 32, "    Base Address Register 1: 0x%08x\n"),
@@ -287,9 +281,10 @@ static void print_power_on_time(std::uint32_t field)
         printf("unknown\n");
 }
 
+/* Here the scale stands three bits above the value. */
 static void print_threshold(std::uint32_t field)
 {
-    printf("%lldns\n", static_cast<long long>(field & 0x3ff) << 5 * (field >> 13 & 7));
+    print_nanoseconds((field & 0x3ff) | field >> 13 << 10);
 }
 
 void pci_conf_print_l1pm_cap(const pci_snapshot *regs, unsigned at)
@@ -343,7 +338,7 @@ static void print_clock(std::uint32_t nanoseconds)
 static void print_effective_clock(std::uint32_t nanoseconds)
 {
     if (nanoseconds)
-        printf("%uns\n", unsigned(nanoseconds));
+        print_clock(nanoseconds);
     else
         printf("Unknown\n");
 }

@@ -95,11 +95,6 @@ static constexpr const char *rom_validation[] = {
     "Warning Pass. Validation passed with warning. Valid contents, trust test was not performed",
     "Warning Pass. Validation passed with warning. Valid and trusted contents"};
 
-static void print_rom_base(std::uint32_t field)
-{
-    printf("0x%08x\n", unsigned(field << 11));
-}
-
 void pci_conf_print_type0(const pci_chipset_tag *pc, pci_tag tag, const pci_snapshot *regs)
 {
     static constexpr pci_line identity_and_rom[] = {
@@ -107,7 +102,7 @@ void pci_conf_print_type0(const pci_chipset_tag *pc, pci_tag tag, const pci_snap
         value(0x2c, 0, 16, "    Subsystem vendor ID: 0x%04x\n"),
         value(0x2c, 16, 16, "    Subsystem ID: 0x%04x\n"),
         value(0x30, 0, 32, "    Expansion ROM Base Address Register: 0x%08x\n"),
-        shown(0x30, 11, 21, "      base: ", print_rom_base),
+        placed(0x30, 11, 21, "      base: 0x%08x\n"),
         flag(0x30, 0, "Expansion ROM Enable"),
         choice(0x30, 1, "      Validation Status: %s\n", rom_validation),
         value(0x30, 4, 4, "      Validation Details: 0x%x\n"),

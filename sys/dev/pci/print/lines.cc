@@ -11,6 +11,8 @@ static void print_line(std::uint32_t word, const pci_line &line)
         return printf("%s", line.text);
     case pci_line::VALUE:
         return printf(line.text, field + line.base);
+    case pci_line::PLACED:
+        return printf(line.text, field << line.low);
     case pci_line::SHIFTED:
         return printf(line.text, line.base << field);
     case pci_line::FLAG:

@@ -22,6 +22,7 @@ struct pci_line {
     enum shape : std::uint8_t {
         TEXT,
         VALUE,   /* printed with the text as the format */
+        PLACED,  /* the same, with the field's bits where they stand */
         SHIFTED, /* `base` shifted by the field */
         FLAG,    /* on or off */
         CHOICE,  /* one of as many words as the field has values */
@@ -55,6 +56,11 @@ constexpr pci_line value(std::uint8_t offset, std::uint8_t low, std::uint8_t wid
                          const char *format, unsigned more = 0)
 {
     return {pci_line::VALUE, offset, low, width, format, {.base = more}};
+}
+constexpr pci_line placed(std::uint8_t offset, std::uint8_t low, std::uint8_t width,
+                          const char *format)
+{
+    return {pci_line::PLACED, offset, low, width, format, {.base = 0}};
 }
 constexpr pci_line shifted(std::uint8_t offset, std::uint8_t low, std::uint8_t width,
                            const char *format, unsigned base)

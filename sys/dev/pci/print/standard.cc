@@ -356,11 +356,6 @@ void pci_conf_print_secure_cap(const pci_snapshot *regs, unsigned at)
         pci_print_lines(regs, at, secure_more);
 }
 
-static void print_multiple_of_8(std::uint32_t units)
-{
-    printf("0x%08x\n", unsigned(units << 3));
-}
-
 void pci_conf_print_msix_cap(const pci_snapshot *regs, unsigned at)
 {
     static constexpr pci_line lines[] = {
@@ -370,10 +365,10 @@ void pci_conf_print_msix_cap(const pci_snapshot *regs, unsigned at)
         flag(0, 30, "Function Mask"),
         flag(0, 31, "MSI-X Enable"),
         value(4, 0, 32, "    Table offset register: 0x%08x\n"),
-        shown(4, 3, 29, "      Table offset: ", print_multiple_of_8),
+        placed(4, 3, 29, "      Table offset: 0x%08x\n"),
         value(4, 0, 3, "      BIR: 0x%x\n"),
         value(8, 0, 32, "    Pending bit array register: 0x%08x\n"),
-        shown(8, 3, 29, "      Pending bit array offset: ", print_multiple_of_8),
+        placed(8, 3, 29, "      Pending bit array offset: 0x%08x\n"),
         value(8, 0, 3, "      BIR: 0x%x\n"),
     };
     pci_print_lines(regs, at, lines);

@@ -69,7 +69,7 @@ static bool usb_get_next_event(usb_event *ue)
     return true;
 }
 
-static void enqueue(int type, queued_event *event)
+static void enqueue_event(int type, queued_event *event)
 {
     timeval now;
     microtime(&now);
@@ -92,21 +92,21 @@ void usb_add_event(int type, const usb_event &what)
 {
     auto *event = kmem_new<queued_event>();
     event->ue = what;
-    enqueue(type, event);
+    enqueue_event(type, event);
 }
 
 void usbd_add_bus_event(int type, device *bus)
 {
     auto *event = kmem_new<queued_event>();
     event->ue.ue_bus = device_unit(bus);
-    enqueue(type, event);
+    enqueue_event(type, event);
 }
 
 void usbd_add_dev_event(int type, usbd_device *dev)
 {
     auto *event = kmem_new<queued_event>();
     usbd_fill_deviceinfo(dev, &event->ue.ue_device, false);
-    enqueue(type, event);
+    enqueue_event(type, event);
 }
 
 void usbd_add_drv_event(int type, usbd_device *dev, device *driver)
@@ -115,7 +115,7 @@ void usbd_add_drv_event(int type, usbd_device *dev, device *driver)
     event->ue.ue_driver.ue_cookie = dev->ud_cookie;
     strncpy(event->ue.ue_driver.ue_devname, device_xname(driver),
             sizeof(event->ue.ue_driver.ue_devname));
-    enqueue(type, event);
+    enqueue_event(type, event);
 }
 
 int usb_wait_event(usb_event *ue, bool nonblocking)

@@ -17,7 +17,7 @@ enum : int { /* locators */
              USBDEVIFCF_RELEASE = 5,
 };
 
-static usb_devattach_args describe(usbd_device *dev, int port, bool generic)
+static usb_devattach_args describe_for_drivers(usbd_device *dev, int port, bool generic)
 {
     const usb_device_descriptor &d = dev->ud_ddesc;
     return {
@@ -81,7 +81,7 @@ void usbd_forget_driver(usbd_device *dev, device *driver)
 static void attach_whole_device(device *parent, usbd_device *dev, int port, bool generic)
 {
     KASSERT(usb_in_event_thread(parent));
-    usb_devattach_args uaa = describe(dev, port, generic);
+    usb_devattach_args uaa = describe_for_drivers(dev, port, generic);
     const int locators[] = {port, -1, -1, uaa.uaa_vendor, uaa.uaa_product, uaa.uaa_release};
     const cfargs args = {.submatch = config_stdsubmatch, .iattr = "usbdevif", .locators = locators};
 
@@ -186,7 +186,7 @@ usbd_status usbd_probe_and_attach(device *parent, usbd_device *dev, int port, in
 
 usbd_status usbd_attach_roothub(device *parent, usbd_device *dev)
 {
-    usb_devattach_args uaa = describe(dev, 0, false);
+    usb_devattach_args uaa = describe_for_drivers(dev, 0, false);
     const cfargs args = {.iattr = "usbroothubif"};
     if (device *driver = config_found(parent, &uaa, nullptr, &args)) {
         create_slots(dev, 1);

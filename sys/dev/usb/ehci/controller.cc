@@ -52,6 +52,7 @@ static int handle_status(ehci_softc *sc)
     if (enabled & EHCI_STS_HSE) {
         sc->sc_halted = true;
         printf("%s: unrecoverable error, controller halted\n", device_xname(sc->sc_dev));
+        usb_schedsoftintr(&sc->sc_bus); /* ends what runs */
     }
     if (enabled & EHCI_STS_PCD)
         softint_schedule(sc->sc_pcd_si);
@@ -233,6 +234,8 @@ static int create_frame_list(ehci_softc *sc)
     for (unsigned frame = 0; frame < sc->sc_flsize; frame++)
         sc->sc_flist[frame] = EHCI_LINK_TERMINATE;
 
+    sc->sc_softitds = kmem_zalloc_array<ehci_soft_itd *>(sc->sc_flsize);
+
     const bus_addr_t address = usb_dmaaddr(&sc->sc_fldma, 0);
     if (address >= FOUR_GIB) {
         aprint_error_dev(sc->sc_dev, "DMA memory segment error (%08x)\n", unsigned(address >> 32));
@@ -336,8 +339,11 @@ static void free_schedules(ehci_softc *sc)
     }
     sc->sc_freeqhs.release();
     sc->sc_freeqtds.release();
-    if (std::exchange(sc->sc_flist, nullptr))
+    sc->sc_freeitds.release();
+    if (std::exchange(sc->sc_flist, nullptr)) {
         usb_freemem(&sc->sc_fldma);
+        kmem_free_array(sc->sc_softitds, sc->sc_flsize);
+    }
 }
 
 void ehci_release(ehci_softc *sc)

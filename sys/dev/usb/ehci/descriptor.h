@@ -1,7 +1,7 @@
 /*
  * What an EHCI controller works through: queue heads, one for each endpoint, and the transfer
- * descriptors (qTDs) that they lead to. Behind the controller's words stand the driver's own.
- * They lie in uncached memory.
+ * descriptors (qTDs) that they lead to; and the descriptors of isochronous transfers, one for each
+ * frame. Behind the controller's words stand the driver's own. They lie in uncached memory.
  */
 #pragma once
 
@@ -13,6 +13,7 @@ struct usbd_xfer;
 enum : std::uint32_t { /* links */
                        EHCI_LINK_TERMINATE = 0x1,
                        EHCI_LINK_QH = 0x2,
+                       EHCI_LINK_SITD = 0x4,
                        EHCI_LINK_MASK = ~0x1fu,
 };
 
@@ -99,3 +100,77 @@ struct ehci_soft_qh {
     ehci_soft_qh *&next_free() { return next; }
 };
 inline constexpr std::size_t EHCI_SQH_SIZE = 96;
+
+/* The packets of a fast endpoint in a frame, one for each microframe. */
+struct ehci_itd {
+    shared_le32 itd_next;
+    shared_le32 itd_ctl[8];
+    shared_le32 itd_bufr[7];
+    shared_le32 itd_bufr_hi[7];
+};
+static_assert(sizeof(ehci_itd) == 92);
+
+enum : std::uint32_t { /* `itd_ctl` */
+                       EHCI_ITD_ACTIVE = 0x80000000,
+                       EHCI_ITD_FAILED = 0xf0000000, /* still active, or an error */
+                       EHCI_ITD_IOC = 0x8000,
+                       /* `itd_bufr[1]` */
+                       EHCI_ITD_IN = 0x800,
+};
+constexpr std::uint32_t EHCI_ITD_SET_LEN(std::uint32_t length)
+{
+    return length << 16;
+}
+constexpr std::uint16_t EHCI_ITD_GET_LEN(std::uint32_t control)
+{
+    return control >> 16 & 0xfff;
+}
+
+/* A packet of a full-speed endpoint, which passes a hub's translator in pieces. */
+struct ehci_sitd {
+    shared_le32 sitd_next;
+    shared_le32 sitd_endp;
+    shared_le32 sitd_sched;
+    shared_le32 sitd_trans;
+    shared_le32 sitd_buffer[2];
+    shared_le32 sitd_back;
+    shared_le32 sitd_buffer_hi[2];
+};
+static_assert(sizeof(ehci_sitd) == 36);
+
+inline constexpr unsigned EHCI_SITD_PIECE = 188; /* bytes that go out in a microframe */
+
+enum : std::uint32_t { /* `sitd_endp` */
+                       EHCI_SITD_IN = 0x80000000,
+                       /* `sitd_trans` */
+                       EHCI_SITD_IOC = 0x80000000,
+                       EHCI_SITD_ACTIVE = 0x80,
+                       EHCI_SITD_FAILED = 0xfc, /* still active, or an error */
+                       /* `sitd_buffer[1]` */
+                       EHCI_SITD_BEGIN = 0x8, /* the first of several pieces */
+};
+constexpr std::uint32_t EHCI_SITD_SET_LEN(std::uint32_t length)
+{
+    return length << 16;
+}
+constexpr std::uint16_t EHCI_SITD_GET_LEN(std::uint32_t state)
+{
+    return state >> 16 & 0x3ff;
+}
+
+struct ehci_soft_itd {
+    union {
+        shared_le32 link; /* of either */
+        ehci_itd itd;
+        ehci_sitd sitd;
+    };
+    ehci_soft_itd *next;      /* where `link` leads in the same frame, unless to the tree */
+    ehci_soft_itd *xfer_next; /* of the transfer, or free */
+    std::uint32_t physaddr;
+    usb_dma dma;
+    std::uint32_t offs;
+    unsigned slot; /* of the frame list */
+
+    ehci_soft_itd *&next_free() { return xfer_next; }
+};
+inline constexpr std::size_t EHCI_SITD_SIZE = 128;

@@ -4,6 +4,7 @@
  * A bus attachment fills in the marked part of the state, installs ehci_intr() and calls
  * ehci_init(). Each endpoint has a queue head: control and bulk ones stand in a ring that the
  * controller goes round, interrupt ones hang on a tree whose leaves are the frames of a list.
+ * Isochronous ones have none: their descriptors hang on the frames themselves, before the tree.
  *
  * `sc_lock` is the bus's lock and guards the schedules, the lists and the pools. `sc_rhlock`
  * serialises requests to the root hub, suspend and resume; it is taken first, and held while they
@@ -22,6 +23,7 @@ struct pmf_qual;
 
 inline constexpr unsigned EHCI_INTRQHS = 255; /* nodes of the tree */
 inline constexpr unsigned EHCI_MAX_POLLRATE = 128;
+inline constexpr unsigned EHCI_FRAMES = 2048; /* until their number begins again */
 inline constexpr unsigned EHCI_MAX_PORTS = 16;
 inline constexpr unsigned EHCI_COMPANION_MAX = 8;
 
@@ -30,22 +32,33 @@ enum : unsigned {
     EHCIF_ETTF = 0x2,         /* root ports speak to slow devices themselves */
 };
 
-enum ehci_xfer_type : std::uint8_t { EX_CTRL = 1, EX_BULK = 2, EX_INTR = 3 };
+enum ehci_xfer_type : std::uint8_t {
+    EX_CTRL = 1,
+    EX_BULK = 2,
+    EX_INTR = 3,
+    EX_ISOC = 4,
+    EX_FS_ISOC = 5, /* full speed */
+};
 
 struct ehci_xfer : usbd_xfer {
     tailq_link<ehci_xfer> ex_next; /* in progress */
     ehci_xfer_type ex_type;
     ehci_soft_qtd **ex_sqtds; /* those for data */
     std::size_t ex_nsqtd;
-    ehci_soft_qtd *ex_first; /* of those in use; of a control transfer, the setup stage's */
-    ehci_soft_qtd *ex_last;  /* and the status stage's */
-    bool ex_isdone;          /* the controller has nothing to do with it */
+    ehci_soft_qtd *ex_first;    /* of those in use; of a control transfer, the setup stage's */
+    ehci_soft_qtd *ex_last;     /* and the status stage's */
+    ehci_soft_itd *ex_itdstart; /* isochronous: all of them, */
+    ehci_soft_itd *ex_itdend;   /* and the last one in use */
+    bool ex_isdone;             /* the controller has nothing to do with it */
 };
 
 struct ehci_pipe : usbd_pipe {
     bool nexttoggle;
     ehci_soft_qh *sqh;
     usb_dma reqdma; /* the setup packet */
+    /* Isochronous: the frame behind the last transfer's, and how many the controller has. */
+    unsigned next_frame;
+    unsigned cur_xfers;
 };
 
 enum ehci_companion_state : int {
@@ -87,7 +100,8 @@ struct ehci_softc {
     usb_dma sc_fldma;
     shared_le32 *sc_flist;
     unsigned sc_flsize;
-    unsigned sc_rand; /* spreads interrupt endpoints over the tree */
+    ehci_soft_itd **sc_softitds; /* what hangs on each frame before the tree */
+    unsigned sc_rand;            /* spreads interrupt endpoints over the tree */
     ehci_soft_qh *sc_islots[EHCI_INTRQHS];
     ehci_soft_qh *sc_async_head;
     ehci_soft_qtd *sc_rest; /* never active: a short packet leads here */
@@ -95,6 +109,7 @@ struct ehci_softc {
     tailq<ehci_xfer, &ehci_xfer::ex_next> sc_intrhead; /* in progress */
     usb_descriptor_pool<ehci_soft_qh, EHCI_SQH_SIZE> sc_freeqhs;
     usb_descriptor_pool<ehci_soft_qtd, EHCI_SQTD_SIZE> sc_freeqtds;
+    usb_descriptor_pool<ehci_soft_itd, EHCI_SITD_SIZE> sc_freeitds;
     pool_cache_of<ehci_xfer> *sc_xferpool;
 
     unsigned sc_noport;
@@ -112,6 +127,15 @@ struct ehci_softc {
 inline ehci_softc *ehci_of(const usbd_bus *bus)
 {
     return static_cast<ehci_softc *>(bus->ub_hcpriv);
+}
+
+inline ehci_pipe *ehci_pipe_of(const usbd_xfer *xfer)
+{
+    return static_cast<ehci_pipe *>(xfer->ux_pipe);
+}
+inline bool ehci_is_locked(const ehci_softc *sc)
+{
+    return sc->sc_bus.ub_usepolling || mutex_owned(&sc->sc_lock);
 }
 
 inline std::uint32_t ehci_read(const ehci_softc *sc, unsigned reg)
@@ -137,7 +161,8 @@ bool ehci_shutdown(device *, int flags);
 
 /* Between the files of the driver. */
 extern const usbd_bus_methods ehci_bus_methods;
-extern const usbd_pipe_methods ehci_device_ctrl_methods, ehci_device_data_methods;
+extern const usbd_pipe_methods ehci_device_ctrl_methods, ehci_device_data_methods,
+    ehci_device_isoc_methods;
 
 bool ehci_wait_status(ehci_softc *, std::uint32_t bits, std::uint32_t wanted); /* up to 100 ms */
 bool ehci_has_halted(ehci_softc *);
@@ -152,6 +177,7 @@ void ehci_release(ehci_softc *);
  */
 void ehci_sync_hc(ehci_softc *);
 void ehci_wait_for_frames(ehci_softc *);
+unsigned ehci_frames_since(const ehci_softc *, unsigned frame); /* modulo EHCI_FRAMES */
 void ehci_doorbell(void *softc);
 
 /* Descriptors, zeroed but for what the driver knows of them; null: no memory. */
@@ -159,6 +185,9 @@ ehci_soft_qh *ehci_alloc_sqh(ehci_softc *);
 ehci_soft_qtd *ehci_alloc_sqtd(ehci_softc *);
 void ehci_free_sqh(ehci_softc *, ehci_soft_qh *); /* with `sc_lock`, like the next */
 void ehci_free_sqtd(ehci_softc *, ehci_soft_qtd *);
+
+/* Of a slow device: the port and the hub with its translator, as bits 22:16 and from 23 on. */
+std::uint32_t ehci_translator_of(const ehci_softc *, const usbd_device *);
 
 void ehci_add_qh(ehci_soft_qh *, ehci_soft_qh *after);
 void ehci_remove_qh(ehci_softc *, ehci_soft_qh *, ehci_soft_qh *head); /* and wait */
@@ -171,6 +200,13 @@ void ehci_hand_over_done(void *softc);
 void ehci_softintr(usbd_bus *);
 void ehci_abortx(usbd_xfer *);
 void ehci_intrlist_timeout(void *softc);
+
+/* Isochronous transfers. */
+usbd_status ehci_isoc_open(usbd_pipe *);
+bool ehci_isoc_has_ended(const ehci_xfer *);
+void ehci_isoc_collect(ehci_softc *, ehci_xfer *); /* what came, and give back the frames */
+void ehci_isoc_remove(ehci_softc *, ehci_xfer *);  /* from the frames */
+void ehci_device_done(usbd_xfer *);
 
 void ehci_device_ctrl_close(usbd_pipe *);
 void ehci_device_data_close(usbd_pipe *);

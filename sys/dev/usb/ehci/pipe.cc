@@ -62,6 +62,17 @@ static int choose_slot(ehci_softc *sc, unsigned interval)
     return int(period | (sc->sc_rand & (period - 1))) - 1;
 }
 
+std::uint32_t ehci_translator_of(const ehci_softc *sc, const usbd_device *dev)
+{
+    const usbd_port *port = dev->ud_myhsport;
+    if (!port)
+        return 0;
+    /* The root ports' own translators answer to address 0. */
+    const std::uint8_t address = port->up_parent->ud_addr;
+    const bool own = (sc->sc_flags & EHCIF_ETTF) && address == sc->sc_bus.ub_rhaddr;
+    return std::uint32_t{port->up_portno} << 23 | (own ? 0u : address + 0u) << 16;
+}
+
 static void fill_queue_head(const ehci_softc *sc, const usbd_pipe *pipe, ehci_soft_qh *sqh)
 {
     const usbd_device *dev = pipe->up_dev;
@@ -82,12 +93,7 @@ static void fill_queue_head(const ehci_softc *sc, const usbd_pipe *pipe, ehci_so
             endpoint |= EHCI_QH_CTL;
         else if (type == UE_INTERRUPT)
             hub |= 0x3800; /* its answer comes in one of the microframes 3 to 5 */
-        if (const usbd_port *port = dev->ud_myhsport) {
-            /* The root ports' own translators answer to address 0. */
-            const std::uint8_t address = port->up_parent->ud_addr;
-            const bool own = (sc->sc_flags & EHCIF_ETTF) && address == sc->sc_bus.ub_rhaddr;
-            hub |= std::uint32_t{port->up_portno} << 23 | (own ? 0u : address + 0u) << 16;
-        }
+        hub |= ehci_translator_of(sc, dev);
     }
 
     sqh->qh.qh_endp = endpoint;
@@ -112,7 +118,7 @@ usbd_status ehci_open(usbd_pipe *pipe)
         return usb_roothub_open(pipe);
     KASSERTMSG(dev->ud_speed <= USB_SPEED_HIGH, "speed %d", dev->ud_speed);
     if (type == UE_ISOCHRONOUS)
-        return USBD_INVAL;
+        return ehci_isoc_open(pipe);
 
     epipe->sqh = ehci_alloc_sqh(sc);
     if (!epipe->sqh)

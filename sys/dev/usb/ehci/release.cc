@@ -54,14 +54,18 @@ void ehci_doorbell(void *softc)
     cv_broadcast(&sc->sc_doorbell);
 }
 
+unsigned ehci_frames_since(const ehci_softc *sc, unsigned frame)
+{
+    return ((ehci_read(sc, EHCI_FRINDEX) >> 3) - frame) % EHCI_FRAMES;
+}
+
 void ehci_wait_for_frames(ehci_softc *sc)
 {
-    constexpr unsigned FRAMES = 0x7ff; /* then the number starts again */
-    const unsigned start = ehci_read(sc, EHCI_FRINDEX) >> 3;
+    const unsigned start = ehci_frames_since(sc, 0);
     for (int tries = 0; tries < 100; tries++) {
         if (sc->sc_dying || ehci_has_halted(sc))
             return;
-        if ((((ehci_read(sc, EHCI_FRINDEX) >> 3) - start) & FRAMES) >= 2)
+        if (ehci_frames_since(sc, start) >= 2)
             return;
         usb_delay_ms_locked(&sc->sc_bus, 2, &sc->sc_lock);
     }

@@ -49,7 +49,7 @@ void ehci_hand_over_done(void *softc)
     cv_signal(&sc->sc_compcv);
 }
 
-static void hand_over(ehci_softc *sc, unsigned port, bool low_speed)
+static void give_to_companion(ehci_softc *sc, unsigned port, bool low_speed)
 {
     const char *name = device_xname(sc->sc_dev);
     if (sc->sc_npcomp == 0) {
@@ -72,7 +72,7 @@ static int reset_port(ehci_softc *sc, unsigned port)
 {
     std::uint32_t value = read_port(sc, port);
     if (EHCI_PS_IS_LOWSPEED(value) && sc->sc_ncomp > 0 && !(sc->sc_flags & EHCIF_ETTF)) {
-        hand_over(sc, port, true);
+        give_to_companion(sc, port, true);
         return 0;
     }
     write_port(sc, port, (value & ~EHCI_PS_PE) | EHCI_PS_PR);
@@ -93,7 +93,7 @@ static int reset_port(ehci_softc *sc, unsigned port)
         return ROOTHUB_FAILED;
     }
     if (!(value & EHCI_PS_PE))
-        hand_over(sc, port, false); /* too slow for this controller */
+        give_to_companion(sc, port, false); /* too slow for this controller */
     else
         sc->sc_isreset[port] = true;
     return 0;

@@ -14,11 +14,6 @@
 
 static constexpr int SYNC_BOTH = BUS_DMASYNC_PREWRITE | BUS_DMASYNC_PREREAD;
 
-static ehci_pipe *pipe_of(const usbd_xfer *xfer)
-{
-    return static_cast<ehci_pipe *>(xfer->ux_pipe);
-}
-
 /* Descriptors. */
 
 static void free_chain(ehci_softc *sc, ehci_xfer *ex)
@@ -177,30 +172,25 @@ static void give_to_queue_head(ehci_soft_qh *sqh, ehci_soft_qtd *first)
     usb_syncmem(&sqh->dma, sqh->offs, sizeof(qh), SYNC_BOTH);
 }
 
-static usbd_status start(ehci_softc *sc, ehci_xfer *ex, bool isread)
+static usbd_status start_queued(ehci_softc *sc, ehci_xfer *ex, bool isread)
 {
     KASSERT(ex->ex_isdone);
     ex->ex_isdone = false;
     if (ex->ux_length > 0)
         usb_syncmem(&ex->ux_dmabuf, 0, ex->ux_length,
                     isread ? BUS_DMASYNC_PREREAD : BUS_DMASYNC_PREWRITE);
-    give_to_queue_head(pipe_of(ex)->sqh, ex->ex_first);
+    give_to_queue_head(ehci_pipe_of(ex)->sqh, ex->ex_first);
     usbd_xfer_schedule_timeout(ex);
     sc->sc_intrhead.push_back(ex);
     ex->ux_status = USBD_IN_PROGRESS;
     return USBD_IN_PROGRESS;
 }
 
-static bool is_locked(const ehci_softc *sc)
-{
-    return sc->sc_bus.ub_usepolling || mutex_owned(&sc->sc_lock);
-}
-
 static usbd_status ehci_device_data_start(usbd_xfer *xfer)
 {
     auto *ex = static_cast<ehci_xfer *>(xfer);
     ehci_softc *sc = ehci_of(xfer->ux_bus);
-    KASSERT(is_locked(sc));
+    KASSERT(ehci_is_locked(sc));
     KASSERT_TEXT(!(xfer->ux_rqflags & URQ_REQUEST), "!(xfer->ux_rqflags & URQ_REQUEST)");
     KASSERT(xfer->ux_length <= xfer->ux_bufsize);
     if (sc->sc_dying || sc->sc_halted)
@@ -208,17 +198,17 @@ static usbd_status ehci_device_data_start(usbd_xfer *xfer)
 
     const bool isread = usbd_xfer_isread(xfer);
     ex->ex_first = ex->ex_sqtds[0];
-    ex->ex_last = fill_chain(ex, isread, pipe_of(ex)->nexttoggle, sc->sc_rest->physaddr);
+    ex->ex_last = fill_chain(ex, isread, ehci_pipe_of(ex)->nexttoggle, sc->sc_rest->physaddr);
     ex->ex_last->qtd.qtd_status = ex->ex_last->qtd.qtd_status | EHCI_QTD_IOC;
-    return start(sc, ex, isread);
+    return start_queued(sc, ex, isread);
 }
 
 static usbd_status ehci_device_ctrl_start(usbd_xfer *xfer)
 {
     auto *ex = static_cast<ehci_xfer *>(xfer);
     ehci_softc *sc = ehci_of(xfer->ux_bus);
-    const usb_dma &reqdma = pipe_of(ex)->reqdma;
-    KASSERT(is_locked(sc));
+    const usb_dma &reqdma = ehci_pipe_of(ex)->reqdma;
+    KASSERT(ehci_is_locked(sc));
     KASSERT_TEXT(xfer->ux_rqflags & URQ_REQUEST, "xfer->ux_rqflags & URQ_REQUEST");
     if (sc->sc_dying || sc->sc_halted)
         return USBD_IOERROR;
@@ -237,7 +227,7 @@ static usbd_status ehci_device_ctrl_start(usbd_xfer *xfer)
         link(fill_chain(ex, isread, true, stat->physaddr), stat, stat->physaddr);
     }
     link(setup, data ? data : stat, data ? data->physaddr : stat->physaddr);
-    return start(sc, ex, isread);
+    return start_queued(sc, ex, isread);
 }
 
 static usbd_status ehci_device_data_transfer(usbd_xfer *xfer)
@@ -250,7 +240,7 @@ static usbd_status ehci_device_ctrl_transfer(usbd_xfer *xfer)
     return ehci_device_ctrl_start(xfer->ux_pipe->up_queue.first());
 }
 
-static void ehci_device_done(usbd_xfer *xfer)
+void ehci_device_done(usbd_xfer *xfer)
 {
     if (xfer->ux_length > 0)
         usb_syncmem(&xfer->ux_dmabuf, 0, xfer->ux_length,
@@ -259,8 +249,15 @@ static void ehci_device_done(usbd_xfer *xfer)
 
 /* Ending. */
 
+static bool is_isochronous(const ehci_xfer *ex)
+{
+    return ex->ex_type == EX_ISOC || ex->ex_type == EX_FS_ISOC;
+}
+
 static bool has_ended(const ehci_xfer *ex)
 {
+    if (is_isochronous(ex))
+        return ehci_isoc_has_ended(ex);
     if (!(ex->ex_last->qtd.qtd_status & EHCI_QTD_ACTIVE))
         return true;
     for (const ehci_soft_qtd *sqtd = ex->ex_first; sqtd != ex->ex_last; sqtd = sqtd->nextqtd) {
@@ -281,7 +278,7 @@ static usbd_status status_of(const ehci_softc *sc, const ehci_xfer *ex, std::uin
     if (!(status & EHCI_QTD_HALTED))
         return USBD_NORMAL_COMPLETION;
     std::uint32_t errors = EHCI_QTD_ERRORS;
-    if ((pipe_of(ex)->sqh->qh.qh_endp & EHCI_QH_SPEED) != EHCI_QH_SPEED_HIGH)
+    if ((ehci_pipe_of(ex)->sqh->qh.qh_endp & EHCI_QH_SPEED) != EHCI_QH_SPEED_HIGH)
         errors |= EHCI_QTD_PINGSTATE; /* of a slow device it says that a split failed */
     status &= errors;
     if (status & EHCI_QTD_MISSEDMICRO)
@@ -305,20 +302,27 @@ static void collect(ehci_softc *sc, ehci_xfer *ex)
             break;
     }
     if (ex->ex_type != EX_CTRL)
-        pipe_of(ex)->nexttoggle = last & EHCI_QTD_TOGGLE;
+        ehci_pipe_of(ex)->nexttoggle = last & EHCI_QTD_TOGGLE;
     else if (!(last & EHCI_QTD_HALTED))
         last = ex->ex_last->qtd.qtd_status; /* a short data stage leaves a gap before it */
     ex->ux_actlen = length;
     ex->ux_status = status_of(sc, ex, last);
 }
 
+/* After an error of the controller itself, none goes on. */
 static ehci_xfer *take_ended(ehci_softc *sc)
 {
     for (ehci_xfer &ex : sc->sc_intrhead)
-        if (has_ended(&ex) && usbd_xfer_trycomplete(&ex)) {
+        if (const bool ended = has_ended(&ex);
+            (ended || sc->sc_halted) && usbd_xfer_trycomplete(&ex)) {
             KASSERT(!ex.ex_isdone);
             ex.ex_isdone = true;
-            collect(sc, &ex);
+            if (is_isochronous(&ex))
+                ehci_isoc_collect(sc, &ex);
+            else
+                collect(sc, &ex);
+            if (!ended)
+                ex.ux_status = USBD_IOERROR;
             sc->sc_intrhead.remove(&ex);
             return &ex;
         }
@@ -328,7 +332,7 @@ static ehci_xfer *take_ended(ehci_softc *sc)
 void ehci_softintr(usbd_bus *bus)
 {
     ehci_softc *sc = ehci_of(bus);
-    KASSERT(is_locked(sc));
+    KASSERT(ehci_is_locked(sc));
     /* The list may change in each callback. */
     while (ehci_xfer *ex = take_ended(sc))
         usb_transfer_complete(ex);
@@ -359,10 +363,16 @@ void ehci_abortx(usbd_xfer *xfer)
 {
     auto *ex = static_cast<ehci_xfer *>(xfer);
     ehci_softc *sc = ehci_of(xfer->ux_bus);
-    ehci_pipe *epipe = pipe_of(ex);
-    KASSERT(is_locked(sc));
+    ehci_pipe *epipe = ehci_pipe_of(ex);
+    KASSERT(ehci_is_locked(sc));
 
     sc->sc_intrhead.remove(ex);
+    if (is_isochronous(ex)) {
+        ehci_isoc_remove(sc, ex);
+        ehci_wait_for_frames(sc);
+        ex->ex_isdone = true;
+        return;
+    }
     /*
      * The controller may write the queue head back at any time, over whatever is changed in it,
      * for as long as it is in a schedule.

@@ -5,36 +5,34 @@
 #include "lib/libkern/string.h"
 #include <span>
 
-namespace
-{
-
 using bytes = std::span<const std::uint8_t>;
 
 /* Everything is on the wire as it stands here. */
-constexpr std::uint8_t devd1[] = {0x12, 1, 0x00, 0x01, 9, 0, 0, 64, 0,
-                                  0,    0, 0,    0x00, 1, 1, 2, 0,  1};
-constexpr std::uint8_t devd2[] = {0x12, 1, 0x00, 0x02, 9, 0, 1, 64, 0,
-                                  0,    0, 0,    0x00, 1, 1, 2, 0,  1};
-constexpr std::uint8_t devd3[] = {0x12, 1, 0x00, 0x03, 9, 0, 3, 9, 0, 0, 0, 0, 0x00, 1, 1, 2, 0, 1};
+static constexpr std::uint8_t devd1[] = {0x12, 1, 0x00, 0x01, 9, 0, 0, 64, 0,
+                                         0,    0, 0,    0x00, 1, 1, 2, 0,  1};
+static constexpr std::uint8_t devd2[] = {0x12, 1, 0x00, 0x02, 9, 0, 1, 64, 0,
+                                         0,    0, 0,    0x00, 1, 1, 2, 0,  1};
+static constexpr std::uint8_t devd3[] = {0x12, 1, 0x00, 0x03, 9, 0, 3, 9, 0,
+                                         0,    0, 0,    0x00, 1, 1, 2, 0, 1};
 
-constexpr std::uint8_t confd1[] = {9, 2, 25,   0, 1, 1, 0,   0xc0, 0, /* self-powered */
-                                   9, 4, 0,    0, 1, 9, 0,   0,    0, /* a hub */
-                                   7, 5, 0x81, 3, 8, 0, 0xff};        /* its changes */
-constexpr std::uint8_t confd2[] = {9, 2, 25, 0, 1, 1, 0, 0xc0, 0, 9, 4, 0, 0,
-                                   1, 9, 0,  0, 0, 7, 5, 0x81, 3, 8, 0, 12};
-constexpr std::uint8_t other_speed2[] = {9, 7, 25, 0, 1, 1, 0, 0xc0, 0, 9, 4, 0, 0,
-                                         1, 9, 0,  0, 0, 7, 5, 0x81, 3, 8, 0, 12};
-constexpr std::uint8_t confd3[] = {9, 2, 31, 0, 1,    1, 0, 0xc0, 0, 9, 4,    0, 0, 1, 9, 0,
-                                   0, 0, 7,  5, 0x81, 3, 2, 0,    8, 6, 0x30, 0, 0, 2, 0};
-constexpr std::uint8_t qualifier2[] = {10, 6, 0x00, 0x02, 9, 0, 0, 64, 1, 0};
+static constexpr std::uint8_t confd1[] = {9, 2, 25,   0, 1, 1, 0,   0xc0, 0, /* self-powered */
+                                          9, 4, 0,    0, 1, 9, 0,   0,    0, /* a hub */
+                                          7, 5, 0x81, 3, 8, 0, 0xff};        /* its changes */
+static constexpr std::uint8_t confd2[] = {9, 2, 25, 0, 1, 1, 0, 0xc0, 0, 9, 4, 0, 0,
+                                          1, 9, 0,  0, 0, 7, 5, 0x81, 3, 8, 0, 12};
+static constexpr std::uint8_t other_speed2[] = {9, 7, 25, 0, 1, 1, 0, 0xc0, 0, 9, 4, 0, 0,
+                                                1, 9, 0,  0, 0, 7, 5, 0x81, 3, 8, 0, 12};
+static constexpr std::uint8_t confd3[] = {9, 2, 31, 0, 1,    1, 0, 0xc0, 0, 9, 4,    0, 0, 1, 9, 0,
+                                          0, 0, 7,  5, 0x81, 3, 2, 0,    8, 6, 0x30, 0, 0, 2, 0};
+static constexpr std::uint8_t qualifier2[] = {10, 6, 0x00, 0x02, 9, 0, 0, 64, 1, 0};
 
-constexpr std::uint8_t bosd3[42] = {5,  15, 42, 0, 3,                    /* head */
-                                    7,  16, 2,  2, 0,  0, 0,             /* USB 2.0 */
-                                    10, 16, 3,  0, 15, 0, 8, 0xff, 8, 0, /* speeds */
-                                    20, 16, 4,  0};                      /* no name */
+static constexpr std::uint8_t bosd3[42] = {5,  15, 42, 0, 3,                    /* head */
+                                           7,  16, 2,  2, 0,  0, 0,             /* USB 2.0 */
+                                           10, 16, 3,  0, 15, 0, 8, 0xff, 8, 0, /* speeds */
+                                           20, 16, 4,  0};                      /* no name */
 
 /* One port, 100 ms until its power is good; the controller knows better. */
-constexpr std::uint8_t hubd[40] = {9, UDESC_HUB, 1, 0x0a, 0, 50, 0};
+static constexpr std::uint8_t hubd[40] = {9, UDESC_HUB, 1, 0x0a, 0, 50, 0};
 
 struct descriptor_set {
     bytes device;
@@ -43,19 +41,22 @@ struct descriptor_set {
     bytes other_speed;
     bytes capabilities;
 };
-constexpr descriptor_set sets[] = {
+static constexpr descriptor_set sets[] = {
     {devd1, confd1, {}, {}, {}},
     {devd2, confd2, qualifier2, other_speed2, {}},
     {devd3, confd3, {}, {}, bosd3},
 };
 
-constexpr const descriptor_set &set_of(usb_revision revision)
+static constexpr const descriptor_set &set_of(usb_revision revision)
 {
     return sets[revision < USBREV_2_0 ? 0 : revision == USBREV_2_0 ? 1 : 2];
 }
 
-constexpr int UNKNOWN = -1;
-constexpr int REFUSED = -2;
+static constexpr int UNKNOWN = -1;
+static constexpr int REFUSED = -2;
+
+namespace
+{
 
 /* A request on its way to an answer. */
 struct answering {

@@ -149,17 +149,16 @@ static int create_lists(ohci_softc *sc)
 
     sc->sc_ctrl_head = create_place_holder(sc);
     sc->sc_bulk_head = create_place_holder(sc);
-    if (!sc->sc_ctrl_head || !sc->sc_bulk_head)
+    sc->sc_isoc_head = create_place_holder(sc);
+    if (!sc->sc_ctrl_head || !sc->sc_bulk_head || !sc->sc_isoc_head)
         return ENOMEM;
     /* Node 0 is the root and every frame comes by it; one of depth d sees every 2^d-th frame. */
     for (unsigned i = 0; i < OHCI_NO_EDS; i++) {
         ohci_soft_ed *sed = sc->sc_eds[i] = create_place_holder(sc);
         if (!sed)
             return ENOMEM;
-        if (i > 0) {
-            sed->next = sc->sc_eds[(i - 1) / 2];
-            sed->ed.ed_nexted = sed->next->physaddr;
-        }
+        sed->next = i > 0 ? sc->sc_eds[(i - 1) / 2] : sc->sc_isoc_head;
+        sed->ed.ed_nexted = sed->next->physaddr;
     }
     for (unsigned frame = 0; frame < OHCI_NO_INTRS; frame++)
         sc->sc_hcca->hcca_interrupt_table[reverse_bits(frame)] =
@@ -247,7 +246,7 @@ static void release_lists(ohci_softc *sc)
         for (ohci_soft_ed *&sed : sc->sc_eds)
             if (ohci_soft_ed *node = std::exchange(sed, nullptr))
                 ohci_free_sed(sc, node);
-        for (ohci_soft_ed **head : {&sc->sc_ctrl_head, &sc->sc_bulk_head})
+        for (ohci_soft_ed **head : {&sc->sc_ctrl_head, &sc->sc_bulk_head, &sc->sc_isoc_head})
             if (ohci_soft_ed *sed = std::exchange(*head, nullptr))
                 ohci_free_sed(sc, sed);
     }

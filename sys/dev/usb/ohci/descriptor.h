@@ -17,19 +17,27 @@ struct ohci_ed {
 };
 
 enum : std::uint32_t {
+    OHCI_ED_OUT = 0x800, /* otherwise each TD says it */
+    OHCI_ED_IN = 0x1000,
     OHCI_ED_SPEED_LOW = 0x2000,
     OHCI_ED_SKIP = 0x4000,
+    OHCI_ED_ISOCHRONOUS = 0x8000,
     /* `ed_headp` */
     OHCI_HALTED = 0x1,
     OHCI_TOGGLECARRY = 0x2,
     OHCI_HEADMASK = ~0xfu,
 };
 
+inline constexpr std::uint32_t OHCI_PAGE_SIZE = 4096;
+inline constexpr unsigned OHCI_ITD_NFRAMES = 8; /* that an isochronous TD has packets for */
+
 struct ohci_td {
     shared_le32 td_flags;
     shared_le32 td_cbp;
     shared_le32 td_nexttd; /* in the done queue, the one that was done before it */
     shared_le32 td_be;     /* the last byte, which may lie in another page */
+    /* Isochronous: for each packet its place, from the first page on; later how it went. */
+    shared_le32 td_psw[OHCI_ITD_NFRAMES / 2];
 };
 
 enum : std::uint32_t {
@@ -42,7 +50,18 @@ enum : std::uint32_t {
     OHCI_TD_OUT = 0x00080000,
     OHCI_TD_IN = 0x00100000,
     OHCI_TD_ROUNDING = 0x00040000, /* it may end short */
+    OHCI_ITD_DELAY_6 = 0x00c00000, /* isochronous; the low half is the first frame's number */
+
+    OHCI_PSW_NOT_ACCESSED = 0xe000,
 };
+constexpr std::uint32_t OHCI_ITD_SET_FC(unsigned frames)
+{
+    return (frames - 1) << 24;
+}
+constexpr unsigned OHCI_ITD_GET_FC(std::uint32_t flags)
+{
+    return (flags >> 24 & 7) + 1;
+}
 
 enum ohci_condition : std::uint32_t {
     OHCI_CC_NO_ERROR = 0,
@@ -52,6 +71,14 @@ enum ohci_condition : std::uint32_t {
 constexpr ohci_condition OHCI_TD_GET_CC(std::uint32_t flags)
 {
     return ohci_condition(flags >> 28);
+}
+constexpr ohci_condition OHCI_PSW_GET_CC(std::uint32_t psw)
+{
+    return ohci_condition(psw >> 12);
+}
+constexpr std::uint16_t OHCI_PSW_GET_LEN(std::uint32_t psw)
+{
+    return psw & 0x7ff;
 }
 
 struct ohci_soft_ed {
@@ -73,12 +100,12 @@ struct ohci_soft_td {
     ohci_soft_td *nexttd; /* of the transfer, or free */
     ohci_soft_td *dnext;  /* returned after it */
     ohci_soft_td *hnext;
-    bool given; /* in the hash table */
-    std::uint16_t len;
     ohci_xfer *xfer;
     std::uint32_t physaddr;
     usb_dma dma;
-    std::uint32_t offs;
+    std::uint16_t offs;
+    std::uint16_t len : 15;
+    bool given : 1; /* in the hash table */
 
     ohci_soft_td *&next_free() { return nexttd; }
 };

@@ -3,7 +3,8 @@
  *
  * A bus attachment fills in the marked part of the state, installs ohci_intr() and calls
  * ohci_init(). Each endpoint has a descriptor with a queue: control and bulk ones stand in lists
- * of their own, interrupt ones hang on a tree whose leaves are the frames.
+ * of their own, interrupt ones hang on a tree whose leaves are the frames, and behind its root
+ * stand the isochronous ones.
  *
  * `sc_lock` is the bus's lock and guards the lists and the pools. `sc_intr_lock` is the interrupt
  * handler's, with `sc_eintrs`; it is taken last.
@@ -38,6 +39,9 @@ struct ohci_pipe : usbd_pipe {
     usb_dma reqdma;     /* the setup packet */
     unsigned nslots;    /* frames of 32 in which an interrupt endpoint is asked, */
     unsigned pos;       /* and the node of the tree that it hangs on */
+    /* Isochronous: the frame behind the last transfer's, and how many the controller has. */
+    std::uint16_t next_frame;
+    unsigned inuse;
 };
 
 struct ohci_softc {
@@ -57,7 +61,7 @@ struct ohci_softc {
     ohci_hcca *sc_hcca;
     ohci_soft_ed *sc_eds[OHCI_NO_EDS];
     unsigned sc_bws[OHCI_NO_INTRS]; /* interrupt endpoints that each frame asks */
-    ohci_soft_ed *sc_ctrl_head, *sc_bulk_head;
+    ohci_soft_ed *sc_isoc_head, *sc_ctrl_head, *sc_bulk_head;
     std::uint32_t sc_eintrs;
 
     ohci_soft_td *sc_hash_tds[OHCI_HASH_SIZE];
@@ -78,6 +82,15 @@ struct ohci_softc {
 inline ohci_softc *ohci_of(const usbd_bus *bus)
 {
     return static_cast<ohci_softc *>(bus->ub_hcpriv);
+}
+
+inline ohci_pipe *ohci_pipe_of(const usbd_xfer *xfer)
+{
+    return static_cast<ohci_pipe *>(xfer->ux_pipe);
+}
+inline bool ohci_is_locked(const ohci_softc *sc)
+{
+    return sc->sc_bus.ub_usepolling || mutex_owned(&sc->sc_lock);
 }
 
 inline void ohci_barrier(const ohci_softc *sc)
@@ -108,7 +121,8 @@ bool ohci_shutdown(device *, int flags);
 }
 
 /* Between the files of the driver. */
-extern const usbd_pipe_methods ohci_device_ctrl_methods, ohci_device_data_methods;
+extern const usbd_pipe_methods ohci_device_ctrl_methods, ohci_device_data_methods,
+    ohci_device_isoc_methods;
 
 void ohci_enable_intrs(ohci_softc *, std::uint32_t);
 void ohci_halt(ohci_softc *, const char *why);
@@ -124,6 +138,14 @@ void ohci_free_std(ohci_softc *, ohci_soft_td *);
 void ohci_hash_add_td(ohci_softc *, ohci_soft_td *);
 void ohci_hash_rem_td(ohci_softc *, ohci_soft_td *);
 ohci_soft_td *ohci_hash_find_td(const ohci_softc *, std::uint32_t physaddr);
+
+/* Transfers of every kind. */
+int ohci_alloc_stds(ohci_xfer *, std::size_t count); /* ENOMEM */
+void ohci_link_td(ohci_soft_td *, ohci_soft_td *next);
+void ohci_begin(ohci_softc *, ohci_xfer *, ohci_soft_td *last); /* but for moving the queue's end */
+void ohci_device_fini(usbd_xfer *);
+void ohci_device_done(usbd_xfer *);
+usbd_status ohci_isoc_collect(ohci_xfer *); /* how it went, from the TDs */
 
 void ohci_add_ed(ohci_soft_ed *, ohci_soft_ed *head);
 

@@ -108,8 +108,6 @@ usbd_status ohci_open(usbd_pipe *pipe)
         return USBD_IOERROR;
     if (dev->ud_addr == sc->sc_bus.ub_rhaddr)
         return usb_roothub_open(pipe);
-    if (type == UE_ISOCHRONOUS)
-        return USBD_INVAL;
     if (type == UE_INTERRUPT && interval == 0) {
         printf("ohci_setintr: 0 interval\n");
         return USBD_INVAL;
@@ -121,15 +119,22 @@ usbd_status ohci_open(usbd_pipe *pipe)
     words.ed_flags = dev->ud_addr | (ed.bEndpointAddress & UE_ADDR) << 7 |
                      (dev->ud_speed == USB_SPEED_LOW ? OHCI_ED_SPEED_LOW + 0u : 0u) |
                      UE_GET_SIZE(ed.wMaxPacketSize) << 16;
+    if (type == UE_ISOCHRONOUS)
+        words.ed_flags = words.ed_flags | OHCI_ED_ISOCHRONOUS |
+                         (ed.bEndpointAddress & UE_DIR_IN ? OHCI_ED_IN : OHCI_ED_OUT);
     words.ed_headp =
         opipe->tail->physaddr | (pipe->up_endpoint->ue_toggle ? OHCI_TOGGLECARRY + 0u : 0u);
     words.ed_tailp = opipe->tail->physaddr;
-    pipe->up_methods = type == UE_CONTROL ? &ohci_device_ctrl_methods : &ohci_device_data_methods;
+    pipe->up_methods = type == UE_CONTROL       ? &ohci_device_ctrl_methods
+                       : type == UE_ISOCHRONOUS ? &ohci_device_isoc_methods
+                                                : &ohci_device_data_methods;
+    pipe->up_serialise = type != UE_ISOCHRONOUS;
 
     mutex_guard guard(sc->sc_lock);
-    opipe->head = type == UE_CONTROL ? sc->sc_ctrl_head
-                  : type == UE_BULK  ? sc->sc_bulk_head
-                                     : choose_node(sc, opipe, interval);
+    opipe->head = type == UE_CONTROL       ? sc->sc_ctrl_head
+                  : type == UE_BULK        ? sc->sc_bulk_head
+                  : type == UE_ISOCHRONOUS ? sc->sc_isoc_head
+                                           : choose_node(sc, opipe, interval);
     ohci_add_ed(opipe->sed, opipe->head);
     return USBD_NORMAL_COMPLETION;
 }

@@ -12,13 +12,6 @@
 #include <span>
 #include <utility>
 
-static constexpr std::size_t OHCI_PAGE_SIZE = 4096;
-
-static ohci_pipe *pipe_of(const usbd_xfer *xfer)
-{
-    return static_cast<ohci_pipe *>(xfer->ux_pipe);
-}
-
 static std::span<ohci_soft_td *> stds_of(ohci_xfer *ox)
 {
     return {ox->ox_stds, ox->ox_nstd};
@@ -26,7 +19,7 @@ static std::span<ohci_soft_td *> stds_of(ohci_xfer *ox)
 
 /* Descriptors. */
 
-static void ohci_device_fini(usbd_xfer *xfer)
+void ohci_device_fini(usbd_xfer *xfer)
 {
     auto *ox = static_cast<ohci_xfer *>(xfer);
     ohci_softc *sc = ohci_of(xfer->ux_bus);
@@ -39,28 +32,53 @@ static void ohci_device_fini(usbd_xfer *xfer)
     kmem_free_array(ox->ox_stds, ox->ox_nstd);
 }
 
-static int ohci_device_init(usbd_xfer *xfer)
+int ohci_alloc_stds(ohci_xfer *ox, std::size_t count)
 {
-    auto *ox = static_cast<ohci_xfer *>(xfer);
-    const usb_endpoint_descriptor &ed = *xfer->ux_pipe->up_endpoint->ue_edesc;
-    const bool is_control = (ed.bmAttributes & UE_XFERTYPE) == UE_CONTROL;
-    const bool may_end_empty = !is_control && !(ed.bEndpointAddress & UE_DIR_IN) &&
-                               (xfer->ux_flags & USBD_FORCE_SHORT_XFER);
-
-    ox->ox_nstd = (xfer->ux_bufsize + OHCI_PAGE_SIZE - 1) / OHCI_PAGE_SIZE + may_end_empty +
-                  (is_control ? 2 : 0);
-    ox->ox_stds = kmem_zalloc_array<ohci_soft_td *>(ox->ox_nstd);
+    ox->ox_nstd = count;
+    ox->ox_stds = kmem_zalloc_array<ohci_soft_td *>(count);
     for (ohci_soft_td *&std : stds_of(ox)) {
-        std = ohci_alloc_std(ohci_of(xfer->ux_bus));
+        std = ohci_alloc_std(ohci_of(ox->ux_bus));
         if (!std) {
-            ohci_device_fini(xfer);
+            ohci_device_fini(ox);
             return ENOMEM;
         }
     }
     return 0;
 }
 
+static int ohci_device_init(usbd_xfer *xfer)
+{
+    const usb_endpoint_descriptor &ed = *xfer->ux_pipe->up_endpoint->ue_edesc;
+    const bool is_control = (ed.bmAttributes & UE_XFERTYPE) == UE_CONTROL;
+    const bool may_end_empty = !is_control && !(ed.bEndpointAddress & UE_DIR_IN) &&
+                               (xfer->ux_flags & USBD_FORCE_SHORT_XFER);
+
+    return ohci_alloc_stds(static_cast<ohci_xfer *>(xfer),
+                           (xfer->ux_bufsize + OHCI_PAGE_SIZE - 1) / OHCI_PAGE_SIZE +
+                               may_end_empty + (is_control ? 2 : 0));
+}
+
 /* Starting. */
+
+void ohci_link_td(ohci_soft_td *std, ohci_soft_td *next)
+{
+    std->nexttd = next;
+    std->td.td_nexttd = next->physaddr;
+}
+
+void ohci_begin(ohci_softc *sc, ohci_xfer *ox, ohci_soft_td *last)
+{
+    last->td.td_nexttd = ohci_pipe_of(ox)->tail->physaddr;
+    last->nexttd = nullptr;
+    ox->ox_last = last;
+    for (ohci_soft_td *std = ox->ox_stds[0]; std; std = std->nexttd)
+        ohci_hash_add_td(sc, std);
+    if (ox->ux_length > 0)
+        usb_syncmem(&ox->ux_dmabuf, 0, ox->ux_length,
+                    usbd_xfer_isread(ox) ? BUS_DMASYNC_PREREAD : BUS_DMASYNC_PREWRITE);
+    sc->sc_running.push_back(ox);
+    ox->ux_status = USBD_IN_PROGRESS;
+}
 
 namespace
 {
@@ -69,7 +87,10 @@ namespace
 class td_chain
 {
 public:
-    explicit td_chain(ohci_xfer *ox) : ox_(ox) { std::swap(ox->ox_stds[0], pipe_of(ox)->tail); }
+    explicit td_chain(ohci_xfer *ox) : ox_(ox)
+    {
+        std::swap(ox->ox_stds[0], ohci_pipe_of(ox)->tail);
+    }
 
     ohci_soft_td *add(std::uint32_t flags, const usb_dma *dma, std::size_t offset,
                       std::size_t length);
@@ -92,10 +113,8 @@ ohci_soft_td *td_chain::add(std::uint32_t flags, const usb_dma *dma, std::size_t
     std->td.td_be = length ? std::uint32_t(usb_dmaaddr(dma, offset + length - 1)) : 0;
     std->len = std::uint16_t(length);
     std->xfer = ox_;
-    if (last_) {
-        last_->nexttd = std;
-        last_->td.td_nexttd = std->physaddr;
-    }
+    if (last_)
+        ohci_link_td(last_, std);
     return last_ = std;
 }
 
@@ -121,51 +140,36 @@ void td_chain::add_data(bool isread, std::uint32_t toggle)
 /* The transfer's last TD tells that all is done; the command, that a list has work again. */
 void td_chain::give(ohci_softc *sc, std::uint32_t command)
 {
-    ohci_pipe *opipe = pipe_of(ox_);
+    ohci_pipe *opipe = ohci_pipe_of(ox_);
     last_->td.td_flags = (last_->td.td_flags & ~OHCI_TD_NOINTR) | OHCI_TD_DELAY_1;
-    last_->td.td_nexttd = opipe->tail->physaddr;
-    last_->nexttd = nullptr;
-    ox_->ox_last = last_;
-    for (ohci_soft_td *std = ox_->ox_stds[0]; std; std = std->nexttd)
-        ohci_hash_add_td(sc, std);
-
-    if (ox_->ux_length > 0)
-        usb_syncmem(&ox_->ux_dmabuf, 0, ox_->ux_length,
-                    usbd_xfer_isread(ox_) ? BUS_DMASYNC_PREREAD : BUS_DMASYNC_PREWRITE);
+    ohci_begin(sc, ox_, last_);
     opipe->sed->ed.ed_tailp = opipe->tail->physaddr;
     if (command)
         ohci_write(sc, OHCI_COMMAND_STATUS, command);
     usbd_xfer_schedule_timeout(ox_);
-    sc->sc_running.push_back(ox_);
-    ox_->ux_status = USBD_IN_PROGRESS;
 }
 
 } // namespace
 
-static bool is_locked(const ohci_softc *sc)
-{
-    return sc->sc_bus.ub_usepolling || mutex_owned(&sc->sc_lock);
-}
-
 static usbd_status ohci_device_data_start(usbd_xfer *xfer)
 {
     ohci_softc *sc = ohci_of(xfer->ux_bus);
-    KASSERT(is_locked(sc));
+    KASSERT(ohci_is_locked(sc));
     KASSERT(!(xfer->ux_rqflags & URQ_REQUEST));
     if (sc->sc_dying || sc->sc_halted)
         return USBD_IOERROR;
 
     td_chain chain(static_cast<ohci_xfer *>(xfer));
     chain.add_data(usbd_xfer_isread(xfer), 0);
-    chain.give(sc, pipe_of(xfer)->head == sc->sc_bulk_head ? OHCI_BLF + 0u : 0u);
+    chain.give(sc, ohci_pipe_of(xfer)->head == sc->sc_bulk_head ? OHCI_BLF + 0u : 0u);
     return USBD_IN_PROGRESS;
 }
 
 static usbd_status ohci_device_ctrl_start(usbd_xfer *xfer)
 {
     ohci_softc *sc = ohci_of(xfer->ux_bus);
-    const usb_dma &reqdma = pipe_of(xfer)->reqdma;
-    KASSERT(is_locked(sc));
+    const usb_dma &reqdma = ohci_pipe_of(xfer)->reqdma;
+    KASSERT(ohci_is_locked(sc));
     KASSERT(xfer->ux_rqflags & URQ_REQUEST);
     if (sc->sc_dying || sc->sc_halted)
         return USBD_IOERROR;
@@ -193,7 +197,7 @@ static usbd_status ohci_device_ctrl_transfer(usbd_xfer *xfer)
     return ohci_device_ctrl_start(xfer->ux_pipe->up_queue.first());
 }
 
-static void ohci_device_done(usbd_xfer *xfer)
+void ohci_device_done(usbd_xfer *xfer)
 {
     if (xfer->ux_length > 0)
         usb_syncmem(&xfer->ux_dmabuf, 0, xfer->ux_length,
@@ -218,23 +222,35 @@ static void empty_queue(const ohci_pipe *opipe)
     ed.ed_headp = opipe->tail->physaddr | (ed.ed_headp & OHCI_TOGGLECARRY);
 }
 
-/* `end`: the TD with which the controller stopped. Those behind it are ours again. */
-static void finish(ohci_softc *sc, ohci_xfer *ox, const ohci_soft_td *end, usbd_status status)
+/* Its TDs are ours again. */
+static void complete(ohci_softc *sc, ohci_xfer *ox, usbd_status status)
 {
     sc->sc_running.remove(ox);
-    std::uint32_t length = 0;
-    bool was_done = true;
-    for (ohci_soft_td *std = ox->ox_stds[0]; std; std = std->nexttd) {
+    for (ohci_soft_td *std = ox->ox_stds[0]; std; std = std->nexttd)
         if (std->given)
             ohci_hash_rem_td(sc, std);
+    ox->ux_status = status;
+    usb_transfer_complete(ox);
+}
+
+/* `end`: the TD with which the controller stopped. */
+static void finish(ohci_softc *sc, ohci_xfer *ox, const ohci_soft_td *end, usbd_status status)
+{
+    std::uint32_t length = 0;
+    bool was_done = true;
+    for (const ohci_soft_td *std = ox->ox_stds[0]; std; std = std->nexttd) {
         if (was_done && !((ox->ux_rqflags & URQ_REQUEST) && std == ox->ox_stds[0]))
             length += std->len - left_of(std->td);
         was_done &= std != end;
     }
-    empty_queue(pipe_of(ox));
+    empty_queue(ohci_pipe_of(ox));
     ox->ux_actlen = length;
-    ox->ux_status = status;
-    usb_transfer_complete(ox);
+    complete(sc, ox, status);
+}
+
+static bool is_isochronous(const ohci_xfer *ox)
+{
+    return !ox->ux_pipe->up_serialise;
 }
 
 static void retire(ohci_softc *sc, ohci_soft_td *std)
@@ -243,6 +259,8 @@ static void retire(ohci_softc *sc, ohci_soft_td *std)
     ohci_xfer *ox = std->xfer;
     if (!ox)
         return ohci_free_std(sc, std);
+    if (is_isochronous(ox))
+        return; /* one before it may still have to end */
     const ohci_condition code = OHCI_TD_GET_CC(std->td.td_flags);
     if (code == OHCI_CC_NO_ERROR && std != ox->ox_last)
         return;
@@ -278,10 +296,20 @@ static ohci_soft_td *take_done_queue(ohci_softc *sc)
     return first;
 }
 
-static ohci_xfer *first_to_fail(ohci_softc *sc)
+static void fail(ohci_softc *sc, ohci_xfer *ox)
+{
+    if (!is_isochronous(ox))
+        return finish(sc, ox, nullptr, USBD_IOERROR);
+    empty_queue(ohci_pipe_of(ox)); /* those behind it fail as well */
+    complete(sc, ox, USBD_IOERROR);
+}
+
+/* An isochronous transfer that is through; and when the controller has halted, any. */
+static ohci_xfer *next_to_end(ohci_softc *sc)
 {
     for (ohci_xfer &ox : sc->sc_running)
-        if (usbd_xfer_trycomplete(&ox))
+        if ((sc->sc_halted || (is_isochronous(&ox) && !ox.ox_last->given)) &&
+            usbd_xfer_trycomplete(&ox))
             return &ox;
     return nullptr;
 }
@@ -289,16 +317,16 @@ static ohci_xfer *first_to_fail(ohci_softc *sc)
 void ohci_softintr(usbd_bus *bus)
 {
     ohci_softc *sc = ohci_of(bus);
-    KASSERT(is_locked(sc));
+    KASSERT(ohci_is_locked(sc));
     for (ohci_soft_td *std = take_done_queue(sc), *next; std; std = next) {
         next = std->dnext;
         retire(sc, std);
     }
-    while (sc->sc_halted) {
-        ohci_xfer *ox = first_to_fail(sc);
-        if (!ox)
-            break;
-        finish(sc, ox, nullptr, USBD_IOERROR);
+    while (ohci_xfer *ox = next_to_end(sc)) {
+        if (is_isochronous(ox) && !ox->ox_last->given)
+            complete(sc, ox, ohci_isoc_collect(ox));
+        else
+            fail(sc, ox);
     }
 }
 
@@ -316,6 +344,16 @@ UNCHECKED_LOCKS static ohci_soft_td *replacement(ohci_softc *sc)
     return std;
 }
 
+/* Only isochronous endpoints have transfers behind the first one. */
+static void take_off_queue(const ohci_softc *sc, ohci_xfer *ox, std::uint32_t head)
+{
+    if (!is_isochronous(ox) || sc->sc_halted)
+        return empty_queue(ohci_pipe_of(ox));
+    for (const ohci_soft_td *std : stds_of(ox))
+        if (std->physaddr == head)
+            ohci_pipe_of(ox)->sed->ed.ed_headp = ox->ox_last->td.td_nexttd;
+}
+
 /*
  * What the controller has done, but not yet returned, it keeps: the transfer gets another TD
  * instead. The rest of the queue is ours while the endpoint is skipped.
@@ -324,15 +362,17 @@ void ohci_abortx(usbd_xfer *xfer)
 {
     auto *ox = static_cast<ohci_xfer *>(xfer);
     ohci_softc *sc = ohci_of(xfer->ux_bus);
-    ohci_pipe *opipe = pipe_of(ox);
-    ohci_ed &ed = opipe->sed->ed;
-    KASSERT(is_locked(sc));
+    ohci_ed &ed = ohci_pipe_of(ox)->sed->ed;
+    KASSERT(ohci_is_locked(sc));
 
     sc->sc_running.remove(ox);
     ed.ed_flags = ed.ed_flags | OHCI_ED_SKIP;
     ohci_wait_for_frames(sc);
 
     const std::uint32_t head = ed.ed_headp & OHCI_HEADMASK;
+    take_off_queue(sc, ox, head);
+    ed.ed_flags = ed.ed_flags & ~OHCI_ED_SKIP;
+
     bool is_done = !sc->sc_halted;
     for (ohci_soft_td *&slot : stds_of(ox)) {
         is_done &= slot->physaddr != head;
@@ -346,8 +386,6 @@ void ohci_abortx(usbd_xfer *xfer)
             ohci_hash_rem_td(sc, slot);
         }
     }
-    empty_queue(opipe);
-    ed.ed_flags = ed.ed_flags & ~OHCI_ED_SKIP;
 }
 
 constinit const usbd_pipe_methods ohci_device_ctrl_methods = {

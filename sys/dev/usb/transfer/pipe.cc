@@ -205,14 +205,17 @@ static void abort_all(usbd_pipe *pipe)
     pipe->up_aborting = true;
 
     while (usbd_xfer *xfer = pipe->up_queue.first()) {
+        if (pipe->up_callingxfer) {
+            cv_wait(&pipe->up_callingcv, lock);
+            continue;
+        }
         if (xfer->ux_status == USBD_NOT_STARTED) {
             drop_queued(pipe, xfer);
             continue;
         }
         pipe->up_methods->upm_abort(xfer);
-        /* A time-out may be ending it already, or its callback running. */
-        while (pipe->up_callingxfer == xfer ||
-               (pipe->up_queue.first() == xfer && xfer->ux_status != USBD_NOT_STARTED))
+        /* A time-out may be ending it already. */
+        while (pipe->up_queue.first() == xfer && xfer->ux_status != USBD_NOT_STARTED)
             cv_wait(&pipe->up_callingcv, lock);
     }
     while (pipe->up_callingxfer)

@@ -7,7 +7,8 @@
  * controller has it, then USBD_IN_PROGRESS, and then whoever changes it first ends the transfer:
  * the controller, a time-out, or an abort. The others leave it alone.
  *
- * Most pipes are serialised: the controller has the first transfer of the queue only.
+ * Most pipes are serialised: the controller has the first transfer of the queue only. Of an
+ * isochronous one it has them all. They end in the order of the queue, one at a time.
  *
  * The bus's lock guards all of it. Callbacks run without it, in the bus's soft interrupt.
  */
@@ -164,7 +165,8 @@ usbd_status usbd_sync_transfer_sig(usbd_xfer *);
 
 /* For host controllers, with the bus's lock or while the bus is polled. */
 void usb_transfer_complete(usbd_xfer *);
-bool usbd_xfer_trycomplete(usbd_xfer *); /* false: somebody else is ending it */
+/* False: somebody else is ending it, or one before it, and then the soft interrupt comes again. */
+bool usbd_xfer_trycomplete(usbd_xfer *);
 void usbd_xfer_abort(usbd_xfer *);
 void usbd_xfer_schedule_timeout(usbd_xfer *);
 

@@ -97,9 +97,16 @@ void usbd_xfer_forget_timeout(usbd_xfer *xfer)
     usb_rem_task_wait(&xfer->ux_aborttask, USB_TASKQ_HC, lock);
 }
 
+/* Whether nothing of the pipe that began before it is left, not even a callback. */
+static bool is_next(const usbd_xfer *xfer)
+{
+    const usbd_pipe *pipe = xfer->ux_pipe;
+    return pipe->up_serialise || (pipe->up_queue.first() == xfer && !pipe->up_callingxfer);
+}
+
 bool usbd_xfer_trycomplete(usbd_xfer *xfer)
 {
-    if (xfer->ux_status != USBD_IN_PROGRESS)
+    if (xfer->ux_status != USBD_IN_PROGRESS || !is_next(xfer))
         return false;
     usbd_xfer_cancel_timeout_async(xfer);
     return true;
@@ -108,11 +115,16 @@ bool usbd_xfer_trycomplete(usbd_xfer *xfer)
 void usbd_xfer_abort(usbd_xfer *xfer)
 {
     usbd_bus *bus = xfer->ux_bus;
+    usbd_pipe *pipe = xfer->ux_pipe;
     KASSERT_TEXT(mutex_owned(bus->ub_lock), "mutex_owned(bus->ub_lock)");
+    while (xfer->ux_status == USBD_IN_PROGRESS && !is_next(xfer))
+        cv_wait(&pipe->up_callingcv, bus->ub_lock);
     if (xfer->ux_status != USBD_IN_PROGRESS)
         return;
     usbd_xfer_cancel_timeout_async(xfer);
     xfer->ux_status = USBD_CANCELLED;
     bus->ub_methods->ubm_abortx(xfer);
     usb_transfer_complete(xfer);
+    if (!pipe->up_serialise)
+        usb_schedsoftintr(bus); /* for those behind it that have ended meanwhile */
 }

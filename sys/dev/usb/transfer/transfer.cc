@@ -118,9 +118,13 @@ void usbd_setup_default_xfer(usbd_xfer *xfer, [[maybe_unused]] usbd_device *dev,
 void usbd_setup_isoc_xfer(usbd_xfer *xfer, void *argument, std::uint16_t *lengths, unsigned frames,
                           unsigned flags, usbd_callback callback)
 {
+    const unsigned packet = xfer->ux_pipe->up_endpoint->ue_edesc->wMaxPacketSize;
     std::uint32_t total = 0;
-    for (unsigned i = 0; i < frames; i++)
+    for (unsigned i = 0; i < frames; i++) {
+        KASSERT(lengths[i] <= UE_GET_SIZE(packet) * UE_GET_TRANS(packet));
         total += lengths[i];
+    }
+    KASSERT(total <= xfer->ux_bufsize);
     usbd_setup_xfer(xfer, argument, nullptr, total, flags, USBD_NO_TIMEOUT, callback);
     xfer->ux_frlengths = lengths;
     xfer->ux_nframes = frames;
@@ -168,8 +172,8 @@ static void take_off_queue(usbd_pipe *pipe, usbd_xfer *xfer)
 {
     xfer->ux_state = XFER_BUSY;
     pipe->up_queue.remove(xfer);
-    /* Whoever ends all transfers of the pipe may be waiting for this one. */
-    if (pipe->up_abortlwp)
+    /* Whoever ends all transfers of the pipe, or one behind it, may be waiting for this one. */
+    if (pipe->up_abortlwp || !pipe->up_serialise)
         cv_broadcast(&pipe->up_callingcv);
 }
 

@@ -6,13 +6,13 @@
 #include "dev/disk/disklabel.h"
 #include "dev/scsi/sd.h"
 #include "dev/switch/devsw.h"
-#include "dev/usb/bus/event.h"
 #include "io/descriptor/open_flags.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/test/usage.h"
+#include "kern/test/usb_events.h"
 #include "uvm/pager/buf.h"
 
 static constexpr dev_t DISK = MAKEDISKDEV(8, 0, RAW_PART);
@@ -57,14 +57,6 @@ static void read_all_the_time(void *)
     kthread_exit(0);
 }
 
-static void forget_events()
-{
-    auto *event = kmem_new<usb_event>();
-    while (usb_wait_event(event, true) == 0) {
-    }
-    kmem_delete(event);
-}
-
 KTEST(a_disk_goes_while_it_is_read_and_comes_back)
 {
     constexpr int ROUNDS = 30, WARM_UP = 15;
@@ -72,7 +64,7 @@ KTEST(a_disk_goes_while_it_is_read_and_comes_back)
 
     for (int round = 0; round < ROUNDS; round++) {
         if (round == WARM_UP) {
-            forget_events();
+            read_usb_events();
             before.take();
         }
         KREQUIRE(bdev_open(DISK, FREAD, 0, curlwp) == 0);
@@ -87,7 +79,7 @@ KTEST(a_disk_goes_while_it_is_read_and_comes_back)
         KREQUIRE(wait_long_for([] { return bdev_open(DISK, FREAD, 0, curlwp) == 0; }));
         bdev_close(DISK, FREAD, 0, curlwp);
     }
-    forget_events();
+    read_usb_events();
     after.take();
     KCHECK(after.same_as(before));
 }

@@ -102,7 +102,7 @@ static void umass_scsipi_cb(umass_softc *sc, void *argument, int residue, umass_
     }
 }
 
-static void start(umass_softc *sc, scsipi_xfer *xs)
+static void start_command(umass_softc *sc, scsipi_xfer *xs)
 {
     const umass_direction dir = xs->datalen == 0                   ? DIR_NONE
                                 : xs->xs_control & XS_CTL_DATA_IN  ? DIR_IN
@@ -147,7 +147,7 @@ static void run_busily(umass_softc *sc, scsipi_xfer *xs)
     poll_until(sc, RECOVERY, is_idle);
     if (!is_idle())
         abort_command(sc);
-    start(sc, xs);
+    start_command(sc, xs);
     poll_until(sc, unsigned(xs->timeout) + RECOVERY, [sc] { return !sc->bus->sc_polled; });
     if (sc->bus->sc_polled)
         abort_command(sc);
@@ -164,7 +164,7 @@ static void run_polled(umass_softc *sc, scsipi_xfer *xs)
 
     if (cold || panicstr || cpu_softintr_p())
         return run_busily(sc, xs);
-    start(sc, xs);
+    start_command(sc, xs);
     mutex_guard guard(sc->sc_lock);
     while (scbus->sc_polled)
         cv_wait(&scbus->sc_polled_cv, &sc->sc_lock);
@@ -186,7 +186,7 @@ static void umass_scsipi_request(scsipi_channel *chan, scsipi_adapter_req_t requ
     if (xs->xs_control & XS_CTL_POLL)
         run_polled(sc, xs);
     else
-        start(sc, xs);
+        start_command(sc, xs);
 }
 
 static void umass_scsipi_minphys(buf *bp)

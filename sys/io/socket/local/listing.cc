@@ -53,7 +53,7 @@ static bool is_of_type(const file_listing &ls, const file *fp)
     return so->so_proto->pr_domain == &unixdomain &&
            so->so_proto->pr_type == *static_cast<const int *>(ls.wanted) &&
            kauth_authorize_network(curlwp->l_cred, KAUTH_NETWORK_SOCKET,
-                                   KAUTH_REQ_NETWORK_SOCKET_SEE, so, nullptr, nullptr) == 0;
+                                   KAUTH_REQ_NETWORK_SOCKET_SEE, so) == 0;
 }
 
 static int sysctl_unpcblist(const sysctl_request *r, const sysctlnode *node)

@@ -177,7 +177,7 @@ int coredump_create(void *cookie, std::uint64_t size)
     return 0;
 }
 
-static int append(core_io *io, const void *data, std::size_t length)
+static int append_to_core(core_io *io, const void *data, std::size_t length)
 {
     const int error = vn_rdwr({.rw = UIO_WRITE,
                                .vp = io->io_vp,
@@ -203,7 +203,7 @@ static int append_program(core_io *io, user_ptr<const char> from, std::size_t le
         preempt_point();
         if (int error = copyin_proc(io->io_lwp->l_proc, from, io->io_buffer, part))
             return error;
-        if (int error = append(io, io->io_buffer, part))
+        if (int error = append_to_core(io, io->io_buffer, part))
             return error;
         from += part;
         length -= part;
@@ -219,7 +219,7 @@ int coredump_write(void *cookie, uio_seg segment, const void *data, std::size_t 
 
     const int error = user
                           ? append_program(io, as_user_ptr(static_cast<const char *>(data)), length)
-                          : append(io, data, length);
+                          : append_to_core(io, data, length);
     if (error)
         printf("pid %d (%s): %s write of %zu@%p at %lld failed: %d\n", p->p_pid, p->p_comm,
                user ? "user" : "system", length, data, io->io_offset, error);

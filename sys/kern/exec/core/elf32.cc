@@ -24,25 +24,25 @@
 #include "uvm/uio.h"
 #include <span>
 
-namespace
-{
+static constexpr char OWNER[] = "Quarix-CORE";
 
-constexpr char OWNER[] = "Quarix-CORE";
-
-constexpr std::size_t padded(std::size_t size)
+static constexpr std::size_t padded(std::size_t size)
 {
     return (size + 3) & ~std::size_t{3};
 }
 
-constexpr std::size_t note_size(std::size_t name, std::size_t data)
+static constexpr std::size_t note_size(std::size_t name, std::size_t data)
 {
     return sizeof(elf32_note) + padded(name) + padded(data);
 }
 
-constexpr std::size_t THREAD_NAME = sizeof(OWNER) + 11;
-constexpr std::size_t NOTES_OF_THREAD = note_size(THREAD_NAME, sizeof(ptrace_lwpstatus)) +
-                                        note_size(THREAD_NAME, sizeof(reg)) +
-                                        note_size(THREAD_NAME, sizeof(fpreg));
+static constexpr std::size_t THREAD_NAME = sizeof(OWNER) + 11;
+static constexpr std::size_t NOTES_OF_THREAD = note_size(THREAD_NAME, sizeof(ptrace_lwpstatus)) +
+                                               note_size(THREAD_NAME, sizeof(reg)) +
+                                               note_size(THREAD_NAME, sizeof(fpreg));
+
+namespace
+{
 
 struct core_note_buffer {
     explicit core_note_buffer(std::size_t room) : capacity(room), data(kmem_alloc_array<char>(room))
@@ -163,9 +163,6 @@ static unsigned count_threads(proc *p)
     return count;
 }
 
-namespace
-{
-
 /* The segments' headers, while they are filled in. */
 struct segment_headers {
     proc *process;
@@ -175,9 +172,7 @@ struct segment_headers {
     std::uint32_t *page;  /* room for one */
 };
 
-constexpr unsigned WORDS_OF_PAGE = PAGE_SIZE / sizeof(std::uint32_t);
-
-} // namespace
+static constexpr unsigned WORDS_OF_PAGE = PAGE_SIZE / sizeof(std::uint32_t);
 
 /* Zeroes at the end are not written, nor what cannot be read there. */
 static int find_last_word(const segment_headers *headers, vaddr_t start, vaddr_t *end)

@@ -14,10 +14,7 @@ static_assert(sizeof(security_setidcore_path) == NAME_SIZE);
 
 static int may_set_setidcore()
 {
-    return kauth_authorize_system(cred_of(curlwp), KAUTH_SYSTEM_SETIDCORE, 0, nullptr, nullptr,
-                                  nullptr)
-               ? EPERM
-               : 0;
+    return kauth_authorize_system(cred_of(curlwp), KAUTH_SYSTEM_SETIDCORE) ? EPERM : 0;
 }
 
 static int sysctl_security_setidcore(const sysctl_request *r, const sysctlnode *node)

@@ -75,8 +75,7 @@ void proc_listen()
 int get_expose_address(proc *p)
 {
     return kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_SEE, p,
-                                   KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_KERNADDR), nullptr,
-                                   nullptr) == 0;
+                                   KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_KERNADDR)) == 0;
 }
 
 static int sysctl_kern_expose_address(const sysctl_request *r, const sysctlnode *node)
@@ -88,7 +87,7 @@ static int sysctl_kern_expose_address(const sysctl_request *r, const sysctlnode 
     int error = sysctl_lookup(r, &copy);
     if (error || !r->newp)
         return error;
-    if (kauth_authorize_system(curlwp->l_cred, KAUTH_SYSTEM_KERNADDR, 0, nullptr, nullptr, nullptr))
+    if (kauth_authorize_system(curlwp->l_cred, KAUTH_SYSTEM_KERNADDR))
         return EPERM;
     if (wanted < 0 || wanted > 2)
         return EINVAL;

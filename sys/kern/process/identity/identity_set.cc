@@ -31,8 +31,7 @@ static int check_change(lwp *l, kauth_cred *cred, const three_ids &now, const th
     if (allowed(wanted.effective, now, flags) && allowed(wanted.real, now, flags >> 4) &&
         allowed(wanted.saved, now, flags >> 8))
         return 0;
-    return kauth_authorize_process(cred, KAUTH_PROCESS_SETID, proc_of(l), nullptr, nullptr,
-                                   nullptr);
+    return kauth_authorize_process(cred, KAUTH_PROCESS_SETID, proc_of(l));
 }
 
 static bool changes(const three_ids &now, const three_ids &wanted)
@@ -180,8 +179,7 @@ int sys___setlogin(lwp *l, const sys___setlogin_args *uap, register_t *)
     char name[sizeof(session::s_login) + 1] = {};
     const proc *p = proc_of(l);
 
-    if (int error = kauth_authorize_process(cred_of(l), KAUTH_PROCESS_SETID, proc_of(l), nullptr,
-                                            nullptr, nullptr))
+    if (int error = kauth_authorize_process(cred_of(l), KAUTH_PROCESS_SETID, proc_of(l)))
         return error;
     if (int error = copyinstr(uap->namebuf, name, sizeof(name), nullptr))
         return error == ENAMETOOLONG ? EINVAL : error;

@@ -92,7 +92,7 @@ KTEST(ids_change_to_those_that_the_process_has)
 static int see(int what, const proc *of)
 {
     return kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_SEE, const_cast<proc *>(of),
-                                   KAUTH_ARG(what), nullptr, nullptr);
+                                   KAUTH_ARG(what));
 }
 
 /* Passwords are found in there. */

@@ -22,7 +22,7 @@ static uidinfo *uidinfo_search(uidinfo *chain, uid_t uid)
 }
 
 /* Chains only grow, at their head: who loses the race looks at what the winner has put there. */
-[[gnu::noinline]] static uidinfo *insert(uidinfo **chain, uid_t uid)
+[[gnu::noinline]] static uidinfo *insert_uidinfo(uidinfo **chain, uid_t uid)
 {
     auto *fresh = kmem_new<uidinfo>();
 
@@ -45,7 +45,7 @@ uidinfo *uid_find(uid_t uid)
     uidinfo **chain = &uihashtbl[uid & uihash];
     uidinfo *found = uidinfo_search(*chain, uid);
 
-    return found ? found : insert(chain, uid);
+    return found ? found : insert_uidinfo(chain, uid);
 }
 
 static long uidinfo_change(uid_t uid, volatile unsigned uidinfo::*counter, int difference)

@@ -43,8 +43,8 @@ static int reserve_place(lwp *l, uid_t uid)
     proc *p = l->l_proc;
 
     const unsigned count = atomic_inc_uint_nv(&nprocs);
-    if (count >= unsigned(maxproc) || kauth_authorize_process(l->l_cred, KAUTH_PROCESS_FORK, p,
-                                                              KAUTH_ARG(count), nullptr, nullptr)) {
+    if (count >= unsigned(maxproc) ||
+        kauth_authorize_process(l->l_cred, KAUTH_PROCESS_FORK, p, KAUTH_ARG(count))) {
         atomic_dec_uint(&nprocs);
         tablefull("proc", "increase kern.maxproc or NPROC");
         if (forkfsleep)
@@ -245,7 +245,7 @@ static void start_child(proc *child, lwp *first)
 }
 
 /* What the parent's debugger is told of, with proc_lock held: it is given up while it looks. */
-[[gnu::noinline]] static void report_to_debugger(proc *parent, int event, pid_t child)
+[[gnu::noinline]] static void report_fork(proc *parent, int event, pid_t child)
 {
     mutex_enter(parent->p_lock);
     eventswitch(TRAP_CHLD, event, child); /* releases both locks */
@@ -327,14 +327,14 @@ int fork1(lwp *l, const fork_setup &setup, register_t *result)
         result[1] = 0;
     }
     if (traced && !(flags & FORK_SPAWN)) /* which is told of when there is a program */
-        report_to_debugger(parent, flags & FORK_PPWAIT ? PTRACE_VFORK : PTRACE_FORK, pid);
+        report_fork(parent, flags & FORK_PPWAIT ? PTRACE_VFORK : PTRACE_FORK, pid);
 
     while (l->l_vforkwaiting)
         if (!cv_wait_unless_killed(&l->l_waitcv, &proc_lock) && l->l_vforkwaiting)
             leave_vfork_child(l, child);
     constexpr unsigned vfork_done = PSL_TRACED | PSL_TRACEVFORK_DONE;
     if ((flags & FORK_PPWAIT) && (parent->p_slflag & vfork_done) == vfork_done)
-        report_to_debugger(parent, PTRACE_VFORK_DONE, pid);
+        report_fork(parent, PTRACE_VFORK_DONE, pid);
     mutex_exit(&proc_lock);
     return 0;
 }

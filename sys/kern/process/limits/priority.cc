@@ -19,7 +19,7 @@ int donice(lwp *l, proc *p, int n)
         return EPERM;
 
     n = (n > PRIO_MAX ? int{PRIO_MAX} : n < PRIO_MIN ? int{PRIO_MIN} : n) + NZERO;
-    if (kauth_authorize_process(cred, KAUTH_PROCESS_NICE, p, KAUTH_ARG(n), nullptr, nullptr))
+    if (kauth_authorize_process(cred, KAUTH_PROCESS_NICE, p, KAUTH_ARG(n)))
         return EACCES;
     sched_nice(p, n);
     return 0;

@@ -71,7 +71,7 @@ static int hold_process(const sysctl_request *r, process_hold *held)
             return EBUSY;
     }
     return kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_SEE, *held,
-                                   KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_ENTRY), nullptr, nullptr);
+                                   KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_ENTRY));
 }
 
 /* So that a core file is known by its name wherever it is written. */
@@ -88,7 +88,7 @@ static int set_corename(proc *p, const char *name)
 {
     if (int error = kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_CORENAME, p,
                                             KAUTH_ARG(KAUTH_REQ_PROCESS_CORENAME_SET),
-                                            const_cast<char *>(name), nullptr))
+                                            const_cast<char *>(name)))
         return error;
     if (!is_good_corename(name))
         return EINVAL;
@@ -105,9 +105,8 @@ static int corename(const sysctl_request *r, const sysctlnode *node, proc *p, ch
 {
     sysctlnode copy = *node;
 
-    if (int error =
-            kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_CORENAME, p,
-                                    KAUTH_ARG(KAUTH_REQ_PROCESS_CORENAME_GET), nullptr, nullptr))
+    if (int error = kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_CORENAME, p,
+                                            KAUTH_ARG(KAUTH_REQ_PROCESS_CORENAME_GET)))
         return error;
     mutex_enter(&p->p_limit->pl_lock);
     strlcpy(name, p->p_limit->pl_corename, CORENAME_MAX);
@@ -164,8 +163,8 @@ static int stop_value(const sysctl_request *r, const sysctlnode *node, proc *p)
     copy.sysctl_data = &on;
     if (int error = sysctl_lookup(r, &copy); error || !r->newp)
         return error;
-    if (int error = kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_STOPFLAG, p,
-                                            KAUTH_ARG(flag), nullptr, nullptr))
+    if (int error =
+            kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_STOPFLAG, p, KAUTH_ARG(flag)))
         return error;
     mutex_guard guard(*p->p_lock);
     p->p_sflag = on ? p->p_sflag | flag : p->p_sflag & ~flag;

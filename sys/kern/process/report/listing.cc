@@ -99,7 +99,7 @@ static int list_process(process_listing &ls, proc *p, bool zombie)
     {
         mutex_guard guard(*p->p_lock);
         if (kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_SEE, p,
-                                    KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_RECORD), nullptr, nullptr) != 0)
+                                    KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_RECORD)) != 0)
             return 0;
         if (p->p_stat == SIDL || !p->p_pgrp || !is_wanted(ls, p))
             return 0;
@@ -207,9 +207,8 @@ int proc_find_locked(lwp *l, proc **result, pid_t pid)
             return ESRCH;
         mutex_enter(p->p_lock);
     }
-    if (int error =
-            kauth_authorize_process(l->l_cred, KAUTH_PROCESS_SEE, p,
-                                    KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_ENTRY), nullptr, nullptr)) {
+    if (int error = kauth_authorize_process(l->l_cred, KAUTH_PROCESS_SEE, p,
+                                            KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_ENTRY))) {
         if (pid != -1)
             mutex_exit(p->p_lock);
         return error;

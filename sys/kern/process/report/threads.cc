@@ -96,7 +96,7 @@ static unsigned record_threads(thread_listing &ls, proc *p)
 
     mutex_guard guard(*p->p_lock);
     if (kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_SEE, p,
-                                KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_RECORD), nullptr, nullptr) != 0)
+                                KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_RECORD)) != 0)
         return 0;
     for (lwp &l : p->p_lwps) {
         if (count < ls.records.room()) {

@@ -29,7 +29,7 @@ static int process_time(pid_t pid, timespec *used)
     if (p == curlwp->l_proc)
         return 0;
     return kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_TRACE, p,
-                                   KAUTH_ARG(KAUTH_REQ_PROCESS_CPUTIME), nullptr, nullptr);
+                                   KAUTH_ARG(KAUTH_REQ_PROCESS_CPUTIME));
 }
 
 static int thread_time(lwpid_t lid, timespec *used)

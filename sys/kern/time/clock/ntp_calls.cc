@@ -15,9 +15,8 @@ int sys_ntp_adjtime(lwp *l, const sys_ntp_adjtime_args *uap, register_t *state)
     if (int error = copyin(uap->tp, &clock))
         return error;
     if (clock.modes != 0)
-        if (int error =
-                kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_TIME,
-                                       KAUTH_REQ_SYSTEM_TIME_NTPADJTIME, nullptr, nullptr, nullptr))
+        if (int error = kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_TIME,
+                                               KAUTH_REQ_SYSTEM_TIME_NTPADJTIME))
             return error;
     ntp_adjtime1(&clock);
     if (int error = copyout(clock, uap->tp))

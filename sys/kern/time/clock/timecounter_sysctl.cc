@@ -24,7 +24,7 @@ static int sysctl_timecounter_hardware(const sysctl_request *r, const sysctlnode
         return error;
     if (r->l)
         error = kauth_authorize_system(cred_of(r->l), KAUTH_SYSTEM_TIME,
-                                       KAUTH_REQ_SYSTEM_TIME_TIMECOUNTERS, name, nullptr, nullptr);
+                                       KAUTH_REQ_SYSTEM_TIME_TIMECOUNTERS, name);
     if (error)
         return error;
 

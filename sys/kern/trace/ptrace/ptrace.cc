@@ -89,7 +89,7 @@ static int find_target(ptrace_request &r, pid_t pid, process_hold *held)
         return ESRCH;
     mutex_guard process_guard(*p->p_lock);
     if (kauth_authorize_process(r.l->l_cred, KAUTH_PROCESS_SEE, p,
-                                KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_ENTRY), nullptr, nullptr))
+                                KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_ENTRY)))
         return ESRCH;
     r.target = p;
     return held->take(p) ? 0 : EBUSY;
@@ -127,8 +127,7 @@ static int check_target(const ptrace_request &r, unsigned needs)
         if (target->p_pptr != debugger || ((needs & STOPPED) && !is_stopped))
             return EBUSY;
     }
-    return kauth_authorize_process(r.l->l_cred, KAUTH_PROCESS_TRACE, r.target, KAUTH_ARG(r.number),
-                                   nullptr, nullptr);
+    return kauth_authorize_process(r.l->l_cred, KAUTH_PROCESS_TRACE, r.target, KAUTH_ARG(r.number));
 }
 
 int ptrace_update_lwp(ptrace_request &r, lwpid_t id)

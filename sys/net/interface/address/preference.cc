@@ -33,8 +33,7 @@ int ifaddrpref_ioctl(socket *so, unsigned long command, void *data, ifnet *ifp)
         panic("invalid argument to %s", __func__);
     if (command == IFIOC_SETADDRPREF) {
         if (kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_INTERFACE,
-                                    KAUTH_REQ_NETWORK_INTERFACE_PRIV, ifp, KAUTH_ARG(command),
-                                    nullptr))
+                                    KAUTH_REQ_NETWORK_INTERFACE_PRIV, ifp, KAUTH_ARG(command)))
             return EPERM;
     } else if (command != IFIOC_GETADDRPREF) {
         return EOPNOTSUPP;

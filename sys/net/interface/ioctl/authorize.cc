@@ -51,5 +51,5 @@ int if_authorize(const if_request &request, ifnet *ifp)
         return 0;
     return kauth_authorize_network(request.l->l_cred, KAUTH_NETWORK_INTERFACE,
                                    KAUTH_REQ_NETWORK_INTERFACE_PRIV, ifp,
-                                   KAUTH_ARG(request.command), nullptr);
+                                   KAUTH_ARG(request.command));
 }

@@ -64,7 +64,7 @@ static void vtw_del(vtw_entry *entry)
 }
 
 /* Begin a life, with all others of its class before it. */
-static void start(vtw_entry *entry)
+static void start_wait(vtw_entry *entry)
 {
     vtw_class_ctl &ctl = vtw_tcpv4[entry->owner];
 
@@ -174,7 +174,7 @@ bool vtw_add(tcpcb *tp)
                    .rcv_nxt = tp->rcv_nxt.number,
                    .snd_nxt = tp->snd_nxt.number,
                    .entry = entry};
-    start(entry);
+    start_wait(entry);
     if (!tcbtable.inpt_vestige) {
         tcbtable.inpt_vestige = &tcp_hooks;
         callout_schedule(&vtw_cs, hz / 5);
@@ -190,7 +190,7 @@ static void vtw_restart(vtw_entry *entry)
 
     ctl.entries.remove(entry);
     ctl.count--;
-    start(entry);
+    start_wait(entry);
 }
 
 disposition vtw_input(tcp_segment *seg, vestige_rec *record)

@@ -11,20 +11,21 @@ static std::uint32_t watchdog_left()
     return soc_register(0x1806000c);
 }
 
-/* Meanwhile the processor's counter wraps two thousand times. */
-KTEST(clock_keeps_time_for_a_day)
+/* 2.4 hours, in which the processor's counter wraps two hundred times, show a tick lost in a day. */
+KTEST(clock_keeps_time_for_hours)
 {
+    constexpr unsigned part_of_day = 10;
     const std::uint64_t frequency = atheros_get_bus_freq();
-    const std::uint64_t day = 86400 * frequency;
+    const std::uint64_t span = 86400 / part_of_day * frequency;
     std::uint64_t passed = 0;
     bintime start, now;
 
-    kpause("day", false, 1, nullptr);
+    kpause("drift", false, 1, nullptr);
     const unsigned start_tick = getticks();
     binuptime(&start);
     soc_wdog_reload(~0u);
-    for (unsigned round = 0; passed < day; round++) {
-        kpause("day", false, 15 * hz + int(ktest_random() % 500), nullptr);
+    for (unsigned round = 0; passed < span; round++) {
+        kpause("drift", false, 15 * hz + int(ktest_random() % 500), nullptr);
         {
             spl_guard closed(IPL_HIGH);
             passed += ~0u - watchdog_left();
@@ -41,6 +42,7 @@ KTEST(clock_keeps_time_for_a_day)
     bintime_sub(&now, &start);
     const std::uint64_t real = passed * 1000 / (frequency / 1000);
     const std::uint64_t clock = now.sec * 1000000 + bintime2timeval(&now).tv_usec;
-    KCHECK(clock + tick > real && real + tick > clock);
+    const unsigned tolerance = tick / part_of_day;
+    KCHECK(clock + tolerance > real && real + tolerance > clock);
     KCHECK(ticks + 1 >= real / tick && ticks <= real / tick + 1);
 }

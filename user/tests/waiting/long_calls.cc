@@ -8,7 +8,8 @@
 #include <time.h>
 
 static constexpr unsigned PAGE = 8192, PIECES = 10000, CHANGES = 100000;
-static constexpr int LONGEST_STANDSTILL = 200; /* ms: two turns of somebody who computes */
+/* In ms: two turns of somebody who computes, and what it may take to end who is killed. */
+static constexpr int LONGEST_STANDSTILL = 200, LONGEST_END = 500;
 
 static long long now()
 {
@@ -60,7 +61,11 @@ static constexpr struct {
          if (child == 0)
              _exit(0);
      }},
-    {"unmapping them", [] { waitpid(child, nullptr, 0); },
+    {"unmapping them",
+     [] {
+         if (child)
+             waitpid(child, nullptr, 0);
+     },
      [] { CHECK(munmap(pieces, 2 * PIECES * PAGE) == 0); }},
 };
 
@@ -84,25 +89,38 @@ static void let_others_run()
     waitpid(watcher, nullptr, 0);
 }
 
-static void end_when_killed()
+/* The memory has to be given back in any case. */
+static void end_when_killed(int call)
 {
-    const pid_t busy = in_child([] {
-        calls[0].prepare();
+    int ends[2];
+    char ready;
+    CHECK(pipe(ends) == 0);
+    const pid_t busy = in_child([=] {
+        calls[1].prepare();
+        calls[call].prepare();
+        write(ends[1], "", 1);
         for (;;)
-            calls[0].call();
+            calls[call].call();
     });
-    const timespec moment = {0, 500'000'000};
+    CHECK(read(ends[0], &ready, 1) == 1);
+    const timespec moment = {0, 50'000'000};
     nanosleep(&moment, nullptr);
     const long long start = now();
     int status = 0;
     kill(busy, SIGKILL);
     CHECK(waitpid(busy, &status, 0) == busy && WIFSIGNALED(status));
-    CHECK(now() - start < LONGEST_STANDSTILL);
+    const int took = int(now() - start);
+    if (took >= LONGEST_END)
+        print(calls[call].what, ": ended after ", took, " ms");
+    CHECK(took < LONGEST_END);
+    close(ends[0]);
+    close(ends[1]);
 }
 
 int main()
 {
     let_others_run();
-    end_when_killed();
+    end_when_killed(0);
+    end_when_killed(3);
     return failed_checks != 0;
 }

@@ -3,8 +3,8 @@
  * the label, the first round after the next start finds both.
  */
 #include "abi/disk.h"
-#include "abi/disklabel.h"
 #include "abi/rndio.h"
+#include "disk_label.h"
 #include "on_disk.h"
 #include <fcntl.h>
 #include <string.h>
@@ -48,19 +48,6 @@ static void use_seed()
     unlink("/dev/chance");
     CHECK(getrandom(&byte, 1, GRND_NONBLOCK) == 1);
     print("the seed is good");
-}
-
-/* All halfwords of a good label together make 0. */
-static void seal(disklabel *label)
-{
-    const auto *halfword = reinterpret_cast<const std::uint16_t *>(label);
-    const auto *end =
-        reinterpret_cast<const std::uint16_t *>(&label->d_partitions[label->d_npartitions]);
-    std::uint16_t sum = 0;
-    label->d_checksum = 0;
-    while (halfword < end)
-        sum ^= *halfword++;
-    label->d_checksum = sum;
 }
 
 static void use_label(bool write)

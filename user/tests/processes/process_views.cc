@@ -13,18 +13,15 @@
 #include <string.h>
 #include <sys/sysctl.h>
 
-namespace
-{
+static constexpr int USER = 1000;
+static constexpr unsigned STACK_TOP = 0x7fff8000;
 
-constexpr int USER = 1000;
-constexpr unsigned STACK_TOP = 0x7fff8000;
-
-char answer[4096];
-std::size_t size; /* of what came */
+static char answer[4096];
+static std::size_t size; /* of what came */
 
 /* 0 or the error number. */
 template <class... Number>
-int ask(std::size_t room, Number... path)
+static int ask(std::size_t room, Number... path)
 {
     const int name[] = {CTL_KERN, int(path)...};
     memset(answer, 0x5a, sizeof(answer));
@@ -32,17 +29,15 @@ int ask(std::size_t room, Number... path)
     return sysctl(name, sizeof(name) / sizeof(int), answer, &size, nullptr, 0) ? errno : 0;
 }
 
-int arguments(pid_t pid, std::size_t room = sizeof(answer))
+static int arguments(pid_t pid, std::size_t room = sizeof(answer))
 {
     return ask(room, KERN_PROC_ARGS, pid, KERN_PROC_ARGV);
 }
 
-bool came(const char *bytes, std::size_t length)
+static bool came(const char *bytes, std::size_t length)
 {
     return size == length && memcmp(answer, bytes, length) == 0 && answer[length] == 0x5a;
 }
-
-} // namespace
 
 /* A child whose arguments are what the function makes of them. It lives until it is killed. */
 template <class Change>

@@ -1,0 +1,52 @@
+# What a root directory holds, on a disk or on a server. To be sourced by bash, with `root` set.
+
+# fill_root FOLDER [MORE]...: the programs of user/, and the contents of further folders
+fill_root() {
+    local folder=$1 program more
+    shift
+    mkdir -m 755 "$folder"/{bin,sbin,dev,etc,mnt,tmp,root}
+    chmod 755 "$folder"
+    chmod 1777 "$folder/tmp"
+    for program in "$root"/build/user/{bin,sbin}/*; do
+        mips-linux-gnu-strip -o "$folder/${program#"$root/build/user/"}" "$program"
+    done
+    ln -s halt "$folder/sbin/reboot"
+    for more; do
+        cp -R "$more"/. "$folder"
+    done
+}
+
+# Name, kind, numbers and permissions of the nodes in /dev.
+devices=(
+    console,char,major=0,minor=0,mode=600
+    tty,char,major=1,minor=0,mode=666
+    mem,char,major=2,minor=0,mode=600
+    kmem,char,major=2,minor=1,mode=600
+    null,char,major=2,minor=2,mode=666
+    full,char,major=2,minor=11,mode=666
+    zero,char,major=2,minor=12,mode=666
+    log,char,major=6,minor=0,mode=600
+    bpf,char,major=11,minor=0,mode=600
+    random,char,major=39,minor=0,mode=666
+    urandom,char,major=39,minor=1,mode=666
+    scsibus0,char,major=42,minor=0,mode=600
+    scsibus1,char,major=42,minor=1,mode=600
+    usb,char,major=45,minor=255,mode=600
+    usb0,char,major=45,minor=0,mode=600
+    usb1,char,major=45,minor=1,mode=600
+    clockctl,char,major=69,minor=0,mode=660
+    ksyms,char,major=76,minor=0,mode=440
+    ptm,char,major=165,minor=1,mode=666
+    drvctl,char,major=167,minor=0,mode=444
+)
+for unit in 0 1 2; do
+    for partition in 0:a 1:b 2:c; do
+        minor=$((unit * 16 + ${partition%:*})) name=sd$unit${partition#*:}
+        devices+=("$name,block,major=8,minor=$minor" "r$name,char,major=8,minor=$minor")
+    done
+done
+
+for pair in {0..7}; do
+    devices+=("ttyp$pair,char,major=4,minor=$pair,mode=666"
+        "ptyp$pair,char,major=5,minor=$pair,mode=666")
+done
