@@ -57,23 +57,26 @@ static void set_access_time(int mount_flags)
     CHECK(unlink("file") == 0);
 }
 
+/* `hw.iostats` has one for each disk. */
+struct disk_record {
+    char name[16];
+    int busy, zero;
+    std::uint64_t transfers, seeks, bytes;
+    unsigned times[6];
+    std::uint64_t read, bytes_read, written, bytes_written;
+    unsigned more_times[6];
+};
+
 /* So far, on all disks. */
-static std::uint64_t bytes_written()
+static std::uint64_t moved(std::uint64_t disk_record::*what)
 {
-    struct {
-        char name[16];
-        int busy, zero;
-        std::uint64_t transfers, seeks, bytes;
-        unsigned times[6];
-        std::uint64_t read, bytes_read, written, bytes_written;
-        unsigned more_times[6];
-    } records[8];
+    disk_record records[8];
     const int name[] = {CTL_HW, 9, sizeof(*records)};
     std::size_t size = sizeof(records);
     std::uint64_t sum = 0;
     CHECK(sysctl(name, 3, records, &size, nullptr, 0) == 0);
     for (unsigned i = 0; i < size / sizeof(*records); i++)
-        sum += records[i].bytes_written;
+        sum += records[i].*what;
     return sum;
 }
 
@@ -88,14 +91,60 @@ static void sync_part()
     memset(pages, 'x', SIZE);
     CHECK(fsync(fd) == 0);
     memset(pages, 'y', SIZE);
-    const std::uint64_t before = bytes_written();
-    CHECK(fsync_range(fd, DATA, SIZE / 2, PAGE) == 0 && bytes_written() - before < SIZE / 4);
+    const std::uint64_t before = moved(&disk_record::bytes_written);
+    CHECK(fsync_range(fd, DATA, SIZE / 2, PAGE) == 0 &&
+          moved(&disk_record::bytes_written) - before < SIZE / 4);
     CHECK(fsync_range(fd, DATA, PAGE, 0x7fffffffffffffff - PAGE) == 0);
-    CHECK(bytes_written() - before >= SIZE - PAGE);
+    CHECK(moved(&disk_record::bytes_written) - before >= SIZE - PAGE);
     CHECK(munmap(pages, SIZE) == 0 && close(fd) == 0 && unlink("file") == 0);
 }
 
 static char block[65536];
+
+/* The next who reads gets it from the disk. */
+static void forget(int fd, int size)
+{
+    void *pages = mmap(nullptr, size, PROT_READ, MAP_SHARED, fd, 0);
+    CHECK(msync(pages, size, MS_SYNC | MS_INVALIDATE) == 0 && munmap(pages, size) == 0);
+}
+
+static bool is_full_of(char c, int fd, off_t at, int size)
+{
+    bool full = pread(fd, block, size, at) == size;
+    for (int i = 0; i < size; i++)
+        full = full && block[i] == c;
+    return full;
+}
+
+/* What is overwritten whole is not read before, and not lost when there is nothing to put there. */
+static void overwrite()
+{
+    constexpr int PIECES = 8, SIZE = PIECES * sizeof(block), PAGE = 8192;
+    const int fd = open("file", O_CREAT | O_RDWR, 0644);
+    for (const char c : {'a', 'b'}) {
+        const std::uint64_t before = moved(&disk_record::bytes_read);
+        memset(block, c, sizeof(block));
+        for (int i = 0; i < PIECES; i++)
+            CHECK(pwrite(fd, block, sizeof(block), i * sizeof(block)) == int(sizeof(block)));
+        CHECK(moved(&disk_record::bytes_read) - before < SIZE / 4);
+        forget(fd, SIZE);
+    }
+    auto *two_pages = static_cast<char *>(
+        mmap(nullptr, 2 * PAGE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0));
+    memset(two_pages, 'c', 2 * PAGE);
+    CHECK(munmap(two_pages + PAGE, PAGE) == 0);
+    CHECK(pwrite(fd, two_pages, 2 * PAGE, 0) == -1 && errno == EFAULT);
+    forget(fd, SIZE);
+    CHECK(is_full_of('b', fd, PAGE, sizeof(block)));
+
+    /* The data may come from the file itself. */
+    forget(fd, SIZE);
+    void *own = mmap(nullptr, PAGE, PROT_READ, MAP_SHARED, fd, 2 * PAGE);
+    CHECK(pwrite(fd, own, PAGE, 2 * PAGE) == PAGE && pwrite(fd, own, PAGE, 3 * PAGE) == PAGE);
+    CHECK(munmap(own, PAGE) == 0 && munmap(two_pages, PAGE) == 0);
+    CHECK(is_full_of('b', fd, 2 * PAGE, 4 * PAGE));
+    CHECK(close(fd) == 0 && unlink("file") == 0);
+}
 
 /* Finds bytes on the disk, and puts others in their place. */
 static off_t replace(int disk, const char *old, const char *other, int length)
@@ -155,6 +204,7 @@ static int use()
     use_fifo();
     set_access_time(flags);
     sync_part();
+    overwrite();
     if (flags == 0)
         reload(flags);
     return 0;
