@@ -34,6 +34,12 @@ private:
     unsigned given_ = 0;
 };
 
+inline void refuse_words(char *const *words, const char *usage)
+{
+    if (words[1])
+        errx(2, "usage: %s", usage);
+}
+
 inline int count_words(char *const *words)
 {
     int count = 0;

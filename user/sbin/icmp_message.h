@@ -4,6 +4,7 @@
 #include "netinet/icmp/icmp.h"
 #include <arpa/inet.h>
 #include <err.h>
+#include <initializer_list>
 #include <poll.h>
 #include <stdlib.h>
 #include <string.h>
@@ -64,14 +65,6 @@ static const char *text_of(in_addr address)
     return inet_ntop(AF_INET, &address, text, sizeof(text));
 }
 
-static sockaddr_in parse_host(const char *word)
-{
-    sockaddr_in host = {.sin_len = sizeof(host), .sin_family = AF_INET};
-    if (inet_pton(AF_INET, word, &host.sin_addr) != 1)
-        errx(2, "%s: not an address", word);
-    return host;
-}
-
 static unsigned parse_number(const char *word, unsigned most)
 {
     char *end = nullptr;
@@ -79,6 +72,32 @@ static unsigned parse_number(const char *word, unsigned most)
     if (!word || end == word || *end || number > most)
         errx(2, "%s: not a number up to %u", word ? word : "nothing", most);
     return unsigned(number);
+}
+
+struct numbered_option {
+    char letter;
+    unsigned most;
+    unsigned *value;
+};
+
+/* The program's words: options, each with a number, and the address of a host. */
+static sockaddr_in parse_words(char **words, std::initializer_list<numbered_option> options,
+                               const char *usage)
+{
+    for (; words[1] && words[1][0] == '-'; words += 2) {
+        const numbered_option *found = options.begin();
+        while (found != options.end() && (found->letter != words[1][1] || words[1][2] != '\0'))
+            found++;
+        if (found == options.end())
+            errx(2, "usage: %s", usage);
+        *found->value = parse_number(words[2], found->most);
+    }
+    if (!words[1] || words[2])
+        errx(2, "usage: %s", usage);
+    sockaddr_in host = {.sin_len = sizeof(host), .sin_family = AF_INET};
+    if (inet_pton(AF_INET, words[1], &host.sin_addr) != 1)
+        errx(2, "%s: not an address", words[1]);
+    return host;
 }
 
 /* Why a datagram was not delivered. */

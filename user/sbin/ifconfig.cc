@@ -7,13 +7,12 @@
  *     alias                     add the address to those that are there
  *     delete                    take it away
  */
+#include "options.h"
 #include <arpa/inet.h>
-#include <err.h>
 #include <errno.h>
 #include <net/if.h>
 #include <stdio.h>
 #include <stdlib.h>
-#include <string.h>
 #include <sys/ioctl.h>
 
 static int network; /* the socket that all questions go through */
@@ -203,12 +202,13 @@ static void change(const char *name, char **words)
         change_address(&alias, add, remove);
 }
 
-int main(int count, char **words)
+int main(int, char **words)
 {
+    const options none(words, "", "ifconfig [INTERFACE [WORD]...]");
     network = socket(AF_INET, SOCK_DGRAM, 0);
     if (network == -1)
         err(1, "a socket");
-    if (count > 2)
+    if (count_words(words) > 2)
         change(words[1], words + 2);
     else
         show(words[1]);

@@ -74,22 +74,9 @@ int main(int, char **words)
 {
     unsigned count = 4, size = 56, patience = 1000, good = 0;
 
-    while (*++words && **words == '-') {
-        const char option = (*words)[1];
-        const unsigned number = parse_number(words[1], 65535 - 28);
-        words++;
-        if (option == 'c')
-            count = number;
-        else if (option == 's')
-            size = number;
-        else if (option == 'w')
-            patience = number;
-        else
-            errx(2, "-%c: no such option", option);
-    }
-    if (!*words)
-        errx(2, "usage: ping [-c COUNT] [-s SIZE] [-w MILLISECONDS] ADDRESS");
-    const sockaddr_in host = parse_host(*words);
+    const sockaddr_in host =
+        parse_words(words, {{'c', 65507, &count}, {'s', 65507, &size}, {'w', 65507, &patience}},
+                    "ping [-c COUNT] [-s SIZE] [-w MILLISECONDS] ADDRESS");
     const int fd = socket(AF_INET, SOCK_RAW, IPPROTO_ICMP);
     const int room = 128 * 1024;
     if (fd < 0 || setsockopt(fd, SOL_SOCKET, SO_SNDBUF, &room, sizeof(room)) != 0 ||

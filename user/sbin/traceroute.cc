@@ -75,19 +75,8 @@ int main(int, char **words)
 {
     unsigned most = 30, patience = 1000;
 
-    while (*++words && **words == '-') {
-        const char option = (*words)[1];
-        words++;
-        if (option == 'm')
-            most = parse_number(*words, 255);
-        else if (option == 'w')
-            patience = parse_number(*words, 60000);
-        else
-            errx(2, "-%c: no such option", option);
-    }
-    if (!*words)
-        errx(2, "usage: traceroute [-m HOPS] [-w MILLISECONDS] ADDRESS");
-    const sockaddr_in host = parse_host(*words);
+    const sockaddr_in host = parse_words(words, {{'m', 255, &most}, {'w', 60000, &patience}},
+                                         "traceroute [-m HOPS] [-w MILLISECONDS] ADDRESS");
     const int icmp = socket(AF_INET, SOCK_RAW, IPPROTO_ICMP);
     const int udp = socket(AF_INET, SOCK_DGRAM, 0);
     if (icmp < 0 || udp < 0)

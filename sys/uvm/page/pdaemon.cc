@@ -96,6 +96,7 @@ static void let_waiters_try(bool needsfree, int busy)
         since = getticks();
         return;
     } else {
+        uvmpd_drain_pools(true);
         /* Not all who wait inside the kernel can go without. */
         if (uvm_pagedaemon_waiters != 0 && getticks() - since > unsigned(FRUITLESS_TIME * hz))
             uvm_choose_victim();
@@ -132,7 +133,7 @@ void uvm_pageout(void *)
         if (needsfree || uvmpdpol_needsscan_p())
             uvmpd_scan();
         if (needsfree || uvm_km_va_starved_p())
-            uvmpd_drain_pools();
+            uvmpd_drain_pools(false);
         let_waiters_try(needsfree, int(getticks() - began));
     }
 }
@@ -205,7 +206,8 @@ static int outlast_others()
         if (is_killed(curlwp) || uvm_choose_victim() == victim::current)
             return ENOMEM;
         kpause("nomemory", false, 1, nullptr);
-        if (uvm_availmem(false) > uvmexp.resv_kernel)
+        /* Much of what others had may still be in pools. */
+        if (uvm_availmem(false) > uvmexp.resv_kernel || pool_drain_all())
             return 0;
     }
     return uvm_choose_victim() == victim::another ? 0 : ENOMEM;

@@ -2,27 +2,15 @@
  * Extended attributes: whatever is done to some files' attributes, under whatever name the files
  * have, is there afterwards, and nothing else; and who may do it.
  */
-#include "abi/extattr.h"
 #include "as_user.h"
 #include "on_disk.h"
 #include <fcntl.h>
 #include <initializer_list>
 #include <stdio.h>
 #include <string.h>
-
-extern "C" {
-int extattr_set_link(const char *path, int space, const char *name, const void *, std::size_t);
-int extattr_get_link(const char *path, int space, const char *name, void *, std::size_t);
-int extattr_delete_link(const char *path, int space, const char *name);
-int extattr_list_link(const char *path, int space, void *, std::size_t);
-int extattr_set_fd(int fd, int space, const char *name, const void *, std::size_t);
-int setxattr(const char *path, const char *name, const void *, std::size_t, int flags);
-int getxattr(const char *path, const char *name, void *, std::size_t);
-int listxattr(const char *path, char *, std::size_t);
-int removexattr(const char *path, const char *name);
-int lsetxattr(const char *path, const char *name, const void *, std::size_t, int flags);
-int chflags(const char *path, unsigned flags);
-}
+#include <sys/extattr.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
 
 constexpr int BOTH_BLOCKS = 2 * 8192, SPACES = 2, NAMES = 12;
 constexpr uid_t USER = 1000;

@@ -7,10 +7,7 @@
 #include <fcntl.h>
 #include <initializer_list>
 #include <stdio.h>
-
-extern "C" {
-int chflags(const char *path, unsigned flags);
-}
+#include <sys/stat.h>
 
 constexpr uid_t USER = 1000;
 

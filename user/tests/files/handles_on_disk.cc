@@ -3,12 +3,7 @@
 #include <fcntl.h>
 #include <stdio.h>
 #include <string.h>
-
-extern "C" {
-int getfh(const char *path, void *handle, unsigned *size) asm("__getfh30");
-int fhopen(const void *handle, unsigned size, int flags) asm("__fhopen40");
-int fhstat(const void *handle, unsigned size, struct stat *) asm("__fhstat50");
-}
+#include <sys/mount.h>
 
 static char handle[1024];
 

@@ -8,6 +8,7 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <string.h>
+#include <sys/mount.h>
 
 static constexpr const char *PATH = "large";
 
@@ -25,7 +26,6 @@ int compat_50___fhstat40(const void *handle, unsigned size, stat50 *);
 int compat_50___stat30(const char *path, stat50 *);
 int compat_90_fhstatvfs1(const void *handle, unsigned size, statvfs90 *, int flags);
 int fstatvfs1(int fd, struct statvfs *, int flags) asm("__fstatvfs190");
-int getfh(const char *path, void *handle, unsigned *size) asm("__getfh30");
 }
 
 /* A file of 5 GB from the year 2040. */

@@ -3,37 +3,26 @@
  * themselves and about processes of others.
  */
 #include "abi/fileinfo.h"
-#include "abi/module.h"
-#include "abi/timex.h"
 #include "check.h"
 #include <errno.h>
 #include <grp.h>
 #include <initializer_list>
 #include <netinet/in.h>
 #include <signal.h>
+#include <sys/module.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/sysctl.h>
 #include <sys/time.h>
+#include <sys/timex.h>
 #include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
 
 extern "C" {
-int __getfh30(const char *path, void *handle, std::size_t *size);
 int __setlogin(const char *name);
-int acct(const char *path);
-int adjtime(const timeval *delta, timeval *old);
-int clock_settime(clockid_t, const timespec *);
-int modctl(int command, void *argument);
-int ntp_adjtime(timex *);
-int reboot(int how, const char *boot);
-int setegid(gid_t);
-int seteuid(uid_t);
-int setpriority(int which, int who, int priority);
-int settimeofday(const timeval *, const void *zone);
 }
 
 constexpr uid_t USER = 1000, STRANGER = 2000;
@@ -135,7 +124,7 @@ static constexpr struct {
     {"have a file's handle",
      [] {
          std::size_t size = 0;
-         return error_of(__getfh30("/", nullptr, &size));
+         return error_of(getfh("/", nullptr, &size));
      },
      NOT_ASKED, EPERM},
     {"mount",

@@ -11,8 +11,7 @@
 #include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
-
-extern "C" int revoke(const char *path);
+#include <unistd.h>
 
 static constexpr char path[] = "/tmp/shared";
 

@@ -4,7 +4,6 @@
  * meanwhile.
  */
 #include "abi/disk.h"
-#include "abi/swap.h"
 #include "children.h"
 #include "disk_label.h"
 #include <errno.h>
@@ -12,8 +11,7 @@
 #include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
-
-extern "C" int swapctl(int command, const void *argument, int misc);
+#include <sys/swap.h>
 
 static constexpr unsigned PAGE = 8192, WORDS = PAGE / sizeof(unsigned);
 static constexpr int WORKERS = 3;

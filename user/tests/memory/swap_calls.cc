@@ -1,13 +1,11 @@
 /* Programs add a disk's files to swap, are told of them, and take them away again. */
 #include "abi/old_records.h"
-#include "abi/swap.h"
 #include "on_disk.h"
 #include <fcntl.h>
 #include <string.h>
+#include <sys/swap.h>
 #include <sys/wait.h>
 #include <unistd.h>
-
-extern "C" int swapctl(int command, const void *argument, int misc);
 
 constexpr int SIZE = 1 << 20;
 

@@ -12,16 +12,9 @@
 #include <string.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/sysctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
-
-extern "C" {
-int __getcwd(char *, std::size_t);
-int __sysctl(const int *name, unsigned namelen, void *old, std::size_t *oldlen, const void *fresh,
-             std::size_t length);
-int fchdir(int fd);
-int revoke(const char *path);
-}
 
 static char buffer[2000];
 
@@ -104,7 +97,7 @@ static void unmount_in_use()
         expect_success(looking);
         CHECK(lseek(fd, 0, SEEK_SET) <= 0 && read(fd, buffer, 10) <= 0 && write(fd, "x", 1) == -1);
         CHECK(fstat(fd, &st) == -1 && stat("file", &st) == -1 && stat("..", &st) == -1);
-        CHECK(open("new", O_RDWR | O_CREAT, 0644) == -1 && __getcwd(buffer, 1000) == -1);
+        CHECK(open("new", O_RDWR | O_CREAT, 0644) == -1 && get_directory(buffer, 1000) == -1);
         CHECK(fchdir(directory) == -1);
         CHECK(close(fd) == 0 && close(directory) == 0 && chdir("/tmp/v") == 0);
     }
@@ -135,7 +128,7 @@ static void rename_under_lookups()
                     CHECK(errno == ENOENT);
                 }
                 if (round % 50 == 0 && chdir(round % 100 ? "/tmp/v" : "a/b/c") == 0)
-                    CHECK(__getcwd(buffer, sizeof(buffer)) > 0 || errno == ENOENT);
+                    CHECK(get_directory(buffer, sizeof(buffer)) > 0 || errno == ENOENT);
                 chdir("/tmp/v");
             }
             CHECK(found > 0);
@@ -199,7 +192,7 @@ static int set_vnodes(int number)
     const int name[] = {1, 5}; /* kern.maxvnodes */
     int old = 0;
     std::size_t size = sizeof(old);
-    CHECK(__sysctl(name, 2, &old, &size, &number, sizeof(number)) == 0);
+    CHECK(sysctl(name, 2, &old, &size, &number, sizeof(number)) == 0);
     return old;
 }
 

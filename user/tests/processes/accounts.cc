@@ -8,11 +8,7 @@
 #include <string.h>
 #include <sys/resource.h>
 #include <time.h>
-
-extern "C" {
-int acct(const char *path);
-int profil(std::uint16_t *samples, std::size_t size, std::size_t offset, unsigned scale);
-}
+#include <unistd.h>
 
 static time_t seconds()
 {

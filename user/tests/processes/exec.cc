@@ -23,8 +23,6 @@ static constexpr char self[] = "/bin/exec";
 static constexpr const char *no_environment[] = {nullptr};
 static constexpr int ARG_MAX = 256 * 1024;
 
-extern "C" int revoke(const char *path);
-
 static char buffer[1 << 20];
 
 /* What a child does, and how it ended: minus its error when exec refused. */

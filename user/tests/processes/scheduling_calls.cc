@@ -11,11 +11,9 @@
 #include <sys/event.h>
 #include <sys/resource.h>
 #include <sys/select.h>
+#include <sys/sysctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
-
-extern "C" int sysctl(const int *, unsigned, void *old, std::size_t *length, const void *,
-                      std::size_t) asm("__sysctl");
 
 static thread other;
 static int stage;

@@ -2,7 +2,6 @@
  * Processes whose doings are recorded, on the volume of a disk. What the records must say is in
  * tests/trace_test, which reads them on this machine.
  */
-#include "abi/ktrace.h"
 #include "as_user.h"
 #include "on_disk.h"
 #include <dirent.h>
@@ -12,12 +11,10 @@
 #include <string.h>
 #include <sys/event.h>
 #include <sys/eventfd.h>
+#include <sys/ktrace.h>
 #include <time.h>
 
 extern "C" {
-int ktrace(const char *path, int operation, int facilities, pid_t);
-int fktrace(int fd, int operation, int facilities, pid_t);
-int utrace(const char *label, const void *, std::size_t);
 int getdents(int fd, char *, std::size_t) asm("__getdents30");
 }
 

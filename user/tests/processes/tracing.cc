@@ -2,15 +2,13 @@
  * The rules between a debugger and a process that it traces: signals, who may do what, what remains
  * when one of them ends.
  */
-#include "abi/ktrace.h"
 #include "children.h"
 #include "threads.h"
 #include "traced.h"
 #include <fcntl.h>
 #include <initializer_list>
 #include <string.h>
-
-extern "C" int ktrace(const char *path, int operation, int facilities, pid_t);
+#include <sys/ktrace.h>
 
 static constexpr int USER = 1000;
 

@@ -4,21 +4,15 @@
  */
 #include "abi/clock.h"
 #include "abi/sysctl.h"
-#include "abi/timex.h"
 #include "as_user.h"
 #include "check.h"
 #include "threads.h"
 #include <errno.h>
 #include <initializer_list>
 #include <string.h>
+#include <sys/sysctl.h>
+#include <sys/timex.h>
 #include <unistd.h>
-
-extern "C" {
-int __sysctl(const int *name, unsigned namelen, void *old, std::size_t *oldlen, const void *fresh,
-             std::size_t length);
-int ntp_adjtime(timex *);
-int ntp_gettime(ntptimeval *);
-}
 
 struct interrupt_request {
     char source[64];
@@ -37,7 +31,7 @@ static int child(const int *path, unsigned length, const char *name)
     memcpy(where, path, length * sizeof(int));
     where[length] = CTL_QUERY;
     query.sysctl_flags = SYSCTL_VERSION;
-    if (__sysctl(where, length + 1, nodes, &size, &query, sizeof(query)) != 0)
+    if (sysctl(where, length + 1, nodes, &size, &query, sizeof(query)) != 0)
         return 0;
     for (unsigned i = 0; i < size / sizeof(sysctlnode); i++)
         if (strcmp(nodes[i].sysctl_name, name) == 0)
@@ -52,7 +46,7 @@ static int ask(const char *node, const void *cpus, unsigned size = 4)
     path[1] = child(path, 1, "intr");
     path[2] = child(path, 2, node);
     const interrupt_request request = {"irq", cpus, size};
-    return __sysctl(path, 3, nullptr, nullptr, &request, sizeof(request)) ? errno : 0;
+    return sysctl(path, 3, nullptr, nullptr, &request, sizeof(request)) ? errno : 0;
 }
 
 static void try_interrupts()

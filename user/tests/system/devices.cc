@@ -2,21 +2,16 @@
  * What programs are told of devices: drivers, event counters, I/O statistics. The kernel's test
  * of the statistics runs this one, and has made up some of what it finds.
  */
-#include "abi/module.h"
 #include "abi/sysctl.h"
 #include "as_user.h"
 #include "check.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <string.h>
+#include <sys/module.h>
 #include <sys/stat.h>
+#include <sys/sysctl.h>
 #include <unistd.h>
-
-extern "C" {
-int __sysctl(const int *name, unsigned namelen, void *old, std::size_t *oldlen, const void *fresh,
-             std::size_t length);
-int modctl(int command, void *argument);
-}
 
 alignas(8) static char answer[32768];
 
@@ -26,7 +21,7 @@ static int ask(std::size_t room, Number... path)
 {
     const int name[] = {path...};
     memset(answer, '#', sizeof(answer));
-    return __sysctl(name, sizeof...(path), answer, &room, nullptr, 0) ? -errno : int(room);
+    return sysctl(name, sizeof...(path), answer, &room, nullptr, 0) ? -errno : int(room);
 }
 
 struct counter {
@@ -73,7 +68,7 @@ static void read_counters()
     CHECK(answer[100] == '#');
     const int name[] = {CTL_KERN, KERN_EVCNT, INTERRUPTS, 0};
     std::size_t room = 0;
-    CHECK(__sysctl(name, 4, nullptr, &room, nullptr, 0) == 0 && int(room) == size + 1024);
+    CHECK(sysctl(name, 4, nullptr, &room, nullptr, 0) == 0 && int(room) == size + 1024);
 
     CHECK(ask(100, CTL_KERN, KERN_EVCNT, 3, 0) == -EINVAL);
     CHECK(ask(100, CTL_KERN, KERN_EVCNT, 0, 2) == -EINVAL);

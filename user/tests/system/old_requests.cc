@@ -1,8 +1,6 @@
 /* What programs of earlier releases ask of terminals, sockets, devices and modules. */
-#include "abi/module.h"
 #include "abi/old_records.h"
 #include "abi/rndio.h"
-#include "abi/swap.h"
 #include "as_user.h"
 #include "loopback.h"
 #include <fcntl.h>
@@ -10,8 +8,10 @@
 #include <pty.h>
 #include <string.h>
 #include <sys/ioctl.h>
+#include <sys/module.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/swap.h>
 #include <sys/sysctl.h>
 #include <sys/time.h>
 #include <sys/un.h>
@@ -23,8 +23,6 @@ int compat_43_getpeername(int fd, void *, socklen_t *);
 int compat_43_recv(int fd, void *, unsigned, int flags);
 int compat_43_recvfrom(int fd, void *, unsigned, int flags, void *, socklen_t *);
 int compat_43_send(int fd, const void *, unsigned, int flags);
-int modctl(int command, const void *);
-int swapctl(int command, const void *argument, int misc);
 }
 
 enum : std::uint32_t {

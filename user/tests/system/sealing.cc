@@ -3,7 +3,6 @@
  * level of strictness about fingerprints, the superuser tries everything that is forbidden from
  * some level on.
  */
-#include "abi/module.h"
 #include "abi/veriexec.h"
 #include "as_user.h"
 #include "check.h"
@@ -15,17 +14,13 @@
 #include <string.h>
 #include <sys/ioctl.h>
 #include <sys/mman.h>
+#include <sys/module.h>
 #include <sys/mount.h>
 #include <sys/reboot.h>
 #include <sys/stat.h>
 #include <sys/sysctl.h>
+#include <sys/time.h>
 #include <time.h>
-
-extern "C" {
-int chflags(const char *path, unsigned flags);
-int modctl(int command, void *argument);
-int settimeofday(const timeval *, const void *zone);
-}
 
 constexpr int ALWAYS = -1, NEVER = 100;
 

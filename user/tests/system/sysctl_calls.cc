@@ -7,11 +7,9 @@
 #include <errno.h>
 #include <initializer_list>
 #include <string.h>
+#include <sys/sysctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
-
-extern "C" int __sysctl(const int *name, unsigned namelen, void *old, std::size_t *oldlen,
-                        const void *fresh, std::size_t length);
 
 constexpr unsigned STACK_TOP = 0x7fff8000; /* nothing is mapped from here on */
 constexpr int OWN = 50;                    /* the number of this program's node below "vendor" */
@@ -22,7 +20,7 @@ static int request(void *old, std::size_t size, const void *fresh, std::size_t l
                    Number... path)
 {
     const int name[] = {path...};
-    return __sysctl(name, sizeof...(path), old, &size, fresh, length) ? errno : 0;
+    return sysctl(name, sizeof...(path), old, &size, fresh, length) ? errno : 0;
 }
 
 static int read_own(void *value, std::size_t size)
@@ -38,7 +36,7 @@ static int read_all(int *name, unsigned length)
     std::size_t size = sizeof(children);
     query.sysctl_flags = SYSCTL_VERSION;
     name[length] = CTL_QUERY;
-    CHECK(__sysctl(name, length + 1, children, &size, &query, sizeof(query)) == 0);
+    CHECK(sysctl(name, length + 1, children, &size, &query, sizeof(query)) == 0);
 
     int values = 0;
     for (unsigned i = 0; i < size / sizeof(sysctlnode); i++) {
@@ -48,7 +46,7 @@ static int read_all(int *name, unsigned length)
             continue;
         }
         std::size_t room = sizeof(value);
-        const bool done = __sysctl(name, length + 1, value, &room, nullptr, 0) == 0;
+        const bool done = sysctl(name, length + 1, value, &room, nullptr, 0) == 0;
         const unsigned type = children[i].sysctl_flags & SYSCTL_TYPEMASK;
         const bool list = type == CTLTYPE_STRING || type == CTLTYPE_STRUCT;
         /*

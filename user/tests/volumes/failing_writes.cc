@@ -7,12 +7,8 @@
 #include <initializer_list>
 #include <stdio.h>
 #include <string.h>
+#include <sys/mount.h>
 #include <time.h>
-
-extern "C" {
-int getfh(const char *path, void *handle, unsigned *size) asm("__getfh30");
-int fhstat(const void *handle, unsigned size, struct stat *) asm("__fhstat50");
-}
 
 static char data[200000];
 

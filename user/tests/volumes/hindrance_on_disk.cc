@@ -15,8 +15,7 @@
 #include <sys/stat.h>
 #include <sys/time.h>
 #include <time.h>
-
-extern "C" int revoke(const char *path);
+#include <unistd.h>
 
 static void sleep_ms(int milliseconds)
 {

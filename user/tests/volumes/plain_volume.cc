@@ -6,6 +6,8 @@
 #include "on_disk.h"
 #include <fcntl.h>
 #include <initializer_list>
+#include <sys/extattr.h>
+#include <sys/xattr.h>
 
 extern "C" {
 int __acl_get_file(const char *path, int type, acl *);
@@ -14,15 +16,6 @@ int __acl_get_fd(int fd, int type, acl *);
 int __acl_set_link(const char *path, int type, const acl *);
 int __acl_delete_file(const char *path, int type);
 int __acl_aclcheck_file(const char *path, int type, const acl *);
-int extattrctl(const char *path, int command, const char *file, int space, const char *name);
-int extattr_set_file(const char *path, int space, const char *name, const void *, std::size_t);
-int extattr_get_file(const char *path, int space, const char *name, void *, std::size_t);
-int extattr_list_file(const char *path, int space, void *, std::size_t);
-int extattr_delete_file(const char *path, int space, const char *name);
-int setxattr(const char *path, const char *name, const void *, std::size_t, int flags);
-int getxattr(const char *path, const char *name, void *, std::size_t);
-int listxattr(const char *path, char *, std::size_t);
-int removexattr(const char *path, const char *name);
 }
 
 enum : int { ACCESS_OLD = 0, ACCESS = 2, DEFAULT = 3, NFS4 = 4 };

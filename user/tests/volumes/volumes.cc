@@ -14,17 +14,9 @@
 #include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <time.h>
 #include <unistd.h>
-
-extern "C" {
-int setxattr(const char *path, const char *name, const void *, std::size_t, int flags);
-int getxattr(const char *path, const char *name, void *, std::size_t);
-int listxattr(const char *path, char *, std::size_t);
-int removexattr(const char *path, const char *name);
-int getfh(const char *path, void *handle, unsigned *size) asm("__getfh30");
-int fhstat(const void *handle, unsigned size, struct stat *) asm("__fhstat50");
-}
 
 #ifndef MOUNT_FLAGS
 #define MOUNT_FLAGS 0

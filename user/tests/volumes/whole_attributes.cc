@@ -6,11 +6,7 @@
 #include <fcntl.h>
 #include <initializer_list>
 #include <string.h>
-
-extern "C" {
-int setxattr(const char *path, const char *name, const void *, std::size_t, int flags);
-int getxattr(const char *path, const char *name, void *, std::size_t);
-}
+#include <sys/xattr.h>
 
 static char value[8000];
 

@@ -3,7 +3,6 @@
  * wait when descriptors are closed.
  */
 #include "abi/clone.h"
-#include "abi/module.h"
 #include "as_user.h"
 #include "children.h"
 #include "settings.h"
@@ -14,11 +13,11 @@
 #include <poll.h>
 #include <semaphore.h>
 #include <string.h>
+#include <sys/module.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 
 extern "C" {
-int modctl(int command, const void *argument);
 pid_t __clone(int flags, void *stack);
 }
 
