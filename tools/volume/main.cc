@@ -1,8 +1,10 @@
 /* The program `volume`: makes disk images with a volume on them, and checks them. */
 #include <algorithm>
+#include <cstddef>
 #include <cstdio>
 #include <cstring>
 #include <ctime>
+#include <fstream>
 #include <stdexcept>
 #include <vector>
 
@@ -126,12 +128,16 @@ static int touch(std::span<char *> arguments)
 {
     if (arguments.size() != 1)
         throw std::runtime_error("touch needs an image");
-    volume::image image(arguments[0]);
+    const volume::image image(arguments[0]);
     volume::fault_list faults;
-    const auto sb = volume::find_superblock(image.bytes(), faults);
+    auto sb = volume::find_superblock(image.bytes(), faults);
     if (!sb)
         throw std::runtime_error("there is no volume");
-    reinterpret_cast<fs *>(image.bytes().data() + sb->fs_sblockloc)->fs_time = std::time(nullptr);
+    sb->fs_time = std::time(nullptr);
+    std::fstream file(arguments[0], std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(sb->fs_sblockloc + offsetof(fs, fs_time));
+    if (!file.write(reinterpret_cast<const char *>(&sb->fs_time), sizeof(sb->fs_time)).flush())
+        throw std::runtime_error("the image cannot be changed");
     return 0;
 }
 
