@@ -30,17 +30,17 @@ private:
         const char *name;
         unsigned one_in;
     };
-    enum { loss, duplicate, reorder, damage, mutate };
+    enum { loss, duplicate, reorder, damage, mutate, congest };
 
     bool strikes(int which);
-    packet mutated(const packet &);
+    void change(packet &, void (*deed)(dice &, packet &datagram));
 
     clock &time_;
     const packet_port::framing kind_;
     dice dice_;
     std::function<void(packet)> deliver_;
-    fault faults_[5] = {
-        {"loss", 0}, {"duplicate", 0}, {"reorder", 0}, {"damage", 0}, {"mutate", 0}};
+    fault faults_[6] = {{"loss", 0},   {"duplicate", 0}, {"reorder", 0},
+                        {"damage", 0}, {"mutate", 0},    {"congest", 0}};
     packet overtaken_; /* comes behind the next one, or after a while */
     event patience_;
 };

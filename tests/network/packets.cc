@@ -247,6 +247,14 @@ void mutate_segment(dice &d, packet &bytes)
     fill_in_segment_checksum(bytes, at);
 }
 
+void mark_congestion(dice &, packet &bytes)
+{
+    if ((bytes[1] & 3) == 0)
+        return;
+    bytes[1] |= 3;
+    fill_in_checksum(bytes);
+}
+
 static void append32(packet &to, std::uint32_t value)
 {
     append16(to, value >> 16);

@@ -52,6 +52,8 @@ packet make_icmp_error(unsigned type, unsigned code, std::uint32_t value, const 
 
 /* Change a TCP segment into one that a stranger might send, with right checksums. */
 void mutate_segment(dice &, packet &datagram);
+/* What a router does whose queue grows, RFC 3168, if the sender understands it. */
+void mark_congestion(dice &, packet &datagram);
 
 /* From the far end's station to the board's; a datagram to a group goes to the group's address. */
 packet make_frame(unsigned wire, const packet &datagram);

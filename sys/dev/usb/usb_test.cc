@@ -6,6 +6,8 @@
 #include "dev/switch/conf.h"
 #include "dev/usb/device/attach_args.h"
 #include "dev/usb/device/request.h"
+#include "dev/usb/ehci/ehci.h"
+#include "dev/usb/ohci/ohci.h"
 #include "dev/usb/umass/umass.h"
 #include "dev/usb/usb.h"
 #include "kern/alloc/kmem.h"
@@ -15,6 +17,7 @@
 #include "kern/test/usage.h"
 #include "kern/test/usb_events.h"
 #include "lib/libkern/string.h"
+#include "machine/machdep.h"
 #include <initializer_list>
 
 static constexpr std::size_t SECTOR = 512;
@@ -259,6 +262,28 @@ KTEST(a_transfer_that_never_ends_is_ended)
     KCHECK(wake_disk());
 }
 
+/* What the controller has done by then, and not yet reported, may not get lost or be used twice. */
+KTEST(a_transfer_is_cut_at_any_moment)
+{
+    constexpr unsigned SECTORS = 32;
+    const usb_device_request reset = {.bmRequestType = UT_WRITE_CLASS_INTERFACE, .bRequest = 0xff};
+    char *data = kmem_alloc_array<char>(SECTORS * SECTOR);
+    KREQUIRE(take_disk() && wake_disk());
+    for (int round = 0; round < 60; round++) {
+        send_command({0x28, 0, 0, 0, 0, 0, 0, 0, SECTORS, 0}, SECTORS * SECTOR, true);
+        usbd_setup_xfer(disk->in_xfer, nullptr, nullptr, SECTORS * SECTOR, 0, USBD_NO_TIMEOUT,
+                        nullptr);
+        KCHECK_EQ(usbd_transfer(disk->in_xfer), USBD_IN_PROGRESS);
+        delay(ktest_random() % (round % 2 ? 20000 : 600));
+        usbd_abort_pipe(disk->in);
+        KCHECK_EQ(usbd_do_request(disk->dev, &reset, nullptr), USBD_NORMAL_COMPLETION);
+        KCHECK_EQ(usbd_clear_endpoint_stall(disk->in), USBD_NORMAL_COMPLETION);
+        KCHECK_EQ(usbd_clear_endpoint_stall(disk->out), USBD_NORMAL_COMPLETION);
+        KCHECK_EQ(move_sectors(true, 0, SECTORS, data), 0);
+    }
+    kmem_free_array(data, SECTORS * SECTOR);
+}
+
 /* The disk takes one of two packets, and the next command is to follow that one. */
 KTEST(a_transfer_that_is_cut_keeps_its_place)
 {
@@ -382,4 +407,18 @@ KTEST(a_disk_comes_and_goes_without_a_trace)
     KCHECK_EQ(read_usb_events(), 99); /* the latest */
     after.take();
     KCHECK(after.same_as(before));
+}
+
+/* What is under way meanwhile times out, and the bus works again afterwards. */
+KTEST(a_controller_sleeps_and_wakes)
+{
+    KREQUIRE(take_disk() && wake_disk());
+    device *ohci = device_find_by_xname("ohci0"), *ehci = device_find_by_xname("ehci0");
+    for (int round = 0; round < 3; round++) {
+        KCHECK(ohci ? ohci_suspend(ohci, nullptr) : ehci_suspend(ehci, nullptr));
+        usbd_setup_xfer(disk->in_xfer, nullptr, nullptr, SECTOR, 0, 50, nullptr);
+        KCHECK_EQ(usbd_sync_transfer(disk->in_xfer), USBD_TIMEOUT);
+        KCHECK(ohci ? ohci_resume(ohci, nullptr) : ehci_resume(ehci, nullptr));
+        KCHECK(wake_disk());
+    }
 }

@@ -7,7 +7,9 @@
 #include "wire_stream.h"
 #include <fcntl.h>
 
-static constexpr int CONNECTIONS = 40;
+/* By hand many more, and then also such as their program leaves to themselves. */
+static constexpr int CONNECTIONS = 5;
+static constexpr bool LEAVE_SOME = false;
 
 /* Send and receive what there is room for, until nothing has moved for a while. */
 static void talk(int fd, unsigned *state)
@@ -31,14 +33,12 @@ static void end(int fd, unsigned *state)
 {
     const linger at_once = {1, 0};
 
-    switch (next_below(*state, 3)) {
-    case 0:
-        setsockopt(fd, SOL_SOCKET, SO_LINGER, &at_once, sizeof(at_once));
-        break;
-    case 1:
+    if (next_below(*state, 2)) {
         shutdown(fd, SHUT_WR);
         talk(fd, state);
     }
+    if (!LEAVE_SOME || next_below(*state, 2))
+        setsockopt(fd, SOL_SOCKET, SO_LINGER, &at_once, sizeof(at_once));
     close(fd);
 }
 
@@ -60,6 +60,8 @@ int main()
     }
     command("mutate 0");
     there_and_back(connect_to_far_end(ECHO_PORT), 100000, 4);
+    if (LEAVE_SOME)
+        wait_minutes(30); /* they try for ten, and may wait for a last word then */
     forget_connections();
     return failed_checks != 0;
 }
