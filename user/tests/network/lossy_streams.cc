@@ -51,6 +51,8 @@ int main()
         int loss;
         long total;
     } constexpr cases[] = {{0, 500000}, {100, 1000000}, {20, 300000}, {5, 100000}};
+    /* Where much is lost, lwIP may say nothing for minutes, and so does this program. */
+    const pid_t clock = in_child([] { wait_minutes(60); });
 
     narrow_path();
     small_buffers();
@@ -66,6 +68,8 @@ int main()
     }
     for (const char *kind : {"loss", "duplicate", "reorder"})
         set_faults(kind, 0);
+    kill(clock, SIGKILL);
+    CHECK(waitpid(clock, nullptr, 0) == clock);
     forget_connections();
     return failed_checks != 0;
 }
