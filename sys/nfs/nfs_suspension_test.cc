@@ -1,7 +1,9 @@
 /* While the mount of a server is suspended, or goes, others wait for their turn: not for long. */
+#include "kern/base/system.h"
 #include "kern/test/nfs_files.h"
 #include "kern/time/clock/timecounter.h"
 #include "vfs/mount/fstrans.h"
+#include "vfs/vnode/sync.h"
 
 static void unmount_in_peace(void *file)
 {
@@ -95,6 +97,39 @@ KTEST(force_helps_where_an_unmount_waits)
         const time_t began = time_uptime;
         KCHECK_EQ(file.unmount(MNT_FORCE), 0);
         KCHECK(time_uptime - began < 60);
+        threads.join();
+    }
+}
+
+static void write_at_once(void *mounted)
+{
+    const auto file = static_cast<mounted_file *>(mounted);
+    char text[] = "lost";
+
+    KCHECK(
+        vn_rdwr({UIO_WRITE, file->vp, text, sizeof(text), 0, UIO_SYSSPACE, IO_SYNC, curlwp->l_cred},
+                nullptr, curlwp) != 0);
+    kthread_exit(0);
+}
+
+/* Then everything is synced first. */
+KTEST(the_system_can_stop_while_a_server_is_silent)
+{
+    for (int type : {SOCK_DGRAM, SOCK_STREAM}) {
+        test_disk disk;
+        test_server server(type, test_disk::serve, &disk);
+        mounted_file file(server);
+        test_threads threads;
+
+        disk.losses = 1;
+        threads.start(write_at_once, &file);
+        kpause("test", false, 30 * hz, nullptr);
+        const time_t began = time_uptime;
+        doing_shutdown = 1;
+        do_sys_sync(curlwp);
+        KCHECK_EQ(file.unmount(MNT_FORCE), 0);
+        KCHECK(time_uptime - began < 60);
+        doing_shutdown = 0;
         threads.join();
     }
 }

@@ -33,7 +33,7 @@ enum : int {
     NMS_FORCEGONE = 0x20000, /* unmounted by force: nobody waits for long */
     NMS_GIVENUP = 0x40000,   /* and the server was silent for so long: calls fail at once */
     NMS_SUSPENDED = 0x80000, /* until it resumes, nothing else can be suspended, or unmounted */
-    NMS_PUTOFF = 0x100000,   /* and the server is silent: what it is needed for has to wait */
+    NMS_PUTOFF = 0x100000,   /* others wait, and the server is silent: calls end for now */
 };
 
 /* Procedures take different times; see nfs_proct. */
@@ -55,7 +55,7 @@ struct nfsmnt {
     int nm_protoflags; /* PR_ ones */
     mbuf *nm_srvaddr;
     time_t nm_connected; /* when it was the last time; 0: not yet */
-    time_t nm_heard;     /* when the last reply came, or the mount was suspended */
+    time_t nm_heard;     /* since when the server is silent, if it is */
 
     /* Times are in runs of the retransmit timer, windows in 256ths of a request. */
     int nm_timeout;

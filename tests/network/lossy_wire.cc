@@ -1,5 +1,7 @@
 #include "lossy_wire.h"
 
+#include "packets.h"
+
 #include <utility>
 
 namespace board
@@ -31,8 +33,24 @@ bool lossy_wire::strikes(int which)
     return one_in != 0 && dice_.below(one_in) == 0;
 }
 
+void lossy_wire::change(packet &bytes, void (*deed)(dice &, packet &datagram))
+{
+    const auto header = kind_ == packet_port::framing::ethernet ? std::ptrdiff_t(frame_header) : 0;
+    packet datagram(bytes.begin() + header, bytes.end());
+    deed(dice_, datagram);
+    bytes.resize(std::size_t(header));
+    bytes.insert(bytes.end(), datagram.begin(), datagram.end());
+}
+
 void lossy_wire::pass(packet bytes)
 {
+    if (strikes(mutate)) {
+        packet almost = bytes;
+        change(almost, mutate_segment);
+        deliver_(std::move(almost));
+    }
+    if (strikes(congest))
+        change(bytes, mark_congestion);
     if (strikes(loss))
         return;
     const bool damaged = strikes(damage);

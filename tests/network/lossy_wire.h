@@ -1,6 +1,7 @@
 /*
  * What a real network does to packets, on command: it loses some, delivers some twice or in another
- * order, and damages some. All of it is left to dice with a seed, so a run can be repeated.
+ * order, and damages some; and a stranger may add segments that are almost like those that he sees.
+ * All of it is left to dice with a seed, so a run can be repeated.
  */
 #pragma once
 
@@ -29,15 +30,17 @@ private:
         const char *name;
         unsigned one_in;
     };
-    enum { loss, duplicate, reorder, damage };
+    enum { loss, duplicate, reorder, damage, mutate, congest };
 
     bool strikes(int which);
+    void change(packet &, void (*deed)(dice &, packet &datagram));
 
     clock &time_;
     const packet_port::framing kind_;
     dice dice_;
     std::function<void(packet)> deliver_;
-    fault faults_[4] = {{"loss", 0}, {"duplicate", 0}, {"reorder", 0}, {"damage", 0}};
+    fault faults_[6] = {{"loss", 0},   {"duplicate", 0}, {"reorder", 0},
+                        {"damage", 0}, {"mutate", 0},    {"congest", 0}};
     packet overtaken_; /* comes behind the next one, or after a while */
     event patience_;
 };

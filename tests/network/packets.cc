@@ -5,6 +5,8 @@
 namespace board
 {
 
+static constexpr std::uint8_t tcp_protocol = 6;
+
 void put16(packet &bytes, std::size_t at, unsigned value)
 {
     bytes[at] = std::uint8_t(value >> 8);
@@ -186,6 +188,71 @@ static void append16(packet &to, unsigned value)
 {
     to.resize(to.size() + 2);
     put16(to, to.size() - 2, value);
+}
+
+/* The checksum of a segment counts the addresses, too. */
+static void fill_in_segment_checksum(packet &bytes, std::size_t at)
+{
+    packet sum(bytes.begin() + 12, bytes.begin() + 20);
+    append16(sum, bytes[9]);
+    append16(sum, unsigned(bytes.size() - at));
+    put16(bytes, at + 16, 0);
+    append(sum, std::span(bytes).subspan(at));
+    put16(bytes, at + 16, internet_checksum(sum));
+}
+
+/* Mostly a little, so that it stays near what is expected. */
+static std::uint32_t random_shift(dice &d)
+{
+    static constexpr std::uint32_t most[] = {2, 2, 1500, 70000, 0x80000000};
+    const std::uint32_t shift = d.below(most[d.below(std::size(most))]);
+    return d.below(2) ? shift : -shift;
+}
+
+void mutate_segment(dice &d, packet &bytes)
+{
+    const std::size_t at = header_length(bytes);
+    if (bytes[9] != tcp_protocol || bytes.size() < at + 20)
+        return;
+    const std::size_t options = at + 20, data = at + (bytes[at + 12] >> 4) * 4;
+
+    for (unsigned changes = 1 + d.below(3); changes > 0; changes--) {
+        switch (d.below(7)) {
+        case 0:
+            put32(bytes, at + 4, get32(bytes, at + 4) + random_shift(d));
+            break;
+        case 1:
+            put32(bytes, at + 8, get32(bytes, at + 8) + random_shift(d));
+            break;
+        case 2:
+            bytes[at + 13] ^= std::uint8_t(1 << d.below(8));
+            break;
+        case 3:
+            put16(bytes, at + 14, d.below(2) ? d.below(3) : d.below(65536));
+            break;
+        case 4:
+            bytes[at + 13] |= 0x20;
+            put16(bytes, at + 18, d.below(2) ? d.below(1500) : d.below(65536));
+            break;
+        case 5:
+            if (data > options && data <= bytes.size())
+                bytes[options + d.below(unsigned(data - options))] = std::uint8_t(d.below(256));
+            break;
+        default:
+            bytes.resize(options + d.below(unsigned(bytes.size() - options + 1)));
+            put16(bytes, 2, unsigned(bytes.size()));
+        }
+    }
+    fill_in_checksum(bytes);
+    fill_in_segment_checksum(bytes, at);
+}
+
+void mark_congestion(dice &, packet &bytes)
+{
+    if ((bytes[1] & 3) == 0)
+        return;
+    bytes[1] |= 3;
+    fill_in_checksum(bytes);
 }
 
 static void append32(packet &to, std::uint32_t value)

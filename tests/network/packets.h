@@ -50,6 +50,11 @@ packet make_udp(const ipv4_fields &, unsigned from_port, unsigned to_port,
 /* From the host that the datagram went to. `value` is the second word: an MTU, for instance. */
 packet make_icmp_error(unsigned type, unsigned code, std::uint32_t value, const packet &datagram);
 
+/* Change a TCP segment into one that a stranger might send, with right checksums. */
+void mutate_segment(dice &, packet &datagram);
+/* What a router does whose queue grows, RFC 3168, if the sender understands it. */
+void mark_congestion(dice &, packet &datagram);
+
 /* From the far end's station to the board's; a datagram to a group goes to the group's address. */
 packet make_frame(unsigned wire, const packet &datagram);
 

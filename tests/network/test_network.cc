@@ -166,7 +166,8 @@ void test_network::obey(const std::string &text, far_end::answer reply)
     if (known)
         narrow_ = value;
     for (const auto &w : wires_)
-        known |= w->to_board.set(name, value) && w->to_far_end.set(name, value);
+        known |=
+            w->to_board.set(name, value) && (name == "mutate" || w->to_far_end.set(name, value));
     reply(known ? "ok" : "what?");
 }
 

@@ -4,6 +4,10 @@
  *
  * loss N, duplicate N, reorder N, damage N: one packet in so many meets this fault; 0: none does
  *
+ * congest N: a router in between marks one packet in so many instead of losing it
+ *
+ * mutate N: before one packet in so many to the board comes a segment that is almost like it
+ *
  * longest: how many bytes a datagram to the far end may have
  *
  * ping WIRE SIZE COUNT: echo requests to the board; how many were answered right

@@ -1,10 +1,11 @@
 /* dmesg: what the kernel has printed since it started. */
-#include <err.h>
+#include "options.h"
 #include <sys/sysctl.h>
 #include <unistd.h>
 
-int main()
+int main(int, char **words)
 {
+    refuse_words(words, "dmesg");
     std::size_t size;
     auto *text = static_cast<char *>(read_setting("kern.msgbuf", &size));
     if (!text)

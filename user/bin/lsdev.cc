@@ -1,8 +1,7 @@
 /* lsdev: the devices that the kernel has found, each below the one that it hangs on */
 #include "abi/drvctl.h"
-#include <err.h>
+#include "options.h"
 #include <stdio.h>
-#include <string.h>
 #include <sys/sysctl.h>
 
 static device_info *devices, *end;
@@ -28,8 +27,9 @@ static void print_below(const char *parent, int depth)
     }
 }
 
-int main()
+int main(int, char **words)
 {
+    refuse_words(words, "lsdev");
     read_devices();
     print_below("", 0);
     return 0;

@@ -1,13 +1,13 @@
 /* ps: all processes, what they wait for, the time that they have computed, and their memory. */
 #include "abi/procinfo.h"
-#include <err.h>
+#include "options.h"
 #include <stdio.h>
 #include <stdlib.h>
-#include <string.h>
 #include <sys/sysctl.h>
 
-int main()
+int main(int, char **words)
 {
+    refuse_words(words, "ps");
     static constexpr const char *states[] = {"",     "new",  "runs",   "sleeps",   "stopped",
                                              "dead", "dead", "on CPU", "suspended"};
     std::size_t size;

@@ -1,8 +1,7 @@
 /* sysctl [NAME[=VALUE]]...: settings of the kernel, all of them or all below a name */
-#include <err.h>
+#include "options.h"
 #include <errno.h>
 #include <stdio.h>
-#include <string.h>
 #include <sys/sysctl.h>
 
 static void print_value(const int *path, unsigned length, const sysctlnode &node, const char *name)
@@ -78,6 +77,7 @@ int main(int, char **names)
     int path[CTL_MAXNAME], status = 0;
     sysctlnode node;
 
+    const options none(names, "", "sysctl [NAME[=VALUE]]...");
     if (!names[1])
         print_all(path, 0, "");
     while (char *name = *++names) {

@@ -39,6 +39,8 @@ int rmdir(const char *path);
 int symlink(const char *target, const char *link);
 int unlink(const char *path);
 int unlinkat(int fd, const char *path, int flags);
+int revoke(const char *path);
+int acct(const char *path);
 int pipe2(int *fds, int flags);
 
 int reboot(int how, const char *boot);
@@ -54,12 +56,15 @@ pid_t setsid();
 [[noreturn]] void _exit(int status) asm("exit");
 
 void sync();
+int profil(std::uint16_t *samples, std::size_t size, std::size_t offset, unsigned scale);
 
 uid_t getuid();
 uid_t geteuid();
 int issetugid();
 int setuid(uid_t);
 int setgid(gid_t);
+int seteuid(uid_t);
+int setegid(gid_t);
 }
 
 /* The call itself gives both descriptors as results. */

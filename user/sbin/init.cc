@@ -1,13 +1,17 @@
 /*
- * The first process. It makes the root writable, keeps a shell running on the console, and collects
- * every process whose parent has ended. It never ends itself.
+ * The first process. It makes the root writable, gives the machine the address by which it talks to
+ * itself, keeps a shell running on the console, and collects every process whose parent has ended.
+ * It never ends itself.
  */
 #include <err.h>
 #include <errno.h>
 #include <fcntl.h>
+#include <net/if.h>
+#include <netinet/in.h>
 #include <stdio.h>
 #include <sys/ioctl.h>
 #include <sys/mount.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <termios.h>
 #include <time.h>
@@ -59,10 +63,27 @@ static void make_root_writable()
         warn("the root stays read-only");
 }
 
+static void set_up_loopback()
+{
+    in_alias_request alias = {
+        .ifra_name = "lo0",
+        .ifra_addr = {.sin_len = sizeof(sockaddr_in), .sin_family = AF_INET},
+        .ifra_mask = {.sin_len = sizeof(sockaddr_in), .sin_family = AF_INET},
+    };
+    alias.ifra_addr.sin_addr.s_addr = INADDR_LOOPBACK;
+    alias.ifra_mask.sin_addr.s_addr = 0xff000000;
+
+    const int network = socket(AF_INET, SOCK_DGRAM, 0);
+    if (network == -1 || ioctl(network, IFIOC_ADDALIAS, &alias) != 0)
+        warn("127.0.0.1");
+    close(network);
+}
+
 int main()
 {
     open_console();
     make_root_writable();
+    set_up_loopback();
 
     for (;; open_console()) {
         timespec start, end;

@@ -36,3 +36,13 @@ static inline void expect_interruption(pid_t pid, int signal)
     }
     CHECK(status == 0);
 }
+
+/* Until others have given up. Where nothing is said for long, the run would end. */
+static inline void wait_minutes(int count)
+{
+    const timespec minute = {60, 0};
+    for (; count > 0; count--) {
+        nanosleep(&minute, nullptr);
+        print("minutes left: ", count - 1);
+    }
+}

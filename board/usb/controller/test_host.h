@@ -6,6 +6,7 @@
 
 #include "machine/device.h"
 #include "usb/bus.h"
+#include "usb/bytes.h"
 
 #include <algorithm>
 #include <array>
@@ -55,8 +56,7 @@ public:
     }
     std::uint32_t word(std::uint32_t at) const
     {
-        return data[at] | data[at + 1] << 8 | data[at + 2] << 16 |
-               std::uint32_t(data[at + 3]) << 24;
+        return std::uint32_t(read_little(std::span(data).subspan(at, 4)));
     }
     void set_word(std::uint32_t at, std::uint32_t value)
     {
@@ -229,8 +229,7 @@ public:
         std::uint32_t tag = next_tag_++;
         bytes wrapper = {'U', 'S', 'B', 'C'};
         for (std::size_t word : {std::size_t(tag), data.size()})
-            for (unsigned i = 0; i < 4; i++)
-                wrapper.push_back(word >> 8 * i);
+            append_little(wrapper, word, 4);
         wrapper.insert(wrapper.end(),
                        {std::uint8_t(in ? 0x80 : 0), 0, std::uint8_t(command.size())});
         wrapper.insert(wrapper.end(), command.begin(), command.end());

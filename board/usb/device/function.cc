@@ -1,4 +1,5 @@
 #include "usb/device/function.h"
+#include "usb/bytes.h"
 
 #include <algorithm>
 
@@ -27,12 +28,6 @@ enum : unsigned {
     descriptor_qualifier = 6,
     descriptor_other_speed = 7,
 };
-
-static void put16(std::vector<std::uint8_t> &to, unsigned value)
-{
-    to.push_back(value & 0xff);
-    to.push_back(value >> 8 & 0xff);
-}
 
 usb_speed usb_function::connect_speed() const
 {
@@ -82,7 +77,7 @@ usb_reply usb_function::setup(unsigned endpoint, std::span<const std::uint8_t, 8
     if (endpoint)
         return usb_reply::none;
 
-    auto half = [&](unsigned at) { return std::uint16_t(packet[at] | packet[at + 1] << 8); };
+    auto half = [&](unsigned at) { return std::uint16_t(read_little(packet.subspan(at, 2))); };
     request_ = {packet[0], packet[1], half(2), half(4), half(6)};
     control_data_.clear();
     control_done_ = 0;
@@ -204,13 +199,13 @@ bool usb_function::standard_request(const usb_request &r)
 {
     switch (r.code()) {
     case 0x8000 | request_get_status:
-        put16(control_data_, is_.self_powered);
+        append_little(control_data_, is_.self_powered, 2);
         return true;
     case 0x8100 | request_get_status:
-        put16(control_data_, 0);
+        append_little(control_data_, 0, 2);
         return r.index == 0 && configuration_;
     case 0x8200 | request_get_status:
-        put16(control_data_, pipes_[r.index >> 7 & 1][r.index & 15].halted);
+        append_little(control_data_, pipes_[r.index >> 7 & 1][r.index & 15].halted, 2);
         return true;
     case 0x0200 | request_clear_feature:
     case 0x0200 | request_set_feature:
@@ -304,9 +299,9 @@ void usb_function::device_descriptor()
           0,
           high ? is_.protocol_high : std::uint8_t(0),
           std::uint8_t(packet)};
-    put16(to, is_.vendor);
-    put16(to, is_.product);
-    put16(to, is_.release);
+    append_little(to, is_.vendor, 2);
+    append_little(to, is_.product, 2);
+    append_little(to, is_.release, 2);
     to.insert(to.end(), {1, 2, std::uint8_t(is_.serial.empty() ? 0 : 3), 1});
 }
 
@@ -315,14 +310,14 @@ void usb_function::configuration_descriptor(unsigned type, bool high)
     auto &to = control_data_;
     auto count = std::uint8_t(is_.endpoints.size());
     to = {9, std::uint8_t(type)};
-    put16(to, 9 + 9 + 7 * count);
+    append_little(to, 9 + 9 + 7 * count, 2);
     to.insert(to.end(), {1, 1, 0, std::uint8_t(is_.self_powered ? 0xc0 : 0x80),
                          std::uint8_t(is_.milliamperes / 2)});
     to.insert(to.end(), {9, 4, 0, 0, count, is_.interface_class, is_.interface_subclass,
                          is_.interface_protocol, 0});
     for (const usb_endpoint &e : is_.endpoints) {
         to.insert(to.end(), {7, 5, e.address, std::uint8_t(e.type)});
-        put16(to, high ? e.packet_high : e.packet_full);
+        append_little(to, high ? e.packet_high : e.packet_full, 2);
         to.push_back(high ? e.interval_high : e.interval_full);
     }
 }
@@ -339,7 +334,7 @@ bool usb_function::string_descriptor(unsigned index)
     const std::string &text = *texts[index - 1];
     control_data_ = {std::uint8_t(2 + 2 * text.size()), descriptor_string};
     for (char c : text)
-        put16(control_data_, static_cast<unsigned char>(c));
+        append_little(control_data_, static_cast<unsigned char>(c), 2);
     return true;
 }
 

@@ -1,4 +1,5 @@
 #include "usb/device/hub.h"
+#include "usb/bytes.h"
 
 namespace board
 {
@@ -139,9 +140,6 @@ bool usb_hub::port_feature(hub_port &p, unsigned feature, bool set)
 
 bool usb_hub::special_request(const usb_request &r, std::vector<std::uint8_t> &data)
 {
-    auto put16 = [&](unsigned v) {
-        data.insert(data.end(), {std::uint8_t(v), std::uint8_t(v >> 8)});
-    };
     unsigned port = r.index & 0xff;
     bool to_port = (r.type & 0x1f) == 3;
     if (to_port && r.request < 8 && (port < 1 || port > ports_.size()))
@@ -158,8 +156,8 @@ bool usb_hub::special_request(const usb_request &r, std::vector<std::uint8_t> &d
     case 0x2003:
         return r.value <= 1;
     case 0xa300:
-        put16(status(*ports_[port - 1]));
-        put16(ports_[port - 1]->change);
+        append_little(data, status(*ports_[port - 1]), 2);
+        append_little(data, ports_[port - 1]->change, 2);
         return true;
     case 0x2301:
     case 0x2303:

@@ -1,4 +1,5 @@
 #include "usb/disk/device.h"
+#include "usb/bytes.h"
 
 #include <algorithm>
 #include <cstring>
@@ -12,17 +13,6 @@ static constexpr std::uint32_t status_signature = 0x53425355;  /* USBS */
 static constexpr std::size_t command_wrapper = 31;
 
 static constexpr std::uint8_t passed = 0, failed = 1, phase_error = 2;
-
-static std::uint32_t little(std::span<const std::uint8_t> from)
-{
-    return from[0] | from[1] << 8 | from[2] << 16 | std::uint32_t(from[3]) << 24;
-}
-
-static void put32(std::vector<std::uint8_t> &to, std::uint32_t value)
-{
-    for (unsigned i = 0; i < 4; i++)
-        to.push_back(value >> 8 * i & 0xff);
-}
 
 static usb_description description_of_disk(usb_speed fastest, disk_transport transport,
                                            const std::string &serial)
@@ -210,15 +200,15 @@ void usb_disk::begin_data(bool host_reads)
 
 usb_reply usb_disk::take_wrapper(std::span<const std::uint8_t> wrapper)
 {
-    if (wrapper.size() != command_wrapper || little(wrapper) != command_signature || wrapper[13] ||
-        wrapper[14] < 1 || wrapper[14] > 16) {
+    if (wrapper.size() != command_wrapper || read_little(wrapper.first(4)) != command_signature ||
+        wrapper[13] || wrapper[14] < 1 || wrapper[14] > 16) {
         stage_ = stage::broken;
         halt(bulk_in, true);
         halt(bulk_out, false);
         return usb_reply::ack;
     }
-    tag_ = little(wrapper.subspan(4));
-    asked_ = little(wrapper.subspan(8));
+    tag_ = std::uint32_t(read_little(wrapper.subspan(4, 4)));
+    asked_ = std::uint32_t(read_little(wrapper.subspan(8, 4)));
     bool host_reads = wrapper[12] & 0x80;
     begin(wrapper.subspan(15, wrapper[14]));
 
@@ -364,9 +354,10 @@ usb_reply usb_disk::give_status(std::vector<std::uint8_t> &to)
 
     std::uint8_t status = faults_.has(disk_fault::phase_error) ? phase_error : status_;
     if (bulk_only) {
-        put32(to, faults_.has(disk_fault::wrong_signature) ? command_signature : status_signature);
-        put32(to, faults_.has(disk_fault::wrong_tag) ? ~tag_ : tag_);
-        put32(to, asked_ - moved_);
+        append_little(
+            to, faults_.has(disk_fault::wrong_signature) ? command_signature : status_signature, 4);
+        append_little(to, faults_.has(disk_fault::wrong_tag) ? ~tag_ : tag_, 4);
+        append_little(to, asked_ - moved_, 4);
     } else {
         to.push_back(faults_.has(disk_fault::wrong_signature));
     }

@@ -1,4 +1,5 @@
 #include "usb/disk/scsi.h"
+#include "usb/bytes.h"
 
 #include <algorithm>
 #include <string_view>
@@ -30,12 +31,6 @@ static constexpr std::uint8_t write_cache_enable = 0x04;
 static constexpr std::uint8_t fua_supported = 0x10;
 static constexpr std::size_t largest_transfer = 16 << 20;
 
-static void put(std::vector<std::uint8_t> &to, std::uint64_t value, unsigned size)
-{
-    while (size--)
-        to.push_back(value >> 8 * size & 0xff);
-}
-
 struct scsi_disk::operation {
     std::uint8_t opcode;
     bool (scsi_disk::*run)();
@@ -66,20 +61,12 @@ const scsi_disk::operation scsi_disk::operations[] = {
 
 std::uint64_t scsi_disk::field(unsigned at, unsigned size) const
 {
-    std::uint64_t value = 0;
-    while (size--)
-        value = value << 8 | command_[at++];
-    return value;
+    return read_big(std::span(command_).subspan(at, size));
 }
 
 disk_access scsi_disk::access_of(std::span<const std::uint8_t, 16> c)
 {
-    auto number = [&](unsigned at, unsigned size) {
-        std::uint64_t value = 0;
-        while (size--)
-            value = value << 8 | c[at++];
-        return value;
-    };
+    auto number = [&](unsigned at, unsigned size) { return read_big(c.subspan(at, size)); };
     switch (c[0]) {
     case 0x28:
     case 0x2a:
@@ -256,8 +243,8 @@ bool scsi_disk::mode_sense()
 
     std::vector<std::uint8_t> descriptor;
     if (!(command_[1] & 0x08)) {
-        put(descriptor, std::min<std::uint64_t>(image_.sectors(), 0xffffffff), 4);
-        put(descriptor, image_.sector_size(), 4);
+        append_big(descriptor, std::min<std::uint64_t>(image_.sectors(), 0xffffffff), 4);
+        append_big(descriptor, image_.sector_size(), 4);
     }
     bool writes_cached = control == 1 || control == 2 ? true : write_cache_;
     std::uint8_t specific = fua_supported | (faults_.has(disk_fault::write_protected) ? 0x80 : 0);
@@ -285,8 +272,8 @@ bool scsi_disk::read_capacity()
 {
     if (!medium_ready())
         return false;
-    put(data_, std::min<std::uint64_t>(image_.sectors() - 1, 0xffffffff), 4);
-    put(data_, image_.sector_size(), 4);
+    append_big(data_, std::min<std::uint64_t>(image_.sectors() - 1, 0xffffffff), 4);
+    append_big(data_, image_.sector_size(), 4);
     return true;
 }
 
@@ -296,15 +283,15 @@ bool scsi_disk::read_capacity_16()
         return fail(illegal_request, invalid_field);
     if (!medium_ready())
         return false;
-    put(data_, image_.sectors() - 1, 8);
-    put(data_, image_.sector_size(), 4);
+    append_big(data_, image_.sectors() - 1, 8);
+    append_big(data_, image_.sector_size(), 4);
     data_.resize(32);
     return answer(field(10, 4));
 }
 
 bool scsi_disk::report_luns()
 {
-    put(data_, 8, 4);
+    append_big(data_, 8, 4);
     data_.resize(16);
     return answer(field(6, 4));
 }

@@ -15,6 +15,7 @@
 #include "kern/test/usage.h"
 #include "kern/test/usb_events.h"
 #include "lib/libkern/string.h"
+#include "machine/machdep.h"
 #include <initializer_list>
 
 static constexpr std::size_t SECTOR = 512;
@@ -257,6 +258,28 @@ KTEST(a_transfer_that_never_ends_is_ended)
     usbd_abort_pipe(disk->in);
     KCHECK_EQ(ended, USBD_CANCELLED);
     KCHECK(wake_disk());
+}
+
+/* What the controller has done by then, and not yet reported, may not get lost or be used twice. */
+KTEST(a_transfer_is_cut_at_any_moment)
+{
+    constexpr unsigned SECTORS = 32;
+    const usb_device_request reset = {.bmRequestType = UT_WRITE_CLASS_INTERFACE, .bRequest = 0xff};
+    char *data = kmem_alloc_array<char>(SECTORS * SECTOR);
+    KREQUIRE(take_disk() && wake_disk());
+    for (int round = 0; round < 60; round++) {
+        send_command({0x28, 0, 0, 0, 0, 0, 0, 0, SECTORS, 0}, SECTORS * SECTOR, true);
+        usbd_setup_xfer(disk->in_xfer, nullptr, nullptr, SECTORS * SECTOR, 0, USBD_NO_TIMEOUT,
+                        nullptr);
+        KCHECK_EQ(usbd_transfer(disk->in_xfer), USBD_IN_PROGRESS);
+        delay(ktest_random() % (round % 2 ? 20000 : 600));
+        usbd_abort_pipe(disk->in);
+        KCHECK_EQ(usbd_do_request(disk->dev, &reset, nullptr), USBD_NORMAL_COMPLETION);
+        KCHECK_EQ(usbd_clear_endpoint_stall(disk->in), USBD_NORMAL_COMPLETION);
+        KCHECK_EQ(usbd_clear_endpoint_stall(disk->out), USBD_NORMAL_COMPLETION);
+        KCHECK_EQ(move_sectors(true, 0, SECTORS, data), 0);
+    }
+    kmem_free_array(data, SECTORS * SECTOR);
 }
 
 /* The disk takes one of two packets, and the next command is to follow that one. */

@@ -57,6 +57,7 @@ struct filedesc {
     std::uint32_t *fd_himap; /* a bit for each full word of the lower map */
     std::uint32_t *fd_lomap; /* a bit for each descriptor that is not empty */
     void *fd_knhash;         /* event notes about other things than descriptors */
+    unsigned fd_notes; /* of event queues, in all */
     int fd_lastkqfile;
     int fd_lastfile; /* the highest that is not empty; -1: none */
     volatile unsigned fd_refcnt;

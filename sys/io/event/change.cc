@@ -3,6 +3,7 @@
 #include "io/event/queue.h"
 #include "kern/alloc/kmem.h"
 #include "machine/atomic.h"
+#include "uvm/uvm.h"
 #include <climits>
 #include <utility>
 
@@ -33,6 +34,7 @@ static int add_note(kqueue *kq, struct kevent *kev, kfilter *filter, note_record
         const int fd = kev->ident;
         kn->kn_fp = fp.keep();
         notes_on(fdp->fd_dt->dt_ff[fd]).push_front(kn);
+        fdp->fd_notes++;
         if (fd > fdp->fd_lastkqfile)
             fdp->fd_lastkqfile = fd;
     } else {
@@ -105,6 +107,13 @@ static void look_at_note(kqueue *kq, knote *kn, std::uint32_t flags)
     }
 }
 
+/* They may take this part of memory for one program. */
+static unsigned most_notes()
+{
+    constexpr unsigned SHARE = 8;
+    return unsigned(ptoa(uvmexp.npages) / SHARE / sizeof(note_record));
+}
+
 static int change(kqueue *kq, struct kevent *kev, kfilter *filter, note_record **fresh)
 {
     filedesc *fdp = kq->kq_fdp;
@@ -136,6 +145,10 @@ static int change(kqueue *kq, struct kevent *kev, kfilter *filter, note_record *
         return ENOENT;
     }
     const std::uint32_t flags = kev->flags;
+    if (!kn && fdp->fd_notes >= most_notes()) {
+        mutex_exit(&fdp->fd_lock);
+        return ENOMEM;
+    }
     if (kn) {
         if (int error = modify_note(kq, kn, kev)) {
             mutex_exit(&fdp->fd_lock);

@@ -6,6 +6,7 @@
 #include "kern/thread/lwp.h"
 #include "lib/container/hash_table.h"
 #include "machine/atomic.h"
+#include "uvm/page/victim.h"
 
 note_record *note_alloc(unsigned flags)
 {
@@ -20,6 +21,12 @@ void note_free(note_record *record)
     mutex_destroy(&record->ki_foplock);
     kmem_delete(record);
 }
+
+static std::size_t count_notes(const filedesc *fdp)
+{
+    return fdp->fd_notes * sizeof(note_record);
+}
+constinit note_counter *const memory_of_notes = count_notes;
 
 class filter_biglock
 {
@@ -161,6 +168,7 @@ void note_enter_hash(knote *kn, filedesc *fdp)
     if (!fdp->fd_knhash)
         fdp->fd_knhash = hashinit(KN_HASHSIZE, HASH_LIST, true, &fdp->fd_knhashmask);
     notes_about(fdp, kn->kn_kevent.ident).push_front(kn);
+    fdp->fd_notes++;
 }
 
 void note_end(knote *kn, filedesc *fdp, bool leave_object)
@@ -175,6 +183,7 @@ void note_end(knote *kn, filedesc *fdp, bool leave_object)
         filter_detach(kn);
     }
     note_list::remove(kn);
+    fdp->fd_notes--;
 
     mutex_spin_enter(&kq->kq_lock);
     KASSERT(record->ki_influx == 0);

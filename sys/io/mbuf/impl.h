@@ -9,8 +9,13 @@ struct mbuf_cluster {
     char bytes[MCLBYTES];
 };
 
+struct mbuf_large {
+    char bytes[MLARGEBYTES];
+};
+
 extern "C" {
 extern pool_cache_of<mbuf_cluster> *mcl_cache;
+extern pool_cache_of<mbuf_large> *large_cache;
 extern percpu *mbstat_percpu; /* on each CPU: by type, the mbufs it got less those it freed */
 
 /* As m_split(), but the rest gets no packet header. */

@@ -9,6 +9,7 @@
 
 constinit pool_cache_of<mbuf> *mb_cache = nullptr;
 constinit pool_cache_of<mbuf_cluster> *mcl_cache = nullptr;
+constinit pool_cache_of<mbuf_large> *large_cache = nullptr;
 
 const char *const mbuftypes[] = {"mbfree",  "mbdata",   "mbheader",  "mbsoname",
                                  "mbsopts", "mbftable", "mbcontrol", "mboobdata"};
@@ -120,6 +121,21 @@ static void free_mbuf(mbuf *m)
     m->m_type = MT_FREE;
     m->m_data = nullptr;
     pool_cache_put(mb_cache, m);
+}
+
+static void free_large(mbuf *m, void *buffer, std::size_t, void *)
+{
+    pool_cache_put(large_cache, static_cast<mbuf_large *>(buffer));
+    free_mbuf(m);
+}
+
+bool m_extlarge(mbuf *m)
+{
+    mbuf_large *block = pool_cache_get(large_cache, PR_NOWAIT);
+    if (!block)
+        return false;
+    m_extadd(m, {.buffer = block, .size = MLARGEBYTES, .free = free_large});
+    return true;
 }
 
 /* Whether this was the last one that used the storage. */

@@ -180,6 +180,10 @@ void mbinit()
     mbstat_percpu = percpu_alloc(MBUF_TYPES * sizeof(unsigned));
     mb_cache = pool_cache_init<mbuf>({.name = "mbpl", .ipl = IPL_VM, .ctor = mb_ctor});
     mcl_cache = pool_cache_init<mbuf_cluster>({.name = "mclpl", .align = 128, .ipl = IPL_VM});
+    large_cache = pool_cache_init<mbuf_large>({.name = "mlargepl",
+                                               .flags = PR_NOALIGN,
+                                               .allocator = &pool_allocator_big[2],
+                                               .ipl = IPL_VM});
     pool_cache_set_drain_hook(mb_cache, mb_drain, nullptr);
     pool_cache_set_drain_hook(mcl_cache, mb_drain, nullptr);
     set_cluster_limit(min(max(1024, int(physmem * PAGE_SIZE / 32768)), cluster_limit()));

@@ -134,9 +134,12 @@ int accept_filt_clear(socket *so)
     if (!use)
         return 0;
 
-    for (socket &waiting : so->so_partialq)
+    for (socket &waiting : so->so_partialq) {
+        /* Also one whose handshake is still to end shall not look for the filter then. */
+        waiting.so_options &= ~SO_ACCFILTER;
         if (waiting.so_callback)
             accept_filt_release(&waiting);
+    }
     if (use->filter->accf_destroy)
         use->filter->accf_destroy(so);
     so->so_accf = nullptr;

@@ -127,6 +127,16 @@ KTEST(a_filter_holds_connections_back)
         KCHECK_EQ(so_setsockopt(curlwp, head, SOL_SOCKET, SO_ACCFILTER, nullptr, 0), 0);
         KCHECK_EQ(head->so_completeqlen, 3);
     }
+    {
+        /* It goes while a connection is in the making. */
+        listening_socket listening(1);
+        KCHECK_EQ(set_filter(listening.so, "two", ""), 0);
+        socket *late = listening.connect();
+        KCHECK_EQ(so_setsockopt(curlwp, listening.so, SOL_SOCKET, SO_ACCFILTER, nullptr, 0), 0);
+        socket_guard guard(late);
+        soisconnected(late);
+        KCHECK_EQ(listening.so->so_completeqlen, 1);
+    }
     KCHECK_EQ(accept_filt_del(&two_bytes), 0);
 }
 

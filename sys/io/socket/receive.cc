@@ -25,6 +25,7 @@ struct incoming {
     bool messages; /* control messages came */
     bool begun;    /* something of the record has been read */
     bool ended;    /* and nothing of it is left */
+    std::optional<spl_guard> network_waits;
 };
 } // namespace
 
@@ -270,11 +271,14 @@ static int hand_out(incoming &in, unsigned length, mbuf ***end)
     return 0;
 }
 
-static void tell_protocol(const incoming &in)
+static void tell_protocol(incoming &in)
 {
     const protosw *pr = in.so->so_proto;
-    if (pr->pr_flags & PR_RCVDNOTE && in.so->so_pcb)
-        pr->pr_usrreqs->pr_rcvd(in.so, in.flags, curlwp);
+
+    if (!(pr->pr_flags & PR_RCVDNOTE) || !in.so->so_pcb)
+        return;
+    hold_network_back(in.so, &in.network_waits);
+    pr->pr_usrreqs->pr_rcvd(in.so, in.flags, curlwp);
 }
 
 /*

@@ -7,9 +7,7 @@
 #include "io/socket/transfer.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
-#include "machine/ipl.h"
 #include <climits>
-#include <optional>
 #include <utility>
 
 namespace
@@ -76,7 +74,8 @@ static int sleep_with_rest(outgoing &out)
 
 /*
  * Have the turn to write, with room for what has to go at once. The turn is given up while the
- * thread sleeps, and when this fails.
+ * thread sleeps, and when this fails. Who says MSG_DONTWAIT does not wait for the turn, but for
+ * room as everybody: only the socket or its descriptor can refuse that.
  */
 static int await_room(outgoing &out, std::size_t *room)
 {
@@ -119,37 +118,44 @@ static mbuf *get_mbuf(socket *so, bool first)
 }
 
 /*
- * A stream with a large buffer goes into large blocks, and what little room is left behind them is
- * not worth a small one.
+ * A stream with a large buffer goes into blocks that are at least half full, and what little room
+ * is left behind them is not worth a small one.
  */
-static constexpr std::size_t LARGE_BLOCK = 8192 - 64;
+static constexpr std::size_t BLOCK = 8192 - 64;
 
-static bool goes_in_blocks(const outgoing &out)
+static bool goes_in_blocks(const outgoing &out, std::size_t size)
 {
-    return !out.atomic && out.so->so_snd.sb_highwater >= 4 * LARGE_BLOCK;
+    return !out.atomic && out.so->so_snd.sb_highwater >= 4 * size;
 }
 
 static bool wants_another_piece(const outgoing &out, std::size_t room)
 {
     return out.resid > 0 && room > 0 &&
-           (room >= MCLBYTES || out.resid <= room || !goes_in_blocks(out));
+           (room >= MCLBYTES || out.resid <= room || !goes_in_blocks(out, BLOCK));
+}
+
+static bool add_block(const outgoing &out, mbuf *m, std::size_t length)
+{
+    if (length >= MLARGEBYTES / 2 && goes_in_blocks(out, MLARGEBYTES) && m_extlarge(m))
+        return true;
+    return length >= BLOCK / 2 && goes_in_blocks(out, BLOCK) && m_extmalloc(m, BLOCK, M_NOSLEEP);
 }
 
 /* Bytes that go into an mbuf, with its data placed so that headers fit in front of them. */
 static unsigned choose_place(const outgoing &out, mbuf *m, std::size_t room)
 {
     const bool leave_room = out.atomic && m->m_flags & M_PKTHDR;
+    const std::size_t wanted = min(out.resid, room);
 
-    if (out.resid >= LARGE_BLOCK && room >= LARGE_BLOCK && goes_in_blocks(out) &&
-        m_extmalloc(m, LARGE_BLOCK, M_NOSLEEP))
-        return LARGE_BLOCK;
+    if (add_block(out, m, wanted))
+        return min<std::size_t>(wanted, M_BUFFER_SIZE(m));
     if (out.resid >= MINCLSIZE && room >= MCLBYTES && m_clget(m, M_NOSLEEP)) {
         if (leave_room)
             m->m_data += max_hdr;
         return min<std::size_t>(MCLBYTES - (leave_room ? max_hdr : 0), out.resid);
     }
     const unsigned capacity = M_BUFFER_SIZE(m);
-    const unsigned length = min<std::size_t>(min<std::size_t>(out.resid, room), capacity);
+    const unsigned length = min<std::size_t>(wanted, capacity);
     if (leave_room && length < capacity)
         m_align(m, length);
     return length;
@@ -222,12 +228,7 @@ static int hand_over(outgoing &out)
         so->so_options |= SO_DONTROUTE;
     if (more)
         so->so_state |= SS_MOREDATA;
-    /*
-     * What is for this machine comes in by a soft interrupt, which would only wait for the lock of
-     * the network. It is let in at the end of the call, when the lock is free.
-     */
-    if (so->so_lock == softnet_lock)
-        out.network_waits.emplace(IPL_SOFTNET);
+    hold_network_back(so, &out.network_waits);
     const int error = request.flags & MSG_OOB
                           ? usrreqs->pr_sendoob(so, top, control)
                           : usrreqs->pr_send(so, top, request.to, control, request.l);

@@ -3,7 +3,9 @@
 
 #include "abi/socket.h"
 #include "io/socket/socket.h"
+#include "machine/ipl.h"
 #include "uvm/uio.h"
+#include <optional>
 
 /*
  * Copy with the socket locked, if nothing has to wait for that; else unlock it meanwhile. Then
@@ -27,4 +29,15 @@ inline int take_error(unsigned short *pending, int flags)
     if (!(flags & MSG_PEEK))
         *pending = 0;
     return error;
+}
+
+/*
+ * Before the protocol sends: what is for this machine comes in by a soft interrupt, which would
+ * only wait for the lock of the network. It is let in at the end of the call, when the lock is
+ * free.
+ */
+inline void hold_network_back(const socket *so, std::optional<spl_guard> *held)
+{
+    if (so->so_lock == softnet_lock && !*held)
+        held->emplace(IPL_SOFTNET);
 }

@@ -12,6 +12,8 @@
 #include "machine/atomic.h"
 #include "machine/direct_map.h"
 #include "machine/interrupts_off.h"
+#include "uvm/page/page.h"
+#include "uvm/uvm.h"
 #include <utility>
 
 constinit const pool_cache_group pcg_dummy_group = {};
@@ -188,7 +190,8 @@ static bool take_empty_group(pool_cache *pc, pool_cache_cpu *cc)
 
     bool waited = false;
     pool_cache_group *empty = pool_pop_group(cc->cc_pcgcache, &waited);
-    if (!empty && !pool_cache_disable) {
+    /* While memory is short, what is given back is worth more in its pool. */
+    if (!empty && !pool_cache_disable && uvm_availmem(true) > uvmexp.freemin) {
         empty = pool_get(pc->pc_pcgpool, PR_NOWAIT);
         if (empty) {
             empty->pcg_avail = 0;

@@ -246,6 +246,7 @@ static int wire_clone_create(if_clone *cloner, int unit)
     ifp->if_private = sc;
     ifp->if_type = IFT_OTHER;
     ifp->if_baudrate = 100000000;
+    ifp->if_capabilities = IFCAP_TSO4; /* IP cuts the segments */
     ifp->if_ops.start = wire_start;
     if_initialize(ifp);
     ifp->if_percpuq = if_percpuq_create(ifp);

@@ -166,15 +166,13 @@ static int leave_for_neighbour(departure *out, ip_header *ip)
     return 0;
 }
 
-static rtentry *find_route(departure *out)
+rtentry *ip_find_route(rtcache *ro, const sockaddr_in &destination)
 {
-    rtcache *ro = out->ro;
-
-    if (ro->ro_sa && satocsin(ro->ro_sa)->sin_addr == out->dst.sin_addr) {
+    if (ro->ro_sa && satocsin(ro->ro_sa)->sin_addr == destination.sin_addr) {
         if (rtentry *rt = rtcache_validate(ro))
             return rt;
     }
-    return rtcache_lookup(ro, sintocsa(&out->dst));
+    return rtcache_lookup(ro, sintocsa(&destination));
 }
 
 /* The way of a unicast datagram through its route's interface. */
@@ -192,7 +190,7 @@ static void follow_route(departure *out)
 
 static int leave_by_route(departure *out, ip_header *ip)
 {
-    rtentry *rt = out->rt = find_route(out);
+    rtentry *rt = out->rt = ip_find_route(out->ro, out->dst);
 
     if (!rt && !out->ro->ro_sa)
         return refuse(IP_STAT_ODROPPED, ENOMEM);
@@ -230,7 +228,7 @@ static int leave_through(departure *out, ip_header *ip, unsigned ifindex)
     if (out->broadcast || ifp->if_flags & (IFF_LOOPBACK | IFF_PTP) ||
         in_direct(out->dst.sin_addr, ifp))
         return 0;
-    out->rt = find_route(out);
+    out->rt = ip_find_route(out->ro, out->dst);
     if (!out->rt || out->rt->rt_ifp != ifp)
         return refuse(IP_STAT_NOROUTE, EHOSTUNREACH);
     follow_route(out);

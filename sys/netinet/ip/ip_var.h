@@ -154,6 +154,8 @@ in_ifaddr *ip_rtaddr(in_addr destination, psref *);
 
 /* Sending. */
 int ip_output(mbuf *, const ip_sending & = {});
+/* The way to an address, mostly the one that the cache has. Null: there is none. */
+rtentry *ip_find_route(rtcache *, const sockaddr_in &);
 int ip_if_output(ifnet *, mbuf *, const sockaddr *destination, const rtentry *);
 int ip_optlen(const inpcb *); /* with the first hop; 0: none */
 

@@ -37,9 +37,7 @@ void inpcb_rtchange(inpcb *inp, int)
 
 rtentry *inpcb_rtentry(inpcb *inp)
 {
-    const sockaddr_in dest = in_sockaddr(inp->inp_foreign_addr());
-
-    return rtcache_lookup(&inp->inp_rtcache, sintocsa(&dest));
+    return ip_find_route(&inp->inp_rtcache, in_sockaddr(inp->inp_foreign_addr()));
 }
 
 void inpcb_rtentry_unref(rtentry *rt, inpcb *inp)

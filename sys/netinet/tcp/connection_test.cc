@@ -395,3 +395,33 @@ KTEST(random_pieces)
         wrong += data[i] != tcp_peer::byte_at(peer.next + i);
     KCHECK_EQ(wrong, 0);
 }
+
+/* A router marks a packet instead of losing it: its sender is told, and slows down. RFC 3168 */
+KTEST(marked_packets)
+{
+    constexpr unsigned CAPABLE = 2, MARKED = 3;
+    tcp_peer peer;
+
+    tcp_do_ecn = 1;
+    peer.begin_connect();
+    KCHECK(peer.link.last().is(TH_SYN | TH_ECE | TH_CWR));
+    peer.say({.flags = TH_SYN | TH_ACK | TH_ECE});
+    peer.next += 1;
+    tcp_do_ecn = 0;
+
+    peer.say({.length = 100, .tos = MARKED});
+    peer.say({.seq = 100, .length = 100, .tos = CAPABLE});
+    KCHECK(peer.link.last().is(TH_ACK | TH_ECE));
+    peer.say({.flags = TH_ACK | TH_CWR, .seq = 200, .length = 100, .tos = CAPABLE});
+    peer.say({.seq = 300, .length = 100, .tos = CAPABLE});
+    KCHECK(peer.link.last().is(TH_ACK));
+
+    peer.next += 400;
+    const int window = peer.tp()->snd_cwnd;
+    peer.write(1000);
+    KCHECK_EQ(peer.link.last().tos, CAPABLE);
+    peer.say({.flags = TH_ACK | TH_ECE, .ack = 1000});
+    KCHECK(peer.tp()->snd_cwnd < window);
+    peer.write(1000);
+    KCHECK(peer.link.seen[0].is(TH_ACK | TH_CWR));
+}

@@ -271,15 +271,26 @@ static void keep_a_timer(tcpcb *tp)
     }
 }
 
-/* What most calls find: all has been sent, and the peer knows how much it may send. */
-static bool nothing_new(const tcpcb *tp)
+/* Is all on its way that may be? Where the window is closed, a timer asks for more. */
+static bool nothing_may_go(tcpcb *tp)
 {
-    const auto buffered = int(tcp_socket(tp)->so_snd.sb_cc);
+    const int on_its_way = tp->snd_nxt - tp->snd_una;
+    const int window = min(tp->snd_wnd, tp->snd_cwnd);
+
+    if (on_its_way == int(tcp_socket(tp)->so_snd.sb_cc))
+        return true;
+    return on_its_way > 0 ? on_its_way >= window && window > 0
+                          : window == 0 && tcp_timer_armed(tp, TCPT_PERSIST);
+}
+
+/* What most calls find: the peer knows how much it may send, and there is nothing else to say. */
+static bool nothing_new(tcpcb *tp)
+{
     const int window = tcp_receive_room(tp) - (tp->rcv_adv - tp->rcv_nxt);
 
     return tp->t_state == TCPS_ESTABLISHED && tp->snd_nxt == tp->snd_max &&
-           tp->snd_nxt - tp->snd_una == buffered && !(tp->t_flags & TF_ACK_NOW) && !tp->t_force &&
-           tp->t_partial_acks < 0 && tp->snd_up <= tp->snd_nxt && window < LITTLE_WINDOW;
+           !(tp->t_flags & TF_ACK_NOW) && !tp->t_force && tp->t_partial_acks < 0 &&
+           tp->snd_up <= tp->snd_nxt && window < LITTLE_WINDOW && nothing_may_go(tp);
 }
 
 int tcp_output(tcpcb *tp)

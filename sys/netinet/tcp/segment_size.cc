@@ -42,13 +42,13 @@ std::uint8_t tcp_scale_for_buffers()
 
 /*
  * Whole segments fill a buffer, unless that would be too large. Where they are as large as on the
- * way to oneself, there is room for one on its way and one that is made. A program that wanted a
+ * way to oneself, there is room for two on their way and two that are made. A program that wanted a
  * size gets no more than that takes.
  */
 static void fit_buffer(tcpcb *tp, sockbuf *sb, unsigned long size, unsigned long segment)
 {
     if (sb->sb_flags & SB_AUTOGROW)
-        size = max(size, 2 * segment);
+        size = max(size, 4 * segment);
     if (size >= segment)
         sbreserve(sb, min((size + segment - 1) / segment * segment, sb_max_adj), tcp_socket(tp));
 }

@@ -18,6 +18,7 @@ inline constexpr in_addr test_host = {0x0a010001}, test_peer = {0x0a010002};
 
 /* What the host sent: the header, its options, and how much data. */
 struct seen_segment {
+    std::uint8_t tos;
     tcp_header th;
     std::uint8_t options[TCP_MAXOPTIONS];
     int length;
@@ -76,7 +77,7 @@ private:
         if (ip->ip_p == IPPROTO_TCP && link->failure == 0) {
             const int headers = int(ip->header_length());
             seen_segment &s = link->seen[link->count++ % MOST];
-            s = {};
+            s = {.tos = ip->ip_tos};
             m_copydata(m, headers, min(m->m_pkthdr.len - headers, 60), &s.th);
             s.length = m->m_pkthdr.len - headers - int(s.th.header_length());
             KASSERT(in4_cksum(m, IPPROTO_TCP, headers, m->m_pkthdr.len - headers) == 0);
@@ -105,6 +106,7 @@ struct said_segment {
     const void *options = nullptr;
     unsigned options_length = 0;
     int urgent = 0;
+    unsigned tos = 0;
 };
 
 class tcp_peer
@@ -134,7 +136,8 @@ public:
         mbuf *m = m_getcl(M_MAYSLEEP, MT_DATA, M_PKTHDR);
         tcp_headers h = {};
 
-        h.ip = {.ip_len = std::uint16_t(headers + unsigned(what.length)),
+        h.ip = {.ip_tos = std::uint8_t(what.tos),
+                .ip_len = std::uint16_t(headers + unsigned(what.length)),
                 .ip_ttl = 64,
                 .ip_p = IPPROTO_TCP,
                 .ip_src = test_peer,

@@ -186,6 +186,8 @@ static void enqueue(nfsrpcreq *req)
     nfsstats.requests++;
     {
         mutex_guard guard(nfs_reqq_lock);
+        if (req->r_nmp->nm_inflight == 0)
+            req->r_nmp->nm_heard = time_uptime;
         nfs_reqq.push_back(req);
     }
     nfs_timer_start();

@@ -7,6 +7,7 @@
 #include "io/socket/domain.h"
 #include "io/socket/socket.h"
 #include "kern/base/evcnt.h"
+#include "kern/base/system.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
@@ -28,7 +29,7 @@ constinit int nfs_ticks = 0;
 static constexpr int most_timeouts = 8;
 static constexpr int nfs_backoff[most_timeouts] = {2, 4, 8, 16, 32, 64, 128, 256};
 
-/* In seconds, while others wait until the mount resumes. */
+/* In seconds, while others wait. */
 static constexpr time_t longest_silence = 10;
 
 int nfs_timeout_of(const nfsmnt *nmp, nfs_procedure procedure)
@@ -156,13 +157,19 @@ static void retransmit(nfsrpcreq *req) REQUIRES(nfs_reqq_lock)
     }
 }
 
+/* For a suspended mount to resume, or for the system to stop. */
+static bool others_wait_for(const nfsmnt *nmp)
+{
+    return nmp->nm_state & NMS_SUSPENDED || (doing_shutdown && !(nmp->nm_state & NMS_FORCEGONE));
+}
+
 static void look_at(nfsrpcreq *req) REQUIRES(nfs_reqq_lock)
 {
     nfsmnt *nmp = req->r_nmp;
 
     if (req->r_reply || req->r_state & RQ_ABORTED)
         return;
-    if (nmp->nm_state & NMS_SUSPENDED && time_uptime - nmp->nm_heard > longest_silence)
+    if (others_wait_for(nmp) && time_uptime - nmp->nm_heard > longest_silence)
         put_off_calls(nmp);
     if (int error = nfs_sigintr(nmp, nullptr, req->r_caller))
         return abort_request(req, error);

@@ -256,6 +256,7 @@ void nfs_force(nfsmnt *nmp, bool force)
 {
     mutex_guard guard(nmp->nm_lock);
 
+    nmp->nm_state &= ~NMS_PUTOFF;
     if (force)
         nmp->nm_state |= NMS_FORCEGONE;
     else

@@ -25,6 +25,9 @@ struct vm_amap {
     list_link<vm_amap> am_list;
 };
 
+/* Ranges from this size on get no amap for all of it, if that can be helped. */
+inline constexpr vsize_t AMAP_LARGE = 256 * PAGE_SIZE;
+
 /* `am_flags`. */
 enum : int {
     AMAP_ISSHARED = 0x1, /* by several maps: a page that is replaced has to go from all */
@@ -65,6 +68,8 @@ void amap_splitref(vm_aref *first, vm_aref *second, vsize_t offset);
 void amap_copy(vm_map *, vm_map_entry *, int flags, vaddr_t start, vaddr_t end);
 /* Let go of copy-on-write: every page becomes the entry's own. */
 void amap_cow_now(vm_map *, vm_map_entry *);
+/* What an entry without either, not copied from anybody, shares with others from now on. */
+void amap_or_object(vm_map_entry *);
 int amap_extend(vm_map_entry *, vsize_t addsize, int flags); /* ENOMEM, E2BIG */
 
 /* With the amap locked; offsets are in bytes, from where the reference begins. */

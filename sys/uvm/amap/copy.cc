@@ -2,12 +2,12 @@
 #include "kern/base/assert.h"
 #include "lib/libkern/string.h"
 #include "uvm/amap/impl.h"
+#include "uvm/object/aobj.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/pmap/pmap.h"
 
 /* Large entries get an amap only around what is used. */
-static constexpr vsize_t LARGE_ENTRY = 256 * PAGE_SIZE;
 static constexpr vsize_t CHUNK = 16 * PAGE_SIZE;
 
 static uvm_flag_t wait_flag(int flags)
@@ -27,7 +27,7 @@ static void clip_to_chunk(vm_map *map, vm_map_entry *entry, vaddr_t start, vaddr
 
 static void first_amap(vm_map *map, vm_map_entry *entry, int flags, vaddr_t start, vaddr_t end)
 {
-    if (!(flags & AMAPCOPY_WHOLE) && entry_size(entry) >= LARGE_ENTRY)
+    if (!(flags & AMAPCOPY_WHOLE) && entry_size(entry) >= AMAP_LARGE)
         clip_to_chunk(map, entry, start, end);
     if (!(flags & AMAPCOPY_NOMERGE) && uvm_mapent_trymerge(map, entry, UVM_MERGE_COPYING))
         return;
@@ -36,6 +36,21 @@ static void first_amap(vm_map *map, vm_map_entry *entry, int flags, vaddr_t star
     entry->aref.ar_amap = amap_alloc(entry_size(entry), 0, wait_flag(flags));
     if (entry->aref.ar_amap)
         entry->entry_type &= ~UVM_ET_NEEDSCOPY;
+}
+
+void amap_or_object(vm_map_entry *entry)
+{
+    const vsize_t size = entry_size(entry);
+
+    KASSERT(!entry->aref.ar_amap && !entry->object.uvm_obj);
+    if (size < AMAP_LARGE) {
+        entry->aref = {0, amap_alloc(size, 0, 0)};
+    } else {
+        entry->object.uvm_obj = uao_create(size, 0);
+        entry->offset = 0;
+        entry->entry_type = UVM_ET_OBJECT;
+    }
+    entry->entry_type &= ~UVM_ET_NEEDSCOPY;
 }
 
 /* The same anons, with a reference more each. */

@@ -9,6 +9,7 @@
 #include "uvm/amap/amap.h"
 #include "uvm/map/impl.h"
 #include "uvm/map/km.h"
+#include "uvm/object/aobj.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pmap/pmap.h"
 
@@ -261,11 +262,24 @@ int uvm_map_enter(vm_map *map, const uvm_map_args *args, vm_map_entry *new_entry
     return error;
 }
 
+/*
+ * An amap has room for every page from the start, which is too much for a large range. A private
+ * one gets amaps around what is used, as it is used. A shared one is an object's.
+ */
+static uvm_object *spare_amap(vsize_t size, uvm_flag_t *flags)
+{
+    if (!(*flags & UVM_FLAG_AMAPNOW) || size < AMAP_LARGE)
+        return nullptr;
+    *flags &= ~(UVM_FLAG_AMAPNOW | UVM_FLAG_AMAPSLACK);
+    return *flags & UVM_FLAG_COW ? nullptr : uao_create(size, 0);
+}
+
 int uvm_map(vm_map *map, vaddr_t *start, vsize_t size, uvm_object *uobj, voff_t uoffset,
             vsize_t align, uvm_flag_t flags)
 {
     vm_map_entry *entry = nullptr;
     uvm_map_args args;
+    uvm_object *const shared = uobj ? nullptr : spare_amap(size, &flags);
 
     KASSERT((size & PAGE_MASK) == 0);
     KASSERT((flags & UVM_FLAG_FIXED) == 0 || align == 0);
@@ -276,15 +290,21 @@ int uvm_map(vm_map *map, vaddr_t *start, vsize_t size, uvm_object *uobj, voff_t 
         if (!(entry = uvm_mapent_alloc(flags)))
             return ENOMEM;
     }
+    if (shared) {
+        uobj = shared;
+        uoffset = 0;
+    }
     int error = uvm_map_prepare(map, *start, size, uobj, uoffset, align, flags, &args);
     if (error) {
         if (entry)
             uvm_mapent_free(entry);
-        return error;
+    } else {
+        error = uvm_map_enter(map, &args, entry);
     }
-    error = uvm_map_enter(map, &args, entry);
     if (!error)
         *start = args.uma_start;
+    else if (shared)
+        uao_detach(shared);
     return error;
 }
 

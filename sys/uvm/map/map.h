@@ -117,6 +117,7 @@ enum : uvm_flag_t {
     UVM_FLAG_LOCKTRY = 0x200000,
     UVM_FLAG_NOWAIT = 0x400000,
     UVM_FLAG_WAITVA = 0x800000,
+    UVM_FLAG_MAYSTOP = 0x1000000, /* unmapping: the rest goes with the process if that is killed */
     UVM_FLAG_NOPAGES = 0x2000000,
     UVM_FLAG_COLORMATCH = 0x4000000,
     UVM_FLAG_UNMAP = 0x8000000,

@@ -2,6 +2,8 @@
 #include "kern/process/proc.h"
 #include "lib/libkern/minmax.h"
 #include "uvm/amap/amap.h"
+#include "uvm/object/aobj.h"
+#include "uvm/page/page.h"
 #include "uvm/pager/device.h"
 
 /* Programs and their constants are in their files; memory of a device is not to be touched. */
@@ -14,20 +16,36 @@ static bool is_worth_writing(const vm_map_entry *entry)
     return entry->protection & VM_PROT_READ;
 }
 
-/* Anonymous memory: the piece ends where, after pages that never were, there is one again. */
-static void end_at_next_page(const vm_map_entry *entry, uvm_coredump_state *state)
+static bool is_anonymous(const vm_map_entry *entry)
 {
-    const int npages = int(atop(state->end - state->start));
-    rw_read_guard guard(*entry->aref.ar_amap->am_lock);
-    vm_anon *const *anons = amap_lookups(&entry->aref, state->start - entry->start, npages);
-    int page = 0;
+    return !entry->object.uvm_obj || entry->object.uvm_obj->pgops == &aobj_pager;
+}
 
-    while (page < npages && anons[page])
-        page++;
-    state->realend = state->start + vsize_t(ptoa(page));
-    while (page < npages && !anons[page])
-        page++;
-    state->end = state->start + vsize_t(ptoa(page));
+static bool has_page(const vm_map_entry *entry, vaddr_t address)
+{
+    const vsize_t offset = address - entry->start;
+    if (entry->aref.ar_amap && amap_lookup(&entry->aref, offset))
+        return true;
+    uvm_object *uobj = entry->object.uvm_obj;
+    if (!uobj)
+        return false;
+    const voff_t at = entry->offset + voff_t(offset);
+    return uvm_pagelookup(uobj, at) || uao_find_swslot(uobj, atop(at)) != 0;
+}
+
+/* Anonymous memory: the piece ends where, after pages that never were, there is one again. */
+static void end_at_next_page(vm_map_entry *entry, uvm_coredump_state *state)
+{
+    const vaddr_t end = state->end;
+
+    uvm_map_lock_entry(entry, RW_READER);
+    state->realend = state->start;
+    while (state->realend < end && has_page(entry, state->realend))
+        state->realend += PAGE_SIZE;
+    state->end = state->realend;
+    while (state->end < end && !has_page(entry, state->end))
+        state->end += PAGE_SIZE;
+    uvm_map_unlock_entry(entry);
 }
 
 /* The piece that holds the address, or the next one, from there on. False: there is none. */
@@ -35,7 +53,7 @@ static bool find_segment(vmspace *vm, vaddr_t from, uvm_coredump_state *state)
 {
     vm_map *map = &vm->vm_map_;
     map_read_guard guard(map);
-    const vm_map_entry *entry = uvm_map_first_in_range(map, from);
+    vm_map_entry *entry = uvm_map_first_in_range(map, from);
 
     if (entry == &map->header)
         return false;
@@ -52,7 +70,7 @@ static bool find_segment(vmspace *vm, vaddr_t from, uvm_coredump_state *state)
     }
     if (state->start >= vm->vm_stacklimit)
         state->flags |= UVM_COREDUMP_STACK;
-    if (!entry->object.uvm_obj)
+    if (is_anonymous(entry))
         end_at_next_page(entry, state);
     return true;
 }

@@ -4,7 +4,7 @@
  */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "kern/sched/switch.h"
+#include "kern/signal/in_sleep.h"
 #include "uvm/amap/amap.h"
 #include "uvm/fault/fault.h"
 #include "uvm/map/impl.h"
@@ -102,8 +102,9 @@ void uvm_unmap_remove(vm_map *map, vaddr_t start, vaddr_t end, vm_map_entry **de
         *last = entry;
         last = &entry->next;
         entry = next;
-        if (map->flags & VM_MAP_PAGEABLE)
-            preempt_point();
+        if ((map->flags & VM_MAP_PAGEABLE) && killed_at_preempt_point() &&
+            (flags & UVM_FLAG_MAYSTOP))
+            break;
     }
 
     if (map->flags & VM_MAP_VAWAIT) {

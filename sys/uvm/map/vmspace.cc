@@ -103,7 +103,9 @@ static vm_map_entry *uvm_mapent_clone(vm_map *child, const vm_map_entry *old, in
 static void fork_shared(vm_map *parent, vm_map *child, vm_map_entry *old)
 {
     /* An amap has to be the parent's own before it can be the child's too. */
-    if (old->entry_type & UVM_ET_NEEDSCOPY)
+    if ((old->entry_type & UVM_ET_NEEDSCOPY) && !old->aref.ar_amap && !old->object.uvm_obj)
+        amap_or_object(old);
+    else if (old->entry_type & UVM_ET_NEEDSCOPY)
         amap_copy(parent, old, AMAPCOPY_WHOLE | AMAPCOPY_NOMERGE, 0, 0);
     uvm_mapent_clone(child, old, AMAP_ISSHARED);
 }

@@ -12,6 +12,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/in_sleep.h"
 #include "uvm/fault/fault.h"
 #include "uvm/map/map.h"
 #include "uvm/pmap/pmap.h"
@@ -59,7 +60,7 @@ static bool may_map(dev_t dev, vm_prot_t prot, voff_t offset, vsize_t size)
     KASSERTMSG_TEXT(size >= PAGE_SIZE, "size >= PAGE_SIZE", "size=%u", unsigned(size));
     for (vsize_t at = 0; at < size; at += PAGE_SIZE) {
         const auto there = voff_t(std::uint64_t(offset) + at);
-        if (cdev_mmap(dev, there, prot) == -1)
+        if (cdev_mmap(dev, there, prot) == -1 || killed_at_preempt_point())
             return false;
     }
     return true;

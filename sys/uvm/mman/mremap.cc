@@ -12,6 +12,7 @@
 #include "uvm/amap/amap.h"
 #include "uvm/mman/mmap.h"
 #include "uvm/mman/syscalls.h"
+#include "uvm/object/aobj.h"
 #include <limits>
 
 /* Take over from the entry before all but its place and its pages. */
@@ -19,7 +20,13 @@ static int continue_entry(vm_map_entry *blank)
 {
     const vm_map_entry *prev = blank->prev;
 
-    if (uvm_object *uobj = prev->object.uvm_obj) {
+    uvm_object *uobj = prev->object.uvm_obj;
+    blank->entry_type = prev->entry_type;
+    if (!(prev->entry_type & UVM_ET_COPYONWRITE) && (!uobj || uobj->pgops == &aobj_pager)) {
+        /* Shared by those who get it from here on: it is none of what others have. */
+        blank->entry_type = 0;
+        amap_or_object(blank);
+    } else if (uobj) {
         const voff_t size = voff_t(entry_size(prev) + entry_size(blank));
         if (prev->offset > std::numeric_limits<voff_t>::max() - size)
             return E2BIG;
@@ -27,11 +34,7 @@ static int continue_entry(vm_map_entry *blank)
             uobj->pgops->pgo_reference(uobj);
         blank->object.uvm_obj = uobj;
         blank->offset = prev->offset + voff_t(entry_size(prev));
-    } else if (!(prev->entry_type & UVM_ET_COPYONWRITE)) {
-        /* Shared by those who get it from here on, who therefore need the same amap. */
-        blank->aref = {0, amap_alloc(entry_size(blank), 0, 0)};
     }
-    blank->entry_type = prev->entry_type;
     if (blank->entry_type & UVM_ET_COPYONWRITE)
         blank->entry_type |= UVM_ET_NEEDSCOPY;
     blank->flags &= ~UVM_MAP_NOJOIN;

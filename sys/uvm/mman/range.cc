@@ -27,7 +27,7 @@ int sys_munmap(lwp *l, const sys_munmap_args *uap, register_t *)
     if (!find_user_range(map_of(l), uap->addr, uap->len, &range))
         return EINVAL;
     if (range.size() != 0)
-        uvm_unmap1(map_of(l), range.start, range.end, 0);
+        uvm_unmap1(map_of(l), range.start, range.end, UVM_FLAG_MAYSTOP);
     return 0;
 }
 

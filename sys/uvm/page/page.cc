@@ -2,6 +2,7 @@
 #include "uvm/page/page.h"
 #include "kern/base/assert.h"
 #include "kern/cpu/cpu.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/thread/lwp.h"
 #include "machine/atomic.h"
 #include "machine/cache_line.h"
@@ -130,6 +131,8 @@ vm_page *uvm_pagealloc_strat(uvm_object *obj, voff_t off, vm_anon *anon, unsigne
         flags |= PGA_USE_RESERVE;
 
     vm_page *pg = take_free_page(&color, flags, strategy, free_list);
+    if (!pg && is_killed(curlwp)) /* it needs a little more to end, and then gives back all it has */
+        pg = take_free_page(&color, flags | PGA_USE_RESERVE, strategy, free_list);
     if (!pg) {
         uvm_kick_pdaemon();
         return nullptr;

@@ -10,12 +10,14 @@
 #include "kern/cpu/count.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include "machine/atomic.h"
 #include "uvm/map/km.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdpolicy.h"
+#include "uvm/page/victim.h"
 #include "uvm/pager/swap.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm.h"
@@ -24,9 +26,8 @@
 static constexpr int FILE_PAGES = 5 * 1024 * 1024 / PAGE_SIZE;
 static constexpr int FILE_SHARE = 16;
 
-/* Who holds more than this part of memory is the first to go without. */
-static constexpr int LARGE_SHARE = 16;
-static constexpr int PATIENCE = 5; /* of all others, in seconds */
+/* In seconds: how long a program waits for others to end, and the daemon for anything to come. */
+static constexpr int PATIENCE = 5, FRUITLESS_TIME = 1;
 
 /* It takes one to find out which pages are not in use, and the next one to free them. */
 static constexpr int SWEEPS = 3;
@@ -82,6 +83,7 @@ static void await_work()
 static void let_waiters_try(bool needsfree, int busy)
 {
     static constinit int fruitless = 0;
+    static constinit unsigned since = 0;
 
     if (uvm_availmem(false) > uvmexp.resv_kernel) {
         fruitless = 0;
@@ -91,8 +93,13 @@ static void let_waiters_try(bool needsfree, int busy)
     } else if (uvmexp.paging > 0) {
         return; /* uvm_pageout_done() does it */
     } else if (++fruitless < SWEEPS) {
+        since = getticks();
         return;
     } else {
+        uvmpd_drain_pools(true);
+        /* Not all who wait inside the kernel can go without. */
+        if (uvm_pagedaemon_waiters != 0 && getticks() - since > unsigned(FRUITLESS_TIME * hz))
+            uvm_choose_victim();
         /*
          * Nothing is to be found. Whoever waits would fail at once and be back, and those who run
          * at lower priorities, and may have memory to give back, would never come to it: they get
@@ -126,7 +133,7 @@ void uvm_pageout(void *)
         if (needsfree || uvmpdpol_needsscan_p())
             uvmpd_scan();
         if (needsfree || uvm_km_va_starved_p())
-            uvmpd_drain_pools();
+            uvmpd_drain_pools(false);
         let_waiters_try(needsfree, int(getticks() - began));
     }
 }
@@ -192,22 +199,18 @@ bool uvm_reclaimable()
     return pages > 0 && pages >= min((active + inactive) / FILE_SHARE, FILE_PAGES);
 }
 
-/*
- * Nothing can be had back, so some program has to end. Those with little memory leave that to a
- * large one, which will soon need another page, too. True: there is memory again.
- */
-static bool outlast_others()
+/* Nothing can be had back, so some program has to end. ENOMEM: the current one. */
+static int outlast_others()
 {
-    const pmap *map = curproc()->p_vmspace->vm_map_.pmap;
-
-    if (map != pmap_kernel() && pmap_resident_count(map) > uvmexp.npages / LARGE_SHARE)
-        return false;
     for (int ticks = PATIENCE * hz; ticks > 0; ticks--) {
+        if (is_killed(curlwp) || uvm_choose_victim() == victim::current)
+            return ENOMEM;
         kpause("nomemory", false, 1, nullptr);
-        if (uvm_availmem(false) > uvmexp.resv_kernel)
-            return true;
+        /* Much of what others had may still be in pools. */
+        if (uvm_availmem(false) > uvmexp.resv_kernel || pool_drain_all())
+            return 0;
     }
-    return false;
+    return uvm_choose_victim() == victim::another ? 0 : ENOMEM;
 }
 
 int uvm_await_page(const char *wmesg)
@@ -216,5 +219,5 @@ int uvm_await_page(const char *wmesg)
         uvm_wait(wmesg);
         return 0;
     }
-    return pool_drain_all() || outlast_others() ? 0 : ENOMEM;
+    return pool_drain_all() ? 0 : outlast_others();
 }

@@ -37,4 +37,4 @@ void uvmpd_scan();
 
 /* The thread that has pools and the buffer cache give back what they only keep. */
 void uvmpd_start_pool_drain();
-void uvmpd_drain_pools(); /* tells it to begin */
+void uvmpd_drain_pools(bool everything); /* tells it to begin; also with what was just used? */

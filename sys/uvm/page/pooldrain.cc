@@ -12,20 +12,23 @@
 #include "uvm/page/pgflcache.h"
 #include "uvm/pager/buf.h"
 #include "uvm/uvm.h"
+#include <utility>
 
 static constinit kmutex drain_lock = {};
 static constinit kcondvar uvmpd_pool_drain_cv = {};
 static constinit bool uvmpd_pool_drain_run = false;
+static constinit bool drain_everything = false;
 
-void uvmpd_drain_pools()
+void uvmpd_drain_pools(bool everything)
 {
     mutex_guard guard(drain_lock);
     uvmpd_pool_drain_run = true;
+    drain_everything |= everything;
     cv_signal(&uvmpd_pool_drain_cv);
 }
 
 /* True: it took long enough for a new round. */
-static bool await_request()
+static bool await_request(bool *everything)
 {
     const unsigned before = getticks();
 
@@ -33,6 +36,7 @@ static bool await_request()
     while (!uvmpd_pool_drain_run)
         cv_wait(&uvmpd_pool_drain_cv, &drain_lock);
     uvmpd_pool_drain_run = false;
+    *everything = std::exchange(drain_everything, false);
     return getticks() != before;
 }
 
@@ -58,7 +62,10 @@ static void uvmpd_pool_drain_thread(void *)
     bool cycled = true;
 
     for (;;) {
-        const bool later = await_request();
+        bool everything;
+        const bool later = await_request(&everything);
+        if (everything)
+            pool_drain_all();
         if (!later && cycled)
             kpause("uvmpdlmt", false, 1, nullptr);
         const pool *drained = drain_next();

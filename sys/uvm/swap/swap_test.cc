@@ -12,6 +12,7 @@
 #include "lib/libkern/string.h"
 #include "uvm/object/aobj.h"
 #include "uvm/page/pdaemon.h"
+#include "uvm/pager/buf.h"
 #include "uvm/pager/swap.h"
 #include "uvm/swap/device.h"
 #include "vfs/vnode/vnode.h"
@@ -269,6 +270,45 @@ KTEST(a_file_serves_as_swap)
     vn_lock(disk_of_file, LK_EXCLUSIVE | LK_RETRY);
     KCHECK_EQ(VOP_CLOSE(disk_of_file, FREAD | FWRITE, NOCRED), 0);
     VOP_UNLOCK(disk_of_file);
+}
+
+/* Blocks that begin within a page are found, and none behind the last device. */
+KTEST(the_drum_ends_where_its_devices_end)
+{
+    static constexpr int SECTORS = 24;
+    static constinit std::uint8_t block[SECTORS * 512];
+    swap_disk swap;
+    int count = 1;
+
+    KREQUIRE(swap.use() == 0);
+    const int slot = uvm_swap_alloc(&count, false);
+    const daddr_t start = daddr_t(slot - 1) * PAGE_BLOCKS; /* the first page is not used */
+    swap.disk->bytes[ptoa(1) + 3 * 512] = 77;
+
+    const struct {
+        daddr_t block;
+        int error;
+        int first_byte;
+    } cases[] = {
+        {start + 3, 0, 77},
+        {start + DISK_PAGES * PAGE_BLOCKS - SECTORS, 0, 0},
+        {start + DISK_PAGES * PAGE_BLOCKS - SECTORS + PAGE_BLOCKS / 2, EINVAL, 0},
+    };
+    for (const auto &each : cases) {
+        buf *bp = getiobuf(swapdev_vp, true);
+        bp->b_flags = B_READ;
+        bp->b_cflags = BC_BUSY;
+        bp->b_data = block;
+        bp->b_bcount = bp->b_bufsize = bp->b_resid = sizeof(block);
+        bp->b_blkno = each.block;
+        block[0] = 0;
+        VOP_STRATEGY(swapdev_vp, bp);
+        KCHECK_EQ(biowait(bp), each.error);
+        KCHECK_EQ(block[0], each.first_byte);
+        putiobuf(bp);
+    }
+    uvm_swap_free(slot, 1);
+    KCHECK_EQ(swap.stop_using(), 0);
 }
 
 KTEST(slots_come_from_the_first_priority_and_in_turns)

@@ -210,10 +210,15 @@ static int swopen(dev_t, int, int, lwp *)
     return 0;
 }
 
+/* Null: none, or not for all of it. */
 static swapdev *device_of_transfer(const buf *bp)
 {
+    const daddr_t last = bp->b_blkno + (bp->b_bcount - 1) / DEV_BSIZE;
+
     mutex_guard guard(uvm_swap_data_lock);
-    return swapdrum_getsdp(int(bp->b_blkno / PAGE_BLOCKS));
+    swapdev *device = swapdrum_getsdp(int(bp->b_blkno / PAGE_BLOCKS));
+    return device && last / PAGE_BLOCKS < device->swd_drumoffset + device->swd_drumsize ? device
+                                                                                        : nullptr;
 }
 
 /* From here on the transfer is one of the disk's. */

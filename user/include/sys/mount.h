@@ -7,6 +7,11 @@ extern "C" {
 int mount(const char *type, const char *path, int flags, void *data, std::size_t length) asm("__mount50");
 int unmount(const char *path, int flags);
 int getvfsstat(statvfs *, std::size_t size, int flags) asm("__getvfsstat90");
+
+/* A file's handle, with which it can be found again without a path. */
+int getfh(const char *path, void *handle, std::size_t *size) asm("__getfh30");
+int fhopen(const void *handle, std::size_t size, int flags) asm("__fhopen40");
+int fhstat(const void *handle, std::size_t size, struct stat *) asm("__fhstat50");
 }
 
 inline constexpr int MNT_WAIT = 1; /* ask the volumes, instead of what they said last */

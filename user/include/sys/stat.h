@@ -8,6 +8,7 @@ int fstat(int fd, struct stat *);
 int lstat(const char *path, struct stat *) asm("__lstat50");
 int chmod(const char *path, mode_t);
 int fchmod(int fd, mode_t);
+int chflags(const char *path, unsigned flags);
 int futimens(int fd, const timespec *);
 int utimensat(int fd, const char *path, const timespec *, int flags);
 int mkdir(const char *path, mode_t);

@@ -4,6 +4,8 @@
 
 extern "C" {
 int gettimeofday(timeval *, void *zone);
+int settimeofday(const timeval *, const void *zone);
+int adjtime(const timeval *delta, timeval *old);
 int getitimer(int which, itimerval *);
 int setitimer(int which, const itimerval *, itimerval *old);
 }

@@ -3,7 +3,7 @@
 #include TEST_SOURCE
 #undef main
 
-#include "../on_disk.h"
+#include "on_disk.h"
 
 int main()
 {

@@ -3,7 +3,7 @@
 #include TEST_SOURCE
 #undef main
 
-#include "../on_server.h"
+#include "on_server.h"
 
 int main()
 {

@@ -6,6 +6,7 @@
 #include "kern/base/system.h"
 #include "kern/cpu/info.h"
 #include "kern/process/proc.h"
+#include "lib/libkern/minmax.h"
 #include "uvm/map/km.h"
 #include "uvm/pager/buf.h"
 #include "uvm/pager/pager.h"
@@ -73,7 +74,9 @@ void pmap_bootstrap()
 {
     if (pmap_md_cache_aliases()) {
         const struct mips_cache_info &info = mips_cache_info;
-        pmap_page_colormask = uvmexp.ncolors ? vaddr_t(uvmexp.ncolors - 1) << PAGE_SHIFT : 0;
+        /* As many as there are places for a page in a way of the data cache. */
+        uvmexp.ncolors = max(uvmexp.ncolors, int(atop(info.mci_cache_alias_mask)) + 1);
+        pmap_page_colormask = vaddr_t(uvmexp.ncolors - 1) << PAGE_SHIFT;
         pmap_page_cache_alias_mask = info.mci_cache_alias_mask | info.mci_icache_alias_mask;
     }
     pmap_bootstrap_common();

@@ -11,13 +11,13 @@
 #include "arch/mips/trap/singlestep.h"
 #include "arch/mips/trap/trap.h"
 #include "arch/mips/trap/userret.h"
-#include "kern/auth/kauth.h"
-#include "kern/base/printf.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/signal/signal.h"
 #include "uvm/fault/fault.h"
 #include "uvm/glue.h"
 #include "uvm/map/map.h"
+#include "uvm/page/victim.h"
 
 namespace
 {
@@ -69,8 +69,8 @@ static bool is_mapped(vm_map *map, vaddr_t vaddr)
     case EINVAL:
         return {SIGBUS, BUS_ADRERR, vaddr};
     case ENOMEM:
-        printf("UVM: pid %d.%d (%s), uid %d killed: out of swap\n", p->p_pid, l->l_lid, p->p_comm,
-               l->l_cred ? int(kauth_cred_geteuid(l->l_cred)) : -1);
+        if (!is_killed(l)) /* and that was told */
+            uvm_tell_victim(l);
         return {SIGKILL, 0, vaddr};
     default: {
         /* What is below the stack is reserved for it, but not there. */

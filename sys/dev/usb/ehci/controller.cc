@@ -74,6 +74,8 @@ static void acknowledge(ehci_softc *sc)
         ehci_write(sc, EHCI_USBSTS, intrs);
     if (intrs & EHCI_STS_PCD)
         softint_schedule(sc->sc_pcd_si); /* for afterwards */
+    if (intrs & EHCI_STS_HSE)
+        sc->sc_halted = true;
 }
 
 int ehci_intr(void *softc)

@@ -41,6 +41,13 @@ void ohci_enable_intrs(ohci_softc *sc, std::uint32_t sources)
     ohci_write(sc, OHCI_INTERRUPT_ENABLE, sources);
 }
 
+/* Whoever polls the bus looks at the transfers himself. */
+static void ask_for_softintr(ohci_softc *sc)
+{
+    if (!sc->sc_bus.ub_usepolling)
+        usb_schedsoftintr(&sc->sc_bus);
+}
+
 static void stop(ohci_softc *sc)
 {
     ohci_write(sc, OHCI_INTERRUPT_DISABLE, OHCI_ALL_INTRS | OHCI_MIE);
@@ -52,7 +59,7 @@ static void halt_locked(ohci_softc *sc, const char *why)
     sc->sc_halted = true;
     stop(sc);
     printf("%s: %s, controller halted\n", device_xname(sc->sc_dev), why);
-    usb_schedsoftintr(&sc->sc_bus); /* ends what runs */
+    ask_for_softintr(sc); /* ends what runs */
 }
 
 void ohci_halt(ohci_softc *sc, const char *why)
@@ -79,7 +86,7 @@ static int handle_status(ohci_softc *sc)
                    std::exchange(sc->sc_overrun_cnt, 0));
     }
     if (intrs & OHCI_WDH)
-        usb_schedsoftintr(&sc->sc_bus);
+        ask_for_softintr(sc);
     if (intrs & OHCI_RD)
         printf("%s: resume detect\n", device_xname(sc->sc_dev));
     if (intrs & OHCI_RHSC)
@@ -100,17 +107,19 @@ int ohci_intr(void *softc)
     mutex_spin_guard guard(sc->sc_intr_lock);
     if (sc->sc_dying || sc->sc_halted || !device_has_power(sc->sc_dev))
         return 0;
-    if (!sc->sc_bus.ub_usepolling)
-        return handle_status(sc);
-    /* Whoever polls the bus takes the done queue. */
-    ohci_write(sc, OHCI_INTERRUPT_STATUS, ohci_read(sc, OHCI_INTERRUPT_STATUS) & ~OHCI_WDH);
-    return 0;
+    return handle_status(sc);
+}
+
+static void ohci_poll(usbd_bus *bus)
+{
+    ohci_intr(ohci_of(bus));
+    ohci_softintr(bus);
 }
 
 constinit const usbd_bus_methods ohci_bus_methods = {
     .ubm_open = ohci_open,
     .ubm_softint = ohci_softintr,
-    .ubm_dopoll = ohci_softintr,
+    .ubm_dopoll = ohci_poll,
     .ubm_allocx = ohci_allocx,
     .ubm_freex = ohci_freex,
     .ubm_abortx = ohci_abortx,
@@ -341,6 +350,8 @@ bool ohci_suspend(device *dev, const pmf_qual *)
 bool ohci_resume(device *dev, const pmf_qual *)
 {
     ohci_softc *sc = softc_of(dev);
+    if (sc->sc_halted)
+        return true;
     /* The registers may have lost everything. */
     point_to_lists(sc);
     ohci_enable_intrs(sc, sc->sc_eintrs | OHCI_MIE);

@@ -29,7 +29,8 @@ struct ohci_xfer : usbd_xfer {
     /* In the order of the transfer; of a control transfer, the last one is the status stage's. */
     ohci_soft_td **ox_stds;
     std::size_t ox_nstd;
-    ohci_soft_td *ox_last; /* of those in use */
+    ohci_soft_td *ox_last;      /* of those in use */
+    const ohci_soft_td *ox_end; /* with which the controller stopped; null: it goes on */
 };
 
 struct ohci_pipe : usbd_pipe {
@@ -37,6 +38,7 @@ struct ohci_pipe : usbd_pipe {
     ohci_soft_td *tail; /* ends the queue, and begins the next transfer */
     ohci_soft_ed *head; /* behind which `sed` hangs */
     usb_dma reqdma;     /* the setup packet */
+    bool begin_anew;    /* the next transfer begins with DATA0 */
     unsigned nslots;    /* frames of 32 in which an interrupt endpoint is asked, */
     unsigned pos;       /* and the node of the tree that it hangs on */
     /* Isochronous: the frame behind the last transfer's, and how many the controller has. */

@@ -24,12 +24,17 @@ static void remove_ed(ohci_soft_ed *sed, ohci_soft_ed *head)
     before->ed.ed_nexted = sed->ed.ed_nexted;
 }
 
+static bool is_suspended(const ohci_softc *sc)
+{
+    return (ohci_read(sc, OHCI_CONTROL) & OHCI_HCFS_MASK) == OHCI_HCFS_SUSPEND;
+}
+
 void ohci_wait_for_frames(ohci_softc *sc)
 {
     constexpr int TRIES = 10;
     const std::uint32_t start = ohci_read(sc, OHCI_FM_NUMBER);
     for (int i = 0; i < TRIES; i++) {
-        if (sc->sc_dying || sc->sc_halted)
+        if (sc->sc_dying || sc->sc_halted || is_suspended(sc))
             return;
         if (std::uint16_t(ohci_read(sc, OHCI_FM_NUMBER) - start) >= 2)
             return;
@@ -38,14 +43,24 @@ void ohci_wait_for_frames(ohci_softc *sc)
     ohci_halt(sc, "no frames any more");
 }
 
-/* A list that did not get its turn for a while goes on where it stopped. */
-static void wait_until_left(ohci_softc *sc, const ohci_soft_ed *sed)
+static bool leads_to(const ohci_soft_ed *head, std::uint32_t physaddr)
+{
+    while (head && head->physaddr != physaddr)
+        head = head->next;
+    return head || physaddr == 0;
+}
+
+/*
+ * A list that did not get its turn for a while goes on where it stopped. If that was removed, too,
+ * it may still lead to this one.
+ */
+static void wait_until_left(ohci_softc *sc)
 {
     do
         ohci_wait_for_frames(sc);
     while (!sc->sc_halted && !sc->sc_dying &&
-           (ohci_read(sc, OHCI_CONTROL_CURRENT_ED) == sed->physaddr ||
-            ohci_read(sc, OHCI_BULK_CURRENT_ED) == sed->physaddr));
+           (!leads_to(sc->sc_ctrl_head, ohci_read(sc, OHCI_CONTROL_CURRENT_ED)) ||
+            !leads_to(sc->sc_bulk_head, ohci_read(sc, OHCI_BULK_CURRENT_ED))));
 }
 
 static unsigned load_of(const ohci_softc *sc, unsigned node, unsigned slots)
@@ -150,9 +165,9 @@ void ohci_close(usbd_pipe *pipe)
     sed->ed.ed_flags = sed->ed.ed_flags | OHCI_ED_SKIP;
     remove_ed(sed, opipe->head);
     add_load(sc, opipe, -1);
-    wait_until_left(sc, sed);
+    wait_until_left(sc);
 
-    pipe->up_endpoint->ue_toggle = sed->ed.ed_headp & OHCI_TOGGLECARRY;
+    pipe->up_endpoint->ue_toggle = !opipe->begin_anew && (sed->ed.ed_headp & OHCI_TOGGLECARRY);
     ohci_free_std(sc, opipe->tail);
     ohci_free_sed(sc, sed);
     if (opipe->reqdma.udma_block)
@@ -161,6 +176,5 @@ void ohci_close(usbd_pipe *pipe)
 
 void ohci_clear_toggle(usbd_pipe *pipe)
 {
-    ohci_ed &ed = static_cast<ohci_pipe *>(pipe)->sed->ed;
-    ed.ed_headp = ed.ed_headp & ~OHCI_TOGGLECARRY;
+    static_cast<ohci_pipe *>(pipe)->begin_anew = true;
 }

@@ -71,6 +71,7 @@ void ohci_begin(ohci_softc *sc, ohci_xfer *ox, ohci_soft_td *last)
     last->td.td_nexttd = ohci_pipe_of(ox)->tail->physaddr;
     last->nexttd = nullptr;
     ox->ox_last = last;
+    ox->ox_end = nullptr;
     for (ohci_soft_td *std = ox->ox_stds[0]; std; std = std->nexttd)
         ohci_hash_add_td(sc, std);
     if (ox->ux_length > 0)
@@ -143,6 +144,9 @@ void td_chain::give(ohci_softc *sc, std::uint32_t command)
     ohci_pipe *opipe = ohci_pipe_of(ox_);
     last_->td.td_flags = (last_->td.td_flags & ~OHCI_TD_NOINTR) | OHCI_TD_DELAY_1;
     ohci_begin(sc, ox_, last_);
+    /* As long as the queue is empty, the controller does not write there. */
+    if (std::exchange(opipe->begin_anew, false))
+        opipe->sed->ed.ed_headp = opipe->sed->ed.ed_headp & ~OHCI_TOGGLECARRY;
     opipe->sed->ed.ed_tailp = opipe->tail->physaddr;
     if (command)
         ohci_write(sc, OHCI_COMMAND_STATUS, command);
@@ -233,42 +237,56 @@ static void complete(ohci_softc *sc, ohci_xfer *ox, usbd_status status)
     usb_transfer_complete(ox);
 }
 
-/* `end`: the TD with which the controller stopped. */
-static void finish(ohci_softc *sc, ohci_xfer *ox, const ohci_soft_td *end, usbd_status status)
-{
-    std::uint32_t length = 0;
-    bool was_done = true;
-    for (const ohci_soft_td *std = ox->ox_stds[0]; std; std = std->nexttd) {
-        if (was_done && !((ox->ux_rqflags & URQ_REQUEST) && std == ox->ox_stds[0]))
-            length += std->len - left_of(std->td);
-        was_done &= std != end;
-    }
-    empty_queue(ohci_pipe_of(ox));
-    ox->ux_actlen = length;
-    complete(sc, ox, status);
-}
-
 static bool is_isochronous(const ohci_xfer *ox)
 {
     return !ox->ux_pipe->up_serialise;
 }
 
+/* What came before the TD with which the controller stopped, and with it. */
+static std::uint32_t length_of(const ohci_xfer *ox)
+{
+    const ohci_soft_td *std = ox->ox_stds[0];
+    std::uint32_t length = ox->ux_rqflags & URQ_REQUEST ? 0 : std->len - left_of(std->td);
+    while (std != ox->ox_end && (std = std->nexttd))
+        length += std->len - left_of(std->td);
+    return length;
+}
+
+static usbd_status status_of(const ohci_xfer *ox)
+{
+    if (!ox->ox_end)
+        return USBD_IOERROR;
+    switch (OHCI_TD_GET_CC(ox->ox_end->td.td_flags)) {
+    case OHCI_CC_NO_ERROR:
+    case OHCI_CC_DATA_UNDERRUN:
+        return USBD_NORMAL_COMPLETION;
+    case OHCI_CC_STALL:
+        return USBD_STALLED;
+    default:
+        return USBD_IOERROR;
+    }
+}
+
+static void finish(ohci_softc *sc, ohci_xfer *ox)
+{
+    if (is_isochronous(ox) && ox->ox_end)
+        return complete(sc, ox, ohci_isoc_collect(ox));
+    if (!is_isochronous(ox))
+        ox->ux_actlen = length_of(ox);
+    empty_queue(ohci_pipe_of(ox)); /* isochronous ones behind it fail as well */
+    complete(sc, ox, status_of(ox));
+}
+
+/* Of an isochronous transfer, the others go on after an error. */
 static void retire(ohci_softc *sc, ohci_soft_td *std)
 {
     ohci_hash_rem_td(sc, std);
     ohci_xfer *ox = std->xfer;
     if (!ox)
-        return ohci_free_std(sc, std);
-    if (is_isochronous(ox))
-        return; /* one before it may still have to end */
-    const ohci_condition code = OHCI_TD_GET_CC(std->td.td_flags);
-    if (code == OHCI_CC_NO_ERROR && std != ox->ox_last)
-        return;
-    if (usbd_xfer_trycomplete(ox))
-        finish(sc, ox, std,
-               code == OHCI_CC_NO_ERROR || code == OHCI_CC_DATA_UNDERRUN ? USBD_NORMAL_COMPLETION
-               : code == OHCI_CC_STALL                                   ? USBD_STALLED
-                                                                         : USBD_IOERROR);
+        ohci_free_std(sc, std);
+    else if (std == ox->ox_last ||
+             (OHCI_TD_GET_CC(std->td.td_flags) != OHCI_CC_NO_ERROR && !is_isochronous(ox)))
+        ox->ox_end = std;
 }
 
 /* The controller returns the last one first. */
@@ -296,20 +314,11 @@ static ohci_soft_td *take_done_queue(ohci_softc *sc)
     return first;
 }
 
-static void fail(ohci_softc *sc, ohci_xfer *ox)
-{
-    if (!is_isochronous(ox))
-        return finish(sc, ox, nullptr, USBD_IOERROR);
-    empty_queue(ohci_pipe_of(ox)); /* those behind it fail as well */
-    complete(sc, ox, USBD_IOERROR);
-}
-
-/* An isochronous transfer that is through; and when the controller has halted, any. */
+/* After an error of the controller itself, none goes on. */
 static ohci_xfer *next_to_end(ohci_softc *sc)
 {
     for (ohci_xfer &ox : sc->sc_running)
-        if ((sc->sc_halted || (is_isochronous(&ox) && !ox.ox_last->given)) &&
-            usbd_xfer_trycomplete(&ox))
+        if ((ox.ox_end || sc->sc_halted) && usbd_xfer_trycomplete(&ox))
             return &ox;
     return nullptr;
 }
@@ -322,12 +331,8 @@ void ohci_softintr(usbd_bus *bus)
         next = std->dnext;
         retire(sc, std);
     }
-    while (ohci_xfer *ox = next_to_end(sc)) {
-        if (is_isochronous(ox) && !ox->ox_last->given)
-            complete(sc, ox, ohci_isoc_collect(ox));
-        else
-            fail(sc, ox);
-    }
+    while (ohci_xfer *ox = next_to_end(sc))
+        finish(sc, ox);
 }
 
 /* Sleeps without the lock until there is memory. While the bus is polled, nobody has the lock. */

@@ -1,8 +1,16 @@
-/* For a board whose controller fails when the test says so. */
+/* For boards whose controller fails; each test is for a start of its own. */
+#include "abi/errno.h"
+#include "dev/disk/disk.h"
+#include "dev/disk/disklabel.h"
+#include "dev/scsi/sd.h"
+#include "dev/switch/devsw.h"
+#include "io/descriptor/open_flags.h"
 #include "kern/base/printf.h"
+#include "kern/base/system.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/test/usb_echo.h"
+#include "kern/time/clock/timecounter.h"
 
 static constinit echo_conversation talk = {};
 
@@ -19,4 +27,26 @@ KTEST(streams_end_with_their_controller)
     KCHECK_EQ(talk.out.status, USBD_IOERROR);
     KCHECK_EQ(talk.in.wrong + talk.out.wrong, 0);
     talk.close();
+}
+
+/* As after a panic: no interrupt tells of the error. The dump has to fail, and soon. */
+KTEST(a_dump_to_a_dead_controller_ends)
+{
+    static constinit char block[512] = {};
+    constexpr dev_t DISK = MAKEDISKDEV(8, 0, RAW_PART);
+    KREQUIRE(bdev_open(DISK, FREAD | FWRITE, 0, curlwp) == 0);
+    const dkdriver *driver = disk_find("sd0")->dk_driver;
+    printf_nostamp("break the controller\n");
+    kpause("test", false, 2, nullptr);
+
+    timeval before, after;
+    microuptime(&before);
+    {
+        spl_guard closed(IPL_HIGH);
+        panicstr = "test";
+        KCHECK_EQ(driver->d_dumpblocks(device_lookup(&sd_cd, 0), block, 0, 1), EIO);
+        panicstr = nullptr;
+    }
+    microuptime(&after);
+    KCHECK(after.tv_sec - before.tv_sec <= 1);
 }

@@ -163,9 +163,20 @@ static void start_next(usbd_pipe *pipe)
     KASSERT_TEXT(pipe->up_methods->upm_start != nullptr, "pipe->up_methods->upm_start != NULL");
     KASSERT(pipe->up_serialise == true);
 
-    usbd_xfer *xfer = pipe->up_queue.first();
-    if (!xfer || pipe->up_methods->upm_start(xfer) != USBD_IN_PROGRESS)
+    while (usbd_xfer *xfer = pipe->up_queue.first()) {
+        const usbd_status err = pipe->up_methods->upm_start(xfer);
+        if (err == USBD_IN_PROGRESS)
+            return;
         pipe->up_running = false;
+        if (err == USBD_NORMAL_COMPLETION || pipe->up_repeat)
+            return;
+        /* Whoever queued it was told that it is in progress, and waits for the end. */
+        xfer->ux_status = err;
+        usb_transfer_complete(xfer);
+        if (pipe->up_running)
+            return;
+    }
+    pipe->up_running = false;
 }
 
 static void take_off_queue(usbd_pipe *pipe, usbd_xfer *xfer)

@@ -88,22 +88,25 @@ KTEST(requests_take_any_flags)
     KCHECK_EQ(data[0], 18);
 }
 
-/* As after a panic: no interrupt comes, and nobody can sleep. */
+/* As after a panic: nobody can sleep. Interrupts may come all the same, or not. */
 KTEST(a_dump_reaches_the_disk)
 {
     constexpr int BLOCK = 1000;
     char *written = kmem_alloc_array<char>(SIZE), *read = kmem_alloc_array<char>(SIZE);
-    memset(written, 'd', SIZE);
     KREQUIRE(bdev_open(DISK, FREAD | FWRITE, 0, curlwp) == 0);
     const dkdriver *driver = disk_find("sd0")->dk_driver;
-    {
-        spl_guard closed(IPL_HIGH);
-        panicstr = "test";
-        KCHECK_EQ(driver->d_dumpblocks(device_lookup(&sd_cd, 0), written, BLOCK, SIZE / 512), 0);
-        panicstr = nullptr;
+    for (const int level : {IPL_NONE, IPL_HIGH}) {
+        memset(written, level + 1, SIZE);
+        {
+            spl_guard closed(level);
+            panicstr = "test";
+            KCHECK_EQ(driver->d_dumpblocks(device_lookup(&sd_cd, 0), written, BLOCK, SIZE / 512),
+                      0);
+            panicstr = nullptr;
+        }
+        KCHECK_EQ(transfer(B_READ, BLOCK, read), 0);
+        KCHECK(memcmp(read, written, SIZE) == 0);
     }
-    KCHECK_EQ(transfer(B_READ, BLOCK, read), 0);
-    KCHECK(memcmp(read, written, SIZE) == 0);
     bdev_close(DISK, FREAD | FWRITE, 0, curlwp);
     kmem_free_array(written, SIZE);
     kmem_free_array(read, SIZE);

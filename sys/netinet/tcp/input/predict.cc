@@ -4,6 +4,7 @@
  */
 #include "io/mbuf/mbuf.h"
 #include "io/socket/socket.h"
+#include "netinet/tcp/congestion/congctl.h"
 #include "netinet/tcp/input/segment.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/timer.h"
@@ -14,6 +15,9 @@ static void take_ack(tcpcb *tp, const tcp_segment &seg, int acked)
     tcp_statinc(TCP_STAT_RCVD_ACKS);
     tcp_statadd(TCP_STAT_ACKED_BYTES, unsigned(acked));
     tcp_sample_rtt(tp, seg);
+    tp->t_dupack_count = 0;
+    if (tp->snd_cwnd < tp->snd_wnd)
+        tp->t_congctl->newack(tp, seg.ack);
     tcp_drop_acked(tp, acked, seg.ack);
     tp->snd_una = tp->snd_fack = tp->snd_wl2 = seg.ack;
     tp->snd_high = max(tp->snd_high, seg.ack);
@@ -77,7 +81,7 @@ static bool predicted(const tcpcb *tp, const tcp_segment &seg, int acked)
         return false;
     if (acked < 0 || seg.ack > tp->snd_max || (acked == 0 && seg.length == 0))
         return false;
-    if (acked > 0 && (tp->snd_cwnd < tp->snd_wnd || tp->t_partial_acks >= 0))
+    if (acked > 0 && (tp->t_rexmt_shift > 0 || tp->t_partial_acks >= 0))
         return false;
     return seg.length == 0 || (tp->segq.empty() && seg.length <= tcp_receive_room(tp));
 }

@@ -1,0 +1,43 @@
+/* Files by their handles: they outlast names, but not files or mounts. */
+#include "on_disk.h"
+#include <fcntl.h>
+#include <stdio.h>
+#include <string.h>
+#include <sys/mount.h>
+
+static char handle[1024];
+
+static int use_handles()
+{
+    char text[4] = "";
+    unsigned size = 0;
+    struct stat st;
+    int fd = open("old", O_CREAT | O_RDWR, 0600);
+    CHECK(write(fd, "abc", 3) == 3 && close(fd) == 0);
+    CHECK(getfh("old", handle, &size) == -1 && errno == E2BIG && size >= 28);
+    CHECK(getfh("old", handle, &size) == 0);
+    CHECK(rename("old", "new") == 0);
+
+    fd = fhopen(handle, size, O_RDWR);
+    CHECK(read(fd, text, 3) == 3 && strcmp(text, "abc") == 0);
+    CHECK(fhstat(handle, size, &st) == 0 && st.st_size == 3);
+    CHECK(unlink("new") == 0);
+    CHECK(fhstat(handle, size, &st) == 0 && st.st_nlink == 0);
+    CHECK(close(fd) == 0);
+    CHECK(fhopen(handle, size, O_RDONLY) == -1 && errno == ESTALE);
+    for (int i = 0; i < 20; i++) /* the next one to have the inode is another file */
+        CHECK(close(open("new", O_CREAT | O_RDWR, 0600)) == 0 && unlink("new") == 0);
+    CHECK(fhstat(handle, size, &st) == -1 && errno == ESTALE);
+
+    CHECK(fhopen(handle, size, O_RDWR | O_CREAT) == -1 && errno == EINVAL);
+    CHECK(fhopen(handle, 27, O_RDWR) == -1 && errno == EINVAL);
+    CHECK(fhopen(handle, 1025, O_RDWR) == -1 && errno == EINVAL);
+    handle[0] ^= 1;
+    CHECK(fhopen(handle, size, O_RDWR) == -1 && errno == ESTALE);
+    return 0;
+}
+
+int main()
+{
+    return run_on_disk(use_handles);
+}

@@ -1,0 +1,212 @@
+/* Threads and processes that use the same descriptors, while one of them closes or takes away. */
+#include "abi/clone.h"
+#include "children.h"
+#include "threads.h"
+#include <errno.h>
+#include <fcntl.h>
+#include <initializer_list>
+#include <pty.h>
+#include <signal.h>
+#include <string.h>
+#include <sys/file.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+static constexpr char path[] = "/tmp/shared";
+
+static int lock_first_byte(int fd, int command, short type = F_WRLCK)
+{
+    struct flock lock = {};
+    lock.l_type = type;
+    lock.l_len = 1;
+    return fcntl(fd, command, &lock) == 0 ? lock.l_type : -errno;
+}
+
+/* A child that has not copies of the descriptors, but the descriptors. */
+template <class Deed>
+static pid_t beside_us(Deed deed)
+{
+    const pid_t pid = thread_call(SYS___clone, int{CLONE_FILES} | SIGCHLD, nullptr);
+    if (pid == 0) {
+        deed();
+        _exit(failed_checks != 0);
+    }
+    return pid;
+}
+
+/* The locks of a process end with it, though nobody closes what it had open. */
+static void locks_of_the_dead()
+{
+    const int fd = open(path, O_RDWR | O_CREAT, 0600);
+    expect_success(beside_us([fd] { CHECK(lock_first_byte(fd, F_SETLK) == F_WRLCK); }));
+    CHECK(lock_first_byte(fd, F_GETLK) == F_UNLCK);
+    CHECK(lock_first_byte(fd, F_SETLKW) == F_WRLCK);
+    close(fd);
+}
+
+/* Those of a file that is revoked go at once, and who waits for one hears of it. */
+static void locks_on_revoked_files()
+{
+    for (int (*lock)(int) : {+[](int fd) { return lock_first_byte(fd, F_SETLKW); },
+                             +[](int fd) { return flock(fd, LOCK_EX) == 0 ? F_WRLCK : -errno; }}) {
+        const int fd = open(path, O_RDWR);
+        CHECK(lock(fd) == F_WRLCK);
+        const pid_t waiter = in_child([lock] { CHECK(lock(open(path, O_RDWR)) == -EBADF); });
+        sleep_milliseconds(50);
+        CHECK(revoke(path) == 0);
+        expect_success(waiter);
+        expect_success(in_child([lock] { CHECK(lock(open(path, O_RDWR)) == F_WRLCK); }));
+        close(fd);
+    }
+}
+
+static int fds[2], waits_with, to_open;
+
+/* Each waits by way of a descriptor, and has to be told what happened to it only at the end. */
+static constexpr struct {
+    const char *what;
+    int (*prepare)();
+    void (*wait)(int);
+    void (*end)();
+} waits[] = {
+    {"opening a FIFO below a directory",
+     [] {
+         unlink("/tmp/fifo");
+         CHECK(mkfifo("/tmp/fifo", 0600) == 0);
+         return open("/tmp", O_RDONLY);
+     },
+     [](int) { CHECK(thread_call(SYS_openat, waits_with, "fifo", O_RDONLY) >= 0); },
+     [] { open("/tmp/fifo", O_WRONLY); }},
+    {"reading from a FIFO",
+     [] {
+         to_open = open("/tmp/fifo", O_RDWR);
+         return open("/tmp/fifo", O_RDONLY);
+     },
+     [](int) {
+         char c;
+         CHECK(thread_call(SYS_read, waits_with, &c, 1) == 1);
+     },
+     [] { write(to_open, "x", 1); }},
+    {"waiting for a lock",
+     [] {
+         to_open = open(path, O_RDWR);
+         CHECK(flock(to_open, LOCK_EX) == 0);
+         return open(path, O_RDWR);
+     },
+     [](int) { CHECK(thread_call(SYS_flock, waits_with, LOCK_EX) == 0); },
+     [] { CHECK(flock(to_open, LOCK_UN | LOCK_NB) == 0); }},
+    {"reading from a terminal",
+     [] {
+         CHECK(openpty(&fds[0], &fds[1], nullptr, nullptr, nullptr) == 0);
+         return fds[1];
+     },
+     [](int) {
+         char text[9];
+         CHECK(thread_call(SYS_read, waits_with, text, sizeof(text)) == 2);
+     },
+     [] { write(fds[0], "x\n", 2); }},
+};
+
+/* However long the others wait. */
+static void close_what_others_wait_for()
+{
+    for (const auto &w : waits) {
+        static thread waiter;
+        waits_with = w.prepare();
+        start_thread(&waiter, w.wait, 0);
+        sleep_milliseconds(50);
+        const pid_t watch = in_child([&w] {
+            sleep_milliseconds(5000);
+            print(w.what, ": the descriptor cannot be closed");
+            kill(getppid(), SIGKILL);
+        });
+        CHECK(close(waits_with) == 0 && fcntl(waits_with, F_GETFD) == -1);
+        kill(watch, SIGKILL);
+        CHECK(waitpid(watch, nullptr, 0) == watch);
+        w.end();
+        join_thread(&waiter);
+    }
+}
+
+/* Who wants a number that an open in progress has can be killed, as the one who opens can. */
+static void wait_for_reserved_number()
+{
+    const pid_t child = in_child([] {
+        static thread opener;
+        start_thread(
+            &opener, [](int) { thread_call(SYS_open, "/tmp/fifo", O_RDONLY); }, 0);
+        sleep_milliseconds(50);
+        const int taken = open("/dev/null", O_RDONLY) - 1;
+        dup2(0, taken);
+    });
+    int status = 0;
+    sleep_milliseconds(200);
+    kill(child, SIGKILL);
+    CHECK(becomes_true([&] { return waitpid(child, &status, WNOHANG) == child; }));
+    CHECK(WIFSIGNALED(status));
+}
+
+/* Two processes of one user can have more files open than there are, but not the last ones. */
+static void take_all_files()
+{
+    int ready[2];
+    char c;
+    CHECK(pipe(ready) == 0);
+    pid_t takers[2];
+    for (pid_t &taker : takers)
+        taker = in_child([&ready] {
+            rlimit limit;
+            getrlimit(RLIMIT_NOFILE, &limit);
+            limit.rlim_cur = limit.rlim_max;
+            setrlimit(RLIMIT_NOFILE, &limit);
+            CHECK(setuid(7) == 0);
+            while (open("/dev/null", O_RDONLY) >= 0)
+                continue;
+            write(ready[1], failed_checks ? "x" : ".", 1);
+            pause();
+        });
+    for (int i = 0; i < 2; i++)
+        CHECK(read(ready[0], &c, 1) == 1 && c == '.');
+    const int fd = open("/tmp", O_RDONLY);
+    CHECK(fd >= 0 && close(fd) == 0);
+    for (pid_t taker : takers) {
+        kill(taker, SIGKILL);
+        CHECK(waitpid(taker, nullptr, 0) == taker);
+    }
+    close(ready[0]);
+    close(ready[1]);
+}
+
+/* A signal that all threads block waits for one of them, though it would do nothing by default. */
+static void signals_after_a_thread_has_ended()
+{
+    static thread short_lived;
+    sigset_t child = {};
+    sigaddset(&child, SIGCHLD);
+    start_thread(
+        &short_lived, [](int) {}, 0);
+    sleep_milliseconds(20);
+    sigprocmask(SIG_BLOCK, &child, nullptr);
+    const pid_t pid = in_child([] {});
+    sleep_milliseconds(50);
+    const timespec now = {};
+    siginfo_t info;
+    CHECK(sigtimedwait(&child, &info, &now) == SIGCHLD);
+    CHECK(waitpid(pid, nullptr, 0) == pid);
+    join_thread(&short_lived);
+    sigprocmask(SIG_UNBLOCK, &child, nullptr);
+}
+
+int main()
+{
+    locks_of_the_dead();
+    locks_on_revoked_files();
+    expect_success(in_child(close_what_others_wait_for));
+    wait_for_reserved_number();
+    expect_success(in_child(take_all_files));
+    expect_success(in_child(signals_after_a_thread_has_ended));
+    unlink("/tmp/fifo");
+    unlink(path);
+    return failed_checks;
+}

@@ -1,0 +1,117 @@
+/*
+ * Ordinary users fill the kernel's memory, each in a way of his own, until nothing is left. Then
+ * the hoarder ends, or is refused more; the superuser's commands are carried out all the time.
+ */
+#include "children.h"
+#include <poll.h>
+#include <string.h>
+#include <sys/event.h>
+#include <sys/mman.h>
+
+static constexpr unsigned PAGE = 8192, MOST = 1700u << 20;
+static constexpr int PATIENCE = 8; /* s */
+
+static long long now() /* in seconds */
+{
+    timespec time;
+    clock_gettime(CLOCK_MONOTONIC, &time);
+    return time.tv_sec;
+}
+
+[[noreturn]] static void keep()
+{
+    for (;;)
+        poll(nullptr, 0, -1);
+}
+
+static void *map(unsigned size, int flags)
+{
+    void *at = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_ANON | flags, -1, 0);
+    return at == MAP_FAILED ? nullptr : at;
+}
+
+static void map_much()
+{
+    for (int i = 0; i < 40; i++) {
+        if (fork() == 0) {
+            map(MOST, MAP_SHARED);
+            keep();
+        }
+    }
+    keep();
+}
+
+static void note_events()
+{
+    static struct kevent changes[1000];
+    const int queue = kqueue();
+    for (unsigned number = 0;;) {
+        for (struct kevent &change : changes)
+            change = {number++, EVFILT_USER, EV_ADD};
+        if (kevent(queue, changes, 1000, nullptr, 0, nullptr) != 0)
+            return;
+    }
+}
+
+static void cut_maps()
+{
+    for (;;) {
+        auto *pieces = static_cast<char *>(map(MOST, MAP_PRIVATE));
+        for (unsigned at = 0; at < MOST; at += 2 * PAGE)
+            if (mprotect(pieces + at, PAGE, PROT_READ) != 0)
+                return;
+        if (fork() != 0)
+            keep();
+    }
+}
+
+static constexpr struct {
+    const char *what;
+    void (*hoard)();
+    bool ends; /* others get what is all that they ask for */
+} hoarders[] = {
+    {"maps", map_much, false}, {"events", note_events, true}, {"pieces", cut_maps, true}};
+
+static bool command_works()
+{
+    const pid_t pid = fork();
+    if (pid == 0) {
+        char name[] = "command";
+        char *const words[] = {name, nullptr};
+        execve("/bin/hoarders", words, words + 1);
+        _exit(1);
+    }
+    int status = -1;
+    return pid > 0 && waitpid(pid, &status, 0) == pid && status == 0;
+}
+
+int main(int argc, char **argv)
+{
+    if (argc == 1)
+        return 0;
+    for (const auto &hoarder : hoarders) {
+        if (strcmp(hoarder.what, argv[1]) != 0)
+            continue;
+        const pid_t pid = in_child([&] {
+            setsid();
+            CHECK(setuid(1000) == 0);
+            hoarder.hoard();
+        });
+        const long long start = now();
+        int status, commands = 0;
+        bool ended = false;
+        while (now() - start < PATIENCE && !ended) {
+            const timespec moment = {0, 100'000'000};
+            CHECK(command_works());
+            commands++;
+            nanosleep(&moment, nullptr);
+            ended = waitpid(pid, &status, WNOHANG) == pid;
+        }
+        CHECK(ended == hoarder.ends);
+        print(hoarder.what, ": ", commands, " commands in ", now() - start, " s");
+        kill(-pid, SIGKILL);
+        while (wait(nullptr) > 0) {
+        }
+    }
+    return failed_checks != 0;
+}

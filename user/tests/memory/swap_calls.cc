@@ -1,0 +1,85 @@
+/* Programs add a disk's files to swap, are told of them, and take them away again. */
+#include "abi/old_records.h"
+#include "on_disk.h"
+#include <fcntl.h>
+#include <string.h>
+#include <sys/swap.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+constexpr int SIZE = 1 << 20;
+
+static swapent entries[3];
+
+static void make_file(const char *path)
+{
+    static const char data[SIZE] = {};
+    const int fd = open(path, O_RDWR | O_CREAT, 0600);
+
+    CHECK(ftruncate(fd, SIZE) == 0);
+    CHECK(swapctl(SWAPCTL_ON, path, 0) == -1 && errno == EINVAL); /* it has no blocks */
+    CHECK(write(fd, data, SIZE) == SIZE && close(fd) == 0);
+}
+
+static void add_and_remove()
+{
+    const char *const paths[] = {"/mnt/second", "/mnt/first"};
+    swapent50 old[2] = {};
+
+    for (const char *path : paths)
+        make_file(path);
+    CHECK(swapctl(SWAPCTL_ON, paths[0], 5) == 0);
+    CHECK(swapctl(SWAPCTL_ON, paths[1], 2) == 0);
+    CHECK(swapctl(SWAPCTL_ON, paths[1], 2) == -1 && errno == EBUSY);
+    CHECK(swapctl(SWAPCTL_NSWAP, nullptr, 0) == 2);
+    CHECK(swapctl(SWAPCTL_STATS, entries, 3) == 2);
+    CHECK(strcmp(entries[0].se_path, paths[1]) == 0 && entries[0].se_priority == 2);
+    CHECK(strcmp(entries[1].se_path, paths[0]) == 0 && entries[1].se_nblks == SIZE / 512);
+    CHECK(entries[0].se_flags == (SWD_INUSE | SWD_ENABLED));
+
+    CHECK(swapctl(SWAPCTL_CTL, paths[1], 9) == 0);
+    CHECK(swapctl(SWAPCTL_STATS, entries, 1) == 1);
+    CHECK(strcmp(entries[0].se_path, paths[0]) == 0);
+    CHECK(swapctl(SWAPCTL_STATS50, old, 1) == 1 && old[1].se_path[0] == '\0');
+    CHECK(strcmp(old[0].se_path, paths[0]) == 0 && old[0].se_numbers[3] == 5);
+    CHECK(old[0].se_numbers[1] == SIZE / 512);
+    for (const char *path : paths) {
+        CHECK(swapctl(SWAPCTL_OFF, path, 0) == 0);
+        CHECK(unlink(path) == 0);
+    }
+    CHECK(swapctl(SWAPCTL_NSWAP, nullptr, 0) == 0);
+}
+
+static void refuse()
+{
+    const struct {
+        int command;
+        const char *path;
+        int error;
+    } cases[] = {
+        {SWAPCTL_ON, "/tmp/nothing", ENOENT}, {SWAPCTL_ON, "/tmp", ENXIO},
+        {SWAPCTL_OFF, "/tmp", ENXIO},         {SWAPCTL_CTL, "/tmp", ENOENT},
+        {SWAPCTL_DUMPDEV, "/tmp", ENOTBLK},   {77, "/tmp", EINVAL},
+    };
+    for (const auto &each : cases) {
+        errno = 0;
+        CHECK(swapctl(each.command, each.path, 0) == -1 && errno == each.error);
+    }
+    CHECK(swapctl(SWAPCTL_STATS, entries, -1) == -1 && errno == EINVAL);
+    if (fork() == 0) {
+        setuid(1000);
+        _exit(swapctl(SWAPCTL_ON, "/tmp", 0) == -1 && errno == EPERM);
+    }
+    int status;
+    wait(&status);
+    CHECK(WIFEXITED(status) && WEXITSTATUS(status) == 1);
+}
+
+int main()
+{
+    return run_on_disk([] {
+        add_and_remove();
+        refuse();
+        return 0;
+    });
+}

@@ -1,0 +1,386 @@
+/* Scheduling parameters, affinities, ceilings and processor sets: who may set what. */
+#include "abi/pset.h"
+#include "abi/sysctl.h"
+#include "children.h"
+#include "threads.h"
+#include <errno.h>
+#include <initializer_list>
+#include <poll.h>
+#include <sched.h>
+#include <string.h>
+#include <sys/event.h>
+#include <sys/resource.h>
+#include <sys/select.h>
+#include <sys/sysctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+static thread other;
+static int stage;
+
+static void wait_for_end(int)
+{
+    while (load(stage) == 0)
+        sleep_milliseconds(10);
+}
+
+static int set(lwpid_t lid, int policy, int priority, pid_t pid = 0)
+{
+    const sched_param params = {priority};
+    return thread_call(SYS__sched_setparam, pid, lid, policy, &params);
+}
+
+/* The class times 1000, and the priority. */
+static int get(lwpid_t lid, pid_t pid = 0)
+{
+    int policy = 0;
+    sched_param params = {};
+    const int error = thread_call(SYS__sched_getparam, pid, lid, &policy, &params);
+    return error ? error : policy * 1000 + params.sched_priority;
+}
+
+static void parameters()
+{
+    const lwpid_t self = thread_call(SYS__lwp_self);
+    static constexpr struct {
+        int policy, priority, error, then;
+    } steps[] = {
+        {SCHED_RR, 10, 0, 2010},       {SCHED_NONE, 63, 0, 2063},
+        {SCHED_FIFO, -1, 0, 1063},     {SCHED_NONE, 64, -EINVAL, 1063},
+        {3, 5, -EINVAL, 1063},         {-2, 5, -EINVAL, 1063},
+        {SCHED_RR, -2, -EINVAL, 1063}, {SCHED_OTHER, 10, -EINVAL, 1063},
+        {SCHED_FIFO, 0, 0, 1000},
+    };
+
+    for (const auto &step : steps) {
+        CHECK(set(self, step.policy, step.priority) == step.error);
+        CHECK(get(self) == step.then);
+    }
+    CHECK(set(self, SCHED_OTHER, -1) == 0 && get(self) < 64);
+    CHECK(set(self, SCHED_NONE, 5) == -EINVAL);
+    CHECK(set(self, -1, -1, 99999) == 0);
+    CHECK(set(0, SCHED_RR, 1, 99999) == -ESRCH && set(99999, SCHED_RR, 1) == -ESRCH);
+    CHECK(get(0, 99999) == -ESRCH && get(0, -1) == -EINVAL && get(-1) == -EINVAL);
+
+    /* All threads at once. */
+    CHECK(set(0, SCHED_RR, 7) == 0 && get(self) == 2007 && get(other.id) == 2007);
+    CHECK(set(0, SCHED_OTHER, -1, getpid()) == 0 && get(self) < 64 && get(other.id) < 64);
+}
+
+static int protect(int priority)
+{
+    return thread_call(SYS__sched_protect, priority);
+}
+
+static void ceilings()
+{
+    const lwpid_t self = thread_call(SYS__lwp_self);
+
+    CHECK(protect(-1) == -EINVAL && protect(-2) == -ENOENT && protect(64) == -EPERM);
+    CHECK(protect(5) == 0 && protect(-2) == -ENOENT && protect(-1) == 0); /* only counted */
+    CHECK(set(self, SCHED_FIFO, 5) == 0);
+    CHECK(protect(4) == -EPERM && protect(20) == 0 && protect(-2) == 20);
+    CHECK(protect(10) == 0 && protect(-2) == 20 && protect(-1) == 0 && protect(-2) == 20);
+    CHECK(protect(-1) == 0 && protect(-2) == -ENOENT && protect(-1) == -EINVAL);
+    CHECK(set(self, SCHED_OTHER, -1) == 0);
+}
+
+static thread urgent;
+static int turns;
+
+static void take_turns(int)
+{
+    for (int i = 0; i < 3; i++) {
+        thread_call(SYS_park, 3, 0, nullptr, 0, nullptr, nullptr);
+        store(turns, i + 1);
+    }
+}
+
+/* A ceiling keeps away those below it, who then come at once. */
+static void under_a_ceiling()
+{
+    const lwpid_t self = thread_call(SYS__lwp_self);
+
+    CHECK(start_thread(&urgent, take_turns, 0) == 0);
+    CHECK(set(self, SCHED_FIFO, 5) == 0 && set(urgent.id, SCHED_FIFO, 10) == 0);
+    sleep_milliseconds(20);
+    for (int i = 0; i < 3; i++) {
+        const int ceiling = i == 1 ? 7 : 20;
+        CHECK(protect(ceiling) == 0);
+        CHECK(thread_call(SYS__lwp_unpark, urgent.id, nullptr) == 0);
+        CHECK(load(turns) == i + (ceiling < 10));
+        CHECK(protect(-1) == 0);
+        CHECK(load(turns) == i + 1);
+    }
+    CHECK(join_thread(&urgent) == 0);
+    CHECK(set(self, SCHED_OTHER, -1) == 0);
+}
+
+static int set_affinity(lwpid_t lid, unsigned cpus, pid_t pid = 0)
+{
+    return thread_call(SYS__sched_setaffinity, pid, lid, sizeof(cpus), &cpus);
+}
+
+static int get_affinity(lwpid_t lid)
+{
+    unsigned cpus = 77;
+    const int error = thread_call(SYS__sched_getaffinity, 0, lid, sizeof(cpus), &cpus);
+    return error ? error : int(cpus);
+}
+
+static int assign(int psid, int cpu, int *old = nullptr)
+{
+    return thread_call(SYS_pset_assign, psid, cpu, old);
+}
+
+static int bind(int type, int first, int second, int psid, int *old = nullptr)
+{
+    return thread_call(SYS__pset_bind, type, first, second, psid, old);
+}
+
+static void affinities()
+{
+    const lwpid_t self = thread_call(SYS__lwp_self);
+    unsigned long long cpus = 0;
+
+    CHECK(get_affinity(self) == 0);
+    CHECK(set_affinity(other.id, 1) == 0 && get_affinity(other.id) == 1 && get_affinity(self) == 0);
+    CHECK(set_affinity(0, 3) == 0 && get_affinity(other.id) == 3 && get_affinity(self) == 3);
+    CHECK(set_affinity(0, 4) == -EPERM && get_affinity(self) == 3); /* there is no such CPU */
+    CHECK(set_affinity(0, 0) == 0 && get_affinity(other.id) == 0 && get_affinity(self) == 0);
+    CHECK(set_affinity(99999, 1) == -ESRCH && set_affinity(0, 1, 99999) == -ESRCH);
+    CHECK(thread_call(SYS__sched_setaffinity, 0, 0, 8, &cpus) == -EINVAL);
+    CHECK(thread_call(SYS__sched_getaffinity, 0, 0, 8, &cpus) == -EINVAL);
+    CHECK(thread_call(SYS__sched_setaffinity, 0, 0, 4, 16) == -EFAULT);
+}
+
+/* The number of a node of the name, below others. */
+static int find_node(const int *path, unsigned length, const char *name)
+{
+    static sysctlnode nodes[120];
+    int query[4];
+    std::size_t size = sizeof(nodes);
+    const sysctlnode version = {.sysctl_flags = SYSCTL_VERSION};
+
+    memcpy(query, path, length * sizeof(int));
+    query[length] = CTL_QUERY;
+    CHECK(sysctl(query, length + 1, nodes, &size, &version, sizeof(version)) == 0);
+    for (unsigned i = 0; i < size / sizeof(nodes[0]); i++)
+        if (strcmp(nodes[i].sysctl_name, name) == 0)
+            return nodes[i].sysctl_num;
+    print("no node ", name);
+    return 0;
+}
+
+static int read_number(const char *group, const char *name)
+{
+    int path[3] = {CTL_KERN}, value = -1;
+    unsigned length = 1;
+    std::size_t size = sizeof(value);
+
+    if (group)
+        path[length++] = find_node(path, 1, group);
+    path[length] = find_node(path, length, name);
+    CHECK(sysctl(path, length + 1, &value, &size, nullptr, 0) == 0);
+    return value;
+}
+
+static int set_limit(int count)
+{
+    int path[3] = {CTL_KERN};
+    path[1] = find_node(path, 1, "pset");
+    path[2] = find_node(path, 2, "psets_max");
+    return sysctl(path, 3, nullptr, nullptr, &count, sizeof(count)) == 0 ? 0 : -errno;
+}
+
+static bool sets_are(const char *wanted)
+{
+    int path[3] = {CTL_KERN};
+    char text[400] = "";
+    std::size_t size = 0, length = sizeof(text);
+
+    path[1] = find_node(path, 1, "pset");
+    path[2] = find_node(path, 2, "list");
+    CHECK(sysctl(path, 3, nullptr, &size, nullptr, 0) == 0 && size == strlen(wanted) + 1);
+    CHECK(sysctl(path, 3, text, &length, nullptr, 0) == 0 && length == size);
+    return strcmp(text, wanted) == 0;
+}
+
+static void processor_sets()
+{
+    const lwpid_t self = thread_call(SYS__lwp_self);
+    int set = 0, old = 77;
+
+    CHECK(sets_are("0:1"));
+    CHECK(thread_call(SYS_pset_create, 16) == -EFAULT && sets_are("0:1"));
+    CHECK(thread_call(SYS_pset_create, &set) == 0 && set == 1);
+    CHECK(thread_call(SYS_pset_create, &set) == 0 && set == 2 && sets_are("0:1,1:2,2:2"));
+    CHECK(thread_call(SYS_pset_destroy, 1) == 0 && sets_are("0:1,2:2"));
+    for (int wrong : {0, -2, 1, 33, 99999, -99999})
+        CHECK(thread_call(SYS_pset_destroy, wrong) == -EINVAL);
+
+    CHECK(assign(PS_QUERY, 0, &old) == 0 && old == 0);
+    CHECK(assign(2, 0) == -EBUSY && assign(PS_NONE, 0) == 0);
+    CHECK(assign(1, 0) == -EINVAL && assign(2, 1) == -EINVAL && assign(2, -1) == -EINVAL &&
+          assign(2, 32) == -EINVAL);
+
+    CHECK(bind(P_LWPID, -1, 0, 2, &old) == 0 && old == 0);
+    CHECK(bind(P_LWPID, other.id, -1, PS_QUERY, &old) == 0 && old == 0);
+    CHECK(bind(P_LWPID, self, getpid(), PS_QUERY, &old) == 0 && old == 2);
+    CHECK(bind(P_PID, -1, 0, PS_MYID) == 0);
+    CHECK(bind(P_LWPID, other.id, -1, PS_QUERY, &old) == 0 && old == 2);
+    CHECK(bind(3, -1, 0, 2) == -EINVAL && bind(P_PID, -1, 0, 1) == -EINVAL);
+    CHECK(bind(P_PID, 99999, 0, 2) == -ESRCH && bind(P_LWPID, 99999, -1, 2) == -ESRCH);
+    CHECK(bind(P_PID, 0, 0, 2) == -EPERM);
+
+    /* With a set its threads are free again. */
+    CHECK(thread_call(SYS_pset_destroy, PS_MYID) == 0 && sets_are("0:1"));
+    CHECK(bind(P_LWPID, -1, 0, PS_QUERY, &old) == 0 && old == 0);
+    CHECK(thread_call(SYS_pset_destroy, PS_MYID) == -EINVAL);
+
+    for (int i = 1; i <= 32; i++)
+        CHECK(thread_call(SYS_pset_create, &set) == 0 && set == i);
+    CHECK(thread_call(SYS_pset_create, &set) == -ENOMEM);
+    CHECK(set_limit(31) == -EBUSY && set_limit(0) == -EINVAL && set_limit(0x40000001) == -EINVAL);
+    CHECK(set_limit(33) == 0 && thread_call(SYS_pset_create, &set) == 0 && set == 33);
+    for (int i = 33; i > 0; i--)
+        CHECK(thread_call(SYS_pset_destroy, i) == 0);
+    CHECK(set_limit(32) == 0 && read_number("pset", "psets_max") == 32);
+}
+
+/* What somebody may do who is not the superuser. */
+static void without_privileges()
+{
+    const lwpid_t self = thread_call(SYS__lwp_self);
+    int set_id, old = 77;
+
+    CHECK(set(self, SCHED_RR, 10) == 0);
+    CHECK(setuid(1000) == 0);
+    CHECK(set(self, SCHED_NONE, 11) == -EPERM && set(self, SCHED_FIFO, 5) == -EPERM);
+    CHECK(set(self, SCHED_RR, 9) == 0 && get(self) == 2009);
+    CHECK(set(self, SCHED_OTHER, -1) == 0 && set(self, SCHED_RR, 0) == -EPERM);
+    CHECK(get(0, getppid()) == -EPERM && set(0, SCHED_OTHER, -1, getppid()) == -EPERM);
+    CHECK(get_affinity(self) == 0 && set_affinity(self, 1) == -EPERM);
+    CHECK(thread_call(SYS_pset_create, &set_id) == -EPERM);
+    CHECK(thread_call(SYS_pset_destroy, 1) == -EPERM);
+    CHECK(assign(PS_NONE, 0) == -EPERM && bind(P_PID, -1, 0, PS_NONE) == -EPERM);
+    CHECK(assign(PS_QUERY, 0, &old) == 0 && old == 0);
+    CHECK(bind(P_PID, -1, 0, PS_QUERY, &old) == 0 && old == 0);
+}
+
+static void work(int loops)
+{
+    for (int i = 0; i < loops; i++)
+        asm volatile("");
+}
+
+static long long now()
+{
+    timespec time;
+    CHECK(clock_gettime(CLOCK_MONOTONIC, &time) == 0);
+    return time.tv_sec * 1000000000ll + time.tv_nsec;
+}
+
+/* It is urgent as long as it is in the kernel. Back in the program, it does not keep others. */
+static void waking_a_nice_process()
+{
+    constexpr int ROUNDS = 20, LONG = 1000000, SHORT = LONG / 10;
+    long long alone = -now(), together = 0;
+    int fds[2];
+
+    work(LONG);
+    alone += now();
+    CHECK(pipe(fds) == 0);
+    const pid_t pid = in_child([&] {
+        char byte;
+        close(fds[1]);
+        CHECK(setpriority(PRIO_PROCESS, 0, 20) == 0);
+        while (read(fds[0], &byte, 1) == 1)
+            work(LONG);
+    });
+    for (int i = 0; i < ROUNDS; i++) {
+        sleep_milliseconds(50);
+        together -= now();
+        CHECK(write(fds[1], "", 1) == 1);
+        work(SHORT);
+        together += now();
+    }
+    CHECK(together < ROUNDS * alone / 2);
+    close(fds[0]);
+    close(fds[1]);
+    expect_success(pid);
+}
+
+static thread late;
+static int ends[2], answer;
+using way_to_wait = int (*)();
+
+static constexpr way_to_wait ways_to_wait[] = {
+    [] {
+        pollfd entry = {ends[0], POLLIN, 0};
+        return poll(&entry, 1, 50);
+    },
+    [] {
+        fd_set set;
+        timeval limit = {0, 50000};
+        FD_ZERO(&set);
+        FD_SET(ends[0], &set);
+        return select(ends[0] + 1, &set, nullptr, nullptr, &limit);
+    },
+    [] {
+        const int queue = kqueue();
+        struct kevent event = {unsigned(ends[0]), EVFILT_READ, EV_ADD};
+        const timespec limit = {0, 50000000};
+        const int count = kevent(queue, &event, 1, &event, 1, &limit);
+        close(queue);
+        return count;
+    },
+};
+
+/* Whoever is told in time has not waited in vain, however late he gets the processor. */
+static void told_in_time()
+{
+    const lwpid_t self = thread_call(SYS__lwp_self);
+    char byte;
+
+    CHECK(pipe(ends) == 0 && set(self, SCHED_FIFO, 5) == 0);
+    for (auto way : ways_to_wait) {
+        answer = -1;
+        CHECK(start_thread(
+                  &late, [](int call) { answer = reinterpret_cast<way_to_wait>(call)(); },
+                  int(way)) == 0);
+        sleep_milliseconds(10);
+        CHECK(write(ends[1], "", 1) == 1);
+        for (const long long end = now() + 80000000; now() < end;)
+            continue;
+        CHECK(join_thread(&late) == 0 && answer == 1);
+        CHECK(read(ends[0], &byte, 1) == 1);
+    }
+    CHECK(set(self, SCHED_OTHER, -1) == 0);
+    close(ends[0]);
+    close(ends[1]);
+}
+
+int main()
+{
+    waking_a_nice_process();
+    told_in_time();
+    CHECK(start_thread(&other, wait_for_end, 0) == 0);
+    parameters();
+    ceilings();
+    under_a_ceiling();
+    affinities();
+    processor_sets();
+    CHECK(read_number(nullptr, "posix_sched") == 200112);
+    CHECK(read_number("sched", "pri_min") == 0 && read_number("sched", "pri_max") == 63);
+    store(stage, 1);
+    CHECK(join_thread(&other) == 0);
+
+    const pid_t pid = fork();
+    if (pid == 0) {
+        without_privileges();
+        _exit(failed_checks);
+    }
+    expect_success(pid);
+    return failed_checks;
+}

@@ -1,0 +1,144 @@
+/*
+ * Steering the clock and keeping CPUs free of interrupts: what programs may ask, and what they get
+ * when they ask nonsense.
+ */
+#include "abi/clock.h"
+#include "abi/sysctl.h"
+#include "as_user.h"
+#include "check.h"
+#include "threads.h"
+#include <errno.h>
+#include <initializer_list>
+#include <string.h>
+#include <sys/sysctl.h>
+#include <sys/timex.h>
+#include <unistd.h>
+
+struct interrupt_request {
+    char source[64];
+    const void *cpus;
+    unsigned size;
+};
+
+/* The number of kern.intr's child; 0: there is none. */
+static int child(const int *path, unsigned length, const char *name)
+{
+    static sysctlnode nodes[128];
+    sysctlnode query = {};
+    std::size_t size = sizeof(nodes);
+    int where[4];
+
+    memcpy(where, path, length * sizeof(int));
+    where[length] = CTL_QUERY;
+    query.sysctl_flags = SYSCTL_VERSION;
+    if (sysctl(where, length + 1, nodes, &size, &query, sizeof(query)) != 0)
+        return 0;
+    for (unsigned i = 0; i < size / sizeof(sysctlnode); i++)
+        if (strcmp(nodes[i].sysctl_name, name) == 0)
+            return nodes[i].sysctl_num;
+    return 0;
+}
+
+/* 0 or the error of asking this of these CPUs. */
+static int ask(const char *node, const void *cpus, unsigned size = 4)
+{
+    int path[3] = {CTL_KERN};
+    path[1] = child(path, 1, "intr");
+    path[2] = child(path, 2, node);
+    const interrupt_request request = {"irq", cpus, size};
+    return sysctl(path, 3, nullptr, nullptr, &request, sizeof(request)) ? errno : 0;
+}
+
+static void try_interrupts()
+{
+    static constexpr unsigned none = 0, first = 1, second = 2;
+
+    for (const char *node : {"affinity", "intr", "nointr"}) {
+        CHECK(ask(node, &none) == EINVAL);
+        CHECK(ask(node, &first, 4000) == EINVAL);
+        CHECK(ask(node, reinterpret_cast<void *>(0x80000000)) == EFAULT);
+    }
+    CHECK(ask("affinity", &first) == EOPNOTSUPP);
+    CHECK(ask("nointr", &second) == EINVAL);
+    CHECK(ask("nointr", &first) == EINVAL); /* nothing can be moved away */
+    CHECK(ask("intr", &first) == 0);
+    expect_error(
+        1000, "lifting a shield", [] { return ask("intr", &first) == EPERM ? 0 : -1; }, 0);
+}
+
+static void try_clock()
+{
+    timex clock = {};
+    ntptimeval now;
+
+    CHECK(ntp_adjtime(&clock) == TIME_ERROR && (clock.status & STA_UNSYNC));
+    CHECK(ntp_gettime(nullptr) == TIME_ERROR);
+    CHECK(ntp_gettime(&now) == TIME_ERROR && now.time_state == TIME_OK);
+    CHECK(ntp_adjtime(reinterpret_cast<timex *>(0x80000000)) == -1 && errno == EFAULT);
+
+    static timex wish = {.modes = MOD_FREQUENCY, .freq = 65536};
+    expect_error(
+        1000, "steering the clock", [] { return ntp_adjtime(&wish); }, EPERM);
+    wish.modes = 0;
+    expect_error(
+        1000, "asking about the clock", [] { return ntp_adjtime(&wish); }, 0);
+}
+
+/* Who waits until a time of day hears when the clock gets there at once. */
+static void set_clock_forward()
+{
+    static int word;
+    static volatile int results[3];
+    static thread sleepers[3];
+    static timespec when;
+    static constexpr void (*sleep[])(int) = {
+        [](int i) { results[i] = -thread_call(SYS_clock_nanosleep, 0, 1, &when, nullptr); },
+        [](int i) {
+            results[i] = futex(&word, FUTEX_WAIT_BITSET | FUTEX_CLOCK_REALTIME, 0, &when, nullptr,
+                               0, -1) == -ETIMEDOUT;
+        },
+        [](int i) {
+            results[i] = thread_call(SYS_park, 0, 1, &when, 0, nullptr, nullptr) == -ETIMEDOUT;
+        }};
+    timespec now, past;
+
+    clock_gettime(CLOCK_REALTIME, &past);
+    when = {past.tv_sec + 5000, 0};
+    for (int i = 0; i < 3; i++) {
+        results[i] = -1;
+        CHECK(start_thread(&sleepers[i], sleep[i], i) == 0);
+    }
+    for (const int step : {4000, 900, 200}) {
+        sleep_milliseconds(30);
+        for (const int result : results)
+            CHECK(result == -1);
+        clock_gettime(CLOCK_REALTIME, &now);
+        now.tv_sec += step;
+        CHECK(thread_call(SYS_clock_settime, CLOCK_REALTIME, &now) == 0);
+    }
+    for (const thread &sleeper : sleepers)
+        CHECK(join_thread(&sleeper) == 0);
+    CHECK(results[0] == 0 && results[1] == 1 && results[2] == 1);
+    CHECK(thread_call(SYS_clock_settime, CLOCK_REALTIME, &past) == 0);
+}
+
+/* Clocks that stand still while somebody sleeps, or do not exist. */
+static void try_strange_clocks()
+{
+    const timespec moment = {0, 1000000};
+    const clockid_t own = CLOCK_THREAD_CPUTIME_BIT, nobodys = CLOCK_PROCESS_CPUTIME_BIT | 29999;
+    timespec resolution;
+
+    CHECK(thread_call(SYS_clock_nanosleep, own, 0, &moment, nullptr) == EINVAL);
+    CHECK(thread_call(SYS_clock_getres, own, &resolution) == 0);
+    CHECK(thread_call(SYS_clock_getres, nobodys, &resolution) == -ESRCH);
+}
+
+int main()
+{
+    set_clock_forward();
+    try_strange_clocks();
+    try_clock();
+    try_interrupts();
+    return failed_checks != 0;
+}

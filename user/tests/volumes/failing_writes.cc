@@ -1,0 +1,161 @@
+/*
+ * The disk refuses single writes, when this program says so on the console. Whatever a call returns
+ * then has to be true, and nothing is forgotten.
+ */
+#include "on_disk.h"
+#include <fcntl.h>
+#include <initializer_list>
+#include <stdio.h>
+#include <string.h>
+#include <sys/mount.h>
+#include <time.h>
+
+static char data[200000];
+
+/* Of those to come, once nothing is waiting to be written. */
+static void fail_write(int number)
+{
+    const timespec moment = {0, 50000000}; /* for who listens */
+    sync();
+    print("the disk refuses write ", number);
+    nanosleep(&moment, nullptr);
+}
+
+static int make_file(const char *name, int size)
+{
+    for (int i = 0; i < size; i++)
+        data[i] = char(i * 7 + (i >> 8));
+    const int fd = open(name, O_CREAT | O_RDWR, 0600);
+    CHECK(write(fd, data, size) == size && fsync(fd) == 0);
+    return fd;
+}
+
+static struct stat status(int fd)
+{
+    struct stat st;
+    CHECK(fstat(fd, &st) == 0);
+    return st;
+}
+
+/* The inode or the indirect block still names the blocks, so nobody else may have them. */
+static void cut()
+{
+    const int fd = make_file("cut", 100000);
+    const auto blocks = status(fd).st_blocks;
+    fail_write(1);
+    CHECK(ftruncate(fd, 16384) == -1 && errno == EIO);
+    CHECK(status(fd).st_size == 100000 && status(fd).st_blocks == blocks);
+    fail_write(1);
+    CHECK(ftruncate(fd, 81920) == -1 && errno == EIO && status(fd).st_blocks == blocks);
+    CHECK(ftruncate(fd, 81920) == 0 && status(fd).st_blocks < blocks);
+    CHECK(close(fd) == 0);
+}
+
+/* The blocks are still those of the removed file, until somebody else has let go of it. */
+static void let_go()
+{
+    static char handle[1024];
+    unsigned size = 0;
+    struct stat st;
+    const int fd = make_file("gone", 100000);
+    CHECK(getfh("gone", handle, &size) == -1 && getfh("gone", handle, &size) == 0);
+    CHECK(unlink("gone") == 0);
+    fail_write(1);
+    close(fd);
+    CHECK(fhstat(handle, size, &st) == 0 && st.st_size == 100000 && st.st_nlink == 0);
+    CHECK(fhstat(handle, size, &st) == -1 && errno == ESTALE);
+}
+
+/* Of a write that nobody waited for, the next who asks is told, and only he. */
+static void write_behind()
+{
+    const int fd = make_file("behind", sizeof(data));
+    fail_write(1);
+    CHECK(pwrite(fd, data, sizeof(data), 0) == sizeof(data));
+    CHECK(fsync(fd) == -1 && errno == EIO);
+    CHECK(fsync(fd) == 0 && close(fd) == 0);
+}
+
+/* What has not reached the disk is still to be written. */
+static void change_mode()
+{
+    const int fd = make_file("mode", 10);
+    fail_write(1);
+    CHECK(fchmod(fd, 0640) == 0);
+    CHECK(fsync(fd) == -1 && errno == EIO);
+    CHECK(fsync(fd) == 0 && close(fd) == 0);
+}
+
+static bool exists(const char *name)
+{
+    struct stat st;
+    return lstat(name, &st) == 0;
+}
+
+static int create()
+{
+    const int fd = open("new", O_CREAT | O_EXCL | O_RDWR, 0600);
+    return fd < 0 ? -1 : close(fd);
+}
+
+/* Each either does its work or has not begun. */
+static void change_names(int write)
+{
+    static char text[200];
+    static constexpr struct {
+        const char *what;
+        int (*change)();
+        const char *comes, *goes;
+    } changes[] = {
+        {"create", create, "new"},
+        {"mkdir", [] { return mkdir("dir", 0700); }, "dir"},
+        {"symlink", [] { return symlink(text, "link"); }, "link"},
+        {"link", [] { return link("cut", "cut2"); }, "cut2"},
+        {"rename", [] { return rename("dir", "dir2"); }, "dir2", "dir"},
+        {"rmdir", [] { return rmdir("dir2"); }, nullptr, "dir2"},
+        {"unlink", [] { return unlink("cut2"); }, nullptr, "cut2"},
+    };
+    memset(text, 'x', sizeof(text) - 1);
+    for (const auto &[what, change, comes, goes] : changes) {
+        fail_write(write);
+        for (int error = EIO; error == EIO;) {
+            error = change() == 0 ? 0 : errno;
+            const bool done = error == 0;
+            const bool good = (!comes || exists(comes) == done) && (!goes || exists(goes) != done);
+            if (!good || (error && error != EIO))
+                print(what, " has returned ", error, good ? "" : ", which is not true");
+            CHECK(good && (done || error == EIO));
+        }
+    }
+    /* A write that was to fail may not have come until now. */
+    for (const char *name : {"new", "link"})
+        CHECK(unlink(name) == 0 || (errno == EIO && unlink(name) == 0));
+}
+
+static int refuse()
+{
+    cut();
+    let_go();
+    write_behind();
+    change_mode();
+    for (int write : {1, 2, 3})
+        change_names(write);
+    /* The first attempt tells of what has failed, in case that nobody had listened. */
+    CHECK(chdir("/") == 0 && unmount("/mnt", 0) == -1 && errno == EIO && chdir("/mnt") == 0);
+    return 0;
+}
+
+static int look()
+{
+    struct stat st;
+    CHECK(stat("mode", &st) == 0 && (st.st_mode & 0777) == 0640);
+    for (const char *name : {"cut", "behind", "mode"})
+        CHECK(unlink(name) == 0);
+    return 0;
+}
+
+int main()
+{
+    /* A journal would have none of this: it ends with the first write that fails. */
+    return run_on_disk(refuse, 0, "/mnt", false) || run_on_disk(look, 0, "/mnt", false);
+}

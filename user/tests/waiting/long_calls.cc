@@ -1,0 +1,126 @@
+/* Calls that have as much to do as the program likes: others run meanwhile, and SIGKILL ends them.
+ */
+#include "children.h"
+#include <errno.h>
+#include <signal.h>
+#include <sys/event.h>
+#include <sys/mman.h>
+#include <time.h>
+
+static constexpr unsigned PAGE = 8192, PIECES = 10000, CHANGES = 100000;
+/* In ms: two turns of somebody who computes, and what it may take to end who is killed. */
+static constexpr int LONGEST_STANDSTILL = 200, LONGEST_END = 500;
+
+static long long now()
+{
+    timespec time;
+    clock_gettime(CLOCK_MONOTONIC, &time);
+    return time.tv_sec * 1000ll + time.tv_nsec / 1000000;
+}
+
+/* Sleeps again and again, and writes down how much too long that took. */
+static void watch(volatile int *longest)
+{
+    for (;;) {
+        const timespec moment = {0, 10'000'000};
+        const long long start = now();
+        nanosleep(&moment, nullptr);
+        const int took = int(now() - start);
+        if (took > *longest)
+            *longest = took;
+    }
+}
+
+static struct kevent changes[CHANGES];
+static char *pieces;
+static pid_t child;
+
+static constexpr struct {
+    const char *what;
+    void (*prepare)();
+    void (*call)();
+} calls[] = {
+    {"changing events",
+     [] {
+         for (struct kevent &change : changes)
+             change = {1, EVFILT_USER, EV_ADD};
+     },
+     [] { CHECK(kevent(kqueue(), changes, CHANGES, nullptr, 0, nullptr) == 0); }},
+    {"taking a map to pieces",
+     [] {
+         pieces = static_cast<char *>(mmap(nullptr, 2 * PIECES * PAGE, PROT_READ | PROT_WRITE,
+                                           MAP_ANON | MAP_PRIVATE, -1, 0));
+         CHECK(pieces != MAP_FAILED);
+         for (unsigned i = 0; i < PIECES; i++)
+             CHECK(mprotect(pieces + 2 * i * PAGE, PAGE, PROT_READ) == 0);
+     },
+     [] { CHECK(mprotect(pieces, 2 * PIECES * PAGE, PROT_READ) == 0); }},
+    {"copying them", [] {},
+     [] {
+         child = fork();
+         if (child == 0)
+             _exit(0);
+     }},
+    {"unmapping them",
+     [] {
+         if (child)
+             waitpid(child, nullptr, 0);
+     },
+     [] { CHECK(munmap(pieces, 2 * PIECES * PAGE) == 0); }},
+};
+
+static void let_others_run()
+{
+    auto longest = static_cast<volatile int *>(
+        mmap(nullptr, PAGE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
+    const pid_t watcher = in_child([longest] { watch(longest); });
+    for (const auto &c : calls) {
+        const timespec moment = {0, 50'000'000};
+        c.prepare();
+        nanosleep(&moment, nullptr);
+        *longest = 0;
+        c.call();
+        nanosleep(&moment, nullptr);
+        if (*longest >= LONGEST_STANDSTILL)
+            print(c.what, ": the others stood still for ", *longest, " ms");
+        CHECK(*longest < LONGEST_STANDSTILL);
+    }
+    kill(watcher, SIGKILL);
+    waitpid(watcher, nullptr, 0);
+}
+
+/* The memory has to be given back in any case. */
+static void end_when_killed(int call)
+{
+    int ends[2];
+    char ready;
+    CHECK(pipe(ends) == 0);
+    const pid_t busy = in_child([=] {
+        calls[1].prepare();
+        calls[call].prepare();
+        write(ends[1], "", 1);
+        for (;;)
+            calls[call].call();
+    });
+    CHECK(read(ends[0], &ready, 1) == 1);
+    const timespec moment = {0, 50'000'000};
+    nanosleep(&moment, nullptr);
+    const long long start = now();
+    int status = 0;
+    kill(busy, SIGKILL);
+    CHECK(waitpid(busy, &status, 0) == busy && WIFSIGNALED(status));
+    const int took = int(now() - start);
+    if (took >= LONGEST_END)
+        print(calls[call].what, ": ended after ", took, " ms");
+    CHECK(took < LONGEST_END);
+    close(ends[0]);
+    close(ends[1]);
+}
+
+int main()
+{
+    let_others_run();
+    end_when_killed(0);
+    end_when_killed(3);
+    return failed_checks != 0;
+}
