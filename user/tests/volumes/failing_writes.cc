@@ -16,8 +16,9 @@ static char data[200000];
 /* Of those to come, once nothing is waiting to be written. */
 static void fail_write(int number)
 {
-    const timespec moment = {0, 50000000}; /* for who listens */
+    const timespec disk_time = {0, 500000000}, moment = {0, 50000000}; /* for who listens */
     sync();
+    nanosleep(&disk_time, nullptr);
     print("the disk refuses write ", number);
     nanosleep(&moment, nullptr);
 }
