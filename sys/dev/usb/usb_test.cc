@@ -6,6 +6,8 @@
 #include "dev/switch/conf.h"
 #include "dev/usb/device/attach_args.h"
 #include "dev/usb/device/request.h"
+#include "dev/usb/ehci/ehci.h"
+#include "dev/usb/ohci/ohci.h"
 #include "dev/usb/umass/umass.h"
 #include "dev/usb/usb.h"
 #include "kern/alloc/kmem.h"
@@ -405,4 +407,18 @@ KTEST(a_disk_comes_and_goes_without_a_trace)
     KCHECK_EQ(read_usb_events(), 99); /* the latest */
     after.take();
     KCHECK(after.same_as(before));
+}
+
+/* What is under way meanwhile times out, and the bus works again afterwards. */
+KTEST(a_controller_sleeps_and_wakes)
+{
+    KREQUIRE(take_disk() && wake_disk());
+    device *ohci = device_find_by_xname("ohci0"), *ehci = device_find_by_xname("ehci0");
+    for (int round = 0; round < 3; round++) {
+        KCHECK(ohci ? ohci_suspend(ohci, nullptr) : ehci_suspend(ehci, nullptr));
+        usbd_setup_xfer(disk->in_xfer, nullptr, nullptr, SECTOR, 0, 50, nullptr);
+        KCHECK_EQ(usbd_sync_transfer(disk->in_xfer), USBD_TIMEOUT);
+        KCHECK(ohci ? ohci_resume(ohci, nullptr) : ehci_resume(ehci, nullptr));
+        KCHECK(wake_disk());
+    }
 }

@@ -396,6 +396,26 @@ KTEST(random_pieces)
     KCHECK_EQ(wrong, 0);
 }
 
+/* Old segments without data may be questions whether this side lives, or the peer's own answers. */
+KTEST(no_endless_answers)
+{
+    tcp_peer peer;
+    unsigned answers = 0;
+
+    peer.connect();
+    tcp_now++;
+    for (int i = 0; i < 10; i++) {
+        peer.say({.seq = -1});
+        answers += peer.link.count;
+    }
+    KCHECK_EQ(answers, 1);
+    tcp_now++;
+    peer.say({.seq = -1});
+    KCHECK_EQ(peer.link.count, 1);
+    peer.say({.seq = -1, .length = 1});
+    KCHECK_EQ(peer.link.count, 1);
+}
+
 /* A router marks a packet instead of losing it: its sender is told, and slows down. RFC 3168 */
 KTEST(marked_packets)
 {

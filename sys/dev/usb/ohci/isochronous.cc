@@ -5,6 +5,7 @@
 #include "abi/errno.h"
 #include "dev/usb/device/device.h"
 #include "dev/usb/ohci/ohci.h"
+#include "kern/base/printf.h"
 #include <utility>
 
 static constexpr unsigned LEAD = 5;        /* frames until a new stream begins */
@@ -142,6 +143,13 @@ usbd_status ohci_isoc_collect(ohci_xfer *ox)
     return USBD_NORMAL_COMPLETION;
 }
 
+static void ohci_device_isoc_abort(usbd_xfer *xfer)
+{
+    if (xfer->ux_status == USBD_IN_PROGRESS || xfer->ux_status == USBD_NOT_STARTED)
+        return usbd_xfer_abort(xfer);
+    printf("ohci_device_isoc_abort: early return\n");
+}
+
 static void ohci_device_isoc_done(usbd_xfer *xfer)
 {
     ohci_pipe_of(xfer)->inuse -= xfer->ux_nframes;
@@ -152,7 +160,7 @@ constinit const usbd_pipe_methods ohci_device_isoc_methods = {
     .upm_init = ohci_device_isoc_init,
     .upm_fini = ohci_device_fini,
     .upm_transfer = ohci_device_isoc_transfer,
-    .upm_abort = usbd_xfer_abort,
+    .upm_abort = ohci_device_isoc_abort,
     .upm_close = ohci_close,
     .upm_cleartoggle = [](usbd_pipe *) {},
     .upm_done = ohci_device_isoc_done,

@@ -154,18 +154,29 @@ usbd_status ohci_open(usbd_pipe *pipe)
     return USBD_NORMAL_COMPLETION;
 }
 
-/* With the bus's lock, but not all the time. */
+static bool is_empty(const ohci_pipe *opipe)
+{
+    return (opipe->sed->ed.ed_headp & OHCI_HEADMASK) == opipe->tail->physaddr;
+}
+
+/* With the bus's lock, but not all the time. Only a broken controller leaves something behind. */
 void ohci_close(usbd_pipe *pipe)
 {
     auto *opipe = static_cast<ohci_pipe *>(pipe);
     ohci_softc *sc = ohci_of(pipe->up_dev->ud_bus);
     ohci_soft_ed *sed = opipe->sed;
 
-    KASSERT((sed->ed.ed_headp & OHCI_HEADMASK) == opipe->tail->physaddr);
+    if (!is_empty(opipe))
+        printf("ohci_close_pipe: pipe not empty sed=%p hd=%#x tl=%#x pipe=%p, std=%p\n",
+               static_cast<void *>(sed), unsigned{sed->ed.ed_headp}, unsigned{sed->ed.ed_tailp},
+               static_cast<void *>(pipe),
+               static_cast<void *>(ohci_hash_find_td(sc, sed->ed.ed_headp & OHCI_HEADMASK)));
     sed->ed.ed_flags = sed->ed.ed_flags | OHCI_ED_SKIP;
     remove_ed(sed, opipe->head);
     add_load(sc, opipe, -1);
     wait_until_left(sc);
+    if (!is_empty(opipe))
+        printf("ohci_close_pipe: pipe still not empty\n");
 
     pipe->up_endpoint->ue_toggle = !opipe->begin_anew && (sed->ed.ed_headp & OHCI_TOGGLECARRY);
     ohci_free_std(sc, opipe->tail);

@@ -1,6 +1,7 @@
 /* Isochronous transfers, in and out, as long as the controller works. */
 #include "dev/tree/device.h"
 #include "dev/usb/device/request.h"
+#include "dev/usb/ohci/ohci.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
 #include "kern/test/ktest.h"
@@ -124,6 +125,22 @@ KTEST(streams_end_when_their_device_goes)
     read_usb_events();
     after.take();
     KCHECK(after.same_as(before));
+}
+
+/* As a broken controller leaves it. */
+KTEST(a_queue_that_is_not_empty_is_closed_all_the_same)
+{
+    KREQUIRE(wait_for_echo());
+    if (!device_find_by_xname("ohci0"))
+        return;
+    usbd_pipe *pipe;
+    KREQUIRE(usbd_open_pipe(echo->iface, 1, USBD_EXCLUSIVE, &pipe) == 0);
+    ohci_ed &ed = static_cast<ohci_pipe *>(pipe)->sed->ed;
+    ed.ed_flags = ed.ed_flags | OHCI_ED_SKIP;
+    ed.ed_headp = ed.ed_headp + sizeof(ohci_soft_td);
+    usbd_close_pipe(pipe);
+    KREQUIRE(usbd_open_pipe(echo->iface, 1, USBD_EXCLUSIVE, &pipe) == 0);
+    usbd_close_pipe(pipe);
 }
 
 /* Nor may a second one come round to the frames of the first. */

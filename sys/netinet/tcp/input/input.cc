@@ -55,7 +55,8 @@ static bool read_headers(mbuf *m, int offset, tcp_segment *seg)
             .seq = tcp_seq(th->th_seq),
             .ack = tcp_seq(th->th_ack),
             .urgent = th->th_flags & TH_URG ? int{th->th_urp} : 0,
-            .flags = th->th_flags};
+            .flags = th->th_flags,
+            .bare = total == headers && !(th->th_flags & (TH_SYN | TH_FIN))};
     return true;
 }
 
@@ -177,7 +178,8 @@ static void dispose(const tcp_segment &seg, tcpcb *tp, disposition what)
     if (what == RESET || (what == RESET_LIMITED && resets.allows(tcp_rst_ppslim)))
         return reset(seg);
     m_freem(seg.m);
-    if (what == ACKNOWLEDGE || (what == CHALLENGE && challenges.allows(tcp_ackdrop_ppslim))) {
+    if ((what == ACKNOWLEDGE && (tp->t_flags & TF_ACK_NOW || tcp_deserves_answer(tp, seg))) ||
+        (what == CHALLENGE && challenges.allows(tcp_ackdrop_ppslim))) {
         tp->t_flags |= TF_ACK_NOW;
         tcp_output(tp);
     }
