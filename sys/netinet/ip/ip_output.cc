@@ -20,6 +20,7 @@
 #include "netinet/ip/in.h"
 #include "netinet/ip/ip_impl.h"
 #include "netinet/pcb/in_pcb.h"
+#include "netinet/tcp/settings.h"
 #include "netinet/udp/udp_var.h"
 
 constinit std::uint16_t ip_id = 0;
@@ -353,9 +354,9 @@ static std::uint16_t id_for(const mbuf *m)
 static void complete_transport_sum(mbuf *m, const ifnet *ifp)
 {
     const int sums = m->m_pkthdr.csum_flags & (M_CSUM_TCPv4 | M_CSUM_UDPv4);
+    const int checked = sums & M_CSUM_TCPv4 ? tcp_do_loopback_cksum : udp_do_loopback_cksum;
 
-    if (sums &&
-        (!(ifp->if_flags & IFF_LOOPBACK) || (sums == M_CSUM_UDPv4 && udp_do_loopback_cksum)))
+    if (sums && (!(ifp->if_flags & IFF_LOOPBACK) || checked))
         in_undefer_cksum_tcpudp(m);
     m->m_pkthdr.csum_flags &= ~sums;
 }

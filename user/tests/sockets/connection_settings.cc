@@ -76,6 +76,20 @@ static void settings()
     CHECK(sysctl(path, depth, nullptr, nullptr, "newreno", 8) == 0);
 }
 
+/* What stays on this machine is checked only where that is wanted, by both ends. */
+static void checked_on_loopback()
+{
+    constexpr auto name = "net.inet.tcp.do_loopback_cksum";
+    char word[5];
+
+    CHECK(set(name, 1) == 0);
+    {
+        const connection c;
+        CHECK(write(c.near, "hello", 5) == 5 && read(c.far, word, 5) == 5);
+    }
+    CHECK(set(name, 0) == 0);
+}
+
 /* The record of a socket, by its port. */
 static pcbinfo find_listed(unsigned port)
 {
@@ -130,6 +144,7 @@ int main()
     have_loopback();
     options();
     settings();
+    checked_on_loopback();
     listed_and_dropped();
     forget_connections();
     return failed_checks != 0;
