@@ -76,18 +76,22 @@ static void settings()
     CHECK(sysctl(path, depth, nullptr, nullptr, "newreno", 8) == 0);
 }
 
-/* What stays on this machine is checked only where that is wanted, by both ends. */
-static void checked_on_loopback()
+/* What a host sends to itself bears its checksums, if somebody wants that. */
+static void checksums_at_home()
 {
-    constexpr auto name = "net.inet.tcp.do_loopback_cksum";
-    char word[5];
+    constexpr const char *switches[] = {"net.inet.ip.do_loopback_cksum",
+                                        "net.inet.tcp.do_loopback_cksum"};
+    char data[5];
 
-    CHECK(set(name, 1) == 0);
+    for (const char *name : switches)
+        CHECK(set(name, 1) == 0);
     {
         const connection c;
-        CHECK(write(c.near, "hello", 5) == 5 && read(c.far, word, 5) == 5);
+        CHECK(write(c.near, "hello", 5) == 5);
+        CHECK(read(c.far, data, 5) == 5 && memcmp(data, "hello", 5) == 0);
     }
-    CHECK(set(name, 0) == 0);
+    for (const char *name : switches)
+        CHECK(set(name, 0) == 0);
 }
 
 /* The record of a socket, by its port. */
@@ -144,7 +148,7 @@ int main()
     have_loopback();
     options();
     settings();
-    checked_on_loopback();
+    checksums_at_home();
     listed_and_dropped();
     forget_connections();
     return failed_checks != 0;
