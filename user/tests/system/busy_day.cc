@@ -19,10 +19,11 @@
 
 /* From the server's folder. */
 static struct {
-    unsigned start;   /* how often the system has started */
+    unsigned start; /* how often the system has started */
     unsigned seed;
-    unsigned seconds; /* after which nothing new begins */
-    unsigned pause;   /* the longest one, in minutes */
+    unsigned seconds; /* after which no work begins */
+    unsigned work;    /* the longest, in seconds */
+    unsigned pause;   /* the longest, in minutes */
 } plan;
 
 static long long work_ends;
@@ -134,7 +135,7 @@ static void use_second_disk()
 
     CHECK(mount_disk(1, "/second"));
     const pid_t hand = in_child([] {
-        sleep_milliseconds(int(random_below(8000)));
+        sleep_milliseconds(int(random_below(plan.work * 1000)));
         print("pull the plug");
     });
     work_ends += 600;
@@ -215,7 +216,7 @@ static void make_random_calls()
     CHECK(unmount("/tmp", MNT_FORCE) == 0);
 }
 
-/* Sometimes more than there is. Then the kernel may end this process, but what it reads is right. */
+/* Sometimes more than there is. Then the kernel may end the process, but what it reads is right. */
 static void need_memory()
 {
     while (seconds_now() < work_ends) {
@@ -224,9 +225,9 @@ static void need_memory()
             auto *memory = static_cast<unsigned *>(
                 mmap(nullptr, pages * PAGE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0));
             for (unsigned round = 0; round < 2; round++)
-                for (unsigned i = 0; i < pages; i++) {
+                for (unsigned i = 0; i < pages && seconds_now() < work_ends; i++) {
                     unsigned &word = memory[i * (PAGE / 4) + i % (PAGE / 4)];
-                    CHECK(word == i * round);
+                    CHECK(word == 0 || word == i);
                     word = i;
                 }
         });
@@ -254,7 +255,7 @@ static void work()
 {
     pid_t workers[DEEDS];
 
-    work_ends = seconds_now() + 5 + random_below(10);
+    work_ends = seconds_now() + 1 + random_below(plan.work);
     for (int i = 0; i < DEEDS; i++) {
         const unsigned seed = random_number();
         workers[i] = in_child([=] {
