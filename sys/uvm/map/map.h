@@ -225,6 +225,7 @@ bool uvm_kernacc(vaddr_t, std::size_t length, vm_prot_t);
 int uvm_map_pageable(vm_map *, vaddr_t start, vaddr_t end, bool unwire, int lockflags);
 int uvm_map_pageable_all(vm_map *, int flags, std::uint64_t limit); /* MCL_*; 0: unwire */
 int uvm_map_clean(vm_map *, vaddr_t start, vaddr_t end, int flags); /* PGO_* */
+int uvm_map_settle(vm_map *, vaddr_t start, vaddr_t end);           /* what others see of it, too */
 
 /* Show a range of one map in another one, at an address that is stored. */
 int uvm_map_extract(vm_map *from, vaddr_t start, vsize_t, vm_map *to, vaddr_t *address, int flags);

@@ -131,7 +131,8 @@ vm_page *uvm_pagealloc_strat(uvm_object *obj, voff_t off, vm_anon *anon, unsigne
         flags |= PGA_USE_RESERVE;
 
     vm_page *pg = take_free_page(&color, flags, strategy, free_list);
-    if (!pg && is_killed(curlwp)) /* it needs a little more to end, and then gives back all it has */
+    /* Who is killed needs a little more to end, and then gives back all it has. */
+    if (!pg && is_killed(curlwp))
         pg = take_free_page(&color, flags | PGA_USE_RESERVE, strategy, free_list);
     if (!pg) {
         uvm_kick_pdaemon();
@@ -187,7 +188,7 @@ static bool release_loaned(vm_page *pg)
     else if (pg->uanon)
         leave_anon(pg);
     uvm_pagewakeup(pg);
-    pg->flags &= ~(PG_BUSY | PG_RELEASED | PG_PAGER1);
+    pg->flags &= ~(PG_BUSY | PG_RELEASED | PG_PAGER1 | PG_FAILURES);
     KASSERT((pg->flags & PG_STAT) == 0);
 
     if (!pg->uanon)

@@ -57,6 +57,8 @@ enum : unsigned {
     PG_MARKER = 0x8000,
     PG_PAGER1 = 0x10000,
     PG_PGLCA = 0x20000,
+    PG_FAILURE = 0x40000,  /* one more write of a file's page has failed, */
+    PG_FAILURES = 0xc0000, /* of those in a row */
     PG_STAT = PG_AOBJ | PG_ANON | PG_FILE,
 };
 

@@ -79,11 +79,37 @@ static void await_work()
     uvmexp.woke++;
 }
 
+static bool many_file_pages()
+{
+    int active, inactive;
+
+    uvmpdpol_estimatepageable(&active, &inactive);
+    cpu_count_sync(false);
+    const std::int64_t pages = cpu_counts[CPU_COUNT_FILEUNKNOWN] + cpu_counts[CPU_COUNT_FILECLEAN] +
+                               cpu_counts[CPU_COUNT_FILEDIRTY] - uvmexp.wired;
+    return pages > 0 && pages >= min((active + inactive) / FILE_SHARE, FILE_PAGES);
+}
+
+/*
+ * Nothing has been written or freed for a while, even if there is swap: all is in the kernel's
+ * hands. Not all who wait there can go without.
+ */
+static bool nothing_moves(bool just_begun)
+{
+    static constinit int moved = 0;
+    static constinit unsigned since = 0;
+
+    if (const int now = uvmexp.freed + uvmexp.pgswapout; now != moved || just_begun) {
+        moved = now;
+        since = getticks();
+    }
+    return getticks() - since > unsigned(FRUITLESS_TIME * hz) && !many_file_pages();
+}
+
 /* `busy`: ticks that the sweep has taken. */
 static void let_waiters_try(bool needsfree, int busy)
 {
     static constinit int fruitless = 0;
-    static constinit unsigned since = 0;
 
     if (uvm_availmem(false) > uvmexp.resv_kernel) {
         fruitless = 0;
@@ -93,12 +119,10 @@ static void let_waiters_try(bool needsfree, int busy)
     } else if (uvmexp.paging > 0) {
         return; /* uvm_pageout_done() does it */
     } else if (++fruitless < SWEEPS) {
-        since = getticks();
         return;
     } else {
         uvmpd_drain_pools(true);
-        /* Not all who wait inside the kernel can go without. */
-        if (uvm_pagedaemon_waiters != 0 && getticks() - since > unsigned(FRUITLESS_TIME * hz))
+        if (nothing_moves(fruitless == SWEEPS) && uvm_pagedaemon_waiters != 0)
             uvm_choose_victim();
         /*
          * Nothing is to be found. Whoever waits would fail at once and be back, and those who run
@@ -188,15 +212,7 @@ void uvm_pageout_done(int npages)
 
 bool uvm_reclaimable()
 {
-    int active, inactive;
-
-    if (!uvm_swapisfull())
-        return true;
-    uvmpdpol_estimatepageable(&active, &inactive);
-    cpu_count_sync(false);
-    const std::int64_t pages = cpu_counts[CPU_COUNT_FILEUNKNOWN] + cpu_counts[CPU_COUNT_FILECLEAN] +
-                               cpu_counts[CPU_COUNT_FILEDIRTY] - uvmexp.wired;
-    return pages > 0 && pages >= min((active + inactive) / FILE_SHARE, FILE_PAGES);
+    return !uvm_swapisfull() || many_file_pages();
 }
 
 /* Nothing can be had back, so some program has to end. ENOMEM: the current one. */

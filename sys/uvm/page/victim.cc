@@ -5,6 +5,7 @@
 #include "kern/process/proc.h"
 #include "kern/signal/in_sleep.h"
 #include "kern/signal/signal.h"
+#include "kern/signal/sigset.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
@@ -55,7 +56,8 @@ static unsigned pages_held(const proc &p)
 static bool may_end(const proc &p)
 {
     return !(p.p_flag & (PK_SYSTEM | PK_MARKER)) && p.p_pid > 1 && &p != initproc &&
-           (p.p_stat == SACTIVE || p.p_stat == SSTOP) && !(p.p_sflag & PS_WEXIT);
+           (p.p_stat == SACTIVE || p.p_stat == SSTOP) && !(p.p_sflag & PS_WEXIT) &&
+           !sigismember(&p.p_sigpend.sp_set, SIGKILL);
 }
 
 static proc *find_largest()

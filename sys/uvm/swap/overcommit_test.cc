@@ -9,8 +9,8 @@ KTEST(programs_use_more_memory_than_there_is)
 {
     KREQUIRE(kthread_create({.function = [](void *) { uvm_scheduler(); }}, nullptr, "uvm") == 0);
     run_process([] {
-        static constexpr const char *arguments[] = {"overcommitted", "300", nullptr};
-        page_hog hog(300);
+        static constexpr const char *arguments[] = {"overcommitted", "200", nullptr};
+        page_hog hog(200);
         KCHECK_EQ(run_program(find_program(arguments[0]), arguments, arguments + 2), 0);
     });
 }

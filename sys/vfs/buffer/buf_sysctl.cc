@@ -7,6 +7,7 @@
 #include "kern/thread/head.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "uvm/pager/pager.h"
 #include "vfs/buffer/buf_impl.h"
 #include <climits>
 
@@ -159,7 +160,8 @@ static int sysctl_bufvm_update(const sysctl_request *r, const sysctlnode *node)
             return EINVAL;
         bufmem_lowater = value;
     } else {
-        if (std::int64_t{value} - bufmem_lowater < 16)
+        /* Some who need a block have another one in hand. */
+        if (std::int64_t{value} - bufmem_lowater < 16 || value < 2 * MAXPHYS)
             return EINVAL;
         bufmem_hiwater = value;
     }

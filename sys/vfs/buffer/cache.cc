@@ -458,11 +458,14 @@ static buf *getblk_slowly(vnode *vp, daddr_t block, int size, int slpflag, int s
                 mutex_exit(&bufcache_lock);
                 return nullptr;
             }
-            if (bp->b_oflags & (BO_DONE | BO_DELWRI) && bp->b_bcount < size) {
+            const bool dirty = bp->b_oflags & BO_DELWRI;
+            const bool is_short = bp->b_oflags & (BO_DONE | BO_DELWRI) && bp->b_bcount < size;
+            const bool is_cut =
+                dirty && bp->b_bcount > size && vp->v_type == VBLK && !(bp->b_flags & B_LOCKED);
+            if (is_short || is_cut) {
                 if (vp->v_type != VBLK)
                     panic("getblk: block size invariant failed");
-                /* Only its front part is known: begin again with what the disk has. */
-                const bool dirty = bp->b_oflags & BO_DELWRI;
+                /* Not all of it is known, or would be kept: begin again with what the disk has. */
                 bremfree(bp);
                 if (!dirty) {
                     brelsel(bp, BC_INVAL);

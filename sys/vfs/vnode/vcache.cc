@@ -650,7 +650,8 @@ void vwakeup(buf *bp)
         return;
     KASSERT(bp->b_objlock == vp->v_interlock);
     KASSERT(mutex_owned(bp->b_objlock));
-    if (bp->b_error)
+    /* Who waits for a transfer is told of its error, and a piece passes its own on. */
+    if (bp->b_error && bp->b_flags & B_ASYNC && bp->b_iodone != nestiobuf_iodone)
         VNODE_TO_VIMPL(vp)->vi_write_error = bp->b_error;
     if (--vp->v_numoutput < 0)
         panic("%s: neg numoutput, vp %p", __func__, static_cast<void *>(vp));

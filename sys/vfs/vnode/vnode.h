@@ -258,8 +258,9 @@ vnode *opendisk(device *);
 enum : int { V_SAVE = 0x1 };
 int vinvalbuf(vnode *, int flags, kauth_cred *, lwp *, bool catch_signals, int timeout);
 int vtruncbuf(vnode *, daddr_t from, bool catch_signals, int timeout);
-int vflushbuf(vnode *, int flags); /* FSYNC_WAIT, FSYNC_LAZY */
-void bgetvp(vnode *, buf *);       /* a buffer belongs to a vnode, with the interlock held */
+/* All blocks, and the pages of a part of the file or of all of it. FSYNC_WAIT, FSYNC_LAZY. */
+int vflushbuf(vnode *, int flags, off_t from = 0, off_t to = 0);
+void bgetvp(vnode *, buf *); /* a buffer belongs to a vnode, with the interlock held */
 void brelvp(buf *);
 void reassignbuf(buf *, vnode *);
 }

@@ -268,11 +268,23 @@ static inline bool has_data(const vnode *vp)
            VNODE_TO_VIMPL(vp)->vi_write_error || vp->v_type == VBLK || vp->v_type == VCHR;
 }
 
+/* Nobody can ask about the file any more: whoever unmounts the volume hears of the loss. */
+static void pass_on_write_error(vnode *vp, int error)
+{
+    vnode *devvp = nullptr;
+    if (vp->v_type != VREG || VOP_BMAP(vp, 0, &devvp, nullptr, nullptr) || devvp == vp)
+        return;
+    mutex_guard guard(*devvp->v_interlock);
+    VNODE_TO_VIMPL(devvp)->vi_write_error = error;
+}
+
 static void flush_and_forget(vnode *vp)
 {
     int error = vinvalbuf(vp, V_SAVE, nullptr, curlwp, false, 0);
-    /* Only its data may be lost: blocks that a journal has are whole, or it has failed, too. */
-    if (error && journalled_mount(vp))
+    if (error)
+        pass_on_write_error(vp, error);
+    /* A disk that refuses a write may take it the next time. */
+    for (int tries = 0; error && tries < 3; tries++)
         error = vinvalbuf(vp, V_SAVE, nullptr, curlwp, false, 0);
     if (error) {
         journal_discard(vp);

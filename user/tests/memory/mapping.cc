@@ -104,6 +104,28 @@ static void replace()
     CHECK(munmap(memory, PAGES * PAGE) == 0);
 }
 
+/* So much that no table has room for every page. */
+static void share_much()
+{
+    constexpr int MANY = 20000;
+    char *memory = map(MANY, MAP_SHARED);
+    const int places[] = {0, 1, 700, MANY / 2, MANY - 1};
+
+    CHECK(munmap(memory + 800 * PAGE, PAGE) == 0);
+    for (int place : places)
+        CHECK(child_does([=] { return memory[place * PAGE] = char(place % 100 + 1); }) ==
+              place % 100 + 1);
+    CHECK(child_does([=] {
+              for (int place : places)
+                  if (memory[place * PAGE]++ != place % 100 + 1)
+                      return 1;
+              return int(memory[PAGE * 2]);
+          }) == 0);
+    for (int place : places)
+        CHECK(memory[place * PAGE] == place % 100 + 2);
+    CHECK(munmap(memory, MANY * PAGE) == 0);
+}
+
 static void keep_in_memory()
 {
     char *memory = map(PAGES, MAP_PRIVATE);
@@ -150,6 +172,7 @@ static void refuse()
 int main()
 {
     share_with_children();
+    share_much();
     protect();
     replace();
     keep_in_memory();

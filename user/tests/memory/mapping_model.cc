@@ -4,6 +4,7 @@
  */
 #include "check.h"
 #include <errno.h>
+#include <initializer_list>
 #include <signal.h>
 #include <string.h>
 #include <sys/mman.h>
@@ -242,6 +243,27 @@ static void move_break()
     CHECK(!readable(start));
 }
 
+/* What a shared mapping gains is new, and shared too, however large it is. */
+static void grow_shared()
+{
+    for (const int size : {4, 400}) {
+        auto *memory = static_cast<char *>(
+            mmap(nullptr, 2 * size * PAGE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
+        char *last = memory + (2 * size - 1) * PAGE;
+        *last = 5;
+        CHECK(mremap(memory, 2 * size * PAGE, memory, size * PAGE, MAP_FIXED) == memory);
+        CHECK(mremap(memory, size * PAGE, memory, 2 * size * PAGE, MAP_FIXED) == memory);
+        CHECK(*last == 0);
+        if (fork() == 0) {
+            *last = 7;
+            _exit(0);
+        }
+        wait(nullptr);
+        CHECK(*last == 7);
+        CHECK(munmap(memory, 2 * size * PAGE) == 0);
+    }
+}
+
 int main()
 {
     for (int round = 0; round < ROUNDS && failed_checks == 0; round++) {
@@ -259,5 +281,6 @@ int main()
             print("in round ", round);
     }
     move_break();
+    grow_shared();
     return failed_checks != 0;
 }

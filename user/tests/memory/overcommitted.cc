@@ -10,6 +10,7 @@
 #include <fcntl.h>
 #include <sys/ioctl.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/swap.h>
 
@@ -100,6 +101,9 @@ int main(int argc, char **argv)
     unsigned pages = 0; /* that there are */
     for (const char *digit = argv[1]; *digit; digit++)
         pages = pages * 10 + unsigned(*digit - '0');
+    /* Core files would be in memory. */
+    const rlimit nothing = {};
+    CHECK(setrlimit(RLIMIT_CORE, &nothing) == 0);
     pid_t workers[WORKERS];
     int whole = 0;
 

@@ -118,6 +118,14 @@ static int rewrite()
         });
     for (int i = 0; i < GOING; i++)
         CHECK(unlink(name('g', i)) == 0 || errno == ENOENT);
+    /* A snapshot cannot be changed, nor read in the usual way, but it can be removed. */
+    struct stat st;
+    if (stat("second", &st) == 0) {
+        CHECK(open("second", O_RDONLY) == -1 && errno == EPERM);
+        CHECK(truncate("second", 0) == -1 && errno == EPERM);
+        CHECK(chmod("second", 0644) == -1 && errno == EPERM);
+        CHECK(unlink("first") == 0 || errno == ENOENT);
+    }
     for (const pid_t child : children)
         expect_success(child);
     return verify();

@@ -5,6 +5,7 @@
 #include "on_disk.h"
 #include "random.h"
 #include <fcntl.h>
+#include <sys/mman.h>
 
 static unsigned state;
 static unsigned random_below(unsigned limit)
@@ -25,7 +26,8 @@ class name
 {
 public:
     name(char kind, int number)
-        : text_{kind, char('0' + number / 100), char('0' + number / 10 % 10), char('0' + number % 10)}
+        : text_{kind, char('0' + number / 100), char('0' + number / 10 % 10),
+                char('0' + number % 10)}
     {
     }
     operator const char *() const { return text_; }
@@ -39,6 +41,14 @@ static bool append(int fd, int number, unsigned size, unsigned count)
     for (unsigned i = 0; i < count; i++)
         data[i] = byte_of(number, size + i);
     return pwrite(fd, data, count, size) == int(count);
+}
+
+static int sync_by_mapping(int fd, unsigned size)
+{
+    void *pages = mmap(nullptr, size, PROT_READ, MAP_SHARED, fd, 0);
+    const int result = msync(pages, size, MS_SYNC);
+    CHECK(munmap(pages, size) == 0);
+    return result;
 }
 
 static void sync_directory()
@@ -66,7 +76,7 @@ static int work()
             const unsigned count = 1 + random_below(random_below(3) ? 3000 : 20000);
             if (append(fd, i, sizes[i], count) &&
                 (what == 0   ? fsync(fd)
-                 : what == 1 ? fdatasync(fd)
+                 : what == 1 ? (step % 2 ? fdatasync(fd) : sync_by_mapping(fd, sizes[i] + count))
                              : 0) == 0) {
                 sizes[i] += count;
                 print("synced ", name('f', i), " ", sizes[i]);

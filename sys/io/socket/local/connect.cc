@@ -97,6 +97,7 @@ int unp_bind(socket *so, const sockaddr *name, lwp *l)
     if (error)
         return error;
     unp->unp_vnode = vp;
+    unp_free_name(unp->unp_addr); /* an accepted socket has that of the listening one */
     unp->unp_addr = copy_name(name);
     return 0;
 }
@@ -130,7 +131,10 @@ static void unp_resetlock(socket *so)
     mutex_exit(own);
 }
 
-/* Both leave it again, for the one that `client` had before. */
+/*
+ * Both leave it again, for the one that `client` had before. That is none if it was accepted itself
+ * when its peer had gone already.
+ */
 static void unp_setpeerlocks(socket *client, socket *server)
 {
     unpcb *unp = unpcb_of(client);
@@ -139,6 +143,8 @@ static void unp_setpeerlocks(socket *client, socket *server)
     KASSERT(client->so_lock == uipc_lock && unpcb_of(server)->unp_streamlock == nullptr);
 
     kmutex *lock = std::exchange(unp->unp_streamlock, nullptr);
+    if (!lock)
+        return;
     mutex_obj_hold(lock);
     membar_release();
     mutex_enter(lock);

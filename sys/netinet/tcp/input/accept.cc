@@ -82,13 +82,25 @@ disposition tcp_trim_front(tcp_seq rcv_nxt, tcp_segment *seg)
     return GO_ON;
 }
 
+/*
+ * Once a stranger has made two ends disagree about their numbers, each takes the other's
+ * acknowledgements for old ones. They must not answer each other for ever.
+ */
+bool tcp_deserves_answer(tcpcb *tp, const tcp_segment &seg)
+{
+    if (seg.bare && tp->t_bare_answered == tcp_now)
+        return false;
+    tp->t_bare_answered = tcp_now;
+    return true;
+}
+
 static disposition take_off_old(tcpcb *tp, tcp_segment *seg)
 {
     const tcp_seq from = seg->seq;
 
     if (disposition d = tcp_trim_front(tp->rcv_nxt, seg))
         return d;
-    if (seg->duplicate)
+    if (seg->duplicate && tcp_deserves_answer(tp, *seg))
         tp->t_flags |= TF_ACK_NOW;
     if (seg->seq > from)
         tcp_new_dsack(tp, from, seg->seq - from);

@@ -23,6 +23,14 @@ struct rate {
 static constinit rate resets = {};
 static constinit rate challenges = {};
 
+bool tcp_may_log()
+{
+    constexpr int most_a_second = 2;
+    static constinit rate lines = {};
+
+    return lines.allows(most_a_second);
+}
+
 static bool refuse(mbuf *m, tcp_stat reason)
 {
     tcp_statinc(reason);
@@ -55,7 +63,8 @@ static bool read_headers(mbuf *m, int offset, tcp_segment *seg)
             .seq = tcp_seq(th->th_seq),
             .ack = tcp_seq(th->th_ack),
             .urgent = th->th_flags & TH_URG ? int{th->th_urp} : 0,
-            .flags = th->th_flags};
+            .flags = th->th_flags,
+            .bare = total == headers && !(th->th_flags & (TH_SYN | TH_FIN))};
     return true;
 }
 
@@ -79,7 +88,7 @@ static disposition nobody_listens(const tcp_segment &seg)
     char to[16], from[16];
 
     tcp_statinc(TCP_STAT_NO_PORT);
-    if (tcp_log_refused && (seg.flags & (TH_SYN | TH_RST | TH_ACK)) == TH_SYN) {
+    if (tcp_log_refused && (seg.flags & (TH_SYN | TH_RST | TH_ACK)) == TH_SYN && tcp_may_log()) {
         in_print(to, sizeof(to), &seg.ip->ip_dst);
         in_print(from, sizeof(from), &seg.ip->ip_src);
         log(LOG_INFO, "Connection attempt to TCP %s:%d from %s:%d\n", to, int(seg.th->th_dport),
@@ -176,7 +185,8 @@ static void dispose(const tcp_segment &seg, tcpcb *tp, disposition what)
     if (what == RESET || (what == RESET_LIMITED && resets.allows(tcp_rst_ppslim)))
         return reset(seg);
     m_freem(seg.m);
-    if (what == ACKNOWLEDGE || (what == CHALLENGE && challenges.allows(tcp_ackdrop_ppslim))) {
+    if ((what == ACKNOWLEDGE && (tp->t_flags & TF_ACK_NOW || tcp_deserves_answer(tp, seg))) ||
+        (what == CHALLENGE && challenges.allows(tcp_ackdrop_ppslim))) {
         tp->t_flags |= TF_ACK_NOW;
         tcp_output(tp);
     }

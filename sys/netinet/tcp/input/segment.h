@@ -32,6 +32,7 @@ struct tcp_segment {
     int window;
     int urgent; /* the urgent byte is the one before this offset */
     std::uint8_t flags;
+    bool bare;         /* it came without data and without an end */
     bool duplicate;    /* all of it was old */
     bool needs_output; /* there may be more to send now */
     int rtt;           /* slow ticks and one since what it answers was sent; 0: unknown */
@@ -54,6 +55,7 @@ enum disposition : int {
 
 extern "C" {
 void tcp_dooptions(tcp_segment *);
+bool tcp_may_log(); /* of what strangers can cause as often as they like */
 
 /* For a connection, from the first step on. `*tp` is null once it is gone. */
 disposition tcp_process(tcpcb **tp, tcp_segment *);
@@ -72,6 +74,7 @@ bool tcp_present(tcpcb *);              /* as far as it waits already */
 void tcp_append(tcpcb *, mbuf *, tcp_seq, int length);
 
 /* What several steps need. */
+bool tcp_deserves_answer(tcpcb *, const tcp_segment &); /* though it was not expected */
 disposition tcp_trim_front(tcp_seq rcv_nxt, tcp_segment *);
 void tcp_setup_ack(tcpcb *, const tcp_segment &);
 void tcp_take_timestamp(tcpcb *, const tcp_segment &);
