@@ -318,7 +318,8 @@ static int take_data(incoming &in) REQUIRES(in.so->so_lock)
         const unsigned length = bytes_to_read(in, m, so->so_markdist);
         if (int error = end ? hand_out(in, length, &end) : copy_out(in, length))
             return error;
-        if (reaches_mark(so, length) || in.flags & MSG_EOR)
+        /* A message ends with its last packet buffer, whichever bears the mark. */
+        if (reaches_mark(so, length) || (in.flags & MSG_EOR && !in.atomic))
             break;
         if (in.ended && uio->uio_resid > 0 && in.flags & MSG_WAITALL && !in.atomic &&
             !so->so_rcv.sb_mb)

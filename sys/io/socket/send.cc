@@ -223,7 +223,7 @@ static int hand_over(outgoing &out)
 
     out.clen = 0;
     if (request.flags & MSG_EOR && !more)
-        m_last(top)->m_flags |= M_EOR; /* nobody reads on behind the mark */
+        m_last(top)->m_flags |= M_EOR; /* a stream is read up to there */
     if (dontroute)
         so->so_options |= SO_DONTROUTE;
     if (more)
