@@ -9,6 +9,7 @@
 #undef main
 
 #include "abi/disklabel.h"
+#include "abi/usb.h"
 #include "network/wire_stream.h"
 #include "on_server.h"
 #include <dirent.h>
@@ -286,6 +287,18 @@ static void start_swapping()
     CHECK(swapctl(SWAPCTL_ON, "/dev/sd0b", 0) == 0);
 }
 
+/* Devices came and went, and the kernel keeps the news for whoever reads them. */
+static void read_usb_events()
+{
+    usb_event event;
+    mknod("/dev/usb", S_IFCHR | 0600, 45 << 8 | 255);
+    const int fd = open("/dev/usb", O_RDONLY | O_NONBLOCK);
+    CHECK(fd >= 0);
+    while (read(fd, &event, sizeof(event)) == int(sizeof(event))) {
+    }
+    close(fd);
+}
+
 int main(int, char **argv)
 {
     const both_wires wires;
@@ -310,5 +323,7 @@ int main(int, char **argv)
     CHECK(swapctl(SWAPCTL_OFF, "/dev/sd0b", 0) == 0);
     CHECK(unmount("/disk", 0) == 0);
     command("loss 0");
+    read_usb_events();
+    forget_connections();
     return failed_checks != 0;
 }
