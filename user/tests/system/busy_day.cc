@@ -225,11 +225,13 @@ static void need_memory()
         const pid_t pid = in_child([=] {
             auto *memory = static_cast<unsigned *>(
                 mmap(nullptr, pages * PAGE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0));
+            unsigned used = 0;
             for (unsigned round = 0; round < 2; round++)
                 for (unsigned i = 0; i < pages && seconds_now() < work_ends; i++) {
                     unsigned &word = memory[i * (PAGE / 4) + i % (PAGE / 4)];
-                    CHECK(word == 0 || word == i);
+                    CHECK(word == (i < used ? i : 0));
                     word = i;
+                    used += i == used;
                 }
         });
         int status = -1;
@@ -262,7 +264,7 @@ static void work()
         workers[i] = in_child([=] {
             state = seed;
             deeds[i]();
-            print("deed ", i, " took ", seconds_now() - work_ends);
+            print("deed ", i, " ends ", seconds_now() - work_ends, " s late");
         });
     }
     for (int i = 0; i < DEEDS; i++) {
