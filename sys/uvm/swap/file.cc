@@ -61,7 +61,7 @@ static void put_part(vndbuf *part)
 }
 
 /* Give the disk as much at once as it may have. The lock is given up meanwhile. */
-static void sw_reg_start(swapdev *device)
+static void sw_reg_start(swapdev *device) REQUIRES(sw_reg_lock)
 {
     while (device->swd_nio < device->swd_maxio) {
         buf *bp = bufq_get(device->swd_bufq);

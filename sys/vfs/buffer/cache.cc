@@ -223,7 +223,7 @@ static bool may_not_wait()
 }
 
 /* Off its chain, if it is on one. */
-static void checkout(buf *bp)
+static void checkout(buf *bp) REQUIRES(bufcache_lock)
 {
     if (!bp->b_hashlink.prev)
         return;
@@ -300,7 +300,7 @@ static bool may_grow()
     return (bufmem_hiwater - bufmem_lowater) / 16 * (chance & 15) >= bufmem - bufmem_lowater;
 }
 
-static buf *new_buffer()
+static buf *new_buffer() REQUIRES(bufcache_lock)
 {
     mutex_exit(&bufcache_lock);
     buf *bp = pool_cache_get(buf_cache, PR_NOWAIT);
@@ -349,7 +349,7 @@ static buf *find_victim(mount **mp)
     return nullptr;
 }
 
-static void forget_identity(buf *bp)
+static void forget_identity(buf *bp) REQUIRES(bufcache_lock)
 {
     bp->b_cflags = BC_BUSY;
     bp->b_oflags = 0;
@@ -370,7 +370,7 @@ static void forget_identity(buf *bp)
  * A busy buffer without identity. Null: it slept, or started a write that will free one; look
  * again. With bufcache_lock, which may be given up.
  */
-static buf *getnewbuf(int slpflag, int slptimeo, bool from_queue)
+static buf *getnewbuf(int slpflag, int slptimeo, bool from_queue) REQUIRES(bufcache_lock)
 {
     for (;;) {
         if (!from_queue && may_grow())
@@ -575,7 +575,7 @@ static unsigned can_release()
 }
 
 /* Free the memory of one buffer. With bufcache_lock. */
-static int buf_trim()
+static int buf_trim() REQUIRES(bufcache_lock)
 {
     buf *bp = getnewbuf(PCATCH, 1, true);
     if (!bp)
@@ -654,7 +654,7 @@ int allocbuf(buf *bp, int size, int preserve)
 }
 
 /* It has nothing worth keeping. */
-static void release_invalid(buf *bp)
+static void release_invalid(buf *bp) REQUIRES(bufcache_lock)
 {
     if (bp->b_flags & B_LOCKED)
         if (mount *mp = journalled_mount(bp->b_vp)) {
