@@ -54,7 +54,7 @@ static bool is_dead(const tty *tp)
 }
 
 /* Copy with tty_lock given up: the slave may be closed meanwhile. */
-static int copy_unlocked(void *buffer, std::size_t size, uio *uio)
+static int copy_unlocked(void *buffer, std::size_t size, uio *uio) REQUIRES(tty_lock)
 {
     mutex_spin_exit(&tty_lock);
     const int error = uiomove(buffer, size, uio);
@@ -63,7 +63,7 @@ static int copy_unlocked(void *buffer, std::size_t size, uio *uio)
 }
 
 /* A status byte, and what it announces. With tty_lock held. */
-static int read_packet_status(pt_softc *pti, std::uint8_t status, uio *uio)
+static int read_packet_status(pt_softc *pti, std::uint8_t status, uio *uio) REQUIRES(tty_lock)
 {
     struct {
         std::uint8_t status;
@@ -88,7 +88,7 @@ static bool has_output(const tty *tp)
 }
 
 /* With tty_lock held. */
-static int pass_output(pt_softc *pti, clist *output, uio *uio)
+static int pass_output(pt_softc *pti, clist *output, uio *uio) REQUIRES(tty_lock)
 {
     std::uint8_t piece[PIECE];
     int error = 0;
@@ -145,7 +145,7 @@ struct input {
 
 enum class step { done, block, failed };
 
-static int fetch(const tty *tp, input &in, std::size_t limit, uio *uio)
+static int fetch(const tty *tp, input &in, std::size_t limit, uio *uio) REQUIRES(tty_lock)
 {
     const int size = min(uio->uio_resid, min(limit, PIECE));
     int error = copy_unlocked(in.chars, size, uio);
@@ -159,7 +159,7 @@ static int fetch(const tty *tp, input &in, std::size_t limit, uio *uio)
 }
 
 /* One block into the line queue, with a 0 to mark its end. */
-static step write_remote(tty *tp, input &in, uio *uio, int *error)
+static step write_remote(tty *tp, input &in, uio *uio, int *error) REQUIRES(tty_lock)
 {
     if (tp->t_canq.c_count > 0)
         return step::block;
@@ -192,7 +192,7 @@ static int room_for_input(const tty *tp)
     return canonical && tp->t_canq.c_count == 0 ? 1 : 0;
 }
 
-static step write_typed(tty *tp, input &in, uio *uio, int *error)
+static step write_typed(tty *tp, input &in, uio *uio, int *error) REQUIRES(tty_lock)
 {
     while (uio->uio_resid > 0 || in.left > 0) {
         if (in.left == 0 && (*error = fetch(tp, in, PIECE, uio)) != 0)

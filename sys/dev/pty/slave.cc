@@ -78,7 +78,7 @@ static void set_defaults(tty *tp)
 }
 
 /* With tty_lock held. */
-static int wait_for_master(tty *tp)
+static int wait_for_master(tty *tp) REQUIRES(tty_lock)
 {
     while (!(tp->t_state & TS_CARR_ON)) {
         tp->t_wopen++;
@@ -144,7 +144,7 @@ static int ptsclose(dev_t dev, int flags, int, lwp *)
 }
 
 /* A background process is stopped, as in ttread(). With tty_lock held. */
-static int wait_for_foreground(tty *tp)
+static int wait_for_foreground(tty *tp) REQUIRES(tty_lock)
 {
     lwp *l = curlwp;
     const proc *p = proc_of(l);

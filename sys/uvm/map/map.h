@@ -185,14 +185,14 @@ void uvm_map_clip_end(vm_map *, vm_map_entry *, vaddr_t);
 void uvm_map_lock_entry(vm_map_entry *, krw_t);
 void uvm_map_unlock_entry(vm_map_entry *);
 
-void vm_map_lock(vm_map *);
-bool vm_map_lock_try(vm_map *);
-void vm_map_lock_read(vm_map *);
-void vm_map_unlock(vm_map *);
-void vm_map_unlock_read(vm_map *);
+void vm_map_lock(vm_map *map) ACQUIRES(map->lock);
+bool vm_map_lock_try(vm_map *map) TRY_ACQUIRES(true, map->lock);
+void vm_map_lock_read(vm_map *map) ACQUIRES_SHARED(map->lock);
+void vm_map_unlock(vm_map *map) RELEASES(map->lock);
+void vm_map_unlock_read(vm_map *map) RELEASES_SHARED(map->lock);
 void vm_map_busy(vm_map *);
 void vm_map_unbusy(vm_map *);
-bool vm_map_locked_p(vm_map *);
+bool vm_map_locked_p(vm_map *map) ASSERTS_HELD(map->lock);
 
 int uvm_map(vm_map *, vaddr_t *start, vsize_t, uvm_object *, voff_t, vsize_t align, uvm_flag_t);
 int uvm_map_prepare(vm_map *, vaddr_t, vsize_t, uvm_object *, voff_t, vsize_t align, uvm_flag_t,
@@ -247,11 +247,11 @@ void uvmspace_exec(lwp *, vaddr_t start, vaddr_t end, bool topdown);
 }
 
 /* Hold a map's lock for a scope. */
-class map_guard
+class SCOPED_GUARD map_guard
 {
 public:
-    explicit map_guard(vm_map *map) : map_(map) { vm_map_lock(map); }
-    ~map_guard() { vm_map_unlock(map_); }
+    explicit map_guard(vm_map *map) ACQUIRES(map->lock) : map_(map) { vm_map_lock(map); }
+    ~map_guard() RELEASES() { vm_map_unlock(map_); }
     map_guard(const map_guard &) = delete;
     map_guard &operator=(const map_guard &) = delete;
 
@@ -259,11 +259,14 @@ private:
     vm_map *const map_;
 };
 
-class map_read_guard
+class SCOPED_GUARD map_read_guard
 {
 public:
-    explicit map_read_guard(vm_map *map) : map_(map) { vm_map_lock_read(map); }
-    ~map_read_guard() { vm_map_unlock_read(map_); }
+    explicit map_read_guard(vm_map *map) ACQUIRES_SHARED(map->lock) : map_(map)
+    {
+        vm_map_lock_read(map);
+    }
+    ~map_read_guard() RELEASES() { vm_map_unlock_read(map_); }
     map_read_guard(const map_read_guard &) = delete;
     map_read_guard &operator=(const map_read_guard &) = delete;
 

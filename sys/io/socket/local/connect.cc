@@ -67,12 +67,12 @@ static int create_node(const sockaddr *name, lwp *l, vnode **made)
 }
 
 /* The socket is unlocked while names are looked up, and nobody else binds or connects it. */
-static void begin_search(socket *so)
+static void begin_search(socket *so) RELEASES(so->so_lock)
 {
     unpcb_of(so)->unp_flags |= UNP_BUSY;
     solockrelease(so);
 }
-static void end_search(socket *so)
+static void end_search(socket *so) ACQUIRES(so->so_lock)
 {
     solockacquire(so);
     unpcb_of(so)->unp_flags &= ~UNP_BUSY;

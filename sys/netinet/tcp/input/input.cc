@@ -127,6 +127,7 @@ static disposition listen(socket *listening, tcp_segment *seg, tcpcb **connected
         tcp_statinc(TCP_STAT_BAD_SYN);
         return DROP;
     }
+    KASSERT(solocked(listening));
     return listening->so_completeqlen <= listening->so_qmax && syn_cache_add(listening, seg)
                ? CONSUMED
                : DROP;
