@@ -128,16 +128,18 @@ KTEST(end_behind_much_data)
 /* Without memory to send, somebody has to try again later. */
 KTEST(first_data_finds_no_memory)
 {
-    tcp_peer peer;
+    for (const int shortage : {ENOBUFS, ENOMEM}) {
+        tcp_peer peer;
 
-    peer.connect();
-    peer.link.failure = ENOBUFS;
-    peer.write(10);
-    KCHECK_EQ(peer.link.count, 0);
-    peer.link.failure = 0;
-    run_out(peer, TCPT_REXMT);
-    KCHECK_EQ(peer.link.count, 1);
-    KCHECK_EQ(peer.link.last().length, 10);
+        peer.connect();
+        peer.link.failure = shortage;
+        peer.write(10);
+        KCHECK_EQ(peer.link.count, 0);
+        peer.link.failure = 0;
+        run_out(peer, TCPT_REXMT);
+        KCHECK_EQ(peer.link.count, 1);
+        KCHECK_EQ(peer.link.last().length, 10);
+    }
 }
 
 /* A closed window is asked about, byte by byte, for as long as the peer answers. */

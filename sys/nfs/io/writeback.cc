@@ -89,7 +89,7 @@ void written_pages::clear_sent()
 void written_pages::keep_dirty()
 {
     each([](vm_page *pg) {
-        pg->flags &= ~PG_RELEASED;
+        pg->flags &= ~(PG_RELEASED | PG_FAILURES); /* the server has not refused it */
         uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
     });
 }

@@ -266,6 +266,7 @@ static_assert(VNODE_ACCESSED == IN_ATIME_DUE);
 constinit const vnode_resident_ops ffs_resident_ops = {
     .vro_accessed = has_been_read,
     .vro_overwrite = may_overwrite,
+    .vro_is_shown = ffs_gop_is_shown,
 };
 
 static int write_pages(const begun_write &write, journal_transaction &transaction)

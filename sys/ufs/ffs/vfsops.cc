@@ -411,15 +411,15 @@ int ffs_unmount(mount *mp, int flags)
     if (int error = vflush(mp, nullptr, how | SKIPSYSTEM))
         return error;
     ffs_snapshot_unmount(mp);
-    if (int error = ffs_flushfiles(mp, how)) {
+    int error = ffs_flushfiles(mp, how);
+    if (error == 0 && ump->um_lost_inodes > 1)
+        ffs_damaged(ump, "%u inodes not written", ump->um_lost_inodes);
+    if (error == 0 && !ump->um_fs->fs_ronly)
+        error = ffs_end_changes(mp, forced);
+    if (error) {
         ffs_snapshot_mount(mp);
         return error;
     }
-    if (ump->um_lost_inodes > 1)
-        ffs_damaged(ump, "%u inodes not written", ump->um_lost_inodes);
-    if (!ump->um_fs->fs_ronly)
-        if (int error = ffs_end_changes(mp, forced))
-            return error;
     let_go(mp);
     return 0;
 }

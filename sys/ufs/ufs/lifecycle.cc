@@ -266,7 +266,8 @@ int ufs_inactive(vop_inactive_args *ap)
     }
     if (ip->i_state & IN_TIMES_DUE)
         ffs_itimes(ip, nullptr, nullptr);
-    if (ip->i_state & IN_DIRTY) {
+    /* That there is no file any more is written when the inode becomes free, in a moment. */
+    if (ip->i_state & IN_DIRTY && din.mode != 0) {
         journal_transaction transaction(vp->v_mount);
         if (int failed =
                 transaction.error() ? transaction.error() : ffs_update(vp, nullptr, nullptr, 0);

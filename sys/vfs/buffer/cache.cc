@@ -3,8 +3,8 @@
  *
  * A buffer is busy, and then belongs to one thread, or stands on one of three queues. One that is
  * busy only for a moment keeps its place on the LRU queue, marked as used, and takes its new one at
- * the end when somebody looks for a buffer to reuse. Memory comes in powers of two; a buffer
- * without any is given back.
+ * the end when somebody looks for a buffer to reuse; one that a journal has locked keeps its place.
+ * Memory comes in powers of two; a buffer without any is given back.
  */
 #include "abi/errno.h"
 #include "kern/alloc/pool.h"
@@ -422,7 +422,7 @@ static inline buf *take_cached(vnode *vp, daddr_t block, int size)
         bp->b_bcount != size)
         return nullptr;
     bp->b_cflags |= BC_BUSY;
-    if (bp->b_freelistindex != BQ_LRU)
+    if (bp->b_freelistindex == BQ_AGE)
         take_off_queue(bp);
     return bp;
 }
@@ -750,9 +750,11 @@ void brelsel(buf *bp, unsigned set)
 /* A valid block that only goes back to its queue, with nobody waiting for that. */
 static bool needs_nothing(const buf *bp)
 {
-    return (bp->b_cflags & ~BC_USED) == BC_BUSY && !(bp->b_flags & (B_LOCKED | B_ASYNC)) &&
-           !(bp->b_oflags & BO_OWED) && bp->b_error == 0 && bp->b_bufsize > 0 &&
-           !cv_has_waiters(&bp->b_busycv) && !cv_has_waiters(&needbuffer_cv);
+    const bool is_locked = bp->b_flags & B_LOCKED;
+    return (bp->b_cflags & ~BC_USED) == BC_BUSY && !(bp->b_flags & B_ASYNC) &&
+           is_locked == (bp->b_freelistindex == BQ_LOCKED) && !(bp->b_oflags & BO_OWED) &&
+           bp->b_error == 0 && bp->b_bufsize > 0 && !cv_has_waiters(&bp->b_busycv) &&
+           !cv_has_waiters(&needbuffer_cv);
 }
 
 [[gnu::noinline]] static void brelse_with(buf *bp, unsigned set)
@@ -775,12 +777,10 @@ void brelse(buf *bp, unsigned set)
     KASSERT_TEXT(!bp->b_iodone, "bp->b_iodone == NULL");
     if (!(bp->b_oflags & BO_DELWRI))
         bp->b_flags &= ~B_COWDONE;
-    if (bp->b_freelistindex == BQ_LRU) {
-        bp->b_cflags = BC_USED;
-        return;
-    }
-    put_on_queue(bp, BQ_LRU);
-    bp->b_cflags = 0;
+    const bool keeps_place = bp->b_freelistindex == BQ_LRU;
+    if (bp->b_freelistindex == -1)
+        put_on_queue(bp, BQ_LRU);
+    bp->b_cflags = keeps_place ? int{BC_USED} : 0;
 }
 
 void binvalbuf(vnode *vp, daddr_t block)
