@@ -39,6 +39,8 @@ static int write_inode(vnode *vp, int flags)
 {
     if (vp->v_mount->mnt_wapbl)
         return write_to_journal(vp, flags);
+    if (flags & FSYNC_WAIT && VTOI(vp)->i_state & IN_RECORD_LATE)
+        VTOI(vp)->i_state |= IN_DIRTY;
     if ((flags & FSYNC_CACHE) && (VTOI(vp)->i_state & IN_TO_WRITE))
         if (int error = ffs_settle_data(vp))
             return error;

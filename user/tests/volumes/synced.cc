@@ -25,7 +25,8 @@ class name
 {
 public:
     name(char kind, int number)
-        : text_{kind, char('0' + number / 100), char('0' + number / 10 % 10), char('0' + number % 10)}
+        : text_{kind, char('0' + number / 100), char('0' + number / 10 % 10),
+                char('0' + number % 10)}
     {
     }
     operator const char *() const { return text_; }
@@ -64,7 +65,7 @@ static int work()
             static constexpr int flags[] = {0, 0, O_SYNC, O_DSYNC};
             const int fd = open(name('f', i), O_RDWR | flags[what]);
             const unsigned count = 1 + random_below(random_below(3) ? 3000 : 20000);
-            if (append(fd, i, sizes[i], count) &&
+            if (append(fd, i, sizes[i], count) && (count & 1 ? futimens(fd, nullptr) : 0) == 0 &&
                 (what == 0   ? fsync(fd)
                  : what == 1 ? fdatasync(fd)
                              : 0) == 0) {
