@@ -19,6 +19,7 @@ fill_root() {
 # Name, kind, numbers and permissions of the nodes in /dev.
 devices=(
     console,char,major=0,minor=0,mode=600
+    constty,char,major=0,minor=1,mode=600
     tty,char,major=1,minor=0,mode=666
     mem,char,major=2,minor=0,mode=600
     kmem,char,major=2,minor=1,mode=600

@@ -34,7 +34,8 @@ Options:
                           what goes wrong with the N-th such command, and how often:
                           io-error, stall, stalled-status, phase-error, short-status,
                           wrong-signature, wrong-tag, short-data, no-data, empty-sense,
-                          hang, no-answer, unplug, write-protected or no-medium. Only
+                          hang, no-answer, unplug, write-protected, no-medium,
+                          getting-ready or false-residue. Only
                           command=3 strikes the REQUEST SENSE after a failure. Or with the
                           USB controller: controller-reset, controller-error; on the RI120
                           controller-start, on the RB433UAH controller-firmware and

@@ -161,6 +161,8 @@ static constexpr placed_device rb433uah_devices[] = {
     {0x17001000, pci_host::window_size, pci_with_reset},
     {pci_host::memory_base, pci_host::memory_size, pci_memory},
     {0x1c000000, ohci::window_size, usb<ohci>},
+    {0x1e000000, packet_port::window_size, wire<0>},
+    {0x1e004000, packet_port::window_size, wire<1>},
 };
 
 static const board_model models[] = {

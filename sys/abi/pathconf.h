@@ -16,5 +16,6 @@ enum : int {
     PC_SYMLINK_MAX = 12,
     PC_2_SYMLINKS = 13,
     PC_ACL_EXTENDED = 14,
+    PC_ON_DISK = 16, /* 3 for files on a disk */
     PC_ACL_NFS4 = 17,
 };

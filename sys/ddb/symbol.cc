@@ -37,15 +37,10 @@ static const char *name_of_symbol(std::uint32_t address, const char **table)
 
 std::uint32_t db_search_symbol(std::uint32_t address, int strategy, std::uint32_t *offset)
 {
-    const char *table, *name;
-    unsigned long value;
+    const std::uint32_t symbol = ksyms_getstart(address, strategy | KSYMS_NEAREST);
 
-    *offset = 0;
-    if (ksyms_getname(&table, &name, address, strategy | KSYMS_NEAREST) != 0 ||
-        ksyms_getval_unlocked(table, name, nullptr, &value, KSYMS_ANYTYPE) != 0)
-        return 0;
-    *offset = address - value;
-    return value;
+    *offset = symbol ? address - symbol : 0;
+    return symbol;
 }
 
 void db_symbol_values(std::uint32_t symbol, const char **name, std::uint32_t *value)
@@ -59,13 +54,8 @@ void db_symbol_values(std::uint32_t symbol, const char **name, std::uint32_t *va
 static bool describe_address(std::uint32_t address, int strategy, const char **table,
                              const char **name, std::uint32_t *offset)
 {
-    std::uint32_t symbol = db_search_symbol(address, strategy, offset);
+    const std::uint32_t symbol = db_search_symbol(address, strategy, offset);
 
-    /* The return address of a function's last call belongs to that function, not to the next. */
-    if (strategy == DB_STGY_PROC && symbol != 0 && *offset == 0) {
-        symbol = db_search_symbol(address - 1, strategy, offset);
-        ++*offset;
-    }
     if (symbol == 0 || *offset >= std::uint32_t(db_maxoff))
         return false;
     *name = name_of_symbol(symbol, table);

@@ -11,8 +11,7 @@ enum db_operation : int {
 struct db_var_entry {
     const char *name;
     int *valuep;
-    int (*fcn)(const db_var_entry *, db_value *,
-               int operation) = nullptr; /* null: the word itself */
+    int (*fcn)(const db_var_entry *, db_value *, int operation);
 };
 
 void db_read_variable(const db_var_entry *, db_value *);

@@ -2,6 +2,7 @@
 #include "kern/base/system.h"
 #include "kern/test/nfs_files.h"
 #include "kern/time/clock/timecounter.h"
+#include "uvm/uvm.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/vnode/sync.h"
 
@@ -68,6 +69,37 @@ KTEST(a_silent_server_keeps_no_other_file_system)
         threads.join();
         KCHECK_EQ(memcmp(disk.disk, second, sizeof(second)), 0);
     }
+}
+
+/* When there is not enough memory. */
+static void free_pages(vnode *vp)
+{
+    lwp *const daemon = uvm.pagedaemon_lwp;
+
+    uvm.pagedaemon_lwp = curlwp;
+    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+    VOP_PUTPAGES(vp, 0, 0, PGO_CLEANIT | PGO_FREE);
+    uvm.pagedaemon_lwp = daemon;
+    kpause("test", false, hz, nullptr);
+}
+
+KTEST(pages_outlast_the_silence_of_a_server)
+{
+    test_disk disk;
+    test_server server(SOCK_STREAM, test_disk::serve, &disk);
+    mounted_file file(server);
+    char text[] = "kept";
+
+    KCHECK_EQ(vfs_suspend(file.mp, 0), 0);
+    write_text(file, text, sizeof(text));
+    disk.losses = 1;
+    KCHECK_EQ(VFS_SYNC(file.mp, MNT_WAIT, curlwp->l_cred), ETIMEDOUT);
+    for (int i = 0; i < 5; i++)
+        free_pages(file.vp);
+    disk.losses = 0;
+    vfs_resume(file.mp);
+    KCHECK_EQ(VFS_SYNC(file.mp, MNT_WAIT, curlwp->l_cred), 0);
+    KCHECK_EQ(memcmp(disk.disk, text, sizeof(text)), 0);
 }
 
 static void unmount_in_vain(void *mounted)

@@ -54,8 +54,9 @@ struct nfsmnt {
     int nm_sockproto;
     int nm_protoflags; /* PR_ ones */
     mbuf *nm_srvaddr;
-    time_t nm_connected; /* when it was the last time; 0: not yet */
-    time_t nm_heard;     /* since when the server is silent, if it is */
+    unsigned nm_settings; /* another number: what a socket is made for has changed */
+    time_t nm_connected;  /* when it was the last time; 0: not yet */
+    time_t nm_heard;      /* since when the server is silent, if it is */
 
     /* Times are in runs of the retransmit timer, windows in 256ths of a request. */
     int nm_timeout;

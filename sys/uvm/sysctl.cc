@@ -66,9 +66,11 @@ static int sysctl_vm_meter(const sysctl_request *r, const sysctlnode *node)
     {
         mutex_guard guard(proc_lock);
         for (const proc &p : allproc)
-            if (!(p.p_flag & (PK_SYSTEM | PK_MARKER)))
+            if (!(p.p_flag & (PK_SYSTEM | PK_MARKER))) {
+                mutex_guard process_guard(*p.p_lock);
                 for (const lwp &l : p.p_lwps)
                     vmtotal_count_lwp(&total, l);
+            }
     }
     total.t_free = uvm_availmem(true);
     uvmpdpol_estimatepageable(&active, nullptr);

@@ -249,7 +249,7 @@ private:
     /*
      * After a packet, the host gets some real time to answer before simulated time goes on. Servers
      * may take longer, while the board has other things to do: there, a millisecond is one for
-     * both.
+     * both. After that nothing is expected of them, and days without a packet are short.
      */
     void take_turn()
     {
@@ -266,7 +266,8 @@ private:
             if (!serve())
                 usleep(200);
         }
-        time_.after(time_.from_microseconds(1000), turn_);
+        const bool quiet = servers_ && patience_ms_ == 0 && programs_.empty();
+        time_.after(time_.from_microseconds(quiet ? 50000 : 1000), turn_);
     }
 
     clock &time_;

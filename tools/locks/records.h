@@ -15,6 +15,7 @@ struct source_location {
 };
 } // namespace std
 
+#include "io/socket/socket.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 #include "uvm/map/map.h"

@@ -112,7 +112,7 @@ private:
         case S_IFREG:
             break;
         case S_IFLNK:
-            if ((size == 0 && !is_going) || size > 1024)
+            if (size > 1024)
                 fault("is a symbolic link of ", size, " bytes");
             else if (link_inside && has_zero(size))
                 fault("is a symbolic link with a 0 in its text");

@@ -1,11 +1,15 @@
 /* The program `volume`: makes disk images with a volume on them, and checks them. */
 #include <algorithm>
+#include <cstddef>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
+#include <fstream>
 #include <stdexcept>
 #include <vector>
 
 #include "check.h"
+#include "check_superblock.h"
 #include "image.h"
 #include "machine/option_fields.h"
 #include "make.h"
@@ -13,13 +17,15 @@
 
 static const char help_text[] = R"(Usage: volume make [OPTION]... FOLDER IMAGE
        volume check IMAGE [REPLAYED]
+       volume touch IMAGE
        volume snapshot IMAGE NAME
        volume show IMAGE NUMBER SHOWN
 
 `make` writes a disk image with the contents of a folder. Its label calls the volume
 partition a: for the kernel, the first such disk is sd0a. `check` prints what is wrong
 with a volume, line by line, and then fails. What a journal has for the volume counts;
-the second image becomes the disk with all of that in its place. `snapshot` makes a file
+the second image becomes the disk with all of that in its place. `touch` has a volume
+say that it was used just now: a board without a clock starts with that time. `snapshot` makes a file
 in the root directory that goes on to show the whole volume as it is now, and `show`
 writes the volume that a snapshot shows. The oldest has number 1.
 
@@ -36,6 +42,7 @@ Options:
                         a device node in the volume
   --journal BYTES       leave room for a journal behind the volume, in its partition
   --swap BYTES          partition b, to swap to
+  --time SECONDS        since 1970: what `touch` would write, so that a board starts then
 )";
 
 using board::option_field;
@@ -106,6 +113,8 @@ static int make(std::span<char *> arguments)
             wishes.journal_room = size();
         else if (option == "--swap")
             wishes.swap = size();
+        else if (option == "--time")
+            wishes.time = static_cast<std::int64_t>(fields.number(whole, 0, 1ull << 40));
         else
             throw std::runtime_error("unknown option " + std::string(option));
     }
@@ -115,7 +124,24 @@ static int make(std::span<char *> arguments)
     return 0;
 }
 
-static int check(std::span<char *> arguments)
+static int touch(std::span<char *> arguments)
+{
+    if (arguments.size() != 1)
+        throw std::runtime_error("touch needs an image");
+    const volume::image image(arguments[0]);
+    volume::fault_list faults;
+    auto sb = volume::find_superblock(image.bytes(), faults);
+    if (!sb)
+        throw std::runtime_error("there is no volume");
+    sb->fs_time = std::time(nullptr);
+    std::fstream file(arguments[0], std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(sb->fs_sblockloc + offsetof(fs, fs_time));
+    if (!file.write(reinterpret_cast<const char *>(&sb->fs_time), sizeof(sb->fs_time)).flush())
+        throw std::runtime_error("the image cannot be changed");
+    return 0;
+}
+
+int check(std::span<char *> arguments)
 {
     if (arguments.empty() || arguments.size() > 2)
         throw std::runtime_error("check needs an image");
@@ -162,6 +188,8 @@ int main(int count, char **arguments)
             return make(rest);
         if (command == "check")
             return check(rest);
+        if (command == "touch")
+            return touch(rest);
         if (command == "snapshot")
             return snapshot(rest);
         if (command == "show")

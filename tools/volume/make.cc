@@ -288,7 +288,7 @@ void make_volume(const std::string &folder, const std::string &image_path, wishe
         write_files<ufs1_dinode>(disk.bytes(), sb, space, tree, wishes.keep_owners);
     else
         write_files<ufs2_dinode>(disk.bytes(), sb, space, tree, wishes.keep_owners);
-    space.finish(std::time(nullptr));
+    space.finish(wishes.time.value_or(std::time(nullptr)));
 }
 
 } // namespace volume

@@ -18,12 +18,16 @@
 #include <time.h>
 #include <unistd.h>
 
-/* Anew for each shell: when the last one ended, its terminal was taken from all who had it open. */
+/*
+ * Anew for each shell: when the last one ended, its terminal was taken from all who had it open.
+ * What /dev/console stands for may be redirected to another terminal, and has nothing to read then.
+ */
 static void open_console()
 {
     for (int fd = 0; fd <= 2; fd++)
         close(fd);
-    if (open("/dev/console", O_RDWR | O_NOCTTY) == 0) {
+    if (open("/dev/constty", O_RDWR | O_NOCTTY) == 0 ||
+        open("/dev/console", O_RDWR | O_NOCTTY) == 0) {
         dup(0);
         dup(0);
     }

@@ -67,6 +67,7 @@ bool usb_disk::knows(disk_fault fault) const
 {
     switch (fault) {
     case disk_fault::wrong_tag:
+    case disk_fault::false_residue:
         return transport_ == disk_transport::bulk_only;
     case disk_fault::stalled_status:
     case disk_fault::phase_error:
@@ -357,7 +358,7 @@ usb_reply usb_disk::give_status(std::vector<std::uint8_t> &to)
         append_little(
             to, faults_.has(disk_fault::wrong_signature) ? command_signature : status_signature, 4);
         append_little(to, faults_.has(disk_fault::wrong_tag) ? ~tag_ : tag_, 4);
-        append_little(to, asked_ - moved_, 4);
+        append_little(to, faults_.has(disk_fault::false_residue) ? asked_ : asked_ - moved_, 4);
     } else {
         to.push_back(faults_.has(disk_fault::wrong_signature));
     }

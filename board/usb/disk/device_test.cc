@@ -142,6 +142,11 @@ const fault_case fault_cases[] = {
      {disk_result::failed},
      no_sense,
      {7, 0x2700}},
+    {"getting-ready,times=1",
+     {disk_result::failed},
+     {disk_result::failed},
+     {2, 0x0401},
+     {2, 0x0401}},
     {"no-medium,times=1", {disk_result::failed}, {disk_result::failed}, {2, 0x3a00}, {2, 0x3a00}},
 };
 

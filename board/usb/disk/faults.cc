@@ -33,6 +33,8 @@ constexpr fault_name names[] = {
     {"unplug", disk_fault::unplug, false},
     {"write-protected", disk_fault::write_protected, true},
     {"no-medium", disk_fault::no_medium, true},
+    {"getting-ready", disk_fault::getting_ready, true},
+    {"false-residue", disk_fault::false_residue, true},
 };
 
 constexpr std::uint8_t request_sense = 0x03;

@@ -28,6 +28,8 @@ enum class disk_fault : unsigned {
     unplug,          /* the device leaves its port in the middle of the data */
     write_protected, /* writes are refused */
     no_medium,       /* there is no medium */
+    getting_ready,   /* the medium will be ready soon, as the disk says again and again */
+    false_residue,   /* the status says that nothing has moved */
 };
 
 /* A set of faults. */

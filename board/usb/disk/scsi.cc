@@ -20,6 +20,7 @@ enum : std::uint16_t {
     is_write_protected = 0x2700,
     medium_may_have_changed = 0x2800,
     power_on_or_reset = 0x2900,
+    getting_ready = 0x0401,
     start_required = 0x0402,
     medium_not_present = 0x3a00,
     removal_is_prevented = 0x5302,
@@ -170,6 +171,8 @@ bool scsi_disk::medium_ready()
 {
     if (!medium_seen_)
         return fail(not_ready, medium_not_present);
+    if (faults_.has(disk_fault::getting_ready))
+        return fail(not_ready, getting_ready);
     return !stopped_ || fail(not_ready, start_required);
 }
 

@@ -86,7 +86,7 @@ static buf *take_next(dk_softc *sc)
 }
 
 /* Until the driver is busy. With `sc_iolock`, which is free while the driver is called. */
-static void start_transfers(dk_softc *sc)
+static void start_transfers(dk_softc *sc) REQUIRES(sc->sc_iolock)
 {
     disk *dk = &sc->sc_dkdev;
     while (buf *bp = take_next(sc)) {

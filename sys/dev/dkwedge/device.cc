@@ -37,6 +37,7 @@ static int dkunit(dev_t dev)
 
 static bool is_writable(const vnode *parent)
 {
+    mutex_guard guard(*parent->v_interlock);
     return parent->v_writecount != 0;
 }
 

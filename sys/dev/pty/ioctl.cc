@@ -98,7 +98,7 @@ static int control_master(dev_t dev, pt_softc *pti, std::uint32_t command, int *
     case TIOCSIG:
         return send_signal(tp, *number);
     case FIONREAD:
-        *number = tp->t_outq.c_count;
+        *number = pty_output(pti);
         return 0;
     case TIOCGPGRP:
         *number = foreground_group(tp);

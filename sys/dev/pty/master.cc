@@ -41,6 +41,7 @@ static int ptcclose(dev_t dev, int, int, lwp *)
     mutex_spin_guard guard(tty_lock);
     tp->t_oproc = nullptr;
     tp->t_state &= ~TS_CARR_ON;
+    ndflush(&pty_of(dev)->pt_last, pty_of(dev)->pt_last.c_count);
     if (tp->t_state & TS_ISOPEN)
         ttyflush(tp, FREAD | FWRITE); /* with CLOCAL nobody else has woken the slave's users */
     cv_broadcast(&tp->t_cancv);
@@ -52,17 +53,17 @@ static bool is_dead(const tty *tp)
     return !(tp->t_state & TS_ISOPEN);
 }
 
-/* Copy with tty_lock given up. EIO: the slave was closed meanwhile. */
-static int copy_unlocked(const tty *tp, void *buffer, std::size_t size, uio *uio)
+/* Copy with tty_lock given up: the slave may be closed meanwhile. */
+static int copy_unlocked(void *buffer, std::size_t size, uio *uio) REQUIRES(tty_lock)
 {
     mutex_spin_exit(&tty_lock);
-    int error = uiomove(buffer, size, uio);
+    const int error = uiomove(buffer, size, uio);
     mutex_spin_enter(&tty_lock);
-    return error == 0 && is_dead(tp) ? EIO : error;
+    return error;
 }
 
 /* A status byte, and what it announces. With tty_lock held. */
-static int read_packet_status(pt_softc *pti, std::uint8_t status, uio *uio)
+static int read_packet_status(pt_softc *pti, std::uint8_t status, uio *uio) REQUIRES(tty_lock)
 {
     struct {
         std::uint8_t status;
@@ -87,23 +88,22 @@ static bool has_output(const tty *tp)
 }
 
 /* With tty_lock held. */
-static int pass_output(pt_softc *pti, uio *uio)
+static int pass_output(pt_softc *pti, clist *output, uio *uio) REQUIRES(tty_lock)
 {
-    tty *tp = pti->pt_tty;
     std::uint8_t piece[PIECE];
     int error = 0;
 
     if (pti->pt_flags & (PF_PKT | PF_UCNTL)) {
         piece[0] = 0;
-        error = copy_unlocked(tp, piece, 1, uio);
+        error = copy_unlocked(piece, 1, uio);
     }
     while (error == 0 && uio->uio_resid > 0) {
-        const int count = q_to_b(&tp->t_outq, piece, min(uio->uio_resid, PIECE));
+        const int count = q_to_b(output, piece, min(uio->uio_resid, PIECE));
         if (count == 0)
             break;
-        error = copy_unlocked(tp, piece, count, uio);
+        error = copy_unlocked(piece, count, uio);
     }
-    ttypull(tp);
+    ttypull(pti->pt_tty);
     return error;
 }
 
@@ -116,13 +116,15 @@ static int ptcread(dev_t dev, uio *uio, int flags)
         return EINVAL;
     mutex_spin_guard guard(tty_lock);
     for (;;) {
+        if (pti->pt_last.c_count > 0)
+            return pass_output(pti, &pti->pt_last, uio);
         if (!is_dead(tp)) {
             if ((pti->pt_flags & PF_PKT) && pti->pt_send != 0)
                 return read_packet_status(pti, std::exchange(pti->pt_send, 0), uio);
             if ((pti->pt_flags & PF_UCNTL) && pti->pt_ucntl != 0)
                 return read_packet_status(pti, std::exchange(pti->pt_ucntl, 0), uio);
             if (has_output(tp))
-                return pass_output(pti, uio);
+                return pass_output(pti, &tp->t_outq, uio);
         }
         if (!(tp->t_state & TS_CARR_ON))
             return 0;
@@ -143,10 +145,12 @@ struct input {
 
 enum class step { done, block, failed };
 
-static int fetch(const tty *tp, input &in, std::size_t limit, uio *uio)
+static int fetch(const tty *tp, input &in, std::size_t limit, uio *uio) REQUIRES(tty_lock)
 {
     const int size = min(uio->uio_resid, min(limit, PIECE));
-    const int error = copy_unlocked(tp, in.chars, size, uio);
+    int error = copy_unlocked(in.chars, size, uio);
+    if (error == 0 && is_dead(tp))
+        error = EIO;
     if (error == 0 || error == EIO) { /* given back if the slave is gone */
         in.at = in.chars;
         in.left = size;
@@ -155,7 +159,7 @@ static int fetch(const tty *tp, input &in, std::size_t limit, uio *uio)
 }
 
 /* One block into the line queue, with a 0 to mark its end. */
-static step write_remote(tty *tp, input &in, uio *uio, int *error)
+static step write_remote(tty *tp, input &in, uio *uio, int *error) REQUIRES(tty_lock)
 {
     if (tp->t_canq.c_count > 0)
         return step::block;
@@ -188,7 +192,7 @@ static int room_for_input(const tty *tp)
     return canonical && tp->t_canq.c_count == 0 ? 1 : 0;
 }
 
-static step write_typed(tty *tp, input &in, uio *uio, int *error)
+static step write_typed(tty *tp, input &in, uio *uio, int *error) REQUIRES(tty_lock)
 {
     while (uio->uio_resid > 0 || in.left > 0) {
         if (in.left == 0 && (*error = fetch(tp, in, PIECE, uio)) != 0)
@@ -255,7 +259,8 @@ static bool has_status(const pt_softc *pti)
 
 static bool is_readable(const pt_softc *pti)
 {
-    return !is_dead(pti->pt_tty) && (has_output(pti->pt_tty) || has_status(pti));
+    return pti->pt_last.c_count > 0 ||
+           (!is_dead(pti->pt_tty) && (has_output(pti->pt_tty) || has_status(pti)));
 }
 
 static bool is_writable(const pt_softc *pti)
@@ -318,7 +323,7 @@ static int ptc_output_event(knote *kn, long hint)
         const pt_softc *pti = pty_of(kn);
         kn->kn_kevent.data = 0;
         if (is_readable(pti))
-            kn->kn_kevent.data = pti->pt_tty->t_outq.c_count + has_status(pti);
+            kn->kn_kevent.data = pty_output(pti) + has_status(pti);
         if (!(pti->pt_tty->t_state & TS_CARR_ON)) {
             kn->kn_kevent.flags |= EV_EOF;
             return 1;

@@ -28,6 +28,7 @@ struct pt_softc {
     selinfo pt_selw;
     std::uint8_t pt_send;  /* TIOCPKT_ bits to be told */
     std::uint8_t pt_ucntl; /* a command to be told */
+    clist pt_last;         /* what a slave that is closed had put out */
 };
 
 extern kmutex pt_softc_mutex;
@@ -49,6 +50,12 @@ void ptsstart(tty *);
 void ptsstop(tty *, int flags);
 tty *ptytty(dev_t);
 int ptyioctl(dev_t, unsigned long command, void *data, int flags, lwp *);
+
+/* How much the master can read. */
+inline int pty_output(const pt_softc *pti)
+{
+    return pti->pt_last.c_count + pti->pt_tty->t_outq.c_count;
+}
 
 /* With tty_lock held. */
 void wake_master_readers(pt_softc *);

@@ -67,6 +67,7 @@ KTEST(either_end_can_go)
     KCHECK_EQ(cdev_open(pty.master, pty.OPEN, 0, curlwp), EIO);
     pty.print("rest");
     pty.close_slave();
+    KCHECK(strcmp(pty.screen(), "rest") == 0); /* it belongs to the master */
     KCHECK_EQ(pty.transfer(pty.master, UIO_READ, &c, 1), 0);
     KCHECK_EQ(pty.transfer(pty.master, UIO_WRITE, &c, 1), -EIO);
     KCHECK_EQ(pty.transfer(pty.master, UIO_READ, &c, 0), -EINVAL);

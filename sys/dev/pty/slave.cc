@@ -8,6 +8,7 @@
 #include "kern/thread/lwp.h"
 #include "uvm/uio.h"
 #include "vfs/vnode/vnode.h"
+#include <utility>
 
 void wake_master_readers(pt_softc *pti)
 {
@@ -77,7 +78,7 @@ static void set_defaults(tty *tp)
 }
 
 /* With tty_lock held. */
-static int wait_for_master(tty *tp)
+static int wait_for_master(tty *tp) REQUIRES(tty_lock)
 {
     while (!(tp->t_state & TS_CARR_ON)) {
         tp->t_wopen++;
@@ -114,10 +115,28 @@ static int ptsopen(dev_t dev, int flags, int, lwp *l)
     return error;
 }
 
+/* What was put out belongs to the master, who reads it before he hears of the end. */
+static void leave_output(pt_softc *pti)
+{
+    tty *tp = pti->pt_tty;
+    clist all = {};
+    if (!tp->t_oproc || tp->t_outq.c_count == 0)
+        return;
+    clalloc(&all, 2 * tp->t_outq.c_size, 0);
+    {
+        mutex_spin_guard guard(tty_lock);
+        catq(&pti->pt_last, &all);
+        catq(&tp->t_outq, &all);
+        std::swap(pti->pt_last, all);
+    }
+    clfree(&all);
+}
+
 static int ptsclose(dev_t dev, int flags, int, lwp *)
 {
     tty *tp = ptytty(dev);
 
+    leave_output(pty_of(dev));
     int error = tp->t_ldisc->l_close(tp, flags);
     error |= ttyclose(tp);
     ptcwakeup(tp, FREAD | FWRITE);
@@ -125,7 +144,7 @@ static int ptsclose(dev_t dev, int flags, int, lwp *)
 }
 
 /* A background process is stopped, as in ttread(). With tty_lock held. */
-static int wait_for_foreground(tty *tp)
+static int wait_for_foreground(tty *tp) REQUIRES(tty_lock)
 {
     lwp *l = curlwp;
     const proc *p = proc_of(l);

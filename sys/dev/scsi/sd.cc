@@ -8,6 +8,7 @@
 #include "io/descriptor/open_flags.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
+#include "kern/base/system.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/humanize.h"
 #include "lib/libkern/string.h"
@@ -219,6 +220,12 @@ int sd_flush(sd_softc *sd, unsigned control)
     return error;
 }
 
+/* Commands of other disks may be under way at the same adapter: this one waits for its turn. */
+static unsigned last_flush()
+{
+    return panicstr ? XS_CTL_NOSLEEP | XS_CTL_POLL : 0u;
+}
+
 static void flush_if_dirty(sd_softc *sd, unsigned control)
 {
     if ((sd->flags & SDF_DIRTY) && sd_flush(sd, control) != 0)
@@ -227,13 +234,13 @@ static void flush_if_dirty(sd_softc *sd, unsigned control)
 
 static bool sd_suspend(device *dev, const pmf_qual *)
 {
-    flush_if_dirty(softc_of(dev), XS_CTL_NOSLEEP | XS_CTL_POLL);
+    flush_if_dirty(softc_of(dev), last_flush());
     return true;
 }
 
 static bool sd_shutdown(device *dev, int)
 {
-    flush_if_dirty(softc_of(dev), XS_CTL_NOSLEEP | XS_CTL_POLL);
+    flush_if_dirty(softc_of(dev), last_flush());
     return true;
 }
 
@@ -392,9 +399,14 @@ static int sddump(dev_t dev, daddr_t block, void *address, std::size_t size)
 
 /* Sense data that say something particular about disks. */
 
-static int wait_for_spin_up(const sd_softc *sd)
+/* A disk that never gets ready is no disk. */
+static constexpr int MOST_WAITS = 12, MOST_RESTARTS = 4;
+
+static int wait_for_spin_up(const sd_softc *sd, const scsipi_xfer *xs)
 {
     scsipi_periph *periph = sd->sc_periph;
+    if (xs->xs_requeuecnt >= MOST_WAITS)
+        return EIO;
     printf("%s: waiting for pack to spin up...\n", sd->sc_dksc.sc_xname);
     if (!callout_pending(&periph->periph_callout))
         scsipi_periph_freeze(periph, 1);
@@ -402,10 +414,12 @@ static int wait_for_spin_up(const sd_softc *sd)
     return ERESTART;
 }
 
-static int restart_pack(const sd_softc *sd)
+static int restart_pack(const sd_softc *sd, const scsipi_xfer *xs)
 {
     scsipi_periph *periph = sd->sc_periph;
     kmutex &mtx = *chan_mtx(periph->periph_channel);
+    if (xs->xs_requeuecnt >= MOST_RESTARTS)
+        return EIO;
 
     printf("%s: pack is stopped, restarting...\n", sd->sc_dksc.sc_xname);
     {
@@ -448,9 +462,9 @@ static int sd_interpret_sense(scsipi_xfer *xs)
     if (!is_loaded(sd))
         return EJUSTRETURN;
     if (key == SKEY_NOT_READY && sense_is(sense, 0x04, 0x01))
-        return wait_for_spin_up(sd);
+        return wait_for_spin_up(sd, xs);
     if (key == SKEY_NOT_READY && sense_is(sense, 0x04, 0x02))
-        return restart_pack(sd);
+        return restart_pack(sd, xs);
     if (key == SKEY_MEDIUM_ERROR && sense_is(sense, 0x31, 0x00))
         return EFTYPE;
     return EJUSTRETURN;

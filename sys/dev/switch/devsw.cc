@@ -324,7 +324,7 @@ static int clear_slot(switch_table<Switch> &table, const Switch *sw)
 }
 
 template <class Switch>
-static void drain(switch_table<Switch> &table, int major)
+static void drain(switch_table<Switch> &table, int major) REQUIRES(device_lock)
 {
     if (major < 0 || !table.references)
         return;
@@ -337,7 +337,7 @@ static void drain(switch_table<Switch> &table, int major)
     kmem_delete(references);
 }
 
-static void detach_locked(const bdevsw *bsw, const cdevsw *csw)
+static void detach_locked(const bdevsw *bsw, const cdevsw *csw) REQUIRES(device_lock)
 {
     int bmajor = clear_slot(bdevs, bsw);
     int cmajor = clear_slot(cdevs, csw);

@@ -11,7 +11,7 @@
 #include <array>
 
 /* Make room for a unit. With alldevs_lock, which it gives up for a while: look again. */
-static void grow_units(cfdriver *driver, int unit)
+static void grow_units(cfdriver *driver, int unit) REQUIRES(alldevs_lock)
 {
     device **old = driver->cd_devs;
     const int old_count = driver->cd_ndevs;
@@ -43,7 +43,7 @@ static void grow_units(cfdriver *driver, int unit)
 }
 
 /* False when the entry stands for one unit and that is taken. With alldevs_lock. */
-static bool take_unit(device *dev, const cfdata *cf)
+static bool take_unit(device *dev, const cfdata *cf) REQUIRES(alldevs_lock)
 {
     cfdriver *driver = dev->dv_cfdriver;
     for (;;) {

@@ -39,7 +39,7 @@ static eventfd *counter_of(const file *fp)
 }
 
 /* With the lock held. */
-static int eventfd_wait(eventfd *efd, const file *fp, kcondvar *cv)
+static int eventfd_wait(eventfd *efd, const file *fp, kcondvar *cv) REQUIRES(efd->efd_lock)
 {
     if (fp->f_flag & FNONBLOCK)
         return EAGAIN;

@@ -55,12 +55,15 @@ static int set_flags(file *fp, int argument)
     return error;
 }
 
-/* From above. What an open in progress has reserved is not open yet. */
+/*
+ * From above. What an open in progress has reserved is not open yet, and what another thread opens
+ * meanwhile comes after the call: so it needs no lock.
+ */
 static int close_from(int first)
 {
     if (first < 0)
         return EBADF;
-    for (int fd = curlwp->l_fd->fd_lastfile; fd >= first; fd--)
+    for (int fd = read_unlocked(curlwp->l_fd->fd_lastfile); fd >= first; fd--)
         if (fd_guard fp(fd); fp)
             fp.close();
     return 0;
@@ -171,7 +174,7 @@ int sys_fcntl(lwp *l, const sys_fcntl_args *uap, register_t *result)
     case F_CLOSEM:
         return close_from(uap->fd);
     case F_MAXFD:
-        *result = l->l_fd->fd_lastfile;
+        *result = read_unlocked(l->l_fd->fd_lastfile); /* old as soon as the program sees it */
         return 0;
     case F_GETLK:
     case F_SETLK:

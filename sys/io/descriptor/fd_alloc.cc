@@ -16,13 +16,14 @@
 
 static constexpr std::uint32_t FULL = ~std::uint32_t{0};
 
-bool fd_isused(filedesc *fdp, unsigned fd)
+/* With the table locked, or by the only thread that has it. */
+bool fd_isused(filedesc *fdp, unsigned fd) UNCHECKED_LOCKS
 {
     KASSERT(fd < fdp->fd_dt->dt_nfiles);
     return fdp->fd_lomap[fd / NDENTRIES] >> fd % NDENTRIES & 1;
 }
 
-[[gnu::always_inline]] static inline void mark(filedesc *fdp, unsigned fd)
+[[gnu::always_inline]] static inline void mark(filedesc *fdp, unsigned fd) REQUIRES(fdp->fd_lock)
 {
     const unsigned word = fd / NDENTRIES;
     const std::uint32_t before = fdp->fd_lomap[word], now = before | 1u << fd % NDENTRIES;
@@ -35,7 +36,7 @@ bool fd_isused(filedesc *fdp, unsigned fd)
         fdp->fd_lastfile = fd;
 }
 
-void fd_mark(filedesc *fdp, unsigned fd)
+void fd_mark(filedesc *fdp, unsigned fd) HAS_IT_ALONE
 {
     mark(fdp, fd);
 }
@@ -58,7 +59,7 @@ void fd_used(filedesc *fdp, unsigned fd)
 }
 
 /* The highest descriptor below `fd` that is in use; -1: none. */
-static int last_below(const filedesc *fdp, unsigned fd)
+static int last_below(const filedesc *fdp, unsigned fd) REQUIRES(fdp->fd_lock)
 {
     std::uint32_t below = (1u << fd % NDENTRIES) - 1;
     for (int word = fd / NDENTRIES; word >= 0; word--, below = FULL) {
@@ -107,6 +108,7 @@ static unsigned descriptor_limit(const proc *p)
 
 /* A free descriptor below `last`; -1: none. */
 [[gnu::noinline]] static int find_free(const filedesc *fdp, unsigned want, unsigned last)
+    REQUIRES(fdp->fd_lock)
 {
     for (unsigned i = max(want, fdp->fd_freefile); i < last;) {
         const int word = fd_next_zero(fdp->fd_himap, i / NDENTRIES, fd_lowords(last));
@@ -193,6 +195,7 @@ void fd_free_maps(std::uint32_t *lomap, unsigned nfiles)
 }
 
 static void replace_maps(filedesc *fdp, std::uint32_t *maps, unsigned from, unsigned to)
+    REQUIRES(fdp->fd_lock)
 {
     std::uint32_t *old = fdp->fd_lomap;
 
@@ -313,10 +316,10 @@ int fd_dup(file *fp, int minimum, int *fd, bool exclose)
 }
 
 /*
- * With the table locked before and after. What is reserved belongs to an open in progress, which may
- * last: EINTR, ERESTART.
+ * With the table locked before and after. What is reserved belongs to an open in progress, which
+ * may last: EINTR, ERESTART.
  */
-static int make_free(filedesc *fdp, unsigned fd)
+static int make_free(filedesc *fdp, unsigned fd) REQUIRES(fdp->fd_lock)
 {
     int error = 0;
     while (error == 0 && fd_isused(fdp, fd)) {

@@ -159,7 +159,7 @@ static unsigned drop_user(const filedesc *fdp, fdfile *ff)
  * Releases the table's lock meanwhile. A user that has looked the descriptor up but does not
  * sleep in the file yet misses a restart, so they are told again until they are gone.
  */
-static void wait_for_users(filedesc *fdp, fdfile *ff, unsigned fd, file *fp)
+static void wait_for_users(filedesc *fdp, fdfile *ff, unsigned fd, file *fp) REQUIRES(fdp->fd_lock)
 {
     constexpr int PATIENCE = 2; /* ticks */
 

@@ -32,7 +32,7 @@ static fdtab *builtin_array(filedesc *fdp)
 }
 
 /* An empty table on the arrays that it has built in. */
-static void filedesc_reset(filedesc *fdp)
+static void filedesc_reset(filedesc *fdp) HAS_IT_ALONE
 {
     fdp->fd_dtbuiltin = {.dt_nfiles = NDFILE};
     for (unsigned i = 0; i < NDFDFILE; i++)
@@ -86,7 +86,7 @@ void fd_sys_init()
     sysctl_file_init();
 }
 
-filedesc *fd_init(filedesc *fdp)
+filedesc *fd_init(filedesc *fdp) HAS_IT_ALONE
 {
     if (fdp) {
         KASSERT(fdp == &filedesc0);
@@ -114,6 +114,7 @@ void fd_hold(lwp *l)
 
 /* Large enough for the open descriptors of the old table, whose array may have grown too far. */
 static void filedesc_make_room(filedesc *fdp, const filedesc *old)
+    REQUIRES(old->fd_lock, fdp->fd_lock)
 {
     if (old->fd_lastfile < int(NDFILE))
         return;
@@ -187,7 +188,7 @@ static void close_at_end(proc *p, fdfile *ff, unsigned fd)
     KASSERT(!ff->ff_allocated);
 }
 
-static void filedesc_destroy(filedesc *fdp)
+static void filedesc_destroy(filedesc *fdp) HAS_IT_ALONE
 {
     fdtab *dt = fdp->fd_dt;
 
@@ -225,7 +226,7 @@ void fd_free()
     }
 }
 
-void fd_closeexec()
+void fd_closeexec() HAS_IT_ALONE
 {
     proc *p = curproc();
     lwp *l = curlwp;

@@ -69,6 +69,7 @@ static void describe_info(const file_listing &ls, const proc *p, unsigned fd, co
 
 /* With the table locked, which is given up to copy the record out. */
 static int list_open_file(file_listing &ls, const proc *p, unsigned fd, const fdfile *ff, file *fp)
+    REQUIRES(p->p_fd->fd_lock)
 {
     const bool wanted = ls.room >= ls.element && ls.count > 0;
     ls.needed += ls.element;

@@ -54,16 +54,16 @@ struct filedesc {
     } fd_dfdfile[NDFDFILE];
     kmutex fd_lock;
     fdtab *volatile fd_dt;
-    std::uint32_t *fd_himap; /* a bit for each full word of the lower map */
-    std::uint32_t *fd_lomap; /* a bit for each descriptor that is not empty */
-    void *fd_knhash;         /* event notes about other things than descriptors */
-    unsigned fd_notes; /* of event queues, in all */
-    int fd_lastkqfile;
-    int fd_lastfile; /* the highest that is not empty; -1: none */
+    std::uint32_t *fd_himap GUARDED_BY(fd_lock); /* a bit for each full word of the lower map */
+    std::uint32_t *fd_lomap GUARDED_BY(fd_lock); /* a bit for each descriptor that is not empty */
+    void *fd_knhash GUARDED_BY(fd_lock);   /* event notes about other things than descriptors */
+    unsigned fd_notes GUARDED_BY(fd_lock); /* of event queues, in all */
+    int fd_lastkqfile GUARDED_BY(fd_lock);
+    int fd_lastfile GUARDED_BY(fd_lock); /* the highest that is not empty; -1: none */
     volatile unsigned fd_refcnt;
-    unsigned long fd_knhashmask;
-    unsigned fd_freefile; /* all below are in use */
-    bool fd_exclose;      /* some descriptor may have to be closed at exec */
+    unsigned long fd_knhashmask GUARDED_BY(fd_lock);
+    unsigned fd_freefile GUARDED_BY(fd_lock); /* all below are in use */
+    bool fd_exclose;                          /* some descriptor may have to be closed at exec */
     struct {
         unsigned dt_nfiles;
         fdtab *dt_link;

@@ -33,6 +33,7 @@ static int add_note(kqueue *kq, struct kevent *kev, kfilter *filter, note_record
     if (is_on_descriptor(kn)) {
         const int fd = kev->ident;
         kn->kn_fp = fp.keep();
+        KASSERT(mutex_owned(&fdp->fd_lock));
         notes_on(fdp->fd_dt->dt_ff[fd]).push_front(kn);
         fdp->fd_notes++;
         if (fd > fdp->fd_lastkqfile)

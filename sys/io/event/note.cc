@@ -22,9 +22,10 @@ void note_free(note_record *record)
     kmem_delete(record);
 }
 
+/* Without the lock: it is about how much memory a process may hold, and others wait for memory. */
 static std::size_t count_notes(const filedesc *fdp)
 {
-    return fdp->fd_notes * sizeof(note_record);
+    return read_unlocked(fdp->fd_notes) * sizeof(note_record);
 }
 constinit note_counter *const memory_of_notes = count_notes;
 
@@ -210,7 +211,7 @@ static bool claim(knote *kn)
 }
 
 /* In flux, a note is used by somebody who needs `fd_lock`. It is ours to end, so it stays. */
-static void settle_unlocked(knote *kn, filedesc *fdp)
+static void settle_unlocked(knote *kn, filedesc *fdp) REQUIRES(fdp->fd_lock)
 {
     mutex_exit(&fdp->fd_lock);
     mutex_spin_enter(&kn->kn_kq->kq_lock);

@@ -84,7 +84,7 @@ inline note_list &notes_on(fdfile *ff)
 }
 
 /* The bucket of the notes about a number that is no descriptor. */
-inline note_list &notes_about(filedesc *fdp, std::uint32_t ident)
+inline note_list &notes_about(filedesc *fdp, std::uint32_t ident) REQUIRES(fdp->fd_lock)
 {
     return static_cast<note_list *>(fdp->fd_knhash)[(ident >> 8 ^ ident) & fdp->fd_knhashmask];
 }
@@ -97,14 +97,14 @@ void note_free(note_record *);
 void note_activate(knote *);
 void note_enqueue(knote *);
 void note_dequeue(knote *);
-void note_will_end(knote *); /* by the current thread */
-void note_settle(knote *);   /* wait until it is not in flux */
+void note_will_end(knote *);                              /* by the current thread */
+void note_settle(knote *kn) REQUIRES(kn->kn_kq->kq_lock); /* wait until it is not in flux */
 
 /* With `fd_lock` held, which comes back released. The object is left unless it never was joined. */
-void note_end(knote *, filedesc *, bool leave_object);
+void note_end(knote *, filedesc *fdp, bool leave_object) RELEASES(fdp->fd_lock);
 
-/* All notes of a list that belong to the queue; null: to any. With `fd_lock` held and kept. */
-void note_end_all(note_list *, filedesc *, const kqueue *);
+/* All notes of a list that belong to the queue; null: to any. */
+void note_end_all(note_list *, filedesc *fdp, const kqueue *) REQUIRES(fdp->fd_lock);
 
 /* The filter, with the big lock if it needs that. */
 int filter_attach(knote *);

@@ -175,7 +175,7 @@ int event_scan::walk()
 }
 
 /* With `kq_lock` held before and after. EWOULDBLOCK: the time is up. */
-static int wait_for_events(kqueue *kq, timespec *limit, timespec *start)
+static int wait_for_events(kqueue *kq, timespec *limit, timespec *start) REQUIRES(kq->kq_lock)
 {
     while ((kq->kq_count & KQ_COUNT) == 0) {
         const int ticks = !limit ? 0 : is_zero(*limit) ? -1 : gettimeleft(limit, start);

@@ -113,7 +113,7 @@ bool pipe_grow(pipe *end)
 }
 
 /* With the mutex held: nobody comes in any more, and who is inside leaves. */
-static void drain(pipe *end)
+static void drain(pipe *end) REQUIRES(end->pipe_lock)
 {
     end->pipe_state |= PIPE_EOF;
     pipeselwakeup(end, end, POLL_HUP);
@@ -134,7 +134,7 @@ static void leave_peer(pipe *end)
     peer->pipe_peer = nullptr;
 }
 
-static void pipeclose(pipe *end)
+static void pipeclose(pipe *end) REQUIRES(end->pipe_lock)
 {
     if (!end)
         return;

@@ -13,7 +13,7 @@ static inline void wake_all(kcondvar *cv)
         cv_broadcast(cv);
 }
 
-[[gnu::noinline]] static int wait_for_turn(pipe *end, bool catch_signals)
+[[gnu::noinline]] static int wait_for_turn(pipe *end, bool catch_signals) REQUIRES(end->pipe_lock)
 {
     KASSERT_TEXT(mutex_owned(end->pipe_lock), "mutex_owned(pipe->pipe_lock)");
     while (end->pipe_state & PIPE_LOCKFL) {
@@ -32,7 +32,7 @@ static inline void wake_all(kcondvar *cv)
 }
 
 /* With the mutex held: the turn to copy bytes in or out. */
-static inline int pipelock(pipe *end, bool catch_signals)
+static inline int pipelock(pipe *end, bool catch_signals) REQUIRES(end->pipe_lock)
 {
     if (end->pipe_state & PIPE_LOCKFL)
         return wait_for_turn(end, catch_signals);
@@ -58,6 +58,7 @@ static inline void leave(pipe *end)
 
 /* Copy with the mutex released; the thread has the buffer to itself. */
 static inline int copy_unlocked(pipe *end, char *at, std::size_t length, uio *uio)
+    REQUIRES(end->pipe_lock)
 {
     mutex_exit(end->pipe_lock);
     const int error = uiomove(at, length, uio);
@@ -65,7 +66,7 @@ static inline int copy_unlocked(pipe *end, char *at, std::size_t length, uio *ui
     return error;
 }
 
-static inline int take_bytes(pipe *end, uio *uio)
+static inline int take_bytes(pipe *end, uio *uio) REQUIRES(end->pipe_lock)
 {
     pipebuf &buffer = end->pipe_buffer;
 
@@ -107,7 +108,7 @@ void pipe_tell_readers(pipe *end)
  * Sleep until the writer has done something. A thread that is woken to leave looks once more, and
  * leaves when there is still nothing.
  */
-static int wait_for_bytes(pipe *end, unsigned *woken_by)
+static int wait_for_bytes(pipe *end, unsigned *woken_by) REQUIRES(end->pipe_lock)
 {
     pipeselwakeup(end, end->pipe_peer, POLL_OUT);
     wake_all(&end->pipe_wcv);
@@ -124,7 +125,7 @@ static inline bool must_wait(const pipe *end)
     return end->pipe_buffer.cnt == 0 && !(end->pipe_state & PIPE_EOF);
 }
 
-static int await_bytes(file *fp, pipe *end, unsigned *woken_by)
+static int await_bytes(file *fp, pipe *end, unsigned *woken_by) REQUIRES(end->pipe_lock)
 {
     while (must_wait(end)) {
         if (fp->f_flag & FNONBLOCK)
@@ -149,7 +150,7 @@ int pipe_await_bytes(file *fp, pipe *end)
     return error;
 }
 
-static inline int read_bytes(file *fp, pipe *end, uio *uio)
+static inline int read_bytes(file *fp, pipe *end, uio *uio) REQUIRES(end->pipe_lock)
 {
     const bool wanted = uio->uio_resid > 0;
 
@@ -185,7 +186,7 @@ int pipe_read(file *fp, off_t *, uio *uio, kauth_cred *, int)
 }
 
 /* Up to the end of the ring, and on from its start. */
-static inline int put_bytes(pipe *to, std::size_t size, uio *uio)
+static inline int put_bytes(pipe *to, std::size_t size, uio *uio) REQUIRES(to->pipe_lock)
 {
     pipebuf &buffer = to->pipe_buffer;
     const std::size_t first = min(size, buffer.size - buffer.in);
@@ -209,7 +210,7 @@ static inline int put_bytes(pipe *to, std::size_t size, uio *uio)
 }
 
 /* With the turn, which is given up while the thread sleeps. */
-static int wait_for_room(file *fp, pipe *to, unsigned *woken_by)
+static int wait_for_room(file *fp, pipe *to, unsigned *woken_by) REQUIRES(to->pipe_lock)
 {
     wake_all(&to->pipe_rcv);
     if (fp->f_flag & FNONBLOCK)
@@ -228,7 +229,7 @@ static int wait_for_room(file *fp, pipe *to, unsigned *woken_by)
     return error;
 }
 
-static inline int write_bytes(file *fp, pipe *to, uio *uio)
+static inline int write_bytes(file *fp, pipe *to, uio *uio) REQUIRES(to->pipe_lock)
 {
     for (unsigned woken_by = 0; uio->uio_resid > 0;) {
         const std::size_t left = uio->uio_resid;

@@ -106,7 +106,7 @@ void sorestart(socket *so)
 }
 
 /* Let go of what waits for accept(). Returns with the lock held. */
-static void abort_queued(socket *so)
+static void abort_queued(socket *so) REQUIRES(so->so_lock)
 {
     for (;;) {
         const bool complete = so->so_partialq.empty();

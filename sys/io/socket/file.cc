@@ -84,7 +84,7 @@ static int soo_ioctl(file *fp, unsigned long command, void *data)
     return so->so_proto->pr_usrreqs->pr_ioctl(so, command, data, nullptr);
 }
 
-static bool is_readable(const socket *so)
+static bool is_readable(const socket *so) REQUIRES(so->so_lock)
 {
     return so->so_rcv.sb_cc >= so->so_rcv.sb_lowwater || has_message(so) ||
            so->so_state & SS_NOMORERECV || so->so_completeqlen != 0 || so->so_lasterror ||

@@ -9,15 +9,16 @@ static socket *socket_of(const knote *kn)
 }
 
 /* Who posts a change has the socket locked already. */
-class filter_lock
+class SCOPED_GUARD filter_lock
 {
 public:
-    filter_lock(socket *so, long hint) : so_(hint == NOTE_SUBMIT ? nullptr : so)
+    filter_lock(socket *so, long hint) ACQUIRES(*so->so_lock) UNCHECKED_LOCKS
+        : so_(hint == NOTE_SUBMIT ? nullptr : so)
     {
         if (so_)
             solockacquire(so_);
     }
-    ~filter_lock()
+    ~filter_lock() RELEASES() UNCHECKED_LOCKS
     {
         if (so_)
             solockrelease(so_);

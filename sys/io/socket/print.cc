@@ -57,7 +57,7 @@ static int find_in_table(const proc *p, const socket *so, bool all, print_functi
     return found;
 }
 
-int sofindproc(socket *so, int all, print_function *print)
+int sofindproc(socket *so, int all, print_function *print) SYSTEM_STANDS_STILL
 {
     int found = 0;
 

@@ -78,7 +78,7 @@ static int check_state(const incoming &in, bool *ended)
  * Have the turn to read, with something to read, unless the buffer is empty because that is all.
  * The turn is given up while the thread sleeps, and when this fails.
  */
-static int await_record(incoming &in)
+static int await_record(incoming &in) REQUIRES(in.so->so_lock)
 {
     sockbuf *sb = &in.so->so_rcv;
 
@@ -135,7 +135,7 @@ static void take_address(incoming &in)
 }
 
 /* Rights become descriptors of the receiver, or are given up, with the socket unlocked. */
-static int convert_rights(const incoming &in, mbuf *message)
+static int convert_rights(const incoming &in, mbuf *message) REQUIRES(in.so->so_lock)
 {
     const domain *dom = in.so->so_proto->pr_domain;
     int error = 0;
@@ -157,7 +157,7 @@ static bool has_rights(const mbuf *message)
     return mtod<cmsghdr>(message)->cmsg_type == SCM_RIGHTS;
 }
 
-static int take_control(incoming &in)
+static int take_control(incoming &in) REQUIRES(in.so->so_lock)
 {
     mbuf **end = in.request.control;
     int error = 0;
@@ -211,7 +211,7 @@ static bool reaches_mark(socket *so, unsigned length)
 }
 
 /* The first bytes of the first packet buffer, for who wants packet buffers. */
-static mbuf *copy_start(socket *so, unsigned length)
+static mbuf *copy_start(socket *so, unsigned length) REQUIRES(so->so_lock)
 {
     mbuf *m = so->so_rcv.sb_mb;
     mbuf *copy = m_copym(m, 0, length, M_NOSLEEP);
@@ -242,7 +242,7 @@ static mbuf *consume(incoming &in, unsigned length)
     return nullptr;
 }
 
-static int copy_out(incoming &in, unsigned length)
+static int copy_out(incoming &in, unsigned length) REQUIRES(in.so->so_lock)
 {
     if (int error = uiomove_locked(in.so, in.so->so_rcv.sb_mb->m_data, length, in.request.uio))
         return error;
@@ -251,7 +251,7 @@ static int copy_out(incoming &in, unsigned length)
     return 0;
 }
 
-static int hand_out(incoming &in, unsigned length, mbuf ***end)
+static int hand_out(incoming &in, unsigned length, mbuf ***end) REQUIRES(in.so->so_lock)
 {
     mbuf *part = nullptr;
 
@@ -301,7 +301,7 @@ static bool await_more(incoming &in)
     return true;
 }
 
-static int take_data(incoming &in)
+static int take_data(incoming &in) REQUIRES(in.so->so_lock)
 {
     socket *so = in.so;
     const uio *uio = in.request.uio;
@@ -318,7 +318,8 @@ static int take_data(incoming &in)
         const unsigned length = bytes_to_read(in, m, so->so_markdist);
         if (int error = end ? hand_out(in, length, &end) : copy_out(in, length))
             return error;
-        if (reaches_mark(so, length) || in.flags & MSG_EOR)
+        /* A message ends with its last packet buffer, whichever bears the mark. */
+        if (reaches_mark(so, length) || (in.flags & MSG_EOR && !in.atomic))
             break;
         if (in.ended && uio->uio_resid > 0 && in.flags & MSG_WAITALL && !in.atomic &&
             !so->so_rcv.sb_mb)
@@ -327,7 +328,7 @@ static int take_data(incoming &in)
     return 0;
 }
 
-static int take_record(incoming &in)
+static int take_record(incoming &in) REQUIRES(in.so->so_lock)
 {
     sockbuf *sb = &in.so->so_rcv;
 

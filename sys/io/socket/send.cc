@@ -77,7 +77,7 @@ static int sleep_with_rest(outgoing &out)
  * thread sleeps, and when this fails. Who says MSG_DONTWAIT does not wait for the turn, but for
  * room as everybody: only the socket or its descriptor can refuse that.
  */
-static int await_room(outgoing &out, std::size_t *room)
+static int await_room(outgoing &out, std::size_t *room) REQUIRES(out.so->so_lock)
 {
     sockbuf *sb = &out.so->so_snd;
 
@@ -105,7 +105,7 @@ static int await_room(outgoing &out, std::size_t *room)
 }
 
 /* Without the socket's lock, if there is no memory at once. */
-static mbuf *get_mbuf(socket *so, bool first)
+static mbuf *get_mbuf(socket *so, bool first) REQUIRES(so->so_lock)
 {
     mbuf *m = first ? m_gethdr(M_NOSLEEP, MT_DATA) : m_get(M_NOSLEEP, MT_DATA);
 
@@ -161,7 +161,7 @@ static unsigned choose_place(const outgoing &out, mbuf *m, std::size_t room)
     return length;
 }
 
-static unsigned lend_pages(const outgoing &out, mbuf *m, std::size_t room)
+static unsigned lend_pages(const outgoing &out, mbuf *m, std::size_t room) REQUIRES(out.so->so_lock)
 {
     const auto threshold = std::size_t(sock_loan_thresh);
     uio *uio = out.request.uio;
@@ -175,7 +175,7 @@ static unsigned lend_pages(const outgoing &out, mbuf *m, std::size_t room)
 }
 
 /* One more piece of what the program sends. */
-static int append_piece(outgoing &out, mbuf **end, std::size_t room)
+static int append_piece(outgoing &out, mbuf **end, std::size_t room) REQUIRES(out.so->so_lock)
 {
     uio *uio = out.request.uio;
     mbuf *m = get_mbuf(out.so, !out.top);
@@ -196,7 +196,7 @@ static int append_piece(outgoing &out, mbuf **end, std::size_t room)
 }
 
 /* As much as there is room for, in one chain. */
-static int build_chain(outgoing &out, std::size_t room)
+static int build_chain(outgoing &out, std::size_t room) REQUIRES(out.so->so_lock)
 {
     mbuf **end = &out.top;
 
@@ -223,7 +223,7 @@ static int hand_over(outgoing &out)
 
     out.clen = 0;
     if (request.flags & MSG_EOR && !more)
-        top->m_flags |= M_EOR;
+        m_last(top)->m_flags |= M_EOR; /* a stream is read up to there */
     if (dontroute)
         so->so_options |= SO_DONTROUTE;
     if (more)
@@ -240,7 +240,7 @@ static int hand_over(outgoing &out)
 }
 
 /* Once there is room: as much as fits. */
-static int send_some(outgoing &out, std::size_t room)
+static int send_some(outgoing &out, std::size_t room) REQUIRES(out.so->so_lock)
 {
     if (out.request.uio) {
         if (int error = build_chain(out, room - out.clen))

@@ -29,13 +29,6 @@ static mbuf *charge_all(sockbuf *sb, mbuf *m)
     }
 }
 
-static mbuf *last_of(mbuf *m)
-{
-    while (m->m_next)
-        m = m->m_next;
-    return m;
-}
-
 static inline bool fits_behind(mbuf *n, const mbuf *m)
 {
     return n && !(n->m_flags & M_EOR) && m->m_len <= FEW && m->m_type == n->m_type &&
@@ -219,8 +212,7 @@ int sbappendcontrol(sockbuf *sb, mbuf *m0, mbuf *control)
 
     if (m_length(control) + (m0 ? m_length(m0) : 0) > sbfreespace(sb))
         return 0;
-    last_of(control)->m_next = m0;
-    sbappendwhole(sb, control);
+    sbappendwhole(sb, m_add(control, m0));
     return 1;
 }
 

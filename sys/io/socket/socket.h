@@ -78,24 +78,24 @@ struct socket {
 
     /* In a queue of a listening socket. */
     socket *so_head; /* whose */
-    tailq_link<socket> so_qlink;
+    tailq_link<socket> so_qlink GUARDED_BY(so_lock);
     using queue = tailq<socket, &socket::so_qlink>;
-    queue *so_onq; /* which */
+    queue *so_onq GUARDED_BY(so_lock); /* which */
 
     /* Of a listening socket. */
-    queue so_partialq;
-    queue so_completeq;
-    short so_partialqlen;
-    short so_completeqlen;
+    queue so_partialq GUARDED_BY(so_lock);
+    queue so_completeq GUARDED_BY(so_lock);
+    short so_partialqlen GUARDED_BY(so_lock);
+    short so_completeqlen GUARDED_BY(so_lock);
     short so_qmax; /* by listen() */
 
     short so_conntimeo;
-    unsigned short so_lasterror; /* the next operation reports it, once */
-    unsigned short so_recverror; /* the next one that receives */
-    unsigned short so_abortrefs; /* soabort() in progress */
-    unsigned so_restarts;        /* sorestart(): who slept since before leaves with ERESTART */
-    pid_t so_sigowner;           /* of SIGIO and SIGURG: a process, or the negative of a group */
-    unsigned so_markdist;        /* bytes before the urgent one; 0: there is none */
+    unsigned short so_lasterror;                     /* the next operation reports it, once */
+    unsigned short so_recverror;                     /* the next one that receives */
+    unsigned short so_abortrefs GUARDED_BY(so_lock); /* soabort() in progress */
+    unsigned so_restarts; /* sorestart(): who slept since before leaves with ERESTART */
+    pid_t so_sigowner;    /* of SIGIO and SIGURG: a process, or the negative of a group */
+    unsigned so_markdist; /* bytes before the urgent one; 0: there is none */
     sockbuf so_snd;
     sockbuf so_rcv;
 
@@ -125,7 +125,7 @@ void soinit();
 void soinit1();
 
 /* The lock is no longer the socket's: hold the one that is. */
-void solockretry(socket *, kmutex *held);
+void solockretry(socket *, kmutex *held) REQUIRES(held);
 void sosetlock(socket *); /* for pr_attach: have `softnet_lock`, if none was given */
 /* Give it another lock, with both held. The caller counts the references. */
 void solockreset(socket *, kmutex *);
@@ -145,12 +145,12 @@ inline void solockrelease(socket *so) RELEASES(*so->so_lock)
     mutex_exit(so->so_lock);
 }
 
-inline bool solocked(const socket *so)
+inline bool solocked(const socket *so) ASSERTS_HELD(*so->so_lock)
 {
     return mutex_owned(so->so_lock);
 }
 
-inline bool solocked2(const socket *so1, const socket *so2)
+inline bool solocked2(const socket *so1, const socket *so2) ASSERTS_HELD(*so1->so_lock)
 {
     return so1->so_lock == so2->so_lock && solocked(so1);
 }

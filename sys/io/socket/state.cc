@@ -53,7 +53,7 @@ static void tell_listener(socket *head)
 }
 
 /* A full queue has room for one more if it lets go of a connection that its filter still holds. */
-static bool make_room(socket *head)
+static bool make_room(socket *head) REQUIRES(head->so_lock)
 {
     if (head->so_completeqlen + head->so_partialqlen <= 3 * head->so_qmax / 2)
         return true;

@@ -1,11 +1,20 @@
-/* /dev/tty: each process finds its own controlling terminal behind it. */
+/*
+ * /dev/tty: each process finds its own controlling terminal behind it. An open of it is a file of
+ * its own, as long as which the terminal counts as open, too.
+ */
 #include "io/tty/ctty.h"
 #include "abi/errno.h"
+#include "abi/fcntl.h"
+#include "abi/stat.h"
+#include "dev/switch/number.h"
+#include "io/descriptor/filedesc.h"
 #include "io/tty/tty.h"
 #include "kern/auth/cred.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "vfs/vnode/vnode.h"
+
+static constexpr int CTTY_MAJOR = 1;
 
 namespace
 {
@@ -38,38 +47,26 @@ private:
 
 } // namespace
 
-static int cttyopen(dev_t, int flags, int, lwp *)
-{
-    const controlling_terminal vp;
-
-    if (!vp)
-        return ENXIO;
-    vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
-    const int error = VOP_OPEN(vp, flags, NOCRED);
-    VOP_UNLOCK(vp);
-    return error;
-}
-
-static int cttyread(dev_t, uio *uio, int flags)
+static int cttyread(file *fp, off_t *, uio *uio, kauth_cred *, int)
 {
     const controlling_terminal vp;
 
     if (!vp)
         return EIO;
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
-    const int error = VOP_READ(vp, uio, flags, NOCRED);
+    const int error = VOP_READ(vp, uio, fp->f_flag & FNONBLOCK ? int{IO_NDELAY} : 0, NOCRED);
     VOP_UNLOCK(vp);
     return error;
 }
 
-static int cttywrite(dev_t, uio *uio, int flags)
+static int cttywrite(file *fp, off_t *, uio *uio, kauth_cred *, int)
 {
     const controlling_terminal vp;
 
     if (!vp)
         return EIO;
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
-    const int error = VOP_WRITE(vp, uio, flags, NOCRED);
+    const int error = VOP_WRITE(vp, uio, fp->f_flag & FNONBLOCK ? int{IO_NDELAY} : 0, NOCRED);
     VOP_UNLOCK(vp);
     return error;
 }
@@ -84,7 +81,7 @@ static int leave_terminal(proc *p)
     return 0;
 }
 
-static int cttyioctl(dev_t, unsigned long command, void *data, int flags, lwp *l)
+static int cttyioctl(file *fp, unsigned long command, void *data)
 {
     const controlling_terminal vp;
 
@@ -93,32 +90,76 @@ static int cttyioctl(dev_t, unsigned long command, void *data, int flags, lwp *l
     if (command == TIOCSCTTY)
         return EINVAL;
     if (command == TIOCNOTTY)
-        return leave_terminal(proc_of(l));
-    return VOP_IOCTL(vp, command, data, flags, NOCRED);
+        return leave_terminal(curproc());
+    return VOP_IOCTL(vp, command, data, fp->f_flag, NOCRED);
 }
 
-static int cttypoll(dev_t dev, int events, lwp *l)
+static int cttypoll(file *, int events)
 {
     const controlling_terminal vp;
-    return vp ? VOP_POLL(vp, events) : seltrue(dev, events, l);
+    return vp ? VOP_POLL(vp, events) : seltrue(NODEV, events, curlwp);
 }
 
-static int cttykqfilter(dev_t, knote *kn)
+static int cttykqfilter(file *, knote *kn)
 {
     const controlling_terminal vp;
     return vp ? VOP_KQFILTER(vp, kn) : EPERM;
 }
 
-constinit const cdevsw ctty_cdevsw = {
-    .d_open = cttyopen,
-    .d_close = null_entry,
-    .d_read = cttyread,
-    .d_write = cttywrite,
-    .d_ioctl = cttyioctl,
-    .d_stop = nostop,
-    .d_poll = cttypoll,
-    .d_mmap = nommap,
-    .d_kqfilter = cttykqfilter,
-    .d_discard = no_entry,
-    .d_flag = D_TTY,
+static int cttystat(file *fp, struct stat *st)
+{
+    *st = {.st_dev = NODEV,
+           .st_mode = S_IFCHR | 0666,
+           .st_nlink = 1,
+           .st_uid = kauth_cred_geteuid(fp->f_cred),
+           .st_gid = kauth_cred_getegid(fp->f_cred),
+           .st_rdev = makedev(CTTY_MAJOR, 0),
+           .st_blksize = 65536};
+    return 0;
+}
+
+static int cttyclose(file *fp)
+{
+    auto *vp = static_cast<vnode *>(fp->f_data);
+
+    vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+    const int error = VOP_CLOSE(vp, int(fp->f_flag), fp->f_cred);
+    vput(vp);
+    return error;
+}
+
+static constinit const fileops ctty_fileops = {
+    .fo_name = "ctty",
+    .fo_read = cttyread,
+    .fo_write = cttywrite,
+    .fo_ioctl = cttyioctl,
+    .fo_fcntl = fnullop_fcntl,
+    .fo_poll = cttypoll,
+    .fo_stat = cttystat,
+    .fo_close = cttyclose,
+    .fo_kqfilter = cttykqfilter,
+    .fo_restart = fnullop_restart,
 };
+
+static int cttyopen(dev_t, int flags, int, lwp *)
+{
+    const controlling_terminal vp;
+
+    if (!vp)
+        return ENXIO;
+    file *fp;
+    int fd;
+    if (int error = fd_allocfile(&fp, &fd))
+        return error;
+    vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+    const int error = VOP_OPEN(vp, flags, NOCRED);
+    VOP_UNLOCK(vp);
+    if (error) {
+        fd_abort(curproc(), fp, fd);
+        return error;
+    }
+    vref(vp);
+    return fd_clone(fp, fd, flags, &ctty_fileops, static_cast<vnode *>(vp));
+}
+
+constinit const cdevsw ctty_cdevsw = cloning_cdevsw(cttyopen, D_TTY);

@@ -43,4 +43,4 @@ void tty_signals_init();
 void ttysigintr(void *);
 void ttysig_dequeue(tty *); /* it has no signals any more */
 void ttygetinfo(tty *, bool from_signal, char *text, std::size_t size); /* with proc_lock alone */
-void ttyputinfo(tty *, const char *text);
+void ttyputinfo(tty *, const char *text) REQUIRES(tty_lock);

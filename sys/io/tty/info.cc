@@ -43,10 +43,12 @@ private:
 };
 
 /* Two processes may share their lock. */
-class two_processes
+class SCOPED_GUARD two_processes
 {
 public:
-    two_processes(proc *a, proc *b) : first_(a->p_lock), second_(b->p_lock)
+    two_processes(proc *a, proc *b) ACQUIRES(a->p_lock, b->p_lock) UNCHECKED_LOCKS
+        : first_(a->p_lock),
+          second_(b->p_lock)
     {
         if (first_ > second_)
             std::swap(first_, second_);
@@ -54,7 +56,7 @@ public:
         if (second_ != first_)
             mutex_enter(second_);
     }
-    ~two_processes()
+    ~two_processes() RELEASES() UNCHECKED_LOCKS
     {
         if (second_ != first_)
             mutex_exit(second_);
@@ -75,12 +77,12 @@ static void add_load(bounded_text &text)
     text.add("load: %d.%02d ", average / 100, average % 100);
 }
 
-static lwp *first_thread(proc *p)
+static lwp *first_thread(proc *p) REQUIRES(p->p_lock)
 {
     return p->p_lwps.empty() ? nullptr : proc_active_lwp(p);
 }
 
-static proc *most_interesting(const pgrp *group)
+static proc *most_interesting(const pgrp *group) REQUIRES(proc_lock)
 {
     proc *pick = group->pg_members.first();
 
@@ -132,7 +134,7 @@ static long resident_size(const proc *p)
 }
 
 /* With the process's lock held. */
-static void add_process(bounded_text &text, proc *p)
+static void add_process(bounded_text &text, proc *p) REQUIRES(p->p_lock)
 {
     unsigned used = p->p_pctcpu;
     timeval user, system;

@@ -45,7 +45,7 @@ static int set_foreground(tty *tp, pgrp *group, const proc *p)
 }
 
 /* The group that a number of FIOSETOWN names: of a process, or a negative group. */
-static int find_owner(int number, pgrp **group)
+static int find_owner(int number, pgrp **group) REQUIRES(proc_lock)
 {
     if (number >= 0) {
         proc *p = proc_find(number);
@@ -58,7 +58,7 @@ static int find_owner(int number, pgrp **group)
     return *group ? 0 : EINVAL;
 }
 
-static int set_owner(tty *tp, int number, const proc *p)
+static int set_owner(tty *tp, int number, const proc *p) REQUIRES(proc_lock)
 {
     pgrp *group;
 

@@ -16,7 +16,7 @@ static void terminal_forget_group(tty *tp, const pgrp *group)
 }
 
 /* Take the terminal out of its session. Gives up proc_lock for a while. False: it was out. */
-static bool detach_terminal(session *s)
+static bool detach_terminal(session *s) REQUIRES(proc_lock)
 {
     tty *tp = s->s_ttyp;
 
@@ -42,7 +42,7 @@ static bool detach_terminal(session *s)
  * The end of a session's leader takes the terminal away from everybody. `s_ttyp` stays: there
  * was one. Gives up proc_lock for a while.
  */
-static void terminal_leader_ends(session *s)
+static void terminal_leader_ends(session *s) REQUIRES(proc_lock)
 {
     const bool detached = s->s_ttyvp && detach_terminal(s);
     vnode *terminal = std::exchange(s->s_ttyvp, nullptr);

@@ -61,7 +61,7 @@ static int next_signal(tty *tp, unsigned *target)
     return 0;
 }
 
-static void print_status(tty *tp)
+static void print_status(tty *tp) REQUIRES(tty_lock)
 {
     char text[200];
 
@@ -73,7 +73,7 @@ static void print_status(tty *tp)
 }
 
 /* Whether anybody gets a SIGINFO; it prints the status line, too. */
-static bool inform(tty *tp)
+static bool inform(tty *tp) REQUIRES(tty_lock)
 {
     const std::uint32_t lflag = tp->t_termios.c_lflag;
     const bool asked = tp->t_state & TS_SIGINFO;
@@ -84,7 +84,7 @@ static bool inform(tty *tp)
     return asked || (lflag & ISIG);
 }
 
-static void deliver(unsigned target, pgrp *group, session *s, int signal)
+static void deliver(unsigned target, pgrp *group, session *s, int signal) REQUIRES(proc_lock)
 {
     KASSERT_TEXT(signal != 0, "sig != 0");
     if (target == TTYSIG_LEADER) {

@@ -148,8 +148,8 @@ void tty_setctrlchar(tty *, unsigned which, std::uint8_t);
 int ttykqfilter(dev_t, knote *);
 int ttioctl(tty *, unsigned long command, void *data, int flags, lwp *); /* EPASSTHROUGH */
 
-void ttylock(tty *);
-void ttyunlock(tty *);
+void ttylock(tty *) ACQUIRES(tty_lock);
+void ttyunlock(tty *) RELEASES(tty_lock);
 bool ttylocked(tty *);
 void tty_acquire(tty *); /* its last close waits for who holds it so */
 void tty_release(tty *);
@@ -177,13 +177,14 @@ void ttwakeup(tty *);
 bool ttypull(tty *); /* output was taken; is there more? */
 int ttnread(tty *);
 void ttysig(tty *, ttysigtype, int signal);
-int ttysleep(tty *, kcondvar *, bool interruptible, int ticks); /* a null one: a pause */
+int ttysleep(tty *, kcondvar *, bool interruptible, int ticks)
+    REQUIRES(tty_lock); /* a null one: a pause */
 int ttypause(tty *, int ticks);
 /*
  * The caller does what only the foreground may do: its group is sent the signal, and a pause has
  * passed. Gives up tty_lock meanwhile. EINTR, ERESTART.
  */
-int tty_signal_background(tty *, int signal);
+int tty_signal_background(tty *, int signal) REQUIRES(tty_lock);
 
 /*
  * The characters at the beginning that need no editing, under one lock for all of them. How many
@@ -200,7 +201,7 @@ int ttywflush(tty *);
 int tputchar(int c, int flags, tty *);
 /* Whether the output queue has room, if need be after waiting for it. */
 int ttycheckoutq(tty *, int wait);
-int ttycheckoutq_wlock(tty *, int wait);
+int ttycheckoutq_wlock(tty *, int wait) REQUIRES(tty_lock);
 void ttyprintf_nolock(tty *, const char *format, ...) __attribute__((format(printf, 2, 3)));
 }
 

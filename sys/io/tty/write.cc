@@ -95,7 +95,7 @@ static progress queue_all(tty *tp, uio *uio, piece &p, int *hiwat, int *error)
 }
 
 /* Until the caller may write here. With tty_lock held. */
-static int wait_to_write(tty *tp, int flags)
+static int wait_to_write(tty *tp, int flags) REQUIRES(tty_lock)
 {
     lwp *l = curlwp;
     const proc *p = proc_of(l);
@@ -122,7 +122,7 @@ static int wait_to_write(tty *tp, int flags)
 }
 
 /* Until the output queue takes more. With tty_lock held. */
-static int wait_for_room(tty *tp, int hiwat, int flags)
+static int wait_for_room(tty *tp, int hiwat, int flags) REQUIRES(tty_lock)
 {
     ttstart(tp);
     if (tp->t_outq.c_count <= hiwat)

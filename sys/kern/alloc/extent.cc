@@ -24,14 +24,14 @@ static void extent_lock(extent *ex)
         mutex_enter(&ex->ex_lock);
 }
 
-static void extent_unlock(extent *ex)
+static void extent_unlock(extent *ex) RELEASES(ex->ex_lock)
 {
     if (!(ex->ex_flags & EXF_EARLY))
         mutex_exit(&ex->ex_lock);
 }
 
 /* Wait for a change of the extent; an error when a signal ended that. */
-static int wait_for_change(extent *ex, int flags)
+static int wait_for_change(extent *ex, int flags) REQUIRES(ex->ex_lock)
 {
     KASSERT(!(ex->ex_flags & EXF_EARLY));
     if (flags & EX_CATCH)
@@ -99,7 +99,7 @@ extent *extent_create(const char *name, unsigned long start, unsigned long end, 
 }
 
 /* With the lock, which a wait gives up for a time. Null: go to the pool, if that is allowed. */
-static extent_region *take_fixed_descriptor(extent *ex, int flags)
+static extent_region *take_fixed_descriptor(extent *ex, int flags) REQUIRES(ex->ex_lock)
 {
     for (;;) {
         extent_region *region = fixed_part(ex)->fex_freelist.pop_front();

@@ -95,7 +95,7 @@ extern evcnt vmem_ev_static_bt_count, vmem_ev_static_bt_inuse;
 void vmem_tags_init();
 vmem_btag *bt_alloc(vmem *, unsigned flags); /* may drop the lock for a time */
 void bt_free(vmem *, vmem_btag *);
-void bt_freetrim(vmem *, unsigned limit);
+void bt_freetrim(vmem *vm, unsigned limit) RELEASES(vm->vm_lock);
 void bt_refill(vmem *); /* without the lock */
 
 /* With `vm_lock` held. */

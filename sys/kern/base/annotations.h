@@ -44,11 +44,31 @@
 #define RELEASES_SHARED(...) LOCK_RULE(release_shared_capability(__VA_ARGS__))
 #define RELEASES_ANY(...)    LOCK_RULE(release_generic_capability(__VA_ARGS__))
 
-/* Panics unless the lock is held; from then on the tool believes it. */
-#define ASSERTS_HELD(...) LOCK_RULE(assert_capability(__VA_ARGS__))
+/*
+ * Tells whether the lock is held, or panics if not: hardly anybody asks but assertions, so from
+ * then on the tool believes that it is.
+ */
+#define ASSERTS_HELD(...)        LOCK_RULE(assert_capability(__VA_ARGS__))
+#define ASSERTS_HELD_SHARED(...) LOCK_RULE(assert_shared_capability(__VA_ARGS__))
 
 /* The function returns this lock: `REQUIRES(lock_of(thing))` then means the lock itself. */
 #define RETURNS_LOCK(lock) LOCK_RULE(lock_returned(lock))
 
 /* For the few functions that take locks in a way that the tool cannot follow: say why. */
 #define UNCHECKED_LOCKS LOCK_RULE(no_thread_safety_analysis)
+
+/* Of functions that set a record up or take it apart: nobody else sees it. */
+#define HAS_IT_ALONE UNCHECKED_LOCKS
+
+/* Of the debugger's functions: nobody else runs. */
+#define SYSTEM_STANDS_STILL UNCHECKED_LOCKS
+
+/*
+ * The value that a guarded field has at the moment, for who may do without the lock. A comment
+ * beside it says why.
+ */
+template <class T>
+[[gnu::always_inline]] inline T read_unlocked(const T &field)
+{
+    return field;
+}

@@ -33,10 +33,10 @@ enum : std::uint8_t {
     DB_MACH_CMD = 2,
 };
 
-/* How db_symstr() names an address. */
-enum : int {
-    DB_STGY_ANY = 0x1,
-    DB_STGY_NUMBER = 0x80, /* a number when no symbol fits */
+/* Which symbols may name an address. */
+enum db_strategy : int {
+    DB_STGY_DATA = 0x1,  /* data and functions */
+    DB_STGY_XTRN = 0x81, /* whatever has a name */
 };
 
 extern "C" {

@@ -138,7 +138,7 @@ static void xc_ipi_handler()
 }
 
 /* Once the last call is complete, the state is the caller's. Returns with the lock held. */
-static void xc_begin(xc_state *xc, xcfunc_t func, void *arg1, void *arg2)
+static void xc_begin(xc_state *xc, xcfunc_t func, void *arg1, void *arg2) ACQUIRES(xc->xc_lock)
 {
     KASSERT(!cpu_intr_p() && !cpu_softintr_p());
 

@@ -46,7 +46,7 @@ static void leave_old_program(lwp *l)
         ptimers_free(p, TIMERS_POSIX);
 }
 
-static void trace_descriptors(const filedesc *fdp)
+static void trace_descriptors(const filedesc *fdp) HAS_IT_ALONE
 {
     for (int fd = 0; fd <= fdp->fd_lastfile; fd++) {
         const fdfile *ff = fdp->fd_dt->dt_ff[fd];

@@ -66,7 +66,7 @@ static void wait_for_running(simplehook *l, kmutex *lock)
 }
 
 /* With hl_mutex held; released and taken again when the waiter has another lock. */
-static void release_waiter(simplehook *l)
+static void release_waiter(simplehook *l) REQUIRES(l->hl_mutex)
 {
     kmutex *lock = l->hl_cvlock;
     bool other = lock != &l->hl_mutex;
@@ -102,7 +102,7 @@ void simplehook_disestablish(simplehook *l, simplehook_entry *hook, kmutex *lock
         mutex_exit(&l->hl_mutex);
 }
 
-static void simplehook_run(simplehook *l, simplehook_entry *hook)
+static void simplehook_run(simplehook *l, simplehook_entry *hook) REQUIRES(l->hl_mutex)
 {
     int (*function)(void *) = hook->hk_fn;
     void *argument = hook->hk_arg;

@@ -327,9 +327,9 @@ static bool is_of_kind(const elf32_symbol &symbol, int flags)
            ((flags & KSYMS_ANYTYPE) && type != STT_NOTYPE);
 }
 
-int ksyms_getname(const char **module, const char **symbol, vaddr_t v, int flags)
+/* The symbol at an address, or the nearest one below; null: none. */
+static const elf32_symbol *symbol_at(vaddr_t v, int flags, const ksyms_symtab **table)
 {
-    const ksyms_symtab *table = nullptr;
     const elf32_symbol *best = nullptr;
 
     for (const ksyms_symtab &st : ksyms_symtabs) {
@@ -340,16 +340,32 @@ int ksyms_getname(const char **module, const char **symbol, vaddr_t v, int flags
                 !is_of_kind(sym, flags))
                 continue;
             best = &sym;
-            table = &st;
+            *table = &st;
         }
     }
-    if (!best || ((flags & KSYMS_EXACT) && best->st_value != v))
+    return (flags & KSYMS_EXACT) && best && best->st_value != v ? nullptr : best;
+}
+
+int ksyms_getname(const char **module, const char **symbol, vaddr_t v, int flags)
+{
+    const ksyms_symtab *table;
+    const elf32_symbol *found = symbol_at(v, flags, &table);
+
+    if (!found)
         return ENOENT;
     if (module)
         *module = table->kt_name;
     if (symbol)
-        *symbol = name_of(table, *best);
+        *symbol = name_of(table, *found);
     return 0;
+}
+
+vaddr_t ksyms_getstart(vaddr_t v, int flags)
+{
+    const ksyms_symtab *table;
+    const elf32_symbol *found = symbol_at(v, flags, &table);
+
+    return found ? found->st_value : 0;
 }
 
 ksyms_symtab *ksyms_get_mod(const char *module)

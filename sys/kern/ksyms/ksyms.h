@@ -62,6 +62,8 @@ int ksyms_getval_unlocked(const char *module, const char *symbol, elf32_symbol *
 
 /* The symbol at an address, or below it, and the table that has it. ENOENT. */
 int ksyms_getname(const char **module, const char **symbol, vaddr_t, int flags);
+/* Where that symbol begins, which its name does not tell: others may have the same. 0: none. */
+vaddr_t ksyms_getstart(vaddr_t, int flags);
 
 ksyms_symtab *ksyms_get_mod(const char *module);
 int ksyms_mod_foreach(const char *module, ksyms_callback, void *argument); /* ENOENT */

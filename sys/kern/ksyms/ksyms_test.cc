@@ -86,6 +86,9 @@ KTEST(symbols_by_name_and_by_address)
     check_name(BASE + 0x110, KSYMS_EXACT, "module_data");
     check_name(BASE + 0x111, 0, nullptr);
     check_name(BASE, 0, nullptr);
+    KCHECK_EQ(ksyms_getstart(BASE + 0x14, KSYMS_NEAREST), BASE + 0x10);
+    KCHECK_EQ(ksyms_getstart(BASE + 0x24, KSYMS_NEAREST), BASE + 0x20);
+    KCHECK_EQ(ksyms_getstart(BASE, KSYMS_NEAREST), 0);
 
     /* The names of a table that stays are found after one before it has gone. */
     ksyms_modunload("first");

@@ -215,7 +215,7 @@ static int load_required(module *mod)
     return 0;
 }
 
-static void enqueue(module *mod)
+static void enqueue(module *mod) REQUIRES(kernconfig)
 {
     module_list.push_front(mod);
     for (unsigned i = 0; i < mod->mod_nrequired; i++)
@@ -263,7 +263,7 @@ int module_do_builtin(const module *parent, const char *name, module **result,
 }
 
 /* The first that is to be initialised now. */
-static module *next_of_class(modclass wanted)
+static module *next_of_class(modclass wanted) REQUIRES(kernconfig)
 {
     for (module &mod : module_builtins)
         if (wanted == MODULE_CLASS_ANY || mod.mod_info->mi_class == wanted)
@@ -391,7 +391,7 @@ void module_setspecific(module *mod, specificdata_key_t key, void *data)
 /* All modules are built in: none has memory of its own that an address could lie in. */
 void module_whatis(std::uintptr_t, void (*)(const char *, ...)) {}
 
-void module_print_list(void (*print)(const char *, ...))
+void module_print_list(void (*print)(const char *, ...)) SYSTEM_STANDS_STILL
 {
     print("%16s %16s %8s %8s\n", "NAME", "TEXT/DATA", "SIZE", "SOURCE");
     for (const module &mod : module_list)

@@ -9,10 +9,10 @@
 using module_queue = tailq<module, &module::mod_chain>;
 
 extern const std::span<const modinfo *const> builtin_modules;
-extern module_queue module_list;     /* loaded, the newest first */
-extern module_queue module_builtins; /* registered only */
-extern unsigned module_count;
-extern unsigned module_gen; /* rises with each load and unload */
+extern module_queue module_list GUARDED_BY(kernconfig);     /* loaded, the newest first */
+extern module_queue module_builtins GUARDED_BY(kernconfig); /* registered only */
+extern unsigned module_count GUARDED_BY(kernconfig);
+extern unsigned module_gen GUARDED_BY(kernconfig); /* rises with each load and unload */
 
 /* Lists modules in an older form. */
 extern module_hook<int(int command, user_ptr<void>)> compat_modstat_80_hook;

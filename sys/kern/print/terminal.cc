@@ -59,14 +59,16 @@ void tprintf(session *s, const char *format, ...)
     int flags = KPR_LOG;
     tty *tp = nullptr;
 
+    if (s) {
+        mutex_guard guard(proc_lock); /* a session may lose its terminal at any moment */
+        tp = s->s_ttyvp ? s->s_ttyp : nullptr;
+    }
     {
         message whole;
         klogpri(LOG_INFO);
         /* A terminal whose reader is gone must not hold up the kernel. */
-        if (s && s->s_ttyvp && ttycheckoutq(s->s_ttyp, 0)) {
+        if (tp && ttycheckoutq(tp, 0))
             flags |= KPR_TTY;
-            tp = s->s_ttyp;
-        }
         FORWARD(kprintf, format, flags, tp, nullptr);
     }
     logwakeup();

@@ -111,9 +111,11 @@ struct sigctx {
     sigset_t ps_sigcatch;
 };
 
+extern "C" kmutex proc_lock;
+
 /* What each process has of its own: fork sets it up field by field. */
 struct proc_own {
-    list_link<proc> p_list; /* all processes, or all zombies */
+    list_link<proc> p_list GUARDED_BY(proc_lock); /* all processes, or all zombies */
     kmutex *p_lock;
     kcondvar p_waitcv; /* waits for its children */
     kcondvar p_lwpcv;  /* waits for, and between, its threads */
@@ -125,7 +127,7 @@ struct proc_own {
     vmspace *p_vmspace;
     sigacts *p_sigacts;
     aioproc *p_aio;
-    unsigned p_mqueue_cnt; /* files of message queues that it opened; under proc_lock */
+    unsigned p_mqueue_cnt GUARDED_BY(proc_lock); /* files of message queues that it opened */
     specificdata_reference p_specdataref;
     int p_exitsig;
     unsigned p_flag;
@@ -136,12 +138,12 @@ struct proc_own {
     std::uint8_t p_stat;
     bool p_trace_enabled;
     pid_t p_pid;
-    list_link<proc> p_pglist;
-    proc *p_pptr;
+    list_link<proc> p_pglist GUARDED_BY(proc_lock);
+    proc *p_pptr GUARDED_BY(proc_lock);
     pid_t p_ppid;
-    list_link<proc> p_sibling;
-    list<proc, &proc_own::p_sibling> p_children;
-    list<lwp, lwp_link::sibling> p_lwps;
+    list_link<proc> p_sibling GUARDED_BY(proc_lock);
+    list<proc, &proc_own::p_sibling> p_children GUARDED_BY(proc_lock);
+    list<lwp, lwp_link::sibling> p_lwps GUARDED_BY(p_lock);
     ras *p_raslist;
     std::uint16_t p_xsig;
     std::uint16_t p_acflag;
@@ -152,15 +154,18 @@ struct proc_own {
     krwlock p_reflock;
 };
 
+/* The `p_lock` of the process that a part like the next ones belongs to, for rules about locks. */
+kmutex *lock_around(const void *part);
+
 /* Zeroes in a new process. */
 struct proc_fresh {
     int p_nlwps;
-    int p_nzlwps;
+    int p_nzlwps GUARDED_BY(lock_around(this));
     int p_nrlwps; /* running or sleeping, not stopped */
-    int p_nlwpwait;
-    int p_ndlwps;
-    unsigned p_nstopchild;
-    unsigned p_waited;
+    int p_nlwpwait GUARDED_BY(lock_around(this));
+    int p_ndlwps GUARDED_BY(lock_around(this));
+    unsigned p_nstopchild GUARDED_BY(proc_lock);
+    unsigned p_waited GUARDED_BY(proc_lock);
     lwp *p_zomblwp; /* a detached one whose record the next thread takes over */
     lwp *p_vforklwp;
     void *p_sched_info;
@@ -169,7 +174,7 @@ struct proc_fresh {
     unsigned p_forktime;
     std::uint32_t p_pctcpu;
     std::uint64_t p_xcputime; /* run time, in seconds, at which the next SIGXCPU is due */
-    proc *p_opptr;
+    proc *p_opptr GUARDED_BY(proc_lock);
     ptimers *p_timers;
     bintime p_rtime;
     std::uint64_t p_uticks;
@@ -183,10 +188,10 @@ struct proc_fresh {
     const emul *p_emul;
     const execsw *p_execsw;
     void *p_klist;
-    list<lwp, lwp_link::sigwaiter> p_sigwaiters;
+    list<lwp, lwp_link::sigwaiter> p_sigwaiters GUARDED_BY(lock_around(this));
     sigpend p_sigpend;
     lcproc *p_lwpctl;
-    pid_t p_oppid;
+    pid_t p_oppid GUARDED_BY(proc_lock);
     char *p_path;
 };
 
@@ -204,6 +209,10 @@ struct proc_inherited {
 struct proc : proc_own, proc_fresh, proc_inherited {
 };
 
+#ifdef __clang__
+kmutex *lock_around(const void *part) RETURNS_LOCK(static_cast<const proc *>(part)->p_lock);
+#endif
+
 /* Has its exit begun? */
 inline bool P_ZOMBIE(const proc *p)
 {
@@ -211,15 +220,15 @@ inline bool P_ZOMBIE(const proc *p)
 }
 
 struct pgrp {
-    list<proc, &proc::p_pglist> pg_members;
+    list<proc, &proc::p_pglist> pg_members GUARDED_BY(proc_lock);
     session *pg_session;
     pid_t pg_id;
     int pg_jobc; /* members whose parent is in another group of the session */
 };
 
 struct session {
-    int s_count;
-    unsigned s_flags;
+    int s_count GUARDED_BY(proc_lock);
+    unsigned s_flags GUARDED_BY(proc_lock);
     proc *s_leader;
     vnode *s_ttyvp;
     tty *s_ttyp;
@@ -229,8 +238,7 @@ struct session {
 
 extern "C" {
 extern proc proc0;
-extern proc *initproc; /* process 1 */
-extern kmutex proc_lock;
+extern proc *initproc;           /* process 1 */
 extern volatile unsigned nprocs; /* alive or zombies; changed atomically */
 extern int maxproc;
 
@@ -239,7 +247,7 @@ void proc0_init();
 
 /* With proc_lock held; the release drops it. */
 void proc_sesshold(session *);
-void proc_sessrele(session *);
+void proc_sessrele(session *) RELEASES(proc_lock);
 
 int pgid_in_session(proc *, pid_t); /* EPERM, EINVAL; a negative number: that process's group */
 
@@ -273,5 +281,5 @@ lwp *proc_active_lwp(proc *);
 int proclist_foreach_call(list<proc, &proc::p_list> *, int (*)(proc *, void *), void *);
 }
 
-extern list<proc, &proc::p_list> allproc;
-extern list<proc, &proc::p_list> zombproc;
+extern list<proc, &proc::p_list> allproc GUARDED_BY(proc_lock);
+extern list<proc, &proc::p_list> zombproc GUARDED_BY(proc_lock);

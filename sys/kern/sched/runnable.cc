@@ -142,7 +142,7 @@ static void suspend_for_reboot(lwp *l)
         lwp_unlock(l);
 }
 
-static void suspend_process(proc &p)
+static void suspend_process(proc &p) REQUIRES(proc_lock)
 {
     mutex_guard guard(*p.p_lock);
 

@@ -3,6 +3,7 @@
 
 #include "abi/errno.h"
 #include "kern/base/annotations.h"
+#include "kern/base/assert.h"
 #include "kern/process/life/pidtable.h"
 #include "kern/process/proc.h"
 #include "kern/sync/mutex.h"
@@ -44,6 +45,7 @@ public:
     {
         bool found = false;
 
+        KASSERT(mutex_owned(proc_->p_lock));
         for (lwp &l : proc_->p_lwps) {
             if ((lid != 0 && l.l_lid != lid) || l.l_stat == LSZOMB)
                 continue;

@@ -5,7 +5,7 @@
 #include "kern/thread/life.h"
 
 /* It stays as it is, and whoever waits for it hears of that once more. */
-static void report_stop(proc *p)
+static void report_stop(proc *p) REQUIRES(proc_lock, p->p_lock)
 {
     if (p->p_waited) {
         p->p_waited = 0;
@@ -16,7 +16,7 @@ static void report_stop(proc *p)
 }
 
 /* What the debugger may have made of the signal that the process had stopped for. */
-static void post_as_shown(proc *p, int sig)
+static void post_as_shown(proc *p, int sig) REQUIRES(p->p_lock)
 {
     ksiginfo ksi;
 

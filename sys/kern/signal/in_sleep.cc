@@ -17,7 +17,7 @@ bool must_stop_later(const lwp *l)
 }
 
 /* Without stopping here: what would do that is seen to on the way to user mode. */
-static int signal_with_something_in_hand(lwp *l)
+static int signal_with_something_in_hand(lwp *l) REQUIRES(l->l_proc->p_lock)
 {
     const proc *p = l->l_proc;
 

@@ -24,7 +24,8 @@ void signotify(lwp *l)
 }
 
 /* By the thread's state; it is locked and will be unlocked. `taken`: it has to act on it. */
-static bool wake_for_signal(lwp *l, std::uint32_t prop, bool taken)
+static bool wake_for_signal(lwp *l, std::uint32_t prop, bool taken) RELEASES(l)
+    REQUIRES(l->l_proc->p_lock)
 {
     switch (l->l_stat) {
     case LSRUN:
@@ -89,7 +90,7 @@ bool sigpost(lwp *l, bool by_default, std::uint32_t prop, int sig)
 }
 
 /* Hand it to a thread that waits for just this; it never becomes pending. */
-static bool give_to_waiter(proc *p, const ksiginfo *ksi, lwpid_t lid)
+static bool give_to_waiter(proc *p, const ksiginfo *ksi, lwpid_t lid) REQUIRES(p->p_lock)
 {
     const int sig = ksi->ksi_info._signo;
 
@@ -106,7 +107,7 @@ static bool give_to_waiter(proc *p, const ksiginfo *ksi, lwpid_t lid)
     return false;
 }
 
-static void offer_to_all(proc *p, bool by_default, std::uint32_t prop, int sig)
+static void offer_to_all(proc *p, bool by_default, std::uint32_t prop, int sig) REQUIRES(p->p_lock)
 {
     membar_producer(); /* the signal is pending before any thread is told to look */
     for (lwp &l : p->p_lwps)
@@ -114,7 +115,7 @@ static void offer_to_all(proc *p, bool by_default, std::uint32_t prop, int sig)
             break;
 }
 
-static void leave_stop(proc *p)
+static void leave_stop(proc *p) REQUIRES(proc_lock, p->p_lock)
 {
     if (p->p_stat == SSTOP && p->p_waited == 0)
         p->p_pptr->p_nstopchild--;
@@ -129,7 +130,7 @@ enum class next_step { nothing, offer, pend_and_offer };
 } // namespace
 
 static next_step change_stopped_process(proc *p, bool traced, bool by_default, std::uint32_t prop,
-                                        int sig)
+                                        int sig) REQUIRES(p->p_lock, proc_lock)
 {
     if (traced && sig != SIGKILL)
         return next_step::nothing; /* recorded for the debugger */
@@ -153,6 +154,7 @@ static next_step change_stopped_process(proc *p, bool traced, bool by_default, s
 }
 
 static next_step for_process(proc *p, bool traced, bool by_default, std::uint32_t prop, int sig)
+    REQUIRES(p->p_lock, proc_lock)
 {
     if (is_stopping(p))
         return change_stopped_process(p, traced, by_default, prop, sig);
@@ -167,7 +169,7 @@ static next_step for_process(proc *p, bool traced, bool by_default, std::uint32_
  * Whether no thread that lives would take the signal now. Then one that does nothing by default
  * waits all the same: the process may be about to wait for it.
  */
-static bool is_blocked(const proc *p, int sig, lwpid_t lid)
+static bool is_blocked(const proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
 {
     for (const lwp &l : p->p_lwps)
         if ((lid == 0 || l.l_lid == lid) && l.l_stat != LSZOMB && !sigismember(&l.l_sigmask, sig))

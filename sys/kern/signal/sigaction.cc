@@ -37,7 +37,7 @@ static bool trampoline_fits(vaddr_t trampoline, int version)
     return version == SIGTRAMP_SIGINFO && trampoline != 0;
 }
 
-static void note_child_options(proc *p, const struct sigaction &action)
+static void note_child_options(proc *p, const struct sigaction &action) REQUIRES(p->p_lock)
 {
     if (action.sa_flags & SA_NOCLDSTOP)
         p->p_sflag |= PS_NOCLDSTOP;
@@ -71,7 +71,7 @@ void note_action(proc *p, int sig)
 }
 
 static void install_sigaction(proc *p, int sig, const struct sigaction *wanted, vaddr_t trampoline,
-                              int version, ksiginfo_queue *dead)
+                              int version, ksiginfo_queue *dead) REQUIRES(p->p_lock)
 {
     const std::uint32_t prop = sigprop[sig];
     sigact_sigdesc &slot = p->p_sigacts->sa_sigdesc[sig];

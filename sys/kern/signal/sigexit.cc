@@ -20,7 +20,7 @@ constinit int security_setidcore_group = 0;
 constinit int security_setidcore_mode = 0600;
 
 /* All other threads have to hold still for it. */
-static void suspend_others(lwp *l)
+static void suspend_others(lwp *l) REQUIRES(l->l_proc->p_lock)
 {
     proc *p = l->l_proc;
 
@@ -36,7 +36,7 @@ static void suspend_others(lwp *l)
     }
 }
 
-static void quiesce(lwp *l)
+static void quiesce(lwp *l) REQUIRES(l->l_proc->p_lock)
 {
     proc *p = l->l_proc;
 

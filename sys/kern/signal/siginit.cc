@@ -64,7 +64,7 @@ static void build_masks()
     }
 }
 
-void siginit(proc *p)
+void siginit(proc *p) HAS_IT_ALONE
 {
     sigacts *ps = p->p_sigacts = &sigacts0;
 
@@ -132,7 +132,7 @@ void sigactsfree(sigacts *ps)
     pool_cache_put(sigacts_cache, ps);
 }
 
-void execsigs(proc *p)
+void execsigs(proc *p) HAS_IT_ALONE
 {
     lwp *l = p->p_lwps.first();
     sigset_t discarded = {};

@@ -30,7 +30,7 @@ extern const std::uint32_t sigprop[NSIG];
 /* With proc_lock held. `data` may be null; `checkctty`: only who has a terminal. */
 void psignal(proc *, int sig);
 void kpsignal(proc *, ksiginfo *, void *data);
-void pgsignal(pgrp *, int sig, int checkctty);
+void pgsignal(pgrp *group, int sig, int checkctty) REQUIRES(proc_lock);
 void killproc(proc *, const char *why);
 
 /* The current thread has caused it itself; it is delivered at once, or ends the process. */
@@ -49,7 +49,7 @@ extern sigset_t contsigmask; /* all that continue a process */
  * Stop the current process to tell its debugger something. With proc_lock and p_lock held,
  * which it releases; the second one takes them, and asks whether the debugger wants to know.
  */
-void eventswitch(int code, int event, int entity);
+void eventswitch(int code, int event, int entity) RELEASES(proc_lock);
 void eventswitchchild(proc *, int code, int event);
 
 /* A signal may wait for the thread, which is locked: let it look. */
@@ -75,13 +75,13 @@ void sendsig_reset(lwp *, int sig); /* the handler is about to run */
 void sendsig(const ksiginfo *, const sigset_t *mask);
 void kpsendsig(lwp *, const ksiginfo *, const sigset_t *mask);
 
-void kpgsignal(pgrp *, ksiginfo *, void *data, int checkctty); /* with proc_lock held */
-int kpsignal2(proc *, ksiginfo *);                             /* and p_lock, like the others */
+void kpgsignal(pgrp *group, ksiginfo *ksi, void *data, int checkctty) REQUIRES(proc_lock);
+int kpsignal2(proc *, ksiginfo *); /* with proc_lock and p_lock held, like the others */
 void proc_unstop(proc *);
 
 /*
- * The same for a process that has stopped for its debugger, with a signal that it is to act on, or 0;
- * `only`: this one of its threads, or null. After a signal that stops it is still stopped.
+ * The same for a process that has stopped for its debugger, with a signal that it is to act on, or
+ * 0; `only`: this one of its threads, or null. After a signal that stops it is still stopped.
  */
 void proc_continue_traced(proc *, int sig, lwp *only) REQUIRES(proc_lock);
 

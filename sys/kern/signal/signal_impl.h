@@ -43,10 +43,14 @@ inline void follow_shared_action(proc *p, int sig)
         note_action(p, sig);
 }
 
-/* A debugger sees what happens to the process before it does; but not in its parent's memory. */
+/*
+ * A debugger sees what happens to the process before it does; but not in its parent's memory.
+ * Without proc_lock: a debugger that comes or goes just now may be seen or not.
+ */
 inline bool stops_for_debugger(const proc *p)
 {
-    return (p->p_slflag & PSL_TRACED) && !(p->p_pptr == p->p_opptr && in_vfork(p));
+    return (p->p_slflag & PSL_TRACED) &&
+           !(read_unlocked(p->p_pptr) == read_unlocked(p->p_opptr) && in_vfork(p));
 }
 
 inline bool is_stopping(const proc *p)
@@ -55,19 +59,19 @@ inline bool is_stopping(const proc *p)
 }
 
 /* If there are any for it, have the thread take them before it is back in user mode. */
-bool look_for_signals(lwp *);
+bool look_for_signals(lwp *l) REQUIRES(l->l_proc->p_lock);
 
 /* With proc_lock and p_lock held: offer a signal to a thread; true when it will take it soon. */
 bool sigpost(lwp *, bool by_default, std::uint32_t prop, int sig);
 
 /* Tell the parent of a stop or of going on. With both locks held; `mask`: flags that forbid it. */
-void child_psignal(proc *, unsigned mask);
+void child_psignal(proc *p, unsigned mask) REQUIRES(proc_lock);
 
 /*
  * A process that signals itself runs its handler when the call returns. If nothing else is in the
  * way, the signal need not become pending for that. Both with p_lock held.
  */
-bool takes_signal_at_once(const lwp *, int sig);
+bool takes_signal_at_once(const lwp *l, int sig) REQUIRES(l->l_proc->p_lock);
 void take_signal_in_call(lwp *, const ksiginfo *);
 
 /* A signal that the current thread has caused was delivered, or shown to the debugger. */

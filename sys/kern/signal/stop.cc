@@ -46,7 +46,7 @@ void child_psignal(proc *p, unsigned mask)
 }
 
 /* No thread runs any more, but perhaps the current one. */
-static void proc_stop_done(proc *p, unsigned ppmask)
+static void proc_stop_done(proc *p, unsigned ppmask) REQUIRES(proc_lock)
 {
     p->p_sflag &= ~PS_STOPPING;
     p->p_stat = SSTOP;
@@ -56,7 +56,7 @@ static void proc_stop_done(proc *p, unsigned ppmask)
     cv_broadcast(&p->p_pptr->p_waitcv);
 }
 
-static void proc_stop_lwps(proc *p)
+static void proc_stop_lwps(proc *p) REQUIRES(p->p_lock)
 {
     for (lwp &l : p->p_lwps) {
         lwp_lock(&l);
@@ -122,7 +122,7 @@ void sigswitch_unlock_and_switch_away(lwp *l)
         _kernel_lock(biglocks);
 }
 
-static void begin_stop(proc *p, int sig)
+static void begin_stop(proc *p, int sig) REQUIRES(p->p_lock)
 {
     p->p_sflag |= PS_STOPPING;
     membar_producer();

@@ -4,18 +4,23 @@
  */
 #pragma once
 
+#include "kern/base/annotations.h"
+
+/* The lock, for rules about locks. */
+extern struct CAPABILITY("lock") kernconfig_name kernconfig;
+
 extern "C" {
 void kernconfig_lock_init();
-void kernconfig_lock();
-void kernconfig_unlock();
-bool kernconfig_is_held();
+void kernconfig_lock() ACQUIRES(kernconfig);
+void kernconfig_unlock() RELEASES(kernconfig);
+bool kernconfig_is_held() ASSERTS_HELD(kernconfig);
 }
 
-class kernconfig_guard
+class SCOPED_GUARD kernconfig_guard
 {
 public:
-    kernconfig_guard() { kernconfig_lock(); }
-    ~kernconfig_guard() { kernconfig_unlock(); }
+    kernconfig_guard() ACQUIRES(kernconfig) { kernconfig_lock(); }
+    ~kernconfig_guard() RELEASES() { kernconfig_unlock(); }
     kernconfig_guard(const kernconfig_guard &) = delete;
     kernconfig_guard &operator=(const kernconfig_guard &) = delete;
 };

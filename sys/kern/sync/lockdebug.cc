@@ -8,8 +8,6 @@
 
 static constinit volatile unsigned ld_panic = 0; /* errors seen; only the first is reported */
 
-static constexpr int SYMBOL_STRATEGY = DB_STGY_ANY | DB_STGY_NUMBER;
-
 void lockdebug_abort(const char *function, std::size_t line, const volatile void *lock,
                      const lockops *ops, const char *message, const void *caller)
 {
@@ -17,7 +15,7 @@ void lockdebug_abort(const char *function, std::size_t line, const volatile void
         return;
 
     char symbol[128];
-    db_symstr(symbol, sizeof(symbol), reinterpret_cast<std::uintptr_t>(lock), SYMBOL_STRATEGY);
+    db_symstr(symbol, sizeof(symbol), reinterpret_cast<std::uintptr_t>(lock), DB_STGY_XTRN);
     int cpu = curcpu()->ci_data.cpu_index;
 
     printf("%s error: %s,%zu: %s\n\n"
@@ -26,7 +24,7 @@ void lockdebug_abort(const char *function, std::size_t line, const volatile void
            "current lwp  : %#018lx\n",
            ops->lo_name, function, line, message, symbol, cpu,
            reinterpret_cast<unsigned long>(curlwp));
-    db_symstr(symbol, sizeof(symbol), reinterpret_cast<std::uintptr_t>(caller), SYMBOL_STRATEGY);
+    db_symstr(symbol, sizeof(symbol), reinterpret_cast<std::uintptr_t>(caller), DB_STGY_XTRN);
     printf("called from  : %s\n", symbol);
     ops->lo_dump(lock, printf);
     printf("\n");
@@ -46,7 +44,7 @@ void lockdebug_lock_print(void *lock, lock_printer print)
     std::uint32_t word;
 
     print("WARNING: lock print is unreliable without LOCKDEBUG\n");
-    db_symstr(symbol, sizeof(symbol), address, SYMBOL_STRATEGY);
+    db_symstr(symbol, sizeof(symbol), address, DB_STGY_XTRN);
     db_read_bytes(address, sizeof(word), reinterpret_cast<char *>(&word));
     print("%s: possible owner: %p, bits: 0x%x\n", symbol, reinterpret_cast<void *>(word & ~7u),
           word & 7);

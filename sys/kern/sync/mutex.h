@@ -77,7 +77,7 @@ unsigned mutex_obj_refcnt(kmutex *);
  * By the current thread; of a spin mutex: by this CPU. So many assertions ask that it is inline,
  * with the answer for adaptive ones first.
  */
-inline bool mutex_owned(const kmutex *mtx)
+inline bool mutex_owned(const kmutex *mtx) ASSERTS_HELD(*mtx)
 {
     if (!mtx)
         return false;

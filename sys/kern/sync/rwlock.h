@@ -72,13 +72,13 @@ unsigned rw_obj_refcnt(krwlock *);
 }
 
 /* By anybody, in any way. Inline for the many assertions that ask, as is the next one. */
-inline bool rw_lock_held(const krwlock *rw)
+inline bool rw_lock_held(const krwlock *rw) ASSERTS_HELD_SHARED(*rw)
 {
     return rw && (rw->rw_owner & RW_THREAD) != 0;
 }
 
 /* By the current thread. */
-inline bool rw_write_held(const krwlock *rw)
+inline bool rw_write_held(const krwlock *rw) ASSERTS_HELD(*rw)
 {
     return rw && (rw->rw_owner & (RW_THREAD | RW_WRITE_LOCKED)) ==
                      (reinterpret_cast<std::uintptr_t>(curlwp) | RW_WRITE_LOCKED);

@@ -70,7 +70,7 @@ struct place_name {
     char text[48];
     explicit place_name(const void *place)
     {
-        db_symstr(text, sizeof(text), reinterpret_cast<std::uintptr_t>(place), DB_STGY_ANY);
+        db_symstr(text, sizeof(text), reinterpret_cast<std::uintptr_t>(place), DB_STGY_DATA);
     }
 };
 

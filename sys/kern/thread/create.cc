@@ -123,7 +123,7 @@ void lwp_update_creds(lwp *l)
 }
 
 /* Threads beside a process's first one are counted for its user. */
-static bool lwps_are_counted(const proc *p)
+static bool lwps_are_counted(const proc *p) REQUIRES(p->p_lock)
 {
     return p != &proc0 && p->p_nlwps != 0;
 }

@@ -66,7 +66,7 @@ static void become_spare(lwp *l) UNCHECKED_LOCKS
 }
 
 /* A signal that this thread would have taken is for another one now. */
-static void pass_on_signals(lwp *l)
+static void pass_on_signals(lwp *l) REQUIRES(l->l_proc->p_lock)
 {
     proc *p = l->l_proc;
     const std::uint32_t *pending = p->p_sigpend.sp_set.bits;

@@ -70,7 +70,7 @@ int ras_purgeall()
     return 0;
 }
 
-static int check_room(const proc *p, const ras &wanted)
+static int check_room(const proc *p, const ras &wanted) REQUIRES(p->p_auxlock)
 {
     unsigned count = 0;
 

@@ -93,6 +93,7 @@ static void lwp_collect(lwp *l, lwp *zombie, lwpid_t *departed) UNCHECKED_LOCKS
 }
 
 static look look_for(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting)
+    REQUIRES(l->l_proc->p_lock)
 {
     look found = look::nobody;
 
@@ -128,7 +129,7 @@ static look look_for(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting)
 }
 
 /* No thread of the process is left that could end one of these waits. */
-static bool everybody_waits(const proc *p)
+static bool everybody_waits(const proc *p) REQUIRES(p->p_lock)
 {
     return p->p_nlwpwait == p->p_nlwps - p->p_nzlwps;
 }

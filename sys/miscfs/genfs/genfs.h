@@ -38,6 +38,6 @@ int filt_genfsvnode(knote *, long hint);
 
 int genfs_statvfs(mount *, statvfs *);
 int genfs_renamelock_enter(mount *);
-void genfs_renamelock_exit(mount *);
+void genfs_renamelock_exit(mount *mp) RELEASES(mp->mnt_renamelock);
 int genfs_suspendctl(mount *, int command);
 }

@@ -74,12 +74,12 @@ static void start_runs(vnode *vp, buf *master, off_t start, uio_rw direction)
     nestiobuf_done(master, int(skipped), error);
 }
 
+/* Who waits for a transfer does not wait for all that is written without haste, too. */
 static int priority_of(int flags)
 {
     if (curlwp == uvm.pagedaemon_lwp)
         return BPRIO_TIMELIMITED;
-    return (flags & (PGO_SYNCIO | PGO_LAZY)) == (PGO_SYNCIO | PGO_LAZY) ? int{BPRIO_TIMECRITICAL}
-                                                                        : int{BPRIO_NONCRITICAL};
+    return (flags & (PGO_SYNCIO | PGO_LAZY)) == PGO_SYNCIO ? BPRIO_TIMECRITICAL : BPRIO_NONCRITICAL;
 }
 
 int genfs_do_io(vnode *vp, off_t offset, vaddr_t address, std::size_t length, int flags,

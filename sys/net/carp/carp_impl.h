@@ -154,11 +154,12 @@ void carp_setroute(carp_softc *, int command);
 
 /* The parent. */
 carp_softc *carp_find(const ifnet *parent, int vhid);
-int carp_set_ifp(carp_softc *, ifnet *); /* these two may give up `softnet_lock` meanwhile */
-void carpdetach(carp_softc *);
+int carp_set_ifp(carp_softc *, ifnet *)
+    REQUIRES(softnet_lock); /* these two may give up `softnet_lock` meanwhile */
+void carpdetach(carp_softc *) REQUIRES(softnet_lock);
 void carp_set_enaddr(carp_softc *);
 int carp_addmulti(carp_softc *, const sockaddr *group);
 int carp_delmulti(carp_softc *, const sockaddr *group);
-int carp_ioctl(ifnet *, unsigned long command, void *data);
+int carp_ioctl(ifnet *, unsigned long command, void *data) REQUIRES(softnet_lock);
 pfil_event_func carp_address_event; /* an address came or went, on any interface */
 void carp_leave(carp_softc *);      /* the group of all virtual hosts */

@@ -18,7 +18,7 @@ ifnet *carp_parent(ifnet *ifp)
  * Frames to the virtual hosts' addresses are others' to the parent, so it must receive everything.
  * Its lock comes before `softnet_lock`, which the caller has and which is given up meanwhile.
  */
-UNCHECKED_LOCKS static int set_promiscuous(ifnet *parent, bool on)
+static int set_promiscuous(ifnet *parent, bool on) REQUIRES(softnet_lock)
 {
     const bound_guard bound;
     psref ref;

@@ -56,7 +56,7 @@ static void arp_dad_accept(in_ifaddr *ia)
 }
 
 /* Give up a record, and with it `arp_dad_lock`. */
-RELEASES(arp_dad_lock) static void arp_dad_end(dadq_entry *dp)
+static void arp_dad_end(dadq_entry *dp) RELEASES(arp_dad_lock)
 {
     in_ifaddr *ia = dp->dad_ifa;
 

@@ -197,7 +197,7 @@ static nd_outcome nd_advance(llentry *lle)
 }
 
 /* The entry is locked, and `softnet_lock` held, which this gives back. */
-RELEASES(softnet_lock) static void nd_timer_fired(llentry *lle)
+static void nd_timer_fired(llentry *lle) RELEASES(softnet_lock)
 {
     ifnet *ifp = lle->lle_tbl->llt_ifp;
     psref ref;

@@ -182,11 +182,12 @@ void if_detach(ifnet *ifp)
     xc_barrier(0);
 
     purge_addresses(ifp);
+    /* Who tells of a route shows the link-level address of its interface, too. */
+    for (int family = 0; family <= AF_MAX; family++)
+        rt_delete_matched_entries(family, if_delroute_matcher, ifp, false);
     if_free_sadl(ifp, true);
     while (ifaddr *ifa = ifp->if_addrlist.first())
         ifa_remove(ifp, ifa);
-    for (int family = 0; family <= AF_MAX; family++)
-        rt_delete_matched_entries(family, if_delroute_matcher, ifp, false);
     detach_domains(ifp);
 
     psref_target_destroy(&ifp->if_psref, ifnet_psref_class);

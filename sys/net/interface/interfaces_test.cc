@@ -1,4 +1,5 @@
 #include "abi/errno.h"
+#include "abi/in.h"
 #include "abi/sockio.h"
 #include "kern/base/printf.h"
 #include "kern/hook/simplehook.h"
@@ -12,6 +13,7 @@
 #include "lib/libkern/string.h"
 #include "net/interface/if.h"
 #include "net/interface/power.h"
+#include "net/route/route.h"
 #include <optional>
 #include <utility>
 
@@ -184,6 +186,48 @@ KTEST(visitors_are_waited_for)
             ifp.reset();
         KCHECK(v.over);
     }
+}
+
+static int lacks_link_address(rtentry *rt, void *)
+{
+    return rt->rt_ifp && !rt->rt_ifp->if_dl;
+}
+
+static int incomplete_routes;
+
+static void look_at_routes(void *argument)
+{
+    while (!static_cast<visit *>(argument)->over) {
+        incomplete_routes += rt_walktree(AF_INET, lacks_link_address, nullptr);
+        kpause("look", false, 1, nullptr);
+    }
+    kthread_exit(0);
+}
+
+/* Whoever is told of a route gets the link-level address of its interface with it. */
+KTEST(routes_go_before_the_link_level_address)
+{
+    std::optional<test_interface> ifp(0);
+    const sockaddr_in network = {
+        .sin_len = sizeof(network), .sin_family = AF_INET, .sin_addr = {0x0b000000}};
+    const sockaddr_in mask = {.sin_len = sizeof(mask), .sin_addr = {0xff000000}};
+    rt_addrinfo info = {.rti_info = {reinterpret_cast<const sockaddr *>(&network),
+                                     (*ifp)->if_dl->ifa_addr,
+                                     reinterpret_cast<const sockaddr *>(&mask)},
+                        .rti_flags = RTF_DONTCHANGEIFA,
+                        .rti_ifa = (*ifp)->if_dl};
+    KCHECK_EQ(rtrequest1(RTM_ADD, &info, nullptr), 0);
+
+    visit v = {.where = *ifp};
+    test_threads threads;
+    incomplete_routes = 0;
+    threads.start(stay_a_while<true>, &v);
+    threads.start(look_at_routes, &v);
+    while (!v.begun)
+        yield();
+    ifp.reset();
+    KCHECK(v.over);
+    KCHECK_EQ(incomplete_routes, 0);
 }
 
 /* What the hooks saw: one digit a state. */

@@ -10,25 +10,11 @@
 #include "net/route/route.h"
 #include "netinet/ip/checksum.h"
 #include "netinet/ip/ip_var.h"
-#include "netinet/udp/udp_var.h"
 
 constinit ifnet *lo0ifp = nullptr;
 
 inline constexpr std::uint64_t LOMTU = 33160;
 inline constexpr std::uint32_t LOMTU_MAX = 65928;
-
-/* Whoever sends to itself need not check the way. */
-static void finish_checksums(mbuf *m)
-{
-    const int pending = m->m_pkthdr.csum_flags;
-    int wanted = 0;
-    if (ip_do_loopback_cksum)
-        wanted |= M_CSUM_IPv4;
-    if (udp_do_loopback_cksum)
-        wanted |= M_CSUM_UDPv4;
-    if (pending & wanted)
-        in_undefer_cksum(m, 0, pending & wanted);
-}
 
 /* What a packet to a route that leads nowhere ends with; 0: it goes, or nobody shall know. */
 static int refused(const rtentry *rt)
@@ -72,7 +58,8 @@ int looutput(ifnet *ifp, mbuf *m, const sockaddr *to, const rtentry *rt)
         m_freem(m);
         return EAFNOSUPPORT;
     }
-    finish_checksums(m);
+    if (const int sums = m->m_pkthdr.csum_flags & in_sums_when_looped())
+        in_undefer_cksum(m, 0, sums);
     return receive(ifp, m);
 }
 

@@ -59,11 +59,8 @@ static int dump_address(walkarg *w, ifaddr *ifa)
     return 0;
 }
 
-static int dump_interface(walkarg *w, ifnet *ifp)
+static int write_interface(walkarg *w, ifnet *ifp, const rt_addrinfo &info)
 {
-    rt_addrinfo info = {};
-
-    info.rti_info[RTAX_IFP] = ifp->if_dl->ifa_addr;
     if (w->w_op == NET_RT_OOIFLIST)
         return rtsock_iflist_50_hook.call(EINVAL, w, ifp, info);
     if (w->w_op == NET_RT_OIFLIST && !rtsock_iflist_70_hook.hooked)
@@ -77,6 +74,25 @@ static int dump_interface(walkarg *w, ifnet *ifp)
     if_export_if_data(ifp, &ifm.ifm_data, false);
     rt_msg2(w, rt_bytes(ifm), info);
     return 0;
+}
+
+/* Adding up its counters may take a while, in which the interface may get another address. */
+static int dump_interface(walkarg *w, ifnet *ifp)
+{
+    rt_addrinfo info = {};
+    psref reference;
+    ifaddr *link;
+    {
+        const pserialize_read_guard reading;
+        link = ifp->if_dl;
+        if (!link)
+            return 0;
+        ifa_acquire(link, &reference);
+    }
+    info.rti_info[RTAX_IFP] = link->ifa_addr;
+    int error = write_interface(w, ifp, info);
+    ifa_release(link, &reference);
+    return error;
 }
 
 static int dump_interfaces(walkarg *w, int family)

@@ -47,6 +47,9 @@ int in_cksum(const mbuf *, int length);
 /* With the pseudo-header of the IPv4 header that the packet begins with; protocol 0: without. */
 int in4_cksum(const mbuf *, std::uint8_t protocol, int offset, int length);
 
+/* The M_CSUM_ that packets to this host itself bear too. Mostly none: nobody can damage them. */
+int in_sums_when_looped();
+
 /* Complete what was put off. The second leaves the flags to the caller. */
 void in_undefer_cksum(mbuf *, std::size_t header_offset, int flags);
 void in_undefer_cksum_tcpudp(mbuf *);

@@ -20,7 +20,7 @@
 #include "netinet/ip/in.h"
 #include "netinet/ip/ip_impl.h"
 #include "netinet/pcb/in_pcb.h"
-#include "netinet/udp/udp_var.h"
+#include "netinet/udp/udp.h"
 
 constinit std::uint16_t ip_id = 0;
 
@@ -349,13 +349,11 @@ static std::uint16_t id_for(const mbuf *m)
     return ip_newid((ip->ip_len - ip->header_length() + m->m_pkthdr.segsz - 1) / m->m_pkthdr.segsz);
 }
 
-/* Who sends to itself need not check the way. */
 static void complete_transport_sum(mbuf *m, const ifnet *ifp)
 {
     const int sums = m->m_pkthdr.csum_flags & (M_CSUM_TCPv4 | M_CSUM_UDPv4);
 
-    if (sums &&
-        (!(ifp->if_flags & IFF_LOOPBACK) || (sums == M_CSUM_UDPv4 && udp_do_loopback_cksum)))
+    if (sums & (ifp->if_flags & IFF_LOOPBACK ? in_sums_when_looped() : ~0))
         in_undefer_cksum_tcpudp(m);
     m->m_pkthdr.csum_flags &= ~sums;
 }

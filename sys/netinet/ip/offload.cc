@@ -4,7 +4,15 @@
 #include "net/interface/packet_queue.h"
 #include "netinet/ip/checksum.h"
 #include "netinet/ip/ip_impl.h"
+#include "netinet/tcp/settings.h"
 #include "netinet/tcp/tcp.h"
+#include "netinet/udp/udp_var.h"
+
+int in_sums_when_looped()
+{
+    return (ip_do_loopback_cksum ? M_CSUM_IPv4 : 0) | (tcp_do_loopback_cksum ? M_CSUM_TCPv4 : 0) |
+           (udp_do_loopback_cksum ? M_CSUM_UDPv4 : 0);
+}
 
 static void store_sum(mbuf *m, unsigned place, std::uint16_t sum)
 {

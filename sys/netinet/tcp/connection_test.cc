@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
+#include "machine/machdep.h"
 #include "netinet/icmp/icmp_var.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/test_peer.h"
@@ -127,16 +128,18 @@ KTEST(end_behind_much_data)
 /* Without memory to send, somebody has to try again later. */
 KTEST(first_data_finds_no_memory)
 {
-    tcp_peer peer;
+    for (const int shortage : {ENOBUFS, ENOMEM}) {
+        tcp_peer peer;
 
-    peer.connect();
-    peer.link.failure = ENOBUFS;
-    peer.write(10);
-    KCHECK_EQ(peer.link.count, 0);
-    peer.link.failure = 0;
-    run_out(peer, TCPT_REXMT);
-    KCHECK_EQ(peer.link.count, 1);
-    KCHECK_EQ(peer.link.last().length, 10);
+        peer.connect();
+        peer.link.failure = shortage;
+        peer.write(10);
+        KCHECK_EQ(peer.link.count, 0);
+        peer.link.failure = 0;
+        run_out(peer, TCPT_REXMT);
+        KCHECK_EQ(peer.link.count, 1);
+        KCHECK_EQ(peer.link.last().length, 10);
+    }
 }
 
 /* A closed window is asked about, byte by byte, for as long as the peer answers. */
@@ -157,6 +160,39 @@ KTEST(window_stays_closed)
     peer.say({.window = 30000});
     KCHECK(peer.link.count >= 2);
     KCHECK_EQ(peer.link.seen[0].length, peer.tp()->t_seg_size);
+}
+
+/* It opens while the timer that would ask about it already waits for the network. */
+KTEST(window_opens_as_its_timer_runs_out)
+{
+    tcp_peer peer;
+
+    peer.connect({.flags = TH_SYN | TH_ACK, .window = 0});
+    peer.write(3000);
+    mbuf *m = peer.segment({.window = 30000});
+    {
+        const mutex_guard guard(*softnet_lock);
+        callout *timer = &peer.tp()->t_timer[TCPT_PERSIST];
+        callout_schedule(timer, 1);
+        while (callout_pending(timer))
+            delay(1000);
+        tcp_input(m, sizeof(ip_header), IPPROTO_TCP);
+    }
+    kpause("tcptest", false, 3, nullptr);
+    KCHECK(tcp_timer_armed(peer.tp(), TCPT_REXMT));
+    KCHECK(!tcp_timer_armed(peer.tp(), TCPT_PERSIST));
+}
+
+/* However small a program wants its segments, there is something in them. */
+KTEST(tiny_segments)
+{
+    const int least = 1;
+    tcp_peer peer;
+
+    peer.connect();
+    KCHECK_EQ(so_setsockopt(curlwp, peer.so, IPPROTO_TCP, TCP_MAXSEG, &least, sizeof(least)), 0);
+    peer.write(10);
+    KCHECK_EQ(peer.link.count, 1);
 }
 
 static int sack_option(char *bytes, std::initializer_list<std::uint32_t> numbers)

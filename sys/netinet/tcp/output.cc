@@ -79,7 +79,10 @@ static int begin_sending(tcpcb *tp, tcp_sending *all)
     /* Two fit into the buffer, so that there is one to send while the other is on its way. */
     const int half = max(int(tcp_socket(tp)->so_snd.sb_highwater / 2), least);
 
-    all->segment = min(min(path, tp->t_peer_mss) - options, half);
+    /* However small a program wants segments, there is something in them. */
+    const int wanted = max(tp->t_peer_mss, options + least);
+
+    all->segment = min(min(path, wanted) - options, half);
     all->rcv_segment = min(path, tp->t_our_mss) - options;
     all->idle = tp->snd_max == tp->snd_una;
     if (all->segment < least)

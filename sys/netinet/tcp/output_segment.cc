@@ -293,7 +293,7 @@ static int note_failure(tcpcb *tp, const tcp_departure &out, int error)
         out.hole->rxmit = out.hole->rxmit - std::uint32_t(out.length);
     if (tp->t_flags & TF_DELAYED_ACK)
         tcp_delay_ack(tp);
-    if (error == ENOBUFS)
+    if (error == ENOBUFS || error == ENOMEM)
         return no_memory(tp);
     if ((error == EHOSTUNREACH || error == ENETDOWN || error == EHOSTDOWN) &&
         tp->t_state >= TCPS_SYN_RECEIVED) {

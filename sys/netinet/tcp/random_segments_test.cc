@@ -8,6 +8,7 @@
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/test_peer.h"
 #include "netinet/tcp/timer.h"
+#include "netinet/tcp/timewait/vtw.h"
 
 static int pick(std::initializer_list<int> values)
 {
@@ -54,6 +55,25 @@ static void check_timers(tcp_peer &peer)
     KCHECK(tp->snd_cwnd >= 0 && tp->snd_wnd >= 0 && tp->snd_numholes <= tcp_sack_tp_maxholes);
 }
 
+static void say_anything(tcp_peer &peer, const tcpcb *tp)
+{
+    std::uint8_t options[60] = {};
+    constexpr int A = TH_ACK;
+    const int flags = pick({A, A, A, A, A | TH_PUSH, A | TH_FIN, A | TH_URG, A | TH_SYN, TH_SYN,
+                            TH_RST, A | TH_ECE, A | TH_CWR, 0, 255});
+    peer.next = tp ? tp->rcv_nxt : peer.next;
+    peer.expected = tp ? pick({0, 1}) ? tp->snd_una : tp->snd_max : peer.expected;
+    const unsigned length = random_options(options, peer.expected);
+    peer.say({.flags = unsigned(flags),
+              .seq = near(0),
+              .ack = near(0),
+              .length = pick({0, 0, 1, 100, 536, 1400}),
+              .window = pick({0, 1, 1000, 30000, 65535}),
+              .options = options,
+              .options_length = length,
+              .urgent = pick({0, 1, 50, 2000, 65535})});
+}
+
 static void do_something(tcp_peer &peer)
 {
     static char data[3000];
@@ -91,24 +111,33 @@ static void do_something(tcp_peer &peer)
     case 5:
         peer.link.failure = pick({0, 0, 0, ENOBUFS, EHOSTUNREACH, ENETDOWN});
         break;
-    default: {
-        std::uint8_t options[60] = {};
-        constexpr int A = TH_ACK;
-        const int flags = pick({A, A, A, A, A | TH_PUSH, A | TH_FIN, A | TH_URG, A | TH_SYN, TH_SYN,
-                                TH_RST, A | TH_ECE, A | TH_CWR, 0, 255});
-        peer.next = tp ? tp->rcv_nxt : peer.next;
-        peer.expected = tp ? pick({0, 1}) ? tp->snd_una : tp->snd_max : peer.expected;
-        const unsigned length = random_options(options, peer.expected);
-        peer.say({.flags = unsigned(flags),
-                  .seq = near(0),
-                  .ack = near(0),
-                  .length = pick({0, 0, 1, 100, 536, 1400}),
-                  .window = pick({0, 1, 1000, 30000, 65535}),
-                  .options = options,
-                  .options_length = length,
-                  .urgent = pick({0, 1, 50, 2000, 65535})});
+    default:
+        say_anything(peer, tp);
     }
+}
+
+/* Nobody has the socket any more, and the peer goes on. */
+static void abandon_to_fate(tcp_peer &peer)
+{
+    const auto orphan = [] {
+        const inpcb *inp = tcbtable.inpt_queue.first();
+        return inp ? intotcpcb(inp) : nullptr;
+    };
+
+    soclose(peer.so);
+    peer.so = nullptr;
+    if (const tcpcb *tp = orphan(); tp && pick({0, 1})) {
+        peer.next = tp->rcv_nxt;
+        peer.expected = tp->snd_max;
+        peer.say({.flags = TH_FIN | TH_ACK});
     }
+    for (int event = 0; event < 30; event++) {
+        say_anything(peer, orphan());
+        tcp_now += ktest_random() % 20;
+    }
+    const mutex_guard guard(*softnet_lock);
+    if (tcpcb *tp = orphan())
+        tcp_drop(tp, 0);
 }
 
 KTEST(random_segments)
@@ -132,7 +161,10 @@ KTEST(random_segments)
             check_timers(peer);
         }
         peer.link.failure = 0;
+        tcp4_vtw_enable = i % 2;
+        abandon_to_fate(peer);
     }
+    tcp4_vtw_enable = 0;
     tcp_do_ecn = 0;
     KCHECK(tcbtable.inpt_queue.empty());
     KCHECK_EQ(tcp_sack_globalholes, 0);

@@ -130,7 +130,7 @@ public:
     /* What the peer has to say. */
     static char byte_at(tcp_seq at) { return char(at.number * 2654435761u >> 23); }
 
-    void say(const said_segment &what)
+    mbuf *segment(const said_segment &what)
     {
         const unsigned headers = sizeof(tcp_headers) + what.options_length;
         mbuf *m = m_getcl(M_MAYSLEEP, MT_DATA, M_PKTHDR);
@@ -160,6 +160,11 @@ public:
         m->m_pkthdr.rcvif.index = link->if_index;
         reinterpret_cast<tcp_header *>(m->m_data + sizeof(ip_header))->th_sum = std::uint16_t(
             in4_cksum(m, IPPROTO_TCP, sizeof(ip_header), h.ip.ip_len - int(sizeof(ip_header))));
+        return m;
+    }
+    void say(const said_segment &what)
+    {
+        mbuf *m = segment(what);
         link.forget();
         const mutex_guard guard(*softnet_lock);
         tcp_input(m, sizeof(ip_header), IPPROTO_TCP);

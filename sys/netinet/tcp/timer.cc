@@ -200,8 +200,10 @@ static void timer_fired(void *argument)
     auto *tp = static_cast<tcpcb *>(argument);
     const mutex_guard guard(*softnet_lock);
 
-    if (!(tp->t_flags & TF_DEAD) && callout_expired(Place(tp)))
-        Handler(tp);
+    if (tp->t_flags & TF_DEAD || !callout_expired(Place(tp)))
+        return;
+    callout_stop(Place(tp)); /* from here on it is not armed */
+    Handler(tp);
 }
 
 template <tcp_timer Which, void (*Handler)(tcpcb *)>

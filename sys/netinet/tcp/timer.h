@@ -47,9 +47,10 @@ inline void tcp_timer_disarm(tcpcb *tp, tcp_timer which)
     callout_stop(&tp->t_timer[which]);
 }
 
+/* Also when it has run out and its handler waits for `softnet_lock`. */
 inline bool tcp_timer_armed(tcpcb *tp, tcp_timer which)
 {
-    return callout_pending(&tp->t_timer[which]);
+    return callout_active(&tp->t_timer[which]);
 }
 
 /* The usual time until something is sent again: the way there and back, and what it varies by. */

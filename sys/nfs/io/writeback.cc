@@ -89,7 +89,7 @@ void written_pages::clear_sent()
 void written_pages::keep_dirty()
 {
     each([](vm_page *pg) {
-        pg->flags &= ~PG_RELEASED;
+        pg->flags &= ~(PG_RELEASED | PG_FAILURES); /* the server has not refused it */
         uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
     });
 }
@@ -97,6 +97,7 @@ void written_pages::keep_dirty()
 void written_pages::drop()
 {
     each([](vm_page *pg) {
+        pg->flags |= PG_FAILURES; /* so that nobody tries again */
         if (pg->wire_count > 0 || pg->flags & PG_PAGEOUT)
             return;
         pmap_page_protect(pg, VM_PROT_NONE);

@@ -40,7 +40,7 @@ public:
     void wide(std::uint64_t value);
     void opaque(const void *bytes, int length); /* with the length in front: names, handles */
     void fixed(const void *bytes, int length);
-    void handle(const nfsnode *);    /* as the version of the node's mount has it */
+    void handle(const nfsnode *); /* as the version of the node's mount has it */
     /* If it is longer than that, the call fails with ENAMETOOLONG, and is not sent. */
     void name(const char *, std::size_t length, std::size_t most = NFS_MAX_NAME);
     int data(uio *, int length);     /* without the length. The error of copying */

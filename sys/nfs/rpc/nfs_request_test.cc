@@ -5,6 +5,7 @@
 #include "kern/test/processes.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/timecounter.h"
+#include "nfs/settings.h"
 
 /* ACCESS with a number as its argument. The reply has one, too. */
 static int call(test_mount &mount, std::uint32_t argument, std::uint32_t *result,
@@ -360,6 +361,33 @@ KTEST(new_settings_need_a_new_connection)
         nfs_safedisconnect(&mount.nm);
         threads.join();
         KCHECK(time_uptime - began <= 2);
+    }
+}
+
+static void call_and_be_answered(void *mount)
+{
+    std::uint32_t result;
+    KCHECK_EQ(call(*static_cast<test_mount *>(mount), 6, &result), 0);
+    KCHECK_EQ(result, 7u);
+    kthread_exit(0);
+}
+
+/* A stream has marks between the calls, and datagrams have none. */
+KTEST(calls_under_way_change_to_another_kind_of_socket)
+{
+    constexpr int flags = NFSMNT_VERS3 | NFSMNT_SOFTMNT;
+    constexpr std::uint16_t nobody = 9;
+
+    for (int type : {SOCK_DGRAM, SOCK_STREAM}) {
+        test_server server(type, answer_at_once);
+        test_mount mount(flags, type == SOCK_STREAM ? SOCK_DGRAM : SOCK_STREAM, nobody);
+        test_threads threads;
+
+        threads.start(call_and_be_answered, &mount);
+        kpause("test", false, hz, nullptr);
+        mtod<sockaddr_in>(mount.nm.nm_srvaddr)->sin_port = server.port;
+        nfs_decode_args(&mount.nm, {.sotype = type, .flags = flags});
+        threads.join();
     }
 }
 

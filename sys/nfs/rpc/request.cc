@@ -255,23 +255,17 @@ static int exchange(nfsrpcreq *req, nfs_reply *reply)
 
 void nfs_renewxid(nfsrpcreq *req)
 {
-    const bool behind_mark = req->r_nmp->nm_socktype == SOCK_STREAM;
-
     req->r_txid = nfs_getxid();
-    mtod<aligned_be32>(req->r_request)[behind_mark ? 1 : 0] = req->r_txid;
+    mtod<aligned_be32>(req->r_request)[1] = req->r_txid;
 }
 
 static void build_request(nfsrpcreq *req, const nfs_identity &who, mbuf *arguments)
 {
-    const nfsmnt *nmp = req->r_nmp;
-    mbuf *m = nfsm_rpchead({who, nmp->version3(), req->r_proc}, arguments, &req->r_txid);
+    mbuf *m = nfsm_rpchead({who, req->r_nmp->version3(), req->r_proc}, arguments, &req->r_txid);
+    const std::uint32_t mark = NFS_LAST_FRAGMENT | std::uint32_t(m->m_pkthdr.len);
 
-    if (nmp->nm_socktype == SOCK_STREAM) {
-        const std::uint32_t mark = NFS_LAST_FRAGMENT | std::uint32_t(m->m_pkthdr.len);
-        m = m_add_header(m, sizeof(mark));
-        *mtod<aligned_be32>(m) = mark;
-    }
-    req->r_request = m;
+    req->r_request = m_add_header(m, sizeof(mark));
+    *mtod<aligned_be32>(req->r_request) = mark;
 }
 
 static int pause_for(const nfsrpcreq *req, int seconds)

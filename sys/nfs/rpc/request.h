@@ -30,7 +30,7 @@ enum : unsigned {
 struct nfsrpcreq {
     tailq_link<nfsrpcreq> r_link;
     nfsmnt *r_nmp;
-    mbuf *r_request; /* all of it, to send copies of */
+    mbuf *r_request; /* all of it, to send copies of, behind the mark that a stream needs */
     mbuf *r_reply;   /* once it has come */
     std::uint32_t r_txid;
     int r_maxtries;

@@ -127,7 +127,7 @@ static void send_datagram(nfsrpcreq *req) REQUIRES(nfs_reqq_lock)
     socket_guard guard(so);
     if (so->so_state & SS_NOMORESEND || sbfreespace(&so->so_snd) < req->r_request->m_pkthdr.len)
         return;
-    mbuf *packet = m_copypacket(req->r_request, M_NOSLEEP);
+    mbuf *packet = nfs_copy_request(req, so, M_NOSLEEP);
     if (!packet)
         return;
     const sockaddr *to = so->so_state & SS_CONNECTED ? nullptr : mtod<sockaddr>(nmp->nm_srvaddr);

@@ -92,14 +92,22 @@ static int set_buffers(const nfsmnt *nmp, socket *so)
     return soreserve(so, 3 * (nmp->nm_writesize + more), replies * (received + more));
 }
 
+static unsigned current_settings(const nfsmnt *nmp)
+{
+    mutex_guard guard(nfs_reqq_lock);
+    return nmp->nm_settings;
+}
+
 /*
  * Nothing is known of the way to the server, and nothing is on it: what it was sent before has to
- * go again.
+ * go again. EAGAIN: the socket was made for other settings.
  */
-static void publish_socket(nfsmnt *nmp, socket *so)
+static int publish_socket(nfsmnt *nmp, socket *so, unsigned settings)
 {
     mutex_guard guard(nfs_reqq_lock);
 
+    if (nmp->nm_settings != settings)
+        return EAGAIN;
     for (int i = 0; i < NFS_RTT_CLASSES; i++) {
         nmp->nm_rttavg[i] = 8 * 3 * nfs_ticks_a_second();
         nmp->nm_rttdev[i] = 0;
@@ -123,13 +131,14 @@ static void publish_socket(nfsmnt *nmp, socket *so)
             req.r_resends = 0;
         else if (connected_before)
             req.r_resends++;
-        if (nmp->nm_socktype == SOCK_DGRAM)
-            req.r_ticks = -1;
+        req.r_ticks = so->so_socktype == SOCK_DGRAM ? -1 : max(req.r_ticks, 0);
     }
+    return 0;
 }
 
 int nfs_connect(nfsmnt *nmp, nfsrpcreq *req, lwp *l)
 {
+    const unsigned settings = current_settings(nmp);
     const int type = nmp->nm_socktype;
     socket *so;
 
@@ -150,12 +159,11 @@ int nfs_connect(nfsmnt *nmp, nfsrpcreq *req, lwp *l)
         error = set_stream_options(so, l);
     if (!error)
         error = set_buffers(nmp, so);
-    if (error) {
+    if (!error)
+        error = publish_socket(nmp, so, settings);
+    if (error)
         soclose(so);
-        return error;
-    }
-    publish_socket(nmp, so);
-    return 0;
+    return error;
 }
 
 /* Threads that are in the socket find out that the mount goes. */
@@ -195,6 +203,7 @@ void nfs_safedisconnect(nfsmnt *nmp)
 {
     mutex_guard guard(nfs_reqq_lock);
 
+    nmp->nm_settings++;
     if (socket *so = nmp->nm_sock) {
         socket_guard so_guard(so);
         socantsendmore(so);
@@ -295,6 +304,15 @@ static void note_sent(nfsrpcreq *req)
     req->r_nmp->nm_inflight += NFS_WINDOW_UNIT;
 }
 
+mbuf *nfs_copy_request(const nfsrpcreq *req, const socket *so, int how)
+{
+    mbuf *packet = m_copypacket(req->r_request, how);
+
+    if (packet && so->so_socktype != SOCK_STREAM)
+        m_adj(packet, record_mark);
+    return packet;
+}
+
 int nfs_send(nfsrpcreq *req, lwp *l)
 {
     nfsmnt *nmp = req->r_nmp;
@@ -309,7 +327,7 @@ int nfs_send(nfsrpcreq *req, lwp *l)
     req->r_state &= ~RQ_RESEND;
 
     const bool has_peer = nmp->nm_protoflags & PR_NEEDCONN || so->so_state & SS_CONNECTED;
-    mbuf *packet = m_copypacket(req->r_request, M_MAYSLEEP);
+    mbuf *packet = nfs_copy_request(req, so, M_MAYSLEEP);
     const int error =
         packet ? so->so_sendfn(so, {.to = has_peer ? nullptr : server_address(nmp),
                                     .packet = packet,

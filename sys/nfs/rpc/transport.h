@@ -57,6 +57,9 @@ bool nfs_is_given_up(const nfsmnt *);
  */
 void nfs_suspended(nfsmnt *, bool);
 
+/* What goes over the socket. Null: no memory. `how`: M_MAYSLEEP or M_NOSLEEP. */
+mbuf *nfs_copy_request(const nfsrpcreq *, const socket *, int how);
+
 /*
  * Send a copy of the request, with the send lock. What another try may mend is no error, but marks
  * the request RQ_RESEND: EINTR, ERESTART, EWOULDBLOCK, EPIPE, EMSGSIZE are left.

@@ -69,10 +69,12 @@ void ffs_take_back(vnode *, std::uint64_t size, int ioflag, kauth_cred *);
 
 void ffs_itimes(inode *, const timespec *access, const timespec *modification);
 int ffs_update(vnode *, const timespec *access, const timespec *modification, int flags);
-/* Only on a mount with a journal. */
+/* Only on a mount with a journal, and when more has changed than times that can wait. */
 inline int ffs_log_update(vnode *vp, int flags)
 {
-    return vp->v_mount->mnt_wapbl ? ffs_update(vp, nullptr, nullptr, flags) : 0;
+    return vp->v_mount->mnt_wapbl && VTOI(vp)->i_state & (IN_CHANGED | IN_DIRTY)
+               ? ffs_update(vp, nullptr, nullptr, flags)
+               : 0;
 }
 /* The journal lists the files that are in use without a name. */
 void ffs_list_unnamed(inode *);

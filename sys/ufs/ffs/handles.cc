@@ -68,7 +68,7 @@ int ffs_fhtovp(mount *mp, fid *in, int lktype, vnode **vpp)
         return error;
     vnode *vp;
     if (int error = ufs_vget(mp, handle.number, lktype, &vp))
-        return error == ENOENT || error == EIO ? ESTALE : error;
+        return error == ENOENT ? ESTALE : error;
     const inode *ip = VTOI(vp);
     if (ip->i_din.mode == 0 || ip->i_din.gen != handle.generation ||
         (vp->v_type == VDIR && ip->i_din.size == 0)) {

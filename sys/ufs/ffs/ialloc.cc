@@ -121,8 +121,9 @@ static int initialise_inodes(ufsmount *ump, cylinder_group &group)
         inodes[i].gen = (random_number() & 0x7fffffff) / 2 + 1;
     if (int error = bwrite(bp))
         return error;
-    if (int error = wapbl_cache_sync(ump->um_devvp))
-        return error;
+    if (!ump->um_mountp->mnt_wapbl)
+        if (int error = wapbl_cache_sync(ump->um_devvp))
+            return error;
     group->cg_initediblk = first + fs->fs_inopb;
     group.set_changed();
     return group.write();

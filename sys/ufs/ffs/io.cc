@@ -267,6 +267,7 @@ static_assert(VNODE_ACCESSED == IN_ATIME_DUE);
 constinit const vnode_resident_ops ffs_resident_ops = {
     .vro_accessed = has_been_read,
     .vro_overwrite = may_overwrite,
+    .vro_is_shown = ffs_gop_is_shown,
 };
 
 static int write_pages(const begun_write &write, journal_transaction &transaction)
@@ -486,8 +487,10 @@ static int ufs_gop_alloc(vnode *vp, off_t offset, off_t length, int flags, kauth
         const int count = int(min(off_t{block}, end - at));
         if (int error = ffs_balloc(vp, at, count, cred, flags, nullptr))
             return error;
-        if (ip->i_din.size < std::uint64_t(at + count))
+        if (ip->i_din.size < std::uint64_t(at + count)) {
             ip->i_din.size = at + count;
+            ip->i_state |= IN_CHANGED; /* what moved fragments wrote has the old size */
+        }
     }
     if (vp->v_mount->mnt_wapbl && ip->i_din.blocks != blocks)
         ffs_add_fresh(ip);

@@ -83,12 +83,30 @@ static void describe_use(ufsmount *ump, wapbl_user *user)
     }
 }
 
-/* A thousandth of the volume, and enough for its transactions. */
+/* Enough for the volume's transactions. */
+static std::uint64_t least_size(const wapbl_user &user)
+{
+    return 5 * std::uint64_t{user.each + user.shared};
+}
+
+/* A thousandth of the volume. */
 static std::uint64_t wanted_size(const fs *fs, const wapbl_user &user)
 {
-    const std::uint64_t least =
-        max(std::uint64_t{1} << 20, 5 * std::uint64_t{user.each + user.shared});
+    const std::uint64_t least = max(std::uint64_t{1} << 20, least_size(user));
     return clamp(size_of_volume(fs) / 1024, least, max(least, std::uint64_t{64} << 20));
+}
+
+/* The superblock may ask for a size. Otherwise a quarter of the usual one will do, too. */
+static int make_log_inside(ufsmount *ump, const wapbl_user &user, log_file *file)
+{
+    const fs *fs = ump->um_fs;
+    const std::uint64_t asked_for = fs->fs_journallocs[1], least = least_size(user);
+    if (fs->fs_journal_flags & UFS_WAPBL_FLAGS_CREATE_LOG &&
+        fs->fs_journal_location == UFS_WAPBL_JOURNALLOC_IN_FILESYSTEM && asked_for >= least &&
+        asked_for < size_of_volume(fs))
+        return wapbl_create_infs_log(ump->um_mountp, asked_for, asked_for, file);
+    const std::uint64_t wanted = wanted_size(fs, user);
+    return wapbl_create_infs_log(ump->um_mountp, wanted, max(wanted / 4, least), file);
 }
 
 /* Behind the file system if there is room in its partition, or else in a file without a name. */
@@ -96,25 +114,26 @@ static int choose_log(ufsmount *ump, const wapbl_user &user)
 {
     constexpr std::uint64_t most = 64 << 20;
     fs *fs = ump->um_fs;
-    std::uint64_t sectors, first, count, number = 0;
+    std::uint64_t sectors, first, count;
     unsigned size;
     if (int error = getdisksize(ump->um_devvp, &sectors, &size))
         return error;
     const std::uint64_t wanted = wanted_size(fs, user), volume = size_of_volume(fs);
     first = (volume + size - 1) / size;
     const bool behind = first + wanted / size <= sectors;
+    log_file file = {};
     if (behind) {
         count = min(sectors - first, max(most, wanted) / size);
     } else {
-        if (int error = wapbl_create_infs_log(ump->um_mountp, wanted, &first, &count, &number))
+        if (int error = make_log_inside(ump, user, &file))
             return error;
-        first /= size;
-        count /= size;
+        first = file.first / size;
+        count = file.size / size;
     }
     fs->fs_journallocs[0] = first;
     fs->fs_journallocs[1] = count;
     fs->fs_journallocs[2] = size;
-    fs->fs_journallocs[3] = number;
+    fs->fs_journallocs[3] = file.inode;
     fs->fs_journal_version = UFS_WAPBL_VERSION;
     fs->fs_journal_location =
         behind ? UFS_WAPBL_JOURNALLOC_END_PARTITION : UFS_WAPBL_JOURNALLOC_IN_FILESYSTEM;

@@ -55,16 +55,21 @@ static free_run wapbl_find_log_start(ufsmount *ump, std::int64_t enough)
     return best;
 }
 
+static std::int64_t blocks_for(const fs *fs, std::uint64_t size)
+{
+    return std::int64_t((size + fs->fs_bsize - 1) >> fs->fs_bshift);
+}
+
 /* All of the file, in one piece behind its indirect blocks. */
-static int wapbl_allocate_log_file(vnode *vp, std::uint64_t size)
+static int wapbl_allocate_log_file(vnode *vp, std::uint64_t wanted, std::uint64_t least)
 {
     inode *ip = VTOI(vp);
     const fs *fs = ip->fs();
     const char *name = fs->fs_fsmnt;
-    const std::int64_t blocks = std::int64_t((size + fs->fs_bsize - 1) >> fs->fs_bshift);
-    const std::int64_t indirect = indirect_blocks(fs, blocks);
-    const free_run run = wapbl_find_log_start(ip->i_ump, blocks + indirect);
-    if (run.blocks < blocks + indirect) {
+    const std::int64_t most = blocks_for(fs, wanted), indirect = indirect_blocks(fs, most);
+    const free_run run = wapbl_find_log_start(ip->i_ump, most + indirect);
+    const std::int64_t blocks = min(most, run.blocks - indirect);
+    if (blocks < blocks_for(fs, least)) {
         printf("%s: %s: log not allocated, largest extent is %lldMB\n", "wapbl_allocate_log_file",
                name, run.blocks << fs->fs_bshift >> 20);
         return ENOSPC;
@@ -96,8 +101,7 @@ static int make_log_file(mount *mp, vnode **vpp)
     return error;
 }
 
-int wapbl_create_infs_log(mount *mp, std::uint64_t size, std::uint64_t *first, std::uint64_t *count,
-                          std::uint64_t *number)
+int wapbl_create_infs_log(mount *mp, std::uint64_t wanted, std::uint64_t least, log_file *file)
 {
     vnode *vp;
     if (int error = make_log_file(mp, &vp))
@@ -108,14 +112,13 @@ int wapbl_create_infs_log(mount *mp, std::uint64_t size, std::uint64_t *first, s
     ip->i_state |= IN_CHANGED;
     int error = ffs_update(vp, nullptr, nullptr, UPD_WAIT);
     if (error == 0)
-        error = wapbl_allocate_log_file(vp, size);
+        error = wapbl_allocate_log_file(vp, wanted, least);
     if (error) {
         ip->i_din.nlink = 0; /* it goes with its last reference */
         ip->i_state |= IN_CHANGED;
     }
-    *first = std::uint64_t(ip->i_first_data_blk) << ip->fs()->fs_fshift;
-    *count = ip->i_din.size;
-    *number = ip->i_number;
+    *file = {std::uint64_t(ip->i_first_data_blk) << ip->fs()->fs_fshift, ip->i_din.size,
+             ip->i_number};
     vput(vp);
     return error ? error : ffs_sync(mp, MNT_WAIT, FSCRED);
 }

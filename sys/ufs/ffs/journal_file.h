@@ -3,7 +3,11 @@
 
 #include "vfs/mount/mount.h"
 
-/* Where it lies, in bytes, and its inode. ENOSPC: there is no such piece. */
-int wapbl_create_infs_log(mount *, std::uint64_t size, std::uint64_t *first, std::uint64_t *count,
-                          std::uint64_t *inode);
+struct log_file {
+    std::uint64_t first, size; /* in bytes */
+    ino_t inode;
+};
+
+/* As long as wanted or, if the volume has no such piece, as there is one. ENOSPC: below `least`. */
+int wapbl_create_infs_log(mount *, std::uint64_t wanted, std::uint64_t least, log_file *);
 void wapbl_remove_log(mount *);

@@ -18,6 +18,18 @@ static void ffs_sysctl_setup()
                     .name = "ffs",
                     .type = CTLTYPE_NODE,
                     .flags = CTLFLAG_PERMANENT});
+    static constexpr struct {
+        int number;
+        const char *name;
+    } absent[] = {{1, "doclusterread"}, {2, "doclusterwrite"}, {3, "doreallocblks"}};
+    for (const auto &[number, name] : absent)
+        sysctl_createv({.log = &ffs_sysctl_log,
+                        .parent = &ffs,
+                        .path = {number},
+                        .name = name,
+                        .type = CTLTYPE_INT,
+                        .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
+                        .handler = sysctl_notavail});
     sysctl_createv({.log = &ffs_sysctl_log,
                     .parent = &ffs,
                     .path = {FFS_LOG_CHANGEOPT},

@@ -201,6 +201,15 @@ static void begin_writing(fs *fs)
     fs->fs_clean = fs->fs_clean == FS_ISCLEAN ? std::uint8_t{FS_WASCLEAN} : 0;
 }
 
+/* Some volumes look like ours, and are not. */
+static int check_wedge(vnode *devvp)
+{
+    dkwedge_info wedge;
+    const bool is_foreign = VOP_IOCTL(devvp, DIO_GETWEDGEINFO, &wedge, FREAD, NOCRED) == 0 &&
+                            strcmp(wedge.ptype, "appleufs") == 0;
+    return is_foreign ? EINVAL : 0;
+}
+
 /* The end of the volume is on the disk. */
 static int check_end(const ufsmount *ump)
 {
@@ -256,6 +265,8 @@ static int set_up(ufsmount *ump, mount *mp)
     ffs_oldfscompat_read(fs, ump, location);
     if (int error = check_flags(mp, fs))
         return error;
+    if (int error = check_wedge(ump->um_devvp))
+        return error;
     const bool read_only = mp->mnt_flag & MNT_RDONLY;
     fs->fs_fmod = 0;
     fs->fs_pendingblocks = 0;
@@ -297,6 +308,13 @@ static void forget_files(mount *mp)
     vfs_resume(mp);
 }
 
+/* On a volume that may change, if that was asked for. */
+static void begin_discarding(ufsmount *ump)
+{
+    if (ump->um_mountp->mnt_flag & MNT_DISCARD && !ump->um_discarddata)
+        ump->um_discarddata = ffs_discard_init(ump);
+}
+
 static int ffs_mountfs(vnode *devvp, mount *mp)
 {
     vn_lock(devvp, LK_EXCLUSIVE | LK_RETRY);
@@ -326,8 +344,8 @@ static int ffs_mountfs(vnode *devvp, mount *mp)
         free_ufsmount(ump);
         return error;
     }
-    if (mp->mnt_flag & MNT_DISCARD && !(mp->mnt_flag & MNT_RDONLY))
-        ump->um_discarddata = ffs_discard_init(ump);
+    if (!(mp->mnt_flag & MNT_RDONLY))
+        begin_discarding(ump);
     return 0;
 }
 
@@ -393,15 +411,15 @@ int ffs_unmount(mount *mp, int flags)
     if (int error = vflush(mp, nullptr, how | SKIPSYSTEM))
         return error;
     ffs_snapshot_unmount(mp);
-    if (int error = ffs_flushfiles(mp, how)) {
+    int error = ffs_flushfiles(mp, how);
+    if (error == 0 && ump->um_lost_inodes > 1)
+        ffs_damaged(ump, "%u inodes not written", ump->um_lost_inodes);
+    if (error == 0 && !ump->um_fs->fs_ronly)
+        error = ffs_end_changes(mp, forced);
+    if (error) {
         ffs_snapshot_mount(mp);
         return error;
     }
-    if (ump->um_lost_inodes > 1)
-        ffs_damaged(ump, "%u inodes not written", ump->um_lost_inodes);
-    if (!ump->um_fs->fs_ronly)
-        if (int error = ffs_end_changes(mp, forced))
-            return error;
     let_go(mp);
     return 0;
 }
@@ -472,8 +490,7 @@ int ffs_become_read_only(mount *mp)
     if (error == 0)
         error = ffs_end_changes(mp, mp->mnt_flag & MNT_FORCE);
     if (error) {
-        if (mp->mnt_flag & MNT_DISCARD)
-            ump->um_discarddata = ffs_discard_init(ump);
+        begin_discarding(ump);
         return error;
     }
     ump->um_fs->fs_fmod = 0;
@@ -530,14 +547,19 @@ static int ffs_reload(mount *mp)
     while (vnode *vp = walk.next()) {
         if (vrecycle(vp))
             continue;
+        bool is_gone = false;
         if (vn_lock(vp, LK_EXCLUSIVE) == 0) {
             if (error == 0)
                 error = vinvalbuf(vp, 0, curlwp->l_cred, curlwp, false, 0);
             if (error == 0)
-                error = ffs_reload_inode(VTOI(vp));
+                error = ffs_reload_inode(VTOI(vp), &is_gone);
             VOP_UNLOCK(vp);
         }
-        vrele(vp);
+        cache_purge(vp);
+        if (is_gone)
+            vgone(vp);
+        else
+            vrele(vp);
     }
     ffs_snapshot_mount(mp);
     return error;
@@ -584,14 +606,13 @@ int ffs_become_writable(mount *mp)
         stay_read_only(ump);
         return error;
     }
-    if (mp->mnt_flag & MNT_DISCARD && !ump->um_discarddata)
-        ump->um_discarddata = ffs_discard_init(ump);
+    begin_discarding(ump);
     return 0;
 }
 
 static int update_mount(mount *mp)
 {
-    const ufsmount *ump = VFSTOUFS(mp);
+    ufsmount *ump = VFSTOUFS(mp);
     if (!ump->um_fs->fs_ronly && mp->mnt_iflag & IMNT_WANTRDONLY)
         if (int error = ffs_become_read_only(mp))
             return error;
@@ -602,6 +623,7 @@ static int update_mount(mount *mp)
             return error;
     if (ump->um_fs->fs_ronly)
         return mp->mnt_iflag & IMNT_WANTRDWR ? ffs_become_writable(mp) : 0;
+    begin_discarding(ump);
     if (mp->mnt_flag & MNT_LOG)
         return mp->mnt_wapbl ? 0 : ffs_wapbl_start(mp);
     return mp->mnt_wapbl ? ffs_leave_log(mp) : 0;

@@ -49,14 +49,6 @@ static int write_inode(vnode *vp, int flags)
     return error || !(flags & FSYNC_CACHE) ? error : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
 }
 
-static int put_pages(vnode *vp, off_t from, off_t to, int flags)
-{
-    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
-    return VOP_PUTPAGES(vp, from, to,
-                        PGO_CLEANIT | (flags & FSYNC_WAIT ? int{PGO_SYNCIO} : 0) |
-                            (flags & FSYNC_LAZY ? int{PGO_LAZY} : 0));
-}
-
 int ffs_settle(vnode *vp)
 {
     const mount *mp = vp->v_mount;
@@ -69,29 +61,14 @@ int ffs_settle_data(vnode *vp)
     return vp->v_mount->mnt_wapbl ? 0 : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
 }
 
-static int ffs_full_fsync(vnode *vp, int flags)
-{
-    if (int error = vflushbuf(vp, flags))
-        return error;
-    return write_inode(vp, flags);
-}
-
-/* A part of a file, and of what leads to it. */
-static int fsync_range(vop_fsync_args *ap)
-{
-    vnode *vp = ap->a_vp;
-    const off_t from = trunc_page(ap->a_offlo);
-    const off_t to = round_page(ap->a_offhi);
-    if (int error = put_pages(vp, from, to, ap->a_flags))
-        return error;
-    /* Pages are not in buffers: all of these are indirect blocks, and few. */
-    return ffs_full_fsync(vp, ap->a_flags);
-}
-
+/* A part of a file goes with all indirect blocks: they are few. */
 static int ffs_fsync(vop_fsync_args *ap)
 {
-    const bool whole = (ap->a_offlo == 0 && ap->a_offhi == 0) || ap->a_vp->v_type != VREG;
-    return whole ? ffs_full_fsync(ap->a_vp, ap->a_flags) : fsync_range(ap);
+    vnode *vp = ap->a_vp;
+    const bool whole = vp->v_type != VREG;
+    if (int error = vflushbuf(vp, ap->a_flags, whole ? 0 : ap->a_offlo, whole ? 0 : ap->a_offhi))
+        return error;
+    return write_inode(vp, ap->a_flags);
 }
 
 static int ffs_spec_fsync(vop_fsync_args *ap)
@@ -174,13 +151,11 @@ static constexpr vnodeopv_entry_desc device_entries[] = {
 };
 
 static constexpr vnodeopv_entry_desc fifo_entries[] = {
-    vop_default<vn_fifo_bypass>,
-    vop<genfs_null_putpages>,
-    vop<ufs_bmap>,
-    vop<ufs_pathconf>,
-    vop<ffs_fsync>,
-    vop<ffsext_strategy>,
-    {},
+    vop_default<vn_fifo_bypass>, vop<genfs_null_putpages>,
+    vop<ufsfifo_close>,          vop<ufsfifo_read>,
+    vop<ufsfifo_write>,          vop<ufs_bmap>,
+    vop<ufs_pathconf>,           vop<ffs_fsync>,
+    vop<ffsext_strategy>,        {},
 };
 
 static constexpr auto entries_with_attributes = vop_join(attribute_entries, common_entries);

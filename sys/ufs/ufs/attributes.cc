@@ -43,6 +43,24 @@ int ufsspec_close(vop_close_args *ap)
     return spec_close(ap);
 }
 
+int ufsfifo_close(vop_close_args *ap)
+{
+    stamp_if_shared(ap->a_vp);
+    return vn_fifo_bypass(ap);
+}
+
+int ufsfifo_read(vop_read_args *ap)
+{
+    VTOI(ap->a_vp)->i_state |= IN_ATIME_DUE;
+    return vn_fifo_bypass(ap);
+}
+
+int ufsfifo_write(vop_write_args *ap)
+{
+    VTOI(ap->a_vp)->i_state |= IN_LAZY_MODIFY;
+    return vn_fifo_bypass(ap);
+}
+
 int ufsspec_read(vop_read_args *ap)
 {
     if (!(ap->a_vp->v_mount->mnt_flag & MNT_NODEVMTIME))
@@ -198,8 +216,7 @@ static int set_size(vnode *vp, std::uint64_t size, kauth_cred *cred)
     case VFIFO:
         return 0;
     case VREG:
-        return VTOI(vp)->i_din.flags & SF_SNAPSHOT ? EPERM
-                                                   : ufs_truncate_retry(vp, 0, size, cred);
+        return VTOI(vp)->i_din.flags & SF_SNAPSHOT ? EPERM : ufs_truncate_retry(vp, 0, size, cred);
     default:
         return EOPNOTSUPP;
     }
@@ -213,8 +230,8 @@ static int set_times(vnode *vp, const vattr *vap, kauth_cred *cred)
     const int decision = genfs_can_chtimes(vp, cred, ip->i_din.uid, vap->va_vaflags);
     if (int error = kauth_authorize_vnode(cred, KAUTH_VNODE_WRITE_TIMES, vp, nullptr, decision))
         return error;
-    if (is_set(vap->va_atime.tv_sec) && !(vp->v_mount->mnt_flag & MNT_NOATIME))
-        ip->i_state |= IN_ATIME_DUE;
+    if (is_set(vap->va_atime.tv_sec))
+        ip->i_state |= IN_ATIME_DUE | IN_CTIME_DUE;
     if (is_set(vap->va_mtime.tv_sec)) {
         ip->i_state |= IN_CHANGED;
         if (vp->v_mount->mnt_flag & MNT_RELATIME)
@@ -356,6 +373,9 @@ int ufs_pathconf(vop_pathconf_args *ap)
         return 0;
     case PC_FILESIZEBITS:
         *ap->a_retval = 42;
+        return 0;
+    case PC_ON_DISK:
+        *ap->a_retval = 3;
         return 0;
     default:
         return EINVAL;

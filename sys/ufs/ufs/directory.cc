@@ -9,6 +9,7 @@
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/snapshot.h"
+#include "ufs/ufs/index.h"
 #include "uvm/uio.h"
 #include "vfs/file/pages.h"
 #include "vfs/name/namei.h"
@@ -85,12 +86,20 @@ static int append_chunk(vnode *dvp, off_t offset, direct *entry, const component
     dp->i_state |= IN_CHANGED;
     uvm_vnp_setsize(dvp, dp->i_din.size);
     entry->reclen = UFS_DIRBLKSIZ;
-    memcpy(static_cast<char *>(bp->b_data) + ffs_blkoff(dp->fs(), offset), entry, size);
+    char *chunk = static_cast<char *>(bp->b_data) + ffs_blkoff(dp->fs(), offset);
+    memcpy(chunk, entry, size);
+    index_guard index(dp);
+    if (index) {
+        index->enter(entry, std::int32_t(offset));
+        index->count_room(std::int32_t(offset), chunk);
+    }
     int error = bwrite(bp);
     if (error == 0)
         error = ffs_update(dvp, nullptr, nullptr, UPD_DIROP);
-    if (error)
+    if (error) {
+        index.drop();
         ffs_take_back(dvp, offset, IO_SYNC, cnp->cn_cred);
+    }
     return error;
 }
 
@@ -99,7 +108,7 @@ static int append_chunk(vnode *dvp, off_t offset, direct *entry, const component
  * the new one, whose length it sets; null: the region is not what it was. `place` is the region's
  * offset in the directory.
  */
-static direct *make_room(char *region, int place, int size, direct *entry)
+static direct *make_room(char *region, int place, int size, direct *entry, directory_index *index)
 {
     auto at = [region](int offset) { return reinterpret_cast<direct *>(region + offset); };
     const int needed = int(ufs_dirsiz(entry->namlen));
@@ -112,11 +121,16 @@ static direct *make_room(char *region, int place, int size, direct *entry)
             return nullptr;
         const bool replaced = next->ino == UFS_WINO && next->namlen == entry->namlen &&
                               memcmp(next->name, entry->name, next->namlen) == 0;
+        if (index && next->ino && (replaced || end != from))
+            index->remove(next, offset);
         if (next->ino && !replaced) {
             const int used = int(ufs_dirsiz(next->namlen));
             direct *to = at(end);
-            if (to != next)
+            if (to != next) {
                 memmove(to, next, used);
+                if (index)
+                    index->enter(to, place + end);
+            }
             to->reclen = std::uint16_t(used);
             end += used;
         }
@@ -140,15 +154,22 @@ int ufs_direnter(vnode *dvp, const ufs_lookup_results &place, direct *entry,
         return error;
     const unsigned size = ufs_dirsiz(entry->namlen);
     char *region = reinterpret_cast<char *>(first);
-    direct *to = make_room(region, place.ulr_offset, place.ulr_count, entry);
+    index_guard index(dp);
+    direct *to = make_room(region, place.ulr_offset, place.ulr_count, entry, index);
     if (!to) {
+        index.drop();
         bp.release(BC_INVAL);
         return ufs_dirbad(dp, place.ulr_offset, "no room where there was some");
     }
     memcpy(to, entry, size);
     dp->i_state |= IN_LAZY_MODIFY;
     const off_t offset = place.ulr_offset + (reinterpret_cast<char *>(to) - region);
+    if (index) {
+        index->enter(to, std::int32_t(offset));
+        index->count_room(place.ulr_offset, region - place.ulr_offset % UFS_DIRBLKSIZ);
+    }
     if (int error = bwrite(bp.keep())) {
+        index.drop();
         ufs_lookup_results written;
         if (look_again(dvp, offset, entry->ino, &written) == 0)
             ufs_dirremove(dvp, written, nullptr, 0);
@@ -176,8 +197,13 @@ int ufs_remove_entry(inode *dp, buf *bp, const ufs_lookup_results &place, inode 
 {
     vnode *dvp = ITOV(dp);
     const int at = ffs_blkoff(dp->fs(), place.ulr_offset) - (hide ? 0 : place.ulr_count);
-    auto *entry = reinterpret_cast<direct *>(static_cast<char *>(bp->b_data) + at);
+    char *block = static_cast<char *>(bp->b_data);
+    auto *entry = reinterpret_cast<direct *>(block + at);
     const std::uint32_t number = loser ? std::uint32_t(loser->i_number) : 0;
+    index_guard index(dp);
+    if (index && !hide)
+        index->remove(reinterpret_cast<direct *>(block + ffs_blkoff(dp->fs(), place.ulr_offset)),
+                      place.ulr_offset);
     if (hide) {
         entry->ino = UFS_WINO;
         entry->type = DT_WHT;
@@ -186,8 +212,12 @@ int ufs_remove_entry(inode *dp, buf *bp, const ufs_lookup_results &place, inode 
     } else {
         entry->reclen += std::uint16_t(place.ulr_reclen);
     }
+    if (index)
+        index->count_room(place.ulr_offset, block + (at & -UFS_DIRBLKSIZ));
     dp->i_state |= IN_LAZY_MODIFY;
     int error = bwrite(bp);
+    if (error)
+        index.drop();
     ufs_lookup_results left;
     if (error && (!loser || look_again(dvp, place.ulr_offset, number, &left) != ENOENT))
         return error;
@@ -219,36 +249,10 @@ int ufs_dirrewrite(inode *dp, off_t offset, inode *loser, std::uint32_t number, 
     return error ? error : update_error;
 }
 
-/* Calls `visit(entry, offset)` for each entry until it answers false. */
-template <class Visit>
-static int each_entry(inode *dp, off_t from, Visit visit)
-{
-    vnode *dvp = ITOV(dp);
-    const off_t end = off_t(dp->i_din.size);
-    const int block = dp->fs()->fs_bsize;
-    for (off_t offset = from; offset < end;) {
-        direct *entry;
-        buf_guard bp;
-        if (int error = ufs_blkatoff(dvp, offset, &entry, bp.out(), 0))
-            return error;
-        const off_t block_end = min((offset & -off_t{block}) + block, end);
-        while (offset < block_end) {
-            if (const char *message = ufs_dirbadentry(entry, int(offset % UFS_DIRBLKSIZ)))
-                return ufs_dirbad(dp, offset, message);
-            if (!visit(*entry, offset))
-                return 0;
-            const int length = entry->reclen;
-            offset += length;
-            entry = reinterpret_cast<direct *>(reinterpret_cast<char *>(entry) + length);
-        }
-    }
-    return 0;
-}
-
 bool ufs_dirempty(inode *ip, ino_t parent)
 {
     bool empty = true;
-    const int error = each_entry(ip, 0, [&](const direct &entry, off_t) {
+    const int error = ufs_each_entry(ip, 0, [&](const direct &entry, off_t) {
         if (entry.ino == 0 || entry.ino == UFS_WINO)
             return true;
         const bool itself = entry.namlen == 1 && entry.name[0] == '.' && entry.ino == ip->i_number;
@@ -289,7 +293,7 @@ int ufs_readdir(vop_readdir_args *ap)
     off_t next = start;
     bool inside = false;
     int error =
-        each_entry(dp, start & -off_t{UFS_DIRBLKSIZ}, [&](const direct &entry, off_t offset) {
+        ufs_each_entry(dp, start & -off_t{UFS_DIRBLKSIZ}, [&](const direct &entry, off_t offset) {
             if (offset < start) {
                 inside = offset + entry.reclen > start;
                 return !inside;

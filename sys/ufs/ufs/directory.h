@@ -7,6 +7,7 @@
  */
 #pragma once
 
+#include "lib/libkern/minmax.h"
 #include "ufs/ufs/dir.h"
 #include "ufs/ufs/inode.h"
 
@@ -52,6 +53,32 @@ bool ufs_dirempty(inode *, ino_t parent);
 inline bool ufs_rmdired_p(const vnode *vp)
 {
     return VTOI(vp)->i_din.size == 0;
+}
+
+/* Calls `visit(entry, offset)` for each entry until it answers false. */
+template <class Visit>
+int ufs_each_entry(inode *dp, off_t from, Visit visit)
+{
+    vnode *dvp = ITOV(dp);
+    const off_t end = off_t(dp->i_din.size);
+    const int block = dp->fs()->fs_bsize;
+    for (off_t offset = from; offset < end;) {
+        direct *entry;
+        buf_guard bp;
+        if (int error = ufs_blkatoff(dvp, offset, &entry, bp.out(), 0))
+            return error;
+        const off_t block_end = min((offset & -off_t{block}) + block, end);
+        while (offset < block_end) {
+            if (const char *message = ufs_dirbadentry(entry, int(offset % UFS_DIRBLKSIZ)))
+                return ufs_dirbad(dp, offset, message);
+            if (!visit(*entry, offset))
+                return 0;
+            const int length = entry->reclen;
+            offset += length;
+            entry = reinterpret_cast<direct *>(reinterpret_cast<char *>(entry) + length);
+        }
+    }
+    return 0;
 }
 
 /* A file gets or loses names. The record is written before an entry can name it. */

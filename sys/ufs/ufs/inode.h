@@ -17,6 +17,7 @@
 #include "ufs/ffs/fs.h"
 #include "vfs/mount/mount.h"
 
+struct directory_index;
 struct discard_state;
 struct old_superblock_parts;
 struct snap_info;
@@ -64,6 +65,8 @@ struct inode {
     mode_t i_freed_mode;      /* of a removed file whose inode is not free yet */
     std::uint64_t i_revision; /* grows with every modification */
     ufs_lookup_results i_lookup;
+    directory_index *i_index;      /* null: it has none, and */
+    std::uint32_t i_searched;      /* so many bytes of its entries were read in search of names */
     list_link<inode> i_fresh;      /* see ufs/ffs/fresh.cc */
     std::int64_t i_first_data_blk; /* of a file that must be in one piece, as its indirect blocks */
     std::int64_t i_first_indir_blk;

@@ -11,7 +11,7 @@
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/record.h"
 #include "ufs/ffs/snapshot.h"
-#include "ufs/ufs/dir.h"
+#include "ufs/ufs/index.h"
 #include "ufs/ufs/vnops.h"
 #include "vfs/file/pages.h"
 #include "vfs/journal/journal.h"
@@ -108,6 +108,7 @@ static inode *attach_inode(mount *mp, vnode *vp, ino_t number, std::size_t zeros
 static void detach(vnode *vp)
 {
     inode *ip = VTOI(vp);
+    ufs_drop_index(ip);
     genfs_node_destroy(vp);
     {
         mutex_guard guard(*vp->v_interlock);
@@ -148,7 +149,7 @@ static bool is_sound(const inode *ip)
     if (type == VNON || din.size > ip->i_ump->um_maxfilesize)
         return false;
     if (type == VDIR)
-        return din.size % UFS_DIRBLKSIZ == 0 && din.size < 1u << 31;
+        return din.size % UFS_DIRBLKSIZ == 0 && din.size < 1u << 31 && din.size <= din.blocks * 512;
     return type == VREG || type == VLNK || din.size == 0;
 }
 
@@ -174,11 +175,15 @@ int ffs_loadvnode(mount *mp, vnode *vp, const void *key, std::size_t length, con
     return 0;
 }
 
-int ffs_reload_inode(inode *ip)
+int ffs_reload_inode(inode *ip, bool *is_gone)
 {
+    vnode *vp = ITOV(ip);
+    ufs_drop_index(ip);
     if (int error = read_record(ip))
         return error;
-    uvm_vnp_setsize(ITOV(ip), off_t(ip->i_din.size));
+    *is_gone = IFTOVT(ip->i_din.mode) != vp->v_type || !is_sound(ip);
+    if (!*is_gone)
+        uvm_vnp_setsize(vp, off_t(ip->i_din.size));
     return 0;
 }
 
@@ -261,7 +266,8 @@ int ufs_inactive(vop_inactive_args *ap)
     }
     if (ip->i_state & IN_TIMES_DUE)
         ffs_itimes(ip, nullptr, nullptr);
-    if (ip->i_state & IN_DIRTY) {
+    /* That there is no file any more is written when the inode becomes free, in a moment. */
+    if (ip->i_state & IN_DIRTY && din.mode != 0) {
         journal_transaction transaction(vp->v_mount);
         if (int failed =
                 transaction.error() ? transaction.error() : ffs_update(vp, nullptr, nullptr, 0);

@@ -15,7 +15,7 @@ void ufs_enter_id(vnode *); /* the name cache checks owner and mode itself */
 int ffs_loadvnode(mount *, vnode *, const void *key, std::size_t length, const void **new_key);
 int ffs_newvnode(mount *, vnode *directory, vnode *, vattr *, kauth_cred *, void *extra,
                  std::size_t *key_length, const void **new_key);
-int ffs_reload_inode(inode *);
+int ffs_reload_inode(inode *, bool *is_gone); /* its file, while somebody has it */
 int ffs_reclaim(vop_reclaim_args *);
 
 /* A long file is cut in pieces, each in a transaction of its own. */

@@ -8,6 +8,7 @@
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/directory.h"
+#include "ufs/ufs/index.h"
 #include "ufs/ufs/vnops.h"
 #include "vfs/file/access.h"
 #include "vfs/name/namecache.h"
@@ -53,15 +54,32 @@ static inline direct *entry_at(const inode *dp, const buf *bp, off_t offset)
                                       ffs_blkoff(dp->fs(), offset));
 }
 
+/* A directory has no holes: where one is, the directory ends for whoever reads it. */
+static int read_block_at(vnode *vp, std::uint32_t offset, int flags, buf **bpp)
+{
+    inode *dp = VTOI(vp);
+    const directory_block block = block_at(dp, offset);
+    if (int error = bread(vp, block.number, block.size, flags, bpp))
+        return error;
+    if ((*bpp)->b_blkno != -1)
+        return 0;
+    brelse(std::exchange(*bpp, nullptr), BC_INVAL);
+    return ufs_dirbad(dp, offset, "hole");
+}
+
 int ufs_blkatoff(vnode *vp, off_t offset, direct **entry, buf **bpp, int flags)
 {
     const inode *dp = VTOI(vp);
-    const directory_block block = block_at(dp, std::uint32_t(offset));
-    if (int error = bread(vp, block.number, block.size, flags, bpp))
+    if (int error = read_block_at(vp, std::uint32_t(offset), flags, bpp))
         return error;
     if (entry)
         *entry = entry_at(dp, *bpp, offset);
     return 0;
+}
+
+static std::int32_t end_of(const inode *dp)
+{
+    return std::int32_t((dp->i_din.size + UFS_DIRBLKSIZ - 1) & ~std::uint64_t{UFS_DIRBLKSIZ - 1});
 }
 
 namespace
@@ -79,7 +97,9 @@ public:
     }
 
     void want_slot() { slot_ = NONE; }
-    int run(std::int32_t from, std::int32_t end); /* 0: see found(). Or an error */
+    /* 0: see found(). Or an error */
+    int find();
+    int run(std::int32_t from, std::int32_t end);
 
     bool found() const { return number_ != 0; }
     std::uint32_t number() const { return number_; }
@@ -100,6 +120,7 @@ private:
     /* Room for a new entry: none yet; in several entries, which have to move; in one. */
     enum slot_state { NONE, COMPACT, FOUND };
 
+    int find_indexed(const directory_index &);
     int next_block(std::int32_t offset, const char **data);
     void look_for_room(std::int32_t offset, int length, int free);
 
@@ -139,8 +160,7 @@ int directory_scan::next_block(std::int32_t offset, const char **data)
         bp_.release();
         preempt_point();
     }
-    const directory_block block = block_at(ip_, std::uint32_t(offset));
-    if (int error = bread(vp_, block.number, block.size, flags_, bp_.out()))
+    if (int error = read_block_at(vp_, std::uint32_t(offset), flags_, bp_.out()))
         return error;
     *data = bp_.bytes();
     return 0;
@@ -196,10 +216,38 @@ int directory_scan::run(std::int32_t from, std::int32_t end)
     }
     if (!(flags_ & B_MODIFY))
         bp_.release();
+    ip_->i_searched += std::uint32_t(offset - from);
     offset_ = offset;
     previous_ = previous;
     useful_ = useful;
     return 0;
+}
+
+/* In those chunks that may have the name, and then in one that has room for it. */
+int directory_scan::find_indexed(const directory_index &index)
+{
+    const std::int32_t end = end_of(ip_);
+    int error = 0;
+    for (dirhash_entry *name = nullptr;
+         reclen_ == 0 && error == 0 &&
+         dirhash_lookup(index.names, cnp_->cn_nameptr, cnp_->cn_namelen, &name);) {
+        bp_.release();
+        const std::int32_t chunk = std::int32_t(name->offset) & -UFS_DIRBLKSIZ;
+        error = run(chunk, chunk + UFS_DIRBLKSIZ);
+    }
+    if (error == 0 && reclen_ == 0 && slot_ == NONE)
+        if (const std::int32_t chunk = index.find_room(end, needed_); chunk >= 0)
+            error = run(chunk, chunk + UFS_DIRBLKSIZ);
+    useful_ = reclen_ == 0 ? index.useful_end(end) : end;
+    return error;
+}
+
+int directory_scan::find()
+{
+    if (ufs_has_index(ip_))
+        if (const index_guard index(ip_); index)
+            return find_indexed(*index);
+    return run(0, end_of(ip_));
 }
 
 void directory_scan::place(ufs_lookup_results &results) const
@@ -307,11 +355,6 @@ static int found_for_change(vnode *dvp, componentname *cnp, std::uint32_t number
     return error;
 }
 
-static std::int32_t end_of(const inode *dp)
-{
-    return std::int32_t((dp->i_din.size + UFS_DIRBLKSIZ - 1) & ~std::uint64_t{UFS_DIRBLKSIZ - 1});
-}
-
 /* The entry has not been looked for. */
 static constexpr std::int32_t NO_PLACE_YET = -1;
 
@@ -321,7 +364,7 @@ int ufs_find_place(vnode *dvp, componentname *cnp)
     if (dp->i_lookup.ulr_offset != NO_PLACE_YET)
         return 0;
     directory_scan scan(dvp, cnp);
-    if (int error = scan.run(0, end_of(dp)))
+    if (int error = scan.find())
         return error;
     if (!scan.found())
         return ENOENT;
@@ -335,7 +378,7 @@ int ufs_remove_name(vnode *dvp, componentname *cnp, inode *loser)
     if (dp->i_lookup.ulr_offset != NO_PLACE_YET)
         return ufs_dirremove(dvp, dp->i_lookup, loser, cnp->cn_flags);
     directory_scan scan(dvp, cnp, B_MODIFY);
-    if (int error = scan.run(0, end_of(dp)))
+    if (int error = scan.find())
         return error;
     if (scan.number() != loser->i_number)
         return ENOENT;
@@ -360,9 +403,10 @@ static int search(vnode *dvp, componentname *cnp, bool may_change, vnode **known
     if (last && (operation == CREATE || operation == RENAME))
         scan.want_slot();
     const std::int32_t end = end_of(dp);
+    const bool near_last = operation == LOOKUP && dp->i_lookup.ulr_start_hint < end;
     const std::int32_t hint =
-        operation == LOOKUP && dp->i_lookup.ulr_start_hint < end ? dp->i_lookup.ulr_start_hint : 0;
-    if (int error = scan.run(hint, end))
+        near_last && !ufs_has_index(dp) ? std::int32_t{dp->i_lookup.ulr_start_hint} : 0;
+    if (int error = hint > 0 ? scan.run(hint, end) : scan.find())
         return error;
     if (hint > 0) {
         namecache_count_2passes();

@@ -25,6 +25,9 @@ int ufs_print(vop_print_args *);
 int ufs_pathconf(vop_pathconf_args *);
 int ufs_inactive(vop_inactive_args *);
 
+int ufsfifo_close(vop_close_args *);
+int ufsfifo_read(vop_read_args *);
+int ufsfifo_write(vop_write_args *);
 int ufsspec_close(vop_close_args *);
 int ufsspec_read(vop_read_args *);
 int ufsspec_write(vop_write_args *);

@@ -107,3 +107,44 @@ int uvm_map_clean(vm_map *map, vaddr_t start, vaddr_t end, int flags)
     vm_map_unbusy(map);
     return result;
 }
+
+/* A part of an object that a map shows to others, too. Null: there is none behind the address. */
+struct shared_part {
+    uvm_object *uobj; /* with a reference */
+    voff_t start, end;
+};
+
+static int find_shared_part(vm_map *map, vaddr_t *start, vaddr_t end, shared_part *part)
+{
+    map_read_guard guard(map);
+    vm_map_entry *entry;
+    if (!uvm_map_lookup_entry(map, *start, &entry))
+        return EFAULT;
+    const vaddr_t stop = end < entry->end ? end : entry->end;
+    const voff_t shift = entry->offset - voff_t{entry->start};
+    uvm_object *uobj =
+        entry->entry_type & (UVM_ET_SUBMAP | UVM_ET_COPYONWRITE) ? nullptr : entry->object.uvm_obj;
+    *part = {uobj && uobj->pgops->pgo_settle ? uobj : nullptr, *start + shift, stop + shift};
+    if (part->uobj)
+        part->uobj->pgops->pgo_reference(part->uobj);
+    *start = stop;
+    return 0;
+}
+
+/* With nothing locked: the object may be waiting for who needs a page of this map. */
+int uvm_map_settle(vm_map *map, vaddr_t start, vaddr_t end)
+{
+    uvm_map_clamp_range(map, &start, &end);
+    int result = 0;
+    while (start < end && !killed_at_preempt_point()) {
+        shared_part part;
+        if (int error = find_shared_part(map, &start, end, &part))
+            return error;
+        if (!part.uobj)
+            continue;
+        const int error = part.uobj->pgops->pgo_settle(part.uobj, part.start, part.end);
+        part.uobj->pgops->pgo_detach(part.uobj);
+        result = result ? result : error;
+    }
+    return result;
+}

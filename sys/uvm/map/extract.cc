@@ -117,6 +117,7 @@ static void finish_source(const extraction &ex, vm_map_entry **dead)
 
 /* The source's lock is held for writing, and released. */
 static int move_over(const extraction &ex, vm_map *dstmap, entry_chain *chain, vm_map_entry **dead)
+    REQUIRES(dstmap->lock)
 {
     vm_map *srcmap = ex.srcmap;
     const bool same = srcmap == dstmap;

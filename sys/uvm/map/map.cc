@@ -149,6 +149,7 @@ static void drop_object(uvm_object *object)
 
 /* The range stands between `prev` and `next`, and has joined `prev`: let it take in `next`. */
 static void join_both(vm_map *map, vm_map_entry *prev, vm_map_entry *next, int amapflags)
+    REQUIRES(map->lock)
 {
     if (prev->aref.ar_amap && next->aref.ar_amap)
         return;
@@ -169,7 +170,7 @@ static void join_both(vm_map *map, vm_map_entry *prev, vm_map_entry *next, int a
 }
 
 /* Make the new range a part of the entries next to it; false: it needs one of its own. */
-static bool join_neighbours(vm_map *map, const uvm_map_args *args)
+static bool join_neighbours(vm_map *map, const uvm_map_args *args) REQUIRES(map->lock)
 {
     vm_map_entry *prev = args->uma_prev;
     vm_map_entry *next = prev->next;
@@ -208,6 +209,7 @@ static bool join_neighbours(vm_map *map, const uvm_map_args *args)
 }
 
 static int map_insert_entry(vm_map *map, const uvm_map_args *args, vm_map_entry *entry)
+    REQUIRES(map->lock)
 {
     vm_map_entry *prev = args->uma_prev;
     const uvm_flag_t flags = args->uma_flags;

@@ -185,14 +185,14 @@ void uvm_map_clip_end(vm_map *, vm_map_entry *, vaddr_t);
 void uvm_map_lock_entry(vm_map_entry *, krw_t);
 void uvm_map_unlock_entry(vm_map_entry *);
 
-void vm_map_lock(vm_map *);
-bool vm_map_lock_try(vm_map *);
-void vm_map_lock_read(vm_map *);
-void vm_map_unlock(vm_map *);
-void vm_map_unlock_read(vm_map *);
+void vm_map_lock(vm_map *map) ACQUIRES(map->lock);
+bool vm_map_lock_try(vm_map *map) TRY_ACQUIRES(true, map->lock);
+void vm_map_lock_read(vm_map *map) ACQUIRES_SHARED(map->lock);
+void vm_map_unlock(vm_map *map) RELEASES(map->lock);
+void vm_map_unlock_read(vm_map *map) RELEASES_SHARED(map->lock);
 void vm_map_busy(vm_map *);
 void vm_map_unbusy(vm_map *);
-bool vm_map_locked_p(vm_map *);
+bool vm_map_locked_p(vm_map *map) ASSERTS_HELD(map->lock);
 
 int uvm_map(vm_map *, vaddr_t *start, vsize_t, uvm_object *, voff_t, vsize_t align, uvm_flag_t);
 int uvm_map_prepare(vm_map *, vaddr_t, vsize_t, uvm_object *, voff_t, vsize_t align, uvm_flag_t,
@@ -225,6 +225,7 @@ bool uvm_kernacc(vaddr_t, std::size_t length, vm_prot_t);
 int uvm_map_pageable(vm_map *, vaddr_t start, vaddr_t end, bool unwire, int lockflags);
 int uvm_map_pageable_all(vm_map *, int flags, std::uint64_t limit); /* MCL_*; 0: unwire */
 int uvm_map_clean(vm_map *, vaddr_t start, vaddr_t end, int flags); /* PGO_* */
+int uvm_map_settle(vm_map *, vaddr_t start, vaddr_t end);           /* what others see of it, too */
 
 /* Show a range of one map in another one, at an address that is stored. */
 int uvm_map_extract(vm_map *from, vaddr_t start, vsize_t, vm_map *to, vaddr_t *address, int flags);
@@ -246,11 +247,11 @@ void uvmspace_exec(lwp *, vaddr_t start, vaddr_t end, bool topdown);
 }
 
 /* Hold a map's lock for a scope. */
-class map_guard
+class SCOPED_GUARD map_guard
 {
 public:
-    explicit map_guard(vm_map *map) : map_(map) { vm_map_lock(map); }
-    ~map_guard() { vm_map_unlock(map_); }
+    explicit map_guard(vm_map *map) ACQUIRES(map->lock) : map_(map) { vm_map_lock(map); }
+    ~map_guard() RELEASES() { vm_map_unlock(map_); }
     map_guard(const map_guard &) = delete;
     map_guard &operator=(const map_guard &) = delete;
 
@@ -258,11 +259,14 @@ private:
     vm_map *const map_;
 };
 
-class map_read_guard
+class SCOPED_GUARD map_read_guard
 {
 public:
-    explicit map_read_guard(vm_map *map) : map_(map) { vm_map_lock_read(map); }
-    ~map_read_guard() { vm_map_unlock_read(map_); }
+    explicit map_read_guard(vm_map *map) ACQUIRES_SHARED(map->lock) : map_(map)
+    {
+        vm_map_lock_read(map);
+    }
+    ~map_read_guard() RELEASES() { vm_map_unlock_read(map_); }
     map_read_guard(const map_read_guard &) = delete;
     map_read_guard &operator=(const map_read_guard &) = delete;
 

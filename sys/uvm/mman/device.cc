@@ -88,7 +88,7 @@ static void udv_reference(uvm_object *uobj)
 }
 
 /* With udv_lock, which is released. Null: look again. */
-static uvm_object *attach_found(udv *device)
+static uvm_object *attach_found(udv *device) RELEASES(udv_lock)
 {
     if (device->udv_flags & UDV_HELD) {
         wait_for_holder(device, "udv_attach");

@@ -97,9 +97,11 @@ int sys___msync13(lwp *l, const sys___msync13_args *uap, register_t *)
         return ENOMEM;
     if (range.size() == 0 && !find_entry_range(map, &range))
         return EINVAL;
-    return uvm_map_clean(map, range.start, range.end,
-                         PGO_CLEANIT | (uap->flags & MS_ASYNC ? 0 : int{PGO_SYNCIO}) |
-                             (uap->flags & MS_INVALIDATE ? int{PGO_FREE} : 0));
+    const bool waits = !(uap->flags & MS_ASYNC);
+    const int error = uvm_map_clean(map, range.start, range.end,
+                                    PGO_CLEANIT | (waits ? int{PGO_SYNCIO} : 0) |
+                                        (uap->flags & MS_INVALIDATE ? int{PGO_FREE} : 0));
+    return error || !waits ? error : uvm_map_settle(map, range.start, range.end);
 }
 
 int sys_mlock(lwp *l, const sys_mlock_args *uap, register_t *)

@@ -213,7 +213,7 @@ void uvm_pagelock2(vm_page *pg1, vm_page *pg2)
 }
 
 /* True for whoever finds a request that nobody was told of, and then has to tell. */
-static bool claim_request(vm_page *pg)
+static bool claim_request(vm_page *pg) REQUIRES(pg->interlock)
 {
     if ((pg->pqflags & (PQ_INTENT_SET | PQ_INTENT_QUEUED)) != PQ_INTENT_SET)
         return false;

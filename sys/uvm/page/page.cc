@@ -188,7 +188,7 @@ static bool release_loaned(vm_page *pg)
     else if (pg->uanon)
         leave_anon(pg);
     uvm_pagewakeup(pg);
-    pg->flags &= ~(PG_BUSY | PG_RELEASED | PG_PAGER1);
+    pg->flags &= ~(PG_BUSY | PG_RELEASED | PG_PAGER1 | PG_FAILURES);
     KASSERT((pg->flags & PG_STAT) == 0);
 
     if (!pg->uanon)

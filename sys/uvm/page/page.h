@@ -24,7 +24,7 @@ struct vm_page {
         tailq_link<vm_page> pageq; /* page lists, wiring */
         list_link<vm_page> freeq;  /* the free lists */
     };
-    unsigned pqflags;
+    unsigned pqflags GUARDED_BY(interlock);
     unsigned flags;
     uvm_paddr_t phys_addr; /* bits 0 to 4: the free list; 5 to 9: the bucket */
     unsigned loan_count;
@@ -57,6 +57,8 @@ enum : unsigned {
     PG_MARKER = 0x8000,
     PG_PAGER1 = 0x10000,
     PG_PGLCA = 0x20000,
+    PG_FAILURE = 0x40000,  /* one more write of a file's page has failed, */
+    PG_FAILURES = 0xc0000, /* of those in a row */
     PG_STAT = PG_AOBJ | PG_ANON | PG_FILE,
 };
 
@@ -129,10 +131,10 @@ void uvm_page_unbusy(vm_page **, int npages);
 void uvm_pagewait(vm_page *, krwlock *, const char *wmesg);
 void uvm_pagewakeup(vm_page *);
 bool uvm_pagewanted_p(vm_page *);
-void uvm_pagelock(vm_page *);
-void uvm_pagelock2(vm_page *, vm_page *);
-void uvm_pageunlock(vm_page *);
-void uvm_pageunlock2(vm_page *, vm_page *);
+void uvm_pagelock(vm_page *pg) ACQUIRES(pg->interlock);
+void uvm_pagelock2(vm_page *pg1, vm_page *pg2) ACQUIRES(pg1->interlock) ACQUIRES(pg2->interlock);
+void uvm_pageunlock(vm_page *pg) RELEASES(pg->interlock);
+void uvm_pageunlock2(vm_page *pg1, vm_page *pg2) RELEASES(pg1->interlock) RELEASES(pg2->interlock);
 void uvm_pageactivate(vm_page *);
 void uvm_pagedeactivate(vm_page *);
 void uvm_pageenqueue(vm_page *);
@@ -159,11 +161,11 @@ void uvm_page_print_freelists(void (*print)(const char *, ...));
 }
 
 /* Hold a page's lock for a scope. */
-class page_guard
+class SCOPED_GUARD page_guard
 {
 public:
-    explicit page_guard(vm_page *pg) : page_(pg) { uvm_pagelock(pg); }
-    ~page_guard() { uvm_pageunlock(page_); }
+    explicit page_guard(vm_page *pg) ACQUIRES(pg->interlock) : page_(pg) { uvm_pagelock(pg); }
+    ~page_guard() RELEASES() { uvm_pageunlock(page_); }
     page_guard(const page_guard &) = delete;
     page_guard &operator=(const page_guard &) = delete;
 

@@ -45,10 +45,10 @@ using page_queue = tailq<vm_page, &vm_page::pdqueue>;
 
 static constinit struct {
     kmutex lock;
-    page_queue active;
-    page_queue inactive;
-    int s_active; /* lengths */
-    int s_inactive;
+    page_queue active GUARDED_BY(lock);
+    page_queue inactive GUARDED_BY(lock);
+    int s_active GUARDED_BY(lock); /* lengths */
+    int s_inactive GUARDED_BY(lock);
     int s_inactarg; /* wanted length of the inactive queue */
     uvm_pctparam anonmin;
     uvm_pctparam filemin;
@@ -72,7 +72,7 @@ static constinit struct {
 
 /* The queues; the policy's lock and the page's interlock are held. */
 
-static void dequeue_locked(vm_page *pg)
+static void dequeue_locked(vm_page *pg) REQUIRES(pg->interlock, pdpol_state.lock)
 {
     if (pg->pqflags & PQ_ACTIVE) {
         KASSERT(pdpol_state.s_active > 0);
@@ -86,7 +86,7 @@ static void dequeue_locked(vm_page *pg)
     pg->pqflags &= ~(PQ_ACTIVE | PQ_INACTIVE | PQ_INTENT_SET);
 }
 
-static void activate_locked(vm_page *pg)
+static void activate_locked(vm_page *pg) REQUIRES(pg->interlock, pdpol_state.lock)
 {
     dequeue_locked(pg);
     pdpol_state.active.push_back(pg);
@@ -94,7 +94,7 @@ static void activate_locked(vm_page *pg)
     pg->pqflags |= PQ_ACTIVE;
 }
 
-static void deactivate_locked(vm_page *pg)
+static void deactivate_locked(vm_page *pg) REQUIRES(pg->interlock, pdpol_state.lock)
 {
     if (!(pg->pqflags & PQ_INACTIVE)) {
         KASSERT(pg->wire_count == 0);
@@ -107,7 +107,7 @@ static void deactivate_locked(vm_page *pg)
 }
 
 /* Do what was asked for; false if nothing was. */
-static bool realize_locked(vm_page *pg)
+static bool realize_locked(vm_page *pg) REQUIRES(pg->interlock)
 {
     if (!(pg->pqflags & PQ_INTENT_SET))
         return false;
@@ -224,17 +224,18 @@ void uvmpdpol_idle(uvm_cpu *ucpu)
 
 /* Scans by the page daemon. */
 
+/* These two read lengths without the lock: an estimate is all that is asked for. */
 void uvmpdpol_estimatepageable(int *active, int *inactive)
 {
     if (active)
-        *active = pdpol_state.s_active;
+        *active = read_unlocked(pdpol_state.s_active);
     if (inactive)
-        *inactive = pdpol_state.s_inactive;
+        *inactive = read_unlocked(pdpol_state.s_inactive);
 }
 
 bool uvmpdpol_needsscan_p()
 {
-    return pdpol_state.s_inactive < pdpol_state.s_inactarg;
+    return read_unlocked(pdpol_state.s_inactive) < pdpol_state.s_inactarg;
 }
 
 void uvmpdpol_tune()
@@ -330,7 +331,7 @@ static vm_page *advance_marker(page_queue &queue, vm_page *marker)
  * Lock the owner of a page whose interlock is held, and let go of that. The policy's lock is
  * dropped meanwhile, and the page may have left the queues: then null.
  */
-static krwlock *lock_owner(vm_page *pg)
+static krwlock *lock_owner(vm_page *pg) REQUIRES(pdpol_state.lock)
 {
     mutex_exit(&pdpol_state.lock);
     krwlock *lock = uvmpd_trylockowner(pg);

@@ -44,7 +44,7 @@ static krwlock *uvmpd_page_owner_lock(const vm_page *pg)
 }
 
 /* The owner was busy: sleep, and see whether the page is still its own. */
-static krwlock *await_owner(vm_page *pg, krwlock *lock)
+static krwlock *await_owner(vm_page *pg, krwlock *lock) RELEASES(pg->interlock)
 {
     rw_obj_hold(lock); /* the owner may go meanwhile */
     mutex_exit(&pg->interlock);

@@ -42,7 +42,7 @@ static void check_free(const vm_page *pg, printer *print)
     print("  >>> PAGE NOT FOUND ON PAGEQ LIST! <<<\n");
 }
 
-void uvm_page_printit(vm_page *pg, bool full, printer *print)
+void uvm_page_printit(vm_page *pg, bool full, printer *print) SYSTEM_STANDS_STILL
 {
     char bits[128];
 
@@ -68,7 +68,7 @@ void uvm_page_printit(vm_page *pg, bool full, printer *print)
         check_object(pg, print);
 }
 
-void uvm_page_printall(printer *print)
+void uvm_page_printall(printer *print) SYSTEM_STANDS_STILL
 {
     print("%18s %4s %4s %18s %18s\n", "PAGE", "FLAG", "PQ", "UOBJECT", "UANON");
     for (int i = 0; i < vm_nphysseg; i++) {

@@ -60,7 +60,7 @@ static bool may_end(const proc &p)
            !sigismember(&p.p_sigpend.sp_set, SIGKILL);
 }
 
-static proc *find_largest()
+static proc *find_largest() REQUIRES(proc_lock)
 {
     proc *largest = nullptr;
     unsigned most = 0;
@@ -114,8 +114,11 @@ victim uvm_choose_victim()
         } else if (largest == curproc()) {
             result = victim::current;
         } else {
-            if (const lwp *l = largest->p_lwps.first())
-                uvm_tell_victim(l);
+            {
+                mutex_guard guard(*largest->p_lock); /* a thread may end meanwhile */
+                if (const lwp *l = largest->p_lwps.first())
+                    uvm_tell_victim(l);
+            }
             psignal(largest, SIGKILL);
         }
         if (largest) {

@@ -21,6 +21,8 @@ struct vnode;
 
 inline constexpr int DEV_BSIZE = 512; /* what block numbers count */
 
+extern "C" kmutex bufcache_lock; /* before `b_objlock` */
+
 struct buf {
     union { /* the driver's queue, of whatever kind */
         tailq_link<buf> b_actq;
@@ -44,9 +46,9 @@ struct buf {
     void *b_fsprivate;
     std::int64_t b_dcookie;
     kcondvar b_busycv;
-    list_link<buf> b_hashlink;
+    list_link<buf> b_hashlink GUARDED_BY(bufcache_lock);
     list_link<buf> b_vnlink;
-    tailq_link<buf> b_freelink;
+    tailq_link<buf> b_freelink GUARDED_BY(bufcache_lock);
     tailq_link<buf> b_journal_link;
     daddr_t b_lblkno; /* in the file */
     int b_freelistindex;
@@ -101,8 +103,7 @@ extern "C" {
 void bufinit();
 void bufinit2(); /* once there are soft interrupts */
 
-extern kmutex bufcache_lock; /* before `b_objlock` */
-extern kmutex buffer_lock;   /* the `b_objlock` of buffers without a vnode */
+extern kmutex buffer_lock; /* the `b_objlock` of buffers without a vnode */
 
 /*
  * Blocks of a vnode. A buffer comes busy, so that it is the caller's alone, and goes back with
@@ -124,9 +125,9 @@ int allocbuf(buf *, int size, int preserve);
 buf *incore(vnode *, daddr_t block); /* with bufcache_lock held */
 void binvalbuf(vnode *, daddr_t block);
 /* 0, EPASSTHROUGH: it slept, look again; or the sleep's error. With bufcache_lock held. */
-int bbusy(buf *, bool interruptible, int timeout, kmutex *interlock);
+int bbusy(buf *, bool interruptible, int timeout, kmutex *interlock) REQUIRES(bufcache_lock);
 void bremfree(buf *);
-int buf_drain(int bytes); /* with bufcache_lock held; how many have gone */
+int buf_drain(int bytes) REQUIRES(bufcache_lock); /* with bufcache_lock held; how many have gone */
 int vn_bwrite(void *arguments);
 
 /* Transfers. Whoever carries one out ends it with biodone(), also from an interrupt. */

@@ -35,6 +35,23 @@ static bool keep_dirty(vm_page *pg)
 }
 
 /*
+ * The next try may succeed, and until then the disk has what others have left there. But if it
+ * never takes the page, the memory is needed. True: the page daemon had meant to free it.
+ */
+static bool finish_file_write(vm_page *pg, int error)
+{
+    const bool again = error == ENOMEM || (error && (pg->flags & PG_FAILURES) != PG_FAILURES);
+    if (!again) {
+        pg->flags &= ~PG_FAILURES;
+        return false;
+    }
+    if (error != ENOMEM)
+        pg->flags += PG_FAILURE;
+    pg->flags &= ~PG_RELEASED;
+    return keep_dirty(pg);
+}
+
+/*
  * True if the page was kept from being freed. A read may also have had pages in its way that were
  * there already: they stay whatever became of it.
  */
@@ -43,8 +60,7 @@ static bool finish_object_page(vm_page *pg, bool write, int error)
     if (write) {
         KASSERT(uvm_obj_page_writeback_p(pg));
         uvm_obj_page_clear_writeback(pg);
-        /* No memory for the transfer: the next try may succeed. */
-        return error == ENOMEM && keep_dirty(pg);
+        return finish_file_write(pg, error);
     }
     if (!(pg->flags & PG_FAKE))
         return false;

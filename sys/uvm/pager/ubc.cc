@@ -556,6 +556,42 @@ static int bring_object_pages(uvm_object *uobj, voff_t offset, vsize_t length, b
     return 0;
 }
 
+/* Without a copy of what it should have: away with it. */
+static void drop_new_page(vm_page *pg)
+{
+    uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_CLEAN);
+    pg->flags |= PG_RELEASED;
+}
+
+/*
+ * What is overwritten whole need not be read first. Nobody sees the new page until all of it is
+ * there, not even the program, whose data may come from the same file: then they are read after
+ * all.
+ */
+static bool fill_new_page(uvm_object *uobj, voff_t offset, user_ptr<void> buffer, int advice)
+{
+    vm_page *pg = nullptr;
+    int npages = 1;
+    rw_enter(uobj->vmobjlock, RW_WRITER);
+    if (uobj->pgops->pgo_get(uobj, offset, &pg, &npages, 0, VM_PROT_READ | VM_PROT_WRITE, advice,
+                             PGO_SYNCIO | PGO_WILLOVERWRITE | PGO_BEYONDEOF | PGO_NOBLKALLOC |
+                                 PGO_NOTIMES) != 0)
+        return false;
+    const bool is_new = pg->flags & PG_FAKE;
+    const unsigned attributes = pg->mdpage.mdpg_attrs & (VM_PAGEMD_DIRECT | VM_PAGEMD_EXECPAGE);
+    const bool filled = is_new && attributes == VM_PAGEMD_DIRECT &&
+                        move_resident<true>(pg, offset, buffer, PAGE_SIZE);
+    rw_write_guard guard(*uobj->vmobjlock);
+    if (filled) {
+        pg->flags &= ~PG_FAKE;
+        with_page_locked(pg, uvm_pageactivate);
+    } else if (is_new) {
+        drop_new_page(pg);
+    }
+    uvm_page_unbusy(&pg, 1);
+    return filled;
+}
+
 /*
  * Between the current process and an object, from page to page. Where a page is missing, whoever
  * has it is asked for it, without any lock. What only a mapping can do, as writing to a page on
@@ -577,6 +613,11 @@ static int move_directly(uvm_object *uobj, uio *uio, std::size_t rest, int advic
             error = bring_program_pages<Write>(uio->uio_iov->iov_base, piece, ends);
             break;
         case missing::object_page:
+            if (Write && piece == PAGE_SIZE &&
+                fill_new_page(uobj, uio->uio_offset, uio->uio_iov->iov_base, advice)) {
+                uio_advance(uio, piece);
+                break;
+            }
             if (asked == uio->uio_offset) {
                 error = move_by_window(uobj, uio, piece, advice, flags);
                 break;

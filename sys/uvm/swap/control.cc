@@ -173,7 +173,7 @@ static bool fits_elsewhere(const swapdev *device)
 }
 
 /* Read back all that is there. With the data lock, which is released. */
-static int empty_device(swapdev *device)
+static int empty_device(swapdev *device) RELEASES(uvm_swap_data_lock)
 {
     const int start = device->swd_drumoffset, end = start + device->swd_drumsize;
     int error = 0;
@@ -194,7 +194,7 @@ static int empty_device(swapdev *device)
 }
 
 /* With the data lock, which is released; the vnode is locked, and held by the caller, too. */
-static int swap_off(swapdev *device, lwp *l)
+static int swap_off(swapdev *device, lwp *l) RELEASES(uvm_swap_data_lock)
 {
     vnode *vp = device->swd_vp;
 

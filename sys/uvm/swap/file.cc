@@ -16,8 +16,10 @@
 #include "uvm/pager/pager.h"
 #include "uvm/swap/device.h"
 #include "vfs/buffer/bufq.h"
+#include "vfs/file/resident.h"
 #include "vfs/mount/mount.h"
 #include "vfs/vnode/spec.h"
+#include "vfs/vnode/vnode_impl.h"
 #include <new>
 
 static constexpr int BLOCK = 512;
@@ -59,7 +61,7 @@ static void put_part(vndbuf *part)
 }
 
 /* Give the disk as much at once as it may have. The lock is given up meanwhile. */
-static void sw_reg_start(swapdev *device)
+static void sw_reg_start(swapdev *device) REQUIRES(sw_reg_lock)
 {
     while (device->swd_nio < device->swd_maxio) {
         buf *bp = bufq_get(device->swd_bufq);
@@ -189,7 +191,14 @@ void sw_reg_strategy(swapdev *device, buf *bp, daddr_t block)
         end_transfer(xfer);
 }
 
-static int check_for_holes(const swapdev *device, off_t size)
+/* Pages are written where the file has its blocks now, past the file system. */
+static bool may_write_in_place(const swapdev *device, off_t offset, int length)
+{
+    const vnode_resident_ops *ops = VNODE_TO_VIMPL(device->swd_vp)->vi_resident;
+    return !ops || !ops->vro_is_shown(device->swd_vp, offset, length);
+}
+
+static int check_blocks(const swapdev *device, off_t size)
 {
     file_piece piece;
 
@@ -197,7 +206,7 @@ static int check_for_holes(const swapdev *device, off_t size)
         const int left = int(min(size - offset, off_t{1 << 30}));
         if (int error = find_piece(device, offset, left, &piece))
             return error;
-        if (piece.block == HOLE)
+        if (piece.block == HOLE || !may_write_in_place(device, offset, piece.length))
             return EINVAL;
         if (killed_at_preempt_point())
             return EINTR;
@@ -209,7 +218,7 @@ int sw_reg_attach(swapdev *device, int pages)
 {
     device->swd_fsbsize = 1 << device->swd_vp->v_mount->mnt_fs_bshift;
     device->swd_maxio = device->swd_vp->v_tag == VT_NFS ? 2 : 8;
-    if (int error = check_for_holes(device, off_t{pages} * PAGE_SIZE))
+    if (int error = check_blocks(device, off_t{pages} * PAGE_SIZE))
         return error;
     if (sw_reg_count++ > 0)
         return 0;

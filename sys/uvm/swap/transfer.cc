@@ -166,7 +166,8 @@ static int uvm_swap_io(vm_page **pps, int startslot, int npages, unsigned flags)
         mutex_guard guard(*swapdev_vp->v_interlock);
         swapdev_vp->v_numoutput++;
     }
-    bp->b_iopri = async && !pagedaemon ? BPRIO_TIMELIMITED : BPRIO_TIMECRITICAL;
+    /* On a slow disk the page daemon writes for half a minute, and all others want to read. */
+    bp->b_iopri = async ? BPRIO_TIMELIMITED : BPRIO_TIMECRITICAL;
     if (async) {
         bp->b_iodone = uvm_aio_aiodone;
         VOP_STRATEGY(swapdev_vp, bp);

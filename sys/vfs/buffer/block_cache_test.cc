@@ -4,7 +4,9 @@
 #include "kern/test/memory_disk.h"
 #include "kern/test/threads.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/string.h"
 #include "vfs/buffer/buf_impl.h"
+#include "vfs/mount/fstrans.h"
 #include "vfs/mount/mount.h"
 #include "vfs/vnode/spec.h"
 #include "vfs/vnode/vnode.h"
@@ -98,5 +100,37 @@ KTEST(threads_that_change_the_same_blocks_lose_nothing)
     KCHECK_EQ(vn_close(counted.vp, FREAD | FWRITE, curlwp->l_cred), 0);
     for (int i = 0; i < counted_blocks::BLOCKS; i++)
         KCHECK_EQ(*reinterpret_cast<unsigned *>(md->bytes + i * BLOCK), counted.expected[i]);
+    remove_memory_disk(md);
+}
+
+static constinit volatile bool written = false;
+
+static void write_block(void *block)
+{
+    bawrite(static_cast<buf *>(block));
+    written = true;
+    kthread_exit(0);
+}
+
+/* Whoever takes a device away suspends that file system, and waits for what is being written. */
+KTEST(a_device_is_written_while_the_file_system_of_its_node_stands_still)
+{
+    memory_disk *md = create_memory_disk(BLOCK / DEV_BSIZE, std::uint32_t{DEV_BSIZE});
+    mount *const root = rootvnode->v_mount;
+    vnode *vp;
+    KREQUIRE(vn_bdev_open(md->number(RAW_PART), &vp, curlwp) == 0);
+    mount *const none = std::exchange(vp->v_mount, root);
+    buf *bp = getblk(vp, 0, BLOCK, 0, 0);
+    memset(bp->b_data, 7, BLOCK);
+    {
+        test_threads threads;
+        KREQUIRE(vfs_suspend_surely(root) == 0);
+        threads.start(write_block, bp);
+        KCHECK(wait_until([] { return written; }));
+        vfs_resume(root);
+    }
+    vp->v_mount = none;
+    KCHECK_EQ(vn_close(vp, FREAD | FWRITE, curlwp->l_cred), 0);
+    KCHECK_EQ(md->bytes[BLOCK - 1], 7);
     remove_memory_disk(md);
 }

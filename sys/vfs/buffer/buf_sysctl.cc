@@ -7,6 +7,7 @@
 #include "kern/thread/head.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "uvm/pager/pager.h"
 #include "vfs/buffer/buf_impl.h"
 #include <climits>
 
@@ -79,7 +80,7 @@ struct listing {
 } // namespace
 
 /* With the cache locked, but for the copying. EAGAIN: the queue has changed, begin again. */
-static int list_queue(listing &ls, bufqueue &queue)
+static int list_queue(listing &ls, bufqueue &queue) REQUIRES(bufcache_lock)
 {
     const sysctl_request *r = ls.request;
     for (buf *bp = queue.bq_head.first(); bp; bp = queue.bq_head.next(bp)) {
@@ -159,7 +160,8 @@ static int sysctl_bufvm_update(const sysctl_request *r, const sysctlnode *node)
             return EINVAL;
         bufmem_lowater = value;
     } else {
-        if (std::int64_t{value} - bufmem_lowater < 16)
+        /* Some who need a block have another one in hand. */
+        if (std::int64_t{value} - bufmem_lowater < 16 || value < 2 * MAXPHYS)
             return EINVAL;
         bufmem_hiwater = value;
     }

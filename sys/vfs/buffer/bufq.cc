@@ -50,7 +50,7 @@ static bufq_strat *find_best()
 }
 
 /* The lock is free while a module comes, and others may come and go meanwhile. */
-static bufq_strat *find_or_load(const char *name)
+static bufq_strat *find_or_load(const char *name) REQUIRES(bufq_mutex)
 {
     if (bufq_strat *strategy = find(name))
         return strategy;

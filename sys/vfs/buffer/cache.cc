@@ -3,8 +3,8 @@
  *
  * A buffer is busy, and then belongs to one thread, or stands on one of three queues. One that is
  * busy only for a moment keeps its place on the LRU queue, marked as used, and takes its new one at
- * the end when somebody looks for a buffer to reuse. Memory comes in powers of two; a buffer
- * without any is given back.
+ * the end when somebody looks for a buffer to reuse; one that a journal has locked keeps its place.
+ * Memory comes in powers of two; a buffer without any is given back.
  */
 #include "abi/errno.h"
 #include "kern/alloc/pool.h"
@@ -223,7 +223,7 @@ static bool may_not_wait()
 }
 
 /* Off its chain, if it is on one. */
-static void checkout(buf *bp)
+static void checkout(buf *bp) REQUIRES(bufcache_lock)
 {
     if (!bp->b_hashlink.prev)
         return;
@@ -300,7 +300,7 @@ static bool may_grow()
     return (bufmem_hiwater - bufmem_lowater) / 16 * (chance & 15) >= bufmem - bufmem_lowater;
 }
 
-static buf *new_buffer()
+static buf *new_buffer() REQUIRES(bufcache_lock)
 {
     mutex_exit(&bufcache_lock);
     buf *bp = pool_cache_get(buf_cache, PR_NOWAIT);
@@ -349,7 +349,7 @@ static buf *find_victim(mount **mp)
     return nullptr;
 }
 
-static void forget_identity(buf *bp)
+static void forget_identity(buf *bp) REQUIRES(bufcache_lock)
 {
     bp->b_cflags = BC_BUSY;
     bp->b_oflags = 0;
@@ -370,7 +370,7 @@ static void forget_identity(buf *bp)
  * A busy buffer without identity. Null: it slept, or started a write that will free one; look
  * again. With bufcache_lock, which may be given up.
  */
-static buf *getnewbuf(int slpflag, int slptimeo, bool from_queue)
+static buf *getnewbuf(int slpflag, int slptimeo, bool from_queue) REQUIRES(bufcache_lock)
 {
     for (;;) {
         if (!from_queue && may_grow())
@@ -422,7 +422,7 @@ static inline buf *take_cached(vnode *vp, daddr_t block, int size)
         bp->b_bcount != size)
         return nullptr;
     bp->b_cflags |= BC_BUSY;
-    if (bp->b_freelistindex != BQ_LRU)
+    if (bp->b_freelistindex == BQ_AGE)
         take_off_queue(bp);
     return bp;
 }
@@ -458,11 +458,14 @@ static buf *getblk_slowly(vnode *vp, daddr_t block, int size, int slpflag, int s
                 mutex_exit(&bufcache_lock);
                 return nullptr;
             }
-            if (bp->b_oflags & (BO_DONE | BO_DELWRI) && bp->b_bcount < size) {
+            const bool dirty = bp->b_oflags & BO_DELWRI;
+            const bool is_short = bp->b_oflags & (BO_DONE | BO_DELWRI) && bp->b_bcount < size;
+            const bool is_cut =
+                dirty && bp->b_bcount > size && vp->v_type == VBLK && !(bp->b_flags & B_LOCKED);
+            if (is_short || is_cut) {
                 if (vp->v_type != VBLK)
                     panic("getblk: block size invariant failed");
-                /* Only its front part is known: begin again with what the disk has. */
-                const bool dirty = bp->b_oflags & BO_DELWRI;
+                /* Not all of it is known, or would be kept: begin again with what the disk has. */
                 bremfree(bp);
                 if (!dirty) {
                     brelsel(bp, BC_INVAL);
@@ -572,7 +575,7 @@ static unsigned can_release()
 }
 
 /* Free the memory of one buffer. With bufcache_lock. */
-static int buf_trim()
+static int buf_trim() REQUIRES(bufcache_lock)
 {
     buf *bp = getnewbuf(PCATCH, 1, true);
     if (!bp)
@@ -651,7 +654,7 @@ int allocbuf(buf *bp, int size, int preserve)
 }
 
 /* It has nothing worth keeping. */
-static void release_invalid(buf *bp)
+static void release_invalid(buf *bp) REQUIRES(bufcache_lock)
 {
     if (bp->b_flags & B_LOCKED)
         if (mount *mp = journalled_mount(bp->b_vp)) {
@@ -747,9 +750,11 @@ void brelsel(buf *bp, unsigned set)
 /* A valid block that only goes back to its queue, with nobody waiting for that. */
 static bool needs_nothing(const buf *bp)
 {
-    return (bp->b_cflags & ~BC_USED) == BC_BUSY && !(bp->b_flags & (B_LOCKED | B_ASYNC)) &&
-           !(bp->b_oflags & BO_OWED) && bp->b_error == 0 && bp->b_bufsize > 0 &&
-           !cv_has_waiters(&bp->b_busycv) && !cv_has_waiters(&needbuffer_cv);
+    const bool is_locked = bp->b_flags & B_LOCKED;
+    return (bp->b_cflags & ~BC_USED) == BC_BUSY && !(bp->b_flags & B_ASYNC) &&
+           is_locked == (bp->b_freelistindex == BQ_LOCKED) && !(bp->b_oflags & BO_OWED) &&
+           bp->b_error == 0 && bp->b_bufsize > 0 && !cv_has_waiters(&bp->b_busycv) &&
+           !cv_has_waiters(&needbuffer_cv);
 }
 
 [[gnu::noinline]] static void brelse_with(buf *bp, unsigned set)
@@ -772,12 +777,10 @@ void brelse(buf *bp, unsigned set)
     KASSERT_TEXT(!bp->b_iodone, "bp->b_iodone == NULL");
     if (!(bp->b_oflags & BO_DELWRI))
         bp->b_flags &= ~B_COWDONE;
-    if (bp->b_freelistindex == BQ_LRU) {
-        bp->b_cflags = BC_USED;
-        return;
-    }
-    put_on_queue(bp, BQ_LRU);
-    bp->b_cflags = 0;
+    const bool keeps_place = bp->b_freelistindex == BQ_LRU;
+    if (bp->b_freelistindex == -1)
+        put_on_queue(bp, BQ_LRU);
+    bp->b_cflags = keeps_place ? int{BC_USED} : 0;
 }
 
 void binvalbuf(vnode *vp, daddr_t block)

@@ -27,7 +27,7 @@ struct lockf {
     void *lf_id;
     vnode *lf_vnode; /* null when the file was taken away from it */
     lockf **lf_head;
-    lockf *lf_next;  /* of a request: the lock that it waits for */
+    lockf *lf_next; /* of a request: the lock that it waits for */
     tailq_link<lockf> lf_owned;
     tailq_link<lockf> lf_block;
     tailq<lockf, &lockf::lf_block> lf_blkhd; /* requests that wait for this one */
@@ -186,7 +186,7 @@ static bool is_deadlock(const lockf *blocker)
 static void unlock_range(lockf **head, const lockf &range, lockf **spare);
 
 /* Until nobody is in the way. */
-static int wait_for_others(lockf *request)
+static int wait_for_others(lockf *request) REQUIRES(lockf_lock)
 {
     while (lockf *blocker = find_blocker(request)) {
         if (!(request->lf_flags & F_WAIT))
@@ -271,7 +271,7 @@ static bool is_held(const lockf *request)
 }
 
 /* The request becomes a lock, or is not needed; `*taken` says which. */
-static int set_lock(lockf *request, lockf **spare, bool *taken)
+static int set_lock(lockf *request, lockf **spare, bool *taken) REQUIRES(lockf_lock)
 {
     if (int error = wait_for_others(request))
         return error;

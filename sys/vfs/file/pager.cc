@@ -11,6 +11,7 @@
 #include "vfs/name/cwd.h"
 #include "vfs/vnode/syncer.h"
 #include "vfs/vnode/vnode_impl.h"
+#include "vfs/vnode/vnode_lock.h"
 #include <utility>
 
 /* A vnode begins with its object. */
@@ -71,12 +72,20 @@ static void uvn_markdirty(vm_page *pg)
         vn_syncer_add_to_worklist(vp, int(filedelay));
 }
 
+static int uvn_settle(uvm_object *uobj, voff_t start, voff_t end)
+{
+    vnode *vp = vnode_of(uobj);
+    const vnode_lock_guard guard(vp);
+    return VOP_FSYNC(vp, curlwp->l_cred, FSYNC_WAIT | FSYNC_DATAONLY | FSYNC_CACHE, start, end);
+}
+
 constinit const uvm_pagerops uvm_vnodeops = {
     .pgo_reference = uvn_reference,
     .pgo_detach = uvn_detach,
     .pgo_get = uvn_get,
     .pgo_put = uvn_put,
     .pgo_markdirty = uvn_markdirty,
+    .pgo_settle = uvn_settle,
 };
 
 bool uvn_text_p(uvm_object *uobj)

@@ -28,6 +28,8 @@ struct vnode_resident_ops {
      * than to note the time.
      */
     bool (*vro_overwrite)(vnode *, std::uint32_t from, std::uint32_t end);
+    /* A snapshot relies on what the disk has of a part: only the file system may write to it. */
+    bool (*vro_is_shown)(vnode *, off_t from, off_t length);
 };
 
 extern "C" {

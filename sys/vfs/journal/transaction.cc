@@ -27,20 +27,20 @@ std::size_t wapbl_transaction_len(const wapbl *wl)
            records(wl, wl->wl_dealloccnt, in_one) + wapbl_inodes_len(wl);
 }
 
-static bool wants_commit(const wapbl *wl)
-{
-    return wl->wl_bufbytes > wl->wl_bufbytes_max / 4 ||
-           wl->wl_dealloccnt >= MOST_DEALLOCATIONS / 2 ||
-           (wl->wl_dealloccnt > 0 && wl->wl_user.is_short(wl->wl_mount)) ||
-           wapbl_transaction_len(wl) > wapbl_capacity(wl) / 2;
-}
-
 /* For another transaction, after those that have begun. */
-static bool has_room(const wapbl *wl)
+enum class room { here, after_commit, after_others, none };
+
+static room find_room(const wapbl *wl)
 {
+    const std::size_t length = wapbl_transaction_len(wl);
+    if (wl->wl_bufbytes > wl->wl_bufbytes_max / 4 || wl->wl_dealloccnt >= MOST_DEALLOCATIONS / 2 ||
+        (wl->wl_dealloccnt > 0 && wl->wl_user.is_short(wl->wl_mount)) ||
+        length > wapbl_capacity(wl) / 2)
+        return room::after_commit;
     const std::size_t more = (wl->wl_lock_count + 1) * wl->wl_user.each + wl->wl_user.shared;
-    return wl->wl_bufbytes + more <= wl->wl_bufbytes_max / 2 &&
-           wapbl_transaction_len(wl) + more <= wapbl_capacity(wl);
+    if (wl->wl_bufbytes + more <= wl->wl_bufbytes_max / 2 && length + more <= wapbl_capacity(wl))
+        return room::here;
+    return wl->wl_lock_count > 0 ? room::after_others : room::none;
 }
 
 int wapbl_begin(wapbl *wl, const char *, int)
@@ -49,13 +49,14 @@ int wapbl_begin(wapbl *wl, const char *, int)
         unsigned commits;
         {
             mutex_guard guard(wl->wl_mtx);
-            while (!wl->wl_error && !wants_commit(wl) && !has_room(wl) && wl->wl_lock_count > 0)
+            room found = find_room(wl);
+            for (; !wl->wl_error && found == room::after_others; found = find_room(wl))
                 cv_wait(&wl->wl_changed, &wl->wl_mtx);
             if (wl->wl_error)
                 return EIO;
-            if (!wants_commit(wl)) {
-                if (!has_room(wl))
-                    return ENOSPC; /* files without a name take it all */
+            if (found == room::none)
+                return ENOSPC; /* files without a name take it all */
+            if (found == room::here) {
                 wl->wl_lock_count++;
                 break;
             }

@@ -530,7 +530,7 @@ void vfs_resume(mount *mp)
 }
 
 /* Take and give back the right to change the handlers: none runs meanwhile. */
-static void cow_change_enter(fstrans_mount_info *fmi)
+static void cow_change_enter(fstrans_mount_info *fmi) ACQUIRES(fstrans_lock)
 {
     mutex_enter(&fstrans_lock);
     while (fmi->fmi_cow_change)
@@ -547,7 +547,7 @@ static void cow_change_enter(fstrans_mount_info *fmi)
         cv_wait(&fstrans_count_cv, &fstrans_lock);
 }
 
-static void cow_change_done(fstrans_mount_info *fmi)
+static void cow_change_done(fstrans_mount_info *fmi) RELEASES(fstrans_lock)
 {
     fmi->fmi_cow_change = false;
     cv_broadcast(&fstrans_state_cv);

@@ -267,6 +267,7 @@ static int check_written(vnode *vp, bool *stays)
     if (error == 0)
         error = VOP_GETATTR(vp, &va, cred_of(curlwp));
     VOP_UNLOCK(vp);
+    mutex_guard guard(*vp->v_interlock);
     *stays = error != 0 || (vp->v_writecount == 0 && va.va_nlink > 0);
     return error;
 }

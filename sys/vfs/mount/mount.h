@@ -55,7 +55,7 @@ struct mount {
     std::uint64_t mnt_gen;
     volatile int mnt_refcnt;
     int mnt_synclist_slot;
-    tailq<vnode, &vnode::v_mntvnodes> mnt_vnodelist;
+    tailq<vnode, &vnode::v_mntvnodes> mnt_vnodelist GUARDED_BY(mnt_vnodelock);
     statvfs mnt_stat;
 };
 

@@ -95,8 +95,11 @@ int dounmount(mount *mp, int flags, lwp *l)
     if (suspend)
         vfs_resume(mp);
     mountlist_remove(mp);
-    if (!mp->mnt_vnodelist.empty())
-        panic("unmount: dangling vnode");
+    {
+        mutex_guard guard(*mp->mnt_vnodelock);
+        if (!mp->mnt_vnodelist.empty())
+            panic("unmount: dangling vnode");
+    }
     vfs_hooks_unmount(mp);
     vfs_set_lowermount(mp, nullptr);
     vfs_rele(mp); /* the list's */

@@ -1,5 +1,4 @@
 #include "vfs/name/dirhash.h"
-#include "abi/dirent.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
 #include "kern/sync/mutex.h"
@@ -143,29 +142,28 @@ void dirhash_purge_entries(dirhash *dirh)
     dirh->flags = (dirh->flags | DIRH_PURGED) & ~DIRH_COMPLETE;
 }
 
-static dirhash_entry *find_dirhash_entry(dirhash *dirh, std::uint32_t hash, const dirent *record,
+static dirhash_entry *find_dirhash_entry(dirhash *dirh, std::uint32_t hash, std::size_t length,
                                          std::int64_t offset, std::uint32_t entry_size)
 {
     for (dirhash_entry &entry : line_of(dirh, hash)) {
         const dirhash_entry *dirh_e = &entry;
-        if (dirh_e->hashvalue != hash || dirh_e->offset != offset)
+        if (dirh_e->hashvalue != hash || dirh_e->offset != offset || dirh_e->d_namlen != length)
             continue;
-        KASSERT_TEXT(dirh_e->d_namlen == record->d_namlen, "dirh_e->d_namlen == dirent->d_namlen");
         KASSERT_TEXT(dirh_e->entry_size == entry_size, "dirh_e->entry_size == entry_size");
         return &entry;
     }
     return nullptr;
 }
 
-void dirhash_enter(dirhash *dirh, const dirent *record, std::int64_t offset,
+void dirhash_enter(dirhash *dirh, const char *name, std::size_t length, std::int64_t offset,
                    std::uint32_t entry_size, bool is_new)
 {
     KASSERT_TEXT(dirh, "dirh");
     KASSERT_TEXT(dirh->refcnt > 0, "dirh->refcnt > 0");
     if (!is_new && dirh->flags & DIRH_COMPLETE)
         return;
-    const std::uint32_t hash = hash_name(record->d_name, record->d_namlen);
-    if (find_dirhash_entry(dirh, hash, record, offset, entry_size))
+    const std::uint32_t hash = hash_name(name, length);
+    if (find_dirhash_entry(dirh, hash, length, offset, entry_size))
         return;
     for (dirhash_entry &gap : dirh->free_entries)
         if (gap.offset == offset) {
@@ -174,7 +172,7 @@ void dirhash_enter(dirhash *dirh, const dirent *record, std::int64_t offset,
         }
     if (dirhashsize + sizeof(dirhash_entry) > maxdirhashsize)
         evict_unused(dirh);
-    add_entry(dirh, line_of(dirh, hash), {hash, offset, record->d_namlen, entry_size, {}});
+    add_entry(dirh, line_of(dirh, hash), {hash, offset, std::uint32_t(length), entry_size, {}});
     dirh->num_files++;
 }
 
@@ -189,19 +187,20 @@ void dirhash_enter_freed(dirhash *dirh, std::int64_t offset, std::uint32_t entry
     add_entry(dirh, dirh->free_entries, {0, offset, 0, entry_size, {}});
 }
 
-void dirhash_remove(dirhash *dirh, const dirent *record, std::int64_t offset,
+void dirhash_remove(dirhash *dirh, const char *name, std::size_t length, std::int64_t offset,
                     std::uint32_t entry_size)
 {
     KASSERT_TEXT(dirh, "dirh");
     KASSERT_TEXT(dirh->refcnt > 0, "dirh->refcnt > 0");
-    dirhash_entry *entry = find_dirhash_entry(dirh, hash_name(record->d_name, record->d_namlen),
-                                              record, offset, entry_size);
+    dirhash_entry *entry =
+        find_dirhash_entry(dirh, hash_name(name, length), length, offset, entry_size);
     if (!entry)
         panic("dirhash_remove couldn't find entry in hash table\n");
     KASSERT_TEXT(dirh->num_files > 0, "dirh->num_files > 0");
     drop_entry(dirh, entry);
     dirh->num_files--;
-    dirhash_enter_freed(dirh, offset, entry_size);
+    if (entry_size > 0)
+        dirhash_enter_freed(dirh, offset, entry_size);
 }
 
 bool dirhash_lookup(dirhash *dirh, const char *name, std::size_t length, dirhash_entry **result)

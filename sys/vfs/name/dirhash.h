@@ -3,16 +3,15 @@
  *
  * The file system describes each record that it reads and each gap between them, and sets
  * DIRH_COMPLETE once it has read the whole directory. From then on it asks for the offsets at which
- * a name may lie, and compares the name itself. What directories hold that nobody uses goes first
- * when all of them together become too large.
+ * a name may lie, and compares the name itself. If it keeps account of the gaps in another way, the
+ * size of all its records is 0. What directories hold that nobody uses goes first when all of them
+ * together become too large.
  *
  * The directory's own lock guards its entries; `dirhashmutex` the references and the order of use.
  */
 #pragma once
 
 #include "lib/libkern/list.h"
-
-struct dirent;
 
 struct dirhash_entry {
     std::uint32_t hashvalue; /* 0: a gap */
@@ -35,7 +34,7 @@ struct dirhash {
     std::uint32_t size; /* bytes of entries */
     std::uint32_t refcnt;
     std::uint32_t num_files;
-    entry_list entries[32];
+    entry_list entries[256];
     entry_list free_entries;
     tailq_link<dirhash> next;
 };
@@ -54,10 +53,11 @@ void dirhash_purge(dirhash **);
 void dirhash_purge_entries(dirhash *);
 
 /* `is_new`: the record was just written, not read. */
-void dirhash_enter(dirhash *, const dirent *, std::int64_t offset, std::uint32_t entry_size,
-                   bool is_new);
+void dirhash_enter(dirhash *, const char *name, std::size_t length, std::int64_t offset,
+                   std::uint32_t entry_size, bool is_new);
 void dirhash_enter_freed(dirhash *, std::int64_t offset, std::uint32_t entry_size);
-void dirhash_remove(dirhash *, const dirent *, std::int64_t offset, std::uint32_t entry_size);
+void dirhash_remove(dirhash *, const char *name, std::size_t length, std::int64_t offset,
+                    std::uint32_t entry_size);
 
 /* The first candidate, or the one after *result; false: no more. */
 bool dirhash_lookup(dirhash *, const char *name, std::size_t length, dirhash_entry **result);

@@ -26,18 +26,18 @@ KTEST(names_and_gaps_of_a_directory)
     for (int again = 0; again < 2; again++)
         for (unsigned i = 0; i < 200; i++) {
             const dirent record = record_of(i);
-            dirhash_enter(dirh, &record, i * 32, 32, false);
+            dirhash_enter(dirh, record.d_name, record.d_namlen, i * 32, 32, false);
         }
     KCHECK_EQ(dirh->num_files, 200u);
     KCHECK_EQ(dirhashsize, before + 200 * 32);
     dirh->flags |= DIRH_COMPLETE;
     const dirent unread = record_of(1000);
-    dirhash_enter(dirh, &unread, 1000 * 32, 32, false);
+    dirhash_enter(dirh, unread.d_name, unread.d_namlen, 1000 * 32, 32, false);
     KCHECK_EQ(candidates(dirh, unread, 1000 * 32), 0u);
 
     for (unsigned i = 0; i < 200; i += 2) {
         const dirent record = record_of(i);
-        dirhash_remove(dirh, &record, i * 32, 32);
+        dirhash_remove(dirh, record.d_name, record.d_namlen, i * 32, 32);
     }
     for (unsigned i = 0; i < 200; i++)
         KCHECK_EQ(candidates(dirh, record_of(i), i * 32), i % 2);
@@ -45,7 +45,7 @@ KTEST(names_and_gaps_of_a_directory)
     KCHECK(!dirhash_lookup_freed(dirh, 33, &gap));
     KCHECK(dirhash_lookup_freed(dirh, 32, &gap));
     const std::int64_t offset = gap->offset;
-    dirhash_enter(dirh, &unread, offset, 32, true);
+    dirhash_enter(dirh, unread.d_name, unread.d_namlen, offset, 32, true);
     KCHECK_EQ(candidates(dirh, unread, offset), 1u);
     unsigned gaps = 0;
     for (gap = nullptr; dirhash_lookup_freed(dirh, 1, &gap); gaps++)
@@ -66,7 +66,7 @@ KTEST(unused_directories_lose_their_names_first)
         dirhash_get(&directories[d]);
         for (unsigned i = 0; i < 12; i++) {
             const dirent record = record_of(i);
-            dirhash_enter(directories[d], &record, i * 32, 32, false);
+            dirhash_enter(directories[d], record.d_name, record.d_namlen, i * 32, 32, false);
         }
         directories[d]->flags |= DIRH_COMPLETE;
         if (d != 0)

@@ -51,7 +51,7 @@ struct flags_text {
 
 } // namespace
 
-void vprint_common(vnode *vp, const char *prefix, vfs_print_function *print)
+void vprint_common(vnode *vp, const char *prefix, vfs_print_function *print) SYSTEM_STANDS_STILL
 {
     const vnode_impl *vip = VNODE_TO_VIMPL(vp);
     print("vnode %p flags %s\n", vp,
@@ -89,7 +89,7 @@ void vprint(const char *label, vnode *vp)
 
 /* Of all mounts, without locks. */
 template <class Function>
-static void each_vnode(Function function)
+static void each_vnode(Function function) SYSTEM_STANDS_STILL
 {
     for (mount *mp = _mountlist_next(nullptr); mp; mp = _mountlist_next(mp))
         for (vnode &vp : mp->mnt_vnodelist)
@@ -167,7 +167,7 @@ static void print_statvfs(const statvfs &st, vfs_print_function *print)
           st.f_mntonname, st.f_mntfromname);
 }
 
-void vfs_mount_print(mount *mp, int full, vfs_print_function *print)
+void vfs_mount_print(mount *mp, int full, vfs_print_function *print) SYSTEM_STANDS_STILL
 {
     print("vnodecovered = %p data = %p\n", mp->mnt_vnodecovered, mp->mnt_data);
     print("fs_bshift %d dev_bshift = %d\n", mp->mnt_fs_bshift, mp->mnt_dev_bshift);

@@ -139,7 +139,7 @@ static void sync_mounts()
 }
 
 /* False: somebody has the vnode locked, or it is dying. With a lock that is given up meanwhile. */
-static bool sync_vnode(vnode *vp)
+static bool sync_vnode(vnode *vp) REQUIRES(syncer_data_lock)
 {
     if (vcache_tryvget(vp) != 0)
         return false;

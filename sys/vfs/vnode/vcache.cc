@@ -476,7 +476,7 @@ int vcache_get(mount *mp, const void *key, std::size_t length, vnode **vpp)
  * With vcache_lock, which is given up while an earlier node of the same name is on its way out. Who
  * walks over the mount's vnodes and waits for the new one could as well have met the earlier.
  */
-static void insert_new(vnode_impl *vip)
+static void insert_new(vnode_impl *vip) REQUIRES(vcache_lock)
 {
     const std::uint32_t hash = vcache_hash(vip->vi_key);
     while (vnode_impl *old = vcache_hash_lookup(vip->vi_key, hash)) {
@@ -650,7 +650,8 @@ void vwakeup(buf *bp)
         return;
     KASSERT(bp->b_objlock == vp->v_interlock);
     KASSERT(mutex_owned(bp->b_objlock));
-    if (bp->b_error)
+    /* Who waits for a transfer is told of its error, and a piece passes its own on. */
+    if (bp->b_error && bp->b_flags & B_ASYNC && bp->b_iodone != nestiobuf_iodone)
         VNODE_TO_VIMPL(vp)->vi_write_error = bp->b_error;
     if (--vp->v_numoutput < 0)
         panic("%s: neg numoutput, vp %p", __func__, static_cast<void *>(vp));

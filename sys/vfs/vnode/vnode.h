@@ -79,10 +79,10 @@ struct vnode {
     kcondvar v_cv;
     int v_iflag;
     int v_uflag;
-    volatile unsigned v_usecount; /* see vrefcnt() */
-    int v_numoutput;              /* writes on their way */
-    int v_writecount;             /* opens for writing */
-    int v_holdcnt;
+    volatile unsigned v_usecount;             /* see vrefcnt() */
+    int v_numoutput;                          /* writes on their way */
+    int v_writecount GUARDED_BY(v_interlock); /* opens for writing */
+    int v_holdcnt GUARDED_BY(v_interlock);
     buflists v_cleanblkhd;
     buflists v_dirtyblkhd;
     int v_vflag;
@@ -204,7 +204,8 @@ void holdrelel(vnode *);
 int vcache_get(mount *, const void *key, std::size_t key_length, vnode **);
 int vcache_new(mount *, vnode *directory, vattr *, kauth_cred *, void *extra, vnode **);
 int vcache_tryvget(vnode *); /* EBUSY: it is not in a state to be used */
-int vcache_vget(vnode *);    /* with the interlock, which it gives up. ENOENT: it is dead */
+int vcache_vget(vnode *vp)
+    RELEASES(vp->v_interlock); /* with the interlock, which it gives up. ENOENT: it is dead */
 int vcache_rekey_enter(mount *, vnode *, const void *old_key, std::size_t, const void *new_key,
                        std::size_t);
 void vcache_rekey_exit(mount *, vnode *, const void *old_key, std::size_t, const void *new_key,
@@ -258,8 +259,9 @@ vnode *opendisk(device *);
 enum : int { V_SAVE = 0x1 };
 int vinvalbuf(vnode *, int flags, kauth_cred *, lwp *, bool catch_signals, int timeout);
 int vtruncbuf(vnode *, daddr_t from, bool catch_signals, int timeout);
-int vflushbuf(vnode *, int flags); /* FSYNC_WAIT, FSYNC_LAZY */
-void bgetvp(vnode *, buf *);       /* a buffer belongs to a vnode, with the interlock held */
+/* All blocks, and the pages of a part of the file or of all of it. FSYNC_WAIT, FSYNC_LAZY. */
+int vflushbuf(vnode *, int flags, off_t from = 0, off_t to = 0);
+void bgetvp(vnode *, buf *); /* a buffer belongs to a vnode, with the interlock held */
 void brelvp(buf *);
 void reassignbuf(buf *, vnode *);
 }

@@ -85,11 +85,11 @@ void reassignbuf(buf *bp, vnode *vp)
     vp->v_dirtyblkhd.push_front(bp);
 }
 
-/* The pages from an offset on, or all of them. */
-static int put_pages(vnode *vp, off_t from, int flags)
+/* Up to the end of the file, if `to` is 0. */
+static int put_pages(vnode *vp, off_t from, off_t to, int flags)
 {
     rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
-    return VOP_PUTPAGES(vp, from, 0, flags);
+    return VOP_PUTPAGES(vp, from, to, flags);
 }
 
 /*
@@ -138,7 +138,7 @@ int vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *, bool catch_signals,
     if (has_nothing_cached(vp))
         return 0;
     constexpr int free_all = PGO_FREE | PGO_SYNCIO | PGO_EVERYPAGE;
-    if (int error = put_pages(vp, 0, free_all | (save ? PGO_CLEANIT | PGO_RECLAIM : 0)))
+    if (int error = put_pages(vp, 0, 0, free_all | (save ? PGO_CLEANIT | PGO_RECLAIM : 0)))
         return error;
     if (save) {
         if (int error = VOP_FSYNC(vp, cred, FSYNC_WAIT | FSYNC_RECLAIM, 0, 0))
@@ -155,7 +155,7 @@ int vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *, bool catch_signals,
 int vtruncbuf(vnode *vp, daddr_t from, bool catch_signals, int timeout)
 {
     const off_t offset = round_page(from << vp->v_mount->mnt_fs_bshift);
-    if (int error = put_pages(vp, offset, PGO_FREE | PGO_SYNCIO))
+    if (int error = put_pages(vp, offset, 0, PGO_FREE | PGO_SYNCIO))
         return error;
     return invalidate(vp, false, catch_signals, timeout,
                       [from](buf *bp) { return bp->b_lblkno >= from; });
@@ -195,13 +195,13 @@ static int wait_for_writes(vnode *vp)
 }
 
 /* Buffers that a journal has are its own to write: then this is only about pages. */
-int vflushbuf(vnode *vp, int flags)
+int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
 {
     const bool wait = flags & FSYNC_WAIT, journalled = journalled_mount(vp);
     if (has_nothing_cached(vp))
         return 0;
-    int error = put_pages(vp, 0,
-                          PGO_CLEANIT | PGO_EVERYPAGE | (wait ? PGO_SYNCIO : 0) |
+    int error = put_pages(vp, trunc_page(from), to < vp->v_size ? round_page(to) : 0,
+                          PGO_CLEANIT | (to == 0 ? PGO_EVERYPAGE : 0) | (wait ? PGO_SYNCIO : 0) |
                               (flags & FSYNC_LAZY ? PGO_LAZY : 0));
     for (;;) {
         const int write_error = journalled ? 0 : write_dirty(vp, wait);

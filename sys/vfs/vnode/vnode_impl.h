@@ -30,19 +30,24 @@ struct vcache_key {
     std::size_t vk_key_len;
 };
 
+extern "C" {
+extern kmutex vcache_lock; /* the table, and who leaves VS_LOADING */
+extern kmutex vdrain_lock; /* the lists, and the number */
+}
+
 struct vnode_impl : vnode {
     vcache_key vi_key; /* see vcache_set_key() */
     ino_t vi_inode_key;
     vnode_klist vi_klist;
     struct vnode_lru *vi_lrulisthd;
-    tailq_link<vnode_impl> vi_lrulist;
+    tailq_link<vnode_impl> vi_lrulist GUARDED_BY(vdrain_lock);
     int vi_synclist_slot;
     unsigned vi_lrulisttm;
     tailq_link<vnode_impl> vi_synclist;
-    list_link<vnode_impl> vi_hash;
+    list_link<vnode_impl> vi_hash GUARDED_BY(vcache_lock);
     vnode_state vi_state;
     struct lockf *vi_locks; /* see vfs/file/advlock.h */
-    int vi_write_error; /* of a write that nobody has been told about; see vflushbuf() */
+    int vi_write_error;     /* of a write that nobody has been told about; see vflushbuf() */
     const struct vnode_resident_ops *vi_resident; /* null: all goes through the file system */
     const std::uint32_t *vi_due; /* with the former: what the file system has noted for later */
 
@@ -70,7 +75,7 @@ extern "C" {
 const char *vstate_name(vnode_state);
 void _vstate_assert(vnode *, vnode_state, const char *function, int line, bool has_lock);
 vnode_state vstate_get(vnode *); /* with the interlock, as the next one */
-void vstate_wait_stable(vnode *);
+void vstate_wait_stable(vnode *vp) REQUIRES(vp->v_interlock);
 [[noreturn, gnu::cold]] void vstate_unexpected(vnode *, vnode_state from);
 
 vnode *vnalloc_marker(mount *);
@@ -79,11 +84,11 @@ bool vnis_marker(const vnode *);
 
 /* The way out for references; with the interlock, which it gives up. */
 enum : int { VRELEL_DEFER = 0x1 };
-void vrelel(vnode *, int flags, int lktype);
+void vrelel(vnode *vp, int flags, int lktype) RELEASES(vp->v_interlock);
 bool vtryrele(vnode *); /* if it is not the last */
 /* `inactive`: the file system has just been told that nobody uses it. */
 void vcache_reclaim(vnode *, bool inactive);
-void vcache_free(vnode_impl *);
+void vcache_free(vnode_impl *vip) RELEASES(vip->v_interlock);
 void vrele_flush(mount *);
 int vfs_drainvnodes();
 void vdrain_init();
@@ -121,15 +126,13 @@ enum lru_index : int {
 extern vnode_lru lru_list[LRU_COUNT];
 
 extern "C" {
-extern kmutex vcache_lock; /* the table, and who leaves VS_LOADING */
 extern kcondvar vcache_cv; /* somebody has left it */
-extern kmutex vdrain_lock; /* the lists, and the number */
 extern kcondvar vdrain_cv;
 extern unsigned numvnodes;
 void lru_move(vnode *, vnode_lru *);
 
 /* Where one that nobody uses belongs; with the interlock. */
-inline vnode_lru *lru_which(const vnode *vp)
+inline vnode_lru *lru_which(const vnode *vp) REQUIRES(vp->v_interlock)
 {
     return &lru_list[vp->v_holdcnt > 0 ? LRU_HOLD : LRU_FREE];
 }

@@ -355,11 +355,18 @@ int VOP_RMDIR(vnode *dvp, vnode *vp, componentname *cnp)
     return error;
 }
 
-/* Operations that only pass on what they are given. */
+/*
+ * What is in a block device's buffers has nothing to do with the file system that its node lies on.
+ * Whoever takes the device away suspends that one, and waits for the device's own volume.
+ */
 int VOP_BWRITE(vnode *vp, buf *bp)
 {
+    if (vp->v_type == VBLK)
+        return call<vop_bwrite_args>(vp, bp);
     return call_in_transaction<vop_bwrite_args>(vp, bp);
 }
+
+/* Operations that only pass on what they are given. */
 int VOP_PARSEPATH(vnode *dvp, const char *name, std::size_t *retval)
 {
     return call<vop_parsepath_args>(dvp, name, retval);

@@ -125,7 +125,7 @@ static bool forget_mappings(held_locks &held)
     return true;
 }
 
-static void check_counts(vnode *vp)
+static void check_counts(vnode *vp) REQUIRES(vp->v_interlock)
 {
     if (vrefcnt(vp) == 0 || vp->v_writecount != 0)
         panic("%s: bad ref count", "vrelel");
@@ -135,7 +135,7 @@ static void check_counts(vnode *vp)
 }
 
 /* The last step: nobody uses it. False: somebody did meanwhile. Releases the interlock. */
-static inline bool drop_reference(vnode *vp)
+static inline bool drop_reference(vnode *vp) RELEASES(vp->v_interlock)
 {
     constexpr auto was_wanted = [](unsigned use) {
         return (use & VUSECOUNT_VGET) && (use & VUSECOUNT_MASK) == 1;
@@ -261,18 +261,30 @@ private:
 } // namespace
 
 /* Most files whose vnode goes have been written long ago, or never had contents. */
-static inline bool has_data(const vnode *vp)
+static inline bool has_data(const vnode *vp) REQUIRES(vp->v_interlock)
 {
     return vp->v_uobj.uo_npages > 0 || vp->v_numoutput > 0 || !vp->v_cleanblkhd.empty() ||
            !vp->v_dirtyblkhd.empty() || vp->v_iflag & (VI_PAGES | VI_ONWORKLST) ||
            VNODE_TO_VIMPL(vp)->vi_write_error || vp->v_type == VBLK || vp->v_type == VCHR;
 }
 
+/* Nobody can ask about the file any more: whoever unmounts the volume hears of the loss. */
+static void pass_on_write_error(vnode *vp, int error)
+{
+    vnode *devvp = nullptr;
+    if (vp->v_type != VREG || VOP_BMAP(vp, 0, &devvp, nullptr, nullptr) || devvp == vp)
+        return;
+    mutex_guard guard(*devvp->v_interlock);
+    VNODE_TO_VIMPL(devvp)->vi_write_error = error;
+}
+
 static void flush_and_forget(vnode *vp)
 {
     int error = vinvalbuf(vp, V_SAVE, nullptr, curlwp, false, 0);
-    /* Only its data may be lost: blocks that a journal has are whole, or it has failed, too. */
-    if (error && journalled_mount(vp))
+    if (error)
+        pass_on_write_error(vp, error);
+    /* A disk that refuses a write may take it the next time. */
+    for (int tries = 0; error && tries < 3; tries++)
         error = vinvalbuf(vp, V_SAVE, nullptr, curlwp, false, 0);
     if (error) {
         journal_discard(vp);
@@ -286,7 +298,7 @@ static void flush_and_forget(vnode *vp)
  * It is no program any more; and who brings pages in for another reference looks at the mark, with
  * the object's lock. Releases the interlock.
  */
-static inline void forget_program(vnode *vp)
+static inline void forget_program(vnode *vp) RELEASES(vp->v_interlock)
 {
     krwlock *objlock = nullptr;
     if (vrefcnt(vp) != 1 || vp->v_uobj.uo_npages != 0) {
@@ -510,7 +522,7 @@ static void drain_release(vnode_impl *vip)
     mutex_enter(&vdrain_lock);
 }
 
-static void drain_recycle(vnode_impl *vip)
+static void drain_recycle(vnode_impl *vip) REQUIRES(vdrain_lock)
 {
     if (vrefcnt(vip) > 0 || !mutex_tryenter(vip->v_interlock))
         return;

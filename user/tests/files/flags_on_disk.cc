@@ -61,6 +61,7 @@ static constexpr struct {
     {"set a system flag", [] { return chflags("mine", SF_APPEND); }, 0, EPERM},
     {"clear a system flag", [] { return chflags("dir/sub", 0); }, 0, EPERM},
     {"set another beside it", [] { return chflags("dir/sub", SF_APPEND | UF_NODUMP); }, 0, 0},
+    {"make it no snapshot", [] { return chflags("mine", SF_SNAPINVAL); }, EPERM, EPERM},
     {"set a flag of somebody's", [] { return chflags("dir/other", UF_NODUMP); }, 0, EPERM},
 };
 

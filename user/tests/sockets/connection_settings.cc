@@ -76,6 +76,24 @@ static void settings()
     CHECK(sysctl(path, depth, nullptr, nullptr, "newreno", 8) == 0);
 }
 
+/* What a host sends to itself bears its checksums, if somebody wants that. */
+static void checksums_at_home()
+{
+    constexpr const char *switches[] = {"net.inet.ip.do_loopback_cksum",
+                                        "net.inet.tcp.do_loopback_cksum"};
+    char data[5];
+
+    for (const char *name : switches)
+        CHECK(set(name, 1) == 0);
+    {
+        const connection c;
+        CHECK(write(c.near, "hello", 5) == 5);
+        CHECK(read(c.far, data, 5) == 5 && memcmp(data, "hello", 5) == 0);
+    }
+    for (const char *name : switches)
+        CHECK(set(name, 0) == 0);
+}
+
 /* The record of a socket, by its port. */
 static pcbinfo find_listed(unsigned port)
 {
@@ -130,6 +148,7 @@ int main()
     have_loopback();
     options();
     settings();
+    checksums_at_home();
     listed_and_dropped();
     forget_connections();
     return failed_checks != 0;

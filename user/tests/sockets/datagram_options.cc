@@ -227,6 +227,10 @@ static void options_in_the_header()
     CHECK(set(a, IP_OPTIONS, "\x07\x0b\4\0\0\0\0\0\0\0\0", 12) == 0);
     CHECK(sendto(a, "with", 4, 0, general(at_b), sizeof(at_b)) == 4);
     CHECK(recv(b, text, 8, 0) == 4);
+    /* The options take a packet buffer of their own before this one. */
+    static char bytes[150];
+    CHECK(sendto(a, bytes, sizeof(bytes), MSG_EOR, general(at_b), sizeof(at_b)) == sizeof(bytes));
+    CHECK(recv(b, bytes, sizeof(bytes), 0) == sizeof(bytes));
     close(a);
     close(b);
 }

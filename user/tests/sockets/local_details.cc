@@ -14,11 +14,11 @@
 
 static constexpr char name[] = "socket";
 
-static int at_name(int (*call)(int, const sockaddr *, socklen_t), int fd)
+static int at_name(int (*call)(int, const sockaddr *, socklen_t), int fd, const char *path = name)
 {
     sockaddr_un at = {};
     at.sun_family = AF_UNIX;
-    strcpy(at.sun_path, name);
+    strcpy(at.sun_path, path);
     return call(fd, reinterpret_cast<const sockaddr *>(&at), sizeof(at));
 }
 
@@ -131,6 +131,44 @@ static void peers()
     unlink(name);
 }
 
+/* Who waits for accept() hears that there will be none. */
+static void nobody_accepts()
+{
+    const int listening = socket(AF_UNIX, SOCK_STREAM, 0), on = 1;
+    const int fd = socket(AF_UNIX, SOCK_STREAM, 0);
+    CHECK(at_name(bind, listening) == 0 && listen(listening, 1) == 0);
+    CHECK(setsockopt(fd, SOL_LOCAL, LOCAL_WAITACCEPT, &on, sizeof(on)) == 0);
+    const pid_t client = in_child([=] {
+        close(listening);
+        CHECK(at_name(connect, fd) == -1 && errno == ECONNREFUSED);
+    });
+    poll(nullptr, 0, 50);
+    close(listening);
+    expect_success(client);
+    close(fd);
+    unlink(name);
+}
+
+/* An accepted socket whose client has gone can take a name and become a client itself. */
+static void changed_ends()
+{
+    static constexpr char other[] = "another";
+    const int listening = socket(AF_UNIX, SOCK_STREAM, 0);
+    const int gone = socket(AF_UNIX, SOCK_STREAM, 0);
+    CHECK(at_name(bind, listening) == 0 && listen(listening, 1) == 0);
+    CHECK(at_name(connect, gone) == 0 && close(gone) == 0);
+    const int client = accept(listening, nullptr, nullptr);
+    CHECK(at_name(bind, client, other) == 0 && at_name(connect, client) == 0);
+    sockaddr_un from = {};
+    socklen_t length = sizeof(from);
+    const int server = accept(listening, reinterpret_cast<sockaddr *>(&from), &length);
+    CHECK(server >= 0 && strcmp(from.sun_path, other) == 0);
+    for (int fd : {listening, client, server})
+        close(fd);
+    unlink(name);
+    unlink(other);
+}
+
 static int path[CTL_MAXNAME];
 
 static int find(const char *setting)
@@ -189,6 +227,8 @@ int main()
     too_many();
     credentials();
     peers();
+    nobody_accepts();
+    changed_ends();
     listing();
     return failed_checks != 0;
 }

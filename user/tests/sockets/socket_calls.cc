@@ -89,6 +89,21 @@ static void refusals()
     close(file);
 }
 
+/* The mark is the end of the message, however many pieces that takes. */
+static void marked_ends()
+{
+    static char bytes[6000];
+    const int size = 10000;
+    for (const int type : {SOCK_SEQPACKET, SOCK_DGRAM, SOCK_STREAM}) {
+        const pair sockets(type);
+        iovec piece = {bytes, sizeof(bytes)};
+        msghdr message = {.msg_iov = &piece, .msg_iovlen = 1};
+        CHECK(setsockopt(sockets.one, SOL_SOCKET, SO_SNDBUF, &size, sizeof(size)) == 0);
+        CHECK(send(sockets.one, bytes, 5000, MSG_EOR) == 5000);
+        CHECK(recvmsg(sockets.other, &message, 0) == 5000 && message.msg_flags == MSG_EOR);
+    }
+}
+
 /* Several messages in one call, of which some are good. */
 static void many_messages()
 {
@@ -291,6 +306,7 @@ int main()
     turns();
     bad_buffers();
     refusals();
+    marked_ends();
     many_messages();
     flags_of_files();
     events();

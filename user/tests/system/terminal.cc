@@ -498,6 +498,22 @@ static void leader_ends()
     CHECK(read(ends[0], &c, 1) == 0); /* when the job has ended, too */
 }
 
+/* The last output of a program that waits for nobody. */
+static void last_words()
+{
+    int end;
+    char text[100];
+    CHECK(openpty(&end, &slave, nullptr, nullptr, nullptr) == 0);
+    set_modes(plain_modes());
+    CHECK(fcntl(slave, F_SETFL, O_NONBLOCK) == 0);
+    CHECK(write(slave, "last\nwords", 10) == 10 && close(slave) == 0);
+    int length = 0;
+    for (int n = 1; n > 0; length += n > 0 ? n : 0)
+        n = read(end, text + length, sizeof(text) - length);
+    print_text("left", text, length);
+    CHECK(close(end) == 0);
+}
+
 int main()
 {
     CHECK(openpty(&master, &slave, nullptr, nullptr, nullptr) == 0);
@@ -515,5 +531,6 @@ int main()
 
     CHECK(openpty(&master, &slave, nullptr, nullptr, nullptr) == 0);
     leader_ends();
+    last_words();
     return failed_checks;
 }

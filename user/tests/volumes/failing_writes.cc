@@ -7,6 +7,7 @@
 #include <initializer_list>
 #include <stdio.h>
 #include <string.h>
+#include <sys/mman.h>
 #include <sys/mount.h>
 #include <time.h>
 
@@ -15,8 +16,9 @@ static char data[200000];
 /* Of those to come, once nothing is waiting to be written. */
 static void fail_write(int number)
 {
-    const timespec moment = {0, 50000000}; /* for who listens */
+    const timespec disk_time = {0, 500000000}, moment = {0, 50000000}; /* for who listens */
     sync();
+    nanosleep(&disk_time, nullptr);
     print("the disk refuses write ", number);
     nanosleep(&moment, nullptr);
 }
@@ -66,14 +68,19 @@ static void let_go()
     CHECK(fhstat(handle, size, &st) == -1 && errno == ESTALE);
 }
 
-/* Of a write that nobody waited for, the next who asks is told, and only he. */
+/* Of a write that nobody waited for, the next who asks is told, and only he. Nothing is lost. */
 static void write_behind()
 {
     const int fd = make_file("behind", sizeof(data));
+    memset(data, 'x', sizeof(data));
     fail_write(1);
     CHECK(pwrite(fd, data, sizeof(data), 0) == sizeof(data));
     CHECK(fsync(fd) == -1 && errno == EIO);
-    CHECK(fsync(fd) == 0 && close(fd) == 0);
+    CHECK(fsync(fd) == 0);
+    void *pages = mmap(nullptr, sizeof(data), PROT_READ, MAP_SHARED, fd, 0);
+    CHECK(msync(pages, sizeof(data), MS_SYNC | MS_INVALIDATE) == 0);
+    CHECK(memcmp(pages, data, sizeof(data)) == 0);
+    CHECK(munmap(pages, sizeof(data)) == 0 && close(fd) == 0);
 }
 
 /* What has not reached the disk is still to be written. */

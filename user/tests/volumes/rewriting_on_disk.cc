@@ -1,6 +1,7 @@
 /*
  * Several processes change all that a volume has had: the files f0 to f11, which keep what is
- * written to them, and g0 to g39, which go. Snapshots of the volume must not notice.
+ * written to them, and g0 to g39, which go. One file is kept. Snapshots of the volume must not
+ * notice.
  */
 #include "children.h"
 #include "on_disk.h"
@@ -9,6 +10,7 @@
 #include <stdio.h>
 #include <string.h>
 #include <sys/mman.h>
+#include <sys/swap.h>
 
 static constexpr int CHILDREN = 4, FILES = 12, GOING = 40, LONGEST = 200000, ROUNDS = 60;
 
@@ -107,6 +109,8 @@ static int verify()
 
 static int rewrite()
 {
+    /* Pages would go where the file has its blocks, and the snapshots need what is there. */
+    CHECK(swapctl(SWAPCTL_ON, "kept", 0) == -1 && errno == EINVAL);
     for (int i = 0; i < FILES; i++)
         read_all(i, files[i].bytes, &files[i].size);
     pid_t children[CHILDREN];
@@ -118,6 +122,14 @@ static int rewrite()
         });
     for (int i = 0; i < GOING; i++)
         CHECK(unlink(name('g', i)) == 0 || errno == ENOENT);
+    /* A snapshot cannot be changed, nor read in the usual way, but it can be removed. */
+    struct stat st;
+    if (stat("second", &st) == 0) {
+        CHECK(open("second", O_RDONLY) == -1 && errno == EPERM);
+        CHECK(truncate("second", 0) == -1 && errno == EPERM);
+        CHECK(chmod("second", 0644) == -1 && errno == EPERM);
+        CHECK(unlink("first") == 0 || errno == ENOENT);
+    }
     for (const pid_t child : children)
         expect_success(child);
     return verify();

@@ -5,6 +5,7 @@
 #include "on_disk.h"
 #include "random.h"
 #include <fcntl.h>
+#include <sys/mman.h>
 
 static unsigned state;
 static unsigned random_below(unsigned limit)
@@ -42,6 +43,14 @@ static bool append(int fd, int number, unsigned size, unsigned count)
     return pwrite(fd, data, count, size) == int(count);
 }
 
+static int sync_by_mapping(int fd, unsigned size)
+{
+    void *pages = mmap(nullptr, size, PROT_READ, MAP_SHARED, fd, 0);
+    const int result = msync(pages, size, MS_SYNC);
+    CHECK(munmap(pages, size) == 0);
+    return result;
+}
+
 static void sync_directory()
 {
     const int fd = open(".", O_RDONLY);
@@ -67,7 +76,7 @@ static int work()
             const unsigned count = 1 + random_below(random_below(3) ? 3000 : 20000);
             if (append(fd, i, sizes[i], count) && (count & 1 ? futimens(fd, nullptr) : 0) == 0 &&
                 (what == 0   ? fsync(fd)
-                 : what == 1 ? fdatasync(fd)
+                 : what == 1 ? (step % 2 ? fdatasync(fd) : sync_by_mapping(fd, sizes[i] + count))
                              : 0) == 0) {
                 sizes[i] += count;
                 print("synced ", name('f', i), " ", sizes[i]);

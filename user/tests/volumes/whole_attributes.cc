@@ -8,6 +8,10 @@
 #include <string.h>
 #include <sys/xattr.h>
 
+#ifndef MOUNT_FLAGS
+#define MOUNT_FLAGS 0
+#endif
+
 static char value[8000];
 
 static int size_of(char letter)
@@ -42,16 +46,19 @@ static int verify()
 
 static int change()
 {
-    CHECK(close(open("file", O_RDWR | O_CREAT, 0644)) == 0);
-    for (char letter = 'a'; letter <= 'z'; letter++)
+    const int fd = open("file", O_RDWR | O_CREAT, 0644);
+    for (char letter = 'a'; letter <= 'z'; letter++) {
+        /* A journal would keep all of them back. */
+        CHECK(!(MOUNT_FLAGS & MNT_LOG) || fsync(fd) == 0);
         for (const char *name : {"first", "second"}) {
             memset(value, letter, sizeof(value));
             CHECK(setxattr("file", name, value, std::size_t(size_of(letter)), 0) == 0);
         }
-    return 0;
+    }
+    return close(fd);
 }
 
 int main()
 {
-    return run_on_disk(verify, MNT_RDONLY) || run_on_disk(change, 0, "/mnt", false);
+    return run_on_disk(verify, MNT_RDONLY) || run_on_disk(change, MOUNT_FLAGS, "/mnt", false);
 }

@@ -6,6 +6,7 @@
  */
 #pragma once
 
+#include "kern/base/annotations.h"
 #include "lib/libkern/list.h"
 
 struct kmutex;
@@ -37,7 +38,7 @@ void usb_start_task_threads();
 void usb_add_task(usb_task *, unsigned queue);
 bool usb_rem_task(usb_task *); /* false: it did not wait; it may be running */
 /* Also until it does not run any more, without the interlock meanwhile (which may be null). */
-bool usb_rem_task_wait(usb_task *, unsigned queue, kmutex *interlock);
+bool usb_rem_task_wait(usb_task *, unsigned queue, kmutex *interlock) REQUIRES(interlock);
 
 inline bool usb_task_pending(const usb_task *task)
 {

@@ -175,7 +175,7 @@ void ehci_release(ehci_softc *);
  * Wait, with `sc_lock`, until the controller knows nothing of a queue head that was unlinked: from
  * the ring, or from the tree.
  */
-void ehci_sync_hc(ehci_softc *);
+void ehci_sync_hc(ehci_softc *sc) REQUIRES(sc->sc_lock);
 void ehci_wait_for_frames(ehci_softc *);
 unsigned ehci_frames_since(const ehci_softc *, unsigned frame); /* modulo EHCI_FRAMES */
 void ehci_doorbell(void *softc);

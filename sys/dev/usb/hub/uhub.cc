@@ -581,7 +581,7 @@ static int stop_hub(uhub_softc *sc, int flags)
     return 0;
 }
 
-static int uhub_detach(device *self, int flags)
+static int uhub_detach(device *self, int flags) UNCHECKED_LOCKS
 {
     auto *sc = static_cast<uhub_softc *>(device_private(self));
     if (!sc->sc_hub || !sc->sc_hub->ud_hub)

@@ -83,7 +83,7 @@ static int create_block(bus_dma_tag *tag, std::size_t size, std::size_t align, u
 
 /* Called with usb_blk_lock, which it may give up for a while. */
 static int usb_block_allocmem(bus_dma_tag *tag, std::size_t size, std::size_t align, unsigned flags,
-                              usb_dma_block **result)
+                              usb_dma_block **result) REQUIRES(usb_blk_lock)
 {
     KASSERT(mutex_owned(&usb_blk_lock));
     KASSERT(size != 0);
@@ -133,6 +133,7 @@ static usb_frag_dma *take_fragment(const bus_dma_tag *tag, unsigned coherent)
 }
 
 static int allocate_fragment(bus_dma_tag *tag, std::size_t size, unsigned flags, usb_dma *dma)
+    REQUIRES(usb_blk_lock)
 {
     const unsigned coherent = flags & USBMALLOC_COHERENT;
     usb_frag_dma *fragment;

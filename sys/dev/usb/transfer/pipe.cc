@@ -244,6 +244,13 @@ void usbd_abort_pipe(usbd_pipe *pipe)
     usbd_resume_pipe(pipe);
 }
 
+void usbd_leave_callback(usbd_pipe *pipe)
+{
+    pipe->up_callingxfer = nullptr;
+    if (pipe->up_queue.empty())
+        pipe->up_running = false;
+}
+
 void usbd_abort_default_pipe(usbd_device *dev)
 {
     /* Of a device that is gone it is suspended, and stays so. */

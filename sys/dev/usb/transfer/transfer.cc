@@ -210,7 +210,7 @@ static usbd_status enqueue(usbd_pipe *pipe, usbd_xfer *xfer)
 }
 
 /* A signal has come. The transfer may be behind others, with the controller, or ending. */
-static void give_up(usbd_pipe *pipe, usbd_xfer *xfer)
+static void give_up(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(pipe->up_dev->ud_bus->ub_lock)
 {
     if (xfer->ux_status == USBD_NOT_STARTED) {
         take_off_queue(pipe, xfer);
@@ -224,6 +224,7 @@ static void give_up(usbd_pipe *pipe, usbd_xfer *xfer)
 }
 
 static usbd_status wait_for(usbd_pipe *pipe, usbd_xfer *xfer)
+    REQUIRES(pipe->up_dev->ud_bus->ub_lock)
 {
     const usbd_bus *bus = pipe->up_dev->ud_bus;
 

@@ -72,6 +72,20 @@ static bool check_status(umass_softc *sc)
     return false;
 }
 
+/*
+ * Some devices claim a residue whatever they have moved. Answers that all have whole, and that came
+ * whole, give them away.
+ */
+static void look_for_false_residue(umass_softc *sc)
+{
+    constexpr std::uint8_t INQUIRY = 0x12, READ_CAPACITY = 0x25;
+    const std::uint8_t command = sc->cbw.CBWCB[0];
+    const int least = command == INQUIRY ? 36 : command == READ_CAPACITY ? 8 : 0;
+    if (sc->csw.bCSWStatus == CSWSTATUS_GOOD && sc->csw.dCSWDataResidue != 0u &&
+        sc->transfer_actlen == sc->transfer_datalen && sc->transfer_datalen <= least)
+        sc->sc_quirks |= UMASS_QUIRK_FALSE_RESIDUE;
+}
+
 static void handle_status(umass_softc *sc)
 {
     if (!check_status(sc))
@@ -80,7 +94,8 @@ static void handle_status(umass_softc *sc)
     /* A device may move more bytes than it has use for, or data: then it says so. */
     const std::uint32_t said = sc->csw.dCSWDataResidue;
     int residue = sc->transfer_datalen - sc->transfer_actlen;
-    if (said <= std::uint32_t(sc->transfer_datalen))
+    look_for_false_residue(sc);
+    if (!(sc->sc_quirks & UMASS_QUIRK_FALSE_RESIDUE) && said <= std::uint32_t(sc->transfer_datalen))
         residue = max(residue, int(said));
 
     if (sc->csw.bCSWStatus == CSWSTATUS_PHASE) {

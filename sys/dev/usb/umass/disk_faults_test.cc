@@ -111,3 +111,38 @@ KTEST(a_dump_reaches_the_disk)
     kmem_free_array(written, SIZE);
     kmem_free_array(read, SIZE);
 }
+
+/* The same when the system has panicked at the end of a transfer, which then never returns. */
+static constinit volatile bool dumped = false;
+
+static void dump_from_completion(buf *bp)
+{
+    panicstr = "test";
+    const dkdriver *driver = disk_find("sd0")->dk_driver;
+    KCHECK_EQ(driver->d_dumpblocks(device_lookup(&sd_cd, 0), bp->b_data, 2000, 8), 0);
+    dumped = true;
+}
+
+KTEST(a_dump_reaches_the_disk_from_a_completion)
+{
+    char *written = kmem_alloc_array<char>(SIZE), *read = kmem_alloc_array<char>(SIZE);
+    KREQUIRE(bdev_open(DISK, FREAD | FWRITE, 0, curlwp) == 0);
+    memset(written, 'c', SIZE);
+    buf *bp = getiobuf(nullptr, true);
+    bp->b_dev = DISK;
+    bp->b_blkno = 3000;
+    bp->b_data = written;
+    bp->b_bcount = bp->b_bufsize = SIZE;
+    bp->b_cflags = BC_BUSY;
+    bp->b_flags = B_ASYNC;
+    bp->b_iodone = dump_from_completion;
+    bdev_strategy(bp);
+    KCHECK(wait_until([] { return dumped; }));
+    panicstr = nullptr;
+    putiobuf(bp);
+    KCHECK_EQ(transfer(B_READ, 2000, read), 0);
+    KCHECK(memcmp(read, written, 8 * 512) == 0);
+    bdev_close(DISK, FREAD | FWRITE, 0, curlwp);
+    kmem_free_array(written, SIZE);
+    kmem_free_array(read, SIZE);
+}

@@ -130,11 +130,12 @@ static void poll_until(umass_softc *sc, unsigned ms, Condition condition)
     }
 }
 
-static void abort_command(umass_softc *sc)
+template <class Deed>
+static void each_pipe(umass_softc *sc, Deed deed)
 {
     for (usbd_pipe *pipe :
          {sc->sc_pipe[UMASS_BULKIN], sc->sc_pipe[UMASS_BULKOUT], sc->sc_udev->ud_pipe0})
-        usbd_abort_pipe(pipe);
+        deed(pipe);
 }
 
 /* Nothing can sleep, and when the system has panicked another command may be under way. */
@@ -143,14 +144,16 @@ static void run_busily(umass_softc *sc, scsipi_xfer *xs)
     constexpr unsigned RECOVERY = 20000; /* ms */
     const auto is_idle = [sc] { return sc->transfer_state == TSTATE_IDLE; };
 
+    if (panicstr)
+        each_pipe(sc, usbd_leave_callback);
     usbd_set_polling(sc->sc_udev, true);
     poll_until(sc, RECOVERY, is_idle);
     if (!is_idle())
-        abort_command(sc);
+        each_pipe(sc, usbd_abort_pipe);
     start_command(sc, xs);
     poll_until(sc, unsigned(xs->timeout) + RECOVERY, [sc] { return !sc->bus->sc_polled; });
     if (sc->bus->sc_polled)
-        abort_command(sc);
+        each_pipe(sc, usbd_abort_pipe);
     usbd_set_polling(sc->sc_udev, false);
 }
 

@@ -34,6 +34,7 @@ enum : unsigned { /* `sc_quirks` */
                   UMASS_QUIRK_WRONG_CSWTAG = 0x2,
                   UMASS_QUIRK_RBC_PAD_TO_12 = 0x4,
                   UMASS_QUIRK_NOGETMAXLUN = 0x8,
+                  UMASS_QUIRK_FALSE_RESIDUE = 0x10, /* found out by itself */
 };
 
 enum umass_direction : std::uint8_t { DIR_NONE = 0, DIR_IN = 1, DIR_OUT = 2 };

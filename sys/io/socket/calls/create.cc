@@ -91,7 +91,7 @@ private:
 };
 
 /* With the listening socket locked. */
-static int await_connection(socket *so)
+static int await_connection(socket *so) REQUIRES(so->so_lock)
 {
     const unsigned restarts = so->so_restarts;
 
@@ -113,7 +113,7 @@ static int await_connection(socket *so)
 }
 
 /* The connection that has waited longest; nothing of it is locked afterwards. */
-static int take_connection(socket *head, sockaddr *peer, socket **taken)
+static int take_connection(socket *head, sockaddr *peer, socket **taken) REQUIRES(head->so_lock)
 {
     socket *so = head->so_completeq.first();
 

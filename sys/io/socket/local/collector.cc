@@ -66,7 +66,7 @@ static socket *socket_of(const file *fp)
  * the socket gets them.
  */
 template <class Action>
-static void for_each_end(socket *so, Action action)
+static void for_each_end(socket *so, Action action) REQUIRES(so->so_lock)
 {
     action(so);
     for (socket &waiting : so->so_partialq)
@@ -229,7 +229,7 @@ static void discard(file *fp)
 }
 
 /* With the list locked before and after. */
-static void close_discarded()
+static void close_discarded() REQUIRES(filelist_lock)
 {
     while (file *fp = unp_thread_discard) {
         unp_thread_discard = fp->f_unplist;
@@ -253,7 +253,7 @@ void unp_watch()
 }
 
 /* While anything is in a message, somebody may close the last descriptor of a ring. */
-static void wait_for_work()
+static void wait_for_work() REQUIRES(filelist_lock)
 {
     unp_thread_idle = true;
     membar_sync(); /* before `unp_rights` is read */

@@ -67,12 +67,12 @@ static int create_node(const sockaddr *name, lwp *l, vnode **made)
 }
 
 /* The socket is unlocked while names are looked up, and nobody else binds or connects it. */
-static void begin_search(socket *so)
+static void begin_search(socket *so) RELEASES(so->so_lock)
 {
     unpcb_of(so)->unp_flags |= UNP_BUSY;
     solockrelease(so);
 }
-static void end_search(socket *so)
+static void end_search(socket *so) ACQUIRES(so->so_lock)
 {
     solockacquire(so);
     unpcb_of(so)->unp_flags &= ~UNP_BUSY;
@@ -97,6 +97,7 @@ int unp_bind(socket *so, const sockaddr *name, lwp *l)
     if (error)
         return error;
     unp->unp_vnode = vp;
+    unp_free_name(unp->unp_addr); /* an accepted socket has that of the listening one */
     unp->unp_addr = copy_name(name);
     return 0;
 }
@@ -130,7 +131,10 @@ static void unp_resetlock(socket *so)
     mutex_exit(own);
 }
 
-/* Both leave it again, for the one that `client` had before. */
+/*
+ * Both leave it again, for the one that `client` had before. That is none if it was accepted itself
+ * when its peer had gone already.
+ */
 static void unp_setpeerlocks(socket *client, socket *server)
 {
     unpcb *unp = unpcb_of(client);
@@ -139,6 +143,8 @@ static void unp_setpeerlocks(socket *client, socket *server)
     KASSERT(client->so_lock == uipc_lock && unpcb_of(server)->unp_streamlock == nullptr);
 
     kmutex *lock = std::exchange(unp->unp_streamlock, nullptr);
+    if (!lock)
+        return;
     mutex_obj_hold(lock);
     membar_release();
     mutex_enter(lock);

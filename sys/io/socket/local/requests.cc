@@ -72,8 +72,12 @@ static void unp_detach(socket *so)
     kmem_delete(unp);
 }
 
+/* Nobody will accept the connection, and who waits for that has to know. */
 static int unp_abort(socket *so)
 {
+    const unpcb *client = unpcb_of(so)->unp_conn;
+    if (client && client->unp_socket->so_state & SS_CONNECTING)
+        client->unp_socket->so_lasterror = ECONNREFUSED;
     so->so_lasterror = ECONNABORTED;
     unp_detach(so);
     return 0;

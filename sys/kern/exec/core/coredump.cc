@@ -40,7 +40,7 @@ struct core_io {
 
 } // namespace
 
-static int expand(const proc *p, char what, char *to, std::size_t room)
+static int expand(const proc *p, char what, char *to, std::size_t room) REQUIRES(proc_lock)
 {
     switch (what) {
     case 'n':

@@ -33,14 +33,14 @@ struct spare_records {
 };
 
 /* Not the debugger, which may be a descendant. */
-static const proc *real_parent(const proc *p)
+static const proc *real_parent(const proc *p) REQUIRES(proc_lock)
 {
     if ((p->p_slflag & PSL_TRACED) == 0)
         return p->p_pptr;
     return p->p_opptr ? p->p_opptr : initproc;
 }
 
-static bool is_ancestor(const proc *ancestor, const proc *p)
+static bool is_ancestor(const proc *ancestor, const proc *p) REQUIRES(proc_lock)
 {
     for (; p; p = real_parent(p))
         if (p == ancestor)
@@ -50,6 +50,7 @@ static bool is_ancestor(const proc *ancestor, const proc *p)
 
 /* May somebody else's process be moved there? */
 static int check_other(proc *caller, proc *p, const pgrp *group, bool new_session)
+    REQUIRES(proc_lock)
 {
     if (!p || !is_ancestor(caller, p))
         return ESRCH;
@@ -61,7 +62,7 @@ static int check_other(proc *caller, proc *p, const pgrp *group, bool new_sessio
 
 /* 0: go on. */
 static int pgrp_check_entry(proc *caller, proc *p, pid_t pid, pid_t pgid, const pgrp *group,
-                            bool new_session)
+                            bool new_session) REQUIRES(proc_lock)
 {
     if (p != caller) {
         if (int error = check_other(caller, p, group, new_session))
@@ -79,7 +80,7 @@ static int pgrp_check_entry(proc *caller, proc *p, pid_t pid, pid_t pgid, const 
     return group->pg_session == p->p_pgrp->pg_session ? 0 : EPERM;
 }
 
-static session *start_session(spare_records &spare, proc *p)
+static session *start_session(spare_records &spare, proc *p) REQUIRES(proc_lock)
 {
     const session *old = p->p_pgrp->pg_session;
     session *s = std::exchange(spare.sess, nullptr);
@@ -91,6 +92,7 @@ static session *start_session(spare_records &spare, proc *p)
 }
 
 static pgrp *start_group(spare_records &spare, proc *caller, proc *p, bool new_session)
+    REQUIRES(proc_lock)
 {
     if (new_session && p != caller)
         panic("enterpgrp: mksession and p != curproc");
@@ -108,7 +110,7 @@ static pgrp *start_group(spare_records &spare, proc *caller, proc *p, bool new_s
 }
 
 /* Somebody hung up on them. */
-static void orphanpg(pgrp *group)
+static void orphanpg(pgrp *group) REQUIRES(proc_lock)
 {
     for (proc &p : group->pg_members) {
         if (p.p_stat != SSTOP)
@@ -120,18 +122,18 @@ static void orphanpg(pgrp *group)
 }
 
 /* Would a process of the first group guard its children in the second? */
-static bool guards_group(const pgrp *parents, const pgrp *group)
+static bool guards_group(const pgrp *parents, const pgrp *group) REQUIRES(proc_lock)
 {
     return parents != group && parents->pg_session == group->pg_session;
 }
 
-static void add_guardian(proc *p, pgrp *group)
+static void add_guardian(proc *p, pgrp *group) REQUIRES(proc_lock)
 {
     group->pg_jobc++;
     p->p_lflag &= ~PL_ORPHANPG;
 }
 
-static void remove_guardian(pgrp *group)
+static void remove_guardian(pgrp *group) REQUIRES(proc_lock)
 {
     KASSERT(group->pg_jobc > 0);
     if (--group->pg_jobc == 0)
@@ -144,9 +146,9 @@ static bool counts_for_jobs(const proc *p)
 }
 
 /* The process is about to enter the group, or to leave it: it, and its children, count anew. */
-static void fixjobc(proc *p, pgrp *group, bool entering)
+static void fixjobc(proc *p, pgrp *group, bool entering) REQUIRES(proc_lock)
 {
-    auto count = [=](proc *member, pgrp *members_group) {
+    auto count = [=](proc *member, pgrp *members_group) REQUIRES(proc_lock) {
         if (entering)
             add_guardian(member, members_group);
         else
@@ -190,7 +192,7 @@ void pg_member_reparented(proc *p, const proc *old_parent)
 }
 
 /* Releases proc_lock. */
-static void move_to_group(proc *p, pgrp *group)
+static void move_to_group(proc *p, pgrp *group) RELEASES(proc_lock)
 {
     pgrp *old = p->p_pgrp;
 

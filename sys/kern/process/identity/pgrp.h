@@ -41,12 +41,12 @@ extern kmutex tty_lock; /* spins; taken inside proc_lock */
 
 /* Make a group of the process's own, or join one. EPERM, ESRCH, EACCES. */
 int proc_enterpgrp(proc *caller, pid_t, pid_t group, bool new_session);
-void proc_leavepgrp(proc *); /* with proc_lock held; releases it */
+void proc_leavepgrp(proc *) RELEASES(proc_lock);
 
-void pg_delete(pid_t); /* if it has no members; with proc_lock held, and releases it */
+void pg_delete(pid_t) RELEASES(proc_lock); /* if it has no members */
 }
 
 /* Keep the counts right, with proc_lock held: a process begins, ends, or gets another parent. */
 void pg_member_begins(proc *);
 void pg_member_ends(proc *);
-void pg_member_reparented(proc *, const proc *old_parent);
+void pg_member_reparented(proc *p, const proc *old_parent) REQUIRES(proc_lock);

@@ -42,7 +42,7 @@ void tell_to_exit(lwp *l)
 }
 
 /* End the other threads. More may have appeared meanwhile, so all are told again each time. */
-[[gnu::noinline]] static void exit_lwps(lwp *l)
+[[gnu::noinline]] static void exit_lwps(lwp *l) REQUIRES(l->l_proc->p_lock)
 {
     proc *p = l->l_proc;
 
@@ -78,7 +78,7 @@ bool exit_other_lwps(lwp *l)
 }
 
 /* proc_lock comes before p_lock, which is held and may be given up for a moment. */
-static void enter_proc_lock(proc *p)
+static void enter_proc_lock(proc *p) REQUIRES(p->p_lock) ACQUIRES(proc_lock)
 {
     if (mutex_tryenter(&proc_lock))
         return;
@@ -155,7 +155,7 @@ void wake_vfork_parent(lwp *l)
 }
 
 /* Children that the process lent to debuggers do not come back to it. */
-static void forget_lent_children(const proc *p)
+static void forget_lent_children(const proc *p) REQUIRES(proc_lock)
 {
     for (auto *processes : {&allproc, &zombproc})
         for (proc &other : *processes)
@@ -163,7 +163,7 @@ static void forget_lent_children(const proc *p)
                 other.p_opptr = nullptr;
 }
 
-static void release_traced_child(proc *p, proc *child)
+static void release_traced_child(proc *p, proc *child) REQUIRES(proc_lock)
 {
     mutex_enter(child->p_lock);
     child->p_slflag &= ~(PSL_TRACED | PSL_SYSCALL);
@@ -182,7 +182,7 @@ static void release_traced_child(proc *p, proc *child)
 }
 
 /* False: it had none. */
-static bool give_children_away(proc *p)
+static bool give_children_away(proc *p) REQUIRES(proc_lock)
 {
     if (p->p_children.empty())
         return false;
@@ -196,7 +196,7 @@ static bool give_children_away(proc *p)
 }
 
 /* Into the list of zombies, and first among its parent's children, where a wait looks first. */
-static void leave_lists(lwp *l)
+static void leave_lists(lwp *l) REQUIRES(proc_lock)
 {
     proc *p = l->l_proc, *parent = p->p_pptr;
 
@@ -213,7 +213,7 @@ static void leave_lists(lwp *l)
 }
 
 /* Tell who is to collect it. True: that is process 1 now, though it was not the parent. */
-static bool notify_parent(proc *p)
+static bool notify_parent(proc *p) REQUIRES(proc_lock)
 {
     proc *parent = p->p_pptr;
     bool disowned = false;

@@ -6,6 +6,7 @@
 
 #include "abi/resource.h"
 #include "abi/siginfo.h"
+#include "kern/base/annotations.h"
 
 struct ksiginfo;
 struct lwp;
@@ -23,15 +24,15 @@ int do_sys_waitid(int idtype, int id, int *pid, int *status, int options, wrusag
 int do_sys_wait(int *pid, int *status, int options, rusage *);
 
 /* With proc_lock held; the second also with the child's p_lock, to give it to a debugger. */
-void proc_reparent(proc *child, proc *parent);
-void proc_changeparent(proc *child, proc *debugger);
+void proc_reparent(proc *child, proc *parent) REQUIRES(proc_lock);
+void proc_changeparent(proc *child, proc *debugger) REQUIRES(proc_lock);
 }
 
 /* With proc_lock held: process 1 is to collect it, and its parent never knows of it. */
-void proc_disown(proc *child);
+void proc_disown(proc *child) REQUIRES(proc_lock);
 
 /* Tell the parent, with proc_lock held, that the process has ended. */
-void exit_psignal(proc *);
+void exit_psignal(proc *p) REQUIRES(proc_lock);
 
 /* Send a thread to its end, wherever it is; with p_lock held. */
 void tell_to_exit(lwp *);
@@ -43,7 +44,7 @@ void tell_to_exit(lwp *);
 bool exit_other_lwps(lwp *);
 
 /* With proc_lock held: the parent of a vfork child goes on, and its memory is its own again. */
-void wake_vfork_parent(lwp *child);
+void wake_vfork_parent(lwp *l) REQUIRES(proc_lock);
 
 /* Stop the current process, which somebody wants to look at; with p_lock held, also afterwards. */
 void stop_for_a_look(lwp *);
@@ -52,4 +53,4 @@ void stop_for_a_look(lwp *);
 void describe_exit(const proc *, siginfo_data *);
 
 /* Take a zombie away; releases proc_lock. */
-void proc_free(proc *, wrusage *);
+void proc_free(proc *, wrusage *) RELEASES(proc_lock);

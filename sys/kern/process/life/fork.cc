@@ -68,7 +68,7 @@ static int reserve_place(lwp *l, uid_t uid)
 }
 
 /* The plain part of the record. */
-static void inherit_record(proc *child, const proc *parent, int flags)
+static void inherit_record(proc *child, const proc *parent, int flags) HAS_IT_ALONE
 {
     constexpr unsigned inherited = PK_SUGID | PK_NOCLDWAIT | PK_CLDSIGIGN | PK_32;
 
@@ -179,7 +179,7 @@ static bool is_traced(const proc *parent, int flags)
  * With proc_lock held: from here on the child has relatives, and others can find it. True: the
  * parent's debugger has taken it.
  */
-static bool join_family(proc *child, proc *forker, int flags, int exit_signal)
+static bool join_family(proc *child, proc *forker, int flags, int exit_signal) REQUIRES(proc_lock)
 {
     proc *parent = flags & FORK_NOWAIT ? initproc : forker;
 
@@ -218,7 +218,7 @@ static void count_fork(int flags)
 }
 
 /* With proc_lock held. */
-static void start_child(proc *child, lwp *first)
+static void start_child(proc *child, lwp *first) REQUIRES(proc_lock)
 {
     mutex_guard guard(*child->p_lock);
 
@@ -256,7 +256,7 @@ static void start_child(proc *child, lwp *first)
  * The thread ends before the child of its vfork lets it go. The child keeps the memory that they
  * share, but not the thread's control block.
  */
-static void leave_vfork_child(lwp *l, proc *child)
+static void leave_vfork_child(lwp *l, proc *child) REQUIRES(proc_lock)
 {
     mutex_guard guard(*child->p_lock);
 

@@ -16,7 +16,7 @@
 #include <utility>
 
 /* The debugger has seen the end; now it is the turn of whoever it took the process from. */
-[[gnu::noinline]] static void return_to_parent(proc *p)
+[[gnu::noinline]] static void return_to_parent(proc *p) RELEASES(proc_lock)
 {
     proc *original = std::exchange(p->p_opptr, nullptr);
 
@@ -31,7 +31,7 @@
 }
 
 /* What a process and its children used counts as used by its parent's children. */
-static void settle_usage(proc *p, const lwp *l, wrusage *wru)
+static void settle_usage(proc *p, const lwp *l, wrusage *wru) REQUIRES(proc_lock)
 {
     pstats *used = p->p_stats;
     proc *parent = p->p_pptr;
@@ -69,7 +69,7 @@ static void release_rest(proc *p, lwp *l)
     proc_free_mem(p);
 }
 
-void proc_free(proc *p, wrusage *wru)
+void proc_free(proc *p, wrusage *wru) HAS_IT_ALONE
 {
     proc *parent = p->p_pptr;
     lwp *l = p->p_lwps.first();

@@ -106,7 +106,7 @@ static void spread(const pid_slot &old, unsigned index, unsigned old_size, pid_s
 }
 
 /* Enters and leaves with proc_lock held, and drops it meanwhile. */
-static void expand_pid_table()
+static void expand_pid_table() REQUIRES(proc_lock)
 {
     const unsigned old_size = pid_tbl_mask + 1;
 
@@ -145,7 +145,7 @@ static void expand_pid_table()
     mutex_enter(&proc_lock);
 }
 
-static pid_t alloc_slot(std::uintptr_t word, bool for_proc0)
+static pid_t alloc_slot(std::uintptr_t word, bool for_proc0) REQUIRES(proc_lock)
 {
     KASSERT(mutex_owned(&proc_lock));
     for (;;) {
@@ -385,7 +385,7 @@ void pg_remove(pid_t id)
         append_free(slot);
 }
 
-static void print_group(const pgrp *group)
+static void print_group(const pgrp *group) SYSTEM_STANDS_STILL
 {
     const session *s = group->pg_session;
 

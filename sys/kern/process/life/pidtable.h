@@ -13,6 +13,7 @@
 #pragma once
 
 #include "abi/types.h"
+#include "kern/base/annotations.h"
 
 struct lwp;
 struct pgrp;
@@ -28,14 +29,14 @@ void proc_free_mem(proc *);
 int proc_alloc_lwpid(proc *, lwp *); /* gives the thread its number */
 
 /* With proc_lock held. */
-pid_t proc_alloc_pid(proc *);
+pid_t proc_alloc_pid(proc *) REQUIRES(proc_lock);
 void proc_free_pid(pid_t);
 void proc_free_lwpid(proc *, lwpid_t);
 
 proc *proc_find_raw(pid_t); /* in whatever state */
 proc *proc_find(pid_t);     /* that lives */
 proc *proc_find_lwpid(lwpid_t);
-pgrp *pgrp_find(pid_t); /* that has members */
+pgrp *pgrp_find(pid_t id) REQUIRES(proc_lock); /* that has members */
 
 lwp *proc_find_lwp(proc *, lwpid_t);               /* with p_lock held */
 lwp *proc_find_lwp_unlocked(proc *, lwpid_t);      /* in a read section; returns it locked */

@@ -117,7 +117,7 @@ static void init_limits()
     limit0.pl_refcnt = 1;
 }
 
-void proc0_init()
+void proc0_init() HAS_IT_ALONE
 {
     proc *p = &proc0;
 

@@ -10,7 +10,7 @@
 using children = list<proc, &proc::p_sibling>;
 
 /* Counted in its parent's `p_nstopchild`. */
-static bool is_waitable(const proc *p)
+static bool is_waitable(const proc *p) REQUIRES(proc_lock)
 {
     return p->p_stat == SZOMB || p->p_stat == SDEAD || (p->p_stat == SSTOP && !p->p_waited);
 }

@@ -29,7 +29,7 @@ struct wait_request {
 
 enum class match { no, yes, only }; /* `only`: no other child can match */
 
-static match wait_matches(const proc *p, const wait_request &r)
+static match wait_matches(const proc *p, const wait_request &r) REQUIRES(proc_lock)
 {
     bool same;
 
@@ -66,7 +66,7 @@ static bool wants_exit_signal(const proc *p, int options)
     return usual == ((options & WALTSIG) == 0);
 }
 
-static void count_as_told(proc *parent, proc *child)
+static void count_as_told(proc *parent, proc *child) REQUIRES(proc_lock)
 {
     child->p_waited = 1;
     KASSERT(parent->p_nstopchild > 0);
@@ -74,7 +74,7 @@ static void count_as_told(proc *parent, proc *child)
 }
 
 /* The news of a child that the options ask for: a code, or 0. */
-static int news_of(proc *parent, proc *child, int options)
+static int news_of(proc *parent, proc *child, int options) REQUIRES(proc_lock)
 {
     const bool keep = options & WNOWAIT;
 
@@ -105,7 +105,7 @@ struct found_child {
     bool dying; /* and one will be a zombie in a moment */
 };
 
-static found_child look_at(proc *parent, proc *child, const wait_request &r)
+static found_child look_at(proc *parent, proc *child, const wait_request &r) REQUIRES(proc_lock)
 {
     const match how = wait_matches(child, r);
 
@@ -120,7 +120,7 @@ static found_child look_at(proc *parent, proc *child, const wait_request &r)
 }
 
 /* Is a child of ours that a debugger has taken among those that are asked for? */
-static bool is_lent(const proc *parent, const wait_request &r)
+static bool is_lent(const proc *parent, const wait_request &r) REQUIRES(proc_lock)
 {
     for (auto *processes : {&allproc, &zombproc})
         for (const proc &p : *processes)
@@ -130,7 +130,7 @@ static bool is_lent(const proc *parent, const wait_request &r)
     return false;
 }
 
-static found_child wait_search_children(proc *parent, const wait_request &r)
+static found_child wait_search_children(proc *parent, const wait_request &r) REQUIRES(proc_lock)
 {
     found_child result = {};
 
@@ -157,6 +157,7 @@ static found_child wait_search_children(proc *parent, const wait_request &r)
 
 /* With proc_lock held, which is given up while it sleeps. No error and no child: WNOHANG. */
 static int wait_find_child(proc *parent, const wait_request &r, found_child *found)
+    REQUIRES(proc_lock)
 {
     for (;;) {
         *found = wait_search_children(parent, r);

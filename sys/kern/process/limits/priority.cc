@@ -30,7 +30,7 @@ int donice(lwp *l, proc *p, int n)
  * ESRCH: there is none.
  */
 template <class Function>
-static int for_each_meant(lwp *l, int which, int who, Function function)
+static int for_each_meant(lwp *l, int which, int who, Function function) REQUIRES(proc_lock)
 {
     int error = ESRCH;
 

@@ -83,7 +83,8 @@ void ruspace(proc *p)
     ru->ru_maxrss = vm->vm_rsspeak * page;
 }
 
-static bintime run_time(proc *p)
+/* With p_lock held, unless the process is dead and changes no more. */
+static bintime run_time(proc *p) UNCHECKED_LOCKS
 {
     bintime total = p->p_rtime;
 

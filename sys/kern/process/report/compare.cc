@@ -2,7 +2,7 @@
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 
-static bool runs(const proc *p)
+static bool runs(const proc *p) REQUIRES(p->p_lock)
 {
     for (const lwp &l : p->p_lwps)
         if (l.l_stat == LSRUN || l.l_stat == LSONPROC)
@@ -23,6 +23,7 @@ static int second_is_younger(const proc *p1, const proc *p2)
 }
 
 int proc_compare(const proc *p1, const lwp *l1, const proc *p2, const lwp *l2)
+    REQUIRES(p1->p_lock, p2->p_lock)
 {
     if (P_ZOMBIE(p1) != P_ZOMBIE(p2))
         return P_ZOMBIE(p1);

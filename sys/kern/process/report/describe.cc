@@ -34,12 +34,12 @@ class description
 public:
     description(proc *p, kproc2 *to, bool expose) : p_(p), to_(to), expose_(expose) {}
 
-    void identity();
-    void state();
-    void memory();
-    void threads();
-    void job();
-    void usage();
+    void identity() REQUIRES(p_->p_lock);
+    void state() REQUIRES(p_->p_lock);
+    void memory() REQUIRES(p_->p_lock);
+    void threads() REQUIRES(p_->p_lock);
+    void job() REQUIRES(p_->p_lock);
+    void usage() REQUIRES(p_->p_lock);
 
 private:
     void address(std::uint64_t kproc2::*to, const void *pointer)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "kern/base/annotations.h"
 #include "kern/sysctl/sysctl.h"
 
 struct eproc;
@@ -14,9 +15,9 @@ extern "C" {
  * Into a record of zeroes, with proc_lock and the process's p_lock held. `ending`: it has no
  * threads and no memory that could be looked at. `expose`: kernel addresses as they are.
  */
-void fill_kproc2(proc *, kproc2 *, bool ending, bool expose);
+void fill_kproc2(proc *p, kproc2 *to, bool ending, bool expose) REQUIRES(p->p_lock);
 void fill_eproc(proc *, eproc *, bool ending, bool expose);
-void fill_proc_image(const proc *, proc_image *, bool expose);
+void fill_proc_image(const proc *p, proc_image *to, bool expose) REQUIRES(p->p_lock, proc_lock);
 
 /* The same for a thread, with all its addresses: they are for the caller to hide. */
 void fill_lwp(lwp *l, kinfo_lwp *) REQUIRES(l);

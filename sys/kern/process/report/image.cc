@@ -41,6 +41,7 @@ private:
 } // namespace
 
 static void copy_addresses(const proc *p, proc_image *to, const image_addresses &addresses)
+    REQUIRES(proc_lock, p->p_lock)
 {
     addresses.put(to->p_list, p->p_list);
     addresses.put(&to->p_lock, p->p_lock);
@@ -156,7 +157,7 @@ static void describe_wait(proc *p, eproc *to)
     lwp_unlock(l);
 }
 
-static void describe_session(const proc *p, eproc *to, bool expose)
+static void describe_session(const proc *p, eproc *to, bool expose) REQUIRES(proc_lock)
 {
     const session *s = p->p_pgrp->pg_session;
 

@@ -78,6 +78,7 @@ static bool is_wanted(const process_listing &ls, const proc *p)
 }
 
 static void fill_record(const process_listing &ls, proc *p, bool ending)
+    REQUIRES(p->p_lock, proc_lock)
 {
     memset(ls.record, 0, sizeof(*ls.record));
     if (!ls.old) {
@@ -92,7 +93,7 @@ static void fill_record(const process_listing &ls, proc *p, bool ending)
  * With proc_lock held, which is given up to copy the record out. Nothing keeps the process
  * meanwhile: it need not wait for whoever looks at it.
  */
-static int list_process(process_listing &ls, proc *p, bool zombie)
+static int list_process(process_listing &ls, proc *p, bool zombie) REQUIRES(proc_lock)
 {
     const std::size_t size = ls.old ? sizeof(kproc) : sizeof(kproc2);
     const bool fits = ls.room >= ls.element && ls.count > 0;

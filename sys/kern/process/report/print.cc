@@ -22,7 +22,7 @@ static const char *lwp_queue_name(const lwp &l)
     return l.l_stat == LSRUN ? "RQ" : l.l_stat == LSSLEEP ? "SQ" : "-";
 }
 
-void sched_print_runqueue(void (*print)(const char *, ...))
+void sched_print_runqueue(void (*print)(const char *, ...)) SYSTEM_STANDS_STILL
 {
     const cpu_info *ci = curcpu();
     const schedstate_percpu &spc = ci->ci_schedstate;

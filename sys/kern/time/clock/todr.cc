@@ -19,7 +19,7 @@ static constexpr clock_ymdhms DEFAULT_DATE = {
 constinit todr_chip_handle *todr_handle = nullptr;
 constinit int rtc_offset = 0;
 
-static constinit kmutex todr_mutex = {};
+constinit kmutex todr_mutex = {};
 static constinit bool todr_initialized = false;
 static constinit bool timeset = false; /* until then there is nothing to write to the chip */
 

@@ -11,6 +11,7 @@
 #pragma once
 
 #include "abi/types.h"
+#include "kern/base/annotations.h"
 
 struct clock_ymdhms;
 
@@ -34,8 +35,9 @@ extern int rtc_offset; /* minutes from the chip's time to universal time */
 void todr_init();
 void todr_attach(todr_chip_handle *);
 
-void todr_lock();
-void todr_unlock();
+extern struct kmutex todr_mutex;
+void todr_lock() ACQUIRES(todr_mutex);
+void todr_unlock() RELEASES(todr_mutex);
 bool todr_lock_owned();
 
 void inittodr(time_t from_root); /* set the time; `from_root` is 0 where nobody knew any */

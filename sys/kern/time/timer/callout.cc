@@ -90,7 +90,7 @@ static void put_on_wheel(callout_cpu *cc, callout *c, unsigned delay)
 /* Running. */
 
 /* With the lock held, which is dropped around the handler. */
-static void callout_fire(callout_cpu *cc, callout *c)
+static void callout_fire(callout_cpu *cc, callout *c) REQUIRES(cc->cc_lock)
 {
     c->c_flags = (c->c_flags & ~CALLOUT_PENDING) | CALLOUT_FIRED | CALLOUT_INVOKING;
     void (*function)(void *) = c->c_func;
@@ -170,12 +170,14 @@ void callout_init(callout *c, unsigned flags)
 
 /* Whether the callout's handler runs in a thread other than the current one. */
 static bool callout_running_somewhere_else(const callout *c, const callout_cpu *cc)
+    REQUIRES(cc->cc_lock)
 {
     KASSERT(c->c_cpu == cc);
     return cc->cc_active == c && cc->cc_lwp != curlwp;
 }
 
-void callout_destroy(callout *c)
+/* Without the lock: only a handler finds its own callout to be the active one. */
+void callout_destroy(callout *c) UNCHECKED_LOCKS
 {
     KASSERTMSG(c->c_magic == CALLOUT_MAGIC, "callout %p: c_magic (%#x) != CALLOUT_MAGIC (%#x)",
                (void *)c, c->c_magic, CALLOUT_MAGIC);
@@ -192,7 +194,7 @@ void callout_destroy(callout *c)
         c->c_cpu->cc_active = nullptr;
 }
 
-static void schedule_locked(callout_cpu *cc, callout *c, int to_ticks)
+static void schedule_locked(callout_cpu *cc, callout *c, int to_ticks) REQUIRES(cc->cc_lock)
 {
     KASSERT(to_ticks >= 0);
     KASSERT(c->c_func != NULL);
@@ -243,7 +245,7 @@ void callout_schedule(callout *c, int ticks)
 }
 
 /* The first tick from then on in which there is room for one more. */
-static unsigned plan_unheeded(callout_cpu *cc, unsigned ticks)
+static unsigned plan_unheeded(callout_cpu *cc, unsigned ticks) REQUIRES(cc->cc_lock)
 {
     for (; ticks < UNHEEDED_TICKS; ticks++) {
         const unsigned tick = cc->cc_ticks + ticks;
@@ -300,14 +302,14 @@ static void wait_for_handler(callout_cpu *cc) RELEASES(cc->cc_lock)
 }
 
 /* Meanwhile the handler may have scheduled its own callout again, as handlers often do. */
-static void relock_and_cancel(callout_cpu *cc, callout *c)
+static void relock_and_cancel(callout_cpu *cc, callout *c) ACQUIRES(cc->cc_lock)
 {
     mutex_spin_enter(&cc->cc_lock);
     callout_cancel(c);
 }
 
 /* Entered with the callout's lock held, and left without it. */
-static void callout_wait(callout *c, kmutex *interlock)
+static void callout_wait(callout *c, kmutex *interlock) REQUIRES(interlock)
 {
     callout_cpu *cc = c->c_cpu;
 

@@ -29,20 +29,20 @@ enum : unsigned {
 };
 
 struct callout_cpu {
-    kmutex cc_lock;    /* of all callouts that it owns; the clock interrupt takes it */
-    sleepq cc_sleepq;  /* threads that wait for a running handler */
-    unsigned cc_nwait; /* of these */
-    unsigned cc_ticks;
-    lwp *cc_lwp;        /* runs handlers at the moment, or null */
-    callout *cc_active; /* the callout whose handler runs; may be freed already */
+    kmutex cc_lock;   /* of all callouts that it owns; the clock interrupt takes it */
+    sleepq cc_sleepq; /* threads that wait for a running handler */
+    unsigned cc_nwait GUARDED_BY(cc_lock); /* of these */
+    unsigned cc_ticks GUARDED_BY(cc_lock);
+    lwp *cc_lwp GUARDED_BY(cc_lock);        /* runs handlers at the moment, or null */
+    callout *cc_active GUARDED_BY(cc_lock); /* whose handler runs; may be freed already */
     evcnt cc_ev_late;
     evcnt cc_ev_block;
     struct {
         unsigned tick;
         unsigned count;
     } cc_unheeded[UNHEEDED_TICKS];
-    callout_link cc_todo;
-    callout_link cc_wheel[CALLOUT_WHEELS * CALLOUT_BUCKETS];
+    callout_link cc_todo GUARDED_BY(cc_lock);
+    callout_link cc_wheel[CALLOUT_WHEELS * CALLOUT_BUCKETS] GUARDED_BY(cc_lock);
     char cc_name1[12];
     char cc_name2[12];
     cpu_info *cc_cpu;

@@ -23,7 +23,7 @@ static void show_list(const callout_cpu *cc, const callout_link *head, int bucke
     for (auto at = read<callout_link>(head).next; at != head;) {
         const auto c = read<callout>(at);
         char name[40] = "?";
-        db_symstr(name, sizeof(name), reinterpret_cast<std::uintptr_t>(c.c_func), DB_STGY_ANY);
+        db_symstr(name, sizeof(name), reinterpret_cast<std::uintptr_t>(c.c_func), DB_STGY_DATA);
         db_printf("%9d %2d/%-4d %16lx  %s\n", int(c.c_time - now), bucket / int{CALLOUT_BUCKETS},
                   bucket, reinterpret_cast<unsigned long>(c.c_arg), name);
         at = c.c_list.next;

@@ -74,7 +74,7 @@ void itimer_decr(itimer_list *, std::uint32_t nanoseconds);
 
 /* The end: it fires no more; then its memory can be freed. The second one releases the lock. */
 void itimer_poison(itimer *);
-void itimer_fini(itimer *);
+void itimer_fini(itimer *) RELEASES(itimer_mutex);
 
 /* Somebody has set the clock. Takes the lock itself. */
 void itimers_realtime_changed();

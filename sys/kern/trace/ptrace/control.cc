@@ -14,7 +14,7 @@
 #include <climits>
 #include <utility>
 
-int ptrace_trace_me(ptrace_request &r)
+int ptrace_trace_me(ptrace_request &r) REQUIRES(proc_lock)
 {
     r.target->p_slflag |= PSL_TRACED;
     r.target->p_opptr = r.target->p_pptr;
@@ -69,7 +69,7 @@ static bool can_go_on(const lwp *l)
 }
 
 /* `only`: one of its threads, or null. */
-static bool can_go_on(const proc *p, const lwp *only)
+static bool can_go_on(const proc *p, const lwp *only) REQUIRES(p->p_lock)
 {
     if (only)
         return can_go_on(only);
@@ -88,7 +88,7 @@ static void stop_at_calls(proc *p, bool on)
 }
 
 /* Back to its parent, which may have gone. */
-static void let_go(proc *p)
+static void let_go(proc *p) REQUIRES(proc_lock, p->p_lock)
 {
     proc *debugger = p->p_pptr;
     proc *parent = std::exchange(p->p_opptr, nullptr);

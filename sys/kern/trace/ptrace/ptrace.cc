@@ -96,7 +96,7 @@ static int find_target(ptrace_request &r, pid_t pid, process_hold *held)
 }
 
 /* The target can be traced, and by this process. */
-static int check_untraced(const proc *debugger, const proc *target, int number)
+static int check_untraced(const proc *debugger, const proc *target, int number) REQUIRES(proc_lock)
 {
     if (number == PT_ATTACH) {
         if (target == debugger)
@@ -111,7 +111,7 @@ static int check_untraced(const proc *debugger, const proc *target, int number)
 }
 
 /* With both locks held. */
-static int check_target(const ptrace_request &r, unsigned needs)
+static int check_target(const ptrace_request &r, unsigned needs) REQUIRES(proc_lock)
 {
     const proc *debugger = r.l->l_proc, *target = r.target;
 
@@ -147,7 +147,8 @@ int ptrace_update_lwp(ptrace_request &r, lwpid_t id)
 }
 
 /* With both locks held: is all as the request wants it? Then it has a thread, to be given back. */
-static int begin_request(ptrace_request &r, const ptrace_rule &rule) REQUIRES(r.target->p_lock)
+static int begin_request(ptrace_request &r, const ptrace_rule &rule)
+    REQUIRES(r.target->p_lock, proc_lock)
 {
     if (int error = check_target(r, rule.needs))
         return error;

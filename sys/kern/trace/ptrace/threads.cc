@@ -25,7 +25,7 @@ static int next_thread(proc *p, lwpid_t after, lwp **next) REQUIRES(p->p_lock)
     return 0;
 }
 
-static int event_of(const proc *p, const lwp *l)
+static int event_of(const proc *p, const lwp *l) REQUIRES(p->p_lock)
 {
     const sigctx &report = p->p_sigctx;
 

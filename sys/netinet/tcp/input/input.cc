@@ -23,6 +23,14 @@ struct rate {
 static constinit rate resets = {};
 static constinit rate challenges = {};
 
+bool tcp_may_log()
+{
+    constexpr int most_a_second = 2;
+    static constinit rate lines = {};
+
+    return lines.allows(most_a_second);
+}
+
 static bool refuse(mbuf *m, tcp_stat reason)
 {
     tcp_statinc(reason);
@@ -80,7 +88,7 @@ static disposition nobody_listens(const tcp_segment &seg)
     char to[16], from[16];
 
     tcp_statinc(TCP_STAT_NO_PORT);
-    if (tcp_log_refused && (seg.flags & (TH_SYN | TH_RST | TH_ACK)) == TH_SYN) {
+    if (tcp_log_refused && (seg.flags & (TH_SYN | TH_RST | TH_ACK)) == TH_SYN && tcp_may_log()) {
         in_print(to, sizeof(to), &seg.ip->ip_dst);
         in_print(from, sizeof(from), &seg.ip->ip_src);
         log(LOG_INFO, "Connection attempt to TCP %s:%d from %s:%d\n", to, int(seg.th->th_dport),
@@ -119,6 +127,7 @@ static disposition listen(socket *listening, tcp_segment *seg, tcpcb **connected
         tcp_statinc(TCP_STAT_BAD_SYN);
         return DROP;
     }
+    KASSERT(solocked(listening));
     return listening->so_completeqlen <= listening->so_qmax && syn_cache_add(listening, seg)
                ? CONSUMED
                : DROP;

@@ -23,10 +23,12 @@ static int valid_wscale(const tcp_segment &seg, unsigned shift)
 {
     if (shift <= TCP_MAX_WINSHIFT)
         return int(shift);
-    char sender[16];
-    in_print(sender, sizeof(sender), &seg.ip->ip_src);
-    log(LOG_ERR, "TCP: invalid wscale %d from %s, assuming %d\n", int(shift), sender,
-        int(TCP_MAX_WINSHIFT));
+    if (tcp_may_log()) {
+        char sender[16];
+        in_print(sender, sizeof(sender), &seg.ip->ip_src);
+        log(LOG_ERR, "TCP: invalid wscale %d from %s, assuming %d\n", int(shift), sender,
+            int(TCP_MAX_WINSHIFT));
+    }
     return TCP_MAX_WINSHIFT;
 }
 

@@ -55,6 +55,7 @@ enum disposition : int {
 
 extern "C" {
 void tcp_dooptions(tcp_segment *);
+bool tcp_may_log(); /* of what strangers can cause as often as they like */
 
 /* For a connection, from the first step on. `*tp` is null once it is gone. */
 disposition tcp_process(tcpcb **tp, tcp_segment *);

@@ -197,13 +197,12 @@ disposition vtw_input(tcp_segment *seg, vestige_rec *record)
 {
     const tcp_seq rcv_nxt(record->rcv_nxt);
 
-    if (disposition d = tcp_trim_front(rcv_nxt, seg))
-        return d;
     if (seg->is(TH_RST)) {
         if (seg->seq == rcv_nxt)
             vtw_del(record->entry);
         return DROP;
     }
+    tcp_trim_front(rcv_nxt, seg); /* which objects to resets alone */
     if (seg->is(TH_SYN) && !seg->is(TH_ACK) && seg->seq > rcv_nxt) {
         vtw_del(record->entry);
         return AGAIN;

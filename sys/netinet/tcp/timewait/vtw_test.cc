@@ -45,6 +45,8 @@ KTEST(last_word_is_said_again)
 
     peer.say({.flags = TH_RST, .seq = 100});
     KCHECK(remembered(peer));
+    peer.say({.flags = TH_RST, .length = 10}); /* begins with something old */
+    KCHECK(remembered(peer));
     peer.say({.flags = TH_RST, .seq = 1});
     KCHECK(!remembered(peer));
 }

@@ -1,0 +1,130 @@
+#include "ufs/ufs/index.h"
+
+#include "kern/alloc/kmem.h"
+#include "kern/sched/switch.h"
+#include "ufs/ufs/directory.h"
+#include <utility>
+
+static constexpr unsigned LONG = 4 * UFS_DIRBLKSIZ;
+static constexpr unsigned SEARCHES = 4; /* that an index is worth */
+static constexpr unsigned WORD = 4;     /* entries are so many bytes, or several times as many */
+
+void directory_index::enter(const direct *entry, std::int32_t offset)
+{
+    dirhash_enter(names, entry->name, entry->namlen, offset, 0, true);
+}
+
+/* A disk may have other entries than when it was read for the index, which then is worth nothing.
+ */
+void directory_index::remove(const direct *entry, std::int32_t offset)
+{
+    dirhash_entry *known = nullptr;
+    while (dirhash_lookup(names, entry->name, entry->namlen, &known))
+        if (known->offset == offset)
+            return dirhash_remove(names, entry->name, entry->namlen, offset, 0);
+    names->flags &= ~DIRH_COMPLETE;
+}
+
+static unsigned room_of(const direct *entry)
+{
+    return entry->ino ? entry->reclen - ufs_dirsiz(entry->namlen) : unsigned{entry->reclen};
+}
+
+void directory_index::count_room(std::int32_t offset, const char *chunk)
+{
+    unsigned free = 0;
+    for (unsigned at = 0; at < UFS_DIRBLKSIZ;) {
+        const auto *entry = reinterpret_cast<const direct *>(chunk + at);
+        if (ufs_dirbadentry(entry, int(at))) {
+            names->flags &= ~DIRH_COMPLETE;
+            return;
+        }
+        free += room_of(entry);
+        at += entry->reclen;
+    }
+    room[offset / UFS_DIRBLKSIZ] = std::uint8_t(free / WORD);
+}
+
+std::int32_t directory_index::find_room(std::int32_t end, int size) const
+{
+    const unsigned count = end / UFS_DIRBLKSIZ, wanted = size / WORD;
+    for (unsigned i = 0; i < count; i++)
+        if (room[i] >= wanted)
+            return std::int32_t(i) * UFS_DIRBLKSIZ;
+    return -1;
+}
+
+std::int32_t directory_index::useful_end(std::int32_t end) const
+{
+    while (end > 0 && room[end / UFS_DIRBLKSIZ - 1] == UFS_DIRBLKSIZ / WORD)
+        end -= UFS_DIRBLKSIZ;
+    return end;
+}
+
+/* False: some of the directory cannot be read. */
+static bool fill(inode *dp, directory_index *index)
+{
+    return ufs_each_entry(dp, 0, [index](const direct &entry, off_t offset) {
+               if (offset % UFS_DIRBLKSIZ == 0)
+                   preempt_point();
+               if (entry.ino)
+                   index->enter(&entry, std::int32_t(offset));
+               index->room[offset / UFS_DIRBLKSIZ] += std::uint8_t(room_of(&entry) / WORD);
+               return true;
+           }) == 0;
+}
+
+/* So that it fits into the memory that all of them may have together. */
+static bool may_have_index(std::uint64_t size)
+{
+    constexpr unsigned least = sizeof(dirhash_entry) / 2; /* names have more bytes, mostly */
+    return size >= LONG && size / least <= maxdirhashsize / sizeof(dirhash_entry);
+}
+
+bool ufs_has_index(inode *dp)
+{
+    const std::uint64_t size = dp->i_din.size;
+    if (dp->i_index || dp->i_searched < SEARCHES * size || !may_have_index(size))
+        return dp->i_index;
+    dp->i_searched = 0;
+    auto *index = kmem_new<directory_index>();
+    index->chunks = 2 * unsigned(size / UFS_DIRBLKSIZ);
+    index->room = kmem_zalloc_array<std::uint8_t>(index->chunks);
+    dirhash_get(&index->names);
+    dp->i_index = index;
+    const bool filled = fill(dp, index);
+    if (filled)
+        index->names->flags |= DIRH_COMPLETE;
+    dirhash_put(index->names);
+    if (!filled)
+        ufs_drop_index(dp);
+    return filled;
+}
+
+void ufs_drop_index(inode *dp)
+{
+    directory_index *index = std::exchange(dp->i_index, nullptr);
+    if (!index)
+        return;
+    dirhash_purge(&index->names);
+    kmem_free_array(index->room, index->chunks);
+    kmem_delete(index);
+}
+
+index_guard::index_guard(inode *dp) : dp_(dp), index_(dp->i_index)
+{
+    if (!index_)
+        return;
+    dirhash_get(&index_->names);
+    /* Others have needed the memory, or the directory has outgrown it. */
+    if (!(index_->names->flags & DIRH_COMPLETE) || dp->i_din.size / UFS_DIRBLKSIZ >= index_->chunks)
+        drop();
+}
+
+void index_guard::drop()
+{
+    if (!std::exchange(index_, nullptr))
+        return;
+    dirhash_put(dp_->i_index->names);
+    ufs_drop_index(dp_);
+}

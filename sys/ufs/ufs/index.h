@@ -1,0 +1,54 @@
+/*
+ * Where the names of a long directory lie, and which of its chunks have room: a search reads one
+ * chunk then instead of all.
+ *
+ * A directory gets an index when it has been read several times over in search of names. Every
+ * change of its entries is told to the index before it is written; after an error the directory
+ * goes on without one. The directory's lock guards it, which all who search or change have
+ * exclusively.
+ */
+#pragma once
+
+#include "ufs/ufs/dir.h"
+#include "ufs/ufs/inode.h"
+#include "vfs/name/dirhash.h"
+
+struct directory_index {
+    dirhash *names;
+    std::uint8_t *room; /* free bytes of each chunk, divided by 4 */
+    unsigned chunks;    /* that find a place there */
+
+    void enter(const direct *, std::int32_t offset);
+    void remove(const direct *, std::int32_t offset);
+    void count_room(std::int32_t offset, const char *chunk); /* of the chunk at an offset */
+    /* Of directories that end at `end`: a chunk with so much room, or -1; where the last name ends.
+     */
+    std::int32_t find_room(std::int32_t end, int size) const;
+    std::int32_t useful_end(std::int32_t end) const;
+};
+
+/* Whether a directory has one by now. */
+bool ufs_has_index(inode *);
+void ufs_drop_index(inode *);
+
+/* A directory's index, if it has one, while it is used. */
+class index_guard
+{
+public:
+    explicit index_guard(inode *dp);
+    ~index_guard()
+    {
+        if (index_)
+            dirhash_put(index_->names);
+    }
+    index_guard(const index_guard &) = delete;
+    index_guard &operator=(const index_guard &) = delete;
+
+    operator directory_index *() const { return index_; }
+    directory_index *operator->() const { return index_; }
+    void drop();
+
+private:
+    inode *const dp_;
+    directory_index *index_;
+};

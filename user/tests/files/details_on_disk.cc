@@ -1,0 +1,216 @@
+/* Times, parts of files, and a volume that somebody else has changed. */
+#include "on_disk.h"
+#include <fcntl.h>
+#include <string.h>
+#include <sys/mman.h>
+#include <sys/sysctl.h>
+#include <time.h>
+
+extern "C" {
+long pathconf(const char *path, int name);
+}
+
+static void wait_a_second()
+{
+    const timespec second = {1, 100000000};
+    nanosleep(&second, nullptr);
+}
+
+static struct stat status(const char *path)
+{
+    struct stat st = {};
+    CHECK(stat(path, &st) == 0);
+    return st;
+}
+
+static void update_mount(int flags)
+{
+    ufs_mount_args args = {};
+    CHECK(mount("ffs", "/mnt", MNT_UPDATE | flags, &args, sizeof(args)) == 0);
+}
+
+static void use_fifo()
+{
+    static constexpr timespec old[] = {{1000, 0}, {1000, 0}};
+    char byte;
+    CHECK(mkfifo("fifo", 0644) == 0);
+    const int fd = open("fifo", O_RDWR | O_NONBLOCK);
+    CHECK(futimens(fd, old) == 0 && write(fd, "x", 1) == 1);
+    CHECK(status("fifo").st_mtim.tv_sec != 1000 && status("fifo").st_atim.tv_sec == 1000);
+    CHECK(read(fd, &byte, 1) == 1 && status("fifo").st_atim.tv_sec != 1000);
+    CHECK(close(fd) == 0 && unlink("fifo") == 0);
+}
+
+/* Who sets the access time says so, also where nobody else changes it. */
+static void set_access_time(int mount_flags)
+{
+    static constexpr timespec old[] = {{1000, 0}, {0, UTIME_OMIT}};
+    close(open("file", O_CREAT | O_RDWR, 0644));
+    const struct stat before = status("file");
+    wait_a_second();
+    update_mount(MNT_NOATIME | mount_flags);
+    CHECK(utimensat(AT_FDCWD, "file", old, 0) == 0);
+    const struct stat after = status("file");
+    CHECK(after.st_atim.tv_sec == 1000 && after.st_mtim.tv_sec == before.st_mtim.tv_sec);
+    CHECK(after.st_ctim.tv_sec > before.st_ctim.tv_sec);
+    update_mount(mount_flags);
+    CHECK(unlink("file") == 0);
+}
+
+/* `hw.iostats` has one for each disk. */
+struct disk_record {
+    char name[16];
+    int busy, zero;
+    std::uint64_t transfers, seeks, bytes;
+    unsigned times[6];
+    std::uint64_t read, bytes_read, written, bytes_written;
+    unsigned more_times[6];
+};
+
+/* So far, on all disks. */
+static std::uint64_t moved(std::uint64_t disk_record::*what)
+{
+    disk_record records[8];
+    const int name[] = {CTL_HW, 9, sizeof(*records)};
+    std::size_t size = sizeof(records);
+    std::uint64_t sum = 0;
+    CHECK(sysctl(name, 3, records, &size, nullptr, 0) == 0);
+    for (unsigned i = 0; i < size / sizeof(*records); i++)
+        sum += records[i].*what;
+    return sum;
+}
+
+/* One page that is asked for takes its neighbours along, but not the whole file. */
+static void sync_part()
+{
+    constexpr int SIZE = 1024 * 1024, PAGE = 8192, DATA = 0x10;
+    const int fd = open("file", O_CREAT | O_RDWR, 0644);
+    CHECK(ftruncate(fd, SIZE) == 0);
+    auto *pages =
+        static_cast<char *>(mmap(nullptr, SIZE, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    memset(pages, 'x', SIZE);
+    CHECK(fsync(fd) == 0);
+    memset(pages, 'y', SIZE);
+    const std::uint64_t before = moved(&disk_record::bytes_written);
+    CHECK(fsync_range(fd, DATA, SIZE / 2, PAGE) == 0 &&
+          moved(&disk_record::bytes_written) - before < SIZE / 4);
+    CHECK(fsync_range(fd, DATA, PAGE, 0x7fffffffffffffff - PAGE) == 0);
+    CHECK(moved(&disk_record::bytes_written) - before >= SIZE - PAGE);
+    CHECK(munmap(pages, SIZE) == 0 && close(fd) == 0 && unlink("file") == 0);
+}
+
+static char block[65536];
+
+/* The next who reads gets it from the disk. */
+static void forget(int fd, int size)
+{
+    void *pages = mmap(nullptr, size, PROT_READ, MAP_SHARED, fd, 0);
+    CHECK(msync(pages, size, MS_SYNC | MS_INVALIDATE) == 0 && munmap(pages, size) == 0);
+}
+
+static bool is_full_of(char c, int fd, off_t at, int size)
+{
+    bool full = pread(fd, block, size, at) == size;
+    for (int i = 0; i < size; i++)
+        full = full && block[i] == c;
+    return full;
+}
+
+/* What is overwritten whole is not read before, and not lost when there is nothing to put there. */
+static void overwrite()
+{
+    constexpr int PIECES = 8, SIZE = PIECES * sizeof(block), PAGE = 8192;
+    const int fd = open("file", O_CREAT | O_RDWR, 0644);
+    for (const char c : {'a', 'b'}) {
+        const std::uint64_t before = moved(&disk_record::bytes_read);
+        memset(block, c, sizeof(block));
+        for (int i = 0; i < PIECES; i++)
+            CHECK(pwrite(fd, block, sizeof(block), i * sizeof(block)) == int(sizeof(block)));
+        CHECK(moved(&disk_record::bytes_read) - before < SIZE / 4);
+        forget(fd, SIZE);
+    }
+    auto *two_pages = static_cast<char *>(
+        mmap(nullptr, 2 * PAGE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0));
+    memset(two_pages, 'c', 2 * PAGE);
+    CHECK(munmap(two_pages + PAGE, PAGE) == 0);
+    CHECK(pwrite(fd, two_pages, 2 * PAGE, 0) == -1 && errno == EFAULT);
+    forget(fd, SIZE);
+    CHECK(is_full_of('b', fd, PAGE, sizeof(block)));
+
+    /* The data may come from the file itself. */
+    forget(fd, SIZE);
+    void *own = mmap(nullptr, PAGE, PROT_READ, MAP_SHARED, fd, 2 * PAGE);
+    CHECK(pwrite(fd, own, PAGE, 2 * PAGE) == PAGE && pwrite(fd, own, PAGE, 3 * PAGE) == PAGE);
+    CHECK(munmap(own, PAGE) == 0 && munmap(two_pages, PAGE) == 0);
+    CHECK(is_full_of('b', fd, 2 * PAGE, 4 * PAGE));
+    CHECK(close(fd) == 0 && unlink("file") == 0);
+}
+
+/* Finds bytes on the disk, and puts others in their place. */
+static off_t replace(int disk, const char *old, const char *other, int length)
+{
+    for (off_t at = 0; pread(disk, block, sizeof(block), at) == int(sizeof(block));
+         at += sizeof(block))
+        for (unsigned i = 0; i + length <= sizeof(block); i += 4)
+            if (memcmp(block + i, old, length) == 0) {
+                memcpy(block + i, other, length);
+                CHECK(pwrite(disk, block, sizeof(block), at) == int(sizeof(block)));
+                return at + i;
+            }
+    return -1;
+}
+
+/* As a check of the volume does, which renames one file and clears another. */
+static void reload(int mount_flags)
+{
+    constexpr off_t SIZE = 0x123456789;
+    static constexpr char size[] = "\0\0\0\1\x23\x45\x67\x89", mode[] = "\x81\xa4\0\1";
+    static char inode[256], nothing[256];
+    CHECK(mknod("/dev/rsd0a", S_IFCHR | 0600, 8 << 8) == 0 || errno == EEXIST);
+    close(open("old-name", O_CREAT | O_RDWR, 0644));
+    int fd = open("cleared", O_CREAT | O_RDWR, 0644);
+    CHECK(ftruncate(fd, SIZE) == 0 && close(fd) == 0);
+    update_mount(MNT_RDONLY);
+    fd = open("cleared", O_RDONLY);
+    CHECK(access("old-name", F_OK) == 0 && access("new-name", F_OK) == -1);
+
+    const int disk = open("/dev/rsd0a", O_RDWR);
+    CHECK(replace(disk, "old-name", "new-name", 8) >= 0);
+    const off_t record = replace(disk, size, size, 8) - 16;
+    CHECK(pread(disk, block, 8192, record & -8192) == 8192);
+    char *in_block = block + (record & 8191);
+    CHECK(memcmp(in_block, mode, 4) == 0);
+    memcpy(inode, in_block, sizeof(inode));
+    memcpy(in_block, nothing, sizeof(inode));
+    CHECK(pwrite(disk, block, 8192, record & -8192) == 8192);
+    update_mount(MNT_RDONLY | MNT_RELOAD);
+    CHECK(access("old-name", F_OK) == -1 && access("new-name", F_OK) == 0);
+    struct stat st;
+    CHECK(fstat(fd, &st) == -1 && close(fd) == 0 && access("cleared", F_OK) == -1);
+
+    memcpy(in_block, inode, sizeof(inode));
+    CHECK(pwrite(disk, block, 8192, record & -8192) == 8192 && close(disk) == 0);
+    update_mount(MNT_RDONLY | MNT_RELOAD);
+    update_mount(mount_flags);
+    CHECK(unlink("new-name") == 0 && unlink("cleared") == 0);
+}
+
+static int rounds;
+
+static int use()
+{
+    const int flags = rounds++ ? int{MNT_LOG} : 0;
+    CHECK(pathconf(".", 16) == 3);
+    use_fifo();
+    set_access_time(flags);
+    sync_part();
+    overwrite();
+    if (flags == 0)
+        reload(flags);
+    return 0;
+}
+
+int main()
+{
+    return run_on_disk(use);
+}

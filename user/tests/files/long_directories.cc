@@ -1,0 +1,110 @@
+/*
+ * Two directories with hundreds of names, of which only one at a time may have its names in memory:
+ * whatever comes, goes, moves and is replaced, each name is there exactly when it should be.
+ */
+#include "on_disk.h"
+#include "random.h"
+#include "settings.h"
+#include <dirent.h>
+#include <fcntl.h>
+#include <stdio.h>
+
+static constexpr unsigned NAMES = 500, STEPS = 2500;
+static constexpr int MEMORY = 28000; /* for 875 names, 32 bytes each */
+
+static bool exists[2][NAMES];
+static unsigned state = 1;
+
+static unsigned below(unsigned limit)
+{
+    return next_below(state, limit);
+}
+
+namespace
+{
+
+struct path {
+    char text[80];
+
+    path(unsigned where, unsigned number)
+    {
+        const int length = snprintf(text, sizeof(text), "%c/%u", 'a' + where, number);
+        unsigned more = number * 7 % 50; /* of all lengths, so that entries have to move */
+        for (char *end = text + length; more > 0; more--)
+            *end++ = 'x', *end = '\0';
+    }
+    operator const char *() const { return text; }
+};
+
+} // namespace
+
+static bool create(const char *name)
+{
+    const int fd = open(name, O_CREAT | O_EXCL | O_RDWR, 0644);
+    return fd >= 0 && close(fd) == 0;
+}
+
+static int count_names(const char *directory)
+{
+    DIR *dir = opendir(directory);
+    int count = 0;
+    while (readdir(dir))
+        count++;
+    closedir(dir);
+    return count - 2;
+}
+
+static void change(unsigned where, unsigned number)
+{
+    bool &here = exists[where][number];
+    const path name(where, number);
+    const unsigned what = below(8);
+    if (what == 0) {
+        const unsigned other = below(2), to = below(NAMES);
+        const bool done = rename(name, path(other, to)) == 0;
+        CHECK(done == here);
+        if (done) {
+            here = false;
+            exists[other][to] = true;
+        }
+    } else if (what < 5 && !here) {
+        here = create(name);
+        CHECK(here);
+    } else if (what < 5) {
+        CHECK(!create(name) && errno == EEXIST);
+    } else {
+        CHECK((unlink(name) == 0) == here);
+        here = false;
+    }
+}
+
+static int use()
+{
+    CHECK(mkdir("a", 0755) == 0 && mkdir("b", 0755) == 0);
+    for (unsigned where = 0; where < 2; where++)
+        for (unsigned i = 0; i < NAMES; i++)
+            exists[where][i] = below(3) != 0 && create(path(where, i));
+    for (unsigned step = 0; step < STEPS; step++)
+        change(step / 200 % 2, below(NAMES));
+    for (unsigned where = 0; where < 2; where++) {
+        int count = 0;
+        for (unsigned i = 0; i < NAMES; i++) {
+            count += exists[where][i];
+            CHECK((access(path(where, i), F_OK) == 0) == exists[where][i]);
+        }
+        CHECK(count_names(where ? "b" : "a") == count);
+        for (unsigned i = 0; i < NAMES; i++)
+            CHECK((unlink(path(where, i)) == 0) == exists[where][i]);
+    }
+    CHECK(rmdir("a") == 0 && rmdir("b") == 0);
+    return 0;
+}
+
+int main()
+{
+    const int most = setting("vfs.generic.dirhash.maxmem");
+    CHECK(change_setting("vfs.generic.dirhash.maxmem", MEMORY) == 0);
+    const int status = run_on_disk(use);
+    CHECK(change_setting("vfs.generic.dirhash.maxmem", most) == 0);
+    return status || failed_checks;
+}
