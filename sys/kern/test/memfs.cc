@@ -139,9 +139,13 @@ static int memfs_getpages(vop_getpages_args *ap)
     memfs_node *node = node_of(vp);
     unsigned count = *ap->a_count;
     if (ap->a_flags & PGO_LOCKED) {
+        if (ap->a_access_type & VM_PROT_WRITE) {
+            *ap->a_count = 0;
+            return EBUSY;
+        }
         uvn_findpages(&vp->v_uobj, ap->a_offset, &count, ap->a_m, nullptr,
                       UFP_NOWAIT | UFP_NOALLOC | UFP_NOBUSY);
-        return ap->a_access_type & VM_PROT_WRITE || !ap->a_m[ap->a_centeridx] ? EBUSY : 0;
+        return ap->a_m[ap->a_centeridx] ? 0 : EBUSY;
     }
     const off_t size = off_t(node->attributes.va_size);
     const off_t rest = size - ap->a_offset;

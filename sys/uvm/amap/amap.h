@@ -37,7 +37,7 @@ enum : int {
 /* amap_copy(). */
 enum : int {
     AMAPCOPY_NOSLEEP = 0x2, /* without memory nothing happens */
-    AMAPCOPY_WHOLE = 0x4,   /* even if the entry is large */
+    AMAPCOPY_WHOLE = 0x4,   /* not only around the range */
     AMAPCOPY_NOMERGE = 0x8,
 };
 

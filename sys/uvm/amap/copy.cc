@@ -29,6 +29,12 @@ static void first_amap(vm_map *map, vm_map_entry *entry, int flags, vaddr_t star
 {
     if (!(flags & AMAPCOPY_WHOLE) && entry_size(entry) >= AMAP_LARGE)
         clip_to_chunk(map, entry, start, end);
+    /*
+     * What is left is the next entry, with amaps of its own. One for everything would take up as
+     * much of the kernel's addresses as a program likes.
+     */
+    if (entry_size(entry) > AMAP_LARGE)
+        uvm_map_clip_end(map, entry, entry->start + AMAP_LARGE);
     if (!(flags & AMAPCOPY_NOMERGE) && uvm_mapent_trymerge(map, entry, UVM_MERGE_COPYING))
         return;
 

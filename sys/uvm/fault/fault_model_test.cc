@@ -164,8 +164,10 @@ struct model {
             if (old.slot == NONE || old.inheritance == UVM_INHERIT_NONE)
                 continue;
             int slot = old.slot;
+            const struct slot &s = slots[slot];
             if (old.inheritance == UVM_INHERIT_COPY)
-                slot = new_slot({slots[slot].object_page, false, slots[slot].value});
+                slot = s.through ? new_slot({NONE, false, object_bytes[s.object_page]})
+                                 : new_slot({s.object_page, false, s.value});
             else if (old.inheritance == UVM_INHERIT_ZERO)
                 slot = new_slot({NONE, false, 0});
             pg = {slot, old.prot, old.inheritance};

@@ -156,16 +156,23 @@ KTEST(out_of_memory_and_back)
     map_pages(vm, BASE, 64);
     KCHECK(user_store(vm, BASE, 1));
 
+    /* As long as anybody gives some back, there is memory. */
     pglist taken;
-    while (vm_page *pg = uvm_pagealloc(nullptr, 0, nullptr, 0))
-        taken.push_back(pg);
-    KCHECK_EQ(uvm_fault_internal(&vm->vm_map_, BASE + 9 * PAGE_SIZE, VM_PROT_WRITE, 0), ENOMEM);
+    vaddr_t va = BASE;
+    int error = 0;
+    while (error == 0 && va < BASE + 63 * PAGE_SIZE) {
+        while (vm_page *pg = uvm_pagealloc(nullptr, 0, nullptr, 0))
+            taken.push_back(pg);
+        va += PAGE_SIZE;
+        error = uvm_fault_internal(&vm->vm_map_, va, VM_PROT_WRITE, 0);
+    }
+    KCHECK_EQ(error, ENOMEM);
     KCHECK_EQ(user_load(vm, BASE), 1);
     while (vm_page *pg = taken.first()) {
         taken.remove(pg);
         uvm_pagefree(pg);
     }
-    KCHECK_EQ(user_load(vm, BASE + 9 * PAGE_SIZE), 0);
+    KCHECK_EQ(user_load(vm, va), 0);
     uvmspace_free(vm);
 }
 

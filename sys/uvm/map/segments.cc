@@ -3,7 +3,6 @@
 #include "lib/libkern/minmax.h"
 #include "uvm/amap/amap.h"
 #include "uvm/object/aobj.h"
-#include "uvm/page/page.h"
 #include "uvm/pager/device.h"
 
 /* Programs and their constants are in their files; memory of a device is not to be touched. */
@@ -27,10 +26,7 @@ static bool has_page(const vm_map_entry *entry, vaddr_t address)
     if (entry->aref.ar_amap && amap_lookup(&entry->aref, offset))
         return true;
     uvm_object *uobj = entry->object.uvm_obj;
-    if (!uobj)
-        return false;
-    const voff_t at = entry->offset + voff_t(offset);
-    return uvm_pagelookup(uobj, at) || uao_find_swslot(uobj, atop(at)) != 0;
+    return uobj && uao_has_page(uobj, entry->offset + voff_t(offset));
 }
 
 /* Anonymous memory: the piece ends where, after pages that never were, there is one again. */

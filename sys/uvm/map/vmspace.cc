@@ -13,6 +13,7 @@
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "uvm/amap/amap.h"
+#include "uvm/object/aobj.h"
 #include "uvm/pmap/pmap.h"
 
 /* The kernel's threads run on the kernel's own tables. */
@@ -122,12 +123,31 @@ static void write_protect(vm_map *parent, vm_map_entry *old)
     old->entry_type |= UVM_ET_NEEDSCOPY;
 }
 
+/* The parent goes on with its object, and others may write to that, too. */
+static void take_copy(vm_map_entry *entry)
+{
+    uvm_object *shared = entry->object.uvm_obj;
+    uvm_object *copy = uao_copy(shared, entry->offset, entry_size(entry));
+
+    if (!copy) {
+        /* Better no memory than wrong contents. */
+        entry->protection = entry->max_protection = VM_PROT_NONE;
+        return;
+    }
+    entry->object.uvm_obj = copy;
+    entry->offset = 0;
+    uao_detach(shared);
+}
+
 static void fork_copied(vm_map *parent, vm_map *child, vm_map_entry *old)
 {
     vm_map_entry *entry = uvm_mapent_clone(child, old, 0);
     vm_amap *amap = old->aref.ar_amap;
+    const uvm_object *uobj = old->object.uvm_obj;
 
     entry->entry_type |= UVM_ET_COPYONWRITE | UVM_ET_NEEDSCOPY;
+    if (!(old->entry_type & UVM_ET_COPYONWRITE) && uobj && uobj->pgops == &aobj_pager)
+        take_copy(entry);
     if (!amap)
         return;
     if (VM_MAPENT_ISWIRED(old)) {

@@ -13,7 +13,8 @@ static void run_hoarder(const char *kind)
     arguments[1] = kind;
     settled_free_pages();
     run_process([] {
-        page_hog hog(strcmp(arguments[1], "maps") == 0 ? 8000 : 300);
+        const bool much = strcmp(arguments[1], "maps") == 0 || strcmp(arguments[1], "tables") == 0;
+        page_hog hog(much ? 8000 : 300);
         KCHECK_EQ(run_program(find_program(arguments[0]), arguments, arguments + 2), 0);
     });
 }
@@ -21,6 +22,6 @@ static void run_hoarder(const char *kind)
 KTEST(who_fills_kernel_memory_loses_it)
 {
     KREQUIRE(kthread_create({.function = [](void *) { uvm_scheduler(); }}, nullptr, "uvm") == 0);
-    for (const char *kind : {"maps", "events", "pieces"})
+    for (const char *kind : {"maps", "tables", "events", "pieces"})
         run_hoarder(kind);
 }

@@ -3,6 +3,7 @@
  * the hoarder ends, or is refused more; the superuser's commands are carried out all the time.
  */
 #include "children.h"
+#include <fcntl.h>
 #include <poll.h>
 #include <string.h>
 #include <sys/event.h>
@@ -10,6 +11,7 @@
 
 static constexpr unsigned PAGE = 8192, MOST = 1700u << 20;
 static constexpr int PATIENCE = 8; /* s */
+static constexpr int INHERIT_SHARE = 0;
 
 static long long now() /* in seconds */
 {
@@ -65,12 +67,40 @@ static void cut_maps()
     }
 }
 
+/*
+ * Before it is shared, a private mapping gets a place for each page that may be written. The first
+ * process ends when all have theirs.
+ */
+static void fill_tables()
+{
+    const int program = open("/bin/hoarders", O_RDONLY);
+    int filled[2];
+    char byte = 0;
+
+    CHECK(pipe(filled) == 0);
+    for (int i = 0; i < 16; i++) {
+        void *at = mmap(nullptr, MOST, PROT_READ | PROT_WRITE, MAP_PRIVATE, program, 0);
+        CHECK(at != MAP_FAILED && minherit(at, MOST, INHERIT_SHARE) == 0);
+        if (fork() != 0) {
+            if (i > 0)
+                keep();
+            CHECK(read(filled[0], &byte, 1) == 1);
+            return;
+        }
+        munmap(at, MOST);
+    }
+    CHECK(write(filled[1], &byte, 1) == 1);
+    keep();
+}
+
 static constexpr struct {
     const char *what;
     void (*hoard)();
     bool ends; /* others get what is all that they ask for */
-} hoarders[] = {
-    {"maps", map_much, false}, {"events", note_events, true}, {"pieces", cut_maps, true}};
+} hoarders[] = {{"maps", map_much, false},
+                {"tables", fill_tables, true},
+                {"events", note_events, true},
+                {"pieces", cut_maps, true}};
 
 static bool command_works()
 {

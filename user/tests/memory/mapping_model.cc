@@ -15,6 +15,7 @@
 constexpr unsigned PAGE = 8192;
 constexpr int PAGES = 48;
 constexpr int ROUNDS = 6000;
+constexpr int INHERIT_COPY = 1;
 
 /* Far from everything else, with free space on both sides. */
 static char *const base = reinterpret_cast<char *>(0x30000000);
@@ -243,7 +244,7 @@ static void move_break()
     CHECK(!readable(start));
 }
 
-/* What a shared mapping gains is new, and shared too, however large it is. */
+/* What a shared mapping gains is new, and shared too, however large it is; and can be given up. */
 static void grow_shared()
 {
     for (const int size : {4, 400}) {
@@ -260,7 +261,38 @@ static void grow_shared()
         }
         wait(nullptr);
         CHECK(*last == 7);
+        CHECK(madvise(memory, 2 * size * PAGE, MADV_DISCARD) == 0);
+        CHECK(*last == 0);
         CHECK(munmap(memory, 2 * size * PAGE) == 0);
+    }
+}
+
+/* Inherited as a copy, shared memory is as it was at the fork, and the child's own. */
+static void copy_shared()
+{
+    for (const int size : {4, 400}) {
+        auto *memory = static_cast<char *>(
+            mmap(nullptr, size * PAGE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
+        char *last = memory + (size - 1) * PAGE;
+        int written[2], status;
+        char byte = 0;
+
+        CHECK(minherit(memory, size * PAGE, INHERIT_COPY) == 0);
+        CHECK(pipe(written) == 0);
+        *memory = 5;
+        if (fork() == 0) {
+            const bool told = read(written[0], &byte, 1) == 1;
+            const bool kept = *memory == 5 && *last == 0;
+            *memory = 7;
+            _exit(told && kept);
+        }
+        *memory = *last = 6;
+        CHECK(write(written[1], &byte, 1) == 1);
+        CHECK(wait(&status) > 0 && WIFEXITED(status) && WEXITSTATUS(status) == 1);
+        CHECK(*memory == 6);
+        close(written[0]);
+        close(written[1]);
+        CHECK(munmap(memory, size * PAGE) == 0);
     }
 }
 
@@ -282,5 +314,6 @@ int main()
     }
     move_break();
     grow_shared();
+    copy_shared();
     return failed_checks != 0;
 }

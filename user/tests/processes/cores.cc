@@ -157,7 +157,7 @@ static void limits()
     CHECK(setrlimit(RLIMIT_CORE, &before) == 0);
 }
 
-/* Who does not want to wait for a long core file need not. */
+/* Who does not want to wait for a long core file need not: others run while it is written. */
 static void killing_who_writes_one()
 {
     constexpr int SIZE = 12 << 20;
@@ -170,7 +170,7 @@ static void killing_who_writes_one()
     CHECK(kill(pid, SIGKILL) == 0);
     int status = -1;
     CHECK(waitpid(pid, &status, 0) == pid && status == CRASHED);
-    CHECK(size_of("cores.core") < SIZE);
+    CHECK(size_of("cores.core") < SIZE / 4);
 }
 
 /* What somebody has put there, to have it overwritten. */

@@ -9,6 +9,7 @@
 #undef main
 
 #include "abi/disklabel.h"
+#include "abi/usb.h"
 #include "network/wire_stream.h"
 #include "on_server.h"
 #include <dirent.h>
@@ -224,11 +225,13 @@ static void need_memory()
         const pid_t pid = in_child([=] {
             auto *memory = static_cast<unsigned *>(
                 mmap(nullptr, pages * PAGE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0));
+            unsigned used = 0;
             for (unsigned round = 0; round < 2; round++)
                 for (unsigned i = 0; i < pages && seconds_now() < work_ends; i++) {
                     unsigned &word = memory[i * (PAGE / 4) + i % (PAGE / 4)];
-                    CHECK(word == 0 || word == i);
+                    CHECK(word == (i < used ? i : 0));
                     word = i;
+                    used += i == used;
                 }
         });
         int status = -1;
@@ -261,7 +264,7 @@ static void work()
         workers[i] = in_child([=] {
             state = seed;
             deeds[i]();
-            print("deed ", i, " took ", seconds_now() - work_ends);
+            print("deed ", i, " ends ", seconds_now() - work_ends, " s late");
         });
     }
     for (int i = 0; i < DEEDS; i++) {
@@ -284,6 +287,18 @@ static void start_swapping()
     CHECK(sysctl(path, length, nullptr, nullptr, &encrypt, sizeof(encrypt)) == 0);
     mknod("/dev/sd0b", S_IFBLK | 0600, 8 << 8 | 1);
     CHECK(swapctl(SWAPCTL_ON, "/dev/sd0b", 0) == 0);
+}
+
+/* Devices came and went, and the kernel keeps the news for whoever reads them. */
+static void read_usb_events()
+{
+    usb_event event;
+    mknod("/dev/usb", S_IFCHR | 0600, 45 << 8 | 255);
+    const int fd = open("/dev/usb", O_RDONLY | O_NONBLOCK);
+    CHECK(fd >= 0);
+    while (read(fd, &event, sizeof(event)) == int(sizeof(event))) {
+    }
+    close(fd);
 }
 
 int main(int, char **argv)
@@ -310,5 +325,7 @@ int main(int, char **argv)
     CHECK(swapctl(SWAPCTL_OFF, "/dev/sd0b", 0) == 0);
     CHECK(unmount("/disk", 0) == 0);
     command("loss 0");
+    read_usb_events();
+    forget_connections();
     return failed_checks != 0;
 }

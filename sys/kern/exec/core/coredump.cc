@@ -193,14 +193,18 @@ static int append_to_core(core_io *io, const void *data, std::size_t length)
     return error;
 }
 
-/* The vnode is not locked while the program's pages, which may be those of a file, are brought. */
+/*
+ * The vnode is not locked while the program's pages, which may be those of a file, are brought. A
+ * thread that has slept is urgent until it returns to its program, which this one never does: it
+ * gives that up each time, or others would wait for the whole file.
+ */
 static int append_program(core_io *io, user_ptr<const char> from, std::size_t length)
 {
     while (length > 0) {
         const std::size_t part = min(length, sizeof(io->io_buffer));
         if (sigispending(curlwp, SIGKILL))
             return EINTR;
-        preempt_point();
+        yield();
         if (int error = copyin_proc(io->io_lwp->l_proc, from, io->io_buffer, part))
             return error;
         if (int error = append_to_core(io, io->io_buffer, part))
