@@ -325,9 +325,10 @@ static int ptc_output_event(knote *kn, long hint)
         if (is_readable(pti))
             kn->kn_kevent.data = pty_output(pti) + has_status(pti);
         if (!(pti->pt_tty->t_state & TS_CARR_ON)) {
-            kn->kn_kevent.flags |= EV_EOF;
+            knote_set_eof(kn, 0);
             return 1;
         }
+        knote_clear_eof(kn);
         return int(kn->kn_kevent.data > 0);
     });
 }

@@ -125,9 +125,11 @@ static void leave_output(pt_softc *pti)
     clalloc(&all, 2 * tp->t_outq.c_size, 0);
     {
         mutex_spin_guard guard(tty_lock);
-        catq(&pti->pt_last, &all);
-        catq(&tp->t_outq, &all);
-        std::swap(pti->pt_last, all);
+        if (tp->t_oproc) { /* or the next master would read it */
+            catq(&pti->pt_last, &all);
+            catq(&tp->t_outq, &all);
+            std::swap(pti->pt_last, all);
+        }
     }
     clfree(&all);
 }
