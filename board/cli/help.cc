@@ -23,8 +23,9 @@ Options:
   --send TEXT             ... then type TEXT; \n, \r, \t, \e and \xNN are understood.
                           A last TEXT to expect ends the run with success
   --script FILE           the same from a file: lines `expect TEXT`, `send TEXT`, `break`,
-                          `usb unplug N|echo`, `usb plug N|echo`, `usb fault ...` and
-                          `usb power-cut ...` with values as below, counted from then on
+                          `pause MILLISECONDS`, `usb unplug N|echo`, `usb plug N|echo`,
+                          `usb fault ...` and `usb power-cut ...` with values as below, counted
+                          from then on
 
   --disk FILE[,size=64M][,sector=4096][,speed=full][,cbi[=plain]][,removable][,behind-hub]
          [,record=FILE]   a USB disk kept in FILE, which is made when a size is given; the other

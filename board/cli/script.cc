@@ -55,12 +55,16 @@ std::vector<script_step> read_script(const std::string &path)
             steps.push_back({script_step::send, unescape(line.substr(5))});
         else if (line.starts_with("usb "))
             steps.push_back({script_step::usb, line.substr(4)});
+        else if (line.starts_with("pause ") && line.size() > 6 &&
+                 line.find_first_not_of("0123456789", 6) == line.npos)
+            steps.push_back({script_step::pause, line.substr(6)});
         else if (line == "break")
             steps.push_back({script_step::send_break, ""});
         else
             throw std::runtime_error(
                 path + ", line " + std::to_string(number) +
-                ": expected `expect TEXT`, `send TEXT`, `break` or `usb ORDER`");
+                ": expected `expect TEXT`, `send TEXT`, `break`, `pause MILLISECONDS` or "
+                "`usb ORDER`");
     }
     return steps;
 }
@@ -91,8 +95,11 @@ bool script::printed(char c)
 std::vector<script_step> script::take_due()
 {
     std::vector<script_step> due;
-    while (!finished() && awaited().empty())
+    while (!finished() && awaited().empty()) {
         due.push_back(steps_[next_++]);
+        if (due.back().what == script_step::pause)
+            break;
+    }
     return due;
 }
 

@@ -13,7 +13,7 @@ namespace board
 {
 
 struct script_step {
-    enum kind { expect, send, send_break, usb, profile } what;
+    enum kind { expect, send, send_break, pause, usb, profile } what;
     std::string text;
 };
 
@@ -21,8 +21,9 @@ struct script_step {
 std::string unescape(std::string_view text);
 
 /*
- * One step a line: `expect TEXT`, `send TEXT`, `break`, or `usb` with `unplug N`, `plug N`,
- * or `fault` and `power-cut` as on the command line. Empty lines and # are skipped.
+ * One step a line: `expect TEXT`, `send TEXT`, `break`, `pause MILLISECONDS`, or `usb` with
+ * `unplug N`, `plug N`, or `fault` and `power-cut` as on the command line. Empty lines and # are
+ * skipped.
  */
 std::vector<script_step> read_script(const std::string &path);
 
@@ -34,7 +35,7 @@ public:
     /* The console printed a character. True: the awaited text is complete. */
     bool printed(char c);
 
-    /* The steps up to the next text to wait for, each handed out once. */
+    /* The steps up to the next pause or text to wait for, each handed out once. */
     std::vector<script_step> take_due();
 
     bool finished() const { return next_ == steps_.size(); }

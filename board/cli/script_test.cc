@@ -32,6 +32,15 @@ TEST(script, types_only_after_its_prompt)
     EXPECT_TRUE(s.finished());
 }
 
+TEST(script, a_pause_divides_what_is_due)
+{
+    script s({{script_step::send, "1"}, {script_step::pause, "20"}, {script_step::send, "2"}});
+    EXPECT_EQ(s.take_due().size(), 2u);
+    EXPECT_FALSE(s.finished());
+    EXPECT_EQ(s.take_due().size(), 1u);
+    EXPECT_TRUE(s.finished());
+}
+
 TEST(script, escapes)
 {
     EXPECT_EQ(unescape("a\\n\\x41\\\\\\e\\q\\"), "a\nA\\\033q\\");

@@ -232,6 +232,9 @@ void session::type_script()
     for (const script_step &step : script_.take_due()) {
         if (step.what == script_step::send_break)
             board_.keyboard.send_break();
+        else if (step.what == script_step::pause)
+            board_.time.after(board_.time.from_microseconds(1000 * std::stoul(step.text)),
+                              script_turn_);
         else if (step.what == script_step::usb)
             usb_.obey(step.text);
         else if (step.what == script_step::profile)

@@ -69,12 +69,13 @@ namespace
 struct connection {
     explicit connection(const nfsmnt *nmp)
         : flags(nmp->nm_flag & (NFSMNT_NOCONNECT | NFSMNT_LOWPORT)), type(nmp->nm_socktype),
-          protocol(nmp->nm_sockproto), read_size(nmp->nm_readsize), write_size(nmp->nm_writesize)
+          protocol(nmp->nm_sockproto), read_size(nmp->nm_readsize), write_size(nmp->nm_writesize),
+          directory_size(nmp->nm_dirsize)
     {
     }
     bool operator==(const connection &) const = default;
 
-    int flags, type, protocol, read_size, write_size;
+    int flags, type, protocol, read_size, write_size, directory_size;
 };
 } // namespace
 

@@ -10,7 +10,7 @@
     .set noreorder
 
     .macro stub name, number
-    .section .text.\name, "ax", @progbits
+    .section .text.call.\name, "ax", @progbits
 ENTRY(\name)
     li      $v0, \number
     syscall
@@ -25,7 +25,7 @@ END(\name)
 #define SLOT(number, name, arguments) stub name, number
 #include "abi/syscalls.def"
 
-    .section .text.call_failed, "ax", @progbits
+    .section .text.call.failed, "ax", @progbits
 ENTRY(call_failed)
     lui     $a0, %hi(errno)
     sw      $v0, %lo(errno)($a0)

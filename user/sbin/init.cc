@@ -8,6 +8,7 @@
 #include <fcntl.h>
 #include <net/if.h>
 #include <netinet/in.h>
+#include <signal.h>
 #include <stdio.h>
 #include <sys/ioctl.h>
 #include <sys/mount.h>
@@ -53,6 +54,22 @@ static pid_t start_shell()
     err(1, "/bin/sh");
 }
 
+/* Until it ends. Nobody else could continue it, if somebody there types `kill -STOP $$`. */
+static void wait_for(pid_t shell)
+{
+    for (;;) {
+        int status;
+        const pid_t child = waitpid(-1, &status, WUNTRACED);
+        if (child == -1 && errno == ECHILD)
+            return;
+        if (child != shell)
+            continue;
+        if (!WIFSTOPPED(status))
+            return;
+        kill(shell, SIGCONT);
+    }
+}
+
 /* With a journal, unless the volume has no room for one. That of a server is writable already. */
 static void make_root_writable()
 {
@@ -95,9 +112,7 @@ int main()
         const pid_t shell = start_shell();
         if (shell == -1)
             warn("fork");
-        for (pid_t child = 0; child != shell;)
-            if ((child = wait(nullptr)) == -1 && errno == ECHILD)
-                break;
+        wait_for(shell);
 
         /* A shell that ends at once must not keep the system busy. */
         clock_gettime(CLOCK_MONOTONIC, &end);

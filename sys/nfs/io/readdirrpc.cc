@@ -215,7 +215,8 @@ int block_reader::call(kauth_cred *cred)
 int block_reader::run(kauth_cred *cred)
 {
     do {
-        if (int error = call(cred))
+        const int error = call(cred);
+        if (error && error != NFSERR_SETTINGS)
             return error;
     } while (!is_full_ && !at_end_ && NFS_DIRBLKSIZ - block_.used() >= nmp_->nm_dirsize / 2);
     block_.finish_fragment();

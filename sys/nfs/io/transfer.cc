@@ -86,9 +86,11 @@ int nfs_readrpc(vnode *vp, uio *uio)
     if (is_too_far(nmp, uio))
         return EFBIG;
     const counted_transfer counted(nmp, uio);
-    while (more && uio->uio_resid > 0)
-        if (int error = read_piece(vp, uio, &more))
+    while (more && uio->uio_resid > 0) {
+        const int error = read_piece(vp, uio, &more);
+        if (error && error != NFSERR_SETTINGS)
             return error;
+    }
     return 0;
 }
 
@@ -192,7 +194,10 @@ static int write_all(vnode *vp, uio *uio, int *stability, lent_pages *pages, boo
 
     while (uio->uio_resid > 0) {
         write_result result = {};
-        if (int error = write_piece(vp, uio, *stability, pages, &result))
+        const int error = write_piece(vp, uio, *stability, pages, &result);
+        if (error == NFSERR_SETTINGS)
+            continue;
+        if (error)
             return error;
         weakest = min(weakest, result.stability);
         if (!result.restarted)

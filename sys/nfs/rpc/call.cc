@@ -157,7 +157,8 @@ mbuf *nfsm_rpchead(const nfsm_header &header, mbuf *arguments, std::uint32_t *xi
 }
 
 nfs_call::nfs_call(nfsnode *np, nfs_procedure procedure, int size)
-    : node_(np), procedure_(procedure), first_(nfsm_reqh(size)), last_(first_)
+    : node_(np), procedure_(procedure), first_(nfsm_reqh(size)), last_(first_),
+      settings_(VFSTONFS(NFSTOV(np)->v_mount)->nm_settings)
 {
     nfsstats.calls[procedure]++;
     if (procedure != NFSPROC_NULL)

@@ -49,7 +49,8 @@ public:
     nfsnode *node() const { return node_; }
     nfs_procedure procedure() const { return procedure_; }
     int error() const { return error_; }
-    mbuf *take_arguments(); /* they are the caller's now */
+    unsigned settings() const { return settings_; } /* those that it was made with */
+    mbuf *take_arguments();                         /* they are the caller's now */
 
 private:
     char *room(int size); /* in one piece, and part of the message */
@@ -58,6 +59,7 @@ private:
     nfs_procedure procedure_;
     mbuf *first_;
     mbuf *last_;
+    unsigned settings_;
     int error_ = 0;
 };
 

@@ -210,7 +210,8 @@ int nfs_receive(nfsrpcreq *req, mbuf **message)
         if (!error)
             return 0;
         *message = m_freem(*message);
-        if (error == EINTR || error == EIO) /* the request was given up */
+        /* The request was given up. */
+        if (error == EINTR || error == EIO || error == NFSERR_SETTINGS)
             return error;
         if (error != EPIPE)
             log(LOG_INFO, "receive error %d from nfs server %s\n", error, req->r_nmp->from_name());

@@ -353,7 +353,10 @@ int nfs_request(nfs_call &call, kauth_cred *cred, lwp *caller, nfs_reply *reply)
     nfsnode *np = call.node();
     vnode *vp = NFSTOV(np);
     nfsmnt *nmp = VFSTONFS(vp->v_mount);
-    nfsrpcreq req = {.r_nmp = nmp, .r_proc = call.procedure(), .r_caller = caller};
+    nfsrpcreq req = {.r_nmp = nmp,
+                     .r_proc = call.procedure(),
+                     .r_caller = caller,
+                     .r_settings = call.settings()};
     const nfs_identity who = identity_of(nmp, cred);
 
     if (call.error())

@@ -40,7 +40,14 @@ struct nfsrpcreq {
     lwp *r_caller; /* or null */
     atomic_flags r_state;
     int r_error; /* why it was aborted */
+    unsigned r_settings;
 };
+
+/*
+ * Not an error of the server's: the mount has other settings since the call was made, and may not
+ * be able to move so much at once any more. Another call can.
+ */
+inline constexpr int NFSERR_SETTINGS = 30002;
 
 using nfsrpcreq_queue = tailq<nfsrpcreq, &nfsrpcreq::r_link>;
 
@@ -55,7 +62,7 @@ extern nfs_statistics nfsstats;
  *
  * The result is the server's error, with a reply to read in version 3 and without one in version 2,
  * or that of the transport, without a reply: EINTR, EIO of a soft mount, EACCES and others where
- * the server refuses to listen.
+ * the server refuses to listen. Calls whose size depends on settings may have NFSERR_SETTINGS.
  */
 int nfs_request(nfs_call &, kauth_cred *, lwp *caller, nfs_reply *);
 

@@ -120,6 +120,8 @@ static void send_datagram(nfsrpcreq *req) REQUIRES(nfs_reqq_lock)
     socket *so = nmp->nm_sock;
 
     req->r_ticks = -1;
+    if (nfs_is_outdated(req))
+        return abort_request(req, NFSERR_SETTINGS);
     if (!so || (!(nmp->nm_flag & NFSMNT_FIXEDRTO) && !(req->r_state & RQ_INFLIGHT) &&
                 nmp->nm_inflight >= nmp->nm_window))
         return;

@@ -304,6 +304,19 @@ static void note_sent(nfsrpcreq *req)
     req->r_nmp->nm_inflight += NFS_WINDOW_UNIT;
 }
 
+bool nfs_is_outdated(const nfsrpcreq *req)
+{
+    switch (req->r_proc) {
+    case NFSPROC_READ:
+    case NFSPROC_WRITE:
+    case NFSPROC_READDIR:
+    case NFSPROC_READDIRPLUS:
+        return req->r_settings != req->r_nmp->nm_settings;
+    default:
+        return false;
+    }
+}
+
 mbuf *nfs_copy_request(const nfsrpcreq *req, const socket *so, int how)
 {
     mbuf *packet = m_copypacket(req->r_request, how);
@@ -325,6 +338,8 @@ int nfs_send(nfsrpcreq *req, lwp *l)
         return 0;
     }
     req->r_state &= ~RQ_RESEND;
+    if (nfs_is_outdated(req))
+        return NFSERR_SETTINGS;
 
     const bool has_peer = nmp->nm_protoflags & PR_NEEDCONN || so->so_state & SS_CONNECTED;
     mbuf *packet = nfs_copy_request(req, so, M_MAYSLEEP);

@@ -57,6 +57,8 @@ bool nfs_is_given_up(const nfsmnt *);
  */
 void nfs_suspended(nfsmnt *, bool);
 
+/* Was it made for other settings, which tell how much it may move? Then it is not sent. */
+bool nfs_is_outdated(const nfsrpcreq *);
 /* What goes over the socket. Null: no memory. `how`: M_MAYSLEEP or M_NOSLEEP. */
 mbuf *nfs_copy_request(const nfsrpcreq *, const socket *, int how);
 

@@ -197,10 +197,11 @@ static int finish_write(const begun_write &write, int error)
         uio->uio_resid = old_resid;
         return error;
     }
-    if (written > 0 &&
-        ((ioflag & IO_SYNC) == IO_SYNC || (write.is_synchronous() && write.has_new_storage())))
-        return ffs_update(vp, nullptr, nullptr, UPD_WAIT);
-    return ffs_log_update(vp, 0);
+    const bool has_new_blocks = write.is_synchronous() && write.has_new_storage();
+    if (written == 0 || ((ioflag & IO_SYNC) != IO_SYNC && !has_new_blocks))
+        return ffs_log_update(vp, 0);
+    error = has_new_blocks ? ffs_settle_data(vp) : 0;
+    return error ? error : ffs_update(vp, nullptr, nullptr, UPD_WAIT);
 }
 
 /* Whether a snapshot relies on a part of a file. */

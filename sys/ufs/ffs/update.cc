@@ -68,12 +68,16 @@ void ffs_list_unnamed(inode *ip)
     const bool wait =
         dirty & IN_DIRTY && !(mp->mnt_flag & MNT_ASYNC) && flags & (UPD_WAIT | UPD_DIROP);
     if (!wait) {
+        if (dirty & IN_DIRTY && !mp->mnt_wapbl)
+            ip->i_state |= IN_RECORD_LATE;
         bdwrite(bp);
         return 0;
     }
     const int error = bwrite(bp);
     if (error)
         ip->i_state |= dirty;
+    else
+        ip->i_state &= ~IN_RECORD_LATE;
     return error;
 }
 

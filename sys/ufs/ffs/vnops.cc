@@ -39,6 +39,11 @@ static int write_inode(vnode *vp, int flags)
 {
     if (vp->v_mount->mnt_wapbl)
         return write_to_journal(vp, flags);
+    if (flags & FSYNC_WAIT && VTOI(vp)->i_state & IN_RECORD_LATE)
+        VTOI(vp)->i_state |= IN_DIRTY;
+    if ((flags & FSYNC_CACHE) && (VTOI(vp)->i_state & IN_TO_WRITE))
+        if (int error = ffs_settle_data(vp))
+            return error;
     const int error =
         ffs_update(vp, nullptr, nullptr, UPD_CLOSE | (flags & FSYNC_WAIT ? int{UPD_WAIT} : 0));
     return error || !(flags & FSYNC_CACHE) ? error : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
@@ -49,6 +54,11 @@ int ffs_settle(vnode *vp)
     const mount *mp = vp->v_mount;
     return mp->mnt_wapbl ? mp->mnt_wapbl_op->wo_wapbl_settle(mp->mnt_wapbl)
                          : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
+}
+
+int ffs_settle_data(vnode *vp)
+{
+    return vp->v_mount->mnt_wapbl ? 0 : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
 }
 
 /* A part of a file goes with all indirect blocks: they are few. */

@@ -176,6 +176,35 @@ KTEST(out_of_memory_and_back)
     uvmspace_free(vm);
 }
 
+/* While a child has them, too, they stay. */
+KTEST(unmapped_parts_of_shared_memory_are_free)
+{
+    constexpr vsize_t LARGE = 600 * PAGE_SIZE;
+    const auto at = [](unsigned page) { return BASE + page * PAGE_SIZE; };
+    vmspace *vm = new_space();
+    vaddr_t start = BASE;
+    KREQUIRE(uvm_map(&vm->vm_map_, &start, LARGE, nullptr, UVM_UNKNOWN_OFFSET, 0,
+                     UVM_MAPFLAG(RW, RW, UVM_INHERIT_SHARE, UVM_ADVICE_RANDOM,
+                                 UVM_FLAG_FIXED | UVM_FLAG_AMAPNOW)) == 0);
+    for (unsigned page : {0, 100, 200, 300})
+        KCHECK(user_store(vm, at(page), 7));
+    vm_map_entry *entry;
+    KREQUIRE(uvm_map_lookup_entry(&vm->vm_map_, BASE, &entry));
+    const uvm_object *uobj = entry->object.uvm_obj;
+
+    uvm_unmap1(&vm->vm_map_, at(250), BASE + LARGE, 0);
+    KCHECK_EQ(uobj->uo_npages, 3);
+    vmspace *child = uvmspace_fork(vm);
+    uvm_unmap1(&vm->vm_map_, at(150), at(250), 0);
+    KCHECK_EQ(uobj->uo_npages, 3);
+    KCHECK_EQ(user_load(child, at(200)), 7);
+    uvmspace_free(child);
+    uvm_unmap1(&vm->vm_map_, at(50), at(120), 0);
+    KCHECK_EQ(uobj->uo_npages, 2);
+    KCHECK_EQ(user_load(vm, BASE), 7);
+    uvmspace_free(vm);
+}
+
 /* What pools only keep for later is there for programs. */
 KTEST(pools_give_way_to_programs)
 {

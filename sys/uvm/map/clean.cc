@@ -3,6 +3,7 @@
 #include "kern/base/assert.h"
 #include "kern/signal/in_sleep.h"
 #include "uvm/amap/amap.h"
+#include "uvm/object/aobj.h"
 #include "uvm/page/page.h"
 #include "uvm/pmap/pmap.h"
 
@@ -69,8 +70,11 @@ static int clean_object(uvm_object *uobj, voff_t start, voff_t end, int flags)
 {
     if (!uobj || !uobj->pgops->pgo_put)
         return 0;
+    /* What has no file behind it can be given up without being written. */
+    if (uobj->pgops != &aobj_pager)
+        flags |= PGO_CLEANIT;
     rw_enter(uobj->vmobjlock, RW_WRITER);
-    return uobj->pgops->pgo_put(uobj, start, end, flags | PGO_CLEANIT);
+    return uobj->pgops->pgo_put(uobj, start, end, flags);
 }
 
 /* All objects are written, whatever happens to one of them; the first error counts. */

@@ -60,6 +60,7 @@ enum : std::uint8_t {
 
     UVM_MAP_STATIC = 0x4, /* `flags`: never unmapped */
     UVM_MAP_NOJOIN = 0x8,
+    UVM_MAP_LAST = 0x10, /* unmapped, and nobody else refers to these pages of its object */
 
     UVM_ADVICE_NORMAL = 0,
     UVM_ADVICE_RANDOM = 1,

@@ -9,6 +9,7 @@
 #include "uvm/fault/fault.h"
 #include "uvm/map/impl.h"
 #include "uvm/map/km.h"
+#include "uvm/object/aobj.h"
 #include "uvm/pmap/pmap.h"
 
 static void remove_translations(vm_map *map, vm_map_entry *entry)
@@ -42,6 +43,32 @@ static void let_go_of_pages(vm_map *map, vm_map_entry *entry, int flags)
     }
     if ((flags & UVM_FLAG_NOPAGES) == 0)
         remove_translations(map, entry);
+}
+
+/* Of the same mapping: it shows another part of the same object. */
+static bool is_other_piece(const vm_map_entry *entry, const vm_map_entry *gone)
+{
+    return (entry->entry_type & UVM_ET_OBJECT) && entry->object.uvm_obj == gone->object.uvm_obj &&
+           entry->offset - voff_t{entry->start} == gone->offset - voff_t{gone->start};
+}
+
+/*
+ * An object lives as long as any part of it is mapped. When all who refer to it are pieces of one
+ * mapping, the pages of a piece can go before. Not with very many: they would all be looked at for
+ * each.
+ */
+static bool is_last_with_pages(const vm_map_entry *gone)
+{
+    constexpr unsigned MOST = 32;
+    unsigned refs = 1;
+
+    if (!(gone->entry_type & UVM_ET_OBJECT) || gone->object.uvm_obj->pgops != &aobj_pager)
+        return false;
+    for (auto *entry = gone->prev; refs < MOST && is_other_piece(entry, gone); entry = entry->prev)
+        refs++;
+    for (auto *entry = gone->next; refs < MOST && is_other_piece(entry, gone); entry = entry->next)
+        refs++;
+    return refs > 1 && refs == gone->object.uvm_obj->uo_refs;
 }
 
 /* Nobody will look for an entry again, so the tree need not be kept in order meanwhile. */
@@ -95,6 +122,8 @@ void uvm_unmap_remove(vm_map *map, vaddr_t start, vaddr_t end, vm_map_entry **de
         let_go_of_pages(map, entry, flags);
         if (map->hint == entry)
             map->hint = entry->prev;
+        if (is_last_with_pages(entry))
+            entry->flags |= UVM_MAP_LAST;
         uvm_map_entry_unlink(map, entry);
         KASSERT_TEXT(map->size >= size, "map->size >= len");
         map->size -= size;
@@ -126,6 +155,9 @@ void uvm_unmap_detach(vm_map_entry *dead, int)
         if (dead->entry_type & UVM_ET_OBJECT) {
             KASSERT_TEXT(dead->object.uvm_obj->pgops->pgo_detach,
                          "uobj->pgops->pgo_detach != NULL");
+            if (dead->flags & UVM_MAP_LAST)
+                uao_forget_range(dead->object.uvm_obj, dead->offset,
+                                 dead->offset + voff_t(entry_size(dead)));
             dead->object.uvm_obj->pgops->pgo_detach(dead->object.uvm_obj);
         }
         uvm_mapent_free(dead);

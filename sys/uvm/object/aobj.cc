@@ -110,14 +110,15 @@ static void aobj_free_page(vm_page *pg)
     uvm_pagefree(pg);
 }
 
-static void aobj_destroy(aobj *ao)
+void uao_forget_range(uvm_object *uobj, voff_t start, voff_t end)
 {
-    uvm_object *uobj = &ao->u_obj;
     uvm_page_array pages;
 
     rw_enter(uobj->vmobjlock, RW_WRITER);
     uvm_page_array_init(&pages, uobj, 0);
-    while (vm_page *pg = uvm_page_array_fill_and_peek(&pages, 0, 0)) {
+    while (vm_page *pg = uvm_page_array_fill_and_peek(&pages, start, 0)) {
+        if (pg->offset >= end)
+            break;
         uvm_page_array_advance(&pages);
         if (pg->flags & PG_BUSY) {
             pmap_page_protect(pg, VM_PROT_NONE);
@@ -129,9 +130,15 @@ static void aobj_destroy(aobj *ao)
         aobj_free_page(pg);
     }
     uvm_page_array_fini(&pages);
-    uao_dropswap_range(uobj, 0, 0);
+    uao_dropswap_range(uobj, atop(start), atop(end));
     rw_exit(uobj->vmobjlock);
+}
 
+static void aobj_destroy(aobj *ao)
+{
+    uvm_object *uobj = &ao->u_obj;
+
+    uao_forget_range(uobj, 0, voff_t(ptoa(ao->u_pagecount)));
     uao_slots_destroy(ao);
     uvm_obj_destroy(uobj, true);
     kmem_delete(ao);

@@ -23,9 +23,10 @@ uvm_object *uao_create(std::uint64_t size, int flags); /* with one reference; ma
 uvm_object *uao_copy(uvm_object *, voff_t start, vsize_t size);
 void uao_reference(uvm_object *);
 void uao_detach(uvm_object *);
-void uao_set_pgfl(uvm_object *, int free_list); /* where its pages come from */
+void uao_forget_range(uvm_object *, voff_t start, voff_t end); /* what nobody will look at again */
+void uao_set_pgfl(uvm_object *, int free_list);                /* where its pages come from */
 
-bool uao_has_page(uvm_object *, voff_t offset); /* in memory or in swap */
+bool uao_has_page(uvm_object *, voff_t offset);              /* in memory or in swap */
 int uao_find_swslot(uvm_object *, std::uint64_t page_index); /* 0: none */
 /* The slot before, or -1 when there is no memory to note the new one. */
 int uao_set_swslot(uvm_object *, std::uint64_t page_index, int slot);

@@ -104,17 +104,27 @@ public:
         }
     }
 
-    bool is_whole()
+    bool is_whole() const { return is_whole(vm_); }
+
+    bool child_is_whole() const
+    {
+        vmspace *child = uvmspace_fork(vm_);
+        const bool whole = is_whole(child);
+        uvmspace_free(child);
+        return whole;
+    }
+
+private:
+    bool is_whole(vmspace *vm) const
     {
         for (int page = 0; page < pages_; page++)
             for (int byte = 0; byte < 8; byte++)
-                if (user_load(vm_, ANON + ptoa(page) + byte) != sign(page, byte) ||
-                    user_load(vm_, OBJECT + ptoa(page) + byte) != sign(page, byte + 9))
+                if (user_load(vm, ANON + ptoa(page) + byte) != sign(page, byte) ||
+                    user_load(vm, OBJECT + ptoa(page) + byte) != sign(page, byte + 9))
                     return false;
         return true;
     }
 
-private:
     void map(vaddr_t va, uvm_object *uobj, uvm_flag_t flags)
     {
         const int error =
@@ -200,6 +210,7 @@ KTEST(memory_is_encrypted_and_a_bad_sector_costs_none)
             }));
             KCHECK_EQ(count_readable(swap.disk), 0);
             uvm_swap_encrypt = false; /* matters to later writes only */
+            KCHECK(program.child_is_whole());
             KCHECK(program.is_whole());
             uvm_swap_encrypt = true;
         }

@@ -244,7 +244,7 @@ static void move_break()
     CHECK(!readable(start));
 }
 
-/* What a shared mapping gains is new, and shared too, however large it is. */
+/* What a shared mapping gains is new, and shared too, however large it is; and can be given up. */
 static void grow_shared()
 {
     for (const int size : {4, 400}) {
@@ -261,6 +261,8 @@ static void grow_shared()
         }
         wait(nullptr);
         CHECK(*last == 7);
+        CHECK(madvise(memory, 2 * size * PAGE, MADV_DISCARD) == 0);
+        CHECK(*last == 0);
         CHECK(munmap(memory, 2 * size * PAGE) == 0);
     }
 }

@@ -74,7 +74,7 @@ static int work()
             static constexpr int flags[] = {0, 0, O_SYNC, O_DSYNC};
             const int fd = open(name('f', i), O_RDWR | flags[what]);
             const unsigned count = 1 + random_below(random_below(3) ? 3000 : 20000);
-            if (append(fd, i, sizes[i], count) &&
+            if (append(fd, i, sizes[i], count) && (count & 1 ? futimens(fd, nullptr) : 0) == 0 &&
                 (what == 0   ? fsync(fd)
                  : what == 1 ? (step % 2 ? fdatasync(fd) : sync_by_mapping(fd, sizes[i] + count))
                              : 0) == 0) {
