@@ -108,6 +108,17 @@ KTEST(events_tell_whether_there_is_a_slave)
     mutex_destroy(&queue.kq_lock);
 }
 
+KTEST(long_queues_go_with_their_user)
+{
+    pseudo_terminal pty;
+    const tty *tp = pty.terminal();
+
+    KCHECK_EQ(set(pty, TIOCSQSIZE, 65536), 0);
+    KCHECK_EQ(tp->t_outq.c_size, 65536);
+    pty.close_slave();
+    KCHECK_EQ(tp->t_outq.c_size, tty_qsize);
+}
+
 KTEST(pairs_are_made_on_demand)
 {
     {

@@ -142,6 +142,9 @@ static int ptsclose(dev_t dev, int flags, int, lwp *)
     int error = tp->t_ldisc->l_close(tp, flags);
     error |= ttyclose(tp);
     ptcwakeup(tp, FREAD | FWRITE);
+    /* The pair stays for ever, but not the memory that its last user had it take. */
+    if (tp->t_qsize > tty_qsize)
+        tty_set_qsize(tp, tty_qsize);
     return error;
 }
 
