@@ -6,6 +6,7 @@
 #include "io/descriptor/prop_copy.h"
 #include "kern/auth/kauth.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/string.h"
 #include "libprop/prop.h"
 #include "machine/atomic.h"
 #include "vfs/name/namei.h"
@@ -41,6 +42,8 @@ static int for_file(prop_dictionary *request, Function function)
     vnode *vp;
     if (!prop_dictionary_get_string(request, "file", &path))
         return EINVAL;
+    if (strlen(path) >= MAXPATHLEN)
+        return ENAMETOOLONG;
     if (int error = namei_simple_kernel(path, NSM_FOLLOW_NOEMULROOT, &vp))
         return error;
     const int error = function(vp, path);

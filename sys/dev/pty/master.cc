@@ -36,15 +36,19 @@ static int ptcopen(dev_t dev, int, int, lwp *)
 static int ptcclose(dev_t dev, int, int, lwp *)
 {
     tty *tp = ptytty(dev);
+    clist unread;
 
     tp->t_ldisc->l_modem(tp, 0);
-    mutex_spin_guard guard(tty_lock);
-    tp->t_oproc = nullptr;
-    tp->t_state &= ~TS_CARR_ON;
-    ndflush(&pty_of(dev)->pt_last, pty_of(dev)->pt_last.c_count);
-    if (tp->t_state & TS_ISOPEN)
-        ttyflush(tp, FREAD | FWRITE); /* with CLOCAL nobody else has woken the slave's users */
-    cv_broadcast(&tp->t_cancv);
+    {
+        mutex_spin_guard guard(tty_lock);
+        tp->t_oproc = nullptr;
+        tp->t_state &= ~TS_CARR_ON;
+        unread = std::exchange(pty_of(dev)->pt_last, {});
+        if (tp->t_state & TS_ISOPEN)
+            ttyflush(tp, FREAD | FWRITE); /* with CLOCAL nobody else has woken the slave's users */
+        cv_broadcast(&tp->t_cancv);
+    }
+    clfree(&unread);
     return 0;
 }
 
@@ -325,9 +329,10 @@ static int ptc_output_event(knote *kn, long hint)
         if (is_readable(pti))
             kn->kn_kevent.data = pty_output(pti) + has_status(pti);
         if (!(pti->pt_tty->t_state & TS_CARR_ON)) {
-            kn->kn_kevent.flags |= EV_EOF;
+            knote_set_eof(kn, 0);
             return 1;
         }
+        knote_clear_eof(kn);
         return int(kn->kn_kevent.data > 0);
     });
 }

@@ -1,4 +1,5 @@
 #include "abi/errno.h"
+#include "io/event/queue.h"
 #include "kern/test/ktest.h"
 #include "kern/test/pseudo_terminal.h"
 #include "kern/test/threads.h"
@@ -82,6 +83,40 @@ KTEST(either_end_can_go)
     KCHECK_EQ(pty.transfer(slave, UIO_WRITE, &c, 1), -EIO);
     KCHECK_EQ(cdev_poll(slave, POLLIN, curlwp), POLLHUP);
     KCHECK_EQ(cdev_close(slave, pty.OPEN, 0, curlwp), 0);
+}
+
+/* The end of the file is over when somebody opens the slave again. */
+KTEST(events_tell_whether_there_is_a_slave)
+{
+    pseudo_terminal pty;
+    kqueue queue = {};
+    knote note = {};
+
+    mutex_init(&queue.kq_lock, MUTEX_DEFAULT, IPL_SCHED);
+    note.kn_kq = &queue;
+    note.kn_kevent.filter = EVFILT_READ;
+    KCHECK_EQ(cdev_kqfilter(pty.master, &note), 0);
+    note.kn_fop->f_detach(&note); /* the filter is asked by hand */
+
+    pty.close_slave();
+    KCHECK_EQ(note.kn_fop->f_event(&note, 0), 1);
+    KCHECK(note.kn_kevent.flags & EV_EOF);
+    pty.slave = pty_makedev('t', 0);
+    KCHECK_EQ(cdev_open(pty.slave, pty.OPEN, 0, curlwp), 0);
+    KCHECK_EQ(note.kn_fop->f_event(&note, 0), 0);
+    KCHECK(!(note.kn_kevent.flags & EV_EOF));
+    mutex_destroy(&queue.kq_lock);
+}
+
+KTEST(long_queues_go_with_their_user)
+{
+    pseudo_terminal pty;
+    const tty *tp = pty.terminal();
+
+    KCHECK_EQ(set(pty, TIOCSQSIZE, 65536), 0);
+    KCHECK_EQ(tp->t_outq.c_size, 65536);
+    pty.close_slave();
+    KCHECK_EQ(tp->t_outq.c_size, tty_qsize);
 }
 
 KTEST(pairs_are_made_on_demand)

@@ -125,9 +125,11 @@ static void leave_output(pt_softc *pti)
     clalloc(&all, 2 * tp->t_outq.c_size, 0);
     {
         mutex_spin_guard guard(tty_lock);
-        catq(&pti->pt_last, &all);
-        catq(&tp->t_outq, &all);
-        std::swap(pti->pt_last, all);
+        if (tp->t_oproc) { /* or the next master would read it */
+            catq(&pti->pt_last, &all);
+            catq(&tp->t_outq, &all);
+            std::swap(pti->pt_last, all);
+        }
     }
     clfree(&all);
 }
@@ -140,6 +142,9 @@ static int ptsclose(dev_t dev, int flags, int, lwp *)
     int error = tp->t_ldisc->l_close(tp, flags);
     error |= ttyclose(tp);
     ptcwakeup(tp, FREAD | FWRITE);
+    /* The pair stays for ever, but not the memory that its last user had it take. */
+    if (tp->t_qsize > tty_qsize)
+        tty_set_qsize(tp, tty_qsize);
     return error;
 }
 

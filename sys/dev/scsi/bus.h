@@ -28,6 +28,7 @@ enum : int {
 struct scsibus_softc {
     device *sc_dev;
     scsipi_channel *sc_channel;
+    kmutex sc_search_lock; /* held by who attaches devices, or detaches them on request */
     unsigned sc_flags;
     bool sc_dying; /* nobody opens the control device any more */
 };

@@ -329,6 +329,7 @@ int scsi_probe_bus(scsibus_softc *sc, int target, int lun)
     const int last_lun = lun == -1 ? chan->chan_nluns - 1 : lun;
 
     scsipi_adapter_ioctl(chan, RESCAN, nullptr, 0, curproc());
+    mutex_guard guard(sc->sc_search_lock);
     if (int error = scsipi_adapter_addref(chan->chan_adapter))
         return error;
     for (int t = target == -1 ? 0 : target; t <= last_target; t++) {

@@ -243,6 +243,39 @@ KTEST(a_bus_may_go_while_it_is_open)
     KCHECK_EQ(vn_close(vp, FREAD, NOCRED), 0);
 }
 
+/* Programs have disks detached and looked for at the same time: each is there once in the end. */
+KTEST(a_bus_is_searched_by_several_programs)
+{
+    constexpr int LUNS = 3;
+    static dev_t dev;
+    scsi_target *t = create_scsi_target(100, BLOCK, LUNS);
+    device *bus = device_parent(sd_of(t)->sc_dksc.sc_dev);
+    dev = makedev(cdevsw_lookup_major(&scsibus_cdevsw), device_unit(bus));
+    KREQUIRE(cdev_open(dev, FREAD | FWRITE, S_IFCHR, curlwp) == 0);
+    t->hook = [](scsi_target *, std::uint8_t) { kpause("slow", false, 1, nullptr); };
+    test_threads threads;
+    for (int i = 0; i < 3; i++)
+        threads.start(
+            [](void *) {
+                constexpr unsigned long SCAN = 0x80085500, DETACH = 0x80085502;
+                std::int32_t all[] = {-1, -1};
+                KCHECK_EQ(cdev_ioctl(dev, DETACH, all, FREAD | FWRITE, curlwp), 0);
+                KCHECK_EQ(cdev_ioctl(dev, SCAN, all, FREAD | FWRITE, curlwp), 0);
+                kthread_exit(0);
+            },
+            nullptr);
+    threads.join();
+    t->hook = nullptr;
+
+    int disks = 0;
+    for (int unit = 0; unit < sd_cd.cd_ndevs; unit++)
+        if (device *disk = device_lookup(&sd_cd, unit))
+            disks += device_parent(disk) == bus;
+    KCHECK_EQ(disks, LUNS);
+    KCHECK_EQ(cdev_close(dev, FREAD | FWRITE, S_IFCHR, curlwp), 0);
+    remove_scsi_target(t);
+}
+
 /* The shortest command that can say where and how much. */
 KTEST(commands_are_as_short_as_can_be)
 {

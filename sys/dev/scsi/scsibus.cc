@@ -106,6 +106,7 @@ static void scsibusattach(device *, device *self, void *aux)
         aprint_error_dev(self, "couldn't establish power handler\n");
     sc->sc_dev = self;
     sc->sc_channel = chan;
+    mutex_init(&sc->sc_search_lock, MUTEX_DEFAULT, IPL_NONE);
     chan->chan_name = device_xname(self);
     aprint_naive(": SCSI bus\n");
     aprint_normal(": %d target%s, %d lun%s per target\n", chan->chan_ntargets,
@@ -166,6 +167,7 @@ static int scsibusdetach(device *self, int flags)
     }
     pmf_device_deregister(self);
     scsipi_channel_shutdown(chan);
+    mutex_destroy(&sc->sc_search_lock);
     cv_destroy(&chan->chan_cv_xs);
     cv_destroy(&chan->chan_cv_comp);
     cv_destroy(&chan->chan_cv_thr);
@@ -265,8 +267,10 @@ static int scsibusioctl(dev_t dev, unsigned long command, void *data, int flags,
     switch (command) {
     case SCBUSIOSCAN:
         return scsi_probe_bus(sc, place->target, place->lun);
-    case SCBUSIODETACH:
+    case SCBUSIODETACH: {
+        mutex_guard guard(sc->sc_search_lock);
         return scsipi_target_detach(chan, place->target, place->lun, 0);
+    }
     default:
         return scsipi_adapter_ioctl(chan, command, data, flags, proc_of(l));
     }

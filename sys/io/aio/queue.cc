@@ -15,7 +15,6 @@
 #include "machine/copy.h"
 #include "uvm/glue.h"
 #include <climits>
-#include <utility>
 
 constinit int aio_max = 8192;
 constinit int aio_listio_max = 512;
@@ -220,7 +219,7 @@ void aio_job_ends(proc *p, aio_job *job, bool list_ends)
 /* The process or its program has ended, and with it the worker. */
 void aio_exit(proc *p, void *)
 {
-    aioproc *aio = std::exchange(p->p_aio, nullptr);
+    aioproc *aio = p->p_aio;
 
     if (!aio)
         return;
@@ -237,6 +236,8 @@ void aio_exit(proc *p, void *)
         atomic_dec_uint(&aio_jobs_count);
         drop(job);
     }
+    /* Closing files may have taken long. Until here the module could not go. */
+    p->p_aio = nullptr;
     aioproc_free(aio);
 }
 

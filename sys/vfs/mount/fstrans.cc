@@ -14,44 +14,9 @@
 #include "kern/time/clock/ticks.h"
 #include "lib/container/hash_table.h"
 #include "uvm/pager/buf.h"
-#include "vfs/mount/fstrans_record.h"
+#include "vfs/mount/fstrans_impl.h"
 #include "vfs/mount/mount.h"
 #include "vfs/vnode/spec.h"
-
-namespace
-{
-
-struct cow_handler {
-    list_link<cow_handler> ch_list;
-    int (*ch_func)(void *, buf *, bool);
-    void *ch_arg;
-};
-
-} // namespace
-
-struct fstrans_mount_info {
-    volatile fstrans_state fmi_state;
-    unsigned fmi_ref_cnt;
-    bool fmi_gone;     /* only its last reference is waited for */
-    bool fmi_draining; /* a suspension waits for others to leave */
-    volatile bool fmi_cow_change;
-    list_link<fstrans_mount_info> fmi_hash;
-    list<cow_handler, &cow_handler::ch_list> fmi_cow_handler;
-    mount *fmi_mount;
-    fstrans_mount_info *fmi_lower_info; /* of the mount at the bottom of a stack; or null */
-    lwp *fmi_owner;                     /* who suspended it */
-};
-
-struct fstrans_lwp_info : fstrans_lwp_head {
-    fstrans_lwp_info *fli_succ; /* of the same thread */
-    lwp *fli_self;              /* null: free */
-    fstrans_mount_info *fli_mountinfo;
-    int fli_alias_cnt;
-    volatile int fli_cow_cnt;
-    list_link<fstrans_lwp_info> fli_list;
-};
-
-using mount_info_list = list<fstrans_mount_info, &fstrans_mount_info::fmi_hash>;
 
 static constinit kmutex fstrans_lock = {};             /* all records, and all waits */
 static constinit kmutex vfs_suspend_lock = {};         /* one file system at a time */
@@ -97,25 +62,29 @@ static mount_info_list &bucket_of(const mount *mp)
     return fstrans_mount_hashtab[(address >> 7 ^ address >> 13) & fstrans_mount_hashmask];
 }
 
+fstrans_mount_info *fstrans_find_info(const mount *mp)
+{
+    for (fstrans_mount_info &fmi : bucket_of(mp))
+        if (fmi.fmi_mount == mp)
+            return &fmi;
+    return nullptr;
+}
+
 /* With fstrans_lock, like everything that goes from mounts to their records. Null: unknown. */
 static fstrans_mount_info *fstrans_mount_get(mount *mp)
 {
-    for (fstrans_mount_info &fmi : bucket_of(mp)) {
-        if (fmi.fmi_mount != mp)
-            continue;
-        if (mp->mnt_lower && !fmi.fmi_lower_info) {
-            KASSERT(fmi.fmi_ref_cnt == 1);
-            fstrans_mount_info *lower = fstrans_mount_get(mp->mnt_lower);
-            if (!lower)
-                return nullptr;
-            if (lower->fmi_lower_info)
-                lower = lower->fmi_lower_info;
-            lower->fmi_ref_cnt++;
-            fmi.fmi_lower_info = lower;
-        }
-        return &fmi;
-    }
-    return nullptr;
+    fstrans_mount_info *fmi = fstrans_find_info(mp);
+    if (!fmi || !mp->mnt_lower || fmi->fmi_lower_info)
+        return fmi;
+    KASSERT(fmi->fmi_ref_cnt == 1);
+    fstrans_mount_info *lower = fstrans_mount_get(mp->mnt_lower);
+    if (!lower)
+        return nullptr;
+    if (lower->fmi_lower_info)
+        lower = lower->fmi_lower_info;
+    lower->fmi_ref_cnt++;
+    fmi->fmi_lower_info = lower;
+    return fmi;
 }
 
 static void release_info(fstrans_mount_info *fmi)

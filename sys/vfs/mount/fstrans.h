@@ -37,6 +37,7 @@ fstrans_state fstrans_getstate(mount *);
 int fstrans_mount(mount *);
 void fstrans_unmount(mount *);
 void fstrans_lwp_dtor(lwp *);
+void fstrans_dump(int full); /* on the console; for the debugger's `call` */
 
 /*
  * EWOULDBLOCK, EINTR, ERESTART; EBUSY: somebody in it waits for a server; EOPNOTSUPP and ENOENT: it

@@ -46,6 +46,13 @@ static int lock_type(const namei_state &state, const vnode *directory)
     return directory->v_mount->mnt_iflag & IMNT_SHRLOOKUP && !for_caller ? LK_SHARED : LK_EXCLUSIVE;
 }
 
+/* Nothing is above it, also when another volume covers it and has become the root. */
+static bool is_top(const vnode *directory)
+{
+    return directory == rootvnode ||
+           (directory->v_vflag & VV_ROOT && !directory->v_mount->mnt_vnodecovered);
+}
+
 /*
  * ".." stays inside the root, and leads out of a mounted file system. True: that was all; else
  * the file system is asked, from the directory that is the right one now.
@@ -54,7 +61,7 @@ static bool go_up(namei_state &state, search_directory &dir, vnode **found)
 {
     nameidata *ndp = state.ndp;
     for (;;) {
-        if (dir.vp == ndp->ni_rootdir || dir.vp == rootvnode) {
+        if (dir.vp == ndp->ni_rootdir || is_top(dir.vp)) {
             vref(dir.vp);
             *found = dir.vp;
             if (state.cnp->cn_flags & LOCKPARENT)

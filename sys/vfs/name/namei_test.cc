@@ -34,3 +34,18 @@ KTEST(nobody_waits_for_a_parent_with_its_child_locked)
     threads.join();
     vrele(child);
 }
+
+/* As for those who are still there when a volume is mounted over the root. */
+KTEST(a_covered_root_is_its_own_parent)
+{
+    vnode *const root = rootvnode;
+    vnode *other, *found;
+    KREQUIRE(namei_simple_kernel("/dev", NSM_FOLLOW_NOEMULROOT, &other) == 0);
+    rootvnode = other;
+    const int error = nameiat_simple_kernel(root, "../..", NSM_FOLLOW_NOEMULROOT, &found);
+    rootvnode = root;
+    KREQUIRE(error == 0);
+    KCHECK_EQ(found, root);
+    vrele(found);
+    vrele(other);
+}

@@ -28,7 +28,7 @@ static char answer[4096];
 /* 0 or the error number. What the kernel answers comes in memory of its own. */
 static int ask(unsigned long command, const char *keys, int mode = O_RDWR)
 {
-    char text[1024];
+    char text[2048];
     const int length = snprintf(text, sizeof(text), "<plist version=\"1.0\"><dict>%s</dict></plist>", keys);
     prop_xml_ref ref = {unsigned(reinterpret_cast<std::uintptr_t>(text)), unsigned(length)};
     const int fd = open(DEVICE, mode);
@@ -88,6 +88,11 @@ static void refuse_nonsense()
     for (const auto &c : cases)
         CHECK(load(c.keys) == c.error);
     CHECK(!is_listed(FILE_KEY("/mnt/a")));
+
+    char path[1025] = {}, too_long[1100];
+    memset(path, 'a', sizeof(path) - 1);
+    snprintf(too_long, sizeof(too_long), FILE_KEY("%s"), path);
+    CHECK(load(too_long) == ENAMETOOLONG && ask(VERIEXEC_QUERY, too_long) == ENAMETOOLONG);
 
     CHECK(ask(VERIEXEC_LOAD, "", O_RDONLY) == EPERM && ask(VERIEXEC_FLUSH, "", O_RDONLY) == EPERM);
     CHECK(ask(VERIEXEC_QUERY, "", O_WRONLY) == EPERM && ask(VERIEXEC_DUMP, "", O_WRONLY) == EPERM);

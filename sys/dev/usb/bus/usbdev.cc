@@ -111,6 +111,9 @@ static int usb_request(usbd_bus *bus, usb_ctl_request *ur, int flags)
         return EBADF;
     if (length > USB_MAX_REQUEST || !is_address(ur->ucr_addr))
         return EINVAL;
+    /* The bus gives the addresses: by them it tells devices apart, and from its root hub. */
+    if (request.bmRequestType == UT_WRITE_DEVICE && request.bRequest == UR_SET_ADDRESS)
+        return EINVAL;
     if (length == 0)
         return run_request(bus, ur, request, nullptr);
 

@@ -71,6 +71,12 @@ KTEST(requests_reach_only_devices_that_exist)
     }
 }
 
+KTEST(programs_change_no_addresses)
+{
+    usb_ctl_request request = {.ucr_addr = 1, .ucr_request = {0x00, 5, 7, 0, 0, 0, 0, 0}};
+    KCHECK_EQ(cdev_ioctl(FIRST_BUS, USBIOC_REQUEST, &request, FREAD | FWRITE, curlwp), EINVAL);
+}
+
 KTEST(devices_are_described)
 {
     static constinit usb_device_info info = {};
