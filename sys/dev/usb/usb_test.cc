@@ -3,6 +3,7 @@
  * speaks Bulk-Only by hand, so every stage of a command can be got wrong.
  */
 #include "abi/errno.h"
+#include "dev/power/pmf.h"
 #include "dev/switch/conf.h"
 #include "dev/usb/device/attach_args.h"
 #include "dev/usb/device/request.h"
@@ -421,4 +422,20 @@ KTEST(a_controller_sleeps_and_wakes)
         KCHECK(ohci ? ohci_resume(ohci, nullptr) : ehci_resume(ehci, nullptr));
         KCHECK(wake_disk());
     }
+}
+
+/* Nobody acknowledges interrupts meanwhile; what has changed is seen afterwards. */
+KTEST(a_disk_goes_while_its_controller_sleeps)
+{
+    KREQUIRE(take_disk());
+    device *ohci = device_find_by_xname("ohci0");
+    device *controller = ohci ? ohci : device_find_by_xname("ehci0");
+    KREQUIRE(pmf_device_suspend(controller, &PMF_Q_NONE));
+    printf_nostamp("pull the plug\n");
+    kpause("test", false, 20, nullptr);
+    KREQUIRE(pmf_device_resume(controller, &PMF_Q_NONE));
+    KREQUIRE(wait_long_for([] { return disk == nullptr; }));
+    printf_nostamp("plug it in\n");
+    KREQUIRE(wait_long_for([] { return disk != nullptr; }));
+    KCHECK(wake_disk());
 }

@@ -36,15 +36,6 @@ struct timerfd {
     bool ready() const { return tfd_itimer.it_overruns != 0 || tfd_cancelled; }
 };
 
-class itimer_guard
-{
-public:
-    itimer_guard() { itimer_lock(); }
-    ~itimer_guard() { itimer_unlock(); }
-    itimer_guard(const itimer_guard &) = delete;
-    itimer_guard &operator=(const itimer_guard &) = delete;
-};
-
 static timerfd *timer_of(const file *fp)
 {
     return static_cast<timerfd *>(fp->f_data);
@@ -98,7 +89,7 @@ static int timerfd_wait(timerfd *tfd, const file *fp) REQUIRES(itimer_mutex)
 
 static int timerfd_take(timerfd *tfd, const file *fp, std::uint64_t *count)
 {
-    const itimer_guard guard;
+    const mutex_spin_guard guard(itimer_mutex);
 
     while (!tfd->ready())
         if (int error = timerfd_wait(tfd, fp))
@@ -125,7 +116,7 @@ static int timerfd_fop_poll(file *fp, int events)
 {
     timerfd *tfd = timer_of(fp);
     const int input = events & (POLLIN | POLLRDNORM);
-    const itimer_guard guard;
+    const mutex_spin_guard guard(itimer_mutex);
 
     if (input && !tfd->ready()) {
         selrecord(curlwp, &tfd->tfd_read_sel);
@@ -138,7 +129,7 @@ static int set_count(timerfd *tfd, std::uint64_t count)
 {
     if (count > INT_MAX)
         return EINVAL;
-    const itimer_guard guard;
+    const mutex_spin_guard guard(itimer_mutex);
     tfd->tfd_itimer.it_overruns = count;
     if (count > 0)
         timerfd_wake(tfd);
@@ -153,7 +144,7 @@ static int timerfd_fop_ioctl(file *fp, unsigned long command, void *data)
     case FIONBIO:
         return 0;
     case FIONREAD: {
-        const itimer_guard guard;
+        const mutex_spin_guard guard(itimer_mutex);
         *static_cast<int *>(data) = tfd->ready() ? sizeof(std::uint64_t) : 0;
         return 0;
     }
@@ -166,7 +157,7 @@ static int timerfd_fop_ioctl(file *fp, unsigned long command, void *data)
 static int timerfd_fop_stat(file *fp, struct stat *st)
 {
     const timerfd *tfd = timer_of(fp);
-    const itimer_guard guard;
+    const mutex_spin_guard guard(itimer_mutex);
 
     *st = {
         .st_mode = S_IFIFO | 0600,
@@ -200,7 +191,7 @@ static int timerfd_fop_close(file *fp)
 static void timerfd_fop_restart(file *fp)
 {
     timerfd *tfd = timer_of(fp);
-    const itimer_guard guard;
+    const mutex_spin_guard guard(itimer_mutex);
 
     if (!tfd->tfd_sleepers.send_off())
         return;
@@ -210,14 +201,14 @@ static void timerfd_fop_restart(file *fp)
 static void timerfd_filt_read_detach(knote *kn)
 {
     timerfd *tfd = timer_of(kn->kn_fp);
-    const itimer_guard guard;
+    const mutex_spin_guard guard(itimer_mutex);
 
     KASSERT_TEXT(kn->kn_hook == tfd, "kn->kn_hook == tfd");
     selremove_knote(&tfd->tfd_read_sel, kn);
 }
 
 /* Who posts a change holds the lock. */
-static int timerfd_filt_read(knote *kn, long hint)
+static int timerfd_filt_read(knote *kn, long hint) UNCHECKED_LOCKS
 {
     auto tfd = static_cast<const timerfd *>(kn->kn_hook);
     const bool locked = hint & NOTE_SUBMIT;
@@ -243,7 +234,7 @@ static int timerfd_fop_kqfilter(file *fp, knote *kn)
 
     if (kn->kn_kevent.filter != EVFILT_READ)
         return EINVAL;
-    const itimer_guard guard;
+    const mutex_spin_guard guard(itimer_mutex);
     kn->kn_fop = &timerfd_read_filterops;
     kn->kn_hook = tfd;
     selrecord_knote(&tfd->tfd_read_sel, kn);
@@ -279,7 +270,7 @@ int do_timerfd_create(lwp *, clockid_t clock, int flags, register_t *result)
     selinit(&tfd->tfd_read_sel);
     getnanotime(&tfd->tfd_btime);
     {
-        const itimer_guard guard;
+        const mutex_spin_guard guard(itimer_mutex);
         itimer_init(&tfd->tfd_itimer,
                     clock == CLOCK_REALTIME ? &timerfd_itimer_realtime_ops
                                             : &timerfd_itimer_monotonic_ops,
@@ -298,7 +289,7 @@ int do_timerfd_create(lwp *, clockid_t clock, int flags, register_t *result)
 static int set_timer(timerfd *tfd, int flags, const itimerspec *value, itimerspec *old)
 {
     itimer *it = &tfd->tfd_itimer;
-    const itimer_guard guard;
+    const mutex_spin_guard guard(itimer_mutex);
     int error;
 
     do { /* the lock may have been released, but the descriptor keeps the timer */
@@ -342,7 +333,7 @@ int do_timerfd_gettime(lwp *, int fd, itimerspec *value)
         return EBADF;
     if (fp->f_ops != &timerfd_fileops)
         return EINVAL;
-    const itimer_guard guard;
+    const mutex_spin_guard guard(itimer_mutex);
     itimer_gettime(&timer_of(fp)->tfd_itimer, value);
     return 0;
 }

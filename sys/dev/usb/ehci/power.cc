@@ -39,6 +39,7 @@ bool ehci_suspend(device *dev, const pmf_qual *)
     ehci_write(sc, EHCI_USBCMD, command);
     if (!ehci_wait_status(sc, EHCI_STS_HCH, EHCI_STS_HCH))
         printf("%s: config timeout\n", device_xname(dev));
+    ehci_write(sc, EHCI_USBINTR, 0); /* nobody would acknowledge them */
     return true;
 }
 

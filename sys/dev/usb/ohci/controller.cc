@@ -342,6 +342,7 @@ bool ohci_suspend(device *dev, const pmf_qual *)
 {
     ohci_softc *sc = softc_of(dev);
     sc->sc_control = ohci_read(sc, OHCI_CONTROL) & ~OHCI_HCFS_MASK;
+    ohci_write(sc, OHCI_INTERRUPT_DISABLE, OHCI_MIE); /* nobody would acknowledge them */
     ohci_write(sc, OHCI_CONTROL, sc->sc_control | OHCI_HCFS_SUSPEND);
     usb_delay_ms(&sc->sc_bus, 50);
     return true;

@@ -31,7 +31,7 @@ static bool is_suspended(const ohci_softc *sc)
 
 void ohci_wait_for_frames(ohci_softc *sc)
 {
-    constexpr int TRIES = 10;
+    constexpr int TRIES = 20; /* a bus that wakes takes 0.3 s */
     const std::uint32_t start = ohci_read(sc, OHCI_FM_NUMBER);
     for (int i = 0; i < TRIES; i++) {
         if (sc->sc_dying || sc->sc_halted || is_suspended(sc))

@@ -50,8 +50,3 @@ inline bintime timespec2bintime(const timespec *ts)
 {
     return {ts->tv_sec, ts->tv_nsec * std::uint64_t{18446744073}};
 }
-
-inline bintime timeval2bintime(const timeval *tv)
-{
-    return {tv->tv_sec, tv->tv_usec * std::uint64_t{18446744073709}};
-}
