@@ -181,15 +181,13 @@ static int wire_ioctl(ifnet *ifp, unsigned long command, void *data)
     case IFIOC_ADDMULTI:
     case IFIOC_DELMULTI:
         return request->ifr_addr.sa_family == AF_INET ? 0 : int{EAFNOSUPPORT};
-    case IFIOC_SETMTU: {
+    case IFIOC_SETMTU:
         if (request->ifr_mtu < 68 || request->ifr_mtu > int{PORT_PACKET})
             return EINVAL;
-        int error = ifioctl_common(ifp, command, data);
-        return error == ENETRESET ? 0 : error;
+        break;
     }
-    default:
-        return ifioctl_common(ifp, command, data);
-    }
+    const int error = ifioctl_common(ifp, command, data);
+    return error == ENETRESET ? 0 : error;
 }
 
 static void wire_attach_network(ifnet *ifp)
