@@ -44,17 +44,21 @@ KTEST(pulses_lock_the_clock)
     KREQUIRE(com_cdevsw.d_open(line, int{FREAD} | O_NONBLOCK, 0, curlwp) == 0);
     KCHECK_EQ(com_cdevsw.d_ioctl(line, PPS_IOC_SETPARAMS, &params, FWRITE, curlwp), 0);
     ntp_adjtime1(&clock);
+    int late = 0; /* a pulse waits when another interrupt is being served */
     for (int i = 0; i < 2200; i++) {
         const int error = error_of_pulse();
         if (i % 250 == 0)
             printf("the clock is off by %d ns\n", error);
-        if (i > 2000)
-            KCHECK(error > -5000 && error < 5000);
+        if (i > 2000) {
+            KCHECK(error > -5000 && error < 50000);
+            late += error >= 5000;
+        }
         if (i % 4 == 0) {
             clock = {.modes = MOD_OFFSET, .offset = -error};
             ntp_adjtime1(&clock);
         }
     }
+    KCHECK(late < 5);
     KCHECK_EQ((clock.freq - 32768) / 65536, -150);
     clock = {.modes = MOD_STATUS | MOD_MICRO | MOD_FREQUENCY, .status = STA_UNSYNC};
     ntp_adjtime1(&clock);
