@@ -133,7 +133,7 @@ static int nfs_sync(mount *mp, int waitfor, kauth_cred *cred)
             result = error;
         vput(vp);
     }
-    return result == EINTR && VFSTONFS(mp)->nm_state & NMS_PUTOFF ? int{ETIMEDOUT} : result;
+    return result == EINTR && VFSTONFS(mp)->nm_state & NMS_PUTOFF ? ETIMEDOUT : result;
 }
 
 static int nfs_fhtovp(mount *mp, fid *fid, int, vnode **vpp)

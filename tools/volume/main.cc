@@ -141,7 +141,7 @@ static int touch(std::span<char *> arguments)
     return 0;
 }
 
-int check(std::span<char *> arguments)
+static int check(std::span<char *> arguments)
 {
     if (arguments.empty() || arguments.size() > 2)
         throw std::runtime_error("check needs an image");

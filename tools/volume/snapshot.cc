@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
+#include <optional>
 #include <set>
 #include <stdexcept>
+#include <string_view>
 
 #include <sys/stat.h>
 
@@ -90,7 +92,7 @@ public:
     void run(const std::string &name)
     {
         const std::uint32_t number = find_inode();
-        const std::uint64_t entry = find_place(name.size());
+        const std::uint64_t entry = find_place(name);
         find_blocks_that_change(number, entry);
         for (std::uint32_t other : older_)
             save(other);
@@ -121,10 +123,11 @@ private:
         throw std::runtime_error("the volume has no free inode");
     }
 
-    /* An entry of the root directory that has room for another one behind it. */
-    std::uint64_t find_place(std::size_t length)
+    /* An entry of the root directory that has room for a new one behind it. */
+    std::uint64_t find_place(const std::string &name)
     {
         Inode &root = now_.inode(UFS_ROOTINO);
+        std::optional<std::uint64_t> place;
         for (std::uint64_t offset = 0; offset < root.size; offset += UFS_DIRBLKSIZ) {
             const std::int64_t address =
                 *pointer_to(now_.disk, sb_, root, ffs_lblkno(&sb_, std::int64_t(offset)), nothing);
@@ -132,13 +135,17 @@ private:
                                         std::uint64_t(ffs_blkoff(&sb_, std::int64_t(offset)));
             for (unsigned at = 0; at < UFS_DIRBLKSIZ;) {
                 const direct *entry = record_at<direct>(now_.disk, chunk + at);
-                if (entry->ino != 0 &&
-                    entry->reclen >= ufs_dirsiz(entry->namlen) + ufs_dirsiz(unsigned(length)))
-                    return chunk + at;
+                if (entry->ino != 0 && name == std::string_view(entry->name, entry->namlen))
+                    throw std::runtime_error("the root directory has " + name + " already");
+                if (!place && entry->ino != 0 &&
+                    entry->reclen >= ufs_dirsiz(entry->namlen) + ufs_dirsiz(unsigned(name.size())))
+                    place = chunk + at;
                 at += entry->reclen;
             }
         }
-        throw std::runtime_error("the root directory has no room for a name");
+        if (!place)
+            throw std::runtime_error("the root directory has no room for a name");
+        return *place;
     }
 
     /* What the kernel changes all the time is among it, so that it need not ask. */

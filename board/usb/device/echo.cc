@@ -3,12 +3,7 @@
 namespace board
 {
 
-namespace
-{
-
-constexpr auto isochronous = usb_endpoint_type::isochronous;
-
-} // namespace
+static constexpr auto isochronous = usb_endpoint_type::isochronous;
 
 /* At high speed a packet every microframe, every fourth one, and every other frame. */
 usb_echo::usb_echo(usb_speed fastest)

@@ -125,7 +125,8 @@ static void leave_output(pt_softc *pti)
     clalloc(&all, 2 * tp->t_outq.c_size, 0);
     {
         mutex_spin_guard guard(tty_lock);
-        if (tp->t_oproc) { /* or the next master would read it */
+        /* Without a master the next one would read it. What has no room stays in the queue. */
+        if (tp->t_oproc && pti->pt_last.c_count + tp->t_outq.c_count <= all.c_size) {
             catq(&pti->pt_last, &all);
             catq(&tp->t_outq, &all);
             std::swap(pti->pt_last, all);

@@ -38,7 +38,6 @@ static eventfd *counter_of(const file *fp)
     return static_cast<eventfd *>(fp->f_data);
 }
 
-/* With the lock held. */
 static int eventfd_wait(eventfd *efd, const file *fp, kcondvar *cv) REQUIRES(efd->efd_lock)
 {
     if (fp->f_flag & FNONBLOCK)

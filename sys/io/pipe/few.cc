@@ -81,8 +81,10 @@ int pipe_read_call(file *fp, const sys_read_args *args, off_t *offset, register_
 
     mutex_enter(end->pipe_lock);
     if (end->pipe_buffer.cnt == 0 && args->nbyte > 0) {
-        if (int error = pipe_await_bytes(fp, end))
+        if (int error = pipe_await_bytes(fp, end)) {
+            mutex_exit(end->pipe_lock);
             return error;
+        }
     }
     if (take_few(end, args, moved)) {
         mutex_exit(end->pipe_lock);

@@ -89,11 +89,8 @@ int pipe_write_call(file *, const sys_write_args *, off_t *, register_t *moved);
 int pipe_install_buffer(pipe *, unsigned size);
 bool pipe_grow(pipe *); /* to BIG_PIPE_SIZE, unless there are too many of those */
 
-/*
- * With the mutex held, which a failure releases: sleep until there is something to read, or never
- * will be. EAGAIN, EINTR.
- */
-int pipe_await_bytes(file *, pipe *end) RELEASES(end->pipe_lock);
+/* Sleep until there is something to read, or never will be. EAGAIN, EINTR. */
+int pipe_await_bytes(file *, pipe *end) REQUIRES(end->pipe_lock);
 
 /* With the mutex held, after bytes were moved or might have been. */
 void pipe_tell_readers(pipe *);

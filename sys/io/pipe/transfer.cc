@@ -143,10 +143,8 @@ int pipe_await_bytes(file *fp, pipe *end)
     end->pipe_busy++;
     const int error = await_bytes(fp, end, &woken_by);
     leave(end);
-    if (error) {
+    if (error)
         pipe_tell_writers(end, false);
-        mutex_exit(end->pipe_lock);
-    }
     return error;
 }
 

@@ -1,6 +1,6 @@
 /*
- * /dev/tty: each process finds its own controlling terminal behind it. An open of it is a file of
- * its own, as long as which the terminal counts as open, too.
+ * /dev/tty: each process finds its own controlling terminal behind it. Each open of it is a file
+ * of its own, and while that lasts the terminal counts as open, too.
  */
 #include "io/tty/ctty.h"
 #include "abi/errno.h"
@@ -13,8 +13,6 @@
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "vfs/vnode/vnode.h"
-
-static constexpr int CTTY_MAJOR = 1;
 
 namespace
 {
@@ -113,7 +111,7 @@ static int cttystat(file *fp, struct stat *st)
            .st_nlink = 1,
            .st_uid = kauth_cred_geteuid(fp->f_cred),
            .st_gid = kauth_cred_getegid(fp->f_cred),
-           .st_rdev = makedev(CTTY_MAJOR, 0),
+           .st_rdev = makedev(cdevsw_lookup_major(&ctty_cdevsw), 0),
            .st_blksize = 65536};
     return 0;
 }

@@ -343,7 +343,6 @@ static void vmem_merge(vmem *vm, vmem_btag *bt, vmem_btag *neighbour)
     bt_free(vm, neighbour);
 }
 
-/* Gives up the lock. */
 static void free_busy(vmem *vm, vmem_btag *bt) RELEASES(vm->vm_lock)
 {
     KASSERT(vm->vm_nbusytag > 0);

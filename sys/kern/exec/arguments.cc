@@ -217,7 +217,7 @@ static int find_directory(pid_t pid, vnode **directory)
 {
     process_hold held;
 
-    if (int error = look_at_process(pid, [&](proc *p) { return held.take(p) ? 0 : int{EBUSY}; }))
+    if (int error = look_at_process(pid, [&](proc *p) { return held.take(p) ? 0 : EBUSY; }))
         return error;
     cwdinfo *cwdi = held->p_cwdi;
     rw_read_guard guard(cwdi->cwdi_lock);

@@ -180,7 +180,7 @@ static int wire_ioctl(ifnet *ifp, unsigned long command, void *data)
         return 0;
     case IFIOC_ADDMULTI:
     case IFIOC_DELMULTI:
-        return request->ifr_addr.sa_family == AF_INET ? 0 : int{EAFNOSUPPORT};
+        return request->ifr_addr.sa_family == AF_INET ? 0 : EAFNOSUPPORT;
     case IFIOC_SETMTU:
         if (request->ifr_mtu < 68 || request->ifr_mtu > int{PORT_PACKET})
             return EINVAL;

@@ -229,7 +229,7 @@ static int list_link_types(bpf_desc *d, bpf_dltlist *list)
         return 0;
     const std::uint32_t told = count < room ? count : room;
     const int error = copyout(types, list->bfl_list, told * sizeof(*types));
-    return count > room ? int{ENOMEM} : error;
+    return count > room ? ENOMEM : error;
 }
 
 static int set_timeout(bpf_desc *d, std::int64_t seconds, std::int32_t microseconds)

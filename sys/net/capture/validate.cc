@@ -172,7 +172,7 @@ int bpf_set_extmem(bpf_context *bc, std::uint32_t words, std::uint32_t preinited
 
 static int bpf_filter_modcmd(modcmd_t command, void *)
 {
-    return command == MODULE_CMD_INIT || command == MODULE_CMD_FINI ? 0 : int{ENOTTY};
+    return command == MODULE_CMD_INIT || command == MODULE_CMD_FINI ? 0 : ENOTTY;
 }
 
 constinit const modinfo bpf_filter_modinfo = {

@@ -185,8 +185,7 @@ static int look_at_link(bpf_desc *d, std::size_t length, link_layer *link)
         return 0;
     if (int error = link_layer_of(tap.operator->(), link))
         return error;
-    return length < link->header || length - link->header > tap->bif_ifp->if_mtu ? int{EMSGSIZE}
-                                                                                 : 0;
+    return length < link->header || length - link->header > tap->bif_ifp->if_mtu ? EMSGSIZE : 0;
 }
 
 int bpf_write(file *fp, off_t *, uio *uio, kauth_cred *, int)

@@ -19,9 +19,9 @@ extern "C" {
 void carp_init();
 void carp_proto_input(mbuf *, int offset, int protocol);
 
-void carpattach(int);                               /* from then on they can be made: "carp0" */
-void carp_carpdev_state(ifnet *);                   /* their interface went up or down */
-void carp_ifdetach(ifnet *) REQUIRES(softnet_lock); /* or away */
+void carpattach(int);             /* from then on they can be made: "carp0" */
+void carp_carpdev_state(ifnet *); /* their interface went up or down */
+void carp_ifdetach(ifnet *);      /* or away */
 
 /* The Ethernet interface through which a virtual host talks. */
 ifnet *carp_parent(ifnet *);

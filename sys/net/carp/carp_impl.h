@@ -94,15 +94,15 @@ enum carp_stat : unsigned {
 };
 
 /* `softnet_lock` for a scope, wherever the caller comes from. */
-class softnet_guard
+class SCOPED_GUARD softnet_guard
 {
 public:
-    softnet_guard() : taken_(!mutex_owned(softnet_lock))
+    softnet_guard() ACQUIRES(*softnet_lock) UNCHECKED_LOCKS : taken_(!mutex_owned(softnet_lock))
     {
         if (taken_)
             mutex_enter(softnet_lock);
     }
-    ~softnet_guard()
+    ~softnet_guard() RELEASES() UNCHECKED_LOCKS
     {
         if (taken_)
             mutex_exit(softnet_lock);
@@ -160,6 +160,6 @@ void carpdetach(carp_softc *) REQUIRES(softnet_lock);
 void carp_set_enaddr(carp_softc *);
 int carp_addmulti(carp_softc *, const sockaddr *group);
 int carp_delmulti(carp_softc *, const sockaddr *group);
-int carp_ioctl(ifnet *, unsigned long command, void *data) REQUIRES(softnet_lock);
+int carp_ioctl(ifnet *, unsigned long command, void *data);
 pfil_event_func carp_address_event; /* an address came or went, on any interface */
 void carp_leave(carp_softc *);      /* the group of all virtual hosts */

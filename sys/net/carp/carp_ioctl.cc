@@ -14,7 +14,7 @@ static int carp_join(carp_softc *sc)
 {
     if (!sc->sc_membership)
         sc->sc_membership = in_addmulti({INADDR_CARP_GROUP}, sc);
-    return sc->sc_membership ? 0 : int{ENOBUFS};
+    return sc->sc_membership ? 0 : ENOBUFS;
 }
 
 void carp_leave(carp_softc *sc)
@@ -205,7 +205,6 @@ static void get_virtual_host(carp_softc *sc, carp_vhreq *host)
 }
 
 static int change_virtual_host(carp_softc *sc, unsigned long command, void *data)
-    REQUIRES(softnet_lock)
 {
     const softnet_guard guard;
 

@@ -162,7 +162,7 @@ int carp_addmulti(carp_softc *sc, const sockaddr *group)
         return error;
 
     auto *mc = kmem_new<carp_mc_entry>(KM_NOSLEEP);
-    error = mc ? if_mcast_op(sc->sc_carpdev, IFIOC_ADDMULTI, group) : int{ENOMEM};
+    error = mc ? if_mcast_op(sc->sc_carpdev, IFIOC_ADDMULTI, group) : ENOMEM;
     if (error) {
         if (mc)
             kmem_delete(mc);

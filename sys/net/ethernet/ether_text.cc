@@ -50,7 +50,7 @@ int ether_aton_r(std::uint8_t *address, std::size_t length, const char *text)
         if (is_separator(*text))
             text++;
     }
-    return *text == '\0' ? 0 : int{ENAMETOOLONG};
+    return *text == '\0' ? 0 : ENAMETOOLONG;
 }
 
 std::uint32_t ether_crc32_le(const std::uint8_t *bytes, std::size_t length)

@@ -142,7 +142,7 @@ void if_register(ifnet *);
 void if_attach(ifnet *); /* both, with a queue for input from interrupts between them */
 void if_deactivate(ifnet *);
 bool if_is_deactivated(const ifnet *);
-void if_detach(ifnet *) REQUIRES(softnet_lock);
+void if_detach(ifnet *);
 
 /* By name or number; null: there is none. These two are for read sections, without a reference. */
 ifnet *ifunit(const char *name);

@@ -81,7 +81,7 @@ static int loioctl(ifnet *ifp, unsigned long command, void *data)
         return 0;
     case IFIOC_ADDMULTI:
     case IFIOC_DELMULTI:
-        return ifr && ifr->ifr_addr.sa_family == AF_INET ? 0 : int{EAFNOSUPPORT};
+        return ifr && ifr->ifr_addr.sa_family == AF_INET ? 0 : EAFNOSUPPORT;
     case IFIOC_SETMTU: {
         if (std::uint32_t(ifr->ifr_mtu) > LOMTU_MAX)
             return EINVAL;

@@ -204,7 +204,7 @@ static int get(const inpcb *inp, sockopt *option)
     case IP_OPTIONS:
     case IP_RETOPTS: {
         mbuf *m = inp->inp_ipopts ? m_copym(inp->inp_ipopts, 0, M_COPYALL, M_NOSLEEP) : nullptr;
-        return m ? sockopt_setmbuf(option, m) : inp->inp_ipopts ? int{ENOBUFS} : 0;
+        return m ? sockopt_setmbuf(option, m) : inp->inp_ipopts ? ENOBUFS : 0;
     }
     case IP_MULTICAST_IF:
     case IP_MULTICAST_TTL:
@@ -232,7 +232,7 @@ static int get(const inpcb *inp, sockopt *option)
         }
     }
     const std::uint32_t flag = flag_of(option->opt_name);
-    return flag ? sockopt_setint(option, (inp->inp_flags & flag) != 0) : int{ENOPROTOOPT};
+    return flag ? sockopt_setint(option, (inp->inp_flags & flag) != 0) : ENOPROTOOPT;
 }
 
 int ip_ctloutput(int operation, socket *so, sockopt *option)

@@ -428,7 +428,7 @@ static int depart(const departure *out, mbuf *m)
             if (arp_debug)
                 report_source(source);
             ip_drop(m, IP_STAT_ODROPPED);
-            return doubts & IN_ADDRF_DUPLICATED ? int{EADDRNOTAVAIL} : 0;
+            return doubts & IN_ADDRF_DUPLICATED ? EADDRNOTAVAIL : 0;
         }
     }
     return send(out, m);

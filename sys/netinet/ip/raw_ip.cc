@@ -129,7 +129,7 @@ static int check_header(mbuf **packet)
     if (ip->ip_len != length || header_length < sizeof(ip_header) || int(header_length) > length)
         return EINVAL;
     const auto *options = reinterpret_cast<const std::uint8_t *>(ip + 1);
-    return ip_options_valid(options, header_length - sizeof(ip_header)) ? 0 : int{EINVAL};
+    return ip_options_valid(options, header_length - sizeof(ip_header)) ? 0 : EINVAL;
 }
 
 static int send_with_header(mbuf *m, ip_sending sending)
@@ -170,7 +170,7 @@ int rip_output(mbuf *m, inpcb *inp, mbuf *control, lwp *l)
     if (inp->inp_flags & INP_HDRINCL)
         return send_with_header(m, sending);
     m = add_header(m, inp, opts.ippo_laddr.sin_addr);
-    return m ? ip_output(m, sending) : int{ENOBUFS};
+    return m ? ip_output(m, sending) : ENOBUFS;
 }
 
 static int set_flag(inpcb *inp, const sockopt *option, std::uint32_t flag, std::uint32_t excluded)

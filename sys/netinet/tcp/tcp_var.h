@@ -210,7 +210,7 @@ struct tcpcb {
     unsigned t_maxidle; /* how long asking lasts */
     unsigned t_msl;     /* how long a segment may be on its way */
 
-    std::uint32_t t_bare_answered; /* when a bare segment that was not expected got an answer */
+    std::uint32_t t_bare_answered; /* when a segment that was not expected last got an answer */
     std::uint32_t t_rcvoopack;
     std::uint32_t t_sndrexmitpack;
     std::uint32_t t_sndzerowin;

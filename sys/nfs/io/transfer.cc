@@ -47,8 +47,8 @@ static int read_piece(vnode *vp, uio *uio, bool *more)
 {
     const nfsmnt *nmp = VFSTONFS(vp->v_mount);
     nfsnode *np = VTONFS(vp);
+    nfs_call call(np, NFSPROC_READ); /* notes the settings, so the length comes after it */
     const auto length = std::uint32_t(min(uio->uio_resid, std::size_t(nmp->nm_readsize)));
-    nfs_call call(np, NFSPROC_READ);
     nfs_reply reply;
 
     if (nmp->version3()) {
@@ -161,8 +161,9 @@ static int write_piece(vnode *vp, uio *uio, int stability, lent_pages *pages, wr
 {
     const nfsmnt *nmp = VFSTONFS(vp->v_mount);
     nfsnode *np = VTONFS(vp);
+    nfs_call call(np, NFSPROC_WRITE,
+                  pages ? int{MLEN} : int(min(uio->uio_resid, std::size_t{MCLBYTES})));
     const auto length = std::uint32_t(min(uio->uio_resid, std::size_t(nmp->nm_writesize)));
-    nfs_call call(np, NFSPROC_WRITE, pages ? int{MLEN} : int(length));
     nfs_reply reply;
 
     if (nmp->version3()) {

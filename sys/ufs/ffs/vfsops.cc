@@ -408,16 +408,22 @@ int ffs_unmount(mount *mp, int flags)
     ffs_discard_finish(ump);
     const bool forced = flags & MNT_FORCE;
     const int how = forced ? int{FORCECLOSE} : 0;
-    if (int error = vflush(mp, nullptr, how | SKIPSYSTEM))
+    int error = vflush(mp, nullptr, how | SKIPSYSTEM);
+    if (error) {
+        if (!ump->um_fs->fs_ronly)
+            begin_discarding(ump);
         return error;
+    }
     ffs_snapshot_unmount(mp);
-    int error = ffs_flushfiles(mp, how);
+    error = ffs_flushfiles(mp, how);
     if (error == 0 && ump->um_lost_inodes > 1)
         ffs_damaged(ump, "%u inodes not written", ump->um_lost_inodes);
     if (error == 0 && !ump->um_fs->fs_ronly)
         error = ffs_end_changes(mp, forced);
     if (error) {
         ffs_snapshot_mount(mp);
+        if (!ump->um_fs->fs_ronly)
+            begin_discarding(ump);
         return error;
     }
     let_go(mp);

@@ -281,7 +281,6 @@ int uvm_map(vm_map *map, vaddr_t *start, vsize_t size, uvm_object *uobj, voff_t 
 {
     vm_map_entry *entry = nullptr;
     uvm_map_args args;
-    uvm_object *const shared = uobj ? nullptr : spare_amap(size, &flags);
 
     KASSERT((size & PAGE_MASK) == 0);
     KASSERT((flags & UVM_FLAG_FIXED) == 0 || align == 0);
@@ -292,6 +291,7 @@ int uvm_map(vm_map *map, vaddr_t *start, vsize_t size, uvm_object *uobj, voff_t 
         if (!(entry = uvm_mapent_alloc(flags)))
             return ENOMEM;
     }
+    uvm_object *const shared = uobj ? nullptr : spare_amap(size, &flags);
     if (shared) {
         uobj = shared;
         uoffset = 0;

@@ -57,10 +57,10 @@ static bool is_other_piece(const vm_map_entry *entry, const vm_map_entry *gone)
  * mapping, the pages of a piece can go before. Not with very many: they would all be looked at for
  * each.
  */
-static bool is_last_with_pages(const vm_map_entry *gone)
+static bool is_last_with_pages(const vm_map_entry *gone, unsigned unlinked)
 {
     constexpr unsigned MOST = 32;
-    unsigned refs = 1;
+    unsigned refs = 1 + unlinked; /* until they are detached, they refer to it, too */
 
     if (!(gone->entry_type & UVM_ET_OBJECT) || gone->object.uvm_obj->pgops != &aobj_pager)
         return false;
@@ -113,6 +113,7 @@ void uvm_unmap_remove(vm_map *map, vaddr_t start, vaddr_t end, vm_map_entry **de
     /* In order: an amap finds the reference that goes quickly when those before it are gone. */
     *dead = nullptr;
     vm_map_entry **last = dead;
+    unsigned unlinked = 0; /* pieces of the same mapping, right before this one */
     while (entry != &map->header && entry->start < end) {
         if (entry->end > end)
             uvm_map_clip_end(map, entry, end);
@@ -122,8 +123,9 @@ void uvm_unmap_remove(vm_map *map, vaddr_t start, vaddr_t end, vm_map_entry **de
         let_go_of_pages(map, entry, flags);
         if (map->hint == entry)
             map->hint = entry->prev;
-        if (is_last_with_pages(entry))
+        if (is_last_with_pages(entry, unlinked))
             entry->flags |= UVM_MAP_LAST;
+        unlinked = is_other_piece(next, entry) ? unlinked + 1 : 0;
         uvm_map_entry_unlink(map, entry);
         KASSERT_TEXT(map->size >= size, "map->size >= len");
         map->size -= size;

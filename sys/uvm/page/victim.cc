@@ -14,8 +14,8 @@
 #include "uvm/pmap/pmap.h"
 
 /*
- * In seconds. Before it is another one's turn, whoever has been told to end gets some time, and
- * when it is gone, what it had gets some to come back.
+ * In seconds. Before it is another one's turn, whoever has been told to end gets some time; the
+ * shorter one passes even if it is gone at once, for what it had to come back.
  */
 static constexpr unsigned PATIENCE = 5, RETURN_TIME = 1;
 

@@ -124,10 +124,10 @@ void brelsel(buf *, unsigned set); /* with bufcache_lock held */
 int allocbuf(buf *, int size, int preserve);
 buf *incore(vnode *, daddr_t block); /* with bufcache_lock held */
 void binvalbuf(vnode *, daddr_t block);
-/* 0, EPASSTHROUGH: it slept, look again; or the sleep's error. With bufcache_lock held. */
+/* 0, EPASSTHROUGH: it slept, look again; or the sleep's error. */
 int bbusy(buf *, bool interruptible, int timeout, kmutex *interlock) REQUIRES(bufcache_lock);
 void bremfree(buf *);
-int buf_drain(int bytes) REQUIRES(bufcache_lock); /* with bufcache_lock held; how many have gone */
+int buf_drain(int bytes) REQUIRES(bufcache_lock); /* how many have gone */
 int vn_bwrite(void *arguments);
 
 /* Transfers. Whoever carries one out ends it with biodone(), also from an interrupt. */

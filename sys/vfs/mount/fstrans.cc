@@ -404,7 +404,7 @@ static int wait_for_others() REQUIRES(fstrans_lock)
     if (!suspension_has_limit)
         return cv_wait_sig(&fstrans_count_cv, &fstrans_lock);
     const int left = 10 * hz - int(getticks() - suspension_began);
-    return left > 0 ? cv_timedwait_sig(&fstrans_count_cv, &fstrans_lock, left) : int{EWOULDBLOCK};
+    return left > 0 ? cv_timedwait_sig(&fstrans_count_cv, &fstrans_lock, left) : EWOULDBLOCK;
 }
 
 int fstrans_setstate(mount *mp, fstrans_state state)

@@ -203,9 +203,8 @@ void holdrelel(vnode *);
 /* The vnode of a file, by what its file system calls it: that one, or loaded. With a reference. */
 int vcache_get(mount *, const void *key, std::size_t key_length, vnode **);
 int vcache_new(mount *, vnode *directory, vattr *, kauth_cred *, void *extra, vnode **);
-int vcache_tryvget(vnode *); /* EBUSY: it is not in a state to be used */
-int vcache_vget(vnode *vp)
-    RELEASES(vp->v_interlock); /* with the interlock, which it gives up. ENOENT: it is dead */
+int vcache_tryvget(vnode *);                          /* EBUSY: it is not in a state to be used */
+int vcache_vget(vnode *vp) RELEASES(vp->v_interlock); /* ENOENT: it is dead */
 int vcache_rekey_enter(mount *, vnode *, const void *old_key, std::size_t, const void *new_key,
                        std::size_t);
 void vcache_rekey_exit(mount *, vnode *, const void *old_key, std::size_t, const void *new_key,

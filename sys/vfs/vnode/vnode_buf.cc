@@ -185,7 +185,7 @@ static int write_dirty(vnode *vp, bool wait)
     return 0;
 }
 
-/* What went wrong since somebody last asked: the data of that write are gone. */
+/* What went wrong since somebody last asked: the data of that write may be gone. */
 static int wait_for_writes(vnode *vp)
 {
     mutex_guard guard(*vp->v_interlock);

@@ -191,7 +191,6 @@ void pg_member_reparented(proc *p, const proc *old_parent)
         remove_guardian(p->p_pgrp);
 }
 
-/* Releases proc_lock. */
 static void move_to_group(proc *p, pgrp *group) RELEASES(proc_lock)
 {
     pgrp *old = p->p_pgrp;

@@ -217,7 +217,6 @@ static void count_fork(int flags)
     kpreempt_enable();
 }
 
-/* With proc_lock held. */
 static void start_child(proc *child, lwp *first) REQUIRES(proc_lock)
 {
     mutex_guard guard(*child->p_lock);

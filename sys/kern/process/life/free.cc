@@ -69,7 +69,8 @@ static void release_rest(proc *p, lwp *l)
     proc_free_mem(p);
 }
 
-void proc_free(proc *p, wrusage *wru) HAS_IT_ALONE
+/* Without p_lock: the threads of a zombie change no more. */
+void proc_free(proc *p, wrusage *wru) UNCHECKED_LOCKS
 {
     proc *parent = p->p_pptr;
     lwp *l = p->p_lwps.first();

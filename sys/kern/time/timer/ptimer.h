@@ -59,4 +59,4 @@ int dogetitimer(int which, itimerval *);
 
 /* A timer of the current process that its program can name, or null; with the lock held. */
 ptimer *ptimer_find(timer_t);
-void ptimer_free(ptimers *, int entry) RELEASES(itimer_mutex); /* releases the lock */
+void ptimer_free(ptimers *, int entry) RELEASES(itimer_mutex);

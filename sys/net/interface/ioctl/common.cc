@@ -75,7 +75,7 @@ static int set_capabilities(ifnet *ifp, std::uint64_t enable)
             ifp->if_csum_flags_rx |= one.rx;
         }
     }
-    return ifp->if_flags & IFF_UP ? int{ENETRESET} : 0;
+    return ifp->if_flags & IFF_UP ? ENETRESET : 0;
 }
 
 int ifioctl_common(ifnet *ifp, unsigned long command, void *data)

@@ -278,7 +278,7 @@ static int get_media(ifnet *ifp, ifmedia *ifm, if_media_request *request)
     request->ifm_count = list_words(ifm, words, listed);
     int error = copyout(words, user_ptr<void>(request->ifm_ulist), listed * sizeof(*words));
     kmem_free_array(words, listed);
-    return error == 0 && request->ifm_count > count ? int{E2BIG} : error;
+    return error == 0 && request->ifm_count > count ? E2BIG : error;
 }
 
 int ifmedia_ioctl(ifnet *ifp, ifreq *request, ifmedia *ifm, unsigned long command)
