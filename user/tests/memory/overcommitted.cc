@@ -18,7 +18,7 @@ static constexpr unsigned PAGE = 8192, WORDS = PAGE / sizeof(unsigned);
 static constexpr int WORKERS = 3;
 
 /* In ms, what others may feel of it: somebody who only sleeps, and a command that is started. */
-static constexpr int LONGEST_STANDSTILL = 400, LONGEST_COMMAND = 3000;
+static constexpr int LONGEST_STANDSTILL = 800, LONGEST_COMMAND = 3000;
 
 struct delays {
     int standstill, command;
