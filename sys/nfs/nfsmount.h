@@ -33,7 +33,7 @@ enum : int {
     NMS_FORCEGONE = 0x20000, /* unmounted by force: nobody waits for long */
     NMS_GIVENUP = 0x40000,   /* and the server was silent for so long: calls fail at once */
     NMS_SUSPENDED = 0x80000, /* until it resumes, nothing else can be suspended, or unmounted */
-    NMS_PUTOFF = 0x100000,   /* others wait, and the server is silent: calls end for now */
+    NMS_PUTOFF = 0x100000,   /* others wait, and the server is silent: calls end until it resumes */
 };
 
 /* Procedures take different times; see nfs_proct. */
