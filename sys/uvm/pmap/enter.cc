@@ -73,7 +73,7 @@ static pt_entry_t unmanaged_entry(uvm_paddr_t pa, vm_prot_t prot)
 
 /*
  * The caches for instructions and data are separate. A page that cannot be written through
- * this mapping need be synchronised only once.
+ * this mapping need be synchronised only once, and again when others have written to it.
  */
 static void prepare_execution(vm_page *pg, vm_prot_t prot, pt_entry_t pte)
 {
@@ -83,7 +83,10 @@ static void prepare_execution(vm_page *pg, vm_prot_t prot, pt_entry_t pte)
     if (prot & VM_PROT_WRITE) {
         pmap_page_syncicache(pg);
         pmap_page_clear_attributes(md, VM_PAGEMD_EXECPAGE);
-    } else if (!(md->mdpg_attrs & VM_PAGEMD_EXECPAGE) && (pte & PTE_CACHE) == pte_cached()) {
+    } else if ((pte & PTE_CACHE) == pte_cached()) {
+        const bool written = (md->mdpg_attrs & VM_PAGEMD_MODIFIED) && pmap_page_await_stores(pg);
+        if (!written && (md->mdpg_attrs & VM_PAGEMD_EXECPAGE))
+            return;
         pmap_page_syncicache(pg);
         pmap_page_set_attributes(md, VM_PAGEMD_EXECPAGE);
         pmap_count(pmap_event::exec_synced);
