@@ -207,6 +207,8 @@ static int use()
     overwrite();
     if (flags == 0)
         reload(flags);
+    else
+        CHECK(symlink("", "no-text") == 0); /* for who checks the volume */
     return 0;
 }
 
