@@ -239,6 +239,8 @@ static int use()
     sync_among_others();
     if (flags == 0)
         reload(flags);
+    else
+        CHECK(symlink("", "no-text") == 0); /* for who checks the volume */
     return 0;
 }
 
