@@ -2,21 +2,22 @@
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "lib/libkern/string.h"
-#include <algorithm>
 
 using numbers = std::span<const std::uint32_t>;
 
 /* The words of the name that stands for these numbers. */
 static bool find_name(numbers table, numbers key, numbers *name)
 {
-    while (table.size() > key.size()) {
-        const numbers rest = table.subspan(key.size());
-        const auto length = std::size_t(std::ranges::find(rest, 0u) - rest.begin());
-        if (std::ranges::equal(table.first(key.size()), key)) {
-            *name = rest.first(length);
+    for (std::size_t at = 0; at + key.size() < table.size();) {
+        const bool found = memcmp(&table[at], key.data(), key.size_bytes()) == 0;
+        const std::size_t first = at + key.size();
+        for (at = first; at < table.size() && table[at] != 0;)
+            at++;
+        if (found) {
+            *name = table.subspan(first, at - first);
             return true;
         }
-        table = rest.subspan(std::min(length + 1, rest.size()));
+        at++;
     }
     return false;
 }

@@ -248,21 +248,35 @@ bool pmap_pte_write_protect(pmap *map, vaddr_t va, pt_entry_t *ptep)
     return old & PTE_D;
 }
 
-static void protect_entries(pmap *map, vaddr_t va, vaddr_t end, pt_entry_t *ptep, void *)
+struct new_protection {
+    vm_prot_t prot;
+    bool has_new_code;
+};
+
+/* Nobody has to fault to run what is mapped: here code is noticed that was written before. */
+static void protect_entries(pmap *map, vaddr_t va, vaddr_t end, pt_entry_t *ptep, void *argument)
 {
+    auto *protection = static_cast<new_protection *>(argument);
+    const bool executable = protection->prot & VM_PROT_EXECUTE;
+
     for (; va < end; va += PAGE_SIZE, ptep++) {
         pt_entry_t pte = *ptep;
-        if (!(pte & PTE_V) || !pmap_pte_write_protect(map, va, ptep))
+        if (!(pte & PTE_V))
+            continue;
+        const bool written =
+            protection->prot & VM_PROT_WRITE ? pte & PTE_D : pmap_pte_write_protect(map, va, ptep);
+        if (!written && !executable)
             continue;
         vm_page *pg = uvm_phys_to_vm_page(pte_to_paddr(pte));
-        if (pg && (pg->mdpage.mdpg_attrs & VM_PAGEMD_EXECPAGE)) {
-            pmap_page_syncicache(pg);
-            pmap_count(pmap_event::exec_synced_protect);
-        }
+        if (!pg || !((pg->mdpage.mdpg_attrs & VM_PAGEMD_EXECPAGE) ? written : executable))
+            continue;
+        pmap_page_set_attributes(&pg->mdpage, VM_PAGEMD_EXECPAGE);
+        pmap_count(pmap_event::exec_synced_protect);
+        protection->has_new_code = true;
     }
 }
 
-/* Rights are only taken away here. Whoever is given more finds out by a fault. */
+/* Whoever may write from now on finds out by a fault. */
 void pmap_protect(pmap *map, vaddr_t start, vaddr_t end, vm_prot_t prot)
 {
     pmap_count(pmap_event::protects);
@@ -270,10 +284,13 @@ void pmap_protect(pmap *map, vaddr_t start, vaddr_t end, vm_prot_t prot)
         pmap_remove(map, start, end);
         return;
     }
-    if (prot & VM_PROT_WRITE)
+    if ((prot & (VM_PROT_WRITE | VM_PROT_EXECUTE)) == VM_PROT_WRITE)
         return;
+    new_protection protection = {.prot = prot};
     kpreempt_guard guard;
-    pmap_pte_process(map, start, end, protect_entries, nullptr);
+    pmap_pte_process(map, start, end, protect_entries, &protection);
+    if (protection.has_new_code) /* once, however many pages there are */
+        mips_cache_ops.icache_sync_all();
 }
 
 void pmap_unwire(pmap *map, vaddr_t va)

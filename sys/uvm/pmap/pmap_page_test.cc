@@ -180,6 +180,22 @@ KTEST(code_that_was_changed_since_it_ran_is_seen_by_the_instruction_cache)
     }
 }
 
+/* Pages that are there already need no fault to be run. */
+KTEST(code_that_becomes_executable_is_seen_by_the_instruction_cache)
+{
+    test_page page;
+    const vaddr_t va = kernel_address(0);
+    auto *function = reinterpret_cast<int (*)()>(va);
+
+    for (int n : {1, 2, 3, 4}) {
+        const vm_prot_t writable = n % 2 ? VM_PROT_NONE : VM_PROT_WRITE;
+        pmap_enter(pmap_kernel(), va, page.pa, READ_WRITE, VM_PROT_WRITE);
+        write_function(va, unsigned(n));
+        pmap_protect(pmap_kernel(), va, va + PAGE_SIZE, VM_PROT_READ | VM_PROT_EXECUTE | writable);
+        KCHECK_EQ(function(), n);
+    }
+}
+
 /* The processor's caches do not alias; here they are said to, in the lowest bit of the frame. */
 class pretended_aliases
 {
