@@ -493,6 +493,26 @@ static void spawn_programs()
     signal(SIGUSR2, SIG_DFL);
 }
 
+/* The child waits for somebody who opens the other end of a FIFO; its parent can be killed. */
+static void kill_a_waiting_parent()
+{
+    static constexpr char fifo[] = "/tmp/fifo";
+    const posix_spawn_file_actions_entry entry = {
+        FAE_OPEN, 30, {.fae_path = vaddr_t(fifo)}, O_RDONLY, 0};
+    const posix_spawn_file_actions_t actions = {1, 1, vaddr_t(&entry)};
+    CHECK(mkfifo(fifo, 0600) == 0);
+    const pid_t parent = fork();
+    if (parent == 0)
+        _exit(spawned("nothing", &actions, nullptr));
+    sleep_milliseconds(100);
+    kill(parent, SIGKILL);
+    int status = 0;
+    CHECK(becomes_true([&] { return waitpid(parent, &status, WNOHANG) == parent; }));
+    CHECK(status == SIGKILL);
+    close(open(fifo, O_WRONLY));
+    CHECK(unlink(fifo) == 0);
+}
+
 /* Whichever thread runs the new program, it is the only one there. */
 static void leave_threads_behind()
 {
@@ -561,6 +581,7 @@ static int try_everything()
     change_files_that_run();
     take_files_away();
     spawn_programs();
+    kill_a_waiting_parent();
     leave_threads_behind();
     return failed_checks != 0;
 }
