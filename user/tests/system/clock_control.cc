@@ -5,11 +5,12 @@
 #include "abi/clock.h"
 #include "abi/sysctl.h"
 #include "as_user.h"
-#include "check.h"
+#include "children.h"
 #include "threads.h"
 #include <errno.h>
 #include <initializer_list>
 #include <string.h>
+#include <sys/resource.h>
 #include <sys/sysctl.h>
 #include <sys/timex.h>
 #include <unistd.h>
@@ -122,6 +123,32 @@ static void set_clock_forward()
     CHECK(thread_call(SYS_clock_settime, CLOCK_REALTIME, &past) == 0);
 }
 
+/* Who sleeps for some time does so whatever the time of day becomes. */
+static void set_clock_while_somebody_sleeps()
+{
+    static volatile int slept;
+    static thread sleeper;
+    timespec past, other;
+    clock_gettime(CLOCK_REALTIME, &past);
+    for (const int step : {5000, -5000}) {
+        const auto sleep = [](int length) {
+            timespec start, end;
+            const timespec time = {0, length * 1000000};
+            clock_gettime(CLOCK_MONOTONIC, &start);
+            CHECK(thread_call(SYS_clock_nanosleep, CLOCK_REALTIME, 0, &time, nullptr) == 0);
+            clock_gettime(CLOCK_MONOTONIC, &end);
+            slept =
+                int(end.tv_sec - start.tv_sec) * 1000 + int(end.tv_nsec - start.tv_nsec) / 1000000;
+        };
+        CHECK(start_thread(&sleeper, sleep, 200) == 0);
+        sleep_milliseconds(50);
+        other = {past.tv_sec + step, 0};
+        CHECK(thread_call(SYS_clock_settime, CLOCK_REALTIME, &other) == 0);
+        CHECK(join_thread(&sleeper) == 0 && slept >= 200 && slept < 1000);
+    }
+    CHECK(thread_call(SYS_clock_settime, CLOCK_REALTIME, &past) == 0);
+}
+
 /* Clocks that stand still while somebody sleeps, or do not exist. */
 static void try_strange_clocks()
 {
@@ -134,9 +161,32 @@ static void try_strange_clocks()
     CHECK(thread_call(SYS_clock_getres, nobodys, &resolution) == -ESRCH);
 }
 
+/* Whoever is warned of the limit of processor time may set another one, which counts at once. */
+static void change_limit_of_time()
+{
+    static volatile int warnings;
+    static const auto use_time_until_warned = [](unsigned limit) {
+        const int before = warnings;
+        const rlimit limits = {limit, 10};
+        CHECK(setrlimit(RLIMIT_CPU, &limits) == 0);
+        timespec used;
+        do
+            clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &used);
+        while (warnings == before && used.tv_sec < 5);
+        CHECK(used.tv_sec == time_t(limit));
+    };
+    expect_success(in_child([] {
+        signal(SIGXCPU, [](int) { warnings = warnings + 1; });
+        use_time_until_warned(1);
+        use_time_until_warned(2);
+    }));
+}
+
 int main()
 {
+    change_limit_of_time();
     set_clock_forward();
+    set_clock_while_somebody_sleeps();
     try_strange_clocks();
     try_clock();
     try_interrupts();

@@ -6,6 +6,7 @@
 #include "on_disk.h"
 #include "threads.h"
 #include <fcntl.h>
+#include <poll.h>
 #include <pty.h>
 #include <signal.h>
 #include <spawn.h>
@@ -56,6 +57,9 @@ static void start_program()
     CHECK(!"the program starts");
 }
 
+/* Open until all who take part in a scene have ended. Who writes there says that it went wrong. */
+static int helpers[2];
+
 static int master;
 
 /* A terminal that was opened by way of a node on the volume. */
@@ -73,19 +77,42 @@ static int open_terminal()
     return fd;
 }
 
-/* `cat &`, then `exit`. */
-static void leave_stopped_reader()
+static void leave_reader_that_stops(void (*stop)(int))
 {
     const int fd = open_terminal();
     CHECK(ioctl(fd, TIOCSCTTY, 0) == 0);
-    const pid_t reader = fork();
-    if (reader == 0) {
+    const pid_t reader = in_child([fd, stop] {
         char text[20];
         setpgid(0, 0);
-        _exit(read(fd, text, sizeof(text)) > 0);
-    }
+        stop(fd);
+        read(fd, text, sizeof(text));
+    });
     int status;
     CHECK(waitpid(reader, &status, WUNTRACED) == reader && WIFSTOPPED(status));
+}
+
+/* `cat &`, then `exit`. */
+static void leave_background_reader()
+{
+    leave_reader_that_stops([](int) {});
+}
+
+/* Another thread takes the signal while the reader in the foreground sleeps. */
+static void leave_stopped_threads()
+{
+    static thread stopper;
+    leave_reader_that_stops([](int fd) {
+        const auto stop_all = [](int) {
+            sleep_ms(50);
+            kill(getpid(), SIGTSTP);
+        };
+        sigset_t signals = {};
+        start_thread(&stopper, stop_all, 0);
+        sigaddset(&signals, SIGTSTP);
+        sigaddset(&signals, SIGTTOU);
+        sigprocmask(SIG_BLOCK, &signals, nullptr);
+        tcsetpgrp(fd, getpid());
+    });
 }
 
 static void use_volume_for_ever()
@@ -131,16 +158,22 @@ static void stop_who_revokes()
     }
 }
 
-/* Its last close takes as long as the other side likes. */
+/* When much is left to be read, the last close takes as long as the other side likes. */
 static void close_slowly()
 {
     static char text[600];
-    const int fd = open_terminal();
+    int fd = open_terminal();
+    for (int i = 0; i < 3; i++) {
+        write(fd, text, sizeof(text));
+        close(fd);
+        fd = open("terminal", O_RDWR | O_NOCTTY);
+    }
     CHECK(write(fd, text, sizeof(text)) == sizeof(text));
     const pid_t closer = in_child([fd] { close(fd); });
     close(fd);
     sleep_ms(100);
-    CHECK(!ends(closer, 20));
+    if (ends(closer, 20))
+        write(helpers[1], "", 1);
 }
 
 static void read_slowly()
@@ -204,7 +237,8 @@ static constexpr struct {
     const char *what;
     void (*deed)();
 } scenes[] = {
-    {"a session ends whose terminal has a stopped reader", leave_stopped_reader},
+    {"a session ends whose terminal has a stopped reader", leave_background_reader},
+    {"one whose reader was stopped by another thread", leave_stopped_threads},
     {"somebody revokes between signals", revoke_between_signals},
     {"who revokes is stopped", stop_who_revokes},
     {"a terminal is opened while it closes", open_while_it_closes},
@@ -216,10 +250,12 @@ static constexpr struct {
 static int hinder()
 {
     for (const auto &scene : scenes) {
+        CHECK(pipe(helpers) == 0);
         const pid_t culprit = in_child([&scene] {
             setsid();
             scene.deed();
         });
+        close(helpers[1]);
         sleep_ms(500);
         bool others = true;
         for (int i = 0; i < 20 && others; i++) {
@@ -227,7 +263,11 @@ static int hinder()
             sleep_ms(50);
         }
         kill(-culprit, SIGKILL);
-        const bool ended = ends(culprit, 10000);
+        pollfd end = {helpers[0], POLLIN, 0};
+        char complaint;
+        const bool ended = ends(culprit, 10000) && poll(&end, 1, 10000) == 1 &&
+                           read(helpers[0], &complaint, 1) == 0;
+        close(helpers[0]);
         if (ended && others)
             continue;
         print(scene.what, ": ", ended ? "" : "it does not end; ", others ? "" : "others wait");
