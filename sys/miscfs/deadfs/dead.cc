@@ -95,7 +95,7 @@ static int dead_print(vop_print_args *)
     return 0;
 }
 
-static int dead_getpages(vop_getpages_args *ap)
+static int dead_getpages(vop_getpages_args *ap) UNCHECKED_LOCKS /* depends on the flags */
 {
     if (!(ap->a_flags & PGO_LOCKED))
         rw_exit(ap->a_vp->v_uobj.vmobjlock);
@@ -103,6 +103,7 @@ static int dead_getpages(vop_getpages_args *ap)
 }
 
 static int dead_putpages(vop_putpages_args *ap)
+    RELEASES(ap->a_vp->v_uobj.vmobjlock)
 {
     rw_exit(ap->a_vp->v_uobj.vmobjlock);
     return EFAULT;

@@ -28,7 +28,7 @@ static int write_to_journal(vnode *vp, int flags)
             return error;
     }
     if (flags & FSYNC_RECLAIM)
-        return vp->v_dirtyblkhd.empty() ? 0 : journal_flush(mp, true);
+        return has_dirty_blocks(vp) ? journal_flush(mp, true) : 0;
     if (flags & FSYNC_NOLOG)
         return 0;
     return flags & FSYNC_WAIT ? mp->mnt_wapbl_op->wo_wapbl_settle(mp->mnt_wapbl)

@@ -64,7 +64,7 @@ static int copy_shared_anon(fault_lookup *ufi, fault_ctx *flt, vm_anon *oanon)
     KASSERT(anon->an_lock == oanon->an_lock);
     KASSERT((anon->an_page->flags & (PG_BUSY | PG_FAKE)) == 0);
     KASSERT(oanon->an_ref > 1);
-    oanon->an_ref--;
+    uvm_anon_unref(oanon);
     return uvm_fault_upper_enter(ufi, flt, anon);
 }
 

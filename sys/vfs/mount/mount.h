@@ -78,6 +78,8 @@ enum : int {
     SUSPEND_RESUME = 2,
 };
 
+extern "C" kmutex vfs_list_lock;
+
 /* What a type of file systems does. */
 struct vfsops {
     const char *vfs_name;
@@ -108,14 +110,13 @@ struct vfsops {
     int (*vfs_fsync)(vnode *, int flags);
     const vnodeopv_desc *const *vfs_opv_descs;
 
-    int vfs_refcount; /* mounts and lookups; under vfs_list_lock */
-    list_link<vfsops> vfs_list;
+    int vfs_refcount GUARDED_BY(vfs_list_lock); /* mounts and lookups */
+    list_link<vfsops> vfs_list GUARDED_BY(vfs_list_lock);
 };
 
 extern list<vfsops, &vfsops::vfs_list> vfs_list; /* all types, the newest first */
 
 extern "C" {
-extern kmutex vfs_list_lock;
 extern std::uint64_t mountgen; /* of the next mount */
 extern mount *dead_rootmount;  /* where vnodes without a file system belong */
 extern vnode *rootvnode;
