@@ -54,7 +54,7 @@ void rw_vector_enter(krwlock *, krw_t);
 void rw_vector_exit(krwlock *);
 int rw_vector_tryenter(krwlock *, krw_t);
 
-void rw_downgrade(krwlock *rw) RELEASES(*rw) ACQUIRES_SHARED(*rw);
+void rw_downgrade(krwlock *);
 int rw_tryupgrade(krwlock *); /* 1 when the only reader became the writer */
 
 bool rw_read_held(const krwlock *); /* by anybody */

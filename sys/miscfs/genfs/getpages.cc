@@ -322,7 +322,7 @@ int page_reader::read()
     master->b_bufsize = int(total);
     master->b_data = reinterpret_cast<void *>(address);
     master->b_bcount = master->b_resid = int(bytes);
-    buf_set_cflags(master, BC_BUSY);
+    buf_set_flags(master, BC_BUSY);
     master->b_flags = B_READ | (async_ ? unsigned{B_ASYNC} : 0);
     master->b_iodone = async_ ? uvm_aio_aiodone : nullptr;
     master->b_iopri = async_ ? BPRIO_TIMELIMITED : BPRIO_TIMECRITICAL;

@@ -141,7 +141,7 @@ static vndbuf *make_part(vndxfer *xfer, const file_piece &piece, char *data)
     part->vb_xfer = xfer;
     buf_init(bp);
     bp->b_flags = xfer->vx_bp->b_flags & (B_READ | B_ASYNC);
-    buf_set_cflags(bp, BC_BUSY);
+    buf_set_flags(bp, BC_BUSY);
     bp->b_bcount = bp->b_bufsize = bp->b_resid = piece.length;
     bp->b_data = data;
     bp->b_blkno = bp->b_rawblkno = piece.block;

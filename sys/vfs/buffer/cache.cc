@@ -309,7 +309,7 @@ static buf *new_buffer() REQUIRES(bufcache_lock)
     if (bp) {
         new (bp) buf{};
         buf_init(bp);
-        buf_set_cflags(bp, BC_BUSY);
+        buf_set_flags(bp, BC_BUSY);
     }
     mutex_enter(&bufcache_lock);
     if (bp)

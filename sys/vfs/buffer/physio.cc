@@ -204,7 +204,7 @@ int raw_transfer::start(iovec *iov, bool *aligned)
         bp->b_oflags = 0;
     } else {
         bp = getiobuf(nullptr, true);
-        buf_set_cflags(bp, BC_BUSY);
+        buf_set_flags(bp, BC_BUSY);
     }
     set_up(bp, iov);
     minphys(bp);
