@@ -16,8 +16,8 @@ struct source_location {
 } // namespace std
 
 #include "io/socket/socket.h"
-#include "kern/sync/rwlock.h"
 #include "kern/process/proc.h"
+#include "kern/sync/rwlock.h"
 #include "kern/thread/lwp.h"
 #include "uvm/map/map.h"
 #include "uvm/page/page.h"
@@ -38,8 +38,7 @@ int rw_tryenter(krwlock *rw, krw_t how) WHERE(how == RW_READER) TRY_ACQUIRES_SHA
 int rw_tryenter(krwlock *rw, krw_t how) WHERE(how == RW_WRITER) TRY_ACQUIRES(true, *rw);
 
 int VOP_GETPAGES(vnode *vp, off_t offset, vm_page **m, int *count, int centeridx, int access_type,
-                 int advice, int flags) WHERE(!(flags & PGO_LOCKED))
-    RELEASES(vp->v_uobj.vmobjlock);
+                 int advice, int flags) WHERE(!(flags & PGO_LOCKED)) RELEASES(vp->v_uobj.vmobjlock);
 
 #undef WHERE
 

@@ -140,8 +140,8 @@ static void externalize_enter(context_t *context, prop_container *container, pro
     context->poec_depth++;
 }
 
-static void externalize_leave(context_t *context, prop_stack_elem *level, prop_stack *outer)
-    UNCHECKED_LOCKS
+static void externalize_leave(context_t *context, prop_stack_elem *level,
+                              prop_stack *outer) UNCHECKED_LOCKS
 {
     context->poec_depth--;
     indent(context);

@@ -12,14 +12,13 @@
 }
 
 /* False: it is a case for rw_enter() or rw_exit(), and nothing has happened. */
-[[gnu::always_inline]] inline bool rw_enter_free(krwlock *rw, krw_t how)
-    TRY_ACQUIRES(true, *rw)
+[[gnu::always_inline]] inline bool rw_enter_free(krwlock *rw, krw_t how) TRY_ACQUIRES(true, *rw)
 {
     const std::uint32_t taken = rw_held_alone(how);
     return atomic_change(&rw->rw_owner, [taken](unsigned old) { return old ? old : taken; }) == 0;
 }
-[[gnu::always_inline]] inline bool rw_exit_alone(krwlock *rw, krw_t how)
-    RELEASES_ANY(*rw) TRY_ACQUIRES(false, *rw)
+[[gnu::always_inline]] inline bool rw_exit_alone(krwlock *rw, krw_t how) RELEASES_ANY(*rw)
+    TRY_ACQUIRES(false, *rw)
 {
     const std::uint32_t taken = rw_held_alone(how);
     return atomic_change(&rw->rw_owner, [taken](unsigned old) { return old == taken ? 0 : old; }) ==

@@ -18,10 +18,11 @@ struct vm_amap {
     int am_maxslot GUARDED_BY(am_lock); /* size of the arrays */
     int am_nslot GUARDED_BY(am_lock);
     int am_nused GUARDED_BY(am_lock);
-    vm_anon **am_anon GUARDED_BY(am_lock); /* null: an empty slot. Begins the block that all three arrays are in */
-    int *am_usedlist GUARDED_BY(am_lock);  /* the slots that hold an anon, in any order */
-    int *am_usedpos GUARDED_BY(am_lock);   /* where a used slot stands in that list */
-    int *am_pagerefs GUARDED_BY(am_lock);  /* see uvm_amap_refs.cc */
+    /* Null: an empty slot. It begins the block that all three arrays are in. */
+    vm_anon **am_anon GUARDED_BY(am_lock);
+    int *am_usedlist GUARDED_BY(am_lock); /* the slots that hold an anon, in any order */
+    int *am_usedpos GUARDED_BY(am_lock);  /* where a used slot stands in that list */
+    int *am_pagerefs GUARDED_BY(am_lock); /* see refs.cc */
     list_link<vm_amap> am_list;
 };
 

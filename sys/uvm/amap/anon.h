@@ -33,7 +33,7 @@ void uvm_anon_init();
 
 /* With one reference and no lock yet. Null when there is no memory: never sleeps. */
 vm_anon *uvm_analloc();
-void uvm_anfree(vm_anon *); /* without references; its lock, if any, is held for writing */
+void uvm_anfree(vm_anon *);     /* without references; its lock, if any, is held for writing */
 void uvm_anon_unref(vm_anon *); /* the same with the last one */
 
 /*

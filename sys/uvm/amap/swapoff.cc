@@ -5,8 +5,7 @@
 
 using amaps = list<vm_amap, &vm_amap::am_list>;
 
-static vm_anon *find_in_swap(const vm_amap *amap, int start, int end)
-    REQUIRES_SHARED(amap->am_lock)
+static vm_anon *find_in_swap(const vm_amap *amap, int start, int end) REQUIRES_SHARED(amap->am_lock)
 {
     for (int i = 0; i < amap->am_nused; i++) {
         vm_anon *anon = amap->am_anon[amap->am_usedlist[i]];

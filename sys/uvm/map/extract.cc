@@ -78,7 +78,8 @@ static int copy_range(const extraction &ex, entry_chain *chain) REQUIRES(ex.srcm
 
     if (!(ex.flags & UVM_EXTRACT_QREF) && entry != &ex.srcmap->header && ex.start > entry->start)
         uvm_map_clip_start(ex.srcmap, entry, ex.start);
-    for (; entry != &ex.srcmap->header && entry->start < ex.end; at = entry->end, entry = entry->next) {
+    for (; entry != &ex.srcmap->header && entry->start < ex.end;
+         at = entry->end, entry = entry->next) {
         if ((ex.flags & UVM_EXTRACT_CONTIG) && entry->start > at)
             return EINVAL;
         if (!(ex.flags & UVM_EXTRACT_QREF) && ex.end < entry->end)

@@ -114,7 +114,8 @@ vm_map_entry *space_search::begin_downwards()
     return run(entry);
 }
 
-static vm_map_entry *find_fixed(vm_map *map, vaddr_t start, vsize_t length) REQUIRES_SHARED(map->lock)
+static vm_map_entry *find_fixed(vm_map *map, vaddr_t start, vsize_t length)
+    REQUIRES_SHARED(map->lock)
 {
     vm_map_entry *entry;
 

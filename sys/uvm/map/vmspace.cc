@@ -157,7 +157,8 @@ static void fork_copied(vm_map *parent, vm_map *child, vm_map_entry *old)
         /* A program with wired memory does not expect its first write to fault. */
         amap_copy(child, entry, AMAPCOPY_WHOLE, 0, 0);
         amap_cow_now(child, entry);
-    } else if ((read_unlocked(amap->am_flags) & AMAP_ISSHARED) || !(old->entry_type & UVM_ET_COPYONWRITE)) {
+    } else if ((read_unlocked(amap->am_flags) & AMAP_ISSHARED) ||
+               !(old->entry_type & UVM_ET_COPYONWRITE)) {
         /* The parent must go on with this very amap, since others may see it too. */
         amap_copy(child, entry, AMAPCOPY_WHOLE, 0, 0);
         rw_write_guard guard(*amap->am_lock);

@@ -143,8 +143,8 @@ static int wire_or_unwire(vm_map *map, vaddr_t start, vaddr_t end, bool unwire) 
 }
 
 /* The flags say whether the map is locked before and afterwards. */
-int uvm_map_pageable(vm_map *map, vaddr_t start, vaddr_t end, bool unwire, int lockflags)
-    UNCHECKED_LOCKS
+int uvm_map_pageable(vm_map *map, vaddr_t start, vaddr_t end, bool unwire,
+                     int lockflags) UNCHECKED_LOCKS
 {
     KASSERT(map->flags & VM_MAP_PAGEABLE);
     if (!(lockflags & UVM_LK_IN))

@@ -306,8 +306,7 @@ static void put_page(uvm_object *uobj, vm_page *pg, int flags)
 }
 
 /* Nothing is written: who needs the memory pages it out. */
-static int uao_put(uvm_object *uobj, voff_t start, voff_t end, int flags)
-    RELEASES(uobj->vmobjlock)
+static int uao_put(uvm_object *uobj, voff_t start, voff_t end, int flags) RELEASES(uobj->vmobjlock)
 {
     const voff_t size = voff_t(ptoa(uao_of(uobj)->u_pagecount));
     uvm_page_array pages;
@@ -355,8 +354,8 @@ static bool uao_pagein_page(uvm_object *uobj, std::uint64_t index) REQUIRES(uobj
 {
     vm_page *pg = nullptr;
     int npages = 1;
-    int error = uvm_obj_get(uobj, voff_t(ptoa(index)), &pg, &npages, 0, VM_PROT_READ | VM_PROT_WRITE, 0,
-                        PGO_SYNCIO);
+    int error = uvm_obj_get(uobj, voff_t(ptoa(index)), &pg, &npages, 0,
+                            VM_PROT_READ | VM_PROT_WRITE, 0, PGO_SYNCIO);
     rw_enter(uobj->vmobjlock, RW_WRITER);
     if (error)
         return error != EIO && error != ERESTART;

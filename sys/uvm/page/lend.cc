@@ -58,8 +58,8 @@ static bool find_pages(uvm_object *uobj, std::uint32_t offset, vsize_t length, v
 }
 
 /* Three locks are tried, and without one nothing is lent. */
-vsize_t uvm_lend(uvm_object *uobj, std::uint32_t offset, user_ptr<void> buffer, vsize_t length)
-    UNCHECKED_LOCKS
+vsize_t uvm_lend(uvm_object *uobj, std::uint32_t offset, user_ptr<void> buffer,
+                 vsize_t length) UNCHECKED_LOCKS
 {
     vm_map *map = &curproc()->p_vmspace->vm_map_;
     const vaddr_t start = buffer.address();

@@ -33,8 +33,8 @@ struct vm_page {
     uvm_object *uobject WRITES_GUARDED_BY(interlock);
     voff_t offset;
     kmutex interlock;
-    unsigned hold_count WRITES_GUARDED_BY(interlock);         /* changes with the page locked, and its owner */
-    tailq_link<vm_page> pdqueue; /* the replacement policy's */
+    unsigned hold_count WRITES_GUARDED_BY(interlock); /* and by the owner's lock */
+    tailq_link<vm_page> pdqueue;                      /* the replacement policy's */
     vm_page_md mdpage;
 };
 

@@ -37,7 +37,8 @@ static unsigned anonymous_pages(vm_map *map) REQUIRES_SHARED(map->lock)
             continue;
         const auto share = unsigned(max(amap_refs(amap), 1));
         pages += unsigned(read_unlocked(amap->am_nused)) / share;
-        bytes += std::size_t(read_unlocked(amap->am_maxslot)) * (sizeof(vm_anon *) + 2 * sizeof(int)) / share;
+        bytes += std::size_t(read_unlocked(amap->am_maxslot)) *
+                 (sizeof(vm_anon *) + 2 * sizeof(int)) / share;
     }
     return pages + unsigned(atop(bytes));
 }

@@ -43,8 +43,7 @@ void uvm_ra_freectx(uvm_ractx *ra)
 }
 
 /* Ask for a part without waiting for it; returns how far that went. */
-static voff_t read_part(uvm_object *uobj, voff_t offset, std::size_t size)
-    REQUIRES(uobj->vmobjlock)
+static voff_t read_part(uvm_object *uobj, voff_t offset, std::size_t size) REQUIRES(uobj->vmobjlock)
 {
     const voff_t end = offset + size;
     KASSERT(rw_write_held(uobj->vmobjlock));
@@ -56,7 +55,7 @@ static voff_t read_part(uvm_object *uobj, voff_t offset, std::size_t size)
         int npages = chunk / PAGE_SIZE;
         KASSERT(npages != 0);
         const int error = uvm_obj_get(uobj, offset, nullptr, &npages, 0, VM_PROT_READ,
-                                               UVM_ADVICE_RANDOM, PGO_NOTIMES);
+                                      UVM_ADVICE_RANDOM, PGO_NOTIMES);
         rw_enter(uobj->vmobjlock, RW_WRITER);
         if (error && error != EBUSY)
             break;

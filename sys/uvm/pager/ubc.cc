@@ -188,9 +188,9 @@ static bool lock_pages(ubc_map *umap, vsize_t start, int npages, vm_page **pages
         unmap_window(umap);
     memset(pages, 0, npages * sizeof(*pages));
     if (uvm_obj_get(uobj, umap->offset + voff_t(start), pages, &count, 0,
-                             VM_PROT_READ | VM_PROT_WRITE, umap->advice,
-                             PGO_SYNCIO | PGO_WILLOVERWRITE | PGO_BEYONDEOF | PGO_NOBLKALLOC |
-                                 PGO_NOTIMES) != 0)
+                    VM_PROT_READ | VM_PROT_WRITE, umap->advice,
+                    PGO_SYNCIO | PGO_WILLOVERWRITE | PGO_BEYONDEOF | PGO_NOBLKALLOC |
+                        PGO_NOTIMES) != 0)
         return false;
     {
         rw_write_guard guard(*uobj->vmobjlock);
@@ -408,7 +408,7 @@ static int get_pages(uvm_object *uobj, voff_t offset, vm_page **pages, int wante
         memset(pages, 0, wanted * sizeof(*pages));
         rw_enter(uobj->vmobjlock, RW_WRITER);
         const int error = uvm_obj_get(uobj, offset, pages, &npages, 0,
-                                               write ? VM_PROT_WRITE : VM_PROT_READ, advice, flags);
+                                      write ? VM_PROT_WRITE : VM_PROT_READ, advice, flags);
         if (error == 0 && write && release_read_only(uobj, pages, wanted)) {
             flags = (flags & ~PGO_NOBLKALLOC) | PGO_JOURNALHELD;
             continue;
@@ -574,8 +574,8 @@ static bool fill_new_page(uvm_object *uobj, voff_t offset, user_ptr<void> buffer
     int npages = 1;
     rw_enter(uobj->vmobjlock, RW_WRITER);
     if (uvm_obj_get(uobj, offset, &pg, &npages, 0, VM_PROT_READ | VM_PROT_WRITE, advice,
-                             PGO_SYNCIO | PGO_WILLOVERWRITE | PGO_BEYONDEOF | PGO_NOBLKALLOC |
-                                 PGO_NOTIMES) != 0)
+                    PGO_SYNCIO | PGO_WILLOVERWRITE | PGO_BEYONDEOF | PGO_NOBLKALLOC |
+                        PGO_NOTIMES) != 0)
         return false;
     const bool is_new = pg->flags & PG_FAKE;
     const unsigned attributes = pg->mdpage.mdpg_attrs & (VM_PAGEMD_DIRECT | VM_PAGEMD_EXECPAGE);

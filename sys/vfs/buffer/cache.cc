@@ -231,8 +231,7 @@ static void checkout(buf *bp) REQUIRES(bufcache_lock)
     bp->b_hashlink = {};
 }
 
-static inline void put_on_queue(buf *bp, bufqueue_id id, bool front = false)
-    REQUIRES(bufcache_lock)
+static inline void put_on_queue(buf *bp, bufqueue_id id, bool front = false) REQUIRES(bufcache_lock)
 {
     bufqueue &queue = bufqueues[id];
     if (bp->b_freelistindex != -1)

@@ -262,9 +262,9 @@ static bool may_search(vnode *dvp, kauth_cred *cred, int accmode)
     return kauth_authorize_vnode(cred, KAUTH_VNODE_EXECUTE, dvp, nullptr, decision) == 0;
 }
 
-[[gnu::always_inline]] static inline bool
-lookup_linked(vnode *dvp, const name_key &wanted, vnode **vpp, krwlock **plock, kauth_cred *cred)
-    UNCHECKED_LOCKS
+[[gnu::always_inline]] static inline bool lookup_linked(vnode *dvp, const name_key &wanted,
+                                                        vnode **vpp, krwlock **plock,
+                                                        kauth_cred *cred) UNCHECKED_LOCKS
 {
     if (!(dvp->v_mount->mnt_iflag & IMNT_NCLOOKUP))
         return false;

@@ -79,9 +79,9 @@ struct vnode {
     kcondvar v_cv;
     int v_iflag WRITES_GUARDED_BY(v_interlock);
     int v_uflag;
-    volatile unsigned v_usecount;             /* see vrefcnt() */
-    int v_numoutput WRITES_GUARDED_BY(v_interlock);                          /* writes on their way */
-    int v_writecount GUARDED_BY(v_interlock); /* opens for writing */
+    volatile unsigned v_usecount;                   /* see vrefcnt() */
+    int v_numoutput WRITES_GUARDED_BY(v_interlock); /* writes on their way */
+    int v_writecount GUARDED_BY(v_interlock);       /* opens for writing */
     int v_holdcnt GUARDED_BY(v_interlock);
     buflists v_cleanblkhd GUARDED_BY(bufcache_lock);
     buflists v_dirtyblkhd GUARDED_BY(bufcache_lock);

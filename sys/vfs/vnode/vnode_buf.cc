@@ -127,9 +127,8 @@ again:
 /* Most files that go have been written long ago, or never had anything. */
 static bool has_nothing_cached(const vnode *vp)
 {
-    return vp->v_uobj.uo_npages == 0 && !has_blocks(vp) &&
-           vp->v_numoutput == 0 && !(vp->v_iflag & VI_ONWORKLST) &&
-           VNODE_TO_VIMPL(vp)->vi_write_error == 0;
+    return vp->v_uobj.uo_npages == 0 && !has_blocks(vp) && vp->v_numoutput == 0 &&
+           !(vp->v_iflag & VI_ONWORKLST) && VNODE_TO_VIMPL(vp)->vi_write_error == 0;
 }
 
 int vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *, bool catch_signals, int timeout)

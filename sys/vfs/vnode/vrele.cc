@@ -262,8 +262,9 @@ private:
 /* Most files whose vnode goes have been written long ago, or never had contents. */
 static inline bool has_data(const vnode *vp)
 {
-    return vp->v_uobj.uo_npages > 0 || vp->v_numoutput > 0 || has_blocks(vp) || vp->v_iflag & (VI_PAGES | VI_ONWORKLST) ||
-           VNODE_TO_VIMPL(vp)->vi_write_error || vp->v_type == VBLK || vp->v_type == VCHR;
+    return vp->v_uobj.uo_npages > 0 || vp->v_numoutput > 0 || has_blocks(vp) ||
+           vp->v_iflag & (VI_PAGES | VI_ONWORKLST) || VNODE_TO_VIMPL(vp)->vi_write_error ||
+           vp->v_type == VBLK || vp->v_type == VCHR;
 }
 
 /* Nobody can ask about the file any more: whoever unmounts the volume hears of the loss. */
