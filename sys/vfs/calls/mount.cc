@@ -289,10 +289,7 @@ static int check_unmount(lwp *l, const vnode *vp)
     if (int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_MOUNT,
                                            KAUTH_REQ_SYSTEM_MOUNT_UNMOUNT, mp))
         return error;
-    if (mp->mnt_flag & MNT_ROOTFS || !is_root(vp))
-        return EINVAL;
-    /* Not even by force: nobody would get to the other one any more. */
-    return mountlist_has_one_below(mp) ? EBUSY : 0;
+    return mp->mnt_flag & MNT_ROOTFS || !is_root(vp) ? EINVAL : 0;
 }
 
 int sys_unmount(lwp *l, const sys_unmount_args *uap, register_t *)
@@ -305,7 +302,7 @@ int sys_unmount(lwp *l, const sys_unmount_args *uap, register_t *)
     int error = check_unmount(l, vp);
     vrele(vp);
     if (error == 0)
-        error = dounmount(mp, uap->flags, l);
+        error = dounmount_unless_covered(mp, uap->flags, l);
     vfs_rele(mp);
     if (error == 0)
         tell(VQ_UNMOUNT);

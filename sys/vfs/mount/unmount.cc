@@ -64,7 +64,7 @@ static int suspend_for_unmount(mount *mp, int flags)
     return error;
 }
 
-int dounmount(mount *mp, int flags, lwp *l)
+static int unmount(mount *mp, int flags, lwp *l, bool also_covered)
 {
     const bool suspend = !fstrans_is_owner(mp);
     if (suspend) {
@@ -74,6 +74,12 @@ int dounmount(mount *mp, int flags, lwp *l)
             return error;
     }
     KASSERT((mp->mnt_iflag & IMNT_GONE) == 0);
+    /* From here on nothing is mounted anywhere. Nobody would get to the other one any more. */
+    if (!also_covered && mountlist_has_one_below(mp)) {
+        if (suspend)
+            vfs_resume(mp);
+        return EBUSY;
+    }
 
     vnode *covered = mp->mnt_vnodecovered;
     const bool extattr = mp->mnt_flag & MNT_EXTATTR;
@@ -106,6 +112,16 @@ int dounmount(mount *mp, int flags, lwp *l)
     if (covered)
         vrele(covered);
     return 0;
+}
+
+int dounmount(mount *mp, int flags, lwp *l)
+{
+    return unmount(mp, flags, l, true);
+}
+
+int dounmount_unless_covered(mount *mp, int flags, lwp *l)
+{
+    return unmount(mp, flags, l, false);
 }
 
 /* With the reference that it uses up. */
