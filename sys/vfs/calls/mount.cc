@@ -140,14 +140,15 @@ static void change_extattr(mount *mp, bool before, bool wanted)
         const int error = VFS_EXTATTRCTL(mp, EXTATTR_CMD_STOP, nullptr, 0, nullptr);
         if (error) {
             printf("%s: failed to stop extattr, error = %d", mp->mnt_stat.f_mntonname, error);
+            mutex_guard guard(*mp->mnt_updating);
             mp->mnt_flag |= MNT_EXTATTR;
         }
     }
 }
 
-/* With `mnt_updating`, and the file system suspended. */
+/* With the file system suspended. */
 static int update_suspended(mount *mp, const sys___mount50_args *uap, void *data,
-                            std::size_t *length)
+                            std::size_t *length) REQUIRES(mp->mnt_updating)
 {
     constexpr std::uint32_t changed = MNT_OP_FLAGS | MNT_BASIC_FLAGS;
     const std::uint32_t old = mp->mnt_flag, flags = uap->flags;

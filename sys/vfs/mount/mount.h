@@ -43,8 +43,8 @@ struct mount {
     mount *mnt_lower;
     void *mnt_data; /* the file system's */
     kmutex *mnt_renamelock;
-    std::uint32_t mnt_flag;
-    std::uint32_t mnt_iflag;
+    std::uint32_t mnt_flag WRITES_GUARDED_BY(mnt_updating);
+    std::uint32_t mnt_iflag WRITES_GUARDED_BY(mnt_updating);
     int mnt_fs_bshift;  /* of its blocks */
     int mnt_dev_bshift; /* of the device's sectors */
     specificdata_reference mnt_specdataref;
@@ -54,6 +54,7 @@ struct mount {
     wapbl_replay *mnt_wapbl_replay;
     std::uint64_t mnt_gen;
     volatile int mnt_refcnt;
+    volatile unsigned mnt_forced; /* attempts to unmount it by force that wait for its suspension */
     int mnt_synclist_slot;
     tailq<vnode, &vnode::v_mntvnodes> mnt_vnodelist GUARDED_BY(mnt_vnodelock);
     statvfs mnt_stat;

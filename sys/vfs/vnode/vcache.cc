@@ -136,7 +136,7 @@ static void vnode_dtor(void *, void *object)
     cv_destroy(&vip->v_cv);
 }
 
-void vfs_vnode_sysinit()
+void vfs_vnode_sysinit() HAS_IT_ALONE
 {
     dead_rootmount = vfs_mountalloc(&dead_vfsops, nullptr);
     KASSERT_TEXT(dead_rootmount, "dead_rootmount != NULL");
