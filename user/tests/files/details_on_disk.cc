@@ -8,6 +8,7 @@
 #include <time.h>
 
 extern "C" {
+int fstatvfs1(int fd, struct statvfs *, int flags) asm("__fstatvfs190");
 long pathconf(const char *path, int name);
 }
 
@@ -231,6 +232,10 @@ static int rounds;
 static int use()
 {
     const int flags = rounds++ ? int{MNT_LOG} : 0;
+    struct statvfs volume;
+    const int here = open(".", O_RDONLY);
+    CHECK(fstatvfs1(here, &volume, 0) == 0 && strcmp(volume.f_mntonname, "/mnt") == 0);
+    close(here);
     CHECK(pathconf(".", 16) == 3);
     use_fifo();
     set_access_time(flags);
@@ -246,5 +251,5 @@ static int use()
 
 int main()
 {
-    return run_on_disk(use);
+    return run_on_disk(use, 0, "../mnt"); /* whose name is /mnt all the same */
 }
