@@ -43,7 +43,7 @@ void uvm_anon_unref(vm_anon *); /* the same with the last one */
 void uvm_anon_hold(vm_anon *);
 void uvm_anon_let_go(vm_anon *);
 
-void uvm_anon_dropswap(vm_anon *anon);
+void uvm_anon_dropswap(vm_anon *);
 
 /* False: somebody is reading or writing the page, and will free it and the anon. */
 bool uvm_anon_free_page(vm_anon *);

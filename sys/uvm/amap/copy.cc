@@ -96,7 +96,7 @@ static bool copy_or_keep(vm_map_entry *entry, vm_amap *amap, int nslots)
     return false;
 }
 
-static void discard(vm_amap *amap) HAS_IT_ALONE
+static void discard_copy(vm_amap *amap) HAS_IT_ALONE
 {
     amap->am_ref = 0;
     amap_free(amap);
@@ -117,9 +117,8 @@ void amap_copy(vm_map *map, vm_map_entry *entry, int flags, vaddr_t start, vaddr
         vm_amap *amap = amap_alloc1(nslots, 0, wait_flag(flags), source->am_lock);
         if (!amap)
             return;
-        if (copy_or_keep(entry, amap, nslots)) {
-            discard(amap);
-        }
+        if (copy_or_keep(entry, amap, nslots))
+            discard_copy(amap);
     }
     entry->entry_type &= ~UVM_ET_NEEDSCOPY;
 }

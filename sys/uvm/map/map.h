@@ -327,7 +327,7 @@ vm_map_entry *uvm_mapent_copy(const vm_map_entry *); /* without references of it
 void uvm_mapent_free(vm_map_entry *);
 void uvm_mapent_append(vm_map *map, vm_map_entry *) REQUIRES(map->lock);
 
-/* The bounds of a map stay as they were when it was set up. */
+/* The bounds of a map change only while nobody else knows it. */
 inline vaddr_t vm_map_min(const vm_map *map)
 {
     return read_unlocked(map->header.end);

@@ -70,7 +70,7 @@ static int suspend_for_unmount(mount *mp, int flags)
     return error;
 }
 
-static int unmount(mount *mp, int flags, lwp *l, bool also_covered)
+static int suspend_and_unmount(mount *mp, int flags, lwp *l, bool also_covered)
 {
     const bool suspend = !fstrans_is_owner(mp);
     if (suspend) {
@@ -120,12 +120,12 @@ static int unmount(mount *mp, int flags, lwp *l, bool also_covered)
 
 int dounmount(mount *mp, int flags, lwp *l)
 {
-    return unmount(mp, flags, l, true);
+    return suspend_and_unmount(mp, flags, l, true);
 }
 
 int dounmount_unless_covered(mount *mp, int flags, lwp *l)
 {
-    return unmount(mp, flags, l, false);
+    return suspend_and_unmount(mp, flags, l, false);
 }
 
 /* With the reference that it uses up. */
