@@ -41,12 +41,12 @@ static sd_softc *softc_of(device *dev)
 
 static bool is_loaded(const sd_softc *sd)
 {
-    return sd->sc_periph->periph_flags & PERIPH_MEDIA_LOADED;
+    return periph_is(sd->sc_periph, PERIPH_MEDIA_LOADED);
 }
 
 static bool is_removable(const sd_softc *sd)
 {
-    return sd->sc_periph->periph_flags & PERIPH_REMOVABLE;
+    return periph_is(sd->sc_periph, PERIPH_REMOVABLE);
 }
 
 /* Transfers. */
@@ -58,7 +58,7 @@ static void sdstrategy(buf *bp)
         dk_strategy(&sd->sc_dksc, bp);
         return;
     }
-    bp->b_error = sd && (sd->sc_periph->periph_flags & PERIPH_OPEN) ? EIO : ENODEV;
+    bp->b_error = sd && periph_is(sd->sc_periph, PERIPH_OPEN) ? EIO : ENODEV;
     bp->b_resid = bp->b_bcount;
     biodone(bp);
 }
@@ -140,14 +140,13 @@ static void sdrestart(void *argument)
     dk_start(&static_cast<sd_softc *>(argument)->sc_dksc, nullptr);
 }
 
-/* An opening is free. With `chan_mtx`. */
-static void sdstart(scsipi_periph *periph)
+/* An opening is free. */
+static void sdstart(scsipi_periph *periph) REQUIRES(scsi_lock)
 {
     sd_softc *sd = softc_of(periph->periph_dev);
-    kmutex *mtx = chan_mtx(periph->periph_channel);
-    mutex_exit(mtx);
+    mutex_exit(chan_mtx(periph->periph_channel));
     dk_start(&sd->sc_dksc, nullptr);
-    mutex_enter(mtx);
+    mutex_enter(chan_mtx(periph->periph_channel));
 }
 
 static void sddone(scsipi_xfer *xs, int error)
@@ -207,14 +206,14 @@ static int synchronize_cache(scsipi_periph *periph, unsigned control)
  */
 int sd_flush(sd_softc *sd, unsigned control)
 {
-    kmutex &mtx = *chan_mtx(sd->sc_periph->periph_channel);
+    scsipi_periph *periph = sd->sc_periph;
     {
-        mutex_guard guard(mtx);
+        mutex_guard guard(*chan_mtx(periph->periph_channel));
         sd->flags &= ~SDF_DIRTY;
     }
-    int error = synchronize_cache(sd->sc_periph, control);
+    int error = synchronize_cache(periph, control);
     if (error != 0) {
-        mutex_guard guard(mtx);
+        mutex_guard guard(*chan_mtx(periph->periph_channel));
         sd->flags |= SDF_DIRTY;
     }
     return error;
@@ -296,7 +295,7 @@ static int sd_lastclose(device *dev)
     scsipi_periph *periph = sd->sc_periph;
 
     /* A disk that is pulled out is closed, and then its open files are. */
-    if (!(periph->periph_flags & PERIPH_OPEN))
+    if (!periph_is(periph, PERIPH_OPEN))
         return 0;
     flush_if_dirty(sd, 0);
     scsipi_wait_drain(periph);
@@ -320,7 +319,7 @@ static int sdopen(dev_t dev, int flags, int mode, lwp *l)
     if (!device_is_active(sd->sc_dksc.sc_dev))
         return ENODEV;
     /* Of another medium than the one that is open only the whole can be had. */
-    if ((sd->sc_periph->periph_flags & PERIPH_OPEN) && !is_loaded(sd) &&
+    if (periph_is(sd->sc_periph, PERIPH_OPEN) && !is_loaded(sd) &&
         (DISKPART(dev) != RAW_PART || mode != S_IFCHR))
         return EIO;
     return dk_open(&sd->sc_dksc, dev, flags, mode, l);
@@ -359,7 +358,7 @@ static void sd_iosize(device *dev, int *bytes)
 }
 
 /* Nothing can be allocated any more, and nobody else sends commands. */
-static int sd_dumpblocks(device *dev, void *address, daddr_t block, int count)
+static int sd_dumpblocks(device *dev, void *address, daddr_t block, int count) SYSTEM_STANDS_STILL
 {
     static constinit scsipi_xfer dump = {};
     sd_softc *sd = softc_of(dev);
@@ -417,13 +416,12 @@ static int wait_for_spin_up(const sd_softc *sd, const scsipi_xfer *xs)
 static int restart_pack(const sd_softc *sd, const scsipi_xfer *xs)
 {
     scsipi_periph *periph = sd->sc_periph;
-    kmutex &mtx = *chan_mtx(periph->periph_channel);
     if (xs->xs_requeuecnt >= MOST_RESTARTS)
         return EIO;
 
     printf("%s: pack is stopped, restarting...\n", sd->sc_dksc.sc_xname);
     {
-        mutex_guard guard(mtx);
+        mutex_guard guard(*chan_mtx(periph->periph_channel));
         periph->periph_flags |= PERIPH_RECOVERING;
     }
     const int error =
@@ -431,7 +429,7 @@ static int restart_pack(const sd_softc *sd, const scsipi_xfer *xs)
                      XS_CTL_URGENT | XS_CTL_HEAD_TAG | XS_CTL_THAW_PERIPH | XS_CTL_FREEZE_PERIPH);
     if (error != 0)
         aprint_error_dev(sd->sc_dksc.sc_dev, "unable to restart pack\n");
-    mutex_guard guard(mtx);
+    mutex_guard guard(*chan_mtx(periph->periph_channel));
     periph->periph_flags &= ~PERIPH_RECOVERING;
     return error != 0 ? error : ERESTART;
 }
@@ -443,7 +441,7 @@ static int sd_interpret_sense(scsipi_xfer *xs)
     sd_softc *sd = softc_of(xs->xs_periph->periph_dev);
     const std::uint8_t key = sense_key(sense);
 
-    if (xs->xs_periph->periph_flags & PERIPH_RECOVERING)
+    if (periph_is(xs->xs_periph, PERIPH_RECOVERING))
         return EJUSTRETURN;
     if (xs->cmd[0] == PREVENT_ALLOW_REMOVAL && key == SKEY_ILLEGAL_REQUEST &&
         sense_is(sense, 0x24, 0x00)) {
@@ -557,10 +555,13 @@ static void sdattach(device *, device *self, void *aux)
 
     periph->periph_dev = self;
     periph->periph_switch = &sd_switch;
-    periph->periph_openings = chan->chan_flags & SCSIPI_CHAN_OPENINGS
-                                  ? chan->chan_max_periph
-                                  : chan->chan_adapter->adapt_max_periph;
-    periph->periph_flags |= PERIPH_GROW_OPENINGS;
+    {
+        const mutex_guard guard(*chan_mtx(chan));
+        periph->periph_openings = chan->chan_flags & SCSIPI_CHAN_OPENINGS
+                                      ? chan->chan_max_periph
+                                      : chan->chan_adapter->adapt_max_periph;
+        periph->periph_flags |= PERIPH_GROW_OPENINGS;
+    }
 
     aprint_naive("\n");
     aprint_normal("\n");

@@ -45,6 +45,8 @@ struct verdict {
 
 static void lose_medium(scsipi_periph *periph)
 {
+    const mutex_guard guard(*chan_mtx(periph->periph_channel));
+
     if (periph->periph_flags & PERIPH_REMOVABLE)
         periph->periph_flags &= ~PERIPH_MEDIA_LOADED;
 }
@@ -90,7 +92,7 @@ static verdict unit_attention(scsipi_xfer *xs)
     const unsigned control = xs->xs_control;
     const bool was_reset = sense_is(xs->sense, 0x29, 0x00);
     int error = ERESTART;
-    if (!was_reset && (xs->xs_periph->periph_flags & PERIPH_REMOVABLE)) {
+    if (!was_reset && periph_is(xs->xs_periph, PERIPH_REMOVABLE)) {
         lose_medium(xs->xs_periph);
         if (!(control & XS_CTL_IGNORE_MEDIA_CHANGE))
             return {EIO, (control & XS_CTL_SILENT) != 0};

@@ -51,6 +51,12 @@
 #define ASSERTS_HELD(...)        LOCK_RULE(assert_capability(__VA_ARGS__))
 #define ASSERTS_HELD_SHARED(...) LOCK_RULE(assert_shared_capability(__VA_ARGS__))
 
+/*
+ * A name for all locks of a kind, where many pointers lead to each of them: rules that have it are
+ * kept if any one of the kind is held. Functions that lead to such a lock RETURNS_LOCK(name).
+ */
+#define LOCK_KIND(name) extern struct kmutex name
+
 /* The function returns this lock: `REQUIRES(lock_of(thing))` then means the lock itself. */
 #define RETURNS_LOCK(lock) LOCK_RULE(lock_returned(lock))
 
