@@ -7,7 +7,7 @@ MOUNT, ENOENT, EIO, EINVAL, ESTALE = "mount", 2, 5, 22, 70
 OPTIONS = "--size", "512K", "--block", "4096", "--fragment", "512", "--journal", "65536"
 END = (512 << 10) // 512  # of the volume, in fragments; the disk is longer
 SUPERBLOCK = 65536
-FILE_SIZE, FIRST_BLOCK, INDIRECT = (16, "Q"), (112, "q"), (208, "q")  # of an inode
+FILE_SIZE, HELD, FIRST_BLOCK, INDIRECT = (16, "Q"), (24, "Q"), (112, "q"), (208, "q")  # of an inode
 INODE, LENGTH, NAME_LENGTH, END_OF_NAME = (0, "I"), (4, "H"), (7, "B"), (13, "3s")  # of an entry
 LINK_LENGTH = "superblock", (1320, "i")
 
@@ -44,6 +44,9 @@ CASES = [
     *((call, error, (name, field, address))
       for name, call, error in (("read", "read", EIO), ("write", "write", EIO), ("cut", "none", 0))
       for field in (FIRST_BLOCK, INDIRECT) for address in (-8, END, 1 << 52)),
+    # A directory that is longer than its blocks; one that would have them, and has a hole.
+    ("list", EIO, ("list", FILE_SIZE, 1 << 30)),
+    ("rename", EIO, ("up/middle/low", FILE_SIZE, 1 << 30), ("up/middle/low", HELD, 1 << 21)),
     # A directory that is below itself.
     ("rename", EIO, ("up/..!", INODE, "up/middle")),
     ("rename", EIO, ("up/..!", INODE, "up")),

@@ -41,6 +41,20 @@ KTEST(packets_tell_what_happens)
     KCHECK(memcmp(packet + 1, &t, sizeof(t)) == 0);
 }
 
+/* Requests that only programs know go from the slave to its master. */
+KTEST(masters_are_told_of_private_requests)
+{
+    constexpr std::uint32_t request = 0x20007505;
+    pseudo_terminal pty;
+    char number = 0;
+
+    KCHECK_EQ(pty.control(pty.slave, request, nullptr), EPASSTHROUGH);
+    KCHECK_EQ(set(pty, TIOCUCNTL, 1), 0);
+    KCHECK_EQ(pty.control(pty.slave, request, nullptr), 0);
+    KCHECK_EQ(pty.transfer(pty.master, UIO_READ, &number, 1), 1);
+    KCHECK_EQ(number, 5);
+}
+
 KTEST(blocks_pass_unedited)
 {
     pseudo_terminal pty;

@@ -196,7 +196,7 @@ struct scsipi_periph {
     std::uint8_t periph_type;
     unsigned periph_cap;
     unsigned periph_quirks;
-    unsigned periph_flags GUARDED_BY(scsi_lock);
+    unsigned periph_flags WRITES_GUARDED_BY(scsi_lock);
     unsigned periph_dbflags;
     int periph_target;
     int periph_lun;
@@ -340,12 +340,6 @@ struct scsipi_channel {
 inline kmutex *chan_mtx(const scsipi_channel *chan) RETURNS_LOCK(scsi_lock)
 {
     return &chan->chan_adapter->adapt_mtx;
-}
-
-/* Most of a device's flags are asked for where it does not matter that they are just changing. */
-inline bool periph_is(const scsipi_periph *periph, unsigned flag)
-{
-    return read_unlocked(periph->periph_flags) & flag;
 }
 
 extern const scsipi_bustype scsi_bustype, scsi_fc_bustype, scsi_sas_bustype, scsi_usb_bustype;

@@ -41,12 +41,12 @@ static sd_softc *softc_of(device *dev)
 
 static bool is_loaded(const sd_softc *sd)
 {
-    return periph_is(sd->sc_periph, PERIPH_MEDIA_LOADED);
+    return sd->sc_periph->periph_flags & PERIPH_MEDIA_LOADED;
 }
 
 static bool is_removable(const sd_softc *sd)
 {
-    return periph_is(sd->sc_periph, PERIPH_REMOVABLE);
+    return sd->sc_periph->periph_flags & PERIPH_REMOVABLE;
 }
 
 /* Transfers. */
@@ -58,7 +58,7 @@ static void sdstrategy(buf *bp)
         dk_strategy(&sd->sc_dksc, bp);
         return;
     }
-    bp->b_error = sd && periph_is(sd->sc_periph, PERIPH_OPEN) ? EIO : ENODEV;
+    bp->b_error = sd && (sd->sc_periph->periph_flags & PERIPH_OPEN) ? EIO : ENODEV;
     bp->b_resid = bp->b_bcount;
     biodone(bp);
 }
@@ -140,13 +140,14 @@ static void sdrestart(void *argument)
     dk_start(&static_cast<sd_softc *>(argument)->sc_dksc, nullptr);
 }
 
-/* An opening is free. */
+/* An opening is free. The device may go while the lock is free, but not its channel. */
 static void sdstart(scsipi_periph *periph) REQUIRES(scsi_lock)
 {
     sd_softc *sd = softc_of(periph->periph_dev);
-    mutex_exit(chan_mtx(periph->periph_channel));
+    scsipi_channel *chan = periph->periph_channel;
+    mutex_exit(chan_mtx(chan));
     dk_start(&sd->sc_dksc, nullptr);
-    mutex_enter(chan_mtx(periph->periph_channel));
+    mutex_enter(chan_mtx(chan));
 }
 
 static void sddone(scsipi_xfer *xs, int error)
@@ -295,7 +296,7 @@ static int sd_lastclose(device *dev)
     scsipi_periph *periph = sd->sc_periph;
 
     /* A disk that is pulled out is closed, and then its open files are. */
-    if (!periph_is(periph, PERIPH_OPEN))
+    if (!(periph->periph_flags & PERIPH_OPEN))
         return 0;
     flush_if_dirty(sd, 0);
     scsipi_wait_drain(periph);
@@ -319,7 +320,7 @@ static int sdopen(dev_t dev, int flags, int mode, lwp *l)
     if (!device_is_active(sd->sc_dksc.sc_dev))
         return ENODEV;
     /* Of another medium than the one that is open only the whole can be had. */
-    if (periph_is(sd->sc_periph, PERIPH_OPEN) && !is_loaded(sd) &&
+    if ((sd->sc_periph->periph_flags & PERIPH_OPEN) && !is_loaded(sd) &&
         (DISKPART(dev) != RAW_PART || mode != S_IFCHR))
         return EIO;
     return dk_open(&sd->sc_dksc, dev, flags, mode, l);
@@ -441,7 +442,7 @@ static int sd_interpret_sense(scsipi_xfer *xs)
     sd_softc *sd = softc_of(xs->xs_periph->periph_dev);
     const std::uint8_t key = sense_key(sense);
 
-    if (periph_is(xs->xs_periph, PERIPH_RECOVERING))
+    if (xs->xs_periph->periph_flags & PERIPH_RECOVERING)
         return EJUSTRETURN;
     if (xs->cmd[0] == PREVENT_ALLOW_REMOVAL && key == SKEY_ILLEGAL_REQUEST &&
         sense_is(sense, 0x24, 0x00)) {

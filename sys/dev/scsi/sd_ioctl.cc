@@ -14,7 +14,7 @@ static constexpr std::uint8_t FUA_AND_DPO = 0x10;
 
 static bool is_removable(const sd_softc *sd)
 {
-    return periph_is(sd->sc_periph, PERIPH_REMOVABLE);
+    return sd->sc_periph->periph_flags & PERIPH_REMOVABLE;
 }
 
 static int get_cache(sd_softc *sd, std::uint32_t *bits)
@@ -112,7 +112,7 @@ int sdioctl(dev_t dev, unsigned long command, void *data, int flags, lwp *l)
     const int part = DISKPART(dev);
     auto *number = static_cast<std::uint32_t *>(data);
 
-    if (!periph_is(sd->sc_periph, PERIPH_MEDIA_LOADED) && part != RAW_PART)
+    if (!(sd->sc_periph->periph_flags & PERIPH_MEDIA_LOADED) && part != RAW_PART)
         return EIO;
     if ((command == DIO_SETCACHE || command == DIO_SYNCCACHE) && !(flags & FWRITE))
         return EBADF;

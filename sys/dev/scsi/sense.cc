@@ -92,7 +92,7 @@ static verdict unit_attention(scsipi_xfer *xs)
     const unsigned control = xs->xs_control;
     const bool was_reset = sense_is(xs->sense, 0x29, 0x00);
     int error = ERESTART;
-    if (!was_reset && periph_is(xs->xs_periph, PERIPH_REMOVABLE)) {
+    if (!was_reset && (xs->xs_periph->periph_flags & PERIPH_REMOVABLE)) {
         lose_medium(xs->xs_periph);
         if (!(control & XS_CTL_IGNORE_MEDIA_CHANGE))
             return {EIO, (control & XS_CTL_SILENT) != 0};

@@ -263,12 +263,9 @@ bool kauth_vnode_has_deniers()
     return (kauth_builtin_scope_vnode->deniable & access) != 0;
 }
 
-int kauth_authorize_vnode(kauth_cred *cred, std::uint64_t action, vnode *vp, vnode *directory,
-                          int fs_decision)
+[[gnu::noinline]] static int ask_about_vnode(kauth_cred *cred, std::uint64_t action, vnode *vp,
+                                             vnode *directory, int fs_decision)
 {
-    /* What the file system allows already, only a listener that denies could change. */
-    if (fs_decision <= 0 && (kauth_builtin_scope_vnode->deniable & action) == 0)
-        return 0;
     switch (
         scope_decide(kauth_builtin_scope_vnode, cred, action, vp, directory, nullptr, nullptr)) {
     case KAUTH_RESULT_ALLOW:
@@ -278,6 +275,15 @@ int kauth_authorize_vnode(kauth_cred *cred, std::uint64_t action, vnode *vp, vno
     default:
         return fs_decision == -1 ? 0 : fs_decision;
     }
+}
+
+int kauth_authorize_vnode(kauth_cred *cred, std::uint64_t action, vnode *vp, vnode *directory,
+                          int fs_decision)
+{
+    /* What the file system allows already, only a listener that denies could change. */
+    return fs_decision <= 0 && (kauth_builtin_scope_vnode->deniable & action) == 0
+               ? 0
+               : ask_about_vnode(cred, action, vp, directory, fs_decision);
 }
 
 void kauth_cred_hook(kauth_cred *cred, kauth_cred_event event, void *arg0, void *arg1)

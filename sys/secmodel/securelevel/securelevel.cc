@@ -10,6 +10,7 @@
 #include "secmodel/model.h"
 #include "vfs/mount/mount.h"
 #include "vfs/vnode/spec.h"
+#include <span>
 
 static constexpr char NAME[] = "Traditional Quarix: Securelevel";
 
@@ -21,7 +22,6 @@ namespace
 enum scope { SYSTEM, PROCESS, NETWORK, MACHDEP, DEVICE, VNODE };
 
 struct question {
-    scope asked_in;
     std::uint64_t action; /* in the vnode scope all of these bits */
     void *arguments[4];
 };
@@ -103,7 +103,8 @@ static constexpr secmodel_requests ANY = ANY_REQUEST;
 static constexpr secmodel_requests RAW_WRITES =
     some_requests({KAUTH_REQ_DEVICE_RAWIO_SPEC_WRITE, KAUTH_REQ_DEVICE_RAWIO_SPEC_RW});
 
-/* What each level forbids. Those that this kernel does not ask about have numbers only. */
+/* What each level forbids, scope by scope. Those that this kernel does not ask about have numbers
+ * only. */
 /* clang-format off */
 static constexpr restriction restrictions[] = {
     {SYSTEM, 3, ANY, 1},
@@ -140,18 +141,29 @@ static constexpr restriction restrictions[] = {
 };
 /* clang-format on */
 
+template <scope Scope>
+static constexpr std::span<const restriction> restrictions_in()
+{
+    constexpr std::span all = restrictions;
+    std::size_t first = 0;
+    while (all[first].asked_in != Scope)
+        first++;
+    std::size_t end = first;
+    while (end < all.size() && all[end].asked_in == Scope)
+        end++;
+    return all.subspan(first, end - first);
+}
+
 static bool is_about(const restriction &r, const question &q)
 {
-    if (r.asked_in != q.asked_in)
-        return false;
     if (r.asked_in == VNODE)
         return (q.action & r.action) == r.action;
     return q.action == r.action && (r.requests == ANY || has_request(r.requests, q.arguments[0]));
 }
 
-static int decide(const question &q)
+static int decide(std::span<const restriction> asked, const question &q)
 {
-    for (const restriction &r : restrictions)
+    for (const restriction &r : asked)
         if (securelevel >= r.level && is_about(r, q) && (!r.condition || r.condition(q.arguments)))
             return KAUTH_RESULT_DENY;
     return KAUTH_RESULT_DEFER;
@@ -161,7 +173,8 @@ template <scope Scope>
 static int secmodel_securelevel_cb(kauth_cred *, std::uint64_t action, void *, void *arg0,
                                    void *arg1, void *arg2, void *arg3)
 {
-    return decide({Scope, action, {arg0, arg1, arg2, arg3}});
+    static constexpr std::span asked = restrictions_in<Scope>();
+    return decide(asked, {action, {arg0, arg1, arg2, arg3}});
 }
 
 static constinit secmodel_listener listeners[] = {

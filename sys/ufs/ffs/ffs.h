@@ -68,6 +68,7 @@ int ffs_clean_end(vnode *);
 void ffs_take_back(vnode *, std::uint64_t size, int ioflag, kauth_cred *);
 
 void ffs_itimes(inode *, const timespec *access, const timespec *modification);
+void ffs_stamp(inode *, const timespec &now, const timespec *access, const timespec *modification);
 int ffs_update(vnode *, const timespec *access, const timespec *modification, int flags);
 /* Only on a mount with a journal, and when more has changed than times that can wait. */
 inline int ffs_log_update(vnode *vp, int flags)

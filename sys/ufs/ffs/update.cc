@@ -6,11 +6,16 @@
 
 void ffs_itimes(inode *ip, const timespec *access, const timespec *modification)
 {
-    const std::uint32_t state = ip->i_state;
-    if (!(state & IN_TIMES_DUE))
+    if (!(ip->i_state & IN_TIMES_DUE))
         return;
     timespec now;
     vfs_timestamp(&now);
+    ffs_stamp(ip, now, access, modification);
+}
+
+void ffs_stamp(inode *ip, const timespec &now, const timespec *access, const timespec *modification)
+{
+    const std::uint32_t state = ip->i_state;
     ufs2_dinode &din = ip->i_din;
     if (state & IN_ATIME_DUE) {
         const timespec &time = access ? *access : now;

@@ -5,7 +5,6 @@
 #include "ufs/ufs/directory.h"
 #include <utility>
 
-static constexpr unsigned LONG = 4 * UFS_DIRBLKSIZ;
 static constexpr unsigned SEARCHES = 4; /* that an index is worth */
 static constexpr unsigned WORD = 4;     /* entries are so many bytes, or several times as many */
 
@@ -78,14 +77,14 @@ static bool fill(inode *dp, directory_index *index)
 static bool may_have_index(std::uint64_t size)
 {
     constexpr unsigned least = sizeof(dirhash_entry) / 2; /* names have more bytes, mostly */
-    return size >= LONG && size / least <= maxdirhashsize / sizeof(dirhash_entry);
+    return size / least <= maxdirhashsize / sizeof(dirhash_entry);
 }
 
-bool ufs_has_index(inode *dp)
+bool ufs_make_index(inode *dp)
 {
     const std::uint64_t size = dp->i_din.size;
-    if (dp->i_index || dp->i_searched < SEARCHES * size || !may_have_index(size))
-        return dp->i_index;
+    if (dp->i_searched < SEARCHES * size || !may_have_index(size))
+        return false;
     dp->i_searched = 0;
     auto *index = kmem_new<directory_index>();
     index->chunks = 2 * unsigned(size / UFS_DIRBLKSIZ);
@@ -111,13 +110,11 @@ void ufs_drop_index(inode *dp)
     kmem_delete(index);
 }
 
-index_guard::index_guard(inode *dp) : dp_(dp), index_(dp->i_index)
+void index_guard::hold()
 {
-    if (!index_)
-        return;
     dirhash_get(&index_->names);
     /* Others have needed the memory, or the directory has outgrown it. */
-    if (!(index_->names->flags & DIRH_COMPLETE) || dp->i_din.size / UFS_DIRBLKSIZ >= index_->chunks)
+    if (!(index_->names->flags & DIRH_COMPLETE) || dp_->i_din.size / UFS_DIRBLKSIZ >= index_->chunks)
         drop();
 }
 

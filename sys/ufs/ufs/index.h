@@ -27,15 +27,27 @@ struct directory_index {
     std::int32_t useful_end(std::int32_t end) const;
 };
 
-/* Whether a directory has one by now. */
-bool ufs_has_index(inode *);
+/* Short directories never have one. */
+constexpr unsigned UFS_LONG_DIRECTORY = 4 * UFS_DIRBLKSIZ;
+
+/* Whether a long directory is worth one by now, and has got it. */
+bool ufs_make_index(inode *);
 void ufs_drop_index(inode *);
+
+inline bool ufs_has_index(inode *dp)
+{
+    return dp->i_index || (dp->i_din.size >= UFS_LONG_DIRECTORY && ufs_make_index(dp));
+}
 
 /* A directory's index, if it has one, while it is used. */
 class index_guard
 {
 public:
-    explicit index_guard(inode *dp);
+    explicit index_guard(inode *dp) : dp_(dp), index_(dp->i_index)
+    {
+        if (index_)
+            hold();
+    }
     ~index_guard()
     {
         if (index_)
@@ -49,6 +61,8 @@ public:
     void drop();
 
 private:
+    void hold();
+
     inode *const dp_;
     directory_index *index_;
 };

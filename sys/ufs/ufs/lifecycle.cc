@@ -133,9 +133,8 @@ static void set_up(vnode *vp)
     }
     if (ip->i_number == UFS_ROOTINO)
         vp->v_vflag |= VV_ROOT;
-    bintime now;
-    getbinuptime(&now);
-    ip->i_revision = std::uint64_t(now.sec) << 32 | now.frac >> 32;
+    /* Unlike the time of the last modification, nobody can set this one. */
+    ip->i_revision = std::uint64_t(ip->i_din.ctime) << 32 | std::uint32_t(ip->i_din.ctimensec);
     vp->v_size = vp->v_writesize = off_t(ip->i_din.size); /* nobody else has the vnode yet */
     if (vp->v_type == VDIR)
         ufs_enter_id(vp);

@@ -53,6 +53,8 @@ static int make_inode(vnode *dvp, vattr *vap, componentname *cnp, vnode **vpp, i
                 direct entry;
                 ufs_makedirentry(ip, cnp, &entry);
                 error = ufs_direnter(dvp, VTOI(dvp)->i_lookup, &entry, cnp);
+                /* Both have changed at the same time, which is read only once. */
+                ffs_stamp(VTOI(dvp), {din.ctime, din.ctimensec}, nullptr, nullptr);
             }
         }
         if (error) {

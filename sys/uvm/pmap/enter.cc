@@ -73,7 +73,7 @@ static pt_entry_t unmanaged_entry(uvm_paddr_t pa, vm_prot_t prot)
 
 /*
  * The caches for instructions and data are separate. A page that cannot be written through
- * this mapping need be synchronised only once.
+ * this mapping need be synchronised only once, and again when others have written to it.
  */
 static void prepare_execution(vm_page *pg, vm_prot_t prot, pt_entry_t pte)
 {
@@ -83,7 +83,10 @@ static void prepare_execution(vm_page *pg, vm_prot_t prot, pt_entry_t pte)
     if (prot & VM_PROT_WRITE) {
         pmap_page_syncicache(pg);
         pmap_page_clear_attributes(md, VM_PAGEMD_EXECPAGE);
-    } else if (!(md->mdpg_attrs & VM_PAGEMD_EXECPAGE) && (pte & PTE_CACHE) == pte_cached()) {
+    } else if ((pte & PTE_CACHE) == pte_cached()) {
+        const bool written = (md->mdpg_attrs & VM_PAGEMD_MODIFIED) && pmap_page_await_stores(pg);
+        if (!written && (md->mdpg_attrs & VM_PAGEMD_EXECPAGE))
+            return;
         pmap_page_syncicache(pg);
         pmap_page_set_attributes(md, VM_PAGEMD_EXECPAGE);
         pmap_count(pmap_event::exec_synced);
@@ -245,21 +248,35 @@ bool pmap_pte_write_protect(pmap *map, vaddr_t va, pt_entry_t *ptep)
     return old & PTE_D;
 }
 
-static void protect_entries(pmap *map, vaddr_t va, vaddr_t end, pt_entry_t *ptep, void *)
+struct new_protection {
+    vm_prot_t prot;
+    bool has_new_code;
+};
+
+/* Nobody has to fault to run what is mapped: here code is noticed that was written before. */
+static void protect_entries(pmap *map, vaddr_t va, vaddr_t end, pt_entry_t *ptep, void *argument)
 {
+    auto *protection = static_cast<new_protection *>(argument);
+    const bool executable = protection->prot & VM_PROT_EXECUTE;
+
     for (; va < end; va += PAGE_SIZE, ptep++) {
         pt_entry_t pte = *ptep;
-        if (!(pte & PTE_V) || !pmap_pte_write_protect(map, va, ptep))
+        if (!(pte & PTE_V))
+            continue;
+        const bool written =
+            protection->prot & VM_PROT_WRITE ? pte & PTE_D : pmap_pte_write_protect(map, va, ptep);
+        if (!written && !executable)
             continue;
         vm_page *pg = uvm_phys_to_vm_page(pte_to_paddr(pte));
-        if (pg && (pg->mdpage.mdpg_attrs & VM_PAGEMD_EXECPAGE)) {
-            pmap_page_syncicache(pg);
-            pmap_count(pmap_event::exec_synced_protect);
-        }
+        if (!pg || !((pg->mdpage.mdpg_attrs & VM_PAGEMD_EXECPAGE) ? written : executable))
+            continue;
+        pmap_page_set_attributes(&pg->mdpage, VM_PAGEMD_EXECPAGE);
+        pmap_count(pmap_event::exec_synced_protect);
+        protection->has_new_code = true;
     }
 }
 
-/* Rights are only taken away here. Whoever is given more finds out by a fault. */
+/* Whoever may write from now on finds out by a fault. */
 void pmap_protect(pmap *map, vaddr_t start, vaddr_t end, vm_prot_t prot)
 {
     pmap_count(pmap_event::protects);
@@ -267,10 +284,13 @@ void pmap_protect(pmap *map, vaddr_t start, vaddr_t end, vm_prot_t prot)
         pmap_remove(map, start, end);
         return;
     }
-    if (prot & VM_PROT_WRITE)
+    if ((prot & (VM_PROT_WRITE | VM_PROT_EXECUTE)) == VM_PROT_WRITE)
         return;
+    new_protection protection = {.prot = prot};
     kpreempt_guard guard;
-    pmap_pte_process(map, start, end, protect_entries, nullptr);
+    pmap_pte_process(map, start, end, protect_entries, &protection);
+    if (protection.has_new_code) /* once, however many pages there are */
+        mips_cache_ops.icache_sync_all();
 }
 
 void pmap_unwire(pmap *map, vaddr_t va)

@@ -164,6 +164,38 @@ KTEST(code_is_seen_by_the_instruction_cache_when_it_is_mapped)
     }
 }
 
+/* Files are written through mappings that stay. */
+KTEST(code_that_was_changed_since_it_ran_is_seen_by_the_instruction_cache)
+{
+    test_page page;
+    const vaddr_t va = kernel_address(0), window = kernel_address(1);
+    auto *function = reinterpret_cast<int (*)()>(va);
+
+    for (int n : {1, 2, 3}) {
+        pmap_enter(pmap_kernel(), window, page.pa, READ_WRITE, VM_PROT_WRITE);
+        write_function(window, unsigned(n));
+        pmap_enter(pmap_kernel(), va, page.pa, VM_PROT_READ | VM_PROT_EXECUTE, VM_PROT_EXECUTE);
+        KCHECK_EQ(function(), n);
+        pmap_remove(pmap_kernel(), va, va + PAGE_SIZE);
+    }
+}
+
+/* Pages that are there already need no fault to be run. */
+KTEST(code_that_becomes_executable_is_seen_by_the_instruction_cache)
+{
+    test_page page;
+    const vaddr_t va = kernel_address(0);
+    auto *function = reinterpret_cast<int (*)()>(va);
+
+    for (int n : {1, 2, 3, 4}) {
+        const vm_prot_t writable = n % 2 ? VM_PROT_NONE : VM_PROT_WRITE;
+        pmap_enter(pmap_kernel(), va, page.pa, READ_WRITE, VM_PROT_WRITE);
+        write_function(va, unsigned(n));
+        pmap_protect(pmap_kernel(), va, va + PAGE_SIZE, VM_PROT_READ | VM_PROT_EXECUTE | writable);
+        KCHECK_EQ(function(), n);
+    }
+}
+
 /* The processor's caches do not alias; here they are said to, in the lowest bit of the frame. */
 class pretended_aliases
 {

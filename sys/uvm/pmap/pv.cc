@@ -221,7 +221,24 @@ void pmap_page_protect(vm_page *pg, vm_prot_t prot)
         remove_page(pg);
 }
 
-/* The next store through any of its mappings is a first one. */
+bool pmap_page_await_stores(vm_page *pg)
+{
+    bool written = false;
+
+    mutex_spin_guard guard(pmap_pvlist_mutex);
+    for (pv_entry *pv = &pg->mdpage.mdpg_first; pv; pv = pv->pv_next) {
+        if (pv->pv_va & PV_KENTER)
+            continue;
+        pt_entry_t *ptep = entry_of(pv);
+        if (*ptep & PTE_D) {
+            written = true;
+            *ptep &= ~PTE_D;
+            pmap_tlb_invalidate_addr(pv->pv_pmap, trunc_page(pv->pv_va));
+        }
+    }
+    return written;
+}
+
 bool pmap_clear_modify(vm_page *pg)
 {
     vm_page_md *md = &pg->mdpage;
@@ -240,17 +257,7 @@ bool pmap_clear_modify(vm_page *pg)
         pmap_page_syncicache(pg);
         pmap_count(pmap_event::exec_synced_clear_modify);
     }
-
-    mutex_spin_guard guard(pmap_pvlist_mutex);
-    for (pv_entry *pv = &md->mdpg_first; pv; pv = pv->pv_next) {
-        if (pv->pv_va & PV_KENTER)
-            continue;
-        pt_entry_t *ptep = entry_of(pv);
-        if (*ptep & PTE_D) {
-            *ptep &= ~PTE_D;
-            pmap_tlb_invalidate_addr(pv->pv_pmap, trunc_page(pv->pv_va));
-        }
-    }
+    pmap_page_await_stores(pg);
     return true;
 }
 

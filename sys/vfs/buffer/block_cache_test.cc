@@ -103,6 +103,26 @@ KTEST(threads_that_change_the_same_blocks_lose_nothing)
     remove_memory_disk(md);
 }
 
+/* Of a changed block, nothing is lost when somebody asks for less of it. */
+KTEST(a_changed_block_keeps_its_end)
+{
+    memory_disk *md = create_memory_disk(BLOCK / DEV_BSIZE, std::uint32_t{DEV_BSIZE});
+    vnode *vp;
+    buf *bp;
+    KREQUIRE(vn_bdev_open(md->number(RAW_PART), &vp, curlwp) == 0);
+    for (const int size : {BLOCK, BLOCK / 2}) {
+        KREQUIRE(bread(vp, 0, size, B_MODIFY, &bp) == 0);
+        memset(bp->b_data, size / 1024, size);
+        bdwrite(bp);
+    }
+    KREQUIRE(bread(vp, 0, BLOCK, 0, &bp) == 0);
+    KCHECK_EQ(static_cast<char *>(bp->b_data)[0], BLOCK / 2 / 1024);
+    KCHECK_EQ(static_cast<char *>(bp->b_data)[BLOCK - 1], BLOCK / 1024);
+    brelse(bp, 0);
+    KCHECK_EQ(vn_close(vp, FREAD | FWRITE, curlwp->l_cred), 0);
+    remove_memory_disk(md);
+}
+
 static constinit volatile bool written = false;
 
 static void write_block(void *block)

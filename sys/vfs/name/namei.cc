@@ -70,7 +70,21 @@ static vnode *emulation_root(const nameidata *ndp, const cwdinfo *cwdi)
     return strncmp(ndp->ni_pnbuf, "/../", 4) == 0 ? nullptr : cwdi->cwdi_edir;
 }
 
-/* With references to the start and to both roots. */
+/*
+ * Over the directories that the name cache knows: the last of them, with a reference. Null: it does
+ * not know the next one.
+ */
+static vnode *go_ahead(namei_state &state, vnode *from)
+{
+    componentname *cnp = state.cnp;
+    cache_walk walk = {from, cnp->cn_nameptr, cnp->cn_cred, state.ndp->ni_rootdir == rootvnode};
+    if (cnp->cn_flags & NOCROSSMOUNT || !cache_go_ahead(&walk))
+        return nullptr;
+    cnp->cn_nameptr = walk.path;
+    return walk.directory;
+}
+
+/* Where the file system is asked first. With references to that and to both roots. */
 static vnode *choose_start(namei_state &state)
 {
     nameidata *ndp = state.ndp;
@@ -99,13 +113,17 @@ static vnode *choose_start(namei_state &state)
     }
     if (!start || !root)
         return nullptr;
-    vref(start);
     vref(root);
     if (emulroot)
         vref(emulroot);
     ndp->ni_rootdir = root;
     ndp->ni_erootdir = emulroot;
     state.root_referenced = true;
+    /* The lock keeps the start where it is, and mostly it is left at once. */
+    if (start->v_type == VDIR)
+        if (vnode *further = go_ahead(state, start))
+            return further;
+    vref(start);
     return start;
 }
 
@@ -117,6 +135,10 @@ static int begin(namei_state &state, search_directory &dir)
         ndp->ni_erootdir = nullptr;
         return ENOENT;
     }
+    const char *first = ndp->ni_pnbuf;
+    while (*first == '/')
+        first++;
+    state.cnp->cn_nameptr = first;
     dir.vp = choose_start(state);
     if (!dir.vp)
         return ENOENT;
@@ -140,14 +162,6 @@ static int fail(namei_state &state, search_directory &dir, vnode *found, int err
     return error;
 }
 
-/* Skip slashes at the start. False: there is nothing else. */
-static bool skip_slashes(namei_state &state)
-{
-    while (*state.cnp->cn_nameptr == '/')
-        state.cnp->cn_nameptr++;
-    return *state.cnp->cn_nameptr != '\0';
-}
-
 /* EJUSTRETURN: the link leads to a root, and nothing follows. */
 static int follow(namei_state &state, search_directory &dir, vnode *link)
 {
@@ -162,17 +176,6 @@ static int follow(namei_state &state, search_directory &dir, vnode *link)
     return *state.cnp->cn_nameptr ? 0 : EJUSTRETURN;
 }
 
-/* Over the directories that the name cache knows. */
-static void go_ahead(namei_state &state, search_directory &dir)
-{
-    componentname *cnp = state.cnp;
-    cache_walk walk = {dir.vp, cnp->cn_nameptr, cnp->cn_cred, state.ndp->ni_rootdir == rootvnode};
-    if (cnp->cn_flags & NOCROSSMOUNT || !cache_go_ahead(&walk))
-        return;
-    dir.replace(walk.directory);
-    cnp->cn_nameptr = walk.path;
-}
-
 static int one_component(namei_state &state, search_directory &dir, vnode **found)
 {
     int error = lookup_parsepath(state, dir.vp);
@@ -184,19 +187,23 @@ static int one_component(namei_state &state, search_directory &dir, vnode **foun
     return error;
 }
 
+static void skip_known(namei_state &state, search_directory &dir)
+{
+    if (vnode *further = go_ahead(state, dir.vp))
+        dir.replace(further);
+}
+
 /* All components. On success `dir` is the last one's parent, if there is one to be had. */
 static int walk(namei_state &state, search_directory &dir, vnode **result)
 {
     componentname *cnp = state.cnp;
-    cnp->cn_nameptr = state.ndp->ni_pnbuf;
-    if (!skip_slashes(state)) {
+    if (*cnp->cn_nameptr == '\0') { /* nothing but slashes */
         cnp->cn_flags |= ISLASTCN;
         *result = std::exchange(dir.vp, nullptr);
         return 0;
     }
-    for (;;) {
+    for (;; skip_known(state, dir)) {
         KASSERT_TEXT(dir.lock == LK_NONE, "!searchdir_locked");
-        go_ahead(state, dir);
         vnode *found = nullptr;
         if (int error = one_component(state, dir, &found))
             return fail(state, dir, nullptr, error);

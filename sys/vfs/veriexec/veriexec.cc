@@ -109,10 +109,8 @@ static int check_creation(const char *path, int flags)
     return EPERM;
 }
 
-int veriexec_openchk(lwp *l, vnode *vp, const char *path, int flags)
+[[gnu::noinline]] static int check_opening(lwp *l, vnode *vp, const char *path, int flags)
 {
-    if (is_off())
-        return 0;
     if (!vp)
         return check_creation(path, flags);
     if (vp->v_type != VREG)
@@ -129,15 +127,23 @@ int veriexec_openchk(lwp *l, vnode *vp, const char *path, int flags)
     return 0;
 }
 
-int veriexec_removechk(lwp *l, vnode *vp, const char *path)
+int veriexec_openchk(lwp *l, vnode *vp, const char *path, int flags)
 {
-    if (is_off())
-        return 0;
+    return is_off() ? 0 : check_opening(l, vp, path, flags);
+}
+
+[[gnu::noinline]] static int check_removal(lwp *l, vnode *vp, const char *path)
+{
     const veriexec_entry_ref entry(vp);
     if (!entry)
         return veriexec_strict >= VERIEXEC_LOCKDOWN ? EPERM : 0;
     raise_alarm(l, entry, path, "Remove request.");
     return veriexec_strict >= VERIEXEC_IDS ? EPERM : 0;
+}
+
+int veriexec_removechk(lwp *l, vnode *vp, const char *path)
+{
+    return is_off() ? 0 : check_removal(l, vp, path);
 }
 
 static int refuse_rename(const lwp *l, const char *from, const char *to, const char *reason)

@@ -9,6 +9,7 @@
 #include <sys/event.h>
 #include <sys/file.h>
 #include <sys/ioctl.h>
+#include <sys/select.h>
 #include <sys/stat.h>
 #include <time.h>
 #include <unistd.h>
@@ -158,7 +159,19 @@ static void files()
     CHECK(posix_fadvise(fd, 0, -1, 0, 0) == EINVAL && posix_fadvise(fd, 0, 1, -1, 0) == EINVAL);
     CHECK(posix_fadvise(fd, 0, 1, 0x7fffffffffffffffll, 0) == EINVAL);
     CHECK(posix_fadvise(77, 0, 0, 0, 0) == EBADF);
+    /* No file can be so large, and nobody gets a signal for that. */
+    CHECK(pwrite(fd, path, 2, 0x7fffffffffffffffll) == -1 && errno == EFBIG);
     CHECK(unlink("details.test") == 0);
+}
+
+/* No descriptor is ready that is not there, though the table does not reach so far. */
+static void select_beyond_the_table()
+{
+    fd_set set;
+    timeval now = {};
+    FD_ZERO(&set);
+    FD_SET(255, &set);
+    CHECK(select(256, &set, nullptr, nullptr, &now) == -1 && errno == EBADF);
 }
 
 int main()
@@ -168,6 +181,7 @@ int main()
     times();
     owners();
     files();
+    select_beyond_the_table();
     CHECK(fcntl(-1, F_CLOSEM) == -1 && errno == EBADF);
     CHECK(fcntl(3, F_CLOSEM) == 0 && fcntl(0, F_MAXFD) == 2);
     return failed_checks != 0;

@@ -8,7 +8,7 @@
 #include "abi/syscall.h"
 #include "check.h"
 #include <errno.h>
-#include <initializer_list>
+#include <fcntl.h>
 #include <signal.h>
 #include <string.h>
 #include <sys/mount.h>
@@ -169,9 +169,8 @@ static bool is_left_out(int number, bool privileged)
 {
     signal(SIGSYS, SIG_IGN);     /* numbers without a call */
     signal(SIGUSR1, [](int) {}); /* gets the process out of a call that waits */
-    for (int fd : {0, 1, 2})
-        close(fd);
-    if (chroot("/tmp") != 0 || (!privileged && setuid(1000) != 0))
+    /* What is done to an open file or a socket is done to all processes that have it. */
+    if (fcntl(0, F_CLOSEM) != 0 || chroot("/tmp") != 0 || (!privileged && setuid(1000) != 0))
         _exit(1);
 
     static bool absent[SYS_NSYSENT + 8];

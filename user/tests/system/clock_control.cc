@@ -122,6 +122,32 @@ static void set_clock_forward()
     CHECK(thread_call(SYS_clock_settime, CLOCK_REALTIME, &past) == 0);
 }
 
+/* Who sleeps for some time does so whatever the time of day becomes. */
+static void set_clock_while_somebody_sleeps()
+{
+    static volatile int slept;
+    static thread sleeper;
+    timespec past, other;
+    clock_gettime(CLOCK_REALTIME, &past);
+    for (const int step : {5000, -5000}) {
+        const auto sleep = [](int length) {
+            timespec start, end;
+            const timespec time = {0, length * 1000000};
+            clock_gettime(CLOCK_MONOTONIC, &start);
+            CHECK(thread_call(SYS_clock_nanosleep, CLOCK_REALTIME, 0, &time, nullptr) == 0);
+            clock_gettime(CLOCK_MONOTONIC, &end);
+            slept =
+                int(end.tv_sec - start.tv_sec) * 1000 + int(end.tv_nsec - start.tv_nsec) / 1000000;
+        };
+        CHECK(start_thread(&sleeper, sleep, 200) == 0);
+        sleep_milliseconds(50);
+        other = {past.tv_sec + step, 0};
+        CHECK(thread_call(SYS_clock_settime, CLOCK_REALTIME, &other) == 0);
+        CHECK(join_thread(&sleeper) == 0 && slept >= 200 && slept < 1000);
+    }
+    CHECK(thread_call(SYS_clock_settime, CLOCK_REALTIME, &past) == 0);
+}
+
 /* Clocks that stand still while somebody sleeps, or do not exist. */
 static void try_strange_clocks()
 {
@@ -137,6 +163,7 @@ static void try_strange_clocks()
 int main()
 {
     set_clock_forward();
+    set_clock_while_somebody_sleeps();
     try_strange_clocks();
     try_clock();
     try_interrupts();

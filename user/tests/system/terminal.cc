@@ -514,6 +514,26 @@ static void last_words()
     CHECK(close(end) == 0);
 }
 
+/* Who opens his own terminal by its short name, and closes it, has not kept it open. */
+static void close_by_short_name()
+{
+    int end;
+    CHECK(openpty(&end, &slave, nullptr, nullptr, nullptr) == 0);
+    const pid_t leader = fork();
+    if (leader == 0) {
+        char c;
+        CHECK(setsid() == getpid() && ioctl(slave, TIOCSCTTY, 0) == 0);
+        signal(SIGHUP, SIG_IGN);
+        const int own = open("/dev/tty", O_RDWR);
+        CHECK(own >= 0 && close(own) == 0 && close(slave) == 0);
+        CHECK(is_ready(end, 3000) && read(end, &c, 1) <= 0);
+        _exit(failed_checks);
+    }
+    CHECK(close(slave) == 0);
+    expect_success(leader);
+    CHECK(close(end) == 0);
+}
+
 int main()
 {
     CHECK(openpty(&master, &slave, nullptr, nullptr, nullptr) == 0);
@@ -532,5 +552,6 @@ int main()
     CHECK(openpty(&master, &slave, nullptr, nullptr, nullptr) == 0);
     leader_ends();
     last_words();
+    close_by_short_name();
     return failed_checks;
 }

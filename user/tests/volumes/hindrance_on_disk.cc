@@ -6,6 +6,7 @@
 #include "on_disk.h"
 #include "threads.h"
 #include <fcntl.h>
+#include <poll.h>
 #include <pty.h>
 #include <signal.h>
 #include <spawn.h>
@@ -55,6 +56,9 @@ static void start_program()
     execve(self, do_nothing, no_environment);
     CHECK(!"the program starts");
 }
+
+/* Open until all who take part in a scene have ended. Who writes there says that it went wrong. */
+static int helpers[2];
 
 static int master;
 
@@ -131,16 +135,22 @@ static void stop_who_revokes()
     }
 }
 
-/* Its last close takes as long as the other side likes. */
+/* When much is left to be read, the last close takes as long as the other side likes. */
 static void close_slowly()
 {
     static char text[600];
-    const int fd = open_terminal();
+    int fd = open_terminal();
+    for (int i = 0; i < 3; i++) {
+        write(fd, text, sizeof(text));
+        close(fd);
+        fd = open("terminal", O_RDWR | O_NOCTTY);
+    }
     CHECK(write(fd, text, sizeof(text)) == sizeof(text));
     const pid_t closer = in_child([fd] { close(fd); });
     close(fd);
     sleep_ms(100);
-    CHECK(!ends(closer, 20));
+    if (ends(closer, 20))
+        write(helpers[1], "", 1);
 }
 
 static void read_slowly()
@@ -216,10 +226,12 @@ static constexpr struct {
 static int hinder()
 {
     for (const auto &scene : scenes) {
+        CHECK(pipe(helpers) == 0);
         const pid_t culprit = in_child([&scene] {
             setsid();
             scene.deed();
         });
+        close(helpers[1]);
         sleep_ms(500);
         bool others = true;
         for (int i = 0; i < 20 && others; i++) {
@@ -227,7 +239,11 @@ static int hinder()
             sleep_ms(50);
         }
         kill(-culprit, SIGKILL);
-        const bool ended = ends(culprit, 10000);
+        pollfd end = {helpers[0], POLLIN, 0};
+        char complaint;
+        const bool ended = ends(culprit, 10000) && poll(&end, 1, 10000) == 1 &&
+                           read(helpers[0], &complaint, 1) == 0;
+        close(helpers[0]);
         if (ended && others)
             continue;
         print(scene.what, ": ", ended ? "" : "it does not end; ", others ? "" : "others wait");

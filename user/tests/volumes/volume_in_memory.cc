@@ -72,6 +72,16 @@ static void verify_file()
     close(fd);
 }
 
+/* Nobody would get to a volume that is mounted below one that has gone. */
+static void refuse_to_strand(const char *where)
+{
+    mknod("/dev/sd0a", S_IFBLK | 0600, 8 << 8);
+    ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
+    CHECK(mount("ffs", where, MNT_RDONLY, &args, sizeof(args)) == 0);
+    CHECK(unmount("/memory", MNT_FORCE) == -1 && errno == EBUSY);
+    CHECK(unmount(where, 0) == 0);
+}
+
 /* A signal unmounts the volume, but not while somebody uses it. */
 static void serve_others()
 {
@@ -97,6 +107,7 @@ static void serve_others()
 
     server = start_server();
     verify_file();
+    refuse_to_strand("/memory/new");
     CHECK(rmdir("/memory/new") == 0);
     kill(server, SIGTERM);
     expect_end(server, SIGTERM);

@@ -2,13 +2,13 @@
  * What a volume has at its limits: files through all levels of indirect blocks, no space and no
  * inodes left with several processes at work, and mounts that change or end while files are open.
  */
-#include "check.h"
+#include "children.h"
 #include "on_disk.h"
 #include <fcntl.h>
 #include <initializer_list>
 #include <string.h>
+#include <sys/file.h>
 #include <sys/mman.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 static char data[32768];
@@ -36,8 +36,8 @@ static void try_levels()
     CHECK(fd >= 0);
     for (const off_t pointers : {512, 1024}) {
         const off_t single = 12, two = single + pointers, three = two + pointers * pointers;
-        const off_t places[] = {0, single, two, two + pointers, three - pointers - 1, three,
-                                three + 5 * pointers + 3};
+        const off_t places[] = {
+            0, single, two, two + pointers, three - pointers - 1, three, three + 5 * pointers + 3};
         constexpr int count = sizeof(places) / sizeof(*places);
         for (int cut = 0; cut < count; cut++) {
             for (const off_t place : places)
@@ -151,7 +151,8 @@ static void try_cut_when_full()
     CHECK(unlink("sparse") == 0);
 }
 
-/* The end of such a file has no space either, until somebody writes there: then it gets all of it. */
+/* The end of such a file has no space either, until somebody writes there: then it gets all of it.
+ */
 static void try_write_at_hole()
 {
     constexpr int NEIGHBOURS = 6;
@@ -262,6 +263,17 @@ static void try_updates()
     CHECK(unlink("kept") == 0);
 }
 
+/* Who waits for a lock when the volume goes hears of that. */
+static pid_t wait_for_lock(int fd)
+{
+    CHECK(flock(fd, LOCK_EX) == 0);
+    const pid_t waiter =
+        in_child([] { CHECK(flock(open("open", O_RDWR), LOCK_EX) == -1 && errno == EBADF); });
+    const timespec moment = {0, 100000000};
+    nanosleep(&moment, nullptr);
+    return waiter;
+}
+
 static int volume_limits()
 {
     try_levels();
@@ -272,13 +284,16 @@ static int volume_limits()
     try_updates();
 
     /* Files that are open, one of them removed, when the volume goes. */
-    const int fd = open("open", O_RDWR | O_CREAT, 0644), gone = open("gone", O_RDWR | O_CREAT, 0644);
+    const int fd = open("open", O_RDWR | O_CREAT, 0644),
+              gone = open("gone", O_RDWR | O_CREAT, 0644);
     CHECK(write(fd, data, 30000) == 30000);
     CHECK(write(gone, data, 30000) == 30000);
     CHECK(unlink("gone") == 0);
+    const pid_t waiter = wait_for_lock(fd);
     CHECK(chdir("/") == 0);
     CHECK(unmount("/mnt", 0) == -1 && errno == EBUSY);
     CHECK(unmount("/mnt", MNT_FORCE) == 0);
+    expect_success(waiter);
     CHECK(write(fd, data, 100) == -1);
     CHECK(read(gone, data, 100) <= 0);
     CHECK(close(fd) == 0);

@@ -165,11 +165,10 @@ ENTRY(copyinstr)
     addu    $t2, $a0, $a2
 2:  lbu     $t3, 0($a0)
     addiu   $a0, $a0, 1
-    sb      $t3, 0($a1)
     beqz    $t3, 3f
-    addiu   $a1, $a1, 1
+    sb      $t3, 0($a1)
     bne     $a0, $t2, 2b
-    nop
+    addiu   $a1, $a1, 1
     b       4f
     move    $a3, $t5
 3:  move    $v0, $zero

@@ -219,11 +219,16 @@ static usbd_status roothub_ctrl_transfer(usbd_xfer *xfer)
     return roothub_ctrl_start(xfer->ux_pipe->up_queue.first());
 }
 
-/* It cannot be stopped, and will not take long. */
+/* The request cannot be stopped, and will not take long. Whoever made it may free it then. */
+static void wait_until_answered(usbd_bus *bus, const usbd_xfer *xfer) REQUIRES(bus->ub_lock)
+{
+    while (bus->ub_rhxfer == xfer)
+        cv_wait(&bus->ub_rhxfercv, bus->ub_lock);
+}
+
 static void roothub_ctrl_abort(usbd_xfer *xfer) REQUIRES(xfer->ux_bus->ub_lock)
 {
-    while (xfer->ux_bus->ub_rhxfer == xfer)
-        cv_wait(&xfer->ux_bus->ub_rhxfercv, xfer->ux_bus->ub_lock);
+    wait_until_answered(xfer->ux_bus, xfer);
 }
 
 constinit const usbd_pipe_methods roothub_ctrl_methods = {
