@@ -7,7 +7,7 @@
 #include "kern/cpu/cpu.h"
 #include "kern/sched/switch.h"
 #include "machine/atomic.h"
-#include "uvm/amap/amap.h"
+#include "uvm/amap/impl.h"
 #include "uvm/fault/fault.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"

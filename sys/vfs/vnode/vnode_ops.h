@@ -533,7 +533,7 @@ struct vnodeop_thunk;
 template <class Arguments, int (*Routine)(Arguments *)>
 struct vnodeop_thunk<Routine> {
     using arguments = Arguments;
-    static int call(void *a) UNCHECKED_LOCKS { return Routine(static_cast<Arguments *>(a)); }
+    static int call(void *a) { return Routine(static_cast<Arguments *>(a)); }
 };
 
 /* Entries of a file system's list: a routine of its own; one that serves any operation. */
