@@ -197,13 +197,22 @@ static int finish_write(const begun_write &write, int error)
         uio->uio_resid = old_resid;
         return error;
     }
+    const bool was_late = ip->i_state & IN_GROWTH_LATE;
     if (write.has_new_storage())
         ip->i_state |= IN_GROWTH_LATE;
     const bool has_new_blocks = write.is_synchronous() && ip->i_state & IN_GROWTH_LATE;
     if (written == 0 || ((ioflag & IO_SYNC) != IO_SYNC && !has_new_blocks))
         return ffs_log_update(vp, 0);
-    error = has_new_blocks ? ffs_settle_data(vp) : 0;
-    return error ? error : ffs_update(vp, nullptr, nullptr, UPD_WAIT);
+    /* Earlier writes, for which nobody has waited, have left their indirect blocks in memory. */
+    if (was_late && !vp->v_mount->mnt_wapbl)
+        error = vflushbuf(vp, FSYNC_WAIT, uio->uio_offset - off_t(written), uio->uio_offset);
+    if (error == 0 && has_new_blocks)
+        error = ffs_settle_data(vp);
+    if (error == 0)
+        error = ffs_update(vp, nullptr, nullptr, UPD_WAIT);
+    if (error == 0)
+        ip->i_state &= ~IN_GROWTH_LATE;
+    return error;
 }
 
 /* Whether a snapshot relies on a part of a file. */

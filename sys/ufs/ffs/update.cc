@@ -82,7 +82,7 @@ void ffs_list_unnamed(inode *ip)
     if (error)
         ip->i_state |= dirty;
     else
-        ip->i_state &= ~(IN_RECORD_LATE | IN_GROWTH_LATE);
+        ip->i_state &= ~IN_RECORD_LATE;
     return error;
 }
 

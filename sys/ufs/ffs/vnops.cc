@@ -46,6 +46,8 @@ static int write_inode(vnode *vp, int flags)
             return error;
     const int error =
         ffs_update(vp, nullptr, nullptr, UPD_CLOSE | (flags & FSYNC_WAIT ? int{UPD_WAIT} : 0));
+    if (error == 0 && flags & FSYNC_WAIT)
+        VTOI(vp)->i_state &= ~IN_GROWTH_LATE;
     return error || !(flags & FSYNC_CACHE) ? error : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
 }
 
