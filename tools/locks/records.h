@@ -19,6 +19,7 @@ struct source_location {
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 #include "uvm/map/map.h"
+#include "uvm/page/page.h"
 #include "uvm/pager/buf.h"
 #include "vfs/mount/mount.h"
 #include "vfs/vnode/vnode.h"

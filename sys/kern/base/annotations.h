@@ -27,6 +27,16 @@
 #define GUARDED_BY(lock)         LOCK_RULE(guarded_by(lock))
 #define POINTEE_GUARDED_BY(lock) LOCK_RULE(pt_guarded_by(lock))
 
+/*
+ * Of fields that are written under the lock and that anybody may read, such as words of flags: a
+ * reader without the lock bears that the value may change the next moment. `|=` and `++` write,
+ * and so does an assignment to a part of the field; calls of a list's functions count as reading,
+ * so a list wants GUARDED_BY. The tool goes by the name of the field, which no other record has.
+ *
+ *     unsigned ld_flags WRITES_GUARDED_BY(ld_lock);
+ */
+#define WRITES_GUARDED_BY(lock) GUARDED_BY(lock)
+
 /* Of functions: what the caller holds, before and after. */
 #define REQUIRES(...) LOCK_RULE(requires_capability(__VA_ARGS__))
 #define EXCLUDES(...) LOCK_RULE(locks_excluded(__VA_ARGS__))

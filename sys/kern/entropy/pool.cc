@@ -63,9 +63,9 @@ private:
 static constinit percpu *entropy_percpu = nullptr;
 static constinit void *entropy_sih = nullptr;
 
-static constinit evcnt notify_evcnt = {}, deplete_evcnt = {}, request_evcnt = {},
-                       extract_fail_evcnt = {}, consolidate_evcnt = {}, partial_evcnt = {},
-                       immediate_evcnt = {}, discretionary_evcnt = {};
+static constinit evcnt notify_evcnt = {}, deplete_evcnt = {}, extract_fail_evcnt = {},
+                       consolidate_evcnt = {}, partial_evcnt = {}, immediate_evcnt = {},
+                       discretionary_evcnt = {};
 
 cpu_pool::cpu_pool()
     : ec_(static_cast<entropy_cpu *>(percpu_getref(entropy_percpu))), saved_(splsoftserial())
@@ -375,19 +375,13 @@ void entropy_forget()
     e.consolidate = false;
 }
 
-static int request(std::size_t length, int flags)
-{
-    request_evcnt.ev_count++;
-    return entropy_request(min(length, ENTROPY_BATCH), flags);
-}
-
 /* Until the pool will do. With `lock`. */
 static int wait_for_entropy(std::size_t length, int flags)
 {
     entropy_state &e = entropy_global;
     bool told = false;
     while (pool_is_empty()) {
-        if (int error = request(length, flags))
+        if (int error = entropy_request(length, flags))
             return error;
         if (!pool_is_empty())
             break;
@@ -415,7 +409,7 @@ static int extract(void *buffer, std::size_t length, int flags)
     entropy_state &e = entropy_global;
     int error = 0;
     if (e.bitsneeded > 0 && e.samplesneeded == 0)
-        request(ENTROPY_BATCH, flags);
+        entropy_request(ENTROPY_BATCH, flags);
     else
         error = wait_for_entropy(length, flags);
     if (error) {
@@ -479,7 +473,7 @@ static void count_events()
     } events[] = {
         {&notify_evcnt, "notify"},
         {&deplete_evcnt, "deplete"},
-        {&request_evcnt, "request"},
+        {&entropy_global.requests, "request"},
         {&extract_fail_evcnt, "extract fail"},
         {&consolidate_evcnt, "consolidate"},
         {&partial_evcnt, "partial"},

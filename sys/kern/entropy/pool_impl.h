@@ -1,6 +1,7 @@
 /* What the sources of the entropy pool share. */
 #pragma once
 
+#include "kern/base/evcnt.h"
 #include "kern/entropy/pool.h"
 #include "kern/entropy/rndsource.h"
 #include "kern/sync/condvar.h"
@@ -29,6 +30,7 @@ struct entropy_state {
     kcondvar sourcelock_cv;
     list<rndsource, &rndsource::link> source_list; /* the newest first */
     bool consolidate = false;                      /* somebody waits for it */
+    evcnt requests = {};                           /* to all sources, for more */
     bool initialized = false;                      /* there are pools of CPUs */
     bool seed_attached = false;
     bool seed_claimed = false; /* a seed has been believed; only one is */

@@ -207,6 +207,7 @@ int entropy_request(std::size_t bytes, int flags)
     entropy_state &e = entropy_global;
     if (int error = rnd_lock_sources(flags))
         return error;
+    e.requests.ev_count++;
     for (rndsource *source = e.source_list.first(); source; source = e.source_list.next(source)) {
         if ((source->flags & (RND_FLAG_HASCB | RND_FLAG_COLLECT_OFF)) != RND_FLAG_HASCB)
             continue;

@@ -133,7 +133,7 @@ struct proc_own {
     unsigned p_flag;
     unsigned p_sflag;
     unsigned p_slflag;
-    unsigned p_lflag;
+    unsigned p_lflag WRITES_GUARDED_BY(proc_lock);
     unsigned p_stflag;
     std::uint8_t p_stat;
     bool p_trace_enabled;

@@ -1,5 +1,6 @@
 /* The slow paths of mutexes; the common ones are the processor's own short sequences. */
 #include "kern/sync/mutex.h"
+#include "kern/base/system.h"
 #include "kern/cpu/info.h"
 #include "kern/sched/preempt.h"
 #include "kern/sync/lockdebug.h"
@@ -54,8 +55,11 @@ constinit const syncobj mutex_syncobj = {
                                                      const kmutex *mtx, const char *message,
                                                      const void *caller)
 {
-    lockdebug_abort(function, line, mtx,
-                    is_spin(mtx) ? &mutex_spin_lockops : &mutex_adaptive_lockops, message, caller);
+    /* Whatever the thread that panicked was doing, it may still write a dump. */
+    if (!panicstr)
+        lockdebug_abort(function, line, mtx,
+                        is_spin(mtx) ? &mutex_spin_lockops : &mutex_adaptive_lockops, message,
+                        caller);
 }
 
 void _mutex_init(kmutex *mtx, int, int ipl, std::uintptr_t)
@@ -123,7 +127,9 @@ static void wait_and_take(kmutex *mtx, const void *caller)
                 return;
             continue;
         }
-        /* The report returns only while the system panics: better go on than sleep for ever. */
+        /* No owner will run again: better go on without the mutex than sleep for ever. */
+        if (panicstr)
+            return;
         if ((word & MTX_THREAD) == self) {
             mutex_abort("mutex_vector_enter", __LINE__, mtx, "locking against myself", caller);
             return;
@@ -171,6 +177,8 @@ void mutex_vector_enter(kmutex *mtx) UNCHECKED_LOCKS
 {
     MUTEX_ASSERT_IN("mutex_vector_exit", mtx, mutex_word_owner(mtx->mtx_owner) == curlwp,
                     "MUTEX_OWNER(mtx->mtx_owner) == curthread");
+    if (panicstr && mutex_word_owner(mtx->mtx_owner) != curlwp)
+        return;
 
     turnstile *ts = turnstile_lookup(mtx);
     membar_exit();

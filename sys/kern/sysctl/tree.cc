@@ -6,9 +6,12 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
+#include "kern/process/proc.h"
 #include "kern/sysctl/syscalls.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/minmax.h"
 #include "machine/copy.h"
+#include "uvm/glue.h"
 
 constinit sysctlnode sysctl_root = {
     .sysctl_flags = SYSCTL_VERSION | CTLTYPE_NODE | CTLFLAG_ROOT | CTLFLAG_READWRITE,
@@ -278,6 +281,40 @@ int old_sysctl(const int *name, unsigned namelen, void *oldp, std::size_t *oldle
     return !error && oldp && length > room ? ENOMEM : error;
 }
 
+namespace
+{
+
+/*
+ * A program's buffer that is in memory and stays there: with the tree locked, nobody may wait for a
+ * page that a silent file server has. What is longer is copied without the lock.
+ */
+class kept_buffer
+{
+public:
+    kept_buffer(const lwp *l, user_ptr<void> start, std::size_t length, vm_prot_t access)
+        : space_(l->l_proc->p_vmspace), start_(start.pointer()), length_(min(length, MOST)),
+          kept_(start && uvm_vslock(space_, start_, length_, access) == 0)
+    {
+    }
+    ~kept_buffer()
+    {
+        if (kept_)
+            uvm_vsunlock(space_, start_, length_);
+    }
+    kept_buffer(const kept_buffer &) = delete;
+    kept_buffer &operator=(const kept_buffer &) = delete;
+
+private:
+    static constexpr std::size_t MOST = 16 * 1024;
+
+    vmspace *space_;
+    void *start_;
+    std::size_t length_;
+    bool kept_; /* false: some of it is no memory, and copying will fail or end before that */
+};
+
+} // namespace
+
 int sys___sysctl(lwp *l, const sys___sysctl_args *args, register_t *)
 {
     int name[CTL_MAXNAME];
@@ -294,6 +331,8 @@ int sys___sysctl(lwp *l, const sys___sysctl_args *args, register_t *)
     if (ktrace_on)
         ktracer->mib(name, args->namelen);
 
+    const kept_buffer result(l, args->oldv, length, VM_PROT_WRITE);
+    const kept_buffer value(l, args->newv.as<void>(), args->newlen, VM_PROT_READ);
     std::size_t needed = length;
     int error = old_sysctl(name, args->namelen, args->oldv.pointer(), &needed, args->newv.pointer(),
                            args->newlen, l);

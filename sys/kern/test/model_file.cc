@@ -57,6 +57,8 @@ struct model_pager {
             kpause("model", false, 1, nullptr);
         else
             yield();
+        while (file->silent)
+            kpause("model", false, 1, nullptr);
     }
 
     /* A busy page with the right contents; null: the object was unlocked, look again. */

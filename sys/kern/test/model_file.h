@@ -29,6 +29,7 @@ public:
     int reads = 0;
     int writes = 0;
     int unreadable = -1; /* a page whose reading fails */
+    bool silent = false; /* nothing can be read until that is over */
 
 private:
     friend struct model_pager;

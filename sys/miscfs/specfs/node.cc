@@ -77,20 +77,33 @@ void spec_node_init(vnode *vp, dev_t dev)
         kmem_delete(spare);
 }
 
+/*
+ * The first vnode of the device that lives or, unless with VDEAD_NOWAIT, is about to die. `dead` is
+ * what vdead_check() says.
+ */
+static bool lock_first(vtype type, dev_t dev, int flags, vnode **vpp, int *dead)
+    REQUIRES(specfs_lock) TRY_ACQUIRES(true, (*vpp)->v_interlock)
+{
+    for (vnode *vp = find(type, dev, bucket_of(dev)); vp;
+         vp = find(type, dev, vp->v_specnode->sn_hashnext)) {
+        mutex_enter(vp->v_interlock);
+        *dead = vdead_check(vp, VDEAD_NOWAIT);
+        if (*dead == 0 || (*dead == EBUSY && !(flags & VDEAD_NOWAIT))) {
+            *vpp = vp;
+            return true;
+        }
+        mutex_exit(vp->v_interlock);
+    }
+    return false;
+}
+
 int spec_node_lookup_by_dev(vtype type, dev_t dev, int flags, vnode **vpp)
 {
     for (;;) {
         mutex_enter(&specfs_lock);
-        vnode *vp = find(type, dev, bucket_of(dev));
-        int dead = 0;
-        for (; vp; vp = find(type, dev, vp->v_specnode->sn_hashnext)) {
-            mutex_enter(vp->v_interlock);
-            dead = vdead_check(vp, VDEAD_NOWAIT);
-            if (dead == 0 || (dead == EBUSY && !(flags & VDEAD_NOWAIT)))
-                break;
-            mutex_exit(vp->v_interlock);
-        }
-        if (!vp) {
+        vnode *vp;
+        int dead;
+        if (!lock_first(type, dev, flags, &vp, &dead)) {
             mutex_exit(&specfs_lock);
             return ENOENT;
         }

@@ -31,7 +31,8 @@ void uvmfault_unlockall(fault_lookup *ufi)
     }
 }
 
-bool uvmfault_lookup(fault_lookup *ufi, krw_t mode)
+/* The map's lock goes with the record, in this function and the next one. */
+bool uvmfault_lookup(fault_lookup *ufi, krw_t mode) UNCHECKED_LOCKS
 {
     vm_map *map = ufi->orig_map;
 
@@ -53,7 +54,7 @@ bool uvmfault_lookup(fault_lookup *ufi, krw_t mode)
     }
 }
 
-bool uvmfault_relock(fault_lookup *ufi)
+bool uvmfault_relock(fault_lookup *ufi) UNCHECKED_LOCKS
 {
     vm_map *map = ufi->map;
 

@@ -115,9 +115,9 @@ static void finish_source(const extraction &ex, vm_map_entry **dead)
     pmap_update(ex.srcmap->pmap);
 }
 
-/* The source's lock is held for writing, and released. */
+/* Both maps may be one, with one lock. */
 static int move_over(const extraction &ex, vm_map *dstmap, entry_chain *chain, vm_map_entry **dead)
-    REQUIRES(dstmap->lock)
+    RELEASES(ex.srcmap->lock) UNCHECKED_LOCKS
 {
     vm_map *srcmap = ex.srcmap;
     const bool same = srcmap == dstmap;
@@ -168,10 +168,10 @@ int uvm_map_extract(vm_map *srcmap, vaddr_t start, vsize_t len, vm_map *dstmap, 
                      "(atop(start ^ dstaddr) & uvmexp.colormask) == 0");
     }
 
-    vm_map_lock(srcmap);
+    vm_map_lock(ex.srcmap);
     int error = copy_range(ex, &chain);
     if (error)
-        vm_map_unlock(srcmap);
+        vm_map_unlock(ex.srcmap);
     else
         error = move_over(ex, dstmap, &chain, &dead);
     if (dead)

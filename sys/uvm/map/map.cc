@@ -16,7 +16,7 @@
 /* Slots beyond the end of a new amap, for entries that are about to grow. */
 static constexpr vsize_t AMAP_SLACK = 128 * 1024;
 
-static bool lock_map(vm_map *map, uvm_flag_t flags)
+static bool lock_map(vm_map *map, uvm_flag_t flags) TRY_ACQUIRES(true, map->lock)
 {
     if (vm_map_lock_try(map))
         return true;

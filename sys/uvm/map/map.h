@@ -196,9 +196,9 @@ void vm_map_unbusy(vm_map *);
 bool vm_map_locked_p(vm_map *map) ASSERTS_HELD(map->lock);
 
 int uvm_map(vm_map *, vaddr_t *start, vsize_t, uvm_object *, voff_t, vsize_t align, uvm_flag_t);
-int uvm_map_prepare(vm_map *, vaddr_t, vsize_t, uvm_object *, voff_t, vsize_t align, uvm_flag_t,
-                    uvm_map_args *);
-int uvm_map_enter(vm_map *, const uvm_map_args *, vm_map_entry *);
+int uvm_map_prepare(vm_map *map, vaddr_t, vsize_t, uvm_object *, voff_t, vsize_t align, uvm_flag_t,
+                    uvm_map_args *) TRY_ACQUIRES(false, map->lock);
+int uvm_map_enter(vm_map *map, const uvm_map_args *, vm_map_entry *) RELEASES(map->lock);
 int uvm_map_reserve(vm_map *, vsize_t, vaddr_t, vsize_t align, vaddr_t *, uvm_flag_t);
 int uvm_map_replace(vm_map *, vaddr_t start, vaddr_t end, vm_map_entry *, int nentries, vsize_t,
                     vm_map_entry **old);

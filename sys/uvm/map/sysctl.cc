@@ -155,7 +155,8 @@ static int report_entries(const sysctl_request *r, vm_map *map, unsigned element
     return error;
 }
 
-static int find_space(pid_t pid, vmspace_guard *vm)
+/* Only another process than the caller's comes locked. */
+static int find_space(pid_t pid, vmspace_guard *vm) UNCHECKED_LOCKS
 {
     proc *p;
 

@@ -48,7 +48,7 @@ static bool counted(const vm_map_entry *entry, bool all)
  * without any protection were not. After an error nothing is wired that was not before.
  */
 static int wire_entry_pages(vm_map *map, vm_map_entry *first, vaddr_t end, bool all,
-                            const char *stale)
+                            const char *stale) REQUIRES(map->lock)
 {
     const unsigned version = map->version;
     int error = 0;
@@ -100,6 +100,7 @@ static int unwire_range(vm_map *map, vm_map_entry *first, vaddr_t start, vaddr_t
 }
 
 static int wire_range(vm_map *map, vm_map_entry *first, vaddr_t start, vaddr_t end)
+    REQUIRES(map->lock)
 {
     /* A merge or a split on the way leaves the entry of the address at hand. */
     vm_map_entry *entry = first;
@@ -127,7 +128,7 @@ static int wire_range(vm_map *map, vm_map_entry *first, vaddr_t start, vaddr_t e
     return wire_entry_pages(map, first, end, false, "uvm_map_pageable");
 }
 
-static int wire_or_unwire(vm_map *map, vaddr_t start, vaddr_t end, bool unwire)
+static int wire_or_unwire(vm_map *map, vaddr_t start, vaddr_t end, bool unwire) REQUIRES(map->lock)
 {
     vm_map_entry *first;
 
@@ -139,7 +140,9 @@ static int wire_or_unwire(vm_map *map, vaddr_t start, vaddr_t end, bool unwire)
     return unwire ? unwire_range(map, first, start, end) : wire_range(map, first, start, end);
 }
 
+/* The flags say whether the map is locked before and afterwards. */
 int uvm_map_pageable(vm_map *map, vaddr_t start, vaddr_t end, bool unwire, int lockflags)
+    UNCHECKED_LOCKS
 {
     KASSERT(map->flags & VM_MAP_PAGEABLE);
     if (!(lockflags & UVM_LK_IN))
@@ -166,7 +169,7 @@ static int check_limits(const vm_map *map, std::uint64_t limit)
     return uvm_may_wire(map, size, limit != 0 ? limit : RLIM_INFINITY) ? 0 : ENOMEM;
 }
 
-static int wire_all(vm_map *map)
+static int wire_all(vm_map *map) REQUIRES(map->lock)
 {
     for (vm_map_entry *entry = map->header.next; entry != &map->header; entry = entry->next) {
         if (entry->protection == VM_PROT_NONE)

@@ -74,11 +74,10 @@ static udv *find_device(dev_t dev)
     return nullptr;
 }
 
-/* With udv_lock, which is released. */
-static void wait_for_holder(udv *device, const char *wmesg)
+static void wait_for_holder(udv *device, const char *wmesg) RELEASES(udv_lock)
 {
     device->udv_flags |= UDV_WANTED;
-    mtsleep(device, PVM | PNORELOCK, wmesg, 0, &udv_lock);
+    mtsleep_unlock(device, PVM, wmesg, 0, &udv_lock);
 }
 
 static void udv_reference(uvm_object *uobj)
@@ -87,7 +86,7 @@ static void udv_reference(uvm_object *uobj)
     uobj->uo_refs++;
 }
 
-/* With udv_lock, which is released. Null: look again. */
+/* Null: look again. */
 static uvm_object *attach_found(udv *device) RELEASES(udv_lock)
 {
     if (device->udv_flags & UDV_HELD) {

@@ -181,7 +181,7 @@ void uvm_pagewait(vm_page *pg, krwlock *lock, const char *wmesg)
     mutex_enter(&pg->interlock);
     pg->pqflags |= PQ_WANTED;
     rw_exit(lock);
-    mtsleep(pg, PVM | PNORELOCK, wmesg, 0, &pg->interlock);
+    mtsleep_unlock(pg, PVM, wmesg, 0, &pg->interlock);
 }
 
 void uvm_pagewakeup(vm_page *pg)
@@ -205,7 +205,8 @@ void uvm_pagelock(vm_page *pg)
     mutex_enter(&pg->interlock);
 }
 
-void uvm_pagelock2(vm_page *pg1, vm_page *pg2)
+/* In the order of their addresses. */
+void uvm_pagelock2(vm_page *pg1, vm_page *pg2) UNCHECKED_LOCKS
 {
     KASSERT(pg1 != pg2);
     mutex_enter(pg1 < pg2 ? &pg1->interlock : &pg2->interlock);

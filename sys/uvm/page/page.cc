@@ -239,13 +239,14 @@ void uvm_pagefree(vm_page *pg)
     uvm_pgfl_put(pgb, pg, PG_FREE);
 }
 
-void uvm_pgfl_lock()
+/* As many locks as there are buckets. */
+void uvm_pgfl_lock() UNCHECKED_LOCKS
 {
     for (padded_mutex &mutex : uvm_freelist_locks)
         mutex_spin_enter(&mutex.lock);
 }
 
-void uvm_pgfl_unlock()
+void uvm_pgfl_unlock() UNCHECKED_LOCKS
 {
     for (padded_mutex &mutex : uvm_freelist_locks)
         mutex_spin_exit(&mutex.lock);

@@ -39,7 +39,7 @@ constinit volatile unsigned uvm_extrapages = 0;
  * on `uvmexp.free`, the daemon on `uvm.pagedaemon`.
  */
 static constinit kmutex uvmpd_lock = {};
-static constinit int uvm_pagedaemon_waiters = 0;
+static constinit int uvm_pagedaemon_waiters GUARDED_BY(uvmpd_lock) = 0;
 
 static void add_to(int *counter, int delta)
 {
@@ -56,8 +56,7 @@ static void uvmpd_tune()
     uvmexp.wired_max = uvmexp.npages / 3;
 }
 
-/* With uvmpd_lock held. */
-static void wake_waiters()
+static void wake_waiters() REQUIRES(uvmpd_lock)
 {
     if (uvm_pagedaemon_waiters == 0)
         return;
@@ -75,7 +74,7 @@ static void await_work()
         mutex_exit(&uvmpd_lock);
         return;
     }
-    mtsleep(&uvm.pagedaemon, PVM | PNORELOCK, "pgdaemon", ticks, &uvmpd_lock);
+    mtsleep_unlock(&uvm.pagedaemon, PVM, "pgdaemon", ticks, &uvmpd_lock);
     uvmexp.woke++;
 }
 
@@ -106,7 +105,7 @@ static bool nothing_moves(bool just_begun)
     return getticks() - since > unsigned(FRUITLESS_TIME * hz) && !many_file_pages();
 }
 
-/* `busy`: ticks that the sweep has taken. */
+/* `busy`: ticks that the sweep has taken. Who begins to wait just now is seen the next time. */
 static void let_waiters_try(bool needsfree, int busy)
 {
     static constinit int fruitless = 0;
@@ -114,7 +113,7 @@ static void let_waiters_try(bool needsfree, int busy)
     if (uvm_availmem(false) > uvmexp.resv_kernel) {
         fruitless = 0;
         /* Who waits though there is memory needs certain pages, which others have to give back. */
-        if (!needsfree && uvm_pagedaemon_waiters != 0)
+        if (!needsfree && read_unlocked(uvm_pagedaemon_waiters) != 0)
             kpause("pgdaemon", false, 1, nullptr);
     } else if (uvmexp.paging > 0) {
         return; /* uvm_pageout_done() does it */
@@ -122,7 +121,7 @@ static void let_waiters_try(bool needsfree, int busy)
         return;
     } else {
         uvmpd_drain_pools(true);
-        if (nothing_moves(fruitless == SWEEPS) && uvm_pagedaemon_waiters != 0)
+        if (nothing_moves(fruitless == SWEEPS) && read_unlocked(uvm_pagedaemon_waiters) != 0)
             uvm_choose_victim();
         /*
          * Nothing is to be found. Whoever waits would fail at once and be back, and those who run
@@ -176,7 +175,7 @@ void uvm_wait(const char *wmesg)
     }
     uvm_pagedaemon_waiters++;
     wakeup(&uvm.pagedaemon);
-    mtsleep(&uvmexp.free, PVM | PNORELOCK, wmesg, ticks, &uvmpd_lock);
+    mtsleep_unlock(&uvmexp.free, PVM, wmesg, ticks, &uvmpd_lock);
 }
 
 void uvm_kick_pdaemon()

@@ -28,7 +28,7 @@ void uvm_pageout_done(int npages);
  * Lock a page's owner for writing; the page's interlock is held before and not after. Null
  * when there is no owner, or when it changed meanwhile.
  */
-krwlock *uvmpd_trylockowner(vm_page *);
+krwlock *uvmpd_trylockowner(vm_page *pg) RELEASES(pg->interlock);
 bool uvmpd_dropswap(vm_page *); /* true: there was a swap slot */
 }
 

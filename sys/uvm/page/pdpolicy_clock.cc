@@ -107,7 +107,7 @@ static void deactivate_locked(vm_page *pg) REQUIRES(pg->interlock, pdpol_state.l
 }
 
 /* Do what was asked for; false if nothing was. */
-static bool realize_locked(vm_page *pg) REQUIRES(pg->interlock)
+static bool realize_locked(vm_page *pg) REQUIRES(pg->interlock, pdpol_state.lock)
 {
     if (!(pg->pqflags & PQ_INTENT_SET))
         return false;
@@ -309,10 +309,11 @@ static evcnt *protected_kind(const vm_page *pg)
 }
 
 /*
- * Move the marker past the next page of the queue and return that page with its interlock
- * held. Pages with a request come first to where they belong. Null at the end.
+ * Move the marker past the next page of the queue, and lock that page. Pages with a request come
+ * first to where they belong. False at the end.
  */
-static vm_page *advance_marker(page_queue &queue, vm_page *marker)
+static bool advance_marker(page_queue &queue, vm_page *marker, vm_page **next)
+    REQUIRES(pdpol_state.lock) TRY_ACQUIRES(true, (*next)->interlock)
 {
     while (vm_page *pg = page_queue::next(marker)) {
         KASSERT((pg->flags & PG_MARKER) == 0);
@@ -320,18 +321,19 @@ static vm_page *advance_marker(page_queue &queue, vm_page *marker)
         if (!realize_locked(pg)) {
             queue.remove(marker);
             queue.insert_after(pg, marker);
-            return pg;
+            *next = pg;
+            return true;
         }
         mutex_exit(&pg->interlock);
     }
-    return nullptr;
+    return false;
 }
 
 /*
- * Lock the owner of a page whose interlock is held, and let go of that. The policy's lock is
- * dropped meanwhile, and the page may have left the queues: then null.
+ * Lock the owner of a page, instead of the page. The policy's lock is dropped meanwhile, and the
+ * page may have left the queues: then null.
  */
-static krwlock *lock_owner(vm_page *pg) REQUIRES(pdpol_state.lock)
+static krwlock *lock_owner(vm_page *pg) REQUIRES(pdpol_state.lock) RELEASES(pg->interlock)
 {
     mutex_exit(&pdpol_state.lock);
     krwlock *lock = uvmpd_trylockowner(pg);
@@ -345,9 +347,10 @@ static krwlock *lock_owner(vm_page *pg) REQUIRES(pdpol_state.lock)
 
 vm_page *uvmpdpol_selectvictim(krwlock **owner_lock)
 {
-    mutex_guard guard(pdpol_state.lock);
+    vm_page *pg;
 
-    while (vm_page *pg = advance_marker(pdpol_state.inactive, &pdpol_scanstate.marker)) {
+    mutex_guard guard(pdpol_state.lock);
+    while (advance_marker(pdpol_state.inactive, &pdpol_scanstate.marker, &pg)) {
         uvmexp.scans++;
         if (evcnt *kept = protected_kind(pg)) {
             activate_locked(pg);
@@ -383,8 +386,8 @@ void uvmpdpol_balancequeue(int swap_shortage)
         int inactive_shortage = pdpol_state.s_inactarg - pdpol_state.s_inactive;
         if (inactive_shortage <= 0 && swap_shortage <= 0)
             break;
-        vm_page *pg = advance_marker(pdpol_state.active, &marker);
-        if (!pg)
+        vm_page *pg;
+        if (!advance_marker(pdpol_state.active, &marker, &pg))
             break;
         krwlock *lock = lock_owner(pg);
         if (!lock)

@@ -66,9 +66,9 @@ void uvm_pager_realloc_emerg()
     emerg_ncolors = ncolors;
 }
 
-static void sleep_for(const void *channel, const char *wmesg)
+static void sleep_for(const void *channel, const char *wmesg) RELEASES(pager_map_wanted_lock)
 {
-    mtsleep(channel, PVM | PNORELOCK, wmesg, 0, &pager_map_wanted_lock);
+    mtsleep_unlock(channel, PVM, wmesg, 0, &pager_map_wanted_lock);
 }
 
 /*

@@ -248,26 +248,31 @@ bool pmap_pte_write_protect(pmap *map, vaddr_t va, pt_entry_t *ptep)
     return old & PTE_D;
 }
 
+struct new_protection {
+    vm_prot_t prot;
+    bool has_new_code;
+};
+
 /* Nobody has to fault to run what is mapped: here code is noticed that was written before. */
 static void protect_entries(pmap *map, vaddr_t va, vaddr_t end, pt_entry_t *ptep, void *argument)
 {
-    const vm_prot_t prot = *static_cast<const vm_prot_t *>(argument);
-    const bool executable = prot & VM_PROT_EXECUTE;
+    auto *protection = static_cast<new_protection *>(argument);
+    const bool executable = protection->prot & VM_PROT_EXECUTE;
 
     for (; va < end; va += PAGE_SIZE, ptep++) {
         pt_entry_t pte = *ptep;
         if (!(pte & PTE_V))
             continue;
         const bool written =
-            prot & VM_PROT_WRITE ? pte & PTE_D : pmap_pte_write_protect(map, va, ptep);
+            protection->prot & VM_PROT_WRITE ? pte & PTE_D : pmap_pte_write_protect(map, va, ptep);
         if (!written && !executable)
             continue;
         vm_page *pg = uvm_phys_to_vm_page(pte_to_paddr(pte));
         if (!pg || !((pg->mdpage.mdpg_attrs & VM_PAGEMD_EXECPAGE) ? written : executable))
             continue;
-        pmap_page_syncicache(pg);
         pmap_page_set_attributes(&pg->mdpage, VM_PAGEMD_EXECPAGE);
         pmap_count(pmap_event::exec_synced_protect);
+        protection->has_new_code = true;
     }
 }
 
@@ -281,8 +286,11 @@ void pmap_protect(pmap *map, vaddr_t start, vaddr_t end, vm_prot_t prot)
     }
     if ((prot & (VM_PROT_WRITE | VM_PROT_EXECUTE)) == VM_PROT_WRITE)
         return;
+    new_protection protection = {.prot = prot};
     kpreempt_guard guard;
-    pmap_pte_process(map, start, end, protect_entries, &prot);
+    pmap_pte_process(map, start, end, protect_entries, &protection);
+    if (protection.has_new_code) /* once, however many pages there are */
+        mips_cache_ops.icache_sync_all();
 }
 
 void pmap_unwire(pmap *map, vaddr_t va)

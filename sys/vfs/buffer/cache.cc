@@ -263,7 +263,8 @@ void bremfree(buf *bp)
     take_off_queue(bp);
 }
 
-int bbusy(buf *bp, bool interruptible, int timeout, kmutex *interlock)
+/* There may be no interlock. */
+int bbusy(buf *bp, bool interruptible, int timeout, kmutex *interlock) UNCHECKED_LOCKS
 {
     KASSERT(mutex_owned(&bufcache_lock));
     if (!(bp->b_cflags & BC_BUSY)) {

@@ -450,7 +450,7 @@ enum class suspend_by { waiting, waiting_surely, trying };
  * The suspension is something in hand, and the wait for it, too. Whoever is in the mount of a
  * server may wait for that, while nothing else can be suspended: there is a limit to it.
  */
-static int suspend(mount *mp, suspend_by how)
+static int suspend(mount *mp, suspend_by how) TRY_ACQUIRES(false, vfs_suspend_lock)
 {
     if (mp == dead_rootmount)
         return EOPNOTSUPP;
@@ -490,6 +490,7 @@ int vfs_suspend_surely(mount *mp)
 
 void vfs_resume(mount *mp)
 {
+    KASSERT(mutex_owned(&vfs_suspend_lock));
     KASSERT(mp != dead_rootmount);
     fstrans_lwp_info *fli = get_record(mp, false);
     KASSERT(fli);

@@ -209,17 +209,24 @@ void vfs_vnode_iterator_destroy(vnode_iterator_t marker)
     vnfree_marker(marker);
 }
 
-/* With its interlock, so that it is still what was asked for when it gets its reference. */
-static vnode *lock_next_wanted(mount *mp, vnode *vp, vnode_filter_t *filter, void *context,
-                               int deadflags)
+/*
+ * From this vnode on, the first that is wanted. It comes locked, so that it is still what was asked
+ * for when it gets its reference.
+ */
+static bool lock_next_wanted(mount *mp, vnode **vpp, vnode_filter_t *filter, void *context,
+                             int deadflags)
+    REQUIRES(mp->mnt_vnodelock) TRY_ACQUIRES(true, (*vpp)->v_interlock)
 {
-    for (; vp; vp = mp->mnt_vnodelist.next(vp)) {
+    for (vnode *vp = *vpp; vp; vp = mp->mnt_vnodelist.next(vp)) {
         mutex_enter(vp->v_interlock);
-        if (!vnis_marker(vp) && vdead_check(vp, deadflags) == 0 && (!filter || filter(context, vp)))
-            return vp;
+        if (!vnis_marker(vp) && vdead_check(vp, deadflags) == 0 &&
+            (!filter || filter(context, vp))) {
+            *vpp = vp;
+            return true;
+        }
         mutex_exit(vp->v_interlock);
     }
-    return nullptr;
+    return false;
 }
 
 static vnode *next_vnode(vnode_iterator_t marker, vnode_filter_t *filter, void *context, bool wait)
@@ -232,8 +239,7 @@ static vnode *next_vnode(vnode_iterator_t marker, vnode_filter_t *filter, void *
         vnode *vp = mp->mnt_vnodelist.next(marker);
         mp->mnt_vnodelist.remove(marker);
         marker->v_usecount = 0;
-        vp = lock_next_wanted(mp, vp, filter, context, wait ? 0 : VDEAD_NOWAIT);
-        if (!vp) {
+        if (!lock_next_wanted(mp, &vp, filter, context, wait ? 0 : VDEAD_NOWAIT)) {
             mutex_exit(mp->mnt_vnodelock);
             return nullptr;
         }

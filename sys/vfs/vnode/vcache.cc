@@ -306,14 +306,15 @@ static void delete_vnode(vnode_impl *vip)
         pool_cache_destruct_object(vcache_pool, vip);
 }
 
-void vcache_free(vnode_impl *vip)
+void vcache_free(vnode *vp)
 {
-    KASSERT(mutex_owned(vip->v_interlock));
-    KASSERT(vrefcnt(vip) == 0);
-    KASSERT(vip->v_holdcnt == 0);
-    KASSERT(vip->v_writecount == 0);
+    vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    KASSERT(mutex_owned(vp->v_interlock));
+    KASSERT(vrefcnt(vp) == 0);
+    KASSERT(vp->v_holdcnt == 0);
+    KASSERT(vp->v_writecount == 0);
     lru_leave(vip);
-    mutex_exit(vip->v_interlock);
+    mutex_exit(vp->v_interlock);
 
     if (vip->v_mount != dead_rootmount)
         vfs_insmntque(vip, nullptr);
@@ -342,8 +343,8 @@ bool vnis_marker(const vnode *vp)
     return VNODE_TO_VIMPL(vp)->vi_state == VS_MARKER;
 }
 
-/* One that was never loaded. With vcache_lock, which it gives up. */
-static void vcache_dealloc(vnode_impl *vip)
+/* One that was never loaded. */
+static void vcache_dealloc(vnode_impl *vip) RELEASES(vcache_lock)
 {
     KASSERT(mutex_owned(&vcache_lock));
     vfs_insmntque(vip, dead_rootmount);
@@ -377,7 +378,7 @@ int vcache_vget(vnode *vp)
 
     if (vip->vi_state == VS_RECLAIMED) {
         if (vp->v_holdcnt == 0 && vrefcnt(vp) == 0)
-            vcache_free(vip);
+            vcache_free(vp);
         else
             mutex_exit(vp->v_interlock);
         return ENOENT;
@@ -402,8 +403,8 @@ static void enter_mount(vnode_impl *vip, mount *mp)
     vstate_change(vip, VS_LOADING, VS_LOADED);
 }
 
-/* The vnode that the table has, if it lives; EAGAIN: look again. With vcache_lock, given up. */
-static int use_found(vnode_impl *vip, vnode **vpp)
+/* The vnode that the table has, if it lives; EAGAIN: look again. */
+static int use_found(vnode_impl *vip, vnode **vpp) RELEASES(vcache_lock)
 {
     if (vip->vi_state == VS_LOADING) {
         cv_wait(&vcache_cv, &vcache_lock);

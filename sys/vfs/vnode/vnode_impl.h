@@ -87,8 +87,8 @@ enum : int { VRELEL_DEFER = 0x1 };
 void vrelel(vnode *vp, int flags, int lktype) RELEASES(vp->v_interlock);
 bool vtryrele(vnode *); /* if it is not the last */
 /* `inactive`: the file system has just been told that nobody uses it. */
-void vcache_reclaim(vnode *, bool inactive);
-void vcache_free(vnode_impl *vip) RELEASES(vip->v_interlock);
+void vcache_reclaim(vnode *vp, bool inactive) REQUIRES(vp->v_interlock);
+void vcache_free(vnode *vp) RELEASES(vp->v_interlock);
 void vrele_flush(mount *);
 int vfs_drainvnodes();
 void vdrain_init();

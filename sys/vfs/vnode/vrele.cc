@@ -34,11 +34,10 @@ namespace
 {
 
 struct held_locks {
-    vnode *vp;
     int lktype;
     bool objlock = false;
 
-    void release()
+    void release(vnode *vp) REQUIRES(vp->v_interlock)
     {
         if (objlock) {
             rw_exit(vp->v_uobj.vmobjlock);
@@ -52,7 +51,7 @@ struct held_locks {
         }
     }
     /* Exclusively, without waiting. */
-    bool try_lock()
+    bool try_lock(vnode *vp)
     {
         if (lktype == LK_EXCLUSIVE)
             return true;
@@ -67,16 +66,16 @@ struct held_locks {
 } // namespace
 
 /*
- * Is this the last reference, and was it before we looked? Else it is given up, and the answer
- * is false, with the interlock released.
+ * Is this the last reference, and was it before we looked? Else it is given up, and so is the
+ * interlock.
  */
-static bool is_last(held_locks &held)
+static bool is_last(vnode *vp, held_locks &held) RELEASES(vp->v_interlock)
+    TRY_ACQUIRES(true, vp->v_interlock)
 {
-    vnode *vp = held.vp;
     unsigned use = vp->v_usecount;
     for (;;) {
         if ((use & VUSECOUNT_MASK) > 1) {
-            held.release();
+            held.release(vp);
             if (vtryrele(vp)) {
                 mutex_exit(vp->v_interlock);
                 return false;
@@ -104,9 +103,8 @@ static inline bool is_mapped(const vnode *vp)
 }
 
 /* It is no program any more, and nobody has it mapped. False: begin again, with more locks. */
-static bool forget_mappings(held_locks &held)
+static bool forget_mappings(vnode *vp, held_locks &held) REQUIRES(vp->v_interlock)
 {
-    vnode *vp = held.vp;
     if (!is_mapped(vp))
         return true;
     krwlock *objlock = vp->v_uobj.vmobjlock;
@@ -134,8 +132,9 @@ static void check_counts(vnode *vp) REQUIRES(vp->v_interlock)
         vprint("vrelel: missing VOP_CLOSE()", vp);
 }
 
-/* The last step: nobody uses it. False: somebody did meanwhile. Releases the interlock. */
+/* The last step: nobody uses it. False: somebody did meanwhile, and nothing has happened. */
 static inline bool drop_reference(vnode *vp) RELEASES(vp->v_interlock)
+    TRY_ACQUIRES(false, vp->v_interlock)
 {
     constexpr auto was_wanted = [](unsigned use) {
         return (use & VUSECOUNT_VGET) && (use & VUSECOUNT_MASK) == 1;
@@ -150,7 +149,7 @@ static inline bool drop_reference(vnode *vp) RELEASES(vp->v_interlock)
     }
     membar_acquire();
     if (VNODE_TO_VIMPL(vp)->vi_state == VS_RECLAIMED && vp->v_holdcnt == 0) {
-        vcache_free(VNODE_TO_VIMPL(vp));
+        vcache_free(vp);
         return true;
     }
     lru_requeue(vp, lru_which(vp));
@@ -159,12 +158,12 @@ static inline bool drop_reference(vnode *vp) RELEASES(vp->v_interlock)
 }
 
 /*
- * Tell the file system, which may want to have the vnode gone. Comes back with the interlock.
- * False: somebody wants it after all, and it is still locked.
+ * Tell the file system, which may want to have the vnode gone. False: somebody wants it after all,
+ * and it is still locked.
  */
-[[gnu::always_inline]] static inline bool deactivate(held_locks &held)
+[[gnu::always_inline]] static inline bool deactivate(vnode *vp, held_locks &held)
+    ACQUIRES(vp->v_interlock)
 {
-    vnode *vp = held.vp;
     bool recycle = false;
     VOP_INACTIVE(vp, &recycle);
     if (!recycle) {
@@ -186,33 +185,33 @@ static inline bool drop_reference(vnode *vp) RELEASES(vp->v_interlock)
 
 void vrelel(vnode *vp, int flags, int lktype)
 {
-    held_locks held = {vp, lktype};
+    held_locks held = {lktype};
     for (;;) {
         KASSERT(mutex_owned(vp->v_interlock));
         if (vp->v_op == dead_vnodeop_p && VNODE_TO_VIMPL(vp)->vi_state != VS_RECLAIMED)
             panic("dead but not clean");
-        if (!is_last(held))
+        if (!is_last(vp, held))
             return;
         check_counts(vp);
 
         if (VNODE_TO_VIMPL(vp)->vi_state == VS_RECLAIMED) {
-            held.release();
+            held.release(vp);
         } else {
             const bool defer = (flags & VRELEL_DEFER) || curlwp == uvm.pagedaemon_lwp;
-            if (defer || !held.try_lock()) {
-                held.release();
+            if (defer || !held.try_lock(vp)) {
+                held.release(vp);
                 lru_requeue(vp, &lru_list[LRU_VRELE]);
                 mutex_exit(vp->v_interlock);
                 return;
             }
-            if ((vp->v_usecount & VUSECOUNT_VGET) || !forget_mappings(held))
+            if ((vp->v_usecount & VUSECOUNT_VGET) || !forget_mappings(vp, held))
                 continue;
             if (held.objlock) {
                 rw_exit(vp->v_uobj.vmobjlock);
                 held.objlock = false;
             }
             mutex_exit(vp->v_interlock);
-            if (!deactivate(held))
+            if (!deactivate(vp, held))
                 continue;
         }
         KASSERT(vrefcnt(vp) > 0);
@@ -261,7 +260,7 @@ private:
 } // namespace
 
 /* Most files whose vnode goes have been written long ago, or never had contents. */
-static inline bool has_data(const vnode *vp) REQUIRES(vp->v_interlock)
+static inline bool has_data(const vnode *vp)
 {
     return vp->v_uobj.uo_npages > 0 || vp->v_numoutput > 0 || !vp->v_cleanblkhd.empty() ||
            !vp->v_dirtyblkhd.empty() || vp->v_iflag & (VI_PAGES | VI_ONWORKLST) ||
@@ -497,8 +496,7 @@ void vcache_make_anon(vnode *vp)
     vrele(vp);
 }
 
-/* With vdrain_lock, which is given up meanwhile. */
-static void finish_release(vnode_impl *vip)
+static void finish_release(vnode_impl *vip) RELEASES(vdrain_lock)
 {
     KASSERT(vip->vi_lrulisthd == &lru_list[LRU_VRELE]);
     lru_list[LRU_VRELE].queue.remove(vip);
@@ -512,7 +510,7 @@ static void finish_release(vnode_impl *vip)
     vrelel(vip, 0, LK_EXCLUSIVE);
 }
 
-static void drain_release(vnode_impl *vip)
+static void drain_release(vnode_impl *vip) REQUIRES(vdrain_lock)
 {
     mount *mp = vip->v_mount;
     if (fstrans_start_nowait(mp) != 0)
@@ -544,7 +542,7 @@ static void drain_recycle(vnode_impl *vip) REQUIRES(vdrain_lock)
 
 /* Walk a list whose lock the function gives up; it ends the walk by returning false. */
 template <class Function>
-static void walk_lru(lru_index which, vnode_impl *marker, Function function)
+static void walk_lru(lru_index which, vnode_impl *marker, Function function) REQUIRES(vdrain_lock)
 {
     auto &queue = lru_list[which].queue;
     queue.push_front(marker);
@@ -564,12 +562,12 @@ static void vdrain_thread(void *)
     for (;;) {
         vdrain_retry = false;
         const unsigned target = desiredvnodes - desiredvnodes / 10;
-        walk_lru(LRU_VRELE, marker, [](vnode_impl *vip) {
+        walk_lru(LRU_VRELE, marker, [](vnode_impl *vip) REQUIRES(vdrain_lock) {
             drain_release(vip);
             return true;
         });
         for (lru_index which : {LRU_FREE, LRU_HOLD})
-            walk_lru(which, marker, [target](vnode_impl *vip) {
+            walk_lru(which, marker, [target](vnode_impl *vip) REQUIRES(vdrain_lock) {
                 if (numvnodes < target)
                     return false;
                 drain_recycle(vip);
@@ -600,7 +598,7 @@ void vrele_flush([[maybe_unused]] mount *mp)
     auto *marker = VNODE_TO_VIMPL(vnalloc_marker(nullptr));
     unsigned next_yield = getticks();
     mutex_enter(&vdrain_lock);
-    walk_lru(LRU_VRELE, marker, [&](vnode_impl *vip) {
+    walk_lru(LRU_VRELE, marker, [&](vnode_impl *vip) REQUIRES(vdrain_lock) {
         finish_release(vip);
         if (int(getticks() - next_yield) >= 0) {
             yield();

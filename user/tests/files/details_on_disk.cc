@@ -1,12 +1,14 @@
 /* Times, parts of files, and a volume that somebody else has changed. */
 #include "on_disk.h"
 #include <fcntl.h>
+#include <stdio.h>
 #include <string.h>
 #include <sys/mman.h>
 #include <sys/sysctl.h>
 #include <time.h>
 
 extern "C" {
+int fstatvfs1(int fd, struct statvfs *, int flags) asm("__fstatvfs190");
 long pathconf(const char *path, int name);
 }
 
@@ -100,6 +102,36 @@ static void sync_part()
 }
 
 static char block[65536];
+
+static int milliseconds()
+{
+    timespec time;
+    clock_gettime(CLOCK_MONOTONIC, &time);
+    return int(time.tv_sec * 1000 + time.tv_nsec / 1000000);
+}
+
+/* Who waits for a few bytes does not wait for all that is written without haste, too. */
+static void sync_among_others()
+{
+    constexpr int FILES = 300, SIZE = 8192;
+    char name[12];
+    const int fd = open("file", O_CREAT | O_RDWR, 0644);
+    CHECK(pwrite(fd, block, 100, 0) == 100 && fsync(fd) == 0);
+    for (int i = 0; i < FILES; i++) {
+        snprintf(name, sizeof(name), "%d", i);
+        const int other = open(name, O_CREAT | O_RDWR, 0644);
+        CHECK(write(other, block, SIZE) == SIZE && close(other) == 0);
+    }
+    sync();
+    const int start = milliseconds();
+    CHECK(pwrite(fd, block, 100, 0) == 100 && fsync(fd) == 0);
+    CHECK(milliseconds() - start < 200);
+    for (int i = 0; i < FILES; i++) {
+        snprintf(name, sizeof(name), "%d", i);
+        CHECK(unlink(name) == 0);
+    }
+    CHECK(close(fd) == 0 && unlink("file") == 0);
+}
 
 /* The next who reads gets it from the disk. */
 static void forget(int fd, int size)
@@ -200,11 +232,16 @@ static int rounds;
 static int use()
 {
     const int flags = rounds++ ? int{MNT_LOG} : 0;
+    struct statvfs volume;
+    const int here = open(".", O_RDONLY);
+    CHECK(fstatvfs1(here, &volume, 0) == 0 && strcmp(volume.f_mntonname, "/mnt") == 0);
+    close(here);
     CHECK(pathconf(".", 16) == 3);
     use_fifo();
     set_access_time(flags);
     sync_part();
     overwrite();
+    sync_among_others();
     if (flags == 0)
         reload(flags);
     else
@@ -214,5 +251,5 @@ static int use()
 
 int main()
 {
-    return run_on_disk(use);
+    return run_on_disk(use, 0, "../mnt"); /* whose name is /mnt all the same */
 }

@@ -1,6 +1,7 @@
 /* Random bytes: how many come for which flags, and that nobody gets the same ones twice. */
 #include "abi/rndio.h"
 #include "children.h"
+#include "settings.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
@@ -122,8 +123,8 @@ static void use_seed_twice()
     unlink("/dev/chance");
 }
 
-/* How often all strong generators have drawn a key from the pool. */
-static unsigned keys_drawn()
+/* Of all counters with that name. */
+static unsigned events_counted(const char *event)
 {
     struct counter {
         std::uint64_t count, address, parent;
@@ -134,14 +135,20 @@ static unsigned keys_drawn()
     const int name[] = {1, 84, -1, 0}; /* kern.evcnt, of all types, also those that are 0 */
     std::size_t size = sizeof(records);
     CHECK(sysctl(name, 4, records, &size, nullptr, 0) == 0);
-    unsigned drawn = 0;
+    unsigned events = 0;
     for (std::size_t at = 0; at < size;) {
         auto *one = reinterpret_cast<const counter *>(records + at);
-        if (strcmp(one->text + one->group_length + 1, "cprng_strong reseed") == 0)
-            drawn += unsigned(one->count);
+        if (strcmp(one->text + one->group_length + 1, event) == 0)
+            events += unsigned(one->count);
         at += one->length * 8u;
     }
-    return drawn;
+    return events;
+}
+
+/* How often all strong generators have drawn a key from the pool. */
+static unsigned keys_drawn()
+{
+    return events_counted("cprng_strong reseed");
 }
 
 /* When the pool has got something, and not for each request. */
@@ -163,6 +170,12 @@ static void draw_new_keys()
     unlink("/dev/chance");
 }
 
+static void count_requests()
+{
+    const unsigned before = events_counted("request");
+    CHECK(change_setting("kern.entropy.gather", 1) == 0 && events_counted("request") > before);
+}
+
 /* What was made before the signal is not lost. */
 static void interrupt_long_request()
 {
@@ -177,6 +190,7 @@ int main()
 {
     use_seed_twice();
     draw_new_keys();
+    count_requests();
     try_flags();
     count_values();
     compare_with_child();

@@ -4,6 +4,7 @@
 #include "dev/disk/disklabel.h"
 #include "dev/scsi/sd.h"
 #include "dev/switch/devsw.h"
+#include "dev/usb/device/request.h"
 #include "io/descriptor/open_flags.h"
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
@@ -14,9 +15,36 @@
 
 static constinit echo_conversation talk = {};
 
+/* Of two requests that are sent again and again the controller has one, and the other waits. */
+static constinit volatile int refused = 0;
+
+static void send_request(usbd_xfer *xfer)
+{
+    usb_device_request request = {};
+    request.bmRequestType = UT_READ_DEVICE;
+    request.bRequest = UR_GET_STATUS;
+    request.wLength = 2;
+    usbd_setup_default_xfer(xfer, echo->dev,
+                            {.request = request,
+                             .length = 2,
+                             .callback = [](usbd_xfer *ended, void *, usbd_status status) {
+                                 if (status == USBD_NORMAL_COMPLETION)
+                                     send_request(ended);
+                                 else
+                                     refused = refused + 1;
+                             }});
+    if (usbd_transfer(xfer) != USBD_IN_PROGRESS)
+        refused = refused + 1;
+}
+
 KTEST(streams_end_with_their_controller)
 {
     KREQUIRE(wait_for_echo());
+    usbd_xfer *requests[2];
+    for (usbd_xfer *&xfer : requests) {
+        KREQUIRE(usbd_create_xfer(echo->dev->ud_pipe0, 2, 0, 0, &xfer) == 0);
+        send_request(xfer);
+    }
     talk.open(1);
     talk.out.run(1000 * ECHO_PACKETS);
     talk.in.run(1000 * ECHO_PACKETS);
@@ -26,6 +54,9 @@ KTEST(streams_end_with_their_controller)
     KCHECK_EQ(talk.in.status, USBD_IOERROR);
     KCHECK_EQ(talk.out.status, USBD_IOERROR);
     KCHECK_EQ(talk.in.wrong + talk.out.wrong, 0);
+    KCHECK(wait_until([] { return refused == 2; }));
+    for (usbd_xfer *xfer : requests)
+        usbd_destroy_xfer(xfer);
     talk.close();
 }
 

@@ -244,11 +244,18 @@ void usbd_abort_pipe(usbd_pipe *pipe)
     usbd_resume_pipe(pipe);
 }
 
-void usbd_leave_callback(usbd_pipe *pipe)
+void usbd_take_over_pipe(usbd_pipe *pipe)
 {
     pipe->up_callingxfer = nullptr;
-    if (pipe->up_queue.empty())
-        pipe->up_running = false;
+    pipe->up_abortlwp = nullptr;
+    pipe->up_aborting = false;
+    /* The controller has only those that are in progress. */
+    while (usbd_xfer *xfer = pipe->up_queue.first()) {
+        if (xfer->ux_status == USBD_IN_PROGRESS)
+            return;
+        drop_queued(pipe, xfer);
+    }
+    pipe->up_running = false;
 }
 
 void usbd_abort_default_pipe(usbd_device *dev)

@@ -132,8 +132,8 @@ usbd_status usbd_setup_pipe_flags(usbd_device *, usbd_interface *, usbd_endpoint
 void usbd_close_pipe(usbd_pipe *);
 void usbd_kill_pipe(usbd_pipe *);
 void usbd_abort_pipe(usbd_pipe *); /* ends every transfer; the pipe stays usable */
-/* The system has panicked: a callback that was running on the pipe will not return. */
-void usbd_leave_callback(usbd_pipe *);
+/* The system has panicked, and nobody ends what was being done to the pipe. */
+void usbd_take_over_pipe(usbd_pipe *);
 void usbd_abort_default_pipe(usbd_device *);
 void usbd_suspend_pipe(usbd_pipe *); /* the same, and refuses new ones */
 void usbd_resume_pipe(usbd_pipe *);

@@ -168,12 +168,12 @@ static void start_next(usbd_pipe *pipe)
         if (err == USBD_IN_PROGRESS)
             return;
         pipe->up_running = false;
-        if (err == USBD_NORMAL_COMPLETION || pipe->up_repeat)
+        if (err == USBD_NORMAL_COMPLETION)
             return;
         /* Whoever queued it was told that it is in progress, and waits for the end. */
         xfer->ux_status = err;
         usb_transfer_complete(xfer);
-        if (pipe->up_running)
+        if (pipe->up_running || pipe->up_repeat)
             return;
     }
     pipe->up_running = false;

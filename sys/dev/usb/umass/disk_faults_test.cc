@@ -6,8 +6,11 @@
 #include "abi/usb.h"
 #include "dev/disk/disk.h"
 #include "dev/disk/disklabel.h"
+#include "dev/scsi/scsipi_impl.h"
 #include "dev/scsi/sd.h"
 #include "dev/switch/devsw.h"
+#include "dev/usb/bus/bus.h"
+#include "dev/usb/umass/umass.h"
 #include "io/descriptor/open_flags.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
@@ -142,6 +145,65 @@ KTEST(a_dump_reaches_the_disk_from_a_completion)
     putiobuf(bp);
     KCHECK_EQ(transfer(B_READ, 2000, read), 0);
     KCHECK(memcmp(read, written, 8 * 512) == 0);
+    bdev_close(DISK, FREAD | FWRITE, 0, curlwp);
+    kmem_free_array(written, SIZE);
+    kmem_free_array(read, SIZE);
+}
+
+/*
+ * The same when the thread that panicked has the locks on the way to the disk, or one that will not
+ * run again; and when a command was lost that the disk still knows of.
+ */
+static constinit kmutex *locks_of_disk[3] = {};
+static constinit volatile bool locked = false;
+
+static void keep_disk_locked(void *)
+{
+    for (int i : {0, 1}) /* nobody sleeps with the last one */
+        mutex_enter(locks_of_disk[i]);
+    locked = true;
+    while (locked)
+        kpause("test", false, 1, nullptr);
+    for (int i : {0, 1})
+        mutex_exit(locks_of_disk[i]);
+    kthread_exit(0);
+}
+
+KTEST(a_dump_reaches_the_disk_whoever_has_its_locks)
+{
+    char *written = kmem_alloc_array<char>(SIZE), *read = kmem_alloc_array<char>(SIZE);
+    KREQUIRE(bdev_open(DISK, FREAD | FWRITE, 0, curlwp) == 0);
+    const dkdriver *driver = disk_find("sd0")->dk_driver;
+    auto *umass = static_cast<umass_softc *>(device_private(device_find_by_xname("umass0")));
+    locks_of_disk[0] = &umass->sc_lock;
+    locks_of_disk[1] = umass->sc_udev->ud_bus->ub_lock;
+    locks_of_disk[2] = chan_mtx(sd_of(DISK)->sc_periph->periph_channel);
+
+    for (const bool own : {true, false}) {
+        memset(written, 'l' + own, SIZE);
+        test_threads threads;
+        if (!own) {
+            threads.start(keep_disk_locked, nullptr);
+            KREQUIRE(wait_until([] { return bool(locked); }));
+        }
+        {
+            spl_guard closed(IPL_HIGH);
+            if (own)
+                for (kmutex *lock : locks_of_disk)
+                    mutex_enter(lock);
+            panicstr = "test";
+            umass->transfer_state = TSTATE_BBB_DATA;
+            KCHECK_EQ(driver->d_dumpblocks(device_lookup(&sd_cd, 0), written, 4000, 8), 0);
+            if (own)
+                for (kmutex *lock : locks_of_disk)
+                    mutex_exit(lock);
+            panicstr = nullptr;
+        }
+        locked = false;
+        threads.join();
+        KCHECK_EQ(transfer(B_READ, 4000, read), 0);
+        KCHECK(memcmp(read, written, 8 * 512) == 0);
+    }
     bdev_close(DISK, FREAD | FWRITE, 0, curlwp);
     kmem_free_array(written, SIZE);
     kmem_free_array(read, SIZE);

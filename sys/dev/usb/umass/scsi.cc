@@ -138,18 +138,42 @@ static void each_pipe(umass_softc *sc, Deed deed)
         deed(pipe);
 }
 
+static bool has_transfer(umass_softc *sc)
+{
+    bool has = false;
+    each_pipe(sc, [&has](const usbd_pipe *pipe) { has = has || !pipe->up_queue.empty(); });
+    return has;
+}
+
+/*
+ * When the system has panicked in the middle of a command, that does not go on. Its device may
+ * still wait for data, and must not take the next command for them.
+ */
+static void make_idle(umass_softc *sc)
+{
+    constexpr unsigned MOST = 20000; /* ms */
+    const auto is_idle = [sc] { return sc->transfer_state == TSTATE_IDLE; };
+
+    poll_until(sc, MOST, [=] { return is_idle() || !has_transfer(sc); });
+    if (is_idle())
+        return;
+    if (!panicstr)
+        return each_pipe(sc, usbd_abort_pipe);
+    sc->transfer_cb = [](umass_softc *, void *, int, umass_status) {};
+    each_pipe(sc, usbd_abort_pipe);
+    umass_reset(sc);
+    poll_until(sc, MOST, is_idle);
+}
+
 /* Nothing can sleep, and when the system has panicked another command may be under way. */
 static void run_busily(umass_softc *sc, scsipi_xfer *xs)
 {
     constexpr unsigned RECOVERY = 20000; /* ms */
-    const auto is_idle = [sc] { return sc->transfer_state == TSTATE_IDLE; };
 
     if (panicstr)
-        each_pipe(sc, usbd_leave_callback);
+        each_pipe(sc, usbd_take_over_pipe);
     usbd_set_polling(sc->sc_udev, true);
-    poll_until(sc, RECOVERY, is_idle);
-    if (!is_idle())
-        each_pipe(sc, usbd_abort_pipe);
+    make_idle(sc);
     start_command(sc, xs);
     poll_until(sc, unsigned(xs->timeout) + RECOVERY, [sc] { return !sc->bus->sc_polled; });
     if (sc->bus->sc_polled)
