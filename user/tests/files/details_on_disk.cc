@@ -103,13 +103,6 @@ static void sync_part()
 
 static char block[65536];
 
-static int milliseconds()
-{
-    timespec time;
-    clock_gettime(CLOCK_MONOTONIC, &time);
-    return int(time.tv_sec * 1000 + time.tv_nsec / 1000000);
-}
-
 /* Who waits for a few bytes does not wait for all that is written without haste, too. */
 static void sync_among_others()
 {
@@ -122,10 +115,10 @@ static void sync_among_others()
         const int other = open(name, O_CREAT | O_RDWR, 0644);
         CHECK(write(other, block, SIZE) == SIZE && close(other) == 0);
     }
+    const std::uint64_t before = moved(&disk_record::bytes_written);
     sync();
-    const int start = milliseconds();
     CHECK(pwrite(fd, block, 100, 0) == 100 && fsync(fd) == 0);
-    CHECK(milliseconds() - start < 200);
+    CHECK(moved(&disk_record::bytes_written) - before < FILES * SIZE / 2);
     for (int i = 0; i < FILES; i++) {
         snprintf(name, sizeof(name), "%d", i);
         CHECK(unlink(name) == 0);
