@@ -1,4 +1,5 @@
 /* Times, parts of files, and a volume that somebody else has changed. */
+#include "abi/procinfo.h"
 #include "on_disk.h"
 #include <fcntl.h>
 #include <stdio.h>
@@ -103,6 +104,13 @@ static void sync_part()
 
 static char block[65536];
 
+static int milliseconds()
+{
+    timespec time;
+    clock_gettime(CLOCK_MONOTONIC, &time);
+    return int(time.tv_sec * 1000 + time.tv_nsec / 1000000);
+}
+
 /* Who waits for a few bytes does not wait for all that is written without haste, too. */
 static void sync_among_others()
 {
@@ -115,10 +123,10 @@ static void sync_among_others()
         const int other = open(name, O_CREAT | O_RDWR, 0644);
         CHECK(write(other, block, SIZE) == SIZE && close(other) == 0);
     }
-    const std::uint64_t before = moved(&disk_record::bytes_written);
     sync();
+    const int start = milliseconds();
     CHECK(pwrite(fd, block, 100, 0) == 100 && fsync(fd) == 0);
-    CHECK(moved(&disk_record::bytes_written) - before < FILES * SIZE / 2);
+    CHECK(milliseconds() - start < 400);
     for (int i = 0; i < FILES; i++) {
         snprintf(name, sizeof(name), "%d", i);
         CHECK(unlink(name) == 0);
@@ -220,25 +228,51 @@ static void reload(int mount_flags)
     CHECK(unlink("new-name") == 0 && unlink("cleared") == 0);
 }
 
-static int rounds;
+static int kernel_threads()
+{
+    const int name[] = {CTL_KERN, KERN_PROC2, KERN_PROC_PID, 0, sizeof(kproc2), 1};
+    kproc2 kernel = {};
+    std::size_t size = sizeof(kernel);
+    CHECK(sysctl(name, 6, &kernel, &size, nullptr, 0) == 0);
+    return int(kernel.kp_nlwps);
+}
+
+/*
+ * From when that is asked for, a worker tells the disk what is free. Then others may have it, and
+ * nothing is missing at the end.
+ */
+static void tell_disk_what_is_free()
+{
+    const int before = kernel_threads();
+    update_mount(MNT_DISCARD);
+    CHECK(kernel_threads() == before + 1);
+    for (int i = 0; i < 50; i++) {
+        const int fd = open("file", O_CREAT | O_RDWR, 0644);
+        CHECK(write(fd, block, sizeof(block)) == int(sizeof(block)) && fsync(fd) == 0);
+        CHECK(close(fd) == 0 && unlink("file") == 0);
+    }
+    update_mount(MNT_RDONLY);
+    update_mount(0);
+}
 
 static int use()
 {
-    const int flags = rounds++ ? int{MNT_LOG} : 0;
     struct statvfs volume;
     const int here = open(".", O_RDONLY);
     CHECK(fstatvfs1(here, &volume, 0) == 0 && strcmp(volume.f_mntonname, "/mnt") == 0);
     close(here);
+    const int flags = int(volume.f_flag) & MNT_LOG;
     CHECK(pathconf(".", 16) == 3);
     use_fifo();
     set_access_time(flags);
     sync_part();
     overwrite();
     sync_among_others();
-    if (flags == 0)
+    if (flags == 0) {
         reload(flags);
-    else
+        tell_disk_what_is_free();
         CHECK(symlink("", "no-text") == 0); /* for who checks the volume */
+    }
     return 0;
 }
 

@@ -1,6 +1,7 @@
 /* Threads and processes that use the same descriptors, while one of them closes or takes away. */
 #include "abi/clone.h"
 #include "children.h"
+#include "measure.h"
 #include "settings.h"
 #include "threads.h"
 #include <errno.h>
@@ -60,13 +61,6 @@ static void locks_on_revoked_files()
         expect_success(in_child([lock] { CHECK(lock(open(path, O_RDWR)) == F_WRLCK); }));
         close(fd);
     }
-}
-
-static unsigned instructions()
-{
-    unsigned count; /* the board's counter moves with every second one */
-    asm volatile("rdhwr %0, $2" : "=r"(count));
-    return 2 * count;
 }
 
 static unsigned cost_of_lock(int fd)
