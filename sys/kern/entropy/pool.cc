@@ -397,6 +397,7 @@ static int wait_for_entropy(std::size_t length, int flags)
             printf("entropy: pid %d (%s) waiting for entropy(7)\n", curproc()->p_pid,
                    curproc()->p_comm);
         told = true;
+        KASSERT(mutex_owned(&e.lock)); /* a cold system does not wait */
         if (!(flags & ENTROPY_EXTRACT_INTR)) {
             cv_timedwait(&e.notify_cv, &e.lock, hz);
         } else if (int error = cv_timedwait_sig(&e.notify_cv, &e.lock, hz);
@@ -477,14 +478,10 @@ static void count_events()
         evcnt *counter;
         const char *name;
     } events[] = {
-        {&notify_evcnt, "notify"},
-        {&deplete_evcnt, "deplete"},
-        {&request_evcnt, "request"},
-        {&extract_fail_evcnt, "extract fail"},
-        {&consolidate_evcnt, "consolidate"},
-        {&partial_evcnt, "partial"},
-        {&immediate_evcnt, "immediate"},
-        {&discretionary_evcnt, "discretionary"},
+        {&notify_evcnt, "notify"},           {&deplete_evcnt, "deplete"},
+        {&request_evcnt, "request"},         {&extract_fail_evcnt, "extract fail"},
+        {&consolidate_evcnt, "consolidate"}, {&partial_evcnt, "partial"},
+        {&immediate_evcnt, "immediate"},     {&discretionary_evcnt, "discretionary"},
     };
     for (const auto &[counter, name] : events)
         evcnt_attach_dynamic_nozero(counter, EVCNT_TYPE_MISC, nullptr, "entropy", name);
