@@ -37,9 +37,9 @@ Options:
                           hang, no-answer, unplug, write-protected, no-medium,
                           getting-ready or false-residue. Only
                           command=3 strikes the REQUEST SENSE after a failure. Or with the
-                          USB controller: controller-reset, controller-error; on the RI120
-                          controller-start, on the RB433UAH controller-firmware and
-                          controller-stray
+                          USB controller: controller-reset, controller-error,
+                          controller-stray; on the RI120 controller-start, on the RB433UAH
+                          controller-firmware
   --power-cut write=N|end[,disk=N][,seed=N][,keep=all|none|3+5+6]
                           the power fails after this write, or when the run is over; the seed
                           or a list of writes tells which of the unflushed ones survive

@@ -149,7 +149,8 @@ static constexpr placed_device ri120_devices[] = {
     {0x1e004000, packet_port::window_size, wire<1>},
 };
 
-static constexpr std::uint32_t rb433uah_pll = 0x00140080;
+/* This one at 200 MHz rather than 680. */
+static constexpr std::uint32_t rb433uah_pll = 0x00000020;
 
 static constexpr placed_device rb433uah_devices[] = {
     {0x18020000, 0x1000, console},

@@ -18,7 +18,7 @@ TEST(router_board, kernels_recognise_the_models)
         {"ri120", 0, 0x180600b0, 0x10},
         {"ri120", 0, 0x1806001c, 0},
         {"rb433uah", 0, 0x18060090, 0xa2},
-        {"rb433uah", 0, 0x18050000, 0x00140080},
+        {"rb433uah", 0, 0x18050000, 0x00000020},
         {"rb433uah", 0, 0x18060024, 0},
     };
     for (const auto &word : words) {

@@ -245,7 +245,7 @@ TEST_F(usb_options_test, the_rb433uah_has_its_controller)
 
 TEST_F(usb_options_test, a_controller_takes_the_faults_that_it_can_have)
 {
-    EXPECT_THROW(start({{"--fault", "controller-stray"}}), std::runtime_error);
+    EXPECT_THROW(start({{"--fault", "controller-firmware"}}), std::runtime_error);
     start({{"--disk", "FILE1,size=1M"}, {"--fault", "controller-error"}});
     ASSERT_TRUE(host_.reset_port(1) & 4);
     struct system_error {

@@ -1,8 +1,9 @@
-/* Numbers among the kernel's settings. */
+/* Numbers among the kernel's settings, and what it says. */
 #pragma once
 
 #include "check.h"
 #include <errno.h>
+#include <string.h>
 #include <sys/sysctl.h>
 
 /* The error number, or 0. */
@@ -22,4 +23,18 @@ inline int setting(const char *name)
     const int length = find_setting(name, path, &node);
     CHECK(sysctl(path, length, &value, &size, nullptr, 0) == 0);
     return value;
+}
+
+/* How often a text stands in the kernel's latest messages. */
+inline int times_logged(const char *text)
+{
+    static constexpr int path[] = {CTL_KERN, 53};
+    static char messages[65536];
+    std::size_t size = sizeof(messages);
+    CHECK(sysctl(path, 2, messages, &size, nullptr, 0) == 0);
+    const std::size_t length = strlen(text);
+    int times = 0;
+    for (std::size_t at = 0; at + length <= size; at++)
+        times += memcmp(messages + at, text, length) == 0;
+    return times;
 }

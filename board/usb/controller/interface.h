@@ -17,7 +17,7 @@ enum class controller_fault : unsigned {
     start,    /* it stays halted */
     firmware, /* firmware owns the controller and does not hand it over */
     error,    /* once, it halts with a system error when it should report a transfer */
-    stray,    /* once, it reports a finished transfer that nobody queued */
+    stray,    /* once, it reports a finished transfer, but none has finished */
 };
 
 class usb_controller : public device

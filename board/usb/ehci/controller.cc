@@ -100,7 +100,7 @@ void ehci::reset()
 bool ehci::knows(controller_fault fault) const
 {
     return fault == controller_fault::reset || fault == controller_fault::start ||
-           fault == controller_fault::error;
+           fault == controller_fault::error || fault == controller_fault::stray;
 }
 
 void ehci::initial_state()
@@ -331,6 +331,8 @@ void ehci::microframe()
     }
 
     due_ |= wire_.take_raised();
+    if (!due_ && take(controller_fault::stray))
+        due_ = ehci_transfer_done;
     if ((due_ & ehci_transfer_done) && take(controller_fault::error))
         return give_up();
     frame_ = (frame_ + 1) & 0x3fff;

@@ -184,6 +184,18 @@ TEST_F(ehci_test, controllers_that_hang_say_so_in_their_registers)
     EXPECT_EQ(host_.get(0x44) & 0x1000, 0x1000u);
 }
 
+TEST_F(ehci_test, a_stray_interrupt_comes_once)
+{
+    start_with_disk();
+    for (std::uint32_t wanted : {0u, 1u, 0u}) {
+        host_.set(0x44, 1);
+        host_.delay(2000);
+        EXPECT_EQ(host_.get(0x44) & 1, wanted);
+        if (!wanted)
+            controller_.fail(controller_fault::stray);
+    }
+}
+
 /* An interrupt endpoint's queue head is free once the frame index moved on by two frames. */
 TEST_F(ehci_test, queue_heads_may_be_reused_once_the_controller_cannot_hold_them)
 {

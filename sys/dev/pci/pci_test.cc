@@ -8,6 +8,7 @@
 #include "dev/pci/devinfo.h"
 #include "dev/pci/power.h"
 #include "dev/switch/devsw.h"
+#include "dev/tree/device.h"
 #include "io/descriptor/open_flags.h"
 #include "kern/test/ktest.h"
 #include "kern/test/pci_function.h"
@@ -376,7 +377,7 @@ KTEST(requests_of_programs)
     }
     pcibus_info info = {7, 7};
     KCHECK_EQ(cdev_ioctl(node, PCIBUS_GET_INFO, &info, FREAD, curlwp), 0);
-    KCHECK(info.bus == 0 && info.maxdevs == 1);
+    KCHECK(info.bus == 0 && info.maxdevs == (device_find_by_xname("arpcie0") ? 1 : 22));
     pcibus_driver_req driver = {};
     KCHECK_EQ(cdev_ioctl(node, PCIBUS_GET_DRIVER, &driver, FREAD, curlwp), ENXIO);
     KCHECK_EQ(cdev_ioctl(node, 0x20005063, nullptr, FREAD, curlwp), ENOTTY);

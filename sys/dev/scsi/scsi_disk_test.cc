@@ -1,6 +1,7 @@
 #include "abi/errno.h"
 #include "abi/stat.h"
 #include "dev/scsi/bus.h"
+#include "dev/tree/device_impl.h"
 #include "io/descriptor/open_flags.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
@@ -12,6 +13,7 @@
 #include "uvm/uio.h"
 #include "vfs/vnode/vnode.h"
 #include <initializer_list>
+#include <utility>
 
 static constexpr int BLOCK = 512;
 static constexpr std::uint8_t WRITE_10 = 0x2a, SYNCHRONIZE_CACHE = 0x35;
@@ -172,6 +174,45 @@ KTEST(all_units_of_a_card_reader_are_found)
     scsi_target *t = create_scsi_target(100, BLOCK, 9, true);
     for (int lun = 0; lun < 16; lun++)
         KCHECK_EQ(sd_of(t, lun) != nullptr, lun < 9);
+    remove_scsi_target(t);
+}
+
+/* At shutdown, too, a flush waits for its turn when another unit keeps the adapter busy. */
+KTEST(each_unit_is_flushed_at_the_end)
+{
+    static std::uint8_t data[BLOCK];
+    scsi_target *t = create_scsi_target(100, BLOCK, 2);
+    sd_softc *sd = sd_of(t), *other = sd_of(t, 1);
+    KCHECK_EQ(open(sd), 0);
+    KCHECK_EQ(open(other), 0);
+    KCHECK_EQ(raw(number_of(sd), UIO_WRITE, 0, data, BLOCK), 0);
+    t->holds = true;
+    test_threads threads;
+    threads.start(
+        [](void *disk) {
+            static std::uint8_t read[BLOCK];
+            KCHECK_EQ(raw(number_of(static_cast<sd_softc *>(disk)), UIO_READ, 0, read, BLOCK), 0);
+            kthread_exit(0);
+        },
+        other);
+    KREQUIRE(wait_until([t] { return bool(t->held); }));
+    threads.start(
+        [](void *disk) {
+            device *self = static_cast<sd_softc *>(disk)->sc_dksc.sc_dev;
+            KCHECK(self->dv_driver_shutdown(self, 0));
+            kthread_exit(0);
+        },
+        sd);
+    kpause("test", false, 2, nullptr);
+    t->holds = false;
+    scsipi_xfer *read = std::exchange(t->held, nullptr);
+    read->resid = 0;
+    scsipi_done(read);
+    threads.join();
+    KCHECK_EQ(t->count[SYNCHRONIZE_CACHE], 1);
+    KCHECK(!(sd->flags & SDF_DIRTY));
+    KCHECK_EQ(close(other), 0);
+    KCHECK_EQ(close(sd), 0);
     remove_scsi_target(t);
 }
 

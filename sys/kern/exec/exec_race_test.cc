@@ -1,5 +1,6 @@
 /* Threads of a process that all want another program, and the list of program formats. */
 #include "abi/errno.h"
+#include "kern/auth/cred.h"
 #include "kern/exec/exec.h"
 #include "kern/exec/exec_image.h"
 #include "kern/exec/syscalls.h"
@@ -7,7 +8,9 @@
 #include "kern/process/syscalls.h"
 #include "kern/sched/switch.h"
 #include "kern/test/processes.h"
+#include "kern/test/threads.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "machine/copy.h"
 #include "uvm/glue.h"
 #include "uvm/map/map.h"
@@ -104,4 +107,35 @@ KTEST(formats_are_asked_in_order_of_their_priority)
     KCHECK_EQ(exec_remove(formats, 2), 0);
     KCHECK(!exec_formats[2]);
     KCHECK_EQ(exec_maxhdrsz, header);
+}
+
+/* Programs that users start may fill all places but the last ones. */
+KTEST(the_superuser_can_always_start_a_program)
+{
+    static volatile bool got;
+    got = false;
+    char *taken[maxexec - 1];
+    for (int i = 0; i < maxexec - 2; i++)
+        KCHECK_EQ(exec_get_arguments(curlwp, &taken[i]), 0);
+    test_threads threads;
+    threads.start(
+        [](void *) {
+            kauth_cred *own = curlwp->l_cred, *user = kauth_cred_alloc();
+            kauth_cred_seteuid(user, 7);
+            curlwp->l_cred = user;
+            char *strings;
+            KCHECK_EQ(exec_get_arguments(curlwp, &strings), 0);
+            got = true;
+            exec_put_arguments(strings);
+            curlwp->l_cred = own;
+            kauth_cred_free(user);
+            kthread_exit(0);
+        },
+        nullptr);
+    kpause("test", false, 2, nullptr);
+    KCHECK(!got);
+    KCHECK_EQ(exec_get_arguments(curlwp, &taken[maxexec - 2]), 0);
+    for (char *strings : taken)
+        exec_put_arguments(strings);
+    threads.join();
 }

@@ -113,7 +113,9 @@ static int tdisk_close(dev_t dev, int flags, int mode, lwp *l)
 
 static int tdisk_ioctl(dev_t dev, unsigned long command, void *data, int flags, lwp *l)
 {
-    return dk_ioctl(&disk_of(dev)->dk, dev, command, data, flags, l);
+    memory_disk *md = disk_of(dev);
+    md->flushed += command == DIO_SYNCCACHE;
+    return dk_ioctl(&md->dk, dev, command, data, flags, l);
 }
 
 static int tdisk_read(dev_t dev, uio *uio, int)

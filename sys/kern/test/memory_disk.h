@@ -21,6 +21,7 @@ struct memory_disk {
     int most_held;
 
     int opened, closed; /* by the first and the last who has it open */
+    int flushed;        /* its cache, which it does not have */
     int started;
     daddr_t order[64]; /* where the first transfers began */
 

@@ -22,6 +22,7 @@
 #include "uvm/uio.h"
 #include "vfs/file/advlock.h"
 #include "vfs/file/pages.h"
+#include "vfs/journal/io.h"
 #include "vfs/journal/journal.h"
 #include "vfs/mount/fstrans.h"
 #include <utility>
@@ -471,12 +472,15 @@ int spec_mmap(vop_mmap_args *ap)
 int spec_fsync(vop_fsync_args *ap)
 {
     vnode *vp = ap->a_vp;
-    if (vp->v_type != VBLK)
-        return 0;
-    if (mount *mp = spec_node_getmountedfs(vp))
-        if (int error = mp->mnt_op->vfs_fsync(vp, ap->a_flags); error != EOPNOTSUPP)
+    if (vp->v_type == VBLK) {
+        if (mount *mp = spec_node_getmountedfs(vp))
+            if (int error = mp->mnt_op->vfs_fsync(vp, ap->a_flags); error != EOPNOTSUPP)
+                return error;
+        if (int error = vflushbuf(vp, ap->a_flags))
             return error;
-    return vflushbuf(vp, ap->a_flags);
+    }
+    const bool is_disk = calls_of(vp).type(spec_node_dev(vp)) == D_DISK;
+    return is_disk && ap->a_flags & FSYNC_CACHE ? wapbl_cache_sync(vp) : 0;
 }
 
 static int fail_transfer(buf *bp, int error)

@@ -41,16 +41,21 @@ void directory_index::count_room(std::int32_t offset, const char *chunk)
         free += room_of(entry);
         at += entry->reclen;
     }
-    room[offset / UFS_DIRBLKSIZ] = std::uint8_t(free / WORD);
+    const unsigned i = offset / UFS_DIRBLKSIZ;
+    room[i] = std::uint8_t(free / WORD);
+    if (room[i] >= full_for && i < full)
+        full = i;
 }
 
-std::int32_t directory_index::find_room(std::int32_t end, int size) const
+std::int32_t directory_index::find_room(std::int32_t end, int size)
 {
     const unsigned count = end / UFS_DIRBLKSIZ, wanted = size / WORD;
-    for (unsigned i = 0; i < count; i++)
-        if (room[i] >= wanted)
-            return std::int32_t(i) * UFS_DIRBLKSIZ;
-    return -1;
+    unsigned i = wanted >= full_for ? full : 0;
+    while (i < count && room[i] < wanted)
+        i++;
+    full = i;
+    full_for = wanted;
+    return i < count ? std::int32_t(i) * UFS_DIRBLKSIZ : -1;
 }
 
 std::int32_t directory_index::useful_end(std::int32_t end) const
@@ -73,19 +78,31 @@ static bool fill(inode *dp, directory_index *index)
            }) == 0;
 }
 
-/* So that it fits into the memory that all of them may have together. */
-static bool may_have_index(std::uint64_t size)
+/* Whether the names fit into the memory that all indexes may have together. */
+static bool may_have_index(inode *dp)
 {
-    constexpr unsigned least = sizeof(dirhash_entry) / 2; /* names have more bytes, mostly */
-    return size / least <= maxdirhashsize / sizeof(dirhash_entry);
+    constexpr unsigned least = sizeof(dirhash_entry) / 2; /* of an entry, mostly */
+    const unsigned most = maxdirhashsize / sizeof(dirhash_entry);
+    if (dp->i_din.size / least <= most)
+        return true;
+    unsigned names = 0;
+    const int error = ufs_each_entry(dp, 0, [&](const direct &entry, off_t offset) {
+        if (offset % UFS_DIRBLKSIZ == 0)
+            preempt_point();
+        names += entry.ino != 0;
+        return names <= most;
+    });
+    return error == 0 && names <= most;
 }
 
 bool ufs_make_index(inode *dp)
 {
     const std::uint64_t size = dp->i_din.size;
-    if (dp->i_searched < SEARCHES * size || !may_have_index(size))
+    if (dp->i_searched < SEARCHES * size)
         return false;
     dp->i_searched = 0;
+    if (!may_have_index(dp))
+        return false;
     auto *index = kmem_new<directory_index>();
     index->chunks = 2 * unsigned(size / UFS_DIRBLKSIZ);
     index->room = kmem_zalloc_array<std::uint8_t>(index->chunks);
@@ -114,7 +131,8 @@ void index_guard::hold()
 {
     dirhash_get(&index_->names);
     /* Others have needed the memory, or the directory has outgrown it. */
-    if (!(index_->names->flags & DIRH_COMPLETE) || dp_->i_din.size / UFS_DIRBLKSIZ >= index_->chunks)
+    if (!(index_->names->flags & DIRH_COMPLETE) ||
+        dp_->i_din.size / UFS_DIRBLKSIZ >= index_->chunks)
         drop();
 }
 

@@ -17,13 +17,15 @@ struct directory_index {
     dirhash *names;
     std::uint8_t *room; /* free bytes of each chunk, divided by 4 */
     unsigned chunks;    /* that find a place there */
+    unsigned full;      /* so many at the start have less room than `full_for` */
+    unsigned full_for;
 
     void enter(const direct *, std::int32_t offset);
     void remove(const direct *, std::int32_t offset);
     void count_room(std::int32_t offset, const char *chunk); /* of the chunk at an offset */
     /* Of directories that end at `end`: a chunk with so much room, or -1; where the last name ends.
      */
-    std::int32_t find_room(std::int32_t end, int size) const;
+    std::int32_t find_room(std::int32_t end, int size);
     std::int32_t useful_end(std::int32_t end) const;
 };
 

@@ -120,7 +120,7 @@ private:
     /* Room for a new entry: none yet; in several entries, which have to move; in one. */
     enum slot_state { NONE, COMPACT, FOUND };
 
-    int find_indexed(const directory_index &);
+    int find_indexed(directory_index &);
     int next_block(std::int32_t offset, const char **data);
     void look_for_room(std::int32_t offset, int length, int free);
 
@@ -224,7 +224,7 @@ int directory_scan::run(std::int32_t from, std::int32_t end)
 }
 
 /* In those chunks that may have the name, and then in one that has room for it. */
-int directory_scan::find_indexed(const directory_index &index)
+int directory_scan::find_indexed(directory_index &index)
 {
     const std::int32_t end = end_of(ip_);
     int error = 0;

@@ -119,6 +119,11 @@ KTEST(a_changed_block_keeps_its_end)
     KCHECK_EQ(static_cast<char *>(bp->b_data)[0], BLOCK / 2 / 1024);
     KCHECK_EQ(static_cast<char *>(bp->b_data)[BLOCK - 1], BLOCK / 1024);
     brelse(bp, 0);
+
+    /* And who has it written out knows that it is on the disk, not in a cache there. */
+    const int flushed = md->flushed;
+    KCHECK_EQ(VOP_FSYNC(vp, curlwp->l_cred, FSYNC_WAIT | FSYNC_CACHE, 0, 0), 0);
+    KCHECK(md->bytes[0] == BLOCK / 2 / 1024 && md->flushed > flushed);
     KCHECK_EQ(vn_close(vp, FREAD | FWRITE, curlwp->l_cred), 0);
     remove_memory_disk(md);
 }

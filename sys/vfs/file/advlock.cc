@@ -402,18 +402,30 @@ void lf_purge(lockf **head, const vnode *vp)
     }
 }
 
+/* All in one file: there may be many. */
+static void drop_locks_of(const proc *p, lockf **link)
+{
+    while (lockf *lock = *link) {
+        if (lock->lf_id == p) {
+            *link = lock->lf_next;
+            forget(lock);
+        } else {
+            link = &lock->lf_next;
+        }
+    }
+}
+
 void lf_process_exit(proc *p)
 {
     if (!(p->p_flag & PK_ADVLOCK))
         return;
     mutex_guard guard(lockf_lock);
-    for (lockf &lock : owned_by(p)) {
-        if (lock.lf_id != p)
-            continue;
-        lockf **link = lock.lf_head;
-        while (*link != &lock)
-            link = &(*link)->lf_next;
-        *link = lock.lf_next;
-        forget(&lock);
+    auto &locks = owned_by(p);
+    lockf *others = nullptr; /* the last one that stays */
+    while (lockf *lock = others ? locks.next(others) : locks.first()) {
+        if (lock->lf_id == p)
+            drop_locks_of(p, lock->lf_head);
+        else
+            others = lock;
     }
 }

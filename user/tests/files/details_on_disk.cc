@@ -1,4 +1,5 @@
 /* Times, parts of files, and a volume that somebody else has changed. */
+#include "abi/procinfo.h"
 #include "on_disk.h"
 #include <fcntl.h>
 #include <stdio.h>
@@ -8,6 +9,7 @@
 #include <time.h>
 
 extern "C" {
+int fstatvfs1(int fd, struct statvfs *, int flags) asm("__fstatvfs190");
 long pathconf(const char *path, int name);
 }
 
@@ -226,25 +228,55 @@ static void reload(int mount_flags)
     CHECK(unlink("new-name") == 0 && unlink("cleared") == 0);
 }
 
-static int rounds;
+static int kernel_threads()
+{
+    const int name[] = {CTL_KERN, KERN_PROC2, KERN_PROC_PID, 0, sizeof(kproc2), 1};
+    kproc2 kernel = {};
+    std::size_t size = sizeof(kernel);
+    CHECK(sysctl(name, 6, &kernel, &size, nullptr, 0) == 0);
+    return int(kernel.kp_nlwps);
+}
+
+/*
+ * From when that is asked for, a worker tells the disk what is free. Then others may have it, and
+ * nothing is missing at the end.
+ */
+static void tell_disk_what_is_free()
+{
+    const int before = kernel_threads();
+    update_mount(MNT_DISCARD);
+    CHECK(kernel_threads() == before + 1);
+    for (int i = 0; i < 50; i++) {
+        const int fd = open("file", O_CREAT | O_RDWR, 0644);
+        CHECK(write(fd, block, sizeof(block)) == int(sizeof(block)) && fsync(fd) == 0);
+        CHECK(close(fd) == 0 && unlink("file") == 0);
+    }
+    update_mount(MNT_RDONLY);
+    update_mount(0);
+}
 
 static int use()
 {
-    const int flags = rounds++ ? int{MNT_LOG} : 0;
+    struct statvfs volume;
+    const int here = open(".", O_RDONLY);
+    CHECK(fstatvfs1(here, &volume, 0) == 0 && strcmp(volume.f_mntonname, "/mnt") == 0);
+    close(here);
+    const int flags = int(volume.f_flag) & MNT_LOG;
     CHECK(pathconf(".", 16) == 3);
     use_fifo();
     set_access_time(flags);
     sync_part();
     overwrite();
     sync_among_others();
-    if (flags == 0)
+    if (flags == 0) {
         reload(flags);
-    else
+        tell_disk_what_is_free();
         CHECK(symlink("", "no-text") == 0); /* for who checks the volume */
+    }
     return 0;
 }
 
 int main()
 {
-    return run_on_disk(use);
+    return run_on_disk(use, 0, "../mnt"); /* whose name is /mnt all the same */
 }

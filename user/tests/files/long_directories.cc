@@ -2,6 +2,7 @@
  * Two directories with hundreds of names, of which only one at a time may have its names in memory:
  * whatever comes, goes, moves and is replaced, each name is there exactly when it should be.
  */
+#include "measure.h"
 #include "on_disk.h"
 #include "random.h"
 #include "settings.h"
@@ -78,6 +79,50 @@ static void change(unsigned where, unsigned number)
     }
 }
 
+static void make_long_name(char (&name)[220], unsigned number)
+{
+    snprintf(name, sizeof(name), "c/%0200u", number);
+}
+
+static unsigned cost_of_look_up()
+{
+    constexpr unsigned ROUNDS = 100;
+    static unsigned number = 1000000; /* of names that are not there */
+    char name[220];
+    unsigned start = 0;
+    for (unsigned i = 0; i < 2 * ROUNDS; i++) {
+        if (i == ROUNDS)
+            start = instructions();
+        make_long_name(name, number++);
+        CHECK(access(name, F_OK) == -1);
+    }
+    return (instructions() - start) / ROUNDS;
+}
+
+/* However long a directory is: as long as its names fit into memory, each is found at once. */
+static int grow()
+{
+    constexpr unsigned MANY = 1000;
+    char name[220];
+    CHECK(change_setting("vfs.generic.dirhash.maxmem", (MANY + 100) * 32) == 0);
+    CHECK(mkdir("c", 0755) == 0 && create("c/first"));
+    const unsigned at_first = cost_of_look_up();
+    for (unsigned i = 0; i < MANY; i++) {
+        make_long_name(name, i);
+        CHECK(link("c/first", name) == 0);
+    }
+    const unsigned at_last = cost_of_look_up();
+    if (at_last >= 2 * at_first)
+        print("a look-up costs ", at_first, ", then ", at_last);
+    CHECK(at_last < 2 * at_first);
+    for (unsigned i = 0; i < MANY; i++) {
+        make_long_name(name, i);
+        CHECK(unlink(name) == 0);
+    }
+    CHECK(unlink("c/first") == 0 && rmdir("c") == 0);
+    return 0;
+}
+
 static int use()
 {
     CHECK(mkdir("a", 0755) == 0 && mkdir("b", 0755) == 0);
@@ -104,7 +149,7 @@ int main()
 {
     const int most = setting("vfs.generic.dirhash.maxmem");
     CHECK(change_setting("vfs.generic.dirhash.maxmem", MEMORY) == 0);
-    const int status = run_on_disk(use);
+    const int status = run_on_disk(use) || run_on_disk(grow, MNT_ASYNC, "/mnt", false);
     CHECK(change_setting("vfs.generic.dirhash.maxmem", most) == 0);
     return status || failed_checks;
 }

@@ -1,6 +1,8 @@
 /* Threads and processes that use the same descriptors, while one of them closes or takes away. */
 #include "abi/clone.h"
 #include "children.h"
+#include "measure.h"
+#include "settings.h"
 #include "threads.h"
 #include <errno.h>
 #include <fcntl.h>
@@ -59,6 +61,34 @@ static void locks_on_revoked_files()
         expect_success(in_child([lock] { CHECK(lock(open(path, O_RDWR)) == F_WRLCK); }));
         close(fd);
     }
+}
+
+static unsigned cost_of_lock(int fd)
+{
+    constexpr int ROUNDS = 100;
+    const unsigned start = instructions();
+    for (int i = 0; i < ROUNDS; i++)
+        for (const short type : {F_UNLCK, F_WRLCK})
+            CHECK(lock_first_byte(fd, F_SETLK, type) == type);
+    return (instructions() - start) / ROUNDS;
+}
+
+/* The first of many locks costs hardly more than the only one. */
+static void have_many_locks()
+{
+    const int fd = open(path, O_RDWR);
+    const unsigned alone = cost_of_lock(fd);
+    struct flock lock = {};
+    lock.l_type = F_WRLCK;
+    lock.l_len = 1;
+    for (int i = 4000; i > 0; i--) {
+        lock.l_start = 2 * i;
+        CHECK(fcntl(fd, F_SETLK, &lock) == 0);
+    }
+    const unsigned first = cost_of_lock(fd);
+    if (first >= 2 * alone)
+        print("the only lock: ", alone, ", the first of many: ", first);
+    CHECK(first < 2 * alone);
 }
 
 static int fds[2], waits_with, to_open;
@@ -129,13 +159,11 @@ static void close_what_others_wait_for()
     }
 }
 
-/* Who wants a number that an open in progress has can be killed, as the one who opens can. */
+/* Who wants a number that another process's open has, which lasts, can be killed. */
 static void wait_for_reserved_number()
 {
     const pid_t child = in_child([] {
-        static thread opener;
-        start_thread(
-            &opener, [](int) { thread_call(SYS_open, "/tmp/fifo", O_RDONLY); }, 0);
+        beside_us([] { open("/tmp/fifo", O_RDONLY); });
         sleep_milliseconds(50);
         const int taken = open("/dev/null", O_RDONLY) - 1;
         dup2(0, taken);
@@ -145,6 +173,7 @@ static void wait_for_reserved_number()
     kill(child, SIGKILL);
     CHECK(becomes_true([&] { return waitpid(child, &status, WNOHANG) == child; }));
     CHECK(WIFSIGNALED(status));
+    close(open("/tmp/fifo", O_WRONLY)); /* which lets the other one go */
 }
 
 /* Two processes of one user can have more files open than there are, but not the last ones. */
@@ -163,6 +192,8 @@ static void take_all_files()
             CHECK(setuid(7) == 0);
             while (open("/dev/null", O_RDONLY) >= 0)
                 continue;
+            for (int i = 0; i < 20; i++)
+                CHECK(open("/dev/null", O_RDONLY) == -1);
             write(ready[1], failed_checks ? "x" : ".", 1);
             pause();
         });
@@ -176,6 +207,8 @@ static void take_all_files()
     }
     close(ready[0]);
     close(ready[1]);
+    const int complaints = times_logged("file: table is full");
+    CHECK(complaints > 0 && complaints < 4);
 }
 
 /* A signal that all threads block waits for one of them, though it would do nothing by default. */
@@ -202,6 +235,7 @@ int main()
 {
     locks_of_the_dead();
     locks_on_revoked_files();
+    expect_success(in_child(have_many_locks));
     expect_success(in_child(close_what_others_wait_for));
     wait_for_reserved_number();
     expect_success(in_child(take_all_files));

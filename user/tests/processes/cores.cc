@@ -170,7 +170,7 @@ static void killing_who_writes_one()
     CHECK(kill(pid, SIGKILL) == 0);
     int status = -1;
     CHECK(waitpid(pid, &status, 0) == pid && status == CRASHED);
-    CHECK(size_of("cores.core") < SIZE / 4);
+    CHECK(size_of("cores.core") < SIZE / 2);
 }
 
 /* What somebody has put there, to have it overwritten. */

@@ -228,6 +228,33 @@ static void own_events()
     close(queue);
 }
 
+/* One user can have many timers, but not the last ones. */
+static void take_all_timers()
+{
+    int ends[2];
+    char byte;
+    CHECK(pipe(ends) == 0);
+    const pid_t child = fork();
+    if (child == 0) {
+        CHECK(setuid(7) == 0);
+        const int own = kqueue();
+        unsigned count = 0;
+        int error;
+        while (!(error = change(own, {count, EVFILT_TIMER, EV_ADD, NOTE_SECONDS, 1000})))
+            count++;
+        CHECK(count > 1000 && error == ENOMEM);
+        write(ends[1], failed_checks ? "x" : ".", 1);
+        pause();
+    }
+    CHECK(read(ends[0], &byte, 1) == 1 && byte == '.');
+    const int queue = kqueue();
+    CHECK(change(queue, {1, EVFILT_TIMER, EV_ADD, NOTE_SECONDS, 1000}) == 0);
+    kill(child, SIGKILL);
+    CHECK(waitpid(child, nullptr, 0) == child);
+    for (const int fd : {queue, ends[0], ends[1]})
+        close(fd);
+}
+
 static void processes_and_signals()
 {
     constexpr unsigned TRACKED = NOTE_EXIT | NOTE_FORK | NOTE_TRACK;
@@ -378,6 +405,7 @@ int main()
     ways_to_be_told();
     timers();
     own_events();
+    take_all_timers();
     processes_and_signals();
     queues_of_queues();
     thousands();

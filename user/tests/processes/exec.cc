@@ -3,6 +3,7 @@
  * ends with 0 when all is as it should be.
  */
 #include "check.h"
+#include "settings.h"
 #include "threads.h"
 #include <errno.h>
 #include <fcntl.h>
@@ -493,6 +494,33 @@ static void spawn_programs()
     signal(SIGUSR2, SIG_DFL);
 }
 
+/* Processes that stop for somebody to look at them keep nobody else, and go on only when told. */
+static void stop_for_a_look()
+{
+    const pid_t parent = fork();
+    if (parent == 0) {
+        setsid();
+        CHECK(change_setting("proc.curproc.stopexec", 1) == 0);
+        _exit(spawned("nothing", nullptr, nullptr));
+    }
+    int status = 0;
+    sleep_milliseconds(100);
+    CHECK(waitpid(parent, &status, WNOHANG) == 0);
+    kill(parent, SIGKILL);
+    CHECK(becomes_true([&] { return waitpid(parent, &status, WNOHANG) == parent; }));
+    kill(-parent, SIGKILL);
+
+    const pid_t child = fork();
+    if (child == 0)
+        _exit(change_setting("proc.curproc.stopexit", 1) == 0 ? 3 : 4);
+    CHECK(waitpid(child, &status, WUNTRACED) == child && WIFSTOPPED(status));
+    kill(child, SIGUSR1);
+    sleep_milliseconds(50);
+    CHECK(waitpid(child, &status, WNOHANG) == 0);
+    kill(child, SIGCONT);
+    CHECK(waitpid(child, &status, 0) == child && WIFEXITED(status) && WEXITSTATUS(status) == 3);
+}
+
 /* Whichever thread runs the new program, it is the only one there. */
 static void leave_threads_behind()
 {
@@ -561,6 +589,7 @@ static int try_everything()
     change_files_that_run();
     take_files_away();
     spawn_programs();
+    stop_for_a_look();
     leave_threads_behind();
     return failed_checks != 0;
 }

@@ -5,7 +5,7 @@
  */
 #include "abi/elf.h"
 #include "abi/syscall.h"
-#include "check.h"
+#include "settings.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <string.h>
@@ -235,5 +235,8 @@ int main()
     CHECK(run("/tmp/program") == -ENOEXEC);
     prefer_convention();
     CHECK(unlink("/tmp/int") == 0 && unlink("/tmp/program") == 0);
+    /* Many files had odd notes and sizes, but nobody floods the console with them. */
+    const int complaints = times_logged("Unknown elf note") + times_logged("check_exec: rejecting");
+    CHECK(complaints > 0 && complaints < 10);
     return failed_checks != 0;
 }

@@ -5,11 +5,12 @@
 #include "abi/clock.h"
 #include "abi/sysctl.h"
 #include "as_user.h"
-#include "check.h"
+#include "children.h"
 #include "threads.h"
 #include <errno.h>
 #include <initializer_list>
 #include <string.h>
+#include <sys/resource.h>
 #include <sys/sysctl.h>
 #include <sys/timex.h>
 #include <unistd.h>
@@ -160,8 +161,30 @@ static void try_strange_clocks()
     CHECK(thread_call(SYS_clock_getres, nobodys, &resolution) == -ESRCH);
 }
 
+/* Whoever is warned of the limit of processor time may set another one, which counts at once. */
+static void change_limit_of_time()
+{
+    static volatile int warnings;
+    static const auto use_time_until_warned = [](unsigned limit) {
+        const int before = warnings;
+        const rlimit limits = {limit, 10};
+        CHECK(setrlimit(RLIMIT_CPU, &limits) == 0);
+        timespec used;
+        do
+            clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &used);
+        while (warnings == before && used.tv_sec < 5);
+        CHECK(used.tv_sec == time_t(limit));
+    };
+    expect_success(in_child([] {
+        signal(SIGXCPU, [](int) { warnings = warnings + 1; });
+        use_time_until_warned(1);
+        use_time_until_warned(2);
+    }));
+}
+
 int main()
 {
+    change_limit_of_time();
     set_clock_forward();
     set_clock_while_somebody_sleeps();
     try_strange_clocks();

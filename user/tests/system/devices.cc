@@ -192,6 +192,12 @@ static void control_modules()
     CHECK(control(MODCTL_UNLOAD, name) == EBUSY);
     char console[] = "cons";
     CHECK(control(MODCTL_UNLOAD, console) == EBUSY); /* whoever has it open */
+    /* The cipher is in use without anybody having asked for its module. */
+    char cipher[] = "aes", mode[] = "aes_ccm";
+    CHECK(control(MODCTL_UNLOAD, mode) == 0 && control(MODCTL_UNLOAD, cipher) == EBUSY);
+    load = {address(mode), MODCTL_LOAD_FORCE, 0, 0};
+    CHECK(control(MODCTL_LOAD, &load) == 0);
+    load = {address(name), 0, 0, 0};
     load.ml_propslen = 5;
     CHECK(control(MODCTL_LOAD, &load) == EINVAL);
     load = {address(name), 0, address(name), 4097};
@@ -220,7 +226,8 @@ static void send_modules_away()
     CHECK(once >= 0 && twice >= 0 && control(MODCTL_UNLOAD, clock_module) == EBUSY);
     close(once);
     close(twice);
-    expect_error(1000, "unloading", [] { return modctl(MODCTL_UNLOAD, clock_module); }, EPERM);
+    expect_error(
+        1000, "unloading", [] { return modctl(MODCTL_UNLOAD, clock_module); }, EPERM);
 
     struct {
         void *base;

@@ -9,7 +9,10 @@
 #include <errno.h>
 #include <initializer_list>
 #include <signal.h>
+#include <stdlib.h>
+#include <string.h>
 #include <sys/resource.h>
+#include <sys/sysctl.h>
 #include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
@@ -341,7 +344,18 @@ static void use_bad_stacks()
     CHECK(status_of_child(signal_on_bad_stack<0xffffffff>) == SIGILL);
 }
 
-/* The accumulators of the DSP extension belong to each process, too. */
+/* Only the AR9344 has the DSP extension. */
+static bool has_accumulators()
+{
+    std::size_t size = 0;
+    auto *model = static_cast<char *>(read_setting("hw.model", &size));
+
+    CHECK(model);
+    const bool is_ar9344 = strcmp(model, "Atheros AR9344") == 0;
+    free(model);
+    return is_ar9344;
+}
+
 static void set_accumulator(unsigned value)
 {
     asm volatile(".set push; .set dsp; mtlo %0, $ac2; wrdsp %0, 1; .set pop" : : "r"(value));
@@ -355,8 +369,14 @@ static bool accumulator_is(unsigned value)
     return low == value && control == value;
 }
 
+/* Where there are accumulators, they belong to each process, too. */
 static void keep_accumulators()
 {
+    signal(SIGILL, SIG_DFL);
+    if (!has_accumulators()) {
+        CHECK(status_of_child([] { set_accumulator(5); }) == SIGILL);
+        return;
+    }
     set_accumulator(5);
     CHECK(status_of_child([] {
               const bool inherited = accumulator_is(5);

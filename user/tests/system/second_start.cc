@@ -67,9 +67,19 @@ static void use_label(bool write)
     unlink("/dev/rsd0c");
 }
 
+/* Before there is any entropy, but not the same at each start. */
+static void show_first_bytes()
+{
+    unsigned bytes;
+    CHECK(getrandom(&bytes, sizeof(bytes), GRND_INSECURE) == sizeof(bytes));
+    print("first random bytes: ", bytes);
+}
+
 int main(int, char **argv)
 {
     const bool leave = argv[1][0] != '1';
+    if (!leave)
+        show_first_bytes();
     use_label(leave);
     const int status = run_on_disk(leave ? leave_seed : take_seed);
     if (!leave && has_seed)

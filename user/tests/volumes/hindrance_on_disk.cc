@@ -77,19 +77,42 @@ static int open_terminal()
     return fd;
 }
 
-/* `cat &`, then `exit`. */
-static void leave_stopped_reader()
+static void leave_reader_that_stops(void (*stop)(int))
 {
     const int fd = open_terminal();
     CHECK(ioctl(fd, TIOCSCTTY, 0) == 0);
-    const pid_t reader = fork();
-    if (reader == 0) {
+    const pid_t reader = in_child([fd, stop] {
         char text[20];
         setpgid(0, 0);
-        _exit(read(fd, text, sizeof(text)) > 0);
-    }
+        stop(fd);
+        read(fd, text, sizeof(text));
+    });
     int status;
     CHECK(waitpid(reader, &status, WUNTRACED) == reader && WIFSTOPPED(status));
+}
+
+/* `cat &`, then `exit`. */
+static void leave_background_reader()
+{
+    leave_reader_that_stops([](int) {});
+}
+
+/* Another thread takes the signal while the reader in the foreground sleeps. */
+static void leave_stopped_threads()
+{
+    static thread stopper;
+    leave_reader_that_stops([](int fd) {
+        const auto stop_all = [](int) {
+            sleep_ms(50);
+            kill(getpid(), SIGTSTP);
+        };
+        sigset_t signals = {};
+        start_thread(&stopper, stop_all, 0);
+        sigaddset(&signals, SIGTSTP);
+        sigaddset(&signals, SIGTTOU);
+        sigprocmask(SIG_BLOCK, &signals, nullptr);
+        tcsetpgrp(fd, getpid());
+    });
 }
 
 static void use_volume_for_ever()
@@ -214,7 +237,8 @@ static constexpr struct {
     const char *what;
     void (*deed)();
 } scenes[] = {
-    {"a session ends whose terminal has a stopped reader", leave_stopped_reader},
+    {"a session ends whose terminal has a stopped reader", leave_background_reader},
+    {"one whose reader was stopped by another thread", leave_stopped_threads},
     {"somebody revokes between signals", revoke_between_signals},
     {"who revokes is stopped", stop_who_revokes},
     {"a terminal is opened while it closes", open_while_it_closes},

@@ -2,6 +2,7 @@
  * The first disk's volume is copied to memory and mounted from there. Whatever happens to the
  * process that serves it, the volume stays sound; in the end it goes back to the disk, for a check.
  */
+#include "abi/disk.h"
 #include "children.h"
 #include "settings.h"
 #include "threads.h"
@@ -9,6 +10,7 @@
 #include <fcntl.h>
 #include <initializer_list>
 #include <string.h>
+#include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
@@ -70,6 +72,24 @@ static void verify_file()
     memset(found, 0, FILE_SIZE);
     CHECK(read(fd, found, FILE_SIZE) == FILE_SIZE && memcmp(found, data, FILE_SIZE) == 0);
     close(fd);
+}
+
+/* The disk's partition table may say that a volume which looks like ours is another one's. */
+static void refuse_foreign_wedge(int disk)
+{
+    for (const char *kind : {"ffs", "appleufs"}) {
+        dkwedge_info wedge = {.wname = "test", .size = SIZE / 512};
+        strcpy(wedge.ptype, kind);
+        CHECK(ioctl(disk, DIO_ADDWEDGE, &wedge) == 0 && strcmp(wedge.devname, "dk0") == 0);
+        CHECK(mknod("/dev/dk0", S_IFBLK | 0600, 168 << 8) == 0);
+        ufs_mount_args args = {as_user_ptr("/dev/dk0")};
+        if (strcmp(kind, "ffs") == 0)
+            CHECK(mount("ffs", "/memory", 0, &args, sizeof(args)) == 0 &&
+                  unmount("/memory", 0) == 0);
+        else
+            CHECK(mount("ffs", "/memory", 0, &args, sizeof(args)) == -1 && errno == EINVAL);
+        CHECK(unlink("/dev/dk0") == 0 && ioctl(disk, DIO_DELWEDGE, &wedge) == 0);
+    }
 }
 
 /* Nobody would get to a volume that is mounted below one that has gone. */
@@ -154,6 +174,7 @@ int main()
 
     CHECK(setting("vfs.mfs.log_changeopt") == setting("vfs.ffs.log_changeopt"));
     refuse_wrong_arguments();
+    refuse_foreign_wedge(disk);
     serve_others();
     die_while_serving();
 

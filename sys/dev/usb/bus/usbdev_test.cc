@@ -18,6 +18,12 @@ static int read_events(std::size_t size, usb_event *event)
     return cdev_read(EVENTS, &uio, IO_NDELAY);
 }
 
+static bool is_root_hub(const usb_device_info &info)
+{
+    return strcmp(info.udi_product, "EHCI root hub") == 0 ||
+           strcmp(info.udi_product, "OHCI root hub") == 0;
+}
+
 KTEST(events_go_to_one_reader)
 {
     static constinit usb_event event = {};
@@ -32,7 +38,7 @@ KTEST(events_go_to_one_reader)
     KCHECK_EQ(read_events(sizeof(event), &event), 0);
     KCHECK_EQ(event.ue_type, USBEV_DEVICE_ATTACH);
     KCHECK_EQ(event.ue_device.udi_addr, 1);
-    KCHECK(strcmp(event.ue_device.udi_product, "EHCI root hub") == 0);
+    KCHECK(is_root_hub(event.ue_device));
     KCHECK_EQ(read_events(sizeof(event), &event), 0);
     KCHECK_EQ(event.ue_type, USBEV_DRIVER_ATTACH);
     KCHECK(strcmp(event.ue_driver.ue_devname, "uhub0") == 0);
@@ -84,7 +90,7 @@ KTEST(devices_are_described)
     KCHECK_EQ(cdev_ioctl(FIRST_BUS, USBIOC_DEVICEINFO, &info, FREAD, curlwp), ENXIO);
     info.udi_addr = 1;
     KCHECK_EQ(cdev_ioctl(FIRST_BUS, USBIOC_DEVICEINFO, &info, FREAD, curlwp), 0);
-    KCHECK(strcmp(info.udi_product, "EHCI root hub") == 0);
+    KCHECK(is_root_hub(info));
     KCHECK(strcmp(info.udi_devnames[0], "uhub0") == 0);
     KCHECK_EQ(info.udi_nports, 2);
     KCHECK_EQ(info.udi_ports[0], USB_PORT_POWERED);

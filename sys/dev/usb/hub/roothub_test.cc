@@ -14,19 +14,23 @@ static usbd_device *root_hub()
 KTEST(requests_are_answered_or_refused)
 {
     constexpr int REFUSED = -1;
+    enum controller { ANY, EHCI, OHCI };
     static constexpr struct {
         std::uint8_t type, code;
         unsigned value, index, length;
         int answer;           /* its length */
         unsigned first, last; /* bytes */
+        controller of = ANY;
     } cases[] = {
-        {0x80, 6, 0x0100, 0, 8, 8, 18, 64},       /* the beginning of the device's descriptor */
-        {0x80, 6, 0x0100, 0, 64, 18, 18, 1},      /* all there is */
-        {0x80, 6, 0x0200, 0, 255, 25, 9, 12},     /* a configuration */
-        {0x80, 6, 0x0600, 0, 10, 10, 10, 0},      /* a fast device's qualifier */
+        {0x80, 6, 0x0100, 0, 8, 8, 18, 64},         /* the beginning of the device's descriptor */
+        {0x80, 6, 0x0100, 0, 64, 18, 18, 1},        /* all there is */
+        {0x80, 6, 0x0200, 0, 255, 25, 9, 12, EHCI}, /* a configuration */
+        {0x80, 6, 0x0200, 0, 255, 25, 9, 255, OHCI},
+        {0x80, 6, 0x0600, 0, 10, 10, 10, 0, EHCI}, /* a fast device's qualifier */
+        {0x80, 6, 0x0600, 0, 10, REFUSED, 0, 0, OHCI},
         {0x80, 6, 0x0f00, 0, 5, REFUSED, 0, 0},   /* what only SuperSpeed has */
         {0x80, 6, 0x0300, 0, 255, 4, 4, 4},       /* languages */
-        {0x80, 6, 0x0302, 0, 255, 28, 28, 0},     /* "EHCI root hub" */
+        {0x80, 6, 0x0302, 0, 255, 28, 28, 0},     /* such as "EHCI root hub" */
         {0x80, 6, 0x0302, 0, 5, 4, 28, 0},        /* a whole character of it */
         {0x80, 6, 0x0303, 0, 255, REFUSED, 0, 0}, /* there is no such text */
         {0x80, 0, 0, 0, 2, 2, 1, 0},              /* self-powered */
@@ -44,7 +48,10 @@ KTEST(requests_are_answered_or_refused)
     };
     usbd_device *hub = root_hub();
     KREQUIRE(hub);
+    const controller present = device_find_by_xname("ehci0") ? EHCI : OHCI;
     for (const auto &c : cases) {
+        if (c.of != ANY && c.of != present)
+            continue;
         std::uint8_t data[256];
         int length = 0;
         memset(data, 0xee, sizeof(data));
