@@ -2,6 +2,7 @@
 #pragma once
 
 #include "abi/ucontext.h"
+#include "kern/base/annotations.h"
 #include "kern/base/user_ptr.h"
 
 struct ksiginfo;

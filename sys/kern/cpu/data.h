@@ -104,8 +104,8 @@ struct schedstate_percpu {
     int spc_schedticks;
     std::uint64_t spc_cp_time[CP_STATES];
     int spc_ticks; /* left of the time slice */
-    /* Of the running thread; 0 when idle. Like the flags, changed by the CPU itself, uninterrupted.
-     */
+
+    /* Of the running thread, 0 when idle; only the CPU itself changes it, like its flags. */
     int spc_curpriority;
 
     int spc_maxpriority WRITES_GUARDED_BY(spc_mutex); /* best on the queue; 0 when empty */

@@ -63,7 +63,7 @@ static inline lwp *choose_next_lwp(cpu_info *ci)
 }
 
 /* The thread stays runnable: it goes to the run queue, and may come straight back. */
-[[gnu::noinline]] static lwp *make_way(lwp *l, cpu_info *ci) REQUIRES(l)
+[[gnu::noinline]] static lwp *make_way(lwp *l, cpu_info *ci) UNCHECKED_LOCKS
 {
     schedstate_percpu *spc = &ci->ci_schedstate;
     const int priority = lwp_eprio(l);
