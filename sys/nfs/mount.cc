@@ -231,7 +231,7 @@ int nfs_suspendctl(mount *mp, int command)
 {
     nfsmnt *nmp = VFSTONFS(mp); /* null: the mount has gone, and resumes */
     const bool begins = command == SUSPEND_SUSPEND;
-    const bool by_force = begins && mp->mnt_flag & MNT_FORCE;
+    const bool by_force = begins && mp->mnt_forced != 0;
 
     if (by_force)
         nfs_force(nmp, true);

@@ -41,7 +41,7 @@ static void take_time_from(vnode *root)
     setrootfstime(va.va_mtime.tv_sec);
 }
 
-static int mount_root_from(const nfs_bootmount &boot)
+static int mount_root_from(const nfs_bootmount &boot) HAS_IT_ALONE
 {
     mount *mp;
 

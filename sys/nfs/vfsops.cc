@@ -117,7 +117,7 @@ static int nfs_statvfs(mount *mp, statvfs *sbp)
 
 static bool has_work(void *, vnode *vp)
 {
-    return !vp->v_dirtyblkhd.empty() || vp->v_iflag & VI_ONWORKLST;
+    return has_dirty_blocks(vp) || vp->v_iflag & VI_ONWORKLST;
 }
 
 static int nfs_sync(mount *mp, int waitfor, kauth_cred *cred)

@@ -17,6 +17,7 @@ struct source_location {
 
 #include "io/socket/socket.h"
 #include "kern/process/proc.h"
+#include "kern/sync/rwlock.h"
 #include "kern/thread/lwp.h"
 #include "uvm/map/map.h"
 #include "uvm/page/page.h"
@@ -27,3 +28,20 @@ struct source_location {
 #include <bit>
 #include <span>
 #include <string_view>
+
+/* --- What a function does with a lock can depend on an argument, if that is a constant. --- */
+#define WHERE(condition) __attribute__((enable_if(condition, "")))
+
+void rw_enter(krwlock *rw, krw_t how) WHERE(how == RW_READER) ACQUIRES_SHARED(*rw);
+void rw_enter(krwlock *rw, krw_t how) WHERE(how == RW_WRITER) ACQUIRES(*rw);
+int rw_tryenter(krwlock *rw, krw_t how) WHERE(how == RW_READER) TRY_ACQUIRES_SHARED(true, *rw);
+int rw_tryenter(krwlock *rw, krw_t how) WHERE(how == RW_WRITER) TRY_ACQUIRES(true, *rw);
+
+int VOP_GETPAGES(vnode *vp, off_t offset, vm_page **m, int *count, int centeridx, int access_type,
+                 int advice, int flags) WHERE(!(flags & PGO_LOCKED)) RELEASES(vp->v_uobj.vmobjlock);
+
+#undef WHERE
+
+/* --- Declared before the record that has the lock. --- */
+extern "C" int VOP_PUTPAGES(vnode *vp, off_t offlo, off_t offhi, int flags)
+    RELEASES(vp->v_uobj.vmobjlock);

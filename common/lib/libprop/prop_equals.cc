@@ -2,7 +2,7 @@
 #include "libprop/prop_stack.h"
 #include <utility>
 
-static void lock_both(prop_container *a, prop_container *b)
+static void lock_both(prop_container *a, prop_container *b) UNCHECKED_LOCKS
 {
     if (b < a)
         std::swap(a, b);
@@ -34,7 +34,7 @@ static bool equals_enter(prop_object *a, prop_object *b, prop_stack_elem *pair, 
     return same_keys(pair->object, pair->second);
 }
 
-static void equals_leave(prop_stack_elem *pair, prop_stack *outer)
+static void equals_leave(prop_stack_elem *pair, prop_stack *outer) UNCHECKED_LOCKS
 {
     rw_exit(&pair->object->pc_lock);
     rw_exit(&pair->second->pc_lock);

@@ -121,7 +121,7 @@ static const char *externalize_tag_of(const prop_container *container)
 
 /* The start of a container. Its lock is held until its end is written. */
 static void externalize_enter(context_t *context, prop_container *container, prop_stack_elem *level,
-                              prop_stack *outer)
+                              prop_stack *outer) UNCHECKED_LOCKS
 {
     rw_enter(&container->pc_lock, RW_READER);
     if (container->pc_count == 0) {
@@ -140,7 +140,8 @@ static void externalize_enter(context_t *context, prop_container *container, pro
     context->poec_depth++;
 }
 
-static void externalize_leave(context_t *context, prop_stack_elem *level, prop_stack *outer)
+static void externalize_leave(context_t *context, prop_stack_elem *level,
+                              prop_stack *outer) UNCHECKED_LOCKS
 {
     context->poec_depth--;
     indent(context);

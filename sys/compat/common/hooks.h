@@ -5,6 +5,7 @@
 #pragma once
 
 #include "abi/types.h"
+#include "kern/base/annotations.h"
 #include "kern/base/user_ptr.h"
 
 struct lwp;
@@ -28,7 +29,7 @@ int compat_ifmediareq_post(void *data, int room);
 
 /* Sockets. */
 int uipc_socket_50_setopt1(int name, socket *, sockopt *);
-int uipc_socket_50_getopt1(int name, socket *, sockopt *);
+int uipc_socket_50_getopt1(int name, socket *so, sockopt *) REQUIRES(lock_of(so));
 int uipc_socket_50_sbts(int options, mbuf ***end);
 mbuf *compat_70_unp_addsockcred(lwp *, mbuf *control);
 

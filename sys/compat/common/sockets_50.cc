@@ -35,23 +35,18 @@ static int set_timeout(socket *so, int name, const sockopt *sopt)
     return so_setsockopt(curlwp, so, SOL_SOCKET, name, &now, sizeof(now));
 }
 
-/* Returns with the socket locked, if the option is one of these. */
-int uipc_socket_50_setopt1(int name, socket *so, sockopt *sopt) UNCHECKED_LOCKS
+int uipc_socket_50_setopt1(int name, socket *so, sockopt *sopt)
 {
     if (name == SO_OLDRECVTIME) {
         int on;
-        const int error = sockopt_getint(sopt, &on);
-        solockacquire(so);
-        if (error == 0)
-            so->so_options = on ? so->so_options | name : so->so_options & ~name;
-        return error;
+        if (int error = sockopt_getint(sopt, &on))
+            return error;
+        const socket_guard guard(so);
+        so->so_options = on ? so->so_options | name : so->so_options & ~name;
+        return 0;
     }
     const int current = current_name(name);
-    if (!current)
-        return EPASSTHROUGH;
-    const int error = set_timeout(so, current, sopt);
-    solockacquire(so);
-    return error;
+    return current ? set_timeout(so, current, sopt) : EPASSTHROUGH;
 }
 
 int uipc_socket_50_getopt1(int name, socket *so, sockopt *sopt)

@@ -61,7 +61,7 @@ static int sysctl_vfs_generic_conf(const sysctl_request *request, const sysctlno
 
     vfsconf43 type = {.operations = vfs,
                       .number = std::int32_t(number),
-                      .references = vfs->vfs_refcount,
+                      .references = read_unlocked(vfs->vfs_refcount),
                       .mountroot = vfs->vfs_mountroot};
     strncpy(type.name, vfs->vfs_name, sizeof(type.name));
     vfs_delref(vfs);

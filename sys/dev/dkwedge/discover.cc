@@ -121,7 +121,7 @@ int dkwedge_read(disk *parent, vnode *, daddr_t block, void *data, std::size_t l
 
     buf *bp = getiobuf(vp, true);
     bp->b_flags = B_READ;
-    bp->b_cflags = BC_BUSY;
+    buf_set_flags(bp, BC_BUSY);
     bp->b_dev = dev;
     bp->b_data = data;
     bp->b_bufsize = bp->b_bcount = int(length);

@@ -180,8 +180,8 @@ static void leave_parent(dkwedge_softc *sc)
     wedge_list::remove(sc);
 }
 
-/* With the registry's lock, which is free while there is memory to be found. */
-static int grow_registry()
+/* The registry's lock is free while there is memory to be found. */
+static int grow_registry() REQUIRES(dkwedges_lock)
 {
     const unsigned count = ndkwedges, wanted = count + REGISTRY_STEP;
     if (count >= MOST_WEDGES)

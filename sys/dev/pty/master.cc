@@ -300,16 +300,6 @@ static int ptcpoll(dev_t dev, int events, lwp *l)
     return 0;
 }
 
-/* Who tells of an event holds tty_lock already. */
-template <class Body>
-static int with_lock(long hint, Body body)
-{
-    if (hint & NOTE_SUBMIT)
-        return body();
-    mutex_spin_guard guard(tty_lock);
-    return body();
-}
-
 static pt_softc *pty_of(const knote *kn)
 {
     return static_cast<pt_softc *>(kn->kn_hook);
@@ -323,18 +313,18 @@ static void ptc_detach_reader(knote *kn)
 
 static int ptc_output_event(knote *kn, long hint)
 {
-    return with_lock(hint, [kn] {
-        const pt_softc *pti = pty_of(kn);
-        kn->kn_kevent.data = 0;
-        if (is_readable(pti))
-            kn->kn_kevent.data = pty_output(pti) + has_status(pti);
-        if (!(pti->pt_tty->t_state & TS_CARR_ON)) {
-            knote_set_eof(kn, 0);
-            return 1;
-        }
-        knote_clear_eof(kn);
-        return int(kn->kn_kevent.data > 0);
-    });
+    const filter_guard guard(tty_lock, hint);
+    const pt_softc *pti = pty_of(kn);
+
+    kn->kn_kevent.data = 0;
+    if (is_readable(pti))
+        kn->kn_kevent.data = pty_output(pti) + has_status(pti);
+    if (!(pti->pt_tty->t_state & TS_CARR_ON)) {
+        knote_set_eof(kn, 0);
+        return 1;
+    }
+    knote_clear_eof(kn);
+    return kn->kn_kevent.data > 0;
 }
 
 static void ptc_detach_writer(knote *kn)
@@ -345,14 +335,14 @@ static void ptc_detach_writer(knote *kn)
 
 static int ptc_input_event(knote *kn, long hint)
 {
-    return with_lock(hint, [kn] {
-        const pt_softc *pti = pty_of(kn);
-        const tty *tp = pti->pt_tty;
-        kn->kn_kevent.data = tp->t_canq.c_size;
-        if (!(pti->pt_flags & PF_REMOTE))
-            kn->kn_kevent.data -= tp->t_rawq.c_count + tp->t_canq.c_count;
-        return int(is_writable(pti));
-    });
+    const filter_guard guard(tty_lock, hint);
+    const pt_softc *pti = pty_of(kn);
+    const tty *tp = pti->pt_tty;
+
+    kn->kn_kevent.data = tp->t_canq.c_size;
+    if (!(pti->pt_flags & PF_REMOTE))
+        kn->kn_kevent.data -= tp->t_rawq.c_count + tp->t_canq.c_count;
+    return is_writable(pti);
 }
 
 static constexpr filterops ptcread_filtops = {

@@ -237,15 +237,10 @@ int entropy_poll(int events)
 
 static int filt_entropy_read(knote *kn, long hint)
 {
-    entropy_state &e = entropy_global;
-    const bool locked = hint & NOTE_SUBMIT;
-    if (!locked)
-        mutex_enter(&e.lock);
+    const filter_guard guard(entropy_global.lock, hint);
     const bool ready = !pool_is_empty();
     if (ready)
         kn->kn_kevent.data = entropy_depletion ? std::int64_t{ENTROPY_BATCH} : INT32_MAX;
-    if (!locked)
-        mutex_exit(&e.lock);
     return ready;
 }
 

@@ -25,7 +25,7 @@ void scsipi_printaddr(scsipi_periph *periph)
     periph->periph_channel->chan_bustype->bustype_printaddr(periph);
 }
 
-static void scsi_kill_pending(scsipi_periph *periph)
+static void scsi_kill_pending(scsipi_periph *periph) REQUIRES(scsi_lock)
 {
     for (scsipi_xfer &xs : periph->periph_xferq) {
         callout_stop(&xs.xs_callout);
@@ -90,6 +90,7 @@ static void announce_mode(const scsipi_channel *chan, const scsipi_periph *perip
 /* Calls the function for each device of the target whose mode has changed. */
 template <class Announce>
 static void set_mode(scsipi_channel *chan, const scsipi_xfer_mode &wanted, Announce announce)
+    REQUIRES(scsi_lock)
 {
     for (int lun = 0; lun < chan->chan_nluns; lun++) {
         scsipi_periph *periph = scsipi_lookup_periph_locked(chan, wanted.xm_target, lun);
@@ -112,13 +113,14 @@ static void set_mode(scsipi_channel *chan, const scsipi_xfer_mode &wanted, Annou
     }
 }
 
-static void scsi_async_event_xfer_mode(scsipi_channel *chan, void *argument)
+static void scsi_async_event_xfer_mode(scsipi_channel *chan, void *argument) REQUIRES(scsi_lock)
 {
     set_mode(chan, *static_cast<const scsipi_xfer_mode *>(argument),
              [chan](const scsipi_periph *periph) { announce_mode(chan, periph); });
 }
 
 static void scsi_fc_sas_async_event_xfer_mode(scsipi_channel *chan, void *argument)
+    REQUIRES(scsi_lock)
 {
     scsipi_xfer_mode wanted = *static_cast<const scsipi_xfer_mode *>(argument);
     wanted.xm_period = wanted.xm_offset = 0;

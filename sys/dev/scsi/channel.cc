@@ -9,7 +9,7 @@
 #include "kern/thread/kthread.h"
 #include "machine/atomic.h"
 
-int scsipi_channel_init(scsipi_channel *chan)
+int scsipi_channel_init(scsipi_channel *chan) HAS_IT_ALONE
 {
     scsipi_init();
     chan->chan_queue.init();
@@ -45,12 +45,12 @@ static std::uint32_t hash(std::uint32_t so_far, std::int64_t number)
     return so_far * 257;
 }
 
-static auto &bucket_of(scsipi_channel *chan, int target, int lun)
+static auto &bucket_of(scsipi_channel *chan, int target, int lun) REQUIRES(scsi_lock)
 {
     return chan->chan_periphtab[hash(hash(5381, target), lun) % SCSIPI_CHAN_PERIPH_BUCKETS];
 }
 
-scsipi_periph *scsipi_alloc_periph(unsigned flags)
+scsipi_periph *scsipi_alloc_periph(unsigned flags) HAS_IT_ALONE
 {
     auto *periph = kmem_new<scsipi_periph>(flags);
     if (!periph)
@@ -99,9 +99,10 @@ scsipi_periph *scsipi_lookup_periph(scsipi_channel *chan, int target, int lun)
     return scsipi_lookup_periph_locked(chan, target, lun);
 }
 
-/* Calls the function for each device in the range, with `chan_mtx`. -1 stands for all. */
+/* Calls the function for each device in the range. -1 stands for all. */
 template <class Function>
 static void for_each_periph(scsipi_channel *chan, int target, int lun, Function function)
+    REQUIRES(scsi_lock)
 {
     const int last_target = target == -1 ? chan->chan_ntargets - 1 : target;
     const int last_lun = lun == -1 ? chan->chan_nluns - 1 : lun;
@@ -123,7 +124,7 @@ int scsipi_target_detach(scsipi_channel *chan, int target, int lun, int flags)
 
     int error = 0;
     mutex_guard guard(*chan_mtx(chan));
-    for_each_periph(chan, target, lun, [&](scsipi_periph *periph) {
+    for_each_periph(chan, target, lun, [&](scsipi_periph *periph) REQUIRES(scsi_lock) {
         if (error != 0)
             return;
         const int t = periph->periph_target, l = periph->periph_lun;
@@ -136,7 +137,7 @@ int scsipi_target_detach(scsipi_channel *chan, int target, int lun, int flags)
     return error;
 }
 
-static void drain_locked(scsipi_periph *periph)
+static void drain_locked(scsipi_periph *periph) REQUIRES(scsi_lock)
 {
     while (periph->periph_active > 0) {
         periph->periph_flags |= PERIPH_WAITDRAIN;
@@ -158,16 +159,16 @@ void scsipi_kill_pending(scsipi_periph *periph)
 
 /* Freezing. Before a channel has attached there is no lock, and nobody else. */
 
-class channel_guard
+class SCOPED_GUARD channel_guard
 {
 public:
-    explicit channel_guard(scsipi_channel *chan)
+    explicit channel_guard(scsipi_channel *chan) ACQUIRES(scsi_lock)
         : lock_(chan->chan_adapter->adapt_running > 0 ? chan_mtx(chan) : nullptr)
     {
         if (lock_)
             mutex_enter(lock_);
     }
-    ~channel_guard()
+    ~channel_guard() RELEASES()
     {
         if (lock_)
             mutex_exit(lock_);
@@ -251,22 +252,23 @@ void scsipi_periph_timed_thaw(void *argument)
 
 /* Events that adapters report. */
 
-static void set_openings(scsipi_channel *chan, const scsipi_max_openings &event)
+static void set_openings(scsipi_channel *chan, const scsipi_max_openings &event) REQUIRES(scsi_lock)
 {
-    for_each_periph(chan, event.mo_target, event.mo_lun, [&](scsipi_periph *periph) {
-        if (event.mo_openings < periph->periph_openings ||
-            (periph->periph_flags & PERIPH_GROW_OPENINGS))
-            periph->periph_openings = event.mo_openings;
-    });
+    for_each_periph(chan, event.mo_target, event.mo_lun,
+                    [&](scsipi_periph *periph) REQUIRES(scsi_lock) {
+                        if (event.mo_openings < periph->periph_openings ||
+                            (periph->periph_flags & PERIPH_GROW_OPENINGS))
+                            periph->periph_openings = event.mo_openings;
+                    });
 }
 
 /* Whoever waits for sense data waits in vain. */
-static void bus_was_reset(scsipi_channel *chan)
+static void bus_was_reset(scsipi_channel *chan) REQUIRES(scsi_lock)
 {
     for (scsipi_xfer &xs : chan->chan_queue)
         if (xs.xs_control & XS_CTL_REQSENSE)
             scsipi_end_xs(&xs, XS_RESET);
-    for_each_periph(chan, -1, -1, [](scsipi_periph *periph) {
+    for_each_periph(chan, -1, -1, [](scsipi_periph *periph) REQUIRES(scsi_lock) {
         if (periph->periph_xscheck)
             periph->periph_xscheck->error = XS_RESET;
     });

@@ -19,7 +19,7 @@
 static constexpr std::uint8_t REQUEST_SENSE = 0x03;
 
 /* The adapter has slot and tag back. */
-static void release_slot(scsipi_xfer *xs)
+static void release_slot(scsipi_xfer *xs) REQUIRES(scsi_lock)
 {
     scsipi_periph *periph = xs->xs_periph;
     openings_of(periph->periph_channel)++;
@@ -30,7 +30,7 @@ static void release_slot(scsipi_xfer *xs)
         periph->periph_flags &= ~PERIPH_UNTAG;
 }
 
-static void mark_done(scsipi_xfer *xs)
+static void mark_done(scsipi_xfer *xs) REQUIRES(scsi_lock)
 {
     scsipi_periph *periph = xs->xs_periph;
 
@@ -48,7 +48,7 @@ static void mark_done(scsipi_xfer *xs)
 }
 
 /* To who waits for it, or to the thread. */
-static void finish_for_caller(scsipi_xfer *xs)
+static void finish_for_caller(scsipi_xfer *xs) REQUIRES(scsi_lock)
 {
     scsipi_channel *chan = channel_of(xs);
     if (xs->xs_control & XS_CTL_ASYNC) {
@@ -153,8 +153,11 @@ static void request_sense(scsipi_xfer *xs)
 static int queue_full(scsipi_xfer *xs)
 {
     scsipi_periph *periph = xs->xs_periph;
-    int openings = periph->periph_active < periph->periph_openings ? periph->periph_active - 1
-                                                                   : periph->periph_openings - 1;
+    int openings;
+    {
+        const mutex_guard guard(*chan_mtx(periph->periph_channel));
+        openings = min(periph->periph_active, periph->periph_openings) - 1;
+    }
     if (openings < 0) {
         scsipi_printaddr(periph);
         printf("QUEUE FULL resulted in < 0 openings\n");
@@ -288,26 +291,25 @@ int scsipi_complete(scsipi_xfer *xs)
     return error;
 }
 
-/* With `chan_mtx`, which is free while more of the adapter's memory is asked for. */
-static void grow_resources(scsipi_channel *chan)
+/* The lock is free while more of the adapter's memory is asked for. */
+static void grow_resources(scsipi_channel *chan) REQUIRES(scsi_lock)
 {
     chan->chan_tflags &= ~SCSIPI_CHANT_GROWRES;
     mutex_exit(chan_mtx(chan));
     scsipi_adapter_request(chan, ADAPTER_REQ_GROW_RESOURCES, nullptr);
     scsipi_channel_thaw(chan, 1);
-    if (chan->chan_tflags & SCSIPI_CHANT_GROWRES)
-        kpause("scsizzz", false, max(hz / 10, 1), nullptr);
     mutex_enter(chan_mtx(chan));
+    if (chan->chan_tflags & SCSIPI_CHANT_GROWRES)
+        kpause("scsizzz", false, max(hz / 10, 1), chan_mtx(chan));
 }
 
 /* Does one thing that there is to do. False: the channel is being shut down. */
-static bool serve(scsipi_channel *chan)
+static bool serve(scsipi_channel *chan) REQUIRES(scsi_lock)
 {
-    kmutex *mtx = chan_mtx(chan);
     scsipi_xfer *xs = chan->chan_complete.first();
 
     if (!xs && chan->chan_tflags == 0) {
-        cv_wait(&chan->chan_cv_comp, mtx);
+        cv_wait(&chan->chan_cv_comp, chan_mtx(chan));
         return true;
     }
     if (chan->chan_tflags & SCSIPI_CHANT_CALLBACK) {
@@ -325,13 +327,13 @@ static bool serve(scsipi_channel *chan)
         return false;
     } else {
         chan->chan_complete.remove(xs);
-        mutex_exit(mtx);
+        mutex_exit(chan_mtx(chan));
         scsipi_complete(xs);
-        mutex_enter(mtx);
+        mutex_enter(chan_mtx(chan));
     }
-    mutex_exit(mtx);
+    mutex_exit(chan_mtx(chan));
     scsipi_run_queue(chan);
-    mutex_enter(mtx);
+    mutex_enter(chan_mtx(chan));
     return true;
 }
 

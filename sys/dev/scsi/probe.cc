@@ -258,7 +258,7 @@ static bool attach(scsibus_softc *sc, scsipi_periph *periph, scsipibus_attach_ar
 }
 
 /* Whether it is worth while to look for the next unit of the target. */
-static bool scsi_probe_device(scsibus_softc *sc, int target, int lun)
+static bool scsi_probe_device(scsibus_softc *sc, int target, int lun) HAS_IT_ALONE
 {
     scsipi_channel *chan = sc->sc_channel;
     if (scsipi_lookup_periph(chan, target, lun))

@@ -31,6 +31,8 @@ struct scsipi_opcodes;
 struct scsipi_periph;
 struct scsipi_xfer;
 
+LOCK_KIND(scsi_lock); /* `chan_mtx` of whatever channel */
+
 /* How a command ended, as the adapter saw it. */
 enum scsipi_xfer_result : int {
     XS_NOERROR = 0,
@@ -185,26 +187,27 @@ struct scsipi_periph {
     scsipi_channel *periph_channel;
     list_link<scsipi_periph> periph_hash;
     const scsipi_periphsw *periph_switch;
-    int periph_openings; /* commands that may be outstanding */
-    int periph_active;   /* allocated, urgent ones not counted */
-    int periph_sent;     /* in the adapter's hands */
+    int periph_openings GUARDED_BY(scsi_lock); /* commands that may be outstanding */
+    int periph_active GUARDED_BY(scsi_lock);   /* allocated, urgent ones not counted */
+    int periph_sent GUARDED_BY(scsi_lock);     /* in the adapter's hands */
     unsigned periph_mode;
     int periph_period;
     int periph_offset;
     std::uint8_t periph_type;
     unsigned periph_cap;
     unsigned periph_quirks;
-    unsigned periph_flags;
+    unsigned periph_flags WRITES_GUARDED_BY(scsi_lock);
     unsigned periph_dbflags;
     int periph_target;
     int periph_lun;
     int periph_version;
-    int periph_qfreeze;          /* above 0: no command is handed out */
-    scsipi_opcodes *periph_opcs; /* how long its commands may take, or null */
-    std::uint32_t periph_freetags[8];
-    tailq<scsipi_xfer, &scsipi_xfer::device_q> periph_xferq;
+    int periph_qfreeze GUARDED_BY(scsi_lock); /* above 0: no command is handed out */
+    scsipi_opcodes *periph_opcs;              /* how long its commands may take, or null */
+    std::uint32_t periph_freetags[8] GUARDED_BY(scsi_lock);
+    tailq<scsipi_xfer, &scsipi_xfer::device_q> periph_xferq GUARDED_BY(scsi_lock);
     callout periph_callout;
-    scsipi_xfer *periph_xscheck; /* the failed command that waits for its sense data */
+    scsipi_xfer *
+        periph_xscheck GUARDED_BY(scsi_lock); /* the failed command that waits for its sense data */
     kcondvar periph_cv;
 };
 
@@ -254,7 +257,8 @@ struct scsipi_adapter {
     device *adapt_dev;
     int adapt_nchannels;
     volatile unsigned adapt_refcnt;
-    int adapt_openings; /* free slots, where the channel does not count its own */
+    int adapt_openings
+        GUARDED_BY(scsi_lock); /* free slots, where the channel does not count its own */
     int adapt_max_periph;
     unsigned adapt_flags;
     void (*adapt_request)(scsipi_channel *, scsipi_adapter_req_t, void *);
@@ -308,10 +312,11 @@ struct scsipi_channel {
     const scsipi_bustype *chan_bustype;
     const char *chan_name;
     scsipi_adapter *chan_adapter;
-    list<scsipi_periph, &scsipi_periph::periph_hash> chan_periphtab[SCSIPI_CHAN_PERIPH_BUCKETS];
+    list<scsipi_periph, &scsipi_periph::periph_hash>
+        chan_periphtab[SCSIPI_CHAN_PERIPH_BUCKETS] GUARDED_BY(scsi_lock);
     int chan_channel;
     unsigned chan_flags;
-    int chan_openings;
+    int chan_openings GUARDED_BY(scsi_lock);
     int chan_max_periph;
     int chan_ntargets;
     int chan_nluns;
@@ -319,10 +324,10 @@ struct scsipi_channel {
     unsigned chan_defquirks;
     lwp *chan_dthread; /* looks for devices */
     lwp *chan_thread;  /* completes what went wrong */
-    unsigned chan_tflags;
-    int chan_qfreeze;
-    tailq<scsipi_xfer, &scsipi_xfer::channel_q> chan_queue;
-    tailq<scsipi_xfer, &scsipi_xfer::channel_q> chan_complete;
+    unsigned chan_tflags GUARDED_BY(scsi_lock);
+    int chan_qfreeze GUARDED_BY(scsi_lock);
+    tailq<scsipi_xfer, &scsipi_xfer::channel_q> chan_queue GUARDED_BY(scsi_lock);
+    tailq<scsipi_xfer, &scsipi_xfer::channel_q> chan_complete GUARDED_BY(scsi_lock);
     void (*chan_callback)(scsipi_channel *, void *);
     void *chan_callback_arg;
     void (*chan_init_cb)(scsipi_channel *, void *);
@@ -332,7 +337,7 @@ struct scsipi_channel {
     kcondvar chan_cv_xs;
 };
 
-inline kmutex *chan_mtx(scsipi_channel *chan)
+inline kmutex *chan_mtx(const scsipi_channel *chan) RETURNS_LOCK(scsi_lock)
 {
     return &chan->chan_adapter->adapt_mtx;
 }
@@ -348,15 +353,17 @@ void scsipi_channel_shutdown(scsipi_channel *);
 scsipi_periph *scsipi_alloc_periph(unsigned flags); /* KM_SLEEP or KM_NOSLEEP */
 void scsipi_free_periph(scsipi_periph *);
 void scsipi_insert_periph(scsipi_channel *, scsipi_periph *);
-void scsipi_remove_periph(scsipi_channel *, scsipi_periph *); /* with `chan_mtx` */
+void scsipi_remove_periph(scsipi_channel *, scsipi_periph *) REQUIRES(scsi_lock);
 scsipi_periph *scsipi_lookup_periph(scsipi_channel *, int target, int lun);
-scsipi_periph *scsipi_lookup_periph_locked(scsipi_channel *, int target, int lun);
+scsipi_periph *scsipi_lookup_periph_locked(scsipi_channel *, int target, int lun)
+    REQUIRES(scsi_lock);
 
-/* Null: there is none without sleeping, or no memory. */
+/* Null: there is none without sleeping, or no memory. With `chan_mtx` if it must not sleep. */
 scsipi_xfer *scsipi_get_xs(scsipi_periph *, unsigned control);
-void scsipi_put_xs(scsipi_xfer *);    /* with `chan_mtx` */
-int scsipi_execute_xs(scsipi_xfer *); /* with `chan_mtx`; waits unless it is asynchronous */
-void scsipi_done(scsipi_xfer *);      /* from the adapter, in any context */
+void scsipi_put_xs(scsipi_xfer *) REQUIRES(scsi_lock);
+/* Waits unless it is asynchronous. */
+int scsipi_execute_xs(scsipi_xfer *) REQUIRES(scsi_lock);
+void scsipi_done(scsipi_xfer *); /* from the adapter, in any context */
 int scsipi_complete(scsipi_xfer *);
 
 /* Runs a command and waits for it. Time-outs are in milliseconds. */
@@ -369,14 +376,14 @@ void scsipi_channel_thaw(scsipi_channel *, int count);
 void scsipi_channel_timed_thaw(void *channel);
 void scsipi_periph_freeze(scsipi_periph *, int count);
 void scsipi_periph_thaw(scsipi_periph *, int count);
-void scsipi_periph_freeze_locked(scsipi_periph *, int count);
-void scsipi_periph_thaw_locked(scsipi_periph *, int count);
+void scsipi_periph_freeze_locked(scsipi_periph *, int count) REQUIRES(scsi_lock);
+void scsipi_periph_thaw_locked(scsipi_periph *, int count) REQUIRES(scsi_lock);
 void scsipi_periph_timed_thaw(void *periph);
 
 void scsipi_async_event(scsipi_channel *, scsipi_async_event_t, void *);
 int scsipi_thread_call_callback(scsipi_channel *, void (*)(scsipi_channel *, void *), void *);
 void scsipi_wait_drain(scsipi_periph *);
-void scsipi_kill_pending(scsipi_periph *); /* with `chan_mtx` */
+void scsipi_kill_pending(scsipi_periph *) REQUIRES(scsi_lock);
 int scsipi_target_detach(scsipi_channel *, int target, int lun, int flags);
 void scsipi_set_xfer_mode(scsipi_channel *, int target, int immediate);
 

@@ -14,14 +14,15 @@ struct scsipi_opcodes {
 
 extern "C" {
 void scsipi_run_queue(scsipi_channel *);
-int scsipi_enqueue(scsipi_xfer *); /* with `chan_mtx`. EAGAIN: it polls, and others wait */
+int scsipi_enqueue(scsipi_xfer *)
+    REQUIRES(scsi_lock); /* with `chan_mtx`. EAGAIN: it polls, and others wait */
 void scsipi_completion_thread(void *channel);
 
 /*
  * With `chan_mtx`: the transfer ends now with this result, wherever it is. Whoever waits for it
  * is told, or else the completion thread.
  */
-void scsipi_end_xs(scsipi_xfer *, scsipi_xfer_result);
+void scsipi_end_xs(scsipi_xfer *, scsipi_xfer_result) REQUIRES(scsi_lock);
 
 void scsipi_printaddr(scsipi_periph *); /* begins a message about a device */
 void scsipi_free_opcodeinfo(scsipi_periph *);
@@ -33,7 +34,7 @@ inline scsipi_channel *channel_of(const scsipi_xfer *xs)
 }
 
 /* Free slots for commands, which some channels count for themselves. */
-inline int &openings_of(scsipi_channel *chan)
+inline int &openings_of(scsipi_channel *chan) REQUIRES(scsi_lock)
 {
     return chan->chan_flags & SCSIPI_CHAN_OPENINGS ? chan->chan_openings
                                                    : chan->chan_adapter->adapt_openings;

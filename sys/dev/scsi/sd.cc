@@ -140,14 +140,14 @@ static void sdrestart(void *argument)
     dk_start(&static_cast<sd_softc *>(argument)->sc_dksc, nullptr);
 }
 
-/* An opening is free. With `chan_mtx`. */
-static void sdstart(scsipi_periph *periph)
+/* An opening is free. The device may go while the lock is free, but not its channel. */
+static void sdstart(scsipi_periph *periph) REQUIRES(scsi_lock)
 {
     sd_softc *sd = softc_of(periph->periph_dev);
-    kmutex *mtx = chan_mtx(periph->periph_channel);
-    mutex_exit(mtx);
+    scsipi_channel *chan = periph->periph_channel;
+    mutex_exit(chan_mtx(chan));
     dk_start(&sd->sc_dksc, nullptr);
-    mutex_enter(mtx);
+    mutex_enter(chan_mtx(chan));
 }
 
 static void sddone(scsipi_xfer *xs, int error)
@@ -207,14 +207,14 @@ static int synchronize_cache(scsipi_periph *periph, unsigned control)
  */
 int sd_flush(sd_softc *sd, unsigned control)
 {
-    kmutex &mtx = *chan_mtx(sd->sc_periph->periph_channel);
+    scsipi_periph *periph = sd->sc_periph;
     {
-        mutex_guard guard(mtx);
+        mutex_guard guard(*chan_mtx(periph->periph_channel));
         sd->flags &= ~SDF_DIRTY;
     }
-    int error = synchronize_cache(sd->sc_periph, control);
+    int error = synchronize_cache(periph, control);
     if (error != 0) {
-        mutex_guard guard(mtx);
+        mutex_guard guard(*chan_mtx(periph->periph_channel));
         sd->flags |= SDF_DIRTY;
     }
     return error;
@@ -359,7 +359,7 @@ static void sd_iosize(device *dev, int *bytes)
 }
 
 /* Nothing can be allocated any more, and nobody else sends commands. */
-static int sd_dumpblocks(device *dev, void *address, daddr_t block, int count)
+static int sd_dumpblocks(device *dev, void *address, daddr_t block, int count) SYSTEM_STANDS_STILL
 {
     static constinit scsipi_xfer dump = {};
     sd_softc *sd = softc_of(dev);
@@ -417,13 +417,12 @@ static int wait_for_spin_up(const sd_softc *sd, const scsipi_xfer *xs)
 static int restart_pack(const sd_softc *sd, const scsipi_xfer *xs)
 {
     scsipi_periph *periph = sd->sc_periph;
-    kmutex &mtx = *chan_mtx(periph->periph_channel);
     if (xs->xs_requeuecnt >= MOST_RESTARTS)
         return EIO;
 
     printf("%s: pack is stopped, restarting...\n", sd->sc_dksc.sc_xname);
     {
-        mutex_guard guard(mtx);
+        mutex_guard guard(*chan_mtx(periph->periph_channel));
         periph->periph_flags |= PERIPH_RECOVERING;
     }
     const int error =
@@ -431,7 +430,7 @@ static int restart_pack(const sd_softc *sd, const scsipi_xfer *xs)
                      XS_CTL_URGENT | XS_CTL_HEAD_TAG | XS_CTL_THAW_PERIPH | XS_CTL_FREEZE_PERIPH);
     if (error != 0)
         aprint_error_dev(sd->sc_dksc.sc_dev, "unable to restart pack\n");
-    mutex_guard guard(mtx);
+    mutex_guard guard(*chan_mtx(periph->periph_channel));
     periph->periph_flags &= ~PERIPH_RECOVERING;
     return error != 0 ? error : ERESTART;
 }
@@ -557,10 +556,13 @@ static void sdattach(device *, device *self, void *aux)
 
     periph->periph_dev = self;
     periph->periph_switch = &sd_switch;
-    periph->periph_openings = chan->chan_flags & SCSIPI_CHAN_OPENINGS
-                                  ? chan->chan_max_periph
-                                  : chan->chan_adapter->adapt_max_periph;
-    periph->periph_flags |= PERIPH_GROW_OPENINGS;
+    {
+        const mutex_guard guard(*chan_mtx(chan));
+        periph->periph_openings = chan->chan_flags & SCSIPI_CHAN_OPENINGS
+                                      ? chan->chan_max_periph
+                                      : chan->chan_adapter->adapt_max_periph;
+        periph->periph_flags |= PERIPH_GROW_OPENINGS;
+    }
 
     aprint_naive("\n");
     aprint_normal("\n");

@@ -45,6 +45,8 @@ struct verdict {
 
 static void lose_medium(scsipi_periph *periph)
 {
+    const mutex_guard guard(*chan_mtx(periph->periph_channel));
+
     if (periph->periph_flags & PERIPH_REMOVABLE)
         periph->periph_flags &= ~PERIPH_MEDIA_LOADED;
 }

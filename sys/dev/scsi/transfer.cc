@@ -29,7 +29,7 @@ void scsipi_init()
 }
 
 /* Takes the right to have one more transfer, if there is one free. */
-static bool reserve(scsipi_periph *periph, unsigned control)
+static bool reserve(scsipi_periph *periph, unsigned control) REQUIRES(scsi_lock)
 {
     if (!(control & XS_CTL_URGENT)) {
         if (periph->periph_active >= periph->periph_openings ||
@@ -49,7 +49,7 @@ static bool reserve(scsipi_periph *periph, unsigned control)
     return true;
 }
 
-static void unreserve(scsipi_periph *periph, unsigned control)
+static void unreserve(scsipi_periph *periph, unsigned control) REQUIRES(scsi_lock)
 {
     if (!(control & XS_CTL_URGENT))
         periph->periph_active--;
@@ -57,23 +57,23 @@ static void unreserve(scsipi_periph *periph, unsigned control)
         periph->periph_flags &= ~PERIPH_RECOVERY_ACTIVE;
 }
 
-static scsipi_xfer *get_locked(scsipi_periph *periph, unsigned control)
+static scsipi_xfer *get_locked(scsipi_periph *periph, unsigned control) REQUIRES(scsi_lock)
 {
-    kmutex *mtx = chan_mtx(periph->periph_channel);
+    scsipi_channel *chan = periph->periph_channel;
     while (!reserve(periph, control)) {
         if (control & XS_CTL_NOSLEEP)
             return nullptr;
         periph->periph_flags |= PERIPH_WAITING;
-        cv_wait(&periph->periph_cv, mtx);
+        cv_wait(&periph->periph_cv, chan_mtx(chan));
     }
 
     scsipi_xfer *xs;
     if (control & XS_CTL_NOSLEEP) {
         xs = pool_get(&scsipi_xfer_pool, PR_NOWAIT);
     } else {
-        mutex_exit(mtx);
+        mutex_exit(chan_mtx(chan));
         xs = pool_get(&scsipi_xfer_pool, PR_WAITOK);
-        mutex_enter(mtx);
+        mutex_enter(chan_mtx(chan));
     }
     if (!xs) {
         unreserve(periph, control);
@@ -89,7 +89,8 @@ static scsipi_xfer *get_locked(scsipi_periph *periph, unsigned control)
     return xs;
 }
 
-scsipi_xfer *scsipi_get_xs(scsipi_periph *periph, unsigned control)
+/* Who must not sleep has the lock already. */
+scsipi_xfer *scsipi_get_xs(scsipi_periph *periph, unsigned control) UNCHECKED_LOCKS
 {
     KASSERT(!cold);
     if ((control & (XS_CTL_URGENT | XS_CTL_ASYNC)) == (XS_CTL_URGENT | XS_CTL_ASYNC)) {
@@ -131,7 +132,7 @@ void scsipi_put_xs(scsipi_xfer *xs)
 }
 
 /* Behind those of the same device that have failed as often, ahead of its newer ones. */
-static void requeue(scsipi_channel *chan, scsipi_xfer *xs)
+static void requeue(scsipi_channel *chan, scsipi_xfer *xs) REQUIRES(scsi_lock)
 {
     for (scsipi_xfer &other : chan->chan_queue) {
         if (other.xs_periph == xs->xs_periph && other.xs_requeuecnt < xs->xs_requeuecnt) {
@@ -161,7 +162,7 @@ int scsipi_enqueue(scsipi_xfer *xs)
     return 0;
 }
 
-static bool can_run(const scsipi_xfer &xs)
+static bool can_run(const scsipi_xfer &xs) REQUIRES(scsi_lock)
 {
     const scsipi_periph *periph = xs.xs_periph;
     if (periph->periph_sent >= periph->periph_openings || periph->periph_qfreeze != 0 ||
@@ -171,7 +172,7 @@ static bool can_run(const scsipi_xfer &xs)
            !(periph->periph_flags & (PERIPH_RECOVERING | PERIPH_SENSE));
 }
 
-static scsipi_xfer *find_runnable(const scsipi_channel *chan)
+static scsipi_xfer *find_runnable(const scsipi_channel *chan) REQUIRES(scsi_lock)
 {
     for (scsipi_xfer &xs : chan->chan_queue)
         if (can_run(xs))
@@ -179,7 +180,7 @@ static scsipi_xfer *find_runnable(const scsipi_channel *chan)
     return nullptr;
 }
 
-static bool take_slot(scsipi_channel *chan)
+static bool take_slot(scsipi_channel *chan) REQUIRES(scsi_lock)
 {
     int &openings = openings_of(chan);
     if (openings <= 0)
@@ -189,7 +190,7 @@ static bool take_slot(scsipi_channel *chan)
 }
 
 /* False: there is none now, and the queue will be run again when there may be. */
-static bool find_slot(scsipi_channel *chan)
+static bool find_slot(scsipi_channel *chan) REQUIRES(scsi_lock)
 {
     if (take_slot(chan))
         return true;
@@ -209,7 +210,7 @@ static bool find_slot(scsipi_channel *chan)
     return take_slot(chan);
 }
 
-static void take_tag(scsipi_xfer *xs)
+static void take_tag(scsipi_xfer *xs) REQUIRES(scsi_lock)
 {
     scsipi_periph *periph = xs->xs_periph;
     if (!(xs->xs_control & XS_CTL_TAGMASK)) {
@@ -237,9 +238,8 @@ static void take_tag(scsipi_xfer *xs)
 
 void scsipi_run_queue(scsipi_channel *chan)
 {
-    kmutex *mtx = chan_mtx(chan);
+    const mutex_guard guard(*chan_mtx(chan));
 
-    mutex_guard guard(*mtx);
     while (chan->chan_qfreeze == 0) {
         scsipi_xfer *xs = find_runnable(chan);
         if (!xs)
@@ -255,9 +255,9 @@ void scsipi_run_queue(scsipi_channel *chan)
         chan->chan_queue.remove(xs);
         take_tag(xs);
         xs->xs_periph->periph_sent++;
-        mutex_exit(mtx);
+        mutex_exit(chan_mtx(chan));
         scsipi_adapter_request(chan, ADAPTER_REQ_RUN_XFER, xs);
-        mutex_enter(mtx);
+        mutex_enter(chan_mtx(chan));
     }
 }
 
@@ -272,7 +272,7 @@ static void stretch_timeout(scsipi_xfer *xs)
         xs->timeout = int(wanted);
 }
 
-static void choose_tag(scsipi_xfer *xs)
+static void choose_tag(scsipi_xfer *xs) REQUIRES(scsi_lock)
 {
     const scsipi_periph *periph = xs->xs_periph;
     if (!(periph->periph_flags & PERIPH_MODE_VALID) || !(periph->periph_mode & PERIPH_CAP_TQING) ||
@@ -300,15 +300,14 @@ static void choose_tag(scsipi_xfer *xs)
     }
 }
 
-/* With `chan_mtx`, which is free while the queue is run. */
-static void run_queue_unlocked(scsipi_channel *chan)
+static void run_queue_unlocked(scsipi_channel *chan) REQUIRES(scsi_lock)
 {
     mutex_exit(chan_mtx(chan));
     scsipi_run_queue(chan);
     mutex_enter(chan_mtx(chan));
 }
 
-static int refuse(scsipi_xfer *xs, int error)
+static int refuse(scsipi_xfer *xs, int error) REQUIRES(scsi_lock)
 {
     scsipi_channel *chan = channel_of(xs);
     scsipi_printaddr(xs->xs_periph);
@@ -322,7 +321,7 @@ static int refuse(scsipi_xfer *xs, int error)
     return error;
 }
 
-static void wait_until_done(scsipi_xfer *xs)
+static void wait_until_done(scsipi_xfer *xs) REQUIRES(scsi_lock)
 {
     scsipi_channel *chan = channel_of(xs);
     while (!(xs->xs_status & XS_STS_DONE)) {

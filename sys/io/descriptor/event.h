@@ -8,6 +8,7 @@
 #pragma once
 
 #include "abi/event.h"
+#include "kern/sync/mutex.h"
 #include "lib/libkern/list.h"
 
 struct file;
@@ -36,6 +37,28 @@ struct filterops {
 
 /* In the hint: the object's lock is held by who posts. */
 inline constexpr long NOTE_SUBMIT = 0x1000000;
+
+/* A filter's guard of the lock of its object, which the poster of a change holds already. */
+class SCOPED_GUARD filter_guard
+{
+public:
+    filter_guard(kmutex &lock, long hint) ACQUIRES(lock)
+        : lock_(hint & NOTE_SUBMIT ? nullptr : &lock)
+    {
+        if (lock_)
+            mutex_enter(lock_);
+    }
+    ~filter_guard() RELEASES()
+    {
+        if (lock_)
+            mutex_exit(lock_);
+    }
+    filter_guard(const filter_guard &) = delete;
+    filter_guard &operator=(const filter_guard &) = delete;
+
+private:
+    kmutex *lock_;
+};
 
 struct knote {
     list_link<knote> kn_link;    /* of the descriptor, or of the table for other idents */

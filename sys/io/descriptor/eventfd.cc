@@ -195,18 +195,12 @@ static void eventfd_filt_detach(knote *kn)
     selremove_knote(watched_side(efd, kn), kn);
 }
 
-/* Who posts a change holds the lock. */
 static int eventfd_filt(knote *kn, long hint)
 {
     auto efd = static_cast<eventfd *>(kn->kn_hook);
-    const bool locked = hint & NOTE_SUBMIT;
-
-    if (!locked)
-        mutex_enter(&efd->efd_lock);
-    KASSERT(mutex_owned(&efd->efd_lock));
+    const filter_guard guard(efd->efd_lock, hint);
     const std::uint64_t value = efd->efd_val;
-    if (!locked)
-        mutex_exit(&efd->efd_lock);
+
     kn->kn_kevent.data = value;
     return kn->kn_kevent.filter == EVFILT_READ ? value != 0 : value < EVENTFD_MAXVAL;
 }

@@ -207,18 +207,12 @@ static void timerfd_filt_read_detach(knote *kn)
     selremove_knote(&tfd->tfd_read_sel, kn);
 }
 
-/* Who posts a change holds the lock. */
-static int timerfd_filt_read(knote *kn, long hint) UNCHECKED_LOCKS
+static int timerfd_filt_read(knote *kn, long hint)
 {
     auto tfd = static_cast<const timerfd *>(kn->kn_hook);
-    const bool locked = hint & NOTE_SUBMIT;
+    const filter_guard guard(itimer_mutex, hint);
 
-    if (!locked)
-        itimer_lock();
-    KASSERT(itimer_lock_held());
     kn->kn_kevent.data = tfd->tfd_itimer.it_overruns;
-    if (!locked)
-        itimer_unlock();
     return kn->kn_kevent.data != 0;
 }
 

@@ -16,13 +16,24 @@ static knote *find_note(const note_list &notes, const kqueue *kq, const struct k
     return nullptr;
 }
 
-/* `fd_lock` is held by who calls these, and comes back released. */
-
 /* The note keeps the descriptor's file, if that is what it watches. */
-static int add_note(kqueue *kq, struct kevent *kev, kfilter *filter, note_record *kn, fd_guard &fp)
+static void enter_note(note_record *kn, filedesc *fdp, fd_guard &fp) REQUIRES(fdp->fd_lock)
 {
-    filedesc *fdp = kq->kq_fdp;
+    if (!is_on_descriptor(kn)) {
+        note_enter_hash(kn, fdp);
+        return;
+    }
+    const int fd = kn->kn_kevent.ident;
+    kn->kn_fp = fp.keep();
+    notes_on(fdp->fd_dt->dt_ff[fd]).push_front(kn);
+    fdp->fd_notes++;
+    if (fd > fdp->fd_lastkqfile)
+        fdp->fd_lastkqfile = fd;
+}
 
+static int add_note(kqueue *kq, struct kevent *kev, kfilter *filter, note_record *kn, fd_guard &fp)
+    REQUIRES(kq->kq_fdp->fd_lock)
+{
     kn->kn_kq = kq;
     kn->kn_kfilter = filter;
     kn->kn_fop = filter->filtops;
@@ -30,17 +41,7 @@ static int add_note(kqueue *kq, struct kevent *kev, kfilter *filter, note_record
     kn->kn_sdata = std::exchange(kev->data, 0);
     kn->kn_kevent = *kev;
     atomic_inc_uint(&filter->refcnt);
-    if (is_on_descriptor(kn)) {
-        const int fd = kev->ident;
-        kn->kn_fp = fp.keep();
-        KASSERT(mutex_owned(&fdp->fd_lock));
-        notes_on(fdp->fd_dt->dt_ff[fd]).push_front(kn);
-        fdp->fd_notes++;
-        if (fd > fdp->fd_lastkqfile)
-            fdp->fd_lastkqfile = fd;
-    } else {
-        note_enter_hash(kn, fdp);
-    }
+    enter_note(kn, kq->kq_fdp, fp);
 
     mutex_enter(&kn->ki_foplock);
     const int error = filter_attach(kn);
@@ -49,32 +50,10 @@ static int add_note(kqueue *kq, struct kevent *kev, kfilter *filter, note_record
         mutex_spin_enter(&kq->kq_lock);
         note_will_end(kn);
         mutex_spin_exit(&kq->kq_lock);
-        note_end(kn, fdp, false);
+        note_end(kn, kq->kq_fdp, false);
+        mutex_enter(&kq->kq_fdp->fd_lock);
     }
     return error;
-}
-
-static int delete_note(kqueue *kq, knote *kn)
-{
-    filedesc *fdp = kq->kq_fdp;
-
-    mutex_spin_enter(&kq->kq_lock);
-    if (kn->kn_status & KN_WILLDETACH) { /* by somebody else */
-        mutex_spin_exit(&kq->kq_lock);
-        mutex_exit(&fdp->fd_lock);
-        return 0;
-    }
-    note_will_end(kn);
-    if (record_of(kn)->ki_influx > 0) {
-        mutex_exit(&fdp->fd_lock);
-        note_settle(kn);
-        mutex_spin_exit(&kq->kq_lock);
-        mutex_enter(&fdp->fd_lock);
-    } else {
-        mutex_spin_exit(&kq->kq_lock);
-    }
-    note_end(kn, fdp, true);
-    return 0;
 }
 
 static int modify_note(kqueue *kq, knote *kn, struct kevent *kev)
@@ -115,55 +94,60 @@ static unsigned most_notes()
     return unsigned(ptoa(uvmexp.npages) / SHARE / sizeof(note_record));
 }
 
+/* Null in `kn`: there is none. EBADF: the descriptor is being closed. */
+static int look_for(const struct kevent *kev, bool on_descriptor, kqueue *kq, knote **kn)
+    REQUIRES(kq->kq_fdp->fd_lock)
+{
+    if (on_descriptor) {
+        fdfile *ff = kq->kq_fdp->fd_dt->dt_ff[kev->ident];
+        if (ff->ff_refcnt & FR_CLOSING)
+            return EBADF;
+        *kn = find_note(notes_on(ff), kq, kev);
+    } else if (kq->kq_fdp->fd_knhash) {
+        *kn = find_note(notes_about(kq->kq_fdp, kev->ident), kq, kev);
+    }
+    return 0;
+}
+
+static int may_add(const kqueue *kq, std::uint32_t flags) REQUIRES(kq->kq_fdp->fd_lock)
+{
+    if (!(flags & EV_ADD))
+        return ENOENT;
+    return kq->kq_fdp->fd_notes < most_notes() ? 0 : ENOMEM;
+}
+
 static int change(kqueue *kq, struct kevent *kev, kfilter *filter, note_record **fresh)
 {
-    filedesc *fdp = kq->kq_fdp;
     const bool on_descriptor = filter->filtops->f_flags & FILTEROP_ISFD;
+    const std::uint32_t flags = kev->flags;
     fd_guard fp(kev->ident,
                 on_descriptor && kev->ident <= INT_MAX ? fd_getfile(kev->ident) : nullptr);
 
     if (on_descriptor && !fp)
         return EBADF;
-    mutex_enter(&fdp->fd_lock);
+    mutex_enter(&kq->kq_fdp->fd_lock);
     KASSERT((kq->kq_count & KQ_CLOSING) == 0);
 
     knote *kn = nullptr;
-    if (on_descriptor) {
-        fdfile *ff = fdp->fd_dt->dt_ff[kev->ident];
-        if (ff->ff_refcnt & FR_CLOSING) {
-            mutex_exit(&fdp->fd_lock);
-            return EBADF;
-        }
-        kn = find_note(notes_on(ff), kq, kev);
-    } else if (fdp->fd_knhash) {
-        kn = find_note(notes_about(fdp, kev->ident), kq, kev);
-    }
-
-    if (kn && (kev->flags & EV_DELETE))
-        return delete_note(kq, kn);
-    if (!kn && !(kev->flags & EV_ADD)) {
-        mutex_exit(&fdp->fd_lock);
-        return ENOENT;
-    }
-    const std::uint32_t flags = kev->flags;
-    if (!kn && fdp->fd_notes >= most_notes()) {
-        mutex_exit(&fdp->fd_lock);
-        return ENOMEM;
+    int error = look_for(kev, on_descriptor, kq, &kn);
+    if (kn && (flags & EV_DELETE)) {
+        note_delete(kn, kq->kq_fdp);
+        return 0;
     }
     if (kn) {
-        if (int error = modify_note(kq, kn, kev)) {
-            mutex_exit(&fdp->fd_lock);
-            return error;
+        error = modify_note(kq, kn, kev);
+    } else if (error == 0) {
+        error = may_add(kq, flags);
+        if (error == 0) {
+            note_record *record = std::exchange(*fresh, nullptr);
+            kn = record;
+            error = add_note(kq, kev, filter, record, fp);
         }
-    } else {
-        note_record *record = std::exchange(*fresh, nullptr);
-        kn = record;
-        if (int error = add_note(kq, kev, filter, record, fp))
-            return error;
     }
-    look_at_note(kq, kn, flags);
-    mutex_exit(&fdp->fd_lock);
-    return 0;
+    if (error == 0)
+        look_at_note(kq, kn, flags);
+    mutex_exit(&kq->kq_fdp->fd_lock);
+    return error;
 }
 
 /* Timers and the program's own events keep state of their own; no other filter may. */

@@ -47,17 +47,12 @@ static void filt_kqdetach(knote *kn)
     selremove_knote(&kq->kq_sel, kn);
 }
 
-/* Who posts a change holds the lock. */
 static int filt_kqueue(knote *kn, long hint)
 {
     kqueue *kq = watched_queue(kn);
-    const bool locked = hint & NOTE_SUBMIT;
+    const filter_guard guard(kq->kq_lock, hint);
 
-    if (!locked)
-        mutex_spin_enter(&kq->kq_lock);
     kn->kn_kevent.data = kq->kq_count & KQ_COUNT;
-    if (!locked)
-        mutex_spin_exit(&kq->kq_lock);
     return kn->kn_kevent.data != 0;
 }
 

@@ -155,12 +155,6 @@ void note_will_end(knote *kn)
     record_of(kn)->ki_ender = curlwp;
 }
 
-void note_settle(knote *kn)
-{
-    while (record_of(kn)->ki_influx > 0)
-        cv_wait(&kn->kn_kq->kq_cv, &kn->kn_kq->kq_lock);
-}
-
 void note_enter_hash(knote *kn, filedesc *fdp)
 {
     constexpr unsigned KN_HASHSIZE = 64;
@@ -215,9 +209,22 @@ static void settle_unlocked(knote *kn, filedesc *fdp) REQUIRES(fdp->fd_lock)
 {
     mutex_exit(&fdp->fd_lock);
     mutex_spin_enter(&kn->kn_kq->kq_lock);
-    note_settle(kn);
+    while (record_of(kn)->ki_influx > 0)
+        cv_wait(&kn->kn_kq->kq_cv, &kn->kn_kq->kq_lock);
     mutex_spin_exit(&kn->kn_kq->kq_lock);
     mutex_enter(&fdp->fd_lock);
+}
+
+bool note_delete(knote *kn, filedesc *fdp)
+{
+    if (!claim(kn)) {
+        mutex_exit(&fdp->fd_lock);
+        return false;
+    }
+    if (record_of(kn)->ki_influx > 0)
+        settle_unlocked(kn, fdp);
+    note_end(kn, fdp, true);
+    return true;
 }
 
 void note_end_all(note_list *notes, filedesc *fdp, const kqueue *kq)
@@ -228,15 +235,10 @@ void note_end_all(note_list *notes, filedesc *fdp, const kqueue *kq)
             kn = note_list::next(kn);
             continue;
         }
-        if (claim(kn)) {
-            if (record_of(kn)->ki_influx > 0)
-                settle_unlocked(kn, fdp);
-            note_end(kn, fdp, true);
+        if (note_delete(kn, fdp))
             preempt_point();
-        } else {
-            mutex_exit(&fdp->fd_lock);
+        else
             kpause("knote", false, 1, nullptr);
-        }
         mutex_enter(&fdp->fd_lock);
         kn = notes->first(); /* anything may have changed */
     }

@@ -200,10 +200,10 @@ static int follow_child(const knote *parents, pid_t parent, proc *child)
     return error;
 }
 
-/* With the parent's lock and the queue's, which are released meanwhile. */
-static int knote_proc_fork_track(proc *parent, proc *child, knote *kn)
+/* Both locks are released meanwhile. */
+static int knote_proc_fork_track(proc *parent, proc *child, knote *kn, kqueue *kq)
+    REQUIRES(parent->p_lock, kq->kq_lock)
 {
-    kqueue *kq = kn->kn_kq;
     note_record *record = record_of(kn);
 
     if (kn->kn_status & KN_WILLDETACH)
@@ -227,8 +227,9 @@ static void knote_proc_fork(proc *parent, proc *child)
     for (knote *kn = notes_of(parent).first(); kn; kn = klist::next(kn)) {
         if (kn->kn_fop != &proc_filtops)
             continue;
-        const mutex_spin_guard queue_guard(kn->kn_kq->kq_lock);
-        if ((kn->kn_sfflags & NOTE_TRACK) && knote_proc_fork_track(parent, child, kn))
+        kqueue *kq = kn->kn_kq;
+        const mutex_spin_guard queue_guard(kq->kq_lock);
+        if ((kn->kn_sfflags & NOTE_TRACK) && knote_proc_fork_track(parent, child, kn, kq))
             kn->kn_kevent.fflags |= NOTE_TRACKERR;
         tell_note(kn, NOTE_FORK);
     }

@@ -97,11 +97,13 @@ void note_free(note_record *);
 void note_activate(knote *);
 void note_enqueue(knote *);
 void note_dequeue(knote *);
-void note_will_end(knote *);                              /* by the current thread */
-void note_settle(knote *kn) REQUIRES(kn->kn_kq->kq_lock); /* wait until it is not in flux */
+void note_will_end(knote *); /* by the current thread */
 
 /* With `fd_lock` held, which comes back released. The object is left unless it never was joined. */
 void note_end(knote *, filedesc *fdp, bool leave_object) RELEASES(fdp->fd_lock);
+
+/* The same for any note. False: another thread ends it. */
+bool note_delete(knote *, filedesc *fdp) RELEASES(fdp->fd_lock);
 
 /* All notes of a list that belong to the queue; null: to any. */
 void note_end_all(note_list *, filedesc *fdp, const kqueue *) REQUIRES(fdp->fd_lock);

@@ -7,6 +7,28 @@
 
 static constexpr unsigned LONG_WALK = 64; /* notes with nothing to tell */
 
+/* EWOULDBLOCK: the time is up. */
+static int wait_for_events(kqueue *kq, timespec *limit, timespec *start) REQUIRES(kq->kq_lock)
+{
+    while ((kq->kq_count & KQ_COUNT) == 0) {
+        const int ticks = !limit ? 0 : is_zero(*limit) ? -1 : gettimeleft(limit, start);
+        if (limit && ticks <= 0)
+            return EWOULDBLOCK;
+
+        kq->kq_waiters++;
+        int error = cv_timedwait_sig(&kq->kq_cv, &kq->kq_lock, ticks);
+        if (error == 0 && (kq->kq_count & (KQ_COUNT | KQ_RESTART)) == KQ_RESTART)
+            error = ERESTART;
+        else if (error == ERESTART)
+            error = EINTR; /* a signal */
+        if (--kq->kq_waiters == 0)
+            kq->kq_count &= ~KQ_RESTART;
+        if (error)
+            return error;
+    }
+    return 0;
+}
+
 /*
  * One walk over the queue. A marker tells where it ended when the walk began, so that what is put
  * back meanwhile is not told twice. Only one walk at a time goes on: the others wait at its
@@ -17,22 +39,22 @@ class event_scan
 public:
     event_scan(kqueue *kq, event_sink *sink) : kq_(kq), fdp_(kq->kq_fdp), sink_(sink) {}
 
-    /* With `kq_lock` held before and after. */
-    int walk();
+    int run(timespec *limit, timespec *start);
 
 private:
-    knote *next_note();
-    bool take(knote *);
-    void tell(knote *);
-    int flush();
+    int walk() REQUIRES(kq_->kq_lock);
+    knote *next_note() REQUIRES(fdp_->fd_lock, kq_->kq_lock);
+    bool take(knote *) REQUIRES(kq_->kq_lock);
+    void tell(knote *) REQUIRES(fdp_->fd_lock, kq_->kq_lock);
+    int flush() REQUIRES(fdp_->fd_lock, kq_->kq_lock);
     bool wants_more() const { return std::size_t(batched_) < sink_->room; }
 
-    void lock()
+    void lock() ACQUIRES(fdp_->fd_lock, kq_->kq_lock)
     {
         mutex_enter(&fdp_->fd_lock);
         mutex_spin_enter(&kq_->kq_lock);
     }
-    void unlock()
+    void unlock() RELEASES(fdp_->fd_lock, kq_->kq_lock)
     {
         mutex_exit(&fdp_->fd_lock);
         mutex_spin_exit(&kq_->kq_lock);
@@ -133,7 +155,7 @@ void event_scan::tell(knote *kn)
     kq_->kq_head.push_back(kn);
 }
 
-/* Tell what there is, and let others run. With both locks held before and after. */
+/* Tell what there is, and let others run. */
 int event_scan::flush()
 {
     int error = 0;
@@ -174,26 +196,17 @@ int event_scan::walk()
     return error;
 }
 
-/* With `kq_lock` held before and after. EWOULDBLOCK: the time is up. */
-static int wait_for_events(kqueue *kq, timespec *limit, timespec *start) REQUIRES(kq->kq_lock)
+int event_scan::run(timespec *limit, timespec *start)
 {
-    while ((kq->kq_count & KQ_COUNT) == 0) {
-        const int ticks = !limit ? 0 : is_zero(*limit) ? -1 : gettimeleft(limit, start);
-        if (limit && ticks <= 0)
-            return EWOULDBLOCK;
+    const mutex_spin_guard guard(kq_->kq_lock);
+    int error;
 
-        kq->kq_waiters++;
-        int error = cv_timedwait_sig(&kq->kq_cv, &kq->kq_lock, ticks);
-        if (error == 0 && (kq->kq_count & (KQ_COUNT | KQ_RESTART)) == KQ_RESTART)
-            error = ERESTART;
-        else if (error == ERESTART)
-            error = EINTR; /* a signal */
-        if (--kq->kq_waiters == 0)
-            kq->kq_count &= ~KQ_RESTART;
-        if (error)
-            return error;
-    }
-    return 0;
+    do {
+        error = wait_for_events(kq_, limit, start);
+        if (error == 0)
+            error = walk();
+    } while (error == 0 && sink_->used == 0);
+    return error == EWOULDBLOCK ? 0 : error;
 }
 
 int kqueue_scan(kqueue *kq, event_sink *sink, timespec *limit)
@@ -204,15 +217,6 @@ int kqueue_scan(kqueue *kq, event_sink *sink, timespec *limit)
         return 0;
     if (limit && inittimeleft(limit, &start) == -1)
         return EINVAL;
-
     event_scan scan(kq, sink);
-    int error;
-    mutex_spin_enter(&kq->kq_lock);
-    do {
-        error = wait_for_events(kq, limit, &start);
-        if (error == 0)
-            error = scan.walk();
-    } while (error == 0 && sink->used == 0);
-    mutex_spin_exit(&kq->kq_lock);
-    return error == EWOULDBLOCK ? 0 : error;
+    return scan.run(limit, &start);
 }

@@ -13,7 +13,7 @@
 static constexpr unsigned NO_WRITE = PIPE_LOCKFL | PIPE_EOF | PIPE_ASYNC;
 static constexpr unsigned NO_READ = PIPE_LOCKFL | PIPE_PEER_ASYNC;
 
-static inline bool put_few(pipe *to, const sys_write_args *args)
+static inline bool put_few(pipe *to, const sys_write_args *args) REQUIRES(lock_of(to))
 {
     pipebuf &buffer = to->pipe_buffer;
 
@@ -38,20 +38,21 @@ int pipe_write_call(file *fp, const sys_write_args *args, off_t *offset, registe
         return file_write(fp, args, offset, moved);
     pipe *end = pipe_of(fp);
 
-    mutex_enter(end->pipe_lock);
+    mutex_enter(lock_of(end));
     if (pipe *to = end->pipe_peer) {
         end = to;
         if (put_few(to, args)) {
             *moved = args->nbyte;
-            mutex_exit(to->pipe_lock);
+            mutex_exit(lock_of(to));
             return 0;
         }
     }
-    mutex_exit(end->pipe_lock);
+    mutex_exit(lock_of(end));
     return file_write(fp, args, offset, moved);
 }
 
 static inline bool take_few(pipe *end, const sys_read_args *args, register_t *moved)
+    REQUIRES(lock_of(end))
 {
     pipebuf &buffer = end->pipe_buffer;
     unsigned size = min(buffer.cnt, args->nbyte);
@@ -79,17 +80,17 @@ int pipe_read_call(file *fp, const sys_read_args *args, off_t *offset, register_
         return file_read(fp, args, offset, moved);
     pipe *end = pipe_of(fp);
 
-    mutex_enter(end->pipe_lock);
+    mutex_enter(lock_of(end));
     if (end->pipe_buffer.cnt == 0 && args->nbyte > 0) {
         if (int error = pipe_await_bytes(fp, end)) {
-            mutex_exit(end->pipe_lock);
+            mutex_exit(lock_of(end));
             return error;
         }
     }
     if (take_few(end, args, moved)) {
-        mutex_exit(end->pipe_lock);
+        mutex_exit(lock_of(end));
         return 0;
     }
-    mutex_exit(end->pipe_lock);
+    mutex_exit(lock_of(end));
     return file_read(fp, args, offset, moved);
 }

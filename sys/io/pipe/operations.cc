@@ -21,7 +21,7 @@ void pipe_tell(pipe *selp, pipe *sigp, int code)
         fownsignal(sigp->pipe_pgid, SIGIO, code, band, selp);
 }
 
-static bool is_open(const pipe *end)
+static bool is_open(const pipe *end) REQUIRES(lock_of(end))
 {
     return end && !(end->pipe_state & PIPE_EOF);
 }
@@ -30,7 +30,7 @@ static bool is_open(const pipe *end)
 {
     pipe *own = pipe_of(fp), *peer;
     const int input = events & (POLLIN | POLLRDNORM), output = events & POLLOUT;
-    const mutex_guard guard(*own->pipe_lock);
+    const mutex_guard guard(*lock_of(own));
     int ready = 0;
 
     peer = own->pipe_peer;
@@ -56,13 +56,13 @@ static int pipe_poll(file *fp, int events)
     const pipe *own = pipe_of(fp);
 
     /* Who will not wait needs no lock to see that there is nothing to read. */
-    if (!sel_records() && !(events & POLLOUT) && own->pipe_buffer.cnt == 0 &&
-        !(own->pipe_state & PIPE_EOF))
+    if (!sel_records() && !(events & POLLOUT) && read_unlocked(own->pipe_buffer).cnt == 0 &&
+        !(read_unlocked(own->pipe_state) & PIPE_EOF))
         return 0;
     return poll_locked(fp, events);
 }
 
-static void set_state(pipe *end, unsigned flag, bool on)
+static void set_state(pipe *end, unsigned flag, bool on) REQUIRES(lock_of(end))
 {
     end->pipe_state = on ? end->pipe_state | flag : end->pipe_state & ~flag;
 }
@@ -71,7 +71,7 @@ static int pipe_ioctl(file *fp, unsigned long command, void *data)
 {
     pipe *own = pipe_of(fp);
     auto number = static_cast<int *>(data);
-    const mutex_guard guard(*own->pipe_lock);
+    const mutex_guard guard(*lock_of(own));
     pipe *peer = own->pipe_peer;
 
     switch (command) {
@@ -104,7 +104,7 @@ static int pipe_ioctl(file *fp, unsigned long command, void *data)
 static int pipe_stat(file *fp, struct stat *st)
 {
     const pipe *own = pipe_of(fp);
-    const mutex_guard guard(*own->pipe_lock);
+    const mutex_guard guard(*lock_of(own));
     const pipe *reading = own->pipe_buffer.size == 0 && own->pipe_peer ? own->pipe_peer : own;
 
     *st = {
@@ -129,31 +129,9 @@ static pipe *watched_end(const knote *kn)
     return kn->kn_kevent.filter == EVFILT_WRITE ? own->pipe_peer : own;
 }
 
-/* The poster of a change has the mutex already. */
-class filter_lock
-{
-public:
-    filter_lock(const knote *kn, long hint)
-        : lock_(hint & NOTE_SUBMIT ? nullptr : pipe_of(kn->kn_fp)->pipe_lock)
-    {
-        if (lock_)
-            mutex_enter(lock_);
-    }
-    ~filter_lock()
-    {
-        if (lock_)
-            mutex_exit(lock_);
-    }
-    filter_lock(const filter_lock &) = delete;
-    filter_lock &operator=(const filter_lock &) = delete;
-
-private:
-    kmutex *lock_;
-};
-
 static void filt_pipedetach(knote *kn)
 {
-    const filter_lock guard(kn, 0);
+    const mutex_guard guard(*lock_of(pipe_of(kn->kn_fp)));
     pipe *end = watched_end(kn);
 
     if (!end)
@@ -164,8 +142,8 @@ static void filt_pipedetach(knote *kn)
 
 static int filt_piperead(knote *kn, long hint)
 {
-    const filter_lock guard(kn, hint);
     const pipe *own = pipe_of(kn->kn_fp);
+    const filter_guard guard(*lock_of(own), hint);
 
     kn->kn_kevent.data = own->pipe_buffer.cnt;
     if (!is_open(own) || !is_open(own->pipe_peer)) {
@@ -177,8 +155,9 @@ static int filt_piperead(knote *kn, long hint)
 
 static int filt_pipewrite(knote *kn, long hint)
 {
-    const filter_lock guard(kn, hint);
-    const pipe *peer = pipe_of(kn->kn_fp)->pipe_peer;
+    const pipe *own = pipe_of(kn->kn_fp);
+    const filter_guard guard(*lock_of(own), hint);
+    const pipe *peer = own->pipe_peer;
 
     if (!is_open(peer)) {
         kn->kn_kevent.data = 0;
@@ -203,7 +182,7 @@ static constexpr filterops pipe_wfiltops = {
 
 static int pipe_kqfilter(file *fp, knote *kn)
 {
-    const mutex_guard guard(*pipe_of(fp)->pipe_lock);
+    const mutex_guard guard(*lock_of(pipe_of(fp)));
     const std::uint32_t filter = kn->kn_kevent.filter;
 
     if (filter != EVFILT_READ && filter != EVFILT_WRITE)

@@ -35,7 +35,7 @@ static void free_buffer(vaddr_t va, unsigned size)
     atomic_add_int(&amountpipekva, -int(size));
 }
 
-static int pipe_ctor(void *reads, void *object, unsigned)
+static int pipe_ctor(void *reads, void *object, unsigned) HAS_IT_ALONE
 {
     auto end = new (object) pipe{};
 
@@ -77,7 +77,7 @@ void pipe_init()
     KASSERT(pipe_rd_cache != NULL);
 }
 
-static void pipe_free_kmem(pipe *end)
+static void pipe_free_kmem(pipe *end) REQUIRES(lock_of(end))
 {
     pipebuf &buffer = end->pipe_buffer;
     const auto va = vaddr_t(buffer.buffer);
@@ -113,17 +113,17 @@ bool pipe_grow(pipe *end)
 }
 
 /* With the mutex held: nobody comes in any more, and who is inside leaves. */
-static void drain(pipe *end) REQUIRES(end->pipe_lock)
+static void drain(pipe *end) REQUIRES(lock_of(end))
 {
     end->pipe_state |= PIPE_EOF;
     pipeselwakeup(end, end, POLL_HUP);
     while (end->pipe_busy > 0) {
         cv_broadcast(&end->pipe_wcv);
-        cv_wait(&end->pipe_draincv, end->pipe_lock);
+        cv_wait(&end->pipe_draincv, lock_of(end));
     }
 }
 
-static void leave_peer(pipe *end)
+static void leave_peer(pipe *end) REQUIRES(lock_of(end))
 {
     pipe *peer = end->pipe_peer;
     if (!peer)
@@ -134,18 +134,23 @@ static void leave_peer(pipe *end)
     peer->pipe_peer = nullptr;
 }
 
-static void pipeclose(pipe *end) REQUIRES(end->pipe_lock)
+static void part_ends(pipe *end)
+{
+    const mutex_guard guard(*lock_of(end));
+
+    drain(end);
+    leave_peer(end);
+    /* What the peer's descriptors watch here finds no way back to this end. */
+    end->pipe_sel.sel_klist = {};
+    KASSERT((end->pipe_state & PIPE_LOCKFL) == 0);
+}
+
+static void pipeclose(pipe *end) HAS_IT_ALONE
 {
     if (!end)
         return;
     if (kmutex *lock = end->pipe_lock) {
-        mutex_enter(lock);
-        drain(end);
-        leave_peer(end);
-        /* What the peer's descriptors watch here finds no way back to this end. */
-        end->pipe_sel.sel_klist = {};
-        KASSERT((end->pipe_state & PIPE_LOCKFL) == 0);
-        mutex_exit(lock);
+        part_ends(end);
         mutex_obj_free(lock);
     }
 
@@ -177,7 +182,7 @@ struct pipe_pair {
     pipe_pair(const pipe_pair &) = delete;
     pipe_pair &operator=(const pipe_pair &) = delete;
 
-    int create()
+    int create() HAS_IT_ALONE
     {
         reading = new_end(pipe_rd_cache);
         writing = new_end(pipe_wr_cache);
@@ -192,7 +197,7 @@ struct pipe_pair {
     }
 
 private:
-    static pipe *new_end(pool_cache_of<pipe> *cache)
+    static pipe *new_end(pool_cache_of<pipe> *cache) HAS_IT_ALONE
     {
         pipe *end = pool_cache_get(cache, PR_WAITOK);
         KASSERT_TEXT(end, "pipe != NULL");
@@ -203,7 +208,7 @@ private:
     }
 };
 
-int pipe_create(pipe **reading, pipe **writing)
+int pipe_create(pipe **reading, pipe **writing) HAS_IT_ALONE
 {
     pipe_pair ends;
     if (int error = ends.create())
@@ -230,7 +235,7 @@ static void set_up_file(new_file &fp, pipe *end, unsigned mode, int flags)
     fp.set_exclose(flags & O_CLOEXEC);
 }
 
-int pipe1(lwp *, int *fildes, int flags)
+int pipe1(lwp *, int *fildes, int flags) HAS_IT_ALONE
 {
     if (flags & ~(O_NONBLOCK | O_CLOEXEC | O_NOSIGPIPE))
         return EINVAL;

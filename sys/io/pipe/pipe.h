@@ -47,24 +47,31 @@ struct pipebuf {
     unsigned space() const { return size - cnt; }
 };
 
+LOCK_KIND(pipe_locks); /* both ends of a pipe have the same one */
+
 struct pipe {
     kmutex *pipe_lock;
     kcondvar pipe_rcv; /* for bytes */
     kcondvar pipe_wcv; /* for room */
     kcondvar pipe_draincv;
     kcondvar pipe_lkcv;
-    pipebuf pipe_buffer;
-    selinfo pipe_sel;
-    last_time pipe_atime;
-    last_time pipe_mtime;
+    pipebuf pipe_buffer GUARDED_BY(pipe_locks);
+    selinfo pipe_sel GUARDED_BY(pipe_locks);
+    last_time pipe_atime GUARDED_BY(pipe_locks);
+    last_time pipe_mtime GUARDED_BY(pipe_locks);
     timespec pipe_btime;
-    pid_t pipe_pgid; /* who gets its signals; a group is negative */
-    unsigned pipe_waiters;
-    pipe *pipe_peer;
-    unsigned pipe_state;
-    unsigned pipe_busy; /* threads inside a read or a write */
-    vaddr_t pipe_kmem;  /* the buffer that stays with a reading end */
+    pid_t pipe_pgid GUARDED_BY(pipe_locks); /* who gets its signals; a group is negative */
+    unsigned pipe_waiters GUARDED_BY(pipe_locks);
+    pipe *pipe_peer GUARDED_BY(pipe_locks);
+    unsigned pipe_state GUARDED_BY(pipe_locks);
+    unsigned pipe_busy GUARDED_BY(pipe_locks); /* threads inside a read or a write */
+    vaddr_t pipe_kmem;                         /* the buffer that stays with a reading end */
 };
+
+inline kmutex *lock_of(const pipe *end) RETURNS_LOCK(pipe_locks)
+{
+    return end->pipe_lock;
+}
 
 extern "C" {
 void pipe_init();
@@ -85,16 +92,17 @@ int pipe_read_call(file *, const sys_read_args *, off_t *, register_t *moved);
 int pipe_write_call(file *, const sys_write_args *, off_t *, register_t *moved);
 }
 
-/* With the mutex held: exchange the buffer for another one. ENOMEM: it stays. */
-int pipe_install_buffer(pipe *, unsigned size);
-bool pipe_grow(pipe *); /* to BIG_PIPE_SIZE, unless there are too many of those */
+/* Exchange the buffer for another one. ENOMEM: it stays. */
+int pipe_install_buffer(pipe *, unsigned size) REQUIRES(pipe_locks);
+bool pipe_grow(pipe *)
+    REQUIRES(pipe_locks); /* to BIG_PIPE_SIZE, unless there are too many of those */
 
 /* Sleep until there is something to read, or never will be. EAGAIN, EINTR. */
-int pipe_await_bytes(file *, pipe *end) REQUIRES(end->pipe_lock);
+int pipe_await_bytes(file *, pipe *end) REQUIRES(lock_of(end));
 
-/* With the mutex held, after bytes were moved or might have been. */
-void pipe_tell_readers(pipe *);
-void pipe_tell_writers(pipe *, bool moved);
+/* After bytes were moved or might have been. */
+void pipe_tell_readers(pipe *) REQUIRES(pipe_locks);
+void pipe_tell_writers(pipe *, bool moved) REQUIRES(pipe_locks);
 
 /* Does anybody sleep for, poll or watch the reading end? */
 inline bool is_awaited(const pipe *end, const kcondvar &sleepers)
@@ -103,9 +111,9 @@ inline bool is_awaited(const pipe *end, const kcondvar &sleepers)
 }
 
 /* Tell who polls or watches one end, and the owner of the other. `code`: POLL_IN and its like. */
-void pipe_tell(pipe *selp, pipe *sigp, int code);
+void pipe_tell(pipe *selp, pipe *sigp, int code) REQUIRES(lock_of(selp));
 
-inline void pipeselwakeup(pipe *selp, pipe *sigp, int code)
+inline void pipeselwakeup(pipe *selp, pipe *sigp, int code) REQUIRES(lock_of(selp))
 {
     if (is_watched(selp->pipe_sel) || (sigp && (sigp->pipe_state & PIPE_ASYNC)))
         pipe_tell(selp, sigp, code);

@@ -13,16 +13,16 @@ static inline void wake_all(kcondvar *cv)
         cv_broadcast(cv);
 }
 
-[[gnu::noinline]] static int wait_for_turn(pipe *end, bool catch_signals) REQUIRES(end->pipe_lock)
+[[gnu::noinline]] static int wait_for_turn(pipe *end, bool catch_signals) REQUIRES(lock_of(end))
 {
-    KASSERT_TEXT(mutex_owned(end->pipe_lock), "mutex_owned(pipe->pipe_lock)");
+    KASSERT_TEXT(mutex_owned(lock_of(end)), "mutex_owned(pipe->pipe_lock)");
     while (end->pipe_state & PIPE_LOCKFL) {
         int error = 0;
         end->pipe_waiters++;
         if (catch_signals)
-            error = cv_wait_sig(&end->pipe_lkcv, end->pipe_lock);
+            error = cv_wait_sig(&end->pipe_lkcv, lock_of(end));
         else
-            cv_wait(&end->pipe_lkcv, end->pipe_lock);
+            cv_wait(&end->pipe_lkcv, lock_of(end));
         end->pipe_waiters--;
         if (error)
             return error;
@@ -32,7 +32,7 @@ static inline void wake_all(kcondvar *cv)
 }
 
 /* With the mutex held: the turn to copy bytes in or out. */
-static inline int pipelock(pipe *end, bool catch_signals) REQUIRES(end->pipe_lock)
+static inline int pipelock(pipe *end, bool catch_signals) REQUIRES(lock_of(end))
 {
     if (end->pipe_state & PIPE_LOCKFL)
         return wait_for_turn(end, catch_signals);
@@ -40,7 +40,7 @@ static inline int pipelock(pipe *end, bool catch_signals) REQUIRES(end->pipe_loc
     return 0;
 }
 
-static inline void pipeunlock(pipe *end)
+static inline void pipeunlock(pipe *end) REQUIRES(lock_of(end))
 {
     KASSERT_TEXT(end->pipe_state & PIPE_LOCKFL, "pipe->pipe_state & PIPE_LOCKFL");
     end->pipe_state &= ~PIPE_LOCKFL;
@@ -48,7 +48,7 @@ static inline void pipeunlock(pipe *end)
         cv_signal(&end->pipe_lkcv);
 }
 
-static inline void leave(pipe *end)
+static inline void leave(pipe *end) REQUIRES(lock_of(end))
 {
     if (--end->pipe_busy == 0) {
         end->pipe_state &= ~PIPE_RESTART;
@@ -58,15 +58,15 @@ static inline void leave(pipe *end)
 
 /* Copy with the mutex released; the thread has the buffer to itself. */
 static inline int copy_unlocked(pipe *end, char *at, std::size_t length, uio *uio)
-    REQUIRES(end->pipe_lock)
+    REQUIRES(lock_of(end))
 {
-    mutex_exit(end->pipe_lock);
+    mutex_exit(lock_of(end));
     const int error = uiomove(at, length, uio);
-    mutex_enter(end->pipe_lock);
+    mutex_enter(lock_of(end));
     return error;
 }
 
-static inline int take_bytes(pipe *end, uio *uio) REQUIRES(end->pipe_lock)
+static inline int take_bytes(pipe *end, uio *uio) REQUIRES(lock_of(end))
 {
     pipebuf &buffer = end->pipe_buffer;
 
@@ -108,24 +108,24 @@ void pipe_tell_readers(pipe *end)
  * Sleep until the writer has done something. A thread that is woken to leave looks once more, and
  * leaves when there is still nothing.
  */
-static int wait_for_bytes(pipe *end, unsigned *woken_by) REQUIRES(end->pipe_lock)
+static int wait_for_bytes(pipe *end, unsigned *woken_by) REQUIRES(lock_of(end))
 {
     pipeselwakeup(end, end->pipe_peer, POLL_OUT);
     wake_all(&end->pipe_wcv);
     if (*woken_by & PIPE_RESTART)
         return ERESTART;
-    const int error = cv_wait_sig(&end->pipe_rcv, end->pipe_lock);
+    const int error = cv_wait_sig(&end->pipe_rcv, lock_of(end));
     *woken_by = end->pipe_state;
     return error;
 }
 
 /* There is nothing to read yet, but there may be. */
-static inline bool must_wait(const pipe *end)
+static inline bool must_wait(const pipe *end) REQUIRES(lock_of(end))
 {
     return end->pipe_buffer.cnt == 0 && !(end->pipe_state & PIPE_EOF);
 }
 
-static int await_bytes(file *fp, pipe *end, unsigned *woken_by) REQUIRES(end->pipe_lock)
+static int await_bytes(file *fp, pipe *end, unsigned *woken_by) REQUIRES(lock_of(end))
 {
     while (must_wait(end)) {
         if (fp->f_flag & FNONBLOCK)
@@ -148,7 +148,7 @@ int pipe_await_bytes(file *fp, pipe *end)
     return error;
 }
 
-static inline int read_bytes(file *fp, pipe *end, uio *uio) REQUIRES(end->pipe_lock)
+static inline int read_bytes(file *fp, pipe *end, uio *uio) REQUIRES(lock_of(end))
 {
     const bool wanted = uio->uio_resid > 0;
 
@@ -173,7 +173,7 @@ static inline int read_bytes(file *fp, pipe *end, uio *uio) REQUIRES(end->pipe_l
 int pipe_read(file *fp, off_t *, uio *uio, kauth_cred *, int)
 {
     pipe *end = pipe_of(fp);
-    const mutex_guard guard(*end->pipe_lock);
+    const mutex_guard guard(*lock_of(end));
 
     end->pipe_busy++;
     const unsigned before = end->pipe_buffer.cnt;
@@ -184,18 +184,17 @@ int pipe_read(file *fp, off_t *, uio *uio, kauth_cred *, int)
 }
 
 /* Up to the end of the ring, and on from its start. */
-static inline int put_bytes(pipe *to, std::size_t size, uio *uio) REQUIRES(to->pipe_lock)
+static inline int put_bytes(pipe *to, std::size_t size, uio *uio) REQUIRES(lock_of(to))
 {
     pipebuf &buffer = to->pipe_buffer;
     const std::size_t first = min(size, buffer.size - buffer.in);
+    char *const start = buffer.buffer, *const end = start + buffer.in;
 
-    mutex_exit(to->pipe_lock);
-    int error = uiomove(buffer.buffer + buffer.in, first, uio);
-    if (error == 0 && first < size) {
-        KASSERT_TEXT(buffer.in + first == buffer.size, "bp->in + segsize == bp->size");
-        error = uiomove(buffer.buffer, size - first, uio);
-    }
-    mutex_enter(to->pipe_lock);
+    mutex_exit(lock_of(to));
+    int error = uiomove(end, first, uio);
+    if (error == 0 && first < size)
+        error = uiomove(start, size - first, uio);
+    mutex_enter(lock_of(to));
     if (error)
         return error;
 
@@ -208,7 +207,7 @@ static inline int put_bytes(pipe *to, std::size_t size, uio *uio) REQUIRES(to->p
 }
 
 /* With the turn, which is given up while the thread sleeps. */
-static int wait_for_room(file *fp, pipe *to, unsigned *woken_by) REQUIRES(to->pipe_lock)
+static int wait_for_room(file *fp, pipe *to, unsigned *woken_by) REQUIRES(lock_of(to))
 {
     wake_all(&to->pipe_rcv);
     if (fp->f_flag & FNONBLOCK)
@@ -221,13 +220,13 @@ static int wait_for_room(file *fp, pipe *to, unsigned *woken_by) REQUIRES(to->pi
         return EPIPE;
 
     pipeunlock(to);
-    const int error = cv_wait_sig(&to->pipe_wcv, to->pipe_lock);
+    const int error = cv_wait_sig(&to->pipe_wcv, lock_of(to));
     *woken_by = to->pipe_state;
     pipelock(to, false);
     return error;
 }
 
-static inline int write_bytes(file *fp, pipe *to, uio *uio) REQUIRES(to->pipe_lock)
+static inline int write_bytes(file *fp, pipe *to, uio *uio) REQUIRES(lock_of(to))
 {
     for (unsigned woken_by = 0; uio->uio_resid > 0;) {
         const std::size_t left = uio->uio_resid;
@@ -251,7 +250,7 @@ static inline int write_bytes(file *fp, pipe *to, uio *uio) REQUIRES(to->pipe_lo
 int pipe_write(file *fp, off_t *, uio *uio, kauth_cred *, int)
 {
     pipe *own = pipe_of(fp);
-    const mutex_guard guard(*own->pipe_lock);
+    const mutex_guard guard(*lock_of(own));
 
     pipe *to = own->pipe_peer;
     if (!to || (to->pipe_state & PIPE_EOF))
@@ -279,7 +278,7 @@ int pipe_write(file *fp, off_t *, uio *uio, kauth_cred *, int)
 void pipe_restart(file *fp)
 {
     pipe *end = pipe_of(fp);
-    const mutex_guard guard(*end->pipe_lock);
+    const mutex_guard guard(*lock_of(end));
 
     if (fp->f_flag & FWRITE)
         end = end->pipe_peer;

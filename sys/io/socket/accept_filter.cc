@@ -65,7 +65,7 @@ static accept_filter *accept_filt_get(const char *name)
     }
 }
 
-static int install(socket *so, accept_filter_use *use, char *argument)
+static int install(socket *so, accept_filter_use *use, char *argument) REQUIRES(lock_of(so))
 {
     if (!(so->so_options & SO_ACCEPTCONN) || so->so_accf)
         return EINVAL;

@@ -5,6 +5,7 @@
  */
 #pragma once
 
+#include "kern/base/annotations.h"
 #include "lib/libkern/list.h"
 
 struct accept_filter_arg;
@@ -32,12 +33,12 @@ extern "C" {
 int accept_filt_add(accept_filter *); /* EEXIST */
 int accept_filt_del(accept_filter *); /* EBUSY */
 
-/* The option SO_ACCFILTER. Setting it returns with the socket locked, in any case. */
-int accept_filt_setopt(socket *, const sockopt *);
-int accept_filt_getopt(socket *, sockopt *);
+/* The option SO_ACCFILTER. */
+int accept_filt_setopt(socket *so, const sockopt *) ACQUIRES(lock_of(so));
+int accept_filt_getopt(socket *so, sockopt *) REQUIRES(lock_of(so));
 int accept_filt_clear(socket *listening); /* EINVAL: it does not listen */
 
 /* A new connection: leave it to the filter, and give it to accept() after all. */
-void accept_filt_hold(socket *);
-void accept_filt_release(socket *);
+void accept_filt_hold(socket *so) REQUIRES(lock_of(so));
+void accept_filt_release(socket *so) REQUIRES(lock_of(so));
 }

@@ -105,8 +105,8 @@ void sorestart(socket *so)
     cv_broadcast(&so->so_rcv.sb_cv);
 }
 
-/* Let go of what waits for accept(). Returns with the lock held. */
-static void abort_queued(socket *so) REQUIRES(so->so_lock)
+/* Let go of what waits for accept(). */
+static void abort_queued(socket *so) REQUIRES(lock_of(so))
 {
     for (;;) {
         const bool complete = so->so_partialq.empty();
@@ -121,7 +121,7 @@ static void abort_queued(socket *so) REQUIRES(so->so_lock)
 }
 
 /* Until the protocol has sent what is left, or the time for that is over. */
-static int linger_on(socket *so)
+static int linger_on(socket *so) REQUIRES(lock_of(so))
 {
     if ((so->so_state & (SS_DISCONNECTING | SS_NONBLOCK)) == (SS_DISCONNECTING | SS_NONBLOCK))
         return 0;
@@ -132,7 +132,7 @@ static int linger_on(socket *so)
     return 0;
 }
 
-static int end_connection(socket *so)
+static int end_connection(socket *so) REQUIRES(lock_of(so))
 {
     if (!(so->so_state & SS_CONNECTED))
         return 0;
@@ -222,8 +222,9 @@ void sorflush(socket *so)
     old.sb_so = so;
     static_cast<sockbuf_contents &>(old) = std::exchange(static_cast<sockbuf_contents &>(*sb), {});
     if (pr->pr_flags & PR_PASSRIGHTS && pr->pr_domain->dom_dispose) {
+        mbuf *unread = old.sb_mb;
         solockrelease(so);
-        pr->pr_domain->dom_dispose(old.sb_mb);
+        pr->pr_domain->dom_dispose(unread);
         solockacquire(so);
     }
     sbrelease(&old, so);

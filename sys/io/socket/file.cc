@@ -55,10 +55,10 @@ static int soo_ioctl(file *fp, unsigned long command, void *data)
         return 0;
     }
     case FIONREAD:
-        *number = so->so_rcv.sb_cc;
+        *number = read_unlocked(so->so_rcv.sb_cc);
         return 0;
     case FIONWRITE:
-        *number = so->so_snd.sb_cc;
+        *number = read_unlocked(so->so_snd.sb_cc);
         return 0;
     case FIONSPACE: {
         socket_guard guard(so);
@@ -72,9 +72,9 @@ static int soo_ioctl(file *fp, unsigned long command, void *data)
     case FIOGETOWN:
     case SIOCGPGRP:
     case TIOCGPGRP:
-        return fgetown(so->so_sigowner, command, data);
+        return fgetown(read_unlocked(so->so_sigowner), command, data);
     case SIOCATMARK:
-        *number = (so->so_state & SS_ATMARK) != 0;
+        *number = (read_unlocked(so->so_state) & SS_ATMARK) != 0;
         return 0;
     case SIOCPEELOFF:
         return EOPNOTSUPP; /* no protocol has associations */
@@ -84,14 +84,14 @@ static int soo_ioctl(file *fp, unsigned long command, void *data)
     return so->so_proto->pr_usrreqs->pr_ioctl(so, command, data, nullptr);
 }
 
-static bool is_readable(const socket *so) REQUIRES(so->so_lock)
+static bool is_readable(const socket *so) REQUIRES(lock_of(so))
 {
     return so->so_rcv.sb_cc >= so->so_rcv.sb_lowwater || has_message(so) ||
            so->so_state & SS_NOMORERECV || so->so_completeqlen != 0 || so->so_lasterror ||
            so->so_recverror;
 }
 
-static bool is_writable(const socket *so)
+static bool is_writable(const socket *so) REQUIRES(lock_of(so))
 {
     if (so->so_state & SS_NOMORESEND || so->so_lasterror)
         return true;
@@ -99,7 +99,7 @@ static bool is_writable(const socket *so)
            sbfreespace(&so->so_snd) >= long(so->so_snd.sb_lowwater);
 }
 
-static void record_poller(sockbuf *sb)
+static void record_poller(sockbuf *sb) REQUIRES(lock_of(sb))
 {
     selrecord(curlwp, &sb->sb_selrec);
     sb->sb_flags |= SB_WAITING;

@@ -15,7 +15,7 @@ int soo_kqfilter(file *, knote *);
 }
 
 /* Something to read, however few bytes the message has. */
-inline bool has_message(const socket *so)
+inline bool has_message(const socket *so) REQUIRES(lock_of(so))
 {
     return so->so_rcv.sb_mb && so->so_proto->pr_flags & PR_RECORDS;
 }

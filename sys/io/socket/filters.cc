@@ -12,7 +12,7 @@ static socket *socket_of(const knote *kn)
 class SCOPED_GUARD filter_lock
 {
 public:
-    filter_lock(socket *so, long hint) ACQUIRES(*so->so_lock) UNCHECKED_LOCKS
+    filter_lock(socket *so, long hint) ACQUIRES(lock_of(so)) UNCHECKED_LOCKS
         : so_(hint == NOTE_SUBMIT ? nullptr : so)
     {
         if (so_)
@@ -31,13 +31,13 @@ private:
 };
 
 /* The program's own mark goes before the buffer's. */
-static int reaches_mark(const knote *kn, const sockbuf *sb)
+static int reaches_mark(const knote *kn, const sockbuf *sb) REQUIRES(lock_of(sb))
 {
     const std::uint64_t mark = kn->kn_sfflags & NOTE_LOWAT ? kn->kn_sdata : sb->sb_lowwater;
     return std::uint64_t(kn->kn_kevent.data) >= mark;
 }
 
-static int tell_end(knote *kn, const socket *so)
+static int tell_end(knote *kn, const socket *so) REQUIRES(lock_of(so))
 {
     knote_set_eof(kn, 0);
     kn->kn_kevent.fflags = so->so_lasterror;

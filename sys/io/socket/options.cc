@@ -21,7 +21,7 @@ static constexpr bool is_switch(int name)
     return name > 0 && (name & (name - 1)) == 0 && (name & SO_SWITCHES) == name;
 }
 
-static int set_switch(socket *so, int name, const sockopt *sopt)
+static int set_switch(socket *so, int name, const sockopt *sopt) REQUIRES(lock_of(so))
 {
     int on;
     const int error = sockopt_getint(sopt, &on);
@@ -31,7 +31,7 @@ static int set_switch(socket *so, int name, const sockopt *sopt)
     return error;
 }
 
-static int set_linger(socket *so, const sockopt *sopt)
+static int set_linger(socket *so, const sockopt *sopt) REQUIRES(lock_of(so))
 {
     linger wanted;
 
@@ -44,7 +44,7 @@ static int set_linger(socket *so, const sockopt *sopt)
     return 0;
 }
 
-static int set_size(socket *so, sockbuf *sb, const sockopt *sopt)
+static int set_size(socket *so, sockbuf *sb, const sockopt *sopt) REQUIRES(lock_of(so))
 {
     int size;
 
@@ -59,7 +59,7 @@ static int set_size(socket *so, sockbuf *sb, const sockopt *sopt)
     return 0;
 }
 
-static int set_mark(sockbuf *sb, const sockopt *sopt)
+static int set_mark(sockbuf *sb, const sockopt *sopt) REQUIRES(lock_of(sb))
 {
     int mark;
 
@@ -71,7 +71,7 @@ static int set_mark(sockbuf *sb, const sockopt *sopt)
     return 0;
 }
 
-static int set_timeout(sockbuf *sb, const sockopt *sopt)
+static int set_timeout(sockbuf *sb, const sockopt *sopt) REQUIRES(lock_of(sb))
 {
     timeval time;
 
@@ -86,7 +86,7 @@ static int set_timeout(sockbuf *sb, const sockopt *sopt)
 }
 
 /* With the socket locked. */
-static int set_value(socket *so, const sockopt *sopt)
+static int set_value(socket *so, const sockopt *sopt) REQUIRES(lock_of(so))
 {
     switch (sopt->opt_name) {
     case SO_LINGER:
@@ -108,8 +108,7 @@ static int set_value(socket *so, const sockopt *sopt)
     }
 }
 
-/* Returns with the socket locked. */
-static int sosetopt1(socket *so, sockopt *sopt)
+static int sosetopt1(socket *so, sockopt *sopt) ACQUIRES(lock_of(so))
 {
     if (sopt->opt_name == SO_ACCFILTER)
         return accept_filt_setopt(so, sopt);
@@ -120,10 +119,8 @@ static int sosetopt1(socket *so, sockopt *sopt)
         return error;
     solockrelease(so);
     error = uipc_socket_50_setopt1_hook.call(ENOSYS, sopt->opt_name, so, sopt);
-    if (error != ENOSYS && error != EPASSTHROUGH)
-        return error; /* which locked the socket */
     solockacquire(so);
-    return ENOPROTOOPT;
+    return error == ENOSYS || error == EPASSTHROUGH ? ENOPROTOOPT : error;
 }
 
 int sosetopt(socket *so, sockopt *sopt)
@@ -144,7 +141,7 @@ int sosetopt(socket *so, sockopt *sopt)
     return error;
 }
 
-static int get_linger(const socket *so, sockopt *sopt)
+static int get_linger(const socket *so, sockopt *sopt) REQUIRES(lock_of(so))
 {
     const linger value = {(so->so_options & SO_LINGER) != 0, so->so_lingersec};
     return sockopt_set(sopt, &value, sizeof(value));
@@ -155,19 +152,19 @@ timeval sbtimeout(const sockbuf *sb)
     return {.tv_sec = sb->sb_waitticks / hz, .tv_usec = sb->sb_waitticks % hz * tick, .tv_zero = 0};
 }
 
-static int get_timeout(const sockbuf *sb, sockopt *sopt)
+static int get_timeout(const sockbuf *sb, sockopt *sopt) REQUIRES(lock_of(sb))
 {
     const timeval time = sbtimeout(sb);
     return sockopt_set(sopt, &time, sizeof(time));
 }
 
-static int get_error(socket *so, sockopt *sopt)
+static int get_error(socket *so, sockopt *sopt) REQUIRES(lock_of(so))
 {
     unsigned short *pending = so->so_lasterror ? &so->so_lasterror : &so->so_recverror;
     return sockopt_setint(sopt, std::exchange(*pending, 0));
 }
 
-static int sogetopt1(socket *so, sockopt *sopt)
+static int sogetopt1(socket *so, sockopt *sopt) REQUIRES(lock_of(so))
 {
     switch (sopt->opt_name) {
     case SO_ACCFILTER:

@@ -76,7 +76,7 @@ int sofindproc(socket *so, int all, print_function *print) SYSTEM_STANDS_STILL
     return found;
 }
 
-static void print_records(const sockbuf *sb, bool chains, print_function *print)
+static void print_records(const sockbuf *sb, bool chains, print_function *print) SYSTEM_STANDS_STILL
 {
     unsigned records = 0, mbufs = 0;
 
@@ -104,7 +104,7 @@ static const char *family_name(const socket *so)
     }
 }
 
-void socket_print(const char *modifiers, print_function *print)
+void socket_print(const char *modifiers, print_function *print) SYSTEM_STANDS_STILL
 {
     const bool empty_ones = strchr(modifiers, 'v');
     const bool chains = strchr(modifiers, 'm');

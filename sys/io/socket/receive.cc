@@ -29,7 +29,7 @@ struct incoming {
 };
 } // namespace
 
-static bool never_waits(const incoming &in)
+static bool never_waits(const incoming &in) REQUIRES(lock_of(in.so))
 {
     return in.so->so_state & SS_NONBLOCK || in.flags & (MSG_DONTWAIT | MSG_FDNONBLOCK);
 }
@@ -43,7 +43,7 @@ static bool has_end(const mbuf *m)
 }
 
 /* Who wants to look at all of it before taking any has to wait for that here. */
-static bool is_enough(const incoming &in)
+static bool is_enough(const incoming &in) REQUIRES(lock_of(in.so))
 {
     constexpr int LOOK_AT_ALL = MSG_PEEK | MSG_WAITALL;
     const socket *so = in.so;
@@ -57,7 +57,7 @@ static bool is_enough(const incoming &in)
 }
 
 /* Why an empty buffer is not worth waiting for; `*ended` tells that nothing will come. */
-static int check_state(const incoming &in, bool *ended)
+static int check_state(const incoming &in, bool *ended) REQUIRES(lock_of(in.so))
 {
     socket *so = in.so;
 
@@ -78,7 +78,7 @@ static int check_state(const incoming &in, bool *ended)
  * Have the turn to read, with something to read, unless the buffer is empty because that is all.
  * The turn is given up while the thread sleeps, and when this fails.
  */
-static int await_record(incoming &in) REQUIRES(in.so->so_lock)
+static int await_record(incoming &in) REQUIRES(lock_of(in.so))
 {
     sockbuf *sb = &in.so->so_rcv;
 
@@ -109,7 +109,7 @@ static int await_record(incoming &in) REQUIRES(in.so->so_lock)
 }
 
 /* Take the first packet buffer of the record out of the socket's. */
-static mbuf *take_first(incoming &in)
+static mbuf *take_first(incoming &in) REQUIRES(lock_of(in.so))
 {
     sockbuf *sb = &in.so->so_rcv;
     mbuf *m = sb->sb_mb;
@@ -124,7 +124,7 @@ static mbuf *take_first(incoming &in)
     return m;
 }
 
-static void take_address(incoming &in)
+static void take_address(incoming &in) REQUIRES(lock_of(in.so))
 {
     KASSERT_TEXT(in.so->so_rcv.sb_mb->m_type == MT_SONAME, "m->m_type == MT_SONAME");
     mbuf *m = take_first(in);
@@ -135,7 +135,7 @@ static void take_address(incoming &in)
 }
 
 /* Rights become descriptors of the receiver, or are given up, with the socket unlocked. */
-static int convert_rights(const incoming &in, mbuf *message) REQUIRES(in.so->so_lock)
+static int convert_rights(const incoming &in, mbuf *message) REQUIRES(lock_of(in.so))
 {
     const domain *dom = in.so->so_proto->pr_domain;
     int error = 0;
@@ -157,7 +157,7 @@ static bool has_rights(const mbuf *message)
     return mtod<cmsghdr>(message)->cmsg_type == SCM_RIGHTS;
 }
 
-static int take_control(incoming &in) REQUIRES(in.so->so_lock)
+static int take_control(incoming &in) REQUIRES(lock_of(in.so))
 {
     mbuf **end = in.request.control;
     int error = 0;
@@ -192,12 +192,13 @@ static bool is_data(const mbuf *m, bool urgent)
 
 /* Reading stops before the urgent byte. */
 static unsigned bytes_to_read(const incoming &in, const mbuf *m, unsigned before_mark)
+    REQUIRES(lock_of(in.so))
 {
     const unsigned length = min<std::size_t>(in.request.uio->uio_resid, m->m_len);
     return in.so->so_markdist ? min(length, before_mark) : length;
 }
 
-static bool reaches_mark(socket *so, unsigned length)
+static bool reaches_mark(socket *so, unsigned length) REQUIRES(lock_of(so))
 {
     if (so->so_markdist == 0) {
         so->so_state &= ~SS_URGENTPOLL;
@@ -211,7 +212,7 @@ static bool reaches_mark(socket *so, unsigned length)
 }
 
 /* The first bytes of the first packet buffer, for who wants packet buffers. */
-static mbuf *copy_start(socket *so, unsigned length) REQUIRES(so->so_lock)
+static mbuf *copy_start(socket *so, unsigned length) REQUIRES(lock_of(so))
 {
     mbuf *m = so->so_rcv.sb_mb;
     mbuf *copy = m_copym(m, 0, length, M_NOSLEEP);
@@ -225,7 +226,7 @@ static mbuf *copy_start(socket *so, unsigned length) REQUIRES(so->so_lock)
 }
 
 /* These bytes were read. A packet buffer of which nothing is left goes to the caller. */
-static mbuf *consume(incoming &in, unsigned length)
+static mbuf *consume(incoming &in, unsigned length) REQUIRES(lock_of(in.so))
 {
     sockbuf *sb = &in.so->so_rcv;
     mbuf *m = sb->sb_mb;
@@ -242,7 +243,7 @@ static mbuf *consume(incoming &in, unsigned length)
     return nullptr;
 }
 
-static int copy_out(incoming &in, unsigned length) REQUIRES(in.so->so_lock)
+static int copy_out(incoming &in, unsigned length) REQUIRES(lock_of(in.so))
 {
     if (int error = uiomove_locked(in.so, in.so->so_rcv.sb_mb->m_data, length, in.request.uio))
         return error;
@@ -251,7 +252,7 @@ static int copy_out(incoming &in, unsigned length) REQUIRES(in.so->so_lock)
     return 0;
 }
 
-static int hand_out(incoming &in, unsigned length, mbuf ***end) REQUIRES(in.so->so_lock)
+static int hand_out(incoming &in, unsigned length, mbuf ***end) REQUIRES(lock_of(in.so))
 {
     mbuf *part = nullptr;
 
@@ -271,7 +272,7 @@ static int hand_out(incoming &in, unsigned length, mbuf ***end) REQUIRES(in.so->
     return 0;
 }
 
-static void tell_protocol(incoming &in)
+static void tell_protocol(incoming &in) REQUIRES(lock_of(in.so))
 {
     const protosw *pr = in.so->so_proto;
 
@@ -285,7 +286,7 @@ static void tell_protocol(incoming &in)
  * MSG_WAITALL: the buffer is empty and the caller wants more. False: there is none, and he has
  * to be content.
  */
-static bool await_more(incoming &in)
+static bool await_more(incoming &in) REQUIRES(lock_of(in.so))
 {
     const socket *so = in.so;
     sockbuf *sb = &in.so->so_rcv;
@@ -301,7 +302,7 @@ static bool await_more(incoming &in)
     return true;
 }
 
-static int take_data(incoming &in) REQUIRES(in.so->so_lock)
+static int take_data(incoming &in) REQUIRES(lock_of(in.so))
 {
     socket *so = in.so;
     const uio *uio = in.request.uio;
@@ -328,7 +329,7 @@ static int take_data(incoming &in) REQUIRES(in.so->so_lock)
     return 0;
 }
 
-static int take_record(incoming &in) REQUIRES(in.so->so_lock)
+static int take_record(incoming &in) REQUIRES(lock_of(in.so))
 {
     sockbuf *sb = &in.so->so_rcv;
 
@@ -346,7 +347,7 @@ static int take_record(incoming &in) REQUIRES(in.so->so_lock)
 }
 
 /* Copies of all that is not data. Rights are somebody's only once they have been received. */
-static mbuf *peek_head(incoming &in)
+static mbuf *peek_head(incoming &in) REQUIRES(lock_of(in.so))
 {
     mbuf *m = in.so->so_rcv.sb_mb;
     mbuf **end = in.request.control;
@@ -371,9 +372,9 @@ static mbuf *peek_head(incoming &in)
     return m;
 }
 
-static int peek_record(incoming &in)
+static int peek_record(incoming &in) REQUIRES(lock_of(in.so))
 {
-    socket *so = in.so;
+    const socket *so = in.so;
     uio *uio = in.request.uio;
     mbuf *m = peek_head(in);
     const bool urgent = m && m->m_type == MT_OOBDATA;
@@ -383,7 +384,7 @@ static int peek_record(incoming &in)
         in.flags |= MSG_OOB;
     while (m && uio->uio_resid > 0 && is_data(m, urgent)) {
         const unsigned length = bytes_to_read(in, m, before_mark);
-        if (int error = uiomove_locked(so, m->m_data, length, uio))
+        if (int error = uiomove_locked(in.so, m->m_data, length, uio))
             return error;
         before_mark -= length;
         if (length < unsigned(m->m_len) || (so->so_markdist && before_mark == 0))
@@ -416,7 +417,7 @@ static int receive_urgent(socket *so, const receive_request &request, int flags)
 }
 
 /* A stream had nothing but an empty piece, which is no reason to return. */
-static bool got_nothing(const incoming &in, std::size_t wanted)
+static bool got_nothing(const incoming &in, std::size_t wanted) REQUIRES(lock_of(in.so))
 {
     return wanted > 0 && in.request.uio->uio_resid == wanted && !in.atomic && !in.messages &&
            !(in.flags & MSG_EOR) && !(in.so->so_state & SS_NOMORERECV);

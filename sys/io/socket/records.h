@@ -10,20 +10,20 @@ inline unsigned long memory_of(const mbuf *m)
     return msize + (m->m_flags & M_EXT ? m->m_ext().ext_size : 0);
 }
 
-inline void sbcharge(sockbuf *sb, const mbuf *m)
+inline void sbcharge(sockbuf *sb, const mbuf *m) REQUIRES(lock_of(sb))
 {
     sb->sb_cc += m->m_len;
     sb->sb_storage += memory_of(m);
 }
 
-inline void sbuncharge(sockbuf *sb, const mbuf *m)
+inline void sbuncharge(sockbuf *sb, const mbuf *m) REQUIRES(lock_of(sb))
 {
     sb->sb_cc -= m->m_len;
     sb->sb_storage -= memory_of(m);
 }
 
 /* After the first record changed or went. */
-inline void fix_ends(sockbuf *sb)
+inline void fix_ends(sockbuf *sb) REQUIRES(lock_of(sb))
 {
     if (!sb->sb_mb) {
         sb->sb_mbtail = nullptr;

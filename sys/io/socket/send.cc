@@ -26,7 +26,7 @@ struct outgoing {
 };
 } // namespace
 
-static int check_state(const outgoing &out)
+static int check_state(const outgoing &out) REQUIRES(lock_of(out.so))
 {
     socket *so = out.so;
 
@@ -42,12 +42,12 @@ static int check_state(const outgoing &out)
 }
 
 /* Room for urgent data is found in any case. */
-static long room_for(const outgoing &out)
+static long room_for(const outgoing &out) REQUIRES(lock_of(out.so))
 {
     return sbfreespace(&out.so->so_snd) + (out.request.flags & MSG_OOB ? 1024 : 0);
 }
 
-static bool fits(const outgoing &out, std::size_t room)
+static bool fits(const outgoing &out, std::size_t room) REQUIRES(lock_of(out.so))
 {
     if (room >= out.resid + out.clen)
         return true;
@@ -55,7 +55,7 @@ static bool fits(const outgoing &out, std::size_t room)
 }
 
 /* Meanwhile a peer that shares the socket's lock may take the rest of a stream from the program. */
-static int sleep_with_rest(outgoing &out)
+static int sleep_with_rest(outgoing &out) REQUIRES(lock_of(out.so))
 {
     sockbuf *sb = &out.so->so_snd;
     uio *uio = out.request.uio;
@@ -77,7 +77,7 @@ static int sleep_with_rest(outgoing &out)
  * thread sleeps, and when this fails. Who says MSG_DONTWAIT does not wait for the turn, but for
  * room as everybody: only the socket or its descriptor can refuse that.
  */
-static int await_room(outgoing &out, std::size_t *room) REQUIRES(out.so->so_lock)
+static int await_room(outgoing &out, std::size_t *room) REQUIRES(lock_of(out.so))
 {
     sockbuf *sb = &out.so->so_snd;
 
@@ -105,7 +105,7 @@ static int await_room(outgoing &out, std::size_t *room) REQUIRES(out.so->so_lock
 }
 
 /* Without the socket's lock, if there is no memory at once. */
-static mbuf *get_mbuf(socket *so, bool first) REQUIRES(so->so_lock)
+static mbuf *get_mbuf(socket *so, bool first) REQUIRES(lock_of(so))
 {
     mbuf *m = first ? m_gethdr(M_NOSLEEP, MT_DATA) : m_get(M_NOSLEEP, MT_DATA);
 
@@ -123,18 +123,18 @@ static mbuf *get_mbuf(socket *so, bool first) REQUIRES(so->so_lock)
  */
 static constexpr std::size_t BLOCK = 8192 - 64;
 
-static bool goes_in_blocks(const outgoing &out, std::size_t size)
+static bool goes_in_blocks(const outgoing &out, std::size_t size) REQUIRES(lock_of(out.so))
 {
     return !out.atomic && out.so->so_snd.sb_highwater >= 4 * size;
 }
 
-static bool wants_another_piece(const outgoing &out, std::size_t room)
+static bool wants_another_piece(const outgoing &out, std::size_t room) REQUIRES(lock_of(out.so))
 {
     return out.resid > 0 && room > 0 &&
            (room >= MCLBYTES || out.resid <= room || !goes_in_blocks(out, BLOCK));
 }
 
-static bool add_block(const outgoing &out, mbuf *m, std::size_t length)
+static bool add_block(const outgoing &out, mbuf *m, std::size_t length) REQUIRES(lock_of(out.so))
 {
     if (length >= MLARGEBYTES / 2 && goes_in_blocks(out, MLARGEBYTES) && m_extlarge(m))
         return true;
@@ -143,6 +143,7 @@ static bool add_block(const outgoing &out, mbuf *m, std::size_t length)
 
 /* Bytes that go into an mbuf, with its data placed so that headers fit in front of them. */
 static unsigned choose_place(const outgoing &out, mbuf *m, std::size_t room)
+    REQUIRES(lock_of(out.so))
 {
     const bool leave_room = out.atomic && m->m_flags & M_PKTHDR;
     const std::size_t wanted = min(out.resid, room);
@@ -161,7 +162,7 @@ static unsigned choose_place(const outgoing &out, mbuf *m, std::size_t room)
     return length;
 }
 
-static unsigned lend_pages(const outgoing &out, mbuf *m, std::size_t room) REQUIRES(out.so->so_lock)
+static unsigned lend_pages(const outgoing &out, mbuf *m, std::size_t room) REQUIRES(lock_of(out.so))
 {
     const auto threshold = std::size_t(sock_loan_thresh);
     uio *uio = out.request.uio;
@@ -175,7 +176,7 @@ static unsigned lend_pages(const outgoing &out, mbuf *m, std::size_t room) REQUI
 }
 
 /* One more piece of what the program sends. */
-static int append_piece(outgoing &out, mbuf **end, std::size_t room) REQUIRES(out.so->so_lock)
+static int append_piece(outgoing &out, mbuf **end, std::size_t room) REQUIRES(lock_of(out.so))
 {
     uio *uio = out.request.uio;
     mbuf *m = get_mbuf(out.so, !out.top);
@@ -196,7 +197,7 @@ static int append_piece(outgoing &out, mbuf **end, std::size_t room) REQUIRES(ou
 }
 
 /* As much as there is room for, in one chain. */
-static int build_chain(outgoing &out, std::size_t room) REQUIRES(out.so->so_lock)
+static int build_chain(outgoing &out, std::size_t room) REQUIRES(lock_of(out.so))
 {
     mbuf **end = &out.top;
 
@@ -210,7 +211,7 @@ static int build_chain(outgoing &out, std::size_t room) REQUIRES(out.so->so_lock
 }
 
 /* The protocol owns the chains from here on. */
-static int hand_over(outgoing &out)
+static int hand_over(outgoing &out) REQUIRES(lock_of(out.so))
 {
     socket *so = out.so;
     const send_request &request = out.request;
@@ -240,7 +241,7 @@ static int hand_over(outgoing &out)
 }
 
 /* Once there is room: as much as fits. */
-static int send_some(outgoing &out, std::size_t room) REQUIRES(out.so->so_lock)
+static int send_some(outgoing &out, std::size_t room) REQUIRES(lock_of(out.so))
 {
     if (out.request.uio) {
         if (int error = build_chain(out, room - out.clen))

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "abi/socket.h"
+#include "kern/base/annotations.h"
 
 /* Options that are on or off, each a bit of `so_options` by its own number. */
 inline constexpr int SO_SWITCHES = SO_DEBUG | SO_REUSEADDR | SO_KEEPALIVE | SO_DONTROUTE |
@@ -17,4 +18,4 @@ void socket_sysctl_setup();
 
 struct sockbuf;
 
-timeval sbtimeout(const sockbuf *); /* the option for its direction */
+timeval sbtimeout(const sockbuf *sb) REQUIRES(lock_of(sb)); /* the option for its direction */

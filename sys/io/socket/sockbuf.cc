@@ -10,7 +10,7 @@
 /* So few bytes are copied into the packet buffer before them, if they fit in there. */
 static constexpr int FEW = MCLBYTES / 4;
 
-static void sblinkrecord(sockbuf *sb, mbuf *m0)
+static void sblinkrecord(sockbuf *sb, mbuf *m0) REQUIRES(lock_of(sb))
 {
     if (sb->sb_lastrecord)
         sb->sb_lastrecord->m_nextpkt = m0;
@@ -20,7 +20,7 @@ static void sblinkrecord(sockbuf *sb, mbuf *m0)
 }
 
 /* Count a whole record, and return its last packet buffer. */
-static mbuf *charge_all(sockbuf *sb, mbuf *m)
+static mbuf *charge_all(sockbuf *sb, mbuf *m) REQUIRES(lock_of(sb))
 {
     for (;; m = m->m_next) {
         sbcharge(sb, m);
@@ -111,7 +111,7 @@ void sbappendstream(sockbuf *sb, mbuf *m)
 }
 
 /* The rest of a record whose first packet buffer is in place. */
-static void append_rest(sockbuf *sb, mbuf *m0)
+static void append_rest(sockbuf *sb, mbuf *m0) REQUIRES(lock_of(sb))
 {
     mbuf *rest = m0->m_next;
 
@@ -263,7 +263,7 @@ int sbappendaddrchain(sockbuf *sb, const sockaddr *address, mbuf *packets, int)
 }
 
 /* A packet buffer goes; the next one of its record is returned. */
-static mbuf *drop_one(sockbuf *sb, mbuf *m)
+static mbuf *drop_one(sockbuf *sb, mbuf *m) REQUIRES(lock_of(sb))
 {
     sbuncharge(sb, m);
     return m_free(m);

@@ -35,32 +35,43 @@ enum : int {
     SB_NOTIFYMASK = SB_WAITING | SB_SIGIO | SB_CALLBACK | SB_EVENTS,
 };
 
+extern "C" kmutex *softnet_lock; /* of most protocols, and all their sockets */
+
+/*
+ * In rules, the lock of a socket, and of a buffer's socket. All of them are one for the tool, since
+ * sockets that know each other share theirs.
+ */
+struct sockbuf_contents;
+kmutex *lock_of(const socket *) RETURNS_LOCK(softnet_lock);
+kmutex *lock_of(const sockbuf_contents *) RETURNS_LOCK(softnet_lock);
+
 /* What sorflush() takes out of a buffer in one piece. */
 struct sockbuf_contents {
-    unsigned long sb_cc; /* bytes, with addresses and control messages */
-    unsigned long sb_highwater;
-    unsigned long sb_storage; /* memory */
-    unsigned long sb_storagemax;
-    unsigned long sb_lowwater; /* so many bytes satisfy a reader, so much room a writer */
-    mbuf *sb_mb;               /* the first record */
-    mbuf *sb_mbtail;           /* the last packet buffer of the last record */
-    mbuf *sb_lastrecord;
-    int sb_flags;
-    int sb_waitticks;  /* how long to sleep; 0: for ever */
-    unsigned sb_drops; /* records that found no room */
+    unsigned long sb_cc GUARDED_BY(lock_of(this)); /* bytes, with addresses and control messages */
+    unsigned long sb_highwater GUARDED_BY(lock_of(this));
+    unsigned long sb_storage GUARDED_BY(lock_of(this)); /* memory */
+    unsigned long sb_storagemax GUARDED_BY(lock_of(this));
+    /* So many bytes satisfy a reader, so much room a writer. */
+    unsigned long sb_lowwater GUARDED_BY(lock_of(this));
+    mbuf *sb_mb GUARDED_BY(lock_of(this));     /* the first record */
+    mbuf *sb_mbtail GUARDED_BY(lock_of(this)); /* the last packet buffer of the last record */
+    mbuf *sb_lastrecord GUARDED_BY(lock_of(this));
+    int sb_flags GUARDED_BY(lock_of(this));
+    int sb_waitticks GUARDED_BY(lock_of(this));  /* how long to sleep; 0: for ever */
+    unsigned sb_drops GUARDED_BY(lock_of(this)); /* records that found no room */
 };
 
 struct sockbuf : sockbuf_contents {
-    selinfo sb_selrec;
+    selinfo sb_selrec GUARDED_BY(lock_of(this));
     socket *sb_so;
     kcondvar sb_cv; /* for data, or for room */
     /*
      * Of a sender whose data goes straight to its peer: the buffer that it waits in. It takes
      * room here, too. Null: the data waits here. The two sockets share a lock.
      */
-    const sockbuf *sb_peer;
+    const sockbuf *sb_peer GUARDED_BY(lock_of(this));
     /* And what a thread that waits for room has still to send, in its program's memory. */
-    uio *sb_unsent;
+    uio *sb_unsent GUARDED_BY(lock_of(this));
 };
 
 extern "C" {
@@ -72,9 +83,10 @@ int sb_max_set(unsigned long);   /* EINVAL */
 void sbappend(sockbuf *, mbuf *);       /* to the last record, unless that has ended */
 void sbappendstream(sockbuf *, mbuf *); /* the same for a stream, whose only record never ends */
 void sbappendrecord(sockbuf *, mbuf *);
-void sbappendwhole(sockbuf *, mbuf *); /* a record as it is, control messages and all */
+/* A record as it is, control messages and all. */
+void sbappendwhole(sockbuf *sb, mbuf *) REQUIRES(lock_of(sb));
 void sbinsertoob(sockbuf *, mbuf *); /* before all records but other urgent ones */
-void sbcompress(sockbuf *, mbuf *, mbuf *after);
+void sbcompress(sockbuf *sb, mbuf *, mbuf *after) REQUIRES(lock_of(sb));
 
 /*
  * Records with an address or control messages, either of which may need memory. 0: there is no
@@ -87,14 +99,15 @@ int sbappendaddrchain(sockbuf *, const sockaddr *, mbuf *packets, int priority);
 
 void sbdrop(sockbuf *, int length); /* from the front */
 void sbdroprecord(sockbuf *);
-void sbflush(sockbuf *);
+void sbflush(sockbuf *sb) REQUIRES(lock_of(sb));
 /* After the first record lost its head: what follows that record. */
 void sbsync(sockbuf *, mbuf *next_record);
 
 /* Limits. What the owner may have in all buffers has one, too. */
-int sbreserve(sockbuf *, unsigned long size, socket *); /* 1, or 0: refused */
-void sbrelease(sockbuf *, socket *);
-int soreserve(socket *, unsigned long send, unsigned long receive); /* ENOBUFS */
+int sbreserve(sockbuf *sb, unsigned long size, socket *) REQUIRES(lock_of(sb)); /* 0: refused */
+void sbrelease(sockbuf *sb, socket *) REQUIRES(lock_of(sb));
+/* ENOBUFS. */
+int soreserve(socket *so, unsigned long send, unsigned long receive) REQUIRES(lock_of(so));
 
 /* Control messages to receivers. Null: no memory. */
 mbuf *sbcreatecontrol(const void *data, int size, int type, int level);
@@ -110,17 +123,17 @@ int sbwait(sockbuf *);
 int sblock_contended(sockbuf *, int how); /* see sblock() */
 
 /* Something changed: wake threads, tell event queues, the owner and the callback. */
-void sowakeup(socket *, sockbuf *, int code); /* POLL_IN, POLL_OUT or POLL_HUP */
-void soroverflow(socket *);                   /* a record found no room */
+void sowakeup(socket *, sockbuf *, int code);       /* POLL_IN, POLL_OUT or POLL_HUP */
+void soroverflow(socket *so) REQUIRES(lock_of(so)); /* a record found no room */
 }
 
-inline bool sbwantsnotify(const sockbuf *sb)
+inline bool sbwantsnotify(const sockbuf *sb) REQUIRES(lock_of(sb))
 {
     return (sb->sb_flags & SB_NOTIFYMASK) != 0;
 }
 
 /* Room for data. */
-inline long sbfreespace(const sockbuf *sb)
+inline long sbfreespace(const sockbuf *sb) REQUIRES(lock_of(sb))
 {
     const sockbuf *holder = sb->sb_peer ? sb->sb_peer : sb;
 

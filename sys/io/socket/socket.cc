@@ -82,7 +82,7 @@ void solockretry(socket *so, kmutex *lock)
     }
 }
 
-void sosetlock(socket *so)
+void sosetlock(socket *so) UNCHECKED_LOCKS
 {
     if (!so->so_lock) {
         mutex_obj_hold(softnet_lock);
@@ -154,6 +154,14 @@ static int find_protocol(const socket_setup &setup, const protosw **found)
     return pr->pr_type == setup.type ? 0 : EPROTOTYPE;
 }
 
+/* What has no lock comes to be locked when its protocol gives it one. */
+static void share_lock(socket *so, const socket *other) UNCHECKED_LOCKS
+{
+    so->so_lock = other->so_lock;
+    mutex_obj_hold(so->so_lock);
+    mutex_enter(so->so_lock);
+}
+
 int socreate(const socket_setup &setup, socket **created)
 {
     kauth_cred *cred = setup.l->l_cred;
@@ -171,18 +179,15 @@ int socreate(const socket_setup &setup, socket **created)
     so->so_proto = pr;
     so->so_sendfn = sosend;
     so->so_recvfn = soreceive;
-    so->so_options = sooptions;
     so->so_uinfo = uid_find(kauth_cred_geteuid(cred));
     so->so_creatorgid = kauth_cred_getegid(cred);
     so->so_creatorpid = proc_of(setup.l)->p_pid;
-    if (setup.lock_of) {
-        so->so_lock = setup.lock_of->so_lock;
-        mutex_obj_hold(so->so_lock);
-        mutex_enter(so->so_lock);
-    }
+    if (setup.lock_of)
+        share_lock(so, setup.lock_of);
 
     const int error = pr->pr_usrreqs->pr_attach(so, setup.protocol);
     KASSERT(solocked(so));
+    so->so_options |= sooptions;
     if (error) {
         KASSERT_TEXT(!so->so_pcb, "so->so_pcb == NULL");
         so->so_state |= SS_NOFDREF;

@@ -70,38 +70,41 @@ struct socket {
     kmutex *so_lock;
     kcondvar so_cv; /* changes of the connection, and SB_LOCK */
     short so_socktype;
-    short so_options; /* SO_ ones of one bit */
-    unsigned short so_lingersec;
-    short so_state;
-    void *so_pcb; /* the protocol's */
+    short so_options GUARDED_BY(lock_of(this)); /* SO_ ones of one bit */
+    unsigned short so_lingersec GUARDED_BY(lock_of(this));
+    short so_state GUARDED_BY(lock_of(this));
+    void *so_pcb GUARDED_BY(lock_of(this)); /* the protocol's */
     const protosw *so_proto;
 
     /* In a queue of a listening socket. */
-    socket *so_head; /* whose */
-    tailq_link<socket> so_qlink GUARDED_BY(so_lock);
+    socket *so_head GUARDED_BY(lock_of(this)); /* whose */
+    tailq_link<socket> so_qlink GUARDED_BY(lock_of(this));
     using queue = tailq<socket, &socket::so_qlink>;
-    queue *so_onq GUARDED_BY(so_lock); /* which */
+    queue *so_onq GUARDED_BY(lock_of(this)); /* which */
 
     /* Of a listening socket. */
-    queue so_partialq GUARDED_BY(so_lock);
-    queue so_completeq GUARDED_BY(so_lock);
-    short so_partialqlen GUARDED_BY(so_lock);
-    short so_completeqlen GUARDED_BY(so_lock);
-    short so_qmax; /* by listen() */
+    queue so_partialq GUARDED_BY(lock_of(this));
+    queue so_completeq GUARDED_BY(lock_of(this));
+    short so_partialqlen GUARDED_BY(lock_of(this));
+    short so_completeqlen GUARDED_BY(lock_of(this));
+    short so_qmax GUARDED_BY(lock_of(this)); /* by listen() */
 
     short so_conntimeo;
-    unsigned short so_lasterror;                     /* the next operation reports it, once */
-    unsigned short so_recverror;                     /* the next one that receives */
-    unsigned short so_abortrefs GUARDED_BY(so_lock); /* soabort() in progress */
-    unsigned so_restarts; /* sorestart(): who slept since before leaves with ERESTART */
-    pid_t so_sigowner;    /* of SIGIO and SIGURG: a process, or the negative of a group */
-    unsigned so_markdist; /* bytes before the urgent one; 0: there is none */
+    unsigned short so_lasterror GUARDED_BY(lock_of(this)); /* the next operation reports it, once */
+    unsigned short so_recverror GUARDED_BY(lock_of(this)); /* the next one that receives */
+    unsigned short so_abortrefs GUARDED_BY(lock_of(this)); /* soabort() in progress */
+    /* Moved on by sorestart(): who slept since before leaves with ERESTART. */
+    unsigned so_restarts GUARDED_BY(lock_of(this));
+    /* Who gets SIGIO and SIGURG: a process, or the negative of a group. */
+    pid_t so_sigowner GUARDED_BY(lock_of(this));
+    /* Bytes before the urgent one; 0: there is none. */
+    unsigned so_markdist GUARDED_BY(lock_of(this));
     sockbuf so_snd;
     sockbuf so_rcv;
 
     /* For whoever uses a socket inside the kernel. Flags: M_NOSLEEP or M_MAYSLEEP. */
     void (*so_callback)(socket *, void *argument, int events, int how);
-    void *so_callbackarg;
+    void *so_callbackarg GUARDED_BY(lock_of(this));
     int (*so_sendfn)(socket *, const send_request &);
     int (*so_recvfn)(socket *, const receive_request &);
 
@@ -111,11 +114,10 @@ struct socket {
     pid_t so_creatorpid;
     kauth_cred *so_owncred;
 
-    accept_filter_use *so_accf; /* of a listening socket */
+    accept_filter_use *so_accf GUARDED_BY(lock_of(this)); /* of a listening socket */
 };
 
 extern "C" {
-extern kmutex *softnet_lock;
 extern int somaxconn; /* the longest queue that listen() gives */
 extern int sooptions; /* that new sockets have */
 /* Commands for network interfaces, which every socket takes. The interfaces' room sets it. */
@@ -126,12 +128,13 @@ void soinit1();
 
 /* The lock is no longer the socket's: hold the one that is. */
 void solockretry(socket *, kmutex *held) REQUIRES(held);
-void sosetlock(socket *); /* for pr_attach: have `softnet_lock`, if none was given */
+/* For pr_attach: have `softnet_lock`, if none was given. */
+void sosetlock(socket *so) ASSERTS_HELD(lock_of(so));
 /* Give it another lock, with both held. The caller counts the references. */
 void solockreset(socket *, kmutex *);
 }
 
-inline void solockacquire(socket *so) ACQUIRES(*so->so_lock) UNCHECKED_LOCKS
+inline void solockacquire(socket *so) ACQUIRES(lock_of(so)) UNCHECKED_LOCKS
 {
     kmutex *lock = so->so_lock;
 
@@ -140,17 +143,17 @@ inline void solockacquire(socket *so) ACQUIRES(*so->so_lock) UNCHECKED_LOCKS
         solockretry(so, lock);
 }
 
-inline void solockrelease(socket *so) RELEASES(*so->so_lock)
+inline void solockrelease(socket *so) RELEASES(lock_of(so)) UNCHECKED_LOCKS
 {
     mutex_exit(so->so_lock);
 }
 
-inline bool solocked(const socket *so) ASSERTS_HELD(*so->so_lock)
+inline bool solocked(const socket *so) ASSERTS_HELD(lock_of(so))
 {
     return mutex_owned(so->so_lock);
 }
 
-inline bool solocked2(const socket *so1, const socket *so2) ASSERTS_HELD(*so1->so_lock)
+inline bool solocked2(const socket *so1, const socket *so2) ASSERTS_HELD(lock_of(so1), lock_of(so2))
 {
     return so1->so_lock == so2->so_lock && solocked(so1);
 }
@@ -159,7 +162,7 @@ inline bool solocked2(const socket *so1, const socket *so2) ASSERTS_HELD(*so1->s
 class SCOPED_GUARD socket_guard
 {
 public:
-    explicit socket_guard(socket *so) ACQUIRES(*so->so_lock) : so_(so) { solockacquire(so_); }
+    explicit socket_guard(socket *so) ACQUIRES(lock_of(so)) : so_(so) { solockacquire(so_); }
     ~socket_guard() RELEASES() { solockrelease(so_); }
     socket_guard(const socket_guard &) = delete;
     socket_guard &operator=(const socket_guard &) = delete;
@@ -197,14 +200,15 @@ int soconnect(socket *, const sockaddr *, lwp *);
 int soconnect2(socket *, socket *);
 int sodisconnect(socket *);
 int soshutdown(socket *, int how);
-void sorflush(socket *); /* no more receiving; unlocks it meanwhile */
+/* No more receiving. The lock is released meanwhile. */
+void sorflush(socket *so) REQUIRES(lock_of(so));
 
 /* Sleep until the connection changes, or for some ticks. EWOULDBLOCK, EINTR, ERESTART. */
-int sowait(socket *, bool catch_signals, int ticks);
+int sowait(socket *so, bool catch_signals, int ticks) REQUIRES(lock_of(so));
 
-/* These two return with the lock released, and the socket gone if nobody needs it. */
-int soabort(socket *);
-void sofree(socket *);
+/* Afterwards the socket is gone if nobody needs it. */
+int soabort(socket *so) RELEASES(lock_of(so));
+void sofree(socket *so) RELEASES(lock_of(so));
 
 /* What protocols tell, with the lock held, and that of the listening socket where there is one. */
 void soisconnecting(socket *);
@@ -235,7 +239,7 @@ int sofindproc(socket *, int all, void (*print)(const char *, ...));
 }
 
 /* Be the only reader or writer. Unless `how` is M_MAYSLEEP, EWOULDBLOCK when there is another. */
-inline int sblock(sockbuf *sb, int how)
+inline int sblock(sockbuf *sb, int how) REQUIRES(lock_of(sb))
 {
     if (sb->sb_flags & SB_LOCK)
         return sblock_contended(sb, how);
@@ -243,7 +247,7 @@ inline int sblock(sockbuf *sb, int how)
     return 0;
 }
 
-inline void sbunlock(sockbuf *sb)
+inline void sbunlock(sockbuf *sb) REQUIRES(lock_of(sb))
 {
     KASSERT((sb->sb_flags & SB_LOCK) != 0);
     sb->sb_flags &= ~SB_LOCK;
@@ -252,13 +256,13 @@ inline void sbunlock(sockbuf *sb)
 }
 
 /* Something arrived, or there is more room. */
-inline void sorwakeup(socket *so)
+inline void sorwakeup(socket *so) REQUIRES(lock_of(so))
 {
     if (sbwantsnotify(&so->so_rcv))
         sowakeup(so, &so->so_rcv, POLL_IN);
 }
 
-inline void sowwakeup(socket *so)
+inline void sowwakeup(socket *so) REQUIRES(lock_of(so))
 {
     if (sbwantsnotify(&so->so_snd))
         sowakeup(so, &so->so_snd, POLL_OUT);

@@ -28,10 +28,9 @@ void soqinsque(socket *head, socket *so, int q)
 
 int soqremque(socket *so, int q)
 {
-    socket *head = so->so_head;
-
     KASSERT(q == 0 || q == 1);
     KASSERT(solocked(so));
+    socket *head = so->so_head;
     KASSERT_TEXT(so->so_onq, "so->so_onq != NULL");
     KASSERT_TEXT(head, "head != NULL");
     if (so->so_onq != (q == 0 ? &head->so_partialq : &head->so_completeq))
@@ -46,14 +45,14 @@ int soqremque(socket *so, int q)
 }
 
 /* There is a connection to accept. */
-static void tell_listener(socket *head)
+static void tell_listener(socket *head) REQUIRES(lock_of(head))
 {
     sorwakeup(head);
     cv_broadcast(&head->so_cv);
 }
 
 /* A full queue has room for one more if it lets go of a connection that its filter still holds. */
-static bool make_room(socket *head) REQUIRES(head->so_lock)
+static bool make_room(socket *head) REQUIRES(lock_of(head))
 {
     if (head->so_completeqlen + head->so_partialqlen <= 3 * head->so_qmax / 2)
         return true;
@@ -68,7 +67,7 @@ static bool make_room(socket *head) REQUIRES(head->so_lock)
     return false;
 }
 
-static void inherit_marks(sockbuf *sb, const sockbuf *from)
+static void inherit_marks(sockbuf *sb, const sockbuf *from) REQUIRES(lock_of(sb))
 {
     sb->sb_lowwater = from->sb_lowwater;
     sb->sb_waitticks = from->sb_waitticks;
@@ -124,7 +123,7 @@ socket *sonewconn(socket *head, bool soready)
     return so;
 }
 
-static void tell_all(socket *so)
+static void tell_all(socket *so) REQUIRES(lock_of(so))
 {
     cv_broadcast(&so->so_cv);
     sowwakeup(so);
@@ -140,9 +139,8 @@ void soisconnecting(socket *so)
 
 void soisconnected(socket *so)
 {
-    socket *head = so->so_head;
-
     KASSERT(solocked(so));
+    socket *head = so->so_head;
     KASSERT_TEXT(!head || solocked2(so, head), "head == NULL || solocked2(so, head)");
     so->so_state &= ~(SS_CONNECTING | SS_DISCONNECTING);
     so->so_state |= SS_CONNECTED;

@@ -12,7 +12,7 @@
  * the turn to read or to write keeps others out.
  */
 inline int uiomove_locked(socket *so, void *data, std::size_t length, uio *uio)
-    REQUIRES(*so->so_lock)
+    REQUIRES(lock_of(so))
 {
     if (uiomove_now(data, length, uio) == 0)
         return 0;

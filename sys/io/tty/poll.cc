@@ -29,32 +29,6 @@ int ttpoll(tty *tp, int events, lwp *l)
     return 0;
 }
 
-namespace
-{
-
-/* A terminal that tells of an event holds its lock already. */
-class filter_lock
-{
-public:
-    explicit filter_lock(long hint) : taken_(!(hint & NOTE_SUBMIT))
-    {
-        if (taken_)
-            mutex_spin_enter(&tty_lock);
-    }
-    ~filter_lock()
-    {
-        if (taken_)
-            mutex_spin_exit(&tty_lock);
-    }
-    filter_lock(const filter_lock &) = delete;
-    filter_lock &operator=(const filter_lock &) = delete;
-
-private:
-    bool taken_;
-};
-
-} // namespace
-
 static void tty_detach_reader(knote *kn)
 {
     mutex_spin_guard guard(tty_lock);
@@ -63,7 +37,7 @@ static void tty_detach_reader(knote *kn)
 
 static int tty_input_event(knote *kn, long hint)
 {
-    filter_lock lock(hint);
+    const filter_guard guard(tty_lock, hint);
     kn->kn_kevent.data = ttnread(static_cast<tty *>(kn->kn_hook));
     return kn->kn_kevent.data > 0;
 }
@@ -76,7 +50,7 @@ static void tty_detach_writer(knote *kn)
 
 static int tty_output_event(knote *kn, long hint)
 {
-    filter_lock lock(hint);
+    const filter_guard guard(tty_lock, hint);
     auto tp = static_cast<const tty *>(kn->kn_hook);
     kn->kn_kevent.data = tp->t_outq.c_size - tp->t_outq.c_count;
     return takes_output(tp) && ttyconnected(tp);

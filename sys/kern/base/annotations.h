@@ -49,6 +49,8 @@
 #define TRY_ACQUIRES(result, ...) LOCK_RULE(try_acquire_capability(result, __VA_ARGS__))
 
 /* A lock that several may hold as readers. `RELEASES_ANY` gives back either. */
+#define TRY_ACQUIRES_SHARED(result, ...)                                                           \
+    LOCK_RULE(try_acquire_shared_capability(result, __VA_ARGS__))
 #define REQUIRES_SHARED(...) LOCK_RULE(requires_shared_capability(__VA_ARGS__))
 #define ACQUIRES_SHARED(...) LOCK_RULE(acquire_shared_capability(__VA_ARGS__))
 #define RELEASES_SHARED(...) LOCK_RULE(release_shared_capability(__VA_ARGS__))
@@ -60,6 +62,12 @@
  */
 #define ASSERTS_HELD(...)        LOCK_RULE(assert_capability(__VA_ARGS__))
 #define ASSERTS_HELD_SHARED(...) LOCK_RULE(assert_shared_capability(__VA_ARGS__))
+
+/*
+ * A name for all locks of a kind, where many pointers lead to each of them: rules that have it are
+ * kept if any one of the kind is held. Functions that lead to such a lock RETURNS_LOCK(name).
+ */
+#define LOCK_KIND(name) extern struct kmutex name
 
 /* The function returns this lock: `REQUIRES(lock_of(thing))` then means the lock itself. */
 #define RETURNS_LOCK(lock) LOCK_RULE(lock_returned(lock))

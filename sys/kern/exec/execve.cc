@@ -42,7 +42,7 @@ static int check_process_limit(lwp *l)
  * Keep debuggers and other threads of the process out. Another thread that got here first is about
  * to end this one, so the wait must be one that ends then.
  */
-static int enter_process(proc *p)
+static int enter_process(proc *p) TRY_ACQUIRES(false, p->p_reflock)
 {
     while (!rw_tryenter(&p->p_reflock, RW_WRITER))
         if (int error = kpause("execref", true, 1, nullptr); error && error != EWOULDBLOCK)
@@ -161,7 +161,8 @@ static int describe(lwp *l, const exec_request &request, execve_data *data)
     return exec_size_stack(data);
 }
 
-int execve_loadvm(lwp *l, const exec_request &request, execve_data *data)
+/* Both locks are held until the program runs. */
+int execve_loadvm(lwp *l, const exec_request &request, execve_data *data) UNCHECKED_LOCKS
 {
     proc *p = proc_of(l);
 
@@ -203,7 +204,7 @@ void execve_free_data(execve_data *data)
         pathbuf_destroy(path);
 }
 
-static int prepare(lwp *l, const exec_request &request, execve_data *data)
+static int prepare(lwp *l, const exec_request &request, execve_data *data) UNCHECKED_LOCKS
 {
     proc *p = proc_of(l);
 

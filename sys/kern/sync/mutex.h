@@ -87,6 +87,12 @@ inline bool mutex_owned(const kmutex *mtx) ASSERTS_HELD(*mtx)
     return owner == MTX_SPIN && mtx->mtx_lock != 0;
 }
 
+/* Two records may point to the same mutex: tells the tool another name of the one that is held. */
+inline void mutex_is_also([[maybe_unused]] const kmutex &held, [[maybe_unused]] const kmutex &name)
+    REQUIRES(held) ASSERTS_HELD(name)
+{
+}
+
 /* Holds a mutex for a scope. */
 class SCOPED_GUARD mutex_guard
 {

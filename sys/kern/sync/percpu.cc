@@ -207,12 +207,12 @@ void percpu_free(percpu *pc, std::size_t size)
     kmem_delete(pc);
 }
 
-void percpu_traverse_enter()
+void percpu_traverse_enter() UNCHECKED_LOCKS
 {
     rw_enter(&percpu_swap_lock, RW_READER);
 }
 
-void percpu_traverse_exit()
+void percpu_traverse_exit() UNCHECKED_LOCKS
 {
     rw_exit(&percpu_swap_lock);
 }

@@ -42,8 +42,8 @@ void _rw_init(krwlock *, std::uintptr_t return_address);
 void rw_destroy(krwlock *);
 
 void rw_enter(krwlock *, krw_t);
-void rw_enter_writer(krwlock *); /* the same as rw_enter(lock, RW_WRITER) */
-void rw_exit(krwlock *);
+void rw_enter_writer(krwlock *rw) ACQUIRES(*rw); /* the same as rw_enter(lock, RW_WRITER) */
+void rw_exit(krwlock *rw) RELEASES_ANY(*rw);
 int rw_tryenter(krwlock *, krw_t); /* 1 when taken */
 
 /*
@@ -86,17 +86,19 @@ inline bool rw_write_held(const krwlock *rw) ASSERTS_HELD(*rw)
 
 /* Hold a lock for a scope. */
 template <krw_t Operation>
-class rw_guard
+class SCOPED_GUARD rw_guard
 {
 public:
-    explicit rw_guard(krwlock &lock) : lock_(lock)
+    explicit rw_guard(krwlock &lock) requires(Operation == RW_WRITER) ACQUIRES(lock) : lock_(lock)
     {
-        if constexpr (Operation == RW_WRITER)
-            rw_enter_writer(&lock_);
-        else
-            rw_enter(&lock_, Operation);
+        rw_enter_writer(&lock_);
     }
-    ~rw_guard() { rw_exit(&lock_); }
+    explicit rw_guard(krwlock &lock) requires(Operation == RW_READER) ACQUIRES_SHARED(lock)
+        : lock_(lock)
+    {
+        rw_enter(&lock_, RW_READER);
+    }
+    ~rw_guard() RELEASES_ANY() { rw_exit(&lock_); }
     rw_guard(const rw_guard &) = delete;
     rw_guard &operator=(const rw_guard &) = delete;
 

@@ -12,12 +12,13 @@
 }
 
 /* False: it is a case for rw_enter() or rw_exit(), and nothing has happened. */
-[[gnu::always_inline]] inline bool rw_enter_free(krwlock *rw, krw_t how)
+[[gnu::always_inline]] inline bool rw_enter_free(krwlock *rw, krw_t how) TRY_ACQUIRES(true, *rw)
 {
     const std::uint32_t taken = rw_held_alone(how);
     return atomic_change(&rw->rw_owner, [taken](unsigned old) { return old ? old : taken; }) == 0;
 }
-[[gnu::always_inline]] inline bool rw_exit_alone(krwlock *rw, krw_t how)
+[[gnu::always_inline]] inline bool rw_exit_alone(krwlock *rw, krw_t how) RELEASES_ANY(*rw)
+    TRY_ACQUIRES(false, *rw)
 {
     const std::uint32_t taken = rw_held_alone(how);
     return atomic_change(&rw->rw_owner, [taken](unsigned old) { return old == taken ? 0 : old; }) ==
@@ -26,15 +27,15 @@
 
 /* rw_guard, for a lock that is nearly always free. */
 template <krw_t Operation>
-class rw_free_guard
+class SCOPED_GUARD rw_free_guard
 {
 public:
-    explicit rw_free_guard(krwlock &lock) : lock_(lock)
+    explicit rw_free_guard(krwlock &lock) ACQUIRES_SHARED(lock) UNCHECKED_LOCKS : lock_(lock)
     {
         if (!rw_enter_free(&lock_, Operation))
             rw_enter(&lock_, Operation);
     }
-    ~rw_free_guard()
+    ~rw_free_guard() RELEASES_ANY()
     {
         if (!rw_exit_alone(&lock_, Operation))
             rw_exit(&lock_);

@@ -41,7 +41,7 @@ void sysctl_relock()
     rw_enter(&sysctl_treelock, curlwp->l_pflag & LP_SYSCTLWRITE ? RW_WRITER : RW_READER);
 }
 
-void sysctl_unlock()
+void sysctl_unlock() UNCHECKED_LOCKS
 {
     rw_exit(&sysctl_treelock);
 }

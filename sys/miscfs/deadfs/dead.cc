@@ -95,14 +95,15 @@ static int dead_print(vop_print_args *)
     return 0;
 }
 
-static int dead_getpages(vop_getpages_args *ap)
+/* The object is unlocked afterwards, as that of a living vnode would be. */
+static int dead_getpages(vop_getpages_args *ap) UNCHECKED_LOCKS
 {
     if (!(ap->a_flags & PGO_LOCKED))
         rw_exit(ap->a_vp->v_uobj.vmobjlock);
     return EFAULT;
 }
 
-static int dead_putpages(vop_putpages_args *ap)
+static int dead_putpages(vop_putpages_args *ap) UNCHECKED_LOCKS
 {
     rw_exit(ap->a_vp->v_uobj.vmobjlock);
     return EFAULT;

@@ -37,9 +37,15 @@ struct fifoinfo {
     int fi_users;
     bool fi_revoked;
 
-    kmutex &lock() const { return *fi_reading->pipe_lock; }
-    bool at_end() const { return fi_writers == 0 && fi_reading->pipe_state & PIPE_EOF; }
-    bool readable() const { return fi_reading->pipe_buffer.cnt > 0 || at_end(); }
+    kmutex &lock() const RETURNS_LOCK(pipe_locks) { return *lock_of(fi_reading); }
+    bool at_end() const REQUIRES(pipe_locks)
+    {
+        return fi_writers == 0 && fi_reading->pipe_state & PIPE_EOF;
+    }
+    bool readable() const REQUIRES(pipe_locks)
+    {
+        return fi_reading->pipe_buffer.cnt > 0 || at_end();
+    }
 };
 
 } // namespace
@@ -82,8 +88,8 @@ static void release(fifoinfo *fi)
     kmem_delete(fi);
 }
 
-/* With the mutex held: one side is gone. */
-static void hang_up(fifoinfo *fi)
+/* One side is gone. */
+static void hang_up(fifoinfo *fi) REQUIRES(pipe_locks)
 {
     pipe *end = fi->fi_reading;
     end->pipe_state |= PIPE_EOF;
@@ -128,8 +134,8 @@ static int wait_for_peer(vnode *vp, fifoinfo *fi, kcondvar *cv, Condition is_the
     return revoked ? ENXIO : error;
 }
 
-/* With the mutex held: the first of a side ends what its absence has meant. */
-static void join(fifoinfo *fi, int *count, kcondvar *others)
+/* The first of a side ends what its absence has meant. */
+static void join(fifoinfo *fi, int *count, kcondvar *others) REQUIRES(pipe_locks)
 {
     if ((*count)++ > 0)
         return;
@@ -155,8 +161,9 @@ static int fifo_open(vop_open_args *ap)
 
     int error = 0;
     if (mode & FREAD && !(mode & FNONBLOCK) && fi->fi_writers == 0)
-        error = wait_for_peer(vp, fi, &fi->fi_rcv,
-                              [fi] { return fi->fi_writers > 0 || fi->readable(); });
+        error = wait_for_peer(vp, fi, &fi->fi_rcv, [fi]() REQUIRES(pipe_locks) {
+            return fi->fi_writers > 0 || fi->readable();
+        });
     if (error == 0 && mode & FWRITE && fi->fi_readers == 0)
         error = mode & FNONBLOCK
                     ? ENXIO
@@ -300,27 +307,24 @@ static int tell(knote *kn, std::int64_t data, bool ended, bool ready)
     return ended || ready;
 }
 
-static int fifo_readable(knote *kn)
+static int fifo_readable(knote *kn) REQUIRES(pipe_locks)
 {
     const fifoinfo *fi = watched(kn);
     const unsigned count = fi->fi_reading->pipe_buffer.cnt;
     return tell(kn, count, fi->at_end() || fi->fi_revoked, count > 0);
 }
 
-static int fifo_writable(knote *kn)
+static int fifo_writable(knote *kn) REQUIRES(pipe_locks)
 {
     const fifoinfo *fi = watched(kn);
     const unsigned space = fi->fi_reading->pipe_buffer.space();
     return tell(kn, space, fi->fi_readers == 0, space >= PIPE_BUF);
 }
 
-/* Whoever posts a change has the mutex already. */
 template <int (*Look)(knote *)>
 static int filt_fifo(knote *kn, long hint)
 {
-    if (hint & NOTE_SUBMIT)
-        return Look(kn);
-    mutex_guard guard(watched(kn)->lock());
+    const filter_guard guard(watched(kn)->lock(), hint);
     return Look(kn);
 }
 

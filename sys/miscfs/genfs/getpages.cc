@@ -46,7 +46,7 @@ public:
     page_reader(const page_reader &) = delete;
     page_reader &operator=(const page_reader &) = delete;
 
-    int run();
+    int run() UNCHECKED_LOCKS; /* the flags say what is locked before and afterwards */
 
 private:
     off_t size_of(off_t size, int flags) const
@@ -57,10 +57,10 @@ private:
         ops_->gop_size(vp_, size, &end, flags);
         return end;
     }
-    void lock_object() { rw_enter(uobj_->vmobjlock, RW_WRITER); }
-    void unlock_object() { rw_exit(uobj_->vmobjlock); }
-    void lock_node();
-    void unlock_node();
+    void lock_object() ACQUIRES(uobj_->vmobjlock) { rw_enter(uobj_->vmobjlock, RW_WRITER); }
+    void unlock_object() RELEASES(uobj_->vmobjlock) { rw_exit(uobj_->vmobjlock); }
+    void lock_node() UNCHECKED_LOCKS; /* unless the caller has done so */
+    void unlock_node() UNCHECKED_LOCKS;
     void free_array();
 
     int find_ends();
@@ -322,7 +322,7 @@ int page_reader::read()
     master->b_bufsize = int(total);
     master->b_data = reinterpret_cast<void *>(address);
     master->b_bcount = master->b_resid = int(bytes);
-    master->b_cflags |= BC_BUSY;
+    buf_set_flags(master, BC_BUSY);
     master->b_flags = B_READ | (async_ ? unsigned{B_ASYNC} : 0);
     master->b_iodone = async_ ? uvm_aio_aiodone : nullptr;
     master->b_iopri = async_ ? BPRIO_TIMELIMITED : BPRIO_TIMECRITICAL;

@@ -101,7 +101,7 @@ int genfs_do_io(vnode *vp, off_t offset, vaddr_t address, std::size_t length, in
     master->b_bufsize = int(length);
     master->b_data = reinterpret_cast<void *>(address);
     master->b_bcount = master->b_resid = int(bytes);
-    master->b_cflags |= BC_BUSY | BC_AGE;
+    buf_set_flags(master, BC_BUSY | BC_AGE);
     master->b_flags =
         (direction == UIO_READ ? unsigned{B_READ} : 0) | (async ? unsigned{B_ASYNC} : 0);
     master->b_iodone = async ? done : nullptr;

@@ -53,10 +53,10 @@ inline bool genfs_is_shown(vnode *vp, off_t from, std::size_t length)
 extern "C" {
 void genfs_node_init(vnode *, const genfs_ops *);
 void genfs_node_destroy(vnode *);
-void genfs_node_wrlock(vnode *);
-void genfs_node_rdlock(vnode *);
-int genfs_node_rdtrylock(vnode *);
-void genfs_node_unlock(vnode *);
+void genfs_node_wrlock(vnode *vp) ACQUIRES(VTOG(vp)->g_lock);
+void genfs_node_rdlock(vnode *vp) ACQUIRES_SHARED(VTOG(vp)->g_lock);
+int genfs_node_rdtrylock(vnode *vp) TRY_ACQUIRES_SHARED(true, VTOG(vp)->g_lock);
+void genfs_node_unlock(vnode *vp) RELEASES_ANY(VTOG(vp)->g_lock);
 int genfs_node_wrlocked(vnode *);
 
 /* For the table above. */

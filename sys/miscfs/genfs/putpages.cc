@@ -32,26 +32,26 @@ public:
     {
     }
 
-    int run();
+    int run() RELEASES(uobj_->vmobjlock);
 
 private:
     enum step { NEXT, STOP };
 
-    void lock_object()
+    void lock_object() ACQUIRES(uobj_->vmobjlock)
     {
         rw_enter(uobj_->vmobjlock, RW_WRITER);
         working_ = flags_; /* clean pages may have been written to meanwhile */
     }
-    void unlock_object() { rw_exit(uobj_->vmobjlock); }
-    void leave_worklist();
-    int begin(bool *again);
-    int scan();
-    step visit(vm_page *);
-    step visit_busy(vm_page *);
+    void unlock_object() RELEASES(uobj_->vmobjlock) { rw_exit(uobj_->vmobjlock); }
+    void leave_worklist() REQUIRES(vp_->v_interlock);
+    int begin(bool *again) REQUIRES(uobj_->vmobjlock);
+    int scan() REQUIRES(uobj_->vmobjlock);
+    step visit(vm_page *) REQUIRES(uobj_->vmobjlock);
+    step visit_busy(vm_page *) REQUIRES(uobj_->vmobjlock);
     bool protect(vm_page *);
     int gather(vm_page *, int *before);
     void treat(vm_page *, bool being_written);
-    bool finish();
+    bool finish() RELEASES(uobj_->vmobjlock);
 
     vnode *vp_;
     uvm_object *uobj_;
@@ -73,10 +73,9 @@ private:
 
 } // namespace
 
-/* With the interlock. */
 void page_writer::leave_worklist()
 {
-    if (vp_->v_iflag & VI_ONWORKLST && vp_->v_dirtyblkhd.empty())
+    if (vp_->v_iflag & VI_ONWORKLST && !has_dirty_blocks(vp_))
         vn_syncer_remove_from_worklist(vp_);
 }
 
@@ -259,7 +258,7 @@ int page_writer::scan()
     return error_;
 }
 
-/* The object is unlocked. True: the vnode has still to be written, and that must not be. */
+/* True: the vnode has still to be written, and that must not be. */
 bool page_writer::finish()
 {
     mutex_guard guard(*vp_->v_interlock);
@@ -305,7 +304,7 @@ int page_writer::run()
     }
 }
 
-int genfs_do_putpages(vnode *vp, off_t start, off_t end, int flags, vm_page **busy)
+int genfs_do_putpages(vnode *vp, off_t start, off_t end, int flags, vm_page **busy) UNCHECKED_LOCKS
 {
     KASSERT(((start | end) & PAGE_MASK) == 0);
     KASSERT(start < end || end == 0);

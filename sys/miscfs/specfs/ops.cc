@@ -534,7 +534,7 @@ static int read_with_journal(mount *mp, buf *bp)
 {
     buf *below = getiobuf(nullptr, true);
     below->b_flags = B_READ;
-    below->b_cflags = BC_BUSY;
+    buf_set_flags(below, BC_BUSY);
     below->b_dev = bp->b_dev;
     below->b_data = bp->b_data;
     below->b_bufsize = below->b_bcount = below->b_resid = bp->b_bcount;

@@ -209,7 +209,7 @@ static void send_held(ifnet *ifp, in_addr addr, llentry *lle)
 
     lle->la_hold = nullptr;
     lle->la_numheld = 0;
-    rw_exit(&lle->lle_lock);
+    llentry_unlock(lle);
     arp_stat_add(ARP_STAT_DFRSENT, count);
     arp_stat_add(ARP_STAT_DFRTOTAL, count);
     while (mbuf *m = next) {
@@ -232,7 +232,7 @@ static bool learn_sender(const arp_input &in)
     const bool changed =
         lle->la_flags & LLE_VALID && memcmp(lle->ll_addr, in.sender_hardware(), in.ah->ar_hln) != 0;
     if (changed && !may_overwrite(in, lle)) {
-        rw_exit(&lle->lle_lock);
+        llentry_unlock(lle);
         return false;
     }
     update_entry(in, lle, changed);
@@ -261,7 +261,7 @@ static bool find_answer(const arp_input &in, std::uint8_t *lladdr)
         return false;
     const bool published = lle->la_flags & LLE_PUB;
     memcpy(lladdr, lle->ll_addr, in.ah->ar_hln);
-    rw_exit(&lle->lle_lock);
+    llentry_unlock(lle);
     return published;
 }
 

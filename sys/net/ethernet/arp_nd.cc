@@ -107,10 +107,10 @@ static void arp_free(llentry *lle, bool collect)
         rt_clonedmsg(RTM_DELETE, nullptr, sintocsa(&sin), valid ? lle->ll_addr : nullptr, ifp);
     }
     lle_addref(lle);
-    rw_exit(&lle->lle_lock);
+    llentry_unlock(lle);
 
     const rw_write_guard guard(*ifp->if_afdata_lock);
-    rw_enter_writer(&lle->lle_lock);
+    llentry_lock(lle, RW_WRITER);
     if (lle->la_flags & LLE_LINKED) {
         lle_remref(lle);
         table->llt_free_entry(table, lle);

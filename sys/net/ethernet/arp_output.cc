@@ -108,7 +108,7 @@ int arpresolve(ifnet *ifp, const rtentry *rt, mbuf *m, const sockaddr *to, std::
     llentry *lle = arplookup(ifp, addr, true);
     if (ifp->if_flags & IFF_NORESOLVE && !(lle && lle->ln_state == ND_REACHABLE)) {
         if (lle)
-            rw_exit(&lle->lle_lock);
+            llentry_unlock(lle);
         m_freem(m);
         return ENOTSUP;
     }

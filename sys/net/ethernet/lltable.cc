@@ -109,7 +109,7 @@ void lltable_make_room(lltable *table, const llentry_list &bucket)
     }
     if (count < LLTABLE_BUCKET_MAX)
         return;
-    rw_enter_writer(&victim->lle_lock);
+    llentry_lock(victim, RW_WRITER);
     table->llt_free_entry(table, victim);
 }
 
@@ -135,7 +135,7 @@ static void free_entries(lltable *table, Wanted wanted, Free free)
         for (llentry &lle : table->llt_buckets[i]) {
             if (!wanted(&lle))
                 continue;
-            rw_enter_writer(&lle.lle_lock);
+            llentry_lock(&lle, RW_WRITER);
             lltable_unlink_entry(table, &lle);
             unlinked.push_front(&lle);
         }
@@ -227,7 +227,7 @@ void lle_free_locked(llentry *lle)
 {
     if (lle->lle_refcnt != 1) {
         lle_remref(lle);
-        rw_exit(&lle->lle_lock);
+        llentry_unlock(lle);
         return;
     }
     if (lle->lle_ll_free)

@@ -57,6 +57,16 @@ struct llentry {
     krwlock lle_lock;
 };
 
+/* Most entries come locked from a look-up, and go with the lock to who answers or frees them. */
+inline void llentry_lock(llentry *lle, krw_t how) UNCHECKED_LOCKS
+{
+    rw_enter(&lle->lle_lock, how);
+}
+inline void llentry_unlock(llentry *lle) UNCHECKED_LOCKS
+{
+    rw_exit(&lle->lle_lock);
+}
+
 using llentry_list = list<llentry, &llentry::lle_next>;
 inline constexpr int LLTABLE_BUCKET_MAX = 32; /* entries that nobody made to stay */
 using llentry_visitor = int(lltable *, llentry *, void *argument);

@@ -224,7 +224,7 @@ static void nd_timer(void *argument)
     auto *lle = static_cast<llentry *>(argument);
 
     mutex_enter(softnet_lock);
-    rw_enter_writer(&lle->lle_lock);
+    llentry_lock(lle, RW_WRITER);
     /* Who had the locks may have deleted the entry, or set the timer again. */
     if (lle->la_flags & LLE_LINKED && !callout_pending(&lle->lle_timer)) {
         if (lle->ln_ntick == 0)
@@ -264,7 +264,7 @@ static void ask_first(llentry *lle)
     nd_set_timer(lle, ND_TIMER_RETRANS);
     const nd_question question(lle);
     if_acquire(ifp, &ref);
-    rw_exit(&lle->lle_lock);
+    llentry_unlock(lle);
     question.send(ifp);
     if_put(ifp, &ref);
 }
@@ -286,7 +286,7 @@ int nd_resolve(llentry *lle, const rtentry *rt, mbuf *m, std::uint8_t *lladdr, s
     if (lle->ln_state > ND_INCOMPLETE) {
         KASSERT((lle->la_flags & LLE_VALID) != 0);
         memcpy(lladdr, lle->ll_addr, min(size, std::size_t{ifp->if_addrlen}));
-        rw_exit(&lle->lle_lock);
+        llentry_unlock(lle);
         return 0;
     }
 
@@ -298,7 +298,7 @@ int nd_resolve(llentry *lle, const rtentry *rt, mbuf *m, std::uint8_t *lladdr, s
     if (lle->la_asked == 0)
         ask_first(lle);
     else
-        rw_exit(&lle->lle_lock);
+        llentry_unlock(lle);
     return error;
 }
 
@@ -312,5 +312,5 @@ void nd_nud_hint(llentry *lle)
         else
             nd_change_state(lle, ND_REACHABLE, ND_TIMER_REACHABLE, {});
     }
-    rw_exit(&lle->lle_lock);
+    llentry_unlock(lle);
 }

@@ -8,6 +8,8 @@
  */
 #pragma once
 
+#include "kern/base/annotations.h"
+
 struct encaptab;
 struct mbuf;
 struct sockaddr;
@@ -34,5 +36,5 @@ encaptab *encap_attach_addr(int family, int protocol, const sockaddr *local, con
                             encap_priority_t *, const encapsw *, void *argument);
 int encap_detach(encaptab *); /* waits for packets that are on their way. ENOENT */
 
-void encap4_input(mbuf *, int offset, int protocol);
+void encap4_input(mbuf *, int offset, int protocol) REQUIRES(softnet_lock);
 }

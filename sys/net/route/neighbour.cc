@@ -65,7 +65,7 @@ int lla_rt_lookup(const ifnet *ifp, const sockaddr *destination, sockaddr_buffer
         return ESRCH;
     *flags = lle->la_flags & LLE_STATIC ? RTF_STATIC : 0;
     bool built = build_link_address(lle, ifp, gateway);
-    rw_exit(&lle->lle_lock);
+    llentry_unlock(lle);
     return built ? 0 : EINVAL;
 }
 
@@ -75,7 +75,7 @@ static int replace_entry(lltable *table, const sockaddr *destination, const rten
 {
     if (llentry *old = table->llt_lookup(table, LLE_EXCLUSIVE, destination)) {
         if (old->la_flags & LLE_STATIC || old->la_expire == 0) {
-            rw_exit(&old->lle_lock);
+            llentry_unlock(old);
             return EEXIST;
         }
         table->llt_free_entry(table, old);
@@ -110,7 +110,7 @@ static int add_neighbour(lltable *table, const sockaddr *destination, const sock
         nd_set_timer(lle, ND_TIMER_EXPIRE);
     else
         lle->la_flags |= LLE_STATIC;
-    rw_exit(&lle->lle_lock);
+    llentry_unlock(lle);
     return 0;
 }
 

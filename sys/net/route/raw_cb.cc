@@ -9,10 +9,9 @@
 
 int raw_attach(socket *so, int protocol, rawcb_list *blocks)
 {
-    auto *rp = static_cast<rawcb *>(so->so_pcb);
-
-    KASSERT_TEXT(rp, "rp != NULL");
     sosetlock(so);
+    auto *rp = static_cast<rawcb *>(so->so_pcb);
+    KASSERT_TEXT(rp, "rp != NULL");
     if (int error = soreserve(so, 8192, 16384))
         return error;
     rp->rcb_socket = so;
@@ -47,7 +46,7 @@ static bool same_address(const sockaddr *wanted, const sockaddr *address)
     return !wanted || memcmp(wanted, address, wanted->sa_len) == 0;
 }
 
-static void append_message(socket *so, const sockaddr *source, mbuf *m)
+static void append_message(socket *so, const sockaddr *source, mbuf *m) REQUIRES(softnet_lock)
 {
     if (m && sbappendaddr(&so->so_rcv, source, m, nullptr)) {
         sorwakeup(so);
@@ -81,6 +80,7 @@ void raw_input(mbuf *m, const sockproto *proto, const sockaddr *source, const so
 }
 
 static int check_send(const socket *so, const sockaddr *address, const mbuf *control)
+    REQUIRES(softnet_lock)
 {
     if (control && control->m_len)
         return EINVAL;

@@ -10,7 +10,7 @@
 #include "lib/libkern/string.h"
 #include "net/route/rtsock_impl.h"
 
-static routecb *sotoroutecb(const socket *so)
+static routecb *sotoroutecb(const socket *so) REQUIRES(softnet_lock)
 {
     return static_cast<routecb *>(static_cast<rawcb *>(so->so_pcb));
 }
@@ -80,7 +80,7 @@ static void route_init()
     sysctl_net_route_setup(nullptr, &routedomain, "rtable");
 }
 
-static int route_attach(socket *so, int protocol)
+static int route_attach(socket *so, int protocol) HAS_IT_ALONE
 {
     auto *info = static_cast<route_info *>(so->so_proto->pr_domain);
 
@@ -102,7 +102,7 @@ static int route_attach(socket *so, int protocol)
     return 0;
 }
 
-static void route_detach(socket *so)
+static void route_detach(socket *so) REQUIRES(softnet_lock)
 {
     routecb *rp = sotoroutecb(so);
 

@@ -102,9 +102,9 @@ void sysctl_net_route_setup(sysctllog **, route_info *, const char *name);
 
 /* For the protocol of each kind. */
 extern const pr_usrreqs route_usrreqs;
-int route_ctloutput(int operation, socket *, sockopt *);
+int route_ctloutput(int operation, socket *, sockopt *) REQUIRES(softnet_lock);
 
-int route_output(mbuf *, socket *); /* a request */
+int route_output(mbuf *, socket *) REQUIRES(softnet_lock); /* a request */
 int route_filter(mbuf *, const sockproto *, rawcb *);
 
 /* The link-level address of a neighbour, and RTF_STATIC if it stays. ESRCH. */

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "abi/in.h"
+#include "kern/base/annotations.h"
 #include "lib/libkern/list.h"
 
 struct ifnet;
@@ -64,7 +65,7 @@ enum igmp_counter : unsigned {
 
 extern "C" {
 void igmp_init();
-void igmp_input(mbuf *, int header_length, int protocol);
+void igmp_input(mbuf *, int header_length, int protocol) REQUIRES(softnet_lock);
 void igmp_fasttimo();
 void igmp_slowtimo();
 

@@ -50,7 +50,7 @@ static int get_neighbor(in_neighbor_info *info, const ifnet *ifp)
     info->ifnb_state = lle->ln_state;
     info->ifnb_expire =
         lle->la_expire == 0 ? 0 : std::int32_t(lle->la_expire - time_uptime + time_second);
-    rw_exit(&lle->lle_lock);
+    llentry_unlock(lle);
     return 0;
 }
 

@@ -51,7 +51,7 @@ static llentry *in_lltable_lookup(lltable *table, unsigned flags, const sockaddr
     llentry *lle = find_entry(table, sa);
 
     if (lle)
-        rw_enter(&lle->lle_lock, flags & LLE_EXCLUSIVE ? RW_WRITER : RW_READER);
+        llentry_lock(lle, flags & LLE_EXCLUSIVE ? RW_WRITER : RW_READER);
     return lle;
 }
 
@@ -62,7 +62,7 @@ static int in_lltable_delete(lltable *table, unsigned, const sockaddr *sa)
 
     if (!lle)
         return ENOENT;
-    rw_enter(&lle->lle_lock, RW_WRITER);
+    llentry_lock(lle, RW_WRITER);
     llentry_free(lle);
     return 0;
 }
@@ -75,7 +75,7 @@ static void in_lltable_free_entry(lltable *, llentry *lle)
 static void in_lltable_destroy_lle(llentry *lle)
 {
     KASSERTMSG(lle->la_numheld == 0, "la_numheld=%d", lle->la_numheld);
-    rw_exit(&lle->lle_lock);
+    llentry_unlock(lle);
     rw_destroy(&lle->lle_lock);
     callout_destroy(&lle->lle_timer);
     llentry_pool_put(lle);
@@ -154,7 +154,7 @@ static llentry *in_lltable_create(lltable *table, unsigned flags, const sockaddr
         }
         lltable_link_entry(table, lle);
     }
-    rw_enter(&lle->lle_lock, RW_WRITER);
+    llentry_lock(lle, RW_WRITER);
     return lle;
 }
 

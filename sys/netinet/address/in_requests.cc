@@ -80,8 +80,8 @@ int in_request_sendoob(socket *, mbuf *m, mbuf *control)
 
 int in_attach(socket *so, inpcbtable *table, unsigned long send, unsigned long receive)
 {
-    KASSERT(so->so_pcb == NULL);
     sosetlock(so);
+    KASSERT(so->so_pcb == NULL);
     if (so->so_snd.sb_highwater == 0 || so->so_rcv.sb_highwater == 0) {
         if (int error = soreserve(so, send, receive))
             return error;

@@ -36,10 +36,11 @@ inline inpcb *sotoinpcb(const socket *so)
 }
 
 /* A new socket of the table, with buffers of these sizes unless it has some. ENOBUFS. */
-int in_attach(socket *, inpcbtable *, unsigned long send, unsigned long receive);
+int in_attach(socket *, inpcbtable *, unsigned long send, unsigned long receive)
+    ASSERTS_HELD(softnet_lock);
 
 /* The table's sockets forget the interface, and it loses its addresses. */
 int in_purge(inpcbtable *, ifnet *);
 
 /* Hand a datagram to a socket, with what else it wants to know. False: there was no room. */
-bool in_append(inpcb *, const sockaddr_in *from, mbuf *, mbuf *control);
+bool in_append(inpcb *, const sockaddr_in *from, mbuf *, mbuf *control) REQUIRES(softnet_lock);

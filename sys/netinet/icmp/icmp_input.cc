@@ -190,7 +190,7 @@ static outcome process(message *msg)
     }
 }
 
-static void _icmp_input(mbuf *m, int offset, int protocol)
+static void _icmp_input(mbuf *m, int offset, int protocol) REQUIRES(softnet_lock)
 {
     message msg = {m, offset, mtod<ip_header>(m)->ip_len - offset};
     const int start = offset + min(msg.length, int(ICMP_ADVLENMIN));

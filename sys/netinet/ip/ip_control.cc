@@ -45,7 +45,7 @@ static void tell_interface(const inpcb *inp, const ip_header *ip, unsigned ifind
     if_put(ifp, &ref);
 }
 
-mbuf *ip_savecontrol(const inpcb *inp, const ip_header *ip, const mbuf *m)
+mbuf *ip_savecontrol(const inpcb *inp, const ip_header *ip, const mbuf *m) REQUIRES(softnet_lock)
 {
     const int options = inp->inp_socket->so_options & (SO_RECVTIME | SO_OLDRECVTIME);
     mbuf *messages = nullptr;

@@ -11,6 +11,7 @@
  */
 #pragma once
 
+#include "kern/base/annotations.h"
 #include "netinet/ip/ip.h"
 
 struct ifnet;
@@ -174,7 +175,7 @@ void ip_fasttimo();
 void ip_drainstub();
 
 /* Options of sockets. */
-int ip_ctloutput(int operation, socket *, sockopt *);
+int ip_ctloutput(int operation, socket *, sockopt *) REQUIRES(softnet_lock);
 int ip_setmoptions(ip_moptions **, const sockopt *);
 int ip_getmoptions(const ip_moptions *, sockopt *);
 void ip_freemoptions(ip_moptions *); /* leaves all groups; may be null */

@@ -41,7 +41,7 @@ static bool matches(const inpcb &inp, const ip_header *ip)
            (foreign == zeroin_addr || foreign == ip->ip_src);
 }
 
-static void deliver(inpcb *inp, mbuf *m, int header_length)
+static void deliver(inpcb *inp, mbuf *m, int header_length) REQUIRES(softnet_lock)
 {
     const auto *ip = mtod<ip_header>(m);
     const sockaddr_in from = in_sockaddr(ip->ip_src);
@@ -231,7 +231,7 @@ static int rip_attach(socket *so, int protocol)
     return error;
 }
 
-static void rip_detach(socket *so)
+static void rip_detach(socket *so) REQUIRES(softnet_lock)
 {
     inpcb_destroy(sotoinpcb(so));
 }
@@ -278,6 +278,7 @@ static int rip_disconnect(socket *so)
 }
 
 static int rip_send(socket *so, mbuf *m, const sockaddr *to, mbuf *control, lwp *l)
+    REQUIRES(softnet_lock)
 {
     inpcb *inp = sotoinpcb(so);
     const bool connected = so->so_state & SS_CONNECTED;

@@ -4,6 +4,8 @@
  */
 #pragma once
 
+#include "kern/base/annotations.h"
+
 struct inpcb;
 struct inpcbtable;
 struct lwp;
@@ -19,8 +21,8 @@ extern inpcbtable rawcbtable;
 
 void rip_init();
 /* For every socket that wants the datagram. Where nobody else does either, its sender is told. */
-void rip_input(mbuf *, int header_length, int protocol);
-int rip_output(mbuf *, inpcb *, mbuf *control, lwp *);
-int rip_ctloutput(int operation, socket *, sockopt *);
-void *rip_ctlinput(int command, const sockaddr *, void *ip_header);
+void rip_input(mbuf *, int header_length, int protocol) REQUIRES(softnet_lock);
+int rip_output(mbuf *, inpcb *, mbuf *control, lwp *) REQUIRES(softnet_lock);
+int rip_ctloutput(int operation, socket *, sockopt *) REQUIRES(softnet_lock);
+void *rip_ctlinput(int command, const sockaddr *, void *ip_header) REQUIRES(softnet_lock);
 }

@@ -96,7 +96,7 @@ static int authorize_port(inpcb *inp, bool reserved, sockaddr_in *sin, kauth_cre
 }
 
 /* Is the port somebody else's, who does not share it with other users? */
-static bool port_of_other_user(inpcb *inp, const sockaddr_in *sin)
+static bool port_of_other_user(inpcb *inp, const sockaddr_in *sin) REQUIRES(softnet_lock)
 {
     const uid_t uid = inp->inp_socket->so_uinfo->ui_uid;
     const bool any = sin->sin_addr == zeroin_addr;
@@ -121,7 +121,7 @@ static int sharing_options(int options, in_addr addr)
     return in_multicast(addr) && options & both ? both : options & SO_SHAREPORT;
 }
 
-static bool port_in_use(inpcb *inp, const sockaddr_in *sin)
+static bool port_in_use(inpcb *inp, const sockaddr_in *sin) REQUIRES(softnet_lock)
 {
     const int options = inp->inp_socket->so_options;
     const int sharing = sharing_options(options, sin->sin_addr);
@@ -151,7 +151,7 @@ static int bind_ephemeral_port(inpcb *inp, sockaddr_in *sin, kauth_cred *cred)
     return 0;
 }
 
-static int bind_given_port(inpcb *inp, sockaddr_in *sin, kauth_cred *cred)
+static int bind_given_port(inpcb *inp, sockaddr_in *sin, kauth_cred *cred) REQUIRES(softnet_lock)
 {
     if (int error = authorize_port(inp, sin->sin_port < IPPORT_RESERVED, sin, cred))
         return error;
@@ -161,7 +161,7 @@ static int bind_given_port(inpcb *inp, sockaddr_in *sin, kauth_cred *cred)
     return 0;
 }
 
-static int inpcb_bind_port(inpcb *inp, sockaddr_in sin, kauth_cred *cred)
+static int inpcb_bind_port(inpcb *inp, sockaddr_in sin, kauth_cred *cred) REQUIRES(softnet_lock)
 {
     int error =
         sin.sin_port == 0 ? bind_ephemeral_port(inp, &sin, cred) : bind_given_port(inp, &sin, cred);
@@ -206,7 +206,7 @@ static in_addr destination_of(in_addr addr)
 }
 
 /* From which of the host's addresses does one send there? */
-static int source_for(inpcb *inp, const sockaddr_in *dest, in_addr *source)
+static int source_for(inpcb *inp, const sockaddr_in *dest, in_addr *source) REQUIRES(softnet_lock)
 {
     bound_guard bound;
     psref ref;

@@ -14,6 +14,7 @@
 #pragma once
 
 #include "abi/in.h"
+#include "kern/base/annotations.h"
 #include "lib/libkern/list.h"
 #include "net/route/route.h"
 #include "netinet/ip/ip.h"
@@ -114,13 +115,14 @@ extern int inpcb_notifymiss; /* not 0: print which lookups found nothing */
 
 void inpcb_init(inpcbtable *, unsigned bound_hash_size, unsigned connected_hash_size);
 
-int inpcb_create(socket *, inpcbtable *); /* ENOBUFS */
+int inpcb_create(socket *, inpcbtable *) REQUIRES(softnet_lock); /* ENOBUFS */
 /* Gives the socket up, too, which may be gone after this. */
-void inpcb_destroy(inpcb *);
+void inpcb_destroy(inpcb *) REQUIRES(softnet_lock);
 
-int inpcb_bind(inpcb *, const sockaddr_in *, lwp *); /* null: the system chooses a port */
-int inpcb_connect(inpcb *, const sockaddr_in *, lwp *);
-void inpcb_disconnect(inpcb *);
+int inpcb_bind(inpcb *, const sockaddr_in *, lwp *)
+    REQUIRES(softnet_lock); /* null: the system chooses a port */
+int inpcb_connect(inpcb *, const sockaddr_in *, lwp *) REQUIRES(softnet_lock);
+void inpcb_disconnect(inpcb *) REQUIRES(softnet_lock);
 int inpcb_bindableaddr(const inpcb *, const sockaddr_in *, kauth_cred *);
 
 /*
@@ -150,7 +152,8 @@ inpcb *inpcb_lookup_local(inpcbtable *, in_addr laddr, std::uint16_t lport, bool
 using inpcb_notify_function = void (*)(inpcb *, int error);
 int inpcb_notify(inpcbtable *, in_addr faddr, std::uint16_t fport, in_addr laddr,
                  std::uint16_t lport, int error, inpcb_notify_function);
-void inpcb_notifyall(inpcbtable *, in_addr faddr, int error, inpcb_notify_function);
+void inpcb_notifyall(inpcbtable *, in_addr faddr, int error, inpcb_notify_function)
+    REQUIRES(softnet_lock);
 void inpcb_rtchange(inpcb *, int error); /* such a function: the route is looked up again */
 
 /* The route to the foreign address. */
@@ -168,7 +171,7 @@ void inpcb_purgeif(inpcbtable *, ifnet *);
  * a moment, in which others may destroy theirs.
  */
 template <class Visit>
-void inpcb_walk(inpcbtable *table, Visit visit)
+void inpcb_walk(inpcbtable *table, Visit visit) REQUIRES(softnet_lock)
 {
     inpcb_walker walker = {table->inpt_queue.first(), {}};
 

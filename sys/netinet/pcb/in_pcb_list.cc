@@ -22,7 +22,7 @@ static std::uint64_t identity(const void *record, bool expose)
     return shown;
 }
 
-static void describe(const inpcb *inp, bool expose, pcbinfo *info)
+static void describe(const inpcb *inp, bool expose, pcbinfo *info) REQUIRES(softnet_lock)
 {
     const socket *so = inp->inp_socket;
 
@@ -62,7 +62,7 @@ int sysctl_inpcblist(const sysctl_request *request, const sysctlnode *node)
     sysctl_unlock();
     auto *info = kmem_new<pcbinfo>();
     mutex_enter(softnet_lock);
-    inpcb_walk(table, [&](const inpcb *inp) {
+    inpcb_walk(table, [&](const inpcb *inp) REQUIRES(softnet_lock) {
         if (error || kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_SOCKET,
                                              KAUTH_REQ_NETWORK_SOCKET_SEE, inp->inp_socket) != 0)
             return;

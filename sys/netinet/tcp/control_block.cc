@@ -90,7 +90,7 @@ static void learn_threshold(rt_metrics *metrics, const tcpcb *tp)
 }
 
 /* Who sent enough to know the path leaves that to the next connection. */
-static void teach_route(tcpcb *tp)
+static void teach_route(tcpcb *tp) REQUIRES(softnet_lock)
 {
     const socket *so = tcp_socket(tp);
     rtcache *ro = &tp->t_inpcb->inp_rtcache;

@@ -71,7 +71,7 @@ static void slow_down_after_pause(tcpcb *tp, const tcp_sending &all)
         tp->snd_cwnd = min(tp->snd_cwnd, tcp_initial_window(tp, all.segment));
 }
 
-static int begin_sending(tcpcb *tp, tcp_sending *all)
+static int begin_sending(tcpcb *tp, tcp_sending *all) REQUIRES(softnet_lock)
 {
     const int path = path_segment(tp, &all->offload);
     const int options = tcp_optlen(tp) + ip_optlen(tp->t_inpcb);
@@ -175,7 +175,7 @@ static void cut_to_segment(const tcpcb *tp, tcp_departure *out, bool offload)
 }
 
 /* The buffer is what slows this connection down. */
-static void grow_send_buffer(const tcpcb *tp, sockbuf *sb, int offset)
+static void grow_send_buffer(const tcpcb *tp, sockbuf *sb, int offset) REQUIRES(softnet_lock)
 {
     const auto used = int(sb->sb_cc), size = int(sb->sb_highwater);
 
@@ -187,7 +187,7 @@ static void grow_send_buffer(const tcpcb *tp, sockbuf *sb, int offset)
         sb->sb_flags &= ~SB_AUTOGROW;
 }
 
-static tcp_departure plan(tcpcb *tp, const tcp_sending &all)
+static tcp_departure plan(tcpcb *tp, const tcp_sending &all) REQUIRES(softnet_lock)
 {
     socket *so = tcp_socket(tp);
     const auto buffered = int(so->so_snd.sb_cc);
@@ -227,6 +227,7 @@ static tcp_departure plan(tcpcb *tp, const tcp_sending &all)
  * are so large that less than one may still be much.
  */
 static bool data_worth_sending(const tcpcb *tp, const tcp_sending &all, const tcp_departure &out)
+    REQUIRES(softnet_lock)
 {
     const socket *so = tcp_socket(tp);
 
@@ -241,6 +242,7 @@ static bool data_worth_sending(const tcpcb *tp, const tcp_sending &all, const tc
 
 /* The peer is told of more room when that is worth two segments, or half of the buffer. */
 static bool window_worth_telling(const tcpcb *tp, const tcp_sending &all, const tcp_departure &out)
+    REQUIRES(softnet_lock)
 {
     const int shift = tp->rcv_scale;
     const int window = min(out.window, TCP_MAXWIN << shift);
@@ -252,6 +254,7 @@ static bool window_worth_telling(const tcpcb *tp, const tcp_sending &all, const 
 }
 
 static bool worth_sending(const tcpcb *tp, const tcp_sending &all, const tcp_departure &out)
+    REQUIRES(softnet_lock)
 {
     return data_worth_sending(tp, all, out) || tp->t_flags & TF_ACK_NOW ||
            out.flags & (TH_SYN | TH_FIN) || tp->snd_up > tp->snd_nxt ||
@@ -259,7 +262,7 @@ static bool worth_sending(const tcpcb *tp, const tcp_sending &all, const tcp_dep
 }
 
 /* As long as anything is to be sent or to be answered, one of the two timers runs. */
-static void keep_a_timer(tcpcb *tp)
+static void keep_a_timer(tcpcb *tp) REQUIRES(softnet_lock)
 {
     const bool outstanding = tp->snd_max > tp->snd_una;
 
@@ -275,7 +278,7 @@ static void keep_a_timer(tcpcb *tp)
 }
 
 /* Is all on its way that may be? Where the window is closed, a timer asks for more. */
-static bool nothing_may_go(tcpcb *tp)
+static bool nothing_may_go(tcpcb *tp) REQUIRES(softnet_lock)
 {
     const int on_its_way = tp->snd_nxt - tp->snd_una;
     const int window = min(tp->snd_wnd, tp->snd_cwnd);
@@ -287,7 +290,7 @@ static bool nothing_may_go(tcpcb *tp)
 }
 
 /* What most calls find: the peer knows how much it may send, and there is nothing else to say. */
-static bool nothing_new(tcpcb *tp)
+static bool nothing_new(tcpcb *tp) REQUIRES(softnet_lock)
 {
     const int window = tcp_receive_room(tp) - (tp->rcv_adv - tp->rcv_nxt);
 

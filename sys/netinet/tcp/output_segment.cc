@@ -27,7 +27,7 @@ static void add_syn_options(tcpcb *tp, bool answers, option_list *options)
         options->add({TCPOPT_SACK_PERMITTED, TCPOLEN_SACK_PERMITTED});
 }
 
-static void add_timestamp(tcpcb *tp, option_list *options)
+static void add_timestamp(tcpcb *tp, option_list *options) REQUIRES(softnet_lock)
 {
     const std::uint32_t now = tcp_now - tp->ts_timebase;
 
@@ -50,6 +50,7 @@ static void add_sack_blocks(tcpcb *tp, int count, option_list *options)
 }
 
 static void list_options(tcpcb *tp, const tcp_departure &out, option_list *options)
+    REQUIRES(softnet_lock)
 {
     const bool syn = out.flags & TH_SYN, first = syn && !(out.flags & TH_ACK);
 
@@ -85,7 +86,7 @@ static void count_departure(tcpcb *tp, const tcp_departure &out)
 }
 
 /* Mostly the data follows that of the last segment, so one begins to look there. */
-static mbuf *find_data(tcpcb *tp, const tcp_departure &out, int *at)
+static mbuf *find_data(tcpcb *tp, const tcp_departure &out, int *at) REQUIRES(softnet_lock)
 {
     mbuf *m = tcp_socket(tp)->so_snd.sb_mb;
     int offset = out.offset;
@@ -107,7 +108,7 @@ static mbuf *find_data(tcpcb *tp, const tcp_departure &out, int *at)
 }
 
 /* A packet with room for its headers and with the data, which it shares with the buffer. */
-static mbuf *make_packet(tcpcb *tp, const tcp_departure &out, int headers)
+static mbuf *make_packet(tcpcb *tp, const tcp_departure &out, int headers) REQUIRES(softnet_lock)
 {
     mbuf *m = tcp_header_mbuf(headers);
 
@@ -160,7 +161,7 @@ static void set_ecn(tcpcb *tp, const tcp_departure &out, tcp_headers *headers)
 }
 
 /* Little room is none, and what the peer was once told stays true. */
-static int window_to_tell(const tcpcb *tp, const tcp_sending &all, int room)
+static int window_to_tell(const tcpcb *tp, const tcp_sending &all, int room) REQUIRES(softnet_lock)
 {
     const auto buffer = int(tcp_socket(tp)->so_rcv.sb_highwater);
 
@@ -188,7 +189,7 @@ static void set_urgent(tcpcb *tp, tcp_seq seq, tcp_header *th)
 }
 
 static void write_headers(tcpcb *tp, const tcp_departure &out, unsigned options, int window,
-                          mbuf *m)
+                          mbuf *m) REQUIRES(softnet_lock)
 {
     tcp_headers &headers = *mtod<tcp_headers>(m);
     const inpcb *inp = tp->t_inpcb;
@@ -244,7 +245,7 @@ static void advance(tcpcb *tp, const tcp_departure &out)
     }
 }
 
-static void arm_a_timer(tcpcb *tp, const tcp_departure &out)
+static void arm_a_timer(tcpcb *tp, const tcp_departure &out) REQUIRES(softnet_lock)
 {
     if (tp->snd_nxt != tp->snd_una) {
         if (tcp_timer_armed(tp, TCPT_REXMT))
@@ -304,6 +305,7 @@ static int note_failure(tcpcb *tp, const tcp_departure &out, int error)
 }
 
 int tcp_send_segment(tcpcb *tp, const tcp_sending &all, const tcp_departure &out)
+    REQUIRES(softnet_lock)
 {
     inpcb *inp = tp->t_inpcb;
     option_list options;

@@ -66,7 +66,7 @@ bool tcp_usrclosed(tcpcb *tp)
 }
 
 /* In good order, unless nobody wants to wait for that. */
-static void tcp_disconnect1(tcpcb *tp)
+static void tcp_disconnect1(tcpcb *tp) REQUIRES(softnet_lock)
 {
     socket *so = tcp_socket(tp);
 
@@ -80,7 +80,7 @@ static void tcp_disconnect1(tcpcb *tp)
         tcp_output(tp);
 }
 
-static int tcp_disconnect(socket *so)
+static int tcp_disconnect(socket *so) REQUIRES(softnet_lock)
 {
     tcpcb *tp = connection_of(so);
 
@@ -90,12 +90,12 @@ static int tcp_disconnect(socket *so)
     return 0;
 }
 
-static void tcp_detach(socket *so)
+static void tcp_detach(socket *so) REQUIRES(softnet_lock)
 {
     tcp_disconnect(so);
 }
 
-static int tcp_shutdown(socket *so)
+static int tcp_shutdown(socket *so) REQUIRES(softnet_lock)
 {
     tcpcb *tp = connection_of(so);
 
@@ -105,7 +105,7 @@ static int tcp_shutdown(socket *so)
     return tcp_usrclosed(tp) ? tcp_output(tp) : 0;
 }
 
-static int tcp_abort(socket *so)
+static int tcp_abort(socket *so) REQUIRES(softnet_lock)
 {
     tcpcb *tp = connection_of(so);
 
@@ -130,7 +130,7 @@ static void choose_numbers(tcpcb *tp)
     tp->snd_recover = tp->snd_high = tp->snd_fack = tp->iss;
 }
 
-static int tcp_connect(socket *so, const sockaddr *to, lwp *l)
+static int tcp_connect(socket *so, const sockaddr *to, lwp *l) REQUIRES(softnet_lock)
 {
     inpcb *inp = sotoinpcb(so);
     tcpcb *tp = connection_of(so);
@@ -153,12 +153,12 @@ static int tcp_connect(socket *so, const sockaddr *to, lwp *l)
     return tcp_output(tp);
 }
 
-static int tcp_bind(socket *so, const sockaddr *to, lwp *l)
+static int tcp_bind(socket *so, const sockaddr *to, lwp *l) REQUIRES(softnet_lock)
 {
     return connection_of(so) ? inpcb_bind(sotoinpcb(so), satocsin(to), l) : EINVAL;
 }
 
-static int tcp_listen(socket *so, lwp *l)
+static int tcp_listen(socket *so, lwp *l) REQUIRES(softnet_lock)
 {
     inpcb *inp = sotoinpcb(so);
     tcpcb *tp = connection_of(so);
@@ -173,7 +173,7 @@ static int tcp_listen(socket *so, lwp *l)
     return 0;
 }
 
-static int tcp_rcvd(socket *so, int, lwp *)
+static int tcp_rcvd(socket *so, int, lwp *) REQUIRES(softnet_lock)
 {
     tcpcb *tp = connection_of(so);
 
@@ -199,7 +199,7 @@ static int tcp_send(socket *so, mbuf *m, const sockaddr *, mbuf *control, lwp *)
     return tcp_output(tp);
 }
 
-static int tcp_sendoob(socket *so, mbuf *m, mbuf *control)
+static int tcp_sendoob(socket *so, mbuf *m, mbuf *control) REQUIRES(softnet_lock)
 {
     constexpr unsigned MORE = 1024; /* than other data may have */
     tcpcb *tp = connection_of(so);
@@ -220,7 +220,7 @@ static int tcp_sendoob(socket *so, mbuf *m, mbuf *control)
     return error;
 }
 
-static int tcp_recvoob(socket *so, mbuf *m, int flags)
+static int tcp_recvoob(socket *so, mbuf *m, int flags) REQUIRES(softnet_lock)
 {
     tcpcb *tp = connection_of(so);
 

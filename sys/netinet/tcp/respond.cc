@@ -78,7 +78,7 @@ void tcp_respond(mbuf *m, const tcp_answer &answer)
 }
 
 /* On a connection's own way. */
-static int send_bare(tcpcb *tp, const tcp_answer &answer)
+static int send_bare(tcpcb *tp, const tcp_answer &answer) REQUIRES(softnet_lock)
 {
     tcp_headers headers = tp->t_template;
 

@@ -46,6 +46,7 @@ std::uint8_t tcp_scale_for_buffers()
  * size gets no more than that takes.
  */
 static void fit_buffer(tcpcb *tp, sockbuf *sb, unsigned long size, unsigned long segment)
+    REQUIRES(softnet_lock)
 {
     if (sb->sb_flags & SB_AUTOGROW)
         size = max(size, 4 * segment);

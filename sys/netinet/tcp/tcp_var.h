@@ -15,6 +15,7 @@
 
 #include "abi/in.h"
 #include "abi/tcp.h"
+#include "kern/base/annotations.h"
 #include "kern/time/timer/callout.h"
 #include "lib/libkern/list.h"
 #include "netinet/ip/ip.h"
@@ -230,40 +231,40 @@ extern const pr_usrreqs tcp_usrreqs;
 
 /* Operations of the protocol. */
 void tcp_init();
-void tcp_input(mbuf *, int header_length, int protocol);
-void *tcp_ctlinput(int command, const sockaddr *, void *ip_header);
-int tcp_ctloutput(int operation, socket *, sockopt *);
+void tcp_input(mbuf *, int header_length, int protocol) REQUIRES(softnet_lock);
+void *tcp_ctlinput(int command, const sockaddr *, void *ip_header) REQUIRES(softnet_lock);
+int tcp_ctloutput(int operation, socket *, sockopt *) REQUIRES(softnet_lock);
 void tcp_fasttimo();
 void tcp_drainstub();
 
 /* A connection's life. */
 tcpcb *tcp_newtcpcb(inpcb *); /* null: no memory */
-void tcp_close(tcpcb *);
-void tcp_drop(tcpcb *, int error); /* tells both sides */
-void tcp_established(tcpcb *);
+void tcp_close(tcpcb *) REQUIRES(softnet_lock);
+void tcp_drop(tcpcb *, int error) REQUIRES(softnet_lock); /* tells both sides */
+void tcp_established(tcpcb *) REQUIRES(softnet_lock);
 void tcp_time_wait(tcpcb *); /* both sides are done */
 /* The program has sent all. False: the connection is gone. */
-bool tcp_usrclosed(tcpcb *);
+bool tcp_usrclosed(tcpcb *) REQUIRES(softnet_lock);
 
 /* Sending. */
 int tcp_output(tcpcb *);
 void tcp_template(tcpcb *); /* once both addresses are known */
 /* A segment without data, in answer to a received packet, which this consumes. */
 void tcp_respond(mbuf *, const tcp_answer &);
-int tcp_probe(tcpcb *); /* something that the peer has to answer */
+int tcp_probe(tcpcb *) REQUIRES(softnet_lock); /* something that the peer has to answer */
 
 /* Segment sizes, and what a route knows. */
-int tcp_mss_to_advertise(const ifnet *);    /* or null */
-void tcp_mss_from_peer(tcpcb *, int offer); /* 0: none was made */
+int tcp_mss_to_advertise(const ifnet *);                           /* or null */
+void tcp_mss_from_peer(tcpcb *, int offer) REQUIRES(softnet_lock); /* 0: none was made */
 void tcp_rmx_rtt(tcpcb *);
 int tcp_initial_window(const tcpcb *, int segment_size);
 
 tcp_seq tcp_new_iss(in_addr laddr, in_addr faddr, std::uint16_t lport, std::uint16_t fport);
 
 /* What others tell of the path. */
-void tcp_notify(inpcb *, int error);
+void tcp_notify(inpcb *, int error) REQUIRES(softnet_lock);
 void tcp_mtudisc(inpcb *, int error);
-void tcp_mtudisc_callback(in_addr foreign);
+void tcp_mtudisc_callback(in_addr foreign) REQUIRES(softnet_lock);
 void tcp_quench(tcpcb *); /* no memory to send */
 
 /* Data out of order. */

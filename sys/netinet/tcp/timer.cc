@@ -102,7 +102,7 @@ static void doubt_path(tcpcb *tp)
     }
 }
 
-static void tcp_timer_rexmt(tcpcb *tp)
+static void tcp_timer_rexmt(tcpcb *tp) REQUIRES(softnet_lock)
 {
     if (believe_late_report(tp))
         return;
@@ -138,7 +138,7 @@ static bool peer_is_gone(const tcpcb *tp)
            (silence >= tcp_maxpersistidle || silence >= unsigned(rto * tcp_totbackoff));
 }
 
-static void tcp_timer_persist(tcpcb *tp)
+static void tcp_timer_persist(tcpcb *tp) REQUIRES(softnet_lock)
 {
     if (peer_is_gone(tp)) {
         tcp_statinc(TCP_STAT_PERSIST_DROPPED);
@@ -151,13 +151,13 @@ static void tcp_timer_persist(tcpcb *tp)
     tp->t_force = false;
 }
 
-static void give_up_on_peer(tcpcb *tp)
+static void give_up_on_peer(tcpcb *tp) REQUIRES(softnet_lock)
 {
     tcp_statinc(TCP_STAT_KEEP_DROPPED);
     tcp_drop(tp, ETIMEDOUT);
 }
 
-static void tcp_timer_keep(tcpcb *tp)
+static void tcp_timer_keep(tcpcb *tp) REQUIRES(softnet_lock)
 {
     const unsigned silence = tcp_now - tp->t_rcvtime;
 
@@ -176,7 +176,7 @@ static void tcp_timer_keep(tcpcb *tp)
     tcp_timer_arm(tp, TCPT_KEEP, tp->t_keepintvl);
 }
 
-static void tcp_timer_2msl(tcpcb *tp)
+static void tcp_timer_2msl(tcpcb *tp) REQUIRES(softnet_lock)
 {
     tcp_free_sackholes(tp);
     tp->snd_fack = tp->snd_una;

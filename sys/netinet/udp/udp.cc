@@ -68,17 +68,17 @@ static int udp_attach(socket *so, int)
     return error;
 }
 
-static void udp_detach(socket *so)
+static void udp_detach(socket *so) REQUIRES(softnet_lock)
 {
     inpcb_destroy(sotoinpcb(so));
 }
 
-static int udp_bind(socket *so, const sockaddr *sa, lwp *l)
+static int udp_bind(socket *so, const sockaddr *sa, lwp *l) REQUIRES(softnet_lock)
 {
     return inpcb_bind(sotoinpcb(so), satocsin(sa), l);
 }
 
-static int udp_connect(socket *so, const sockaddr *sa, lwp *l)
+static int udp_connect(socket *so, const sockaddr *sa, lwp *l) REQUIRES(softnet_lock)
 {
     const int error = inpcb_connect(sotoinpcb(so), satocsin(sa), l);
 
@@ -88,14 +88,14 @@ static int udp_connect(socket *so, const sockaddr *sa, lwp *l)
 }
 
 /* The port stays. So may the address, if the program chose it. */
-static void unconnect(inpcb *inp, in_addr local)
+static void unconnect(inpcb *inp, in_addr local) REQUIRES(softnet_lock)
 {
     inpcb_disconnect(inp);
     inp->inp_local_addr() = local;
     inpcb_set_state(inp, INPCB_ST_BOUND);
 }
 
-static int udp_disconnect(socket *so)
+static int udp_disconnect(socket *so) REQUIRES(softnet_lock)
 {
     so->so_state &= ~SS_CONNECTED;
     unconnect(sotoinpcb(so), zeroin_addr);
@@ -145,6 +145,7 @@ int udp_output(mbuf *m, inpcb *inp, mbuf *control, lwp *l)
 }
 
 static int udp_send(socket *so, mbuf *m, const sockaddr *to, mbuf *control, lwp *l)
+    REQUIRES(softnet_lock)
 {
     inpcb *inp = sotoinpcb(so);
     const bool connected = so->so_state & SS_CONNECTED;
@@ -223,7 +224,7 @@ int udp_ctloutput(int operation, socket *so, sockopt *option)
 }
 
 /* The next call fails with the error; whoever waits hears of it now. */
-static void udp_notify(inpcb *inp, int error)
+static void udp_notify(inpcb *inp, int error) REQUIRES(softnet_lock)
 {
     socket *so = inp->inp_socket;
 

@@ -37,7 +37,7 @@ static bool sum_good(const arrival &a)
 }
 
 /* The socket takes the datagram, and its headers are gone. */
-static void udp4_sendup(const arrival &a, mbuf *m, inpcb *inp)
+static void udp4_sendup(const arrival &a, mbuf *m, inpcb *inp) REQUIRES(softnet_lock)
 {
     const sockaddr_in from = in_sockaddr(a.ip->ip_src, a.udp->uh_sport);
     mbuf *control = ip_savecontrol(inp, a.ip, m);
@@ -58,7 +58,7 @@ static bool wants(const inpcb &inp, const arrival &a)
 }
 
 /* Copies for all that want one, up to the first that shares its port with nobody. */
-static bool deliver_to_many(const arrival &a)
+static bool deliver_to_many(const arrival &a) REQUIRES(softnet_lock)
 {
     bool delivered = false;
 
@@ -76,7 +76,7 @@ static bool deliver_to_many(const arrival &a)
     return delivered;
 }
 
-static bool deliver_to_one(const arrival &a)
+static bool deliver_to_one(const arrival &a) REQUIRES(softnet_lock)
 {
     const ip_header *ip = a.ip;
     inpcb *inp =

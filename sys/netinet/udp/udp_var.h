@@ -3,6 +3,7 @@
  */
 #pragma once
 
+#include "kern/base/annotations.h"
 #include "netinet/udp/udp.h"
 
 struct inpcb;
@@ -35,8 +36,8 @@ extern int udp_do_loopback_cksum;
 
 void udp_init();
 void udp_statinc(unsigned counter);
-void udp_input(mbuf *, int header_length, int protocol);
-int udp_output(mbuf *, inpcb *, mbuf *control, lwp *);
-int udp_ctloutput(int operation, socket *, sockopt *);
-void *udp_ctlinput(int command, const sockaddr *, void *ip_header);
+void udp_input(mbuf *, int header_length, int protocol) REQUIRES(softnet_lock);
+int udp_output(mbuf *, inpcb *, mbuf *control, lwp *) REQUIRES(softnet_lock);
+int udp_ctloutput(int operation, socket *, sockopt *) REQUIRES(softnet_lock);
+void *udp_ctlinput(int command, const sockaddr *, void *ip_header) REQUIRES(softnet_lock);
 }

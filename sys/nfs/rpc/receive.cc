@@ -128,7 +128,7 @@ static int receive_record(const nfsrpcreq *req, std::size_t most, mbuf **message
                 printf("Egad!!\n");
             return 0;
         }
-        if (so->so_state & SS_NOMORERECV)
+        if (read_unlocked(so->so_state) & SS_NOMORERECV)
             return EPIPE;
         if (int reason = nfs_sigintr(req->r_nmp, req, req->r_caller))
             return reason;

@@ -212,7 +212,7 @@ void nfs_safedisconnect(nfsmnt *nmp)
 }
 
 /* A connection keeps what its peer has not confirmed. That is said again on the next one. */
-static void forget_unsent(socket *so)
+static void forget_unsent(socket *so) REQUIRES(lock_of(so))
 {
     so->so_options |= SO_LINGER;
     so->so_lingersec = 0;
@@ -240,7 +240,10 @@ int nfs_reconnect(nfsrpcreq *req)
     if (nmp->nm_state & NMS_UNMOUNTING)
         return EIO;
     if (socket *so = withdraw_socket(nmp)) {
-        forget_unsent(so);
+        {
+            const socket_guard guard(so);
+            forget_unsent(so);
+        }
         soclose(so);
     }
     /* Some hang up at once, time and again. */
@@ -341,7 +344,8 @@ int nfs_send(nfsrpcreq *req, lwp *l)
     if (nfs_is_outdated(req))
         return NFSERR_SETTINGS;
 
-    const bool has_peer = nmp->nm_protoflags & PR_NEEDCONN || so->so_state & SS_CONNECTED;
+    const bool has_peer =
+        nmp->nm_protoflags & PR_NEEDCONN || read_unlocked(so->so_state) & SS_CONNECTED;
     mbuf *packet = nfs_copy_request(req, so, M_MAYSLEEP);
     const int error =
         packet ? so->so_sendfn(so, {.to = has_peer ? nullptr : server_address(nmp),

@@ -186,7 +186,7 @@ struct begun_write {
 static int finish_write(const begun_write &write, int error)
 {
     const auto &[vp, uio, ioflag, cred, old_size, old_resid, old_blocks] = write;
-    const inode *ip = VTOI(vp);
+    inode *ip = VTOI(vp);
     mark_written(vp);
     const std::size_t written = old_resid - uio->uio_resid;
     if (written > 0 && cred != NOCRED && ip->i_din.mode & (S_ISUID | S_ISGID))
@@ -197,11 +197,22 @@ static int finish_write(const begun_write &write, int error)
         uio->uio_resid = old_resid;
         return error;
     }
-    const bool has_new_blocks = write.is_synchronous() && write.has_new_storage();
+    const bool was_late = ip->i_state & IN_GROWTH_LATE;
+    if (write.has_new_storage())
+        ip->i_state |= IN_GROWTH_LATE;
+    const bool has_new_blocks = write.is_synchronous() && ip->i_state & IN_GROWTH_LATE;
     if (written == 0 || ((ioflag & IO_SYNC) != IO_SYNC && !has_new_blocks))
         return ffs_log_update(vp, 0);
-    error = has_new_blocks ? ffs_settle_data(vp) : 0;
-    return error ? error : ffs_update(vp, nullptr, nullptr, UPD_WAIT);
+    /* Earlier writes, for which nobody has waited, have left their indirect blocks in memory. */
+    if (was_late && !vp->v_mount->mnt_wapbl)
+        error = vflushbuf(vp, FSYNC_WAIT, uio->uio_offset - off_t(written), uio->uio_offset);
+    if (error == 0 && has_new_blocks)
+        error = ffs_settle_data(vp);
+    if (error == 0)
+        error = ffs_update(vp, nullptr, nullptr, UPD_WAIT);
+    if (error == 0)
+        ip->i_state &= ~IN_GROWTH_LATE;
+    return error;
 }
 
 /* Whether a snapshot relies on a part of a file. */

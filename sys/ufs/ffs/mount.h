@@ -11,12 +11,12 @@ extern vfsops ffs_vfsops;
 
 void ffs_free_old_parts(ufsmount *);
 
-/* For all types of file systems that are such volumes. */
-int ffs_mount_device(mount *, vnode *devvp); /* takes over the reference, also when it fails */
+/* For all types of file systems that are such volumes. The first takes over the reference. */
+int ffs_mount_device(mount *mp, vnode *devvp) REQUIRES(mp->mnt_updating);
 int ffs_unmount(mount *, int flags);
 int ffs_statvfs(mount *, statvfs *);
 int ffs_become_read_only(mount *);
-int ffs_become_writable(mount *);
+int ffs_become_writable(mount *mp) REQUIRES(mp->mnt_updating);
 
 /* The volume as a whole is on the disk, and says so. */
 int ffs_write_clean(ufsmount *);
@@ -35,11 +35,11 @@ int ffs_fhtovp(mount *, fid *, int lktype, vnode **);
  */
 int ffs_find_log(const mount *, const fs *, vnode *devvp, journal_place *);
 
-int ffs_wapbl_start(mount *);
+int ffs_wapbl_start(mount *mp) REQUIRES(mp->mnt_updating);
 int ffs_wapbl_stop(mount *, bool force);
 
 /* From here on the volume changes: by way of a journal, or with a superblock that knows of none. */
-int ffs_begin_changes(mount *);
+int ffs_begin_changes(mount *mp) REQUIRES(mp->mnt_updating);
 int ffs_leave_log(mount *); /* and goes on without */
 /* Forced, it always ends; what is still to be done then stays in the log. */
 int ffs_end_changes(mount *, bool forced);

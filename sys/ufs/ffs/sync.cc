@@ -53,7 +53,7 @@ static bool ffs_sync_selector(void *context, vnode *vp)
         return false;
     return VTOI(vp)->i_state & IN_TO_WRITE ||
            (waitfor != MNT_LAZY &&
-            (!vp->v_dirtyblkhd.empty() || vp->v_iflag & VI_ONWORKLST || vp->v_numoutput > 0));
+            (has_dirty_blocks(vp) || vp->v_iflag & VI_ONWORKLST || vp->v_numoutput > 0));
 }
 
 static int sync_vnode(vnode *vp, int waitfor, kauth_cred *cred)
@@ -88,7 +88,7 @@ int ffs_sync(mount *mp, int waitfor, kauth_cred *cred)
         }
     }
     const vnode *devvp = ump->um_devvp;
-    if (waitfor != MNT_LAZY && (devvp->v_numoutput > 0 || !devvp->v_dirtyblkhd.empty()))
+    if (waitfor != MNT_LAZY && (devvp->v_numoutput > 0 || has_dirty_blocks(devvp)))
         if (int failed = ffs_flush_device(
                 mp, cred, FSYNC_NOLOG | (waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0)))
             error = failed;

@@ -272,7 +272,7 @@ static int grow(inode *ip, std::uint64_t length, int ioflag, kauth_cred *cred)
         return error;
     }
     uvm_vnp_setsize(vp, length);
-    ip->i_state |= IN_CHANGED;
+    ip->i_state |= IN_CHANGED | IN_GROWTH_LATE;
     KASSERT(vp->v_size == off_t(ip->i_din.size));
     return ffs_update(vp, nullptr, nullptr, 0);
 }

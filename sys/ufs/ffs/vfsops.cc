@@ -129,7 +129,7 @@ static int check_flags(const mount *mp, const fs *fs)
     return unknown && !forced ? EINVAL : 0;
 }
 
-static int check_acls(mount *mp, const ufsmount *ump)
+static int check_acls(mount *mp, const ufsmount *ump) REQUIRES(mp->mnt_updating)
 {
     const fs *fs = ump->um_fs;
     const char *name = mp->mnt_stat.f_mntonname;
@@ -236,7 +236,7 @@ static void free_ufsmount(ufsmount *ump)
     kmem_delete(ump);
 }
 
-static void describe(mount *mp, ufsmount *ump)
+static void describe(mount *mp, ufsmount *ump) REQUIRES(mp->mnt_updating)
 {
     const fs *fs = ump->um_fs;
     mp->mnt_data = ump;
@@ -252,7 +252,7 @@ static void describe(mount *mp, ufsmount *ump)
         mp->mnt_iflag |= IMNT_DTYPE;
 }
 
-static int set_up(ufsmount *ump, mount *mp)
+static int set_up(ufsmount *ump, mount *mp) REQUIRES(mp->mnt_updating)
 {
     std::int64_t location = 0;
     if (int error = find_superblock(ump, &location))
@@ -315,7 +315,7 @@ static void begin_discarding(ufsmount *ump)
         ump->um_discarddata = ffs_discard_init(ump);
 }
 
-static int ffs_mountfs(vnode *devvp, mount *mp)
+static int ffs_mountfs(vnode *devvp, mount *mp) REQUIRES(mp->mnt_updating)
 {
     vn_lock(devvp, LK_EXCLUSIVE | LK_RETRY);
     const int flushed = vinvalbuf(devvp, V_SAVE, curlwp->l_cred, curlwp, false, 0);
@@ -388,7 +388,7 @@ static void close_device(vnode *devvp, bool read_only)
 }
 
 /* Nothing is in memory any more that has to be written. */
-static void let_go(mount *mp)
+static void let_go(mount *mp) REQUIRES(mp->mnt_updating)
 {
     ufsmount *ump = VFSTOUFS(mp);
     const bool read_only = ump->um_fs->fs_ronly;
@@ -402,7 +402,8 @@ static void let_go(mount *mp)
     mp->mnt_flag &= ~MNT_LOCAL;
 }
 
-int ffs_unmount(mount *mp, int flags)
+/* All but the root is mounted, changed and unmounted with `mnt_updating`. */
+int ffs_unmount(mount *mp, int flags) REQUIRES(mp->mnt_updating)
 {
     ufsmount *ump = VFSTOUFS(mp);
     ffs_discard_finish(ump);
@@ -616,7 +617,7 @@ int ffs_become_writable(mount *mp)
     return 0;
 }
 
-static int update_mount(mount *mp)
+static int update_mount(mount *mp) REQUIRES(mp->mnt_updating)
 {
     ufsmount *ump = VFSTOUFS(mp);
     if (!ump->um_fs->fs_ronly && mp->mnt_iflag & IMNT_WANTRDONLY)
@@ -636,7 +637,7 @@ static int update_mount(mount *mp)
 }
 
 /* What the superblock says from now on, and what the user should know. */
-static int finish_mount(mount *mp)
+static int finish_mount(mount *mp) REQUIRES(mp->mnt_updating)
 {
     ufsmount *ump = VFSTOUFS(mp);
     fs *fs = ump->um_fs;
@@ -668,6 +669,7 @@ static int finish_mount(mount *mp)
 }
 
 static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size_t *length)
+    REQUIRES(mp->mnt_updating)
 {
     auto *args = static_cast<ufs_mount_args *>(data);
     if (!args || *length < sizeof(*args))
@@ -717,7 +719,7 @@ static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size
     return error;
 }
 
-static int ffs_mountroot()
+static int ffs_mountroot() HAS_IT_ALONE
 {
     if (device_class(root_device) != DV_DISK)
         return ENODEV;

@@ -28,7 +28,7 @@ static int write_to_journal(vnode *vp, int flags)
             return error;
     }
     if (flags & FSYNC_RECLAIM)
-        return vp->v_dirtyblkhd.empty() ? 0 : journal_flush(mp, true);
+        return has_dirty_blocks(vp) ? journal_flush(mp, true) : 0;
     if (flags & FSYNC_NOLOG)
         return 0;
     return flags & FSYNC_WAIT ? mp->mnt_wapbl_op->wo_wapbl_settle(mp->mnt_wapbl)
@@ -46,6 +46,8 @@ static int write_inode(vnode *vp, int flags)
             return error;
     const int error =
         ffs_update(vp, nullptr, nullptr, UPD_CLOSE | (flags & FSYNC_WAIT ? int{UPD_WAIT} : 0));
+    if (error == 0 && flags & FSYNC_WAIT)
+        VTOI(vp)->i_state &= ~IN_GROWTH_LATE;
     return error || !(flags & FSYNC_CACHE) ? error : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
 }
 

@@ -30,7 +30,7 @@ static int tell_arguments(const mount *mp, mfs_mount_args *args, std::size_t *le
     return 0;
 }
 
-static int update_mount(mount *mp)
+static int update_mount(mount *mp) REQUIRES(mp->mnt_updating)
 {
     const bool read_only = VFSTOUFS(mp)->um_fs->fs_ronly;
     if (!read_only && mp->mnt_iflag & IMNT_WANTRDONLY)
@@ -52,6 +52,7 @@ static int make_device(const mfs_mount_args *args, vnode **devvp)
 }
 
 static int mfs_mount(mount *mp, user_ptr<const char> path, void *data, std::size_t *length)
+    REQUIRES(mp->mnt_updating)
 {
     auto *args = static_cast<mfs_mount_args *>(data);
     if (!args || *length < sizeof(*args))

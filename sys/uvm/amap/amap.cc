@@ -19,7 +19,7 @@ constinit list<vm_amap, &vm_amap::am_list> amap_list = {}; /* also the free reco
 static constinit pool_cache_of<vm_amap> *uvm_amap_cache = nullptr;
 
 /* Free records keep their locks. */
-static int amap_ctor(void *, void *object, unsigned flags)
+static int amap_ctor(void *, void *object, unsigned flags) HAS_IT_ALONE
 {
     auto *amap = static_cast<vm_amap *>(object);
 
@@ -33,7 +33,7 @@ static int amap_ctor(void *, void *object, unsigned flags)
     return 0;
 }
 
-static void amap_dtor(void *, void *object)
+static void amap_dtor(void *, void *object) HAS_IT_ALONE
 {
     auto *amap = static_cast<vm_amap *>(object);
 
@@ -103,7 +103,7 @@ static void choose_lock(vm_amap *amap, krwlock *shared)
     }
 }
 
-vm_amap *amap_alloc1(int slots, int padslots, uvm_flag_t flags, krwlock *shared_lock)
+vm_amap *amap_alloc1(int slots, int padslots, uvm_flag_t flags, krwlock *shared_lock) HAS_IT_ALONE
 {
     const bool wait = !(flags & UVM_FLAG_NOWAIT);
     vm_amap *amap =
@@ -128,7 +128,7 @@ vm_amap *amap_alloc1(int slots, int padslots, uvm_flag_t flags, krwlock *shared_
     return amap;
 }
 
-vm_amap *amap_alloc(vsize_t size, vsize_t padsize, uvm_flag_t flags)
+vm_amap *amap_alloc(vsize_t size, vsize_t padsize, uvm_flag_t flags) HAS_IT_ALONE
 {
     KASSERT_TEXT((size & PAGE_MASK) == 0, "((sz) & (PAGE_SIZE - 1)) == 0");
     KASSERT_TEXT((padsize & PAGE_MASK) == 0, "((padsz) & (PAGE_SIZE - 1)) == 0");
@@ -139,7 +139,7 @@ vm_amap *amap_alloc(vsize_t size, vsize_t padsize, uvm_flag_t flags)
     return amap;
 }
 
-void amap_free(vm_amap *amap)
+void amap_free(vm_amap *amap) HAS_IT_ALONE
 {
     KASSERT(amap->am_ref == 0 && amap->am_nused == 0);
     KASSERT((amap->am_flags & AMAP_SWAPOFF) == 0);
@@ -152,6 +152,7 @@ void amap_free(vm_amap *amap)
 /* Slots. */
 
 static inline int slot_at(const vm_aref *aref, vsize_t offset)
+    REQUIRES_SHARED(aref->ar_amap->am_lock)
 {
     int slot = aref->ar_pageoff + int(atop(offset));
     KASSERT_TEXT(slot < aref->ar_amap->am_nslot, "slot < amap->am_nslot");
@@ -165,7 +166,7 @@ vm_anon *amap_lookup(const vm_aref *aref, vsize_t offset)
     return amap->am_anon[slot_at(aref, offset)];
 }
 
-static void replace_anon(vm_amap *amap, int slot, vm_anon *anon)
+static void replace_anon(vm_amap *amap, int slot, vm_anon *anon) REQUIRES(amap->am_lock)
 {
     vm_anon *old = amap->am_anon[slot];
 
@@ -178,10 +179,9 @@ static void replace_anon(vm_amap *amap, int slot, vm_anon *anon)
 void amap_add(const vm_aref *aref, vsize_t offset, vm_anon *anon, bool replace)
 {
     vm_amap *amap = aref->ar_amap;
-    int slot = slot_at(aref, offset);
-
     KASSERT(rw_write_held(amap->am_lock));
     KASSERT(anon->an_lock == amap->am_lock);
+    const int slot = slot_at(aref, offset);
     if (replace) {
         replace_anon(amap, slot, anon);
         return;
@@ -194,7 +194,7 @@ void amap_add(const vm_aref *aref, vsize_t offset, vm_anon *anon, bool replace)
 }
 
 /* Empty a slot; the last one of the list takes its place there. */
-static vm_anon *empty_slot(vm_amap *amap, int slot)
+static vm_anon *empty_slot(vm_amap *amap, int slot) REQUIRES(amap->am_lock)
 {
     vm_anon *anon = amap->am_anon[slot];
     KASSERT_TEXT(anon, "amap->am_anon[slot] != NULL");
@@ -215,13 +215,6 @@ void amap_unadd(const vm_aref *aref, vsize_t offset)
     empty_slot(aref->ar_amap, slot_at(aref, offset));
 }
 
-static void drop_anon(vm_anon *anon)
-{
-    KASSERT(anon->an_ref > 0);
-    if (--anon->an_ref == 0)
-        uvm_anfree(anon);
-}
-
 /* Whichever is shorter is walked: the range, or the list of the slots in use. */
 void amap_wiperange(vm_amap *amap, int first, int nslots)
 {
@@ -229,14 +222,14 @@ void amap_wiperange(vm_amap *amap, int first, int nslots)
     if (nslots < amap->am_nused) {
         for (int slot = first; slot < first + nslots; slot++)
             if (amap->am_anon[slot])
-                drop_anon(empty_slot(amap, slot));
+                uvm_anon_unref(empty_slot(amap, slot));
         return;
     }
     /* From the end: what is taken out is replaced by one that was looked at. */
     for (int i = amap->am_nused; i-- > 0;) {
         int slot = amap->am_usedlist[i];
         if (slot >= first && slot < first + nslots)
-            drop_anon(empty_slot(amap, slot));
+            uvm_anon_unref(empty_slot(amap, slot));
     }
 }
 
@@ -251,7 +244,7 @@ void amap_wipeout(vm_amap *amap)
         vm_anon *anon = amap->am_anon[amap->am_usedlist[i]];
         KASSERT(anon != NULL && anon->an_ref != 0);
         KASSERT(anon->an_lock == amap->am_lock);
-        drop_anon(anon);
+        uvm_anon_unref(anon);
         if (i % 32 == 31)
             preempt_point();
     }
@@ -262,7 +255,7 @@ void amap_wipeout(vm_amap *amap)
 
 /* References. */
 
-static void adjust_refs(vm_amap *amap, int first, int nslots, int delta)
+static void adjust_refs(vm_amap *amap, int first, int nslots, int delta) REQUIRES(amap->am_lock)
 {
     if (!amap->am_pagerefs && (first != 0 || nslots != amap->am_nslot))
         amap_pp_establish(amap, first);
@@ -300,7 +293,7 @@ void amap_unref(vm_amap *amap, int first, int nslots)
     rw_exit(amap->am_lock);
 }
 
-static void count_pages(const vm_aref *aref)
+static void count_pages(const vm_aref *aref) REQUIRES(aref->ar_amap->am_lock)
 {
     if (!aref->ar_amap->am_pagerefs)
         amap_pp_establish(aref->ar_amap, aref->ar_pageoff);
@@ -332,7 +325,7 @@ void amap_share_protect(vm_map_entry *entry, vm_prot_t prot)
     vm_amap *amap = entry->aref.ar_amap;
     const int first = entry->aref.ar_pageoff;
     const int nslots = int(atop(entry_size(entry)));
-    auto protect = [=](int slot) {
+    auto protect = [=](int slot) REQUIRES(amap->am_lock) {
         vm_anon *anon = amap->am_anon[slot];
         if (anon && anon->an_page)
             pmap_page_protect(anon->an_page, prot);

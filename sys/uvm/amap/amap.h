@@ -13,15 +13,16 @@
 
 struct vm_amap {
     krwlock *am_lock; /* changes only while there are no anons, under `amap_list_lock` */
-    int am_ref;
-    int am_flags;
-    int am_maxslot; /* size of the arrays */
-    int am_nslot;
-    int am_nused;
-    vm_anon **am_anon; /* null: an empty slot. Begins the block that all three arrays are in */
-    int *am_usedlist;  /* the slots that hold an anon, in any order */
-    int *am_usedpos;   /* where a used slot stands in that list */
-    int *am_pagerefs;  /* see uvm_amap_refs.cc */
+    int am_ref GUARDED_BY(am_lock);
+    int am_flags GUARDED_BY(am_lock);
+    int am_maxslot GUARDED_BY(am_lock); /* size of the arrays */
+    int am_nslot GUARDED_BY(am_lock);
+    int am_nused GUARDED_BY(am_lock);
+    /* Null: an empty slot. It begins the block that all three arrays are in. */
+    vm_anon **am_anon GUARDED_BY(am_lock);
+    int *am_usedlist GUARDED_BY(am_lock); /* the slots that hold an anon, in any order */
+    int *am_usedpos GUARDED_BY(am_lock);  /* where a used slot stands in that list */
+    int *am_pagerefs GUARDED_BY(am_lock); /* see refs.cc */
     list_link<vm_amap> am_list;
 };
 
@@ -65,7 +66,8 @@ void amap_count_pages(const vm_aref *);
 void amap_splitref(vm_aref *first, vm_aref *second, vsize_t offset);
 
 /* Give an entry that needs a copy an amap of its own, or only the part around a range. */
-void amap_copy(vm_map *, vm_map_entry *, int flags, vaddr_t start, vaddr_t end);
+void amap_copy(vm_map *map, vm_map_entry *, int flags, vaddr_t start, vaddr_t end)
+    REQUIRES(map->lock);
 /* Let go of copy-on-write: every page becomes the entry's own. */
 void amap_cow_now(vm_map *, vm_map_entry *);
 /* What an entry without either, not copied from anybody, shares with others from now on. */
@@ -93,7 +95,8 @@ inline vm_anon *const *amap_lookups(const vm_aref *aref, vsize_t offset, int npa
     return &amap->am_anon[slot];
 }
 
+/* One stays one while the map of the entry that has it is locked. */
 inline int amap_refs(const vm_amap *amap)
 {
-    return amap->am_ref;
+    return read_unlocked(amap->am_ref);
 }

@@ -7,7 +7,7 @@
 #include "kern/cpu/cpu.h"
 #include "kern/sched/switch.h"
 #include "machine/atomic.h"
-#include "uvm/amap/amap.h"
+#include "uvm/amap/impl.h"
 #include "uvm/fault/fault.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
@@ -30,7 +30,7 @@ void uvm_anon_init()
         pool_cache_init<vm_anon>({.name = "anonpl", .flags = PR_LARGECACHE, .ctor = anon_ctor});
 }
 
-vm_anon *uvm_analloc()
+vm_anon *uvm_analloc() HAS_IT_ALONE
 {
     vm_anon *anon = pool_cache_get(uvm_anon_cache, PR_NOWAIT);
     if (anon) {
@@ -50,6 +50,7 @@ void uvm_anon_dropswap(vm_anon *anon)
     if (anon->an_swslot == 0)
         return;
     uvm_swap_free(anon->an_swslot, 1);
+    KASSERT(rw_write_held(anon->an_lock));
     anon->an_swslot = 0;
 }
 
@@ -57,7 +58,7 @@ void uvm_anon_dropswap(vm_anon *anon)
  * The page stays with the object that lent it, which need not be locked. False: that has let go of
  * the page, so it is the anon's own.
  */
-static bool return_loan(vm_anon *anon)
+static bool return_loan(vm_anon *anon) REQUIRES(anon->an_lock)
 {
     vm_page *pg = anon->an_page;
     page_guard guard(pg);
@@ -77,6 +78,7 @@ bool uvm_anon_free_page(vm_anon *anon)
     vm_page *pg = anon->an_page;
 
     KASSERT(anon->an_lock != NULL);
+    KASSERT(rw_write_held(anon->an_lock));
     if (!(pg->flags & PG_ANON) && return_loan(anon))
         return true;
     KASSERT((pg->flags & PG_RELEASED) == 0);
@@ -122,6 +124,14 @@ void uvm_anfree(vm_anon *anon)
     pool_cache_put(uvm_anon_cache, anon);
 }
 
+/* What has no lock yet is the caller's alone. */
+void uvm_anon_unref(vm_anon *anon) UNCHECKED_LOCKS
+{
+    KASSERT(anon->an_ref > 0);
+    if (--anon->an_ref == 0)
+        uvm_anfree(anon);
+}
+
 void uvm_anon_hold(vm_anon *anon)
 {
     KASSERT(rw_write_held(anon->an_lock));
@@ -133,7 +143,7 @@ void uvm_anon_let_go(vm_anon *anon)
 {
     krwlock *lock = anon->an_lock;
     {
-        rw_write_guard guard(*lock);
+        rw_write_guard guard(*anon->an_lock);
         KASSERT(anon->an_holds > 0);
         /* A page that was released while it was busy takes the anon along. */
         if (--anon->an_holds == 0 && anon->an_ref == 0 &&
@@ -155,7 +165,7 @@ void uvm_anon_inherit_page(vm_page *pg)
     cpu_count(CPU_COUNT_ANONDIRTY, 1);
 }
 
-bool uvm_anon_lock_lender(vm_page *pg, krwlock **lender)
+bool uvm_anon_lock_lender(vm_page *pg, krwlock **lender) UNCHECKED_LOCKS
 {
     page_guard guard(pg);
 
@@ -168,7 +178,8 @@ bool uvm_anon_lock_lender(vm_page *pg, krwlock **lender)
     return true;
 }
 
-bool uvm_anon_pagein(vm_amap *amap, vm_anon *anon)
+/* The lock goes with the record. */
+bool uvm_anon_pagein(vm_amap *amap, vm_anon *anon) UNCHECKED_LOCKS
 {
     KASSERT(anon->an_lock == amap->am_lock);
     KASSERT(rw_write_held(anon->an_lock));

@@ -16,10 +16,10 @@ struct vm_page;
 
 struct vm_anon {
     krwlock *an_lock;
-    int an_ref; /* slots of amaps that hold it */
-    vm_page *an_page;
-    int an_swslot; /* 0: none; SWSLOT_BAD: cannot be read */
-    int an_holds;
+    int an_ref WRITES_GUARDED_BY(an_lock); /* slots of amaps that hold it */
+    vm_page *an_page WRITES_GUARDED_BY(an_lock);
+    int an_swslot WRITES_GUARDED_BY(an_lock); /* 0: none; SWSLOT_BAD: cannot be read */
+    int an_holds WRITES_GUARDED_BY(an_lock);
     int an_copies; /* a hint, see page/lend.h: so many reads are copied, and not lent */
 };
 
@@ -33,7 +33,8 @@ void uvm_anon_init();
 
 /* With one reference and no lock yet. Null when there is no memory: never sleeps. */
 vm_anon *uvm_analloc();
-void uvm_anfree(vm_anon *); /* without references; its lock, if any, is held for writing */
+void uvm_anfree(vm_anon *);     /* without references; its lock, if any, is held for writing */
+void uvm_anon_unref(vm_anon *); /* the same with the last one */
 
 /*
  * Without references a held anon stays, and so does its page while that is wired. It is locked
@@ -54,9 +55,6 @@ bool uvm_anon_free_page(vm_anon *);
 bool uvm_anon_lock_lender(vm_page *, krwlock **lender);
 /* If the object that lent the page is gone, what was borrowed belongs to the anon from now on. */
 void uvm_anon_inherit_page(vm_page *);
-
-/* Bring the data back from swap for good, and unlock. True: they cannot be read. */
-bool uvm_anon_pagein(vm_amap *, vm_anon *);
 
 /* For an anon that lost its last reference while its page was busy; releases the lock. */
 void uvm_anon_release(vm_anon *);

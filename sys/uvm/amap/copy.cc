@@ -16,6 +16,7 @@ static uvm_flag_t wait_flag(int flags)
 }
 
 static void clip_to_chunk(vm_map *map, vm_map_entry *entry, vaddr_t start, vaddr_t end)
+    REQUIRES(map->lock)
 {
     start &= ~(CHUNK - 1);
     end = (end + CHUNK - 1) & ~(CHUNK - 1);
@@ -26,6 +27,7 @@ static void clip_to_chunk(vm_map *map, vm_map_entry *entry, vaddr_t start, vaddr
 }
 
 static void first_amap(vm_map *map, vm_map_entry *entry, int flags, vaddr_t start, vaddr_t end)
+    REQUIRES(map->lock)
 {
     if (!(flags & AMAPCOPY_WHOLE) && entry_size(entry) >= AMAP_LARGE)
         clip_to_chunk(map, entry, start, end);
@@ -59,8 +61,9 @@ void amap_or_object(vm_map_entry *entry)
     entry->entry_type &= ~UVM_ET_NEEDSCOPY;
 }
 
-/* The same anons, with a reference more each. */
+/* The same anons, with a reference more each. The new amap has the same lock. */
 static void copy_slots(vm_amap *amap, const vm_amap *source, int first, int nslots)
+    REQUIRES(source->am_lock) UNCHECKED_LOCKS
 {
     int used = 0;
 
@@ -93,6 +96,12 @@ static bool copy_or_keep(vm_map_entry *entry, vm_amap *amap, int nslots)
     return false;
 }
 
+static void discard_copy(vm_amap *amap) HAS_IT_ALONE
+{
+    amap->am_ref = 0;
+    amap_free(amap);
+}
+
 void amap_copy(vm_map *map, vm_map_entry *entry, int flags, vaddr_t start, vaddr_t end)
 {
     const int nslots = int(atop(entry_size(entry)));
@@ -104,22 +113,23 @@ void amap_copy(vm_map *map, vm_map_entry *entry, int flags, vaddr_t start, vaddr
         return;
     }
     /* No other thread can add a reference: the entry's map is locked. */
-    if (source->am_ref > 1) {
+    if (amap_refs(source) > 1) {
         vm_amap *amap = amap_alloc1(nslots, 0, wait_flag(flags), source->am_lock);
         if (!amap)
             return;
-        if (copy_or_keep(entry, amap, nslots)) {
-            amap->am_ref = 0;
-            amap_free(amap);
-        }
+        if (copy_or_keep(entry, amap, nslots))
+            discard_copy(amap);
     }
     entry->entry_type &= ~UVM_ET_NEEDSCOPY;
 }
 
 enum class cow_result { done, busy, no_memory };
 
-/* Put a copy of its own into the slot, in place of an anon that others have too. */
-static cow_result own_copy(vm_amap *amap, int slot)
+/*
+ * Put a copy of its own into the slot, in place of an anon that others have too. The amap stays
+ * locked only if that is done, here and in the next one.
+ */
+static cow_result own_copy(vm_amap *amap, int slot) UNCHECKED_LOCKS
 {
     vm_anon *anon = amap->am_anon[slot];
     vm_page *pg = anon->an_page;
@@ -147,9 +157,7 @@ static cow_result own_copy(vm_amap *amap, int slot)
         rw_exit(amap->am_lock);
         if (copy) {
             copy->an_lock = nullptr;
-            copy->an_ref--;
-            KASSERT(copy->an_ref == 0);
-            uvm_anfree(copy);
+            uvm_anon_unref(copy);
         }
         return cow_result::no_memory;
     }
@@ -163,8 +171,7 @@ static cow_result own_copy(vm_amap *amap, int slot)
     return cow_result::done;
 }
 
-/* With the amap unlocked when the walk has to start again. */
-static cow_result own_all(vm_amap *amap)
+static cow_result own_all(vm_amap *amap) UNCHECKED_LOCKS
 {
     for (int i = 0; i < amap->am_nused; i++) {
         int slot = amap->am_usedlist[i];
@@ -181,7 +188,7 @@ static cow_result own_all(vm_amap *amap)
     return cow_result::done;
 }
 
-void amap_cow_now(vm_map *, vm_map_entry *entry)
+void amap_cow_now(vm_map *, vm_map_entry *entry) UNCHECKED_LOCKS
 {
     vm_amap *amap = entry->aref.ar_amap;
 

@@ -14,24 +14,26 @@ struct slot_move {
 };
 
 static void move_slots(vm_amap *amap, vm_anon **arrays, int capacity, slot_move move)
+    REQUIRES(amap->am_lock)
 {
-    const vm_amap old = *amap;
+    vm_anon **const old_anon = amap->am_anon;
+    const int *const old_usedlist = amap->am_usedlist, *const old_usedpos = amap->am_usedpos;
     const int end = move.to + move.nslots;
 
     amap_set_arrays(amap, arrays, capacity);
-    memmove(amap->am_anon + move.to, old.am_anon + move.from, move.nslots * sizeof(vm_anon *));
+    memmove(amap->am_anon + move.to, old_anon + move.from, move.nslots * sizeof(vm_anon *));
     memset(amap->am_anon, 0, move.to * sizeof(vm_anon *));
     memset(amap->am_anon + end, 0, (capacity - end) * sizeof(vm_anon *));
-    memmove(amap->am_usedpos + move.to, old.am_usedpos + move.from, move.nslots * sizeof(int));
+    memmove(amap->am_usedpos + move.to, old_usedpos + move.from, move.nslots * sizeof(int));
     for (int i = 0; i < amap->am_nused; i++)
-        amap->am_usedlist[i] = old.am_usedlist[i] + move.to - move.from;
+        amap->am_usedlist[i] = old_usedlist[i] + move.to - move.from;
 }
 
 /*
  * The only entry of the amap, so what lies outside it is nobody's; afterwards the amap ends
  * with it, and nobody need count pages.
  */
-static void amap_prepare_slots(vm_amap *amap, int first, int nslots)
+static void amap_prepare_slots(vm_amap *amap, int first, int nslots) REQUIRES(amap->am_lock)
 {
     if (amap->am_pagerefs == PAGEREFS_OFF) {
         amap_wiperange(amap, 0, first);
@@ -54,7 +56,7 @@ int amap_extend(vm_map_entry *entry, vsize_t addsize, int flags)
     const int needed = nslots + added + (forward ? first : 0);
 
     /* Free slots stay where the entry may grow again: in front, or behind. */
-    auto grow = [=](vm_anon **arrays, int capacity) {
+    auto grow = [=](vm_anon **arrays, int capacity) REQUIRES(amap->am_lock) {
         if (!forward) {
             move_slots(amap, arrays, capacity, {first, capacity - nslots, nslots});
             entry->aref.ar_pageoff = capacity - nslots - added;
@@ -88,10 +90,12 @@ int amap_extend(vm_map_entry *entry, vsize_t addsize, int flags)
     vm_anon **arrays = amap_arrays_alloc(capacity, !(flags & AMAPEXT_NOSLEEP));
     if (!arrays)
         return ENOMEM;
-    vm_anon **old_arrays = amap->am_anon;
-    const int old_capacity = amap->am_maxslot;
+    vm_anon **old_arrays;
+    int old_capacity;
     {
         rw_write_guard guard(*amap->am_lock);
+        old_arrays = amap->am_anon;
+        old_capacity = amap->am_maxslot;
         KASSERT_TEXT(old_capacity < needed, "amap->am_maxslot < slotneed");
         grow(arrays, capacity);
     }

@@ -5,7 +5,7 @@
 
 using amaps = list<vm_amap, &vm_amap::am_list>;
 
-static vm_anon *find_in_swap(const vm_amap *amap, int start, int end)
+static vm_anon *find_in_swap(const vm_amap *amap, int start, int end) REQUIRES_SHARED(amap->am_lock)
 {
     for (int i = 0; i < amap->am_nused; i++) {
         vm_anon *anon = amap->am_anon[amap->am_usedlist[i]];
@@ -16,8 +16,8 @@ static vm_anon *find_in_swap(const vm_amap *amap, int start, int end)
     return nullptr;
 }
 
-/* The amap is locked for writing, and unlocked afterwards. True: a page could not be read. */
-static bool page_in(vm_amap *amap, int start, int end)
+/* True: a page could not be read. */
+static bool page_in(vm_amap *amap, int start, int end) RELEASES(amap->am_lock)
 {
     bool failed = false;
 

@@ -12,7 +12,7 @@
 #include "uvm/pmap/pmap.h"
 
 /* Sleep until whoever has the page busy is done with it. Unlocks everything. */
-static void wait_for_page(fault_lookup *ufi, vm_page *pg)
+static void wait_for_page(fault_lookup *ufi, vm_page *pg) UNCHECKED_LOCKS
 {
     const bool borrowed = pg->uobject;
     krwlock *lock = fault_release(borrowed ? &ufi->object_lock : &ufi->amap_lock);
@@ -29,6 +29,7 @@ static void wait_for_page(fault_lookup *ufi, vm_page *pg)
 static int finish_read(fault_lookup *ufi, vm_anon *anon, int error)
 {
     vm_page *pg = anon->an_page;
+    KASSERT(rw_write_held(anon->an_lock));
 
     if (error) {
         if (anon->an_swslot > 0)

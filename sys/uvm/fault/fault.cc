@@ -29,6 +29,7 @@ static int copy_amap(fault_lookup *ufi)
     uvmfault_unlockall(ufi);
     while (uvmfault_lookup(ufi, RW_WRITER)) {
         vm_map_entry *entry = ufi->entry;
+        KASSERT(vm_map_locked_p(ufi->map));
         if (entry->entry_type & UVM_ET_NEEDSCOPY)
             amap_copy(ufi->map, entry, AMAPCOPY_NOSLEEP, ufi->orig_rvaddr, ufi->orig_rvaddr + 1);
         const bool out_of_memory = entry->entry_type & UVM_ET_NEEDSCOPY;
@@ -225,10 +226,8 @@ int uvm_fault_internal(vm_map *map, vaddr_t va, vm_prot_t access_type, int flags
     } while (error == ERESTART);
 
     if (flt.anon_spare != nullptr) {
-        flt.anon_spare->an_ref--;
-        KASSERT(flt.anon_spare->an_ref == 0);
         KASSERT(flt.anon_spare->an_lock == NULL);
-        uvm_anfree(flt.anon_spare);
+        uvm_anon_unref(flt.anon_spare);
     }
     return error;
 }

@@ -19,7 +19,8 @@ void uvmfault_update_stats(fault_lookup *ufi)
         space->vm_rsspeak = resident;
 }
 
-void uvmfault_unlockall(fault_lookup *ufi)
+/* The locks go with the record, here and in the next ones. */
+void uvmfault_unlockall(fault_lookup *ufi) UNCHECKED_LOCKS
 {
     if (krwlock *lock = fault_release(&ufi->object_lock))
         rw_exit(lock);
@@ -31,7 +32,6 @@ void uvmfault_unlockall(fault_lookup *ufi)
     }
 }
 
-/* The map's lock goes with the record, in this function and the next one. */
 bool uvmfault_lookup(fault_lookup *ufi, krw_t mode) UNCHECKED_LOCKS
 {
     vm_map *map = ufi->orig_map;

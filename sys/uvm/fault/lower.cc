@@ -203,7 +203,7 @@ static int promote_page(fault_lookup *ufi, fault_ctx *flt, vm_page *source)
     } else {
         cpu_count(CPU_COUNT_CASE_PRCOPY, 1);
         /* Others who share the amap are to see the new page too. */
-        if (amap->am_flags & AMAP_ISSHARED)
+        if (read_unlocked(amap->am_flags) & AMAP_ISSHARED)
             uvm_page_unmap(source);
     }
     return uvm_fault_lower_enter(ufi, flt, anon, anon->an_page);

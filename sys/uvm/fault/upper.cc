@@ -44,8 +44,7 @@ static int uvm_fault_upper_enter(fault_lookup *ufi, const fault_ctx *flt, vm_ano
 {
     KASSERT(rw_lock_op(ufi->amap_lock) == flt->upper_lock_type);
     KASSERT(anon->an_lock == ufi->amap_lock);
-    KASSERT_TEXT(anon->an_page->uobject ||
-                     uvm_pagegetdirty(anon->an_page) != UVM_PAGE_STATUS_CLEAN,
+    KASSERT_TEXT(anon->an_page->uobject || uvm_pagegetdirty(anon->an_page) != UVM_PAGE_STATUS_CLEAN,
                  "uvm_pagegetdirty(pg) != UVM_PAGE_STATUS_CLEAN");
     return uvm_fault_enter(ufi, flt, anon, anon->an_page, "flt_pmfail1");
 }
@@ -64,7 +63,7 @@ static int copy_shared_anon(fault_lookup *ufi, fault_ctx *flt, vm_anon *oanon)
     KASSERT(anon->an_lock == oanon->an_lock);
     KASSERT((anon->an_page->flags & (PG_BUSY | PG_FAKE)) == 0);
     KASSERT(oanon->an_ref > 1);
-    oanon->an_ref--;
+    uvm_anon_unref(oanon);
     return uvm_fault_upper_enter(ufi, flt, anon);
 }
 

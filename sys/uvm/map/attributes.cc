@@ -21,7 +21,7 @@ vm_map_entry *uvm_map_first_in_range(vm_map *map, vaddr_t start)
 }
 
 /* The same, with an entry that begins before the range cut in two. */
-static vm_map_entry *clip_first(vm_map *map, vaddr_t start)
+static vm_map_entry *clip_first(vm_map *map, vaddr_t start) REQUIRES(map->lock)
 {
     vm_map_entry *entry = uvm_map_first_in_range(map, start);
 
@@ -30,7 +30,7 @@ static vm_map_entry *clip_first(vm_map *map, vaddr_t start)
     return entry;
 }
 
-static void clip_last(vm_map *map, vm_map_entry *entry, vaddr_t end)
+static void clip_last(vm_map *map, vm_map_entry *entry, vaddr_t end) REQUIRES(map->lock)
 {
     if (end < entry->end)
         uvm_map_clip_end(map, entry, end);
@@ -106,6 +106,7 @@ static int protect_entry(vm_map *map, vm_map_entry *entry, vm_prot_t prot, bool 
 }
 
 static int protect_range(vm_map *map, vaddr_t start, vaddr_t end, vm_prot_t prot, bool set_max)
+    REQUIRES(map->lock)
 {
     uvm_map_clamp_range(map, &start, &end);
     vm_map_entry *const first = clip_first(map, start);

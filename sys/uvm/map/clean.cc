@@ -8,6 +8,7 @@
 #include "uvm/pmap/pmap.h"
 
 static int check_range(vm_map *map, vaddr_t start, vaddr_t end, int flags, vm_map_entry **first)
+    REQUIRES_SHARED(map->lock)
 {
     if (!uvm_map_lookup_entry(map, start, first))
         return EFAULT;
@@ -49,8 +50,7 @@ static void clean_anon(vm_map *map, const vm_map_entry *entry, vsize_t offset, i
         pmap_remove(map->pmap, va, va + PAGE_SIZE);
         pmap_update(map->pmap);
         amap_unadd(aref, offset);
-        if (--anon->an_ref == 0)
-            uvm_anfree(anon);
+        uvm_anon_unref(anon);
     }
 }
 
@@ -74,7 +74,7 @@ static int clean_object(uvm_object *uobj, voff_t start, voff_t end, int flags)
     if (uobj->pgops != &aobj_pager)
         flags |= PGO_CLEANIT;
     rw_enter(uobj->vmobjlock, RW_WRITER);
-    return uobj->pgops->pgo_put(uobj, start, end, flags);
+    return uvm_obj_put(uobj, start, end, flags);
 }
 
 /* All objects are written, whatever happens to one of them; the first error counts. */

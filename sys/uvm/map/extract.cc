@@ -71,22 +71,22 @@ static vm_map_entry *copy_entry(const extraction &ex, const vm_map_entry *entry)
     return copy;
 }
 
-static int copy_range(const extraction &ex, entry_chain *chain)
+static int copy_range(const extraction &ex, entry_chain *chain) REQUIRES(ex.srcmap->lock)
 {
-    vm_map *map = ex.srcmap;
-    vm_map_entry *entry = uvm_map_first_in_range(map, ex.start);
+    vm_map_entry *entry = uvm_map_first_in_range(ex.srcmap, ex.start);
     vaddr_t at = ex.start;
 
-    if (!(ex.flags & UVM_EXTRACT_QREF) && entry != &map->header && ex.start > entry->start)
-        uvm_map_clip_start(map, entry, ex.start);
-    for (; entry != &map->header && entry->start < ex.end; at = entry->end, entry = entry->next) {
+    if (!(ex.flags & UVM_EXTRACT_QREF) && entry != &ex.srcmap->header && ex.start > entry->start)
+        uvm_map_clip_start(ex.srcmap, entry, ex.start);
+    for (; entry != &ex.srcmap->header && entry->start < ex.end;
+         at = entry->end, entry = entry->next) {
         if ((ex.flags & UVM_EXTRACT_CONTIG) && entry->start > at)
             return EINVAL;
         if (!(ex.flags & UVM_EXTRACT_QREF) && ex.end < entry->end)
-            uvm_map_clip_end(map, entry, ex.end);
+            uvm_map_clip_end(ex.srcmap, entry, ex.end);
         if (entry->entry_type & UVM_ET_NEEDSCOPY) {
             vaddr_t from = at > entry->start ? at : entry->start;
-            amap_copy(map, entry, AMAPCOPY_NOSLEEP | AMAPCOPY_NOMERGE, from, ex.end);
+            amap_copy(ex.srcmap, entry, AMAPCOPY_NOSLEEP | AMAPCOPY_NOMERGE, from, ex.end);
             if (entry->entry_type & UVM_ET_NEEDSCOPY)
                 return ENOMEM;
         }
@@ -95,8 +95,9 @@ static int copy_range(const extraction &ex, entry_chain *chain)
     return (ex.flags & UVM_EXTRACT_CONTIG) && at < ex.end ? EINVAL : 0;
 }
 
-/* The destination's lock is held for writing; the reservation gives way to the copies. */
+/* The reservation gives way to the copies. */
 static int install_extraction(const extraction &ex, vm_map *dstmap, entry_chain *chain)
+    REQUIRES(dstmap->lock)
 {
     vm_map_entry *reserved = nullptr;
 
@@ -108,7 +109,7 @@ static int install_extraction(const extraction &ex, vm_map *dstmap, entry_chain 
     return 0;
 }
 
-static void finish_source(const extraction &ex, vm_map_entry **dead)
+static void finish_source(const extraction &ex, vm_map_entry **dead) REQUIRES(ex.srcmap->lock)
 {
     if (ex.flags & UVM_EXTRACT_REMOVE)
         uvm_unmap_remove(ex.srcmap, ex.start, ex.end, dead, 0);

@@ -18,9 +18,9 @@ struct space_search {
 
     vaddr_t aligned(vaddr_t at) const;
     bool fits(const vm_map_entry *);
-    vm_map_entry *run(vm_map_entry *);
-    vm_map_entry *begin_upwards();
-    vm_map_entry *begin_downwards();
+    vm_map_entry *run(vm_map_entry *) REQUIRES_SHARED(map->lock);
+    vm_map_entry *begin_upwards() REQUIRES_SHARED(map->lock);
+    vm_map_entry *begin_downwards() REQUIRES_SHARED(map->lock);
 };
 } // namespace
 
@@ -115,6 +115,7 @@ vm_map_entry *space_search::begin_downwards()
 }
 
 static vm_map_entry *find_fixed(vm_map *map, vaddr_t start, vsize_t length)
+    REQUIRES_SHARED(map->lock)
 {
     vm_map_entry *entry;
 

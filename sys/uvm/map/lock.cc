@@ -4,7 +4,7 @@
 #include "uvm/amap/amap.h"
 #include "uvm/map/impl.h"
 
-void uvm_map_setup(vm_map *map, vaddr_t min, vaddr_t max, unsigned flags)
+void uvm_map_setup(vm_map *map, vaddr_t min, vaddr_t max, unsigned flags) HAS_IT_ALONE
 {
     map->header.start = max;
     map->header.end = min;
@@ -98,7 +98,7 @@ void uvm_map_lock_entry(vm_map_entry *entry, krw_t op)
         rw_enter(entry->object.uvm_obj->vmobjlock, op);
 }
 
-void uvm_map_unlock_entry(vm_map_entry *entry)
+void uvm_map_unlock_entry(vm_map_entry *entry) UNCHECKED_LOCKS
 {
     if (entry->entry_type & UVM_ET_OBJECT)
         rw_exit(entry->object.uvm_obj->vmobjlock);

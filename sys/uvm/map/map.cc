@@ -41,7 +41,7 @@ static bool wait_for_space(vm_map *map, unsigned version, uvm_flag_t flags)
 }
 
 /* The entry that ends at or before the address, for a range that replaces what is there. */
-static vm_map_entry *make_place(vm_map *map, vaddr_t start)
+static vm_map_entry *make_place(vm_map *map, vaddr_t start) REQUIRES(map->lock)
 {
     vm_map_entry *entry;
 

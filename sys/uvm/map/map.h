@@ -81,14 +81,15 @@ struct vm_map {
     kmutex wait_lock;
     kcondvar wait_cv;
     unsigned flags;
-    rb_tree tree;
-    vm_map_entry header; /* its `end` is the lowest address of the map, its `start` the highest */
-    int nentries;
-    vsize_t size;
+    rb_tree tree GUARDED_BY(lock);
+    /* Its `end` is the lowest address of the map, its `start` the highest. */
+    vm_map_entry header GUARDED_BY(lock);
+    int nentries GUARDED_BY(lock);
+    vsize_t size GUARDED_BY(lock);
     volatile unsigned ref_count;
-    vm_map_entry *hint;
-    vm_map_entry *first_free;
-    unsigned version;
+    vm_map_entry *hint; /* what was looked up last, also by readers */
+    vm_map_entry *first_free GUARDED_BY(lock);
+    unsigned version WRITES_GUARDED_BY(lock);
 };
 
 enum : unsigned {
@@ -178,11 +179,11 @@ void uvm_map_setup(vm_map *, vaddr_t minimum, vaddr_t maximum, unsigned flags);
 void uvm_map_init();
 void uvm_map_init_caches();
 void uvm_map_reference(vm_map *);
-bool uvm_map_lookup_entry(vm_map *, vaddr_t, vm_map_entry **);
+bool uvm_map_lookup_entry(vm_map *map, vaddr_t, vm_map_entry **) REQUIRES_SHARED(map->lock);
 vm_map_entry *uvm_map_findspace(vm_map *, vaddr_t hint, vsize_t length, vaddr_t *result,
                                 uvm_object *, voff_t, vsize_t align, uvm_flag_t);
-void uvm_map_clip_start(vm_map *, vm_map_entry *, vaddr_t);
-void uvm_map_clip_end(vm_map *, vm_map_entry *, vaddr_t);
+void uvm_map_clip_start(vm_map *map, vm_map_entry *, vaddr_t) REQUIRES(map->lock);
+void uvm_map_clip_end(vm_map *map, vm_map_entry *, vaddr_t) REQUIRES(map->lock);
 void uvm_map_lock_entry(vm_map_entry *, krw_t);
 void uvm_map_unlock_entry(vm_map_entry *);
 
@@ -200,15 +201,17 @@ int uvm_map_prepare(vm_map *map, vaddr_t, vsize_t, uvm_object *, voff_t, vsize_t
                     uvm_map_args *) TRY_ACQUIRES(false, map->lock);
 int uvm_map_enter(vm_map *map, const uvm_map_args *, vm_map_entry *) RELEASES(map->lock);
 int uvm_map_reserve(vm_map *, vsize_t, vaddr_t, vsize_t align, vaddr_t *, uvm_flag_t);
-int uvm_map_replace(vm_map *, vaddr_t start, vaddr_t end, vm_map_entry *, int nentries, vsize_t,
-                    vm_map_entry **old);
+int uvm_map_replace(vm_map *map, vaddr_t start, vaddr_t end, vm_map_entry *, int nentries, vsize_t,
+                    vm_map_entry **old) REQUIRES(map->lock);
 int uvm_map_submap(vm_map *, vaddr_t start, vaddr_t end, vm_map *);
 void uvm_unmap1(vm_map *, vaddr_t start, vaddr_t end, int flags);
-void uvm_unmap_remove(vm_map *, vaddr_t start, vaddr_t end, vm_map_entry **dead, int flags);
-void uvm_unmap_all(vm_map *, vm_map_entry **dead, int flags); /* of a map that is dying */
+void uvm_unmap_remove(vm_map *map, vaddr_t start, vaddr_t end, vm_map_entry **dead, int flags)
+    REQUIRES(map->lock);
+void uvm_unmap_all(vm_map *map, vm_map_entry **dead, int flags) /* of a map that is dying */
+    REQUIRES(map->lock);
 void uvm_unmap_detach(vm_map_entry *dead, int flags);
 void uvm_deallocate(vm_map *, vaddr_t, vsize_t);
-int uvm_mapent_trymerge(vm_map *, vm_map_entry *, int flags);
+int uvm_mapent_trymerge(vm_map *map, vm_map_entry *, int flags) REQUIRES(map->lock);
 
 void uvm_map_printit(vm_map *, bool full, void (*print)(const char *, ...));
 void uvm_whatis(vaddr_t, void (*print)(const char *, ...)); /* the kernel maps it lies in */
@@ -219,7 +222,8 @@ int uvm_map_protect_user(lwp *, vaddr_t start, vaddr_t end, vm_prot_t);
 int uvm_map_inherit(vm_map *, vaddr_t start, vaddr_t end, int inheritance);
 int uvm_map_advice(vm_map *, vaddr_t start, vaddr_t end, int advice);
 int uvm_map_willneed(vm_map *, vaddr_t start, vaddr_t end);
-bool uvm_map_checkprot(vm_map *, vaddr_t start, vaddr_t end, vm_prot_t); /* of all of it */
+bool uvm_map_checkprot(vm_map *map, vaddr_t start, vaddr_t end, vm_prot_t) /* of all of it */
+    REQUIRES_SHARED(map->lock);
 bool uvm_kernacc(vaddr_t, std::size_t length, vm_prot_t);
 
 /* Keep a range in memory, or no longer. EFAULT, EINVAL, or why a page cannot be had. */
@@ -315,21 +319,22 @@ private:
 /* The part of a range that lies in the map; empty if it was turned around. */
 void uvm_map_clamp_range(const vm_map *, vaddr_t *start, vaddr_t *end);
 /* The entry that holds the address, or the next one; the header at the end. */
-vm_map_entry *uvm_map_first_in_range(vm_map *, vaddr_t);
+vm_map_entry *uvm_map_first_in_range(vm_map *map, vaddr_t) REQUIRES_SHARED(map->lock);
 
 /* Records of entries, and one more at the end of a map; its size is left alone. */
 vm_map_entry *uvm_mapent_alloc(int flags);           /* null only with UVM_FLAG_NOWAIT */
 vm_map_entry *uvm_mapent_copy(const vm_map_entry *); /* without references of its own */
 void uvm_mapent_free(vm_map_entry *);
-void uvm_mapent_append(vm_map *, vm_map_entry *);
+void uvm_mapent_append(vm_map *map, vm_map_entry *) REQUIRES(map->lock);
 
+/* The bounds of a map change only while nobody else knows it. */
 inline vaddr_t vm_map_min(const vm_map *map)
 {
-    return map->header.end;
+    return read_unlocked(map->header.end);
 }
 inline vaddr_t vm_map_max(const vm_map *map)
 {
-    return map->header.start;
+    return read_unlocked(map->header.start);
 }
 inline vsize_t entry_size(const vm_map_entry *entry)
 {

@@ -32,7 +32,7 @@ static bool take_amap(vm_map_entry *entry, vm_map_entry *neighbour, bool copying
 }
 
 static void absorb_neighbour(vm_map *map, vm_map_entry *entry, vm_map_entry *neighbour,
-                             bool copying)
+                             bool copying) REQUIRES(map->lock)
 {
     if (entry->entry_type & UVM_ET_OBJECT)
         entry->object.uvm_obj->pgops->pgo_detach(entry->object.uvm_obj);

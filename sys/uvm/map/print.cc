@@ -10,7 +10,7 @@ static char yes(bool b)
     return b ? 'T' : 'F';
 }
 
-void uvm_map_printit(vm_map *map, bool full, void (*pr)(const char *, ...))
+void uvm_map_printit(vm_map *map, bool full, void (*pr)(const char *, ...)) SYSTEM_STANDS_STILL
 {
     pr("MAP %p: [%#lx->%#lx]\n", (void *)map, long(vm_map_min(map)), long(vm_map_max(map)));
     pr("\t#ent=%d, sz=%d, ref=%d, version=%d, flags=%#x\n", map->nentries, int(map->size),
@@ -29,7 +29,7 @@ void uvm_map_printit(vm_map *map, bool full, void (*pr)(const char *, ...))
     }
 }
 
-void uvm_whatis(vaddr_t address, void (*pr)(const char *, ...))
+void uvm_whatis(vaddr_t address, void (*pr)(const char *, ...)) SYSTEM_STANDS_STILL
 {
     for (vm_map *map = kernel_map; map;) {
         vm_map_entry *entry;
@@ -41,7 +41,7 @@ void uvm_whatis(vaddr_t address, void (*pr)(const char *, ...))
     }
 }
 
-int _uvm_map_sanity(vm_map *map)
+int _uvm_map_sanity(vm_map *map) SYSTEM_STANDS_STILL
 {
     vm_map_entry *first_free = nullptr;
     bool hint_found = map->hint == &map->header, free_found = map->first_free == &map->header;
@@ -72,7 +72,7 @@ int _uvm_map_sanity(vm_map *map)
     return hint_found && free_found ? 0 : -1;
 }
 
-static int check_subtree(vm_map *map, rb_node *node, vm_map_entry *&previous)
+static int check_subtree(vm_map *map, rb_node *node, vm_map_entry *&previous) SYSTEM_STANDS_STILL
 {
     if (!node)
         return 0;
@@ -103,7 +103,7 @@ static int check_subtree(vm_map *map, rb_node *node, vm_map_entry *&previous)
     return right < 0 ? -1 : n + 1 + right;
 }
 
-int _uvm_tree_sanity(vm_map *map)
+int _uvm_tree_sanity(vm_map *map) SYSTEM_STANDS_STILL
 {
     vm_map_entry *previous = &map->header;
     int n = check_subtree(map, map->tree.rbt_root, previous);

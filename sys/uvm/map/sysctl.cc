@@ -76,7 +76,7 @@ static void describe_entry(const vm_map *map, const vm_map_entry *entry, describ
     kve->kve_type = KVME_TYPE_NONE;
     if (entry->entry_type & UVM_ET_SUBMAP) {
         kve->kve_type = KVME_TYPE_SUBMAP;
-        kve->kve_count = std::uint32_t(entry->object.submap->nentries);
+        kve->kve_count = std::uint32_t(read_unlocked(entry->object.submap->nentries));
         kve->kve_ref_count = entry->object.submap->ref_count;
     } else if (uvm_object *uobj = entry->object.uvm_obj) {
         kve->kve_type = object_type(uobj);

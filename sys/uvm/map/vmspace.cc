@@ -62,9 +62,9 @@ static void unmap_all(vm_map *map)
         map_guard guard(map);
         map->flags |= VM_MAP_DYING;
         uvm_unmap_all(map, &dead, flags);
+        KASSERT(map->nentries == 0);
+        KASSERT(map->size == 0);
     }
-    KASSERT(map->nentries == 0);
-    KASSERT(map->size == 0);
     if (dead)
         uvm_unmap_detach(dead, 0);
 }
@@ -87,6 +87,7 @@ void uvmspace_free(vmspace *vm)
 
 /* Append a copy of a parent's entry to the child's map. */
 static vm_map_entry *uvm_mapent_clone(vm_map *child, const vm_map_entry *old, int amap_flags)
+    REQUIRES(child->lock)
 {
     vm_map_entry *entry = uvm_mapent_copy(old);
 
@@ -102,6 +103,7 @@ static vm_map_entry *uvm_mapent_clone(vm_map *child, const vm_map_entry *old, in
 }
 
 static void fork_shared(vm_map *parent, vm_map *child, vm_map_entry *old)
+    REQUIRES(parent->lock, child->lock)
 {
     /* An amap has to be the parent's own before it can be the child's too. */
     if ((old->entry_type & UVM_ET_NEEDSCOPY) && !old->aref.ar_amap && !old->object.uvm_obj)
@@ -140,6 +142,7 @@ static void take_copy(vm_map_entry *entry)
 }
 
 static void fork_copied(vm_map *parent, vm_map *child, vm_map_entry *old)
+    REQUIRES(parent->lock, child->lock)
 {
     vm_map_entry *entry = uvm_mapent_clone(child, old, 0);
     vm_amap *amap = old->aref.ar_amap;
@@ -154,7 +157,8 @@ static void fork_copied(vm_map *parent, vm_map *child, vm_map_entry *old)
         /* A program with wired memory does not expect its first write to fault. */
         amap_copy(child, entry, AMAPCOPY_WHOLE, 0, 0);
         amap_cow_now(child, entry);
-    } else if ((amap->am_flags & AMAP_ISSHARED) || !(old->entry_type & UVM_ET_COPYONWRITE)) {
+    } else if ((read_unlocked(amap->am_flags) & AMAP_ISSHARED) ||
+               !(old->entry_type & UVM_ET_COPYONWRITE)) {
         /* The parent must go on with this very amap, since others may see it too. */
         amap_copy(child, entry, AMAPCOPY_WHOLE, 0, 0);
         rw_write_guard guard(*amap->am_lock);
@@ -164,7 +168,7 @@ static void fork_copied(vm_map *parent, vm_map *child, vm_map_entry *old)
     }
 }
 
-static void fork_zeroed(vm_map *child, const vm_map_entry *old)
+static void fork_zeroed(vm_map *child, const vm_map_entry *old) REQUIRES(child->lock)
 {
     vm_map_entry *entry = uvm_mapent_copy(old);
 
@@ -184,6 +188,7 @@ vmspace *uvmspace_fork(vmspace *vm1)
     vmspace *vm2 =
         uvmspace_alloc(vm_map_min(parent), vm_map_max(parent), parent->flags & VM_MAP_DOWNWARD);
     vm_map *child = &vm2->vm_map_;
+    map_guard child_guard(child);
     vm2->vm_textpages = vm1->vm_textpages;
     vm2->vm_datapages = vm1->vm_datapages;
     vm2->vm_stackpages = vm1->vm_stackpages;
@@ -256,7 +261,8 @@ static void vmspace_replace(lwp *l, vmspace *vm)
     uvmspace_free(old);
 }
 
-void uvmspace_exec(lwp *l, vaddr_t start, vaddr_t end, bool topdown)
+/* Of a space that is not replaced the thread is the only user. */
+void uvmspace_exec(lwp *l, vaddr_t start, vaddr_t end, bool topdown) HAS_IT_ALONE
 {
     vmspace *ovm = proc_of(l)->p_vmspace;
 

@@ -41,8 +41,9 @@ static bool can_be_written(const vm_map_entry *entry, const vm_page *pg)
     return pg->uobject ? !(entry->entry_type & UVM_ET_COPYONWRITE) : pg->uanon->an_ref == 1;
 }
 
-/* With the map locked. False: the page has changed since it was faulted in. */
+/* False: the page has changed since it was faulted in. */
 static bool lock_page(vm_map *map, vaddr_t va, vm_prot_t access, locked_page *locked)
+    REQUIRES_SHARED(map->lock)
 {
     vm_map_entry *entry;
     uvm_paddr_t pa;

@@ -30,6 +30,7 @@ static void undo_wiring(vm_map *map, vm_map_entry *entry)
 
 /* A wired page must not be shared for copying at the next write. */
 static void own_amap(vm_map *map, vm_map_entry *entry, vaddr_t start, vaddr_t end)
+    REQUIRES(map->lock)
 {
     if (VM_MAPENT_ISWIRED(entry) || (entry->entry_type & UVM_ET_SUBMAP) ||
         !(entry->entry_type & UVM_ET_NEEDSCOPY))
@@ -80,6 +81,7 @@ static int wire_entry_pages(vm_map *map, vm_map_entry *first, vaddr_t end, bool 
 }
 
 static int unwire_range(vm_map *map, vm_map_entry *first, vaddr_t start, vaddr_t end)
+    REQUIRES(map->lock)
 {
     if (start > first->start)
         uvm_map_clip_start(map, first, start);
@@ -141,8 +143,8 @@ static int wire_or_unwire(vm_map *map, vaddr_t start, vaddr_t end, bool unwire) 
 }
 
 /* The flags say whether the map is locked before and afterwards. */
-int uvm_map_pageable(vm_map *map, vaddr_t start, vaddr_t end, bool unwire, int lockflags)
-    UNCHECKED_LOCKS
+int uvm_map_pageable(vm_map *map, vaddr_t start, vaddr_t end, bool unwire,
+                     int lockflags) UNCHECKED_LOCKS
 {
     KASSERT(map->flags & VM_MAP_PAGEABLE);
     if (!(lockflags & UVM_LK_IN))
@@ -159,7 +161,7 @@ bool uvm_may_wire(const vm_map *map, std::uint64_t size, std::uint64_t limit)
            size + ptoa(pmap_wired_count(map->pmap)) <= limit;
 }
 
-static int check_limits(const vm_map *map, std::uint64_t limit)
+static int check_limits(const vm_map *map, std::uint64_t limit) REQUIRES_SHARED(map->lock)
 {
     std::uint64_t size = 0;
 

@@ -84,7 +84,7 @@ static int enter_mapping(vm_map *map, vaddr_t *address, const uvm_mmap_request &
         return EINVAL;
     if (map->pmap != pmap_kernel()) {
         const proc *p = curproc();
-        if (std::uint64_t{p->p_vmspace->vm_map_.size} + request.size >
+        if (std::uint64_t{read_unlocked(p->p_vmspace->vm_map_.size)} + request.size >
             p->p_limit->pl_rlimit[RLIMIT_AS].rlim_cur)
             return ENOMEM;
     }

@@ -156,6 +156,7 @@ static bool is_resident(const vm_map_entry *entry, vaddr_t va)
  * locked; returns how many there are. 0: an address is not mapped.
  */
 static int look_for_pages(vm_map *map, vaddr_t start, vaddr_t end, std::uint8_t *resident, int most)
+    REQUIRES_SHARED(map->lock)
 {
     vm_map_entry *entry;
 

@@ -196,7 +196,7 @@ static vm_page *alloc_page(uvm_object *uobj, voff_t offset, bool zero)
 }
 
 /* Fill a new page, which is busy, from its slot. After an error the page is gone. */
-static int aobj_read_page(uvm_object *uobj, vm_page *pg, int slot)
+static int aobj_read_page(uvm_object *uobj, vm_page *pg, int slot) REQUIRES(uobj->vmobjlock)
 {
     const std::uint64_t index = atop(pg->offset);
 
@@ -217,6 +217,7 @@ static int aobj_read_page(uvm_object *uobj, vm_page *pg, int slot)
  * to be looked for again.
  */
 static int aobj_get_page(uvm_object *uobj, voff_t offset, int flags, vm_page **result)
+    REQUIRES(uobj->vmobjlock)
 {
     *result = nullptr;
     if (vm_page *pg = uvm_pagelookup(uobj, offset)) {
@@ -254,8 +255,9 @@ static int aobj_get_page(uvm_object *uobj, voff_t offset, int flags, vm_page **r
     return 0;
 }
 
+/* With PGO_LOCKED the object stays locked. */
 static int uao_get(uvm_object *uobj, voff_t offset, vm_page **pgs, int *npages, int center,
-                   vm_prot_t access, int, int flags)
+                   vm_prot_t access, int, int flags) UNCHECKED_LOCKS
 {
     KASSERT_TEXT(rw_write_held(uobj->vmobjlock) ||
                      ((flags & PGO_LOCKED) != 0 && (access & VM_PROT_WRITE) == 0),
@@ -304,7 +306,7 @@ static void put_page(uvm_object *uobj, vm_page *pg, int flags)
 }
 
 /* Nothing is written: who needs the memory pages it out. */
-static int uao_put(uvm_object *uobj, voff_t start, voff_t end, int flags)
+static int uao_put(uvm_object *uobj, voff_t start, voff_t end, int flags) RELEASES(uobj->vmobjlock)
 {
     const voff_t size = voff_t(ptoa(uao_of(uobj)->u_pagecount));
     uvm_page_array pages;
@@ -347,13 +349,13 @@ static int uao_put(uvm_object *uobj, voff_t start, voff_t end, int flags)
     return 0;
 }
 
-/* Bring a page back from swap for good. The object is locked. True: it cannot be read. */
-static bool uao_pagein_page(uvm_object *uobj, std::uint64_t index)
+/* Bring a page back from swap for good. True: it cannot be read. */
+static bool uao_pagein_page(uvm_object *uobj, std::uint64_t index) REQUIRES(uobj->vmobjlock)
 {
     vm_page *pg = nullptr;
     int npages = 1;
-    int error = uao_get(uobj, voff_t(ptoa(index)), &pg, &npages, 0, VM_PROT_READ | VM_PROT_WRITE, 0,
-                        PGO_SYNCIO);
+    int error = uvm_obj_get(uobj, voff_t(ptoa(index)), &pg, &npages, 0,
+                            VM_PROT_READ | VM_PROT_WRITE, 0, PGO_SYNCIO);
     rw_enter(uobj->vmobjlock, RW_WRITER);
     if (error)
         return error != EIO && error != ERESTART;

@@ -9,7 +9,7 @@
 
 static constexpr unsigned WIRE_BATCH = 16;
 
-void uvm_obj_init(uvm_object *uo, const uvm_pagerops *ops, bool alock, unsigned refs)
+void uvm_obj_init(uvm_object *uo, const uvm_pagerops *ops, bool alock, unsigned refs) HAS_IT_ALONE
 {
     uo->vmobjlock = alock ? rw_obj_alloc() : nullptr;
     uo->pgops = ops;
@@ -72,8 +72,8 @@ int uvm_obj_wirepages(uvm_object *uo, voff_t start, voff_t end, pglist *list)
             pg = nullptr;
 
         /* Returns with the object unlocked. */
-        int error = uo->pgops->pgo_get(uo, offset, pgs, &npages, 0, VM_PROT_READ | VM_PROT_WRITE,
-                                       UVM_ADVICE_SEQUENTIAL, PGO_SYNCIO);
+        int error = uvm_obj_get(uo, offset, pgs, &npages, 0, VM_PROT_READ | VM_PROT_WRITE,
+                                UVM_ADVICE_SEQUENTIAL, PGO_SYNCIO);
         if (error) {
             uvm_obj_unwirepages(uo, start, offset);
             return error;

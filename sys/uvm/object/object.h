@@ -64,11 +64,24 @@ using ubc_windows = list<ubc_map, ubc_link::of_object>;
 struct uvm_object {
     krwlock *vmobjlock;
     const uvm_pagerops *pgops;
-    int uo_npages;
+    int uo_npages WRITES_GUARDED_BY(vmobjlock);
     unsigned uo_refs;
-    radix_tree uo_pages; /* by page index */
-    ubc_windows uo_ubc;  /* of the buffer cache, that map it */
+    radix_tree uo_pages GUARDED_BY(vmobjlock); /* by page index */
+    ubc_windows uo_ubc; /* of the buffer cache, that map it; under the lock of those */
 };
+
+/* Have the pager fetch or store pages. The object's lock is given up, so get without PGO_LOCKED. */
+inline int uvm_obj_get(uvm_object *uobj, voff_t offset, vm_page **pages, int *npages, int center,
+                       vm_prot_t access, int advice, int flags)
+    RELEASES(uobj->vmobjlock) UNCHECKED_LOCKS
+{
+    return uobj->pgops->pgo_get(uobj, offset, pages, npages, center, access, advice, flags);
+}
+inline int uvm_obj_put(uvm_object *uobj, voff_t start, voff_t end, int flags)
+    RELEASES(uobj->vmobjlock) UNCHECKED_LOCKS
+{
+    return uobj->pgops->pgo_put(uobj, start, end, flags);
+}
 
 inline constexpr unsigned UVM_PAGE_DIRTY_TAG = 1;
 inline constexpr unsigned UVM_PAGE_WRITEBACK_TAG = 2;

@@ -3,7 +3,7 @@
 #include "uvm/amap/amap.h"
 #include "uvm/fault/fault.h"
 
-static bool find_entry(vm_map *map, vaddr_t va, vm_map_entry **entry)
+static bool find_entry(vm_map *map, vaddr_t va, vm_map_entry **entry) REQUIRES_SHARED(map->lock)
 {
     return uvm_map_lookup_entry(map, va, entry) && (*entry)->protection != VM_PROT_NONE &&
            !((*entry)->entry_type & UVM_ET_SUBMAP);

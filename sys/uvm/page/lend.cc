@@ -10,7 +10,7 @@ static bool is_private(const vm_map_entry *entry)
     constexpr int types = UVM_ET_SUBMAP | UVM_ET_COPYONWRITE | UVM_ET_NEEDSCOPY;
     return (entry->entry_type & types) == UVM_ET_COPYONWRITE &&
            (entry->protection & VM_PROT_WRITE) && !VM_MAPENT_ISWIRED(entry) &&
-           entry->aref.ar_amap && !(entry->aref.ar_amap->am_flags & AMAP_ISSHARED);
+           entry->aref.ar_amap && !(read_unlocked(entry->aref.ar_amap->am_flags) & AMAP_ISSHARED);
 }
 
 /* Can the anon do without what it has now? A page of its own may be in use elsewhere. */
@@ -27,8 +27,8 @@ static bool can_borrow(vm_anon *anon)
             (!(pg->flags & PG_BUSY) && pg->wire_count == 0 && pg->loan_count == 0));
 }
 
-/* With the amap and the object locked. False: the page has to be copied. */
-static bool borrow(pmap *map, vaddr_t va, vm_anon *anon, vm_page *pg)
+/* With the object locked. False: the page has to be copied. */
+static bool borrow(pmap *map, vaddr_t va, vm_anon *anon, vm_page *pg) REQUIRES(anon->an_lock)
 {
     if (pg->uanon == anon)
         return true; /* nobody has written to it since */
@@ -57,7 +57,9 @@ static bool find_pages(uvm_object *uobj, std::uint32_t offset, vsize_t length, v
     return true;
 }
 
-vsize_t uvm_lend(uvm_object *uobj, std::uint32_t offset, user_ptr<void> buffer, vsize_t length)
+/* Three locks are tried, and without one nothing is lent. */
+vsize_t uvm_lend(uvm_object *uobj, std::uint32_t offset, user_ptr<void> buffer,
+                 vsize_t length) UNCHECKED_LOCKS
 {
     vm_map *map = &curproc()->p_vmspace->vm_map_;
     const vaddr_t start = buffer.address();

@@ -26,7 +26,7 @@ void uvm_loan_init()
 }
 
 /* The page daemon would have the page freed. */
-static int ulz_put(uvm_object *uobj, voff_t, voff_t, int flags)
+static int ulz_put(uvm_object *uobj, voff_t, voff_t, int flags) RELEASES(uobj->vmobjlock)
 {
     if (flags & PGO_FREE) {
         vm_page *pg = uvm_pagelookup(uobj, 0);
@@ -63,6 +63,7 @@ static int lend_anon(vm_anon *anon, void **result)
             return EINVAL;
         pmap_page_protect(pg, VM_PROT_READ);
     }
+    KASSERT(rw_write_held(anon->an_lock));
     anon->an_ref++;
     rw_obj_hold(anon->an_lock); /* the amap may go first */
     *result = anon;
@@ -195,7 +196,7 @@ static void return_page(vm_page *pg)
     if (last)
         uvm_pagefree(pg);
     if (owner)
-        rw_exit(owner);
+        uvmpd_unlockowner(owner);
 }
 
 static void return_anon(vm_anon *anon)
@@ -203,8 +204,7 @@ static void return_anon(vm_anon *anon)
     krwlock *lock = anon->an_lock;
     {
         rw_write_guard guard(*lock);
-        if (--anon->an_ref == 0)
-            uvm_anfree(anon);
+        uvm_anon_unref(anon);
     }
     rw_obj_free(lock);
 }
@@ -242,8 +242,7 @@ static int lend_batch(uvm_object *uobj, voff_t offset, int npages, vm_page **pag
 
     memset(pages, 0, npages * sizeof(*pages));
     rw_enter(uobj->vmobjlock, RW_WRITER);
-    if (int error =
-            uobj->pgops->pgo_get(uobj, offset, pages, &found, 0, VM_PROT_READ, 0, PGO_SYNCIO))
+    if (int error = uvm_obj_get(uobj, offset, pages, &found, 0, VM_PROT_READ, 0, PGO_SYNCIO))
         return error;
     rw_write_guard guard(*uobj->vmobjlock);
     const int error = check_pages(uobj, pages, npages);
@@ -315,7 +314,8 @@ vm_page *uvm_loanbreak(vm_page *lent)
     return own;
 }
 
-vm_page *uvm_loanbreak_busy(vm_page *pg, const char *wmesg)
+/* The object's lock is given up meanwhile. */
+vm_page *uvm_loanbreak_busy(vm_page *pg, const char *wmesg) UNCHECKED_LOCKS
 {
     krwlock *lock = pg->uobject->vmobjlock;
 
@@ -330,7 +330,8 @@ vm_page *uvm_loanbreak_busy(vm_page *pg, const char *wmesg)
     return pg;
 }
 
-int uvm_loanbreak_anon(vm_anon *anon, uvm_object *uobj)
+/* The lender, if there is one, is unlocked when it has its page back. */
+int uvm_loanbreak_anon(vm_anon *anon, uvm_object *uobj) UNCHECKED_LOCKS
 {
     vm_page *lent = anon->an_page;
 

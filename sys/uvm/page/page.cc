@@ -163,8 +163,9 @@ vm_page *uvm_pagealloc_strat(uvm_object *obj, voff_t off, vm_anon *anon, unsigne
 }
 
 /* From its anon, which owns it or has borrowed it from an object that is gone. */
-static void leave_anon(vm_page *pg)
+static void leave_anon(vm_page *pg) REQUIRES(pg->interlock)
 {
+    KASSERT(rw_write_held(pg->uanon->an_lock));
     if (pg->flags & PG_ANON) {
         cpu_count(CPU_COUNT_ANONUNKNOWN + uvm_pagegetdirty(pg), -1);
         pg->flags &= ~PG_ANON;

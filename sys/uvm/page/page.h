@@ -27,14 +27,14 @@ struct vm_page {
     unsigned pqflags GUARDED_BY(interlock);
     unsigned flags;
     uvm_paddr_t phys_addr; /* bits 0 to 4: the free list; 5 to 9: the bucket */
-    unsigned loan_count;
-    unsigned wire_count;
-    vm_anon *uanon;
-    uvm_object *uobject;
+    unsigned loan_count WRITES_GUARDED_BY(interlock);
+    unsigned wire_count WRITES_GUARDED_BY(interlock);
+    vm_anon *uanon WRITES_GUARDED_BY(interlock);
+    uvm_object *uobject WRITES_GUARDED_BY(interlock);
     voff_t offset;
     kmutex interlock;
-    unsigned hold_count;         /* changes with the page locked, and its owner */
-    tailq_link<vm_page> pdqueue; /* the replacement policy's */
+    unsigned hold_count WRITES_GUARDED_BY(interlock); /* and by the owner's lock */
+    tailq_link<vm_page> pdqueue;                      /* the replacement policy's */
     vm_page_md mdpage;
 };
 
@@ -120,7 +120,7 @@ void uvm_pglistfree(pglist *);
 void uvm_pglistalloc_init();
 
 void uvm_pageinsert_object(uvm_object *, vm_page *);
-void uvm_pageremove_object(uvm_object *, vm_page *);
+void uvm_pageremove_object(uvm_object *, vm_page *pg) REQUIRES(pg->interlock);
 /* Make the object the page's owner, in its tree too. ENOMEM. */
 int uvm_page_enter_object(vm_page *, uvm_object *, voff_t);
 void uvm_page_leave_tree(vm_page *);
@@ -128,7 +128,7 @@ vm_page *uvm_pagelookup(uvm_object *, voff_t);
 void uvm_pagereplace(vm_page *old, vm_page *replacement);
 int uvm_pagerealloc(vm_page *, uvm_object *, voff_t);
 void uvm_page_unbusy(vm_page **, int npages);
-void uvm_pagewait(vm_page *, krwlock *, const char *wmesg);
+void uvm_pagewait(vm_page *, krwlock *lock, const char *wmesg) RELEASES(*lock);
 void uvm_pagewakeup(vm_page *);
 bool uvm_pagewanted_p(vm_page *);
 void uvm_pagelock(vm_page *pg) ACQUIRES(pg->interlock);

@@ -29,6 +29,10 @@ void uvm_pageout_done(int npages);
  * when there is no owner, or when it changed meanwhile.
  */
 krwlock *uvmpd_trylockowner(vm_page *pg) RELEASES(pg->interlock);
+inline void uvmpd_unlockowner(krwlock *owner) UNCHECKED_LOCKS
+{
+    rw_exit(owner);
+}
 bool uvmpd_dropswap(vm_page *); /* true: there was a swap slot */
 }
 

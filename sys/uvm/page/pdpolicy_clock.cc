@@ -339,7 +339,7 @@ static krwlock *lock_owner(vm_page *pg) REQUIRES(pdpol_state.lock) RELEASES(pg->
     krwlock *lock = uvmpd_trylockowner(pg);
     mutex_enter(&pdpol_state.lock);
     if (lock && (pg->wire_count != 0 || !uvmpdpol_pageisqueued_p(pg))) {
-        rw_exit(lock);
+        uvmpd_unlockowner(lock);
         return nullptr;
     }
     return lock;
@@ -370,7 +370,7 @@ vm_page *uvmpdpol_selectvictim(krwlock **owner_lock)
         activate_locked(pg);
         mutex_exit(&pg->interlock);
         uvmexp.reactivate++;
-        rw_exit(lock);
+        uvmpd_unlockowner(lock);
     }
     return nullptr;
 }
@@ -404,7 +404,7 @@ void uvmpdpol_balancequeue(int swap_shortage)
             mutex_exit(&pg->interlock);
             uvmexp.deactivate++;
         }
-        rw_exit(lock);
+        uvmpd_unlockowner(lock);
     }
     pdpol_state.active.remove(&marker);
 }

@@ -44,7 +44,7 @@ static krwlock *uvmpd_page_owner_lock(const vm_page *pg)
 }
 
 /* The owner was busy: sleep, and see whether the page is still its own. */
-static krwlock *await_owner(vm_page *pg, krwlock *lock) RELEASES(pg->interlock)
+static krwlock *await_owner(vm_page *pg, krwlock *lock) RELEASES(pg->interlock) UNCHECKED_LOCKS
 {
     rw_obj_hold(lock); /* the owner may go meanwhile */
     mutex_exit(&pg->interlock);
@@ -60,7 +60,7 @@ static krwlock *await_owner(vm_page *pg, krwlock *lock) RELEASES(pg->interlock)
     return same ? lock : nullptr;
 }
 
-krwlock *uvmpd_trylockowner(vm_page *pg)
+krwlock *uvmpd_trylockowner(vm_page *pg) UNCHECKED_LOCKS
 {
     KASSERT(mutex_owned(&pg->interlock));
     krwlock *lock = uvmpd_page_owner_lock(pg);
@@ -201,8 +201,10 @@ void page_sweep::write_out(vm_page *pg)
         with_page_locked(pg, uvm_pageactivate);
         return;
     }
-    if (!pg->uobject)
+    if (!pg->uobject) {
+        KASSERT(rw_write_held(pg->uanon->an_lock));
         pg->uanon->an_swslot = slot;
+    }
     pg->flags |= PG_BUSY | PG_PAGEOUT;
     with_page_locked(pg, uvm_pagedequeue);
     uvmexp.pgswapout++;
@@ -225,7 +227,7 @@ void page_sweep::visit(vm_page *pg, krwlock *owner)
 
     if (pg->flags & PG_BUSY) {
         uvmexp.busy++;
-        rw_exit(owner);
+        uvmpd_unlockowner(owner);
         return;
     }
     if (pg->uobject) {
@@ -243,7 +245,7 @@ void page_sweep::visit(vm_page *pg, krwlock *owner)
         free_clean_page(pg);
     else if (uvm_availmem(false) + uvmexp.paging <= 4 * uvmexp.free_target)
         write_out(pg);
-    rw_exit(owner);
+    uvmpd_unlockowner(owner);
     flush(false);
 }
 

@@ -19,8 +19,11 @@
  */
 static constexpr unsigned PATIENCE = 5, RETURN_TIME = 1;
 
-/* In pages. What is in swap counts, too; what several share, for each a part. */
-static unsigned anonymous_pages(vm_map *map)
+/*
+ * In pages. What is in swap counts, too; what several share, for each a part. The amaps are not
+ * locked: whoever has one may be waiting for memory.
+ */
+static unsigned anonymous_pages(vm_map *map) REQUIRES_SHARED(map->lock)
 {
     std::size_t bytes = 0;
     unsigned pages = 0;
@@ -32,9 +35,10 @@ static unsigned anonymous_pages(vm_map *map)
             pages += unsigned(uobj->uo_npages) / max(uobj->uo_refs, 1u);
         if (!amap)
             continue;
-        const auto share = unsigned(max(amap->am_ref, 1));
-        pages += unsigned(amap->am_nused) / share;
-        bytes += std::size_t(amap->am_maxslot) * (sizeof(vm_anon *) + 2 * sizeof(int)) / share;
+        const auto share = unsigned(max(amap_refs(amap), 1));
+        pages += unsigned(read_unlocked(amap->am_nused)) / share;
+        bytes += std::size_t(read_unlocked(amap->am_maxslot)) *
+                 (sizeof(vm_anon *) + 2 * sizeof(int)) / share;
     }
     return pages + unsigned(atop(bytes));
 }
@@ -49,7 +53,7 @@ static unsigned pages_held(const proc &p)
         pages = max(pages, anonymous_pages(map));
         rw_exit(&map->lock);
     }
-    const std::size_t records = std::size_t(map->nentries) * sizeof(vm_map_entry);
+    const std::size_t records = std::size_t(read_unlocked(map->nentries)) * sizeof(vm_map_entry);
     return pages + unsigned(atop(records + memory_of_notes(p.p_fd)));
 }
 

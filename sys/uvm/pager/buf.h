@@ -47,15 +47,15 @@ struct buf {
     std::int64_t b_dcookie;
     kcondvar b_busycv;
     list_link<buf> b_hashlink GUARDED_BY(bufcache_lock);
-    list_link<buf> b_vnlink;
+    list_link<buf> b_vnlink GUARDED_BY(bufcache_lock);
     tailq_link<buf> b_freelink GUARDED_BY(bufcache_lock);
     tailq_link<buf> b_journal_link;
     daddr_t b_lblkno; /* in the file */
-    int b_freelistindex;
-    unsigned b_cflags;
+    int b_freelistindex GUARDED_BY(bufcache_lock);
+    unsigned b_cflags WRITES_GUARDED_BY(bufcache_lock);
     vnode *b_vp;
     kcondvar b_done;
-    unsigned b_oflags;
+    unsigned b_oflags WRITES_GUARDED_BY(b_objlock);
     kmutex *b_objlock;
 };
 
@@ -154,6 +154,13 @@ vsize_t calc_cache_size(vsize_t vasz, int pct, int va_pct);
 int buf_setvalimit(vsize_t); /* kernel addresses for buffers. EINVAL: too few */
 unsigned long buf_memcalc(); /* bytes that all buffers together may take */
 void vwakeup(buf *);         /* one write to the buffer's vnode less is on its way */
+}
+
+/* For who has made the buffer, which nobody else knows. */
+inline void buf_set_flags(buf *bp, unsigned cflags, unsigned oflags = 0) HAS_IT_ALONE
+{
+    bp->b_cflags = cflags;
+    bp->b_oflags = oflags;
 }
 
 /*

@@ -97,12 +97,16 @@ static void forget_slot(vm_page *pg, int slot)
         KASSERT(old == slot);
     } else {
         KASSERT(pg->uanon->an_swslot == slot);
+        KASSERT(rw_write_held(pg->uanon->an_lock));
         pg->uanon->an_swslot = 0;
     }
 }
 
-/* Each page may have an owner of its own. True if the page was kept from being freed. */
-static bool finish_swap_page(vm_page *pg, int slot, int error)
+/*
+ * Each page may have an owner of its own, which can go with it, and its lock too. True if the page
+ * was kept from being freed.
+ */
+static bool finish_swap_page(vm_page *pg, int slot, int error) UNCHECKED_LOCKS
 {
     vm_anon *anon = pg->uobject ? nullptr : pg->uanon;
     krwlock *lock = anon ? anon->an_lock : pg->uobject->vmobjlock;

@@ -43,7 +43,7 @@ void uvm_ra_freectx(uvm_ractx *ra)
 }
 
 /* Ask for a part without waiting for it; returns how far that went. */
-static voff_t read_part(uvm_object *uobj, voff_t offset, std::size_t size)
+static voff_t read_part(uvm_object *uobj, voff_t offset, std::size_t size) REQUIRES(uobj->vmobjlock)
 {
     const voff_t end = offset + size;
     KASSERT(rw_write_held(uobj->vmobjlock));
@@ -54,8 +54,8 @@ static voff_t read_part(uvm_object *uobj, voff_t offset, std::size_t size)
         const std::size_t chunk = RA_IOCHUNK - std::size_t(offset & (RA_IOCHUNK - 1));
         int npages = chunk / PAGE_SIZE;
         KASSERT(npages != 0);
-        const int error = uobj->pgops->pgo_get(uobj, offset, nullptr, &npages, 0, VM_PROT_READ,
-                                               UVM_ADVICE_RANDOM, PGO_NOTIMES);
+        const int error = uvm_obj_get(uobj, offset, nullptr, &npages, 0, VM_PROT_READ,
+                                      UVM_ADVICE_RANDOM, PGO_NOTIMES);
         rw_enter(uobj->vmobjlock, RW_WRITER);
         if (error && error != EBUSY)
             break;

@@ -187,10 +187,10 @@ static bool lock_pages(ubc_map *umap, vsize_t start, int npages, vm_page **pages
     if (umap->flags & UMAP_MAPPING_CACHED)
         unmap_window(umap);
     memset(pages, 0, npages * sizeof(*pages));
-    if (uobj->pgops->pgo_get(uobj, umap->offset + voff_t(start), pages, &count, 0,
-                             VM_PROT_READ | VM_PROT_WRITE, umap->advice,
-                             PGO_SYNCIO | PGO_WILLOVERWRITE | PGO_BEYONDEOF | PGO_NOBLKALLOC |
-                                 PGO_NOTIMES) != 0)
+    if (uvm_obj_get(uobj, umap->offset + voff_t(start), pages, &count, 0,
+                    VM_PROT_READ | VM_PROT_WRITE, umap->advice,
+                    PGO_SYNCIO | PGO_WILLOVERWRITE | PGO_BEYONDEOF | PGO_NOBLKALLOC |
+                        PGO_NOTIMES) != 0)
         return false;
     {
         rw_write_guard guard(*uobj->vmobjlock);
@@ -407,8 +407,8 @@ static int get_pages(uvm_object *uobj, voff_t offset, vm_page **pages, int wante
         int npages = wanted;
         memset(pages, 0, wanted * sizeof(*pages));
         rw_enter(uobj->vmobjlock, RW_WRITER);
-        const int error = uobj->pgops->pgo_get(uobj, offset, pages, &npages, 0,
-                                               write ? VM_PROT_WRITE : VM_PROT_READ, advice, flags);
+        const int error = uvm_obj_get(uobj, offset, pages, &npages, 0,
+                                      write ? VM_PROT_WRITE : VM_PROT_READ, advice, flags);
         if (error == 0 && write && release_read_only(uobj, pages, wanted)) {
             flags = (flags & ~PGO_NOBLKALLOC) | PGO_JOURNALHELD;
             continue;
@@ -573,9 +573,9 @@ static bool fill_new_page(uvm_object *uobj, voff_t offset, user_ptr<void> buffer
     vm_page *pg = nullptr;
     int npages = 1;
     rw_enter(uobj->vmobjlock, RW_WRITER);
-    if (uobj->pgops->pgo_get(uobj, offset, &pg, &npages, 0, VM_PROT_READ | VM_PROT_WRITE, advice,
-                             PGO_SYNCIO | PGO_WILLOVERWRITE | PGO_BEYONDEOF | PGO_NOBLKALLOC |
-                                 PGO_NOTIMES) != 0)
+    if (uvm_obj_get(uobj, offset, &pg, &npages, 0, VM_PROT_READ | VM_PROT_WRITE, advice,
+                    PGO_SYNCIO | PGO_WILLOVERWRITE | PGO_BEYONDEOF | PGO_NOBLKALLOC |
+                        PGO_NOTIMES) != 0)
         return false;
     const bool is_new = pg->flags & PG_FAKE;
     const unsigned attributes = pg->mdpage.mdpg_attrs & (VM_PAGEMD_DIRECT | VM_PAGEMD_EXECPAGE);

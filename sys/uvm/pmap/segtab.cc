@@ -60,7 +60,8 @@ unsigned pmap_segtab_kept()
     return pmap_segtab_info.free_segtab.count + pmap_segtab_info.free_entries.count;
 }
 
-static void attach_page(pmap *map, vm_page *pg, pglist &list)
+/* Nobody else knows the pages of tables. */
+static void attach_page(pmap *map, vm_page *pg, pglist &list) HAS_IT_ALONE
 {
     rw_write_guard guard(map->pm_obj_lock);
     list.push_back(pg);
@@ -78,7 +79,7 @@ static vm_page *page_of(const void *table)
     return pg;
 }
 
-static vm_page *detach_page(pmap *map, const void *table, pglist &list)
+static vm_page *detach_page(pmap *map, const void *table, pglist &list) HAS_IT_ALONE
 {
     vm_page *pg = page_of(table);
 

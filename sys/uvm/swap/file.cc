@@ -70,7 +70,7 @@ static void sw_reg_start(swapdev *device) REQUIRES(sw_reg_lock)
         device->swd_nio++;
         mutex_exit(&sw_reg_lock);
         if (!(bp->b_flags & B_READ)) {
-            mutex_guard guard(*bp->b_objlock);
+            mutex_guard guard(*bp->b_vp->v_interlock);
             bp->b_vp->v_numoutput++;
         }
         VOP_STRATEGY(bp->b_vp, bp);
@@ -141,7 +141,7 @@ static vndbuf *make_part(vndxfer *xfer, const file_piece &piece, char *data)
     part->vb_xfer = xfer;
     buf_init(bp);
     bp->b_flags = xfer->vx_bp->b_flags & (B_READ | B_ASYNC);
-    bp->b_cflags = BC_BUSY;
+    buf_set_flags(bp, BC_BUSY);
     bp->b_bcount = bp->b_bufsize = bp->b_resid = piece.length;
     bp->b_data = data;
     bp->b_blkno = bp->b_rawblkno = piece.block;

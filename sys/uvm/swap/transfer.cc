@@ -157,7 +157,7 @@ static int uvm_swap_io(vm_page **pps, int startslot, int npages, unsigned flags)
     if (write)
         protect_pages(startslot, kva, npages, encrypt);
 
-    bp->b_cflags = BC_BUSY | BC_NOCACHE;
+    buf_set_flags(bp, BC_BUSY | BC_NOCACHE);
     bp->b_flags = flags;
     bp->b_data = reinterpret_cast<void *>(kva);
     bp->b_blkno = daddr_t{startslot} * PAGE_BLOCKS;

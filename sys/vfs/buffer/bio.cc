@@ -102,7 +102,7 @@ int biowait(buf *bp)
     return bp->b_error;
 }
 
-void buf_init(buf *bp)
+void buf_init(buf *bp) HAS_IT_ALONE
 {
     cv_init(&bp->b_busycv, "biolock");
     cv_init(&bp->b_done, "biowait");
@@ -140,7 +140,7 @@ void putiobuf(buf *bp)
     pool_cache_put(bufio_cache, bp);
 }
 
-void nestiobuf_setup(buf *master, buf *piece, int offset, std::size_t size)
+void nestiobuf_setup(buf *master, buf *piece, int offset, std::size_t size) HAS_IT_ALONE
 {
     constexpr unsigned inherited = B_PHYS | B_RAW | B_READ | B_MEDIA_FUA | B_MEDIA_DPO;
     KASSERT_TEXT(std::size_t(master->b_bcount) >= offset + size, "mbp->b_bcount >= offset + size");

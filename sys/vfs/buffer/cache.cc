@@ -231,7 +231,7 @@ static void checkout(buf *bp) REQUIRES(bufcache_lock)
     bp->b_hashlink = {};
 }
 
-static inline void put_on_queue(buf *bp, bufqueue_id id, bool front = false)
+static inline void put_on_queue(buf *bp, bufqueue_id id, bool front = false) REQUIRES(bufcache_lock)
 {
     bufqueue &queue = bufqueues[id];
     if (bp->b_freelistindex != -1)
@@ -245,7 +245,7 @@ static inline void put_on_queue(buf *bp, bufqueue_id id, bool front = false)
         queue.bq_head.push_back(bp);
 }
 
-static inline void take_off_queue(buf *bp)
+static inline void take_off_queue(buf *bp) REQUIRES(bufcache_lock)
 {
     KASSERT(bp->b_freelistindex != -1);
     bufqueue &queue = bufqueues[bp->b_freelistindex];
@@ -308,15 +308,16 @@ static buf *new_buffer() REQUIRES(bufcache_lock)
     if (bp) {
         new (bp) buf{};
         buf_init(bp);
-        bp->b_cflags = BC_BUSY;
-        bp->b_freelistindex = -1;
+        buf_set_flags(bp, BC_BUSY);
     }
     mutex_enter(&bufcache_lock);
+    if (bp)
+        bp->b_freelistindex = -1;
     bufs_out += bp != nullptr;
     return bp;
 }
 
-static void requeue_used()
+static void requeue_used() REQUIRES(bufcache_lock)
 {
     const auto &queue = bufqueues[BQ_LRU].bq_head;
     while (buf *bp = queue.first()) {
@@ -329,7 +330,7 @@ static void requeue_used()
 }
 
 /* A buffer to take: one that is clean, or whose file system is not suspended (`*mp`, if dirty). */
-static buf *find_victim(mount **mp)
+static buf *find_victim(mount **mp) REQUIRES(bufcache_lock)
 {
     if (buf *bp = bufqueues[BQ_AGE].bq_head.first()) {
         KASSERT((bp->b_oflags & BO_DELWRI) == 0);
@@ -353,18 +354,18 @@ static buf *find_victim(mount **mp)
 static void forget_identity(buf *bp) REQUIRES(bufcache_lock)
 {
     bp->b_cflags = BC_BUSY;
-    bp->b_oflags = 0;
     bp->b_flags = 0;
     bp->b_dev = NODEV;
     bp->b_blkno = bp->b_lblkno = bp->b_rawblkno = 0;
     bp->b_iodone = nullptr;
     bp->b_error = bp->b_failures = bp->b_resid = bp->b_bcount = 0;
     checkout(bp);
-    if (vnode *vp = bp->b_vp) {
-        kmutex *interlock = vp->v_interlock; /* brelvp() may let go of the vnode */
-        mutex_guard guard(*interlock);
+    kmutex *lock = bp->b_objlock; /* brelvp() gives the buffer another one */
+    mutex_guard guard(*lock);
+    mutex_is_also(*lock, *bp->b_objlock);
+    bp->b_oflags = 0;
+    if (bp->b_vp)
         brelvp(bp);
-    }
 }
 
 /*
@@ -664,6 +665,7 @@ static void release_invalid(buf *bp) REQUIRES(bufcache_lock)
         }
     kmutex *lock = bp->b_objlock;
     mutex_enter(lock);
+    mutex_is_also(*lock, *bp->b_objlock);
     bp->b_oflags &= ~(BO_DONE | BO_DELWRI);
     if (vnode *vp = bp->b_vp) {
         reassignbuf(bp, vp);
@@ -749,7 +751,7 @@ void brelsel(buf *bp, unsigned set)
 }
 
 /* A valid block that only goes back to its queue, with nobody waiting for that. */
-static bool needs_nothing(const buf *bp)
+static bool needs_nothing(const buf *bp) REQUIRES(bufcache_lock)
 {
     const bool is_locked = bp->b_flags & B_LOCKED;
     return (bp->b_cflags & ~BC_USED) == BC_BUSY && !(bp->b_flags & B_ASYNC) &&

@@ -173,8 +173,6 @@ void raw_transfer::set_up(buf *bp, const iovec *iov) const
 {
     const std::size_t most = disk ? std::size_t{MAXPHYS} : std::size_t{INT_MAX};
     bp->b_flags = B_PHYS | B_RAW | flags;
-    bp->b_cflags |= BC_BUSY;
-    bp->b_oflags = 0;
     bp->b_error = 0;
     bp->b_resid = 0;
     bp->b_dev = dev;
@@ -200,7 +198,14 @@ int raw_transfer::start(iovec *iov, bool *aligned)
 {
     if (disk && uio->uio_offset % DEV_BSIZE != 0)
         return EINVAL;
-    buf *bp = orig_bp ? orig_bp : getiobuf(nullptr, true);
+    buf *bp = orig_bp;
+    if (bp) {
+        mutex_guard guard(*bp->b_objlock);
+        bp->b_oflags = 0;
+    } else {
+        bp = getiobuf(nullptr, true);
+        buf_set_flags(bp, BC_BUSY);
+    }
     set_up(bp, iov);
     minphys(bp);
     const int todo = bp->b_bufsize = bp->b_bcount;

@@ -83,12 +83,14 @@ static void begin_write(buf *bp)
         bp->b_oflags = (bp->b_oflags & ~(BO_DONE | BO_DELWRI)) | BO_OWED;
         reassignbuf(bp, vp);
         cv_broadcast(&bp->b_busycv);
+        mutex_is_also(*bp->b_objlock, *vp->v_interlock);
         vp->v_numoutput++;
         return;
     }
     curlwp->l_ru.ru_oublock++;
     mutex_guard guard(*bp->b_objlock);
     bp->b_oflags &= ~(BO_DONE | BO_DELWRI);
+    mutex_is_also(*bp->b_objlock, *vp->v_interlock);
     vp->v_numoutput++;
 }
 

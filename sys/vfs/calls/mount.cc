@@ -140,14 +140,15 @@ static void change_extattr(mount *mp, bool before, bool wanted)
         const int error = VFS_EXTATTRCTL(mp, EXTATTR_CMD_STOP, nullptr, 0, nullptr);
         if (error) {
             printf("%s: failed to stop extattr, error = %d", mp->mnt_stat.f_mntonname, error);
+            mutex_guard guard(*mp->mnt_updating);
             mp->mnt_flag |= MNT_EXTATTR;
         }
     }
 }
 
-/* With `mnt_updating`, and the file system suspended. */
+/* With the file system suspended. */
 static int update_suspended(mount *mp, const sys___mount50_args *uap, void *data,
-                            std::size_t *length)
+                            std::size_t *length) REQUIRES(mp->mnt_updating)
 {
     constexpr std::uint32_t changed = MNT_OP_FLAGS | MNT_BASIC_FLAGS;
     const std::uint32_t old = mp->mnt_flag, flags = uap->flags;
@@ -289,10 +290,7 @@ static int check_unmount(lwp *l, const vnode *vp)
     if (int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_MOUNT,
                                            KAUTH_REQ_SYSTEM_MOUNT_UNMOUNT, mp))
         return error;
-    if (mp->mnt_flag & MNT_ROOTFS || !is_root(vp))
-        return EINVAL;
-    /* Not even by force: nobody would get to the other one any more. */
-    return mountlist_has_one_below(mp) ? EBUSY : 0;
+    return mp->mnt_flag & MNT_ROOTFS || !is_root(vp) ? EINVAL : 0;
 }
 
 int sys_unmount(lwp *l, const sys_unmount_args *uap, register_t *)
@@ -305,7 +303,7 @@ int sys_unmount(lwp *l, const sys_unmount_args *uap, register_t *)
     int error = check_unmount(l, vp);
     vrele(vp);
     if (error == 0)
-        error = dounmount(mp, uap->flags, l);
+        error = dounmount_unless_covered(mp, uap->flags, l);
     vfs_rele(mp);
     if (error == 0)
         tell(VQ_UNMOUNT);

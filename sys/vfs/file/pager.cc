@@ -30,8 +30,8 @@ static void uvn_detach(uvm_object *uobj)
     vrele(vnode_of(uobj));
 }
 
-/* With the object locked for writing, which it stays. Null: there is no memory for it. */
-static uvm_ractx *readahead_context(vnode *vp)
+/* Null: there is no memory for it. */
+static uvm_ractx *readahead_context(vnode *vp) REQUIRES(vp->v_uobj.vmobjlock)
 {
     if (vp->v_ractx)
         return vp->v_ractx;
@@ -45,8 +45,9 @@ static uvm_ractx *readahead_context(vnode *vp)
     return vp->v_ractx;
 }
 
+/* The object is the vnode's, and so is its lock; here and in the next one. */
 static int uvn_get(uvm_object *uobj, voff_t offset, vm_page **pages, int *npages, int center,
-                   vm_prot_t access, int advice, int flags)
+                   vm_prot_t access, int advice, int flags) UNCHECKED_LOCKS
 {
     vnode *vp = vnode_of(uobj);
     if (vp->v_type == VREG && !(access & VM_PROT_WRITE) && !(flags & PGO_LOCKED))
@@ -57,7 +58,7 @@ static int uvn_get(uvm_object *uobj, voff_t offset, vm_page **pages, int *npages
     return error;
 }
 
-static int uvn_put(uvm_object *uobj, voff_t start, voff_t end, int flags)
+static int uvn_put(uvm_object *uobj, voff_t start, voff_t end, int flags) UNCHECKED_LOCKS
 {
     KASSERT(rw_write_held(uobj->vmobjlock));
     return VOP_PUTPAGES(vnode_of(uobj), start, end, flags);
@@ -144,7 +145,7 @@ struct page_search {
     uvm_page_array *array;
     unsigned flags;
 
-    void relock()
+    void relock() ACQUIRES(uobj->vmobjlock)
     {
         uvm_page_array_clear(array);
         rw_enter(uobj->vmobjlock, RW_WRITER);
@@ -155,6 +156,7 @@ struct page_search {
 
 /* ENOMEM: there is no memory, and none will come or nobody may wait for it. EAGAIN: look again. */
 static int make_page(page_search &search, voff_t offset, vm_page **slot)
+    REQUIRES(search.uobj->vmobjlock)
 {
     if (search.flags & UFP_NOALLOC)
         return ENOENT;
@@ -175,6 +177,7 @@ static int make_page(page_search &search, voff_t offset, vm_page **slot)
 }
 
 static int take_page(page_search &search, vm_page *pg, vm_page **slot)
+    REQUIRES(search.uobj->vmobjlock)
 {
     if (search.flags & UFP_SKIPCACHED) {
         uvm_page_array_advance(search.array);
@@ -204,6 +207,7 @@ static int take_page(page_search &search, vm_page *pg, vm_page **slot)
 
 /* Has the slot got its page? */
 static bool uvn_findpage(page_search &search, voff_t offset, vm_page **slot, unsigned nleft)
+    REQUIRES(search.uobj->vmobjlock)
 {
     if (*slot) {
         vm_page *next = uvm_page_array_peek(search.array);
@@ -260,21 +264,20 @@ static void check_size([[maybe_unused]] const vnode *vp, [[maybe_unused]] voff_t
 
 void uvm_vnp_setsize(vnode *vp, voff_t size)
 {
-    krwlock *lock = vp->v_uobj.vmobjlock;
-    rw_enter(lock, RW_WRITER);
+    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
     check_size(vp, size);
     KASSERT(vp->v_size == vp->v_writesize || size == vp->v_writesize || size <= vp->v_size);
     /* Pages behind the new end go before anybody can see it. */
     const voff_t end = round_page(size);
     if (vp->v_writesize > end && vp->v_writesize != VSIZENOTSET && end >= 0) {
         VOP_PUTPAGES(vp, end, 0, PGO_FREE | PGO_SYNCIO);
-        rw_enter(lock, RW_WRITER);
+        rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
     }
     {
         mutex_guard guard(*vp->v_interlock);
         vp->v_size = vp->v_writesize = size;
     }
-    rw_exit(lock);
+    rw_exit(vp->v_uobj.vmobjlock);
 }
 
 void uvm_vnp_setwritesize(vnode *vp, voff_t size)

@@ -19,7 +19,7 @@ static constexpr std::size_t LONGEST = MAXPHYS;
 template <bool Write>
 static constexpr unsigned SPECIAL = Write ? FFSYNC | FDSYNC | FDIRECT | FAPPEND : FRSYNC | FDIRECT;
 
-static inline void let_go(krwlock *lock)
+static inline void let_go(krwlock *lock) RELEASES(*lock)
 {
     if (!rw_exit_alone(lock, RW_WRITER))
         rw_exit(lock);

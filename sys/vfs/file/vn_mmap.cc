@@ -13,8 +13,7 @@
 #include "vfs/vnode/spec.h"
 #include <limits>
 
-/* With the object's lock and the interlock. */
-static void set_executable(vnode *vp, int flags)
+static void set_executable(vnode *vp, int flags) REQUIRES(vp->v_uobj.vmobjlock, vp->v_interlock)
 {
     if (!(vp->v_iflag & VI_EXECMAP))
         cpu_count(CPU_COUNT_EXECPAGES, vp->v_uobj.uo_npages);

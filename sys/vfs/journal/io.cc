@@ -24,7 +24,7 @@ buf *wapbl_start_io(void *data, std::size_t length, vnode *device, daddr_t block
     wapbl_doio_accounting(device, flags & B_READ);
     buf *bp = getiobuf(device, true);
     bp->b_flags = flags;
-    bp->b_cflags = BC_BUSY;
+    buf_set_flags(bp, BC_BUSY);
     bp->b_dev = spec_node_dev(device);
     bp->b_data = data;
     bp->b_bufsize = bp->b_bcount = bp->b_resid = int(length);

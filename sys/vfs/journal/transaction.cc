@@ -43,7 +43,8 @@ static room find_room(const wapbl *wl)
     return wl->wl_lock_count > 0 ? room::after_others : room::none;
 }
 
-int wapbl_begin(wapbl *wl, const char *, int)
+/* A transaction has `wl_rwlock` from here on until it ends. */
+int wapbl_begin(wapbl *wl, const char *, int) UNCHECKED_LOCKS
 {
     for (;;) {
         unsigned commits;
@@ -73,7 +74,7 @@ int wapbl_begin(wapbl *wl, const char *, int)
     return EIO;
 }
 
-void wapbl_end(wapbl *wl)
+void wapbl_end(wapbl *wl) UNCHECKED_LOCKS
 {
     {
         mutex_guard guard(wl->wl_mtx);

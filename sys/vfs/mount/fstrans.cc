@@ -464,7 +464,7 @@ static int suspend(mount *mp, suspend_by how) TRY_ACQUIRES(false, vfs_suspend_lo
         return EWOULDBLOCK;
     curlwp->l_in_hand++;
     suspension_hears_signals = how != suspend_by::waiting_surely;
-    suspension_has_limit = !(bottom->mnt_flag & (MNT_LOCAL | MNT_FORCE));
+    suspension_has_limit = !(bottom->mnt_flag & MNT_LOCAL) && bottom->mnt_forced == 0;
     suspension_began = getticks();
     if (int error = bottom->mnt_op->vfs_suspendctl(bottom, SUSPEND_SUSPEND)) {
         curlwp->l_in_hand--;

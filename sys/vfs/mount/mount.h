@@ -43,8 +43,8 @@ struct mount {
     mount *mnt_lower;
     void *mnt_data; /* the file system's */
     kmutex *mnt_renamelock;
-    std::uint32_t mnt_flag;
-    std::uint32_t mnt_iflag;
+    std::uint32_t mnt_flag WRITES_GUARDED_BY(mnt_updating);
+    std::uint32_t mnt_iflag WRITES_GUARDED_BY(mnt_updating);
     int mnt_fs_bshift;  /* of its blocks */
     int mnt_dev_bshift; /* of the device's sectors */
     specificdata_reference mnt_specdataref;
@@ -54,6 +54,7 @@ struct mount {
     wapbl_replay *mnt_wapbl_replay;
     std::uint64_t mnt_gen;
     volatile int mnt_refcnt;
+    volatile unsigned mnt_forced; /* attempts to unmount it by force that wait for its suspension */
     int mnt_synclist_slot;
     tailq<vnode, &vnode::v_mntvnodes> mnt_vnodelist GUARDED_BY(mnt_vnodelock);
     statvfs mnt_stat;
@@ -77,6 +78,8 @@ enum : int {
     SUSPEND_SUSPEND = 1,
     SUSPEND_RESUME = 2,
 };
+
+extern "C" kmutex vfs_list_lock;
 
 /* What a type of file systems does. */
 struct vfsops {
@@ -108,14 +111,13 @@ struct vfsops {
     int (*vfs_fsync)(vnode *, int flags);
     const vnodeopv_desc *const *vfs_opv_descs;
 
-    int vfs_refcount; /* mounts and lookups; under vfs_list_lock */
-    list_link<vfsops> vfs_list;
+    int vfs_refcount GUARDED_BY(vfs_list_lock); /* mounts and lookups */
+    list_link<vfsops> vfs_list GUARDED_BY(vfs_list_lock);
 };
 
 extern list<vfsops, &vfsops::vfs_list> vfs_list; /* all types, the newest first */
 
 extern "C" {
-extern kmutex vfs_list_lock;
 extern std::uint64_t mountgen; /* of the next mount */
 extern mount *dead_rootmount;  /* where vnodes without a file system belong */
 extern vnode *rootvnode;

@@ -20,6 +20,8 @@ extern "C" {
 int mount_domount(lwp *, vnode **, vfsops *, user_ptr<const char> path, std::uint32_t flags,
                   void *data, std::size_t *data_length);
 int dounmount(mount *, int flags, lwp *); /* with a reference, which stays the caller's */
+/* The same. EBUSY: another file system is mounted on one of its directories. Not even by force. */
+int dounmount_unless_covered(mount *, int flags, lwp *);
 
 void vfs_shutdown();
 void vfs_sync_all(lwp *);

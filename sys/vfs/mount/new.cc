@@ -95,16 +95,17 @@ static int check_mountpoint(user_ptr<const char> path, vnode *covered, lwp *l)
 void start_extattr(mount *mp)
 {
     const int error = VFS_EXTATTRCTL(mp, EXTATTR_CMD_START, nullptr, 0, nullptr);
-    if (error == 0) {
+    if (error)
+        printf("%s: failed to start extattr: error = %d\n", mp->mnt_stat.f_mntonname, error);
+    mutex_guard guard(*mp->mnt_updating);
+    if (error == 0)
         mp->mnt_flag |= MNT_EXTATTR;
-        return;
-    }
-    printf("%s: failed to start extattr: error = %d\n", mp->mnt_stat.f_mntonname, error);
-    mp->mnt_flag &= ~MNT_EXTATTR;
+    else
+        mp->mnt_flag &= ~MNT_EXTATTR;
 }
 
-/* With `mnt_updating`. It can be seen from here on. */
-static void cover(mount *mp, vnode *covered)
+/* It can be seen from here on. */
+static void cover(mount *mp, vnode *covered) REQUIRES(mp->mnt_updating)
 {
     cache_purge1(covered, nullptr, 0, PURGE_PARENTS | PURGE_CHILDREN);
     mp->mnt_iflag &= ~IMNT_WANTRDWR;
@@ -149,9 +150,12 @@ int mount_domount(lwp *l, vnode **vpp, vfsops *vfs, user_ptr<const char> path, s
 
     mount *mp = vfs_mountalloc(vfs, vp);
     mp->mnt_stat.f_owner = kauth_cred_geteuid(l->l_cred);
-    mp->mnt_flag = flags & MNT_KEPT;
-    error = VFS_MOUNT(mp, path, data, data_length);
-    mp->mnt_flag &= ~MNT_OP_FLAGS;
+    {
+        mutex_guard guard(*mp->mnt_updating);
+        mp->mnt_flag = flags & MNT_KEPT;
+        error = VFS_MOUNT(mp, path, data, data_length);
+        mp->mnt_flag &= ~MNT_OP_FLAGS;
+    }
     if (error) {
         vfs_rele(mp);
         return error;

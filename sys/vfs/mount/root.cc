@@ -17,7 +17,7 @@
 constinit vnode *rootvnode = nullptr;
 constinit vnode *rootvp = nullptr;
 
-int vfs_rootmountalloc(const char *type, const char *device, mount **mpp)
+int vfs_rootmountalloc(const char *type, const char *device, mount **mpp) HAS_IT_ALONE
 {
     vfsops *vfs = vfs_getopsbyname(type);
     if (!vfs)
@@ -97,7 +97,7 @@ static int try_all_types(devclass root_class)
 }
 
 /* It is the first one on the list, and stays there for ever. */
-void vfs_enter_root()
+void vfs_enter_root() HAS_IT_ALONE
 {
     {
         mount_walk walk;

@@ -5,6 +5,7 @@
 #include "kern/base/system.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/lwp.h"
+#include "machine/atomic.h"
 #include "machine/ipl.h"
 #include "uvm/pager/swap.h"
 #include "vfs/mount/fstrans.h"
@@ -15,9 +16,10 @@
 #include "vfs/vnode/sync.h"
 #include "vfs/vnode/syncer.h"
 
-/* Make the file system let go of everything. With `mnt_updating`. */
-static int unmount_suspended(mount *mp, int flags, lwp *l)
+/* Make the file system let go of everything. */
+static int unmount_suspended(mount *mp, int flags, lwp *l) REQUIRES(mp->mnt_updating)
 {
+    mp->mnt_iflag |= IMNT_UNMOUNT;
     const std::uint32_t async = mp->mnt_flag & MNT_ASYNC;
     const bool on_worklist = mp->mnt_iflag & IMNT_ONWORKLIST;
     mp->mnt_flag &= ~MNT_ASYNC;
@@ -30,8 +32,10 @@ static int unmount_suspended(mount *mp, int flags, lwp *l)
         error = VFS_SYNC(mp, MNT_WAIT, l->l_cred);
     if (error == 0)
         error = VFS_UNMOUNT(mp, flags);
-    if (error == 0)
+    if (error == 0) {
+        mp->mnt_iflag |= IMNT_GONE;
         return 0;
+    }
 
     mp->mnt_iflag &= ~IMNT_UNMOUNT;
     if (on_worklist)
@@ -58,13 +62,15 @@ static int sync_with_server(mount *mp, int flags, lwp *l)
 /* Where somebody waits for a server, the file system can end that, if it is to go by force. */
 static int suspend_for_unmount(mount *mp, int flags)
 {
-    mp->mnt_flag |= flags & MNT_FORCE;
+    if (!(flags & MNT_FORCE))
+        return vfs_suspend(mp, 0);
+    atomic_inc_uint(&mp->mnt_forced);
     const int error = vfs_suspend(mp, 0);
-    mp->mnt_flag &= ~MNT_FORCE;
+    atomic_dec_uint(&mp->mnt_forced);
     return error;
 }
 
-int dounmount(mount *mp, int flags, lwp *l)
+static int suspend_and_unmount(mount *mp, int flags, lwp *l, bool also_covered)
 {
     const bool suspend = !fstrans_is_owner(mp);
     if (suspend) {
@@ -74,10 +80,15 @@ int dounmount(mount *mp, int flags, lwp *l)
             return error;
     }
     KASSERT((mp->mnt_iflag & IMNT_GONE) == 0);
+    /* From here on nothing is mounted anywhere. Nobody would get to the other one any more. */
+    if (!also_covered && mountlist_has_one_below(mp)) {
+        if (suspend)
+            vfs_resume(mp);
+        return EBUSY;
+    }
 
     vnode *covered = mp->mnt_vnodecovered;
     const bool extattr = mp->mnt_flag & MNT_EXTATTR;
-    mp->mnt_iflag |= IMNT_UNMOUNT;
     mutex_enter(mp->mnt_updating);
     const int error = unmount_suspended(mp, flags, l);
     mutex_exit(mp->mnt_updating);
@@ -89,7 +100,6 @@ int dounmount(mount *mp, int flags, lwp *l)
         return error;
     }
 
-    mp->mnt_iflag |= IMNT_GONE;
     if (covered)
         covered->v_mountedhere = nullptr;
     if (suspend)
@@ -106,6 +116,16 @@ int dounmount(mount *mp, int flags, lwp *l)
     if (covered)
         vrele(covered);
     return 0;
+}
+
+int dounmount(mount *mp, int flags, lwp *l)
+{
+    return suspend_and_unmount(mp, flags, l, true);
+}
+
+int dounmount_unless_covered(mount *mp, int flags, lwp *l)
+{
+    return suspend_and_unmount(mp, flags, l, false);
 }
 
 /* With the reference that it uses up. */

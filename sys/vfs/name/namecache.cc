@@ -146,7 +146,7 @@ static inline void deactivate()
 }
 
 /* Out of sight of those who come from the vnode; its list may be locked already. */
-static inline void forget_vnode(namecache *ncp, bool list_locked = false)
+static inline void forget_vnode(namecache *ncp, bool list_locked = false) UNCHECKED_LOCKS
 {
     vnode *vp = ncp->nc_vp;
     if (!vp)
@@ -176,7 +176,7 @@ static void cache_remove(namecache *ncp, bool list_locked = false)
 }
 
 bool cache_lookup(vnode *dvp, const char *name, std::size_t length, std::uint32_t operation,
-                  std::uint32_t flags, int *iswhiteout, vnode **vpp)
+                  std::uint32_t flags, int *iswhiteout, vnode **vpp) UNCHECKED_LOCKS
 {
     if (iswhiteout)
         *iswhiteout = 0;
@@ -262,8 +262,9 @@ static bool may_search(vnode *dvp, kauth_cred *cred, int accmode)
     return kauth_authorize_vnode(cred, KAUTH_VNODE_EXECUTE, dvp, nullptr, decision) == 0;
 }
 
-[[gnu::always_inline]] static inline bool
-lookup_linked(vnode *dvp, const name_key &wanted, vnode **vpp, krwlock **plock, kauth_cred *cred)
+[[gnu::always_inline]] static inline bool lookup_linked(vnode *dvp, const name_key &wanted,
+                                                        vnode **vpp, krwlock **plock,
+                                                        kauth_cred *cred) UNCHECKED_LOCKS
 {
     if (!(dvp->v_mount->mnt_iflag & IMNT_NCLOOKUP))
         return false;
@@ -380,7 +381,7 @@ static inline int walk_path(cache_walk &walk, bool follow, krwlock **lock, vnode
     return EOPNOTSUPP;
 }
 
-int cache_lookup_path(cache_walk walk, bool follow, vnode **vpp)
+int cache_lookup_path(cache_walk walk, bool follow, vnode **vpp) UNCHECKED_LOCKS
 {
     krwlock *lock = nullptr;
     const int error = walk_path(walk, follow, &lock, vpp);
@@ -389,7 +390,7 @@ int cache_lookup_path(cache_walk walk, bool follow, vnode **vpp)
     return error;
 }
 
-bool cache_go_ahead(cache_walk *walk)
+bool cache_go_ahead(cache_walk *walk) UNCHECKED_LOCKS
 {
     cache_walk at = *walk;
     krwlock *lock = nullptr;

@@ -136,7 +136,7 @@ static void vnode_dtor(void *, void *object)
     cv_destroy(&vip->v_cv);
 }
 
-void vfs_vnode_sysinit()
+void vfs_vnode_sysinit() HAS_IT_ALONE
 {
     dead_rootmount = vfs_mountalloc(&dead_vfsops, nullptr);
     KASSERT_TEXT(dead_rootmount, "dead_rootmount != NULL");
@@ -262,7 +262,7 @@ void lru_move(vnode *vp, vnode_lru *target)
 }
 
 /* All that the last life in this memory may have left behind. */
-static vnode_impl *new_vnode(vtype type, vnode_state state, unsigned usecount)
+static vnode_impl *new_vnode(vtype type, vnode_state state, unsigned usecount) HAS_IT_ALONE
 {
     vnode_impl *vip = pool_cache_get(vcache_pool, PR_WAITOK);
     vip->v_size = vip->v_writesize = VSIZENOTSET;
@@ -290,7 +290,7 @@ static vnode_impl *vcache_alloc(const vcache_key &key)
     return vip;
 }
 
-static void delete_vnode(vnode_impl *vip)
+static void delete_vnode(vnode_impl *vip) HAS_IT_ALONE
 {
     KASSERT(vip->v_klist == &vip->vi_klist);
     KASSERT(!vip->vi_locks);
@@ -646,14 +646,14 @@ void holdrele(vnode *vp)
 
 void vwakeup(buf *bp)
 {
-    vnode *vp = bp->b_vp;
+    vnode_impl *vp = VNODE_TO_VIMPL(bp->b_vp);
     if (!vp)
         return;
     KASSERT(bp->b_objlock == vp->v_interlock);
-    KASSERT(mutex_owned(bp->b_objlock));
+    KASSERT(mutex_owned(vp->v_interlock));
     /* Who waits for a transfer is told of its error, and a piece passes its own on. */
     if (bp->b_error && bp->b_flags & B_ASYNC && bp->b_iodone != nestiobuf_iodone)
-        VNODE_TO_VIMPL(vp)->vi_write_error = bp->b_error;
+        vp->vi_write_error = bp->b_error;
     if (--vp->v_numoutput < 0)
         panic("%s: neg numoutput, vp %p", __func__, static_cast<void *>(vp));
     if (vp->v_numoutput == 0)

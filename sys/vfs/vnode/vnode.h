@@ -77,14 +77,14 @@ struct vnode {
     off_t v_size;      /* as the file system says; VSIZENOTSET: not yet */
     off_t v_writesize; /* with what is being written */
     kcondvar v_cv;
-    int v_iflag;
+    int v_iflag WRITES_GUARDED_BY(v_interlock);
     int v_uflag;
-    volatile unsigned v_usecount;             /* see vrefcnt() */
-    int v_numoutput;                          /* writes on their way */
-    int v_writecount GUARDED_BY(v_interlock); /* opens for writing */
+    volatile unsigned v_usecount;                   /* see vrefcnt() */
+    int v_numoutput WRITES_GUARDED_BY(v_interlock); /* writes on their way */
+    int v_writecount GUARDED_BY(v_interlock);       /* opens for writing */
     int v_holdcnt GUARDED_BY(v_interlock);
-    buflists v_cleanblkhd;
-    buflists v_dirtyblkhd;
+    buflists v_cleanblkhd GUARDED_BY(bufcache_lock);
+    buflists v_dirtyblkhd GUARDED_BY(bufcache_lock);
     int v_vflag;
     kmutex *v_interlock; /* may be shared with another vnode */
     mount *v_mount;
@@ -182,6 +182,16 @@ struct vn_transfer {
     int flags;
     kauth_cred *cred;
 };
+
+/* Has it blocks, and such that have to be written? As it was when the function looked. */
+inline bool has_dirty_blocks(const vnode *vp) UNCHECKED_LOCKS
+{
+    return !vp->v_dirtyblkhd.empty();
+}
+inline bool has_blocks(const vnode *vp) UNCHECKED_LOCKS
+{
+    return has_dirty_blocks(vp) || !vp->v_cleanblkhd.empty();
+}
 
 extern "C" {
 extern int desiredvnodes; /* that may be in memory */

@@ -14,7 +14,7 @@
 #include "vfs/vnode/vnode_impl.h"
 #include <utility>
 
-static void take_off_list(buf *bp)
+static void take_off_list(buf *bp) REQUIRES(bufcache_lock)
 {
     if (bp->b_vnlink.next == NOLIST)
         return;
@@ -22,7 +22,7 @@ static void take_off_list(buf *bp)
     bp->b_vnlink.next = NOLIST;
 }
 
-static void check_owned(buf *bp, vnode *vp)
+static void check_owned(buf *bp, vnode *vp) ASSERTS_HELD(bufcache_lock, vp->v_interlock)
 {
     KASSERT(mutex_owned(&bufcache_lock));
     KASSERT(mutex_owned(vp->v_interlock));
@@ -30,9 +30,9 @@ static void check_owned(buf *bp, vnode *vp)
 }
 
 /* With nothing left to write, the syncer need not come by. */
-static void leave_worklist(vnode *vp)
+static void leave_worklist(vnode *vp) REQUIRES(bufcache_lock, vp->v_interlock)
 {
-    if ((vp->v_iflag & (VI_ONWORKLST | VI_PAGES)) == VI_ONWORKLST && vp->v_dirtyblkhd.empty())
+    if ((vp->v_iflag & (VI_ONWORKLST | VI_PAGES)) == VI_ONWORKLST && !has_dirty_blocks(vp))
         vn_syncer_remove_from_worklist(vp);
 }
 
@@ -127,9 +127,8 @@ again:
 /* Most files that go have been written long ago, or never had anything. */
 static bool has_nothing_cached(const vnode *vp)
 {
-    return vp->v_uobj.uo_npages == 0 && vp->v_cleanblkhd.empty() && vp->v_dirtyblkhd.empty() &&
-           vp->v_numoutput == 0 && !(vp->v_iflag & VI_ONWORKLST) &&
-           VNODE_TO_VIMPL(vp)->vi_write_error == 0;
+    return vp->v_uobj.uo_npages == 0 && !has_blocks(vp) && vp->v_numoutput == 0 &&
+           !(vp->v_iflag & VI_ONWORKLST) && VNODE_TO_VIMPL(vp)->vi_write_error == 0;
 }
 
 int vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *, bool catch_signals, int timeout)
@@ -143,11 +142,11 @@ int vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *, bool catch_signals,
     if (save) {
         if (int error = VOP_FSYNC(vp, cred, FSYNC_WAIT | FSYNC_RECLAIM, 0, 0))
             return error;
-        KASSERT_TEXT(vp->v_dirtyblkhd.empty(), "LIST_EMPTY(&vp->v_dirtyblkhd)");
+        KASSERT_TEXT(!has_dirty_blocks(vp), "LIST_EMPTY(&vp->v_dirtyblkhd)");
     }
     if (int error = invalidate(vp, save, catch_signals, timeout, [](buf *) { return true; }))
         return error;
-    if (!vp->v_cleanblkhd.empty() || !vp->v_dirtyblkhd.empty())
+    if (has_blocks(vp))
         panic("vinvalbuf: flush failed, vp %p", static_cast<void *>(vp));
     return 0;
 }
@@ -209,7 +208,7 @@ int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
             return write_error;
         const int earlier = wait_for_writes(vp);
         error = error ? error : write_error ? write_error : earlier;
-        if (error || journalled || vp->v_dirtyblkhd.empty())
+        if (error || journalled || !has_dirty_blocks(vp))
             return error;
         vprint("vflushbuf: dirty", vp);
         kpause("flushbuf", false, 1, nullptr); /* somebody else is busy with them, and needs time */

@@ -42,12 +42,13 @@ struct vnode_impl : vnode {
     struct vnode_lru *vi_lrulisthd;
     tailq_link<vnode_impl> vi_lrulist GUARDED_BY(vdrain_lock);
     int vi_synclist_slot;
-    unsigned vi_lrulisttm;
+    unsigned vi_lrulisttm WRITES_GUARDED_BY(vdrain_lock);
     tailq_link<vnode_impl> vi_synclist;
     list_link<vnode_impl> vi_hash GUARDED_BY(vcache_lock);
-    vnode_state vi_state;
+    vnode_state vi_state WRITES_GUARDED_BY(v_interlock);
     struct lockf *vi_locks; /* see vfs/file/advlock.h */
-    int vi_write_error;     /* of a write that nobody has been told about; see vflushbuf() */
+    /* Of a write that nobody has been told about; see vflushbuf(). */
+    int vi_write_error WRITES_GUARDED_BY(v_interlock);
     const struct vnode_resident_ops *vi_resident; /* null: all goes through the file system */
     const std::uint32_t *vi_due; /* with the former: what the file system has noted for later */
 

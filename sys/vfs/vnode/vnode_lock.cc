@@ -14,7 +14,7 @@
 #include "vfs/vnode/vnode_call.h"
 #include "vfs/vnode/vnode_impl.h"
 
-[[gnu::noinline]] static int take_lock_by_flags(krwlock *lock, int flags)
+[[gnu::noinline]] static int take_lock_by_flags(krwlock *lock, int flags) UNCHECKED_LOCKS
 {
     if (flags & (LK_SHARED | LK_EXCLUSIVE)) {
         const krw_t how = flags & LK_EXCLUSIVE ? RW_WRITER : RW_READER;
@@ -32,7 +32,7 @@
     return 0;
 }
 
-static inline int take_lock(krwlock *lock, int flags)
+static inline int take_lock(krwlock *lock, int flags) UNCHECKED_LOCKS
 {
     if ((flags & ~LK_RETRY) != LK_EXCLUSIVE)
         return take_lock_by_flags(lock, flags);
@@ -41,7 +41,7 @@ static inline int take_lock(krwlock *lock, int flags)
 }
 
 /* ERESTART: the vnode was reclaimed while the thread waited, or is on the way there. */
-static inline int lock_in_state(vop_lock_args *ap, vnode_state state)
+static inline int lock_in_state(vop_lock_args *ap, vnode_state state) UNCHECKED_LOCKS
 {
     krwlock *lock = &VNODE_TO_VIMPL(ap->a_vp)->vi_lock;
     if (int error = take_lock(lock, ap->a_flags))
@@ -57,7 +57,7 @@ int genfs_lock(vop_lock_args *ap)
     return lock_in_state(ap, VS_ACTIVE);
 }
 
-int genfs_unlock(vop_unlock_args *ap)
+int genfs_unlock(vop_unlock_args *ap) UNCHECKED_LOCKS
 {
     rw_exit(&VNODE_TO_VIMPL(ap->a_vp)->vi_lock);
     return 0;
@@ -152,7 +152,7 @@ static void check_journal(const vnode *vp)
 }
 
 /* The vnode has lost its file, or is losing it, or has moved to another mount. */
-[[gnu::noinline]] static int lock_again(vnode *vp, mount *mp, int flags)
+[[gnu::noinline]] static int lock_again(vnode *vp, mount *mp, int flags) UNCHECKED_LOCKS
 {
     rw_exit(&VNODE_TO_VIMPL(vp)->vi_lock);
     fstrans_done(mp);
@@ -167,14 +167,14 @@ static inline bool is_in_place(const vnode *vp, const mount *mp)
 }
 
 /* With its transaction begun. */
-[[gnu::noinline]] static int wait_for_lock(vnode *vp, mount *mp, int flags)
+[[gnu::noinline]] static int wait_for_lock(vnode *vp, mount *mp, int flags) UNCHECKED_LOCKS
 {
     rw_enter(&VNODE_TO_VIMPL(vp)->vi_lock, flags & LK_SHARED ? RW_READER : RW_WRITER);
     return is_in_place(vp, mp) ? 0 : lock_again(vp, mp, flags);
 }
 
 /* Nearly always the lock is free, and the vnode has a file: then nothing is called. */
-int vn_lock(vnode *vp, int flags)
+int vn_lock(vnode *vp, int flags) UNCHECKED_LOCKS
 {
     KASSERT(vrefcnt(vp) > 0);
     KASSERT(vp->v_interlock->mtx_owner == 0 || flags & LK_NOWAIT || !mutex_owned(vp->v_interlock));
@@ -202,7 +202,7 @@ int vn_lock(vnode *vp, int flags)
     return 0;
 }
 
-int VOP_UNLOCK(vnode *vp)
+int VOP_UNLOCK(vnode *vp) UNCHECKED_LOCKS
 {
     mount *mp = vp->v_mount;
     if (!has_own_lock(vp) || !rw_exit_alone(&VNODE_TO_VIMPL(vp)->vi_lock, RW_WRITER))

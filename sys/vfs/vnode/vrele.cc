@@ -37,12 +37,15 @@ struct held_locks {
     int lktype;
     bool objlock = false;
 
+    void release_pages(vnode *vp) UNCHECKED_LOCKS
+    {
+        if (objlock)
+            rw_exit(vp->v_uobj.vmobjlock);
+        objlock = false;
+    }
     void release(vnode *vp) REQUIRES(vp->v_interlock)
     {
-        if (objlock) {
-            rw_exit(vp->v_uobj.vmobjlock);
-            objlock = false;
-        }
+        release_pages(vp);
         if (lktype != LK_NONE) {
             mutex_exit(vp->v_interlock);
             VOP_UNLOCK(vp);
@@ -103,7 +106,7 @@ static inline bool is_mapped(const vnode *vp)
 }
 
 /* It is no program any more, and nobody has it mapped. False: begin again, with more locks. */
-static bool forget_mappings(vnode *vp, held_locks &held) REQUIRES(vp->v_interlock)
+static bool forget_mappings(vnode *vp, held_locks &held) REQUIRES(vp->v_interlock) UNCHECKED_LOCKS
 {
     if (!is_mapped(vp))
         return true;
@@ -206,10 +209,7 @@ void vrelel(vnode *vp, int flags, int lktype)
             }
             if ((vp->v_usecount & VUSECOUNT_VGET) || !forget_mappings(vp, held))
                 continue;
-            if (held.objlock) {
-                rw_exit(vp->v_uobj.vmobjlock);
-                held.objlock = false;
-            }
+            held.release_pages(vp);
             mutex_exit(vp->v_interlock);
             if (!deactivate(vp, held))
                 continue;
@@ -262,9 +262,9 @@ private:
 /* Most files whose vnode goes have been written long ago, or never had contents. */
 static inline bool has_data(const vnode *vp)
 {
-    return vp->v_uobj.uo_npages > 0 || vp->v_numoutput > 0 || !vp->v_cleanblkhd.empty() ||
-           !vp->v_dirtyblkhd.empty() || vp->v_iflag & (VI_PAGES | VI_ONWORKLST) ||
-           VNODE_TO_VIMPL(vp)->vi_write_error || vp->v_type == VBLK || vp->v_type == VCHR;
+    return vp->v_uobj.uo_npages > 0 || vp->v_numoutput > 0 || has_blocks(vp) ||
+           vp->v_iflag & (VI_PAGES | VI_ONWORKLST) || VNODE_TO_VIMPL(vp)->vi_write_error ||
+           vp->v_type == VBLK || vp->v_type == VCHR;
 }
 
 /* Nobody can ask about the file any more: whoever unmounts the volume hears of the loss. */
@@ -297,7 +297,7 @@ static void flush_and_forget(vnode *vp)
  * It is no program any more; and who brings pages in for another reference looks at the mark, with
  * the object's lock. Releases the interlock.
  */
-static inline void forget_program(vnode *vp) RELEASES(vp->v_interlock)
+static inline void forget_program(vnode *vp) RELEASES(vp->v_interlock) UNCHECKED_LOCKS
 {
     krwlock *objlock = nullptr;
     if (vrefcnt(vp) != 1 || vp->v_uobj.uo_npages != 0) {

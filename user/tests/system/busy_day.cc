@@ -181,8 +181,11 @@ static void start_programs()
 {
     static constexpr const char *programs[] = {"/bin/threads", "/bin/fifos", "/bin/local_streams",
                                                "/bin/signals"};
+    mkdir("/cores", 0755);
+    CHECK(mount("memfs", "/cores", 0, nullptr, 0) == 0 && chdir("/cores") == 0);
     while (seconds_now() < work_ends)
         run(programs[random_below(sizeof(programs) / sizeof(*programs))], "1");
+    CHECK(chdir("/") == 0 && unmount("/cores", 0) == 0);
 }
 
 static void talk()
@@ -301,17 +304,16 @@ static void read_usb_events()
     close(fd);
 }
 
-int main(int, char **argv)
+static void busy_day(unsigned round)
 {
-    const both_wires wires;
     const served_folder server("/server");
     const int fd = open("/server/plan", O_RDONLY);
     CHECK(read(fd, &plan, sizeof(plan)) == sizeof(plan));
     close(fd);
-    state = (plan.seed * 1000 + plan.start * 10 + unsigned(argv[1][0] - '0')) * 2654435761u | 1;
+    state = (plan.seed * 1000 + plan.start * 10 + round) * 2654435761u | 1;
     last_number = static_cast<unsigned *>(
         mmap(nullptr, PAGE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
-    *last_number = plan.start << 20 | unsigned(argv[1][0] - '0') << 16;
+    *last_number = plan.start << 20 | round << 16;
 
     const long long begin = seconds_now();
     command("loss 100");
@@ -326,6 +328,12 @@ int main(int, char **argv)
     CHECK(unmount("/disk", 0) == 0);
     command("loss 0");
     read_usb_events();
-    forget_connections();
+}
+
+int main(int, char **argv)
+{
+    const both_wires wires;
+    busy_day(unsigned(argv[1][0] - '0'));
+    forget_connections(); /* that with the server, too */
     return failed_checks != 0;
 }

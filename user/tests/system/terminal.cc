@@ -400,6 +400,9 @@ static void job_control()
             end_job(job);
         end_job(other); /* which has noticed nothing */
     }
+    const pid_t signalled = start_job(sleep_long, true);
+    CHECK(ioctl(master, TIOCSIG, SIGQUIT) == 0);
+    print_end("signal from the other end", signalled);
 
     /* Reading in the background, then in the foreground. */
     const pid_t reader = start_job(

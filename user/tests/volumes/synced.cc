@@ -74,6 +74,11 @@ static int work()
             static constexpr int flags[] = {0, 0, O_SYNC, O_DSYNC};
             const int fd = open(name('f', i), O_RDWR | flags[what]);
             const unsigned count = 1 + random_below(random_below(3) ? 3000 : 20000);
+            if (what == 3 && step % 2) { /* then it is the same data once more */
+                const int hasty = open(name('f', i), O_RDWR);
+                append(hasty, i, sizes[i], count);
+                close(hasty);
+            }
             if (append(fd, i, sizes[i], count) && (count & 1 ? futimens(fd, nullptr) : 0) == 0 &&
                 (what == 0   ? fsync(fd)
                  : what == 1 ? (step % 2 ? fdatasync(fd) : sync_by_mapping(fd, sizes[i] + count))

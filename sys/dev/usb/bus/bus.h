@@ -76,6 +76,27 @@ struct usbd_bus {
     void *ub_soft;
 };
 
+/* Gives up the bus's lock for a scope. While the bus is polled nobody has it. */
+class bus_unlocked
+{
+public:
+    explicit bus_unlocked(const usbd_bus *bus) : lock_(bus->ub_usepolling ? nullptr : bus->ub_lock)
+    {
+        if (lock_)
+            mutex_exit(lock_);
+    }
+    ~bus_unlocked()
+    {
+        if (lock_)
+            mutex_enter(lock_);
+    }
+    bus_unlocked(const bus_unlocked &) = delete;
+    bus_unlocked &operator=(const bus_unlocked &) = delete;
+
+private:
+    kmutex *lock_;
+};
+
 extern "C" {
 int usbctlprint(void *aux, const char *parent); /* for attaching the bus */
 

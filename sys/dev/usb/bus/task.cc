@@ -55,32 +55,20 @@ bool usb_rem_task(usb_task *task)
     }
 }
 
-bool usb_rem_task_wait(usb_task *task, unsigned queue, kmutex *interlock)
+void usb_rem_task_wait(usb_task *task, unsigned queue)
 {
     KASSERT_TEXT(queue < USB_NUM_TASKQS, "0 <= queue && queue < USB_NUM_TASKQS");
     auto &taskq = usb_taskq[queue];
+    const mutex_guard guard(taskq.lock);
 
-    mutex_enter(&taskq.lock);
     const unsigned on = task->queue;
     if (on != USB_NUM_TASKQS) {
         KASSERTMSG_TEXT(on == queue, "queue1 == queue", "task %p on q%d expected on q%d",
                         static_cast<void *>(task), int(on), int(queue));
         take_off(taskq, task);
-        mutex_exit(&taskq.lock);
-        return true;
     }
-    if (taskq.current_task == task) {
-        if (interlock)
-            mutex_exit(interlock);
-        while (taskq.current_task == task)
-            cv_wait(&taskq.cv, &taskq.lock);
-        mutex_exit(&taskq.lock);
-        if (interlock)
-            mutex_enter(interlock);
-        return false;
-    }
-    mutex_exit(&taskq.lock);
-    return false;
+    while (taskq.current_task == task)
+        cv_wait(&taskq.cv, &taskq.lock);
 }
 
 static void usb_task_thread(void *argument)

@@ -37,8 +37,8 @@ void usb_start_task_threads();
 /* One that waits already stays where it is. */
 void usb_add_task(usb_task *, unsigned queue);
 bool usb_rem_task(usb_task *); /* false: it did not wait; it may be running */
-/* Also until it does not run any more, without the interlock meanwhile (which may be null). */
-bool usb_rem_task_wait(usb_task *, unsigned queue, kmutex *interlock) REQUIRES(interlock);
+/* The same, and return once it does not run. */
+void usb_rem_task_wait(usb_task *, unsigned queue);
 
 inline bool usb_task_pending(const usb_task *task)
 {

@@ -131,10 +131,9 @@ void usb_needs_reattach(usbd_device *dev)
     cv_signal(&bus->ub_needsexplore_cv);
 }
 
-/* With the bus's lock, which it gives up meanwhile. */
-static void explore(usb_softc *sc)
+/* The lock is given up meanwhile. */
+static void explore(const usb_softc *sc, usbd_bus *bus) REQUIRES(bus->ub_lock)
 {
-    usbd_bus *bus = sc->sc_bus;
     while (bus->ub_needsexplore && !sc->sc_dying) {
         bus->ub_needsexplore = false;
         mutex_exit(bus->ub_lock);
@@ -159,13 +158,13 @@ static void usb_event_thread(void *argument)
 
     mutex_enter(bus->ub_lock);
     bus->ub_needsexplore = true;
-    explore(sc);
+    explore(sc, bus);
     mutex_exit(bus->ub_lock);
     config_pending_decr(bus->ub_usbctl);
 
     mutex_enter(bus->ub_lock);
     while (!sc->sc_dying) {
-        explore(sc);
+        explore(sc, bus);
         if (!sc->sc_dying && !bus->ub_needsexplore &&
             cv_timedwait(&bus->ub_needsexplore_cv, bus->ub_lock, USB_EXPLORE_INTERVAL * hz))
             bus->ub_needsexplore = true;

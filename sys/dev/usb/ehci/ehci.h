@@ -133,7 +133,7 @@ inline ehci_pipe *ehci_pipe_of(const usbd_xfer *xfer)
 {
     return static_cast<ehci_pipe *>(xfer->ux_pipe);
 }
-inline bool ehci_is_locked(const ehci_softc *sc)
+inline bool ehci_is_locked(const ehci_softc *sc) ASSERTS_HELD(sc->sc_lock)
 {
     return sc->sc_bus.ub_usepolling || mutex_owned(&sc->sc_lock);
 }
@@ -190,8 +190,9 @@ void ehci_free_sqtd(ehci_softc *, ehci_soft_qtd *);
 std::uint32_t ehci_translator_of(const ehci_softc *, const usbd_device *);
 
 void ehci_add_qh(ehci_soft_qh *, ehci_soft_qh *after);
-void ehci_remove_qh(ehci_softc *, ehci_soft_qh *, ehci_soft_qh *head); /* and wait */
-ehci_soft_qh *ehci_head_of(ehci_softc *, const ehci_pipe *);           /* what it hangs on */
+void ehci_remove_qh(ehci_softc *sc, ehci_soft_qh *, ehci_soft_qh *head) /* and wait */
+    REQUIRES(sc->sc_lock);
+ehci_soft_qh *ehci_head_of(ehci_softc *, const ehci_pipe *); /* what it hangs on */
 
 usbd_status ehci_open(usbd_pipe *);
 int ehci_roothub_ctrl(usbd_bus *, const usb_device_request *, void *, int length);

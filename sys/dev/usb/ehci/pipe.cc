@@ -139,11 +139,12 @@ usbd_status ehci_open(usbd_pipe *pipe)
     return USBD_NORMAL_COMPLETION;
 }
 
-/* Also gives the queue head back; with the bus's lock, but not all the time. */
+/* Also gives the queue head back. The lock is not held all the time. */
 static void remove_from_schedule(usbd_pipe *pipe)
 {
     auto *epipe = static_cast<ehci_pipe *>(pipe);
     ehci_softc *sc = ehci_of(pipe->up_dev->ud_bus);
+    KASSERT(ehci_is_locked(sc));
     ehci_remove_qh(sc, epipe->sqh, ehci_head_of(sc, epipe));
     ehci_free_sqh(sc, epipe->sqh);
 }

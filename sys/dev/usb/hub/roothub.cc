@@ -184,15 +184,13 @@ int usb_makelangtbl(void *buffer, int size)
 static int ask_controller(usbd_xfer *xfer, void *data, int length)
 {
     usbd_bus *bus = xfer->ux_bus;
-    const bool polling = bus->ub_usepolling;
     KASSERT_TEXT(bus->ub_rhxfer == nullptr, "bus->ub_rhxfer == NULL");
 
     bus->ub_rhxfer = xfer;
-    if (!polling)
-        mutex_exit(bus->ub_lock);
-    length = bus->ub_methods->ubm_rhctrl(bus, &xfer->ux_request, data, length);
-    if (!polling)
-        mutex_enter(bus->ub_lock);
+    {
+        const bus_unlocked guard(bus);
+        length = bus->ub_methods->ubm_rhctrl(bus, &xfer->ux_request, data, length);
+    }
     bus->ub_rhxfer = nullptr;
     cv_signal(&bus->ub_rhxfercv);
     return length;
@@ -221,12 +219,16 @@ static usbd_status roothub_ctrl_transfer(usbd_xfer *xfer)
     return roothub_ctrl_start(xfer->ux_pipe->up_queue.first());
 }
 
-/* It cannot be stopped, and will not take long. */
-static void roothub_ctrl_abort(usbd_xfer *xfer)
+/* The request cannot be stopped, and will not take long. Whoever made it may free it then. */
+static void wait_until_answered(usbd_bus *bus, const usbd_xfer *xfer) REQUIRES(bus->ub_lock)
 {
-    usbd_bus *bus = xfer->ux_bus;
     while (bus->ub_rhxfer == xfer)
         cv_wait(&bus->ub_rhxfercv, bus->ub_lock);
+}
+
+static void roothub_ctrl_abort(usbd_xfer *xfer) REQUIRES(xfer->ux_bus->ub_lock)
+{
+    wait_until_answered(xfer->ux_bus, xfer);
 }
 
 constinit const usbd_pipe_methods roothub_ctrl_methods = {

@@ -285,7 +285,7 @@ void usbd_close_pipe(usbd_pipe *pipe)
 
     if (pipe->up_intrxfer)
         usbd_destroy_xfer(pipe->up_intrxfer);
-    usb_rem_task_wait(&pipe->up_async_task, USB_TASKQ_DRIVER, nullptr);
+    usb_rem_task_wait(&pipe->up_async_task, USB_TASKQ_DRIVER);
     usbd_endpoint_release(dev, pipe->up_endpoint);
     if (pipe->up_iface)
         usbd_iface_pipeunref(pipe->up_iface);

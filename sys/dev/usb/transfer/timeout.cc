@@ -91,10 +91,12 @@ void usbd_xfer_cancel_timeout_async(usbd_xfer *xfer)
 void usbd_xfer_forget_timeout(usbd_xfer *xfer)
 {
     kmutex *lock = xfer->ux_bus->ub_lock;
-    mutex_guard guard(*lock);
-    xfer->ux_timeout_reset = false;
-    callout_halt(&xfer->ux_callout, lock);
-    usb_rem_task_wait(&xfer->ux_aborttask, USB_TASKQ_HC, lock);
+    {
+        mutex_guard guard(*lock);
+        xfer->ux_timeout_reset = false;
+        callout_halt(&xfer->ux_callout, lock);
+    }
+    usb_rem_task_wait(&xfer->ux_aborttask, USB_TASKQ_HC);
 }
 
 /* Whether nothing of the pipe that began before it is left, not even a callback. */

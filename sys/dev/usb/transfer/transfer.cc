@@ -286,12 +286,12 @@ static void call_back(usbd_pipe *pipe, usbd_xfer *xfer, bool polling)
         xfer->ux_callback(xfer, xfer->ux_priv, xfer->ux_status);
         return;
     }
-    kmutex *lock = xfer->ux_bus->ub_lock;
     KASSERT_TEXT(pipe->up_callingxfer == nullptr, "pipe->up_callingxfer == NULL");
     pipe->up_callingxfer = xfer;
-    mutex_exit(lock);
-    xfer->ux_callback(xfer, xfer->ux_priv, xfer->ux_status);
-    mutex_enter(lock);
+    {
+        const bus_unlocked guard(xfer->ux_bus);
+        xfer->ux_callback(xfer, xfer->ux_priv, xfer->ux_status);
+    }
     KASSERT(pipe->up_callingxfer == xfer);
     pipe->up_callingxfer = nullptr;
     cv_broadcast(&pipe->up_callingcv);

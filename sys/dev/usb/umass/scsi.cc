@@ -243,7 +243,7 @@ static int umass_scsipi_getgeom(scsipi_periph *periph, disk_parms *dp, unsigned 
     return 1;
 }
 
-int umass_scsi_attach(umass_softc *sc)
+int umass_scsi_attach(umass_softc *sc) HAS_IT_ALONE
 {
     auto *scbus = kmem_new<umass_scsipi_softc>();
     cv_init(&scbus->sc_polled_cv, "umasspoll");

@@ -127,7 +127,7 @@ int sys_bind(lwp *, const sys_bind_args *args, register_t *)
 }
 
 /* Until the protocol has an answer. */
-static int await_connection(socket *so, unsigned restarts) REQUIRES(so->so_lock)
+static int await_connection(socket *so, unsigned restarts) REQUIRES(lock_of(so))
 {
     while (so->so_state & SS_CONNECTING && !so->so_lasterror) {
         if (restarts != so->so_restarts)

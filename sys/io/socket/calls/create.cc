@@ -91,7 +91,7 @@ private:
 };
 
 /* With the listening socket locked. */
-static int await_connection(socket *so) REQUIRES(so->so_lock)
+static int await_connection(socket *so) REQUIRES(lock_of(so))
 {
     const unsigned restarts = so->so_restarts;
 
@@ -113,7 +113,7 @@ static int await_connection(socket *so) REQUIRES(so->so_lock)
 }
 
 /* The connection that has waited longest; nothing of it is locked afterwards. */
-static int take_connection(socket *head, sockaddr *peer, socket **taken) REQUIRES(head->so_lock)
+static int take_connection(socket *head, sockaddr *peer, socket **taken) REQUIRES(lock_of(head))
 {
     socket *so = head->so_completeq.first();
 

@@ -24,7 +24,7 @@ int sys_setsockopt(lwp *, const sys_setsockopt_args *args, register_t *)
     }
     const int error = sosetopt(held.so, &option);
     /* The file answers for it, too. */
-    if (held.so->so_options & SO_NOPIPESIGNAL)
+    if (read_unlocked(held.so->so_options) & SO_NOPIPESIGNAL)
         atomic_or_uint(&held.fp->f_flag, FNOSIGPIPE);
     else
         atomic_and_uint(&held.fp->f_flag, ~FNOSIGPIPE);

@@ -158,8 +158,11 @@ int sys_recvmmsg(lwp *, const sys_recvmmsg_args *args, register_t *received)
     if (int error = held.find(args->s))
         return error;
     socket *so = held.so;
-    if (int error = std::exchange(so->so_recverror, 0))
-        return error;
+    if (read_unlocked(so->so_recverror)) {
+        const socket_guard guard(so);
+        if (int error = std::exchange(so->so_recverror, 0))
+            return error;
+    }
 
     int error = 0;
     while (done < count) {
@@ -177,7 +180,9 @@ int sys_recvmmsg(lwp *, const sys_recvmmsg_args *args, register_t *received)
     if (done == 0)
         return error;
     /* The next call reports what ended this one early, if it was the socket. */
-    if (error && error != EWOULDBLOCK && error != EINTR && error != ERESTART)
+    if (error && error != EWOULDBLOCK && error != EINTR && error != ERESTART) {
+        const socket_guard guard(so);
         so->so_recverror = error;
+    }
     return 0;
 }

@@ -66,7 +66,7 @@ static socket *socket_of(const file *fp)
  * the socket gets them.
  */
 template <class Action>
-static void for_each_end(socket *so, Action action) REQUIRES(so->so_lock)
+static void for_each_end(socket *so, Action action) REQUIRES(lock_of(so))
 {
     action(so);
     for (socket &waiting : so->so_partialq)
@@ -76,7 +76,7 @@ static void for_each_end(socket *so, Action action) REQUIRES(so->so_lock)
 }
 
 template <class Action>
-static void for_each_carried(const socket *so, Action action)
+static void for_each_carried(const socket *so, Action action) REQUIRES(lock_of(so))
 {
     for (mbuf *record = so->so_rcv.sb_mb; record; record = record->m_nextpkt)
         for (mbuf *m = record; m; m = m->m_next)
@@ -134,7 +134,7 @@ static void search(const collection &c, const suspect &in, Action action)
 {
     socket *so = socket_of(in.fp);
     solockacquire(so);
-    for_each_end(so, [&](const socket *end) {
+    for_each_end(so, [&](const socket *end) REQUIRES(lock_of(end)) {
         for_each_carried(end, [&](const file *fp) {
             if (suspect *found = c.tree.find(fp))
                 action(found);
@@ -171,7 +171,7 @@ static void flush_queues(socket *so)
     solockacquire(so);
     for (socket *full = so; full;) {
         full = nullptr;
-        for_each_end(so, [&full](socket *end) {
+        for_each_end(so, [&full](socket *end) REQUIRES(lock_of(end)) {
             if (end->so_rcv.sb_cc > 0)
                 full = end;
         });

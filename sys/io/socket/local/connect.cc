@@ -67,12 +67,12 @@ static int create_node(const sockaddr *name, lwp *l, vnode **made)
 }
 
 /* The socket is unlocked while names are looked up, and nobody else binds or connects it. */
-static void begin_search(socket *so) RELEASES(so->so_lock)
+static void begin_search(socket *so) RELEASES(lock_of(so))
 {
     unpcb_of(so)->unp_flags |= UNP_BUSY;
     solockrelease(so);
 }
-static void end_search(socket *so) ACQUIRES(so->so_lock)
+static void end_search(socket *so) ACQUIRES(lock_of(so))
 {
     solockacquire(so);
     unpcb_of(so)->unp_flags &= ~UNP_BUSY;
@@ -117,7 +117,7 @@ void unp_unbind(socket *so)
 }
 
 /* The socket leaves its own lock for the one that all share who look for each other. */
-static void unp_resetlock(socket *so)
+static void unp_resetlock(socket *so) REQUIRES(lock_of(so)) UNCHECKED_LOCKS
 {
     kmutex *own = so->so_lock;
     if (own == uipc_lock)
@@ -135,7 +135,7 @@ static void unp_resetlock(socket *so)
  * Both leave it again, for the one that `client` had before. That is none if it was accepted itself
  * when its peer had gone already.
  */
-static void unp_setpeerlocks(socket *client, socket *server)
+static void unp_setpeerlocks(socket *client, socket *server) REQUIRES(lock_of(client))
 {
     unpcb *unp = unpcb_of(client);
     KASSERT(solocked2(client, server));
@@ -167,24 +167,25 @@ int named_socket::find(const sockaddr *name, lwp *l)
     return vp_->v_type == VSOCK ? VOP_ACCESS(vp_, VWRITE, l->l_cred) : ENOTSOCK;
 }
 
-/* Lock both. The vnode's interlock keeps the other socket from going before that. */
+/*
+ * Lock both, or at least the one that looks. The vnode's interlock keeps the other socket from
+ * going before that.
+ */
 int named_socket::take()
 {
     mutex_guard guard(*vp_->v_interlock);
+    solockacquire(so_);
     auto *found = static_cast<socket *>(vp_->v_socket);
     if (!found)
         return ECONNREFUSED;
     if (found->so_socktype != so_->so_socktype)
         return EPROTOTYPE;
 
-    solockacquire(so_);
     unp_resetlock(so_);
     const bool connects = so_->so_proto->pr_flags & PR_NEEDCONN;
     /* A stream has another lock until it listens. */
-    if (found->so_lock != uipc_lock || (connects && !(found->so_options & SO_ACCEPTCONN))) {
-        solockrelease(so_);
+    if (found->so_lock != uipc_lock || (connects && !(found->so_options & SO_ACCEPTCONN)))
         return ECONNREFUSED;
-    }
     found_ = found;
     return 0;
 }
@@ -197,10 +198,12 @@ named_socket::named_socket(socket *so, const sockaddr *name, lwp *l) : so_(so)
     }
     begin_search(so);
     error_ = find(name, l);
-    if (error_ == 0)
+    if (error_ == 0) {
         error_ = take();
-    if (error_ == 0)
-        return;
+        if (error_ == 0)
+            return;
+        solockrelease(so);
+    }
     if (vp_)
         vput(vp_);
     end_search(so);
@@ -216,14 +219,14 @@ named_socket::~named_socket()
 }
 
 /* What one end sends waits in the other one. */
-static void join_ends(socket *so, socket *peer)
+static void join_ends(socket *so, socket *peer) REQUIRES(lock_of(so))
 {
     unpcb_of(so)->unp_conn = unpcb_of(peer);
     so->so_snd.sb_peer = &peer->so_rcv;
 }
 
 /* A listening socket gets an end for the connection, with its own name and wishes. */
-static int connect_stream(socket *so, socket *listening, lwp *l)
+static int connect_stream(socket *so, socket *listening, lwp *l) REQUIRES(lock_of(so))
 {
     constexpr int inherited = UNP_OLDCREDS | UNP_WAITACCEPT | UNP_SENDCREDS;
     socket *server = sonewconn(listening, false);
@@ -250,7 +253,7 @@ static int connect_stream(socket *so, socket *listening, lwp *l)
     return 0;
 }
 
-static void connect_datagram(socket *so, socket *peer)
+static void connect_datagram(socket *so, socket *peer) REQUIRES(lock_of(so))
 {
     unpcb *unp = unpcb_of(so);
     unp->unp_conn = unpcb_of(peer);

@@ -73,7 +73,7 @@ static int touch(const uio *to)
     return error ? error : ustore_char(at, byte);
 }
 
-static uio *rest_for(const socket *so)
+static uio *rest_for(const socket *so) REQUIRES(lock_of(so))
 {
     const unpcb *peer = unpcb_of(so)->unp_conn;
     if (!peer || so->so_rcv.sb_cc > 0 || so->so_rcv.sb_flags & SB_LOCK ||

@@ -25,10 +25,9 @@ static constinit int unpst_recvspace = 8192;
 static constinit int unpdg_sendspace = 2048; /* the largest datagram */
 static constinit int unpdg_recvspace = 16384;
 
-static int unp_attach(socket *so, int)
+/* One that shares another socket's lock is locked already. */
+static void set_lock(socket *so, bool connects) ASSERTS_HELD(lock_of(so)) UNCHECKED_LOCKS
 {
-    KASSERT(so->so_pcb == NULL);
-    const bool connects = so->so_proto->pr_flags & PR_NEEDCONN;
     if (!so->so_lock) {
         if (!connects)
             mutex_obj_hold(uipc_lock);
@@ -36,6 +35,13 @@ static int unp_attach(socket *so, int)
         mutex_enter(so->so_lock);
     }
     KASSERT(solocked(so));
+}
+
+static int unp_attach(socket *so, int) REQUIRES(lock_of(so))
+{
+    KASSERT(so->so_pcb == NULL);
+    const bool connects = so->so_proto->pr_flags & PR_NEEDCONN;
+    set_lock(so, connects);
     if (so->so_snd.sb_highwater == 0 || so->so_rcv.sb_highwater == 0)
         if (int error = soreserve(so, connects ? unpst_sendspace : unpdg_sendspace,
                                   connects ? unpst_recvspace : unpdg_recvspace))
@@ -53,7 +59,7 @@ static int unp_attach(socket *so, int)
 /*
  * Nobody finds the socket by its name any more, and nobody who has found it before is left with it.
  */
-static void unp_detach(socket *so)
+static void unp_detach(socket *so) REQUIRES(lock_of(so))
 {
     unpcb *unp = unpcb_of(so);
     so->so_options &= ~SO_ACCEPTCONN;
@@ -73,7 +79,7 @@ static void unp_detach(socket *so)
 }
 
 /* Nobody will accept the connection, and who waits for that has to know. */
-static int unp_abort(socket *so)
+static int unp_abort(socket *so) REQUIRES(lock_of(so))
 {
     const unpcb *client = unpcb_of(so)->unp_conn;
     if (client && client->unp_socket->so_state & SS_CONNECTING)
@@ -83,7 +89,7 @@ static int unp_abort(socket *so)
     return 0;
 }
 
-static int unp_shutdown(socket *so)
+static int unp_shutdown(socket *so) REQUIRES(lock_of(so))
 {
     socantsendmore(so);
     const unpcb *peer = unpcb_of(so)->unp_conn;
@@ -92,7 +98,7 @@ static int unp_shutdown(socket *so)
     return 0;
 }
 
-static int unp_stat(socket *so, struct stat *st)
+static int unp_stat(socket *so, struct stat *st) REQUIRES(lock_of(so))
 {
     unpcb *unp = unpcb_of(so);
     if (!unp)
@@ -123,13 +129,13 @@ int sun_print(char *buffer, std::size_t size, const void *address)
     return room > 0 ? snprintf(buffer, size, "%.*s", room - 1, sun->sun_path) : 0;
 }
 
-static int unp_sockaddr(socket *so, sockaddr *to)
+static int unp_sockaddr(socket *so, sockaddr *to) REQUIRES(lock_of(so))
 {
     unp_setaddr(unpcb_of(so), to);
     return 0;
 }
 
-static int unp_peeraddr(socket *so, sockaddr *to)
+static int unp_peeraddr(socket *so, sockaddr *to) REQUIRES(lock_of(so))
 {
     unp_setaddr(unpcb_of(so)->unp_conn, to);
     return 0;

@@ -56,7 +56,7 @@ static void add_what_is_wanted(const unpcb *receiver, message *message)
             uipc_unp_70_hook.call(message->control, message->sender, message->control);
 }
 
-static int deliver_datagram(const socket *so, socket *to, message *message)
+static int deliver_datagram(const socket *so, socket *to, message *message) REQUIRES(lock_of(so))
 {
     const unpcb *receiver = unpcb_of(to);
     add_what_is_wanted(receiver, message);
@@ -69,7 +69,7 @@ static int deliver_datagram(const socket *so, socket *to, message *message)
     return 0;
 }
 
-static int send_datagram(socket *so, const sockaddr *name, message *message)
+static int send_datagram(socket *so, const sockaddr *name, message *message) REQUIRES(lock_of(so))
 {
     const unpcb *peer = unpcb_of(so)->unp_conn;
     if (!name)
@@ -81,7 +81,7 @@ static int send_datagram(socket *so, const sockaddr *name, message *message)
 }
 
 /* There is room, as the sender has looked for it in the receiver's buffer. */
-static int send_to_peer(const socket *so, message *message)
+static int send_to_peer(const socket *so, message *message) REQUIRES(lock_of(so))
 {
     unpcb *peer = unpcb_of(so)->unp_conn;
     if (!peer)

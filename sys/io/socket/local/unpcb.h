@@ -46,7 +46,7 @@ struct unpcb {
     local_peer unp_peerids;
 };
 
-inline unpcb *unpcb_of(const socket *so)
+inline unpcb *unpcb_of(const socket *so) REQUIRES(lock_of(so))
 {
     return static_cast<unpcb *>(so->so_pcb);
 }
@@ -56,18 +56,18 @@ extern domain unixdomain;
 extern kmutex *uipc_lock;
 extern const sockaddr sun_noname; /* the address of who has none */
 
-int unp_bind(socket *, const sockaddr *, lwp *);
-int unp_connect(socket *, const sockaddr *, lwp *);
-int unp_connect2(socket *, socket *);
-int unp_listen(socket *, lwp *);
-int unp_accept(socket *, sockaddr *peer);
-int unp_disconnect(socket *);
-int unp_send(socket *, mbuf *, const sockaddr *, mbuf *control, lwp *);
-int unp_rcvd(socket *, int flags, lwp *);
+int unp_bind(socket *so, const sockaddr *, lwp *) REQUIRES(lock_of(so));
+int unp_connect(socket *so, const sockaddr *, lwp *) REQUIRES(lock_of(so));
+int unp_connect2(socket *so, socket *) REQUIRES(lock_of(so));
+int unp_listen(socket *so, lwp *) REQUIRES(lock_of(so));
+int unp_accept(socket *so, sockaddr *peer) REQUIRES(lock_of(so));
+int unp_disconnect(socket *so) REQUIRES(lock_of(so));
+int unp_send(socket *so, mbuf *, const sockaddr *, mbuf *control, lwp *) REQUIRES(lock_of(so));
+int unp_rcvd(socket *so, int flags, lwp *) REQUIRES(lock_of(so));
 int unp_receive(socket *, const receive_request &); /* for streams, see direct.cc */
 
-void unp_unbind(socket *); /* unlocks it meanwhile */
-void unp_disconnect1(unpcb *);
+void unp_unbind(socket *so) REQUIRES(lock_of(so)); /* unlocks it meanwhile */
+void unp_disconnect1(unpcb *unp) REQUIRES(lock_of(unp->unp_socket));
 void unp_setaddr(const unpcb *, sockaddr *); /* null: nobody's */
 void unp_free_name(sockaddr *);
 int sun_print(char *buffer, std::size_t size, const void *address);
@@ -102,7 +102,7 @@ public:
 
 private:
     int find(const sockaddr *, lwp *);
-    int take();
+    int take() ACQUIRES(lock_of(so_));
 
     socket *so_;
     vnode *vp_ = nullptr;

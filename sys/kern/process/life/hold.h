@@ -11,7 +11,7 @@ class process_hold
 public:
     process_hold() = default;
     explicit process_hold(proc *p) { take(p); }
-    ~process_hold()
+    ~process_hold() UNCHECKED_LOCKS
     {
         if (held_)
             rw_exit(&held_->p_reflock);
@@ -20,7 +20,7 @@ public:
     process_hold &operator=(const process_hold &) = delete;
 
     /* False: the process is already at one or the other. */
-    bool take(proc *p)
+    bool take(proc *p) UNCHECKED_LOCKS
     {
         KASSERT(!held_);
         if (rw_tryenter(&p->p_reflock, RW_READER))

@@ -115,7 +115,7 @@ void description::state()
 void description::memory()
 {
     const vmspace *vm = p_->p_vmspace;
-    const std::int64_t size = vm->vm_map_.size / PAGE_SIZE;
+    const std::int64_t size = read_unlocked(vm->vm_map_.size) / PAGE_SIZE;
 
     to_->kp_vm_rssize = pmap_resident_count(vm->vm_map_.pmap);
     to_->kp_vm_tsize = vm->vm_textpages;

@@ -140,7 +140,7 @@ static void describe_memory(const proc *p, eproc *to)
 {
     const vmspace *vm = p->p_vmspace;
 
-    to->e_vm_size = vm->vm_map_.size;
+    to->e_vm_size = read_unlocked(vm->vm_map_.size);
     to->e_vm_rssize = pmap_resident_count(vm->vm_map_.pmap);
     to->e_vm_tsize = vm->vm_textpages;
     to->e_vm_dsize = vm->vm_datapages;

@@ -35,8 +35,11 @@ private:
     ifmedia *ifm_;
 };
 
-/* Whoever else holds the mutex does so on this CPU only if the word says so. */
-void ifmedia_lock_for_legacy(ifmedia *ifm)
+/*
+ * Whoever else holds the mutex does so on this CPU only if the word says so. It is taken once and
+ * counted from then on.
+ */
+void ifmedia_lock_for_legacy(ifmedia *ifm) UNCHECKED_LOCKS
 {
     const auto cpu = reinterpret_cast<std::uintptr_t>(curcpu());
     std::uintptr_t count = 1;
@@ -53,7 +56,7 @@ void ifmedia_lock_for_legacy(ifmedia *ifm)
     ifm->ifm_legacy = cpu | count;
 }
 
-void ifmedia_unlock_for_legacy(ifmedia *ifm)
+void ifmedia_unlock_for_legacy(ifmedia *ifm) UNCHECKED_LOCKS
 {
     const std::uintptr_t count = ifm->ifm_legacy & IFM_L_COUNT_MASK;
 

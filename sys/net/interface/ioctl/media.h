@@ -73,6 +73,6 @@ int ifmedia_ioctl(ifnet *, ifreq *, ifmedia *, unsigned long command);
 
 std::uint64_t ifmedia_baudrate(int word); /* bits a second; 0: unknown */
 
-void ifmedia_lock_for_legacy(ifmedia *);
+void ifmedia_lock_for_legacy(ifmedia *ifm) ACQUIRES(ifm->ifm_mtx);
 void ifmedia_unlock_for_legacy(ifmedia *ifm) RELEASES(ifm->ifm_mtx);
 }

@@ -145,7 +145,7 @@ void tcp_take_timestamp(tcpcb *tp, const tcp_segment &seg)
     tp->ts_recent = seg.options.ts_val;
 }
 
-static disposition believe_reset(tcpcb **place, const tcp_segment &seg)
+static disposition believe_reset(tcpcb **place, const tcp_segment &seg) REQUIRES(softnet_lock)
 {
     tcpcb *tp = *place;
 

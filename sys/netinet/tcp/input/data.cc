@@ -93,7 +93,7 @@ static void take_fin(tcpcb *tp)
 }
 
 /* The next data, and nothing waits for it: it need not be put in order. */
-static bool take_in_order(tcpcb *tp, tcp_segment *seg)
+static bool take_in_order(tcpcb *tp, tcp_segment *seg) REQUIRES(softnet_lock)
 {
     tcp_setup_ack(tp, *seg);
     tp->rcv_nxt += std::uint32_t(seg->length);

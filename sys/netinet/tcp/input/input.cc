@@ -99,6 +99,7 @@ static disposition nobody_listens(const tcp_segment &seg)
 
 /* For a listening socket. `*connected`: it ends a handshake, and this is the new connection. */
 static disposition listen(socket *listening, tcp_segment *seg, tcpcb **connected)
+    REQUIRES(softnet_lock)
 {
     const ip_header *ip = seg->ip;
 
@@ -134,7 +135,7 @@ static disposition listen(socket *listening, tcp_segment *seg, tcpcb **connected
 }
 
 /* `*tp`: the connection, while there is one. */
-static disposition deliver(tcp_segment *seg, tcpcb **tp)
+static disposition deliver(tcp_segment *seg, tcpcb **tp) REQUIRES(softnet_lock)
 {
     const ip_header *ip = seg->ip;
     const tcp_header *th = seg->th;

@@ -9,7 +9,7 @@
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/timer.h"
 
-static void take_ack(tcpcb *tp, const tcp_segment &seg, int acked)
+static void take_ack(tcpcb *tp, const tcp_segment &seg, int acked) REQUIRES(softnet_lock)
 {
     tcp_statinc(TCP_STAT_PREDICTED_ACKS);
     tcp_statinc(TCP_STAT_RCVD_ACKS);
@@ -31,7 +31,7 @@ static void take_ack(tcpcb *tp, const tcp_segment &seg, int acked)
  * In the time of one tick there and back, so much came that the program could hardly have had more
  * on its way: the buffer is what holds the peer back.
  */
-static void grow_receive_buffer(tcpcb *tp, const tcp_segment &seg)
+static void grow_receive_buffer(tcpcb *tp, const tcp_segment &seg) REQUIRES(softnet_lock)
 {
     sockbuf *sb = &tcp_socket(tp)->so_rcv;
     const auto size = int(sb->sb_highwater);
@@ -51,7 +51,7 @@ static void grow_receive_buffer(tcpcb *tp, const tcp_segment &seg)
     tp->rcv_autosize_bytes = 0;
 }
 
-static void take_next_data(tcpcb *tp, const tcp_segment &seg)
+static void take_next_data(tcpcb *tp, const tcp_segment &seg) REQUIRES(softnet_lock)
 {
     socket *so = tcp_socket(tp);
 
@@ -72,7 +72,7 @@ static void take_next_data(tcpcb *tp, const tcp_segment &seg)
 }
 
 /* Is that all there is to it? */
-static bool predicted(const tcpcb *tp, const tcp_segment &seg, int acked)
+static bool predicted(const tcpcb *tp, const tcp_segment &seg, int acked) REQUIRES(softnet_lock)
 {
     if (tp->t_state != TCPS_ESTABLISHED || (seg.flags & ~TH_PUSH) != TH_ACK ||
         seg.seq != tp->rcv_nxt || seg.window == 0 || seg.window != tp->snd_wnd ||

@@ -57,7 +57,7 @@ static void notice_holes(tcpcb *tp, const tcp_segment &seg)
 }
 
 /* What the peer's SYN says of it. */
-static void learn_from_syn(tcpcb *tp, const tcp_segment &seg)
+static void learn_from_syn(tcpcb *tp, const tcp_segment &seg) REQUIRES(softnet_lock)
 {
     const tcp_opt_info &options = seg.options;
 
@@ -81,7 +81,7 @@ static void learn_from_syn(tcpcb *tp, const tcp_segment &seg)
 }
 
 /* This side has asked for the connection. */
-static disposition answer_to_syn(tcpcb **place, tcp_segment *seg)
+static disposition answer_to_syn(tcpcb **place, tcp_segment *seg) REQUIRES(softnet_lock)
 {
     tcpcb *tp = *place;
 
@@ -132,7 +132,7 @@ static disposition last_words(tcpcb *tp)
     return ACKNOWLEDGE;
 }
 
-static disposition accept_and_acknowledge(tcpcb **place, tcp_segment *seg)
+static disposition accept_and_acknowledge(tcpcb **place, tcp_segment *seg) REQUIRES(softnet_lock)
 {
     tcpcb *tp = *place;
 

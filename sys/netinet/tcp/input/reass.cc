@@ -44,7 +44,7 @@ bool tcp_freeq(tcpcb *tp)
  * Each segment takes a cluster, however little is in it. Of segments of at least this size, a whole
  * window may wait.
  */
-static bool too_many_packets(const tcpcb *tp)
+static bool too_many_packets(const tcpcb *tp) REQUIRES(softnet_lock)
 {
     constexpr unsigned SMALL = 256;
     return unsigned(tp->t_segqpackets) > tcp_socket(tp)->so_rcv.sb_highwater / SMALL;
@@ -130,7 +130,7 @@ static void count_waiting(tcpcb *tp, int length, int overlap)
     }
 }
 
-static void insert_segment(tcpcb *tp, const tcp_segment &seg)
+static void insert_segment(tcpcb *tp, const tcp_segment &seg) REQUIRES(softnet_lock)
 {
     const bool next = seg.seq == tp->rcv_nxt;
     tcpipqent *fresh =

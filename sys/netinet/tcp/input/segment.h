@@ -4,6 +4,7 @@
  */
 #pragma once
 
+#include "kern/base/annotations.h"
 #include "netinet/tcp/tcp_impl.h"
 
 struct sack_block;
@@ -58,20 +59,20 @@ void tcp_dooptions(tcp_segment *);
 bool tcp_may_log(); /* of what strangers can cause as often as they like */
 
 /* For a connection, from the first step on. `*tp` is null once it is gone. */
-disposition tcp_process(tcpcb **tp, tcp_segment *);
+disposition tcp_process(tcpcb **tp, tcp_segment *) REQUIRES(softnet_lock);
 
 /* The steps. Those that may end the connection get its pointer's place. */
-disposition tcp_predict(tcpcb *, tcp_segment *);
-disposition tcp_accept_segment(tcpcb **, tcp_segment *);
-disposition tcp_process_ack(tcpcb **, tcp_segment *);
+disposition tcp_predict(tcpcb *, tcp_segment *) REQUIRES(softnet_lock);
+disposition tcp_accept_segment(tcpcb **, tcp_segment *) REQUIRES(softnet_lock);
+disposition tcp_process_ack(tcpcb **, tcp_segment *) REQUIRES(softnet_lock);
 void tcp_update_window(tcpcb *, tcp_segment *);
-void tcp_take_urgent(tcpcb *, tcp_segment *);
-disposition tcp_take_data(tcpcb *, tcp_segment *);
+void tcp_take_urgent(tcpcb *, tcp_segment *) REQUIRES(softnet_lock);
+disposition tcp_take_data(tcpcb *, tcp_segment *) REQUIRES(softnet_lock);
 
 /* Both put what is next into the socket's buffer. True: that was all that the peer sends. */
-bool tcp_reass(tcpcb *, tcp_segment *); /* with the segment's data */
-bool tcp_present(tcpcb *);              /* as far as it waits already */
-void tcp_append(tcpcb *, mbuf *, tcp_seq, int length);
+bool tcp_reass(tcpcb *, tcp_segment *) REQUIRES(softnet_lock); /* with the segment's data */
+bool tcp_present(tcpcb *) REQUIRES(softnet_lock);              /* as far as it waits already */
+void tcp_append(tcpcb *, mbuf *, tcp_seq, int length) REQUIRES(softnet_lock);
 
 /* What several steps need. */
 bool tcp_deserves_answer(tcpcb *, const tcp_segment &); /* though it was not expected */
@@ -79,6 +80,6 @@ disposition tcp_trim_front(tcp_seq rcv_nxt, tcp_segment *);
 void tcp_setup_ack(tcpcb *, const tcp_segment &);
 void tcp_take_timestamp(tcpcb *, const tcp_segment &);
 void tcp_sample_rtt(tcpcb *, const tcp_segment &);
-void tcp_drop_acked(tcpcb *, int bytes, tcp_seq ack);
-void tcp_syn_acked(tcpcb *, const tcp_segment &);
+void tcp_drop_acked(tcpcb *, int bytes, tcp_seq ack) REQUIRES(softnet_lock);
+void tcp_syn_acked(tcpcb *, const tcp_segment &) REQUIRES(softnet_lock);
 }

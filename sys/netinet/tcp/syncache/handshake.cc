@@ -161,7 +161,7 @@ bool syn_cache_add(socket *listening, tcp_segment *seg)
 }
 
 /* The control block gets its addresses as if it had connected. */
-static int take_addresses(inpcb *inp, syn_cache *sc, mbuf *way_back)
+static int take_addresses(inpcb *inp, syn_cache *sc, mbuf *way_back) REQUIRES(softnet_lock)
 {
     const sockaddr_in peer = in_sockaddr(sc->sc_faddr, sc->sc_fport);
 
@@ -189,7 +189,7 @@ static std::uint32_t flags_from(const syn_cache *sc, const tcpcb *listener)
 }
 
 /* The connection is where it would be if it had sent the SYN|ACK itself. */
-static void take_over(tcpcb *tp, const syn_cache *sc, const tcpcb *listener)
+static void take_over(tcpcb *tp, const syn_cache *sc, const tcpcb *listener) REQUIRES(softnet_lock)
 {
     tp->t_flags = flags_from(sc, listener);
     tp->snd_scale = tp->requested_s_scale = sc->sc_requested_s_scale;

@@ -9,6 +9,7 @@
 #pragma once
 
 #include "abi/in.h"
+#include "kern/base/annotations.h"
 #include "kern/time/timer/callout.h"
 #include "lib/libkern/list.h"
 #include "net/route/route.h"
@@ -69,9 +70,10 @@ extern "C" {
 void syn_cache_init();
 
 /* A SYN for a listening socket. False: the segment is the caller's still. */
-bool syn_cache_add(socket *listening, tcp_segment *);
+bool syn_cache_add(socket *listening, tcp_segment *) REQUIRES(softnet_lock);
 /* An acknowledgement for one. */
-syn_cache_result syn_cache_get(socket *listening, tcp_segment *, socket **connected);
+syn_cache_result syn_cache_get(socket *listening, tcp_segment *, socket **connected)
+    REQUIRES(softnet_lock);
 void syn_cache_reset(const tcp_segment *); /* a reset for one */
 
 /* What a router quotes of a SYN|ACK that did not arrive. */

@@ -9,6 +9,7 @@
  */
 #pragma once
 
+#include "kern/base/annotations.h"
 #include "netinet/tcp/input/segment.h"
 
 extern "C" {
@@ -18,7 +19,7 @@ extern int tcp_vtw_entries;
 void vtw_earlyinit();
 
 /* In place of the connection, which is gone afterwards. False: it has to wait itself. */
-bool vtw_add(tcpcb *);
+bool vtw_add(tcpcb *) REQUIRES(softnet_lock);
 
 /* A segment for one of these. */
 disposition vtw_input(tcp_segment *, vestige_rec *);
