@@ -256,6 +256,7 @@ int execve_runproc(lwp *l, execve_data *data)
     proc *p = l->l_proc;
 
     KASSERT(rw_lock_held(&exec_lock));
+    KASSERT(rw_write_held(&p->p_reflock));
     KASSERT(data != NULL);
     KASSERT(p->p_nlwps == 1);
     const int error = replace_program(l, data);
