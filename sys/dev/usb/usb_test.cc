@@ -263,23 +263,34 @@ KTEST(a_transfer_that_never_ends_is_ended)
     KCHECK(wake_disk());
 }
 
+/* A transfer that only an abort ends before all of it has come. */
+static void begin_read(unsigned sectors)
+{
+    send_command({0x28, 0, 0, 0, 0, 0, 0, 0, sectors, 0}, sectors * SECTOR, true);
+    usbd_setup_xfer(disk->in_xfer, nullptr, nullptr, sectors * SECTOR, 0, USBD_NO_TIMEOUT, nullptr);
+    KCHECK_EQ(usbd_transfer(disk->in_xfer), USBD_IN_PROGRESS);
+}
+
+/* After an abort both sides begin anew. */
+static void recover_disk()
+{
+    const usb_device_request reset = {.bmRequestType = UT_WRITE_CLASS_INTERFACE, .bRequest = 0xff};
+    KCHECK_EQ(usbd_do_request(disk->dev, &reset, nullptr), USBD_NORMAL_COMPLETION);
+    KCHECK_EQ(usbd_clear_endpoint_stall(disk->in), USBD_NORMAL_COMPLETION);
+    KCHECK_EQ(usbd_clear_endpoint_stall(disk->out), USBD_NORMAL_COMPLETION);
+}
+
 /* What the controller has done by then, and not yet reported, may not get lost or be used twice. */
 KTEST(a_transfer_is_cut_at_any_moment)
 {
     constexpr unsigned SECTORS = 32;
-    const usb_device_request reset = {.bmRequestType = UT_WRITE_CLASS_INTERFACE, .bRequest = 0xff};
     char *data = kmem_alloc_array<char>(SECTORS * SECTOR);
     KREQUIRE(take_disk() && wake_disk());
     for (int round = 0; round < 60; round++) {
-        send_command({0x28, 0, 0, 0, 0, 0, 0, 0, SECTORS, 0}, SECTORS * SECTOR, true);
-        usbd_setup_xfer(disk->in_xfer, nullptr, nullptr, SECTORS * SECTOR, 0, USBD_NO_TIMEOUT,
-                        nullptr);
-        KCHECK_EQ(usbd_transfer(disk->in_xfer), USBD_IN_PROGRESS);
+        begin_read(SECTORS);
         delay(ktest_random() % (round % 2 ? 20000 : 600));
         usbd_abort_pipe(disk->in);
-        KCHECK_EQ(usbd_do_request(disk->dev, &reset, nullptr), USBD_NORMAL_COMPLETION);
-        KCHECK_EQ(usbd_clear_endpoint_stall(disk->in), USBD_NORMAL_COMPLETION);
-        KCHECK_EQ(usbd_clear_endpoint_stall(disk->out), USBD_NORMAL_COMPLETION);
+        recover_disk();
         KCHECK_EQ(move_sectors(true, 0, SECTORS, data), 0);
     }
     kmem_free_array(data, SECTORS * SECTOR);
@@ -422,6 +433,31 @@ KTEST(a_controller_sleeps_and_wakes)
         KCHECK(ohci ? ohci_resume(ohci, nullptr) : ehci_resume(ehci, nullptr));
         KCHECK(wake_disk());
     }
+}
+
+/* The controller stopped between two endpoints, and does not move on from one that goes. */
+KTEST(a_pipe_closes_while_its_controller_sleeps)
+{
+    constexpr unsigned SECTORS = 128;
+    KREQUIRE(take_disk() && wake_disk());
+    device *ohci = device_find_by_xname("ohci0"), *ehci = device_find_by_xname("ehci0");
+    const std::uint8_t out = disk->out->up_endpoint->ue_edesc->bEndpointAddress;
+    char *data = kmem_alloc_array<char>(SECTORS * SECTOR);
+    for (int round = 0; round < 10; round++) {
+        begin_read(SECTORS);
+        delay(ktest_random() % 2000);
+        KCHECK(ohci ? ohci_suspend(ohci, nullptr) : ehci_suspend(ehci, nullptr));
+        usbd_abort_pipe(disk->in);
+        usbd_destroy_xfer(disk->out_xfer);
+        usbd_close_pipe(disk->out);
+        KCHECK(ohci ? ohci_resume(ohci, nullptr) : ehci_resume(ehci, nullptr));
+        KCHECK_EQ(usbd_open_pipe(&disk->dev->ud_ifaces[0], out, USBD_EXCLUSIVE, &disk->out),
+                  USBD_NORMAL_COMPLETION);
+        usbd_create_xfer(disk->out, UMASS_MAX_TRANSFER_SIZE, 0, 0, &disk->out_xfer);
+        recover_disk();
+        KCHECK_EQ(move_sectors(true, 0, SECTORS, data), 0);
+    }
+    kmem_free_array(data, SECTORS * SECTOR);
 }
 
 /* Nobody acknowledges interrupts meanwhile; what has changed is seen afterwards. */

@@ -72,6 +72,7 @@ int sleepq_abort(kmutex *interlock, int release);
 
 /* Panics when the caller must not sleep. */
 void assert_sleepable();
+bool nobody_else_runs(); /* after a panic, on the way to the reset */
 }
 
 inline unsigned sleeptab_hash(const void *wait_channel)

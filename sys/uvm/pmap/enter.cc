@@ -71,6 +71,14 @@ static pt_entry_t unmanaged_entry(uvm_paddr_t pa, vm_prot_t prot)
            (prot & VM_PROT_WRITE ? PTE_D : PTE_RO);
 }
 
+/* Is there code that was written since the instruction cache was last in step with the page? */
+static bool has_new_code(vm_page *pg)
+{
+    const unsigned attributes = pg->mdpage.mdpg_attrs;
+    const bool written = (attributes & VM_PAGEMD_MODIFIED) && pmap_page_await_stores(pg);
+    return written || !(attributes & VM_PAGEMD_EXECPAGE);
+}
+
 /*
  * The caches for instructions and data are separate. A page that cannot be written through
  * this mapping need be synchronised only once, and again when others have written to it.
@@ -83,10 +91,7 @@ static void prepare_execution(vm_page *pg, vm_prot_t prot, pt_entry_t pte)
     if (prot & VM_PROT_WRITE) {
         pmap_page_syncicache(pg);
         pmap_page_clear_attributes(md, VM_PAGEMD_EXECPAGE);
-    } else if ((pte & PTE_CACHE) == pte_cached()) {
-        const bool written = (md->mdpg_attrs & VM_PAGEMD_MODIFIED) && pmap_page_await_stores(pg);
-        if (!written && (md->mdpg_attrs & VM_PAGEMD_EXECPAGE))
-            return;
+    } else if ((pte & PTE_CACHE) == pte_cached() && has_new_code(pg)) {
         pmap_page_syncicache(pg);
         pmap_page_set_attributes(md, VM_PAGEMD_EXECPAGE);
         pmap_count(pmap_event::exec_synced);
@@ -250,7 +255,7 @@ bool pmap_pte_write_protect(pmap *map, vaddr_t va, pt_entry_t *ptep)
 
 struct new_protection {
     vm_prot_t prot;
-    bool has_new_code;
+    bool sync;
 };
 
 /* Nobody has to fault to run what is mapped: here code is noticed that was written before. */
@@ -268,11 +273,12 @@ static void protect_entries(pmap *map, vaddr_t va, vaddr_t end, pt_entry_t *ptep
         if (!written && !executable)
             continue;
         vm_page *pg = uvm_phys_to_vm_page(pte_to_paddr(pte));
-        if (!pg || !((pg->mdpage.mdpg_attrs & VM_PAGEMD_EXECPAGE) ? written : executable))
+        if (!pg || !(executable ? written || has_new_code(pg)
+                                : pg->mdpage.mdpg_attrs & VM_PAGEMD_EXECPAGE))
             continue;
         pmap_page_set_attributes(&pg->mdpage, VM_PAGEMD_EXECPAGE);
         pmap_count(pmap_event::exec_synced_protect);
-        protection->has_new_code = true;
+        protection->sync = true;
     }
 }
 
@@ -289,7 +295,7 @@ void pmap_protect(pmap *map, vaddr_t start, vaddr_t end, vm_prot_t prot)
     new_protection protection = {.prot = prot};
     kpreempt_guard guard;
     pmap_pte_process(map, start, end, protect_entries, &protection);
-    if (protection.has_new_code) /* once, however many pages there are */
+    if (protection.sync) /* once, however many pages there are */
         mips_cache_ops.icache_sync_all();
 }
 

@@ -196,6 +196,23 @@ KTEST(code_that_becomes_executable_is_seen_by_the_instruction_cache)
     }
 }
 
+/* Somebody looks at a file's code before running it. */
+KTEST(code_that_others_wrote_is_seen_when_what_shows_it_becomes_executable)
+{
+    test_page page;
+    const vaddr_t va = kernel_address(0), window = kernel_address(1);
+    auto *function = reinterpret_cast<int (*)()>(va);
+
+    for (int n : {1, 2, 3}) {
+        pmap_enter(pmap_kernel(), window, page.pa, READ_WRITE, VM_PROT_WRITE);
+        write_function(window, unsigned(n));
+        pmap_enter(pmap_kernel(), va, page.pa, VM_PROT_READ, VM_PROT_READ);
+        pmap_protect(pmap_kernel(), va, va + PAGE_SIZE, VM_PROT_READ | VM_PROT_EXECUTE);
+        KCHECK_EQ(function(), n);
+        pmap_remove(pmap_kernel(), va, va + PAGE_SIZE);
+    }
+}
+
 /* The processor's caches do not alias; here they are said to, in the lowest bit of the frame. */
 class pretended_aliases
 {

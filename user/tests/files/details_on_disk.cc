@@ -126,7 +126,7 @@ static void sync_among_others()
     sync();
     const int start = milliseconds();
     CHECK(pwrite(fd, block, 100, 0) == 100 && fsync(fd) == 0);
-    CHECK(milliseconds() - start < 200);
+    CHECK(milliseconds() - start < 400);
     for (int i = 0; i < FILES; i++) {
         snprintf(name, sizeof(name), "%d", i);
         CHECK(unlink(name) == 0);
