@@ -277,6 +277,14 @@ void ohci::write_register(std::uint32_t offset, std::uint32_t value)
             fault = "the list changed while it is in use";
         (offset == reg_bulk_head ? schedule_.bulk : schedule_.control).head = value;
         break;
+    case reg_control_current:
+    case reg_bulk_current:
+        if (value & 15)
+            fault = "the endpoint is not aligned to 16 bytes";
+        else if (control_ & (offset == reg_bulk_current ? ctl_bulk : ctl_control))
+            fault = "the list moved on while it is enabled";
+        (offset == reg_bulk_current ? schedule_.bulk : schedule_.control).current = value;
+        break;
     case reg_interval:
         if (((value ^ interval_) & interval_mask) && !((value ^ interval_) & toggle))
             fault = "the frame interval changed, but not its toggle bit";

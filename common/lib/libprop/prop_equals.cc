@@ -2,6 +2,7 @@
 #include "libprop/prop_stack.h"
 #include <utility>
 
+/* Until equals_leave(). */
 static void lock_both(prop_container *a, prop_container *b) UNCHECKED_LOCKS
 {
     if (b < a)

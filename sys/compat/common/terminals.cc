@@ -235,6 +235,7 @@ static void get_characters(const tty *tp, const std::uint8_t (&places)[6], std::
 }
 
 static void set_characters(tty *tp, const std::uint8_t (&places)[6], const std::uint8_t *from)
+    REQUIRES(tty_lock)
 {
     for (std::uint8_t place : places)
         tp->t_termios.c_cc[place] = *from++;

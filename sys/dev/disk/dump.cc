@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "abi/stat.h"
 #include "dev/disk/driver.h"
+#include "kern/base/system.h"
 #include "lib/libkern/minmax.h"
 #include "uvm/pager/pager.h"
 #include <climits>
@@ -24,7 +25,8 @@ int dk_size(dk_softc *sc, dev_t dev)
 
     if (!(sc->sc_flags & DKF_READY))
         return -1;
-    if (dk->dk_openmask & 1u << part)
+    /* To open it takes commands that a thread waits for, which it cannot after a panic. */
+    if (panicstr || (dk->dk_openmask & 1u << part))
         return size_of_swap(*dk->dk_label, part);
     if (dk->dk_driver->d_open(dev, 0, S_IFBLK, curlwp) != 0)
         return -1;

@@ -153,7 +153,11 @@ void com_attach_subr(com_softc *sc)
 
     if (sc->sc_hwflags & COM_HW_CONSOLE) {
         const dev_t dev = makedev(cdevsw_lookup_major(&com_cdevsw), device_unit(sc->sc_dev));
-        cn_tab->cn_dev = sc->sc_tty->t_dev = dev;
+        cn_tab->cn_dev = dev;
+        {
+            mutex_spin_guard guard(tty_lock);
+            sc->sc_tty->t_dev = dev;
+        }
         aprint_normal_dev(sc->sc_dev, "console\n");
     }
     sc->sc_si = softint_establish(SOFTINT_SERIAL, comsoft, sc);

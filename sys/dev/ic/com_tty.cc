@@ -231,6 +231,7 @@ int comparam(tty *tp, termios *t)
         return 0;
 
     {
+        mutex_spin_guard terminal_guard(tty_lock);
         mutex_spin_guard guard(sc->sc_lock);
         sc->sc_lcr = cflag2lcr(t->c_cflag) | (sc->sc_lcr & LCR_SBREAK);
         choose_flow_control(sc, t->c_cflag);
@@ -287,7 +288,7 @@ void comstart(tty *tp)
     }
 }
 
-static void comstop(tty *tp, int)
+static void comstop(tty *tp, int) REQUIRES(tty_lock)
 {
     com_softc *sc = softc_of(tp);
 
@@ -371,7 +372,11 @@ static termios initial_settings(const com_softc *sc)
 
 static int open_first(dev_t dev, com_softc *sc, tty *tp)
 {
-    tp->t_dev = dev;
+    {
+        mutex_spin_guard guard(tty_lock);
+        tp->t_dev = dev;
+        tp->t_termios.c_ospeed = 0; /* so that all settings are new */
+    }
     if (sc->sc_enable && sc->sc_enable(sc) != 0) {
         aprint_error_dev(sc->sc_dev, "device enable failed\n");
         return EIO;
@@ -394,7 +399,6 @@ static int open_first(dev_t dev, com_softc *sc, tty *tp)
     }
 
     termios t = initial_settings(sc);
-    tp->t_termios.c_ospeed = 0; /* so that all of it is new */
     comparam(tp, &t);
     {
         mutex_spin_guard guard(tty_lock);

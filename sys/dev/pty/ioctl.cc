@@ -32,7 +32,7 @@ static bool is_user_command(std::uint32_t command)
     return (command & ~0xffu) == 0x20007500;
 }
 
-static void tell_master(pt_softc *pti, std::uint8_t status)
+static void tell_master(pt_softc *pti, std::uint8_t status) REQUIRES(tty_lock)
 {
     pti->pt_send |= status;
     wake_master_readers(pti);
@@ -97,9 +97,11 @@ static int control_master(dev_t dev, pt_softc *pti, std::uint32_t command, int *
     }
     case TIOCSIG:
         return send_signal(tp, *number);
-    case FIONREAD:
+    case FIONREAD: {
+        mutex_spin_guard guard(tty_lock);
         *number = pty_output(pti);
         return 0;
+    }
     case TIOCGPGRP:
         *number = foreground_group(tp);
         return 0;

@@ -37,6 +37,7 @@ static int ptcclose(dev_t dev, int, int, lwp *)
 {
     tty *tp = ptytty(dev);
     clist unread;
+    queue_charge charge;
 
     tp->t_ldisc->l_modem(tp, 0);
     {
@@ -44,11 +45,15 @@ static int ptcclose(dev_t dev, int, int, lwp *)
         tp->t_oproc = nullptr;
         tp->t_state &= ~TS_CARR_ON;
         unread = std::exchange(pty_of(dev)->pt_last, {});
+        charge = std::exchange(pty_of(dev)->pt_charge, {});
         if (tp->t_state & TS_ISOPEN)
             ttyflush(tp, FREAD | FWRITE); /* with CLOCAL nobody else has woken the slave's users */
         cv_broadcast(&tp->t_cancv);
     }
     clfree(&unread);
+    tty_uncharge(charge);
+    if (!(tp->t_state & TS_ISOPEN))
+        shorten_queues(tp);
     return 0;
 }
 
@@ -66,7 +71,7 @@ static int copy_unlocked(void *buffer, std::size_t size, uio *uio) REQUIRES(tty_
     return error;
 }
 
-/* A status byte, and what it announces. With tty_lock held. */
+/* A status byte, and what it announces. */
 static int read_packet_status(pt_softc *pti, std::uint8_t status, uio *uio) REQUIRES(tty_lock)
 {
     struct {
@@ -86,12 +91,12 @@ static int read_packet_status(pt_softc *pti, std::uint8_t status, uio *uio) REQU
     return error;
 }
 
-static bool has_output(const tty *tp)
+static bool has_output(const tty *tp) REQUIRES(tty_lock)
 {
     return tp->t_outq.c_count > 0 && !(tp->t_state & TS_TTSTOP);
 }
 
-/* With tty_lock held. */
+/* */
 static int pass_output(pt_softc *pti, clist *output, uio *uio) REQUIRES(tty_lock)
 {
     std::uint8_t piece[PIECE];
@@ -184,7 +189,7 @@ static step write_remote(tty *tp, input &in, uio *uio, int *error) REQUIRES(tty_
 }
 
 /* How much the slave takes before it has to read. */
-static int room_for_input(const tty *tp)
+static int room_for_input(const tty *tp) REQUIRES(tty_lock)
 {
     const bool canonical = tp->t_termios.c_lflag & ICANON;
     const int held = tp->t_rawq.c_count + tp->t_canq.c_count;
@@ -255,19 +260,19 @@ static int ptcwrite(dev_t dev, uio *uio, int flags)
 
 /* Waiting for the master. */
 
-static bool has_status(const pt_softc *pti)
+static bool has_status(const pt_softc *pti) REQUIRES(tty_lock)
 {
     return ((pti->pt_flags & PF_PKT) && pti->pt_send != 0) ||
            ((pti->pt_flags & PF_UCNTL) && pti->pt_ucntl != 0);
 }
 
-static bool is_readable(const pt_softc *pti)
+static bool is_readable(const pt_softc *pti) REQUIRES(tty_lock)
 {
     return pti->pt_last.c_count > 0 ||
            (!is_dead(pti->pt_tty) && (has_output(pti->pt_tty) || has_status(pti)));
 }
 
-static bool is_writable(const pt_softc *pti)
+static bool is_writable(const pt_softc *pti) REQUIRES(tty_lock)
 {
     const tty *tp = pti->pt_tty;
 

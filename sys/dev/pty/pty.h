@@ -23,12 +23,13 @@ enum : int {
 
 struct pt_softc {
     tty *pt_tty;
-    int pt_flags;
+    int pt_flags WRITES_GUARDED_BY(tty_lock);
     selinfo pt_selr; /* of the master */
     selinfo pt_selw;
-    std::uint8_t pt_send;  /* TIOCPKT_ bits to be told */
-    std::uint8_t pt_ucntl; /* a command to be told */
-    clist pt_last;         /* what a slave that is closed had put out */
+    std::uint8_t pt_send GUARDED_BY(tty_lock);   /* TIOCPKT_ bits to be told */
+    std::uint8_t pt_ucntl GUARDED_BY(tty_lock);  /* a command to be told */
+    clist pt_last GUARDED_BY(tty_lock);          /* what a slave that is closed had put out */
+    queue_charge pt_charge GUARDED_BY(tty_lock); /* for it */
 };
 
 extern kmutex pt_softc_mutex;
@@ -46,13 +47,14 @@ int pty_maxptys(int wanted, int set); /* 0: it cannot be set to that */
 
 pt_softc *pty_of(dev_t);
 void ptcwakeup(tty *, int direction); /* the master's readers and writers */
-void ptsstart(tty *);
-void ptsstop(tty *, int flags);
+void ptsstart(tty *) REQUIRES(tty_lock);
+void ptsstop(tty *, int flags) REQUIRES(tty_lock);
 tty *ptytty(dev_t);
+void shorten_queues(tty *); /* when its last user closes it, as the pair stays for ever */
 int ptyioctl(dev_t, unsigned long command, void *data, int flags, lwp *);
 
 /* How much the master can read. */
-inline int pty_output(const pt_softc *pti)
+inline int pty_output(const pt_softc *pti) REQUIRES(tty_lock)
 {
     return pti->pt_last.c_count + pti->pt_tty->t_outq.c_count;
 }

@@ -1,5 +1,6 @@
 #include "abi/errno.h"
 #include "io/event/queue.h"
+#include "kern/process/identity/uidinfo.h"
 #include "kern/test/ktest.h"
 #include "kern/test/pseudo_terminal.h"
 #include "kern/test/threads.h"
@@ -145,6 +146,35 @@ KTEST(pairs_are_made_on_demand)
     KCHECK_EQ(pty_maxptys(32, 1), 32);
     KCHECK_EQ(pty_check(32), ENXIO);
     KCHECK_EQ(pty_maxptys(limit, 1), limit);
+}
+
+KTEST(one_user_has_only_so_much_for_long_queues)
+{
+    constexpr int MANY = 60;
+    const uidinfo *user = uid_find(0);
+    int size = 65536, error = 0, opened = 0;
+
+    for (; error == 0 && opened < MANY; opened++) {
+        const dev_t master = pty_makedev('p', opened);
+        KREQUIRE(cdev_open(master, FREAD | FWRITE, 0, curlwp) == 0);
+        error = cdev_ioctl(master, TIOCSQSIZE, &size, FREAD | FWRITE, curlwp);
+    }
+    KCHECK_EQ(error, ENOMEM);
+    /* The queues go with the masters, also where there never was a slave. */
+    while (opened > 0)
+        cdev_close(pty_makedev('p', --opened), FREAD | FWRITE, 0, curlwp);
+    KCHECK_EQ(user->ui_ttysize, 0);
+
+    /* So does what a slave has left there. */
+    {
+        pseudo_terminal pty;
+        KCHECK_EQ(set(pty, TIOCSQSIZE, size), 0);
+        pty.print("text");
+        pty.close_slave();
+        KCHECK(user->ui_ttysize > 0);
+        KCHECK(strcmp(pty.screen(), "text") == 0);
+    }
+    KCHECK_EQ(user->ui_ttysize, 0);
 }
 
 KTEST(names_of_pairs)

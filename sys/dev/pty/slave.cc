@@ -65,8 +65,7 @@ void ptsstop(tty *tp, int flags)
     wake_master_readers(pti);
 }
 
-/* With tty_lock held. */
-static void set_defaults(tty *tp)
+static void set_defaults(tty *tp) REQUIRES(tty_lock)
 {
     ttychars(tp);
     tp->t_termios.c_iflag = BRKINT | ICRNL | IXON | IXANY | IMAXBEL;
@@ -77,7 +76,7 @@ static void set_defaults(tty *tp)
     ttsetwater(tp);
 }
 
-/* With tty_lock held. */
+/* */
 static int wait_for_master(tty *tp) REQUIRES(tty_lock)
 {
     while (!(tp->t_state & TS_CARR_ON)) {
@@ -115,24 +114,42 @@ static int ptsopen(dev_t dev, int flags, int, lwp *l)
     return error;
 }
 
-/* What was put out belongs to the master, who reads it before he hears of the end. */
+void shorten_queues(tty *tp)
+{
+    if (tp->t_qsize > tty_qsize)
+        tty_set_qsize(tp, tty_qsize);
+}
+
+/*
+ * What was put out belongs to the master, who reads it before he hears of the end. For what finds
+ * no place here, the close waits until he has read it.
+ */
 static void leave_output(pt_softc *pti)
 {
     tty *tp = pti->pt_tty;
+    queue_charge charge = {};
     clist all = {};
-    if (!tp->t_oproc || tp->t_outq.c_count == 0)
-        return;
-    clalloc(&all, 2 * tp->t_outq.c_size, 0);
+    int size;
     {
+        mutex_spin_guard guard(tty_lock);
+        if (!tp->t_oproc || tp->t_outq.c_count == 0)
+            return;
+        size = 2 * tp->t_outq.c_size;
+    }
+    if (size > 2 * tty_qsize && !tty_charge(&charge, size))
+        return;
+    if (clalloc_now(&all, size, 0)) {
         mutex_spin_guard guard(tty_lock);
         /* Without a master the next one would read it. What has no room stays in the queue. */
         if (tp->t_oproc && pti->pt_last.c_count + tp->t_outq.c_count <= all.c_size) {
             catq(&pti->pt_last, &all);
             catq(&tp->t_outq, &all);
             std::swap(pti->pt_last, all);
+            std::swap(pti->pt_charge, charge);
         }
     }
     clfree(&all);
+    tty_uncharge(charge);
 }
 
 static int ptsclose(dev_t dev, int flags, int, lwp *)
@@ -143,13 +160,11 @@ static int ptsclose(dev_t dev, int flags, int, lwp *)
     int error = tp->t_ldisc->l_close(tp, flags);
     error |= ttyclose(tp);
     ptcwakeup(tp, FREAD | FWRITE);
-    /* The pair stays for ever, but not the memory that its last user had it take. */
-    if (tp->t_qsize > tty_qsize)
-        tty_set_qsize(tp, tty_qsize);
+    shorten_queues(tp);
     return error;
 }
 
-/* A background process is stopped, as in ttread(). With tty_lock held. */
+/* A background process is stopped, as in ttread(). */
 static int wait_for_foreground(tty *tp) REQUIRES(tty_lock)
 {
     lwp *l = curlwp;
@@ -201,7 +216,7 @@ static int ptsread(dev_t dev, uio *uio, int flags)
 
     if (pti->pt_flags & PF_REMOTE) {
         error = read_block(tp, uio, flags);
-        if (tp->t_canq.c_count > 0)
+        if (read_unlocked(tp->t_canq).c_count > 0)
             return error;
     } else if (tp->t_oproc) {
         error = tp->t_ldisc->l_read(tp, uio, flags);

@@ -206,8 +206,8 @@ struct scsipi_periph {
     std::uint32_t periph_freetags[8] GUARDED_BY(scsi_lock);
     tailq<scsipi_xfer, &scsipi_xfer::device_q> periph_xferq GUARDED_BY(scsi_lock);
     callout periph_callout;
-    scsipi_xfer *
-        periph_xscheck GUARDED_BY(scsi_lock); /* the failed command that waits for its sense data */
+    /* The failed command that waits for its sense data. */
+    scsipi_xfer *periph_xscheck GUARDED_BY(scsi_lock);
     kcondvar periph_cv;
 };
 
@@ -257,8 +257,8 @@ struct scsipi_adapter {
     device *adapt_dev;
     int adapt_nchannels;
     volatile unsigned adapt_refcnt;
-    int adapt_openings
-        GUARDED_BY(scsi_lock); /* free slots, where the channel does not count its own */
+    /* Free slots, where the channel does not count its own. */
+    int adapt_openings GUARDED_BY(scsi_lock);
     int adapt_max_periph;
     unsigned adapt_flags;
     void (*adapt_request)(scsipi_channel *, scsipi_adapter_req_t, void *);

@@ -14,8 +14,8 @@ struct scsipi_opcodes {
 
 extern "C" {
 void scsipi_run_queue(scsipi_channel *);
-int scsipi_enqueue(scsipi_xfer *)
-    REQUIRES(scsi_lock); /* with `chan_mtx`. EAGAIN: it polls, and others wait */
+/* EAGAIN: it polls, and others wait. */
+int scsipi_enqueue(scsipi_xfer *) REQUIRES(scsi_lock);
 void scsipi_completion_thread(void *channel);
 
 /*

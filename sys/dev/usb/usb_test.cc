@@ -263,23 +263,35 @@ KTEST(a_transfer_that_never_ends_is_ended)
     KCHECK(wake_disk());
 }
 
+/* A transfer that goes on until all has moved, or an abort ends it. */
+static void begin_transfer(bool in, unsigned sectors)
+{
+    usbd_xfer *xfer = in ? disk->in_xfer : disk->out_xfer;
+    send_command({in ? 0x28u : 0x2au, 0, 0, 0, 0, 0, 0, 0, sectors, 0}, sectors * SECTOR, in);
+    usbd_setup_xfer(xfer, nullptr, nullptr, sectors * SECTOR, 0, USBD_NO_TIMEOUT, nullptr);
+    KCHECK_EQ(usbd_transfer(xfer), USBD_IN_PROGRESS);
+}
+
+/* After an abort both sides begin anew. */
+static void recover_disk()
+{
+    const usb_device_request reset = {.bmRequestType = UT_WRITE_CLASS_INTERFACE, .bRequest = 0xff};
+    KCHECK_EQ(usbd_do_request(disk->dev, &reset, nullptr), USBD_NORMAL_COMPLETION);
+    KCHECK_EQ(usbd_clear_endpoint_stall(disk->in), USBD_NORMAL_COMPLETION);
+    KCHECK_EQ(usbd_clear_endpoint_stall(disk->out), USBD_NORMAL_COMPLETION);
+}
+
 /* What the controller has done by then, and not yet reported, may not get lost or be used twice. */
 KTEST(a_transfer_is_cut_at_any_moment)
 {
     constexpr unsigned SECTORS = 32;
-    const usb_device_request reset = {.bmRequestType = UT_WRITE_CLASS_INTERFACE, .bRequest = 0xff};
     char *data = kmem_alloc_array<char>(SECTORS * SECTOR);
     KREQUIRE(take_disk() && wake_disk());
     for (int round = 0; round < 60; round++) {
-        send_command({0x28, 0, 0, 0, 0, 0, 0, 0, SECTORS, 0}, SECTORS * SECTOR, true);
-        usbd_setup_xfer(disk->in_xfer, nullptr, nullptr, SECTORS * SECTOR, 0, USBD_NO_TIMEOUT,
-                        nullptr);
-        KCHECK_EQ(usbd_transfer(disk->in_xfer), USBD_IN_PROGRESS);
+        begin_transfer(true, SECTORS);
         delay(ktest_random() % (round % 2 ? 20000 : 600));
         usbd_abort_pipe(disk->in);
-        KCHECK_EQ(usbd_do_request(disk->dev, &reset, nullptr), USBD_NORMAL_COMPLETION);
-        KCHECK_EQ(usbd_clear_endpoint_stall(disk->in), USBD_NORMAL_COMPLETION);
-        KCHECK_EQ(usbd_clear_endpoint_stall(disk->out), USBD_NORMAL_COMPLETION);
+        recover_disk();
         KCHECK_EQ(move_sectors(true, 0, SECTORS, data), 0);
     }
     kmem_free_array(data, SECTORS * SECTOR);
@@ -422,6 +434,39 @@ KTEST(a_controller_sleeps_and_wakes)
         KCHECK(ohci ? ohci_resume(ohci, nullptr) : ehci_resume(ehci, nullptr));
         KCHECK(wake_disk());
     }
+}
+
+/*
+ * A controller that stops in the middle of a transfer has often just moved on to the endpoint
+ * behind that one, and does not leave it while that is closed. The one opened last is the first in
+ * line.
+ */
+KTEST(a_pipe_closes_while_its_controller_sleeps)
+{
+    constexpr unsigned SECTORS = 128;
+    KREQUIRE(take_disk() && wake_disk());
+    device *ohci = device_find_by_xname("ohci0"), *ehci = device_find_by_xname("ehci0");
+    char *data = kmem_alloc_array<char>(SECTORS * SECTOR);
+    for (int round = 0; round < 10; round++) {
+        const bool reads = round % 2;
+        usbd_pipe **busy = reads ? &disk->in : &disk->out, **idle = reads ? &disk->out : &disk->in;
+        usbd_xfer **xfer = reads ? &disk->out_xfer : &disk->in_xfer;
+        const std::uint8_t address = (*idle)->up_endpoint->ue_edesc->bEndpointAddress;
+
+        begin_transfer(reads, SECTORS);
+        delay(ktest_random() % 2000);
+        KCHECK(ohci ? ohci_suspend(ohci, nullptr) : ehci_suspend(ehci, nullptr));
+        usbd_abort_pipe(*busy);
+        usbd_destroy_xfer(*xfer);
+        usbd_close_pipe(*idle);
+        KCHECK(ohci ? ohci_resume(ohci, nullptr) : ehci_resume(ehci, nullptr));
+        KCHECK_EQ(usbd_open_pipe(&disk->dev->ud_ifaces[0], address, USBD_EXCLUSIVE, idle),
+                  USBD_NORMAL_COMPLETION);
+        usbd_create_xfer(*idle, UMASS_MAX_TRANSFER_SIZE, 0, 0, xfer);
+        recover_disk();
+        KCHECK_EQ(move_sectors(true, 0, SECTORS, data), 0);
+    }
+    kmem_free_array(data, SECTORS * SECTOR);
 }
 
 /* Nobody acknowledges interrupts meanwhile; what has changed is seen afterwards. */

@@ -50,13 +50,13 @@ struct aio_job {
 
 struct aioproc {
     kmutex aio_mtx;
-    kcondvar aio_worker_cv; /* the worker waits for requests */
-    kcondvar done_cv;       /* one is done */
-    aio_job *curjob;        /* is being carried out */
-    tailq<aio_job, &aio_job::list> jobs_queue;
-    unsigned jobs_count; /* in the queue */
-    unsigned jobs_done;  /* ever; tells whether one was done meanwhile */
-    lwp *aio_worker;     /* null: it has ended; under p_lock */
+    kcondvar aio_worker_cv;              /* the worker waits for requests */
+    kcondvar done_cv;                    /* one is done */
+    aio_job *curjob GUARDED_BY(aio_mtx); /* is being carried out */
+    tailq<aio_job, &aio_job::list> jobs_queue GUARDED_BY(aio_mtx);
+    unsigned jobs_count GUARDED_BY(aio_mtx); /* in the queue */
+    unsigned jobs_done GUARDED_BY(aio_mtx);  /* ever; tells whether one was done meanwhile */
+    lwp *aio_worker;                         /* null: it has ended; under p_lock */
 };
 
 extern int aio_max;        /* requests in all queues */

@@ -68,7 +68,7 @@ static void print_job(const aio_job &job, void (*print)(const char *, ...))
           request.aio_nbytes);
 }
 
-void aio_print_jobs(void (*print)(const char *, ...))
+void aio_print_jobs(void (*print)(const char *, ...)) SYSTEM_STANDS_STILL
 {
     const proc *p = curlwp ? curproc() : nullptr;
 

@@ -217,7 +217,7 @@ void aio_job_ends(proc *p, aio_job *job, bool list_ends)
 }
 
 /* The process or its program has ended, and with it the worker. */
-void aio_exit(proc *p, void *)
+void aio_exit(proc *p, void *) HAS_IT_ALONE
 {
     aioproc *aio = p->p_aio;
 

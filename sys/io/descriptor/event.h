@@ -60,13 +60,15 @@ private:
     kmutex *lock_;
 };
 
+kmutex *lock_of(const knote *); /* that of its queue */
+
 struct knote {
     list_link<knote> kn_link;    /* of the descriptor, or of the table for other idents */
     list_link<knote> kn_selnext; /* of the object */
     tailq_link<knote> kn_tqe;    /* of the queue's events */
     kqueue *kn_kq;
     struct kevent kn_kevent;
-    std::uint32_t kn_status;
+    std::uint32_t kn_status GUARDED_BY(lock_of(this));
     std::uint32_t kn_sfflags; /* as registered, like the next */
     std::int64_t kn_sdata;
     union {

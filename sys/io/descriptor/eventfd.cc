@@ -23,14 +23,14 @@ struct eventfd {
     kmutex efd_lock;
     kcondvar efd_read_wait;
     kcondvar efd_write_wait;
-    selinfo efd_read_sel;
-    selinfo efd_write_sel;
-    std::uint64_t efd_val;
-    file_sleepers efd_sleepers;
+    selinfo efd_read_sel GUARDED_BY(efd_lock);
+    selinfo efd_write_sel GUARDED_BY(efd_lock);
+    std::uint64_t efd_val GUARDED_BY(efd_lock);
+    file_sleepers efd_sleepers GUARDED_BY(efd_lock);
     bool efd_is_semaphore;
     timespec efd_btime;
-    timespec efd_mtime;
-    timespec efd_atime;
+    timespec efd_mtime GUARDED_BY(efd_lock);
+    timespec efd_atime GUARDED_BY(efd_lock);
 };
 
 static eventfd *counter_of(const file *fp)
@@ -156,7 +156,7 @@ static int eventfd_fop_stat(file *fp, struct stat *st)
     return 0;
 }
 
-static int eventfd_fop_close(file *fp)
+static int eventfd_fop_close(file *fp) HAS_IT_ALONE
 {
     auto efd = static_cast<eventfd *>(std::exchange(fp->f_data, nullptr));
 
@@ -237,7 +237,7 @@ static constexpr fileops eventfd_fileops = {
     .fo_restart = eventfd_fop_restart,
 };
 
-int do_eventfd(lwp *, unsigned value, int flags, register_t *result)
+int do_eventfd(lwp *, unsigned value, int flags, register_t *result) HAS_IT_ALONE
 {
     new_file fp;
 

@@ -260,7 +260,7 @@ void fd_affix(proc *p, file *fp, unsigned fd)
     KASSERT(ff->ff_allocated);
     KASSERT(ff->ff_file == NULL);
     if (fp->f_count == 0) {
-        fp->f_count = 1; /* a new one, which nobody else can have */
+        set_only_count(fp, 1);
     } else {
         mutex_guard guard(fp->f_lock);
         fp->f_count++;

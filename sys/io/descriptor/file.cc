@@ -78,7 +78,7 @@ file *file_alloc()
         return nullptr;
     KASSERT(fp->f_count == 0);
     KASSERT(fp->f_msgcount == 0);
-    KASSERT(fp->f_unpcount == 0);
+    KASSERT(read_unlocked(fp->f_unpcount) == 0);
 
     kauth_cred *cred = curlwp->l_cred;
     if (fp->f_cred != cred) {
@@ -121,7 +121,7 @@ int closef(file *fp)
 {
     /* References are taken from one that is there, and nobody else has any. */
     if (fp->f_count == 1) {
-        fp->f_count = 0;
+        set_only_count(fp, 0);
         return close_last(fp);
     }
     mutex_enter(&fp->f_lock);

@@ -73,6 +73,8 @@ struct fileops {
     int (*fo_seek)(file *, off_t delta, int whence, off_t *offset, int flags);
 };
 
+extern "C" kmutex filelist_lock; /* the list and its length */
+
 struct file {
     off_t f_offset;
     kauth_cred *f_cred; /* of who opened it */
@@ -83,11 +85,12 @@ struct file {
     volatile unsigned f_flag;
     unsigned f_marker; /* the last listing that it was in */
     file_type f_type;
-    unsigned f_advice;   /* how the page cache will be used */
-    unsigned f_count;    /* descriptors, calls and messages that refer to it */
-    unsigned f_msgcount; /* the messages among them */
-    unsigned f_unpcount;
-    file *f_unplist;
+    unsigned f_advice; /* how the page cache will be used */
+    /* Descriptors, calls and messages that refer to it. */
+    unsigned f_count WRITES_GUARDED_BY(f_lock);
+    unsigned f_msgcount WRITES_GUARDED_BY(f_lock); /* the messages among them */
+    unsigned f_unpcount GUARDED_BY(filelist_lock); /* references that wait for being dropped */
+    file *f_unplist GUARDED_BY(filelist_lock);     /* the next one that has such */
 };
 
 /* The order shows in kern.file. */
@@ -95,8 +98,7 @@ static_assert(sizeof(file) == 72 && offsetof(file, f_lock) == 28 &&
               offsetof(file, f_unplist) == 68);
 
 extern "C" {
-extern kmutex filelist_lock; /* the list and its length */
-extern unsigned nfiles;
+extern unsigned nfiles WRITES_GUARDED_BY(filelist_lock);
 extern pool_cache_of<file> *file_cache;
 
 /* Drop a reference. The last one closes the file, and the result is that of the close. */
@@ -123,4 +125,10 @@ int fgetown(pid_t owner, unsigned long command, void *data);
 void fownsignal(pid_t owner, int signal, int code, int band, void *object);
 }
 
-extern list<file, &file::f_list> filehead;
+extern list<file, &file::f_list> filehead GUARDED_BY(filelist_lock);
+
+/* For who has the only reference: nobody else can take one. */
+inline void set_only_count(file *fp, unsigned count) HAS_IT_ALONE
+{
+    fp->f_count = count;
+}

@@ -39,7 +39,7 @@ static void describe_image(const file_listing &ls, const proc *, unsigned, const
     show_address(ls, word(offsetof(file, f_cred)), fp->f_cred);
     show_address(ls, word(offsetof(file, f_ops)), fp->f_ops);
     show_address(ls, word(offsetof(file, f_data)), fp->f_data);
-    show_address(ls, word(offsetof(file, f_unplist)), fp->f_unplist);
+    show_address(ls, word(offsetof(file, f_unplist)), read_unlocked(fp->f_unplist));
     hash_value(&image->f_list, sizeof(image->f_list), &fp->f_list, sizeof(fp->f_list));
 }
 
@@ -177,7 +177,11 @@ static int write_images(const sysctl_request *r)
         return 0;
 
     const bool expose = get_expose_address(curproc());
-    const std::uint32_t head = expose ? reinterpret_cast<std::uintptr_t>(filehead.first()) : 0;
+    std::uint32_t head = 0;
+    if (expose) {
+        const mutex_guard guard(filelist_lock);
+        head = reinterpret_cast<std::uintptr_t>(filehead.first());
+    }
     if (int error = sysctl_copyout(r->l, &head, r->oldp, sizeof(head)))
         return error;
 

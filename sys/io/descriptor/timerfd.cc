@@ -25,15 +25,18 @@
 struct timerfd {
     itimer tfd_itimer; /* `it_overruns`: what the next read tells */
     kcondvar tfd_read_wait;
-    selinfo tfd_read_sel;
-    file_sleepers tfd_sleepers;
+    selinfo tfd_read_sel GUARDED_BY(itimer_mutex);
+    file_sleepers tfd_sleepers GUARDED_BY(itimer_mutex);
     bool tfd_cancel_on_set;
-    bool tfd_cancelled; /* until it is set again */
+    bool tfd_cancelled GUARDED_BY(itimer_mutex); /* until it is set again */
     timespec tfd_btime;
-    timespec tfd_mtime;
-    timespec tfd_atime;
+    timespec tfd_mtime GUARDED_BY(itimer_mutex);
+    timespec tfd_atime GUARDED_BY(itimer_mutex);
 
-    bool ready() const { return tfd_itimer.it_overruns != 0 || tfd_cancelled; }
+    bool ready() const REQUIRES(itimer_mutex)
+    {
+        return tfd_itimer.it_overruns != 0 || tfd_cancelled;
+    }
 };
 
 static timerfd *timer_of(const file *fp)
@@ -46,14 +49,14 @@ static timerfd *timer_of(itimer *it)
     return record_of<timerfd, &timerfd::tfd_itimer>(it);
 }
 
-static void timerfd_wake(timerfd *tfd)
+static void timerfd_wake(timerfd *tfd) REQUIRES(itimer_mutex)
 {
     if (!tfd->tfd_sleepers.empty())
         cv_broadcast(&tfd->tfd_read_wait);
     selnotify(&tfd->tfd_read_sel, POLLIN | POLLRDNORM, NOTE_SUBMIT);
 }
 
-static void timerfd_fire(itimer *it)
+static void timerfd_fire(itimer *it) REQUIRES(itimer_mutex)
 {
     it->it_unheeded = it->it_overruns > 0;
     if (it->it_overruns < INT_MAX)
@@ -61,7 +64,7 @@ static void timerfd_fire(itimer *it)
     timerfd_wake(timer_of(it));
 }
 
-static void timerfd_realtime_changed(itimer *it)
+static void timerfd_realtime_changed(itimer *it) REQUIRES(itimer_mutex)
 {
     timerfd *tfd = timer_of(it);
 
@@ -174,7 +177,7 @@ static int timerfd_fop_stat(file *fp, struct stat *st)
     return 0;
 }
 
-static int timerfd_fop_close(file *fp)
+static int timerfd_fop_close(file *fp) HAS_IT_ALONE
 {
     auto tfd = static_cast<timerfd *>(std::exchange(fp->f_data, nullptr));
 

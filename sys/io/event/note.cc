@@ -172,7 +172,7 @@ void note_end(knote *kn, filedesc *fdp, bool leave_object)
     note_record *record = record_of(kn);
 
     KASSERT(mutex_owned(&fdp->fd_lock));
-    KASSERT(kn->kn_status & KN_WILLDETACH);
+    KASSERT(read_unlocked(kn->kn_status) & KN_WILLDETACH);
     if (leave_object) {
         const mutex_guard guard(record->ki_foplock);
         filter_detach(kn);

@@ -1,7 +1,7 @@
 #include "io/event/queue.h"
 #include "lib/libkern/snprintb.h"
 
-void kqueue_printit(kqueue *kq, bool, void (*print)(const char *, ...))
+void kqueue_printit(kqueue *kq, bool, void (*print)(const char *, ...)) SYSTEM_STANDS_STILL
 {
     constexpr const char *names =
         "\20\1ACTIVE\2QUEUED\3DISABLED\4DETACHED\5MARKER\6BUSY\7WILLDETACH";

@@ -48,9 +48,7 @@ static int filt_procattach(knote *kn)
  */
 static void filt_procdetach(knote *kn)
 {
-    kmutex *lock = &kn->kn_kq->kq_lock;
-
-    mutex_spin_enter(lock);
+    mutex_spin_enter(lock_of(kn));
     while (!(kn->kn_status & KN_DETACHED)) {
         kmutex *process_lock = kn->kn_proc->p_lock;
         if (mutex_tryenter(process_lock)) {
@@ -59,11 +57,11 @@ static void filt_procdetach(knote *kn)
             mutex_exit(process_lock);
             break;
         }
-        mutex_spin_exit(lock);
+        mutex_spin_exit(lock_of(kn));
         kpause("knproc", false, 1, nullptr);
-        mutex_spin_enter(lock);
+        mutex_spin_enter(lock_of(kn));
     }
-    mutex_spin_exit(lock);
+    mutex_spin_exit(lock_of(kn));
 }
 
 static int filt_proc(knote *kn, long hint)
@@ -117,8 +115,8 @@ static void process_signalled(proc *p, int sig)
     }
 }
 
-/* With the queue locked: something happened that the note may have asked for. */
-static void tell_note(knote *kn, std::uint32_t what)
+/* Something happened that the note may have asked for. */
+static void tell_note(knote *kn, std::uint32_t what) REQUIRES(lock_of(kn))
 {
     kn->kn_kevent.fflags |= kn->kn_sfflags & what;
     if (kn->kn_kevent.fflags != 0)
@@ -139,7 +137,7 @@ void knote_proc_exec(proc *p)
 
 /* A note like the parent's about the child, and one that only tells that there is a child. */
 static void make_child_notes(const knote *parents, pid_t parent, proc *child, knote *own,
-                             knote *report)
+                             knote *report) HAS_IT_ALONE
 {
     for (knote *kn : {own, report}) {
         kn->kn_kq = parents->kn_kq;

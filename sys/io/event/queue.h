@@ -21,14 +21,14 @@
 #include "kern/sync/rwlock.h"
 
 struct kqueue {
-    tailq<knote, &knote::kn_tqe> kq_head;
+    tailq<knote, &knote::kn_tqe> kq_head GUARDED_BY(kq_lock);
     kmutex kq_lock;
     filedesc *kq_fdp;
     selinfo kq_sel; /* who polls it, and the queues that watch it */
     kcondvar kq_cv; /* events have come, a note has settled, or a scan has ended */
-    unsigned kq_count;
-    unsigned kq_waiters; /* for events */
-    unsigned kq_depth;   /* levels of queues below, that it watches */
+    unsigned kq_count WRITES_GUARDED_BY(kq_lock);
+    unsigned kq_waiters GUARDED_BY(kq_lock); /* for events */
+    unsigned kq_depth;                       /* levels of queues below, that it watches */
 };
 
 /* `kq_count`: how many notes are queued, and */
@@ -50,10 +50,15 @@ enum : std::uint32_t {
     KN_WILLDETACH = 0x40,
 };
 
+inline kmutex *lock_of(const knote *kn) RETURNS_LOCK(kn->kn_kq->kq_lock)
+{
+    return &kn->kn_kq->kq_lock;
+}
+
 struct note_record : knote {
-    unsigned ki_influx;
-    const lwp *ki_ender; /* who has set KN_WILLDETACH */
-    kmutex ki_foplock;   /* one call of the filter at a time, but for changes that are posted */
+    unsigned ki_influx WRITES_GUARDED_BY(lock_of(this));
+    const lwp *ki_ender GUARDED_BY(lock_of(this)); /* who has set KN_WILLDETACH */
+    kmutex ki_foplock; /* one call of the filter at a time, but for changes that are posted */
 };
 
 inline note_record *record_of(knote *kn)
@@ -93,11 +98,10 @@ void note_enter_hash(knote *, filedesc *); /* which is made for the first one */
 note_record *note_alloc(unsigned flags);
 void note_free(note_record *);
 
-/* With `kq_lock` held. */
-void note_activate(knote *);
-void note_enqueue(knote *);
-void note_dequeue(knote *);
-void note_will_end(knote *); /* by the current thread */
+void note_activate(knote *kn) REQUIRES(lock_of(kn));
+void note_enqueue(knote *kn) REQUIRES(lock_of(kn));
+void note_dequeue(knote *kn) REQUIRES(lock_of(kn));
+void note_will_end(knote *kn) REQUIRES(lock_of(kn)); /* by the current thread */
 
 /* With `fd_lock` held, which comes back released. The object is left unless it never was joined. */
 void note_end(knote *, filedesc *fdp, bool leave_object) RELEASES(fdp->fd_lock);

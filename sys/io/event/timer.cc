@@ -164,7 +164,7 @@ static int filt_timer(knote *kn, long)
 }
 
 /* Only what is added again starts again; a timer that cannot is left as it is. */
-static int restart_timer(knote *kn, const struct kevent *change)
+static int restart_timer(knote *kn, const struct kevent *change) REQUIRES(lock_of(kn))
 {
     struct kevent kev = *change;
     int ticks;

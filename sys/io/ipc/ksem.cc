@@ -61,7 +61,7 @@ static ksem_list &ksem_bucket(std::uint32_t id)
     return ksem_pshared_hashtab[id >> 1 & ksem_pshared_hashmask];
 }
 
-static ksem *ksem_new(lwp *l, mode_t mode, unsigned value)
+static ksem *ksem_new(lwp *l, mode_t mode, unsigned value) HAS_IT_ALONE
 {
     auto *ks = kmem_new<ksem>();
 

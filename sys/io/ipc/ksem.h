@@ -19,10 +19,10 @@ struct ksem {
     list_link<ksem> ks_entry; /* by its name or its identifier */
     kmutex ks_lock;
     kcondvar ks_cv;
-    file_sleepers ks_sleepers;
-    unsigned ks_value;
-    unsigned ks_ref; /* files, and uses by the identifier */
-    bool ks_unlinked;
+    file_sleepers ks_sleepers GUARDED_BY(ks_lock);
+    unsigned ks_value GUARDED_BY(ks_lock);
+    unsigned ks_ref GUARDED_BY(ks_lock); /* files, and uses by the identifier */
+    bool ks_unlinked GUARDED_BY(ks_lock);
 
     char *ks_name; /* null: none */
     std::size_t ks_namelen;

@@ -253,7 +253,7 @@ void mqueue_unregister(mqueue *mq)
     mq->mq_notify_file = nullptr;
 }
 
-static bool is_registered(const mqueue *mq, const proc *p)
+static bool is_registered(const mqueue *mq, const proc *p) REQUIRES(mq->mq_mtx)
 {
     return mq->mq_notify_proc && mq->mq_notify_proc->process == p;
 }

@@ -126,7 +126,7 @@ static int mqueue_charge(uidinfo *owner, std::uint64_t cost)
 }
 
 static int mqueue_create(lwp *l, const char *name, int flags, mode_t mode,
-                         const mq_attr *attributes, mqueue **result)
+                         const mq_attr *attributes, mqueue **result) HAS_IT_ALONE
 {
     uidinfo *owner = uid_find(kauth_cred_geteuid(l->l_cred));
     mq_attr given = {.mq_maxmsg = mq_def_maxmsg, .mq_msgsize = MQ_DEF_MSGSIZE - MQ_HEADER};
@@ -164,7 +164,7 @@ static int mqueue_create(lwp *l, const char *name, int flags, mode_t mode,
     return 0;
 }
 
-static void mqueue_destroy(mqueue *mq)
+static void mqueue_destroy(mqueue *mq) HAS_IT_ALONE
 {
     for (auto &messages : mq->mq_head)
         while (mq_msg *msg = messages.pop_front())
@@ -445,7 +445,7 @@ static int mq_listener_cb(kauth_cred *cred, std::uint64_t action, void *, void *
                : KAUTH_RESULT_DEFER;
 }
 
-void mqueue_print_list(void (*print)(const char *, ...))
+void mqueue_print_list(void (*print)(const char *, ...)) SYSTEM_STANDS_STILL
 {
     print("Global list of the message queues:\n");
     print("%20s %10s %8s %8s %3s %4s %4s %4s\n", "Name", "Ptr", "Mode", "Flags", "Ref", "MaxMsg",

@@ -56,33 +56,33 @@ struct mqueue {
     kmutex mq_mtx;
     kcondvar mq_send_cv; /* receivers wait here for a message */
     kcondvar mq_recv_cv; /* senders wait here for room */
-    file_sleepers mq_sleepers;
-    unsigned mq_receivers; /* those who wait */
-    mq_attr mq_attrib;
+    file_sleepers mq_sleepers GUARDED_BY(mq_mtx);
+    unsigned mq_receivers GUARDED_BY(mq_mtx); /* those who wait */
+    mq_attr mq_attrib WRITES_GUARDED_BY(mq_mtx);
     selinfo mq_rsel;
     selinfo mq_wsel;
 
     /* Who is to be told of a message; null: nobody. By which file it was registered. */
-    mqueue_process *mq_notify_proc;
-    const file *mq_notify_file;
-    sigevent mq_sig_notify;
+    mqueue_process *mq_notify_proc GUARDED_BY(mq_mtx);
+    const file *mq_notify_file GUARDED_BY(mq_mtx);
+    sigevent mq_sig_notify GUARDED_BY(mq_mtx);
 
     mode_t mq_mode;
     uid_t mq_euid;
     gid_t mq_egid;
     uidinfo *mq_owner; /* is charged for all the room that the queue may take */
-    unsigned mq_refcnt;
+    unsigned mq_refcnt GUARDED_BY(mq_mtx);
 
     /*
      * A list for each priority below MQ_PQSIZE, in the order of arrival: the k-th for priority
      * MQ_PQSIZE - k, and its bit k - 1 tells whether it has any. The first one is for the higher
      * priorities, which may be allowed, and is sorted.
      */
-    tailq<mq_msg, &mq_msg::msg_queue> mq_head[1 + MQ_PQSIZE];
-    std::uint32_t mq_bitmap;
+    tailq<mq_msg, &mq_msg::msg_queue> mq_head[1 + MQ_PQSIZE] GUARDED_BY(mq_mtx);
+    std::uint32_t mq_bitmap GUARDED_BY(mq_mtx);
 
-    timespec mq_atime; /* last receive, also if it failed */
-    timespec mq_mtime; /* last send */
+    timespec mq_atime GUARDED_BY(mq_mtx); /* last receive, also if it failed */
+    timespec mq_mtime GUARDED_BY(mq_mtx); /* last send */
     timespec mq_btime;
 };
 

@@ -32,9 +32,9 @@ static int no_ifioctl(socket *, unsigned long, void *, lwp *)
 
 constinit decltype(ifioctl) ifioctl = no_ifioctl;
 
-static void set_flag(auto &flags, int flag, bool on)
+static int with_flag(int flags, int flag, bool on)
 {
-    flags = on ? flags | flag : flags & ~flag;
+    return on ? flags | flag : flags & ~flag;
 }
 
 static int soo_ioctl(file *fp, unsigned long command, void *data)
@@ -45,13 +45,13 @@ static int soo_ioctl(file *fp, unsigned long command, void *data)
     switch (command) {
     case FIONBIO: {
         socket_guard guard(so);
-        set_flag(so->so_state, SS_NONBLOCK, *number != 0);
+        so->so_state = with_flag(so->so_state, SS_NONBLOCK, *number != 0);
         return 0;
     }
     case FIOASYNC: {
         socket_guard guard(so);
-        set_flag(so->so_rcv.sb_flags, SB_SIGIO, *number != 0);
-        set_flag(so->so_snd.sb_flags, SB_SIGIO, *number != 0);
+        for (sockbuf *sb : {&so->so_rcv, &so->so_snd})
+            sb->sb_flags = with_flag(sb->sb_flags, SB_SIGIO, *number != 0);
         return 0;
     }
     case FIONREAD:
@@ -183,7 +183,7 @@ int unpublished_socket::publish(int flags, unsigned file_flags)
         file_flags |= FNOSIGPIPE;
     {
         socket_guard guard(so); /* its peer may be busy with it already */
-        set_flag(so->so_state, SS_NONBLOCK, file_flags & FNONBLOCK);
+        so->so_state = with_flag(so->so_state, SS_NONBLOCK, file_flags & FNONBLOCK);
     }
 
     fp.set_exclose(flags & SOCK_CLOEXEC);

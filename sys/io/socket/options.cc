@@ -85,7 +85,6 @@ static int set_timeout(sockbuf *sb, const sockopt *sopt) REQUIRES(lock_of(sb))
     return 0;
 }
 
-/* With the socket locked. */
 static int set_value(socket *so, const sockopt *sopt) REQUIRES(lock_of(so))
 {
     switch (sopt->opt_name) {

@@ -195,11 +195,11 @@ int sosend(socket *, const send_request &);
 int soreceive(socket *, const receive_request &);
 
 /* The rest wants the socket locked. */
-int soaccept(socket *, sockaddr *peer);
-int soconnect(socket *, const sockaddr *, lwp *);
-int soconnect2(socket *, socket *);
-int sodisconnect(socket *);
-int soshutdown(socket *, int how);
+int soaccept(socket *so, sockaddr *peer) REQUIRES(lock_of(so));
+int soconnect(socket *so, const sockaddr *, lwp *) REQUIRES(lock_of(so));
+int soconnect2(socket *so, socket *) REQUIRES(lock_of(so));
+int sodisconnect(socket *so) REQUIRES(lock_of(so));
+int soshutdown(socket *so, int how) REQUIRES(lock_of(so));
 /* No more receiving. The lock is released meanwhile. */
 void sorflush(socket *so) REQUIRES(lock_of(so));
 
@@ -211,21 +211,22 @@ int soabort(socket *so) RELEASES(lock_of(so));
 void sofree(socket *so) RELEASES(lock_of(so));
 
 /* What protocols tell, with the lock held, and that of the listening socket where there is one. */
-void soisconnecting(socket *);
-void soisconnected(socket *);
-void soisdisconnecting(socket *);
-void soisdisconnected(socket *);
-void socantsendmore(socket *);
-void socantrcvmore(socket *);
-void sohasoutofband(socket *);
+void soisconnecting(socket *so) REQUIRES(lock_of(so));
+void soisconnected(socket *so) REQUIRES(lock_of(so));
+void soisdisconnecting(socket *so) REQUIRES(lock_of(so));
+void soisdisconnected(socket *so) REQUIRES(lock_of(so));
+void socantsendmore(socket *so) REQUIRES(lock_of(so));
+void socantrcvmore(socket *so) REQUIRES(lock_of(so));
+void sohasoutofband(socket *so) REQUIRES(lock_of(so));
 
 /*
  * A peer connects to a listening socket: a new one for its queue, which is ready for accept(), or
  * will be by soisconnected(). Null: the queue is full, or memory is short.
  */
-socket *sonewconn(socket *listening, bool ready);
-void soqinsque(socket *listening, socket *, int queue); /* 0: partial, 1: complete */
-int soqremque(socket *, int queue);                     /* 1, or 0: it was not in that queue */
+socket *sonewconn(socket *listening, bool ready) REQUIRES(lock_of(listening));
+/* 0: the partial queue, 1: the complete one. Removing returns 0 if the socket was not in that. */
+void soqinsque(socket *listening, socket *, int queue) REQUIRES(lock_of(listening));
+int soqremque(socket *so, int queue) REQUIRES(lock_of(so));
 
 /* Memory alone, for sonewconn() and socreate(). */
 socket *soget(bool may_sleep);

@@ -33,10 +33,15 @@ static bool allocate_ring(clist *q, int size, bool quotes, unsigned how)
 
 int clalloc(clist *q, int size, int quotes)
 {
+    *q = {};
     allocate_ring(q, size, quotes, KM_SLEEP);
-    q->c_first = q->c_last = nullptr;
-    q->c_count = 0;
     return 0;
+}
+
+bool clalloc_now(clist *q, int size, int quotes)
+{
+    *q = {};
+    return allocate_ring(q, size, quotes, KM_NOSLEEP);
 }
 
 void clfree(clist *q)

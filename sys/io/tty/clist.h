@@ -23,6 +23,7 @@ struct clist {
 
 extern "C" {
 int clalloc(clist *, int size, int quotes); /* sleeps; always 0 */
+bool clalloc_now(clist *, int size, int quotes);
 void clfree(clist *);
 
 int getc(clist *);                                    /* -1: empty, as for unputc() */

@@ -38,7 +38,7 @@ static void ttyrubo(tty *tp, int columns)
 }
 
 /* How far a tab behind what is left of the line had moved the cursor. */
-static int measure_tab(tty *tp)
+static int measure_tab(tty *tp) REQUIRES(tty_lock)
 {
     const std::int16_t column = tp->t_column;
 
@@ -57,7 +57,7 @@ static int measure_tab(tty *tp)
 }
 
 /* False: the line was typed again without the character. */
-static bool rub_out(int c, tty *tp)
+static bool rub_out(int c, tty *tp) REQUIRES(tty_lock)
 {
     if (tp->t_echocount == 0) {
         ttyretype(tp);

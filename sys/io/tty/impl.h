@@ -23,16 +23,16 @@ inline bool echoes(const tty *tp)
 }
 
 /* Editing. */
-void ttyecho(int c, tty *);
-void ttyrub(int c, tty *); /* make an erased character vanish from the screen */
-void ttyretype(tty *);
-void tty_erase_word(tty *);
-void tty_kill_line(tty *);
+void ttyecho(int c, tty *) REQUIRES(tty_lock);
+void ttyrub(int c, tty *) REQUIRES(tty_lock); /* make an erased character vanish from the screen */
+void ttyretype(tty *) REQUIRES(tty_lock);
+void tty_erase_word(tty *) REQUIRES(tty_lock);
+void tty_kill_line(tty *) REQUIRES(tty_lock);
 
 /* Type what was there before the terminal edited lines. */
-void ttypend(tty *);
+void ttypend(tty *) REQUIRES(tty_lock);
 
-void tty_unblock_input(tty *); /* the other end may go on, if there is room */
+void tty_unblock_input(tty *) REQUIRES(tty_lock); /* the other end may go on, if there is room */
 
 /* Job control's commands; EPASSTHROUGH for any other. Called without the lock. */
 int tty_jobcontrol_ioctl(tty *, unsigned long command, void *data, lwp *);
@@ -41,6 +41,6 @@ extern kcondvar ttyref_cv; /* the last reference to a terminal is gone */
 
 void tty_signals_init();
 void ttysigintr(void *);
-void ttysig_dequeue(tty *); /* it has no signals any more */
+void ttysig_dequeue(tty *) REQUIRES(tty_lock); /* it has no signals any more */
 void ttygetinfo(tty *, bool from_signal, char *text, std::size_t size); /* with proc_lock alone */
 void ttyputinfo(tty *, const char *text) REQUIRES(tty_lock);

@@ -80,7 +80,7 @@ static bool controls_input_flow(const tty *tp)
     return (tp->t_termios.c_iflag & IXOFF) || (tp->t_termios.c_cflag & CHWFLOW);
 }
 
-static void ttyblock(tty *tp)
+static void ttyblock(tty *tp) REQUIRES(tty_lock)
 {
     const termios &t = tp->t_termios;
     const int total = tp->t_rawq.c_count + tp->t_canq.c_count;
@@ -116,7 +116,7 @@ void tty_unblock_input(tty *tp)
         tp->t_state &= ~TS_TBLOCK;
 }
 
-static void toggle_discard(int c, tty *tp)
+static void toggle_discard(int c, tty *tp) REQUIRES(tty_lock)
 {
     std::uint32_t &lflag = tp->t_termios.c_lflag;
 
@@ -131,7 +131,7 @@ static void toggle_discard(int c, tty *tp)
     lflag |= FLUSHO;
 }
 
-static bool take_signal(int c, tty *tp)
+static bool take_signal(int c, tty *tp) REQUIRES(tty_lock)
 {
     int signal, flush = FREAD | FWRITE;
 
@@ -153,7 +153,7 @@ static bool take_signal(int c, tty *tp)
 }
 
 /* A character that edits the line instead of becoming a part of it. */
-static bool edit_line(int c, tty *tp)
+static bool edit_line(int c, tty *tp) REQUIRES(tty_lock)
 {
     if (is_cc(tp, VERASE, c)) {
         if (tp->t_rawq.c_count > 0)
@@ -177,7 +177,7 @@ static bool edit_line(int c, tty *tp)
     return true;
 }
 
-static void refuse_input(tty *tp)
+static void refuse_input(tty *tp) REQUIRES(tty_lock)
 {
     if (!(tp->t_termios.c_iflag & IMAXBEL))
         ttyflush(tp, FREAD | FWRITE);
@@ -186,7 +186,7 @@ static void refuse_input(tty *tp)
 }
 
 /* Put the cursor back on the ^ of ^D. */
-static void step_back_over_eof(int column, tty *tp)
+static void step_back_over_eof(int column, tty *tp) REQUIRES(tty_lock)
 {
     const int moved = tp->t_column - column;
 
@@ -194,7 +194,7 @@ static void step_back_over_eof(int column, tty *tp)
         ttyoutput('\b', tp);
 }
 
-static void store(int c, tty *tp)
+static void store(int c, tty *tp) REQUIRES(tty_lock)
 {
     const std::uint32_t lflag = tp->t_termios.c_lflag;
 
@@ -226,7 +226,7 @@ static void store(int c, tty *tp)
 }
 
 /* Of the characters that mean something. */
-static after process(int c, tty *tp)
+static after process(int c, tty *tp) REQUIRES(tty_lock)
 {
     const std::uint32_t iflag = tp->t_termios.c_iflag, lflag = tp->t_termios.c_lflag;
 
@@ -279,7 +279,7 @@ static after process(int c, tty *tp)
     return after::rest;
 }
 
-static after receive(int c, tty *tp)
+static after receive(int c, tty *tp) REQUIRES(tty_lock)
 {
     if (c & TTY_ERRORMASK) {
         if (!take_error(&c, tp))
@@ -414,7 +414,7 @@ private:
 
 } // namespace
 
-static void echo_run(const std::uint8_t *chars, int count, tty *tp)
+static void echo_run(const std::uint8_t *chars, int count, tty *tp) REQUIRES(tty_lock)
 {
     const int shown = count - b_to_q(chars, count, &tp->t_outq);
 

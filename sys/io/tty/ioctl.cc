@@ -105,7 +105,7 @@ static int set_hardware(tty *tp, termios *t)
 }
 
 /* What was typed turns from lines into characters, or the other way round. */
-static void change_canonical(tty *tp, bool canonical)
+static void change_canonical(tty *tp, bool canonical) REQUIRES(tty_lock)
 {
     if (canonical) {
         tp->t_termios.c_lflag |= PENDIN;

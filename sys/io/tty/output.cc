@@ -9,14 +9,14 @@
 #include "kern/time/clock/ticks.h"
 
 /* Returns whether there was room. What is discarded has room. */
-static bool queue_output(int c, tty *tp)
+static bool queue_output(int c, tty *tp) REQUIRES(tty_lock)
 {
     tk_nout++;
     tp->t_outcc++;
     return (tp->t_termios.c_lflag & FLUSHO) || putc(c, &tp->t_outq) == 0;
 }
 
-static int output_tab(tty *tp)
+static int output_tab(tty *tp) REQUIRES(tty_lock)
 {
     static constexpr std::uint8_t spaces[] = "        ";
     int width = 8 - (tp->t_column & 7);
@@ -32,7 +32,7 @@ static int output_tab(tty *tp)
     return left > 0 ? '\t' : -1; /* the rest comes with the next try */
 }
 
-static void move_column(int c, tty *tp)
+static void move_column(int c, tty *tp) REQUIRES(tty_lock)
 {
     switch (class_of(c)) {
     case ORDINARY:
@@ -133,7 +133,7 @@ bool ttypull(tty *tp)
     return tp->t_outq.c_count != 0;
 }
 
-static bool is_draining(const tty *tp)
+static bool is_draining(const tty *tp) REQUIRES(tty_lock)
 {
     return (tp->t_outq.c_count > 0 || (tp->t_state & TS_BUSY)) && ttyconnected(tp);
 }

@@ -3,7 +3,7 @@
 #include "dev/switch/devsw.h"
 #include "io/tty/impl.h"
 
-static bool takes_output(const tty *tp)
+static bool takes_output(const tty *tp) REQUIRES(tty_lock)
 {
     return tp->t_outq.c_count <= tp->t_lowat;
 }

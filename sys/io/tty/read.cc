@@ -36,7 +36,7 @@ static int wait_for_foreground(tty *tp) REQUIRES(tty_lock)
 }
 
 /* Ticks until a read without ICANON takes what there is; 0: without end; negative: now. */
-static int ticks_to_wait(const tty *tp, read_clock &clock)
+static int ticks_to_wait(const tty *tp, read_clock &clock) REQUIRES(tty_lock)
 {
     const int count = tp->t_rawq.c_count;
     const int wanted = tp->t_termios.c_cc[VMIN], time = tp->t_termios.c_cc[VTIME];
@@ -54,7 +54,7 @@ static int ticks_to_wait(const tty *tp, read_clock &clock)
     return left > 0 ? left : -1;
 }
 
-/* Until the caller can read; `found` is false at the end of the file. With tty_lock held. */
+/* Until the caller can read; `found` is false at the end of the file. */
 static int wait_for_input(tty *tp, int flags, bool *found) REQUIRES(tty_lock)
 {
     read_clock clock;

@@ -9,7 +9,7 @@
 #include "vfs/vnode/vnode.h"
 #include <utility>
 
-static void terminal_forget_group(tty *tp, const pgrp *group)
+static void terminal_forget_group(tty *tp, const pgrp *group) REQUIRES(tty_lock)
 {
     if (tp->t_pgrp == group)
         tp->t_pgrp = nullptr;

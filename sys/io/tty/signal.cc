@@ -40,7 +40,7 @@ void ttysig_dequeue(tty *tp)
 }
 
 /* Take the lowest signal of the first target that has one. */
-static int next_signal(tty *tp, unsigned *target)
+static int next_signal(tty *tp, unsigned *target) REQUIRES(tty_lock)
 {
     for (unsigned st = 0; st < TTYSIG_COUNT; st++) {
         for (unsigned word = 0; word < 2; word++) {

@@ -6,8 +6,11 @@
 #include "io/tty/impl.h"
 #include "io/tty/ldisc.h"
 #include "kern/alloc/kmem.h"
+#include "kern/auth/cred.h"
+#include "kern/process/identity/uidinfo.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
@@ -38,7 +41,7 @@ static void allocate_queues(tty *tp, int size)
     clalloc(&tp->t_outq, size, 0);
 }
 
-tty *tty_alloc()
+tty *tty_alloc() REQUIRES(tty_lock)
 {
     auto *tp = kmem_new<tty>();
 
@@ -240,15 +243,36 @@ int tty_get_qsize(int *size, int wanted)
     return 0;
 }
 
+bool tty_charge(queue_charge *charge, int bytes)
+{
+    constexpr unsigned MOST_OF_USER = 4 << 20; /* some 20 terminals with the longest queues */
+    uidinfo *user = uid_find(kauth_cred_geteuid(curlwp->l_cred));
+
+    *charge = {user, bytes};
+    if (unsigned(atomic_add_int_nv(&user->ui_ttysize, bytes)) <= MOST_OF_USER)
+        return true;
+    tty_uncharge(std::exchange(*charge, {}));
+    return false;
+}
+
+void tty_uncharge(const queue_charge &charge)
+{
+    if (charge.user)
+        atomic_add_int(&charge.user->ui_ttysize, -charge.bytes);
+}
+
 int tty_set_qsize(tty *tp, int size)
 {
-    clist raw, canonical, out;
-
-    clalloc(&raw, size, 1);
-    clalloc(&canonical, size, 1);
-    clalloc(&out, size, 0);
+    queue_charge charge = {};
+    clist raw = {}, canonical = {}, out = {};
     int error = 0;
-    {
+
+    if (size > tty_qsize && !tty_charge(&charge, 3 * size))
+        return ENOMEM;
+    if (!clalloc_now(&raw, size, 1) || !clalloc_now(&canonical, size, 1) ||
+        !clalloc_now(&out, size, 0)) {
+        error = ENOMEM;
+    } else {
         mutex_spin_guard guard(tty_lock);
         if (tp->t_outq.c_count != 0) {
             error = EBUSY;
@@ -256,6 +280,7 @@ int tty_set_qsize(tty *tp, int size)
             std::swap(tp->t_rawq, raw);
             std::swap(tp->t_canq, canonical);
             std::swap(tp->t_outq, out);
+            std::swap(tp->t_charge, charge);
             tp->t_qsize = size;
             ttsetwater(tp);
         }
@@ -263,6 +288,7 @@ int tty_set_qsize(tty *tp, int size)
     clfree(&raw);
     clfree(&canonical);
     clfree(&out);
+    tty_uncharge(charge);
     return error;
 }
 

@@ -28,6 +28,7 @@
 
 struct lwp;
 struct proc;
+struct uidinfo;
 struct uio;
 struct ttyldisc;
 
@@ -71,45 +72,53 @@ enum ttysigtype : unsigned {
     TTYSIG_COUNT = 3,
 };
 
+struct queue_charge {
+    uidinfo *user; /* null: nobody's */
+    int bytes;
+};
+
 struct tty {
     tailq_link<tty> t_link;
-    clist t_rawq;
-    std::int32_t t_rawcc;
+    clist t_rawq GUARDED_BY(tty_lock);
+    std::int32_t t_rawcc GUARDED_BY(tty_lock);
     kcondvar t_rawcv;  /* input, or a carrier */
     kcondvar t_rawcvf; /* room for input */
-    clist t_canq;
-    std::int32_t t_cancc;
+    clist t_canq GUARDED_BY(tty_lock);
+    std::int32_t t_cancc GUARDED_BY(tty_lock);
     kcondvar t_cancv;
     kcondvar t_cancvf;
-    clist t_outq;
-    std::int32_t t_outcc;
+    clist t_outq GUARDED_BY(tty_lock);
+    std::int32_t t_outcc GUARDED_BY(tty_lock);
     kcondvar t_outcv;  /* room for output */
     kcondvar t_outcvf; /* output */
     callout t_restart;
-    ttyldisc *t_ldisc;
-    dev_t t_dev;
-    unsigned t_state;
-    int t_wopen; /* who waits for a carrier to open it */
-    int t_flags;
-    int t_qsize;
-    pgrp *t_pgrp;       /* in the foreground, or null */
-    session *t_session; /* that it controls, or null; holds a reference to it */
-    selinfo t_rsel;
-    selinfo t_wsel;
-    termios t_termios;
-    winsize t_winsize;
+    ttyldisc *t_ldisc WRITES_GUARDED_BY(tty_lock);
+    dev_t t_dev WRITES_GUARDED_BY(tty_lock);
+    unsigned t_state WRITES_GUARDED_BY(tty_lock);
+    int t_wopen WRITES_GUARDED_BY(tty_lock); /* who waits for a carrier to open it */
+    int t_flags WRITES_GUARDED_BY(tty_lock);
+    int t_qsize WRITES_GUARDED_BY(tty_lock);
+    queue_charge t_charge GUARDED_BY(tty_lock);
+    pgrp *t_pgrp WRITES_GUARDED_BY(tty_lock); /* in the foreground, or null */
+    /* The session that it controls, or null; holds a reference to it. */
+    session *t_session WRITES_GUARDED_BY(tty_lock);
+    selinfo t_rsel GUARDED_BY(tty_lock);
+    selinfo t_wsel GUARDED_BY(tty_lock);
+    termios t_termios WRITES_GUARDED_BY(tty_lock);
+    winsize t_winsize WRITES_GUARDED_BY(tty_lock);
     void (*t_oproc)(tty *); /* start output; null: there is no way out */
     int (*t_setmodes)(tty *, termios *);
     int (*t_hwiflow)(tty *, int block); /* 0: the hardware cannot */
     void *t_softc;
-    std::int16_t t_column;
-    std::int16_t t_echocount; /* of the current line, shown since the last other output */
-    std::int16_t t_echocol;   /* where it begins */
-    int t_hiwat;
-    int t_lowat;
-    std::int16_t t_gen; /* changes with every close */
-    sigset_t t_sigs[TTYSIG_COUNT];
-    int t_sigcount;
+    std::int16_t t_column GUARDED_BY(tty_lock);
+    /* Characters of the current line, shown since the last other output; and where it begins. */
+    std::int16_t t_echocount GUARDED_BY(tty_lock);
+    std::int16_t t_echocol GUARDED_BY(tty_lock);
+    int t_hiwat WRITES_GUARDED_BY(tty_lock);
+    int t_lowat WRITES_GUARDED_BY(tty_lock);
+    std::int16_t t_gen WRITES_GUARDED_BY(tty_lock); /* changes with every close */
+    sigset_t t_sigs[TTYSIG_COUNT] GUARDED_BY(tty_lock);
+    int t_sigcount GUARDED_BY(tty_lock);
     tailq_link<tty> t_sigqueue;
     volatile unsigned t_refcnt;
 };
@@ -120,6 +129,13 @@ struct speedtab {
 };
 
 extern tailq<tty, &tty::t_link> ttylist;
+
+/*
+ * Memory for queues that are longer than usual counts for the user who has it taken, and may only
+ * be so much. False: it would be more.
+ */
+bool tty_charge(queue_charge *, int bytes);
+void tty_uncharge(const queue_charge &);
 
 extern "C" {
 extern int tty_count;
@@ -139,12 +155,12 @@ void tty_free(tty *);
 int ttyopen(tty *, int dialout, int nonblock);
 int ttyclose(tty *); /* the last one */
 void ttychars(tty *);
-void ttsetwater(tty *);
+void ttsetwater(tty *) REQUIRES(tty_lock);
 int ttspeedtab(int speed, const speedtab *);
 int tty_unit(dev_t);
 int tty_try_xonxoff(tty *, unsigned char c);
 std::uint8_t tty_getctrlchar(tty *, unsigned which);
-void tty_setctrlchar(tty *, unsigned which, std::uint8_t);
+void tty_setctrlchar(tty *, unsigned which, std::uint8_t) REQUIRES(tty_lock);
 int ttykqfilter(dev_t, knote *);
 int ttioctl(tty *, unsigned long command, void *data, int flags, lwp *); /* EPASSTHROUGH */
 
@@ -156,7 +172,7 @@ void tty_release(tty *);
 void ttycancel(tty *);
 
 int tty_get_qsize(int *size, int wanted); /* EINVAL */
-int tty_set_qsize(tty *, int size);       /* EBUSY */
+int tty_set_qsize(tty *, int size);       /* EBUSY, ENOMEM; never sleeps */
 
 /* Operations of the ordinary line discipline. */
 int ttylopen(dev_t, tty *);
@@ -174,11 +190,11 @@ int ttyinput_wlock(int c, tty *);
 int ttyoutput(int c, tty *); /* -1, or the character, which had no room */
 void ttyflush(tty *, int direction);
 void ttwakeup(tty *);
-bool ttypull(tty *); /* output was taken; is there more? */
+bool ttypull(tty *) REQUIRES(tty_lock); /* output was taken; is there more? */
 int ttnread(tty *);
 void ttysig(tty *, ttysigtype, int signal);
-int ttysleep(tty *, kcondvar *, bool interruptible, int ticks)
-    REQUIRES(tty_lock); /* a null one: a pause */
+/* Without a condition: a pause. */
+int ttysleep(tty *, kcondvar *, bool interruptible, int ticks) REQUIRES(tty_lock);
 int ttypause(tty *, int ticks);
 /*
  * The caller does what only the foreground may do: its group is sent the signal, and a pause has
@@ -190,7 +206,7 @@ int tty_signal_background(tty *, int signal) REQUIRES(tty_lock);
  * The characters at the beginning that need no editing, under one lock for all of them. How many
  * it took; 0: the first one is for the discipline's `l_rint`. With tty_lock held.
  */
-int ttyinput_run(tty *, const std::uint8_t *, int count);
+int ttyinput_run(tty *, const std::uint8_t *, int count) REQUIRES(tty_lock);
 
 /* Until its output is out; ticks of 0: for ever. */
 int ttywait(tty *);

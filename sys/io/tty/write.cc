@@ -34,14 +34,14 @@ static int unchanged(const tty *tp, const piece &p)
 }
 
 /* The queue turned out to be smaller than its mark. */
-static bool out_of_room(const tty *tp, int *hiwat)
+static bool out_of_room(const tty *tp, int *hiwat) REQUIRES(tty_lock)
 {
     *hiwat = tp->t_outq.c_count - 1;
     return false;
 }
 
 /* False: the output queue has had enough. */
-static bool queue_piece(tty *tp, piece &p, int *hiwat)
+static bool queue_piece(tty *tp, piece &p, int *hiwat) REQUIRES(tty_lock)
 {
     while (p.left > 0) {
         const int run = unchanged(tp, p);
@@ -76,7 +76,7 @@ static progress queue_all(tty *tp, uio *uio, piece &p, int *hiwat, int *error)
             uio->uio_resid = p.left = 0;
             return progress::done;
         }
-        if (tp->t_outq.c_count > *hiwat)
+        if (read_unlocked(tp->t_outq).c_count > *hiwat)
             return progress::full;
         if (p.left == 0) {
             const int size = min(uio->uio_resid, sizeof(p.chars));
@@ -94,7 +94,7 @@ static progress queue_all(tty *tp, uio *uio, piece &p, int *hiwat, int *error)
     return progress::done;
 }
 
-/* Until the caller may write here. With tty_lock held. */
+/* Until the caller may write here. */
 static int wait_to_write(tty *tp, int flags) REQUIRES(tty_lock)
 {
     lwp *l = curlwp;
@@ -121,7 +121,7 @@ static int wait_to_write(tty *tp, int flags) REQUIRES(tty_lock)
     }
 }
 
-/* Until the output queue takes more. With tty_lock held. */
+/* Until the output queue takes more. */
 static int wait_for_room(tty *tp, int hiwat, int flags) REQUIRES(tty_lock)
 {
     ttstart(tp);

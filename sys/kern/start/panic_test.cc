@@ -48,3 +48,19 @@ KTEST_PANICS(a_panic_takes_over_from_an_orderly_reboot, "panic: meanwhile.*reset
     KCHECK(wait_until([] { return bool(rebooting); }));
     panic("meanwhile");
 }
+
+/* Whatever it does on its way: where it would wait for others, the system is reset all the same. */
+KTEST_PANICS(a_panic_that_sleeps_ends, "panic: tired.*panic: nobody will wake.*resetting board")
+{
+    shutdownhook_establish(
+        [](void *) {
+            static constinit kmutex mutex = {};
+            static constinit kcondvar never = {};
+            mutex_init(&mutex, MUTEX_DEFAULT, IPL_NONE);
+            cv_init(&never, "never");
+            mutex_guard guard(mutex);
+            cv_wait(&never, &mutex);
+        },
+        nullptr);
+    panic("tired");
+}

@@ -127,9 +127,8 @@ static void wait_and_take(kmutex *mtx, const void *caller)
                 return;
             continue;
         }
-        /* No owner will run again: better go on without the mutex than sleep for ever. */
-        if (panicstr)
-            return;
+        if (nobody_else_runs())
+            return; /* without the mutex, which its owner never releases */
         if ((word & MTX_THREAD) == self) {
             mutex_abort("mutex_vector_enter", __LINE__, mtx, "locking against myself", caller);
             return;

@@ -207,6 +207,7 @@ void percpu_free(percpu *pc, std::size_t size)
     kmem_delete(pc);
 }
 
+/* The lock is held from one to the other. */
 void percpu_traverse_enter() UNCHECKED_LOCKS
 {
     rw_enter(&percpu_swap_lock, RW_READER);

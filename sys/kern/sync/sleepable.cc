@@ -2,6 +2,12 @@
 #include "kern/sync/pserialize.h"
 #include "kern/sync/sleepq.h"
 #include "kern/thread/lwp.h"
+#include "machine/ipl.h"
+
+bool nobody_else_runs()
+{
+    return panicstr && splraise(IPL_NONE) == IPL_HIGH;
+}
 
 void assert_sleepable()
 {

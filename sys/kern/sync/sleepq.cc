@@ -1,6 +1,7 @@
 /* Falling asleep, and being made runnable again. */
 #include "kern/sync/sleepq.h"
 #include "abi/errno.h"
+#include "kern/base/system.h"
 #include "kern/hook/tracer.h"
 #include "kern/process/proc.h"
 #include "kern/sched/sched.h"
@@ -168,6 +169,8 @@ int sleepq_block(int ticks, bool catch_signals, const syncobj *so) UNCHECKED_LOC
     constexpr unsigned INTERRUPTION = LW_ENDS_SLEEP | LW_PENDSIG;
     lwp *l = curlwp;
 
+    if (doing_shutdown && nobody_else_runs())
+        panic("nobody will wake the thread that has panicked");
     l->l_flag = (l->l_flag & ~(LW_CATCHINTR | LW_STIMO)) | (catch_signals ? LW_CATCHINTR : 0u);
     if (ticks > 0 || ((l->l_flag & INTERRUPTION) || ktrace_on))
         return block_with_care(ticks, catch_signals, so);
@@ -275,8 +278,7 @@ void sleepq_changepri(lwp *l, int priority)
 void sleepq_lendpri(lwp *l, int priority)
 {
     KASSERT(lwp_locked(l, NULL));
-    l->l_inheritedprio = priority;
-    l->l_auxprio = l->l_protectprio > priority ? l->l_protectprio : priority;
+    lwp_set_loan(l, priority);
     sleepq_reinsert(l->l_sleepq, l);
 }
 

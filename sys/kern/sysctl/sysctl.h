@@ -81,7 +81,7 @@ void sysctl_lock(bool write);
 void sysctl_unlock();
 void sysctl_relock();
 
-/* A request from the kernel itself, with its own buffers. */
+/* Without a thread, a request from the kernel itself, with its own buffers. */
 int old_sysctl(const int *name, unsigned namelen, void *oldp, std::size_t *oldlenp,
                const void *newp, std::size_t newlen, lwp *);
 

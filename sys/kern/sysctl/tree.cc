@@ -256,31 +256,6 @@ int sysctl_query(const sysctl_request *r, const sysctlnode *node)
     return 0;
 }
 
-int old_sysctl(const int *name, unsigned namelen, void *oldp, std::size_t *oldlenp,
-               const void *newp, std::size_t newlen, lwp *l)
-{
-    std::size_t length = oldlenp ? *oldlenp : 0;
-    std::size_t room = length;
-    const sysctl_request request = {
-        .name = name,
-        .namelen = namelen,
-        .oldp = as_user_ptr(oldp).as<char>(),
-        .oldlenp = &length,
-        .newp = as_user_ptr(newp).as<const char>(),
-        .newlen = newlen,
-        .oname = name,
-        .l = l,
-    };
-
-    sysctl_lock(newp != nullptr);
-    int error = sysctl_dispatch(&request, nullptr);
-    sysctl_unlock();
-
-    if (oldlenp)
-        *oldlenp = length;
-    return !error && oldp && length > room ? ENOMEM : error;
-}
-
 namespace
 {
 
@@ -291,9 +266,11 @@ namespace
 class kept_buffer
 {
 public:
-    kept_buffer(const lwp *l, user_ptr<void> start, std::size_t length, vm_prot_t access)
-        : space_(l->l_proc->p_vmspace), start_(start.pointer()), length_(min(length, MOST)),
-          kept_(start && uvm_vslock(space_, start_, length_, access) == 0)
+    /* Without a thread, the buffer is the kernel's, and nothing has to be done. */
+    kept_buffer(const lwp *l, const void *start, std::size_t length, vm_prot_t access)
+        : space_(l ? l->l_proc->p_vmspace : nullptr), start_(const_cast<void *>(start)),
+          length_(min(length, MOST)),
+          kept_(space_ && start && uvm_vslock(space_, start_, length_, access) == 0)
     {
     }
     ~kept_buffer()
@@ -315,6 +292,33 @@ private:
 
 } // namespace
 
+int old_sysctl(const int *name, unsigned namelen, void *oldp, std::size_t *oldlenp,
+               const void *newp, std::size_t newlen, lwp *l)
+{
+    std::size_t length = oldlenp ? *oldlenp : 0;
+    std::size_t room = length;
+    const sysctl_request request = {
+        .name = name,
+        .namelen = namelen,
+        .oldp = as_user_ptr(oldp).as<char>(),
+        .oldlenp = &length,
+        .newp = as_user_ptr(newp).as<const char>(),
+        .newlen = newlen,
+        .oname = name,
+        .l = l,
+    };
+
+    const kept_buffer result(l, oldp, length, VM_PROT_WRITE);
+    const kept_buffer value(l, newp, newlen, VM_PROT_READ);
+    sysctl_lock(newp != nullptr);
+    int error = sysctl_dispatch(&request, nullptr);
+    sysctl_unlock();
+
+    if (oldlenp)
+        *oldlenp = length;
+    return !error && oldp && length > room ? ENOMEM : error;
+}
+
 int sys___sysctl(lwp *l, const sys___sysctl_args *args, register_t *)
 {
     int name[CTL_MAXNAME];
@@ -331,8 +335,6 @@ int sys___sysctl(lwp *l, const sys___sysctl_args *args, register_t *)
     if (ktrace_on)
         ktracer->mib(name, args->namelen);
 
-    const kept_buffer result(l, args->oldv, length, VM_PROT_WRITE);
-    const kept_buffer value(l, args->newv.as<void>(), args->newlen, VM_PROT_READ);
     std::size_t needed = length;
     int error = old_sysctl(name, args->namelen, args->oldv.pointer(), &needed, args->newv.pointer(),
                            args->newlen, l);

@@ -1,5 +1,6 @@
 #include "kern/test/usage.h"
 #include "kern/alloc/pool_impl.h"
+#include "kern/alloc/vmem_impl.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/process/proc.h"
@@ -56,9 +57,12 @@ static void forget_threads()
     kthread_join(next);
 }
 
-/* Such a pool has records of others' pages: how many depends on how the items lie in them. */
-static bool has_page_headers(const pool &p)
+/* Such a pool has records of others' pages, or of ranges of addresses: how many depends on how the
+   items lie in them. */
+static bool describes_places(const pool &p)
 {
+    if (&p == &vmem_btag_pool)
+        return true;
     for (const pool &other : pool_head)
         if (other.pr_phpool == &p)
             return true;
@@ -79,7 +83,7 @@ void usage_count::take()
     pools_ = 0;
     for (const pool &p : pool_head) {
         KASSERT(pools_ < MAXPOOLS);
-        if (!has_page_headers(p))
+        if (!describes_places(p))
             out_[pools_++] = {&p, p.pr_nout};
     }
     processes_ = nprocs;

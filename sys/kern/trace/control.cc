@@ -194,7 +194,7 @@ static int open_trace_file(lwp *l, user_ptr<const char> name, file **result)
     fp->f_type = DTYPE_VNODE;
     fp->f_ops = &vnops;
     fp->f_data = vp;
-    fp->f_count = 1;
+    set_only_count(fp, 1);
     fd_abort(proc_of(l), nullptr, fd);
     *result = fp;
     return 0;

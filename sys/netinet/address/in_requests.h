@@ -12,7 +12,7 @@ struct inpcb;
 struct inpcbtable;
 
 extern "C" {
-int in_request_shutdown(socket *);
+int in_request_shutdown(socket *) REQUIRES(softnet_lock);
 int in_request_ioctl(socket *, unsigned long command, void *data, ifnet *);
 int in_request_stat(socket *, struct stat *);
 int in_request_peeraddr(socket *, sockaddr *);

@@ -236,7 +236,7 @@ static void rip_detach(socket *so) REQUIRES(softnet_lock)
     inpcb_destroy(sotoinpcb(so));
 }
 
-static int rip_connect(socket *so, const sockaddr *sa, lwp *)
+static int rip_connect(socket *so, const sockaddr *sa, lwp *) REQUIRES(softnet_lock)
 {
     const int error = rip_connect_pcb(sotoinpcb(so), sa);
 
@@ -270,7 +270,7 @@ static int rip_bind(socket *so, const sockaddr *sa, lwp *)
     return 0;
 }
 
-static int rip_disconnect(socket *so)
+static int rip_disconnect(socket *so) REQUIRES(softnet_lock)
 {
     soisdisconnected(so);
     sotoinpcb(so)->inp_foreign_addr() = zeroin_addr;

@@ -119,8 +119,8 @@ int inpcb_create(socket *, inpcbtable *) REQUIRES(softnet_lock); /* ENOBUFS */
 /* Gives the socket up, too, which may be gone after this. */
 void inpcb_destroy(inpcb *) REQUIRES(softnet_lock);
 
-int inpcb_bind(inpcb *, const sockaddr_in *, lwp *)
-    REQUIRES(softnet_lock); /* null: the system chooses a port */
+/* Null: the system chooses a port. */
+int inpcb_bind(inpcb *, const sockaddr_in *, lwp *) REQUIRES(softnet_lock);
 int inpcb_connect(inpcb *, const sockaddr_in *, lwp *) REQUIRES(softnet_lock);
 void inpcb_disconnect(inpcb *) REQUIRES(softnet_lock);
 int inpcb_bindableaddr(const inpcb *, const sockaddr_in *, kauth_cred *);

@@ -242,7 +242,7 @@ tcpcb *tcp_newtcpcb(inpcb *); /* null: no memory */
 void tcp_close(tcpcb *) REQUIRES(softnet_lock);
 void tcp_drop(tcpcb *, int error) REQUIRES(softnet_lock); /* tells both sides */
 void tcp_established(tcpcb *) REQUIRES(softnet_lock);
-void tcp_time_wait(tcpcb *); /* both sides are done */
+void tcp_time_wait(tcpcb *) REQUIRES(softnet_lock); /* both sides are done */
 /* The program has sent all. False: the connection is gone. */
 bool tcp_usrclosed(tcpcb *) REQUIRES(softnet_lock);
 

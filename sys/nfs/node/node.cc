@@ -15,6 +15,7 @@
 #include "uvm/pager/pager.h"
 #include "uvm/pmap/pmap.h"
 #include "vfs/file/pages.h"
+#include "vfs/mount/fstrans.h"
 
 static constinit pool_cache_of<nfsnode> *node_cache = nullptr;
 static constinit pool_cache_of<vattr> *attributes_cache = nullptr;
@@ -133,6 +134,7 @@ static void nfs_sillyworker(work *item, void *)
         nfs_removeit(moved);
         vput(dvp);
     }
+    fstrans_lwp_dtor(curlwp); /* or a mount that goes would stay until the next removal */
     {
         mutex_guard guard(removals_lock);
         removals_due.remove(moved);

@@ -165,6 +165,7 @@ void uvm_anon_inherit_page(vm_page *pg)
     cpu_count(CPU_COUNT_ANONDIRTY, 1);
 }
 
+/* The lock goes to the caller, by the pointer. */
 bool uvm_anon_lock_lender(vm_page *pg, krwlock **lender) UNCHECKED_LOCKS
 {
     page_guard guard(pg);

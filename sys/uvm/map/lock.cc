@@ -98,6 +98,7 @@ void uvm_map_lock_entry(vm_map_entry *entry, krw_t op)
         rw_enter(entry->object.uvm_obj->vmobjlock, op);
 }
 
+/* Whichever of them uvm_map_lock_entry() has found. */
 void uvm_map_unlock_entry(vm_map_entry *entry) UNCHECKED_LOCKS
 {
     if (entry->entry_type & UVM_ET_OBJECT)

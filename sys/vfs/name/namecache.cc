@@ -175,6 +175,7 @@ static void cache_remove(namecache *ncp, bool list_locked = false)
     free_entry(ncp);
 }
 
+/* The entry may have to go: then the directory's lock is taken for writing. */
 bool cache_lookup(vnode *dvp, const char *name, std::size_t length, std::uint32_t operation,
                   std::uint32_t flags, int *iswhiteout, vnode **vpp) UNCHECKED_LOCKS
 {
@@ -381,6 +382,7 @@ static inline int walk_path(cache_walk &walk, bool follow, krwlock **lock, vnode
     return EOPNOTSUPP;
 }
 
+/* The walk ends with the lock of the last directory, here and in the next one. */
 int cache_lookup_path(cache_walk walk, bool follow, vnode **vpp) UNCHECKED_LOCKS
 {
     krwlock *lock = nullptr;

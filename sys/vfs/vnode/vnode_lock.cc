@@ -3,7 +3,8 @@
  * and VOP_UNLOCK() ends.
  *
  * A file system may have locks of its own, but nearly all use the vnode's: for those the common way
- * is short, and asks nobody.
+ * is short, and asks nobody. The lock outlives the functions here, and flags say how it is taken,
+ * so what they do with it is not checked.
  */
 #include "vfs/vnode/vnode_lock.h"
 #include "abi/errno.h"

@@ -63,12 +63,12 @@ struct usbd_bus {
     kmutex *ub_lock;
     kmutex ub_explore_lock;
     usbd_device *ub_roothub;
-    usbd_xfer *ub_rhxfer; /* the request that `ubm_rhctrl` works on */
+    usbd_xfer *ub_rhxfer GUARDED_BY(usb_lock); /* the request that `ubm_rhctrl` works on */
     kcondvar ub_rhxfercv;
-    usbd_xfer *ub_rhintrxfer; /* waits for a change of a root port */
-    usbd_device *ub_devices[USB_MAX_DEVICES];
+    usbd_xfer *ub_rhintrxfer GUARDED_BY(usb_lock); /* waits for a change of a root port */
+    usbd_device *ub_devices[USB_MAX_DEVICES] WRITES_GUARDED_BY(usb_lock);
     kcondvar ub_needsexplore_cv;
-    bool ub_needsexplore;
+    bool ub_needsexplore GUARDED_BY(usb_lock);
     /* Above 0: nothing may sleep, completions run where they are found, nobody else runs. */
     std::int8_t ub_usepolling;
     device *ub_usbctl;
@@ -76,11 +76,16 @@ struct usbd_bus {
     void *ub_soft;
 };
 
+inline kmutex *lock_of(const usbd_bus *bus) RETURNS_LOCK(usb_lock)
+{
+    return bus->ub_lock;
+}
+
 /* Gives up the bus's lock for a scope. While the bus is polled nobody has it. */
 class bus_unlocked
 {
 public:
-    explicit bus_unlocked(const usbd_bus *bus) : lock_(bus->ub_usepolling ? nullptr : bus->ub_lock)
+    explicit bus_unlocked(const usbd_bus *bus) : lock_(bus->ub_usepolling ? nullptr : lock_of(bus))
     {
         if (lock_)
             mutex_exit(lock_);

@@ -77,7 +77,7 @@ void usbd_delay_ms(usbd_device *dev, unsigned ms)
 static void usb_soft_intr(void *argument)
 {
     auto *bus = static_cast<usbd_bus *>(argument);
-    mutex_guard guard(*bus->ub_lock);
+    mutex_guard guard(*lock_of(bus));
     bus->ub_methods->ubm_softint(bus);
 }
 
@@ -96,7 +96,7 @@ void usb_schedsoftintr(usbd_bus *bus)
 void usbd_set_polling(usbd_device *dev, bool on)
 {
     usbd_bus *bus = dev->ud_bus;
-    mutex_guard guard(*bus->ub_lock);
+    mutex_guard guard(*lock_of(bus));
     if (!on)
         bus->ub_usepolling--;
     /* Callbacks that are due give up the lock, so they must run while the bus is not polled. */
@@ -117,7 +117,7 @@ void usbd_dopoll(usbd_interface *iface)
 void usb_needs_explore(usbd_device *dev)
 {
     usbd_bus *bus = dev->ud_bus;
-    mutex_guard guard(*bus->ub_lock);
+    mutex_guard guard(*lock_of(bus));
     bus->ub_needsexplore = true;
     cv_signal(&bus->ub_needsexplore_cv);
 }
@@ -125,25 +125,25 @@ void usb_needs_explore(usbd_device *dev)
 void usb_needs_reattach(usbd_device *dev)
 {
     usbd_bus *bus = dev->ud_bus;
-    mutex_guard guard(*bus->ub_lock);
+    mutex_guard guard(*lock_of(bus));
     dev->ud_powersrc->up_reattach = true;
     bus->ub_needsexplore = true;
     cv_signal(&bus->ub_needsexplore_cv);
 }
 
 /* The lock is given up meanwhile. */
-static void explore(const usb_softc *sc, usbd_bus *bus) REQUIRES(bus->ub_lock)
+static void explore(const usb_softc *sc, usbd_bus *bus) REQUIRES(lock_of(bus))
 {
     while (bus->ub_needsexplore && !sc->sc_dying) {
         bus->ub_needsexplore = false;
-        mutex_exit(bus->ub_lock);
+        mutex_exit(lock_of(bus));
         mutex_enter(&bus->ub_explore_lock);
         /* Whoever detaches the hub holds that lock, too. */
         usbd_device *roothub = bus->ub_roothub;
         if (roothub && roothub->ud_hub)
             roothub->ud_hub->uh_explore(roothub);
         mutex_exit(&bus->ub_explore_lock);
-        mutex_enter(bus->ub_lock);
+        mutex_enter(lock_of(bus));
     }
 }
 
@@ -156,22 +156,22 @@ static void usb_event_thread(void *argument)
     if (bus->ub_revision < USBREV_2_0)
         usb_delay_ms(bus, 500);
 
-    mutex_enter(bus->ub_lock);
+    mutex_enter(lock_of(bus));
     bus->ub_needsexplore = true;
     explore(sc, bus);
-    mutex_exit(bus->ub_lock);
+    mutex_exit(lock_of(bus));
     config_pending_decr(bus->ub_usbctl);
 
-    mutex_enter(bus->ub_lock);
+    mutex_enter(lock_of(bus));
     while (!sc->sc_dying) {
         explore(sc, bus);
         if (!sc->sc_dying && !bus->ub_needsexplore &&
-            cv_timedwait(&bus->ub_needsexplore_cv, bus->ub_lock, USB_EXPLORE_INTERVAL * hz))
+            cv_timedwait(&bus->ub_needsexplore_cv, lock_of(bus), USB_EXPLORE_INTERVAL * hz))
             bus->ub_needsexplore = true;
     }
     sc->sc_event_thread = nullptr;
     cv_signal(&bus->ub_needsexplore_cv);
-    mutex_exit(bus->ub_lock);
+    mutex_exit(lock_of(bus));
     kthread_exit(0);
 }
 
@@ -302,11 +302,11 @@ static int usb_detach(device *self, int flags)
         pmf_device_deregister(self);
 
     if (bus->ub_lock) {
-        mutex_guard guard(*bus->ub_lock);
+        mutex_guard guard(*lock_of(bus));
         sc->sc_dying = true;
         while (sc->sc_event_thread) {
             cv_signal(&bus->ub_needsexplore_cv);
-            cv_timedwait(&bus->ub_needsexplore_cv, bus->ub_lock, USB_EXPLORE_INTERVAL * hz);
+            cv_timedwait(&bus->ub_needsexplore_cv, lock_of(bus), USB_EXPLORE_INTERVAL * hz);
         }
     }
     if (void *soft = std::exchange(bus->ub_soft, nullptr)) {

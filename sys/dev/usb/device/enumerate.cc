@@ -163,7 +163,10 @@ static usbd_status introduce(usbd_device *dev, int address, int port, usbd_port 
         return USBD_SET_ADDR_FAILED;
     usbd_delay_ms(dev, USB_SET_ADDRESS_SETTLE);
     dev->ud_addr = std::uint8_t(address);
-    dev->ud_bus->ub_devices[address] = dev;
+    {
+        const mutex_guard guard(*lock_of(dev->ud_bus));
+        dev->ud_bus->ub_devices[address] = dev;
+    }
     if (usbd_status err = renew_default_pipe(dev))
         return err;
     return usbd_reload_device_desc(dev);
@@ -184,7 +187,7 @@ usbd_status usbd_reload_device_desc(usbd_device *dev)
 /* From now on nobody finds the device by its address or port. */
 static void leave_bus(usbd_device *dev, usbd_port *up)
 {
-    mutex_guard guard(*dev->ud_bus->ub_lock);
+    mutex_guard guard(*lock_of(dev->ud_bus));
     if (dev->ud_addr)
         dev->ud_bus->ub_devices[dev->ud_addr] = nullptr;
     up->up_dev = nullptr;

@@ -330,7 +330,7 @@ static int start_controller(ehci_softc *sc)
 static void free_schedules(ehci_softc *sc)
 {
     {
-        mutex_guard guard(sc->sc_lock);
+        mutex_guard guard(*lock_of(sc));
         for (ehci_soft_qh *&sqh : sc->sc_islots)
             if (ehci_soft_qh *node = std::exchange(sqh, nullptr))
                 ehci_free_sqh(sc, node);

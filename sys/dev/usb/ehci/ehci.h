@@ -133,7 +133,13 @@ inline ehci_pipe *ehci_pipe_of(const usbd_xfer *xfer)
 {
     return static_cast<ehci_pipe *>(xfer->ux_pipe);
 }
-inline bool ehci_is_locked(const ehci_softc *sc) ASSERTS_HELD(sc->sc_lock)
+inline kmutex *lock_of(ehci_softc *sc) RETURNS_LOCK(usb_lock)
+{
+    return &sc->sc_lock;
+}
+
+/* Or the bus is polled, and nobody else runs. */
+inline bool ehci_is_locked(const ehci_softc *sc) ASSERTS_HELD(usb_lock)
 {
     return sc->sc_bus.ub_usepolling || mutex_owned(&sc->sc_lock);
 }
@@ -175,7 +181,7 @@ void ehci_release(ehci_softc *);
  * Wait, with `sc_lock`, until the controller knows nothing of a queue head that was unlinked: from
  * the ring, or from the tree.
  */
-void ehci_sync_hc(ehci_softc *sc) REQUIRES(sc->sc_lock);
+void ehci_sync_hc(ehci_softc *sc) REQUIRES(usb_lock);
 void ehci_wait_for_frames(ehci_softc *);
 unsigned ehci_frames_since(const ehci_softc *, unsigned frame); /* modulo EHCI_FRAMES */
 void ehci_doorbell(void *softc);
@@ -191,7 +197,7 @@ std::uint32_t ehci_translator_of(const ehci_softc *, const usbd_device *);
 
 void ehci_add_qh(ehci_soft_qh *, ehci_soft_qh *after);
 void ehci_remove_qh(ehci_softc *sc, ehci_soft_qh *, ehci_soft_qh *head) /* and wait */
-    REQUIRES(sc->sc_lock);
+    REQUIRES(usb_lock);
 ehci_soft_qh *ehci_head_of(ehci_softc *, const ehci_pipe *); /* what it hangs on */
 
 usbd_status ehci_open(usbd_pipe *);
@@ -205,8 +211,9 @@ void ehci_intrlist_timeout(void *softc);
 /* Isochronous transfers. */
 usbd_status ehci_isoc_open(usbd_pipe *);
 bool ehci_isoc_has_ended(const ehci_xfer *);
-void ehci_isoc_collect(ehci_softc *, ehci_xfer *); /* what came, and give back the frames */
-void ehci_isoc_remove(ehci_softc *, ehci_xfer *);  /* from the frames */
+/* Tell what came, and give back the frames. */
+void ehci_isoc_collect(ehci_softc *, ehci_xfer *) REQUIRES(usb_lock);
+void ehci_isoc_remove(ehci_softc *, ehci_xfer *); /* from the frames */
 void ehci_device_done(usbd_xfer *);
 
 void ehci_device_ctrl_close(usbd_pipe *);

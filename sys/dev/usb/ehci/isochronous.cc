@@ -66,7 +66,7 @@ static void ehci_device_isoc_fini(usbd_xfer *xfer)
 {
     auto *ex = static_cast<ehci_xfer *>(xfer);
     ehci_softc *sc = ehci_of(xfer->ux_bus);
-    mutex_guard guard(sc->sc_lock);
+    mutex_guard guard(*lock_of(sc));
     while (ehci_soft_itd *sitd = ex->ex_itdstart) {
         ex->ex_itdstart = sitd->xfer_next;
         sc->sc_freeitds.put(sitd);

@@ -126,13 +126,13 @@ usbd_status ehci_open(usbd_pipe *pipe)
     fill_queue_head(sc, pipe, epipe->sqh);
     if (type == UE_CONTROL && usb_allocmem(sc->sc_dmatag, sizeof(usb_device_request), 0,
                                            USBMALLOC_COHERENT, &epipe->reqdma)) {
-        mutex_guard guard(sc->sc_lock);
+        mutex_guard guard(*lock_of(sc));
         ehci_free_sqh(sc, epipe->sqh);
         return USBD_NOMEM;
     }
     pipe->up_methods = type == UE_CONTROL ? &ehci_device_ctrl_methods : &ehci_device_data_methods;
 
-    mutex_guard guard(sc->sc_lock);
+    mutex_guard guard(*lock_of(sc));
     if (type == UE_INTERRUPT)
         epipe->sqh->islot = choose_slot(sc, interval_of(pipe));
     ehci_add_qh(epipe->sqh, ehci_head_of(sc, epipe));

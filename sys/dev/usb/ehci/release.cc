@@ -31,12 +31,12 @@ void ehci_sync_hc(ehci_softc *sc)
 
     const unsigned start = getticks();
     while (sc->sc_doorbelllwp)
-        cv_wait(&sc->sc_doorbell, &sc->sc_lock);
+        cv_wait(&sc->sc_doorbell, lock_of(sc));
     sc->sc_doorbelllwp = curlwp;
     ring_doorbell(sc);
     while (sc->sc_doorbelllwp == curlwp) {
         const int left = int(start + hz - getticks());
-        if (left > 0 && cv_timedwait(&sc->sc_doorbell, &sc->sc_lock, left) == 0)
+        if (left > 0 && cv_timedwait(&sc->sc_doorbell, lock_of(sc), left) == 0)
             continue;
         if (sc->sc_doorbelllwp != curlwp)
             break;
@@ -49,7 +49,7 @@ void ehci_sync_hc(ehci_softc *sc)
 void ehci_doorbell(void *softc)
 {
     auto *sc = static_cast<ehci_softc *>(softc);
-    mutex_guard guard(sc->sc_lock);
+    mutex_guard guard(*lock_of(sc));
     sc->sc_doorbelllwp = nullptr;
     cv_broadcast(&sc->sc_doorbell);
 }
@@ -67,6 +67,6 @@ void ehci_wait_for_frames(ehci_softc *sc)
             return;
         if (ehci_frames_since(sc, start) >= 2)
             return;
-        usb_delay_ms_locked(&sc->sc_bus, 2, &sc->sc_lock);
+        usb_delay_ms_locked(&sc->sc_bus, 2, lock_of(sc));
     }
 }

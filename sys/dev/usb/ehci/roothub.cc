@@ -244,7 +244,7 @@ int ehci_roothub_ctrl(usbd_bus *bus, const usb_device_request *request, void *da
 void ehci_pcd(void *softc)
 {
     auto *sc = static_cast<ehci_softc *>(softc);
-    mutex_guard guard(sc->sc_lock);
+    mutex_guard guard(*lock_of(sc));
     usb_roothub_changed(&sc->sc_bus, sc->sc_noport, [](usbd_bus *bus, unsigned port) -> bool {
         return ehci_read(ehci_of(bus), EHCI_PORTSC(port)) & EHCI_PS_CLEAR;
     });

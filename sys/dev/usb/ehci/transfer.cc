@@ -21,7 +21,7 @@ static void free_chain(ehci_softc *sc, ehci_xfer *ex)
     if (!ex->ex_sqtds)
         return;
     {
-        mutex_guard guard(sc->sc_lock);
+        mutex_guard guard(*lock_of(sc));
         for (std::size_t i = 0; i < ex->ex_nsqtd; i++)
             if (ex->ex_sqtds[i])
                 ehci_free_sqtd(sc, ex->ex_sqtds[i]);
@@ -70,7 +70,7 @@ static void ehci_device_ctrl_fini(usbd_xfer *xfer)
     auto *ex = static_cast<ehci_xfer *>(xfer);
     ehci_softc *sc = ehci_of(xfer->ux_bus);
     free_chain(sc, ex);
-    mutex_guard guard(sc->sc_lock);
+    mutex_guard guard(*lock_of(sc));
     for (ehci_soft_qtd *sqtd : {ex->ex_first, ex->ex_last})
         if (sqtd)
             ehci_free_sqtd(sc, sqtd);
@@ -172,7 +172,7 @@ static void give_to_queue_head(ehci_soft_qh *sqh, ehci_soft_qtd *first)
     usb_syncmem(&sqh->dma, sqh->offs, sizeof(qh), SYNC_BOTH);
 }
 
-static usbd_status start_queued(ehci_softc *sc, ehci_xfer *ex, bool isread)
+static usbd_status start_queued(ehci_softc *sc, ehci_xfer *ex, bool isread) REQUIRES(usb_lock)
 {
     KASSERT(ex->ex_isdone);
     ex->ex_isdone = false;
@@ -230,12 +230,12 @@ static usbd_status ehci_device_ctrl_start(usbd_xfer *xfer)
     return start_queued(sc, ex, isread);
 }
 
-static usbd_status ehci_device_data_transfer(usbd_xfer *xfer)
+static usbd_status ehci_device_data_transfer(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     return ehci_device_data_start(xfer->ux_pipe->up_queue.first());
 }
 
-static usbd_status ehci_device_ctrl_transfer(usbd_xfer *xfer)
+static usbd_status ehci_device_ctrl_transfer(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     return ehci_device_ctrl_start(xfer->ux_pipe->up_queue.first());
 }
@@ -288,7 +288,7 @@ static usbd_status status_of(const ehci_softc *sc, const ehci_xfer *ex, std::uin
 }
 
 /* What the controller has done, from the descriptors that it has retired. */
-static void collect(ehci_softc *sc, ehci_xfer *ex)
+static void collect(ehci_softc *sc, ehci_xfer *ex) REQUIRES(usb_lock)
 {
     std::uint32_t last = 0, length = 0;
     for (const ehci_soft_qtd *sqtd = ex->ex_first; sqtd; sqtd = sqtd->nextqtd) {
@@ -310,7 +310,7 @@ static void collect(ehci_softc *sc, ehci_xfer *ex)
 }
 
 /* After an error of the controller itself, none goes on. */
-static ehci_xfer *take_ended(ehci_softc *sc)
+static ehci_xfer *take_ended(ehci_softc *sc) REQUIRES(usb_lock)
 {
     for (ehci_xfer &ex : sc->sc_intrhead)
         if (const bool ended = has_ended(&ex);

@@ -82,7 +82,7 @@ void usb_roothub_changed(usbd_bus *bus, unsigned ports, bool (*has_changed)(usbd
     usb_transfer_complete(xfer);
 }
 
-static usbd_status roothub_intr_start(usbd_xfer *xfer)
+static usbd_status roothub_intr_start(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     usbd_bus *bus = xfer->ux_bus;
     if (bus->ub_methods->ubm_dying(bus))
@@ -93,12 +93,12 @@ static usbd_status roothub_intr_start(usbd_xfer *xfer)
     return USBD_IN_PROGRESS;
 }
 
-static usbd_status roothub_intr_transfer(usbd_xfer *xfer)
+static usbd_status roothub_intr_transfer(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     return roothub_intr_start(xfer->ux_pipe->up_queue.first());
 }
 
-static void roothub_intr_abort(usbd_xfer *xfer)
+static void roothub_intr_abort(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     [[maybe_unused]] const usbd_bus *bus = xfer->ux_bus;
     if (!bus->ub_rhintrxfer)
@@ -109,7 +109,7 @@ static void roothub_intr_abort(usbd_xfer *xfer)
     usb_transfer_complete(xfer);
 }
 
-static void roothub_intr_done(usbd_xfer *xfer)
+static void roothub_intr_done(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     KASSERT(xfer->ux_bus->ub_rhintrxfer == xfer);
     KASSERT(xfer->ux_status != USBD_IN_PROGRESS);
@@ -120,8 +120,8 @@ static constinit const usbd_pipe_methods roothub_intr_methods = {
     .upm_transfer = roothub_intr_transfer,
     .upm_start = roothub_intr_start,
     .upm_abort = roothub_intr_abort,
-    .upm_close =
-        []([[maybe_unused]] usbd_pipe *pipe) { KASSERT(!pipe->up_dev->ud_bus->ub_rhintrxfer); },
+    .upm_close = []([[maybe_unused]] usbd_pipe *pipe)
+                     REQUIRES(usb_lock) { KASSERT(!pipe->up_dev->ud_bus->ub_rhintrxfer); },
     .upm_cleartoggle = [](usbd_pipe *) {},
     .upm_done = roothub_intr_done,
 };

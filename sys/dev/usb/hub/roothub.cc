@@ -181,7 +181,7 @@ int usb_makelangtbl(void *buffer, int size)
 }
 
 /* The controller may sleep over it, for instance while a port is reset. */
-static int ask_controller(usbd_xfer *xfer, void *data, int length)
+static int ask_controller(usbd_xfer *xfer, void *data, int length) REQUIRES(usb_lock)
 {
     usbd_bus *bus = xfer->ux_bus;
     KASSERT_TEXT(bus->ub_rhxfer == nullptr, "bus->ub_rhxfer == NULL");
@@ -196,7 +196,7 @@ static int ask_controller(usbd_xfer *xfer, void *data, int length)
     return length;
 }
 
-static usbd_status roothub_ctrl_start(usbd_xfer *xfer)
+static usbd_status roothub_ctrl_start(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     const usb_device_request &request = xfer->ux_request;
     KASSERT_TEXT(xfer->ux_rqflags & URQ_REQUEST, "xfer->ux_rqflags & URQ_REQUEST");
@@ -214,19 +214,19 @@ static usbd_status roothub_ctrl_start(usbd_xfer *xfer)
     return USBD_NORMAL_COMPLETION;
 }
 
-static usbd_status roothub_ctrl_transfer(usbd_xfer *xfer)
+static usbd_status roothub_ctrl_transfer(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     return roothub_ctrl_start(xfer->ux_pipe->up_queue.first());
 }
 
 /* The request cannot be stopped, and will not take long. Whoever made it may free it then. */
-static void wait_until_answered(usbd_bus *bus, const usbd_xfer *xfer) REQUIRES(bus->ub_lock)
+static void wait_until_answered(usbd_bus *bus, const usbd_xfer *xfer) REQUIRES(lock_of(bus))
 {
     while (bus->ub_rhxfer == xfer)
-        cv_wait(&bus->ub_rhxfercv, bus->ub_lock);
+        cv_wait(&bus->ub_rhxfercv, lock_of(bus));
 }
 
-static void roothub_ctrl_abort(usbd_xfer *xfer) REQUIRES(xfer->ux_bus->ub_lock)
+static void roothub_ctrl_abort(usbd_xfer *xfer) REQUIRES(lock_of(xfer->ux_bus))
 {
     wait_until_answered(xfer->ux_bus, xfer);
 }

@@ -484,7 +484,7 @@ static void explore_port(uhub_softc *sc, int port)
     usbd_port *up = &dev->ud_hub->uh_ports[port - 1];
     bool reattach;
     {
-        mutex_guard guard(*dev->ud_bus->ub_lock);
+        mutex_guard guard(*lock_of(dev->ud_bus));
         reattach = up->up_reattach;
         up->up_reattach = false;
     }

@@ -251,7 +251,7 @@ static int start_controller(ohci_softc *sc)
 static void release_lists(ohci_softc *sc)
 {
     {
-        mutex_guard guard(sc->sc_lock);
+        mutex_guard guard(*lock_of(sc));
         for (ohci_soft_ed *&sed : sc->sc_eds)
             if (ohci_soft_ed *node = std::exchange(sed, nullptr))
                 ohci_free_sed(sc, node);
@@ -341,9 +341,15 @@ bool ohci_shutdown(device *dev, int)
 bool ohci_suspend(device *dev, const pmf_qual *)
 {
     ohci_softc *sc = softc_of(dev);
-    sc->sc_control = ohci_read(sc, OHCI_CONTROL) & ~OHCI_HCFS_MASK;
+    const std::uint32_t control = ohci_read(sc, OHCI_CONTROL);
+    sc->sc_control = control & ~OHCI_HCFS_MASK;
     ohci_write(sc, OHCI_INTERRUPT_DISABLE, OHCI_MIE); /* nobody would acknowledge them */
-    ohci_write(sc, OHCI_CONTROL, sc->sc_control | OHCI_HCFS_SUSPEND);
+    /* The lists rest from the next frame on, and begin anew: their endpoints may go meanwhile. */
+    ohci_write(sc, OHCI_CONTROL, control & ~OHCI_ALL_LISTS);
+    usb_delay_ms(&sc->sc_bus, 2);
+    ohci_write(sc, OHCI_CONTROL_CURRENT_ED, 0);
+    ohci_write(sc, OHCI_BULK_CURRENT_ED, 0);
+    ohci_write(sc, OHCI_CONTROL, (sc->sc_control & ~OHCI_ALL_LISTS) | OHCI_HCFS_SUSPEND);
     usb_delay_ms(&sc->sc_bus, 50);
     return true;
 }

@@ -90,7 +90,13 @@ inline ohci_pipe *ohci_pipe_of(const usbd_xfer *xfer)
 {
     return static_cast<ohci_pipe *>(xfer->ux_pipe);
 }
-inline bool ohci_is_locked(const ohci_softc *sc)
+inline kmutex *lock_of(ohci_softc *sc) RETURNS_LOCK(usb_lock)
+{
+    return &sc->sc_lock;
+}
+
+/* Or the bus is polled, and nobody else runs. */
+inline bool ohci_is_locked(const ohci_softc *sc) ASSERTS_HELD(usb_lock)
 {
     return sc->sc_bus.ub_usepolling || mutex_owned(&sc->sc_lock);
 }
@@ -144,7 +150,8 @@ ohci_soft_td *ohci_hash_find_td(const ohci_softc *, std::uint32_t physaddr);
 /* Transfers of every kind. */
 int ohci_alloc_stds(ohci_xfer *, std::size_t count); /* ENOMEM */
 void ohci_link_td(ohci_soft_td *, ohci_soft_td *next);
-void ohci_begin(ohci_softc *, ohci_xfer *, ohci_soft_td *last); /* but for moving the queue's end */
+/* All but moving the queue's end. */
+void ohci_begin(ohci_softc *, ohci_xfer *, ohci_soft_td *last) REQUIRES(usb_lock);
 void ohci_device_fini(usbd_xfer *);
 void ohci_device_done(usbd_xfer *);
 usbd_status ohci_isoc_collect(ohci_xfer *); /* how it went, from the TDs */

@@ -38,7 +38,7 @@ void ohci_wait_for_frames(ohci_softc *sc)
             return;
         if (std::uint16_t(ohci_read(sc, OHCI_FM_NUMBER) - start) >= 2)
             return;
-        usb_delay_ms_locked(&sc->sc_bus, 2, &sc->sc_lock);
+        usb_delay_ms_locked(&sc->sc_bus, 2, lock_of(sc));
     }
     ohci_halt(sc, "no frames any more");
 }
@@ -100,7 +100,7 @@ static usbd_status allocate(ohci_softc *sc, ohci_pipe *opipe, bool is_control)
         (!is_control || usb_allocmem(sc->sc_bus.ub_dmatag, sizeof(usb_device_request), 0,
                                      USBMALLOC_COHERENT, &opipe->reqdma) == 0))
         return USBD_NORMAL_COMPLETION;
-    mutex_guard guard(sc->sc_lock);
+    mutex_guard guard(*lock_of(sc));
     if (opipe->tail)
         ohci_free_std(sc, opipe->tail);
     if (opipe->sed)
@@ -145,7 +145,7 @@ usbd_status ohci_open(usbd_pipe *pipe)
                                                 : &ohci_device_data_methods;
     pipe->up_serialise = type != UE_ISOCHRONOUS;
 
-    mutex_guard guard(sc->sc_lock);
+    mutex_guard guard(*lock_of(sc));
     opipe->head = type == UE_CONTROL       ? sc->sc_ctrl_head
                   : type == UE_BULK        ? sc->sc_bulk_head
                   : type == UE_ISOCHRONOUS ? sc->sc_isoc_head

@@ -111,7 +111,7 @@ int ohci_roothub_ctrl(usbd_bus *bus, const usb_device_request *request, void *da
 void ohci_rhsc_softint(void *softc)
 {
     auto *sc = static_cast<ohci_softc *>(softc);
-    mutex_guard guard(sc->sc_lock);
+    mutex_guard guard(*lock_of(sc));
     usb_roothub_changed(&sc->sc_bus, sc->sc_noport, [](usbd_bus *bus, unsigned port) -> bool {
         return ohci_read(ohci_of(bus), OHCI_RH_PORT_STATUS(port)) & OHCI_PORT_CHANGES;
     });

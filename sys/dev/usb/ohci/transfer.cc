@@ -24,7 +24,7 @@ void ohci_device_fini(usbd_xfer *xfer)
     auto *ox = static_cast<ohci_xfer *>(xfer);
     ohci_softc *sc = ohci_of(xfer->ux_bus);
     {
-        mutex_guard guard(sc->sc_lock);
+        mutex_guard guard(*lock_of(sc));
         for (ohci_soft_td *std : stds_of(ox))
             if (std)
                 ohci_free_std(sc, std);
@@ -96,7 +96,7 @@ public:
     ohci_soft_td *add(std::uint32_t flags, const usb_dma *dma, std::size_t offset,
                       std::size_t length);
     void add_data(bool isread, std::uint32_t first_toggle);
-    void give(ohci_softc *, std::uint32_t command);
+    void give(ohci_softc *, std::uint32_t command) REQUIRES(usb_lock);
 
 private:
     ohci_xfer *ox_;
@@ -191,12 +191,12 @@ static usbd_status ohci_device_ctrl_start(usbd_xfer *xfer)
     return USBD_IN_PROGRESS;
 }
 
-static usbd_status ohci_device_data_transfer(usbd_xfer *xfer)
+static usbd_status ohci_device_data_transfer(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     return ohci_device_data_start(xfer->ux_pipe->up_queue.first());
 }
 
-static usbd_status ohci_device_ctrl_transfer(usbd_xfer *xfer)
+static usbd_status ohci_device_ctrl_transfer(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     return ohci_device_ctrl_start(xfer->ux_pipe->up_queue.first());
 }
@@ -227,7 +227,7 @@ static void empty_queue(const ohci_pipe *opipe)
 }
 
 /* Its TDs are ours again. */
-static void complete(ohci_softc *sc, ohci_xfer *ox, usbd_status status)
+static void complete(ohci_softc *sc, ohci_xfer *ox, usbd_status status) REQUIRES(usb_lock)
 {
     sc->sc_running.remove(ox);
     for (ohci_soft_td *std = ox->ox_stds[0]; std; std = std->nexttd)
@@ -267,7 +267,7 @@ static usbd_status status_of(const ohci_xfer *ox)
     }
 }
 
-static void finish(ohci_softc *sc, ohci_xfer *ox)
+static void finish(ohci_softc *sc, ohci_xfer *ox) REQUIRES(usb_lock)
 {
     if (is_isochronous(ox) && ox->ox_end)
         return complete(sc, ox, ohci_isoc_collect(ox));
@@ -315,7 +315,7 @@ static ohci_soft_td *take_done_queue(ohci_softc *sc)
 }
 
 /* After an error of the controller itself, none goes on. */
-static ohci_xfer *next_to_end(ohci_softc *sc)
+static ohci_xfer *next_to_end(ohci_softc *sc) REQUIRES(usb_lock)
 {
     for (ohci_xfer &ox : sc->sc_running)
         if ((ox.ox_end || sc->sc_halted) && usbd_xfer_trycomplete(&ox))
@@ -341,11 +341,11 @@ UNCHECKED_LOCKS static ohci_soft_td *replacement(ohci_softc *sc)
     const bool locked = mutex_owned(&sc->sc_lock);
     ohci_soft_td *std;
     if (locked)
-        mutex_exit(&sc->sc_lock);
+        mutex_exit(lock_of(sc));
     while (!(std = ohci_alloc_std(sc)))
         usb_delay_ms(&sc->sc_bus, 1000);
     if (locked)
-        mutex_enter(&sc->sc_lock);
+        mutex_enter(lock_of(sc));
     return std;
 }
 

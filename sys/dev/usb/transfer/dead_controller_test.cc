@@ -15,7 +15,11 @@
 
 static constinit echo_conversation talk = {};
 
-/* Of two requests that are sent again and again the controller has one, and the other waits. */
+/*
+ * Of the requests that are sent again and again the controller has one, and the others wait. Each
+ * is tried once more after it has failed, while the others still wait.
+ */
+static constexpr int REQUESTS = 3;
 static constinit volatile int refused = 0;
 
 static void send_request(usbd_xfer *xfer)
@@ -24,15 +28,11 @@ static void send_request(usbd_xfer *xfer)
     request.bmRequestType = UT_READ_DEVICE;
     request.bRequest = UR_GET_STATUS;
     request.wLength = 2;
-    usbd_setup_default_xfer(xfer, echo->dev,
-                            {.request = request,
-                             .length = 2,
-                             .callback = [](usbd_xfer *ended, void *, usbd_status status) {
-                                 if (status == USBD_NORMAL_COMPLETION)
-                                     send_request(ended);
-                                 else
-                                     refused = refused + 1;
-                             }});
+    usbd_setup_default_xfer(
+        xfer, echo->dev,
+        {.request = request, .length = 2, .callback = [](usbd_xfer *ended, void *, usbd_status) {
+             send_request(ended);
+         }});
     if (usbd_transfer(xfer) != USBD_IN_PROGRESS)
         refused = refused + 1;
 }
@@ -40,7 +40,7 @@ static void send_request(usbd_xfer *xfer)
 KTEST(streams_end_with_their_controller)
 {
     KREQUIRE(wait_for_echo());
-    usbd_xfer *requests[2];
+    usbd_xfer *requests[REQUESTS];
     for (usbd_xfer *&xfer : requests) {
         KREQUIRE(usbd_create_xfer(echo->dev->ud_pipe0, 2, 0, 0, &xfer) == 0);
         send_request(xfer);
@@ -54,7 +54,7 @@ KTEST(streams_end_with_their_controller)
     KCHECK_EQ(talk.in.status, USBD_IOERROR);
     KCHECK_EQ(talk.out.status, USBD_IOERROR);
     KCHECK_EQ(talk.in.wrong + talk.out.wrong, 0);
-    KCHECK(wait_until([] { return refused == 2; }));
+    KCHECK(wait_until([] { return refused == REQUESTS; }));
     for (usbd_xfer *xfer : requests)
         usbd_destroy_xfer(xfer);
     talk.close();

@@ -12,7 +12,7 @@ static void clear_stall(void *pipe)
 
 usbd_status usbd_iface_lock(usbd_interface *iface)
 {
-    mutex_guard guard(*iface->ui_dev->ud_bus->ub_lock);
+    mutex_guard guard(*lock_of(iface->ui_dev->ud_bus));
     KASSERTMSG(iface->ui_busy != -1, "interface is locked");
     KASSERTMSG(iface->ui_busy >= 0, "%lld", static_cast<long long>(iface->ui_busy));
     if (iface->ui_busy != 0)
@@ -23,7 +23,7 @@ usbd_status usbd_iface_lock(usbd_interface *iface)
 
 void usbd_iface_unlock(usbd_interface *iface)
 {
-    mutex_guard guard(*iface->ui_dev->ud_bus->ub_lock);
+    mutex_guard guard(*lock_of(iface->ui_dev->ud_bus));
     KASSERTMSG(iface->ui_busy == -1, "interface is not locked, busy=%lld",
                static_cast<long long>(iface->ui_busy));
     iface->ui_busy = 0;
@@ -31,7 +31,7 @@ void usbd_iface_unlock(usbd_interface *iface)
 
 void usbd_iface_exlock(usbd_interface *iface)
 {
-    mutex_guard guard(*iface->ui_dev->ud_bus->ub_lock);
+    mutex_guard guard(*lock_of(iface->ui_dev->ud_bus));
     KASSERTMSG(iface->ui_busy == 0, "interface is not idle, busy=%lld",
                static_cast<long long>(iface->ui_busy));
     iface->ui_busy = -1;
@@ -39,13 +39,13 @@ void usbd_iface_exlock(usbd_interface *iface)
 
 bool usbd_iface_locked(usbd_interface *iface)
 {
-    mutex_guard guard(*iface->ui_dev->ud_bus->ub_lock);
+    mutex_guard guard(*lock_of(iface->ui_dev->ud_bus));
     return iface->ui_busy == -1;
 }
 
 usbd_status usbd_iface_piperef(usbd_interface *iface)
 {
-    mutex_guard guard(*iface->ui_dev->ud_bus->ub_lock);
+    mutex_guard guard(*lock_of(iface->ui_dev->ud_bus));
     KASSERTMSG(iface->ui_busy >= -1, "%lld", static_cast<long long>(iface->ui_busy));
     if (iface->ui_busy == -1)
         return USBD_IN_USE;
@@ -55,7 +55,7 @@ usbd_status usbd_iface_piperef(usbd_interface *iface)
 
 void usbd_iface_pipeunref(usbd_interface *iface)
 {
-    mutex_guard guard(*iface->ui_dev->ud_bus->ub_lock);
+    mutex_guard guard(*lock_of(iface->ui_dev->ud_bus));
     KASSERTMSG(iface->ui_busy != -1, "interface is locked");
     KASSERTMSG(iface->ui_busy != 0, "interface not in use");
     KASSERTMSG(iface->ui_busy >= 1, "%lld", static_cast<long long>(iface->ui_busy));
@@ -64,7 +64,7 @@ void usbd_iface_pipeunref(usbd_interface *iface)
 
 usbd_status usbd_endpoint_acquire(usbd_device *dev, usbd_endpoint *endpoint, unsigned flags)
 {
-    mutex_guard guard(*dev->ud_bus->ub_lock);
+    mutex_guard guard(*lock_of(dev->ud_bus));
     if (endpoint->ue_refcnt == INT32_MAX || ((flags & USBD_EXCLUSIVE) && endpoint->ue_refcnt != 0))
         return USBD_IN_USE;
     endpoint->ue_refcnt++;
@@ -73,7 +73,7 @@ usbd_status usbd_endpoint_acquire(usbd_device *dev, usbd_endpoint *endpoint, uns
 
 void usbd_endpoint_release(usbd_device *dev, usbd_endpoint *endpoint)
 {
-    mutex_guard guard(*dev->ud_bus->ub_lock);
+    mutex_guard guard(*lock_of(dev->ud_bus));
     KASSERT(endpoint->ue_refcnt > 0);
     endpoint->ue_refcnt--;
 }
@@ -184,7 +184,7 @@ usbd_status usbd_open_pipe_intr(usbd_interface *iface, const usbd_repeated_trans
 }
 
 /* Never given to the controller: no callback hears of it, but a thread may wait for it. */
-static void drop_queued(usbd_pipe *pipe, usbd_xfer *xfer)
+static void drop_queued(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     xfer->ux_state = XFER_BUSY;
     pipe->up_queue.remove(xfer);
@@ -193,9 +193,9 @@ static void drop_queued(usbd_pipe *pipe, usbd_xfer *xfer)
 }
 
 /* With the bus's lock, which is given up while callbacks run and the hardware lets go. */
-static void abort_all(usbd_pipe *pipe)
+static void abort_all(usbd_pipe *pipe) REQUIRES(usb_lock)
 {
-    kmutex *lock = pipe->up_dev->ud_bus->ub_lock;
+    kmutex *lock = lock_of(pipe->up_dev->ud_bus);
     KASSERT_TEXT(mutex_owned(lock), "mutex_owned(pipe->up_dev->ud_bus->ub_lock)");
     KASSERTMSG_TEXT(pipe->up_abortlwp == nullptr, "pipe->up_abortlwp == NULL",
                     "pipe->up_abortlwp=%p", static_cast<void *>(pipe->up_abortlwp));
@@ -227,13 +227,13 @@ static void abort_all(usbd_pipe *pipe)
 
 void usbd_suspend_pipe(usbd_pipe *pipe)
 {
-    mutex_guard guard(*pipe->up_dev->ud_bus->ub_lock);
+    mutex_guard guard(*lock_of(pipe->up_dev->ud_bus));
     abort_all(pipe);
 }
 
 void usbd_resume_pipe(usbd_pipe *pipe)
 {
-    mutex_guard guard(*pipe->up_dev->ud_bus->ub_lock);
+    mutex_guard guard(*lock_of(pipe->up_dev->ud_bus));
     KASSERT_TEXT(pipe->up_queue.empty(), "SIMPLEQ_EMPTY(&pipe->up_queue)");
     pipe->up_aborting = false;
 }
@@ -244,7 +244,7 @@ void usbd_abort_pipe(usbd_pipe *pipe)
     usbd_resume_pipe(pipe);
 }
 
-void usbd_take_over_pipe(usbd_pipe *pipe)
+void usbd_take_over_pipe(usbd_pipe *pipe) SYSTEM_STANDS_STILL
 {
     pipe->up_callingxfer = nullptr;
     pipe->up_abortlwp = nullptr;
@@ -261,7 +261,7 @@ void usbd_take_over_pipe(usbd_pipe *pipe)
 void usbd_abort_default_pipe(usbd_device *dev)
 {
     /* Of a device that is gone it is suspended, and stays so. */
-    if (!dev->ud_pipe0->up_aborting)
+    if (!read_unlocked(dev->ud_pipe0->up_aborting))
         usbd_abort_pipe(dev->ud_pipe0);
 }
 
@@ -271,16 +271,16 @@ void usbd_close_pipe(usbd_pipe *pipe)
     usbd_device *dev = pipe->up_dev;
     usbd_bus *bus = dev->ud_bus;
 
-    mutex_enter(bus->ub_lock);
+    mutex_enter(lock_of(bus));
     if (!pipe->up_queue.empty()) {
         printf("WARNING: pipe closed with active xfers on addr %d\n", dev->ud_addr);
         abort_all(pipe);
     }
     KASSERT_TEXT(pipe->up_queue.empty(), "SIMPLEQ_EMPTY(&pipe->up_queue)");
     while (pipe->up_sleepers > 0)
-        cv_wait(&pipe->up_callingcv, bus->ub_lock);
+        cv_wait(&pipe->up_callingcv, lock_of(bus));
     pipe->up_methods->upm_close(pipe);
-    mutex_exit(bus->ub_lock);
+    mutex_exit(lock_of(bus));
     cv_destroy(&pipe->up_callingcv);
 
     if (pipe->up_intrxfer)

@@ -56,6 +56,8 @@ enum : std::uint8_t { /* `ux_state`; what else a controller keeps there means: f
 };
 enum : std::uint8_t { URQ_REQUEST = 0x01 };
 
+LOCK_KIND(usb_lock); /* `ub_lock` of whatever bus, which its controller's driver has as `sc_lock` */
+
 /* A host controller's transfer begins with this. */
 struct usbd_xfer {
     usbd_pipe *ux_pipe;
@@ -66,10 +68,10 @@ struct usbd_xfer {
     std::uint32_t ux_actlen;
     std::uint16_t ux_flags;
     std::uint32_t ux_timeout; /* in milliseconds */
-    usbd_status ux_status;
+    usbd_status ux_status WRITES_GUARDED_BY(usb_lock);
     usbd_callback ux_callback;
-    volatile bool ux_done;
-    std::uint8_t ux_state;
+    volatile bool ux_done WRITES_GUARDED_BY(usb_lock);
+    std::uint8_t ux_state WRITES_GUARDED_BY(usb_lock);
     usb_device_request ux_request; /* if URQ_REQUEST is set */
     std::uint16_t *ux_frlengths;   /* isochronous: bytes of each frame */
     std::uint32_t ux_nframes;
@@ -79,11 +81,11 @@ struct usbd_xfer {
     void *ux_buf; /* the transfer's own memory */
     std::uint32_t ux_bufsize;
     std::uint8_t ux_rqflags;
-    tailq_link<usbd_xfer> ux_next;
+    tailq_link<usbd_xfer> ux_next GUARDED_BY(usb_lock);
     usb_task ux_aborttask;
     callout ux_callout;
-    bool ux_timeout_set;   /* the callout or the task may still act */
-    bool ux_timeout_reset; /* it shall begin again instead */
+    bool ux_timeout_set GUARDED_BY(usb_lock);   /* the callout or the task may still act */
+    bool ux_timeout_reset GUARDED_BY(usb_lock); /* it shall begin again instead */
 };
 
 /* A host controller's pipe begins with this. */
@@ -91,19 +93,19 @@ struct usbd_pipe {
     usbd_interface *up_iface; /* null: the default pipe */
     usbd_device *up_dev;
     usbd_endpoint *up_endpoint;
-    bool up_running;   /* the controller has a transfer */
-    bool up_aborting;  /* no new ones */
-    bool up_serialise; /* the controller gets one at a time */
-    bool up_repeat;    /* what has ended begins again */
-    tailq<usbd_xfer, &usbd_xfer::ux_next> up_queue;
+    bool up_running GUARDED_BY(usb_lock);  /* the controller has a transfer */
+    bool up_aborting GUARDED_BY(usb_lock); /* no new ones */
+    bool up_serialise;                     /* the controller gets one at a time */
+    bool up_repeat;                        /* what has ended begins again */
+    tailq<usbd_xfer, &usbd_xfer::ux_next> up_queue GUARDED_BY(usb_lock);
     usb_task up_async_task; /* clears a halt */
     usbd_xfer *up_intrxfer; /* the one that repeats */
     int up_interval;
     unsigned up_flags;
-    usbd_xfer *up_callingxfer; /* its callback runs */
-    kcondvar up_callingcv;     /* that has changed, or the queue, or `up_sleepers` */
-    unsigned up_sleepers;      /* threads that wait for a transfer */
-    lwp *up_abortlwp;
+    usbd_xfer *up_callingxfer GUARDED_BY(usb_lock); /* its callback runs */
+    kcondvar up_callingcv; /* that has changed, or the queue, or `up_sleepers` */
+    unsigned up_sleepers GUARDED_BY(usb_lock); /* threads that wait for a transfer */
+    lwp *up_abortlwp GUARDED_BY(usb_lock);
     const usbd_pipe_methods *up_methods;
 };
 
@@ -166,14 +168,14 @@ usbd_status usbd_sync_transfer(usbd_xfer *);
 usbd_status usbd_sync_transfer_sig(usbd_xfer *);
 
 /* For host controllers, with the bus's lock or while the bus is polled. */
-void usb_transfer_complete(usbd_xfer *);
+void usb_transfer_complete(usbd_xfer *) REQUIRES(usb_lock);
 /* False: somebody else is ending it, or one before it, and then the soft interrupt comes again. */
-bool usbd_xfer_trycomplete(usbd_xfer *);
+bool usbd_xfer_trycomplete(usbd_xfer *) REQUIRES(usb_lock);
 void usbd_xfer_abort(usbd_xfer *);
-void usbd_xfer_schedule_timeout(usbd_xfer *);
+void usbd_xfer_schedule_timeout(usbd_xfer *) REQUIRES(usb_lock);
 
 /* Shared by the files of this room. */
-void usbd_xfer_cancel_timeout_async(usbd_xfer *);
+void usbd_xfer_cancel_timeout_async(usbd_xfer *) REQUIRES(usb_lock);
 void usbd_xfer_forget_timeout(usbd_xfer *); /* and wait until nothing of it runs */
 void usbd_xfer_timeout(void *xfer);
 void usbd_xfer_timeout_task(void *xfer);

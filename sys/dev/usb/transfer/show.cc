@@ -3,7 +3,8 @@
 #include "kern/base/debugger.h"
 #include "kern/base/printf.h"
 
-void db_show_usbxfer(std::uint32_t address, bool have_address, std::uint32_t, const char *)
+void db_show_usbxfer(std::uint32_t address, bool have_address, std::uint32_t,
+                     const char *) SYSTEM_STANDS_STILL
 {
     if (!have_address) {
         db_printf("%s: need usbd_xfer address\n", "db_usb_xfer");
@@ -20,7 +21,8 @@ void db_show_usbxfer(std::uint32_t address, bool have_address, std::uint32_t, co
               xfer->ux_timeout_set, xfer->ux_timeout_reset);
 }
 
-void db_show_usbxferlist(std::uint32_t address, bool have_address, std::uint32_t, const char *)
+void db_show_usbxferlist(std::uint32_t address, bool have_address, std::uint32_t,
+                         const char *) SYSTEM_STANDS_STILL
 {
     if (!have_address) {
         db_printf("%s: need usbd_pipe address\n", "db_usb_xferlist");

@@ -29,7 +29,7 @@ void usbd_xfer_schedule_timeout(usbd_xfer *xfer)
 }
 
 /* Whether the transfer is to be ended now. Also does what else the moment asks for. */
-static bool is_overdue(usbd_xfer *xfer)
+static bool is_overdue(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     usbd_bus *bus = xfer->ux_bus;
     KASSERT(xfer->ux_timeout_set);
@@ -54,7 +54,7 @@ static bool is_overdue(usbd_xfer *xfer)
 void usbd_xfer_timeout(void *argument)
 {
     auto *xfer = static_cast<usbd_xfer *>(argument);
-    mutex_guard guard(*xfer->ux_bus->ub_lock);
+    mutex_guard guard(*lock_of(xfer->ux_bus));
     if (is_overdue(xfer))
         usb_add_task(&xfer->ux_aborttask, USB_TASKQ_HC);
     callout_ack(&xfer->ux_callout);
@@ -64,7 +64,7 @@ void usbd_xfer_timeout_task(void *argument)
 {
     auto *xfer = static_cast<usbd_xfer *>(argument);
     usbd_bus *bus = xfer->ux_bus;
-    mutex_guard guard(*bus->ub_lock);
+    mutex_guard guard(*lock_of(bus));
     if (!is_overdue(xfer))
         return;
     KASSERT(!xfer->ux_timeout_reset);
@@ -90,17 +90,16 @@ void usbd_xfer_cancel_timeout_async(usbd_xfer *xfer)
 
 void usbd_xfer_forget_timeout(usbd_xfer *xfer)
 {
-    kmutex *lock = xfer->ux_bus->ub_lock;
     {
-        mutex_guard guard(*lock);
+        mutex_guard guard(*lock_of(xfer->ux_bus));
         xfer->ux_timeout_reset = false;
-        callout_halt(&xfer->ux_callout, lock);
+        callout_halt(&xfer->ux_callout, lock_of(xfer->ux_bus));
     }
     usb_rem_task_wait(&xfer->ux_aborttask, USB_TASKQ_HC);
 }
 
 /* Whether nothing of the pipe that began before it is left, not even a callback. */
-static bool is_next(const usbd_xfer *xfer)
+static bool is_next(const usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     const usbd_pipe *pipe = xfer->ux_pipe;
     return pipe->up_serialise || (pipe->up_queue.first() == xfer && !pipe->up_callingxfer);
@@ -118,9 +117,9 @@ void usbd_xfer_abort(usbd_xfer *xfer)
 {
     usbd_bus *bus = xfer->ux_bus;
     usbd_pipe *pipe = xfer->ux_pipe;
-    KASSERT_TEXT(mutex_owned(bus->ub_lock), "mutex_owned(bus->ub_lock)");
+    KASSERT_TEXT(mutex_owned(lock_of(bus)), "mutex_owned(bus->ub_lock)");
     while (xfer->ux_status == USBD_IN_PROGRESS && !is_next(xfer))
-        cv_wait(&pipe->up_callingcv, bus->ub_lock);
+        cv_wait(&pipe->up_callingcv, lock_of(bus));
     if (xfer->ux_status != USBD_IN_PROGRESS)
         return;
     usbd_xfer_cancel_timeout_async(xfer);

@@ -89,7 +89,7 @@ void usbd_destroy_xfer(usbd_xfer *xfer)
 }
 
 void usbd_setup_xfer(usbd_xfer *xfer, void *argument, void *buffer, std::uint32_t length,
-                     unsigned flags, std::uint32_t timeout, usbd_callback callback)
+                     unsigned flags, std::uint32_t timeout, usbd_callback callback) HAS_IT_ALONE
 {
     xfer->ux_priv = argument;
     xfer->ux_buffer = buffer;
@@ -157,7 +157,7 @@ static bool has_foreign_buffer(const usbd_xfer *xfer)
 }
 
 /* Serialised pipes: hand the next transfer to the controller. With the bus's lock. */
-static void start_next(usbd_pipe *pipe)
+static void start_next(usbd_pipe *pipe) REQUIRES(usb_lock)
 {
     KASSERT_TEXT(pipe->up_methods != nullptr, "pipe->up_methods != NULL");
     KASSERT_TEXT(pipe->up_methods->upm_start != nullptr, "pipe->up_methods->upm_start != NULL");
@@ -170,6 +170,9 @@ static void start_next(usbd_pipe *pipe)
         pipe->up_running = false;
         if (err == USBD_NORMAL_COMPLETION)
             return;
+        /* Transfers end one at a time: who calls back for another one goes on from here. */
+        if (pipe->up_callingxfer)
+            return;
         /* Whoever queued it was told that it is in progress, and waits for the end. */
         xfer->ux_status = err;
         usb_transfer_complete(xfer);
@@ -179,7 +182,7 @@ static void start_next(usbd_pipe *pipe)
     pipe->up_running = false;
 }
 
-static void take_off_queue(usbd_pipe *pipe, usbd_xfer *xfer)
+static void take_off_queue(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     xfer->ux_state = XFER_BUSY;
     pipe->up_queue.remove(xfer);
@@ -189,7 +192,7 @@ static void take_off_queue(usbd_pipe *pipe, usbd_xfer *xfer)
 }
 
 /* Queue it, and give it to the controller if that is free. With the bus's lock. */
-static usbd_status enqueue(usbd_pipe *pipe, usbd_xfer *xfer)
+static usbd_status enqueue(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     if (pipe->up_aborting)
         return USBD_CANCELLED;
@@ -210,7 +213,7 @@ static usbd_status enqueue(usbd_pipe *pipe, usbd_xfer *xfer)
 }
 
 /* A signal has come. The transfer may be behind others, with the controller, or ending. */
-static void give_up(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(pipe->up_dev->ud_bus->ub_lock)
+static void give_up(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(lock_of(pipe->up_dev->ud_bus))
 {
     if (xfer->ux_status == USBD_NOT_STARTED) {
         take_off_queue(pipe, xfer);
@@ -220,11 +223,11 @@ static void give_up(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(pipe->up_dev->ud_
     }
     pipe->up_methods->upm_abort(xfer);
     while (!xfer->ux_done)
-        cv_wait(&xfer->ux_cv, pipe->up_dev->ud_bus->ub_lock);
+        cv_wait(&xfer->ux_cv, lock_of(pipe->up_dev->ud_bus));
 }
 
 static usbd_status wait_for(usbd_pipe *pipe, usbd_xfer *xfer)
-    REQUIRES(pipe->up_dev->ud_bus->ub_lock)
+    REQUIRES(lock_of(pipe->up_dev->ud_bus))
 {
     const usbd_bus *bus = pipe->up_dev->ud_bus;
 
@@ -233,8 +236,8 @@ static usbd_status wait_for(usbd_pipe *pipe, usbd_xfer *xfer)
         if (bus->ub_usepolling)
             panic("usbd_transfer: not done");
         if (!(xfer->ux_flags & USBD_SYNC_INTR))
-            cv_wait(&xfer->ux_cv, bus->ub_lock);
-        else if (cv_wait_sig(&xfer->ux_cv, bus->ub_lock) && !xfer->ux_done)
+            cv_wait(&xfer->ux_cv, lock_of(bus));
+        else if (cv_wait_sig(&xfer->ux_cv, lock_of(bus)) && !xfer->ux_done)
             give_up(pipe, xfer);
     }
     if (--pipe->up_sleepers == 0)
@@ -247,7 +250,6 @@ usbd_status usbd_transfer(usbd_xfer *xfer)
     usbd_pipe *pipe = xfer->ux_pipe;
     KASSERT(xfer->ux_status == USBD_NOT_STARTED);
 
-    xfer->ux_done = false;
     if (xfer->ux_length > 0) {
         KASSERT_TEXT(xfer->ux_buf != nullptr, "xfer->ux_length == 0 || xfer->ux_buf != NULL");
         if (!xfer->ux_buffer)
@@ -256,7 +258,8 @@ usbd_status usbd_transfer(usbd_xfer *xfer)
             memcpy(xfer->ux_buf, xfer->ux_buffer, xfer->ux_length);
     }
 
-    mutex_guard guard(*pipe->up_dev->ud_bus->ub_lock);
+    mutex_guard guard(*lock_of(pipe->up_dev->ud_bus));
+    xfer->ux_done = false;
     const usbd_status err = enqueue(pipe, xfer);
     if (err != USBD_NORMAL_COMPLETION && err != USBD_IN_PROGRESS)
         return err;
@@ -280,7 +283,7 @@ usbd_status usbd_sync_transfer_sig(usbd_xfer *xfer)
     return usbd_transfer(xfer);
 }
 
-static void call_back(usbd_pipe *pipe, usbd_xfer *xfer, bool polling)
+static void call_back(usbd_pipe *pipe, usbd_xfer *xfer, bool polling) REQUIRES(usb_lock)
 {
     if (polling) {
         xfer->ux_callback(xfer, xfer->ux_priv, xfer->ux_status);
@@ -298,7 +301,7 @@ static void call_back(usbd_pipe *pipe, usbd_xfer *xfer, bool polling)
 }
 
 /* How much moved decides whether a transfer that went well did. */
-static void settle_status(usbd_xfer *xfer)
+static void settle_status(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     const usbd_pipe *pipe = xfer->ux_pipe;
     if (xfer->ux_status == USBD_TIMEOUT && !usbd_xfer_isread(xfer) &&
@@ -317,7 +320,7 @@ void usb_transfer_complete(usbd_xfer *xfer)
     usbd_bus *bus = xfer->ux_bus;
     const bool polling = bus->ub_usepolling;
     const bool repeat = pipe->up_repeat;
-    KASSERT_TEXT(polling || mutex_owned(bus->ub_lock), "polling || mutex_owned(bus->ub_lock)");
+    KASSERT_TEXT(polling || mutex_owned(lock_of(bus)), "polling || mutex_owned(bus->ub_lock)");
     KASSERTMSG(xfer->ux_state == XFER_ONQU, "xfer %p state is %x", static_cast<void *>(xfer),
                xfer->ux_state);
 

@@ -9,7 +9,7 @@
 inline constexpr std::uint8_t XFER_FREE = 0x46;
 
 template <class Xfer>
-Xfer *usb_take_xfer(pool_cache_of<Xfer> *pool)
+Xfer *usb_take_xfer(pool_cache_of<Xfer> *pool) HAS_IT_ALONE
 {
     Xfer *xfer = pool_cache_get(pool, PR_WAITOK);
     if (!xfer)
@@ -20,7 +20,7 @@ Xfer *usb_take_xfer(pool_cache_of<Xfer> *pool)
 }
 
 template <class Xfer>
-void usb_give_back_xfer(pool_cache_of<Xfer> *pool, Xfer *xfer)
+void usb_give_back_xfer(pool_cache_of<Xfer> *pool, Xfer *xfer) HAS_IT_ALONE
 {
     KASSERTMSG_TEXT(xfer->ux_state == XFER_BUSY || xfer->ux_status == USBD_NOT_STARTED,
                     "xfer->ux_state == XFER_BUSY || xfer->ux_status == USBD_NOT_STARTED",

@@ -141,7 +141,8 @@ static void each_pipe(umass_softc *sc, Deed deed)
 static bool has_transfer(umass_softc *sc)
 {
     bool has = false;
-    each_pipe(sc, [&has](const usbd_pipe *pipe) { has = has || !pipe->up_queue.empty(); });
+    each_pipe(sc, [&has](const usbd_pipe *pipe)
+                      SYSTEM_STANDS_STILL { has = has || !pipe->up_queue.empty(); });
     return has;
 }
 

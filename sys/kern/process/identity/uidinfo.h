@@ -1,7 +1,7 @@
 /*
- * What each user has: processes, threads, locks, semaphores, socket buffers, message queues. A
- * user's record is made when it is first asked for and stays for ever, so pointers to it are always
- * good.
+ * What each user has: processes, threads, locks, semaphores, socket buffers, message queues,
+ * terminals. A user's record is made when it is first asked for and stays for ever, so pointers to
+ * it are always good.
  */
 #pragma once
 
@@ -14,8 +14,9 @@ struct uidinfo {
     volatile unsigned ui_lwpcnt; /* beside the first ones of processes */
     volatile unsigned ui_lockcnt;
     volatile unsigned ui_semcnt;
-    volatile unsigned ui_sbsize; /* bytes */
-    volatile unsigned ui_mqsize; /* bytes that the user's message queues may take */
+    volatile unsigned ui_sbsize;  /* bytes */
+    volatile unsigned ui_mqsize;  /* bytes that the user's message queues may take */
+    volatile unsigned ui_ttysize; /* bytes that long queues of terminals take */
 };
 
 extern "C" {

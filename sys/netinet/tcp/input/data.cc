@@ -75,7 +75,7 @@ void tcp_take_urgent(tcpcb *tp, tcp_segment *seg)
 }
 
 /* The peer has sent all. */
-static void take_fin(tcpcb *tp)
+static void take_fin(tcpcb *tp) REQUIRES(softnet_lock)
 {
     socantrcvmore(tcp_socket(tp));
     tp->t_flags |= TF_ACK_NOW;
