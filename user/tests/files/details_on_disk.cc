@@ -1,5 +1,6 @@
 /* Times, parts of files, and a volume that somebody else has changed. */
 #include "abi/procinfo.h"
+#include "measure.h"
 #include "on_disk.h"
 #include <fcntl.h>
 #include <stdio.h>
@@ -9,7 +10,6 @@
 #include <time.h>
 
 extern "C" {
-int fstatvfs1(int fd, struct statvfs *, int flags) asm("__fstatvfs190");
 long pathconf(const char *path, int name);
 }
 
@@ -103,13 +103,6 @@ static void sync_part()
 }
 
 static char block[65536];
-
-static int milliseconds()
-{
-    timespec time;
-    clock_gettime(CLOCK_MONOTONIC, &time);
-    return int(time.tv_sec * 1000 + time.tv_nsec / 1000000);
-}
 
 /* Who waits for a few bytes does not wait for all that is written without haste, too. */
 static void sync_among_others()
